@@ -1,0 +1,31 @@
+// Float to integer without surprises: a value out of range gives the nearest end, NaN gives 0, on every processor.
+#pragma once
+#include <cstdint>
+#include <limits>
+
+template <class Integer> inline Integer saturate(double value)
+{
+    // The nearest doubles inside the range; 64-bit limits are not exact as doubles.
+    constexpr double lowest = static_cast<double>(std::numeric_limits<Integer>::min());
+    constexpr double end = static_cast<double>(std::numeric_limits<Integer>::max() / 2 + 1) * 2.0;
+    if (value != value)
+        return 0;
+    if (value <= lowest)
+        return std::numeric_limits<Integer>::min();
+    if (value >= end)
+        return std::numeric_limits<Integer>::max();
+    return static_cast<Integer>(value);
+}
+
+inline int32_t toInt32(float value)
+{
+    return saturate<int32_t>(value);
+}
+inline uint32_t toUInt32(float value)
+{
+    return saturate<uint32_t>(value);
+}
+inline int16_t toInt16(float value)
+{
+    return saturate<int16_t>(value);
+}

@@ -1,0 +1,69 @@
+// The log, the result trace and the checks that every function uses.
+//
+//     ZIRK_REQUIRE(count >= -1, ZIRK_ERR_BAD_ARGUMENT);   refuses without a word
+//     ZIRK_ASSERT(mCodec, ZIRK_ERR_INTERNAL_FAULT);       a broken rule of our own: logs the condition, returns
+//     ZIRK_TRY(mCodec->prepareLoop(count));               traces file and line, returns the failing result
+#pragma once
+#include "zirk_common.h"
+
+#include <cstdarg>
+
+// One line of the log. `file` may be a path: only the name without folder and ending is shown.
+void Debug_Log(ZIRK_DEBUG_FLAGS flags, const char *file, int line, const char *className, const char *function,
+               const char *format, ...) __attribute__((format(printf, 6, 7)));
+void Debug_LogV(ZIRK_DEBUG_FLAGS flags, const char *file, int line, const char *className, const char *function,
+                const char *format, va_list arguments);
+
+// One line for a result that is passed on. Does not change the result.
+void trace(ZIRK_RESULT result, const char *file, int line);
+
+// Logs "assertion: '%s' failed\n" with the text and asks breakEnabled(), which never stops the program.
+[[gnu::cold, gnu::noinline]] void assertionFailed(const char *text, const char *file, int line, const char *function);
+// The same without asking: for checks that only log. Always false, so that a condition can end in it.
+[[gnu::cold, gnu::noinline]] bool checkFailed(const char *text, const char *file, int line, const char *function);
+
+// The text for a result code; never null.
+const char *resultMessage(ZIRK_RESULT result);
+
+namespace ZIRK
+{
+ZIRK_EXPORT bool breakEnabled();
+ZIRK_EXPORT void disableAssert();
+ZIRK_EXPORT void enableAssert();
+} // namespace ZIRK
+
+// A log line of the calling code: ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SystemI", "init", "%d left.\n", count);
+#define ZIRK_LOG(flags, className, function, ...) Debug_Log(flags, __FILE__, __LINE__, className, function, __VA_ARGS__)
+
+#define ZIRK_REQUIRE(condition, result)                                                                                \
+    do                                                                                                                 \
+    {                                                                                                                  \
+        if (!(condition)) [[unlikely]]                                                                                 \
+            return result;                                                                                             \
+    } while (0)
+
+// The form with a text serves where the log must show other words than the code has.
+#define ZIRK_ASSERT_TEXT(condition, text, result)                                                                      \
+    do                                                                                                                 \
+    {                                                                                                                  \
+        if (!(condition)) [[unlikely]]                                                                                 \
+        {                                                                                                              \
+            assertionFailed(text, __FILE__, __LINE__, __func__);                                                       \
+            return result;                                                                                             \
+        }                                                                                                              \
+    } while (0)
+#define ZIRK_ASSERT(condition, result) ZIRK_ASSERT_TEXT(condition, #condition, result)
+
+// Logs a broken rule and carries on; its value is the condition.
+#define ZIRK_CHECK_TEXT(condition, text) ((condition) ? true : checkFailed(text, __FILE__, __LINE__, __func__))
+#define ZIRK_CHECK(condition) ZIRK_CHECK_TEXT(condition, #condition)
+
+#define ZIRK_TRY(expression)                                                                                           \
+    do                                                                                                                 \
+    {                                                                                                                  \
+        if (const ZIRK_RESULT zirkResult_ = (expression); zirkResult_ != ZIRK_OK) [[unlikely]]                         \
+        {                                                                                                              \
+            trace(zirkResult_, __FILE__, __LINE__);                                                                    \
+            return zirkResult_;                                                                                        \
+        }                                                                                                              \
+    } while (0)

@@ -1,0 +1,63 @@
+// The state that the whole process shares: settings of log, memory and threads, and the engine systems.
+#pragma once
+#include "runtime/os.h"
+
+#include <atomic>
+#include <cstdio>
+
+class MemPool;
+class MemoryTracking;
+class SystemI;
+
+constexpr int ZIRK_SYSTEMI_MAX = 8;
+constexpr int kAsyncThreads = 5; // threads that open sounds in the background
+
+struct Global
+{
+    // With the first system the shared locks and the OS layer come up; after the last they go.
+    ZIRK_RESULT incRef();
+    ZIRK_RESULT decRef();
+
+    std::atomic<int32_t> gSystemInitCount = 0;
+    std::atomic<uint32_t> mDiskBusy = 0; // 1 while mDiskCrit is held through ZIRK_File_SetDiskBusy
+
+    // The callback of the system that set one last, for what concerns no system.
+    std::atomic<ZIRK_SYSTEM_CALLBACK> mCallback = nullptr;
+    std::atomic<ZIRK_SYSTEM_CALLBACK_TYPE> mCallbackMask = 0;
+    std::atomic<void *> mUserData = nullptr;
+    std::atomic<uint32_t> mErrorCallbackDepth = 0;
+
+    std::atomic<uint32_t> mMemoryTypeMask = 0xFFFFFFFF;
+    std::atomic<uint64_t> mFileThreadId = 0;
+    std::atomic<uint64_t> mAsyncThreadId[kAsyncThreads] = {};
+
+    // By thread type; a thread takes them when it starts.
+    std::atomic<ZIRK_THREAD_AFFINITY> mThreadAffinity[ZIRK_THREAD_TYPE_MAX] = {};
+    std::atomic<ZIRK_THREAD_PRIORITY> mThreadPriority[ZIRK_THREAD_TYPE_MAX] = {};
+    std::atomic<ZIRK_THREAD_STACK_SIZE> mThreadStackSize[ZIRK_THREAD_TYPE_MAX] = {};
+
+    ZIRK_OS_CRITICALSECTION *mDiskCrit = nullptr;
+    ZIRK_OS_CRITICALSECTION *mAsyncCrit = nullptr; // the background threads, and the shared Vorbis setups
+    std::atomic<bool> mProfilingForced = false;
+    char mWatermark[256] = {};
+
+    // The log reads these without a lock; the mode is written last.
+    std::atomic<ZIRK_DEBUG_FLAGS> mDebugFlags = 0x7;
+    std::atomic<int> mDebugMode = ZIRK_DEBUG_MODE_TTY;
+    std::atomic<ZIRK_DEBUG_CALLBACK> mDebugCallback = nullptr;
+    char mDebugFileName[256] = {};
+    std::atomic<FILE *> mDebugFile = nullptr;
+    std::atomic<int32_t> mDebugIndent = 0; // characters; raised by 4 around nested work
+    std::atomic<uint32_t> mDebugLastTime = 0;
+
+    MemoryTracking *mMemoryTracking = nullptr;
+    std::atomic<SystemI *> mSystem[ZIRK_SYSTEMI_MAX] = {};
+    MemPool *mMemPool = nullptr;
+};
+
+extern Global gGlobal;
+
+namespace ZIRK
+{
+ZIRK_EXPORT ZIRK_RESULT getGlobals(Global **global);
+}

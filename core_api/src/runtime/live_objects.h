@@ -1,0 +1,83 @@
+#pragma once
+#include <atomic>
+#include <cstdint>
+#include <cstdlib>
+
+// The objects that a host may still hold: one bit for each 8 bytes of address space, in pages that come when first
+// needed and stay. A handle is looked up here before it is read, so a stale one is refused without touching freed
+// memory. Nobody takes a lock.
+class LiveObjects
+{
+public:
+    bool add(const void *object)
+    {
+        std::atomic<uint64_t> *word = makeWord(uintptr_t(object));
+        return word && (word->fetch_or(bit(object), std::memory_order_release), true);
+    }
+
+    void remove(const void *object)
+    {
+        if (std::atomic<uint64_t> *word = findWord(uintptr_t(object)))
+            word->fetch_and(~bit(object), std::memory_order_release);
+    }
+
+    bool contains(const void *object) const
+    {
+        const std::atomic<uint64_t> *word = uintptr_t(object) & 7 ? nullptr : findWord(uintptr_t(object));
+        return word && word->load(std::memory_order_acquire) & bit(object);
+    }
+
+private:
+    struct Leaf
+    {
+        std::atomic<uint64_t> words[128];
+    }; // 64 KB of addresses
+    struct Node
+    {
+        std::atomic<void *> next[4096];
+    }; // 256 MB, or 1 TB in the first level
+
+    static uint64_t bit(const void *object) { return uint64_t(1) << (uintptr_t(object) >> 3 & 63); }
+
+    template <class T> static T *follow(const std::atomic<void *> &slot)
+    {
+        return static_cast<T *>(slot.load(std::memory_order_acquire));
+    }
+
+    template <class T> static T *make(std::atomic<void *> &slot)
+    {
+        void *now = slot.load(std::memory_order_acquire);
+        if (now)
+            return static_cast<T *>(now);
+        void *fresh = calloc(1, sizeof(T));
+        if (fresh && slot.compare_exchange_strong(now, fresh))
+            return static_cast<T *>(fresh);
+        free(fresh); // another thread was first, or there is no memory
+        return static_cast<T *>(now);
+    }
+
+    std::atomic<uint64_t> *findWord(uintptr_t address) const
+    {
+        if (address >> 48)
+            return nullptr;
+        Node *middle = follow<Node>(mRoot[address >> 40]);
+        Node *low = middle ? follow<Node>(middle->next[address >> 28 & 4095]) : nullptr;
+        Leaf *leaf = low ? follow<Leaf>(low->next[address >> 16 & 4095]) : nullptr;
+        return leaf ? &leaf->words[address >> 9 & 127] : nullptr;
+    }
+
+    std::atomic<uint64_t> *makeWord(uintptr_t address)
+    {
+        if (address >> 48)
+            return nullptr;
+        Node *middle = make<Node>(mRoot[address >> 40]);
+        Node *low = middle ? make<Node>(middle->next[address >> 28 & 4095]) : nullptr;
+        Leaf *leaf = low ? make<Leaf>(low->next[address >> 16 & 4095]) : nullptr;
+        return leaf ? &leaf->words[address >> 9 & 127] : nullptr;
+    }
+
+    std::atomic<void *> mRoot[256] = {};
+};
+
+// Sounds, sound groups, channel groups, units, connections, geometry, reverb zones and systems, of the whole process.
+extern LiveObjects gLiveObjects;

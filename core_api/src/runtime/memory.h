@@ -1,0 +1,142 @@
+// Every byte that the library allocates comes from a MemPool. The global pool serves ordinary memory from the C heap,
+// the host's callbacks or one fixed block; sub-pools take large blocks from it and hand out small ones.
+//
+//     Owned<Worker> worker = make<Worker>(system);
+//     if (!worker)
+//         return ZIRK_ERR_NO_MEMORY;
+#pragma once
+#include "zirk_os.h"
+
+#include <atomic>
+#include <memory>
+#include <new>
+#include <utility>
+
+typedef void *mspace;
+
+enum ZIRK_MEMPOOL_FLAGS : uint32_t
+{
+    ZIRK_MEMPOOL_CUSTOM = 1,
+    ZIRK_MEMPOOL_SUBPOOL = 2, // a lock of its own; without it the memory system's one static lock
+    ZIRK_MEMPOOL_TRACKED = 4  // reported to memory tracking and to the log
+};
+
+class MemPool
+{
+public:
+    constexpr MemPool() = default;
+    ~MemPool() { close(); }
+    MemPool(const MemPool &) = delete;
+    MemPool &operator=(const MemPool &) = delete;
+
+    // The pool behind everything else.
+    static MemPool &global();
+
+    // Null when there is no room; the caller reports ZIRK_ERR_NO_MEMORY. Blocks are aligned to 8 bytes only.
+    void *alloc(uint64_t size, uint32_t type = 0, const char *file = __builtin_FILE(), int line = __builtin_LINE())
+    {
+        return allocate(size, file, line, type, false, true);
+    }
+    void *calloc(uint64_t size, uint32_t type = 0, const char *file = __builtin_FILE(), int line = __builtin_LINE())
+    {
+        return allocate(size, file, line, type, true, true);
+    }
+    // Resizes `block`, or allocates when it is null. On failure the old block stays valid.
+    void *realloc(void *block, uint64_t size, uint32_t type = 0, const char *file = __builtin_FILE(),
+                  int line = __builtin_LINE());
+    // A null block is ignored.
+    void free(void *block, const char *file = __builtin_FILE(), int line = __builtin_LINE())
+    {
+        release(block, file, line, true);
+    }
+
+    // For bookkeeping that memory tracking must not see.
+    void *allocUntracked(uint64_t size, uint32_t type = 0, const char *file = __builtin_FILE(),
+                         int line = __builtin_LINE())
+    {
+        return allocate(size, file, line, type, false, false);
+    }
+    void freeUntracked(void *block, const char *file = __builtin_FILE(), int line = __builtin_LINE())
+    {
+        release(block, file, line, false);
+    }
+
+    // `alignment` is a power of two; 0 or less means 8. Free with freeAligned.
+    void *allocAligned(uint64_t size, int alignment, uint32_t type = 0, const char *file = __builtin_FILE(),
+                       int line = __builtin_LINE())
+    {
+        return allocateAligned(size, alignment, file, line, type, false);
+    }
+    void *callocAligned(uint64_t size, int alignment, uint32_t type = 0, const char *file = __builtin_FILE(),
+                        int line = __builtin_LINE())
+    {
+        return allocateAligned(size, alignment, file, line, type, true);
+    }
+    void freeAligned(void *block, const char *file = __builtin_FILE(), int line = __builtin_LINE());
+
+    // Serves from `block` alone, or, when it is null, from blocks of the global pool, the first of `length` bytes.
+    ZIRK_RESULT init(void *block, uint32_t length, uint32_t flags, uint32_t type);
+    ZIRK_RESULT close();
+    // The host's own heap. Without `realloc`, blocks are moved by hand. Only while nothing is allocated.
+    void setCallbacks(ZIRK_MEMORY_ALLOC_CALLBACK alloc, ZIRK_MEMORY_REALLOC_CALLBACK realloc,
+                      ZIRK_MEMORY_FREE_CALLBACK free);
+
+    uint32_t currentBytes() const { return mCurrentBytes.load(std::memory_order_relaxed); }
+    uint32_t peakBytes() const { return mPeakBytes.load(std::memory_order_relaxed); }
+    void addFlags(uint32_t flags) { mFlags |= flags; }
+
+private:
+    struct Block;
+
+    void *allocate(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool track);
+    void *allocateAligned(uint64_t size, int alignment, const char *file, int line, uint32_t type, bool clear);
+    void release(void *block, const char *file, int line, bool track);
+    static void *morecore(intptr_t size, void *pool);
+
+    Block *mBlocks = nullptr;
+    uint32_t mFlags = 0;
+    uint32_t mMemoryType = 0;
+    std::atomic<uint32_t> mCurrentBytes = 0;
+    std::atomic<uint32_t> mPeakBytes = 0;
+    std::atomic<uint32_t> mCallCount = 0;
+    void *mNewestBlockEnd = nullptr;
+    ZIRK_MEMORY_ALLOC_CALLBACK mAlloc = nullptr;
+    ZIRK_MEMORY_REALLOC_CALLBACK mRealloc = nullptr;
+    ZIRK_MEMORY_FREE_CALLBACK mFree = nullptr;
+    mspace mSpace = nullptr;
+    ZIRK_OS_CRITICALSECTION *mCrit = nullptr;
+};
+
+// Objects and arrays from the global pool that are given back by scope.
+struct PoolDelete
+{
+    template <class T> void operator()(T *object) const
+    {
+        object->~T();
+        MemPool::global().free(object);
+    }
+};
+struct PoolFree
+{
+    void operator()(void *block) const { MemPool::global().free(block); }
+};
+
+template <class T> using Owned = std::unique_ptr<T, PoolDelete>;
+// Plain data: nothing is constructed or destroyed.
+template <class T> using OwnedArray = std::unique_ptr<T[], PoolFree>;
+
+template <class T, class... Args> Owned<T> make(Args &&...args)
+{
+    static_assert(alignof(T) <= 8, "the pool aligns to 8 bytes: use allocAligned");
+    void *memory = MemPool::global().calloc(sizeof(T));
+    return Owned<T>(memory ? new (memory) T(std::forward<Args>(args)...) : nullptr);
+}
+
+// `count` zeroed elements.
+template <class T>
+OwnedArray<T> makeArray(uint64_t count, const char *file = __builtin_FILE(), int line = __builtin_LINE())
+{
+    static_assert(alignof(T) <= 8 && std::is_trivially_destructible_v<T>);
+    const uint64_t bytes = count > UINT32_MAX ? UINT64_MAX : count * sizeof(T);
+    return OwnedArray<T>(static_cast<T *>(MemPool::global().calloc(bytes, 0, file, line)));
+}

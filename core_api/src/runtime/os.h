@@ -1,0 +1,45 @@
+// What the engine alone uses of the operating system, beside the services in zirk_os.h. Implemented in platforms/.
+#pragma once
+#include "zirk_os.h"
+
+#include <cstddef>
+
+// A counting semaphore, 0 at first, at most 65535. Waits without a limit.
+struct ZIRK_OS_SEMAPHORE;
+ZIRK_RESULT ZIRK_OS_Semaphore_Create(ZIRK_OS_SEMAPHORE **semaphore);
+ZIRK_RESULT ZIRK_OS_Semaphore_Free(ZIRK_OS_SEMAPHORE *semaphore);
+ZIRK_RESULT ZIRK_OS_Semaphore_Signal(ZIRK_OS_SEMAPHORE *semaphore);
+ZIRK_RESULT ZIRK_OS_Semaphore_Wait(ZIRK_OS_SEMAPHORE *semaphore);
+
+// Milliseconds, wrapping after 49 days, never 0.
+ZIRK_RESULT ZIRK_OS_Time_GetMs(unsigned int *ms);
+// Never 0: "nobody" is 0.
+ZIRK_RESULT ZIRK_OS_Thread_GetCurrentID(uint64_t *id);
+
+// Around each mixer block: numbers too small to hear count as zero inside, or a dying reverb costs many times a live
+// one. `state` keeps what the thread had before.
+ZIRK_RESULT ZIRK_OS_MixBlockBegin(unsigned int *state);
+ZIRK_RESULT ZIRK_OS_MixBlockEnd(unsigned int state);
+
+// Shared libraries by UTF-8 name. A missing one is ZIRK_ERR_FILE_MISSING without a log line.
+struct ZIRK_OS_LIBRARY;
+ZIRK_RESULT ZIRK_OS_Library_Load(const char *name, ZIRK_OS_LIBRARY **library);
+ZIRK_RESULT ZIRK_OS_Library_GetProcAddress(ZIRK_OS_LIBRARY *library, const char *symbol, void **address);
+ZIRK_RESULT ZIRK_OS_Library_Free(ZIRK_OS_LIBRARY *library);
+
+// The C heap, behind the memory pool's default mode.
+void *ZIRK_OS_Memory_Alloc(size_t size);
+void *ZIRK_OS_Memory_Realloc(void *memory, size_t size);
+void ZIRK_OS_Memory_Free(void *memory);
+
+// Feature 5: the four-lane vector kernels may be used.
+bool ZIRK_OS_CpuHasFeature(int feature);
+
+// Started with the first engine system of the process, ended after the last.
+ZIRK_RESULT ZIRK_OS_Init();
+ZIRK_RESULT ZIRK_OS_Release();
+bool ZIRK_OS_AudioServicesAvailable();
+// True once, when devices came or went and the list has been quiet for a second.
+ZIRK_RESULT ZIRK_OS_CheckDeviceListChanged(bool *changed);
+// What a device back end calls whenever a device comes, goes or becomes the default.
+void ZIRK_OS_DeviceListChanged();

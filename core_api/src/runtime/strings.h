@@ -1,0 +1,37 @@
+// Text is UTF-8. Bounded copies never cut a character in half, and everything that formats ends in a terminator.
+// Sizes count the terminator.
+#pragma once
+#include "zirk_common.h"
+
+#include <cstdarg>
+
+char *ZIRK_strcpy_safe(char *destination, const char *source, int size);
+char *ZIRK_strcat_safe(char *destination, const char *source, int size);
+bool ZIRK_validate_utf8(const char *string);
+char *ZIRK_strfromlatin1(char *destination, int size, const char *source);
+
+// The number of characters written, or `size` when the text was cut.
+int ZIRK_snprintf(char *buffer, int size, const char *format, ...) __attribute__((format(printf, 3, 4)));
+int ZIRK_vsnprintf(char *buffer, int size, const char *format, va_list arguments);
+
+uint32_t ZIRK_strlen(const char *string);
+int ZIRK_strcmp(const char *a, const char *b);
+int ZIRK_strncmp(const char *a, const char *b, int n);
+int ZIRK_stricmp(const char *a, const char *b); // ASCII letters alone are folded
+int ZIRK_strnicmp(const char *a, const char *b, int n);
+const char *ZIRK_strchr(const char *string, char character);
+const char *ZIRK_strrchr(const char *string, char character);
+const char *ZIRK_strstr(const char *haystack, const char *needle);
+char *ZIRK_strupr(char *string);
+char ZIRK_tolower(char character);
+uint32_t ZIRK_hextoi(const char *string);
+const char *ZIRK_skipWhitespace(const char *string);
+char *ZIRK_strdup(const char *string); // from the memory pool; null when there is no room
+
+int ZIRK_strcmpW(const uint16_t *a, const uint16_t *b);
+uint16_t *ZIRK_strdupW(const uint16_t *string);
+void ZIRK_strncpyW(uint16_t *destination, const uint16_t *source, int n);
+void ZIRK_narrowInPlace(void *buffer);
+
+// The same name gives the same identifier, always: a 128-bit FNV-1a hash of its 16-bit units.
+void ZIRK_GUID_FROM_NAME(const void *name, ZIRK_GUID *guid);

@@ -1,0 +1,264 @@
+/* What every header of the engine shares: results, basic records and the types of the host's callbacks. */
+#ifndef ZIRK_COMMON_H
+#define ZIRK_COMMON_H
+
+#include <stdint.h>
+
+#if defined(ZIRK_BUILDING)
+#define ZIRK_EXPORT __attribute__((visibility("default")))
+#else
+#define ZIRK_EXPORT
+#endif
+
+#ifdef __cplusplus
+#define ZIRK_API extern "C" ZIRK_EXPORT
+#else
+#define ZIRK_API ZIRK_EXPORT
+#endif
+
+/* The version of these headers, given to ZIRK_System_Create: 0x00MMmmpp, major, minor and patch. */
+#define ZIRK_VERSION 0x00020312
+
+/* The widest sample frame that the engine handles. */
+#define ZIRK_MAX_CHANNEL_WIDTH 32
+
+/* The answer of every function. 0 is success. */
+typedef enum ZIRK_RESULT
+{
+    ZIRK_OK = 0,                         /* success */
+    ZIRK_ERR_WRONG_TYPE = 1,             /* the object does not allow this call */
+    ZIRK_ERR_NO_CHANNEL = 2,             /* no channel could be had */
+    ZIRK_ERR_CHANNEL_REUSED = 3,         /* the handle's channel plays another sound now */
+    ZIRK_ERR_DMA_FAILED = 4,             /* DMA failure */
+    ZIRK_ERR_DSP_CONNECT = 5,            /* units could not be connected */
+    ZIRK_ERR_DSP_DONTPROCESS = 6,        /* answer of a unit's query: do not process, pass the input on */
+    ZIRK_ERR_DSP_WRONG_FORMAT = 7,       /* a unit or matrix has the wrong channel format */
+    ZIRK_ERR_DSP_STILL_LINKED = 8,       /* the unit is still in the network */
+    ZIRK_ERR_DSP_UNIT_MISSING = 9,       /* the unit is not there */
+    ZIRK_ERR_DSP_SYSTEM_OWNED = 10,      /* the unit belongs to the engine */
+    ZIRK_ERR_DSP_SILENCE = 11,           /* answer of a unit's query: silence, the unit may go idle */
+    ZIRK_ERR_DSP_WRONG_KIND = 12,        /* not possible with this type of unit */
+    ZIRK_ERR_FILE_LOAD = 13,             /* a file could not be read */
+    ZIRK_ERR_SEEK_FAILED = 14,           /* the medium or format cannot seek */
+    ZIRK_ERR_MEDIA_EJECTED = 15,         /* the medium was ejected */
+    ZIRK_ERR_FILE_EOF = 16,              /* the end of the data */
+    ZIRK_ERR_CHUNK_END = 17,             /* the end of a chunk */
+    ZIRK_ERR_FILE_MISSING = 18,          /* file not found */
+    ZIRK_ERR_FORMAT = 19,                /* unknown or unsupported format */
+    ZIRK_ERR_VERSION_MISMATCH = 20,      /* header and library versions differ */
+    ZIRK_ERR_HTTP_OTHER = 21,            /* an HTTP error */
+    ZIRK_ERR_HTTP_FORBIDDEN = 22,        /* HTTP: forbidden or login needed */
+    ZIRK_ERR_HTTP_PROXY_LOGIN = 23,      /* HTTP: proxy login needed */
+    ZIRK_ERR_HTTP_SERVER = 24,           /* HTTP: server error */
+    ZIRK_ERR_HTTP_TIMED_OUT = 25,        /* HTTP: timed out */
+    ZIRK_ERR_NOT_PREPARED = 26,          /* the system was not initialised for this */
+    ZIRK_ERR_AFTER_INIT = 27,            /* only allowed before System::init */
+    ZIRK_ERR_INTERNAL_FAULT = 28,        /* a broken rule inside the engine; the log says more */
+    ZIRK_ERR_BAD_FLOAT = 29,             /* NaN, infinite or denormal value */
+    ZIRK_ERR_BAD_HANDLE = 30,            /* the handle is not valid (any more) */
+    ZIRK_ERR_BAD_ARGUMENT = 31,          /* an argument is out of range or null */
+    ZIRK_ERR_BAD_POSITION = 32,          /* position out of range */
+    ZIRK_ERR_BAD_SPEAKER = 33,           /* speaker not in the current mode */
+    ZIRK_ERR_FOREIGN_SYNCPOINT = 34,     /* the sync point belongs to another sound */
+    ZIRK_ERR_WRONG_THREAD = 35,          /* not allowed on this thread */
+    ZIRK_ERR_BAD_VECTORS = 36,           /* vectors are not unit length or not perpendicular */
+    ZIRK_ERR_GROUP_FULL = 37,            /* the sound group is full */
+    ZIRK_ERR_NO_MEMORY = 38,             /* not enough memory or resources */
+    ZIRK_ERR_POINT_NEEDS_PCM = 39,       /* point memory needs PCM or a compressed sample */
+    ZIRK_ERR_NOT_3D = 40,                /* the sound is not 3D */
+    ZIRK_ERR_NO_HARDWARE = 41,           /* needs hardware support */
+    ZIRK_ERR_NET_NO_CONNECTION = 42,     /* no connection to the host */
+    ZIRK_ERR_NET_SOCKET_FAULT = 43,      /* a socket error */
+    ZIRK_ERR_NET_UNRESOLVED = 44,        /* the host name is unknown */
+    ZIRK_ERR_NET_PENDING = 45,           /* a non-blocking socket is still busy */
+    ZIRK_ERR_NOT_YET_READY = 46,         /* the object is not ready yet */
+    ZIRK_ERR_DEVICE_IN_USE = 47,         /* the device is in use */
+    ZIRK_ERR_DEVICE_BUFFER = 48,         /* the device buffer could not be had */
+    ZIRK_ERR_DRIVER_FAILED = 49,         /* the device driver failed */
+    ZIRK_ERR_DEVICE_FORMAT = 50,         /* the device does not take the format */
+    ZIRK_ERR_DEVICE_INIT = 51,           /* the device could not be initialised */
+    ZIRK_ERR_NO_DEVICE = 52,             /* there is no device */
+    ZIRK_ERR_PLUGIN_OTHER = 53,          /* a plugin failed */
+    ZIRK_ERR_PLUGIN_UNAVAILABLE = 54,    /* no such output, unit or codec */
+    ZIRK_ERR_PLUGIN_NEEDS_RESOURCE = 55, /* a resource of the plugin is missing */
+    ZIRK_ERR_PLUGIN_SDK = 56,            /* the plugin was built for another version */
+    ZIRK_ERR_RECORD_INIT = 57,           /* the recording device could not be initialised */
+    ZIRK_ERR_REVERB_OWNED_BY_GROUP = 58, /* a group owns the reverb connection */
+    ZIRK_ERR_REVERB_BAD_INSTANCE = 59,   /* no such reverb instance */
+    ZIRK_ERR_SUBSOUND_MISMATCH = 60,     /* has subsounds where it must not, or none where it must */
+    ZIRK_ERR_SUBSOUND_TAKEN = 61,        /* the subsound has a parent already */
+    ZIRK_ERR_SUBSOUND_FIXED = 62,        /* the subsound cannot be moved */
+    ZIRK_ERR_TAG_MISSING = 63,           /* no such tag */
+    ZIRK_ERR_CHANNEL_LIMIT = 64,         /* more channels than the system was set up for */
+    ZIRK_ERR_TEXT_CUT = 65,              /* the text did not fit and was cut */
+    ZIRK_ERR_NOT_BUILT = 66,             /* not implemented */
+    ZIRK_ERR_NOT_INITIALISED = 67,       /* System::init was not called */
+    ZIRK_ERR_NOT_SUPPORTED = 68,         /* the object has no such function */
+    ZIRK_ERR_FILE_VERSION = 69,          /* file version not supported */
+    ZIRK_ERR_BANK_LOADED = 70,           /* the bank is loaded already */
+    ZIRK_ERR_LIVE_TAKEN = 71,            /* live update: already connected */
+    ZIRK_ERR_LIVE_OUT_OF_SYNC = 72,      /* live update: out of sync */
+    ZIRK_ERR_LIVE_TIMED_OUT = 73,        /* live update: timed out */
+    ZIRK_ERR_NOT_FOUND = 74,             /* no such event, parameter, bus or VCA */
+    ZIRK_ERR_RUNTIME_NOT_READY = 75,     /* the event runtime is not initialised */
+    ZIRK_ERR_RESOURCE_NOT_LOADED = 76,   /* the resource is not loaded */
+    ZIRK_ERR_BAD_STRING = 77,            /* not a valid string */
+    ZIRK_ERR_ALREADY_LOCKED = 78,        /* locked already */
+    ZIRK_ERR_NOT_LOCKED = 79,            /* not locked */
+    ZIRK_ERR_RECORD_LOST = 80,           /* the recording device has gone */
+    ZIRK_ERR_TOO_LONG = 81,              /* longer than allowed */
+} ZIRK_RESULT;
+
+/* In C a truth value is an int: 0 is false. */
+typedef int ZIRK_BOOL;
+
+/* The objects that a host holds: classes in C++, opaque records in C. */
+#ifdef __cplusplus
+namespace ZIRK
+{
+class System;
+class Sound;
+class ChannelControl;
+class Channel;
+class ChannelGroup;
+class SoundGroup;
+class DSP;
+class DSPConnection;
+class Geometry;
+class Reverb3D;
+} // namespace ZIRK
+typedef ZIRK::System ZIRK_SYSTEM;
+typedef ZIRK::Sound ZIRK_SOUND;
+typedef ZIRK::ChannelControl ZIRK_CHANNELCONTROL;
+typedef ZIRK::Channel ZIRK_CHANNEL;
+typedef ZIRK::ChannelGroup ZIRK_CHANNELGROUP;
+typedef ZIRK::SoundGroup ZIRK_SOUNDGROUP;
+typedef ZIRK::DSP ZIRK_DSP;
+typedef ZIRK::DSPConnection ZIRK_DSPCONNECTION;
+typedef ZIRK::Geometry ZIRK_GEOMETRY;
+typedef ZIRK::Reverb3D ZIRK_REVERB3D;
+#else
+typedef struct ZIRK_SYSTEM ZIRK_SYSTEM;
+typedef struct ZIRK_SOUND ZIRK_SOUND;
+typedef struct ZIRK_CHANNELCONTROL ZIRK_CHANNELCONTROL;
+typedef struct ZIRK_CHANNEL ZIRK_CHANNEL;
+typedef struct ZIRK_CHANNELGROUP ZIRK_CHANNELGROUP;
+typedef struct ZIRK_SOUNDGROUP ZIRK_SOUNDGROUP;
+typedef struct ZIRK_DSP ZIRK_DSP;
+typedef struct ZIRK_DSPCONNECTION ZIRK_DSPCONNECTION;
+typedef struct ZIRK_GEOMETRY ZIRK_GEOMETRY;
+typedef struct ZIRK_REVERB3D ZIRK_REVERB3D;
+#endif
+
+/* A 16-byte identifier. */
+typedef struct ZIRK_GUID
+{
+    uint32_t Data1;
+    uint16_t Data2;
+    uint16_t Data3;
+    uint8_t Data4[8];
+} ZIRK_GUID;
+
+/* A point or direction in 3D space: x to the right, y up, z forward unless the system is right-handed. */
+typedef struct ZIRK_VECTOR
+{
+    float x;
+    float y;
+    float z;
+} ZIRK_VECTOR;
+
+/* What an audio runtime's log may carry: the kinds of line that are wanted, and the columns that each line has. */
+typedef unsigned int ZIRK_DEBUG_FLAGS;
+#define ZIRK_DEBUG_LEVEL_NONE 0x00000000
+#define ZIRK_DEBUG_LEVEL_ERROR 0x00000001
+#define ZIRK_DEBUG_LEVEL_WARNING 0x00000002 /* brings errors too */
+#define ZIRK_DEBUG_LEVEL_LOG 0x00000004     /* brings warnings and errors too */
+#define ZIRK_DEBUG_TYPE_MEMORY 0x00000100
+#define ZIRK_DEBUG_TYPE_FILE 0x00000200
+#define ZIRK_DEBUG_TYPE_CODEC 0x00000400
+#define ZIRK_DEBUG_TYPE_TRACE 0x00000800 /* one line for each call that fails */
+#define ZIRK_DEBUG_TYPE_VIRTUAL 0x00001000
+#define ZIRK_DEBUG_DISPLAY_TIMESTAMPS 0x00010000
+#define ZIRK_DEBUG_DISPLAY_LINENUMBERS 0x00020000
+#define ZIRK_DEBUG_DISPLAY_THREAD 0x00040000
+
+/* Where log lines go. */
+typedef enum ZIRK_DEBUG_MODE
+{
+    ZIRK_DEBUG_MODE_TTY = 0, /* one line each on standard error */
+    ZIRK_DEBUG_MODE_FILE = 1,
+    ZIRK_DEBUG_MODE_CALLBACK = 2
+} ZIRK_DEBUG_MODE;
+
+typedef ZIRK_RESULT (*ZIRK_DEBUG_CALLBACK)(ZIRK_DEBUG_FLAGS flags, const char *file, int line, const char *function,
+                                           const char *message);
+
+/* What a host may give instead of the C heap. `type` says what the memory is for, `source` which code asks. */
+typedef unsigned int ZIRK_MEMORY_TYPE;
+typedef void *(*ZIRK_MEMORY_ALLOC_CALLBACK)(unsigned int size, ZIRK_MEMORY_TYPE type, const char *source);
+typedef void *(*ZIRK_MEMORY_REALLOC_CALLBACK)(void *memory, unsigned int size, ZIRK_MEMORY_TYPE type,
+                                              const char *source);
+typedef void (*ZIRK_MEMORY_FREE_CALLBACK)(void *memory, ZIRK_MEMORY_TYPE type, const char *source);
+
+/* What a host can be told while the engine runs. A mask chooses the types; each call brings one of them. */
+typedef unsigned int ZIRK_SYSTEM_CALLBACK_TYPE;
+typedef ZIRK_RESULT (*ZIRK_SYSTEM_CALLBACK)(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1,
+                                            void *data2, void *userdata);
+
+/* Which object a failed call was made on. */
+typedef enum ZIRK_ERRORCALLBACK_INSTANCETYPE
+{
+    ZIRK_ERRORCALLBACK_INSTANCETYPE_NONE = 0,
+    ZIRK_ERRORCALLBACK_INSTANCETYPE_SYSTEM = 1,
+    ZIRK_ERRORCALLBACK_INSTANCETYPE_CHANNEL = 2,
+    ZIRK_ERRORCALLBACK_INSTANCETYPE_CHANNELGROUP = 3,
+    ZIRK_ERRORCALLBACK_INSTANCETYPE_CHANNELCONTROL = 4,
+    ZIRK_ERRORCALLBACK_INSTANCETYPE_SOUND = 5,
+    ZIRK_ERRORCALLBACK_INSTANCETYPE_SOUNDGROUP = 6,
+    ZIRK_ERRORCALLBACK_INSTANCETYPE_DSP = 7,
+    ZIRK_ERRORCALLBACK_INSTANCETYPE_DSPCONNECTION = 8,
+    ZIRK_ERRORCALLBACK_INSTANCETYPE_GEOMETRY = 9,
+    ZIRK_ERRORCALLBACK_INSTANCETYPE_REVERB3D = 10
+} ZIRK_ERRORCALLBACK_INSTANCETYPE;
+
+/* What the system callback gets for a failed call (type ZIRK_SYSTEM_CALLBACK_ERROR), as its first datum. */
+typedef struct ZIRK_ERROR_REPORT
+{
+    ZIRK_RESULT result;
+    ZIRK_ERRORCALLBACK_INSTANCETYPE instancetype;
+    void *instance;
+    const char *functionname;   /* "System::playSound" */
+    const char *functionparams; /* the arguments as text */
+} ZIRK_ERROR_REPORT;
+
+/* Which thread ZIRK_Thread_SetAttributes speaks of. */
+typedef int ZIRK_THREAD_TYPE;
+#define ZIRK_THREAD_TYPE_MIXER 0
+#define ZIRK_THREAD_TYPE_FEEDER 1
+#define ZIRK_THREAD_TYPE_STREAM 2
+#define ZIRK_THREAD_TYPE_FILE 3
+#define ZIRK_THREAD_TYPE_NONBLOCKING 4
+#define ZIRK_THREAD_TYPE_RECORD 5
+#define ZIRK_THREAD_TYPE_GEOMETRY 6
+#define ZIRK_THREAD_TYPE_PROFILER 7
+#define ZIRK_THREAD_TYPE_QUORIN_UPDATE 8
+#define ZIRK_THREAD_TYPE_QUORIN_LOAD_BANK 9
+#define ZIRK_THREAD_TYPE_QUORIN_LOAD_SAMPLE 10
+#define ZIRK_THREAD_TYPE_CONVOLUTION1 11
+#define ZIRK_THREAD_TYPE_CONVOLUTION2 12
+#define ZIRK_THREAD_TYPE_MAX 13
+
+typedef uint64_t ZIRK_THREAD_AFFINITY; /* a mask of processors, or one of these */
+#define ZIRK_THREAD_AFFINITY_DEFAULT 0x4000000000000000ull
+typedef int ZIRK_THREAD_PRIORITY; /* the operating system's own value, or one of these */
+#define ZIRK_THREAD_PRIORITY_DEFAULT (-32769)
+#define ZIRK_THREAD_PRIORITY_LOW (-32770)
+#define ZIRK_THREAD_PRIORITY_MEDIUM (-32771)
+#define ZIRK_THREAD_PRIORITY_HIGH (-32772)
+#define ZIRK_THREAD_PRIORITY_VERY_HIGH (-32773)
+#define ZIRK_THREAD_PRIORITY_EXTREME (-32774)
+#define ZIRK_THREAD_PRIORITY_CRITICAL (-32775)
+typedef unsigned int ZIRK_THREAD_STACK_SIZE; /* in bytes */
+#define ZIRK_THREAD_STACK_SIZE_DEFAULT 0
+
+#endif
