@@ -261,4 +261,32 @@ typedef int ZIRK_THREAD_PRIORITY; /* the operating system's own value, or one of
 typedef unsigned int ZIRK_THREAD_STACK_SIZE; /* in bytes */
 #define ZIRK_THREAD_STACK_SIZE_DEFAULT 0
 
+/* How samples are stored. Integers are signed, the 8-bit ones included; floats are full scale at 1.0. */
+typedef enum ZIRK_SOUND_FORMAT
+{
+    ZIRK_SOUND_FORMAT_NONE = 0,
+    ZIRK_SOUND_FORMAT_PCM8 = 1,
+    ZIRK_SOUND_FORMAT_PCM16 = 2,
+    ZIRK_SOUND_FORMAT_PCM24 = 3, /* three bytes, the lowest first */
+    ZIRK_SOUND_FORMAT_PCM32 = 4,
+    ZIRK_SOUND_FORMAT_PCMFLOAT = 5,
+    ZIRK_SOUND_FORMAT_MAX = 6
+} ZIRK_SOUND_FORMAT;
+
+/* Which speakers the channels of a frame feed, in this order: front left, front right, centre, low frequency, surround
+   left, surround right, back left, back right, then the four above. */
+typedef enum ZIRK_SPEAKERMODE
+{
+    ZIRK_SPEAKERMODE_DEFAULT = 0, /* the system's own mode */
+    ZIRK_SPEAKERMODE_RAW = 1,     /* channels without a meaning: channel n goes to channel n */
+    ZIRK_SPEAKERMODE_MONO = 2,
+    ZIRK_SPEAKERMODE_STEREO = 3,
+    ZIRK_SPEAKERMODE_QUAD = 4,     /* without centre and low frequency */
+    ZIRK_SPEAKERMODE_SURROUND = 5, /* 5 channels, without low frequency */
+    ZIRK_SPEAKERMODE_5POINT1 = 6,
+    ZIRK_SPEAKERMODE_7POINT1 = 7,
+    ZIRK_SPEAKERMODE_7POINT1POINT4 = 8,
+    ZIRK_SPEAKERMODE_MAX = 9
+} ZIRK_SPEAKERMODE;
+
 #endif

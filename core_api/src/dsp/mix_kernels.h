@@ -1,0 +1,45 @@
+// The inner loops of mixing and of sample conversion. Pure functions of their arguments, for any thread.
+#pragma once
+#include "zirk_common.h"
+
+// Mixes `frames` interleaved frames through a kernel matrix (dsp/mixmatrix.h): the output is set with `overwrite`, else
+// added to. A kernel for fixed channel counts ignores the two counts.
+using MixKernel = void (*)(const float *in, float *out, uint32_t frames, const float *matrix, int inChannels,
+                           int outChannels, bool overwrite);
+
+enum MixKernelIndex
+{
+    kMixDiagonal, // n to n, reads the diagonal alone; all ones is a copy or a plain addition
+    kMixMonoToMono,
+    kMixMonoToStereo,
+    kMixStereoToStereo,
+    kMixMonoTo6,
+    kMixStereoTo6,
+    kMixQuadTo6,
+    kMix6To6Row0, // the other five channels get nothing
+    kMix6To6Rows01,
+    kMix6To6,
+    kMixMonoTo8,
+    kMixStereoTo8,
+    kMix8To8,
+    kMixAnyToAny,
+    kNumMixKernels
+};
+
+extern const MixKernel gMixKernelsGeneric[kNumMixKernels]; // plain loops
+extern const MixKernel gMixKernelsVector[kNumMixKernels];  // four lanes; buffers aligned to 16 bytes
+extern const MixKernel *gMixKernels; // the table for this processor, chosen when the library loads
+
+// Converts `count` samples between float and another format, or float and float; strides are in samples. Float becomes
+// integer by cutting off the fraction, and never wraps; `clip` limits float to float to -1..1. Two integer formats give
+// ZIRK_ERR_DSP_WRONG_FORMAT.
+ZIRK_RESULT convertPCM(void *destination, const void *source, ZIRK_SOUND_FORMAT destinationFormat,
+                       ZIRK_SOUND_FORMAT sourceFormat, uint32_t count, int destinationStride, int sourceStride,
+                       bool clip, float scale);
+
+// 1, 2, 3 or 4 bytes; 0 for a format that is none.
+int bytesPerSample(ZIRK_SOUND_FORMAT format);
+
+// Brings finished frames from the engine's channel order into an output's: 1 is that of WAV files, 5 puts the surround
+// pair before centre and LFE. Other orders change nothing.
+ZIRK_RESULT remapChannelOrder(float *buffer, int frames, int channels, uint32_t order);

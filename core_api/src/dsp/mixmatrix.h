@@ -1,0 +1,38 @@
+// How much of each input channel goes into each output channel. MixMatrix is what connections keep; a kernel matrix is
+// what the mix kernels read for one block.
+#pragma once
+#include "zirk_common.h"
+
+class MemPool;
+
+// Rows of a kernel matrix lie this far apart: the gain of input c into output r is at r * kKernelStride + c.
+constexpr int kKernelStride = ZIRK_MAX_CHANNEL_WIDTH;
+constexpr int kKernelSize = ZIRK_MAX_CHANNEL_WIDTH * kKernelStride;
+
+// Without storage it reads as the identity. The storage comes from the pool that the owner names each time, for
+// connections the system's mDSPLevelsPool; who copies the object copies the reference alone.
+struct MixMatrix
+{
+    // Storage for outChannels rows of inChannels gains, not cleared. What was there is given back first.
+    ZIRK_RESULT alloc(MemPool &pool, int outChannels, int inChannels);
+    ZIRK_RESULT release(MemPool &pool);
+
+    // Rows of the caller's matrix lie `hop` gains apart, 0 meaning its number of inputs. `set` keeps the dimensions: it
+    // pads with zeros or cuts.
+    ZIRK_RESULT set(const float *source, int outChannels, int inChannels, int hop);
+    // A null destination asks for the dimensions; counts of 0 mean all that is there.
+    ZIRK_RESULT get(float *destination, int *outChannels, int *inChannels, int hop) const;
+    ZIRK_RESULT copy(MemPool &pool, const MixMatrix &source);
+
+    int numout() const { return mNumOut; }
+    int numin() const { return mNumIn; }
+    float at(int out, int in) const { return out < mNumOut && in < mNumIn ? mData[out * mNumIn + in] : 0.0f; }
+
+    int16_t mNumIn = 0;
+    int16_t mNumOut = 0;
+    float *mData = nullptr; // mNumOut rows of mNumIn gains
+};
+
+// The gains between two channel counts where nobody set a matrix. Writes only what is not zero: clear the kernel matrix
+// first. `raw` maps channel n to channel n, whatever speakers they are.
+ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool raw, int outChannels, int inChannels, float gain);

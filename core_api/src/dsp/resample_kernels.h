@@ -1,0 +1,26 @@
+// Reading samples of any format at another rate. A position is 32.32 fixed point: the frame and its fraction; each
+// output frame moves it by `step`, and a step in two's complement plays backwards.
+#pragma once
+#include "zirk_common.h"
+
+enum ResamplerMethod
+{
+    kResampleNone = 1,
+    kResampleLinear = 2, // and every other value
+    kResampleCubic = 3,
+    kResampleSpline = 4
+};
+
+// Writes `frames` interleaved float frames and moves the position. Nothing is checked: around each frame i that is
+// visited, i - 2 to i + 3 must be readable (linear reads i and i + 1).
+using ResampleKernel = void (*)(float *out, uint32_t frames, const void *source, ZIRK_SOUND_FORMAT format,
+                                uint64_t *position, uint64_t step, int channels);
+
+// Where neither position nor step has a fraction, nothing is interpolated, whatever the method.
+ResampleKernel chooseResampleKernel(int method, uint64_t position, uint64_t step);
+
+// How many output frames have a position before the one `distance` further on.
+inline uint64_t framesToCover(int64_t distance, uint64_t step)
+{
+    return distance <= 0 ? 0 : (static_cast<uint64_t>(distance) - 1) / step + 1;
+}
