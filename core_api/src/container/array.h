@@ -1,0 +1,303 @@
+// The growable array behind every list of variable length. Its memory comes from the global pool; a member that can
+// fail says so and leaves the array as it was.
+//
+//     DynamicArray<SoundI *> sounds;
+//     ZIRK_TRY(sounds.pushBack(sound));
+//     for (SoundI *each : sounds) ...
+//
+//     LocalArray<int, 32> indices;   // its first 32 elements live on the stack
+#pragma once
+#include "runtime/debug.h"
+#include "runtime/memory.h"
+
+#include <algorithm>
+#include <cstring>
+#include <functional>
+#include <type_traits>
+
+template <class T, bool Tracked = true> class DynamicArray;
+
+// May an element go to another place bit by bit, without its constructor and destructor? True for plain data, and for
+// records that say so because all their members are plain data or arrays:
+//     template <> inline constexpr bool isBitwiseMovable<Layer> = true;
+template <class T> inline constexpr bool isBitwiseMovable = std::is_trivially_copyable_v<T>;
+template <class T, bool Tracked> inline constexpr bool isBitwiseMovable<DynamicArray<T, Tracked>> = true;
+template <class T> inline constexpr bool isBitwiseMovable<Owned<T>> = true;
+
+// The parts of an array that do not depend on its elements.
+struct ArrayMemory
+{
+    static ZIRK_RESULT checkedAlloc(void **buffer_out, int count, size_t elementSize, bool tracked);
+    static void free(void *buffer, bool tracked);
+    // By half, but at least to `count`; the first buffer holds about 64 bytes.
+    static int grownCapacity(int capacity, int count, size_t elementSize);
+    // What a read outside an array gets: zeros that belong to the calling thread.
+    static void *outOfBounds(int index, int size, const void *data);
+    static void *emptyAccess(const char *function);
+    static constexpr size_t kLargestElement = 1024;
+};
+
+template <class T, bool Tracked> class DynamicArray
+{
+public:
+    // Where a search ended; not valid when it found nothing.
+    class Iterator
+    {
+    public:
+        Iterator(DynamicArray *array, T *element) : mArray(array), mElement(element) {}
+        bool isValid() const { return mElement >= mArray->begin() && mElement < mArray->end(); }
+        int index() const { return int(mElement - mArray->data()); }
+        T &operator*() const { return *operator->(); }
+        T *operator->() const
+        {
+            return ZIRK_CHECK(isValid()) ? mElement : static_cast<T *>(ArrayMemory::emptyAccess("operator ->"));
+        }
+        Iterator &operator++()
+        {
+            ++mElement;
+            return *this;
+        }
+
+    private:
+        DynamicArray *mArray;
+        T *mElement;
+    };
+
+    DynamicArray() = default;
+    ~DynamicArray() { clear(); }
+    DynamicArray(const DynamicArray &) = delete;
+    DynamicArray &operator=(const DynamicArray &) = delete;
+
+    int count() const { return mSize; }
+    int capacity() const { return mCapacity < 0 ? -mCapacity : mCapacity; }
+    bool isEmpty() const { return mSize == 0; }
+    T *data() { return mData; }
+    const T *data() const { return mData; }
+    T *begin() { return mData; }
+    T *end() { return mData + mSize; }
+    const T *begin() const { return mData; }
+    const T *end() const { return mData + mSize; }
+
+    T &operator[](int index)
+    {
+        if (unsigned(index) >= unsigned(mSize)) [[unlikely]]
+            return *static_cast<T *>(ArrayMemory::outOfBounds(index, mSize, mData));
+        return mData[index];
+    }
+    const T &operator[](int index) const { return const_cast<DynamicArray &>(*this)[index]; }
+    T &first() { return mSize ? mData[0] : *static_cast<T *>(ArrayMemory::emptyAccess("first")); }
+    T &last() { return mSize ? mData[mSize - 1] : *static_cast<T *>(ArrayMemory::emptyAccess("last")); }
+    const T &first() const { return const_cast<DynamicArray *>(this)->first(); }
+    const T &last() const { return const_cast<DynamicArray *>(this)->last(); }
+
+    // Moves the elements into a buffer of exactly `newCapacity`.
+    ZIRK_RESULT reallocate(int newCapacity)
+    {
+        static_assert(sizeof(T) <= ArrayMemory::kLargestElement && alignof(T) <= 8);
+        ZIRK_ASSERT(newCapacity >= mSize, ZIRK_ERR_INTERNAL_FAULT);
+        void *buffer = nullptr;
+        if (newCapacity)
+            ZIRK_TRY(ArrayMemory::checkedAlloc(&buffer, newCapacity, sizeof(T), Tracked));
+        relocate(static_cast<T *>(buffer), mData, mSize);
+        if (mCapacity > 0)
+            ArrayMemory::free(mData, Tracked);
+        mData = static_cast<T *>(buffer);
+        mCapacity = newCapacity;
+        return ZIRK_OK;
+    }
+
+    // Room for `n` elements and for some more to come.
+    ZIRK_RESULT ensureCapacity(int n)
+    {
+        if (n > capacity())
+            ZIRK_TRY(reallocate(ArrayMemory::grownCapacity(capacity(), n, sizeof(T))));
+        return ZIRK_OK;
+    }
+    // Room for exactly `n` elements.
+    ZIRK_RESULT reserve(int n)
+    {
+        if (n > capacity())
+            ZIRK_TRY(reallocate(n));
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT shrink()
+    {
+        if (mSize < capacity())
+            ZIRK_TRY(reallocate(mSize));
+        return ZIRK_OK;
+    }
+
+    // New elements are zero, or as their constructor sets them.
+    ZIRK_RESULT resize(int n)
+    {
+        ZIRK_ASSERT(n >= 0, ZIRK_ERR_INTERNAL_FAULT);
+        ZIRK_TRY(reserve(n));
+        for (int i = mSize; i < n; ++i)
+            new (mData + i) T();
+        for (int i = n; i < mSize; ++i)
+            mData[i].~T();
+        mSize = n;
+        return ZIRK_OK;
+    }
+    // Keeps the buffer.
+    ZIRK_RESULT removeAll()
+    {
+        ZIRK_TRY(resize(0));
+        return ZIRK_OK;
+    }
+    // Gives the buffer back.
+    ZIRK_RESULT clear()
+    {
+        ZIRK_TRY(resize(0));
+        ZIRK_TRY(shrink());
+        return ZIRK_OK;
+    }
+
+    ZIRK_RESULT pushBack(const T &value)
+    {
+        const int own = ownIndex(value);
+        if (mSize + 1 > capacity())
+            ZIRK_TRY(ensureCapacity(mSize + 1));
+        new (mData + mSize) T(own < 0 ? value : mData[own]);
+        ++mSize;
+        return ZIRK_OK;
+    }
+    // Appends an element that is zero, or as its constructor sets it.
+    ZIRK_RESULT pushBack(T **element = nullptr)
+    {
+        if (mSize + 1 > capacity())
+            ZIRK_TRY(ensureCapacity(mSize + 1));
+        T *added = new (mData + mSize) T();
+        ++mSize;
+        if (element)
+            *element = added;
+        return ZIRK_OK;
+    }
+
+    ZIRK_RESULT insertAt(int index, const T &value)
+    {
+        ZIRK_ASSERT(index >= 0 && index <= mSize, ZIRK_ERR_INTERNAL_FAULT);
+        const int own = ownIndex(value);
+        ZIRK_TRY(ensureCapacity(mSize + 1));
+        relocate(mData + index + 1, mData + index, mSize - index);
+        new (mData + index) T(own < 0 ? value : mData[own < index ? own : own + 1]);
+        ++mSize;
+        return ZIRK_OK;
+    }
+
+    // Keeps the order of `compare`(a, b), which is negative when a comes first.
+    template <class Compare> ZIRK_RESULT insertSorted(const T &value, Compare compare)
+    {
+        int low = 0;
+        for (int high = mSize - 1; low <= high;)
+        {
+            if (compare(mData[high], value) < 0) // at once for a value behind all others
+            {
+                low = high + 1;
+                break;
+            }
+            const int middle = (low + high) / 2;
+            if (compare(mData[middle], value) < 0)
+                low = middle + 1;
+            else if (compare(value, mData[middle]) < 0)
+                high = middle - 1;
+            else
+            {
+                low = middle;
+                break;
+            }
+        }
+        const int insertionIndex = low;
+        ZIRK_CHECK(insertionIndex == 0 || compare(mData[insertionIndex - 1], value) < 0);
+        ZIRK_CHECK(insertionIndex == mSize || compare(value, mData[insertionIndex]) < 0);
+        ZIRK_TRY(insertAt(insertionIndex, value));
+        return ZIRK_OK;
+    }
+
+    ZIRK_RESULT removeAt(int index)
+    {
+        ZIRK_ASSERT(index >= 0 && index < mSize, ZIRK_ERR_INTERNAL_FAULT);
+        mData[index].~T();
+        relocate(mData + index, mData + index + 1, mSize - index - 1);
+        --mSize;
+        return ZIRK_OK;
+    }
+    // Removes the first element that equals `value`; ZIRK_ERR_NOT_FOUND when there is none.
+    ZIRK_RESULT remove(const T &value)
+    {
+        const Iterator found = find(value);
+        ZIRK_REQUIRE(found.isValid(), ZIRK_ERR_NOT_FOUND);
+        ZIRK_TRY(removeAt(found.index()));
+        return ZIRK_OK;
+    }
+    Iterator find(const T &value) { return {this, std::find(begin(), end(), value)}; }
+    bool contains(const T &value) const { return std::find(begin(), end(), value) != end(); }
+
+    ZIRK_RESULT copy(const T *source, int length)
+    {
+        if (!ZIRK_CHECK(length >= 0))
+            length = 0;
+        ZIRK_TRY(ensureCapacity(length));
+        ZIRK_TRY(resize(0));
+        std::uninitialized_copy_n(source, length, mData);
+        mSize = length;
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT copy(const DynamicArray &other)
+    {
+        ZIRK_TRY(copy(other.data(), other.count()));
+        return ZIRK_OK;
+    }
+
+    // Ends an array that was itself allocated from the pool.
+    static void destroy(DynamicArray *array, const char *file = __builtin_FILE(), int line = __builtin_LINE())
+    {
+        array->clear();
+        MemPool::global().free(array, file, line);
+    }
+
+protected:
+    DynamicArray(T *buffer, int capacity) : mData(buffer), mCapacity(-capacity) {}
+
+private:
+    // The index of `value` when it is one of our own elements, which growth moves; else -1.
+    int ownIndex(const T &value) const
+    {
+        const T *place = std::addressof(value);
+        return std::less_equal<>()(mData, place) && std::less<>()(place, mData + mSize) ? int(place - mData) : -1;
+    }
+
+    // Moves elements to slots that hold none, which may overlap their own.
+    static void relocate(T *to, T *from, int count)
+    {
+        if (count <= 0)
+            return;
+        if constexpr (isBitwiseMovable<T>)
+        {
+            std::memmove(static_cast<void *>(to), static_cast<const void *>(from), size_t(count) * sizeof(T));
+            return;
+        }
+        const bool down = std::less<>()(to, from);
+        for (int i = 0; i < count; ++i)
+        {
+            const int at = down ? i : count - 1 - i;
+            new (to + at) T(std::move(from[at]));
+            from[at].~T();
+        }
+    }
+
+    T *mData = nullptr;
+    int mSize = 0;
+    int mCapacity = 0; // negative while the buffer belongs to someone else
+};
+
+// An array whose first N elements need no allocation.
+template <class T, int N> class LocalArray : public DynamicArray<T>
+{
+public:
+    LocalArray() : DynamicArray<T>(reinterpret_cast<T *>(mStorage), N) {}
+    ~LocalArray() { this->clear(); }
+
+private:
+    alignas(T) unsigned char mStorage[N * sizeof(T)];
+};

@@ -1,0 +1,159 @@
+// A list whose links live in its elements: listing and unlisting cost no memory and no search. An element that is
+// destroyed leaves its list; a list that is destroyed lets its elements go and frees none.
+//
+//     class DSPI : public ListNode<DSPI>, public ListNode<DSPI, ReleaseList> ...
+//     IntrusiveList<DSPI> all;
+//     IntrusiveList<DSPI, ReleaseList> released;   // a tag for each further list that an element can be in
+#pragma once
+#include "runtime/debug.h"
+
+template <class T, class Tag> class IntrusiveList;
+
+template <class T, class Tag = void> class ListNode
+{
+protected:
+    ListNode() = default;
+    ~ListNode() { unlinkNode(); }
+    ListNode(const ListNode &) = delete;
+    ListNode &operator=(const ListNode &) = delete;
+
+private:
+    friend IntrusiveList<T, Tag>;
+
+    bool isLinked() const { return mNext != this; }
+    void unlinkNode()
+    {
+        mNext->mPrevious = mPrevious;
+        mPrevious->mNext = mNext;
+        mNext = mPrevious = this;
+    }
+    void linkBefore(ListNode *place)
+    {
+        mNext = place;
+        mPrevious = place->mPrevious;
+        mPrevious->mNext = this;
+        place->mPrevious = this;
+    }
+
+    ListNode *mNext = this; // itself while unlisted
+    ListNode *mPrevious = this;
+};
+
+template <class T, class Tag = void> class IntrusiveList
+{
+    using Node = ListNode<T, Tag>;
+    struct Head : Node
+    {
+    };
+
+public:
+    class Iterator
+    {
+    public:
+        Iterator(const IntrusiveList *list, Node *node) : mList(list), mNode(node) {}
+
+        bool isValid() const { return mNode != mList->head() && mNode->isLinked(); }
+        // Null at the end.
+        T *get() const { return ZIRK_CHECK(isValid()) ? static_cast<T *>(mNode) : nullptr; }
+        T *operator*() const { return get(); }
+        T *operator->() const { return get(); }
+        void advance() { mNode = ZIRK_CHECK_TEXT(isValid(), "isValid(*e)") ? mNode->mNext : mList->head(); }
+        Iterator &operator++()
+        {
+            advance();
+            return *this;
+        }
+        bool operator==(const Iterator &other) const { return mNode == other.mNode; }
+
+        // Takes the element out of the list and goes to the one behind it.
+        T *removeAndAdvance()
+        {
+            T *element = get();
+            advance();
+            if (element)
+                unlink(element);
+            return element;
+        }
+
+    private:
+        friend IntrusiveList;
+        const IntrusiveList *mList;
+        Node *mNode;
+    };
+
+    IntrusiveList() = default;
+    ~IntrusiveList() { clear(); }
+
+    // An element that is in a list already is refused.
+    ZIRK_RESULT pushBack(T *element) { return link(element, head()); }
+    ZIRK_RESULT pushFront(T *element) { return link(element, mHead.mNext); }
+    ZIRK_RESULT insertBefore(Iterator itr, T *element)
+    {
+        ZIRK_ASSERT(itr.isValid(), ZIRK_ERR_INTERNAL_FAULT);
+        return link(element, itr.mNode);
+    }
+    ZIRK_RESULT insertAt(int index, T *element)
+    {
+        ZIRK_ASSERT(index >= 0, ZIRK_ERR_BAD_ARGUMENT);
+        Node *place = mHead.mNext;
+        int passed = 0;
+        for (; passed < index && place != head(); ++passed)
+            place = place->mNext;
+        ZIRK_ASSERT_TEXT(passed == index, "index == count()", ZIRK_ERR_BAD_ARGUMENT);
+        return link(element, place);
+    }
+    // Before the first element that is not smaller; an equal one is refused.
+    ZIRK_RESULT insertSorted(T *element)
+    {
+        Node *current = mHead.mNext;
+        while (current != head() && *static_cast<T *>(current) < *element)
+            current = current->mNext;
+        ZIRK_ASSERT_TEXT(current == head() || *element < *static_cast<T *>(current),
+                         "current == &mHead || *element < *current", ZIRK_ERR_BAD_ARGUMENT);
+        return link(element, current);
+    }
+
+    // Nothing happens to an element that is in no list.
+    static void unlink(T *element) { static_cast<Node *>(element)->unlinkNode(); }
+    static bool isLinked(const T *element) { return static_cast<const Node *>(element)->isLinked(); }
+    void clear()
+    {
+        while (!isEmpty())
+            mHead.mNext->unlinkNode();
+    }
+
+    bool isEmpty() const { return !mHead.isLinked(); }
+    // Walks the whole list.
+    int count() const
+    {
+        int n = 0;
+        for (const Node *node = mHead.mNext; node != &mHead; node = node->mNext)
+            ++n;
+        return n;
+    }
+    bool contains(const T *element) const
+    {
+        for (const Node *node = mHead.mNext; node != &mHead; node = node->mNext)
+            if (node == element)
+                return true;
+        return false;
+    }
+    // Null when the list is empty.
+    T *first() const { return isEmpty() ? nullptr : static_cast<T *>(mHead.mNext); }
+    T *last() const { return isEmpty() ? nullptr : static_cast<T *>(mHead.mPrevious); }
+
+    Iterator begin() const { return {this, mHead.mNext}; }
+    Iterator end() const { return {this, head()}; }
+
+private:
+    Node *head() const { return const_cast<Head *>(&mHead); }
+
+    static ZIRK_RESULT link(T *element, Node *place)
+    {
+        ZIRK_ASSERT_TEXT(element && !isLinked(element), "node && node->count() == 0", ZIRK_ERR_INTERNAL_FAULT);
+        static_cast<Node *>(element)->linkBefore(place);
+        return ZIRK_OK;
+    }
+
+    Head mHead; // a sentinel: before the first and behind the last element
+};

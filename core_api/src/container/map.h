@@ -1,0 +1,330 @@
+// A chained hash map for identifiers and numbers. All entries stand in one array and are linked by index, so a lookup
+// touches one bucket and one short chain, and the map allocates only when it doubles.
+//
+//     Map<ZIRK_GUID, Model *> models;
+//     ZIRK_TRY(models.insert(model->mID, model));
+//     Model *found = models.get(id);
+//     for (auto each = models.begin(); each.isValid(); each.advance())
+//         use(each->key, each->value);
+#pragma once
+#include "container/array.h"
+
+constexpr int INDEX_NONE = -1;
+
+inline uint32_t keyHash(const ZIRK_GUID &key)
+{
+    uint64_t half[2];
+    std::memcpy(half, &key, sizeof(half));
+    const uint64_t mixed = half[0] ^ half[1];
+    return uint32_t(mixed >> 32) ^ uint32_t(mixed);
+}
+inline uint32_t keyHash(uint64_t key)
+{
+    return uint32_t(key >> 32) ^ uint32_t(key);
+}
+inline uint32_t keyHash(uint32_t key)
+{
+    return key;
+}
+inline uint32_t keyHash(int32_t key)
+{
+    return uint32_t(key);
+}
+
+template <class Key> inline bool sameKey(const Key &a, const Key &b)
+{
+    return a == b;
+}
+inline bool sameKey(const ZIRK_GUID &a, const ZIRK_GUID &b)
+{
+    return std::memcmp(&a, &b, sizeof(ZIRK_GUID)) == 0;
+}
+
+// A place in a map: a plain record that stays good while the map is only read, or changed through it.
+template <class MapType> struct MapIterator
+{
+    MapType *mMap = nullptr;
+    int mBucketIndex = INDEX_NONE;
+    int mPreviousIndex = INDEX_NONE; // the node before this one in its chain
+    int mNodeIndex = INDEX_NONE;
+
+    bool isValid() const { return mNodeIndex != INDEX_NONE; }
+    auto *operator->() const { return mMap->getPointerToValue(mBucketIndex, mNodeIndex); }
+
+    void advance()
+    {
+        const MapIterator before = *this;
+        mMap->advance(mBucketIndex, mNodeIndex);
+        mPreviousIndex = mBucketIndex == before.mBucketIndex ? before.mNodeIndex : INDEX_NONE;
+    }
+
+    ZIRK_RESULT removeAndAdvance()
+    {
+        ZIRK_ASSERT(isValid(), ZIRK_ERR_INTERNAL_FAULT);
+        int bucket = mBucketIndex;
+        int node = mNodeIndex;
+        mMap->advance(bucket, node);
+        int *listPtr =
+            mPreviousIndex != INDEX_NONE ? &mMap->mNodes[mPreviousIndex].next : &mMap->mBuckets[mBucketIndex];
+        ZIRK_ASSERT(*listPtr == mNodeIndex, ZIRK_ERR_INTERNAL_FAULT);
+        mMap->removeNode(*listPtr);
+        if (bucket != mBucketIndex)
+            mPreviousIndex = INDEX_NONE;
+        mBucketIndex = bucket;
+        mNodeIndex = node;
+        return ZIRK_OK;
+    }
+};
+
+template <class Key, class Value, bool Tracked = true> class Map
+{
+public:
+    struct Node
+    {
+        Key key;
+        int next; // in the chain, or in the free list
+        Value value;
+    };
+    using Iterator = MapIterator<Map>;
+    friend Iterator;
+
+    int count() const { return mNodeCount; }
+    bool isEmpty() const { return mNodeCount == 0; }
+
+    // Zero when the key is absent.
+    Value get(const Key &key) const
+    {
+        const int node = findNode(key);
+        return node == INDEX_NONE ? Value() : mNodes.data()[node].value;
+    }
+    bool contains(const Key &key) const { return findNode(key) != INDEX_NONE; }
+
+    Iterator find(const Key &key)
+    {
+        if (mNodeCount == 0)
+            return {this};
+        const int bucket = bucketOf(key);
+        int previous = INDEX_NONE;
+        for (int i = mBuckets.data()[bucket]; i != INDEX_NONE; i = mNodes.data()[i].next)
+        {
+            if (sameKey(mNodes.data()[i].key, key))
+                return {this, bucket, previous, i};
+            previous = i;
+        }
+        return {this};
+    }
+
+    // A key that is present is a fault; its value stays.
+    ZIRK_RESULT insert(Key key, Value value)
+    {
+        ZIRK_TRY(ensureCapacity());
+        int *link = findLink(key);
+        ZIRK_ASSERT_TEXT(*link == INDEX_NONE, "0", ZIRK_ERR_INTERNAL_FAULT);
+        ZIRK_TRY(allocateNode(key, value, *link));
+        return ZIRK_OK;
+    }
+    // Replaces the value of a key that is present.
+    ZIRK_RESULT forceInsert(Key key, Value value)
+    {
+        ZIRK_TRY(ensureCapacity());
+        int *link = findLink(key);
+        if (*link == INDEX_NONE)
+            ZIRK_TRY(allocateNode(key, value, *link));
+        else
+            mNodes.data()[*link].value = value;
+        return ZIRK_OK;
+    }
+    // `existing` gets the value of a key that is present, which stays, or else zero.
+    ZIRK_RESULT findOrInsert(Key key, Value value, Value *existing)
+    {
+        ZIRK_ASSERT(existing, ZIRK_ERR_INTERNAL_FAULT);
+        *existing = Value();
+        ZIRK_TRY(ensureCapacity());
+        int *link = findLink(key);
+        if (*link == INDEX_NONE)
+            ZIRK_TRY(allocateNode(key, value, *link));
+        else
+            *existing = mNodes.data()[*link].value;
+        return ZIRK_OK;
+    }
+
+    // An absent key is fine.
+    ZIRK_RESULT remove(const Key &key)
+    {
+        if (mNodeCount == 0)
+            return ZIRK_OK;
+        int *link = findLink(key);
+        if (*link != INDEX_NONE)
+            removeNode(*link);
+        return ZIRK_OK;
+    }
+    // Hands an entry to another map.
+    ZIRK_RESULT move(const Key &key, Map &target)
+    {
+        const int bucketCount = mBuckets.count();
+        ZIRK_ASSERT(bucketCount != 0, ZIRK_ERR_INTERNAL_FAULT);
+        int *link = findLink(key);
+        ZIRK_ASSERT_TEXT(*link != INDEX_NONE, "findResult == ZIRK_OK", ZIRK_ERR_INTERNAL_FAULT);
+        ZIRK_TRY(target.insert(key, mNodes.data()[*link].value));
+        removeNode(*link);
+        return ZIRK_OK;
+    }
+
+    // Removes every entry and gives the memory back.
+    ZIRK_RESULT clear()
+    {
+        ZIRK_TRY(mBuckets.clear());
+        ZIRK_TRY(mNodes.clear());
+        return forgetNodes();
+    }
+    // Removes every entry and keeps the memory.
+    ZIRK_RESULT removeAll()
+    {
+        ZIRK_TRY(mBuckets.resize(0));
+        ZIRK_TRY(mNodes.resize(0));
+        return forgetNodes();
+    }
+    // Gives the memory back if no entry is left.
+    ZIRK_RESULT shrink()
+    {
+        if (mNodeCount == 0)
+            ZIRK_TRY(clear());
+        return ZIRK_OK;
+    }
+    // Buckets for a map that has none yet. A power of two.
+    ZIRK_RESULT reserve(int hashSize)
+    {
+        ZIRK_ASSERT(mBuckets.count() == 0, ZIRK_ERR_INTERNAL_FAULT);
+        ZIRK_TRY(rehash(hashSize));
+        return ZIRK_OK;
+    }
+
+    // By bucket, and within one in the order in which the entries were linked.
+    Iterator begin()
+    {
+        Iterator first{this};
+        first.advance();
+        return first;
+    }
+    void advance(int &bucketIndex, int &nodeIndex) const
+    {
+        if (nodeIndex != INDEX_NONE)
+        {
+            nodeIndex = mNodes[nodeIndex].next;
+            if (nodeIndex != INDEX_NONE)
+                return;
+        }
+        for (int bucket = bucketIndex + 1; bucket < mBuckets.count(); ++bucket)
+        {
+            if (mBuckets.data()[bucket] == INDEX_NONE)
+                continue;
+            bucketIndex = bucket;
+            nodeIndex = mBuckets.data()[bucket];
+            return;
+        }
+        bucketIndex = INDEX_NONE;
+        nodeIndex = INDEX_NONE;
+    }
+    Node *getPointerToValue(int bucketIndex, int nodeIndex)
+    {
+        ZIRK_CHECK(bucketIndex != INDEX_NONE);
+        ZIRK_CHECK(nodeIndex != INDEX_NONE);
+        return nodeIndex >= 0 && nodeIndex < mNodes.count() ? mNodes.data() + nodeIndex : nullptr;
+    }
+    const Node *getPointerToValue(int bucketIndex, int nodeIndex) const
+    {
+        return const_cast<Map *>(this)->getPointerToValue(bucketIndex, nodeIndex);
+    }
+
+private:
+    int bucketOf(const Key &key) const { return int(keyHash(key) & uint32_t(mBuckets.count() - 1)); }
+
+    int findNode(const Key &key) const
+    {
+        if (mNodeCount == 0)
+            return INDEX_NONE;
+        const Node *nodes = mNodes.data();
+        int i = mBuckets.data()[bucketOf(key)];
+        while (i != INDEX_NONE && !sameKey(nodes[i].key, key))
+            i = nodes[i].next;
+        return i;
+    }
+
+    // The slot that holds the key's node, or the end of its chain. The map must have buckets.
+    int *findLink(const Key &key)
+    {
+        Node *nodes = mNodes.data();
+        int *link = mBuckets.data() + bucketOf(key);
+        while (*link != INDEX_NONE && !sameKey(nodes[*link].key, key))
+            link = &nodes[*link].next;
+        return link;
+    }
+
+    // Before every insertion: room for one more node, so that no slot of a chain moves.
+    ZIRK_RESULT ensureCapacity()
+    {
+        ZIRK_ASSERT(mNodeCount != (int)INDEX_NONE, ZIRK_ERR_INTERNAL_FAULT);
+        if (mNodeCount == mBuckets.count())
+            ZIRK_TRY(rehash(std::max(2 * mNodeCount, 4)));
+        return ZIRK_OK;
+    }
+
+    ZIRK_RESULT rehash(int hashSize)
+    {
+        ZIRK_ASSERT(hashSize > mBuckets.count(), ZIRK_ERR_INTERNAL_FAULT);
+        ZIRK_ASSERT(mNodes.count() == mBuckets.count(), ZIRK_ERR_INTERNAL_FAULT);
+        ZIRK_ASSERT(mFreeList == INDEX_NONE, ZIRK_ERR_INTERNAL_FAULT);
+        ZIRK_TRY(mNodes.reserve(hashSize));
+        ZIRK_TRY(mBuckets.resize(hashSize));
+        std::fill(mBuckets.begin(), mBuckets.end(), INDEX_NONE);
+        for (int i = mNodes.count() - 1; i >= 0; --i) // from the last, so that each chain ascends
+        {
+            int &head = mBuckets.data()[bucketOf(mNodes.data()[i].key)];
+            mNodes.data()[i].next = head;
+            head = i;
+        }
+        return ZIRK_OK;
+    }
+
+    ZIRK_RESULT allocateNode(const Key &key, const Value &value, int &link)
+    {
+        int index = mFreeList;
+        if (index != INDEX_NONE)
+        {
+            mFreeList = mNodes.data()[index].next;
+            mNodes.data()[index] = {key, INDEX_NONE, value};
+        }
+        else
+        {
+            ZIRK_ASSERT(mNodes.count() < mNodes.capacity(), ZIRK_ERR_INTERNAL_FAULT);
+            index = mNodes.count();
+            ZIRK_TRY(mNodes.pushBack(Node{key, INDEX_NONE, value}));
+        }
+        link = index;
+        ++mNodeCount;
+        return ZIRK_OK;
+    }
+
+    void removeNode(int &link)
+    {
+        const int index = link;
+        Node &node = mNodes.data()[index];
+        link = node.next;
+        node.value = Value();
+        node.next = mFreeList;
+        mFreeList = index;
+        --mNodeCount;
+    }
+
+    ZIRK_RESULT forgetNodes()
+    {
+        mFreeList = INDEX_NONE;
+        mNodeCount = 0;
+        return ZIRK_OK;
+    }
+
+    DynamicArray<int, Tracked> mBuckets; // the first node of each chain
+    DynamicArray<Node, Tracked> mNodes;
+    int mFreeList = INDEX_NONE;
+    int mNodeCount = 0;
+};
