@@ -289,4 +289,148 @@ typedef enum ZIRK_SPEAKERMODE
     ZIRK_SPEAKERMODE_MAX = 9
 } ZIRK_SPEAKERMODE;
 
+/* One speaker; speaker masks have a bit for each. */
+typedef enum ZIRK_SPEAKER
+{
+    ZIRK_SPEAKER_NONE = -1,
+    ZIRK_SPEAKER_FRONT_LEFT = 0,
+    ZIRK_SPEAKER_FRONT_RIGHT = 1,
+    ZIRK_SPEAKER_FRONT_CENTER = 2,
+    ZIRK_SPEAKER_LOW_FREQUENCY = 3,
+    ZIRK_SPEAKER_SURROUND_LEFT = 4,
+    ZIRK_SPEAKER_SURROUND_RIGHT = 5,
+    ZIRK_SPEAKER_BACK_LEFT = 6,
+    ZIRK_SPEAKER_BACK_RIGHT = 7,
+    ZIRK_SPEAKER_TOP_FRONT_LEFT = 8,
+    ZIRK_SPEAKER_TOP_FRONT_RIGHT = 9,
+    ZIRK_SPEAKER_TOP_BACK_LEFT = 10,
+    ZIRK_SPEAKER_TOP_BACK_RIGHT = 11,
+    ZIRK_SPEAKER_MAX = 12
+} ZIRK_SPEAKER;
+
+/* Where the mixed sound goes. */
+typedef enum ZIRK_OUTPUTTYPE
+{
+    ZIRK_OUTPUTTYPE_AUTODETECT = 0,
+    ZIRK_OUTPUTTYPE_PLUGIN = 1, /* the first output that the host registered or loaded */
+    ZIRK_OUTPUTTYPE_NOSOUND = 2,
+    ZIRK_OUTPUTTYPE_WAVWRITER = 3,
+    ZIRK_OUTPUTTYPE_NOSOUND_NRT = 4,   /* mixes one block in each System::update */
+    ZIRK_OUTPUTTYPE_WAVWRITER_NRT = 5, /* the same, into a file */
+    ZIRK_OUTPUTTYPE_WASAPI = 6,        /* the default device */
+    ZIRK_OUTPUTTYPE_WINSONIC = 17      /* spatial beds and objects */
+} ZIRK_OUTPUTTYPE;
+
+/* What an output's further ports are for. */
+typedef enum ZIRK_PORT_TYPE
+{
+    ZIRK_PORT_TYPE_MUSIC = 0,
+    ZIRK_PORT_TYPE_COPYRIGHT_MUSIC = 1,
+    ZIRK_PORT_TYPE_VOICE = 2,
+    ZIRK_PORT_TYPE_CONTROLLER = 3,
+    ZIRK_PORT_TYPE_PERSONAL = 4,
+    ZIRK_PORT_TYPE_VIBRATION = 5,
+    ZIRK_PORT_TYPE_PASSTHROUGH = 7
+} ZIRK_PORT_TYPE;
+
+/* The built-in units that System::createDSPByType makes. */
+typedef enum ZIRK_DSP_TYPE
+{
+    ZIRK_DSP_TYPE_UNKNOWN = 0, /* a plugin's */
+    ZIRK_DSP_TYPE_MIXER = 1,
+    ZIRK_DSP_TYPE_OSCILLATOR = 2,
+    ZIRK_DSP_TYPE_LOWPASS = 3,
+    ZIRK_DSP_TYPE_ITLOWPASS = 4,
+    ZIRK_DSP_TYPE_HIGHPASS = 5,
+    ZIRK_DSP_TYPE_ECHO = 6,
+    ZIRK_DSP_TYPE_FADER = 7,
+    ZIRK_DSP_TYPE_FLANGE = 8,
+    ZIRK_DSP_TYPE_DISTORTION = 9,
+    ZIRK_DSP_TYPE_NORMALIZE = 10,
+    ZIRK_DSP_TYPE_LIMITER = 11,
+    ZIRK_DSP_TYPE_PARAMEQ = 12,
+    ZIRK_DSP_TYPE_PITCHSHIFT = 13,
+    ZIRK_DSP_TYPE_CHORUS = 14,
+    ZIRK_DSP_TYPE_ITECHO = 15,
+    ZIRK_DSP_TYPE_COMPRESSOR = 16,
+    ZIRK_DSP_TYPE_SFXREVERB = 17,
+    ZIRK_DSP_TYPE_LOWPASS_SIMPLE = 18,
+    ZIRK_DSP_TYPE_DELAY = 19,
+    ZIRK_DSP_TYPE_TREMOLO = 20,
+    ZIRK_DSP_TYPE_SEND = 21,
+    ZIRK_DSP_TYPE_RETURN = 22,
+    ZIRK_DSP_TYPE_HIGHPASS_SIMPLE = 23,
+    ZIRK_DSP_TYPE_PAN = 24,
+    ZIRK_DSP_TYPE_THREE_EQ = 25,
+    ZIRK_DSP_TYPE_FFT = 26,
+    ZIRK_DSP_TYPE_LOUDNESS_METER = 27,
+    ZIRK_DSP_TYPE_CONVOLUTIONREVERB = 28,
+    ZIRK_DSP_TYPE_CHANNELMIX = 29,
+    ZIRK_DSP_TYPE_TRANSCEIVER = 30,
+    ZIRK_DSP_TYPE_OBJECTPAN = 31,
+    ZIRK_DSP_TYPE_MULTIBAND_EQ = 32,
+    ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS = 33,
+    ZIRK_DSP_TYPE_MAX = 34
+} ZIRK_DSP_TYPE;
+
+/* The sound of a room. Values outside the ranges are moved to the nearest end. */
+typedef struct ZIRK_REVERB_PROPERTIES
+{
+    float DecayTime;         /* 100 to 20000 ms */
+    float EarlyDelay;        /* 0 to 300 ms */
+    float LateDelay;         /* 0 to 100 ms, after the early one */
+    float HFReference;       /* 20 to 20000 Hz */
+    float HFDecayRatio;      /* 10 to 100 % of the decay time, for what lies above the reference */
+    float Diffusion;         /* 0 to 100 % */
+    float Density;           /* 0 to 100 % */
+    float LowShelfFrequency; /* 20 to 1000 Hz */
+    float LowShelfGain;      /* -36 to 12 dB */
+    float HighCut;           /* 20 to 20000 Hz */
+    float EarlyLateMix;      /* 0 to 100 %, 0 being early reflections alone */
+    float WetLevel;          /* -80 to 20 dB */
+} ZIRK_REVERB_PROPERTIES;
+
+/* Settings that few hosts need. Set cbSize, call System::getAdvancedSettings, change what you want, and hand the record
+   to System::setAdvancedSettings; what sizes the engine counts from the next System::init. */
+typedef struct ZIRK_ADVANCEDSETTINGS
+{
+    int cbSize;        /* sizeof(ZIRK_ADVANCEDSETTINGS) */
+    int maxMPEGCodecs; /* sounds of each kind that can play while compressed; 0: 32, when the first one loads */
+    int maxADPCMCodecs;
+    int maxXMACodecs;
+    int maxVorbisCodecs;
+    int maxAT9Codecs;
+    int maxZADPCMCodecs;
+    int maxOpusCodecs;
+    int ASIONumChannels;
+    void *ASIOChannelList;
+    int *ASIOSpeakerList; /* ASIONumChannels entries */
+    float vol0virtualvol; /* with ZIRK_INIT_VOL0_BECOMES_VIRTUAL: the loudest volume that counts as silent */
+    unsigned int defaultDecodeBufferSize; /* 1 to 30000 ms, for streams */
+    unsigned short profilePort;           /* 0: 9264 */
+    unsigned int geometryMaxFadeTime;     /* ms for occlusion to change; 0: 500 */
+    float distanceFilterCenterFreq;       /* 10 to 22050 Hz */
+    int reverb3Dinstance;                 /* 0 to 3: the reverb that Reverb3D zones drive */
+    int DSPBufferPoolSize;                /* buffers by which the mixer's pool grows */
+    int resamplerMethod;                  /* 1 none, 2 linear, 3 cubic, 4 spline */
+    unsigned int randomSeed;
+    int maxConvolutionThreads; /* 1 to 3 */
+    int maxSpatialObjects;     /* -1 to 65535 */
+    int reserved;
+} ZIRK_ADVANCEDSETTINGS;
+
+/* Percent of one processor's time. */
+typedef struct ZIRK_CPU_USAGE
+{
+    float dsp;
+    float stream;
+    float geometry;
+    float update;
+    float convolution1;
+    float convolution2;
+} ZIRK_CPU_USAGE;
+
+/* A host's own 3D rolloff: the gain of a channel or group at a distance. */
+typedef float (*ZIRK_3D_ROLLOFF_CALLBACK)(ZIRK_CHANNELCONTROL *channelcontrol, float distance);
+
 #endif
