@@ -1,0 +1,21 @@
+// Converts each mixed block from the system's speaker mode to the channel count of the output device, when they differ.
+#pragma once
+#include "dsp/dsp_connectioni.h"
+
+class DownMix
+{
+public:
+    ZIRK_RESULT init(SystemCore *system, uint32_t bufferSize, int rate, ZIRK_SPEAKERMODE inputMode, int inputChannels,
+                     ZIRK_SPEAKERMODE outputMode, int outputChannels);
+    ZIRK_RESULT release();
+    ZIRK_RESULT process(const float *in, float *out, uint32_t frames);
+
+    int getInputChannels() const { return mInputChannels; }
+    int getOutputChannels() const { return mOutputChannels; }
+
+private:
+    int mInputChannels = 0;
+    int mOutputChannels = 0;
+    bool mRaw = false;
+    DSPConnectionI mConnection;
+};

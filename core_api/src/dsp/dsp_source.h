@@ -1,0 +1,98 @@
+// A unit that makes its signal from a sound instead of from inputs. Here is what all of them share: the sound, the play
+// position, direction and loops, and the bookkeeping by which a channel takes a unit from a pool, plays and gives it
+// back without the mixer ever meeting a half-released one.
+#pragma once
+#include "dsp/dspi.h"
+
+class Codec;
+class DSPCodecPool;
+
+// Loop bits of a sound's mode.
+constexpr uint32_t kLoopNormal = 0x2;
+constexpr uint32_t kLoopBidirectional = 0x4;
+
+// What a source unit reads of the sound that it plays; SoundI derives from it. Lengths are in frames.
+struct SoundData
+{
+    uint32_t mMode = 0;
+    ZIRK_SOUND_FORMAT mFormat = ZIRK_SOUND_FORMAT_NONE;
+    int mChannels = 1;
+    float mDefaultFrequency = 44100.0f;
+    uint32_t mLength = 0; // 0xFFFFFFFF when unknown
+    uint32_t mLoopStart = 0;
+    uint32_t mLoopLength = 0;
+    int mLoopCount = -1;
+
+    // The samples, or the compressed bytes; null when there are none in memory. 8 readable frames lie before and after
+    // samples.
+    const void *mData = nullptr;
+    uint32_t mDataBytes = 0;
+
+    Codec *mCodec = nullptr; // of a compressed sample
+    int mSubSoundIndex = 0;  // within its codec
+};
+
+class DSPSource : public DSPI
+{
+public:
+    // Positions are 32.32 fixed point: the frame and its fraction.
+    ZIRK_RESULT setPositionInternal(uint64_t position) override;
+    ZIRK_RESULT getPositionInternal(uint64_t *position) override;
+
+    // What the pool does before it releases the unit.
+    virtual void prepareRelease() {}
+    // Binds the unit, which stops it: the caller activates it again.
+    virtual ZIRK_RESULT setSound(SoundData *sound);
+    // Hz of the sound's frames; negative plays backwards.
+    virtual void setFrequency(float hz);
+    float getFrequency() const;
+
+    ZIRK_RESULT initSource();
+    // To play another unit's output instead of a sound.
+    ZIRK_RESULT clearSound(DSPI *formatSource);
+
+    // A free unit may be reused: at once, or (`now` false) from the next mixer block on. `locked` says that the caller
+    // holds the graph lock.
+    void setFree(bool free, bool now, bool locked);
+    bool isAvailable() const;
+    // Gives the unit back to its pool.
+    void releasePoolSlot();
+
+    void setLoopPoints(uint32_t start, uint32_t length);
+    // Hands a loop count to the mixer, which takes it up with its next block.
+    void postLoopCount(int count);
+    // The count that counts: the posted one while the mixer has not taken it up.
+    int getLoopCount() const;
+
+    // Mixer: puts `next` in this unit's place in the graph and frees this one.
+    ZIRK_RESULT replaceInput(DSPSource *next, bool active);
+
+protected:
+    // Mixer, at the start of a block.
+    void adoptLoopCount();
+
+public:
+    // Host threads write these while the mixer reads them: both sides take each value as it is.
+    std::atomic<uint32_t> mMode = 0;
+    std::atomic<float> mFrequency = 0.0f; // never negative
+    std::atomic<int> mDirection = 0;      // 1 backwards
+    std::atomic<uint32_t> mLoopStart = 0;
+    std::atomic<uint32_t> mLoopLength = 0;
+    std::atomic<uint64_t> mPosition = 0;
+    std::atomic<uint32_t> mLength = UINT32_MAX;
+
+    SoundData *mSound = nullptr;
+    float mDefaultFrequency = 0.0f; // the mixer's rate
+    int mResamplerMethod = 0;
+
+    // -1 in use, 0 free, else the mixer block from which on it is free.
+    std::atomic<int32_t> mFreeFromTick = -1;
+    DSPCodecPool *mPool = nullptr;
+    int mPoolIndex = 0;
+    int mPoolType = 0;
+
+    std::atomic<int> mLoopCount = 0;            // still to play; negative for ever
+    std::atomic<int> mPendingLoopCount = -2;    // -2 when none was posted
+    std::atomic<uint32_t> mLoopCountSerial = 0; // of the last one posted
+    uint32_t mLoopCountApplied = 0;             // of the last one that the mixer took up
+};
