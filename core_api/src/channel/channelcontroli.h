@@ -1,0 +1,215 @@
+// What channels and channel groups share: a chain of units that the signal passes on its way to the parent, levels,
+// fades and delays on the mixer's clock, and a place in the 3D world.
+//
+// Everything here runs under the system's API lock. What the mixer must know reaches it as queued commands.
+#pragma once
+#include "container/intrusivelist.h"
+#include "dsp/mixmatrix.h"
+#include "zirk_common.h"
+
+class ChannelGroupI;
+class DSPConnectionI;
+class DSPFader;
+class DSPI;
+class SystemCore;
+class SystemLockScope;
+
+constexpr int kReverbInstances = 4;
+
+// Indices that name a place in the chain.
+constexpr int ZIRK_CHANNELCONTROL_DSP_HEAD = -1;
+constexpr int ZIRK_CHANNELCONTROL_DSP_FADER = -2;
+constexpr int ZIRK_CHANNELCONTROL_DSP_TAIL = -3;
+
+// Bits of ChannelControlI::mFlags.
+enum : uint32_t
+{
+    kControlPaused = 0x1,
+    kControlMuted = 0x2,
+    kControl3DChanged = 0x4, // distance, cone and doppler must be computed again
+    kControlNoRamp = 0x20,
+    kControlDistanceFilter = 0x40000, // the host chose the distance filter itself
+    kControlFirst3DUpdate = 0x20000,  // the first 3D update after a start or an unpause: levels jump to their place
+    kControlAudibility = 0x400000     // what audibility is made of has changed
+};
+
+// How much of a sound walls take away, on the direct path and on the way to the reverbs. 0 is none.
+struct Occlusion
+{
+    float direct = 0;
+    float reverb = 0;
+
+    float directPath() const { return 1 - direct; }
+    float reverbPath() const { return 1 - reverb; }
+    bool operator==(const Occlusion &) const = default;
+};
+
+// The object in the 3D world, and what the last 3D update made of it.
+struct Spatial
+{
+    ZIRK_VECTOR mPosition = {0, 0, 0};
+    ZIRK_VECTOR mVelocity = {0, 0, 0}; // units per second
+    float mDistance = 0;               // to the nearest listener
+    float mMinDistance = 1;
+    float mMaxDistance = 10000;
+    float mConeInsideAngle = 360; // degrees, the full angle
+    float mConeOutsideAngle = 360;
+    float mConeOutsideVolume = 1;
+    ZIRK_VECTOR mConeOrientation = {0, 0, 1};
+    float mRolloffGain = 1;
+    float mConeGain = 1;
+    float mDopplerFactor = 1;
+
+    Occlusion mOcclusion; // given by the host
+    Occlusion mGeometryOcclusion;
+    Occlusion mGeometryTarget; // where the geometry's occlusion moves to
+    Occlusion mGeometryStep;   // change for each millisecond
+
+    ZIRK_VECTOR *mRolloffPoints = nullptr; // the host's own: x is a distance, y a volume
+    int mNumRolloffPoints = 0;
+    float mSpread = 0; // degrees
+    float m3DLevel = 1;
+    float mDopplerLevel = 1;
+    float mDistanceFilterLevel = 1;
+    float mDistanceFilterCenterFreq = 0; // Hz
+};
+
+class ChannelControlI : public Spatial
+{
+public:
+    virtual ~ChannelControlI() = default;
+    ChannelControlI(const ChannelControlI &) = delete;
+    ChannelControlI &operator=(const ChannelControlI &) = delete;
+
+    // Resolves the handle of a channel (lowest bit set) or of a group. With a scope, the system's API lock is taken.
+    static ZIRK_RESULT validate(const void *handle, ChannelControlI **control, SystemLockScope *scope);
+
+    virtual ZIRK_RESULT getSystemObject(SystemCore **system);
+    virtual ZIRK_RESULT stop() = 0;
+    virtual ZIRK_RESULT setPaused(bool paused) = 0;
+    virtual ZIRK_RESULT getPaused(bool *paused);
+
+    // `force` passes the level on even when it did not change.
+    virtual ZIRK_RESULT setVolume(bool force, float volume) = 0;
+    virtual ZIRK_RESULT getVolume(float *volume);
+    virtual ZIRK_RESULT setVolumeRamp(bool ramp);
+    virtual ZIRK_RESULT getVolumeRamp(bool *ramp);
+    virtual ZIRK_RESULT getAudibility(float *audibility) = 0;
+    virtual ZIRK_RESULT setPitch(float pitch) = 0;
+    virtual ZIRK_RESULT getPitch(float *pitch);
+    virtual ZIRK_RESULT setMute(bool mute);
+    virtual ZIRK_RESULT getMute(bool *mute);
+    virtual ZIRK_RESULT setReverbProperties(int instance, float wet) = 0;
+    virtual ZIRK_RESULT getReverbProperties(int instance, float *wet);
+    // Makes, drops or sets the send to one reverb instance.
+    virtual ZIRK_RESULT updateReverbConnection(int instance) = 0;
+    virtual ZIRK_RESULT setLowPassGain(float gain);
+    virtual ZIRK_RESULT getLowPassGain(float *gain);
+    virtual ZIRK_RESULT setMode(unsigned int mode) = 0;
+    virtual ZIRK_RESULT getMode(unsigned int *mode) = 0;
+    virtual ZIRK_RESULT setCallback(ZIRK_CHANNELCONTROL_CALLBACK callback);
+    virtual ZIRK_RESULT isPlaying(bool *playing) = 0;
+
+    virtual ZIRK_RESULT setPan(float pan);
+    virtual ZIRK_RESULT setMixLevelsOutput(float frontLeft, float frontRight, float center, float lfe,
+                                           float surroundLeft, float surroundRight, float backLeft,
+                                           float backRight) = 0;
+    virtual ZIRK_RESULT setMixLevelsInput(float *levels, int count);
+    // A matrix that is not stored is in force until the stored one is applied again.
+    virtual ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store) = 0;
+    virtual ZIRK_RESULT getMixMatrix(float *matrix, int *outChannels, int *inChannels, int inChannelHop);
+
+    // Clocks are in samples with 20 fractional bits.
+    virtual ZIRK_RESULT getDSPClock(uint64_t *clock, uint64_t *parentClock) = 0;
+    virtual ZIRK_RESULT setDelay(uint64_t start, uint64_t end, bool stopChannels);
+    virtual ZIRK_RESULT getDelay(uint64_t *start, uint64_t *end, bool *stopChannels);
+    virtual ZIRK_RESULT addFadePoint(uint64_t clock, float volume);
+    virtual ZIRK_RESULT setFadePointRamp(uint64_t clock, float volume);
+    virtual ZIRK_RESULT removeFadePoints(uint64_t start, uint64_t end);
+    virtual ZIRK_RESULT getFadePoints(unsigned int *count, uint64_t *clocks, float *volumes);
+
+    virtual ZIRK_RESULT addDSP(int index, DSPI *dsp);
+    // Null removes every unit but the fader.
+    virtual ZIRK_RESULT removeDSP(DSPI *dsp);
+    virtual ZIRK_RESULT getDSP(int index, DSPI **dsp);
+    virtual ZIRK_RESULT getNumDSPs(int *count);
+    virtual ZIRK_RESULT setDSPIndex(DSPI *dsp, int index);
+    virtual ZIRK_RESULT getDSPIndex(DSPI *dsp, int *index);
+
+    virtual ZIRK_RESULT set3DAttributes(const ZIRK_VECTOR *position, const ZIRK_VECTOR *velocity);
+    virtual ZIRK_RESULT get3DAttributes(ZIRK_VECTOR *position, ZIRK_VECTOR *velocity);
+    virtual ZIRK_RESULT set3DMinMaxDistance(float minDistance, float maxDistance);
+    virtual ZIRK_RESULT get3DMinMaxDistance(float *minDistance, float *maxDistance);
+    virtual ZIRK_RESULT set3DConeSettings(float insideAngle, float outsideAngle, float outsideVolume);
+    virtual ZIRK_RESULT get3DConeSettings(float *insideAngle, float *outsideAngle, float *outsideVolume);
+    virtual ZIRK_RESULT set3DConeOrientation(ZIRK_VECTOR *orientation);
+    virtual ZIRK_RESULT get3DConeOrientation(ZIRK_VECTOR *orientation);
+    // The points stay the host's and must live as long as they are used.
+    virtual ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int count);
+    virtual ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *count);
+    virtual ZIRK_RESULT set3DOcclusion(float direct, float reverb) = 0;
+    // What the geometry takes away. With `setTarget` it stays so until the next line test.
+    virtual ZIRK_RESULT set3DOcclusionInternal(bool setTarget, float direct, float reverb) = 0;
+    virtual ZIRK_RESULT get3DOcclusion(float *direct, float *reverb) = 0;
+    virtual ZIRK_RESULT set3DSpread(float angle);
+    virtual ZIRK_RESULT get3DSpread(float *angle);
+    virtual ZIRK_RESULT set3DLevel(float level);
+    virtual ZIRK_RESULT get3DLevel(float *level);
+    virtual ZIRK_RESULT set3DDopplerLevel(float level);
+    virtual ZIRK_RESULT get3DDopplerLevel(float *level);
+    virtual ZIRK_RESULT set3DDistanceFilter(bool custom, float customLevel, float centerFreq);
+    virtual ZIRK_RESULT get3DDistanceFilter(bool *custom, float *customLevel, float *centerFreq);
+
+    // The chain has a new first or last unit; null where it keeps the old one.
+    virtual ZIRK_RESULT setChainEnds(DSPI *head, DSPI *tail);
+    virtual ZIRK_RESULT isVirtual(bool *isVirtual) = 0;
+    virtual ZIRK_RESULT getSourceChannels(int *channels) = 0;
+    // The overall gain changed.
+    virtual ZIRK_RESULT updateEffectiveVolume() = 0;
+    virtual ZIRK_RESULT queueForUpdate() { return ZIRK_OK; }
+    virtual ZIRK_RESULT checkUpdateQueue() { return ZIRK_OK; }
+
+    ZIRK_RESULT setUserData(void *userData);
+    ZIRK_RESULT getUserData(void **userData);
+
+    // The gain of the chain's gain-modifying units, the fader and the volume.
+    ZIRK_RESULT updateOverallGain(bool force);
+    ZIRK_RESULT invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *data1, void *data2);
+
+    SystemCore *mSystem = nullptr;
+    ChannelGroupI *mChannelGroupParent = nullptr;
+    uint64_t mHandle = 0; // what the host holds
+    uint32_t mFlags = 0;
+
+    float mVolume = 1;
+    float mPitch = 1;
+    float mOverallGain = 1;
+    float mOverallGainAdditive = 0;
+
+    // The signal enters at the tail and leaves at the head.
+    DSPI *mDSPHead = nullptr;
+    DSPI *mDSPTail = nullptr;
+    DSPFader *mFader = nullptr; // null in the private groups of music codecs
+
+protected:
+    ChannelControlI() = default;
+
+    ZIRK_RESULT update3D(int elapsedMs, bool force);
+    ZIRK_RESULT setPitchInternal(float pitch);
+    ZIRK_RESULT setReverbPropertiesInternal(int instance, float wet);
+    ZIRK_RESULT setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store);
+    ZIRK_RESULT require3D();
+
+    DSPI **mDSPList = nullptr; // null while the chain is one unit
+    int mNumDSPs = 1;
+    IntrusiveList<DSPI, GainModifiers> mGainModifiers; // chain units with an overall gain, by chain index
+
+    MixMatrix mMixMatrix;
+    float mReverbWet[kReverbInstances] = {1, 1, 1, 1};
+    ZIRK_CHANNELCONTROL_CALLBACK mCallback = nullptr;
+    void *mUserData = nullptr;
+
+    uint64_t mDelayStart = 0;
+    uint64_t mDelayEnd = 0;
+    bool mDelayStopChannels = false;
+};

@@ -1,0 +1,93 @@
+// A channel group: a bus of the mixing tree, with child groups and channels below it. Its handle is its address.
+#pragma once
+#include "channel/channelcontroli.h"
+
+class ChannelI;
+
+// Bits of ChannelControlI::mFlags that a group alone has.
+enum : uint32_t
+{
+    kGroupPaused = 0x10, // itself or a group above it
+    kGroupUpdate = 0x80  // stays on the system's update list for one more pass
+};
+
+// Lists that a group is in.
+struct InParent;
+struct InSystemGroups;
+struct InGroupUpdate;
+struct InGroup;
+
+class ChannelGroupI final : public ChannelControlI,
+                            public ListNode<ChannelGroupI, InParent>,
+                            public ListNode<ChannelGroupI, InSystemGroups>,
+                            public ListNode<ChannelGroupI, InGroupUpdate>
+{
+public:
+    ChannelGroupI() = default;
+    static ZIRK_RESULT validate(const void *handle, ChannelGroupI **group, SystemLockScope *scope);
+
+    // Makes `child` feed this group. With `propagateClock`, the clocks of its subtree start from this group's.
+    ZIRK_RESULT addGroup(ChannelGroupI *child, bool propagateClock, DSPConnectionI **connection);
+    // Channels and child groups move to the master group.
+    ZIRK_RESULT release();
+    // With `recursive`, the whole subtree goes: when the system closes.
+    ZIRK_RESULT releaseInternal(bool recursive);
+
+    ZIRK_RESULT getNumChannels(int *count);
+    ZIRK_RESULT getChannel(int index, void **channel);
+    ZIRK_RESULT getNumGroups(int *count);
+    ZIRK_RESULT getGroup(int index, ChannelGroupI **group);
+    ZIRK_RESULT getParentGroup(ChannelGroupI **group);
+    ZIRK_RESULT getName(char *name, int length);
+
+    ZIRK_RESULT update(int elapsedMs, bool force);
+    ZIRK_RESULT updateReverbConnectionRecursive(int instance);
+
+    ZIRK_RESULT stop() override;
+    ZIRK_RESULT setPaused(bool paused) override;
+    ZIRK_RESULT setVolume(bool force, float volume) override;
+    ZIRK_RESULT getAudibility(float *audibility) override;
+    ZIRK_RESULT setPitch(float pitch) override;
+    ZIRK_RESULT setReverbProperties(int instance, float wet) override;
+    ZIRK_RESULT updateReverbConnection(int instance) override;
+    ZIRK_RESULT setMode(unsigned int mode) override;
+    ZIRK_RESULT getMode(unsigned int *mode) override;
+    ZIRK_RESULT isPlaying(bool *playing) override;
+    ZIRK_RESULT setMixLevelsOutput(float frontLeft, float frontRight, float center, float lfe, float surroundLeft,
+                                   float surroundRight, float backLeft, float backRight) override;
+    ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store) override;
+    ZIRK_RESULT getDSPClock(uint64_t *clock, uint64_t *parentClock) override;
+    ZIRK_RESULT addDSP(int index, DSPI *dsp) override;
+    ZIRK_RESULT removeDSP(DSPI *dsp) override;
+    ZIRK_RESULT set3DOcclusion(float direct, float reverb) override;
+    ZIRK_RESULT set3DOcclusionInternal(bool setTarget, float direct, float reverb) override;
+    ZIRK_RESULT get3DOcclusion(float *direct, float *reverb) override;
+    ZIRK_RESULT isVirtual(bool *isVirtual) override;
+    ZIRK_RESULT getSourceChannels(int *channels) override;
+    ZIRK_RESULT updateEffectiveVolume() override;
+    ZIRK_RESULT queueForUpdate() override;
+    ZIRK_RESULT checkUpdateQueue() override;
+
+    IntrusiveList<ChannelGroupI, InParent> mGroups; // in the order of adding
+    IntrusiveList<ChannelI, InGroup> mChannels;     // the newest first
+    int mNumChannels = 0;
+
+    char *mName = nullptr;
+    int16_t mPortIndex = -1; // the output port that the group feeds
+
+    // Products over this group and all above it.
+    float mEffectiveVolume = 1;
+    float mAudibility = 1;
+    float mDirectPath = 1; // what occlusion leaves
+    float mReverbPath = 1;
+    float mEffectivePitch = 1;
+
+private:
+    ZIRK_RESULT updatePaused(bool parentPaused);
+    ZIRK_RESULT updateEffectivePitch();
+    ZIRK_RESULT updateReverbLevel(int instance);
+
+    uint32_t mMode = 0;
+    DSPI *mReturn = nullptr; // the chain's return unit, which follows the audibility
+    DSPConnectionI *mReverbConnection[kReverbInstances] = {};
+};

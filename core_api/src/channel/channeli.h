@@ -1,0 +1,143 @@
+// A channel: one playing instance of a sound or of a unit. The system owns a fixed pool of them and reuses each slot
+// for play after play; a generation in the handle tells a live channel from a stale one.
+#pragma once
+#include "channel/channelcontroli.h"
+#include "channel/channelsoftware.h"
+#include "effect/dsp_emulated.h"
+#include "sound/player.h"
+
+struct SyncPoint;
+
+// Bits of ChannelControlI::mFlags that a channel alone has.
+enum : uint32_t
+{
+    kChannelStarting = 0x10000, // until the first time that it is not paused
+    kChannelMadeReal = 0x80000, // the voice got its source back in this update: it fades in
+};
+
+// What ChannelI::stopEx does beside stopping.
+enum StopOption : uint32_t
+{
+    STOP_ADVANCE_HANDLE = 1,
+    STOP_CALLBACK = 2,
+    STOP_LEAVE_GROUP = 4,
+    STOP_SYNC_POINTS = 8,
+
+    STOP_FAILED_START = STOP_LEAVE_GROUP | STOP_SYNC_POINTS,
+    STOP_STOLEN = STOP_ADVANCE_HANDLE | STOP_CALLBACK | STOP_LEAVE_GROUP,
+    STOP_CLOSE = STOP_ADVANCE_HANDLE | STOP_LEAVE_GROUP | STOP_SYNC_POINTS,
+    STOP_ALL = STOP_ADVANCE_HANDLE | STOP_CALLBACK | STOP_LEAVE_GROUP | STOP_SYNC_POINTS
+};
+
+// Sort key of a free or finished channel: after all others.
+constexpr uint32_t kLastKey = 0xFFFFFFFF;
+
+// How many sources and voices the channels before this one have taken, in one pass over the sorted channels.
+struct VoiceUse
+{
+    int mCodecs[9] = {}; // by pool type
+    int mVoices = 0;
+};
+
+// Lists that a channel is in.
+struct InSystem; // playing or free
+struct InGroup;
+
+class ChannelI final : public ChannelControlI,
+                       public ListNode<ChannelI, InSystem>,
+                       public ListNode<ChannelI, InGroup>,
+                       public SoundGroupChannel
+{
+public:
+    // The handle is the packed value: marker (1 bit), generation (16), index (12), system (3).
+    static ZIRK_RESULT validate(const void *handle, ChannelI **channel, SystemLockScope *scope);
+
+    ZIRK_RESULT init(int index, SystemCore *system);
+    ZIRK_RESULT close();
+
+    // Start the slot that the system chose. The system gives the handle out afterwards.
+    ZIRK_RESULT playSound(SoundI *sound, ChannelGroupI *group, bool paused, bool startMuted);
+    ZIRK_RESULT playDSP(DSPI *dsp, ChannelGroupI *group, bool paused, bool startMuted);
+    ZIRK_RESULT stopEx(uint32_t options);
+    // A new generation. With `store` it is the one that a successful start gives out.
+    ZIRK_RESULT advanceHandle(bool store);
+
+    // The update pass: state and callbacks, then, with all channels sorted, who gets a real voice.
+    ZIRK_RESULT update(int elapsedMs, bool force);
+    ZIRK_RESULT updateSortKey();
+    ZIRK_RESULT updateVirtualState(VoiceUse &use);
+
+    ZIRK_RESULT getPosition(unsigned int *position, unsigned int unit);
+    ZIRK_RESULT setPosition(unsigned int position, unsigned int unit);
+    ZIRK_RESULT getLoopPoints(unsigned int *start, unsigned int startUnit, unsigned int *end, unsigned int endUnit);
+    ZIRK_RESULT setLoopPoints(unsigned int start, unsigned int startUnit, unsigned int end, unsigned int endUnit);
+    ZIRK_RESULT getLoopCount(int *count);
+    ZIRK_RESULT setLoopCount(int count);
+    ZIRK_RESULT getFrequency(float *frequency);
+    ZIRK_RESULT setFrequency(float frequency);
+    ZIRK_RESULT getPriority(int *priority);
+    ZIRK_RESULT setPriority(int priority);
+    ZIRK_RESULT getIndex(int *index);
+    ZIRK_RESULT getCurrentSound(SoundI **sound);
+    ZIRK_RESULT getCurrentDSP(DSPI **dsp);
+    ZIRK_RESULT getChannelGroup(ChannelGroupI **group);
+    // Null is the master group.
+    ZIRK_RESULT setChannelGroup(ChannelGroupI *group);
+    // Null detaches the slot. `force` connects again even within the same group.
+    ZIRK_RESULT setChannelGroupInternal(ChannelGroupI *group, bool reconnect, bool force);
+
+    ZIRK_RESULT stop() override { return stopEx(STOP_ALL); }
+    ZIRK_RESULT setPaused(bool paused) override;
+    ZIRK_RESULT setVolume(bool force, float volume) override;
+    ZIRK_RESULT getAudibility(float *audibility) override;
+    ZIRK_RESULT setPitch(float pitch) override;
+    ZIRK_RESULT setReverbProperties(int instance, float wet) override;
+    ZIRK_RESULT updateReverbConnection(int instance) override;
+    ZIRK_RESULT setLowPassGain(float gain) override;
+    ZIRK_RESULT getLowPassGain(float *gain) override;
+    ZIRK_RESULT setMode(unsigned int mode) override;
+    ZIRK_RESULT getMode(unsigned int *mode) override;
+    ZIRK_RESULT setCallback(ZIRK_CHANNELCONTROL_CALLBACK callback) override;
+    ZIRK_RESULT isPlaying(bool *playing) override;
+    ZIRK_RESULT setMixLevelsOutput(float frontLeft, float frontRight, float center, float lfe, float surroundLeft,
+                                   float surroundRight, float backLeft, float backRight) override;
+    ZIRK_RESULT setMixLevelsInput(float *levels, int count) override;
+    ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store) override;
+    ZIRK_RESULT getDSPClock(uint64_t *clock, uint64_t *parentClock) override;
+    ZIRK_RESULT set3DOcclusion(float direct, float reverb) override;
+    ZIRK_RESULT set3DOcclusionInternal(bool setTarget, float direct, float reverb) override;
+    ZIRK_RESULT get3DOcclusion(float *direct, float *reverb) override;
+    ZIRK_RESULT set3DLevel(float level) override;
+    ZIRK_RESULT setChainEnds(DSPI *head, DSPI *tail) override;
+    ZIRK_RESULT isVirtual(bool *isVirtual) override;
+    ZIRK_RESULT getSourceChannels(int *channels) override;
+    ZIRK_RESULT updateEffectiveVolume() override;
+
+    ZIRK_RESULT applyVolume() override { return setVolume(true, mVolume); }
+
+    // One of a music sound's own channels: in no list of the system, without sort key, never virtual.
+    bool isInternal() const { return mRealChannel && mRealChannel->has(kVoiceInternal); }
+
+    ChannelReal *mRealChannel = nullptr; // null while the slot is free
+    ChannelSoftware mOwnVoice;
+    DSPEmulated mVirtualDSP;
+
+    uint32_t mSortKey = kLastKey; // the system's playing list is sorted by it in each update
+    float mLowPassGain = 1;
+    float mGroupAudibility = 1; // the group's factor as last seen
+
+private:
+    ZIRK_RESULT resetToDefaults();
+    ZIRK_RESULT alloc(SoundI *sound);
+    ZIRK_RESULT alloc(DSPI *dsp);
+    ZIRK_RESULT updateSyncPoints(bool seek);
+    float audibility() const;
+
+    uint32_t mIndex = 0;
+    uint32_t mHandleAtStart = 0;
+    int mPriority = 128;  // 0 is the most important, 256 the least
+    float mFrequency = 0; // Hz
+    ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
+    SyncPoint *mSyncPointCurrent = nullptr;
+    uint32_t mSyncPointLastPos = 0;
+};

@@ -1,0 +1,53 @@
+// The voice that plays in the mixer's graph. The signal runs from its source unit through the optional filters of
+// occlusion and distance into the tail of the channel's chain.
+#pragma once
+#include "channel/channelcontroli.h"
+#include "channel/channelreal.h"
+
+class DSPConnectionI;
+class DSPResampler;
+class DSPSource;
+
+class ChannelSoftware final : public ChannelReal
+{
+public:
+    using ChannelReal::getPosition;
+    using ChannelReal::setPosition;
+
+    ZIRK_RESULT init(int index, SystemCore *system) override;
+    ZIRK_RESULT close() override;
+    ZIRK_RESULT alloc(DSPI *dsp) override;
+    ZIRK_RESULT alloc(SoundI *sound) override;
+    ZIRK_RESULT start() override;
+    ZIRK_RESULT stop() override;
+
+    // The way to silence takes two mixer blocks, so that it is not heard as a click.
+    ZIRK_RESULT setVirtual(bool wanted) override;
+    ZIRK_RESULT isVirtual(bool *isVirtual) override;
+    ZIRK_RESULT setPaused(bool paused) override;
+    ZIRK_RESULT getPaused(bool *paused) override;
+    ZIRK_RESULT isPlaying(bool *playing) override;
+
+    ZIRK_RESULT setVolume(float volume) override;
+    ZIRK_RESULT setFrequency(float frequency) override;
+    ZIRK_RESULT setLowPassGain(float gain) override;
+    ZIRK_RESULT setReverbWet(int instance, float wet) override;
+    ZIRK_RESULT setMode(unsigned int mode) override;
+
+    ZIRK_RESULT setPosition(uint64_t position) override;
+    ZIRK_RESULT getPosition(uint64_t *position) override;
+    ZIRK_RESULT setPosition(uint32_t position, unsigned int unit) override;
+    ZIRK_RESULT getPosition(uint32_t *position, unsigned int unit) override;
+    ZIRK_RESULT setLoopPoints(uint32_t start, uint32_t length) override;
+    ZIRK_RESULT setLoopCount(int count) override;
+    ZIRK_RESULT getLoopCount(int *count) override;
+
+private:
+    DSPSource *mSource = nullptr; // from a codec pool, mResampler, or the channel's virtual unit
+    DSPResampler *mResampler = nullptr;
+    DSPI *mLowPass = nullptr;
+    DSPI *mHighPass = nullptr;
+    DSPI *mSendSource = nullptr; // the channel's tail, while any reverb send exists
+    DSPConnectionI *mSend[kReverbInstances] = {};
+    uint32_t mVirtualStamp = 0; // mixer block at which the voice was asked to go virtual
+};

@@ -1,0 +1,39 @@
+// What sounds and sound groups use of the channels that play them.
+#pragma once
+#include "container/intrusivelist.h"
+#include "zirk_common.h"
+
+#include <atomic>
+
+// A channel that plays a sound of a group. The group lists its channels by ascending key: the most important first.
+// Guarded by the API lock and CRIT_SOUNDGROUP.
+class SoundGroupChannel : public ListNode<SoundGroupChannel>
+{
+public:
+    // Lets a new gain or a new volume of the group be heard.
+    virtual ZIRK_RESULT applyVolume() = 0;
+
+    uint32_t mAudibilityKey = 0xFFFFFFFF;
+    float mSoundGroupGain = 1; // 0 while the group mutes the channel; the update pass moves it to the target
+    float mSoundGroupGainTarget = 1;
+
+protected:
+    ~SoundGroupChannel() = default;
+};
+
+// The voice that plays a stream and lives as long as it.
+class StreamVoice
+{
+public:
+    virtual ~StreamVoice() = default;
+
+    // The slow half of what a non-blocking stream was asked for, on the thread that opens sounds in the background:
+    // seek, refill, and let the voice go on as before. A voice that has stopped meanwhile needs nothing: success.
+    virtual ZIRK_RESULT finishSeek(uint32_t position, unsigned int unit) = 0;
+    virtual ZIRK_RESULT finishRefill() = 0;
+    virtual bool isRefillPending() const = 0;
+    // The stream plays another subsound: length and loop have changed.
+    virtual ZIRK_RESULT updateSubSound() = 0;
+
+    std::atomic<bool> mFinished = true; // nothing is left to refill
+};
