@@ -1,0 +1,41 @@
+// The locks of one engine system: what each guards, and in which order they nest.
+#pragma once
+
+// A thread that holds one may enter it again. SystemCore::enterCrit and leaveCrit take these numbers.
+//
+// Order: API first, before anything else. Then DSP_USER, DSP_PREMIX, DSP_QUEUE, DSP_GRAPH, DSP_RELEASE: a thread that
+// holds one of them never enters an earlier one. The mixer holds DSP_USER and DSP_GRAPH while it renders a block, so
+// nothing that runs inside a block may post a command or take the API lock. The update pass takes PENDING_PARAMETERS,
+// METERING, RECORD, DSP_RELEASE and SOUNDGROUP one at a time. A host's callback that holds USER_CALLBACK and changes
+// the graph waits for the mixer, so no callback of the mixer's own may wait for USER_CALLBACK but that for recorded
+// data.
+//
+// Builds for debugging and with sanitizers stop at the first thread that breaks the order (core/lockorder.h).
+enum Crit : int
+{
+    CRIT_DSP_USER = 0,           // System::lockDSP: keeps the mixer from its next block
+    CRIT_DSP_QUEUE = 1,          // the command queue, the graph as callers see it, the pool of connections
+    CRIT_DSP_PREMIX = 2,         // executing commands and preparing the job list, at the start of a block
+    CRIT_DSP_GRAPH = 3,          // the graph while the mixer reads it
+    CRIT_DSP_CODECPOOL = 4,      // building a codec pool
+    CRIT_FADEPOINTS = 5,         // the fade points of all faders, and their pool
+    CRIT_PENDING_PARAMETERS = 6, // units that the update pass must call
+    CRIT_METERING = 7,
+    CRIT_STREAM_CHANNEL = 8, // voices of streams
+    CRIT_STREAM_UPDATE = 9,  // one stream's update
+    CRIT_STREAM_LIST = 10,
+    CRIT_NET_METADATA = 11,
+    CRIT_SOUND = 12, // the sound lock
+    CRIT_API = 13,   // the API lock
+    CRIT_UNUSED = 14,
+    CRIT_USER_CALLBACK = 15, // one thread at a time is inside a host's callback
+    CRIT_RECORD = 16,        // record drivers and active recordings
+    CRIT_OBJECT3D = 17,
+    CRIT_SAMPLEBANK = 18,  // what sounds of one sample bank share
+    CRIT_FFT = 19,         // the cache of transforms
+    CRIT_DSP_RELEASE = 20, // units that wait to be freed
+    CRIT_INTERNAL_CALLBACK = 21,
+    CRIT_PORTS = 22,
+    CRIT_SOUNDGROUP = 23,
+    CRIT_MAX = 24
+};

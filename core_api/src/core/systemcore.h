@@ -1,0 +1,358 @@
+// What every room needs of its engine system: locks, the mixer's format, pools and lists, settings, listeners.
+// SystemI, on top of all rooms, derives from it; the rooms below hold a `SystemCore *mSystem`.
+#pragma once
+#include "container/array.h"
+#include "container/intrusivelist.h"
+#include "core/locks.h"
+#include "runtime/memory.h"
+#include "runtime/thread.h"
+#include "runtime/timestamp.h"
+#include "zirk_common.h"
+
+class ChannelGroupI;
+class ChannelI;
+class ChannelStream;
+class DSPCodecPool;
+class DSPI;
+class DownMix;
+class ExpandingPool;
+class FFT;
+class GeometryI;
+class GeometryMgr;
+class Output;
+class OutputRingBuffer;
+class OutputSoftware;
+class Pan;
+class PluginFactory;
+class Profile;
+class ProfileDsp;
+class ReverbI;
+class SoundGroupI;
+class SoundI;
+class SystemCore;
+struct DSPJobList;
+struct DSPMeteringContext;
+struct DSPQueueCmd;
+struct DSPRegistration;
+struct Object3DVoice;
+struct OutputPort;
+struct ZIRK_CODEC_STATE_FUNCTIONS;
+struct ZIRK_DSP_DESCRIPTION;
+struct ZIRK_DSP_STATE_FUNCTIONS;
+
+// Which of its lists an element is in.
+struct InSystem; // channels: playing or free
+struct InSystemGroups;
+struct InGroupUpdate;
+struct InStreams;
+struct PendingParameters;
+struct ReleaseList;
+
+constexpr int ZIRK_MAX_LISTENERS = 8;
+constexpr int ZIRK_REVERB_MAXINSTANCES = 4;
+constexpr int ZIRK_DSPCODECPOOL_MAX = 9;
+
+// Given to System::init; the public header names those that a host may set.
+enum InitFlag : uint32_t
+{
+    INIT_STREAM_FROM_UPDATE = 0x1, // no stream thread: each update refills the streams
+    INIT_3D_RIGHTHANDED = 0x4,
+    INIT_CONVERT_FLOAT = 0x8,
+    INIT_CHANNEL_LOWPASS = 0x100,
+    INIT_CHANNEL_DISTANCEFILTER = 0x200,
+    INIT_PROFILE_ENABLE = 0x10000,
+    INIT_VOL0_BECOMES_VIRTUAL = 0x20000,
+    INIT_GEOMETRY_USECLOSEST = 0x40000,
+    INIT_SOUND_UNLOCKED = 0x100000, // methods of sounds take no lock
+    INIT_PROFILE_METER_ALL = 0x200000,
+    INIT_MEMORY_TRACKING = 0x400000
+};
+
+// What the host is told through its system callback, as far as this engine raises it.
+enum SystemCallbackType : uint32_t
+{
+    CALLBACK_DEVICELISTCHANGED = 0x1,
+    CALLBACK_MEMORYALLOCATIONFAILED = 0x4,
+    CALLBACK_THREADCREATED = 0x8,
+    CALLBACK_PREMIX = 0x20,
+    CALLBACK_POSTMIX = 0x40,
+    CALLBACK_ERROR = 0x80,
+    CALLBACK_THREADDESTROYED = 0x100,
+    CALLBACK_PREUPDATE = 0x200,
+    CALLBACK_POSTUPDATE = 0x400,
+    CALLBACK_RECORDLISTCHANGED = 0x800,
+    CALLBACK_BUFFEREDNOMIX = 0x1000,
+    CALLBACK_DRIVERSTARTED = 0x2000,
+    CALLBACK_BUFFERSTARVED = 0x4000,
+    CALLBACK_RECORDED = 0x8000
+};
+
+// What the event runtime is told through the internal callback.
+enum InternalCallbackType : uint32_t
+{
+    INTERNAL_MIXBLOCK = 0x100001,
+    INTERNAL_ENTERUSERCALLBACK = 0x100002, // thread id, refuses blocking
+    INTERNAL_LEAVEUSERCALLBACK = 0x100004, // thread id
+    INTERNAL_SOUNDCREATED = 0x100008,      // sound
+    INTERNAL_DSPINITIALISED = 0x100010     // unit
+};
+
+// Guarded by the API lock.
+struct Listener
+{
+    ZIRK_VECTOR mPosition = {};
+    ZIRK_VECTOR mPreviousPosition = {};
+    ZIRK_VECTOR mVelocity = {};
+    ZIRK_VECTOR mPreviousVelocity = {};
+    ZIRK_VECTOR mUp = {0, 1, 0};
+    ZIRK_VECTOR mPreviousUp = {};
+    ZIRK_VECTOR mForward = {0, 0, 1};
+    ZIRK_VECTOR mPreviousForward = {};
+    ZIRK_VECTOR mRight = {1, 0, 0};
+    bool mMoved = false; // since the last update
+    bool mRotated = false;
+};
+
+// One speaker of the mixer as 3D panning sees it. Guarded by the API lock.
+struct Speaker3D
+{
+    int mSpeaker = 0; // ZIRK_SPEAKER
+    int mSlot = 0;
+    ZIRK_VECTOR mPosition = {};
+    ZIRK_VECTOR mDirection = {}; // unit length in the horizontal plane, or 0
+    float mPseudoAngle = 0;      // 0 up to 8 around the listener; 4 is half a circle
+    float mAngle = 0;            // degrees
+    bool mActive = false;
+    bool mPair = false;  // the next sorted speaker is not opposite
+    float mPairSign = 0; // +1 or -1: which way round the next one lies
+};
+
+// A reverb that every channel can send to.
+struct ReverbInstance
+{
+    DSPI *mDSP = nullptr;
+    SystemCore *mSystem = nullptr;
+    uint32_t mInstance = 0;
+};
+
+class SystemCore : public ThreadOwner
+{
+public:
+    virtual ~SystemCore() = default;
+    SystemCore(const SystemCore &) = delete;
+    SystemCore &operator=(const SystemCore &) = delete;
+
+    // The system in slot 0 to 7 of the process; ZIRK_ERR_BAD_ARGUMENT when it is empty.
+    static ZIRK_RESULT getInstance(uint32_t index, SystemCore **system);
+
+    // --- Locks: core/locks.h says what each one guards and in which order they nest.
+    ZIRK_RESULT enterCrit(int crit);
+    ZIRK_RESULT leaveCrit(int crit);
+    // The API lock. Without locks, before init and after close, both succeed and do nothing.
+    ZIRK_RESULT enterMainUpdateLock();
+    ZIRK_RESULT leaveMainUpdateLock();
+    // Around each call of a host's callback. With `refuseBlocking`, calls that need the API lock fail on this thread.
+    ZIRK_RESULT enterUserCallback(bool refuseBlocking);
+    ZIRK_RESULT leaveUserCallback();
+    // Does the calling thread hold what the mixer holds while it renders a block?
+    bool isInMixerThread() const;
+    // Keeps the mixer out of the graph.
+    ZIRK_RESULT lockDSPGraph();
+    ZIRK_RESULT unlockDSPGraph();
+    ZIRK_RESULT lockDSP();
+    ZIRK_RESULT unlockDSP();
+
+    // --- Callbacks.
+    // Tells the host, when it asked for this type.
+    void callSystemCallback(uint32_t type, void *data1 = nullptr, void *data2 = nullptr);
+    ZIRK_RESULT setInternalCallback(int index, ZIRK_SYSTEM_CALLBACK callback, void *userdata);
+    ZIRK_RESULT callInternalCallback(uint32_t type, void *data1, void *data2);
+
+    // --- Commands for the mixer. Posting: lock with the size of the record, fill in the id and what follows, unlock.
+    // `lock` is false when the caller holds CRIT_DSP_QUEUE already.
+    ZIRK_RESULT lockDSPQueueCmd(DSPQueueCmd **command, uint32_t size, bool lock = true);
+    ZIRK_RESULT unlockDSPQueueCmd(DSPQueueCmd *command, bool lock = true);
+    // Executes them now. The mixer, which takes CRIT_DSP_GRAPH itself, passes false.
+    ZIRK_RESULT flushDSPQueueCmd(bool takeGraphLock);
+    ZIRK_RESULT flushDSPReleaseList();
+
+    // --- Pools of the mixer.
+    ZIRK_RESULT growDSPBufferPool();
+    ZIRK_RESULT growFadePointPool();
+    ZIRK_RESULT getDSPCodecPool(int type, DSPCodecPool **pool);
+
+    // --- Format and figures.
+    // Either may be null.
+    ZIRK_RESULT getDSPBufferSize(uint32_t *blockLength, int *blockCount);
+    int getNumOutputChannels() const;
+    ZIRK_RESULT getSpeakerModeChannels(ZIRK_SPEAKERMODE mode, int *channels);
+    // The layout of a mode; ZIRK_SPEAKERMODE_DEFAULT is the mixer's own.
+    ZIRK_RESULT getChannelLayout(ZIRK_SPEAKERMODE mode, Pan **layout);
+    ZIRK_RESULT addFileBytesRead(int category, uint64_t bytes);
+    // A seed for something that should sound random.
+    uint32_t random();
+
+    // --- Metering: the caller holds CRIT_METERING.
+    ZIRK_RESULT addDSPMeteringContext(DSPMeteringContext *context);
+    ZIRK_RESULT removeDSPMeteringContext(DSPMeteringContext *context);
+
+    // --- 3D.
+    ZIRK_RESULT get3DSettings(float *dopplerscale, float *distancefactor, float *rolloffscale);
+    ZIRK_RESULT get3DNumListeners(int *count);
+    ZIRK_RESULT get3DListenerAttributes(int listener, ZIRK_VECTOR *position, ZIRK_VECTOR *velocity,
+                                        ZIRK_VECTOR *forward, ZIRK_VECTOR *up);
+    ZIRK_RESULT getReverbProperties(int instance, ZIRK_REVERB_PROPERTIES *properties);
+    // Voices for outputs that place objects themselves.
+    ZIRK_RESULT allocObject3DHandle(Object3DVoice **voice);
+
+    // --- Work that needs the rooms above.
+    // A unit from a registration; `description` replaces the registration's own. Without `clear`, `*unit` is memory
+    // that holds a constructed unit already.
+    virtual ZIRK_RESULT createDSP(const DSPRegistration *registration, const ZIRK_DSP_DESCRIPTION *description,
+                                  DSPI **unit, bool clear = true) = 0;
+    virtual ZIRK_RESULT createDSPByType(ZIRK_DSP_TYPE type, DSPI **unit) = 0;
+    virtual ZIRK_RESULT stopDSP(DSPI *unit) = 0;
+    virtual ZIRK_RESULT stopSound(SoundI *sound) = 0;
+    virtual ZIRK_RESULT update() = 0;
+    virtual ZIRK_RESULT update3DReverbs() = 0;
+    virtual ZIRK_RESULT updateRecordings() = 0;
+    virtual ZIRK_RESULT detachChannelGroupFromPort(ChannelGroupI *group) = 0;
+    virtual ZIRK_RESULT getFFT(int length, FFT **fft) = 0;
+
+    // --- State. What stays as it is between init and close needs no lock; the rest says what guards it.
+    std::atomic<bool> mInitialized = false;
+    uint32_t mSystemIndex = 0; // the slot in the process's table
+    uint32_t mInitFlags = 0;   // InitFlag
+    ZIRK_ADVANCEDSETTINGS mAdvancedSettings = {};
+
+    // The mixer's format.
+    int mDSPSampleRate = 48000;
+    ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
+    int mSpeakerModeChannels = 0;
+    uint32_t mDSPBlockSize = 512;          // frames
+    uint32_t mDSPBufferLength = 2048;      // frames: block length x block count
+    int mDSPBufferChannels = 2;            // of each pooled buffer
+    std::atomic<uint32_t> mMixerClock = 1; // the mixer's count of blocks
+
+    // The output, and what lies between it and the mixer.
+    Output *mOutput = nullptr;
+    OutputSoftware *mSoftwareOutput = nullptr; // makes the memory of samples
+    OutputRingBuffer *mOutputRingBuffer = nullptr;
+    DSPI *mOutputResampler = nullptr;
+    DownMix *mDownMix = nullptr;
+    IntrusiveList<OutputPort> mPortList; // CRIT_PORTS
+    PluginFactory *mPluginFactory = nullptr;
+
+    // The mixer's pools and lists.
+    ExpandingPool *mConnectionPool = nullptr; // CRIT_DSP_QUEUE
+    MemPool mDSPCachePool;                    // what lives for a moment
+    MemPool mDSPLevelsPool;                   // sample buffers and matrices
+    DSPCodecPool *mDSPCodecPool[ZIRK_DSPCODECPOOL_MAX] = {};
+    DSPJobList *mDSPJobList = nullptr;                            // of the graph's head unit
+    IntrusiveList<DSPI, ReleaseList> mDSPReleaseList;             // CRIT_DSP_RELEASE
+    IntrusiveList<DSPI, PendingParameters> mPendingParameterList; // CRIT_PENDING_PARAMETERS
+    IntrusiveList<DSPMeteringContext> mMeteringList;              // CRIT_METERING
+    std::atomic<int> mMeteringCount = 0;                          // units that are metered
+    const ZIRK_DSP_STATE_FUNCTIONS *mDSPStateFunctions = nullptr; // what units may call
+    const ZIRK_CODEC_STATE_FUNCTIONS *mCodecStateFunctions = nullptr;
+
+    // Channels and groups: API lock.
+    ChannelI *mChannel = nullptr; // mNumChannels of them; null before init
+    int mNumChannels = 0;
+    int mSoftwareChannels = 64;                     // real voices
+    IntrusiveList<ChannelI, InSystem> mPlayingList; // each update sorts it: the most important first
+    IntrusiveList<ChannelI, InSystem> mFreeList;
+    std::atomic<int> mNumChannelsPlaying = 0;
+    ChannelGroupI *mMasterChannelGroup = nullptr;
+    IntrusiveList<ChannelGroupI, InSystemGroups> mChannelGroupList;
+    IntrusiveList<ChannelGroupI, InGroupUpdate> mGroupUpdateList; // those that the next update visits
+
+    // Sounds.
+    SoundGroupI *mMasterSoundGroup = nullptr;
+    IntrusiveList<SoundGroupI> mSoundGroupFadeList;    // CRIT_SOUNDGROUP; the last one played stands first
+    IntrusiveList<ChannelStream> mStreamVoiceList;     // CRIT_STREAM_LIST
+    IntrusiveList<SoundI, InStreams> mStreamSoundList; // CRIT_STREAM_LIST
+    // The voice that the stream pass goes to next. Who unlists it moves this on: CRIT_STREAM_LIST.
+    ChannelStream *mStreamNext = nullptr;
+    uint32_t mStreamBufferSize = 16384;
+    uint32_t mStreamBufferUnit = 8;               // ZIRK_TIMEUNIT: raw bytes
+    std::atomic<uint64_t> mFileBytesRead[3] = {}; // samples, streams, other
+
+    // 3D: API lock.
+    Listener mListener[ZIRK_MAX_LISTENERS];
+    int mNumListeners = 1;
+    float mDistanceFactor = 1;
+    float mRolloffScale = 1;
+    float mDopplerScale = 1;
+    ZIRK_3D_ROLLOFF_CALLBACK m3DRolloffCallback = nullptr;
+    Speaker3D mSpeaker[ZIRK_SPEAKER_MAX];
+    Speaker3D *mSpeakerSorted[ZIRK_SPEAKER_MAX] = {}; // around the listener, null behind the last
+    Pan *mSpeakerLayout = nullptr;                    // of modes 1 to 8
+    GeometryI *mGeometry = nullptr;                   // the first of a ring
+    GeometryMgr *mGeometryMgr = nullptr;
+    bool mGeometryChanged = false; // since the last update
+    ReverbInstance mReverbInstance[ZIRK_REVERB_MAXINSTANCES];
+    ZIRK_REVERB_PROPERTIES mReverbProperties[ZIRK_REVERB_MAXINSTANCES] = {};
+    IntrusiveList<ReverbI> mReverb3DList;
+
+    // Spatial objects: CRIT_OBJECT3D.
+    DynamicArray<Object3DVoice *> mObject3DHead;
+    uint16_t mObject3DWriteSlot = 0; // the mixer's
+
+    // Where the time goes.
+    TimeStamp mMixerMeter;
+    TimeStamp mStreamMeter;
+    TimeStamp mGeometryMeter;
+    TimeStamp mUpdateMeter;
+    TimeStamp mConvolutionMeter[2];
+
+    Profile *mProfile = nullptr;
+    ProfileDsp *mProfileDsp = nullptr;
+
+protected:
+    SystemCore() = default;
+
+    ZIRK_RESULT createLocks();
+    ZIRK_RESULT freeLocks(int first = 0, int last = CRIT_MAX - 1);
+    void seedRandom(uint32_t seed);
+
+    // Host threads find the locks here while init and close make and free them.
+    std::atomic<ZIRK_OS_CRITICALSECTION *> mCrit[CRIT_MAX] = {};
+
+private:
+    // Who renders: the owners of CRIT_DSP_USER, CRIT_DSP_PREMIX and CRIT_DSP_GRAPH, and how often they entered.
+    struct LockOwner
+    {
+        std::atomic<uint64_t> mThread = 0;
+        uint32_t mDepth = 0;
+    } mLockOwner[CRIT_DSP_GRAPH + 1];
+    std::atomic<uint64_t> mUserCallbackThreadId = 0; // 0 when no host's callback runs
+    std::atomic<bool> mUserCallbackRefusesBlocking = false;
+    ZIRK_SYSTEM_CALLBACK mInternalCallback = nullptr; // CRIT_INTERNAL_CALLBACK
+    void *mInternalUserData = nullptr;
+    uint32_t mRandom[4] = {0xDEF5EED1, 0x210A112E, 0xB00D7817, 0x0A24611E}; // xorshift128
+};
+
+// One of a system's locks for the length of a scope.
+class SystemCrit
+{
+public:
+    SystemCrit(SystemCore *system, int crit, bool enter = true)
+        : mSystem(enter && system->enterCrit(crit) == ZIRK_OK ? system : nullptr), mCrit(crit)
+    {
+    }
+    ~SystemCrit() { leave(); }
+    SystemCrit(const SystemCrit &) = delete;
+    SystemCrit &operator=(const SystemCrit &) = delete;
+
+    void leave()
+    {
+        if (mSystem)
+            mSystem->leaveCrit(mCrit);
+        mSystem = nullptr;
+    }
+
+private:
+    SystemCore *mSystem;
+    int mCrit;
+};

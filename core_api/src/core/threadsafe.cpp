@@ -1,0 +1,39 @@
+#include "core/threadsafe.h"
+
+#include "core/systemcore.h"
+
+ZIRK_RESULT SystemLockScope::lockSystem(SystemCore *system)
+{
+    ZIRK_ASSERT_TEXT(!mSystem && system, "mSystem == 0 && system != 0", ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_TRY(system->enterMainUpdateLock());
+    mSystem = system;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemLockScope::unlock()
+{
+    if (mSystem)
+        ZIRK_TRY(mSystem->leaveMainUpdateLock());
+    mSystem = nullptr;
+    return ZIRK_OK;
+}
+
+SystemLockScope::~SystemLockScope()
+{
+    const ZIRK_RESULT result = unlock();
+    ZIRK_CHECK(result == ZIRK_OK);
+}
+
+ZIRK_RESULT SoundLockScope::lockSound(SystemCore *system)
+{
+    ZIRK_ASSERT_TEXT(!mSystem && system, "mSystem == 0 && system != 0", ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_TRY(system->enterCrit(CRIT_SOUND));
+    mSystem = system;
+    return ZIRK_OK;
+}
+
+SoundLockScope::~SoundLockScope()
+{
+    const ZIRK_RESULT result = mSystem ? mSystem->leaveCrit(CRIT_SOUND) : ZIRK_OK;
+    ZIRK_CHECK(result == ZIRK_OK);
+}

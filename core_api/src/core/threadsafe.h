@@ -1,0 +1,41 @@
+// Holds a lock of an engine system from the check of a handle to the end of the exported method.
+//
+//     SystemLockScope scope;
+//     SystemI *system;
+//     ZIRK_TRY(SystemI::validate(handle, &system, &scope));   // from here on the API lock is held
+#pragma once
+
+class SystemCore;
+
+#include "zirk_common.h"
+
+class SystemLockScope
+{
+public:
+    SystemLockScope() = default;
+    ~SystemLockScope();
+    SystemLockScope(const SystemLockScope &) = delete;
+    SystemLockScope &operator=(const SystemLockScope &) = delete;
+
+    // Takes the API lock. A scope holds one system at most.
+    ZIRK_RESULT lockSystem(SystemCore *system);
+    ZIRK_RESULT unlock();
+
+private:
+    SystemCore *mSystem = nullptr;
+};
+
+// The same for the sound lock.
+class SoundLockScope
+{
+public:
+    SoundLockScope() = default;
+    ~SoundLockScope();
+    SoundLockScope(const SoundLockScope &) = delete;
+    SoundLockScope &operator=(const SoundLockScope &) = delete;
+
+    ZIRK_RESULT lockSound(SystemCore *system);
+
+private:
+    SystemCore *mSystem = nullptr;
+};
