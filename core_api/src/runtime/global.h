@@ -3,7 +3,6 @@
 #include "runtime/os.h"
 
 #include <atomic>
-#include <cstdio>
 
 class MemPool;
 class MemoryTracking;
@@ -46,7 +45,6 @@ struct Global
     std::atomic<int> mDebugMode = ZIRK_DEBUG_MODE_TTY;
     std::atomic<ZIRK_DEBUG_CALLBACK> mDebugCallback = nullptr;
     char mDebugFileName[256] = {};
-    std::atomic<FILE *> mDebugFile = nullptr;
     std::atomic<int32_t> mDebugIndent = 0; // characters; raised by 4 around nested work
     std::atomic<uint32_t> mDebugLastTime = 0;
 

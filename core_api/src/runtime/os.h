@@ -27,6 +27,15 @@ ZIRK_RESULT ZIRK_OS_Library_Load(const char *name, ZIRK_OS_LIBRARY **library);
 ZIRK_RESULT ZIRK_OS_Library_GetProcAddress(ZIRK_OS_LIBRARY *library, const char *symbol, void **address);
 ZIRK_RESULT ZIRK_OS_Library_Free(ZIRK_OS_LIBRARY *library);
 
+// Waits until the thread has ended and gives the handle back. For the rest, ZIRK_OS_Thread_Destroy.
+ZIRK_RESULT ZIRK_OS_Thread_Join(ZIRK_OS_THREAD *handle);
+
+// Where finished log lines go: standard error, or the one log file, which a later one replaces.
+void ZIRK_OS_Debug_Write(const char *text);
+bool ZIRK_OS_LogFile_Open(const char *name);
+void ZIRK_OS_LogFile_Write(const char *text);
+void ZIRK_OS_LogFile_Close();
+
 // The C heap, behind the memory pool's default mode.
 void *ZIRK_OS_Memory_Alloc(size_t size);
 void *ZIRK_OS_Memory_Realloc(void *memory, size_t size);

@@ -7,6 +7,7 @@
 // What a thread uses of the engine system that it works for: SystemI is one.
 struct ThreadOwner
 {
+    ZIRK_SYSTEM *mHandle = nullptr;                             // what the callback gets
     std::atomic<uint64_t> mThreadId[ZIRK_THREAD_TYPE_MAX] = {}; // 0 where none runs
     std::atomic<ZIRK_SYSTEM_CALLBACK> mSystemCallback = nullptr;
     std::atomic<ZIRK_SYSTEM_CALLBACK_TYPE> mSystemCallbackMask = 0;
@@ -39,6 +40,7 @@ protected:
 
 private:
     static ZIRK_RESULT callback(void *thread);
+    void run();
     void notifyHost(ZIRK_SYSTEM_CALLBACK_TYPE type);
 
     char mName[256] = {};
@@ -49,7 +51,6 @@ private:
     uint32_t mSleepMs = 0;
     void *mArgument = nullptr;
     ZIRK_OS_SEMAPHORE *mWake = nullptr;
-    ZIRK_OS_SEMAPHORE *mDone = nullptr; // signalled when the thread has started and when it ends
     ThreadOwner *mOwner = nullptr;
     ZIRK_THREAD_TYPE mType = ZIRK_THREAD_TYPE_MAX;
     Entry mEntry = nullptr;

@@ -2,6 +2,8 @@
 #pragma once
 #include "zirk_common.h"
 
+#include <atomic>
+
 class TimeStamp
 {
 public:
@@ -13,15 +15,13 @@ public:
     ZIRK_RESULT getCPUUsage(float *usage) const;
 
 private:
-    uint32_t mIn = 0;
-    uint32_t mOut = 0;
-    uint32_t mBusy = 0;
-    uint32_t mPauseStart = 0;
+    uint32_t mIn = 0; // all times in microseconds
     uint32_t mPreviousOut = 0;
+    uint32_t mPauseStart = 0;
     uint32_t mPausedTotal = 0;
     uint32_t mPauseDepth = 0;
     float mUsageSum = 0;
     float mInterval = 0;
-    float mUsage = 0; // read by other threads
+    std::atomic<float> mUsage = 0; // other threads read it
     bool mActive = false;
 };

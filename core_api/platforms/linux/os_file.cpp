@@ -1,0 +1,186 @@
+// Files and shared libraries by UTF-8 name. The messages print errno.
+#include "runtime/debug.h"
+#include "runtime/os.h"
+#include "runtime/strings.h"
+
+#include <cerrno>
+#include <climits>
+#include <cstring>
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+// Strict: no overlong forms, no surrogates, nothing above U+10FFFF.
+static bool isUtf8(const char *text)
+{
+    for (const auto *p = reinterpret_cast<const uint8_t *>(text); *p;)
+    {
+        const int length = *p < 0x80 ? 1 : *p < 0xC2 ? 0 : *p < 0xE0 ? 2 : *p < 0xF0 ? 3 : *p < 0xF5 ? 4 : 0;
+        if (length == 0)
+            return false;
+        uint32_t code = length == 1 ? *p : *p & (0x7F >> length);
+        for (int i = 1; i < length; ++i)
+        {
+            if ((p[i] & 0xC0) != 0x80)
+                return false;
+            code = code << 6 | (p[i] & 0x3F);
+        }
+        const bool overlong = (length == 3 && code < 0x800) || (length == 4 && code < 0x10000);
+        if (overlong || (code >= 0xD800 && code < 0xE000) || code > 0x10FFFF)
+            return false;
+        p += length;
+    }
+    return true;
+}
+
+static ZIRK_RESULT checkName(const char *name)
+{
+    ZIRK_REQUIRE(name, ZIRK_ERR_BAD_ARGUMENT);
+    if (isUtf8(name))
+        return ZIRK_OK;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ZIRK_WideName", "assign", "Path is not a valid UTF-8 string.\n");
+    return ZIRK_ERR_INTERNAL_FAULT;
+}
+
+// A handle is the descriptor plus 1, so that null is none.
+static int descriptor(const ZIRK_OS_FILE *handle)
+{
+    return int(reinterpret_cast<intptr_t>(handle)) - 1;
+}
+
+static ZIRK_RESULT failed(const char *function, const char *call, int error)
+{
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, function, "%s failed, GetLastError = %d.\n", call, error);
+    return ZIRK_ERR_FILE_LOAD;
+}
+
+ZIRK_RESULT ZIRK_OS_File_Open(const char *name, int mode, unsigned int *size, ZIRK_OS_FILE **handle)
+{
+    ZIRK_TRY(checkName(name));
+    const bool reading = mode == ZIRK_OS_FILE_READ;
+    const int file = open(name, (reading ? O_RDONLY : O_WRONLY | O_CREAT | O_TRUNC) | O_CLOEXEC, 0666);
+    if (file < 0)
+    {
+        if (reading && (errno == ENOENT || errno == ENOTDIR || errno == ENAMETOOLONG))
+            return ZIRK_ERR_FILE_MISSING;
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "CreateFileW failed, GetLastError = %d (name = %s)\n",
+                 errno, name);
+        return ZIRK_ERR_FILE_LOAD;
+    }
+    struct stat status = {};
+    if (reading && (fstat(file, &status) != 0 || S_ISDIR(status.st_mode)))
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "GetFileSizeEx failed, GetLastError = %d (name = %s)\n",
+                 S_ISDIR(status.st_mode) ? EISDIR : errno, name);
+        close(file);
+        return ZIRK_ERR_FILE_LOAD;
+    }
+    *size = uint32_t(status.st_size);
+    *handle = reinterpret_cast<ZIRK_OS_FILE *>(intptr_t(file) + 1);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ZIRK_OS_File_Close(ZIRK_OS_FILE *handle)
+{
+    return close(descriptor(handle)) == 0 ? ZIRK_OK : failed(__func__, "CloseHandle", errno);
+}
+
+ZIRK_RESULT ZIRK_OS_File_Read(ZIRK_OS_FILE *handle, void *buffer, unsigned int bytes, unsigned int *read)
+{
+    *read = 0;
+    while (*read < bytes)
+    {
+        const ssize_t count = ::read(descriptor(handle), static_cast<char *>(buffer) + *read, bytes - *read);
+        if (count == 0)
+            return ZIRK_ERR_FILE_EOF;
+        if (count > 0)
+            *read += uint32_t(count);
+        else if (errno != EINTR)
+            return failed(__func__, "ReadFile", errno);
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ZIRK_OS_File_Seek(ZIRK_OS_FILE *handle, unsigned int position)
+{
+    return lseek(descriptor(handle), off_t(position), SEEK_SET) >= 0 ? ZIRK_OK
+                                                                     : failed(__func__, "SetFilePointer", errno);
+}
+
+ZIRK_RESULT ZIRK_OS_File_Write(ZIRK_OS_FILE *handle, const void *buffer, unsigned int bytes, bool flush)
+{
+    for (unsigned int written = 0; written < bytes;)
+    {
+        const ssize_t count = write(descriptor(handle), static_cast<const char *>(buffer) + written, bytes - written);
+        if (count >= 0)
+            written += uint32_t(count);
+        else if (errno != EINTR)
+            return failed(__func__, "WriteFile", errno);
+    }
+    if (flush && fsync(descriptor(handle)) != 0)
+        return failed(__func__, "FlushFileBuffers", errno);
+    return ZIRK_OK;
+}
+
+// A name without a folder means a file here, as it does for every other file, before it means one of the system's.
+static void *openLibrary(const char *name)
+{
+    char path[PATH_MAX];
+    if (!strchr(name, '/') && access(name, F_OK) == 0 && ZIRK_snprintf(path, sizeof path, "./%s", name) < PATH_MAX)
+        name = path;
+    return dlopen(name, RTLD_NOW | RTLD_LOCAL);
+}
+
+ZIRK_RESULT ZIRK_OS_Library_Load(const char *name, ZIRK_OS_LIBRARY **library)
+{
+    *library = nullptr;
+    ZIRK_TRY(checkName(name));
+    ZIRK_REQUIRE(*name, ZIRK_ERR_FILE_MISSING);
+
+    void *opened = openLibrary(name);
+    const size_t length = strlen(name);
+    char path[PATH_MAX];
+    if (!opened && length > 4 && length < sizeof path && ZIRK_stricmp(name + length - 4, ".dll") == 0 &&
+        access(name, F_OK) != 0)
+    {
+        // Hosts may name their plugins as they do elsewhere.
+        ZIRK_snprintf(path, sizeof path, "%.*s.so", int(length) - 4, name);
+        opened = openLibrary(path);
+    }
+    if (opened)
+    {
+        *library = static_cast<ZIRK_OS_LIBRARY *>(opened);
+        return ZIRK_OK;
+    }
+
+    // The loader gives a text alone, in the user's language: what stays the same in it are the system's own error
+    // text and the name of the file format.
+    const char *reason = dlerror();
+    const int error = reason && strstr(reason, strerror(ENOENT)) ? ENOENT : ELIBBAD;
+    if (error == ENOENT)
+        return ZIRK_ERR_FILE_MISSING;
+    if (reason && strstr(reason, "ELF"))
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__,
+                 "LoadLibrary failed to open '%s', GetLastError = ERROR_BAD_EXE_FORMAT, 32bit DLL with 64bit app or "
+                 "vice versa?\n",
+                 name);
+    else
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "LoadLibrary failed to open '%s', GetLastError = %d\n",
+                 name, error);
+    return ZIRK_ERR_FILE_LOAD;
+}
+
+ZIRK_RESULT ZIRK_OS_Library_GetProcAddress(ZIRK_OS_LIBRARY *library, const char *symbol, void **address)
+{
+    *address = dlsym(library, symbol);
+    return *address ? ZIRK_OK : ZIRK_ERR_FILE_LOAD;
+}
+
+ZIRK_RESULT ZIRK_OS_Library_Free(ZIRK_OS_LIBRARY *library)
+{
+    if (library && dlclose(library) == 0)
+        return ZIRK_OK;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "FreeLibrary failed, GetLastError = %d\n", EINVAL);
+    return ZIRK_ERR_INTERNAL_FAULT;
+}

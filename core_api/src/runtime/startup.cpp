@@ -1,0 +1,104 @@
+// The state that the whole process shares, and what happens when the library is loaded, when its first engine system
+// comes, when the last one goes, and when it is unloaded.
+#include "runtime/startup.h"
+#include "runtime/debug.h"
+#include "runtime/global.h"
+#include "runtime/live_objects.h"
+#include "runtime/memory.h"
+#include "runtime/strings.h"
+
+constexpr char kBuildMarker[] = "ZIRK WATERMARK VERSION:0x00020312 BUILD:160365";
+
+constinit LiveObjects gLiveObjects;
+constinit Global gGlobal;
+static constinit MemPool gMemPool;
+
+MemPool &MemPool::global()
+{
+    return gMemPool;
+}
+
+ZIRK_RESULT ZIRK::getGlobals(Global **global)
+{
+    *global = &gGlobal;
+    return ZIRK_OK;
+}
+
+// Until their rooms are built.
+[[gnu::weak]] void selectMixKernels() {}
+[[gnu::weak]] void selectResampleKernels() {}
+[[gnu::weak]] ZIRK_RESULT shutDownAsyncThreads()
+{
+    return ZIRK_OK;
+}
+[[gnu::weak]] ZIRK_RESULT shutDownFileThreads()
+{
+    return ZIRK_OK;
+}
+
+ZIRK_API ZIRK_RESULT ZIRK_Thread_SetAttributes(ZIRK_THREAD_TYPE type, ZIRK_THREAD_AFFINITY affinity,
+                                               ZIRK_THREAD_PRIORITY priority, ZIRK_THREAD_STACK_SIZE stacksize);
+
+namespace
+{
+// Before every other object with a constructor, so that any of them may already use the library.
+struct Startup
+{
+    Startup()
+    {
+        selectMixKernels();
+        selectResampleKernels();
+        ZIRK_strcpy_safe(gGlobal.mWatermark, kBuildMarker, sizeof gGlobal.mWatermark);
+        gGlobal.mMemPool = &gMemPool;
+        for (ZIRK_THREAD_TYPE type = 0; type < ZIRK_THREAD_TYPE_MAX; ++type)
+            ZIRK_Thread_SetAttributes(type, ZIRK_THREAD_AFFINITY_DEFAULT, ZIRK_THREAD_PRIORITY_DEFAULT,
+                                      ZIRK_THREAD_STACK_SIZE_DEFAULT);
+        gMemPool.addFlags(ZIRK_MEMPOOL_TRACKED);
+    }
+
+    ~Startup()
+    {
+        ZIRK_CHECK_TEXT(gGlobal.gSystemInitCount == 0, "gSystemInitCount == 0");
+        ZIRK_OS_LogFile_Close();
+    }
+};
+[[gnu::init_priority(101)]] Startup gStartup;
+} // namespace
+
+// A start that failed halfway leaves what it made: the next one goes on from there.
+static ZIRK_RESULT makeLock(ZIRK_OS_CRITICALSECTION *&crit)
+{
+    return crit ? ZIRK_OK : ZIRK_OS_CriticalSection_Create(&crit, false);
+}
+
+static ZIRK_RESULT freeLock(ZIRK_OS_CRITICALSECTION *&crit)
+{
+    ZIRK_TRY(ZIRK_OS_CriticalSection_Free(crit, false));
+    crit = nullptr;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Global::incRef()
+{
+    ZIRK_CHECK(gSystemInitCount >= 0);
+    if (gSystemInitCount == 0)
+    {
+        ZIRK_TRY(makeLock(mDiskCrit));
+        ZIRK_TRY(makeLock(mAsyncCrit));
+        ZIRK_TRY(ZIRK_OS_Init());
+    }
+    ++gSystemInitCount;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Global::decRef()
+{
+    ZIRK_CHECK(gSystemInitCount > 0);
+    if (--gSystemInitCount != 0)
+        return ZIRK_OK;
+    ZIRK_TRY(shutDownAsyncThreads());
+    ZIRK_TRY(shutDownFileThreads());
+    ZIRK_TRY(ZIRK_OS_Release());
+    ZIRK_TRY(freeLock(mAsyncCrit));
+    return freeLock(mDiskCrit);
+}

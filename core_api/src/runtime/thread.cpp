@@ -1,0 +1,180 @@
+#include "runtime/thread.h"
+#include "runtime/debug.h"
+#include "runtime/global.h"
+#include "runtime/strings.h"
+
+constexpr ZIRK_SYSTEM_CALLBACK_TYPE kThreadCreated = 0x8;
+constexpr ZIRK_SYSTEM_CALLBACK_TYPE kThreadDestroyed = 0x100;
+
+namespace
+{
+struct Attributes
+{
+    ZIRK_THREAD_AFFINITY affinity;
+    ZIRK_THREAD_PRIORITY priority;
+    ZIRK_THREAD_STACK_SIZE stackSize;
+};
+} // namespace
+
+// Affinities that a platform with fixed uses of its processors may map: the mixer's, the event runtime's, the others'.
+constexpr ZIRK_THREAD_AFFINITY kMixerGroup = ZIRK_THREAD_AFFINITY_DEFAULT + 1;
+constexpr ZIRK_THREAD_AFFINITY kUpdateGroup = ZIRK_THREAD_AFFINITY_DEFAULT + 2;
+constexpr ZIRK_THREAD_AFFINITY kOtherGroup = ZIRK_THREAD_AFFINITY_DEFAULT + 3;
+
+constexpr Attributes kDefaults[ZIRK_THREAD_TYPE_MAX] = {
+    {kMixerGroup, ZIRK_THREAD_PRIORITY_EXTREME, 0x14000},   // mixer
+    {kOtherGroup, ZIRK_THREAD_PRIORITY_CRITICAL, 0x4000},   // feeder
+    {kOtherGroup, ZIRK_THREAD_PRIORITY_VERY_HIGH, 0x18000}, // stream
+    {kOtherGroup, ZIRK_THREAD_PRIORITY_HIGH, 0x10000},      // file
+    {kOtherGroup, ZIRK_THREAD_PRIORITY_HIGH, 0x1C000},      // non-blocking open
+    {kOtherGroup, ZIRK_THREAD_PRIORITY_HIGH, 0x4000},       // record
+    {kOtherGroup, ZIRK_THREAD_PRIORITY_LOW, 0xC000},        // geometry
+    {kOtherGroup, ZIRK_THREAD_PRIORITY_MEDIUM, 0x20000},    // profiler
+    {kUpdateGroup, ZIRK_THREAD_PRIORITY_MEDIUM, 0x18000},   // event runtime: update
+    {kOtherGroup, ZIRK_THREAD_PRIORITY_MEDIUM, 0x18000},    // event runtime: bank load
+    {kOtherGroup, ZIRK_THREAD_PRIORITY_MEDIUM, 0x18000},    // event runtime: sample load
+    {kOtherGroup, ZIRK_THREAD_PRIORITY_VERY_HIGH, 0x4000},  // convolution
+    {kOtherGroup, ZIRK_THREAD_PRIORITY_VERY_HIGH, 0x4000},
+};
+constexpr Attributes kUntyped = {0, ZIRK_THREAD_PRIORITY_MEDIUM, 0x20000};
+
+ZIRK_API ZIRK_RESULT ZIRK_Thread_SetAttributes(ZIRK_THREAD_TYPE type, ZIRK_THREAD_AFFINITY affinity,
+                                               ZIRK_THREAD_PRIORITY priority, ZIRK_THREAD_STACK_SIZE stacksize)
+{
+    ZIRK_ASSERT(type < ZIRK_THREAD_TYPE_MAX, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(type >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    const Attributes &usual = kDefaults[type];
+    gGlobal.mThreadAffinity[type] = affinity == ZIRK_THREAD_AFFINITY_DEFAULT ? usual.affinity : affinity;
+    gGlobal.mThreadPriority[type] = priority == ZIRK_THREAD_PRIORITY_DEFAULT ? usual.priority : priority;
+    gGlobal.mThreadStackSize[type] = stacksize == ZIRK_THREAD_STACK_SIZE_DEFAULT ? usual.stackSize : stacksize;
+    return ZIRK_OK;
+}
+
+ZIRK_API ZIRK_RESULT ZIRK5_Thread_SetAttributes(ZIRK_THREAD_TYPE, ZIRK_THREAD_AFFINITY, ZIRK_THREAD_PRIORITY,
+                                                ZIRK_THREAD_STACK_SIZE)
+    __attribute__((alias("ZIRK_Thread_SetAttributes")));
+
+ZIRK_RESULT Thread::initThread(const char *name, Entry entry, void *argument, ZIRK_THREAD_TYPE type, bool semaphore,
+                               uint32_t sleepMs, ThreadOwner *owner, bool looping)
+{
+    ZIRK_ASSERT(name, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(type < ZIRK_THREAD_TYPE_MAX, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(type >= -1, ZIRK_ERR_BAD_ARGUMENT);
+    const Attributes attributes = type < 0 ? kUntyped
+                                           : Attributes{gGlobal.mThreadAffinity[type], gGlobal.mThreadPriority[type],
+                                                        gGlobal.mThreadStackSize[type]};
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "Thread", __func__,
+             "Init %s. Affinity: 0x%llX, Priority: 0x%X, Stack Size: %d, Semaphore: %s, Sleep Time: %d, Looping: %s.\n",
+             name, static_cast<unsigned long long>(attributes.affinity), uint32_t(attributes.priority),
+             int(attributes.stackSize), semaphore ? "Yes" : "No", int(sleepMs), looping ? "Yes" : "No");
+
+    ZIRK_strcpy_safe(mName, name, sizeof mName);
+    mEntry = entry;
+    mArgument = argument;
+    mType = type;
+    mSleepMs = sleepMs;
+    mOwner = owner;
+    mLooping = looping;
+    mRunning = false;
+    if (semaphore)
+        ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mWake));
+    const ZIRK_RESULT result = ZIRK_OS_Thread_Create(mName, callback, this, attributes.affinity, attributes.priority,
+                                                     attributes.stackSize, &mHandle);
+    if (result != ZIRK_OK && mWake)
+    {
+        ZIRK_OS_Semaphore_Free(mWake);
+        mWake = nullptr;
+    }
+    ZIRK_TRY(result);
+    mRunning.wait(false);
+    notifyHost(kThreadCreated);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Thread::callback(void *thread)
+{
+    static_cast<Thread *>(thread)->run();
+    return ZIRK_OK;
+}
+
+void Thread::run()
+{
+    uint64_t id;
+    ZIRK_OS_Thread_GetCurrentID(&id);
+    mId = id;
+    std::atomic<uint64_t> *const listed = mOwner && mType >= 0 ? &mOwner->mThreadId[mType] : nullptr;
+    if (listed)
+        *listed = id;
+    mRunning = true;
+    mRunning.notify_one();
+
+    do
+    {
+        if (mWake)
+            ZIRK_OS_Semaphore_Wait(mWake);
+        if (!mRunning)
+            break;
+        if (mEntry)
+            mEntry(mArgument);
+        else
+            threadFunction();
+        if (mSleepMs)
+            ZIRK_OS_Time_Sleep(mSleepMs);
+    } while (mLooping && mRunning);
+
+    if (listed)
+        *listed = 0;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "Thread", "callback", "%s finished.\n", mName);
+}
+
+ZIRK_RESULT Thread::closeThread()
+{
+    if (!mRunning)
+        return ZIRK_OK;
+    if (mLooping)
+        mRunning = false;
+    if (mWake)
+        ZIRK_TRY(ZIRK_OS_Semaphore_Signal(mWake));
+    ZIRK_TRY(ZIRK_OS_Thread_Join(mHandle));
+    mRunning = false;
+    if (mWake)
+        ZIRK_TRY(ZIRK_OS_Semaphore_Free(mWake));
+    mWake = nullptr;
+    notifyHost(kThreadDestroyed);
+    mHandle = nullptr;
+    mId = 0;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Thread::wakeupThread()
+{
+    return mWake ? ZIRK_OS_Semaphore_Signal(mWake) : ZIRK_OK;
+}
+
+// The owner's callback if it wants to know, else that of the process.
+void Thread::notifyHost(ZIRK_SYSTEM_CALLBACK_TYPE type)
+{
+    if (mOwner)
+    {
+        const ZIRK_SYSTEM_CALLBACK callback = mOwner->mSystemCallback;
+        if (callback && mOwner->mSystemCallbackMask & type)
+            callback(mOwner->mHandle, type, mHandle, mName, mOwner->mUserData);
+        return;
+    }
+    const ZIRK_SYSTEM_CALLBACK callback = gGlobal.mCallback;
+    if (callback && gGlobal.mCallbackMask & type)
+        callback(nullptr, type, mHandle, mName, gGlobal.mUserData);
+}
+
+bool isInternalThread(const ThreadOwner &owner)
+{
+    uint64_t current;
+    ZIRK_OS_Thread_GetCurrentID(&current);
+    for (const auto &id : owner.mThreadId)
+        if (id == current)
+            return true;
+    for (const auto &id : gGlobal.mAsyncThreadId)
+        if (id == current)
+            return true;
+    return gGlobal.mFileThreadId == current;
+}
