@@ -1,0 +1,116 @@
+// The engine's side of an output device, and the only place where mixed blocks leave the engine.
+//
+// A direct output pulls each block from the mixer on the thread that drives the device. For a buffered one (method 1)
+// the mixer thread renders blocks ahead into a ring, and the feeder thread, which drives the device, copies them out.
+// Outputs without a `mixer` callback render in the system's update.
+#pragma once
+#include "container/intrusivelist.h"
+#include "output/output_description.h"
+#include "output/outputringbuffer.h"
+#include "runtime/thread.h"
+
+#include <atomic>
+
+class DSPI;
+class SystemCore;
+
+// A second stream that a device offers beside its main mix, and the group of channels that feeds it. CRIT_PORTS.
+struct OutputPort : ListNode<OutputPort>
+{
+    ZIRK_PORT_TYPE portType = ZIRK_PORT_TYPE_MUSIC;
+    uint64_t portIndex = 0;
+    int portId = -1; // the device's number
+    int references = 0; // groups that feed it
+    DSPI *head = nullptr;
+    DSPResampler *resampler = nullptr; // when its rate is not the mixer's
+    ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+    int channels = 0;
+
+    // Buffered outputs: what was read from the head beside the main mix, until the device fetches it.
+    char *stagingBuffer = nullptr;
+    uint32_t stagingSizeBytes = 0;
+    uint32_t stagingWriteBytes = 0;
+    uint32_t stagingReadBytes = 0;
+    bool syncResampler = false;   // to the main output's, before the next read
+    bool copyReadCursor = false;  // from the main ring, before the next read
+    bool copyWriteCursor = false; // on the next fill; silence until then
+};
+
+class Output
+{
+public:
+    Output(const OutputDescription &description, SystemCore *system);
+    ~Output();
+    Output(const Output &) = delete;
+    Output &operator=(const Output &) = delete;
+
+    // Opens driver `driver` with the mixer's format, and keeps what the device really has. The block counts are those
+    // of the ring buffer.
+    ZIRK_RESULT init(int driver, void *extraDriverData, int *blockCount, int *additionalBlocks);
+    ZIRK_RESULT start();
+    ZIRK_RESULT stop();
+    ZIRK_RESULT close();
+    ZIRK_RESULT update();
+    // Closes and frees it.
+    ZIRK_RESULT release();
+
+    // Renders `frames` frames as the device wants them. Without ring buffer or resampler that must be one block.
+    ZIRK_RESULT mix(void *buffer, uint32_t frames);
+
+    // Read callback of the system's output resampler, whose user data is the output.
+    static ZIRK_RESULT mixResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
+
+    // Ports. The caller holds CRIT_PORTS where the port is listed.
+    ZIRK_RESULT openport(OutputPort *port);
+    ZIRK_RESULT closeport(OutputPort *port);
+
+    // Recording. CRIT_RECORD.
+    ZIRK_RESULT recordStart(RecordInfo *info);
+    ZIRK_RESULT recordStop(RecordInfo *info);
+    // Moves what the device has captured since the last call into the sound.
+    ZIRK_RESULT recordUpdate(RecordInfo *info);
+
+    OutputDescription mDescription;
+    SystemCore *const mSystem;
+
+    // What the device has, from init on.
+    ZIRK_SOUND_FORMAT mFormat = ZIRK_SOUND_FORMAT_PCM16;
+    ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
+    int mChannels = 0;
+    int mSampleRate = 0;
+    uint32_t mChannelOrder = 0; // see remapChannelOrder
+    uint32_t mSpeakerMask = 0;  // a bit for each ZIRK_SPEAKER; 0 when the device does not say
+
+    bool mEnumerated = false; // the output knows its devices; cleared when their list changes
+    std::atomic<bool> mResetRequested = false; // the driver wants to be started anew
+    std::atomic<bool> mInitialized = false;
+
+    // What the description's callbacks get.
+    ZIRK_OUTPUT_STATE *state() { return &mState; }
+    static Output *from(ZIRK_OUTPUT_STATE *state) { return static_cast<State *>(state)->output; }
+
+private:
+    struct State : ZIRK_OUTPUT_STATE
+    {
+        Output *output;
+    };
+
+    static ZIRK_RESULT mixerThreadCallback(void *output);
+    static ZIRK_RESULT fillThreadCallback(void *output);
+    void fill();
+    ZIRK_RESULT mixOutput(float *buffer, uint32_t frames);
+    ZIRK_RESULT mixSystem(float *buffer, uint32_t frames);
+    ZIRK_RESULT updateObjects3D(float *buffer, int channels, uint32_t length, uint32_t frames);
+
+    static ZIRK_RESULT copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer, uint32_t frames);
+    static ZIRK_RESULT copyportResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
+
+    ZIRK_RESULT recordFill(RecordInfo *info, uint32_t frames);
+    ZIRK_RESULT recordRead(RecordInfo *info, float *destination, uint32_t frames);
+    static ZIRK_RESULT recordResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
+
+    State mState = {};
+    Thread mMixerThread;  // fills the ring buffer
+    Thread mFeederThread; // drives the device
+    RecordInfo *mRecordInProgress = nullptr; // what the record resampler reads for
+};

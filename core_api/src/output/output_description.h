@@ -1,0 +1,65 @@
+// An output as the engine knows it: the record that a plugin registers, and behind it what only the engine's own
+// outputs have.
+#pragma once
+#include "zirk_output.h"
+
+class Output;
+class DownMix;
+class DSPResampler;
+class SoundI;
+
+// One recording that runs. Guarded by CRIT_RECORD.
+struct RecordInfo
+{
+    int driver = 0;
+    ZIRK_GUID guid = {};
+
+    // The device's ring. record_start sets what the device has in place of the sound's own format.
+    uint32_t readPosition = 0; // frames
+    ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCM16;
+    int rate = 0;
+    int channels = 0;
+    uint32_t length = 0; // frames
+    void *plugindata = nullptr;
+
+    // The sound that is recorded into.
+    SoundI *sound = nullptr;
+    uint32_t position = 0; // where its next frame goes
+    bool loop = false;
+    bool finished = false; // the sound is full, or the device failed
+
+    // Between them, as far as they differ. Output::recordStart makes these.
+    float *buffer = nullptr;           // in the sound's channels
+    float *conversionBuffer = nullptr; // in the device's channels
+    DownMix *converter = nullptr;
+    DSPResampler *resampler = nullptr;
+};
+
+struct OutputDescription : ZIRK_OUTPUT_DESCRIPTION
+{
+    int type = 0;                  // ZIRK_OUTPUTTYPE; 1 for those of hosts and plugin libraries
+    void *library = nullptr;       // to unload with it
+    uint32_t handle = 0;           // given by the plugin factory
+    bool restartOnSuspend = false; // suspending the mixer stops the driver
+
+    ZIRK_RESULT (*mixersuspend)(ZIRK_OUTPUT_STATE *state, bool suspend) = nullptr;
+    ZIRK_RESULT (*record_getnumdrivers)(ZIRK_OUTPUT_STATE *state, int *numdrivers, bool *enumerationChanged) = nullptr;
+    ZIRK_RESULT (*record_getdriverinfo)(ZIRK_OUTPUT_STATE *state, int id, char *name, int namelen, ZIRK_GUID *guid,
+                                        int *systemrate, ZIRK_SPEAKERMODE *speakermode,
+                                        int *speakermodechannels) = nullptr;
+    ZIRK_RESULT (*record_start)(ZIRK_OUTPUT_STATE *state, RecordInfo *info) = nullptr;
+    ZIRK_RESULT (*record_stop)(ZIRK_OUTPUT_STATE *state, RecordInfo *info) = nullptr;
+    ZIRK_RESULT (*record_getposition)(ZIRK_OUTPUT_STATE *state, RecordInfo *info, uint32_t *pcm) = nullptr;
+    // Offset and lengths in bytes; the second part is what wraps to the start of the ring.
+    ZIRK_RESULT (*record_lock)(ZIRK_OUTPUT_STATE *state, RecordInfo *info, uint32_t offset, uint32_t length,
+                               void **ptr1, void **ptr2, uint32_t *len1, uint32_t *len2) = nullptr;
+    ZIRK_RESULT (*record_unlock)(ZIRK_OUTPUT_STATE *state, RecordInfo *info, void *ptr1, void *ptr2, uint32_t len1,
+                                 uint32_t len2) = nullptr;
+    ZIRK_RESULT (*record_suspend)(ZIRK_OUTPUT_STATE *state, RecordInfo *info, bool suspend) = nullptr;
+};
+
+// The engine's own outputs.
+const OutputDescription *getNoSoundOutputDescription();
+const OutputDescription *getNoSoundNRTOutputDescription();
+const OutputDescription *getWavWriterOutputDescription();
+const OutputDescription *getWavWriterNRTOutputDescription();
