@@ -1,0 +1,230 @@
+#include "core/speakers.h"
+
+#include "runtime/debug.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+
+namespace
+{
+using enum ChannelKind;
+
+constexpr ZIRK_SPEAKER kSpeakers[] = {
+    ZIRK_SPEAKER_FRONT_LEFT,     ZIRK_SPEAKER_FRONT_RIGHT,     ZIRK_SPEAKER_FRONT_CENTER,  ZIRK_SPEAKER_LOW_FREQUENCY,
+    ZIRK_SPEAKER_SURROUND_LEFT,  ZIRK_SPEAKER_SURROUND_RIGHT,  ZIRK_SPEAKER_BACK_LEFT,     ZIRK_SPEAKER_BACK_RIGHT,
+    ZIRK_SPEAKER_TOP_FRONT_LEFT, ZIRK_SPEAKER_TOP_FRONT_RIGHT, ZIRK_SPEAKER_TOP_BACK_LEFT, ZIRK_SPEAKER_TOP_BACK_RIGHT};
+constexpr ZIRK_SPEAKER kQuadSpeakers[] = {ZIRK_SPEAKER_FRONT_LEFT, ZIRK_SPEAKER_FRONT_RIGHT, ZIRK_SPEAKER_SURROUND_LEFT,
+                                          ZIRK_SPEAKER_SURROUND_RIGHT};
+constexpr ZIRK_SPEAKER kSurroundSpeakers[] = {ZIRK_SPEAKER_FRONT_LEFT, ZIRK_SPEAKER_FRONT_RIGHT,
+                                              ZIRK_SPEAKER_FRONT_CENTER, ZIRK_SPEAKER_SURROUND_LEFT,
+                                              ZIRK_SPEAKER_SURROUND_RIGHT};
+
+constexpr ChannelKind kMonoKinds[] = {Mono};
+constexpr ChannelKind kStereoKinds[] = {StereoLeft, StereoRight};
+constexpr ChannelKind kRingKinds[] = {Positioned, Positioned, Positioned, Positioned, Positioned};
+constexpr ChannelKind kKinds[] = {Positioned, Positioned, Positioned, LowFrequency, Positioned, Positioned,
+                                  Positioned, Positioned, Height,     Height,       Height,     Height};
+
+constexpr float kMonoAngles[] = {0};
+constexpr float kStereoAngles[] = {-90, 90};
+constexpr float kQuadAngles[] = {-45, 45, -135, 135};
+constexpr float kSurroundAngles[] = {-30, 30, 0, -110, 110};
+constexpr float k5Point1Angles[] = {-30, 30, 0, 0, -110, 110};
+constexpr float k7Point1Point4Angles[] = {-30, 30, 0, 0, -90, 90, -150, 150, -45, 45, -135, 135};
+
+const std::span<const ZIRK_SPEAKER> kAll = kSpeakers;
+const std::span<const ChannelKind> kAllKinds = kKinds;
+const std::span<const float> kAllAngles = k7Point1Point4Angles;
+
+const SpeakerConfiguration kConfigurations[ZIRK_SPEAKERMODE_MAX] = {
+    {}, // default
+    {}, // raw
+    {kMonoAngles, kAll.first(1), kMonoKinds},
+    {kStereoAngles, kAll.first(2), kStereoKinds},
+    {kQuadAngles, kQuadSpeakers, std::span(kRingKinds).first(4)},
+    {kSurroundAngles, kSurroundSpeakers, kRingKinds},
+    {k5Point1Angles, kAll.first(6), kAllKinds.first(6)},
+    {kAllAngles.first(8), kAll.first(8), kAllKinds.first(8)},
+    {kAllAngles, kAll, kAllKinds},
+};
+} // namespace
+
+const SpeakerConfiguration &speakerConfiguration(ZIRK_SPEAKERMODE mode)
+{
+    const bool known = unsigned(mode) < std::size(kConfigurations);
+    return kConfigurations[known ? mode : ZIRK_SPEAKERMODE_RAW];
+}
+
+int speakerModeChannels(ZIRK_SPEAKERMODE mode)
+{
+    return mode == ZIRK_SPEAKERMODE_PLAIN_STEREO ? 2 : speakerConfiguration(mode).channels();
+}
+
+ZIRK_SPEAKERMODE speakerModeFromChannels(int channels)
+{
+    for (int mode = ZIRK_SPEAKERMODE_MONO; mode < ZIRK_SPEAKERMODE_MAX; ++mode)
+        if (kConfigurations[mode].channels() == channels)
+            return ZIRK_SPEAKERMODE(mode);
+    return ZIRK_SPEAKERMODE_RAW;
+}
+
+uint32_t speakerMaskToChannelMask(uint32_t mask, ZIRK_SPEAKERMODE mode)
+{
+    if (mode == ZIRK_SPEAKERMODE_QUAD)
+        return (mask >> 2 & 12) | (mask & 3);
+    if (mode == ZIRK_SPEAKERMODE_SURROUND)
+        return (mask >> 1 & 24) | (mask & 7);
+    return mask;
+}
+
+float pseudoAngle(float x, float z)
+{
+    if (x == 0 && z == 0)
+        return 0;
+    if (std::fabs(x) <= std::fabs(z))
+    {
+        const float front = x / std::fabs(z) + 1;
+        return z < 0 ? 6 - front : front;
+    }
+    const float right = 3 - z / std::fabs(x);
+    return x < 0 ? 10 - right : right;
+}
+
+constexpr float kDegreesToRadians = 0.017453292f;
+constexpr float kRadiansToDegrees = 57.295776f;
+
+static void setDirection(SpeakerPosition &speaker, float x, float z)
+{
+    const float length = std::sqrt(x * x + z * z);
+    speaker.direction = length > 0 ? ZIRK_VECTOR{x / length, 0, z / length} : ZIRK_VECTOR{0, 0, 0};
+    speaker.pseudoAngle = pseudoAngle(speaker.direction.x, speaker.direction.z);
+    speaker.angle = std::atan2(speaker.direction.x, speaker.direction.z) * kRadiansToDegrees;
+}
+
+ZIRK_RESULT SpeakerPositions::setMode(ZIRK_SPEAKERMODE mode, int channelCount, bool surroundsAtBack)
+{
+    mMode = mode;
+    mChannelCount = channelCount;
+
+    // They differ from the angles of the layouts: a stereo pair stands in front, not at the sides.
+    const SpeakerConfiguration &layout = speakerConfiguration(mode);
+    for (int channel = 0; channel < layout.channels(); ++channel)
+    {
+        float angle = layout.angles[channel];
+        const bool height = layout.kinds[channel] == ChannelKind::Height;
+        if (mode == ZIRK_SPEAKERMODE_STEREO)
+            angle = angle < 0 ? -30 : 30;
+        else if (mode == ZIRK_SPEAKERMODE_5POINT1 && surroundsAtBack && std::fabs(angle) > 90)
+            angle = angle < 0 ? -150 : 150;
+        else if (height)
+            angle = 0;
+        angle *= kDegreesToRadians;
+        place(channel, layout.speakers[channel], std::sin(angle), std::cos(angle), !height);
+    }
+    sort();
+    return ZIRK_OK;
+}
+
+int SpeakerPositions::slotOf(ZIRK_SPEAKER speaker) const
+{
+    if (speaker < 0 || speaker >= ZIRK_SPEAKER_MAX)
+        return -1;
+    int slot = speaker;
+    if (mMode == ZIRK_SPEAKERMODE_QUAD || mMode == ZIRK_SPEAKERMODE_SURROUND)
+    {
+        const auto &speakers = speakerConfiguration(mMode).speakers;
+        slot = int(std::find(speakers.begin(), speakers.end(), speaker) - speakers.begin());
+    }
+    return slot < mChannelCount ? slot : -1;
+}
+
+void SpeakerPositions::place(int slot, ZIRK_SPEAKER speaker, float x, float y, bool active)
+{
+    SpeakerPosition &record = mSpeakers[slot];
+    record.speaker = speaker;
+    record.slot = slot;
+    record.position = {x, 0, y};
+    record.active = active;
+}
+
+ZIRK_RESULT SpeakerPositions::setPosition(ZIRK_SPEAKER speaker, float x, float y, bool active)
+{
+    ZIRK_REQUIRE(std::isfinite(x) && std::isfinite(y), ZIRK_ERR_BAD_FLOAT);
+    const int slot = slotOf(speaker);
+    ZIRK_REQUIRE(slot >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    place(slot, speaker, x, y, active);
+    sort();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SpeakerPositions::getPosition(ZIRK_SPEAKER speaker, float *x, float *y, bool *active) const
+{
+    const int slot = slotOf(speaker);
+    ZIRK_REQUIRE(slot >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    if (x)
+        *x = mSpeakers[slot].position.x;
+    if (y)
+        *y = mSpeakers[slot].position.z;
+    if (active)
+        *active = mSpeakers[slot].active;
+    return ZIRK_OK;
+}
+
+bool SpeakerPositions::isActive(ZIRK_SPEAKER speaker) const
+{
+    const int slot = slotOf(speaker);
+    return slot >= 0 && mSpeakers[slot].active;
+}
+
+void SpeakerPositions::sort()
+{
+    mSortedCount = 0;
+    if (mMode == ZIRK_SPEAKERMODE_RAW)
+        return;
+    const int slots = std::min(mChannelCount, int(ZIRK_SPEAKER_MAX));
+    for (SpeakerPosition &speaker : std::span(mSpeakers, size_t(slots)))
+    {
+        if (!speaker.active)
+            continue;
+        setDirection(speaker, speaker.position.x, speaker.position.z);
+        if (speaker.speaker == ZIRK_SPEAKER_LOW_FREQUENCY)
+            continue;
+        int at = mSortedCount++;
+        for (; at > 0 && mSorted[at - 1]->pseudoAngle > speaker.pseudoAngle; --at)
+            mSorted[at] = mSorted[at - 1];
+        mSorted[at] = &speaker;
+    }
+    preparePairs();
+}
+
+void SpeakerPositions::preparePairs()
+{
+    const auto next = [this](int i) { return mSorted[(i + 1) % mSortedCount]; };
+
+    // The two speakers that border a gap wider than a half circle become opposites, along the line that joins them.
+    for (int i = 0; i < mSortedCount; ++i)
+    {
+        SpeakerPosition &a = *mSorted[i];
+        SpeakerPosition &b = *next(i);
+        const float turn = b.pseudoAngle - a.pseudoAngle;
+        if (!(turn > 4 || (turn < 0 && turn > -4)))
+            continue;
+        const float x = a.direction.x - b.direction.x;
+        const float z = a.direction.z - b.direction.z;
+        setDirection(a, x, z);
+        setDirection(b, -x, -z);
+        break;
+    }
+
+    for (int i = 0; i < mSortedCount; ++i)
+    {
+        SpeakerPosition &a = *mSorted[i];
+        const SpeakerPosition &b = *next(i);
+        if (a.pseudoAngle == b.pseudoAngle)
+            continue;
+        a.vectorPair = std::fabs(std::fabs(b.pseudoAngle - a.pseudoAngle) - 4) > 0.002f;
+        if (a.vectorPair)
+            a.pairSign = a.direction.x * b.direction.z - b.direction.x * a.direction.z > 0 ? 1.0f : -1.0f;
+    }
+}
