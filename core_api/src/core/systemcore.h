@@ -4,6 +4,7 @@
 #include "container/array.h"
 #include "container/intrusivelist.h"
 #include "core/locks.h"
+#include "core/speakers.h"
 #include "runtime/memory.h"
 #include "runtime/thread.h"
 #include "runtime/timestamp.h"
@@ -113,20 +114,6 @@ struct Listener
     bool mRotated = false;
 };
 
-// One speaker of the mixer as 3D panning sees it. Guarded by the API lock.
-struct Speaker3D
-{
-    int mSpeaker = 0; // ZIRK_SPEAKER
-    int mSlot = 0;
-    ZIRK_VECTOR mPosition = {};
-    ZIRK_VECTOR mDirection = {}; // unit length in the horizontal plane, or 0
-    float mPseudoAngle = 0;      // 0 up to 8 around the listener; 4 is half a circle
-    float mAngle = 0;            // degrees
-    bool mActive = false;
-    bool mPair = false;  // the next sorted speaker is not opposite
-    float mPairSign = 0; // +1 or -1: which way round the next one lies
-};
-
 // A reverb that every channel can send to.
 struct ReverbInstance
 {
@@ -186,8 +173,6 @@ public:
     ZIRK_RESULT getDSPBufferSize(uint32_t *blockLength, int *blockCount);
     int getNumOutputChannels() const;
     ZIRK_RESULT getSpeakerModeChannels(ZIRK_SPEAKERMODE mode, int *channels);
-    // The layout of a mode; ZIRK_SPEAKERMODE_DEFAULT is the mixer's own.
-    ZIRK_RESULT getChannelLayout(ZIRK_SPEAKERMODE mode, Pan **layout);
     ZIRK_RESULT addFileBytesRead(int category, uint64_t bytes);
     // A seed for something that should sound random.
     uint32_t random();
@@ -206,6 +191,8 @@ public:
     ZIRK_RESULT allocObject3DHandle(Object3DVoice **voice);
 
     // --- Work that needs the rooms above.
+    // The layout of a mode; ZIRK_SPEAKERMODE_DEFAULT is the mixer's own. It stays as it is until close.
+    virtual ZIRK_RESULT getChannelLayout(ZIRK_SPEAKERMODE mode, const Pan **layout) = 0;
     // A unit from a registration; `description` replaces the registration's own. Without `clear`, `*unit` is memory
     // that holds a constructed unit already.
     virtual ZIRK_RESULT createDSP(const DSPRegistration *registration, const ZIRK_DSP_DESCRIPTION *description,
@@ -285,10 +272,8 @@ public:
     float mRolloffScale = 1;
     float mDopplerScale = 1;
     ZIRK_3D_ROLLOFF_CALLBACK m3DRolloffCallback = nullptr;
-    Speaker3D mSpeaker[ZIRK_SPEAKER_MAX];
-    Speaker3D *mSpeakerSorted[ZIRK_SPEAKER_MAX] = {}; // around the listener, null behind the last
-    Pan *mSpeakerLayout = nullptr;                    // of modes 1 to 8
-    GeometryI *mGeometry = nullptr;                   // the first of a ring
+    SpeakerPositions mSpeakers;
+    GeometryI *mGeometry = nullptr; // the first of a ring
     GeometryMgr *mGeometryMgr = nullptr;
     bool mGeometryChanged = false; // since the last update
     ReverbInstance mReverbInstance[ZIRK_REVERB_MAXINSTANCES];
