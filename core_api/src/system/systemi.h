@@ -1,0 +1,230 @@
+// One engine: the object behind a host's System handle. It makes every other object, owns the output, the graph's pools
+// and the channels, and takes care of them in each update.
+//
+// One file for each concern: systemi.cpp (life), _update, _play (channels), _settings, _driver, _record, _channel
+// (groups, listeners, 3D), _speaker, _dsp, _fft, _sound, _plugin.
+#pragma once
+#include "core/systemcore.h"
+#include "core/threadsafe.h"
+
+class DSPConnectionI;
+class SystemI;
+struct CodecDescriptionEx;
+struct RecordInfo;
+struct ZIRK_CODEC_DESCRIPTION;
+struct ZIRK_CREATESOUNDEXINFO;
+struct ZIRK_OUTPUT_DESCRIPTION;
+
+constexpr uint32_t ZIRK_BUILD_NUMBER = 160365;
+constexpr int MAX_CHANNELS = 4095;
+
+enum RecordDriverState : uint32_t
+{
+    RECORD_DRIVER_CONNECTED = 1,
+    RECORD_DRIVER_DEFAULT = 2
+};
+
+// One recording device. Entries stay until the system closes, so that an index keeps its device.
+struct RecordDriver
+{
+    char *mName = nullptr;
+    uint32_t mDriver = 0; // the output's own number for it
+    int mSystemRate = 0;
+    int mSpeakerModeChannels = 0;
+    ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
+    uint32_t mState = 0; // RecordDriverState
+    ZIRK_GUID mGuid = {};
+    RecordInfo *mRecordInfo = nullptr; // while it records
+};
+
+// A recording that goes on when the driver has started again.
+struct SavedRecording
+{
+    ZIRK_GUID mGuid;
+    SoundI *mSound;
+    uint32_t mPosition;
+    bool mLoop;
+};
+
+class SystemI final : public SystemCore
+{
+public:
+    SystemI();
+    ~SystemI() override;
+
+    // The check of every exported method. With a scope, the API lock is taken.
+    static ZIRK_RESULT validate(const void *handle, SystemI **system, SystemLockScope *scope);
+
+    // --- Life: systemi.cpp
+    ZIRK_RESULT init(int maxchannels, unsigned int flags, void *extradriverdata);
+    ZIRK_RESULT close();
+    // Frees the object.
+    ZIRK_RESULT release();
+    ZIRK_RESULT getVersion(unsigned int *version, unsigned int *buildnumber);
+    ZIRK_RESULT mixerSuspend();
+    ZIRK_RESULT mixerResume();
+    ZIRK_RESULT createSoundGroup(const char *name, SoundGroupI **soundgroup);
+    ZIRK_RESULT getMasterSoundGroup(SoundGroupI **soundgroup);
+    ZIRK_EXPORT ZIRK_RESULT createClientProfile();
+
+    // --- The update pass and the stream thread: systemi_update.cpp
+    ZIRK_RESULT update() override;
+    // `updateDevices` also looks after drivers and recording devices.
+    ZIRK_RESULT updateInternal(bool updateDevices);
+    ZIRK_RESULT update3DReverbs() override;
+    ZIRK_RESULT updateStreams();
+
+    // --- Channels: systemi_play.cpp
+    ZIRK_RESULT playSound(SoundI *sound, ChannelGroupI *channelgroup, bool paused, ZIRK_CHANNEL **channel);
+    ZIRK_RESULT playDSP(DSPI *dsp, ChannelGroupI *channelgroup, bool paused, ZIRK_CHANNEL **channel);
+    ZIRK_RESULT getChannel(int channelid, ZIRK_CHANNEL **channel);
+    // A channel to play on; -1 is any: a free one, or else the least important that plays.
+    ZIRK_RESULT getFreeChannel(int index, ChannelI **channel);
+    ZIRK_RESULT getChannelsPlaying(int *channels, int *realchannels);
+
+    // --- Settings and figures: systemi_settings.cpp
+    ZIRK_RESULT setSoftwareChannels(int numsoftwarechannels);
+    ZIRK_RESULT getSoftwareChannels(int *numsoftwarechannels);
+    ZIRK_RESULT setSoftwareFormat(int samplerate, ZIRK_SPEAKERMODE speakermode, int numrawspeakers);
+    ZIRK_RESULT getSoftwareFormat(int *samplerate, ZIRK_SPEAKERMODE *speakermode, int *numrawspeakers);
+    ZIRK_RESULT setDSPBufferSize(unsigned int bufferlength, int numbuffers);
+    ZIRK_RESULT setStreamBufferSize(unsigned int size, unsigned int unit);
+    ZIRK_RESULT getStreamBufferSize(unsigned int *size, unsigned int *unit);
+    ZIRK_RESULT setAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings);
+    ZIRK_RESULT getAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings);
+    ZIRK_RESULT setNetworkProxy(const char *proxy);
+    ZIRK_RESULT getNetworkProxy(char *proxy, int proxylen);
+    ZIRK_RESULT setNetworkTimeout(int timeout);
+    ZIRK_RESULT getNetworkTimeout(int *timeout);
+    ZIRK_RESULT setCallback(ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE callbackmask);
+    ZIRK_RESULT setUserData(void *userdata);
+    ZIRK_RESULT getUserData(void **userdata);
+    ZIRK_RESULT getCPUUsage(ZIRK_CPU_USAGE *usage);
+    ZIRK_RESULT getFileUsage(long long *sampleBytesRead, long long *streamBytesRead, long long *otherBytesRead);
+    ZIRK_RESULT attachChannelGroupToPort(ZIRK_PORT_TYPE portType, unsigned long long portIndex,
+                                         ChannelGroupI *channelgroup, bool passThru);
+    ZIRK_RESULT detachChannelGroupFromPort(ChannelGroupI *channelgroup) override;
+
+    // --- Output and driver: systemi_driver.cpp
+    ZIRK_RESULT setOutput(ZIRK_OUTPUTTYPE output);
+    ZIRK_RESULT getOutput(ZIRK_OUTPUTTYPE *output);
+    ZIRK_RESULT setOutputByPlugin(unsigned int handle);
+    ZIRK_RESULT getOutputByPlugin(unsigned int *handle);
+    ZIRK_RESULT getOutputHandle(void **handle);
+    ZIRK_RESULT getNumDrivers(int *numdrivers);
+    ZIRK_RESULT getDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
+                              ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels);
+    ZIRK_RESULT setDriver(int driver);
+    ZIRK_RESULT getDriver(int *driver);
+
+    // --- Recording: systemi_record.cpp
+    ZIRK_RESULT getRecordNumDrivers(int *numdrivers, int *numconnected);
+    ZIRK_RESULT getRecordDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
+                                    ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels, unsigned int *state);
+    ZIRK_RESULT getRecordPosition(int id, unsigned int *position);
+    ZIRK_RESULT recordStart(int id, SoundI *sound, unsigned int startPosition, bool loop);
+    ZIRK_RESULT recordStop(int id);
+    ZIRK_RESULT isRecording(int id, bool *recording);
+    ZIRK_RESULT updateRecordings() override;
+
+    // --- Groups, listeners, reverb, geometry: systemi_channel.cpp
+    ZIRK_RESULT createChannelGroup(const char *name, ChannelGroupI **channelgroup);
+    ZIRK_RESULT getMasterChannelGroup(ChannelGroupI **channelgroup);
+    ZIRK_RESULT set3DSettings(float dopplerscale, float distancefactor, float rolloffscale);
+    ZIRK_RESULT set3DNumListeners(int numlisteners);
+    ZIRK_RESULT set3DListenerAttributes(int listener, const ZIRK_VECTOR *pos, const ZIRK_VECTOR *vel,
+                                        const ZIRK_VECTOR *forward, const ZIRK_VECTOR *up);
+    ZIRK_RESULT set3DRolloffCallback(ZIRK_3D_ROLLOFF_CALLBACK callback);
+    ZIRK_RESULT setReverbProperties(int instance, const ZIRK_REVERB_PROPERTIES *prop);
+    ZIRK_RESULT createReverb3D(ReverbI **reverb);
+    ZIRK_RESULT createGeometry(int maxpolygons, int maxvertices, GeometryI **geometry);
+    ZIRK_RESULT loadGeometry(const void *data, int datasize, GeometryI **geometry);
+    ZIRK_RESULT setGeometrySettings(float maxworldsize);
+    ZIRK_RESULT getGeometrySettings(float *maxworldsize);
+    ZIRK_RESULT getGeometryOcclusion(const ZIRK_VECTOR *listener, const ZIRK_VECTOR *source, float *direct,
+                                     float *reverb);
+
+    // --- Speakers: systemi_speaker.cpp
+    ZIRK_RESULT setSpeakerMode(ZIRK_SPEAKERMODE speakermode, int rawSpeakers);
+    ZIRK_RESULT setSpeakerPosition(ZIRK_SPEAKER speaker, float x, float y, bool active);
+    ZIRK_RESULT getSpeakerPosition(ZIRK_SPEAKER speaker, float *x, float *y, bool *active);
+    ZIRK_RESULT initSpeakerLayouts();
+    ZIRK_RESULT releaseSpeakerLayouts();
+    ZIRK_RESULT getDefaultMixMatrix(ZIRK_SPEAKERMODE sourceSpeakerMode, ZIRK_SPEAKERMODE targetSpeakerMode,
+                                    float *matrix, int matrixHop);
+
+    // --- Units, connections, codec pools: systemi_dsp.cpp
+    ZIRK_RESULT createDSP(const ZIRK_DSP_DESCRIPTION *description, DSPI **dsp);
+    ZIRK_RESULT createDSP(const DSPRegistration *registration, const ZIRK_DSP_DESCRIPTION *description, DSPI **unit,
+                          bool clear = true) override;
+    ZIRK_RESULT createDSPByType(ZIRK_DSP_TYPE type, DSPI **dsp) override;
+    ZIRK_RESULT getDSPInfoByType(ZIRK_DSP_TYPE type, const ZIRK_DSP_DESCRIPTION **description);
+    ZIRK_RESULT stopDSP(DSPI *unit) override;
+    ZIRK_RESULT DSPCodecPoolRegister(int type, const CodecDescriptionEx *description, int count, int maxChannels);
+    ZIRK_RESULT releaseDSPCodecPool(int type);
+    ZIRK_RESULT setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties, bool force);
+    ZIRK_RESULT updateReverbConnections(int instance);
+
+    // --- Transforms that units share: systemi_fft.cpp
+    ZIRK_RESULT getFFT(int length, FFT **fft) override;
+    ZIRK_RESULT releaseFFTs();
+
+    // --- Sounds and files: systemi_sound.cpp
+    ZIRK_RESULT createSound(const char *nameOrData, unsigned int mode, const ZIRK_CREATESOUNDEXINFO *exinfo,
+                            SoundI **sound);
+    ZIRK_RESULT createStream(const char *nameOrData, unsigned int mode, const ZIRK_CREATESOUNDEXINFO *exinfo,
+                             SoundI **sound);
+    ZIRK_RESULT stopSound(SoundI *sound) override;
+
+    // --- Plugins: systemi_plugin.cpp
+    // Registers what is built in, when that was not done yet.
+    ZIRK_RESULT initPlugins();
+    ZIRK_RESULT setPluginPath(const char *path);
+    ZIRK_RESULT loadPlugin(const char *filename, unsigned int *handle, unsigned int priority);
+    ZIRK_RESULT unloadPlugin(unsigned int handle);
+
+    int mOutputType = 0; // ZIRK_OUTPUTTYPE and plugin handle of mOutput
+    uint32_t mOutputHandle = 0;
+    bool mPluginsRegistered = false;
+    char mPluginPath[256] = {};
+
+private:
+    ZIRK_RESULT initInternal(int maxchannels, void *extradriverdata);
+    ZIRK_RESULT initOutput(void *extradriverdata);
+    ZIRK_RESULT initChannels(int maxchannels);
+    ZIRK_RESULT initCodecPools();
+    ZIRK_RESULT initDownMix();
+    ZIRK_RESULT closeInternal(bool afterFailedInit);
+
+    static ZIRK_RESULT streamThread(void *system);
+    ZIRK_RESULT updateSoundGroups(int elapsedMs);
+
+    ZIRK_RESULT setOutputInternal(int type, uint32_t handle);
+    ZIRK_RESULT startDriver(int driver);
+    ZIRK_RESULT stopDriver();
+    ZIRK_RESULT setDriverInternal(int driver);
+    ZIRK_RESULT updateDriver(bool fromUpdate);
+    ZIRK_RESULT createOutputRingBuffer(int numBlocks, int additionalBlocks);
+    ZIRK_RESULT createOutputResampler();
+
+    ZIRK_RESULT updateRecordCache();
+    ZIRK_RESULT createChannelGroupInternal(const char *name, ChannelGroupI **channelgroup, bool copyName);
+
+    bool mMixerSuspended = false;
+    Thread mStreamThread;
+    bool mStreamThreadCreated = false;
+    uint32_t mLastUpdateMs = 0; // 0 before the first update
+
+    int mSelectedDriver = 0;
+    ZIRK_GUID mSelectedDriverGuid;
+    int mRequestedOutputType = 0; // what the host asked for, while the silent output stands in
+    uint32_t mRequestedOutputHandle = 0;
+    uint32_t mLastDeviceCheckMs = 0;
+
+    // CRIT_RECORD, shared with the mixer.
+    DynamicArray<RecordDriver> mRecordDrivers;
+    int mNumRecordDriversConnected = 0;
+    bool mRecordListChanged = false;
+    uint32_t mLastRecordPollMs = 0;
+    DynamicArray<SavedRecording> mSavedRecordings;
+};
