@@ -107,7 +107,3 @@ private:
     List<int> mStereoLeft;
     List<int> mStereoRight;
 };
-
-// Default gains by channel count, for connections and the downmix. Rows and columns are speakers; only those that the
-// counts have are written.
-void fillDefaultMatrixEntries(float (&matrix)[8][8], int outputChannels, int inputChannels);

@@ -10,13 +10,6 @@ struct BlockHeader
     uint32_t type;
 };
 
-constinit static MemPool sGlobalPool;
-
-MemPool &MemPool::global()
-{
-    return sGlobalPool;
-}
-
 void *MemPool::allocate(uint64_t size, const char *, int, uint32_t type, bool clear, bool)
 {
     const uint64_t wanted = size + sizeof(BlockHeader);
