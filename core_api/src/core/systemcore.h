@@ -3,6 +3,9 @@
 #pragma once
 #include "container/array.h"
 #include "container/intrusivelist.h"
+#include "core/dspbufferpool.h"
+#include "core/dspqueue.h"
+#include "core/fadepoint.h"
 #include "core/locks.h"
 #include "core/speakers.h"
 #include "runtime/memory.h"
@@ -33,7 +36,6 @@ class SoundI;
 class SystemCore;
 struct DSPJobList;
 struct DSPMeteringContext;
-struct DSPQueueCmd;
 struct DSPRegistration;
 struct Object3DVoice;
 struct OutputPort;
@@ -155,17 +157,17 @@ public:
     ZIRK_RESULT setInternalCallback(int index, ZIRK_SYSTEM_CALLBACK callback, void *userdata);
     ZIRK_RESULT callInternalCallback(uint32_t type, void *data1, void *data2);
 
-    // --- Commands for the mixer. Posting: lock with the size of the record, fill in the id and what follows, unlock.
-    // `lock` is false when the caller holds CRIT_DSP_QUEUE already.
-    ZIRK_RESULT lockDSPQueueCmd(DSPQueueCmd **command, uint32_t size, bool lock = true);
-    ZIRK_RESULT unlockDSPQueueCmd(DSPQueueCmd *command, bool lock = true);
+    // --- Commands for the mixer (core/dspqueue.h).
+    template <class Command> ZIRK_RESULT post(const Command &command)
+    {
+        static_assert(std::is_trivially_copyable_v<Command> && alignof(Command) <= 8);
+        return postDSPQueueCmd(Command::kId, &command, sizeof command);
+    }
     // Executes them now. The mixer, which takes CRIT_DSP_GRAPH itself, passes false.
     ZIRK_RESULT flushDSPQueueCmd(bool takeGraphLock);
     ZIRK_RESULT flushDSPReleaseList();
 
     // --- Pools of the mixer.
-    ZIRK_RESULT growDSPBufferPool();
-    ZIRK_RESULT growFadePointPool();
     ZIRK_RESULT getDSPCodecPool(int type, DSPCodecPool **pool);
 
     // --- Format and figures.
@@ -231,6 +233,9 @@ public:
     PluginFactory *mPluginFactory = nullptr;
 
     // The mixer's pools and lists.
+    DSPQueue mDSPQueue;                       // CRIT_DSP_QUEUE
+    DSPBufferPool mDSPBufferPool;             // the mixer
+    FadePointPool mFadePointPool;             // CRIT_FADEPOINTS
     ExpandingPool *mConnectionPool = nullptr; // CRIT_DSP_QUEUE
     MemPool mDSPCachePool;                    // what lives for a moment
     MemPool mDSPLevelsPool;                   // sample buffers and matrices
@@ -305,6 +310,8 @@ protected:
     std::atomic<ZIRK_OS_CRITICALSECTION *> mCrit[CRIT_MAX] = {};
 
 private:
+    ZIRK_RESULT postDSPQueueCmd(uint32_t id, const void *payload, uint32_t size);
+
     // Who renders: the owners of CRIT_DSP_USER, CRIT_DSP_PREMIX and CRIT_DSP_GRAPH, and how often they entered.
     struct LockOwner
     {

@@ -1,0 +1,42 @@
+// The sample buffers of the mixer. They come in blocks and are never given back before the system closes, so that a
+// running mixer asks nobody for memory. Only a thread that holds the graph (SystemCore::isInMixerThread) may use them.
+#pragma once
+#include "zirk_common.h"
+
+class MemPool;
+
+// Stands in front of the samples.
+struct DSPBuffer
+{
+    DSPBuffer *mNext; // while it is free
+    float *mBuffer;   // interleaved, aligned to 16 bytes
+    MemPool *mOwner;  // of a buffer that is too wide for the pool; null otherwise
+    int32_t mRefCount;
+};
+static_assert(sizeof(DSPBuffer) == 32);
+
+class DSPBufferPool
+{
+public:
+    // Buffers of `samples` floats each, `blockSize` of them at a time.
+    ZIRK_RESULT init(MemPool &memory, uint32_t samples, int blockSize);
+    void close();
+
+    ZIRK_RESULT alloc(DSPBuffer **buffer);
+    // A buffer of any size, from the memory pool itself.
+    ZIRK_RESULT allocWide(uint64_t samples, DSPBuffer **buffer);
+    void free(DSPBuffer *buffer);
+    ZIRK_RESULT grow();
+
+private:
+    struct Block
+    {
+        Block *mNext;
+    };
+
+    MemPool *mMemory = nullptr;
+    uint32_t mSamples = 0;
+    int mBlockSize = 0;
+    DSPBuffer *mFree = nullptr;
+    Block *mBlocks = nullptr;
+};

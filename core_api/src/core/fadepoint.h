@@ -1,0 +1,35 @@
+// The points of volume envelopes, and the pool that they come from, so that neither a host's thread nor the mixer asks
+// for memory to fade a sound. CRIT_FADEPOINTS guards all of them.
+#pragma once
+#include "container/intrusivelist.h"
+
+// A volume at a clock value; between two points the volume moves in a straight line.
+struct FadePoint : ListNode<FadePoint>
+{
+    float mVolume = 0.0f;
+    uint64_t mClock = UINT64_MAX;
+};
+
+class FadePointPool
+{
+public:
+    ~FadePointPool() { close(); }
+
+    ZIRK_RESULT alloc(FadePoint **point);
+    // Takes the point out of the list that it is in.
+    void free(FadePoint *point);
+    void close();
+
+private:
+    static constexpr int kBlockSize = 256;
+    struct Block
+    {
+        Block *mNext = nullptr;
+        FadePoint mPoints[kBlockSize];
+    };
+
+    ZIRK_RESULT grow();
+
+    IntrusiveList<FadePoint> mFree;
+    Block *mBlocks = nullptr;
+};

@@ -1,0 +1,37 @@
+// A reference to one of the mixer's sample buffers. A unit's output travels through the graph as such a reference; the
+// buffer goes back to its pool with the last one. Only a thread that holds the graph may use them.
+#pragma once
+#include "core/dspbufferpool.h"
+
+class SystemCore;
+
+class DSPBufferHandle
+{
+public:
+    DSPBufferHandle() = default;
+    ~DSPBufferHandle() { release(); }
+    DSPBufferHandle(const DSPBufferHandle &) = delete;
+    DSPBufferHandle &operator=(const DSPBufferHandle &) = delete;
+
+    // A buffer of one mixer block for so many interleaved channels; its samples are anything unless `clear` is set.
+    ZIRK_RESULT alloc(SystemCore *system, uint32_t tick, int channels, ZIRK_SPEAKERMODE mode, bool clear);
+    void release();
+    // Moves what `from` holds here.
+    void take(DSPBufferHandle &from);
+    // Refers to the same buffer as `other`.
+    void share(const DSPBufferHandle &other);
+
+    bool isEmpty() const { return !mData; }
+    // Null when the handle is empty.
+    float *get() const { return mData ? mData->mBuffer : nullptr; }
+    // Do others refer to the buffer too? Then nobody may write into it.
+    bool isShared() const { return mData && mData->mRefCount > 1; }
+
+    int mNumChannels = 0;
+    ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
+    uint32_t mTick = 0; // the mixer block in which the buffer was taken
+
+private:
+    DSPBuffer *mData = nullptr;
+    SystemCore *mSystem = nullptr;
+};

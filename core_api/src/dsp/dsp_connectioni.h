@@ -1,0 +1,105 @@
+// An edge of the graph: carries the output of one unit into another, at a level and through an optional matrix of
+// gains. Units that mix channels themselves (faders, panners) own one of their own.
+//
+// Changes never click: the mixer moves level and matrix in a straight line to what was asked for. On top of that lies
+// the volume envelope of a fader, with a ramp of its own.
+#pragma once
+#include "container/intrusivelist.h"
+#include "dsp/dspi.h"
+#include "dsp/mixmatrix.h"
+
+// Bits of DSPConnectionI::mFlags.
+enum DSPConnectionFlag : uint32_t
+{
+    CONNECTION_SIDECHAIN = 0x1,   // into the sidechain buffer
+    CONNECTION_SEND = 0x4,        // does not keep its source running
+    CONNECTION_PREALLOCATED = 0x8 // the host's, and not in a graph yet
+};
+
+constexpr uint32_t kRampSamples = 64; // of a change that the host asks for
+
+class DSPConnectionI : public ListNode<DSPConnectionI, InputConnections>,
+                       public ListNode<DSPConnectionI, OutputConnections>
+{
+public:
+    explicit DSPConnectionI(SystemCore *system) : mSystem(system) {}
+    ~DSPConnectionI() { release(); }
+
+    static ZIRK_RESULT validate(const void *handle, DSPConnectionI **connection, SystemLockScope *scope);
+
+    // --- Host threads, under the API lock.
+    // ZIRK_ERR_NOT_YET_READY while the connection is in no graph.
+    ZIRK_RESULT getInput(DSPI **input);
+    ZIRK_RESULT getOutput(DSPI **output);
+    // `fromSilence` starts the ramp at 0.
+    ZIRK_RESULT setMix(uint32_t ramp, bool queued, bool fromSilence, float volume);
+    ZIRK_RESULT setMix(float volume) { return setMix(kRampSamples, true, false, volume); }
+    ZIRK_RESULT getMix(float *volume);
+    // Null goes back to the default gains of the channel counts.
+    ZIRK_RESULT setMixMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp, bool queued);
+    ZIRK_RESULT setMixMatrix(float *matrix, int outchannels, int inchannels, int hop)
+    {
+        return setMixMatrix(matrix, outchannels, inchannels, hop, kRampSamples, true);
+    }
+    ZIRK_RESULT getMixMatrix(float *matrix, int *outchannels, int *inchannels, int hop);
+    ZIRK_RESULT getType(ZIRK_DSPCONNECTION_TYPE *type);
+    ZIRK_RESULT setUserData(void *userdata);
+    ZIRK_RESULT getUserData(void **userdata);
+
+    // --- The mixer, or the owner while the connection is in no graph.
+    // Level 1 and no ramp; the matrices go with `levelAndMatrices`, the copies for the host with `user`.
+    void reset(bool levelAndMatrices, bool user);
+    // Leaves both units and gives the matrices back.
+    ZIRK_RESULT release();
+    // Leaves both units and keeps its levels for the next ones.
+    void unlink();
+    ZIRK_RESULT copySettings(const DSPConnectionI &other, bool withMatrices);
+    void setType(ZIRK_DSPCONNECTION_TYPE type);
+    bool isStandard() const { return !(mFlags & (CONNECTION_SIDECHAIN | CONNECTION_SEND)); }
+
+    void setMixInternal(uint32_t ramp, bool fromSilence, float volume);
+    void setMatrixInternal(const SetMatrixCmd &command);
+    void removeMatrixInternal(float volume);
+    ZIRK_RESULT calculateRampSteps(uint32_t length);
+    // Ends the level ramp at its target.
+    void snapToTarget();
+    void setEnvelope(float volume, float target, uint32_t ramp);
+    void resetEnvelope() { setEnvelope(1.0f, 1.0f, 0); }
+
+    // Mixes interleaved frames; `overwrite` sets the output instead of adding to it. `raw` maps channel n to channel n.
+    ZIRK_RESULT mix(float *outbuffer, const float *inbuffer, bool raw, int outchannels, int inchannels, uint32_t length,
+                    bool overwrite);
+    ZIRK_RESULT mix(float *outbuffer, const float *inbuffer, int outchannels, int inchannels, uint32_t length,
+                    bool overwrite)
+    {
+        return mix(outbuffer, inbuffer, false, outchannels, inchannels, length, overwrite);
+    }
+
+    SystemCore *mSystem;
+    DSPI *mInputUnit = nullptr;  // whose output is carried
+    DSPI *mOutputUnit = nullptr; // that receives it
+    uint32_t mFlags = 0;         // DSPConnectionFlag
+
+    float mVolume = 1.0f;         // target
+    float mVolumePrevious = 1.0f; // where the next ramp starts
+    uint32_t mPendingRamp = 0;    // samples; asked for and not begun
+    uint32_t mRampCount = 0;      // samples left of the one that runs
+    float mEnvelopeVolume = 1.0f;
+    float mEnvelopeTarget = 1.0f;
+    uint32_t mEnvelopeRampCount = 0;
+    MixMatrix mMixMatrix;        // target, without the level
+    MixMatrix mMixMatrixCurrent; // in force, with the level
+
+    // As last asked for: API lock.
+    float mVolumeUser = 1.0f;
+    uint32_t mRampUser = 0;
+    MixMatrix mMixMatrixUser;
+    void *mUserData = nullptr;
+
+private:
+    ZIRK_RESULT postMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp);
+    ZIRK_RESULT setMatrixNow(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp);
+    void mixAndRamp(float *outbuffer, const float *inbuffer, bool raw, int outchannels, int inchannels, uint32_t length,
+                    bool overwrite, float startVolume, float endVolume);
+    bool isDiagonal(int outchannels, int inchannels, const float *kernelMatrix) const;
+};

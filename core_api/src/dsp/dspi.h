@@ -1,0 +1,309 @@
+// A unit: one node of the graph that makes the sound. Its inputs write into its buffer, the unit turns that into its
+// output and pushes it on to whatever it feeds. What a unit does comes from a description, the same for built-in units
+// and for plugins; a built-in unit derives from DSPI to keep its state.
+//
+// While a unit is in the running graph, host threads change only the copies that getters answer from (mPreWetUser and
+// the like) and post a command; the mixer applies it before its next block. Outside, changes apply at once.
+#pragma once
+#include "container/intrusivelist.h"
+#include "core/dspqueue.h"
+#include "core/systemcore.h"
+#include "dsp/dsp_bufferhandle.h"
+#include "dsp/dsp_joblist.h"
+#include "runtime/relaxed.h"
+#include "zirk_dsp.h"
+
+class ChannelControlI;
+class DSPConnectionI;
+class SystemLockScope;
+struct DSPMeter;
+
+struct InputConnections;  // a unit's inputs
+struct OutputConnections; // a unit's outputs
+
+// Bits of DSPClock::mFlags.
+enum DSPFlag : uint32_t
+{
+    DSP_BYPASS = 0x1,               // passes its input on
+    DSP_OWNS_DESCRIPTION = 0x2,     // the description is a copy that goes with the unit
+    DSP_FROM_PLUGIN = 0x4,          // the plugin's entry counts its living units
+    DSP_READS_SIDECHAIN = 0x8,      // has a parameter for it
+    DSP_SYSTEM_OWNED = 0x20,        // the host may not release it
+    DSP_IN_CHAIN = 0x40,            // of a channel or group, which must let it go first
+    DSP_ACTIVE_USER = 0x80,         // as last asked for
+    DSP_OUTSIDE_GRAPH = 0x100,      // in no running graph: changes apply at once
+    DSP_OWNER_FREES = 0x200,        // its memory belongs to a pool or port
+    DSP_RELEASING = 0x400,          // gone for the host
+    DSP_POSITION_QUEUED = 0x800,    // getPosition answers with the position to come
+    DSP_DISCONNECT_QUEUED = 0x1000, // a connection is about to go
+    DSP_REPLACE_QUEUED = 0x2000,    // this source unit is about to take another's place
+    DSP_ACTIVE = 0x4000,            // the mixer runs active units alone
+    DSP_IDLE = 0x8000,              // had no output in the last block
+    DSP_SNAP_LEVEL = 0x20000        // of faders: the next block starts at the level that was set
+};
+
+// When a unit's event callback is called, as far as its mask asks for it.
+enum DSPEvent : uint32_t
+{
+    DSP_EVENT_CLOCK = 1,          // before each block: the unit may look at its window
+    DSP_EVENT_COMMAND = 2,        // one of its own commands: data1 is the command
+    DSP_EVENT_DIALOG = 8,         // data1 is the window, data2 whether to show it
+    DSP_EVENT_DISCONNECTED = 16,  // all its inputs or outputs have gone
+    DSP_EVENT_CONFIG_SIZE = 32,   // data1 and data2 point to the dialog's width and height, two ints
+    DSP_EVENT_PARAMETERS = 64,    // each update while the unit is on the list of pending parameters
+    DSP_EVENT_MIXER_RELEASE = 128 // the mixer has let go of the unit
+};
+using DSPEventCallback = ZIRK_RESULT (*)(ZIRK_DSP_STATE *state, uint32_t event, void *data1, void *data2);
+
+// What a unit is made from. Built-in units have one each, plugins may bring one; every unit keeps a copy.
+struct DSPRegistration
+{
+    const ZIRK_DSP_DESCRIPTION *mDescription;
+    const char *mName;     // null: the description's
+    int32_t mInstanceSize; // bytes of the unit's object
+    uint32_t mHandle;      // of the plugin
+    int32_t mType;         // ZIRK_DSP_TYPE, 0 for plugins
+    const void *mSetup;    // DSPResamplerSetup of a resampler
+    void *mLibrary;
+    uint16_t mChannels;  // of the unit's input and output; 0 follows the signal
+    uint16_t mEventMask; // DSPEvent
+    DSPEventCallback mEvent;
+};
+static_assert(sizeof(DSPRegistration) == 64 && offsetof(DSPRegistration, mSetup) == 32 &&
+              offsetof(DSPRegistration, mChannels) == 48 && offsetof(DSPRegistration, mEvent) == 56);
+
+// When a unit is heard. Clocks count samples of the unit's own time, with 20 fractional bits.
+//
+// Fields without a remark belong to the mixer, or to the caller while the unit is outside the graph.
+struct DSPClock
+{
+    static constexpr uint32_t kUnity = 0x100000; // one sample
+
+    bool is(uint32_t flags) const { return mFlags.load(std::memory_order_relaxed) & flags; }
+    // Both threads change flags, each its own; nothing is written when nothing changes.
+    void set(uint32_t flags, bool on = true)
+    {
+        const uint32_t now = mFlags.load(std::memory_order_relaxed);
+        if (on && ~now & flags)
+            mFlags.fetch_or(flags, std::memory_order_relaxed);
+        else if (!on && now & flags)
+            mFlags.fetch_and(~flags, std::memory_order_relaxed);
+    }
+
+    Relaxed<uint64_t> mClock;          // at the start of the current block; any thread may read it
+    uint64_t mClockNext = 0;           // at its end
+    Relaxed<DSPClock *> mParent;       // of the unit through which this one was last reached; any thread may read it
+    uint64_t mDelayStart = 0;          // silent before this clock of the parent; 0 for none
+    uint64_t mDelayEnd = 0;            // and after this one
+    uint32_t mRate = kUnity;           // pitch
+    uint32_t mClockIncrement = kUnity; // for each sample of output; any thread may read it
+    uint32_t mBlockOffset = 0;         // the window of the current block in which the unit is heard
+    uint32_t mBlockLength = 0;
+    uint32_t mTick = 0;               // the mixer block that reached the unit last
+    std::atomic<uint32_t> mFlags = 0; // DSPFlag; any thread
+    bool mStopAtEnd = false;          // the end of the delay ends the unit
+    bool mEnded = false;
+
+    // Marks of the job list, from its building to the unit's next job.
+    bool mListed = false;
+    bool mVisited = false; // the clock pass came by
+    bool mReachedBySend = false;
+
+    DSPI *mUnit = nullptr;
+    DSPI *mSingleInput = nullptr; // when there is exactly one input and it is no send
+    IntrusiveList<DSPConnectionI, InputConnections> mInputs;
+
+    // As last asked for: API lock.
+    uint64_t mDelayStartUser = 0;
+    uint64_t mDelayEndUser = 0;
+    bool mStopAtEndUser = false;
+};
+
+class DSPI : public ListNode<DSPI, ReleaseList>, public ListNode<DSPI, PendingParameters>
+{
+public:
+    DSPI() = default;
+    virtual ~DSPI() = default;
+
+    // The unit behind a plugin callback's state.
+    static DSPI *from(const ZIRK_DSP_STATE *state) { return static_cast<DSPI *>(state->instance); }
+    static ZIRK_RESULT validate(const void *handle, DSPI **unit, SystemLockScope *scope);
+
+    // The creator sets the system, then calls this.
+    ZIRK_RESULT init(const DSPRegistration *registration);
+    virtual ZIRK_RESULT release();
+    // Frees the unit: nothing refers to it any more.
+    ZIRK_RESULT releaseInternal();
+
+    // Seeking, in frames as 32.32 fixed point. A plugin's callback gets whole frames.
+    virtual ZIRK_RESULT setPositionInternal(uint64_t position);
+    virtual ZIRK_RESULT getPositionInternal(uint64_t *position);
+    // `andInputs` moves the units that feed this one first.
+    ZIRK_RESULT setPosition(uint64_t position, bool andInputs = false, bool queued = true);
+    ZIRK_RESULT getPosition(uint64_t *position);
+
+    ZIRK_RESULT reset();
+    ZIRK_RESULT resetInternal();
+    ZIRK_RESULT setActive(bool active);
+    ZIRK_RESULT setActiveInternal(bool active);
+    ZIRK_RESULT getActive(bool *active);
+    ZIRK_RESULT setBypass(bool bypass);
+    ZIRK_RESULT getBypass(bool *bypass);
+    ZIRK_RESULT getIdle(bool *idle);
+    // How loud the signal enters the unit, leaves it, and passes it by.
+    ZIRK_RESULT setWetDryMix(float prewet, float postwet, float dry);
+    void setWetDryMixInternal(float prewet, float postwet, float dry);
+    ZIRK_RESULT getWetDryMix(float *prewet, float *postwet, float *dry);
+    // The speed of the unit's clock and of all that feeds it.
+    ZIRK_RESULT setPitch(float pitch, bool queued = true);
+
+    // 0 channels: what comes in. A mask is ignored.
+    ZIRK_RESULT setChannelFormat(uint32_t channelmask, int numchannels, ZIRK_SPEAKERMODE speakermode);
+    ZIRK_RESULT getChannelFormat(uint32_t *channelmask, int *numchannels, ZIRK_SPEAKERMODE *speakermode);
+    // What the unit would make of such an input.
+    ZIRK_RESULT getOutputChannelFormat(uint32_t inmask, int inchannels, ZIRK_SPEAKERMODE inspeakermode,
+                                       uint32_t *outmask, int *outchannels, ZIRK_SPEAKERMODE *outspeakermode);
+
+    ZIRK_RESULT getInfo(char *name, uint32_t *version, int *channels, int *configwidth, int *configheight);
+    ZIRK_RESULT getType(ZIRK_DSP_TYPE *type);
+    ZIRK_RESULT getSystemObject(SystemCore **system);
+    ZIRK_RESULT getCPUUsage(uint32_t *exclusive, uint32_t *inclusive); // microseconds of the last block
+    ZIRK_RESULT showConfigDialog(void *window, bool show);
+    ZIRK_RESULT setCallback(ZIRK_DSP_CALLBACK callback);
+    ZIRK_RESULT setUserData(void *userdata);
+    ZIRK_RESULT getUserData(void **userdata);
+    // Never null.
+    const char *name() const;
+
+    // --- Parameters: no lock, any thread.
+    ZIRK_RESULT getNumParameters(int *count);
+    ZIRK_RESULT getParameterInfo(int index, ZIRK_DSP_PARAMETER_DESC **description);
+    // The first data parameter of that kind; -1 and ZIRK_ERR_BAD_ARGUMENT when there is none.
+    ZIRK_RESULT getDataParameterIndex(int datatype, int *index);
+    ZIRK_RESULT setParameterFloat(int index, float value);
+    ZIRK_RESULT setParameterInt(int index, int value);
+    ZIRK_RESULT setParameterBool(int index, bool value);
+    // With kDataByReference in the index the callback that hands the data back gets that index too.
+    ZIRK_RESULT setParameterData(int index, void *data, uint32_t length);
+    ZIRK_RESULT getParameterFloat(int index, float *value, char *valuestr = nullptr, int valuestrlen = 0);
+    ZIRK_RESULT getParameterInt(int index, int *value, char *valuestr = nullptr, int valuestrlen = 0);
+    ZIRK_RESULT getParameterBool(int index, bool *value, char *valuestr = nullptr, int valuestrlen = 0);
+    ZIRK_RESULT getParameterData(int index, void **data, uint32_t *length = nullptr, char *valuestr = nullptr,
+                                 int valuestrlen = 0);
+
+    // --- The graph. `this` is the unit that is fed.
+    // With `templateConnection` the new connection starts with that one's levels.
+    ZIRK_RESULT addInput(DSPI *input, DSPConnectionI **connection = nullptr,
+                         ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD,
+                         const DSPConnectionI *templateConnection = nullptr);
+    ZIRK_RESULT addInputInternal(DSPI *input, DSPConnectionI **connection = nullptr,
+                                 ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD,
+                                 DSPConnectionI *reuse = nullptr);
+    // Null for the input means everything that the unit is connected to; null for the connection the first that fits.
+    ZIRK_RESULT disconnectFrom(DSPI *input, DSPConnectionI *connection = nullptr,
+                               ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_MAX);
+    ZIRK_RESULT disconnectFromInternal(DSPI *input, DSPConnectionI *connection, bool free,
+                                       ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_MAX);
+    ZIRK_RESULT disconnectAll(bool inputs, bool outputs);
+    ZIRK_RESULT disconnectAllInternal(bool inputs, bool outputs, bool standardOnly = false);
+
+    // Chains: each unit's first standard input is the next unit. `this` is the head, index 0. Inserts the part that
+    // starts at `unit` and is `count` units long, or moves it from `oldIndex`, which is -1 for one that is not in yet.
+    ZIRK_RESULT addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int count = 1);
+    ZIRK_RESULT addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex, int count);
+    // Takes the part from `this` down to `bottom` out and closes the gap.
+    ZIRK_RESULT removeToInclusive(DSPI *bottom);
+    ZIRK_RESULT removeToInclusiveInternal(DSPI *bottom);
+
+    // `lock` lets queued changes take effect first; the mixer passes false.
+    ZIRK_RESULT getNumInputs(int *count, bool standardOnly = false, bool lock = true);
+    ZIRK_RESULT getNumOutputs(int *count, bool standardOnly = false, bool lock = true);
+    ZIRK_RESULT getInput(int index, DSPI **input, DSPConnectionI **connection = nullptr, bool standardOnly = false,
+                         bool lock = true);
+    ZIRK_RESULT getOutput(int index, DSPI **output, DSPConnectionI **connection = nullptr, bool standardOnly = false,
+                          bool lock = true);
+
+    // The unit is heard from clock `start` to clock `end` of what it feeds; 0 for no limit.
+    ZIRK_RESULT setDelay(uint64_t start, uint64_t end, bool stopAtEnd);
+    ZIRK_RESULT setDelayInternal(uint64_t start, uint64_t end, bool stopAtEnd);
+    ZIRK_RESULT getDelay(uint64_t *start, uint64_t *end, bool *stopAtEnd);
+
+    // --- Metering.
+    ZIRK_RESULT setMeteringEnabled(bool input, bool output);
+    ZIRK_RESULT getMeteringEnabled(bool *input, bool *output);
+    ZIRK_RESULT getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP_METERING_INFO *output);
+    // What the update pass does with each meter that is on. The caller holds CRIT_METERING.
+    static void cacheAndResetMeteringInfo(DSPMeter &meter, uint32_t tick);
+
+    // --- Running the graph, on the thread that mixes.
+    // Runs the prepared jobs; `output` gets what the head made, in the channels that are asked for.
+    static ZIRK_RESULT read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, int channels,
+                            uint32_t tick, DSPBufferHandle *output);
+
+    static ZIRK_RESULT interleave(const float *const *inbuffers, float *outbuffer, int channels, uint32_t length);
+    // Different channel counts go through the default matrix.
+    static ZIRK_RESULT deinterleave(const float *inbuffer, float *const *outbuffers, int inchannels, int outchannels,
+                                    uint32_t length);
+
+    // Eight speaker levels as the matrix from `inchannels` to the speakers of a mode; `count` 0 when there is none.
+    static ZIRK_RESULT calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchannels, int channelorder,
+                                                 float *matrix, int *count, float frontLeft, float frontRight,
+                                                 float center, float lfe, float surroundLeft, float surroundRight,
+                                                 float backLeft, float backRight);
+
+    // --- For descriptions.
+    // An effect goes silent one block after its input: the `processquery` of most of them.
+    static ZIRK_RESULT defaultProcessQuery(ZIRK_DSP_STATE *state, bool inputsidle, uint32_t length, uint32_t inmask,
+                                           int inchannels, ZIRK_SPEAKERMODE speakermode);
+
+    DSPClock mJob;
+    SystemCore *mSystem = nullptr;
+    ZIRK_DSP_STATE mState = {};
+    DSPRegistration mDescription = {};
+    ZIRK_DSP_PROCESS_CALLBACK mProcess = nullptr; // null passes the input on
+    void *mMemory = nullptr;                      // the block that holds the unit
+
+    // During a block: what the inputs wrote, then the output.
+    DSPBufferHandle mOutputBuffer;
+    DSPBufferHandle mSidechainBuffer;
+
+    IntrusiveList<DSPConnectionI, OutputConnections> mOutputs;
+    int16_t mNumInputs = 0; // of any type
+    int16_t mNumOutputs = 0;
+    int16_t mNumStandardInputs = 0;
+    int16_t mNumStandardOutputs = 0;
+    int16_t mNumSidechainInputs = 0;
+    int16_t mNumSidechainOutputs = 0;
+
+    uint32_t mIdleTail = 0; // samples to process after the input went idle
+    Relaxed<uint64_t> mPendingPosition;
+    Relaxed<int> mLastOutputChannels; // 0 before the first output
+
+    struct WetDry
+    {
+        float mPreWet = 1.0f;
+        float mPostWet = 1.0f;
+        float mDry = 0.0f;
+        bool operator==(const WetDry &) const = default;
+    };
+    WetDry mWetDry;        // where the next block ends
+    WetDry mWetDryCurrent; // where it starts
+    WetDry mWetDryUser;    // as last asked for: API lock
+
+    Relaxed<uint32_t> mCPUExclusive; // microseconds, when profiling
+    Relaxed<uint32_t> mCPUInclusive;
+    Relaxed<void *> mUserData;
+    Relaxed<ZIRK_DSP_CALLBACK> mCallback;
+
+    // Of the channel or group whose chain the unit is in: API lock.
+    ChannelControlI *mOwner = nullptr;
+    int mGainParameter = -1; // the unit's overall gain, which counts for audibility
+
+private:
+    struct ParameterData;
+
+    bool inGraph() const { return !mJob.is(DSP_OUTSIDE_GRAPH); }
+
+    std::atomic<ParameterData *> mParameterDataList = nullptr; // the host's blocks that it gets back at the end
+    DSPMeteringContext *mMetering = nullptr;                   // CRIT_METERING
+};
