@@ -10,7 +10,7 @@
 // the graph waits for the mixer, so no callback of the mixer's own may wait for USER_CALLBACK but that for recorded
 // data.
 //
-// Builds for debugging and with sanitizers stop at the first thread that breaks the order (core/lockorder.h).
+// Builds for debugging and with sanitizers stop at the first thread that breaks the order (locks.cpp).
 enum Crit : int
 {
     CRIT_DSP_USER = 0,           // System::lockDSP: keeps the mixer from its next block

@@ -54,6 +54,7 @@ struct ReleaseList;
 constexpr int ZIRK_MAX_LISTENERS = 8;
 constexpr int ZIRK_REVERB_MAXINSTANCES = 4;
 constexpr int ZIRK_DSPCODECPOOL_MAX = 9;
+constexpr int ZIRK_FILE_CATEGORY_MAX = 3; // samples, streams, other
 
 // Given to System::init; the public header names those that a host may set.
 enum InitFlag : uint32_t
@@ -176,7 +177,7 @@ public:
     int getNumOutputChannels() const;
     ZIRK_RESULT getSpeakerModeChannels(ZIRK_SPEAKERMODE mode, int *channels);
     ZIRK_RESULT addFileBytesRead(int category, uint64_t bytes);
-    // A seed for something that should sound random.
+    // A seed for something that should sound random: API lock.
     uint32_t random();
 
     // --- Metering: the caller holds CRIT_METERING.
@@ -267,8 +268,8 @@ public:
     // The voice that the stream pass goes to next. Who unlists it moves this on: CRIT_STREAM_LIST.
     ChannelStream *mStreamNext = nullptr;
     uint32_t mStreamBufferSize = 16384;
-    uint32_t mStreamBufferUnit = 8;               // ZIRK_TIMEUNIT: raw bytes
-    std::atomic<uint64_t> mFileBytesRead[3] = {}; // samples, streams, other
+    uint32_t mStreamBufferUnit = 8; // ZIRK_TIMEUNIT: raw bytes
+    std::atomic<uint64_t> mFileBytesRead[ZIRK_FILE_CATEGORY_MAX] = {};
 
     // 3D: API lock.
     Listener mListener[ZIRK_MAX_LISTENERS];
@@ -311,6 +312,7 @@ protected:
 
 private:
     ZIRK_RESULT postDSPQueueCmd(uint32_t id, const void *payload, uint32_t size);
+    ZIRK_RESULT markUserCallback(bool refuseBlocking);
 
     // Who renders: the owners of CRIT_DSP_USER, CRIT_DSP_PREMIX and CRIT_DSP_GRAPH, and how often they entered.
     struct LockOwner

@@ -1,0 +1,94 @@
+#include "core/systemcore.h"
+
+#include <algorithm>
+
+void SystemCore::callSystemCallback(uint32_t type, void *data1, void *data2)
+{
+    const ZIRK_SYSTEM_CALLBACK callback = mSystemCallback;
+    if (callback && (mSystemCallbackMask & type))
+        callback(mHandle, type, data1, data2, mUserData);
+}
+
+ZIRK_RESULT SystemCore::setInternalCallback(int index, ZIRK_SYSTEM_CALLBACK callback, void *userdata)
+{
+    ZIRK_REQUIRE(index == 0, ZIRK_ERR_BAD_ARGUMENT);
+    SystemCrit lock(this, CRIT_INTERNAL_CALLBACK);
+    mInternalCallback = callback;
+    mInternalUserData = userdata;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemCore::callInternalCallback(uint32_t type, void *data1, void *data2)
+{
+    ZIRK_REQUIRE(mCrit[CRIT_INTERNAL_CALLBACK], ZIRK_OK); // a unit that is made before init
+    SystemCrit lock(this, CRIT_INTERNAL_CALLBACK);
+    if (mInternalCallback)
+        ZIRK_TRY(mInternalCallback(mHandle, type, data1, data2, mInternalUserData));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemCore::getDSPBufferSize(uint32_t *blockLength, int *blockCount)
+{
+    if (blockLength)
+        *blockLength = mDSPBlockSize;
+    if (blockCount)
+        *blockCount = int(mDSPBufferLength / mDSPBlockSize);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemCore::addFileBytesRead(int category, uint64_t bytes)
+{
+    if (category >= 0 && category < ZIRK_FILE_CATEGORY_MAX)
+        mFileBytesRead[category].fetch_add(bytes, std::memory_order_relaxed);
+    return ZIRK_OK;
+}
+
+void SystemCore::seedRandom(uint32_t seed)
+{
+    mRandom[0] = seed;
+    mRandom[1] = ~seed;
+    mRandom[2] = seed * 572572263u;
+    mRandom[3] = ~seed * 0xA8215EC9u;
+}
+
+uint32_t SystemCore::random()
+{
+    const uint32_t t = mRandom[0] ^ (mRandom[0] << 11);
+    std::copy(mRandom + 1, mRandom + 4, mRandom);
+    mRandom[3] ^= (mRandom[3] >> 19) ^ t ^ (t >> 8);
+    return mRandom[3];
+}
+
+ZIRK_RESULT SystemCore::get3DSettings(float *dopplerscale, float *distancefactor, float *rolloffscale)
+{
+    if (dopplerscale)
+        *dopplerscale = mDopplerScale;
+    if (distancefactor)
+        *distancefactor = mDistanceFactor;
+    if (rolloffscale)
+        *rolloffscale = mRolloffScale;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemCore::get3DNumListeners(int *count)
+{
+    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
+    *count = mNumListeners;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemCore::get3DListenerAttributes(int listener, ZIRK_VECTOR *position, ZIRK_VECTOR *velocity,
+                                                ZIRK_VECTOR *forward, ZIRK_VECTOR *up)
+{
+    ZIRK_REQUIRE(listener >= 0 && listener < ZIRK_MAX_LISTENERS, ZIRK_ERR_BAD_ARGUMENT);
+    const Listener &source = mListener[listener];
+    if (position)
+        *position = source.mPosition;
+    if (velocity)
+        *velocity = source.mVelocity;
+    if (forward)
+        *forward = source.mForward;
+    if (up)
+        *up = source.mUp;
+    return ZIRK_OK;
+}
