@@ -122,6 +122,43 @@ public:
             mHead.mNext->unlinkNode();
     }
 
+    // In the order of `less`(a, b). Equal elements keep theirs; what is in order already costs one look at each.
+    template <class Less> void sort(Less less)
+    {
+        int merges;
+        int width = 1;
+        do // merges neighbouring runs of `width` sorted elements
+        {
+            merges = 0;
+            for (Node *left = mHead.mNext; left != head(); ++merges)
+            {
+                Node *right = left;
+                int leftCount = 0;
+                int rightCount = width;
+                for (; leftCount < width && right != head(); ++leftCount)
+                    right = right->mNext;
+                while (leftCount > 0 && rightCount > 0 && right != head())
+                {
+                    if (!less(*static_cast<T *>(right), *static_cast<T *>(left)))
+                    {
+                        left = left->mNext;
+                        --leftCount;
+                        continue;
+                    }
+                    Node *next = right->mNext;
+                    right->unlinkNode();
+                    right->linkBefore(left);
+                    right = next;
+                    --rightCount;
+                }
+                for (; rightCount > 0 && right != head(); --rightCount)
+                    right = right->mNext;
+                left = right;
+            }
+            width *= 2;
+        } while (merges > 1);
+    }
+
     bool isEmpty() const { return !mHead.isLinked(); }
     // Walks the whole list.
     int count() const

@@ -25,11 +25,8 @@ class GeometryI;
 class GeometryMgr;
 class Output;
 class OutputRingBuffer;
-class OutputSoftware;
 class Pan;
 class PluginFactory;
-class Profile;
-class ProfileDsp;
 class ReverbI;
 class SoundGroupI;
 class SoundI;
@@ -226,7 +223,6 @@ public:
 
     // The output, and what lies between it and the mixer.
     Output *mOutput = nullptr;
-    OutputSoftware *mSoftwareOutput = nullptr; // makes the memory of samples
     OutputRingBuffer *mOutputRingBuffer = nullptr;
     DSPI *mOutputResampler = nullptr;
     DownMix *mDownMix = nullptr;
@@ -265,8 +261,10 @@ public:
     IntrusiveList<SoundGroupI> mSoundGroupFadeList;    // CRIT_SOUNDGROUP; the last one played stands first
     IntrusiveList<ChannelStream> mStreamVoiceList;     // CRIT_STREAM_LIST
     IntrusiveList<SoundI, InStreams> mStreamSoundList; // CRIT_STREAM_LIST
-    // The voice that the stream pass goes to next. Who unlists it moves this on: CRIT_STREAM_LIST.
+    // Where the stream pass is. Who unlists the next voice moves that on, who unlists the current one clears it, and
+    // then waits for CRIT_STREAM_UPDATE before it frees the voice: CRIT_STREAM_LIST, entered inside CRIT_STREAM_UPDATE.
     ChannelStream *mStreamNext = nullptr;
+    std::atomic<ChannelStream *> mStreamCurrent = nullptr;
     uint32_t mStreamBufferSize = 16384;
     uint32_t mStreamBufferUnit = 8; // ZIRK_TIMEUNIT: raw bytes
     std::atomic<uint64_t> mFileBytesRead[ZIRK_FILE_CATEGORY_MAX] = {};
@@ -296,9 +294,6 @@ public:
     TimeStamp mGeometryMeter;
     TimeStamp mUpdateMeter;
     TimeStamp mConvolutionMeter[2];
-
-    Profile *mProfile = nullptr;
-    ProfileDsp *mProfileDsp = nullptr;
 
 protected:
     SystemCore() = default;
