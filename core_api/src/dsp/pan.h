@@ -11,7 +11,7 @@ class Pan
 public:
     static constexpr int kMaxChannels = ZIRK_MAX_CHANNEL_WIDTH;
 
-    // From one kind for each channel, and one angle for each where any channel has a place.
+    // From a kind and an angle for each channel.
     ZIRK_RESULT init(std::span<const ChannelKind> kinds, std::span<const float> angles);
     // The channels of `source` that the mask selects, from its ring or from the height ring above it.
     ZIRK_RESULT initFromLayout(const Pan &source, uint32_t channelMask, bool heightRing);
@@ -24,7 +24,7 @@ public:
     bool hasMono() const { return mMono.count != 0; }
 
     // One source channel. `column` has one gain for each channel of the layout, `hop` apart.
-    void panToDirection(bool normalise, int hop, float *column, float direction, float extent, float level) const;
+    void panToDirection(bool normalised, int hop, float *column, float direction, float extent, float level) const;
     void sumMono(float *gains, float lfeGain, float level) const;
     void sumMonoToSurround(int hop, float *matrix, float direction, float extent, float lfeGain, float level) const;
 
@@ -92,7 +92,10 @@ private:
     ZIRK_RESULT createRing(List<Speaker> &speakers);
     static void panPairLinear(const Pair &pair, float &first, float &second, float direction, float level);
     static void panPairPower(const Pair &pair, float &first, float &second, float direction, float level);
-    void panArc(bool normalise, int hop, float *column, float direction, float extent, float level) const;
+    // Each ring speaker of this layout, one column each, onto `target`.
+    void sumRing(const Pan &target, int hop, float *matrix, int flags, float direction, float extent, float rotation,
+                 float level) const;
+    void panArc(bool normalised, int hop, float *column, float direction, float extent, float level) const;
 
     int mChannels = 0;
     int mLfeChannel = -1;

@@ -1,0 +1,644 @@
+#include "dsp/pan.h"
+
+#include "runtime/debug.h"
+
+#include <algorithm>
+#include <cmath>
+
+constexpr float kRadians = 0.017453292f; // of one degree
+constexpr float kDegrees = 57.295776f;   // of one radian
+constexpr float kHalfPower = 0.70710677f;
+
+// From -180 up to 180.
+static float normalise(float angle)
+{
+    if (!std::isfinite(angle))
+        return 0;
+    if (std::fabs(angle) > 3600)
+        angle = std::fmod(angle, 360.0f);
+    while (angle < -180)
+        angle += 360;
+    while (angle >= 180)
+        angle -= 360;
+    return angle;
+}
+
+static float clockwiseWidth(float from, float to)
+{
+    return from <= to ? to - from : 360 - (from - to);
+}
+
+static float middle(float from, float to)
+{
+    const float half = (from + to) / 2;
+    if (from <= to)
+        return half;
+    return half >= 0 ? half - 180 : half + 180;
+}
+
+static float angularDistance(float a, float b)
+{
+    const float width = clockwiseWidth(a, b);
+    return width > 180 ? 360 - width : width;
+}
+
+static bool isInArc(float angle, float from, float to)
+{
+    if (from < to)
+        return angle >= from && angle <= to;
+    return angle >= 0 ? angle >= from && angle <= to + 360 : angle >= from - 360 && angle <= to;
+}
+
+namespace
+{
+// The parts that two arcs share, as turns from the start of the first.
+struct Overlap
+{
+    struct
+    {
+        float from;
+        float to;
+    } parts[2];
+    int count = 0;
+
+    Overlap(float start, float width, float otherStart, float otherWidth)
+    {
+        const float turn = clockwiseWidth(start, otherStart);
+        add(turn, std::min(width, turn + otherWidth));
+        add(0, std::min(width, turn - 360 + otherWidth)); // where the other one comes round again
+    }
+    void add(float from, float to)
+    {
+        if (to > from)
+            parts[count++] = {from, to};
+    }
+};
+} // namespace
+
+Pan::Speaker Pan::speakerAt(int channel, float angle)
+{
+    angle = normalise(angle);
+    return {channel, angle, std::sin(angle * kRadians), std::cos(angle * kRadians)};
+}
+
+ZIRK_RESULT Pan::makeSpeakerPair(Pair &pair, const Speaker &first, const Speaker &second)
+{
+    const float turn = second.angle - first.angle;
+    ZIRK_REQUIRE(turn <= 181 && !(turn < 0 && turn > -179), ZIRK_ERR_BAD_ARGUMENT);
+    pair = {{first, second, clockwiseWidth(first.angle, second.angle)}, 0, 0};
+    if (pair.width > 0 && pair.width <= 179)
+    {
+        pair.inverseDeterminant = 1 / (first.x * second.z - first.z * second.x);
+        pair.sign = pair.inverseDeterminant > 0 ? 1.0f : -1.0f;
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Pan::init(std::span<const ChannelKind> kinds, std::span<const float> angles)
+{
+    *this = Pan();
+    ZIRK_ASSERT_TEXT(kinds.size() <= kMaxChannels, "channelCount >= 0 && channelCount <= ZIRK_MAX_CHANNEL_WIDTH",
+                     ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT_TEXT(angles.size() >= kinds.size(), "speakerDirections", ZIRK_ERR_BAD_ARGUMENT);
+    mChannels = int(kinds.size());
+    List<Speaker> ring;
+    for (int channel = 0; channel < mChannels; ++channel)
+    {
+        switch (kinds[channel])
+        {
+        case ChannelKind::Positioned:
+            ring.add(speakerAt(channel, angles[channel]));
+            break;
+        case ChannelKind::Height:
+            mHeight.add(speakerAt(channel, angles[channel]));
+            break;
+        case ChannelKind::LowFrequency:
+            ZIRK_CHECK_TEXT(mLfeChannel < 0, "lfeCount <= 1");
+            mLfeChannel = channel;
+            break;
+        case ChannelKind::Mono:
+            mMono.add(channel);
+            break;
+        case ChannelKind::StereoLeft:
+            mStereoLeft.add(channel);
+            break;
+        case ChannelKind::StereoRight:
+            mStereoRight.add(channel);
+            break;
+        }
+    }
+    ZIRK_ASSERT_TEXT(mStereoLeft.count == mStereoRight.count, "stereoLeftCount == stereoRightCount",
+                     ZIRK_ERR_BAD_ARGUMENT);
+    return createRing(ring);
+}
+
+ZIRK_RESULT Pan::initFromLayout(const Pan &source, uint32_t channelMask, bool heightRing)
+{
+    ZIRK_CHECK_TEXT(source.mChannels > 0, "layout->isValid()");
+    const auto selected = [channelMask](int channel) { return channel >= 0 && channelMask >> channel & 1; };
+
+    List<Speaker> ring;
+    for (const Speaker &speaker : heightRing ? source.mHeight : source.mRing)
+        if (selected(speaker.channel))
+            ring.add(speaker);
+    Pan layout;
+    layout.mChannels = source.mChannels;
+    layout.mLfeChannel = selected(source.mLfeChannel) ? source.mLfeChannel : -1;
+    if (!heightRing)
+        layout.mHeight = source.mHeight;
+    layout.mMono = source.mMono;
+    layout.mStereoLeft = source.mStereoLeft;
+    layout.mStereoRight = source.mStereoRight;
+    *this = layout;
+    return createRing(ring);
+}
+
+ZIRK_RESULT Pan::createRing(List<Speaker> &speakers)
+{
+    if (speakers.count)
+        return sortSpeakersAndCreateSpeakerPairs(speakers);
+    if (!hasStereo())
+        return ZIRK_OK;
+    // Stereo channels alone: a speaker on each side.
+    mPairs.count = 1;
+    return makeSpeakerPair(mPairs[0], speakerAt(mStereoLeft[0], -90), speakerAt(mStereoRight[0], 90));
+}
+
+ZIRK_RESULT Pan::sortSpeakersAndCreateSpeakerPairs(List<Speaker> &speakers)
+{
+    mRing = speakers;
+    const int count = mRing.count;
+    std::sort(mRing.items, mRing.items + count, [](const Speaker &a, const Speaker &b) { return a.angle < b.angle; });
+    for (int i = 1; i < count; ++i)
+    {
+        if (mRing[i - 1].angle != mRing[i].angle)
+            continue;
+        *this = Pan(); // two speakers in one place
+        return ZIRK_ERR_BAD_ARGUMENT;
+    }
+    if (count < 2)
+        return ZIRK_OK;
+
+    mPairs.count = count;
+    const Speaker *frontLeft = nullptr;
+    const Speaker *frontRight = nullptr;
+    const auto keepCloser = [](const Speaker *&best, const Speaker &speaker, float angle)
+    {
+        const float distance = angularDistance(speaker.angle, angle);
+        if (!best || distance <= angularDistance(best->angle, angle)) // the ring ascends: on a tie the larger angle
+            best = &speaker;
+    };
+    for (int i = 0; i < count; ++i)
+    {
+        const Speaker &current = mRing[i];
+        const Speaker &next = mRing[(i + 1) % count];
+        if (clockwiseWidth(current.angle, next.angle) > 180)
+        {
+            // Two virtual speakers, opposite each other, bridge the gap.
+            const float centre = middle(current.angle, next.angle);
+            const Speaker start = speakerAt(current.channel, centre - 90);
+            const Speaker end = speakerAt(next.channel, centre + 90);
+            ZIRK_TRY(makeSpeakerPair(mPairs[i], start, end));
+            mGapHalves[0] = {current, start, clockwiseWidth(current.angle, start.angle)};
+            mGapHalves[1] = {end, next, clockwiseWidth(end.angle, next.angle)};
+            mHasGap = true;
+        }
+        else
+            ZIRK_TRY(makeSpeakerPair(mPairs[i], current, next));
+
+        if (current.angle >= -90 && current.angle < 0)
+            keepCloser(frontLeft, current, -45);
+        else if (current.angle > 0 && current.angle <= 90)
+            keepCloser(frontRight, current, 45);
+    }
+    mFrontLeft = frontLeft ? frontLeft->channel : -1;
+    mFrontRight = frontRight ? frontRight->channel : -1;
+    return ZIRK_OK;
+}
+
+// Opposite speakers: constant power over the half circle between them.
+static void panOpposite(float cosine, float &first, float &second, float level)
+{
+    const float root = std::sqrt(2 - cosine * cosine);
+    first += (root + cosine) / 2 * level;
+    second += (root - cosine) / 2 * level;
+}
+
+void Pan::panPairLinear(const Pair &pair, float &first, float &second, float direction, float level)
+{
+    const Speaker &a = pair.first;
+    const Speaker &b = pair.second;
+    const float x = std::sin(direction * kRadians);
+    const float z = std::cos(direction * kRadians);
+    if (pair.inverseDeterminant == 0)
+        return panOpposite(a.x * x + a.z * z, first, second, level);
+    first += (b.z * x - b.x * z) * pair.inverseDeterminant * level;
+    second += (a.x * z - a.z * x) * pair.inverseDeterminant * level;
+}
+
+void Pan::panPairPower(const Pair &pair, float &first, float &second, float direction, float level)
+{
+    const Speaker &a = pair.first;
+    const Speaker &b = pair.second;
+    const float x = std::sin(direction * kRadians);
+    const float z = std::cos(direction * kRadians);
+    if (pair.inverseDeterminant == 0)
+        return panOpposite(a.x * x + a.z * z, first, second, level);
+    const float gainA = b.z * x - b.x * z;
+    const float gainB = a.x * z - a.z * x;
+    const float scale = pair.sign / std::sqrt(gainA * gainA + gainB * gainB) * level;
+    first += gainA * scale;
+    second += gainB * scale;
+}
+
+void Pan::panToDirection(bool normalised, int hop, float *column, float direction, float extent, float level) const
+{
+    direction = normalise(direction);
+    if (mRing.count == 0)
+    {
+        if (!hasStereo())
+        {
+            for (int channel : mMono)
+                column[channel * hop] += level;
+            return;
+        }
+        // The wider the source, the closer to the middle.
+        const float half = extent * kRadians / 2;
+        const float narrowing = std::fabs(extent) < 0.00001f ? 1 : std::sin(half) / half;
+        float left = 0;
+        float right = 0;
+        panPairLinear(mPairs[0], left, right, std::asin(std::sin(direction * kRadians) * narrowing) * kDegrees, level);
+        for (int channel : mStereoLeft)
+            column[channel * hop] += left;
+        for (int channel : mStereoRight)
+            column[channel * hop] += right;
+        return;
+    }
+    if (mRing.count == 1)
+    {
+        column[mRing[0].channel * hop] += level;
+        return;
+    }
+    if (extent >= 360)
+    {
+        for (const Speaker &speaker : mRing)
+            column[speaker.channel * hop] += level / std::sqrt(float(mRing.count));
+        return;
+    }
+    if (extent > 0)
+        return panArc(normalised, hop, column, direction, extent, level);
+
+    for (const Pair &pair : mPairs)
+    {
+        if (!isInArc(direction, pair.first.angle, pair.second.angle))
+            continue;
+        float &first = column[pair.first.channel * hop];
+        float &second = column[pair.second.channel * hop];
+        if (normalised)
+            panPairPower(pair, first, second, direction, level);
+        else
+            panPairLinear(pair, first, second, direction, level);
+        return;
+    }
+    if (!mHasGap)
+        return;
+    for (const Arc &half : mGapHalves)
+        if (isInArc(direction, half.first.angle, half.second.angle))
+            column[half.first.channel * hop] += level;
+}
+
+// Each pair of speakers takes the part of the source that lies between them.
+void Pan::panArc(bool normalised, int hop, float *column, float direction, float extent, float level) const
+{
+    float gains[kMaxChannels] = {};
+    const float start = normalise(direction - extent / 2);
+    bool heard = false;
+    for (const Pair &pair : mPairs)
+    {
+        const Overlap overlap(pair.first.angle, pair.width, start, extent);
+        for (int i = 0; i < overlap.count; ++i)
+        {
+            const auto &part = overlap.parts[i];
+            panPairPower(pair, gains[pair.first.channel], gains[pair.second.channel],
+                         pair.first.angle + (part.from + part.to) / 2, (part.to - part.from) / pair.width);
+            heard = true;
+        }
+    }
+    if (!heard && mHasGap)
+    {
+        const Arc &half = mGapHalves[0];
+        const bool inFirst = Overlap(half.first.angle, half.width, start, extent).count != 0;
+        gains[mGapHalves[inFirst ? 0 : 1].first.channel] += 1;
+    }
+
+    if (normalised)
+    {
+        float power = 0;
+        for (const Speaker &speaker : mRing)
+            power += gains[speaker.channel] * gains[speaker.channel];
+        if (power > 0)
+            level /= std::sqrt(power);
+    }
+    for (const Speaker &speaker : mRing)
+        column[speaker.channel * hop] += gains[speaker.channel] * level;
+}
+
+void Pan::sumMono(float *gains, float lfeGain, float level) const
+{
+    if (hasMono())
+    {
+        for (int channel : mMono)
+            gains[channel] += level;
+    }
+    else if (hasStereo())
+    {
+        for (int channel : mStereoLeft)
+            gains[channel] += level * kHalfPower;
+        for (int channel : mStereoRight)
+            gains[channel] += level * kHalfPower;
+    }
+    else
+    {
+        for (const Speaker &speaker : mRing)
+            gains[speaker.channel] += level / std::sqrt(float(mRing.count));
+    }
+    if (mLfeChannel >= 0)
+        gains[mLfeChannel] += lfeGain * level;
+}
+
+void Pan::sumMonoToSurround(int hop, float *matrix, float direction, float extent, float lfeGain, float level) const
+{
+    panToDirection(true, hop, matrix, direction, extent, level);
+    if (mLfeChannel >= 0)
+        matrix[mLfeChannel * hop] += lfeGain * level;
+}
+
+void Pan::sumStereo(int offset, float *gains, float position, float lfeGain, float level) const
+{
+    float *const left = gains;
+    float *const right = gains + offset;
+    // A quarter circle from left to right, so that the power stays.
+    const float leftLevel = std::cos((position + 100) * 0.007853982f) * level;
+    const float rightLevel = std::cos((100 - position) * 0.007853982f) * level;
+    if (mLfeChannel >= 0)
+    {
+        left[mLfeChannel] += leftLevel * lfeGain;
+        right[mLfeChannel] += rightLevel * lfeGain;
+    }
+    if (hasStereo())
+    {
+        for (int channel : mStereoLeft)
+            left[channel] += leftLevel * 1.4142135f;
+        for (int channel : mStereoRight)
+            right[channel] += rightLevel * 1.4142135f;
+        return;
+    }
+    if (hasMono() || mRing.count == 1)
+    {
+        const auto add = [&](int channel)
+        {
+            left[channel] += leftLevel;
+            right[channel] += rightLevel;
+        };
+        for (int channel : mMono)
+            add(channel);
+        if (!hasMono())
+            add(mRing[0].channel);
+        return;
+    }
+    if (mRing.count == 0)
+        return;
+    // Each takes its half of the circle.
+    float both[kMaxChannels * 2] = {};
+    panToDirection(true, 2, both, -90, 180, leftLevel * 1.4142135f);
+    panToDirection(true, 2, both + 1, 90, 180, rightLevel * 1.4142135f);
+    for (int channel = 0; channel < mChannels; ++channel)
+    {
+        left[channel] += both[channel * 2];
+        right[channel] += both[channel * 2 + 1];
+    }
+}
+
+// Adds gains whose power is brought to that of `level`.
+static void addNormalizedGains(int count, const float *gains, int hop, float *column, float level)
+{
+    float power = 0;
+    for (int i = 0; i < count; ++i)
+        power += gains[i] * gains[i];
+    if (power == 0)
+        return;
+    level /= std::sqrt(power);
+    for (int i = 0; i < count; ++i)
+        column[i * hop] += gains[i] * level;
+}
+
+void Pan::sumStereoToSurround(int hop, float *matrix, float direction, float extent, float rotation, float lfeGain,
+                              float level) const
+{
+    float *const left = matrix;
+    float *const right = matrix + 1;
+    if (mRing.count == 0 && !hasStereo())
+    {
+        for (int channel : mMono)
+        {
+            left[channel * hop] += level * kHalfPower;
+            right[channel * hop] += level * kHalfPower;
+        }
+    }
+    else
+    {
+        // Seen from the source's direction, the left channel owns the half circle that ends at `border` and the right
+        // one the half that starts there; the extent narrows both. The half that crosses the back comes in two parts,
+        // which land at the two ends of the narrowed image.
+        const float border = normalise(rotation - direction);
+        const float scale = extent / 360;
+        const auto whole = [&](float *column, float centre)
+        { panToDirection(true, hop, column, direction + scale * centre, 180 * scale, level); };
+        const auto twoParts = [&](float *column, float centre1, float width1, float centre2, float width2)
+        {
+            float gains[kMaxChannels] = {};
+            panToDirection(false, 1, gains, direction + scale * centre1, scale * width1, level * width1 / 180);
+            panToDirection(false, 1, gains, direction + scale * centre2, scale * width2, level * width2 / 180);
+            addNormalizedGains(mChannels, gains, hop, column, level);
+        };
+        if (border < 0)
+        {
+            twoParts(left, (border - 180) / 2, border + 180, border / 2 + 180, -border);
+            whole(right, border + 90);
+        }
+        else
+        {
+            whole(left, border - 90);
+            if (border == 0)
+                whole(right, 90);
+            else
+                twoParts(right, border / 2 + 90, 180 - border, border / 2 - 180, border);
+        }
+    }
+    if (mLfeChannel >= 0)
+    {
+        left[mLfeChannel * hop] += lfeGain * level * kHalfPower;
+        right[mLfeChannel * hop] += lfeGain * level * kHalfPower;
+    }
+}
+
+void Pan::sumRing(const Pan &target, int hop, float *matrix, int flags, float direction, float extent, float rotation,
+                  float level) const
+{
+    const int count = mRing.count;
+    const float scale = extent / 360;
+    rotation = normalise(rotation);
+    const float steps = rotation / 360 * float(count);
+    const int wholeSteps = int(std::floor(steps));
+    const float sharedLevel = target.mRing.count ? level : level * std::sqrt(float(target.mStereoLeft.count));
+
+    for (int i = 0; i < count; ++i)
+    {
+        // The angle from the source's direction, before the extent narrows it.
+        float angle = 0;
+        if (count == 1)
+            angle = normalise(mRing[0].angle - direction + rotation);
+        else if (flags & kKeepSpeakerAngles)
+            angle = normalise(mPairs[i].first.angle - direction + rotation);
+        else
+        {
+            // By whole speakers, and by a part of the arc to the next.
+            const int at = ((i + wholeSteps) % count + count) % count;
+            float width = mPairs[at].width;
+            if (width >= 180)
+                width = clockwiseWidth(mRing[at].angle, mRing[(at + 1) % count].angle);
+            angle = normalise(mRing[at].angle - direction + width * (steps - float(wholeSteps)));
+        }
+
+        float *column = matrix + mRing[i].channel;
+        if (std::fabs(angle) <= 150)
+        {
+            target.panToDirection(true, hop, column, direction + scale * angle, 0, level);
+            continue;
+        }
+        // Close to the back, a speaker is shared between both ends of the narrowed image and does not jump.
+        const float weight = (210 - std::fabs(angle)) / 60;
+        const float otherEnd = angle < 0 ? angle + 360 : angle - 360;
+        float gains[kMaxChannels] = {};
+        target.panToDirection(false, 1, gains, direction + scale * angle, 0, weight);
+        target.panToDirection(false, 1, gains, direction + scale * otherEnd, 0, 1 - weight);
+        addNormalizedGains(target.mChannels, gains, hop, column, sharedLevel);
+    }
+}
+
+void Pan::sumSurround(const Pan &source, const Pan &target, int hop, float *matrix, int flags, float direction,
+                      float extent, float rotation, float lfeGain, float level)
+{
+    const int sourceLfe = source.mLfeChannel;
+    const int targetLfe = target.mLfeChannel;
+    const float upmixGain = sourceLfe < 0 && targetLfe >= 0 ? lfeGain : 0; // what the low-frequency speaker gets of all
+
+    if (target.mRing.count == 0 && !target.hasStereo())
+    {
+        for (int channel : target.mMono)
+            source.sumMono(matrix + channel * hop, 0, level);
+        if (upmixGain != 0)
+            source.sumMono(matrix + targetLfe * hop, 0, upmixGain * level);
+    }
+    else if (source.mRing.count)
+    {
+        source.sumRing(target, hop, matrix, flags, direction, extent, rotation, level);
+        if (upmixGain != 0)
+            source.sumMono(matrix + targetLfe * hop, 0, upmixGain * level);
+    }
+    else if (source.hasStereo())
+    {
+        for (int i = 0; i < source.mStereoLeft.count; ++i)
+        {
+            const int left = source.mStereoLeft[i];
+            target.sumStereoToSurround((source.mStereoRight[i] - left) * hop, matrix + left, direction, extent,
+                                       rotation, upmixGain, level);
+        }
+    }
+    else
+    {
+        for (int channel : source.mMono)
+        {
+            target.panToDirection(true, hop, matrix + channel, direction, extent, level);
+            if (targetLfe >= 0)
+                matrix[targetLfe * hop + channel] += upmixGain * level;
+        }
+    }
+
+    if (sourceLfe < 0)
+        return;
+    if (targetLfe >= 0)
+        matrix[targetLfe * hop + sourceLfe] += lfeGain * level;
+    else
+        target.panToDirection(true, hop, matrix + sourceLfe, direction, extent, lfeGain * level);
+}
+
+void Pan::getDefaultMatrix(const Pan &source, const Pan &target, int hop, float *matrix, float gain)
+{
+    if (&source == &target)
+    {
+        for (int channel = 0; channel < source.mChannels; ++channel)
+            matrix[channel * hop + channel] += gain;
+    }
+    else if (target.mRing.count == 0 && !target.hasStereo())
+    {
+        for (int channel : target.mMono)
+            source.sumMono(matrix + channel * hop, 1, gain);
+    }
+    else if (target.mRing.count == 0)
+    {
+        for (int i = 0; i < target.mStereoLeft.count; ++i)
+        {
+            const int left = target.mStereoLeft[i];
+            source.sumStereo((target.mStereoRight[i] - left) * hop, matrix + left * hop, 0, 1, gain);
+        }
+    }
+    else if (source.mRing.count == 0 && source.hasStereo() && target.mFrontLeft >= 0 && target.mFrontRight >= 0)
+    {
+        for (int i = 0; i < source.mStereoLeft.count; ++i)
+        {
+            matrix[target.mFrontLeft * hop + source.mStereoLeft[i]] += gain;
+            matrix[target.mFrontRight * hop + source.mStereoRight[i]] += gain;
+        }
+    }
+    else
+    {
+        const bool bothHaveLfe = source.mLfeChannel >= 0 && target.mLfeChannel >= 0;
+        sumSurround(source, target, hop, matrix, 0, 0, 360, 0, bothHaveLfe ? 1 : 0, gain);
+    }
+}
+
+ZIRK_RESULT Pan::calculateRolloff(int mode, float *gain, float distance, float minDistance, float maxDistance,
+                                  float rolloffScale)
+{
+    ZIRK_REQUIRE(gain, ZIRK_ERR_BAD_ARGUMENT);
+    const float start = std::min(minDistance, maxDistance);
+    if (distance <= start || rolloffScale <= 0)
+    {
+        *gain = 1;
+        return ZIRK_OK;
+    }
+    if (rolloffScale != 1)
+        distance = (distance - start) * rolloffScale + start;
+
+    const float left = distance >= maxDistance ? 0 : (maxDistance - distance) / (maxDistance - start);
+    switch (mode)
+    {
+    case LinearSquared:
+        *gain = left * left;
+        break;
+    case Linear:
+        *gain = left;
+        break;
+    case Inverse:
+        *gain = start > 0 ? start / std::min(distance, maxDistance) : 0;
+        break;
+    case InverseTapered:
+        *gain = std::min(start / distance, left * left);
+        break;
+    case Custom:
+        *gain = 1;
+        break;
+    }
+    return ZIRK_OK;
+}
