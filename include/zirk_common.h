@@ -3,6 +3,9 @@
 #define ZIRK_COMMON_H
 
 #include <stdint.h>
+#ifndef __cplusplus
+#include <stdbool.h>
+#endif
 
 #if defined(ZIRK_BUILDING)
 #define ZIRK_EXPORT __attribute__((visibility("default")))
@@ -19,11 +22,18 @@
 /* The version of these headers, given to ZIRK_System_Create: 0x00MMmmpp, major, minor and patch. */
 #define ZIRK_VERSION 0x00020312
 
+/* Enumerations are 32-bit integers in both languages, so that a value from outside is checked, never undefined. */
+#ifdef __cplusplus
+#define ZIRK_INT32 : int
+#else
+#define ZIRK_INT32
+#endif
+
 /* The widest sample frame that the engine handles. */
 #define ZIRK_MAX_CHANNEL_WIDTH 32
 
 /* The answer of every function. 0 is success. */
-typedef enum ZIRK_RESULT
+typedef enum ZIRK_RESULT ZIRK_INT32
 {
     ZIRK_OK = 0,                         /* success */
     ZIRK_ERR_WRONG_TYPE = 1,             /* the object does not allow this call */
@@ -109,7 +119,8 @@ typedef enum ZIRK_RESULT
     ZIRK_ERR_TOO_LONG = 81,              /* longer than allowed */
 } ZIRK_RESULT;
 
-/* In C a truth value is an int: 0 is false. */
+/* The truth value of the flat C functions: 0 is false. Records and callbacks of plugins have `bool`, in C from
+   stdbool.h. */
 typedef int ZIRK_BOOL;
 
 /* The objects that a host holds: classes in C++, opaque records in C. */
@@ -167,6 +178,17 @@ typedef struct ZIRK_VECTOR
     float z;
 } ZIRK_VECTOR;
 
+/* Where something is and how it moves: units and units per second, and two directions of length 1 at a right angle. */
+typedef struct ZIRK_3D_ATTRIBUTES
+{
+    ZIRK_VECTOR position;
+    ZIRK_VECTOR velocity;
+    ZIRK_VECTOR forward;
+    ZIRK_VECTOR up;
+} ZIRK_3D_ATTRIBUTES;
+
+#define ZIRK_MAX_LISTENERS 8
+
 /* What an audio runtime's log may carry: the kinds of line that are wanted, and the columns that each line has. */
 typedef unsigned int ZIRK_DEBUG_FLAGS;
 #define ZIRK_DEBUG_LEVEL_NONE 0x00000000
@@ -183,7 +205,7 @@ typedef unsigned int ZIRK_DEBUG_FLAGS;
 #define ZIRK_DEBUG_DISPLAY_THREAD 0x00040000
 
 /* Where log lines go. */
-typedef enum ZIRK_DEBUG_MODE
+typedef enum ZIRK_DEBUG_MODE ZIRK_INT32
 {
     ZIRK_DEBUG_MODE_TTY = 0, /* one line each on standard error */
     ZIRK_DEBUG_MODE_FILE = 1,
@@ -200,13 +222,29 @@ typedef void *(*ZIRK_MEMORY_REALLOC_CALLBACK)(void *memory, unsigned int size, Z
                                               const char *source);
 typedef void (*ZIRK_MEMORY_FREE_CALLBACK)(void *memory, ZIRK_MEMORY_TYPE type, const char *source);
 
-/* What a host can be told while the engine runs. A mask chooses the types; each call brings one of them. */
+/* What a host can be told while the engine runs. A mask of these chooses the types; each call brings one of them. Where
+   nothing else is said, `data1` and `data2` are null. The callbacks around a mixer block run on the mixer thread: be
+   brief there and wait for nothing. */
 typedef unsigned int ZIRK_SYSTEM_CALLBACK_TYPE;
+#define ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED 0x00000001
+#define ZIRK_SYSTEM_CALLBACK_MEMORYFAILED 0x00000004  /* data1: "file (line)", data2: the wanted size; no system */
+#define ZIRK_SYSTEM_CALLBACK_THREADCREATED 0x00000008 /* data1: the thread's id, data2: its name */
+#define ZIRK_SYSTEM_CALLBACK_PREMIX 0x00000020
+#define ZIRK_SYSTEM_CALLBACK_POSTMIX 0x00000040
+#define ZIRK_SYSTEM_CALLBACK_ERROR 0x00000080           /* data1: a ZIRK_ERROR_REPORT; no system */
+#define ZIRK_SYSTEM_CALLBACK_THREADDESTROYED 0x00000100 /* data1: the thread's id, data2: its name */
+#define ZIRK_SYSTEM_CALLBACK_PREUPDATE 0x00000200
+#define ZIRK_SYSTEM_CALLBACK_POSTUPDATE 0x00000400
+#define ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED 0x00000800
+#define ZIRK_SYSTEM_CALLBACK_BUFFERFULL 0x00001000 /* the device is slow: a block was skipped */
+#define ZIRK_SYSTEM_CALLBACK_DRIVERSTARTED 0x00002000
+#define ZIRK_SYSTEM_CALLBACK_BUFFERSTARVED 0x00004000 /* the mixer is slow: the device ran out of sound */
+#define ZIRK_SYSTEM_CALLBACK_RECORDED 0x00008000      /* new sound was recorded; calls that take a lock give 35 */
 typedef ZIRK_RESULT (*ZIRK_SYSTEM_CALLBACK)(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1,
                                             void *data2, void *userdata);
 
 /* Which object a failed call was made on. */
-typedef enum ZIRK_ERRORCALLBACK_INSTANCETYPE
+typedef enum ZIRK_ERRORCALLBACK_INSTANCETYPE ZIRK_INT32
 {
     ZIRK_ERRORCALLBACK_INSTANCETYPE_NONE = 0,
     ZIRK_ERRORCALLBACK_INSTANCETYPE_SYSTEM = 1,
@@ -262,7 +300,7 @@ typedef unsigned int ZIRK_THREAD_STACK_SIZE; /* in bytes */
 #define ZIRK_THREAD_STACK_SIZE_DEFAULT 0
 
 /* How samples are stored. Integers are signed, the 8-bit ones included; floats are full scale at 1.0. */
-typedef enum ZIRK_SOUND_FORMAT
+typedef enum ZIRK_SOUND_FORMAT ZIRK_INT32
 {
     ZIRK_SOUND_FORMAT_NONE = 0,
     ZIRK_SOUND_FORMAT_PCM8 = 1,
@@ -270,12 +308,13 @@ typedef enum ZIRK_SOUND_FORMAT
     ZIRK_SOUND_FORMAT_PCM24 = 3, /* three bytes, the lowest first */
     ZIRK_SOUND_FORMAT_PCM32 = 4,
     ZIRK_SOUND_FORMAT_PCMFLOAT = 5,
-    ZIRK_SOUND_FORMAT_MAX = 6
+    ZIRK_SOUND_FORMAT_BITSTREAM = 6, /* compressed, decoded while it plays */
+    ZIRK_SOUND_FORMAT_MAX = 7
 } ZIRK_SOUND_FORMAT;
 
 /* Which speakers the channels of a frame feed, in this order: front left, front right, centre, low frequency, surround
    left, surround right, back left, back right, then the four above. */
-typedef enum ZIRK_SPEAKERMODE
+typedef enum ZIRK_SPEAKERMODE ZIRK_INT32
 {
     ZIRK_SPEAKERMODE_DEFAULT = 0, /* the system's own mode */
     ZIRK_SPEAKERMODE_RAW = 1,     /* channels without a meaning: channel n goes to channel n */
@@ -290,7 +329,7 @@ typedef enum ZIRK_SPEAKERMODE
 } ZIRK_SPEAKERMODE;
 
 /* One speaker; speaker masks have a bit for each. */
-typedef enum ZIRK_SPEAKER
+typedef enum ZIRK_SPEAKER ZIRK_INT32
 {
     ZIRK_SPEAKER_NONE = -1,
     ZIRK_SPEAKER_FRONT_LEFT = 0,
@@ -309,7 +348,7 @@ typedef enum ZIRK_SPEAKER
 } ZIRK_SPEAKER;
 
 /* Where the mixed sound goes. */
-typedef enum ZIRK_OUTPUTTYPE
+typedef enum ZIRK_OUTPUTTYPE ZIRK_INT32
 {
     ZIRK_OUTPUTTYPE_AUTODETECT = 0,
     ZIRK_OUTPUTTYPE_PLUGIN = 1, /* the first output that the host registered or loaded */
@@ -322,7 +361,7 @@ typedef enum ZIRK_OUTPUTTYPE
 } ZIRK_OUTPUTTYPE;
 
 /* What an output's further ports are for. */
-typedef enum ZIRK_PORT_TYPE
+typedef enum ZIRK_PORT_TYPE ZIRK_INT32
 {
     ZIRK_PORT_TYPE_MUSIC = 0,
     ZIRK_PORT_TYPE_COPYRIGHT_MUSIC = 1,
@@ -334,7 +373,7 @@ typedef enum ZIRK_PORT_TYPE
 } ZIRK_PORT_TYPE;
 
 /* The built-in units that System::createDSPByType makes. */
-typedef enum ZIRK_DSP_TYPE
+typedef enum ZIRK_DSP_TYPE ZIRK_INT32
 {
     ZIRK_DSP_TYPE_UNKNOWN = 0, /* a plugin's */
     ZIRK_DSP_TYPE_MIXER = 1,
@@ -404,8 +443,8 @@ typedef struct ZIRK_ADVANCEDSETTINGS
     int maxOpusCodecs;
     int ASIONumChannels;
     void *ASIOChannelList;
-    int *ASIOSpeakerList; /* ASIONumChannels entries */
-    float vol0virtualvol; /* with ZIRK_INIT_VOL0_BECOMES_VIRTUAL: the loudest volume that counts as silent */
+    int *ASIOSpeakerList;                 /* ASIONumChannels entries */
+    float vol0virtualvol;                 /* with ZIRK_INIT_VOL0_VIRTUAL: the loudest volume that counts as silent */
     unsigned int defaultDecodeBufferSize; /* 1 to 30000 ms, for streams */
     unsigned short profilePort;           /* 0: 9264 */
     unsigned int geometryMaxFadeTime;     /* ms for occlusion to change; 0: 500 */
@@ -432,5 +471,290 @@ typedef struct ZIRK_CPU_USAGE
 
 /* A host's own 3D rolloff: the gain of a channel or group at a distance. */
 typedef float (*ZIRK_3D_ROLLOFF_CALLBACK)(ZIRK_CHANNELCONTROL *channelcontrol, float distance);
+
+/* What System::init is asked to do differently. */
+typedef unsigned int ZIRK_INITFLAGS;
+#define ZIRK_INIT_NORMAL 0x00000000
+#define ZIRK_INIT_STREAM_FROM_UPDATE 0x00000001     /* no stream thread: System::update reads the streams */
+#define ZIRK_INIT_3D_RIGHTHANDED 0x00000004         /* z points backward */
+#define ZIRK_INIT_CLIP_OUTPUT 0x00000008            /* cut the mix to -1..1 for float devices too */
+#define ZIRK_INIT_CHANNEL_LOWPASS 0x00000100        /* give each voice a low-pass, for setLowPassGain and occlusion */
+#define ZIRK_INIT_CHANNEL_DISTANCEFILTER 0x00000200 /* give each voice filters that dull it with distance */
+#define ZIRK_INIT_PROFILE_ENABLE 0x00010000         /* start the profiler link and measure each unit */
+#define ZIRK_INIT_VOL0_VIRTUAL 0x00020000           /* silent channels stop mixing; see vol0virtualvol */
+#define ZIRK_INIT_GEOMETRY_STRONGEST 0x00040000     /* only the polygon that occludes most counts, not all of them */
+#define ZIRK_INIT_NO_SOUND_LOCK 0x00100000          /* the host never calls one Sound from two threads at once */
+#define ZIRK_INIT_METER_ALL 0x00200000              /* meter the output of every unit; brings PROFILE_ENABLE */
+#define ZIRK_INIT_MEMORY_TRACKING 0x00400000
+
+/* How a sound is opened and played: one of each group, added up. */
+typedef unsigned int ZIRK_MODE;
+#define ZIRK_DEFAULT 0x00000000 /* a 2D sample that does not loop */
+#define ZIRK_LOOP_OFF 0x00000001
+#define ZIRK_LOOP_NORMAL 0x00000002
+#define ZIRK_LOOP_BIDIRECTIONAL 0x00000004 /* forward and backward in turn; samples only */
+#define ZIRK_2D 0x00000008
+#define ZIRK_3D 0x00000010
+#define ZIRK_CREATESTREAM 0x00000080           /* decode from the file while it plays */
+#define ZIRK_CREATESAMPLE 0x00000100           /* decode into memory */
+#define ZIRK_CREATECOMPRESSEDSAMPLE 0x00000200 /* load into memory as it is, decode while it plays */
+#define ZIRK_OPENUSER 0x00000400               /* the sound comes from the PCM callbacks of the creation info */
+#define ZIRK_OPENMEMORY 0x00000800             /* the name is the address of the file's bytes; they are copied */
+#define ZIRK_OPENRAW 0x00001000                /* a file without a header; the creation info tells its format */
+#define ZIRK_OPENONLY 0x00002000               /* read no samples yet: Sound::readData and seekData will */
+#define ZIRK_ACCURATE_LENGTH 0x00004000        /* find the exact length now, which may take a while */
+#define ZIRK_MPEG_SEARCH 0x00008000            /* look for the first MPEG frame in the whole file */
+#define ZIRK_NONBLOCKING 0x00010000            /* return at once and open in the background; see getOpenState */
+#define ZIRK_ONE_AT_A_TIME 0x00020000          /* playing the sound again stops the channels that play it */
+#define ZIRK_3D_HEADRELATIVE 0x00040000        /* positions are relative to the listener */
+#define ZIRK_3D_WORLDRELATIVE 0x00080000
+#define ZIRK_3D_ROLLOFF_INVERSE 0x00100000        /* gain = minimum / distance, the default */
+#define ZIRK_3D_ROLLOFF_LINEAR 0x00200000         /* from 1 at the minimum distance to 0 at the maximum */
+#define ZIRK_3D_ROLLOFF_LINEARSQUARE 0x00400000   /* the square of the linear one */
+#define ZIRK_3D_ROLLOFF_INVERSETAPERED 0x00800000 /* inverse near by, linear square towards the maximum */
+#define ZIRK_NO_TAGS 0x02000000                   /* do not look for tags: opens faster */
+#define ZIRK_3D_ROLLOFF_CUSTOM 0x04000000         /* the points of set3DCustomRolloff */
+#define ZIRK_NO_NAME 0x08000000                   /* keep no name: saves memory */
+#define ZIRK_OPENMEMORY_POINT 0x10000000          /* as OPENMEMORY, but play the host's bytes in place */
+#define ZIRK_3D_IGNOREGEOMETRY 0x40000000         /* walls do not occlude it */
+
+/* What a position or length is counted in. */
+typedef unsigned int ZIRK_TIMEUNIT;
+#define ZIRK_TIMEUNIT_MS 0x00000001
+#define ZIRK_TIMEUNIT_PCM 0x00000002         /* samples: one for all channels together */
+#define ZIRK_TIMEUNIT_PCMBYTES 0x00000004    /* bytes of decoded sound */
+#define ZIRK_TIMEUNIT_RAWBYTES 0x00000008    /* bytes of the file's sound data */
+#define ZIRK_TIMEUNIT_PCMFRACTION 0x00000010 /* what lies behind the sample, in 1/2^32 */
+#define ZIRK_TIMEUNIT_ORDER 0x00000100       /* music modules: place in the order list */
+#define ZIRK_TIMEUNIT_ROW 0x00000200
+#define ZIRK_TIMEUNIT_PATTERN 0x00000400
+
+/* The file format that a sound came from. */
+typedef enum ZIRK_SOUND_TYPE ZIRK_INT32
+{
+    ZIRK_SOUND_TYPE_UNKNOWN = 0, /* a plugin's */
+    ZIRK_SOUND_TYPE_AIFF = 1,
+    ZIRK_SOUND_TYPE_ASF = 2, /* no codec built in */
+    ZIRK_SOUND_TYPE_DLS = 3,
+    ZIRK_SOUND_TYPE_FLAC = 4,
+    ZIRK_SOUND_TYPE_QPK = 5, /* sample bank */
+    ZIRK_SOUND_TYPE_IT = 6,
+    ZIRK_SOUND_TYPE_MIDI = 7,
+    ZIRK_SOUND_TYPE_MOD = 8,
+    ZIRK_SOUND_TYPE_MPEG = 9,
+    ZIRK_SOUND_TYPE_OGGVORBIS = 10,
+    ZIRK_SOUND_TYPE_PLAYLIST = 11, /* cannot play: its entries are tags */
+    ZIRK_SOUND_TYPE_RAW = 12,
+    ZIRK_SOUND_TYPE_S3M = 13,
+    ZIRK_SOUND_TYPE_USER = 14,
+    ZIRK_SOUND_TYPE_WAV = 15,
+    ZIRK_SOUND_TYPE_XM = 16,
+    ZIRK_SOUND_TYPE_XMA = 17,    /* no codec built in */
+    ZIRK_SOUND_TYPE_AT9 = 19,    /* no codec built in */
+    ZIRK_SOUND_TYPE_VORBIS = 20, /* in sample banks */
+    ZIRK_SOUND_TYPE_ZADPCM = 23, /* in sample banks */
+    ZIRK_SOUND_TYPE_TAGS = 1000
+} ZIRK_SOUND_TYPE;
+
+/* How far a sound is that opens in the background, or what a stream is busy with. */
+typedef enum ZIRK_OPENSTATE ZIRK_INT32
+{
+    ZIRK_OPENSTATE_READY = 0,
+    ZIRK_OPENSTATE_LOADING = 1,
+    ZIRK_OPENSTATE_ERROR = 2, /* Sound::getOpenState returns what went wrong */
+    ZIRK_OPENSTATE_CONNECTING = 3,
+    ZIRK_OPENSTATE_BUFFERING = 4,
+    ZIRK_OPENSTATE_SWITCHING = 5, /* a stream switches its subsound */
+    ZIRK_OPENSTATE_PLAYING = 6,   /* releasing the sound now would have to wait */
+    ZIRK_OPENSTATE_SETPOSITION = 7,
+    ZIRK_OPENSTATE_MAX = 8
+} ZIRK_OPENSTATE;
+
+/* What System::playSound does when a sound group is full. */
+typedef enum ZIRK_SOUNDGROUP_BEHAVIOR ZIRK_INT32
+{
+    ZIRK_SOUNDGROUP_BEHAVIOR_FAIL = 0,         /* refuse with ZIRK_ERR_GROUP_FULL */
+    ZIRK_SOUNDGROUP_BEHAVIOR_MUTE = 1,         /* play it silently until there is room */
+    ZIRK_SOUNDGROUP_BEHAVIOR_STEAL_LOWEST = 2, /* stop the group's quietest channel */
+    ZIRK_SOUNDGROUP_BEHAVIOR_MAX = 3
+} ZIRK_SOUNDGROUP_BEHAVIOR;
+
+/* The order of a frame's channels where it is not the order of ZIRK_SPEAKERMODE. */
+typedef enum ZIRK_CHANNELORDER ZIRK_INT32
+{
+    ZIRK_CHANNELORDER_DEFAULT = 0,
+    ZIRK_CHANNELORDER_WAV = 1,        /* 7.1: the back pair before the surround pair */
+    ZIRK_CHANNELORDER_CENTER_LAST = 5 /* 5.1 and 7.1: the surround pair before centre and low frequency */
+} ZIRK_CHANNELORDER;
+
+/* Where a tag comes from. */
+typedef enum ZIRK_TAGTYPE ZIRK_INT32
+{
+    ZIRK_TAGTYPE_UNKNOWN = 0,
+    ZIRK_TAGTYPE_ID3V1 = 1,
+    ZIRK_TAGTYPE_ID3V2 = 2,
+    ZIRK_TAGTYPE_VORBISCOMMENT = 3,
+    ZIRK_TAGTYPE_ICY = 4, /* network stream */
+    ZIRK_TAGTYPE_ICECAST = 5,
+    ZIRK_TAGTYPE_PLAYLIST = 8,
+    ZIRK_TAGTYPE_ENGINE = 9 /* a notice of the engine, such as a changed sample rate */
+} ZIRK_TAGTYPE;
+
+typedef enum ZIRK_TAGDATATYPE ZIRK_INT32
+{
+    ZIRK_TAGDATATYPE_BINARY = 0,
+    ZIRK_TAGDATATYPE_INT = 1,     /* 32 bits */
+    ZIRK_TAGDATATYPE_FLOAT = 2,   /* 32 bits */
+    ZIRK_TAGDATATYPE_STRING = 3,  /* Latin-1 */
+    ZIRK_TAGDATATYPE_UTF16 = 4,   /* begins with a byte-order mark */
+    ZIRK_TAGDATATYPE_UTF16BE = 5, /* highest byte first */
+    ZIRK_TAGDATATYPE_UTF8 = 6
+} ZIRK_TAGDATATYPE;
+
+/* A piece of text or data that a file or stream carries about itself. The pointers stay valid while the sound lives and
+   the tag does not change. */
+typedef struct ZIRK_TAG
+{
+    ZIRK_TAGTYPE type;
+    ZIRK_TAGDATATYPE datatype;
+    char *name;
+    void *data;           /* text always ends in a terminator */
+    unsigned int datalen; /* in bytes, with the terminator */
+    bool updated;         /* new or changed since the last Sound::getTag */
+} ZIRK_TAG;
+
+/* A marked place in a sound; see Sound::getSyncPoint. */
+typedef struct ZIRK_SYNCPOINT ZIRK_SYNCPOINT;
+
+/* A host's own files. `handle` is what `open` gave, `userdata` the fileuserdata of the creation info. */
+typedef struct ZIRK_ASYNCREADINFO ZIRK_ASYNCREADINFO;
+typedef ZIRK_RESULT (*ZIRK_FILE_OPEN_CALLBACK)(const char *name, unsigned int *filesize, void **handle, void *userdata);
+typedef ZIRK_RESULT (*ZIRK_FILE_CLOSE_CALLBACK)(void *handle, void *userdata);
+/* ZIRK_ERR_FILE_EOF when fewer than `sizebytes` bytes were left. */
+typedef ZIRK_RESULT (*ZIRK_FILE_READ_CALLBACK)(void *handle, void *buffer, unsigned int sizebytes,
+                                               unsigned int *bytesread, void *userdata);
+typedef ZIRK_RESULT (*ZIRK_FILE_SEEK_CALLBACK)(void *handle, unsigned int position, void *userdata);
+/* Starts a read and returns. The host calls `info->done` when it has ended, from any thread. */
+typedef ZIRK_RESULT (*ZIRK_FILE_ASYNCREAD_CALLBACK)(ZIRK_ASYNCREADINFO *info, void *userdata);
+/* Returns when the engine may free the record: after `done` was called, or because it never will be. */
+typedef ZIRK_RESULT (*ZIRK_FILE_ASYNCCANCEL_CALLBACK)(ZIRK_ASYNCREADINFO *info, void *userdata);
+typedef void (*ZIRK_FILE_ASYNCDONE_CALLBACK)(ZIRK_ASYNCREADINFO *info, ZIRK_RESULT result);
+
+/* One read that a host's file system is asked for. */
+struct ZIRK_ASYNCREADINFO
+{
+    void *handle;
+    unsigned int offset;
+    unsigned int sizebytes;
+    int priority;           /* 0: somebody waits for it; 50: ahead of time; 100: a stream runs dry */
+    void *userdata;         /* the host's, null at first */
+    void *buffer;           /* for the host to fill */
+    unsigned int bytesread; /* for the host to set */
+    ZIRK_FILE_ASYNCDONE_CALLBACK done;
+};
+
+/* A sound that the host makes while it plays, or watches while it is decoded: `data` holds `datalen` bytes. */
+typedef ZIRK_RESULT (*ZIRK_SOUND_PCMREAD_CALLBACK)(ZIRK_SOUND *sound, void *data, unsigned int datalen);
+typedef ZIRK_RESULT (*ZIRK_SOUND_PCMSETPOS_CALLBACK)(ZIRK_SOUND *sound, int subsound, unsigned int position,
+                                                     ZIRK_TIMEUNIT postype);
+/* A sound that opened in the background is ready or has failed. Calls that take a lock give 35 here. */
+typedef ZIRK_RESULT (*ZIRK_SOUND_NONBLOCK_CALLBACK)(ZIRK_SOUND *sound, ZIRK_RESULT result);
+
+/* What System::createSound may need to know. Clear the record, set cbsize and the fields that you need; 0 is the
+   default of each. */
+typedef struct ZIRK_CREATESOUNDEXINFO
+{
+    int cbsize;              /* sizeof(ZIRK_CREATESOUNDEXINFO) */
+    unsigned int length;     /* bytes: of a sound in memory (needed), of a user sound, or to be read of a file */
+    unsigned int fileoffset; /* where the sound's file begins inside a larger one, in bytes */
+    int numchannels;         /* user and raw sounds: these three are needed */
+    int defaultfrequency;    /* Hz */
+    ZIRK_SOUND_FORMAT format;
+    unsigned int decodebuffersize; /* samples that a stream decodes at a time */
+    int initialsubsound;           /* where a stream with subsounds begins */
+    int numsubsounds;              /* user sounds; of a file, at most so many are loaded */
+    int *inclusionlist;            /* the subsounds to load, by index; others are null */
+    int inclusionlistnum;
+    ZIRK_SOUND_PCMREAD_CALLBACK pcmreadcallback;
+    ZIRK_SOUND_PCMSETPOS_CALLBACK pcmsetposcallback;
+    ZIRK_SOUND_NONBLOCK_CALLBACK nonblockcallback;
+    const char *dlsname;                /* the instruments of a MIDI file */
+    const char *encryptionkey;          /* of a sample bank */
+    int maxpolyphony;                   /* music modules and MIDI: voices at once */
+    void *userdata;                     /* becomes the sound's */
+    ZIRK_SOUND_TYPE suggestedsoundtype; /* the format to try first */
+    ZIRK_FILE_OPEN_CALLBACK useropen;   /* files of this sound alone; see System::setFileSystem */
+    ZIRK_FILE_CLOSE_CALLBACK userclose;
+    ZIRK_FILE_READ_CALLBACK userread;
+    ZIRK_FILE_SEEK_CALLBACK userseek;
+    ZIRK_FILE_ASYNCREAD_CALLBACK userasyncread;
+    ZIRK_FILE_ASYNCCANCEL_CALLBACK userasynccancel;
+    void *fileuserdata;         /* for those callbacks */
+    unsigned int fileblocksize; /* bytes read at a time; 0: the system's, 0xFFFFFFFF: unbuffered */
+    ZIRK_CHANNELORDER channelorder;
+    ZIRK_SOUNDGROUP *initialsoundgroup;
+    unsigned int initialseekposition; /* where a stream starts */
+    ZIRK_TIMEUNIT initialseekpostype;
+    int ignoresetfilesystem;         /* not 0: read this one from disk in spite of System::setFileSystem */
+    unsigned int audioqueuepolicy;   /* no effect */
+    unsigned int minmidigranularity; /* samples mixed between two MIDI events; fewer are more exact */
+    int asyncthreadindex;            /* 0 to 4: the thread that opens it in the background */
+    ZIRK_GUID *samplebankguid;       /* sample banks with the same one share their headers */
+} ZIRK_CREATESOUNDEXINFO;
+
+/* What a channel or group tells its host. */
+typedef enum ZIRK_CHANNELCONTROL_TYPE ZIRK_INT32
+{
+    ZIRK_CHANNELCONTROL_CHANNEL = 0,
+    ZIRK_CHANNELCONTROL_CHANNELGROUP = 1
+} ZIRK_CHANNELCONTROL_TYPE;
+
+typedef enum ZIRK_CHANNELCONTROL_CALLBACK_TYPE ZIRK_INT32
+{
+    ZIRK_CHANNELCONTROL_CALLBACK_END = 0,          /* the channel has stopped; its handle is no longer valid */
+    ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE = 1, /* commanddata1: 1 virtual now, 0 real again */
+    ZIRK_CHANNELCONTROL_CALLBACK_SYNCPOINT = 2,    /* commanddata1: the point's index */
+    ZIRK_CHANNELCONTROL_CALLBACK_OCCLUSION = 3     /* float *direct, float *reverb, for the host to change */
+} ZIRK_CHANNELCONTROL_CALLBACK_TYPE;
+
+typedef ZIRK_RESULT (*ZIRK_CHANNELCONTROL_CALLBACK)(ZIRK_CHANNELCONTROL *channelcontrol,
+                                                    ZIRK_CHANNELCONTROL_TYPE controltype,
+                                                    ZIRK_CHANNELCONTROL_CALLBACK_TYPE callbacktype, void *commanddata1,
+                                                    void *commanddata2);
+
+/* Places in a channel's or group's chain of units, for the functions that take an index. */
+#define ZIRK_CHANNELCONTROL_DSP_HEAD (-1)  /* the last unit before the parent group */
+#define ZIRK_CHANNELCONTROL_DSP_FADER (-2) /* the unit that applies volume and fades */
+#define ZIRK_CHANNELCONTROL_DSP_TAIL (-3)  /* the first unit after the sound */
+
+/* The port index of ports that have none. */
+#define ZIRK_PORT_INDEX_NONE 0xFFFFFFFFFFFFFFFFull
+
+typedef enum ZIRK_PLUGINTYPE ZIRK_INT32
+{
+    ZIRK_PLUGINTYPE_OUTPUT = 0,
+    ZIRK_PLUGINTYPE_CODEC = 1,
+    ZIRK_PLUGINTYPE_DSP = 2,
+    ZIRK_PLUGINTYPE_MAX = 3 /* ends a list of plugins */
+} ZIRK_PLUGINTYPE;
+
+/* One entry of the list that a library's ZIRKGetPluginDescriptionList returns: a ZIRK_OUTPUT_DESCRIPTION,
+   ZIRK_CODEC_DESCRIPTION or ZIRK_DSP_DESCRIPTION. The last entry has the type ZIRK_PLUGINTYPE_MAX. */
+typedef struct ZIRK_PLUGINLIST
+{
+    ZIRK_PLUGINTYPE type;
+    void *description;
+} ZIRK_PLUGINLIST;
+
+/* What the input of a unit is joined to. */
+typedef enum ZIRK_DSPCONNECTION_TYPE ZIRK_INT32
+{
+    ZIRK_DSPCONNECTION_TYPE_STANDARD = 0,
+    ZIRK_DSPCONNECTION_TYPE_SIDECHAIN = 1,      /* into the unit's sidechain buffer, not its sound */
+    ZIRK_DSPCONNECTION_TYPE_SEND = 2,           /* takes what the input made anyway; does not make it run */
+    ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN = 3, /* both */
+    ZIRK_DSPCONNECTION_TYPE_PREALLOCATED = 4,   /* DSP::addInput: use a connection of System::createDSPConnection */
+    ZIRK_DSPCONNECTION_TYPE_MAX = 5
+} ZIRK_DSPCONNECTION_TYPE;
 
 #endif
