@@ -48,7 +48,6 @@ struct InStreams;
 struct PendingParameters;
 struct ReleaseList;
 
-constexpr int ZIRK_MAX_LISTENERS = 8;
 constexpr int ZIRK_REVERB_MAXINSTANCES = 4;
 constexpr int ZIRK_DSPCODECPOOL_MAX = 9;
 constexpr int ZIRK_FILE_CATEGORY_MAX = 3; // samples, streams, other
