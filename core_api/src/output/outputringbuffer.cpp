@@ -1,0 +1,119 @@
+#include "output/outputringbuffer.h"
+#include "runtime/debug.h"
+#include "runtime/memory.h"
+
+#include <algorithm>
+#include <cstring>
+
+ZIRK_RESULT OutputRingBuffer::init(uint32_t blockSize, uint32_t numBlocks, uint32_t bytesPerSample,
+                                   uint32_t additionalBlocks)
+{
+    const uint64_t frames = (uint64_t(numBlocks) + additionalBlocks) * blockSize;
+    const bool fits = frames <= UINT32_MAX && frames * bytesPerSample <= UINT32_MAX;
+    mBuffer = fits ? static_cast<char *>(MemPool::global().calloc(frames * bytesPerSample)) : nullptr;
+    ZIRK_REQUIRE(mBuffer, ZIRK_ERR_NO_MEMORY);
+    mBlockSize = blockSize;
+    mLength = uint32_t(frames);
+    mBytesPerSample = bytesPerSample;
+    mBlockCount = numBlocks;
+    reset();
+    mFramesWritten = mLength;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT OutputRingBuffer::freeBuffer()
+{
+    MemPool::global().free(mBuffer);
+    mBuffer = nullptr;
+    return ZIRK_OK;
+}
+
+void OutputRingBuffer::reset()
+{
+    mWritePos = 0;
+    mReadPos = 0;
+    mFramesRead = 0;
+    mFramesWritten = 0;
+}
+
+uint32_t OutputRingBuffer::bufferedFrames() const
+{
+    return mFramesWritten.load(std::memory_order_acquire) - mFramesRead.load(std::memory_order_acquire);
+}
+
+uint32_t OutputRingBuffer::read(void *ptr, uint32_t bytes, bool advance)
+{
+    ZIRK_ASSERT(ptr, 0);
+    ZIRK_ASSERT(bytes > 0, 0);
+    ZIRK_ASSERT(mBuffer, 0);
+    ZIRK_ASSERT(bytes % mBytesPerSample == 0, 0);
+
+    const uint32_t lengthBytes = mLength * mBytesPerSample;
+    if (bytes > lengthBytes)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "OutputRingBuffer", __func__,
+                 "Insufficient buffer size detected, requested %d bytes, buffer size is %d bytes.\n", int(bytes),
+                 int(lengthBytes));
+        memset(ptr, 0, bytes);
+        return 0;
+    }
+
+    const uint32_t available = bufferedFrames() * mBytesPerSample;
+    if (bytes > available)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "OutputRingBuffer", __func__,
+                 "Buffer starvation detected, requested %d bytes, %d / %d bytes available.\n", int(bytes),
+                 int(available), int(lengthBytes));
+        memset(static_cast<char *>(ptr) + available, 0, bytes - available);
+        bytes = available;
+        if (blockCount() < mLength / mBlockSize)
+        {
+            const uint32_t count = ++mBlockCount;
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "OutputRingBuffer", __func__, "Increasing block count to %d.\n",
+                     int(count));
+        }
+    }
+
+    const uint32_t first = std::min(bytes, lengthBytes - mReadPos * mBytesPerSample);
+    memcpy(ptr, mBuffer + size_t(mReadPos) * mBytesPerSample, first);
+    memcpy(static_cast<char *>(ptr) + first, mBuffer, bytes - first);
+    if (advance)
+        advanceRead(bytes / mBytesPerSample);
+    return bytes;
+}
+
+void OutputRingBuffer::advanceRead(uint32_t frames)
+{
+    mReadPos = uint32_t((uint64_t(mReadPos) + frames) % mLength);
+    mFramesRead.fetch_add(frames, std::memory_order_release);
+}
+
+void *OutputRingBuffer::writePtr()
+{
+    ZIRK_ASSERT(mBuffer, nullptr);
+    ZIRK_ASSERT(mWritePos % mBlockSize == 0, nullptr);
+    return mBuffer + size_t(mWritePos) * mBytesPerSample;
+}
+
+void OutputRingBuffer::writeAdvance()
+{
+    mWritePos = uint32_t((uint64_t(mWritePos) + mBlockSize) % mLength);
+    mFramesWritten.fetch_add(mBlockSize, std::memory_order_release);
+}
+
+bool OutputRingBuffer::isFilled() const
+{
+    return bufferedFrames() > (blockCount() - 1) * mBlockSize;
+}
+
+void OutputRingBuffer::syncReadPosition(const OutputRingBuffer &other)
+{
+    mReadPos = other.mReadPos;
+    mFramesRead = other.mFramesRead.load();
+}
+
+void OutputRingBuffer::syncWritePosition(const OutputRingBuffer &other)
+{
+    mWritePos = other.mWritePos;
+    mFramesWritten = other.mFramesWritten.load();
+}

@@ -1,0 +1,91 @@
+#include "runtime/errorcallback.h"
+#include "runtime/formatarg.h"
+
+#include <gtest/gtest.h>
+#include <string>
+
+template <class... Args> static std::string written(const Args &...value)
+{
+    char buffer[128];
+    const int length = ZIRK_FormatArg(buffer, sizeof buffer, value...);
+    EXPECT_EQ(length, int(strlen(buffer)));
+    return buffer;
+}
+
+TEST(ArgumentText, ShowsEachKindOfValue)
+{
+    EXPECT_EQ(written(7), "7");
+    EXPECT_EQ(written(-1), "-1");
+    EXPECT_EQ(written(4000000000u), "4000000000");
+    EXPECT_EQ(written(uint64_t(1) << 40), "1099511627776");
+    EXPECT_EQ(written(1.0f), "1");
+    EXPECT_EQ(written(-0.0f), "-0");
+    EXPECT_EQ(written(0.25f), "0.25");
+    EXPECT_EQ(written(true), "true");
+    EXPECT_EQ(written("some text"), "some text");
+    EXPECT_EQ(written(static_cast<const char *>(nullptr)), "0");
+    EXPECT_EQ(written(ZIRK_VECTOR{-0.0f, 1, 0}), "{0,1,0}");
+    EXPECT_EQ(written(ZIRK_VECTOR{0.5f, -1, 0}), "{0.5,-1,0}");
+    const ZIRK_GUID guid = {0x01234567, 0x89ab, 0xcdef, {1, 2, 3, 4, 5, 6, 7, 0xff}};
+    EXPECT_EQ(written(guid), "{01234567-89ab-cdef-0102-0304050607ff}");
+}
+
+TEST(ArgumentText, ShowsOutParametersWithTheirValue)
+{
+    char address[32];
+    const int count = 12;
+    snprintf(address, sizeof address, "%p", static_cast<const void *>(&count));
+    EXPECT_EQ(written(&count), std::string(address) + ":12");
+    EXPECT_EQ(written(static_cast<const int *>(nullptr)), "(nil)");
+}
+
+TEST(ArgumentText, CutsWithinTheBuffer)
+{
+    const int values[] = {1, 22, 3};
+    EXPECT_EQ(written(values, 3), "{1,22,3}");
+    EXPECT_EQ(written(values, 0), "{}");
+    for (int capacity = 1; capacity <= 8; ++capacity)
+    {
+        char buffer[16] = "###############";
+        EXPECT_EQ(ZIRK_FormatArg(buffer, capacity, values, 3), capacity);
+        EXPECT_EQ(std::string(buffer), std::string("{1,22,3}").substr(0, capacity - 1));
+        EXPECT_EQ(buffer[capacity], '#');
+    }
+    const std::string longText(300, 'x');
+    EXPECT_EQ(ArgumentText(longText.c_str(), 1, true).text(), std::string(255, 'x'));
+    EXPECT_STREQ(ArgumentText(1, "two", 3.5f).text(), "1, two, 3.5");
+}
+
+static int gReports;
+
+static ZIRK_RESULT reportAndFailAgain(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE type, void *data, void *,
+                                      void *user)
+{
+    const auto *report = static_cast<ZIRK_ERROR_REPORT *>(data);
+    EXPECT_EQ(system, nullptr);
+    EXPECT_EQ(type, 0x80u);
+    EXPECT_EQ(report->result, ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_STREQ(report->functionname, "Class::method");
+    EXPECT_STREQ(report->functionparams, "1, 2");
+    EXPECT_EQ(user, &gReports);
+    ++gReports;
+    invokeErrorCallback(ZIRK_ERR_BAD_ARGUMENT, 1, nullptr, "Class::method", "1, 2");
+    return ZIRK_OK;
+}
+
+TEST(ErrorCallback, TellsOfAFailureOnceAndOnlyWhenArmed)
+{
+    gReports = 0;
+    gGlobal.mCallback = reportAndFailAgain;
+    gGlobal.mUserData = &gReports;
+    invokeErrorCallback(ZIRK_ERR_BAD_ARGUMENT, 1, nullptr, "Class::method", "1, 2");
+    EXPECT_EQ(gReports, 0);
+    gGlobal.mCallbackMask = 0x80;
+    for (int i = 1; i <= 3; ++i)
+    {
+        invokeErrorCallback(ZIRK_ERR_BAD_ARGUMENT, 1, nullptr, "Class::method", "1, 2");
+        EXPECT_EQ(gReports, i) << "a failure inside the callback is not reported, a later one is";
+    }
+    gGlobal.mCallbackMask = 0;
+    gGlobal.mCallback = nullptr;
+}

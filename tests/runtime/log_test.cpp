@@ -1,0 +1,116 @@
+#include "support/log_capture.h"
+
+#include <fstream>
+#include <gtest/gtest.h>
+#include <regex>
+#include <sstream>
+
+namespace
+{
+const std::string kFile = testing::TempDir() + "zirk_log_test.txt";
+
+// What one call puts into a log file whose host asked for `wanted`.
+std::string logged(ZIRK_DEBUG_FLAGS wanted, ZIRK_DEBUG_FLAGS flags, const char *className, const std::string &message)
+{
+    EXPECT_EQ(ZIRK_Debug_Initialize(wanted, ZIRK_DEBUG_MODE_FILE, nullptr, kFile.c_str()), ZIRK_OK);
+    gGlobal.mDebugLastTime = 0;
+    Debug_Log(flags, "core_api/src/room/some_file.cpp", 42, className, "work", "%s", message.c_str());
+    ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_LOG, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
+    std::stringstream text;
+    text << std::ifstream(kFile).rdbuf();
+    return text.str();
+}
+
+std::string padded(std::string text, size_t width)
+{
+    text.resize(width, ' ');
+    return text + " : ";
+}
+} // namespace
+
+TEST(Log, WritesTheColumnsThatTheHostAskedFor)
+{
+    const std::string function = padded("Room::work", 40);
+    const std::string source = padded("some_file(42)", 60);
+    EXPECT_EQ(logged(0x4, 0x4, "Room", "hello\n"), "[LOG] " + function + "hello\n");
+    EXPECT_EQ(logged(0x2, 0x1, nullptr, "hello\n"), "[ERR] " + padded("work", 40) + "hello\n");
+    EXPECT_EQ(logged(0x20002, 0x2, "Room", "hello\n"), source + "[WRN] " + function + "hello\n");
+    EXPECT_EQ(logged(0x800, 0x800, nullptr, "trace\n"), source + "[LOG] trace\n") << "a trace always has its source";
+    EXPECT_EQ(logged(0x100, 0x101, "Room", "memory\n"), "[ERR] " + function + "memory\n");
+    EXPECT_TRUE(std::regex_match(logged(0x70004, 0x4, "Room", "hello\n"),
+                                 std::regex("some_file\\(42\\) {47} : TID +\\d+ : +\\d+ ms    \\+0 : "
+                                            "\\[LOG\\] Room::work {30} : hello\n")));
+}
+
+TEST(Log, WritesNothingThatWasNotAskedFor)
+{
+    EXPECT_EQ(logged(0x4, 0x800, "Room", "trace\n"), "");
+    EXPECT_EQ(logged(0x1, 0x2, "Room", "warning\n"), "");
+}
+
+TEST(Log, CutsALongLineAt511Characters)
+{
+    EXPECT_EQ(logged(0x20004, 0x4, "Room", std::string(600, 'x')).size(), 511u);
+}
+
+TEST(Log, ImpliesTheGraverLevels)
+{
+    for (const auto &[given, stored] : {std::pair{0x2, 0x3}, {0x4, 0x7}, {0x10001, 0x10001}, {0x800, 0x800}})
+    {
+        ZIRK_Debug_Initialize(given, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
+        EXPECT_EQ(gGlobal.mDebugFlags, ZIRK_DEBUG_FLAGS(stored));
+    }
+    ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_LOG, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
+}
+
+TEST(Log, RefusesASinkThatIsNotThere)
+{
+    EXPECT_EQ(ZIRK_Debug_Initialize(0x1, ZIRK_DEBUG_MODE_FILE, nullptr, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(ZIRK_Debug_Initialize(0x1, ZIRK_DEBUG_MODE_CALLBACK, nullptr, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(gGlobal.mDebugFlags, 0x7u) << "a refused call changes nothing";
+    EXPECT_EQ(ZIRK_Debug_Initialize(0x4, ZIRK_DEBUG_MODE_FILE, nullptr, "/no/such/folder/log"), ZIRK_ERR_FILE_MISSING);
+    EXPECT_EQ(gGlobal.mDebugMode, int(ZIRK_DEBUG_MODE_TTY));
+}
+
+TEST(Log, GivesTheCallbackAnIndentedMessageWithoutColumns)
+{
+    LogCapture log(0x70004);
+    gGlobal.mDebugIndent += 4;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "Room", "work", "%d left\n", 3);
+    gGlobal.mDebugIndent -= 4;
+    EXPECT_EQ(log.text(), "Room::work:     3 left\n");
+}
+
+static ZIRK_RESULT passOn(ZIRK_RESULT result)
+{
+    ZIRK_TRY(result);
+    return ZIRK_OK;
+}
+
+static ZIRK_RESULT needPositive(int count)
+{
+    ZIRK_ASSERT(count > 0, ZIRK_ERR_INTERNAL_FAULT);
+    return ZIRK_OK;
+}
+
+TEST(Checks, SayWhatFailedAndReturnIt)
+{
+    LogCapture log(0x804);
+    EXPECT_EQ(passOn(ZIRK_ERR_FILE_MISSING), ZIRK_ERR_FILE_MISSING);
+    EXPECT_EQ(needPositive(0), ZIRK_ERR_INTERNAL_FAULT);
+    EXPECT_EQ(log.text(), "trace: ZIRK_RESULT = 18 -- File not found.\n"
+                          "needPositive: assertion: 'count > 0' failed\n");
+    log.clear();
+    EXPECT_EQ(passOn(ZIRK_OK), ZIRK_OK);
+    EXPECT_EQ(needPositive(1), ZIRK_OK);
+    EXPECT_EQ(log.text(), "");
+}
+
+TEST(ResultMessage, KnowsEveryCodeAndNoOther)
+{
+    EXPECT_STREQ(resultMessage(ZIRK_OK), "No errors.");
+    EXPECT_STREQ(resultMessage(ZIRK_ERR_BAD_ARGUMENT), "An invalid parameter was passed to this function.");
+    EXPECT_STREQ(resultMessage(ZIRK_ERR_TOO_LONG), "The length provided exceeds the allowable limit.");
+    EXPECT_STREQ(resultMessage(ZIRK_RESULT(82)), "Unknown error.");
+    EXPECT_STREQ(resultMessage(ZIRK_RESULT(-1)), "Unknown error.");
+}

@@ -1,0 +1,256 @@
+#include "runtime/os.h"
+#include "support/log_capture.h"
+
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <thread>
+
+static std::string tempFile(const char *name)
+{
+    return testing::TempDir() + name;
+}
+
+namespace
+{
+// What another thread finds.
+template <class Question> bool elsewhere(Question question)
+{
+    bool answer = false;
+    std::thread([&] { answer = question(); }).join();
+    return answer;
+}
+} // namespace
+
+TEST(CriticalSection, BelongsToOneThreadUntilItLeftAsOftenAsItEntered)
+{
+    ZIRK_OS_CRITICALSECTION *crit = nullptr;
+    ASSERT_EQ(ZIRK_OS_CriticalSection_Create(&crit, false), ZIRK_OK);
+    const auto isLocked = [&]
+    {
+        bool locked;
+        ZIRK_OS_CriticalSection_IsLocked(crit, &locked);
+        return locked;
+    };
+    const auto tryEnter = [&]
+    {
+        bool entered;
+        ZIRK_OS_CriticalSection_TryEnter(crit, &entered);
+        if (entered)
+            ZIRK_OS_CriticalSection_Leave(crit);
+        return entered;
+    };
+    EXPECT_FALSE(isLocked());
+    ZIRK_OS_CriticalSection_Enter(crit);
+    ZIRK_OS_CriticalSection_Enter(crit);
+    EXPECT_TRUE(isLocked());
+    EXPECT_TRUE(tryEnter());
+    EXPECT_FALSE(elsewhere(isLocked)) << "another thread's hold is not mine";
+    EXPECT_FALSE(elsewhere(tryEnter));
+
+    LogCapture log;
+    EXPECT_TRUE(elsewhere([&] { return ZIRK_OS_CriticalSection_Leave(crit) == ZIRK_ERR_INTERNAL_FAULT; }));
+    ZIRK_OS_CriticalSection_Leave(crit);
+    EXPECT_FALSE(elsewhere(tryEnter));
+    ZIRK_OS_CriticalSection_Leave(crit);
+    EXPECT_TRUE(elsewhere(tryEnter));
+    EXPECT_EQ(ZIRK_OS_CriticalSection_Free(crit, false), ZIRK_OK);
+
+    log.clear();
+    EXPECT_EQ(ZIRK_OS_CriticalSection_Enter(nullptr), ZIRK_ERR_INTERNAL_FAULT);
+    EXPECT_EQ(ZIRK_OS_CriticalSection_Leave(nullptr), ZIRK_ERR_INTERNAL_FAULT);
+    EXPECT_EQ(ZIRK_OS_CriticalSection_Free(nullptr, false), ZIRK_ERR_INTERNAL_FAULT);
+    EXPECT_TRUE(log.contains("ZIRK_OS_CriticalSection_Free: assertion: 'crit' failed\n"));
+}
+
+TEST(CriticalSection, KeepsThreadsApart)
+{
+    ZIRK_OS_CRITICALSECTION *crit = nullptr;
+    ASSERT_EQ(ZIRK_OS_CriticalSection_Create(&crit, false), ZIRK_OK);
+    int count = 0;
+    const auto work = [&]
+    {
+        for (int i = 0; i < 20000; ++i)
+        {
+            ZIRK_OS_CriticalSection_Enter(crit);
+            ++count;
+            ZIRK_OS_CriticalSection_Leave(crit);
+        }
+    };
+    std::thread a(work), b(work), c(work);
+    a.join();
+    b.join();
+    c.join();
+    EXPECT_EQ(count, 60000);
+    ZIRK_OS_CriticalSection_Free(crit, false);
+}
+
+TEST(Semaphore, LetsOneWaitPassForEachSignal)
+{
+    ZIRK_OS_SEMAPHORE *semaphore = nullptr;
+    ASSERT_EQ(ZIRK_OS_Semaphore_Create(&semaphore), ZIRK_OK);
+    std::atomic<int> passed = 0;
+    std::thread waiter(
+        [&]
+        {
+            for (int i = 0; i < 3; ++i)
+            {
+                ZIRK_OS_Semaphore_Wait(semaphore);
+                ++passed;
+            }
+        });
+    ZIRK_OS_Semaphore_Signal(semaphore);
+    ZIRK_OS_Semaphore_Signal(semaphore);
+    while (passed < 2)
+        ZIRK_OS_Time_Sleep(1);
+    ZIRK_OS_Time_Sleep(20);
+    EXPECT_EQ(passed, 2);
+    ZIRK_OS_Semaphore_Signal(semaphore);
+    waiter.join();
+
+    LogCapture log;
+    for (int i = 0; i < 65535; ++i)
+        ASSERT_EQ(ZIRK_OS_Semaphore_Signal(semaphore), ZIRK_OK);
+    EXPECT_EQ(ZIRK_OS_Semaphore_Signal(semaphore), ZIRK_ERR_INTERNAL_FAULT);
+    EXPECT_TRUE(log.contains("ReleaseSemaphore failed, getLastError = "));
+    EXPECT_EQ(ZIRK_OS_Semaphore_Free(semaphore), ZIRK_OK);
+}
+
+TEST(Clocks, CountTheTimeThatPasses)
+{
+    unsigned int us[2], ms[2];
+    ZIRK_OS_Time_GetUs(&us[0]);
+    ZIRK_OS_Time_GetMs(&ms[0]);
+    ZIRK_OS_Time_Sleep(50);
+    ZIRK_OS_Time_GetUs(&us[1]);
+    ZIRK_OS_Time_GetMs(&ms[1]);
+    EXPECT_GE(us[1] - us[0], 50000u);
+    EXPECT_GE(ms[1] - ms[0], 50u);
+    EXPECT_NEAR((us[1] - us[0]) / 1000.0, ms[1] - ms[0], 20) << "both clocks agree";
+}
+
+TEST(File, ReadsBackWhatWasWritten)
+{
+    const std::string name = tempFile("zirk_\u00e9_test.bin");
+    ZIRK_OS_FILE *file = nullptr;
+    unsigned int size = 1, read = 0;
+    ASSERT_EQ(ZIRK_OS_File_Open(name.c_str(), ZIRK_OS_FILE_WRITE, &size, &file), ZIRK_OK);
+    EXPECT_EQ(size, 0u);
+    EXPECT_EQ(ZIRK_OS_File_Write(file, "0123456789", 10, true), ZIRK_OK);
+    EXPECT_EQ(ZIRK_OS_File_Close(file), ZIRK_OK);
+
+    char data[16] = {};
+    ASSERT_EQ(ZIRK_OS_File_Open(name.c_str(), ZIRK_OS_FILE_READ, &size, &file), ZIRK_OK);
+    EXPECT_EQ(size, 10u);
+    EXPECT_EQ(ZIRK_OS_File_Read(file, data, 10, &read), ZIRK_OK);
+    EXPECT_STREQ(data, "0123456789");
+    EXPECT_EQ(ZIRK_OS_File_Seek(file, 7), ZIRK_OK);
+    EXPECT_EQ(ZIRK_OS_File_Read(file, data, 16, &read), ZIRK_ERR_FILE_EOF);
+    EXPECT_EQ(read, 3u);
+    EXPECT_EQ(std::string(data, 3), "789");
+    EXPECT_EQ(ZIRK_OS_File_Close(file), ZIRK_OK);
+}
+
+TEST(File, ReachesPositionsAboveTwoGigabytes)
+{
+    const std::string name = tempFile("zirk_large_test.bin");
+    std::ofstream(name).write("a", 1);
+    std::filesystem::resize_file(name, 3000000001);
+    std::fstream(name, std::ios::in | std::ios::out).seekp(3000000000).put('z');
+    ZIRK_OS_FILE *file = nullptr;
+    unsigned int size = 0, read = 0;
+    ASSERT_EQ(ZIRK_OS_File_Open(name.c_str(), ZIRK_OS_FILE_READ, &size, &file), ZIRK_OK);
+    EXPECT_EQ(size, 3000000001u);
+    char last = 0;
+    EXPECT_EQ(ZIRK_OS_File_Seek(file, 3000000000u), ZIRK_OK);
+    EXPECT_EQ(ZIRK_OS_File_Read(file, &last, 1, &read), ZIRK_OK);
+    EXPECT_EQ(last, 'z');
+    ZIRK_OS_File_Close(file);
+    std::filesystem::remove(name);
+}
+
+TEST(File, SaysWhyItCannotBeOpened)
+{
+    const struct
+    {
+        std::string name;
+        int mode;
+        ZIRK_RESULT result;
+        const char *logged;
+    } cases[] = {
+        {tempFile("missing"), ZIRK_OS_FILE_READ, ZIRK_ERR_FILE_MISSING, ""},
+        {tempFile("missing/file"), ZIRK_OS_FILE_READ, ZIRK_ERR_FILE_MISSING, ""},
+        {tempFile("missing/file"), ZIRK_OS_FILE_WRITE, ZIRK_ERR_FILE_LOAD, "CreateFileW failed, GetLastError = 2 "},
+        {testing::TempDir(), ZIRK_OS_FILE_READ, ZIRK_ERR_FILE_LOAD, "GetLastError = 21 "},
+        {"bad\xC3(name", ZIRK_OS_FILE_READ, ZIRK_ERR_INTERNAL_FAULT, "Path is not a valid UTF-8 string.\n"},
+        {"overlong\xC0\x80", ZIRK_OS_FILE_WRITE, ZIRK_ERR_INTERNAL_FAULT, "Path is not a valid UTF-8 string.\n"},
+    };
+    for (const auto &c : cases)
+    {
+        LogCapture log;
+        ZIRK_OS_FILE *file = nullptr;
+        unsigned int size = 0;
+        EXPECT_EQ(ZIRK_OS_File_Open(c.name.c_str(), c.mode, &size, &file), c.result) << c.name;
+        EXPECT_EQ(file, nullptr);
+        EXPECT_EQ(log.text().empty(), !*c.logged) << log.text();
+        EXPECT_TRUE(log.contains(c.logged)) << log.text();
+    }
+}
+
+TEST(Library, IsFoundByNameOrByTheNameItHasElsewhere)
+{
+    ZIRK_OS_LIBRARY *library = nullptr;
+    void *address = nullptr;
+    for (const char *name : {"libm.so.6", "/proc/self/exe.missing/x.so", "missing_plugin.dll", ""})
+    {
+        LogCapture log;
+        const bool exists = name[0] == 'l';
+        EXPECT_EQ(ZIRK_OS_Library_Load(name, &library), exists ? ZIRK_OK : ZIRK_ERR_FILE_MISSING) << name;
+        EXPECT_EQ(library != nullptr, exists);
+        EXPECT_EQ(log.text(), "");
+        if (!exists)
+            continue;
+        EXPECT_EQ(ZIRK_OS_Library_GetProcAddress(library, "cosf", &address), ZIRK_OK);
+        EXPECT_NE(address, nullptr);
+        EXPECT_EQ(ZIRK_OS_Library_GetProcAddress(library, "no_such_symbol", &address), ZIRK_ERR_FILE_LOAD);
+        EXPECT_EQ(address, nullptr);
+        EXPECT_EQ(ZIRK_OS_Library_Free(library), ZIRK_OK);
+    }
+
+    const std::string text = tempFile("not_a_library.so");
+    std::ofstream(text) << std::string(4096, 'x');
+    LogCapture log;
+    EXPECT_EQ(ZIRK_OS_Library_Load(text.c_str(), &library), ZIRK_ERR_FILE_LOAD);
+    EXPECT_TRUE(log.contains("ERROR_BAD_EXE_FORMAT")) << log.text();
+}
+
+TEST(DeviceList, ReportsAChangeOnceWhenItHasBeenQuietForASecond)
+{
+    const auto changed = []
+    {
+        bool answer;
+        ZIRK_OS_CheckDeviceListChanged(&answer);
+        return answer;
+    };
+    EXPECT_FALSE(changed());
+    ZIRK_OS_DeviceListChanged();
+    ZIRK_OS_Time_Sleep(600);
+    ZIRK_OS_DeviceListChanged();
+    ZIRK_OS_Time_Sleep(600);
+    EXPECT_FALSE(changed()) << "the last change is too new";
+    ZIRK_OS_Time_Sleep(500);
+    EXPECT_TRUE(changed());
+    EXPECT_FALSE(changed());
+}
+
+TEST(MixBlock, TakesNumbersTooSmallToHearAsZero)
+{
+    volatile float tiny = 1e-38f;
+    unsigned int state;
+    ZIRK_OS_MixBlockBegin(&state);
+    const float inside = tiny * 0.01f;
+    ZIRK_OS_MixBlockEnd(state);
+    const float outside = tiny * 0.01f;
+    EXPECT_EQ(inside, 0);
+    EXPECT_NE(outside, 0);
+}

@@ -1,0 +1,52 @@
+// Everything that is logged while it lives, as "function: message", in place of standard error.
+#pragma once
+#include "runtime/debug.h"
+#include "runtime/global.h"
+
+#include <mutex>
+#include <string>
+
+ZIRK_API ZIRK_RESULT ZIRK_Debug_Initialize(ZIRK_DEBUG_FLAGS flags, ZIRK_DEBUG_MODE mode, ZIRK_DEBUG_CALLBACK callback,
+                                           const char *filename);
+
+class LogCapture
+{
+public:
+    explicit LogCapture(ZIRK_DEBUG_FLAGS flags = ZIRK_DEBUG_LEVEL_LOG)
+    {
+        clear();
+        ZIRK_Debug_Initialize(flags, ZIRK_DEBUG_MODE_CALLBACK, collect, nullptr);
+    }
+    ~LogCapture() { ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_LOG, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr); }
+
+    // Since the last clear.
+    std::string text() const
+    {
+        std::lock_guard lock(mutex());
+        return lines();
+    }
+    bool contains(const std::string &part) const { return text().find(part) != std::string::npos; }
+    void clear()
+    {
+        std::lock_guard lock(mutex());
+        lines().clear();
+    }
+
+private:
+    static std::string &lines()
+    {
+        static std::string all;
+        return all;
+    }
+    static std::mutex &mutex()
+    {
+        static std::mutex guard;
+        return guard;
+    }
+    static ZIRK_RESULT collect(ZIRK_DEBUG_FLAGS, const char *, int, const char *function, const char *message)
+    {
+        std::lock_guard lock(mutex());
+        lines() += std::string(function) + ": " + message;
+        return ZIRK_OK;
+    }
+};
