@@ -16,11 +16,6 @@ class SystemLockScope;
 
 constexpr int kReverbInstances = 4;
 
-// Indices that name a place in the chain.
-constexpr int ZIRK_CHANNELCONTROL_DSP_HEAD = -1;
-constexpr int ZIRK_CHANNELCONTROL_DSP_FADER = -2;
-constexpr int ZIRK_CHANNELCONTROL_DSP_TAIL = -3;
-
 // Bits of ChannelControlI::mFlags.
 enum : uint32_t
 {
