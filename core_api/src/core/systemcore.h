@@ -204,6 +204,11 @@ public:
     virtual ZIRK_RESULT updateRecordings() = 0;
     virtual ZIRK_RESULT detachChannelGroupFromPort(ChannelGroupI *group) = 0;
     virtual ZIRK_RESULT getFFT(int length, FFT **fft) = 0;
+    // The unit whose output is the mix: the head of the master group's chain. Who changes that chain or asks for its
+    // head on the mixer holds CRIT_DSP_QUEUE.
+    virtual ZIRK_RESULT getHeadUnit(DSPI **unit) = 0;
+    // Tells the registered units that want to know where in a block the mixer is: ZIRK_DSP_MIXSTAGE_*.
+    virtual ZIRK_RESULT notifyMixStage(int stage) = 0;
 
     // --- State. What stays as it is between init and close needs no lock; the rest says what guards it.
     std::atomic<bool> mInitialized = false;

@@ -130,6 +130,7 @@ public:
     // --- Groups, listeners, reverb, geometry: systemi_channel.cpp
     ZIRK_RESULT createChannelGroup(const char *name, ChannelGroupI **channelgroup);
     ZIRK_RESULT getMasterChannelGroup(ChannelGroupI **channelgroup);
+    ZIRK_RESULT getHeadUnit(DSPI **unit) override;
     ZIRK_RESULT set3DSettings(float dopplerscale, float distancefactor, float rolloffscale);
     ZIRK_RESULT set3DNumListeners(int numlisteners);
     ZIRK_RESULT set3DListenerAttributes(int listener, const ZIRK_VECTOR *pos, const ZIRK_VECTOR *vel,
@@ -160,6 +161,7 @@ public:
     ZIRK_RESULT createDSPByType(ZIRK_DSP_TYPE type, DSPI **dsp) override;
     ZIRK_RESULT getDSPInfoByType(ZIRK_DSP_TYPE type, const ZIRK_DSP_DESCRIPTION **description);
     ZIRK_RESULT stopDSP(DSPI *unit) override;
+    ZIRK_RESULT notifyMixStage(int stage) override;
     ZIRK_RESULT DSPCodecPoolRegister(int type, const CodecDescriptionEx *description, int count, int maxChannels);
     ZIRK_RESULT releaseDSPCodecPool(int type);
     ZIRK_RESULT setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties, bool force);
