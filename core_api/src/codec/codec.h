@@ -12,6 +12,12 @@ class File;
 class SystemCore;
 class Codec;
 
+struct PoolFreeAligned
+{
+    void operator()(void *block) const { MemPool::global().freeAligned(block); }
+};
+using AlignedArray = std::unique_ptr<uint8_t[], PoolFreeAligned>; // to 16 bytes
+
 // Which decoder plays the data while it is compressed: the type of its pool.
 enum CodecKind : uint32_t
 {
@@ -33,7 +39,14 @@ struct CodecContextInfo
     static constexpr uint32_t kNoBlock = 0xFFFFFFFF;
 };
 
-// The whole record of a codec: the public part and what the engine's own codecs add.
+// How the object of an engine's own codec comes and goes.
+struct CodecObject
+{
+    Codec *(*construct)(void *memory);
+    void (*destroy)(Codec *codec);
+};
+
+// The whole record of a codec: the public part and what the engine's own codecs add. What is not said is null.
 struct ZIRK_CODEC_DESCRIPTION_EX : ZIRK_CODEC_DESCRIPTION
 {
     ZIRK_SOUND_TYPE mType = ZIRK_SOUND_TYPE_UNKNOWN;
@@ -41,23 +54,25 @@ struct ZIRK_CODEC_DESCRIPTION_EX : ZIRK_CODEC_DESCRIPTION
     void *mLibrary = nullptr; // the plugin's
     uint32_t mHandle = 0;     // the plugin's
     CodecKind mKind = CODEC_KIND_PCM;
-    Codec *(*construct)(void *memory) = nullptr; // null: a plain Codec
+    const CodecObject *mObject = nullptr; // null: a plain Codec
 
-    ZIRK_RESULT (*reset)(Codec *codec) = nullptr; // forgets the decoder's past, for a seek
-    ZIRK_RESULT (*canpoint)(Codec *codec) = nullptr;
-    ZIRK_RESULT (*getmusicnumchannels)(Codec *codec, int *count) = nullptr;
-    ZIRK_RESULT (*setmusicchannelvolume)(Codec *codec, int channel, float volume) = nullptr;
-    ZIRK_RESULT (*getmusicchannelvolume)(Codec *codec, int channel, float *volume) = nullptr;
-    ZIRK_RESULT (*modulecallback)(Codec *codec, void *argument) = nullptr;
-    ZIRK_RESULT (*setmusicspeed)(Codec *codec, float speed) = nullptr;
-    ZIRK_RESULT (*getmusicspeed)(Codec *codec, float *speed) = nullptr;
+    ZIRK_RESULT (*reset)(ZIRK_CODEC_STATE *codec) = nullptr; // forgets the decoder's past, for a seek
+    ZIRK_RESULT (*canpoint)(ZIRK_CODEC_STATE *codec) = nullptr;
+    ZIRK_RESULT (*getmusicnumchannels)(ZIRK_CODEC_STATE *codec, int *count) = nullptr;
+    ZIRK_RESULT (*setmusicchannelvolume)(ZIRK_CODEC_STATE *codec, int channel, float volume) = nullptr;
+    ZIRK_RESULT (*getmusicchannelvolume)(ZIRK_CODEC_STATE *codec, int channel, float *volume) = nullptr;
+    ZIRK_RESULT (*modulecallback)(ZIRK_CODEC_STATE *codec, void *argument) = nullptr;
+    ZIRK_RESULT (*setmusicspeed)(ZIRK_CODEC_STATE *codec, float speed) = nullptr;
+    ZIRK_RESULT (*getmusicspeed)(ZIRK_CODEC_STATE *codec, float *speed) = nullptr;
     // The set-up data of a subsound, for the decoder inside.
-    ZIRK_RESULT (*getmetadata)(Codec *codec, int subsound, const void **data, uint32_t *length) = nullptr;
-    ZIRK_RESULT (*getcontextinfo)(Codec *codec, int channels, CodecContextInfo *info) = nullptr;
+    ZIRK_RESULT (*getmetadata)(ZIRK_CODEC_STATE *codec, int subsound, const void **data, uint32_t *length) = nullptr;
+    ZIRK_RESULT (*getcontextinfo)(ZIRK_CODEC_STATE *codec, int channels, CodecContextInfo *info) = nullptr;
     // Attaches a decoder to the data of `source`; `memory` is what getcontextinfo asked for.
-    ZIRK_RESULT (*bind)(Codec *codec, int channels, int frequency, int subsound, void *memory, Codec *source) = nullptr;
-    ZIRK_RESULT (*unbind)(Codec *codec) = nullptr;
+    ZIRK_RESULT (*bind)
+    (ZIRK_CODEC_STATE *codec, int channels, int frequency, int subsound, void *memory, Codec *source) = nullptr;
+    ZIRK_RESULT (*unbind)(ZIRK_CODEC_STATE *codec) = nullptr;
 };
+static_assert(sizeof(ZIRK_CODEC_DESCRIPTION_EX) == 224);
 
 class Codec : public ZIRK_CODEC_STATE
 {
@@ -85,10 +100,11 @@ public:
     ZIRK_RESULT getWaveFormat(int index, ZIRK_CODEC_WAVEFORMAT *format);
     // Before a seek: no frame of the past may be heard.
     ZIRK_RESULT reset();
-    // Detaches the decoder from the data that it was bound to.
+    // Attaches this decoder to a subsound of `source`, and detaches it.
+    ZIRK_RESULT bind(Codec *source, int channels, int frequency, int subsound);
     ZIRK_RESULT unbind();
-    // Closes all that belongs to it, its file too.
-    ZIRK_RESULT release(bool freeObject);
+    // Closes all that belongs to it, its file too, and ends the object.
+    ZIRK_RESULT release(bool freeMemory);
 
     ZIRK_RESULT metaData(ZIRK_TAGTYPE type, const char *name, const void *data, uint32_t length,
                          ZIRK_TAGDATATYPE dataType, bool unique);
@@ -98,6 +114,9 @@ public:
 
     // Decode in blocks of `samples` frames of at most `channels` channels.
     ZIRK_RESULT allocateStaging(uint32_t samples, int channels, ZIRK_SOUND_FORMAT format);
+
+    void emptyStaging() { mStagingRead = mStagingValid = 0; }
+    bool isStaged() const { return mStaging != nullptr; }
 
     bool has(Flag flag) const { return mFlags & flag; }
 
@@ -112,17 +131,41 @@ public:
     File *mFile = nullptr;
     Codec *mDecoder = nullptr; // decodes the data of a container
     Owned<Metadata> mTags;
-    OwnedArray<uint8_t> mContext; // what bind gets
+    AlignedArray mContext; // what bind gets
 
 private:
-    ZIRK_RESULT fillStaging();
-    void emptyStaging() { mStagingRead = mStagingValid = 0; }
-
-    OwnedArray<uint8_t> mStaging; // one decoded block
-    uint32_t mStagingLength = 0;  // samples, as the next two
+    AlignedArray mStaging;       // one decoded block
+    uint32_t mStagingLength = 0; // samples, as the next two
     uint32_t mStagingRead = 0;
     uint32_t mStagingValid = 0;
 };
+
+// A method of a codec as a callback: `d.read = codecCallback<&CodecWav::readInternal>;`.
+template <auto Method> struct CodecCallback;
+template <class T, class... Arguments, ZIRK_RESULT (T::*Method)(Arguments...)> struct CodecCallback<Method>
+{
+    static ZIRK_RESULT call(ZIRK_CODEC_STATE *codec, Arguments... arguments)
+    {
+        return (static_cast<T *>(codec)->*Method)(arguments...);
+    }
+};
+template <auto Method> constexpr auto codecCallback = CodecCallback<Method>::call;
+
+// The record of the codec class T, for its getDescription to complete.
+template <class T> ZIRK_CODEC_DESCRIPTION_EX describeCodec(const char *name, ZIRK_SOUND_TYPE type, ZIRK_TIMEUNIT units)
+{
+    static constexpr CodecObject object = {[](void *memory) -> Codec * { return new (memory) T(); },
+                                           [](Codec *codec) { static_cast<T *>(codec)->~T(); }};
+    ZIRK_CODEC_DESCRIPTION_EX description = {};
+    description.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
+    description.name = name;
+    description.version = 0x10100;
+    description.timeunits = units;
+    description.mType = type;
+    description.mSize = sizeof(T);
+    description.mObject = &object;
+    return description;
+}
 
 // Bytes of one sample; 0 for compressed formats.
 constexpr uint32_t bytesPerSample(ZIRK_SOUND_FORMAT format)

@@ -6,6 +6,7 @@
 #include "core/dspbufferpool.h"
 #include "core/dspqueue.h"
 #include "core/fadepoint.h"
+#include "core/filecallbacks.h"
 #include "core/locks.h"
 #include "core/speakers.h"
 #include "runtime/memory.h"
@@ -199,6 +200,10 @@ public:
     virtual ZIRK_RESULT createDSPByType(ZIRK_DSP_TYPE type, DSPI **unit) = 0;
     virtual ZIRK_RESULT stopDSP(DSPI *unit) = 0;
     virtual ZIRK_RESULT stopSound(SoundI *sound) = 0;
+    // The whole work of opening a sound; `*sound` may hold the object to be filled. `exinfo` may be null.
+    virtual ZIRK_RESULT createSoundInternal(const char *nameOrData, uint32_t mode, uint32_t streamBufferSize,
+                                            uint32_t streamBufferUnit, ZIRK_CREATESOUNDEXINFO *exinfo,
+                                            SoundI **sound) = 0;
     virtual ZIRK_RESULT update() = 0;
     virtual ZIRK_RESULT update3DReverbs() = 0;
     virtual ZIRK_RESULT updateRecordings() = 0;
@@ -269,6 +274,9 @@ public:
     // then waits for CRIT_STREAM_UPDATE before it frees the voice: CRIT_STREAM_LIST, entered inside CRIT_STREAM_UPDATE.
     ChannelStream *mStreamNext = nullptr;
     std::atomic<ChannelStream *> mStreamCurrent = nullptr;
+    FileCallbacks mFileSystem;         // the host's, for all files
+    FileCallbacks mFileObserver;       // open, close, read and seek, called after the engine's own
+    uint32_t mFileBlockSize = 2048;    // bytes that files read at a time
     uint32_t mStreamBufferSize = 16384;
     uint32_t mStreamBufferUnit = 8; // ZIRK_TIMEUNIT: raw bytes
     std::atomic<uint64_t> mFileBytesRead[ZIRK_FILE_CATEGORY_MAX] = {};

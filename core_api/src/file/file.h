@@ -34,7 +34,7 @@ enum FileCategory : int
     FILE_CATEGORY_SAMPLE = 0,
     FILE_CATEGORY_STREAM = 1,
     FILE_CATEGORY_OTHER = 2,
-    ZIRK_FILE_CATEGORY_MAX = 3 // not counted
+    FILE_CATEGORY_NONE = 3 // not counted
 };
 
 enum SeekOrigin : int
@@ -131,13 +131,19 @@ protected:
     // ZIRK_ERR_NOT_YET_READY, only when not `blocking`: asked for, and mRequestResult will say when it is there.
     virtual ZIRK_RESULT reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *read, bool blocking);
 
+    bool isEnciphered() const { return mKeyLength; }
+    uint64_t bytesLeft() const { return windowEnd() > mCurrentPosition ? windowEnd() - mCurrentPosition : 0; }
+
     const FileKind mKind;
-    uint32_t mLength = 0;   // of the window; kUnknownLength
-    uint32_t mFileSize = 0; // of the source
+    std::atomic<uint32_t> mLength = 0; // of the window; kUnknownLength until a fill meets the end
+    uint32_t mFileSize = 0;            // of the source
     uint32_t mStartOffset = 0;
     uint32_t mCurrentPosition = 0; // of the reader, in the source
     std::atomic<bool> mCancelled = false;
-    ZIRK_ASYNCREADINFO mRequest = {}; // the one read that is under way
+    struct Request : ZIRK_ASYNCREADINFO
+    {
+        File *file;
+    } mRequest = {}; // the one read that is under way
     std::atomic<ZIRK_RESULT> mRequestResult = ZIRK_OK;
 
 private:
@@ -148,24 +154,33 @@ private:
     {
         uint32_t begin = 0; // positions in the source; empty when equal
         uint32_t end = 0;
+        bool holds(uint32_t position) const { return begin <= position && position < end; }
     };
+    uint32_t slotIndex(uint32_t position) const { return position / mBlockSize % mNumBlocks; }
+    Slot &slotOf(uint32_t position) { return mSlot[slotIndex(position)]; }
+    uint32_t bufferSize() const { return mBlockSize * mNumBlocks; }
 
-    uint64_t windowEnd() const { return mLength == kUnknownLength ? UINT64_MAX : uint64_t(mStartOffset) + mLength; }
+    uint64_t windowEnd() const
+    {
+        const uint32_t length = mLength;
+        return length == kUnknownLength ? UINT64_MAX : uint64_t(mStartOffset) + length;
+    }
     ZIRK_RESULT readDirect(uint8_t *out, uint32_t bytes, uint32_t *read);
     ZIRK_RESULT readBuffered(uint8_t *out, uint32_t bytes, uint32_t *read);
     ZIRK_RESULT checkBufferedStatus();
     ZIRK_RESULT flip(bool blocking);
-    ZIRK_RESULT transfer(void *buffer, uint32_t position, uint32_t size, uint32_t *read, bool blocking);
+    ZIRK_RESULT transfer(void *buffer, uint32_t size, uint32_t *read, bool blocking);
     ZIRK_RESULT moveSource(uint32_t position);
     void requestFill(uint32_t position);
     void waitForFills();
     void decipher(uint8_t *bytes, uint32_t count);
+    void updatePercentBuffered();
 
     // The host's observer, see System::attachFileSystem.
     void *mUserData = nullptr;
     void *mHandle = nullptr;
 
-    FileCategory mCategory = ZIRK_FILE_CATEGORY_MAX;
+    FileCategory mCategory = FILE_CATEGORY_NONE;
     char mName[256] = {};
     OwnedArray<char> mEncryptionKey;
     uint32_t mKeyLength = 0;
@@ -180,10 +195,13 @@ private:
     // A background fill owns these and the slot that it fills while mPendingFills is not 0.
     uint32_t mFilePosition = 0; // where the source reads next
     uint32_t mFillSlot = 0;
+    bool mOutstanding = false; // mRequest waits for the host
     std::atomic<uint32_t> mPendingFills = 0;
 
     std::atomic<ZIRK_RESULT> mFillResult = ZIRK_OK;
     std::atomic<int> mPercentBuffered = 0;
     std::atomic<uint32_t> mFlags = SEEKABLE | KEEP_NAME;
-    FileThread *mFileThread = nullptr;
+    bool mOpened = false;
+    FileThread *mFileThread = nullptr; // that fills it ahead
+    uint32_t mPass = 0;                // of that thread: the last one that filled it
 };

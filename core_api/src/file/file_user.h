@@ -18,12 +18,10 @@ protected:
     ZIRK_RESULT reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *read, bool blocking) override;
 
 private:
-    static void doneBlocking(ZIRK_ASYNCREADINFO *request, ZIRK_RESULT result);
-    static void doneInBackground(ZIRK_ASYNCREADINFO *request, ZIRK_RESULT result);
+    static void done(ZIRK_ASYNCREADINFO *request, ZIRK_RESULT result);
 
     FileCallbacks mCallbacks;
     bool mAsynchronous;
     void *mUserHandle = nullptr;
     void *mFileUserData;
-    ZIRK_OS_SEMAPHORE *mDone = nullptr; // a blocking asynchronous read waits for it
 };
