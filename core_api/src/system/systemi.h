@@ -100,8 +100,8 @@ public:
     ZIRK_RESULT setUserData(void *userdata);
     ZIRK_RESULT getUserData(void **userdata);
     ZIRK_RESULT getCPUUsage(ZIRK_CPU_USAGE *usage);
-    ZIRK_RESULT getFileUsage(long long *sampleBytesRead, long long *streamBytesRead, long long *otherBytesRead);
-    ZIRK_RESULT attachChannelGroupToPort(ZIRK_PORT_TYPE portType, unsigned long long portIndex,
+    ZIRK_RESULT getFileUsage(int64_t *sampleBytesRead, int64_t *streamBytesRead, int64_t *otherBytesRead);
+    ZIRK_RESULT attachChannelGroupToPort(ZIRK_PORT_TYPE portType, uint64_t portIndex,
                                          ChannelGroupI *channelgroup, bool passThru);
     ZIRK_RESULT detachChannelGroupFromPort(ChannelGroupI *channelgroup) override;
 
