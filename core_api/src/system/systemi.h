@@ -6,6 +6,8 @@
 #pragma once
 #include "core/systemcore.h"
 #include "core/threadsafe.h"
+#include "dsp/pan.h"
+#include "effect/fft.h"
 
 class DSPConnectionI;
 class SystemI;
@@ -45,6 +47,9 @@ struct SavedRecording
     uint32_t mPosition;
     bool mLoop;
 };
+
+// What units may call: systemi_services.cpp
+extern const ZIRK_DSP_STATE_FUNCTIONS gDSPStateFunctions;
 
 class SystemI final : public SystemCore
 {
@@ -150,7 +155,7 @@ public:
     ZIRK_RESULT setSpeakerPosition(ZIRK_SPEAKER speaker, float x, float y, bool active);
     ZIRK_RESULT getSpeakerPosition(ZIRK_SPEAKER speaker, float *x, float *y, bool *active);
     ZIRK_RESULT initSpeakerLayouts();
-    ZIRK_RESULT releaseSpeakerLayouts();
+    ZIRK_RESULT getChannelLayout(ZIRK_SPEAKERMODE mode, const Pan **layout) override;
     ZIRK_RESULT getDefaultMixMatrix(ZIRK_SPEAKERMODE sourceSpeakerMode, ZIRK_SPEAKERMODE targetSpeakerMode,
                                     float *matrix, int matrixHop);
 
@@ -169,7 +174,7 @@ public:
 
     // --- Transforms that units share: systemi_fft.cpp
     ZIRK_RESULT getFFT(int length, FFT **fft) override;
-    ZIRK_RESULT releaseFFTs();
+    void releaseFFTs();
 
     // --- Sounds and files: systemi_sound.cpp
     ZIRK_RESULT createSound(const char *nameOrData, unsigned int mode, const ZIRK_CREATESOUNDEXINFO *exinfo,
@@ -222,6 +227,9 @@ private:
     int mRequestedOutputType = 0; // what the host asked for, while the silent output stands in
     uint32_t mRequestedOutputHandle = 0;
     uint32_t mLastDeviceCheckMs = 0;
+
+    Pan mLayouts[ZIRK_SPEAKERMODE_MAX]; // by mode
+    IntrusiveList<FFT> mFFTList;        // CRIT_FFT; one for each length
 
     // CRIT_RECORD, shared with the mixer.
     DynamicArray<RecordDriver> mRecordDrivers;
