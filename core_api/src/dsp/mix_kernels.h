@@ -3,7 +3,7 @@
 #include "zirk_common.h"
 
 // Mixes `frames` interleaved frames through a kernel matrix (dsp/mixmatrix.h): the output is set with `overwrite`, else
-// added to. A kernel for fixed channel counts ignores the two counts.
+// added to. Buffers need no alignment and must not overlap.
 using MixKernel = void (*)(const float *in, float *out, uint32_t frames, const float *matrix, int inChannels,
                            int outChannels, bool overwrite);
 
@@ -27,7 +27,7 @@ enum MixKernelIndex
 };
 
 extern const MixKernel gMixKernelsGeneric[kNumMixKernels]; // plain loops
-extern const MixKernel gMixKernelsVector[kNumMixKernels];  // four lanes; buffers aligned to 16 bytes
+extern const MixKernel gMixKernelsVector[kNumMixKernels];  // four lanes, with the same results to the last bit
 extern const MixKernel *gMixKernels; // the table for this processor, chosen when the library loads
 
 // Converts `count` samples between float and another format, or float and float; strides are in samples. Float becomes
@@ -36,9 +36,6 @@ extern const MixKernel *gMixKernels; // the table for this processor, chosen whe
 ZIRK_RESULT convertPCM(void *destination, const void *source, ZIRK_SOUND_FORMAT destinationFormat,
                        ZIRK_SOUND_FORMAT sourceFormat, uint32_t count, int destinationStride, int sourceStride,
                        bool clip, float scale);
-
-// 1, 2, 3 or 4 bytes; 0 for a format that is none.
-int bytesPerSample(ZIRK_SOUND_FORMAT format);
 
 // Brings finished frames from the engine's channel order into an output's: 1 is that of WAV files, 5 puts the surround
 // pair before centre and LFE. Other orders change nothing.

@@ -26,7 +26,12 @@ struct MixMatrix
 
     int numout() const { return mNumOut; }
     int numin() const { return mNumIn; }
-    float at(int out, int in) const { return out < mNumOut && in < mNumIn ? mData[out * mNumIn + in] : 0.0f; }
+    float at(int out, int in) const
+    {
+        if (!mData)
+            return out == in;
+        return out < mNumOut && in < mNumIn ? mData[out * mNumIn + in] : 0.0f;
+    }
 
     int16_t mNumIn = 0;
     int16_t mNumOut = 0;

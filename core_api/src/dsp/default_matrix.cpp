@@ -1,0 +1,294 @@
+// The gains between speakers where nobody gave a matrix: by channel counts alone, or from a host's eight output levels.
+#include "dsp/dspi.h"
+#include "dsp/mixmatrix.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <span>
+
+namespace
+{
+enum Speaker : uint8_t
+{
+    FL,
+    FR,
+    C,
+    LFE,
+    SL,
+    SR,
+    BL,
+    BR
+};
+
+struct Gain
+{
+    Speaker out;
+    Speaker in;
+    float gain;
+};
+using Gains = std::span<const Gain>;
+
+// The speakers that a number of channels stands for, one bit each; the n-th channel is the n-th set bit.
+constexpr uint8_t kSpeakers[] = {0, 0x01, 0x03, 0x07, 0x33, 0x37, 0x3F, 0xF7, 0xFF};
+
+constexpr Gain kMono[] = {{FL, FL, 0.7071f}, {FR, FL, 0.7071f}};
+constexpr Gain kSame[] = {{FL, FL, 1}, {FR, FR, 1}, {C, C, 1},   {LFE, LFE, 1},
+                          {SL, SL, 1}, {SR, SR, 1}, {BL, BL, 1}, {BR, BR, 1}};
+
+// Into fewer speakers.
+constexpr Gain k3To2[] = {{FL, FL, 1}, {FL, C, 0.7071f}, {FR, FR, 1}, {FR, C, 0.7071f}};
+constexpr Gain k4To2[] = {{FL, FL, 1}, {FL, SL, 0.7071f}, {FR, FR, 1}, {FR, SR, 0.7071f}};
+constexpr Gain k5To2[] = {{FL, FL, 1}, {FL, C, 0.7071f}, {FL, SL, 0.7071f},
+                          {FR, FR, 1}, {FR, C, 0.7071f}, {FR, SR, 0.7071f}};
+constexpr Gain k7To2[] = {{FL, FL, 1}, {FL, C, 0.7071f}, {FL, SL, 0.7071f}, {FL, BL, 0.596f},
+                          {FR, FR, 1}, {FR, C, 0.7071f}, {FR, SR, 0.7071f}, {FR, BR, 0.596f}};
+constexpr Gain k5To3[] = {{FL, FL, 1}, {FL, SL, 0.7071f}, {FR, FR, 1}, {FR, SR, 0.7071f}, {C, C, 1}};
+constexpr Gain k7To3[] = {{FL, FL, 1},       {FL, SL, 0.7071f}, {FL, BL, 0.596f}, {FR, FR, 1},
+                          {FR, SR, 0.7071f}, {FR, BR, 0.596f},  {C, C, 1}};
+constexpr Gain k5To4[] = {{FL, FL, 1}, {FL, C, 0.7071f}, {FR, FR, 1}, {FR, C, 0.7071f}, {SL, SL, 1}, {SR, SR, 1}};
+constexpr Gain k7To4[] = {{FL, FL, 0.9659f}, {FL, FR, 0.2588f}, {FL, C, 0.7071f},  {FL, SL, 0.7071f}, {FR, FL, 0.2588f},
+                          {FR, FR, 0.9659f}, {FR, C, 0.7071f},  {FR, SR, 0.7071f}, {SL, SL, 0.7071f}, {SL, BL, 0.9659f},
+                          {SL, BR, 0.2588f}, {SR, SR, 0.7071f}, {SR, BL, 0.2588f}, {SR, BR, 0.9659f}};
+constexpr Gain k7To5[] = {{FL, FL, 1},     {FL, SL, 0.3673f}, {FR, FR, 1},     {FR, SR, 0.3673f},
+                          {C, C, 1},       {LFE, LFE, 1},     {SL, SL, 0.93f}, {SL, BL, 0.7f},
+                          {SL, BR, 0.46f}, {SR, SR, 0.93f},   {SR, BL, 0.46f}, {SR, BR, 0.7f}};
+
+// Into more.
+constexpr Gain k4To5[] = {{FL, FL, 0.9616f}, {FR, FR, 0.9616f}, {SL, FL, 0.2746f}, {SL, SL, 0.9603f},
+                          {SL, SR, 0.4226f}, {SR, FR, 0.2746f}, {SR, SL, 0.4226f}, {SR, SR, 0.9603f}};
+constexpr Gain k4To7[] = {{FL, FL, 0.9391f}, {FR, FR, 0.9391f}, {SL, FL, 0.3437f}, {SL, SL, 0.3437f},
+                          {SR, FR, 0.3437f}, {SR, SR, 0.3437f}, {BL, SL, 0.9391f}, {BR, SR, 0.9391f}};
+constexpr Gain k5To7[] = {{FL, FL, 1},       {FR, FR, 1},       {C, C, 1},         {LFE, LFE, 1},
+                          {SL, SL, 0.8828f}, {SR, SR, 0.8828f}, {BL, SL, 0.4697f}, {BR, SR, 0.4697f}};
+
+// [outputs - 2][inputs - 1]. A speaker that a count does not have is passed over.
+constexpr Gains kDefaultGains[7][8] = {
+    {kMono, kSame, k3To2, k4To2, k5To2, k5To2, k7To2, k7To2}, // 2
+    {kMono, kSame, kSame, k4To2, k5To3, k5To3, k7To3, k7To3}, // 3
+    {kMono, kSame, k3To2, kSame, k5To4, k5To4, k7To4, k7To4}, // 4
+    {kMono, kSame, kSame, k4To5, kSame, kSame, k7To5, k7To5}, // 5
+    {kMono, kSame, kSame, k4To5, kSame, kSame, k7To5, k7To5}, // 6
+    {kMono, kSame, kSame, k4To7, k5To7, k5To7, kSame, kSame}, // 7
+    {kMono, kSame, kSame, k4To7, k5To7, k5To7, kSame, kSame}, // 8
+};
+
+// The channel that feeds a speaker, or -1.
+int channelOf(Speaker speaker, int channels)
+{
+    const unsigned present = kSpeakers[channels];
+    return present >> speaker & 1 ? std::popcount(present & ((1u << speaker) - 1)) : -1;
+}
+
+// Everything but the low-frequency channel, at the same loudness whatever their number.
+void sumToMono(float *matrix, int inChannels, float gain)
+{
+    constexpr float kShare[] = {1.0f, 1.0f, 0.70710677f, 0.57735026f, 0.5f, 0.4472136f, 0.4082483f, 0.37796447f};
+    const int channels = std::min(inChannels, 8);
+    const int lowFrequency = channelOf(LFE, channels);
+    const float share = gain * kShare[lowFrequency < 0 ? channels : channels - 1];
+    for (int in = 0; in < channels; in++)
+        if (in != lowFrequency)
+            matrix[in] = share;
+}
+
+// What a host's eight output levels give. Each stands for its mirror image too: FL <- SL brings FR <- SR.
+struct Route
+{
+    Speaker out;
+    Speaker in;
+    int level; // that of a speaker, or one of the two below
+    float factor;
+};
+using Routes = std::span<const Route>;
+
+constexpr int kFolded = 8;       // front, centre and surround of one side in a single speaker
+constexpr int kFrontCentre = 10; // front and centre
+
+constexpr Route kSideToFront[] = {{FL, FL, kFolded, 1}};
+constexpr Route k4ToFront[] = {{FL, FL, FL, 1}, {FL, SL, SL, 0.5f}};
+constexpr Route k8ToMono[] = {{FL, FL, FL, 1}, {FL, C, C, 1}, {FL, LFE, LFE, 1}, {FL, SL, SL, 1}, {FL, BL, BL, 1}};
+constexpr Route k8ToStereo[] = {
+    {FL, FL, FL, 1}, {FL, C, C, 0.5f}, {FL, LFE, LFE, 0.5f}, {FL, SL, SL, 0.5f}, {FL, BL, BL, 0.75f}};
+
+constexpr Route k1ToQuad[] = {{FL, FL, kFrontCentre, 1}, {SL, FL, SL, 1}};
+constexpr Route k2ToQuad[] = {{FL, FL, FL, 1}, {SL, FL, SL, 1}};
+constexpr Route k4ToQuad[] = {{FL, FL, FL, 1}, {SL, SL, SL, 0.5f}};
+constexpr Route k8ToQuad[] = {{FL, FL, FL, 1}, {FL, C, C, 0.5f},      {FL, LFE, LFE, 0.25f}, {FL, BL, BL, 0.5f},
+                              {SL, SL, SL, 1}, {SL, LFE, LFE, 0.25f}, {SL, BL, BL, 0.5f}};
+
+constexpr Route k1ToSurround[] = {{FL, FL, FL, 1}, {C, FL, C, 1}, {LFE, FL, LFE, 1}, {SL, FL, SL, 1}, {BL, FL, BL, 1}};
+constexpr Route k2ToSurround[] = {
+    {FL, FL, FL, 1}, {C, FL, C, 0.5f}, {LFE, FL, LFE, 0.5f}, {SL, FL, SL, 1}, {BL, FL, BL, 1}};
+constexpr Route k4To5Point1[] = {{FL, FL, FL, 1}, {C, FL, C, 0.5f}, {LFE, FL, LFE, 0.5f}, {SL, SL, SL, 1}};
+constexpr Route k4To7Point1[] = {
+    {FL, FL, FL, 1}, {C, FL, C, 0.5f}, {LFE, FL, LFE, 0.5f}, {SL, SL, SL, 0.5f}, {BL, SL, BL, 0.5f}};
+constexpr Route k6ToSurround[] = {{FL, FL, FL, 1}, {C, C, C, 1},       {LFE, LFE, LFE, 1},
+                                  {SL, SL, SL, 1}, {BL, FL, BL, 0.5f}, {BL, SL, BL, 0.5f}};
+constexpr Route k8To5Point1[] = {{FL, FL, FL, 1}, {C, C, C, 1},       {LFE, LFE, LFE, 1},
+                                 {SL, SL, SL, 1}, {FL, BL, BL, 0.5f}, {SL, BL, BL, 0.5f}};
+constexpr Route k8To7Point1[] = {{FL, FL, FL, 1}, {C, C, C, 1}, {LFE, LFE, LFE, 1}, {SL, SL, SL, 1}, {BL, BL, BL, 1}};
+
+// For 1, 2, 4, 6 and 8 input channels.
+constexpr Routes kToMono[] = {kSideToFront, kSideToFront, k4ToFront, k8ToMono, k8ToMono};
+constexpr Routes kToStereo[] = {kSideToFront, kSideToFront, k4ToFront, k8ToStereo, k8ToStereo};
+constexpr Routes kToQuad[] = {k1ToQuad, k2ToQuad, k4ToQuad, k8ToQuad, k8ToQuad};
+constexpr Routes kTo5Point1[] = {k1ToSurround, k2ToSurround, k4To5Point1, k6ToSurround, k8To5Point1};
+constexpr Routes kTo7Point1[] = {k1ToSurround, k2ToSurround, k4To7Point1, k6ToSurround, k8To7Point1};
+
+struct OutputRoutes
+{
+    int rows;
+    const Routes *routes;
+};
+
+OutputRoutes routesTo(int speakerMode)
+{
+    switch (speakerMode)
+    {
+    case ZIRK_SPEAKERMODE_MONO:
+        return {1, kToMono};
+    case ZIRK_SPEAKERMODE_STEREO:
+    case 1000: // two channels without speaker positions
+        return {2, kToStereo};
+    case ZIRK_SPEAKERMODE_QUAD:
+        return {4, kToQuad};
+    case ZIRK_SPEAKERMODE_SURROUND:
+        return {5, kTo5Point1};
+    case ZIRK_SPEAKERMODE_5POINT1:
+        return {6, kTo5Point1};
+    case ZIRK_SPEAKERMODE_7POINT1:
+        return {8, kTo7Point1};
+    case ZIRK_SPEAKERMODE_7POINT1POINT4:
+        return {12, kTo7Point1};
+    default:
+        return {0, nullptr};
+    }
+}
+
+// The place of a channel count in the tables above, or -1.
+int routeIndex(int inChannels)
+{
+    constexpr int kCounts[] = {1, 2, 4, 6, 8, 12};
+    const int *const found = std::find(kCounts, std::end(kCounts), inChannels);
+    return found == std::end(kCounts) ? -1 : std::min<int>(found - kCounts, 4);
+}
+
+// How the channels of a sound are ordered, as far as it matters here.
+constexpr int kOrderCentreSecond = 2; // FL C FR SL SR LFE
+constexpr int kOrderAllMono = 3;
+constexpr int kOrderAllStereo = 4;
+
+// Where kOrderCentreSecond has the channels of 5.1.
+constexpr int kCentreSecond[] = {0, 2, 1, 5, 3, 4};
+
+int mirrored(int speakerOrLevel)
+{
+    return speakerOrLevel == C || speakerOrLevel == LFE ? speakerOrLevel : speakerOrLevel ^ 1;
+}
+} // namespace
+
+ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool raw, int outChannels, int inChannels, float gain)
+{
+    if (raw || outChannels == inChannels)
+    {
+        for (int i = 0; i < std::min(outChannels, ZIRK_MAX_CHANNEL_WIDTH); i++)
+            kernelMatrix[i * kKernelStride + i] = gain;
+        return ZIRK_OK;
+    }
+    if (outChannels < 1 || inChannels < 1)
+        return ZIRK_OK;
+    if (outChannels == 1)
+    {
+        sumToMono(kernelMatrix, inChannels, gain);
+        return ZIRK_OK;
+    }
+
+    // Twelve channels are 7.1 with heights, which get lost. Other counts above eight are read as left and right in
+    // turn.
+    const bool pairs = inChannels > 8 && inChannels != 12;
+    const int out = std::min(outChannels, 8);
+    const int in = pairs ? 2 : std::min(inChannels, 8);
+    for (const Gain &entry : kDefaultGains[out - 2][in - 1])
+    {
+        const int row = channelOf(entry.out, out);
+        const int column = channelOf(entry.in, in);
+        if (row < 0 || column < 0)
+            continue;
+        float *const gains = kernelMatrix + row * kKernelStride;
+        for (int channel = column; channel < (pairs ? std::min(inChannels, ZIRK_MAX_CHANNEL_WIDTH) : column + 1);
+             channel += 2)
+            gains[channel] = entry.gain * gain;
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchannels, int channelorder, float *matrix,
+                                            int *count, float frontLeft, float frontRight, float center, float lfe,
+                                            float surroundLeft, float surroundRight, float backLeft, float backRight)
+{
+    // The speakers' own levels, then kFolded and kFrontCentre of each side.
+    float levels[12] = {frontLeft, frontRight, center, lfe, surroundLeft, surroundRight, backLeft, backRight};
+    *count = 0;
+    const OutputRoutes output = routesTo(outmode);
+    if (!output.rows || inchannels < 1)
+        return ZIRK_OK;
+    const int cells = output.rows * inchannels;
+    const auto fillRow = [&](int row, int from, int step, float gain)
+    {
+        for (int in = from; in < inchannels; in += step)
+            matrix[row * inchannels + in] = gain;
+    };
+
+    if (output.rows > 1 && channelorder == kOrderAllMono)
+    {
+        std::fill_n(matrix, cells, 0.0f);
+        if (output.rows > 4)
+            fillRow(C, 0, 1, levels[C]);
+        else
+            for (const int row : {FL, FR})
+                fillRow(row, 0, 1, 0.707f * levels[C]);
+        *count = inchannels;
+        return ZIRK_OK;
+    }
+    const bool manyChannels = inchannels > 8 && inchannels != 12;
+    if (output.rows > 1 && (channelorder == kOrderAllStereo || manyChannels))
+    {
+        std::fill_n(matrix, cells, 0.0f);
+        fillRow(0, 0, 2, levels[FL]);
+        fillRow(1, 1, 2, levels[FR]);
+        *count = inchannels;
+        return ZIRK_OK;
+    }
+    const int index = routeIndex(inchannels);
+    if (index < 0)
+        return ZIRK_OK;
+
+    for (const int side : {FL, FR})
+    {
+        const float front = levels[side], centre = levels[C], surround = levels[SL + side];
+        levels[kFolded + side] = std::sqrt(front * front + 0.5f * centre * centre + 0.25f * surround * surround);
+        levels[kFrontCentre + side] = front + centre;
+    }
+
+    std::fill_n(matrix, cells, 0.0f);
+    const auto set = [&](int out, int in, int level, float factor)
+    {
+        // A single channel is every speaker at once.
+        const int row = output.rows == 1 ? 0 : channelOf(Speaker(out), std::min(output.rows, 8));
+        int column = inchannels == 1 ? 0 : channelOf(Speaker(in), std::min(inchannels, 8));
+        if (row < 0 || column < 0)
+            return;
+        if (inchannels == 6 && channelorder == kOrderCentreSecond && output.rows > 1)
+            column = kCentreSecond[column];
+        matrix[row * inchannels + column] = factor * levels[level];
+    };
+    for (const Route &route : output.routes[index])
+    {
+        // From mono to mono both land in one cell, which keeps the left one.
+        set(mirrored(route.out), mirrored(route.in), mirrored(route.level), route.factor);
+        set(route.out, route.in, route.level, route.factor);
+    }
+    *count = inchannels;
+    return ZIRK_OK;
+}

@@ -1,0 +1,82 @@
+#include "dsp/mixmatrix.h"
+
+#include "runtime/memory.h"
+
+#include <algorithm>
+#include <cstring>
+
+ZIRK_RESULT MixMatrix::alloc(MemPool &pool, int outChannels, int inChannels)
+{
+    release(pool);
+    mData = static_cast<float *>(pool.alloc(uint64_t(outChannels) * inChannels * sizeof(float)));
+    if (!mData)
+        return ZIRK_ERR_NO_MEMORY;
+    mNumOut = static_cast<int16_t>(outChannels);
+    mNumIn = static_cast<int16_t>(inChannels);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT MixMatrix::release(MemPool &pool)
+{
+    pool.free(mData);
+    *this = {};
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT MixMatrix::set(const float *source, int outChannels, int inChannels, int hop)
+{
+    if (!mData)
+        return ZIRK_ERR_BAD_HANDLE;
+    if (!source)
+        return ZIRK_ERR_BAD_ARGUMENT;
+    const int stride = hop ? hop : inChannels;
+    for (int out = 0; out < mNumOut; out++)
+    {
+        float *row = mData + out * mNumIn;
+        const int given = out < outChannels ? std::clamp<int>(inChannels, 0, mNumIn) : 0;
+        std::copy_n(source + out * stride, given, row);
+        std::fill(row + given, row + mNumIn, 0.0f);
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT MixMatrix::get(float *destination, int *outChannels, int *inChannels, int hop) const
+{
+    if (!destination)
+    {
+        if (outChannels)
+            *outChannels = mNumOut;
+        if (inChannels)
+            *inChannels = mNumIn;
+        return outChannels || inChannels ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
+    }
+    if (!outChannels || !inChannels)
+        return ZIRK_ERR_BAD_ARGUMENT;
+    if (!*outChannels)
+        *outChannels = mNumOut;
+    if (!*inChannels)
+        *inChannels = mNumIn;
+    const auto isCount = [](int count) { return count >= 0 && count <= ZIRK_MAX_CHANNEL_WIDTH; };
+    if (!isCount(*outChannels) || !isCount(*inChannels))
+        return ZIRK_ERR_BAD_ARGUMENT;
+
+    const int stride = hop ? hop : *inChannels;
+    for (int out = 0; out < *outChannels; out++)
+        for (int in = 0; in < *inChannels; in++)
+            destination[out * stride + in] = at(out, in);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT MixMatrix::copy(MemPool &pool, const MixMatrix &source)
+{
+    if (!source.mData)
+        return mData ? release(pool) : ZIRK_OK;
+    const int count = source.mNumOut * source.mNumIn;
+    if (!mData || count != mNumOut * mNumIn)
+        if (const ZIRK_RESULT result = alloc(pool, source.mNumOut, source.mNumIn); result != ZIRK_OK)
+            return result;
+    mNumOut = source.mNumOut;
+    mNumIn = source.mNumIn;
+    std::memmove(mData, source.mData, count * sizeof(float));
+    return ZIRK_OK;
+}

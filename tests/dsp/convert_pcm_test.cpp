@@ -1,0 +1,115 @@
+#include "dsp/mix_kernels.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+#include <limits>
+#include <vector>
+
+namespace
+{
+int32_t fromFloat(float sample, ZIRK_SOUND_FORMAT format)
+{
+    int32_t stored = 0;
+    EXPECT_EQ(convertPCM(&stored, &sample, format, ZIRK_SOUND_FORMAT_PCMFLOAT, 1, 1, 1, true, 1.0f), ZIRK_OK);
+    const int unused = format == ZIRK_SOUND_FORMAT_PCM32 ? 0 : 32 - 8 * format;
+    return int32_t(uint32_t(stored) << unused) >> unused;
+}
+} // namespace
+
+TEST(ConvertPCM, CutsFractionsOffAndNeverWraps)
+{
+    const float nan = std::numeric_limits<float>::quiet_NaN(), infinity = std::numeric_limits<float>::infinity();
+    struct
+    {
+        ZIRK_SOUND_FORMAT format;
+        float sample;
+        int32_t expected;
+    } const cases[] = {
+        {ZIRK_SOUND_FORMAT_PCM8, 0.5f, 64},
+        {ZIRK_SOUND_FORMAT_PCM8, -1.0f, -128},
+        {ZIRK_SOUND_FORMAT_PCM8, 1.0f, 127},
+        {ZIRK_SOUND_FORMAT_PCM16, 1.0f, 32767},
+        {ZIRK_SOUND_FORMAT_PCM16, -1.0f, -32768},
+        {ZIRK_SOUND_FORMAT_PCM16, 0.99999f, 32767},
+        {ZIRK_SOUND_FORMAT_PCM16, -0.00001f, 0},
+        {ZIRK_SOUND_FORMAT_PCM16, 0.5f, 16384},
+        {ZIRK_SOUND_FORMAT_PCM16, -300.0f, -32768},
+        {ZIRK_SOUND_FORMAT_PCM16, nan, 0},
+        {ZIRK_SOUND_FORMAT_PCM24, 1.0f, 8388607},
+        {ZIRK_SOUND_FORMAT_PCM24, -0.5f, -4194304},
+        {ZIRK_SOUND_FORMAT_PCM32, 1.0f, INT32_MAX},
+        {ZIRK_SOUND_FORMAT_PCM32, -1.0f, -INT32_MAX},
+        {ZIRK_SOUND_FORMAT_PCM32, infinity, INT32_MAX},
+        {ZIRK_SOUND_FORMAT_PCM32, nan, 0},
+    };
+    for (const auto &test : cases)
+        EXPECT_EQ(fromFloat(test.sample, test.format), test.expected)
+            << "format " << test.format << ", " << test.sample;
+}
+
+TEST(ConvertPCM, ReadsSignedIntegersAsFloats)
+{
+    const uint8_t bytes[] = {0xFF, 0xFF, 0x7F, 0x00, 0x00, 0x80};
+    float samples[2];
+    convertPCM(samples, bytes, ZIRK_SOUND_FORMAT_PCMFLOAT, ZIRK_SOUND_FORMAT_PCM24, 2, 1, 1, false, 1.0f);
+    EXPECT_EQ(samples[0], 8388607.0f / 8388608.0f);
+    EXPECT_EQ(samples[1], -1.0f);
+
+    const int8_t small[] = {-128, 64};
+    convertPCM(samples, small, ZIRK_SOUND_FORMAT_PCMFLOAT, ZIRK_SOUND_FORMAT_PCM8, 2, 1, 1, false, 0.5f);
+    EXPECT_EQ(samples[0], -0.5f);
+    EXPECT_EQ(samples[1], 0.25f);
+}
+
+TEST(ConvertPCM, StepsOverTheOtherChannels)
+{
+    const float stereo[] = {1, 0.25f, 1, 0.5f, 1, -0.25f};
+    int16_t right[3];
+    convertPCM(right, stereo + 1, ZIRK_SOUND_FORMAT_PCM16, ZIRK_SOUND_FORMAT_PCMFLOAT, 3, 1, 2, true, 1.0f);
+    EXPECT_EQ(std::vector(right, right + 3), (std::vector<int16_t>{8192, 16384, -8192}));
+}
+
+TEST(ConvertPCM, ClipsFloatsOnlyWhenAsked)
+{
+    const float in[] = {0.75f, -0.75f};
+    float out[2];
+    for (const bool clip : {true, false})
+    {
+        convertPCM(out, in, ZIRK_SOUND_FORMAT_PCMFLOAT, ZIRK_SOUND_FORMAT_PCMFLOAT, 2, 1, 1, clip, 2.0f);
+        EXPECT_EQ(out[0], clip ? 1.0f : 1.5f);
+        EXPECT_EQ(out[1], clip ? -1.0f : -1.5f);
+    }
+}
+
+TEST(ConvertPCM, RefusesTwoIntegerFormats)
+{
+    const int16_t in = 5;
+    int32_t out = 77;
+    EXPECT_EQ(convertPCM(&out, &in, ZIRK_SOUND_FORMAT_PCM32, ZIRK_SOUND_FORMAT_PCM16, 1, 1, 1, true, 1.0f),
+              ZIRK_ERR_DSP_WRONG_FORMAT);
+    EXPECT_EQ(out, 77);
+}
+
+TEST(RemapChannelOrder, ExchangesPairsOfSpeakers)
+{
+    struct
+    {
+        uint32_t order;
+        std::vector<float> frame;
+        std::vector<float> expected;
+    } const cases[] = {
+        {1, {0, 1, 2, 3, 4, 5, 6, 7}, {0, 1, 2, 3, 6, 7, 4, 5}},
+        {5, {0, 1, 2, 3, 4, 5, 6, 7}, {0, 1, 4, 5, 2, 3, 6, 7}},
+        {5, {0, 1, 2, 3, 4, 5}, {0, 1, 4, 5, 2, 3}},
+        {1, {0, 1, 2, 3, 4, 5}, {0, 1, 2, 3, 4, 5}},
+        {0, {0, 1, 2, 3, 4, 5, 6, 7}, {0, 1, 2, 3, 4, 5, 6, 7}},
+    };
+    for (const auto &test : cases)
+    {
+        std::vector<float> frames = test.frame;
+        frames.insert(frames.end(), test.frame.begin(), test.frame.end());
+        remapChannelOrder(frames.data(), 2, int(test.frame.size()), test.order);
+        for (size_t i = 0; i < frames.size(); i++)
+            EXPECT_EQ(frames[i], test.expected[i % test.expected.size()]) << "order " << test.order << ", sample " << i;
+    }
+}

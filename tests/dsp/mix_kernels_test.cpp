@@ -1,0 +1,125 @@
+#include "dsp/mix_kernels.h"
+#include "dsp/mixmatrix.h"
+
+#include <gtest/gtest.h>
+#include <random>
+#include <vector>
+
+namespace
+{
+struct Shape
+{
+    MixKernelIndex kernel;
+    int in;
+    int out;
+    int rows; // that get a sum; the others get nothing
+};
+
+const Shape kShapes[] = {
+    {kMixMonoToMono, 1, 1, 1}, {kMixMonoToStereo, 1, 2, 2}, {kMixStereoToStereo, 2, 2, 2}, {kMixMonoTo6, 1, 6, 6},
+    {kMixStereoTo6, 2, 6, 6},  {kMixQuadTo6, 4, 6, 6},      {kMix6To6Row0, 6, 6, 1},       {kMix6To6Rows01, 6, 6, 2},
+    {kMix6To6, 6, 6, 6},       {kMixMonoTo8, 1, 8, 8},      {kMixStereoTo8, 2, 8, 8},      {kMix8To8, 8, 8, 8},
+    {kMixAnyToAny, 3, 1, 1},   {kMixAnyToAny, 8, 2, 2},     {kMixAnyToAny, 12, 2, 2},      {kMixAnyToAny, 2, 4, 4},
+    {kMixAnyToAny, 7, 5, 5},   {kMixAnyToAny, 1, 12, 12},   {kMixAnyToAny, 32, 32, 32},    {kMixAnyToAny, 32, 1, 1},
+};
+
+std::vector<float> noise(size_t count, unsigned seed)
+{
+    std::mt19937 random(seed);
+    std::uniform_real_distribution<float> value(-1.0f, 1.0f);
+    std::vector<float> samples(count);
+    for (float &sample : samples)
+        sample = value(random);
+    return samples;
+}
+
+// Runs a kernel on unaligned buffers and checks each sample against the sum; nothing behind the last frame may change.
+void expectSums(const MixKernel *table, const Shape &shape, const std::vector<float> &matrix, uint32_t frames,
+                bool overwrite)
+{
+    const std::vector<float> in = noise(1 + frames * shape.in, 1), before = noise(1 + frames * shape.out + 8, 2);
+    std::vector<float> out = before;
+    table[shape.kernel](in.data() + 1, out.data() + 1, frames, matrix.data(), shape.in, shape.out, overwrite);
+    for (size_t i = 0; i < out.size(); i++)
+    {
+        const size_t frame = (i - 1) / shape.out, row = (i - 1) % shape.out;
+        double expected = before[i];
+        if (i > 0 && frame < frames)
+        {
+            expected = overwrite ? 0 : expected;
+            for (int c = 0; int(row) < shape.rows && c < shape.in; c++)
+                expected += double(matrix[row * kKernelStride + c]) * in[1 + frame * shape.in + c];
+        }
+        ASSERT_NEAR(out[i], expected, 1e-5) << shape.in << " to " << shape.out << ", kernel " << shape.kernel << ", "
+                                            << frames << " frames, sample " << i << (overwrite ? ", set" : ", added");
+    }
+}
+} // namespace
+
+TEST(MixKernels, GiveEachOutputTheSumOfItsInputs)
+{
+    const std::vector<float> matrix = noise(kKernelSize, 3);
+    for (const MixKernel *table : {gMixKernelsGeneric, gMixKernelsVector})
+        for (const Shape &shape : kShapes)
+            for (const uint32_t frames : {0u, 1u, 7u, 64u})
+                for (const bool overwrite : {true, false})
+                    expectSums(table, shape, matrix, frames, overwrite);
+}
+
+TEST(MixKernels, PlainAndVectorAgreeToTheLastBit)
+{
+    const std::vector<float> matrix = noise(kKernelSize, 4);
+    for (const Shape &shape : kShapes)
+    {
+        const std::vector<float> in = noise(101 * shape.in, 5);
+        std::vector<float> plain = noise(101 * shape.out, 6), vector = plain;
+        gMixKernelsGeneric[shape.kernel](in.data(), plain.data(), 101, matrix.data(), shape.in, shape.out, false);
+        gMixKernelsVector[shape.kernel](in.data(), vector.data(), 101, matrix.data(), shape.in, shape.out, false);
+        EXPECT_EQ(plain, vector) << shape.in << " to " << shape.out;
+    }
+}
+
+TEST(MixKernels, DiagonalScalesEachChannelAndCopiesAtUnity)
+{
+    for (const MixKernel *table : {gMixKernelsGeneric, gMixKernelsVector})
+        for (const int channels : {1, 2, 3, 4, 6, 8, 12, 32})
+        {
+            std::vector<float> scaled(kKernelSize), unity(kKernelSize);
+            for (int c = 0; c < channels; c++)
+            {
+                scaled[c * (kKernelStride + 1)] = 1.0f - 0.03f * c;
+                unity[c * (kKernelStride + 1)] = 1.0f;
+            }
+            const Shape shape = {kMixDiagonal, channels, channels, channels};
+            for (const bool overwrite : {true, false})
+                for (const std::vector<float> &matrix : {scaled, unity})
+                    expectSums(table, shape, matrix, 33, overwrite);
+
+            const std::vector<float> in = noise(channels * 9, 7);
+            std::vector<float> out(in.size());
+            table[kMixDiagonal](in.data(), out.data(), 9, unity.data(), channels, channels, true);
+            EXPECT_EQ(in, out);
+        }
+}
+
+// Gains below 0.00002 are nobody's: stereo that goes to the front pair leaves the other speakers alone.
+TEST(MixKernels, StereoToTheFrontPairTouchesNoOtherSpeaker)
+{
+    for (const auto &[kernel, out] : {std::pair{kMixStereoTo6, 6}, {kMixStereoTo8, 8}})
+    {
+        std::vector<float> matrix(kKernelSize);
+        matrix[0] = matrix[kKernelStride + 1] = 1.0f;
+        matrix[2 * kKernelStride] = 0.00001f;
+        const float in[] = {0.5f, -0.25f};
+        std::vector<float> frame(out, 7.0f), expected(out, 0.0f);
+        expected[0] = in[0];
+        expected[1] = in[1];
+        gMixKernels[kernel](in, frame.data(), 1, matrix.data(), 2, out, true);
+        EXPECT_EQ(frame, expected);
+
+        matrix[2 * kKernelStride] = expected[2] = 0.0001f;
+        expected[2] *= in[0];
+        gMixKernels[kernel](in, frame.data(), 1, matrix.data(), 2, out, true);
+        EXPECT_EQ(frame, expected);
+    }
+}

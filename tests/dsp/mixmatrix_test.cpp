@@ -1,0 +1,154 @@
+#include "dsp/dspi.h"
+#include "dsp/mixmatrix.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+#include <numeric>
+#include <vector>
+
+namespace
+{
+// The first `columns` gains of each row.
+std::vector<std::vector<float>> defaultGains(int out, int in, bool raw = false, float gain = 1.0f)
+{
+    std::vector<float> matrix(kKernelSize);
+    EXPECT_EQ(buildDefaultMixMatrix(matrix.data(), raw, out, in, gain), ZIRK_OK);
+    std::vector<std::vector<float>> rows(out);
+    for (int row = 0; row < out; row++)
+        rows[row].assign(&matrix[row * kKernelStride], &matrix[row * kKernelStride + in]);
+    return rows;
+}
+using Rows = std::vector<std::vector<float>>;
+
+Rows levelGains(ZIRK_SPEAKERMODE mode, int rows, int in, int order, std::vector<float> level = std::vector(8, 1.0f))
+{
+    std::vector<float> matrix(rows * std::max(in, 1), -1.0f);
+    int count = -1;
+    EXPECT_EQ(DSPI::calculateDefaultMixMatrix(mode, in, order, matrix.data(), &count, level[0], level[1], level[2],
+                                              level[3], level[4], level[5], level[6], level[7]),
+              ZIRK_OK);
+    Rows gains;
+    for (int row = 0; count && row < rows; row++)
+        gains.emplace_back(&matrix[row * in], &matrix[row * in] + in);
+    return gains;
+}
+} // namespace
+
+TEST(MixMatrix, ReadsAsTheIdentityUntilItHasStorage)
+{
+    const MixMatrix matrix;
+    std::vector<float> gains(6, -1.0f);
+    int out = 2, in = 2;
+    EXPECT_EQ(matrix.get(gains.data(), &out, &in, 3), ZIRK_OK);
+    EXPECT_EQ(gains, (std::vector<float>{1, 0, -1, 0, 1, -1}));
+    EXPECT_EQ(MixMatrix().set(gains.data(), 2, 2, 0), ZIRK_ERR_BAD_HANDLE);
+}
+
+TEST(MixMatrix, KeepsItsSizeAndPadsOrCutsWhatIsSet)
+{
+    MemPool &pool = MemPool::global();
+    MixMatrix matrix;
+    ASSERT_EQ(matrix.alloc(pool, 2, 3), ZIRK_OK);
+    const std::vector<float> source = {1, 2, 3, 4, 5, 6, 7, 8};
+
+    const auto all = [&]
+    {
+        int out = 0, in = 0;
+        std::vector<float> gains(6);
+        EXPECT_EQ(matrix.get(gains.data(), &out, &in, 0), ZIRK_OK);
+        EXPECT_EQ(std::pair(out, in), std::pair(2, 3));
+        return gains;
+    };
+    EXPECT_EQ(matrix.set(source.data(), 2, 2, 0), ZIRK_OK);
+    EXPECT_EQ(all(), (std::vector<float>{1, 2, 0, 3, 4, 0}));
+    EXPECT_EQ(matrix.set(source.data(), 1, 4, 0), ZIRK_OK);
+    EXPECT_EQ(all(), (std::vector<float>{1, 2, 3, 0, 0, 0}));
+    EXPECT_EQ(matrix.set(source.data(), 2, 3, 4), ZIRK_OK);
+    EXPECT_EQ(all(), (std::vector<float>{1, 2, 3, 5, 6, 7}));
+
+    MixMatrix copy;
+    EXPECT_EQ(copy.copy(pool, matrix), ZIRK_OK);
+    EXPECT_EQ(copy.at(1, 2), 7.0f);
+    EXPECT_EQ(copy.copy(pool, MixMatrix()), ZIRK_OK);
+    EXPECT_EQ(copy.mData, nullptr);
+
+    int out = 33, in = 1;
+    std::vector<float> gains(64);
+    EXPECT_EQ(matrix.get(gains.data(), &out, &in, 0), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(matrix.get(nullptr, nullptr, nullptr, 0), ZIRK_ERR_BAD_ARGUMENT);
+    matrix.release(pool);
+}
+
+TEST(DefaultMixMatrix, FoldsSpeakersIntoThoseThatAreThere)
+{
+    const float h = 0.7071f, b = 0.596f, fifth = 0.4472136f, seventh = 0.37796447f;
+    EXPECT_EQ(defaultGains(2, 1), (Rows{{h}, {h}}));
+    EXPECT_EQ(defaultGains(1, 2), (Rows{{0.70710677f, 0.70710677f}}));
+    EXPECT_EQ(defaultGains(1, 6), (Rows{{fifth, fifth, fifth, 0, fifth, fifth}}));
+    EXPECT_EQ(defaultGains(1, 8), (Rows{{seventh, seventh, seventh, 0, seventh, seventh, seventh, seventh}}));
+    EXPECT_EQ(defaultGains(2, 6), (Rows{{1, 0, h, 0, h, 0}, {0, 1, h, 0, 0, h}}));
+    EXPECT_EQ(defaultGains(2, 8), (Rows{{1, 0, h, 0, h, 0, b, 0}, {0, 1, h, 0, 0, h, 0, b}}));
+    // Five channels have no low frequency: their fourth is the left surround.
+    EXPECT_EQ(
+        defaultGains(6, 5),
+        (Rows{{1, 0, 0, 0, 0}, {0, 1, 0, 0, 0}, {0, 0, 1, 0, 0}, {0, 0, 0, 0, 0}, {0, 0, 0, 1, 0}, {0, 0, 0, 0, 1}}));
+    // The heights of twelve channels get lost; any other count above eight is left and right in turn.
+    EXPECT_EQ(defaultGains(2, 12), (Rows{{1, 0, h, 0, h, 0, b, 0, 0, 0, 0, 0}, {0, 1, h, 0, 0, h, 0, b, 0, 0, 0, 0}}));
+    EXPECT_EQ(defaultGains(2, 10), (Rows{{1, 0, 1, 0, 1, 0, 1, 0, 1, 0}, {0, 1, 0, 1, 0, 1, 0, 1, 0, 1}}));
+}
+
+TEST(DefaultMixMatrix, MapsRawAndEqualChannelsOneToOne)
+{
+    EXPECT_EQ(defaultGains(3, 3, false, 0.5f), (Rows{{0.5f, 0, 0}, {0, 0.5f, 0}, {0, 0, 0.5f}}));
+    EXPECT_EQ(defaultGains(3, 2, true), (Rows{{1, 0}, {0, 1}, {0, 0}}));
+    EXPECT_EQ(defaultGains(1, 3, true), (Rows{{1, 0, 0}}));
+}
+
+TEST(SpeakerLevels, RouteEachSideToItsSpeakers)
+{
+    const float folded = std::sqrt(1.75f);
+    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, 1, 0), (Rows{{folded}, {folded}}));
+    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_QUAD, 4, 1, 0), (Rows{{2}, {2}, {1}, {1}}));
+    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, 8, 0),
+              (Rows{{1, 0, 0.5f, 0.5f, 0.5f, 0, 0.75f, 0}, {0, 1, 0.5f, 0.5f, 0, 0.5f, 0, 0.75f}}));
+    // Both sides of a quad sound are heard in mono.
+    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_MONO, 1, 4, 0), (Rows{{1, 1, 0.5f, 0.5f}}));
+    // A single input in a single speaker takes the left levels.
+    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_MONO, 1, 1, 0, {3, 9, 0, 9, 0, 9, 9, 9}), (Rows{{3}}));
+
+    const std::vector<float> level = {1, 2, 3, 4, 5, 6, 7, 8};
+    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_7POINT1, 8, 6, 0, level), (Rows{{1, 0, 0, 0, 0, 0},
+                                                                          {0, 2, 0, 0, 0, 0},
+                                                                          {0, 0, 3, 0, 0, 0},
+                                                                          {0, 0, 0, 4, 0, 0},
+                                                                          {0, 0, 0, 0, 5, 0},
+                                                                          {0, 0, 0, 0, 0, 6},
+                                                                          {3.5f, 0, 0, 0, 3.5f, 0},
+                                                                          {0, 4, 0, 0, 0, 4}}));
+    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_SURROUND, 5, 8, 0, level), (Rows{{1, 0, 0, 0, 0, 0, 3.5f, 0},
+                                                                           {0, 2, 0, 0, 0, 0, 0, 4},
+                                                                           {0, 0, 3, 0, 0, 0, 0, 0},
+                                                                           {0, 0, 0, 0, 5, 0, 3.5f, 0},
+                                                                           {0, 0, 0, 0, 0, 6, 0, 4}}));
+}
+
+TEST(SpeakerLevels, FollowTheOrderOfTheSoundsChannels)
+{
+    const std::vector<float> level = {1, 2, 3, 4, 5, 6, 7, 8};
+    const float centre = 0.707f * 3;
+    // Front left, centre, front right, surround left and right, low frequency.
+    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, 6, 2, level),
+              (Rows{{1, 1.5f, 0, 2.5f, 0, 2}, {0, 1.5f, 2, 0, 3, 2}}));
+    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, 3, 3, level),
+              (Rows{{centre, centre, centre}, {centre, centre, centre}}));
+    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_5POINT1, 6, 2, 3, level),
+              (Rows{{0, 0}, {0, 0}, {3, 3}, {0, 0}, {0, 0}, {0, 0}}));
+    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, 3, 4, level), (Rows{{1, 0, 1}, {0, 2, 0}}));
+    EXPECT_EQ(
+        levelGains(ZIRK_SPEAKERMODE_QUAD, 4, 9, 0, level),
+        (Rows{{1, 0, 1, 0, 1, 0, 1, 0, 1}, {0, 2, 0, 2, 0, 2, 0, 2, 0}, Rows::value_type(9), Rows::value_type(9)}));
+
+    for (const int channels : {3, 5, 7, 0})
+        EXPECT_TRUE(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, channels, 0).empty()) << channels;
+    EXPECT_TRUE(levelGains(ZIRK_SPEAKERMODE_RAW, 2, 2, 0).empty());
+}
