@@ -727,6 +727,10 @@ typedef ZIRK_RESULT (*ZIRK_CHANNELCONTROL_CALLBACK)(ZIRK_CHANNELCONTROL *channel
 #define ZIRK_CHANNELCONTROL_DSP_FADER (-2) /* the unit that applies volume and fades */
 #define ZIRK_CHANNELCONTROL_DSP_TAIL (-3)  /* the first unit after the sound */
 
+/* The state of a recording device. */
+#define ZIRK_RECORD_DRIVER_CONNECTED 0x00000001
+#define ZIRK_RECORD_DRIVER_DEFAULT 0x00000002
+
 /* The port index of ports that have none. */
 #define ZIRK_PORT_INDEX_NONE 0xFFFFFFFFFFFFFFFFull
 

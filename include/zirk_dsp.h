@@ -362,7 +362,7 @@ typedef struct ZIRK_DSP_STATE_FUNCTIONS
     ZIRK_RESULT (*getspeakermode)(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE *mixer, ZIRK_SPEAKERMODE *output);
     /* The unit's clock in samples, and the part of the block in which it plays. */
     ZIRK_RESULT(*getclock)
-    (ZIRK_DSP_STATE *state, unsigned long long *clock, unsigned int *offset, unsigned int *length);
+    (ZIRK_DSP_STATE *state, uint64_t *clock, unsigned int *offset, unsigned int *length);
     /* `numlisteners` comes in as the room in `attributes`. */
     ZIRK_RESULT (*getlistenerattributes)(ZIRK_DSP_STATE *state, int *numlisteners, ZIRK_3D_ATTRIBUTES *attributes);
     void (*log)(ZIRK_DEBUG_FLAGS level, const char *file, int line, const char *function, const char *format, ...);

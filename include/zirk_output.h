@@ -64,8 +64,8 @@ typedef ZIRK_RESULT (*ZIRK_OUTPUT_OBJECT3DUPDATE_CALLBACK)(ZIRK_OUTPUT_STATE *st
 
 /* Further ways out beside the main one, such as a controller's speaker; the output reads them with `copyport`. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_OPENPORT_CALLBACK)(ZIRK_OUTPUT_STATE *state, ZIRK_PORT_TYPE porttype,
-                                                     unsigned long long portindex, int *portid, int *portrate,
-                                                     int *portchannels, ZIRK_SOUND_FORMAT *portformat);
+                                                     uint64_t portindex, int *portid, int *portrate, int *portchannels,
+                                                     ZIRK_SOUND_FORMAT *portformat);
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_CLOSEPORT_CALLBACK)(ZIRK_OUTPUT_STATE *state, int portid);
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_DEVICELISTCHANGED_CALLBACK)(ZIRK_OUTPUT_STATE *state);
 

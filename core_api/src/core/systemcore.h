@@ -6,6 +6,7 @@
 #include "core/dspbufferpool.h"
 #include "core/dspqueue.h"
 #include "core/fadepoint.h"
+#include "core/filecallbacks.h"
 #include "core/locks.h"
 #include "core/speakers.h"
 #include "runtime/memory.h"
@@ -199,11 +200,20 @@ public:
     virtual ZIRK_RESULT createDSPByType(ZIRK_DSP_TYPE type, DSPI **unit) = 0;
     virtual ZIRK_RESULT stopDSP(DSPI *unit) = 0;
     virtual ZIRK_RESULT stopSound(SoundI *sound) = 0;
+    // The whole work of opening a sound; `*sound` may hold the object to be filled. `exinfo` may be null.
+    virtual ZIRK_RESULT createSoundInternal(const char *nameOrData, uint32_t mode, uint32_t streamBufferSize,
+                                            uint32_t streamBufferUnit, ZIRK_CREATESOUNDEXINFO *exinfo,
+                                            SoundI **sound) = 0;
     virtual ZIRK_RESULT update() = 0;
     virtual ZIRK_RESULT update3DReverbs() = 0;
     virtual ZIRK_RESULT updateRecordings() = 0;
     virtual ZIRK_RESULT detachChannelGroupFromPort(ChannelGroupI *group) = 0;
     virtual ZIRK_RESULT getFFT(int length, FFT **fft) = 0;
+    // The unit whose output is the mix: the head of the master group's chain. Who changes that chain or asks for its
+    // head on the mixer holds CRIT_DSP_QUEUE.
+    virtual ZIRK_RESULT getHeadUnit(DSPI **unit) = 0;
+    // Tells the registered units that want to know where in a block the mixer is: ZIRK_DSP_MIXSTAGE_*.
+    virtual ZIRK_RESULT notifyMixStage(int stage) = 0;
 
     // --- State. What stays as it is between init and close needs no lock; the rest says what guards it.
     std::atomic<bool> mInitialized = false;
@@ -264,6 +274,9 @@ public:
     // then waits for CRIT_STREAM_UPDATE before it frees the voice: CRIT_STREAM_LIST, entered inside CRIT_STREAM_UPDATE.
     ChannelStream *mStreamNext = nullptr;
     std::atomic<ChannelStream *> mStreamCurrent = nullptr;
+    FileCallbacks mFileSystem;         // the host's, for all files
+    FileCallbacks mFileObserver;       // open, close, read and seek, called after the engine's own
+    uint32_t mFileBlockSize = 2048;    // bytes that files read at a time
     uint32_t mStreamBufferSize = 16384;
     uint32_t mStreamBufferUnit = 8; // ZIRK_TIMEUNIT: raw bytes
     std::atomic<uint64_t> mFileBytesRead[ZIRK_FILE_CATEGORY_MAX] = {};

@@ -5,6 +5,8 @@
 class DownMix
 {
 public:
+    explicit DownMix(SystemCore *system) : mConnection(system) {}
+
     ZIRK_RESULT init(SystemCore *system, uint32_t bufferSize, int rate, ZIRK_SPEAKERMODE inputMode, int inputChannels,
                      ZIRK_SPEAKERMODE outputMode, int outputChannels);
     ZIRK_RESULT release();

@@ -19,7 +19,7 @@ struct OutputPort : ListNode<OutputPort>
 {
     ZIRK_PORT_TYPE portType = ZIRK_PORT_TYPE_MUSIC;
     uint64_t portIndex = 0;
-    int portId = -1; // the device's number
+    int portId = -1;    // the device's number
     int references = 0; // groups that feed it
     DSPI *head = nullptr;
     DSPResampler *resampler = nullptr; // when its rate is not the mixer's
@@ -81,7 +81,7 @@ public:
     uint32_t mChannelOrder = 0; // see remapChannelOrder
     uint32_t mSpeakerMask = 0;  // a bit for each ZIRK_SPEAKER; 0 when the device does not say
 
-    bool mEnumerated = false; // the output knows its devices; cleared when their list changes
+    bool mEnumerated = false;                  // the output knows its devices; cleared when their list changes
     std::atomic<bool> mResetRequested = false; // the driver wants to be started anew
     std::atomic<bool> mInitialized = false;
 
@@ -110,7 +110,7 @@ private:
     static ZIRK_RESULT recordResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
 
     State mState = {};
-    Thread mMixerThread;  // fills the ring buffer
-    Thread mFeederThread; // drives the device
+    Thread mMixerThread;                     // fills the ring buffer
+    Thread mFeederThread;                    // drives the device
     RecordInfo *mRecordInProgress = nullptr; // what the record resampler reads for
 };

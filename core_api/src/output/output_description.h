@@ -44,17 +44,18 @@ struct OutputDescription : ZIRK_OUTPUT_DESCRIPTION
 
     ZIRK_RESULT (*mixersuspend)(ZIRK_OUTPUT_STATE *state, bool suspend) = nullptr;
     ZIRK_RESULT (*record_getnumdrivers)(ZIRK_OUTPUT_STATE *state, int *numdrivers, bool *enumerationChanged) = nullptr;
-    ZIRK_RESULT (*record_getdriverinfo)(ZIRK_OUTPUT_STATE *state, int id, char *name, int namelen, ZIRK_GUID *guid,
-                                        int *systemrate, ZIRK_SPEAKERMODE *speakermode,
-                                        int *speakermodechannels) = nullptr;
+    ZIRK_RESULT (*record_getdriverinfo)
+    (ZIRK_OUTPUT_STATE *state, int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
+     ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels) = nullptr;
     ZIRK_RESULT (*record_start)(ZIRK_OUTPUT_STATE *state, RecordInfo *info) = nullptr;
     ZIRK_RESULT (*record_stop)(ZIRK_OUTPUT_STATE *state, RecordInfo *info) = nullptr;
     ZIRK_RESULT (*record_getposition)(ZIRK_OUTPUT_STATE *state, RecordInfo *info, uint32_t *pcm) = nullptr;
     // Offset and lengths in bytes; the second part is what wraps to the start of the ring.
-    ZIRK_RESULT (*record_lock)(ZIRK_OUTPUT_STATE *state, RecordInfo *info, uint32_t offset, uint32_t length,
-                               void **ptr1, void **ptr2, uint32_t *len1, uint32_t *len2) = nullptr;
-    ZIRK_RESULT (*record_unlock)(ZIRK_OUTPUT_STATE *state, RecordInfo *info, void *ptr1, void *ptr2, uint32_t len1,
-                                 uint32_t len2) = nullptr;
+    ZIRK_RESULT (*record_lock)
+    (ZIRK_OUTPUT_STATE *state, RecordInfo *info, uint32_t offset, uint32_t length, void **ptr1, void **ptr2,
+     uint32_t *len1, uint32_t *len2) = nullptr;
+    ZIRK_RESULT (*record_unlock)
+    (ZIRK_OUTPUT_STATE *state, RecordInfo *info, void *ptr1, void *ptr2, uint32_t len1, uint32_t len2) = nullptr;
     ZIRK_RESULT (*record_suspend)(ZIRK_OUTPUT_STATE *state, RecordInfo *info, bool suspend) = nullptr;
 };
 

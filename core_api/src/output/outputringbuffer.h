@@ -39,11 +39,11 @@ public:
 
 private:
     char *mBuffer = nullptr;
-    uint32_t mBlockSize = 0;      // frames
-    uint32_t mLength = 0;         // frames
-    uint32_t mBytesPerSample = 0; // of one frame of all channels
-    uint32_t mWritePos = 0;       // frames; the writer's
-    uint32_t mReadPos = 0;        // frames; the reader's
+    uint32_t mBlockSize = 0;               // frames
+    uint32_t mLength = 0;                  // frames
+    uint32_t mBytesPerSample = 0;          // of one frame of all channels
+    uint32_t mWritePos = 0;                // frames; the writer's
+    uint32_t mReadPos = 0;                 // frames; the reader's
     std::atomic<uint32_t> mBlockCount = 0; // what the writer fills up to
     std::atomic<uint32_t> mFramesRead = 0; // totals that wrap: their difference is what is buffered
     std::atomic<uint32_t> mFramesWritten = 0;

@@ -6,6 +6,8 @@
 #pragma once
 #include "core/systemcore.h"
 #include "core/threadsafe.h"
+#include "dsp/pan.h"
+#include "effect/fft.h"
 
 class DSPConnectionI;
 class SystemI;
@@ -45,6 +47,9 @@ struct SavedRecording
     uint32_t mPosition;
     bool mLoop;
 };
+
+// What units may call: systemi_services.cpp
+extern const ZIRK_DSP_STATE_FUNCTIONS gDSPStateFunctions;
 
 class SystemI final : public SystemCore
 {
@@ -100,8 +105,8 @@ public:
     ZIRK_RESULT setUserData(void *userdata);
     ZIRK_RESULT getUserData(void **userdata);
     ZIRK_RESULT getCPUUsage(ZIRK_CPU_USAGE *usage);
-    ZIRK_RESULT getFileUsage(long long *sampleBytesRead, long long *streamBytesRead, long long *otherBytesRead);
-    ZIRK_RESULT attachChannelGroupToPort(ZIRK_PORT_TYPE portType, unsigned long long portIndex,
+    ZIRK_RESULT getFileUsage(int64_t *sampleBytesRead, int64_t *streamBytesRead, int64_t *otherBytesRead);
+    ZIRK_RESULT attachChannelGroupToPort(ZIRK_PORT_TYPE portType, uint64_t portIndex,
                                          ChannelGroupI *channelgroup, bool passThru);
     ZIRK_RESULT detachChannelGroupFromPort(ChannelGroupI *channelgroup) override;
 
@@ -130,6 +135,7 @@ public:
     // --- Groups, listeners, reverb, geometry: systemi_channel.cpp
     ZIRK_RESULT createChannelGroup(const char *name, ChannelGroupI **channelgroup);
     ZIRK_RESULT getMasterChannelGroup(ChannelGroupI **channelgroup);
+    ZIRK_RESULT getHeadUnit(DSPI **unit) override;
     ZIRK_RESULT set3DSettings(float dopplerscale, float distancefactor, float rolloffscale);
     ZIRK_RESULT set3DNumListeners(int numlisteners);
     ZIRK_RESULT set3DListenerAttributes(int listener, const ZIRK_VECTOR *pos, const ZIRK_VECTOR *vel,
@@ -149,7 +155,7 @@ public:
     ZIRK_RESULT setSpeakerPosition(ZIRK_SPEAKER speaker, float x, float y, bool active);
     ZIRK_RESULT getSpeakerPosition(ZIRK_SPEAKER speaker, float *x, float *y, bool *active);
     ZIRK_RESULT initSpeakerLayouts();
-    ZIRK_RESULT releaseSpeakerLayouts();
+    ZIRK_RESULT getChannelLayout(ZIRK_SPEAKERMODE mode, const Pan **layout) override;
     ZIRK_RESULT getDefaultMixMatrix(ZIRK_SPEAKERMODE sourceSpeakerMode, ZIRK_SPEAKERMODE targetSpeakerMode,
                                     float *matrix, int matrixHop);
 
@@ -160,6 +166,7 @@ public:
     ZIRK_RESULT createDSPByType(ZIRK_DSP_TYPE type, DSPI **dsp) override;
     ZIRK_RESULT getDSPInfoByType(ZIRK_DSP_TYPE type, const ZIRK_DSP_DESCRIPTION **description);
     ZIRK_RESULT stopDSP(DSPI *unit) override;
+    ZIRK_RESULT notifyMixStage(int stage) override;
     ZIRK_RESULT DSPCodecPoolRegister(int type, const CodecDescriptionEx *description, int count, int maxChannels);
     ZIRK_RESULT releaseDSPCodecPool(int type);
     ZIRK_RESULT setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties, bool force);
@@ -167,7 +174,7 @@ public:
 
     // --- Transforms that units share: systemi_fft.cpp
     ZIRK_RESULT getFFT(int length, FFT **fft) override;
-    ZIRK_RESULT releaseFFTs();
+    void releaseFFTs();
 
     // --- Sounds and files: systemi_sound.cpp
     ZIRK_RESULT createSound(const char *nameOrData, unsigned int mode, const ZIRK_CREATESOUNDEXINFO *exinfo,
@@ -220,6 +227,9 @@ private:
     int mRequestedOutputType = 0; // what the host asked for, while the silent output stands in
     uint32_t mRequestedOutputHandle = 0;
     uint32_t mLastDeviceCheckMs = 0;
+
+    Pan mLayouts[ZIRK_SPEAKERMODE_MAX]; // by mode
+    IntrusiveList<FFT> mFFTList;        // CRIT_FFT; one for each length
 
     // CRIT_RECORD, shared with the mixer.
     DynamicArray<RecordDriver> mRecordDrivers;

@@ -1,0 +1,284 @@
+#include "codec/codec.h"
+#include "core/systemcore.h"
+#include "file/file.h"
+
+#include <algorithm>
+#include <cstring>
+
+constexpr uint32_t kSmallestObject = 384; // what plugins were promised
+constexpr int kAlignment = 16;
+
+#define CODEC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG | ZIRK_DEBUG_TYPE_CODEC, "Codec", __func__, __VA_ARGS__)
+
+uint32_t Codec::objectSize(const ZIRK_CODEC_DESCRIPTION_EX &description)
+{
+    return std::max({description.mSize, uint32_t(sizeof(Codec)), kSmallestObject});
+}
+
+Codec *Codec::construct(void *memory, const ZIRK_CODEC_DESCRIPTION_EX &description, SystemCore *system)
+{
+    Codec *const codec = description.mObject ? description.mObject->construct(memory) : new (memory) Codec();
+    codec->mDescription = description;
+    if (!description.getwaveformat)
+        codec->mDescription.getwaveformat = defaultGetWaveFormat;
+    codec->mSystem = system;
+    codec->functions = system ? system->mCodecStateFunctions : nullptr;
+    return codec;
+}
+
+ZIRK_RESULT Codec::release(bool freeMemory)
+{
+    if (mDecoder)
+    {
+        if (mDecoder->mFile == mFile)
+            mDecoder->mFile = nullptr;
+        ZIRK_TRY(mDecoder->unbind());
+        ZIRK_TRY(mDecoder->release(true));
+        mDecoder = nullptr;
+    }
+    if (mDescription.close)
+        ZIRK_TRY(mDescription.close(this));
+    if (mFile)
+    {
+        CODEC_LOG("Close file (mFile = %p)\n", static_cast<void *>(mFile));
+        mFile->close();
+        PoolDelete()(std::exchange(mFile, nullptr));
+    }
+    if (mStaging)
+        CODEC_LOG("Free PCM Buffer\n");
+    const CodecObject *const object = mDescription.mObject;
+    if (object)
+        object->destroy(this);
+    else
+        this->~Codec();
+    if (freeMemory)
+        MemPool::global().free(this);
+    CODEC_LOG("done\n");
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Codec::defaultGetWaveFormat(ZIRK_CODEC_STATE *state, int index, ZIRK_CODEC_WAVEFORMAT *format)
+{
+    const Codec *const codec = static_cast<Codec *>(state);
+    ZIRK_REQUIRE(index >= 0 && index < std::max(codec->numsubsounds, 1), ZIRK_ERR_BAD_ARGUMENT);
+    if (!codec->waveformat)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "Codec", __func__,
+                 "CODEC ERROR : Plugin (%s) does not have a valid waveformat.\n", codec->mDescription.name);
+        return ZIRK_ERR_PLUGIN_OTHER;
+    }
+    *format = codec->waveformat[index];
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Codec::getWaveFormat(int index, ZIRK_CODEC_WAVEFORMAT *format)
+{
+    *format = {};
+    return mDescription.getwaveformat(this, index, format);
+}
+
+ZIRK_RESULT Codec::allocateStaging(uint32_t samples, int channels, ZIRK_SOUND_FORMAT format)
+{
+    const uint64_t bytes = uint64_t(samples) * uint32_t(channels) * std::max(bytesPerSample(format), 1u);
+    mStaging.reset(static_cast<uint8_t *>(MemPool::global().callocAligned(bytes, kAlignment)));
+    ZIRK_REQUIRE(mStaging, ZIRK_ERR_NO_MEMORY);
+    mStagingLength = samples;
+    emptyStaging();
+    return ZIRK_OK;
+}
+
+// A codec that decodes in blocks does so into the staging buffer, from which any number of frames can be taken. Only
+// whole blocks go straight to the caller.
+ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
+{
+    ZIRK_CODEC_WAVEFORMAT format;
+    ZIRK_TRY(getWaveFormat(mSubSoundIndex, &format));
+    const uint32_t frameBytes = uint32_t(format.channels) * std::max(bytesPerSample(format.format), 1u);
+
+    uint8_t *const out = static_cast<uint8_t *>(buffer);
+    uint32_t done = 0;
+    ZIRK_RESULT result = ZIRK_OK;
+    while (done < samples && result == ZIRK_OK)
+    {
+        const uint32_t rest = samples - done;
+        uint8_t *const to = out ? out + uint64_t(done) * frameBytes : nullptr;
+        uint32_t got = 0;
+        if (mStaging && (rest < mStagingLength || mStagingRead < mStagingValid || !out))
+        {
+            if (mStagingRead == mStagingValid)
+            {
+                emptyStaging();
+                result = mDescription.read(this, mStaging.get(), mStagingLength, &mStagingValid);
+                mStagingValid = std::min(mStagingValid, mStagingLength);
+            }
+            got = std::min(rest, mStagingValid - mStagingRead);
+            if (to)
+                std::memcpy(to, mStaging.get() + uint64_t(mStagingRead) * frameBytes, uint64_t(got) * frameBytes);
+            mStagingRead += got;
+            // The end comes after the last frame was taken.
+            if (result == ZIRK_ERR_FILE_EOF && got)
+                result = ZIRK_OK;
+        }
+        else
+        {
+            const uint32_t wanted = mStaging ? rest / mStagingLength * mStagingLength : rest;
+            result = mDescription.read(this, to, wanted, &got);
+            got = std::min(got, wanted);
+        }
+        done += got;
+        if (!got)
+            break;
+    }
+
+    if (done && mFile)
+        getMetadataFromFile();
+    if (samplesRead)
+        *samplesRead = done;
+    return result;
+}
+
+// What a codec that knows `units` is asked for in place of `unit`. Bytes mean something for samples alone.
+static ZIRK_RESULT convertPosition(const ZIRK_CODEC_WAVEFORMAT &format, ZIRK_TIMEUNIT units, uint32_t *position,
+                                   ZIRK_TIMEUNIT *unit)
+{
+    if (*unit & units)
+        return ZIRK_OK;
+    const uint64_t frameBytes = uint64_t(bytesPerSample(format.format)) * uint32_t(format.channels);
+    uint64_t samples = *position;
+    if (*unit == ZIRK_TIMEUNIT_MS)
+        samples = uint64_t(*position) * uint32_t(format.frequency) / 1000;
+    else if (*unit == ZIRK_TIMEUNIT_PCMBYTES && frameBytes)
+        samples = *position / frameBytes;
+    else if (*unit != ZIRK_TIMEUNIT_PCM)
+        return ZIRK_ERR_FORMAT;
+
+    if (units & ZIRK_TIMEUNIT_PCM)
+        *unit = ZIRK_TIMEUNIT_PCM;
+    else if (units & ZIRK_TIMEUNIT_PCMBYTES && frameBytes)
+    {
+        samples *= frameBytes;
+        *unit = ZIRK_TIMEUNIT_PCMBYTES;
+    }
+    else if (units & ZIRK_TIMEUNIT_MS && format.frequency > 0)
+    {
+        samples = (samples * 1000 + uint32_t(format.frequency) / 2) / uint32_t(format.frequency);
+        *unit = ZIRK_TIMEUNIT_MS;
+    }
+    else
+        return ZIRK_ERR_FORMAT;
+    *position = uint32_t(std::min<uint64_t>(samples, UINT32_MAX));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Codec::setPosition(int subsound, uint32_t position, ZIRK_TIMEUNIT unit)
+{
+    ZIRK_REQUIRE(!numsubsounds || subsound < numsubsounds, ZIRK_ERR_BAD_POSITION);
+    ZIRK_REQUIRE(mDescription.setposition, ZIRK_ERR_NOT_SUPPORTED);
+    if (subsound < 0)
+        subsound = mSubSoundIndex;
+    ZIRK_CODEC_WAVEFORMAT format;
+    ZIRK_TRY(getWaveFormat(numsubsounds ? subsound : 0, &format));
+    if (mDecoder && subsound != mSubSoundIndex)
+    {
+        ZIRK_TRY(mDecoder->unbind());
+        *mDecoder->waveformat = format;
+        ZIRK_TRY(mDecoder->bind(this, format.channels, format.frequency, subsound));
+    }
+
+    ZIRK_TRY(convertPosition(format, mDescription.timeunits, &position, &unit));
+    uint32_t skip = 0; // from the start of the block that holds the target
+    if (unit == ZIRK_TIMEUNIT_PCM && mStaging && format.pcmblocksize)
+    {
+        skip = position % format.pcmblocksize;
+        position -= skip;
+    }
+    emptyStaging();
+    const ZIRK_RESULT result = mDescription.setposition(this, subsound, position, unit);
+    ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF, result);
+    mSubSoundIndex = subsound;
+    while (skip)
+    {
+        uint32_t skipped = 0;
+        const ZIRK_RESULT skipResult = read(nullptr, skip, &skipped);
+        ZIRK_REQUIRE(skipResult == ZIRK_OK || skipResult == ZIRK_ERR_FILE_EOF, skipResult);
+        if (!skipped)
+            break;
+        skip -= skipped;
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Codec::getLength(uint32_t *length, ZIRK_TIMEUNIT unit)
+{
+    *length = 0;
+    if (unit == ZIRK_TIMEUNIT_RAWBYTES)
+    {
+        ZIRK_CODEC_WAVEFORMAT format;
+        ZIRK_TRY(getWaveFormat(mSubSoundIndex, &format));
+        *length = format.lengthbytes;
+        return ZIRK_OK;
+    }
+    ZIRK_REQUIRE(mDescription.getlength, ZIRK_ERR_NOT_SUPPORTED);
+    return mDescription.getlength(this, length, unit);
+}
+
+ZIRK_RESULT Codec::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
+{
+    *position = 0;
+    if (unit == ZIRK_TIMEUNIT_RAWBYTES && mFile)
+    {
+        ZIRK_TRY(mFile->tell(position));
+        *position -= std::min(*position, mDataOffset);
+        return ZIRK_OK;
+    }
+    ZIRK_REQUIRE(mDescription.getposition && mDescription.timeunits & unit, ZIRK_ERR_NOT_SUPPORTED);
+    return mDescription.getposition(this, position, unit);
+}
+
+ZIRK_RESULT Codec::reset()
+{
+    emptyStaging();
+    return mDescription.reset ? mDescription.reset(this) : ZIRK_OK;
+}
+
+ZIRK_RESULT Codec::bind(Codec *source, int channels, int frequency, int subsound)
+{
+    if (!mDescription.bind)
+        return ZIRK_OK;
+    ZIRK_TRY(mDescription.bind(this, channels, frequency, subsound, mContext.get(), source));
+    mFlags |= BOUND;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Codec::unbind()
+{
+    if (!has(BOUND))
+        return ZIRK_OK;
+    mFlags &= ~BOUND;
+    return mDescription.unbind ? mDescription.unbind(this) : ZIRK_OK;
+}
+
+ZIRK_RESULT Codec::metaData(ZIRK_TAGTYPE type, const char *name, const void *data, uint32_t length,
+                            ZIRK_TAGDATATYPE dataType, bool unique)
+{
+    if (!mTags)
+        mTags = make<Metadata>();
+    ZIRK_REQUIRE(mTags, ZIRK_ERR_NO_MEMORY);
+    return mTags->addTag(type, name, data, length, dataType, unique);
+}
+
+// The host reads the tags while a stream brings new ones.
+ZIRK_RESULT Codec::getMetadataFromFile()
+{
+    Metadata *found = nullptr;
+    const ZIRK_RESULT result = mFile ? mFile->getMetadata(&found) : ZIRK_ERR_TAG_MISSING;
+    ZIRK_REQUIRE(result != ZIRK_ERR_TAG_MISSING, ZIRK_OK);
+    ZIRK_TRY(result);
+    Owned<Metadata> tags(found);
+    SystemCrit lock{mSystem, CRIT_NET_METADATA};
+    if (!mTags)
+        mTags = std::move(tags);
+    else
+        mTags->add(*tags);
+    return ZIRK_OK;
+}

@@ -1,0 +1,175 @@
+// A codec reads one format. It is a record of callbacks (ZIRK_CODEC_DESCRIPTION), built in or a plugin's, and an object
+// that they work on. The engine tries the registered codecs in turn until one opens the data; then it reads, seeks and
+// asks through the operations here, which add to what the callbacks do: block-wise decoding, time units, tags.
+//
+//     class CodecWav : public Codec { ... };   // its callbacks are methods: describe() in codec/describe.h
+#pragma once
+#include "codec/metadata.h"
+#include "runtime/memory.h"
+#include "zirk_codec.h"
+
+class File;
+class SystemCore;
+class Codec;
+
+struct PoolFreeAligned
+{
+    void operator()(void *block) const { MemPool::global().freeAligned(block); }
+};
+using AlignedArray = std::unique_ptr<uint8_t[], PoolFreeAligned>; // to 16 bytes
+
+// Which decoder plays the data while it is compressed: the type of its pool.
+enum CodecKind : uint32_t
+{
+    CODEC_KIND_PCM = 0,
+    CODEC_KIND_ADPCM = 1, // of the WAV codec
+    CODEC_KIND_MPEG = 2,
+    CODEC_KIND_VORBIS = 4, // of sample banks
+    CODEC_KIND_ZADPCM = 6
+};
+
+// What a pooled decoder needs. `codec` may be null: then the most that any data needs.
+struct CodecContextInfo
+{
+    uint32_t size = 0;        // bytes of memory for each decoder
+    uint32_t blockLength = 0; // samples decoded at once; below 2: a mixer block; kNoBlock: no buffer
+    ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCM16;
+    uint32_t memoryType = 0;
+
+    static constexpr uint32_t kNoBlock = 0xFFFFFFFF;
+};
+
+// How the object of an engine's own codec comes and goes.
+struct CodecObject
+{
+    Codec *(*construct)(void *memory);
+    void (*destroy)(Codec *codec);
+};
+
+// The whole record of a codec: the public part and what the engine's own codecs add. What is not said is null.
+struct ZIRK_CODEC_DESCRIPTION_EX : ZIRK_CODEC_DESCRIPTION
+{
+    ZIRK_SOUND_TYPE mType = ZIRK_SOUND_TYPE_UNKNOWN;
+    uint32_t mSize = 0;       // bytes of its object
+    void *mLibrary = nullptr; // the plugin's
+    uint32_t mHandle = 0;     // the plugin's
+    CodecKind mKind = CODEC_KIND_PCM;
+    const CodecObject *mObject = nullptr; // null: a plain Codec
+
+    ZIRK_RESULT (*reset)(ZIRK_CODEC_STATE *codec) = nullptr; // forgets the decoder's past, for a seek
+    ZIRK_RESULT (*canpoint)(ZIRK_CODEC_STATE *codec) = nullptr;
+    ZIRK_RESULT (*getmusicnumchannels)(ZIRK_CODEC_STATE *codec, int *count) = nullptr;
+    ZIRK_RESULT (*setmusicchannelvolume)(ZIRK_CODEC_STATE *codec, int channel, float volume) = nullptr;
+    ZIRK_RESULT (*getmusicchannelvolume)(ZIRK_CODEC_STATE *codec, int channel, float *volume) = nullptr;
+    ZIRK_RESULT (*modulecallback)(ZIRK_CODEC_STATE *codec, void *argument) = nullptr;
+    ZIRK_RESULT (*setmusicspeed)(ZIRK_CODEC_STATE *codec, float speed) = nullptr;
+    ZIRK_RESULT (*getmusicspeed)(ZIRK_CODEC_STATE *codec, float *speed) = nullptr;
+    // The set-up data of a subsound, for the decoder inside.
+    ZIRK_RESULT (*getmetadata)(ZIRK_CODEC_STATE *codec, int subsound, const void **data, uint32_t *length) = nullptr;
+    ZIRK_RESULT (*getcontextinfo)(ZIRK_CODEC_STATE *codec, int channels, CodecContextInfo *info) = nullptr;
+    // Attaches a decoder to the data of `source`; `memory` is what getcontextinfo asked for.
+    ZIRK_RESULT (*bind)
+    (ZIRK_CODEC_STATE *codec, int channels, int frequency, int subsound, void *memory, Codec *source) = nullptr;
+    ZIRK_RESULT (*unbind)(ZIRK_CODEC_STATE *codec) = nullptr;
+};
+static_assert(sizeof(ZIRK_CODEC_DESCRIPTION_EX) == 224);
+
+class Codec : public ZIRK_CODEC_STATE
+{
+public:
+    enum Flag : uint32_t
+    {
+        LENGTH_EXACT = 0x1,
+        BANK_DATA = 0x2,
+        MPEG_VERIFY_NEXT_FRAME = 0x4,
+        POOLED = 0x100, // decodes for a pool: its data is in the engine's form already
+        BOUND = 0x200,  // bind was called
+        NO_FILE = 0x400 // reads no file
+    };
+
+    // Makes the codec's object in zeroed memory of objectSize() bytes.
+    static Codec *construct(void *memory, const ZIRK_CODEC_DESCRIPTION_EX &description, SystemCore *system);
+    static uint32_t objectSize(const ZIRK_CODEC_DESCRIPTION_EX &description);
+
+    // Frames in the format of getwaveformat; a null buffer skips them. ZIRK_ERR_FILE_EOF at the end.
+    ZIRK_RESULT read(void *buffer, uint32_t samples, uint32_t *samplesRead);
+    // A subsound below 0 is the current one.
+    ZIRK_RESULT setPosition(int subsound, uint32_t position, ZIRK_TIMEUNIT unit);
+    ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit);
+    ZIRK_RESULT getLength(uint32_t *length, ZIRK_TIMEUNIT unit);
+    ZIRK_RESULT getWaveFormat(int index, ZIRK_CODEC_WAVEFORMAT *format);
+    // Before a seek: no frame of the past may be heard.
+    ZIRK_RESULT reset();
+    // Attaches this decoder to a subsound of `source`, and detaches it.
+    ZIRK_RESULT bind(Codec *source, int channels, int frequency, int subsound);
+    ZIRK_RESULT unbind();
+    // Closes all that belongs to it, its file too, and ends the object.
+    ZIRK_RESULT release(bool freeMemory);
+
+    ZIRK_RESULT metaData(ZIRK_TAGTYPE type, const char *name, const void *data, uint32_t length,
+                         ZIRK_TAGDATATYPE dataType, bool unique);
+    // Takes over the tags that its file has now: a network stream's titles.
+    ZIRK_RESULT getMetadataFromFile();
+    static ZIRK_RESULT defaultGetWaveFormat(ZIRK_CODEC_STATE *codec, int index, ZIRK_CODEC_WAVEFORMAT *format);
+
+    // Decode in blocks of `samples` frames of at most `channels` channels.
+    ZIRK_RESULT allocateStaging(uint32_t samples, int channels, ZIRK_SOUND_FORMAT format);
+
+    void emptyStaging() { mStagingRead = mStagingValid = 0; }
+    bool isStaged() const { return mStaging != nullptr; }
+
+    bool has(Flag flag) const { return mFlags & flag; }
+
+    ZIRK_CODEC_DESCRIPTION_EX mDescription;
+    SystemCore *mSystem = nullptr;
+    ZIRK_SOUND_TYPE mType = ZIRK_SOUND_TYPE_UNKNOWN; // written by open
+    uint32_t mFlags = 0;
+    uint32_t mMode = 0;       // of the sound
+    uint32_t mModeGiven = 0;  // as the host gave it
+    uint32_t mDataOffset = 0; // of the first audio byte in the file
+    int mSubSoundIndex = 0;   // the current one
+    File *mFile = nullptr;
+    Codec *mDecoder = nullptr; // decodes the data of a container
+    Owned<Metadata> mTags;
+    AlignedArray mContext; // what bind gets
+
+private:
+    AlignedArray mStaging;       // one decoded block
+    uint32_t mStagingLength = 0; // samples, as the next two
+    uint32_t mStagingRead = 0;
+    uint32_t mStagingValid = 0;
+};
+
+// A method of a codec as a callback: `d.read = codecCallback<&CodecWav::readInternal>;`.
+template <auto Method> struct CodecCallback;
+template <class T, class... Arguments, ZIRK_RESULT (T::*Method)(Arguments...)> struct CodecCallback<Method>
+{
+    static ZIRK_RESULT call(ZIRK_CODEC_STATE *codec, Arguments... arguments)
+    {
+        return (static_cast<T *>(codec)->*Method)(arguments...);
+    }
+};
+template <auto Method> constexpr auto codecCallback = CodecCallback<Method>::call;
+
+// The record of the codec class T, for its getDescription to complete.
+template <class T> ZIRK_CODEC_DESCRIPTION_EX describeCodec(const char *name, ZIRK_SOUND_TYPE type, ZIRK_TIMEUNIT units)
+{
+    static constexpr CodecObject object = {[](void *memory) -> Codec * { return new (memory) T(); },
+                                           [](Codec *codec) { static_cast<T *>(codec)->~T(); }};
+    ZIRK_CODEC_DESCRIPTION_EX description = {};
+    description.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
+    description.name = name;
+    description.version = 0x10100;
+    description.timeunits = units;
+    description.mType = type;
+    description.mSize = sizeof(T);
+    description.mObject = &object;
+    return description;
+}
+
+// Bytes of one sample; 0 for compressed formats.
+constexpr uint32_t bytesPerSample(ZIRK_SOUND_FORMAT format)
+{
+    constexpr uint8_t bytes[] = {0, 1, 2, 3, 4, 4};
+    return uint32_t(format) < sizeof(bytes) ? bytes[format] : 0;
+}

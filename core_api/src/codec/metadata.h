@@ -1,0 +1,29 @@
+// The tags of a sound: titles, artists, names of what a network stream plays. Its codec owns the list.
+#pragma once
+#include "container/intrusivelist.h"
+#include "runtime/memory.h"
+#include "zirk_common.h"
+
+class Metadata
+{
+public:
+    ~Metadata();
+
+    // Text gets a terminator behind it, which counts. A `unique` tag takes the place of the one of its name and type.
+    ZIRK_RESULT addTag(ZIRK_TAGTYPE type, const char *name, const void *data, uint32_t length,
+                       ZIRK_TAGDATATYPE dataType, bool unique);
+    // Moves all tags of `other` here. A unique one takes the place of the one of its name.
+    void add(Metadata &other);
+
+    // Either may be null. A tag is updated until it is read.
+    void getNumTags(int *count, int *updated) const;
+    // The tag at `index` among those of `name`, or among all when it is null; below 0 the first updated one.
+    // What `tag` points to stays as long as the tag.
+    ZIRK_RESULT getTag(const char *name, int index, ZIRK_TAG *tag);
+
+private:
+    struct Tag;
+    Tag *find(const char *name, const ZIRK_TAGTYPE *type);
+
+    IntrusiveList<Tag> mTags;
+};

@@ -1,0 +1,32 @@
+// Distortion: every sample goes through a curve that keeps 0 and full scale and lifts what lies between.
+#include "effect/effect.h"
+#include "effect/units.h"
+
+#include <cmath>
+
+enum
+{
+    LEVEL
+};
+
+static constexpr auto kParameters =
+    parameterTable(floatParameter("Level", "", 0, 1, 0.5f, "Distortion value.  0.0 to 1.0.  Default = 0.5."));
+
+class DSPDistortion final : public Effect<DSPDistortion, kParameters>
+{
+public:
+    static constexpr EffectInfo kInfo = {"ZIRK Distortion", ZIRK_DSP_TYPE_DISTORTION};
+
+    ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
+    {
+        constexpr float kHardestDrive = 19994.682f;
+        const float level = value<float>(LEVEL);
+        const float drive = level < 1 ? 2 * level / (1 - level) : kHardestDrive;
+
+        for (uint32_t i = 0; i < frames * channels; i++)
+            out[i] = in[i] * (1 + drive) / (std::fabs(in[i]) * drive + 1);
+        return ZIRK_OK;
+    }
+};
+
+constinit const BuiltInUnit kDistortionUnit = effectUnit<DSPDistortion>();

@@ -1,0 +1,279 @@
+// The frame of the built-in effects. A unit derives from it, names itself, brings its table of parameters and the
+// methods that it needs; the callbacks that the engine calls are made from those.
+//
+//     static constexpr auto kParameters = parameterTable(floatParameter("Level", "", 0, 1, 0.5f, "..."));
+//
+//     class DSPDistortion final : public Effect<DSPDistortion, kParameters>
+//     {
+//     public:
+//         static constexpr EffectInfo kInfo = {"ZIRK Distortion", ZIRK_DSP_TYPE_DISTORTION};
+//         ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels);
+//     };
+//     constinit const BuiltInUnit kDistortionUnit = effectUnit<DSPDistortion>();
+//
+// What a unit may have:
+//
+//     ZIRK_RESULT prepare()             before the parameters get their defaults: rates, memory
+//     ZIRK_RESULT start()               after that, at the end of creation
+//     ZIRK_RESULT finish()              before the unit goes; what Owned members hold goes by itself
+//     void clear()                      forget the sound so far, keep the parameters: the mixer
+//     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)      interleaved, in place or not
+//     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out, bool
+//     inputsIdle,
+//                         ZIRK_DSP_PROCESS_OPERATION operation)      instead, when the unit chooses its own format
+//     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)      when it rings on: ZIRK_ERR_DSP_SILENCE once it is silent
+//     ZIRK_RESULT event(uint32_t event, void *data1, void *data2)      those of kInfo.events
+//     void changed(int index)           a parameter has a new value: the thread that set it
+//     ZIRK_RESULT setData(int index, void *data, uint32_t length)
+//     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text)
+//     const char *format(int index)     of a float's text, without which it is "%.02f"
+//
+// The mixer reads parameters with value<float>(index), value<int>(index) and value<bool>(index) whenever it likes.
+#pragma once
+#include "dsp/builtin_unit.h"
+#include "effect/parameters.h"
+#include "runtime/debug.h"
+#include "runtime/strings.h"
+
+#include <bit>
+#include <type_traits>
+
+struct EffectInfo
+{
+    std::string_view name;
+    ZIRK_DSP_TYPE type;
+    uint32_t version = 0x00020000;
+    int inputs = 1;      // 0 for a generator
+    uint16_t events = 0; // DSPEvent
+};
+
+template <class Unit, const auto &kTable> class Effect : public DSPI
+{
+public:
+    static constexpr auto &kParameterTable = kTable;
+
+    template <class T> T value(int index) const
+    {
+        return std::bit_cast<std::conditional_t<std::is_same_v<T, bool>, int32_t, T>>(
+            mValue[index].load(std::memory_order_relaxed));
+    }
+    template <class T> void setValue(int index, T value)
+    {
+        mValue[index].store(std::bit_cast<uint32_t>(value), std::memory_order_relaxed);
+    }
+
+private:
+    std::atomic<uint32_t> mValue[kTable.size()] = {};
+};
+
+// How the engine's callbacks reach a unit's methods.
+template <class Unit> struct EffectCallbacks
+{
+    static Unit &unit(ZIRK_DSP_STATE *state) { return *static_cast<Unit *>(DSPI::from(state)); }
+
+    static ZIRK_RESULT create(ZIRK_DSP_STATE *state)
+    {
+        Unit &self = unit(state);
+        if constexpr (requires { self.prepare(); })
+            ZIRK_TRY(self.prepare());
+        for (int i = 0; i < static_cast<int>(Unit::kParameterTable.size()); i++)
+        {
+            const ZIRK_DSP_PARAMETER_DESC &row = Unit::kParameterTable[i];
+            if (row.type == ZIRK_DSP_PARAMETER_TYPE_FLOAT)
+                ZIRK_TRY(self.setParameterFloat(i, row.floatdesc.defaultvalue));
+            else if (row.type == ZIRK_DSP_PARAMETER_TYPE_INT)
+                ZIRK_TRY(self.setParameterInt(i, row.intdesc.defaultvalue));
+            else if (row.type == ZIRK_DSP_PARAMETER_TYPE_BOOL)
+                ZIRK_TRY(self.setParameterBool(i, row.booldesc.defaultvalue));
+        }
+        if constexpr (requires { self.start(); })
+            ZIRK_TRY(self.start());
+        return ZIRK_OK;
+    }
+
+    static ZIRK_RESULT release(ZIRK_DSP_STATE *state) { return unit(state).finish(); }
+    static ZIRK_RESULT reset(ZIRK_DSP_STATE *state)
+    {
+        unit(state).clear();
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT read(ZIRK_DSP_STATE *state, float *in, float *out, unsigned int frames, int channels, int *)
+    {
+        return in ? unit(state).render(in, out, frames, channels) : ZIRK_OK;
+    }
+    static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int frames, const ZIRK_DSP_BUFFER_ARRAY *in,
+                               ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation)
+    {
+        return unit(state).process(frames, in, out, inputsIdle, operation);
+    }
+    static ZIRK_RESULT query(ZIRK_DSP_STATE *state, bool inputsIdle, unsigned int frames, unsigned int, int,
+                             ZIRK_SPEAKERMODE)
+    {
+        return unit(state).query(inputsIdle, frames);
+    }
+    static ZIRK_RESULT event(ZIRK_DSP_STATE *state, uint32_t event, void *data1, void *data2)
+    {
+        return unit(state).event(event, data1, data2);
+    }
+
+    template <class T> static ZIRK_RESULT set(ZIRK_DSP_STATE *state, int index, T value)
+    {
+        Unit &self = unit(state);
+        self.setValue(index, value);
+        if constexpr (requires { self.changed(index); })
+            self.changed(index);
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT setFloat(ZIRK_DSP_STATE *state, int index, float value) { return set(state, index, value); }
+    static ZIRK_RESULT setInt(ZIRK_DSP_STATE *state, int index, int value) { return set(state, index, value); }
+    static ZIRK_RESULT setBool(ZIRK_DSP_STATE *state, int index, bool value)
+    {
+        return set<int32_t>(state, index, value);
+    }
+    static ZIRK_RESULT setData(ZIRK_DSP_STATE *state, int index, void *data, unsigned int length)
+    {
+        return unit(state).setData(index, data, length);
+    }
+
+    static ZIRK_RESULT getFloat(ZIRK_DSP_STATE *state, int index, float *value, char *text)
+    {
+        Unit &self = unit(state);
+        *value = self.template value<float>(index);
+        const char *format = "%.02f";
+        if constexpr (requires { self.format(index); })
+            format = self.format(index);
+        if (text)
+            ZIRK_snprintf(text, ZIRK_DSP_VALUESTR_LENGTH, format, static_cast<double>(*value));
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT getInt(ZIRK_DSP_STATE *state, int index, int *value, char *text)
+    {
+        *value = unit(state).template value<int>(index);
+        const auto &range = Unit::kParameterTable[index].intdesc;
+        if (text && range.valuenames)
+            ZIRK_strcpy_safe(text, range.valuenames[*value - range.min], ZIRK_DSP_VALUESTR_LENGTH);
+        else if (text)
+            ZIRK_snprintf(text, ZIRK_DSP_VALUESTR_LENGTH, "%d", *value);
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT getBool(ZIRK_DSP_STATE *state, int index, bool *value, char *text)
+    {
+        *value = unit(state).template value<bool>(index);
+        const char *const *names = Unit::kParameterTable[index].booldesc.valuenames;
+        if (text)
+            ZIRK_strcpy_safe(text, names ? names[*value] : *value ? "true" : "false", ZIRK_DSP_VALUESTR_LENGTH);
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT getData(ZIRK_DSP_STATE *state, int index, void **data, unsigned int *length, char *text)
+    {
+        return unit(state).getData(index, data, length, text);
+    }
+};
+
+// The parameters of a description are an array of pointers.
+template <class Unit>
+constexpr auto kParameterPointers = []
+{
+    std::array<ZIRK_DSP_PARAMETER_DESC *, Unit::kParameterTable.size()> pointers = {};
+    for (size_t i = 0; i < pointers.size(); i++)
+        pointers[i] = const_cast<ZIRK_DSP_PARAMETER_DESC *>(&Unit::kParameterTable[i]); // nobody writes there
+    return pointers;
+}();
+
+template <class Unit>
+constexpr ZIRK_DSP_DESCRIPTION kEffectDescription = []
+{
+    using Callbacks = EffectCallbacks<Unit>;
+    const auto has = [](ZIRK_DSP_PARAMETER_TYPE type)
+    {
+        for (const ZIRK_DSP_PARAMETER_DESC &row : Unit::kParameterTable)
+            if (row.type == type)
+                return true;
+        return false;
+    };
+
+    ZIRK_DSP_DESCRIPTION description = {};
+    description.sdkversion = ZIRK_DSP_SDK_VERSION;
+    Unit::kInfo.name.copy(description.name, sizeof description.name - 1);
+    description.version = Unit::kInfo.version;
+    description.numinputbuffers = Unit::kInfo.inputs;
+    description.numoutputbuffers = 1;
+
+    description.create = Callbacks::create;
+    if constexpr (requires(Unit unit) { unit.finish(); })
+        description.release = Callbacks::release;
+    if constexpr (requires(Unit unit) { unit.clear(); })
+        description.reset = Callbacks::reset;
+    if constexpr (requires { &Unit::process; })
+        description.process = Callbacks::process;
+    else
+    {
+        description.read = Callbacks::read;
+        if constexpr (requires(Unit unit) { unit.query(false, 0); })
+            description.processquery = Callbacks::query;
+        else
+            description.processquery = DSPI::defaultProcessQuery;
+    }
+
+    description.numparameters = static_cast<int>(Unit::kParameterTable.size());
+    description.paramdesc = const_cast<ZIRK_DSP_PARAMETER_DESC **>(kParameterPointers<Unit>.data());
+    if (has(ZIRK_DSP_PARAMETER_TYPE_FLOAT))
+    {
+        description.setparameterfloat = Callbacks::setFloat;
+        description.getparameterfloat = Callbacks::getFloat;
+    }
+    if (has(ZIRK_DSP_PARAMETER_TYPE_INT))
+    {
+        description.setparameterint = Callbacks::setInt;
+        description.getparameterint = Callbacks::getInt;
+    }
+    if (has(ZIRK_DSP_PARAMETER_TYPE_BOOL))
+    {
+        description.setparameterbool = Callbacks::setBool;
+        description.getparameterbool = Callbacks::getBool;
+    }
+    if constexpr (requires { &Unit::setData; })
+        description.setparameterdata = Callbacks::setData;
+    if constexpr (requires { &Unit::getData; })
+        description.getparameterdata = Callbacks::getData;
+
+    // What all units of one system share.
+    if constexpr (requires { &Unit::systemRegister; })
+        description.systemregister = Unit::systemRegister;
+    if constexpr (requires { &Unit::systemDeregister; })
+        description.systemderegister = Unit::systemDeregister;
+    if constexpr (requires { &Unit::mixStage; })
+        description.mixstage = Unit::mixStage;
+    return description;
+}();
+
+template <class Unit> constexpr BuiltInUnit effectUnit()
+{
+    DSPRegistration registration = {};
+    registration.mDescription = &kEffectDescription<Unit>;
+    registration.mInstanceSize = sizeof(Unit);
+    registration.mType = Unit::kInfo.type;
+    registration.mEventMask = Unit::kInfo.events;
+    if constexpr (Unit::kInfo.events != 0)
+        registration.mEvent = EffectCallbacks<Unit>::event;
+    return {registration, constructUnit<Unit>};
+}
+
+// Runs a loop over interleaved frames with the channel count as a constant where it is a common one, so that the
+// compiler can unroll it: forChannels(channels, [&](auto count) { ... for (int c = 0; c < count; c++) ... });
+template <class Loop> auto forChannels(int channels, Loop loop)
+{
+    switch (channels)
+    {
+    case 1:
+        return loop(std::integral_constant<int, 1>{});
+    case 2:
+        return loop(std::integral_constant<int, 2>{});
+    case 6:
+        return loop(std::integral_constant<int, 6>{});
+    case 8:
+        return loop(std::integral_constant<int, 8>{});
+    default:
+        return loop(channels);
+    }
+}

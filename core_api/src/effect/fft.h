@@ -1,0 +1,33 @@
+// Fourier transforms of real signals, 16 to 65536 samples long. Once made, an object is only read: any number of
+// threads may use it at a time. A transform works on the caller's stack, 8 bytes for each sample.
+#pragma once
+#include "container/intrusivelist.h"
+#include "runtime/memory.h"
+#include "zirk_dsp.h"
+
+class FFT : public ListNode<FFT>
+{
+public:
+    // `size` is a power of two.
+    ZIRK_RESULT init(int size);
+    int size() const { return mSize; }
+
+    // spectrum[k] is the sum of signal[n] * exp(+2 pi i k n / size), for all `size` values of k. `hop` lies between two
+    // samples of the signal; a window has a factor for each sample, or is null.
+    ZIRK_RESULT realForward(const float *signal, ZIRK_COMPLEX *spectrum, const float *window, int hop) const;
+    // The way back, from the first half of the spectrum with its middle value; `size` times too loud.
+    ZIRK_RESULT realInverse(const ZIRK_COMPLEX *spectrum, float *signal, const float *window, int hop) const;
+
+    struct Buffers
+    {
+        float *re;
+        float *im;
+    };
+
+private:
+    const Buffers &complexTransform(const Buffers &data, const Buffers &scratch) const;
+
+    int mSize = 0;
+    OwnedArray<float> mTwiddles; // for each stage of the complex transform
+    OwnedArray<float> mSplit;    // cosines, then sines, of the first half circle in `size` / 2 steps
+};

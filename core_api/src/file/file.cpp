@@ -1,0 +1,462 @@
+#include "file/file.h"
+#include "core/systemcore.h"
+#include "file/filethread.h"
+#include "runtime/strings.h"
+
+#include <algorithm>
+#include <cstring>
+
+constexpr uint32_t kNowhere = 0xFFFFFFFF; // the source stands where no read may start
+constexpr uint32_t kLargestBlock = 0x40000000;
+constexpr int kWaitMs = 1;
+
+// What a reader may carry on after.
+static bool isHarmless(ZIRK_RESULT result)
+{
+    return result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF || result == ZIRK_ERR_MEDIA_EJECTED;
+}
+
+File::~File() = default;
+
+void File::init(SystemCore *system, uint32_t length, uint32_t blockSize)
+{
+    mSystem = system;
+    mLength = mFileSize = length;
+    mBlockSize = std::min(blockSize, kLargestBlock);
+}
+
+ZIRK_RESULT File::open(const char *name, uint32_t length, uint32_t startOffset, const char *key)
+{
+    unset(BYTE_SWAP);
+    unset(STARVING);
+    mCancelled = false;
+    mStartOffset = mCurrentPosition = startOffset;
+    mFilePosition = mKeyPosition = 0;
+    mNumBlocks = 1;
+    mSlot[0] = mSlot[1] = {};
+    mFillResult = ZIRK_OK;
+    mLength = length;
+    mFileSize = uint32_t(std::min<uint64_t>(uint64_t(length) + startOffset, UINT32_MAX));
+
+    if (key && !mEncryptionKey)
+    {
+        mEncryptionKey.reset(ZIRK_strdup(key));
+        ZIRK_REQUIRE(mEncryptionKey, ZIRK_ERR_NO_MEMORY);
+    }
+    mKeyLength = mEncryptionKey ? ZIRK_strlen(mEncryptionKey.get()) : 0;
+    if (mBlockSize && !mBuffer)
+        ZIRK_TRY(allocateBuffer());
+
+    const ZIRK_RESULT result = reallyOpen(name, &mFileSize);
+    if (result != ZIRK_OK)
+    {
+        mEncryptionKey.reset();
+        mBufferMemory.reset();
+        mBuffer = nullptr;
+        return result;
+    }
+    mOpened = true;
+    if (name && has(KEEP_NAME))
+        ZIRK_strcpy_safe(mName, name, sizeof(mName));
+    if (!mBlockSize && !has(SEEKABLE))
+    {
+        // Such a source can only be read forwards, in blocks.
+        mBlockSize = kMinimumBlock;
+        ZIRK_TRY(allocateBuffer());
+    }
+    if (mSystem && mSystem->mFileObserver.open)
+        mSystem->mFileObserver.open(name, &mFileSize, &mHandle, mUserData);
+
+    if (mFileSize == kUnknownLength)
+        mLength = length ? length : kUnknownLength;
+    else
+    {
+        const uint32_t rest = mFileSize > mStartOffset ? mFileSize - mStartOffset : 0;
+        if (mLength > rest)
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING | ZIRK_DEBUG_TYPE_FILE, "File", __func__,
+                     "File offset: %d + length: %d > actual file size %d, truncating length.\n", int(mStartOffset),
+                     int(mLength), int(mFileSize));
+        mLength = mLength ? std::min<uint32_t>(mLength, rest) : rest;
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT File::close()
+{
+    if (!mOpened)
+        return ZIRK_OK;
+    mOpened = false;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG | ZIRK_DEBUG_TYPE_FILE, "File", __func__, "handle %p\n", static_cast<void *>(this));
+    cancel();
+    waitForFills();
+    FileThread::leave(this);
+    const ZIRK_RESULT result = reallyClose();
+    if (mSystem && mSystem->mFileObserver.close)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG | ZIRK_DEBUG_TYPE_FILE, "File", __func__, "calling rider callback\n");
+        mSystem->mFileObserver.close(mHandle, mUserData);
+    }
+    mEncryptionKey.reset();
+    mBufferMemory.reset();
+    mBuffer = nullptr;
+    return result;
+}
+
+ZIRK_RESULT File::cancel()
+{
+    mCancelled = true;
+    return reallyCancel(&mRequest);
+}
+
+ZIRK_RESULT File::allocateBuffer()
+{
+    const uint64_t bytes = uint64_t(mBlockSize) * mNumBlocks;
+    OwnedArray<uint8_t> memory = makeArray<uint8_t>(bytes + 1);
+    ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
+    if (mBuffer)
+        std::memcpy(memory.get(), mBuffer, bytes);
+    mBufferMemory = std::move(memory);
+    mBuffer = mBufferMemory.get();
+    return ZIRK_OK;
+}
+
+void File::useTemporaryBuffer(void *buffer)
+{
+    mBufferMemory.reset();
+    mBuffer = static_cast<uint8_t *>(buffer);
+}
+
+ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *countRead)
+{
+    if (countRead)
+        *countRead = 0;
+    ZIRK_REQUIRE(buffer, ZIRK_ERR_BAD_ARGUMENT);
+    const uint64_t wanted = uint64_t(size) * count;
+    if (wanted > INT32_MAX)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR | ZIRK_DEBUG_TYPE_FILE, "File", __func__, "Tried to read %d bytes\n",
+                 int(wanted));
+        return ZIRK_ERR_BAD_ARGUMENT;
+    }
+    mCancelled = false;
+    if (mCurrentPosition > windowEnd())
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR | ZIRK_DEBUG_TYPE_FILE, "File", __func__,
+                 "(mCurrentPosition + size) > mStartOffset + mLength\n");
+        return ZIRK_ERR_FILE_LOAD;
+    }
+
+    const uint32_t total = uint32_t(std::min(wanted, windowEnd() - mCurrentPosition));
+    uint8_t *const out = static_cast<uint8_t *>(buffer);
+    uint32_t done = 0;
+    ZIRK_RESULT result = ZIRK_OK;
+    while (done < total && result == ZIRK_OK)
+    {
+        const uint32_t rest = total - done;
+        const bool direct = !mBlockSize || (!isDoubleBuffered() && has(SEEKABLE) && rest > mBlockSize &&
+                                            mCurrentPosition % mBlockSize == 0);
+        uint32_t got = 0;
+        result = direct ? readDirect(out + done, rest, &got) : readBuffered(out + done, rest, &got);
+        done += got;
+        mCurrentPosition += got;
+    }
+
+    if (has(BYTE_SWAP) && size == 2)
+        for (uint32_t i = 0; i + 2 <= done; i += 2)
+            std::swap(out[i], out[i + 1]);
+    if (has(BYTE_SWAP) && size == 4)
+        for (uint32_t i = 0; i + 4 <= done; i += 4)
+            std::reverse(out + i, out + i + 4);
+    if (mKeyLength)
+        decipher(out, done);
+    if (countRead && size)
+        *countRead = done / size;
+    return result == ZIRK_OK && total < wanted ? ZIRK_ERR_FILE_EOF : result;
+}
+
+// Each byte has its bits in reverse order and is mixed with the next byte of the key.
+void File::decipher(uint8_t *bytes, uint32_t count)
+{
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        uint8_t byte = bytes[i];
+        byte = uint8_t(byte << 4 | byte >> 4);
+        byte = uint8_t((byte & 0x33) << 2 | (byte >> 2 & 0x33));
+        byte = uint8_t((byte & 0x55) << 1 | (byte >> 1 & 0x55));
+        bytes[i] = byte ^ uint8_t(mEncryptionKey[mKeyPosition]);
+        mKeyPosition = mKeyPosition + 1 == mKeyLength ? 0 : mKeyPosition + 1;
+    }
+}
+
+// Whole blocks, or everything when there is no buffer, straight into the caller's memory.
+ZIRK_RESULT File::readDirect(uint8_t *out, uint32_t bytes, uint32_t *read)
+{
+    ZIRK_TRY(moveSource(mCurrentPosition));
+    return transfer(out, mBlockSize ? bytes / mBlockSize * mBlockSize : bytes, read, true);
+}
+
+ZIRK_RESULT File::readBuffered(uint8_t *out, uint32_t bytes, uint32_t *read)
+{
+    const ZIRK_RESULT result = checkBufferedStatus();
+    if (result != ZIRK_OK)
+        return result;
+    const Slot &slot = slotOf(mCurrentPosition);
+    *read = std::min(bytes, slot.end - mCurrentPosition);
+    std::memcpy(out, mBuffer + mCurrentPosition % bufferSize(), *read);
+    return ZIRK_OK;
+}
+
+// Sees to it that the buffer holds the byte at the reader's position, and that the block behind it is on its way.
+ZIRK_RESULT File::checkBufferedStatus()
+{
+    if (!isHarmless(mFillResult))
+        return mFillResult;
+    // The block of a background fill is not ours to look at.
+    if (mPendingFills.load(std::memory_order_acquire) &&
+        (mFillSlot == slotIndex(mCurrentPosition) || !slotOf(mCurrentPosition).holds(mCurrentPosition)))
+        waitForFills();
+
+    while (!slotOf(mCurrentPosition).holds(mCurrentPosition))
+    {
+        const uint32_t blockStart = mCurrentPosition - mCurrentPosition % mBlockSize;
+        const bool continues = mFilePosition > blockStart && mFilePosition <= mCurrentPosition &&
+                               slotOf(mFilePosition).end == mFilePosition;
+        if (has(SEEKABLE) && !continues)
+            ZIRK_TRY(moveSource(blockStart));
+        ZIRK_REQUIRE(mFilePosition <= mCurrentPosition, ZIRK_ERR_SEEK_FAILED);
+        const ZIRK_RESULT result = flip(true);
+        if (result != ZIRK_OK && !(result == ZIRK_ERR_FILE_EOF && slotOf(mCurrentPosition).holds(mCurrentPosition)))
+            return result;
+    }
+
+    if (isDoubleBuffered() && !mPendingFills.load(std::memory_order_acquire))
+    {
+        const uint64_t next = uint64_t(mCurrentPosition) - mCurrentPosition % mBlockSize + mBlockSize;
+        if (next < windowEnd() && next < kUnknownLength && !slotOf(uint32_t(next)).holds(uint32_t(next)))
+            requestFill(uint32_t(next));
+    }
+    updatePercentBuffered();
+    return ZIRK_OK;
+}
+
+void File::requestFill(uint32_t position)
+{
+    // The end of a block may still be missing after a seek or an end of file that was none.
+    if (mFilePosition != position && (!has(SEEKABLE) || moveSource(position) != ZIRK_OK))
+        return;
+    mFillSlot = slotIndex(position);
+    set(BUSY);
+    mPendingFills.store(1, std::memory_order_release);
+    set(FILL_REQUESTED);
+}
+
+void File::waitForFills()
+{
+    if (!mPendingFills.load(std::memory_order_acquire))
+        return;
+    set(STARVING);
+    while (mPendingFills.load(std::memory_order_acquire))
+        ZIRK_OS_Time_Sleep(kWaitMs);
+    unset(STARVING);
+}
+
+// Fills the rest of the block in which the source stands. The reader calls it, or the file thread while a fill is
+// pending: then ZIRK_ERR_NOT_YET_READY asks for another call.
+ZIRK_RESULT File::flip(bool blocking)
+{
+    set(BUSY);
+    const uint64_t blockEnd = uint64_t(mFilePosition) - mFilePosition % mBlockSize + mBlockSize;
+    Slot &slot = slotOf(mFilePosition);
+    if (slot.end != mFilePosition || mFilePosition % mBlockSize == 0)
+        slot = {mFilePosition, mFilePosition};
+
+    ZIRK_RESULT result = ZIRK_OK;
+    while (result == ZIRK_OK && slot.end < blockEnd)
+    {
+        uint32_t got = 0;
+        result = mFilePosition < windowEnd()
+                     ? transfer(mBuffer + mFilePosition % bufferSize(), uint32_t(blockEnd - slot.end), &got, blocking)
+                     : ZIRK_ERR_FILE_EOF;
+        if (result == ZIRK_ERR_NOT_YET_READY && !blocking)
+            return result;
+        slot.end += got;
+    }
+
+    if (result == ZIRK_ERR_MEDIA_EJECTED)
+        set(STARVING);
+    mFillResult = result;
+    unset(URGENT);
+    unset(FILL_REQUESTED);
+    unset(BUSY);
+    if (!blocking)
+        mPendingFills.store(0, std::memory_order_release); // the last thing: the file may go now
+    return result;
+}
+
+// One read of the source where it stands.
+ZIRK_RESULT File::transfer(void *buffer, uint32_t size, uint32_t *read, bool blocking)
+{
+    *read = 0;
+    ZIRK_RESULT result;
+    if (mOutstanding)
+    {
+        result = mRequestResult.load(std::memory_order_acquire);
+        ZIRK_REQUIRE(result != ZIRK_ERR_NOT_YET_READY, result);
+        *read = mRequest.bytesread;
+    }
+    else
+    {
+        mRequest = {};
+        mRequest.file = this;
+        mRequest.handle = this;
+        mRequest.offset = mFilePosition;
+        mRequest.sizebytes = size;
+        mRequest.priority = has(URGENT) ? 100 : blocking ? 0 : 50;
+        mRequest.buffer = buffer;
+        result = reallyAsyncRead(&mRequest, read, blocking);
+        mOutstanding = result == ZIRK_ERR_NOT_YET_READY && !blocking;
+        ZIRK_REQUIRE(!mOutstanding, result);
+    }
+    mOutstanding = false;
+
+    if (*read > size)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR | ZIRK_DEBUG_TYPE_FILE, "File", __func__,
+                 "    BAD LENGTH (got %d, wanted %d) RETURNED FROM FILE READ FUNCTION, TERMINATING.\n", int(*read),
+                 int(size));
+        *read = 0;
+        result = ZIRK_ERR_FILE_LOAD;
+    }
+    if (mSystem && mCategory != FILE_CATEGORY_NONE)
+        mSystem->addFileBytesRead(mCategory, *read);
+    if (mSystem && mSystem->mFileObserver.read)
+        mSystem->mFileObserver.read(mHandle, buffer, *read, nullptr, mUserData);
+    mFilePosition = isHarmless(result) ? mFilePosition + *read : kNowhere;
+    if (result == ZIRK_ERR_FILE_EOF && mLength == kUnknownLength && mFilePosition)
+    {
+        // A source without a length shows it at its end.
+        mFileSize = mFilePosition;
+        mLength = mFilePosition > mStartOffset ? mFilePosition - mStartOffset : 0;
+    }
+    const bool ended = mCancelled.exchange(false) || !*read;
+    return result == ZIRK_OK && ended ? ZIRK_ERR_FILE_EOF : result;
+}
+
+ZIRK_RESULT File::moveSource(uint32_t position)
+{
+    waitForFills();
+    if (position == mFilePosition)
+        return ZIRK_OK;
+    ZIRK_REQUIRE(has(SEEKABLE), ZIRK_ERR_SEEK_FAILED);
+    mFilePosition = kNowhere;
+    const ZIRK_RESULT result = reallySeek(position);
+    if (mSystem && mSystem->mFileObserver.seek)
+        mSystem->mFileObserver.seek(mHandle, position, mUserData);
+    if (result == ZIRK_OK)
+        mFilePosition = position;
+    return result;
+}
+
+ZIRK_RESULT File::seek(int offset, int origin)
+{
+    ZIRK_REQUIRE(origin >= SEEK_FROM_START && origin <= SEEK_FROM_END, ZIRK_ERR_BAD_ARGUMENT);
+    mCancelled = false;
+    ZIRK_REQUIRE(origin != SEEK_FROM_END || mLength != kUnknownLength, ZIRK_ERR_SEEK_FAILED);
+    const int64_t from = origin == SEEK_FROM_START  ? int64_t(mStartOffset)
+                         : origin == SEEK_FROM_HERE ? int64_t(mCurrentPosition)
+                                                    : int64_t(windowEnd());
+    const int64_t last = int64_t(std::min<uint64_t>(windowEnd(), kUnknownLength - 1));
+    const uint32_t target = uint32_t(std::clamp(from + offset, std::min<int64_t>(mStartOffset, last), last));
+
+    if (!has(SEEKABLE) && !isDoubleBuffered())
+    {
+        // What the buffer holds, and one block to read ahead.
+        const bool reachable =
+            slotOf(target).holds(target) || (target >= mFilePosition && target - mFilePosition < mBlockSize);
+        ZIRK_REQUIRE(reachable, ZIRK_ERR_SEEK_FAILED);
+    }
+    mCurrentPosition = target;
+    if (mKeyLength)
+        mKeyPosition = (target - mStartOffset) % mKeyLength;
+    return mBlockSize ? ZIRK_OK : moveSource(target);
+}
+
+ZIRK_RESULT File::tell(uint32_t *position)
+{
+    ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
+    *position = mCurrentPosition > mStartOffset ? mCurrentPosition - mStartOffset : 0;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT File::getSize(uint32_t *size)
+{
+    *size = mLength;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT File::getMetadata(Metadata **)
+{
+    return ZIRK_ERR_TAG_MISSING;
+}
+
+ZIRK_RESULT File::getMemoryPointer(const void **pointer, uint32_t)
+{
+    *pointer = nullptr;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT File::reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *read, bool)
+{
+    return reallyRead(request->buffer, request->sizebytes, read);
+}
+
+ZIRK_RESULT File::setStartOffset(uint32_t offset)
+{
+    if (mLength != kUnknownLength)
+    {
+        ZIRK_ASSERT_TEXT(offset <= windowEnd(), "mStartOffset + mLength <= mFileSize", ZIRK_ERR_INTERNAL_FAULT);
+        mLength = uint32_t(windowEnd() - offset);
+    }
+    mStartOffset = offset;
+    return ZIRK_OK;
+}
+
+void File::setFileCategory(FileCategory category)
+{
+    if (mKind == FILE_KIND_DISK)
+        mCategory = category;
+}
+
+// What the buffer holds stays: a network stream can't be read twice.
+ZIRK_RESULT File::enableDoubleBuffer(uint32_t size)
+{
+    if (!mBlockSize || isDoubleBuffered())
+        return ZIRK_OK;
+    const Slot held = mSlot[0];
+    const uint32_t from = held.begin % mBlockSize;
+    const uint32_t wanted = std::clamp(size, kMinimumBlock, kLargestBlock);
+    const uint32_t block = std::max(wanted / mBlockSize * mBlockSize, mBlockSize);
+
+    OwnedArray<uint8_t> memory = makeArray<uint8_t>(uint64_t(block) * 2 + 1);
+    ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
+    mSlot[0] = mSlot[1] = {};
+    if (mBuffer && held.end > held.begin)
+        std::memcpy(memory.get() + held.begin % (2 * block), mBuffer + from, held.end - held.begin);
+    mBufferMemory = std::move(memory);
+    mBuffer = mBufferMemory.get();
+    mBlockSize = block;
+    mNumBlocks = 2;
+    slotOf(held.begin) = held;
+
+    ZIRK_TRY(FileThread::join(this));
+    const ZIRK_RESULT result = checkBufferedStatus();
+    return result == ZIRK_ERR_FILE_EOF ? ZIRK_OK : result;
+}
+
+void File::updatePercentBuffered()
+{
+    if (mPendingFills.load(std::memory_order_acquire) || !mBlockSize)
+        return;
+    const int64_t ahead = int64_t(mFilePosition) - mCurrentPosition;
+    mPercentBuffered = int(std::clamp<int64_t>(ahead * 100 / int64_t(bufferSize()), 0, 100));
+}

@@ -1,0 +1,207 @@
+// Every byte that the engine reads from a source comes through a File: a window onto a disk file, a block of memory, a
+// network stream or a host's callbacks. It reads through a buffer of one block. A stream's file has a buffer of two
+// blocks: while one is read, a background thread fills the other.
+//
+//     File *file = ...;                              // a subclass, after init
+//     ZIRK_TRY(file->open(name, 0, 0, nullptr));     // the whole file
+//     ZIRK_TRY(file->read(header, 1, sizeof(header), &got));
+#pragma once
+#include "container/intrusivelist.h"
+#include "runtime/memory.h"
+#include "zirk_common.h"
+
+#include <atomic>
+
+class FileThread;
+class Metadata;
+class SystemCore;
+
+constexpr uint32_t kUnknownLength = 0xFFFFFFFF;
+constexpr uint32_t kMinimumBlock = 2048; // bytes: a stream's blocks are never smaller
+
+enum FileKind : uint32_t
+{
+    FILE_KIND_USER = 0, // and files without data
+    FILE_KIND_MEMORY = 1,
+    FILE_KIND_NET = 3,
+    FILE_KIND_DISK = 4,
+    FILE_KIND_REMOTE = 5 // served by the profiler
+};
+
+// How System::getFileUsage counts what is read.
+enum FileCategory : int
+{
+    FILE_CATEGORY_SAMPLE = 0,
+    FILE_CATEGORY_STREAM = 1,
+    FILE_CATEGORY_OTHER = 2,
+    FILE_CATEGORY_NONE = 3 // not counted
+};
+
+enum SeekOrigin : int
+{
+    SEEK_FROM_START = 0, // of the window
+    SEEK_FROM_HERE = 1,
+    SEEK_FROM_END = 2
+};
+
+class File : public ListNode<File>
+{
+public:
+    enum Flag : uint32_t
+    {
+        SEEKABLE = 0x1,
+        KEEP_NAME = 0x2,
+        BYTE_SWAP = 0x4,       // elements of 2 and 4 bytes are big-endian
+        BUSY = 0x8,            // a fill is under way
+        STARVING = 0x10,       // the reader waits for data
+        FILL_REQUESTED = 0x20, // for the file thread
+        URGENT = 0x40          // the next fill is needed at once
+    };
+
+    explicit File(FileKind kind) : mKind(kind) {}
+    virtual ~File();
+    File(const File &) = delete;
+    File &operator=(const File &) = delete;
+
+    // A block size of 0 reads without a buffer.
+    void init(SystemCore *system, uint32_t length, uint32_t blockSize);
+    // The window starts at `startOffset`; a length of 0 takes it to the end of the source. `key` deciphers what is
+    // read.
+    ZIRK_RESULT open(const char *name, uint32_t length, uint32_t startOffset, const char *key);
+    // Waits for a fill that is under way.
+    ZIRK_RESULT close();
+    // Ends a read that another thread waits for.
+    ZIRK_RESULT cancel();
+
+    // Counts elements of `size` bytes. ZIRK_ERR_FILE_EOF when fewer than `count` came.
+    ZIRK_RESULT read(void *buffer, uint32_t size, uint32_t count, uint32_t *countRead);
+    ZIRK_RESULT seek(int offset, int origin);
+    // Within the window.
+    ZIRK_RESULT tell(uint32_t *position);
+
+    // Little-endian numbers, or big-endian with BYTE_SWAP, one element at a time. A null `value` skips it.
+    template <class Stored, class T> ZIRK_RESULT get(T *value)
+    {
+        Stored stored = 0;
+        const ZIRK_RESULT result = read(&stored, sizeof(stored), 1, nullptr);
+        if (value)
+            *value = static_cast<T>(stored);
+        return result;
+    }
+
+    // The list belongs to the caller. ZIRK_ERR_TAG_MISSING when the source has none.
+    virtual ZIRK_RESULT getMetadata(Metadata **tags);
+    // Of the window; kUnknownLength for a source without an end.
+    virtual ZIRK_RESULT getSize(uint32_t *size);
+    // The next `size` bytes in place, and moves past them. Null when the source has no such memory: then read.
+    virtual ZIRK_RESULT getMemoryPointer(const void **pointer, uint32_t size);
+
+    // Moves the start of the window and keeps its end.
+    ZIRK_RESULT setStartOffset(uint32_t offset);
+    uint32_t getStartOffset() const { return mStartOffset; }
+    const char *getName() const { return mName; }
+    // Only what comes from a disk is counted.
+    void setFileCategory(FileCategory category);
+
+    // Blocks of about `size` bytes, filled ahead by a file thread.
+    ZIRK_RESULT enableDoubleBuffer(uint32_t size);
+    // Reads through memory of the caller, which holds a block, until the file gets a buffer of its own.
+    void useTemporaryBuffer(void *buffer);
+    ZIRK_RESULT allocateBuffer();
+
+    bool has(Flag flag) const { return mFlags.load(std::memory_order_acquire) & flag; }
+    void set(Flag flag) { mFlags.fetch_or(flag, std::memory_order_acq_rel); }
+    void unset(Flag flag) { mFlags.fetch_and(~uint32_t(flag), std::memory_order_acq_rel); }
+    bool isDoubleBuffered() const { return mNumBlocks == 2; }
+    uint32_t blockSize() const { return mBlockSize; }
+    int percentBuffered() const { return mPercentBuffered.load(std::memory_order_relaxed); }
+    // Of the last fill. What is neither success, end of file nor an ejected medium stays until the file is opened
+    // again.
+    ZIRK_RESULT fillResult() const { return mFillResult.load(std::memory_order_acquire); }
+
+    SystemCore *mSystem = nullptr;
+
+protected:
+    // What a source does. Positions count from the start of the source, not of the window.
+    virtual ZIRK_RESULT reallyOpen(const char *name, uint32_t *size) = 0;
+    virtual ZIRK_RESULT reallyClose() = 0;
+    virtual ZIRK_RESULT reallyRead(void *buffer, uint32_t size, uint32_t *read) = 0;
+    virtual ZIRK_RESULT reallySeek(uint32_t position) = 0;
+    virtual ZIRK_RESULT reallyCancel(ZIRK_ASYNCREADINFO *) { return ZIRK_OK; }
+    // ZIRK_ERR_NOT_YET_READY, only when not `blocking`: asked for, and mRequestResult will say when it is there.
+    virtual ZIRK_RESULT reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *read, bool blocking);
+
+    bool isEnciphered() const { return mKeyLength; }
+    uint64_t bytesLeft() const { return windowEnd() > mCurrentPosition ? windowEnd() - mCurrentPosition : 0; }
+
+    const FileKind mKind;
+    std::atomic<uint32_t> mLength = 0; // of the window; kUnknownLength until a fill meets the end
+    uint32_t mFileSize = 0;            // of the source
+    uint32_t mStartOffset = 0;
+    uint32_t mCurrentPosition = 0; // of the reader, in the source
+    std::atomic<bool> mCancelled = false;
+    struct Request : ZIRK_ASYNCREADINFO
+    {
+        File *file;
+    } mRequest = {}; // the one read that is under way
+    std::atomic<ZIRK_RESULT> mRequestResult = ZIRK_OK;
+
+private:
+    friend class FileThread;
+
+    // A part of the source that the buffer holds: block n of the source goes to slot n modulo the number of slots.
+    struct Slot
+    {
+        uint32_t begin = 0; // positions in the source; empty when equal
+        uint32_t end = 0;
+        bool holds(uint32_t position) const { return begin <= position && position < end; }
+    };
+    uint32_t slotIndex(uint32_t position) const { return position / mBlockSize % mNumBlocks; }
+    Slot &slotOf(uint32_t position) { return mSlot[slotIndex(position)]; }
+    uint32_t bufferSize() const { return mBlockSize * mNumBlocks; }
+
+    uint64_t windowEnd() const
+    {
+        const uint32_t length = mLength;
+        return length == kUnknownLength ? UINT64_MAX : uint64_t(mStartOffset) + length;
+    }
+    ZIRK_RESULT readDirect(uint8_t *out, uint32_t bytes, uint32_t *read);
+    ZIRK_RESULT readBuffered(uint8_t *out, uint32_t bytes, uint32_t *read);
+    ZIRK_RESULT checkBufferedStatus();
+    ZIRK_RESULT flip(bool blocking);
+    ZIRK_RESULT transfer(void *buffer, uint32_t size, uint32_t *read, bool blocking);
+    ZIRK_RESULT moveSource(uint32_t position);
+    void requestFill(uint32_t position);
+    void waitForFills();
+    void decipher(uint8_t *bytes, uint32_t count);
+    void updatePercentBuffered();
+
+    // The host's observer, see System::attachFileSystem.
+    void *mUserData = nullptr;
+    void *mHandle = nullptr;
+
+    FileCategory mCategory = FILE_CATEGORY_NONE;
+    char mName[256] = {};
+    OwnedArray<char> mEncryptionKey;
+    uint32_t mKeyLength = 0;
+    uint32_t mKeyPosition = 0;
+
+    uint8_t *mBuffer = nullptr;        // in use
+    OwnedArray<uint8_t> mBufferMemory; // null while a temporary buffer is in use
+    uint32_t mBlockSize = 0;
+    uint32_t mNumBlocks = 1;
+    Slot mSlot[2];
+
+    // A background fill owns these and the slot that it fills while mPendingFills is not 0.
+    uint32_t mFilePosition = 0; // where the source reads next
+    uint32_t mFillSlot = 0;
+    bool mOutstanding = false; // mRequest waits for the host
+    std::atomic<uint32_t> mPendingFills = 0;
+
+    std::atomic<ZIRK_RESULT> mFillResult = ZIRK_OK;
+    std::atomic<int> mPercentBuffered = 0;
+    std::atomic<uint32_t> mFlags = SEEKABLE | KEEP_NAME;
+    bool mOpened = false;
+    FileThread *mFileThread = nullptr; // that fills it ahead
+    uint32_t mPass = 0;                // of that thread: the last one that filled it
+};

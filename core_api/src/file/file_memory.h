@@ -1,0 +1,22 @@
+// A block of the host's memory as a file. The name that open gets is the block's address.
+#pragma once
+#include "file/file.h"
+
+class MemoryFile final : public File
+{
+public:
+    MemoryFile() : File(FILE_KIND_MEMORY) { unset(KEEP_NAME); }
+    ~MemoryFile() override { close(); }
+
+    ZIRK_RESULT getMemoryPointer(const void **pointer, uint32_t size) override;
+
+protected:
+    ZIRK_RESULT reallyOpen(const char *name, uint32_t *size) override;
+    ZIRK_RESULT reallyClose() override { return ZIRK_OK; }
+    ZIRK_RESULT reallyRead(void *buffer, uint32_t size, uint32_t *read) override;
+    ZIRK_RESULT reallySeek(uint32_t position) override;
+
+private:
+    const uint8_t *mMemory = nullptr;
+    uint32_t mPosition = 0;
+};

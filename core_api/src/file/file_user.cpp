@@ -1,0 +1,102 @@
+#include "file/file_user.h"
+#include "runtime/debug.h"
+
+template <class Callback> static Callback ownOr(Callback own, Callback systems)
+{
+    return own ? own : systems;
+}
+
+UserFile::UserFile(const FileCallbacks &own, const FileCallbacks &systems, void *userData)
+    : File(FILE_KIND_USER),
+      mCallbacks{ownOr(own.open, systems.open),           ownOr(own.close, systems.close),
+                 ownOr(own.read, systems.read),           ownOr(own.seek, systems.seek),
+                 ownOr(own.asyncread, systems.asyncread), ownOr(own.asynccancel, systems.asynccancel)},
+      mAsynchronous(own.asyncread || (!own.read && systems.asyncread)),
+      mFileUserData(userData)
+{
+}
+
+// What the host did not give: it counts as done, without data.
+static ZIRK_RESULT missing(const char *operation)
+{
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG | ZIRK_DEBUG_TYPE_FILE, "UserFile", operation, "FAILED\n");
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT UserFile::reallyOpen(const char *name, uint32_t *size)
+{
+    if (mCallbacks.open)
+    {
+        const ZIRK_RESULT result = mCallbacks.open(name, size, &mUserHandle, mFileUserData);
+        ZIRK_REQUIRE(result == ZIRK_OK, result);
+    }
+    if (!mUserHandle)
+        missing(__func__);
+    const ZIRK_RESULT result = reallySeek(0);
+    if (result == ZIRK_ERR_SEEK_FAILED)
+        unset(SEEKABLE);
+    else if (result != ZIRK_OK)
+    {
+        reallyClose();
+        return result;
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT UserFile::reallyClose()
+{
+    return mCallbacks.close ? mCallbacks.close(mUserHandle, mFileUserData) : missing(__func__);
+}
+
+ZIRK_RESULT UserFile::reallyRead(void *buffer, uint32_t size, uint32_t *read)
+{
+    ZIRK_REQUIRE(mCallbacks.read, missing(__func__));
+    return mCallbacks.read(mUserHandle, buffer, size, read, mFileUserData);
+}
+
+// Asynchronous requests carry their positions.
+ZIRK_RESULT UserFile::reallySeek(uint32_t position)
+{
+    ZIRK_REQUIRE(!mAsynchronous, ZIRK_OK);
+    ZIRK_REQUIRE(mCallbacks.seek, missing(__func__));
+    return mCallbacks.seek(mUserHandle, position, mFileUserData);
+}
+
+// The host calls it from any thread. After a cancel nobody waits any more, and it changes nothing.
+void UserFile::done(ZIRK_ASYNCREADINFO *request, ZIRK_RESULT result)
+{
+    std::atomic<ZIRK_RESULT> &answer = static_cast<UserFile *>(static_cast<Request *>(request)->file)->mRequestResult;
+    ZIRK_RESULT waiting = ZIRK_ERR_NOT_YET_READY;
+    if (answer.compare_exchange_strong(waiting, result, std::memory_order_acq_rel))
+        answer.notify_all();
+}
+
+ZIRK_RESULT UserFile::reallyCancel(ZIRK_ASYNCREADINFO *request)
+{
+    if (mRequestResult.load(std::memory_order_acquire) != ZIRK_ERR_NOT_YET_READY)
+        return ZIRK_OK;
+    const ZIRK_RESULT result =
+        mCallbacks.asynccancel ? mCallbacks.asynccancel(request, mFileUserData) : missing(__func__);
+    done(request, ZIRK_ERR_FILE_EOF);
+    return result;
+}
+
+ZIRK_RESULT UserFile::reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *read, bool blocking)
+{
+    request->handle = mUserHandle;
+    if (!mAsynchronous)
+        return reallyRead(request->buffer, request->sizebytes, read);
+    ZIRK_REQUIRE(mCallbacks.asyncread, missing(__func__));
+
+    request->done = done;
+    mRequestResult.store(ZIRK_ERR_NOT_YET_READY, std::memory_order_release);
+    const ZIRK_RESULT started = mCallbacks.asyncread(request, mFileUserData);
+    if (started != ZIRK_OK)
+        done(request, started); // it may have been answered with more detail
+    if (blocking)
+        mRequestResult.wait(ZIRK_ERR_NOT_YET_READY, std::memory_order_acquire);
+    const ZIRK_RESULT result = mRequestResult.load(std::memory_order_acquire);
+    if (result != ZIRK_ERR_NOT_YET_READY)
+        *read = request->bytesread;
+    return result;
+}

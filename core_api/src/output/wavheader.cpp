@@ -1,0 +1,83 @@
+// "RIFF" size "WAVE", "fmt " size and format, "data" size; little-endian. Formats that the plain record cannot describe
+// use its extensible form.
+#include "output/wavheader.h"
+#include "codec/codec.h"
+#include "runtime/debug.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+constexpr uint16_t kTagPCM = 1;
+constexpr uint16_t kTagFloat = 3;
+constexpr uint16_t kTagExtensible = 0xFFFE;
+constexpr uint32_t kSpeakerMasks[] = {0, 0x1, 0x3, 0x7, 0x33, 0x37, 0x3F, 0xF7, 0xFF};
+
+namespace
+{
+// The header as it grows; everything fits.
+class Bytes
+{
+public:
+    void text(const char *fourLetters) { append(fourLetters, 4); }
+    void u16(uint32_t value) { number(value, 2); }
+    void u32(uint64_t value) { number(std::min<uint64_t>(value, UINT32_MAX), 4); }
+    void append(const void *data, size_t size)
+    {
+        memcpy(mData + mSize, data, size);
+        mSize += uint32_t(size);
+    }
+
+    const void *data() const { return mData; }
+    uint32_t size() const { return mSize; }
+
+private:
+    void number(uint64_t value, int size)
+    {
+        for (int i = 0; i < size; ++i)
+            mData[mSize++] = uint8_t(value >> (8 * i));
+    }
+
+    uint8_t mData[80];
+    uint32_t mSize = 0;
+};
+} // namespace
+
+ZIRK_RESULT WriteWavHeader(ZIRK_OS_FILE *file, ZIRK_SOUND_FORMAT format, int channels, int rate, uint64_t dataLength)
+{
+    ZIRK_ASSERT(file, ZIRK_ERR_BAD_ARGUMENT);
+    const bool isFloat = format == ZIRK_SOUND_FORMAT_PCMFLOAT;
+    const uint32_t sampleBytes = uint32_t(bytesPerSample(format));
+    const uint32_t frameBytes = sampleBytes * uint32_t(channels);
+    const bool extensible = channels > 2 || (sampleBytes > 2 && !isFloat);
+    const uint16_t tag = isFloat ? kTagFloat : kTagPCM;
+    const uint32_t formatSize = extensible ? 40 : 18;
+
+    Bytes header;
+    header.text("RIFF");
+    header.u32(formatSize + dataLength + 20);
+    header.text("WAVE");
+    header.text("fmt ");
+    header.u32(formatSize);
+    header.u16(extensible ? kTagExtensible : tag);
+    header.u16(uint32_t(channels));
+    header.u32(uint32_t(rate));
+    header.u32(uint64_t(frameBytes) * uint32_t(rate));
+    header.u16(frameBytes);
+    header.u16(sampleBytes * 8);
+    header.u16(extensible ? 22 : 0); // what follows of the format
+    if (extensible)
+    {
+        constexpr uint8_t subFormatTail[12] = {0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};
+        header.u16(sampleBytes * 8);
+        header.u32(channels < int(std::size(kSpeakerMasks)) ? kSpeakerMasks[channels] : UINT32_MAX);
+        header.u32(tag);
+        header.append(subFormatTail, sizeof subFormatTail);
+    }
+    header.text("data");
+    header.u32(dataLength);
+
+    ZIRK_TRY(ZIRK_OS_File_Seek(file, 0));
+    ZIRK_TRY(ZIRK_OS_File_Write(file, header.data(), header.size(), false));
+    return ZIRK_OK;
+}

@@ -1,0 +1,16 @@
+// Tells the host of a failed call, with the call's name and arguments, when it asked for that.
+#pragma once
+#include "runtime/global.h"
+
+constexpr ZIRK_SYSTEM_CALLBACK_TYPE kErrorCallback = 0x80;
+
+// Only then is the text of the arguments worth its time.
+inline bool errorCallbackArmed()
+{
+    return gGlobal.mCallbackMask.load(std::memory_order_relaxed) & kErrorCallback;
+}
+
+// `functionname` is class and method: "System::playSound". A call that the host makes from inside the callback and
+// that fails is not reported.
+ZIRK_RESULT invokeErrorCallback(ZIRK_RESULT result, uint32_t instanceType, void *instance, const char *functionname,
+                                const char *functionparams);

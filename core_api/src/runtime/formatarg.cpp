@@ -1,0 +1,174 @@
+#include "runtime/formatarg.h"
+#include "runtime/strings.h"
+
+#include <bit>
+#include <cstring>
+
+// The most frequent values need no formatter.
+static bool isDigit(uint32_t value, int capacity)
+{
+    return value <= 9 && capacity >= 2;
+}
+
+static int writeDigit(char *buffer, uint32_t value)
+{
+    buffer[0] = char('0' + value);
+    buffer[1] = 0;
+    return 1;
+}
+
+int ZIRK_FormatArg(char *buffer, int capacity, int32_t value)
+{
+    return isDigit(uint32_t(value), capacity) ? writeDigit(buffer, uint32_t(value))
+                                              : ZIRK_snprintf(buffer, capacity, "%d", value);
+}
+
+int ZIRK_FormatArg(char *buffer, int capacity, uint32_t value)
+{
+    return isDigit(value, capacity) ? writeDigit(buffer, value) : ZIRK_snprintf(buffer, capacity, "%u", value);
+}
+
+int ZIRK_FormatArg(char *buffer, int capacity, uint64_t value)
+{
+    return ZIRK_snprintf(buffer, capacity, "%llu", static_cast<unsigned long long>(value));
+}
+
+int ZIRK_FormatArg(char *buffer, int capacity, float value)
+{
+    // By its bits, since -0 equals 0.
+    const auto bits = std::bit_cast<uint32_t>(value);
+    if (capacity >= 2 && (bits == 0 || value == 1.0f))
+        return writeDigit(buffer, bits != 0);
+    return ZIRK_snprintf(buffer, capacity, "%g", value);
+}
+
+int ZIRK_FormatArg(char *buffer, int capacity, bool value)
+{
+    return ZIRK_FormatArg(buffer, capacity, value ? "true" : "false");
+}
+
+int ZIRK_FormatArg(char *buffer, int capacity, char value)
+{
+    return ZIRK_snprintf(buffer, capacity, "%c", value);
+}
+
+int ZIRK_FormatArg(char *buffer, int capacity, const char *value)
+{
+    if (!value)
+        value = "0";
+    const size_t length = strlen(value);
+    if (int64_t(length) >= capacity)
+        return ZIRK_snprintf(buffer, capacity, "%s", value);
+    memcpy(buffer, value, length + 1);
+    return int(length);
+}
+
+int ZIRK_FormatArg(char *buffer, int capacity, const void *value)
+{
+    return ZIRK_snprintf(buffer, capacity, "%p", value);
+}
+
+int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_GUID &value)
+{
+    const uint8_t *d = value.Data4;
+    return ZIRK_snprintf(buffer, capacity, "{%08x-%04x-%04x-%02x%02x-%02x%02x%02x%02x%02x%02x}", value.Data1,
+                         value.Data2, value.Data3, d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7]);
+}
+
+int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_VECTOR &value)
+{
+    const auto bit = [](float x) { return x == 0 || x == 1; };
+    if (capacity >= 8 && bit(value.x) && bit(value.y) && bit(value.z))
+    {
+        const char text[] = {'{', char('0' + (value.x == 1)), ',', char('0' + (value.y == 1)),
+                             ',', char('0' + (value.z == 1)), '}', 0};
+        memcpy(buffer, text, sizeof text);
+        return 7;
+    }
+    return ZIRK_snprintf(buffer, capacity, "{%g,%g,%g}", value.x, value.y, value.z);
+}
+
+// Appends to the text that is there: `used` is its length, or the capacity once it was cut.
+template <class T> static void append(char *buffer, int capacity, int &used, const T &value)
+{
+    used += ZIRK_FormatArg(buffer + used, capacity - used, value);
+}
+
+template <class T> static int writeOut(char *buffer, int capacity, const T *value)
+{
+    int used = ZIRK_FormatArg(buffer, capacity, static_cast<const void *>(value));
+    if (value)
+    {
+        append(buffer, capacity, used, ":");
+        append(buffer, capacity, used, *value);
+    }
+    return used;
+}
+
+int ZIRK_FormatArg(char *buffer, int capacity, const int32_t *value)
+{
+    return writeOut(buffer, capacity, value);
+}
+
+int ZIRK_FormatArg(char *buffer, int capacity, const uint32_t *value)
+{
+    return writeOut(buffer, capacity, value);
+}
+
+int ZIRK_FormatArg(char *buffer, int capacity, const float *value)
+{
+    return writeOut(buffer, capacity, value);
+}
+
+int ZIRK_FormatArg(char *buffer, int capacity, const int64_t *value)
+{
+    return value ? ZIRK_snprintf(buffer, capacity, "%p:%lld", static_cast<const void *>(value),
+                                 static_cast<long long>(*value))
+                 : ZIRK_FormatArg(buffer, capacity, static_cast<const void *>(value));
+}
+
+int ZIRK_FormatArg(char *buffer, int capacity, const uint64_t *value)
+{
+    return writeOut(buffer, capacity, value);
+}
+
+int ZIRK_FormatArg(char *buffer, int capacity, const bool *value)
+{
+    return writeOut(buffer, capacity, value);
+}
+
+int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_GUID *value)
+{
+    return writeOut(buffer, capacity, value);
+}
+
+int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_VECTOR *value)
+{
+    if (!value)
+        return writeOut(buffer, capacity, value);
+    return ZIRK_snprintf(buffer, capacity, "%p:{%g,%g,%g}", static_cast<const void *>(value), value->x, value->y,
+                         value->z);
+}
+
+template <class T> static int writeArray(char *buffer, int capacity, const T *values, int count)
+{
+    int used = ZIRK_FormatArg(buffer, capacity, "{");
+    for (int i = 0; i < count; ++i)
+    {
+        if (i > 0)
+            append(buffer, capacity, used, ",");
+        append(buffer, capacity, used, values[i]);
+    }
+    append(buffer, capacity, used, "}");
+    return used;
+}
+
+int ZIRK_FormatArg(char *buffer, int capacity, const int32_t *values, int count)
+{
+    return writeArray(buffer, capacity, values, count);
+}
+
+int ZIRK_FormatArg(char *buffer, int capacity, const float *values, int count)
+{
+    return writeArray(buffer, capacity, values, count);
+}

@@ -1,0 +1,51 @@
+// Arguments of calls as text, for error reports and for the capture of commands. Each writer puts the text of one value
+// at the start of `buffer`, at most `capacity` bytes with the terminator, and returns the number of characters, or
+// `capacity` when the text was cut.
+#pragma once
+#include "zirk_common.h"
+
+int ZIRK_FormatArg(char *buffer, int capacity, int32_t value);
+int ZIRK_FormatArg(char *buffer, int capacity, uint32_t value);
+int ZIRK_FormatArg(char *buffer, int capacity, uint64_t value);
+int ZIRK_FormatArg(char *buffer, int capacity, float value);
+int ZIRK_FormatArg(char *buffer, int capacity, bool value);
+int ZIRK_FormatArg(char *buffer, int capacity, char value);
+int ZIRK_FormatArg(char *buffer, int capacity, const char *value);
+int ZIRK_FormatArg(char *buffer, int capacity, const void *value);
+int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_GUID &value);
+int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_VECTOR &value);
+
+// Out-parameters: the address, and behind a colon the value that is there.
+int ZIRK_FormatArg(char *buffer, int capacity, const int32_t *value);
+int ZIRK_FormatArg(char *buffer, int capacity, const uint32_t *value);
+int ZIRK_FormatArg(char *buffer, int capacity, const float *value);
+int ZIRK_FormatArg(char *buffer, int capacity, const int64_t *value);
+int ZIRK_FormatArg(char *buffer, int capacity, const uint64_t *value);
+int ZIRK_FormatArg(char *buffer, int capacity, const bool *value);
+int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_GUID *value);
+int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_VECTOR *value);
+
+// Arrays: "{1,22,3}".
+int ZIRK_FormatArg(char *buffer, int capacity, const int32_t *values, int count);
+int ZIRK_FormatArg(char *buffer, int capacity, const float *values, int count);
+
+// All arguments of one call, with ", " between them.
+class ArgumentText
+{
+public:
+    template <class... Args> explicit ArgumentText(const Args &...args) { (add(args), ...); }
+
+    const char *text() const { return mText; }
+
+private:
+    template <class T> void add(const T &value)
+    {
+        if (mUsed > 0)
+            mUsed += ZIRK_FormatArg(mText + mUsed, kSize - mUsed, ", ");
+        mUsed += ZIRK_FormatArg(mText + mUsed, kSize - mUsed, value);
+    }
+
+    static constexpr int kSize = 256;
+    char mText[kSize] = {};
+    int mUsed = 0; // kSize once the text was cut: nothing more fits
+};

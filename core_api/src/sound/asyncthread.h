@@ -1,0 +1,59 @@
+// The threads that open sounds in the background, and later seek and switch the streams among them. The process has up
+// to five, made when first needed; each works on one sound at a time, in the order of asking.
+#pragma once
+#include "container/intrusivelist.h"
+#include "runtime/memory.h"
+#include "runtime/thread.h"
+#include "zirk_common.h"
+
+class AsyncThread;
+class SoundI;
+class SystemCore;
+
+// What a background thread needs to know of one sound. The sound owns it.
+struct AsyncRecord : ListNode<AsyncRecord>
+{
+    explicit AsyncRecord(SoundI *sound) : mSound(sound) {}
+
+    // Copies the record with all that it points to and the host may free.
+    ZIRK_RESULT copyInfo(const ZIRK_CREATESOUNDEXINFO &info);
+
+    SoundI *mSound;
+    AsyncThread *mThread = nullptr;
+
+    OwnedArray<char> mName;        // of the file
+    const char *mMemory = nullptr; // or the host's block
+    uint32_t mStreamBufferSize = 0;
+    ZIRK_TIMEUNIT mStreamBufferUnit = 0;
+    bool mHasInfo = false;
+    ZIRK_CREATESOUNDEXINFO mInfo = {};
+    OwnedArray<int> mInclusionList; // what mInfo points to
+    OwnedArray<char> mDLSName;
+    OwnedArray<char> mEncryptionKey;
+
+    uint32_t mSeekPosition = 0; // for open state ZIRK_OPENSTATE_SETPOSITION
+    ZIRK_TIMEUNIT mSeekUnit = 0;
+    std::atomic<ZIRK_RESULT> mResult = ZIRK_OK; // of the last operation
+};
+
+class AsyncThread final : public Thread
+{
+public:
+    // ZIRK_ERR_BAD_ARGUMENT from index 5 on.
+    static ZIRK_RESULT getAsyncThread(int index, AsyncThread **thread);
+
+    // The sound's open state says what is to be done with it.
+    ZIRK_RESULT add(AsyncRecord *record);
+    // False when the thread works on it already, or it does not wait here.
+    bool remove(AsyncRecord *record);
+
+private:
+    friend ZIRK_RESULT shutDownAsyncThreads();
+
+    ZIRK_RESULT threadFunction() override;
+    ZIRK_RESULT process(AsyncRecord &record);
+
+    int mIndex = 0;
+    ZIRK_OS_CRITICALSECTION *mCrit = nullptr;
+    IntrusiveList<AsyncRecord> mQueue; // mCrit
+};

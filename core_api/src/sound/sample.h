@@ -1,0 +1,29 @@
+// A sound whose data lies in memory: samples, or compressed bytes that are decoded while they play. One without data is
+// the parent of samples, or a playlist.
+#pragma once
+#include "sound/soundi.h"
+
+class Sample final : public SoundI
+{
+public:
+    // Readable frames on both sides of the data, all zero: interpolation looks a little past the edges.
+    static constexpr uint32_t kPaddingFrames = 8;
+
+    // Memory for the samples or, with ZIRK_CREATECOMPRESSEDSAMPLE, for the bytes of the format. With
+    // ZIRK_OPENMEMORY_POINT none: setBufferMemory gives it.
+    ZIRK_RESULT allocate(uint32_t mode, const ZIRK_CODEC_WAVEFORMAT &format);
+    // The caller's memory, in place. Nothing is ever written there, and nothing may be read beside it.
+    void setBufferMemory(const void *memory);
+
+    ZIRK_RESULT release(bool freeObject) override;
+    ZIRK_RESULT lock(uint32_t offset, uint32_t length, void **part1, void **part2, uint32_t *length1,
+                     uint32_t *length2) override;
+    ZIRK_RESULT unlock(void *part1, void *part2, uint32_t length1, uint32_t length2) override;
+
+protected:
+    ZIRK_RESULT lockInternal(uint32_t offset, uint32_t length, void **part1, void **part2, uint32_t *length1,
+                             uint32_t *length2) override;
+
+private:
+    void *mMemory = nullptr; // the allocation that holds mData
+};

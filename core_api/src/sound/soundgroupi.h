@@ -1,0 +1,59 @@
+// A set of sounds with one volume and a limit on how many of them are heard at once. Every sound is in one group, the
+// system's master group unless the host moves it.
+#pragma once
+#include "container/intrusivelist.h"
+#include "runtime/memory.h"
+#include "sound/player.h"
+#include "zirk_common.h"
+
+class SoundI;
+class SystemCore;
+class SystemLockScope;
+
+class SoundGroupI : public ListNode<SoundGroupI>
+{
+public:
+    explicit SoundGroupI(SystemCore *system);
+    ~SoundGroupI();
+
+    static ZIRK_RESULT validate(const void *handle, SoundGroupI **group, SystemLockScope *scope);
+
+    // Its sounds go to the master group, which itself can't be released.
+    ZIRK_RESULT release();
+    // When the system closes: the sounds are left without a group.
+    ZIRK_RESULT releaseInternal();
+    ZIRK_RESULT getSystemObject(ZIRK_SYSTEM **system);
+
+    ZIRK_RESULT setMaxAudible(int count); // -1: no limit
+    ZIRK_RESULT getMaxAudible(int *count);
+    ZIRK_RESULT setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR behavior);
+    ZIRK_RESULT getMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR *behavior);
+    ZIRK_RESULT setMuteFadeSpeed(float seconds);
+    ZIRK_RESULT getMuteFadeSpeed(float *seconds);
+    ZIRK_RESULT setVolume(float volume);
+    ZIRK_RESULT getVolume(float *volume);
+    ZIRK_RESULT stop();
+
+    ZIRK_RESULT getName(char *name, int length);
+    ZIRK_RESULT setName(const char *name);
+    ZIRK_RESULT getNumSounds(int *count);
+    ZIRK_RESULT getSound(int index, SoundI **sound);
+    // Channels, over all its sounds.
+    ZIRK_RESULT getNumPlaying(int *count);
+    ZIRK_RESULT setUserData(void *userData);
+    ZIRK_RESULT getUserData(void **userData);
+
+    SystemCore *mSystem;
+    IntrusiveList<SoundI> mSounds;              // CRIT_SOUNDGROUP, as the next
+    IntrusiveList<SoundGroupChannel> mChannels; // that play them, the most important first
+    int mMaxAudible = -1;
+    ZIRK_SOUNDGROUP_BEHAVIOR mBehavior = ZIRK_SOUNDGROUP_BEHAVIOR_FAIL;
+    float mMuteFadeSpeed = 0; // seconds
+    float mVolume = 1;
+
+private:
+    void unmuteChannels();
+
+    OwnedArray<char> mName;
+    void *mUserData = nullptr;
+};

@@ -1,0 +1,172 @@
+// A sound: what the host's Sound handle stands for. It is a sample in memory (Sample), a stream that is decoded while
+// it plays (Stream), or a container of subsounds. It keeps the format, the loop, the defaults that channels take over
+// when they start, sync points, and how far a background open has got.
+#pragma once
+#include "codec/codec.h"
+#include "codec/syncpoint.h"
+#include "container/array.h"
+#include "core/systemcore.h"
+#include "dsp/dsp_source.h"
+
+class SoundGroupI;
+class SoundLockScope;
+class Stream;
+class StreamVoice;
+struct AsyncRecord;
+
+// Bits of SoundI::mFlags, shared with the stream thread.
+enum SoundFlag : uint32_t
+{
+    SOUND_PLAYED = 0x4,
+    SOUND_ENDED = 0x8,       // a stream that has no more data
+    SOUND_RING_MOVED = 0x10, // the ring no longer starts with the stream's beginning
+    SOUND_RELEASED = 0x20,
+    SOUND_THREAD_FINISHED = 0x40, // the stream thread has let go of it, or has never had it
+    SOUND_IN_RING = 0x80,         // the whole stream fits into its ring
+    SOUND_SEEKING = 0x400,        // in the background
+    SOUND_IN_USE = 0x800
+};
+
+class SoundI : public SyncPointOwner, public SoundData, public ListNode<SoundI>, public ListNode<SoundI, InStreams>
+{
+public:
+    SoundI();
+    virtual ~SoundI();
+    SoundI(const SoundI &) = delete;
+    SoundI &operator=(const SoundI &) = delete;
+
+    // With a scope it takes the sound lock, which the scope gives back.
+    static ZIRK_RESULT validate(const void *handle, SoundI **sound, SoundLockScope *scope);
+
+    virtual bool isStream() const { return false; }
+    // Stops all that plays it, waits for the threads that work on it, and frees it when asked.
+    virtual ZIRK_RESULT release(bool freeObject);
+    ZIRK_RESULT getSystemObject(ZIRK_SYSTEM **system);
+
+    // Samples as they lie in memory; a region that passes the end comes in two parts. In bytes.
+    virtual ZIRK_RESULT lock(uint32_t offset, uint32_t length, void **part1, void **part2, uint32_t *length1,
+                             uint32_t *length2);
+    virtual ZIRK_RESULT unlock(void *part1, void *part2, uint32_t length1, uint32_t length2);
+
+    // What channels start with.
+    ZIRK_RESULT setDefaults(float frequency, int priority);
+    ZIRK_RESULT getDefaults(float *frequency, int *priority);
+    ZIRK_RESULT set3DMinMaxDistance(float min, float max);
+    ZIRK_RESULT get3DMinMaxDistance(float *min, float *max);
+    ZIRK_RESULT set3DConeSettings(float insideAngle, float outsideAngle, float outsideVolume);
+    ZIRK_RESULT get3DConeSettings(float *insideAngle, float *outsideAngle, float *outsideVolume);
+    // The points stay the host's.
+    ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int count);
+    ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *count);
+
+    ZIRK_RESULT getSubSound(int index, SoundI **sound);
+    ZIRK_RESULT getSubSoundParent(SoundI **parent);
+    ZIRK_RESULT getNumSubSounds(int *count);
+    ZIRK_RESULT getName(char *name, int length);
+    ZIRK_RESULT getLength(uint32_t *length, ZIRK_TIMEUNIT unit);
+    ZIRK_RESULT getFormat(ZIRK_SOUND_TYPE *type, ZIRK_SOUND_FORMAT *format, int *channels, int *bits);
+    ZIRK_RESULT getNumTags(int *count, int *updated);
+    ZIRK_RESULT getTag(const char *name, int index, ZIRK_TAG *tag);
+    // The result is that of the last operation in the background.
+    ZIRK_RESULT getOpenState(ZIRK_OPENSTATE *state, uint32_t *percentBuffered, bool *starving, bool *diskBusy);
+
+    // Decodes at the sound's data position, which seekData moves.
+    ZIRK_RESULT readData(void *buffer, uint32_t length, uint32_t *read);
+    ZIRK_RESULT seekData(uint32_t position);
+
+    // Null is the master group.
+    ZIRK_RESULT setSoundGroup(SoundGroupI *group);
+    ZIRK_RESULT getSoundGroup(SoundGroupI **group);
+
+    ZIRK_RESULT getNumSyncPoints(int *count);
+    ZIRK_RESULT getSyncPoint(int index, ZIRK_SYNCPOINT **point);
+    ZIRK_RESULT getSyncPointInfo(ZIRK_SYNCPOINT *point, char *name, int nameLength, uint32_t *offset,
+                                 ZIRK_TIMEUNIT unit);
+    ZIRK_RESULT addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char *name, ZIRK_SYNCPOINT **point);
+    ZIRK_RESULT deleteSyncPoint(ZIRK_SYNCPOINT *point);
+    ZIRK_RESULT addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char *name, ZIRK_SYNCPOINT **point,
+                             int subsound, bool sort) override;
+    void sortSyncPoints() override;
+
+    virtual ZIRK_RESULT setMode(uint32_t mode);
+    ZIRK_RESULT getMode(uint32_t *mode);
+    virtual ZIRK_RESULT setLoopCount(int count);
+    ZIRK_RESULT getLoopCount(int *count);
+    ZIRK_RESULT setLoopPoints(uint32_t start, ZIRK_TIMEUNIT startUnit, uint32_t end, ZIRK_TIMEUNIT endUnit);
+    ZIRK_RESULT getLoopPoints(uint32_t *start, ZIRK_TIMEUNIT startUnit, uint32_t *end, ZIRK_TIMEUNIT endUnit);
+
+    ZIRK_RESULT getMusicNumChannels(int *count);
+    ZIRK_RESULT setMusicChannelVolume(int channel, float volume);
+    ZIRK_RESULT getMusicChannelVolume(int channel, float *volume);
+    ZIRK_RESULT setMusicSpeed(float speed);
+    ZIRK_RESULT getMusicSpeed(float *speed);
+    ZIRK_RESULT setUserData(void *userData);
+    ZIRK_RESULT getUserData(void **userData);
+
+    // --- Within the engine.
+    // Decodes into the sample's memory. In samples, or in bytes for compressed data.
+    ZIRK_RESULT read(uint32_t offset, uint32_t length, uint32_t *read);
+    ZIRK_RESULT clear(uint32_t offset, uint32_t length);
+    // The codec's next sample for readData.
+    ZIRK_RESULT seek(uint32_t position);
+    // Streams: plays another subsound from now on.
+    ZIRK_RESULT updateSubSound(int index);
+    ZIRK_RESULT setSubSound(int index, SoundI *sound);
+    // Waits for the background threads; a sound that still queues leaves the queue.
+    ZIRK_RESULT ensureCanRelease();
+    ZIRK_RESULT setName(const char *name); // null: none
+    void setOpenState(ZIRK_OPENSTATE state) { mOpenState.store(state, std::memory_order_seq_cst); }
+    ZIRK_OPENSTATE openState() const { return mOpenState.load(std::memory_order_seq_cst); }
+    bool hasFlag(SoundFlag flag) const { return mFlags.load(std::memory_order_acquire) & flag; }
+    void setFlags(uint32_t flags) { mFlags.fetch_or(flags); }
+    void clearFlags(uint32_t flags) { mFlags.fetch_and(~flags); }
+
+    uint32_t bytesPerFrame() const { return bytesPerSample(mFormat) * uint32_t(mChannels); }
+
+    SystemCore *mSystem = nullptr;
+    ZIRK_SOUND_TYPE mType = ZIRK_SOUND_TYPE_UNKNOWN;
+    std::atomic<uint32_t> mFlags = 0; // SoundFlag
+    uint32_t mLengthBytes = 0;        // of the source's data
+    int mChannelOrder = 0;
+    float mPeakVolume = 0;
+
+    int mDefaultPriority = 128;
+    float mMinDistance = 1;
+    float mMaxDistance = 10000;
+    float mConeInsideAngle = 360;
+    float mConeOutsideAngle = 360;
+    float mConeOutsideVolume = 1;
+    ZIRK_VECTOR *mRolloffPoints = nullptr; // distance, volume; the host's
+    int mNumRolloffPoints = 0;
+
+    // A stream has one object for all subsounds: it stands in every place of the array.
+    OwnedArray<SoundI *> mSubSound;
+    int mNumSubSounds = 0;
+    int mNumSubSoundsSet = 0;
+    int mCurrentSubSound = 0; // of a stream
+    SoundI *mSubSoundParent = nullptr;
+    bool mSharesCodec = false; // the parent owns the codec
+
+    DynamicArray<ZIRK_SYNCPOINT *> mSyncPoints; // by offset
+
+    std::atomic<ZIRK_OPENSTATE> mOpenState = ZIRK_OPENSTATE_READY;
+    std::atomic<bool> mAsyncBusy = false; // a background thread works on it
+    AsyncRecord *mAsyncData = nullptr;    // of a non-blocking sound
+
+    SoundGroupI *mSoundGroup = nullptr;    // CRIT_SOUNDGROUP, with the node in the group's list
+    std::atomic<int> mNumPlaying = 0;      // channels
+    std::atomic<uint32_t> mLastPlayed = 0; // the system's update count when the last channel stopped
+
+    ZIRK_SOUND_PCMREAD_CALLBACK mPCMReadCallback = nullptr;
+    ZIRK_SOUND_PCMSETPOS_CALLBACK mPCMSetPosCallback = nullptr;
+    SoundI *mCallbackSound = nullptr; // what they get
+    void *mUserDataInternal = nullptr;
+
+protected:
+    virtual ZIRK_RESULT lockInternal(uint32_t offset, uint32_t length, void **part1, void **part2, uint32_t *length1,
+                                     uint32_t *length2);
+
+    OwnedArray<char> mName;
+    uint32_t mDataPosition = 0; // of readData, in samples
+    void *mUserData = nullptr;
+};

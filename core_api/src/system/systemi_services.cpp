@@ -1,0 +1,233 @@
+// What units may call: the tables of functions that their state records point to. Pan functions and transforms run on
+// the mixer thread and take no lock of the system.
+#include "dsp/dspi.h"
+#include "effect/fft.h"
+#include "output/output.h"
+#include "runtime/global.h"
+#include "system/systemi.h"
+
+#include <algorithm>
+
+namespace
+{
+// --- Memory. `source` names who asks, where the engine's own code gives a file.
+constexpr ZIRK_MEMORY_TYPE kPluginMemory = 16;
+
+void *allocMemory(unsigned int size, ZIRK_MEMORY_TYPE type, const char *source)
+{
+    return MemPool::global().calloc(size, type | kPluginMemory, source, 0);
+}
+void *reallocMemory(void *memory, unsigned int size, ZIRK_MEMORY_TYPE type, const char *source)
+{
+    return MemPool::global().realloc(memory, size, type | kPluginMemory, source, 0);
+}
+void freeMemory(void *memory, ZIRK_MEMORY_TYPE, const char *source)
+{
+    MemPool::global().free(memory, source, 0);
+}
+
+// --- The mixer.
+ZIRK_RESULT systemOf(ZIRK_DSP_STATE *dsp_state, SystemCore *&sys)
+{
+    ZIRK_ASSERT(dsp_state, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(dsp_state->systemobject >= 0 && dsp_state->systemobject < ZIRK_SYSTEMI_MAX, ZIRK_ERR_BAD_ARGUMENT);
+    SystemCore::getInstance(uint32_t(dsp_state->systemobject), &sys);
+    ZIRK_ASSERT(sys, ZIRK_ERR_BAD_ARGUMENT);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT getSystemSampleRate(ZIRK_DSP_STATE *dsp_state, int *rate)
+{
+    SystemCore *sys = nullptr;
+    ZIRK_TRY(systemOf(dsp_state, sys));
+    ZIRK_ASSERT(rate, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(sys->mInitialized, ZIRK_ERR_NOT_INITIALISED);
+    *rate = sys->mDSPSampleRate;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT getSystemBlockSize(ZIRK_DSP_STATE *dsp_state, unsigned int *blocksize)
+{
+    SystemCore *sys = nullptr;
+    ZIRK_TRY(systemOf(dsp_state, sys));
+    ZIRK_ASSERT(blocksize, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(sys->mInitialized, ZIRK_ERR_NOT_INITIALISED);
+    return sys->getDSPBufferSize(blocksize, nullptr);
+}
+
+ZIRK_RESULT getSystemSpeakerMode(ZIRK_DSP_STATE *dsp_state, ZIRK_SPEAKERMODE *mixer, ZIRK_SPEAKERMODE *output)
+{
+    SystemCore *sys = nullptr;
+    ZIRK_TRY(systemOf(dsp_state, sys));
+    ZIRK_ASSERT(sys->mInitialized, ZIRK_ERR_NOT_INITIALISED);
+    ZIRK_ASSERT(sys->mOutput, ZIRK_ERR_INTERNAL_FAULT);
+    if (mixer)
+        *mixer = sys->mSpeakerMode;
+    if (output)
+        *output = sys->mOutput->mSpeakerMode;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT getClock(ZIRK_DSP_STATE *state, uint64_t *clock, unsigned int *offset, unsigned int *length)
+{
+    ZIRK_REQUIRE(state, ZIRK_ERR_BAD_ARGUMENT);
+    const DSPClock &job = DSPI::from(state)->mJob;
+    if (clock)
+        *clock = job.mClock / DSPClock::kUnity;
+    if (offset)
+        *offset = job.mBlockOffset;
+    if (length)
+        *length = job.mBlockLength;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT getListenerAttributes(ZIRK_DSP_STATE *dsp_state, int *numListeners, ZIRK_3D_ATTRIBUTES *attributes)
+{
+    constexpr unsigned int kFirstLeftHandedVersion = 109; // older plugins know the host's own axes
+    ZIRK_ASSERT(dsp_state && numListeners && attributes, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(dsp_state->instance, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(*numListeners > 0, ZIRK_ERR_BAD_ARGUMENT);
+    const DSPI *unit = DSPI::from(dsp_state);
+    SystemCore *sys = unit->mSystem;
+    ZIRK_ASSERT(sys, ZIRK_ERR_INTERNAL_FAULT);
+
+    *numListeners = std::min(*numListeners, sys->mNumListeners);
+    const bool mirrored = sys->mInitFlags & ZIRK_INIT_3D_RIGHTHANDED && unit->mDescription.mDescription &&
+                          unit->mDescription.mDescription->sdkversion >= kFirstLeftHandedVersion;
+    for (int i = 0; i < *numListeners; ++i)
+    {
+        ZIRK_3D_ATTRIBUTES &listener = attributes[i];
+        ZIRK_TRY(
+            sys->get3DListenerAttributes(i, &listener.position, &listener.velocity, &listener.forward, &listener.up));
+        if (!mirrored)
+            continue;
+        for (ZIRK_VECTOR *vector : {&listener.position, &listener.velocity, &listener.forward, &listener.up})
+            vector->z = -vector->z;
+    }
+    return ZIRK_OK;
+}
+
+void log(ZIRK_DEBUG_FLAGS level, const char *file, int line, const char *function, const char *format, ...)
+{
+    va_list arguments;
+    va_start(arguments, format);
+    Debug_LogV(level, file ? file : "", line, nullptr, function ? function : "", format, arguments);
+    va_end(arguments);
+}
+
+ZIRK_RESULT getUserData(ZIRK_DSP_STATE *state, void **userdata)
+{
+    ZIRK_REQUIRE(state && userdata, ZIRK_ERR_BAD_ARGUMENT);
+    return DSPI::from(state)->getUserData(userdata);
+}
+
+// --- Fourier transforms.
+ZIRK_RESULT fftreal(ZIRK_DSP_STATE *state, int size, const float *signal, ZIRK_COMPLEX *dft, const float *window,
+                    int signalhop)
+{
+    ZIRK_REQUIRE(state && signal && dft, ZIRK_ERR_BAD_ARGUMENT);
+    FFT *fft = nullptr;
+    ZIRK_TRY(DSPI::from(state)->mSystem->getFFT(size, &fft));
+    return fft->realForward(signal, dft, window, signalhop);
+}
+
+ZIRK_RESULT inversefftreal(ZIRK_DSP_STATE *state, int size, const ZIRK_COMPLEX *dft, float *signal, const float *window,
+                           int signalhop)
+{
+    ZIRK_REQUIRE(state && signal && dft, ZIRK_ERR_BAD_ARGUMENT);
+    FFT *fft = nullptr;
+    ZIRK_TRY(DSPI::from(state)->mSystem->getFFT(size, &fft));
+    return fft->realInverse(dft, signal, window, signalhop);
+}
+
+// --- Panning.
+// Checks what a pan function gets, and finds the layout of `mode`. `hop` holds at least `columns` values.
+ZIRK_RESULT layoutOf(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE mode, const float *matrix, const Pan *&layout)
+{
+    ZIRK_ASSERT(state, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(state->instance, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(matrix, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_TRY(DSPI::from(state)->mSystem->getChannelLayout(mode, &layout));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT checkHop(int matrixHop, int columns)
+{
+    ZIRK_ASSERT(matrixHop > 0 && matrixHop <= 32, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(matrixHop >= columns, ZIRK_ERR_BAD_ARGUMENT); // rows would overlap
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT sumMonoMatrix(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE source, float *matrix, float lowfrequencygain,
+                          float overallgain)
+{
+    const Pan *layout = nullptr;
+    ZIRK_TRY(layoutOf(state, source, matrix, layout));
+    layout->sumMono(matrix, lowfrequencygain, overallgain);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT sumStereoMatrix(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE source, int hop, float *matrix, float pan,
+                            float lowfrequencygain, float overallgain)
+{
+    const Pan *layout = nullptr;
+    ZIRK_TRY(layoutOf(state, source, matrix, layout));
+    ZIRK_TRY(checkHop(hop, layout->channels()));
+    layout->sumStereo(hop, matrix, pan, lowfrequencygain, overallgain);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT sumSurroundMatrix(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE source, ZIRK_SPEAKERMODE target, int hop,
+                              float *matrix, ZIRK_DSP_PAN_SURROUND_FLAGS flags, float direction, float extent,
+                              float rotation, float lowfrequencygain, float overallgain)
+{
+    const Pan *from = nullptr;
+    const Pan *to = nullptr;
+    ZIRK_TRY(layoutOf(state, source, matrix, from));
+    ZIRK_TRY(layoutOf(state, target, matrix, to));
+    ZIRK_TRY(checkHop(hop, from->channels()));
+    Pan::sumSurround(*from, *to, hop, matrix, int(flags), direction, extent, rotation, lowfrequencygain, overallgain);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT sumMonoToSurroundMatrix(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE target, int hop, float *matrix,
+                                    float direction, float extent, float lowfrequencygain, float overallgain)
+{
+    const Pan *layout = nullptr;
+    ZIRK_TRY(layoutOf(state, target, matrix, layout));
+    ZIRK_TRY(checkHop(hop, 1));
+    layout->sumMonoToSurround(hop, matrix, direction, extent, lowfrequencygain, overallgain);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT sumStereoToSurroundMatrix(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE target, int hop, float *matrix,
+                                      float direction, float extent, float rotation, float lowfrequencygain,
+                                      float overallgain)
+{
+    const Pan *layout = nullptr;
+    ZIRK_TRY(layoutOf(state, target, matrix, layout));
+    ZIRK_TRY(checkHop(hop, 2));
+    layout->sumStereoToSurround(hop, matrix, direction, extent, rotation, lowfrequencygain, overallgain);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT getRolloffGain(ZIRK_DSP_STATE *state, ZIRK_DSP_PAN_3D_ROLLOFF_TYPE rolloff, float *gain, float distance,
+                           float mindistance, float maxdistance)
+{
+    ZIRK_ASSERT(state, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(state->instance, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(gain, ZIRK_ERR_BAD_ARGUMENT);
+    return Pan::calculateRolloff(rolloff, gain, distance, mindistance, maxdistance,
+                                 DSPI::from(state)->mSystem->mRolloffScale);
+}
+
+constexpr ZIRK_DSP_STATE_DFT_FUNCTIONS kTransforms = {fftreal, inversefftreal};
+constexpr ZIRK_DSP_STATE_PAN_FUNCTIONS kPanning = {
+    sumMonoMatrix,           sumStereoMatrix,           sumSurroundMatrix,
+    sumMonoToSurroundMatrix, sumStereoToSurroundMatrix, getRolloffGain};
+} // namespace
+
+constinit const ZIRK_DSP_STATE_FUNCTIONS gDSPStateFunctions = {
+    allocMemory,        reallocMemory,         freeMemory, getSystemSampleRate,
+    getSystemBlockSize, &kTransforms,          &kPanning,  getSystemSpeakerMode,
+    getClock,           getListenerAttributes, log,        getUserData};

@@ -1,0 +1,100 @@
+// The system's speaker mode, where its speakers stand, and its layouts.
+#include "dsp/downmix.h"
+#include "output/output.h"
+#include "system/systemi.h"
+
+ZIRK_RESULT SystemI::setSpeakerMode(ZIRK_SPEAKERMODE speakermode, int rawSpeakers)
+{
+    ZIRK_ASSERT(mOutput, ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_CHECK(speakermode < ZIRK_SPEAKERMODE_MAX);
+    if (speakermode == ZIRK_SPEAKERMODE_DEFAULT)
+    {
+        mSpeakerMode = mOutput->mSpeakerMode;
+        mSpeakerModeChannels = mOutput->mChannels;
+    }
+    else
+    {
+        mSpeakerMode = speakermode;
+        mSpeakerModeChannels = speakermode == ZIRK_SPEAKERMODE_RAW ? rawSpeakers : speakerModeChannels(speakermode);
+    }
+    constexpr uint32_t kBackSpeakers = 1 << ZIRK_SPEAKER_BACK_LEFT | 1 << ZIRK_SPEAKER_BACK_RIGHT;
+    const bool surroundsAtBack =
+        mOutput->mSpeakerMode == ZIRK_SPEAKERMODE_5POINT1 && mOutput->mSpeakerMask & kBackSpeakers;
+    ZIRK_TRY(mSpeakers.setMode(mSpeakerMode, mSpeakerModeChannels, surroundsAtBack));
+
+    if (mDownMix)
+    {
+        mDownMix->release();
+        PoolDelete()(mDownMix);
+        mDownMix = nullptr;
+    }
+    if (mSpeakerModeChannels != mOutput->mChannels)
+    {
+        mDownMix = make<DownMix>(this).release();
+        ZIRK_REQUIRE(mDownMix, ZIRK_ERR_NO_MEMORY);
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::setSpeakerPosition(ZIRK_SPEAKER speaker, float x, float y, bool active)
+{
+    return mSpeakers.setPosition(speaker, x, y, active);
+}
+
+ZIRK_RESULT SystemI::getSpeakerPosition(ZIRK_SPEAKER speaker, float *x, float *y, bool *active)
+{
+    return mSpeakers.getPosition(speaker, x, y, active);
+}
+
+ZIRK_RESULT SystemI::initSpeakerLayouts()
+{
+    for (int mode = ZIRK_SPEAKERMODE_RAW; mode < ZIRK_SPEAKERMODE_MAX; ++mode)
+    {
+        const SpeakerConfiguration &configuration = speakerConfiguration(ZIRK_SPEAKERMODE(mode));
+        ZIRK_TRY(mLayouts[mode].init(configuration.kinds, configuration.angles));
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::getChannelLayout(ZIRK_SPEAKERMODE mode, const Pan **layout)
+{
+    ZIRK_ASSERT(mInitialized, ZIRK_ERR_NOT_INITIALISED);
+    ZIRK_ASSERT(layout, ZIRK_ERR_BAD_ARGUMENT);
+    const ZIRK_SPEAKERMODE resolvedMode = mode == ZIRK_SPEAKERMODE_DEFAULT ? mSpeakerMode : mode;
+    ZIRK_ASSERT(resolvedMode > ZIRK_SPEAKERMODE_DEFAULT && resolvedMode < ZIRK_SPEAKERMODE_MAX, ZIRK_ERR_BAD_ARGUMENT);
+    *layout = &mLayouts[resolvedMode];
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemCore::getSpeakerModeChannels(ZIRK_SPEAKERMODE mode, int *channels)
+{
+    ZIRK_ASSERT(channels, ZIRK_ERR_BAD_ARGUMENT);
+    if (mode == ZIRK_SPEAKERMODE_DEFAULT)
+    {
+        *channels = mSpeakerModeChannels;
+        return ZIRK_OK;
+    }
+    const Pan *layout = nullptr;
+    ZIRK_TRY(getChannelLayout(mode, &layout));
+    *channels = layout->channels();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::getDefaultMixMatrix(ZIRK_SPEAKERMODE sourceSpeakerMode, ZIRK_SPEAKERMODE targetSpeakerMode,
+                                         float *matrix, int matrixHop)
+{
+    ZIRK_ASSERT(matrix, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(matrixHop >= 0 && matrixHop <= 32, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(sourceSpeakerMode != ZIRK_SPEAKERMODE_RAW && targetSpeakerMode != ZIRK_SPEAKERMODE_RAW,
+                ZIRK_ERR_BAD_ARGUMENT);
+    const Pan *source = nullptr;
+    const Pan *target = nullptr;
+    ZIRK_TRY(getChannelLayout(sourceSpeakerMode, &source));
+    ZIRK_TRY(getChannelLayout(targetSpeakerMode, &target));
+    if (matrixHop == 0)
+        matrixHop = source->channels();
+    ZIRK_REQUIRE(matrixHop >= source->channels(), ZIRK_ERR_BAD_ARGUMENT);
+    std::fill_n(matrix, target->channels() * matrixHop, 0.0f);
+    Pan::getDefaultMatrix(*source, *target, matrixHop, matrix, 1);
+    return ZIRK_OK;
+}

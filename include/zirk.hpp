@@ -1,0 +1,726 @@
+/* The engine as C++ classes.
+
+       ZIRK::System *system;
+       ZIRK_System_Create(&system, ZIRK_VERSION);
+       system->init(512, ZIRK_INIT_NORMAL, nullptr);
+
+       ZIRK::Sound *sound;
+       system->createSound("drum.wav", ZIRK_DEFAULT, nullptr, &sound);
+       system->playSound(sound, nullptr, false, nullptr);
+       while (running)
+           system->update();
+
+       sound->release();
+       system->release();
+
+   The objects are handles: the engine makes them, and their release() ends them. Every method answers with a
+   ZIRK_RESULT. Beside what is said at a method, any may answer ZIRK_ERR_BAD_HANDLE for an object that is gone,
+   ZIRK_ERR_BAD_ARGUMENT for a value out of range or a null pointer that is needed, ZIRK_ERR_BAD_FLOAT for a NaN or
+   infinite number, ZIRK_ERR_NO_MEMORY, and ZIRK_ERR_WRONG_THREAD inside a callback that must not wait. Pointers that
+   receive a value may be null where a method gives several.
+
+   Any thread may call any method; only an object that is being released must not be in use elsewhere. */
+#ifndef ZIRK_HPP
+#define ZIRK_HPP
+
+#include "zirk.h"
+#include "zirk_codec.h"
+#include "zirk_common.h"
+#include "zirk_dsp.h"
+#include "zirk_output.h"
+
+namespace ZIRK
+{
+
+/* One engine: an output, a mixer and everything that plays. A process may have 8 at once; most need one. */
+class ZIRK_EXPORT System
+{
+public:
+    /* --- Life --- */
+
+    /* Opens the output and starts to mix. `maxchannels`, up to 4095, is how many channels can play at once, silent ones
+       included; only setSoftwareChannels of them are mixed. `extradriverdata` goes to the output: the file name for the
+       WAV writers, else null. Without any device the engine runs in silence. ZIRK_ERR_AFTER_INIT the second time. */
+    ZIRK_RESULT init(int maxchannels, ZIRK_INITFLAGS flags, void *extradriverdata);
+    /* Stops and frees everything that was created; the settings stay, and init may follow. */
+    ZIRK_RESULT close();
+    /* Closes and frees the system itself. */
+    ZIRK_RESULT release();
+    /* Call it once for each frame of the game: moves channels through the 3D world, decides which are heard, calls
+       back, and mixes when the output is not a real-time one. */
+    ZIRK_RESULT update();
+    /* The library's version as in ZIRK_VERSION, and its build number. */
+    ZIRK_RESULT getVersion(unsigned int *version, unsigned int *buildnumber = nullptr);
+    /* Stops the device while the application sleeps; mixerResume starts it again where it was. */
+    ZIRK_RESULT mixerSuspend();
+    ZIRK_RESULT mixerResume();
+    /* Keeps the mixer from its next block, so that several changes are heard at the same time. Be quick. */
+    ZIRK_RESULT lockDSP();
+    ZIRK_RESULT unlockDSP();
+
+    /* --- Output and driver: where the sound goes --- */
+
+    /* At any time; after init the sound moves over. */
+    ZIRK_RESULT setOutput(ZIRK_OUTPUTTYPE output);
+    ZIRK_RESULT getOutput(ZIRK_OUTPUTTYPE *output);
+    /* The same for an output that was registered or loaded, by its handle. */
+    ZIRK_RESULT setOutputByPlugin(unsigned int handle);
+    ZIRK_RESULT getOutputByPlugin(unsigned int *handle);
+    /* The output's own device object; what it is depends on the output. */
+    ZIRK_RESULT getOutputHandle(void **handle);
+    /* Drivers are the devices of the output; 0 is the default one. */
+    ZIRK_RESULT getNumDrivers(int *numdrivers);
+    /* `name` gets at most `namelen` bytes of UTF-8 with the terminator. The GUID stays the same for the same device. */
+    ZIRK_RESULT getDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
+                              ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels);
+    ZIRK_RESULT setDriver(int driver);
+    ZIRK_RESULT getDriver(int *driver);
+
+    /* --- Settings: those that size the engine must come before init (ZIRK_ERR_AFTER_INIT) --- */
+
+    /* How many channels are mixed at the same time, 64 at first. The others play on silently, as virtual channels. */
+    ZIRK_RESULT setSoftwareChannels(int numsoftwarechannels);
+    ZIRK_RESULT getSoftwareChannels(int *numsoftwarechannels);
+    /* The mixer's format: 8000 to 192000 Hz, 0 keeps 48000; `numrawspeakers`, up to 32, counts for
+       ZIRK_SPEAKERMODE_RAW alone. */
+    ZIRK_RESULT setSoftwareFormat(int samplerate, ZIRK_SPEAKERMODE speakermode, int numrawspeakers);
+    ZIRK_RESULT getSoftwareFormat(int *samplerate, ZIRK_SPEAKERMODE *speakermode, int *numrawspeakers);
+    /* The mixer's block in frames, a multiple of 4, and how many blocks it may be ahead of the device, at least 2.
+       Fewer and shorter blocks are heard sooner and are more likely to run dry. */
+    ZIRK_RESULT setDSPBufferSize(unsigned int bufferlength, int numbuffers);
+    ZIRK_RESULT getDSPBufferSize(unsigned int *bufferlength, int *numbuffers);
+    /* How much of a file each stream that is created from now on holds ready, in ms, samples, PCM bytes or raw bytes.
+     */
+    ZIRK_RESULT setStreamBufferSize(unsigned int filebuffersize, ZIRK_TIMEUNIT filebuffersizetype);
+    ZIRK_RESULT getStreamBufferSize(unsigned int *filebuffersize, ZIRK_TIMEUNIT *filebuffersizetype);
+    /* Values of 0 that make no sense are replaced in `settings` by those in force. */
+    ZIRK_RESULT setAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings);
+    ZIRK_RESULT getAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings);
+
+    /* The host's own files in place of the disk: `useropen` and `userclose`, and either `userread` and `userseek` or
+       the two asynchronous ones; anything less goes back to the disk. Reads are multiples of `blockalign` bytes; below
+       0 keeps it, 2048 at first. */
+    ZIRK_RESULT setFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_CLOSE_CALLBACK userclose,
+                              ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek,
+                              ZIRK_FILE_ASYNCREAD_CALLBACK userasyncread,
+                              ZIRK_FILE_ASYNCCANCEL_CALLBACK userasynccancel, int blockalign);
+    /* Watches the engine's file access without taking part in it; any may be null. */
+    ZIRK_RESULT attachFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_CLOSE_CALLBACK userclose,
+                                 ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek);
+    /* "host:port" or "user:password@host:port" for network streams; shared by all systems. */
+    ZIRK_RESULT setNetworkProxy(const char *proxy);
+    ZIRK_RESULT getNetworkProxy(char *proxy, int proxylen);
+    ZIRK_RESULT setNetworkTimeout(int timeoutms);
+    ZIRK_RESULT getNetworkTimeout(int *timeoutms);
+
+    /* What the host wants to be told: ZIRK_SYSTEM_CALLBACK_* added up. Failed calls of all systems go to the callback
+       that was set last. */
+    ZIRK_RESULT setCallback(ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE callbackmask = 0xFFFFFFFF);
+    ZIRK_RESULT setUserData(void *userdata);
+    ZIRK_RESULT getUserData(void **userdata);
+
+    /* --- Figures --- */
+
+    ZIRK_RESULT getCPUUsage(ZIRK_CPU_USAGE *usage);
+    /* Bytes that were read since init. */
+    ZIRK_RESULT getFileUsage(int64_t *samplebytesread, int64_t *streambytesread, int64_t *otherbytesread);
+    /* All channels that play, and those that are mixed. */
+    ZIRK_RESULT getChannelsPlaying(int *channels, int *realchannels = nullptr);
+
+    /* --- Plugins: codecs, units and outputs, known by handles --- */
+
+    /* The folder where loadPlugin looks first, at most 255 bytes. */
+    ZIRK_RESULT setPluginPath(const char *path);
+    /* Loads a library; ".dll" is added to a name without it. `priority` counts for codecs: those with a low one are
+       asked first, the built-in ones have 250 to 2600. ZIRK_ERR_FILE_MISSING when there is none, ZIRK_ERR_FILE_LOAD
+       when it is no plugin, ZIRK_ERR_PLUGIN_SDK when it was built for another version. */
+    ZIRK_RESULT loadPlugin(const char *filename, unsigned int *handle, unsigned int priority = 0);
+    /* ZIRK_ERR_DSP_STILL_LINKED while one of the plugin's units lives. */
+    ZIRK_RESULT unloadPlugin(unsigned int handle);
+    /* A library may bring several plugins; loadPlugin gives the handle of the first. */
+    ZIRK_RESULT getNumNestedPlugins(unsigned int handle, int *count);
+    ZIRK_RESULT getNestedPlugin(unsigned int handle, int index, unsigned int *nestedhandle);
+    ZIRK_RESULT getNumPlugins(ZIRK_PLUGINTYPE plugintype, int *numplugins);
+    ZIRK_RESULT getPluginHandle(ZIRK_PLUGINTYPE plugintype, int index, unsigned int *handle);
+    ZIRK_RESULT getPluginInfo(unsigned int handle, ZIRK_PLUGINTYPE *plugintype, char *name, int namelen,
+                              unsigned int *version);
+    /* The record of a codec that the host brings itself; the engine copies it. */
+    ZIRK_RESULT registerCodec(ZIRK_CODEC_DESCRIPTION *description, unsigned int *handle, unsigned int priority = 0);
+    /* ZIRK_ERR_DSP_STILL_LINKED when there is a unit of that name already. */
+    ZIRK_RESULT registerDSP(const ZIRK_DSP_DESCRIPTION *description, unsigned int *handle);
+    ZIRK_RESULT registerOutput(const ZIRK_OUTPUT_DESCRIPTION *description, unsigned int *handle);
+    ZIRK_RESULT getDSPInfoByPlugin(unsigned int handle, const ZIRK_DSP_DESCRIPTION **description);
+    ZIRK_RESULT createDSPByPlugin(unsigned int handle, DSP **dsp);
+
+    /* --- Making objects --- */
+
+    /* Opens a file, a URL or the host's memory, whatever `mode` says. `exinfo` may be null for files. With
+       ZIRK_NONBLOCKING it returns at once; ask Sound::getOpenState. ZIRK_ERR_FILE_MISSING, ZIRK_ERR_FORMAT when no
+       codec knows it. */
+    ZIRK_RESULT createSound(const char *name_or_data, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo, Sound **sound);
+    /* The same with ZIRK_CREATESTREAM: decodes while it plays, and plays on one channel at a time. */
+    ZIRK_RESULT createStream(const char *name_or_data, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo, Sound **sound);
+    /* A unit from the host's own description. It makes no sound before it is played or put into a chain. */
+    ZIRK_RESULT createDSP(const ZIRK_DSP_DESCRIPTION *description, DSP **dsp);
+    ZIRK_RESULT createDSPByType(ZIRK_DSP_TYPE type, DSP **dsp);
+    ZIRK_RESULT getDSPInfoByType(ZIRK_DSP_TYPE type, const ZIRK_DSP_DESCRIPTION **description);
+    /* A connection whose levels can be set before DSP::addInputPreallocated uses it. */
+    ZIRK_RESULT createDSPConnection(ZIRK_DSPCONNECTION_TYPE type, DSPConnection **connection);
+    /* A bus below the master group. `name` may be null. */
+    ZIRK_RESULT createChannelGroup(const char *name, ChannelGroup **channelgroup);
+    ZIRK_RESULT createSoundGroup(const char *name, SoundGroup **soundgroup);
+    /* A zone of the world with a reverb of its own. */
+    ZIRK_RESULT createReverb3D(Reverb3D **reverb);
+    /* Walls that occlude sound: room for so many polygons, with so many corners together. */
+    ZIRK_RESULT createGeometry(int maxpolygons, int maxvertices, Geometry **geometry);
+    /* From what Geometry::save wrote. */
+    ZIRK_RESULT loadGeometry(const void *data, int datasize, Geometry **geometry);
+
+    /* --- Playing --- */
+
+    /* Plays a sound on a channel of its own, in a group or, for null, in the master group. Start it paused to set it up
+       before it is heard. When no channel is free the least important one stops. ZIRK_ERR_NOT_YET_READY while the sound
+       opens, ZIRK_ERR_GROUP_FULL by its sound group, ZIRK_ERR_SUBSOUND_MISMATCH for a sound that only holds others. */
+    ZIRK_RESULT playSound(Sound *sound, ChannelGroup *channelgroup, bool paused, Channel **channel);
+    /* Plays a unit that makes sound. */
+    ZIRK_RESULT playDSP(DSP *dsp, ChannelGroup *channelgroup, bool paused, Channel **channel);
+    /* A channel by its number, 0 to maxchannels - 1, whatever it plays. */
+    ZIRK_RESULT getChannel(int channelid, Channel **channel);
+    ZIRK_RESULT getMasterChannelGroup(ChannelGroup **channelgroup);
+    /* The group of all sounds that are in no other. */
+    ZIRK_RESULT getMasterSoundGroup(SoundGroup **soundgroup);
+    /* Sends a group to a further way out of the device, such as a controller's speaker; with `passthru` it stays in the
+       main mix too. ZIRK_ERR_NOT_SUPPORTED when the output has none. */
+    ZIRK_RESULT attachChannelGroupToPort(ZIRK_PORT_TYPE porttype, uint64_t portindex, ChannelGroup *channelgroup,
+                                         bool passthru = false);
+    ZIRK_RESULT detachChannelGroupFromPort(ChannelGroup *channelgroup);
+
+    /* --- The 3D world --- */
+
+    /* How strong the doppler effect is, how many units make a metre, and how fast inverse rolloff falls; 1 at first. */
+    ZIRK_RESULT set3DSettings(float dopplerscale, float distancefactor, float rolloffscale);
+    ZIRK_RESULT get3DSettings(float *dopplerscale, float *distancefactor, float *rolloffscale);
+    /* 1 to 8, for split screens. Each sound is heard by the nearest one. */
+    ZIRK_RESULT set3DNumListeners(int numlisteners);
+    ZIRK_RESULT get3DNumListeners(int *numlisteners);
+    /* Null leaves a vector as it is. `forward` and `up` have length 1 and stand at a right angle, else
+       ZIRK_ERR_BAD_VECTORS. The velocity is in units per second. */
+    ZIRK_RESULT set3DListenerAttributes(int listener, const ZIRK_VECTOR *pos, const ZIRK_VECTOR *vel,
+                                        const ZIRK_VECTOR *forward, const ZIRK_VECTOR *up);
+    ZIRK_RESULT get3DListenerAttributes(int listener, ZIRK_VECTOR *pos, ZIRK_VECTOR *vel, ZIRK_VECTOR *forward,
+                                        ZIRK_VECTOR *up);
+    /* Replaces every other rolloff; null ends that. */
+    ZIRK_RESULT set3DRolloffCallback(ZIRK_3D_ROLLOFF_CALLBACK callback);
+    /* The four reverbs, 0 to 3, that all channels can send to (ChannelControl::setReverbProperties). Null switches one
+       off. ZIRK_ERR_REVERB_BAD_INSTANCE. */
+    ZIRK_RESULT setReverbProperties(int instance, const ZIRK_REVERB_PROPERTIES *prop);
+    ZIRK_RESULT getReverbProperties(int instance, ZIRK_REVERB_PROPERTIES *prop);
+    /* The half size of the world that geometry lies in, 1000 at first. */
+    ZIRK_RESULT setGeometrySettings(float maxworldsize);
+    ZIRK_RESULT getGeometrySettings(float *maxworldsize);
+    /* What the walls between two points take away, 0 to 1. */
+    ZIRK_RESULT getGeometryOcclusion(const ZIRK_VECTOR *listener, const ZIRK_VECTOR *source, float *direct,
+                                     float *reverb);
+
+    /* --- Speakers --- */
+
+    /* Where a speaker stands, seen from above: `x` to the right, `y` to the front. Inactive ones get no 3D sound. */
+    ZIRK_RESULT setSpeakerPosition(ZIRK_SPEAKER speaker, float x, float y, bool active);
+    ZIRK_RESULT getSpeakerPosition(ZIRK_SPEAKER speaker, float *x, float *y, bool *active);
+    ZIRK_RESULT getSpeakerModeChannels(ZIRK_SPEAKERMODE mode, int *channels);
+    /* The gains by which the engine turns one mode into another: a row for each target channel, `matrixhop` values
+       apart (0: as many as source channels, at most 32). */
+    ZIRK_RESULT getDefaultMixMatrix(ZIRK_SPEAKERMODE sourcespeakermode, ZIRK_SPEAKERMODE targetspeakermode,
+                                    float *matrix, int matrixhop);
+
+    /* --- Recording --- */
+
+    /* All recording devices since init, and those that are connected now. A device keeps its number. */
+    ZIRK_RESULT getRecordNumDrivers(int *numdrivers, int *numconnected);
+    /* `state`: ZIRK_RECORD_DRIVER_* added up. */
+    ZIRK_RESULT getRecordDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
+                                    ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels, unsigned int *state);
+    /* In samples of the sound. ZIRK_ERR_RECORD_LOST when the device has gone, as in isRecording. */
+    ZIRK_RESULT getRecordPosition(int id, unsigned int *position);
+    /* Records into a sample that was created with the wanted format and length, from its start. */
+    ZIRK_RESULT recordStart(int id, Sound *sound, bool loop);
+    ZIRK_RESULT recordStop(int id);
+    ZIRK_RESULT isRecording(int id, bool *recording);
+
+    System(const System &) = delete;
+};
+
+/* Something that can be played: a sample in memory, a stream, or a file that holds several sounds (subsounds). While a
+   sound opens in the background most methods answer ZIRK_ERR_NOT_YET_READY. */
+class ZIRK_EXPORT Sound
+{
+public:
+    /* Stops the channels that play it and frees it. */
+    ZIRK_RESULT release();
+    ZIRK_RESULT getSystemObject(System **system);
+
+    /* Direct access to the samples in memory, by bytes. A part that passes the end goes on at the start, as `ptr2`. */
+    ZIRK_RESULT lock(unsigned int offset, unsigned int length, void **ptr1, void **ptr2, unsigned int *len1,
+                     unsigned int *len2);
+    /* With what lock gave. */
+    ZIRK_RESULT unlock(void *ptr1, void *ptr2, unsigned int len1, unsigned int len2);
+
+    /* --- What channels start with --- */
+
+    /* Hz, and 0, the most important, to 256. */
+    ZIRK_RESULT setDefaults(float frequency, int priority);
+    ZIRK_RESULT getDefaults(float *frequency, int *priority);
+    /* Nearer than `min` it gets no louder, farther than `max` no quieter. */
+    ZIRK_RESULT set3DMinMaxDistance(float min, float max);
+    ZIRK_RESULT get3DMinMaxDistance(float *min, float *max);
+    /* Full angles in degrees: as loud as it is inside the first, `outsidevolume` outside the second. */
+    ZIRK_RESULT set3DConeSettings(float insideconeangle, float outsideconeangle, float outsidevolume);
+    ZIRK_RESULT get3DConeSettings(float *insideconeangle, float *outsideconeangle, float *outsidevolume);
+    /* For ZIRK_3D_ROLLOFF_CUSTOM: x is a distance, y the volume there, by rising distance. The points are not copied.
+     */
+    ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int numpoints);
+    ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *numpoints);
+
+    /* --- Subsounds --- */
+
+    /* The subsounds belong to this sound. Those of a stream share its decoder: one plays at a time. */
+    ZIRK_RESULT getSubSound(int index, Sound **subsound);
+    ZIRK_RESULT getSubSoundParent(Sound **parentsound);
+    ZIRK_RESULT getNumSubSounds(int *numsubsounds);
+
+    /* --- What it is --- */
+
+    ZIRK_RESULT getName(char *name, int namelen);
+    /* 0xFFFFFFFF when nobody can know. */
+    ZIRK_RESULT getLength(unsigned int *length, ZIRK_TIMEUNIT lengthtype);
+    ZIRK_RESULT getFormat(ZIRK_SOUND_TYPE *type, ZIRK_SOUND_FORMAT *format, int *channels, int *bits);
+    ZIRK_RESULT getNumTags(int *numtags, int *numtagsupdated);
+    /* `name` may be null for any. An `index` of -1 finds the next tag that is new or has changed. ZIRK_ERR_TAG_MISSING.
+     */
+    ZIRK_RESULT getTag(const char *name, int index, ZIRK_TAG *tag);
+    /* How far a background open is, how full a stream's buffer is in percent, whether it ran dry, and whether its disk
+       is busy. Returns what the open ended with. */
+    ZIRK_RESULT getOpenState(ZIRK_OPENSTATE *openstate, unsigned int *percentbuffered, bool *starving, bool *diskbusy);
+
+    /* Decodes by hand, for sounds opened with ZIRK_OPENONLY: `length` bytes. ZIRK_ERR_FILE_EOF at the end. */
+    ZIRK_RESULT readData(void *buffer, unsigned int length, unsigned int *read);
+    /* In samples. */
+    ZIRK_RESULT seekData(unsigned int pcm);
+
+    /* --- Groups --- */
+
+    /* Null for the master group. */
+    ZIRK_RESULT setSoundGroup(SoundGroup *soundgroup);
+    ZIRK_RESULT getSoundGroup(SoundGroup **soundgroup);
+
+    /* --- Sync points: marks that a channel's callback tells of when it passes them --- */
+
+    ZIRK_RESULT getNumSyncPoints(int *numsyncpoints);
+    ZIRK_RESULT getSyncPoint(int index, ZIRK_SYNCPOINT **point);
+    ZIRK_RESULT getSyncPointInfo(ZIRK_SYNCPOINT *point, char *name, int namelen, unsigned int *offset,
+                                 ZIRK_TIMEUNIT offsettype);
+    ZIRK_RESULT addSyncPoint(unsigned int offset, ZIRK_TIMEUNIT offsettype, const char *name, ZIRK_SYNCPOINT **point);
+    ZIRK_RESULT deleteSyncPoint(ZIRK_SYNCPOINT *point);
+
+    /* --- Looping --- */
+
+    /* The ZIRK_LOOP_* and ZIRK_3D_* bits; how a sound was opened cannot change. */
+    ZIRK_RESULT setMode(ZIRK_MODE mode);
+    ZIRK_RESULT getMode(ZIRK_MODE *mode);
+    /* How often it goes back: 0 plays once, -1 for ever. */
+    ZIRK_RESULT setLoopCount(int loopcount);
+    ZIRK_RESULT getLoopCount(int *loopcount);
+    /* Both ends are heard. An end of 0 is the last sample. */
+    ZIRK_RESULT setLoopPoints(unsigned int loopstart, ZIRK_TIMEUNIT loopstarttype, unsigned int loopend,
+                              ZIRK_TIMEUNIT loopendtype);
+    ZIRK_RESULT getLoopPoints(unsigned int *loopstart, ZIRK_TIMEUNIT loopstarttype, unsigned int *loopend,
+                              ZIRK_TIMEUNIT loopendtype);
+
+    /* --- Music modules and MIDI files; ZIRK_ERR_FORMAT for others --- */
+
+    ZIRK_RESULT getMusicNumChannels(int *numchannels);
+    /* 0 to 1. */
+    ZIRK_RESULT setMusicChannelVolume(int channel, float volume);
+    ZIRK_RESULT getMusicChannelVolume(int channel, float *volume);
+    /* 1 is the speed that the file asks for. */
+    ZIRK_RESULT setMusicSpeed(float speed);
+    ZIRK_RESULT getMusicSpeed(float *speed);
+
+    ZIRK_RESULT setUserData(void *userdata);
+    ZIRK_RESULT getUserData(void **userdata);
+
+    Sound(const Sound &) = delete;
+};
+
+/* What channels and channel groups have in common. */
+class ZIRK_EXPORT ChannelControl
+{
+public:
+    ZIRK_RESULT getSystemObject(System **system);
+
+    /* --- Playing --- */
+
+    /* Ends the channel, or all channels of the group and of those below it. */
+    ZIRK_RESULT stop();
+    ZIRK_RESULT setPaused(bool paused);
+    ZIRK_RESULT getPaused(bool *paused);
+    /* 1 is as it is, 0 silent; negative turns the signal over. */
+    ZIRK_RESULT setVolume(float volume);
+    ZIRK_RESULT getVolume(float *volume);
+    /* Whether changes of volume are smoothed, as they are at first. */
+    ZIRK_RESULT setVolumeRamp(bool ramp);
+    ZIRK_RESULT getVolumeRamp(bool *ramp);
+    /* How loud it is after volumes, fades, distance and occlusion; decides who is heard when channels are short. */
+    ZIRK_RESULT getAudibility(float *audibility);
+    /* The speed: 2 is an octave up. */
+    ZIRK_RESULT setPitch(float pitch);
+    ZIRK_RESULT getPitch(float *pitch);
+    ZIRK_RESULT setMute(bool mute);
+    ZIRK_RESULT getMute(bool *mute);
+    /* How much goes to one of the system's reverbs, 0 to 3: 1 is as loud as the sound itself. Channels start with 1 for
+       each, groups with none. */
+    ZIRK_RESULT setReverbProperties(int instance, float wet);
+    ZIRK_RESULT getReverbProperties(int instance, float *wet);
+    /* Channels of a system with ZIRK_INIT_CHANNEL_LOWPASS: 1 is open, 0 closed. */
+    ZIRK_RESULT setLowPassGain(float gain);
+    ZIRK_RESULT getLowPassGain(float *gain);
+    /* The ZIRK_LOOP_* and ZIRK_3D_* bits. */
+    ZIRK_RESULT setMode(ZIRK_MODE mode);
+    ZIRK_RESULT getMode(ZIRK_MODE *mode);
+    ZIRK_RESULT setCallback(ZIRK_CHANNELCONTROL_CALLBACK callback);
+    /* False after any failure. */
+    ZIRK_RESULT isPlaying(bool *isplaying);
+
+    /* --- Speakers: each of these replaces what the others set --- */
+
+    /* -1 left, 0 the middle, 1 right, equally loud everywhere. */
+    ZIRK_RESULT setPan(float pan);
+    /* The volume on each speaker. */
+    ZIRK_RESULT setMixLevelsOutput(float frontleft, float frontright, float center, float lfe, float surroundleft,
+                                   float surroundright, float backleft, float backright);
+    /* The volume of each channel of the sound. */
+    ZIRK_RESULT setMixLevelsInput(float *levels, int numlevels);
+    /* A gain from each channel of the sound to each speaker: a row for each speaker, `inchannel_hop` values apart (0:
+       as many as there are channels). Null goes back to the default. At most 32 by 32. */
+    ZIRK_RESULT setMixMatrix(float *matrix, int outchannels, int inchannels, int inchannel_hop = 0);
+    /* With a null matrix only the sizes are given. */
+    ZIRK_RESULT getMixMatrix(float *matrix, int *outchannels, int *inchannels, int inchannel_hop = 0);
+
+    /* --- The mixer's clock, in samples: changes on the exact sample --- */
+
+    /* `parentclock` is that of the group it plays in, which delays and fades are timed by. */
+    ZIRK_RESULT getDSPClock(uint64_t *dspclock, uint64_t *parentclock);
+    /* Heard only from one clock of the parent to another; 0 is no limit. `stopchannels` ends it there. */
+    ZIRK_RESULT setDelay(uint64_t dspclock_start, uint64_t dspclock_end, bool stopchannels = true);
+    ZIRK_RESULT getDelay(uint64_t *dspclock_start, uint64_t *dspclock_end, bool *stopchannels = nullptr);
+    /* Between fade points the volume moves in a straight line; they multiply with setVolume. */
+    ZIRK_RESULT addFadePoint(uint64_t dspclock, float volume);
+    /* Reaches a volume at that clock in 64 samples, from wherever it is. */
+    ZIRK_RESULT setFadePointRamp(uint64_t dspclock, float volume);
+    ZIRK_RESULT removeFadePoints(uint64_t dspclock_start, uint64_t dspclock_end);
+    /* `numpoints` comes in as the room in the arrays. With null arrays it receives how many there are. */
+    ZIRK_RESULT getFadePoints(unsigned int *numpoints, uint64_t *point_dspclock, float *point_volume);
+
+    /* --- The chain of units that the sound passes, from the highest index to 0 --- */
+
+    /* `index` may be ZIRK_CHANNELCONTROL_DSP_HEAD, _FADER or _TAIL. The unit is not released with the channel. */
+    ZIRK_RESULT addDSP(int index, DSP *dsp);
+    /* Null removes all that the host has put there. */
+    ZIRK_RESULT removeDSP(DSP *dsp);
+    ZIRK_RESULT getDSP(int index, DSP **dsp);
+    ZIRK_RESULT getNumDSPs(int *numdsps);
+    ZIRK_RESULT setDSPIndex(DSP *dsp, int index);
+    ZIRK_RESULT getDSPIndex(DSP *dsp, int *index);
+
+    /* --- 3D: ZIRK_ERR_NOT_3D unless the mode has ZIRK_3D --- */
+
+    /* Position, and velocity in units per second for the doppler effect; null leaves one as it is. */
+    ZIRK_RESULT set3DAttributes(const ZIRK_VECTOR *pos, const ZIRK_VECTOR *vel);
+    ZIRK_RESULT get3DAttributes(ZIRK_VECTOR *pos, ZIRK_VECTOR *vel);
+    ZIRK_RESULT set3DMinMaxDistance(float mindistance, float maxdistance);
+    ZIRK_RESULT get3DMinMaxDistance(float *mindistance, float *maxdistance);
+    /* See Sound::set3DConeSettings. */
+    ZIRK_RESULT set3DConeSettings(float insideconeangle, float outsideconeangle, float outsidevolume);
+    ZIRK_RESULT get3DConeSettings(float *insideconeangle, float *outsideconeangle, float *outsidevolume);
+    /* Where the cone points to. */
+    ZIRK_RESULT set3DConeOrientation(ZIRK_VECTOR *orientation);
+    ZIRK_RESULT get3DConeOrientation(ZIRK_VECTOR *orientation);
+    /* See Sound::set3DCustomRolloff. */
+    ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int numpoints);
+    ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *numpoints);
+    /* What is in the way, 0 to 1, of the sound itself and of its way to the reverbs. Multiplies with the geometry's. */
+    ZIRK_RESULT set3DOcclusion(float directocclusion, float reverbocclusion);
+    ZIRK_RESULT get3DOcclusion(float *directocclusion, float *reverbocclusion);
+    /* How far the channels of a sound lie apart, 0 to 360 degrees. */
+    ZIRK_RESULT set3DSpread(float angle);
+    ZIRK_RESULT get3DSpread(float *angle);
+    /* 1 places it in the world, 0 on the speakers as a 2D sound. */
+    ZIRK_RESULT set3DLevel(float level);
+    ZIRK_RESULT get3DLevel(float *level);
+    /* 0 to 5. */
+    ZIRK_RESULT set3DDopplerLevel(float level);
+    ZIRK_RESULT get3DDopplerLevel(float *level);
+    /* Systems with ZIRK_INIT_CHANNEL_DISTANCEFILTER: dulls the sound as if it were far away, by hand (`custom`, 1 is
+       open) or by distance. The frequency is in Hz, 0 for the system's. */
+    ZIRK_RESULT set3DDistanceFilter(bool custom, float customlevel, float centerfreq);
+    ZIRK_RESULT get3DDistanceFilter(bool *custom, float *customlevel, float *centerfreq);
+
+    ZIRK_RESULT setUserData(void *userdata);
+    ZIRK_RESULT getUserData(void **userdata);
+
+    ChannelControl(const ChannelControl &) = delete;
+};
+
+/* One sound or unit that plays. When it ends the handle ends with it: methods then answer ZIRK_ERR_BAD_HANDLE, or
+   ZIRK_ERR_CHANNEL_REUSED when the channel plays something else. Both are normal. */
+class ZIRK_EXPORT Channel : public ChannelControl
+{
+public:
+    /* Hz; negative plays a sample backwards. */
+    ZIRK_RESULT setFrequency(float frequency);
+    ZIRK_RESULT getFrequency(float *frequency);
+    /* 0, the most important, to 256: who keeps its channel when they run out. */
+    ZIRK_RESULT setPriority(int priority);
+    ZIRK_RESULT getPriority(int *priority);
+    ZIRK_RESULT setPosition(unsigned int position, ZIRK_TIMEUNIT postype);
+    ZIRK_RESULT getPosition(unsigned int *position, ZIRK_TIMEUNIT postype);
+    /* Null for the master group. */
+    ZIRK_RESULT setChannelGroup(ChannelGroup *channelgroup);
+    ZIRK_RESULT getChannelGroup(ChannelGroup **channelgroup);
+    /* See Sound::setLoopCount and setLoopPoints. */
+    ZIRK_RESULT setLoopCount(int loopcount);
+    ZIRK_RESULT getLoopCount(int *loopcount);
+    ZIRK_RESULT setLoopPoints(unsigned int loopstart, ZIRK_TIMEUNIT loopstarttype, unsigned int loopend,
+                              ZIRK_TIMEUNIT loopendtype);
+    ZIRK_RESULT getLoopPoints(unsigned int *loopstart, ZIRK_TIMEUNIT loopstarttype, unsigned int *loopend,
+                              ZIRK_TIMEUNIT loopendtype);
+
+    /* Virtual channels run on without being mixed, because others are more important. */
+    ZIRK_RESULT isVirtual(bool *isvirtual);
+    /* Null when it plays a unit. */
+    ZIRK_RESULT getCurrentSound(Sound **sound);
+    /* For System::getChannel. */
+    ZIRK_RESULT getIndex(int *index);
+};
+
+/* A bus: what its channels and the groups below it play goes through its volume, pitch and chain of units. */
+class ZIRK_EXPORT ChannelGroup : public ChannelControl
+{
+public:
+    /* Its channels and groups move to the master group. */
+    ZIRK_RESULT release();
+
+    /* Moves another group below this one. `propagatedspclock` starts its clock, and those below, from this one's. */
+    ZIRK_RESULT addGroup(ChannelGroup *group, bool propagatedspclock = true, DSPConnection **connection = nullptr);
+    ZIRK_RESULT getNumGroups(int *numgroups);
+    ZIRK_RESULT getGroup(int index, ChannelGroup **group);
+    /* Null for the master group. */
+    ZIRK_RESULT getParentGroup(ChannelGroup **group);
+
+    ZIRK_RESULT getName(char *name, int namelen);
+    ZIRK_RESULT getNumChannels(int *numchannels);
+    ZIRK_RESULT getChannel(int index, Channel **channel);
+};
+
+/* A set of sounds with a common volume and a limit on how many of them play at once. */
+class ZIRK_EXPORT SoundGroup
+{
+public:
+    /* Its sounds move to the master sound group. */
+    ZIRK_RESULT release();
+    ZIRK_RESULT getSystemObject(System **system);
+
+    /* -1 is no limit. */
+    ZIRK_RESULT setMaxAudible(int maxaudible);
+    ZIRK_RESULT getMaxAudible(int *maxaudible);
+    ZIRK_RESULT setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR behavior);
+    ZIRK_RESULT getMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR *behavior);
+    /* How many seconds ZIRK_SOUNDGROUP_BEHAVIOR_MUTE takes to fade one sound out and another in. */
+    ZIRK_RESULT setMuteFadeSpeed(float speed);
+    ZIRK_RESULT getMuteFadeSpeed(float *speed);
+    /* 0 to 1. */
+    ZIRK_RESULT setVolume(float volume);
+    ZIRK_RESULT getVolume(float *volume);
+    ZIRK_RESULT stop();
+
+    ZIRK_RESULT getName(char *name, int namelen);
+    ZIRK_RESULT getNumSounds(int *numsounds);
+    ZIRK_RESULT getSound(int index, Sound **sound);
+    /* How many channels play its sounds. */
+    ZIRK_RESULT getNumPlaying(int *numplaying);
+    ZIRK_RESULT setUserData(void *userdata);
+    ZIRK_RESULT getUserData(void **userdata);
+
+    SoundGroup(const SoundGroup &) = delete;
+};
+
+/* A unit that makes or changes sound: a node of the graph that the mixer runs, block by block. */
+class ZIRK_EXPORT DSP
+{
+public:
+    /* Disconnects and frees it. ZIRK_ERR_DSP_STILL_LINKED while it is in a channel's or group's chain,
+       ZIRK_ERR_DSP_SYSTEM_OWNED for the engine's own. */
+    ZIRK_RESULT release();
+    ZIRK_RESULT getSystemObject(System **system);
+
+    /* --- The graph --- */
+
+    /* Makes `input` feed this unit. ZIRK_ERR_DSP_CONNECT when one of them has no such side. */
+    ZIRK_RESULT addInput(DSP *input, DSPConnection **connection = nullptr,
+                         ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD);
+    /* The same through a connection of System::createDSPConnection. */
+    ZIRK_RESULT addInputPreallocated(DSP *input, DSPConnection **connection);
+    /* Null for `target` is every unit, null for `connection` the first one to it. */
+    ZIRK_RESULT disconnectFrom(DSP *target, DSPConnection *connection = nullptr);
+    ZIRK_RESULT disconnectAll(bool inputs, bool outputs);
+    ZIRK_RESULT getNumInputs(int *numinputs);
+    ZIRK_RESULT getNumOutputs(int *numoutputs);
+    ZIRK_RESULT getInput(int index, DSP **input, DSPConnection **inputconnection);
+    ZIRK_RESULT getOutput(int index, DSP **output, DSPConnection **outputconnection);
+
+    /* --- Running --- */
+
+    /* Inactive units, as they all are at first, are not run, nor is what feeds them. Chains and playDSP activate
+     * theirs. */
+    ZIRK_RESULT setActive(bool active);
+    ZIRK_RESULT getActive(bool *active);
+    /* Passes the input on unchanged. */
+    ZIRK_RESULT setBypass(bool bypass);
+    ZIRK_RESULT getBypass(bool *bypass);
+    /* The volume of what enters the unit, of what leaves it, and of the input that goes past it; 1, 1 and 0 at first.
+     */
+    ZIRK_RESULT setWetDryMix(float prewet, float postwet, float dry);
+    ZIRK_RESULT getWetDryMix(float *prewet, float *postwet, float *dry);
+    /* What the unit works in; all 0 follows the signal. `channelmask` has no effect. */
+    ZIRK_RESULT setChannelFormat(unsigned int channelmask, int numchannels, ZIRK_SPEAKERMODE source_speakermode);
+    ZIRK_RESULT getChannelFormat(unsigned int *channelmask, int *numchannels, ZIRK_SPEAKERMODE *source_speakermode);
+    /* What the unit would make of such an input. */
+    ZIRK_RESULT getOutputChannelFormat(unsigned int inmask, int inchannels, ZIRK_SPEAKERMODE inspeakermode,
+                                       unsigned int *outmask, int *outchannels, ZIRK_SPEAKERMODE *outspeakermode);
+    /* Forgets the sound so far: echoes, filters, meters. */
+    ZIRK_RESULT reset();
+    ZIRK_RESULT setCallback(ZIRK_DSP_CALLBACK callback);
+
+    /* --- Parameters: by index; values out of range are moved to the nearest end --- */
+
+    ZIRK_RESULT setParameterFloat(int index, float value);
+    ZIRK_RESULT setParameterInt(int index, int value);
+    ZIRK_RESULT setParameterBool(int index, bool value);
+    /* For most units the engine copies nothing: the data stays the host's until the unit hands it back, see
+     * setCallback. */
+    ZIRK_RESULT setParameterData(int index, void *data, unsigned int length);
+    /* The value and, when `valuestr` is given, its text. */
+    ZIRK_RESULT getParameterFloat(int index, float *value, char *valuestr, int valuestrlen);
+    ZIRK_RESULT getParameterInt(int index, int *value, char *valuestr, int valuestrlen);
+    ZIRK_RESULT getParameterBool(int index, bool *value, char *valuestr, int valuestrlen);
+    /* The data belongs to the unit and changes with it. */
+    ZIRK_RESULT getParameterData(int index, void **data, unsigned int *length, char *valuestr, int valuestrlen);
+    ZIRK_RESULT getNumParameters(int *numparams);
+    ZIRK_RESULT getParameterInfo(int index, ZIRK_DSP_PARAMETER_DESC **desc);
+    /* The first parameter with a ZIRK_DSP_PARAMETER_DATA_TYPE; -1 and ZIRK_ERR_BAD_ARGUMENT when there is none. */
+    ZIRK_RESULT getDataParameterIndex(int datatype, int *index);
+    /* ZIRK_ERR_NOT_SUPPORTED for units without a dialog, which all built-in ones are. */
+    ZIRK_RESULT showConfigDialog(void *hwnd, bool show);
+
+    /* --- Figures --- */
+
+    /* `name` has room for 32 bytes. */
+    ZIRK_RESULT getInfo(char *name, unsigned int *version, int *channels, int *configwidth, int *configheight);
+    /* ZIRK_DSP_TYPE_UNKNOWN for plugins. */
+    ZIRK_RESULT getType(ZIRK_DSP_TYPE *type);
+    /* True while it has nothing to do. */
+    ZIRK_RESULT getIdle(bool *idle);
+    ZIRK_RESULT setUserData(void *userdata);
+    ZIRK_RESULT getUserData(void **userdata);
+    /* Measures what enters and what leaves the unit. */
+    ZIRK_RESULT setMeteringEnabled(bool inputenabled, bool outputenabled);
+    ZIRK_RESULT getMeteringEnabled(bool *inputenabled, bool *outputenabled);
+    /* Levels since the last System::update; ZIRK_ERR_WRONG_TYPE for a side that is not measured. */
+    ZIRK_RESULT getMeteringInfo(ZIRK_DSP_METERING_INFO *inputinfo, ZIRK_DSP_METERING_INFO *outputinfo);
+    /* Microseconds of the last block, without and with the units that feed it. Needs ZIRK_INIT_PROFILE_ENABLE. */
+    ZIRK_RESULT getCPUUsage(unsigned int *exclusive, unsigned int *inclusive);
+
+    DSP(const DSP &) = delete;
+};
+
+/* What carries the sound of one unit into another. It ends when the units are disconnected. */
+class ZIRK_EXPORT DSPConnection
+{
+public:
+    ZIRK_RESULT getInput(DSP **input);
+    ZIRK_RESULT getOutput(DSP **output);
+    /* The volume, 1 at first. */
+    ZIRK_RESULT setMix(float volume);
+    ZIRK_RESULT getMix(float *volume);
+    /* See ChannelControl::setMixMatrix. */
+    ZIRK_RESULT setMixMatrix(float *matrix, int outchannels, int inchannels, int inchannel_hop = 0);
+    ZIRK_RESULT getMixMatrix(float *matrix, int *outchannels, int *inchannels, int inchannel_hop = 0);
+    ZIRK_RESULT getType(ZIRK_DSPCONNECTION_TYPE *type);
+    ZIRK_RESULT setUserData(void *userdata);
+    ZIRK_RESULT getUserData(void **userdata);
+
+    DSPConnection(const DSPConnection &) = delete;
+};
+
+/* Polygons that stand between sounds and listeners. */
+class ZIRK_EXPORT Geometry
+{
+public:
+    ZIRK_RESULT release();
+
+    /* --- Polygons --- */
+
+    /* Flat and convex, with at least 3 corners. Occlusion is 0, lets all through, to 1. A polygon that is not
+       double-sided occludes from its front alone, where its corners go clockwise. */
+    ZIRK_RESULT addPolygon(float directocclusion, float reverbocclusion, bool doublesided, int numvertices,
+                           const ZIRK_VECTOR *vertices, int *polygonindex);
+    ZIRK_RESULT getNumPolygons(int *numpolygons);
+    ZIRK_RESULT getMaxPolygons(int *maxpolygons, int *maxvertices);
+    ZIRK_RESULT getPolygonNumVertices(int index, int *numvertices);
+    ZIRK_RESULT setPolygonVertex(int index, int vertexindex, const ZIRK_VECTOR *vertex);
+    ZIRK_RESULT getPolygonVertex(int index, int vertexindex, ZIRK_VECTOR *vertex);
+    ZIRK_RESULT setPolygonAttributes(int index, float directocclusion, float reverbocclusion, bool doublesided);
+    ZIRK_RESULT getPolygonAttributes(int index, float *directocclusion, float *reverbocclusion, bool *doublesided);
+
+    /* --- The whole object in the world --- */
+
+    ZIRK_RESULT setActive(bool active);
+    ZIRK_RESULT getActive(bool *active);
+    /* Two vectors of length 1 at a right angle, else ZIRK_ERR_BAD_VECTORS. */
+    ZIRK_RESULT setRotation(const ZIRK_VECTOR *forward, const ZIRK_VECTOR *up);
+    ZIRK_RESULT getRotation(ZIRK_VECTOR *forward, ZIRK_VECTOR *up);
+    ZIRK_RESULT setPosition(const ZIRK_VECTOR *position);
+    ZIRK_RESULT getPosition(ZIRK_VECTOR *position);
+    ZIRK_RESULT setScale(const ZIRK_VECTOR *scale);
+    ZIRK_RESULT getScale(ZIRK_VECTOR *scale);
+
+    /* For System::loadGeometry. With null data, `datasize` receives the bytes that are needed. */
+    ZIRK_RESULT save(void *data, int *datasize);
+    ZIRK_RESULT setUserData(void *userdata);
+    ZIRK_RESULT getUserData(void **userdata);
+
+    Geometry(const Geometry &) = delete;
+};
+
+/* A zone of the world with a reverb of its own. Where zones meet, the listener hears a blend. */
+class ZIRK_EXPORT Reverb3D
+{
+public:
+    ZIRK_RESULT release();
+
+    /* Full inside `mindistance`, gone at `maxdistance`. */
+    ZIRK_RESULT set3DAttributes(const ZIRK_VECTOR *position, float mindistance, float maxdistance);
+    ZIRK_RESULT get3DAttributes(ZIRK_VECTOR *position, float *mindistance, float *maxdistance);
+    ZIRK_RESULT setProperties(const ZIRK_REVERB_PROPERTIES *properties);
+    ZIRK_RESULT getProperties(ZIRK_REVERB_PROPERTIES *properties);
+    ZIRK_RESULT setActive(bool active);
+    ZIRK_RESULT getActive(bool *active);
+    ZIRK_RESULT setUserData(void *userdata);
+    ZIRK_RESULT getUserData(void **userdata);
+
+    Reverb3D(const Reverb3D &) = delete;
+};
+
+} // namespace ZIRK
+
+#endif

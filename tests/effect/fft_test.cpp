@@ -1,0 +1,89 @@
+#include "effect/fft.h"
+
+#include <cmath>
+#include <complex>
+#include <gtest/gtest.h>
+#include <random>
+#include <vector>
+
+// The definition, in double precision.
+static std::complex<double> spectrumAt(const std::vector<float> &signal, int k)
+{
+    std::complex<double> sum = 0;
+    const int size = int(signal.size());
+    for (int n = 0; n < size; ++n)
+        sum += std::polar(double(signal[n]), 2 * M_PI * ((int64_t(n) * k) % size) / size);
+    return sum;
+}
+
+TEST(FFT, AgreesWithTheDefinitionAndComesBack)
+{
+    std::mt19937 random(7);
+    std::uniform_real_distribution<float> noise(-1, 1);
+    for (int size = 16; size <= 65536; size *= 2)
+    {
+        FFT fft;
+        ASSERT_EQ(fft.init(size), ZIRK_OK);
+        std::vector<float> signal(size);
+        for (float &sample : signal)
+            sample = noise(random);
+        std::vector<ZIRK_COMPLEX> spectrum(size);
+        ASSERT_EQ(fft.realForward(signal.data(), spectrum.data(), nullptr, 1), ZIRK_OK);
+
+        const double tolerance = 2e-6 * std::sqrt(double(size)) * 4;
+        for (int step = 0; step < 64; ++step)
+        {
+            const int k = step < 8 ? step * size / 8 : int(random() % size);
+            const std::complex<double> expected = spectrumAt(signal, k);
+            ASSERT_NEAR(spectrum[k].real, expected.real(), tolerance) << k << " of " << size;
+            ASSERT_NEAR(spectrum[k].imag, expected.imag(), tolerance) << k << " of " << size;
+        }
+
+        std::vector<float> back(size);
+        ASSERT_EQ(fft.realInverse(spectrum.data(), back.data(), nullptr, 1), ZIRK_OK);
+        for (int n = 0; n < size; ++n)
+            ASSERT_NEAR(back[n] / float(size), signal[n], 2e-6) << n << " of " << size;
+    }
+}
+
+TEST(FFT, TakesOneChannelThroughAWindow)
+{
+    constexpr int kSize = 32;
+    constexpr int kChannels = 3;
+    FFT fft;
+    ASSERT_EQ(fft.init(kSize), ZIRK_OK);
+    std::vector<float> frames(kSize * kChannels, 1e9f), plain(kSize), window(kSize);
+    for (int n = 0; n < kSize; ++n)
+    {
+        window[n] = 0.5f + float(n) / kSize;
+        frames[n * kChannels] = std::sin(float(n));
+        plain[n] = frames[n * kChannels] * window[n];
+    }
+    ZIRK_COMPLEX windowed[kSize], expected[kSize];
+    ASSERT_EQ(fft.realForward(frames.data(), windowed, window.data(), kChannels), ZIRK_OK);
+    ASSERT_EQ(fft.realForward(plain.data(), expected, nullptr, 1), ZIRK_OK);
+    for (int k = 0; k < kSize; ++k)
+    {
+        EXPECT_EQ(windowed[k].real, expected[k].real) << k;
+        EXPECT_EQ(windowed[k].imag, expected[k].imag) << k;
+    }
+    ASSERT_EQ(fft.realInverse(expected, frames.data(), window.data(), kChannels), ZIRK_OK);
+    for (int n = 0; n < kSize; ++n)
+    {
+        EXPECT_NEAR(frames[n * kChannels], plain[n] * window[n] * kSize, 1e-4) << n;
+        EXPECT_EQ(frames[n * kChannels + 1], 1e9f) << n;
+    }
+}
+
+TEST(FFT, RefusesSizesThatItHasNoTablesFor)
+{
+    for (int size : {0, -16, 8, 48, 131072})
+        EXPECT_EQ(FFT().init(size), ZIRK_ERR_BAD_ARGUMENT) << size;
+    FFT fft;
+    float sample = 0;
+    ZIRK_COMPLEX value;
+    EXPECT_EQ(fft.realForward(&sample, &value, nullptr, 1), ZIRK_ERR_NOT_INITIALISED);
+    ASSERT_EQ(fft.init(16), ZIRK_OK);
+    EXPECT_EQ(fft.init(16), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(fft.realInverse(&value, &sample, nullptr, 0), ZIRK_ERR_BAD_ARGUMENT);
+}
