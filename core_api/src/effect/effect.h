@@ -23,6 +23,7 @@
 //                         ZIRK_DSP_PROCESS_OPERATION operation)      instead, when the unit chooses its own format
 //     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)      when it rings on: ZIRK_ERR_DSP_SILENCE once it is silent
 //     ZIRK_RESULT event(uint32_t event, void *data1, void *data2)      those of kInfo.events
+//     float limit(int index, float value)      the value to keep, when the table's range is not all
 //     void changed(int index)           a parameter has a new value: the thread that set it
 //     ZIRK_RESULT setData(int index, void *data, uint32_t length)
 //     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text)
@@ -119,6 +120,8 @@ template <class Unit> struct EffectCallbacks
     template <class T> static ZIRK_RESULT set(ZIRK_DSP_STATE *state, int index, T value)
     {
         Unit &self = unit(state);
+        if constexpr (std::is_same_v<T, float> && requires { self.limit(index, value); })
+            value = self.limit(index, value);
         self.setValue(index, value);
         if constexpr (requires { self.changed(index); })
             self.changed(index);

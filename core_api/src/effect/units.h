@@ -2,8 +2,15 @@
 #pragma once
 #include "dsp/builtin_unit.h"
 
+extern const BuiltInUnit kLowpassUnit;
+extern const BuiltInUnit kLowpassITUnit;
+extern const BuiltInUnit kLowpassSimpleUnit;
+extern const BuiltInUnit kHighpassUnit;
+extern const BuiltInUnit kHighpassSimpleUnit;
 extern const BuiltInUnit kDistortionUnit;
+extern const BuiltInUnit kParamEQUnit;
 
 inline constexpr const BuiltInUnit *kBuiltInUnits[] = {
-    &kDistortionUnit,
+    &kLowpassUnit,        &kLowpassITUnit,  &kLowpassSimpleUnit, &kHighpassUnit,
+    &kHighpassSimpleUnit, &kDistortionUnit, &kParamEQUnit,
 };

@@ -1,0 +1,53 @@
+// Highpass: one resonant second-order section. Changes glide from frame to frame.
+#include "effect/filter.h"
+#include "effect/units.h"
+
+static constexpr auto kParameters = parameterTable(
+    floatParameter("Cutoff freq", "hz", 10, 22000, 5000,
+                   "Highpass cutoff frequency in hz.   10.0 to 22000.0.  Default = 5000.0."),
+    floatParameter("Resonance", "", 1, 10, 1, "Highpass resonance Q value. 1.0 to 10.0.  Default = 1.0."));
+
+class DSPHighpass final : public GlidingFilter<DSPHighpass, kParameters>
+{
+public:
+    static constexpr EffectInfo kInfo = {"ZIRK Highpass", ZIRK_DSP_TYPE_HIGHPASS};
+
+    void clear() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, BiquadHistory{}); }
+
+    ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
+    {
+        const uint32_t done = glide(in, out, frames, channels);
+        in += done * channels;
+        out += done * channels;
+        if (mCutoff >= mMaxCutoff)
+        {
+            std::fill_n(out, (frames - done) * channels, 0.0f);
+            if (done < frames)
+                std::fill_n(mHistory, channels, BiquadHistory{});
+        }
+        else
+            filter(in, out, frames - done, channels);
+        return ZIRK_OK;
+    }
+
+    void updateCoefficients()
+    {
+        const float w0 = mCutoff * kTwoPi / mSystem->mDSPSampleRate;
+        mBiquad = Biquad::highpass(w0, std::sin(w0) * (0.5f / mResonance));
+    }
+
+    void filter(const float *in, float *out, uint32_t frames, int channels)
+    {
+        const Biquad biquad = mBiquad;
+        const float overA0 = 1 / biquad.a0;
+        filterFrames(in, out, frames, channels, mGuard,
+                     [&](int channel, float x) { return mHistory[channel].next(biquad, overA0, x); });
+    }
+
+private:
+    Biquad mBiquad;
+    BiquadHistory mHistory[ZIRK_MAX_CHANNEL_WIDTH];
+    DenormalGuard mGuard;
+};
+
+constinit const BuiltInUnit kHighpassUnit = effectUnit<DSPHighpass>();

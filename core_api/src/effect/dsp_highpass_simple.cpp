@@ -1,0 +1,67 @@
+// Highpass Simple: one pole, 6 dB for each octave. The cheap filter of channels.
+#include "effect/filter.h"
+#include "effect/units.h"
+
+static constexpr auto kParameters = parameterTable(floatParameter(
+    "Cutoff freq", "hz", 10, 22000, 1000, "Highpass cutoff frequency in hz.  10.0 to 22000.0.  Default = 1000.0"));
+
+class DSPHighpassSimple final : public Effect<DSPHighpassSimple, kParameters>
+{
+public:
+    static constexpr EffectInfo kInfo = {"ZIRK Highpass Simple", ZIRK_DSP_TYPE_HIGHPASS_SIMPLE};
+
+    ZIRK_RESULT start()
+    {
+        updateCoefficient();
+        return ZIRK_OK;
+    }
+    void clear() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{}); }
+
+    ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
+    {
+        if (mCutoff != value<float>(0))
+            updateCoefficient();
+
+        if (mAlpha == 0) // lets nothing through
+        {
+            std::fill_n(out, frames * channels, 0.0f);
+            std::fill_n(mHistory, channels, History{});
+            return ZIRK_OK;
+        }
+        forChannels(channels,
+                    [&](auto count)
+                    {
+                        for (uint32_t frame = 0; frame < frames; frame++, in += count, out += count)
+                        {
+                            const float offset = mGuard.next();
+                            for (int channel = 0; channel < count; channel++)
+                            {
+                                History &history = mHistory[channel];
+                                history.y = mAlpha * (history.y + in[channel] + offset - history.x);
+                                history.x = in[channel];
+                                out[channel] = history.y;
+                            }
+                        }
+                    });
+        return ZIRK_OK;
+    }
+
+private:
+    struct History
+    {
+        float x = 0, y = 0; // the last input and output
+    };
+
+    void updateCoefficient()
+    {
+        mCutoff = value<float>(0);
+        mAlpha = onePoleHighpassFactor(mCutoff, static_cast<float>(mSystem->mDSPSampleRate));
+    }
+
+    float mCutoff = 0; // what alpha was made for
+    float mAlpha = 0;
+    History mHistory[ZIRK_MAX_CHANNEL_WIDTH];
+    DenormalGuard mGuard;
+};
+
+constinit const BuiltInUnit kHighpassSimpleUnit = effectUnit<DSPHighpassSimple>();

@@ -1,0 +1,106 @@
+// Lowpass: fourth order, two resonant sections one after the other. Changes glide from frame to frame.
+#include "effect/filter.h"
+#include "effect/units.h"
+
+static constexpr auto kParameters = parameterTable(
+    floatParameter("Cutoff freq", "hz", 10, 22000, 5000,
+                   "Lowpass cutoff frequency in hz.   1.0 to output 22000.0.  Default = 5000.0."),
+    floatParameter("Resonance", "", 1, 10, 1, "Lowpass resonance Q value. 1.0 to 10.0.  Default = 1.0."));
+
+class DSPLowpass final : public GlidingFilter<DSPLowpass, kParameters>
+{
+public:
+    static constexpr EffectInfo kInfo = {"ZIRK Lowpass", ZIRK_DSP_TYPE_LOWPASS};
+
+    void clear() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{}); }
+
+    ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
+    {
+        const uint32_t done = glide(in, out, frames, channels);
+        in += done * channels;
+        out += done * channels;
+        if (mCutoff >= mMaxCutoff)
+            std::copy_n(in, (frames - done) * channels, out);
+        else
+            filter(in, out, frames - done, channels);
+        return ZIRK_OK;
+    }
+
+    // One block more after the input went idle.
+    ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
+    {
+        if (!inputsIdle)
+            mTail = kTailSamples;
+        else if (mTail == 0)
+            return ZIRK_ERR_DSP_SILENCE;
+        else
+            mTail -= std::min(mTail, frames);
+        return ZIRK_OK;
+    }
+
+    // Each section is 1 / (s^2 + damping s + 1) at the cutoff, brought to samples by the bilinear transform.
+    void updateCoefficients()
+    {
+        static constexpr float kDamping[2] = {0.765367f, 1.847759f}; // the two factors of a Butterworth filter
+
+        const float rate = static_cast<float>(mSystem->mDSPSampleRate);
+        const float w = 2 * rate * std::tan(kTwoPi * 0.5f * mCutoff / rate);
+        const float square = 4 * rate * rate / (w * w);
+        mGain = 1;
+        for (int i = 0; i < 2; i++)
+        {
+            const float damping = 2 * kDamping[i] / mResonance * rate / w;
+            const float denominator = 1 + damping + square;
+            mSection[i].p1 = (2 - 2 * square) / denominator;
+            mSection[i].p2 = (1 - damping + square) / denominator;
+
+            // What a section remembers is scaled by its gain.
+            const float gain = 1 / denominator;
+            if (mSectionGain[i] != 0)
+                for (History &history : mHistory)
+                    history.h[i] *= gain / mSectionGain[i];
+            mSectionGain[i] = gain;
+            mGain *= gain;
+        }
+    }
+
+    void filter(const float *in, float *out, uint32_t frames, int channels)
+    {
+        const Section first = mSection[0], second = mSection[1];
+        filterFrames(in, out, frames, channels, mGuard,
+                     [&](int channel, float x)
+                     {
+                         float(&h)[4] = mHistory[channel].h;
+                         const float w1 = mGain * x - first.p1 * h[0] - first.p2 * h[1];
+                         const float y1 = w1 + 2 * h[0] + h[1];
+                         const float w2 = y1 - second.p1 * h[2] - second.p2 * h[3];
+                         const float y2 = w2 + 2 * h[2] + h[3];
+                         h[1] = h[0];
+                         h[0] = w1;
+                         h[3] = h[2];
+                         h[2] = w2;
+                         return y2;
+                     });
+    }
+
+private:
+    static constexpr uint32_t kTailSamples = 4;
+
+    struct History
+    {
+        float h[4] = {}; // the first section's last two states, then the second's
+    };
+    struct Section
+    {
+        float p1, p2;
+    };
+
+    History mHistory[ZIRK_MAX_CHANNEL_WIDTH];
+    Section mSection[2] = {};
+    float mSectionGain[2] = {1, 1};
+    float mGain = 1;
+    DenormalGuard mGuard;
+    uint32_t mTail = 0;
+};
+
+constinit const BuiltInUnit kLowpassUnit = effectUnit<DSPLowpass>();
