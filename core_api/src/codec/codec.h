@@ -68,7 +68,7 @@ struct ZIRK_CODEC_DESCRIPTION_EX : ZIRK_CODEC_DESCRIPTION
     ZIRK_RESULT (*getmetadata)(ZIRK_CODEC_STATE *codec, int subsound, const void **data, uint32_t *length) = nullptr;
     ZIRK_RESULT (*getcontextinfo)(ZIRK_CODEC_STATE *codec, int channels, CodecContextInfo *info) = nullptr;
     // Attaches a decoder to the data of `source`; `memory` is what getcontextinfo asked for.
-    ZIRK_RESULT (*bind)
+    ZIRK_RESULT(*bind)
     (ZIRK_CODEC_STATE *codec, int channels, int frequency, int subsound, void *memory, Codec *source) = nullptr;
     ZIRK_RESULT (*unbind)(ZIRK_CODEC_STATE *codec) = nullptr;
 };
@@ -86,6 +86,8 @@ public:
         BOUND = 0x200,  // bind was called
         NO_FILE = 0x400 // reads no file
     };
+
+    Codec() : ZIRK_CODEC_STATE() {}
 
     // Makes the codec's object in zeroed memory of objectSize() bytes.
     static Codec *construct(void *memory, const ZIRK_CODEC_DESCRIPTION_EX &description, SystemCore *system);
@@ -120,7 +122,8 @@ public:
 
     bool has(Flag flag) const { return mFlags & flag; }
 
-    ZIRK_CODEC_DESCRIPTION_EX mDescription;
+    ZIRK_CODEC_DESCRIPTION_EX mDescription = {};
+    ZIRK_CODEC_WAVEFORMAT mWaveFormat = {}; // for `waveformat` of a codec with one sound, or of a decoder
     SystemCore *mSystem = nullptr;
     ZIRK_SOUND_TYPE mType = ZIRK_SOUND_TYPE_UNKNOWN; // written by open
     uint32_t mFlags = 0;
@@ -172,4 +175,12 @@ constexpr uint32_t bytesPerSample(ZIRK_SOUND_FORMAT format)
 {
     constexpr uint8_t bytes[] = {0, 1, 2, 3, 4, 4};
     return uint32_t(format) < sizeof(bytes) ? bytes[format] : 0;
+}
+
+// Whole samples, for all channels together; 0 for compressed formats.
+inline uint32_t samplesInBytes(const ZIRK_CODEC_WAVEFORMAT &format, uint32_t bytes)
+{
+    const uint64_t frame =
+        uint64_t(bytesPerSample(format.format)) * uint32_t(format.channels > 0 ? format.channels : 0);
+    return frame ? uint32_t(bytes / frame) : 0;
 }

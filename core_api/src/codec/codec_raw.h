@@ -1,0 +1,16 @@
+// Samples without a header, in the format that the host states. It also reads the plain samples of containers.
+#pragma once
+#include "codec/codec.h"
+
+class CodecRaw final : public Codec
+{
+public:
+    static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
+
+private:
+    ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
+    ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
+    ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
+    ZIRK_RESULT canPointInternal() { return ZIRK_OK; }
+    static ZIRK_RESULT getContextInfo(ZIRK_CODEC_STATE *codec, int channels, CodecContextInfo *info);
+};

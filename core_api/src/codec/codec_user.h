@@ -1,0 +1,14 @@
+// Sounds without a file: the host states their format, and its callback writes the samples that this codec leaves out.
+#pragma once
+#include "codec/codec.h"
+
+class CodecUser final : public Codec
+{
+public:
+    static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
+
+private:
+    ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
+    ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
+    ZIRK_RESULT setPositionInternal(int, unsigned int, ZIRK_TIMEUNIT) { return ZIRK_OK; }
+};

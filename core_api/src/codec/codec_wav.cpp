@@ -1,0 +1,248 @@
+#include "codec/codec_wav.h"
+#include "codec/ima_adpcm.h"
+#include "codec/pcm.h"
+#include "file/file.h"
+
+#include <algorithm>
+#include <cstring>
+
+constexpr uint32_t kBankSamplesPerBlock = 64;
+constexpr uint32_t kBankBytesPerBlock = 36; // for each channel
+
+#define CODEC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG | ZIRK_DEBUG_TYPE_CODEC, "CodecWav", __func__, __VA_ARGS__)
+
+const ZIRK_CODEC_DESCRIPTION_EX *CodecWav::getDescription()
+{
+    static const ZIRK_CODEC_DESCRIPTION_EX description = []
+    {
+        ZIRK_CODEC_DESCRIPTION_EX d =
+            describeCodec<CodecWav>("ZIRK Wav Codec", ZIRK_SOUND_TYPE_WAV, ZIRK_TIMEUNIT_PCM | ZIRK_TIMEUNIT_RAWBYTES);
+        d.open = codecCallback<&CodecWav::openInternal>;
+        d.read = codecCallback<&CodecWav::readInternal>;
+        d.setposition = codecCallback<&CodecWav::setPositionInternal>;
+        d.getposition = codecCallback<&CodecWav::getPositionInternal>;
+        d.soundcreate = codecCallback<&CodecWav::soundCreateInternal>;
+        d.canpoint = codecCallback<&CodecWav::canPointInternal>;
+        d.getcontextinfo = getContextInfo;
+        d.bind = codecCallback<&CodecWav::bindInternal>;
+        d.unbind = codecCallback<&CodecWav::unbindInternal>;
+        return d;
+    }();
+    return &description;
+}
+
+// The subtype of an extensible format is a tag in front of a fixed tail.
+static uint16_t plainTag(const WaveFormat &format)
+{
+    constexpr ZIRK_GUID tail = {0, 0, 0x0010, {0x80, 0, 0, 0xaa, 0, 0x38, 0x9b, 0x71}};
+    if (format.tag != WaveFormat::EXTENSIBLE)
+        return format.tag;
+    const ZIRK_GUID &guid = format.subFormat;
+    const bool known = guid.Data1 <= UINT16_MAX && std::memcmp(&guid.Data2, &tail.Data2, sizeof(guid) - 4) == 0;
+    return known ? uint16_t(guid.Data1) : 0;
+}
+
+static ZIRK_SOUND_FORMAT sampleFormat(const WaveFormat &format)
+{
+    const uint16_t tag = plainTag(format);
+    if (tag == WaveFormat::FLOAT)
+        return format.bits == 32 ? ZIRK_SOUND_FORMAT_PCMFLOAT : ZIRK_SOUND_FORMAT_NONE;
+    if (tag != WaveFormat::PCM)
+        return ZIRK_SOUND_FORMAT_NONE;
+    switch (format.bits)
+    {
+    case 8:
+        return ZIRK_SOUND_FORMAT_PCM8;
+    case 16:
+        return ZIRK_SOUND_FORMAT_PCM16;
+    case 24:
+        return ZIRK_SOUND_FORMAT_PCM24;
+    case 32:
+        return ZIRK_SOUND_FORMAT_PCM32;
+    default:
+        return ZIRK_SOUND_FORMAT_NONE;
+    }
+}
+
+ZIRK_RESULT CodecWav::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
+{
+    CODEC_LOG("attempting to open as WAV..\n");
+    mType = ZIRK_SOUND_TYPE_WAV;
+    numsubsounds = 0;
+    const ZIRK_RESULT result = mWave.read(mFile);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE(mWave.mHasFormat && mWave.mHasData, ZIRK_ERR_FORMAT);
+
+    const WaveFormat &format = mWave.mFormat;
+    CODEC_LOG("mSrcFormat->wFormatTag = %d\n", format.tag);
+    CODEC_LOG("mSrcFormat->nChannels = %d\n", format.channels);
+    CODEC_LOG("mSrcFormat->nSamplesPerSec = %d\n", int(format.frequency));
+    CODEC_LOG("mSrcFormat->nAvgBytesPerSec = %d\n", int(format.bytesPerSecond));
+    CODEC_LOG("mSrcFormat->nBlockAlign = %d\n", format.blockAlign);
+    CODEC_LOG("mSrcFormat->wBitsPerSample = %d\n", format.bits);
+    CODEC_LOG("mSrcFormat->cbSize = %d\n", format.extraSize);
+
+    mWaveFormat = {};
+    mWaveFormat.channels = format.channels;
+    mWaveFormat.frequency = int(std::min<uint32_t>(format.frequency, INT32_MAX));
+    mWaveFormat.lengthbytes = mWave.mDataBytes;
+    mDataOffset = mWave.mDataOffset;
+    waveformat = &mWaveFormat;
+    ZIRK_TRY(chooseFormat(mode & ZIRK_CREATECOMPRESSEDSAMPLE));
+    if (mWave.mLoopEnd > mWave.mLoopStart)
+    {
+        mWaveFormat.loopstart = mWave.mLoopStart;
+        mWaveFormat.loopend = mWave.mLoopEnd;
+        mWaveFormat.mode = ZIRK_LOOP_NORMAL;
+    }
+    return setPositionInternal(0, 0, ZIRK_TIMEUNIT_PCM);
+}
+
+ZIRK_RESULT CodecWav::chooseFormat(bool compressed)
+{
+    const WaveFormat &format = mWave.mFormat;
+    if (format.tag != WaveFormat::IMA_ADPCM && format.tag != WaveFormat::IMA_ADPCM_OLD)
+    {
+        mWaveFormat.format = sampleFormat(format);
+        ZIRK_REQUIRE(mWaveFormat.format != ZIRK_SOUND_FORMAT_NONE, ZIRK_ERR_FORMAT);
+        mWaveFormat.lengthpcm = samplesInBytes(mWaveFormat, mWave.mDataBytes);
+        return ZIRK_OK;
+    }
+
+    ZIRK_ASSERT_TEXT(format.extraSize == 2,
+                     "formatadpcm->wfx.cbSize == (sizeof(WAVE_FORMAT_IMAADPCM) - sizeof(WAVEFORMATEX))",
+                     ZIRK_ERR_FORMAT);
+    ZIRK_ASSERT_TEXT(format.channels == 1 || format.channels == 2, "formatadpcm->wfx.nChannels <= 2", ZIRK_ERR_FORMAT);
+    ZIRK_ASSERT_TEXT(format.blockAlign > 0, "formatadpcm->wfx.nBlockAlign > 0", ZIRK_ERR_FORMAT);
+    ZIRK_ASSERT_TEXT(format.samplesPerBlock > 0 &&
+                         format.samplesPerBlock <= imaSamplesPerBlock(format.blockAlign, format.channels),
+                     "formatadpcm->wSamplesPerBlock <= maxSamplesPerBlock", ZIRK_ERR_FORMAT);
+    mBlockBytes = format.blockAlign;
+    mSamplesPerBlock = format.samplesPerBlock;
+    mWaveFormat.format = ZIRK_SOUND_FORMAT_PCM16;
+    mWaveFormat.lengthpcm =
+        uint32_t(std::min<uint64_t>(uint64_t(mWave.mDataBytes / mBlockBytes) * mSamplesPerBlock, UINT32_MAX - 1));
+    if (compressed)
+    {
+        mDescription.mKind = CODEC_KIND_ADPCM;
+        return ZIRK_OK;
+    }
+    mWaveFormat.pcmblocksize = mSamplesPerBlock;
+    mBlock = makeArray<uint8_t>(mBlockBytes);
+    ZIRK_REQUIRE(mBlock, ZIRK_ERR_NO_MEMORY);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecWav::readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead)
+{
+    *samplesRead = 0;
+    const ZIRK_RESULT result = isCompressed() ? readBlock(static_cast<int16_t *>(buffer), samples, samplesRead)
+                                              : readPCM(*this, !has(POOLED), buffer, samples, samplesRead);
+    mPosition += *samplesRead;
+    return result;
+}
+
+ZIRK_RESULT CodecWav::readBlock(int16_t *buffer, uint32_t samples, uint32_t *samplesRead)
+{
+    uint32_t position = 0;
+    ZIRK_TRY(mFile->tell(&position));
+    ZIRK_REQUIRE(uint64_t(position) + mBlockBytes <= uint64_t(mDataOffset) + waveformat->lengthbytes,
+                 ZIRK_ERR_FILE_EOF);
+    const void *block = nullptr;
+    const ZIRK_RESULT pointed = mFile->getMemoryPointer(&block, mBlockBytes);
+    ZIRK_REQUIRE(pointed == ZIRK_OK, pointed);
+    if (!block)
+    {
+        ZIRK_REQUIRE(mBlock, ZIRK_ERR_INTERNAL_FAULT);
+        const ZIRK_RESULT result = mFile->read(mBlock.get(), 1, mBlockBytes, nullptr);
+        ZIRK_REQUIRE(result == ZIRK_OK, result);
+        block = mBlock.get();
+    }
+    samples = std::min(samples, mSamplesPerBlock);
+    ZIRK_TRY(decodeImaAdpcm(static_cast<const uint8_t *>(block), mBlockBytes, waveformat->channels, samples, buffer));
+    *samplesRead = samples;
+    return ZIRK_OK;
+}
+
+// ADPCM starts at whole blocks: the framework skips what lies before the target.
+ZIRK_RESULT CodecWav::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
+{
+    const uint32_t block = unit == ZIRK_TIMEUNIT_PCM ? position / std::max(mSamplesPerBlock, 1u) : 0;
+    if (unit == ZIRK_TIMEUNIT_PCM)
+        mPosition = block * std::max(mSamplesPerBlock, 1u);
+    if (!isCompressed() || unit == ZIRK_TIMEUNIT_RAWBYTES)
+        return seekPCM(*this, position, unit);
+    const uint64_t offset = uint64_t(block) * mBlockBytes;
+    return seekPCM(*this, uint32_t(std::min<uint64_t>(offset, UINT32_MAX)), ZIRK_TIMEUNIT_RAWBYTES);
+}
+
+ZIRK_RESULT CodecWav::getPositionInternal(unsigned int *position, ZIRK_TIMEUNIT)
+{
+    *position = mPosition;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecWav::soundCreateInternal(int subsound, ZIRK_SOUND *sound)
+{
+    return mWave.moveCuePoints(sound, subsound);
+}
+
+ZIRK_RESULT CodecWav::canPointInternal()
+{
+    const ZIRK_SOUND_FORMAT format = sampleFormat(mWave.mFormat);
+    if (format == ZIRK_SOUND_FORMAT_NONE)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "CodecWav", __func__, "Cannot ZIRK_OPENMEMORY_POINT non-PCM data.\n");
+        return ZIRK_ERR_POINT_NEEDS_PCM;
+    }
+    if (format == ZIRK_SOUND_FORMAT_PCM8)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "CodecWav", __func__,
+                 "Cannot ZIRK_OPENMEMORY_POINT PCM8 data because it requires converting from unsigned to signed.\n");
+        return ZIRK_ERR_POINT_NEEDS_PCM;
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecWav::getContextInfo(ZIRK_CODEC_STATE *state, int, CodecContextInfo *info)
+{
+    const CodecWav *const codec = static_cast<CodecWav *>(state);
+    info->size = 0;
+    if (!codec)
+        info->blockLength = kBankSamplesPerBlock;
+    else if (codec->isCompressed())
+        info->blockLength = codec->mSamplesPerBlock;
+    else
+        info->blockLength = codec->mDescription.mKind == CODEC_KIND_ADPCM ? kBankSamplesPerBlock : 0;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecWav::bindInternal(int channels, int, int, void *, Codec *source)
+{
+    mBlockBytes = mSamplesPerBlock = 0;
+    if (source->mType == ZIRK_SOUND_TYPE_QPK && source->mDescription.mKind == CODEC_KIND_ADPCM)
+    {
+        mBlockBytes = kBankBytesPerBlock * uint32_t(channels);
+        mSamplesPerBlock = kBankSamplesPerBlock;
+    }
+    else if (source->mType == ZIRK_SOUND_TYPE_WAV)
+    {
+        const CodecWav *const wav = static_cast<CodecWav *>(source);
+        mBlockBytes = wav->mBlockBytes;
+        mSamplesPerBlock = wav->mSamplesPerBlock;
+    }
+    else
+        ZIRK_REQUIRE(source->mType == ZIRK_SOUND_TYPE_QPK, ZIRK_ERR_FORMAT);
+    if (mBlockBytes && !has(POOLED))
+    {
+        mBlock = makeArray<uint8_t>(mBlockBytes);
+        ZIRK_REQUIRE(mBlock, ZIRK_ERR_NO_MEMORY);
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecWav::unbindInternal()
+{
+    mBlockBytes = mSamplesPerBlock = 0;
+    return ZIRK_OK;
+}

@@ -1,0 +1,32 @@
+// WAV files: integer and float samples, and IMA ADPCM, which also plays while it is compressed, from here and from
+// sample banks.
+#pragma once
+#include "codec/codec.h"
+#include "codec/riff_wave.h"
+
+class CodecWav final : public Codec
+{
+public:
+    static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
+
+private:
+    ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
+    ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
+    ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
+    ZIRK_RESULT getPositionInternal(unsigned int *position, ZIRK_TIMEUNIT unit);
+    ZIRK_RESULT soundCreateInternal(int subsound, ZIRK_SOUND *sound);
+    ZIRK_RESULT canPointInternal();
+    static ZIRK_RESULT getContextInfo(ZIRK_CODEC_STATE *codec, int channels, CodecContextInfo *info);
+    ZIRK_RESULT bindInternal(int channels, int frequency, int subsound, void *memory, Codec *source);
+    ZIRK_RESULT unbindInternal();
+
+    ZIRK_RESULT chooseFormat(bool compressed);
+    bool isCompressed() const { return mBlockBytes != 0; }
+    ZIRK_RESULT readBlock(int16_t *buffer, uint32_t samples, uint32_t *samplesRead);
+
+    RiffWave mWave;
+    uint32_t mBlockBytes = 0; // of ADPCM; 0 for plain samples
+    uint32_t mSamplesPerBlock = 0;
+    OwnedArray<uint8_t> mBlock; // null in pooled decoders, which read from memory
+    uint32_t mPosition = 0;     // samples
+};

@@ -1,0 +1,39 @@
+#include "codec/pcm.h"
+#include "file/file.h"
+
+#include <algorithm>
+
+static uint32_t frameBytes(const Codec &codec)
+{
+    return bytesPerSample(codec.waveformat->format) * uint32_t(codec.waveformat->channels);
+}
+
+ZIRK_RESULT readPCM(Codec &codec, bool unsigned8, void *buffer, uint32_t samples, uint32_t *samplesRead)
+{
+    *samplesRead = 0;
+    const uint32_t frame = frameBytes(codec);
+    ZIRK_REQUIRE(frame, ZIRK_ERR_PLUGIN_UNAVAILABLE);
+    uint32_t position = 0;
+    ZIRK_TRY(codec.mFile->tell(&position));
+    const uint64_t end = uint64_t(codec.mDataOffset) + codec.waveformat->lengthbytes;
+    const uint32_t wanted = uint32_t(std::min<uint64_t>(samples, position < end ? (end - position) / frame : 0));
+    ZIRK_REQUIRE(wanted, ZIRK_ERR_FILE_EOF);
+
+    // Elements of 2 and 4 bytes follow the file's byte order; 24 bits have no element of their own.
+    const uint32_t sampleBytes = bytesPerSample(codec.waveformat->format);
+    const uint32_t element = sampleBytes == 3 ? 1 : sampleBytes;
+    uint32_t elements = 0;
+    const ZIRK_RESULT result = codec.mFile->read(buffer, element, wanted * (frame / element), &elements);
+    *samplesRead = elements / (frame / element);
+    if (sampleBytes == 1 && unsigned8)
+        std::for_each_n(static_cast<uint8_t *>(buffer), elements, [](uint8_t &sample) { sample ^= 0x80; });
+    return result == ZIRK_OK && wanted < samples ? ZIRK_ERR_FILE_EOF : result;
+}
+
+ZIRK_RESULT seekPCM(Codec &codec, uint32_t position, ZIRK_TIMEUNIT unit)
+{
+    const uint64_t bytes = unit == ZIRK_TIMEUNIT_PCM ? uint64_t(position) * frameBytes(codec) : position;
+    const uint64_t offset = codec.mDataOffset + std::min<uint64_t>(bytes, codec.waveformat->lengthbytes);
+    ZIRK_REQUIRE(offset <= INT32_MAX, ZIRK_ERR_BAD_POSITION);
+    return codec.mFile->seek(int(offset), SEEK_FROM_START);
+}

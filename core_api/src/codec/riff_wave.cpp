@@ -1,0 +1,152 @@
+#include "codec/riff_wave.h"
+#include "codec/syncpoint.h"
+#include "file/file.h"
+
+#include <algorithm>
+#include <cstring>
+
+constexpr int kDeepestList = 8;
+constexpr uint32_t kChunkHeader = 8;
+constexpr uint32_t kCueBytes = 24;
+constexpr uint32_t kNameSize = 256;
+
+struct ChunkHeader
+{
+    char id[4];
+    uint32_t size;
+    bool is(const char *name) const { return std::memcmp(id, name, 4) == 0; }
+};
+
+static uint32_t dwordAt(const uint8_t *bytes)
+{
+    uint32_t value;
+    std::memcpy(&value, bytes, sizeof(value));
+    return value;
+}
+
+ZIRK_RESULT RiffWave::read(File *file)
+{
+    ZIRK_TRY(file->seek(0, SEEK_FROM_START));
+    ChunkHeader riff;
+    char form[4];
+    uint32_t got = 0;
+    file->read(&riff, 1, sizeof(riff), &got);
+    ZIRK_REQUIRE(got == sizeof(riff) && riff.is("RIFF"), ZIRK_ERR_FORMAT);
+    file->read(form, 1, sizeof(form), &got);
+    ZIRK_REQUIRE(got == sizeof(form) && std::memcmp(form, "WAVE", 4) == 0, ZIRK_ERR_FORMAT);
+    const ZIRK_RESULT result = parseChunk(file, kChunkHeader + sizeof(form), kChunkHeader + uint64_t(riff.size), 0);
+    return result == ZIRK_ERR_FILE_EOF ? ZIRK_OK : result;
+}
+
+// The chunks between two positions of the window.
+ZIRK_RESULT RiffWave::parseChunk(File *file, uint64_t position, uint64_t end, int depth)
+{
+    uint32_t fileSize = 0;
+    ZIRK_TRY(file->getSize(&fileSize));
+    end = std::min<uint64_t>(end, fileSize);
+    while (position < end)
+    {
+        ChunkHeader chunk;
+        uint32_t got = 0;
+        ZIRK_REQUIRE(position <= INT32_MAX, ZIRK_OK);
+        ZIRK_TRY(file->seek(int(position), SEEK_FROM_START));
+        const ZIRK_RESULT headerResult = file->read(&chunk, 1, sizeof(chunk), &got);
+        ZIRK_REQUIRE(got == sizeof(chunk), headerResult);
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG | ZIRK_DEBUG_TYPE_CODEC, "CodecWav", __func__, "chunk : id %c%c%c%c size %d\n",
+                 chunk.id[0], chunk.id[1], chunk.id[2], chunk.id[3], int(chunk.size));
+
+        const uint64_t body = position + kChunkHeader;
+        position = body + chunk.size + (chunk.size & 1);
+        ZIRK_RESULT result = ZIRK_OK;
+        if (chunk.is("fmt ") && depth == 0)
+        {
+            mFormat = {};
+            result = file->read(&mFormat, 1, std::min<uint32_t>(chunk.size, sizeof(mFormat)), nullptr);
+            mHasFormat = true;
+        }
+        else if (chunk.is("data") && depth == 0 && !mHasData)
+        {
+            mHasData = true;
+            mDataOffset = uint32_t(body);
+            mDataBytes = uint32_t(std::min<uint64_t>(chunk.size, fileSize > body ? fileSize - body : 0));
+            if (!file->has(File::SEEKABLE))
+                return ZIRK_OK; // a stream can't go on behind its sound
+        }
+        else if (chunk.is("LIST") && depth < kDeepestList)
+            result = parseChunk(file, body + 4, std::min(body + chunk.size, end), depth + 1);
+        else if (chunk.is("cue "))
+            result = readCuePoints(file, chunk.size);
+        else if (chunk.is("labl"))
+            result = readLabel(file, chunk.size);
+        else if (chunk.is("smpl"))
+            result = readLoop(file, chunk.size);
+        ZIRK_REQUIRE(result == ZIRK_OK, result);
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT RiffWave::readCuePoints(File *file, uint32_t size)
+{
+    uint32_t count = 0;
+    ZIRK_REQUIRE(size >= 4, ZIRK_OK);
+    const ZIRK_RESULT result = file->get<uint32_t>(&count);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    count = std::min(count, (size - 4) / kCueBytes);
+    ZIRK_REQUIRE(count, ZIRK_OK);
+    ZIRK_TRY(mCuePoints.clear());
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        uint8_t entry[kCueBytes];
+        uint32_t got = 0;
+        file->read(entry, 1, sizeof(entry), &got);
+        if (got < sizeof(entry))
+            break;
+        CuePoint *point = nullptr;
+        ZIRK_TRY(mCuePoints.pushBack(&point));
+        point->identifier = dwordAt(entry);
+        const uint32_t offset = dwordAt(entry + 20);
+        point->offset = offset > INT32_MAX ? 0 : offset;
+    }
+    std::sort(mCuePoints.begin(), mCuePoints.end(),
+              [](const CuePoint &a, const CuePoint &b) { return a.identifier < b.identifier; });
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT RiffWave::readLabel(File *file, uint32_t size)
+{
+    ZIRK_REQUIRE(size > 4, ZIRK_OK);
+    uint32_t identifier = 0;
+    const ZIRK_RESULT result = file->get<uint32_t>(&identifier);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    CuePoint *const point = std::lower_bound(mCuePoints.begin(), mCuePoints.end(), identifier,
+                                             [](const CuePoint &a, uint32_t id) { return a.identifier < id; });
+    ZIRK_REQUIRE(point != mCuePoints.end() && point->identifier == identifier, ZIRK_OK);
+    const uint32_t length = std::min(size - 4, kNameSize - 1);
+    point->name = makeArray<char>(length + 1);
+    ZIRK_REQUIRE(point->name, ZIRK_ERR_NO_MEMORY);
+    return file->read(point->name.get(), 1, length, nullptr);
+}
+
+ZIRK_RESULT RiffWave::readLoop(File *file, uint32_t size)
+{
+    uint8_t chunk[60];
+    ZIRK_REQUIRE(size >= sizeof(chunk), ZIRK_OK);
+    const ZIRK_RESULT result = file->read(chunk, 1, sizeof(chunk), nullptr);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    if (dwordAt(chunk + 28))
+    {
+        mLoopStart = dwordAt(chunk + 44);
+        mLoopEnd = dwordAt(chunk + 48);
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT RiffWave::moveCuePoints(ZIRK_SOUND *sound, int subsound)
+{
+    ZIRK_REQUIRE(!mCuePoints.isEmpty(), ZIRK_OK);
+    SyncPointOwner *const owner = SyncPointOwner::of(sound);
+    for (const CuePoint &point : mCuePoints)
+        ZIRK_TRY(owner->addSyncPoint(point.offset, ZIRK_TIMEUNIT_PCM, point.name.get(), nullptr, subsound, false));
+    owner->sortSyncPoints();
+    return mCuePoints.clear();
+}

@@ -1,0 +1,71 @@
+// The chunks of a RIFF/WAVE file. The WAV codec plays them; other formats come in the same wrapper.
+//
+//     "RIFF" size "WAVE", then chunks: id (4 characters), size (32 bits), data, a pad byte when the size is odd
+//     "fmt "  WaveFormat            "fact"  samples
+//     "data"  the sound             "smpl"  36 bytes, then loops of 24: start at 8, end at 12; their number at 28
+//     "cue "  count, then points of 24 bytes: identifier at 0, sample at 20
+//     "LIST"  a type, then chunks; "labl" in it: identifier of a point, text
+#pragma once
+#include "container/array.h"
+#include "runtime/memory.h"
+#include "zirk_common.h"
+
+class File;
+
+struct WaveFormat
+{
+    enum Tag : uint16_t
+    {
+        PCM = 1,
+        FLOAT = 3,
+        IMA_ADPCM = 17,
+        MPEG = 80,
+        MPEG_LAYER3 = 85,
+        IMA_ADPCM_OLD = 105,
+        EXTENSIBLE = 0xFFFE
+    };
+
+    uint16_t tag;
+    uint16_t channels;
+    uint32_t frequency;
+    uint32_t bytesPerSecond;
+    uint16_t blockAlign; // bytes of a frame or of a compressed block
+    uint16_t bits;
+    uint16_t extraSize;
+    uint16_t samplesPerBlock; // of a compressed block
+    uint32_t channelMask;     // extensible, as the next
+    ZIRK_GUID subFormat;      // its first two bytes are the tag
+};
+static_assert(sizeof(WaveFormat) == 40);
+
+class RiffWave
+{
+public:
+    struct CuePoint
+    {
+        uint32_t identifier = 0;
+        uint32_t offset = 0; // samples
+        OwnedArray<char> name;
+    };
+
+    // From the start of the window. ZIRK_ERR_FORMAT when it is another kind of file. One that is cut off counts as
+    // whole.
+    ZIRK_RESULT read(File *file);
+    // The points become sync points of the sound and leave here.
+    ZIRK_RESULT moveCuePoints(ZIRK_SOUND *sound, int subsound);
+
+    bool mHasFormat = false;
+    bool mHasData = false;
+    WaveFormat mFormat = {};
+    uint32_t mDataOffset = 0;          // in the window
+    uint32_t mDataBytes = 0;           // those that are there
+    uint32_t mLoopStart = 0;           // samples
+    uint32_t mLoopEnd = 0;             // the last one
+    DynamicArray<CuePoint> mCuePoints; // by identifier
+
+private:
+    ZIRK_RESULT parseChunk(File *file, uint64_t position, uint64_t end, int depth);
+    ZIRK_RESULT readCuePoints(File *file, uint32_t size);
+    ZIRK_RESULT readLabel(File *file, uint32_t size);
+    ZIRK_RESULT readLoop(File *file, uint32_t size);
+};
