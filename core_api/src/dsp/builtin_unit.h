@@ -4,11 +4,7 @@
 
 #include <new>
 
-struct BuiltInUnit
-{
-    DSPRegistration mRegistration;
-    DSPI *(*mConstruct)(void *memory); // `memory` has mInstanceSize bytes
-};
+using BuiltInUnit = DSPRegistration;
 
 template <class Unit> DSPI *constructUnit(void *memory)
 {

@@ -15,6 +15,7 @@
 
 class ChannelControlI;
 class DSPConnectionI;
+class DSPI;
 class SystemLockScope;
 struct DSPMeter;
 
@@ -68,9 +69,12 @@ struct DSPRegistration
     uint16_t mChannels;  // of the unit's input and output; 0 follows the signal
     uint16_t mEventMask; // DSPEvent
     DSPEventCallback mEvent;
+
+    // The record of a plugin library ends here. Makes the unit's object in mInstanceSize bytes; null for a plain DSPI.
+    DSPI *(*mConstruct)(void *memory);
 };
-static_assert(sizeof(DSPRegistration) == 64 && offsetof(DSPRegistration, mSetup) == 32 &&
-              offsetof(DSPRegistration, mChannels) == 48 && offsetof(DSPRegistration, mEvent) == 56);
+static_assert(offsetof(DSPRegistration, mSetup) == 32 && offsetof(DSPRegistration, mChannels) == 48 &&
+              offsetof(DSPRegistration, mEvent) == 56 && offsetof(DSPRegistration, mConstruct) == 64);
 
 // When a unit is heard. Clocks count samples of the unit's own time, with 20 fractional bits.
 //

@@ -259,7 +259,8 @@ template <class Unit> constexpr BuiltInUnit effectUnit()
     registration.mEventMask = Unit::kInfo.events;
     if constexpr (Unit::kInfo.events != 0)
         registration.mEvent = EffectCallbacks<Unit>::event;
-    return {registration, constructUnit<Unit>};
+    registration.mConstruct = constructUnit<Unit>;
+    return registration;
 }
 
 // Runs a loop over interleaved frames with the channel count as a constant where it is a common one, so that the
