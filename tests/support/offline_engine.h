@@ -1,0 +1,49 @@
+// A whole engine that mixes only when a test asks, block by block, and hands over exactly what it mixed.
+//
+//     OfflineEngine engine;
+//     ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1.0f, 512))));
+//     channel->setPaused(false);
+//     const Signal out = engine.renderBlocks(1);
+//     EXPECT_EQ(out.left(), constant(1.0f, 512));
+#pragma once
+#include "support/signal.h"
+#include "zirk.hpp"
+
+struct EngineSetup
+{
+    int rate = 48000;
+    ZIRK_SPEAKERMODE speakermode = ZIRK_SPEAKERMODE_STEREO;
+    unsigned int blockLength = 512;
+    int maxChannels = 32;
+    int softwareChannels = 64;
+    ZIRK_INITFLAGS flags = ZIRK_INIT_STREAM_FROM_UPDATE; // nothing depends on the speed of another thread
+};
+
+class OfflineEngine
+{
+public:
+    explicit OfflineEngine(const EngineSetup &setup = {});
+    // Releases its sounds and itself; a test fails when memory stays behind.
+    ~OfflineEngine();
+    OfflineEngine(const OfflineEngine &) = delete;
+    OfflineEngine &operator=(const OfflineEngine &) = delete;
+
+    ZIRK::System *operator->() const { return mSystem; }
+    ZIRK::System *system() const { return mSystem; }
+
+    // One System::update for each block.
+    Signal renderBlocks(int count);
+
+    // A sample with just these values; the engine releases it at the end.
+    ZIRK::Sound *sound(const Signal &signal, int rate = 48000, ZIRK_MODE mode = ZIRK_DEFAULT);
+    ZIRK::Channel *play(ZIRK::Sound *sound, bool paused = false);
+    ZIRK::Channel *playPaused(ZIRK::Sound *sound) { return play(sound, true); }
+
+private:
+    static const ZIRK_OUTPUT_DESCRIPTION *output();
+
+    ZIRK::System *mSystem = nullptr;
+    std::vector<ZIRK::Sound *> mSounds;
+    Signal mRendered;
+    int mMemoryBefore = 0;
+};

@@ -1,0 +1,74 @@
+// A piece of sound for tests: interleaved floats, and what one compares them with.
+#pragma once
+#include <cmath>
+#include <vector>
+
+using Samples = std::vector<float>; // of one channel
+
+struct Signal
+{
+    Samples samples; // interleaved
+    int channels = 2;
+
+    int frames() const { return int(samples.size()) / channels; }
+    // One channel from frame `first` up to `last`; -1 is the end.
+    Samples channel(int index, int first = 0, int last = -1) const
+    {
+        Samples out;
+        for (int i = first; i < (last < 0 ? frames() : last); ++i)
+            out.push_back(samples.at(i * channels + index));
+        return out;
+    }
+    Samples left(int first = 0, int last = -1) const { return channel(0, first, last); }
+    Samples right(int first = 0, int last = -1) const { return channel(1, first, last); }
+};
+
+inline Samples constant(float value, int count)
+{
+    return Samples(count, value);
+}
+inline Samples silence(int count)
+{
+    return constant(0.0f, count);
+}
+inline Samples sine(float frequency, float rate, int count, float level = 1.0f)
+{
+    Samples out;
+    for (int i = 0; i < count; ++i)
+        out.push_back(level * std::sin(2.0 * M_PI * frequency * i / rate));
+    return out;
+}
+
+inline Signal mono(const Samples &samples)
+{
+    return {samples, 1};
+}
+inline Signal stereo(const Samples &left, const Samples &right)
+{
+    Signal out;
+    for (size_t i = 0; i < left.size(); ++i)
+        out.samples.insert(out.samples.end(), {left[i], right.at(i)});
+    return out;
+}
+
+// The largest difference between two pieces of the same length; infinite when the lengths differ.
+inline float difference(const Samples &a, const Samples &b)
+{
+    if (a.size() != b.size())
+        return INFINITY;
+    float largest = 0.0f;
+    for (size_t i = 0; i < a.size(); ++i)
+        largest = std::max(largest, std::isnan(a[i] - b[i]) ? INFINITY : std::abs(a[i] - b[i]));
+    return largest;
+}
+inline float peak(const Samples &samples)
+{
+    return difference(samples, silence(int(samples.size())));
+}
+inline float rms(const Samples &samples)
+{
+    double sum = 0.0;
+    for (float sample : samples)
+        sum += double(sample) * sample;
+    return samples.empty() ? 0.0f : float(std::sqrt(sum / samples.size()));
+}

@@ -1,0 +1,81 @@
+// Reads and makes WAV files without any of the engine's code.
+#pragma once
+#include "support/signal.h"
+
+#include <cstdint>
+#include <cstring>
+#include <fstream>
+#include <iterator>
+#include <string>
+
+struct WavFile
+{
+    int format = 0; // 1 integers, 3 floats
+    int bits = 0;
+    int rate = 0;
+    Signal signal;
+    bool complete = false; // all sizes fit the file
+};
+
+// 16-bit integers and 32-bit floats.
+inline WavFile readWav(const std::string &path)
+{
+    std::ifstream file(path, std::ios::binary);
+    const std::string bytes{std::istreambuf_iterator<char>(file), {}};
+    const auto number = [&](size_t at, int size)
+    {
+        uint32_t value = 0;
+        std::memcpy(&value, bytes.data() + at, size);
+        return value;
+    };
+    WavFile wav;
+    if (bytes.size() < 44 || bytes.compare(0, 4, "RIFF") || bytes.compare(8, 4, "WAVE"))
+        return wav;
+    wav.complete = number(4, 4) + 8 == bytes.size();
+    for (size_t at = 12; at + 8 <= bytes.size(); at += 8 + number(at + 4, 4))
+    {
+        const std::string id = bytes.substr(at, 4);
+        const size_t data = at + 8;
+        if (id == "fmt ")
+        {
+            wav.format = int(number(data, 2));
+            wav.signal.channels = int(number(data + 2, 2));
+            wav.rate = int(number(data + 4, 4));
+            wav.bits = int(number(data + 14, 2));
+        }
+        if (id != "data")
+            continue;
+        wav.complete = wav.complete && data + number(at + 4, 4) <= bytes.size();
+        for (size_t i = data; i + wav.bits / 8 <= bytes.size(); i += wav.bits / 8)
+        {
+            float sample;
+            const uint32_t raw = number(i, wav.bits / 8);
+            std::memcpy(&sample, &raw, 4);
+            wav.signal.samples.push_back(wav.bits == 16 ? float(int16_t(raw)) / 32768.0f : sample);
+        }
+    }
+    return wav;
+}
+
+// A file of 16-bit integers.
+inline std::string makeWav(const Signal &signal, int rate)
+{
+    std::string out;
+    const auto put = [&](uint32_t value, int size) { out.append(reinterpret_cast<const char *>(&value), size); };
+    const uint32_t dataBytes = uint32_t(signal.samples.size() * 2);
+    out += "RIFF";
+    put(36 + dataBytes, 4);
+    out += "WAVEfmt ";
+    put(16, 4);
+    put(1, 2);
+    put(signal.channels, 2);
+    put(rate, 4);
+    put(rate * signal.channels * 2, 4);
+    put(signal.channels * 2, 2);
+    put(16, 2);
+    out += "data";
+    put(dataBytes, 4);
+    for (float sample : signal.samples)
+        put(uint16_t(int16_t(std::lrint(sample * 32768.0f))), 2);
+    return out;
+}

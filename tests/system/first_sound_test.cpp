@@ -1,0 +1,99 @@
+// The whole road, as a host walks it: a WAV file plays on a channel into a WAV file.
+#include "support/wav_file.h"
+#include "zirk.hpp"
+
+#include <gtest/gtest.h>
+
+#include <unistd.h>
+#include <filesystem>
+
+namespace
+{
+constexpr int kBlock = 512;
+
+class FirstSound : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        mFolder = std::filesystem::temp_directory_path() / ("zirk_first_sound_" + std::to_string(getpid()));
+        std::filesystem::create_directory(mFolder);
+        mOutput = mFolder / "out.wav";
+        ASSERT_EQ(ZIRK_System_Create(&mSystem, ZIRK_VERSION), ZIRK_OK);
+        ASSERT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_WAVWRITER_NRT), ZIRK_OK);
+        ASSERT_EQ(mSystem->setSoftwareFormat(48000, ZIRK_SPEAKERMODE_STEREO, 0), ZIRK_OK);
+        ASSERT_EQ(mSystem->setDSPBufferSize(kBlock, 4), ZIRK_OK);
+        std::string output = mOutput;
+        ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, output.data()), ZIRK_OK);
+    }
+    void TearDown() override
+    {
+        if (mSystem)
+            EXPECT_EQ(mSystem->release(), ZIRK_OK);
+        std::filesystem::remove_all(mFolder);
+    }
+
+    void update(int blocks)
+    {
+        for (int i = 0; i < blocks; ++i)
+            ASSERT_EQ(mSystem->update(), ZIRK_OK);
+    }
+    // Ends the system, which completes the file.
+    WavFile output()
+    {
+        EXPECT_EQ(mSystem->release(), ZIRK_OK);
+        mSystem = nullptr;
+        return readWav(mOutput);
+    }
+
+    std::filesystem::path mFolder;
+    std::filesystem::path mOutput;
+    ZIRK::System *mSystem = nullptr;
+};
+
+TEST_F(FirstSound, SilenceHasTheRightLengthUnderTheRightHeader)
+{
+    update(10);
+    const WavFile wav = output();
+    EXPECT_TRUE(wav.complete);
+    EXPECT_EQ(wav.format, 1);
+    EXPECT_EQ(wav.bits, 16);
+    EXPECT_EQ(wav.rate, 48000);
+    EXPECT_EQ(wav.signal.channels, 2);
+    EXPECT_GE(wav.signal.frames(), 10 * kBlock); // closing updates the output a few times more
+    EXPECT_EQ(wav.signal.frames() % kBlock, 0);
+    EXPECT_EQ(peak(wav.signal.samples), 0.0f);
+}
+
+TEST_F(FirstSound, PlaysAWavFileFromDiskSampleForSample)
+{
+    // 16-bit values come back as they are: the mixer neither scales nor moves them.
+    Samples left, right;
+    for (int i = 0; i < 3000; ++i)
+    {
+        left.push_back(float((i * 37) % 20000 - 10000) / 32768.0f);
+        right.push_back(float((i * 101) % 30000 - 15000) / 32768.0f);
+    }
+    const std::string input = mFolder / "in.wav";
+    const std::string bytes = makeWav(stereo(left, right), 48000);
+    std::ofstream(input, std::ios::binary).write(bytes.data(), bytes.size());
+
+    ZIRK::Sound *sound = nullptr;
+    ZIRK::Channel *channel = nullptr;
+    ASSERT_EQ(mSystem->createSound(input.c_str(), ZIRK_DEFAULT, nullptr, &sound), ZIRK_OK);
+    ASSERT_EQ(mSystem->playSound(sound, nullptr, false, &channel), ZIRK_OK);
+    bool playing = false;
+    EXPECT_EQ(channel->isPlaying(&playing), ZIRK_OK);
+    EXPECT_TRUE(playing);
+    update(10);
+    EXPECT_EQ(channel->isPlaying(&playing), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_FALSE(playing);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+
+    const WavFile wav = output();
+    ASSERT_GE(wav.signal.frames(), 3000);
+    EXPECT_EQ(wav.signal.left(0, 3000), left);
+    EXPECT_EQ(wav.signal.right(0, 3000), right);
+    EXPECT_EQ(peak(wav.signal.left(3000)), 0.0f);
+}
+} // namespace
