@@ -24,6 +24,7 @@ class ExpandingPool;
 class FFT;
 class GeometryI;
 class GeometryMgr;
+class Object3DVoice;
 class Output;
 class OutputRingBuffer;
 class Pan;
@@ -35,7 +36,6 @@ class SystemCore;
 struct DSPJobList;
 struct DSPMeteringContext;
 struct DSPRegistration;
-struct Object3DVoice;
 struct OutputPort;
 struct ZIRK_CODEC_STATE_FUNCTIONS;
 struct ZIRK_DSP_DESCRIPTION;
@@ -187,8 +187,6 @@ public:
     ZIRK_RESULT get3DListenerAttributes(int listener, ZIRK_VECTOR *position, ZIRK_VECTOR *velocity,
                                         ZIRK_VECTOR *forward, ZIRK_VECTOR *up);
     ZIRK_RESULT getReverbProperties(int instance, ZIRK_REVERB_PROPERTIES *properties);
-    // Voices for outputs that place objects themselves.
-    ZIRK_RESULT allocObject3DHandle(Object3DVoice **voice);
 
     // --- Work that needs the rooms above.
     // The layout of a mode; ZIRK_SPEAKERMODE_DEFAULT is the mixer's own. It stays as it is until close.
@@ -297,8 +295,8 @@ public:
     IntrusiveList<ReverbI> mReverb3DList;
 
     // Spatial objects: CRIT_OBJECT3D.
-    DynamicArray<Object3DVoice *> mObject3DHead;
-    uint16_t mObject3DWriteSlot = 0; // the mixer's
+    IntrusiveList<Object3DVoice> mObject3DList;
+    uint32_t mObject3DWriteSlot = 0; // the mixer's
 
     // Where the time goes.
     TimeStamp mMixerMeter;

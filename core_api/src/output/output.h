@@ -7,11 +7,14 @@
 #include "container/intrusivelist.h"
 #include "output/output_description.h"
 #include "output/outputringbuffer.h"
+#include "output/workbuffer.h"
 #include "runtime/thread.h"
+#include "zirk_dsp.h"
 
 #include <atomic>
 
 class DSPI;
+class Object3DVoice;
 class SystemCore;
 
 // A second stream that a device offers beside its main mix, and the group of channels that feeds it. CRIT_PORTS.
@@ -27,7 +30,7 @@ struct OutputPort : ListNode<OutputPort>
     int channels = 0;
 
     // Buffered outputs: what was read from the head beside the main mix, until the device fetches it.
-    char *stagingBuffer = nullptr;
+    OwnedArray<char> stagingBuffer;
     uint32_t stagingSizeBytes = 0;
     uint32_t stagingWriteBytes = 0;
     uint32_t stagingReadBytes = 0;
@@ -40,7 +43,7 @@ class Output
 {
 public:
     Output(const OutputDescription &description, SystemCore *system);
-    ~Output();
+    ~Output() = default;
     Output(const Output &) = delete;
     Output &operator=(const Output &) = delete;
 
@@ -57,7 +60,13 @@ public:
     // Renders `frames` frames as the device wants them. Without ring buffer or resampler that must be one block.
     ZIRK_RESULT mix(void *buffer, uint32_t frames);
 
-    // Read callback of the system's output resampler, whose user data is the output.
+    // A unit that reads frames of `sourceRate` from the callback, whose unit has `userData`, and gives them at
+    // `outputRate`. Its owner calls readInternal, and in the end releaseResampler.
+    using ReadCallback = ZIRK_RESULT (*)(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
+    static ZIRK_RESULT createResampler(SystemCore *system, uint32_t blockLength, int channels, int sourceRate,
+                                       int outputRate, ReadCallback callback, void *userData, DSPResampler **resampler);
+    static ZIRK_RESULT releaseResampler(DSPResampler *&resampler);
+    // The callback of the system's output resampler, whose user data is the output.
     static ZIRK_RESULT mixResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
 
     // Ports. The caller holds CRIT_PORTS where the port is listed.
@@ -100,7 +109,16 @@ private:
     void fill();
     ZIRK_RESULT mixOutput(float *buffer, uint32_t frames);
     ZIRK_RESULT mixSystem(float *buffer, uint32_t frames);
+    ZIRK_RESULT mixBlock(float *buffer, uint32_t frames);
+
+    // `frames` of the `length` frames in the buffer are there: the device starved for the rest.
     ZIRK_RESULT updateObjects3D(float *buffer, int channels, uint32_t length, uint32_t frames);
+    void rankObjects3D(uint32_t frames);
+    bool readObject3D(Object3DVoice *voice, float *samples, uint32_t frames, ZIRK_OUTPUT_OBJECT3DINFO *info);
+    void freeObject3D(Object3DVoice *voice);
+    void freeObjects3D();
+
+    void stagePorts(uint32_t frames);
 
     static ZIRK_RESULT copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer, uint32_t frames);
     static ZIRK_RESULT copyportResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
@@ -113,4 +131,13 @@ private:
     Thread mMixerThread;                     // fills the ring buffer
     Thread mFeederThread;                    // drives the device
     RecordInfo *mRecordInProgress = nullptr; // what the record resampler reads for
+
+    // Where the next device read starts in the voices' slots.
+    uint32_t mObject3DReadSlot = 0;
+    uint32_t mObject3DReadOffset = 0; // frames
+
+    WorkBuffer mConversionBuffer; // floats on their way to the device's format
+    WorkBuffer mDownMixBuffer;    // the mixer's channels on their way to the device's
+    WorkBuffer mObjectBuffer;
+    WorkBuffer mPortBuffer;
 };

@@ -1,6 +1,7 @@
 // An output as the engine knows it: the record that a plugin registers, and behind it what only the engine's own
 // outputs have.
 #pragma once
+#include "runtime/memory.h"
 #include "zirk_output.h"
 
 class Output;
@@ -29,10 +30,11 @@ struct RecordInfo
     bool finished = false; // the sound is full, or the device failed
 
     // Between them, as far as they differ. Output::recordStart makes these.
-    float *buffer = nullptr;           // in the sound's channels
-    float *conversionBuffer = nullptr; // in the device's channels
+    OwnedArray<float> buffer;           // in the sound's channels
+    OwnedArray<float> conversionBuffer; // in the device's channels
     DownMix *converter = nullptr;
     DSPResampler *resampler = nullptr;
+    uint32_t resamplerBlock = 0; // frames of the device; 0 without resampler
 };
 
 struct OutputDescription : ZIRK_OUTPUT_DESCRIPTION
@@ -44,17 +46,17 @@ struct OutputDescription : ZIRK_OUTPUT_DESCRIPTION
 
     ZIRK_RESULT (*mixersuspend)(ZIRK_OUTPUT_STATE *state, bool suspend) = nullptr;
     ZIRK_RESULT (*record_getnumdrivers)(ZIRK_OUTPUT_STATE *state, int *numdrivers, bool *enumerationChanged) = nullptr;
-    ZIRK_RESULT (*record_getdriverinfo)
+    ZIRK_RESULT(*record_getdriverinfo)
     (ZIRK_OUTPUT_STATE *state, int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
      ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels) = nullptr;
     ZIRK_RESULT (*record_start)(ZIRK_OUTPUT_STATE *state, RecordInfo *info) = nullptr;
     ZIRK_RESULT (*record_stop)(ZIRK_OUTPUT_STATE *state, RecordInfo *info) = nullptr;
     ZIRK_RESULT (*record_getposition)(ZIRK_OUTPUT_STATE *state, RecordInfo *info, uint32_t *pcm) = nullptr;
     // Offset and lengths in bytes; the second part is what wraps to the start of the ring.
-    ZIRK_RESULT (*record_lock)
+    ZIRK_RESULT(*record_lock)
     (ZIRK_OUTPUT_STATE *state, RecordInfo *info, uint32_t offset, uint32_t length, void **ptr1, void **ptr2,
      uint32_t *len1, uint32_t *len2) = nullptr;
-    ZIRK_RESULT (*record_unlock)
+    ZIRK_RESULT(*record_unlock)
     (ZIRK_OUTPUT_STATE *state, RecordInfo *info, void *ptr1, void *ptr2, uint32_t len1, uint32_t len2) = nullptr;
     ZIRK_RESULT (*record_suspend)(ZIRK_OUTPUT_STATE *state, RecordInfo *info, bool suspend) = nullptr;
 };

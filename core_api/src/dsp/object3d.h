@@ -1,0 +1,46 @@
+// A mono voice that an output may place in space by itself. The unit that makes the voice fills one slot in each mixer
+// block; the output reads the slots later, when the device takes that time. Outputs that cannot place voices, or no
+// more of them, mix the voice onto the speakers through its matrix.
+#pragma once
+#include "dsp/dsp_connectioni.h"
+
+// What one mixer block says of the voice. The unit starts from the values of the block before.
+struct Object3DSlot
+{
+    std::atomic<bool> mValid = false;     // committed, and not read to its end yet
+    float mGain = 0;                      // 0 to 1
+    float mSpread = 0;                    // degrees, 0 to 360
+    float mPriority = 0;                  // 0, the most important, to 1
+    float mMatrix[ZIRK_SPEAKER_MAX] = {}; // the gain of each mixer channel
+    ZIRK_VECTOR mPosition = {};           // seen from the listener
+    float *mBuffer = nullptr;             // one block
+};
+
+class Object3DVoice : public ListNode<Object3DVoice>
+{
+public:
+    // With a slot for each block that the system's buffers hold. Then it is in the system's list.
+    static ZIRK_RESULT create(SystemCore *system, Object3DVoice **voice);
+    explicit Object3DVoice(SystemCore *system) : mConnection(system) {}
+    ~Object3DVoice();
+
+    // --- The mixer.
+    // The slot of the block that is being mixed; commit it in the same block.
+    Object3DSlot *prepare();
+    void commit(Object3DSlot *slot);
+    // The output frees the voice when it has read what is committed.
+    void finish() { mFinished = true; }
+
+    // --- The output: CRIT_OBJECT3D.
+    bool hasData() const;
+
+    OwnedArray<Object3DSlot> mSlots;
+    uint32_t mNumSlots = 0;
+    void *mContext = nullptr; // the output's object
+    std::atomic<bool> mFinished = false;
+    float mRank = 0;            // while the output sorts
+    DSPConnectionI mConnection; // onto the speakers
+
+private:
+    float *mSamples = nullptr; // of all slots
+};

@@ -1,0 +1,12 @@
+// The unit through which channel groups feed an output port: it keeps what it is given in a ring of its own, from which
+// the output reads when the device asks for the port's sound.
+#pragma once
+#include "dsp/dspi.h"
+
+class OutputRingBuffer;
+
+const DSPRegistration *ZIRK_PortHead_GetDescription();
+void ZIRK_PortHead_ResetBuffer(DSPI *unit);
+// Fills the buffer, with silence where data is missing.
+ZIRK_RESULT ZIRK_PortHead_Read(DSPI *unit, void *buffer, uint32_t frames);
+void ZIRK_PortHead_CopyCursors(DSPI *unit, const OutputRingBuffer &source, bool read, bool write);

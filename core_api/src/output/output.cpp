@@ -1,0 +1,371 @@
+#include "output/output.h"
+#include "core/systemcore.h"
+#include "dsp/downmix.h"
+#include "dsp/dsp_resampler.h"
+#include "dsp/mix_kernels.h"
+#include "output/dsp_porthead.h"
+#include "runtime/debug.h"
+
+#include <cstring>
+
+constexpr int kMeterSmoothing = 95;
+
+// ---- What the description's callbacks are offered. ----
+
+static ZIRK_RESULT readFromMixer(ZIRK_OUTPUT_STATE *state, void *buffer, unsigned int length)
+{
+    return Output::from(state)->mix(buffer, length);
+}
+
+static void *allocate(unsigned int size, unsigned int align, const char *file, int line)
+{
+    return MemPool::global().callocAligned(size, int(align), 0, file, line);
+}
+
+static void release(void *memory, const char *file, int line)
+{
+    MemPool::global().freeAligned(memory, file, line);
+}
+
+static void logLine(ZIRK_DEBUG_FLAGS level, const char *file, int line, const char *function, const char *format, ...)
+{
+    va_list arguments;
+    va_start(arguments, format);
+    Debug_LogV(level, file, line, nullptr, function, format, arguments);
+    va_end(arguments);
+}
+
+static ZIRK_RESULT requestReset(ZIRK_OUTPUT_STATE *state)
+{
+    Output::from(state)->mResetRequested = true;
+    return ZIRK_OK;
+}
+
+// ---- Life. ----
+
+Output::Output(const OutputDescription &description, SystemCore *system) : mDescription(description), mSystem(system)
+{
+    static_cast<ZIRK_OUTPUT_STATE &>(mState) = {.plugindata = nullptr,
+                                                .readfrommixer = readFromMixer,
+                                                .alloc = allocate,
+                                                .free = ::release,
+                                                .log = logLine,
+                                                .copyport = copyPort,
+                                                .requestreset = requestReset};
+    mState.output = this;
+}
+
+ZIRK_RESULT Output::init(int driver, void *extraDriverData, int *blockCount, int *additionalBlocks)
+{
+    int rate = mSystem->mDSPSampleRate;
+    ZIRK_SPEAKERMODE mode = mSystem->mSpeakerMode;
+    int channels = mSystem->mSpeakerModeChannels;
+    ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCM16;
+    if (mDescription.init)
+        ZIRK_TRY(mDescription.init(&mState, driver, mSystem->mInitFlags, &rate, &mode, &channels, &format,
+                                   int(mSystem->mDSPBlockSize), blockCount, additionalBlocks, extraDriverData));
+    mSampleRate = rate;
+    mSpeakerMode = mode;
+    mChannels = channels;
+    mFormat = format;
+    mResetRequested = false;
+    mInitialized = true;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Output::start()
+{
+    if (mDescription.openport)
+    {
+        SystemCrit ports{mSystem, CRIT_PORTS};
+        for (OutputPort *port : mSystem->mPortList)
+            ZIRK_TRY(openport(port));
+    }
+    {
+        SystemCrit objects{mSystem, CRIT_OBJECT3D};
+        mSystem->mObject3DWriteSlot = 0;
+        mObject3DReadSlot = 0;
+        mObject3DReadOffset = 0;
+    }
+    if (mDescription.start)
+        ZIRK_TRY(mDescription.start(&mState));
+
+    const bool buffered = mSystem->mOutputRingBuffer;
+    if (buffered)
+        ZIRK_TRY(mMixerThread.initThread("ZIRK mixer thread", fillThreadCallback, this, ZIRK_THREAD_TYPE_MIXER, true, 0,
+                                         mSystem, true));
+    if (mDescription.mixer)
+        ZIRK_TRY(mFeederThread.initThread(buffered ? "ZIRK feeder thread" : "ZIRK mixer thread", mixerThreadCallback,
+                                          this, buffered ? ZIRK_THREAD_TYPE_FEEDER : ZIRK_THREAD_TYPE_MIXER, false, 0,
+                                          mSystem, true));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Output::stop()
+{
+    ZIRK_TRY(mFeederThread.closeThread());
+    ZIRK_TRY(mMixerThread.closeThread());
+    if (mDescription.stop)
+        ZIRK_TRY(mDescription.stop(&mState));
+    freeObjects3D();
+    SystemCrit ports{mSystem, CRIT_PORTS};
+    if (mDescription.closeport)
+        for (OutputPort *port : mSystem->mPortList)
+            ZIRK_TRY(closeport(port));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Output::update()
+{
+    if (mInitialized && mDescription.update)
+        ZIRK_TRY(mDescription.update(&mState));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Output::close()
+{
+    if (mDescription.close && mInitialized)
+        mDescription.close(&mState);
+    mInitialized = false;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Output::release()
+{
+    close();
+    Owned<Output> self(this);
+    return ZIRK_OK;
+}
+
+// ---- The two threads. ----
+
+ZIRK_RESULT Output::mixerThreadCallback(void *argument)
+{
+    auto *output = static_cast<Output *>(argument);
+    ZIRK_ASSERT(output->mDescription.mixer, ZIRK_ERR_INTERNAL_FAULT);
+    return output->mDescription.mixer(&output->mState);
+}
+
+// Once for each block that the device took.
+ZIRK_RESULT Output::fillThreadCallback(void *output)
+{
+    static_cast<Output *>(output)->fill();
+    return ZIRK_OK;
+}
+
+namespace
+{
+// Around what the mixer does for one device read: see ZIRK_OS_MixBlockBegin.
+class MixBlock
+{
+public:
+    explicit MixBlock(TimeStamp *meter) : mMeter(meter)
+    {
+        ZIRK_OS_MixBlockBegin(&mState);
+        if (mMeter)
+            mMeter->stampIn();
+    }
+    ~MixBlock()
+    {
+        if (mMeter)
+            mMeter->stampOut(kMeterSmoothing);
+        ZIRK_OS_MixBlockEnd(mState);
+    }
+
+private:
+    TimeStamp *mMeter;
+    unsigned int mState;
+};
+} // namespace
+
+void Output::fill()
+{
+    MixBlock block{&mSystem->mMixerMeter};
+    OutputRingBuffer &ring = *mSystem->mOutputRingBuffer;
+    {
+        SystemCrit ports{mSystem, CRIT_PORTS};
+        for (OutputPort *port : mSystem->mPortList)
+            if (port->copyWriteCursor)
+            {
+                ZIRK_PortHead_CopyCursors(port->head, ring, false, true);
+                port->copyWriteCursor = false;
+            }
+    }
+    if (ring.isFilled())
+    {
+        mSystem->callSystemCallback(ZIRK_SYSTEM_CALLBACK_BUFFERFULL);
+        return;
+    }
+    do
+    {
+        mixSystem(static_cast<float *>(ring.writePtr()), mSystem->mDSPBlockSize);
+        ring.writeAdvance();
+    } while (!ring.isFilled());
+}
+
+// ---- The way of one block, from the device's wish down to the graph. ----
+
+ZIRK_RESULT Output::mix(void *buffer, uint32_t frames)
+{
+    const bool direct = !mSystem->mOutputRingBuffer;
+    MixBlock block{direct ? &mSystem->mMixerMeter : nullptr};
+
+    const uint64_t samples = uint64_t(mChannels) * frames;
+    const bool convert = mFormat != ZIRK_SOUND_FORMAT_PCMFLOAT || mSystem->mInitFlags & ZIRK_INIT_CLIP_OUTPUT;
+    const bool aligned = uintptr_t(buffer) % 16 == 0;
+    auto *mixed = static_cast<float *>(convert || !aligned ? mConversionBuffer.get(samples) : buffer);
+    ZIRK_REQUIRE(mixed, ZIRK_ERR_NO_MEMORY);
+
+    ZIRK_RESULT result;
+    if (auto *resampler = static_cast<DSPResampler *>(mSystem->mOutputResampler))
+    {
+        {
+            SystemCrit ports{mSystem, CRIT_PORTS};
+            for (OutputPort *port : mSystem->mPortList)
+                if (port->syncResampler)
+                {
+                    port->resampler->synchronize(*resampler);
+                    port->syncResampler = false;
+                }
+        }
+        int channels = mChannels;
+        result = resampler->readInternal(mixed, &channels, frames);
+    }
+    else
+        result = mixOutput(mixed, frames);
+    if (result != ZIRK_OK)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "Output", __func__, "Error during mix.  ZIRK_RESULT = %2d -- %s\n", result,
+                 resultMessage(result));
+        return result;
+    }
+    if (mixed != buffer)
+        ZIRK_TRY(
+            convertPCM(buffer, mixed, mFormat, ZIRK_SOUND_FORMAT_PCMFLOAT, uint32_t(samples), 1, 1, convert, 1.0f));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Output::createResampler(SystemCore *system, uint32_t blockLength, int channels, int sourceRate,
+                                    int outputRate, ReadCallback callback, void *userData, DSPResampler **resampler)
+{
+    const DSPResamplerSetup setup = {.mBlockLength = blockLength, .mChannels = uint32_t(channels), .mAllocate = true};
+    DSPRegistration registration = *DSPResampler::getDescription();
+    registration.mSetup = &setup;
+    DSPI *unit = nullptr;
+    ZIRK_TRY(system->createDSP(&registration, nullptr, &unit));
+    auto *created = static_cast<DSPResampler *>(unit);
+    created->mReadCallback = callback;
+    created->mUserData = userData;
+    created->mDefaultFrequency = float(outputRate);
+    created->setFrequency(float(sourceRate));
+    *resampler = created;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Output::releaseResampler(DSPResampler *&resampler)
+{
+    DSPResampler *unit = resampler;
+    resampler = nullptr;
+    return unit ? unit->releaseInternal() : ZIRK_OK;
+}
+
+ZIRK_RESULT Output::mixResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *)
+{
+    auto *output = static_cast<Output *>(static_cast<void *>(DSPI::from(state)->mUserData));
+    const ZIRK_RESULT result = output->mixOutput(static_cast<float *>(buffer), *frames);
+    if (result != ZIRK_OK)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "Output", __func__, "Error during mix.  ZIRK_RESULT = %2d -- %s\n", result,
+                 resultMessage(result));
+    return result;
+}
+
+// In floats, at the device's channel count and the mixer's rate.
+ZIRK_RESULT Output::mixOutput(float *buffer, uint32_t frames)
+{
+    DownMix *downMix = mSystem->mDownMix;
+    const int channels = mSystem->mSpeakerModeChannels;
+    float *mixed = downMix ? mDownMixBuffer.get(uint64_t(channels) * frames) : buffer;
+    ZIRK_REQUIRE(mixed, ZIRK_ERR_NO_MEMORY);
+
+    OutputRingBuffer *ring = mSystem->mOutputRingBuffer;
+    uint32_t obtained = frames;
+    if (ring)
+    {
+        {
+            SystemCrit ports{mSystem, CRIT_PORTS};
+            for (OutputPort *port : mSystem->mPortList)
+                if (port->copyReadCursor)
+                {
+                    ZIRK_PortHead_CopyCursors(port->head, *ring, true, false);
+                    port->copyReadCursor = false;
+                }
+        }
+        obtained = ring->read(mixed, ring->bytesPerSample() * frames, false) / ring->bytesPerSample();
+        if (obtained < frames)
+            mSystem->callSystemCallback(ZIRK_SYSTEM_CALLBACK_BUFFERSTARVED);
+    }
+    else
+        ZIRK_TRY(mixSystem(mixed, frames));
+
+    ZIRK_TRY(updateObjects3D(mixed, channels, frames, obtained));
+
+    if (ring)
+    {
+        stagePorts(frames);
+        ring->advanceRead(obtained);
+        ZIRK_TRY(mMixerThread.wakeupThread());
+    }
+    if (downMix)
+    {
+        ZIRK_ASSERT_TEXT(downMix->getInputChannels() == channels,
+                         "mSystem->mDownMix->getInputChannels() == speakerModeChannels", ZIRK_ERR_INTERNAL_FAULT);
+        ZIRK_ASSERT_TEXT(downMix->getOutputChannels() == mSystem->getNumOutputChannels(),
+                         "mSystem->mDownMix->getOutputChannels() == mSystem->getNumOutputChannels()",
+                         ZIRK_ERR_INTERNAL_FAULT);
+        ZIRK_TRY(downMix->process(mixed, buffer, frames));
+    }
+    return remapChannelOrder(buffer, int(frames), mChannels, mChannelOrder);
+}
+
+// One block of the graph, with the host told before and after.
+ZIRK_RESULT Output::mixSystem(float *buffer, uint32_t length)
+{
+    ZIRK_ASSERT_TEXT(length == mSystem->mDSPBlockSize, "length == blockSize", ZIRK_ERR_INTERNAL_FAULT);
+    mSystem->callSystemCallback(ZIRK_SYSTEM_CALLBACK_PREMIX);
+    const ZIRK_RESULT result = mixBlock(buffer, length);
+    mSystem->callSystemCallback(ZIRK_SYSTEM_CALLBACK_POSTMIX);
+    return result;
+}
+
+ZIRK_RESULT Output::mixBlock(float *buffer, uint32_t length)
+{
+    SystemCrit user{mSystem, CRIT_DSP_USER};
+    SystemCrit premix{mSystem, CRIT_DSP_PREMIX};
+    DSPI *head = nullptr;
+    {
+        // Both at once: a new head counts only when the command that connects it has run.
+        SystemCrit queue{mSystem, CRIT_DSP_QUEUE};
+        ZIRK_TRY(mSystem->flushDSPQueueCmd(false));
+        ZIRK_TRY(mSystem->getHeadUnit(&head));
+    }
+    SystemCrit graph{mSystem, CRIT_DSP_GRAPH};
+    const uint32_t tick = mSystem->mMixerClock;
+    ZIRK_TRY(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_BEFORE_GRAPH));
+    ZIRK_TRY(mSystem->mDSPJobList->prepare(head, length, tick));
+    premix.leave();
+
+    ZIRK_TRY(mSystem->updateRecordings());
+    mSystem->callInternalCallback(INTERNAL_MIXBLOCK, nullptr, nullptr);
+    ZIRK_TRY(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_BEFORE_MIX));
+
+    DSPBufferHandle mixed;
+    mSystem->mMixerClock = tick + 1;
+    const int channels = mSystem->mSpeakerModeChannels;
+    ZIRK_TRY(DSPI::read(*mSystem->mDSPJobList, length, mSystem->mSpeakerMode, channels, tick, &mixed));
+    memcpy(buffer, mixed.get(), sizeof(float) * length * uint32_t(channels));
+    mixed.release();
+    ZIRK_TRY(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_AFTER_MIX));
+
+    mSystem->mObject3DWriteSlot = (mSystem->mObject3DWriteSlot + 1) % (mSystem->mDSPBufferLength / length);
+    return ZIRK_OK;
+}

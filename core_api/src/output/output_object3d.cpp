@@ -1,0 +1,139 @@
+// Which voices the device places in space by itself, and which are mixed onto the speakers.
+#include "core/systemcore.h"
+#include "dsp/object3d.h"
+#include "output/output.h"
+
+#include <algorithm>
+#include <cstring>
+
+constexpr float kNoData = 10.0f; // ranks before every priority
+
+// Calls visit(slot, offset, length, done) for each piece of a slot that the next `frames` frames take.
+template <class Visit>
+static void walkSlots(uint32_t slot, uint32_t offset, uint32_t frames, const SystemCore &system, Visit visit)
+{
+    const uint32_t blocks = system.mDSPBufferLength / system.mDSPBlockSize;
+    for (uint32_t done = 0; done < frames;)
+    {
+        const uint32_t length = std::min(frames - done, system.mDSPBlockSize - offset);
+        visit(slot, offset, length, done);
+        done += length;
+        offset += length;
+        if (offset == system.mDSPBlockSize)
+        {
+            offset = 0;
+            slot = (slot + 1) % blocks;
+        }
+    }
+}
+
+// Device objects go to the most important voices: they come last in the list.
+void Output::rankObjects3D(uint32_t frames)
+{
+    for (Object3DVoice *voice : mSystem->mObject3DList)
+    {
+        voice->mRank = kNoData;
+        walkSlots(mObject3DReadSlot, mObject3DReadOffset, frames, *mSystem,
+                  [&](uint32_t slot, uint32_t, uint32_t, uint32_t)
+                  {
+                      const Object3DSlot &info = voice->mSlots[slot];
+                      if (voice->mRank == kNoData && info.mValid.load(std::memory_order_acquire))
+                          voice->mRank = info.mPriority;
+                  });
+    }
+    mSystem->mObject3DList.sort([](const Object3DVoice &a, const Object3DVoice &b) { return a.mRank > b.mRank; });
+}
+
+// Reads `frames` frames of the voice. The first valid slot speaks for all of them.
+bool Output::readObject3D(Object3DVoice *voice, float *samples, uint32_t frames, ZIRK_OUTPUT_OBJECT3DINFO *info)
+{
+    bool hasData = false;
+    walkSlots(mObject3DReadSlot, mObject3DReadOffset, frames, *mSystem,
+              [&](uint32_t index, uint32_t offset, uint32_t length, uint32_t done)
+              {
+                  Object3DSlot &slot = voice->mSlots[index];
+                  if (!slot.mValid.load(std::memory_order_acquire))
+                  {
+                      memset(samples + done, 0, length * sizeof(float));
+                      return;
+                  }
+                  memcpy(samples + done, slot.mBuffer + offset, length * sizeof(float));
+                  if (!hasData)
+                  {
+                      info->position = slot.mPosition;
+                      info->gain = slot.mGain;
+                      info->spread = slot.mSpread;
+                      info->priority = slot.mPriority;
+                      const int channels = std::min<int>(mSystem->mSpeakerModeChannels, ZIRK_SPEAKER_MAX);
+                      voice->mConnection.setMixMatrix(slot.mMatrix, channels, 1, 1, kRampSamples, false);
+                      voice->mConnection.setMix(kRampSamples, false, false, slot.mGain);
+                      hasData = true;
+                  }
+                  if (offset + length == mSystem->mDSPBlockSize)
+                      slot.mValid.store(false, std::memory_order_release);
+              });
+    return hasData;
+}
+
+ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t length, uint32_t frames)
+{
+    SystemCrit lock{mSystem, CRIT_OBJECT3D};
+    IntrusiveList<Object3DVoice> &voices = mSystem->mObject3DList;
+    if (!voices.isEmpty())
+    {
+        int capacity = 0;
+        if (mDescription.object3dgetinfo && mDescription.object3dalloc && mDescription.object3dfree &&
+            mDescription.object3dupdate)
+            ZIRK_TRY(mDescription.object3dgetinfo(&mState, &capacity));
+        const int excess = std::max(voices.count() - std::max(capacity, 0), 0);
+        if (capacity > 0 && excess > 0)
+            rankObjects3D(frames);
+
+        float *samples = mObjectBuffer.get(length);
+        ZIRK_REQUIRE(samples, ZIRK_ERR_NO_MEMORY);
+        std::fill(samples + frames, samples + length, 0.0f);
+        int index = 0;
+        for (auto next = voices.begin(); next != voices.end(); ++index)
+        {
+            Object3DVoice *voice = *next;
+            ++next;
+            ZIRK_OUTPUT_OBJECT3DINFO info = {.buffer = samples, .bufferlength = length};
+            const bool hasData = readObject3D(voice, samples, frames, &info);
+            if (hasData && index >= excess)
+            {
+                if (!voice->mContext)
+                    mDescription.object3dalloc(&mState, &voice->mContext);
+                if (voice->mContext)
+                {
+                    mDescription.object3dupdate(&mState, voice->mContext, &info);
+                    continue;
+                }
+            }
+            freeObject3D(voice);
+            if (hasData)
+                ZIRK_TRY(voice->mConnection.mix(buffer, samples, channels, 1, frames, false));
+            else if (voice->mFinished && !voice->hasData())
+                Owned<Object3DVoice>{voice};
+        }
+    }
+
+    const uint32_t passed = mObject3DReadOffset + frames;
+    const uint32_t blocks = mSystem->mDSPBufferLength / mSystem->mDSPBlockSize;
+    mObject3DReadOffset = passed % mSystem->mDSPBlockSize;
+    mObject3DReadSlot = (mObject3DReadSlot + passed / mSystem->mDSPBlockSize) % blocks;
+    return ZIRK_OK;
+}
+
+void Output::freeObject3D(Object3DVoice *voice)
+{
+    if (voice->mContext)
+        mDescription.object3dfree(&mState, voice->mContext);
+    voice->mContext = nullptr;
+}
+
+void Output::freeObjects3D()
+{
+    SystemCrit lock{mSystem, CRIT_OBJECT3D};
+    for (Object3DVoice *voice : mSystem->mObject3DList)
+        freeObject3D(voice);
+}

@@ -1,0 +1,173 @@
+// Recording: what the device has captured goes, in the sound's own rate, channels and format, into the sound.
+#include "core/systemcore.h"
+#include "dsp/downmix.h"
+#include "dsp/dsp_resampler.h"
+#include "dsp/mix_kernels.h"
+#include "output/output.h"
+#include "runtime/convert.h"
+#include "runtime/debug.h"
+#include "sound/soundi.h"
+
+#include <algorithm>
+
+constexpr uint32_t kChunkFrames = 2048;
+
+ZIRK_RESULT Output::recordStart(RecordInfo *recordinfo)
+{
+    ZIRK_ASSERT(recordinfo, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(mDescription.record_start, ZIRK_ERR_NOT_BUILT);
+    ZIRK_TRY(mDescription.record_start(&mState, recordinfo));
+
+    const SoundI &sound = *recordinfo->sound;
+    recordinfo->buffer = makeArray<float>(uint64_t(sound.mChannels) * kChunkFrames);
+    ZIRK_REQUIRE(recordinfo->buffer, ZIRK_ERR_NO_MEMORY);
+    if (recordinfo->channels != sound.mChannels)
+    {
+        recordinfo->conversionBuffer = makeArray<float>(uint64_t(recordinfo->channels) * kChunkFrames);
+        recordinfo->converter = make<DownMix>(mSystem).release();
+        ZIRK_REQUIRE(recordinfo->conversionBuffer && recordinfo->converter, ZIRK_ERR_NO_MEMORY);
+        ZIRK_TRY(recordinfo->converter->init(mSystem, 0, 0, ZIRK_SPEAKERMODE_MAX, recordinfo->channels,
+                                             ZIRK_SPEAKERMODE_MAX, sound.mChannels));
+    }
+    if (float(recordinfo->rate) == sound.mDefaultFrequency)
+        return ZIRK_OK;
+
+    // Ten milliseconds at a time.
+    const uint32_t blockLength = std::max(uint32_t(recordinfo->rate) / 100 / 16 * 16, 16u);
+    ZIRK_TRY(createResampler(mSystem, blockLength, sound.mChannels, recordinfo->rate, toInt32(sound.mDefaultFrequency),
+                             recordResampleCallback, this, &recordinfo->resampler));
+    recordinfo->resamplerBlock = blockLength;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Output", __func__,
+             "Recording device only supports %d sample rate, a resampler will be used (adding latency).\n",
+             recordinfo->rate);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Output::recordStop(RecordInfo *recordinfo)
+{
+    ZIRK_ASSERT(recordinfo, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(mDescription.record_stop, ZIRK_ERR_NOT_BUILT);
+    ZIRK_TRY(mDescription.record_stop(&mState, recordinfo));
+    recordinfo->buffer.reset();
+    recordinfo->conversionBuffer.reset();
+    ZIRK_TRY(releaseResampler(recordinfo->resampler));
+    Owned<DownMix> converter(recordinfo->converter);
+    recordinfo->converter = nullptr;
+    return converter ? converter->release() : ZIRK_OK;
+}
+
+ZIRK_RESULT Output::recordUpdate(RecordInfo *recordinfo)
+{
+    ZIRK_ASSERT(mDescription.record_getposition, ZIRK_ERR_NOT_BUILT);
+    if (recordinfo->length == 0 || recordinfo->finished)
+        return ZIRK_OK;
+    uint32_t position = 0;
+    if (mDescription.record_getposition(&mState, recordinfo, &position) != ZIRK_OK)
+    {
+        recordinfo->finished = true;
+        return ZIRK_OK;
+    }
+    uint64_t available = uint64_t(position) + (position < recordinfo->readPosition ? recordinfo->length : 0);
+    available -= std::min<uint64_t>(available, recordinfo->readPosition);
+    if (available > recordinfo->length)
+        available = 0;
+    if (const uint32_t block = recordinfo->resamplerBlock)
+        // One block stays in reserve: the resampler reads whole ones, and a little ahead.
+        available = available < 3 * block ? 0 : (available / block - 1) * block;
+    if (available > 0 && recordFill(recordinfo, uint32_t(available)) != ZIRK_OK)
+        recordinfo->finished = true;
+    return ZIRK_OK;
+}
+
+// Moves as much as `frames` frames of the device are worth.
+ZIRK_RESULT Output::recordFill(RecordInfo *recordinfo, uint32_t frames)
+{
+    SoundI &sound = *recordinfo->sound;
+    const uint32_t frameBytes = sound.bytesPerFrame();
+    auto left = saturate<uint32_t>(double(frames) * sound.mDefaultFrequency / recordinfo->rate);
+    while (left > 0 && !recordinfo->finished)
+    {
+        // Never past the end: without loop the beginning must stay.
+        const uint32_t chunk = std::min({left, kChunkFrames, sound.mLength - recordinfo->position});
+        float *samples = recordinfo->buffer.get();
+        int channels = sound.mChannels;
+        mRecordInProgress = recordinfo;
+        if (recordinfo->resampler)
+            ZIRK_TRY(recordinfo->resampler->readInternal(samples, &channels, chunk));
+        else
+            ZIRK_TRY(recordRead(recordinfo, samples, chunk));
+
+        void *part1 = nullptr;
+        void *part2 = nullptr;
+        uint32_t length1 = 0;
+        uint32_t length2 = 0;
+        ZIRK_TRY(sound.lock(recordinfo->position * frameBytes, chunk * frameBytes, &part1, &part2, &length1, &length2));
+        const ZIRK_RESULT converted =
+            convertPCM(part1, samples, sound.mFormat, ZIRK_SOUND_FORMAT_PCMFLOAT,
+                       std::min(length1 / frameBytes, chunk) * uint32_t(channels), 1, 1, false, 1.0f);
+        ZIRK_TRY(sound.unlock(part1, part2, length1, length2));
+        ZIRK_TRY(converted);
+
+        left -= chunk;
+        recordinfo->position += chunk;
+        if (recordinfo->position >= sound.mLength)
+        {
+            if (recordinfo->loop)
+                recordinfo->position = 0;
+            else
+                recordinfo->finished = true;
+        }
+    }
+    if (mSystem->mSystemCallbackMask & ZIRK_SYSTEM_CALLBACK_RECORDED)
+    {
+        ZIRK_TRY(mSystem->enterUserCallback(true));
+        mSystem->callSystemCallback(ZIRK_SYSTEM_CALLBACK_RECORDED, &sound,
+                                    reinterpret_cast<void *>(uintptr_t(recordinfo->position)));
+        ZIRK_TRY(mSystem->leaveUserCallback());
+    }
+    return ZIRK_OK;
+}
+
+// Frames of the device as floats, in the sound's channels.
+ZIRK_RESULT Output::recordRead(RecordInfo *recordinfo, float *destination, uint32_t frames)
+{
+    const uint32_t sampleBytes = uint32_t(bytesPerSample(recordinfo->format));
+    const uint32_t frameBytes = sampleBytes * uint32_t(recordinfo->channels);
+    while (frames > 0)
+    {
+        float *target = recordinfo->converter ? recordinfo->conversionBuffer.get() : destination;
+        const uint32_t wanted = std::min(frames, kChunkFrames);
+        void *part1 = nullptr;
+        void *part2 = nullptr;
+        uint32_t length1 = 0;
+        uint32_t length2 = 0;
+        ZIRK_TRY(mDescription.record_lock(&mState, recordinfo, recordinfo->readPosition * frameBytes,
+                                          wanted * frameBytes, &part1, &part2, &length1, &length2));
+        length1 = std::min(length1, wanted * frameBytes);
+        length2 = std::min(length2, wanted * frameBytes - length1);
+        const uint32_t obtained = (length1 + length2) / frameBytes;
+        const uint32_t samples1 = length1 / sampleBytes;
+        ZIRK_RESULT result =
+            convertPCM(target, part1, ZIRK_SOUND_FORMAT_PCMFLOAT, recordinfo->format, samples1, 1, 1, false, 1.0f);
+        if (result == ZIRK_OK && length2 > 0)
+            result = convertPCM(target + samples1, part2, ZIRK_SOUND_FORMAT_PCMFLOAT, recordinfo->format,
+                                length2 / sampleBytes, 1, 1, false, 1.0f);
+        if (mDescription.record_unlock)
+            ZIRK_TRY(mDescription.record_unlock(&mState, recordinfo, part1, part2, length1, length2));
+        ZIRK_TRY(result);
+        ZIRK_REQUIRE(obtained > 0, ZIRK_ERR_FILE_EOF); // the device promised more than it has
+        if (recordinfo->converter)
+            ZIRK_TRY(recordinfo->converter->process(target, destination, obtained));
+
+        destination += size_t(obtained) * uint32_t(recordinfo->sound->mChannels);
+        recordinfo->readPosition = uint32_t((uint64_t(recordinfo->readPosition) + obtained) % recordinfo->length);
+        frames -= obtained;
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Output::recordResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *)
+{
+    auto *output = static_cast<Output *>(static_cast<void *>(DSPI::from(state)->mUserData));
+    return output->recordRead(output->mRecordInProgress, static_cast<float *>(buffer), *frames);
+}
