@@ -2,15 +2,19 @@
 #pragma once
 #include "dsp/builtin_unit.h"
 
+extern const BuiltInUnit kOscillatorUnit;
 extern const BuiltInUnit kLowpassUnit;
 extern const BuiltInUnit kLowpassITUnit;
 extern const BuiltInUnit kLowpassSimpleUnit;
 extern const BuiltInUnit kHighpassUnit;
 extern const BuiltInUnit kHighpassSimpleUnit;
+extern const BuiltInUnit kFlangeUnit;
 extern const BuiltInUnit kDistortionUnit;
 extern const BuiltInUnit kParamEQUnit;
+extern const BuiltInUnit kChorusUnit;
 
 inline constexpr const BuiltInUnit *kBuiltInUnits[] = {
+    &kOscillatorUnit,
     &kLowpassUnit,        &kLowpassITUnit,  &kLowpassSimpleUnit, &kHighpassUnit,
     &kHighpassSimpleUnit, &kDistortionUnit, &kParamEQUnit,
 };

@@ -1,0 +1,85 @@
+// Chorus: each channel gets a copy of itself whose delay swings slowly. Neighbouring channels swing a quarter or half a
+// cycle apart, and Mix brings the three voices in one after another.
+#include "effect/effect.h"
+#include "effect/swept_delay.h"
+#include "effect/units.h"
+
+enum
+{
+    MIX,
+    RATE,
+    DEPTH
+};
+
+static constexpr auto kParameters = parameterTable(
+    floatParameter("Mix", "%", 0, 100, 100,
+                   "Volume of original signal to pass to output.  0.0 to 100.0. Default = 100."),
+    floatParameter("Rate", "Hz", 0, 20, 0.8f, "Chorus modulation rate in Hz.  0.0 to 20.0.  Default = 0.8 Hz."),
+    floatParameter("Depth", "%", 0, 100, 3, "Chorus modulation depth.  0.0 to 100.0.  Default = 3.0."));
+
+class DSPChorus final : public Effect<DSPChorus, kParameters>
+{
+public:
+    static constexpr EffectInfo kInfo = {"ZIRK Chorus", ZIRK_DSP_TYPE_CHORUS};
+
+    ZIRK_RESULT start()
+    {
+        clear();
+        return ZIRK_OK;
+    }
+    void clear()
+    {
+        mDelay.clear();
+        applyParameters();
+        mDelay.mDepth = mDelay.mTargetDepth;
+    }
+
+    ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
+    {
+        bool fresh;
+        ZIRK_TRY(mDelay.layout(*mSystem, channels, kLongestMs, &fresh));
+        if (fresh)
+            clear();
+        else
+            applyParameters();
+
+        mDelay.run(in, frames,
+                   [&](uint32_t frame)
+                   {
+                       mDelay.followDepth(1.0f / 32);
+                       float position[kVoices];
+                       for (int voice = 0; voice < std::min(channels, kVoices); voice++)
+                           position[voice] = mDelay.position(kVoiceOffset[voice]);
+                       for (int channel = 0; channel < channels; channel++)
+                       {
+                           const int voice = channel % kVoices;
+                           const uint32_t at = frame * channels + channel;
+                           out[at] = in[at] * mDryGain + mDelay.tap(position[voice], channel) * mVoiceGain[voice];
+                       }
+                   });
+        return ZIRK_OK;
+    }
+
+private:
+    static constexpr int kLongestMs = 120;
+    static constexpr int kVoices = 3;
+    static constexpr float kVoiceOffset[kVoices] = {0, 0.25f, 0.5f}; // cycles
+
+    void applyParameters()
+    {
+        const float mix = value<float>(MIX), depth = value<float>(DEPTH),
+                    rate = static_cast<float>(mSystem->mDSPSampleRate);
+        mDryGain = 200 / (mix + 200);
+        mVoiceGain[0] = std::clamp(2 * mix, 0.0f, 100.0f) * 0.01f * mDryGain;
+        mVoiceGain[1] = std::clamp(4 * mix - 200, 0.0f, 100.0f) * 0.01f * mDryGain;
+        mVoiceGain[2] = std::clamp(4 * mix - 300, 0.0f, 100.0f) * 0.01f * mDryGain;
+        mDelay.mTargetDepth = rate * depth * (depth * 1e-5f); // a tenth of a second at most
+        mDelay.mPhaseStep = value<float>(RATE) / rate;
+    }
+
+    SweptDelay mDelay;
+    float mDryGain = 1;
+    float mVoiceGain[kVoices] = {};
+};
+
+constinit const BuiltInUnit kChorusUnit = effectUnit<DSPChorus>();

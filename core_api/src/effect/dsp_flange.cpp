@@ -1,0 +1,77 @@
+// Flange: the signal mixed with a copy whose short delay swings, all channels together.
+#include "effect/effect.h"
+#include "effect/swept_delay.h"
+#include "effect/units.h"
+
+enum
+{
+    MIX,
+    DEPTH,
+    RATE
+};
+
+static constexpr auto kParameters = parameterTable(
+    floatParameter("Mix", "%", 0, 100, 50, "Percentage of wet signal in mix.  0.0 to 100.0. Default = 50.0."),
+    floatParameter("Depth", "", 0.01f, 1, 1, "Flange depth.  0.01 to 1.0.  Default = 1.0."),
+    floatParameter("Rate", "Hz", 0, 20, 0.1f, "Flange speed in Hz.  0.0 to 20.0.  Default = 0.1."));
+
+class DSPFlange final : public Effect<DSPFlange, kParameters>
+{
+public:
+    static constexpr EffectInfo kInfo = {"ZIRK Flange", ZIRK_DSP_TYPE_FLANGE};
+
+    const char *format(int index) const { return index == MIX ? "%.1f" : "%.02f"; }
+
+    ZIRK_RESULT start()
+    {
+        clear();
+        return ZIRK_OK;
+    }
+    void clear()
+    {
+        mDelay.clear();
+        applyParameters();
+        mDelay.mDepth = mDelay.mTargetDepth;
+    }
+
+    ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
+    {
+        bool fresh;
+        ZIRK_TRY(mDelay.layout(*mSystem, channels, kLongestMs, &fresh));
+        if (fresh)
+            clear();
+        else
+            applyParameters();
+
+        const float dry = 1 - mWetGain;
+        mDelay.run(in, frames,
+                   [&](uint32_t frame)
+                   {
+                       mDelay.followDepth(1.0f / 64);
+                       const float position = mDelay.position(0);
+                       for (int channel = 0; channel < channels; channel++)
+                       {
+                           const uint32_t at = frame * channels + channel;
+                           out[at] = in[at] * dry + mDelay.tap(position, channel) * mWetGain;
+                       }
+                   });
+        return ZIRK_OK;
+    }
+
+private:
+    static constexpr int kLongestMs = 40;
+    static constexpr float kLeastDepth = 4; // samples
+
+    void applyParameters()
+    {
+        const float depth = value<float>(DEPTH), rate = static_cast<float>(mSystem->mDSPSampleRate);
+        mWetGain = value<float>(MIX) * 0.01f;
+        mDelay.mTargetDepth = std::max(kLeastDepth, rate * depth * 0.04f * (depth * 0.5f));
+        mDelay.mPhaseStep = value<float>(RATE) / rate;
+    }
+
+    SweptDelay mDelay;
+    float mWetGain = 0;
+};
+
+constinit const BuiltInUnit kFlangeUnit = effectUnit<DSPFlange>();

@@ -1,0 +1,152 @@
+// Oscillator: a test tone or noise on one channel. Square and triangle turn round once a cycle of the phase, so they
+// sound an octave below the frequency that is set, which stored content relies on.
+#include "effect/effect.h"
+#include "effect/units.h"
+
+#include <algorithm>
+#include <cmath>
+
+enum
+{
+    WAVEFORM,
+    FREQUENCY
+};
+
+enum
+{
+    SINE,
+    SQUARE,
+    SAW_UP,
+    SAW_DOWN,
+    TRIANGLE,
+    NOISE
+};
+
+static constexpr const char *kWaveforms[] = {"Sine", "Square", "Saw Up", "Saw Down", "Triangle", "Noise"};
+
+static constexpr auto kParameters =
+    parameterTable(intParameter("Oscillator type", "", SINE, NOISE, SINE, "Select a waveform type", kWaveforms),
+                   floatParameter("Frequency", "hz", 1, 22000, 220,
+                                  "Playback frequency of tone, for example music note A above middle C is 440.0."));
+
+class DSPOscillator final : public Effect<DSPOscillator, kParameters>
+{
+public:
+    static constexpr EffectInfo kInfo = {"ZIRK Oscillator", ZIRK_DSP_TYPE_OSCILLATOR, 0x00020000, 0};
+
+    ZIRK_RESULT prepare()
+    {
+        const uint32_t seed = mSystem->random();
+        mNoise[0] = seed;
+        mNoise[1] = ~seed;
+        mNoise[2] = seed * 572572263u;
+        mNoise[3] = ~seed * 2820759241u;
+        return ZIRK_OK;
+    }
+
+    ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *, ZIRK_DSP_BUFFER_ARRAY *out, bool,
+                        ZIRK_DSP_PROCESS_OPERATION operation)
+    {
+        if (operation == ZIRK_DSP_PROCESS_QUERY)
+        {
+            out->buffernumchannels[0] = 1;
+            return ZIRK_OK;
+        }
+
+        if (mWaveform != value<int>(WAVEFORM))
+        {
+            mWaveform = value<int>(WAVEFORM);
+            mPhase = 0;
+        }
+        const int channels = out->buffernumchannels[0];
+        if (channels > 1)
+            std::fill_n(out->buffers[0], frames * channels, 0.0f);
+        generate(out->buffers[0], frames, channels, value<float>(FREQUENCY) / mSystem->mDSPSampleRate);
+        return ZIRK_OK;
+    }
+
+private:
+    void generate(float *out, uint32_t frames, int hop, float step)
+    {
+        const auto each = [&](auto next)
+        {
+            for (uint32_t i = 0; i < frames; i++)
+                out[i * hop] = next();
+        };
+        const auto cycle = [&]
+        {
+            mPhase += step;
+            const bool over = mPhase >= 1;
+            mPhase -= over;
+            return over;
+        };
+
+        switch (mWaveform)
+        {
+        case SINE: // the phase counts radians here
+            return each(
+                [&]
+                {
+                    constexpr float kTurn = 6.2831855f;
+                    const float sample = std::sin(mPhase);
+                    mPhase += step * kTurn;
+                    mPhase -= mPhase >= kTurn ? kTurn : 0;
+                    return sample;
+                });
+        case SQUARE:
+            return each(
+                [&]
+                {
+                    const float sample = mDirection;
+                    mDirection = cycle() ? -mDirection : mDirection;
+                    return sample;
+                });
+        case SAW_UP:
+            return each(
+                [&]
+                {
+                    const float sample = 2 * mPhase - 1;
+                    cycle();
+                    return sample;
+                });
+        case SAW_DOWN:
+            return each(
+                [&]
+                {
+                    const float sample = 1 - 2 * mPhase;
+                    cycle();
+                    return sample;
+                });
+        case TRIANGLE: // the phase is the sample itself
+            return each(
+                [&]
+                {
+                    const float sample = mPhase;
+                    mPhase += 2 * mDirection * step;
+                    if (mPhase > 1 || mPhase < -1)
+                    {
+                        mDirection = -mDirection;
+                        mPhase += 2 * mDirection * step;
+                    }
+                    return sample;
+                });
+        case NOISE:
+            return each([&] { return 2 * ((random() & 0x7FFFFFFF) * 4.656613e-10f) - 1; });
+        }
+    }
+
+    // xorshift128
+    uint32_t random()
+    {
+        const uint32_t t = mNoise[0] ^ mNoise[0] << 11;
+        std::copy_n(mNoise + 1, 3, mNoise);
+        return mNoise[3] ^= mNoise[3] >> 19 ^ t ^ t >> 8;
+    }
+
+    int mWaveform = SINE; // of the last block
+    float mDirection = 1;
+    float mPhase = 0;
+    uint32_t mNoise[4] = {};
+};
+
+constinit const BuiltInUnit kOscillatorUnit = effectUnit<DSPOscillator>();

@@ -1,0 +1,134 @@
+// A delay line whose reading point swings behind the writing point: chorus and flange. It keeps 16-bit samples, with
+// room for twice full scale.
+#pragma once
+#include "core/systemcore.h"
+#include "runtime/convert.h"
+#include "runtime/memory.h"
+
+#include <algorithm>
+#include <cmath>
+
+// cos(2 pi cycles) from a table, without interpolation: a slow sweep needs no more.
+class CosineTable
+{
+public:
+    static const CosineTable &get()
+    {
+        static const CosineTable table;
+        return table;
+    }
+    float operator()(float cycles) const
+    {
+        const int at = std::abs(static_cast<int>(cycles * (4 * kQuarter))) & (4 * kQuarter - 1);
+        switch (at / kQuarter)
+        {
+        case 0:
+            return mQuarter[at];
+        case 1:
+            return -mQuarter[2 * kQuarter - 1 - at];
+        case 2:
+            return -mQuarter[at - 2 * kQuarter];
+        default:
+            return mQuarter[4 * kQuarter - 1 - at];
+        }
+    }
+
+private:
+    static constexpr int kQuarter = 8192;
+
+    CosineTable()
+    {
+        for (int i = 0; i < kQuarter; i++)
+            mQuarter[i] = std::cos(i * 1.917476e-4f);
+    }
+    float mQuarter[kQuarter];
+};
+
+class SweptDelay
+{
+public:
+    // Room for `ms` milliseconds of so many channels, in whole blocks. `fresh` says that the line was made anew.
+    ZIRK_RESULT layout(const SystemCore &system, int channels, int ms, bool *fresh)
+    {
+        *fresh = false;
+        if (channels == mChannels && mRing)
+            return ZIRK_OK;
+        const uint32_t block = system.mDSPBlockSize;
+        const uint32_t blocks = std::max<uint64_t>(uint64_t(system.mDSPSampleRate) * ms / 1000 / block + 1, 2);
+        mRing = makeArray<int16_t>(uint64_t(blocks) * block * channels);
+        if (!mRing)
+            return ZIRK_ERR_NO_MEMORY;
+        mChannels = channels;
+        mFrames = blocks * block;
+        mWrap = std::nextafter(static_cast<float>(mFrames), 0.0f);
+        *fresh = true;
+        return ZIRK_OK;
+    }
+
+    void clear()
+    {
+        mWrite = 0;
+        mPhase = 0;
+        if (mRing)
+            std::fill_n(mRing.get(), size_t(mFrames) * mChannels, int16_t(0));
+    }
+
+    // Calls each(frame): the samples of one frame are in the line, and tap() reads behind it.
+    template <class Each> void run(const float *in, uint32_t frames, Each each)
+    {
+        for (uint32_t done = 0; done < frames;)
+        {
+            const uint32_t chunk = std::min(frames - done, mFrames - mWrite);
+            int16_t *ring = &mRing[size_t(mWrite) * mChannels];
+            for (uint32_t i = 0; i < chunk * mChannels; i++)
+                ring[i] = toInt16(in[done * mChannels + i] * kScale);
+            for (uint32_t i = 0; i < chunk; i++, mWrite++)
+            {
+                each(done + i);
+                mPhase += mPhaseStep;
+                if (mPhase > 1)
+                    mPhase -= 1;
+            }
+            mWrite = mWrite == mFrames ? 0 : mWrite;
+            done += chunk;
+        }
+    }
+
+    // Where the sweep stands, `offset` cycles ahead: between the writing point and mDepth samples behind it.
+    float position(float offset) const
+    {
+        const float swing = (mCosine(mPhase + offset) * 0.5f - 0.5f) * mDepth;
+        const float at = swing + mWrite;
+        return at < 0 ? at + mWrap : at > mWrap ? at - mWrap : at;
+    }
+    float tap(float position, int channel) const
+    {
+        const auto at = static_cast<uint32_t>(position);
+        const float between = position - at;
+        const float left = mRing[size_t(at) * mChannels + channel];
+        const float right = mRing[size_t(at + 1 == mFrames ? 0 : at + 1) * mChannels + channel];
+        return (right * between + left * (1 - between)) * (1 / kScale);
+    }
+
+    void followDepth(float step)
+    {
+        mDepth = mDepth < mTargetDepth - step   ? mDepth + step
+                 : mDepth > mTargetDepth + step ? mDepth - step
+                                                : mTargetDepth;
+    }
+
+    float mPhaseStep = 0;   // cycles for each frame
+    float mTargetDepth = 0; // samples
+    float mDepth = 0;
+
+private:
+    static constexpr float kScale = 16384;
+
+    OwnedArray<int16_t> mRing;
+    int mChannels = 0;
+    uint32_t mFrames = 0;
+    uint32_t mWrite = 0;
+    float mWrap = 0; // the last place in the line
+    float mPhase = 0;
+    const CosineTable &mCosine = CosineTable::get();
+};
