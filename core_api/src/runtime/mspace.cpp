@@ -1,0 +1,412 @@
+// A segment is a row of chunks without gaps. In front of each chunk stands one word: its size, and whether it and the
+// chunk before it are in use. A free chunk repeats its size in its last word, so that the one behind it finds it and
+// the two become one. Free chunks are listed by size; the last stretch of the newest segment, `top`, is listed nowhere
+// and serves what no free chunk can.
+//
+//     | word, memory ... | word, memory ... | word, next, previous ... size | word of top ...  | fence, Segment |
+#include "runtime/mspace.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <iterator>
+
+namespace
+{
+constexpr size_t kAlign = 16;
+constexpr size_t kSmallestChunk = 32;
+constexpr size_t kWord = 8;
+constexpr size_t kStateChunk = 976;
+constexpr size_t kFoot = 80; // kept at the end of each segment
+constexpr size_t kGranularity = 4096;
+constexpr size_t kLargestRequest = size_t(-128);
+
+constexpr size_t kPreviousInUse = 1;
+constexpr size_t kInUse = 2;
+constexpr size_t kFlags = kAlign - 1;
+
+// Sizes below 256 have a list each; above, each power of two has four.
+constexpr size_t kSmallSizes = 256;
+constexpr int kSmallBins = (kSmallSizes - kSmallestChunk) / kAlign;
+constexpr int kBins = kSmallBins + (32 - 8) * 4;
+
+int binOf(size_t size)
+{
+    if (size < kSmallSizes)
+        return int((size - kSmallestChunk) / kAlign);
+    const int power = std::bit_width(size) - 1;
+    return std::min(kSmallBins + (power - 8) * 4 + int(size >> (power - 2) & 3), kBins - 1);
+}
+
+struct Chunk
+{
+    size_t head; // size and flags
+    Chunk *next; // from here on the memory of a chunk in use
+    Chunk *previous;
+
+    size_t size() const { return head & ~kFlags; }
+    bool inUse() const { return head & kInUse; }
+    bool previousInUse() const { return head & kPreviousInUse; }
+    char *at(size_t offset) { return reinterpret_cast<char *>(this) + offset; }
+    Chunk *after() { return reinterpret_cast<Chunk *>(at(size())); }
+    size_t &sizeBefore() { return reinterpret_cast<size_t *>(at(0))[-1]; } // while the previous chunk is free
+    Chunk *before() { return reinterpret_cast<Chunk *>(at(0) - sizeBefore()); }
+    void *memory() { return at(kWord); }
+    static Chunk *of(const void *memory)
+    {
+        return reinterpret_cast<Chunk *>(const_cast<char *>(static_cast<const char *>(memory)) - kWord);
+    }
+};
+
+// Stands behind the fence, a word that looks like a chunk in use, at the end of its segment.
+struct Segment
+{
+    char *start;
+    char *end;
+    Segment *next;
+    bool external; // the block that the space was made in: nothing joins it
+
+    static char *fenceOf(char *end) { return end - kFoot + kWord; }
+    static Segment *make(char *start, char *end, Segment *next, bool external)
+    {
+        reinterpret_cast<Chunk *>(fenceOf(end))->head = kInUse | kPreviousInUse;
+        Segment *segment = reinterpret_cast<Segment *>(fenceOf(end) + kWord);
+        *segment = {start, end, next, external};
+        return segment;
+    }
+    Chunk *first() { return reinterpret_cast<Chunk *>(start + kWord); }
+    Chunk *fence() { return reinterpret_cast<Chunk *>(fenceOf(end)); }
+};
+static_assert(kWord * 2 + sizeof(Segment) <= kFoot);
+
+size_t chunkSizeFor(size_t bytes)
+{
+    return bytes < kSmallestChunk - kWord ? kSmallestChunk : (bytes + kWord + kAlign - 1) & ~(kAlign - 1);
+}
+
+template <class T> T *alignUp(T *address)
+{
+    return reinterpret_cast<T *>((uintptr_t(address) + kAlign - 1) & ~(kAlign - 1));
+}
+
+class Space
+{
+public:
+    static Space *create(char *base, size_t capacity, MoreCore moreCore, void *argument)
+    {
+        char *const start = alignUp(base);
+        char *const end = base + (capacity - (uintptr_t(base) + capacity) % kAlign);
+        if (capacity <= kStateChunk + kFoot || size_t(end - start) <= kStateChunk + kFoot)
+            return nullptr;
+        Chunk *own = reinterpret_cast<Chunk *>(start + kWord);
+        Space *space = static_cast<Space *>(own->memory());
+        std::memset(static_cast<void *>(space), 0, sizeof(Space));
+        own->head = kStateChunk | kInUse | kPreviousInUse;
+        space->mLowest = base;
+        space->mPage = capacity;
+        space->mMoreCore = moreCore;
+        space->mArgument = argument;
+        space->mSegments = Segment::make(start, end, nullptr, true);
+        space->setTop(own->after(), end);
+        return space;
+    }
+
+    void *allocate(size_t bytes)
+    {
+        if (bytes >= kLargestRequest)
+            return nullptr;
+        const size_t size = chunkSizeFor(bytes);
+        if (Chunk *chunk = findFree(size, kQuickSearch))
+            return take(chunk, size);
+        if (mTop->size() > size)
+            return takeTop(size);
+        if (Chunk *chunk = findFree(size, SIZE_MAX))
+            return take(chunk, size);
+        return grow(size);
+    }
+
+    bool handedOut(void *memory)
+    {
+        if (static_cast<char *>(memory) < mLowest || uintptr_t(memory) % kAlign)
+            return false;
+        Chunk *chunk = Chunk::of(memory);
+        return chunk->inUse() && chunk->size() >= kSmallestChunk && chunk->after()->previousInUse();
+    }
+
+    void free(Chunk *chunk)
+    {
+        size_t size = chunk->size();
+        chunk->head &= ~kInUse; // so that a second free is seen
+        if (!chunk->previousInUse())
+        {
+            chunk = chunk->before();
+            size += chunk->size();
+            unlist(chunk);
+        }
+        Chunk *const next = reinterpret_cast<Chunk *>(chunk->at(size));
+        if (next == mTop)
+        {
+            chunk->head = (size + mTop->size()) | kPreviousInUse;
+            mTop = chunk;
+            return;
+        }
+        if (!next->inUse())
+        {
+            size += next->size();
+            unlist(next);
+        }
+        list(chunk, size);
+    }
+
+    void *reallocate(Chunk *chunk, size_t bytes)
+    {
+        if (bytes >= kLargestRequest)
+            return nullptr;
+        const size_t old = chunk->size();
+        const size_t size = chunkSizeFor(bytes);
+        if (old >= size)
+        {
+            split(chunk, size);
+            return chunk->memory();
+        }
+        if (chunk->after() == mTop && old + mTop->size() > size)
+        {
+            chunk->head += mTop->size();
+            mTop = reinterpret_cast<Chunk *>(chunk->at(size));
+            mTop->head = (chunk->size() - size) | kPreviousInUse;
+            chunk->head = size | (chunk->head & kFlags);
+            return chunk->memory();
+        }
+        void *const moved = allocate(bytes);
+        if (!moved)
+            return nullptr;
+        std::memcpy(moved, chunk->memory(), std::min(old - kWord, bytes));
+        free(chunk);
+        return moved;
+    }
+
+    bool check()
+    {
+        size_t freeChunks = 0;
+        bool hasTop = false;
+        for (Segment *segment = mSegments; segment; segment = segment->next)
+        {
+            bool previousInUse = true;
+            Chunk *chunk = segment->first();
+            for (; chunk < segment->fence() && chunk != mTop; chunk = chunk->after())
+            {
+                const bool inUse = chunk->inUse();
+                if (chunk->previousInUse() != previousInUse || (!previousInUse && !inUse))
+                    return false;
+                if (!inUse && (chunk->size() < kSmallestChunk || chunk->after()->sizeBefore() != chunk->size()))
+                    return false;
+                previousInUse = inUse;
+                freeChunks += !inUse;
+            }
+            if (chunk == mTop)
+            {
+                if (hasTop || !previousInUse || !chunk->previousInUse())
+                    return false;
+                hasTop = true;
+                chunk = chunk->after();
+            }
+            else if (chunk->previousInUse() != previousInUse)
+                return false;
+            if (chunk != segment->fence())
+                return false;
+        }
+        return hasTop && isListed(freeChunks);
+    }
+
+private:
+    static constexpr size_t kQuickSearch = 16;
+
+    void list(Chunk *chunk, size_t size)
+    {
+        chunk->head = size | kPreviousInUse;
+        Chunk *const next = chunk->after();
+        next->head &= ~kPreviousInUse;
+        next->sizeBefore() = size;
+
+        const int bin = binOf(size);
+        chunk->previous = nullptr;
+        chunk->next = mBins[bin];
+        if (chunk->next)
+            chunk->next->previous = chunk;
+        mBins[bin] = chunk;
+        mFilled[bin / 64] |= uint64_t(1) << bin % 64;
+    }
+
+    void unlist(Chunk *chunk)
+    {
+        const int bin = binOf(chunk->size());
+        (chunk->previous ? chunk->previous->next : mBins[bin]) = chunk->next;
+        if (chunk->next)
+            chunk->next->previous = chunk->previous;
+        if (!mBins[bin])
+            mFilled[bin / 64] &= ~(uint64_t(1) << bin % 64);
+    }
+
+    // The best of the first `tries` chunks of the same bin, or else any of the next bin that has one.
+    Chunk *findFree(size_t size, size_t tries)
+    {
+        const int bin = binOf(size);
+        Chunk *best = nullptr;
+        for (Chunk *chunk = mBins[bin]; chunk && tries; chunk = chunk->next, --tries)
+        {
+            if (chunk->size() >= size && (!best || chunk->size() < best->size()))
+                best = chunk;
+            if (best && best->size() == size)
+                break;
+        }
+        if (best || bin + 1 == kBins)
+            return best;
+        int word = (bin + 1) / 64;
+        uint64_t filled = mFilled[word] & ~uint64_t(0) << (bin + 1) % 64;
+        while (!filled)
+        {
+            if (++word == std::ssize(mFilled))
+                return nullptr;
+            filled = mFilled[word];
+        }
+        return mBins[word * 64 + std::countr_zero(filled)];
+    }
+
+    void *take(Chunk *chunk, size_t size)
+    {
+        unlist(chunk);
+        chunk->head |= kInUse;
+        chunk->after()->head |= kPreviousInUse;
+        split(chunk, size);
+        return chunk->memory();
+    }
+
+    // Frees what a chunk in use has beyond `size`, when that is worth a chunk.
+    void split(Chunk *chunk, size_t size)
+    {
+        const size_t rest = chunk->size() - size;
+        if (rest < kSmallestChunk)
+            return;
+        chunk->head -= rest;
+        chunk->after()->head = rest | kInUse | kPreviousInUse;
+        free(chunk->after());
+    }
+
+    void setTop(Chunk *chunk, char *segmentEnd)
+    {
+        mTop = chunk;
+        mTop->head = size_t(Segment::fenceOf(segmentEnd) - chunk->at(0)) | kPreviousInUse;
+    }
+
+    void *takeTop(size_t size)
+    {
+        Chunk *const chunk = mTop;
+        const size_t rest = chunk->size() - size;
+        chunk->head = size | kInUse | kPreviousInUse;
+        mTop = chunk->after();
+        mTop->head = rest | kPreviousInUse;
+        return chunk->memory();
+    }
+
+    void *grow(size_t size)
+    {
+        if (!mMoreCore)
+            return nullptr;
+        const size_t needed = size + mPage - size % mPage;
+        const size_t request = (needed + kFoot + 1 + kGranularity) & ~(kGranularity - 1);
+        if (needed < size || request < needed || request > size_t(INTPTR_MAX))
+            return nullptr;
+        char *const start = static_cast<char *>(mMoreCore(intptr_t(request), mArgument));
+        char *const end = static_cast<char *>(start == kNoMoreCore ? kNoMoreCore : mMoreCore(0, mArgument));
+        if (start == kNoMoreCore || end == kNoMoreCore || start >= end || size_t(end - start) <= needed + kFoot)
+            return nullptr;
+        mLowest = std::min(mLowest, start);
+
+        for (Segment **link = &mSegments; *link; link = &(*link)->next)
+        {
+            const Segment old = **link;
+            if (old.external)
+                continue;
+            if (old.end == start && (*link)->fence() == mTop->after())
+            {
+                *link = Segment::make(old.start, end, old.next, false);
+                setTop(mTop, end);
+                return mTop->size() > size ? takeTop(size) : nullptr;
+            }
+            if (old.start == end)
+            {
+                (*link)->start = start;
+                Chunk *const chunk = reinterpret_cast<Chunk *>(start + kWord);
+                chunk->head = size_t(end - start) | kInUse | kPreviousInUse;
+                split(chunk, size);
+                return chunk->memory();
+            }
+        }
+        if (mTop->size() >= kSmallestChunk)
+            list(mTop, mTop->size());
+        else
+            mTop->head |= kInUse; // too small for anything, for good
+        mSegments = Segment::make(start, end, mSegments, false);
+        setTop(mSegments->first(), end);
+        return mTop->size() > size ? takeTop(size) : nullptr;
+    }
+
+    bool isListed(size_t freeChunks)
+    {
+        for (int bin = 0; bin < kBins; ++bin)
+        {
+            if (bool(mBins[bin]) != bool(mFilled[bin / 64] >> bin % 64 & 1))
+                return false;
+            for (Chunk *chunk = mBins[bin]; chunk; chunk = chunk->next, --freeChunks)
+                if (chunk->inUse() || binOf(chunk->size()) != bin || !freeChunks)
+                    return false;
+        }
+        return freeChunks == 0;
+    }
+
+    char *mLowest;
+    Chunk *mTop;
+    Segment *mSegments; // the newest first
+    size_t mPage;
+    MoreCore mMoreCore;
+    void *mArgument;
+    uint64_t mFilled[(kBins + 63) / 64]; // a bit for each bin that has chunks
+    Chunk *mBins[kBins];
+};
+static_assert(sizeof(Space) + kWord <= kStateChunk);
+} // namespace
+
+mspace create_mspace_with_base(void *base, size_t capacity, MoreCore moreCore, void *argument)
+{
+    return Space::create(static_cast<char *>(base), capacity, moreCore, argument);
+}
+
+void *mspace_malloc(mspace space, size_t bytes)
+{
+    return static_cast<Space *>(space)->allocate(bytes);
+}
+
+void mspace_free(mspace space, void *memory)
+{
+    if (memory && static_cast<Space *>(space)->handedOut(memory))
+        static_cast<Space *>(space)->free(Chunk::of(memory));
+}
+
+void *mspace_realloc(mspace space, void *memory, size_t bytes)
+{
+    if (!memory)
+        return mspace_malloc(space, bytes);
+    if (!static_cast<Space *>(space)->handedOut(memory))
+        return nullptr;
+    return static_cast<Space *>(space)->reallocate(Chunk::of(memory), bytes);
+}
+
+size_t mspace_chunksize(const void *memory)
+{
+    return Chunk::of(memory)->size();
+}
+
+bool mspace_check(mspace space)
+{
+    return static_cast<Space *>(space)->check();
+}
