@@ -6,27 +6,26 @@
 #include <type_traits>
 
 // Cuts the fraction off. The lowest 32-bit value is never written: -1.0 is the mirror image of 1.0 there.
-template <class Format> static auto toSample(float value)
+template <class Format> static int32_t toSample(float value)
 {
-    const int32_t sample = toInt32(value);
     if constexpr (std::is_same_v<Format, PCM32>)
-        return std::max(sample, -INT32_MAX);
-    else
-    {
-        constexpr int32_t fullScale = static_cast<int32_t>(Format::kFullScale);
-        return std::clamp(sample, -fullScale, fullScale - 1);
-    }
+        return std::max(toInt32(value), -INT32_MAX);
+    const float number = value == value ? value : 0.0f;
+    return static_cast<int32_t>(std::clamp(number, -Format::kFullScale, Format::kFullScale - 1));
 }
 
-ZIRK_RESULT convertPCM(void *destination, const void *source, ZIRK_SOUND_FORMAT destinationFormat,
+ZIRK_RESULT convertPCM(void *__restrict destination, const void *__restrict source, ZIRK_SOUND_FORMAT destinationFormat,
                        ZIRK_SOUND_FORMAT sourceFormat, uint32_t count, int destinationStride, int sourceStride,
                        bool clip, float scale)
 {
     const auto convertAll = [&]<class Destination, class Source>(auto convert)
     {
-        int64_t to = 0, from = 0;
-        for (uint32_t i = 0; i < count; i++, to += destinationStride, from += sourceStride)
-            Destination::write(destination, to, convert(Source::read(source, from)));
+        if (destinationStride == 1 && sourceStride == 1) // what compilers make vectors of
+            for (uint32_t i = 0; i < count; i++)
+                Destination::write(destination, i, convert(Source::read(source, i)));
+        else
+            for (int64_t i = 0; i < count; i++)
+                Destination::write(destination, i * destinationStride, convert(Source::read(source, i * sourceStride)));
     };
 
     const bool fromFloat = sourceFormat == ZIRK_SOUND_FORMAT_PCMFLOAT;

@@ -19,6 +19,9 @@ using ResampleKernel = void (*)(float *out, uint32_t frames, const void *source,
 // Where neither position nor step has a fraction, nothing is interpolated, whatever the method.
 ResampleKernel chooseResampleKernel(int method, uint64_t position, uint64_t step);
 
+// Four samples at a time, with the same results to the last bit: set for this processor when the library loads.
+extern bool gResampleInLanes;
+
 // How many output frames have a position before the one `distance` further on.
 inline uint64_t framesToCover(int64_t distance, uint64_t step)
 {

@@ -5,6 +5,8 @@
 
 using Float4 = float __attribute__((vector_size(16)));
 using Int4 = int32_t __attribute__((vector_size(16)));
+using Long2 = int64_t __attribute__((vector_size(16)));
+using Short8 = int16_t __attribute__((vector_size(16)));
 using Unsigned4 = uint32_t __attribute__((vector_size(16)));
 
 // Any alignment.

@@ -1,0 +1,243 @@
+// The interpolation methods are formulas over the frames around a position, and one loop walks the positions. For mono
+// and stereo samples of 16 bits or floats, which is nearly everything that plays, a second loop makes four output
+// samples at once: it reads the neighbours of each position with one load and turns them round into lanes. Both give
+// the same bits.
+#include "dsp/resample_kernels.h"
+
+#include "dsp/mix_kernels.h"
+#include "dsp/sample_formats.h"
+#include "dsp/vector4.h"
+#include "runtime/os.h"
+#include "runtime/startup.h"
+
+#include <type_traits>
+
+bool gResampleInLanes = false;
+
+namespace
+{
+// y(k) is the sample of the same channel k frames further on, from -kBefore to kAfter; f is the way from frame 0 to
+// frame 1. All are single values or four in lanes.
+struct None
+{
+    static constexpr int kBefore = 0, kAfter = 0;
+    static auto interpolate(auto y, auto) { return y(0); }
+};
+struct Linear
+{
+    static constexpr int kBefore = 0, kAfter = 1;
+    static auto interpolate(auto y, auto f) { return y(0) + (y(1) - y(0)) * f; }
+};
+struct Cubic // Catmull-Rom
+{
+    static constexpr int kBefore = 1, kAfter = 2;
+    static auto interpolate(auto y, auto f)
+    {
+        const auto before = y(-1), here = y(0), next = y(1), after = y(2);
+        const auto c1 = 0.5f * (next - before);
+        const auto c2 = before - 2.5f * here + 2.0f * next - 0.5f * after;
+        const auto c3 = 1.5f * (here - next) + 0.5f * (after - before);
+        return here + f * (c1 + f * (c2 + f * c3));
+    }
+};
+struct Spline // 6 points, 5th order
+{
+    static constexpr int kBefore = 2, kAfter = 3;
+    static auto interpolate(auto y, auto f)
+    {
+        const auto a = y(-2), b = y(-1), c = y(0), d = y(1), e = y(2), g = y(3);
+        const auto c1 = 2.0f * (a - e) + 16.0f * (d - b);
+        const auto c2 = 16.0f * (b + d) - a - 30.0f * c - e;
+        const auto c3 = 39.0f * b - 9.0f * a - 70.0f * c + 66.0f * d - 33.0f * e + 7.0f * g;
+        const auto c4 = 13.0f * a - 64.0f * b + 126.0f * c - 124.0f * d + 61.0f * e - 12.0f * g;
+        const auto c5 = 5.0f * (g - a) + 25.0f * (b - e) + 50.0f * (d - c);
+        return c + f * (1.0f / 24) * (c1 + f * (c2 + f * (c3 + f * (c4 + f * c5))));
+    }
+};
+
+int64_t frameOf(uint64_t position)
+{
+    return static_cast<int64_t>(position >> 32);
+}
+// With 31 bits, which fit a signed integer: vector units convert no others.
+float fraction(uint64_t position)
+{
+    return static_cast<float>(static_cast<int32_t>(static_cast<uint32_t>(position) >> 1)) * 0x1p-31f;
+}
+
+// `Channels` 0: as many as the argument says.
+template <class Format, class Method, int Channels>
+void walk(float *__restrict out, uint32_t frames, const void *source, uint64_t *position, uint64_t step, int channels)
+{
+    const int width = Channels ? Channels : channels;
+    uint64_t at = *position;
+    for (; frames > 0; frames--, at += step, out += width)
+    {
+        const int64_t first = frameOf(at) * width;
+        const float f = fraction(at);
+        for (int c = 0; c < width; c++)
+        {
+            const auto y = [&](int k)
+            { return static_cast<float>(Format::read(source, first + k * width + c)) / Format::kFullScale; };
+            out[c] = Method::interpolate(y, f);
+        }
+    }
+    *position = at;
+}
+
+// --- Four at once.
+
+template <class Bits> Bits readBits(const void *source, int64_t index)
+{
+    Bits bits;
+    std::memcpy(&bits, static_cast<const int16_t *>(source) + index, sizeof bits);
+    return bits;
+}
+
+// Four samples in a row.
+template <class Format> Float4 readFour(const void *source, int64_t index)
+{
+    if constexpr (std::is_same_v<Format, PCMFloat>)
+        return load4(static_cast<const float *>(source) + index);
+    else
+    {
+        const Short8 samples = (Short8)Long2{readBits<int64_t>(source, index)};
+        const Int4 high = (Int4)__builtin_shufflevector(samples, samples, 0, 0, 1, 1, 2, 2, 3, 3);
+        return __builtin_convertvector(high >> 16, Float4) / Format::kFullScale;
+    }
+}
+
+// The neighbours of four mono positions: columns[n] has the n-th of each.
+void transpose(Float4 a, Float4 b, Float4 c, Float4 d, Float4 *columns)
+{
+    const Float4 ab01 = __builtin_shufflevector(a, b, 0, 4, 1, 5), ab23 = __builtin_shufflevector(a, b, 2, 6, 3, 7);
+    const Float4 cd01 = __builtin_shufflevector(c, d, 0, 4, 1, 5), cd23 = __builtin_shufflevector(c, d, 2, 6, 3, 7);
+    columns[0] = __builtin_shufflevector(ab01, cd01, 0, 1, 4, 5);
+    columns[1] = __builtin_shufflevector(ab01, cd01, 2, 3, 6, 7);
+    columns[2] = __builtin_shufflevector(ab23, cd23, 0, 1, 4, 5);
+    columns[3] = __builtin_shufflevector(ab23, cd23, 2, 3, 6, 7);
+}
+
+// Fills columns from frame -kBefore on.
+template <class Format, class Method> void neighbours(const void *source, const int64_t (&at)[4], Float4 *columns)
+{
+    if constexpr (Method::kAfter > 1)
+        for (int k = -Method::kBefore; k <= 0; k += 2)
+            transpose(readFour<Format>(source, at[0] + k), readFour<Format>(source, at[1] + k),
+                      readFour<Format>(source, at[2] + k), readFour<Format>(source, at[3] + k),
+                      columns + k + Method::kBefore);
+    else if constexpr (std::is_same_v<Format, PCM16>)
+    {
+        const Int4 both = {readBits<int32_t>(source, at[0]), readBits<int32_t>(source, at[1]),
+                           readBits<int32_t>(source, at[2]), readBits<int32_t>(source, at[3])};
+        columns[0] = __builtin_convertvector((both << 16) >> 16, Float4) / Format::kFullScale;
+        columns[1] = __builtin_convertvector(both >> 16, Float4) / Format::kFullScale;
+    }
+    else
+    {
+        const float *const in = static_cast<const float *>(source);
+        const Float4 a = {in[at[0]], in[at[0] + 1], in[at[1]], in[at[1] + 1]};
+        const Float4 b = {in[at[2]], in[at[2] + 1], in[at[3]], in[at[3] + 1]};
+        columns[0] = __builtin_shufflevector(a, b, 0, 2, 4, 6);
+        columns[1] = __builtin_shufflevector(a, b, 1, 3, 5, 7);
+    }
+}
+
+template <class Format, class Method>
+void walkMono(float *__restrict out, uint32_t frames, const void *source, uint64_t *position, uint64_t step, int)
+{
+    uint64_t at = *position;
+    Unsigned4 low = {uint32_t(at), uint32_t(at + step), uint32_t(at + 2 * step), uint32_t(at + 3 * step)};
+    for (; frames >= 4; frames -= 4, at += 4 * step, low += uint32_t(4 * step), out += 4)
+    {
+        Float4 columns[6];
+        neighbours<Format, Method>(
+            source, {frameOf(at), frameOf(at + step), frameOf(at + 2 * step), frameOf(at + 3 * step)}, columns);
+        const Float4 f = __builtin_convertvector((Int4)(low >> 1), Float4) * 0x1p-31f;
+        store4(out, Method::interpolate([&](int k) { return columns[k + Method::kBefore]; }, f));
+    }
+    *position = at;
+    walk<Format, Method, 1>(out, frames, source, position, step, 1);
+}
+
+template <class Format, class Method>
+void walkStereo(float *__restrict out, uint32_t frames, const void *source, uint64_t *position, uint64_t step, int)
+{
+    uint64_t at = *position;
+    for (; frames >= 2; frames -= 2, at += 2 * step, out += 4)
+    {
+        Float4 columns[6];
+        for (int k = -Method::kBefore; k <= Method::kAfter; k += 2)
+        {
+            const Float4 a = readFour<Format>(source, (frameOf(at) + k) * 2);
+            const Float4 b = readFour<Format>(source, (frameOf(at + step) + k) * 2);
+            columns[k + Method::kBefore] = __builtin_shufflevector(a, b, 0, 1, 4, 5);
+            columns[k + Method::kBefore + 1] = __builtin_shufflevector(a, b, 2, 3, 6, 7);
+        }
+        const float f0 = fraction(at), f1 = fraction(at + step);
+        store4(out, Method::interpolate([&](int k) { return columns[k + Method::kBefore]; }, Float4{f0, f0, f1, f1}));
+    }
+    *position = at;
+    walk<Format, Method, 2>(out, frames, source, position, step, 2);
+}
+
+// --- Which loop for which samples.
+
+using Walk = void (*)(float *, uint32_t, const void *, uint64_t *, uint64_t, int);
+
+template <class Format, class Method> Walk chooseWalk(int channels)
+{
+    constexpr bool kCommon = std::is_same_v<Format, PCM16> || std::is_same_v<Format, PCMFloat>;
+    if constexpr (kCommon && Method::kAfter > 0)
+        if (gResampleInLanes && channels <= 2)
+            return channels == 1 ? walkMono<Format, Method> : walkStereo<Format, Method>;
+    switch (channels)
+    {
+    case 1:
+        return walk<Format, Method, 1>;
+    case 2:
+        return walk<Format, Method, 2>;
+    default:
+        return walk<Format, Method, 0>;
+    }
+}
+
+template <class Method>
+void resample(float *out, uint32_t frames, const void *source, ZIRK_SOUND_FORMAT format, uint64_t *position,
+              uint64_t step, int channels)
+{
+    withSampleFormat(format, [&]<class Format>()
+                     { chooseWalk<Format, Method>(channels)(out, frames, source, position, step, channels); });
+}
+
+// Frames one after the other as they are.
+void convertFrames(float *out, uint32_t frames, const void *source, ZIRK_SOUND_FORMAT format, uint64_t *position,
+                   uint64_t step, int channels)
+{
+    withSampleFormat(
+        format,
+        [&]<class Format>()
+        {
+            const char *first = static_cast<const char *>(source) + frameOf(*position) * channels * Format::kBytes;
+            convertPCM(out, first, ZIRK_SOUND_FORMAT_PCMFLOAT, format, frames * channels, 1, 1, false, 1.0f);
+        });
+    *position += frames * step;
+}
+} // namespace
+
+ResampleKernel chooseResampleKernel(int method, uint64_t position, uint64_t step)
+{
+    constexpr uint64_t kOneFrame = uint64_t(1) << 32;
+    if (step == kOneFrame && !uint32_t(position))
+        return convertFrames;
+    if (method == kResampleNone || !(uint32_t(position) | uint32_t(step)))
+        return resample<None>;
+    if (method == kResampleCubic)
+        return resample<Cubic>;
+    return method == kResampleSpline ? resample<Spline> : resample<Linear>;
+}
+
+void selectResampleKernels()
+{
+    gResampleInLanes = ZIRK_OS_CpuHasFeature(5);
+}

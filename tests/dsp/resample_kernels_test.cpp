@@ -1,0 +1,132 @@
+#include "dsp/mix_kernels.h"
+#include "dsp/resample_kernels.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+#include <vector>
+
+namespace
+{
+constexpr int kFrames = 64;
+constexpr uint64_t kOne = uint64_t(1) << 32;
+
+// Each channel is a polynomial of the time, between -1 and 1 over all frames.
+double signal(double frame, int channel, int degree)
+{
+    const double t = frame / kFrames;
+    double value = 0.1 * (channel + 1);
+    for (int power = 1; power <= degree; power++)
+        value += (power % 2 ? 0.15 : -0.12) * std::pow(t, power);
+    return value;
+}
+
+std::vector<uint8_t> samples(ZIRK_SOUND_FORMAT format, int channels, int degree)
+{
+    std::vector<float> values(kFrames * channels);
+    for (int i = 0; i < int(values.size()); i++)
+        values[i] = float(signal(i / channels, i % channels, degree));
+    std::vector<uint8_t> bytes(values.size() * sizeof(float));
+    convertPCM(bytes.data(), values.data(), format, ZIRK_SOUND_FORMAT_PCMFLOAT, values.size(), 1, 1, false, 1.0f);
+    return bytes;
+}
+
+std::vector<float> resampled(int method, ZIRK_SOUND_FORMAT format, int channels, int degree, uint64_t &position,
+                             uint64_t step, uint32_t frames)
+{
+    std::vector<float> out(frames * channels + 1, 99.0f);
+    chooseResampleKernel(method, position, step)(out.data(), frames, samples(format, channels, degree).data(), format,
+                                                 &position, step, channels);
+    EXPECT_EQ(out.back(), 99.0f) << "wrote past the last frame";
+    out.pop_back();
+    return out;
+}
+
+struct LanesOnAndOff : testing::TestWithParam<bool>
+{
+    void SetUp() override { gResampleInLanes = GetParam(); }
+};
+} // namespace
+
+INSTANTIATE_TEST_SUITE_P(ResampleKernels, LanesOnAndOff, testing::Values(false, true));
+
+// Lines go through linear interpolation unchanged, parabolas through the cubic and polynomials of the fourth degree
+// through the spline, so the expected value is the signal itself.
+TEST_P(LanesOnAndOff, FollowTheSignalBetweenItsSamples)
+{
+    const struct
+    {
+        int method;
+        int degree;
+    } methods[] = {{kResampleLinear, 1}, {0, 1}, {kResampleCubic, 2}, {kResampleSpline, 4}};
+    const struct
+    {
+        ZIRK_SOUND_FORMAT format;
+        double tolerance; // a step of the format or two
+    } formats[] = {{ZIRK_SOUND_FORMAT_PCM8, 0.02},
+                   {ZIRK_SOUND_FORMAT_PCM16, 1e-4},
+                   {ZIRK_SOUND_FORMAT_PCM24, 1e-6},
+                   {ZIRK_SOUND_FORMAT_PCM32, 1e-6},
+                   {ZIRK_SOUND_FORMAT_PCMFLOAT, 1e-6}};
+    const uint64_t steps[] = {kOne * 3 / 4, kOne + kOne / 7, kOne * 2, -(kOne * 2 / 3)};
+    for (const auto &method : methods)
+        for (const auto &format : formats)
+            for (const int channels : {1, 2, 3, 4, 6, 8})
+                for (const uint64_t step : steps)
+                {
+                    const uint64_t start = (step >> 63 ? 40 : 2) * kOne + kOne / 3;
+                    uint64_t position = start;
+                    const std::vector<float> out =
+                        resampled(method.method, format.format, channels, method.degree, position, step, 21);
+                    EXPECT_EQ(position, start + 21 * step);
+                    for (int i = 0; i < int(out.size()); i++)
+                    {
+                        const double at = double(start + i / channels * step) / kOne;
+                        ASSERT_NEAR(out[i], signal(at, i % channels, method.degree), format.tolerance)
+                            << "method " << method.method << ", format " << format.format << ", " << channels
+                            << " channels, step " << double(int64_t(step)) / kOne << ", sample " << i;
+                    }
+                }
+}
+
+TEST_P(LanesOnAndOff, GiveTheSamplesThemselvesWithoutFractions)
+{
+    for (const int method : {kResampleNone, kResampleLinear, kResampleCubic, kResampleSpline})
+        for (const uint64_t step : {kOne, kOne * 3, -kOne})
+        {
+            uint64_t position = 30 * kOne;
+            const std::vector<float> out = resampled(method, ZIRK_SOUND_FORMAT_PCM16, 2, 1, position, step, 9);
+            for (int i = 0; i < 18; i++)
+            {
+                const double value = signal(30 + int64_t(step) / int64_t(kOne) * (i / 2), i % 2, 1);
+                ASSERT_EQ(out[i], std::trunc(float(value) * 32768.0f) / 32768.0f) << "method " << method;
+            }
+        }
+}
+
+TEST(ResampleKernels, GiveTheSameBitsInLanesAndOneByOne)
+{
+    for (const int method : {kResampleLinear, kResampleCubic, kResampleSpline})
+        for (const ZIRK_SOUND_FORMAT format : {ZIRK_SOUND_FORMAT_PCM16, ZIRK_SOUND_FORMAT_PCMFLOAT})
+            for (const int channels : {1, 2})
+            {
+                std::vector<float> out[2];
+                for (const bool lanes : {false, true})
+                {
+                    gResampleInLanes = lanes;
+                    uint64_t position = 2 * kOne + 12345;
+                    out[lanes] = resampled(method, format, channels, 4, position, 3946001234, 39);
+                }
+                EXPECT_EQ(out[0], out[1])
+                    << "method " << method << ", format " << format << ", " << channels << " channels";
+            }
+}
+
+TEST(ResampleKernels, CountTheFramesBeforeABoundary)
+{
+    EXPECT_EQ(framesToCover(0, kOne), 0u);
+    EXPECT_EQ(framesToCover(-5, kOne), 0u);
+    EXPECT_EQ(framesToCover(1, kOne), 1u);
+    EXPECT_EQ(framesToCover(10 * kOne, kOne), 10u);
+    EXPECT_EQ(framesToCover(10 * kOne + 1, kOne), 11u);
+    EXPECT_EQ(framesToCover(INT64_MAX, UINT64_MAX), 1u);
+}
