@@ -5,9 +5,6 @@
 #include <sched.h>
 #include <vector>
 
-ZIRK_API ZIRK_RESULT ZIRK_Thread_SetAttributes(ZIRK_THREAD_TYPE type, ZIRK_THREAD_AFFINITY affinity,
-                                               ZIRK_THREAD_PRIORITY priority, ZIRK_THREAD_STACK_SIZE stacksize);
-
 static std::atomic<int> gRounds;
 
 static ZIRK_RESULT countRound(void *)

@@ -2,12 +2,10 @@
 #pragma once
 #include "runtime/debug.h"
 #include "runtime/global.h"
+#include "zirk.h"
 
 #include <mutex>
 #include <string>
-
-ZIRK_API ZIRK_RESULT ZIRK_Debug_Initialize(ZIRK_DEBUG_FLAGS flags, ZIRK_DEBUG_MODE mode, ZIRK_DEBUG_CALLBACK callback,
-                                           const char *filename);
 
 class LogCapture
 {

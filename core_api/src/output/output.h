@@ -73,10 +73,10 @@ public:
     ZIRK_RESULT openport(OutputPort *port);
     ZIRK_RESULT closeport(OutputPort *port);
 
-    // Recording. CRIT_RECORD.
+    // Recording. A recording that did not start needs no stop. While the mixer moves what the device has captured into
+    // the sound, in each block, it holds CRIT_RECORD.
     ZIRK_RESULT recordStart(RecordInfo *info);
     ZIRK_RESULT recordStop(RecordInfo *info);
-    // Moves what the device has captured since the last call into the sound.
     ZIRK_RESULT recordUpdate(RecordInfo *info);
 
     OutputDescription mDescription;
@@ -123,6 +123,7 @@ private:
     static ZIRK_RESULT copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer, uint32_t frames);
     static ZIRK_RESULT copyportResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
 
+    ZIRK_RESULT connectRecording(RecordInfo *info);
     ZIRK_RESULT recordFill(RecordInfo *info, uint32_t frames);
     ZIRK_RESULT recordRead(RecordInfo *info, float *destination, uint32_t frames);
     static ZIRK_RESULT recordResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);

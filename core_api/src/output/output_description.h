@@ -2,6 +2,7 @@
 // outputs have.
 #pragma once
 #include "runtime/memory.h"
+#include "runtime/relaxed.h"
 #include "zirk_output.h"
 
 class Output;
@@ -25,9 +26,9 @@ struct RecordInfo
 
     // The sound that is recorded into.
     SoundI *sound = nullptr;
-    uint32_t position = 0; // where its next frame goes
+    Relaxed<uint32_t> position; // where its next frame goes; any thread may ask
     bool loop = false;
-    bool finished = false; // the sound is full, or the device failed
+    Relaxed<bool> finished; // the sound is full, or the device failed: the next update stops the recording
 
     // Between them, as far as they differ. Output::recordStart makes these.
     OwnedArray<float> buffer;           // in the sound's channels

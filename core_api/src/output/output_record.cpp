@@ -17,7 +17,15 @@ ZIRK_RESULT Output::recordStart(RecordInfo *recordinfo)
     ZIRK_ASSERT(recordinfo, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT(mDescription.record_start, ZIRK_ERR_NOT_BUILT);
     ZIRK_TRY(mDescription.record_start(&mState, recordinfo));
+    const ZIRK_RESULT result = connectRecording(recordinfo);
+    if (result != ZIRK_OK)
+        recordStop(recordinfo);
+    return result;
+}
 
+// Builds what lies between the device and the sound.
+ZIRK_RESULT Output::connectRecording(RecordInfo *recordinfo)
+{
     const SoundI &sound = *recordinfo->sound;
     recordinfo->buffer = makeArray<float>(uint64_t(sound.mChannels) * kChunkFrames);
     ZIRK_REQUIRE(recordinfo->buffer, ZIRK_ERR_NO_MEMORY);
@@ -88,7 +96,8 @@ ZIRK_RESULT Output::recordFill(RecordInfo *recordinfo, uint32_t frames)
     while (left > 0 && !recordinfo->finished)
     {
         // Never past the end: without loop the beginning must stay.
-        const uint32_t chunk = std::min({left, kChunkFrames, sound.mLength - recordinfo->position});
+        const uint32_t position = recordinfo->position;
+        const uint32_t chunk = std::min({left, kChunkFrames, sound.mLength - position});
         float *samples = recordinfo->buffer.get();
         int channels = sound.mChannels;
         mRecordInProgress = recordinfo;
@@ -101,7 +110,7 @@ ZIRK_RESULT Output::recordFill(RecordInfo *recordinfo, uint32_t frames)
         void *part2 = nullptr;
         uint32_t length1 = 0;
         uint32_t length2 = 0;
-        ZIRK_TRY(sound.lock(recordinfo->position * frameBytes, chunk * frameBytes, &part1, &part2, &length1, &length2));
+        ZIRK_TRY(sound.lock(position * frameBytes, chunk * frameBytes, &part1, &part2, &length1, &length2));
         const ZIRK_RESULT converted =
             convertPCM(part1, samples, sound.mFormat, ZIRK_SOUND_FORMAT_PCMFLOAT,
                        std::min(length1 / frameBytes, chunk) * uint32_t(channels), 1, 1, false, 1.0f);
@@ -109,14 +118,9 @@ ZIRK_RESULT Output::recordFill(RecordInfo *recordinfo, uint32_t frames)
         ZIRK_TRY(converted);
 
         left -= chunk;
-        recordinfo->position += chunk;
-        if (recordinfo->position >= sound.mLength)
-        {
-            if (recordinfo->loop)
-                recordinfo->position = 0;
-            else
-                recordinfo->finished = true;
-        }
+        const bool atEnd = position + chunk == sound.mLength;
+        recordinfo->position = atEnd && recordinfo->loop ? 0 : position + chunk;
+        recordinfo->finished = atEnd && !recordinfo->loop;
     }
     if (mSystem->mSystemCallbackMask & ZIRK_SYSTEM_CALLBACK_RECORDED)
     {

@@ -3,6 +3,7 @@
 #include "runtime/debug.h"
 #include "runtime/global.h"
 #include "runtime/strings.h"
+#include "zirk.h"
 
 #include <cstring>
 
@@ -132,8 +133,8 @@ void ZIRK::enableAssert()
 
 // A log line may be on its way on another thread: it must never meet a mode whose sink is not there, so the mode is
 // written last.
-ZIRK_API ZIRK_RESULT ZIRK_Debug_Initialize(ZIRK_DEBUG_FLAGS flags, ZIRK_DEBUG_MODE mode, ZIRK_DEBUG_CALLBACK callback,
-                                           const char *filename)
+ZIRK_RESULT ZIRK_Debug_Initialize(ZIRK_DEBUG_FLAGS flags, ZIRK_DEBUG_MODE mode, ZIRK_DEBUG_CALLBACK callback,
+                                  const char *filename)
 {
     ZIRK_REQUIRE(mode != ZIRK_DEBUG_MODE_FILE || filename, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mode != ZIRK_DEBUG_MODE_CALLBACK || callback, ZIRK_ERR_BAD_ARGUMENT);

@@ -6,6 +6,7 @@
 #include "runtime/live_objects.h"
 #include "runtime/memory.h"
 #include "runtime/strings.h"
+#include "zirk.h"
 
 constexpr char kBuildMarker[] = "ZIRK WATERMARK VERSION:0x00020312 BUILD:160365";
 
@@ -35,9 +36,6 @@ ZIRK_RESULT ZIRK::getGlobals(Global **global)
 {
     return ZIRK_OK;
 }
-
-ZIRK_API ZIRK_RESULT ZIRK_Thread_SetAttributes(ZIRK_THREAD_TYPE type, ZIRK_THREAD_AFFINITY affinity,
-                                               ZIRK_THREAD_PRIORITY priority, ZIRK_THREAD_STACK_SIZE stacksize);
 
 namespace
 {

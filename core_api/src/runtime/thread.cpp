@@ -2,6 +2,7 @@
 #include "runtime/debug.h"
 #include "runtime/global.h"
 #include "runtime/strings.h"
+#include "zirk.h"
 
 constexpr ZIRK_SYSTEM_CALLBACK_TYPE kThreadCreated = 0x8;
 constexpr ZIRK_SYSTEM_CALLBACK_TYPE kThreadDestroyed = 0x100;
@@ -38,8 +39,8 @@ constexpr Attributes kDefaults[ZIRK_THREAD_TYPE_MAX] = {
 };
 constexpr Attributes kUntyped = {0, ZIRK_THREAD_PRIORITY_MEDIUM, 0x20000};
 
-ZIRK_API ZIRK_RESULT ZIRK_Thread_SetAttributes(ZIRK_THREAD_TYPE type, ZIRK_THREAD_AFFINITY affinity,
-                                               ZIRK_THREAD_PRIORITY priority, ZIRK_THREAD_STACK_SIZE stacksize)
+ZIRK_RESULT ZIRK_Thread_SetAttributes(ZIRK_THREAD_TYPE type, ZIRK_THREAD_AFFINITY affinity,
+                                      ZIRK_THREAD_PRIORITY priority, ZIRK_THREAD_STACK_SIZE stacksize)
 {
     ZIRK_ASSERT(type < ZIRK_THREAD_TYPE_MAX, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(type >= 0, ZIRK_ERR_BAD_ARGUMENT);

@@ -29,7 +29,7 @@ enum RecordDriverState : uint32_t
 // One recording device. Entries stay until the system closes, so that an index keeps its device.
 struct RecordDriver
 {
-    char *mName = nullptr;
+    char mName[256] = {};
     uint32_t mDriver = 0; // the output's own number for it
     int mSystemRate = 0;
     int mSpeakerModeChannels = 0;
@@ -215,6 +215,8 @@ private:
     ZIRK_RESULT createOutputResampler();
 
     ZIRK_RESULT updateRecordCache();
+    ZIRK_RESULT enumerateRecordDrivers(int count);
+    ZIRK_RESULT checkRecordDriver(int id, const char *function);
     ZIRK_RESULT createChannelGroupInternal(const char *name, ChannelGroupI **channelgroup, bool copyName);
 
     bool mMixerSuspended = false;

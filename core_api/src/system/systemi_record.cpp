@@ -1,0 +1,218 @@
+// Recording from the output's input devices into sounds. A device keeps its index while others come and go.
+#include "core/speakers.h"
+#include "output/output.h"
+#include "runtime/strings.h"
+#include "sound/soundi.h"
+#include "system/systemi.h"
+
+#include <algorithm>
+#include <cstring>
+
+constexpr uint32_t kPollMs = 1000;
+
+static bool operator==(const ZIRK_GUID &a, const ZIRK_GUID &b)
+{
+    return memcmp(&a, &b, sizeof a) == 0;
+}
+
+template <class T> static void give(T *out, const T &value)
+{
+    if (out)
+        *out = value;
+}
+
+// Asks the output for its devices, at most once a second.
+ZIRK_RESULT SystemI::updateRecordCache()
+{
+    ZIRK_REQUIRE(mInitialized, ZIRK_ERR_NOT_INITIALISED);
+    if (mMixerSuspended)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SystemI", __func__, "Cannot call into record API while suspended.\n");
+        return ZIRK_ERR_RECORD_LOST;
+    }
+    const OutputDescription &output = mOutput->mDescription;
+    int count = output.record_getnumdrivers ? mNumRecordDriversConnected : 0;
+    bool changed = false;
+    uint32_t now;
+    ZIRK_OS_Time_GetMs(&now);
+    if (output.record_getnumdrivers && (mLastRecordPollMs == 0 || now - mLastRecordPollMs >= kPollMs))
+    {
+        mLastRecordPollMs = now;
+        ZIRK_TRY(output.record_getnumdrivers(mOutput->state(), &count, &changed));
+    }
+    if (changed || count != mNumRecordDriversConnected)
+        ZIRK_TRY(enumerateRecordDrivers(count));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::enumerateRecordDrivers(int count)
+{
+    const OutputDescription &output = mOutput->mDescription;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "updateRecordCache", "Enumerating %d record drivers\n", count);
+    for (RecordDriver &driver : mRecordDrivers)
+        driver.mState &= ~RECORD_DRIVER_CONNECTED;
+    mNumRecordDriversConnected = 0;
+
+    for (int i = 0; i < count; ++i)
+    {
+        ZIRK_ASSERT_TEXT(output.record_getdriverinfo, "mOutput->mDescription.record_getdriverinfo", ZIRK_ERR_NOT_BUILT);
+        RecordDriver found;
+        if (output.record_getdriverinfo(mOutput->state(), i, found.mName, sizeof found.mName, &found.mGuid,
+                                        &found.mSystemRate, &found.mSpeakerMode,
+                                        &found.mSpeakerModeChannels) != ZIRK_OK)
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SystemI", "updateRecordCache",
+                     "%d. Could not query record driver information, values may be incomplete.\n", i);
+        found.mName[sizeof found.mName - 1] = 0;
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "updateRecordCache", "%d. Found record driver: '%s'\n", i,
+                 found.mName);
+        ZIRK_ASSERT_TEXT(!(found.mGuid == ZIRK_GUID{}), "memcmp(&guid, &nullGUID, sizeof(ZIRK_GUID)) != 0",
+                         ZIRK_ERR_INTERNAL_FAULT);
+
+        if (found.mSpeakerModeChannels != 0)
+            found.mSpeakerMode = speakerModeFromChannels(found.mSpeakerModeChannels);
+        else if (found.mSpeakerMode != ZIRK_SPEAKERMODE_DEFAULT)
+            found.mSpeakerModeChannels = speakerModeChannels(found.mSpeakerMode);
+        else
+        {
+            found.mSpeakerMode = ZIRK_SPEAKERMODE_MONO;
+            found.mSpeakerModeChannels = 1;
+        }
+        if (found.mSystemRate == 0)
+            found.mSystemRate = 48000;
+        found.mDriver = uint32_t(i);
+        found.mState = RECORD_DRIVER_CONNECTED;
+        if (i == 0)
+            found.mState |= RECORD_DRIVER_DEFAULT;
+
+        SystemCrit record{this, CRIT_RECORD}; // the mixer walks the array
+        const auto known = std::find_if(mRecordDrivers.begin(), mRecordDrivers.end(),
+                                        [&](const RecordDriver &driver) { return driver.mGuid == found.mGuid; });
+        if (known != mRecordDrivers.end())
+        {
+            found.mRecordInfo = known->mRecordInfo;
+            *known = found;
+        }
+        else
+            ZIRK_TRY(mRecordDrivers.pushBack(found));
+        ++mNumRecordDriversConnected;
+    }
+    mRecordListChanged = true;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::checkRecordDriver(int id, const char *function)
+{
+    ZIRK_TRY(updateRecordCache());
+    if (id >= 0 && id < mRecordDrivers.count())
+        return ZIRK_OK;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemI", function, "Invalid driver ID.\n");
+    return ZIRK_ERR_BAD_ARGUMENT;
+}
+
+ZIRK_RESULT SystemI::getRecordNumDrivers(int *numdrivers, int *numconnected)
+{
+    ZIRK_TRY(updateRecordCache());
+    give(numdrivers, mRecordDrivers.count());
+    give(numconnected, mNumRecordDriversConnected);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::getRecordDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
+                                         ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels, unsigned int *state)
+{
+    ZIRK_TRY(checkRecordDriver(id, __func__));
+    const RecordDriver &driver = mRecordDrivers[id];
+    if (name)
+        ZIRK_strcpy_safe(name, driver.mName, namelen);
+    give(guid, driver.mGuid);
+    give(systemrate, driver.mSystemRate);
+    give(speakermode, driver.mSpeakerMode);
+    give(speakermodechannels, driver.mSpeakerModeChannels);
+    give(state, driver.mState);
+    return ZIRK_OK;
+}
+
+static ZIRK_RESULT connectedOrLost(const RecordDriver &driver)
+{
+    return driver.mState & RECORD_DRIVER_CONNECTED ? ZIRK_OK : ZIRK_ERR_RECORD_LOST;
+}
+
+ZIRK_RESULT SystemI::getRecordPosition(int id, unsigned int *position)
+{
+    ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_TRY(checkRecordDriver(id, __func__));
+    const RecordDriver &driver = mRecordDrivers[id];
+    *position = driver.mRecordInfo ? uint32_t(driver.mRecordInfo->position) : 0;
+    return connectedOrLost(driver);
+}
+
+ZIRK_RESULT SystemI::isRecording(int id, bool *recording)
+{
+    ZIRK_REQUIRE(recording, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_TRY(checkRecordDriver(id, __func__));
+    *recording = mRecordDrivers[id].mRecordInfo != nullptr;
+    return connectedOrLost(mRecordDrivers[id]);
+}
+
+ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPosition, bool loop)
+{
+    ZIRK_TRY(checkRecordDriver(id, __func__));
+    if (!sound || sound->isStream() || sound->mLength == 0 || startPosition >= sound->mLength)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemI", __func__,
+                 "Invalid sound, must be an ZIRK::Sound with positive length created as ZIRK_CREATESAMPLE.\n");
+        return ZIRK_ERR_BAD_ARGUMENT;
+    }
+    RecordDriver &driver = mRecordDrivers[id];
+    ZIRK_TRY(connectedOrLost(driver));
+    ZIRK_TRY(recordStop(id));
+
+    Owned<RecordInfo> info = make<RecordInfo>();
+    ZIRK_REQUIRE(info, ZIRK_ERR_NO_MEMORY);
+    info->driver = int(driver.mDriver);
+    info->guid = driver.mGuid;
+    info->format = sound->mFormat;
+    info->rate = int(sound->mDefaultFrequency);
+    info->channels = sound->mChannels;
+    info->length = sound->mLength;
+    info->sound = sound;
+    info->position = startPosition;
+    info->loop = loop;
+    ZIRK_TRY(mOutput->recordStart(info.get()));
+    SystemCrit record{this, CRIT_RECORD};
+    driver.mRecordInfo = info.release();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::recordStop(int id)
+{
+    ZIRK_TRY(checkRecordDriver(id, __func__));
+    RecordDriver &driver = mRecordDrivers[id];
+    RecordInfo *info;
+    {
+        // The mixer must not meet it any more, nor wait while the device stops.
+        SystemCrit record{this, CRIT_RECORD};
+        info = driver.mRecordInfo;
+        driver.mRecordInfo = nullptr;
+    }
+    ZIRK_REQUIRE(info, ZIRK_OK);
+    const ZIRK_RESULT result = mOutput->recordStop(info);
+    if (result != ZIRK_OK)
+    {
+        SystemCrit record{this, CRIT_RECORD};
+        driver.mRecordInfo = info;
+    }
+    ZIRK_TRY(result);
+    Owned<RecordInfo>{info};
+    return ZIRK_OK;
+}
+
+// In each mixer block.
+ZIRK_RESULT SystemI::updateRecordings()
+{
+    SystemCrit record{this, CRIT_RECORD};
+    for (RecordDriver &driver : mRecordDrivers)
+        if (driver.mRecordInfo)
+            ZIRK_TRY(mOutput->recordUpdate(driver.mRecordInfo));
+    return ZIRK_OK;
+}
