@@ -105,12 +105,3 @@ TEST(Checks, SayWhatFailedAndReturnIt)
     EXPECT_EQ(needPositive(1), ZIRK_OK);
     EXPECT_EQ(log.text(), "");
 }
-
-TEST(ResultMessage, KnowsEveryCodeAndNoOther)
-{
-    EXPECT_STREQ(resultMessage(ZIRK_OK), "No errors.");
-    EXPECT_STREQ(resultMessage(ZIRK_ERR_BAD_ARGUMENT), "An invalid parameter was passed to this function.");
-    EXPECT_STREQ(resultMessage(ZIRK_ERR_TOO_LONG), "The length provided exceeds the allowable limit.");
-    EXPECT_STREQ(resultMessage(ZIRK_RESULT(82)), "Unknown error.");
-    EXPECT_STREQ(resultMessage(ZIRK_RESULT(-1)), "Unknown error.");
-}

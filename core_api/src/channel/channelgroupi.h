@@ -73,7 +73,8 @@ public:
     int mNumChannels = 0;
 
     char *mName = nullptr;
-    int16_t mPortIndex = -1; // the output port that the group feeds
+    int mPortIndex = -1;           // the output port that the group feeds
+    bool mPortPassThrough = false; // and is heard in the main mix too
 
     // Products over this group and all above it.
     float mEffectiveVolume = 1;

@@ -106,6 +106,7 @@ public:
     ZIRK_RESULT getUserData(void **userdata);
     ZIRK_RESULT getCPUUsage(ZIRK_CPU_USAGE *usage);
     ZIRK_RESULT getFileUsage(int64_t *sampleBytesRead, int64_t *streamBytesRead, int64_t *otherBytesRead);
+    // systemi_port.cpp
     ZIRK_RESULT attachChannelGroupToPort(ZIRK_PORT_TYPE portType, uint64_t portIndex,
                                          ChannelGroupI *channelgroup, bool passThru);
     ZIRK_RESULT detachChannelGroupFromPort(ChannelGroupI *channelgroup) override;
@@ -213,6 +214,9 @@ private:
     ZIRK_RESULT updateDriver(bool fromUpdate);
     ZIRK_RESULT createOutputRingBuffer(int numBlocks, int additionalBlocks);
     ZIRK_RESULT createOutputResampler();
+
+    ZIRK_RESULT openPort(ZIRK_PORT_TYPE type, uint64_t index, OutputPort **port);
+    ZIRK_RESULT releasePort(OutputPort *port);
 
     ZIRK_RESULT updateRecordCache();
     ZIRK_RESULT enumerateRecordDrivers(int count);
