@@ -178,6 +178,12 @@ public:
     // Null when the list is empty.
     T *first() const { return isEmpty() ? nullptr : static_cast<T *>(mHead.mNext); }
     T *last() const { return isEmpty() ? nullptr : static_cast<T *>(mHead.mPrevious); }
+    // The one behind an element of this list; null behind the last.
+    T *next(const T *element) const
+    {
+        Node *node = static_cast<const Node *>(element)->mNext;
+        return node == head() ? nullptr : static_cast<T *>(node);
+    }
 
     Iterator begin() const { return {this, mHead.mNext}; }
     Iterator end() const { return {this, head()}; }

@@ -19,7 +19,7 @@ class DSPBufferPool
 {
 public:
     // Buffers of `samples` floats each, `blockSize` of them at a time.
-    ZIRK_RESULT init(MemPool &memory, uint32_t samples, int blockSize);
+    ZIRK_RESULT init(MemPool &memory, uint64_t samples, int blockSize);
     void close();
 
     ZIRK_RESULT alloc(DSPBuffer **buffer);
@@ -35,7 +35,7 @@ private:
     };
 
     MemPool *mMemory = nullptr;
-    uint32_t mSamples = 0;
+    uint64_t mSamples = 0;
     int mBlockSize = 0;
     DSPBuffer *mFree = nullptr;
     Block *mBlocks = nullptr;

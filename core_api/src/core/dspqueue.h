@@ -8,8 +8,6 @@
 class DSPConnectionI;
 class DSPFader;
 class DSPI;
-class DSPReturn;
-class DSPSend;
 class DSPSource;
 struct DSPClock;
 
@@ -22,8 +20,6 @@ enum DSPCommand : uint32_t
     DSP_CMD_DISCONNECT_ALL,
     DSP_CMD_REMOVE_CHAIN,
     DSP_CMD_UNIT_EVENT,
-    DSP_CMD_INSERT_RETURN,
-    DSP_CMD_SET_RETURN,
     DSP_CMD_SET_MATRIX,
     DSP_CMD_REMOVE_MATRIX,
     DSP_CMD_SET_POSITION,
@@ -35,8 +31,7 @@ enum DSPCommand : uint32_t
     DSP_CMD_RESET_FADER,
     DSP_CMD_SET_PITCH,
     DSP_CMD_SET_WETDRY,
-    DSP_CMD_REPLACE_SOURCE,
-    DSP_CMD_MAX
+    DSP_CMD_REPLACE_SOURCE
 };
 
 // Stands in front of each command.
@@ -46,7 +41,6 @@ struct DSPQueueCmd
     uint32_t mSize; // bytes, this header included; a multiple of 8
 
     template <class Command> const Command &as() const { return *reinterpret_cast<const Command *>(this + 1); }
-    template <class Command> Command &as() { return *reinterpret_cast<Command *>(this + 1); }
 };
 
 // Commands wait in one block of memory, packed. CRIT_DSP_QUEUE guards it.
@@ -115,19 +109,6 @@ struct UnitEventCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_UNIT_EVENT;
     DSPI *mUnit;
-};
-
-struct InsertReturnCmd
-{
-    static constexpr DSPCommand kId = DSP_CMD_INSERT_RETURN;
-    DSPReturn *mReturn;
-};
-
-struct SetReturnCmd
-{
-    static constexpr DSPCommand kId = DSP_CMD_SET_RETURN;
-    DSPSend *mSend;
-    uint32_t mReturnId;
 };
 
 struct SetMatrixCmd

@@ -5,6 +5,7 @@
 
 class DSPConnectionI;
 class SystemCore;
+struct InputConnections;
 
 class ExpandingPool
 {
@@ -20,20 +21,17 @@ public:
     ZIRK_RESULT alloc(DSPConnectionI **connection, bool lock);
     // ZIRK_ERR_BAD_HANDLE for one that is not in use, or not of this pool.
     ZIRK_RESULT free(DSPConnectionI *connection, bool lock);
-    // Is it one of ours, and in use? Reads no memory that may have gone. The caller holds the lock.
-    bool isUsed(const DSPConnectionI *connection) const;
 
     ZIRK_RESULT getUsedCount(int *count) const;
     int getTotalCount() const { return mTotal; }
 
 private:
-    struct Slot;
     struct Block;
 
     ZIRK_RESULT grow();
     void freeBlock(Block *block);
-    // The slot that holds the connection, with its block; null when it is none of ours.
-    Slot *find(const DSPConnectionI *connection, Block **block) const;
+    // The block that holds the connection; null when it is none of ours.
+    Block *find(const DSPConnectionI *connection) const;
 
     SystemCore *mSystem = nullptr;
     int mCrit = -1;
@@ -43,7 +41,7 @@ private:
     bool mFreeEmptyBlocks = false;
 
     IntrusiveList<Block> mBlocks;
-    IntrusiveList<Slot> mFree;
+    IntrusiveList<DSPConnectionI, InputConnections> mFree; // unused ones are in no unit's list
     int mTotal = 0;
     int mUsed = 0;
 };

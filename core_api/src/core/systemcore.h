@@ -158,7 +158,7 @@ public:
     // --- Commands for the mixer (core/dspqueue.h).
     template <class Command> ZIRK_RESULT post(const Command &command)
     {
-        static_assert(std::is_trivially_copyable_v<Command> && alignof(Command) <= 8);
+        static_assert(std::is_trivially_copyable_v<Command> && alignof(Command) <= 8 && sizeof(Command) <= 1024);
         return postDSPQueueCmd(Command::kId, &command, sizeof command);
     }
     // Executes them now. The mixer, which takes CRIT_DSP_GRAPH itself, passes false.
@@ -197,6 +197,8 @@ public:
                                   DSPI **unit, bool clear = true) = 0;
     virtual ZIRK_RESULT createDSPByType(ZIRK_DSP_TYPE type, DSPI **unit) = 0;
     virtual ZIRK_RESULT stopDSP(DSPI *unit) = 0;
+    // One unit less of that plugin, which may be unloaded when none is left.
+    virtual void forgetPluginDSP(uint32_t handle) = 0;
     virtual ZIRK_RESULT stopSound(SoundI *sound) = 0;
     // The whole work of opening a sound; `*sound` may hold the object to be filled. `exinfo` may be null.
     virtual ZIRK_RESULT createSoundInternal(const char *nameOrData, uint32_t mode, uint32_t streamBufferSize,
@@ -272,9 +274,9 @@ public:
     // then waits for CRIT_STREAM_UPDATE before it frees the voice: CRIT_STREAM_LIST, entered inside CRIT_STREAM_UPDATE.
     ChannelStream *mStreamNext = nullptr;
     std::atomic<ChannelStream *> mStreamCurrent = nullptr;
-    FileCallbacks mFileSystem;         // the host's, for all files
-    FileCallbacks mFileObserver;       // open, close, read and seek, called after the engine's own
-    uint32_t mFileBlockSize = 2048;    // bytes that files read at a time
+    FileCallbacks mFileSystem;      // the host's, for all files
+    FileCallbacks mFileObserver;    // open, close, read and seek, called after the engine's own
+    uint32_t mFileBlockSize = 2048; // bytes that files read at a time
     uint32_t mStreamBufferSize = 16384;
     uint32_t mStreamBufferUnit = 8; // ZIRK_TIMEUNIT: raw bytes
     std::atomic<uint64_t> mFileBytesRead[ZIRK_FILE_CATEGORY_MAX] = {};
@@ -316,7 +318,7 @@ protected:
     std::atomic<ZIRK_OS_CRITICALSECTION *> mCrit[CRIT_MAX] = {};
 
 private:
-    ZIRK_RESULT postDSPQueueCmd(uint32_t id, const void *payload, uint32_t size);
+    ZIRK_RESULT postDSPQueueCmd(DSPCommand id, const void *payload, uint32_t size);
     ZIRK_RESULT markUserCallback(bool refuseBlocking);
 
     // Who renders: the owners of CRIT_DSP_USER, CRIT_DSP_PREMIX and CRIT_DSP_GRAPH, and how often they entered.

@@ -24,8 +24,8 @@ public:
     bool isEmpty() const { return !mData; }
     // Null when the handle is empty.
     float *get() const { return mData ? mData->mBuffer : nullptr; }
-    // Do others refer to the buffer too? Then nobody may write into it.
-    bool isShared() const { return mData && mData->mRefCount > 1; }
+    // Makes the buffer this handle's own, so that it may be written: others that refer to it keep their samples.
+    ZIRK_RESULT unshare();
 
     int mNumChannels = 0;
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;

@@ -63,6 +63,15 @@ public:
     ZIRK_RESULT calculateRampSteps(uint32_t length);
     // Ends the level ramp at its target.
     void snapToTarget();
+    // Before each block of a graph. Where nothing was heard before there is nothing to smooth: the sound starts at the
+    // level that is set.
+    void beginBlock(uint32_t tick);
+    // Does the signal pass as it is?
+    bool isUnity() const
+    {
+        return !mMixMatrixCurrent.mData && mVolume == 1.0f && mVolumePrevious == 1.0f && !mPendingRamp && !mRampCount &&
+               mEnvelopeVolume == 1.0f && mEnvelopeTarget == 1.0f;
+    }
     void setEnvelope(float volume, float target, uint32_t ramp);
     void resetEnvelope() { setEnvelope(1.0f, 1.0f, 0); }
 
@@ -75,6 +84,9 @@ public:
         return mix(outbuffer, inbuffer, false, outchannels, inchannels, length, overwrite);
     }
 
+    static constexpr uint32_t kTypeTag = 0xC0DEC7ED;
+    uint32_t mTypeTag = kTypeTag;
+
     SystemCore *mSystem;
     DSPI *mInputUnit = nullptr;  // whose output is carried
     DSPI *mOutputUnit = nullptr; // that receives it
@@ -84,6 +96,8 @@ public:
     float mVolumePrevious = 1.0f; // where the next ramp starts
     uint32_t mPendingRamp = 0;    // samples; asked for and not begun
     uint32_t mRampCount = 0;      // samples left of the one that runs
+    uint32_t mMixTick = 0;        // the last block in which the graph mixed through here
+    bool mFromSilence = false;    // the next ramp starts at 0
     float mEnvelopeVolume = 1.0f;
     float mEnvelopeTarget = 1.0f;
     uint32_t mEnvelopeRampCount = 0;
@@ -99,7 +113,11 @@ public:
 private:
     ZIRK_RESULT postMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp);
     ZIRK_RESULT setMatrixNow(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp);
+    // Decides how many frames of this block are ramped.
+    uint32_t startRamp(float startVolume);
     void mixAndRamp(float *outbuffer, const float *inbuffer, bool raw, int outchannels, int inchannels, uint32_t length,
-                    bool overwrite, float startVolume, float endVolume);
-    bool isDiagonal(int outchannels, int inchannels, const float *kernelMatrix) const;
+                    bool overwrite, float startVolume);
+    // The gains in force, as the kernels read them.
+    void fillKernelMatrix(float *kernelMatrix, bool raw, int outchannels, int inchannels) const;
+    int chooseKernel(const float *kernelMatrix, int outchannels, int inchannels) const;
 };

@@ -1,20 +1,11 @@
 // The gain of a channel or group: a level, an optional matrix, and a volume envelope of fade points at clock positions.
 // Its own connection applies them all, so that each change is a ramp and no click.
 #pragma once
+#include "core/fadepoint.h"
 #include "dsp/dspi.h"
 
 class DSPConnectionI;
 
-// A point of an envelope. Free ones wait in the system's pool with all bits of the clock set.
-struct FadePoint
-{
-    FadePoint *mNext;
-    FadePoint *mPrevious;
-    uint64_t mClock;
-    float mVolume;
-};
-
-constexpr uint64_t kFadePointFree = UINT64_MAX;
 constexpr uint64_t kLastWholeSample = 0xFFFFFFFFFFF00000; // the largest clock without a fraction
 
 class DSPFader final : public DSPI
@@ -49,7 +40,7 @@ public:
 
     struct FadePointData
     {
-        FadePoint mList; // sentinel of a ring in order of clocks: CRIT_FADEPOINTS
+        IntrusiveList<FadePoint> mList; // by clock: CRIT_FADEPOINTS
         struct
         {
             uint64_t mClock;

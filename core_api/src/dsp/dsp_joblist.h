@@ -1,7 +1,7 @@
 // The units that one head pulls, in an order in which every unit comes after all its inputs. The list is kept from
 // block to block and built again only after a change of the graph.
 //
-//     ZIRK_TRY(jobs.prepare(head, blockLength, tick));                         clocks and windows of this block
+//     jobs.prepare(head, blockLength, tick);                                   clocks and windows of this block
 //     ZIRK_TRY(DSPI::read(jobs, blockLength, mode, channels, tick, &output));  the sound itself
 #pragma once
 #include "runtime/memory.h"
@@ -17,7 +17,7 @@ struct DSPJobList
     ZIRK_RESULT init(SystemCore *system, int capacity, int growBy);
 
     // Builds the list again when it is marked changed, else moves the clocks of the same units on.
-    ZIRK_RESULT prepare(DSPI *head, uint32_t length, uint32_t tick);
+    void prepare(DSPI *head, uint32_t length, uint32_t tick);
     // Any thread.
     void markChanged() { mChanged.store(true, std::memory_order_release); }
 
@@ -28,7 +28,7 @@ struct DSPJobList
     int mCapacity = 0;
     int mGrowBy = 0;
     int mNumJobs = 0;
-    int mNumVisited = 0;   // units that the clock pass of a rebuild reached
+    uint32_t mBuild = 0;   // names this list and the block in which it was built
     bool mRebuilt = false; // in this block
     std::atomic<bool> mChanged = true;
 };

@@ -10,7 +10,7 @@ struct DSPMeter
     float mPeak[ZIRK_MAX_CHANNEL_WIDTH] = {};
     ZIRK_DSP_METERING_INFO mInfo = {}; // of the last update
     uint32_t mTick = 0;                // the last block that was metered
-    int32_t mSamples = 0;
+    int64_t mSamples = 0;              // frames since the last update
     int16_t mChannels = 0;
     bool mEnabled = false;
 };

@@ -43,6 +43,15 @@ enum DSPFlag : uint32_t
     DSP_SNAP_LEVEL = 0x20000        // of faders: the next block starts at the level that was set
 };
 
+// Types that no host can ask for, beside those of ZIRK_DSP_TYPE.
+enum InternalDSPType : int32_t
+{
+    DSP_TYPE_WAVETABLE = 1000,
+    DSP_TYPE_RESAMPLER = 1001,
+    DSP_TYPE_EMULATED = 1002,
+    DSP_TYPE_CODEC = 1010
+};
+
 // When a unit's event callback is called, as far as its mask asks for it.
 enum DSPEvent : uint32_t
 {
@@ -94,27 +103,28 @@ struct DSPClock
             mFlags.fetch_and(~flags, std::memory_order_relaxed);
     }
 
-    Relaxed<uint64_t> mClock;          // at the start of the current block; any thread may read it
-    uint64_t mClockNext = 0;           // at its end
-    Relaxed<DSPClock *> mParent;       // of the unit through which this one was last reached; any thread may read it
-    uint64_t mDelayStart = 0;          // silent before this clock of the parent; 0 for none
-    uint64_t mDelayEnd = 0;            // and after this one
-    uint32_t mRate = kUnity;           // pitch
-    uint32_t mClockIncrement = kUnity; // for each sample of output; any thread may read it
-    uint32_t mBlockOffset = 0;         // the window of the current block in which the unit is heard
+    Relaxed<uint64_t> mClock;    // at the start of the current block; any thread may read it
+    uint64_t mClockNext = 0;     // at its end
+    Relaxed<DSPClock *> mParent; // of the unit through which this one was last reached; any thread may read it
+    uint64_t mDelayStart = 0;    // silent before this clock of the parent; 0 for none
+    uint64_t mDelayEnd = 0;      // and after this one
+    uint32_t mRate = kUnity;     // pitch
+    Relaxed<uint32_t> mClockIncrement = kUnity; // for each sample of output; any thread may read it
+    uint32_t mBlockOffset = 0;                  // the window of the current block in which the unit is heard
     uint32_t mBlockLength = 0;
     uint32_t mTick = 0;               // the mixer block that reached the unit last
     std::atomic<uint32_t> mFlags = 0; // DSPFlag; any thread
     bool mStopAtEnd = false;          // the end of the delay ends the unit
     bool mEnded = false;
 
-    // Marks of the job list, from its building to the unit's next job.
-    bool mListed = false;
-    bool mVisited = false; // the clock pass came by
-    bool mReachedBySend = false;
+    // While a job list is built: which one took the unit in, or reached it through a send, and the way of the walk.
+    uint32_t mListedBy = 0;
+    uint32_t mSentBy = 0;
+    bool mBySend = false;
+    DSPClock *mWalkedFrom = nullptr;
+    DSPConnectionI *mNextInput = nullptr;
 
     DSPI *mUnit = nullptr;
-    DSPI *mSingleInput = nullptr; // when there is exactly one input and it is no send
     IntrusiveList<DSPConnectionI, InputConnections> mInputs;
 
     // As last asked for: API lock.
@@ -127,7 +137,7 @@ class DSPI : public ListNode<DSPI, ReleaseList>, public ListNode<DSPI, PendingPa
 {
 public:
     DSPI() = default;
-    virtual ~DSPI() = default;
+    virtual ~DSPI();
 
     // The unit behind a plugin callback's state.
     static DSPI *from(const ZIRK_DSP_STATE *state) { return static_cast<DSPI *>(state->instance); }
@@ -219,6 +229,10 @@ public:
     ZIRK_RESULT removeToInclusive(DSPI *bottom);
     ZIRK_RESULT removeToInclusiveInternal(DSPI *bottom);
 
+    // One end of a connection: `change` is 1 to take it on, -1 to let it go.
+    void attachInput(DSPConnectionI *connection, int change);
+    void attachOutput(DSPConnectionI *connection, int change);
+
     // `lock` lets queued changes take effect first; the mixer passes false.
     ZIRK_RESULT getNumInputs(int *count, bool standardOnly = false, bool lock = true);
     ZIRK_RESULT getNumOutputs(int *count, bool standardOnly = false, bool lock = true);
@@ -240,9 +254,16 @@ public:
     static void cacheAndResetMeteringInfo(DSPMeter &meter, uint32_t tick);
 
     // --- Running the graph, on the thread that mixes.
+    // Finds out which units the head needs for this block, and in which order.
+    static void runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t tick);
+    // The same units as before, one block on.
+    static void runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick);
     // Runs the prepared jobs; `output` gets what the head made, in the channels that are asked for.
     static ZIRK_RESULT read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, int channels,
                             uint32_t tick, DSPBufferHandle *output);
+    // One unit's block: takes what its inputs wrote and pushes its output on. Fails when there is no buffer to be had;
+    // `processed` gets the answer of the unit's own callback.
+    ZIRK_RESULT runJob(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick, ZIRK_RESULT *processed = nullptr);
 
     static ZIRK_RESULT interleave(const float *const *inbuffers, float *outbuffer, int channels, uint32_t length);
     // Different channel counts go through the default matrix.
@@ -256,9 +277,14 @@ public:
                                                  float backLeft, float backRight);
 
     // --- For descriptions.
+    // Tells the unit, when it asked for this event.
+    ZIRK_RESULT callEvent(DSPEvent event, void *data1 = nullptr, void *data2 = nullptr);
     // An effect goes silent one block after its input: the `processquery` of most of them.
     static ZIRK_RESULT defaultProcessQuery(ZIRK_DSP_STATE *state, bool inputsidle, uint32_t length, uint32_t inmask,
                                            int inchannels, ZIRK_SPEAKERMODE speakermode);
+
+    static constexpr uint32_t kTypeTag = 0xACCE55ED;
+    Relaxed<uint32_t> mTypeTag = kTypeTag; // other kinds of handle have another
 
     DSPClock mJob;
     SystemCore *mSystem = nullptr;
@@ -305,9 +331,52 @@ public:
 
 private:
     struct ParameterData;
+    struct Format
+    {
+        int channels = 0; // 0: whatever comes
+        ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT;
+        bool operator==(const Format &) const = default;
+    };
 
     bool inGraph() const { return !mJob.is(DSP_OUTSIDE_GRAPH); }
+    bool isGenerator() const { return mDescription.mDescription && mDescription.mDescription->numinputbuffers == 0; }
+    void markGraphChanged();
+
+    ZIRK_RESULT getFlag(DSPFlag flag, bool *set) const;
+
+    // Topology.
+    ZIRK_RESULT checkConnectable(const DSPI *input, const char *function) const;
+    void remove(DSPConnectionI *connection, bool free);
+    ZIRK_RESULT removeConnections(bool inputs, bool outputs, bool standardOnly);
+    template <class Read> ZIRK_RESULT query(bool lock, Read read);
+
+    // Parameters.
+    bool hasParameter(int index) const;
+    ZIRK_RESULT findParameter(int index, ZIRK_DSP_PARAMETER_TYPE type, const ZIRK_DSP_PARAMETER_DESC **parameter) const;
+    template <class Get>
+    ZIRK_RESULT readParameter(int index, ZIRK_DSP_PARAMETER_TYPE type, bool supported, char *valuestr, int valuestrlen,
+                              Get get);
+    template <class Value, class Callback>
+    ZIRK_RESULT readValue(int index, ZIRK_DSP_PARAMETER_TYPE type, Callback ZIRK_DSP_DESCRIPTION::*callback,
+                          Value *value, char *valuestr, int valuestrlen);
+    ZIRK_RESULT returnToHost(ZIRK_DSP_DATA_PARAMETER_INFO info);
+    ZIRK_RESULT returnParameterData();
+    static ZIRK_RESULT processByRead(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
+                                     ZIRK_DSP_BUFFER_ARRAY *out, bool inputsidle, ZIRK_DSP_PROCESS_OPERATION operation);
+
+    // Running.
+    static void runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs);
+    void runClockEvent();
+    void reportFailure(ZIRK_RESULT result, const char *function);
+    Format inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const;
+    ZIRK_RESULT queryOutput(Format input, uint32_t length, bool inputsIdle, Format *output);
+    ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
+    ZIRK_RESULT process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed);
+    ZIRK_RESULT passThrough(uint32_t length, bool silent);
+    ZIRK_RESULT push(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick);
+    void meter(DSPMeter DSPMeteringContext::*which, uint32_t length);
+    void resetMetering();
 
     std::atomic<ParameterData *> mParameterDataList = nullptr; // the host's blocks that it gets back at the end
-    DSPMeteringContext *mMetering = nullptr;                   // CRIT_METERING
+    std::atomic<DSPMeteringContext *> mMetering = nullptr;     // CRIT_METERING
 };

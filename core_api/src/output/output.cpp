@@ -351,7 +351,7 @@ ZIRK_RESULT Output::mixBlock(float *buffer, uint32_t length)
     SystemCrit graph{mSystem, CRIT_DSP_GRAPH};
     const uint32_t tick = mSystem->mMixerClock;
     ZIRK_TRY(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_BEFORE_GRAPH));
-    ZIRK_TRY(mSystem->mDSPJobList->prepare(head, length, tick));
+    mSystem->mDSPJobList->prepare(head, length, tick);
     premix.leave();
 
     ZIRK_TRY(mSystem->updateRecordings());

@@ -168,6 +168,7 @@ public:
     ZIRK_RESULT getDSPInfoByType(ZIRK_DSP_TYPE type, const ZIRK_DSP_DESCRIPTION **description);
     ZIRK_RESULT stopDSP(DSPI *unit) override;
     ZIRK_RESULT notifyMixStage(int stage) override;
+    ZIRK_RESULT createDSPConnection(ZIRK_DSPCONNECTION_TYPE type, DSPConnectionI **connection);
     ZIRK_RESULT DSPCodecPoolRegister(int type, const CodecDescriptionEx *description, int count, int maxChannels);
     ZIRK_RESULT releaseDSPCodecPool(int type);
     ZIRK_RESULT setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties, bool force);

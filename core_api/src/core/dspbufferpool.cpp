@@ -1,0 +1,76 @@
+#include "core/dspbufferpool.h"
+
+#include "runtime/debug.h"
+#include "runtime/memory.h"
+
+constexpr int kAlignment = 64; // of each buffer: a cache line
+
+static uint64_t roundUp(uint64_t bytes)
+{
+    return (bytes + kAlignment - 1) / kAlignment * kAlignment;
+}
+
+static DSPBuffer *place(void *memory, MemPool *owner)
+{
+    DSPBuffer *buffer = new (memory) DSPBuffer{};
+    buffer->mBuffer = reinterpret_cast<float *>(buffer + 1);
+    buffer->mOwner = owner;
+    return buffer;
+}
+
+ZIRK_RESULT DSPBufferPool::init(MemPool &memory, uint64_t samples, int blockSize)
+{
+    ZIRK_ASSERT(!mBlocks, ZIRK_ERR_INTERNAL_FAULT);
+    mMemory = &memory;
+    mSamples = samples;
+    mBlockSize = blockSize > 0 ? blockSize : 1;
+    ZIRK_TRY(grow());
+    return ZIRK_OK;
+}
+
+void DSPBufferPool::close()
+{
+    mFree = nullptr;
+    while (Block *block = mBlocks)
+    {
+        mBlocks = block->mNext;
+        mMemory->freeAligned(block);
+    }
+}
+
+ZIRK_RESULT DSPBufferPool::grow()
+{
+    ZIRK_REQUIRE(mMemory, ZIRK_ERR_NOT_INITIALISED);
+    const uint64_t stride = roundUp(sizeof(DSPBuffer) + mSamples * sizeof(float));
+    auto *memory = static_cast<char *>(mMemory->callocAligned(kAlignment + stride * mBlockSize, kAlignment));
+    ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
+    mBlocks = new (memory) Block{mBlocks};
+    for (int i = mBlockSize - 1; i >= 0; --i)
+        free(place(memory + kAlignment + i * stride, nullptr));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPBufferPool::alloc(DSPBuffer **buffer)
+{
+    if (!mFree)
+        ZIRK_TRY(grow());
+    *buffer = mFree;
+    mFree = mFree->mNext;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPBufferPool::allocWide(uint64_t samples, DSPBuffer **buffer)
+{
+    void *memory = mMemory->allocAligned(sizeof(DSPBuffer) + samples * sizeof(float), kAlignment);
+    ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
+    *buffer = place(memory, mMemory);
+    return ZIRK_OK;
+}
+
+void DSPBufferPool::free(DSPBuffer *buffer)
+{
+    if (buffer->mOwner)
+        return buffer->mOwner->freeAligned(buffer);
+    buffer->mNext = mFree;
+    mFree = buffer;
+}

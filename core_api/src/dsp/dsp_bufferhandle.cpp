@@ -1,0 +1,64 @@
+#include "dsp/dsp_bufferhandle.h"
+
+#include "core/systemcore.h"
+
+#include <algorithm>
+#include <utility>
+
+ZIRK_RESULT DSPBufferHandle::alloc(SystemCore *system, uint32_t tick, int channels, ZIRK_SPEAKERMODE mode, bool clear)
+{
+    ZIRK_CHECK(system->isInMixerThread());
+    release();
+    const uint64_t samples = uint64_t(channels) * system->mDSPBlockSize;
+    DSPBufferPool &pool = system->mDSPBufferPool;
+    ZIRK_TRY(channels <= system->mDSPBufferChannels ? pool.alloc(&mData) : pool.allocWide(samples, &mData));
+    mData->mRefCount = 1;
+    mSystem = system;
+    mNumChannels = channels;
+    mSpeakerMode = mode;
+    mTick = tick;
+    if (clear)
+        std::fill_n(mData->mBuffer, samples, 0.0f);
+    return ZIRK_OK;
+}
+
+void DSPBufferHandle::release()
+{
+    if (mData && --mData->mRefCount == 0)
+        mSystem->mDSPBufferPool.free(mData);
+    mData = nullptr;
+    mNumChannels = 0;
+    mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
+    mTick = 0;
+}
+
+void DSPBufferHandle::take(DSPBufferHandle &from)
+{
+    if (&from == this)
+        return;
+    share(from);
+    from.release();
+}
+
+void DSPBufferHandle::share(const DSPBufferHandle &other)
+{
+    if (other.mData)
+        ++other.mData->mRefCount;
+    release();
+    mData = other.mData;
+    mSystem = other.mSystem;
+    mNumChannels = other.mNumChannels;
+    mSpeakerMode = other.mSpeakerMode;
+    mTick = other.mTick;
+}
+
+ZIRK_RESULT DSPBufferHandle::unshare()
+{
+    if (!mData || mData->mRefCount == 1)
+        return ZIRK_OK;
+    DSPBufferHandle copy;
+    ZIRK_TRY(copy.alloc(mSystem, mTick, mNumChannels, mSpeakerMode, false));
+    std::copy_n(get(), uint64_t(mNumChannels) * mSystem->mDSPBlockSize, copy.get());
+    take(copy);
+    return ZIRK_OK;
+}

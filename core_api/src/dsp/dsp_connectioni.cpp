@@ -1,0 +1,540 @@
+#include "dsp/dsp_connectioni.h"
+
+#include "core/threadsafe.h"
+#include "dsp/mix_kernels.h"
+#include "runtime/live_objects.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+constexpr float kSilentGain = 0.00002f;        // -94 dB: not worth mixing
+constexpr float kSmallestRampStep = 0.000001f; // over all gains, for each sample
+
+// Gains from the system's pool that go back unless someone takes them over.
+class GainBlock
+{
+public:
+    explicit GainBlock(MemPool &pool) : mPool(pool) {}
+    ~GainBlock() { mPool.free(mGains); }
+    GainBlock(const GainBlock &) = delete;
+    GainBlock &operator=(const GainBlock &) = delete;
+
+    ZIRK_RESULT alloc(int outchannels, int inchannels)
+    {
+        mGains = static_cast<float *>(mPool.alloc(uint64_t(outchannels) * inchannels * sizeof(float)));
+        return mGains ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
+    }
+    float *get() const { return mGains; }
+    float *take() { return std::exchange(mGains, nullptr); }
+
+private:
+    MemPool &mPool;
+    float *mGains = nullptr;
+};
+
+static int gainCount(const MixMatrix &matrix)
+{
+    return matrix.mData ? matrix.numout() * matrix.numin() : 0;
+}
+
+ZIRK_RESULT DSPConnectionI::validate(const void *handle, DSPConnectionI **connection, SystemLockScope *scope)
+{
+    ZIRK_REQUIRE(connection, ZIRK_ERR_BAD_ARGUMENT);
+    *connection = static_cast<DSPConnectionI *>(const_cast<void *>(handle));
+    ZIRK_REQUIRE(gLiveObjects.contains(handle) && (*connection)->mTypeTag == kTypeTag, ZIRK_ERR_BAD_HANDLE);
+    if (scope)
+        ZIRK_TRY(scope->lockSystem((*connection)->mSystem));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPConnectionI::getInput(DSPI **input)
+{
+    ZIRK_REQUIRE(input, ZIRK_ERR_BAD_ARGUMENT);
+    *input = mInputUnit;
+    return mInputUnit ? ZIRK_OK : ZIRK_ERR_NOT_YET_READY;
+}
+
+ZIRK_RESULT DSPConnectionI::getOutput(DSPI **output)
+{
+    ZIRK_REQUIRE(output, ZIRK_ERR_BAD_ARGUMENT);
+    *output = mOutputUnit;
+    return mOutputUnit ? ZIRK_OK : ZIRK_ERR_NOT_YET_READY;
+}
+
+ZIRK_RESULT DSPConnectionI::getMix(float *volume)
+{
+    ZIRK_REQUIRE(volume, ZIRK_ERR_BAD_ARGUMENT);
+    *volume = mVolumeUser;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPConnectionI::getMixMatrix(float *matrix, int *outchannels, int *inchannels, int hop)
+{
+    return mMixMatrixUser.get(matrix, outchannels, inchannels, hop);
+}
+
+ZIRK_RESULT DSPConnectionI::getType(ZIRK_DSPCONNECTION_TYPE *type)
+{
+    ZIRK_REQUIRE(type, ZIRK_ERR_BAD_ARGUMENT);
+    const bool send = mFlags & CONNECTION_SEND;
+    if (mFlags & CONNECTION_SIDECHAIN)
+        *type = send ? ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN : ZIRK_DSPCONNECTION_TYPE_SIDECHAIN;
+    else
+        *type = send ? ZIRK_DSPCONNECTION_TYPE_SEND : ZIRK_DSPCONNECTION_TYPE_STANDARD;
+    return ZIRK_OK;
+}
+
+void DSPConnectionI::setType(ZIRK_DSPCONNECTION_TYPE type)
+{
+    if (type == ZIRK_DSPCONNECTION_TYPE_SIDECHAIN || type == ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN)
+        mFlags |= CONNECTION_SIDECHAIN;
+    if (type == ZIRK_DSPCONNECTION_TYPE_SEND || type == ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN)
+        mFlags |= CONNECTION_SEND;
+}
+
+ZIRK_RESULT DSPConnectionI::setUserData(void *userdata)
+{
+    mUserData = userdata;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPConnectionI::getUserData(void **userdata)
+{
+    ZIRK_REQUIRE(userdata, ZIRK_ERR_BAD_ARGUMENT);
+    *userdata = mUserData;
+    return ZIRK_OK;
+}
+
+// --- Level.
+
+ZIRK_RESULT DSPConnectionI::setMix(uint32_t ramp, bool queued, bool fromSilence, float volume)
+{
+    if (volume == mVolumeUser && ramp == mRampUser && !fromSilence)
+        return ZIRK_OK;
+    if (mFlags & CONNECTION_PREALLOCATED)
+    {
+        ramp = 0;
+        queued = false;
+    }
+    if (queued)
+        ZIRK_TRY(mSystem->post(SetMixCmd{this, volume, ramp, fromSilence}));
+    else
+        setMixInternal(ramp, fromSilence, volume);
+    mVolumeUser = volume;
+    mRampUser = ramp;
+    return ZIRK_OK;
+}
+
+void DSPConnectionI::setMixInternal(uint32_t ramp, bool fromSilence, float volume)
+{
+    if (fromSilence)
+    {
+        mFromSilence = true;
+        mVolumePrevious = 0.0f;
+        std::fill_n(mMixMatrixCurrent.mData, gainCount(mMixMatrixCurrent), 0.0f);
+    }
+    else if (volume == mVolume)
+        return;
+    mVolume = volume;
+    mPendingRamp = volume == mVolumePrevious ? 0 : ramp;
+    if (ramp == 0)
+        snapToTarget();
+}
+
+void DSPConnectionI::snapToTarget()
+{
+    for (int i = 0; i < gainCount(mMixMatrixCurrent); ++i)
+        mMixMatrixCurrent.mData[i] = mMixMatrix.mData[i] * mVolume;
+    mRampCount = 0;
+    mPendingRamp = 0;
+    mVolumePrevious = mVolume;
+}
+
+void DSPConnectionI::beginBlock(uint32_t tick)
+{
+    if (mMixTick + 1 != tick && !mFromSilence)
+        snapToTarget();
+    mMixTick = tick;
+    mFromSilence = false;
+}
+
+void DSPConnectionI::setEnvelope(float volume, float target, uint32_t ramp)
+{
+    mEnvelopeVolume = volume;
+    mEnvelopeTarget = target;
+    mEnvelopeRampCount = ramp;
+}
+
+// --- Matrix. Its storage has at least as many columns as rows, so that a wider input fits later.
+
+ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp,
+                                         bool queued)
+{
+    const bool preallocated = mFlags & CONNECTION_PREALLOCATED;
+    if (preallocated)
+    {
+        ramp = 0;
+        queued = false;
+    }
+    if (!matrix && !queued)
+    {
+        removeMatrixInternal(mVolume);
+        if (preallocated)
+            mMixMatrixUser.release(mSystem->mDSPLevelsPool);
+        return ZIRK_OK;
+    }
+    if (!matrix)
+    {
+        if (!mMixMatrixUser.mData && mRampUser == 0)
+            return ZIRK_OK;
+        mRampUser = 0;
+        mUserData = nullptr;
+        mMixMatrixUser.release(mSystem->mDSPLevelsPool);
+        ZIRK_TRY(mSystem->post(RemoveMatrixCmd{this, mVolumeUser}));
+        return ZIRK_OK;
+    }
+    const auto inRange = [](int channels) { return channels >= 1 && channels <= ZIRK_MAX_CHANNEL_WIDTH; };
+    ZIRK_REQUIRE(inRange(outchannels) && inRange(inchannels) && hop >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    if (queued)
+        return postMatrix(matrix, outchannels, inchannels, hop, ramp);
+    ZIRK_TRY(setMatrixNow(matrix, outchannels, inchannels, hop, ramp));
+    if (preallocated)
+        ZIRK_TRY(mMixMatrixUser.copy(mSystem->mDSPLevelsPool, mMixMatrix));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp)
+{
+    MemPool &pool = mSystem->mDSPLevelsPool;
+    const int columns = std::max(inchannels, outchannels);
+    GainBlock gains(pool), current(pool);
+    ZIRK_TRY(gains.alloc(outchannels, columns));
+    MixMatrix copy{int16_t(columns), int16_t(outchannels), gains.get()};
+    ZIRK_TRY(copy.set(matrix, outchannels, inchannels, hop));
+
+    MixMatrix &user = mMixMatrixUser;
+    const bool fits = user.mData && inchannels <= user.numin() && outchannels <= user.numout();
+    if (fits && outchannels == user.numout() && columns == user.numin() &&
+        std::memcmp(gains.get(), user.mData, gainCount(user) * sizeof(float)) == 0)
+        return ZIRK_OK;
+
+    if (!fits)
+    {
+        ZIRK_TRY(current.alloc(outchannels, columns));
+        ZIRK_TRY(user.alloc(pool, outchannels, columns));
+    }
+    ZIRK_TRY(user.set(matrix, outchannels, inchannels, hop));
+    ZIRK_TRY(
+        mSystem->post(SetMatrixCmd{this, gains.get(), current.get(), int16_t(columns), int16_t(outchannels), ramp}));
+    gains.take();
+    current.take();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp)
+{
+    MemPool &pool = mSystem->mDSPLevelsPool;
+    if (!mMixMatrix.mData || inchannels > mMixMatrix.numin() || outchannels > mMixMatrix.numout())
+    {
+        const int columns = std::max(inchannels, outchannels);
+        ZIRK_TRY(mMixMatrix.alloc(pool, outchannels, columns));
+        if (const ZIRK_RESULT result = mMixMatrixCurrent.alloc(pool, outchannels, columns); result != ZIRK_OK)
+        {
+            mMixMatrix.release(pool);
+            return result;
+        }
+        std::fill_n(mMixMatrixCurrent.mData, gainCount(mMixMatrixCurrent), 0.0f); // a ramp starts from silence
+    }
+    ZIRK_TRY(mMixMatrix.set(matrix, outchannels, inchannels, hop));
+    ZIRK_TRY(calculateRampSteps(ramp));
+    return ZIRK_OK;
+}
+
+void DSPConnectionI::setMatrixInternal(const SetMatrixCmd &command)
+{
+    MemPool &pool = mSystem->mDSPLevelsPool;
+    if (!command.mCurrent)
+    {
+        if (mMixMatrix.set(command.mMatrix, command.mOutChannels, command.mInChannels, 0) == ZIRK_OK)
+            calculateRampSteps(command.mRamp);
+        pool.free(command.mMatrix);
+        return;
+    }
+    mMixMatrix.release(pool);
+    mMixMatrixCurrent.release(pool);
+    mMixMatrix = {command.mInChannels, command.mOutChannels, command.mMatrix};
+    mMixMatrixCurrent = {command.mInChannels, command.mOutChannels, command.mCurrent};
+    for (int i = 0; i < gainCount(mMixMatrix); ++i)
+        mMixMatrixCurrent.mData[i] = mMixMatrix.mData[i] * mVolumePrevious;
+}
+
+void DSPConnectionI::removeMatrixInternal(float volume)
+{
+    mMixMatrix.release(mSystem->mDSPLevelsPool);
+    mMixMatrixCurrent.release(mSystem->mDSPLevelsPool);
+    mVolume = volume;
+    snapToTarget();
+}
+
+ZIRK_RESULT DSPConnectionI::calculateRampSteps(uint32_t length)
+{
+    ZIRK_REQUIRE(mMixMatrix.mData && mMixMatrixCurrent.mData, ZIRK_ERR_DSP_UNIT_MISSING);
+    if (length)
+    {
+        float change = 0.0f;
+        for (int i = 0; i < gainCount(mMixMatrix); ++i)
+            change += std::fabs(mMixMatrix.mData[i] * mVolume - mMixMatrixCurrent.mData[i]);
+        change /= float(length);
+        if (length == kRampSamples ? change >= kSmallestRampStep : change > 0.0f)
+        {
+            mRampCount = length;
+            return ZIRK_OK;
+        }
+    }
+    snapToTarget();
+    return ZIRK_OK;
+}
+
+// --- Life.
+
+void DSPConnectionI::reset(bool levelAndMatrices, bool user)
+{
+    if (levelAndMatrices)
+    {
+        mVolume = 1.0f;
+        mMixMatrix.release(mSystem->mDSPLevelsPool);
+        mMixMatrixCurrent.release(mSystem->mDSPLevelsPool);
+        if (user)
+        {
+            mVolumeUser = 1.0f;
+            mRampUser = 0;
+            mUserData = nullptr;
+            mMixMatrixUser.release(mSystem->mDSPLevelsPool);
+        }
+    }
+    mFlags = 0;
+    mFromSilence = false;
+    resetEnvelope();
+    snapToTarget();
+}
+
+ZIRK_RESULT DSPConnectionI::release()
+{
+    unlink();
+    mFlags = 0;
+    if (mSystem)
+        for (MixMatrix *matrix : {&mMixMatrixUser, &mMixMatrix, &mMixMatrixCurrent})
+            matrix->release(mSystem->mDSPLevelsPool);
+    return ZIRK_OK;
+}
+
+void DSPConnectionI::unlink()
+{
+    IntrusiveList<DSPConnectionI, InputConnections>::unlink(this);
+    IntrusiveList<DSPConnectionI, OutputConnections>::unlink(this);
+    mInputUnit = nullptr;
+    mOutputUnit = nullptr;
+}
+
+ZIRK_RESULT DSPConnectionI::copySettings(const DSPConnectionI &other, bool withMatrices)
+{
+    mVolume = other.mVolume;
+    mVolumePrevious = other.mVolumePrevious;
+    if (withMatrices)
+    {
+        ZIRK_TRY(mMixMatrix.copy(mSystem->mDSPLevelsPool, other.mMixMatrix));
+        ZIRK_TRY(mMixMatrixCurrent.copy(mSystem->mDSPLevelsPool, other.mMixMatrixCurrent));
+    }
+    mRampCount = other.mRampCount;
+    setEnvelope(other.mEnvelopeVolume, other.mEnvelopeTarget, other.mEnvelopeRampCount);
+    return ZIRK_OK;
+}
+
+// --- Mixing.
+
+ZIRK_RESULT DSPConnectionI::mix(float *outbuffer, const float *inbuffer, bool raw, int outchannels, int inchannels,
+                                uint32_t length, bool overwrite)
+{
+    ZIRK_CHECK(inbuffer != outbuffer);
+    const float startVolume = mVolumePrevious;
+    mVolumePrevious = mVolume;
+    if (!inbuffer || !length)
+        return ZIRK_OK;
+
+    const uint32_t levelRamp = startRamp(startVolume);
+    uint32_t ramp = levelRamp ? std::max(levelRamp, mEnvelopeRampCount) : 0;
+    if (!ramp && mEnvelopeVolume != mEnvelopeTarget)
+        ramp = mEnvelopeRampCount;
+    if (ramp)
+    {
+        ramp = std::min(ramp, length);
+        mixAndRamp(outbuffer, inbuffer, raw, outchannels, inchannels, ramp, overwrite, startVolume);
+        inbuffer += uint64_t(ramp) * inchannels;
+        outbuffer += uint64_t(ramp) * outchannels;
+        length -= ramp;
+        if (levelRamp && mRampCount) // the next block goes on along the same line
+        {
+            mPendingRamp = mRampCount;
+            mVolumePrevious =
+                (float(mRampCount) * startVolume + float(levelRamp - mRampCount) * mVolume) / float(levelRamp);
+        }
+    }
+    if (mEnvelopeVolume == mEnvelopeTarget)
+        mEnvelopeRampCount -= std::min(mEnvelopeRampCount, length);
+
+    if (!length)
+        return ZIRK_OK;
+    if (std::fabs(mVolume) < kSilentGain)
+    {
+        if (overwrite)
+            std::fill_n(outbuffer, uint64_t(length) * outchannels, 0.0f);
+        return ZIRK_OK;
+    }
+    alignas(16) float gains[kKernelSize];
+    fillKernelMatrix(gains, raw, outchannels, inchannels);
+    const bool aligned = (uintptr_t(outbuffer) | uintptr_t(inbuffer)) % 16 == 0;
+    const MixKernel *kernels = aligned ? gMixKernels : gMixKernelsGeneric;
+    kernels[chooseKernel(gains, outchannels, inchannels)](inbuffer, outbuffer, length, gains, inchannels, outchannels,
+                                                          overwrite);
+    return ZIRK_OK;
+}
+
+uint32_t DSPConnectionI::startRamp(float startVolume)
+{
+    if (startVolume != mVolume || mPendingRamp)
+    {
+        const uint32_t length = mPendingRamp;
+        if (mMixMatrixCurrent.mData)
+            calculateRampSteps(length);
+        else
+            mRampCount = length;
+        mPendingRamp = 0;
+    }
+    else if (!mMixMatrixCurrent.mData)
+        mRampCount = 0;
+    return mRampCount;
+}
+
+void DSPConnectionI::fillKernelMatrix(float *kernelMatrix, bool raw, int outchannels, int inchannels) const
+{
+    std::fill_n(kernelMatrix, outchannels * kKernelStride, 0.0f);
+    const MixMatrix &current = mMixMatrixCurrent;
+    if (!current.mData)
+    {
+        buildDefaultMixMatrix(kernelMatrix, raw, outchannels, inchannels, mVolume * mEnvelopeVolume);
+        return;
+    }
+    for (int out = 0; out < std::min(outchannels, current.numout()); ++out)
+        for (int in = 0; in < std::min(inchannels, current.numin()); ++in)
+            kernelMatrix[out * kKernelStride + in] = current.at(out, in) * mEnvelopeVolume;
+}
+
+static bool isDiagonal(const float *kernelMatrix, int channels)
+{
+    for (int out = 0; out < channels; ++out)
+        for (int in = 0; in < channels; ++in)
+            if (in != out && std::fabs(kernelMatrix[out * kKernelStride + in]) > kSilentGain)
+                return false;
+    return true;
+}
+
+int DSPConnectionI::chooseKernel(const float *kernelMatrix, int outchannels, int inchannels) const
+{
+    if (outchannels == 1)
+        return inchannels == 1 ? kMixMonoToMono : kMixAnyToAny;
+    if (outchannels == inchannels && (!mMixMatrixCurrent.mData || isDiagonal(kernelMatrix, outchannels)))
+        return kMixDiagonal;
+    const int rows = mMixMatrixCurrent.numout();
+    switch (outchannels * 100 + inchannels)
+    {
+    case 201:
+        return kMixMonoToStereo;
+    case 202:
+        return kMixStereoToStereo;
+    case 601:
+        return kMixMonoTo6;
+    case 602:
+        return kMixStereoTo6;
+    case 604:
+        return kMixQuadTo6;
+    case 606:
+        return rows == 1 ? kMix6To6Row0 : rows == 2 ? kMix6To6Rows01 : kMix6To6;
+    case 801:
+        return kMixMonoTo8;
+    case 802:
+        return kMixStereoTo8;
+    case 808:
+        return kMix8To8;
+    default:
+        return kMixAnyToAny;
+    }
+}
+
+void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool raw, int outchannels, int inchannels,
+                                uint32_t length, bool overwrite, float startVolume)
+{
+    // Gains of the first frame, and what each frame adds to them.
+    float gains[kKernelSize], steps[kKernelSize];
+    std::fill_n(gains, outchannels * kKernelStride, 0.0f);
+    std::fill_n(steps, outchannels * kKernelStride, 0.0f);
+    MixMatrix &current = mMixMatrixCurrent;
+    const int rows = current.mData ? std::min(outchannels, current.numout()) : outchannels;
+    const int columns = current.mData ? std::min(inchannels, current.numin()) : inchannels;
+    if (current.mData)
+    {
+        ZIRK_CHECK_TEXT(outchannels <= current.numout(), "outchannels <= mMixMatrixCurrent.numout()");
+        ZIRK_CHECK_TEXT(inchannels <= current.numin(), "inchannels <= mMixMatrixCurrent.numin()");
+        for (int out = 0; out < rows; ++out)
+            for (int in = 0; in < columns; ++in)
+            {
+                const int i = out * kKernelStride + in;
+                gains[i] = current.at(out, in);
+                steps[i] = mRampCount ? (mVolume * mMixMatrix.at(out, in) - gains[i]) / float(mRampCount) : 0.0f;
+            }
+    }
+    else if (startVolume == mVolume || !mRampCount)
+        buildDefaultMixMatrix(gains, raw, outchannels, inchannels, mVolume);
+    else
+    {
+        buildDefaultMixMatrix(gains, raw, outchannels, inchannels, startVolume);
+        buildDefaultMixMatrix(steps, raw, outchannels, inchannels, (mVolume - startVolume) / float(mRampCount));
+    }
+
+    const uint32_t envelopeRamp = mEnvelopeRampCount;
+    const float envelopeStep = envelopeRamp ? (mEnvelopeTarget - mEnvelopeVolume) / float(envelopeRamp) : 0.0f;
+    for (uint32_t frame = 0; frame < length; ++frame, inbuffer += inchannels, outbuffer += outchannels)
+    {
+        const float envelope = mEnvelopeVolume;
+        if (mEnvelopeRampCount)
+        {
+            mEnvelopeVolume += envelopeStep;
+            --mEnvelopeRampCount;
+        }
+        for (int out = 0; out < outchannels; ++out)
+        {
+            const float *row = gains + out * kKernelStride;
+            float sum = 0.0f;
+            for (int in = 0; in < inchannels; ++in)
+                sum += row[in] * inbuffer[in];
+            outbuffer[out] = sum * envelope + (overwrite ? 0.0f : outbuffer[out]);
+        }
+        if (mRampCount)
+        {
+            --mRampCount;
+            for (int out = 0; out < rows; ++out)
+                for (int in = 0; in < columns; ++in)
+                    gains[out * kKernelStride + in] += steps[out * kKernelStride + in];
+        }
+    }
+
+    if (current.mData)
+    {
+        for (int out = 0; out < rows; ++out)
+            std::copy_n(gains + out * kKernelStride, columns, current.mData + out * current.numin());
+        if (!mRampCount)
+            snapToTarget();
+    }
+    if (envelopeRamp && !mEnvelopeRampCount)
+        mEnvelopeVolume = mEnvelopeTarget;
+}

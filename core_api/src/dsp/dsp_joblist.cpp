@@ -1,0 +1,182 @@
+// Finding out, before each block, which units run, in which order, and in which part of the block each is heard.
+#include "dsp/dsp_joblist.h"
+
+#include "dsp/dsp_connectioni.h"
+#include "runtime/errorcallback.h"
+
+#include <algorithm>
+#include <cstring>
+
+ZIRK_RESULT DSPJobList::init(SystemCore *system, int capacity, int growBy)
+{
+    mSystem = system;
+    mJobs = makeArray<DSPClock *>(capacity);
+    ZIRK_REQUIRE(mJobs, ZIRK_ERR_NO_MEMORY);
+    mCapacity = capacity;
+    mGrowBy = growBy;
+    mNumJobs = 0;
+    markChanged();
+    return ZIRK_OK;
+}
+
+void DSPJobList::prepare(DSPI *head, uint32_t length, uint32_t tick)
+{
+    mRebuilt = mChanged.exchange(false, std::memory_order_acquire);
+    if (mRebuilt)
+        DSPI::runJobList(*this, head, length, tick);
+    else
+        DSPI::runClockList(*this, length, tick);
+}
+
+ZIRK_RESULT DSPJobList::addJob(DSPClock *job)
+{
+    if (mNumJobs == mCapacity)
+    {
+        ZIRK_REQUIRE(mGrowBy > 0, ZIRK_ERR_NO_MEMORY);
+        const int capacity = mCapacity + mGrowBy;
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "DSPJobList", "addJob",
+                 "DSP JobList expanding job from %d entries to %d entries.\n", mCapacity, capacity);
+        OwnedArray<DSPClock *> jobs = makeArray<DSPClock *>(capacity);
+        if (!jobs)
+        {
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "DSPJobList", "addJob",
+                     "Failed expanding job list from %d to %d entries!.\n", mCapacity, capacity);
+            return ZIRK_ERR_NO_MEMORY;
+        }
+        std::copy_n(mJobs.get(), mNumJobs, jobs.get());
+        mJobs = std::move(jobs);
+        mCapacity = capacity;
+    }
+    job->mListedBy = mBuild;
+    mJobs[mNumJobs++] = job;
+    return ZIRK_OK;
+}
+
+// Moves a unit's clock on and finds its window: that of the unit it feeds, less what its own delay cuts off.
+void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
+{
+    unit.mClock = unit.mClockNext;
+    const uint64_t clock = parent.mClock; // at the start of the parent's window
+    const uint32_t increment = parent.mClockIncrement;
+    uint32_t offset = parent.mBlockOffset;
+    uint32_t length = increment && unit.is(DSP_ACTIVE) ? parent.mBlockLength : 0;
+
+    unit.mParent = &parent;
+    unit.mEnded = parent.mEnded;
+    if (!increment)
+        unit.mClockIncrement = 0;
+    if (length)
+    {
+        unit.mClockIncrement = uint32_t(std::min<uint64_t>(uint64_t(unit.mRate) * increment >> 20, UINT32_MAX));
+        const uint64_t end = clock + uint64_t(length) * increment;
+        uint32_t skipped = 0;
+        if (unit.mDelayStart > clock)
+        {
+            jobs.markChanged(); // the next block's list may differ
+            skipped = uint32_t(std::min<uint64_t>((unit.mDelayStart - clock) / increment, length));
+        }
+        if (unit.mDelayEnd)
+        {
+            jobs.markChanged();
+            if (unit.mDelayEnd < end)
+            {
+                length = unit.mDelayEnd > clock ? uint32_t((unit.mDelayEnd - clock) / increment) : 0;
+                unit.mEnded |= unit.mStopAtEnd;
+            }
+        }
+        offset += skipped;
+        length -= std::min(skipped, length);
+        unit.mClockNext = unit.mClock + uint64_t(length) * unit.mClockIncrement;
+    }
+    unit.mBlockOffset = offset;
+    unit.mBlockLength = length;
+}
+
+// A unit that fails here runs all the same.
+void DSPI::runClockEvent()
+{
+    const ZIRK_RESULT result = callEvent(DSP_EVENT_CLOCK);
+    if (result != ZIRK_OK) [[unlikely]]
+        reportFailure(result, "runClockTree");
+}
+
+void DSPI::reportFailure(ZIRK_RESULT result, const char *function)
+{
+    checkFailed("result == ZIRK_OK", __FILE__, __LINE__, function);
+    trace(result, __FILE__, __LINE__);
+    if (errorCallbackArmed())
+        invokeErrorCallback(result, ZIRK_ERRORCALLBACK_INSTANCETYPE_DSP, this, "DSPI::RunJob", "");
+}
+
+// A walk from the head, depth first, so that every unit is listed after its inputs. It keeps its way in the units: a
+// chain may be longer than the mixer's stack.
+//
+// A send does not make its source run. Its source and what feeds that are listed first, so that the unit which receives
+// the send comes after them, and dropped again when no other way leads there.
+void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t tick)
+{
+    static std::atomic<uint32_t> builds = 0;
+    jobs.mBuild = ++builds;
+    jobs.mNumJobs = 0;
+
+    DSPClock &root = head->mJob;
+    root.mBlockOffset = 0;
+    root.mBlockLength = length;
+    root.mClockIncrement = DSPClock::kUnity;
+
+    const auto enter = [&](DSPClock &unit, DSPClock &from, bool bySend)
+    {
+        if (unit.mTick == tick || (bySend && (unit.mSentBy == jobs.mBuild || !unit.is(DSP_ACTIVE))))
+            return false;
+        if (bySend)
+            unit.mSentBy = jobs.mBuild;
+        else
+        {
+            runClock(unit, from, jobs);
+            unit.mUnit->runClockEvent();
+            if (!unit.mBlockLength && !unit.mEnded)
+                return false;
+            unit.mTick = tick;
+        }
+        unit.mBySend = bySend;
+        unit.mWalkedFrom = &from;
+        unit.mNextInput = unit.mInputs.first();
+        return true;
+    };
+
+    DSPClock *at = enter(root, root, false) ? &root : nullptr;
+    while (at)
+    {
+        if (DSPConnectionI *connection = at->mNextInput)
+        {
+            at->mNextInput = at->mInputs.next(connection);
+            DSPClock &input = connection->mInputUnit->mJob;
+            if (enter(input, *at, at->mBySend || connection->mFlags & CONNECTION_SEND))
+                at = &input;
+            continue;
+        }
+        if (at->mListedBy != jobs.mBuild)
+            jobs.addJob(at); // a unit that finds no room is not heard before the next build
+        at = at == &root ? nullptr : at->mWalkedFrom;
+    }
+
+    DSPClock **first = jobs.mJobs.get(), **last = first + jobs.mNumJobs;
+    jobs.mNumJobs = int(std::remove_if(first, last, [=](DSPClock *job) { return job->mTick != tick; }) - first);
+}
+
+void DSPI::runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick)
+{
+    if (!jobs.mNumJobs)
+        return;
+    DSPClock &root = *jobs.mJobs[jobs.mNumJobs - 1];
+    root.mBlockOffset = 0;
+    root.mBlockLength = length;
+    root.mClockIncrement = DSPClock::kUnity;
+    for (int i = jobs.mNumJobs - 1; i >= 0; --i)
+    {
+        DSPClock &unit = *jobs.mJobs[i];
+        runClock(unit, *unit.mParent, jobs);
+        unit.mUnit->runClockEvent();
+        unit.mTick = tick;
+    }
+}

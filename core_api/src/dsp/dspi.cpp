@@ -1,0 +1,397 @@
+// The life of a unit and what a host sets on it. The graph is in dspi_graph.cpp, its execution in dspi_run.cpp, the
+// parameters in dspi_parameter.cpp.
+#include "dsp/dspi.h"
+
+#include "core/threadsafe.h"
+#include "dsp/dsp_connectioni.h"
+#include "runtime/global.h"
+#include "runtime/live_objects.h"
+#include "runtime/strings.h"
+
+#include <cmath>
+
+DSPI::~DSPI()
+{
+    gLiveObjects.remove(this);
+}
+
+ZIRK_RESULT DSPI::validate(const void *handle, DSPI **unit, SystemLockScope *scope)
+{
+    ZIRK_REQUIRE(unit, ZIRK_ERR_BAD_ARGUMENT);
+    *unit = static_cast<DSPI *>(const_cast<void *>(handle));
+    ZIRK_REQUIRE(gLiveObjects.contains(handle) && (*unit)->mTypeTag == kTypeTag && !(*unit)->mJob.is(DSP_RELEASING),
+                 ZIRK_ERR_BAD_HANDLE);
+    if (scope)
+        ZIRK_TRY(scope->lockSystem((*unit)->mSystem));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::callEvent(DSPEvent event, void *data1, void *data2)
+{
+    return mDescription.mEventMask & event && mDescription.mEvent ? mDescription.mEvent(&mState, event, data1, data2)
+                                                                  : ZIRK_OK;
+}
+
+void DSPI::markGraphChanged()
+{
+    if (mSystem && mSystem->mDSPJobList)
+        mSystem->mDSPJobList->markChanged();
+}
+
+const char *DSPI::name() const
+{
+    if (mDescription.mName)
+        return mDescription.mName;
+    return mDescription.mDescription ? mDescription.mDescription->name : "";
+}
+
+ZIRK_RESULT DSPI::init(const DSPRegistration *registration)
+{
+    ZIRK_REQUIRE(registration, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(gLiveObjects.add(this), ZIRK_ERR_NO_MEMORY);
+    mDescription = *registration;
+    mState.instance = this;
+    mState.speakermode = ZIRK_SPEAKERMODE_DEFAULT;
+    mJob.mUnit = this;
+    mJob.mTick = 0;
+    mJob.set(DSP_ACTIVE | DSP_IN_CHAIN, false);
+    mLastOutputChannels = 0;
+    if (mSystem->mInitFlags & INIT_PROFILE_METER_ALL)
+        ZIRK_TRY(setMeteringEnabled(false, true));
+
+    const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
+    if (!description)
+        return ZIRK_OK;
+    mUserData = description->userdata;
+    mProcess = description->process ? description->process : description->read ? processByRead : nullptr;
+    ZIRK_TRY(mSystem->callInternalCallback(INTERNAL_DSPINITIALISED, this, nullptr));
+    if (description->create)
+        ZIRK_TRY(description->create(&mState));
+    if (getDataParameterIndex(ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN, nullptr) == ZIRK_OK)
+        mJob.set(DSP_READS_SIDECHAIN);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::release()
+{
+    ZIRK_REQUIRE(mSystem, ZIRK_OK);
+    ZIRK_REQUIRE(!mJob.is(DSP_SYSTEM_OWNED), ZIRK_ERR_DSP_SYSTEM_OWNED);
+    if (mJob.is(DSP_IN_CHAIN))
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "DSPI", "release",
+                 "WARNING.  Failed to release because unit is still attached.  Use removeDSP function first.\n");
+        return ZIRK_ERR_DSP_STILL_LINKED;
+    }
+    ZIRK_TRY(mSystem->stopDSP(this));
+    if (inGraph() && !mJob.is(DSP_OWNER_FREES))
+    {
+        // The mixer lets go of the unit, then the next update frees it.
+        mJob.set(DSP_RELEASING);
+        const ZIRK_RESULT result = mSystem->post(DisconnectAllCmd{this, true, true, true});
+        mJob.set(DSP_RELEASING, result == ZIRK_OK);
+        return result;
+    }
+    if (inGraph())
+        ZIRK_TRY(disconnectFrom(nullptr));
+    else
+        ZIRK_TRY(disconnectFromInternal(nullptr, nullptr, true));
+    ZIRK_TRY(mSystem->flushDSPQueueCmd(true));
+    return releaseInternal();
+}
+
+ZIRK_RESULT DSPI::releaseInternal()
+{
+    const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
+    if (description && description->release)
+        description->release(&mState);
+    const ZIRK_RESULT result = returnParameterData();
+    if (mMetering.load())
+        setMeteringEnabled(false, false);
+    if (mJob.is(DSP_FROM_PLUGIN))
+        mSystem->forgetPluginDSP(mDescription.mHandle);
+    if (mJob.is(DSP_OWNS_DESCRIPTION))
+        MemPool::global().free(const_cast<ZIRK_DSP_DESCRIPTION *>(description));
+    mDescription.mDescription = nullptr;
+    mJob.set(DSP_OWNS_DESCRIPTION, false);
+    mTypeTag = 0xDEADBEAD;
+    gLiveObjects.remove(this); // a pool may keep the object for long
+    if (mJob.is(DSP_OWNER_FREES))
+        return result;
+
+    void *memory = mMemory ? mMemory : this;
+    this->~DSPI();
+    MemPool::global().free(memory);
+    return result;
+}
+
+ZIRK_RESULT DSPI::reset()
+{
+    if (inGraph())
+        ZIRK_TRY(mSystem->post(ResetCmd{this}));
+    else
+        ZIRK_TRY(resetInternal());
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::resetInternal()
+{
+    resetMetering();
+    const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
+    return description && description->reset ? description->reset(&mState) : ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::setActive(bool active)
+{
+    if (active == mJob.is(DSP_ACTIVE_USER))
+        return ZIRK_OK;
+    if (inGraph())
+        ZIRK_TRY(mSystem->post(SetActiveCmd{this, active}));
+    else
+        setActiveInternal(active);
+    mJob.set(DSP_ACTIVE_USER, active);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::setActiveInternal(bool active)
+{
+    if (active != mJob.is(DSP_ACTIVE))
+        markGraphChanged();
+    mJob.set(DSP_ACTIVE, active);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::getActive(bool *active)
+{
+    return getFlag(DSP_ACTIVE_USER, active);
+}
+
+ZIRK_RESULT DSPI::setBypass(bool bypass)
+{
+    mJob.set(DSP_BYPASS, bypass); // the mixer sees it with the next block
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::getBypass(bool *bypass)
+{
+    return getFlag(DSP_BYPASS, bypass);
+}
+
+ZIRK_RESULT DSPI::getIdle(bool *idle)
+{
+    return getFlag(DSP_IDLE, idle);
+}
+
+ZIRK_RESULT DSPI::getFlag(DSPFlag flag, bool *set) const
+{
+    ZIRK_REQUIRE(set, ZIRK_ERR_BAD_ARGUMENT);
+    *set = mJob.is(flag);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::setWetDryMix(float prewet, float postwet, float dry)
+{
+    const auto almostOne = [](float value) { return value > 0.99999f && value < 1.00001f ? 1.0f : value; };
+    ZIRK_TRY(std::isfinite(prewet) && std::isfinite(postwet) && std::isfinite(dry) ? ZIRK_OK : ZIRK_ERR_BAD_FLOAT);
+    const WetDry mix = {almostOne(prewet), almostOne(postwet), almostOne(dry)};
+    if (mix == mWetDryUser)
+        return ZIRK_OK;
+    ZIRK_TRY(mSystem->post(SetWetDryCmd{this, mix.mPreWet, mix.mPostWet, mix.mDry}));
+    mWetDryUser = mix;
+    return ZIRK_OK;
+}
+
+void DSPI::setWetDryMixInternal(float prewet, float postwet, float dry)
+{
+    mWetDry = {prewet, postwet, dry};
+}
+
+ZIRK_RESULT DSPI::getWetDryMix(float *prewet, float *postwet, float *dry)
+{
+    if (prewet)
+        *prewet = mWetDryUser.mPreWet;
+    if (postwet)
+        *postwet = mWetDryUser.mPostWet;
+    if (dry)
+        *dry = mWetDryUser.mDry;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::setPitch(float pitch, bool queued)
+{
+    ZIRK_ASSERT(pitch >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    constexpr float kHighest = 256.0f;
+    if (pitch > kHighest)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "DSPI", "setPitch",
+                 "Extreme pitch being set (%.02f). Possibly because of bad velocity in set3DAttributes call.\n", pitch);
+        pitch = kHighest;
+    }
+    if (queued && inGraph())
+    {
+        ZIRK_TRY(mSystem->post(SetPitchCmd{this, pitch}));
+        return ZIRK_OK;
+    }
+    const uint32_t rate = uint32_t(pitch * float(DSPClock::kUnity));
+    if ((rate == 0) != (mJob.mRate == 0))
+        markGraphChanged();
+    mJob.mRate = rate;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::setPosition(uint64_t position, bool andInputs, bool queued)
+{
+    if (queued && inGraph())
+    {
+        mPendingPosition = position;
+        mJob.set(DSP_POSITION_QUEUED); // before the mixer can clear it
+        const ZIRK_RESULT result = mSystem->post(SetPositionCmd{this, position, andInputs});
+        if (result != ZIRK_OK)
+            mJob.set(DSP_POSITION_QUEUED, false);
+        ZIRK_TRY(result);
+        return ZIRK_OK;
+    }
+    if (andInputs)
+        for (DSPConnectionI *input : mJob.mInputs)
+            input->mInputUnit->setPositionInternal(position);
+    setPositionInternal(position);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::getPosition(uint64_t *position)
+{
+    ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
+    if (!mJob.is(DSP_POSITION_QUEUED | DSP_REPLACE_QUEUED))
+        return getPositionInternal(position);
+    *position = mPendingPosition;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::setPositionInternal(uint64_t position)
+{
+    const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
+    if (description && description->setposition)
+        ZIRK_TRY(description->setposition(&mState, uint32_t(position >> 32)));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::getPositionInternal(uint64_t *)
+{
+    assertionFailed("0", __FILE__, __LINE__, __func__);
+    return ZIRK_ERR_NOT_SUPPORTED;
+}
+
+ZIRK_RESULT DSPI::setChannelFormat(uint32_t channelmask, int numchannels, ZIRK_SPEAKERMODE speakermode)
+{
+    ZIRK_REQUIRE(numchannels >= 0 && numchannels <= ZIRK_MAX_CHANNEL_WIDTH, ZIRK_ERR_BAD_ARGUMENT);
+    if (channelmask)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "DSPI", "setChannelFormat", "Ignoring channelmask (deprecated).\n");
+    if (speakermode != ZIRK_SPEAKERMODE_DEFAULT || numchannels == 0)
+    {
+        mState.speakermode = speakermode;
+        if (numchannels == 0)
+            numchannels = speakerModeChannels(speakermode);
+    }
+    mDescription.mChannels = uint16_t(numchannels);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::getChannelFormat(uint32_t *channelmask, int *numchannels, ZIRK_SPEAKERMODE *speakermode)
+{
+    if (channelmask)
+        *channelmask = 0;
+    if (numchannels)
+        *numchannels = mDescription.mChannels;
+    if (speakermode)
+        *speakermode = mState.speakermode;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::getOutputChannelFormat(uint32_t, int inchannels, ZIRK_SPEAKERMODE inspeakermode, uint32_t *outmask,
+                                         int *outchannels, ZIRK_SPEAKERMODE *outspeakermode)
+{
+    Format format;
+    mSystem->lockDSPGraph();
+    callEvent(DSP_EVENT_CLOCK);
+    queryOutput({inchannels, inspeakermode}, 0, false, &format);
+    mSystem->unlockDSPGraph();
+    if (outmask)
+        *outmask = 0;
+    if (outchannels)
+        *outchannels = format.channels;
+    if (outspeakermode)
+        *outspeakermode = format.mode;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::getInfo(char *name, uint32_t *version, int *channels, int *configwidth, int *configheight)
+{
+    constexpr int kNameSize = sizeof(ZIRK_DSP_DESCRIPTION::name);
+    const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
+    if (name)
+        ZIRK_strcpy_safe(name, this->name(), kNameSize);
+    if (version)
+        *version = description ? description->version : 0;
+    if (channels)
+        *channels = description ? mDescription.mChannels : 0;
+    int width = 0, height = 0;
+    ZIRK_TRY(callEvent(DSP_EVENT_CONFIG_SIZE, &width, &height));
+    if (configwidth)
+        *configwidth = width;
+    if (configheight)
+        *configheight = height;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::getType(ZIRK_DSP_TYPE *type)
+{
+    ZIRK_REQUIRE(type, ZIRK_ERR_BAD_ARGUMENT);
+    *type = ZIRK_DSP_TYPE(mDescription.mType);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::getSystemObject(SystemCore **system)
+{
+    ZIRK_REQUIRE(system, ZIRK_ERR_BAD_ARGUMENT);
+    *system = mSystem;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::getCPUUsage(uint32_t *exclusive, uint32_t *inclusive)
+{
+    if (!(mSystem->mInitFlags & INIT_PROFILE_ENABLE) && !gGlobal.mProfilingForced)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "DSPI", "getCPUUsage",
+                 "DSP Profiling not enabled. Use ZIRK_INIT_PROFILE_ENABLE.\n");
+        return ZIRK_ERR_WRONG_TYPE;
+    }
+    if (exclusive)
+        *exclusive = mCPUExclusive;
+    if (inclusive)
+        *inclusive = mCPUInclusive;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::showConfigDialog(void *window, bool show)
+{
+    ZIRK_REQUIRE(mDescription.mEvent && mDescription.mEventMask & DSP_EVENT_DIALOG, ZIRK_ERR_NOT_SUPPORTED);
+    return callEvent(DSP_EVENT_DIALOG, window, reinterpret_cast<void *>(uintptr_t(show)));
+}
+
+ZIRK_RESULT DSPI::setCallback(ZIRK_DSP_CALLBACK callback)
+{
+    mCallback = callback;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::setUserData(void *userdata)
+{
+    mUserData = userdata;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::getUserData(void **userdata)
+{
+    ZIRK_REQUIRE(userdata, ZIRK_ERR_BAD_ARGUMENT);
+    *userdata = mUserData;
+    return ZIRK_OK;
+}

@@ -1,0 +1,463 @@
+// How units are connected. Each public change has an internal twin that the mixer executes; outside the running graph
+// the caller runs it himself.
+#include "dsp/dspi.h"
+
+#include "core/expandingpool.h"
+#include "dsp/dsp_connectioni.h"
+
+constexpr int kMostInputs = INT16_MAX;
+
+// --- Links.
+
+static DSPConnectionI *firstStandard(const auto &connections)
+{
+    for (DSPConnectionI *connection : connections)
+        if (connection->isStandard())
+            return connection;
+    return nullptr;
+}
+
+// The next unit of a chain; null at its end.
+static DSPI *nextInChain(const DSPI *unit)
+{
+    const DSPConnectionI *connection = firstStandard(unit->mJob.mInputs);
+    return connection ? connection->mInputUnit : nullptr;
+}
+
+void DSPI::attachInput(DSPConnectionI *connection, int change)
+{
+    mNumInputs += change;
+    if (connection->isStandard())
+        mNumStandardInputs += change;
+    if (connection->mFlags & CONNECTION_SIDECHAIN)
+        mNumSidechainInputs += change;
+    connection->mOutputUnit = change > 0 ? this : nullptr;
+    if (change > 0)
+        mJob.mInputs.pushBack(connection);
+    else
+        mJob.mInputs.unlink(connection);
+    markGraphChanged();
+}
+
+void DSPI::attachOutput(DSPConnectionI *connection, int change)
+{
+    mNumOutputs += change;
+    if (connection->isStandard())
+        mNumStandardOutputs += change;
+    if (connection->mFlags & CONNECTION_SIDECHAIN)
+        mNumSidechainOutputs += change;
+    connection->mInputUnit = change > 0 ? this : nullptr;
+    if (change > 0)
+        mOutputs.pushBack(connection);
+    else
+        mOutputs.unlink(connection);
+    mJob.mParent = nullptr; // the next clock pass finds it
+    markGraphChanged();
+}
+
+// Lets another unit feed or be fed through the connection, which keeps its levels and its place at the other end.
+static void changeInput(DSPConnectionI *connection, DSPI *input)
+{
+    connection->mInputUnit->attachOutput(connection, -1);
+    input->attachOutput(connection, 1);
+}
+
+static ZIRK_RESULT changeOutput(DSPConnectionI *connection, DSPI *output)
+{
+    ZIRK_ASSERT_TEXT(output->mNumInputs != kMostInputs, "mNumInputs != 32767", ZIRK_ERR_BAD_ARGUMENT);
+    connection->mOutputUnit->attachInput(connection, -1);
+    output->attachInput(connection, 1);
+    return ZIRK_OK;
+}
+
+// --- Connecting.
+
+ZIRK_RESULT DSPI::checkConnectable(const DSPI *input, const char *function) const
+{
+    if (isGenerator())
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "DSPI", function,
+                 "ERROR - Tried to connect a unit (%s) to a unit with 0 input buffers (%s)\n", input->name(), name());
+        return ZIRK_ERR_DSP_CONNECT;
+    }
+    const ZIRK_DSP_DESCRIPTION *description = input->mDescription.mDescription;
+    if (description && description->numoutputbuffers == 0)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "DSPI", function,
+                 "ERROR - Tried to connect a unit (%s) with 0 output buffers to another unit (%s)\n", input->name(),
+                 name());
+        return ZIRK_ERR_DSP_CONNECT;
+    }
+    return ZIRK_OK;
+}
+
+static ZIRK_RESULT checkPreallocated(const DSPConnectionI *connection)
+{
+    if (!connection)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "DSPI", "addInput",
+                 "ERROR - No connection provided for ZIRK_DSPCONNECTION_TYPE_PREALLOCATED\n");
+        return ZIRK_ERR_BAD_ARGUMENT;
+    }
+    if (!(connection->mFlags & CONNECTION_PREALLOCATED))
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "DSPI", "addInput",
+                 "ERROR - Tried to reuse a DSPConnection that is already in use\n");
+        return ZIRK_ERR_BAD_ARGUMENT;
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::addInput(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type,
+                           const DSPConnectionI *templateConnection)
+{
+    ZIRK_REQUIRE(input, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_TRY(checkConnectable(input, "addInput"));
+    const bool preallocated = type == ZIRK_DSPCONNECTION_TYPE_PREALLOCATED;
+    DSPConnectionI *used = preallocated && connection ? *connection : nullptr;
+    if (preallocated)
+        ZIRK_TRY(checkPreallocated(used));
+    else
+        ZIRK_TRY(mSystem->mConnectionPool->alloc(&used, true));
+
+    ZIRK_RESULT result = templateConnection ? used->copySettings(*templateConnection, true) : ZIRK_OK;
+    used->mFlags &= ~CONNECTION_PREALLOCATED;
+    if (result == ZIRK_OK)
+        result = inGraph() && input->inGraph() ? mSystem->post(AddInputCmd{this, input, used, type})
+                                               : addInputInternal(input, nullptr, type, used);
+    if (result != ZIRK_OK)
+    {
+        if (preallocated)
+            used->mFlags |= CONNECTION_PREALLOCATED;
+        else
+            mSystem->mConnectionPool->free(used, true);
+    }
+    ZIRK_TRY(result);
+    if (connection)
+        *connection = used;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type,
+                                   DSPConnectionI *reuse)
+{
+    ZIRK_REQUIRE(input, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT_TEXT(mNumInputs != kMostInputs, "mNumInputs != 32767", ZIRK_ERR_BAD_ARGUMENT);
+    DSPConnectionI *used = reuse;
+    if (!used)
+        ZIRK_TRY(mSystem->mConnectionPool->alloc(&used, !inGraph()));
+    used->setType(type);
+    attachInput(used, 1);
+    input->attachOutput(used, 1);
+    if (connection)
+        *connection = used;
+    return ZIRK_OK;
+}
+
+// --- Disconnecting.
+
+static bool connectionMatchesType(const DSPConnectionI *connection, ZIRK_DSPCONNECTION_TYPE wanted)
+{
+    ZIRK_DSPCONNECTION_TYPE type;
+    const_cast<DSPConnectionI *>(connection)->getType(&type);
+    return type == wanted || wanted > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
+}
+
+ZIRK_RESULT DSPI::disconnectFrom(DSPI *input, DSPConnectionI *connection, ZIRK_DSPCONNECTION_TYPE type)
+{
+    if (!inGraph())
+    {
+        ZIRK_TRY(disconnectFromInternal(input, connection, true, type));
+        return ZIRK_OK;
+    }
+    DSPClock &loser = input ? input->mJob : mJob;
+    loser.set(DSP_DISCONNECT_QUEUED); // before the mixer can clear it
+    const ZIRK_RESULT result = mSystem->post(DisconnectCmd{this, input, connection, type});
+    if (result != ZIRK_OK)
+        loser.set(DSP_DISCONNECT_QUEUED, false);
+    ZIRK_TRY(result);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection, bool free,
+                                         ZIRK_DSPCONNECTION_TYPE type)
+{
+    if (!input)
+        return removeConnections(true, true, false);
+    ZIRK_REQUIRE(mNumInputs && input->mNumOutputs, ZIRK_OK);
+    if (!connection)
+        for (DSPConnectionI *each : mJob.mInputs)
+            if (each->mInputUnit == input && connectionMatchesType(each, type))
+            {
+                connection = each;
+                break;
+            }
+    ZIRK_REQUIRE(connection && connection->mInputUnit == input && connection->mOutputUnit == this,
+                 ZIRK_ERR_DSP_UNIT_MISSING);
+    remove(connection, free);
+    return ZIRK_OK;
+}
+
+void DSPI::remove(DSPConnectionI *connection, bool free)
+{
+    connection->mInputUnit->attachOutput(connection, -1);
+    connection->mOutputUnit->attachInput(connection, -1);
+    if (free)
+        mSystem->mConnectionPool->free(connection, !inGraph());
+}
+
+ZIRK_RESULT DSPI::removeConnections(bool inputs, bool outputs, bool standardOnly)
+{
+    const auto removeFrom = [&](auto &connections)
+    {
+        while (DSPConnectionI *connection = standardOnly ? firstStandard(connections) : connections.first())
+            remove(connection, true);
+    };
+    if (inputs)
+        removeFrom(mJob.mInputs);
+    if (outputs)
+        removeFrom(mOutputs);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::disconnectAll(bool inputs, bool outputs)
+{
+    ZIRK_REQUIRE(inputs || outputs, ZIRK_OK);
+    if (!inGraph())
+        return disconnectAllInternal(inputs, outputs);
+    mJob.set(DSP_DISCONNECT_QUEUED);
+    ZIRK_TRY(mSystem->post(DisconnectAllCmd{this, inputs, outputs, false}));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs, bool standardOnly)
+{
+    removeConnections(inputs, outputs, standardOnly);
+    callEvent(DSP_EVENT_DISCONNECTED);
+    mJob.set(DSP_DISCONNECT_QUEUED, false);
+    return ZIRK_OK;
+}
+
+// --- Chains.
+
+ZIRK_RESULT DSPI::addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int count)
+{
+    ZIRK_REQUIRE(unit, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_TRY(checkConnectable(unit, "addInputChainAt"));
+    if (inGraph())
+        ZIRK_TRY(mSystem->post(InsertChainCmd{this, unit, oldIndex, newIndex, count}));
+    else
+        ZIRK_TRY(addInputChainAtInternal(unit, oldIndex, newIndex, count));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex, int count)
+{
+    // The part that moves: from `unit` to `bottom`.
+    DSPI *bottom = unit;
+    for (int i = 1; i < count; ++i)
+    {
+        DSPI *next = nextInChain(bottom);
+        if (!next || !next->mJob.is(DSP_IN_CHAIN))
+            break;
+        bottom = next;
+    }
+    if (count == 1 && (unit == this) != (oldIndex == 0))
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "DSPI", "addInputChainAtInternal",
+                 "ERROR! Function was called on DSP (%s) with incorrect old index.\n", unit->name());
+        return ZIRK_ERR_INTERNAL_FAULT;
+    }
+    // The head of what stays, from which the new index counts.
+    DSPI *head = oldIndex == 0 ? nextInChain(bottom) : this;
+    ZIRK_REQUIRE(head, ZIRK_ERR_DSP_UNIT_MISSING);
+    DSPConnectionI *joint = nullptr;
+    ZIRK_TRY(mSystem->mConnectionPool->alloc(&joint, !inGraph()));
+    if (const ZIRK_RESULT result = unit->removeToInclusiveInternal(bottom); result != ZIRK_OK)
+    {
+        mSystem->mConnectionPool->free(joint, !inGraph());
+        ZIRK_TRY(result);
+    }
+
+    DSPI *neighbour = head;
+    if (newIndex <= 0)
+    {
+        while (DSPConnectionI *output = firstStandard(head->mOutputs))
+            changeInput(output, unit);
+        ZIRK_TRY(bottom->addInputInternal(head, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint));
+    }
+    else
+    {
+        for (int i = 1; i < newIndex && nextInChain(neighbour); ++i)
+            neighbour = nextInChain(neighbour);
+        while (DSPConnectionI *input = firstStandard(neighbour->mJob.mInputs))
+            ZIRK_TRY(changeOutput(input, bottom));
+        ZIRK_TRY(neighbour->addInputInternal(unit, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint));
+    }
+    // What is new, or leads the chain now, goes on with the time of its neighbour.
+    if (oldIndex < 0 || newIndex <= 0)
+        for (DSPI *each = unit;; each = nextInChain(each))
+        {
+            each->mJob.mClock = neighbour->mJob.mClock;
+            each->mJob.mClockNext = neighbour->mJob.mClockNext;
+            if (each == bottom)
+                break;
+        }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::removeToInclusive(DSPI *bottom)
+{
+    ZIRK_REQUIRE(mSystem, ZIRK_OK);
+    ZIRK_REQUIRE(bottom, ZIRK_ERR_BAD_ARGUMENT);
+    if (inGraph())
+        ZIRK_TRY(mSystem->post(RemoveChainCmd{this, bottom}));
+    else
+        ZIRK_TRY(removeToInclusiveInternal(bottom));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
+{
+    const int inputs = bottom->mNumStandardInputs, outputs = mNumStandardOutputs;
+    if (inputs > 1 && outputs > 1)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "DSPI", "removeToInclusiveInternal",
+                 "ERROR! Function was called on DSP (%s) with multiple outputs (%d) AND inputs (%d).\n", name(),
+                 outputs, inputs);
+        return ZIRK_ERR_INTERNAL_FAULT;
+    }
+    // The side with several connections keeps them; the single one on the other side goes.
+    if (inputs > 1 || outputs == 0)
+    {
+        DSPConnectionI *output = firstStandard(mOutputs);
+        DSPI *above = output ? output->mOutputUnit : nullptr;
+        if (output)
+            remove(output, true);
+        while (DSPConnectionI *input = firstStandard(bottom->mJob.mInputs))
+            if (above)
+                ZIRK_TRY(changeOutput(input, above));
+            else
+                remove(input, true);
+        return ZIRK_OK;
+    }
+    DSPConnectionI *input = firstStandard(bottom->mJob.mInputs);
+    DSPI *below = input ? input->mInputUnit : nullptr;
+    if (input)
+        remove(input, true);
+    while (DSPConnectionI *output = firstStandard(mOutputs))
+        if (below)
+            changeInput(output, below);
+        else
+            remove(output, true);
+    return ZIRK_OK;
+}
+
+// --- Queries. With `lock` the caller sees what he asked for before.
+
+template <class Read> ZIRK_RESULT DSPI::query(bool lock, Read read)
+{
+    if (lock)
+        ZIRK_TRY(mSystem->flushDSPQueueCmd(true));
+    SystemCrit scope(mSystem, CRIT_DSP_QUEUE, lock);
+    return read();
+}
+
+ZIRK_RESULT DSPI::getNumInputs(int *count, bool standardOnly, bool lock)
+{
+    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
+    return query(lock,
+                 [&]
+                 {
+                     *count = standardOnly ? mNumStandardInputs : mNumInputs;
+                     return ZIRK_OK;
+                 });
+}
+
+ZIRK_RESULT DSPI::getNumOutputs(int *count, bool standardOnly, bool lock)
+{
+    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
+    return query(lock,
+                 [&]
+                 {
+                     *count = standardOnly ? mNumStandardOutputs : mNumOutputs;
+                     return ZIRK_OK;
+                 });
+}
+
+static DSPConnectionI *connectionAt(const auto &connections, int index, bool standardOnly)
+{
+    for (DSPConnectionI *connection : connections)
+        if ((!standardOnly || connection->isStandard()) && index-- == 0)
+            return connection;
+    return nullptr;
+}
+
+ZIRK_RESULT DSPI::getInput(int index, DSPI **input, DSPConnectionI **connection, bool standardOnly, bool lock)
+{
+    return query(lock,
+                 [&]
+                 {
+                     DSPConnectionI *found = connectionAt(mJob.mInputs, index, standardOnly);
+                     if (input)
+                         *input = found ? found->mInputUnit : nullptr;
+                     if (connection)
+                         *connection = found;
+                     return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
+                 });
+}
+
+ZIRK_RESULT DSPI::getOutput(int index, DSPI **output, DSPConnectionI **connection, bool standardOnly, bool lock)
+{
+    return query(lock,
+                 [&]
+                 {
+                     DSPConnectionI *found = connectionAt(mOutputs, index, standardOnly);
+                     if (output)
+                         *output = found ? found->mOutputUnit : nullptr;
+                     if (connection)
+                         *connection = found;
+                     return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
+                 });
+}
+
+// --- The window on the clock.
+
+static bool isWindow(uint64_t start, uint64_t end)
+{
+    return !start || !end || start <= end;
+}
+
+ZIRK_RESULT DSPI::setDelay(uint64_t start, uint64_t end, bool stopAtEnd)
+{
+    ZIRK_REQUIRE(isWindow(start, end), ZIRK_ERR_BAD_ARGUMENT);
+    if (start == mJob.mDelayStartUser && end == mJob.mDelayEndUser && stopAtEnd == mJob.mStopAtEndUser)
+        return ZIRK_OK;
+    mJob.mDelayStartUser = start;
+    mJob.mDelayEndUser = end;
+    mJob.mStopAtEndUser = stopAtEnd;
+    ZIRK_TRY(mSystem->post(SetDelayCmd{this, start, end, stopAtEnd}));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::setDelayInternal(uint64_t start, uint64_t end, bool stopAtEnd)
+{
+    ZIRK_REQUIRE(isWindow(start, end), ZIRK_ERR_BAD_ARGUMENT);
+    mJob.mDelayStart = start;
+    mJob.mDelayEnd = end;
+    mJob.mEnded = false;
+    mJob.mStopAtEnd |= stopAtEnd; // once a unit stops at its end it goes on doing so
+    markGraphChanged();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::getDelay(uint64_t *start, uint64_t *end, bool *stopAtEnd)
+{
+    if (start)
+        *start = mJob.mDelayStartUser;
+    if (end)
+        *end = mJob.mDelayEndUser;
+    if (stopAtEnd)
+        *stopAtEnd = mJob.mStopAtEndUser;
+    return ZIRK_OK;
+}

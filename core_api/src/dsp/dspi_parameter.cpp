@@ -1,0 +1,300 @@
+// The parameters of a unit, and the adapter for units that only read a buffer and write another. Parameters take no
+// lock and travel through no queue: a unit sees them at once, and its callbacks must stand that.
+#include "dsp/dspi.h"
+#include "runtime/strings.h"
+
+#include <algorithm>
+#include <cmath>
+
+constexpr int kDataByReference = INT32_MIN;       // the top bit of an index
+constexpr uint32_t kFirstLeftHandedVersion = 109; // older plugins know the host's own axes
+
+// A block of the host's that it gets back when the unit goes.
+struct DSPI::ParameterData
+{
+    ParameterData *mNext;
+    ZIRK_DSP_DATA_PARAMETER_INFO mInfo;
+};
+
+ZIRK_RESULT DSPI::getNumParameters(int *count)
+{
+    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
+    *count = mDescription.mDescription ? mDescription.mDescription->numparameters : 0;
+    return ZIRK_OK;
+}
+
+bool DSPI::hasParameter(int index) const
+{
+    return mDescription.mDescription && index >= 0 && index < mDescription.mDescription->numparameters;
+}
+
+ZIRK_RESULT DSPI::getParameterInfo(int index, ZIRK_DSP_PARAMETER_DESC **description)
+{
+    ZIRK_REQUIRE(hasParameter(index) && description, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(mDescription.mDescription->paramdesc, ZIRK_ERR_PLUGIN_OTHER);
+    *description = mDescription.mDescription->paramdesc[index];
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::getDataParameterIndex(int datatype, int *index)
+{
+    const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
+    const int count = description && description->paramdesc ? description->numparameters : 0;
+    for (int i = 0; i < count; ++i)
+    {
+        const ZIRK_DSP_PARAMETER_DESC &parameter = *description->paramdesc[i];
+        if (parameter.type != ZIRK_DSP_PARAMETER_TYPE_DATA || int(parameter.datadesc.datatype) != datatype)
+            continue;
+        if (index)
+            *index = i;
+        return ZIRK_OK;
+    }
+    if (index)
+        *index = -1;
+    return ZIRK_ERR_BAD_ARGUMENT;
+}
+
+// The description of a parameter that must have this type; `*parameter` stays null for a unit that describes none.
+ZIRK_RESULT DSPI::findParameter(int index, ZIRK_DSP_PARAMETER_TYPE type,
+                                const ZIRK_DSP_PARAMETER_DESC **parameter) const
+{
+    if (!mDescription.mDescription->paramdesc)
+        return ZIRK_OK;
+    *parameter = mDescription.mDescription->paramdesc[index];
+    return (*parameter)->type == type ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
+}
+
+ZIRK_RESULT DSPI::setParameterFloat(int index, float value)
+{
+    ZIRK_REQUIRE(hasParameter(index), ZIRK_ERR_BAD_ARGUMENT);
+    const ZIRK_DSP_DESCRIPTION &description = *mDescription.mDescription;
+    ZIRK_REQUIRE(description.setparameterfloat, ZIRK_ERR_NOT_SUPPORTED);
+    const ZIRK_DSP_PARAMETER_DESC *parameter = nullptr;
+    ZIRK_REQUIRE(findParameter(index, ZIRK_DSP_PARAMETER_TYPE_FLOAT, &parameter) == ZIRK_OK, ZIRK_ERR_BAD_ARGUMENT);
+    if (parameter)
+    {
+        ZIRK_TRY(std::isfinite(value) ? ZIRK_OK : ZIRK_ERR_BAD_FLOAT);
+        value = std::max(parameter->floatdesc.min, std::min(parameter->floatdesc.max, value));
+    }
+    ZIRK_TRY(description.setparameterfloat(&mState, index, value));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::setParameterInt(int index, int value)
+{
+    ZIRK_REQUIRE(hasParameter(index), ZIRK_ERR_BAD_ARGUMENT);
+    const ZIRK_DSP_DESCRIPTION &description = *mDescription.mDescription;
+    ZIRK_REQUIRE(description.setparameterint, ZIRK_ERR_NOT_SUPPORTED);
+    const ZIRK_DSP_PARAMETER_DESC *parameter = nullptr;
+    ZIRK_REQUIRE(findParameter(index, ZIRK_DSP_PARAMETER_TYPE_INT, &parameter) == ZIRK_OK, ZIRK_ERR_BAD_ARGUMENT);
+    if (parameter)
+        value = std::max(parameter->intdesc.min, std::min(parameter->intdesc.max, value));
+    ZIRK_TRY(description.setparameterint(&mState, index, value));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::setParameterBool(int index, bool value)
+{
+    ZIRK_REQUIRE(hasParameter(index), ZIRK_ERR_BAD_ARGUMENT);
+    const ZIRK_DSP_DESCRIPTION &description = *mDescription.mDescription;
+    ZIRK_REQUIRE(description.setparameterbool, ZIRK_ERR_NOT_SUPPORTED);
+    const ZIRK_DSP_PARAMETER_DESC *parameter = nullptr;
+    ZIRK_REQUIRE(findParameter(index, ZIRK_DSP_PARAMETER_TYPE_BOOL, &parameter) == ZIRK_OK, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_TRY(description.setparameterbool(&mState, index, value));
+    return ZIRK_OK;
+}
+
+static void mirror(ZIRK_3D_ATTRIBUTES &attributes)
+{
+    for (ZIRK_VECTOR *vector : {&attributes.position, &attributes.velocity, &attributes.forward, &attributes.up})
+        vector->z = -vector->z;
+}
+
+ZIRK_RESULT DSPI::setParameterData(int givenIndex, void *data, uint32_t length)
+{
+    const int index = givenIndex & ~kDataByReference;
+    ZIRK_ASSERT_TEXT(hasParameter(index), "index >= 0 && index < mDescription.mDescription->numparameters",
+                     ZIRK_ERR_BAD_ARGUMENT);
+    const ZIRK_DSP_DESCRIPTION &description = *mDescription.mDescription;
+    const ZIRK_DSP_PARAMETER_DESC *parameter = nullptr;
+    ZIRK_ASSERT_TEXT(findParameter(index, ZIRK_DSP_PARAMETER_TYPE_DATA, &parameter) == ZIRK_OK && parameter,
+                     "mDescription.mDescription->paramdesc[index]->type == ZIRK_DSP_PARAMETER_TYPE_DATA",
+                     ZIRK_ERR_BAD_ARGUMENT);
+    const int type = parameter->datadesc.datatype;
+    if (type == ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN || type == ZIRK_DSP_PARAMETER_DATA_TYPE_FFT ||
+        type == ZIRK_DSP_PARAMETER_DATA_TYPE_FINITE_LENGTH)
+        return ZIRK_OK; // read only
+    ZIRK_ASSERT_TEXT(description.setparameterdata, "mDescription.mDescription->setparameterdata",
+                     ZIRK_ERR_NOT_SUPPORTED);
+    const bool builtIn = mDescription.mType != 0;
+    if (!data && !(type == ZIRK_DSP_PARAMETER_DATA_TYPE_USER && builtIn))
+        return ZIRK_OK;
+
+    union
+    {
+        ZIRK_DSP_PARAMETER_3DATTRIBUTES single;
+        ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI multi;
+    } mirrored;
+    void *passed = data;
+    if (mSystem->mInitFlags & ZIRK_INIT_3D_RIGHTHANDED && description.sdkversion >= kFirstLeftHandedVersion)
+    {
+        if (type == ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES)
+        {
+            ZIRK_ASSERT(length == sizeof(ZIRK_DSP_PARAMETER_3DATTRIBUTES), ZIRK_ERR_BAD_ARGUMENT);
+            mirrored.single = *static_cast<ZIRK_DSP_PARAMETER_3DATTRIBUTES *>(data);
+            mirror(mirrored.single.relative);
+            mirror(mirrored.single.absolute);
+            passed = &mirrored;
+        }
+        else if (type == ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES_MULTI)
+        {
+            ZIRK_ASSERT(length == sizeof(ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI), ZIRK_ERR_BAD_ARGUMENT);
+            ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes = mirrored.multi;
+            attributes = *static_cast<ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI *>(data);
+            ZIRK_ASSERT(attributes.numlisteners > 0, ZIRK_ERR_BAD_ARGUMENT);
+            ZIRK_ASSERT(attributes.numlisteners <= ZIRK_MAX_LISTENERS, ZIRK_ERR_BAD_ARGUMENT);
+            mirror(attributes.absolute);
+            std::for_each_n(attributes.relative, attributes.numlisteners, mirror);
+            passed = &mirrored;
+        }
+    }
+    ZIRK_TRY(description.setparameterdata(&mState, index, passed, length));
+    if (type != ZIRK_DSP_PARAMETER_DATA_TYPE_USER)
+        return ZIRK_OK;
+
+    const ZIRK_DSP_DATA_PARAMETER_INFO info = {data, length, givenIndex};
+    if (mDescription.mType == ZIRK_DSP_TYPE_LOUDNESS_METER || mDescription.mType == ZIRK_DSP_TYPE_CONVOLUTIONREVERB)
+        return returnToHost(info); // they have copied it
+    Owned<ParameterData> node = make<ParameterData>(nullptr, info);
+    ZIRK_ASSERT_TEXT(node, "_memory", ZIRK_ERR_NO_MEMORY);
+    node->mNext = mParameterDataList.load(std::memory_order_relaxed);
+    while (!mParameterDataList.compare_exchange_weak(node->mNext, node.get(), std::memory_order_release,
+                                                     std::memory_order_relaxed))
+        ;
+    node.release();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::returnToHost(ZIRK_DSP_DATA_PARAMETER_INFO info)
+{
+    const ZIRK_DSP_CALLBACK callback = mCallback;
+    ZIRK_REQUIRE(callback, ZIRK_OK);
+    ZIRK_TRY(mSystem->enterUserCallback(false));
+    const ZIRK_RESULT result =
+        callback(reinterpret_cast<ZIRK_DSP *>(this), ZIRK_DSP_CALLBACK_DATAPARAMETERRELEASE, &info);
+    ZIRK_TRY(mSystem->leaveUserCallback());
+    ZIRK_TRY(result);
+    return ZIRK_OK;
+}
+
+// Every block goes back, whatever the host answers for one of them.
+ZIRK_RESULT DSPI::returnParameterData()
+{
+    ZIRK_RESULT first = ZIRK_OK;
+    Owned<ParameterData> next(mParameterDataList.exchange(nullptr, std::memory_order_acquire));
+    while (const Owned<ParameterData> node = std::move(next))
+    {
+        next.reset(node->mNext);
+        const ZIRK_RESULT result = returnToHost(node->mInfo);
+        first = first == ZIRK_OK ? result : first;
+    }
+    return first;
+}
+
+// All four getters: `get` calls the unit with room for the value as text, when somebody wants to read that.
+template <class Get>
+ZIRK_RESULT DSPI::readParameter(int index, ZIRK_DSP_PARAMETER_TYPE type, bool supported, char *valuestr,
+                                int valuestrlen, Get get)
+{
+    ZIRK_REQUIRE(hasParameter(index), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(supported, ZIRK_ERR_NOT_SUPPORTED);
+    const ZIRK_DSP_PARAMETER_DESC *parameter = nullptr;
+    ZIRK_REQUIRE(findParameter(index, type, &parameter) == ZIRK_OK, ZIRK_ERR_BAD_ARGUMENT);
+    char text[ZIRK_DSP_VALUESTR_LENGTH] = {};
+    ZIRK_TRY(get(valuestr || mDescription.mType == 0 ? text : nullptr)); // plugins rely on the text
+    text[sizeof text - 1] = 0;
+    if (valuestr)
+        ZIRK_strcpy_safe(valuestr, text, valuestrlen);
+    return ZIRK_OK;
+}
+
+template <class Value, class Callback>
+ZIRK_RESULT DSPI::readValue(int index, ZIRK_DSP_PARAMETER_TYPE type, Callback ZIRK_DSP_DESCRIPTION::*callback,
+                            Value *value, char *valuestr, int valuestrlen)
+{
+    Value read = {};
+    const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
+    const ZIRK_RESULT result =
+        readParameter(index, type, description && description->*callback, valuestr, valuestrlen,
+                      [&](char *text) { return (description->*callback)(&mState, index, &read, text); });
+    if (result == ZIRK_OK && value)
+        *value = read;
+    return result;
+}
+
+ZIRK_RESULT DSPI::getParameterFloat(int index, float *value, char *valuestr, int valuestrlen)
+{
+    return readValue(index, ZIRK_DSP_PARAMETER_TYPE_FLOAT, &ZIRK_DSP_DESCRIPTION::getparameterfloat, value, valuestr,
+                     valuestrlen);
+}
+
+ZIRK_RESULT DSPI::getParameterInt(int index, int *value, char *valuestr, int valuestrlen)
+{
+    return readValue(index, ZIRK_DSP_PARAMETER_TYPE_INT, &ZIRK_DSP_DESCRIPTION::getparameterint, value, valuestr,
+                     valuestrlen);
+}
+
+ZIRK_RESULT DSPI::getParameterBool(int index, bool *value, char *valuestr, int valuestrlen)
+{
+    return readValue(index, ZIRK_DSP_PARAMETER_TYPE_BOOL, &ZIRK_DSP_DESCRIPTION::getparameterbool, value, valuestr,
+                     valuestrlen);
+}
+
+ZIRK_RESULT DSPI::getParameterData(int index, void **data, uint32_t *length, char *valuestr, int valuestrlen)
+{
+    void *readData = nullptr;
+    uint32_t readLength = 0;
+    const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
+    const ZIRK_RESULT result = readParameter(
+        index, ZIRK_DSP_PARAMETER_TYPE_DATA, description && description->getparameterdata, valuestr, valuestrlen,
+        [&](char *text) { return description->getparameterdata(&mState, index, &readData, &readLength, text); });
+    if (result == ZIRK_OK && data)
+        *data = readData;
+    if (result == ZIRK_OK && length)
+        *length = readLength;
+    return result;
+}
+
+// --- Units with a `read` callback.
+
+ZIRK_RESULT DSPI::processByRead(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
+                                ZIRK_DSP_BUFFER_ARRAY *out, bool inputsidle, ZIRK_DSP_PROCESS_OPERATION operation)
+{
+    const DSPI *unit = from(state);
+    const ZIRK_DSP_DESCRIPTION &description = *unit->mDescription.mDescription;
+    const int channels = in->buffernumchannels[0];
+    if (operation == ZIRK_DSP_PROCESS_PERFORM)
+    {
+        out->buffernumchannels[0] = channels;
+        return description.read(state, in->buffers[0], out->buffers[0], length, channels, out->buffernumchannels);
+    }
+    out->buffernumchannels[0] = unit->mDescription.mChannels ? unit->mDescription.mChannels : channels;
+    out->speakermode = state->speakermode ? state->speakermode : in->speakermode;
+    return description.processquery ? description.processquery(state, inputsidle, length, 0, channels, in->speakermode)
+                                    : ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::defaultProcessQuery(ZIRK_DSP_STATE *state, bool inputsidle, unsigned int length, unsigned int, int,
+                                      ZIRK_SPEAKERMODE)
+{
+    DSPI *unit = from(state);
+    if (!inputsidle)
+    {
+        unit->mIdleTail = unit->mSystem->mDSPBlockSize;
+        return ZIRK_OK;
+    }
+    if (!unit->mIdleTail)
+        return ZIRK_ERR_DSP_SILENCE;
+    unit->mIdleTail -= std::min(length, unit->mIdleTail);
+    return ZIRK_OK;
+}

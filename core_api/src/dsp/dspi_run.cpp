@@ -1,0 +1,313 @@
+// One block of the graph. Each unit finds in its buffer what its inputs wrote, turns that into its output, and mixes
+// the output into the buffers of the units that it feeds. Where a signal passes unchanged, only a reference to the
+// buffer moves on.
+#include "dsp/dspi.h"
+
+#include "dsp/dsp_connectioni.h"
+#include "dsp/dsp_metering.h"
+#include "runtime/global.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+constexpr float kSilentGain = 0.00002f;
+
+// The buffers of a unit, as its process callback gets them. One at most: graph and unit meet in a single buffer.
+struct ProcessBuffers : ZIRK_DSP_BUFFER_ARRAY
+{
+    ProcessBuffers(int count, int channels, ZIRK_SPEAKERMODE mode, float *samples)
+        : ZIRK_DSP_BUFFER_ARRAY{std::clamp(count, 0, 1), &mChannels, &mMask, &mSamples, mode},
+          mChannels(channels),
+          mSamples(samples)
+    {
+    }
+    ProcessBuffers(const ProcessBuffers &) = delete;
+    ProcessBuffers &operator=(const ProcessBuffers &) = delete;
+
+    int mChannels;
+    unsigned int mMask = 0;
+    float *mSamples;
+};
+
+// Brings samples to a gain, in a short straight line from the one before.
+static void scale(float *samples, int channels, uint32_t frames, float from, float to)
+{
+    const uint32_t ramp = from == to ? 0 : std::min(frames, kRampSamples);
+    const float step = (to - from) / float(kRampSamples);
+    for (uint32_t frame = 0; frame < ramp; ++frame, samples += channels, from += step)
+        for (int channel = 0; channel < channels; ++channel)
+            samples[channel] *= from;
+    const uint64_t rest = uint64_t(frames - ramp) * channels;
+    if (std::fabs(to) < kSilentGain)
+        std::fill_n(samples, rest, 0.0f);
+    else
+        for (uint64_t i = 0; i < rest; ++i)
+            samples[i] *= to;
+}
+
+// A mode that is not given follows from the channels, and the other way round.
+static bool sameLayout(int channels, ZIRK_SPEAKERMODE mode, int otherChannels, ZIRK_SPEAKERMODE otherMode)
+{
+    const auto complete = [channels](ZIRK_SPEAKERMODE given)
+    { return given == ZIRK_SPEAKERMODE_DEFAULT ? speakerModeFromChannels(channels) : given; };
+    return channels == otherChannels && (mode == otherMode || complete(mode) == complete(otherMode));
+}
+
+// What was written two or more blocks ago never reached its unit. One block is right: a send to a unit that ran before.
+static void dropStale(DSPBufferHandle &buffer, uint32_t tick)
+{
+    if (!buffer.isEmpty() && int32_t(tick - buffer.mTick) >= 2)
+        buffer.release();
+}
+
+ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, int channels, uint32_t tick,
+                       DSPBufferHandle *output)
+{
+    ZIRK_ASSERT_TEXT(output, "outbuffer_handle", ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_CHECK(jobs.mSystem->isInMixerThread());
+    const bool profiling = (jobs.mSystem->mInitFlags & INIT_PROFILE_ENABLE) || gGlobal.mProfilingForced;
+    for (int i = 0; i < jobs.mNumJobs; ++i)
+    {
+        DSPI *unit = jobs.mJobs[i]->mUnit;
+        unsigned int start = 0, end = 0;
+        if (profiling)
+            ZIRK_OS_Time_GetUs(&start);
+        ZIRK_TRY(unit->runJob(length, speakermode, tick));
+        if (!profiling)
+            continue;
+        ZIRK_OS_Time_GetUs(&end);
+        uint32_t inclusive = end - start;
+        unit->mCPUExclusive = inclusive;
+        for (const DSPConnectionI *input : unit->mJob.mInputs)
+            if (input->isStandard())
+                inclusive += input->mInputUnit->mCPUInclusive;
+        unit->mCPUInclusive = inclusive;
+    }
+
+    output->release();
+    if (jobs.mNumJobs)
+        output->take(jobs.mJobs[jobs.mNumJobs - 1]->mUnit->mOutputBuffer);
+    if (output->isEmpty())
+        ZIRK_TRY(output->alloc(jobs.mSystem, tick, channels, speakermode, true));
+    if (output->mNumChannels == channels)
+        return ZIRK_OK;
+
+    DSPBufferHandle converted;
+    ZIRK_TRY(converted.alloc(jobs.mSystem, tick, channels, ZIRK_SPEAKERMODE_DEFAULT, false));
+    const bool raw = output->mSpeakerMode == ZIRK_SPEAKERMODE_RAW || speakermode == ZIRK_SPEAKERMODE_RAW;
+    ZIRK_TRY(DSPConnectionI(jobs.mSystem)
+                 .mix(converted.get(), output->get(), raw, channels, output->mNumChannels, length, true));
+    output->take(converted);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::runJob(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick, ZIRK_RESULT *processed)
+{
+    ZIRK_RESULT answer = ZIRK_OK;
+    ZIRK_RESULT result = runUnit(length, tick, processed ? processed : &answer);
+    if (result == ZIRK_OK)
+        result = push(length, speakermode, tick);
+    mSidechainBuffer.release();
+    return result;
+}
+
+ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed)
+{
+    dropStale(mOutputBuffer, tick);
+    dropStale(mSidechainBuffer, tick);
+    const bool muted = std::fabs(mWetDry.mPreWet) < kSilentGain && mWetDry.mPreWet == mWetDryCurrent.mPreWet;
+    const bool inputsIdle = muted || (mOutputBuffer.isEmpty() && mSidechainBuffer.isEmpty());
+    Format format;
+    const ZIRK_RESULT query =
+        queryOutput({mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode}, mJob.mBlockLength, inputsIdle, &format);
+
+    meter(&DSPMeteringContext::mInput, length);
+    if (query == ZIRK_OK)
+        ZIRK_TRY(process(length, tick, format, processed));
+    else if (!mJob.is(DSP_BYPASS))
+        ZIRK_TRY(passThrough(length, query == ZIRK_ERR_DSP_SILENCE));
+    meter(&DSPMeteringContext::mOutput, length);
+    mJob.set(DSP_IDLE, mOutputBuffer.isEmpty());
+    return ZIRK_OK;
+}
+
+// The format of what `inputs` units together write into this one; `incoming` is that of a single one.
+DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const
+{
+    if (mDescription.mChannels)
+        return {mDescription.mChannels, mState.speakermode};
+    if (!mOutputBuffer.isEmpty())
+        return {mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode};
+    if (inputs > 1)
+    {
+        const ZIRK_SPEAKERMODE mode = speakermode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : speakermode;
+        const int channels = speakerModeChannels(mode);
+        return {channels ? channels : mSystem->mSpeakerModeChannels, mode};
+    }
+    if (incoming.channels)
+        return incoming;
+    if (mLastOutputChannels)
+        return {mLastOutputChannels, ZIRK_SPEAKERMODE_DEFAULT};
+    return {1, ZIRK_SPEAKERMODE_MONO};
+}
+
+// Asks the unit what it will do: process, pass its input on, or be silent.
+ZIRK_RESULT DSPI::queryOutput(Format input, uint32_t length, bool inputsIdle, Format *output)
+{
+    const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
+    if (input == Format{} && (!isGenerator() || description->read || mDescription.mType == DSP_TYPE_RESAMPLER))
+        input = inputFormat(mNumInputs - mNumSidechainInputs, ZIRK_SPEAKERMODE_DEFAULT, {});
+    *output = input;
+    if (!mProcess || mJob.is(DSP_BYPASS))
+        return ZIRK_ERR_DSP_DONTPROCESS;
+
+    ProcessBuffers in(description ? description->numinputbuffers : 1, input.channels, input.mode, nullptr);
+    ProcessBuffers out(description ? description->numoutputbuffers : 1, input.channels, input.mode, nullptr);
+    const ZIRK_RESULT result = mProcess(&mState, length, &in, &out, inputsIdle, ZIRK_DSP_PROCESS_QUERY);
+    *output = {std::clamp(out.mChannels, 0, ZIRK_MAX_CHANNEL_WIDTH), out.speakermode};
+    if (ZIRK_CHECK(result == ZIRK_OK || result == ZIRK_ERR_DSP_DONTPROCESS || result == ZIRK_ERR_DSP_SILENCE))
+        return result;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed)
+{
+    const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
+    // A generator makes nothing outside its window.
+    const bool generator = isGenerator();
+    const uint32_t offset = generator ? mJob.mBlockOffset : 0;
+    const uint32_t frames = generator ? std::min(mJob.mBlockLength, length - offset) : length;
+    const WetDry from = std::exchange(mWetDryCurrent, mWetDry);
+    float postFrom = from.mPostWet, postTo = mWetDry.mPostWet;
+    const bool dry = from.mDry != 0.0f || mWetDry.mDry != 0.0f;
+    if (!frames)
+    {
+        mOutputBuffer.release();
+        return ZIRK_OK;
+    }
+
+    if (mOutputBuffer.isEmpty() && !generator)
+        ZIRK_TRY(mOutputBuffer.alloc(mSystem, tick, format.channels, format.mode, true));
+    const int inputChannels = generator ? format.channels : mOutputBuffer.mNumChannels;
+    if (mJob.is(DSP_READS_SIDECHAIN) && mSidechainBuffer.mNumChannels != inputChannels)
+        ZIRK_TRY(mSidechainBuffer.alloc(mSystem, tick, inputChannels, mState.speakermode, true));
+    mState.sidechaindata = mSidechainBuffer.get();
+    mState.sidechainchannels = mSidechainBuffer.mNumChannels;
+
+    DSPBufferHandle dryInput;
+    if (dry)
+        dryInput.share(mOutputBuffer);
+    if (!generator && (from.mPreWet != 1.0f || mWetDry.mPreWet != 1.0f))
+    {
+        ZIRK_TRY(mOutputBuffer.unshare());
+        scale(mOutputBuffer.get(), inputChannels, length, from.mPreWet, mWetDry.mPreWet);
+    }
+
+    DSPBufferHandle output;
+    ZIRK_TRY(output.alloc(mSystem, tick, format.channels, format.mode, false));
+    ProcessBuffers in(description ? description->numinputbuffers : 1, inputChannels, mOutputBuffer.mSpeakerMode,
+                      mOutputBuffer.get());
+    ProcessBuffers out(1, format.channels, format.mode, output.get());
+    *processed = mProcess(&mState, frames, &in, &out, false, ZIRK_DSP_PROCESS_PERFORM);
+    const bool silent = *processed == ZIRK_ERR_DSP_SILENCE || *processed == ZIRK_ERR_FILE_EOF;
+    if (silent && !dry)
+    {
+        mOutputBuffer.release();
+        return ZIRK_OK;
+    }
+    if (silent)
+        postFrom = postTo = 0.0f;
+    else if (*processed != ZIRK_OK)
+        reportFailure(*processed, "runJob");
+    if (description && description->read && out.mChannels > 0 && out.mChannels <= mSystem->mDSPBufferChannels)
+        output.mNumChannels = out.mChannels;
+
+    const int channels = output.mNumChannels;
+    float *const window = output.get() + uint64_t(offset) * channels;
+    if (offset)
+        std::memmove(window, output.get(), uint64_t(frames) * channels * sizeof(float));
+    std::fill(output.get(), window, 0.0f);
+    std::fill_n(window + uint64_t(frames) * channels, uint64_t(length - offset - frames) * channels, 0.0f);
+    if (postFrom != 1.0f || postTo != 1.0f)
+        scale(window, channels, frames, postFrom, postTo);
+    if (dry && !dryInput.isEmpty())
+    {
+        DSPConnectionI connection(mSystem);
+        connection.mVolumePrevious = from.mDry;
+        connection.setMixInternal(kRampSamples, false, mWetDry.mDry);
+        const bool raw = dryInput.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || format.mode == ZIRK_SPEAKERMODE_RAW;
+        ZIRK_TRY(connection.mix(output.get(), dryInput.get(), raw, channels, dryInput.mNumChannels, frames, false));
+    }
+
+    mLastOutputChannels = channels;
+    mOutputBuffer.take(output);
+    if (postFrom == 0.0f && postTo == 0.0f && !dry)
+        mOutputBuffer.release();
+    return ZIRK_OK;
+}
+
+// A unit that does not process still has its levels.
+ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent)
+{
+    const WetDry from = std::exchange(mWetDryCurrent, mWetDry), to = mWetDry;
+    const bool unity = from == WetDry{} && to == WetDry{};
+    if (unity || mOutputBuffer.isEmpty())
+    {
+        if (silent)
+            mOutputBuffer.release();
+        return ZIRK_OK;
+    }
+    const auto gain = [silent](const WetDry &mix) { return mix.mDry + (silent ? 0.0f : mix.mPostWet * mix.mPreWet); };
+    ZIRK_TRY(mOutputBuffer.unshare());
+    scale(mOutputBuffer.get(), mOutputBuffer.mNumChannels, length, gain(from), gain(to));
+    mLastOutputChannels = mOutputBuffer.mNumChannels;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::push(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick)
+{
+    if (!mNumOutputs || mOutputBuffer.isEmpty())
+        return ZIRK_OK;
+    DSPBufferHandle output; // a unit may feed itself, one block later
+    output.take(mOutputBuffer);
+    const uint32_t offset = isGenerator() ? mJob.mBlockOffset : 0;
+    const uint32_t frames = isGenerator() ? std::min(mJob.mBlockLength, length - offset) : length;
+    for (DSPConnectionI *connection : mOutputs)
+    {
+        DSPI *unit = connection->mOutputUnit;
+        if (unit->mJob.mTick != tick)
+            continue; // it does not run in this block
+        const bool sidechain = connection->mFlags & CONNECTION_SIDECHAIN;
+        DSPBufferHandle &target = sidechain ? unit->mSidechainBuffer : unit->mOutputBuffer;
+        dropStale(target, tick);
+        connection->beginBlock(tick);
+
+        bool overwrite = false;
+        if (target.isEmpty())
+        {
+            const MixMatrix &matrix = connection->mMixMatrixCurrent;
+            const int inputs = sidechain ? unit->mNumSidechainInputs : unit->mNumInputs - unit->mNumSidechainInputs;
+            const Format own =
+                matrix.mData ? Format{matrix.numout()} : Format{output.mNumChannels, output.mSpeakerMode};
+            const Format format = unit->inputFormat(inputs, speakermode, own);
+            if (connection->isUnity() &&
+                sameLayout(format.channels, format.mode, output.mNumChannels, output.mSpeakerMode))
+            {
+                target.share(output);
+                target.mTick = tick;
+                continue;
+            }
+            overwrite = frames == length && (!matrix.mData || matrix.numout() == format.channels);
+            ZIRK_TRY(target.alloc(mSystem, tick, format.channels, format.mode, !overwrite));
+        }
+        else
+            ZIRK_TRY(target.unshare());
+
+        const bool raw = target.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
+        ZIRK_TRY(connection->mix(target.get() + uint64_t(offset) * target.mNumChannels,
+                                 output.get() + uint64_t(offset) * output.mNumChannels, raw, target.mNumChannels,
+                                 output.mNumChannels, frames, overwrite));
+    }
+    return ZIRK_OK;
+}

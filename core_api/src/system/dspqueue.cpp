@@ -1,0 +1,191 @@
+// Posting and executing the commands of core/dspqueue.h. It stands here, above everything that a command can change.
+#include "core/dspqueue.h"
+
+#include "core/expandingpool.h"
+#include "core/systemcore.h"
+#include "dsp/dsp_connectioni.h"
+#include "dsp/dsp_fader.h"
+#include "dsp/dsp_source.h"
+#include "runtime/live_objects.h"
+
+#include <cstring>
+
+ZIRK_RESULT SystemCore::postDSPQueueCmd(DSPCommand id, const void *payload, uint32_t payloadSize)
+{
+    const uint32_t size = (sizeof(DSPQueueCmd) + payloadSize + 7) & ~7u;
+    ZIRK_TRY(enterCrit(CRIT_DSP_QUEUE));
+    ZIRK_RESULT result = ZIRK_OK;
+    if (mDSPQueue.mUsed + size > DSPQueue::kSize)
+        result = flushDSPQueueCmd(true);
+    if (result == ZIRK_OK && mDSPQueue.mUsed + size > DSPQueue::kSize)
+        result = ZIRK_ERR_NO_MEMORY; // a command that is being executed posts too many others
+    if (result == ZIRK_OK)
+    {
+        auto *command = new (mDSPQueue.mData + mDSPQueue.mUsed) DSPQueueCmd{id, size};
+        std::memcpy(command + 1, payload, payloadSize);
+        mDSPQueue.mUsed += size;
+    }
+    leaveCrit(CRIT_DSP_QUEUE);
+    return result;
+}
+
+// --- What the commands do. A connection may have gone since the command was posted.
+
+static void run(SystemCore *system, const AddInputCmd &command)
+{
+    const auto type = ZIRK_DSPCONNECTION_TYPE(command.mType);
+    if (command.mUnit->addInputInternal(command.mInput, nullptr, type, command.mConnection) != ZIRK_OK)
+        system->mConnectionPool->free(command.mConnection, true);
+}
+
+static void run(SystemCore *, const InsertChainCmd &command)
+{
+    command.mHead->addInputChainAtInternal(command.mUnit, command.mOldIndex, command.mNewIndex, command.mCount);
+}
+
+static void run(SystemCore *, const DisconnectConnectionCmd &command)
+{
+    DSPConnectionI *connection = command.mConnection;
+    if (gLiveObjects.contains(connection) && connection->mOutputUnit)
+        connection->mOutputUnit->disconnectFromInternal(connection->mInputUnit, connection, true);
+}
+
+static void run(SystemCore *, const DisconnectCmd &command)
+{
+    if (!command.mConnection || gLiveObjects.contains(command.mConnection))
+        command.mUnit->disconnectFromInternal(command.mInput, command.mConnection, true,
+                                              ZIRK_DSPCONNECTION_TYPE(command.mType));
+    (command.mInput ? command.mInput : command.mUnit)->mJob.set(DSP_DISCONNECT_QUEUED, false);
+}
+
+static void run(SystemCore *system, const DisconnectAllCmd &command)
+{
+    DSPI *unit = command.mUnit;
+    unit->disconnectAllInternal(command.mInputs, command.mOutputs);
+    if (!command.mRelease)
+        return;
+    unit->callEvent(DSP_EVENT_MIXER_RELEASE);
+    unit->mOutputBuffer.release();
+    unit->mSidechainBuffer.release();
+    SystemCrit lock(system, CRIT_DSP_RELEASE);
+    system->mDSPReleaseList.pushBack(unit);
+}
+
+static void run(SystemCore *, const RemoveChainCmd &command)
+{
+    command.mTop->removeToInclusiveInternal(command.mBottom);
+}
+
+static void run(SystemCore *, const UnitEventCmd &command)
+{
+    command.mUnit->callEvent(DSP_EVENT_COMMAND, const_cast<UnitEventCmd *>(&command));
+}
+
+static void run(SystemCore *system, const SetMatrixCmd &command)
+{
+    if (gLiveObjects.contains(command.mConnection))
+        return command.mConnection->setMatrixInternal(command);
+    system->mDSPLevelsPool.free(command.mMatrix);
+    system->mDSPLevelsPool.free(command.mCurrent);
+}
+
+static void run(SystemCore *, const RemoveMatrixCmd &command)
+{
+    if (gLiveObjects.contains(command.mConnection))
+        command.mConnection->removeMatrixInternal(command.mVolume);
+}
+
+static void run(SystemCore *, const SetPositionCmd &command)
+{
+    command.mUnit->setPosition(command.mPosition, command.mAndInputs, false);
+    command.mUnit->mJob.set(DSP_POSITION_QUEUED, false);
+}
+
+static void run(SystemCore *, const SetMixCmd &command)
+{
+    if (gLiveObjects.contains(command.mConnection))
+        command.mConnection->setMixInternal(command.mRamp, command.mFromSilence, command.mVolume);
+}
+
+static void run(SystemCore *, const SetActiveCmd &command)
+{
+    command.mUnit->setActiveInternal(command.mActive);
+}
+
+static void run(SystemCore *, const SetDelayCmd &command)
+{
+    command.mUnit->setDelayInternal(command.mStart, command.mEnd, command.mStopAtEnd);
+}
+
+static void run(SystemCore *, const SetFaderClockCmd &command)
+{
+    command.mFader->mClockSource = command.mClock;
+}
+
+static void run(SystemCore *, const ResetCmd &command)
+{
+    command.mUnit->resetInternal();
+}
+
+static void run(SystemCore *, const ResetFaderCmd &command)
+{
+    command.mFader->resetInternal(true, false);
+}
+
+static void run(SystemCore *, const SetPitchCmd &command)
+{
+    command.mUnit->setPitch(command.mPitch, false);
+}
+
+static void run(SystemCore *, const SetWetDryCmd &command)
+{
+    command.mUnit->setWetDryMixInternal(command.mPreWet, command.mPostWet, command.mDry);
+}
+
+static void run(SystemCore *, const ReplaceSourceCmd &command)
+{
+    command.mOld->replaceInput(command.mNew, command.mActive);
+    command.mNew->mJob.set(DSP_REPLACE_QUEUED, false);
+}
+
+// Tries the types of all commands until one has the id.
+template <class... Commands> static void execute(SystemCore *system, const DSPQueueCmd &command)
+{
+    (void)((command.mId == Commands::kId && (run(system, command.as<Commands>()), true)) || ...);
+}
+
+ZIRK_RESULT SystemCore::flushDSPQueueCmd(bool takeGraphLock)
+{
+    ZIRK_TRY(enterCrit(CRIT_DSP_QUEUE));
+    if (!mDSPQueue.mFlushing && mDSPQueue.mUsed)
+    {
+        SystemCrit graph(this, CRIT_DSP_GRAPH, takeGraphLock);
+        mDSPQueue.mFlushing = true;
+        for (uint32_t at = 0; at < mDSPQueue.mUsed;) // a command may post others
+        {
+            const auto &command = *reinterpret_cast<const DSPQueueCmd *>(mDSPQueue.mData + at);
+            at += command.mSize;
+            execute<AddInputCmd, InsertChainCmd, DisconnectConnectionCmd, DisconnectCmd, DisconnectAllCmd,
+                    RemoveChainCmd, UnitEventCmd, SetMatrixCmd, RemoveMatrixCmd, SetPositionCmd, SetMixCmd,
+                    SetActiveCmd, SetDelayCmd, SetFaderClockCmd, ResetCmd, ResetFaderCmd, SetPitchCmd, SetWetDryCmd,
+                    ReplaceSourceCmd>(this, command);
+        }
+        mDSPQueue.mUsed = 0;
+        mDSPQueue.mFlushing = false;
+    }
+    return leaveCrit(CRIT_DSP_QUEUE);
+}
+
+ZIRK_RESULT SystemCore::flushDSPReleaseList()
+{
+    for (;;)
+    {
+        SystemCrit lock(this, CRIT_DSP_RELEASE);
+        DSPI *unit = mDSPReleaseList.first();
+        if (!unit)
+            return ZIRK_OK;
+        mDSPReleaseList.unlink(unit);
+        lock.leave(); // the unit's own callbacks run without it
+        ZIRK_TRY(unit->releaseInternal());
+    }
+}
