@@ -1,0 +1,101 @@
+#include "output/outputringbuffer.h"
+#include "support/log_capture.h"
+
+#include <gtest/gtest.h>
+#include <numeric>
+#include <thread>
+#include <vector>
+
+namespace
+{
+constexpr uint32_t kBlock = 4; // frames of one 32-bit sample
+using Frames = std::vector<uint32_t>;
+
+// Numbers each frame that is written.
+struct Ring : OutputRingBuffer
+{
+    explicit Ring(uint32_t blocks, uint32_t additional = 0) { EXPECT_EQ(init(kBlock, blocks, 4, additional), ZIRK_OK); }
+
+    void writeBlock()
+    {
+        auto *block = static_cast<uint32_t *>(writePtr());
+        for (uint32_t i = 0; i < kBlock; ++i)
+            block[i] = ++mWritten;
+        writeAdvance();
+    }
+    Frames take(uint32_t frames)
+    {
+        Frames out(frames, 99);
+        mData = frames ? read(out.data(), frames * 4, true) / 4 : 0;
+        return out;
+    }
+
+    uint32_t mWritten = 0;
+    uint32_t mData = 0; // frames of the last read that were data
+};
+} // namespace
+
+TEST(OutputRingBuffer, StartsFullOfSilenceAndKeepsTheOrderAcrossItsEnd)
+{
+    Ring ring(3);
+    EXPECT_TRUE(ring.isFilled()) << "nothing to mix before the device has read";
+    EXPECT_EQ(ring.take(10), Frames(10, 0));
+    EXPECT_FALSE(ring.isFilled());
+    ring.writeBlock();
+    ring.writeBlock();
+    EXPECT_EQ(ring.take(5), (Frames{0, 0, 1, 2, 3}));
+    ring.writeBlock();
+    EXPECT_EQ(ring.take(6), (Frames{4, 5, 6, 7, 8, 9}));
+    EXPECT_EQ(ring.mData, 6u);
+}
+
+TEST(OutputRingBuffer, FillsAStarvedReadWithSilenceAndBuffersMoreFromThenOn)
+{
+    LogCapture log;
+    Ring ring(2, 1);
+    ring.take(12);
+    ring.writeBlock();
+    EXPECT_EQ(ring.take(6), (Frames{1, 2, 3, 4, 0, 0}));
+    EXPECT_EQ(ring.mData, 4u);
+    EXPECT_EQ(ring.blockCount(), 3u);
+    EXPECT_EQ(log.text(),
+              "OutputRingBuffer::read: Buffer starvation detected, requested 24 bytes, 16 / 48 bytes available.\n"
+              "OutputRingBuffer::read: Increasing block count to 3.\n");
+    ring.take(6);
+    EXPECT_EQ(ring.blockCount(), 3u) << "there is no more memory to grow into";
+}
+
+TEST(OutputRingBuffer, RefusesToReadMoreThanItHolds)
+{
+    LogCapture log;
+    Ring ring(2);
+    EXPECT_EQ(ring.take(9), Frames(9, 0));
+    EXPECT_EQ(ring.mData, 0u);
+    EXPECT_EQ(ring.bufferedFrames(), 8u);
+    EXPECT_TRUE(log.contains("Insufficient buffer size detected, requested 36 bytes, buffer size is 32 bytes.\n"));
+    EXPECT_EQ(OutputRingBuffer().init(1u << 30, 4, 128, 0), ZIRK_ERR_NO_MEMORY) << "the size must not wrap";
+}
+
+TEST(OutputRingBuffer, CarriesBlocksFromOneThreadToAnother)
+{
+    Ring ring(4);
+    ring.take(4 * kBlock);
+    constexpr uint32_t kTotal = 40000;
+    std::thread writer(
+        [&]
+        {
+            while (ring.mWritten < kTotal)
+                if (!ring.isFilled())
+                    ring.writeBlock();
+        });
+    Frames read;
+    while (read.size() < kTotal)
+    {
+        const Frames some = ring.take(std::min(ring.bufferedFrames(), 3u));
+        read.insert(read.end(), some.begin(), some.end());
+    }
+    writer.join();
+    Frames expected(kTotal);
+    std::iota(expected.begin(), expected.end(), 1);
+    EXPECT_EQ(read, expected);
+}

@@ -1,0 +1,40 @@
+#include "output/wavheader.h"
+
+#include <fstream>
+#include <gtest/gtest.h>
+#include <sstream>
+
+static std::string headerOf(ZIRK_SOUND_FORMAT format, int channels, int rate, uint64_t length)
+{
+    const std::string name = testing::TempDir() + "zirk_header_test.wav";
+    ZIRK_OS_FILE *file = nullptr;
+    unsigned int size;
+    EXPECT_EQ(ZIRK_OS_File_Open(name.c_str(), ZIRK_OS_FILE_WRITE, &size, &file), ZIRK_OK);
+    EXPECT_EQ(WriteWavHeader(file, format, channels, rate, length), ZIRK_OK);
+    ZIRK_OS_File_Close(file);
+    std::stringstream text;
+    text << std::ifstream(name).rdbuf();
+    return text.str();
+}
+
+// Field by field as the WAVE format gives them.
+TEST(WavHeader, DescribesPlainAndExtensibleFormats)
+{
+    using namespace std::string_literals;
+    EXPECT_EQ(headerOf(ZIRK_SOUND_FORMAT_PCM16, 2, 48000, 1000),
+              "RIFF\x0E\x04\0\0WAVEfmt \x12\0\0\0"s +                       // 1038 and 18 bytes
+                  "\x01\0\x02\0\x80\xBB\0\0\0\xEE\x02\0\x04\0\x10\0\0\0"s + // integers, 192000 bytes a second
+                  "data\xE8\x03\0\0"s);
+    EXPECT_EQ(headerOf(ZIRK_SOUND_FORMAT_PCMFLOAT, 6, 48000, 0),
+              "RIFF\x3C\0\0\0WAVEfmt \x28\0\0\0"s +
+                  "\xFE\xFF\x06\0\x80\xBB\0\0\0\x94\x11\0\x18\0\x20\0\x16\0"s + // extensible, 1152000 bytes a second
+                  "\x20\0\x3F\0\0\0\x03\0\0\0\0\0\x10\0\x80\0\0\xAA\0\x38\x9B\x71"s + // 5.1, float
+                  "data\0\0\0\0"s);
+}
+
+TEST(WavHeader, KeepsTheLargestSizeWhenTheDataIsLarger)
+{
+    const std::string header = headerOf(ZIRK_SOUND_FORMAT_PCM16, 1, 8000, 5'000'000'000);
+    EXPECT_EQ(header.substr(4, 4), "\xFF\xFF\xFF\xFF");
+    EXPECT_EQ(header.substr(header.size() - 4), "\xFF\xFF\xFF\xFF");
+}
