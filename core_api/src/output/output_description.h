@@ -62,8 +62,13 @@ struct OutputDescription : ZIRK_OUTPUT_DESCRIPTION
     ZIRK_RESULT (*record_suspend)(ZIRK_OUTPUT_STATE *state, RecordInfo *info, bool suspend) = nullptr;
 };
 
-// The engine's own outputs.
-const OutputDescription *getNoSoundOutputDescription();
-const OutputDescription *getNoSoundNRTOutputDescription();
+// The engine's own outputs, in the order in which they are registered.
+const OutputDescription *getDeviceOutputDescription();
+const OutputDescription *getSpatialOutputDescription();
 const OutputDescription *getWavWriterOutputDescription();
 const OutputDescription *getWavWriterNRTOutputDescription();
+const OutputDescription *getNoSoundOutputDescription();
+const OutputDescription *getNoSoundNRTOutputDescription();
+
+// What ZIRK_OUTPUTTYPE_AUTODETECT means here.
+ZIRK_RESULT ZIRK_OS_Output_GetDefault(ZIRK_OUTPUTTYPE *outputtype);
