@@ -34,8 +34,8 @@ std::vector<float> resampled(int method, ZIRK_SOUND_FORMAT format, int channels,
                              uint64_t step, uint32_t frames)
 {
     std::vector<float> out(frames * channels + 1, 99.0f);
-    chooseResampleKernel(method, position, step)(out.data(), frames, samples(format, channels, degree).data(), format,
-                                                 &position, step, channels);
+    chooseResampling(method, position, step)
+        .run(out.data(), frames, samples(format, channels, degree).data(), format, &position, step, channels);
     EXPECT_EQ(out.back(), 99.0f) << "wrote past the last frame";
     out.pop_back();
     return out;
@@ -129,4 +129,5 @@ TEST(ResampleKernels, CountTheFramesBeforeABoundary)
     EXPECT_EQ(framesToCover(10 * kOne, kOne), 10u);
     EXPECT_EQ(framesToCover(10 * kOne + 1, kOne), 11u);
     EXPECT_EQ(framesToCover(INT64_MAX, UINT64_MAX), 1u);
+    EXPECT_EQ(framesToCover(1, 0), UINT64_MAX); // stands still
 }

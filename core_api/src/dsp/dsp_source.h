@@ -61,7 +61,7 @@ public:
     void setLoopPoints(uint32_t start, uint32_t length);
     // Hands a loop count to the mixer, which takes it up with its next block.
     void postLoopCount(int count);
-    // The count that counts: the posted one while the mixer has not taken it up.
+    // The one that was posted, until the mixer has taken it up.
     int getLoopCount() const;
 
     // Mixer: puts `next` in this unit's place in the graph and frees this one.
@@ -70,16 +70,19 @@ public:
 protected:
     // Mixer, at the start of a block.
     void adoptLoopCount();
+    bool hasLoop(uint32_t kinds) const { return mMode & kinds && mLoopCount != 0 && mLoopLength != 0; }
+    // Frames of the sound for each second, with all pitches above this unit.
+    float playbackFrequency() const;
 
 public:
-    // Host threads write these while the mixer reads them: both sides take each value as it is.
+    // Host threads write these while the mixer plays; it takes each as it finds it.
     std::atomic<uint32_t> mMode = 0;
-    std::atomic<float> mFrequency = 0.0f; // never negative
-    std::atomic<int> mDirection = 0;      // 1 backwards
-    std::atomic<uint32_t> mLoopStart = 0;
-    std::atomic<uint32_t> mLoopLength = 0;
-    std::atomic<uint64_t> mPosition = 0;
-    std::atomic<uint32_t> mLength = UINT32_MAX;
+    Relaxed<float> mFrequency; // never negative
+    Relaxed<int> mDirection;   // 1 backwards
+    Relaxed<uint64_t> mPosition;
+    Relaxed<uint32_t> mLoopStart;
+    Relaxed<uint32_t> mLoopLength;
+    Relaxed<uint32_t> mLength = UINT32_MAX;
 
     SoundData *mSound = nullptr;
     float mDefaultFrequency = 0.0f; // the mixer's rate
@@ -91,8 +94,12 @@ public:
     int mPoolIndex = 0;
     int mPoolType = 0;
 
-    std::atomic<int> mLoopCount = 0;            // still to play; negative for ever
-    std::atomic<int> mPendingLoopCount = -2;    // -2 when none was posted
-    std::atomic<uint32_t> mLoopCountSerial = 0; // of the last one posted
-    uint32_t mLoopCountApplied = 0;             // of the last one that the mixer took up
+    // The serial that counts up says that mPendingLoopCount is new.
+    Relaxed<int> mLoopCount; // still to play; negative for ever
+    Relaxed<int> mPendingLoopCount;
+    std::atomic<uint32_t> mLoopCountSerial = 0;
+    std::atomic<uint32_t> mLoopCountApplied = 0;
+
+private:
+    void forgetSound();
 };

@@ -7,9 +7,20 @@ class DSPWaveTable final : public DSPSource
 {
 public:
     static const DSPRegistration *getDescription();
-    // What the pool of type 0 is built from: neither codec nor buffer.
-    static const ZIRK_CODEC_DESCRIPTION_EX *getCodecDescription();
 
-    ZIRK_RESULT perform(float *out, uint32_t frames);
+    ZIRK_RESULT setPositionInternal(uint64_t position) override;
+    ZIRK_RESULT setSound(SoundData *sound) override;
+
+private:
+    static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
+                               ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation);
     ZIRK_RESULT query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out);
+    ZIRK_RESULT perform(float *out, uint32_t frames);
+
+    struct Track;
+    Track track(int64_t position) const;
+    uint32_t pass(float *out, uint32_t frames, int64_t *position, uint64_t step, const Track &track) const;
+    int64_t turnRound(const Track &track, int64_t position);
+
+    bool mCameRound = false; // since the last seek: what was heard before the loop's start is its end
 };

@@ -225,16 +225,21 @@ void convertFrames(float *out, uint32_t frames, const void *source, ZIRK_SOUND_F
 }
 } // namespace
 
-ResampleKernel chooseResampleKernel(int method, uint64_t position, uint64_t step)
+template <class Method> constexpr Resampling resampling()
+{
+    return {resample<Method>, Method::kBefore, Method::kAfter};
+}
+
+Resampling chooseResampling(int method, uint64_t position, uint64_t step)
 {
     constexpr uint64_t kOneFrame = uint64_t(1) << 32;
     if (step == kOneFrame && !uint32_t(position))
-        return convertFrames;
+        return {convertFrames, 0, 0};
     if (method == kResampleNone || !(uint32_t(position) | uint32_t(step)))
-        return resample<None>;
+        return resampling<None>();
     if (method == kResampleCubic)
-        return resample<Cubic>;
-    return method == kResampleSpline ? resample<Spline> : resample<Linear>;
+        return resampling<Cubic>();
+    return method == kResampleSpline ? resampling<Spline>() : resampling<Linear>();
 }
 
 void selectResampleKernels()

@@ -11,13 +11,21 @@ enum ResamplerMethod
     kResampleSpline = 4
 };
 
-// Writes `frames` interleaved float frames and moves the position. Nothing is checked: around each frame i that is
-// visited, i - 2 to i + 3 must be readable (linear reads i and i + 1).
+// Writes `frames` interleaved float frames and moves the position. Nothing is checked.
 using ResampleKernel = void (*)(float *out, uint32_t frames, const void *source, ZIRK_SOUND_FORMAT format,
                                 uint64_t *position, uint64_t step, int channels);
 
+// A way to play, and the frames that it reads around each one that it visits.
+struct Resampling
+{
+    ResampleKernel run;
+    int before;
+    int after;
+};
+constexpr Resampling kWidestResampling = {nullptr, 2, 3};
+
 // Where neither position nor step has a fraction, nothing is interpolated, whatever the method.
-ResampleKernel chooseResampleKernel(int method, uint64_t position, uint64_t step);
+Resampling chooseResampling(int method, uint64_t position, uint64_t step);
 
 // Four samples at a time, with the same results to the last bit: set for this processor when the library loads.
 extern bool gResampleInLanes;
@@ -25,5 +33,7 @@ extern bool gResampleInLanes;
 // How many output frames have a position before the one `distance` further on.
 inline uint64_t framesToCover(int64_t distance, uint64_t step)
 {
-    return distance <= 0 ? 0 : (static_cast<uint64_t>(distance) - 1) / step + 1;
+    if (distance <= 0)
+        return 0;
+    return step ? (static_cast<uint64_t>(distance) - 1) / step + 1 : UINT64_MAX;
 }

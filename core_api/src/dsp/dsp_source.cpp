@@ -1,0 +1,167 @@
+#include "dsp/dsp_source.h"
+
+#include "dsp/dsp_codecpool.h"
+#include "dsp/dsp_connectioni.h"
+
+#include <algorithm>
+#include <cmath>
+
+ZIRK_RESULT DSPSource::initSource()
+{
+    forgetSound();
+    mFrequency = 0.0f;
+    mDefaultFrequency = static_cast<float>(mSystem->mDSPSampleRate);
+    mResamplerMethod = mSystem->mAdvancedSettings.resamplerMethod;
+    return ZIRK_OK;
+}
+
+void DSPSource::forgetSound()
+{
+    mSound = nullptr;
+    mMode = 0;
+    mLength = UINT32_MAX;
+    mLoopStart = mLoopLength = 0;
+    mLoopCount = 0;
+    mLoopCountApplied = mLoopCountSerial.load();
+    mPosition = 0;
+    mDirection = 0;
+    mFreeFromTick = -1;
+}
+
+ZIRK_RESULT DSPSource::setSound(SoundData *sound)
+{
+    ZIRK_TRY(setActive(false));
+    forgetSound();
+    mSound = sound;
+    mMode = sound->mMode;
+    mLength = sound->mLength;
+    mLoopStart = sound->mLoopStart;
+    mLoopLength = sound->mLoopLength;
+    mLoopCount = sound->mLoopCount;
+    ZIRK_TRY(setChannelFormat(0, sound->mChannels, ZIRK_SPEAKERMODE_DEFAULT));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPSource::clearSound(DSPI *formatSource)
+{
+    ZIRK_TRY(setActive(false));
+    forgetSound();
+    int channels = 0;
+    ZIRK_TRY(formatSource->getChannelFormat(nullptr, &channels, nullptr));
+    ZIRK_TRY(setChannelFormat(0, channels ? channels : 1, ZIRK_SPEAKERMODE_DEFAULT));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPSource::setPositionInternal(uint64_t position)
+{
+    const uint64_t end = static_cast<uint64_t>(mLength) << 32;
+    mPosition = std::min(position, end);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPSource::getPositionInternal(uint64_t *position)
+{
+    ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
+    *position = mPosition;
+    return ZIRK_OK;
+}
+
+void DSPSource::setFrequency(float hz)
+{
+    if (hz < 0)
+        mDirection = 1;
+    else if (!(mMode & kLoopBidirectional)) // whose loop turns by itself
+        mDirection = 0;
+    mFrequency = std::fabs(hz);
+}
+
+float DSPSource::getFrequency() const
+{
+    const float frequency = mFrequency;
+    return mDirection ? -frequency : frequency;
+}
+
+float DSPSource::playbackFrequency() const
+{
+    return mFrequency * (static_cast<float>(mJob.mClockIncrement) / DSPClock::kUnity);
+}
+
+void DSPSource::setFree(bool free, bool now, bool locked)
+{
+    if (!free)
+        mFreeFromTick = -1;
+    else if (now)
+    {
+        if (!mSystem)
+        {
+            mFreeFromTick = 0;
+            return;
+        }
+        const SystemCrit graph(mSystem, CRIT_DSP_GRAPH, !locked);
+        mFreeFromTick = 0;
+    }
+    else if (mFreeFromTick <= 0)
+        mFreeFromTick = mJob.is(DSP_OUTSIDE_GRAPH) ? 0 : static_cast<int32_t>(mSystem->mMixerClock + 1);
+}
+
+bool DSPSource::isAvailable() const
+{
+    const uint32_t now = mJob.is(DSP_OUTSIDE_GRAPH) ? 0 : mSystem->mMixerClock.load();
+    return now >= static_cast<uint32_t>(mFreeFromTick.load()) && !mJob.is(DSP_DISCONNECT_QUEUED);
+}
+
+void DSPSource::releasePoolSlot()
+{
+    if (mPool)
+        mPool->release(this);
+}
+
+void DSPSource::setLoopPoints(uint32_t start, uint32_t length)
+{
+    mLoopStart = start;
+    mLoopLength = length;
+}
+
+void DSPSource::postLoopCount(int count)
+{
+    mPendingLoopCount = count;
+    mLoopCountSerial.fetch_add(1, std::memory_order_release);
+}
+
+int DSPSource::getLoopCount() const
+{
+    return mLoopCountSerial.load() != mLoopCountApplied.load() ? mPendingLoopCount : mLoopCount;
+}
+
+void DSPSource::adoptLoopCount()
+{
+    const uint32_t serial = mLoopCountSerial.load(std::memory_order_acquire);
+    if (serial == mLoopCountApplied.load(std::memory_order_relaxed))
+        return;
+    mLoopCount = mPendingLoopCount;
+    mLoopCountApplied.store(serial, std::memory_order_release);
+}
+
+ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
+{
+    DSPI *output = nullptr;
+    DSPConnectionI *connection = nullptr;
+    ZIRK_TRY(getOutput(0, &output, &connection, false, false));
+    ZIRK_TRY(output->disconnectFromInternal(this, connection, false));
+    ZIRK_TRY(output->addInputInternal(next, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, connection));
+
+    uint64_t position = 0;
+    ZIRK_TRY(getPosition(&position));
+    next->mLength = mLength;
+    next->mLoopStart = mLoopStart;
+    next->mLoopLength = mLoopLength;
+    next->mLoopCount = getLoopCount();
+    next->mDirection = mDirection;
+    ZIRK_TRY(next->setPosition(position, false, false));
+
+    ZIRK_TRY(next->setActiveInternal(active));
+    ZIRK_TRY(setActiveInternal(false));
+    ZIRK_TRY(disconnectAllInternal(false, true));
+    setFree(true, true, true);
+    return ZIRK_OK;
+}

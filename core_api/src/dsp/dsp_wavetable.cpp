@@ -1,0 +1,210 @@
+#include "dsp/dsp_wavetable.h"
+
+#include "codec/codec.h"
+#include "dsp/builtin_unit.h"
+#include "dsp/resample_kernels.h"
+#include "runtime/convert.h"
+
+#include <algorithm>
+#include <cstring>
+
+static constexpr int64_t kOneFrame = int64_t(1) << 32;
+
+ZIRK_RESULT DSPWaveTable::setPositionInternal(uint64_t position)
+{
+    mCameRound = false;
+    return DSPSource::setPositionInternal(position);
+}
+
+ZIRK_RESULT DSPWaveTable::setSound(SoundData *sound)
+{
+    mCameRound = false;
+    return DSPSource::setSound(sound);
+}
+
+// Where the sound goes from a position on. In frames.
+struct DSPWaveTable::Track
+{
+    int64_t start; // where it ends or turns round when it plays backwards
+    int64_t end;   // and forwards
+    int64_t loopStart;
+    int64_t loopEnd;
+    bool loops;
+    bool bidirectional;
+    bool cameRound; // the loop's end was heard before its start
+
+    // Which frame of the sample is heard in the place of this one; -1 is silence.
+    int64_t heard(int64_t frame) const
+    {
+        const int64_t length = loopEnd - loopStart;
+        if (frame >= end)
+        {
+            if (!loops)
+                return -1;
+            return bidirectional ? std::max(2 * end - 1 - frame, start) : start + (frame - end) % length;
+        }
+        if (cameRound && frame < loopStart)
+            return bidirectional ? std::min(2 * loopStart - frame, loopEnd - 1)
+                                 : loopEnd - 1 - (loopStart - 1 - frame) % length;
+        return std::max<int64_t>(frame, -1);
+    }
+};
+
+DSPWaveTable::Track DSPWaveTable::track(int64_t position) const
+{
+    const int64_t length = mSound->mLength, loopStart = mLoopStart;
+    const int64_t loopEnd = std::min(loopStart + mLoopLength, length);
+    Track track = {.end = length, .loopStart = loopStart, .loopEnd = loopEnd};
+    if (loopStart >= loopEnd)
+        return track;
+    track.bidirectional = mMode & kLoopBidirectional;
+    track.cameRound = mCameRound && position >= loopStart * kOneFrame;
+    if (!hasLoop(kLoopNormal | kLoopBidirectional) || (mDirection && position < loopStart * kOneFrame))
+        return track;
+    if (mDirection && position > loopEnd * kOneFrame) // not in the loop yet
+    {
+        track.start = loopEnd;
+        return track;
+    }
+    track.start = loopStart;
+    track.end = loopEnd;
+    track.loops = true;
+    return track;
+}
+
+// Plays up to the end of the track, or of the part of it that can be read in one go.
+uint32_t DSPWaveTable::pass(float *out, uint32_t frames, int64_t *position, uint64_t step, const Track &track) const
+{
+    const bool backwards = mDirection;
+    const uint64_t signedStep = backwards ? -step : step;
+    const Resampling resampling = chooseResampling(mResamplerMethod, uint64_t(*position), signedStep);
+    const int64_t at = *position / kOneFrame;
+
+    // The frames whose neighbours lie in memory as they are heard.
+    int64_t first = (track.cameRound ? track.loopStart : 0) + resampling.before;
+    int64_t end = track.end - resampling.after;
+    const void *source = mSound->mData;
+    int64_t base = 0; // the frame at `source`
+
+    // The neighbours of the few others are gathered.
+    constexpr int kGathered = 8;
+    alignas(16) uint8_t gathered[kGathered * ZIRK_MAX_CHANNEL_WIDTH * sizeof(float)];
+    if (at < first || at >= end)
+    {
+        base = backwards ? at + resampling.after + 1 - kGathered : at - resampling.before;
+        first = base + resampling.before;
+        end = std::min(base + kGathered - resampling.after, track.end);
+        source = gathered;
+        const size_t frameBytes = bytesPerSample(mSound->mFormat) * mSound->mChannels;
+        for (int i = 0; i < kGathered; i++)
+        {
+            const int64_t frame = track.heard(base + i);
+            if (frame < 0)
+                std::memset(gathered + i * frameBytes, 0, frameBytes);
+            else
+                std::memcpy(gathered + i * frameBytes, static_cast<const uint8_t *>(mSound->mData) + frame * frameBytes,
+                            frameBytes);
+        }
+    }
+
+    const int64_t distance =
+        backwards ? *position - std::max(first, track.start) * kOneFrame + 1 : end * kOneFrame - *position;
+    const uint32_t count = static_cast<uint32_t>(std::min<uint64_t>(frames, framesToCover(distance, step)));
+    uint64_t local = uint64_t(*position - base * kOneFrame);
+    resampling.run(out, count, source, mSound->mFormat, &local, signedStep, mSound->mChannels);
+    *position = int64_t(local) + base * kOneFrame;
+    return count;
+}
+
+int64_t DSPWaveTable::turnRound(const Track &track, int64_t position)
+{
+    const int64_t start = track.start * kOneFrame, end = track.end * kOneFrame;
+    mCameRound = true;
+    if (track.bidirectional)
+    {
+        const int64_t mirror = mDirection ? start : end;
+        mDirection = !mDirection;
+        return std::clamp(2 * mirror - position, start, end);
+    }
+    if (mLoopCount > 0)
+        mLoopCount = mLoopCount - 1;
+    const int64_t offset = (position - start) % (end - start);
+    return offset < 0 ? end + offset : start + offset;
+}
+
+ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
+{
+    ZIRK_REQUIRE(mSound, ZIRK_ERR_BAD_ARGUMENT);
+    adoptLoopCount();
+    const int channels = mSound->mChannels;
+    const uint64_t step = saturate<uint64_t>(playbackFrequency() / mDefaultFrequency * 0x1p32f);
+
+    int64_t position = int64_t(uint64_t(mPosition));
+    while (frames > 0 && mSound->mData)
+    {
+        const Track now = track(position);
+        if (mDirection ? position >= now.start * kOneFrame : position < now.end * kOneFrame)
+        {
+            const uint32_t made = pass(out, frames, &position, step, now);
+            out += made * channels;
+            frames -= made;
+        }
+        else if (now.loops)
+            position = turnRound(now, position);
+        else
+            break;
+    }
+    mPosition = uint64_t(position);
+    if (frames > 0)
+    {
+        std::fill_n(out, frames * channels, 0.0f);
+        mPosition = uint64_t(mSound->mLength) << 32;
+        setFree(true, false, true);
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPWaveTable::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out)
+{
+    if (out && mSound)
+    {
+        out->buffernumchannels[0] = mSound->mChannels;
+        if (const ZIRK_SPEAKERMODE mode = speakerModeFromChannels(mSound->mChannels); mode != ZIRK_SPEAKERMODE_RAW)
+            out->speakermode = mode;
+    }
+    if (isAvailable())
+        return ZIRK_ERR_DSP_SILENCE;
+    if (mJob.mEnded && !length)
+    {
+        mJob.mEnded = false;
+        setFree(true, false, true);
+        return ZIRK_ERR_DSP_SILENCE;
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPWaveTable::process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *,
+                                  ZIRK_DSP_BUFFER_ARRAY *out, bool, ZIRK_DSP_PROCESS_OPERATION operation)
+{
+    DSPWaveTable &unit = *static_cast<DSPWaveTable *>(DSPI::from(state));
+    return operation == ZIRK_DSP_PROCESS_QUERY ? unit.query(length, out) : unit.perform(out->buffers[0], length);
+}
+
+const DSPRegistration *DSPWaveTable::getDescription()
+{
+    static constexpr ZIRK_DSP_DESCRIPTION description = {
+        .sdkversion = ZIRK_DSP_SDK_VERSION,
+        .name = "ZIRK WaveTable Unit",
+        .version = 0x00020000,
+        .numoutputbuffers = 1,
+        .create = [](ZIRK_DSP_STATE *state) { return static_cast<DSPWaveTable *>(DSPI::from(state))->initSource(); },
+        .process = process,
+    };
+    static constexpr DSPRegistration registration = {
+        .mDescription = &description,
+        .mInstanceSize = sizeof(DSPWaveTable),
+        .mType = 1000,
+        .mConstruct = constructUnit<DSPWaveTable>,
+    };
+    return &registration;
+}
