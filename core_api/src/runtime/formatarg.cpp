@@ -172,3 +172,9 @@ int ZIRK_FormatArg(char *buffer, int capacity, const float *values, int count)
 {
     return writeArray(buffer, capacity, values, count);
 }
+
+void ArgumentText::add(const char *buffer, int length)
+{
+    separate();
+    mUsed += ZIRK_snprintf(mText + mUsed, kSize - mUsed, "%.*s", buffer && length > 0 ? length : 0, buffer);
+}

@@ -35,14 +35,21 @@ class ArgumentText
 public:
     template <class... Args> explicit ArgumentText(const Args &...args) { (add(args), ...); }
 
+    template <class T> void add(const T &value)
+    {
+        separate();
+        mUsed += ZIRK_FormatArg(mText + mUsed, kSize - mUsed, value);
+    }
+    // A buffer for text, which may hold anything: nothing behind its length is read.
+    void add(const char *buffer, int length);
+
     const char *text() const { return mText; }
 
 private:
-    template <class T> void add(const T &value)
+    void separate()
     {
         if (mUsed > 0)
             mUsed += ZIRK_FormatArg(mText + mUsed, kSize - mUsed, ", ");
-        mUsed += ZIRK_FormatArg(mText + mUsed, kSize - mUsed, value);
     }
 
     static constexpr int kSize = 256;

@@ -250,3 +250,14 @@ void ZIRK_GUID_FROM_NAME(const void *src, ZIRK_GUID *guid)
     for (int i = 0; i < 8; ++i)
         guid->Data4[i] = uint8_t(hash >> (64 + 8 * i));
 }
+
+char *ZIRK_hideCredentials(char *destination, const char *name, int size)
+{
+    const char *colon = strchr(name, ':');
+    const bool isUrl = colon && (!strncmp(colon, "://", 3) || !strncmp(colon, ":\\\\", 3));
+    const char *at = isUrl ? strrchr(colon, '@') : nullptr; // a password may hold an '@' or a '/' of its own
+    if (!at)
+        return ZIRK_strcpy_safe(destination, name, size);
+    ZIRK_snprintf(destination, size, "%.*s***%s", int(colon + 3 - name), name, at);
+    return destination;
+}

@@ -8,6 +8,8 @@
 char *ZIRK_strcpy_safe(char *destination, const char *source, int size);
 char *ZIRK_strcat_safe(char *destination, const char *source, int size);
 bool ZIRK_validate_utf8(const char *string);
+// A URL for logs and reports: "http://user:password@host/song" becomes "http://***@host/song". Other names stay.
+char *ZIRK_hideCredentials(char *destination, const char *name, int size);
 char *ZIRK_strfromlatin1(char *destination, int size, const char *source);
 
 // The number of characters written, or `size` when the text was cut.

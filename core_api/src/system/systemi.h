@@ -161,13 +161,7 @@ public:
                                     float *matrix, int matrixHop);
 
     // --- Units, connections, codec pools: systemi_dsp.cpp
-    ZIRK_RESULT createDSP(const ZIRK_DSP_DESCRIPTION *description, DSPI **dsp);
-    ZIRK_RESULT createDSP(const DSPRegistration *registration, const ZIRK_DSP_DESCRIPTION *description, DSPI **unit,
-                          bool clear = true) override;
-    ZIRK_RESULT createDSPByType(ZIRK_DSP_TYPE type, DSPI **dsp) override;
-    ZIRK_RESULT getDSPInfoByType(ZIRK_DSP_TYPE type, const ZIRK_DSP_DESCRIPTION **description);
     ZIRK_RESULT stopDSP(DSPI *unit) override;
-    ZIRK_RESULT notifyMixStage(int stage) override;
     ZIRK_RESULT createDSPConnection(ZIRK_DSPCONNECTION_TYPE type, DSPConnectionI **connection);
     ZIRK_RESULT DSPCodecPoolRegister(int type, const CodecDescriptionEx *description, int count, int maxChannels);
     ZIRK_RESULT releaseDSPCodecPool(int type);
@@ -185,12 +179,30 @@ public:
                              SoundI **sound);
     ZIRK_RESULT stopSound(SoundI *sound) override;
 
-    // --- Plugins: systemi_plugin.cpp
+    // --- Plugins: systemi_plugins.cpp
     // Registers what is built in, when that was not done yet.
     ZIRK_RESULT initPlugins();
     ZIRK_RESULT setPluginPath(const char *path);
     ZIRK_RESULT loadPlugin(const char *filename, unsigned int *handle, unsigned int priority);
     ZIRK_RESULT unloadPlugin(unsigned int handle);
+    ZIRK_RESULT getNumNestedPlugins(unsigned int handle, int *count);
+    ZIRK_RESULT getNestedPlugin(unsigned int handle, int index, unsigned int *nestedhandle);
+    ZIRK_RESULT getNumPlugins(ZIRK_PLUGINTYPE plugintype, int *numplugins);
+    ZIRK_RESULT getPluginHandle(ZIRK_PLUGINTYPE plugintype, int index, unsigned int *handle);
+    ZIRK_RESULT getPluginInfo(unsigned int handle, ZIRK_PLUGINTYPE *plugintype, char *name, int namelen,
+                              unsigned int *version);
+    ZIRK_RESULT registerCodec(const ZIRK_CODEC_DESCRIPTION *description, unsigned int *handle, unsigned int priority);
+    ZIRK_RESULT registerDSP(const ZIRK_DSP_DESCRIPTION *description, unsigned int *handle);
+    ZIRK_RESULT registerOutput(const ZIRK_OUTPUT_DESCRIPTION *description, unsigned int *handle);
+    ZIRK_RESULT getDSPInfoByPlugin(unsigned int handle, const ZIRK_DSP_DESCRIPTION **description);
+    ZIRK_RESULT getDSPInfoByType(ZIRK_DSP_TYPE type, const ZIRK_DSP_DESCRIPTION **description);
+    ZIRK_RESULT createDSPByPlugin(unsigned int handle, DSPI **dsp);
+    ZIRK_RESULT createDSPByType(ZIRK_DSP_TYPE type, DSPI **dsp) override;
+    ZIRK_RESULT createDSP(const ZIRK_DSP_DESCRIPTION *description, DSPI **dsp);
+    ZIRK_RESULT createDSP(const DSPRegistration *registration, const ZIRK_DSP_DESCRIPTION *description, DSPI **unit,
+                          bool clear = true) override;
+    void forgetPluginDSP(uint32_t handle) override;
+    ZIRK_RESULT notifyMixStage(int stage) override;
 
     int mOutputType = 0; // ZIRK_OUTPUTTYPE and plugin handle of mOutput
     uint32_t mOutputHandle = 0;

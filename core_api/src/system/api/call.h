@@ -1,0 +1,240 @@
+// The frame of every exported method: check the handle, take the lock, call, trace and report a failure.
+//
+//     ZIRK_RESULT System::playSound(Sound *sound, ChannelGroup *channelgroup, bool paused, Channel **channel)
+//     { return call<&SystemI::playSound>(this, sound, channelgroup, paused, channel); }
+//
+// Handles among the arguments become the objects behind them, and a stale one is refused. Where the inner method takes
+// other arguments than the host gives, a wrapper says so: hidden(0) is passed on and not reported.
+#pragma once
+#include "channel/channelgroupi.h"
+#include "channel/channeli.h"
+#include "dsp/dsp_connectioni.h"
+#include "runtime/errorcallback.h"
+#include "runtime/formatarg.h"
+#include "runtime/strings.h"
+#include "sound/soundgroupi.h"
+#include "sound/soundi.h"
+#include "system/systemi.h"
+#include "zirk.hpp"
+
+// The handle as the host passed it, and where: the exported method, its file and line.
+struct CallSite
+{
+    CallSite(const void *handle, const char *method = __builtin_FUNCTION(), const char *file = __builtin_FILE(),
+             int line = __builtin_LINE())
+        : handle(handle), method(method), file(file), line(line)
+    {
+    }
+
+    const void *handle;
+    const char *method;
+    const char *file;
+    int line;
+};
+
+// The class behind which an implementation stands, for error reports.
+struct ExportedClass
+{
+    const char *name;
+    ZIRK_ERRORCALLBACK_INSTANCETYPE type;
+};
+template <class Object> constexpr ExportedClass kExported = {};
+template <> inline constexpr ExportedClass kExported<SystemI> = {"System", ZIRK_ERRORCALLBACK_INSTANCETYPE_SYSTEM};
+template <> inline constexpr ExportedClass kExported<ChannelI> = {"Channel", ZIRK_ERRORCALLBACK_INSTANCETYPE_CHANNEL};
+template <>
+inline constexpr ExportedClass kExported<ChannelGroupI> = {"ChannelGroup",
+                                                           ZIRK_ERRORCALLBACK_INSTANCETYPE_CHANNELGROUP};
+template <>
+inline constexpr ExportedClass kExported<ChannelControlI> = {"ChannelControl",
+                                                             ZIRK_ERRORCALLBACK_INSTANCETYPE_CHANNELCONTROL};
+template <> inline constexpr ExportedClass kExported<SoundI> = {"Sound", ZIRK_ERRORCALLBACK_INSTANCETYPE_SOUND};
+template <>
+inline constexpr ExportedClass kExported<SoundGroupI> = {"SoundGroup", ZIRK_ERRORCALLBACK_INSTANCETYPE_SOUNDGROUP};
+template <> inline constexpr ExportedClass kExported<DSPI> = {"DSP", ZIRK_ERRORCALLBACK_INSTANCETYPE_DSP};
+template <>
+inline constexpr ExportedClass kExported<DSPConnectionI> = {"DSPConnection",
+                                                            ZIRK_ERRORCALLBACK_INSTANCETYPE_DSPCONNECTION};
+template <> inline constexpr ExportedClass kExported<ReverbI> = {"Reverb3D", ZIRK_ERRORCALLBACK_INSTANCETYPE_REVERB3D};
+
+// The object that a method is called on. What SystemI inherits belongs to SystemI.
+template <class Method> struct ObjectOf;
+template <class Object, class... P> struct ObjectOf<ZIRK_RESULT (Object::*)(P...)>
+{
+    using Type = std::conditional_t<std::is_same_v<Object, SystemCore>, SystemI, Object>;
+};
+
+// --- Arguments.
+
+// An argument that the host does not give.
+template <class T> struct Hidden
+{
+    T value;
+    T passed() const { return value; }
+    void show(ArgumentText &) const {}
+};
+template <class T> Hidden<T> hidden(T value)
+{
+    return {value};
+}
+
+// A getter's result, which is 0 after any failure.
+template <class T> T *cleared(T *out)
+{
+    if (out)
+        *out = {};
+    return out;
+}
+
+template <class Argument>
+concept Wrapper = requires(const Argument &argument, ArgumentText &text)
+{
+    argument.passed();
+    argument.show(text);
+};
+
+// A null handle is the method's own concern.
+template <class Object, class Handle> ZIRK_RESULT checkHandle(Handle *handle)
+{
+    Object *object;
+    return handle ? Object::validate(handle, &object, nullptr) : ZIRK_OK;
+}
+template <class Argument> ZIRK_RESULT checkArgument(const Argument &)
+{
+    return ZIRK_OK;
+}
+inline ZIRK_RESULT checkArgument(ZIRK::Sound *const &sound)
+{
+    return checkHandle<SoundI>(sound);
+}
+inline ZIRK_RESULT checkArgument(ZIRK::SoundGroup *const &group)
+{
+    return checkHandle<SoundGroupI>(group);
+}
+inline ZIRK_RESULT checkArgument(ZIRK::ChannelGroup *const &group)
+{
+    return checkHandle<ChannelGroupI>(group);
+}
+inline ZIRK_RESULT checkArgument(ZIRK::DSP *const &dsp)
+{
+    return checkHandle<DSPI>(dsp);
+}
+inline ZIRK_RESULT checkArgument(ZIRK::DSPConnection *const &connection)
+{
+    return checkHandle<DSPConnectionI>(connection);
+}
+
+// An exported object is the address of the one behind it; only their pointers are of other types.
+template <class T> constexpr bool kIsHandle = false;
+template <class T> constexpr bool kIsHandle<T *> = kIsHandle<T>;
+template <> inline constexpr bool kIsHandle<ZIRK::System> = true;
+template <> inline constexpr bool kIsHandle<ZIRK::Sound> = true;
+template <> inline constexpr bool kIsHandle<ZIRK::SoundGroup> = true;
+template <> inline constexpr bool kIsHandle<ZIRK::Channel> = true;
+template <> inline constexpr bool kIsHandle<ZIRK::ChannelGroup> = true;
+template <> inline constexpr bool kIsHandle<ZIRK::DSP> = true;
+template <> inline constexpr bool kIsHandle<ZIRK::DSPConnection> = true;
+template <> inline constexpr bool kIsHandle<ZIRK::Geometry> = true;
+template <> inline constexpr bool kIsHandle<ZIRK::Reverb3D> = true;
+
+template <class Parameter, class Argument> Parameter pass(const Argument &argument)
+{
+    if constexpr (Wrapper<Argument>)
+        return pass<Parameter>(argument.passed());
+    else if constexpr (kIsHandle<Argument> && !std::is_convertible_v<Argument, Parameter>)
+        return reinterpret_cast<Parameter>(argument);
+    else
+        return argument;
+}
+
+template <class Argument> void finish(const Argument &argument)
+{
+    if constexpr (requires { argument.finish(); })
+        argument.finish();
+}
+
+template <class Object, class Base, class... P, class... Args>
+ZIRK_RESULT run(Object *object, ZIRK_RESULT (Base::*method)(P...), const Args &...args)
+{
+    ZIRK_RESULT result = ZIRK_OK;
+    ((result = result == ZIRK_OK ? checkArgument(args) : result), ...);
+    if (result == ZIRK_OK)
+        result = (object->*method)(pass<P>(args)...);
+    if (result == ZIRK_OK)
+        (finish(args), ...);
+    return result;
+}
+
+// --- Failures.
+
+inline void show(ArgumentText &) {}
+template <class Argument, class... Rest> void show(ArgumentText &text, const Argument &argument, const Rest &...rest)
+{
+    if constexpr (Wrapper<Argument>)
+        argument.show(text);
+    else if constexpr (std::is_function_v<std::remove_pointer_t<Argument>>)
+        text.add(reinterpret_cast<const void *>(argument));
+    else
+        text.add(argument);
+    show(text, rest...);
+}
+template <class... Rest> void show(ArgumentText &text, char *const &buffer, const int &length, const Rest &...rest)
+{
+    text.add(buffer, length);
+    text.add(length);
+    show(text, rest...);
+}
+
+void report(ZIRK_RESULT result, const CallSite &site, const ExportedClass &exported, const ArgumentText &arguments);
+
+template <class Object, class... Args>
+[[gnu::noinline, gnu::cold]] ZIRK_RESULT fail(ZIRK_RESULT result, const CallSite &site, const Args &...args)
+{
+    trace(result, site.file, site.line);
+    if (errorCallbackArmed())
+    {
+        ArgumentText text;
+        show(text, args...);
+        report(result, site, kExported<Object>, text);
+    }
+    return result;
+}
+
+// --- The frame.
+
+template <auto Method, class... Args>
+ZIRK_RESULT callScoped(SystemLockScope *scope, const CallSite &site, const Args &...args)
+{
+    using Object = typename ObjectOf<decltype(Method)>::Type;
+    Object *object = nullptr;
+    ZIRK_RESULT result = Object::validate(site.handle, &object, scope);
+    if (result == ZIRK_OK)
+        result = run(object, Method, args...);
+    return result == ZIRK_OK ? ZIRK_OK : fail<Object>(result, site, args...);
+}
+
+// Holds the API lock until the failure is reported.
+template <auto Method, class... Args> ZIRK_RESULT call(CallSite site, Args... args)
+{
+    SystemLockScope scope;
+    return callScoped<Method>(&scope, site, args...);
+}
+
+// For what may run beside everything else.
+template <auto Method, class... Args> ZIRK_RESULT callUnlocked(CallSite site, Args... args)
+{
+    return callScoped<Method>(nullptr, site, args...);
+}
+
+// For objects that never report.
+template <auto Method, class... Args> ZIRK_RESULT callSilently(const void *handle, Args... args)
+{
+    typename ObjectOf<decltype(Method)>::Type *object = nullptr;
+    const ZIRK_RESULT result = std::remove_pointer_t<decltype(object)>::validate(handle, &object, nullptr);
+    return result == ZIRK_OK ? run(object, Method, args...) : result;
+}
+
+// One of several methods of the same name: overload<ZIRK_RESULT(int)>(&SystemI::method).
+template <class Signature, class Object> constexpr auto overload(Signature Object::*method)
+{
+    return method;
+}

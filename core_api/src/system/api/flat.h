@@ -1,0 +1,71 @@
+// A flat C function and its twin under the versioned prefix, in one line:
+//
+//     FLAT(System, SetDriver, setDriver, (int driver), driver)
+//
+// A null handle is refused without a word; everything else is the method's. Truth values are an int in C: they reach
+// the method as a bool, and come back only from a method that succeeded.
+#pragma once
+#include "zirk.h"
+#include "zirk.hpp"
+
+#include <type_traits>
+
+// How an argument of the C form reaches the method.
+template <class Parameter, class C> struct Pass
+{
+    C value;
+
+    operator Parameter() { return value; }
+    void finish() {}
+};
+template <> struct Pass<bool, ZIRK_BOOL>
+{
+    ZIRK_BOOL value;
+
+    operator bool() { return value != 0; }
+    void finish() {}
+};
+template <> struct Pass<bool *, ZIRK_BOOL *>
+{
+    ZIRK_BOOL *out;
+    bool flag = false;
+
+    operator bool *() { return &flag; }
+    void finish()
+    {
+        if (out)
+            *out = flag;
+    }
+};
+
+template <class Class, class... P, class Handle, class... Args>
+ZIRK_RESULT flat(ZIRK_RESULT (Class::*method)(P...), Handle *handle, Args... args)
+{
+    if (!handle)
+        return ZIRK_ERR_BAD_ARGUMENT;
+    if constexpr ((std::is_same_v<P, bool *> || ...))
+        return [&](Pass<P, Args>... pass)
+        {
+            const ZIRK_RESULT result = (handle->*method)(pass...);
+            if (result == ZIRK_OK)
+                (pass.finish(), ...);
+            return result;
+        }(Pass<P, Args>{args}...);
+    else
+        return (handle->*method)(Pass<P, Args>{args}...);
+}
+
+#define FLAT_PARAMETERS(...) __VA_OPT__(, ) __VA_ARGS__
+#define FLAT_TWIN(name, ...) ZIRK_API ZIRK_RESULT ZIRK5_##name(__VA_ARGS__) __attribute__((alias("ZIRK_" #name)));
+
+#define FLAT(Class, Name, method, parameters, ...)                                                                     \
+    ZIRK_RESULT ZIRK_##Class##_##Name(ZIRK::Class *self FLAT_PARAMETERS parameters)                                    \
+    {                                                                                                                  \
+        return flat(&ZIRK::Class::method, self __VA_OPT__(, ) __VA_ARGS__);                                            \
+    }                                                                                                                  \
+    FLAT_TWIN(Class##_##Name, ZIRK::Class *self FLAT_PARAMETERS parameters)
+
+// What channels and channel groups share exists for both.
+#define FLAT_CONTROL(Name, method, parameters, ...)                                                                    \
+    FLAT(Channel, Name, method, parameters __VA_OPT__(, ) __VA_ARGS__)                                                 \
+    FLAT(ChannelGroup, Name, method, parameters __VA_OPT__(, ) __VA_ARGS__)

@@ -1,0 +1,542 @@
+#include "system/pluginfactory.h"
+
+#include "runtime/lock.h"
+#include "runtime/strings.h"
+
+#include <cstring>
+
+constexpr uint32_t kLastShortSdkVersion = 105; // whose descriptions end before the system callbacks
+constexpr size_t kUnitAlignment = 16;
+constexpr char kLibraryEnding[] = ".dll";
+
+PluginFactory::PluginFactory(SystemCore *system) : mSystem(system)
+{
+    ZIRK_OS_CriticalSection_Create(&mCodecCrit, false);
+}
+
+PluginFactory::~PluginFactory()
+{
+    if (mCodecCrit)
+        ZIRK_OS_CriticalSection_Free(mCodecCrit, false);
+}
+
+ZIRK_RESULT PluginFactory::release(bool force)
+{
+    for (ZIRK_PLUGINTYPE type : {ZIRK_PLUGINTYPE_CODEC, ZIRK_PLUGINTYPE_DSP, ZIRK_PLUGINTYPE_OUTPUT})
+        while (Plugin *plugin = mPlugins[type].first())
+            ZIRK_TRY(unloadPlugin(plugin->mList ? plugin->mList->first() : plugin->mHandle, force));
+    PoolDelete{}(this);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT PluginFactory::setPluginPath(const char *path)
+{
+    ZIRK_REQUIRE(path && strlen(path) < sizeof mPath, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_strcpy_safe(mPath, path, sizeof mPath);
+    return ZIRK_OK;
+}
+
+// --- Registering.
+
+ZIRK_RESULT PluginFactory::add(Owned<Plugin> plugin, Plugin *before, uint32_t *handle)
+{
+    IntrusiveList<Plugin> &plugins = mPlugins[plugin->mType];
+    auto place = plugins.begin();
+    while (place != plugins.end() && *place != before)
+        ++place;
+    ZIRK_TRY(place == plugins.end() ? plugins.pushBack(plugin.get()) : plugins.insertBefore(place, plugin.get()));
+    plugin->mHandle = mNextHandle++;
+    if (handle)
+        *handle = plugin->mHandle;
+    plugin.release();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT PluginFactory::registerCodec(const ZIRK_CODEC_DESCRIPTION *description, uint32_t *handle, uint32_t priority)
+{
+    ZIRK_REQUIRE(description, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_CODEC_DESCRIPTION_EX whole = {};
+    static_cast<ZIRK_CODEC_DESCRIPTION &>(whole) = *description;
+    return registerCodec(&whole, handle, priority);
+}
+
+ZIRK_RESULT PluginFactory::registerCodec(const ZIRK_CODEC_DESCRIPTION_EX *description, uint32_t *handle,
+                                         uint32_t priority)
+{
+    ZIRK_REQUIRE(description, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(description->apiversion == ZIRK_CODEC_PLUGIN_VERSION, ZIRK_ERR_PLUGIN_SDK);
+    Owned<CodecPlugin> codec = make<CodecPlugin>(*description, priority);
+    ZIRK_REQUIRE(codec, ZIRK_ERR_NO_MEMORY);
+    codec->mDescription.mHandle = mNextHandle;
+
+    CritScope lock(mCodecCrit);
+    Plugin *before = nullptr;
+    for (Plugin *each : mPlugins[ZIRK_PLUGINTYPE_CODEC])
+        if (!before && static_cast<CodecPlugin *>(each)->mPriority > priority)
+            before = each;
+    return add(std::move(codec), before, handle);
+}
+
+ZIRK_RESULT PluginFactory::registerOutput(const ZIRK_OUTPUT_DESCRIPTION *description, uint32_t *handle)
+{
+    ZIRK_REQUIRE(description, ZIRK_ERR_BAD_ARGUMENT);
+    OutputDescription whole;
+    static_cast<ZIRK_OUTPUT_DESCRIPTION &>(whole) = *description;
+    whole.type = ZIRK_OUTPUTTYPE_PLUGIN;
+    return registerOutput(&whole, handle);
+}
+
+ZIRK_RESULT PluginFactory::registerOutput(const OutputDescription *description, uint32_t *handle)
+{
+    ZIRK_REQUIRE(description, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(description->apiversion == ZIRK_OUTPUT_PLUGIN_VERSION, ZIRK_ERR_PLUGIN_SDK);
+    Owned<OutputPlugin> output = make<OutputPlugin>(*description);
+    ZIRK_REQUIRE(output, ZIRK_ERR_NO_MEMORY);
+    output->mDescription.handle = mNextHandle;
+    return add(std::move(output), nullptr, handle);
+}
+
+// The description, the pointers to its parameters and the parameters themselves, in one block.
+static ZIRK_RESULT copyDescription(const ZIRK_DSP_DESCRIPTION &description, OwnedArray<char> *copy)
+{
+    const int count = description.numparameters;
+    ZIRK_REQUIRE(count >= 0 && (count == 0 || description.paramdesc), ZIRK_ERR_BAD_ARGUMENT);
+    for (int i = 0; i < count; i++)
+        ZIRK_REQUIRE(description.paramdesc[i], ZIRK_ERR_BAD_ARGUMENT);
+    *copy = makeArray<char>(sizeof description +
+                            uint64_t(count) * (sizeof(ZIRK_DSP_PARAMETER_DESC *) + sizeof(ZIRK_DSP_PARAMETER_DESC)));
+    ZIRK_REQUIRE(*copy, ZIRK_ERR_NO_MEMORY);
+
+    auto *whole = reinterpret_cast<ZIRK_DSP_DESCRIPTION *>(copy->get());
+    auto **pointers = reinterpret_cast<ZIRK_DSP_PARAMETER_DESC **>(whole + 1);
+    auto *parameters = reinterpret_cast<ZIRK_DSP_PARAMETER_DESC *>(pointers + count);
+    memcpy(whole, &description,
+           description.sdkversion <= kLastShortSdkVersion ? offsetof(ZIRK_DSP_DESCRIPTION, systemregister)
+                                                          : sizeof description);
+    for (int i = 0; i < count; i++)
+    {
+        parameters[i] = *description.paramdesc[i];
+        pointers[i] = &parameters[i];
+    }
+    if (count > 0)
+        whole->paramdesc = pointers;
+    if (!whole->process)
+        whole->numinputbuffers = whole->numoutputbuffers = 1;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT PluginFactory::registerDSP(const ZIRK_DSP_DESCRIPTION *description, uint32_t *handle, int type)
+{
+    ZIRK_REQUIRE(description, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(description->sdkversion <= ZIRK_DSP_SDK_VERSION, ZIRK_ERR_PLUGIN_SDK);
+    Owned<DSPPlugin> dsp = make<DSPPlugin>(DSPRegistration{.mInstanceSize = sizeof(DSPI), .mType = type});
+    ZIRK_REQUIRE(dsp, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(copyDescription(*description, &dsp->mDescription));
+    dsp->mRegistration.mDescription = reinterpret_cast<ZIRK_DSP_DESCRIPTION *>(dsp->mDescription.get());
+    return registerDSP(std::move(dsp), handle);
+}
+
+ZIRK_RESULT PluginFactory::registerDSP(const DSPRegistration *registration, uint32_t *handle)
+{
+    ZIRK_REQUIRE(registration && registration->mDescription, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(registration->mDescription->sdkversion <= ZIRK_DSP_SDK_VERSION, ZIRK_ERR_PLUGIN_SDK);
+    Owned<DSPPlugin> dsp = make<DSPPlugin>(*registration);
+    ZIRK_REQUIRE(dsp, ZIRK_ERR_NO_MEMORY);
+    return registerDSP(std::move(dsp), handle);
+}
+
+ZIRK_RESULT PluginFactory::registerDSP(Owned<DSPPlugin> dsp, uint32_t *handle)
+{
+    const ZIRK_DSP_DESCRIPTION &description = *dsp->mRegistration.mDescription;
+    ZIRK_DSP_STATE state = registrationState();
+    if (description.systemregister)
+        ZIRK_TRY(description.systemregister(&state));
+    if (description.mixstage)
+    {
+        SystemCrit lock(mSystem, CRIT_DSP_GRAPH, mSystem->mInitialized);
+        ZIRK_TRY(mMixStages.pushBack(dsp.get()));
+    }
+    dsp->mRegistration.mHandle = mNextHandle;
+    const int type = dsp->mRegistration.mType;
+    if (type > ZIRK_DSP_TYPE_UNKNOWN && type < ZIRK_DSP_TYPE_MAX)
+        mDSPByType[type] = dsp.get();
+    return add(std::move(dsp), nullptr, handle);
+}
+
+ZIRK_DSP_STATE PluginFactory::registrationState() const
+{
+    ZIRK_DSP_STATE state = {};
+    state.functions = mSystem->mDSPStateFunctions;
+    state.systemobject = int(mSystem->mSystemIndex);
+    return state;
+}
+
+// --- Libraries.
+
+ZIRK_RESULT PluginFactory::loadPlugin(const char *filename, uint32_t *handle, uint32_t priority)
+{
+    uint32_t loaded = 0;
+    if (handle)
+        *handle = 0;
+    ZIRK_REQUIRE(filename && *filename, ZIRK_ERR_BAD_ARGUMENT);
+
+    char name[2048];
+    char path[2048];
+    const size_t length = strlen(filename);
+    const size_t ending = sizeof kLibraryEnding - 1;
+    const bool complete = length >= ending && strcmp(filename + length - ending, kLibraryEnding) == 0;
+    ZIRK_REQUIRE(length + ending < sizeof name, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_snprintf(name, sizeof name, "%s%s", filename, complete ? "" : kLibraryEnding);
+    const size_t folder = strlen(mPath);
+    const bool separated = folder == 0 || mPath[folder - 1] == '/' || mPath[folder - 1] == '\\';
+    const int pathLength = ZIRK_snprintf(path, sizeof path, "%s%s%s", mPath, separated ? "" : "/", name);
+
+    ZIRK_OS_LIBRARY *library = nullptr;
+    if (pathLength >= int(sizeof path) || ZIRK_OS_Library_Load(path, &library) != ZIRK_OK)
+        ZIRK_TRY(ZIRK_OS_Library_Load(name, &library));
+    const ZIRK_RESULT result = registerFromLibrary(library, name, &loaded, priority);
+    if (result != ZIRK_OK)
+    {
+        ZIRK_OS_Library_Free(library);
+        return result;
+    }
+    if (handle)
+        *handle = loaded;
+    return ZIRK_OK;
+}
+
+// What the library's function `symbol` returns; false when it has none.
+template <class Description>
+static bool describe(ZIRK_OS_LIBRARY *library, const char *symbol, const Description **description)
+{
+    void *address = nullptr;
+    if (ZIRK_OS_Library_GetProcAddress(library, symbol, &address) != ZIRK_OK || !address)
+        return false;
+    *description = reinterpret_cast<const Description *(*)()>(address)();
+    return true;
+}
+
+ZIRK_RESULT PluginFactory::registerFromLibrary(ZIRK_OS_LIBRARY *library, const char *name, uint32_t *handle,
+                                               uint32_t priority)
+{
+    if (const ZIRK_PLUGINLIST * plugins; describe(library, "ZIRKGetPluginDescriptionList", &plugins))
+        return registerList(plugins, handle, priority);
+    if (const ZIRK_CODEC_DESCRIPTION * codec; describe(library, "ZIRKGetCodecDescription", &codec))
+        return registerCodec(codec, handle, priority);
+    if (const ZIRK_CODEC_DESCRIPTION_EX * codec; describe(library, "ZIRKGetCodecDescriptionEx", &codec))
+        return registerCodec(codec, handle, priority);
+    if (const ZIRK_DSP_DESCRIPTION * dsp; describe(library, "ZIRKGetDSPDescription", &dsp))
+        return registerDSP(dsp, handle);
+    if (const DSPRegistration * dsp; describe(library, "ZIRKGetDSPDescriptionEx", &dsp))
+    {
+        ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
+        DSPRegistration registration = {};
+        memcpy(static_cast<void *>(&registration), dsp, offsetof(DSPRegistration, mConstruct));
+        return registerDSP(&registration, handle);
+    }
+    if (const ZIRK_OUTPUT_DESCRIPTION * output; describe(library, "ZIRKGetOutputDescription", &output))
+        return registerOutput(output, handle);
+    if (const OutputDescription * output; describe(library, "ZIRKGetOutputDescriptionEx", &output))
+        return registerOutput(output, handle);
+
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "PluginFactory", "loadPlugin", "No ZIRK symbols found in dynamic library '%s'\n",
+             name);
+    return ZIRK_ERR_FILE_LOAD;
+}
+
+ZIRK_RESULT PluginFactory::registerList(const ZIRK_PLUGINLIST *plugins, uint32_t *handle, uint32_t priority)
+{
+    int listCount = 0;
+    while (plugins && plugins[listCount].type != ZIRK_PLUGINTYPE_MAX && plugins[listCount].description)
+        listCount++;
+    ZIRK_ASSERT(listCount > 0, ZIRK_ERR_FILE_LOAD);
+    Owned<PluginList> list = make<PluginList>();
+    ZIRK_REQUIRE(list, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(list->mHandles.resize(listCount));
+
+    ZIRK_RESULT result = ZIRK_OK;
+    for (int i = 0; i < listCount && result == ZIRK_OK; i++)
+    {
+        const void *description = plugins[i].description;
+        uint32_t &nested = list->mHandles[i];
+        nested = 0;
+        if (plugins[i].type == ZIRK_PLUGINTYPE_CODEC)
+            result = registerCodec(static_cast<const ZIRK_CODEC_DESCRIPTION *>(description), &nested, priority);
+        else if (plugins[i].type == ZIRK_PLUGINTYPE_DSP)
+            result = registerDSP(static_cast<const ZIRK_DSP_DESCRIPTION *>(description), &nested);
+        else if (plugins[i].type == ZIRK_PLUGINTYPE_OUTPUT)
+            result = registerOutput(static_cast<const ZIRK_OUTPUT_DESCRIPTION *>(description), &nested);
+        if (nested)
+            find(nested)->mList = list.get();
+    }
+    *handle = list->first();
+    if (result == ZIRK_OK && *handle == 0)
+        result = ZIRK_ERR_FILE_LOAD;
+    if (result == ZIRK_OK)
+    {
+        list.release();
+        return ZIRK_OK;
+    }
+    trace(result, __FILE__, __LINE__);
+    if (*handle)
+        ZIRK_TRY(unloadList(list.release(), true));
+    return result;
+}
+
+ZIRK_RESULT PluginFactory::unloadPlugin(uint32_t handle, bool force)
+{
+    Plugin *plugin = find(handle);
+    if (!plugin)
+        return ZIRK_OK;
+    if (PluginList *list = plugin->mList)
+        return handle == list->first() ? unloadList(list, force) : ZIRK_OK;
+    const auto *dsp = find<DSPPlugin>(handle, ZIRK_PLUGINTYPE_DSP);
+    ZIRK_REQUIRE(force || !dsp || dsp->mNumUnits == 0, ZIRK_ERR_DSP_STILL_LINKED);
+    return remove(plugin);
+}
+
+// All or nothing: living units keep the whole list.
+ZIRK_RESULT PluginFactory::unloadList(PluginList *list, bool force)
+{
+    for (uint32_t handle : list->mHandles)
+        if (const auto *dsp = find<DSPPlugin>(handle, ZIRK_PLUGINTYPE_DSP))
+            ZIRK_REQUIRE(force || dsp->mNumUnits == 0, ZIRK_ERR_DSP_STILL_LINKED);
+    for (int i = list->mHandles.count() - 1; i >= 0; i--)
+        if (Plugin *plugin = find(list->mHandles[i]))
+        {
+            ZIRK_TRY(remove(plugin));
+            list->mHandles[i] = 0;
+        }
+    PoolDelete{}(list);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT PluginFactory::remove(Plugin *plugin)
+{
+    if (plugin->mType == ZIRK_PLUGINTYPE_DSP)
+    {
+        auto *dsp = static_cast<DSPPlugin *>(plugin);
+        const ZIRK_DSP_DESCRIPTION &description = *dsp->mRegistration.mDescription;
+        ZIRK_DSP_STATE state = registrationState();
+        if (description.systemderegister)
+            ZIRK_TRY(description.systemderegister(&state));
+        if (description.mixstage)
+        {
+            SystemCrit lock(mSystem, CRIT_DSP_GRAPH, mSystem->mInitialized);
+            mMixStages.unlink(dsp);
+        }
+        for (DSPPlugin *&byType : mDSPByType)
+            if (byType == dsp)
+                byType = nullptr;
+    }
+    // Descriptions may lie in the library: it goes last.
+    auto *library = static_cast<ZIRK_OS_LIBRARY *>(plugin->mLibrary);
+    {
+        CritScope lock(plugin->mType == ZIRK_PLUGINTYPE_CODEC ? mCodecCrit : nullptr);
+        PoolDelete{}(plugin);
+    }
+    if (library)
+        ZIRK_TRY(ZIRK_OS_Library_Free(library));
+    return ZIRK_OK;
+}
+
+// --- Looking up.
+
+Plugin *PluginFactory::find(uint32_t handle) const
+{
+    for (const IntrusiveList<Plugin> &plugins : mPlugins)
+        for (Plugin *plugin : plugins)
+            if (plugin->mHandle == handle)
+                return plugin;
+    return nullptr;
+}
+
+ZIRK_RESULT PluginFactory::getNumPlugins(ZIRK_PLUGINTYPE type, int *count) const
+{
+    ZIRK_REQUIRE(count && uint32_t(type) < ZIRK_PLUGINTYPE_MAX, ZIRK_ERR_BAD_ARGUMENT);
+    *count = mPlugins[type].count();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT PluginFactory::getPluginHandle(ZIRK_PLUGINTYPE type, int index, uint32_t *handle) const
+{
+    ZIRK_REQUIRE(handle && uint32_t(type) < ZIRK_PLUGINTYPE_MAX, ZIRK_ERR_BAD_ARGUMENT);
+    for (const Plugin *plugin : mPlugins[type])
+        if (index-- == 0)
+        {
+            *handle = plugin->mHandle;
+            return ZIRK_OK;
+        }
+    return ZIRK_ERR_BAD_ARGUMENT;
+}
+
+ZIRK_RESULT PluginFactory::getPluginInfo(uint32_t handle, ZIRK_PLUGINTYPE *type, char *name, int length,
+                                         uint32_t *version) const
+{
+    const Plugin *plugin = find(handle);
+    ZIRK_REQUIRE(plugin, ZIRK_ERR_PLUGIN_UNAVAILABLE);
+    const auto answer = [&](const char *its, uint32_t itsVersion)
+    {
+        if (type)
+            *type = plugin->mType;
+        if (name)
+            ZIRK_strcpy_safe(name, its ? its : "", length);
+        if (version)
+            *version = itsVersion;
+        return ZIRK_OK;
+    };
+    if (plugin->mType == ZIRK_PLUGINTYPE_OUTPUT)
+    {
+        const OutputDescription &output = static_cast<const OutputPlugin *>(plugin)->mDescription;
+        return answer(output.name, output.version);
+    }
+    if (plugin->mType == ZIRK_PLUGINTYPE_CODEC)
+    {
+        const ZIRK_CODEC_DESCRIPTION &codec = static_cast<const CodecPlugin *>(plugin)->mDescription;
+        return answer(codec.name, codec.version);
+    }
+    const ZIRK_DSP_DESCRIPTION &dsp = *static_cast<const DSPPlugin *>(plugin)->mRegistration.mDescription;
+    return answer(dsp.name, dsp.version);
+}
+
+ZIRK_RESULT PluginFactory::getNumNestedPlugins(uint32_t handle, int *count) const
+{
+    ZIRK_ASSERT(count, ZIRK_ERR_BAD_ARGUMENT);
+    const Plugin *plugin = find(handle);
+    *count = plugin && plugin->mList ? plugin->mList->mHandles.count() : 1;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT PluginFactory::getNestedPlugin(uint32_t handle, int index, uint32_t *nestedHandle) const
+{
+    ZIRK_ASSERT(nestedHandle, ZIRK_ERR_BAD_ARGUMENT);
+    const Plugin *plugin = find(handle);
+    if (const PluginList *list = plugin ? plugin->mList : nullptr)
+    {
+        ZIRK_ASSERT(index >= 0, ZIRK_ERR_BAD_ARGUMENT);
+        ZIRK_ASSERT_TEXT(index < list->mHandles.count(), "index < info->mCount", ZIRK_ERR_BAD_ARGUMENT);
+        *nestedHandle = list->mHandles[index];
+        return ZIRK_OK;
+    }
+    ZIRK_ASSERT(index == 0, ZIRK_ERR_BAD_ARGUMENT);
+    *nestedHandle = handle;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT PluginFactory::getOutput(uint32_t handle, const OutputDescription **description) const
+{
+    ZIRK_REQUIRE(description, ZIRK_ERR_BAD_ARGUMENT);
+    const auto *output = find<OutputPlugin>(handle, ZIRK_PLUGINTYPE_OUTPUT);
+    *description = output ? &output->mDescription : nullptr;
+    return output ? ZIRK_OK : ZIRK_ERR_PLUGIN_UNAVAILABLE;
+}
+
+ZIRK_RESULT PluginFactory::getDSP(uint32_t handle, const DSPRegistration **registration) const
+{
+    ZIRK_REQUIRE(registration, ZIRK_ERR_BAD_ARGUMENT);
+    const auto *dsp = find<DSPPlugin>(handle, ZIRK_PLUGINTYPE_DSP);
+    *registration = dsp ? &dsp->mRegistration : nullptr;
+    return dsp ? ZIRK_OK : ZIRK_ERR_PLUGIN_UNAVAILABLE;
+}
+
+ZIRK_RESULT PluginFactory::getDSPByType(ZIRK_DSP_TYPE type, const DSPRegistration **registration) const
+{
+    const DSPPlugin *dsp = uint32_t(type) < ZIRK_DSP_TYPE_MAX ? mDSPByType[type] : nullptr;
+    if (!dsp)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "PluginFactory", "getDSPByType", "ERROR! Cannot find dsp of type %d.\n", type);
+        return ZIRK_ERR_PLUGIN_UNAVAILABLE;
+    }
+    *registration = &dsp->mRegistration;
+    return ZIRK_OK;
+}
+
+bool PluginFactory::hasDSP(const char *name) const
+{
+    for (const Plugin *plugin : mPlugins[ZIRK_PLUGINTYPE_DSP])
+        if (!strcmp(static_cast<const DSPPlugin *>(plugin)->mRegistration.mDescription->name, name))
+            return true;
+    return false;
+}
+
+ZIRK_RESULT PluginFactory::getCodec(int index, ZIRK_CODEC_DESCRIPTION_EX *description) const
+{
+    CritScope lock(mCodecCrit);
+    for (const Plugin *plugin : mPlugins[ZIRK_PLUGINTYPE_CODEC])
+        if (index-- == 0)
+        {
+            *description = static_cast<const CodecPlugin *>(plugin)->mDescription;
+            return ZIRK_OK;
+        }
+    return ZIRK_ERR_BAD_ARGUMENT;
+}
+
+// --- Units.
+
+ZIRK_RESULT PluginFactory::createDSP(const DSPRegistration *registration, const ZIRK_DSP_DESCRIPTION *description,
+                                     DSPI **unit)
+{
+    ZIRK_REQUIRE(unit && (registration || description), ZIRK_ERR_BAD_ARGUMENT);
+    DSPRegistration own = registration ? *registration : DSPRegistration{.mInstanceSize = sizeof(DSPI)};
+    ZIRK_REQUIRE(own.mInstanceSize >= 0, ZIRK_ERR_INTERNAL_FAULT);
+    OwnedArray<char> copy;
+    if (description)
+    {
+        ZIRK_TRY(copyDescription(*description, &copy));
+        own.mDescription = reinterpret_cast<ZIRK_DSP_DESCRIPTION *>(copy.get());
+    }
+
+    DSPI *created = *unit;
+    OwnedArray<char> memory;
+    if (!created)
+    {
+        own.mInstanceSize = std::max(own.mInstanceSize, int32_t(sizeof(DSPI)));
+        memory = makeArray<char>(size_t(own.mInstanceSize) + kUnitAlignment);
+        ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
+        const uintptr_t start = (uintptr_t(memory.get()) + kUnitAlignment - 1) & ~(kUnitAlignment - 1);
+        created = own.mConstruct ? own.mConstruct(reinterpret_cast<void *>(start))
+                                 : new (reinterpret_cast<void *>(start)) DSPI;
+        created->mMemory = memory.get();
+    }
+    created->mSystem = mSystem;
+    created->mState.functions = mSystem->mDSPStateFunctions;
+    created->mState.systemobject = int(mSystem->mSystemIndex);
+    const ZIRK_RESULT result = created->init(&own);
+    if (result != ZIRK_OK)
+    {
+        if (memory)
+            created->~DSPI();
+        return result;
+    }
+    if (copy.release())
+        created->mJob.set(DSP_OWNS_DESCRIPTION);
+    memory.release();
+    *unit = created;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT PluginFactory::createDSPByPlugin(uint32_t handle, DSPI **unit)
+{
+    auto *dsp = find<DSPPlugin>(handle, ZIRK_PLUGINTYPE_DSP);
+    ZIRK_REQUIRE(dsp, ZIRK_ERR_PLUGIN_UNAVAILABLE);
+    ZIRK_TRY(createDSP(&dsp->mRegistration, nullptr, unit));
+    (*unit)->mJob.set(DSP_FROM_PLUGIN);
+    dsp->mNumUnits++;
+    return ZIRK_OK;
+}
+
+void PluginFactory::forgetDSP(uint32_t handle)
+{
+    if (auto *dsp = find<DSPPlugin>(handle, ZIRK_PLUGINTYPE_DSP); dsp && dsp->mNumUnits > 0)
+        dsp->mNumUnits--;
+}
+
+ZIRK_RESULT PluginFactory::notifyMixStage(ZIRK_DSP_MIXSTAGE stage)
+{
+    for (const DSPPlugin *dsp : mMixStages)
+    {
+        ZIRK_DSP_STATE state = registrationState();
+        ZIRK_TRY(dsp->mRegistration.mDescription->mixstage(&state, stage));
+    }
+    return ZIRK_OK;
+}

@@ -1,0 +1,147 @@
+// The codecs, units and outputs that one engine system can use: its own, the host's, and those of plugin libraries.
+// Each has a handle; handles count up from 1 and are never given twice.
+//
+// Host threads come here under the API lock. Codecs are looked for in the background too: see getCodec.
+#pragma once
+#include "codec/codec.h"
+#include "container/array.h"
+#include "dsp/dspi.h"
+#include "output/output_description.h"
+
+// What a library with a list of plugins brought. Its first plugin stands for all of them.
+struct PluginList
+{
+    DynamicArray<uint32_t> mHandles; // 0 for entries that are no plugin
+
+    uint32_t first() const
+    {
+        for (uint32_t handle : mHandles)
+            if (handle)
+                return handle;
+        return 0;
+    }
+};
+
+struct Plugin : ListNode<Plugin>
+{
+    Plugin(ZIRK_PLUGINTYPE type, void *library) : mType(type), mLibrary(library) {}
+    virtual ~Plugin() = default;
+
+    const ZIRK_PLUGINTYPE mType;
+    uint32_t mHandle = 0;
+    PluginList *mList = nullptr;
+    void *const mLibrary; // goes with it; null for libraries that stay
+};
+
+struct CodecPlugin : Plugin
+{
+    CodecPlugin(const ZIRK_CODEC_DESCRIPTION_EX &description, uint32_t priority)
+        : Plugin(ZIRK_PLUGINTYPE_CODEC, description.mLibrary), mDescription(description), mPriority(priority)
+    {
+    }
+
+    ZIRK_CODEC_DESCRIPTION_EX mDescription;
+    const uint32_t mPriority; // the lowest is asked first
+};
+
+struct OutputPlugin : Plugin
+{
+    explicit OutputPlugin(const OutputDescription &description)
+        : Plugin(ZIRK_PLUGINTYPE_OUTPUT, description.library), mDescription(description)
+    {
+    }
+
+    OutputDescription mDescription;
+};
+
+struct MixStages; // the units that follow the mixer: CRIT_DSP_GRAPH
+
+struct DSPPlugin : Plugin, ListNode<DSPPlugin, MixStages>
+{
+    explicit DSPPlugin(const DSPRegistration &registration)
+        : Plugin(ZIRK_PLUGINTYPE_DSP, registration.mLibrary), mRegistration(registration)
+    {
+    }
+
+    DSPRegistration mRegistration;
+    OwnedArray<char> mDescription; // the copy that mRegistration points to; null for descriptions that stay
+    int mNumUnits = 0;             // made by handle and alive
+};
+
+class PluginFactory
+{
+public:
+    explicit PluginFactory(SystemCore *system);
+    ~PluginFactory();
+
+    // Unregisters everything and frees the factory. Without `force`, living units stop it.
+    ZIRK_RESULT release(bool force);
+    ZIRK_RESULT setPluginPath(const char *path);
+
+    // --- Registering. `handle` may be null.
+    ZIRK_RESULT registerCodec(const ZIRK_CODEC_DESCRIPTION *description, uint32_t *handle, uint32_t priority);
+    ZIRK_RESULT registerCodec(const ZIRK_CODEC_DESCRIPTION_EX *description, uint32_t *handle, uint32_t priority);
+    ZIRK_RESULT registerOutput(const ZIRK_OUTPUT_DESCRIPTION *description, uint32_t *handle);
+    ZIRK_RESULT registerOutput(const OutputDescription *description, uint32_t *handle);
+    // The description of a host is copied; that of a registration stays where it is.
+    ZIRK_RESULT registerDSP(const ZIRK_DSP_DESCRIPTION *description, uint32_t *handle, int type = 0);
+    ZIRK_RESULT registerDSP(const DSPRegistration *registration, uint32_t *handle);
+    ZIRK_RESULT loadPlugin(const char *filename, uint32_t *handle, uint32_t priority);
+    ZIRK_RESULT unloadPlugin(uint32_t handle, bool force = false);
+
+    // --- Looking up.
+    ZIRK_RESULT getNumPlugins(ZIRK_PLUGINTYPE type, int *count) const;
+    ZIRK_RESULT getPluginHandle(ZIRK_PLUGINTYPE type, int index, uint32_t *handle) const;
+    ZIRK_RESULT getPluginInfo(uint32_t handle, ZIRK_PLUGINTYPE *type, char *name, int length, uint32_t *version) const;
+    ZIRK_RESULT getNumNestedPlugins(uint32_t handle, int *count) const;
+    ZIRK_RESULT getNestedPlugin(uint32_t handle, int index, uint32_t *nested) const;
+
+    ZIRK_RESULT getNumOutputs(int *count) const { return getNumPlugins(ZIRK_PLUGINTYPE_OUTPUT, count); }
+    ZIRK_RESULT getOutputHandle(int index, uint32_t *handle) const
+    {
+        return getPluginHandle(ZIRK_PLUGINTYPE_OUTPUT, index, handle);
+    }
+    ZIRK_RESULT getOutput(uint32_t handle, const OutputDescription **description) const;
+    ZIRK_RESULT getDSP(uint32_t handle, const DSPRegistration **registration) const;
+    ZIRK_RESULT getDSPByType(ZIRK_DSP_TYPE type, const DSPRegistration **registration) const;
+    bool hasDSP(const char *name) const;
+
+    // The codec at a place in the order of asking; ZIRK_ERR_BAD_ARGUMENT behind the last. It is copied, so that a sound
+    // can open on any thread while a host registers and unloads codecs.
+    ZIRK_RESULT getCodec(int index, ZIRK_CODEC_DESCRIPTION_EX *description) const;
+
+    // --- Making units. `description` takes the place of the registration's own, and is copied; one of both may be
+    // null.
+    // `*unit` is null, or a unit that was constructed in memory of the caller's.
+    ZIRK_RESULT createDSP(const DSPRegistration *registration, const ZIRK_DSP_DESCRIPTION *description, DSPI **unit);
+    ZIRK_RESULT createDSPByPlugin(uint32_t handle, DSPI **unit);
+    // One of those has gone.
+    void forgetDSP(uint32_t handle);
+
+    // On the mixer, under CRIT_DSP_GRAPH.
+    ZIRK_RESULT notifyMixStage(ZIRK_DSP_MIXSTAGE stage);
+
+private:
+    Plugin *find(uint32_t handle) const;
+    // Null when the handle belongs to another type.
+    template <class T> T *find(uint32_t handle, ZIRK_PLUGINTYPE type) const
+    {
+        Plugin *plugin = find(handle);
+        return plugin && plugin->mType == type ? static_cast<T *>(plugin) : nullptr;
+    }
+    ZIRK_RESULT add(Owned<Plugin> plugin, Plugin *before, uint32_t *handle);
+    ZIRK_RESULT remove(Plugin *plugin);
+    ZIRK_RESULT registerDSP(Owned<DSPPlugin> dsp, uint32_t *handle);
+    ZIRK_RESULT registerFromLibrary(ZIRK_OS_LIBRARY *library, const char *name, uint32_t *handle, uint32_t priority);
+    ZIRK_RESULT registerList(const ZIRK_PLUGINLIST *plugins, uint32_t *handle, uint32_t priority);
+    ZIRK_RESULT unloadList(PluginList *list, bool force);
+    ZIRK_DSP_STATE registrationState() const;
+
+    SystemCore *const mSystem;
+    char mPath[256] = {};
+    uint32_t mNextHandle = 1;
+    IntrusiveList<Plugin> mPlugins[ZIRK_PLUGINTYPE_MAX]; // by type, in order of registration; codecs by priority
+    ZIRK_OS_CRITICALSECTION *mCodecCrit = nullptr;       // for the list of codecs
+    IntrusiveList<DSPPlugin, MixStages> mMixStages;      // CRIT_DSP_GRAPH
+    DSPPlugin *mDSPByType[ZIRK_DSP_TYPE_MAX] = {};
+};

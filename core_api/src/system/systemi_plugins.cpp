@@ -1,0 +1,254 @@
+// What a system knows of its plugins: everything built in is registered when the first of them is asked for.
+#include "codec/codec_raw.h"
+#include "codec/codec_user.h"
+#include "codec/codec_wav.h"
+#include "effect/units.h"
+#include "runtime/strings.h"
+#include "system/pluginfactory.h"
+#include "system/systemi.h"
+
+#include <cstring>
+
+// --- What is built in, in the order in which hosts see it.
+
+// A place in the list for a format or device that this build does not have: it knows no file and opens no device.
+template <ZIRK_SOUND_TYPE type> static const ZIRK_CODEC_DESCRIPTION_EX *noCodec(const char *name)
+{
+    static ZIRK_CODEC_DESCRIPTION_EX description = describeCodec<Codec>(name, type, ZIRK_TIMEUNIT_PCM);
+    description.open = [](ZIRK_CODEC_STATE *, ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *) { return ZIRK_ERR_FORMAT; };
+    return &description;
+}
+
+static OutputDescription noOutput(const char *name, ZIRK_OUTPUTTYPE type)
+{
+    OutputDescription description;
+    description.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
+    description.name = name;
+    description.version = 0x20000;
+    description.type = type;
+    description.getnumdrivers = [](ZIRK_OUTPUT_STATE *, int *numdrivers)
+    {
+        *numdrivers = 0;
+        return ZIRK_OK;
+    };
+    description.init = [](ZIRK_OUTPUT_STATE *, int, ZIRK_INITFLAGS, int *, ZIRK_SPEAKERMODE *, int *,
+                          ZIRK_SOUND_FORMAT *, int, int *, int *, void *) { return ZIRK_ERR_NO_DEVICE; };
+    return description;
+}
+
+static ZIRK_RESULT registerOutputs(PluginFactory &factory)
+{
+    const OutputDescription device = noOutput("ZIRK WASAPI Output", ZIRK_OUTPUTTYPE_WASAPI);
+    const OutputDescription spatial = noOutput("ZIRK WinSonic Output", ZIRK_OUTPUTTYPE_WINSONIC);
+    for (const OutputDescription *output :
+         {&device, &spatial, getWavWriterOutputDescription(), getWavWriterNRTOutputDescription(),
+          getNoSoundOutputDescription(), getNoSoundNRTOutputDescription()})
+        ZIRK_TRY(factory.registerOutput(output, nullptr));
+    return ZIRK_OK;
+}
+
+static ZIRK_RESULT registerCodecs(PluginFactory &factory)
+{
+    const struct
+    {
+        const ZIRK_CODEC_DESCRIPTION_EX *description;
+        uint32_t priority;
+    } codecs[] = {
+        {noCodec<ZIRK_SOUND_TYPE_QPK>("ZIRK QPK Codec"), 250},
+        {CodecWav::getDescription(), 600},
+        {noCodec<ZIRK_SOUND_TYPE_OGGVORBIS>("ZIRK Ogg Vorbis Codec"), 800},
+        {noCodec<ZIRK_SOUND_TYPE_AIFF>("ZIRK AIFF Codec"), 1000},
+        {noCodec<ZIRK_SOUND_TYPE_FLAC>("ZIRK FLAC Codec"), 1100},
+        {noCodec<ZIRK_SOUND_TYPE_MOD>("ZIRK MOD Codec"), 1200},
+        {noCodec<ZIRK_SOUND_TYPE_S3M>("ZIRK S3M Codec"), 1300},
+        {noCodec<ZIRK_SOUND_TYPE_XM>("ZIRK XM Codec"), 1400},
+        {noCodec<ZIRK_SOUND_TYPE_IT>("ZIRK IT Codec"), 1500},
+        {noCodec<ZIRK_SOUND_TYPE_MIDI>("ZIRK MIDI Codec"), 1600},
+        {noCodec<ZIRK_SOUND_TYPE_DLS>("ZIRK DLS Codec"), 1700},
+        {noCodec<ZIRK_SOUND_TYPE_MPEG>("ZIRK MPEG Codec"), 2400},
+        {noCodec<ZIRK_SOUND_TYPE_PLAYLIST>("ZIRK Playlist Reader Codec"), 2450},
+        {CodecRaw::getDescription(), 2500},
+        {CodecUser::getDescription(), 2600},
+    };
+    for (const auto &codec : codecs)
+        ZIRK_TRY(factory.registerCodec(codec.description, nullptr, codec.priority));
+    return ZIRK_OK;
+}
+
+static ZIRK_RESULT registerUnits(PluginFactory &factory)
+{
+    for (const BuiltInUnit *unit : kBuiltInUnits)
+        ZIRK_TRY(factory.registerDSP(unit, nullptr));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::initPlugins()
+{
+    if (mPluginFactory)
+        return ZIRK_OK;
+    Owned<PluginFactory> factory = make<PluginFactory>(this);
+    ZIRK_REQUIRE(factory, ZIRK_ERR_NO_MEMORY);
+    ZIRK_RESULT result = factory->setPluginPath(mPluginPath);
+    for (const auto registerAll : {registerOutputs, registerCodecs, registerUnits})
+        result = result == ZIRK_OK ? registerAll(*factory) : result;
+    if (result != ZIRK_OK)
+    {
+        factory.release()->release(true);
+        return result;
+    }
+    mPluginFactory = factory.release();
+    return ZIRK_OK;
+}
+
+// --- Plugins by handle.
+
+ZIRK_RESULT SystemI::setPluginPath(const char *path)
+{
+    ZIRK_REQUIRE(path && strlen(path) < sizeof mPluginPath, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_strcpy_safe(mPluginPath, path, sizeof mPluginPath);
+    return mPluginFactory ? mPluginFactory->setPluginPath(path) : ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::loadPlugin(const char *filename, unsigned int *handle, unsigned int priority)
+{
+    ZIRK_TRY(initPlugins());
+    return mPluginFactory->loadPlugin(filename, handle, priority);
+}
+
+ZIRK_RESULT SystemI::unloadPlugin(unsigned int handle)
+{
+    ZIRK_TRY(initPlugins());
+    return mPluginFactory->unloadPlugin(handle);
+}
+
+ZIRK_RESULT SystemI::getNumNestedPlugins(unsigned int handle, int *count)
+{
+    ZIRK_TRY(initPlugins());
+    return mPluginFactory->getNumNestedPlugins(handle, count);
+}
+
+ZIRK_RESULT SystemI::getNestedPlugin(unsigned int handle, int index, unsigned int *nestedhandle)
+{
+    ZIRK_TRY(initPlugins());
+    return mPluginFactory->getNestedPlugin(handle, index, nestedhandle);
+}
+
+ZIRK_RESULT SystemI::getNumPlugins(ZIRK_PLUGINTYPE plugintype, int *numplugins)
+{
+    ZIRK_TRY(initPlugins());
+    return mPluginFactory->getNumPlugins(plugintype, numplugins);
+}
+
+ZIRK_RESULT SystemI::getPluginInfo(unsigned int handle, ZIRK_PLUGINTYPE *plugintype, char *name, int namelen,
+                                   unsigned int *version)
+{
+    ZIRK_TRY(initPlugins());
+    return mPluginFactory->getPluginInfo(handle, plugintype, name, namelen, version);
+}
+
+ZIRK_RESULT SystemI::registerCodec(const ZIRK_CODEC_DESCRIPTION *description, unsigned int *handle,
+                                   unsigned int priority)
+{
+    ZIRK_TRY(initPlugins());
+    if (handle)
+        *handle = 0;
+    return mPluginFactory->registerCodec(description, handle, priority);
+}
+
+ZIRK_RESULT SystemI::registerDSP(const ZIRK_DSP_DESCRIPTION *description, unsigned int *handle)
+{
+    ZIRK_TRY(initPlugins());
+    if (handle)
+        *handle = 0;
+    ZIRK_REQUIRE(!description || !mPluginFactory->hasDSP(description->name), ZIRK_ERR_DSP_STILL_LINKED);
+    return mPluginFactory->registerDSP(description, handle);
+}
+
+ZIRK_RESULT SystemI::registerOutput(const ZIRK_OUTPUT_DESCRIPTION *description, unsigned int *handle)
+{
+    ZIRK_TRY(initPlugins());
+    if (handle)
+        *handle = 0;
+    return mPluginFactory->registerOutput(description, handle);
+}
+
+// The rest is for a system that has its plugins already.
+
+ZIRK_RESULT SystemI::getPluginHandle(ZIRK_PLUGINTYPE plugintype, int index, unsigned int *handle)
+{
+    ZIRK_REQUIRE(mPluginFactory, ZIRK_ERR_NOT_INITIALISED);
+    return mPluginFactory->getPluginHandle(plugintype, index, handle);
+}
+
+ZIRK_RESULT SystemI::getDSPInfoByPlugin(unsigned int handle, const ZIRK_DSP_DESCRIPTION **description)
+{
+    ZIRK_REQUIRE(mPluginFactory, ZIRK_ERR_NOT_INITIALISED);
+    ZIRK_REQUIRE(description, ZIRK_ERR_BAD_ARGUMENT);
+    const DSPRegistration *registration;
+    ZIRK_TRY(mPluginFactory->getDSP(handle, &registration));
+    *description = registration->mDescription;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::createDSPByPlugin(unsigned int handle, DSPI **dsp)
+{
+    ZIRK_REQUIRE(mPluginFactory, ZIRK_ERR_NOT_INITIALISED);
+    ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
+    *dsp = nullptr;
+    return mPluginFactory->createDSPByPlugin(handle, dsp);
+}
+
+void SystemI::forgetPluginDSP(uint32_t handle)
+{
+    if (mPluginFactory)
+        mPluginFactory->forgetDSP(handle);
+}
+
+ZIRK_RESULT SystemI::notifyMixStage(int stage)
+{
+    return mPluginFactory->notifyMixStage(ZIRK_DSP_MIXSTAGE(stage));
+}
+
+// --- Units.
+
+ZIRK_RESULT SystemI::getDSPInfoByType(ZIRK_DSP_TYPE type, const ZIRK_DSP_DESCRIPTION **description)
+{
+    ZIRK_REQUIRE(mPluginFactory, ZIRK_ERR_NOT_INITIALISED);
+    ZIRK_REQUIRE(description && type > ZIRK_DSP_TYPE_MIXER && type < ZIRK_DSP_TYPE_MAX, ZIRK_ERR_BAD_ARGUMENT);
+    const DSPRegistration *registration;
+    ZIRK_TRY(mPluginFactory->getDSPByType(type, &registration));
+    *description = registration->mDescription;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::createDSPByType(ZIRK_DSP_TYPE type, DSPI **dsp)
+{
+    ZIRK_REQUIRE(mPluginFactory, ZIRK_ERR_NOT_INITIALISED);
+    ZIRK_REQUIRE(dsp && type > ZIRK_DSP_TYPE_UNKNOWN && type < ZIRK_DSP_TYPE_MAX, ZIRK_ERR_BAD_ARGUMENT);
+    static constexpr DSPRegistration mixer = {
+        .mName = "ZIRK Mixer unit", .mInstanceSize = sizeof(DSPI), .mType = ZIRK_DSP_TYPE_MIXER};
+    const DSPRegistration *registration = &mixer; // it only adds up its inputs, and needs no description
+    if (type != ZIRK_DSP_TYPE_MIXER)
+        ZIRK_TRY(mPluginFactory->getDSPByType(type, &registration));
+    return createDSP(registration, nullptr, dsp);
+}
+
+ZIRK_RESULT SystemI::createDSP(const ZIRK_DSP_DESCRIPTION *description, DSPI **dsp)
+{
+    ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
+    *dsp = nullptr;
+    ZIRK_REQUIRE(description, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(mPluginFactory, ZIRK_ERR_NOT_INITIALISED);
+    return mPluginFactory->createDSP(nullptr, description, dsp);
+}
+
+ZIRK_RESULT SystemI::createDSP(const DSPRegistration *registration, const ZIRK_DSP_DESCRIPTION *description,
+                               DSPI **unit, bool clear)
+{
+    ZIRK_REQUIRE(unit && registration, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(mPluginFactory, ZIRK_ERR_NOT_INITIALISED);
+    if (clear)
+        *unit = nullptr;
+    ZIRK_TRY(mPluginFactory->createDSP(registration, description, unit));
+    return ZIRK_OK;
+}
