@@ -4,8 +4,8 @@
 
 #include <gtest/gtest.h>
 
-#include <unistd.h>
 #include <filesystem>
+#include <unistd.h>
 
 namespace
 {

@@ -19,6 +19,7 @@ class ChannelI;
 class ChannelStream;
 class DSPCodecPool;
 class DSPI;
+class DSPResampler;
 class DownMix;
 class ExpandingPool;
 class FFT;
@@ -50,43 +51,18 @@ struct PendingParameters;
 struct ReleaseList;
 
 constexpr int ZIRK_REVERB_MAXINSTANCES = 4;
-constexpr int ZIRK_DSPCODECPOOL_MAX = 9;
+
+// The pools of source units, by what their sounds are made of. Some numbers stand for formats that this engine lacks.
+enum DSPCodecPoolType
+{
+    DSPCODECPOOL_WAVETABLE = 0, // plain samples
+    DSPCODECPOOL_WAV = 1,
+    DSPCODECPOOL_MPEG = 2,
+    DSPCODECPOOL_VORBIS = 4, // of sample banks
+    DSPCODECPOOL_ZADPCM = 6,
+    ZIRK_DSPCODECPOOL_MAX = 9
+};
 constexpr int ZIRK_FILE_CATEGORY_MAX = 3; // samples, streams, other
-
-// Given to System::init; the public header names those that a host may set.
-enum InitFlag : uint32_t
-{
-    INIT_STREAM_FROM_UPDATE = 0x1, // no stream thread: each update refills the streams
-    INIT_3D_RIGHTHANDED = 0x4,
-    INIT_CONVERT_FLOAT = 0x8,
-    INIT_CHANNEL_LOWPASS = 0x100,
-    INIT_CHANNEL_DISTANCEFILTER = 0x200,
-    INIT_PROFILE_ENABLE = 0x10000,
-    INIT_VOL0_BECOMES_VIRTUAL = 0x20000,
-    INIT_GEOMETRY_USECLOSEST = 0x40000,
-    INIT_SOUND_UNLOCKED = 0x100000, // methods of sounds take no lock
-    INIT_PROFILE_METER_ALL = 0x200000,
-    INIT_MEMORY_TRACKING = 0x400000
-};
-
-// What the host is told through its system callback, as far as this engine raises it.
-enum SystemCallbackType : uint32_t
-{
-    CALLBACK_DEVICELISTCHANGED = 0x1,
-    CALLBACK_MEMORYALLOCATIONFAILED = 0x4,
-    CALLBACK_THREADCREATED = 0x8,
-    CALLBACK_PREMIX = 0x20,
-    CALLBACK_POSTMIX = 0x40,
-    CALLBACK_ERROR = 0x80,
-    CALLBACK_THREADDESTROYED = 0x100,
-    CALLBACK_PREUPDATE = 0x200,
-    CALLBACK_POSTUPDATE = 0x400,
-    CALLBACK_RECORDLISTCHANGED = 0x800,
-    CALLBACK_BUFFEREDNOMIX = 0x1000,
-    CALLBACK_DRIVERSTARTED = 0x2000,
-    CALLBACK_BUFFERSTARVED = 0x4000,
-    CALLBACK_RECORDED = 0x8000
-};
 
 // What the event runtime is told through the internal callback.
 enum InternalCallbackType : uint32_t
@@ -218,7 +194,7 @@ public:
     // --- State. What stays as it is between init and close needs no lock; the rest says what guards it.
     std::atomic<bool> mInitialized = false;
     uint32_t mSystemIndex = 0; // the slot in the process's table
-    uint32_t mInitFlags = 0;   // InitFlag
+    ZIRK_INITFLAGS mInitFlags = 0;
     ZIRK_ADVANCEDSETTINGS mAdvancedSettings = {};
 
     // The mixer's format.
@@ -233,7 +209,7 @@ public:
     // The output, and what lies between it and the mixer.
     Output *mOutput = nullptr;
     OutputRingBuffer *mOutputRingBuffer = nullptr;
-    DSPI *mOutputResampler = nullptr;
+    DSPResampler *mOutputResampler = nullptr;
     DownMix *mDownMix = nullptr;
     IntrusiveList<OutputPort> mPortList; // CRIT_PORTS
     PluginFactory *mPluginFactory = nullptr;
@@ -338,22 +314,25 @@ private:
 class SystemCrit
 {
 public:
-    SystemCrit(SystemCore *system, int crit, bool enter = true)
-        : mSystem(enter && system->enterCrit(crit) == ZIRK_OK ? system : nullptr), mCrit(crit)
+    SystemCrit(SystemCore *system, int crit, bool now = true) : mSystem(system), mCrit(crit)
     {
+        if (now)
+            enter();
     }
     ~SystemCrit() { leave(); }
     SystemCrit(const SystemCrit &) = delete;
     SystemCrit &operator=(const SystemCrit &) = delete;
 
+    void enter() { mHeld = mHeld || mSystem->enterCrit(mCrit) == ZIRK_OK; }
     void leave()
     {
-        if (mSystem)
+        if (mHeld)
             mSystem->leaveCrit(mCrit);
-        mSystem = nullptr;
+        mHeld = false;
     }
 
 private:
     SystemCore *mSystem;
     int mCrit;
+    bool mHeld = false;
 };

@@ -56,7 +56,7 @@ ZIRK_RESULT DSPI::init(const DSPRegistration *registration)
     mJob.mTick = 0;
     mJob.set(DSP_ACTIVE | DSP_IN_CHAIN, false);
     mLastOutputChannels = 0;
-    if (mSystem->mInitFlags & INIT_PROFILE_METER_ALL)
+    if (mSystem->mInitFlags & ZIRK_INIT_METER_ALL)
         ZIRK_TRY(setMeteringEnabled(false, true));
 
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
@@ -358,7 +358,7 @@ ZIRK_RESULT DSPI::getSystemObject(SystemCore **system)
 
 ZIRK_RESULT DSPI::getCPUUsage(uint32_t *exclusive, uint32_t *inclusive)
 {
-    if (!(mSystem->mInitFlags & INIT_PROFILE_ENABLE) && !gGlobal.mProfilingForced)
+    if (!(mSystem->mInitFlags & ZIRK_INIT_PROFILE_ENABLE) && !gGlobal.mProfilingForced)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "DSPI", "getCPUUsage",
                  "DSP Profiling not enabled. Use ZIRK_INIT_PROFILE_ENABLE.\n");

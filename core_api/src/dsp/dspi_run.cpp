@@ -66,7 +66,7 @@ ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speak
 {
     ZIRK_ASSERT_TEXT(output, "outbuffer_handle", ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_CHECK(jobs.mSystem->isInMixerThread());
-    const bool profiling = (jobs.mSystem->mInitFlags & INIT_PROFILE_ENABLE) || gGlobal.mProfilingForced;
+    const bool profiling = (jobs.mSystem->mInitFlags & ZIRK_INIT_PROFILE_ENABLE) || gGlobal.mProfilingForced;
     for (int i = 0; i < jobs.mNumJobs; ++i)
     {
         DSPI *unit = jobs.mJobs[i]->mUnit;

@@ -217,7 +217,7 @@ ZIRK_RESULT Output::mix(void *buffer, uint32_t frames)
     ZIRK_REQUIRE(mixed, ZIRK_ERR_NO_MEMORY);
 
     ZIRK_RESULT result;
-    if (auto *resampler = static_cast<DSPResampler *>(mSystem->mOutputResampler))
+    if (DSPResampler *resampler = mSystem->mOutputResampler)
     {
         {
             SystemCrit ports{mSystem, CRIT_PORTS};

@@ -11,9 +11,10 @@
 
 class DSPConnectionI;
 class SystemI;
-struct CodecDescriptionEx;
+struct OutputDescription;
 struct RecordInfo;
 struct ZIRK_CODEC_DESCRIPTION;
+struct ZIRK_CODEC_DESCRIPTION_EX;
 struct ZIRK_CREATESOUNDEXINFO;
 struct ZIRK_OUTPUT_DESCRIPTION;
 
@@ -107,8 +108,8 @@ public:
     ZIRK_RESULT getCPUUsage(ZIRK_CPU_USAGE *usage);
     ZIRK_RESULT getFileUsage(int64_t *sampleBytesRead, int64_t *streamBytesRead, int64_t *otherBytesRead);
     // systemi_port.cpp
-    ZIRK_RESULT attachChannelGroupToPort(ZIRK_PORT_TYPE portType, uint64_t portIndex,
-                                         ChannelGroupI *channelgroup, bool passThru);
+    ZIRK_RESULT attachChannelGroupToPort(ZIRK_PORT_TYPE portType, uint64_t portIndex, ChannelGroupI *channelgroup,
+                                         bool passThru);
     ZIRK_RESULT detachChannelGroupFromPort(ChannelGroupI *channelgroup) override;
 
     // --- Output and driver: systemi_driver.cpp
@@ -163,7 +164,8 @@ public:
     // --- Units, connections, codec pools: systemi_dsp.cpp
     ZIRK_RESULT stopDSP(DSPI *unit) override;
     ZIRK_RESULT createDSPConnection(ZIRK_DSPCONNECTION_TYPE type, DSPConnectionI **connection);
-    ZIRK_RESULT DSPCodecPoolRegister(int type, const CodecDescriptionEx *description, int count, int maxChannels);
+    ZIRK_RESULT DSPCodecPoolRegister(int type, const ZIRK_CODEC_DESCRIPTION_EX *description, int count,
+                                     int maxChannels);
     ZIRK_RESULT releaseDSPCodecPool(int type);
     ZIRK_RESULT setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties, bool force);
     ZIRK_RESULT updateReverbConnections(int instance);
@@ -214,27 +216,64 @@ private:
     ZIRK_RESULT initOutput(void *extradriverdata);
     ZIRK_RESULT initChannels(int maxchannels);
     ZIRK_RESULT initCodecPools();
-    ZIRK_RESULT initDownMix();
+    ZIRK_RESULT requireNotSuspended(const char *function);
     ZIRK_RESULT closeInternal(bool afterFailedInit);
+    void freeChannels();
+    ZIRK_RESULT closePools();
+    ZIRK_RESULT closePool(MemPool &pool, const char *name);
+    ZIRK_RESULT releasePlugins();
 
-    static ZIRK_RESULT streamThread(void *system);
+    int elapsedSinceLastUpdate();
+    ZIRK_RESULT updateGroups(int elapsedMs);
+    void updateChannels(int elapsedMs);
     ZIRK_RESULT updateSoundGroups(int elapsedMs);
+    void updateMetering();
+    void updatePendingParameters();
+    static ZIRK_RESULT streamThread(void *system);
+    void markFinishedStreams();
+
+    ZIRK_RESULT applySoundGroupLimit(SoundGroupI *group, int *index, bool *startMuted);
 
     ZIRK_RESULT setOutputInternal(int type, uint32_t handle);
+    ZIRK_RESULT chooseOutput(int type, uint32_t handle);
+    ZIRK_RESULT findOutput(int type, uint32_t handle, const OutputDescription **description);
+    ZIRK_RESULT fallBackToSilence(ZIRK_RESULT failure);
+    ZIRK_RESULT releaseOutput();
+    ZIRK_RESULT connectOutput(int numBlocks, int additionalBlocks);
+    ZIRK_RESULT disconnectOutput();
+    ZIRK_RESULT createOutputRingBuffer(int numBlocks, int additionalBlocks);
+
     ZIRK_RESULT startDriver(int driver);
     ZIRK_RESULT stopDriver();
+    ZIRK_RESULT restartDriver();
     ZIRK_RESULT setDriverInternal(int driver);
+    ZIRK_RESULT countDrivers(int *count);
+    int findSelectedDriver(int count);
+    void readSelectedDriverGuid();
+    ZIRK_RESULT readDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
+                               ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels);
+    ZIRK_RESULT prepareDriverQuery();
     ZIRK_RESULT updateDriver(bool fromUpdate);
-    ZIRK_RESULT createOutputRingBuffer(int numBlocks, int additionalBlocks);
-    ZIRK_RESULT createOutputResampler();
+    ZIRK_RESULT checkDeviceList(bool fromUpdate);
+    ZIRK_RESULT followDeviceList();
 
     ZIRK_RESULT openPort(ZIRK_PORT_TYPE type, uint64_t index, OutputPort **port);
     ZIRK_RESULT releasePort(OutputPort *port);
 
+    // systemi_record.cpp
     ZIRK_RESULT updateRecordCache();
     ZIRK_RESULT enumerateRecordDrivers(int count);
     ZIRK_RESULT checkRecordDriver(int id, const char *function);
-    ZIRK_RESULT createChannelGroupInternal(const char *name, ChannelGroupI **channelgroup, bool copyName);
+    // In each update: stops what has finished, and with `updateDevices` tells the host of new and lost devices.
+    ZIRK_RESULT finishRecordings(bool updateDevices);
+    ZIRK_RESULT suspendRecordings(bool suspend);
+    // Around a restart of the driver: stops all and remembers them, starts those again whose device is there.
+    ZIRK_RESULT saveRecordings();
+    ZIRK_RESULT restartRecordings();
+    // Stops all and forgets every device.
+    ZIRK_RESULT closeRecordings();
+
+    ZIRK_RESULT createChannelGroupInternal(const char *name, ChannelGroupI **channelgroup);
 
     bool mMixerSuspended = false;
     Thread mStreamThread;

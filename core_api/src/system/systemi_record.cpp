@@ -216,3 +216,65 @@ ZIRK_RESULT SystemI::updateRecordings()
             ZIRK_TRY(mOutput->recordUpdate(driver.mRecordInfo));
     return ZIRK_OK;
 }
+
+ZIRK_RESULT SystemI::finishRecordings(bool updateDevices)
+{
+    for (int i = 0; i < mRecordDrivers.count(); ++i)
+        if (const RecordInfo *info = mRecordDrivers[i].mRecordInfo; info && info->finished)
+            ZIRK_TRY(recordStop(i));
+    ZIRK_REQUIRE(updateDevices && (mSystemCallbackMask & ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED), ZIRK_OK);
+    const ZIRK_RESULT result = updateRecordCache();
+    if (result != ZIRK_ERR_RECORD_INIT) // without the right to record there is nothing to tell
+        ZIRK_TRY(result);
+    if (std::exchange(mRecordListChanged, false))
+        callSystemCallback(ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::suspendRecordings(bool suspend)
+{
+    ZIRK_REQUIRE(mOutput->mDescription.record_suspend, ZIRK_OK);
+    for (const RecordDriver &driver : mRecordDrivers)
+        if (driver.mRecordInfo)
+            ZIRK_TRY(mOutput->mDescription.record_suspend(mOutput->state(), driver.mRecordInfo, suspend));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::saveRecordings()
+{
+    for (int i = 0; i < mRecordDrivers.count(); ++i)
+    {
+        const RecordDriver &driver = mRecordDrivers[i];
+        const RecordInfo *info = driver.mRecordInfo;
+        if (!info)
+            continue;
+        if (driver.mState & RECORD_DRIVER_CONNECTED)
+            ZIRK_TRY(mSavedRecordings.pushBack({driver.mGuid, info->sound, info->position, info->loop}));
+        ZIRK_TRY(recordStop(i));
+    }
+    mLastRecordPollMs = 0; // another driver may have other devices
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::restartRecordings()
+{
+    for (const SavedRecording &saved : mSavedRecordings)
+        for (int i = 0; i < mRecordDrivers.count(); ++i)
+            if ((mRecordDrivers[i].mState & RECORD_DRIVER_CONNECTED) && mRecordDrivers[i].mGuid == saved.mGuid)
+                ZIRK_TRY(recordStart(i, saved.mSound, saved.mPosition, saved.mLoop));
+    ZIRK_TRY(mSavedRecordings.clear());
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::closeRecordings()
+{
+    for (int i = 0; i < mRecordDrivers.count(); ++i)
+        if (mRecordDrivers[i].mRecordInfo)
+            ZIRK_TRY(recordStop(i));
+    ZIRK_TRY(mRecordDrivers.clear());
+    ZIRK_TRY(mSavedRecordings.clear());
+    mNumRecordDriversConnected = 0;
+    mRecordListChanged = false;
+    mLastRecordPollMs = 0;
+    return ZIRK_OK;
+}

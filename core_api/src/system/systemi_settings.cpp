@@ -1,0 +1,246 @@
+// What a host sets before and after init, and what it can ask about the engine's work.
+#include "runtime/global.h"
+#include "system/systemi.h"
+
+#include <cmath>
+#include <cstddef>
+#include <cstring>
+
+constexpr int kMinMixerRate = 8000;
+constexpr int kMaxMixerRate = 192000;
+constexpr int kMaxCodecs = 65535; // of each kind
+constexpr uint32_t kMaxDecodeBufferMs = 30000;
+constexpr int kOldestSettings = offsetof(ZIRK_ADVANCEDSETTINGS, randomSeed); // hosts built with the first version
+
+// ------------------------------------------------------------------------------------------ advanced settings
+
+static ZIRK_RESULT checkSize(const char *function, int cbSize, int smallest)
+{
+    if (cbSize >= smallest && cbSize <= int(sizeof(ZIRK_ADVANCEDSETTINGS)) && cbSize % 4 == 0)
+        return ZIRK_OK;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemI", function,
+             "Advanced settings has invalid cbSize = %d. Must be set to sizeof(ZIRK_ADVANCEDSETTINGS).\n", cbSize);
+    return ZIRK_ERR_BAD_ARGUMENT;
+}
+
+static bool isWithin(int value, int lowest, int highest)
+{
+    return value >= lowest && value <= highest;
+}
+
+static ZIRK_RESULT checkSettings(const ZIRK_ADVANCEDSETTINGS &s)
+{
+    for (int count :
+         {s.maxMPEGCodecs, s.maxADPCMCodecs, s.maxXMACodecs, s.maxVorbisCodecs, s.maxAT9Codecs, s.maxZADPCMCodecs})
+        ZIRK_REQUIRE(isWithin(count, 0, kMaxCodecs), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(s.maxOpusCodecs >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(isWithin(s.maxSpatialObjects, -1, 65535), ZIRK_ERR_BAD_ARGUMENT);
+    if (!std::isfinite(s.vol0virtualvol))
+        ZIRK_TRY(ZIRK_ERR_BAD_FLOAT);
+    ZIRK_REQUIRE(s.distanceFilterCenterFreq >= 10.0f && s.distanceFilterCenterFreq <= 22050.0f, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(s.vol0virtualvol == -1.0f || (s.vol0virtualvol >= 0.0f && s.vol0virtualvol <= 1.0f),
+                 ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(isWithin(s.ASIONumChannels, 0, ZIRK_MAX_CHANNEL_WIDTH), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(isWithin(s.DSPBufferPoolSize, 1, 65535), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(isWithin(s.resamplerMethod, 1, 4), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(isWithin(s.reverb3Dinstance, 0, ZIRK_REVERB_MAXINSTANCES - 1), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(isWithin(s.maxConvolutionThreads, 1, 3), ZIRK_ERR_BAD_ARGUMENT);
+    return ZIRK_OK;
+}
+
+static void logSettings(const ZIRK_ADVANCEDSETTINGS &s)
+{
+#define LOG_FIELD(field, format)                                                                                       \
+    if (s.field != 0)                                                                                                  \
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "setAdvancedSettings", "mAdvancedSettings.%-24s = " format "\n", #field, \
+             s.field)
+    LOG_FIELD(cbSize, "%d");
+    LOG_FIELD(maxMPEGCodecs, "%d");
+    LOG_FIELD(maxADPCMCodecs, "%d");
+    LOG_FIELD(maxXMACodecs, "%d");
+    LOG_FIELD(maxVorbisCodecs, "%d");
+    LOG_FIELD(maxAT9Codecs, "%d");
+    LOG_FIELD(maxZADPCMCodecs, "%d");
+    LOG_FIELD(ASIONumChannels, "%d");
+    for (int i = 0; s.ASIOSpeakerList && i < s.ASIONumChannels; ++i)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "setAdvancedSettings",
+                 "mAdvancedSettings.ASIOSpeakerList[%d]       = %d\n", i, s.ASIOSpeakerList[i]);
+    LOG_FIELD(vol0virtualvol, "%f");
+    LOG_FIELD(defaultDecodeBufferSize, "%u");
+    LOG_FIELD(profilePort, "%hu");
+    LOG_FIELD(geometryMaxFadeTime, "%u");
+    LOG_FIELD(distanceFilterCenterFreq, "%f");
+    LOG_FIELD(reverb3Dinstance, "%d");
+    LOG_FIELD(DSPBufferPoolSize, "%d");
+    LOG_FIELD(resamplerMethod, "%d");
+    LOG_FIELD(randomSeed, "%u");
+    LOG_FIELD(maxConvolutionThreads, "%d");
+    LOG_FIELD(maxOpusCodecs, "%d");
+    LOG_FIELD(maxSpatialObjects, "%d");
+#undef LOG_FIELD
+}
+
+// Hosts may have been built with a shorter record: only what lies within its size is read and written.
+ZIRK_RESULT SystemI::setAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings)
+{
+    ZIRK_REQUIRE(settings, ZIRK_ERR_BAD_ARGUMENT);
+    const int size = settings->cbSize;
+    ZIRK_TRY(checkSize("setAdvancedSettings", size, kOldestSettings));
+
+    ZIRK_ADVANCEDSETTINGS wanted = mAdvancedSettings;
+    memcpy(&wanted, settings, size);
+    if (wanted.distanceFilterCenterFreq < 0.0001f)
+        wanted.distanceFilterCenterFreq = mAdvancedSettings.distanceFilterCenterFreq;
+    if (wanted.defaultDecodeBufferSize == 0 || wanted.defaultDecodeBufferSize > kMaxDecodeBufferMs)
+        wanted.defaultDecodeBufferSize = mAdvancedSettings.defaultDecodeBufferSize;
+    for (auto field : {&ZIRK_ADVANCEDSETTINGS::DSPBufferPoolSize, &ZIRK_ADVANCEDSETTINGS::resamplerMethod,
+                       &ZIRK_ADVANCEDSETTINGS::maxConvolutionThreads})
+        if (wanted.*field == 0)
+            wanted.*field = mAdvancedSettings.*field;
+    ZIRK_TRY(checkSettings(wanted));
+
+    memcpy(settings, &wanted, size);
+    mAdvancedSettings = wanted;
+    logSettings(wanted);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::getAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings)
+{
+    ZIRK_REQUIRE(settings, ZIRK_ERR_BAD_ARGUMENT);
+    const int size = settings->cbSize;
+    // Enough for the speaker list, which stays the caller's.
+    ZIRK_TRY(checkSize("getAdvancedSettings", size, offsetof(ZIRK_ADVANCEDSETTINGS, vol0virtualvol)));
+    ZIRK_REQUIRE(isWithin(settings->ASIONumChannels, 0, ZIRK_MAX_CHANNEL_WIDTH), ZIRK_ERR_BAD_ARGUMENT);
+    int *speakerList = settings->ASIOSpeakerList;
+    memcpy(settings, &mAdvancedSettings, size);
+    settings->cbSize = size;
+    settings->ASIOSpeakerList = speakerList;
+    return ZIRK_OK;
+}
+
+// ------------------------------------------------------------------------------------------------- the mixer
+
+ZIRK_RESULT SystemI::setDSPBufferSize(unsigned int bufferlength, int numbuffers)
+{
+    ZIRK_REQUIRE(!mInitialized, ZIRK_ERR_AFTER_INIT);
+    ZIRK_REQUIRE(bufferlength > 0 && numbuffers >= 2, ZIRK_ERR_BAD_ARGUMENT);
+    const uint64_t rounded = (uint64_t(bufferlength) + 3) & ~uint64_t(3);
+    ZIRK_REQUIRE(rounded * uint64_t(numbuffers) < 0x80000000, ZIRK_ERR_BAD_ARGUMENT);
+    if (rounded != bufferlength)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SystemI", "setDSPBufferSize",
+                 "Requested DSP buffer size %d is not a multiple of 4, using buffer size %d instead.\n",
+                 int(bufferlength), int(rounded));
+    mDSPBlockSize = uint32_t(rounded);
+    mDSPBufferLength = uint32_t(rounded) * uint32_t(numbuffers);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::setSoftwareFormat(int samplerate, ZIRK_SPEAKERMODE speakermode, int numrawspeakers)
+{
+    ZIRK_REQUIRE(!mInitialized, ZIRK_ERR_AFTER_INIT);
+    ZIRK_REQUIRE(samplerate == 0 || isWithin(samplerate, kMinMixerRate, kMaxMixerRate), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(speakermode >= ZIRK_SPEAKERMODE_DEFAULT && speakermode < ZIRK_SPEAKERMODE_MAX, ZIRK_ERR_BAD_ARGUMENT);
+    if (speakermode == ZIRK_SPEAKERMODE_RAW)
+    {
+        ZIRK_REQUIRE(numrawspeakers > 0, ZIRK_ERR_BAD_ARGUMENT);
+        ZIRK_REQUIRE(numrawspeakers <= ZIRK_MAX_CHANNEL_WIDTH, ZIRK_ERR_CHANNEL_LIMIT);
+    }
+    if (samplerate)
+        mDSPSampleRate = samplerate;
+    mSpeakerMode = speakermode;
+    mSpeakerModeChannels = speakermode == ZIRK_SPEAKERMODE_RAW ? numrawspeakers : speakerModeChannels(speakermode);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::getSoftwareFormat(int *samplerate, ZIRK_SPEAKERMODE *speakermode, int *numrawspeakers)
+{
+    if (samplerate)
+        *samplerate = mDSPSampleRate;
+    if (speakermode)
+        *speakermode = mSpeakerMode;
+    if (numrawspeakers)
+        *numrawspeakers = mSpeakerModeChannels;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::setSoftwareChannels(int numsoftwarechannels)
+{
+    ZIRK_REQUIRE(numsoftwarechannels >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(!mInitialized, ZIRK_ERR_AFTER_INIT);
+    mSoftwareChannels = numsoftwarechannels;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::getSoftwareChannels(int *numsoftwarechannels)
+{
+    ZIRK_REQUIRE(numsoftwarechannels, ZIRK_ERR_BAD_ARGUMENT);
+    *numsoftwarechannels = mSoftwareChannels;
+    return ZIRK_OK;
+}
+
+// -------------------------------------------------------------------------------------------- streams and files
+
+ZIRK_RESULT SystemI::setStreamBufferSize(unsigned int size, unsigned int unit)
+{
+    ZIRK_REQUIRE(size > 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_MS || unit == ZIRK_TIMEUNIT_PCM || unit == ZIRK_TIMEUNIT_PCMBYTES ||
+                     unit == ZIRK_TIMEUNIT_RAWBYTES,
+                 ZIRK_ERR_BAD_ARGUMENT);
+    mStreamBufferSize = size;
+    mStreamBufferUnit = unit;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::getStreamBufferSize(unsigned int *size, unsigned int *unit)
+{
+    if (size)
+        *size = mStreamBufferSize;
+    if (unit)
+        *unit = mStreamBufferUnit;
+    return ZIRK_OK;
+}
+
+// ------------------------------------------------------------------------------------------------ the host
+
+// The last system that sets them decides for what concerns no system, such as failed calls.
+ZIRK_RESULT SystemI::setCallback(ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE callbackmask)
+{
+    mSystemCallback = gGlobal.mCallback = callback;
+    mSystemCallbackMask = gGlobal.mCallbackMask = callbackmask;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::setUserData(void *userdata)
+{
+    mUserData = gGlobal.mUserData = userdata;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::getUserData(void **userdata)
+{
+    ZIRK_REQUIRE(userdata, ZIRK_ERR_BAD_ARGUMENT);
+    *userdata = mUserData;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::getCPUUsage(ZIRK_CPU_USAGE *usage)
+{
+    ZIRK_REQUIRE(usage, ZIRK_ERR_BAD_ARGUMENT);
+    mMixerMeter.getCPUUsage(&usage->dsp);
+    mStreamMeter.getCPUUsage(&usage->stream);
+    mGeometryMeter.getCPUUsage(&usage->geometry);
+    mUpdateMeter.getCPUUsage(&usage->update);
+    mConvolutionMeter[0].getCPUUsage(&usage->convolution1);
+    mConvolutionMeter[1].getCPUUsage(&usage->convolution2);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::getFileUsage(int64_t *sampleBytesRead, int64_t *streamBytesRead, int64_t *otherBytesRead)
+{
+    int64_t *const out[] = {sampleBytesRead, streamBytesRead, otherBytesRead};
+    for (int category = 0; category < ZIRK_FILE_CATEGORY_MAX; ++category)
+        if (out[category])
+            *out[category] = int64_t(mFileBytesRead[category].load(std::memory_order_relaxed));
+    return ZIRK_OK;
+}

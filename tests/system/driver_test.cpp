@@ -1,0 +1,188 @@
+// Outputs and devices: chosen, refused, lost and found again. The output is a plugin whose devices the test scripts.
+#include "runtime/os.h"
+#include "support/log_capture.h"
+#include "support/signal.h"
+#include "zirk.hpp"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace
+{
+struct Device
+{
+    int rate = 48000;
+    ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_STEREO;
+    int channels = 2;
+    ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+    ZIRK_RESULT initResult = ZIRK_OK;
+    std::vector<int> drivers = {1, 2}; // their GUIDs
+    int started = -1;                  // the driver that plays
+    int starts = 0;
+};
+Device gDevice;
+
+ZIRK_RESULT getNumDrivers(ZIRK_OUTPUT_STATE *, int *count)
+{
+    *count = int(gDevice.drivers.size());
+    return ZIRK_OK;
+}
+ZIRK_RESULT getDriverInfo(ZIRK_OUTPUT_STATE *, int id, char *name, int length, ZIRK_GUID *guid, int *,
+                          ZIRK_SPEAKERMODE *, int *)
+{
+    guid->Data1 = gDevice.drivers.at(id);
+    if (name)
+        snprintf(name, length, "device %d", gDevice.drivers.at(id));
+    return ZIRK_OK;
+}
+ZIRK_RESULT init(ZIRK_OUTPUT_STATE *, int driver, ZIRK_INITFLAGS, int *rate, ZIRK_SPEAKERMODE *mode, int *channels,
+                 ZIRK_SOUND_FORMAT *format, int, int *, int *, void *)
+{
+    if (gDevice.initResult != ZIRK_OK)
+        return gDevice.initResult;
+    *rate = gDevice.rate;
+    *mode = gDevice.mode;
+    *channels = gDevice.channels;
+    *format = gDevice.format;
+    gDevice.started = driver;
+    ++gDevice.starts;
+    return ZIRK_OK;
+}
+ZIRK_RESULT close(ZIRK_OUTPUT_STATE *)
+{
+    gDevice.started = -1;
+    return ZIRK_OK;
+}
+
+class Driver : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        gDevice = {};
+        static const ZIRK_OUTPUT_DESCRIPTION output = []
+        {
+            ZIRK_OUTPUT_DESCRIPTION d = {};
+            d.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
+            d.name = "Scripted";
+            d.getnumdrivers = getNumDrivers;
+            d.getdriverinfo = getDriverInfo;
+            d.init = init;
+            d.close = close;
+            return d;
+        }();
+        ASSERT_EQ(ZIRK_System_Create(&mSystem, ZIRK_VERSION), ZIRK_OK);
+        ASSERT_EQ(mSystem->registerOutput(&output, &mHandle), ZIRK_OK);
+        ASSERT_EQ(mSystem->setOutputByPlugin(mHandle), ZIRK_OK);
+    }
+    void TearDown() override { EXPECT_EQ(mSystem->release(), ZIRK_OK); }
+
+    ZIRK_OUTPUTTYPE output()
+    {
+        ZIRK_OUTPUTTYPE type = ZIRK_OUTPUTTYPE_AUTODETECT;
+        EXPECT_EQ(mSystem->getOutput(&type), ZIRK_OK);
+        return type;
+    }
+    // A change counts when the list has been quiet for a second.
+    void changeDevices(std::vector<int> drivers)
+    {
+        gDevice.drivers = drivers;
+        ZIRK_OS_DeviceListChanged();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+        EXPECT_EQ(mSystem->update(), ZIRK_OK);
+    }
+
+    ZIRK::System *mSystem = nullptr;
+    unsigned int mHandle = 0;
+};
+
+TEST_F(Driver, AnOutputThatReportsNonsenseFailsInitAndMayBeTriedAgain)
+{
+    const struct
+    {
+        const char *assertion;
+        void (*change)(Device &);
+    } cases[] = {
+        {"(rate >= 8000) && (rate <= 384000)", [](Device &d) { d.rate = 4000; }},
+        {"(speakermode > ZIRK_SPEAKERMODE_DEFAULT) && (speakermode < ZIRK_SPEAKERMODE_MAX)",
+         [](Device &d) { d.mode = ZIRK_SPEAKERMODE_MAX; }},
+        {"(format >= ZIRK_SOUND_FORMAT_PCM8) && (format <= ZIRK_SOUND_FORMAT_PCMFLOAT)",
+         [](Device &d) { d.format = ZIRK_SOUND_FORMAT_NONE; }},
+        {"(speakermodechannels > 0) && (speakermodechannels <= 32)",
+         [](Device &d)
+         {
+             d.mode = ZIRK_SPEAKERMODE_RAW;
+             d.channels = 33;
+         }},
+        {"(speakermode == ZIRK_SPEAKERMODE_RAW) || (speakermodechannels == getChannelsFromSpeakerMode(speakermode))",
+         [](Device &d) { d.channels = 6; }},
+    };
+    for (const auto &c : cases)
+    {
+        LogCapture log;
+        gDevice = {};
+        c.change(gDevice);
+        EXPECT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_ERR_INTERNAL_FAULT);
+        EXPECT_TRUE(log.contains(c.assertion)) << c.assertion << " not in\n" << log.text();
+        EXPECT_EQ(mSystem->update(), ZIRK_ERR_NOT_INITIALISED);
+    }
+    gDevice = {};
+    EXPECT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+}
+
+TEST_F(Driver, WithoutAnyDeviceTheEngineRunsInSilence)
+{
+    gDevice.initResult = ZIRK_ERR_NO_DEVICE;
+    LogCapture log;
+    EXPECT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
+    EXPECT_TRUE(log.contains("No output sound devices found - switching output mode to ZIRK_OUTPUTTYPE_NOSOUND\n"));
+
+    // Any other failure is the host's to know.
+    EXPECT_EQ(mSystem->close(), ZIRK_OK);
+}
+
+TEST_F(Driver, AnyOtherFailureOfTheDeviceIsTheAnswerOfInit)
+{
+    gDevice.initResult = ZIRK_ERR_DEVICE_IN_USE;
+    EXPECT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_ERR_DEVICE_IN_USE);
+}
+
+TEST_F(Driver, PlaybackFollowsItsDeviceAndReturnsFromSilence)
+{
+    ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    EXPECT_EQ(mSystem->setDriver(2), ZIRK_ERR_BAD_ARGUMENT);
+    ASSERT_EQ(mSystem->setDriver(1), ZIRK_OK);
+    EXPECT_EQ(gDevice.started, 1);
+
+    const int startsBefore = gDevice.starts;
+    changeDevices({7, 1, 2}); // ours has moved, and plays on
+    int driver = -1;
+    EXPECT_EQ(mSystem->getDriver(&driver), ZIRK_OK);
+    EXPECT_EQ(driver, 2);
+    EXPECT_EQ(gDevice.starts, startsBefore);
+
+    changeDevices({7, 1}); // it has gone: the first one takes over
+    EXPECT_EQ(gDevice.started, 0);
+    changeDevices({});
+    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
+    changeDevices({5});
+    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_PLUGIN);
+    EXPECT_EQ(gDevice.started, 0);
+}
+
+TEST_F(Driver, AnUnknownOutputLeavesTheOldOneAtWork)
+{
+    ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    EXPECT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE(12)), ZIRK_ERR_PLUGIN_UNAVAILABLE);
+    EXPECT_EQ(mSystem->setOutputByPlugin(9999), ZIRK_ERR_PLUGIN_UNAVAILABLE);
+    EXPECT_EQ(gDevice.started, 0);
+    EXPECT_EQ(gDevice.starts, 1);
+    EXPECT_EQ(mSystem->setOutputByPlugin(mHandle), ZIRK_OK); // what plays already starts no second time
+    EXPECT_EQ(gDevice.starts, 1);
+    EXPECT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+    EXPECT_EQ(gDevice.started, -1);
+    EXPECT_EQ(mSystem->update(), ZIRK_OK);
+}
+} // namespace

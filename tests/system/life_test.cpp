@@ -1,0 +1,165 @@
+// Systems come, work and go: in any order that a host may try, and whatever fails on the way.
+#include "support/log_capture.h"
+#include "zirk.hpp"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cstdlib>
+
+namespace
+{
+ZIRK::System *create()
+{
+    ZIRK::System *system = nullptr;
+    EXPECT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
+    return system;
+}
+
+TEST(SystemLife, TakesHeadersOfItsOwnMinorVersionAlone)
+{
+    const struct
+    {
+        unsigned int version;
+        ZIRK_RESULT result;
+    } cases[] = {{0x00020300, ZIRK_OK},
+                 {0x000203FF, ZIRK_OK},
+                 {0x000202FF, ZIRK_ERR_VERSION_MISMATCH},
+                 {0x00020400, ZIRK_ERR_VERSION_MISMATCH}};
+    for (const auto &c : cases)
+    {
+        LogCapture log;
+        ZIRK::System *system = nullptr;
+        EXPECT_EQ(ZIRK_System_Create(&system, c.version), c.result) << std::hex << c.version;
+        EXPECT_EQ(system != nullptr, c.result == ZIRK_OK);
+        if (system)
+            EXPECT_EQ(system->release(), ZIRK_OK);
+        else
+            EXPECT_TRUE(log.contains("Version mismatch. Header version = 2.0"));
+    }
+}
+
+TEST(SystemLife, EightLiveSideBySideAndANinthHasNoPlace)
+{
+    ZIRK::System *systems[8];
+    for (ZIRK::System *&system : systems)
+    {
+        system = create();
+        EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+        EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    }
+    ZIRK::System *ninth = systems[0];
+    EXPECT_EQ(ZIRK_System_Create(&ninth, ZIRK_VERSION), ZIRK_ERR_NO_MEMORY);
+    EXPECT_EQ(ninth, nullptr);
+    for (ZIRK::System *system : systems)
+        EXPECT_EQ(system->update(), ZIRK_OK);
+
+    EXPECT_EQ(systems[3]->release(), ZIRK_OK);
+    EXPECT_EQ(systems[3]->update(), ZIRK_ERR_BAD_HANDLE);
+    systems[3] = create();
+    for (ZIRK::System *system : systems)
+        EXPECT_EQ(system->release(), ZIRK_OK);
+}
+
+TEST(SystemLife, RefusesWhatComesAtTheWrongTime)
+{
+    ZIRK::System *system = create();
+    ZIRK::ChannelGroup *group = nullptr;
+    EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
+    EXPECT_EQ(system->update(), ZIRK_ERR_NOT_INITIALISED);
+    EXPECT_EQ(system->getMasterChannelGroup(&group), ZIRK_ERR_NOT_INITIALISED);
+    EXPECT_EQ(system->createChannelGroup("early", &group), ZIRK_ERR_NOT_INITIALISED);
+    EXPECT_EQ(system->close(), ZIRK_OK); // nothing to close
+
+    EXPECT_EQ(system->init(4096, 0, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(system->init(-1, 0, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(system->init(16, 0, nullptr), ZIRK_OK);
+    EXPECT_EQ(system->init(16, 0, nullptr), ZIRK_ERR_AFTER_INIT);
+    EXPECT_EQ(system->setSoftwareFormat(44100, ZIRK_SPEAKERMODE_MONO, 0), ZIRK_ERR_AFTER_INIT);
+    EXPECT_EQ(system->setSoftwareChannels(8), ZIRK_ERR_AFTER_INIT);
+    EXPECT_EQ(system->setDSPBufferSize(256, 4), ZIRK_ERR_AFTER_INIT);
+    EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, 0), ZIRK_ERR_AFTER_INIT);
+
+    EXPECT_EQ(system->mixerSuspend(), ZIRK_OK);
+    EXPECT_EQ(system->close(), ZIRK_ERR_INTERNAL_FAULT);
+    EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_ERR_DEVICE_INIT);
+    EXPECT_EQ(system->mixerResume(), ZIRK_OK);
+
+    // Once more, with the output that was chosen before.
+    EXPECT_EQ(system->close(), ZIRK_OK);
+    EXPECT_EQ(system->update(), ZIRK_ERR_NOT_INITIALISED);
+    EXPECT_EQ(system->init(16, 0, nullptr), ZIRK_OK);
+    ZIRK_OUTPUTTYPE output = ZIRK_OUTPUTTYPE_AUTODETECT;
+    EXPECT_EQ(system->getOutput(&output), ZIRK_OK);
+    EXPECT_EQ(output, ZIRK_OUTPUTTYPE_NOSOUND_NRT);
+    EXPECT_EQ(system->release(), ZIRK_OK);
+
+    int somethingElse = 0;
+    EXPECT_EQ(reinterpret_cast<ZIRK::System *>(&somethingElse)->update(), ZIRK_ERR_BAD_HANDLE);
+}
+
+// The host's heap: refuses one request, and counts what is out.
+std::atomic<int> gRequestsLeft;
+std::atomic<int> gBlocksOut;
+
+void *failingAlloc(unsigned int size, ZIRK_MEMORY_TYPE, const char *)
+{
+    if (gRequestsLeft-- == 0)
+        return nullptr;
+    ++gBlocksOut;
+    return std::malloc(size);
+}
+void countingFree(void *memory, ZIRK_MEMORY_TYPE, const char *)
+{
+    --gBlocksOut;
+    std::free(memory);
+}
+
+TEST(SystemLife, AFailedRequestForMemoryLeavesNothingBehindWhereverItStrikes)
+{
+    const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
+    ASSERT_EQ(ZIRK_Memory_Initialize(nullptr, 0, failingAlloc, nullptr, countingFree, 0xFFFFFFFF), ZIRK_OK);
+    bool succeeded = false;
+    int failures = 0;
+    for (int request = 0; !succeeded; ++request)
+    {
+        SCOPED_TRACE("request " + std::to_string(request));
+        gBlocksOut = 0;
+        gRequestsLeft = request;
+        ZIRK::System *system = nullptr;
+        ZIRK_RESULT result = ZIRK_System_Create(&system, ZIRK_VERSION);
+        if (result == ZIRK_OK)
+            result = system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT);
+        if (result == ZIRK_OK)
+            result = system->init(16, ZIRK_INIT_NORMAL, nullptr);
+        succeeded = gRequestsLeft >= 0;
+        EXPECT_EQ(result, succeeded ? ZIRK_OK : ZIRK_ERR_NO_MEMORY);
+        failures += result != ZIRK_OK;
+        if (system && result != ZIRK_OK)
+            EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK); // the failed one can be repaired
+        if (system)
+            EXPECT_EQ(system->release(), ZIRK_OK);
+        ASSERT_EQ(gBlocksOut, 0);
+    }
+    EXPECT_GT(failures, 50); // as many steps ask for memory
+    EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, 0xFFFFFFFF), ZIRK_OK);
+}
+
+TEST(Memory, ServesFromTheHostsBlockOrRefusesWhatMakesNoSense)
+{
+    static char block[256 * 16];
+    const auto initialize =
+        [](void *memory, int length, ZIRK_MEMORY_ALLOC_CALLBACK alloc, ZIRK_MEMORY_FREE_CALLBACK free)
+    { return ZIRK_Memory_Initialize(memory, length, alloc, nullptr, free, 0xFFFFFFFF); };
+    LogCapture log;
+    EXPECT_EQ(initialize(block, 1000, nullptr, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_TRUE(log.contains("Please pass a pool size aligned to a 256 byte boundary\n"));
+    EXPECT_EQ(initialize(nullptr, 4096, nullptr, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(initialize(block, 0, nullptr, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(initialize(block, -256, nullptr, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(initialize(block, 4096, failingAlloc, countingFree), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(initialize(nullptr, 0, failingAlloc, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(initialize(nullptr, 0, nullptr, countingFree), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(initialize(nullptr, 0, nullptr, nullptr), ZIRK_OK);
+}
+} // namespace

@@ -1,0 +1,160 @@
+// What a host may set, and what it is told instead when a value makes no sense.
+#include "support/log_capture.h"
+#include "support/offline_engine.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+namespace
+{
+class Settings : public testing::Test
+{
+protected:
+    void SetUp() override { ASSERT_EQ(ZIRK_System_Create(&mSystem, ZIRK_VERSION), ZIRK_OK); }
+    void TearDown() override { EXPECT_EQ(mSystem->release(), ZIRK_OK); }
+
+    ZIRK_ADVANCEDSETTINGS current()
+    {
+        ZIRK_ADVANCEDSETTINGS settings = {};
+        settings.cbSize = sizeof settings;
+        EXPECT_EQ(mSystem->getAdvancedSettings(&settings), ZIRK_OK);
+        return settings;
+    }
+
+    ZIRK::System *mSystem = nullptr;
+};
+
+TEST_F(Settings, MixerFormat)
+{
+    const struct
+    {
+        int rate;
+        ZIRK_SPEAKERMODE mode;
+        int raw;
+        ZIRK_RESULT result;
+        int channels;
+    } cases[] = {{0, ZIRK_SPEAKERMODE_STEREO, 0, ZIRK_OK, 2},
+                 {44100, ZIRK_SPEAKERMODE_RAW, 32, ZIRK_OK, 32},
+                 {192000, ZIRK_SPEAKERMODE_7POINT1POINT4, 0, ZIRK_OK, 12},
+                 {44100, ZIRK_SPEAKERMODE_RAW, 0, ZIRK_ERR_BAD_ARGUMENT, 0},
+                 {44100, ZIRK_SPEAKERMODE_RAW, -1, ZIRK_ERR_BAD_ARGUMENT, 0},
+                 {44100, ZIRK_SPEAKERMODE_RAW, 33, ZIRK_ERR_CHANNEL_LIMIT, 0},
+                 {44100, ZIRK_SPEAKERMODE_MAX, 0, ZIRK_ERR_BAD_ARGUMENT, 0},
+                 {44100, ZIRK_SPEAKERMODE(-1), 0, ZIRK_ERR_BAD_ARGUMENT, 0},
+                 {7999, ZIRK_SPEAKERMODE_STEREO, 0, ZIRK_ERR_BAD_ARGUMENT, 0},
+                 {192001, ZIRK_SPEAKERMODE_STEREO, 0, ZIRK_ERR_BAD_ARGUMENT, 0}};
+    int rate = 48000;
+    for (const auto &c : cases)
+    {
+        SCOPED_TRACE(testing::Message() << c.rate << " Hz, mode " << c.mode << ", " << c.raw);
+        EXPECT_EQ(mSystem->setSoftwareFormat(c.rate, c.mode, c.raw), c.result);
+        if (c.result != ZIRK_OK)
+            continue;
+        if (c.rate)
+            rate = c.rate;
+        int nowRate = 0, nowChannels = 0;
+        ZIRK_SPEAKERMODE nowMode = ZIRK_SPEAKERMODE_DEFAULT;
+        EXPECT_EQ(mSystem->getSoftwareFormat(&nowRate, &nowMode, &nowChannels), ZIRK_OK);
+        EXPECT_EQ(nowRate, rate);
+        EXPECT_EQ(nowMode, c.mode);
+        EXPECT_EQ(nowChannels, c.channels);
+    }
+}
+
+TEST_F(Settings, BlockLengthIsRoundedUpToFour)
+{
+    LogCapture log;
+    EXPECT_EQ(mSystem->setDSPBufferSize(1023, 4), ZIRK_OK);
+    EXPECT_TRUE(
+        log.contains("Requested DSP buffer size 1023 is not a multiple of 4, using buffer size 1024 instead.\n"));
+    unsigned int length = 0;
+    int count = 0;
+    EXPECT_EQ(mSystem->getDSPBufferSize(&length, &count), ZIRK_OK);
+    EXPECT_EQ(length, 1024u);
+    EXPECT_EQ(count, 4);
+    EXPECT_EQ(mSystem->setDSPBufferSize(0, 4), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(mSystem->setDSPBufferSize(512, 1), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(mSystem->setDSPBufferSize(0x40000000, 2), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(mSystem->setDSPBufferSize(0xFFFFFFFF, 2), ZIRK_ERR_BAD_ARGUMENT);
+}
+
+TEST_F(Settings, AShorterRecordIsReadAndWrittenWithinItsSizeAlone)
+{
+    ZIRK_ADVANCEDSETTINGS before = current();
+    // A host built with the first version of the record: what lies behind it is not ours.
+    unsigned char old[sizeof(ZIRK_ADVANCEDSETTINGS)];
+    memset(old, 0xAB, sizeof old);
+    ZIRK_ADVANCEDSETTINGS &settings = reinterpret_cast<ZIRK_ADVANCEDSETTINGS &>(old);
+    settings = {};
+    memset(old + 88, 0xAB, sizeof old - 88);
+    settings.cbSize = 88;
+    settings.vol0virtualvol = 0.25f;
+    EXPECT_EQ(mSystem->setAdvancedSettings(&settings), ZIRK_OK);
+    EXPECT_EQ(settings.defaultDecodeBufferSize, before.defaultDecodeBufferSize); // 0 keeps it, and says so
+    EXPECT_EQ(current().vol0virtualvol, 0.25f);
+    EXPECT_EQ(current().randomSeed, before.randomSeed);
+    EXPECT_EQ(current().maxConvolutionThreads, before.maxConvolutionThreads);
+    EXPECT_EQ(mSystem->getAdvancedSettings(&settings), ZIRK_OK);
+    for (size_t i = 88; i < sizeof old; ++i)
+        ASSERT_EQ(old[i], 0xAB) << i;
+}
+
+TEST_F(Settings, ABadFieldRefusesTheWholeRecord)
+{
+    using S = ZIRK_ADVANCEDSETTINGS;
+    const struct
+    {
+        const char *what;
+        void (*change)(S &);
+        ZIRK_RESULT result;
+    } cases[] = {
+        {"size 84", [](S &s) { s.cbSize = 84; }, ZIRK_ERR_BAD_ARGUMENT},
+        {"size 108", [](S &s) { s.cbSize = 108; }, ZIRK_ERR_BAD_ARGUMENT},
+        {"size 90", [](S &s) { s.cbSize = 90; }, ZIRK_ERR_BAD_ARGUMENT},
+        {"negative codecs", [](S &s) { s.maxVorbisCodecs = -1; }, ZIRK_ERR_BAD_ARGUMENT},
+        {"too many codecs", [](S &s) { s.maxMPEGCodecs = 65536; }, ZIRK_ERR_BAD_ARGUMENT},
+        {"reverb -1", [](S &s) { s.reverb3Dinstance = -1; }, ZIRK_ERR_BAD_ARGUMENT},
+        {"reverb 4", [](S &s) { s.reverb3Dinstance = 4; }, ZIRK_ERR_BAD_ARGUMENT},
+        {"volume NaN", [](S &s) { s.vol0virtualvol = NAN; }, ZIRK_ERR_BAD_FLOAT},
+        {"volume 1.5", [](S &s) { s.vol0virtualvol = 1.5f; }, ZIRK_ERR_BAD_ARGUMENT},
+        {"filter NaN", [](S &s) { s.distanceFilterCenterFreq = NAN; }, ZIRK_ERR_BAD_ARGUMENT},
+        {"filter 5 Hz", [](S &s) { s.distanceFilterCenterFreq = 5; }, ZIRK_ERR_BAD_ARGUMENT},
+        {"resampler 5", [](S &s) { s.resamplerMethod = 5; }, ZIRK_ERR_BAD_ARGUMENT},
+        {"objects -2", [](S &s) { s.maxSpatialObjects = -2; }, ZIRK_ERR_BAD_ARGUMENT},
+    };
+    const S before = current();
+    for (const auto &c : cases)
+    {
+        S settings = before;
+        settings.geometryMaxFadeTime = 123;
+        c.change(settings);
+        EXPECT_EQ(mSystem->setAdvancedSettings(&settings), c.result) << c.what;
+        EXPECT_EQ(current().geometryMaxFadeTime, before.geometryMaxFadeTime) << c.what;
+    }
+}
+
+// What the listener of 3D sound accepts, and which vectors a refused call has stored already.
+TEST_F(Settings, ListenerAttributes)
+{
+    const ZIRK_VECTOR up = {0, 1, 0}, ahead = {0, 0, 1}, tilted = {0, 0.5f, 0.866f}, place = {1, 2, 3};
+    const ZIRK_VECTOR endless = {INFINITY, 0, 0}, shorter = {0, 0, 0.9f};
+    ZIRK_VECTOR forward = {};
+    EXPECT_EQ(mSystem->set3DListenerAttributes(7, &place, nullptr, &ahead, &up), ZIRK_OK);
+    EXPECT_EQ(mSystem->set3DListenerAttributes(8, &place, nullptr, nullptr, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(mSystem->set3DListenerAttributes(-1, &place, nullptr, nullptr, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(mSystem->set3DListenerAttributes(0, &endless, nullptr, nullptr, nullptr), ZIRK_ERR_BAD_FLOAT);
+    EXPECT_EQ(mSystem->set3DListenerAttributes(0, nullptr, nullptr, &shorter, nullptr), ZIRK_ERR_BAD_VECTORS);
+    EXPECT_EQ(mSystem->get3DListenerAttributes(0, nullptr, nullptr, &forward, nullptr), ZIRK_OK);
+    EXPECT_EQ(forward.z, 1.0f);
+    EXPECT_EQ(mSystem->set3DListenerAttributes(0, nullptr, nullptr, &tilted, &up), ZIRK_ERR_BAD_VECTORS);
+    EXPECT_EQ(mSystem->get3DListenerAttributes(0, nullptr, nullptr, &forward, nullptr), ZIRK_OK);
+    EXPECT_EQ(forward.y, 0.5f);
+
+    EXPECT_EQ(mSystem->set3DSettings(1, 0, 1), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(mSystem->set3DSettings(NAN, 1, 1), ZIRK_ERR_BAD_FLOAT);
+    EXPECT_EQ(mSystem->set3DSettings(0, 0.01f, 0), ZIRK_OK);
+    EXPECT_EQ(mSystem->set3DNumListeners(9), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(mSystem->set3DNumListeners(8), ZIRK_OK);
+}
+} // namespace
