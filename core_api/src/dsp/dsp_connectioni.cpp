@@ -393,10 +393,8 @@ ZIRK_RESULT DSPConnectionI::mix(float *outbuffer, const float *inbuffer, bool ra
     }
     alignas(16) float gains[kKernelSize];
     fillKernelMatrix(gains, raw, outchannels, inchannels);
-    const bool aligned = (uintptr_t(outbuffer) | uintptr_t(inbuffer)) % 16 == 0;
-    const MixKernel *kernels = aligned ? gMixKernels : gMixKernelsGeneric;
-    kernels[chooseKernel(gains, outchannels, inchannels)](inbuffer, outbuffer, length, gains, inchannels, outchannels,
-                                                          overwrite);
+    gMixKernels[chooseKernel(gains, outchannels, inchannels)](inbuffer, outbuffer, length, gains, inchannels,
+                                                              outchannels, overwrite);
     return ZIRK_OK;
 }
 

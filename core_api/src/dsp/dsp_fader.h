@@ -1,7 +1,6 @@
 // The gain of a channel or group: a level, an optional matrix, and a volume envelope of fade points at clock positions.
 // Its own connection applies them all, so that each change is a ramp and no click.
 #pragma once
-#include "core/fadepoint.h"
 #include "dsp/dspi.h"
 
 class DSPConnectionI;
@@ -13,9 +12,10 @@ class DSPFader final : public DSPI
 public:
     static const DSPRegistration *getDescription();
 
-    // Host threads, under the API lock.
+    // Host threads, under the API lock. Volumes move in a straight line from point to point.
     ZIRK_RESULT addFadePoint(uint64_t clock, float volume);
-    ZIRK_RESULT removeFadePoints(uint64_t start, uint64_t end, bool lock = true);
+    // All points from `start` to `end`. From 0 to kLastWholeSample the volume goes back to 1.
+    ZIRK_RESULT removeFadePoints(uint64_t start, uint64_t end);
     // Reaches `volume` at `clock` in 64 samples, and drops every point after the start of that ramp.
     ZIRK_RESULT setFadePointRamp(uint64_t clock, float volume);
     // Null arrays ask for the count alone.
@@ -24,32 +24,44 @@ public:
     // Prepares the fader for a new owner.
     ZIRK_RESULT init();
     // The envelope follows the clock of this unit's parent: the head of the channel's chain.
-    ZIRK_RESULT setQueuedValue(DSPClock *clockSource, bool lock = true);
+    ZIRK_RESULT setQueuedValue(DSPClock *clockSource);
     ZIRK_RESULT setMix(uint32_t ramp, bool queued, bool fromSilence, float level);
     ZIRK_RESULT setMixMatrix(const float *matrix, int outChannels, int inChannels, int hop, uint32_t ramp, bool queued);
     // Rises from silence to the level that was set last.
     ZIRK_RESULT refreshMix();
 
     // Mixer.
-    ZIRK_RESULT resetInternal(bool clearClocks, bool clearDelay);
-    ZIRK_RESULT updateFadeState();
+    void resetInternal(bool clearClocks, bool clearDelay);
 
     DSPConnectionI *mConnection = nullptr;
     DSPClock *mClockSource = nullptr;    // null: the fader's own
-    std::atomic<float> mFadeGain = 1.0f; // of the envelope at the end of the last block
+    std::atomic<float> mFadeGain = 1.0f; // of the envelope, at the end of the last block
 
-    struct FadePointData
+    // CRIT_FADEPOINTS.
+    struct
     {
-        IntrusiveList<FadePoint> mList; // by clock: CRIT_FADEPOINTS
-        struct
-        {
-            uint64_t mClock;
-            float mVolume;
-        } mCache[4]; // what comes next, for the mixer
-        bool mCacheDirty;
-        int mCacheCount;
-        std::atomic<float> mMaxFadeValue; // of the points that are still to come
-        std::atomic<bool> mSettled;
-        bool mResetFadePending;
+        IntrusiveList<FadePoint> mList; // in order of clocks
+        bool mResetFadePending = false; // the next block starts at 1
+        // Read without the lock.
+        std::atomic<float> mMaxFadeValue = 1.0f; // of the points that are still to come
+        std::atomic<bool> mSettled = true;       // the mixer has nothing to do here
     } mFadePointData;
+
+private:
+    struct Callbacks;
+
+    ZIRK_RESULT create();
+    ZIRK_RESULT query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle);
+    ZIRK_RESULT perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, const ZIRK_DSP_BUFFER_ARRAY &out);
+
+    void removeRange(uint64_t start, uint64_t end);
+    ZIRK_RESULT insert(uint64_t clock, float volume);
+    void updateMaxFadeValue();
+
+    void updateFadeState();
+    int64_t distance(uint64_t clock) const;
+    uint32_t followEnvelope(uint32_t at, uint32_t length);
+
+    Relaxed<float> mGainDB;
+    ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {};
 };

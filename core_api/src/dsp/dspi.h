@@ -39,8 +39,7 @@ enum DSPFlag : uint32_t
     DSP_DISCONNECT_QUEUED = 0x1000, // a connection is about to go
     DSP_REPLACE_QUEUED = 0x2000,    // this source unit is about to take another's place
     DSP_ACTIVE = 0x4000,            // the mixer runs active units alone
-    DSP_IDLE = 0x8000,              // had no output in the last block
-    DSP_SNAP_LEVEL = 0x20000        // of faders: the next block starts at the level that was set
+    DSP_IDLE = 0x8000               // had no output in the last block
 };
 
 // Types that no host can ask for, beside those of ZIRK_DSP_TYPE.

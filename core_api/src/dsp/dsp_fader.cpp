@@ -1,0 +1,432 @@
+#include "dsp/dsp_fader.h"
+
+#include "core/expandingpool.h"
+#include "dsp/builtin_unit.h"
+#include "dsp/dsp_connectioni.h"
+#include "runtime/strings.h"
+
+#include <algorithm>
+#include <cmath>
+
+constexpr int kClockFraction = 20; // bits of a clock below one sample
+
+static float linearGain(float gainDb)
+{
+    constexpr float kSilentDb = -80.0f;
+    return gainDb <= kSilentDb ? 0.0f : std::pow(10.0f, gainDb * 0.05f);
+}
+
+// --- Life.
+
+ZIRK_RESULT DSPFader::create()
+{
+    ZIRK_TRY(mSystem->mConnectionPool->alloc(&mConnection, true));
+    resetInternal(true, true);
+    return ZIRK_OK;
+}
+
+void DSPFader::resetInternal(bool clearClocks, bool clearDelay)
+{
+    mConnection->reset(clearClocks, clearDelay);
+    mFadeGain = 1.0f;
+    mFadePointData.mMaxFadeValue = 1.0f;
+    mFadePointData.mSettled = false; // points may be there
+    if (clearClocks)
+    {
+        mClockSource = nullptr;
+        mJob.mClock = mJob.mClockNext = 0;
+        mJob.mDelayStart = mJob.mDelayEnd = 0;
+        mJob.mRate = DSPClock::kUnity;
+        mJob.mClockIncrement = DSPClock::kUnity;
+        mJob.mStopAtEnd = mJob.mEnded = false;
+    }
+    if (clearDelay)
+    {
+        mJob.mDelayStartUser = mJob.mDelayEndUser = 0;
+        mJob.mStopAtEndUser = false;
+    }
+}
+
+ZIRK_RESULT DSPFader::init()
+{
+    ZIRK_TRY(removeFadePoints(0, kLastWholeSample));
+    if (mJob.is(DSP_OUTSIDE_GRAPH))
+    {
+        resetInternal(true, true);
+        return ZIRK_OK;
+    }
+    mConnection->mVolumeUser = 1.0f;
+    mConnection->mRampUser = 0;
+    mConnection->mMixMatrixUser.release(mSystem->mDSPLevelsPool);
+    mJob.mDelayStartUser = mJob.mDelayEndUser = 0;
+    mJob.mStopAtEndUser = false;
+    ZIRK_TRY(mSystem->post(ResetFaderCmd{this}));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPFader::setQueuedValue(DSPClock *clockSource)
+{
+    if (mJob.is(DSP_OUTSIDE_GRAPH))
+        mClockSource = clockSource;
+    else
+        ZIRK_TRY(mSystem->post(SetFaderClockCmd{this, clockSource}));
+    return ZIRK_OK;
+}
+
+// --- Level.
+
+ZIRK_RESULT DSPFader::setMix(uint32_t ramp, bool queued, bool fromSilence, float level)
+{
+    return mConnection->setMix(ramp, queued, fromSilence, level);
+}
+
+ZIRK_RESULT DSPFader::setMixMatrix(const float *matrix, int outChannels, int inChannels, int hop, uint32_t ramp,
+                                   bool queued)
+{
+    return mConnection->setMixMatrix(matrix, outChannels, inChannels, hop, ramp, queued);
+}
+
+ZIRK_RESULT DSPFader::refreshMix()
+{
+    return setMix(kRampSamples, !mJob.is(DSP_OUTSIDE_GRAPH), true, mConnection->mVolumeUser);
+}
+
+// --- Fade points, as host threads see them.
+
+ZIRK_RESULT DSPFader::insert(uint64_t clock, float volume)
+{
+    auto &[list, resetPending, maxValue, settled] = mFadePointData;
+    FadePoint *point = nullptr;
+    ZIRK_TRY(mSystem->mFadePointPool.alloc(&point));
+    point->mClock = clock;
+    point->mVolume = volume;
+    maxValue = list.isEmpty() ? volume : std::max(maxValue.load(), volume);
+
+    auto place = list.begin();
+    while (place != list.end() && place->mClock <= clock)
+        ++place;
+    ZIRK_TRY(place == list.end() ? list.pushBack(point) : list.insertBefore(place, point));
+    settled = false;
+    return ZIRK_OK;
+}
+
+void DSPFader::removeRange(uint64_t start, uint64_t end)
+{
+    IntrusiveList<FadePoint> &list = mFadePointData.mList;
+    for (auto place = list.begin(); place != list.end();)
+    {
+        if (place->mClock >= start && place->mClock <= end)
+            mSystem->mFadePointPool.free(place.removeAndAdvance());
+        else
+            ++place;
+    }
+}
+
+void DSPFader::updateMaxFadeValue()
+{
+    float largest = 0.0f;
+    for (const FadePoint *point : mFadePointData.mList)
+        largest = std::max(largest, point->mVolume);
+    if (!mFadePointData.mList.isEmpty())
+        mFadePointData.mMaxFadeValue = largest;
+}
+
+ZIRK_RESULT DSPFader::addFadePoint(uint64_t clock, float volume)
+{
+    const SystemCrit points(mSystem, CRIT_FADEPOINTS);
+    removeRange(clock, clock);
+    ZIRK_TRY(insert(clock, volume));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPFader::removeFadePoints(uint64_t start, uint64_t end)
+{
+    ZIRK_REQUIRE(start <= end, ZIRK_ERR_BAD_ARGUMENT);
+    const SystemCrit points(mSystem, CRIT_FADEPOINTS);
+    removeRange(start, end);
+    if (start > 0 || end < kLastWholeSample)
+        updateMaxFadeValue();
+    else
+    {
+        mFadePointData.mResetFadePending = true;
+        mFadePointData.mMaxFadeValue = 1.0f;
+    }
+    mFadePointData.mSettled = false;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPFader::setFadePointRamp(uint64_t clock, float volume)
+{
+    const SystemCrit points(mSystem, CRIT_FADEPOINTS);
+    const uint64_t sample = clock >> kClockFraction;
+    const uint64_t from = sample < kRampSamples ? 0 : sample - kRampSamples;
+
+    float startVolume = mFadeGain;
+    uint64_t previous = 0;
+    bool passedOne = false;
+    for (const FadePoint *point : mFadePointData.mList)
+    {
+        const uint64_t at = point->mClock >> kClockFraction;
+        if (at >= from)
+        {
+            if (passedOne)
+                startVolume += (point->mVolume - startVolume) * (float(from - previous) / float(at - previous));
+            break;
+        }
+        startVolume = point->mVolume;
+        previous = at;
+        passedOne = true;
+    }
+
+    removeRange(from << kClockFraction, kLastWholeSample);
+    ZIRK_TRY(insert(from << kClockFraction, startVolume));
+    removeRange(clock, clock);
+    ZIRK_TRY(insert(clock, volume));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPFader::getFadePoints(uint32_t *count, uint64_t *clocks, float *volumes)
+{
+    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
+    const SystemCrit points(mSystem, CRIT_FADEPOINTS);
+    uint32_t found = 0;
+    for (const FadePoint *point : mFadePointData.mList)
+    {
+        if ((clocks || volumes) && found == *count)
+            break;
+        if (clocks)
+            clocks[found] = point->mClock;
+        if (volumes)
+            volumes[found] = point->mVolume;
+        found++;
+    }
+    *count = found;
+    return ZIRK_OK;
+}
+
+// --- The envelope in the mixer.
+
+// Samples from the start of this block's window to a clock; negative when it has passed.
+int64_t DSPFader::distance(uint64_t clock) const
+{
+    const DSPClock &source = mClockSource ? *mClockSource : mJob;
+    const DSPClock *parent = source.mParent ? source.mParent : mJob.mParent;
+    if (!parent)
+        return 0;
+    const uint64_t now = std::max<uint64_t>(mJob.mDelayStart, parent->mClock);
+    const uint64_t increment = std::max<uint32_t>(parent->mClockIncrement, 1);
+    return clock >= now ? int64_t((clock - now) / increment) : -int64_t((now - clock) / increment);
+}
+
+// Once for each block: drops the points that lie behind. The last one before now stays while another follows, since the
+// volume is on its way between them.
+void DSPFader::updateFadeState()
+{
+    if (mFadePointData.mSettled)
+        return;
+    const SystemCrit points(mSystem, CRIT_FADEPOINTS);
+    auto &[list, resetPending, maxValue, settled] = mFadePointData;
+    if (resetPending)
+    {
+        mConnection->resetEnvelope();
+        mFadeGain = 1.0f;
+        resetPending = false;
+    }
+
+    float firstPassed = 0.0f, lastPassed = 0.0f;
+    bool passedAny = false;
+    while (FadePoint *point = list.first())
+    {
+        const FadePoint *next = list.next(point);
+        if (distance(next ? next->mClock : point->mClock) >= 0)
+            break;
+        lastPassed = point->mVolume;
+        firstPassed = passedAny ? firstPassed : lastPassed;
+        passedAny = true;
+        mSystem->mFadePointPool.free(point);
+    }
+    if (list.isEmpty() && passedAny)
+    {
+        // A change that came too late to be heard on its way is made up for by a short ramp.
+        const float start = firstPassed == mFadeGain ? firstPassed : lastPassed;
+        mConnection->setEnvelope(start, lastPassed, start == lastPassed ? 0 : kRampSamples);
+        mFadeGain = lastPassed;
+        maxValue = lastPassed;
+    }
+    else if (passedAny)
+        updateMaxFadeValue();
+    settled = list.isEmpty();
+}
+
+// Sets the envelope for the frames from `at` on. Gives the number of frames for which that holds.
+uint32_t DSPFader::followEnvelope(uint32_t at, uint32_t length)
+{
+    const FadePoint *before = nullptr, *after = nullptr;
+    for (const FadePoint *point : mFadePointData.mList)
+    {
+        if (distance(point->mClock) > at)
+        {
+            after = point;
+            break;
+        }
+        before = point;
+    }
+    const uint32_t frames = after ? uint32_t(std::min<int64_t>(distance(after->mClock) - at, length)) : length;
+    if (!before) // the volume stays what it was
+        return frames;
+    if (!after)
+    {
+        mConnection->setEnvelope(before->mVolume, before->mVolume, 0);
+        mFadeGain = before->mVolume;
+        return frames;
+    }
+    const int64_t start = distance(before->mClock), end = distance(after->mClock);
+    const float rise = (after->mVolume - before->mVolume) / float(end - start);
+    const float volume = before->mVolume + rise * float(at - start);
+    mConnection->setEnvelope(volume, after->mVolume, uint32_t(end - at));
+    mFadeGain = frames == end - at ? after->mVolume : volume + rise * float(frames);
+    return frames;
+}
+
+ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle)
+{
+    if (length)
+        updateFadeState();
+    if (inputsIdle)
+    {
+        // What nobody hears needs no way: the next sound starts where the envelope is by then.
+        if (length)
+            mConnection->setEnvelope(mFadeGain, mFadeGain, 0);
+        return ZIRK_ERR_DSP_SILENCE;
+    }
+    if (length)
+        mConnection->beginBlock(mJob.mTick);
+
+    if (mConnection->mMixMatrix.mData)
+    {
+        out->buffernumchannels[0] = mConnection->mMixMatrix.numout();
+        out->speakermode = ZIRK_SPEAKERMODE_DEFAULT;
+    }
+    const bool wholeBlock = length == mSystem->mDSPBlockSize || !length;
+    if (wholeBlock && mFadePointData.mSettled && mConnection->isUnity())
+        return ZIRK_ERR_DSP_DONTPROCESS;
+    return mConnection->isSilent() ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
+}
+
+ZIRK_RESULT DSPFader::perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, const ZIRK_DSP_BUFFER_ARRAY &out)
+{
+    const int inChannels = in.buffernumchannels[0], outChannels = out.buffernumchannels[0];
+    const bool raw = in.speakermode == ZIRK_SPEAKERMODE_RAW || out.speakermode == ZIRK_SPEAKERMODE_RAW;
+    const uint32_t start = std::min(mJob.mBlockOffset, length);
+    const uint32_t window = std::min(mJob.mBlockLength, length - start);
+    const float *from = in.buffers[0] + size_t(start) * inChannels;
+    float *to = out.buffers[0] + size_t(start) * outChannels;
+    std::fill(out.buffers[0], to, 0.0f);
+    std::fill_n(to + size_t(window) * outChannels, size_t(length - start - window) * outChannels, 0.0f);
+
+    const SystemCrit points(mSystem, CRIT_FADEPOINTS, !mFadePointData.mSettled);
+    for (uint32_t at = 0, frames; at < window; at += frames)
+    {
+        frames = mFadePointData.mList.isEmpty() ? window - at : followEnvelope(at, window - at);
+        ZIRK_TRY(mConnection->mix(to, from, raw, outChannels, inChannels, frames, true));
+        from += size_t(frames) * inChannels;
+        to += size_t(frames) * outChannels;
+    }
+    return ZIRK_OK;
+}
+
+// --- The unit as plugins and hosts see it.
+
+enum
+{
+    GAIN,
+    OVERALL_GAIN
+};
+
+struct DSPFader::Callbacks
+{
+    static DSPFader &unit(ZIRK_DSP_STATE *state) { return *static_cast<DSPFader *>(DSPI::from(state)); }
+
+    static ZIRK_RESULT create(ZIRK_DSP_STATE *state) { return unit(state).create(); }
+    static ZIRK_RESULT release(ZIRK_DSP_STATE *state)
+    {
+        DSPFader &self = unit(state);
+        if (DSPConnectionI *connection = std::exchange(self.mConnection, nullptr))
+            ZIRK_TRY(self.mSystem->mConnectionPool->free(connection, true));
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT reset(ZIRK_DSP_STATE *state)
+    {
+        unit(state).resetInternal(false, false);
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
+                               ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation)
+    {
+        return operation == ZIRK_DSP_PROCESS_QUERY ? unit(state).query(length, out, inputsIdle)
+                                                   : unit(state).perform(length, *in, *out);
+    }
+
+    static ZIRK_RESULT setFloat(ZIRK_DSP_STATE *state, int, float gainDb)
+    {
+        unit(state).mGainDB = gainDb;
+        return unit(state).setMix(kRampSamples, true, false, linearGain(gainDb));
+    }
+    static ZIRK_RESULT getFloat(ZIRK_DSP_STATE *state, int, float *gainDb, char *text)
+    {
+        *gainDb = unit(state).mGainDB;
+        if (text)
+            ZIRK_snprintf(text, ZIRK_DSP_VALUESTR_LENGTH, "%.02f", double(*gainDb));
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT setData(ZIRK_DSP_STATE *, int, void *, unsigned int) { return ZIRK_OK; }
+    static ZIRK_RESULT getData(ZIRK_DSP_STATE *state, int, void **data, unsigned int *length, char *text)
+    {
+        DSPFader &self = unit(state);
+        self.mOverallGain = {linearGain(self.mGainDB), 0.0f};
+        *data = &self.mOverallGain;
+        *length = sizeof self.mOverallGain;
+        if (text)
+            *text = 0;
+        return ZIRK_OK;
+    }
+};
+
+const DSPRegistration *DSPFader::getDescription()
+{
+    static constexpr ZIRK_DSP_PARAMETER_DESC gain = {.type = ZIRK_DSP_PARAMETER_TYPE_FLOAT,
+                                                     .name = "Gain",
+                                                     .label = "dB",
+                                                     .description = "Gain in dB",
+                                                     .floatdesc = {-80.0f, 10.0f, 0.0f}};
+    static constexpr ZIRK_DSP_PARAMETER_DESC overallGain = {.type = ZIRK_DSP_PARAMETER_TYPE_DATA,
+                                                            .name = "Overall Gain",
+                                                            .description = "Overall Gain",
+                                                            .datadesc = {ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN}};
+    static ZIRK_DSP_PARAMETER_DESC *parameters[] = {const_cast<ZIRK_DSP_PARAMETER_DESC *>(&gain),
+                                                    const_cast<ZIRK_DSP_PARAMETER_DESC *>(&overallGain)};
+    static constexpr ZIRK_DSP_DESCRIPTION description = {
+        .sdkversion = ZIRK_DSP_SDK_VERSION,
+        .name = "ZIRK Fader",
+        .version = 0x00020000,
+        .numinputbuffers = 1,
+        .numoutputbuffers = 1,
+        .create = Callbacks::create,
+        .release = Callbacks::release,
+        .reset = Callbacks::reset,
+        .process = Callbacks::process,
+        .numparameters = 2,
+        .paramdesc = parameters,
+        .setparameterfloat = Callbacks::setFloat,
+        .setparameterdata = Callbacks::setData,
+        .getparameterfloat = Callbacks::getFloat,
+        .getparameterdata = Callbacks::getData,
+    };
+    static constexpr DSPRegistration registration = {
+        .mDescription = &description,
+        .mInstanceSize = sizeof(DSPFader),
+        .mType = ZIRK_DSP_TYPE_FADER,
+        .mConstruct = constructUnit<DSPFader>,
+    };
+    return &registration;
+}
