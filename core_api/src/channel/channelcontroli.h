@@ -3,30 +3,43 @@
 //
 // Everything here runs under the system's API lock. What the mixer must know reaches it as queued commands.
 #pragma once
-#include "container/intrusivelist.h"
+#include "core/systemcore.h"
 #include "dsp/mixmatrix.h"
-#include "zirk_common.h"
+
+#include <cmath>
 
 class ChannelGroupI;
 class DSPConnectionI;
 class DSPFader;
 class DSPI;
-class SystemCore;
 class SystemLockScope;
 
-constexpr int kReverbInstances = 4;
+template <class... Floats> bool areFinite(Floats... values)
+{
+    return (std::isfinite(values) && ...);
+}
 
 // Bits of ChannelControlI::mFlags.
-enum : uint32_t
+enum ControlFlag : uint32_t
 {
     kControlPaused = 0x1,
     kControlMuted = 0x2,
     kControl3DChanged = 0x4, // distance, cone and doppler must be computed again
     kControlNoRamp = 0x20,
+    kControlFirst3DUpdate = 0x20000,  // after a start or an unpause: levels jump to their place
     kControlDistanceFilter = 0x40000, // the host chose the distance filter itself
-    kControlFirst3DUpdate = 0x20000,  // the first 3D update after a start or an unpause: levels jump to their place
-    kControlAudibility = 0x400000     // what audibility is made of has changed
+    kControlAudibility = 0x400000,    // what audibility is made of has changed
+
+    kGroupPaused = 0x10,       // the group or one above it
+    kGroupAlwaysUpdate = 0x40, // the host's sends read its levels
+    kGroupUpdate = 0x80,       // stays on the system's update list for one more pass
+
+    kChannelStarting = 0x10000, // until the first time that it is not paused
+    kChannelMadeReal = 0x80000  // the voice got its source back in this update: it fades in
 };
+
+constexpr uint32_t kRolloffModes = ZIRK_3D_ROLLOFF_INVERSE | ZIRK_3D_ROLLOFF_LINEAR | ZIRK_3D_ROLLOFF_LINEARSQUARE |
+                                   ZIRK_3D_ROLLOFF_INVERSETAPERED | ZIRK_3D_ROLLOFF_CUSTOM;
 
 // How much of a sound walls take away, on the direct path and on the way to the reverbs. 0 is none.
 struct Occlusion
@@ -58,7 +71,7 @@ struct Spatial
     Occlusion mOcclusion; // given by the host
     Occlusion mGeometryOcclusion;
     Occlusion mGeometryTarget; // where the geometry's occlusion moves to
-    Occlusion mGeometryStep;   // change for each millisecond
+    Occlusion mGeometrySpeed;  // change for each millisecond
 
     ZIRK_VECTOR *mRolloffPoints = nullptr; // the host's own: x is a distance, y a volume
     int mNumRolloffPoints = 0;
@@ -79,7 +92,7 @@ public:
     // Resolves the handle of a channel (lowest bit set) or of a group. With a scope, the system's API lock is taken.
     static ZIRK_RESULT validate(const void *handle, ChannelControlI **control, SystemLockScope *scope);
 
-    virtual ZIRK_RESULT getSystemObject(SystemCore **system);
+    virtual ZIRK_RESULT getSystemObject(ZIRK_SYSTEM **system);
     virtual ZIRK_RESULT stop() = 0;
     virtual ZIRK_RESULT setPaused(bool paused) = 0;
     virtual ZIRK_RESULT getPaused(bool *paused);
@@ -171,6 +184,18 @@ public:
     ZIRK_RESULT updateOverallGain(bool force);
     ZIRK_RESULT invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *data1, void *data2);
 
+    // A factor of the 3D world, as far as the object is in it.
+    float blend3D(float factor) const { return factor * m3DLevel + 1 - m3DLevel; }
+    // How much of the object's volume the 3D world leaves.
+    float gain3D() const
+    {
+        return blend3D(mConeGain) * blend3D(mRolloffGain) * blend3D(mGeometryOcclusion.directPath()) *
+               blend3D(mOcclusion.directPath());
+    }
+    // For an object that has become 2D.
+    void forget3D();
+    float reverbWet(int instance) const { return mReverbWet[instance]; }
+
     SystemCore *mSystem = nullptr;
     ChannelGroupI *mChannelGroupParent = nullptr;
     uint64_t mHandle = 0; // what the host holds
@@ -189,22 +214,43 @@ public:
 protected:
     ChannelControlI() = default;
 
+    // Tells the mixer the pitch; the second one, what the doppler effect makes of it.
+    virtual ZIRK_RESULT applyPitch() = 0;
+    virtual ZIRK_RESULT applyDoppler() = 0;
+
+    // Turns the 3D settings into levels, pitch and matrix. With `force`, occlusion jumps to its place.
     ZIRK_RESULT update3D(int elapsedMs, bool force);
+    void setFlag(uint32_t flag, bool on) { mFlags = on ? mFlags | flag : mFlags & ~flag; }
     ZIRK_RESULT setPitchInternal(float pitch);
     ZIRK_RESULT setReverbPropertiesInternal(int instance, float wet);
     ZIRK_RESULT setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store);
-    ZIRK_RESULT require3D();
+    ZIRK_RESULT updatePanning(unsigned int mode);
+    // Brings the host's matrix back, or the default gains where it set none.
+    ZIRK_RESULT applyStoredMatrix();
 
-    DSPI **mDSPList = nullptr; // null while the chain is one unit
+    // The unit at a place in the chain.
+    DSPI *unitAt(int index) const { return mDSPList ? mDSPList[index] : mDSPHead; }
+
+    OwnedArray<DSPI *> mDSPList; // null while the chain is one unit
     int mNumDSPs = 1;
-    IntrusiveList<DSPI, GainModifiers> mGainModifiers; // chain units with an overall gain, by chain index
+    int mNumGainModifiers = 0; // chain units that tell their overall gain
 
-    MixMatrix mMixMatrix;
-    float mReverbWet[kReverbInstances] = {1, 1, 1, 1};
+    MixMatrix mMixMatrix; // the host's
+    float mReverbWet[ZIRK_REVERB_MAXINSTANCES] = {1, 1, 1, 1};
     ZIRK_CHANNELCONTROL_CALLBACK mCallback = nullptr;
     void *mUserData = nullptr;
 
     uint64_t mDelayStart = 0;
     uint64_t mDelayEnd = 0;
     bool mDelayStopChannels = false;
+
+private:
+    ZIRK_RESULT resolveIndex(int *index, int end);
+    ZIRK_RESULT require3D();
+    ZIRK_RESULT set3DFloat(float Spatial::*setting, float value, float most);
+    ZIRK_RESULT get3DFloat(float Spatial::*setting, float *value);
+    ZIRK_RESULT updateOcclusion(unsigned int mode, int elapsedMs, bool force, bool moved);
+    ZIRK_RESULT updateDistance(unsigned int mode);
 };
+
+bool anyListenerMoved(const SystemCore &system);

@@ -1,21 +1,11 @@
 // A channel group: a bus of the mixing tree, with child groups and channels below it. Its handle is its address.
 #pragma once
 #include "channel/channelcontroli.h"
-
-class ChannelI;
-
-// Bits of ChannelControlI::mFlags that a group alone has.
-enum : uint32_t
-{
-    kGroupPaused = 0x10, // itself or a group above it
-    kGroupUpdate = 0x80  // stays on the system's update list for one more pass
-};
+#include "container/array.h"
 
 // Lists that a group is in.
 struct InParent;
-struct InSystemGroups;
-struct InGroupUpdate;
-struct InGroup;
+struct InGroup; // a channel in its group
 
 class ChannelGroupI final : public ChannelControlI,
                             public ListNode<ChannelGroupI, InParent>,
@@ -23,9 +13,12 @@ class ChannelGroupI final : public ChannelControlI,
                             public ListNode<ChannelGroupI, InGroupUpdate>
 {
 public:
-    ChannelGroupI() = default;
+    ChannelGroupI();
+    ~ChannelGroupI() override;
     static ZIRK_RESULT validate(const void *handle, ChannelGroupI **group, SystemLockScope *scope);
 
+    // Gives the group its fader, which is its whole chain at first.
+    ZIRK_RESULT init(DSPFader *fader, const char *name);
     // Makes `child` feed this group. With `propagateClock`, the clocks of its subtree start from this group's.
     ZIRK_RESULT addGroup(ChannelGroupI *child, bool propagateClock, DSPConnectionI **connection);
     // Channels and child groups move to the master group.
@@ -34,7 +27,7 @@ public:
     ZIRK_RESULT releaseInternal(bool recursive);
 
     ZIRK_RESULT getNumChannels(int *count);
-    ZIRK_RESULT getChannel(int index, void **channel);
+    ZIRK_RESULT getChannel(int index, ZIRK_CHANNEL **channel);
     ZIRK_RESULT getNumGroups(int *count);
     ZIRK_RESULT getGroup(int index, ChannelGroupI **group);
     ZIRK_RESULT getParentGroup(ChannelGroupI **group);
@@ -48,6 +41,8 @@ public:
     ZIRK_RESULT setVolume(bool force, float volume) override;
     ZIRK_RESULT getAudibility(float *audibility) override;
     ZIRK_RESULT setPitch(float pitch) override;
+    ZIRK_RESULT applyPitch() override;
+    ZIRK_RESULT applyDoppler() override;
     ZIRK_RESULT setReverbProperties(int instance, float wet) override;
     ZIRK_RESULT updateReverbConnection(int instance) override;
     ZIRK_RESULT setMode(unsigned int mode) override;
@@ -57,8 +52,6 @@ public:
                                    float surroundRight, float backLeft, float backRight) override;
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store) override;
     ZIRK_RESULT getDSPClock(uint64_t *clock, uint64_t *parentClock) override;
-    ZIRK_RESULT addDSP(int index, DSPI *dsp) override;
-    ZIRK_RESULT removeDSP(DSPI *dsp) override;
     ZIRK_RESULT set3DOcclusion(float direct, float reverb) override;
     ZIRK_RESULT set3DOcclusionInternal(bool setTarget, float direct, float reverb) override;
     ZIRK_RESULT get3DOcclusion(float *direct, float *reverb) override;
@@ -72,7 +65,6 @@ public:
     IntrusiveList<ChannelI, InGroup> mChannels;     // the newest first
     int mNumChannels = 0;
 
-    char *mName = nullptr;
     int mPortIndex = -1;           // the output port that the group feeds
     bool mPortPassThrough = false; // and is heard in the main mix too
 
@@ -81,14 +73,23 @@ public:
     float mAudibility = 1;
     float mDirectPath = 1; // what occlusion leaves
     float mReverbPath = 1;
-    float mEffectivePitch = 1;
 
 private:
+    void setClock(const DSPClock &clock);
+    void markPaused(bool parentPaused);
     ZIRK_RESULT updatePaused(bool parentPaused);
-    ZIRK_RESULT updateEffectivePitch();
+    ZIRK_RESULT updatePaths();
     ZIRK_RESULT updateReverbLevel(int instance);
+    ZIRK_RESULT updateInternal(int elapsedMs, bool force);
+    ZIRK_RESULT releaseFader();
+    ZIRK_RESULT collectChannels(DynamicArray<uint64_t> &handles) const;
+    template <class Action> ZIRK_RESULT forEachChannelBelow(Action action) const;
 
-    uint32_t mMode = 0;
-    DSPI *mReturn = nullptr; // the chain's return unit, which follows the audibility
-    DSPConnectionI *mReverbConnection[kReverbInstances] = {};
+    OwnedArray<char> mName; // null: none
+    uint32_t mMode = ZIRK_2D;
+    float mHeadPitch = 1; // as the mixer has it
+    DSPConnectionI *mReverbConnection[ZIRK_REVERB_MAXINSTANCES] = {};
+
+    int mInUse = 0; // updates that run: a callback of theirs may release the group
+    bool mReleased = false;
 };

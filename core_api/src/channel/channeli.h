@@ -6,15 +6,6 @@
 #include "effect/dsp_emulated.h"
 #include "sound/player.h"
 
-struct SyncPoint;
-
-// Bits of ChannelControlI::mFlags that a channel alone has.
-enum : uint32_t
-{
-    kChannelStarting = 0x10000, // until the first time that it is not paused
-    kChannelMadeReal = 0x80000, // the voice got its source back in this update: it fades in
-};
-
 // What ChannelI::stopEx does beside stopping.
 enum StopOption : uint32_t
 {
@@ -39,9 +30,7 @@ struct VoiceUse
     int mVoices = 0;
 };
 
-// Lists that a channel is in.
-struct InSystem; // playing or free
-struct InGroup;
+struct InGroup; // a channel in its group
 
 class ChannelI final : public ChannelControlI,
                        public ListNode<ChannelI, InSystem>,
@@ -67,10 +56,10 @@ public:
     ZIRK_RESULT updateSortKey();
     ZIRK_RESULT updateVirtualState(VoiceUse &use);
 
-    ZIRK_RESULT getPosition(unsigned int *position, unsigned int unit);
-    ZIRK_RESULT setPosition(unsigned int position, unsigned int unit);
-    ZIRK_RESULT getLoopPoints(unsigned int *start, unsigned int startUnit, unsigned int *end, unsigned int endUnit);
-    ZIRK_RESULT setLoopPoints(unsigned int start, unsigned int startUnit, unsigned int end, unsigned int endUnit);
+    ZIRK_RESULT getPosition(unsigned int *position, ZIRK_TIMEUNIT unit);
+    ZIRK_RESULT setPosition(unsigned int position, ZIRK_TIMEUNIT unit);
+    ZIRK_RESULT getLoopPoints(unsigned int *start, ZIRK_TIMEUNIT startUnit, unsigned int *end, ZIRK_TIMEUNIT endUnit);
+    ZIRK_RESULT setLoopPoints(unsigned int start, ZIRK_TIMEUNIT startUnit, unsigned int end, ZIRK_TIMEUNIT endUnit);
     ZIRK_RESULT getLoopCount(int *count);
     ZIRK_RESULT setLoopCount(int count);
     ZIRK_RESULT getFrequency(float *frequency);
@@ -91,6 +80,8 @@ public:
     ZIRK_RESULT setVolume(bool force, float volume) override;
     ZIRK_RESULT getAudibility(float *audibility) override;
     ZIRK_RESULT setPitch(float pitch) override;
+    ZIRK_RESULT applyPitch() override;
+    ZIRK_RESULT applyDoppler() override;
     ZIRK_RESULT setReverbProperties(int instance, float wet) override;
     ZIRK_RESULT updateReverbConnection(int instance) override;
     ZIRK_RESULT setLowPassGain(float gain) override;
@@ -115,6 +106,14 @@ public:
 
     ZIRK_RESULT applyVolume() override { return setVolume(true, mVolume); }
 
+    // Sends level and matrix again, to a fader that the mixer had not heard of for a while.
+    ZIRK_RESULT refreshMix();
+    // Samples over which a level may change now; 0 where it must jump.
+    uint32_t ramp() const;
+
+    // The voice is about to be destroyed.
+    void forgetVoice(ChannelReal *voice);
+
     // One of a music sound's own channels: in no list of the system, without sort key, never virtual.
     bool isInternal() const { return mRealChannel && mRealChannel->has(kVoiceInternal); }
 
@@ -127,17 +126,28 @@ public:
     float mGroupAudibility = 1; // the group's factor as last seen
 
 private:
-    ZIRK_RESULT resetToDefaults();
-    ZIRK_RESULT alloc(SoundI *sound);
-    ZIRK_RESULT alloc(DSPI *dsp);
+    void resetToDefaults();
+    void takeVoice(ChannelReal *voice);
+    void releaseVoice();
+    ZIRK_RESULT prepare(ChannelGroupI *group);
+    ZIRK_RESULT start(float frequency, uint32_t position, bool paused, bool startMuted);
+    bool isStopped() const { return !mRealChannel || mRealChannel->has(kVoiceStopped); }
+    // Has a callback stopped what played, or started something else?
+    bool hasLeft(uint32_t play) const { return mStarts != play || isStopped(); }
+
+    struct Units;
+    Units units() const;
     ZIRK_RESULT updateSyncPoints(bool seek);
-    float audibility() const;
+    ZIRK_RESULT wantsVirtual(VoiceUse &use, bool *wanted);
+    // Without what the sound group makes of it.
+    float audibility(float soundGroupGain) const;
+    void placeInSoundGroup(uint32_t key);
 
     uint32_t mIndex = 0;
     uint32_t mHandleAtStart = 0;
+    uint32_t mStarts = 0; // plays of this slot
     int mPriority = 128;  // 0 is the most important, 256 the least
     float mFrequency = 0; // Hz
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
-    SyncPoint *mSyncPointCurrent = nullptr;
-    uint32_t mSyncPointLastPos = 0;
+    uint32_t mSyncPointLastPos = 0; // the sample up to which sync points have been told
 };

@@ -1,5 +1,6 @@
 // A voice: what makes a channel's sound. The base keeps the settings; the voices that play derive from it.
 #pragma once
+#include "runtime/relaxed.h"
 #include "zirk_common.h"
 
 class ChannelI;
@@ -8,18 +9,17 @@ class SoundI;
 class SystemCore;
 
 // Bits of ChannelReal::mFlags.
-enum : uint32_t
+enum VoiceFlag : uint32_t
 {
     kVoicePaused = 0x10,
     kVoicePlaying = 0x20,
     kVoiceStopped = 0x40,
-    kVoiceGoingVirtual = 0x80,    // fading out before it gives its source away
-    kVoiceHoldPause = 0x100,      // stream: a seek runs in the background, the driven voice stays paused
-    kVoiceInternal = 0x200,       // belongs to a music sound's own channels
-    kVoiceMoved = 0x400,          // a position was set before the first sound: the fader starts at its target
-    kVoiceVirtual = 0x800,        // plays on without sound
-    kVoiceRefill = 0x1000,        // stream: seek and refill before it may be heard again
-    kVoicePartialRefill = 0x2000, // stream: the end of the ring is still to be filled
+    kVoiceGoingVirtual = 0x80, // fading out before it gives its source away
+    kVoiceHoldPause = 0x100,   // stream: a seek runs in the background, the driven voice stays paused
+    kVoiceInternal = 0x200,    // belongs to a music sound's own channels
+    kVoiceMoved = 0x400,       // starts in the middle of its sound: fades in
+    kVoiceVirtual = 0x800,     // plays on without sound
+    kVoiceRefill = 0x1000      // stream: needs fresh data before it may be heard again
 };
 
 // Positions are in samples with 32 fractional bits.
@@ -27,9 +27,6 @@ inline uint64_t wholeSamples(uint32_t samples)
 {
     return uint64_t(samples) << 32;
 }
-
-// Lays a new mode over an old one: one bit of each group of exclusive bits replaces the others.
-unsigned int mergeMode(unsigned int old, unsigned int mode);
 
 class ChannelReal
 {
@@ -40,7 +37,7 @@ public:
     ChannelReal &operator=(const ChannelReal &) = delete;
 
     virtual bool isStream() const { return false; }
-    virtual ZIRK_RESULT init(int index, SystemCore *system);
+    virtual ZIRK_RESULT init(SystemCore *system);
     virtual ZIRK_RESULT close();
     virtual ZIRK_RESULT alloc(DSPI *dsp);
     virtual ZIRK_RESULT alloc(SoundI *sound);
@@ -51,37 +48,38 @@ public:
     virtual ZIRK_RESULT setVirtual(bool wanted);
     virtual ZIRK_RESULT isVirtual(bool *isVirtual);
     virtual ZIRK_RESULT setPaused(bool paused);
-    virtual ZIRK_RESULT getPaused(bool *paused);
     virtual ZIRK_RESULT isPlaying(bool *playing);
 
     virtual ZIRK_RESULT setVolume(float volume);
     virtual ZIRK_RESULT setFrequency(float frequency);
-    virtual ZIRK_RESULT setLowPassGain(float gain);
     virtual ZIRK_RESULT setReverbWet(int instance, float wet);
     virtual ZIRK_RESULT setMode(unsigned int mode);
 
     virtual ZIRK_RESULT setPosition(uint64_t position);
     virtual ZIRK_RESULT getPosition(uint64_t *position);
     // In the units that are not a count of samples, milliseconds or bytes.
-    virtual ZIRK_RESULT setPosition(uint32_t position, unsigned int unit);
-    virtual ZIRK_RESULT getPosition(uint32_t *position, unsigned int unit);
+    virtual ZIRK_RESULT setPosition(uint32_t position, ZIRK_TIMEUNIT unit);
+    virtual ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit);
     virtual ZIRK_RESULT setLoopPoints(uint32_t start, uint32_t length);
     virtual ZIRK_RESULT setLoopCount(int count);
     virtual ZIRK_RESULT getLoopCount(int *count);
 
-    bool has(uint32_t flag) const { return mFlags & flag; }
+    bool has(uint32_t flags) const { return mFlags.load(std::memory_order_relaxed) & flags; }
+    void set(uint32_t flags, bool on = true) { on ? mFlags.fetch_or(flags) : mFlags.fetch_and(~flags); }
 
     SystemCore *mSystem = nullptr;
     ChannelI *mChannel = nullptr; // that plays on this voice
     SoundI *mSound = nullptr;
     DSPI *mDSP = nullptr; // the unit of System::playDSP
-    uint32_t mMode = 0;
-    uint32_t mFlags = kVoiceStopped;
-    int mIndex = 0;
-    uint64_t mPosition = 0;
-    int mLoopCount = -1;
-    uint32_t mLoopStart = 0;
-    uint32_t mLoopLength = 0;
+
+    // The thread that refills streams reads and writes these of a stream's voice too.
+    Relaxed<uint32_t> mMode;
+    std::atomic<uint32_t> mFlags = kVoiceStopped;
+    Relaxed<uint64_t> mPosition;
+    Relaxed<int> mLoopCount = -1;
+    Relaxed<uint32_t> mLoopStart;
+    Relaxed<uint32_t> mLoopLength;
+
     float mMinFrequency = 100; // Hz; negative plays backwards
     float mMaxFrequency = 1000000;
 };

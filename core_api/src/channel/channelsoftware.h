@@ -8,13 +8,16 @@ class DSPConnectionI;
 class DSPResampler;
 class DSPSource;
 
+// The pool that has the sources for a sound.
+int codecPoolType(const SoundI &sound);
+
 class ChannelSoftware final : public ChannelReal
 {
 public:
     using ChannelReal::getPosition;
     using ChannelReal::setPosition;
 
-    ZIRK_RESULT init(int index, SystemCore *system) override;
+    ZIRK_RESULT init(SystemCore *system) override;
     ZIRK_RESULT close() override;
     ZIRK_RESULT alloc(DSPI *dsp) override;
     ZIRK_RESULT alloc(SoundI *sound) override;
@@ -23,31 +26,45 @@ public:
 
     // The way to silence takes two mixer blocks, so that it is not heard as a click.
     ZIRK_RESULT setVirtual(bool wanted) override;
-    ZIRK_RESULT isVirtual(bool *isVirtual) override;
     ZIRK_RESULT setPaused(bool paused) override;
-    ZIRK_RESULT getPaused(bool *paused) override;
     ZIRK_RESULT isPlaying(bool *playing) override;
 
     ZIRK_RESULT setVolume(float volume) override;
     ZIRK_RESULT setFrequency(float frequency) override;
-    ZIRK_RESULT setLowPassGain(float gain) override;
     ZIRK_RESULT setReverbWet(int instance, float wet) override;
     ZIRK_RESULT setMode(unsigned int mode) override;
 
     ZIRK_RESULT setPosition(uint64_t position) override;
     ZIRK_RESULT getPosition(uint64_t *position) override;
-    ZIRK_RESULT setPosition(uint32_t position, unsigned int unit) override;
-    ZIRK_RESULT getPosition(uint32_t *position, unsigned int unit) override;
+    ZIRK_RESULT setPosition(uint32_t position, ZIRK_TIMEUNIT unit) override;
+    ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit) override;
     ZIRK_RESULT setLoopPoints(uint32_t start, uint32_t length) override;
     ZIRK_RESULT setLoopCount(int count) override;
     ZIRK_RESULT getLoopCount(int *count) override;
 
+    // The channel's chain has another tail: the reverbs get their signal from there.
+    ZIRK_RESULT moveSends();
+    // What the mixer runs of the voice. A stream's seek stops it without the channel's knowledge.
+    ZIRK_RESULT setUnitsActive(bool active);
+    // Back to the first sample.
+    ZIRK_RESULT rewind();
+    // Of the unit that System::playDSP plays.
+    int resamplerChannels() const;
+
 private:
+    ZIRK_RESULT takeSource(DSPSource **source);
+    ZIRK_RESULT replaceSource(DSPSource *next);
+    ZIRK_RESULT connectSource();
+    ZIRK_RESULT connectSends();
+    ZIRK_RESULT disconnectSend(int instance);
+    ZIRK_RESULT setSendLevel(int instance, float volume);
+    ZIRK_RESULT updateFilters(float openness);
+    float soundGroupVolume() const;
+
     DSPSource *mSource = nullptr; // from a codec pool, mResampler, or the channel's virtual unit
     DSPResampler *mResampler = nullptr;
     DSPI *mLowPass = nullptr;
     DSPI *mHighPass = nullptr;
-    DSPI *mSendSource = nullptr; // the channel's tail, while any reverb send exists
-    DSPConnectionI *mSend[kReverbInstances] = {};
-    uint32_t mVirtualStamp = 0; // mixer block at which the voice was asked to go virtual
+    DSPConnectionI *mSend[ZIRK_REVERB_MAXINSTANCES] = {}; // from the channel's tail to the reverbs
+    uint32_t mVirtualStamp = 0;                           // mixer block at which the voice was asked to go virtual
 };

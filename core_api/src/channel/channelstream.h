@@ -1,14 +1,24 @@
 // The voice of a stream. It drives the channel's own voice over a small ring of samples that the stream thread keeps
 // filled, and turns what that voice has consumed into the position in the stream.
 //
-// The stream thread reads and writes these fields under critical section 8, the API side under the API lock and 8.
+// Host threads hold the API lock. What the stream thread and the background threads touch too is guarded by
+// CRIT_STREAM_CHANNEL; the ring and the stream's codec by CRIT_STREAM_UPDATE, which is taken first.
 #pragma once
 #include "channel/channelreal.h"
 #include "sound/player.h"
 
+class ChannelSoftware;
+class Stream;
+
 class ChannelStream final : public ChannelReal, public StreamVoice, public ListNode<ChannelStream>
 {
 public:
+    explicit ChannelStream(SystemCore *system) { mSystem = system; }
+    ~ChannelStream() override;
+
+    // Where each play of a stream begins, in samples.
+    static uint32_t startOf(const Stream &stream);
+
     bool isStream() const override { return true; }
     ZIRK_RESULT alloc(SoundI *sound) override;
     ZIRK_RESULT start() override;
@@ -21,32 +31,37 @@ public:
 
     ZIRK_RESULT setVolume(float volume) override;
     ZIRK_RESULT setFrequency(float frequency) override;
-    ZIRK_RESULT setLowPassGain(float gain) override;
     ZIRK_RESULT setReverbWet(int instance, float wet) override;
     ZIRK_RESULT setMode(unsigned int mode) override;
 
     ZIRK_RESULT setPosition(uint64_t position) override;
-    ZIRK_RESULT getPosition(uint64_t *position) override;
-    ZIRK_RESULT setPosition(uint32_t position, unsigned int unit) override;
-    ZIRK_RESULT getPosition(uint32_t *position, unsigned int unit) override;
+    ZIRK_RESULT setPosition(uint32_t position, ZIRK_TIMEUNIT unit) override;
+    ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit) override;
+    using ChannelReal::getPosition;
     ZIRK_RESULT setLoopPoints(uint32_t start, uint32_t length) override;
     ZIRK_RESULT setLoopCount(int count) override;
+    ZIRK_RESULT getLoopCount(int *count) override;
 
-    // Refills the ring by what was consumed since the last call. On the stream thread.
+    // On the stream thread, in CRIT_STREAM_UPDATE: refills the ring by what was consumed since the last call.
     ZIRK_RESULT updateStream();
-
-    ZIRK_RESULT finishSeek(uint32_t position, unsigned int unit) override;
+    // On a background thread.
+    ZIRK_RESULT finishSeek(uint32_t position, ZIRK_TIMEUNIT unit) override;
     ZIRK_RESULT finishRefill() override;
     bool isRefillPending() const override { return has(kVoiceRefill); }
-    ZIRK_RESULT updateSubSound() override;
+    void destroy() override;
 
-    ChannelReal *mDriven = nullptr; // the channel's own voice; null while nothing plays
+    ChannelSoftware *mDriven = nullptr; // the channel's own voice; null while nothing plays
 
 private:
-    uint32_t mLastRingPosition = 0;
-    uint32_t mWritePosition = 0; // in the ring
-    uint32_t mConsumed = 0;      // samples since the start or the last seek, as the next three
-    uint32_t mRefilled = 0;
-    uint32_t mPendingConsumed = 0; // while a refill is pending
-    uint32_t mPendingStart = 0;
+    Stream *stream() const;
+    ZIRK_RESULT seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit);
+    ZIRK_RESULT refill(Stream &stream);
+    void followPosition(const Stream &stream, uint32_t ringPosition);
+    void restartRing(uint32_t ringPosition, uint32_t position);
+    ZIRK_RESULT finish(Stream &stream);
+
+    uint32_t mPlay = 0;             // which play this is: the stream thread may come back to another
+    uint32_t mLastRingPosition = 0; // of the driven voice, as last seen
+    uint32_t mWritePosition = 0;    // in the ring, of the next refill
+    uint32_t mToRefill = 0;         // samples consumed and not replaced yet
 };

@@ -237,6 +237,7 @@ public:
     IntrusiveList<ChannelI, InSystem> mPlayingList; // each update sorts it: the most important first
     IntrusiveList<ChannelI, InSystem> mFreeList;
     std::atomic<int> mNumChannelsPlaying = 0;
+    std::atomic<uint32_t> mUpdateCount = 0; // passes of the update
     ChannelGroupI *mMasterChannelGroup = nullptr;
     IntrusiveList<ChannelGroupI, InSystemGroups> mChannelGroupList;
     IntrusiveList<ChannelGroupI, InGroupUpdate> mGroupUpdateList; // those that the next update visits

@@ -37,6 +37,7 @@ public:
     // Reads on exactly where `other` reads.
     ZIRK_RESULT synchronize(const DSPResampler &other);
 
+    void setInput(DSPI *unit);
     ReadCallback mReadCallback = nullptr;
 
 protected:

@@ -77,6 +77,17 @@ uint32_t DSPWaveTable::pass(float *out, uint32_t frames, int64_t *position, uint
 {
     const bool backwards = mDirection;
     const uint64_t signedStep = backwards ? -step : step;
+    const auto framesTo = [&](int64_t first, int64_t end) {
+        const int64_t distance =
+            backwards ? *position - std::max(first, track.start) * kOneFrame + 1 : end * kOneFrame - *position;
+        return static_cast<uint32_t>(std::min<uint64_t>(frames, framesToCover(distance, step)));
+    };
+    if (!out)
+    {
+        const uint32_t count = framesTo(track.start, track.end);
+        *position += int64_t(count * signedStep);
+        return count;
+    }
     const Resampling resampling = chooseResampling(mResamplerMethod, uint64_t(*position), signedStep);
     const int64_t at = *position / kOneFrame;
 
@@ -107,9 +118,7 @@ uint32_t DSPWaveTable::pass(float *out, uint32_t frames, int64_t *position, uint
         }
     }
 
-    const int64_t distance =
-        backwards ? *position - std::max(first, track.start) * kOneFrame + 1 : end * kOneFrame - *position;
-    const uint32_t count = static_cast<uint32_t>(std::min<uint64_t>(frames, framesToCover(distance, step)));
+    const uint32_t count = framesTo(first, end);
     uint64_t local = uint64_t(*position - base * kOneFrame);
     resampling.run(out, count, source, mSound->mFormat, &local, signedStep, mSound->mChannels);
     *position = int64_t(local) + base * kOneFrame;
@@ -140,13 +149,13 @@ ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
     const uint64_t step = saturate<uint64_t>(playbackFrequency() / mDefaultFrequency * 0x1p32f);
 
     int64_t position = int64_t(uint64_t(mPosition));
-    while (frames > 0 && mSound->mData)
+    while (frames > 0 && (mSound->mData || !out))
     {
         const Track now = track(position);
         if (mDirection ? position >= now.start * kOneFrame : position < now.end * kOneFrame)
         {
             const uint32_t made = pass(out, frames, &position, step, now);
-            out += made * channels;
+            out = out ? out + made * channels : nullptr;
             frames -= made;
         }
         else if (now.loops)
@@ -157,7 +166,8 @@ ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
     mPosition = uint64_t(position);
     if (frames > 0)
     {
-        std::fill_n(out, frames * channels, 0.0f);
+        if (out)
+            std::fill_n(out, frames * channels, 0.0f);
         mPosition = uint64_t(mSound->mLength) << 32;
         setFree(true, false, true);
     }

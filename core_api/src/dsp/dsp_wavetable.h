@@ -3,7 +3,7 @@
 #pragma once
 #include "dsp/dsp_source.h"
 
-class DSPWaveTable final : public DSPSource
+class DSPWaveTable : public DSPSource
 {
 public:
     static const DSPRegistration *getDescription();
@@ -11,11 +11,14 @@ public:
     ZIRK_RESULT setPositionInternal(uint64_t position) override;
     ZIRK_RESULT setSound(SoundData *sound) override;
 
+protected:
+    // Without `out` it moves on in silence.
+    ZIRK_RESULT perform(float *out, uint32_t frames);
+
 private:
     static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
                                ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation);
     ZIRK_RESULT query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out);
-    ZIRK_RESULT perform(float *out, uint32_t frames);
 
     struct Track;
     Track track(int64_t position) const;

@@ -5,6 +5,9 @@
 
 #include <atomic>
 
+// Lays a new mode over an old one, for sounds, channels and groups: of bits that exclude each other, the new one stays.
+uint32_t mergeMode(uint32_t old, uint32_t mode);
+
 // A channel that plays a sound of a group. The group lists its channels by ascending key: the most important first.
 // Guarded by the API lock and CRIT_SOUNDGROUP.
 class SoundGroupChannel : public ListNode<SoundGroupChannel>
@@ -26,14 +29,14 @@ class StreamVoice
 {
 public:
     virtual ~StreamVoice() = default;
+    // Frees the object. Nothing plays on it any more.
+    virtual void destroy() = 0;
 
     // The slow half of what a non-blocking stream was asked for, on the thread that opens sounds in the background:
     // seek, refill, and let the voice go on as before. A voice that has stopped meanwhile needs nothing: success.
-    virtual ZIRK_RESULT finishSeek(uint32_t position, unsigned int unit) = 0;
+    virtual ZIRK_RESULT finishSeek(uint32_t position, ZIRK_TIMEUNIT unit) = 0;
     virtual ZIRK_RESULT finishRefill() = 0;
     virtual bool isRefillPending() const = 0;
-    // The stream plays another subsound: length and loop have changed.
-    virtual ZIRK_RESULT updateSubSound() = 0;
 
     std::atomic<bool> mFinished = true; // nothing is left to refill
 };

@@ -115,6 +115,7 @@ public:
     // Waits for the background threads; a sound that still queues leaves the queue.
     ZIRK_RESULT ensureCanRelease();
     ZIRK_RESULT setName(const char *name); // null: none
+    const char *name() const { return mName ? mName.get() : ""; }
     void setOpenState(ZIRK_OPENSTATE state) { mOpenState.store(state, std::memory_order_seq_cst); }
     ZIRK_OPENSTATE openState() const { return mOpenState.load(std::memory_order_seq_cst); }
     bool hasFlag(SoundFlag flag) const { return mFlags.load(std::memory_order_acquire) & flag; }

@@ -1,0 +1,241 @@
+#include "channel/channelcontroli.h"
+
+#include "channel/channelgroupi.h"
+#include "channel/channeli.h"
+#include "dsp/dsp_fader.h"
+
+#include <algorithm>
+
+ZIRK_RESULT ChannelControlI::validate(const void *handle, ChannelControlI **control, SystemLockScope *scope)
+{
+    if (uintptr_t(handle) & 1)
+    {
+        ChannelI *channel = nullptr;
+        const ZIRK_RESULT result = ChannelI::validate(handle, &channel, scope);
+        *control = channel;
+        return result;
+    }
+    ChannelGroupI *group = nullptr;
+    const ZIRK_RESULT result = ChannelGroupI::validate(handle, &group, scope);
+    *control = group;
+    return result;
+}
+
+ZIRK_RESULT ChannelControlI::invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *data1, void *data2)
+{
+    ZIRK_TRY(mSystem->enterUserCallback(false));
+    const ZIRK_RESULT result =
+        mCallback(reinterpret_cast<ZIRK_CHANNELCONTROL *>(mHandle), ZIRK_CHANNELCONTROL_CHANNEL, type, data1, data2);
+    ZIRK_TRY(mSystem->leaveUserCallback());
+    return result;
+}
+
+ZIRK_RESULT ChannelControlI::getSystemObject(ZIRK_SYSTEM **system)
+{
+    ZIRK_REQUIRE(system, ZIRK_ERR_BAD_ARGUMENT);
+    *system = mSystem->mHandle;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::getPaused(bool *paused)
+{
+    ZIRK_REQUIRE(paused, ZIRK_ERR_BAD_ARGUMENT);
+    *paused = mFlags & kControlPaused;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::setUserData(void *userData)
+{
+    mUserData = userData;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::getUserData(void **userData)
+{
+    ZIRK_REQUIRE(userData, ZIRK_ERR_BAD_ARGUMENT);
+    *userData = mUserData;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::setCallback(ZIRK_CHANNELCONTROL_CALLBACK callback)
+{
+    mCallback = callback;
+    return ZIRK_OK;
+}
+
+// --- Levels.
+
+ZIRK_RESULT ChannelControlI::getVolume(float *volume)
+{
+    ZIRK_REQUIRE(volume, ZIRK_ERR_BAD_ARGUMENT);
+    *volume = mVolume;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::setVolumeRamp(bool ramp)
+{
+    setFlag(kControlNoRamp, !ramp);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::getVolumeRamp(bool *ramp)
+{
+    ZIRK_ASSERT(ramp, ZIRK_ERR_BAD_ARGUMENT);
+    *ramp = !(mFlags & kControlNoRamp);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::setMute(bool mute)
+{
+    if (mute == bool(mFlags & kControlMuted))
+        return ZIRK_OK;
+    setFlag(kControlMuted, mute);
+    mFlags |= kControlAudibility;
+    return setVolume(true, mVolume);
+}
+
+ZIRK_RESULT ChannelControlI::getMute(bool *mute)
+{
+    ZIRK_REQUIRE(mute, ZIRK_ERR_BAD_ARGUMENT);
+    *mute = mFlags & kControlMuted;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::setPitchInternal(float pitch)
+{
+    ZIRK_REQUIRE(!std::isnan(pitch), ZIRK_ERR_BAD_FLOAT);
+    mPitch = std::max(pitch, 0.0f);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::getPitch(float *pitch)
+{
+    ZIRK_REQUIRE(pitch, ZIRK_ERR_BAD_ARGUMENT);
+    *pitch = mPitch;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::setReverbPropertiesInternal(int instance, float wet)
+{
+    ZIRK_REQUIRE(areFinite(wet), ZIRK_ERR_BAD_FLOAT);
+    ZIRK_REQUIRE(unsigned(instance) < ZIRK_REVERB_MAXINSTANCES, ZIRK_ERR_REVERB_BAD_INSTANCE);
+    mReverbWet[instance] = wet;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::getReverbProperties(int instance, float *wet)
+{
+    ZIRK_REQUIRE(wet, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(unsigned(instance) < ZIRK_REVERB_MAXINSTANCES, ZIRK_ERR_REVERB_BAD_INSTANCE);
+    *wet = mReverbWet[instance];
+    return ZIRK_OK;
+}
+
+// A group has no filter of its own, and takes any number of input channels as they come.
+ZIRK_RESULT ChannelControlI::setLowPassGain(float gain)
+{
+    return areFinite(gain) ? ZIRK_OK : ZIRK_ERR_BAD_FLOAT;
+}
+
+ZIRK_RESULT ChannelControlI::getLowPassGain(float *)
+{
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::setMixLevelsInput(float *, int)
+{
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::setPan(float pan)
+{
+    ZIRK_REQUIRE(areFinite(pan), ZIRK_ERR_BAD_FLOAT);
+    const float right = std::clamp((pan + 1) * 0.5f, 0.0f, 1.0f); // equal power: the squares of both sum to 1
+    return setMixLevelsOutput(std::sqrt(1 - right), std::sqrt(right), 0, 0, 0, 0, 0, 0);
+}
+
+ZIRK_RESULT ChannelControlI::setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int inChannelHop,
+                                                  bool store)
+{
+    if (!store)
+        return ZIRK_OK;
+    if (!matrix)
+        return mMixMatrix.release(MemPool::global());
+
+    const auto isCount = [](int n) { return n >= 0 && n <= ZIRK_MAX_CHANNEL_WIDTH; };
+    ZIRK_REQUIRE(isCount(outChannels) && isCount(inChannels) && inChannelHop >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    const int hop = inChannelHop ? inChannelHop : inChannels;
+    for (int out = 0; out < outChannels; ++out)
+        for (int in = 0; in < inChannels; ++in)
+            ZIRK_REQUIRE(std::isfinite(matrix[size_t(out) * hop + in]), ZIRK_ERR_BAD_FLOAT);
+
+    // A smaller matrix lands in the old one's storage, zeros around it.
+    if (!mMixMatrix.mData || inChannels > mMixMatrix.numin() || outChannels > mMixMatrix.numout())
+        ZIRK_TRY(mMixMatrix.alloc(MemPool::global(), outChannels, std::max(inChannels, outChannels)));
+    return mMixMatrix.set(matrix, outChannels, inChannels, hop);
+}
+
+ZIRK_RESULT ChannelControlI::getMixMatrix(float *matrix, int *outChannels, int *inChannels, int inChannelHop)
+{
+    return mMixMatrix.get(matrix, outChannels, inChannels, inChannelHop);
+}
+
+ZIRK_RESULT ChannelControlI::applyStoredMatrix()
+{
+    return setMixMatrix(mMixMatrix.mData, mMixMatrix.numout(), mMixMatrix.numin(), 0, false);
+}
+
+// --- Fades and delays.
+
+ZIRK_RESULT ChannelControlI::addFadePoint(uint64_t clock, float volume)
+{
+    ZIRK_REQUIRE(areFinite(volume), ZIRK_ERR_BAD_FLOAT);
+    ZIRK_REQUIRE(mFader, ZIRK_ERR_DSP_UNIT_MISSING);
+    ZIRK_TRY(mFader->addFadePoint(clock, volume));
+    return queueForUpdate();
+}
+
+ZIRK_RESULT ChannelControlI::setFadePointRamp(uint64_t clock, float volume)
+{
+    ZIRK_REQUIRE(areFinite(volume), ZIRK_ERR_BAD_FLOAT);
+    ZIRK_REQUIRE(mFader, ZIRK_ERR_DSP_UNIT_MISSING);
+    ZIRK_TRY(mFader->setFadePointRamp(clock, volume));
+    return queueForUpdate();
+}
+
+ZIRK_RESULT ChannelControlI::removeFadePoints(uint64_t start, uint64_t end)
+{
+    if (mFader)
+        ZIRK_TRY(mFader->removeFadePoints(start, end));
+    return queueForUpdate();
+}
+
+ZIRK_RESULT ChannelControlI::getFadePoints(unsigned int *count, uint64_t *clocks, float *volumes)
+{
+    ZIRK_REQUIRE(mFader, ZIRK_ERR_DSP_UNIT_MISSING);
+    return mFader->getFadePoints(count, clocks, volumes);
+}
+
+ZIRK_RESULT ChannelControlI::setDelay(uint64_t start, uint64_t end, bool stopChannels)
+{
+    // A window that was refused stays here to be read, but never counts as set.
+    const bool isWindow = !start || !end || start <= end;
+    if (isWindow && start == mDelayStart && end == mDelayEnd && stopChannels == mDelayStopChannels)
+        return ZIRK_OK;
+    mDelayStart = start;
+    mDelayEnd = end;
+    mDelayStopChannels = stopChannels;
+    ZIRK_REQUIRE(mDSPHead, ZIRK_ERR_DSP_UNIT_MISSING);
+    return mDSPHead->setDelay(start, end, stopChannels);
+}
+
+ZIRK_RESULT ChannelControlI::getDelay(uint64_t *start, uint64_t *end, bool *stopChannels)
+{
+    if (start)
+        *start = mDelayStart;
+    if (end)
+        *end = mDelayEnd;
+    if (stopChannels)
+        *stopChannels = mDelayStopChannels;
+    return ZIRK_OK;
+}

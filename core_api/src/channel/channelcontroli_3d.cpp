@@ -1,0 +1,528 @@
+// The place of a channel or group in the 3D world: settings, and the pass that turns them into attenuation, doppler,
+// occlusion and a matrix that pans the signal over the speakers.
+#include "channel/channelcontroli.h"
+#include "channel/geometrymgr.h"
+#include "dsp/pan.h"
+
+#include <algorithm>
+#include <numbers>
+
+namespace
+{
+constexpr float kSpeedOfSound = 340;         // metres per second
+constexpr float kOcclusionSmoothingMs = 500; // unless the host sets a time
+constexpr float kSlowestOcclusion = 0.0001f; // change for each millisecond
+constexpr float kUnitTolerance = 1.01f;      // how far over 1 a component of a direction may be
+
+float dot(const ZIRK_VECTOR &a, const ZIRK_VECTOR &b)
+{
+    return a.x * b.x + a.y * b.y + a.z * b.z;
+}
+ZIRK_VECTOR operator-(const ZIRK_VECTOR &a, const ZIRK_VECTOR &b)
+{
+    return {a.x - b.x, a.y - b.y, a.z - b.z};
+}
+ZIRK_VECTOR operator+(const ZIRK_VECTOR &a, const ZIRK_VECTOR &b)
+{
+    return {a.x + b.x, a.y + b.y, a.z + b.z};
+}
+bool operator==(const ZIRK_VECTOR &a, const ZIRK_VECTOR &b)
+{
+    return a.x == b.x && a.y == b.y && a.z == b.z;
+}
+bool isFinite(const ZIRK_VECTOR *vector)
+{
+    return !vector || areFinite(vector->x, vector->y, vector->z);
+}
+
+template <class T> void give(T *out, const T &value)
+{
+    if (out)
+        *out = value;
+}
+
+// A direction in the horizontal plane: x to the right, z to the front. Zero is from everywhere.
+struct Direction
+{
+    float x = 0;
+    float z = 0;
+
+    Direction turnedLeft(float degrees) const
+    {
+        const float angle = degrees * std::numbers::pi_v<float> / 180;
+        const float cosine = std::cos(angle);
+        const float sine = std::sin(angle);
+        return {cosine * x - sine * z, cosine * z + sine * x};
+    }
+};
+
+// Where a channel of a spread source stands: -1 is the left end of the spread, 1 the right.
+float spreadPlace(int channel, int channels)
+{
+    static constexpr float quad[] = {-1, 1, 0, 0};
+    static constexpr float surround[] = {-0.5f, 0.5f, 0, 0, -1, 1};
+    static constexpr float wide[] = {-0.333f, 0.333f, 0, 0, -1, 1, -0.667f, 0.667f, 0, 0, 0, 0};
+    switch (channels)
+    {
+    case 4:
+        return quad[channel];
+    case 6:
+        return surround[channel];
+    case 8:
+    case 12:
+        return wide[channel];
+    default:
+        return channels > 1 ? 2.0f * float(channel) / float(channels - 1) - 1 : 0;
+    }
+}
+
+// Adds one source to the gains of the speakers; `column` has one for each output.
+void panToSpeakers(const SpeakerPositions &positions, const Direction &from, float level, float *column)
+{
+    const auto speakers = positions.sorted();
+    const auto add = [&](const SpeakerPosition &speaker, float gain)
+    { column[speaker.slot * kKernelStride] += gain * level; };
+    if (speakers.size() == 1)
+        return add(*speakers[0], 1);
+    if (from.x == 0 && from.z == 0)
+    {
+        for (const SpeakerPosition *speaker : speakers)
+            add(*speaker, std::numbers::sqrt2_v<float> / float(speakers.size()));
+        return;
+    }
+    if (speakers.empty())
+        return;
+
+    // The two neighbours around the direction. Behind the last speaker follows the first.
+    const float angle = pseudoAngle(from.x, from.z);
+    size_t next = 0;
+    while (next < speakers.size() && speakers[next]->pseudoAngle <= angle)
+        ++next;
+    const SpeakerPosition &a = *speakers[(next ? next : speakers.size()) - 1];
+    const SpeakerPosition &b = *speakers[next < speakers.size() ? next : 0];
+    if (a.vectorPair)
+    {
+        const float gainA = (b.direction.z * from.x - b.direction.x * from.z) * a.pairSign;
+        const float gainB = (a.direction.x * from.z - a.direction.z * from.x) * a.pairSign;
+        const float length = std::hypot(gainA, gainB);
+        add(a, length > 0 ? gainA / length : 1);
+        add(b, length > 0 ? gainB / length : 0);
+    }
+    else // opposite each other: equal power
+    {
+        const float towardsA = std::clamp(a.direction.x * from.x + a.direction.z * from.z, -1.0f, 1.0f);
+        const float both = std::sqrt(2 - towardsA * towardsA);
+        add(a, (both + towardsA) / 2);
+        add(b, (both - towardsA) / 2);
+    }
+}
+
+// The host's own curve: a volume for each distance, straight lines between them.
+float customRolloff(std::span<const ZIRK_VECTOR> points, float distance)
+{
+    if (points.empty())
+        return 1;
+    if (distance >= points.back().x)
+        return points.back().y;
+    size_t next = 0;
+    while (points[next].x <= distance)
+        ++next;
+    if (next == 0)
+        return points[0].y;
+    const ZIRK_VECTOR &from = points[next - 1];
+    const ZIRK_VECTOR &to = points[next];
+    return from.y + (to.y - from.y) * (distance - from.x) / (to.x - from.x);
+}
+
+Pan::Rolloff rolloffOf(unsigned int mode)
+{
+    if (mode & ZIRK_3D_ROLLOFF_LINEARSQUARE)
+        return Pan::LinearSquared;
+    if (mode & ZIRK_3D_ROLLOFF_LINEAR)
+        return Pan::Linear;
+    return mode & ZIRK_3D_ROLLOFF_INVERSETAPERED ? Pan::InverseTapered : Pan::Inverse;
+}
+} // namespace
+
+bool anyListenerMoved(const SystemCore &system)
+{
+    return std::any_of(system.mListener, system.mListener + system.mNumListeners,
+                       [](const Listener &listener) { return listener.mMoved; });
+}
+
+// --- Settings.
+
+ZIRK_RESULT ChannelControlI::require3D()
+{
+    unsigned int mode = 0;
+    ZIRK_TRY(getMode(&mode));
+    return mode & ZIRK_3D ? ZIRK_OK : ZIRK_ERR_NOT_3D;
+}
+
+ZIRK_RESULT ChannelControlI::set3DAttributes(const ZIRK_VECTOR *position, const ZIRK_VECTOR *velocity)
+{
+    ZIRK_TRY(require3D());
+    ZIRK_REQUIRE(isFinite(position) && isFinite(velocity), ZIRK_ERR_BAD_FLOAT);
+    const auto store = [this](ZIRK_VECTOR &stored, const ZIRK_VECTOR *given)
+    {
+        if (!given || *given == stored)
+            return;
+        stored = *given;
+        mFlags |= kControl3DChanged;
+    };
+    store(mPosition, position);
+    store(mVelocity, velocity);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::get3DAttributes(ZIRK_VECTOR *position, ZIRK_VECTOR *velocity)
+{
+    ZIRK_TRY(require3D());
+    give(position, mPosition);
+    give(velocity, mVelocity);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::set3DMinMaxDistance(float minDistance, float maxDistance)
+{
+    unsigned int mode = 0;
+    ZIRK_TRY(getMode(&mode));
+    ZIRK_REQUIRE(mode & ZIRK_3D, ZIRK_ERR_NOT_3D);
+    ZIRK_REQUIRE(areFinite(minDistance, maxDistance), ZIRK_ERR_BAD_FLOAT);
+    ZIRK_REQUIRE(minDistance >= 0 && maxDistance >= minDistance, ZIRK_ERR_BAD_ARGUMENT);
+    if (minDistance == mMinDistance && maxDistance == mMaxDistance)
+        return ZIRK_OK;
+    mMinDistance = minDistance;
+    mMaxDistance = maxDistance;
+    mFlags |= kControl3DChanged;
+    if (!(mode & kRolloffModes) && !mSystem->m3DRolloffCallback)
+        return ZIRK_OK;
+    ZIRK_TRY(updateOverallGain(false));
+    return setVolume(false, mVolume);
+}
+
+ZIRK_RESULT ChannelControlI::get3DMinMaxDistance(float *minDistance, float *maxDistance)
+{
+    ZIRK_TRY(require3D());
+    give(minDistance, mMinDistance);
+    give(maxDistance, mMaxDistance);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::set3DConeSettings(float insideAngle, float outsideAngle, float outsideVolume)
+{
+    ZIRK_TRY(require3D());
+    ZIRK_REQUIRE(areFinite(insideAngle, outsideAngle, outsideVolume), ZIRK_ERR_BAD_FLOAT);
+    ZIRK_REQUIRE(insideAngle <= outsideAngle, ZIRK_ERR_BAD_ARGUMENT);
+    mConeInsideAngle = insideAngle;
+    mConeOutsideAngle = outsideAngle;
+    mConeOutsideVolume = std::clamp(outsideVolume, 0.0f, 1.0f);
+    mFlags |= kControl3DChanged;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::get3DConeSettings(float *insideAngle, float *outsideAngle, float *outsideVolume)
+{
+    ZIRK_TRY(require3D());
+    give(insideAngle, mConeInsideAngle);
+    give(outsideAngle, mConeOutsideAngle);
+    give(outsideVolume, mConeOutsideVolume);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::set3DConeOrientation(ZIRK_VECTOR *orientation)
+{
+    ZIRK_TRY(require3D());
+    ZIRK_REQUIRE(orientation, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(isFinite(orientation), ZIRK_ERR_BAD_FLOAT);
+    mConeOrientation = *orientation;
+    mFlags |= kControl3DChanged;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::get3DConeOrientation(ZIRK_VECTOR *orientation)
+{
+    ZIRK_TRY(require3D());
+    give(orientation, mConeOrientation);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::set3DCustomRolloff(ZIRK_VECTOR *points, int count)
+{
+    ZIRK_REQUIRE(count >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    if (!points)
+        count = 0;
+    for (int i = 0; i < count; ++i)
+    {
+        ZIRK_REQUIRE(isFinite(&points[i]), ZIRK_ERR_BAD_FLOAT);
+        ZIRK_REQUIRE(i == 0 || points[i].x > points[i - 1].x, ZIRK_ERR_BAD_ARGUMENT);
+        ZIRK_REQUIRE(points[i].y >= 0 && points[i].y <= 1, ZIRK_ERR_BAD_ARGUMENT);
+    }
+    mRolloffPoints = points;
+    mNumRolloffPoints = count;
+    mFlags |= kControl3DChanged;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::get3DCustomRolloff(ZIRK_VECTOR **points, int *count)
+{
+    give(points, mRolloffPoints);
+    give(count, mNumRolloffPoints);
+    return ZIRK_OK;
+}
+
+// A setting within a range that the next update hears.
+ZIRK_RESULT ChannelControlI::set3DFloat(float Spatial::*setting, float value, float most)
+{
+    ZIRK_TRY(require3D());
+    ZIRK_REQUIRE(areFinite(value), ZIRK_ERR_BAD_FLOAT);
+    ZIRK_REQUIRE(value >= 0 && value <= most, ZIRK_ERR_BAD_ARGUMENT);
+    this->*setting = value;
+    mFlags |= kControl3DChanged;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::get3DFloat(float Spatial::*setting, float *value)
+{
+    ZIRK_TRY(require3D());
+    ZIRK_REQUIRE(value, ZIRK_ERR_BAD_ARGUMENT);
+    *value = this->*setting;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::set3DSpread(float angle)
+{
+    return set3DFloat(&Spatial::mSpread, angle, 360);
+}
+ZIRK_RESULT ChannelControlI::get3DSpread(float *angle)
+{
+    return get3DFloat(&Spatial::mSpread, angle);
+}
+ZIRK_RESULT ChannelControlI::set3DLevel(float level)
+{
+    return set3DFloat(&Spatial::m3DLevel, level, 1);
+}
+ZIRK_RESULT ChannelControlI::get3DLevel(float *level)
+{
+    return get3DFloat(&Spatial::m3DLevel, level);
+}
+ZIRK_RESULT ChannelControlI::set3DDopplerLevel(float level)
+{
+    return set3DFloat(&Spatial::mDopplerLevel, level, 5);
+}
+ZIRK_RESULT ChannelControlI::get3DDopplerLevel(float *level)
+{
+    return get3DFloat(&Spatial::mDopplerLevel, level);
+}
+
+ZIRK_RESULT ChannelControlI::set3DDistanceFilter(bool custom, float customLevel, float centerFreq)
+{
+    ZIRK_TRY(require3D());
+    ZIRK_REQUIRE(areFinite(customLevel, centerFreq), ZIRK_ERR_BAD_FLOAT);
+    ZIRK_REQUIRE(customLevel >= 0 && customLevel <= 1, ZIRK_ERR_BAD_ARGUMENT);
+    if (centerFreq < 0.0001f)
+        centerFreq = mSystem->mAdvancedSettings.distanceFilterCenterFreq;
+    ZIRK_REQUIRE(centerFreq >= 10 && centerFreq <= 22050, ZIRK_ERR_BAD_ARGUMENT);
+    setFlag(kControlDistanceFilter, custom);
+    mDistanceFilterLevel = customLevel;
+    mDistanceFilterCenterFreq = centerFreq;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::get3DDistanceFilter(bool *custom, float *customLevel, float *centerFreq)
+{
+    ZIRK_TRY(require3D());
+    give(custom, bool(mFlags & kControlDistanceFilter));
+    give(customLevel, mDistanceFilterLevel);
+    give(centerFreq, mDistanceFilterCenterFreq);
+    return ZIRK_OK;
+}
+
+// --- The pass.
+
+ZIRK_RESULT ChannelControlI::update3D(int elapsedMs, bool force)
+{
+    unsigned int mode = 0;
+    ZIRK_TRY(getMode(&mode));
+    const bool moved = mFlags & kControl3DChanged || anyListenerMoved(*mSystem);
+    if (!(mode & ZIRK_3D_IGNOREGEOMETRY))
+        ZIRK_TRY(updateOcclusion(mode, elapsedMs, force, moved));
+    if (moved)
+    {
+        ZIRK_TRY(updateDistance(mode));
+        ZIRK_TRY(applyDoppler());
+    }
+    bool silent = false;
+    ZIRK_TRY(isVirtual(&silent));
+    if (silent) // what it sends to the mixer follows when it is heard again
+        return ZIRK_OK;
+    ZIRK_TRY(updatePanning(mode));
+    return setVolume(false, mVolume);
+}
+
+void ChannelControlI::forget3D()
+{
+    mRolloffGain = mConeGain = mDopplerFactor = 1;
+    mGeometryOcclusion.direct = 0;
+}
+
+ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, bool force, bool moved)
+{
+    const Occlusion before = mGeometryTarget;
+    bool answered = false;
+    if (!mSystem->mGeometry)
+        mGeometryTarget = {};
+    else
+    {
+        if (moved || force || mSystem->mGeometryChanged)
+        {
+            mFlags |= kControlAudibility;
+            const ZIRK_VECTOR &listener = mSystem->mListener[0].mPosition;
+            const ZIRK_VECTOR position = mode & ZIRK_3D_HEADRELATIVE ? mPosition + listener : mPosition;
+            if (force)
+                ZIRK_TRY(mSystem->mGeometryMgr->lineTestAll(listener, position, &mGeometryTarget.direct,
+                                                            &mGeometryTarget.reverb));
+            else
+                ZIRK_TRY(mSystem->mGeometryMgr->requestOcclusion(mHandle, position));
+        }
+        answered = force || mSystem->mGeometryMgr->takeOcclusionResult(mHandle, &mGeometryTarget);
+    }
+    if (answered && mCallback)
+        ZIRK_TRY(
+            invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_OCCLUSION, &mGeometryTarget.direct, &mGeometryTarget.reverb));
+
+    const int setting = mSystem->mAdvancedSettings.geometryMaxFadeTime;
+    const float smoothingMs = setting ? float(setting) : kOcclusionSmoothingMs;
+    const auto approach = [&](float current, float target, float oldTarget, float &speed)
+    {
+        const float distance = std::fabs(target - current);
+        if (target != oldTarget)
+            speed = std::max(distance / smoothingMs, kSlowestOcclusion);
+        const float step = speed * float(elapsedMs);
+        if (force || distance <= step + kSlowestOcclusion)
+            return target;
+        return current + std::copysign(step, target - current);
+    };
+    const Occlusion now = {
+        approach(mGeometryOcclusion.direct, mGeometryTarget.direct, before.direct, mGeometrySpeed.direct),
+        approach(mGeometryOcclusion.reverb, mGeometryTarget.reverb, before.reverb, mGeometrySpeed.reverb)};
+    return now == mGeometryOcclusion ? ZIRK_OK : set3DOcclusionInternal(false, now.direct, now.reverb);
+}
+
+// What the nearest listener hears of distance, cone and speed.
+ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
+{
+    mFlags |= kControlAudibility;
+    const bool headRelative = mode & ZIRK_3D_HEADRELATIVE;
+    const Listener *nearest = nullptr;
+    ZIRK_VECTOR relative = {};
+    for (int i = 0; i < mSystem->mNumListeners; ++i)
+    {
+        const Listener &listener = mSystem->mListener[i];
+        const ZIRK_VECTOR here = headRelative ? mPosition : mPosition - listener.mPosition;
+        if (!nearest || dot(here, here) < dot(relative, relative))
+        {
+            nearest = &listener;
+            relative = here;
+        }
+    }
+    mDistance = std::sqrt(dot(relative, relative));
+
+    float rolloff = 1;
+    if (mSystem->m3DRolloffCallback)
+    {
+        ZIRK_TRY(mSystem->enterUserCallback(false));
+        rolloff = mSystem->m3DRolloffCallback(reinterpret_cast<ZIRK_CHANNELCONTROL *>(mHandle), mDistance);
+        ZIRK_TRY(mSystem->leaveUserCallback());
+    }
+    else if (mode & ZIRK_3D_ROLLOFF_CUSTOM)
+        rolloff = customRolloff({mRolloffPoints, size_t(mNumRolloffPoints)}, mDistance);
+    else
+        ZIRK_TRY(Pan::calculateRolloff(rolloffOf(mode), &rolloff, mDistance, mMinDistance, mMaxDistance,
+                                       mSystem->mRolloffScale));
+    mRolloffGain = rolloff > 0 ? std::min(rolloff, 1.0f) : 0; // NaN is silence
+
+    mConeGain = 1;
+    if (mConeInsideAngle < 360 || mConeOutsideAngle < 360)
+    {
+        const float cosine = mDistance > 0 ? -dot(relative, mConeOrientation) / mDistance : 1;
+        const float angle = 2 * std::acos(std::clamp(cosine, -1.0f, 1.0f)) * 180 / std::numbers::pi_v<float>;
+        if (angle >= mConeOutsideAngle)
+            mConeGain = mConeOutsideVolume;
+        else if (angle >= mConeInsideAngle)
+            mConeGain = std::lerp(1.0f, mConeOutsideVolume,
+                                  (angle - mConeInsideAngle) / (mConeOutsideAngle - mConeInsideAngle));
+    }
+
+    mDopplerFactor = 1;
+    const float doppler = mSystem->mDopplerScale * mDopplerLevel;
+    if (mSystem->mNumListeners == 1 && doppler > 0 && mDistance > 0)
+    {
+        const ZIRK_VECTOR velocity = headRelative ? mVelocity : mVelocity - nearest->mVelocity;
+        const float away = dot(velocity, relative) / mDistance;
+        const float speedOfSound = mSystem->mDistanceFactor * kSpeedOfSound;
+        mDopplerFactor = std::max((speedOfSound - doppler * away) / speedOfSound, 0.000001f);
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
+{
+    Direction from;
+    if (mSystem->mNumListeners == 1)
+    {
+        const Listener &listener = mSystem->mListener[0];
+        const bool headRelative = mode & ZIRK_3D_HEADRELATIVE;
+        ZIRK_VECTOR relative = headRelative ? mPosition : mPosition - listener.mPosition;
+        if (const float distance = std::sqrt(dot(relative, relative)); distance > 0)
+            relative = {relative.x / distance, relative.y / distance, relative.z / distance};
+        if (headRelative)
+            from = {relative.x, relative.z};
+        else
+        {
+            from.z = dot(relative, listener.mForward);
+            if (mSystem->mInitFlags & ZIRK_INIT_3D_RIGHTHANDED) // as the listener's right was made
+                relative.z = -relative.z;
+            from.x = dot(relative, listener.mRight);
+        }
+        ZIRK_REQUIRE(std::fabs(from.x) <= kUnitTolerance && std::fabs(from.z) <= kUnitTolerance, ZIRK_ERR_BAD_VECTORS);
+        from = {std::clamp(from.x, -1.0f, 1.0f), std::clamp(from.z, -1.0f, 1.0f)};
+    }
+    if (mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_MONO)
+        return ZIRK_OK;
+
+    int inputs = 0;
+    ZIRK_TRY(getSourceChannels(&inputs));
+    inputs = std::clamp(inputs, 1, ZIRK_MAX_CHANNEL_WIDTH);
+    const int outputs = mSystem->mSpeakerModeChannels;
+
+    float matrix[kKernelSize];
+    std::fill_n(matrix, outputs * kKernelStride, 0.0f);
+    if (m3DLevel < 1)
+    {
+        if (int rows = outputs, columns = inputs; mMixMatrix.mData)
+            ZIRK_TRY(getMixMatrix(matrix, &rows, &columns, kKernelStride));
+        else
+            ZIRK_TRY(buildDefaultMixMatrix(matrix, false, outputs, inputs, 1));
+        for (int i = 0; i < outputs * kKernelStride; ++i)
+            matrix[i] *= 1 - m3DLevel;
+    }
+    if (m3DLevel > 0)
+    {
+        const SpeakerPositions &speakers = mSystem->mSpeakers;
+        if (mSpread == 0)
+            for (int i = 0; i < inputs; ++i)
+                panToSpeakers(speakers, from, m3DLevel, matrix + i);
+        else if (inputs == 1) // spreads as two halves
+            for (const float side : {-0.5f, 0.5f})
+                panToSpeakers(speakers, from.turnedLeft(mSpread * side), m3DLevel / 2, matrix);
+        else
+            for (int i = 0; i < inputs; ++i)
+                panToSpeakers(speakers, from.turnedLeft(mSpread * spreadPlace(i, inputs) / -2), m3DLevel, matrix + i);
+    }
+    // The low frequencies are not panned: the host's own gains hold.
+    if (mMixMatrix.mData && mSystem->mSpeakers.isActive(ZIRK_SPEAKER_LOW_FREQUENCY))
+        for (int i = 0; i < inputs; ++i)
+            matrix[ZIRK_SPEAKER_LOW_FREQUENCY * kKernelStride + i] = mMixMatrix.at(ZIRK_SPEAKER_LOW_FREQUENCY, i);
+    return setMixMatrix(matrix, outputs, inputs, kKernelStride, false);
+}

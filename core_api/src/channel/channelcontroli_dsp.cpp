@@ -1,0 +1,220 @@
+// The chain of units of a channel or group. Index 0 is the head, which feeds the parent; the signal enters at the tail.
+// The fader is always in it. The mixer's graph is changed in step, by queued commands.
+#include "channel/channelcontroli.h"
+#include "dsp/dsp_fader.h"
+
+#include <algorithm>
+
+ZIRK_RESULT ChannelControlI::getNumDSPs(int *count)
+{
+    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
+    *count = mNumDSPs;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::getDSP(int index, DSPI **dsp)
+{
+    ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(mDSPHead, ZIRK_ERR_DSP_UNIT_MISSING);
+    if (index == ZIRK_CHANNELCONTROL_DSP_FADER)
+    {
+        *dsp = mFader;
+        return ZIRK_OK;
+    }
+    if (index == ZIRK_CHANNELCONTROL_DSP_HEAD)
+        index = 0;
+    else if (index == ZIRK_CHANNELCONTROL_DSP_TAIL)
+        index = mNumDSPs - 1;
+    ZIRK_REQUIRE(index >= 0 && index < mNumDSPs, ZIRK_ERR_DSP_UNIT_MISSING);
+    *dsp = unitAt(index);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::getDSPIndex(DSPI *dsp, int *index)
+{
+    ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
+    if (index)
+        *index = 0;
+    for (int i = 0; i < mNumDSPs; ++i)
+        if (unitAt(i) == dsp)
+        {
+            if (index)
+                *index = i;
+            return ZIRK_OK;
+        }
+    return ZIRK_ERR_DSP_UNIT_MISSING;
+}
+
+// An index that the host gave as a place or by name; `end` is what ZIRK_CHANNELCONTROL_DSP_TAIL means.
+ZIRK_RESULT ChannelControlI::resolveIndex(int *index, int end)
+{
+    if (*index == ZIRK_CHANNELCONTROL_DSP_HEAD)
+        *index = 0;
+    else if (*index == ZIRK_CHANNELCONTROL_DSP_TAIL)
+        *index = end;
+    else if (*index == ZIRK_CHANNELCONTROL_DSP_FADER)
+        ZIRK_TRY(getDSPIndex(mFader, index));
+    return *index >= 0 && *index <= end ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
+}
+
+ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
+{
+    ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(!dsp->mJob.is(DSP_SYSTEM_OWNED), ZIRK_ERR_DSP_SYSTEM_OWNED);
+    if (dsp->mJob.is(DSP_IN_CHAIN) && dsp->mOwner) // a unit is in one chain at most
+        ZIRK_TRY(dsp->mOwner->removeDSP(dsp));
+    ZIRK_REQUIRE(mDSPHead, ZIRK_ERR_DSP_UNIT_MISSING);
+    ZIRK_TRY(resolveIndex(&index, mNumDSPs));
+
+    OwnedArray<DSPI *> list = makeArray<DSPI *>(mNumDSPs + 1);
+    ZIRK_REQUIRE(list, ZIRK_ERR_NO_MEMORY);
+    for (int i = 0; i < mNumDSPs; ++i)
+        list[i < index ? i : i + 1] = unitAt(i);
+    list[index] = dsp;
+
+    SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // the mixer gets all of it in one block
+    ZIRK_TRY(dsp->reset());
+    ZIRK_TRY(dsp->setActive(true));
+    ZIRK_TRY(mDSPHead->addInputChainAt(dsp, -1, index));
+    dsp->mJob.set(DSP_IN_CHAIN);
+    dsp->mOwner = this;
+    if (dsp->getDataParameterIndex(ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, &dsp->mGainParameter) == ZIRK_OK)
+        ++mNumGainModifiers;
+
+    mDSPList = std::move(list);
+    ++mNumDSPs;
+    DSPI *head = index == 0 ? dsp : nullptr;
+    DSPI *tail = index == mNumDSPs - 1 ? dsp : nullptr;
+    if (head || tail)
+        ZIRK_TRY(setChainEnds(head, tail));
+    return queueForUpdate();
+}
+
+ZIRK_RESULT ChannelControlI::removeDSP(DSPI *dsp)
+{
+    ZIRK_REQUIRE(mDSPHead, ZIRK_ERR_DSP_UNIT_MISSING);
+    if (mNumDSPs == 1)
+        return ZIRK_OK;
+    if (!dsp)
+    {
+        for (int i = mNumDSPs - 1; i >= 0; --i)
+            if (unitAt(i) != mFader)
+                removeDSP(unitAt(i));
+        return queueForUpdate();
+    }
+    ZIRK_REQUIRE(!dsp->mJob.is(DSP_SYSTEM_OWNED), ZIRK_ERR_DSP_SYSTEM_OWNED);
+    int index = 0;
+    ZIRK_REQUIRE(getDSPIndex(dsp, &index) == ZIRK_OK, ZIRK_ERR_DSP_UNIT_MISSING);
+
+    const int last = mNumDSPs - 1;
+    DSPI *head = index == 0 ? unitAt(1) : nullptr;
+    DSPI *tail = index == last ? unitAt(last - 1) : nullptr;
+    SystemCrit lock(mSystem, CRIT_DSP_QUEUE);
+    dsp->mJob.set(DSP_IN_CHAIN, false);
+    dsp->mOwner = nullptr;
+    ZIRK_TRY(dsp->setActive(false));
+    ZIRK_TRY(dsp->removeToInclusive(dsp));
+    if (dsp->mGainParameter >= 0)
+        --mNumGainModifiers;
+    dsp->mGainParameter = -1;
+
+    // The list only shrinks: nothing can fail here.
+    std::copy(mDSPList.get() + index + 1, mDSPList.get() + mNumDSPs, mDSPList.get() + index);
+    --mNumDSPs;
+    if (head || tail)
+        ZIRK_TRY(setChainEnds(head, tail));
+    if (mNumDSPs == 1)
+        mDSPList = nullptr;
+    return queueForUpdate();
+}
+
+ZIRK_RESULT ChannelControlI::setDSPIndex(DSPI *dsp, int index)
+{
+    ZIRK_REQUIRE(mDSPHead, ZIRK_ERR_DSP_UNIT_MISSING);
+    ZIRK_TRY(resolveIndex(&index, mNumDSPs - 1));
+    int current = 0;
+    ZIRK_TRY(getDSPIndex(dsp, &current));
+    if (current == index)
+        return ZIRK_OK;
+
+    DSPI *oldHead = mDSPHead;
+    DSPI *oldTail = mDSPTail;
+    DSPI **list = mDSPList.get();
+    if (current < index)
+        std::rotate(list + current, list + current + 1, list + index + 1);
+    else
+        std::rotate(list + index, list + current, list + current + 1);
+    DSPI *head = list[0] != oldHead ? list[0] : nullptr;
+    DSPI *tail = list[mNumDSPs - 1] != oldTail ? list[mNumDSPs - 1] : nullptr;
+    SystemCrit lock(mSystem, CRIT_DSP_QUEUE);
+    ZIRK_TRY(oldHead->addInputChainAt(dsp, current, index));
+    return head || tail ? setChainEnds(head, tail) : ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::setChainEnds(DSPI *head, DSPI *tail)
+{
+    if (tail)
+        mDSPTail = tail;
+    if (!head)
+        return ZIRK_OK;
+    DSPI *oldHead = mDSPHead;
+    mDSPHead = head;
+    if (mFader)
+        ZIRK_TRY(mFader->setQueuedValue(&head->mJob)); // fades run on the head's clock
+
+    // Window and pitch are those of the unit that feeds the parent.
+    uint64_t start = 0;
+    uint64_t end = 0;
+    bool stopAtEnd = false;
+    ZIRK_TRY(oldHead->getDelay(&start, &end, &stopAtEnd));
+    ZIRK_TRY(head->setDelay(start, end, stopAtEnd));
+    ZIRK_TRY(oldHead->setDelay(0, 0, false));
+    ZIRK_TRY(oldHead->setPitch(1));
+    ZIRK_TRY(applyPitch());
+
+    // A pause stops the head alone.
+    ZIRK_TRY(head->setActive(!(mFlags & kControlPaused)));
+    if (oldHead->mOwner == this)
+        ZIRK_TRY(oldHead->setActive(true));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
+{
+    float gain = 1;
+    float additive = 0;
+    const auto applyFader = [&]
+    {
+        // What a fade reaches soon counts already now.
+        const float fade = mFader ? std::max(mFader->mFadeGain.load(), mFader->mFadePointData.mMaxFadeValue.load()) : 1;
+        gain *= fade * mVolume;
+        additive *= fade * mVolume;
+    };
+    if (mNumGainModifiers == 0)
+        applyFader();
+    else
+        for (int i = 0; i < mNumDSPs; ++i)
+        {
+            DSPI *dsp = unitAt(i);
+            if (dsp == mFader)
+                applyFader();
+            if (dsp->mGainParameter < 0 || dsp->mJob.is(DSP_BYPASS))
+                continue;
+            void *data = nullptr;
+            uint32_t length = 0;
+            ZIRK_TRY(dsp->getParameterData(dsp->mGainParameter, &data, &length));
+            if (!data || length < sizeof(ZIRK_DSP_PARAMETER_OVERALLGAIN))
+                continue;
+            const auto &own = *static_cast<const ZIRK_DSP_PARAMETER_OVERALLGAIN *>(data);
+            gain *= own.linear_gain;
+            additive = own.linear_gain * additive + own.linear_gain_additive;
+        }
+
+    if (gain != mOverallGain || additive != mOverallGainAdditive || force)
+    {
+        mOverallGain = gain;
+        mOverallGainAdditive = additive;
+        ZIRK_TRY(updateEffectiveVolume());
+    }
+    return checkUpdateQueue();
+}

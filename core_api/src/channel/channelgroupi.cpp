@@ -1,0 +1,565 @@
+#include "channel/channelgroupi.h"
+
+#include "channel/channeli.h"
+#include "core/threadsafe.h"
+#include "dsp/dsp_connectioni.h"
+#include "dsp/dsp_fader.h"
+#include "runtime/live_objects.h"
+#include "runtime/strings.h"
+
+#include <algorithm>
+
+constexpr int kObjectPanVolume = 8;            // the parameter by which an object pan unit learns the volume above it
+constexpr uint32_t kModeUnwatched = 0x1000000; // never keeps itself on the update list; hosts don't see it
+constexpr char kReturnBusPrefix[] = "ReturnBus";
+
+ChannelGroupI::ChannelGroupI()
+{
+    mHandle = uintptr_t(this);
+    gLiveObjects.add(this);
+}
+
+ChannelGroupI::~ChannelGroupI()
+{
+    gLiveObjects.remove(this);
+    releaseFader();
+}
+
+ZIRK_RESULT ChannelGroupI::init(DSPFader *fader, const char *name)
+{
+    mDSPHead = mDSPTail = mFader = fader;
+    fader->mOwner = this;
+    fader->mJob.set(DSP_SYSTEM_OWNED | DSP_IN_CHAIN);
+    ZIRK_TRY(fader->setActive(true));
+    if (!name)
+        return ZIRK_OK;
+    if (ZIRK_strncmp(name, kReturnBusPrefix, sizeof kReturnBusPrefix - 1) == 0)
+        mFlags |= kGroupAlwaysUpdate;
+    mName.reset(ZIRK_strdup(name));
+    return mName ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
+}
+
+ZIRK_RESULT ChannelGroupI::releaseFader()
+{
+    if (!mFader)
+        return ZIRK_OK;
+    mFader->mJob.set(DSP_SYSTEM_OWNED | DSP_IN_CHAIN, false);
+    DSPFader *fader = std::exchange(mFader, nullptr);
+    mDSPHead = mDSPTail = nullptr;
+    return fader->release();
+}
+
+ZIRK_RESULT ChannelGroupI::validate(const void *handle, ChannelGroupI **group, SystemLockScope *scope)
+{
+    ZIRK_REQUIRE(group, ZIRK_ERR_BAD_ARGUMENT);
+    *group = nullptr;
+    ZIRK_REQUIRE(gLiveObjects.contains(handle), ZIRK_ERR_BAD_HANDLE);
+    auto *found = static_cast<ChannelGroupI *>(const_cast<void *>(handle));
+    if (scope)
+    {
+        ZIRK_TRY(scope->lockSystem(found->mSystem));
+        ZIRK_REQUIRE(gLiveObjects.contains(handle), ZIRK_ERR_BAD_HANDLE); // released while this thread waited
+    }
+    *group = found;
+    return ZIRK_OK;
+}
+
+// --- The tree.
+
+ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, DSPConnectionI **connection)
+{
+    ZIRK_REQUIRE(child, ZIRK_ERR_BAD_ARGUMENT);
+    for (const ChannelGroupI *above = this; above; above = above->mChannelGroupParent)
+        ZIRK_REQUIRE(above != child, ZIRK_ERR_BAD_ARGUMENT); // no loops
+    if (child->mChannelGroupParent == this)
+        return ZIRK_OK;
+    {
+        SystemCrit premix(mSystem, CRIT_DSP_PREMIX);
+        SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block without the child
+        if (ChannelGroupI *old = child->mChannelGroupParent)
+        {
+            old->mGroups.unlink(child);
+            ZIRK_TRY(old->mDSPTail->disconnectFrom(child->mDSPHead));
+        }
+        ZIRK_TRY(mGroups.pushBack(child));
+        child->mChannelGroupParent = this;
+        ZIRK_TRY(mDSPTail->addInput(child->mDSPHead, connection));
+        if (propagateClock)
+            child->setClock(mDSPTail->mJob);
+    }
+    ZIRK_TRY(child->updatePaused(mFlags & kGroupPaused));
+    ZIRK_TRY(child->updatePaths());
+    return child->updateEffectiveVolume();
+}
+
+// The whole subtree goes on from the clock of another unit.
+void ChannelGroupI::setClock(const DSPClock &clock)
+{
+    for (int i = 0; i < mNumDSPs; ++i)
+    {
+        unitAt(i)->mJob.mClock = clock.mClock;
+        unitAt(i)->mJob.mClockNext = clock.mClockNext;
+    }
+    for (ChannelGroupI *child : mGroups)
+        child->setClock(clock);
+}
+
+ZIRK_RESULT ChannelGroupI::release()
+{
+    ZIRK_REQUIRE(this != mSystem->mMasterChannelGroup, ZIRK_ERR_BAD_HANDLE);
+    return releaseInternal(false);
+}
+
+ZIRK_RESULT ChannelGroupI::releaseInternal(bool recursive)
+{
+    ChannelGroupI *master = mSystem->mMasterChannelGroup;
+    while (recursive && !mGroups.isEmpty())
+        ZIRK_TRY(mGroups.first()->releaseInternal(true));
+    if (this != master && master)
+    {
+        while (ChannelI *channel = mChannels.first())
+            ZIRK_TRY(channel->setChannelGroup(nullptr));
+        while (ChannelGroupI *child = mGroups.first())
+            ZIRK_TRY(master->addGroup(child, true, nullptr));
+        for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
+            ZIRK_TRY(setReverbProperties(i, 0));
+    }
+    if (mPortIndex != -1)
+        ZIRK_TRY(mSystem->detachChannelGroupFromPort(this));
+    if (mDSPHead)
+        ZIRK_TRY(removeDSP(nullptr)); // the host's units are free again
+    ZIRK_TRY(removeFadePoints(0, kLastWholeSample));
+    ZIRK_TRY(releaseFader());
+    mMixMatrix.release(MemPool::global());
+    IntrusiveList<ChannelGroupI, InParent>::unlink(this);
+    IntrusiveList<ChannelGroupI, InSystemGroups>::unlink(this);
+    IntrusiveList<ChannelGroupI, InGroupUpdate>::unlink(this);
+    gLiveObjects.remove(this);
+    mReleased = true;
+    if (mInUse == 0)
+        PoolDelete()(this);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelGroupI::getNumChannels(int *count)
+{
+    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
+    *count = mNumChannels;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelGroupI::getChannel(int index, ZIRK_CHANNEL **channel)
+{
+    ZIRK_REQUIRE(channel, ZIRK_ERR_BAD_ARGUMENT);
+    *channel = nullptr;
+    ZIRK_REQUIRE(index >= 0 && index < mNumChannels, ZIRK_ERR_BAD_ARGUMENT);
+    auto place = mChannels.begin();
+    for (; index > 0; --index)
+        ++place;
+    *channel = reinterpret_cast<ZIRK_CHANNEL *>(place->mHandle);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelGroupI::getNumGroups(int *count)
+{
+    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
+    *count = mGroups.count();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelGroupI::getGroup(int index, ChannelGroupI **group)
+{
+    ZIRK_REQUIRE(group, ZIRK_ERR_BAD_ARGUMENT);
+    *group = nullptr;
+    for (ChannelGroupI *child : mGroups)
+        if (index-- == 0)
+        {
+            *group = child;
+            return ZIRK_OK;
+        }
+    return ZIRK_ERR_BAD_ARGUMENT;
+}
+
+ZIRK_RESULT ChannelGroupI::getParentGroup(ChannelGroupI **group)
+{
+    ZIRK_REQUIRE(group, ZIRK_ERR_BAD_ARGUMENT);
+    *group = mChannelGroupParent;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelGroupI::getName(char *name, int length)
+{
+    ZIRK_REQUIRE(name && length > 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_strcpy_safe(name, mName ? mName.get() : "(null)", std::min(length, 256));
+    return ZIRK_OK;
+}
+
+// --- All channels below. What is done with them may call the host, who may stop, start or release anything, so it goes
+// by their handles.
+
+ZIRK_RESULT ChannelGroupI::collectChannels(DynamicArray<uint64_t> &handles) const
+{
+    for (const ChannelI *channel : mChannels)
+        ZIRK_TRY(handles.pushBack(channel->mHandle));
+    for (const ChannelGroupI *child : mGroups)
+        ZIRK_TRY(child->collectChannels(handles));
+    return ZIRK_OK;
+}
+
+template <class Action> ZIRK_RESULT ChannelGroupI::forEachChannelBelow(Action action) const
+{
+    LocalArray<uint64_t, 64> handles;
+    ZIRK_TRY(collectChannels(handles));
+    for (const uint64_t handle : handles)
+    {
+        ChannelI *channel = nullptr;
+        if (ChannelI::validate(reinterpret_cast<void *>(handle), &channel, nullptr) == ZIRK_OK && channel->mRealChannel)
+            ZIRK_TRY(action(*channel));
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelGroupI::stop()
+{
+    return forEachChannelBelow([](ChannelI &channel) { return channel.stop(); });
+}
+
+ZIRK_RESULT ChannelGroupI::isPlaying(bool *playing)
+{
+    ZIRK_REQUIRE(playing, ZIRK_ERR_BAD_ARGUMENT);
+    *playing = false;
+    for (ChannelI *channel : mChannels)
+        if (channel->isPlaying(playing) == ZIRK_OK && *playing)
+            return ZIRK_OK;
+    for (ChannelGroupI *child : mGroups)
+    {
+        ZIRK_TRY(child->isPlaying(playing));
+        if (*playing)
+            return ZIRK_OK;
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelGroupI::setPaused(bool paused)
+{
+    if (paused == bool(mFlags & kControlPaused))
+        return ZIRK_OK;
+    setFlag(kControlPaused, paused);
+    ZIRK_TRY(updatePaused(mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused));
+    if (!paused && mMode & ZIRK_3D)
+    {
+        mFlags |= kControlFirst3DUpdate;
+        const ZIRK_RESULT result = update(0, false);
+        mFlags &= ~kControlFirst3DUpdate;
+        ZIRK_TRY(result);
+    }
+    return mDSPHead ? mDSPHead->setActive(!paused) : ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelGroupI::updatePaused(bool parentPaused)
+{
+    markPaused(parentPaused);
+    return forEachChannelBelow([](ChannelI &channel) { return channel.setPaused(channel.mFlags & kControlPaused); });
+}
+
+void ChannelGroupI::markPaused(bool parentPaused)
+{
+    const bool paused = parentPaused || mFlags & kControlPaused;
+    setFlag(kGroupPaused, paused);
+    mFlags |= kControlAudibility;
+    queueForUpdate();
+    for (ChannelGroupI *child : mGroups)
+        child->markPaused(paused);
+}
+
+// --- Levels.
+
+ZIRK_RESULT ChannelGroupI::setVolume(bool force, float volume)
+{
+    ZIRK_REQUIRE(areFinite(volume), ZIRK_ERR_BAD_FLOAT);
+    const bool changed = volume != mVolume;
+    mVolume = volume;
+    if (mFader)
+    {
+        const bool jump = mFlags & (kControlFirst3DUpdate | kGroupPaused | kControlNoRamp);
+        const float gain = mFlags & kControlMuted ? 0 : volume * (mMode & ZIRK_3D ? gain3D() : 1);
+        ZIRK_TRY(mFader->setMix(jump ? 0 : kRampSamples, true, false, gain));
+    }
+    return changed || force ? updateOverallGain(force) : ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelGroupI::getAudibility(float *audibility)
+{
+    ZIRK_ASSERT(audibility, ZIRK_ERR_BAD_ARGUMENT);
+    *audibility = mAudibility;
+    return ZIRK_OK;
+}
+
+// Also passes the products of the whole tree above on to all below.
+ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
+{
+    const ChannelGroupI *parent = mChannelGroupParent;
+    float volume = 0;
+    float audibility = 0;
+    if (!(mFlags & (kControlMuted | kGroupPaused)))
+    {
+        volume = mVolume * (parent ? parent->mEffectiveVolume : 1);
+        audibility = mOverallGainAdditive + mOverallGain * (parent ? parent->mAudibility : 1);
+        if (mMode & ZIRK_3D)
+            audibility *= gain3D();
+    }
+    if (volume == mEffectiveVolume && audibility == mAudibility)
+        return ZIRK_OK;
+    mEffectiveVolume = volume;
+    mAudibility = audibility;
+    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
+        ZIRK_TRY(updateReverbLevel(i));
+    for (ChannelGroupI *child : mGroups)
+        ZIRK_TRY(child->updateEffectiveVolume());
+    for (ChannelI *channel : mChannels)
+        channel->updateEffectiveVolume();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelGroupI::setPitch(float pitch)
+{
+    ZIRK_TRY(setPitchInternal(pitch));
+    return applyPitch();
+}
+
+// The head's clock is that of everything below.
+ZIRK_RESULT ChannelGroupI::applyPitch()
+{
+    mHeadPitch = mPitch * (mMode & ZIRK_3D ? blend3D(mDopplerFactor) : 1);
+    return mDSPHead ? mDSPHead->setPitch(mHeadPitch) : ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelGroupI::applyDoppler()
+{
+    return mHeadPitch == mPitch * blend3D(mDopplerFactor) ? ZIRK_OK : applyPitch();
+}
+
+ZIRK_RESULT ChannelGroupI::setMixLevelsOutput(float frontLeft, float frontRight, float center, float lfe,
+                                              float surroundLeft, float surroundRight, float backLeft, float backRight)
+{
+    ZIRK_REQUIRE(areFinite(frontLeft, frontRight, center, lfe, surroundLeft, surroundRight, backLeft, backRight),
+                 ZIRK_ERR_BAD_FLOAT);
+    ZIRK_REQUIRE(mFader, ZIRK_ERR_DSP_UNIT_MISSING);
+    const int channels = mSystem->mSpeakerModeChannels;
+    float matrix[kKernelSize] = {};
+    int columns = 0;
+    ZIRK_TRY(DSPI::calculateDefaultMixMatrix(mSystem->mSpeakerMode, channels, 0, matrix, &columns, frontLeft,
+                                             frontRight, center, lfe, surroundLeft, surroundRight, backLeft,
+                                             backRight));
+    if (columns == 0) // no levels for so many channels
+        return ZIRK_OK;
+    ZIRK_TRY(mFader->setChannelFormat(0, channels, mSystem->mSpeakerMode));
+    return setMixMatrix(matrix, channels, channels, columns, true);
+}
+
+ZIRK_RESULT ChannelGroupI::setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store)
+{
+    ZIRK_TRY(setMixMatrixInternal(matrix, outChannels, inChannels, inChannelHop, store));
+    return mFader ? mFader->setMixMatrix(matrix, outChannels, inChannels, inChannelHop,
+                                         mFlags & kControlNoRamp ? 0 : kRampSamples, true)
+                  : ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelGroupI::getSourceChannels(int *channels)
+{
+    ZIRK_REQUIRE(channels, ZIRK_ERR_BAD_ARGUMENT);
+    *channels = 0;
+    if (mFader)
+        ZIRK_TRY(mFader->getChannelFormat(nullptr, channels, nullptr));
+    *channels = std::max(*channels, 1);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelGroupI::isVirtual(bool *isVirtual)
+{
+    ZIRK_REQUIRE(isVirtual, ZIRK_ERR_BAD_ARGUMENT);
+    *isVirtual = false;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelGroupI::getDSPClock(uint64_t *clock, uint64_t *parentClock)
+{
+    ZIRK_REQUIRE(mDSPTail, ZIRK_ERR_DSP_UNIT_MISSING);
+    const DSPI *parent = mChannelGroupParent ? mChannelGroupParent->mDSPTail : mDSPTail;
+    if (clock)
+        *clock = mDSPTail->mJob.mClock;
+    if (parentClock)
+        *parentClock = parent->mJob.mClock;
+    return ZIRK_OK;
+}
+
+// --- Reverb sends.
+
+ZIRK_RESULT ChannelGroupI::setReverbProperties(int instance, float wet)
+{
+    if (this == mSystem->mMasterChannelGroup)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ChannelGroupI", "setReverbProperties",
+                 "Cannot set reverb properties on the master channel group, it would cause a circular dependency as "
+                 "global reverb feeds into it.\n");
+        return ZIRK_ERR_DSP_CONNECT;
+    }
+    ZIRK_TRY(setReverbPropertiesInternal(instance, wet));
+    return updateReverbConnection(instance);
+}
+
+ZIRK_RESULT ChannelGroupI::updateReverbConnection(int instance)
+{
+    DSPConnectionI *&send = mReverbConnection[instance];
+    DSPI *reverb = mSystem->mReverbInstance[instance].mDSP;
+    if (!reverb || !mFader)
+    {
+        send = nullptr; // it went with the reverb
+        return ZIRK_OK;
+    }
+    if (mReverbWet[instance] == 0)
+    {
+        DSPConnectionI *old = std::exchange(send, nullptr);
+        return old ? reverb->disconnectFrom(mFader, old) : ZIRK_OK;
+    }
+    if (!send)
+        ZIRK_TRY(reverb->addInput(mFader, &send, ZIRK_DSPCONNECTION_TYPE_SEND));
+    return updateReverbLevel(instance);
+}
+
+ZIRK_RESULT ChannelGroupI::updateReverbLevel(int instance)
+{
+    if (!mReverbConnection[instance])
+        return ZIRK_OK;
+    ZIRK_ASSERT(mChannelGroupParent, ZIRK_ERR_INTERNAL_FAULT);
+    return mReverbConnection[instance]->setMix(mReverbWet[instance] * mChannelGroupParent->mAudibility);
+}
+
+ZIRK_RESULT ChannelGroupI::updateReverbConnectionRecursive(int instance)
+{
+    ZIRK_TRY(updateReverbConnection(instance));
+    for (ChannelGroupI *child : mGroups)
+        ZIRK_TRY(child->updateReverbConnectionRecursive(instance));
+    return ZIRK_OK;
+}
+
+// --- 3D.
+
+ZIRK_RESULT ChannelGroupI::getMode(unsigned int *mode)
+{
+    ZIRK_REQUIRE(mode, ZIRK_ERR_BAD_ARGUMENT);
+    *mode = mMode & ~kModeUnwatched;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelGroupI::setMode(unsigned int mode)
+{
+    const uint32_t old = mMode;
+    mMode = (mergeMode(mMode, mode) & ~kModeUnwatched) | (mode & kModeUnwatched);
+    if (mode & ZIRK_2D)
+    {
+        mMode = (mMode & ~ZIRK_3D) | ZIRK_2D;
+        forget3D();
+        if (mFader)
+            ZIRK_TRY(mFader->setChannelFormat(0, 0, ZIRK_SPEAKERMODE_DEFAULT));
+        ZIRK_TRY(applyStoredMatrix());
+        ZIRK_TRY(applyPitch());
+        ZIRK_TRY(setVolume(true, mVolume));
+    }
+    else if (mode & ZIRK_3D)
+    {
+        mMode = (mMode & ~ZIRK_2D) | ZIRK_3D;
+        if (mFader) // what is panned is one signal
+            ZIRK_TRY(mFader->setChannelFormat(0, 1, ZIRK_SPEAKERMODE_MONO));
+    }
+    if ((old ^ mMode) & (ZIRK_3D | kRolloffModes))
+        mFlags |= kControl3DChanged;
+    return queueForUpdate();
+}
+
+ZIRK_RESULT ChannelGroupI::set3DOcclusion(float direct, float reverb)
+{
+    ZIRK_REQUIRE(areFinite(direct, reverb), ZIRK_ERR_BAD_FLOAT);
+    mOcclusion = {std::clamp(direct, 0.0f, 1.0f), std::clamp(reverb, 0.0f, 1.0f)};
+    mFlags |= kControlAudibility;
+    ZIRK_TRY(updatePaths());
+    ZIRK_TRY(queueForUpdate());
+    return setVolume(false, mVolume);
+}
+
+ZIRK_RESULT ChannelGroupI::set3DOcclusionInternal(bool setTarget, float direct, float reverb)
+{
+    mGeometryOcclusion = {std::clamp(direct, 0.0f, 1.0f), std::clamp(reverb, 0.0f, 1.0f)};
+    if (setTarget)
+        mGeometryTarget = mGeometryOcclusion;
+    mFlags |= kControlAudibility;
+    return updatePaths();
+}
+
+ZIRK_RESULT ChannelGroupI::get3DOcclusion(float *direct, float *reverb)
+{
+    if (direct)
+        *direct = mGeometryOcclusion.direct;
+    if (reverb)
+        *reverb = mGeometryOcclusion.reverb;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelGroupI::updatePaths()
+{
+    const ChannelGroupI *parent = mChannelGroupParent;
+    mDirectPath = mOcclusion.directPath() * mGeometryOcclusion.directPath() * (parent ? parent->mDirectPath : 1);
+    mReverbPath = mOcclusion.reverbPath() * mGeometryOcclusion.reverbPath() * (parent ? parent->mReverbPath : 1);
+    for (ChannelGroupI *child : mGroups)
+        ZIRK_TRY(child->updatePaths());
+    return ZIRK_OK;
+}
+
+// --- The update pass.
+
+ZIRK_RESULT ChannelGroupI::update(int elapsedMs, bool force)
+{
+    ++mInUse; // a callback may release the group
+    const ZIRK_RESULT result = updateInternal(elapsedMs, force);
+    if (--mInUse == 0 && mReleased)
+        PoolDelete()(this);
+    return result;
+}
+
+ZIRK_RESULT ChannelGroupI::updateInternal(int elapsedMs, bool force)
+{
+    ZIRK_TRY(updateOverallGain(false));
+    if (mMode & ZIRK_3D)
+        ZIRK_TRY(update3D(elapsedMs, force));
+    if (mReleased)
+        return ZIRK_OK;
+    const float parentVolume = mChannelGroupParent ? mChannelGroupParent->mEffectiveVolume : 1;
+    for (int i = 0; i < mNumDSPs; ++i)
+        if (DSPI *dsp = unitAt(i); dsp && dsp->mDescription.mType == ZIRK_DSP_TYPE_OBJECTPAN)
+            ZIRK_TRY(dsp->setParameterFloat(kObjectPanVolume, parentVolume));
+    if (!(mFlags & (kControlAudibility | kControl3DChanged)) && !anyListenerMoved(*mSystem))
+        return ZIRK_OK;
+    mFlags &= ~(kControlAudibility | kControl3DChanged);
+    return updateEffectiveVolume();
+}
+
+ZIRK_RESULT ChannelGroupI::queueForUpdate()
+{
+    mFlags |= kGroupUpdate;
+    if (IntrusiveList<ChannelGroupI, InGroupUpdate>::isLinked(this))
+        return ZIRK_OK;
+    return mSystem->mGroupUpdateList.pushBack(this);
+}
+
+// Stays while there is something to follow, and for one more pass.
+ZIRK_RESULT ChannelGroupI::checkUpdateQueue()
+{
+    const bool fades = mFader && !mFader->mFadePointData.mSettled;
+    if (!(mMode & kModeUnwatched) && (mFlags & kGroupAlwaysUpdate || mMode & ZIRK_3D || mNumGainModifiers || fades))
+        return queueForUpdate();
+    if (mFlags & kGroupUpdate)
+        mFlags &= ~kGroupUpdate;
+    else
+        IntrusiveList<ChannelGroupI, InGroupUpdate>::unlink(this);
+    return ZIRK_OK;
+}

@@ -1,0 +1,648 @@
+#include "channel/channeli.h"
+
+#include "channel/channelgroupi.h"
+#include "channel/channelstream.h"
+#include "core/threadsafe.h"
+#include "dsp/dsp_connectioni.h"
+#include "dsp/dsp_fader.h"
+#include "sound/soundgroupi.h"
+#include "sound/stream.h"
+
+#include <algorithm>
+
+// A handle: marker (1 bit), generation (16), index in the pool (12), system (3).
+constexpr uint32_t kAnyGeneration = 0xFFFF;
+
+// Channel orders that say what the channels are together, not which is which.
+constexpr int kAllMono = 3;
+constexpr int kAllStereo = 4;
+
+static uint32_t generationOf(uint32_t handle)
+{
+    return handle >> 1 & 0xFFFF;
+}
+
+ZIRK_RESULT ChannelI::validate(const void *handle, ChannelI **channel, SystemLockScope *scope)
+{
+    ZIRK_REQUIRE(channel, ZIRK_ERR_BAD_ARGUMENT);
+    *channel = nullptr;
+    const uint32_t packed = uint32_t(uintptr_t(handle));
+    const uint32_t generation = generationOf(packed);
+    ZIRK_REQUIRE(generation && uintptr_t(handle) == packed, ZIRK_ERR_BAD_HANDLE);
+    SystemCore *system = nullptr;
+    ZIRK_REQUIRE(SystemCore::getInstance(packed >> 29, &system) == ZIRK_OK, ZIRK_ERR_BAD_HANDLE);
+    if (scope)
+        ZIRK_TRY(scope->lockSystem(system));
+    ZIRK_REQUIRE(system->mChannel, ZIRK_ERR_NOT_INITIALISED);
+    const uint32_t index = packed >> 17 & 0xFFF;
+    ZIRK_REQUIRE(index < uint32_t(system->mNumChannels), ZIRK_ERR_BAD_HANDLE);
+
+    ChannelI &slot = system->mChannel[index];
+    if (generation != kAnyGeneration && packed != slot.mHandle)
+    {
+        // One generation behind, the slot has only stopped. Two or more, it plays something else.
+        const uint64_t behind = uint64_t(generationOf(uint32_t(slot.mHandle))) - generation;
+        return behind >= 2 ? ZIRK_ERR_CHANNEL_REUSED : ZIRK_ERR_BAD_HANDLE;
+    }
+    *channel = &slot;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelI::advanceHandle(bool store)
+{
+    uint32_t generation = generationOf(store ? uint32_t(mHandle) : mHandleAtStart) + 1;
+    if (generation >= kAnyGeneration)
+        generation = 1;
+    mHandle = 1 | generation << 1 | mIndex << 17 | mSystem->mSystemIndex << 29;
+    if (store)
+        mHandleAtStart = uint32_t(mHandle);
+    return ZIRK_OK;
+}
+
+// --- Life of a slot.
+
+ZIRK_RESULT ChannelI::init(int index, SystemCore *system)
+{
+    mIndex = uint32_t(index);
+    mSystem = system;
+    mHandleAtStart = (mIndex << 17 | mSystem->mSystemIndex << 29) | 1 << 1; // without the marker: no handle fits it
+    mHandle = mHandleAtStart;
+
+    DSPRegistration fader = *DSPFader::getDescription();
+    fader.mName = "Channel Fader";
+    DSPI *unit = nullptr;
+    ZIRK_TRY(system->createDSP(&fader, nullptr, &unit));
+    mDSPHead = mDSPTail = mFader = static_cast<DSPFader *>(unit);
+    mFader->mJob.set(DSP_SYSTEM_OWNED | DSP_IN_CHAIN);
+    mFader->mOwner = this;
+
+    DSPRegistration emulated = *DSPEmulated::getDescription();
+    emulated.mName = "Virtual DSP";
+    unit = &mVirtualDSP;
+    ZIRK_TRY(system->createDSP(&emulated, nullptr, &unit, false));
+    mVirtualDSP.setFree(true, true, false);
+    mVirtualDSP.mJob.set(DSP_SYSTEM_OWNED | DSP_IN_CHAIN | DSP_OWNER_FREES);
+    return mOwnVoice.init(system);
+}
+
+ZIRK_RESULT ChannelI::close()
+{
+    if (mRealChannel)
+        ZIRK_TRY(stopEx(STOP_CLOSE));
+    ZIRK_TRY(mOwnVoice.close());
+    if (mFader)
+    {
+        mFader->mJob.set(DSP_SYSTEM_OWNED | DSP_IN_CHAIN, false);
+        ZIRK_TRY(mFader->release());
+        mFader = nullptr;
+        mDSPHead = mDSPTail = nullptr;
+    }
+    mVirtualDSP.mJob.set(DSP_SYSTEM_OWNED | DSP_IN_CHAIN, false);
+    return mVirtualDSP.mSystem ? mVirtualDSP.release() : ZIRK_OK;
+}
+
+void ChannelI::resetToDefaults()
+{
+    static_cast<Spatial &>(*this) = {};
+    mDistanceFilterCenterFreq = mSystem->mAdvancedSettings.distanceFilterCenterFreq;
+    mVolume = 1;
+    mPitch = 1;
+    std::fill(std::begin(mReverbWet), std::end(mReverbWet), 1.0f);
+    mPriority = 128;
+    mLowPassGain = 1;
+    if (!isInternal())
+        mSpeakerMode = mSystem->mSpeakerMode;
+    mGroupAudibility = 1;
+    mUserData = nullptr;
+    mFlags &= ~(kControlPaused | kControlMuted | kControl3DChanged | kControlNoRamp | kControlDistanceFilter |
+                kControlAudibility);
+}
+
+// The voice lets go of what it played. The stream thread reads these fields too.
+void ChannelI::releaseVoice()
+{
+    if (!mRealChannel)
+        return;
+    SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+    mRealChannel->mChannel = nullptr;
+    mRealChannel->mSound = nullptr;
+    mRealChannel->mDSP = nullptr;
+    mRealChannel = nullptr;
+}
+
+void ChannelI::forgetVoice(ChannelReal *voice)
+{
+    if (mRealChannel == voice)
+        mRealChannel = nullptr;
+}
+
+// From here on the slot has something to stop, however far the start gets.
+void ChannelI::takeVoice(ChannelReal *voice)
+{
+    releaseVoice();
+    ++mStarts;
+    mFlags |= kChannelStarting;
+    mRealChannel = voice;
+    voice->set(~kVoiceInternal, false);
+}
+
+// The first half of a start: default settings, and the chain between voice and group.
+ZIRK_RESULT ChannelI::prepare(ChannelGroupI *group)
+{
+    resetToDefaults();
+    if (!group && !isInternal())
+        group = mSystem->mMasterChannelGroup;
+    ZIRK_REQUIRE(group, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_TRY(mDSPHead->setActive(false));
+    if (isInternal())
+        mDSPHead->mJob.set(DSP_OUTSIDE_GRAPH);
+    ZIRK_TRY(mDSPHead->disconnectAll(true, true));
+    ZIRK_TRY(mFader->init());
+    ZIRK_TRY(setChannelGroupInternal(group, false, false));
+    ZIRK_TRY(group->mDSPTail->addInput(mDSPHead));
+    mGroupAudibility = group->mAudibility;
+    return ZIRK_OK;
+}
+
+// The second half: the voice has its source.
+ZIRK_RESULT ChannelI::start(float frequency, uint32_t position, bool paused, bool startMuted)
+{
+    ZIRK_TRY(setPaused(true));
+    mSoundGroupGain = mSoundGroupGainTarget = startMuted ? 0.0f : 1.0f;
+    ZIRK_TRY(setFrequency(frequency));
+    ZIRK_TRY(setVolume(false, 1));
+    ZIRK_TRY(mRealChannel->setPosition(wholeSamples(position)));
+    mSyncPointLastPos = position;
+    ZIRK_TRY(mRealChannel->start());
+    ZIRK_TRY(advanceHandle(true)); // what callbacks get from here on is what the host will hold
+    return paused ? ZIRK_OK : setPaused(false);
+}
+
+ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool paused, bool startMuted)
+{
+    auto *stream = sound && sound->isStream() ? static_cast<Stream *>(sound) : nullptr;
+    auto *streamVoice = stream ? static_cast<ChannelStream *>(stream->mVoice) : nullptr;
+    takeVoice(streamVoice ? static_cast<ChannelReal *>(streamVoice) : &mOwnVoice);
+    ZIRK_REQUIRE(sound && !stream == !streamVoice, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(sound->mNumSubSounds == 0, ZIRK_ERR_SUBSOUND_MISMATCH);
+    ZIRK_TRY(prepare(group));
+
+    mMinDistance = sound->mMinDistance;
+    mMaxDistance = sound->mMaxDistance;
+    mConeInsideAngle = sound->mConeInsideAngle;
+    mConeOutsideAngle = sound->mConeOutsideAngle;
+    mConeOutsideVolume = sound->mConeOutsideVolume;
+    mRolloffPoints = sound->mRolloffPoints;
+    mNumRolloffPoints = sound->mNumRolloffPoints;
+    mPriority = sound->mDefaultPriority;
+    {
+        SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+        mRealChannel->mChannel = this;
+        mRealChannel->mSound = sound;
+        mRealChannel->mMode = sound->mMode;
+        mRealChannel->mLoopStart = sound->mLoopStart;
+        mRealChannel->mLoopLength = sound->mLoopLength;
+        mRealChannel->mLoopCount = sound->mLoopCount;
+    }
+    ++sound->mNumPlaying;
+    sound->clearFlags(SOUND_IN_USE);
+    ZIRK_TRY(mRealChannel->alloc(sound));
+    for (SoundI *played = sound; played; played = played->mSubSoundParent)
+        played->setFlags(SOUND_PLAYED);
+
+    if (sound->mMode & ZIRK_3D) // until the host places it
+    {
+        mPosition = mSystem->mListener[0].mPosition;
+        mFlags |= kControl3DChanged;
+    }
+    if (sound->mChannelOrder == kAllMono)
+        ZIRK_TRY(mDSPHead->setChannelFormat(0, 1, ZIRK_SPEAKERMODE_MONO));
+    else if (sound->mChannelOrder == kAllStereo)
+        ZIRK_TRY(mDSPHead->setChannelFormat(0, 2, ZIRK_SPEAKERMODE_STEREO));
+    else
+        ZIRK_TRY(mDSPHead->setChannelFormat(0, 0, ZIRK_SPEAKERMODE_DEFAULT));
+    if (sound->mSoundGroup && !isInternal())
+    {
+        SystemCrit lock(mSystem, CRIT_SOUNDGROUP);
+        mSystem->mSoundGroupFadeList.unlink(sound->mSoundGroup);
+        mSystem->mSoundGroupFadeList.pushFront(sound->mSoundGroup);
+    }
+    return start(sound->mDefaultFrequency, stream ? ChannelStream::startOf(*stream) : 0, paused, startMuted);
+}
+
+ZIRK_RESULT ChannelI::playDSP(DSPI *dsp, ChannelGroupI *group, bool paused, bool startMuted)
+{
+    takeVoice(&mOwnVoice);
+    ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_TRY(prepare(group));
+    mOwnVoice.mChannel = this;
+    mOwnVoice.mDSP = dsp;
+    mOwnVoice.mMode = ZIRK_2D;
+    mOwnVoice.mLoopStart = 0;
+    mOwnVoice.mLoopLength = UINT32_MAX;
+    mOwnVoice.mLoopCount = -1;
+    ZIRK_TRY(mDSPHead->setChannelFormat(0, 0, ZIRK_SPEAKERMODE_DEFAULT));
+    ZIRK_TRY(mOwnVoice.alloc(dsp));
+    return start(float(mSystem->mDSPSampleRate), 0, paused, startMuted);
+}
+
+ZIRK_RESULT ChannelI::stopEx(uint32_t options)
+{
+    ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
+    if (isStopped())
+        return ZIRK_OK;
+    if (options & STOP_SYNC_POINTS)
+    {
+        const uint32_t play = mStarts;
+        updateSyncPoints(false);
+        if (hasLeft(play)) // a callback stopped it already
+            return ZIRK_OK;
+    }
+
+    setDelay(0, 0, false);
+    removeFadePoints(0, kLastWholeSample);
+    removeDSP(nullptr);
+    mDSPHead->setActive(false);
+    mDSPHead->disconnectAll(false, true);
+    mRealChannel->stop();
+    mFlags &= ~kChannelStarting;
+    mMixMatrix.release(MemPool::global());
+
+    if (options & STOP_LEAVE_GROUP)
+        setChannelGroupInternal(nullptr, false, false);
+    if (SoundI *sound = mRealChannel->mSound)
+        if (--sound->mNumPlaying == 0)
+            sound->mLastPlayed = mSystem->mUpdateCount.load();
+    if (!isInternal())
+    {
+        {
+            SystemCrit lock(mSystem, CRIT_SOUNDGROUP);
+            IntrusiveList<SoundGroupChannel>::unlink(this);
+        }
+        IntrusiveList<ChannelI, InSystem>::unlink(this);
+        mSystem->mFreeList.pushFront(this);
+        mSortKey = kLastKey;
+        if (ZIRK_CHECK_TEXT(mSystem->mNumChannelsPlaying > 0, "mSystem->mNumChannelsPlaying > 0"))
+            --mSystem->mNumChannelsPlaying;
+    }
+
+    // The slot is free already: the callback may play something on it, and then nothing is left to do here.
+    if (options & STOP_CALLBACK && mCallback)
+    {
+        const uint32_t play = mStarts;
+        invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_END, nullptr, nullptr);
+        if (mStarts != play)
+            return ZIRK_OK;
+    }
+    releaseVoice();
+    mCallback = nullptr;
+    return options & STOP_ADVANCE_HANDLE ? advanceHandle(false) : ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelI::isPlaying(bool *playing)
+{
+    ZIRK_REQUIRE(playing, ZIRK_ERR_BAD_ARGUMENT);
+    *playing = false;
+    ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
+    if (isStopped())
+        return ZIRK_OK;
+    ZIRK_TRY(mRealChannel->isPlaying(playing));
+    if (!*playing && !isInternal()) // until the next update stops it, it is the first to be taken
+    {
+        mSortKey = kLastKey;
+        placeInSoundGroup(kLastKey);
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelI::setPaused(bool paused)
+{
+    ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
+    setFlag(kControlPaused, paused);
+    mFlags |= kControlAudibility;
+    const bool groupPaused = mChannelGroupParent->mFlags & kGroupPaused;
+    paused = paused || groupPaused;
+    if (!paused && mFlags & kChannelStarting)
+    {
+        // Nothing was heard yet: all levels are to be in place with the first sample.
+        if (!(mRealChannel->mMode & ZIRK_2D))
+        {
+            const uint32_t play = mStarts;
+            mFlags |= kControlFirst3DUpdate;
+            const ZIRK_RESULT result = update3D(0, true);
+            mFlags &= ~kControlFirst3DUpdate;
+            ZIRK_TRY(result);
+            if (hasLeft(play))
+                return ZIRK_OK;
+        }
+        mFlags &= ~kChannelStarting;
+        ZIRK_TRY(updateSortKey());
+    }
+
+    SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // all units start in one block
+    if (!groupPaused && paused)
+    {
+        ZIRK_TRY(mDSPHead->setActive(false));
+        ZIRK_TRY(mFader->setActive(false));
+    }
+    ZIRK_TRY(mRealChannel->setPaused(paused));
+    if (!paused)
+    {
+        ZIRK_TRY(mFader->setActive(true));
+        ZIRK_TRY(mDSPHead->setActive(true));
+    }
+    return ZIRK_OK;
+}
+
+// --- Groups.
+
+ZIRK_RESULT ChannelI::getChannelGroup(ChannelGroupI **group)
+{
+    ZIRK_REQUIRE(group, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
+    *group = mChannelGroupParent;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
+{
+    ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
+    return setChannelGroupInternal(group ? group : mSystem->mMasterChannelGroup, true, false);
+}
+
+ZIRK_RESULT ChannelI::setChannelGroupInternal(ChannelGroupI *group, bool reconnect, bool force)
+{
+    ChannelGroupI *old = mChannelGroupParent;
+    if (old == group && !force)
+        return ZIRK_OK;
+    if (old)
+    {
+        old->mChannels.unlink(this);
+        --old->mNumChannels;
+    }
+    mChannelGroupParent = group;
+    if (!group)
+        return ZIRK_OK;
+    group->mChannels.pushFront(this);
+    ++group->mNumChannels;
+    if (!reconnect)
+        return ZIRK_OK;
+
+    {
+        SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block without the channel
+        if (old)
+            ZIRK_TRY(old->mDSPTail->disconnectFrom(mDSPHead));
+        ZIRK_TRY(group->mDSPTail->addInput(mDSPHead));
+        ZIRK_TRY(setPaused(mFlags & kControlPaused));
+    }
+    mGroupAudibility = group->mAudibility;
+    ZIRK_TRY(setVolume(true, mVolume));
+    return mRealChannel->mMode & ZIRK_2D ? applyStoredMatrix() : ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelI::setChainEnds(DSPI *head, DSPI *tail)
+{
+    ZIRK_TRY(ChannelControlI::setChainEnds(head, tail));
+    if (head && mFlags & kControlPaused)
+        ZIRK_TRY(mFader->setActive(false));
+    return tail ? mOwnVoice.moveSends() : ZIRK_OK;
+}
+
+// --- Settings.
+
+ZIRK_RESULT ChannelI::setVolume(bool force, float volume)
+{
+    ZIRK_REQUIRE(areFinite(volume), ZIRK_ERR_BAD_FLOAT);
+    ZIRK_REQUIRE(mRealChannel && mFader, ZIRK_ERR_BAD_HANDLE);
+    const bool changed = volume != mVolume;
+    mVolume = volume;
+    ZIRK_TRY(mRealChannel->setVolume(volume));
+    return (changed || force) && !isInternal() ? updateOverallGain(force) : ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelI::setPitch(float pitch)
+{
+    ZIRK_TRY(setPitchInternal(pitch));
+    return applyPitch();
+}
+
+// Through the clock of the chain's head, which everything below follows: source, delays and fades.
+ZIRK_RESULT ChannelI::applyPitch()
+{
+    return mDSPHead->setPitch(mPitch);
+}
+
+ZIRK_RESULT ChannelI::applyDoppler()
+{
+    return mRealChannel ? mRealChannel->setFrequency(mFrequency) : ZIRK_ERR_BAD_HANDLE;
+}
+
+ZIRK_RESULT ChannelI::getFrequency(float *frequency)
+{
+    ZIRK_REQUIRE(frequency, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
+    *frequency = mFrequency;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelI::setFrequency(float frequency)
+{
+    ZIRK_REQUIRE(areFinite(frequency), ZIRK_ERR_BAD_FLOAT);
+    ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
+    frequency = std::clamp(frequency, mRealChannel->mMinFrequency, mRealChannel->mMaxFrequency);
+    const bool turned = std::signbit(frequency) != std::signbit(mFrequency);
+    mFrequency = frequency;
+    ZIRK_TRY(mRealChannel->setFrequency(frequency));
+    return turned ? updateSyncPoints(true) : ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelI::getPriority(int *priority)
+{
+    ZIRK_REQUIRE(priority, ZIRK_ERR_BAD_ARGUMENT);
+    *priority = mPriority;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelI::setPriority(int priority)
+{
+    ZIRK_REQUIRE(priority >= 0 && priority <= 256, ZIRK_ERR_BAD_ARGUMENT);
+    mPriority = priority;
+    return updateSortKey();
+}
+
+ZIRK_RESULT ChannelI::getIndex(int *index)
+{
+    ZIRK_REQUIRE(index, ZIRK_ERR_BAD_ARGUMENT);
+    *index = int(mIndex);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelI::getCurrentSound(SoundI **sound)
+{
+    ZIRK_REQUIRE(sound, ZIRK_ERR_BAD_ARGUMENT);
+    *sound = nullptr;
+    ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
+    *sound = mRealChannel->mSound;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelI::getCurrentDSP(DSPI **dsp)
+{
+    ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
+    *dsp = mRealChannel ? mRealChannel->mDSP : nullptr;
+    return *dsp ? ZIRK_OK : ZIRK_ERR_BAD_HANDLE;
+}
+
+ZIRK_RESULT ChannelI::setCallback(ZIRK_CHANNELCONTROL_CALLBACK callback)
+{
+    ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
+    return ChannelControlI::setCallback(callback);
+}
+
+ZIRK_RESULT ChannelI::getMode(unsigned int *mode)
+{
+    ZIRK_REQUIRE(mode, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
+    *mode = mRealChannel->mMode;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelI::setMode(unsigned int mode)
+{
+    ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
+    const uint32_t old = mRealChannel->mMode;
+    ZIRK_TRY(mRealChannel->setMode(mode));
+    const uint32_t changed = old ^ mRealChannel->mMode;
+    if (changed & ZIRK_3D_IGNOREGEOMETRY && mode & ZIRK_3D_IGNOREGEOMETRY && mRealChannel->mMode & ZIRK_3D)
+        ZIRK_TRY(set3DOcclusionInternal(true, 0, 0));
+    if (changed & (ZIRK_3D | kRolloffModes | ZIRK_3D_IGNOREGEOMETRY | ZIRK_3D_HEADRELATIVE))
+        mFlags |= kControl3DChanged;
+    if (!(changed & ZIRK_2D && mode & ZIRK_2D))
+        return ZIRK_OK;
+    ZIRK_TRY(applyDoppler());
+    ZIRK_TRY(applyStoredMatrix());
+    return setVolume(true, mVolume);
+}
+
+ZIRK_RESULT ChannelI::getSourceChannels(int *channels)
+{
+    ZIRK_REQUIRE(channels, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
+    *channels = mRealChannel->mSound ? mRealChannel->mSound->mChannels : mOwnVoice.resamplerChannels();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelI::setReverbProperties(int instance, float wet)
+{
+    ZIRK_REQUIRE(!isInternal(), ZIRK_ERR_REVERB_OWNED_BY_GROUP);
+    ZIRK_TRY(setReverbPropertiesInternal(instance, wet));
+    return updateReverbConnection(instance);
+}
+
+ZIRK_RESULT ChannelI::updateReverbConnection(int instance)
+{
+    return mRealChannel ? mRealChannel->setReverbWet(instance, mReverbWet[instance]) : ZIRK_ERR_BAD_HANDLE;
+}
+
+ZIRK_RESULT ChannelI::setLowPassGain(float gain)
+{
+    ZIRK_REQUIRE(areFinite(gain), ZIRK_ERR_BAD_FLOAT);
+    mLowPassGain = std::clamp(gain, 0.0f, 1.0f);
+    return setVolume(false, mVolume);
+}
+
+ZIRK_RESULT ChannelI::getLowPassGain(float *gain)
+{
+    ZIRK_REQUIRE(gain, ZIRK_ERR_BAD_ARGUMENT);
+    *gain = mLowPassGain;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelI::setMixLevelsOutput(float frontLeft, float frontRight, float center, float lfe, float surroundLeft,
+                                         float surroundRight, float backLeft, float backRight)
+{
+    ZIRK_REQUIRE(areFinite(frontLeft, frontRight, center, lfe, surroundLeft, surroundRight, backLeft, backRight),
+                 ZIRK_ERR_BAD_FLOAT);
+    int inputs = 0;
+    ZIRK_TRY(getSourceChannels(&inputs));
+    const int order = mRealChannel->mSound ? mRealChannel->mSound->mChannelOrder : 0;
+    float matrix[kKernelSize] = {};
+    int columns = 0;
+    ZIRK_TRY(DSPI::calculateDefaultMixMatrix(mSpeakerMode, inputs, order, matrix, &columns, frontLeft, frontRight,
+                                             center, lfe, surroundLeft, surroundRight, backLeft, backRight));
+    if (columns == 0) // no levels for so many channels
+        return ZIRK_OK;
+    const bool stereo = mSpeakerMode == ZIRK_SPEAKERMODE_STEREO || mSpeakerMode == ZIRK_SPEAKERMODE_PLAIN_STEREO;
+    return setMixMatrix(matrix, stereo ? 2 : mSystem->mSpeakerModeChannels, inputs, columns, true);
+}
+
+ZIRK_RESULT ChannelI::setMixLevelsInput(float *levels, int count)
+{
+    ZIRK_REQUIRE(levels && count > 0, ZIRK_ERR_BAD_ARGUMENT);
+    int inputs = 0;
+    ZIRK_TRY(getSourceChannels(&inputs));
+    inputs = std::clamp(inputs, 1, ZIRK_MAX_CHANNEL_WIDTH);
+    float matrix[kKernelSize] = {};
+    for (int i = 0; i < inputs; ++i)
+    {
+        matrix[i * kKernelStride + i] = i < count ? levels[i] : 1;
+        ZIRK_REQUIRE(std::isfinite(matrix[i * kKernelStride + i]), ZIRK_ERR_BAD_FLOAT);
+    }
+    return setMixMatrix(matrix, inputs, inputs, kKernelStride, true);
+}
+
+ZIRK_RESULT ChannelI::setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store)
+{
+    ZIRK_REQUIRE(mRealChannel && mFader, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_TRY(setMixMatrixInternal(matrix, outChannels, inChannels, inChannelHop, store));
+    // A 3D channel's matrix is made by its update, and that of a virtual one when it is heard again.
+    if ((store && mRealChannel->mMode & ZIRK_3D) || mRealChannel->has(kVoiceVirtual))
+        return ZIRK_OK;
+    return mFader->setMixMatrix(matrix, outChannels, inChannels, inChannelHop, ramp(), !isInternal());
+}
+
+ZIRK_RESULT ChannelI::refreshMix()
+{
+    if (mRealChannel->mMode & ZIRK_3D)
+        ZIRK_TRY(updatePanning(mRealChannel->mMode));
+    else
+        ZIRK_TRY(applyStoredMatrix());
+    return setVolume(true, mVolume);
+}
+
+uint32_t ChannelI::ramp() const
+{
+    const bool jump = mFlags & (kControlNoRamp | kChannelStarting | kControlFirst3DUpdate) ||
+                      (mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused);
+    return jump && !(mFlags & kChannelMadeReal) ? 0 : kRampSamples;
+}
+
+ZIRK_RESULT ChannelI::set3DOcclusion(float direct, float reverb)
+{
+    ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(mRealChannel->mMode & ZIRK_3D, ZIRK_ERR_NOT_3D);
+    ZIRK_REQUIRE(areFinite(direct, reverb), ZIRK_ERR_BAD_FLOAT);
+    mOcclusion = {std::clamp(direct, 0.0f, 1.0f), std::clamp(reverb, 0.0f, 1.0f)};
+    mFlags |= kControlAudibility;
+    return setVolume(false, mVolume);
+}
+
+ZIRK_RESULT ChannelI::set3DOcclusionInternal(bool setTarget, float direct, float reverb)
+{
+    ZIRK_REQUIRE(mRealChannel && mRealChannel->mMode & ZIRK_3D, ZIRK_ERR_NOT_3D);
+    mGeometryOcclusion = {std::clamp(direct, 0.0f, 1.0f), std::clamp(reverb, 0.0f, 1.0f)};
+    if (setTarget)
+        mGeometryTarget = mGeometryOcclusion;
+    mFlags |= kControlAudibility;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelI::get3DOcclusion(float *direct, float *reverb)
+{
+    ZIRK_REQUIRE(mRealChannel && mRealChannel->mMode & ZIRK_3D, ZIRK_ERR_NOT_3D);
+    if (direct)
+        *direct = mOcclusion.direct;
+    if (reverb)
+        *reverb = mOcclusion.reverb;
+    return ZIRK_OK;
+}

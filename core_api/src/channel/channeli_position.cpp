@@ -1,0 +1,200 @@
+// Where a channel is in its sound: positions and loops in the host's units, and the sync points that it passes.
+#include "channel/channelgroupi.h"
+#include "channel/channeli.h"
+#include "runtime/convert.h"
+#include "sound/soundi.h"
+
+// How the host's units relate to what the voice plays.
+struct ChannelI::Units
+{
+    double frequency; // samples per second
+    uint32_t bytesPerSample;
+
+    static bool known(ZIRK_TIMEUNIT unit)
+    {
+        return unit == ZIRK_TIMEUNIT_MS || unit == ZIRK_TIMEUNIT_PCM || unit == ZIRK_TIMEUNIT_PCMBYTES;
+    }
+    uint32_t toSamples(uint32_t position, ZIRK_TIMEUNIT unit) const
+    {
+        if (unit == ZIRK_TIMEUNIT_MS)
+            return saturate<uint32_t>(position * 0.001 * frequency + 0.5);
+        return unit == ZIRK_TIMEUNIT_PCMBYTES ? position / bytesPerSample : position;
+    }
+    uint32_t fromSamples(uint32_t samples, ZIRK_TIMEUNIT unit) const
+    {
+        if (unit == ZIRK_TIMEUNIT_MS)
+            return frequency > 0 ? saturate<uint32_t>(samples / frequency * 1000 + 0.5) : 0;
+        if (unit == ZIRK_TIMEUNIT_PCMBYTES)
+            return uint32_t(std::min<uint64_t>(uint64_t(samples) * bytesPerSample, UINT32_MAX));
+        return samples;
+    }
+};
+
+ChannelI::Units ChannelI::units() const
+{
+    if (const SoundI *sound = mRealChannel->mSound)
+        return {sound->mDefaultFrequency, std::max(sound->bytesPerFrame(), 1u)};
+    return {double(mSystem->mDSPSampleRate), uint32_t(sizeof(float)) * uint32_t(mOwnVoice.resamplerChannels())};
+}
+
+ZIRK_RESULT ChannelI::setPosition(unsigned int position, ZIRK_TIMEUNIT unit)
+{
+    ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
+    if (unit == ZIRK_TIMEUNIT_ROW || unit == ZIRK_TIMEUNIT_PATTERN)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ChannelI", "setPosition", "This timeunit type is for query, not setting.\n");
+        return ZIRK_ERR_NOT_SUPPORTED;
+    }
+    if (SoundI *sound = mRealChannel->mSound; sound && !(unit & ZIRK_TIMEUNIT_PCMFRACTION))
+    {
+        uint32_t length = 0;
+        ZIRK_TRY(sound->getLength(&length, unit));
+        ZIRK_REQUIRE(position < length || !position, ZIRK_ERR_BAD_POSITION);
+    }
+    if (Units::known(unit))
+        ZIRK_TRY(mRealChannel->setPosition(wholeSamples(units().toSamples(position, unit))));
+    else
+        ZIRK_TRY(mRealChannel->setPosition(position, unit));
+    return updateSyncPoints(true);
+}
+
+ZIRK_RESULT ChannelI::getPosition(unsigned int *position, ZIRK_TIMEUNIT unit)
+{
+    ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
+    if (!Units::known(unit))
+        return mRealChannel->getPosition(position, unit);
+    uint64_t now = 0;
+    ZIRK_TRY(mRealChannel->getPosition(&now));
+    *position = units().fromSamples(uint32_t(now >> 32), unit);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelI::setLoopPoints(unsigned int start, ZIRK_TIMEUNIT startUnit, unsigned int end,
+                                    ZIRK_TIMEUNIT endUnit)
+{
+    ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(Units::known(startUnit) && Units::known(endUnit), ZIRK_ERR_FORMAT);
+    ZIRK_REQUIRE(mRealChannel->mSound, ZIRK_ERR_BAD_ARGUMENT);
+    const uint32_t first = units().toSamples(start, startUnit);
+    const uint32_t last = units().toSamples(end, endUnit);
+    ZIRK_REQUIRE(first < last, ZIRK_ERR_BAD_ARGUMENT);
+    return mRealChannel->setLoopPoints(first, last - first + 1);
+}
+
+ZIRK_RESULT ChannelI::getLoopPoints(unsigned int *start, ZIRK_TIMEUNIT startUnit, unsigned int *end,
+                                    ZIRK_TIMEUNIT endUnit)
+{
+    ZIRK_REQUIRE(start || end, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(Units::known(startUnit) && Units::known(endUnit), ZIRK_ERR_FORMAT);
+    const uint32_t first = mRealChannel->mLoopStart;
+    const uint32_t length = mRealChannel->mLoopLength;
+    if (start)
+        *start = units().fromSamples(first, startUnit);
+    if (end)
+        *end = units().fromSamples(length ? first + length - 1 : first, endUnit);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelI::setLoopCount(int count)
+{
+    ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(count >= -1, ZIRK_ERR_BAD_ARGUMENT);
+    return mRealChannel->setLoopCount(count);
+}
+
+ZIRK_RESULT ChannelI::getLoopCount(int *count)
+{
+    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
+    return mRealChannel->getLoopCount(count);
+}
+
+// Tells the host of each sync point that was passed since the last call; with `seek` nothing was passed, the position
+// has jumped.
+ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
+{
+    const SoundI *sound = mRealChannel->mSound;
+    if (!sound)
+        return ZIRK_OK;
+    const SoundI &owner = sound->mSubSoundParent ? *sound->mSubSoundParent : *sound; // of the points
+    if (owner.mSyncPoints.isEmpty())
+        return ZIRK_OK;
+    uint64_t position = 0;
+    ZIRK_TRY(mRealChannel->getPosition(&position));
+    const uint32_t now = uint32_t(position >> 32);
+    const uint32_t before = std::exchange(mSyncPointLastPos, now);
+    if (seek || !mCallback || now == before)
+        return ZIRK_OK;
+
+    // A callback may delete points: none is called before all are known.
+    LocalArray<int, 32> passed;
+    const auto pass = [&](uint32_t first, uint32_t end, bool backwards)
+    {
+        for (int i = 0; i < owner.mSyncPoints.count(); ++i)
+        {
+            const ZIRK_SYNCPOINT &point = *owner.mSyncPoints[backwards ? owner.mSyncPoints.count() - 1 - i : i];
+            if (point.mOffset >= first && point.mOffset < end &&
+                (&owner == sound || point.mSubSound == sound->mSubSoundIndex))
+                passed.pushBack(point.mIndex);
+        }
+    };
+    const bool loops = mRealChannel->mMode & ZIRK_LOOP_NORMAL;
+    const uint32_t loopStart = loops ? uint32_t(mRealChannel->mLoopStart) : 0;
+    const uint32_t loopEnd = loops ? loopStart + mRealChannel->mLoopLength : 0;
+    // Forward and backward in turn, only the positions tell the way.
+    const bool backwards = mRealChannel->mMode & ZIRK_LOOP_BIDIRECTIONAL ? now < before : mFrequency < 0;
+    {
+        SystemCrit lock(mSystem, CRIT_SOUND);
+        if (!backwards && now > before)
+            pass(before, now, false);
+        else if (!backwards) // past the end of the loop
+        {
+            pass(before, loops ? loopEnd : UINT32_MAX, false);
+            pass(loopStart, now, false);
+        }
+        else if (now < before)
+            pass(now + 1, before + 1, true);
+        else
+        {
+            pass(loopStart, before + 1, true);
+            pass(now + 1, loopEnd, true);
+        }
+    }
+    const uint32_t play = mStarts;
+    for (const int index : passed)
+    {
+        invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_SYNCPOINT, reinterpret_cast<void *>(uintptr_t(index)), nullptr);
+        if (hasLeft(play) || !mCallback)
+            break;
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)
+{
+    ZIRK_TRY(updateOverallGain(false));
+    if (mFlags & kChannelStarting)
+        return ZIRK_OK;
+    const uint32_t play = mStarts;
+    if (!(mRealChannel->mMode & ZIRK_2D))
+        ZIRK_TRY(update3D(elapsedMs, force || (mRealChannel->has(kVoicePaused) && mRealChannel->has(kVoicePlaying))));
+    if (hasLeft(play))
+        return ZIRK_OK;
+    if (mGroupAudibility != mChannelGroupParent->mAudibility)
+    {
+        mGroupAudibility = mChannelGroupParent->mAudibility;
+        mFlags |= kControlAudibility;
+        ZIRK_TRY(setVolume(false, mVolume)); // the reverb sends follow the group
+    }
+    ZIRK_TRY(updateSyncPoints(false));
+    if (hasLeft(play))
+        return ZIRK_OK;
+    if (mFlags & (kControlAudibility | kControl3DChanged))
+    {
+        mFlags &= ~(kControlAudibility | kControl3DChanged);
+        return updateSortKey();
+    }
+    return ZIRK_OK;
+}

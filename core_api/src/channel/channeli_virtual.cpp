@@ -1,0 +1,167 @@
+// More channels can play than the mixer can mix. Each update sorts them by importance; the first ones have real voices,
+// the others play on virtually.
+#include "channel/channelgroupi.h"
+#include "channel/channeli.h"
+#include "dsp/dsp_codecpool.h"
+#include "runtime/convert.h"
+#include "sound/soundgroupi.h"
+#include "sound/soundi.h"
+
+#include <algorithm>
+
+constexpr int kPriorityStep = 10001; // more than the whole range of loudness
+constexpr float kStillHeard = 0.1f;  // who turns virtual above this deserves a warning
+
+// The lower the key, the more important the channel. `scale` is how finely loudness counts.
+static uint32_t makeKey(int priority, float audibility, float scale)
+{
+    const int64_t key = int64_t(priority) * kPriorityStep - toInt32(audibility * scale) + 10000;
+    return uint32_t(std::clamp<int64_t>(key, 0, kLastKey - 1));
+}
+
+float ChannelI::audibility(float soundGroupGain) const
+{
+    if (mFlags & (kControlPaused | kControlMuted) || mChannelGroupParent->mFlags & kGroupPaused)
+        return 0;
+    float gain = mGroupAudibility * soundGroupGain;
+    if (mRealChannel->mMode & ZIRK_3D)
+        gain *= gain3D();
+    gain = mOverallGain * gain + mOverallGainAdditive;
+    if (mRealChannel->mSound && mRealChannel->mSound->mPeakVolume != 0)
+        gain *= mRealChannel->mSound->mPeakVolume;
+    return std::fabs(gain);
+}
+
+ZIRK_RESULT ChannelI::getAudibility(float *audible)
+{
+    ZIRK_REQUIRE(audible, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
+    *audible = audibility(mSoundGroupGain);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelI::updateEffectiveVolume()
+{
+    mFlags |= kControlAudibility;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelI::updateSortKey()
+{
+    ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
+    if (mFlags & kChannelStarting || isInternal())
+        return ZIRK_OK;
+    const float audible = audibility(1);
+    mSortKey = makeKey(mPriority, audible * mSoundGroupGain, 1000);
+    placeInSoundGroup(makeKey(mPriority, audible, 10000));
+    return ZIRK_OK;
+}
+
+// Behind those that are as important.
+void ChannelI::placeInSoundGroup(uint32_t key)
+{
+    SoundGroupI *group = mRealChannel->mSound ? mRealChannel->mSound->mSoundGroup : nullptr;
+    if (!group || (key == mAudibilityKey && IntrusiveList<SoundGroupChannel>::isLinked(this)))
+        return;
+    SystemCrit lock(mSystem, CRIT_SOUNDGROUP);
+    mAudibilityKey = key;
+    IntrusiveList<SoundGroupChannel>::unlink(this);
+    auto place = group->mChannels.begin();
+    while (place != group->mChannels.end() && place->mAudibilityKey <= key)
+        ++place;
+    if (place == group->mChannels.end())
+        group->mChannels.pushBack(this);
+    else
+        group->mChannels.insertBefore(place, this);
+}
+
+ZIRK_RESULT ChannelI::isVirtual(bool *isVirtual)
+{
+    ZIRK_REQUIRE(isVirtual, ZIRK_ERR_BAD_ARGUMENT);
+    *isVirtual = false;
+    return mRealChannel ? mRealChannel->isVirtual(isVirtual) : ZIRK_ERR_BAD_HANDLE;
+}
+
+static const char *nameOf(const SoundI *sound)
+{
+    return sound ? sound->name() : "";
+}
+
+// Takes a place among the sources and voices, and says whether there was none left.
+ZIRK_RESULT ChannelI::wantsVirtual(VoiceUse &use, bool *wanted)
+{
+    const SoundI *sound = mRealChannel->mSound;
+    const auto log = [&](const char *reason)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_TYPE_VIRTUAL, "ChannelI", "updateVirtualState",
+                 "Channel virtualized. %s Channel: 0x%X Sound: %s\n", reason, uint32_t(mHandle), nameOf(sound));
+        *wanted = true;
+    };
+    *wanted = false;
+    if (mSystem->mInitFlags & ZIRK_INIT_VOL0_VIRTUAL && mPriority > 0)
+    {
+        // What is heard through a reverb alone stays real.
+        const float direct =
+            mOcclusion.directPath() * mGeometryOcclusion.directPath() * mChannelGroupParent->mDirectPath;
+        const float reverb =
+            mOcclusion.reverbPath() * mGeometryOcclusion.reverbPath() * mChannelGroupParent->mReverbPath;
+        const bool reverbOnly = direct == 0 && reverb > 0;
+        if (!reverbOnly && audibility(1) * mSoundGroupGain <= mSystem->mAdvancedSettings.vol0virtualvol)
+        {
+            log("Audiblity below vol0virtualvol.");
+            return ZIRK_OK;
+        }
+    }
+    if (sound)
+    {
+        const int type = codecPoolType(*sound);
+        DSPCodecPool *pool = nullptr;
+        int total = 0;
+        ZIRK_TRY(mSystem->getDSPCodecPool(type, &pool));
+        ZIRK_TRY(pool->getUsage(nullptr, &total));
+        if (use.mCodecs[type]++ >= total)
+            log("All codecs in use.");
+    }
+    if (use.mVoices++ >= mSystem->mSoftwareChannels)
+        log("All softwareChannels in use.");
+    return ZIRK_OK;
+}
+
+// A unit may say that it is not to be interrupted.
+static bool mustStayReal(DSPI *dsp)
+{
+    int index = 0;
+    void *data = nullptr;
+    uint32_t length = 0;
+    return dsp && dsp->getDataParameterIndex(ZIRK_DSP_PARAMETER_DATA_TYPE_FINITE_LENGTH, &index) == ZIRK_OK &&
+           dsp->getParameterData(index, &data, &length) == ZIRK_OK && data && length == sizeof(int) &&
+           *static_cast<const int *>(data) != 0;
+}
+
+ZIRK_RESULT ChannelI::updateVirtualState(VoiceUse &use)
+{
+    ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
+    bool before = false;
+    bool wanted = false;
+    ZIRK_TRY(mRealChannel->isVirtual(&before));
+    ZIRK_TRY(wantsVirtual(use, &wanted));
+    wanted = wanted && !mustStayReal(mRealChannel->mDSP);
+    ZIRK_TRY(mRealChannel->setVirtual(wanted));
+    mFlags &= ~kChannelMadeReal;
+    if (wanted == before || (!wanted && mRealChannel->has(kVoiceVirtual))) // no source was free
+        return ZIRK_OK;
+
+    if (wanted)
+    {
+        const float audible = audibility(mSoundGroupGain);
+        if (audible > kStillHeard)
+            ZIRK_LOG(ZIRK_DEBUG_TYPE_VIRTUAL | ZIRK_DEBUG_LEVEL_WARNING, "ChannelI", "updateVirtualState",
+                     "Channel 0x%X Stolen with audibility %f\n", uint32_t(mHandle), double(audible));
+    }
+    else
+        ZIRK_LOG(ZIRK_DEBUG_TYPE_VIRTUAL, "ChannelI", "updateVirtualState",
+                 "Channel unvirtualized. Channel: 0x%X Sound: %s\n", uint32_t(mHandle), nameOf(mRealChannel->mSound));
+    return mCallback ? invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE,
+                                      reinterpret_cast<void *>(uintptr_t(wanted)), nullptr)
+                     : ZIRK_OK;
+}

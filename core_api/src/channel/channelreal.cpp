@@ -1,0 +1,136 @@
+#include "channel/channelreal.h"
+
+#include "channel/channeli.h"
+#include "sound/soundi.h"
+
+ZIRK_RESULT ChannelReal::init(SystemCore *system)
+{
+    mSystem = system;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelReal::close()
+{
+    return stop();
+}
+
+ZIRK_RESULT ChannelReal::alloc(DSPI *)
+{
+    set(~kVoiceInternal, false);
+    mPosition = 0;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelReal::alloc(SoundI *)
+{
+    set(~kVoiceInternal, false);
+    mPosition = 0;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelReal::start()
+{
+    set(kVoiceStopped, false);
+    set(kVoicePlaying);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelReal::stop()
+{
+    set(~(kVoiceInternal | kVoiceStopped), false);
+    set(kVoiceStopped);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelReal::setVirtual(bool)
+{
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelReal::isVirtual(bool *isVirtual)
+{
+    ZIRK_REQUIRE(isVirtual, ZIRK_ERR_BAD_ARGUMENT);
+    *isVirtual = has(kVoiceVirtual);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelReal::setPaused(bool paused)
+{
+    set(kVoicePaused, paused);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelReal::isPlaying(bool *playing)
+{
+    ZIRK_REQUIRE(playing, ZIRK_ERR_BAD_ARGUMENT);
+    *playing = has(kVoicePlaying);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelReal::setVolume(float)
+{
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelReal::setFrequency(float)
+{
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelReal::setReverbWet(int, float)
+{
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelReal::setMode(unsigned int mode)
+{
+    mMode = mergeMode(mMode, mode);
+    if (mode & ZIRK_2D && mChannel)
+        mChannel->forget3D();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelReal::setPosition(uint64_t position)
+{
+    mPosition = position;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelReal::getPosition(uint64_t *position)
+{
+    ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
+    *position = mPosition;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelReal::setPosition(uint32_t, ZIRK_TIMEUNIT)
+{
+    return ZIRK_ERR_NOT_SUPPORTED;
+}
+
+ZIRK_RESULT ChannelReal::getPosition(uint32_t *, ZIRK_TIMEUNIT)
+{
+    return ZIRK_ERR_NOT_SUPPORTED;
+}
+
+ZIRK_RESULT ChannelReal::setLoopPoints(uint32_t start, uint32_t length)
+{
+    ZIRK_REQUIRE(mSound && start < mSound->mLength, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(length <= mSound->mLength - start, ZIRK_ERR_BAD_ARGUMENT);
+    mLoopStart = start;
+    mLoopLength = length;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelReal::setLoopCount(int count)
+{
+    mLoopCount = count;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelReal::getLoopCount(int *count)
+{
+    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
+    *count = mLoopCount;
+    return ZIRK_OK;
+}

@@ -1,0 +1,462 @@
+#include "channel/channelsoftware.h"
+
+#include "channel/channelgroupi.h"
+#include "channel/channeli.h"
+#include "dsp/dsp_codecpool.h"
+#include "dsp/dsp_connectioni.h"
+#include "dsp/dsp_fader.h"
+#include "dsp/dsp_resampler.h"
+#include "sound/soundgroupi.h"
+#include "sound/soundi.h"
+
+#include <algorithm>
+
+constexpr float kLowestCutoff = 10; // Hz
+constexpr float kHighestCutoff = 22050;
+constexpr uint32_t kFadeOutBlocks = 2; // the volume ramp to silence has been mixed by then
+
+int codecPoolType(const SoundI &sound)
+{
+    return sound.mMode & ZIRK_CREATECOMPRESSEDSAMPLE && sound.mCodec ? int(sound.mCodec->mDescription.mKind) : 0;
+}
+
+ZIRK_RESULT ChannelSoftware::init(SystemCore *system)
+{
+    ZIRK_TRY(ChannelReal::init(system));
+    if (system->mInitFlags & (ZIRK_INIT_CHANNEL_LOWPASS | ZIRK_INIT_CHANNEL_DISTANCEFILTER))
+        ZIRK_TRY(system->createDSPByType(ZIRK_DSP_TYPE_LOWPASS_SIMPLE, &mLowPass));
+    if (system->mInitFlags & ZIRK_INIT_CHANNEL_DISTANCEFILTER)
+        ZIRK_TRY(system->createDSPByType(ZIRK_DSP_TYPE_HIGHPASS_SIMPLE, &mHighPass));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelSoftware::close()
+{
+    ZIRK_TRY(ChannelReal::close());
+    for (DSPI **filter : {&mLowPass, &mHighPass})
+        if (*filter)
+        {
+            ZIRK_TRY((*filter)->release());
+            *filter = nullptr;
+        }
+    return ZIRK_OK;
+}
+
+// --- Start and stop.
+
+// A unit that can play the sound. None free is no failure: the channel's virtual unit takes its place.
+ZIRK_RESULT ChannelSoftware::takeSource(DSPSource **source)
+{
+    DSPCodecPool *pool = nullptr;
+    ZIRK_TRY(mSystem->getDSPCodecPool(codecPoolType(*mSound), &pool));
+    if (pool->alloc(source) != ZIRK_OK)
+        *source = &mChannel->mVirtualDSP;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelSoftware::alloc(SoundI *sound)
+{
+    ZIRK_TRY(ChannelReal::alloc(sound));
+    const int poolType = codecPoolType(*sound);
+    mMinFrequency = poolType ? std::max(mMinFrequency, 100.0f) : -mMaxFrequency;
+    ZIRK_TRY(takeSource(&mSource));
+    if (mSource == &mChannel->mVirtualDSP)
+    {
+        set(kVoiceVirtual);
+        // The mixer may still run it for the slot's previous sound.
+        if (!mSource->isAvailable())
+            ZIRK_TRY(mSystem->flushDSPQueueCmd(true));
+    }
+    if (has(kVoiceInternal))
+    {
+        mSource->mJob.set(DSP_OUTSIDE_GRAPH);
+        mChannel->mDSPHead->mJob.set(DSP_OUTSIDE_GRAPH);
+    }
+    ZIRK_TRY(mSource->setSound(sound));
+    mSource->mMode = uint32_t(mMode);
+    mSource->setLoopPoints(mLoopStart, mLoopLength);
+    mSource->postLoopCount(mLoopCount);
+    return connectSource();
+}
+
+ZIRK_RESULT ChannelSoftware::alloc(DSPI *dsp)
+{
+    ZIRK_TRY(ChannelReal::alloc(dsp));
+    if (dsp == mSystem->mMasterChannelGroup->mDSPHead)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ChannelSoftware", "alloc",
+                 "Error.  the DSP passed to System::playDSP is already part of the DSP tree.  Connecting would result "
+                 "in a circular dependency.\n");
+        return ZIRK_ERR_DSP_CONNECT;
+    }
+    int channels = 0;
+    ZIRK_TRY(dsp->getOutputChannelFormat(0, 0, ZIRK_SPEAKERMODE_DEFAULT, nullptr, &channels, nullptr));
+
+    DSPResamplerSetup setup;
+    setup.mChannels = uint32_t(std::max(channels, 1));
+    setup.mAllocate = true;
+    DSPRegistration registration = *DSPResampler::getDescription();
+    registration.mSetup = &setup;
+    DSPI *unit = nullptr;
+    ZIRK_TRY(mSystem->createDSP(&registration, nullptr, &unit));
+    mResampler = static_cast<DSPResampler *>(unit);
+    mSource = mResampler;
+    mMinFrequency = -mMaxFrequency;
+    ZIRK_TRY(mResampler->clearSound(dsp));
+    ZIRK_TRY(mResampler->setChannelFormat(0, int(setup.mChannels), ZIRK_SPEAKERMODE_DEFAULT));
+    mResampler->setInput(dsp);
+    mResampler->mMode = uint32_t(mMode);
+    return connectSource();
+}
+
+// source -> high pass -> low pass -> tail of the channel's chain
+ZIRK_RESULT ChannelSoftware::connectSource()
+{
+    DSPI *output = mChannel->mDSPTail;
+    for (DSPI *unit : {mLowPass, mHighPass, static_cast<DSPI *>(mSource)})
+    {
+        if (!unit)
+            continue;
+        unit->mOwner = mChannel;
+        ZIRK_TRY(output->addInput(unit));
+        output = unit;
+    }
+    return connectSends();
+}
+
+ZIRK_RESULT ChannelSoftware::setUnitsActive(bool active)
+{
+    for (DSPI *unit : {mLowPass, mHighPass, static_cast<DSPI *>(mSource), mDSP})
+        if (unit)
+            ZIRK_TRY(unit->setActive(active));
+    return ZIRK_OK;
+}
+
+int ChannelSoftware::resamplerChannels() const
+{
+    int channels = 1;
+    if (mResampler)
+        mResampler->getChannelFormat(nullptr, &channels, nullptr);
+    return channels;
+}
+
+ZIRK_RESULT ChannelSoftware::start()
+{
+    if (!has(kVoicePaused))
+        ZIRK_TRY(setUnitsActive(true));
+    return ChannelReal::start();
+}
+
+ZIRK_RESULT ChannelSoftware::stop()
+{
+    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
+        ZIRK_TRY(disconnectSend(i));
+    ZIRK_TRY(setUnitsActive(false));
+    for (DSPI *filter : {mLowPass, mHighPass})
+        if (filter)
+            ZIRK_TRY(filter->disconnectAll(true, true));
+    if (mSource && mSource != mResampler)
+    {
+        mSource->setFree(true, false, false); // from the next block on
+        ZIRK_TRY(mSource->disconnectAll(false, true));
+        mSource->releasePoolSlot();
+    }
+    mSource = nullptr;
+    if (mResampler)
+        ZIRK_TRY(mResampler->release());
+    mResampler = nullptr;
+    if (mDSP)
+        ZIRK_TRY(mDSP->disconnectAll(false, true));
+    mVirtualStamp = 0;
+    mMinFrequency = 100;
+    return ChannelReal::stop();
+}
+
+ZIRK_RESULT ChannelSoftware::isPlaying(bool *playing)
+{
+    ZIRK_REQUIRE(playing, ZIRK_ERR_BAD_ARGUMENT);
+    *playing = false;
+    if (mSource)
+        ZIRK_ASSERT(mSound || mDSP, ZIRK_ERR_INTERNAL_FAULT);
+    *playing = mSource && !mSource->isAvailable(); // it frees itself at the end of the sound
+    if (!*playing)
+        set(kVoicePlaying, false);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelSoftware::setPaused(bool paused)
+{
+    if (!paused && has(kVoiceMoved))
+    {
+        set(kVoiceMoved, false);
+        ZIRK_TRY(mChannel->mFader->refreshMix());
+    }
+    const ChannelGroupI *group = mChannel->mChannelGroupParent;
+    if (!group || !(group->mFlags & kGroupPaused))
+        ZIRK_TRY(setUnitsActive(!paused));
+    return ChannelReal::setPaused(paused);
+}
+
+// --- Real and virtual.
+
+ZIRK_RESULT ChannelSoftware::setVirtual(bool wanted)
+{
+    if (wanted == has(kVoiceVirtual))
+    {
+        if (wanted || !has(kVoiceGoingVirtual))
+            return ZIRK_OK;
+        set(kVoiceGoingVirtual, false); // wanted again before it was silent
+        return mChannel->applyVolume();
+    }
+
+    if (wanted)
+    {
+        const uint32_t now = mSystem->mMixerClock;
+        if (!has(kVoiceGoingVirtual))
+        {
+            mVirtualStamp = now;
+            set(kVoiceGoingVirtual);
+            ZIRK_TRY(setVolume(0));
+        }
+        if (now - mVirtualStamp < kFadeOutBlocks || !mChannel->mVirtualDSP.isAvailable())
+            return ZIRK_OK;
+        set(kVoiceGoingVirtual, false);
+        set(kVoiceVirtual);
+        return replaceSource(&mChannel->mVirtualDSP);
+    }
+
+    DSPSource *source = mResampler;
+    if (mSound)
+        ZIRK_TRY(takeSource(&source));
+    if (source == &mChannel->mVirtualDSP || !source->isAvailable())
+        return ZIRK_OK; // no source is free: stays virtual
+    ZIRK_TRY(replaceSource(source));
+    set(kVoiceVirtual, false);
+    mChannel->mFlags |= kChannelMadeReal;
+    return mChannel->refreshMix();
+}
+
+// Lets `next` play on where the present source is. The mixer exchanges them between two blocks.
+ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *next)
+{
+    DSPSource *old = mSource;
+    uint64_t position = 0;
+    ZIRK_TRY(old->getPosition(&position));
+    ZIRK_TRY(mSound ? next->setSound(mSound) : next->clearSound(mDSP));
+    next->mMode = old->mMode.load();
+    next->setFrequency(old->getFrequency());
+    next->mOwner = mChannel;
+
+    const bool active = old->mJob.is(DSP_ACTIVE_USER);
+    next->mPendingPosition = position;
+    next->mJob.set(DSP_REPLACE_QUEUED);
+    next->mJob.set(DSP_ACTIVE_USER, active);
+    old->mJob.set(DSP_DISCONNECT_QUEUED);
+    old->mJob.set(DSP_ACTIVE_USER, false);
+    ZIRK_TRY(mSystem->post(ReplaceSourceCmd{old, next, active}));
+    old->releasePoolSlot();
+    mSource = next;
+    return ZIRK_OK;
+}
+
+// --- Levels.
+
+float ChannelSoftware::soundGroupVolume() const
+{
+    const SoundI *sound = mChannel->mRealChannel->mSound; // for a stream not the ring that this voice plays
+    return sound && sound->mSoundGroup ? sound->mSoundGroup->mVolume : 1;
+}
+
+ZIRK_RESULT ChannelSoftware::setVolume(float volume)
+{
+    if (has(kVoiceStopped | kVoiceVirtual)) // refreshMix follows when it becomes real
+        return ZIRK_OK;
+    if (has(kVoiceGoingVirtual) || mChannel->mFlags & kControlMuted)
+        volume = 0;
+    const ChannelI &channel = *mChannel;
+    float gain = volume * channel.blend3D(channel.mRolloffGain) * channel.blend3D(channel.mConeGain) *
+                 channel.mSoundGroupGain * soundGroupVolume();
+    const float openness = channel.mOcclusion.directPath() * channel.mGeometryOcclusion.directPath();
+    if (mLowPass)
+        ZIRK_TRY(updateFilters(openness));
+    else
+        gain *= openness;
+    ZIRK_TRY(mChannel->mFader->setMix(mChannel->ramp(), !has(kVoiceInternal), channel.mFlags & kChannelMadeReal, gain));
+    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
+        ZIRK_TRY(setSendLevel(i, volume));
+    return ZIRK_OK;
+}
+
+// Walls and distance take the high frequencies, distance the low ones too.
+ZIRK_RESULT ChannelSoftware::updateFilters(float openness)
+{
+    const ChannelI &channel = *mChannel;
+    const float center = channel.mDistanceFilterCenterFreq;
+    float far = 0; // 0 near by, 1 at the maximum distance
+    if (mHighPass)
+    {
+        if (channel.mFlags & kControlDistanceFilter)
+            far = channel.mDistanceFilterLevel;
+        else if (channel.mDistance >= channel.mMaxDistance)
+            far = 1;
+        else if (channel.mDistance > channel.mMinDistance)
+            far = (channel.mDistance - channel.mMinDistance) / (channel.mMaxDistance - channel.mMinDistance);
+        ZIRK_TRY(mHighPass->setBypass(far <= 0));
+        if (far > 0)
+            ZIRK_TRY(mHighPass->setParameterFloat(0, std::lerp(kLowestCutoff, center, far * far)));
+    }
+    const float pass = channel.mLowPassGain * openness;
+    ZIRK_TRY(mLowPass->setBypass(pass >= 1 && far <= 0));
+    if (pass >= 1 && far <= 0)
+        return ZIRK_OK;
+    const float byDistance = far > 0 ? std::lerp(center, kHighestCutoff, (1 - far) * (1 - far)) : kHighestCutoff;
+    return mLowPass->setParameterFloat(0, std::min(byDistance, pass * pass * kHighestCutoff));
+}
+
+ZIRK_RESULT ChannelSoftware::setFrequency(float frequency)
+{
+    frequency *= mChannel->blend3D(mChannel->mDopplerFactor);
+    if (frequency > mMaxFrequency)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ChannelSoftware", "setFrequency",
+                 "Warning!!! Extreme frequency being set (%.02f hz).  Possibly because of bad velocity in "
+                 "set3DAttributes call.\n",
+                 double(frequency));
+        frequency = mMaxFrequency;
+    }
+    if (mSource)
+        mSource->setFrequency(std::max(frequency, mMinFrequency));
+    return ZIRK_OK;
+}
+
+// --- Reverb sends.
+
+ZIRK_RESULT ChannelSoftware::connectSends()
+{
+    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
+        ZIRK_TRY(setReverbWet(i, mChannel->reverbWet(i)));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelSoftware::moveSends()
+{
+    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
+        if (mSend[i])
+        {
+            ZIRK_TRY(disconnectSend(i));
+            ZIRK_TRY(setReverbWet(i, mChannel->reverbWet(i)));
+        }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelSoftware::disconnectSend(int instance)
+{
+    DSPConnectionI *send = mSend[instance];
+    mSend[instance] = nullptr;
+    // A reverb that has gone took its connections with it.
+    return send && mSystem->mReverbInstance[instance].mDSP ? mSystem->post(DisconnectConnectionCmd{send}) : ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelSoftware::setReverbWet(int instance, float wet)
+{
+    DSPI *reverb = mSystem->mReverbInstance[instance].mDSP;
+    if (!reverb || wet == 0 || has(kVoiceInternal))
+        return disconnectSend(instance);
+    if (!mSend[instance])
+        ZIRK_TRY(reverb->addInput(mChannel->mDSPTail, &mSend[instance], ZIRK_DSPCONNECTION_TYPE_SEND));
+    return setSendLevel(instance, mChannel->mVolume);
+}
+
+ZIRK_RESULT ChannelSoftware::setSendLevel(int instance, float volume)
+{
+    if (!mSend[instance])
+        return ZIRK_OK;
+    const ChannelI &channel = *mChannel;
+    const ChannelGroupI &group = *channel.mChannelGroupParent;
+    const bool silent = has(kVoiceGoingVirtual) || channel.mFlags & kControlMuted;
+    const float level = silent ? 0
+                               : volume * channel.reverbWet(instance) * channel.mSoundGroupGain * soundGroupVolume() *
+                                     channel.blend3D(channel.mRolloffGain) * channel.mOcclusion.reverbPath() *
+                                     channel.mGeometryOcclusion.reverbPath() * group.mReverbPath * group.mAudibility;
+    return mSend[instance]->setMix(mChannel->ramp(), true, channel.mFlags & kChannelMadeReal, level);
+}
+
+// --- Position and loops.
+
+ZIRK_RESULT ChannelSoftware::setPosition(uint64_t position)
+{
+    if (mSound)
+    {
+        const bool loops = mMode & (ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) && mLoopCount != 0;
+        const uint32_t end = loops ? mLoopStart + mLoopLength : mSound->mLength;
+        ZIRK_REQUIRE(!position || position >> 32 < end, ZIRK_ERR_BAD_POSITION);
+    }
+    ZIRK_TRY(ChannelReal::setPosition(position));
+    if (position && mChannel->mFlags & kChannelStarting)
+        set(kVoiceMoved);
+    if (mDSP)
+        ZIRK_TRY(mDSP->setPosition(position));
+    return mSource ? mSource->setPosition(position) : ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelSoftware::rewind()
+{
+    mPosition = 0;
+    return mSource ? mSource->setPosition(0) : ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelSoftware::getPosition(uint64_t *position)
+{
+    ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(mSource, ZIRK_ERR_BAD_HANDLE);
+    return mSource->getPosition(position);
+}
+
+// The fraction of a sample is the one other unit that a voice knows.
+ZIRK_RESULT ChannelSoftware::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
+{
+    ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_PCMFRACTION, ZIRK_ERR_NOT_SUPPORTED);
+    uint64_t now = 0;
+    ZIRK_TRY(getPosition(&now));
+    return setPosition((now >> 32 << 32) | position);
+}
+
+ZIRK_RESULT ChannelSoftware::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
+{
+    ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_PCMFRACTION, ZIRK_ERR_NOT_SUPPORTED);
+    uint64_t now = 0;
+    ZIRK_TRY(getPosition(&now));
+    *position = uint32_t(now);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelSoftware::setLoopPoints(uint32_t start, uint32_t length)
+{
+    ZIRK_TRY(ChannelReal::setLoopPoints(start, length));
+    if (mSource)
+        mSource->setLoopPoints(start, length);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelSoftware::setLoopCount(int count)
+{
+    ZIRK_TRY(ChannelReal::setLoopCount(count));
+    if (mSource)
+        mSource->postLoopCount(count);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelSoftware::getLoopCount(int *count)
+{
+    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
+    *count = mSource ? mSource->getLoopCount() : int(mLoopCount);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelSoftware::setMode(unsigned int mode)
+{
+    ZIRK_TRY(ChannelReal::setMode(mode));
+    if (mSource)
+        mSource->mMode = uint32_t(mMode);
+    return ZIRK_OK;
+}

@@ -1,0 +1,28 @@
+#include "sound/player.h"
+
+uint32_t mergeMode(uint32_t old, uint32_t mode)
+{
+    // The first bit given of a group replaces the whole group.
+    static constexpr uint32_t groups[][5] = {{ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL},
+                                             {ZIRK_2D, ZIRK_3D},
+                                             {ZIRK_3D_HEADRELATIVE, ZIRK_3D_WORLDRELATIVE},
+                                             {ZIRK_3D_ROLLOFF_INVERSE, ZIRK_3D_ROLLOFF_LINEAR,
+                                              ZIRK_3D_ROLLOFF_LINEARSQUARE, ZIRK_3D_ROLLOFF_INVERSETAPERED,
+                                              ZIRK_3D_ROLLOFF_CUSTOM}};
+    for (const auto &group : groups)
+    {
+        uint32_t chosen = 0;
+        uint32_t all = 0;
+        for (const uint32_t bit : group)
+        {
+            all |= bit;
+            if (!chosen)
+                chosen = mode & bit;
+        }
+        if (chosen)
+            old = (old & ~all) | chosen;
+    }
+    // These two are taken as they are given, set or not.
+    constexpr uint32_t copied = ZIRK_3D_IGNOREGEOMETRY | 0x80000000;
+    return (old & ~copied) | (mode & copied);
+}
