@@ -8,7 +8,7 @@
 constexpr uint32_t kSmallestObject = 384; // what plugins were promised
 constexpr int kAlignment = 16;
 
-#define CODEC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG | ZIRK_DEBUG_TYPE_CODEC, "Codec", __func__, __VA_ARGS__)
+#define CODEC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "Codec", __func__, __VA_ARGS__)
 
 uint32_t Codec::objectSize(const ZIRK_CODEC_DESCRIPTION_EX &description)
 {
@@ -26,16 +26,33 @@ Codec *Codec::construct(void *memory, const ZIRK_CODEC_DESCRIPTION_EX &descripti
     return codec;
 }
 
-ZIRK_RESULT Codec::release(bool freeMemory)
+ZIRK_RESULT Codec::create(const ZIRK_CODEC_DESCRIPTION_EX &description, SystemCore *system, Codec **codec)
+{
+    void *const memory = MemPool::global().calloc(objectSize(description));
+    ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
+    *codec = construct(memory, description, system);
+    return ZIRK_OK;
+}
+
+void Codec::releaseBuffers()
 {
     if (mDecoder)
     {
         if (mDecoder->mFile == mFile)
             mDecoder->mFile = nullptr;
-        ZIRK_TRY(mDecoder->unbind());
-        ZIRK_TRY(mDecoder->release(true));
+        mDecoder->release(true);
         mDecoder = nullptr;
     }
+    unbind();
+    if (mStaging)
+        CODEC_LOG("Free PCM Buffer\n");
+    mStaging.reset();
+    mContext.reset();
+}
+
+ZIRK_RESULT Codec::release(bool freeMemory)
+{
+    releaseBuffers();
     if (mDescription.close)
         ZIRK_TRY(mDescription.close(this));
     if (mFile)
@@ -44,8 +61,6 @@ ZIRK_RESULT Codec::release(bool freeMemory)
         mFile->close();
         PoolDelete()(std::exchange(mFile, nullptr));
     }
-    if (mStaging)
-        CODEC_LOG("Free PCM Buffer\n");
     const CodecObject *const object = mDescription.mObject;
     if (object)
         object->destroy(this);
@@ -75,6 +90,13 @@ ZIRK_RESULT Codec::getWaveFormat(int index, ZIRK_CODEC_WAVEFORMAT *format)
 {
     *format = {};
     return mDescription.getwaveformat(this, index, format);
+}
+
+ZIRK_RESULT Codec::allocateContext(uint32_t bytes)
+{
+    ZIRK_REQUIRE(bytes, ZIRK_OK);
+    mContext.reset(static_cast<uint8_t *>(MemPool::global().callocAligned(bytes, kAlignment)));
+    return mContext ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
 }
 
 ZIRK_RESULT Codec::allocateStaging(uint32_t samples, int channels, ZIRK_SOUND_FORMAT format)
@@ -175,7 +197,7 @@ ZIRK_RESULT Codec::setPosition(int subsound, uint32_t position, ZIRK_TIMEUNIT un
     ZIRK_REQUIRE(!numsubsounds || subsound < numsubsounds, ZIRK_ERR_BAD_POSITION);
     ZIRK_REQUIRE(mDescription.setposition, ZIRK_ERR_NOT_SUPPORTED);
     if (subsound < 0)
-        subsound = mSubSoundIndex;
+        subsound = std::max(mSubSoundIndex, 0);
     ZIRK_CODEC_WAVEFORMAT format;
     ZIRK_TRY(getWaveFormat(numsubsounds ? subsound : 0, &format));
     if (mDecoder && subsound != mSubSoundIndex)
@@ -214,7 +236,7 @@ ZIRK_RESULT Codec::getLength(uint32_t *length, ZIRK_TIMEUNIT unit)
     if (unit == ZIRK_TIMEUNIT_RAWBYTES)
     {
         ZIRK_CODEC_WAVEFORMAT format;
-        ZIRK_TRY(getWaveFormat(mSubSoundIndex, &format));
+        ZIRK_TRY(getWaveFormat(std::max(mSubSoundIndex, 0), &format));
         *length = format.lengthbytes;
         return ZIRK_OK;
     }

@@ -89,6 +89,8 @@ public:
 
     Codec() : ZIRK_CODEC_STATE() {}
 
+    // Release ends it and frees its memory.
+    static ZIRK_RESULT create(const ZIRK_CODEC_DESCRIPTION_EX &description, SystemCore *system, Codec **codec);
     // Makes the codec's object in zeroed memory of objectSize() bytes.
     static Codec *construct(void *memory, const ZIRK_CODEC_DESCRIPTION_EX &description, SystemCore *system);
     static uint32_t objectSize(const ZIRK_CODEC_DESCRIPTION_EX &description);
@@ -105,6 +107,8 @@ public:
     // Attaches this decoder to a subsound of `source`, and detaches it.
     ZIRK_RESULT bind(Codec *source, int channels, int frequency, int subsound);
     ZIRK_RESULT unbind();
+    // Frees what only reading needs. Tags and formats stay.
+    void releaseBuffers();
     // Closes all that belongs to it, its file too, and ends the object.
     ZIRK_RESULT release(bool freeMemory);
 
@@ -114,6 +118,8 @@ public:
     ZIRK_RESULT getMetadataFromFile();
     static ZIRK_RESULT defaultGetWaveFormat(ZIRK_CODEC_STATE *codec, int index, ZIRK_CODEC_WAVEFORMAT *format);
 
+    // Memory for bind.
+    ZIRK_RESULT allocateContext(uint32_t bytes);
     // Decode in blocks of `samples` frames of at most `channels` channels.
     ZIRK_RESULT allocateStaging(uint32_t samples, int channels, ZIRK_SOUND_FORMAT format);
 
@@ -130,7 +136,7 @@ public:
     uint32_t mMode = 0;       // of the sound
     uint32_t mModeGiven = 0;  // as the host gave it
     uint32_t mDataOffset = 0; // of the first audio byte in the file
-    int mSubSoundIndex = 0;   // the current one
+    int mSubSoundIndex = 0;   // the current one; -1 while a container's decoder is bound to none
     File *mFile = nullptr;
     Codec *mDecoder = nullptr; // decodes the data of a container
     Owned<Metadata> mTags;

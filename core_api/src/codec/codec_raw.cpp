@@ -23,7 +23,7 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecRaw::getDescription()
 ZIRK_RESULT CodecRaw::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *exinfo)
 {
     mType = ZIRK_SOUND_TYPE_RAW;
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG | ZIRK_DEBUG_TYPE_CODEC, "CodecRaw", __func__, "attempting to open as RAW..\n");
+    ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecRaw", __func__, "attempting to open as RAW..\n");
     ZIRK_REQUIRE(exinfo, ZIRK_ERR_FORMAT);
     ZIRK_TRY(mFile->getSize(&mWaveFormat.lengthbytes));
     if (!bytesPerSample(exinfo->format))

@@ -1,7 +1,7 @@
 #include "codec/codec_user.h"
 #include "file/file.h"
 
-#define CODEC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG | ZIRK_DEBUG_TYPE_CODEC, "CodecUser", __func__, __VA_ARGS__)
+#define CODEC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecUser", __func__, __VA_ARGS__)
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecUser::getDescription()
 {

@@ -9,7 +9,7 @@
 constexpr uint32_t kBankSamplesPerBlock = 64;
 constexpr uint32_t kBankBytesPerBlock = 36; // for each channel
 
-#define CODEC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG | ZIRK_DEBUG_TYPE_CODEC, "CodecWav", __func__, __VA_ARGS__)
+#define CODEC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecWav", __func__, __VA_ARGS__)
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecWav::getDescription()
 {
@@ -25,7 +25,6 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecWav::getDescription()
         d.canpoint = codecCallback<&CodecWav::canPointInternal>;
         d.getcontextinfo = getContextInfo;
         d.bind = codecCallback<&CodecWav::bindInternal>;
-        d.unbind = codecCallback<&CodecWav::unbindInternal>;
         return d;
     }();
     return &description;
@@ -219,6 +218,7 @@ ZIRK_RESULT CodecWav::getContextInfo(ZIRK_CODEC_STATE *state, int, CodecContextI
 
 ZIRK_RESULT CodecWav::bindInternal(int channels, int, int, void *, Codec *source)
 {
+    ZIRK_REQUIRE(source != this, ZIRK_OK); // its own file
     mBlockBytes = mSamplesPerBlock = 0;
     if (source->mType == ZIRK_SOUND_TYPE_QPK && source->mDescription.mKind == CODEC_KIND_ADPCM)
     {
@@ -238,11 +238,5 @@ ZIRK_RESULT CodecWav::bindInternal(int channels, int, int, void *, Codec *source
         mBlock = makeArray<uint8_t>(mBlockBytes);
         ZIRK_REQUIRE(mBlock, ZIRK_ERR_NO_MEMORY);
     }
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT CodecWav::unbindInternal()
-{
-    mBlockBytes = mSamplesPerBlock = 0;
     return ZIRK_OK;
 }

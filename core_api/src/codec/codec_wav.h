@@ -18,7 +18,6 @@ private:
     ZIRK_RESULT canPointInternal();
     static ZIRK_RESULT getContextInfo(ZIRK_CODEC_STATE *codec, int channels, CodecContextInfo *info);
     ZIRK_RESULT bindInternal(int channels, int frequency, int subsound, void *memory, Codec *source);
-    ZIRK_RESULT unbindInternal();
 
     ZIRK_RESULT chooseFormat(bool compressed);
     bool isCompressed() const { return mBlockBytes != 0; }

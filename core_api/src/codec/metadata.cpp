@@ -126,3 +126,9 @@ ZIRK_RESULT Metadata::getTag(const char *name, int index, ZIRK_TAG *tag)
     }
     return ZIRK_ERR_TAG_MISSING;
 }
+
+void Metadata::markUpdated(const ZIRK_TAG &tag)
+{
+    for (Tag *each : mTags)
+        each->mUpdated |= each->mData.get() == tag.data;
+}

@@ -20,6 +20,8 @@ public:
     // The tag at `index` among those of `name`, or among all when it is null; below 0 the first updated one.
     // What `tag` points to stays as long as the tag.
     ZIRK_RESULT getTag(const char *name, int index, ZIRK_TAG *tag);
+    // As if nobody had read it.
+    void markUpdated(const ZIRK_TAG &tag);
 
 private:
     struct Tag;

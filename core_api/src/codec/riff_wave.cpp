@@ -52,8 +52,8 @@ ZIRK_RESULT RiffWave::parseChunk(File *file, uint64_t position, uint64_t end, in
         ZIRK_TRY(file->seek(int(position), SEEK_FROM_START));
         const ZIRK_RESULT headerResult = file->read(&chunk, 1, sizeof(chunk), &got);
         ZIRK_REQUIRE(got == sizeof(chunk), headerResult);
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG | ZIRK_DEBUG_TYPE_CODEC, "CodecWav", __func__, "chunk : id %c%c%c%c size %d\n",
-                 chunk.id[0], chunk.id[1], chunk.id[2], chunk.id[3], int(chunk.size));
+        ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecWav", __func__, "chunk : id %c%c%c%c size %d\n", chunk.id[0], chunk.id[1],
+                 chunk.id[2], chunk.id[3], int(chunk.size));
 
         const uint64_t body = position + kChunkHeader;
         position = body + chunk.size + (chunk.size & 1);

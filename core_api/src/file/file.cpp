@@ -86,14 +86,14 @@ ZIRK_RESULT File::close()
     if (!mOpened)
         return ZIRK_OK;
     mOpened = false;
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG | ZIRK_DEBUG_TYPE_FILE, "File", __func__, "handle %p\n", static_cast<void *>(this));
+    ZIRK_LOG(ZIRK_DEBUG_TYPE_FILE, "File", __func__, "handle %p\n", static_cast<void *>(this));
     cancel();
     waitForFills();
     FileThread::leave(this);
     const ZIRK_RESULT result = reallyClose();
     if (mSystem && mSystem->mFileObserver.close)
     {
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG | ZIRK_DEBUG_TYPE_FILE, "File", __func__, "calling rider callback\n");
+        ZIRK_LOG(ZIRK_DEBUG_TYPE_FILE, "File", __func__, "calling rider callback\n");
         mSystem->mFileObserver.close(mHandle, mUserData);
     }
     mEncryptionKey.reset();
@@ -297,6 +297,7 @@ ZIRK_RESULT File::flip(bool blocking)
 ZIRK_RESULT File::transfer(void *buffer, uint32_t size, uint32_t *read, bool blocking)
 {
     *read = 0;
+    ZIRK_REQUIRE(!mCancelled || mOutstanding, ZIRK_ERR_FILE_EOF);
     ZIRK_RESULT result;
     if (mOutstanding)
     {
@@ -338,8 +339,7 @@ ZIRK_RESULT File::transfer(void *buffer, uint32_t size, uint32_t *read, bool blo
         mFileSize = mFilePosition;
         mLength = mFilePosition > mStartOffset ? mFilePosition - mStartOffset : 0;
     }
-    const bool ended = mCancelled.exchange(false) || !*read;
-    return result == ZIRK_OK && ended ? ZIRK_ERR_FILE_EOF : result;
+    return result == ZIRK_OK && (mCancelled || !*read) ? ZIRK_ERR_FILE_EOF : result;
 }
 
 ZIRK_RESULT File::moveSource(uint32_t position)

@@ -19,7 +19,7 @@ UserFile::UserFile(const FileCallbacks &own, const FileCallbacks &systems, void 
 // What the host did not give: it counts as done, without data.
 static ZIRK_RESULT missing(const char *operation)
 {
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG | ZIRK_DEBUG_TYPE_FILE, "UserFile", operation, "FAILED\n");
+    ZIRK_LOG(ZIRK_DEBUG_TYPE_FILE, "UserFile", operation, "FAILED\n");
     return ZIRK_OK;
 }
 

@@ -53,7 +53,7 @@ ZIRK_RESULT FileThread::getFileThread(File *file, FileThread **thread)
 
 ZIRK_RESULT FileThread::create(ThreadOwner *owner, FileThread **thread)
 {
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG | ZIRK_DEBUG_TYPE_FILE, "File", "getFileThread", "creating file thread\n");
+    ZIRK_LOG(ZIRK_DEBUG_TYPE_FILE, "File", "getFileThread", "creating file thread\n");
     Owned<FileThread> made = make<FileThread>();
     ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&made->mCrit, false));

@@ -13,12 +13,10 @@ class SystemCore;
 // What a background thread needs to know of one sound. The sound owns it.
 struct AsyncRecord : ListNode<AsyncRecord>
 {
-    explicit AsyncRecord(SoundI *sound) : mSound(sound) {}
-
     // Copies the record with all that it points to and the host may free.
     ZIRK_RESULT copyInfo(const ZIRK_CREATESOUNDEXINFO &info);
 
-    SoundI *mSound;
+    SoundI *mSound = nullptr; // that waits; a stream and its subsound share the record
     AsyncThread *mThread = nullptr;
 
     OwnedArray<char> mName;        // of the file
@@ -42,16 +40,17 @@ public:
     // ZIRK_ERR_BAD_ARGUMENT from index 5 on.
     static ZIRK_RESULT getAsyncThread(int index, AsyncThread **thread);
 
-    // The sound's open state says what is to be done with it.
-    ZIRK_RESULT add(AsyncRecord *record);
-    // False when the thread works on it already, or it does not wait here.
-    bool remove(AsyncRecord *record);
+    // `task` becomes the sound's open state and says what is to be done: load it, seek it, or switch its subsound.
+    // ZIRK_OPENSTATE_READY refills a stream whose voice asks for it.
+    ZIRK_RESULT add(SoundI *sound, ZIRK_OPENSTATE task);
+    // False when the sound does not wait here.
+    bool remove(SoundI *sound);
 
 private:
     friend ZIRK_RESULT shutDownAsyncThreads();
 
     ZIRK_RESULT threadFunction() override;
-    ZIRK_RESULT process(AsyncRecord &record);
+    static ZIRK_RESULT work(AsyncRecord &record);
 
     int mIndex = 0;
     ZIRK_OS_CRITICALSECTION *mCrit = nullptr;

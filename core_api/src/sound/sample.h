@@ -12,18 +12,22 @@ public:
     // Memory for the samples or, with ZIRK_CREATECOMPRESSEDSAMPLE, for the bytes of the format. With
     // ZIRK_OPENMEMORY_POINT none: setBufferMemory gives it.
     ZIRK_RESULT allocate(uint32_t mode, const ZIRK_CODEC_WAVEFORMAT &format);
-    // The caller's memory, in place. Nothing is ever written there, and nothing may be read beside it.
-    void setBufferMemory(const void *memory);
+    // The host's memory, in place. Nothing is ever written there, and nothing may be read beside it.
+    void setBufferMemory(const void *memory) { mData = memory; }
 
-    ZIRK_RESULT release(bool freeObject) override;
     ZIRK_RESULT lock(uint32_t offset, uint32_t length, void **part1, void **part2, uint32_t *length1,
                      uint32_t *length2) override;
     ZIRK_RESULT unlock(void *part1, void *part2, uint32_t length1, uint32_t length2) override;
 
+    // Decodes into the data from `offset` on, or writes silence. In samples, or bytes of compressed data.
+    ZIRK_RESULT read(uint32_t offset, uint32_t length, uint32_t *read);
+    void clear(uint32_t offset, uint32_t length);
+
 protected:
-    ZIRK_RESULT lockInternal(uint32_t offset, uint32_t length, void **part1, void **part2, uint32_t *length1,
-                             uint32_t *length2) override;
+    void releaseData() override;
 
 private:
-    void *mMemory = nullptr; // the allocation that holds mData
+    uint32_t unitBytes() const { return mMode & ZIRK_CREATECOMPRESSEDSAMPLE ? 1 : bytesPerFrame(); }
+
+    AlignedArray mMemory; // null while the data is the host's
 };

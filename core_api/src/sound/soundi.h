@@ -40,13 +40,16 @@ public:
 
     virtual bool isStream() const { return false; }
     // Stops all that plays it, waits for the threads that work on it, and frees it when asked.
-    virtual ZIRK_RESULT release(bool freeObject);
+    ZIRK_RESULT release(bool freeObject);
     ZIRK_RESULT getSystemObject(ZIRK_SYSTEM **system);
 
-    // Samples as they lie in memory; a region that passes the end comes in two parts. In bytes.
-    virtual ZIRK_RESULT lock(uint32_t offset, uint32_t length, void **part1, void **part2, uint32_t *length1,
-                             uint32_t *length2);
-    virtual ZIRK_RESULT unlock(void *part1, void *part2, uint32_t length1, uint32_t length2);
+    // Samples as they lie in memory; a region that passes the end comes in two parts. In bytes. A sound that is no
+    // sample refuses with ZIRK_ERR_WRONG_TYPE.
+    virtual ZIRK_RESULT lock(uint32_t, uint32_t, void **, void **, uint32_t *, uint32_t *)
+    {
+        return ZIRK_ERR_WRONG_TYPE;
+    }
+    virtual ZIRK_RESULT unlock(void *, void *, uint32_t, uint32_t) { return ZIRK_ERR_WRONG_TYPE; }
 
     // What channels start with.
     ZIRK_RESULT setDefaults(float frequency, int priority);
@@ -59,7 +62,7 @@ public:
     ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int count);
     ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *count);
 
-    ZIRK_RESULT getSubSound(int index, SoundI **sound);
+    virtual ZIRK_RESULT getSubSound(int index, SoundI **sound);
     ZIRK_RESULT getSubSoundParent(SoundI **parent);
     ZIRK_RESULT getNumSubSounds(int *count);
     ZIRK_RESULT getName(char *name, int length);
@@ -104,16 +107,17 @@ public:
     ZIRK_RESULT getUserData(void **userData);
 
     // --- Within the engine.
-    // Decodes into the sample's memory. In samples, or in bytes for compressed data.
-    ZIRK_RESULT read(uint32_t offset, uint32_t length, uint32_t *read);
-    ZIRK_RESULT clear(uint32_t offset, uint32_t length);
-    // The codec's next sample for readData.
+    // All that belongs to the sound and came with its data. Nothing plays it.
+    void releaseContents();
+    ZIRK_EXPORT ZIRK_RESULT setUserDataInternal(void *userData);
+    ZIRK_EXPORT ZIRK_RESULT getUserDataInternal(void **userData);
+    // Decodes the codec's next samples, or reads the next bytes of compressed data.
+    ZIRK_RESULT decode(void *buffer, uint32_t length, uint32_t *read);
     ZIRK_RESULT seek(uint32_t position);
-    // Streams: plays another subsound from now on.
-    ZIRK_RESULT updateSubSound(int index);
-    ZIRK_RESULT setSubSound(int index, SoundI *sound);
-    // Waits for the background threads; a sound that still queues leaves the queue.
-    ZIRK_RESULT ensureCanRelease();
+    // Takes over name, format, frequency, length and loop.
+    ZIRK_RESULT setFormat(const ZIRK_CODEC_WAVEFORMAT &format);
+    // In samples, both inside the sound.
+    void setLoop(uint32_t start, uint32_t end);
     ZIRK_RESULT setName(const char *name); // null: none
     const char *name() const { return mName ? mName.get() : ""; }
     void setOpenState(ZIRK_OPENSTATE state) { mOpenState.store(state, std::memory_order_seq_cst); }
@@ -122,6 +126,11 @@ public:
     void setFlags(uint32_t flags) { mFlags.fetch_or(flags); }
     void clearFlags(uint32_t flags) { mFlags.fetch_and(~flags); }
 
+    // False for a unit that is not a count of time, samples or bytes of samples.
+    bool fromSamples(uint32_t samples, ZIRK_TIMEUNIT unit, uint32_t *value) const;
+    bool toSamples(uint32_t value, ZIRK_TIMEUNIT unit, uint32_t *samples) const;
+
+    ZIRK_SOUND *handle() { return reinterpret_cast<ZIRK_SOUND *>(this); }
     uint32_t bytesPerFrame() const { return bytesPerSample(mFormat) * uint32_t(mChannels); }
 
     SystemCore *mSystem = nullptr;
@@ -161,13 +170,23 @@ public:
     ZIRK_SOUND_PCMREAD_CALLBACK mPCMReadCallback = nullptr;
     ZIRK_SOUND_PCMSETPOS_CALLBACK mPCMSetPosCallback = nullptr;
     SoundI *mCallbackSound = nullptr; // what they get
-    void *mUserDataInternal = nullptr;
 
 protected:
-    virtual ZIRK_RESULT lockInternal(uint32_t offset, uint32_t length, void **part1, void **part2, uint32_t *length1,
-                                     uint32_t *length2);
+    // What a kind of sound has beyond the common parts. Nothing plays it any more.
+    virtual void releaseData() {}
+    virtual StreamVoice *streamVoice() { return nullptr; }
 
     OwnedArray<char> mName;
+
+private:
+    bool isSharedSubSound() const { return mSubSoundParent && isStream(); }
+    void ensureCanRelease();
+    void leaveSoundGroup();
+    ZIRK_OPENSTATE playingState(const File *file);
+    template <class Visit> void forEachSyncPoint(Visit visit);
+
+    uint32_t mTypeTag;
     uint32_t mDataPosition = 0; // of readData, in samples
     void *mUserData = nullptr;
+    void *mUserDataInternal = nullptr;
 };

@@ -1,5 +1,8 @@
 // A sound that is decoded while it plays. It owns a small ring of samples, which a voice plays and the stream thread
 // keeps filled; here is what fills it, follows the loop and finds the end.
+//
+// A stream with subsounds has one child, which stands for all of them: it shares the codec, the ring and the voice, and
+// switches between them.
 #pragma once
 #include "sound/sample.h"
 
@@ -7,19 +10,23 @@ class Stream final : public SoundI
 {
 public:
     bool isStream() const override { return true; }
-    ZIRK_RESULT release(bool freeObject) override;
+    // The child, switched to this subsound.
+    ZIRK_RESULT getSubSound(int index, SoundI **sound) override;
     ZIRK_RESULT setMode(uint32_t mode) override;
     ZIRK_RESULT setLoopCount(int count) override;
 
     // Decodes into the ring, in samples; what the stream no longer has becomes silence.
     ZIRK_RESULT fill(uint32_t offset, uint32_t samples, uint32_t *filled);
-    // Fills the whole ring from the current position.
+    // Fills the whole ring from the current position on. A stream that fits into the ring is there from its beginning,
+    // as a sample would be.
     ZIRK_RESULT flush();
+    bool fitsIntoRing() const;
     ZIRK_RESULT setPosition(uint32_t position, ZIRK_TIMEUNIT unit);
     // Where the last fill began.
     ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit);
+    // The child plays another subsound from now on: its format, length and loop.
+    ZIRK_RESULT updateSubSound(int index);
 
-    // The subsound stream shares these with its parent, which owns them.
     Sample *mRing = nullptr;
     StreamVoice *mVoice = nullptr;
 
@@ -28,4 +35,15 @@ public:
     uint32_t mPosition = 0;         // of the codec, in samples
     uint32_t mPreviousPosition = 0; // before the last fill
     int mLoopsLeft = -1;
+
+protected:
+    void releaseData() override;
+    StreamVoice *streamVoice() override { return mVoice; }
+
+private:
+    Stream *current();
+    ZIRK_RESULT returnToLoopStart();
+    void end();
+    bool isBusy() const;
+    void forgetEnd();
 };

@@ -10,6 +10,7 @@
 #include "effect/fft.h"
 
 class DSPConnectionI;
+class File;
 class SystemI;
 struct OutputDescription;
 struct RecordInfo;
@@ -179,6 +180,12 @@ public:
                             SoundI **sound);
     ZIRK_RESULT createStream(const char *nameOrData, unsigned int mode, const ZIRK_CREATESOUNDEXINFO *exinfo,
                              SoundI **sound);
+    ZIRK_RESULT createSoundInternal(const char *nameOrData, uint32_t mode, uint32_t streamBufferSize,
+                                    uint32_t streamBufferUnit, ZIRK_CREATESOUNDEXINFO *exinfo, SoundI **sound) override;
+    // What the name leads to: the host's file system, the network or the disk. `info` may be null.
+    ZIRK_EXPORT ZIRK_RESULT createDiskFile(const char *name, const ZIRK_CREATESOUNDEXINFO *info, File **file,
+                                           bool *network);
+    ZIRK_EXPORT ZIRK_RESULT createMemoryFile(File **file);
     ZIRK_RESULT stopSound(SoundI *sound) override;
 
     // --- Plugins: systemi_plugins.cpp
@@ -259,6 +266,8 @@ private:
 
     ZIRK_RESULT openPort(ZIRK_PORT_TYPE type, uint64_t index, OutputPort **port);
     ZIRK_RESULT releasePort(OutputPort *port);
+    ZIRK_RESULT queueSound(const char *nameOrData, uint32_t mode, const ZIRK_CREATESOUNDEXINFO *info,
+                           SoundGroupI *group, SoundI **sound);
 
     // systemi_record.cpp
     ZIRK_RESULT updateRecordCache();

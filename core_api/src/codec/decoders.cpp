@@ -1,0 +1,18 @@
+#include "codec/decoders.h"
+#include "codec/codec_raw.h"
+#include "codec/codec_wav.h"
+
+const ZIRK_CODEC_DESCRIPTION_EX *getDecoderDescription(CodecKind kind)
+{
+    switch (kind)
+    {
+    case CODEC_KIND_ADPCM:
+        return CodecWav::getDescription();
+    case CODEC_KIND_MPEG:
+    case CODEC_KIND_VORBIS:
+    case CODEC_KIND_ZADPCM:
+        return nullptr;
+    default:
+        return CodecRaw::getDescription();
+    }
+}

@@ -1,0 +1,202 @@
+#include "sound/asyncthread.h"
+#include "core/systemcore.h"
+#include "runtime/global.h"
+#include "runtime/lock.h"
+#include "runtime/startup.h"
+#include "runtime/strings.h"
+#include "sound/player.h"
+#include "sound/stream.h"
+
+#include <algorithm>
+#include <cstring>
+
+constexpr int kLogIndent = 4;
+
+#define ASYNC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "AsyncThread", __func__, __VA_ARGS__)
+
+// Guarded by the lock of the background threads.
+static AsyncThread *gAsyncThread[kAsyncThreads];
+
+ZIRK_RESULT AsyncRecord::copyInfo(const ZIRK_CREATESOUNDEXINFO &info)
+{
+    mInfo = info;
+    mHasInfo = true;
+    if (info.inclusionlist && info.inclusionlistnum > 0)
+    {
+        mInclusionList = makeArray<int>(uint32_t(info.inclusionlistnum));
+        ZIRK_REQUIRE(mInclusionList, ZIRK_ERR_NO_MEMORY);
+        std::copy_n(info.inclusionlist, info.inclusionlistnum, mInclusionList.get());
+        mInfo.inclusionlist = mInclusionList.get();
+    }
+    if (info.dlsname)
+    {
+        mDLSName.reset(ZIRK_strdup(info.dlsname));
+        ZIRK_REQUIRE(mDLSName, ZIRK_ERR_NO_MEMORY);
+        mInfo.dlsname = mDLSName.get();
+    }
+    if (info.encryptionkey)
+    {
+        mEncryptionKey.reset(ZIRK_strdup(info.encryptionkey));
+        ZIRK_REQUIRE(mEncryptionKey, ZIRK_ERR_NO_MEMORY);
+        mInfo.encryptionkey = mEncryptionKey.get();
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT AsyncThread::getAsyncThread(int index, AsyncThread **thread)
+{
+    if (index < 0 || index >= kAsyncThreads)
+    {
+        ASYNC_LOG("index = %d / %d\n", index, kAsyncThreads);
+        return ZIRK_ERR_BAD_ARGUMENT;
+    }
+    CritScope scope(gGlobal.mAsyncCrit);
+    if (!gAsyncThread[index])
+    {
+        Owned<AsyncThread> asyncthread = make<AsyncThread>();
+        ZIRK_ASSERT(asyncthread, ZIRK_ERR_NO_MEMORY);
+        ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&asyncthread->mCrit, false));
+        char name[64];
+        ZIRK_snprintf(name, sizeof(name), "ZIRK nonblocking thread (%d)", index);
+        const ZIRK_RESULT result =
+            asyncthread->initThread(name, nullptr, nullptr, ZIRK_THREAD_TYPE_NONBLOCKING, true, 0, nullptr, true);
+        if (result != ZIRK_OK)
+            ZIRK_OS_CriticalSection_Free(asyncthread->mCrit, false);
+        ZIRK_TRY(result);
+        gGlobal.mAsyncThreadId[index] = asyncthread->id();
+        gAsyncThread[index] = asyncthread.release();
+    }
+    *thread = gAsyncThread[index];
+    return ZIRK_OK;
+}
+
+// The threads are joined outside the lock, which their work may need.
+ZIRK_RESULT shutDownAsyncThreads()
+{
+    for (int i = 0; i < kAsyncThreads; ++i)
+    {
+        AsyncThread *thread;
+        {
+            CritScope scope(gGlobal.mAsyncCrit);
+            thread = std::exchange(gAsyncThread[i], nullptr);
+        }
+        if (!thread)
+            continue;
+        ZIRK_TRY(thread->closeThread());
+        gGlobal.mAsyncThreadId[i] = 0;
+        ZIRK_TRY(ZIRK_OS_CriticalSection_Free(thread->mCrit, false));
+        PoolDelete()(thread);
+    }
+    return ZIRK_OK;
+}
+
+static void setStates(SoundI *sound, ZIRK_OPENSTATE state)
+{
+    sound->setOpenState(state);
+    if (sound->mSubSoundParent)
+        sound->mSubSoundParent->setOpenState(state);
+    if (sound->isStream() && sound->mNumSubSounds && sound->mSubSound[0])
+        sound->mSubSound[0]->setOpenState(state); // one object for all
+}
+
+static void setBusy(SoundI *sound, bool busy)
+{
+    sound->mAsyncBusy = busy;
+    if (sound->mSubSoundParent)
+        sound->mSubSoundParent->mAsyncBusy = busy;
+}
+
+ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
+{
+    AsyncRecord *const record = sound->mAsyncData;
+    {
+        CritScope scope(mCrit);
+        ZIRK_ASSERT_TEXT(!IntrusiveList<AsyncRecord>::isLinked(record), "sound->mAsyncData->mNode.isEmpty()",
+                         ZIRK_ERR_INTERNAL_FAULT);
+        ASYNC_LOG("add sound to async queue : soundi = %p, queue head = %p, queue count = %d\n",
+                  static_cast<void *>(sound), static_cast<void *>(&mQueue), mQueue.count());
+        record->mSound = sound;
+        setBusy(sound, true);
+        setStates(sound, task);
+        ZIRK_TRY(mQueue.pushBack(record));
+    }
+    return wakeupThread();
+}
+
+bool AsyncThread::remove(SoundI *sound)
+{
+    CritScope scope(mCrit);
+    AsyncRecord *const record = sound->mAsyncData;
+    if (!IntrusiveList<AsyncRecord>::isLinked(record))
+        return false;
+    ASYNC_LOG("Remove sound from async queue : soundi = %p, processing = %d, queue head = %p, queue count = %d\n",
+              static_cast<void *>(sound), 0, static_cast<void *>(&mQueue), mQueue.count());
+    IntrusiveList<AsyncRecord>::unlink(record);
+    setBusy(record->mSound, false);
+    return true;
+}
+
+// One sound. The host may release it as soon as the busy mark is gone, so that goes last.
+ZIRK_RESULT AsyncThread::threadFunction()
+{
+    AsyncRecord *record = nullptr;
+    {
+        CritScope scope(mCrit);
+        if (mQueue.isEmpty())
+            return ZIRK_OK;
+        record = mQueue.begin().removeAndAdvance();
+    }
+    SoundI *const sound = record->mSound;
+    ASYNC_LOG("Starting Asynchronous operation on sound %p\n", static_cast<void *>(sound));
+    gGlobal.mDebugIndent += kLogIndent;
+    const bool loading = sound->openState() == ZIRK_OPENSTATE_LOADING;
+    const ZIRK_RESULT result = work(*record);
+    record->mResult = result;
+    setStates(sound, result == ZIRK_OK ? ZIRK_OPENSTATE_READY : ZIRK_OPENSTATE_ERROR);
+
+    const ZIRK_SOUND_NONBLOCK_CALLBACK callback = record->mInfo.nonblockcallback;
+    if (callback && loading)
+    {
+        ZIRK_TRY(sound->mSystem->enterUserCallback(true));
+        callback(sound->handle(), result);
+        ZIRK_TRY(sound->mSystem->leaveUserCallback());
+    }
+    gGlobal.mDebugIndent -= kLogIndent;
+    ASYNC_LOG("Finished Asynchronous operation on sound %p\n", static_cast<void *>(sound));
+    setBusy(sound, false);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT AsyncThread::work(AsyncRecord &record)
+{
+    SoundI *sound = record.mSound;
+    SystemCore *const system = sound->mSystem;
+    switch (sound->openState())
+    {
+    case ZIRK_OPENSTATE_LOADING:
+    {
+        const char *const source = record.mName ? record.mName.get() : record.mMemory;
+        const ZIRK_RESULT result =
+            system->createSoundInternal(source, sound->mMode, record.mStreamBufferSize, record.mStreamBufferUnit,
+                                        record.mHasInfo ? &record.mInfo : nullptr, &sound);
+        record.mName.reset();
+        return result;
+    }
+    case ZIRK_OPENSTATE_SETPOSITION:
+        return static_cast<Stream *>(sound)->mVoice->finishSeek(record.mSeekPosition, record.mSeekUnit);
+    case ZIRK_OPENSTATE_SWITCHING:
+    {
+        Stream *const stream = static_cast<Stream *>(sound);
+        SystemCrit lock{system, CRIT_STREAM_UPDATE};
+        ZIRK_TRY(stream->updateSubSound(stream->mSubSoundIndex));
+        ZIRK_TRY(stream->setPosition(0, ZIRK_TIMEUNIT_PCM));
+        return stream->flush();
+    }
+    default:
+        if (sound->isStream() && static_cast<Stream *>(sound)->mVoice->isRefillPending())
+            return static_cast<Stream *>(sound)->mVoice->finishRefill();
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "AsyncThread", __func__, "Unexpected mOpenState (%d).  Result = %d\n",
+                 sound->openState(), ZIRK_OK);
+        return ZIRK_OK;
+    }
+}

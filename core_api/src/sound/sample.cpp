@@ -1,0 +1,89 @@
+#include "sound/sample.h"
+
+#include <algorithm>
+#include <cstring>
+
+constexpr int kAlignment = 16;
+
+ZIRK_RESULT Sample::allocate(uint32_t mode, const ZIRK_CODEC_WAVEFORMAT &format)
+{
+    const bool compressed = mode & ZIRK_CREATECOMPRESSEDSAMPLE;
+    const uint64_t frame = uint64_t(std::max(bytesPerSample(format.format), 1u)) * uint32_t(format.channels);
+    const uint64_t bytes = compressed ? format.lengthbytes : format.lengthpcm * frame;
+    ZIRK_REQUIRE(bytes <= INT32_MAX, ZIRK_ERR_NO_MEMORY);
+    const uint64_t padding = (kPaddingFrames * frame + kAlignment - 1) / kAlignment * kAlignment;
+    mMemory.reset();
+    mData = nullptr;
+    if (!(mode & ZIRK_OPENMEMORY_POINT))
+    {
+        mMemory.reset(static_cast<uint8_t *>(MemPool::global().callocAligned(bytes + 2 * padding, kAlignment)));
+        ZIRK_REQUIRE(mMemory, ZIRK_ERR_NO_MEMORY);
+        mData = mMemory.get() + padding;
+    }
+    mDataBytes = uint32_t(bytes);
+    mFormat = format.format;
+    mChannels = format.channels;
+    mLength = format.lengthpcm;
+    return ZIRK_OK;
+}
+
+void Sample::releaseData()
+{
+    mMemory.reset();
+    mData = nullptr;
+    mDataBytes = 0;
+}
+
+ZIRK_RESULT Sample::lock(uint32_t offset, uint32_t length, void **part1, void **part2, uint32_t *length1,
+                         uint32_t *length2)
+{
+    ZIRK_REQUIRE(part1, ZIRK_ERR_BAD_ARGUMENT);
+    uint32_t first = 0;
+    *part1 = nullptr;
+    for (void **part : {part2})
+        if (part)
+            *part = nullptr;
+    for (uint32_t *each : {length1, length2})
+        if (each)
+            *each = 0;
+    ZIRK_REQUIRE(mData, ZIRK_ERR_SUBSOUND_MISMATCH);
+    ZIRK_REQUIRE(offset < mDataBytes && length <= mDataBytes, ZIRK_ERR_BAD_ARGUMENT);
+    uint8_t *const data = static_cast<uint8_t *>(const_cast<void *>(mData));
+    first = std::min(length, mDataBytes - offset);
+    *part1 = data + offset;
+    if (length1)
+        *length1 = first;
+    if (first < length && part2 && length2)
+    {
+        *part2 = data;
+        *length2 = length - first;
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Sample::unlock(void *part1, void *, uint32_t length1, uint32_t)
+{
+    return part1 && length1 ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
+}
+
+ZIRK_RESULT Sample::read(uint32_t offset, uint32_t length, uint32_t *read)
+{
+    *read = 0;
+    const uint64_t total = unitBytes() ? mDataBytes / unitBytes() : 0;
+    if (!mMemory || offset >= total)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SoundI", __func__, "Lock error.  len1 was 0 and len2 was 0.\n");
+        return ZIRK_ERR_FILE_LOAD;
+    }
+    uint8_t *const data = static_cast<uint8_t *>(const_cast<void *>(mData));
+    const uint32_t fits = uint32_t(std::min<uint64_t>(length, total - offset));
+    return decode(data + uint64_t(offset) * unitBytes(), fits, read);
+}
+
+void Sample::clear(uint32_t offset, uint32_t length)
+{
+    const uint64_t from = uint64_t(offset) * unitBytes();
+    if (mMemory && from < mDataBytes)
+        std::memset(static_cast<uint8_t *>(const_cast<void *>(mData)) + from, 0,
+                    std::min<uint64_t>(uint64_t(length) * unitBytes(), mDataBytes - from));
+}

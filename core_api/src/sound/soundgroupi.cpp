@@ -1,0 +1,197 @@
+#include "sound/soundgroupi.h"
+#include "core/systemcore.h"
+#include "core/threadsafe.h"
+#include "runtime/live_objects.h"
+#include "runtime/strings.h"
+#include "sound/soundi.h"
+
+#include <algorithm>
+
+SoundGroupI::SoundGroupI(SystemCore *system) : mSystem(system)
+{
+    gLiveObjects.add(this);
+}
+
+SoundGroupI::~SoundGroupI()
+{
+    gLiveObjects.remove(this);
+}
+
+ZIRK_RESULT SoundGroupI::validate(const void *handle, SoundGroupI **group, SystemLockScope *scope)
+{
+    ZIRK_REQUIRE(handle, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(group, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(gLiveObjects.contains(handle), ZIRK_ERR_BAD_HANDLE);
+    *group = const_cast<SoundGroupI *>(static_cast<const SoundGroupI *>(handle));
+    return scope ? scope->lockSystem((*group)->mSystem) : ZIRK_OK;
+}
+
+ZIRK_RESULT SoundGroupI::release()
+{
+    ZIRK_REQUIRE(this != mSystem->mMasterSoundGroup, ZIRK_ERR_BAD_HANDLE);
+    unmuteChannels();
+    {
+        SystemCrit lock{mSystem, CRIT_SOUNDGROUP};
+        while (!mSounds.isEmpty())
+            ZIRK_TRY((*mSounds.begin())->setSoundGroup(nullptr));
+        // Their volume no longer has this group's in it.
+        while (!mChannels.isEmpty())
+            ZIRK_TRY(mChannels.begin().removeAndAdvance()->applyVolume());
+        IntrusiveList<SoundGroupI>::unlink(this);
+    }
+    PoolDelete()(this);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundGroupI::releaseInternal()
+{
+    for (auto sound = mSounds.begin(); sound.isValid();)
+        sound.removeAndAdvance()->mSoundGroup = nullptr;
+    PoolDelete()(this);
+    return ZIRK_OK;
+}
+
+void SoundGroupI::unmuteChannels()
+{
+    SystemCrit lock{mSystem, CRIT_SOUNDGROUP};
+    for (SoundGroupChannel *channel : mChannels)
+    {
+        channel->mSoundGroupGain = channel->mSoundGroupGainTarget = 1;
+        channel->applyVolume();
+    }
+}
+
+ZIRK_RESULT SoundGroupI::getSystemObject(ZIRK_SYSTEM **system)
+{
+    ZIRK_REQUIRE(system, ZIRK_ERR_BAD_ARGUMENT);
+    *system = static_cast<ZIRK_SYSTEM *>(mSystem->mHandle);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundGroupI::setMaxAudible(int count)
+{
+    ZIRK_REQUIRE(count >= -1, ZIRK_ERR_BAD_ARGUMENT);
+    mMaxAudible = count;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundGroupI::getMaxAudible(int *count)
+{
+    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
+    *count = mMaxAudible;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundGroupI::setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR behavior)
+{
+    ZIRK_REQUIRE(uint32_t(behavior) < ZIRK_SOUNDGROUP_BEHAVIOR_MAX, ZIRK_ERR_BAD_ARGUMENT);
+    if (mBehavior == ZIRK_SOUNDGROUP_BEHAVIOR_MUTE && behavior != mBehavior)
+        unmuteChannels();
+    mBehavior = behavior;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundGroupI::getMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR *behavior)
+{
+    ZIRK_REQUIRE(behavior, ZIRK_ERR_BAD_ARGUMENT);
+    *behavior = mBehavior;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundGroupI::setMuteFadeSpeed(float seconds)
+{
+    ZIRK_REQUIRE(seconds >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    mMuteFadeSpeed = seconds;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundGroupI::getMuteFadeSpeed(float *seconds)
+{
+    ZIRK_REQUIRE(seconds, ZIRK_ERR_BAD_ARGUMENT);
+    *seconds = mMuteFadeSpeed;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundGroupI::setVolume(float volume)
+{
+    mVolume = volume > 0 ? std::min(volume, 1.0f) : 0; // NaN is silence
+    SystemCrit lock{mSystem, CRIT_SOUNDGROUP};
+    for (SoundGroupChannel *channel : mChannels)
+        ZIRK_TRY(channel->applyVolume());
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundGroupI::getVolume(float *volume)
+{
+    ZIRK_REQUIRE(volume, ZIRK_ERR_BAD_ARGUMENT);
+    *volume = mVolume;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundGroupI::stop()
+{
+    // By index: a channel's end callback may release sounds.
+    SoundI *sound = nullptr;
+    for (int i = 0; getSound(i, &sound) == ZIRK_OK; ++i)
+        ZIRK_TRY(mSystem->stopSound(sound));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundGroupI::setName(const char *name)
+{
+    mName.reset(name ? ZIRK_strdup(name) : nullptr);
+    return !name || mName ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
+}
+
+ZIRK_RESULT SoundGroupI::getName(char *name, int length)
+{
+    ZIRK_REQUIRE(name && length > 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_strcpy_safe(name, mName ? mName.get() : "(null)", std::min(length, 256));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundGroupI::getNumSounds(int *count)
+{
+    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
+    SystemCrit lock{mSystem, CRIT_SOUNDGROUP};
+    *count = mSounds.count();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundGroupI::getSound(int index, SoundI **sound)
+{
+    ZIRK_REQUIRE(sound, ZIRK_ERR_BAD_ARGUMENT);
+    *sound = nullptr;
+    ZIRK_REQUIRE(index >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    SystemCrit lock{mSystem, CRIT_SOUNDGROUP};
+    for (SoundI *each : mSounds)
+        if (index-- == 0)
+        {
+            *sound = each;
+            return ZIRK_OK;
+        }
+    return ZIRK_ERR_BAD_ARGUMENT;
+}
+
+ZIRK_RESULT SoundGroupI::getNumPlaying(int *count)
+{
+    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
+    SystemCrit lock{mSystem, CRIT_SOUNDGROUP};
+    *count = 0;
+    for (SoundI *sound : mSounds)
+        *count += sound->mNumPlaying;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundGroupI::setUserData(void *userData)
+{
+    mUserData = userData;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundGroupI::getUserData(void **userData)
+{
+    ZIRK_REQUIRE(userData, ZIRK_ERR_BAD_ARGUMENT);
+    *userData = mUserData;
+    return ZIRK_OK;
+}

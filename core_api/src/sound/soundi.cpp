@@ -1,0 +1,689 @@
+#include "sound/soundi.h"
+#include "core/threadsafe.h"
+#include "file/file.h"
+#include "runtime/convert.h"
+#include "runtime/live_objects.h"
+#include "runtime/strings.h"
+#include "sound/asyncthread.h"
+#include "sound/player.h"
+#include "sound/soundgroupi.h"
+
+#include <algorithm>
+#include <cmath>
+
+constexpr uint32_t kLiveTag = 0xACC01ADE;
+constexpr uint32_t kDeadTag = 0xDEAD5EED;
+constexpr uint32_t kNameSize = 256;
+constexpr int kWaitMs = 2;
+
+uint32_t mergeMode(uint32_t old, uint32_t mode); // comes with sound/player.h
+
+constexpr ZIRK_MODE kLoopBits = ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL;
+
+SoundI::SoundI() : mTypeTag(kLiveTag)
+{
+    gLiveObjects.add(this);
+}
+
+SoundI::~SoundI()
+{
+    mTypeTag = kDeadTag;
+    gLiveObjects.remove(this);
+}
+
+ZIRK_RESULT SoundI::validate(const void *handle, SoundI **sound, SoundLockScope *scope)
+{
+    ZIRK_REQUIRE(sound, ZIRK_ERR_BAD_ARGUMENT);
+    SoundI *const object = const_cast<SoundI *>(static_cast<const SoundI *>(handle));
+    *sound = object;
+    ZIRK_REQUIRE(handle && gLiveObjects.contains(handle) && object->mTypeTag == kLiveTag, ZIRK_ERR_BAD_HANDLE);
+    return scope ? scope->lockSound(object->mSystem) : ZIRK_OK;
+}
+
+ZIRK_RESULT SoundI::getSystemObject(ZIRK_SYSTEM **system)
+{
+    ZIRK_REQUIRE(system, ZIRK_ERR_BAD_ARGUMENT);
+    *system = mSystem ? static_cast<ZIRK_SYSTEM *>(mSystem->mHandle) : nullptr;
+    return ZIRK_OK;
+}
+
+// --- Release
+
+// Does a thread of the engine still run that may know the sound?
+static bool isRunning(const SystemCore *system)
+{
+    return system && system->mInitialized;
+}
+
+ZIRK_RESULT SoundI::release(bool freeObject)
+{
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SoundI", __func__, "%s (%p)\n", mName ? mName.get() : "",
+             static_cast<void *>(this));
+    ZIRK_REQUIRE(!isSharedSubSound() || mSubSoundParent->hasFlag(SOUND_RELEASED), ZIRK_ERR_SUBSOUND_FIXED);
+    ZIRK_REQUIRE(!(mFlags.fetch_or(SOUND_RELEASED) & SOUND_RELEASED), ZIRK_ERR_BAD_HANDLE);
+
+    if (mCodec && mCodec->mFile && !mSharesCodec)
+        mCodec->mFile->cancel();
+    ensureCanRelease();
+    if (isRunning(mSystem))
+        ZIRK_TRY(mSystem->stopSound(this));
+    releaseContents();
+    if (mSubSoundParent && mSubSoundParent->mSubSound)
+    {
+        SoundI **const siblings = mSubSoundParent->mSubSound.get();
+        std::replace(siblings, siblings + mSubSoundParent->mNumSubSounds, this, static_cast<SoundI *>(nullptr));
+    }
+    if (mAsyncData && !mSharesCodec)
+        PoolDelete()(mAsyncData);
+    mAsyncData = nullptr;
+    leaveSoundGroup();
+    if (freeObject)
+        PoolDelete()(this);
+    return ZIRK_OK;
+}
+
+void SoundI::releaseContents()
+{
+    releaseData();
+
+    for (ZIRK_SYNCPOINT *point : mSyncPoints)
+        PoolDelete()(point);
+    mSyncPoints.clear();
+    for (int i = 0; i < mNumSubSounds; ++i)
+    {
+        SoundI *const subSound = mSubSound[i];
+        if (!subSound)
+            continue;
+        std::replace(&mSubSound[i], &mSubSound[mNumSubSounds], subSound, static_cast<SoundI *>(nullptr));
+        subSound->release(true);
+    }
+    mSubSound.reset();
+    mNumSubSounds = 0;
+    if (mCodec && !mSharesCodec)
+        mCodec->release(true);
+    mCodec = nullptr;
+}
+
+// The flag is set before the sound queues and cleared when the thread has called the host's callback.
+void SoundI::ensureCanRelease()
+{
+    if (!mAsyncData || (mAsyncData->mThread && mAsyncData->mThread->remove(this)))
+        return;
+    while (mAsyncBusy.load(std::memory_order_acquire))
+        ZIRK_OS_Time_Sleep(kWaitMs);
+}
+
+// --- Defaults of channels
+
+ZIRK_RESULT SoundI::setDefaults(float frequency, int priority)
+{
+    ZIRK_REQUIRE(std::isfinite(frequency), ZIRK_ERR_BAD_FLOAT);
+    mDefaultFrequency = frequency;
+    mDefaultPriority = std::clamp(priority, 0, 256);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundI::getDefaults(float *frequency, int *priority)
+{
+    if (frequency)
+        *frequency = mDefaultFrequency;
+    if (priority)
+        *priority = mDefaultPriority;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundI::set3DMinMaxDistance(float min, float max)
+{
+    if (!(min >= 0 && max >= min && std::isfinite(max)))
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SoundI", __func__,
+                 "ERROR! Invalid parameter passed in.  min = %.02f = max %.02f\n", double(min), double(max));
+        return ZIRK_ERR_BAD_ARGUMENT;
+    }
+    mMinDistance = min;
+    mMaxDistance = max;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundI::get3DMinMaxDistance(float *min, float *max)
+{
+    if (min)
+        *min = mMinDistance;
+    if (max)
+        *max = mMaxDistance;
+    return ZIRK_OK;
+}
+
+// NaN is the lower end.
+static float clampTo(float value, float end)
+{
+    return value > 0 ? std::min(value, end) : 0;
+}
+
+ZIRK_RESULT SoundI::set3DConeSettings(float insideAngle, float outsideAngle, float outsideVolume)
+{
+    mConeInsideAngle = clampTo(insideAngle, 360);
+    mConeOutsideAngle = clampTo(outsideAngle, 360);
+    mConeOutsideVolume = clampTo(outsideVolume, 1);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundI::get3DConeSettings(float *insideAngle, float *outsideAngle, float *outsideVolume)
+{
+    if (insideAngle)
+        *insideAngle = mConeInsideAngle;
+    if (outsideAngle)
+        *outsideAngle = mConeOutsideAngle;
+    if (outsideVolume)
+        *outsideVolume = mConeOutsideVolume;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundI::set3DCustomRolloff(ZIRK_VECTOR *points, int count)
+{
+    ZIRK_REQUIRE(count >= 0 && (points || !count), ZIRK_ERR_BAD_ARGUMENT);
+    for (int i = 0; i < count && count > 1; ++i)
+    {
+        ZIRK_REQUIRE(i == 0 || points[i].x > points[i - 1].x, ZIRK_ERR_BAD_ARGUMENT);
+        ZIRK_REQUIRE(points[i].y >= 0 && points[i].y <= 1, ZIRK_ERR_BAD_ARGUMENT);
+    }
+    mRolloffPoints = points;
+    mNumRolloffPoints = count;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundI::get3DCustomRolloff(ZIRK_VECTOR **points, int *count)
+{
+    if (points)
+        *points = mRolloffPoints;
+    if (count)
+        *count = mNumRolloffPoints;
+    return ZIRK_OK;
+}
+
+// --- What it is
+
+ZIRK_RESULT SoundI::setName(const char *name)
+{
+    mName.reset();
+    ZIRK_REQUIRE(name, ZIRK_OK);
+    const uint32_t size = std::min(ZIRK_strlen(name) + 1, kNameSize);
+    mName = makeArray<char>(size);
+    ZIRK_REQUIRE(mName, ZIRK_ERR_NO_MEMORY);
+    ZIRK_strcpy_safe(mName.get(), name, int(size));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundI::setFormat(const ZIRK_CODEC_WAVEFORMAT &format)
+{
+    ZIRK_TRY(setName(format.name));
+    mFormat = format.format;
+    mChannels = format.channels;
+    mDefaultFrequency = float(format.frequency);
+    mLength = format.lengthpcm;
+    mLengthBytes = format.lengthbytes;
+    mChannelOrder = format.channelorder;
+    mPeakVolume = format.peakvolume;
+    const uint32_t last = mLength ? mLength - 1 : 0;
+    const bool looped = format.loopstart < format.loopend && format.loopstart < last;
+    setLoop(looped ? format.loopstart : 0, looped ? std::min(format.loopend, last) : last);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundI::getName(char *name, int length)
+{
+    ZIRK_REQUIRE(name && length > 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_strcpy_safe(name, mName ? mName.get() : "", length);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundI::getFormat(ZIRK_SOUND_TYPE *type, ZIRK_SOUND_FORMAT *format, int *channels, int *bits)
+{
+    if (type)
+        *type = mType;
+    if (format)
+        *format = mMode & ZIRK_CREATECOMPRESSEDSAMPLE && !mNumSubSounds ? ZIRK_SOUND_FORMAT_BITSTREAM : mFormat;
+    if (channels)
+        *channels = mChannels;
+    if (bits)
+        *bits = int(bytesPerSample(mFormat) * 8);
+    return ZIRK_OK;
+}
+
+bool SoundI::fromSamples(uint32_t samples, ZIRK_TIMEUNIT unit, uint32_t *value) const
+{
+    const float frequency = std::abs(mDefaultFrequency);
+    uint64_t converted = samples;
+    if (unit == ZIRK_TIMEUNIT_MS && frequency >= 1)
+        converted = uint64_t(double(samples) * 1000 / double(frequency));
+    else if (unit == ZIRK_TIMEUNIT_PCMBYTES && bytesPerFrame())
+        converted = uint64_t(samples) * bytesPerFrame();
+    else if (unit != ZIRK_TIMEUNIT_PCM)
+        return false;
+    *value = uint32_t(std::min<uint64_t>(converted, UINT32_MAX));
+    return true;
+}
+
+bool SoundI::toSamples(uint32_t value, ZIRK_TIMEUNIT unit, uint32_t *samples) const
+{
+    const float frequency = std::abs(mDefaultFrequency);
+    double converted = value;
+    if (unit == ZIRK_TIMEUNIT_MS)
+        converted = double(value) * double(frequency) / 1000;
+    else if (unit == ZIRK_TIMEUNIT_PCMBYTES && bytesPerFrame())
+        converted = value / bytesPerFrame();
+    else if (unit != ZIRK_TIMEUNIT_PCM)
+        return false;
+    *samples = saturate<uint32_t>(converted);
+    return true;
+}
+
+ZIRK_RESULT SoundI::getLength(uint32_t *length, ZIRK_TIMEUNIT unit)
+{
+    ZIRK_REQUIRE(length, ZIRK_ERR_BAD_ARGUMENT);
+    *length = kUnknownLength;
+    const bool plain = unit == ZIRK_TIMEUNIT_MS || unit == ZIRK_TIMEUNIT_PCM || unit == ZIRK_TIMEUNIT_PCMBYTES;
+    if (plain && mLength == kUnknownLength)
+        return ZIRK_OK;
+    if (plain)
+    {
+        fromSamples(mLength, unit, length);
+        return ZIRK_OK;
+    }
+    ZIRK_REQUIRE(mCodec, ZIRK_ERR_FORMAT);
+    return mCodec->getLength(length, unit);
+}
+
+ZIRK_RESULT SoundI::getSubSound(int index, SoundI **sound)
+{
+    ZIRK_ASSERT_TEXT(sound, "subsound", ZIRK_ERR_BAD_ARGUMENT);
+    *sound = nullptr;
+    ZIRK_ASSERT_TEXT(index >= 0 && index < mNumSubSounds, "index >= 0 && index < mNumSubSounds", ZIRK_ERR_BAD_ARGUMENT);
+    *sound = mSubSound[index]; // null when it was not to be loaded
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundI::getNumSubSounds(int *count)
+{
+    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
+    *count = mNumSubSounds;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundI::getSubSoundParent(SoundI **parent)
+{
+    ZIRK_REQUIRE(parent, ZIRK_ERR_BAD_ARGUMENT);
+    *parent = mSubSoundParent;
+    return ZIRK_OK;
+}
+
+// --- Tags: a network stream brings new ones while it plays.
+
+ZIRK_RESULT SoundI::getNumTags(int *count, int *updated)
+{
+    if (count)
+        *count = 0;
+    if (updated)
+        *updated = 0;
+    ZIRK_REQUIRE(mCodec, ZIRK_OK);
+    SystemCrit lock{mSystem, CRIT_NET_METADATA, isRunning(mSystem)};
+    if (mCodec->mTags)
+        mCodec->mTags->getNumTags(count, updated);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundI::getTag(const char *name, int index, ZIRK_TAG *tag)
+{
+    ZIRK_REQUIRE(tag, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(mCodec, ZIRK_ERR_TAG_MISSING);
+    SystemCrit lock{mSystem, CRIT_NET_METADATA, isRunning(mSystem)};
+    return mCodec->mTags ? mCodec->mTags->getTag(name, index, tag) : ZIRK_ERR_TAG_MISSING;
+}
+
+// --- State of what runs in the background
+
+ZIRK_RESULT SoundI::getOpenState(ZIRK_OPENSTATE *state, uint32_t *percentBuffered, bool *starving, bool *diskBusy)
+{
+    ZIRK_OPENSTATE now = openState();
+    const File *const file = mCodec && now != ZIRK_OPENSTATE_LOADING ? mCodec->mFile : nullptr;
+    if (now == ZIRK_OPENSTATE_READY && hasFlag(SOUND_PLAYED))
+        now = playingState(file);
+    if (state)
+        *state = now;
+    if (percentBuffered)
+        *percentBuffered = file && (now == ZIRK_OPENSTATE_READY || now == ZIRK_OPENSTATE_BUFFERING)
+                               ? uint32_t(file->percentBuffered())
+                               : 0;
+    if (starving)
+        *starving = file && file->has(File::STARVING);
+    if (diskBusy)
+        *diskBusy = file && file->has(File::BUSY);
+    return mAsyncData ? mAsyncData->mResult.load() : ZIRK_OK;
+}
+
+// Of a sound that was played: may it be released without waiting?
+ZIRK_OPENSTATE SoundI::playingState(const File *file)
+{
+    if (isStream())
+    {
+        const ZIRK_RESULT fill = file ? file->fillResult() : ZIRK_OK;
+        if (fill != ZIRK_OK && fill != ZIRK_ERR_FILE_EOF)
+        {
+            if (mAsyncData)
+                mAsyncData->mResult = fill;
+            return ZIRK_OPENSTATE_ERROR;
+        }
+        if (!hasFlag(SOUND_THREAD_FINISHED) || (file && file->has(File::BUSY)))
+            return ZIRK_OPENSTATE_PLAYING;
+        if (streamVoice() && streamVoice()->isRefillPending())
+            return ZIRK_OPENSTATE_SWITCHING;
+    }
+    // The mixer may read the samples for one more block.
+    const bool justStopped = isRunning(mSystem) && mSystem->mMixerClock - mLastPlayed.load() <= 1;
+    return mNumPlaying || justStopped ? ZIRK_OPENSTATE_PLAYING : ZIRK_OPENSTATE_READY;
+}
+
+// --- Reading for the host
+
+ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
+{
+    if (read)
+        *read = 0;
+    ZIRK_REQUIRE(mCodec, ZIRK_ERR_PLUGIN_UNAVAILABLE);
+    ZIRK_REQUIRE(buffer, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(isStream() || mCodec->mFile, ZIRK_ERR_NOT_SUPPORTED);
+    SystemCrit lock{mSystem, CRIT_STREAM_UPDATE, isStream() && isRunning(mSystem)};
+
+    const bool compressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE;
+    const uint32_t unit = compressed ? 1 : bytesPerFrame();
+    ZIRK_REQUIRE(unit, ZIRK_ERR_NOT_SUPPORTED);
+    uint32_t got = 0;
+    const ZIRK_RESULT result = decode(buffer, length / unit, &got);
+    if (!compressed)
+        mDataPosition = uint32_t(std::min<uint64_t>(uint64_t(mDataPosition) + got, mLength));
+    if (read)
+        *read = got * unit;
+    return result;
+}
+
+// Samples, or bytes of compressed data. The host's callback sees them all, and makes those of user sounds.
+ZIRK_RESULT SoundI::decode(void *buffer, uint32_t length, uint32_t *read)
+{
+    const bool compressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE;
+    const ZIRK_RESULT result =
+        compressed ? mCodec->mFile->read(buffer, 1, length, read) : mCodec->read(buffer, length, read);
+    if (mPCMReadCallback && *read)
+        ZIRK_TRY(mPCMReadCallback(mCallbackSound->handle(), buffer, *read * (compressed ? 1 : bytesPerFrame())));
+    return result;
+}
+
+ZIRK_RESULT SoundI::seekData(uint32_t position)
+{
+    ZIRK_REQUIRE(mCodec, ZIRK_ERR_PLUGIN_UNAVAILABLE);
+    ZIRK_REQUIRE(mCodec->mFile, ZIRK_ERR_SEEK_FAILED);
+    SystemCrit lock{mSystem, CRIT_STREAM_UPDATE, isStream() && isRunning(mSystem)};
+    return seek(position);
+}
+
+ZIRK_RESULT SoundI::seek(uint32_t position)
+{
+    ZIRK_REQUIRE(mCodec, ZIRK_ERR_PLUGIN_UNAVAILABLE);
+    ZIRK_TRY(mCodec->reset());
+    const ZIRK_RESULT result = mCodec->setPosition(-1, position, ZIRK_TIMEUNIT_PCM);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    mDataPosition = position;
+    if (mPCMSetPosCallback)
+        ZIRK_TRY(mPCMSetPosCallback(mCallbackSound->handle(), mSubSoundIndex, position, ZIRK_TIMEUNIT_PCM));
+    return ZIRK_OK;
+}
+
+// --- Sound group
+
+ZIRK_RESULT SoundI::setSoundGroup(SoundGroupI *group)
+{
+    ZIRK_REQUIRE(mSystem, ZIRK_ERR_INTERNAL_FAULT);
+    if (!group)
+        group = mSystem->mMasterSoundGroup;
+    ZIRK_REQUIRE(group, ZIRK_ERR_NOT_INITIALISED);
+    SystemCrit lock{mSystem, CRIT_SOUNDGROUP};
+    IntrusiveList<SoundI>::unlink(this);
+    ZIRK_TRY(group->mSounds.pushBack(this));
+    mSoundGroup = group;
+    IntrusiveList<SoundGroupI>::unlink(group);
+    ZIRK_TRY(mSystem->mSoundGroupFadeList.pushFront(group));
+    for (int i = 0; isStream() && i < mNumSubSounds; ++i)
+        if (mSubSound[i] && mSubSound[i]->mSoundGroup != group)
+            ZIRK_TRY(mSubSound[i]->setSoundGroup(group));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundI::getSoundGroup(SoundGroupI **group)
+{
+    ZIRK_REQUIRE(group, ZIRK_ERR_BAD_ARGUMENT);
+    *group = mSoundGroup;
+    return ZIRK_OK;
+}
+
+void SoundI::leaveSoundGroup()
+{
+    SystemCrit lock{mSystem, CRIT_SOUNDGROUP, isRunning(mSystem)};
+    IntrusiveList<SoundI>::unlink(this);
+    mSoundGroup = nullptr;
+}
+
+// --- Mode and loop
+
+ZIRK_RESULT SoundI::setMode(uint32_t mode)
+{
+    mMode = mergeMode(mMode, mode);
+    if (mode & (ZIRK_2D | ZIRK_3D))
+        mMode = (mMode & ~uint32_t(ZIRK_2D | ZIRK_3D)) | (mode & ZIRK_3D ? ZIRK_3D : ZIRK_2D);
+    if (!isStream())
+        mMode = (mMode & ~uint32_t(ZIRK_ONE_AT_A_TIME)) | (mode & ZIRK_ONE_AT_A_TIME);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundI::getMode(uint32_t *mode)
+{
+    ZIRK_REQUIRE(mode, ZIRK_ERR_BAD_ARGUMENT);
+    *mode = mMode;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundI::setLoopCount(int count)
+{
+    ZIRK_REQUIRE(count >= -1, ZIRK_ERR_BAD_ARGUMENT);
+    mLoopCount = count;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundI::getLoopCount(int *count)
+{
+    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
+    *count = mLoopCount;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundI::setLoopPoints(uint32_t start, ZIRK_TIMEUNIT startUnit, uint32_t end, ZIRK_TIMEUNIT endUnit)
+{
+    ZIRK_REQUIRE(toSamples(start, startUnit, &start) && toSamples(end, endUnit, &end), ZIRK_ERR_FORMAT);
+    const uint32_t last = mLength ? mLength - 1 : 0;
+    if (start > last)
+        start = 0;
+    if (end == 0 || end > last)
+        end = last;
+    ZIRK_REQUIRE(start < end, ZIRK_ERR_BAD_ARGUMENT);
+    setLoop(start, end);
+    return ZIRK_OK;
+}
+
+void SoundI::setLoop(uint32_t start, uint32_t end)
+{
+    mLoopStart = start;
+    mLoopLength = end - start + 1;
+    // What the ring holds was read with the old loop.
+    if (isStream() && mMode & ZIRK_LOOP_NORMAL && mLoopLength != mLength)
+        setFlags(SOUND_RING_MOVED);
+}
+
+ZIRK_RESULT SoundI::getLoopPoints(uint32_t *start, ZIRK_TIMEUNIT startUnit, uint32_t *end, ZIRK_TIMEUNIT endUnit)
+{
+    const uint32_t last = mLoopStart + mLoopLength - (mLoopLength ? 1 : 0);
+    ZIRK_REQUIRE(!start || fromSamples(mLoopStart, startUnit, start), ZIRK_ERR_FORMAT);
+    ZIRK_REQUIRE(!end || fromSamples(last, endUnit, end), ZIRK_ERR_FORMAT);
+    return ZIRK_OK;
+}
+
+// --- Sync points, by offset
+
+ZIRK_RESULT SoundI::addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char *name, ZIRK_SYNCPOINT **point)
+{
+    if (point)
+        *point = nullptr;
+    return addSyncPoint(offset, unit, name, point, -1, true);
+}
+
+ZIRK_RESULT SoundI::addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char *name, ZIRK_SYNCPOINT **point,
+                                 int subsound, bool sort)
+{
+    ZIRK_REQUIRE(toSamples(offset, unit, &offset), ZIRK_ERR_BAD_ARGUMENT);
+    Owned<ZIRK_SYNCPOINT> made = make<ZIRK_SYNCPOINT>();
+    ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
+    if (name)
+    {
+        const uint32_t size = std::min(ZIRK_strlen(name) + 1, kNameSize);
+        made->mName = makeArray<char>(size);
+        ZIRK_REQUIRE(made->mName, ZIRK_ERR_NO_MEMORY);
+        ZIRK_strcpy_safe(made->mName.get(), name, int(size));
+    }
+    made->mSound = this;
+    made->mOffset = offset;
+    made->mSubSound = subsound < 0 ? mSubSoundIndex : subsound;
+    made->mIndex = mSyncPoints.count(); // until they are sorted
+    ZIRK_TRY(mSyncPoints.pushBack(made.get()));
+    if (point)
+        *point = made.get();
+    made.release();
+    if (sort)
+        sortSyncPoints();
+    return ZIRK_OK;
+}
+
+// Points at the same place keep the order in which they came.
+void SoundI::sortSyncPoints()
+{
+    std::sort(mSyncPoints.begin(), mSyncPoints.end(),
+              [](const ZIRK_SYNCPOINT *a, const ZIRK_SYNCPOINT *b)
+              { return a->mOffset != b->mOffset ? a->mOffset < b->mOffset : a->mIndex < b->mIndex; });
+    for (int i = 0; i < mSyncPoints.count(); ++i)
+        mSyncPoints[i]->mIndex = i;
+}
+
+// A stream has the points of all its subsounds; the current one's count.
+template <class Visit> void SoundI::forEachSyncPoint(Visit visit)
+{
+    const bool all = !isStream() || !mSubSoundParent;
+    for (ZIRK_SYNCPOINT *point : mSyncPoints)
+        if ((all || point->mSubSound == mSubSoundIndex) && !visit(point))
+            return;
+}
+
+ZIRK_RESULT SoundI::getNumSyncPoints(int *count)
+{
+    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
+    *count = 0;
+    forEachSyncPoint([&](ZIRK_SYNCPOINT *) { return ++*count, true; });
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundI::getSyncPoint(int index, ZIRK_SYNCPOINT **point)
+{
+    ZIRK_REQUIRE(point, ZIRK_ERR_BAD_ARGUMENT);
+    *point = nullptr;
+    ZIRK_REQUIRE(index >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    forEachSyncPoint([&](ZIRK_SYNCPOINT *each) { return index-- ? true : (*point = each, false); });
+    return *point ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
+}
+
+ZIRK_RESULT SoundI::getSyncPointInfo(ZIRK_SYNCPOINT *point, char *name, int nameLength, uint32_t *offset,
+                                     ZIRK_TIMEUNIT unit)
+{
+    ZIRK_REQUIRE(point, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(mSyncPoints.contains(point), ZIRK_ERR_FOREIGN_SYNCPOINT);
+    if (name && nameLength > 0)
+        ZIRK_strcpy_safe(name, point->mName ? point->mName.get() : "", nameLength);
+    ZIRK_REQUIRE(!offset || fromSamples(point->mOffset, unit, offset), ZIRK_ERR_BAD_ARGUMENT);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundI::deleteSyncPoint(ZIRK_SYNCPOINT *point)
+{
+    ZIRK_REQUIRE(point, ZIRK_ERR_BAD_ARGUMENT);
+    const auto found = mSyncPoints.find(point);
+    ZIRK_REQUIRE(found.isValid(), ZIRK_ERR_FOREIGN_SYNCPOINT);
+    ZIRK_TRY(mSyncPoints.removeAt(found.index()));
+    PoolDelete()(point);
+    sortSyncPoints();
+    return ZIRK_OK;
+}
+
+// --- Music formats, and what the host keeps here
+
+ZIRK_RESULT SoundI::getMusicNumChannels(int *count)
+{
+    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(mCodec && mCodec->mDescription.getmusicnumchannels, ZIRK_ERR_FORMAT);
+    return mCodec->mDescription.getmusicnumchannels(mCodec, count);
+}
+
+ZIRK_RESULT SoundI::setMusicChannelVolume(int channel, float volume)
+{
+    ZIRK_REQUIRE(mCodec && mCodec->mDescription.setmusicchannelvolume, ZIRK_ERR_FORMAT);
+    return mCodec->mDescription.setmusicchannelvolume(mCodec, channel, volume);
+}
+
+ZIRK_RESULT SoundI::getMusicChannelVolume(int channel, float *volume)
+{
+    ZIRK_REQUIRE(volume, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(mCodec && mCodec->mDescription.getmusicchannelvolume, ZIRK_ERR_FORMAT);
+    return mCodec->mDescription.getmusicchannelvolume(mCodec, channel, volume);
+}
+
+ZIRK_RESULT SoundI::setMusicSpeed(float speed)
+{
+    ZIRK_REQUIRE(mCodec && mCodec->mDescription.setmusicspeed, ZIRK_ERR_FORMAT);
+    return mCodec->mDescription.setmusicspeed(mCodec, speed);
+}
+
+ZIRK_RESULT SoundI::getMusicSpeed(float *speed)
+{
+    ZIRK_REQUIRE(speed, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(mCodec && mCodec->mDescription.getmusicspeed, ZIRK_ERR_FORMAT);
+    return mCodec->mDescription.getmusicspeed(mCodec, speed);
+}
+
+ZIRK_RESULT SoundI::setUserData(void *userData)
+{
+    mUserData = userData;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundI::getUserData(void **userData)
+{
+    ZIRK_REQUIRE(userData, ZIRK_ERR_BAD_ARGUMENT);
+    *userData = mUserData;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundI::setUserDataInternal(void *userData)
+{
+    mUserDataInternal = userData;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundI::getUserDataInternal(void **userData)
+{
+    ZIRK_REQUIRE(userData, ZIRK_ERR_BAD_ARGUMENT);
+    *userData = mUserDataInternal;
+    return ZIRK_OK;
+}

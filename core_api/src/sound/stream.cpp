@@ -1,0 +1,249 @@
+#include "sound/stream.h"
+#include "file/file.h"
+#include "sound/asyncthread.h"
+#include "sound/player.h"
+
+#include <algorithm>
+
+// --- Release
+
+void Stream::releaseData()
+{
+    if (mSubSoundParent)
+        return; // all it has is its parent's
+    if (mSystem->mInitialized)
+    {
+        // The stream thread works on a voice inside the first lock, and finds its streams inside the second.
+        SystemCrit update{mSystem, CRIT_STREAM_UPDATE};
+        SystemCrit list{mSystem, CRIT_STREAM_LIST};
+        IntrusiveList<SoundI, InStreams>::unlink(this);
+    }
+    if (mVoice)
+        mVoice->destroy();
+    mVoice = nullptr;
+    if (mRing)
+        mRing->release(true);
+    mRing = nullptr;
+}
+
+// --- Subsounds
+
+Stream *Stream::current()
+{
+    return mNumSubSounds ? static_cast<Stream *>(mSubSound[mCurrentSubSound]) : this;
+}
+
+// Does a thread work on it, or has it still to?
+bool Stream::isBusy() const
+{
+    const ZIRK_OPENSTATE state = openState();
+    return mAsyncData && (mAsyncBusy || state == ZIRK_OPENSTATE_SWITCHING || state == ZIRK_OPENSTATE_SETPOSITION);
+}
+
+ZIRK_RESULT Stream::getSubSound(int index, SoundI **sound)
+{
+    ZIRK_TRY(SoundI::getSubSound(index, sound));
+    Stream *const child = static_cast<Stream *>(*sound);
+    *sound = nullptr;
+    ZIRK_ASSERT_TEXT(child && child->isStream(), "isStream() && mSubSound[index]->isStream()", ZIRK_ERR_BAD_ARGUMENT);
+    if (!mVoice->mFinished)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SoundI", __func__,
+                 "Cannot switch sub-sounds on a playing stream, call Sound::stop first.\n");
+        return ZIRK_ERR_NOT_YET_READY;
+    }
+    if (isBusy())
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SoundI", __func__,
+                 "Cannot switch sub-sounds with in-flight operations on the non-blocking thread, call "
+                 "Sound::getOpenState to check completion.\n");
+        return ZIRK_ERR_NOT_YET_READY;
+    }
+    const bool untouched = child->mSubSoundIndex == index && !child->hasFlag(SOUND_PLAYED);
+    if (!untouched && mMode & ZIRK_NONBLOCKING && mAsyncData)
+    {
+        child->mSubSoundIndex = index;
+        mCurrentSubSound = index;
+        ZIRK_TRY(mAsyncData->mThread->add(child, ZIRK_OPENSTATE_SWITCHING));
+    }
+    else if (!untouched)
+    {
+        SystemCrit lock{mSystem, CRIT_STREAM_UPDATE};
+        ZIRK_TRY(child->updateSubSound(index));
+        ZIRK_TRY(child->setPosition(0, ZIRK_TIMEUNIT_PCM));
+        ZIRK_TRY(child->flush());
+    }
+    *sound = child;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Stream::updateSubSound(int index)
+{
+    ZIRK_ASSERT_TEXT(mSubSoundParent && mVoice->mFinished,
+                     "(mFlags & ZIRK_SOUND_FLAG_THREADFINISHED) || !(mFlags & ZIRK_SOUND_FLAG_PLAYED)",
+                     ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_CODEC_WAVEFORMAT format;
+    ZIRK_TRY(mCodec->getWaveFormat(index, &format));
+    forgetEnd();
+    constexpr uint32_t kLoopBits = ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL;
+    mMode = (mMode & ~kLoopBits) | (mSubSoundParent->mMode & kLoopBits);
+    mSubSoundIndex = index;
+    mSubSoundParent->mCurrentSubSound = index;
+    ZIRK_TRY(setFormat(format));
+
+    // The ring has room for the most channels of all subsounds.
+    mRing->mChannels = format.channels;
+    mRing->mDataBytes = mRing->mLength * mRing->bytesPerFrame();
+    return ZIRK_OK;
+}
+
+// --- Mode and loop
+
+ZIRK_RESULT Stream::setMode(uint32_t mode)
+{
+    const uint32_t old = mMode;
+    ZIRK_TRY(SoundI::setMode(mode));
+    mMode &= ~uint32_t(ZIRK_LOOP_BIDIRECTIONAL);
+    if ((old ^ mMode) & ZIRK_LOOP_NORMAL && mMode & ZIRK_LOOP_NORMAL && !hasFlag(SOUND_ENDED))
+        forgetEnd();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Stream::setLoopCount(int count)
+{
+    ZIRK_REQUIRE(!(mMode & ZIRK_NONBLOCKING) || openState() == ZIRK_OPENSTATE_READY ||
+                     openState() == ZIRK_OPENSTATE_SETPOSITION,
+                 ZIRK_ERR_NOT_YET_READY);
+    ZIRK_TRY(SoundI::setLoopCount(count));
+    mLoopsLeft = count;
+    return ZIRK_OK;
+}
+
+// --- Filling the ring
+
+ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, uint32_t *filled)
+{
+    Stream *const stream = current();
+    const uint32_t ringLength = mRing->mLength;
+    mPreviousPosition = stream->mPreviousPosition = stream->mPosition;
+    uint32_t done = 0;
+    uint32_t inThisPass = 1; // a loop without a sample must not go round for ever
+    while (done < samples && !stream->hasFlag(SOUND_ENDED))
+    {
+        const bool loops = stream->mMode & ZIRK_LOOP_NORMAL && stream->mLoopsLeft != 0 &&
+                           (stream->mLength != kUnknownLength || mMode & ZIRK_OPENUSER) && !fitsIntoRing();
+        const uint32_t end = loops ? stream->mLoopStart + stream->mLoopLength : stream->mLength;
+        const uint32_t chunk =
+            std::min({samples - done, ringLength - offset, end > stream->mPosition ? end - stream->mPosition : 0});
+        uint32_t got = 0;
+        const ZIRK_RESULT result = chunk ? mRing->read(offset, chunk, &got) : ZIRK_OK;
+        ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF || result == ZIRK_ERR_MEDIA_EJECTED, result);
+        offset = (offset + got) % ringLength;
+        stream->mPosition += got;
+        done += got;
+        inThisPass += got;
+
+        if (stream->mPosition < end && result != ZIRK_ERR_FILE_EOF)
+        {
+            if (!got)
+                break; // more may come later
+            continue;
+        }
+        if (!loops || !inThisPass)
+            stream->end();
+        else
+            ZIRK_TRY(stream->returnToLoopStart());
+        inThisPass = 0;
+    }
+    mPosition = stream->mPosition;
+    if (filled)
+        *filled = done;
+
+    const uint32_t silence = samples - done;
+    const uint32_t first = std::min(silence, ringLength - offset);
+    mRing->clear(offset, first);
+    mRing->clear(0, silence - first);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Stream::returnToLoopStart()
+{
+    if (mCodec->mFile)
+        mCodec->mFile->set(File::URGENT);
+    ZIRK_TRY(mCodec->setPosition(mSubSoundIndex, mLoopStart, ZIRK_TIMEUNIT_PCM));
+    mPosition = mLoopStart;
+    if (mLoopsLeft > 0)
+        --mLoopsLeft;
+    return ZIRK_OK;
+}
+
+void Stream::end()
+{
+    if (mLength == kUnknownLength)
+        mLength = mPosition;
+    setFlags(SOUND_ENDED);
+    if (mSubSoundParent)
+        mSubSoundParent->setFlags(SOUND_ENDED);
+}
+
+bool Stream::fitsIntoRing() const
+{
+    const Stream *const stream = const_cast<Stream *>(this)->current();
+    return mRing && stream && !(mMode & ZIRK_OPENUSER) && stream->mLength <= mRing->mLength &&
+           !(mCodec && mCodec->mDescription.getmusicnumchannels);
+}
+
+ZIRK_RESULT Stream::flush()
+{
+    ZIRK_REQUIRE(mRing, ZIRK_OK);
+    if (fitsIntoRing() && current()->mPosition)
+        ZIRK_TRY(setPosition(0, ZIRK_TIMEUNIT_PCM));
+    ZIRK_TRY(fill(0, mRing->mLength, nullptr));
+    clearFlags(SOUND_RING_MOVED);
+    current()->clearFlags(SOUND_RING_MOVED);
+    return ZIRK_OK;
+}
+
+// --- Position
+
+void Stream::forgetEnd()
+{
+    clearFlags(SOUND_PLAYED | SOUND_ENDED);
+    if (mSubSoundParent)
+        mSubSoundParent->clearFlags(SOUND_PLAYED | SOUND_ENDED);
+}
+
+ZIRK_RESULT Stream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
+{
+    if (mNumSubSounds && unit == ZIRK_TIMEUNIT_PCM)
+        return current() ? current()->setPosition(position, unit) : ZIRK_ERR_BAD_POSITION;
+    if (unit == ZIRK_TIMEUNIT_PCM && position)
+    {
+        const uint32_t end = mMode & ZIRK_LOOP_NORMAL ? mLoopStart + mLoopLength : mLength;
+        ZIRK_REQUIRE(position < end, ZIRK_ERR_BAD_POSITION);
+    }
+    if (mCodec->mFile && !mCodec->mFile->has(File::SEEKABLE))
+    {
+        ZIRK_REQUIRE(!position && !mPosition, ZIRK_ERR_SEEK_FAILED);
+        return ZIRK_OK;
+    }
+    forgetEnd();
+    ZIRK_TRY(mCodec->reset());
+    ZIRK_TRY(mCodec->setPosition(mCodec->numsubsounds ? mSubSoundIndex : 0, position, unit));
+    if (mPCMSetPosCallback)
+        ZIRK_TRY(mPCMSetPosCallback(mCallbackSound->handle(), mSubSoundIndex, position, unit));
+    if (!toSamples(position, unit, &position))
+        ZIRK_TRY(mCodec->getPosition(&position, ZIRK_TIMEUNIT_PCM));
+    mPosition = mPreviousPosition = position;
+    mLoopsLeft = mLoopCount;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Stream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
+{
+    ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(!(mMode & ZIRK_NONBLOCKING) || openState() == ZIRK_OPENSTATE_READY ||
+                     openState() == ZIRK_OPENSTATE_SETPOSITION,
+                 ZIRK_ERR_NOT_YET_READY);
+    return fromSamples(mPreviousPosition, unit, position) ? ZIRK_OK : mCodec->getPosition(position, unit);
+}

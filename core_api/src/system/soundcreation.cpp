@@ -1,0 +1,410 @@
+#include "system/soundcreation.h"
+#include "codec/decoders.h"
+#include "core/systemcore.h"
+#include "file/file_null.h"
+#include "file/url.h"
+#include "runtime/strings.h"
+#include "system/pluginfactory.h"
+#include "system/systemi.h"
+
+#include <algorithm>
+
+constexpr int kDefaultPoolSize = 32;
+constexpr uint32_t k3DOptions = ZIRK_3D_HEADRELATIVE | ZIRK_3D_WORLDRELATIVE | ZIRK_3D_ROLLOFF_INVERSE |
+                                ZIRK_3D_ROLLOFF_LINEAR | ZIRK_3D_ROLLOFF_LINEARSQUARE | ZIRK_3D_ROLLOFF_INVERSETAPERED |
+                                ZIRK_3D_ROLLOFF_CUSTOM;
+
+#define SYSTEM_LOG(level, ...) ZIRK_LOG(level, "SystemI", "createSoundInternal", __VA_ARGS__)
+#define SCAN_LOG(...) SYSTEM_LOG(ZIRK_DEBUG_TYPE_CODEC, __VA_ARGS__)
+
+SoundCreation::SoundCreation(SystemI *system, const char *nameOrData, uint32_t mode,
+                             const ZIRK_CREATESOUNDEXINFO *exinfo)
+    : mSystem(system), mNameOrData(nameOrData), mMode(mode), mModeGiven(mode), mHasInfo(exinfo)
+{
+    if (exinfo)
+        mInfo = *exinfo;
+}
+
+SoundCreation::~SoundCreation()
+{
+    if (mCodec && mOwnsCodec)
+        mCodec->release(true);
+}
+
+ZIRK_RESULT SoundCreation::run(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBufferUnit, SoundI **sound)
+{
+    ZIRK_REQUIRE(sound, ZIRK_ERR_BAD_ARGUMENT);
+    mStreamBufferSize = streamBufferSize;
+    mStreamBufferUnit = streamBufferUnit;
+    mFillsObject = mModeGiven & ZIRK_NONBLOCKING && *sound;
+    if (mFillsObject)
+        mSound = *sound;
+    else
+        *sound = nullptr;
+    logArguments();
+
+    const auto create = [&]() -> ZIRK_RESULT
+    {
+        ZIRK_TRY(checkMode());
+        ZIRK_TRY(openFile());
+        ZIRK_TRY(findCodec());
+        ZIRK_TRY(countSubSounds());
+        if (mCodec->mType == ZIRK_SOUND_TYPE_PLAYLIST)
+            ZIRK_TRY(buildPlaylist());
+        else if (mMode & ZIRK_CREATESTREAM)
+            ZIRK_TRY(buildStream());
+        else
+            ZIRK_TRY(buildSamples());
+        return setName();
+    };
+    const ZIRK_RESULT result = create();
+    if (result == ZIRK_OK)
+    {
+        *sound = mSound;
+        return ZIRK_OK;
+    }
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "System", __func__, "sound open failed with error %d\n", result);
+    if (mFillsObject)
+        mSound->releaseContents();
+    else if (mSound)
+        mSound->release(true);
+    return result;
+}
+
+void SoundCreation::logArguments() const
+{
+    char name[256] = "(null)";
+    if (isMemory())
+        SYSTEM_LOG(ZIRK_DEBUG_LEVEL_LOG, "Create data=%p, mode=0x%08X\n", static_cast<const void *>(mNameOrData),
+                   mMode);
+    else
+    {
+        if (mNameOrData)
+            maskCredentials(mNameOrData, name, sizeof(name));
+        SYSTEM_LOG(ZIRK_DEBUG_LEVEL_LOG, "Create name='%s', mode=0x%08X\n", name, mMode);
+    }
+    // The key is left out on purpose.
+#define LOG_FIELD(text, field, ...)                                                                                    \
+    if (mInfo.field)                                                                                                   \
+    SYSTEM_LOG(ZIRK_DEBUG_LEVEL_LOG, "exinfo->" text "\n", __VA_ARGS__)
+#define LOG_NUMBER(text, field) LOG_FIELD(text, field, mInfo.field)
+#define LOG_ADDRESS(text, field) LOG_FIELD(text " = %p", field, (const void *)(mInfo.field))
+    LOG_NUMBER("cbsize             = %d", cbsize);
+    LOG_NUMBER("length             = %u", length);
+    LOG_NUMBER("fileoffset         = %u", fileoffset);
+    LOG_NUMBER("numchannels        = %d", numchannels);
+    LOG_NUMBER("defaultfrequency   = %d", defaultfrequency);
+    LOG_NUMBER("format             = %d", format);
+    LOG_NUMBER("decodebuffersize   = %u", decodebuffersize);
+    LOG_NUMBER("initialsubsound    = %d", initialsubsound);
+    LOG_NUMBER("numsubsounds       = %d", numsubsounds);
+    LOG_ADDRESS("inclusionlist     ", inclusionlist);
+    LOG_NUMBER("inclusionlistnum   = %d", inclusionlistnum);
+    LOG_ADDRESS("pcmreadcallback   ", pcmreadcallback);
+    LOG_ADDRESS("pcmsetposcallback ", pcmsetposcallback);
+    LOG_ADDRESS("nonblockcallback  ", nonblockcallback);
+    LOG_NUMBER("dlsname            = %s", dlsname);
+    LOG_NUMBER("maxpolyphony       = %d", maxpolyphony);
+    LOG_ADDRESS("userdata          ", userdata);
+    LOG_NUMBER("suggestedsoundtype = %d", suggestedsoundtype);
+    LOG_ADDRESS("useropen          ", useropen);
+    LOG_ADDRESS("userclose         ", userclose);
+    LOG_ADDRESS("userread          ", userread);
+    LOG_ADDRESS("userseek          ", userseek);
+    LOG_ADDRESS("userasyncread     ", userasyncread);
+    LOG_ADDRESS("userasynccancel   ", userasynccancel);
+    LOG_ADDRESS("fileuserdata      ", fileuserdata);
+    LOG_NUMBER("channelorder       = %d", channelorder);
+    LOG_ADDRESS("initialsoundgroup ", initialsoundgroup);
+    LOG_NUMBER("initialseekposition = %u", initialseekposition);
+    LOG_NUMBER("initialseekpostype = %u", initialseekpostype);
+    LOG_NUMBER("ignoresetfilesystem = %d", ignoresetfilesystem);
+    LOG_NUMBER("audioqueuepolicy    = %u", audioqueuepolicy);
+    LOG_NUMBER("minmidigranularity  = %u", minmidigranularity);
+#undef LOG_FIELD
+#undef LOG_NUMBER
+#undef LOG_ADDRESS
+}
+
+ZIRK_RESULT SoundCreation::checkMode()
+{
+    if (mMode & ZIRK_OPENMEMORY_POINT && mInfo.encryptionkey)
+    {
+        SYSTEM_LOG(ZIRK_DEBUG_LEVEL_ERROR, "Cannot ZIRK_OPENMEMORY_POINT encrypted data.");
+        return ZIRK_ERR_POINT_NEEDS_PCM;
+    }
+    if (mMode & ZIRK_CREATESTREAM)
+        mMode &= ~uint32_t(ZIRK_CREATESAMPLE | ZIRK_CREATECOMPRESSEDSAMPLE);
+    else if (mMode & ZIRK_CREATECOMPRESSEDSAMPLE)
+        mMode &= ~uint32_t(ZIRK_CREATESAMPLE);
+    if (mMode & ZIRK_2D)
+        mMode &= ~k3DOptions;
+    if (mMode & k3DOptions)
+        mMode |= ZIRK_3D;
+
+    if (mMode & (ZIRK_OPENUSER | ZIRK_OPENRAW))
+    {
+        if (!mHasInfo)
+        {
+            SYSTEM_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ERROR - Tried to use ZIRK_OPENUSER or ZIRK_OPENRAW without setting "
+                                               "format/numchannels/defaultfrequency with ZIRK_CREATESOUNDEXINFO\n");
+            return ZIRK_ERR_BAD_ARGUMENT;
+        }
+        if (!mInfo.format || mInfo.numchannels <= 0 || !mInfo.defaultfrequency)
+        {
+            SYSTEM_LOG(ZIRK_DEBUG_LEVEL_ERROR,
+                       "ERROR - Tried to use ZIRK_OPENUSER or ZIRK_OPENRAW without all 3 required parameters set "
+                       "correctly - format = %d, numchannels = %d defaultfrequency = %d.\n",
+                       mInfo.format, mInfo.numchannels, mInfo.defaultfrequency);
+            return ZIRK_ERR_BAD_ARGUMENT;
+        }
+    }
+    if (isMemory() && !(mMode & ZIRK_OPENUSER) && !mInfo.length)
+    {
+        SYSTEM_LOG(ZIRK_DEBUG_LEVEL_ERROR,
+                   mHasInfo ? "ERROR - Tried to use ZIRK_OPENMEMORY or ZIRK_OPENMEMORY_POINT without setting length "
+                              "correctly - length = 0.\n"
+                            : "ERROR - Tried to use ZIRK_OPENMEMORY or ZIRK_OPENMEMORY_POINT without setting length "
+                              "with ZIRK_CREATESOUNDEXINFO.\n");
+        return ZIRK_ERR_BAD_ARGUMENT;
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundCreation::openFile()
+{
+    bool network = false;
+    File *file = nullptr;
+    if (mMode & ZIRK_OPENUSER)
+    {
+        mFile = make<NullFile>();
+        ZIRK_REQUIRE(mFile, ZIRK_ERR_NO_MEMORY);
+        mFile->init(mSystem, 0, 0);
+        mMode &= ~uint32_t(ZIRK_OPENRAW);
+    }
+    else
+    {
+        ZIRK_TRY(isMemory() ? mSystem->createMemoryFile(&file)
+                            : mSystem->createDiskFile(mNameOrData, mHasInfo ? &mInfo : nullptr, &file, &network));
+        mFile.reset(file);
+    }
+    mFile->setFileCategory(mMode & ZIRK_CREATESTREAM ? FILE_CATEGORY_STREAM : FILE_CATEGORY_SAMPLE);
+    if (mFillsObject && network)
+        mSound->setOpenState(ZIRK_OPENSTATE_CONNECTING);
+
+    // A stream gets a buffer of its own size in the end: until then, no need to allocate another.
+    const uint32_t block = mFile->blockSize();
+    if (mMode & ZIRK_CREATESTREAM && block && block < sizeof(mFileBuffer) &&
+        !(mSystem->mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE))
+        mFile->useTemporaryBuffer(mFileBuffer);
+    ZIRK_TRY(mFile->open(mNameOrData, mInfo.length, mInfo.fileoffset, mInfo.encryptionkey));
+    if (mFillsObject && network)
+        mSound->setOpenState(ZIRK_OPENSTATE_BUFFERING);
+    return ZIRK_OK;
+}
+
+// --- The codec
+
+// The format that the extension of a name stands for.
+static ZIRK_SOUND_TYPE typeOfExtension(const char *name)
+{
+    static constexpr struct
+    {
+        const char *extension;
+        ZIRK_SOUND_TYPE type;
+    } kExtensions[] = {
+        {"AIF", ZIRK_SOUND_TYPE_AIFF},     {"AIFF", ZIRK_SOUND_TYPE_AIFF},     {"WMA", ZIRK_SOUND_TYPE_ASF},
+        {"ASF", ZIRK_SOUND_TYPE_ASF},      {"WMV", ZIRK_SOUND_TYPE_ASF},       {"DLS", ZIRK_SOUND_TYPE_DLS},
+        {"FLAC", ZIRK_SOUND_TYPE_FLAC},    {"QPK", ZIRK_SOUND_TYPE_QPK},       {"IT", ZIRK_SOUND_TYPE_IT},
+        {"MID", ZIRK_SOUND_TYPE_MIDI},     {"MOD", ZIRK_SOUND_TYPE_MOD},       {"MP2", ZIRK_SOUND_TYPE_MPEG},
+        {"MP3", ZIRK_SOUND_TYPE_MPEG},     {"OGG", ZIRK_SOUND_TYPE_OGGVORBIS}, {"ASX", ZIRK_SOUND_TYPE_PLAYLIST},
+        {"PLS", ZIRK_SOUND_TYPE_PLAYLIST}, {"M3U", ZIRK_SOUND_TYPE_PLAYLIST},  {"WAX", ZIRK_SOUND_TYPE_PLAYLIST},
+        {"RAW", ZIRK_SOUND_TYPE_RAW},      {"S3M", ZIRK_SOUND_TYPE_S3M},       {"WAV", ZIRK_SOUND_TYPE_WAV},
+        {"XM", ZIRK_SOUND_TYPE_XM},        {"XMA", ZIRK_SOUND_TYPE_XMA},       {"AT9", ZIRK_SOUND_TYPE_AT9},
+    };
+    const char *const dot = ZIRK_strrchr(name, '.');
+    if (dot)
+        for (const auto &row : kExtensions)
+            if (ZIRK_stricmp(dot + 1, row.extension) == 0)
+                return row.type;
+    return ZIRK_SOUND_TYPE_UNKNOWN;
+}
+
+// The codec that the host or the name suggests is asked first, then all others in their order.
+ZIRK_RESULT SoundCreation::findCodec()
+{
+    PluginFactory *const factory = mSystem->mPluginFactory;
+    ZIRK_CODEC_DESCRIPTION_EX description;
+    int count = 0;
+    while (factory->getCodec(count, &description) == ZIRK_OK)
+        ++count;
+    SCAN_LOG("%d codecs found.  Scan all until one succeeds\n", count);
+
+    ZIRK_SOUND_TYPE preferred = mInfo.suggestedsoundtype;
+    const bool byName = preferred == ZIRK_SOUND_TYPE_UNKNOWN && !isMemory() && !(mMode & ZIRK_OPENUSER);
+    if (byName)
+        preferred = typeOfExtension(mNameOrData);
+    int first = 0;
+    for (int i = 0; preferred != ZIRK_SOUND_TYPE_UNKNOWN && i < count; ++i)
+        if (factory->getCodec(i, &description) == ZIRK_OK &&
+            (description.mType == preferred || (byName && description.mType == ZIRK_SOUND_TYPE_UNKNOWN)))
+        {
+            first = i;
+            break;
+        }
+
+    ZIRK_TRY(readTags());
+    ZIRK_RESULT result = tryCodec(first);
+    for (int i = 0; i < count && result == ZIRK_ERR_FORMAT; ++i)
+        if (i != first)
+            result = tryCodec(i);
+    return result;
+}
+
+ZIRK_RESULT SoundCreation::tryCodec(int index)
+{
+    ZIRK_CODEC_DESCRIPTION_EX description;
+    ZIRK_REQUIRE(mSystem->mPluginFactory->getCodec(index, &description) == ZIRK_OK, ZIRK_ERR_FORMAT);
+    ZIRK_REQUIRE(bool(mMode & ZIRK_OPENRAW) == (description.mType == ZIRK_SOUND_TYPE_RAW), ZIRK_ERR_FORMAT);
+    ZIRK_REQUIRE(bool(mMode & ZIRK_OPENUSER) == (description.mType == ZIRK_SOUND_TYPE_USER), ZIRK_ERR_FORMAT);
+
+    Codec *codec = nullptr;
+    ZIRK_TRY(Codec::create(description, mSystem, &codec));
+    codec->mMode = mMode;
+    codec->mModeGiven = mModeGiven;
+    codec->mFlags |= Codec::LENGTH_EXACT;
+    codec->mFile = mFile.get();
+    ZIRK_RESULT result = mFile->seek(0, SEEK_FROM_START);
+    if (result == ZIRK_OK)
+        result = description.open(codec, mMode, mHasInfo ? &mInfo : nullptr);
+    if (result != ZIRK_OK)
+    {
+        codec->mFile = nullptr;
+        codec->release(true);
+        ZIRK_REQUIRE(result != ZIRK_ERR_FORMAT && result != ZIRK_ERR_FILE_EOF, ZIRK_ERR_FORMAT);
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemI", "createCodec",
+                 "Fatal error (%d) scanning the codecs.  (ie not ZIRK_ERR_FORMAT or ZIRK_ERR_FILE_EOF)\n", result);
+        return result;
+    }
+    mCodec = codec;
+    mFile.release(); // the codec's from now on
+    if (codec->mType == ZIRK_SOUND_TYPE_UNKNOWN)
+        codec->mType = description.mType;
+    ZIRK_TRY(getWaveFormat(mInfo.initialsubsound, &mWaveFormat));
+    ZIRK_TRY(checkWaveFormat());
+    return prepareDecoder();
+}
+
+// What the host says of its own sounds is what counts.
+ZIRK_RESULT SoundCreation::getWaveFormat(int index, ZIRK_CODEC_WAVEFORMAT *format)
+{
+    ZIRK_TRY(mCodec->getWaveFormat(index, format));
+    if (mInfo.channelorder)
+        format->channelorder = mInfo.channelorder;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundCreation::checkWaveFormat()
+{
+    ZIRK_REQUIRE(mCodec->mType != ZIRK_SOUND_TYPE_PLAYLIST, ZIRK_OK);
+    const char *const missing = mWaveFormat.format == ZIRK_SOUND_FORMAT_NONE             ? "format to decode to"
+                                : mWaveFormat.channels <= 0                              ? "channel count to decode to"
+                                : !mWaveFormat.lengthpcm && !(mMode & ZIRK_OPENUSER)     ? "length in samples"
+                                : mWaveFormat.frequency <= 0 && !(mMode & ZIRK_OPENUSER) ? "frequency"
+                                                                                         : nullptr;
+    if (missing)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemI", "createCodec",
+                 "CODEC ERROR : Plugin (%s) did not return a valid %s.\n", mCodec->mDescription.name, missing);
+        return ZIRK_ERR_PLUGIN_OTHER;
+    }
+    return ZIRK_OK;
+}
+
+static int poolSize(const ZIRK_ADVANCEDSETTINGS &settings, CodecKind kind)
+{
+    const int size = kind == CODEC_KIND_ADPCM    ? settings.maxADPCMCodecs
+                     : kind == CODEC_KIND_MPEG   ? settings.maxMPEGCodecs
+                     : kind == CODEC_KIND_VORBIS ? settings.maxVorbisCodecs
+                                                 : settings.maxZADPCMCodecs;
+    return size ? size : kDefaultPoolSize;
+}
+
+// Compressed samples are decoded by the pool of their kind while they play. The subsounds of a container need a decoder
+// here, and a codec that decodes in blocks a buffer for one.
+ZIRK_RESULT SoundCreation::prepareDecoder()
+{
+    mChannels = mWaveFormat.channels;
+    mFrequency = mWaveFormat.frequency;
+    ZIRK_REQUIRE(mCodec->mType != ZIRK_SOUND_TYPE_PLAYLIST, ZIRK_OK);
+    const CodecKind kind = mCodec->mDescription.mKind;
+    const bool compressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE && kind != CODEC_KIND_PCM;
+    const ZIRK_CODEC_DESCRIPTION_EX *const description = getDecoderDescription(kind);
+    if (compressed)
+    {
+        ZIRK_REQUIRE(description, ZIRK_ERR_PLUGIN_UNAVAILABLE);
+        return mSystem->DSPCodecPoolRegister(kind, description, poolSize(mSystem->mAdvancedSettings, kind),
+                                             std::max(mChannels, 2));
+    }
+
+    Codec *decoding = mCodec;
+    uint32_t blockLength = mWaveFormat.pcmblocksize;
+    if (mCodec->numsubsounds)
+    {
+        ZIRK_REQUIRE(description, ZIRK_ERR_PLUGIN_UNAVAILABLE);
+        ZIRK_TRY(Codec::create(*description, mSystem, &mCodec->mDecoder));
+        decoding = mCodec->mDecoder;
+        decoding->mWaveFormat = mWaveFormat;
+        decoding->waveformat = &decoding->mWaveFormat;
+        decoding->mType = mCodec->mType;
+        decoding->mFile = mCodec->mFile;
+        decoding->mFlags = mCodec->mFlags;
+        mCodec->mSubSoundIndex = -1; // the first seek binds the decoder
+        for (int i = 0; i < mCodec->numsubsounds; ++i)
+        {
+            ZIRK_CODEC_WAVEFORMAT format;
+            ZIRK_TRY(getWaveFormat(i, &format));
+            mChannels = std::max(mChannels, format.channels);
+            mFrequency = std::max(mFrequency, format.frequency);
+            blockLength = std::max(blockLength, format.pcmblocksize);
+        }
+    }
+    if (decoding->mDescription.getcontextinfo)
+    {
+        CodecContextInfo info;
+        ZIRK_TRY(decoding->mDescription.getcontextinfo(decoding, mChannels, &info));
+        ZIRK_TRY(decoding->allocateContext(info.size));
+    }
+    if (blockLength >= 2 && !decoding->isStaged())
+        ZIRK_TRY(decoding->allocateStaging(blockLength, mChannels, mWaveFormat.format));
+    return mCodec->numsubsounds ? ZIRK_OK : mCodec->bind(mCodec, mChannels, mFrequency, 0);
+}
+
+// A host may want fewer subsounds than a file has. Those of user sounds have no other source than the host's word.
+ZIRK_RESULT SoundCreation::countSubSounds()
+{
+    ZIRK_REQUIRE(mInfo.numsubsounds >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(mChannels <= ZIRK_MAX_CHANNEL_WIDTH, ZIRK_ERR_CHANNEL_LIMIT);
+    mNumSubSounds = mCodec->numsubsounds;
+    if (mInfo.numsubsounds)
+        mNumSubSounds = mMode & ZIRK_OPENUSER ? mInfo.numsubsounds : std::min(mInfo.numsubsounds, mNumSubSounds);
+    if (mTags && mCodec->mTags)
+        mTags->add(*mCodec->mTags);
+    if (mTags)
+        mCodec->mTags = std::move(mTags);
+    ZIRK_TRY(mCodec->getMetadataFromFile());
+
+    constexpr uint32_t kChosen = ZIRK_NONBLOCKING | ZIRK_CREATESAMPLE | ZIRK_CREATECOMPRESSEDSAMPLE;
+    if (mCodec->mDescription.defaultasstream && !(mMode & kChosen))
+    {
+        mCodec->mFile->setFileCategory(FILE_CATEGORY_STREAM);
+        mMode |= ZIRK_CREATESTREAM;
+    }
+    return ZIRK_OK;
+}
+
+// Tags stand before and behind sounds of any format.
+ZIRK_RESULT SoundCreation::readTags()
+{
+    return ZIRK_OK;
+}

@@ -1,0 +1,370 @@
+// What a reader gets through each kind of buffer must be what the source holds.
+#include "file/file_disk.h"
+#include "file/file_memory.h"
+#include "file/file_user.h"
+#include "runtime/global.h"
+#include "runtime/startup.h"
+#include "support/log_capture.h"
+
+#include <condition_variable>
+#include <cstdio>
+#include <deque>
+#include <gtest/gtest.h>
+#include <mutex>
+#include <random>
+#include <thread>
+
+using Bytes = std::vector<uint8_t>;
+
+namespace
+{
+struct Threads : testing::Environment
+{
+    void SetUp() override { ASSERT_EQ(gGlobal.incRef(), ZIRK_OK); }
+    void TearDown() override { ASSERT_EQ(gGlobal.decRef(), ZIRK_OK); }
+};
+const auto *const gThreads = testing::AddGlobalTestEnvironment(new Threads);
+
+Bytes noise(size_t size)
+{
+    std::minstd_rand random(7);
+    Bytes bytes(size);
+    for (uint8_t &byte : bytes)
+        byte = uint8_t(random() >> 8);
+    return bytes;
+}
+
+std::string writeTemporary(const Bytes &bytes)
+{
+    const std::string path = testing::TempDir() + "zirk_file_test.bin";
+    FILE *file = fopen(path.c_str(), "wb");
+    fwrite(bytes.data(), 1, bytes.size(), file);
+    fclose(file);
+    return path;
+}
+
+// A host's file system over one block of memory. With `asynchronous` it answers from a thread of its own.
+struct HostFiles
+{
+    explicit HostFiles(Bytes content, bool asynchronous = false) : bytes(std::move(content))
+    {
+        callbacks.open = [](const char *, unsigned int *size, void **handle, void *user)
+        {
+            *size = static_cast<HostFiles *>(user)->reportedSize;
+            *handle = user;
+            return ZIRK_OK;
+        };
+        callbacks.close = [](void *, void *) { return ZIRK_OK; };
+        reportedSize = uint32_t(bytes.size());
+        if (!asynchronous)
+        {
+            callbacks.read = [](void *handle, void *buffer, unsigned int size, unsigned int *read, void *)
+            { return static_cast<HostFiles *>(handle)->readHere(buffer, size, read); };
+            callbacks.seek = [](void *handle, unsigned int position, void *)
+            {
+                auto *host = static_cast<HostFiles *>(handle);
+                if (!host->seekable)
+                    return ZIRK_ERR_SEEK_FAILED;
+                host->position = position;
+                return ZIRK_OK;
+            };
+            return;
+        }
+        callbacks.asyncread = [](ZIRK_ASYNCREADINFO *info, void *user)
+        {
+            auto *host = static_cast<HostFiles *>(user);
+            std::lock_guard lock(host->mutex);
+            host->asked.push_back(info);
+            host->wake.notify_all();
+            return ZIRK_OK;
+        };
+        callbacks.asynccancel = [](ZIRK_ASYNCREADINFO *info, void *user)
+        {
+            auto *host = static_cast<HostFiles *>(user);
+            std::lock_guard lock(host->mutex);
+            std::erase(host->asked, info);
+            ++host->cancelled;
+            return ZIRK_OK;
+        };
+        worker = std::thread([this] { serve(); });
+    }
+    ~HostFiles()
+    {
+        {
+            std::lock_guard lock(mutex);
+            ending = true;
+            wake.notify_all();
+        }
+        if (worker.joinable())
+            worker.join();
+    }
+
+    ZIRK_RESULT readHere(void *buffer, unsigned int size, unsigned int *read)
+    {
+        *read = uint32_t(std::min<size_t>(size, bytes.size() - std::min<size_t>(position, bytes.size())));
+        memcpy(buffer, bytes.data() + position, *read);
+        position += *read;
+        return *read == size ? ZIRK_OK : ZIRK_ERR_FILE_EOF;
+    }
+
+    void serve()
+    {
+        std::unique_lock lock(mutex);
+        while (!ending)
+        {
+            if (asked.empty() || stalled)
+            {
+                wake.wait(lock);
+                continue;
+            }
+            ZIRK_ASYNCREADINFO *info = asked.front();
+            asked.pop_front();
+            position = info->offset;
+            const ZIRK_RESULT result = readHere(info->buffer, info->sizebytes, &info->bytesread);
+            info->done(info, result);
+        }
+    }
+
+    FileCallbacks callbacks;
+    Bytes bytes;
+    uint32_t reportedSize = 0;
+    size_t position = 0;
+    bool seekable = true;
+    std::mutex mutex;
+    std::condition_variable wake;
+    std::deque<ZIRK_ASYNCREADINFO *> asked;
+    bool stalled = false;
+    bool ending = false;
+    int cancelled = 0;
+    std::thread worker;
+};
+
+Bytes readAll(File &file, uint32_t atOnce)
+{
+    Bytes all;
+    for (ZIRK_RESULT result = ZIRK_OK; result == ZIRK_OK;)
+    {
+        Bytes part(atOnce);
+        uint32_t got = 0;
+        result = file.read(part.data(), 1, atOnce, &got);
+        all.insert(all.end(), part.begin(), part.begin() + got);
+        EXPECT_TRUE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF) << result;
+    }
+    return all;
+}
+} // namespace
+
+// Random seeks and reads against the bytes themselves, through every buffer.
+TEST(File, GivesTheSourcesBytesWhereverItIsRead)
+{
+    const Bytes bytes = noise(100001);
+    const std::string path = writeTemporary(bytes);
+    struct Case
+    {
+        const char *source;
+        uint32_t block;
+        uint32_t doubled; // 0: one block
+        uint32_t length;
+        uint32_t start;
+    };
+    for (const Case &c : {Case{"disk", 0, 0, 0, 0}, Case{"disk", 2048, 0, 0, 0}, Case{"disk", 2048, 0, 50000, 777},
+                          Case{"disk", 512, 0, 0, 99000}, Case{"disk", 2048, 8192, 0, 0},
+                          Case{"disk", 2048, 5000, 60000, 12345}, Case{"memory", 0, 0, 50000, 777},
+                          Case{"host", 2048, 8192, 0, 100}, Case{"async", 1000, 4096, 0, 0}, Case{"async", 0, 0, 0, 0}})
+    {
+        SCOPED_TRACE(testing::Message() << c.source << " " << c.block << " " << c.doubled << " " << c.start);
+        HostFiles host(bytes, c.source == std::string("async"));
+        std::unique_ptr<File> file;
+        const char *name = path.c_str();
+        if (c.source == std::string("disk"))
+            file = std::make_unique<DiskFile>();
+        else if (c.source == std::string("memory"))
+        {
+            file = std::make_unique<MemoryFile>();
+            name = reinterpret_cast<const char *>(bytes.data());
+        }
+        else
+            file = std::make_unique<UserFile>(host.callbacks, FileCallbacks{}, &host);
+        file->init(nullptr, 0, c.block);
+        ASSERT_EQ(file->open(name, c.length, c.start, nullptr), ZIRK_OK);
+        const uint32_t length = c.length ? c.length : uint32_t(bytes.size()) - c.start;
+        uint32_t size = 0;
+        file->getSize(&size);
+        ASSERT_EQ(size, length);
+        ASSERT_EQ(c.doubled ? file->enableDoubleBuffer(c.doubled) : ZIRK_OK, ZIRK_OK);
+
+        std::minstd_rand random(11);
+        uint32_t position = 0;
+        for (int i = 0; i < 150; ++i)
+        {
+            if (random() % 4 == 0)
+            {
+                position = uint32_t(random() % (length + 1));
+                ASSERT_EQ(file->seek(int(position), SEEK_FROM_START), ZIRK_OK);
+            }
+            const uint32_t wanted = uint32_t(random() % (random() % 3 ? 300 : 9000));
+            Bytes read(wanted + 1);
+            uint32_t got = 0;
+            const ZIRK_RESULT result = file->read(read.data(), 1, wanted, &got);
+            const uint32_t expected = std::min(wanted, length - position);
+            ASSERT_EQ(got, expected) << "at " << position;
+            ASSERT_EQ(result, expected == wanted ? ZIRK_OK : ZIRK_ERR_FILE_EOF);
+            ASSERT_TRUE(std::equal(read.begin(), read.begin() + got, bytes.begin() + c.start + position));
+            position += got;
+            uint32_t told = 0;
+            file->tell(&told);
+            ASSERT_EQ(told, position);
+        }
+        EXPECT_EQ(file->close(), ZIRK_OK);
+    }
+}
+
+TEST(File, KeepsToItsWindow)
+{
+    const Bytes bytes = noise(120);
+    struct Case
+    {
+        uint32_t length, start, expected;
+        bool warns;
+    };
+    for (const Case &c : {Case{50, 100, 20, true}, Case{0, 100, 20, false}, Case{20, 120, 0, true},
+                          Case{0xFFFFFFF0, 100, 20, true}, Case{5, 4000000000u, 0, true}})
+    {
+        const std::string path = writeTemporary(bytes);
+        LogCapture log(ZIRK_DEBUG_LEVEL_WARNING | ZIRK_DEBUG_TYPE_FILE);
+        DiskFile file;
+        file.init(nullptr, 0, 2048);
+        ASSERT_EQ(file.open(path.c_str(), c.length, c.start, nullptr), ZIRK_OK);
+        EXPECT_EQ(log.contains("truncating length"), c.warns);
+        EXPECT_EQ(readAll(file, 30), Bytes(bytes.end() - c.expected, bytes.end()));
+        uint32_t position = 0;
+        EXPECT_EQ(file.seek(0, SEEK_FROM_END), ZIRK_OK);
+        file.tell(&position);
+        EXPECT_EQ(position, c.expected);
+        // No seek leaves the window.
+        EXPECT_EQ(file.seek(-1000, SEEK_FROM_HERE), ZIRK_OK);
+        file.tell(&position);
+        EXPECT_EQ(position, 0u);
+        EXPECT_EQ(file.seek(0, 3), ZIRK_ERR_BAD_ARGUMENT);
+    }
+}
+
+TEST(File, SwapsAndDeciphersElements)
+{
+    const uint8_t stored[] = {0x01, 0x02, 0x03, 0x04, 0x80, 0x00};
+    const auto reversed = [](uint8_t byte)
+    {
+        uint8_t out = 0;
+        for (int i = 0; i < 8; ++i)
+            out |= (byte >> i & 1) << (7 - i);
+        return out;
+    };
+    MemoryFile file;
+    file.init(nullptr, 0, 0);
+    const char *const name = reinterpret_cast<const char *>(stored);
+    ASSERT_EQ(file.open(name, sizeof(stored), 0, nullptr), ZIRK_OK);
+    file.set(File::BYTE_SWAP);
+    uint32_t number = 0;
+    EXPECT_EQ(file.get<uint32_t>(&number), ZIRK_OK);
+    EXPECT_EQ(number, 0x01020304u);
+    file.close();
+
+    ASSERT_EQ(file.open(name, sizeof(stored), 0, "key"), ZIRK_OK);
+    const void *pointer = stored;
+    EXPECT_EQ(file.getMemoryPointer(&pointer, 4), ZIRK_OK);
+    EXPECT_EQ(pointer, nullptr) << "ciphertext must not be decoded in place";
+    Bytes plain(6);
+    file.read(plain.data(), 1, 4, nullptr);
+    file.read(plain.data() + 4, 1, 2, nullptr);
+    for (int i = 0; i < 6; ++i)
+        EXPECT_EQ(plain[i], reversed(stored[i]) ^ "key"[i % 3]) << i;
+    // A seek finds the key's place again.
+    file.seek(4, SEEK_FROM_START);
+    uint8_t fifth = 0;
+    file.read(&fifth, 1, 1, nullptr);
+    EXPECT_EQ(fifth, plain[4]);
+    file.close();
+}
+
+TEST(File, ReadsASourceThatCannotSeekForwards)
+{
+    const Bytes bytes = noise(30000);
+    for (const uint32_t block : {0u, 2048u})
+        for (const bool known : {true, false})
+        {
+            HostFiles host(bytes);
+            host.seekable = false;
+            host.reportedSize = known ? uint32_t(bytes.size()) : kUnknownLength;
+            UserFile file(host.callbacks, FileCallbacks{}, &host);
+            file.init(nullptr, 0, block);
+            ASSERT_EQ(file.open("stream", 0, 0, nullptr), ZIRK_OK);
+            EXPECT_EQ(file.seek(5000, SEEK_FROM_START), ZIRK_ERR_SEEK_FAILED);
+
+            // A header is read and read again; then the switch to two blocks must keep what has come.
+            Bytes head(100);
+            ASSERT_EQ(file.read(head.data(), 1, 100, nullptr), ZIRK_OK);
+            ASSERT_EQ(file.seek(10, SEEK_FROM_START), ZIRK_OK);
+            ASSERT_EQ(file.enableDoubleBuffer(6000), ZIRK_OK);
+            EXPECT_EQ(readAll(file, 777), Bytes(bytes.begin() + 10, bytes.end()));
+            uint32_t size = 0;
+            file.getSize(&size);
+            EXPECT_EQ(size, bytes.size()) << "the end shows the length";
+        }
+}
+
+TEST(File, EndsWhileTheHostStillOwesARead)
+{
+    HostFiles host(noise(100000), true);
+    UserFile file(host.callbacks, FileCallbacks{}, &host);
+    file.init(nullptr, 0, 2048);
+    ASSERT_EQ(file.open("slow", 0, 0, nullptr), ZIRK_OK);
+    ASSERT_EQ(file.enableDoubleBuffer(4096), ZIRK_OK);
+    {
+        std::lock_guard lock(host.mutex);
+        host.stalled = true;
+    }
+    // A reader that waits for the stalled host goes on when another thread cancels.
+    std::thread reader(
+        [&]
+        {
+            Bytes read(50000);
+            uint32_t got = 0;
+            EXPECT_EQ(file.read(read.data(), 1, 50000, &got), ZIRK_ERR_FILE_EOF);
+            EXPECT_LT(got, 50000u);
+        });
+    const auto waiting = [&]
+    {
+        std::lock_guard lock(host.mutex);
+        return !host.asked.empty();
+    };
+    while (!waiting())
+        std::this_thread::yield();
+    while (true)
+    {
+        file.cancel();
+        std::lock_guard lock(host.mutex);
+        if (host.cancelled)
+            break;
+    }
+    reader.join();
+    EXPECT_EQ(file.close(), ZIRK_OK);
+}
+
+TEST(File, KeepsAFailedFillUntilItIsOpenedAgain)
+{
+    HostFiles host(noise(10000));
+    static bool broken;
+    broken = true;
+    host.callbacks.read = [](void *handle, void *buffer, unsigned int size, unsigned int *read, void *)
+    { return broken ? ZIRK_ERR_FILE_LOAD : static_cast<HostFiles *>(handle)->readHere(buffer, size, read); };
+    UserFile file(host.callbacks, FileCallbacks{}, &host);
+    file.init(nullptr, 0, 2048);
+    ASSERT_EQ(file.open("bad", 0, 0, nullptr), ZIRK_OK);
+    uint8_t byte;
+    EXPECT_EQ(file.read(&byte, 1, 1, nullptr), ZIRK_ERR_FILE_LOAD);
+    broken = false;
+    EXPECT_EQ(file.read(&byte, 1, 1, nullptr), ZIRK_ERR_FILE_LOAD);
+    file.close();
+    ASSERT_EQ(file.open("good", 0, 0, nullptr), ZIRK_OK);
+    EXPECT_EQ(file.read(&byte, 1, 1, nullptr), ZIRK_OK);
+}
