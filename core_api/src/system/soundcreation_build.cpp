@@ -1,0 +1,395 @@
+#include "channel/channelstream.h"
+#include "file/url.h"
+#include "runtime/strings.h"
+#include "sound/soundgroupi.h"
+#include "system/soundcreation.h"
+#include "system/systemi.h"
+
+#include <algorithm>
+
+constexpr uint32_t kShortestBlock = 256; // samples that a stream decodes at a time
+constexpr uint32_t kLoopBits = ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL;
+constexpr uint32_t kDimensions = ZIRK_2D | ZIRK_3D;
+
+#define SYSTEM_LOG(level, ...) ZIRK_LOG(level, "SystemI", "createSoundInternal", __VA_ARGS__)
+#define WAVEFORMAT_TEXT                                                                                                \
+    "name='%s', format=%d, channels=%d, frequency=%d, lengthbytes=%d, lengthpcm=%d, pcmblocksize=%d, loopstart=%d, "   \
+    "loopend=%d, mode=0x%08X, channelmask=0x%08X, channelorder=%d, peakvolume=%f.\n"
+#define WAVEFORMAT_VALUES(f)                                                                                           \
+    (f).name ? (f).name : "(null)", (f).format, (f).channels, (f).frequency, int((f).lengthbytes), int((f).lengthpcm), \
+        int((f).pcmblocksize), int((f).loopstart), int((f).loopend), (f).mode, (f).channelmask, (f).channelorder,      \
+        double((f).peakvolume)
+
+// --- What all sounds share
+
+ZIRK_RESULT SoundCreation::setCommonFields(SoundI &sound)
+{
+    sound.mSystem = mSystem;
+    // The sounds of a bank say what their data is.
+    sound.mType = mCodec->mType;
+    if (sound.mType == ZIRK_SOUND_TYPE_QPK)
+    {
+        const CodecKind kind = mCodec->mDescription.mKind;
+        sound.mType = kind == CODEC_KIND_MPEG     ? ZIRK_SOUND_TYPE_MPEG
+                      : kind == CODEC_KIND_VORBIS ? ZIRK_SOUND_TYPE_VORBIS
+                      : kind == CODEC_KIND_ZADPCM ? ZIRK_SOUND_TYPE_ZADPCM
+                                                  : ZIRK_SOUND_TYPE_WAV;
+    }
+    sound.mMinDistance = mSystem->mDistanceFactor;
+    sound.mMaxDistance = 10000 * mSystem->mDistanceFactor;
+    sound.setUserData(mInfo.userdata);
+    return sound.mSoundGroup ? ZIRK_OK : sound.setSoundGroup(nullptr);
+}
+
+// Loop and dimension: what the host chose, else what the file says.
+static uint32_t resolveMode(uint32_t mode, uint32_t formatMode)
+{
+    const uint32_t dimension = (mode | formatMode) & ZIRK_3D ? ZIRK_3D : ZIRK_2D;
+    const uint32_t loops = mode & kLoopBits ? mode : formatMode;
+    const uint32_t loop = loops & ZIRK_LOOP_NORMAL          ? ZIRK_LOOP_NORMAL
+                          : loops & ZIRK_LOOP_BIDIRECTIONAL ? ZIRK_LOOP_BIDIRECTIONAL
+                                                            : ZIRK_LOOP_OFF;
+    return (mode & ~(kLoopBits | kDimensions)) | dimension | loop;
+}
+
+// The object that the host has already, or a new one. It answers for the codec from now on.
+template <class T> ZIRK_RESULT SoundCreation::takeSound(T **sound)
+{
+    if (!mSound)
+        mSound = make<T>().release();
+    ZIRK_REQUIRE(mSound, ZIRK_ERR_NO_MEMORY);
+    *sound = static_cast<T *>(mSound);
+    mSound->mCodec = mCodec;
+    mOwnsCodec = false;
+    mSound->mMode = mMode;
+    mSound->mPCMReadCallback = mInfo.pcmreadcallback;
+    mSound->mPCMSetPosCallback = mInfo.pcmsetposcallback;
+    mSound->mCallbackSound = mSound;
+    return setCommonFields(*mSound);
+}
+
+// --- Playlists and samples
+
+ZIRK_RESULT SoundCreation::buildPlaylist()
+{
+    Sample *playlist = nullptr;
+    return takeSound(&playlist); // its entries are tags
+}
+
+bool SoundCreation::isIncluded(int index) const
+{
+    const int *const list = mInfo.inclusionlist;
+    return !list || std::find(list, list + mInfo.inclusionlistnum, index) != list + mInfo.inclusionlistnum;
+}
+
+ZIRK_RESULT SoundCreation::buildSamples()
+{
+    Sample *sample = nullptr;
+    ZIRK_TRY(takeSound(&sample));
+    if (!mNumSubSounds)
+        ZIRK_TRY(loadSample(*sample, 0));
+    else
+    {
+        ZIRK_TRY(allocateSubSounds(*sample));
+        sample->mDefaultFrequency = float(mWaveFormat.frequency);
+        for (int i = 0; i < std::min(mNumSubSounds, mCodec->numsubsounds); ++i)
+            if (isIncluded(i))
+                ZIRK_TRY(buildSubSample(*sample, i));
+    }
+    if (!(mMode & ZIRK_OPENONLY))
+        closeFile();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundCreation::allocateSubSounds(SoundI &parent)
+{
+    parent.mSubSound = makeArray<SoundI *>(uint32_t(mNumSubSounds));
+    ZIRK_REQUIRE(parent.mSubSound, ZIRK_ERR_NO_MEMORY);
+    parent.mNumSubSounds = mNumSubSounds;
+    return ZIRK_OK;
+}
+
+// The parent has it from the start, and so frees it when something fails.
+ZIRK_RESULT SoundCreation::buildSubSample(Sample &parent, int index)
+{
+    Sample *const sample = make<Sample>().release();
+    ZIRK_REQUIRE(sample, ZIRK_ERR_NO_MEMORY);
+    parent.mSubSound[index] = sample;
+    ++parent.mNumSubSoundsSet;
+    sample->mSubSoundParent = &parent;
+    sample->mSubSoundIndex = index;
+    sample->mCodec = mCodec;
+    sample->mSharesCodec = true;
+    ZIRK_TRY(setCommonFields(*sample));
+    return loadSample(*sample, index);
+}
+
+ZIRK_RESULT SoundCreation::loadSample(Sample &sample, int index)
+{
+    ZIRK_CODEC_WAVEFORMAT format;
+    ZIRK_TRY(getWaveFormat(index, &format));
+    SYSTEM_LOG(ZIRK_DEBUG_LEVEL_LOG, "Sample %d/%d: " WAVEFORMAT_TEXT, index, mNumSubSounds, WAVEFORMAT_VALUES(format));
+    const bool compressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE && mCodec->mDescription.mKind != CODEC_KIND_PCM;
+    if (!compressed)
+        mMode = mSound->mMode &= ~uint32_t(ZIRK_CREATECOMPRESSEDSAMPLE);
+    const bool point = mMode & ZIRK_OPENMEMORY_POINT;
+    if (point && !compressed)
+    {
+        ZIRK_REQUIRE(mCodec->mDescription.canpoint, ZIRK_ERR_POINT_NEEDS_PCM);
+        ZIRK_TRY(mCodec->mDescription.canpoint(mCodec));
+    }
+    ZIRK_REQUIRE(format.lengthpcm != kUnknownLength, ZIRK_ERR_NO_MEMORY);
+    sample.mMode = resolveMode(mMode, format.mode);
+    ZIRK_TRY(sample.setFormat(format));
+    ZIRK_TRY(sample.allocate(sample.mMode, format));
+    if (mCodec->mDescription.soundcreate)
+        ZIRK_TRY(mCodec->mDescription.soundcreate(mCodec, index, sample.handle()));
+
+    ZIRK_TRY(mCodec->reset());
+    ZIRK_TRY(mCodec->setPosition(index, 0, compressed ? ZIRK_TIMEUNIT_RAWBYTES : ZIRK_TIMEUNIT_PCM));
+    if (sample.mPCMSetPosCallback)
+        ZIRK_TRY(sample.mPCMSetPosCallback(sample.handle(), 0, 0, ZIRK_TIMEUNIT_PCM));
+    if (point)
+    {
+        const void *memory = nullptr;
+        ZIRK_TRY(mCodec->mFile->getMemoryPointer(&memory, sample.mDataBytes));
+        sample.setBufferMemory(memory);
+    }
+    else if (!(mMode & ZIRK_OPENONLY))
+        ZIRK_TRY(readSample(sample, compressed ? format.lengthbytes : format.lengthpcm, compressed));
+    return index == 0 || !mNumSubSounds ? mSystem->callInternalCallback(INTERNAL_SOUNDCREATED, mSound, nullptr)
+                                        : ZIRK_OK;
+}
+
+// A file may hold less than it says. Compressed data must be whole.
+ZIRK_RESULT SoundCreation::readSample(Sample &sample, uint32_t length, bool compressed)
+{
+    uint32_t got = 0;
+    const ZIRK_RESULT result = sample.read(0, length, &got);
+    ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF, result);
+    if (got != length && (!got || compressed))
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "System", "createSoundInternal",
+                 "sound open failed - tried to read %d samples and got %d.  result = %d\n", int(length), int(got),
+                 result);
+        return ZIRK_ERR_FILE_LOAD;
+    }
+    if (sample.mLoopLength == sample.mLength)
+        sample.mLoopLength = compressed ? sample.mLength : got;
+    return sample.mPCMSetPosCallback ? sample.seek(0) : ZIRK_OK; // a host's source starts anew
+}
+
+// The data is in memory, or was the host's all the time.
+void SoundCreation::closeFile()
+{
+    SystemCrit lock{mSystem, CRIT_SOUND, !(mSystem->mInitFlags & ZIRK_INIT_NO_SOUND_LOCK)};
+    mCodec->releaseBuffers();
+    mCodec->mFile->close();
+    PoolDelete()(std::exchange(mCodec->mFile, nullptr));
+}
+
+// --- Streams
+
+ZIRK_RESULT SoundCreation::buildStream()
+{
+    Stream *stream = nullptr;
+    ZIRK_TRY(takeSound(&stream));
+    ZIRK_CODEC_WAVEFORMAT format = mWaveFormat;
+    format.channels = mChannels;
+    ZIRK_TRY(buildRing(*stream, format));
+
+    const uint32_t loops = (mMode | format.mode) & kLoopBits;
+    const bool looped = loops & ZIRK_LOOP_NORMAL && !(loops & ZIRK_LOOP_OFF);
+    stream->mMode = (mMode & ~(kLoopBits | kDimensions)) | ZIRK_CREATESTREAM | ZIRK_ONE_AT_A_TIME |
+                    (stream->mRing->mMode & kDimensions) | (looped ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF);
+    ZIRK_TRY(stream->setFormat(format));
+
+    Owned<ChannelStream> voice = make<ChannelStream>(mSystem);
+    ZIRK_REQUIRE(voice, ZIRK_ERR_NO_MEMORY);
+    stream->mVoice = voice.release();
+    {
+        SystemCrit list{mSystem, CRIT_STREAM_LIST};
+        ZIRK_TRY(mSystem->mStreamSoundList.pushBack(stream));
+    }
+
+    if (!mNumSubSounds || mMode & ZIRK_OPENUSER)
+    {
+        SYSTEM_LOG(ZIRK_DEBUG_LEVEL_LOG, "Stream: " WAVEFORMAT_TEXT, WAVEFORMAT_VALUES(format));
+        if (mCodec->mDescription.soundcreate)
+            ZIRK_TRY(mCodec->mDescription.soundcreate(mCodec, 0, stream->handle()));
+    }
+    else
+        ZIRK_TRY(buildSubStreams(*stream));
+    ZIRK_TRY(mSystem->callInternalCallback(INTERNAL_SOUNDCREATED, stream, nullptr));
+    ZIRK_TRY(startStream(*stream));
+    return mMode & ZIRK_OPENUSER || mSystem->mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE ? mCodec->mFile->allocateBuffer()
+                                                                                       : enableDoubleBuffer(*stream);
+}
+
+ZIRK_RESULT SoundCreation::buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT &format)
+{
+    uint64_t length = mInfo.decodebuffersize;
+    if (!length)
+        length = uint64_t(mSystem->mAdvancedSettings.defaultDecodeBufferSize) * uint32_t(mFrequency) / 1000;
+    uint64_t block = std::max(format.pcmblocksize, 1u);
+    if (mMode & ZIRK_OPENUSER)
+    {
+        block = std::max<uint64_t>(length, 1);
+        length = 2 * block;
+    }
+    else
+    {
+        // Whole blocks of the codec, but none so short that refills cost more than what they bring.
+        if (block < kShortestBlock)
+            block *= (kShortestBlock + block - 1) / block;
+        length = length / block * block;
+        if (length <= block)
+            length = 2 * block;
+        if (!mNumSubSounds)
+            length = std::min<uint64_t>(length, format.lengthpcm);
+    }
+    ZIRK_REQUIRE(length <= INT32_MAX, ZIRK_ERR_NO_MEMORY);
+
+    ZIRK_CODEC_WAVEFORMAT ringFormat = format;
+    ringFormat.name = nullptr;
+    ringFormat.lengthpcm = uint32_t(length);
+    ringFormat.loopstart = ringFormat.loopend = 0;
+    Sample *const ring = stream.mRing = make<Sample>().release();
+    ZIRK_REQUIRE(ring, ZIRK_ERR_NO_MEMORY);
+    ring->mSystem = mSystem;
+    ring->mCodec = mCodec;
+    ring->mSharesCodec = true;
+    ring->mPCMReadCallback = mInfo.pcmreadcallback;
+    ring->mPCMSetPosCallback = mInfo.pcmsetposcallback;
+    ring->mCallbackSound = &stream;
+    constexpr uint32_t kNotForRing = ZIRK_OPENMEMORY_POINT | ZIRK_CREATECOMPRESSEDSAMPLE | kLoopBits;
+    ring->mMode = resolveMode((mMode & ~kNotForRing) | ZIRK_LOOP_NORMAL, format.mode);
+    ZIRK_TRY(ring->setFormat(ringFormat));
+    ZIRK_TRY(ring->allocate(ring->mMode, ringFormat));
+    stream.mBlockLength = uint32_t(std::min(block, length));
+    return ZIRK_OK;
+}
+
+// One object stands for every subsound.
+ZIRK_RESULT SoundCreation::buildSubStreams(Stream &stream)
+{
+    ZIRK_TRY(allocateSubSounds(stream));
+    Stream *const child = make<Stream>().release();
+    ZIRK_REQUIRE(child, ZIRK_ERR_NO_MEMORY);
+    std::fill_n(stream.mSubSound.get(), mNumSubSounds, child);
+    stream.mNumSubSoundsSet = mNumSubSounds;
+    child->mSubSoundParent = &stream;
+    child->mCodec = mCodec;
+    child->mSharesCodec = true;
+    child->mAsyncData = stream.mAsyncData;
+    child->mRing = stream.mRing;
+    child->mVoice = stream.mVoice;
+    child->mBlockLength = stream.mBlockLength;
+    child->mMode = stream.mMode;
+    ZIRK_TRY(setCommonFields(*child));
+    for (int i = 0; i < mNumSubSounds; ++i)
+    {
+        ZIRK_CODEC_WAVEFORMAT format;
+        ZIRK_TRY(getWaveFormat(i, &format));
+        SYSTEM_LOG(ZIRK_DEBUG_LEVEL_LOG, "Stream %d/%d: " WAVEFORMAT_TEXT, i, mNumSubSounds, WAVEFORMAT_VALUES(format));
+        if (mCodec->mDescription.soundcreate)
+            ZIRK_TRY(mCodec->mDescription.soundcreate(mCodec, i, child->handle()));
+    }
+    ZIRK_REQUIRE(mInfo.initialsubsound >= 0 && mInfo.initialsubsound < mNumSubSounds, ZIRK_ERR_BAD_ARGUMENT);
+    return child->updateSubSound(mInfo.initialsubsound);
+}
+
+// Where each play starts, and the first samples.
+ZIRK_RESULT SoundCreation::startStream(Stream &stream)
+{
+    Stream &first = stream.mNumSubSoundsSet ? static_cast<Stream &>(*stream.mSubSound[0]) : stream;
+    uint32_t position = mInfo.initialseekposition;
+    ZIRK_REQUIRE(!position ||
+                     first.toSamples(position, mInfo.initialseekpostype ? mInfo.initialseekpostype : ZIRK_TIMEUNIT_PCM,
+                                     &position),
+                 ZIRK_ERR_BAD_ARGUMENT);
+    if (first.mLength)
+        position %= first.mLength;
+    stream.mInitialPosition = first.mInitialPosition = position;
+    ZIRK_TRY(first.setPosition(position, ZIRK_TIMEUNIT_PCM));
+    return mMode & ZIRK_OPENONLY ? ZIRK_OK : first.flush();
+}
+
+// The host states the size of the file's buffer in any unit.
+ZIRK_RESULT SoundCreation::enableDoubleBuffer(const Stream &stream)
+{
+    File *const file = mCodec->mFile;
+    ZIRK_REQUIRE(file, ZIRK_OK);
+    uint64_t bytes = mStreamBufferSize;
+    if (mStreamBufferUnit != ZIRK_TIMEUNIT_RAWBYTES)
+    {
+        uint64_t samples = mStreamBufferSize;
+        if (mStreamBufferUnit == ZIRK_TIMEUNIT_MS)
+            samples = samples * uint32_t(mFrequency) / 1000;
+        else if (mStreamBufferUnit == ZIRK_TIMEUNIT_PCMBYTES && stream.bytesPerFrame())
+            samples /= stream.bytesPerFrame();
+        uint32_t fileBytes = 0;
+        ZIRK_TRY(file->getSize(&fileBytes));
+        const bool known = stream.mLength && stream.mLength != kUnknownLength && fileBytes != kUnknownLength;
+        bytes = known ? samples * (stream.mLengthBytes ? stream.mLengthBytes : fileBytes) / stream.mLength
+                      : samples * std::max(stream.bytesPerFrame(), uint32_t(stream.mChannels));
+    }
+    return file->enableDoubleBuffer(uint32_t(std::min<uint64_t>(bytes, INT32_MAX)));
+}
+
+// --- The name: a title among the tags, or else the file's.
+
+static void utf8FromUtf16(const uint8_t *text, uint32_t bytes, char *name, uint32_t size)
+{
+    const bool bigEndian = bytes >= 2 && text[0] == 0xFE && text[1] == 0xFF;
+    const auto unit = [&](uint32_t i)
+    { return uint32_t(bigEndian ? text[i] << 8 | text[i + 1] : text[i + 1] << 8 | text[i]); };
+    uint32_t out = 0;
+    for (uint32_t i = 0; i + 2 <= bytes && unit(i); i += 2)
+    {
+        uint32_t code = unit(i);
+        if (code == 0xFEFF)
+            continue;
+        if (code >= 0xD800 && code < 0xDC00 && i + 4 <= bytes)
+        {
+            code = 0x10000 + ((code & 0x3FF) << 10) + (unit(i + 2) & 0x3FF);
+            i += 2;
+        }
+        const uint32_t length = code < 0x80 ? 1 : code < 0x800 ? 2 : code < 0x10000 ? 3 : 4;
+        if (out + length >= size)
+            break;
+        constexpr uint8_t kLead[] = {0, 0x00, 0xC0, 0xE0, 0xF0};
+        for (uint32_t k = length; k-- > 1; code >>= 6)
+            name[out + k] = char(0x80 | (code & 0x3F));
+        name[out] = char(kLead[length] | code);
+        out += length;
+    }
+    name[out] = 0;
+}
+
+ZIRK_RESULT SoundCreation::setName()
+{
+    char name[256] = "";
+    mSound->getName(name, sizeof(name));
+    ZIRK_REQUIRE(!(mMode & ZIRK_NO_NAME) && !name[0], ZIRK_OK);
+    ZIRK_TAG tag = {};
+    for (const char *title : {"TIT2", "TT2", "TITLE"})
+        if (mSound->getTag(title, 0, &tag) == ZIRK_OK)
+            break;
+    const char *const text = static_cast<const char *>(tag.data);
+    if (tag.datatype == ZIRK_TAGDATATYPE_UTF16)
+        utf8FromUtf16(static_cast<const uint8_t *>(tag.data), tag.datalen, name, sizeof(name));
+    else if (tag.datatype == ZIRK_TAGDATATYPE_UTF8)
+        ZIRK_strcpy_safe(name, text, sizeof(name));
+    else if (tag.datatype == ZIRK_TAGDATATYPE_STRING)
+        ZIRK_strfromlatin1(name, sizeof(name), text);
+    if (name[0])
+        mSound->mCodec->mTags->markUpdated(tag); // the host has not seen it yet
+    else if (!isMemory() && !(mMode & ZIRK_OPENUSER))
+    {
+        maskCredentials(mNameOrData, name, sizeof(name));
+        const char *const slash = std::max(ZIRK_strrchr(name, '/'), ZIRK_strrchr(name, '\\'));
+        return mSound->setName(slash ? slash + 1 : name);
+    }
+    return mSound->setName(name);
+}

@@ -1,0 +1,202 @@
+// Making sounds and files, and stopping what plays a sound.
+#include "channel/channeli.h"
+#include "channel/channelstream.h"
+#include "file/file_disk.h"
+#include "file/file_memory.h"
+#include "file/file_user.h"
+#include "file/url.h"
+#include "output/output.h"
+#include "runtime/strings.h"
+#include "sound/asyncthread.h"
+#include "sound/soundgroupi.h"
+#include "system/soundcreation.h"
+#include "system/systemi.h"
+
+#include <cstring>
+
+constexpr uint32_t kUnbuffered = 0xFFFFFFFF; // ZIRK_CREATESOUNDEXINFO::fileblocksize
+
+ZIRK_RESULT SystemI::createStream(const char *nameOrData, unsigned int mode, const ZIRK_CREATESOUNDEXINFO *exinfo,
+                                  SoundI **sound)
+{
+    return createSound(nameOrData, mode | ZIRK_CREATESTREAM, exinfo, sound);
+}
+
+ZIRK_RESULT SystemI::createSound(const char *nameOrData, unsigned int mode, const ZIRK_CREATESOUNDEXINFO *exinfo,
+                                 SoundI **sound)
+{
+    ZIRK_REQUIRE(mInitialized, ZIRK_ERR_NOT_INITIALISED);
+    ZIRK_REQUIRE(sound && (nameOrData || mode & ZIRK_OPENUSER), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_CREATESOUNDEXINFO info = {};
+    int onlySubSound = 0;
+    SoundGroupI *group = nullptr;
+    if (exinfo)
+    {
+        if (exinfo->cbsize < 4 || exinfo->cbsize > int(sizeof(info)) || exinfo->cbsize % 4)
+        {
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemI", __func__,
+                     "Info has invalid cbsize = %d. Must be set to sizeof(ZIRK_CREATESOUNDEXINFO).\n", exinfo->cbsize);
+            return ZIRK_ERR_BAD_ARGUMENT;
+        }
+        std::memcpy(&info, exinfo, uint32_t(exinfo->cbsize));
+        // A single index may stand in the pointer itself, marked by its lowest bit.
+        const uintptr_t packed = uintptr_t(info.inclusionlist);
+        if (!info.inclusionlistnum && packed & 1)
+        {
+            onlySubSound = int(packed >> 1);
+            info.inclusionlist = &onlySubSound;
+            info.inclusionlistnum = 1;
+        }
+        ZIRK_REQUIRE(info.inclusionlistnum >= 0, ZIRK_ERR_BAD_ARGUMENT);
+        if (info.initialsoundgroup)
+            ZIRK_TRY(SoundGroupI::validate(info.initialsoundgroup, &group, nullptr));
+    }
+    *sound = nullptr;
+    if (mode & ZIRK_NONBLOCKING)
+        return queueSound(nameOrData, mode, exinfo ? &info : nullptr, group, sound);
+    ZIRK_TRY(
+        createSoundInternal(nameOrData, mode, mStreamBufferSize, mStreamBufferUnit, exinfo ? &info : nullptr, sound));
+    return group ? (*sound)->setSoundGroup(group) : ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::createSoundInternal(const char *nameOrData, uint32_t mode, uint32_t streamBufferSize,
+                                         uint32_t streamBufferUnit, ZIRK_CREATESOUNDEXINFO *exinfo, SoundI **sound)
+{
+    return SoundCreation{this, nameOrData, mode, exinfo}.run(streamBufferSize, streamBufferUnit, sound);
+}
+
+// The host gets the empty object at once; a background thread fills it.
+ZIRK_RESULT SystemI::queueSound(const char *nameOrData, uint32_t mode, const ZIRK_CREATESOUNDEXINFO *info,
+                                SoundGroupI *group, SoundI **sound)
+{
+    char shown[256];
+    const bool memory = mode & (ZIRK_OPENMEMORY | ZIRK_OPENMEMORY_POINT);
+    if (memory || !nameOrData)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "createSound", "memory = %p : mode %08x\n",
+                 static_cast<const void *>(nameOrData), mode);
+    else
+    {
+        maskCredentials(nameOrData, shown, sizeof(shown));
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "createSound", "filename = %s : mode %08x\n", shown, mode);
+    }
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "createSound",
+             "ZIRK_NONBLOCKING specified.  Putting into queue to be opened asynchronously!\n");
+
+    AsyncThread *thread = nullptr;
+    ZIRK_TRY(AsyncThread::getAsyncThread(info ? info->asyncthreadindex : 0, &thread));
+    Owned<SoundI> made;
+    if (mode & ZIRK_CREATESTREAM)
+        made = make<Stream>();
+    else
+        made = make<Sample>();
+    ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
+    Owned<AsyncRecord> record = make<AsyncRecord>();
+    ZIRK_REQUIRE(record, ZIRK_ERR_NO_MEMORY);
+    record->mThread = thread;
+    record->mStreamBufferSize = mStreamBufferSize;
+    record->mStreamBufferUnit = mStreamBufferUnit;
+    if (memory)
+        record->mMemory = nameOrData;
+    else if (nameOrData)
+    {
+        record->mName.reset(ZIRK_strdup(nameOrData));
+        ZIRK_REQUIRE(record->mName, ZIRK_ERR_NO_MEMORY);
+    }
+    if (info)
+        ZIRK_TRY(record->copyInfo(*info));
+
+    made->mSystem = this;
+    made->mMode = mode;
+    made->setUserData(info ? info->userdata : nullptr);
+    ZIRK_TRY(made->setSoundGroup(group));
+    made->mAsyncData = record.release();
+    *sound = made.release();
+    const ZIRK_RESULT result = thread->add(*sound, ZIRK_OPENSTATE_LOADING);
+    if (result != ZIRK_OK)
+    {
+        (*sound)->release(true);
+        *sound = nullptr;
+    }
+    return result;
+}
+
+// --- Files
+
+static FileCallbacks callbacksOf(const ZIRK_CREATESOUNDEXINFO &info)
+{
+    return {info.useropen, info.userclose, info.userread, info.userseek, info.userasyncread, info.userasynccancel};
+}
+
+ZIRK_RESULT SystemI::createDiskFile(const char *name, const ZIRK_CREATESOUNDEXINFO *info, File **file, bool *network)
+{
+    const FileCallbacks own = info ? callbacksOf(*info) : FileCallbacks{};
+    const bool fromHost = !(info && info->ignoresetfilesystem) && (own.open || own.close || mFileSystem.isComplete());
+    *file = nullptr;
+    *network = false;
+    if (fromHost)
+    {
+        ZIRK_ASSERT_TEXT(own.isComplete() || (!own.open && !own.close),
+                         "(open && close && read && seek) || (open && close && asyncread && asynccancel)",
+                         ZIRK_ERR_INTERNAL_FAULT);
+        *file = make<UserFile>(own, mFileSystem, info ? info->fileuserdata : nullptr).release();
+    }
+    else
+    {
+        *network = isURL(name);
+        ZIRK_REQUIRE(!*network, ZIRK_ERR_NOT_BUILT);
+        *file = make<DiskFile>().release();
+    }
+    ZIRK_REQUIRE(*file, ZIRK_ERR_NO_MEMORY);
+    const uint32_t wanted = info ? info->fileblocksize : 0;
+    (*file)->init(this, 0, wanted == kUnbuffered ? 0 : wanted ? wanted : mFileBlockSize);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::createMemoryFile(File **file)
+{
+    Owned<MemoryFile> _memory = make<MemoryFile>();
+    ZIRK_ASSERT(_memory, ZIRK_ERR_NO_MEMORY);
+    _memory->init(this, 0, 0);
+    *file = _memory.release();
+    return ZIRK_OK;
+}
+
+// --- Stopping
+
+// A stream, its subsounds and its ring are one to the channel that plays them.
+static bool isPlaying(const ChannelReal *voice, const SoundI *sound)
+{
+    const SoundI *const played = voice ? voice->mSound : nullptr;
+    if (!played)
+        return false;
+    if (played == sound || played->mSubSoundParent == sound)
+        return true;
+    return played->isStream() &&
+           (static_cast<const Stream *>(played)->mRing == sound || sound->mSubSoundParent == played);
+}
+
+// After a return nothing reads the sound's data: what the mixer still had to do is done.
+ZIRK_RESULT SystemI::stopSound(SoundI *sound)
+{
+    for (int i = 0; i < mRecordDrivers.count(); ++i)
+        if (mRecordDrivers[i].mRecordInfo && mRecordDrivers[i].mRecordInfo->sound == sound)
+            ZIRK_TRY(recordStop(i));
+    ZIRK_REQUIRE(sound->hasFlag(SOUND_PLAYED) || sound->mNumPlaying, ZIRK_OK);
+
+    // A stop may call the host, which may stop and start others: look again from the beginning.
+    for (bool found = true; found;)
+    {
+        found = false;
+        for (ChannelI *channel : mPlayingList)
+            if (isPlaying(channel->mRealChannel, sound))
+            {
+                ZIRK_TRY(channel->stopEx(STOP_CLOSE));
+                found = true;
+                break;
+            }
+    }
+    ZIRK_TRY(flushDSPQueueCmd(true));
+    if (!sound->isStream())
+        sound->clearFlags(SOUND_PLAYED);
+    return ZIRK_OK;
+}
