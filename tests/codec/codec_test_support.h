@@ -1,0 +1,57 @@
+// Opens bytes with a codec, without an engine around it.
+#pragma once
+#include "codec/codec.h"
+#include "file/file_memory.h"
+
+#include <string>
+#include <vector>
+
+class OpenCodec
+{
+public:
+    OpenCodec(const std::string &bytes, const ZIRK_CODEC_DESCRIPTION_EX *description, ZIRK_MODE mode = 0,
+              ZIRK_CREATESOUNDEXINFO *info = nullptr)
+        : mBytes(new char[bytes.size()])
+    {
+        std::copy(bytes.begin(), bytes.end(), mBytes.get()); // exactly its size, so that any byte beyond is caught
+        Codec::create(*description, nullptr, &mCodec);
+        File *file = make<MemoryFile>().release();
+        file->init(nullptr, 0, 0);
+        result = file->open(mBytes.get(), uint32_t(bytes.size()), 0, nullptr);
+        mCodec->mFile = file;
+        if (result == ZIRK_OK)
+            result = description->open(mCodec, mode, info);
+        if (result != ZIRK_OK)
+            return;
+        mCodec->getWaveFormat(0, &format);
+        if (format.pcmblocksize >= 2)
+            result = mCodec->allocateStaging(format.pcmblocksize, format.channels, format.format);
+    }
+    ~OpenCodec() { mCodec->release(true); }
+
+    // Frames from here on, `atOnce` at a time, until the end or `count` are there.
+    std::string read(uint32_t atOnce, uint32_t count = UINT32_MAX)
+    {
+        const uint32_t frame = bytesPerSample(format.format) * uint32_t(format.channels);
+        std::string all;
+        std::vector<char> part(size_t(atOnce) * frame);
+        for (uint32_t done = 0, got = 1; done < count && got; done += got)
+        {
+            got = 0;
+            readResult = mCodec->read(part.data(), std::min(atOnce, count - done), &got);
+            all.append(part.data(), size_t(got) * frame);
+            if (readResult != ZIRK_OK)
+                break;
+        }
+        return all;
+    }
+    Codec *operator->() { return mCodec; }
+
+    ZIRK_RESULT result = ZIRK_OK;
+    ZIRK_RESULT readResult = ZIRK_OK;
+    ZIRK_CODEC_WAVEFORMAT format = {};
+
+private:
+    std::unique_ptr<char[]> mBytes;
+    Codec *mCodec = nullptr;
+};

@@ -1,0 +1,216 @@
+// Expected samples are those that the test wrote, or for compressed files those of another decoder (see data/wav).
+#include "codec/codec_test_support.h"
+#include "codec/codec_wav.h"
+#include "codec/syncpoint.h"
+#include "support/log_capture.h"
+
+#include <cstring>
+#include <fstream>
+#include <gtest/gtest.h>
+
+namespace
+{
+template <class T> std::string bytesOf(T value)
+{
+    return std::string(reinterpret_cast<const char *>(&value), sizeof(value));
+}
+template <class... T> std::string join(T... values)
+{
+    return (bytesOf(values) + ...);
+}
+std::string chunk(const char *id, const std::string &body)
+{
+    return id + join(uint32_t(body.size())) + body + (body.size() % 2 ? std::string(1, '\0') : std::string());
+}
+std::string riff(const std::string &chunks)
+{
+    return "RIFF" + join(uint32_t(4 + chunks.size())) + "WAVE" + chunks;
+}
+std::string format(int tag, int channels, int rate, int bits)
+{
+    const int frame = channels * bits / 8;
+    return chunk("fmt ", join(uint16_t(tag), uint16_t(channels), rate, rate * frame, uint16_t(frame), uint16_t(bits)));
+}
+std::string extensible(int subTag, int channels, int rate, int bits, uint8_t lastByte = 0x71)
+{
+    const int frame = channels * bits / 8;
+    return chunk("fmt ",
+                 join(uint16_t(0xFFFE), uint16_t(channels), rate, rate * frame, uint16_t(frame), uint16_t(bits),
+                      uint16_t(22), uint16_t(bits), uint32_t(3), uint32_t(subTag), uint16_t(0), uint16_t(0x10)) +
+                     std::string("\x80\0\0\xaa\0\x38\x9b", 7) + char(lastByte));
+}
+std::string someBytes(int count)
+{
+    std::string bytes;
+    for (int i = 0; i < count; ++i)
+        bytes += char(i * 37 + i / 7);
+    return bytes;
+}
+std::string fileBytes(const char *name)
+{
+    std::ifstream file(std::string(ZIRK_TEST_DATA "/wav/") + name, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+ZIRK_RESULT open(const std::string &bytes, ZIRK_MODE mode = 0)
+{
+    LogCapture quiet;
+    return OpenCodec(bytes, CodecWav::getDescription(), mode).result;
+}
+
+struct Points : SyncPointOwner
+{
+    ZIRK_RESULT addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT, const char *name, ZIRK_SYNCPOINT **, int, bool) override
+    {
+        text += std::to_string(offset) + (name ? "=" + std::string(name) : "") + " ";
+        return ZIRK_OK;
+    }
+    void sortSyncPoints() override {}
+    std::string text;
+};
+} // namespace
+
+TEST(CodecWav, GivesPlainSamplesBitForBit)
+{
+    struct Case
+    {
+        std::string header;
+        ZIRK_SOUND_FORMAT format;
+        int frame;
+    };
+    const std::string data = someBytes(24 * 100 + 1); // the last byte is no whole frame
+    for (const Case &c : {Case{format(1, 1, 8000, 8), ZIRK_SOUND_FORMAT_PCM8, 1},
+                          Case{format(1, 2, 44100, 16), ZIRK_SOUND_FORMAT_PCM16, 4},
+                          Case{format(1, 6, 48000, 16), ZIRK_SOUND_FORMAT_PCM16, 12},
+                          Case{format(1, 1, 96000, 24), ZIRK_SOUND_FORMAT_PCM24, 3},
+                          Case{format(1, 2, 48000, 32), ZIRK_SOUND_FORMAT_PCM32, 8},
+                          Case{format(3, 2, 48000, 32), ZIRK_SOUND_FORMAT_PCMFLOAT, 8},
+                          Case{extensible(1, 2, 48000, 24), ZIRK_SOUND_FORMAT_PCM24, 6},
+                          Case{extensible(3, 1, 48000, 32), ZIRK_SOUND_FORMAT_PCMFLOAT, 4}})
+    {
+        SCOPED_TRACE(testing::Message() << "format " << c.format << " frame " << c.frame);
+        std::string expected = data.substr(0, data.size() / c.frame * c.frame);
+        if (c.format == ZIRK_SOUND_FORMAT_PCM8)
+            for (char &sample : expected)
+                sample ^= char(0x80); // stored unsigned
+        // The order of the chunks is free.
+        for (const std::string &file : {riff(c.header + chunk("data", data)), riff(chunk("data", data) + c.header)})
+        {
+            OpenCodec codec(file, CodecWav::getDescription());
+            ASSERT_EQ(codec.result, ZIRK_OK);
+            EXPECT_EQ(codec.format.format, c.format);
+            EXPECT_EQ(codec.format.lengthpcm, expected.size() / c.frame);
+            EXPECT_EQ(codec.read(7), expected);
+            EXPECT_EQ(codec.readResult, ZIRK_ERR_FILE_EOF);
+            ASSERT_EQ(codec->setPosition(0, 50, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            EXPECT_EQ(codec.read(11, 30), expected.substr(50 * c.frame, 30 * c.frame));
+            uint32_t position = 0;
+            EXPECT_EQ(codec->getPosition(&position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            EXPECT_EQ(position, 80u);
+        }
+    }
+}
+
+TEST(CodecWav, DecodesImaAdpcmAsAnotherDecoderDoes)
+{
+    for (const char *name : {"ima_mono", "ima_stereo"})
+    {
+        SCOPED_TRACE(name);
+        const std::string expected = fileBytes((name + std::string(".s16")).c_str());
+        OpenCodec codec(fileBytes((name + std::string(".wav")).c_str()), CodecWav::getDescription());
+        ASSERT_EQ(codec.result, ZIRK_OK);
+        const size_t frame = 2 * codec.format.channels;
+        // The last block is stored whole, so there are a few samples more than were put in.
+        ASSERT_GE(codec.format.lengthpcm * frame, expected.size());
+        for (const uint32_t atOnce : {1u, 100u, 505u, 5000u})
+        {
+            ASSERT_EQ(codec->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            const std::string all = codec.read(atOnce);
+            EXPECT_EQ(all.size(), codec.format.lengthpcm * frame);
+            EXPECT_EQ(all.substr(0, expected.size()), expected) << atOnce << " at once";
+        }
+        for (const uint32_t target : {1u, 504u, 505u, 506u, 1700u})
+        {
+            ASSERT_EQ(codec->setPosition(0, target, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            EXPECT_EQ(codec.read(13, 60), expected.substr(target * frame, 60 * frame)) << "from " << target;
+        }
+    }
+}
+
+TEST(CodecWav, TakesLoopAndNamedPointsFromTheFile)
+{
+    const std::string sampler = std::string(28, '\0') + join(1u, 0u) + join(0u, 0u, 10u, 89u, 0u, 0u);
+    const std::string cues = join(3u) + join(7u, 0u, 0u, 0u, 0u, 50u) + join(2u, 0u, 0u, 0u, 0u, 20u) +
+                             join(9u, 0u, 0u, 0u, 0u, 0x80000000u);
+    const std::string labels = "adtl" + chunk("labl", join(7u) + std::string("chorus\0", 7)) +
+                               chunk("labl", join(2u) + std::string(400, 'x')) + chunk("labl", join(5u) + "nobody");
+    const std::string file = riff(format(1, 1, 8000, 16) + chunk("smpl", sampler) + chunk("cue ", cues) +
+                                  chunk("LIST", labels) + chunk("data", someBytes(200)));
+    OpenCodec codec(file, CodecWav::getDescription());
+    ASSERT_EQ(codec.result, ZIRK_OK);
+    EXPECT_EQ(codec.format.loopstart, 10u);
+    EXPECT_EQ(codec.format.loopend, 89u);
+    EXPECT_EQ(codec.format.mode, ZIRK_MODE(ZIRK_LOOP_NORMAL));
+    Points points;
+    EXPECT_EQ(codec->mDescription.soundcreate(codec.operator->(), 0, reinterpret_cast<ZIRK_SOUND *>(&points)), ZIRK_OK);
+    EXPECT_EQ(points.text, "20=" + std::string(255, 'x') + " 50=chorus 0 ");
+}
+
+TEST(CodecWav, RefusesWhatItCannotPlay)
+{
+    const std::string data = chunk("data", someBytes(64));
+    const auto adpcm = [&](int channels, int block, int extra, int samples)
+    {
+        return riff(chunk("fmt ", join(uint16_t(17), uint16_t(channels), 8000, 4000, uint16_t(block), uint16_t(4),
+                                       uint16_t(extra), uint16_t(samples))) +
+                    data);
+    };
+    const std::pair<const char *, std::string> cases[] = {
+        {"empty", ""},
+        {"another form", "RIFF\x20\0\0\0AVI LIST"},
+        {"no format", riff(data)},
+        {"no data", riff(format(1, 1, 8000, 16))},
+        {"MPEG in a WAV file", riff(format(85, 1, 8000, 16) + data)},
+        {"unknown tag", riff(format(2, 1, 8000, 16) + data)},
+        {"12 bits", riff(format(1, 1, 8000, 12) + data)},
+        {"64-bit float", riff(format(3, 1, 8000, 64) + data)},
+        {"unknown subtype", riff(extensible(1, 1, 8000, 16, 0) + data)},
+        {"cut format", riff(chunk("fmt ", join(uint16_t(1), uint16_t(1))) + data)},
+        {"ADPCM without block", adpcm(1, 0, 2, 505)},
+        {"ADPCM of 3 channels", adpcm(3, 36, 2, 17)},
+        {"ADPCM with too many samples", adpcm(1, 36, 2, 66)},
+        {"ADPCM of no samples", adpcm(1, 36, 2, 0)},
+        {"ADPCM with another extension", adpcm(1, 36, 4, 65)},
+    };
+    for (const auto &[name, file] : cases)
+        EXPECT_EQ(open(file), ZIRK_ERR_FORMAT) << name;
+    // A damaged block ends the sound with an error, not with noise.
+    std::string broken = adpcm(1, 36, 2, 65);
+    broken[broken.size() - 62] = 89;
+    OpenCodec codec(broken, CodecWav::getDescription());
+    ASSERT_EQ(codec.result, ZIRK_OK);
+    codec.read(65);
+    EXPECT_EQ(codec.readResult, ZIRK_ERR_FILE_LOAD);
+}
+
+TEST(CodecWav, SurvivesLyingSizes)
+{
+    const std::string head = format(1, 1, 8000, 16);
+    const std::string data = chunk("data", someBytes(64));
+    std::string deep = "x";
+    for (int i = 0; i < 1000; ++i)
+        deep = chunk("LIST", "adtl" + deep);
+    const auto lying = [](const char *id, uint32_t size, const std::string &body) { return id + join(size) + body; };
+    const std::pair<const char *, std::string> cases[] = {
+        {"a size that wraps to itself", lying("junk", 0xFFFFFFF8, "")},
+        {"deep lists", deep},
+        {"more cues than bytes", chunk("cue ", join(0xFFFFFFFFu) + std::string(24, '\0'))},
+        {"short label", chunk("cue ", join(1u) + std::string(24, '\0')) + chunk("LIST", "adtl" + chunk("labl", "ab"))},
+        {"a list larger than its parent", lying("LIST", 0xFFFFFFFF, "adtl")},
+    };
+    for (const auto &[name, extra] : cases)
+        EXPECT_EQ(open(riff(head + data + extra)), ZIRK_OK) << name;
+    // Data that is not all there counts as far as it goes.
+    OpenCodec cut(riff(head + lying("data", 0xFFFFFFFF, someBytes(20))), CodecWav::getDescription());
+    ASSERT_EQ(cut.result, ZIRK_OK);
+    EXPECT_EQ(cut.read(100), someBytes(20));
+}
