@@ -1,9 +1,30 @@
 // A geometry object: walls made of flat polygons, which take a part of each sound that passes them. It has its own
 // place, rotation and scale in the world.
+//
+// Edits only mark what has changed; the next line test brings the trees up to date. Everything is guarded by the
+// manager's geometry lock.
 #pragma once
-#include "core/systemcore.h"
+#include "channel/boxtree.h"
+#include "channel/occlusion.h"
+#include "core/vector.h"
+#include "runtime/memory.h"
 
-class GeometryI
+class GeometryMgr;
+
+struct InGeometryList;
+struct ChangedGeometry;
+
+// What is left of a sound on its way, as far as it was followed.
+struct Transmission
+{
+    float direct = 1;
+    float reverb = 1;
+
+    void pass(const Transmission &wall, bool onlyDensest);
+    bool isNothing() const { return direct < 0.05f && reverb < 0.05f; }
+};
+
+class GeometryI : public ListNode<GeometryI, InGeometryList>, public ListNode<GeometryI, ChangedGeometry>
 {
 public:
     explicit GeometryI(GeometryMgr *manager) : mManager(manager) {}
@@ -37,6 +58,47 @@ public:
     // Null asks for the size alone.
     ZIRK_RESULT save(void *data, int *size);
 
+    // For the manager: takes in what was edited, and gives the place in the world, empty while nothing occludes.
+    Box update();
+    // False when nothing is left of the sound.
+    bool testSegment(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool onlyDensest, Transmission *left) const;
+
+    int mIndex = -1; // in the manager's tree
+
 private:
-    GeometryMgr *mManager;
+    friend class GeometryFile;
+
+    struct Polygon
+    {
+        int firstVertex;
+        uint16_t numVertices;
+        bool doubleSided;
+        bool changed;
+        Transmission wall;
+        ZIRK_VECTOR normal; // 0 when the vertices lie on a line: such a polygon is no wall
+        float distance;     // of its plane from the origin, along the normal
+    };
+
+    void changed();
+    Polygon *polygon(int index);
+    void prepare(Polygon &polygon, Box *box);
+    bool isInside(const Polygon &polygon, const ZIRK_VECTOR &point) const;
+    ZIRK_VECTOR toLocal(const ZIRK_VECTOR &point) const;
+
+    GeometryMgr *const mManager;
+    OwnedArray<Polygon> mPolygons;
+    OwnedArray<ZIRK_VECTOR> mVertices;
+    OwnedArray<Box> mBoxes; // of the polygons, in the object's own space
+    int mMaxPolygons = 0;
+    int mNumPolygons = 0;
+    int mMaxVertices = 0;
+    int mNumVertices = 0;
+    BoxTree mTree;
+
+    bool mActive = true;
+    ZIRK_VECTOR mForward = {0, 0, 1};
+    ZIRK_VECTOR mUp = {0, 1, 0};
+    ZIRK_VECTOR mPosition = {0, 0, 0};
+    ZIRK_VECTOR mScale = {1, 1, 1};
+    std::atomic<void *> mUserData = nullptr;
 };

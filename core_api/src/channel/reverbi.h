@@ -1,16 +1,34 @@
 // A 3D reverb zone: a sphere in the world with its own reverb. In each update the system blends the zones around the
 // listener into one of its reverb instances.
+//
+// Zones are guarded by the API lock, which their methods take themselves.
 #pragma once
 #include "core/systemcore.h"
+
+// Each value brought into its range.
+ZIRK_REVERB_PROPERTIES clampReverb(const ZIRK_REVERB_PROPERTIES &properties);
+// What nobody hears: instances and zones start with it.
+extern const ZIRK_REVERB_PROPERTIES kSilentReverb;
+
+// A weighted mean of reverbs: times and percentages as they are, frequencies by octaves, levels by loudness.
+class ReverbBlend
+{
+public:
+    void add(const ZIRK_REVERB_PROPERTIES &properties, float weight);
+    float weight() const { return mWeight; }
+    ZIRK_REVERB_PROPERTIES result() const;
+
+private:
+    ZIRK_REVERB_PROPERTIES mSum = {};
+    float mWeight = 0;
+};
 
 class ReverbI : public ListNode<ReverbI>
 {
 public:
+    explicit ReverbI(SystemCore *system) : mSystem(system) {}
     static ZIRK_RESULT validate(const void *handle, ReverbI **reverb);
-
-    ZIRK_RESULT init(SystemCore *system);
-    // With `free` the object goes too.
-    ZIRK_RESULT release(bool free);
+    ZIRK_RESULT release();
 
     // Full strength inside the minimum distance, none from the maximum on.
     ZIRK_RESULT set3DAttributes(const ZIRK_VECTOR *position, float minDistance, float maxDistance);
@@ -22,20 +40,15 @@ public:
     ZIRK_RESULT setUserData(void *userData);
     ZIRK_RESULT getUserData(void **userData);
 
-    // False when the listener is out of reach.
-    bool calculateDistanceGain(const ZIRK_VECTOR &listener, float *weight) const;
-    // Blending: sum the weighted sets up, then scale the sum back to a set.
-    static void sumProperties(ZIRK_REVERB_PROPERTIES *sum, const ZIRK_REVERB_PROPERTIES &properties, float weight);
-    static void scaleProperties(ZIRK_REVERB_PROPERTIES *properties, const ZIRK_REVERB_PROPERTIES &sum, float scale);
-
-    // The units of the system's reverb instances.
-    static ZIRK_RESULT createDSP(ReverbInstance *record, int instance, SystemCore *system);
-    static ZIRK_RESULT releaseDSP(ReverbInstance *record);
-    static ZIRK_RESULT setDSPProperties(ReverbInstance *record, const ZIRK_REVERB_PROPERTIES &properties);
+    // How much a listener hears of it, 0 to 1, whatever stands between.
+    float weightAt(const ZIRK_VECTOR &listener) const;
+    const ZIRK_VECTOR &position() const { return mPosition; }
+    const ZIRK_REVERB_PROPERTIES &properties() const { return mProperties; }
+    bool isActive() const { return mActive; }
 
 private:
-    SystemCore *mSystem = nullptr;
-    ZIRK_REVERB_PROPERTIES mProperties = {};
+    SystemCore *const mSystem;
+    ZIRK_REVERB_PROPERTIES mProperties = kSilentReverb;
     ZIRK_VECTOR mPosition = {};
     float mMinDistance = 0;
     float mMaxDistance = 0;

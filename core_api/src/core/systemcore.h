@@ -266,9 +266,9 @@ public:
     float mDopplerScale = 1;
     ZIRK_3D_ROLLOFF_CALLBACK m3DRolloffCallback = nullptr;
     SpeakerPositions mSpeakers;
-    GeometryI *mGeometry = nullptr; // the first of a ring
-    GeometryMgr *mGeometryMgr = nullptr;
-    bool mGeometryChanged = false; // since the last update
+    GeometryMgr *mGeometryMgr = nullptr; // from the first geometry object on
+    std::atomic<bool> mHasGeometry = false;
+    std::atomic<bool> mGeometryChanged = false; // since the last update
     ReverbInstance mReverbInstance[ZIRK_REVERB_MAXINSTANCES];
     ZIRK_REVERB_PROPERTIES mReverbProperties[ZIRK_REVERB_MAXINSTANCES] = {};
     IntrusiveList<ReverbI> mReverb3DList;

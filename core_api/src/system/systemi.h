@@ -135,7 +135,7 @@ public:
     ZIRK_RESULT isRecording(int id, bool *recording);
     ZIRK_RESULT updateRecordings() override;
 
-    // --- Groups, listeners, reverb, geometry: systemi_channel.cpp
+    // --- Groups and listeners: systemi_channel.cpp
     ZIRK_RESULT createChannelGroup(const char *name, ChannelGroupI **channelgroup);
     ZIRK_RESULT getMasterChannelGroup(ChannelGroupI **channelgroup);
     ZIRK_RESULT getHeadUnit(DSPI **unit) override;
@@ -144,6 +144,8 @@ public:
     ZIRK_RESULT set3DListenerAttributes(int listener, const ZIRK_VECTOR *pos, const ZIRK_VECTOR *vel,
                                         const ZIRK_VECTOR *forward, const ZIRK_VECTOR *up);
     ZIRK_RESULT set3DRolloffCallback(ZIRK_3D_ROLLOFF_CALLBACK callback);
+
+    // --- Reverbs and walls: systemi_world.cpp
     ZIRK_RESULT setReverbProperties(int instance, const ZIRK_REVERB_PROPERTIES *prop);
     ZIRK_RESULT createReverb3D(ReverbI **reverb);
     ZIRK_RESULT createGeometry(int maxpolygons, int maxvertices, GeometryI **geometry);
@@ -152,6 +154,10 @@ public:
     ZIRK_RESULT getGeometrySettings(float *maxworldsize);
     ZIRK_RESULT getGeometryOcclusion(const ZIRK_VECTOR *listener, const ZIRK_VECTOR *source, float *direct,
                                      float *reverb);
+    // Null takes the instance's reverb away. `force` is for the blend of the 3D zones.
+    ZIRK_RESULT setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties, bool force);
+    ZIRK_RESULT updateReverbConnections(int instance);
+    ZIRK_RESULT releaseReverb(int instance);
 
     // --- Speakers: systemi_speaker.cpp
     ZIRK_RESULT setSpeakerMode(ZIRK_SPEAKERMODE speakermode, int rawSpeakers);
@@ -168,8 +174,6 @@ public:
     ZIRK_RESULT DSPCodecPoolRegister(int type, const ZIRK_CODEC_DESCRIPTION_EX *description, int count,
                                      int maxChannels);
     ZIRK_RESULT releaseDSPCodecPool(int type);
-    ZIRK_RESULT setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties, bool force);
-    ZIRK_RESULT updateReverbConnections(int instance);
 
     // --- Transforms that units share: systemi_fft.cpp
     ZIRK_RESULT getFFT(int length, FFT **fft) override;
@@ -219,6 +223,10 @@ public:
     char mPluginPath[256] = {};
 
 private:
+    ZIRK_RESULT createReverb(int instance);
+    ZIRK_RESULT makeGeometry(int maxPolygons, int maxVertices, const void *data, int size, GeometryI **geometry);
+    float mMaxWorldSize = 1000;
+
     ZIRK_RESULT initInternal(int maxchannels, void *extradriverdata);
     ZIRK_RESULT initOutput(void *extradriverdata);
     ZIRK_RESULT initChannels(int maxchannels);

@@ -1,0 +1,127 @@
+#include "channel/boxtree.h"
+
+#include "core/vector.h"
+
+void Box::add(const ZIRK_VECTOR &point)
+{
+    min = {std::min(min.x, point.x), std::min(min.y, point.y), std::min(min.z, point.z)};
+    max = {std::max(max.x, point.x), std::max(max.y, point.y), std::max(max.z, point.z)};
+}
+
+void Box::add(const Box &box)
+{
+    if (box.isEmpty())
+        return;
+    add(box.min);
+    add(box.max);
+}
+
+Segment::Segment(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to) : from(from), to(to)
+{
+    const ZIRK_VECTOR way = to - from;
+    inverse = {1 / way.x, 1 / way.y, 1 / way.z};
+}
+
+bool Segment::touches(const Box &box) const
+{
+    if (box.isEmpty())
+        return false;
+    float enter = 0, leave = 1;
+    const auto clip = [&](float start, float inverse, float min, float max)
+    {
+        if (std::isinf(inverse)) // runs along the faces: between them or not at all
+        {
+            if (start < min || start > max)
+                leave = -1;
+            return;
+        }
+        const float a = (min - start) * inverse, b = (max - start) * inverse;
+        enter = std::max(enter, std::min(a, b));
+        leave = std::min(leave, std::max(a, b));
+    };
+    clip(from.x, inverse.x, box.min.x, box.max.x);
+    clip(from.y, inverse.y, box.min.y, box.max.y);
+    clip(from.z, inverse.z, box.min.z, box.max.z);
+    return enter <= leave;
+}
+
+ZIRK_RESULT BoxTree::reserve(int boxes)
+{
+    ZIRK_TRY(mOrder.reserve(boxes));
+    return mNodes.reserve(boxes + 1); // a leaf has two boxes at least, unless there is only one
+}
+
+void BoxTree::update(const Box *boxes, int count)
+{
+    if (count == mOrder.count())
+    {
+        refit(boxes);
+        if (size() <= mSizeWhenNew * kWorn)
+            return;
+    }
+    mNodes.removeAll();
+    mOrder.resize(count);
+    for (int i = 0; i < count; i++)
+        mOrder[i] = i;
+    if (count)
+        build(boxes, 0, count);
+    refit(boxes);
+    mSizeWhenNew = size();
+}
+
+// Halves the boxes across their longest side until few are left.
+void BoxTree::build(const Box *boxes, int first, int end)
+{
+    const int self = mNodes.count();
+    mNodes.pushBack(Node{{}, 0, first, first});
+    if (end - first <= kLeafBoxes)
+        mNodes[self].end = end;
+    else
+    {
+        Box centres;
+        for (int i = first; i < end; i++)
+            if (const Box &box = boxes[mOrder[i]]; !box.isEmpty())
+                centres.add(box.min + box.max);
+        const ZIRK_VECTOR side = centres.max - centres.min;
+        float ZIRK_VECTOR::*const axis = side.x >= side.y && side.x >= side.z ? &ZIRK_VECTOR::x
+                                         : side.y >= side.z                   ? &ZIRK_VECTOR::y
+                                                                              : &ZIRK_VECTOR::z;
+        const auto place = [&](int index)
+        { return boxes[index].isEmpty() ? 0 : boxes[index].min.*axis + boxes[index].max.*axis; };
+        const int middle = first + (end - first) / 2;
+        std::nth_element(mOrder.begin() + first, mOrder.begin() + middle, mOrder.begin() + end,
+                         [&](int a, int b) { return place(a) < place(b); });
+        build(boxes, first, middle);
+        build(boxes, middle, end);
+    }
+    mNodes[self].next = mNodes.count();
+}
+
+void BoxTree::refit(const Box *boxes)
+{
+    for (int i = mNodes.count() - 1; i >= 0; i--)
+    {
+        Node &node = mNodes[i];
+        node.box = {};
+        for (int box = node.first; box < node.end; box++)
+            node.box.add(boxes[mOrder[box]]);
+        if (node.first == node.end) // the first half comes next, the second behind it
+        {
+            node.box.add(mNodes[i + 1].box);
+            node.box.add(mNodes[mNodes[i + 1].next].box);
+        }
+    }
+}
+
+// The chance of a line to meet each node, added up.
+float BoxTree::size() const
+{
+    float sum = 0;
+    for (const Node &node : mNodes)
+        if (!node.box.isEmpty())
+        {
+            const ZIRK_VECTOR side = node.box.max - node.box.min;
+            sum += side.x * side.y + side.y * side.z + side.z * side.x;
+        }
+    return sum;
+}

@@ -1,0 +1,327 @@
+#include "channel/geometryi.h"
+
+#include "channel/geometrymgr.h"
+#include "runtime/live_objects.h"
+#include "runtime/lock.h"
+
+void Transmission::pass(const Transmission &wall, bool onlyDensest)
+{
+    if (!onlyDensest)
+        *this = {direct * wall.direct, reverb * wall.reverb};
+    else if (wall.direct < direct || (wall.direct == direct && wall.reverb < reverb))
+        *this = wall;
+}
+
+ZIRK_RESULT GeometryI::validate(const void *handle, GeometryI **geometry)
+{
+    ZIRK_REQUIRE(geometry, ZIRK_ERR_BAD_ARGUMENT);
+    *geometry = nullptr;
+    ZIRK_REQUIRE(handle && gLiveObjects.contains(handle), ZIRK_ERR_BAD_HANDLE);
+    *geometry = const_cast<GeometryI *>(static_cast<const GeometryI *>(handle));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT GeometryI::alloc(int maxPolygons, int maxVertices)
+{
+    ZIRK_REQUIRE(maxPolygons > 0 && maxVertices > 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(!mPolygons, ZIRK_ERR_INTERNAL_FAULT);
+    auto polygons = makeArray<Polygon>(maxPolygons);
+    auto vertices = makeArray<ZIRK_VECTOR>(maxVertices);
+    auto boxes = makeArray<Box>(maxPolygons);
+    ZIRK_REQUIRE(polygons && vertices && boxes, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(mTree.reserve(maxPolygons));
+    mPolygons = std::move(polygons);
+    mVertices = std::move(vertices);
+    mBoxes = std::move(boxes);
+    mMaxPolygons = maxPolygons;
+    mMaxVertices = maxVertices;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT GeometryI::release()
+{
+    // Channels lose what this object took from them at once.
+    mManager->remove(this);
+    PoolDelete()(this);
+    return ZIRK_OK;
+}
+
+void GeometryI::changed()
+{
+    mManager->changed(this);
+}
+
+GeometryI::Polygon *GeometryI::polygon(int index)
+{
+    return index >= 0 && index < mNumPolygons ? &mPolygons[index] : nullptr;
+}
+
+ZIRK_RESULT GeometryI::addPolygon(float directOcclusion, float reverbOcclusion, bool doubleSided, int numVertices,
+                                  const ZIRK_VECTOR *vertices, int *polygonIndex)
+{
+    CritScope lock(mManager->geometryCrit());
+    ZIRK_REQUIRE(vertices && numVertices >= 3 && numVertices <= UINT16_MAX, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(mNumPolygons < mMaxPolygons && numVertices <= mMaxVertices - mNumVertices, ZIRK_ERR_BAD_ARGUMENT);
+    std::copy_n(vertices, numVertices, &mVertices[mNumVertices]);
+    mPolygons[mNumPolygons] = {
+        mNumVertices, uint16_t(numVertices), doubleSided, true, {1 - directOcclusion, 1 - reverbOcclusion}, {}, 0};
+    if (polygonIndex)
+        *polygonIndex = mNumPolygons;
+    mNumVertices += numVertices;
+    mNumPolygons++;
+    changed();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT GeometryI::getNumPolygons(int *count)
+{
+    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
+    CritScope lock(mManager->geometryCrit());
+    *count = mNumPolygons;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT GeometryI::getMaxPolygons(int *maxPolygons, int *maxVertices)
+{
+    if (maxPolygons)
+        *maxPolygons = mMaxPolygons;
+    if (maxVertices)
+        *maxVertices = mMaxVertices;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT GeometryI::getPolygonNumVertices(int index, int *count)
+{
+    CritScope lock(mManager->geometryCrit());
+    const Polygon *found = polygon(index);
+    ZIRK_REQUIRE(found && count, ZIRK_ERR_BAD_ARGUMENT);
+    *count = found->numVertices;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT GeometryI::setPolygonVertex(int index, int vertexIndex, const ZIRK_VECTOR *vertex)
+{
+    CritScope lock(mManager->geometryCrit());
+    Polygon *found = polygon(index);
+    ZIRK_REQUIRE(found && vertex && vertexIndex >= 0 && vertexIndex < found->numVertices, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_VECTOR &place = mVertices[found->firstVertex + vertexIndex];
+    if (place == *vertex)
+        return ZIRK_OK;
+    place = *vertex;
+    found->changed = true;
+    changed();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT GeometryI::getPolygonVertex(int index, int vertexIndex, ZIRK_VECTOR *vertex)
+{
+    CritScope lock(mManager->geometryCrit());
+    const Polygon *found = polygon(index);
+    ZIRK_REQUIRE(found && vertex && vertexIndex >= 0 && vertexIndex < found->numVertices, ZIRK_ERR_BAD_ARGUMENT);
+    *vertex = mVertices[found->firstVertex + vertexIndex];
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT GeometryI::setPolygonAttributes(int index, float directOcclusion, float reverbOcclusion, bool doubleSided)
+{
+    CritScope lock(mManager->geometryCrit());
+    Polygon *found = polygon(index);
+    ZIRK_REQUIRE(found, ZIRK_ERR_BAD_ARGUMENT);
+    found->wall = {1 - directOcclusion, 1 - reverbOcclusion};
+    found->doubleSided = doubleSided;
+    changed();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT GeometryI::getPolygonAttributes(int index, float *directOcclusion, float *reverbOcclusion,
+                                            bool *doubleSided)
+{
+    CritScope lock(mManager->geometryCrit());
+    const Polygon *found = polygon(index);
+    ZIRK_REQUIRE(found, ZIRK_ERR_BAD_ARGUMENT);
+    if (directOcclusion)
+        *directOcclusion = 1 - found->wall.direct;
+    if (reverbOcclusion)
+        *reverbOcclusion = 1 - found->wall.reverb;
+    if (doubleSided)
+        *doubleSided = found->doubleSided;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT GeometryI::setActive(bool active)
+{
+    CritScope lock(mManager->geometryCrit());
+    mActive = active;
+    changed();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT GeometryI::getActive(bool *active)
+{
+    ZIRK_REQUIRE(active, ZIRK_ERR_BAD_ARGUMENT);
+    CritScope lock(mManager->geometryCrit());
+    *active = mActive;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT GeometryI::setRotation(const ZIRK_VECTOR *forward, const ZIRK_VECTOR *up)
+{
+    ZIRK_REQUIRE(forward && up, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_TRY(checkOrientation(*forward, *up));
+    CritScope lock(mManager->geometryCrit());
+    if (mForward == *forward && mUp == *up)
+        return ZIRK_OK;
+    mForward = *forward;
+    mUp = *up;
+    changed();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT GeometryI::getRotation(ZIRK_VECTOR *forward, ZIRK_VECTOR *up)
+{
+    CritScope lock(mManager->geometryCrit());
+    if (forward)
+        *forward = mForward;
+    if (up)
+        *up = mUp;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT GeometryI::setPosition(const ZIRK_VECTOR *position)
+{
+    ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
+    CritScope lock(mManager->geometryCrit());
+    if (mPosition == *position)
+        return ZIRK_OK;
+    mPosition = *position;
+    changed();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT GeometryI::getPosition(ZIRK_VECTOR *position)
+{
+    ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
+    CritScope lock(mManager->geometryCrit());
+    *position = mPosition;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT GeometryI::setScale(const ZIRK_VECTOR *scale)
+{
+    ZIRK_REQUIRE(scale && scale->x != 0 && scale->y != 0 && scale->z != 0, ZIRK_ERR_BAD_ARGUMENT);
+    CritScope lock(mManager->geometryCrit());
+    if (mScale == *scale)
+        return ZIRK_OK;
+    mScale = *scale;
+    changed();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT GeometryI::getScale(ZIRK_VECTOR *scale)
+{
+    ZIRK_REQUIRE(scale, ZIRK_ERR_BAD_ARGUMENT);
+    CritScope lock(mManager->geometryCrit());
+    *scale = mScale;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT GeometryI::setUserData(void *userData)
+{
+    mUserData = userData;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT GeometryI::getUserData(void **userData)
+{
+    ZIRK_REQUIRE(userData, ZIRK_ERR_BAD_ARGUMENT);
+    *userData = mUserData;
+    return ZIRK_OK;
+}
+
+// A normal of any flat polygon, convex or not: the sum over its triangles.
+void GeometryI::prepare(Polygon &polygon, Box *box)
+{
+    const ZIRK_VECTOR *vertices = &mVertices[polygon.firstVertex];
+    ZIRK_VECTOR sum = {};
+    *box = {};
+    for (int i = 0; i < polygon.numVertices; i++)
+    {
+        if (i + 2 < polygon.numVertices)
+            sum = sum + cross(vertices[i + 1] - vertices[0], vertices[i + 2] - vertices[0]);
+        box->add(vertices[i]);
+    }
+    const float size = length(sum);
+    const bool isWall = size > 0 && std::isfinite(size);
+    polygon.normal = isWall ? sum * (1 / size) : ZIRK_VECTOR{};
+    polygon.distance = dot(polygon.normal, vertices[0]);
+    polygon.changed = false;
+
+    // A flat box would be missed by a hair.
+    const ZIRK_VECTOR side = box->max - box->min;
+    const float margin = std::max({side.x, side.y, side.z}) * 0.01f;
+    box->add(box->min - ZIRK_VECTOR{margin, margin, margin});
+    box->add(box->max + ZIRK_VECTOR{margin, margin, margin});
+    if (!isWall)
+        *box = {};
+}
+
+Box GeometryI::update()
+{
+    for (int i = 0; i < mNumPolygons; i++)
+        if (mPolygons[i].changed)
+            prepare(mPolygons[i], &mBoxes[i]);
+    mTree.update(mBoxes.get(), mNumPolygons);
+
+    const Box local = mTree.bounds();
+    Box world;
+    if (!mActive || local.isEmpty())
+        return world;
+    const ZIRK_VECTOR right = cross(mUp, mForward);
+    for (int corner = 0; corner < 8; corner++)
+    {
+        const float x = (corner & 1 ? local.min.x : local.max.x) * mScale.x;
+        const float y = (corner & 2 ? local.min.y : local.max.y) * mScale.y;
+        const float z = (corner & 4 ? local.min.z : local.max.z) * mScale.z;
+        world.add(right * x + mUp * y + mForward * z + mPosition);
+    }
+    return world;
+}
+
+ZIRK_VECTOR GeometryI::toLocal(const ZIRK_VECTOR &point) const
+{
+    const ZIRK_VECTOR way = point - mPosition;
+    return {dot(cross(mUp, mForward), way) / mScale.x, dot(mUp, way) / mScale.y, dot(mForward, way) / mScale.z};
+}
+
+bool GeometryI::isInside(const Polygon &polygon, const ZIRK_VECTOR &point) const
+{
+    const ZIRK_VECTOR *vertices = &mVertices[polygon.firstVertex];
+    for (int i = 0; i < polygon.numVertices; i++)
+    {
+        const ZIRK_VECTOR &next = vertices[i + 1 == polygon.numVertices ? 0 : i + 1];
+        if (dot(cross(next - vertices[i], polygon.normal), point - vertices[i]) > 0)
+            return false;
+    }
+    return true;
+}
+
+// A wall with one side takes sound that arrives at its front, that is on its way from behind the plane, where the
+// listener is, to the source before it.
+bool GeometryI::testSegment(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool onlyDensest, Transmission *left) const
+{
+    const Segment segment(toLocal(from), toLocal(to));
+    return mTree.walk(segment,
+                      [&](int index)
+                      {
+                          const Polygon &wall = mPolygons[index];
+                          const float start = dot(wall.normal, segment.from) - wall.distance;
+                          const float end = dot(wall.normal, segment.to) - wall.distance;
+                          const bool passes = (start <= 0 && end > 0) || (start > 0 && end < 0 && wall.doubleSided);
+                          if (!passes)
+                              return true;
+                          const float along = start / (start - end);
+                          if (isInside(wall, segment.from + (segment.to - segment.from) * along))
+                              left->pass(wall.wall, onlyDensest);
+                          return !left->isNothing();
+                      });
+}

@@ -1,0 +1,176 @@
+#include "channel/geometrymgr.h"
+
+#include "core/systemcore.h"
+#include "runtime/live_objects.h"
+#include "runtime/lock.h"
+
+constexpr int kIdleMs = 10;
+
+ZIRK_RESULT GeometryMgr::init()
+{
+    ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&mGeometryCrit, false));
+    ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&mRequestCrit, false));
+    return initThread("ZIRK geometry thread", nullptr, nullptr, ZIRK_THREAD_TYPE_GEOMETRY, false, 0, mSystem, true);
+}
+
+ZIRK_RESULT GeometryMgr::release()
+{
+    ZIRK_TRY(closeThread());
+    while (!mObjects.isEmpty())
+    {
+        GeometryI *object = *mObjects.begin();
+        gLiveObjects.remove(object);
+        mObjects.unlink(object);
+        PoolDelete()(object);
+    }
+    mSystem->mHasGeometry = false;
+    if (mRequestCrit)
+        ZIRK_TRY(ZIRK_OS_CriticalSection_Free(mRequestCrit, false));
+    if (mGeometryCrit)
+        ZIRK_TRY(ZIRK_OS_CriticalSection_Free(mGeometryCrit, false));
+    PoolDelete()(this);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT GeometryMgr::create(int maxPolygons, int maxVertices, const void *data, int size, GeometryI **geometry)
+{
+    Owned<GeometryI> object = make<GeometryI>(this);
+    ZIRK_REQUIRE(object, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(data ? object->load(data, size) : object->alloc(maxPolygons, maxVertices));
+
+    CritScope lock(mGeometryCrit);
+    const int index = mByIndex.count();
+    ZIRK_TRY(mByIndex.reserve(index + 1));
+    ZIRK_TRY(mBoxes.reserve(index + 1));
+    ZIRK_TRY(mTree.reserve(index + 1));
+    ZIRK_REQUIRE(gLiveObjects.add(object.get()), ZIRK_ERR_NO_MEMORY);
+    mByIndex.pushBack(object.get());
+    mBoxes.pushBack(Box{});
+    object->mIndex = index;
+    mObjects.pushBack(object.get());
+    changed(object.get());
+    mSystem->mHasGeometry = true;
+    *geometry = object.release();
+    return ZIRK_OK;
+}
+
+void GeometryMgr::remove(GeometryI *geometry)
+{
+    gLiveObjects.remove(geometry);
+    {
+        CritScope lock(mGeometryCrit);
+        mObjects.unlink(geometry);
+        mChanged.unlink(geometry);
+        // The last object takes the free place.
+        GeometryI *last = mByIndex.last();
+        mByIndex[geometry->mIndex] = last;
+        mBoxes[geometry->mIndex] = mBoxes.last();
+        last->mIndex = geometry->mIndex;
+        mByIndex.removeAt(mByIndex.count() - 1);
+        mBoxes.removeAt(mBoxes.count() - 1);
+        mTree.update(mBoxes.data(), mBoxes.count());
+        mSystem->mHasGeometry = !mObjects.isEmpty();
+        mSystem->mGeometryChanged = true;
+    }
+    // Channels hear the difference at once.
+    mSystem->enterMainUpdateLock();
+    mSystem->update();
+    mSystem->leaveMainUpdateLock();
+}
+
+void GeometryMgr::changed(GeometryI *geometry)
+{
+    if (geometry->mIndex >= 0 && !mChanged.isLinked(geometry))
+        mChanged.pushBack(geometry);
+    mSystem->mGeometryChanged = true;
+}
+
+void GeometryMgr::update()
+{
+    if (mChanged.isEmpty())
+        return;
+    while (!mChanged.isEmpty())
+    {
+        GeometryI *object = *mChanged.begin();
+        mChanged.unlink(object);
+        mBoxes[object->mIndex] = object->update();
+    }
+    mTree.update(mBoxes.data(), mBoxes.count());
+}
+
+ZIRK_RESULT GeometryMgr::lineTestAll(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, float *direct, float *reverb)
+{
+    const bool onlyDensest = mSystem->mInitFlags & ZIRK_INIT_GEOMETRY_STRONGEST;
+    Transmission left;
+    {
+        CritScope lock(mGeometryCrit);
+        update();
+        mTree.walk(Segment(from, to),
+                   [&](int index) { return mByIndex[index]->testSegment(from, to, onlyDensest, &left); });
+    }
+    *direct = 1 - left.direct;
+    *reverb = 1 - left.reverb;
+    return ZIRK_OK;
+}
+
+void GeometryMgr::requestOcclusion(OcclusionRequest &request, const ZIRK_VECTOR &position)
+{
+    CritScope lock(mRequestCrit);
+    if (request.mAnswered) // and not taken yet
+        return;
+    request.mListener = mSystem->mListener[0].mPosition;
+    request.mPosition = position;
+    if (!mRequests.isLinked(&request))
+        mRequests.pushBack(&request);
+}
+
+bool GeometryMgr::takeOcclusionResult(OcclusionRequest &request, Occlusion *result)
+{
+    CritScope lock(mRequestCrit);
+    if (!request.mAnswered)
+        return false;
+    request.mAnswered = false;
+    *result = request.mResult;
+    return true;
+}
+
+void GeometryMgr::cancelOcclusion(OcclusionRequest &request)
+{
+    CritScope lock(mRequestCrit);
+    mRequests.unlink(&request);
+    request.mAnswered = false;
+    if (mAnswering == &request)
+        mAnswering = nullptr;
+}
+
+// One request, or a short sleep when there is none.
+ZIRK_RESULT GeometryMgr::threadFunction()
+{
+    ZIRK_VECTOR listener, position;
+    {
+        CritScope lock(mRequestCrit);
+        if (mRequests.isEmpty())
+        {
+            lock.leave();
+            return ZIRK_OS_Time_Sleep(kIdleMs);
+        }
+        mAnswering = *mRequests.begin();
+        mRequests.unlink(mAnswering);
+        listener = mAnswering->mListener;
+        position = mAnswering->mPosition;
+    }
+
+    mSystem->mGeometryMeter.stampIn();
+    Occlusion result;
+    ZIRK_TRY(lineTestAll(listener, position, &result.direct, &result.reverb));
+    {
+        CritScope lock(mRequestCrit);
+        if (mAnswering) // else it was cancelled meanwhile
+        {
+            mAnswering->mResult = result;
+            mAnswering->mAnswered = true;
+            mAnswering = nullptr;
+        }
+    }
+    return mSystem->mGeometryMeter.stampOut(95);
+}

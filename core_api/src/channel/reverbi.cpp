@@ -1,0 +1,175 @@
+#include "channel/reverbi.h"
+
+#include "core/vector.h"
+#include "runtime/live_objects.h"
+
+#include <algorithm>
+
+namespace
+{
+enum Domain
+{
+    LINEAR,
+    FREQUENCY,
+    LEVEL
+};
+
+struct Property
+{
+    float ZIRK_REVERB_PROPERTIES::*value;
+    float min;
+    float max;
+    Domain domain;
+};
+
+constexpr Property kProperties[] = {
+    {&ZIRK_REVERB_PROPERTIES::DecayTime, 100, 20000, LINEAR},
+    {&ZIRK_REVERB_PROPERTIES::EarlyDelay, 0, 300, LINEAR},
+    {&ZIRK_REVERB_PROPERTIES::LateDelay, 0, 100, LINEAR},
+    {&ZIRK_REVERB_PROPERTIES::HFReference, 20, 20000, FREQUENCY},
+    {&ZIRK_REVERB_PROPERTIES::HFDecayRatio, 10, 100, LINEAR},
+    {&ZIRK_REVERB_PROPERTIES::Diffusion, 0, 100, LINEAR},
+    {&ZIRK_REVERB_PROPERTIES::Density, 0, 100, LINEAR},
+    {&ZIRK_REVERB_PROPERTIES::LowShelfFrequency, 20, 1000, FREQUENCY},
+    {&ZIRK_REVERB_PROPERTIES::LowShelfGain, -36, 12, LEVEL},
+    {&ZIRK_REVERB_PROPERTIES::HighCut, 20, 20000, FREQUENCY},
+    {&ZIRK_REVERB_PROPERTIES::EarlyLateMix, 0, 100, LINEAR},
+    {&ZIRK_REVERB_PROPERTIES::WetLevel, -80, 20, LEVEL},
+};
+
+constexpr float kSilence = -80; // dB
+} // namespace
+
+const ZIRK_REVERB_PROPERTIES kSilentReverb = {1000, 7, 11, 5000, 100, 100, 100, 250, 0, 20, 96, kSilence};
+
+ZIRK_REVERB_PROPERTIES clampReverb(const ZIRK_REVERB_PROPERTIES &properties)
+{
+    ZIRK_REVERB_PROPERTIES result;
+    for (const Property &row : kProperties)
+        result.*row.value = std::max(row.min, std::min(properties.*row.value, row.max)); // NaN gives the upper end
+    return result;
+}
+
+void ReverbBlend::add(const ZIRK_REVERB_PROPERTIES &properties, float weight)
+{
+    for (const Property &row : kProperties)
+    {
+        const float value = properties.*row.value;
+        const float part = row.domain == LINEAR  ? value
+                           : row.domain == LEVEL ? std::exp(value * 0.2f)
+                                                 : std::log(value);
+        mSum.*row.value += weight * part;
+    }
+    mWeight += weight;
+}
+
+ZIRK_REVERB_PROPERTIES ReverbBlend::result() const
+{
+    ZIRK_REVERB_PROPERTIES result;
+    for (const Property &row : kProperties)
+    {
+        const float mean = mSum.*row.value / mWeight;
+        result.*row.value = row.domain == LINEAR      ? mean
+                            : row.domain == FREQUENCY ? std::exp(mean)
+                            : mean > 0                ? 5 * std::log(mean)
+                                                      : kSilence;
+    }
+    return result;
+}
+
+ZIRK_RESULT ReverbI::validate(const void *handle, ReverbI **reverb)
+{
+    ZIRK_REQUIRE(reverb, ZIRK_ERR_BAD_ARGUMENT);
+    *reverb = nullptr;
+    ZIRK_REQUIRE(handle && gLiveObjects.contains(handle), ZIRK_ERR_BAD_HANDLE);
+    *reverb = const_cast<ReverbI *>(static_cast<const ReverbI *>(handle));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ReverbI::release()
+{
+    SystemCore *const system = mSystem;
+    SystemCrit lock(system, CRIT_API);
+    gLiveObjects.remove(this);
+    system->mReverb3DList.unlink(this);
+    PoolDelete()(this);
+    return system->update3DReverbs(); // it stops counting at once
+}
+
+ZIRK_RESULT ReverbI::set3DAttributes(const ZIRK_VECTOR *position, float minDistance, float maxDistance)
+{
+    SystemCrit lock(mSystem, CRIT_API);
+    if (position)
+        mPosition = *position;
+    mMinDistance = std::min(minDistance, maxDistance);
+    mMaxDistance = maxDistance;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ReverbI::get3DAttributes(ZIRK_VECTOR *position, float *minDistance, float *maxDistance)
+{
+    SystemCrit lock(mSystem, CRIT_API);
+    if (position)
+        *position = mPosition;
+    if (minDistance)
+        *minDistance = mMinDistance;
+    if (maxDistance)
+        *maxDistance = mMaxDistance;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ReverbI::setProperties(const ZIRK_REVERB_PROPERTIES *properties)
+{
+    ZIRK_REQUIRE(properties, ZIRK_ERR_BAD_ARGUMENT);
+    SystemCrit lock(mSystem, CRIT_API);
+    mProperties = clampReverb(*properties);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ReverbI::getProperties(ZIRK_REVERB_PROPERTIES *properties)
+{
+    ZIRK_REQUIRE(properties, ZIRK_ERR_BAD_ARGUMENT);
+    SystemCrit lock(mSystem, CRIT_API);
+    *properties = mProperties;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ReverbI::setActive(bool active)
+{
+    SystemCrit lock(mSystem, CRIT_API);
+    mActive = active;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ReverbI::getActive(bool *active)
+{
+    ZIRK_REQUIRE(active, ZIRK_ERR_BAD_ARGUMENT);
+    SystemCrit lock(mSystem, CRIT_API);
+    *active = mActive;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ReverbI::setUserData(void *userData)
+{
+    SystemCrit lock(mSystem, CRIT_API);
+    mUserData = userData;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ReverbI::getUserData(void **userData)
+{
+    ZIRK_REQUIRE(userData, ZIRK_ERR_BAD_ARGUMENT);
+    SystemCrit lock(mSystem, CRIT_API);
+    *userData = mUserData;
+    return ZIRK_OK;
+}
+
+float ReverbI::weightAt(const ZIRK_VECTOR &listener) const
+{
+    const float distance = length(listener - mPosition);
+    if (distance <= mMinDistance)
+        return 1;
+    if (distance >= mMaxDistance)
+        return 0;
+    return 1 - (distance - mMinDistance) / (mMaxDistance - mMinDistance);
+}

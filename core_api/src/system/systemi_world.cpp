@@ -1,0 +1,183 @@
+// The world around the listeners: the reverbs that channels send to, the zones that choose one, and walls.
+#include "channel/channelgroupi.h"
+#include "channel/channeli.h"
+#include "channel/geometrymgr.h"
+#include "channel/reverbi.h"
+#include "core/vector.h"
+#include "dsp/dspi.h"
+#include "runtime/live_objects.h"
+#include "system/systemi.h"
+
+constexpr float kLeastWeight = 0.001f; // of a zone that counts
+constexpr int kReverbDryLevel = 12;    // the parameter behind those of ZIRK_REVERB_PROPERTIES
+
+ZIRK_RESULT SystemI::setReverbProperties(int instance, const ZIRK_REVERB_PROPERTIES *prop)
+{
+    ZIRK_REQUIRE(instance >= 0 && instance < ZIRK_REVERB_MAXINSTANCES, ZIRK_ERR_REVERB_BAD_INSTANCE);
+    if (!prop)
+        return setReverbPropertiesInternal(instance, nullptr, false);
+    mReverbProperties[instance] = clampReverb(*prop);
+    return setReverbPropertiesInternal(instance, &mReverbProperties[instance], false);
+}
+
+ZIRK_RESULT SystemCore::getReverbProperties(int instance, ZIRK_REVERB_PROPERTIES *properties)
+{
+    ZIRK_REQUIRE(properties, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(instance >= 0 && instance < ZIRK_REVERB_MAXINSTANCES, ZIRK_ERR_REVERB_BAD_INSTANCE);
+    *properties = mReverbProperties[instance];
+    return ZIRK_OK;
+}
+
+// The instance's unit comes with its first properties and goes with null. `force` is for the blend of the zones, which
+// outranks what the host sets on their instance.
+ZIRK_RESULT SystemI::setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties, bool force)
+{
+    if (!mOutput)
+        return ZIRK_OK;
+    if (!properties)
+        return releaseReverb(instance);
+    if (!mReverbInstance[instance].mDSP)
+        ZIRK_TRY(createReverb(instance));
+    if (instance == mAdvancedSettings.reverb3Dinstance && !mReverb3DList.isEmpty() && !force)
+        return ZIRK_OK;
+
+    static_assert(sizeof(ZIRK_REVERB_PROPERTIES) == kReverbDryLevel * sizeof(float));
+    const float *values = &properties->DecayTime;
+    for (int i = 0; i < kReverbDryLevel; i++)
+        ZIRK_TRY(mReverbInstance[instance].mDSP->setParameterFloat(i, values[i]));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::createReverb(int instance)
+{
+    DSPI *unit;
+    ZIRK_TRY(createDSPByType(ZIRK_DSP_TYPE_SFXREVERB, &unit));
+    const auto connect = [&]() -> ZIRK_RESULT
+    {
+        int channels = 0;
+        ZIRK_TRY(getSpeakerModeChannels(mSpeakerMode, &channels));
+        ZIRK_TRY(unit->setChannelFormat(0, channels, mSpeakerMode));
+        ZIRK_TRY(unit->setParameterFloat(kReverbDryLevel, -80)); // the dry sound has its own way to the mix
+        return mMasterChannelGroup->mDSPTail->addInput(unit);
+    };
+    if (const ZIRK_RESULT result = connect(); result != ZIRK_OK)
+    {
+        unit->release();
+        return result;
+    }
+    mReverbInstance[instance] = {unit, this, uint32_t(instance)};
+    ZIRK_TRY(updateReverbConnections(instance));
+    return unit->setActive(true);
+}
+
+ZIRK_RESULT SystemI::releaseReverb(int instance)
+{
+    DSPI *const unit = mReverbInstance[instance].mDSP;
+    if (!unit)
+        return ZIRK_OK;
+    mReverbInstance[instance].mDSP = nullptr;
+    ZIRK_TRY(updateReverbConnections(instance));
+    ZIRK_TRY(unit->disconnectFrom(nullptr));
+    return unit->release();
+}
+
+ZIRK_RESULT SystemI::updateReverbConnections(int instance)
+{
+    for (ChannelI *channel : mPlayingList)
+        ZIRK_TRY(channel->updateReverbConnection(instance));
+    if (!mMasterChannelGroup) // gone already, at close
+        return ZIRK_OK;
+    for (ChannelGroupI *group : mMasterChannelGroup->mGroups)
+        ZIRK_TRY(group->updateReverbConnectionRecursive(instance));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::createReverb3D(ReverbI **reverb)
+{
+    ZIRK_REQUIRE(reverb, ZIRK_ERR_BAD_ARGUMENT);
+    Owned<ReverbI> zone = make<ReverbI>(this);
+    ZIRK_REQUIRE(zone && gLiveObjects.add(zone.get()), ZIRK_ERR_NO_MEMORY);
+    mReverb3DList.pushBack(zone.get());
+    *reverb = zone.release();
+    return ZIRK_OK;
+}
+
+// Inside the zones they dominate; what they leave comes from the host's own setting.
+ZIRK_RESULT SystemI::update3DReverbs()
+{
+    if (mReverb3DList.isEmpty())
+        return ZIRK_OK;
+    const ZIRK_VECTOR &listener = mListener[0].mPosition;
+    ReverbBlend blend;
+    for (ReverbI *zone : mReverb3DList)
+    {
+        float weight = zone->isActive() ? zone->weightAt(listener) : 0;
+        if (weight > 0 && mHasGeometry)
+        {
+            Occlusion occlusion;
+            ZIRK_TRY(mGeometryMgr->lineTestAll(listener, zone->position(), &occlusion.direct, &occlusion.reverb));
+            weight *= occlusion.reverbPath();
+        }
+        if (weight >= kLeastWeight)
+            blend.add(zone->properties(), weight);
+    }
+    const int instance = mAdvancedSettings.reverb3Dinstance;
+    if (blend.weight() < 1)
+        blend.add(mReverbProperties[instance], 1 - blend.weight());
+    const ZIRK_REVERB_PROPERTIES properties = blend.result();
+    return setReverbPropertiesInternal(instance, &properties, true);
+}
+
+ZIRK_RESULT SystemI::makeGeometry(int maxPolygons, int maxVertices, const void *data, int size, GeometryI **geometry)
+{
+    if (!mGeometryMgr)
+    {
+        Owned<GeometryMgr> manager = make<GeometryMgr>(this);
+        ZIRK_REQUIRE(manager, ZIRK_ERR_NO_MEMORY);
+        ZIRK_TRY(manager->init());
+        mGeometryMgr = manager.release();
+    }
+    return mGeometryMgr->create(maxPolygons, maxVertices, data, size, geometry);
+}
+
+ZIRK_RESULT SystemI::createGeometry(int maxpolygons, int maxvertices, GeometryI **geometry)
+{
+    ZIRK_REQUIRE(geometry && maxpolygons >= 1 && maxvertices >= 1, ZIRK_ERR_BAD_ARGUMENT);
+    return makeGeometry(maxpolygons, maxvertices, nullptr, 0, geometry);
+}
+
+ZIRK_RESULT SystemI::loadGeometry(const void *data, int datasize, GeometryI **geometry)
+{
+    ZIRK_REQUIRE(geometry && data, ZIRK_ERR_BAD_ARGUMENT);
+    return makeGeometry(0, 0, data, datasize, geometry);
+}
+
+// Kept for hosts that ask: the trees take a world of any size.
+ZIRK_RESULT SystemI::setGeometrySettings(float maxworldsize)
+{
+    ZIRK_REQUIRE(std::isfinite(maxworldsize), ZIRK_ERR_BAD_FLOAT);
+    ZIRK_REQUIRE(maxworldsize > 0, ZIRK_ERR_BAD_ARGUMENT);
+    mMaxWorldSize = maxworldsize;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::getGeometrySettings(float *maxworldsize)
+{
+    ZIRK_REQUIRE(maxworldsize, ZIRK_ERR_BAD_ARGUMENT);
+    *maxworldsize = mMaxWorldSize;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::getGeometryOcclusion(const ZIRK_VECTOR *listener, const ZIRK_VECTOR *source, float *direct,
+                                          float *reverb)
+{
+    ZIRK_REQUIRE(listener && source, ZIRK_ERR_BAD_ARGUMENT);
+    Occlusion occlusion;
+    if (mHasGeometry)
+        ZIRK_TRY(mGeometryMgr->lineTestAll(*listener, *source, &occlusion.direct, &occlusion.reverb));
+    if (direct)
+        *direct = occlusion.direct;
+    if (reverb)
+        *reverb = occlusion.reverb;
+    return ZIRK_OK;
+}
