@@ -27,12 +27,13 @@
 //     void changed(int index)           a parameter has a new value: the thread that set it
 //     ZIRK_RESULT setData(int index, void *data, uint32_t length)
 //     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text)
-//     const char *format(int index)     of a float's text, without which it is "%.02f"
+//     const char *format(int index)     of a float's text, without which it is "%.02f"; "%d" for whole numbers
 //
 // The mixer reads parameters with value<float>(index), value<int>(index) and value<bool>(index) whenever it likes.
 #pragma once
 #include "dsp/builtin_unit.h"
 #include "effect/parameters.h"
+#include "runtime/convert.h"
 #include "runtime/debug.h"
 #include "runtime/strings.h"
 
@@ -145,7 +146,9 @@ template <class Unit> struct EffectCallbacks
         const char *format = "%.02f";
         if constexpr (requires { self.format(index); })
             format = self.format(index);
-        if (text)
+        if (text && std::string_view(format) == "%d")
+            ZIRK_snprintf(text, ZIRK_DSP_VALUESTR_LENGTH, "%d", toInt32(*value));
+        else if (text)
             ZIRK_snprintf(text, ZIRK_DSP_VALUESTR_LENGTH, format, static_cast<double>(*value));
         return ZIRK_OK;
     }

@@ -12,9 +12,9 @@ extern const BuiltInUnit kFlangeUnit;
 extern const BuiltInUnit kDistortionUnit;
 extern const BuiltInUnit kParamEQUnit;
 extern const BuiltInUnit kChorusUnit;
+extern const BuiltInUnit kSfxReverbUnit;
 
 inline constexpr const BuiltInUnit *kBuiltInUnits[] = {
-    &kOscillatorUnit,
-    &kLowpassUnit,        &kLowpassITUnit,  &kLowpassSimpleUnit, &kHighpassUnit,
-    &kHighpassSimpleUnit, &kDistortionUnit, &kParamEQUnit,
+    &kOscillatorUnit, &kLowpassUnit,        &kLowpassITUnit,  &kLowpassSimpleUnit,
+    &kHighpassUnit,   &kHighpassSimpleUnit, &kDistortionUnit, &kParamEQUnit,
 };

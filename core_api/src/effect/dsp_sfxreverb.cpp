@@ -1,0 +1,439 @@
+// Reverb: a room made of eight delay lines that feed each other.
+//
+//     in -> sum -> high cut -> low shelf -> pre-delay +-> 2 allpasses -> 7 early taps ----------------+-> out
+//                                                     +-> 8 late lines -> damping -> rotation -> back +
+//
+// The rotation spreads the sound of each line over all of them without making it louder. All rings turn together: one
+// counter, which falls by one for each sample, is the place that is written, and places behind it lie above it.
+#include "effect/effect.h"
+#include "effect/units.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+enum
+{
+    DECAY_TIME,
+    EARLY_DELAY,
+    LATE_DELAY,
+    HF_REFERENCE,
+    HF_DECAY_RATIO,
+    DIFFUSION,
+    DENSITY,
+    LOW_SHELF_FREQUENCY,
+    LOW_SHELF_GAIN,
+    HIGH_CUT,
+    EARLY_LATE_MIX,
+    WET_LEVEL,
+    DRY_LEVEL
+};
+
+static constexpr ZIRK_DSP_PARAMETER_DESC row(const char *name, const char *label, float min, float max,
+                                             float defaultValue)
+{
+    return floatParameter(name, label, min, max, defaultValue, name);
+}
+
+static constexpr auto kParameters = parameterTable(
+    row("Decay Time", "ms", 100, 20000, 1500), row("Early Delay", "ms", 0, 300, 20),
+    row("Late Delay", "ms", 0, 100, 40), row("HF Reference", "Hz", 20, 20000, 5000),
+    row("HF Decay Ratio", "%", 10, 200, 50), row("Diffusion", "%", 0, 100, 100), row("Density", "%", 0, 100, 100),
+    row("Low Shelf Frequency", "Hz", 20, 1000, 250), row("Low Shelf Gain", "dB", -48, 12, 0),
+    row("High Cut", "Hz", 20, 20000, 20000), row("Early/Late Mix", "%", 0, 100, 50),
+    row("Wet Level", "dB", -80, 20, -6), row("Dry Level", "dB", -80, 20, 0));
+
+namespace
+{
+constexpr int kLines = 8;
+constexpr int kEarlyTaps = 8; // the first has no delay
+constexpr float kPi = 3.1415927f;
+constexpr float kSilence = -80; // dB
+
+constexpr float kLongestLine = 0.061f; // seconds, of the first line at full density; each next one is longer
+constexpr float kLineGrowth = 1.32f;
+constexpr float kAllpassTime[2] = {0.0059f, 0.0077f};
+constexpr float kAllpassGain = 0.63f;
+constexpr float kEarlyTime[kEarlyTaps] = {
+    0, 0.005f, 0.0079499995f, 0.0126404995f, 0.020098394f, 0.031956445f, 0.05081075f, 0.0807891f};
+constexpr float kLateTime[kLines] = {0,           0.0187f,     0.024123f,   0.031118669f,
+                                     0.04014308f, 0.05178457f, 0.06680209f, 0.0861747f}; // after the late delay
+constexpr float kPreDelayTime = 0.4861747f;
+
+float decibels(float level)
+{
+    return level <= kSilence ? 0 : std::pow(10.0f, level / 20);
+}
+
+struct Ring
+{
+    float *data;
+    uint32_t mask;
+
+    float &operator[](uint32_t place) { return data[place & mask]; }
+    // What was written `length` - 1 samples before `now`.
+    float behind(uint32_t now, uint32_t length) const { return data[(now + length - 1) & mask]; }
+};
+
+// A value that moves in a straight line from one block to the next.
+struct Ramp
+{
+    float target;
+    float to = target;
+    float from = target;
+
+    void begin()
+    {
+        from = to;
+        to = target;
+    }
+    float at(float progress) const { return from + (to - from) * progress; }
+};
+
+// A reading point that cross-fades to its new place within a block.
+struct Tap
+{
+    uint32_t target = 1;
+    uint32_t to = 1;
+    uint32_t from = 1;
+
+    void begin()
+    {
+        from = to;
+        to = target;
+    }
+    float read(const Ring &ring, uint32_t now, float progress) const
+    {
+        const float sample = ring.behind(now, to);
+        return from == to ? sample : ring.behind(now, from) * (1 - progress) + sample * progress;
+    }
+};
+
+struct Line
+{
+    Ring ring;
+    Tap tap;
+    Ramp gain = {0.32f};
+    Ramp damping = {0.4f}; // 1 lets all through
+    uint32_t outputTap = 1;
+    float seconds = 0;
+    float damped = 0;
+
+    // The old place fades out with the old gain, the new one in with the new.
+    float feedback(uint32_t now, float progress) const
+    {
+        const float sample = ring.behind(now, tap.to) * gain.to;
+        if (tap.from == tap.to && gain.from == gain.to)
+            return sample;
+        return ring.behind(now, tap.from) * gain.from * (1 - progress) + sample * progress;
+    }
+};
+} // namespace
+
+class DSPSfxReverb final : public Effect<DSPSfxReverb, kParameters>
+{
+public:
+    static constexpr EffectInfo kInfo = {"ZIRK Reverb", ZIRK_DSP_TYPE_SFXREVERB};
+
+    const char *format(int index) const { return index == EARLY_LATE_MIX || index == WET_LEVEL ? "%d" : "%f"; }
+
+    ZIRK_RESULT prepare()
+    {
+        mRate = static_cast<float>(mSystem->mDSPSampleRate);
+
+        Ring *const rings[] = {&mEarly,        &mPreDelay,     &mLine[0].ring, &mLine[1].ring,
+                               &mLine[2].ring, &mLine[3].ring, &mLine[4].ring, &mLine[5].ring,
+                               &mLine[6].ring, &mLine[7].ring, &mAllpass[0],   &mAllpass[1]};
+        float seconds[std::size(rings)] = {kEarlyTime[kEarlyTaps - 1], kPreDelayTime};
+        for (int i = 0; i < kLines; i++)
+            seconds[2 + i] = kLongestLine * std::pow(kLineGrowth, float(i));
+        std::copy_n(kAllpassTime, 2, seconds + 2 + kLines);
+
+        for (size_t i = 0; i < std::size(rings); i++)
+        {
+            rings[i]->mask = std::bit_ceil(static_cast<uint32_t>(seconds[i] * mRate) + 1) - 1;
+            mFloats += rings[i]->mask + 1;
+        }
+        mMemory = makeArray<float>(mFloats);
+        ZIRK_REQUIRE(mMemory, ZIRK_ERR_NO_MEMORY);
+        float *next = mMemory.get();
+        for (Ring *ring : rings)
+        {
+            ring->data = next;
+            next += ring->mask + 1;
+        }
+
+        for (int i = 0; i < 2; i++)
+            mAllpassLength[i] = samples(kAllpassTime[i]);
+        for (int i = 0; i < kEarlyTaps; i++)
+            mEarlyLength[i] = samples(kEarlyTime[i]);
+        return ZIRK_OK;
+    }
+
+    ZIRK_RESULT start()
+    {
+        followParameters(true);
+        return ZIRK_OK;
+    }
+
+    void clear()
+    {
+        std::fill_n(mMemory.get(), mFloats, 0.0f);
+        for (Line &line : mLine)
+            line.damped = 0;
+        std::fill_n(mHighCutMemory, 2, 0.0f);
+        std::fill_n(mLowShelfMemory, 2, 0.0f);
+    }
+
+    // The tail ends when it has fallen to -100 dB.
+    ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
+    {
+        const float wet = value<float>(WET_LEVEL);
+        if (!inputsIdle && wet > kSilence)
+            mTail = toUInt32((wet + 100) * value<float>(DECAY_TIME) * mRate / 60000);
+        mSounding = mTail > 0;
+        mTail -= std::min(mTail, frames);
+        return inputsIdle && !mSounding ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
+    }
+
+    ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
+    {
+        const float dry = decibels(value<float>(DRY_LEVEL));
+        if (!mSounding)
+        {
+            for (uint32_t i = 0; i < frames * channels; i++)
+                out[i] = in[i] * dry;
+            return ZIRK_OK;
+        }
+
+        followParameters(false);
+        beginBlock();
+        for (uint32_t frame = 0; frame < frames; frame++, in += channels, out += channels)
+        {
+            const float progress = float(frame) / frames;
+            float early[kEarlyTaps], late[kLines];
+            mNow--;
+            mPreDelay[mNow] = filter(std::accumulate(in, in + channels, 0.0f), progress);
+            reflect(early, progress);
+            reverberate(late, progress);
+
+            for (int channel = 0; channel < channels; channel++)
+            {
+                float wet = 0;
+                int line = channel % kLines;
+                for (int left = std::max(kLines / channels, 1); left > 0; left--, line += channels)
+                    wet += early[line] + late[line];
+                out[channel] = wet + in[channel] * dry;
+            }
+        }
+        return ZIRK_OK;
+    }
+
+private:
+    float filter(float sample, float progress)
+    {
+        const float cut = mHighCut.at(progress);
+        mHighCutMemory[0] += (sample - mHighCutMemory[0]) * cut;
+        mHighCutMemory[1] += (mHighCutMemory[0] - mHighCutMemory[1]) * cut;
+        sample = mHighCutMemory[1];
+        if (mApplied[LOW_SHELF_GAIN] == 0)
+            return sample;
+        const float shelved = mLowShelfMemory[0] + mLowShelf.b0 * sample;
+        mLowShelfMemory[0] = mLowShelfMemory[1] + mLowShelf.b1 * sample + mLowShelf.a1 * shelved;
+        mLowShelfMemory[1] = mLowShelf.b2 * sample + mLowShelf.a2 * shelved;
+        return shelved;
+    }
+
+    void reflect(float (&early)[kEarlyTaps], float progress)
+    {
+        constexpr float kNeverZero = 1e-20f;
+        float sample = mEarlyTap.read(mPreDelay, mNow, progress) * mEarlyGain.at(progress) + kNeverZero;
+        for (int i = 0; i < 2; i++)
+        {
+            const float delayed = mAllpass[i].behind(mNow, mAllpassLength[i]) - sample * kAllpassGain;
+            mAllpass[i][mNow] = sample + delayed * kAllpassGain;
+            sample = delayed;
+        }
+        mEarly[mNow] = sample;
+        for (int i = 0; i < kEarlyTaps; i++)
+            early[i] = mEarly.behind(mNow, mEarlyLength[i]);
+    }
+
+    void reverberate(float (&late)[kLines], float progress)
+    {
+        constexpr float kNeverZero = 1e-15f;
+        const float input = mLateGain.at(progress), scale = mLineScale.at(progress), turn = mRotation.at(progress);
+        float mix[kLines], turned[kLines];
+        for (int i = 0; i < kLines; i++)
+        {
+            Line &line = mLine[i];
+            const float sample =
+                scale * (input * mLateTap[i].read(mPreDelay, mNow, progress) + line.feedback(mNow, progress)) +
+                (i % 2 ? kNeverZero : -kNeverZero);
+            line.damped += (sample - line.damped) * line.damping.at(progress);
+            mix[i] = line.damped;
+        }
+        for (int distance = 1; distance < kLines; distance *= 2)
+        {
+            for (int i = 0; i < kLines; i++)
+                turned[i] = i & distance ? mix[i] - turn * mix[i - distance] : mix[i] + turn * mix[i + distance];
+            std::copy_n(turned, kLines, mix);
+        }
+        for (int i = 0; i < kLines; i++)
+        {
+            mLine[i].ring[mNow] = mix[(i + 1) % kLines];
+            late[i] = mLine[i].ring.behind(mNow, mLine[i].outputTap);
+        }
+    }
+
+    void beginBlock()
+    {
+        for (Ramp *ramp : {&mHighCut, &mEarlyGain, &mLateGain, &mRotation, &mLineScale})
+            ramp->begin();
+        mEarlyTap.begin();
+        for (int i = 0; i < kLines; i++)
+        {
+            mLateTap[i].begin();
+            mLine[i].tap.begin();
+            mLine[i].gain.begin();
+            mLine[i].damping.begin();
+        }
+    }
+
+    void followParameters(bool all)
+    {
+        bool changed[DRY_LEVEL], any = false;
+        for (int i = 0; i < DRY_LEVEL; i++)
+        {
+            const float now = value<float>(i);
+            changed[i] = all || now != mApplied[i];
+            any |= changed[i];
+            mApplied[i] = now;
+        }
+        if (!any)
+            return;
+        if (changed[EARLY_DELAY] || changed[LATE_DELAY])
+            updateDelays();
+        if (changed[DIFFUSION])
+            updateDiffusion();
+        if (changed[DENSITY])
+            updateDensity();
+        if (changed[DENSITY] || changed[DECAY_TIME] || changed[HF_REFERENCE] || changed[HF_DECAY_RATIO])
+            updateDecay();
+        if (changed[LOW_SHELF_FREQUENCY] || changed[LOW_SHELF_GAIN])
+            updateLowShelf();
+        if (changed[HIGH_CUT])
+            mHighCut.target = onePole(std::pow(10.0f, -0.075f), mApplied[HIGH_CUT]);
+        updateGains();
+    }
+
+    uint32_t samples(float seconds) const { return std::max(static_cast<uint32_t>(seconds * mRate), 1u); }
+
+    void updateDelays()
+    {
+        const float early = mApplied[EARLY_DELAY] / 1000, late = early + mApplied[LATE_DELAY] / 1000;
+        mEarlyTap.target = samples(early);
+        for (int i = 0; i < kLines; i++)
+            mLateTap[i].target = samples(late + kLateTime[i]);
+    }
+
+    void updateDiffusion()
+    {
+        const float angle = mApplied[DIFFUSION] / 100 * kPi / 4;
+        mRotation.target = std::tan(angle);
+        mLineScale.target = std::pow(std::cos(angle), 3.0f); // three turns
+    }
+
+    void updateDensity()
+    {
+        const float density = mApplied[DENSITY];
+        const float first = kLongestLine * std::clamp(0.1f + 9e-7f * density * density * density, 0.1f, 1.0f);
+        for (int i = 0; i < kLines; i++)
+        {
+            mLine[i].seconds = first * std::pow(kLineGrowth, float(i));
+            mLine[i].tap.target = static_cast<uint32_t>(mLine[i].seconds * double(mRate) + 0.5);
+            mLine[i].outputTap = static_cast<uint32_t>(0.0015 * std::pow(1.47, i) * mRate + 0.5);
+        }
+    }
+
+    void updateDecay()
+    {
+        const float decaySeconds = mApplied[DECAY_TIME] / 1000;
+        const float highDecaySeconds = decaySeconds * mApplied[HF_DECAY_RATIO] / 100;
+        for (Line &line : mLine)
+        {
+            const float loss = -60 / decaySeconds * line.seconds; // dB for each pass
+            const float highLoss = -60 / highDecaySeconds * line.seconds - loss;
+            line.gain.target = std::pow(10.0f, 0.05f * loss);
+            line.damping.target = onePole(std::min(std::pow(10.0f, 0.05f * highLoss), 1.0f), mApplied[HF_REFERENCE]);
+        }
+    }
+
+    // The factor of a lowpass y += factor (x - y) that has this gain at this frequency.
+    float onePole(float gain, float frequency) const
+    {
+        if (gain >= 1)
+            return 1;
+        const float square = gain * gain, q = square - 1, p = 1 - std::cos(2 * kPi * frequency / mRate) * square;
+        const float keep = (std::sqrt(std::max(4 * p * p - 4 * q * q, 0.0f)) - 2 * p) * 0.5f / q;
+        return 1 - std::clamp(keep, 0.0f, 0.99f);
+    }
+
+    void updateLowShelf()
+    {
+        constexpr float kRoot2 = 1.4142135f;
+        const float k = std::tan(kPi * mApplied[LOW_SHELF_FREQUENCY] / mRate);
+        const float v = k / std::pow(10.0f, mApplied[LOW_SHELF_GAIN] / 40);
+        const float n = 1 / (v * v + kRoot2 * v + 1);
+        mLowShelf = {(k * k + kRoot2 * k + 1) * n, 2 * (k * k - 1) * n, (k * k - kRoot2 * k + 1) * n,
+                     -2 * (v * v - 1) * n, -(v * v - kRoot2 * v + 1) * n};
+    }
+
+    // Early and late part keep their common energy whatever the mix, and the late part whatever the decay.
+    void updateGains()
+    {
+        const float late = mApplied[EARLY_LATE_MIX] / 100, early = 1 - late;
+        const float unit = std::sqrt(2 / (early * early + late * late)) * decibels(mApplied[WET_LEVEL]) * 0.35355338f;
+        mEarlyGain.target = unit * early;
+
+        float square = 0;
+        for (const Line &line : mLine)
+            square += line.gain.target * line.gain.target / kLines;
+        const float energy = square == 1 ? 0 : square / (1 - square) + 1;
+        mLateGain.target = energy > 0 ? unit * late / std::sqrt(energy) : unit * late;
+    }
+
+    float mRate = 0;
+    float mApplied[DRY_LEVEL] = {}; // parameters, as of the last block
+    uint32_t mTail = 0;             // samples until silence
+    bool mSounding = false;
+
+    OwnedArray<float> mMemory; // of all rings
+    size_t mFloats = 0;
+    uint32_t mNow = 0;
+
+    Ramp mHighCut = {0.98f};
+    float mHighCutMemory[2] = {};
+    struct
+    {
+        float b0, b1, b2, a1, a2;
+    } mLowShelf = {1, 0, 0, 0, 0};
+    float mLowShelfMemory[2] = {};
+
+    Ring mPreDelay = {};
+    Tap mEarlyTap;
+    Tap mLateTap[kLines];
+
+    Ramp mEarlyGain = {0};
+    Ring mAllpass[2] = {};
+    uint32_t mAllpassLength[2] = {};
+    Ring mEarly = {};
+    uint32_t mEarlyLength[kEarlyTaps] = {};
+
+    Ramp mLateGain = {0};
+    Ramp mLineScale = {1};
+    Ramp mRotation = {1};
+    Line mLine[kLines] = {};
+};
+
+constinit const BuiltInUnit kSfxReverbUnit = effectUnit<DSPSfxReverb>();
