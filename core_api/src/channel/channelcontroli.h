@@ -3,6 +3,7 @@
 //
 // Everything here runs under the system's API lock. What the mixer must know reaches it as queued commands.
 #pragma once
+#include "channel/occlusion.h"
 #include "core/systemcore.h"
 #include "dsp/mixmatrix.h"
 
@@ -40,17 +41,6 @@ enum ControlFlag : uint32_t
 
 constexpr uint32_t kRolloffModes = ZIRK_3D_ROLLOFF_INVERSE | ZIRK_3D_ROLLOFF_LINEAR | ZIRK_3D_ROLLOFF_LINEARSQUARE |
                                    ZIRK_3D_ROLLOFF_INVERSETAPERED | ZIRK_3D_ROLLOFF_CUSTOM;
-
-// How much of a sound walls take away, on the direct path and on the way to the reverbs. 0 is none.
-struct Occlusion
-{
-    float direct = 0;
-    float reverb = 0;
-
-    float directPath() const { return 1 - direct; }
-    float reverbPath() const { return 1 - reverb; }
-    bool operator==(const Occlusion &) const = default;
-};
 
 // The object in the 3D world, and what the last 3D update made of it.
 struct Spatial
@@ -194,6 +184,8 @@ public:
     }
     // For an object that has become 2D.
     void forget3D();
+    // Nobody waits for the answer of the last line test any more.
+    void cancelOcclusion();
     float reverbWet(int instance) const { return mReverbWet[instance]; }
 
     SystemCore *mSystem = nullptr;
@@ -207,6 +199,7 @@ public:
     float mOverallGainAdditive = 0;
 
     // The signal enters at the tail and leaves at the head.
+    OcclusionRequest mOcclusionRequest;
     DSPI *mDSPHead = nullptr;
     DSPI *mDSPTail = nullptr;
     DSPFader *mFader = nullptr; // null in the private groups of music codecs

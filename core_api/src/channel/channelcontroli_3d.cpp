@@ -2,6 +2,7 @@
 // occlusion and a matrix that pans the signal over the speakers.
 #include "channel/channelcontroli.h"
 #include "channel/geometrymgr.h"
+#include "core/vector.h"
 #include "dsp/pan.h"
 
 #include <algorithm>
@@ -14,25 +15,9 @@ constexpr float kOcclusionSmoothingMs = 500; // unless the host sets a time
 constexpr float kSlowestOcclusion = 0.0001f; // change for each millisecond
 constexpr float kUnitTolerance = 1.01f;      // how far over 1 a component of a direction may be
 
-float dot(const ZIRK_VECTOR &a, const ZIRK_VECTOR &b)
-{
-    return a.x * b.x + a.y * b.y + a.z * b.z;
-}
-ZIRK_VECTOR operator-(const ZIRK_VECTOR &a, const ZIRK_VECTOR &b)
-{
-    return {a.x - b.x, a.y - b.y, a.z - b.z};
-}
-ZIRK_VECTOR operator+(const ZIRK_VECTOR &a, const ZIRK_VECTOR &b)
-{
-    return {a.x + b.x, a.y + b.y, a.z + b.z};
-}
-bool operator==(const ZIRK_VECTOR &a, const ZIRK_VECTOR &b)
-{
-    return a.x == b.x && a.y == b.y && a.z == b.z;
-}
 bool isFinite(const ZIRK_VECTOR *vector)
 {
-    return !vector || areFinite(vector->x, vector->y, vector->z);
+    return !vector || isFinite(*vector);
 }
 
 template <class T> void give(T *out, const T &value)
@@ -366,11 +351,17 @@ void ChannelControlI::forget3D()
     mGeometryOcclusion.direct = 0;
 }
 
+void ChannelControlI::cancelOcclusion()
+{
+    if (mSystem->mGeometryMgr)
+        mSystem->mGeometryMgr->cancelOcclusion(mOcclusionRequest);
+}
+
 ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, bool force, bool moved)
 {
     const Occlusion before = mGeometryTarget;
     bool answered = false;
-    if (!mSystem->mGeometry)
+    if (!mSystem->mHasGeometry)
         mGeometryTarget = {};
     else
     {
@@ -383,9 +374,9 @@ ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, b
                 ZIRK_TRY(mSystem->mGeometryMgr->lineTestAll(listener, position, &mGeometryTarget.direct,
                                                             &mGeometryTarget.reverb));
             else
-                ZIRK_TRY(mSystem->mGeometryMgr->requestOcclusion(mHandle, position));
+                mSystem->mGeometryMgr->requestOcclusion(mOcclusionRequest, position);
         }
-        answered = force || mSystem->mGeometryMgr->takeOcclusionResult(mHandle, &mGeometryTarget);
+        answered = force || mSystem->mGeometryMgr->takeOcclusionResult(mOcclusionRequest, &mGeometryTarget);
     }
     if (answered && mCallback)
         ZIRK_TRY(

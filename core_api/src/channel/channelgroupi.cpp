@@ -129,6 +129,7 @@ ZIRK_RESULT ChannelGroupI::releaseInternal(bool recursive)
     if (mDSPHead)
         ZIRK_TRY(removeDSP(nullptr)); // the host's units are free again
     ZIRK_TRY(removeFadePoints(0, kLastWholeSample));
+    cancelOcclusion();
     ZIRK_TRY(releaseFader());
     mMixMatrix.release(MemPool::global());
     IntrusiveList<ChannelGroupI, InParent>::unlink(this);

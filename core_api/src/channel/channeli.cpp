@@ -261,6 +261,7 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
 
     setDelay(0, 0, false);
     removeFadePoints(0, kLastWholeSample);
+    cancelOcclusion();
     removeDSP(nullptr);
     mDSPHead->setActive(false);
     mDSPHead->disconnectAll(false, true);
