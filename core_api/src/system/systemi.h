@@ -99,6 +99,12 @@ public:
     ZIRK_RESULT getStreamBufferSize(unsigned int *size, unsigned int *unit);
     ZIRK_RESULT setAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings);
     ZIRK_RESULT getAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings);
+    ZIRK_RESULT setFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_CLOSE_CALLBACK userclose,
+                              ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek,
+                              ZIRK_FILE_ASYNCREAD_CALLBACK userasyncread,
+                              ZIRK_FILE_ASYNCCANCEL_CALLBACK userasynccancel, int blockalign);
+    ZIRK_RESULT attachFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_CLOSE_CALLBACK userclose,
+                                 ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek);
     ZIRK_RESULT setNetworkProxy(const char *proxy);
     ZIRK_RESULT getNetworkProxy(char *proxy, int proxylen);
     ZIRK_RESULT setNetworkTimeout(int timeout);

@@ -11,7 +11,7 @@
 
 // --- What is built in, in the order in which hosts see it.
 
-// A place in the list for a format or device that this build does not have: it knows no file and opens no device.
+// A place in the list for a format that is not built yet: it knows no file.
 template <ZIRK_SOUND_TYPE type> static const ZIRK_CODEC_DESCRIPTION_EX *noCodec(const char *name)
 {
     static ZIRK_CODEC_DESCRIPTION_EX description = describeCodec<Codec>(name, type, ZIRK_TIMEUNIT_PCM);
@@ -19,31 +19,12 @@ template <ZIRK_SOUND_TYPE type> static const ZIRK_CODEC_DESCRIPTION_EX *noCodec(
     return &description;
 }
 
-static OutputDescription noOutput(const char *name, ZIRK_OUTPUTTYPE type)
-{
-    OutputDescription description;
-    description.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
-    description.name = name;
-    description.version = 0x20000;
-    description.type = type;
-    description.getnumdrivers = [](ZIRK_OUTPUT_STATE *, int *numdrivers)
-    {
-        *numdrivers = 0;
-        return ZIRK_OK;
-    };
-    description.init = [](ZIRK_OUTPUT_STATE *, int, ZIRK_INITFLAGS, int *, ZIRK_SPEAKERMODE *, int *,
-                          ZIRK_SOUND_FORMAT *, int, int *, int *, void *) { return ZIRK_ERR_NO_DEVICE; };
-    return description;
-}
-
 static ZIRK_RESULT registerOutputs(PluginFactory &factory)
 {
-    const OutputDescription device = noOutput("ZIRK WASAPI Output", ZIRK_OUTPUTTYPE_WASAPI);
-    const OutputDescription spatial = noOutput("ZIRK WinSonic Output", ZIRK_OUTPUTTYPE_WINSONIC);
-    for (const OutputDescription *output :
-         {&device, &spatial, getWavWriterOutputDescription(), getWavWriterNRTOutputDescription(),
-          getNoSoundOutputDescription(), getNoSoundNRTOutputDescription()})
-        ZIRK_TRY(factory.registerOutput(output, nullptr));
+    for (const auto describe : {getDeviceOutputDescription, getSpatialOutputDescription, getWavWriterOutputDescription,
+                                getWavWriterNRTOutputDescription, getNoSoundOutputDescription,
+                                getNoSoundNRTOutputDescription})
+        ZIRK_TRY(factory.registerOutput(describe(), nullptr));
     return ZIRK_OK;
 }
 

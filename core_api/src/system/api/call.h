@@ -201,12 +201,21 @@ template <class Object, class... Args>
 
 // --- The frame.
 
+// Some objects have no lock to take.
+template <class Object, class Scope> ZIRK_RESULT resolve(const void *handle, Object **object, Scope scope)
+{
+    if constexpr (requires { Object::validate(handle, object, scope); })
+        return Object::validate(handle, object, scope);
+    else
+        return Object::validate(handle, object);
+}
+
 template <auto Method, class... Args>
 ZIRK_RESULT callScoped(SystemLockScope *scope, const CallSite &site, const Args &...args)
 {
     using Object = typename ObjectOf<decltype(Method)>::Type;
     Object *object = nullptr;
-    ZIRK_RESULT result = Object::validate(site.handle, &object, scope);
+    ZIRK_RESULT result = resolve(site.handle, &object, scope);
     if (result == ZIRK_OK)
         result = run(object, Method, args...);
     return result == ZIRK_OK ? ZIRK_OK : fail<Object>(result, site, args...);
@@ -229,7 +238,7 @@ template <auto Method, class... Args> ZIRK_RESULT callUnlocked(CallSite site, Ar
 template <auto Method, class... Args> ZIRK_RESULT callSilently(const void *handle, Args... args)
 {
     typename ObjectOf<decltype(Method)>::Type *object = nullptr;
-    const ZIRK_RESULT result = std::remove_pointer_t<decltype(object)>::validate(handle, &object, nullptr);
+    const ZIRK_RESULT result = resolve(handle, &object, nullptr);
     return result == ZIRK_OK ? run(object, Method, args...) : result;
 }
 

@@ -1,0 +1,8 @@
+#include "system/api/call.h"
+
+void report(ZIRK_RESULT result, const CallSite &site, const ExportedClass &exported, const ArgumentText &arguments)
+{
+    char method[64];
+    ZIRK_snprintf(method, sizeof method, "%s::%s", exported.name, site.method);
+    invokeErrorCallback(result, exported.type, const_cast<void *>(site.handle), method, arguments.text());
+}

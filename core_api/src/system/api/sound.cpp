@@ -1,0 +1,164 @@
+// The exported methods of Sound. While a sound opens in the background, or a stream of it seeks, most of them must wait
+// for its end.
+#include "sound/asyncthread.h"
+#include "system/api/call.h"
+
+enum Readiness
+{
+    READY,              // nothing is going on, or a stream seeks
+    READY_OR_SWITCHING, // or it switches its subsound: for values that the sound keeps
+    SUBSOUND,           // a switch that met the end of an ejected medium may be tried again
+    ANY
+};
+
+static bool isReady(const SoundI &sound, Readiness wanted)
+{
+    const ZIRK_OPENSTATE state = sound.openState();
+    switch (wanted)
+    {
+    case READY:
+        return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_SETPOSITION;
+    case READY_OR_SWITCHING:
+        return state == ZIRK_OPENSTATE_SWITCHING || isReady(sound, READY);
+    case SUBSOUND:
+        return state == ZIRK_OPENSTATE_READY || (sound.mAsyncData && sound.mAsyncData->mResult == ZIRK_ERR_MEDIA_EJECTED);
+    default:
+        return true;
+    }
+}
+
+template <auto Method, Readiness wanted, class... Args>
+static ZIRK_RESULT callScoped(SoundLockScope *scope, const CallSite &site, const Args &...args)
+{
+    SoundI *sound = nullptr;
+    ZIRK_RESULT result = SoundI::validate(site.handle, &sound, scope);
+    if (result == ZIRK_OK)
+        result = isReady(*sound, wanted) ? run(sound, Method, args...) : ZIRK_ERR_NOT_YET_READY;
+    return result == ZIRK_OK ? ZIRK_OK : fail<SoundI>(result, site, args...);
+}
+
+// Under the sound lock.
+template <auto Method, Readiness wanted = READY, class... Args>
+static ZIRK_RESULT callLocked(CallSite site, Args... args)
+{
+    SoundLockScope scope;
+    return callScoped<Method, wanted>(&scope, site, args...);
+}
+
+template <auto Method, Readiness wanted = READY, class... Args>
+static ZIRK_RESULT callWithoutLock(CallSite site, Args... args)
+{
+    return callScoped<Method, wanted>(nullptr, site, args...);
+}
+
+// Under the API lock, for what concerns channels and groups; it is given back before a failure is reported.
+template <auto Method, Readiness wanted = READY, class... Args>
+static ZIRK_RESULT callWithApiLock(CallSite site, Args... args)
+{
+    SoundI *sound = nullptr;
+    ZIRK_RESULT result = SoundI::validate(site.handle, &sound, nullptr);
+    if (result == ZIRK_OK)
+    {
+        SystemLockScope scope;
+        result = scope.lockSystem(sound->mSystem);
+        if (result == ZIRK_OK)
+            result = isReady(*sound, wanted) ? run(sound, Method, args...) : ZIRK_ERR_NOT_YET_READY;
+    }
+    return result == ZIRK_OK ? ZIRK_OK : fail<SoundI>(result, site, args...);
+}
+
+using namespace ZIRK;
+
+// clang-format off
+ZIRK_RESULT Sound::release() { return callWithApiLock<&SoundI::release, ANY>(this, hidden(true)); }
+ZIRK_RESULT Sound::getSystemObject(System **system)
+{ return callWithoutLock<&SoundI::getSystemObject, ANY>(this, system); }
+ZIRK_RESULT Sound::lock(unsigned int offset, unsigned int length, void **ptr1, void **ptr2, unsigned int *len1,
+                        unsigned int *len2)
+{ return callLocked<&SoundI::lock>(this, offset, length, ptr1, ptr2, len1, len2); }
+ZIRK_RESULT Sound::unlock(void *ptr1, void *ptr2, unsigned int len1, unsigned int len2)
+{ return callLocked<&SoundI::unlock>(this, ptr1, ptr2, len1, len2); }
+
+ZIRK_RESULT Sound::setDefaults(float frequency, int priority)
+{ return callLocked<&SoundI::setDefaults>(this, frequency, priority); }
+ZIRK_RESULT Sound::getDefaults(float *frequency, int *priority)
+{ return callWithoutLock<&SoundI::getDefaults>(this, frequency, priority); }
+ZIRK_RESULT Sound::set3DMinMaxDistance(float min, float max)
+{ return callLocked<&SoundI::set3DMinMaxDistance>(this, min, max); }
+ZIRK_RESULT Sound::get3DMinMaxDistance(float *min, float *max)
+{ return callWithoutLock<&SoundI::get3DMinMaxDistance, READY_OR_SWITCHING>(this, min, max); }
+ZIRK_RESULT Sound::set3DConeSettings(float insideconeangle, float outsideconeangle, float outsidevolume)
+{ return callLocked<&SoundI::set3DConeSettings, READY_OR_SWITCHING>(this, insideconeangle, outsideconeangle,
+                                                                    outsidevolume); }
+ZIRK_RESULT Sound::get3DConeSettings(float *insideconeangle, float *outsideconeangle, float *outsidevolume)
+{ return callWithoutLock<&SoundI::get3DConeSettings, READY_OR_SWITCHING>(this, insideconeangle, outsideconeangle,
+                                                                         outsidevolume); }
+ZIRK_RESULT Sound::set3DCustomRolloff(ZIRK_VECTOR *points, int numpoints)
+{ return callLocked<&SoundI::set3DCustomRolloff, READY_OR_SWITCHING>(this, points, numpoints); }
+ZIRK_RESULT Sound::get3DCustomRolloff(ZIRK_VECTOR **points, int *numpoints)
+{ return callWithoutLock<&SoundI::get3DCustomRolloff, READY_OR_SWITCHING>(this, points, numpoints); }
+
+ZIRK_RESULT Sound::getSubSound(int index, Sound **subsound)
+{ return callLocked<&SoundI::getSubSound, SUBSOUND>(this, index, subsound); }
+ZIRK_RESULT Sound::getSubSoundParent(Sound **parentsound)
+{ return callSilently<&SoundI::getSubSoundParent>(this, parentsound); }
+ZIRK_RESULT Sound::getNumSubSounds(int *numsubsounds)
+{ return callWithoutLock<&SoundI::getNumSubSounds>(this, numsubsounds); }
+
+ZIRK_RESULT Sound::getName(char *name, int namelen) { return callLocked<&SoundI::getName>(this, name, namelen); }
+ZIRK_RESULT Sound::getLength(unsigned int *length, ZIRK_TIMEUNIT lengthtype)
+{ return callLocked<&SoundI::getLength>(this, length, lengthtype); }
+ZIRK_RESULT Sound::getFormat(ZIRK_SOUND_TYPE *type, ZIRK_SOUND_FORMAT *format, int *channels, int *bits)
+{ return callWithoutLock<&SoundI::getFormat>(this, type, format, channels, bits); }
+ZIRK_RESULT Sound::getNumTags(int *numtags, int *numtagsupdated)
+{ return callLocked<&SoundI::getNumTags>(this, numtags, numtagsupdated); }
+ZIRK_RESULT Sound::getTag(const char *name, int index, ZIRK_TAG *tag)
+{ return callLocked<&SoundI::getTag>(this, name, index, tag); }
+ZIRK_RESULT Sound::getOpenState(ZIRK_OPENSTATE *openstate, unsigned int *percentbuffered, bool *starving,
+                                bool *diskbusy)
+{ return callLocked<&SoundI::getOpenState, ANY>(this, openstate, percentbuffered, starving, diskbusy); }
+ZIRK_RESULT Sound::readData(void *buffer, unsigned int length, unsigned int *read)
+{ return callLocked<&SoundI::readData>(this, buffer, length, read); }
+ZIRK_RESULT Sound::seekData(unsigned int pcm) { return callLocked<&SoundI::seekData>(this, pcm); }
+
+ZIRK_RESULT Sound::setSoundGroup(SoundGroup *soundgroup)
+{ return callWithApiLock<&SoundI::setSoundGroup>(this, soundgroup); }
+ZIRK_RESULT Sound::getSoundGroup(SoundGroup **soundgroup)
+{ return callWithoutLock<&SoundI::getSoundGroup>(this, soundgroup); }
+
+ZIRK_RESULT Sound::getNumSyncPoints(int *numsyncpoints)
+{ return callLocked<&SoundI::getNumSyncPoints>(this, numsyncpoints); }
+ZIRK_RESULT Sound::getSyncPoint(int index, ZIRK_SYNCPOINT **point)
+{ return callLocked<&SoundI::getSyncPoint>(this, index, point); }
+ZIRK_RESULT Sound::getSyncPointInfo(ZIRK_SYNCPOINT *point, char *name, int namelen, unsigned int *offset,
+                                    ZIRK_TIMEUNIT offsettype)
+{ return callLocked<&SoundI::getSyncPointInfo>(this, point, name, namelen, offset, offsettype); }
+ZIRK_RESULT Sound::addSyncPoint(unsigned int offset, ZIRK_TIMEUNIT offsettype, const char *name, ZIRK_SYNCPOINT **point)
+{ return callLocked<overload<ZIRK_RESULT(uint32_t, ZIRK_TIMEUNIT, const char *,
+                                         ZIRK_SYNCPOINT **)>(&SoundI::addSyncPoint)>(this, offset, offsettype, name,
+                                         point); }
+ZIRK_RESULT Sound::deleteSyncPoint(ZIRK_SYNCPOINT *point) { return callLocked<&SoundI::deleteSyncPoint>(this, point); }
+
+ZIRK_RESULT Sound::setMode(ZIRK_MODE mode) { return callLocked<&SoundI::setMode>(this, mode); }
+ZIRK_RESULT Sound::getMode(ZIRK_MODE *mode) { return callWithoutLock<&SoundI::getMode>(this, mode); }
+ZIRK_RESULT Sound::setLoopCount(int loopcount) { return callLocked<&SoundI::setLoopCount>(this, loopcount); }
+ZIRK_RESULT Sound::getLoopCount(int *loopcount) { return callWithoutLock<&SoundI::getLoopCount>(this, loopcount); }
+ZIRK_RESULT Sound::setLoopPoints(unsigned int loopstart, ZIRK_TIMEUNIT loopstarttype, unsigned int loopend,
+                                 ZIRK_TIMEUNIT loopendtype)
+{ return callLocked<&SoundI::setLoopPoints>(this, loopstart, loopstarttype, loopend, loopendtype); }
+ZIRK_RESULT Sound::getLoopPoints(unsigned int *loopstart, ZIRK_TIMEUNIT loopstarttype, unsigned int *loopend,
+                                 ZIRK_TIMEUNIT loopendtype)
+{ return callLocked<&SoundI::getLoopPoints>(this, loopstart, loopstarttype, loopend, loopendtype); }
+
+ZIRK_RESULT Sound::getMusicNumChannels(int *numchannels)
+{ return callLocked<&SoundI::getMusicNumChannels, READY_OR_SWITCHING>(this, numchannels); }
+ZIRK_RESULT Sound::setMusicChannelVolume(int channel, float volume)
+{ return callLocked<&SoundI::setMusicChannelVolume, READY_OR_SWITCHING>(this, channel, volume); }
+ZIRK_RESULT Sound::getMusicChannelVolume(int channel, float *volume)
+{ return callLocked<&SoundI::getMusicChannelVolume, READY_OR_SWITCHING>(this, channel, volume); }
+ZIRK_RESULT Sound::setMusicSpeed(float speed)
+{ return callLocked<&SoundI::setMusicSpeed, READY_OR_SWITCHING>(this, speed); }
+ZIRK_RESULT Sound::getMusicSpeed(float *speed)
+{ return callLocked<&SoundI::getMusicSpeed, READY_OR_SWITCHING>(this, speed); }
+ZIRK_RESULT Sound::setUserData(void *userdata) { return callWithoutLock<&SoundI::setUserData, ANY>(this, userdata); }
+ZIRK_RESULT Sound::getUserData(void **userdata) { return callWithoutLock<&SoundI::getUserData, ANY>(this, userdata); }
