@@ -1,0 +1,165 @@
+// What every exported call does beside its work: it refuses handles that are gone, and says what failed.
+#include "host.h"
+
+#include <cmath>
+
+using Calls = Host;
+
+TEST_F(Calls, NullAndReleasedObjectsAreRefused)
+{
+    init();
+    ZIRK::Sound *gone = sound();
+    ZIRK::SoundGroup *soundGroup = nullptr;
+    ZIRK::ChannelGroup *group = nullptr;
+    ZIRK::DSP *dsp = nullptr;
+    ZIRK::Channel *channel = nullptr;
+    ASSERT_EQ(system->createSoundGroup("group", &soundGroup), ZIRK_OK);
+    ASSERT_EQ(system->createChannelGroup("group", &group), ZIRK_OK);
+    ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &dsp), ZIRK_OK);
+    ASSERT_EQ(system->playSound(gone, group, true, &channel), ZIRK_OK);
+    ASSERT_EQ(gone->release(), ZIRK_OK);
+    ASSERT_EQ(soundGroup->release(), ZIRK_OK);
+    ASSERT_EQ(group->release(), ZIRK_OK);
+    ASSERT_EQ(dsp->release(), ZIRK_OK);
+
+    for (const bool null : {false, true})
+    {
+        float volume = 1;
+        int count = 0;
+        bool playing = true;
+        EXPECT_EQ((null ? nullptr : gone)->getNumTags(&count, nullptr), ZIRK_ERR_BAD_HANDLE);
+        EXPECT_EQ((null ? nullptr : gone)->release(), ZIRK_ERR_BAD_HANDLE);
+        EXPECT_EQ((null ? nullptr : soundGroup)->getVolume(&volume), ZIRK_ERR_BAD_HANDLE);
+        EXPECT_EQ((null ? nullptr : group)->getVolume(&volume), ZIRK_ERR_BAD_HANDLE);
+        EXPECT_EQ((null ? nullptr : dsp)->getNumParameters(&count), ZIRK_ERR_BAD_HANDLE);
+        EXPECT_EQ((null ? nullptr : channel)->isPlaying(&playing), ZIRK_ERR_BAD_HANDLE);
+        EXPECT_FALSE(playing);
+    }
+    // As arguments too; a null one has a meaning of its own.
+    EXPECT_EQ(system->playSound(gone, nullptr, false, nullptr), ZIRK_ERR_BAD_HANDLE);
+    ZIRK::Sound *alive = sound();
+    EXPECT_EQ(system->playSound(alive, group, false, nullptr), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(alive->setSoundGroup(soundGroup), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(alive->setSoundGroup(nullptr), ZIRK_OK);
+    alive->release();
+}
+
+TEST_F(Calls, AReleasedSystemIsRefused)
+{
+    ZIRK::System *other = nullptr;
+    ASSERT_EQ(ZIRK_System_Create(&other, ZIRK_VERSION), ZIRK_OK);
+    ASSERT_EQ(other->release(), ZIRK_OK);
+    EXPECT_EQ(other->update(), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(other->release(), ZIRK_ERR_BAD_HANDLE);
+}
+
+TEST_F(Calls, AFailureIsReportedWithItsArguments)
+{
+    init();
+    ZIRK::Channel *channel = nullptr;
+    reports.clear();
+    EXPECT_EQ(system->playSound(nullptr, nullptr, true, &channel), ZIRK_ERR_BAD_ARGUMENT);
+    ASSERT_EQ(reports.size(), 1u); // the call that fails inside the callback is not
+    EXPECT_EQ(reports[0].result, ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(reports[0].type, ZIRK_ERRORCALLBACK_INSTANCETYPE_SYSTEM);
+    EXPECT_EQ(reports[0].instance, system);
+    EXPECT_EQ(reports[0].function, "System::playSound");
+    char expected[256];
+    snprintf(expected, sizeof expected, "%p, %p, true, %p", nullptr, nullptr, static_cast<void *>(&channel));
+    EXPECT_EQ(reports[0].arguments, expected);
+
+    const ZIRK_VECTOR forward = {0, 0.5f, 0};
+    EXPECT_EQ(system->set3DListenerAttributes(0, nullptr, nullptr, &forward, nullptr), ZIRK_ERR_BAD_VECTORS);
+    snprintf(expected, sizeof expected, "0, %p, %p, %p:{0,0.5,0}, %p", nullptr, nullptr,
+             static_cast<const void *>(&forward), nullptr);
+    EXPECT_EQ(reports.back().arguments, expected);
+
+    EXPECT_EQ(system->createSound(std::string(300, 'x').c_str(), ZIRK_DEFAULT, nullptr, nullptr),
+              ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(reports.back().arguments, std::string(255, 'x'));
+}
+
+TEST_F(Calls, ReportsShowNeitherPasswordsNorForeignMemory)
+{
+    init();
+    ZIRK_CREATESOUNDEXINFO info = {};
+    info.cbsize = sizeof info;
+    const char bytes[3] = {'a', 'b', 'c'}; // without a terminator
+    EXPECT_NE(system->createSound(bytes, ZIRK_OPENMEMORY, &info, nullptr), ZIRK_OK);
+    EXPECT_EQ(reports.back().arguments.find("abc"), std::string::npos);
+    EXPECT_NE(system->createSound("http://me:secret@host/song", ZIRK_DEFAULT, &info, nullptr), ZIRK_OK);
+    EXPECT_EQ(reports.back().arguments.substr(0, 20), "http://***@host/song");
+}
+
+TEST_F(Calls, GeometryIsRefusedInSilence)
+{
+    bool active = false;
+    reports.clear();
+    EXPECT_EQ(static_cast<ZIRK::Geometry *>(nullptr)->getActive(&active), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_TRUE(reports.empty());
+}
+
+TEST_F(Calls, TheWrongOrderIsRefused)
+{
+    ZIRK::Sound *created = nullptr;
+    ZIRK::Channel *channel = nullptr;
+    ZIRK::ChannelGroup *group = nullptr;
+    EXPECT_EQ(system->createSound("any.wav", ZIRK_DEFAULT, nullptr, &created), ZIRK_ERR_NOT_INITIALISED);
+    EXPECT_EQ(system->getMasterChannelGroup(&group), ZIRK_ERR_NOT_INITIALISED);
+    EXPECT_NE(system->getChannel(0, &channel), ZIRK_OK);
+    init();
+    EXPECT_EQ(system->init(32, ZIRK_INIT_NORMAL, nullptr), ZIRK_ERR_AFTER_INIT);
+    EXPECT_EQ(system->setSoftwareFormat(48000, ZIRK_SPEAKERMODE_STEREO, 0), ZIRK_ERR_AFTER_INIT);
+    EXPECT_EQ(system->setDSPBufferSize(512, 4), ZIRK_ERR_AFTER_INIT);
+    EXPECT_EQ(system->setSoftwareChannels(16), ZIRK_ERR_AFTER_INIT);
+}
+
+TEST_F(Calls, NumbersThatAreNoneAreRefused)
+{
+    init();
+    ZIRK::Sound *created = sound();
+    ZIRK::Channel *channel = nullptr;
+    ASSERT_EQ(system->playSound(created, nullptr, true, &channel), ZIRK_OK);
+    const ZIRK_VECTOR up = {0, NAN, 0};
+    for (const float bad : {NAN, INFINITY})
+    {
+        EXPECT_EQ(channel->setVolume(bad), ZIRK_ERR_BAD_FLOAT);
+        EXPECT_EQ(channel->setPan(bad), ZIRK_ERR_BAD_FLOAT);
+        EXPECT_EQ(channel->setFrequency(bad), ZIRK_ERR_BAD_FLOAT);
+        EXPECT_EQ(system->set3DSettings(1, bad, 1), ZIRK_ERR_BAD_FLOAT);
+    }
+    EXPECT_EQ(system->set3DListenerAttributes(0, nullptr, nullptr, nullptr, &up), ZIRK_ERR_BAD_FLOAT);
+    float volume = 0;
+    EXPECT_EQ(channel->getVolume(&volume), ZIRK_OK);
+    EXPECT_EQ(volume, 1.0f);
+    created->release();
+}
+
+TEST_F(Calls, EightSystemsLiveSideBySide)
+{
+    ZIRK::System *systems[8] = {system};
+    for (int i = 1; i < 8; i++)
+        ASSERT_EQ(ZIRK_System_Create(&systems[i], ZIRK_VERSION), ZIRK_OK);
+    ZIRK::System *ninth = system;
+    EXPECT_EQ(ZIRK_System_Create(&ninth, ZIRK_VERSION), ZIRK_ERR_NO_MEMORY);
+    EXPECT_EQ(ninth, nullptr);
+    for (int i = 1; i < 8; i++)
+        EXPECT_EQ(systems[i]->release(), ZIRK_OK);
+    EXPECT_EQ(ZIRK_System_Create(&ninth, 0x00020400), ZIRK_ERR_VERSION_MISMATCH);
+}
+
+TEST_F(Calls, TheCFormTurnsTruthValuesIntoIntsAndBack)
+{
+    init();
+    ZIRK::ChannelGroup *group = nullptr;
+    ASSERT_EQ(system->createChannelGroup(nullptr, &group), ZIRK_OK);
+    int flag = 5;
+    EXPECT_EQ(ZIRK_ChannelGroup_SetMute(group, 2), ZIRK_OK);
+    EXPECT_EQ(ZIRK_ChannelGroup_GetMute(group, &flag), ZIRK_OK);
+    EXPECT_EQ(flag, 1);
+    EXPECT_EQ(ZIRK_ChannelGroup_GetPaused(group, nullptr), ZIRK_OK);
+    ASSERT_EQ(group->release(), ZIRK_OK);
+    flag = 5;
+    EXPECT_EQ(ZIRK_ChannelGroup_GetMute(group, &flag), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(flag, 5);
+}

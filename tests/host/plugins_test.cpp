@@ -1,0 +1,202 @@
+// Plugins that a host registers or loads from libraries. tests/plugins has their sources.
+#include "host.h"
+
+#include <cstring>
+
+using Plugins = Host;
+
+static std::string nameOf(ZIRK::System *system, unsigned int handle)
+{
+    char name[64] = "";
+    EXPECT_EQ(system->getPluginInfo(handle, nullptr, name, sizeof name, nullptr), ZIRK_OK);
+    return name;
+}
+
+TEST_F(Plugins, WhatIsBuiltInComesFirst)
+{
+    const char *const outputs[] = {"ZIRK WASAPI Output", "ZIRK WinSonic Output", "ZIRK WavWriter Output",
+                                   "ZIRK WavWriter Output - Non real-time", "ZIRK NoSound Output",
+                                   "ZIRK NoSound Output - Non real-time"};
+    int count[ZIRK_PLUGINTYPE_MAX] = {};
+    for (int type = 0; type < ZIRK_PLUGINTYPE_MAX; type++)
+        ASSERT_EQ(system->getNumPlugins(ZIRK_PLUGINTYPE(type), &count[type]), ZIRK_OK);
+    ASSERT_EQ(count[ZIRK_PLUGINTYPE_OUTPUT], 6);
+    EXPECT_EQ(count[ZIRK_PLUGINTYPE_CODEC], 15);
+    for (int i = 0; i < 6; i++)
+    {
+        unsigned int handle = 0;
+        EXPECT_EQ(system->getPluginHandle(ZIRK_PLUGINTYPE_OUTPUT, i, &handle), ZIRK_OK);
+        EXPECT_EQ(handle, unsigned(i + 1));
+        EXPECT_EQ(nameOf(system, handle), outputs[i]);
+    }
+
+    ZIRK_DSP_DESCRIPTION description = {};
+    description.sdkversion = ZIRK_DSP_SDK_VERSION;
+    strcpy(description.name, "Mine");
+    unsigned int handle = 0;
+    EXPECT_EQ(system->registerDSP(&description, &handle), ZIRK_OK);
+    EXPECT_EQ(handle, unsigned(count[0] + count[1] + count[2] + 1));
+    EXPECT_EQ(system->registerDSP(&description, nullptr), ZIRK_ERR_DSP_STILL_LINKED); // the name is taken
+}
+
+TEST_F(Plugins, CodecsAreKeptByPriority)
+{
+    ZIRK_CODEC_DESCRIPTION description = {};
+    description.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
+    const std::pair<const char *, unsigned int> added[] = {{"b", 1000}, {"a", 500}, {"c", 1000}, {"last", ~0u}, {"first", 0}};
+    for (const auto &[name, priority] : added)
+    {
+        description.name = name;
+        ASSERT_EQ(system->registerCodec(&description, nullptr, priority), ZIRK_OK);
+    }
+    std::vector<std::string> order;
+    unsigned int handle = 0;
+    for (int i = 0; system->getPluginHandle(ZIRK_PLUGINTYPE_CODEC, i, &handle) == ZIRK_OK; i++)
+        order.push_back(nameOf(system, handle));
+    EXPECT_EQ(order.front(), "first");
+    EXPECT_EQ(order.back(), "last");
+    const auto place = [&](const char *name) { return std::find(order.begin(), order.end(), name) - order.begin(); };
+    EXPECT_EQ(place("a"), place("ZIRK QPK Codec") + 1);
+    EXPECT_EQ(place("b"), place("ZIRK AIFF Codec") + 1);
+    EXPECT_EQ(place("c"), place("b") + 1);
+}
+
+TEST_F(Plugins, LibrariesAreFoundByPathAndByName)
+{
+    unsigned int handle = 0;
+    EXPECT_EQ(system->loadPlugin(ZIRK_TEST_PLUGINS "/unit", &handle), ZIRK_OK);
+    ZIRK_PLUGINTYPE type = ZIRK_PLUGINTYPE_OUTPUT;
+    unsigned int version = 0;
+    EXPECT_EQ(system->getPluginInfo(handle, &type, nullptr, 0, &version), ZIRK_OK);
+    EXPECT_EQ(type, ZIRK_PLUGINTYPE_DSP);
+    EXPECT_EQ(version, 0x00010002u);
+    EXPECT_EQ(system->unloadPlugin(handle), ZIRK_OK);
+    EXPECT_EQ(system->getPluginInfo(handle, nullptr, nullptr, 0, nullptr), ZIRK_ERR_PLUGIN_UNAVAILABLE);
+
+    for (const char *folder : {ZIRK_TEST_PLUGINS, ZIRK_TEST_PLUGINS "/"})
+    {
+        ASSERT_EQ(system->setPluginPath(folder), ZIRK_OK);
+        EXPECT_EQ(system->loadPlugin("unit.dll", &handle), ZIRK_OK);
+        EXPECT_EQ(system->unloadPlugin(handle), ZIRK_OK);
+    }
+}
+
+TEST_F(Plugins, WhatIsNoPluginIsRefused)
+{
+    const std::pair<const char *, ZIRK_RESULT> cases[] = {
+        {"", ZIRK_ERR_BAD_ARGUMENT},           {"missing", ZIRK_ERR_FILE_MISSING},
+        {"unit.DLL", ZIRK_ERR_FILE_MISSING}, // the ending counts as it is written
+        {"no_plugin", ZIRK_ERR_FILE_LOAD},     {"unknown_list", ZIRK_ERR_FILE_LOAD},
+    };
+    ASSERT_EQ(system->setPluginPath(ZIRK_TEST_PLUGINS), ZIRK_OK);
+    for (const auto &[name, result] : cases)
+    {
+        unsigned int handle = 1;
+        EXPECT_EQ(system->loadPlugin(name, &handle), result) << name;
+        EXPECT_EQ(handle, 0u);
+    }
+
+    ZIRK_DSP_DESCRIPTION unit = {};
+    unit.sdkversion = ZIRK_DSP_SDK_VERSION + 1;
+    EXPECT_EQ(system->registerDSP(&unit, nullptr), ZIRK_ERR_PLUGIN_SDK);
+    unit.sdkversion = ZIRK_DSP_SDK_VERSION;
+    unit.numparameters = 1; // and no description of it
+    EXPECT_EQ(system->registerDSP(&unit, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_CODEC_DESCRIPTION codec = {};
+    EXPECT_EQ(system->registerCodec(&codec, nullptr), ZIRK_ERR_PLUGIN_SDK);
+    ZIRK_OUTPUT_DESCRIPTION output = {};
+    EXPECT_EQ(system->registerOutput(&output, nullptr), ZIRK_ERR_PLUGIN_SDK);
+    EXPECT_EQ(system->registerOutput(nullptr, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+}
+
+TEST_F(Plugins, AListComesAndGoesAsOne)
+{
+    unsigned int first = 0;
+    unsigned int nested[3] = {};
+    int count = 0;
+    ASSERT_EQ(system->loadPlugin(ZIRK_TEST_PLUGINS "/list", &first), ZIRK_OK);
+    EXPECT_EQ(system->getNumNestedPlugins(first, &count), ZIRK_OK);
+    ASSERT_EQ(count, 3);
+    for (int i = 0; i < 3; i++)
+        EXPECT_EQ(system->getNestedPlugin(first, i, &nested[i]), ZIRK_OK);
+    EXPECT_EQ(nested[0], first);
+    EXPECT_EQ(nested[1], 0u); // of a kind that nobody knows
+    EXPECT_EQ(nameOf(system, nested[2]), "Test Listed Codec");
+    EXPECT_EQ(system->getNestedPlugin(first, 3, &nested[0]), ZIRK_ERR_BAD_ARGUMENT);
+
+    EXPECT_EQ(system->unloadPlugin(nested[2]), ZIRK_OK); // only the first one speaks for the list
+    EXPECT_EQ(nameOf(system, nested[2]), "Test Listed Codec");
+    EXPECT_EQ(system->unloadPlugin(first), ZIRK_OK);
+    EXPECT_EQ(system->getPluginInfo(nested[2], nullptr, nullptr, 0, nullptr), ZIRK_ERR_PLUGIN_UNAVAILABLE);
+}
+
+TEST_F(Plugins, AUnitKeepsItsPlugin)
+{
+    init();
+    unsigned int handle = 0;
+    ZIRK::DSP *dsp = nullptr;
+    ASSERT_EQ(system->loadPlugin(ZIRK_TEST_PLUGINS "/unit", &handle), ZIRK_OK);
+    ASSERT_EQ(system->createDSPByPlugin(handle, &dsp), ZIRK_OK);
+    EXPECT_EQ(system->unloadPlugin(handle), ZIRK_ERR_DSP_STILL_LINKED);
+    EXPECT_EQ(dsp->release(), ZIRK_OK);
+    EXPECT_EQ(system->update(), ZIRK_OK);
+    EXPECT_EQ(system->update(), ZIRK_OK);
+    EXPECT_EQ(system->unloadPlugin(handle), ZIRK_OK);
+}
+
+TEST_F(Plugins, AFormatAUnitAndAnOutputOfHostsPlayTogether)
+{
+    unsigned int codec = 0;
+    unsigned int unit = 0;
+    unsigned int output = 0;
+    ASSERT_EQ(system->setPluginPath(ZIRK_TEST_PLUGINS), ZIRK_OK);
+    ASSERT_EQ(system->loadPlugin("codec", &codec), ZIRK_OK);
+    ASSERT_EQ(system->loadPlugin("unit", &unit), ZIRK_OK);
+    ASSERT_EQ(system->loadPlugin("output", &output), ZIRK_OK);
+    ASSERT_EQ(system->setOutputByPlugin(output), ZIRK_OK);
+    init();
+
+    // Samples 0 to 16384: half of full scale is the last one.
+    struct
+    {
+        char magic[4] = {'R', 'A', 'M', 'P'};
+        unsigned int length = 16385;
+    } file;
+    ZIRK_CREATESOUNDEXINFO info = {};
+    info.cbsize = sizeof info;
+    info.length = sizeof file;
+    ZIRK::Sound *ramp = nullptr;
+    ASSERT_EQ(system->createSound(reinterpret_cast<char *>(&file), ZIRK_OPENMEMORY, &info, &ramp), ZIRK_OK);
+    unsigned int length = 0;
+    char name[16] = "";
+    EXPECT_EQ(ramp->getLength(&length, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(length, 16385u);
+    EXPECT_EQ(ramp->getName(name, sizeof name), ZIRK_OK);
+    EXPECT_STREQ(name, "A ramp");
+
+    ZIRK::DSP *gain = nullptr;
+    ZIRK::ChannelGroup *master = nullptr;
+    ASSERT_EQ(system->createDSPByPlugin(unit, &gain), ZIRK_OK);
+    ASSERT_EQ(gain->setParameterFloat(0, 0.5f), ZIRK_OK);
+    ASSERT_EQ(system->getMasterChannelGroup(&master), ZIRK_OK);
+    ASSERT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, gain), ZIRK_OK);
+    ZIRK::Channel *channel = nullptr;
+    ASSERT_EQ(system->playSound(ramp, nullptr, true, &channel), ZIRK_OK);
+    ASSERT_EQ(channel->setMixLevelsOutput(1, 1, 0, 0, 0, 0, 0, 0), ZIRK_OK);
+    ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
+    for (int i = 0; i < 40; i++)
+        ASSERT_EQ(system->update(), ZIRK_OK);
+
+    struct Meter
+    {
+        float peak;
+        int blocks;
+    } *meter = nullptr;
+    ASSERT_EQ(system->getOutputHandle(reinterpret_cast<void **>(&meter)), ZIRK_OK);
+    EXPECT_EQ(meter->blocks, 40);
+    EXPECT_NEAR(meter->peak, 0.25f, 1e-4f);
+
+    EXPECT_EQ(master->removeDSP(gain), ZIRK_OK);
+    EXPECT_EQ(gain->release(), ZIRK_OK);
+    EXPECT_EQ(ramp->release(), ZIRK_OK);
+}
