@@ -2,10 +2,9 @@
 // the interpolation, and runs the resampling kernels over them. The source is a callback, or another unit with its
 // inputs, run at its own rate.
 #pragma once
+#include "codec/codec.h"
+#include "dsp/dsp_joblist.h"
 #include "dsp/dsp_source.h"
-
-constexpr int ZIRK_DSP_RESAMPLER_OVERFLOWLENGTH = 8; // frames of history before the buffer's data
-constexpr int RESAMPLER_INTERPOLATE_VERIFY = 3;
 
 // How a unit is to be built; a registration may point to one. 0 is the system's own value.
 struct DSPResamplerSetup
@@ -13,7 +12,7 @@ struct DSPResamplerSetup
     uint32_t mBlockLength = 0;
     uint32_t mChannels = 0;
     uint32_t mFormat = 0;   // ZIRK_SOUND_FORMAT; 0 is float
-    bool mAllocate = false; // the unit makes its own buffer; else the owner gives it one
+    bool mAllocate = false; // makes its buffer at once
 };
 
 class DSPResampler : public DSPSource
@@ -25,34 +24,56 @@ public:
     static const DSPRegistration *getDescription();
 
     ZIRK_RESULT createInternal();
-    ZIRK_RESULT releaseInternalBuffer();
 
     ZIRK_RESULT setPositionInternal(uint64_t position) override;
-    ZIRK_RESULT getPositionInternal(uint64_t *position) override;
     void setFrequency(float hz) override;
+    // The unit whose output it plays when it has no callback. Nothing else may run that unit.
+    ZIRK_RESULT setInput(DSPI *unit);
 
-    // The next `frames` frames at the mixer's rate, as floats.
-    virtual ZIRK_RESULT readInternal(float *out, int *channels, uint32_t frames);
-    virtual float getEffectiveFrequency() const;
+    // The next frames at the mixer's rate, as floats.
+    ZIRK_RESULT readInternal(float *out, int *channels, uint32_t frames);
     // Reads on exactly where `other` reads.
-    ZIRK_RESULT synchronize(const DSPResampler &other);
+    void synchronize(const DSPResampler &other);
 
     void setInput(DSPI *unit);
     ReadCallback mReadCallback = nullptr;
 
 protected:
-    ZIRK_RESULT readSource(void *buffer, uint32_t *frames, int channels);
+    static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
+                               ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation);
 
-    int64_t mResamplePosition = 0;         // 32.32; frame 0 is the first after the history
-    void *mResampleBufferMemory = nullptr; // when the unit allocated it
-    void *mResampleBuffer = nullptr;       // history, then mResampleBufferLength frames; aligned to 16 bytes
-    uint32_t mResampleBlockLength = 0;
-    uint32_t mResampleBufferLength = 0;
-    uint32_t mResampleBufferBytes = 0;
-    int32_t mEndFrame = INT32_MAX; // where the source ended
-    uint32_t mResampleFilled = 0;  // frames after the history
-    DSPClock *mInput = nullptr;    // the unit to run when there is no callback
-    uint32_t mReadTick = 1;
-    ZIRK_SOUND_FORMAT mResampleFormat = ZIRK_SOUND_FORMAT_PCMFLOAT;
-    int64_t mLastSample = 0;
+    // Keeps the buffer that is there when it is large enough.
+    ZIRK_RESULT allocateBuffer(uint32_t frames, int channels, ZIRK_SOUND_FORMAT format);
+    void emptyBuffer();
+
+    // Where the frames in the buffer come from, when the source has gone back in its loop: the play position follows.
+    struct Wrap
+    {
+        uint32_t from;
+        uint32_t to;
+        uint32_t ahead; // wraps that are read and not played yet
+    } mWrap = {};
+
+    int64_t mResamplePosition = 0; // 32.32; frame 0 is the first after the history
+
+private:
+    ZIRK_RESULT query(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out);
+    ZIRK_RESULT refill(int channels);
+    ZIRK_RESULT readSource(void *buffer, uint32_t *frames, int channels);
+    ZIRK_RESULT readInput(void *buffer, uint32_t frames, int channels);
+    void advance(uint64_t distance);
+
+    AlignedArray mResampleBuffer; // history, then mResampleBufferLength frames
+    uint64_t mResampleBufferBytes = 0;
+    uint32_t mResampleBufferLength = 0; // frames asked for at once
+    int mResampleChannels = 0;          // for which there is room
+    uint32_t mResampleFilled = 0;       // frames after the history
+    int64_t mEndFrame = kNoEnd;         // where the source ended
+    ZIRK_SOUND_FORMAT mFormat = ZIRK_SOUND_FORMAT_PCMFLOAT;
+
+    DSPI *mInput = nullptr;
+    DSPJobList mInputJobs;
+    uint32_t mReadTick = 0;
+
+    static constexpr int64_t kNoEnd = INT64_MAX;
 };

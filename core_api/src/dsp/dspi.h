@@ -257,9 +257,10 @@ public:
     static void runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t tick);
     // The same units as before, one block on.
     static void runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick);
-    // Runs the prepared jobs; `output` gets what the head made, in the channels that are asked for.
+    // Runs the prepared jobs; `output` gets what the head made, in the channels that are asked for. `ended` is set when
+    // a unit has come to the end of what it plays.
     static ZIRK_RESULT read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, int channels,
-                            uint32_t tick, DSPBufferHandle *output);
+                            uint32_t tick, DSPBufferHandle *output, bool *ended = nullptr);
     // One unit's block: takes what its inputs wrote and pushes its output on. Fails when there is no buffer to be had;
     // `processed` gets the answer of the unit's own callback.
     ZIRK_RESULT runJob(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick, ZIRK_RESULT *processed = nullptr);

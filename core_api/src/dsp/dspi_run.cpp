@@ -62,7 +62,7 @@ static void dropStale(DSPBufferHandle &buffer, uint32_t tick)
 }
 
 ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, int channels, uint32_t tick,
-                       DSPBufferHandle *output)
+                       DSPBufferHandle *output, bool *ended)
 {
     ZIRK_ASSERT_TEXT(output, "outbuffer_handle", ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_CHECK(jobs.mSystem->isInMixerThread());
@@ -73,7 +73,10 @@ ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speak
         unsigned int start = 0, end = 0;
         if (profiling)
             ZIRK_OS_Time_GetUs(&start);
-        ZIRK_TRY(unit->runJob(length, speakermode, tick));
+        ZIRK_RESULT processed = ZIRK_OK;
+        ZIRK_TRY(unit->runJob(length, speakermode, tick, &processed));
+        if (ended)
+            *ended |= processed == ZIRK_ERR_FILE_EOF;
         if (!profiling)
             continue;
         ZIRK_OS_Time_GetUs(&end);

@@ -1,0 +1,256 @@
+#include "dsp/dsp_resampler.h"
+
+#include "dsp/builtin_unit.h"
+#include "dsp/mix_kernels.h"
+#include "dsp/resample_kernels.h"
+#include "runtime/convert.h"
+
+#include <algorithm>
+#include <cstring>
+
+constexpr int64_t kOneFrame = int64_t(1) << 32;
+constexpr int kHistory = 8;   // frames before the buffer's data, for interpolation
+constexpr int kLookAhead = 4; // frames that must lie behind each one that is played
+
+// --- Life.
+
+static int64_t frameOf(int64_t position)
+{
+    return position >> 32; // down, below zero too
+}
+
+ZIRK_RESULT DSPResampler::createInternal()
+{
+    ZIRK_TRY(initSource());
+    constexpr DSPResamplerSetup kPlain = {.mAllocate = true};
+    const DSPResamplerSetup setup =
+        mDescription.mSetup ? *static_cast<const DSPResamplerSetup *>(mDescription.mSetup) : kPlain;
+    mDescription.mSetup = nullptr; // belongs to who creates the unit
+    const uint32_t length = setup.mBlockLength ? setup.mBlockLength : mSystem->mDSPBlockSize;
+    const int channels = setup.mChannels ? int(setup.mChannels) : mSystem->mSpeakerModeChannels;
+    ZIRK_ASSERT_TEXT(length >= kHistory, "(int)mResampleBlockLength >= ZIRK_DSP_RESAMPLER_OVERFLOWLENGTH",
+                     ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_REQUIRE(setup.mFormat <= ZIRK_SOUND_FORMAT_PCMFLOAT, ZIRK_ERR_FORMAT);
+    const ZIRK_SOUND_FORMAT format = setup.mFormat ? ZIRK_SOUND_FORMAT(setup.mFormat) : ZIRK_SOUND_FORMAT_PCMFLOAT;
+    return setup.mAllocate ? allocateBuffer(length, channels, format) : ZIRK_OK;
+}
+
+ZIRK_RESULT DSPResampler::allocateBuffer(uint32_t frames, int channels, ZIRK_SOUND_FORMAT format)
+{
+    const uint64_t bytes = (uint64_t(frames) + kHistory) * channels * bytesPerSample(format);
+    if (bytes > mResampleBufferBytes)
+    {
+        mResampleBuffer.reset(static_cast<uint8_t *>(MemPool::global().allocAligned(bytes, 16)));
+        mResampleBufferBytes = mResampleBuffer ? bytes : 0;
+        ZIRK_REQUIRE(mResampleBuffer, ZIRK_ERR_NO_MEMORY);
+    }
+    mResampleBufferLength = frames;
+    mResampleChannels = channels;
+    mFormat = format;
+    emptyBuffer();
+    return ZIRK_OK;
+}
+
+void DSPResampler::emptyBuffer()
+{
+    std::fill_n(mResampleBuffer.get(), kHistory * mResampleChannels * bytesPerSample(mFormat), 0);
+    mResampleFilled = 0;
+    mResamplePosition = 0;
+    mEndFrame = kNoEnd;
+    mWrap = {};
+}
+
+ZIRK_RESULT DSPResampler::setInput(DSPI *unit)
+{
+    mInput = unit;
+    mReadTick = unit->mJob.mTick;
+    ZIRK_TRY(mInputJobs.init(mSystem, 64, 64));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPResampler::setPositionInternal(uint64_t position)
+{
+    emptyBuffer();
+    mResamplePosition = uint32_t(position);
+    mPosition = position;
+    return ZIRK_OK;
+}
+
+void DSPResampler::setFrequency(float hz)
+{
+    mDirection = hz < 0;
+    mFrequency = std::fabs(hz);
+}
+
+void DSPResampler::synchronize(const DSPResampler &other)
+{
+    ZIRK_CHECK_TEXT(mResampleBufferLength == other.mResampleBufferLength,
+                    "mResampleBufferLength == other->mResampleBufferLength");
+    emptyBuffer();
+    std::fill_n(mResampleBuffer.get(), mResampleBufferBytes, 0);
+    mResamplePosition = other.mResamplePosition;
+    mResampleFilled = std::min(other.mResampleFilled, mResampleBufferLength);
+}
+
+// --- The source.
+
+ZIRK_RESULT DSPResampler::readSource(void *buffer, uint32_t *frames, int channels)
+{
+    if (mReadCallback)
+        return mReadCallback(&mState, buffer, frames, &channels);
+    if (mInput)
+        return readInput(buffer, *frames, channels);
+    *frames = 0;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPResampler::readInput(void *buffer, uint32_t frames, int channels)
+{
+    const uint32_t tick = ++mReadTick;
+    mInputJobs.prepare(mInput, frames, tick);
+    DSPBufferHandle output;
+    bool ended = false;
+    ZIRK_TRY(DSPI::read(mInputJobs, frames, speakerModeFromChannels(channels), channels, tick, &output, &ended));
+    ZIRK_TRY(
+        convertPCM(buffer, output.get(), mFormat, ZIRK_SOUND_FORMAT_PCMFLOAT, frames * channels, 1, 1, false, 1.0f));
+    return ended ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
+}
+
+// Brings new frames until the one to play has neighbours behind it.
+ZIRK_RESULT DSPResampler::refill(int channels)
+{
+    const size_t frameBytes = channels * bytesPerSample(mFormat);
+    uint8_t *const data = mResampleBuffer.get() + kHistory * frameBytes;
+    int fruitless = 0;
+    while (frameOf(mResamplePosition) >= int64_t(mResampleFilled) - kLookAhead &&
+           frameOf(mResamplePosition) < mEndFrame)
+    {
+        std::memmove(mResampleBuffer.get(), mResampleBuffer.get() + mResampleFilled * frameBytes,
+                     kHistory * frameBytes);
+        mResamplePosition -= mResampleFilled * kOneFrame;
+        if (mEndFrame != kNoEnd)
+            mEndFrame -= mResampleFilled;
+        mResampleFilled = 0;
+
+        uint32_t frames = mResampleBufferLength;
+        if (mEndFrame != kNoEnd)
+            std::fill_n(data, frames * frameBytes, 0);
+        else
+        {
+            const ZIRK_RESULT result = readSource(data, &frames, channels);
+            if (result != ZIRK_ERR_FILE_EOF)
+                ZIRK_TRY(result);
+            ZIRK_ASSERT_TEXT(frames <= mResampleBufferLength, "readlen <= mResampleBufferLength",
+                             ZIRK_ERR_INTERNAL_FAULT);
+            fruitless = frames ? 0 : fruitless + 1;
+            if (result == ZIRK_ERR_FILE_EOF || fruitless == 2)
+                mEndFrame = frames;
+        }
+        mResampleFilled = frames;
+    }
+    return ZIRK_OK;
+}
+
+// --- Playing.
+
+ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frames)
+{
+    const int width = mDescription.mChannels ? mDescription.mChannels : *channels;
+    ZIRK_ASSERT(mResampleBuffer && width <= mResampleChannels, ZIRK_ERR_INTERNAL_FAULT);
+    const float frequency = std::min(playbackFrequency(), 1000000.0f);
+    const uint64_t step =
+        frequency == mDefaultFrequency ? kOneFrame : saturate<uint64_t>(0x1p32f / mDefaultFrequency * frequency);
+    const uint64_t distance = frames * step;
+    *channels = width;
+
+    while (frames > 0)
+    {
+        ZIRK_TRY(refill(width));
+        const int64_t end = std::min(mEndFrame, int64_t(mResampleFilled) - kLookAhead) * kOneFrame;
+        const uint32_t count = uint32_t(std::min<uint64_t>(frames, framesToCover(end - mResamplePosition, step)));
+        if (!count) // the source has ended
+            break;
+        uint64_t position = uint64_t(mResamplePosition + kHistory * kOneFrame);
+        const Resampling resampling = chooseResampling(mResamplerMethod, position, step);
+        resampling.run(out, count, mResampleBuffer.get(), mFormat, &position, step, width);
+        mResamplePosition = int64_t(position) - kHistory * kOneFrame;
+        out += size_t(count) * width;
+        frames -= count;
+    }
+    if (frames > 0)
+    {
+        std::fill_n(out, size_t(frames) * width, 0.0f);
+        setFree(true, false, true);
+        emptyBuffer();
+    }
+    advance(distance);
+    return ZIRK_OK;
+}
+
+// Moves the position that hosts see on, back and forth as the source was read.
+void DSPResampler::advance(uint64_t distance)
+{
+    int64_t position = int64_t(uint64_t(mPosition));
+    if (mDirection)
+    {
+        mPosition = uint64_t(std::max<int64_t>(position - int64_t(distance), 0));
+        return;
+    }
+    position += int64_t(distance);
+    for (; mWrap.ahead && position >= mWrap.from * kOneFrame; mWrap.ahead--)
+        position -= (int64_t(mWrap.from) - mWrap.to) * kOneFrame;
+    const int64_t end = mLength * kOneFrame;
+    mPosition = uint64_t(std::min(position, end));
+}
+
+// --- The unit.
+
+ZIRK_RESULT DSPResampler::query(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out)
+{
+    if (mJob.mEnded && !length)
+    {
+        mJob.mEnded = false;
+        setFree(true, false, true);
+        return ZIRK_ERR_DSP_DONTPROCESS;
+    }
+    const int channels = mDescription.mChannels ? mDescription.mChannels : out->buffernumchannels[0];
+    if (!mReadCallback && mInput)
+    {
+        if (!mInput->mProcess || mInput->mNumOutputs)
+            return ZIRK_ERR_DSP_DONTPROCESS;
+        const ZIRK_RESULT result = mInput->mProcess(&mInput->mState, length, in, out, false, ZIRK_DSP_PROCESS_QUERY);
+        return out->buffernumchannels[0] == channels ? result : ZIRK_ERR_DSP_DONTPROCESS;
+    }
+    out->buffernumchannels[0] = channels;
+    if (const ZIRK_SPEAKERMODE mode = speakerModeFromChannels(channels); mode != ZIRK_SPEAKERMODE_RAW)
+        out->speakermode = mode;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPResampler::process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
+                                  ZIRK_DSP_BUFFER_ARRAY *out, bool, ZIRK_DSP_PROCESS_OPERATION operation)
+{
+    DSPResampler &unit = *static_cast<DSPResampler *>(DSPI::from(state));
+    return operation == ZIRK_DSP_PROCESS_QUERY ? unit.query(length, in, out)
+                                               : unit.readInternal(out->buffers[0], out->buffernumchannels, length);
+}
+
+const DSPRegistration *DSPResampler::getDescription()
+{
+    static constexpr ZIRK_DSP_DESCRIPTION description = {
+        .sdkversion = ZIRK_DSP_SDK_VERSION,
+        .name = "ZIRK Resampler",
+        .version = 0x00020000,
+        .numoutputbuffers = 1,
+        .create = [](ZIRK_DSP_STATE *state)
+        { return static_cast<DSPResampler *>(DSPI::from(state))->createInternal(); },
+        .process = process,
+    };
+    static constexpr DSPRegistration registration = {
+        .mDescription = &description,
+        .mInstanceSize = sizeof(DSPResampler),
+        .mType = DSP_TYPE_RESAMPLER,
+        .mConstruct = constructUnit<DSPResampler>,
+    };
+    return &registration;
+}
