@@ -1,6 +1,5 @@
 // Plays a compressed sample: a resampler whose frames come from a codec that decodes them from memory, block by block.
 #pragma once
-#include "codec/codec.h"
 #include "dsp/dsp_resampler.h"
 #include "file/file_memory.h"
 
@@ -9,22 +8,26 @@ class DSPCodec final : public DSPResampler
 public:
     static const DSPRegistration *getDescription();
 
+    // The unit's own decoder, with room for what most sounds need.
+    ZIRK_RESULT createCodec(const ZIRK_CODEC_DESCRIPTION_EX &description, int maxChannels);
+
     ZIRK_RESULT setPositionInternal(uint64_t position) override;
-    ZIRK_RESULT release() override;
     void prepareRelease() override;
+    // Takes memory only when the sound needs more than any before.
     ZIRK_RESULT setSound(SoundData *sound) override;
 
-    Codec *mCodec = nullptr; // the unit's own, made by the pool
-    MemoryFile mFile;        // through which it reads the compressed bytes
-    ZIRK_CODEC_WAVEFORMAT mWaveFormat = {};
-
 private:
+    uint32_t frameBytes() const
+    {
+        return bytesPerSample(mCodec->mWaveFormat.format) * uint32_t(mCodec->mWaveFormat.channels);
+    }
+    ZIRK_RESULT makeRoom(Codec *codec, int channels);
     static ZIRK_RESULT read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
-    ZIRK_RESULT decode(void *buffer, uint32_t frames);
-    ZIRK_RESULT unbind();
-    uint32_t codecBlockLength() const; // frames; 0 when the codec can start anywhere
+    ZIRK_RESULT decode(void *buffer, uint32_t *frames);
 
-    uint32_t mDecodePosition = 0; // the frame that the codec decodes next
-    void *mCodecState = nullptr;  // context memory, from the pool
-    uint32_t mCodecStateSize = 0;
+    Codec *mCodec = nullptr;
+    MemoryFile mFile; // through which it reads the compressed bytes
+    uint32_t mContextSize = 0;
+    uint32_t mCodecBlock = 0;     // frames that the codec decodes at once; it starts at such blocks alone. 0: anywhere
+    uint32_t mDecodePosition = 0; // the frame that comes next
 };

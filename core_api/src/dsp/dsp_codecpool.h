@@ -1,18 +1,17 @@
-// A fixed set of source units that are ready to play, with all their memory from one private pool, so that starting a
-// sound allocates nothing on the mixer's road.
+// A fixed set of source units that are ready to play, with their decoders, so that starting a sound makes nothing.
 #pragma once
-#include "runtime/memory.h"
+#include "codec/codec.h"
 
 class DSPSource;
 class SystemCore;
-struct ZIRK_CODEC_DESCRIPTION_EX;
 
 class DSPCodecPool
 {
 public:
     explicit DSPCodecPool(SystemCore *system) : mSystem(system) {}
+    ~DSPCodecPool() { close(); }
 
-    // Type 0 holds wavetable units, the others units that decode with this codec.
+    // Type 0 holds wavetable units and needs no description; units of other types decode with this codec.
     ZIRK_RESULT init(int type, const ZIRK_CODEC_DESCRIPTION_EX *description, int count, int maxChannels);
     ZIRK_RESULT close();
 
@@ -22,16 +21,17 @@ public:
     // Either may be null.
     ZIRK_RESULT getUsage(int *inUse, int *total) const;
 
-    MemPool &memory() { return mMemory; }
-    uint64_t context() const { return mContext; }
-
 private:
+    struct Slot
+    {
+        DSPSource *unit;
+        bool inUse;
+    };
+
+    ZIRK_RESULT createUnit(int type, const ZIRK_CODEC_DESCRIPTION_EX *description, int maxChannels, Slot *slot);
+
     SystemCore *mSystem;
-    int mPoolType = 0;
+    OwnedArray<Slot> mSlots;
     int mNumUnits = 0;
     int mNumInUse = 0;
-    DSPSource **mUnits = nullptr;
-    bool *mInUse = nullptr;
-    MemPool mMemory;
-    uint64_t mContext = 0; // handed to the codec's context callbacks
 };

@@ -6,6 +6,7 @@
 #include "runtime/convert.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 constexpr int64_t kOneFrame = int64_t(1) << 32;

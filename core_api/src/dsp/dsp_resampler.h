@@ -35,7 +35,6 @@ public:
     // Reads on exactly where `other` reads.
     void synchronize(const DSPResampler &other);
 
-    void setInput(DSPI *unit);
     ReadCallback mReadCallback = nullptr;
 
 protected:

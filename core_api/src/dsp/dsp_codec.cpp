@@ -1,0 +1,148 @@
+#include "dsp/dsp_codec.h"
+
+#include "dsp/builtin_unit.h"
+
+#include <algorithm>
+#include <cstring>
+
+ZIRK_RESULT DSPCodec::createCodec(const ZIRK_CODEC_DESCRIPTION_EX &description, int maxChannels)
+{
+    void *const memory = MemPool::global().calloc(Codec::objectSize(description));
+    ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
+    mCodec = Codec::construct(memory, description, mSystem);
+    mCodec->waveformat = &mCodec->mWaveFormat;
+    mCodec->mFile = &mFile;
+    mReadCallback = read;
+    return makeRoom(nullptr, maxChannels);
+}
+
+void DSPCodec::prepareRelease()
+{
+    if (!mCodec)
+        return;
+    mCodec->unbind();
+    mCodec->mFile = nullptr; // it would free the file with itself
+    mCodec->release(true);
+    mCodec = nullptr;
+}
+
+// Memory for the decoder and its frames, as `codec` says, or for any data when that is null.
+ZIRK_RESULT DSPCodec::makeRoom(Codec *codec, int channels)
+{
+    CodecContextInfo info;
+    ZIRK_TRY((codec ? codec : mCodec)->mDescription.getcontextinfo(codec, channels, &info));
+    if (info.size > mContextSize)
+    {
+        mCodec->mContext.reset(static_cast<uint8_t *>(MemPool::global().callocAligned(info.size, 16)));
+        mContextSize = mCodec->mContext ? info.size : 0;
+        ZIRK_REQUIRE(mCodec->mContext, ZIRK_ERR_NO_MEMORY);
+    }
+    const bool anywhere = info.blockLength < 2 || info.blockLength == CodecContextInfo::kNoBlock;
+    mCodecBlock = anywhere ? 0 : info.blockLength;
+    return allocateBuffer(anywhere ? mSystem->mDSPBlockSize : info.blockLength, channels,
+                          codec ? mCodec->mWaveFormat.format : info.format);
+}
+
+ZIRK_RESULT DSPCodec::setSound(SoundData *sound)
+{
+    ZIRK_TRY(DSPSource::setSound(sound));
+    ZIRK_TRY(mCodec->unbind());
+    Codec &source = *sound->mCodec;
+    const ZIRK_CODEC_WAVEFORMAT &format = mCodec->mWaveFormat;
+    ZIRK_TRY(source.getWaveFormat(sound->mSubSoundIndex, &mCodec->mWaveFormat));
+    mCodec->mFlags = (source.mFlags & ~Codec::BOUND) | Codec::POOLED;
+
+    ZIRK_TRY(mFile.close());
+    mFile.init(mSystem, sound->mDataBytes, 0);
+    ZIRK_TRY(mFile.open(static_cast<const char *>(sound->mData), sound->mDataBytes, 0, nullptr));
+
+    ZIRK_TRY(makeRoom(source.mDescription.getcontextinfo ? &source : mCodec, format.channels));
+    ZIRK_TRY(mCodec->bind(&source, format.channels, format.frequency, sound->mSubSoundIndex));
+    mDecodePosition = 0;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPCodec::setPositionInternal(uint64_t position)
+{
+    ZIRK_TRY(DSPResampler::setPositionInternal(position));
+    const uint32_t frame = uint32_t(position >> 32);
+    const uint32_t skipped = mCodecBlock ? frame % mCodecBlock : 0;
+    mDecodePosition = frame - skipped;
+    mResamplePosition += int64_t(skipped) << 32;
+    ZIRK_TRY(mCodec->reset());
+    return mCodec->setPosition(0, mDecodePosition, ZIRK_TIMEUNIT_PCM);
+}
+
+ZIRK_RESULT DSPCodec::read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels)
+{
+    DSPCodec &unit = *static_cast<DSPCodec *>(DSPI::from(state));
+    *channels = unit.mDescription.mChannels;
+    if (unit.mJob.is(DSP_DISCONNECT_QUEUED)) // the sound may be on its way out
+    {
+        std::memset(buffer, 0, size_t(*frames) * unit.frameBytes());
+        return ZIRK_OK;
+    }
+    unit.adoptLoopCount();
+    return unit.decode(buffer, frames);
+}
+
+// Fills the whole request, back through the loop as often as that takes. Fewer frames come at the end of the sound.
+ZIRK_RESULT DSPCodec::decode(void *buffer, uint32_t *frames)
+{
+    // Some formats only guess how long they are.
+    const uint32_t length = mCodec->has(Codec::LENGTH_EXACT) ? uint32_t(mLength) : UINT32_MAX;
+    uint32_t done = 0;
+    int fruitless = 0;
+    while (done < *frames && fruitless < 2)
+    {
+        const bool loops = hasLoop(kLoopNormal);
+        const uint32_t end = loops ? uint32_t(std::min<uint64_t>(uint64_t(mLoopStart) + mLoopLength, length)) : length;
+        uint32_t got = 0;
+        ZIRK_RESULT result = ZIRK_ERR_FILE_EOF;
+        if (mDecodePosition < end)
+        {
+            const uint32_t wanted = std::min(*frames - done, end - mDecodePosition);
+            result = mCodec->read(static_cast<uint8_t *>(buffer) + size_t(done) * frameBytes(), wanted, &got);
+            if (result != ZIRK_ERR_FILE_EOF)
+                ZIRK_TRY(result);
+            done += got;
+            mDecodePosition += got;
+            fruitless = got ? 0 : fruitless + 1;
+        }
+        if (result == ZIRK_OK && mDecodePosition < end)
+            continue;
+        if (!loops)
+            break;
+
+        const uint32_t restart = mLoopStart - (mCodecBlock ? mLoopStart % mCodecBlock : 0);
+        mWrap = {.from = mDecodePosition, .to = restart, .ahead = mWrap.ahead + 1};
+        mDecodePosition = restart;
+        if (mLoopCount > 0)
+            mLoopCount = mLoopCount - 1;
+        ZIRK_TRY(mCodec->setPosition(0, restart, ZIRK_TIMEUNIT_PCM));
+    }
+    const bool ended = done < *frames;
+    *frames = done;
+    return ended ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
+}
+
+const DSPRegistration *DSPCodec::getDescription()
+{
+    static constexpr ZIRK_DSP_DESCRIPTION description = {
+        .sdkversion = ZIRK_DSP_SDK_VERSION,
+        .name = "ZIRK DSP Codec",
+        .version = 0x00020000,
+        .numoutputbuffers = 1,
+        .create = [](ZIRK_DSP_STATE *state) { return static_cast<DSPCodec *>(DSPI::from(state))->createInternal(); },
+        .process = process,
+    };
+    static constexpr DSPResamplerSetup setup = {}; // the buffer comes with the first sound
+    static constexpr DSPRegistration registration = {
+        .mDescription = &description,
+        .mInstanceSize = sizeof(DSPCodec),
+        .mType = DSP_TYPE_CODEC,
+        .mSetup = &setup,
+        .mConstruct = constructUnit<DSPCodec>,
+    };
+    return &registration;
+}

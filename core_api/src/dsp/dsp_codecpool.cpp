@@ -1,0 +1,95 @@
+#include "dsp/dsp_codecpool.h"
+
+#include "dsp/dsp_codec.h"
+#include "dsp/dsp_wavetable.h"
+
+ZIRK_RESULT DSPCodecPool::init(int type, const ZIRK_CODEC_DESCRIPTION_EX *description, int count, int maxChannels)
+{
+    if (type && !(description && description->getcontextinfo))
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "DSPCodecPool", "init",
+                 "Codec of type %d not set up for use with ZIRK_CREATECOMPRESSEDSAMPLE.  Needs "
+                 "ZIRK_CODEC_GETCONTEXTINFO specified.\n",
+                 description ? description->mType : type);
+        return ZIRK_ERR_PLUGIN_OTHER;
+    }
+    const SystemCrit building(mSystem, CRIT_DSP_CODECPOOL);
+    if (mNumUnits)
+        return count == mNumUnits ? ZIRK_OK : ZIRK_ERR_INTERNAL_FAULT;
+    mSlots = makeArray<Slot>(count);
+    ZIRK_REQUIRE(mSlots, ZIRK_ERR_NO_MEMORY);
+    for (int i = 0; i < count; i++)
+    {
+        mNumUnits++; // close() takes the slot back, even when it was filled in half
+        if (const ZIRK_RESULT result = createUnit(type, description, maxChannels, &mSlots[i]); result != ZIRK_OK)
+        {
+            trace(result, __FILE__, __LINE__);
+            close();
+            return result;
+        }
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPCodecPool::createUnit(int type, const ZIRK_CODEC_DESCRIPTION_EX *description, int maxChannels,
+                                     Slot *slot)
+{
+    DSPI *created = nullptr;
+    ZIRK_TRY(mSystem->createDSP(type ? DSPCodec::getDescription() : DSPWaveTable::getDescription(), nullptr, &created));
+    DSPSource *const unit = slot->unit = static_cast<DSPSource *>(created);
+    unit->mPool = this;
+    unit->mPoolIndex = int(slot - mSlots.get());
+    unit->mJob.set(DSP_OWNER_FREES);
+    unit->setFree(true, true, false);
+    return type ? static_cast<DSPCodec *>(unit)->createCodec(*description, maxChannels) : ZIRK_OK;
+}
+
+ZIRK_RESULT DSPCodecPool::close()
+{
+    for (; mNumUnits > 0; mNumUnits--)
+    {
+        DSPSource *const unit = mSlots[mNumUnits - 1].unit;
+        if (!unit)
+            continue;
+        unit->prepareRelease();
+        ZIRK_TRY(unit->release());
+        void *const memory = unit->mMemory;
+        unit->~DSPSource();
+        MemPool::global().free(memory);
+    }
+    mSlots.reset();
+    mNumInUse = 0;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPCodecPool::alloc(DSPSource **unit)
+{
+    for (int i = 0; i < mNumUnits; i++)
+    {
+        Slot &slot = mSlots[i];
+        if (slot.inUse || !slot.unit->isAvailable())
+            continue;
+        ZIRK_CHECK_TEXT(slot.unit->mNumOutputs == 0, "numOutputs == 0");
+        slot.inUse = true;
+        mNumInUse++;
+        *unit = slot.unit;
+        return ZIRK_OK;
+    }
+    return ZIRK_ERR_NO_CHANNEL;
+}
+
+void DSPCodecPool::release(DSPSource *unit)
+{
+    bool &inUse = mSlots[unit->mPoolIndex].inUse;
+    mNumInUse -= inUse;
+    inUse = false;
+}
+
+ZIRK_RESULT DSPCodecPool::getUsage(int *inUse, int *total) const
+{
+    if (inUse)
+        *inUse = mNumInUse;
+    if (total)
+        *total = mNumUnits;
+    return ZIRK_OK;
+}
