@@ -5,7 +5,7 @@
 using namespace ZIRK;
 
 // clang-format off
-ZIRK_RESULT Reverb3D::release() { return callUnlocked<&ReverbI::release>(this, hidden(true)); }
+ZIRK_RESULT Reverb3D::release() { return callUnlocked<&ReverbI::release>(this); }
 ZIRK_RESULT Reverb3D::set3DAttributes(const ZIRK_VECTOR *position, float mindistance, float maxdistance)
 { return callUnlocked<&ReverbI::set3DAttributes>(this, hidden(position), hidden(mindistance), hidden(maxdistance)); }
 ZIRK_RESULT Reverb3D::get3DAttributes(ZIRK_VECTOR *position, float *mindistance, float *maxdistance)
