@@ -1,0 +1,445 @@
+#include "channel/channelstream.h"
+
+#include "channel/channeli.h"
+#include "file/file.h"
+#include "sound/asyncthread.h"
+#include "sound/stream.h"
+
+#include <algorithm>
+#include <optional>
+
+uint32_t ChannelStream::startOf(const Stream &stream)
+{
+    const auto *parent = static_cast<const Stream *>(stream.mSubSoundParent);
+    return parent ? parent->mInitialPosition : stream.mInitialPosition;
+}
+
+ChannelStream::~ChannelStream()
+{
+    if (mChannel) // the channel's end callback released the stream
+        mChannel->forgetVoice(this);
+}
+
+void ChannelStream::destroy()
+{
+    PoolDelete()(this);
+}
+
+Stream *ChannelStream::stream() const
+{
+    return static_cast<Stream *>(mSound);
+}
+
+// --- Start and stop.
+
+ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
+{
+    ZIRK_TRY(ChannelReal::alloc(sound));
+    ChannelI *channel = mChannel;
+    Stream &stream = static_cast<Stream &>(*sound);
+    Sample &ring = *stream.mRing;
+    const bool whole = stream.fitsIntoRing();
+    {
+        SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+        ++mPlay;
+        mDriven = &channel->mOwnVoice;
+        mFinished = false;
+        restartRing(0, startOf(stream));
+
+        // A stream that fits into its ring plays like a sample. Of others, the ring goes round for ever.
+        constexpr uint32_t loopBits = ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL;
+        mDriven->set(~kVoiceInternal, false);
+        mDriven->mChannel = channel;
+        mDriven->mSound = &ring;
+        mDriven->mDSP = nullptr;
+        mDriven->mMode = whole ? uint32_t(mMode) : (mMode & ~loopBits) | ZIRK_LOOP_NORMAL;
+        mDriven->mLoopStart = whole ? uint32_t(mLoopStart) : 0;
+        mDriven->mLoopLength = whole ? uint32_t(mLoopLength) : ring.mLength;
+        mDriven->mLoopCount = whole ? int(mLoopCount) : -1;
+    }
+    for (SoundI *played = sound; played; played = played->mSubSoundParent)
+    {
+        played->clearFlags(SOUND_THREAD_FINISHED | SOUND_IN_RING);
+        played->setFlags(SOUND_IN_USE);
+        if (whole)
+            played->setFlags(SOUND_IN_RING);
+    }
+    ZIRK_TRY(mDriven->alloc(&ring));
+    set(kVoiceVirtual, mDriven->has(kVoiceVirtual));
+    mMinFrequency = std::max(mDriven->mMinFrequency, 100.0f); // streams don't play backwards
+    mMaxFrequency = mDriven->mMaxFrequency;
+    SystemCrit list(mSystem, CRIT_STREAM_LIST);
+    return mSystem->mStreamVoiceList.pushBack(this);
+}
+
+ZIRK_RESULT ChannelStream::start()
+{
+    ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_TRY(mDriven->start());
+    return ChannelReal::start();
+}
+
+ZIRK_RESULT ChannelStream::stop()
+{
+    mFinished = true;
+    if (!mDriven)
+        return ChannelReal::stop();
+    Stream &stream = *this->stream();
+    // Waiting for the stream thread may take as long as its file. A non-blocking stream leaves that to its release.
+    const bool waits = !(stream.mMode & ZIRK_NONBLOCKING) || isInternalThread(*mSystem);
+    if (waits && stream.mCodec && stream.mCodec->mFile)
+        stream.mCodec->mFile->cancel();
+    {
+        std::optional<SystemCrit> update;
+        if (waits)
+            update.emplace(mSystem, CRIT_STREAM_UPDATE);
+        SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+        ZIRK_TRY(mDriven->stop());
+        mDriven->mSound = nullptr;
+        mDriven->mChannel = nullptr;
+        mDriven = nullptr;
+        ZIRK_TRY(ChannelReal::stop());
+    }
+    SystemCrit list(mSystem, CRIT_STREAM_LIST);
+    if (mSystem->mStreamNext == this)
+        mSystem->mStreamNext = mSystem->mStreamVoiceList.next(this);
+    if (mSystem->mStreamCurrent == this)
+        mSystem->mStreamCurrent = nullptr;
+    IntrusiveList<ChannelStream>::unlink(this);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelStream::isPlaying(bool *playing)
+{
+    ZIRK_REQUIRE(playing, ZIRK_ERR_BAD_ARGUMENT);
+    *playing = !mFinished;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelStream::setPaused(bool paused)
+{
+    ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
+    SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+    ZIRK_TRY(ChannelReal::setPaused(paused));
+    return has(kVoiceHoldPause) ? ZIRK_OK : mDriven->setPaused(paused);
+}
+
+// --- Real and virtual.
+
+// While virtual, nothing is decoded. On the way back the stream thread or a background thread brings fresh data first.
+ZIRK_RESULT ChannelStream::setVirtual(bool wanted)
+{
+    ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
+    Stream &stream = *this->stream();
+    SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+    if (!wanted && has(kVoiceVirtual))
+    {
+        set(kVoiceVirtual, false);
+        if (!stream.hasFlag(SOUND_IN_RING) && stream.hasFlag(SOUND_RING_MOVED) && !has(kVoiceHoldPause))
+        {
+            set(kVoiceRefill);
+            if (stream.mMode & ZIRK_NONBLOCKING && stream.mAsyncData)
+                ZIRK_TRY(stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY));
+        }
+    }
+    if (has(kVoiceRefill) && !wanted)
+        return ZIRK_OK;
+    ZIRK_TRY(mDriven->setVirtual(wanted));
+    if (wanted && mDriven->has(kVoiceVirtual))
+    {
+        set(kVoiceVirtual);
+        set(kVoiceRefill, false);
+        stream.setFlags(SOUND_RING_MOVED);
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelStream::isVirtual(bool *isVirtual)
+{
+    ZIRK_REQUIRE(isVirtual, ZIRK_ERR_BAD_ARGUMENT);
+    *isVirtual = mDriven && mDriven->has(kVoiceVirtual);
+    return ZIRK_OK;
+}
+
+// --- What the driven voice does.
+
+ZIRK_RESULT ChannelStream::setVolume(float volume)
+{
+    return mDriven ? mDriven->setVolume(volume) : ZIRK_ERR_BAD_HANDLE;
+}
+
+ZIRK_RESULT ChannelStream::setFrequency(float frequency)
+{
+    return mDriven ? mDriven->setFrequency(frequency) : ZIRK_ERR_BAD_HANDLE;
+}
+
+ZIRK_RESULT ChannelStream::setReverbWet(int instance, float wet)
+{
+    return mDriven ? mDriven->setReverbWet(instance, wet) : ZIRK_ERR_BAD_HANDLE;
+}
+
+ZIRK_RESULT ChannelStream::setMode(unsigned int mode)
+{
+    ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_TRY(ChannelReal::setMode(mode));
+    Stream &stream = *this->stream();
+    ZIRK_TRY(stream.setMode(mode));
+    constexpr uint32_t loopBits = ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL;
+    return mDriven->setMode(stream.hasFlag(SOUND_IN_RING) ? mode : mode & ~loopBits);
+}
+
+ZIRK_RESULT ChannelStream::setLoopPoints(uint32_t start, uint32_t length)
+{
+    ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_TRY(ChannelReal::setLoopPoints(start, length));
+    Stream &stream = *this->stream();
+    ZIRK_TRY(stream.setLoopPoints(start, ZIRK_TIMEUNIT_PCM, start + length - 1, ZIRK_TIMEUNIT_PCM));
+    return stream.hasFlag(SOUND_IN_RING) ? mDriven->setLoopPoints(start, length) : ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelStream::setLoopCount(int count)
+{
+    ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
+    Stream &stream = *this->stream();
+    ZIRK_TRY(stream.setLoopCount(count));
+    ZIRK_TRY(ChannelReal::setLoopCount(count));
+    return stream.hasFlag(SOUND_IN_RING) ? mDriven->setLoopCount(count) : ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelStream::getLoopCount(int *count)
+{
+    const bool whole = mDriven && stream()->hasFlag(SOUND_IN_RING);
+    return whole ? mDriven->getLoopCount(count) : ChannelReal::getLoopCount(count);
+}
+
+// --- Position.
+
+// The ring's next sample is `ringPosition`, and is the stream's `position`. The caller holds CRIT_STREAM_CHANNEL.
+void ChannelStream::restartRing(uint32_t ringPosition, uint32_t position)
+{
+    mLastRingPosition = mWritePosition = ringPosition;
+    mToRefill = 0;
+    mPosition = wholeSamples(position);
+}
+
+ZIRK_RESULT ChannelStream::setPosition(uint64_t position)
+{
+    return setPosition(uint32_t(position >> 32), ZIRK_TIMEUNIT_PCM);
+}
+
+ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
+{
+    ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
+    Stream &stream = *this->stream();
+    ZIRK_REQUIRE(stream.openState() != ZIRK_OPENSTATE_SETPOSITION, ZIRK_ERR_NOT_YET_READY);
+    if (unit == ZIRK_TIMEUNIT_PCMFRACTION)
+        return mDriven->setPosition(position, unit);
+    const bool starting = mChannel->mFlags & kChannelStarting;
+    if (starting && position)
+        mDriven->set(kVoiceMoved);
+
+    if (unit == ZIRK_TIMEUNIT_PCM)
+    {
+        // What the ring has already needs no seek: all of a short stream, and the beginning of one that was not played.
+        const bool whole = stream.hasFlag(SOUND_IN_RING);
+        const uint32_t first = whole ? 0 : startOf(stream);
+        const bool fresh = starting && !stream.hasFlag(SOUND_RING_MOVED);
+        if ((whole || fresh) && position >= first && position - first < stream.mRing->mLength)
+        {
+            const uint32_t skipped = position - first;
+            ZIRK_TRY(mDriven->setPosition(wholeSamples(skipped)));
+            SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+            restartRing(0, position);
+            mLastRingPosition = skipped;
+            mToRefill = skipped;
+            return ZIRK_OK;
+        }
+    }
+    if (stream.mMode & ZIRK_NONBLOCKING && stream.mAsyncData && !isInternalThread(*mSystem))
+    {
+        {
+            SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+            set(kVoiceHoldPause);
+            ZIRK_TRY(mDriven->setUnitsActive(false));
+        }
+        stream.mAsyncData->mSeekPosition = position;
+        stream.mAsyncData->mSeekUnit = unit;
+        return stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_SETPOSITION);
+    }
+    SystemCrit update(mSystem, CRIT_STREAM_UPDATE);
+    return seek(stream, position, unit);
+}
+
+ZIRK_RESULT ChannelStream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
+{
+    ZIRK_REQUIRE(position && mSound, ZIRK_ERR_BAD_ARGUMENT);
+    if (unit == ZIRK_TIMEUNIT_PCMFRACTION && mDriven)
+        return mDriven->getPosition(position, unit);
+    return stream()->getPosition(position, unit);
+}
+
+// Fills the ring from another place of the stream. The caller holds CRIT_STREAM_UPDATE.
+ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit)
+{
+    {
+        SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+        ZIRK_REQUIRE(mDriven && mSound == &stream, ZIRK_OK);
+        ZIRK_TRY(mDriven->setUnitsActive(false));
+    }
+    ZIRK_TRY(mSystem->flushDSPQueueCmd(true)); // from here on the mixer does not read the ring
+    ZIRK_RESULT result = stream.setPosition(position, unit);
+    const uint32_t now = stream.mPosition;
+    if (result == ZIRK_OK)
+        result = stream.flush();
+
+    SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+    ZIRK_REQUIRE(mDriven && mSound == &stream, ZIRK_OK); // stopped meanwhile
+    if (result == ZIRK_OK)
+    {
+        restartRing(0, now);
+        ZIRK_TRY(mDriven->rewind());
+    }
+    ZIRK_TRY(mDriven->setUnitsActive(!has(kVoicePaused)));
+    return result;
+}
+
+ZIRK_RESULT ChannelStream::finishSeek(uint32_t position, ZIRK_TIMEUNIT unit)
+{
+    SystemCrit update(mSystem, CRIT_STREAM_UPDATE);
+    Stream *stream;
+    {
+        SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+        ZIRK_REQUIRE(mDriven, ZIRK_OK);
+        stream = this->stream();
+    }
+    const ZIRK_RESULT result = seek(*stream, position, unit);
+    SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+    set(kVoiceHoldPause, false);
+    if (mDriven)
+        mDriven->set(kVoicePaused, has(kVoicePaused));
+    return result;
+}
+
+// Brings the stream's data to where the driven voice is in the ring now, so that it goes on where it would have been.
+// The caller holds CRIT_STREAM_UPDATE.
+ZIRK_RESULT ChannelStream::refill(Stream &stream)
+{
+    uint32_t ringPosition;
+    uint32_t position;
+    {
+        SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+        ZIRK_REQUIRE(mDriven && mSound == &stream, ZIRK_OK);
+        uint64_t now = 0;
+        ZIRK_TRY(mDriven->getPosition(&now));
+        followPosition(stream, uint32_t(now >> 32));
+        ringPosition = mLastRingPosition;
+        position = uint32_t(mPosition >> 32);
+        restartRing(ringPosition, position);
+    }
+    ZIRK_TRY(stream.setPosition(position, ZIRK_TIMEUNIT_PCM));
+    stream.mLoopsLeft = mLoopCount;
+    ZIRK_TRY(stream.fill(ringPosition, stream.mRing->mLength, nullptr));
+    stream.setFlags(SOUND_RING_MOVED);
+    set(kVoiceRefill, false);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelStream::finishRefill()
+{
+    SystemCrit update(mSystem, CRIT_STREAM_UPDATE);
+    Stream *stream;
+    {
+        SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+        ZIRK_REQUIRE(mDriven, ZIRK_OK);
+        stream = this->stream();
+    }
+    return refill(*stream);
+}
+
+// --- The stream thread.
+
+// Counts what the driven voice has played since the last look. The caller holds CRIT_STREAM_CHANNEL.
+void ChannelStream::followPosition(const Stream &stream, uint32_t ringPosition)
+{
+    const uint32_t ringLength = stream.mRing->mLength;
+    const uint32_t consumed = ringPosition >= mLastRingPosition ? ringPosition - mLastRingPosition
+                                                                : ringPosition + ringLength - mLastRingPosition;
+    mLastRingPosition = ringPosition;
+    mToRefill += consumed;
+
+    uint64_t position = (mPosition >> 32) + consumed;
+    const uint64_t loopEnd = uint64_t(mLoopStart) + mLoopLength;
+    if (mMode & ZIRK_LOOP_NORMAL && mLoopCount != 0 && mLoopLength && position >= loopEnd)
+    {
+        uint64_t loops = (position - mLoopStart) / mLoopLength;
+        if (mLoopCount > 0)
+        {
+            loops = std::min<uint64_t>(loops, uint64_t(mLoopCount));
+            mLoopCount = mLoopCount - int(loops);
+        }
+        position -= loops * mLoopLength;
+    }
+    mPosition = wholeSamples(uint32_t(std::min<uint64_t>(position, stream.mLength)));
+}
+
+ZIRK_RESULT ChannelStream::finish(Stream &stream)
+{
+    mFinished = true;
+    stream.setFlags(SOUND_ENDED);
+    return mDriven->setUnitsActive(false);
+}
+
+ZIRK_RESULT ChannelStream::updateStream()
+{
+    SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+    ZIRK_REQUIRE(mDriven && has(kVoicePlaying), ZIRK_OK);
+    Stream &stream = *this->stream();
+    ZIRK_REQUIRE(stream.openState() == ZIRK_OPENSTATE_READY, ZIRK_ERR_NOT_YET_READY);
+    const uint32_t play = mPlay;
+
+    bool playing = false;
+    ZIRK_TRY(mDriven->isPlaying(&playing));
+    if (!playing)
+        return finish(stream);
+    uint64_t ringPosition = 0;
+    ZIRK_TRY(mDriven->getPosition(&ringPosition));
+    if (stream.hasFlag(SOUND_IN_RING))
+    {
+        mPosition = ringPosition;
+        return ZIRK_OK;
+    }
+    followPosition(stream, uint32_t(ringPosition >> 32));
+    const bool ended = stream.hasFlag(SOUND_ENDED) || has(kVoiceVirtual | kVoiceRefill);
+    if (ended && mPosition >> 32 >= stream.mLength)
+        return finish(stream);
+    if (has(kVoiceVirtual))
+        return ZIRK_OK;
+    if (has(kVoiceRefill))
+    {
+        lock.leave();
+        return stream.mMode & ZIRK_NONBLOCKING ? ZIRK_OK : refill(stream);
+    }
+
+    const uint32_t ringLength = stream.mRing->mLength;
+    while (mToRefill >= stream.mBlockLength)
+    {
+        const uint32_t offset = mWritePosition;
+        const uint32_t chunk = std::min(stream.mBlockLength, ringLength - offset);
+        mWritePosition = (offset + chunk) % ringLength;
+        mToRefill -= chunk;
+        stream.setFlags(SOUND_RING_MOVED);
+        lock.leave(); // decoding takes its time
+        const ZIRK_RESULT result = stream.fill(offset, chunk, nullptr);
+        lock.enter();
+        ZIRK_REQUIRE(mDriven && mPlay == play, ZIRK_OK);
+        if (result != ZIRK_OK)
+        {
+            if (stream.mAsyncData)
+                stream.mAsyncData->mResult = result;
+            stream.setOpenState(ZIRK_OPENSTATE_ERROR);
+            finish(stream);
+            return result;
+        }
+    }
+    return ZIRK_OK;
+}

@@ -1,0 +1,147 @@
+// The chain of units of channels and groups.
+#include "support/offline_engine.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr int kBlock = 512;
+
+// Adds a number after multiplying by another: the order of two of them can be heard.
+struct Step
+{
+    float factor;
+    float offset;
+};
+
+ZIRK_RESULT read(ZIRK_DSP_STATE *state, float *in, float *out, unsigned int length, int inchannels, int *outchannels)
+{
+    void *user = nullptr;
+    state->functions->getuserdata(state, &user);
+    const Step &step = *static_cast<Step *>(user);
+    *outchannels = inchannels;
+    for (unsigned int i = 0; i < length * inchannels; ++i)
+        out[i] = in[i] * step.factor + step.offset;
+    return ZIRK_OK;
+}
+
+class Chain : public testing::Test
+{
+protected:
+    ZIRK::DSP *unit(Step &step)
+    {
+        ZIRK_DSP_DESCRIPTION description = {};
+        description.sdkversion = ZIRK_DSP_SDK_VERSION;
+        description.numinputbuffers = description.numoutputbuffers = 1;
+        description.read = read;
+        description.userdata = &step;
+        ZIRK::DSP *dsp = nullptr;
+        EXPECT_EQ(engine->createDSP(&description, &dsp), ZIRK_OK);
+        units.push_back(dsp);
+        return dsp;
+    }
+    void SetUp() override
+    {
+        const Samples one = constant(1.0f, 40 * kBlock);
+        channel = engine.play(engine.sound(stereo(one, one)));
+    }
+    void TearDown() override
+    {
+        channel->stop();
+        for (ZIRK::DSP *dsp : units)
+            EXPECT_EQ(dsp->release(), ZIRK_OK);
+    }
+    float level()
+    {
+        engine.renderBlocks(1);
+        return engine.renderBlocks(1).left().back();
+    }
+
+    OfflineEngine engine;
+    std::vector<ZIRK::DSP *> units;
+    ZIRK::Channel *channel = nullptr;
+};
+
+TEST_F(Chain, TheSignalPassesFromTheTailToTheHead)
+{
+    Step twice = {2, 0}, more = {1, 3};
+    ZIRK::DSP *a = unit(twice), *b = unit(more);
+    EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, a), ZIRK_OK);
+    EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, b), ZIRK_OK);
+    EXPECT_EQ(level(), (1 + 3) * 2);
+    EXPECT_EQ(channel->setDSPIndex(b, 0), ZIRK_OK);
+    EXPECT_EQ(level(), 1 * 2 + 3);
+    channel->setVolume(0.5f); // the fader is now last
+    EXPECT_EQ(level(), 0.5f * 2 + 3);
+    EXPECT_EQ(channel->setDSPIndex(b, ZIRK_CHANNELCONTROL_DSP_TAIL), ZIRK_OK);
+    EXPECT_EQ(level(), (1 + 3) * 0.5f * 2);
+    int index = -1;
+    EXPECT_EQ(channel->getDSPIndex(a, &index), ZIRK_OK);
+    EXPECT_EQ(index, 0);
+    EXPECT_EQ(channel->removeDSP(a), ZIRK_OK);
+    EXPECT_EQ(level(), (1 + 3) * 0.5f);
+    EXPECT_EQ(channel->removeDSP(nullptr), ZIRK_OK);
+    EXPECT_EQ(level(), 0.5f);
+}
+
+TEST_F(Chain, PlacesAndRefusals)
+{
+    Step same = {1, 0};
+    ZIRK::DSP *a = unit(same), *fader = nullptr, *found = nullptr;
+    for (const int index :
+         {0, ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_FADER, ZIRK_CHANNELCONTROL_DSP_TAIL})
+    {
+        EXPECT_EQ(channel->getDSP(index, &found), ZIRK_OK);
+        EXPECT_TRUE(!fader || found == fader);
+        fader = found;
+    }
+    EXPECT_EQ(channel->getDSP(1, &found), ZIRK_ERR_DSP_UNIT_MISSING);
+    EXPECT_EQ(channel->addDSP(2, a), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(channel->addDSP(0, fader), ZIRK_ERR_DSP_SYSTEM_OWNED);
+    EXPECT_EQ(channel->removeDSP(a), ZIRK_OK); // a chain of the fader alone has nothing to remove
+    EXPECT_EQ(channel->addDSP(0, a), ZIRK_OK);
+    EXPECT_EQ(channel->removeDSP(fader), ZIRK_ERR_DSP_SYSTEM_OWNED);
+    EXPECT_EQ(a->release(), ZIRK_ERR_DSP_STILL_LINKED);
+    int count = 0;
+    EXPECT_EQ(channel->getNumDSPs(&count), ZIRK_OK);
+    EXPECT_EQ(count, 2);
+}
+
+TEST_F(Chain, AUnitThatIsAddedElsewhereLeavesItsChain)
+{
+    Step twice = {2, 0};
+    ZIRK::DSP *a = unit(twice);
+    ZIRK::ChannelGroup *master = nullptr;
+    engine->getMasterChannelGroup(&master);
+    EXPECT_EQ(channel->addDSP(0, a), ZIRK_OK);
+    EXPECT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, a), ZIRK_OK);
+    int count = 0;
+    EXPECT_EQ(channel->getNumDSPs(&count), ZIRK_OK);
+    EXPECT_EQ(count, 1);
+    EXPECT_EQ(level(), 2);
+    EXPECT_EQ(master->removeDSP(a), ZIRK_OK);
+}
+
+TEST_F(Chain, AReleasedGroupGivesTheHostsUnitsBack)
+{
+    Step twice = {2, 0};
+    ZIRK::DSP *a = unit(twice);
+    ZIRK::ChannelGroup *group = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("short", &group), ZIRK_OK);
+    EXPECT_EQ(group->addDSP(0, a), ZIRK_OK);
+    EXPECT_EQ(group->release(), ZIRK_OK);
+    // TearDown releases the unit.
+}
+
+TEST_F(Chain, ADelayFollowsTheHead)
+{
+    Step same = {1, 0};
+    uint64_t clock = 0, parent = 0;
+    channel->getDSPClock(&clock, &parent);
+    channel->setDelay(0, parent + 700, false);
+    EXPECT_EQ(channel->addDSP(0, unit(same)), ZIRK_OK);
+    const Samples out = engine.renderBlocks(2).left();
+    EXPECT_EQ(Samples(out.begin(), out.begin() + 700), constant(1, 700));
+    EXPECT_EQ(Samples(out.begin() + 700, out.end()), silence(2 * kBlock - 700));
+}
+} // namespace

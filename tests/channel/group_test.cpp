@@ -1,0 +1,124 @@
+// Groups: what is set on one holds for all below it.
+#include "support/offline_engine.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr int kBlock = 512;
+
+class Groups : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        ASSERT_EQ(engine->createChannelGroup("outer", &outer), ZIRK_OK);
+        ASSERT_EQ(engine->createChannelGroup("inner", &inner), ZIRK_OK);
+        ASSERT_EQ(outer->addGroup(inner), ZIRK_OK);
+        const Samples one = constant(1.0f, 40 * kBlock);
+        ones = engine.sound(stereo(one, one));
+        ASSERT_EQ(engine->playSound(ones, inner, false, &channel), ZIRK_OK);
+    }
+    // The level after all ramps.
+    float level()
+    {
+        engine.renderBlocks(1);
+        return engine.renderBlocks(1).left().back();
+    }
+
+    OfflineEngine engine;
+    ZIRK::ChannelGroup *outer = nullptr;
+    ZIRK::ChannelGroup *inner = nullptr;
+    ZIRK::Sound *ones = nullptr;
+    ZIRK::Channel *channel = nullptr;
+};
+
+TEST_F(Groups, VolumesMultiplyDownTheTree)
+{
+    outer->setVolume(0.5f);
+    inner->setVolume(0.5f);
+    channel->setVolume(0.5f);
+    EXPECT_NEAR(level(), 0.125f, 1e-6f);
+    float audibility = 0;
+    EXPECT_EQ(channel->getAudibility(&audibility), ZIRK_OK);
+    EXPECT_NEAR(audibility, 0.125f, 1e-6f);
+    outer->setMute(true);
+    EXPECT_EQ(level(), 0);
+    EXPECT_EQ(channel->getAudibility(&audibility), ZIRK_OK);
+    EXPECT_EQ(audibility, 0);
+    outer->setMute(false);
+    EXPECT_NEAR(level(), 0.125f, 1e-6f);
+}
+
+TEST_F(Groups, APauseAboveKeepsEachChannelsOwn)
+{
+    ZIRK::Channel *other = nullptr;
+    ASSERT_EQ(engine->playSound(ones, inner, true, &other), ZIRK_OK);
+    outer->setPaused(true);
+    EXPECT_EQ(level(), 0);
+    bool paused = true;
+    EXPECT_EQ(channel->getPaused(&paused), ZIRK_OK);
+    EXPECT_FALSE(paused);
+    ZIRK::Channel *started = nullptr; // starts when the group goes on
+    ASSERT_EQ(engine->playSound(ones, inner, false, &started), ZIRK_OK);
+    EXPECT_EQ(level(), 0);
+    outer->setPaused(false);
+    EXPECT_EQ(level(), 2);
+    other->setPaused(false);
+    EXPECT_EQ(level(), 3);
+}
+
+TEST_F(Groups, ChannelsAndChildrenOfAReleasedGroupPlayOnInTheMasterGroup)
+{
+    ZIRK::ChannelGroup *master = nullptr, *parent = nullptr;
+    engine->getMasterChannelGroup(&master);
+    outer->setVolume(0.5f);
+    EXPECT_EQ(outer->release(), ZIRK_OK);
+    EXPECT_EQ(outer->setVolume(1), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(inner->getParentGroup(&parent), ZIRK_OK);
+    EXPECT_EQ(parent, master);
+    EXPECT_EQ(level(), 1);
+    EXPECT_EQ(inner->release(), ZIRK_OK);
+    int channels = 0;
+    EXPECT_EQ(master->getNumChannels(&channels), ZIRK_OK);
+    EXPECT_EQ(channels, 1);
+    EXPECT_EQ(level(), 1);
+    EXPECT_EQ(master->release(), ZIRK_ERR_BAD_HANDLE);
+}
+
+TEST_F(Groups, TheTreeHasNoLoops)
+{
+    EXPECT_EQ(inner->addGroup(outer), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(inner->addGroup(inner), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(outer->addGroup(inner), ZIRK_OK); // is there already
+    int groups = 0;
+    EXPECT_EQ(outer->getNumGroups(&groups), ZIRK_OK);
+    EXPECT_EQ(groups, 1);
+    EXPECT_EQ(level(), 1);
+}
+
+TEST_F(Groups, StopEndsAllBelow)
+{
+    ZIRK::Channel *other = nullptr;
+    ASSERT_EQ(engine->playSound(ones, outer, false, &other), ZIRK_OK);
+    bool playing = false;
+    EXPECT_EQ(outer->isPlaying(&playing), ZIRK_OK);
+    EXPECT_TRUE(playing);
+    EXPECT_EQ(outer->stop(), ZIRK_OK);
+    EXPECT_EQ(outer->isPlaying(&playing), ZIRK_OK);
+    EXPECT_FALSE(playing);
+    EXPECT_EQ(level(), 0);
+}
+
+TEST_F(Groups, NamesAreCutToTheBuffer)
+{
+    char name[4];
+    EXPECT_EQ(inner->getName(name, sizeof name), ZIRK_OK);
+    EXPECT_STREQ(name, "inn");
+    ZIRK::ChannelGroup *nameless = nullptr;
+    ASSERT_EQ(engine->createChannelGroup(nullptr, &nameless), ZIRK_OK);
+    char buffer[16];
+    EXPECT_EQ(nameless->getName(buffer, sizeof buffer), ZIRK_OK);
+    EXPECT_STREQ(buffer, "(null)");
+}
+} // namespace

@@ -1,0 +1,289 @@
+// Playing on channels: what is heard, when it ends, and which handles stay valid.
+#include "support/offline_engine.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr int kBlock = 512;
+
+Signal ramp(int frames)
+{
+    Samples left, right;
+    for (int i = 0; i < frames; ++i)
+    {
+        left.push_back(float(i % 1000) / 1000);
+        right.push_back(-float(i % 777) / 777);
+    }
+    return stereo(left, right);
+}
+
+TEST(Play, ASampleIsHeardFromItsFirstToItsLastFrame)
+{
+    OfflineEngine engine;
+    const Signal sound = ramp(1300);
+    ZIRK::Channel *channel = engine.play(engine.sound(sound));
+    const Signal out = engine.renderBlocks(4);
+    EXPECT_EQ(out.left(0, 1300), sound.left());
+    EXPECT_EQ(out.right(0, 1300), sound.right());
+    EXPECT_EQ(out.left(1300), silence(4 * kBlock - 1300));
+    bool playing = true;
+    EXPECT_EQ(channel->isPlaying(&playing), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_FALSE(playing);
+}
+
+TEST(Play, APauseKeepsThePlaceInTheSound)
+{
+    OfflineEngine engine;
+    const Signal sound = ramp(4 * kBlock);
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(sound));
+    EXPECT_EQ(engine.renderBlocks(2).left(), silence(2 * kBlock));
+    channel->setPaused(false);
+    EXPECT_EQ(engine.renderBlocks(1).left(), sound.left(0, kBlock));
+    channel->setPaused(true);
+    EXPECT_EQ(engine.renderBlocks(3).left(), silence(3 * kBlock));
+    channel->setPaused(false);
+    EXPECT_EQ(engine.renderBlocks(1).left(), sound.left(kBlock, 2 * kBlock));
+}
+
+TEST(Play, AVolumeSetBeforeTheStartHoldsFromTheFirstFrameAndALaterOneRamps)
+{
+    OfflineEngine engine;
+    const Samples one = constant(1.0f, 8 * kBlock);
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(one, one)));
+    channel->setVolume(0.5f);
+    channel->setPaused(false);
+    EXPECT_EQ(engine.renderBlocks(1).left(), constant(0.5f, kBlock));
+
+    channel->setVolume(1.0f);
+    const Samples rising = engine.renderBlocks(1).left();
+    for (int i = 0; i < 64; ++i)
+        EXPECT_NEAR(rising[i], 0.5f + 0.5f * i / 64, 1e-5f) << i;
+    EXPECT_EQ(difference(Samples(rising.begin() + 64, rising.end()), constant(1.0f, kBlock - 64)), 0);
+
+    channel->setMute(true);
+    engine.renderBlocks(1);
+    EXPECT_EQ(engine.renderBlocks(1).left(), silence(kBlock));
+    float volume = 0;
+    EXPECT_EQ(channel->getVolume(&volume), ZIRK_OK);
+    EXPECT_EQ(volume, 1.0f);
+}
+
+TEST(Play, FrequencyAndPitchMultiplyAndNegativePlaysBackwards)
+{
+    OfflineEngine engine;
+    const Signal sound = ramp(8 * kBlock);
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(sound));
+    channel->setFrequency(96000);
+    channel->setPitch(2);
+    channel->setPaused(false);
+    const Samples out = engine.renderBlocks(1).left();
+    for (int i = 0; i < kBlock; ++i)
+        ASSERT_EQ(out[i], sound.samples[2 * 4 * i]) << i;
+
+    channel->setPitch(1);
+    channel->setFrequency(-48000);
+    channel->setPosition(1000, ZIRK_TIMEUNIT_PCM);
+    const Samples back = engine.renderBlocks(1).left();
+    for (int i = 0; i < kBlock; ++i)
+        ASSERT_EQ(back[i], sound.samples[2 * (1000 - i)]) << i;
+}
+
+TEST(Play, AHandleTellsAStoppedChannelFromAReusedOne)
+{
+    OfflineEngine engine({.maxChannels = 1});
+    ZIRK::Sound *sound = engine.sound(ramp(9 * kBlock));
+    ZIRK::Channel *first = engine.play(sound);
+    float volume = 0;
+    EXPECT_EQ(first->stop(), ZIRK_OK);
+    EXPECT_EQ(first->getVolume(&volume), ZIRK_ERR_BAD_HANDLE);
+    ZIRK::Channel *second = engine.play(sound);
+    EXPECT_EQ(first->getVolume(&volume), ZIRK_ERR_CHANNEL_REUSED);
+    EXPECT_EQ(second->getVolume(&volume), ZIRK_OK);
+    ZIRK::Channel *third = engine.play(sound); // takes the only channel
+    EXPECT_EQ(second->getVolume(&volume), ZIRK_ERR_CHANNEL_REUSED);
+    EXPECT_EQ(third->getVolume(&volume), ZIRK_OK);
+    ZIRK::Channel *any = nullptr;
+    EXPECT_EQ(engine->getChannel(0, &any), ZIRK_OK);
+    EXPECT_EQ(any->getVolume(&volume), ZIRK_OK);
+}
+
+TEST(Play, AFailedStartGivesItsChannelBack)
+{
+    OfflineEngine engine({.maxChannels = 1});
+    ZIRK::DSP *head = nullptr;
+    ZIRK::ChannelGroup *master = nullptr;
+    engine->getMasterChannelGroup(&master);
+    master->getDSP(0, &head);
+    ZIRK::Channel *channel = nullptr;
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(engine->playDSP(head, nullptr, false, &channel), ZIRK_ERR_DSP_CONNECT);
+    EXPECT_EQ(channel, nullptr);
+    int playing = -1;
+    engine->getChannelsPlaying(&playing);
+    EXPECT_EQ(playing, 0);
+    EXPECT_NE(engine.play(engine.sound(ramp(kBlock))), nullptr);
+}
+
+// --- Callbacks may call the engine.
+
+struct Chain
+{
+    ZIRK::System *system;
+    ZIRK::Sound *sound;
+    ZIRK::Channel *victim;
+    ZIRK::Channel *next;
+    int ends;
+} gChain;
+
+ZIRK_RESULT onEnd(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *,
+                  void *)
+{
+    if (type != ZIRK_CHANNELCONTROL_CALLBACK_END)
+        return ZIRK_OK;
+    ++gChain.ends;
+    if (gChain.victim)
+        gChain.victim->stop();
+    gChain.victim = nullptr;
+    return gChain.next ? ZIRK_OK : gChain.system->playSound(gChain.sound, nullptr, false, &gChain.next);
+}
+
+TEST(Play, AnEndCallbackPlaysOnTheSlotThatHasJustEnded)
+{
+    OfflineEngine engine({.maxChannels = 1});
+    const Signal sound = ramp(kBlock);
+    gChain = {engine.system(), engine.sound(sound), nullptr, nullptr, 0};
+    engine.play(gChain.sound)->setCallback(onEnd);
+    engine.renderBlocks(2);
+    ASSERT_NE(gChain.next, nullptr);
+    EXPECT_EQ(gChain.ends, 1);
+    EXPECT_EQ(gChain.next->setVolume(1), ZIRK_OK);
+}
+
+TEST(Play, AnEndCallbackStopsTheChannelThatTheUpdateWouldVisitNext)
+{
+    OfflineEngine engine;
+    gChain = {engine.system(), engine.sound(ramp(kBlock)), nullptr, nullptr, 0};
+    std::vector<ZIRK::Channel *> channels;
+    for (int i = 0; i < 8; ++i)
+    {
+        channels.push_back(engine.play(gChain.sound));
+        channels.back()->setCallback(onEnd);
+    }
+    gChain.victim = channels[1];
+    engine.renderBlocks(2);
+    EXPECT_EQ(gChain.ends, 7); // the one that was stopped inside a callback tells nobody
+    engine.renderBlocks(2);
+    int playing = -1;
+    engine->getChannelsPlaying(&playing);
+    EXPECT_EQ(playing, 0);
+}
+
+ZIRK_RESULT releaseSound(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
+                         void *, void *)
+{
+    return type == ZIRK_CHANNELCONTROL_CALLBACK_END ? gChain.sound->release() : ZIRK_OK;
+}
+
+TEST(Play, AnEndCallbackReleasesTheSoundThatHasEnded)
+{
+    for (const ZIRK_MODE kind : {ZIRK_DEFAULT, ZIRK_CREATESTREAM})
+    {
+        OfflineEngine engine;
+        const Signal signal = ramp(kBlock);
+        ZIRK_CREATESOUNDEXINFO info = {};
+        info.cbsize = sizeof info;
+        info.length = (unsigned int)(signal.samples.size() * sizeof(float));
+        info.numchannels = 2;
+        info.defaultfrequency = 48000;
+        info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+        ASSERT_EQ(engine->createSound(reinterpret_cast<const char *>(signal.samples.data()),
+                                      ZIRK_MODE(kind | ZIRK_OPENMEMORY | ZIRK_OPENRAW), &info, &gChain.sound),
+                  ZIRK_OK);
+        engine.play(gChain.sound)->setCallback(releaseSound);
+        engine.renderBlocks(4);
+        int playing = -1;
+        engine->getChannelsPlaying(&playing);
+        EXPECT_EQ(playing, 0);
+    }
+}
+
+// --- Positions, loops and sync points.
+
+TEST(Play, PositionsConvertBetweenUnits)
+{
+    OfflineEngine engine;
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(ramp(24000), 24000));
+    struct
+    {
+        unsigned int position;
+        ZIRK_TIMEUNIT unit;
+        ZIRK_RESULT result;
+        unsigned int samples;
+    } const cases[] = {
+        {500, ZIRK_TIMEUNIT_MS, ZIRK_OK, 12000},
+        {8 * 777, ZIRK_TIMEUNIT_PCMBYTES, ZIRK_OK, 777},
+        {23999, ZIRK_TIMEUNIT_PCM, ZIRK_OK, 23999},
+        {24000, ZIRK_TIMEUNIT_PCM, ZIRK_ERR_BAD_POSITION, 23999},
+        {0, ZIRK_TIMEUNIT_ROW, ZIRK_ERR_NOT_SUPPORTED, 23999},
+    };
+    for (const auto &c : cases)
+    {
+        EXPECT_EQ(channel->setPosition(c.position, c.unit), c.result) << c.position;
+        unsigned int samples = 0;
+        EXPECT_EQ(channel->getPosition(&samples, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_EQ(samples, c.samples) << c.position;
+    }
+}
+
+TEST(Play, ALoopCountOfTwoPassesTheLoopThreeTimesAndThenPlaysOn)
+{
+    OfflineEngine engine;
+    const Signal sound = ramp(1000);
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(sound, 48000, ZIRK_LOOP_NORMAL));
+    EXPECT_EQ(channel->setLoopPoints(100, ZIRK_TIMEUNIT_PCM, 100, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(channel->setLoopPoints(100, ZIRK_TIMEUNIT_PCM, 399, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(channel->setLoopCount(-2), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(channel->setLoopCount(2), ZIRK_OK);
+    channel->setPaused(false);
+    Samples expected = sound.left(0, 400);
+    for (int pass = 0; pass < 2; ++pass)
+        for (float sample : sound.left(100, 400))
+            expected.push_back(sample);
+    for (float sample : sound.left(400))
+        expected.push_back(sample);
+    expected.resize(4 * kBlock);
+    EXPECT_EQ(engine.renderBlocks(4).left(), expected);
+}
+
+std::vector<int> gPassed;
+ZIRK_RESULT onSyncPoint(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
+                        void *index, void *)
+{
+    if (type == ZIRK_CHANNELCONTROL_CALLBACK_SYNCPOINT)
+        gPassed.push_back(int(intptr_t(index)));
+    return ZIRK_OK;
+}
+
+TEST(Play, SyncPointsAreToldOnceInTheOrderInWhichTheyArePassed)
+{
+    OfflineEngine engine;
+    ZIRK::Sound *sound = engine.sound(ramp(4 * kBlock), 48000, ZIRK_LOOP_NORMAL);
+    ZIRK_SYNCPOINT *point = nullptr;
+    for (const unsigned int offset : {0, 100, 700, 1900})
+        ASSERT_EQ(sound->addSyncPoint(offset, ZIRK_TIMEUNIT_PCM, "", &point), ZIRK_OK);
+    gPassed.clear();
+    ZIRK::Channel *channel = engine.playPaused(sound);
+    channel->setCallback(onSyncPoint);
+    channel->setPaused(false);
+    engine.renderBlocks(2); // an update tells what the block before it has played
+    EXPECT_EQ(gPassed, (std::vector{0, 1}));
+    engine.renderBlocks(1);
+    EXPECT_EQ(gPassed, (std::vector{0, 1, 2}));
+    engine.renderBlocks(3); // goes round
+    EXPECT_EQ(gPassed, (std::vector{0, 1, 2, 3, 0, 1}));
+    channel->setPosition(1800, ZIRK_TIMEUNIT_PCM); // what is jumped over was not passed
+    engine.renderBlocks(2);
+    EXPECT_EQ(gPassed, (std::vector{0, 1, 2, 3, 0, 1, 3, 0, 1}));
+}
+} // namespace

@@ -1,0 +1,206 @@
+// Sounds in the 3D world: loudness, speakers and pitch follow from where the source and the listener are.
+#include "support/offline_engine.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr int kBlock = 512;
+constexpr float kHalfPower = 0.70710678f;
+
+class Spatial3D : public testing::Test
+{
+protected:
+    ZIRK::Channel *place(float x, float z, ZIRK_MODE mode = ZIRK_3D)
+    {
+        ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1.0f, 200 * kBlock)), 48000, mode));
+        const ZIRK_VECTOR position = {x, 0, z};
+        EXPECT_EQ(channel->set3DAttributes(&position, nullptr), ZIRK_OK);
+        channel->setPaused(false);
+        return channel;
+    }
+    struct Levels
+    {
+        float left;
+        float right;
+    };
+    Levels levels()
+    {
+        engine.renderBlocks(2);
+        const Signal out = engine.renderBlocks(1);
+        return {out.left().back(), out.right().back()};
+    }
+    void expect(float left, float right, const char *what)
+    {
+        const Levels now = levels();
+        EXPECT_NEAR(now.left, left, 1e-4f) << what;
+        EXPECT_NEAR(now.right, right, 1e-4f) << what;
+    }
+
+    OfflineEngine engine;
+};
+
+TEST_F(Spatial3D, TheFirstFrameIsInItsPlace)
+{
+    place(2, 0);
+    const Signal out = engine.renderBlocks(1);
+    EXPECT_EQ(difference(out.right(), constant(0.5f, kBlock)), 0); // inverse: 1 / 2
+    EXPECT_NEAR(peak(out.left()), 0, 1e-6f);
+}
+
+TEST_F(Spatial3D, SourcesMoveBetweenTheSpeakers)
+{
+    ZIRK::Channel *channel = place(0, 1);
+    expect(kHalfPower, kHalfPower, "in front");
+    const struct
+    {
+        float x, z, left, right;
+    } cases[] = {
+        {-1, 0, 1, 0},
+        {1, 0, 0, 1},
+        {0, -1, kHalfPower, kHalfPower},
+        {0, 0, kHalfPower, kHalfPower},
+        // equal power: p = sin 30 degrees, (sqrt(2 - p^2) +- p) / 2
+        {0.5f, 0.8660254f, 0.4114378f, 0.9114378f},
+    };
+    for (const auto &c : cases)
+    {
+        const ZIRK_VECTOR position = {c.x, 0, c.z};
+        EXPECT_EQ(channel->set3DAttributes(&position, nullptr), ZIRK_OK);
+        const Levels now = levels();
+        EXPECT_NEAR(now.left, c.left, 1e-4f) << c.x << ", " << c.z;
+        EXPECT_NEAR(now.right, c.right, 1e-4f) << c.x << ", " << c.z;
+    }
+    // Whoever turns round hears left and right exchanged.
+    const ZIRK_VECTOR right = {1, 0, 0}, back = {0, 0, -1}, up = {0, 1, 0};
+    channel->set3DAttributes(&right, nullptr);
+    engine->set3DListenerAttributes(0, nullptr, nullptr, &back, &up);
+    expect(1, 0, "turned round");
+}
+
+TEST_F(Spatial3D, DistanceCurves)
+{
+    ZIRK_VECTOR custom[] = {{0, 0.25f, 0}, {4, 0.5f, 0}, {8, 1, 0}};
+    const struct
+    {
+        ZIRK_MODE mode;
+        float distance, gain;
+    } cases[] = {
+        {ZIRK_3D_ROLLOFF_INVERSE, 1, 1},  {ZIRK_3D_ROLLOFF_INVERSE, 5, 2.0f / 5},   {ZIRK_3D_ROLLOFF_LINEAR, 7, 0.5f},
+        {ZIRK_3D_ROLLOFF_LINEAR, 13, 0},  {ZIRK_3D_ROLLOFF_LINEARSQUARE, 7, 0.25f}, {ZIRK_3D_ROLLOFF_CUSTOM, 6, 0.75f},
+        {ZIRK_3D_ROLLOFF_CUSTOM, 100, 1},
+    };
+    for (const auto &c : cases)
+    {
+        ZIRK::Channel *channel = place(c.distance, 0, ZIRK_MODE(ZIRK_3D | c.mode));
+        channel->set3DMinMaxDistance(2, 12);
+        EXPECT_EQ(channel->set3DCustomRolloff(custom, 3), ZIRK_OK);
+        EXPECT_NEAR(levels().right, c.gain, 1e-4f) << c.mode << " at " << c.distance;
+        channel->stop();
+    }
+}
+
+TEST_F(Spatial3D, AConeTakesWhatItDoesNotFace)
+{
+    ZIRK::Channel *channel = place(0, 1);
+    ZIRK_VECTOR towards = {0, 0, -1}, away = {0, 0, 1}, aside = {1, 0, 0};
+    EXPECT_EQ(channel->set3DConeSettings(90, 270, 0.5f), ZIRK_OK);
+    channel->set3DConeOrientation(&towards);
+    expect(kHalfPower, kHalfPower, "towards the listener");
+    channel->set3DConeOrientation(&away);
+    expect(kHalfPower / 2, kHalfPower / 2, "away");
+    channel->set3DConeOrientation(&aside); // 180 of the full angle: half of the way
+    expect(kHalfPower * 0.75f, kHalfPower * 0.75f, "aside");
+    channel->set3DConeSettings(360, 360, 1);
+    expect(kHalfPower, kHalfPower, "without a cone");
+}
+
+TEST_F(Spatial3D, ApproachingSourcesSoundHigher)
+{
+    Samples count;
+    for (int i = 0; i < 40 * kBlock; ++i)
+        count.push_back(float(i) / 65536);
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(count), 48000, ZIRK_3D));
+    const ZIRK_VECTOR position = {0, 0, 1}, approaching = {0, 0, -34}, still = {0, 0, 0};
+    channel->set3DAttributes(&position, &approaching);
+    channel->setPaused(false);
+    const auto passed = [&]
+    {
+        unsigned int before = 0, after = 0;
+        channel->getPosition(&before, ZIRK_TIMEUNIT_PCM);
+        engine.renderBlocks(10);
+        channel->getPosition(&after, ZIRK_TIMEUNIT_PCM);
+        return int(after - before);
+    };
+    EXPECT_NEAR(passed(), 10 * kBlock * 1.1, 1); // a tenth of the speed of sound
+    channel->set3DDopplerLevel(0);
+    engine.renderBlocks(1);
+    EXPECT_NEAR(passed(), 10 * kBlock, 1);
+    channel->set3DDopplerLevel(1);
+    channel->set3DAttributes(nullptr, &still);
+    engine.renderBlocks(1);
+    EXPECT_NEAR(passed(), 10 * kBlock, 1);
+}
+
+TEST_F(Spatial3D, ALevelOfZeroIsThe2DSoundAndThePanOfTheHost)
+{
+    ZIRK::Channel *channel = place(8, 0);
+    channel->setPan(-1);
+    channel->set3DLevel(0);
+    expect(1, 0, "2D");
+    channel->set3DLevel(0.5f);
+    // Half of the host's matrix, half of the place, at half of the loss that distance makes.
+    expect(0.5f * (1 / 8.0f * 0.5f + 0.5f), 0.5f * (1 / 8.0f * 0.5f + 0.5f), "half");
+    channel->setMode(ZIRK_2D);
+    expect(1, 0, "no longer 3D");
+}
+
+TEST_F(Spatial3D, A3DGroupPansAllThatIsInIt)
+{
+    ZIRK::ChannelGroup *group = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("car", &group), ZIRK_OK);
+    EXPECT_EQ(group->setMode(ZIRK_3D), ZIRK_OK);
+    const ZIRK_VECTOR right = {4, 0, 0};
+    EXPECT_EQ(group->set3DAttributes(&right, nullptr), ZIRK_OK);
+    const Samples one = constant(1.0f, 40 * kBlock);
+    engine->playSound(engine.sound(mono(one)), group, false, nullptr);
+    const Levels now = levels();
+    EXPECT_NEAR(now.left, 0, 1e-4f);
+    EXPECT_NEAR(now.right, 0.25f, 1e-4f);
+    group->setMode(ZIRK_2D);
+    const Levels flat = levels();
+    EXPECT_NEAR(flat.left, flat.right, 1e-4f);
+    EXPECT_GT(flat.left, 0.5f);
+}
+
+TEST_F(Spatial3D, TwoListenersHearTheNearerDistanceFromEverywhere)
+{
+    place(10, 0);
+    engine->set3DNumListeners(2);
+    const ZIRK_VECTOR near = {8, 0, 0};
+    engine->set3DListenerAttributes(1, &near, nullptr, nullptr, nullptr);
+    expect(kHalfPower / 2, kHalfPower / 2, "2 units from the second");
+}
+
+TEST_F(Spatial3D, Refusals)
+{
+    ZIRK::Channel *channel = place(1, 1);
+    ZIRK::Channel *flat = engine.play(engine.sound(mono(constant(1, kBlock)), 48000, ZIRK_2D));
+    ZIRK_VECTOR position = {}, unsorted[] = {{0, 1, 0}, {10, 1, 0}, {10, 1, 0}}, loud[] = {{0, 0.5f, 0}, {1, 1.2f, 0}};
+    const float nan = std::nanf("");
+    const ZIRK_VECTOR bad = {nan, 0, 0};
+    EXPECT_EQ(flat->set3DAttributes(&position, nullptr), ZIRK_ERR_NOT_3D);
+    EXPECT_EQ(flat->set3DLevel(1), ZIRK_ERR_NOT_3D);
+    EXPECT_EQ(channel->set3DAttributes(&bad, nullptr), ZIRK_ERR_BAD_FLOAT);
+    EXPECT_EQ(channel->set3DMinMaxDistance(5, 2), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(channel->set3DConeSettings(90, 45, 0.5f), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(channel->set3DCustomRolloff(unsorted, 3), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(channel->set3DCustomRolloff(loud, 2), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(channel->set3DSpread(361), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(channel->set3DDistanceFilter(true, 0.5f, 5), ZIRK_ERR_BAD_ARGUMENT);
+    float frequency = 0;
+    EXPECT_EQ(channel->set3DDistanceFilter(true, 0.5f, 0), ZIRK_OK);
+    EXPECT_EQ(channel->get3DDistanceFilter(nullptr, nullptr, &frequency), ZIRK_OK);
+    EXPECT_EQ(frequency, 1500);
+}
+} // namespace

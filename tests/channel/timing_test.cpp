@@ -1,0 +1,153 @@
+// Delays and fades of channels and groups happen on their exact sample.
+#include "support/offline_engine.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr int kBlock = 512;
+
+uint64_t clockOf(ZIRK::ChannelControl *control)
+{
+    uint64_t clock = 0, parent = 0;
+    EXPECT_EQ(control->getDSPClock(&clock, &parent), ZIRK_OK);
+    return parent;
+}
+
+class Timing : public testing::Test
+{
+protected:
+    ZIRK::Channel *playOnes()
+    {
+        const Samples one = constant(1.0f, 40 * kBlock);
+        return engine.playPaused(engine.sound(stereo(one, one)));
+    }
+    Samples render(int blocks) { return engine.renderBlocks(blocks).left(); }
+
+    OfflineEngine engine;
+};
+
+TEST_F(Timing, ADelayStartsAndStopsOnItsSamples)
+{
+    for (const auto &[from, to] : std::vector<std::pair<int, int>>{{100, 300}, {511, 513}, {512, 1024}, {1500, 1501}})
+    {
+        ZIRK::Channel *channel = playOnes();
+        const uint64_t now = clockOf(channel);
+        EXPECT_EQ(channel->setDelay(now + from, now + to, true), ZIRK_OK);
+        channel->setPaused(false);
+        Samples expected = silence(4 * kBlock);
+        std::fill(expected.begin() + from, expected.begin() + to, 1.0f);
+        EXPECT_EQ(render(4), expected) << from << " to " << to;
+        bool playing = true;
+        channel->isPlaying(&playing);
+        EXPECT_FALSE(playing) << from;
+    }
+}
+
+TEST_F(Timing, ADelayKeepsTheSoundWaitingAtItsBeginning)
+{
+    Samples count;
+    for (int i = 0; i < 2 * kBlock; ++i)
+        count.push_back(float(i + 1) / 4096);
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(count, count)));
+    channel->setDelay(clockOf(channel) + 700, 0, false);
+    channel->setPaused(false);
+    const Samples out = render(4);
+    EXPECT_EQ(Samples(out.begin(), out.begin() + 700), silence(700));
+    EXPECT_EQ(Samples(out.begin() + 700, out.begin() + 700 + 2 * kBlock), count);
+}
+
+TEST_F(Timing, AWindowThatEndsBeforeItStartsIsRefusedEachTime)
+{
+    ZIRK::Channel *channel = playOnes();
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(channel->setDelay(1000, 500, false), ZIRK_ERR_BAD_ARGUMENT);
+    uint64_t start = 0, end = 0;
+    EXPECT_EQ(channel->getDelay(&start, &end), ZIRK_OK);
+    EXPECT_EQ(start, 1000u);
+    EXPECT_EQ(end, 500u);
+}
+
+// Straight lines between the points, held after the last.
+float envelope(const std::vector<std::pair<int, float>> &points, int frame)
+{
+    for (size_t i = 1; i < points.size(); ++i)
+        if (frame < points[i].first)
+        {
+            const auto &[from, volume] = points[i - 1];
+            return volume + (points[i].second - volume) * float(frame - from) / float(points[i].first - from);
+        }
+    return points.back().second;
+}
+
+TEST_F(Timing, FadePointsDrawStraightLinesOnChannelsAndGroups)
+{
+    const std::vector<std::pair<int, float>> points = {
+        {0, 0.0f}, {300, 1.0f}, {900, 0.25f}, {1000, 0.25f}, {1800, 0.0f}};
+    ZIRK::ChannelGroup *group = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("fades", &group), ZIRK_OK);
+    for (const bool onGroup : {false, true})
+    {
+        ZIRK::Channel *channel = playOnes();
+        channel->setChannelGroup(group);
+        ZIRK::ChannelControl *control = onGroup ? static_cast<ZIRK::ChannelControl *>(group) : channel;
+        const uint64_t now = clockOf(control);
+        for (const auto &[clock, volume] : points)
+            EXPECT_EQ(control->addFadePoint(now + clock, volume), ZIRK_OK);
+        channel->setPaused(false);
+        const Samples out = render(4);
+        for (int i = 0; i < int(out.size()); ++i)
+            ASSERT_NEAR(out[i], envelope(points, i), 2e-4f) << i << (onGroup ? " on the group" : "");
+        channel->stop();
+        render(1);
+    }
+}
+
+TEST_F(Timing, AFadePointRampTakes64SamplesAndDropsWhatFollows)
+{
+    ZIRK::Channel *channel = playOnes();
+    const uint64_t now = clockOf(channel);
+    channel->addFadePoint(now + 100, 1);
+    channel->addFadePoint(now + 5000, 0.5f);
+    EXPECT_EQ(channel->setFadePointRamp(now + 1000, 0), ZIRK_OK);
+    unsigned int count = 8;
+    uint64_t clocks[8];
+    float volumes[8];
+    ASSERT_EQ(channel->getFadePoints(&count, clocks, volumes), ZIRK_OK);
+    ASSERT_EQ(count, 3u);
+    EXPECT_EQ(clocks[1], now + 936);
+    EXPECT_EQ(clocks[2], now + 1000);
+    EXPECT_EQ(volumes[2], 0);
+    count = 1;
+    EXPECT_EQ(channel->getFadePoints(&count, clocks, nullptr), ZIRK_OK);
+    EXPECT_EQ(count, 1u);
+    EXPECT_EQ(channel->removeFadePoints(now + 500, now + 100), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(channel->removeFadePoints(0, UINT64_MAX), ZIRK_OK);
+    EXPECT_EQ(channel->getFadePoints(&count, nullptr, nullptr), ZIRK_OK);
+    EXPECT_EQ(count, 0u);
+}
+
+TEST_F(Timing, AGroupsPitchStretchesTheClockOfItsChannels)
+{
+    ZIRK::ChannelGroup *group = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("slow", &group), ZIRK_OK);
+    group->setPitch(0.5f);
+    render(1);
+    const Samples count = []
+    {
+        Samples samples;
+        for (int i = 0; i < 4 * kBlock; ++i)
+            samples.push_back(float(i) / 4096);
+        return samples;
+    }();
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(count, count)));
+    channel->setChannelGroup(group);
+    const uint64_t now = clockOf(channel);
+    channel->setDelay(now + 100, 0, false); // 100 samples of the group's time are 200 of the output's
+    channel->setPaused(false);
+    const Samples out = render(2);
+    EXPECT_EQ(Samples(out.begin(), out.begin() + 200), silence(200));
+    for (int i = 0; i < 800; ++i)
+        ASSERT_NEAR(out[200 + i], float(i) / 2 / 4096, 1e-6f) << i;
+}
+} // namespace
