@@ -1,0 +1,80 @@
+// What the ground floor costs: log calls that nobody wants, locks without rivals, clocks.
+#include "runtime/debug.h"
+#include "runtime/lock.h"
+#include "runtime/timestamp.h"
+#include "zirk.h"
+
+#include <benchmark/benchmark.h>
+#include <mutex>
+
+static void logCallThatIsOff(benchmark::State &state)
+{
+    for (auto _ : state)
+        ZIRK_LOG(ZIRK_DEBUG_TYPE_MEMORY, "Bench", "run", "%d of %s\n", 3, "many");
+}
+BENCHMARK(logCallThatIsOff);
+
+static ZIRK_RESULT discard(ZIRK_DEBUG_FLAGS, const char *, int, const char *, const char *)
+{
+    return ZIRK_OK;
+}
+
+static void logCallToACallback(benchmark::State &state)
+{
+    ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_LOG, ZIRK_DEBUG_MODE_CALLBACK, discard, nullptr);
+    for (auto _ : state)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "Bench", "run", "%d of %s\n", 3, "many");
+    ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_LOG, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
+}
+BENCHMARK(logCallToACallback);
+
+static ZIRK_OS_CRITICALSECTION *theLock()
+{
+    static ZIRK_OS_CRITICALSECTION *const crit = []
+    {
+        ZIRK_OS_CRITICALSECTION *made = nullptr;
+        ZIRK_OS_CriticalSection_Create(&made, false);
+        return made;
+    }();
+    return crit;
+}
+
+// Alone, then against rivals.
+static void lockAndUnlock(benchmark::State &state)
+{
+    for (auto _ : state)
+        CritScope scope(theLock());
+}
+BENCHMARK(lockAndUnlock)->ThreadRange(1, 8);
+
+static void lockThatIsHeld(benchmark::State &state)
+{
+    CritScope outer(theLock());
+    for (auto _ : state)
+        CritScope scope(theLock());
+}
+BENCHMARK(lockThatIsHeld);
+
+// The yardstick for both: the standard library's plain and recursive locks.
+template <class Mutex> static void standardLock(benchmark::State &state)
+{
+    static Mutex mutex;
+    for (auto _ : state)
+    {
+        std::lock_guard scope(mutex);
+        benchmark::ClobberMemory();
+    }
+}
+BENCHMARK(standardLock<std::mutex>)->ThreadRange(1, 8);
+BENCHMARK(standardLock<std::recursive_mutex>)->ThreadRange(1, 8);
+
+static void cpuMeterRound(benchmark::State &state)
+{
+    TimeStamp meter;
+    for (auto _ : state)
+    {
+        meter.stampIn();
+        meter.stampOut(95);
+    }
+}
+BENCHMARK(cpuMeterRound);
