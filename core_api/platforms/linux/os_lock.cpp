@@ -1,20 +1,27 @@
-// Locks and semaphores, on top of the C library's.
+// Locks and semaphores.
+//
+// A lock is one word with the owner's thread id: taking a free one is a single exchange, and knowing the owner costs
+// nothing more. Who finds it taken tries for a moment, since most holders are quick, and then sleeps in the kernel.
+#include "linux/os_threadid.h"
 #include "runtime/debug.h"
 #include "runtime/memory.h"
 #include "runtime/os.h"
 
 #include <cerrno>
-#include <pthread.h>
+#include <linux/futex.h>
 #include <semaphore.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 constexpr uint32_t kMemoryTypeLock = 0x200000;
 constexpr int kSemaphoreMaximum = 65535;
+constexpr uint32_t kSleepers = 0x80000000; // beside the owner: somebody may be asleep
+constexpr int kTries = 100;
 
 struct ZIRK_OS_CRITICALSECTION
 {
-    pthread_mutex_t mutex = PTHREAD_MUTEX_INITIALIZER;
-    std::atomic<pthread_t> owner = 0; // written under the mutex; only the owner's own comparison matters
-    uint32_t depth = 0;               // guarded by the mutex
+    std::atomic<uint32_t> owner = 0; // 0 is free
+    uint32_t depth = 0;              // the owner's
 };
 
 // The memory pool's lock: it must work before anything can be allocated.
@@ -22,13 +29,40 @@ static constinit ZIRK_OS_CRITICALSECTION gStaticCrit;
 
 static bool heldByMe(const ZIRK_OS_CRITICALSECTION *crit)
 {
-    return crit->owner.load(std::memory_order_relaxed) == pthread_self();
+    return (crit->owner.load(std::memory_order_relaxed) & ~kSleepers) == currentThreadId();
 }
 
-static void taken(ZIRK_OS_CRITICALSECTION *crit)
+static bool take(ZIRK_OS_CRITICALSECTION *crit, uint32_t owner)
 {
-    crit->owner.store(pthread_self(), std::memory_order_relaxed);
-    crit->depth = 1;
+    uint32_t free = 0;
+    return crit->owner.compare_exchange_strong(free, owner, std::memory_order_acquire, std::memory_order_relaxed);
+}
+
+static void relax()
+{
+#if defined(__x86_64__)
+    __builtin_ia32_pause();
+#else
+    __asm__ volatile("yield");
+#endif
+}
+
+[[gnu::noinline]] static void waitFor(ZIRK_OS_CRITICALSECTION *crit)
+{
+    for (int i = 0; i < kTries; ++i)
+    {
+        relax();
+        if (crit->owner.load(std::memory_order_relaxed) == 0 && take(crit, currentThreadId()))
+            return;
+    }
+    // Others may sleep too: whoever takes the lock from here on must wake the next.
+    while (!take(crit, currentThreadId() | kSleepers))
+    {
+        uint32_t now = crit->owner.load(std::memory_order_relaxed);
+        if (now == 0 || (!(now & kSleepers) && !crit->owner.compare_exchange_strong(now, now | kSleepers)))
+            continue;
+        syscall(SYS_futex, &crit->owner, FUTEX_WAIT_PRIVATE, now | kSleepers, nullptr);
+    }
 }
 
 ZIRK_RESULT ZIRK_OS_CriticalSection_Create(ZIRK_OS_CRITICALSECTION **crit, bool staticblock)
@@ -49,7 +83,6 @@ ZIRK_RESULT ZIRK_OS_CriticalSection_Free(ZIRK_OS_CRITICALSECTION *crit, bool sta
     ZIRK_ASSERT(crit, ZIRK_ERR_INTERNAL_FAULT);
     if (staticblock)
         return ZIRK_OK;
-    pthread_mutex_destroy(&crit->mutex);
     MemPool::global().free(crit);
     return ZIRK_OK;
 }
@@ -57,13 +90,16 @@ ZIRK_RESULT ZIRK_OS_CriticalSection_Free(ZIRK_OS_CRITICALSECTION *crit, bool sta
 ZIRK_RESULT ZIRK_OS_CriticalSection_Enter(ZIRK_OS_CRITICALSECTION *crit)
 {
     ZIRK_ASSERT(crit, ZIRK_ERR_INTERNAL_FAULT);
-    if (heldByMe(crit))
+    if (!take(crit, currentThreadId()))
     {
-        ++crit->depth;
-        return ZIRK_OK;
+        if (heldByMe(crit))
+        {
+            ++crit->depth;
+            return ZIRK_OK;
+        }
+        waitFor(crit);
     }
-    pthread_mutex_lock(&crit->mutex);
-    taken(crit);
+    crit->depth = 1;
     return ZIRK_OK;
 }
 
@@ -71,23 +107,16 @@ ZIRK_RESULT ZIRK_OS_CriticalSection_Leave(ZIRK_OS_CRITICALSECTION *crit)
 {
     ZIRK_ASSERT(crit, ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_ASSERT(heldByMe(crit), ZIRK_ERR_INTERNAL_FAULT);
-    if (--crit->depth == 0)
-    {
-        crit->owner.store(0, std::memory_order_relaxed);
-        pthread_mutex_unlock(&crit->mutex);
-    }
+    if (--crit->depth == 0 && crit->owner.exchange(0, std::memory_order_release) & kSleepers)
+        syscall(SYS_futex, &crit->owner, FUTEX_WAKE_PRIVATE, 1);
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ZIRK_OS_CriticalSection_TryEnter(ZIRK_OS_CRITICALSECTION *crit, bool *entered)
 {
-    *entered = true;
-    if (heldByMe(crit))
-        ++crit->depth;
-    else if (pthread_mutex_trylock(&crit->mutex) == 0)
-        taken(crit);
-    else
-        *entered = false;
+    *entered = heldByMe(crit) || take(crit, currentThreadId());
+    if (*entered)
+        ++crit->depth; // 0 while the lock is free
     return ZIRK_OK;
 }
 

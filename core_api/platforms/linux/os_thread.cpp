@@ -1,4 +1,5 @@
 // Threads of the operating system: a new one gives itself its name, priority and processors before its entry runs.
+#include "linux/os_threadid.h"
 #include "runtime/debug.h"
 #include "runtime/os.h"
 #include "runtime/strings.h"
@@ -145,12 +146,15 @@ ZIRK_RESULT ZIRK_OS_Thread_Join(ZIRK_OS_THREAD *handle)
     return closed(handle ? pthread_join(reinterpret_cast<pthread_t>(handle), nullptr) : ESRCH);
 }
 
+constinit thread_local uint32_t gThreadId = 0;
+
+uint32_t askThreadId()
+{
+    return gThreadId = uint32_t(gettid());
+}
+
 ZIRK_RESULT ZIRK_OS_Thread_GetCurrentID(uint64_t *id)
 {
-    // The kernel is asked once for each thread.
-    static thread_local uint64_t current = 0;
-    if (current == 0)
-        current = uint64_t(gettid());
-    *id = current;
+    *id = currentThreadId();
     return ZIRK_OK;
 }
