@@ -1,0 +1,28 @@
+#include "runtime/global.h"
+#include "support/log_capture.h"
+
+#include <gtest/gtest.h>
+
+TEST(Global, BringsTheSharedLocksWithTheFirstSystemAndTakesThemWithTheLast)
+{
+    Global *global = nullptr;
+    ASSERT_EQ(ZIRK::getGlobals(&global), ZIRK_OK);
+    ASSERT_EQ(global, &gGlobal);
+    EXPECT_STREQ(global->mWatermark, "ZIRK WATERMARK VERSION:0x00020312 BUILD:160365");
+    LogCapture log;
+    for (int cycle = 0; cycle < 2; ++cycle)
+    {
+        EXPECT_EQ(global->mDiskCrit, nullptr);
+        EXPECT_EQ(global->incRef(), ZIRK_OK);
+        ZIRK_OS_CRITICALSECTION *const lock = global->mDiskCrit;
+        EXPECT_NE(lock, nullptr);
+        EXPECT_EQ(global->incRef(), ZIRK_OK);
+        EXPECT_EQ(global->mDiskCrit, lock) << "made once";
+        EXPECT_EQ(global->decRef(), ZIRK_OK);
+        EXPECT_EQ(global->mDiskCrit, lock);
+        EXPECT_EQ(global->decRef(), ZIRK_OK);
+    }
+    EXPECT_EQ(global->mDiskCrit, nullptr);
+    EXPECT_EQ(global->mAsyncCrit, nullptr);
+    EXPECT_FALSE(log.contains("assertion"));
+}
