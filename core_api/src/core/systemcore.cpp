@@ -36,6 +36,13 @@ ZIRK_RESULT SystemCore::getDSPBufferSize(uint32_t *blockLength, int *blockCount)
     return ZIRK_OK;
 }
 
+ZIRK_RESULT SystemCore::getDSPCodecPool(int type, DSPCodecPool **pool)
+{
+    ZIRK_REQUIRE(pool && type >= 0 && type < ZIRK_DSPCODECPOOL_MAX, ZIRK_ERR_BAD_ARGUMENT);
+    *pool = mDSPCodecPool[type];
+    return *pool ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
+}
+
 ZIRK_RESULT SystemCore::addFileBytesRead(int category, uint64_t bytes)
 {
     if (category >= 0 && category < ZIRK_FILE_CATEGORY_MAX)

@@ -93,12 +93,12 @@ public:
     DSPI *mOutputUnit = nullptr; // that receives it
     uint32_t mFlags = 0;         // DSPConnectionFlag
 
-    float mVolume = 1.0f;         // target
-    float mVolumePrevious = 1.0f; // where the next ramp starts
-    uint32_t mPendingRamp = 0;    // samples; asked for and not begun
-    uint32_t mRampCount = 0;      // samples left of the one that runs
-    uint32_t mMixTick = 0;        // the last block in which the graph mixed through here
-    bool mFromSilence = false;    // the next ramp starts at 0
+    float mVolume = 1.0f;               // target
+    float mVolumePrevious = 1.0f;       // where the next ramp starts
+    uint32_t mPendingRamp = 0;          // samples; asked for and not begun
+    uint32_t mRampCount = 0;            // samples left of the one that runs
+    uint32_t mMixTick = UINT32_MAX - 1; // the last block in which the graph mixed through here
+    bool mFromSilence = false;          // the next ramp starts at 0
     float mEnvelopeVolume = 1.0f;
     float mEnvelopeTarget = 1.0f;
     uint32_t mEnvelopeRampCount = 0;

@@ -142,3 +142,18 @@ ZIRK_RESULT DSPI::getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP_METERI
         *output = context->mOutput.mInfo;
     return ZIRK_OK;
 }
+
+// --- The metered units of a system.
+
+ZIRK_RESULT SystemCore::addDSPMeteringContext(DSPMeteringContext *context)
+{
+    ZIRK_ASSERT(context, ZIRK_ERR_BAD_ARGUMENT);
+    return mMeteringList.pushBack(context);
+}
+
+ZIRK_RESULT SystemCore::removeDSPMeteringContext(DSPMeteringContext *context)
+{
+    ZIRK_ASSERT(context, ZIRK_ERR_BAD_ARGUMENT);
+    mMeteringList.unlink(context);
+    return ZIRK_OK;
+}

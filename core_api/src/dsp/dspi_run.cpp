@@ -237,7 +237,7 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
     if (dry && !dryInput.isEmpty())
     {
         DSPConnectionI connection(mSystem);
-        connection.mVolumePrevious = from.mDry;
+        connection.mVolume = connection.mVolumePrevious = from.mDry;
         connection.setMixInternal(kRampSamples, false, mWetDry.mDry);
         const bool raw = dryInput.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || format.mode == ZIRK_SPEAKERMODE_RAW;
         ZIRK_TRY(connection.mix(output.get(), dryInput.get(), raw, channels, dryInput.mNumChannels, frames, false));

@@ -1,0 +1,176 @@
+#include "support/graph_rig.h"
+
+#include <numeric>
+
+namespace
+{
+constexpr int kBlock = 512;
+
+// A connection between a unit that plays ones and a head, with the level 1 heard once already.
+struct Link
+{
+    explicit Link(int channels = 2, ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_STEREO, int block = kBlock)
+        : rig(block, mode), head(rig.effect()), source(rig.source({constant(1.0f, 100 * block * channels), channels}))
+    {
+        EXPECT_EQ(head->addInput(source, &connection), ZIRK_OK);
+        rig.render(head);
+    }
+    Samples left(int blocks = 1) { return rig.render(head, blocks).left(); }
+
+    GraphRig rig;
+    DSPI *head, *source;
+    DSPConnectionI *connection = nullptr;
+};
+
+// A straight line over the first 64 samples, the new value from there on.
+void expectRamp(const Samples &out, float from, float to)
+{
+    for (int i = 0; i < int(out.size()); ++i)
+        ASSERT_NEAR(out[i], i < 64 ? from + (to - from) * float(i) / 64.0f : to, 2e-6f) << i;
+}
+} // namespace
+
+TEST(Connection, MovesToANewLevelIn64Samples)
+{
+    Link link;
+    link.connection->setMix(0.25f);
+    expectRamp(link.left(), 1.0f, 0.25f);
+    expectRamp(link.left(), 0.25f, 0.25f);
+    link.connection->setMix(64, true, true, 0.25f); // from silence
+    expectRamp(link.left(), 0.0f, 0.25f);
+}
+
+TEST(Connection, GoesOnWithARampInTheNextBlock)
+{
+    Link link(2, ZIRK_SPEAKERMODE_STEREO, 24);
+    link.connection->setMix(0.0f);
+    expectRamp(link.left(4), 1.0f, 0.0f);
+    const float swapped[] = {0, 0.5f, 0.5f, 0};
+    const float straight[] = {1, 0, 0, 0.25f};
+    link.connection->setMix(1.0f);
+    link.connection->setMixMatrix(straight, 2, 2, 0, 64, true);
+    link.left(4);
+    link.connection->setMixMatrix(swapped, 2, 2, 0, 64, true);
+    expectRamp(link.left(4), 1.0f, 0.5f);
+}
+
+TEST(Connection, StartsASoundAtTheLevelThatIsSet)
+{
+    GraphRig rig(kBlock);
+    DSPI *head = rig.effect(), *source = rig.source(stereo(constant(1, 3 * kBlock), constant(1, 3 * kBlock)));
+    DSPConnectionI *connection = nullptr;
+    head->addInput(source, &connection);
+    connection->setMix(0.5f);
+    EXPECT_EQ(rig.render(head).left(), constant(0.5f, kBlock));
+    source->setActive(false);
+    rig.render(head);
+    connection->setMix(0.125f); // nobody hears this change
+    source->setActive(true);
+    EXPECT_EQ(rig.render(head).left(), constant(0.125f, kBlock));
+}
+
+TEST(Connection, AppliesAMatrixOfAnySize)
+{
+    struct Case
+    {
+        int out, in;
+        ZIRK_SPEAKERMODE mode;
+    };
+    for (const Case size : {Case{2, 1, ZIRK_SPEAKERMODE_STEREO},
+                            {2, 2, ZIRK_SPEAKERMODE_STEREO},
+                            {2, 6, ZIRK_SPEAKERMODE_STEREO},
+                            {6, 1, ZIRK_SPEAKERMODE_5POINT1},
+                            {6, 4, ZIRK_SPEAKERMODE_5POINT1},
+                            {6, 6, ZIRK_SPEAKERMODE_5POINT1},
+                            {8, 8, ZIRK_SPEAKERMODE_7POINT1},
+                            {4, 3, ZIRK_SPEAKERMODE_QUAD}})
+    {
+        Link link(size.in, size.mode);
+        std::vector<float> matrix(size.out * size.in);
+        std::iota(matrix.begin(), matrix.end(), 1.0f);
+        ASSERT_EQ(link.connection->setMixMatrix(matrix.data(), size.out, size.in, 0), ZIRK_OK);
+        link.rig.render(link.head);
+        const Signal out = link.rig.render(link.head);
+        for (int channel = 0; channel < size.out; ++channel)
+        {
+            const auto row = matrix.begin() + channel * size.in;
+            EXPECT_EQ(out.channel(channel), constant(std::accumulate(row, row + size.in, 0.0f), kBlock))
+                << size.in << " to " << size.out << ", channel " << channel;
+        }
+    }
+}
+
+TEST(Connection, GivesBackWhatWasAskedFor)
+{
+    Link link;
+    float gains[4] = {}, level = 0.0f;
+    int out = 2, in = 2;
+    EXPECT_EQ(link.connection->getMixMatrix(gains, &out, &in, 0), ZIRK_OK);
+    EXPECT_EQ((std::vector<float>(gains, gains + 4)), (std::vector<float>{1, 0, 0, 1}));
+    const float asked[] = {0.1f, 0.2f, 0.3f, 0.4f};
+    link.connection->setMixMatrix(asked, 2, 2, 0, 64, true);
+    link.connection->setMix(0.5f);
+    EXPECT_EQ(link.connection->getMixMatrix(gains, &out, &in, 0), ZIRK_OK);
+    EXPECT_EQ((std::vector<float>(gains, gains + 4)), (std::vector<float>(asked, asked + 4)));
+    link.connection->getMix(&level);
+    EXPECT_EQ(level, 0.5f);
+
+    const uint32_t before = link.rig.mDSPQueue.mUsed;
+    link.connection->setMixMatrix(asked, 2, 2, 0, 64, true);
+    link.connection->setMix(0.5f);
+    EXPECT_EQ(link.rig.mDSPQueue.mUsed, before) << "nothing new, nothing posted";
+
+    link.left();
+    EXPECT_EQ(link.connection->setMixMatrix(nullptr, 0, 0, 0, 64, true), ZIRK_OK);
+    EXPECT_EQ(link.left(), constant(0.5f, kBlock)) << "the level stays";
+}
+
+TEST(Connection, RefusesSizesThatItCannotHold)
+{
+    Link link;
+    const std::vector<float> gains(64 * 64, 1.0f);
+    for (const auto &[out, in, hop] : {std::array{0, 2, 0}, {33, 2, 0}, {2, 33, 0}, {2, -1, 0}, {2, 2, -1}})
+        EXPECT_EQ(link.connection->setMixMatrix(gains.data(), out, in, hop, 64, true), ZIRK_ERR_BAD_ARGUMENT);
+    expectRamp(link.left(), 1.0f, 1.0f);
+}
+
+TEST(Connection, BelongsToTheHostUntilItIsUsed)
+{
+    GraphRig rig(kBlock);
+    DSPI *head = rig.effect(), *source = rig.source(stereo(constant(1, 2 * kBlock), constant(1, 2 * kBlock)));
+    DSPConnectionI *connection = nullptr, *valid = nullptr;
+    ASSERT_EQ(rig.mConnectionPool->alloc(&connection, true), ZIRK_OK);
+    connection->mFlags |= CONNECTION_PREALLOCATED;
+    DSPI *input = head;
+    EXPECT_EQ(connection->getInput(&input), ZIRK_ERR_NOT_YET_READY);
+    EXPECT_EQ(input, nullptr);
+    const float gains[] = {0, 0.5f, 0, 0};
+    EXPECT_EQ(connection->setMixMatrix(gains, 2, 2, 0, 64, true), ZIRK_OK);
+    EXPECT_EQ(head->addInput(source, &connection, ZIRK_DSPCONNECTION_TYPE_PREALLOCATED), ZIRK_OK);
+    EXPECT_EQ(rig.render(head).left(), constant(0.5f, kBlock));
+    EXPECT_EQ(DSPConnectionI::validate(connection, &valid, nullptr), ZIRK_OK);
+    head->disconnectFrom(source);
+    rig.render(head);
+    EXPECT_EQ(DSPConnectionI::validate(connection, &valid, nullptr), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(DSPConnectionI::validate(head, &valid, nullptr), ZIRK_ERR_BAD_HANDLE);
+}
+
+TEST(ConnectionPool, GrowsByBlocksAndGivesThemBack)
+{
+    GraphRig rig(kBlock);
+    ExpandingPool pool;
+    EXPECT_EQ(pool.init(&rig, 4, 2, CRIT_DSP_QUEUE, 0, true), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(pool.init(&rig, 4, 2, CRIT_DSP_QUEUE, 16, true), ZIRK_OK);
+    std::vector<DSPConnectionI *> used(5);
+    for (DSPConnectionI *&connection : used)
+        ASSERT_EQ(pool.alloc(&connection, true), ZIRK_OK);
+    EXPECT_EQ(pool.getTotalCount(), 6);
+    EXPECT_EQ(pool.free(used[4], true), ZIRK_OK);
+    EXPECT_EQ(pool.getTotalCount(), 4);
+    EXPECT_EQ(pool.free(used[4], true), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(pool.free(used[3], true), ZIRK_OK);
+    EXPECT_EQ(pool.free(used[3], true), ZIRK_ERR_BAD_HANDLE);
+    int count = 0;
+    EXPECT_EQ(pool.getUsedCount(&count), ZIRK_OK);
+    EXPECT_EQ(count, 3);
+}

@@ -1,0 +1,429 @@
+#include "support/graph_rig.h"
+#include "support/log_capture.h"
+
+#include <string>
+
+namespace
+{
+constexpr int kBlock = 64;
+constexpr uint64_t kSample = DSPClock::kUnity;
+
+Samples ramp(int count, float start = 1.0f)
+{
+    Samples out;
+    for (int i = 0; i < count; ++i)
+        out.push_back(start + float(i));
+    return out;
+}
+Signal both(const Samples &samples)
+{
+    return stereo(samples, samples);
+}
+
+// The names of a chain from its head down.
+std::string chain(const DSPI *unit)
+{
+    std::string names;
+    while (unit)
+    {
+        names += unit->name();
+        DSPI *next = nullptr;
+        const_cast<DSPI *>(unit)->getInput(0, &next, nullptr, true);
+        unit = next;
+    }
+    return names;
+}
+} // namespace
+
+TEST(Graph, AddsWhatSeveralUnitsFeedIntoOne)
+{
+    GraphRig rig(kBlock);
+    DSPI *head = rig.effect(), *left = rig.effect(), *right = rig.effect();
+    const Samples a = ramp(2 * kBlock), b = ramp(2 * kBlock, 1000.0f);
+    head->addInput(left);
+    head->addInput(right);
+    left->addInput(rig.source(both(a)));
+    right->addInput(rig.source(both(b)));
+    const Signal out = rig.render(head, 3);
+    for (int i = 0; i < 2 * kBlock; ++i)
+        ASSERT_EQ(out.left()[i], a[i] + b[i]) << i;
+    EXPECT_EQ(out.right(2 * kBlock), silence(kBlock));
+}
+
+TEST(Graph, RunsAUnitOnceForAllThatItFeeds)
+{
+    GraphRig rig(kBlock);
+    DSPI *head = rig.effect(), *quiet = rig.effect(), *full = rig.effect();
+    DSPI *source = rig.source(both(ramp(2 * kBlock)));
+    head->addInput(quiet);
+    head->addInput(full);
+    quiet->addInput(source);
+    full->addInput(source);
+    quiet->setWetDryMix(1.0f, 0.0f, 0.0f); // must not silence what `full` gets of the same buffer
+    EXPECT_EQ(rig.render(head, 2).left(kBlock), ramp(kBlock, 1.0f + kBlock));
+}
+
+TEST(Graph, PlaysAUnitExactlyInsideItsWindow)
+{
+    struct Case
+    {
+        int start, end; // 0 for none
+    };
+    for (const Case window : {Case{10, 30}, {0, 70}, {100, 0}, {64, 128}, {63, 65}, {50, 50}, {1, 0}})
+    {
+        GraphRig rig(kBlock);
+        DSPI *head = rig.effect(), *gate = rig.effect(), *source = rig.source(both(ramp(4 * kBlock)));
+        head->addInput(gate);
+        gate->addInput(source);
+        EXPECT_EQ(gate->setDelay(window.start * kSample, window.end * kSample, false), ZIRK_OK);
+        const Samples out = rig.render(head, 4).left();
+        Samples expected = silence(4 * kBlock);
+        for (int i = window.start; i < (window.end ? window.end : 4 * kBlock); ++i)
+            expected[i] = float(i - window.start + 1); // its clock stands still until it starts
+        EXPECT_EQ(out, expected) << window.start << " to " << window.end;
+    }
+}
+
+TEST(Graph, TellsWhatFeedsAUnitThatItHasEnded)
+{
+    GraphRig rig(kBlock);
+    DSPI *head = rig.effect(), *gate = rig.effect(), *source = rig.source(both(ramp(4 * kBlock)));
+    head->addInput(gate);
+    gate->addInput(source);
+    gate->setDelay(0, 100 * kSample, true);
+    rig.render(head);
+    EXPECT_FALSE(source->mJob.mEnded);
+    rig.render(head);
+    EXPECT_TRUE(gate->mJob.mEnded);
+    EXPECT_TRUE(source->mJob.mEnded);
+    EXPECT_EQ(gate->setDelay(100 * kSample, 50 * kSample, false), ZIRK_ERR_BAD_ARGUMENT);
+}
+
+TEST(Graph, MovesClocksByPitch)
+{
+    GraphRig rig(kBlock);
+    DSPI *head = rig.effect(), *slow = rig.effect(), *source = rig.source(both(ramp(8 * kBlock)));
+    head->addInput(slow);
+    slow->addInput(source);
+    slow->setPitch(0.5f);
+    source->setPitch(4.0f);
+    rig.render(head, 3);
+    EXPECT_EQ(head->mJob.mClock, 2 * kBlock * kSample);
+    EXPECT_EQ(slow->mJob.mClock, kBlock * kSample);
+    EXPECT_EQ(source->mJob.mClock, 4 * kBlock * kSample);
+    slow->setPitch(0.0f); // time stands still for all that feeds it
+    const uint64_t clock = source->mJob.mClockNext;
+    EXPECT_EQ(rig.render(head, 2).left(), silence(2 * kBlock));
+    EXPECT_EQ(source->mJob.mClockNext, clock);
+}
+
+TEST(Graph, RunsOnlyActiveUnitsAndWhatFeedsThem)
+{
+    GraphRig rig(kBlock);
+    DSPI *head = rig.effect(), *door = rig.effect(), *source = rig.source(both(ramp(2 * kBlock)));
+    head->addInput(door);
+    door->addInput(source);
+    door->setActive(false);
+    EXPECT_EQ(rig.render(head, 3).left(), silence(3 * kBlock));
+    door->setActive(true);
+    EXPECT_EQ(rig.render(head, 2).left(), ramp(2 * kBlock)) << "the source has waited";
+}
+
+TEST(Graph, SendsDoNotMakeTheirSourceRun)
+{
+    GraphRig rig(kBlock);
+    DSPI *head = rig.effect(), *echo = rig.effect(), *dry = rig.effect(), *source = rig.source(both(ramp(8 * kBlock)));
+    head->addInput(echo);
+    echo->addInput(source, nullptr, ZIRK_DSPCONNECTION_TYPE_SEND);
+    EXPECT_EQ(rig.render(head).left(), silence(kBlock));
+    // Reached another way it is heard twice, in the same block: the send's source is run first.
+    head->addInput(dry);
+    dry->addInput(source);
+    const Samples out = rig.render(head).left();
+    for (int i = 0; i < kBlock; ++i)
+        ASSERT_EQ(out[i], 2.0f * float(i + 1)) << i;
+}
+
+TEST(Graph, FeedsAUnitIntoItselfOneBlockLater)
+{
+    GraphRig rig(kBlock);
+    DSPI *head = rig.effect(), *loop = rig.effect();
+    head->addInput(loop);
+    loop->addInput(rig.source(both(ramp(kBlock))));
+    loop->addInput(loop);
+    EXPECT_EQ(rig.render(head, 3).left(kBlock), rig.render(head, 2).left());
+}
+
+TEST(Graph, StopsAnEffectOneBlockAfterItsInput)
+{
+    GraphRig rig(kBlock);
+    static int calls;
+    calls = 0;
+    ZIRK_DSP_DESCRIPTION description = GraphRig::describe("count");
+    description.read = [](ZIRK_DSP_STATE *, float *in, float *out, unsigned int length, int channels, int *)
+    {
+        ++calls;
+        std::copy_n(in, length * channels, out);
+        return ZIRK_OK;
+    };
+    description.processquery = DSPI::defaultProcessQuery;
+    DSPI *head = rig.effect(), *effect = rig.unit(&description);
+    head->addInput(effect);
+    effect->addInput(rig.source(both(ramp(kBlock))));
+    bool idle = true;
+    rig.render(head);
+    effect->getIdle(&idle);
+    EXPECT_FALSE(idle);
+    rig.render(head, 5);
+    effect->getIdle(&idle);
+    EXPECT_TRUE(idle);
+    EXPECT_EQ(calls, 2);
+}
+
+TEST(Graph, MixesWetAndDryAroundAUnit)
+{
+    ZIRK_DSP_DESCRIPTION description = GraphRig::describe("double");
+    description.read = [](ZIRK_DSP_STATE *, float *in, float *out, unsigned int length, int channels, int *)
+    {
+        for (unsigned int i = 0; i < length * channels; ++i)
+            out[i] = 2.0f * in[i];
+        return ZIRK_OK;
+    };
+    struct Case
+    {
+        float pre, post, dry, expected;
+    };
+    for (const Case mix : {Case{1, 1, 0, 2}, {0.5, 1, 0, 1}, {1, 0.25, 1, 1.5}, {0.5, 0.5, 0.5, 1}, {0, 0, 0, 0}})
+    {
+        GraphRig rig(kBlock);
+        DSPI *head = rig.effect(), *unit = rig.unit(&description);
+        head->addInput(unit);
+        unit->addInput(rig.source(both(constant(1.0f, 4 * kBlock))));
+        rig.render(head);
+        unit->setWetDryMix(mix.pre, mix.post, mix.dry);
+        const Samples out = rig.render(head, 2).left();
+        EXPECT_EQ(Samples(out.begin() + kBlock, out.end()), constant(mix.expected, kBlock));
+        for (int i = 0; i < kBlock; ++i) // each gain moves in a straight line
+        {
+            const auto gain = [i](float from, float to) { return from + (to - from) * float(i) / kBlock; };
+            ASSERT_NEAR(out[i], 2.0f * gain(1, mix.pre) * gain(1, mix.post) + gain(0, mix.dry), 1e-5f) << i;
+        }
+    }
+}
+
+TEST(Graph, InsertsAndMovesUnitsOfAChain)
+{
+    struct Case
+    {
+        char unit;
+        int oldIndex, newIndex;
+        const char *result; // from the head down; null when the call must change nothing
+    };
+    // The chain is "abc": "a" feeds the output "o", "s" plays into "c".
+    for (const Case step : {Case{'x', -1, 0, "oxabcs"},
+                            {'x', -1, 1, "oaxbcs"},
+                            {'x', -1, 3, "oabcxs"},
+                            {'a', 0, 1, "obacs"},
+                            {'a', 0, 2, "obcas"},
+                            {'c', 2, 0, "ocabs"},
+                            {'c', 2, 1, "oacbs"},
+                            {'b', 1, 0, "obacs"},
+                            {'b', 0, 2, nullptr},
+                            {'a', 2, 1, nullptr}})
+    {
+        GraphRig rig(kBlock);
+        LogCapture log;
+        const Samples samples = ramp(2 * kBlock);
+        DSPI *output = rig.effect("o"), *unit = step.unit == 'x' ? rig.effect("x") : nullptr;
+        DSPI *above = output, *first = nullptr;
+        for (const char *name : {"a", "b", "c"})
+        {
+            DSPI *next = rig.effect(name);
+            above->addInput(next);
+            first = first ? first : next;
+            unit = step.unit == *name ? next : unit;
+            above = next;
+        }
+        DSPI *source = rig.source(both(samples));
+        above->addInput(source);
+        source->mDescription.mName = "s";
+        rig.render(output);
+        const uint64_t clock = first->mJob.mClockNext;
+
+        EXPECT_EQ(first->addInputChainAt(unit, step.oldIndex, step.newIndex), ZIRK_OK);
+        EXPECT_EQ(chain(output), step.result ? step.result : "oabcs") << step.unit << step.oldIndex << step.newIndex;
+        EXPECT_EQ(log.contains("incorrect old index"), !step.result);
+        EXPECT_EQ(rig.render(output).left(), Samples(samples.begin() + kBlock, samples.end()));
+        const uint64_t started = step.oldIndex < 0 ? uint64_t(unit->mJob.mClock) : clock;
+        EXPECT_EQ(started, clock) << "a new unit is on the chain's time";
+    }
+}
+
+TEST(Graph, ClosesTheGapWhenUnitsLeaveAChain)
+{
+    GraphRig rig(kBlock);
+    DSPI *a = rig.effect("a"), *b = rig.effect("b"), *c = rig.effect("c"), *d = rig.effect("d");
+    DSPConnectionI *aFromB = nullptr;
+    a->addInput(b, &aFromB);
+    b->addInput(c);
+    c->addInput(d);
+    aFromB->setMix(0.25f);
+    EXPECT_EQ(b->removeToInclusive(c), ZIRK_OK);
+    EXPECT_EQ(chain(a), "ad");
+    EXPECT_EQ(chain(b), "bc") << "the part stays together";
+    DSPConnectionI *left = nullptr;
+    a->getInput(0, nullptr, &left);
+    EXPECT_EQ(left, aFromB);
+    EXPECT_EQ(left->mVolume, 0.25f);
+
+    // Two units feed the part, one takes it: both go on to that one.
+    DSPI *second = rig.effect("e"), *top = rig.effect("t");
+    top->addInput(d);
+    d->addInput(b);
+    d->addInput(second);
+    d->disconnectFrom(a); // not connected: nothing happens
+    a->disconnectAll(true, false);
+    EXPECT_EQ(d->removeToInclusive(d), ZIRK_OK);
+    int inputs = 0;
+    top->getNumInputs(&inputs);
+    EXPECT_EQ(inputs, 2);
+}
+
+TEST(Graph, RefusesWhatCannotBeConnected)
+{
+    GraphRig rig(kBlock);
+    LogCapture log;
+    DSPI *effect = rig.effect(), *source = rig.source(both(ramp(1)));
+    EXPECT_EQ(source->addInput(effect), ZIRK_ERR_DSP_CONNECT);
+    EXPECT_TRUE(log.contains("Tried to connect a unit (pass) to a unit with 0 input buffers (source)"));
+    EXPECT_EQ(effect->addInput(nullptr), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(effect->addInput(source, nullptr, ZIRK_DSPCONNECTION_TYPE_PREALLOCATED), ZIRK_ERR_BAD_ARGUMENT);
+    DSPConnectionI *used = nullptr;
+    EXPECT_EQ(effect->addInput(source, &used), ZIRK_OK);
+    EXPECT_EQ(effect->addInput(source, &used, ZIRK_DSPCONNECTION_TYPE_PREALLOCATED), ZIRK_ERR_BAD_ARGUMENT);
+    int inputs = 0;
+    EXPECT_EQ(effect->getNumInputs(&inputs), ZIRK_OK);
+    EXPECT_EQ(inputs, 1) << "the query sees what is still queued";
+    DSPI *input = effect;
+    EXPECT_EQ(effect->getInput(1, &input), ZIRK_ERR_DSP_UNIT_MISSING);
+    EXPECT_EQ(input, nullptr);
+    EXPECT_EQ(effect->getInput(-1, &input), ZIRK_ERR_DSP_UNIT_MISSING);
+}
+
+TEST(Graph, SurvivesAConnectionOfOtherUnitsInADisconnect)
+{
+    GraphRig rig(kBlock);
+    DSPI *a = rig.effect(), *b = rig.effect(), *source = rig.effect();
+    DSPConnectionI *toA = nullptr, *toB = nullptr;
+    a->addInput(source, &toA);
+    b->addInput(source, &toB);
+    a->disconnectFrom(source, toB);
+    int count = 0;
+    a->getNumInputs(&count);
+    EXPECT_EQ(count, 1);
+    source->getNumOutputs(&count);
+    EXPECT_EQ(count, 2);
+    // A connection that went while commands for it wait.
+    b->disconnectFrom(source, toB);
+    toB->setMix(0.5f);
+    const float matrix[] = {1, 0, 0, 1};
+    toB->setMixMatrix(matrix, 2, 2, 0, 64, true);
+    b->disconnectFrom(source, toB);
+    source->getNumOutputs(&count);
+    EXPECT_EQ(count, 1);
+}
+
+TEST(Graph, WalksChainsOfAnyLength)
+{
+    GraphRig rig(kBlock);
+    constexpr int kUnits = 50000;
+    DSPI *head = rig.effect(), *last = head;
+    for (int i = 0; i < kUnits; ++i)
+    {
+        DSPI *next = rig.effect();
+        last->addInput(next);
+        last = next;
+    }
+    last->addInput(rig.source(both(ramp(kBlock))));
+    EXPECT_EQ(rig.render(head).left(), ramp(kBlock));
+    EXPECT_EQ(rig.mJobs.mNumJobs, kUnits + 2);
+}
+
+TEST(Graph, KeepsItsListUntilTheGraphChanges)
+{
+    GraphRig rig(kBlock);
+    DSPI *head = rig.effect(), *source = rig.source(both(ramp(100 * kBlock)));
+    DSPConnectionI *connection = nullptr;
+    head->addInput(source, &connection);
+    rig.render(head);
+    EXPECT_TRUE(rig.mJobs.mRebuilt);
+    connection->setMix(0.5f);
+    source->setDelay(10 * kSample, 0, false); // over by now
+    rig.render(head, 2);
+    EXPECT_FALSE(rig.mJobs.mRebuilt);
+    source->setDelay(10 * kSample, 1000 * kSample, false);
+    rig.render(head, 2);
+    EXPECT_TRUE(rig.mJobs.mRebuilt) << "an end lies ahead";
+}
+
+TEST(Unit, IsGoneForTheHostAtOnceAndFreedByTheUpdate)
+{
+    GraphRig rig(kBlock);
+    static std::vector<int> returned;
+    returned.clear();
+    ZIRK_DSP_PARAMETER_DESC data = {ZIRK_DSP_PARAMETER_TYPE_DATA, "Data"};
+    ZIRK_DSP_PARAMETER_DESC *parameters[] = {&data};
+    ZIRK_DSP_DESCRIPTION description = GraphRig::describe("keeper");
+    description.numparameters = 1;
+    description.paramdesc = parameters;
+    description.setparameterdata = [](ZIRK_DSP_STATE *, int, void *, unsigned int) { return ZIRK_OK; };
+    DSPI *head = rig.effect(), *unit = rig.unit(&description);
+    unit->setCallback(
+        [](ZIRK_DSP *, ZIRK_DSP_CALLBACK_TYPE, void *record)
+        {
+            returned.push_back(static_cast<ZIRK_DSP_DATA_PARAMETER_INFO *>(record)->index);
+            return ZIRK_ERR_FORMAT; // does not keep the others back
+        });
+    head->addInput(unit);
+    int block = 0;
+    EXPECT_EQ(unit->setParameterData(0, &block, sizeof block), ZIRK_OK);
+    EXPECT_EQ(unit->setParameterData(int(0x80000000), &block, sizeof block), ZIRK_OK);
+    rig.render(head);
+
+    DSPI *valid = nullptr;
+    EXPECT_EQ(unit->release(), ZIRK_OK);
+    EXPECT_EQ(DSPI::validate(unit, &valid, nullptr), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_TRUE(returned.empty());
+    rig.render(head);
+    rig.update();
+    EXPECT_EQ(returned, (std::vector<int>{int(0x80000000), 0}));
+    EXPECT_EQ(DSPI::validate(unit, &valid, nullptr), ZIRK_ERR_BAD_HANDLE) << "without reading freed memory";
+    int inputs = -1;
+    head->getNumInputs(&inputs);
+    EXPECT_EQ(inputs, 0);
+}
+
+TEST(Unit, StaysWhenSomebodyElseNeedsIt)
+{
+    GraphRig rig(kBlock);
+    LogCapture log;
+    DSPI *unit = rig.effect();
+    unit->mJob.set(DSP_IN_CHAIN);
+    EXPECT_EQ(unit->release(), ZIRK_ERR_DSP_STILL_LINKED);
+    EXPECT_TRUE(log.contains("Failed to release because unit is still attached.  Use removeDSP function first."));
+    unit->mJob.set(DSP_SYSTEM_OWNED);
+    EXPECT_EQ(unit->release(), ZIRK_ERR_DSP_SYSTEM_OWNED);
+    unit->mJob.set(DSP_IN_CHAIN | DSP_SYSTEM_OWNED, false);
+}
+
+TEST(Queue, ExecutesInOrderHoweverMuchIsPosted)
+{
+    GraphRig rig(kBlock);
+    DSPI *head = rig.effect();
+    DSPConnectionI *connection = nullptr;
+    head->addInput(rig.source(both(constant(1.0f, 10 * kBlock))), &connection);
+    for (int i = 0; i < 20000; ++i) // far more than the queue holds
+        EXPECT_EQ(connection->setMix(float(i % 7 + 1)), ZIRK_OK);
+    rig.render(head);
+    EXPECT_EQ(rig.render(head).left(), constant(float(19999 % 7 + 1), kBlock));
+}

@@ -1,0 +1,153 @@
+#include "support/graph_rig.h"
+#include "support/log_capture.h"
+
+#include <cstring>
+
+namespace
+{
+// A unit with one parameter of each type, which remembers the last value that reached it.
+struct Probe
+{
+    float number = 0.0f;
+    int integer = 0;
+    int calls = 0;
+    ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI data = {};
+} gProbe;
+
+enum
+{
+    kFloat,
+    kInt,
+    kBool,
+    kOverallGain,
+    kPosition,
+    kPositions,
+    kParameters
+};
+
+const ZIRK_DSP_DESCRIPTION *description(unsigned int sdkversion = ZIRK_DSP_SDK_VERSION)
+{
+    static ZIRK_DSP_PARAMETER_DESC parameters[kParameters] = {};
+    static ZIRK_DSP_PARAMETER_DESC *list[kParameters];
+    for (int i = 0; i < kParameters; ++i)
+        list[i] = &parameters[i];
+    parameters[kFloat] = {ZIRK_DSP_PARAMETER_TYPE_FLOAT, "Float"};
+    parameters[kFloat].floatdesc = {-1.0f, 10.0f, 0.0f, {}};
+    parameters[kInt] = {ZIRK_DSP_PARAMETER_TYPE_INT, "Int"};
+    parameters[kInt].intdesc = {-5, 5, 0, false, nullptr};
+    parameters[kBool] = {ZIRK_DSP_PARAMETER_TYPE_BOOL, "Bool"};
+    const int types[] = {ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES,
+                         ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES_MULTI};
+    for (int i = kOverallGain; i < kParameters; ++i)
+    {
+        parameters[i] = {ZIRK_DSP_PARAMETER_TYPE_DATA, "Data"};
+        parameters[i].datadesc.datatype = decltype(parameters[i].datadesc.datatype)(types[i - kOverallGain]);
+    }
+    static ZIRK_DSP_DESCRIPTION unit;
+    unit = GraphRig::describe("probe");
+    unit.sdkversion = sdkversion;
+    unit.numparameters = kParameters;
+    unit.paramdesc = list;
+    unit.setparameterfloat = [](ZIRK_DSP_STATE *, int, float value)
+    {
+        gProbe.number = value;
+        return ZIRK_OK;
+    };
+    unit.setparameterint = [](ZIRK_DSP_STATE *, int, int value)
+    {
+        gProbe.integer = value;
+        return ZIRK_OK;
+    };
+    unit.setparameterdata = [](ZIRK_DSP_STATE *, int, void *data, unsigned int length)
+    {
+        ++gProbe.calls;
+        std::memcpy(&gProbe.data, data, std::min<size_t>(length, sizeof gProbe.data));
+        return ZIRK_OK;
+    };
+    unit.getparameterfloat = [](ZIRK_DSP_STATE *, int, float *value, char *text)
+    {
+        *value = gProbe.number;
+        if (text)
+            std::memset(text, 'x', ZIRK_DSP_VALUESTR_LENGTH); // a careless plugin: no terminator
+        return ZIRK_OK;
+    };
+    return &unit;
+}
+} // namespace
+
+TEST(Parameter, ReachesTheUnitInsideItsRange)
+{
+    GraphRig rig;
+    DSPI *unit = rig.unit(description());
+    for (const auto &[given, arrives] : {std::pair{3.0f, 3.0f}, {1e9f, 10.0f}, {-7.0f, -1.0f}})
+    {
+        EXPECT_EQ(unit->setParameterFloat(kFloat, given), ZIRK_OK);
+        EXPECT_EQ(gProbe.number, arrives);
+    }
+    EXPECT_EQ(unit->setParameterFloat(kFloat, NAN), ZIRK_ERR_BAD_FLOAT);
+    EXPECT_EQ(unit->setParameterFloat(kFloat, INFINITY), ZIRK_ERR_BAD_FLOAT);
+    EXPECT_EQ(unit->setParameterInt(kInt, -100), ZIRK_OK);
+    EXPECT_EQ(gProbe.integer, -5);
+    char text[4] = {};
+    float value = 0.0f;
+    EXPECT_EQ(unit->getParameterFloat(kFloat, &value, text, sizeof text), ZIRK_OK);
+    EXPECT_STREQ(text, "xxx");
+}
+
+TEST(Parameter, RefusesWhatTheUnitDoesNotHave)
+{
+    GraphRig rig;
+    LogCapture log;
+    DSPI *unit = rig.unit(description()), *plain = rig.effect();
+    for (int index : {-1, int(kParameters), INT32_MAX})
+        EXPECT_EQ(unit->setParameterFloat(index, 0.0f), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(unit->setParameterInt(kFloat, 0), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(unit->setParameterBool(kBool, true), ZIRK_ERR_NOT_SUPPORTED);
+    EXPECT_EQ(unit->setParameterData(kFloat, nullptr, 0), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_TRUE(log.contains(
+        "assertion: 'mDescription.mDescription->paramdesc[index]->type == ZIRK_DSP_PARAMETER_TYPE_DATA' failed"));
+    EXPECT_EQ(plain->setParameterData(0, nullptr, 0), ZIRK_ERR_BAD_ARGUMENT);
+    int index = 7;
+    EXPECT_EQ(plain->getDataParameterIndex(ZIRK_DSP_PARAMETER_DATA_TYPE_FFT, &index), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(index, -1);
+    EXPECT_EQ(unit->getDataParameterIndex(ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES, &index), ZIRK_OK);
+    EXPECT_EQ(index, kPosition);
+}
+
+TEST(Parameter, Mirrors3DDataForRightHandedHosts)
+{
+    ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI data = {};
+    data.absolute.forward.z = 1.0f;
+    for (ZIRK_3D_ATTRIBUTES &listener : data.relative)
+        listener.position.z = 2.0f;
+    struct Case
+    {
+        uint32_t flags;
+        unsigned int sdkversion;
+        float z;
+    };
+    for (const Case &host :
+         {Case{0, 110, 1.0f}, {ZIRK_INIT_3D_RIGHTHANDED, 109, -1.0f}, {ZIRK_INIT_3D_RIGHTHANDED, 108, 1.0f}})
+    {
+        GraphRig rig(64, ZIRK_SPEAKERMODE_STEREO, host.flags);
+        DSPI *unit = rig.unit(description(host.sdkversion));
+        data.numlisteners = 2;
+        EXPECT_EQ(unit->setParameterData(kPositions, &data, sizeof data), ZIRK_OK);
+        EXPECT_EQ(gProbe.data.absolute.forward.z, host.z);
+        EXPECT_EQ(gProbe.data.relative[1].position.z, 2.0f * host.z);
+        EXPECT_EQ(gProbe.data.relative[2].position.z, 2.0f) << "only the listeners that count";
+    }
+    EXPECT_EQ(data.absolute.forward.z, 1.0f) << "the host's record is the host's";
+
+    GraphRig rig(64, ZIRK_SPEAKERMODE_STEREO, ZIRK_INIT_3D_RIGHTHANDED);
+    DSPI *unit = rig.unit(description());
+    gProbe.calls = 0;
+    for (int listeners : {0, -1, ZIRK_MAX_LISTENERS + 1, INT32_MAX})
+    {
+        data.numlisteners = listeners;
+        EXPECT_EQ(unit->setParameterData(kPositions, &data, sizeof data), ZIRK_ERR_BAD_ARGUMENT) << listeners;
+    }
+    EXPECT_EQ(unit->setParameterData(kPosition, &data, 95), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(unit->setParameterData(kOverallGain, &data, 8), ZIRK_OK) << "read only: nothing happens";
+    EXPECT_EQ(gProbe.calls, 0);
+}

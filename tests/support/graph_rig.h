@@ -1,0 +1,163 @@
+// The mixer alone: units and connections, rendered block by block, without channels, sounds or an output.
+//
+//     GraphRig rig;
+//     DSPI *head = rig.effect(), *source = rig.source(stereo(left, right));
+//     head->addInput(source);
+//     EXPECT_EQ(rig.render(head).left(), left);
+#pragma once
+#include "core/expandingpool.h"
+#include "dsp/dsp_connectioni.h"
+#include "support/signal.h"
+
+#include <gtest/gtest.h>
+#include <list>
+
+class GraphRig : public SystemCore
+{
+public:
+    explicit GraphRig(uint32_t blockLength = 64, ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_STEREO, uint32_t flags = 0)
+    {
+        EXPECT_EQ(createLocks(), ZIRK_OK);
+        mInitFlags = flags;
+        mDSPBlockSize = blockLength;
+        mSpeakerMode = mode;
+        mSpeakerModeChannels = mDSPBufferChannels = speakerModeChannels(mode);
+        // mDSPLevelsPool.init(nullptr, 262144, ZIRK_MEMPOOL_SUBPOOL, 0);
+        mConnectionPool = &mConnections;
+        mConnections.init(this, 1024, 512, CRIT_DSP_QUEUE, 16, true);
+        mDSPBufferPool.init(mDSPLevelsPool, uint64_t(mDSPBufferChannels) * blockLength, 8);
+        mDSPJobList = &mJobs;
+        mJobs.init(this, 1024, 1024);
+        mInitialized = true;
+    }
+    ~GraphRig() override
+    {
+        for (DSPI *unit : mUnits)
+            if (gLive(unit))
+                unit->release();
+        flushDSPQueueCmd(true);
+        flushDSPReleaseList();
+        int used = -1;
+        mConnections.getUsedCount(&used);
+        EXPECT_EQ(used, 0) << "connections that nobody gave back";
+        mDSPBufferPool.close();
+        mConnections.close();
+        EXPECT_EQ(mDSPLevelsPool.currentBytes(), 0u) << "mixer memory that nobody gave back";
+        mDSPLevelsPool.close();
+        freeLocks();
+    }
+
+    // Active and in the running graph. The description must outlive the rig.
+    DSPI *unit(const ZIRK_DSP_DESCRIPTION *description, int type = 0)
+    {
+        DSPI *made = make<DSPI>().release();
+        made->mSystem = this;
+        const DSPRegistration registration = {description, nullptr, sizeof(DSPI), 0, type};
+        EXPECT_EQ(made->init(&registration), ZIRK_OK);
+        EXPECT_EQ(made->setActive(true), ZIRK_OK);
+        mUnits.push_back(made);
+        return made;
+    }
+    // Passes its input on.
+    DSPI *effect(const char *name = "pass")
+    {
+        mDescriptions.push_back(describe(name));
+        return unit(&mDescriptions.back());
+    }
+    // Plays the signal once, then is silent.
+    DSPI *source(const Signal &signal)
+    {
+        mPlaying.push_back({signal});
+        mDescriptions.push_back(describe("source"));
+        ZIRK_DSP_DESCRIPTION &description = mDescriptions.back();
+        description.numinputbuffers = 0;
+        description.process = play;
+        description.userdata = &mPlaying.back();
+        return unit(&description);
+    }
+    static ZIRK_DSP_DESCRIPTION describe(const char *name)
+    {
+        ZIRK_DSP_DESCRIPTION description = {};
+        description.sdkversion = ZIRK_DSP_SDK_VERSION;
+        std::snprintf(description.name, sizeof description.name, "%s", name);
+        description.numinputbuffers = description.numoutputbuffers = 1;
+        return description;
+    }
+
+    // What the mixer thread does for each block.
+    Signal render(DSPI *head, int blocks = 1)
+    {
+        Signal out{{}, mSpeakerModeChannels};
+        for (int i = 0; i < blocks; ++i)
+        {
+            SystemCrit user(this, CRIT_DSP_USER), premix(this, CRIT_DSP_PREMIX);
+            flushDSPQueueCmd(false);
+            SystemCrit graph(this, CRIT_DSP_GRAPH);
+            const uint32_t tick = mMixerClock++;
+            mJobs.prepare(head, mDSPBlockSize, tick);
+            premix.leave();
+            DSPBufferHandle mixed;
+            EXPECT_EQ(DSPI::read(mJobs, mDSPBlockSize, mSpeakerMode, mSpeakerModeChannels, tick, &mixed), ZIRK_OK);
+            out.samples.insert(out.samples.end(), mixed.get(), mixed.get() + mDSPBlockSize * mSpeakerModeChannels);
+        }
+        return out;
+    }
+
+    DSPJobList mJobs;
+
+    ZIRK_RESULT getChannelLayout(ZIRK_SPEAKERMODE, const Pan **) override { return ZIRK_ERR_NOT_BUILT; }
+    ZIRK_RESULT createDSP(const DSPRegistration *, const ZIRK_DSP_DESCRIPTION *, DSPI **, bool) override
+    {
+        return ZIRK_ERR_NOT_BUILT;
+    }
+    ZIRK_RESULT createDSPByType(ZIRK_DSP_TYPE, DSPI **) override { return ZIRK_ERR_NOT_BUILT; }
+    ZIRK_RESULT stopDSP(DSPI *) override { return ZIRK_OK; }
+    void forgetPluginDSP(uint32_t) override {}
+    ZIRK_RESULT stopSound(SoundI *) override { return ZIRK_OK; }
+    ZIRK_RESULT createSoundInternal(const char *, uint32_t, uint32_t, uint32_t, ZIRK_CREATESOUNDEXINFO *,
+                                    SoundI **) override
+    {
+        return ZIRK_ERR_NOT_BUILT;
+    }
+    ZIRK_RESULT update() override { return flushDSPReleaseList(); }
+    ZIRK_RESULT update3DReverbs() override { return ZIRK_OK; }
+    ZIRK_RESULT updateRecordings() override { return ZIRK_OK; }
+    ZIRK_RESULT detachChannelGroupFromPort(ChannelGroupI *) override { return ZIRK_OK; }
+    ZIRK_RESULT getFFT(int, FFT **) override { return ZIRK_ERR_NOT_BUILT; }
+    ZIRK_RESULT getHeadUnit(DSPI **) override { return ZIRK_ERR_NOT_BUILT; }
+    ZIRK_RESULT notifyMixStage(int) override { return ZIRK_OK; }
+
+private:
+    struct Playing
+    {
+        Signal signal;
+        size_t position = 0;
+    };
+
+    static bool gLive(DSPI *unit)
+    {
+        DSPI *valid = nullptr;
+        return DSPI::validate(unit, &valid, nullptr) == ZIRK_OK;
+    }
+
+    static ZIRK_RESULT play(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *,
+                            ZIRK_DSP_BUFFER_ARRAY *out, bool, ZIRK_DSP_PROCESS_OPERATION operation)
+    {
+        Playing &playing = *static_cast<Playing *>(static_cast<void *>(DSPI::from(state)->mUserData));
+        const std::vector<float> &samples = playing.signal.samples;
+        if (operation == ZIRK_DSP_PROCESS_QUERY)
+        {
+            out->buffernumchannels[0] = playing.signal.channels;
+            out->speakermode = speakerModeFromChannels(playing.signal.channels);
+            return playing.position < samples.size() ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
+        }
+        for (size_t i = 0; i < size_t(length) * playing.signal.channels; ++i, ++playing.position)
+            out->buffers[0][i] = playing.position < samples.size() ? samples[playing.position] : 0.0f;
+        return ZIRK_OK;
+    }
+
+    ExpandingPool mConnections;
+    std::list<DSPI *> mUnits;
+    std::list<ZIRK_DSP_DESCRIPTION> mDescriptions;
+    std::list<Playing> mPlaying;
+};
