@@ -21,7 +21,7 @@ public:
         mCodec->mFile = file;
         if (result == ZIRK_OK)
             result = description->open(mCodec, mode, info);
-        if (result != ZIRK_OK)
+        if (result != ZIRK_OK || !mCodec->waveformat)
             return;
         mCodec->getWaveFormat(0, &format);
         if (format.pcmblocksize >= 2)

@@ -301,8 +301,8 @@ TEST(File, ReadsASourceThatCannotSeekForwards)
             EXPECT_EQ(file.seek(5000, SEEK_FROM_START), ZIRK_ERR_SEEK_FAILED);
 
             // A header is read and read again; then the switch to two blocks must keep what has come.
-            Bytes head(100);
-            ASSERT_EQ(file.read(head.data(), 1, 100, nullptr), ZIRK_OK);
+            Bytes head(3000);
+            ASSERT_EQ(file.read(head.data(), 1, 3000, nullptr), ZIRK_OK);
             ASSERT_EQ(file.seek(10, SEEK_FROM_START), ZIRK_OK);
             ASSERT_EQ(file.enableDoubleBuffer(6000), ZIRK_OK);
             EXPECT_EQ(readAll(file, 777), Bytes(bytes.begin() + 10, bytes.end()));

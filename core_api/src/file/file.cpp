@@ -58,11 +58,14 @@ ZIRK_RESULT File::open(const char *name, uint32_t length, uint32_t startOffset, 
     mOpened = true;
     if (name && has(KEEP_NAME))
         ZIRK_strcpy_safe(mName, name, sizeof(mName));
-    if (!mBlockSize && !has(SEEKABLE))
+    if (!has(SEEKABLE))
     {
         // Such a source can only be read forwards, in blocks.
-        mBlockSize = kMinimumBlock;
-        ZIRK_TRY(allocateBuffer());
+        mNumBlocks = 2;
+        if (!mBlockSize)
+            mBlockSize = kMinimumBlock;
+        if (!mBuffer || mBufferMemory)
+            ZIRK_TRY(allocateBuffer());
     }
     if (mSystem && mSystem->mFileObserver.open)
         mSystem->mFileObserver.open(name, &mFileSize, &mHandle, mUserData);
@@ -113,7 +116,7 @@ ZIRK_RESULT File::allocateBuffer()
     const uint64_t bytes = uint64_t(mBlockSize) * mNumBlocks;
     OwnedArray<uint8_t> memory = makeArray<uint8_t>(bytes + 1);
     ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
-    if (mBuffer)
+    if (mBuffer && !mBufferMemory)
         std::memcpy(memory.get(), mBuffer, bytes);
     mBufferMemory = std::move(memory);
     mBuffer = mBufferMemory.get();
@@ -432,21 +435,25 @@ ZIRK_RESULT File::enableDoubleBuffer(uint32_t size)
 {
     if (!mBlockSize || isDoubleBuffered())
         return ZIRK_OK;
-    const Slot held = mSlot[0];
-    const uint32_t from = held.begin % mBlockSize;
     const uint32_t wanted = std::clamp(size, kMinimumBlock, kLargestBlock);
     const uint32_t block = std::max(wanted / mBlockSize * mBlockSize, mBlockSize);
-
     OwnedArray<uint8_t> memory = makeArray<uint8_t>(uint64_t(block) * 2 + 1);
     ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
+    Slot held[2] = {mSlot[0], mSlot[1]};
+    if (held[0].begin > held[1].begin)
+        std::swap(held[0], held[1]);
+    const uint32_t oldSize = std::exchange(mBlockSize, block) * std::exchange(mNumBlocks, 2);
     mSlot[0] = mSlot[1] = {};
-    if (mBuffer && held.end > held.begin)
-        std::memcpy(memory.get() + held.begin % (2 * block), mBuffer + from, held.end - held.begin);
+    for (const Slot &part : held)
+    {
+        if (part.begin == part.end)
+            continue;
+        std::memcpy(memory.get() + part.begin % bufferSize(), mBuffer + part.begin % oldSize, part.end - part.begin);
+        Slot &slot = slotOf(part.begin);
+        slot = {slot.end == part.begin && slot.end % block ? slot.begin : part.begin, part.end};
+    }
     mBufferMemory = std::move(memory);
     mBuffer = mBufferMemory.get();
-    mBlockSize = block;
-    mNumBlocks = 2;
-    slotOf(held.begin) = held;
 
     ZIRK_TRY(FileThread::join(this));
     const ZIRK_RESULT result = checkBufferedStatus();

@@ -105,14 +105,14 @@ public:
 
     // Blocks of about `size` bytes, filled ahead by a file thread.
     ZIRK_RESULT enableDoubleBuffer(uint32_t size);
-    // Reads through memory of the caller, which holds a block, until the file gets a buffer of its own.
+    // Reads through memory of the caller, which holds two blocks, until the file gets a buffer of its own.
     void useTemporaryBuffer(void *buffer);
     ZIRK_RESULT allocateBuffer();
 
     bool has(Flag flag) const { return mFlags.load(std::memory_order_acquire) & flag; }
     void set(Flag flag) { mFlags.fetch_or(flag, std::memory_order_acq_rel); }
     void unset(Flag flag) { mFlags.fetch_and(~uint32_t(flag), std::memory_order_acq_rel); }
-    bool isDoubleBuffered() const { return mNumBlocks == 2; }
+    bool isDoubleBuffered() const { return mFileThread; }
     uint32_t blockSize() const { return mBlockSize; }
     int percentBuffered() const { return mPercentBuffered.load(std::memory_order_relaxed); }
     // Of the last fill. What is neither success, end of file nor an ejected medium stays until the file is opened
@@ -189,7 +189,7 @@ private:
     uint8_t *mBuffer = nullptr;        // in use
     OwnedArray<uint8_t> mBufferMemory; // null while a temporary buffer is in use
     uint32_t mBlockSize = 0;
-    uint32_t mNumBlocks = 1;
+    uint32_t mNumBlocks = 1; // 2 for streams, and where nothing can be read twice: what was just read stays
     Slot mSlot[2];
 
     // A background fill owns these and the slot that it fills while mPendingFills is not 0.

@@ -1,4 +1,5 @@
 #include "system/soundcreation.h"
+#include "codec/codec_tag.h"
 #include "codec/decoders.h"
 #include "core/systemcore.h"
 #include "file/file_null.h"
@@ -194,7 +195,7 @@ ZIRK_RESULT SoundCreation::openFile()
 
     // A stream gets a buffer of its own size in the end: until then, no need to allocate another.
     const uint32_t block = mFile->blockSize();
-    if (mMode & ZIRK_CREATESTREAM && block && block < sizeof(mFileBuffer) &&
+    if (mMode & ZIRK_CREATESTREAM && block && 2 * block <= sizeof(mFileBuffer) &&
         !(mSystem->mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE))
         mFile->useTemporaryBuffer(mFileBuffer);
     ZIRK_TRY(mFile->open(mNameOrData, mInfo.length, mInfo.fileoffset, mInfo.encryptionkey));
@@ -403,8 +404,17 @@ ZIRK_RESULT SoundCreation::countSubSounds()
     return ZIRK_OK;
 }
 
-// Tags stand before and behind sounds of any format.
+// They stand before and behind sounds of any format.
 ZIRK_RESULT SoundCreation::readTags()
 {
-    return ZIRK_OK;
+    ZIRK_REQUIRE(!(mMode & (ZIRK_NO_TAGS | ZIRK_OPENUSER)), ZIRK_OK);
+    SCAN_LOG("Scan for tags.\n");
+    Codec *reader = nullptr;
+    ZIRK_TRY(Codec::create(*CodecTag::getDescription(), mSystem, &reader));
+    reader->mFile = mFile.get();
+    const ZIRK_RESULT result = reader->mDescription.open(reader, mMode, nullptr);
+    mTags = std::move(reader->mTags);
+    reader->mFile = nullptr;
+    reader->release(true);
+    return result;
 }

@@ -1,0 +1,198 @@
+#include "codec/codec_tag.h"
+#include "file/file.h"
+#include "runtime/strings.h"
+
+#include <cstring>
+
+constexpr uint32_t kID3v1Bytes = 128;
+constexpr uint32_t kID3v2HeaderBytes = 10; // and those of its footer
+constexpr uint8_t kHasFooter = 0x10;
+constexpr uint32_t kLargestFrame = 0xFFFFF;
+constexpr uint32_t kProbeBytes = 16;
+
+const ZIRK_CODEC_DESCRIPTION_EX *CodecTag::getDescription()
+{
+    static const ZIRK_CODEC_DESCRIPTION_EX description = []
+    {
+        ZIRK_CODEC_DESCRIPTION_EX d =
+            describeCodec<CodecTag>("ZIRK Tag Reader Codec", ZIRK_SOUND_TYPE_TAGS, ZIRK_TIMEUNIT_PCM);
+        d.open = codecCallback<&CodecTag::openInternal>;
+        return d;
+    }();
+    return &description;
+}
+
+// 7 bits of each byte count, the highest first.
+static uint32_t syncSafe(const uint8_t *bytes)
+{
+    return (bytes[0] & 127u) << 21 | (bytes[1] & 127u) << 14 | (bytes[2] & 127u) << 7 | (bytes[3] & 127u);
+}
+
+static bool startsWith(const uint8_t *bytes, const char *name)
+{
+    return std::memcmp(bytes, name, 3) == 0;
+}
+
+// A damaged tag takes nothing from the sound: then it begins where the file does.
+ZIRK_RESULT CodecTag::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
+{
+    mType = ZIRK_SOUND_TYPE_TAGS;
+    ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecTag", __func__, "attempting to open ID3 or ASF tags..\n");
+    uint32_t soundStart = 0;
+    if (readTagsAtEnd() == ZIRK_OK && readTagsAtStart(&soundStart) == ZIRK_OK && soundStart)
+        ZIRK_TRY(mFile->setStartOffset(mFile->getStartOffset() + soundStart));
+    return mFile->seek(0, SEEK_FROM_START);
+}
+
+ZIRK_RESULT CodecTag::readExactly(void *buffer, uint32_t size)
+{
+    uint32_t got = 0;
+    const ZIRK_RESULT result = mFile->read(buffer, 1, size, &got);
+    ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF, result);
+    return got == size ? ZIRK_OK : ZIRK_ERR_FILE_LOAD;
+}
+
+// A source that cannot seek is read up to the place.
+ZIRK_RESULT CodecTag::readAt(uint32_t position, void *buffer, uint32_t size)
+{
+    ZIRK_REQUIRE(position <= INT32_MAX, ZIRK_ERR_BAD_POSITION);
+    ZIRK_RESULT result = mFile->seek(int(position), SEEK_FROM_START);
+    uint32_t at = 0;
+    ZIRK_TRY(mFile->tell(&at));
+    while (result == ZIRK_ERR_SEEK_FAILED && at < position)
+    {
+        uint8_t passed[256];
+        const uint32_t step = position - at < sizeof(passed) ? position - at : sizeof(passed);
+        result = readExactly(passed, step);
+        at += step;
+        if (result == ZIRK_OK && at < position)
+            result = ZIRK_ERR_SEEK_FAILED;
+    }
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    return readExactly(buffer, size);
+}
+
+ZIRK_RESULT CodecTag::readTagsAtEnd()
+{
+    uint32_t end = 0;
+    ZIRK_TRY(mFile->getSize(&end));
+    ZIRK_REQUIRE(mFile->has(File::SEEKABLE) && end != kUnknownLength, ZIRK_OK);
+    while (end >= kID3v1Bytes)
+    {
+        uint8_t bytes[kID3v2HeaderBytes];
+        ZIRK_REQUIRE(readAt(end - kID3v1Bytes, bytes, 3) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
+        if (startsWith(bytes, "TAG"))
+        {
+            end -= kID3v1Bytes;
+            ZIRK_REQUIRE(readID3v1(end) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
+            continue;
+        }
+        ZIRK_REQUIRE(readAt(end - kID3v2HeaderBytes, bytes, kID3v2HeaderBytes) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
+        const uint64_t whole = uint64_t(syncSafe(bytes + 6)) + 2 * kID3v2HeaderBytes;
+        if (!startsWith(bytes, "3DI") || whole > end)
+            break;
+        end -= uint32_t(whole);
+        uint32_t tagEnd = 0;
+        ZIRK_REQUIRE(readID3v2(end, &tagEnd) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecTag::readTagsAtStart(uint32_t *soundStart)
+{
+    for (;;)
+    {
+        uint8_t probe[kProbeBytes];
+        ZIRK_REQUIRE(readAt(*soundStart, probe, sizeof(probe)) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
+        uint32_t end = *soundStart + kID3v1Bytes;
+        ZIRK_RESULT result = ZIRK_OK;
+        if (startsWith(probe, "TAG"))
+            result = readID3v1(*soundStart);
+        else if (startsWith(probe, "ID3"))
+            result = readID3v2(*soundStart, &end);
+        else
+            return ZIRK_OK;
+        ZIRK_REQUIRE(result == ZIRK_OK, result);
+        *soundStart = end;
+    }
+}
+
+ZIRK_RESULT CodecTag::readID3v1(uint32_t position)
+{
+    struct
+    {
+        const char *name;
+        uint32_t offset, size;
+    } constexpr kFields[] = {
+        {"TITLE", 3, 30}, {"ARTIST", 33, 30}, {"ALBUM", 63, 30}, {"YEAR", 93, 4}, {"COMMENT", 97, 30}};
+    uint8_t tag[kID3v1Bytes];
+    const ZIRK_RESULT result = readAt(position, tag, sizeof(tag));
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    const auto add = [&](const char *name, const char *text)
+    { return metaData(ZIRK_TAGTYPE_ID3V1, name, text, ZIRK_strlen(text) + 1, ZIRK_TAGDATATYPE_STRING, false); };
+    for (const auto &field : kFields)
+    {
+        char text[31] = {};
+        std::memcpy(text, tag + field.offset, field.size);
+        if (text[0])
+            ZIRK_TRY(add(field.name, text));
+    }
+    char number[4];
+    if (!tag[125] && tag[126])
+    {
+        ZIRK_snprintf(number, sizeof(number), "%d", tag[126]);
+        ZIRK_TRY(add("TRACK", number));
+    }
+    ZIRK_snprintf(number, sizeof(number), "%d", tag[127]);
+    return add("GENRE", number);
+}
+
+ZIRK_RESULT CodecTag::readID3v2(uint32_t position, uint32_t *end)
+{
+    uint8_t header[kID3v2HeaderBytes];
+    const ZIRK_RESULT result = readAt(position, header, sizeof(header));
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    const uint8_t version = header[3];
+    const uint32_t framesEnd = position + kID3v2HeaderBytes + syncSafe(header + 6);
+    *end = framesEnd + (header[5] & kHasFooter ? kID3v2HeaderBytes : 0);
+
+    const uint32_t nameBytes = version == 2 ? 3 : 4;
+    const uint32_t headerBytes = version == 2 ? 6 : 10;
+    for (uint32_t at = position + kID3v2HeaderBytes; at + headerBytes < framesEnd;)
+    {
+        uint8_t frame[10];
+        const ZIRK_RESULT frameResult = readAt(at, frame, headerBytes);
+        ZIRK_REQUIRE(frameResult == ZIRK_OK, frameResult);
+        if (!frame[0])
+            break; // padding up to the end
+        const uint8_t *const s = frame + nameBytes;
+        const uint32_t size = version == 2   ? s[0] << 16 | s[1] << 8 | s[2]
+                              : version == 4 ? syncSafe(s)
+                                             : uint32_t(s[0]) << 24 | s[1] << 16 | s[2] << 8 | s[3];
+        at += headerBytes;
+        ZIRK_REQUIRE(size <= framesEnd - at, ZIRK_OK);
+        at += size;
+        char name[5] = {};
+        std::memcpy(name, frame, nameBytes);
+        bool known = size && size <= kLargestFrame;
+        for (uint32_t i = 0; i < nameBytes; ++i)
+            known &= !name[i] || name[i] >= 32;
+        if (known)
+            ZIRK_TRY(readFrame(name, size));
+    }
+    return ZIRK_OK;
+}
+
+// The file stands at its data.
+ZIRK_RESULT CodecTag::readFrame(const char *name, uint32_t size)
+{
+    constexpr ZIRK_TAGDATATYPE kEncodings[] = {ZIRK_TAGDATATYPE_STRING, ZIRK_TAGDATATYPE_UTF16,
+                                               ZIRK_TAGDATATYPE_UTF16BE, ZIRK_TAGDATATYPE_UTF8};
+    OwnedArray<uint8_t> data = makeArray<uint8_t>(size);
+    ZIRK_REQUIRE(data, ZIRK_ERR_NO_MEMORY);
+    const ZIRK_RESULT result = readExactly(data.get(), size);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    const bool text = name[0] == 'T';
+    const ZIRK_TAGDATATYPE type = text && data[0] < 4 ? kEncodings[data[0]] : ZIRK_TAGDATATYPE_BINARY;
+    return metaData(ZIRK_TAGTYPE_ID3V2, name, data.get() + text, size - text, type, false);
+}

@@ -1,0 +1,28 @@
+// Reads the ID3 tags that stand before and behind sounds of any format. It opens first; what it finds in front is left
+// out of the file's window, so that the sound's own codec sees it begin at 0.
+//
+//     ID3v1, 128 bytes: "TAG", title (30), artist (30), album (30), year (4), comment (30), genre (1). A comment whose
+//         last byte but one is 0 ends in the track number.
+//     ID3v2: "ID3", version (2), flags (1), size (4 x 7 bits), then frames; with flag 0x10 a footer of 10 bytes, "3DI"
+//     a frame: identifier (4), size (4), flags (2); in version 2 identifier (3), size (3). Text starts with its
+//     encoding.
+#pragma once
+#include "codec/codec.h"
+
+class CodecTag final : public Codec
+{
+public:
+    static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
+
+private:
+    ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
+    ZIRK_RESULT readTagsAtEnd();
+    ZIRK_RESULT readTagsAtStart(uint32_t *soundStart);
+    ZIRK_RESULT readID3v1(uint32_t position);
+    // `end` is where it stops.
+    ZIRK_RESULT readID3v2(uint32_t position, uint32_t *end);
+    ZIRK_RESULT readFrame(const char *name, uint32_t size);
+
+    ZIRK_RESULT readAt(uint32_t position, void *buffer, uint32_t size);
+    ZIRK_RESULT readExactly(void *buffer, uint32_t size);
+};

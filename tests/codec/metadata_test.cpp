@@ -1,0 +1,140 @@
+#include "codec/codec_tag.h"
+#include "codec/codec_test_support.h"
+
+#include <gtest/gtest.h>
+
+static std::string show(const ZIRK_TAG &tag)
+{
+    return tag.name + std::string("=") + static_cast<const char *>(tag.data) + (tag.updated ? "*" : "");
+}
+
+static std::string all(Metadata &tags)
+{
+    std::string text;
+    ZIRK_TAG tag;
+    for (int i = 0; tags.getTag(nullptr, i, &tag) == ZIRK_OK; ++i)
+        text += show(tag) + " ";
+    return text;
+}
+
+static void add(Metadata &tags, const char *name, const char *value, bool unique = false,
+                ZIRK_TAGTYPE type = ZIRK_TAGTYPE_ICY)
+{
+    ASSERT_EQ(tags.addTag(type, name, value, uint32_t(strlen(value)), ZIRK_TAGDATATYPE_STRING, unique), ZIRK_OK);
+}
+
+TEST(Metadata, TellsAPollerWhatHasChanged)
+{
+    Metadata tags;
+    add(tags, "TITLE", "one", true);
+    add(tags, "ARTIST", "a");
+    add(tags, "ARTIST", "b");
+    EXPECT_EQ(all(tags), "TITLE=one* ARTIST=a* ARTIST=b* ");
+    ZIRK_TAG tag;
+    EXPECT_EQ(tags.getTag(nullptr, -1, &tag), ZIRK_ERR_TAG_MISSING);
+    add(tags, "TITLE", "two", true);
+    add(tags, "TITLE", "other type", true, ZIRK_TAGTYPE_ID3V2);
+    int count = 0, updated = 0;
+    tags.getNumTags(&count, &updated);
+    EXPECT_EQ(count, 4);
+    EXPECT_EQ(updated, 2);
+    EXPECT_EQ(tags.getTag("ARTIST", 1, &tag), ZIRK_OK);
+    EXPECT_EQ(show(tag), "ARTIST=b");
+    EXPECT_EQ(tags.getTag("ARTIST", 2, &tag), ZIRK_ERR_TAG_MISSING);
+    EXPECT_EQ(tags.getTag(nullptr, -1, &tag), ZIRK_OK);
+    EXPECT_EQ(show(tag), "TITLE=two*");
+
+    // What a stream brings takes the place of tags with the same name, if it is to be unique.
+    Metadata fresh;
+    add(fresh, "TITLE", "three", true, ZIRK_TAGTYPE_ICECAST);
+    add(fresh, "ARTIST", "c");
+    tags.add(fresh);
+    EXPECT_EQ(all(tags), "TITLE=three* ARTIST=a ARTIST=b TITLE=other type* ARTIST=c* ");
+    EXPECT_EQ(all(fresh), "");
+}
+
+TEST(Metadata, EndsTextWithATerminatorThatCounts)
+{
+    const std::pair<ZIRK_TAGDATATYPE, uint32_t> cases[] = {{ZIRK_TAGDATATYPE_BINARY, 5},
+                                                           {ZIRK_TAGDATATYPE_STRING, 6},
+                                                           {ZIRK_TAGDATATYPE_UTF8, 6},
+                                                           {ZIRK_TAGDATATYPE_UTF16, 7},
+                                                           {ZIRK_TAGDATATYPE_UTF16BE, 7}};
+    for (const auto &[type, length] : cases)
+    {
+        Metadata tags;
+        ZIRK_TAG tag;
+        ASSERT_EQ(tags.addTag(ZIRK_TAGTYPE_ID3V2, "T", "12345", 5, type, false), ZIRK_OK);
+        ASSERT_EQ(tags.getTag("T", 0, &tag), ZIRK_OK);
+        EXPECT_EQ(tag.datalen, length);
+        for (uint32_t i = 5; i < length; ++i)
+            EXPECT_EQ(static_cast<char *>(tag.data)[i], 0);
+    }
+}
+
+namespace
+{
+std::string padded(std::string text, size_t size)
+{
+    text.resize(size);
+    return text;
+}
+std::string id3v1(const char *title, int track, int genre)
+{
+    return "TAG" + padded(title, 30) + padded("", 30) + padded("", 30) + "1999" + padded("note", 28) + '\0' +
+           char(track) + char(genre);
+}
+std::string number(uint32_t value, int bits)
+{
+    std::string bytes;
+    for (int i = 3; i >= 0; --i)
+        bytes += char(value >> (i * bits) & ((1u << bits) - 1));
+    return bytes;
+}
+std::string frame(const char *name, const std::string &data, int version = 3)
+{
+    if (version == 2)
+        return name + number(uint32_t(data.size()), 8).substr(1) + data;
+    return name + number(uint32_t(data.size()), version == 4 ? 7 : 8) + std::string(2, '\0') + data;
+}
+std::string id3v2(const std::string &frames, int version = 3, bool footer = false)
+{
+    const std::string rest =
+        std::string(1, char(version)) + '\0' + (footer ? '\x10' : '\0') + number(uint32_t(frames.size()), 7);
+    return "ID3" + rest + frames + (footer ? "3DI" + rest : "");
+}
+} // namespace
+
+TEST(CodecTag, FindsTagsOnBothSidesAndLeavesTheSound)
+{
+    const std::string sound = "RIFF and a few bytes more of sound, but no tag" + std::string(200, '.');
+    struct Case
+    {
+        std::string file;
+        const char *tags;
+        bool cut; // the window begins with the sound
+    };
+    for (const Case &c : {
+             Case{sound, "", true},
+             Case{sound + id3v1("End", 7, 255), "TITLE=End* YEAR=1999* COMMENT=note* TRACK=7* GENRE=255* ", true},
+             Case{sound + id3v1("First", 0, 1) + id3v1("Last", 0, 2),
+                  "TITLE=Last* YEAR=1999* COMMENT=note* GENRE=2* TITLE=First* YEAR=1999* COMMENT=note* GENRE=1* ",
+                  true},
+             Case{id3v2(frame("TIT2", std::string(1, '\0') + "Title") + frame("PRIV", "raw") + std::string(500, '\0')) +
+                      sound,
+                  "TIT2=Title* PRIV=raw* ", true},
+             Case{id3v2(frame("TT2", std::string(1, '\0') + "Old", 2), 2) + id3v1("Front", 0, 0) + sound,
+                  "TT2=Old* TITLE=Front* YEAR=1999* COMMENT=note* GENRE=0* ", true},
+             Case{sound + id3v2(frame("TIT2", "\3" + std::string("Behind"), 4), 4, true), "TIT2=Behind* ", true},
+             // Sizes that lie: nothing is cut off.
+             Case{"ID3\3" + std::string(2, '\0') + "\x7f\x7f\x7f\x7f" + sound, "", false},
+             Case{sound + "3DI\4" + std::string(2, '\0') + "\x7f\x7f\x7f\x7f", "", true},
+         })
+    {
+        OpenCodec codec(c.file, CodecTag::getDescription());
+        EXPECT_EQ(codec->mTags ? all(*codec->mTags) : "", c.tags);
+        std::string first(sound.size(), '\0');
+        codec->mFile->read(first.data(), 1, uint32_t(first.size()), nullptr);
+        EXPECT_EQ(first == sound, c.cut) << c.tags;
+    }
+}
