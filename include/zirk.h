@@ -26,6 +26,7 @@
 #include "zirk_common.h"
 #include "zirk_dsp.h"
 #include "zirk_output.h"
+#include "zirk_units.h"
 
 /* --- The library itself --- */
 

@@ -28,6 +28,7 @@
 #include "zirk_common.h"
 #include "zirk_dsp.h"
 #include "zirk_output.h"
+#include "zirk_units.h"
 
 namespace ZIRK
 {
