@@ -84,22 +84,26 @@ public:
         return description;
     }
 
-    // What the mixer thread does for each block.
+    // What the mixer thread does for each block. `use` gets the samples.
+    template <class Use> void renderBlock(DSPI *head, Use use)
+    {
+        SystemCrit user(this, CRIT_DSP_USER), premix(this, CRIT_DSP_PREMIX);
+        flushDSPQueueCmd(false);
+        SystemCrit graph(this, CRIT_DSP_GRAPH);
+        const uint32_t tick = mMixerClock++;
+        mJobs.prepare(head, mDSPBlockSize, tick);
+        premix.leave();
+        DSPBufferHandle mixed;
+        EXPECT_EQ(DSPI::read(mJobs, mDSPBlockSize, mSpeakerMode, mSpeakerModeChannels, tick, &mixed), ZIRK_OK);
+        use(mixed.get());
+    }
     Signal render(DSPI *head, int blocks = 1)
     {
         Signal out{{}, mSpeakerModeChannels};
         for (int i = 0; i < blocks; ++i)
-        {
-            SystemCrit user(this, CRIT_DSP_USER), premix(this, CRIT_DSP_PREMIX);
-            flushDSPQueueCmd(false);
-            SystemCrit graph(this, CRIT_DSP_GRAPH);
-            const uint32_t tick = mMixerClock++;
-            mJobs.prepare(head, mDSPBlockSize, tick);
-            premix.leave();
-            DSPBufferHandle mixed;
-            EXPECT_EQ(DSPI::read(mJobs, mDSPBlockSize, mSpeakerMode, mSpeakerModeChannels, tick, &mixed), ZIRK_OK);
-            out.samples.insert(out.samples.end(), mixed.get(), mixed.get() + mDSPBlockSize * mSpeakerModeChannels);
-        }
+            renderBlock(
+                head, [&](const float *samples)
+                { out.samples.insert(out.samples.end(), samples, samples + mDSPBlockSize * mSpeakerModeChannels); });
         return out;
     }
 

@@ -469,6 +469,78 @@ int DSPConnectionI::chooseKernel(const float *kernelMatrix, int outchannels, int
     }
 }
 
+// Gains that move with each frame: `steps` is what each frame adds to them. Gives the envelope after the last frame.
+using RampFunction = float (*)(const float *in, float *out, uint32_t frames, int outs, int ins, float *gains,
+                               const float *steps, float envelope, float envelopeStep, bool overwrite);
+
+static float rampAny(const float *in, float *out, uint32_t frames, int outs, int ins, float *gains, const float *steps,
+                     float envelope, float envelopeStep, bool overwrite)
+{
+    for (uint32_t frame = 0; frame < frames; ++frame, in += ins, out += outs, envelope += envelopeStep)
+        for (int row = 0; row < outs; ++row)
+        {
+            float sum = 0.0f;
+            for (int i = row * kKernelStride, column = 0; column < ins; ++column, ++i)
+            {
+                sum += gains[i] * in[column];
+                gains[i] += steps[i];
+            }
+            out[row] = sum * envelope + (overwrite ? 0.0f : out[row]);
+        }
+    return envelope;
+}
+
+// The usual sizes, with the gains of each input channel in registers.
+template <int Outs, int Ins>
+static float rampFixed(const float *in, float *out, uint32_t frames, int, int, float *gains, const float *steps,
+                       float envelope, float envelopeStep, bool overwrite)
+{
+    float gain[Ins][Outs], step[Ins][Outs];
+    for (int column = 0; column < Ins; ++column)
+        for (int row = 0; row < Outs; ++row)
+        {
+            gain[column][row] = gains[row * kKernelStride + column];
+            step[column][row] = steps[row * kKernelStride + column];
+        }
+    for (uint32_t frame = 0; frame < frames; ++frame, in += Ins, out += Outs, envelope += envelopeStep)
+    {
+        float sum[Outs] = {};
+        for (int column = 0; column < Ins; ++column)
+            for (int row = 0; row < Outs; ++row)
+            {
+                sum[row] += gain[column][row] * in[column];
+                gain[column][row] += step[column][row];
+            }
+        for (int row = 0; row < Outs; ++row)
+            out[row] = sum[row] * envelope + (overwrite ? 0.0f : out[row]);
+    }
+    for (int column = 0; column < Ins; ++column)
+        for (int row = 0; row < Outs; ++row)
+            gains[row * kKernelStride + column] = gain[column][row];
+    return envelope;
+}
+
+static RampFunction chooseRamp(int outchannels, int inchannels)
+{
+    switch (outchannels * 100 + inchannels)
+    {
+    case 201:
+        return rampFixed<2, 1>;
+    case 202:
+        return rampFixed<2, 2>;
+    case 601:
+        return rampFixed<6, 1>;
+    case 602:
+        return rampFixed<6, 2>;
+    case 801:
+        return rampFixed<8, 1>;
+    case 802:
+        return rampFixed<8, 2>;
+    default:
+        return rampAny;
+    }
+}
+
 void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool raw, int outchannels, int inchannels,
                                 uint32_t length, bool overwrite, float startVolume)
 {
@@ -477,8 +549,8 @@ void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool ra
     std::fill_n(gains, outchannels * kKernelStride, 0.0f);
     std::fill_n(steps, outchannels * kKernelStride, 0.0f);
     MixMatrix &current = mMixMatrixCurrent;
-    const int rows = current.mData ? std::min(outchannels, current.numout()) : outchannels;
-    const int columns = current.mData ? std::min(inchannels, current.numin()) : inchannels;
+    const int rows = std::min(outchannels, current.numout());
+    const int columns = std::min(inchannels, current.numin());
     if (current.mData)
     {
         ZIRK_CHECK_TEXT(outchannels <= current.numout(), "outchannels <= mMixMatrixCurrent.numout()");
@@ -499,40 +571,28 @@ void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool ra
         buildDefaultMixMatrix(steps, raw, outchannels, inchannels, (mVolume - startVolume) / float(mRampCount));
     }
 
-    const uint32_t envelopeRamp = mEnvelopeRampCount;
-    const float envelopeStep = envelopeRamp ? (mEnvelopeTarget - mEnvelopeVolume) / float(envelopeRamp) : 0.0f;
-    for (uint32_t frame = 0; frame < length; ++frame, inbuffer += inchannels, outbuffer += outchannels)
+    const auto ramp = chooseRamp(outchannels, inchannels);
+    const bool levelRamp = mRampCount, envelopeRamp = mEnvelopeRampCount;
+    const float envelopeStep = envelopeRamp ? (mEnvelopeTarget - mEnvelopeVolume) / float(mEnvelopeRampCount) : 0.0f;
+    while (length) // either ramp may end first, and the other goes on alone
     {
-        const float envelope = mEnvelopeVolume;
-        if (mEnvelopeRampCount)
-        {
-            mEnvelopeVolume += envelopeStep;
-            --mEnvelopeRampCount;
-        }
-        for (int out = 0; out < outchannels; ++out)
-        {
-            const float *row = gains + out * kKernelStride;
-            float sum = 0.0f;
-            for (int in = 0; in < inchannels; ++in)
-                sum += row[in] * inbuffer[in];
-            outbuffer[out] = sum * envelope + (overwrite ? 0.0f : outbuffer[out]);
-        }
-        if (mRampCount)
-        {
-            --mRampCount;
-            for (int out = 0; out < rows; ++out)
-                for (int in = 0; in < columns; ++in)
-                    gains[out * kKernelStride + in] += steps[out * kKernelStride + in];
-        }
+        uint32_t frames = std::min(length, mRampCount ? mRampCount : length);
+        frames = std::min(frames, mEnvelopeRampCount ? mEnvelopeRampCount : frames);
+        mEnvelopeVolume = ramp(inbuffer, outbuffer, frames, outchannels, inchannels, gains, steps, mEnvelopeVolume,
+                               mEnvelopeRampCount ? envelopeStep : 0.0f, overwrite);
+        inbuffer += uint64_t(frames) * inchannels;
+        outbuffer += uint64_t(frames) * outchannels;
+        length -= frames;
+        mRampCount -= std::min(mRampCount, frames);
+        mEnvelopeRampCount -= std::min(mEnvelopeRampCount, frames);
+        if (!mRampCount)
+            std::fill_n(steps, outchannels * kKernelStride, 0.0f);
+        if (envelopeRamp && !mEnvelopeRampCount)
+            mEnvelopeVolume = mEnvelopeTarget;
     }
 
-    if (current.mData)
-    {
-        for (int out = 0; out < rows; ++out)
-            std::copy_n(gains + out * kKernelStride, columns, current.mData + out * current.numin());
-        if (!mRampCount)
-            snapToTarget();
-    }
-    if (envelopeRamp && !mEnvelopeRampCount)
-        mEnvelopeVolume = mEnvelopeTarget;
+    for (int out = 0; current.mData && out < rows; ++out)
+        std::copy_n(gains + out * kKernelStride, columns, current.mData + out * current.numin());
+    if (levelRamp && !mRampCount)
+        snapToTarget();
 }

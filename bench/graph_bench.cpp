@@ -1,0 +1,138 @@
+// What a block costs the mixer apart from the units' own work. Blocks of 512 frames in stereo at 48 kHz: 10.7 ms.
+#include "runtime/global.h"
+#include "support/graph_rig.h"
+
+#include <benchmark/benchmark.h>
+
+namespace
+{
+constexpr int kBlock = 512;
+
+// Plays a constant for ever, or answers that it is silent.
+ZIRK_RESULT play(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *, ZIRK_DSP_BUFFER_ARRAY *out,
+                 bool, ZIRK_DSP_PROCESS_OPERATION operation)
+{
+    if (operation == ZIRK_DSP_PROCESS_QUERY)
+    {
+        out->buffernumchannels[0] = 2;
+        out->speakermode = ZIRK_SPEAKERMODE_STEREO;
+        return state->plugindata ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
+    }
+    std::fill_n(out->buffers[0], length * 2, 0.25f);
+    return ZIRK_OK;
+}
+
+struct Graph
+{
+    explicit Graph(int sources, int groups = 1) : rig(kBlock), head(rig.effect())
+    {
+        gGlobal.mDebugFlags = ZIRK_DEBUG_LEVEL_ERROR; // the job list says when it grows
+        generator = GraphRig::describe("source");
+        generator.numinputbuffers = 0;
+        generator.process = play;
+        for (int i = 0; i < groups; ++i)
+            head->addInput(parents.emplace_back(rig.effect()));
+        for (int i = 0; i < sources; ++i)
+        {
+            DSPConnectionI *connection = nullptr;
+            units.push_back(rig.unit(&generator));
+            parents[i % groups]->addInput(units.back(), &connection);
+            connection->setMix(0.5f);
+            connections.push_back(connection);
+        }
+        rig.render(head, 3);
+    }
+
+    GraphRig rig;
+    ZIRK_DSP_DESCRIPTION generator;
+    DSPI *head;
+    std::vector<DSPI *> parents, units;
+    std::vector<DSPConnectionI *> connections;
+};
+
+// Renders and says what one unit costs.
+void run(benchmark::State &state, Graph &graph, int units, auto beforeBlock)
+{
+    for (auto _ : state)
+    {
+        beforeBlock();
+        graph.rig.renderBlock(graph.head, [](const float *samples) { benchmark::DoNotOptimize(*samples); });
+    }
+    state.counters["per unit"] =
+        benchmark::Counter(units, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+}
+void run(benchmark::State &state, Graph &graph, int units)
+{
+    run(state, graph, units, [] {});
+}
+
+void star(benchmark::State &state)
+{
+    Graph graph(int(state.range(0)));
+    run(state, graph, int(state.range(0)));
+}
+
+void groups(benchmark::State &state)
+{
+    Graph graph(int(state.range(0)), 64);
+    run(state, graph, int(state.range(0)));
+}
+
+void chain(benchmark::State &state)
+{
+    Graph graph(1);
+    DSPI *last = graph.units[0];
+    for (int i = 0; i < state.range(0); ++i)
+        graph.head->addInputChainAt(graph.rig.effect(), -1, 1);
+    benchmark::DoNotOptimize(last);
+    graph.rig.render(graph.head);
+    run(state, graph, int(state.range(0)));
+}
+
+void idle(benchmark::State &state)
+{
+    Graph graph(int(state.range(0)));
+    for (DSPI *unit : graph.units)
+        unit->mState.plugindata = unit;
+    run(state, graph, int(state.range(0)));
+}
+
+void inactive(benchmark::State &state)
+{
+    Graph graph(int(state.range(0)));
+    for (DSPI *unit : graph.units)
+        unit->setActive(false);
+    graph.rig.render(graph.head);
+    run(state, graph, int(state.range(0)));
+}
+
+// One unit that will end some day makes the mixer look at the whole graph again in each block.
+void rebuilt(benchmark::State &state)
+{
+    Graph graph(int(state.range(0)));
+    graph.units[0]->setDelay(0, UINT64_MAX / 2, false);
+    run(state, graph, int(state.range(0)));
+}
+
+void newLevels(benchmark::State &state)
+{
+    Graph graph(int(state.range(0)));
+    float level = 0.0f;
+    run(state, graph, int(state.range(0)),
+        [&]
+        {
+            level = level < 0.9f ? level + 0.01f : 0.1f;
+            for (DSPConnectionI *connection : graph.connections)
+                connection->setMix(level);
+        });
+}
+} // namespace
+
+#define COUNTS Arg(64)->Arg(512)->Arg(2000)->Arg(4000)->Unit(benchmark::kMicrosecond)
+BENCHMARK(star)->Arg(0)->COUNTS;
+BENCHMARK(groups)->COUNTS;
+BENCHMARK(chain)->COUNTS;
+BENCHMARK(idle)->COUNTS;
+BENCHMARK(inactive)->COUNTS;
+BENCHMARK(rebuilt)->COUNTS;
+BENCHMARK(newLevels)->COUNTS;
