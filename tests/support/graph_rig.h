@@ -58,6 +58,15 @@ public:
         mUnits.push_back(made);
         return made;
     }
+    // One of the engine's own units.
+    template <class Unit> Unit *builtIn(const DSPRegistration *registration = Unit::getDescription())
+    {
+        DSPI *made = nullptr;
+        EXPECT_EQ(createDSP(registration, nullptr, &made, true), ZIRK_OK);
+        EXPECT_EQ(made->setActive(true), ZIRK_OK);
+        mUnits.push_back(made);
+        return static_cast<Unit *>(made);
+    }
     // Passes its input on.
     DSPI *effect(const char *name = "pass")
     {
@@ -110,9 +119,13 @@ public:
     DSPJobList mJobs;
 
     ZIRK_RESULT getChannelLayout(ZIRK_SPEAKERMODE, const Pan **) override { return ZIRK_ERR_NOT_BUILT; }
-    ZIRK_RESULT createDSP(const DSPRegistration *, const ZIRK_DSP_DESCRIPTION *, DSPI **, bool) override
+    ZIRK_RESULT createDSP(const DSPRegistration *registration, const ZIRK_DSP_DESCRIPTION *, DSPI **unit, bool) override
     {
-        return ZIRK_ERR_NOT_BUILT;
+        void *memory = MemPool::global().calloc(registration->mInstanceSize);
+        *unit = registration->mConstruct(memory);
+        (*unit)->mMemory = memory;
+        (*unit)->mSystem = this;
+        return (*unit)->init(registration);
     }
     ZIRK_RESULT createDSPByType(ZIRK_DSP_TYPE, DSPI **) override { return ZIRK_ERR_NOT_BUILT; }
     ZIRK_RESULT stopDSP(DSPI *) override { return ZIRK_OK; }

@@ -25,50 +25,55 @@ ZIRK_RESULT DSPWaveTable::setSound(SoundData *sound)
 // Where the sound goes from a position on. In frames.
 struct DSPWaveTable::Track
 {
-    int64_t start; // where it ends or turns round when it plays backwards
-    int64_t end;   // and forwards
-    int64_t loopStart;
-    int64_t loopEnd;
-    bool loops;
-    bool bidirectional;
-    bool cameRound; // the loop's end was heard before its start
+    int64_t length = 0;    // of the sound
+    int64_t start = 0;     // where it ends or turns round when it plays backwards
+    int64_t end = 0;       // and forwards
+    int64_t loopStart = 0; // of the loop that the position is in or comes to
+    int64_t loopEnd = 0;
+    bool loops = false;
+    bool bidirectional = false;
+    bool ringBefore = false; // what is heard beside the loop's first frame is the other end of the loop
+    bool ringBehind = false; // and beside its last
 
     // Which frame of the sample is heard in the place of this one; -1 is silence.
     int64_t heard(int64_t frame) const
     {
-        const int64_t length = loopEnd - loopStart;
-        if (frame >= end)
-        {
-            if (!loops)
-                return -1;
-            return bidirectional ? std::max(2 * end - 1 - frame, start) : start + (frame - end) % length;
-        }
-        if (cameRound && frame < loopStart)
+        const int64_t loopLength = loopEnd - loopStart;
+        if (ringBehind && frame >= loopEnd)
+            return bidirectional ? std::max(2 * loopEnd - 1 - frame, loopStart)
+                                 : loopStart + (frame - loopEnd) % loopLength;
+        if (ringBefore && frame < loopStart)
             return bidirectional ? std::min(2 * loopStart - frame, loopEnd - 1)
-                                 : loopEnd - 1 - (loopStart - 1 - frame) % length;
-        return std::max<int64_t>(frame, -1);
+                                 : loopEnd - 1 - (loopStart - 1 - frame) % loopLength;
+        return frame >= 0 && frame < length ? frame : -1;
     }
 };
 
 DSPWaveTable::Track DSPWaveTable::track(int64_t position) const
 {
-    const int64_t length = mSound->mLength, loopStart = mLoopStart;
-    const int64_t loopEnd = std::min(loopStart + mLoopLength, length);
-    Track track = {.end = length, .loopStart = loopStart, .loopEnd = loopEnd};
-    if (loopStart >= loopEnd)
+    const bool backwards = mDirection;
+    Track track = {.length = mSound->mLength, .end = mSound->mLength, .loopStart = mLoopStart};
+    track.loopEnd = std::min(track.loopStart + mLoopLength, track.length);
+    if (track.loopStart >= track.loopEnd)
         return track;
+
+    const bool before = position<track.loopStart * kOneFrame, behind = position> track.loopEnd * kOneFrame;
     track.bidirectional = mMode & kLoopBidirectional;
-    track.cameRound = mCameRound && position >= loopStart * kOneFrame;
-    if (!hasLoop(kLoopNormal | kLoopBidirectional) || (mDirection && position < loopStart * kOneFrame))
+    // What was heard last is on one side, what comes next on the other.
+    bool &past = backwards ? track.ringBehind : track.ringBefore;
+    bool &future = backwards ? track.ringBefore : track.ringBehind;
+    past = mCameRound && !before && !behind;
+    if (!hasLoop(kLoopNormal | kLoopBidirectional) || (backwards && before))
         return track;
-    if (mDirection && position > loopEnd * kOneFrame) // not in the loop yet
+    if (backwards && behind) // comes to the loop first
     {
-        track.start = loopEnd;
+        track.start = track.loopEnd;
         return track;
     }
-    track.start = loopStart;
-    track.end = loopEnd;
+    track.start = track.loopStart;
+    track.end = track.loopEnd;
     track.loops = true;
+    future = true;
     return track;
 }
 
@@ -77,9 +82,10 @@ uint32_t DSPWaveTable::pass(float *out, uint32_t frames, int64_t *position, uint
 {
     const bool backwards = mDirection;
     const uint64_t signedStep = backwards ? -step : step;
-    const auto framesTo = [&](int64_t first, int64_t end) {
-        const int64_t distance =
-            backwards ? *position - std::max(first, track.start) * kOneFrame + 1 : end * kOneFrame - *position;
+    const auto framesTo = [&](int64_t first, int64_t end)
+    {
+        const int64_t distance = backwards ? *position - std::max(first, track.start) * kOneFrame + 1
+                                           : std::min(end, track.end) * kOneFrame - *position;
         return static_cast<uint32_t>(std::min<uint64_t>(frames, framesToCover(distance, step)));
     };
     if (!out)
@@ -92,8 +98,8 @@ uint32_t DSPWaveTable::pass(float *out, uint32_t frames, int64_t *position, uint
     const int64_t at = *position / kOneFrame;
 
     // The frames whose neighbours lie in memory as they are heard.
-    int64_t first = (track.cameRound ? track.loopStart : 0) + resampling.before;
-    int64_t end = track.end - resampling.after;
+    int64_t first = (track.ringBefore ? track.loopStart : 0) + resampling.before;
+    int64_t end = (track.ringBehind ? track.loopEnd : track.length) - resampling.after;
     const void *source = mSound->mData;
     int64_t base = 0; // the frame at `source`
 
@@ -104,7 +110,7 @@ uint32_t DSPWaveTable::pass(float *out, uint32_t frames, int64_t *position, uint
     {
         base = backwards ? at + resampling.after + 1 - kGathered : at - resampling.before;
         first = base + resampling.before;
-        end = std::min(base + kGathered - resampling.after, track.end);
+        end = base + kGathered - resampling.after;
         source = gathered;
         const size_t frameBytes = bytesPerSample(mSound->mFormat) * mSound->mChannels;
         for (int i = 0; i < kGathered; i++)
@@ -152,15 +158,19 @@ ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
     while (frames > 0 && (mSound->mData || !out))
     {
         const Track now = track(position);
-        if (mDirection ? position >= now.start * kOneFrame : position < now.end * kOneFrame)
+        const auto isInside = [&]
+        { return mDirection ? position >= now.start * kOneFrame : position < now.end * kOneFrame; };
+        if (isInside())
         {
             const uint32_t made = pass(out, frames, &position, step, now);
             out = out ? out + made * channels : nullptr;
             frames -= made;
         }
-        else if (now.loops)
+        if (isInside())
+            continue;
+        if (now.loops)
             position = turnRound(now, position);
-        else
+        else if (!now.start) // else it has come to its loop from behind
             break;
     }
     mPosition = uint64_t(position);

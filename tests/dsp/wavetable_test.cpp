@@ -1,0 +1,158 @@
+#include "dsp/dsp_wavetable.h"
+#include "dsp/resample_kernels.h"
+#include "support/graph_rig.h"
+
+namespace
+{
+constexpr uint64_t kOne = uint64_t(1) << 32;
+
+// A sample of floats in memory of exactly its size, played at the mixer's rate unless a test says otherwise.
+struct Playback
+{
+    explicit Playback(const Samples &samples, uint32_t mode = 0, uint32_t loopStart = 0, uint32_t loopEnd = 0,
+                      int loopCount = -1)
+        : data(new float[samples.size()]), unit(rig.builtIn<DSPWaveTable>())
+    {
+        std::copy(samples.begin(), samples.end(), data.get());
+        sound.mMode = mode;
+        sound.mFormat = ZIRK_SOUND_FORMAT_PCMFLOAT;
+        sound.mLength = uint32_t(samples.size());
+        sound.mLoopStart = loopStart;
+        sound.mLoopLength = loopEnd - loopStart;
+        sound.mLoopCount = loopCount;
+        sound.mData = data.get();
+        EXPECT_EQ(unit->setSound(&sound), ZIRK_OK);
+        unit->setFrequency(float(rig.mDSPSampleRate));
+        unit->setActive(true);
+    }
+
+    Samples play(int frames)
+    {
+        Samples out;
+        while (int(out.size()) < frames)
+        {
+            const Samples block = rig.render(unit).left();
+            out.insert(out.end(), block.begin(), block.end());
+        }
+        out.resize(frames);
+        return out;
+    }
+
+    GraphRig rig{64, ZIRK_SPEAKERMODE_MONO};
+    std::unique_ptr<float[]> data;
+    SoundData sound;
+    DSPWaveTable *unit;
+};
+
+Samples count(int from, int to)
+{
+    Samples out;
+    for (int i = from; i < to; ++i)
+        out.push_back(float(i));
+    return out;
+}
+} // namespace
+
+TEST(WaveTable, PlaysOnceAndFreesItself)
+{
+    Playback playback(count(1, 101));
+    Samples expected = count(1, 101);
+    expected.resize(128);
+    EXPECT_FALSE(playback.unit->isAvailable());
+    EXPECT_EQ(playback.play(128), expected);
+    playback.play(64);
+    EXPECT_TRUE(playback.unit->isAvailable());
+    uint64_t position = 0;
+    playback.unit->getPosition(&position);
+    EXPECT_EQ(position, 100 * kOne);
+}
+
+TEST(WaveTable, FollowsItsLoop)
+{
+    const struct
+    {
+        const char *name;
+        uint32_t mode;
+        int count;
+        float speed;
+        uint32_t start; // position
+        Samples expected;
+    } cases[] = {
+        // Frames 2 to 4 are the loop of a sound with seven frames.
+        {"twice more, then on to the end", kLoopNormal, 2, 1, 0, {0, 1, 2, 3, 4, 2, 3, 4, 2, 3, 4, 5, 6, 0, 0}},
+        {"not at all", kLoopNormal, 0, 1, 0, {0, 1, 2, 3, 4, 5, 6, 0, 0}},
+        {"for ever", kLoopNormal, -1, 1, 3, {3, 4, 2, 3, 4, 2, 3, 4, 2}},
+        {"from behind the loop", kLoopNormal, -1, 1, 6, {3, 4, 2, 3}},
+        {"backwards", kLoopNormal, -1, -1, 4, {4, 3, 2, 4, 3, 2, 4}},
+        {"backwards into the loop", kLoopNormal, -1, -1, 6, {6, 5, 4, 3, 2, 4, 3}},
+        {"backwards before the loop", kLoopNormal, -1, -1, 1, {1, 0, 0, 0}},
+        {"backwards without a loop", 0, 0, -1, 6, {6, 5, 4, 3, 2, 1, 0, 0}},
+        {"to and fro", kLoopBidirectional, 1, 1, 0, {0, 1, 2, 3, 4, 4, 4, 3, 2, 3, 4, 4, 4, 3, 2, 3}},
+        {"in leaps wider than itself", kLoopNormal, -1, 4, 2, {2, 3, 4, 2, 3, 4}},
+    };
+    for (const auto &test : cases)
+    {
+        SCOPED_TRACE(test.name);
+        Playback playback(count(0, 7), test.mode, 2, 5, test.count);
+        playback.unit->setFrequency(test.speed * float(playback.rig.mDSPSampleRate));
+        playback.unit->setPositionInternal(test.start * kOne);
+        EXPECT_EQ(playback.play(int(test.expected.size())), test.expected);
+    }
+}
+
+// A loop of whole periods is one endless tone: no interpolation may show where the loop joins.
+TEST(WaveTable, JoinsLoopsWithoutATrace)
+{
+    constexpr int kPeriod = 50;
+    const struct
+    {
+        int method;
+        double tolerance; // of the interpolation itself, for this tone
+    } methods[] = {{kResampleLinear, 2e-3}, {kResampleCubic, 2e-4}, {kResampleSpline, 3e-6}};
+    for (const auto &method : methods)
+        for (const float speed : {0.73f, 1.31f, -0.73f})
+        {
+            SCOPED_TRACE("method " + std::to_string(method.method) + ", speed " + std::to_string(speed));
+            Playback playback(sine(1, kPeriod, 4 * kPeriod), kLoopNormal, 0, 2 * kPeriod);
+            playback.unit->mResamplerMethod = method.method;
+            playback.unit->setFrequency(speed * float(playback.rig.mDSPSampleRate));
+            playback.unit->setPositionInternal(kPeriod * kOne);
+            const Samples out = playback.play(1000);
+            for (int i = 0; i < 1000; ++i)
+                ASSERT_NEAR(out[i], std::sin(2 * M_PI * i * speed / kPeriod), method.tolerance + i * 1e-8)
+                    << "frame " << i;
+        }
+}
+
+TEST(WaveTable, FadesIntoSilenceBehindTheLastFrame)
+{
+    for (const int method : {kResampleLinear, kResampleCubic, kResampleSpline})
+    {
+        Playback playback(constant(1.0f, 10));
+        playback.unit->mResamplerMethod = method;
+        playback.unit->setFrequency(0.25f * float(playback.rig.mDSPSampleRate));
+        const Samples out = playback.play(64);
+        EXPECT_EQ(out[4 * 9], 1.0f);
+        EXPECT_NEAR(out[4 * 9 + 2], 0.5f, 0.1f);
+        EXPECT_EQ(out[4 * 10], 0.0f);
+    }
+}
+
+TEST(WaveTable, TakesUpALoopCountThatIsPostedWhileItPlays)
+{
+    Playback playback(count(0, 100), kLoopNormal, 0, 50);
+    EXPECT_EQ(playback.play(64).back(), 13.0f);
+    playback.unit->postLoopCount(0);
+    EXPECT_EQ(playback.unit->getLoopCount(), 0);
+    EXPECT_EQ(playback.play(64).back(), 77.0f);
+}
+
+TEST(WaveTable, IsFreeFromTheNextBlockOn)
+{
+    Playback playback(count(0, 1000));
+    playback.play(64);
+    playback.unit->setFree(true, false, false);
+    EXPECT_FALSE(playback.unit->isAvailable());
+    ++playback.rig.mMixerClock;
+    EXPECT_TRUE(playback.unit->isAvailable());
+}
