@@ -51,17 +51,7 @@ struct PendingParameters;
 struct ReleaseList;
 
 constexpr int ZIRK_REVERB_MAXINSTANCES = 4;
-
-// The pools of source units, by what their sounds are made of. Some numbers stand for formats that this engine lacks.
-enum DSPCodecPoolType
-{
-    DSPCODECPOOL_WAVETABLE = 0, // plain samples
-    DSPCODECPOOL_WAV = 1,
-    DSPCODECPOOL_MPEG = 2,
-    DSPCODECPOOL_VORBIS = 4, // of sample banks
-    DSPCODECPOOL_ZADPCM = 6,
-    ZIRK_DSPCODECPOOL_MAX = 9
-};
+constexpr int ZIRK_DSPCODECPOOL_MAX = 9; // by CodecKind
 constexpr int ZIRK_FILE_CATEGORY_MAX = 3; // samples, streams, other
 
 // What the event runtime is told through the internal callback.

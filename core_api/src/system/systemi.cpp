@@ -1,0 +1,389 @@
+// The life of an engine system: made and registered by ZIRK_System_Create, brought up by init, taken down by close.
+#include "system/systemi.h"
+
+#include "channel/channelgroupi.h"
+#include "channel/channeli.h"
+#include "codec/codec_wav.h"
+#include "core/expandingpool.h"
+#include "dsp/downmix.h"
+#include "dsp/dsp_codecpool.h"
+#include "dsp/dsp_joblist.h"
+#include "dsp/dsp_resampler.h"
+#include "output/output.h"
+#include "runtime/global.h"
+#include "sound/soundgroupi.h"
+#include "system/pluginfactory.h"
+
+#include <cstring>
+
+constexpr int kPooledChannels = 2;
+constexpr int kJobListCapacity = 1024;
+constexpr int kFirstConnections = 1024;
+constexpr int kMoreConnections = 512;
+constexpr uint32_t kLevelsPoolSize = 262144;
+constexpr uint32_t kCachePoolSize = 8192;
+constexpr uint32_t kStreamThreadSleepMs = 10;
+constexpr ZIRK_REVERB_PROPERTIES kReverbOff = {1000, 7, 11, 5000, 100, 100, 100, 250, 0, 20, 96, -80};
+
+SystemI::SystemI()
+{
+    mHandle = reinterpret_cast<ZIRK_SYSTEM *>(this);
+    mDSPStateFunctions = &gDSPStateFunctions;
+    mAdvancedSettings.defaultDecodeBufferSize = 400;
+    mAdvancedSettings.distanceFilterCenterFreq = 1500;
+    mAdvancedSettings.DSPBufferPoolSize = 8;
+    mAdvancedSettings.resamplerMethod = 2;
+    mAdvancedSettings.maxConvolutionThreads = 3;
+    memset(&mSelectedDriverGuid, 0xFF, sizeof mSelectedDriverGuid);
+}
+
+SystemI::~SystemI() = default;
+
+ZIRK_RESULT SystemI::validate(const void *handle, SystemI **system, SystemLockScope *scope)
+{
+    ZIRK_ASSERT_TEXT(system, "systemi", ZIRK_ERR_BAD_ARGUMENT);
+    *system = nullptr;
+    ZIRK_REQUIRE(handle, ZIRK_ERR_BAD_HANDLE);
+    for (const std::atomic<SystemI *> &slot : gGlobal.mSystem)
+    {
+        SystemI *registered = slot;
+        if (registered != handle)
+            continue;
+        if (scope)
+            ZIRK_TRY(scope->lockSystem(registered));
+        *system = registered;
+        return ZIRK_OK;
+    }
+    return ZIRK_ERR_BAD_HANDLE;
+}
+
+ZIRK_RESULT SystemCore::getInstance(uint32_t index, SystemCore **system)
+{
+    ZIRK_REQUIRE(system, ZIRK_ERR_BAD_ARGUMENT);
+    *system = index < ZIRK_SYSTEMI_MAX ? gGlobal.mSystem[index].load() : nullptr;
+    return *system ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
+}
+
+int SystemCore::getNumOutputChannels() const
+{
+    return mOutput ? mOutput->mChannels : 0;
+}
+
+// ------------------------------------------------------------------------------------------------- init
+
+ZIRK_RESULT SystemI::init(int maxchannels, unsigned int flags, void *extradriverdata)
+{
+    ZIRK_REQUIRE(maxchannels >= 0 && maxchannels <= MAX_CHANNELS, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(!mInitialized, ZIRK_ERR_AFTER_INIT);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "init", "Initialize version=%X (%d), maxchannels=%d, flags=0x%08X\n",
+             ZIRK_VERSION, ZIRK_BUILD_NUMBER, maxchannels, flags);
+
+    const ZIRK_SPEAKERMODE speakerMode = mSpeakerMode;
+    const int speakerModeChannels = mSpeakerModeChannels;
+    mInitFlags = flags | (flags & ZIRK_INIT_METER_ALL ? ZIRK_INIT_PROFILE_ENABLE : 0);
+    ZIRK_RESULT result = createLocks();
+    if (result == ZIRK_OK)
+        result = initInternal(maxchannels, extradriverdata);
+    if (result != ZIRK_OK)
+    {
+        trace(result, __FILE__, __LINE__);
+        mSpeakerMode = speakerMode;
+        mSpeakerModeChannels = speakerModeChannels;
+        closeInternal(true);
+    }
+    return result;
+}
+
+ZIRK_RESULT SystemI::initInternal(int maxchannels, void *extradriverdata)
+{
+    seedRandom(mAdvancedSettings.randomSeed ^ 0xF30D5EED);
+    for (auto &bytes : mFileBytesRead)
+        bytes = 0;
+    for (ZIRK_REVERB_PROPERTIES &properties : mReverbProperties)
+        properties = kReverbOff;
+
+    ZIRK_TRY(setOutputInternal(mOutputType, mOutputHandle));
+    mDSPJobList = make<DSPJobList>().release();
+    ZIRK_REQUIRE(mDSPJobList, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(mDSPJobList->init(this, kJobListCapacity, kJobListCapacity));
+    mConnectionPool = make<ExpandingPool>().release();
+    ZIRK_REQUIRE(mConnectionPool, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(mConnectionPool->init(this, kFirstConnections, kMoreConnections, CRIT_DSP_QUEUE, 16, true));
+    ZIRK_TRY(mDSPLevelsPool.init(nullptr, kLevelsPoolSize, ZIRK_MEMPOOL_SUBPOOL, 0));
+    ZIRK_TRY(mDSPCachePool.init(nullptr, kCachePoolSize, ZIRK_MEMPOOL_SUBPOOL, 0));
+    ZIRK_TRY(initSpeakerLayouts());
+
+    ZIRK_TRY(initOutput(extradriverdata));
+    ZIRK_TRY(createChannelGroupInternal("ZIRK master", &mMasterChannelGroup));
+    ZIRK_TRY(createSoundGroup("ZIRK master", &mMasterSoundGroup));
+    mDSPBufferChannels = std::max(2, mSpeakerModeChannels);
+    ZIRK_TRY(
+        mDSPBufferPool.init(mDSPLevelsPool, mDSPBufferChannels * mDSPBlockSize, mAdvancedSettings.DSPBufferPoolSize));
+    ZIRK_TRY(mDSPBufferPool.grow());
+    ZIRK_TRY(initChannels(maxchannels));
+    if (!(mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE))
+    {
+        ZIRK_TRY(mStreamThread.initThread("ZIRK stream thread", streamThread, this, ZIRK_THREAD_TYPE_STREAM, false,
+                                          kStreamThreadSleepMs, this, true));
+        mStreamThreadCreated = true;
+    }
+    ZIRK_TRY(initCodecPools());
+    ZIRK_TRY(mOutput->start());
+    mInitialized = true;
+    return ZIRK_OK;
+}
+
+// Opens the output, or the silent one when there is no device, and what lies between it and the mixer.
+ZIRK_RESULT SystemI::initOutput(void *extradriverdata)
+{
+    int numBlocks = 0;
+    int additionalBlocks = 0;
+    getDSPBufferSize(nullptr, &numBlocks);
+    const int wantedBlocks = numBlocks;
+
+    readSelectedDriverGuid();
+    ZIRK_RESULT result = mOutput->init(mSelectedDriver, extradriverdata, &numBlocks, &additionalBlocks);
+    if (result == ZIRK_ERR_NO_DEVICE)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SystemI", "init",
+                 "No output sound devices found - switching output mode to ZIRK_OUTPUTTYPE_NOSOUND\n");
+        ZIRK_TRY(mOutput->close());
+        ZIRK_TRY(setOutputInternal(ZIRK_OUTPUTTYPE_NOSOUND, 0));
+        numBlocks = wantedBlocks;
+        additionalBlocks = 0;
+        result = mOutput->init(mSelectedDriver, nullptr, &numBlocks, &additionalBlocks);
+    }
+    ZIRK_TRY(result);
+
+    const int rate = mOutput->mSampleRate;
+    const ZIRK_SPEAKERMODE speakermode = mOutput->mSpeakerMode;
+    const ZIRK_SOUND_FORMAT format = mOutput->mFormat;
+    const int speakermodechannels = mOutput->mChannels;
+    ZIRK_ASSERT((rate >= 8000) && (rate <= 384000), ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT((speakermode > ZIRK_SPEAKERMODE_DEFAULT) && (speakermode < ZIRK_SPEAKERMODE_MAX),
+                ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT((format >= ZIRK_SOUND_FORMAT_PCM8) && (format <= ZIRK_SOUND_FORMAT_PCMFLOAT), ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT((speakermodechannels > 0) && (speakermodechannels <= 32), ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT_TEXT(
+        speakermode == ZIRK_SPEAKERMODE_RAW || speakermodechannels == speakerModeChannels(speakermode),
+        "(speakermode == ZIRK_SPEAKERMODE_RAW) || (speakermodechannels == getChannelsFromSpeakerMode(speakermode))",
+        ZIRK_ERR_INTERNAL_FAULT);
+
+    return connectOutput(numBlocks, additionalBlocks);
+}
+
+// The free list starts with the highest index.
+ZIRK_RESULT SystemI::initChannels(int maxchannels)
+{
+    ZIRK_REQUIRE(maxchannels > 0, ZIRK_OK);
+    void *memory = MemPool::global().calloc(uint64_t(maxchannels) * sizeof(ChannelI));
+    ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
+    mChannel = static_cast<ChannelI *>(memory);
+    while (mNumChannels < maxchannels)
+    {
+        ChannelI *channel = new (mChannel + mNumChannels) ChannelI;
+        ZIRK_TRY(channel->init(mNumChannels++, this));
+        ZIRK_TRY(mFreeList.pushFront(channel));
+    }
+    return ZIRK_OK;
+}
+
+// Sources for uncompressed samples, and for the compressed ones that the host has planned for. Pools of other kinds come
+// with the first sound that needs them.
+ZIRK_RESULT SystemI::initCodecPools()
+{
+    if (mAdvancedSettings.maxADPCMCodecs > 0)
+        ZIRK_TRY(DSPCodecPoolRegister(CODEC_KIND_ADPCM, CodecWav::getDescription(), mAdvancedSettings.maxADPCMCodecs,
+                                      kPooledChannels));
+    if (mSoftwareChannels > 0)
+        ZIRK_TRY(DSPCodecPoolRegister(CODEC_KIND_PCM, nullptr, mSoftwareChannels, kPooledChannels));
+    return ZIRK_OK;
+}
+
+// ------------------------------------------------------------------------------------------------ close
+
+ZIRK_RESULT SystemI::close()
+{
+    ZIRK_TRY(requireNotSuspended("close"));
+    ZIRK_REQUIRE(mInitialized, ZIRK_OK);
+    ZIRK_TRY(closeInternal(false));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::requireNotSuspended(const char *function)
+{
+    if (!mMixerSuspended)
+        return ZIRK_OK;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SystemI", function, "Cannot close System while suspended.\n");
+    return ZIRK_ERR_INTERNAL_FAULT;
+}
+
+// Takes down whatever init has built, in an order in which nothing is used after it has gone. A step that fails leaves
+// the system as it is then.
+ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
+{
+    if (!mCrit[CRIT_MAX - 1]) // not even the locks could be made
+        return freeLocks();
+
+    {
+        SystemLockScope lock;
+        lock.lockSystem(this);
+        updateInternal(false);
+        ZIRK_TRY(closeRecordings());
+        for (int i = 0; i < mNumChannels; ++i)
+            mChannel[i].close();
+    }
+    flushDSPQueueCmd(true);
+    updateInternal(false);
+    if (mStreamThreadCreated)
+    {
+        mStreamThread.closeThread();
+        mStreamThreadCreated = false;
+    }
+    if (mOutput)
+        mOutput->stop();
+
+    // The mixer stands still: what is released now may go at once.
+    if (mMasterChannelGroup)
+        ZIRK_TRY(mMasterChannelGroup->releaseInternal(true));
+    mMasterChannelGroup = nullptr;
+    if (mMasterSoundGroup)
+        ZIRK_TRY(mMasterSoundGroup->releaseInternal());
+    mMasterSoundGroup = nullptr;
+    ZIRK_TRY(releaseWorld());
+    ZIRK_TRY(disconnectOutput());
+    if (mOutput && afterFailedInit)
+        mOutput->close();
+    else if (mOutput)
+        ZIRK_TRY(releaseOutput());
+    for (int type = 0; type < ZIRK_DSPCODECPOOL_MAX; ++type)
+        ZIRK_TRY(releaseDSPCodecPool(type));
+    freeChannels();
+    ZIRK_TRY(flushDSPQueueCmd(true));
+    ZIRK_TRY(flushDSPReleaseList());
+    if (!afterFailedInit)
+        ZIRK_TRY(releasePlugins());
+
+    ZIRK_TRY(closePools());
+    releaseFFTs();
+    ZIRK_TRY(freeLocks());
+    mInitialized = false;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "closeInternal", "Closed.\n");
+    return ZIRK_OK;
+}
+
+void SystemI::freeChannels()
+{
+    for (int i = 0; i < mNumChannels; ++i)
+        mChannel[i].~ChannelI();
+    MemPool::global().free(mChannel);
+    mChannel = nullptr;
+    mNumChannels = 0;
+    mNumChannelsPlaying = 0;
+}
+
+ZIRK_RESULT SystemI::closePools()
+{
+    Owned<DSPJobList>(std::exchange(mDSPJobList, nullptr));
+    mDSPBufferPool.close();
+    if (mConnectionPool)
+    {
+        int connectionsRemaining = 0;
+        mConnectionPool->getUsedCount(&connectionsRemaining);
+        ZIRK_CHECK(connectionsRemaining == 0);
+        Owned<ExpandingPool>(std::exchange(mConnectionPool, nullptr));
+    }
+    mFadePointPool.close();
+    ZIRK_TRY(closePool(mDSPCachePool, "mDSPCachePool"));
+    ZIRK_TRY(closePool(mDSPLevelsPool, "mDSPLevelsPool"));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::closePool(MemPool &pool, const char *name)
+{
+    if (const uint32_t remaining = pool.currentBytes())
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SystemI", "closeInternal",
+                 "%s not cleaned up properly!. %u bytes remaining.\n", name, remaining);
+    return pool.close();
+}
+
+ZIRK_RESULT SystemI::releasePlugins()
+{
+    if (mPluginFactory)
+        ZIRK_TRY(mPluginFactory->release(true));
+    mPluginFactory = nullptr;
+    mPluginsRegistered = false;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::release()
+{
+    ZIRK_TRY(requireNotSuspended("release"));
+    if (mInitialized)
+        ZIRK_TRY(closeInternal(false));
+    if (mOutput) // chosen, but never used
+        ZIRK_TRY(releaseOutput());
+    ZIRK_TRY(releasePlugins());
+    ZIRK_TRY(gGlobal.decRef());
+    gGlobal.mSystem[mSystemIndex] = nullptr;
+    PoolDelete()(this);
+    return ZIRK_OK;
+}
+
+// ------------------------------------------------------------------------------------------- the rest
+
+ZIRK_RESULT SystemI::getVersion(unsigned int *version, unsigned int *buildnumber)
+{
+    if (version)
+        *version = ZIRK_VERSION;
+    if (buildnumber)
+        *buildnumber = ZIRK_BUILD_NUMBER;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::createSoundGroup(const char *name, SoundGroupI **soundgroup)
+{
+    ZIRK_REQUIRE(soundgroup, ZIRK_ERR_BAD_ARGUMENT);
+    *soundgroup = nullptr;
+    Owned<SoundGroupI> group = make<SoundGroupI>(this);
+    ZIRK_REQUIRE(group, ZIRK_ERR_NO_MEMORY);
+    if (name)
+        ZIRK_TRY(group->setName(name));
+    *soundgroup = group.release();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::getMasterSoundGroup(SoundGroupI **soundgroup)
+{
+    ZIRK_REQUIRE(soundgroup, ZIRK_ERR_BAD_ARGUMENT);
+    *soundgroup = mMasterSoundGroup;
+    return *soundgroup ? ZIRK_OK : ZIRK_ERR_NOT_INITIALISED;
+}
+
+ZIRK_RESULT SystemI::mixerSuspend()
+{
+    ZIRK_REQUIRE(mInitialized && !mMixerSuspended, ZIRK_OK);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "mixerSuspend", "Suspending output.\n");
+    const OutputDescription &output = mOutput->mDescription;
+    ZIRK_TRY(suspendRecordings(true));
+    if (output.mixersuspend)
+        ZIRK_TRY(output.mixersuspend(mOutput->state(), true));
+    if (output.restartOnSuspend)
+        ZIRK_TRY(stopDriver());
+    mMixerSuspended = true;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::mixerResume()
+{
+    ZIRK_REQUIRE(mInitialized && mMixerSuspended, ZIRK_OK);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "mixerResume", "Resuming output.\n");
+    mMixerSuspended = false;
+    const OutputDescription &output = mOutput->mDescription;
+    if (output.restartOnSuspend)
+        ZIRK_TRY(startDriver(mSelectedDriver));
+    if (output.mixersuspend)
+        ZIRK_TRY(output.mixersuspend(mOutput->state(), false));
+    ZIRK_TRY(suspendRecordings(false));
+    return ZIRK_OK;
+}

@@ -1,0 +1,148 @@
+// Channel groups, and where the listeners of 3D sound are.
+#include "channel/channelgroupi.h"
+#include "core/vector.h"
+#include "dsp/dsp_fader.h"
+#include "system/systemi.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+constexpr char kReturnBusPrefix[] = "ReturnBus";
+
+// ---------------------------------------------------------------------------------------------------- groups
+
+ZIRK_RESULT SystemI::createChannelGroup(const char *name, ChannelGroupI **channelgroup)
+{
+    ZIRK_REQUIRE(channelgroup, ZIRK_ERR_BAD_ARGUMENT);
+    *channelgroup = nullptr;
+    ZIRK_REQUIRE(mInitialized, ZIRK_ERR_NOT_INITIALISED);
+    ZIRK_TRY(createChannelGroupInternal(name, channelgroup));
+    return ZIRK_OK;
+}
+
+// Every group begins as a chain of one fader. The master group's fader is where the mixer starts to read: it has no
+// output buffer of its own.
+ZIRK_RESULT SystemI::createChannelGroupInternal(const char *name, ChannelGroupI **channelgroup)
+{
+    const bool isMaster = channelgroup == &mMasterChannelGroup;
+    Owned<ChannelGroupI> group = make<ChannelGroupI>();
+    ZIRK_REQUIRE(group, ZIRK_ERR_NO_MEMORY);
+    group->mSystem = this;
+    ZIRK_TRY(mChannelGroupList.pushFront(group.get()));
+
+    DSPRegistration registration = *DSPFader::getDescription();
+    registration.mName = "ChanGroup Fader";
+    ZIRK_DSP_DESCRIPTION description = *registration.mDescription;
+    description.numoutputbuffers = 0;
+    DSPI *fader = nullptr;
+    ZIRK_TRY(createDSP(&registration, isMaster ? &description : nullptr, &fader));
+    ZIRK_TRY(group->init(static_cast<DSPFader *>(fader), name));
+    if (name && strncmp(name, kReturnBusPrefix, sizeof kReturnBusPrefix - 1) == 0)
+        ZIRK_TRY(group->queueForUpdate());
+    if (!isMaster)
+        ZIRK_TRY(mMasterChannelGroup->addGroup(group.get(), true, nullptr));
+    *channelgroup = group.release();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::getMasterChannelGroup(ChannelGroupI **channelgroup)
+{
+    ZIRK_REQUIRE(channelgroup, ZIRK_ERR_BAD_ARGUMENT);
+    *channelgroup = mMasterChannelGroup;
+    return *channelgroup ? ZIRK_OK : ZIRK_ERR_NOT_INITIALISED;
+}
+
+ZIRK_RESULT SystemI::getHeadUnit(DSPI **unit)
+{
+    *unit = mMasterChannelGroup ? mMasterChannelGroup->mDSPHead : nullptr;
+    return *unit ? ZIRK_OK : ZIRK_ERR_NOT_INITIALISED;
+}
+
+// ------------------------------------------------------------------------------------------------- listeners
+
+static ZIRK_RESULT checkFinite(const ZIRK_VECTOR &v)
+{
+    if (!isFinite(v))
+        ZIRK_TRY(ZIRK_ERR_BAD_FLOAT);
+    return ZIRK_OK;
+}
+
+// Stores `value` and marks the change. It is compared with the value before the current one, so a step is marked in two
+// calls.
+static void moveOn(ZIRK_VECTOR &current, ZIRK_VECTOR &previous, const ZIRK_VECTOR &value, bool &changed)
+{
+    changed |= !(value == previous);
+    previous = current;
+    current = value;
+}
+
+static ZIRK_RESULT setDirection(ZIRK_VECTOR &current, ZIRK_VECTOR &previous, const ZIRK_VECTOR *value, bool &changed)
+{
+    ZIRK_REQUIRE(value, ZIRK_OK);
+    ZIRK_TRY(checkFinite(*value));
+    const float squaredLength = dot(*value, *value);
+    ZIRK_REQUIRE(squaredLength >= 0.9f && squaredLength <= 1.1f, ZIRK_ERR_BAD_VECTORS);
+    moveOn(current, previous, *value, changed);
+    return ZIRK_OK;
+}
+
+// A failing step leaves what was stored before it.
+ZIRK_RESULT SystemI::set3DListenerAttributes(int listener, const ZIRK_VECTOR *pos, const ZIRK_VECTOR *vel,
+                                             const ZIRK_VECTOR *forward, const ZIRK_VECTOR *up)
+{
+    ZIRK_REQUIRE(listener >= 0 && listener < ZIRK_MAX_LISTENERS, ZIRK_ERR_BAD_ARGUMENT);
+    Listener &l = mListener[listener];
+    if (const ZIRK_RESULT result = setDirection(l.mForward, l.mPreviousForward, forward, l.mRotated); result != ZIRK_OK)
+        return result;
+    if (const ZIRK_RESULT result = setDirection(l.mUp, l.mPreviousUp, up, l.mRotated); result != ZIRK_OK)
+        return result;
+    if (pos)
+    {
+        ZIRK_TRY(checkFinite(*pos));
+        l.mMoved |= !(*pos == l.mPreviousPosition);
+        l.mPosition = l.mPreviousPosition = *pos;
+    }
+    if (vel)
+    {
+        ZIRK_TRY(checkFinite(*vel));
+        moveOn(l.mVelocity, l.mPreviousVelocity, *vel, l.mMoved);
+    }
+
+    ZIRK_VECTOR u = l.mUp;
+    ZIRK_VECTOR f = l.mForward;
+    if (mInitFlags & ZIRK_INIT_3D_RIGHTHANDED)
+    {
+        u.z = -u.z;
+        f.z = -f.z;
+    }
+    const float cosine = dot(u, f);
+    ZIRK_REQUIRE(cosine >= -0.01f && cosine <= 0.01f, ZIRK_ERR_BAD_VECTORS);
+    l.mRight = cross(u, f);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::set3DNumListeners(int numlisteners)
+{
+    ZIRK_REQUIRE(numlisteners >= 1 && numlisteners <= ZIRK_MAX_LISTENERS, ZIRK_ERR_BAD_ARGUMENT);
+    mNumListeners = numlisteners;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::set3DSettings(float dopplerscale, float distancefactor, float rolloffscale)
+{
+    for (float value : {dopplerscale, distancefactor, rolloffscale})
+        if (!std::isfinite(value))
+            ZIRK_TRY(ZIRK_ERR_BAD_FLOAT);
+    ZIRK_REQUIRE(dopplerscale >= 0 && distancefactor > 0 && rolloffscale >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    mDopplerScale = dopplerscale;
+    mDistanceFactor = distancefactor;
+    mRolloffScale = rolloffscale;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::set3DRolloffCallback(ZIRK_3D_ROLLOFF_CALLBACK callback)
+{
+    m3DRolloffCallback = callback;
+    return ZIRK_OK;
+}

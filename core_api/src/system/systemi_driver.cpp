@@ -1,0 +1,392 @@
+// Chooses the output and the device behind it, starts and stops them, and follows devices that come and go. When no
+// device is left, the silent output takes over until there is one again.
+#include "dsp/downmix.h"
+#include "dsp/dsp_resampler.h"
+#include "output/output.h"
+#include "output/outputringbuffer.h"
+#include "runtime/global.h"
+#include "system/pluginfactory.h"
+#include "system/systemi.h"
+
+#include <cstring>
+
+constexpr uint32_t kDeviceCheckIntervalMs = 1000;
+
+// A change of the device list is noticed once in the process, and concerns every system.
+struct DeviceListChange
+{
+    std::atomic<bool> mCheckDriver = false;
+    std::atomic<bool> mEnumerateAgain = false;
+};
+static DeviceListChange gDeviceListChange[ZIRK_SYSTEMI_MAX];
+
+static bool sameGuid(const ZIRK_GUID &a, const ZIRK_GUID &b)
+{
+    return memcmp(&a, &b, sizeof a) == 0;
+}
+
+// --------------------------------------------------------------------------------------------- choosing the output
+
+// What plays goes on until the new output is there.
+ZIRK_RESULT SystemI::setOutputInternal(int type, uint32_t handle)
+{
+    if (type == ZIRK_OUTPUTTYPE_AUTODETECT)
+        type = ZIRK_OUTPUTTYPE_WASAPI;
+    ZIRK_REQUIRE(!mOutput || (handle ? handle != mOutputHandle : type != mOutputType), ZIRK_OK);
+    ZIRK_TRY(initPlugins());
+    const OutputDescription *description = nullptr;
+    ZIRK_TRY(findOutput(type, handle, &description));
+    Owned<Output> output = make<Output>(*description, this);
+    ZIRK_REQUIRE(output, ZIRK_ERR_NO_MEMORY);
+
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "setOutputInternal", "Setting output to '%s'\n", description->name);
+    if (mOutput && mInitialized)
+        ZIRK_TRY(stopDriver());
+    if (mOutput)
+        ZIRK_TRY(releaseOutput());
+    mOutput = output.release();
+    mOutputType = description->type;
+    mOutputHandle = description->handle;
+    if (!mInitialized)
+        return ZIRK_OK;
+    mDSPJobList->markChanged();
+    const ZIRK_RESULT result = startDriver(0);
+    return result == ZIRK_OK ? ZIRK_OK : fallBackToSilence(result);
+}
+
+// By handle, or without one the first of the type.
+ZIRK_RESULT SystemI::findOutput(int type, uint32_t handle, const OutputDescription **description)
+{
+    if (handle)
+        return mPluginFactory->getOutput(handle, description);
+    int count = 0;
+    ZIRK_TRY(mPluginFactory->getNumOutputs(&count));
+    for (int i = 0; i < count; ++i)
+    {
+        ZIRK_TRY(mPluginFactory->getOutputHandle(i, &handle));
+        ZIRK_TRY(mPluginFactory->getOutput(handle, description));
+        if ((*description)->type == type)
+            return ZIRK_OK;
+    }
+    return ZIRK_ERR_PLUGIN_UNAVAILABLE;
+}
+
+// When the silent output is what failed, its failure is the answer.
+ZIRK_RESULT SystemI::fallBackToSilence(ZIRK_RESULT failure)
+{
+    ZIRK_REQUIRE(mOutputType != ZIRK_OUTPUTTYPE_NOSOUND, failure);
+    ZIRK_TRY(setOutputInternal(ZIRK_OUTPUTTYPE_NOSOUND, 0));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::releaseOutput()
+{
+    ZIRK_TRY(mOutput->release());
+    mOutput = nullptr;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::chooseOutput(int type, uint32_t handle)
+{
+    if (mMixerSuspended)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SystemI", "setOutput", "Cannot change output while suspended.\n");
+        return ZIRK_ERR_DEVICE_INIT;
+    }
+    ZIRK_TRY(setOutputInternal(type, handle));
+    mRequestedOutputType = type;
+    mRequestedOutputHandle = handle;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::setOutput(ZIRK_OUTPUTTYPE output)
+{
+    return chooseOutput(output, 0);
+}
+
+ZIRK_RESULT SystemI::setOutputByPlugin(unsigned int handle)
+{
+    return chooseOutput(0, handle);
+}
+
+ZIRK_RESULT SystemI::getOutput(ZIRK_OUTPUTTYPE *output)
+{
+    ZIRK_REQUIRE(output, ZIRK_ERR_BAD_ARGUMENT);
+    *output = mOutputType ? ZIRK_OUTPUTTYPE(mOutputType) : ZIRK_OUTPUTTYPE_WASAPI;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::getOutputByPlugin(unsigned int *handle)
+{
+    ZIRK_REQUIRE(handle, ZIRK_ERR_BAD_ARGUMENT);
+    *handle = mOutputHandle;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::getOutputHandle(void **handle)
+{
+    ZIRK_REQUIRE(handle, ZIRK_ERR_BAD_ARGUMENT);
+    *handle = nullptr;
+    ZIRK_REQUIRE(mOutput, ZIRK_ERR_NOT_INITIALISED);
+    if (mOutput->mDescription.gethandle)
+        ZIRK_TRY(mOutput->mDescription.gethandle(mOutput->state(), handle));
+    return ZIRK_OK;
+}
+
+// ------------------------------------------------------------------------------------------- between mixer and device
+
+// What the output has told in its init decides what must lie in between: another channel count, another rate, a ring of
+// blocks.
+ZIRK_RESULT SystemI::connectOutput(int numBlocks, int additionalBlocks)
+{
+    ZIRK_TRY(setSpeakerMode(mSpeakerMode, mSpeakerModeChannels));
+    if (mDownMix)
+        ZIRK_TRY(mDownMix->init(this, mDSPBlockSize, mDSPSampleRate, mSpeakerMode, mSpeakerModeChannels,
+                                mOutput->mSpeakerMode, mOutput->mChannels));
+    if (mOutput->mSampleRate != mDSPSampleRate)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "connectOutput",
+                 "Output requires a sample rate of %dHz, resampling will occur.\n", mOutput->mSampleRate);
+        ZIRK_TRY(Output::createResampler(this, mDSPBlockSize, mOutput->mChannels, mDSPSampleRate, mOutput->mSampleRate,
+                                         Output::mixResampleCallback, mOutput, &mOutputResampler));
+    }
+    if (mOutput->mDescription.method == ZIRK_OUTPUT_METHOD_BUFFERED)
+        ZIRK_TRY(createOutputRingBuffer(numBlocks, additionalBlocks));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::createOutputRingBuffer(int numBlocks, int additionalBlocks)
+{
+    ZIRK_ASSERT((numBlocks > 0) && (additionalBlocks >= 0), ZIRK_ERR_INTERNAL_FAULT);
+    mOutputRingBuffer = make<OutputRingBuffer>().release();
+    ZIRK_REQUIRE(mOutputRingBuffer, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(mOutputRingBuffer->init(mDSPBlockSize, numBlocks, mSpeakerModeChannels * sizeof(float), additionalBlocks));
+    return ZIRK_OK;
+}
+
+// Only while the output stands still.
+ZIRK_RESULT SystemI::disconnectOutput()
+{
+    ZIRK_TRY(Output::releaseResampler(mOutputResampler));
+    Owned<OutputRingBuffer>(std::exchange(mOutputRingBuffer, nullptr));
+    return ZIRK_OK;
+}
+
+// ------------------------------------------------------------------------------------------------------- the driver
+
+ZIRK_RESULT SystemI::startDriver(int driver)
+{
+    int count = 0;
+    ZIRK_TRY(countDrivers(&count));
+    ZIRK_REQUIRE(driver >= -1 && driver < count, ZIRK_ERR_BAD_ARGUMENT);
+    mSelectedDriver = driver;
+    readSelectedDriverGuid();
+
+    int numBlocks = 0;
+    int additionalBlocks = 0;
+    getDSPBufferSize(nullptr, &numBlocks);
+    ZIRK_TRY(mOutput->init(driver, nullptr, &numBlocks, &additionalBlocks));
+    ZIRK_TRY(connectOutput(numBlocks, additionalBlocks));
+    ZIRK_TRY(mOutput->start());
+    ZIRK_TRY(restartRecordings());
+    callSystemCallback(ZIRK_SYSTEM_CALLBACK_DRIVERSTARTED, reinterpret_cast<void *>(intptr_t(mOutputType)),
+                       reinterpret_cast<void *>(intptr_t(driver)));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::stopDriver()
+{
+    ZIRK_TRY(updateInternal(false));
+    ZIRK_TRY(flushDSPQueueCmd(true));
+    ZIRK_TRY(saveRecordings());
+    ZIRK_TRY(mOutput->stop());
+    ZIRK_TRY(mOutput->close());
+    return disconnectOutput();
+}
+
+ZIRK_RESULT SystemI::countDrivers(int *count)
+{
+    *count = 0;
+    if (mOutput->mDescription.getnumdrivers)
+        ZIRK_TRY(mOutput->mDescription.getnumdrivers(mOutput->state(), count));
+    return ZIRK_OK;
+}
+
+void SystemI::readSelectedDriverGuid()
+{
+    memset(&mSelectedDriverGuid, 0xFF, sizeof mSelectedDriverGuid);
+    readDriverInfo(mSelectedDriver, nullptr, 0, &mSelectedDriverGuid, nullptr, nullptr, nullptr);
+}
+
+// The driver with the GUID that was selected, else the first.
+int SystemI::findSelectedDriver(int count)
+{
+    for (int i = 0; i < count; ++i)
+    {
+        ZIRK_GUID guid = {};
+        if (readDriverInfo(i, nullptr, 0, &guid, nullptr, nullptr, nullptr) == ZIRK_OK &&
+            sameGuid(guid, mSelectedDriverGuid))
+            return i;
+    }
+    return 0;
+}
+
+ZIRK_RESULT SystemI::setDriverInternal(int driver)
+{
+    int count = 0;
+    ZIRK_TRY(countDrivers(&count));
+    ZIRK_REQUIRE(driver >= -1 && driver < count, ZIRK_ERR_BAD_ARGUMENT);
+    driver = std::max(driver, 0);
+    ZIRK_GUID guid = {};
+    ZIRK_TRY(readDriverInfo(driver, nullptr, 0, &guid, nullptr, nullptr, nullptr));
+    if (mInitialized && !sameGuid(guid, mSelectedDriverGuid))
+    {
+        ZIRK_TRY(stopDriver());
+        mDSPJobList->markChanged();
+        if (const ZIRK_RESULT result = startDriver(driver); result != ZIRK_OK)
+            return fallBackToSilence(result);
+    }
+    mSelectedDriver = driver;
+    mSelectedDriverGuid = guid;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::updateDriver(bool fromUpdate)
+{
+    DeviceListChange &change = gDeviceListChange[mSystemIndex];
+    if (!change.mCheckDriver)
+        ZIRK_TRY(checkDeviceList(fromUpdate));
+    if (change.mEnumerateAgain.exchange(false))
+    {
+        mOutput->mEnumerated = false;
+        if (mOutput->mDescription.devicelistchanged)
+            ZIRK_TRY(mOutput->mDescription.devicelistchanged(mOutput->state()));
+    }
+    ZIRK_REQUIRE(fromUpdate, ZIRK_OK);
+    if (change.mCheckDriver.exchange(false))
+        ZIRK_TRY(followDeviceList());
+    if (mOutput->mResetRequested)
+        ZIRK_TRY(restartDriver());
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::checkDeviceList(bool fromUpdate)
+{
+    unsigned int now = 0;
+    ZIRK_TRY(ZIRK_OS_Time_GetMs(&now));
+    ZIRK_REQUIRE(!fromUpdate || now - mLastDeviceCheckMs >= kDeviceCheckIntervalMs || mOutput->mResetRequested,
+                 ZIRK_OK);
+    mLastDeviceCheckMs = now;
+    bool changed = false;
+    ZIRK_TRY(ZIRK_OS_CheckDeviceListChanged(&changed));
+    if (changed)
+        for (DeviceListChange &each : gDeviceListChange)
+            each.mCheckDriver = each.mEnumerateAgain = true;
+    return ZIRK_OK;
+}
+
+// The host may look after it itself. Else playback stays on the selected device, moves to the first one when that has
+// gone, and returns from silence when there is a device again.
+ZIRK_RESULT SystemI::followDeviceList()
+{
+    if (mSystemCallback && (mSystemCallbackMask & ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED))
+    {
+        callSystemCallback(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
+        return ZIRK_OK;
+    }
+    if (mOutputType == ZIRK_OUTPUTTYPE_NOSOUND)
+    {
+        ZIRK_TRY(setOutputInternal(mRequestedOutputType, mRequestedOutputHandle));
+        return ZIRK_OK;
+    }
+    int count = 0;
+    ZIRK_RESULT result = countDrivers(&count);
+    if (result == ZIRK_OK)
+        result = count == 0 ? ZIRK_ERR_NO_DEVICE : setDriverInternal(findSelectedDriver(count));
+    return result == ZIRK_OK ? ZIRK_OK : fallBackToSilence(result);
+}
+
+ZIRK_RESULT SystemI::restartDriver()
+{
+    ZIRK_TRY(stopDriver());
+    int count = 0;
+    ZIRK_TRY(countDrivers(&count));
+    const ZIRK_RESULT result = startDriver(mSelectedDriver > 0 ? findSelectedDriver(count) : mSelectedDriver);
+    return result == ZIRK_OK ? ZIRK_OK : fallBackToSilence(result);
+}
+
+// -------------------------------------------------------------------------------------------------- the host's view
+
+// Before init, a system has an output only when it is asked for.
+ZIRK_RESULT SystemI::prepareDriverQuery()
+{
+    if (!mInitialized)
+        ZIRK_TRY(setOutputInternal(mOutputType, mOutputHandle));
+    return updateDriver(false);
+}
+
+ZIRK_RESULT SystemI::getNumDrivers(int *numdrivers)
+{
+    ZIRK_REQUIRE(numdrivers, ZIRK_ERR_BAD_ARGUMENT);
+    *numdrivers = 0;
+    ZIRK_TRY(prepareDriverQuery());
+    ZIRK_TRY(countDrivers(numdrivers));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::getDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
+                                   ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels)
+{
+    ZIRK_TRY(prepareDriverQuery());
+    return readDriverInfo(id, name, namelen, guid, systemrate, speakermode, speakermodechannels);
+}
+
+// Completes what an output leaves open.
+ZIRK_RESULT SystemI::readDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
+                                    ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels)
+{
+    int count = 0;
+    ZIRK_TRY(countDrivers(&count));
+    ZIRK_REQUIRE(id >= 0 && id < count, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(mOutput->mDescription.getdriverinfo, ZIRK_OK);
+
+    if (name && namelen > 0)
+        memset(name, 0, namelen);
+    ZIRK_GUID foundGuid = {};
+    int rate = 0;
+    int channels = 0;
+    ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT;
+    ZIRK_TRY(
+        mOutput->mDescription.getdriverinfo(mOutput->state(), id, name, namelen, &foundGuid, &rate, &mode, &channels));
+    if (rate == 0)
+        rate = 48000;
+    if (channels)
+        mode = speakerModeFromChannels(channels);
+    else if (mode == ZIRK_SPEAKERMODE_DEFAULT)
+        mode = ZIRK_SPEAKERMODE_STEREO;
+    if (channels == 0)
+        channels = speakerModeChannels(mode);
+    if (guid)
+        *guid = foundGuid;
+    if (systemrate)
+        *systemrate = rate;
+    if (speakermode)
+        *speakermode = mode;
+    if (speakermodechannels)
+        *speakermodechannels = channels;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::setDriver(int driver)
+{
+    ZIRK_TRY(prepareDriverQuery());
+    ZIRK_TRY(setDriverInternal(driver));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::getDriver(int *driver)
+{
+    ZIRK_REQUIRE(driver, ZIRK_ERR_BAD_ARGUMENT);
+    *driver = mSelectedDriver;
+    return ZIRK_OK;
+}

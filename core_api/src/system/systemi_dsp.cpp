@@ -1,0 +1,54 @@
+// What the engine system does for units: connections of the host's own, the pools of sources, the end of what plays.
+#include "channel/channeli.h"
+#include "core/expandingpool.h"
+#include "dsp/dsp_codecpool.h"
+#include "dsp/dsp_connectioni.h"
+#include "system/systemi.h"
+
+ZIRK_RESULT SystemI::createDSPConnection(ZIRK_DSPCONNECTION_TYPE type, DSPConnectionI **connection)
+{
+    ZIRK_ASSERT(type != ZIRK_DSPCONNECTION_TYPE_PREALLOCATED, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT_TEXT(connection, "connection_out", ZIRK_ERR_BAD_ARGUMENT);
+    *connection = nullptr;
+    ZIRK_REQUIRE(mConnectionPool, ZIRK_ERR_NOT_INITIALISED);
+    ZIRK_TRY(mConnectionPool->alloc(connection, true));
+    (*connection)->setType(type);
+    (*connection)->mFlags |= CONNECTION_PREALLOCATED;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::stopDSP(DSPI *unit)
+{
+    for (int i = 0; i < mNumChannels; ++i)
+    {
+        DSPI *playing = nullptr;
+        if (mChannel[i].getCurrentDSP(&playing) == ZIRK_OK && playing == unit)
+            ZIRK_TRY(mChannel[i].stopEx(STOP_ALL));
+    }
+    return ZIRK_OK;
+}
+
+// The first registration of a type stays.
+ZIRK_RESULT SystemI::DSPCodecPoolRegister(int type, const ZIRK_CODEC_DESCRIPTION_EX *description, int count,
+                                          int maxChannels)
+{
+    ZIRK_REQUIRE(type >= 0 && type < ZIRK_DSPCODECPOOL_MAX, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "DSPCodecPoolRegister", "register codec pool for pool type %d\n", type);
+    ZIRK_REQUIRE(!mDSPCodecPool[type], ZIRK_OK);
+    Owned<DSPCodecPool> pool = make<DSPCodecPool>(this);
+    ZIRK_REQUIRE(pool, ZIRK_ERR_NO_MEMORY);
+    const ZIRK_RESULT result = pool->init(type, description, count, maxChannels);
+    if (result != ZIRK_OK)
+        pool->close();
+    ZIRK_TRY(result);
+    mDSPCodecPool[type] = pool.release();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::releaseDSPCodecPool(int type)
+{
+    ZIRK_REQUIRE(mDSPCodecPool[type], ZIRK_OK);
+    ZIRK_TRY(mDSPCodecPool[type]->close());
+    Owned<DSPCodecPool>(std::exchange(mDSPCodecPool[type], nullptr));
+    return ZIRK_OK;
+}

@@ -1,0 +1,131 @@
+// Gives channels to what a host wants to hear, and takes them from what matters least when none is free.
+#include "channel/channeli.h"
+#include "dsp/dspi.h"
+#include "sound/soundgroupi.h"
+#include "sound/soundi.h"
+#include "system/systemi.h"
+
+constexpr float kLouderThanAll = 9999.0f;
+constexpr uint32_t kHandleOfWhateverPlays = 0x1FFFF; // marker bit and every bit of the generation
+
+ZIRK_RESULT SystemI::getFreeChannel(int index, ChannelI **channel)
+{
+    ZIRK_REQUIRE(channel, ZIRK_ERR_BAD_ARGUMENT);
+    *channel = nullptr;
+    ZIRK_REQUIRE(index < mNumChannels || index < 0, ZIRK_ERR_BAD_ARGUMENT);
+    if (index >= 0)
+        ZIRK_TRY(mChannel[index].stop());
+    // The end callback of a stolen channel may play something at once, and that may take the slot again.
+    for (int i = 0; i < mNumChannels && mFreeList.isEmpty(); ++i)
+        if (ChannelI *leastImportant = mPlayingList.last())
+            ZIRK_TRY(leastImportant->stopEx(STOP_STOLEN));
+
+    ChannelI *free = index >= 0 && !mChannel[index].mRealChannel ? &mChannel[index] : mFreeList.first();
+    ZIRK_REQUIRE(free, ZIRK_ERR_NO_CHANNEL);
+    mFreeList.unlink(free);
+    free->mSortKey = kLastKey;
+    mPlayingList.pushBack(free);
+    ++mNumChannelsPlaying;
+    *channel = free;
+    return ZIRK_OK;
+}
+
+// Which channel a sound of a full group may have; `index` stays -1 for any.
+ZIRK_RESULT SystemI::applySoundGroupLimit(SoundGroupI *group, int *index, bool *startMuted)
+{
+    ZIRK_REQUIRE(group && group->mMaxAudible >= 0, ZIRK_OK);
+    int numPlaying = 0;
+    ZIRK_TRY(group->getNumPlaying(&numPlaying));
+    ZIRK_REQUIRE(numPlaying >= group->mMaxAudible, ZIRK_OK);
+    ZIRK_REQUIRE(group->mBehavior != ZIRK_SOUNDGROUP_BEHAVIOR_FAIL, ZIRK_ERR_GROUP_FULL);
+    if (group->mBehavior == ZIRK_SOUNDGROUP_BEHAVIOR_MUTE)
+    {
+        *startMuted = true;
+        return ZIRK_OK;
+    }
+    float lowest = kLouderThanAll;
+    for (ChannelI *channel : mPlayingList)
+    {
+        SoundI *sound = nullptr;
+        float audibility = 0;
+        if (channel->getCurrentSound(&sound) != ZIRK_OK || !sound || sound->mSoundGroup != group ||
+            channel->getAudibility(&audibility) != ZIRK_OK || audibility >= lowest)
+            continue;
+        lowest = audibility;
+        *index = int(channel - mChannel);
+    }
+    return ZIRK_OK;
+}
+
+// Ends a play request: what could not start gives its slot back.
+static ZIRK_RESULT handOut(ChannelI *started, ZIRK_RESULT result, ZIRK_CHANNEL **channel)
+{
+    if (result != ZIRK_OK)
+        started->stopEx(STOP_FAILED_START);
+    else if (channel)
+        *channel = reinterpret_cast<ZIRK_CHANNEL *>(uintptr_t(started->mHandle));
+    return result;
+}
+
+// A stream that plays may start again; one that seeks or opens in the background may not.
+static bool isReady(const SoundI &sound)
+{
+    const ZIRK_OPENSTATE state = sound.openState();
+    return (state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_PLAYING) && !sound.mAsyncBusy;
+}
+
+ZIRK_RESULT SystemI::playSound(SoundI *sound, ChannelGroupI *channelgroup, bool paused, ZIRK_CHANNEL **channel)
+{
+    if (channel)
+        *channel = nullptr;
+    ZIRK_REQUIRE(sound, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(isReady(*sound), ZIRK_ERR_NOT_YET_READY);
+    ZIRK_REQUIRE(sound->mType != ZIRK_SOUND_TYPE_PLAYLIST, ZIRK_ERR_FORMAT);
+
+    int index = -1;
+    bool startMuted = false;
+    ZIRK_TRY(applySoundGroupLimit(sound->mSoundGroup, &index, &startMuted));
+    if (sound->mMode & ZIRK_ONE_AT_A_TIME)
+        ZIRK_TRY(stopSound(sound));
+
+    ChannelI *free = nullptr;
+    ZIRK_TRY(getFreeChannel(index, &free));
+    return handOut(free, free->playSound(sound, channelgroup, paused, startMuted), channel);
+}
+
+// A unit plays on one channel at most.
+ZIRK_RESULT SystemI::playDSP(DSPI *dsp, ChannelGroupI *channelgroup, bool paused, ZIRK_CHANNEL **channel)
+{
+    if (channel)
+        *channel = nullptr;
+    ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_TRY(stopDSP(dsp));
+
+    ChannelI *free = nullptr;
+    ZIRK_TRY(getFreeChannel(-1, &free));
+    return handOut(free, free->playDSP(dsp, channelgroup, paused, false), channel);
+}
+
+ZIRK_RESULT SystemI::getChannel(int channelid, ZIRK_CHANNEL **channel)
+{
+    ZIRK_REQUIRE(channel && channelid >= 0 && channelid < mNumChannels, ZIRK_ERR_BAD_ARGUMENT);
+    const uint32_t slot = mSystemIndex << 12 | uint32_t(channelid);
+    *channel = reinterpret_cast<ZIRK_CHANNEL *>(uintptr_t(slot << 17 | kHandleOfWhateverPlays));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::getChannelsPlaying(int *channels, int *realchannels)
+{
+    if (channels)
+        *channels = mNumChannelsPlaying;
+    if (!realchannels)
+        return ZIRK_OK;
+    *realchannels = 0;
+    for (int i = 0; i < mNumChannels; ++i)
+    {
+        bool isVirtual = true;
+        if (mChannel[i].isVirtual(&isVirtual) == ZIRK_OK && !isVirtual)
+            ++*realchannels;
+    }
+    return ZIRK_OK;
+}

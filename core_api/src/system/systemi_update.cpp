@@ -1,0 +1,240 @@
+// What a system does in each update of the host, and the pass that keeps streams filled.
+#include "channel/channelgroupi.h"
+#include "channel/channeli.h"
+#include "channel/channelstream.h"
+#include "dsp/dsp_metering.h"
+#include "dsp/dspi.h"
+#include "output/output.h"
+#include "sound/soundgroupi.h"
+#include "sound/stream.h"
+#include "system/systemi.h"
+
+#include <algorithm>
+
+constexpr int kMeterSmoothing = 95; // percent
+
+ZIRK_RESULT SystemI::update()
+{
+    return updateInternal(!mMixerSuspended);
+}
+
+ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
+{
+    ZIRK_REQUIRE(mInitialized, ZIRK_ERR_NOT_INITIALISED);
+    callSystemCallback(ZIRK_SYSTEM_CALLBACK_PREUPDATE);
+    mUpdateMeter.stampIn();
+
+    const int elapsedMs = elapsedSinceLastUpdate();
+    ZIRK_TRY(update3DReverbs());
+    ZIRK_TRY(updateGroups(elapsedMs)); // channels take over what comes from them
+    updateChannels(elapsedMs);
+    ZIRK_TRY(updateSoundGroups(elapsedMs));
+    if (mOutput)
+    {
+        mUpdateMeter.setPaused(true);
+        const ZIRK_RESULT result = mOutput->update();
+        mUpdateMeter.setPaused(false);
+        ZIRK_TRY(result);
+    }
+    if (updateDevices)
+        ZIRK_TRY(updateDriver(true));
+    ZIRK_TRY(finishRecordings(updateDevices));
+
+    for (Listener &listener : std::span(mListener, mNumListeners))
+        listener.mMoved = listener.mRotated = false;
+    mGeometryChanged = false;
+    if (mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE)
+        updateStreams();
+    updateMetering();
+    ZIRK_TRY(flushDSPReleaseList());
+    updatePendingParameters();
+
+    mUpdateMeter.stampOut(kMeterSmoothing);
+    callSystemCallback(ZIRK_SYSTEM_CALLBACK_POSTUPDATE);
+    return ZIRK_OK;
+}
+
+int SystemI::elapsedSinceLastUpdate()
+{
+    unsigned int now = 0;
+    ZIRK_OS_Time_GetMs(&now);
+    const uint32_t last = std::exchange(mLastUpdateMs, now);
+    if (last == 0)
+        return 0;
+    return int(now < last ? now : now - last); // the clock wraps after 49 days
+}
+
+// Callbacks may release any group: what is still to come stands in a list of its own, which a released group leaves.
+ZIRK_RESULT SystemI::updateGroups(int elapsedMs)
+{
+    IntrusiveList<ChannelGroupI, InGroupUpdate> waiting;
+    const auto move = [](auto &from, auto &to) {
+        ChannelGroupI *group = from.first();
+        from.unlink(group);
+        to.pushBack(group);
+        return group;
+    };
+    while (!mGroupUpdateList.isEmpty())
+        move(mGroupUpdateList, waiting);
+    ZIRK_RESULT result = ZIRK_OK;
+    while (!waiting.isEmpty())
+    {
+        ChannelGroupI *group = move(waiting, mGroupUpdateList);
+        if (result == ZIRK_OK)
+            result = group->update(elapsedMs, false);
+    }
+    return result;
+}
+
+// Callbacks may stop any channel and start others, so the pass follows a snapshot.
+void SystemI::updateChannels(int elapsedMs)
+{
+    uint16_t playing[MAX_CHANNELS];
+    const auto snapshot = [&]
+    {
+        int count = 0;
+        for (ChannelI *channel : mPlayingList)
+            playing[count++] = uint16_t(channel - mChannel);
+        return std::span(playing, count);
+    };
+    for (uint16_t index : snapshot())
+    {
+        ChannelI &channel = mChannel[index];
+        bool isPlaying = false;
+        channel.isPlaying(&isPlaying);
+        if (isPlaying)
+        {
+            channel.update(elapsedMs, false);
+            channel.isPlaying(&isPlaying);
+        }
+        if (!isPlaying && channel.mRealChannel)
+            channel.stopEx(STOP_ALL);
+    }
+
+    mPlayingList.sort([](const ChannelI &a, const ChannelI &b) { return a.mSortKey < b.mSortKey; });
+    VoiceUse use;
+    for (uint16_t index : snapshot())
+        if (mChannel[index].mRealChannel)
+            mChannel[index].updateVirtualState(use);
+}
+
+// Fades the members of groups that mute what exceeds their limit: the first of the list stay heard.
+ZIRK_RESULT SystemI::updateSoundGroups(int elapsedMs)
+{
+    SystemCrit lock(this, CRIT_SOUNDGROUP);
+    for (auto next = mSoundGroupFadeList.begin(); next != mSoundGroupFadeList.end();)
+    {
+        SoundGroupI *group = *next;
+        ++next;
+        int numPlaying = 0;
+        if (group->mBehavior == ZIRK_SOUNDGROUP_BEHAVIOR_MUTE)
+            group->getNumPlaying(&numPlaying);
+        if (numPlaying == 0)
+        {
+            mSoundGroupFadeList.unlink(group);
+            continue;
+        }
+
+        const float seconds = group->mMuteFadeSpeed;
+        const float step = seconds < 0.001f ? 1.0f : float(elapsedMs) * (0.001f / seconds);
+        int audible = 0;
+        for (SoundGroupChannel *channel : group->mChannels)
+        {
+            if (group->mMaxAudible >= 0)
+                channel->mSoundGroupGainTarget = ++audible > group->mMaxAudible ? 0.0f : 1.0f;
+            const float gain = channel->mSoundGroupGain;
+            const float target = channel->mSoundGroupGainTarget;
+            if (gain == target)
+                continue;
+            channel->mSoundGroupGain = std::clamp(target, gain - step, gain + step);
+            channel->applyVolume();
+        }
+    }
+    return ZIRK_OK;
+}
+
+void SystemI::updateMetering()
+{
+    if (!mOutput || mMeteringCount <= 0)
+        return;
+    SystemCrit lock(this, CRIT_METERING);
+    for (DSPMeteringContext *context : mMeteringList)
+        for (DSPMeter *meter : {&context->mInput, &context->mOutput})
+            if (meter->mEnabled)
+                DSPI::cacheAndResetMeteringInfo(*meter, mMixerClock);
+}
+
+// Units that work out parameters on this thread. None is called under the lock, which the mixer may wait for.
+void SystemI::updatePendingParameters()
+{
+    const auto take = [this]() -> DSPI *
+    {
+        SystemCrit lock(this, CRIT_PENDING_PARAMETERS);
+        DSPI *unit = mPendingParameterList.first();
+        if (unit)
+            mPendingParameterList.unlink(unit);
+        return unit;
+    };
+    int left;
+    {
+        SystemCrit lock(this, CRIT_PENDING_PARAMETERS);
+        left = mPendingParameterList.count(); // what comes meanwhile is for the next update
+    }
+    for (; left > 0; --left)
+    {
+        DSPI *unit = take();
+        if (!unit)
+            return;
+        const DSPRegistration &description = unit->mDescription;
+        if (description.mEvent && (description.mEventMask & DSP_EVENT_PARAMETERS) && !unit->mJob.is(DSP_RELEASING))
+            description.mEvent(&unit->mState, DSP_EVENT_PARAMETERS, nullptr, nullptr);
+    }
+}
+
+// ------------------------------------------------------------------------------------------------ streams
+
+ZIRK_RESULT SystemI::streamThread(void *system)
+{
+    return static_cast<SystemI *>(system)->updateStreams();
+}
+
+ZIRK_RESULT SystemI::updateStreams()
+{
+    mStreamMeter.stampIn();
+    const auto go = [this](ChannelStream *voice)
+    {
+        mStreamCurrent = voice;
+        if (voice)
+            mStreamNext = mStreamVoiceList.next(voice);
+        return voice;
+    };
+    SystemCrit list(this, CRIT_STREAM_LIST);
+    for (ChannelStream *voice = go(mStreamVoiceList.first()); voice; voice = go(mStreamNext))
+    {
+        // Others may list and unlist voices while one is refilled; only the one itself must wait.
+        list.leave();
+        {
+            SystemCrit update(this, CRIT_STREAM_UPDATE);
+            if (mStreamCurrent == voice && !voice->mFinished)
+                voice->updateStream();
+        }
+        list.enter();
+    }
+    markFinishedStreams();
+    mStreamMeter.stampOut(kMeterSmoothing);
+    return ZIRK_OK;
+}
+
+// Says that this thread has let go of a stream that ended. The caller holds CRIT_STREAM_LIST.
+void SystemI::markFinishedStreams()
+{
+    for (SoundI *sound : mStreamSoundList)
+    {
+        const StreamVoice *voice = static_cast<Stream *>(sound)->mVoice;
+        if (!voice || !voice->mFinished)
+            continue;
+        sound->setFlags(SOUND_THREAD_FINISHED);
+        if (sound->mCurrentSubSound < sound->mNumSubSounds && sound->mSubSound[sound->mCurrentSubSound])
+            sound->mSubSound[sound->mCurrentSubSound]->setFlags(SOUND_THREAD_FINISHED);
+    }
+}

@@ -1,0 +1,90 @@
+// Where a host enters the library: the first system, and the memory that all of them use.
+#include "runtime/global.h"
+#include "system/systemi.h"
+
+constexpr unsigned int kOldestHeader = 0x00020300;
+constexpr unsigned int kNewestHeader = 0x000203FF;
+constexpr int kPoolAlignment = 256;
+
+#define VERSION_PARTS(version) (version) >> 16, ((version) >> 8) & 0xFF, (version)&0xFF
+
+ZIRK_API ZIRK_RESULT ZIRK_System_Create(ZIRK_SYSTEM **system, unsigned int headerversion)
+{
+    if (headerversion < kOldestHeader || headerversion > kNewestHeader)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "ZIRK_System_Create",
+                 "Version mismatch. Header version = %x.%02x.%02x. Current version = %x.%02x.%02x. Oldest supported "
+                 "version = %x.%02x.%02x. Newest supported version = %x.%02x.%02x.\n",
+                 VERSION_PARTS(headerversion), VERSION_PARTS(ZIRK_VERSION), VERSION_PARTS(kOldestHeader),
+                 VERSION_PARTS(kNewestHeader));
+        return ZIRK_ERR_VERSION_MISMATCH;
+    }
+    ZIRK_REQUIRE(system, ZIRK_ERR_BAD_ARGUMENT);
+    *system = nullptr;
+
+    uint32_t slot = 0;
+    while (slot < ZIRK_SYSTEMI_MAX && gGlobal.mSystem[slot])
+        ++slot;
+    ZIRK_REQUIRE(slot < ZIRK_SYSTEMI_MAX, ZIRK_ERR_NO_MEMORY);
+    Owned<SystemI> created = make<SystemI>();
+    ZIRK_REQUIRE(created, ZIRK_ERR_NO_MEMORY);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, nullptr, "ZIRK_System_Create",
+             "Header version = %x.%02x.%02x. Current version = %x.%02x.%02x.\n", VERSION_PARTS(headerversion),
+             VERSION_PARTS(ZIRK_VERSION));
+    ZIRK_TRY(gGlobal.incRef());
+
+    created->mSystemIndex = slot;
+    *system = created->mHandle;
+    gGlobal.mSystem[slot] = created.release();
+    return ZIRK_OK;
+}
+
+ZIRK_API ZIRK_RESULT ZIRK_Memory_Initialize(void *poolmem, int poollen, ZIRK_MEMORY_ALLOC_CALLBACK useralloc,
+                                            ZIRK_MEMORY_REALLOC_CALLBACK userrealloc,
+                                            ZIRK_MEMORY_FREE_CALLBACK userfree, ZIRK_MEMORY_TYPE memtypeflags)
+{
+    for (const std::atomic<SystemI *> &system : gGlobal.mSystem)
+        ZIRK_REQUIRE(!system, ZIRK_ERR_AFTER_INIT);
+    if (poollen % kPoolAlignment)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "ZIRK_Memory_Initialize",
+                 "Please pass a pool size aligned to a %d byte boundary\n", kPoolAlignment);
+        return ZIRK_ERR_BAD_ARGUMENT;
+    }
+    gGlobal.mMemoryTypeMask = memtypeflags;
+
+    MemPool &pool = MemPool::global();
+    if (poollen)
+    {
+        ZIRK_REQUIRE(poolmem && poollen > 0 && !useralloc && !userrealloc && !userfree, ZIRK_ERR_BAD_ARGUMENT);
+        return pool.init(poolmem, uint32_t(poollen), ZIRK_MEMPOOL_TRACKED, 0);
+    }
+    ZIRK_REQUIRE(!poolmem, ZIRK_ERR_BAD_ARGUMENT);
+    const bool heap = !useralloc && !userrealloc && !userfree;
+    ZIRK_REQUIRE(heap || (useralloc && userfree), ZIRK_ERR_BAD_ARGUMENT);
+    pool.setCallbacks(useralloc, userrealloc, userfree);
+    return ZIRK_OK;
+}
+
+// Frees what only waits for its turn, so that the figures hold nothing that nobody uses.
+static ZIRK_RESULT releaseWaiting(SystemI *system)
+{
+    SystemLockScope lock;
+    ZIRK_TRY(lock.lockSystem(system));
+    ZIRK_TRY(system->flushDSPQueueCmd(true));
+    ZIRK_TRY(system->flushDSPReleaseList());
+    return ZIRK_OK;
+}
+
+ZIRK_API ZIRK_RESULT ZIRK_Memory_GetStats(int *currentalloced, int *maxalloced, ZIRK_BOOL blocking)
+{
+    if (blocking)
+        for (const std::atomic<SystemI *> &slot : gGlobal.mSystem)
+            if (SystemI *system = slot; system && system->mInitialized)
+                ZIRK_TRY(releaseWaiting(system));
+    if (currentalloced)
+        *currentalloced = int(MemPool::global().currentBytes());
+    if (maxalloced)
+        *maxalloced = int(MemPool::global().peakBytes());
+    return ZIRK_OK;
+}
