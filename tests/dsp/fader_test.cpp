@@ -1,0 +1,139 @@
+#include "dsp/dsp_fader.h"
+#include "support/graph_rig.h"
+
+namespace
+{
+constexpr int kBlock = 64;
+
+uint64_t clockOf(int sample)
+{
+    return uint64_t(sample) << 20;
+}
+
+// A fader that hears a constant 1: its output is its gain.
+struct FaderRig : GraphRig
+{
+    FaderRig() : GraphRig(kBlock, ZIRK_SPEAKERMODE_MONO), fader(builtIn<DSPFader>())
+    {
+        fader->addInput(source(mono(constant(1.0f, 100 * kBlock))));
+    }
+
+    Samples gains(int blocks = 1) { return render(fader, blocks).left(); }
+
+    DSPFader *fader;
+};
+
+void expectNear(const Samples &gains, const Samples &expected)
+{
+    ASSERT_EQ(gains.size(), expected.size());
+    for (size_t i = 0; i < gains.size(); ++i)
+        ASSERT_NEAR(gains[i], expected[i], 1e-5) << "frame " << i;
+}
+} // namespace
+
+TEST(Fader, StartsAtItsLevelAndChangesItWithoutAStep)
+{
+    FaderRig rig;
+    rig.fader->setMix(kRampSamples, true, false, 0.25f);
+    EXPECT_EQ(rig.gains(), constant(0.25f, kBlock));
+
+    rig.fader->setMix(kRampSamples, true, false, 1.0f);
+    Samples gains = rig.gains(2);
+    gains.insert(gains.begin(), 0.25f);
+    for (size_t i = 1; i < gains.size(); ++i)
+        ASSERT_NEAR(gains[i], gains[i - 1], 0.75f / kRampSamples + 1e-5f) << "frame " << i;
+    EXPECT_EQ(gains.back(), 1.0f);
+
+    // Unity passes the buffer on, and the way down from there is as smooth.
+    EXPECT_EQ(rig.gains(), constant(1.0f, kBlock));
+    rig.fader->setMix(kRampSamples, true, false, 0.0f);
+    gains = rig.gains(2);
+    EXPECT_NEAR(gains[kBlock / 2], 0.5f, 0.02f);
+    EXPECT_EQ(gains.back(), 0.0f);
+}
+
+TEST(Fader, FollowsItsPointsOnTheExactSample)
+{
+    FaderRig rig;
+    rig.fader->addFadePoint(clockOf(300), 0.5f);
+    rig.fader->addFadePoint(clockOf(100), 1.0f); // in any order
+    rig.fader->addFadePoint(clockOf(110), 0.0f);
+    rig.fader->addFadePoint(clockOf(260), 0.3f); // replaced
+    rig.fader->addFadePoint(clockOf(260), 0.0f);
+    Samples expected;
+    for (int i = 0; i < 6 * kBlock; ++i)
+        expected.push_back(i < 100   ? 1.0f
+                           : i < 110 ? 1.0f - float(i - 100) / 10
+                           : i < 260 ? 0.0f
+                           : i < 300 ? float(i - 260) / 40 * 0.5f
+                                     : 0.5f);
+    expectNear(rig.gains(6), expected);
+    EXPECT_EQ(rig.fader->mFadeGain, 0.5f);
+    EXPECT_EQ(rig.fader->mFadePointData.mMaxFadeValue, 0.5f);
+
+    rig.fader->removeFadePoints(0, kLastWholeSample);
+    EXPECT_EQ(rig.gains(), constant(1.0f, kBlock));
+}
+
+TEST(Fader, RampsToAVolumeByAClockAndForgetsWhatWasPlannedAfterIt)
+{
+    FaderRig rig;
+    rig.fader->addFadePoint(clockOf(500), 0.1f);
+    rig.fader->setFadePointRamp(clockOf(100), 0.5f);
+    uint32_t count = 8;
+    uint64_t clocks[8];
+    float volumes[8];
+    EXPECT_EQ(rig.fader->getFadePoints(&count, clocks, volumes), ZIRK_OK);
+    ASSERT_EQ(count, 2u);
+    EXPECT_EQ(clocks[0], clockOf(36));
+    EXPECT_EQ(clocks[1], clockOf(100));
+    EXPECT_EQ(volumes[0], 1.0f);
+
+    Samples expected;
+    for (int i = 0; i < 2 * kBlock; ++i)
+        expected.push_back(i < 36 ? 1.0f : i < 100 ? 1.0f - float(i - 36) / 64 * 0.5f : 0.5f);
+    expectNear(rig.gains(2), expected);
+
+    rig.fader->setFadePointRamp(clockOf(10), 0.0f); // no room for a whole ramp
+    EXPECT_EQ(rig.fader->getFadePoints(&count, clocks, nullptr), ZIRK_OK);
+    EXPECT_EQ(clocks[0], 0u);
+}
+
+TEST(Fader, MakesUpForAnEnvelopeThatCameTooLate)
+{
+    FaderRig rig;
+    rig.gains(4);
+    rig.fader->addFadePoint(clockOf(100), 1.0f);
+    rig.fader->addFadePoint(clockOf(120), 0.0f);
+    const Samples gains = rig.gains(2);
+    EXPECT_NEAR(gains[0], 1.0f, 0.02f);
+    EXPECT_NEAR(gains[kBlock / 2], 0.5f, 0.02f);
+    EXPECT_EQ(gains.back(), 0.0f);
+}
+
+TEST(Fader, KeepsItsGainInDecibels)
+{
+    FaderRig rig;
+    for (const auto &[gainDb, linear] : {std::pair{-6.0206f, 0.5f}, {6.0206f, 2.0f}, {-80.0f, 0.0f}, {0.0f, 1.0f}})
+    {
+        EXPECT_EQ(rig.fader->setParameterFloat(0, gainDb), ZIRK_OK);
+        EXPECT_NEAR(rig.gains(2).back(), linear, 1e-4f);
+        void *data = nullptr;
+        EXPECT_EQ(rig.fader->getParameterData(1, &data), ZIRK_OK);
+        EXPECT_NEAR(static_cast<ZIRK_DSP_PARAMETER_OVERALLGAIN *>(data)->linear_gain, linear, 1e-4f);
+    }
+}
+
+TEST(Fader, IsAsNewForItsNextOwner)
+{
+    FaderRig rig;
+    const float swapped[] = {0, 1, 1, 0};
+    rig.fader->setMix(kRampSamples, true, false, 0.5f);
+    rig.fader->setMixMatrix(swapped, 2, 2, 0, 0, true);
+    rig.fader->addFadePoint(clockOf(0), 0.25f);
+    rig.gains(2);
+    EXPECT_EQ(rig.fader->init(), ZIRK_OK);
+    EXPECT_EQ(rig.gains(), constant(1.0f, kBlock));
+    rig.fader->setMix(kRampSamples, true, false, 0.5f); // the same value as before must count again
+    EXPECT_EQ(rig.gains(2).back(), 0.5f);
+}

@@ -1,0 +1,257 @@
+#include "dsp/dsp_codec.h"
+#include "dsp/dsp_codecpool.h"
+#include "dsp/resample_kernels.h"
+#include "support/graph_rig.h"
+
+namespace
+{
+constexpr uint64_t kOne = uint64_t(1) << 32;
+
+// Delivers 0, 1, 2 ... as floats, in pieces as small as a test wants.
+struct Counter
+{
+    uint32_t next = 0;
+    uint32_t length = UINT32_MAX;
+    uint32_t piece = UINT32_MAX;
+    ZIRK_RESULT result = ZIRK_OK;
+
+    static ZIRK_RESULT read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *)
+    {
+        Counter &self = *static_cast<Counter *>(static_cast<void *>(DSPI::from(state)->mUserData));
+        *frames = std::min({*frames, self.piece, self.length - self.next});
+        for (uint32_t i = 0; i < *frames; ++i)
+            static_cast<float *>(buffer)[i] = float(self.next++);
+        return self.next == self.length ? ZIRK_ERR_FILE_EOF : self.result;
+    }
+};
+
+struct ResamplerRig : GraphRig
+{
+    ResamplerRig() : GraphRig(64, ZIRK_SPEAKERMODE_MONO), unit(builtIn<DSPResampler>())
+    {
+        unit->mReadCallback = Counter::read;
+        unit->mUserData = &counter;
+    }
+
+    Samples read(int frames, float speed)
+    {
+        Samples out(frames);
+        int channels = 1;
+        unit->setFrequency(speed * float(mDSPSampleRate));
+        EXPECT_EQ(unit->readInternal(out.data(), &channels, frames), ZIRK_OK);
+        return out;
+    }
+
+    Counter counter;
+    DSPResampler *unit;
+};
+} // namespace
+
+TEST(Resampler, GivesTheSourceAtEverySpeed)
+{
+    for (const int method : {kResampleLinear, kResampleCubic, kResampleSpline})
+        for (const float speed : {1.0f, 0.91875f, 0.1f, 2.0f, 10.0f, 20.0f})
+            for (const uint32_t piece : {64u, 7u})
+            {
+                SCOPED_TRACE("speed " + std::to_string(speed) + ", method " + std::to_string(method));
+                ResamplerRig rig;
+                rig.unit->mResamplerMethod = method;
+                rig.counter.piece = piece;
+                for (int block = 0, frame = 0; block < 5; ++block)
+                    for (const float sample : rig.read(100, speed))
+                    {
+                        // Before the first frame there was silence, which curves the first step.
+                        const float expected = float(frame++) * speed;
+                        ASSERT_NEAR(sample, expected, expected < 3 ? 0.1 : 1e-4 * (1 + expected)) << "frame " << frame;
+                    }
+            }
+}
+
+TEST(Resampler, PlaysTheSourceToItsLastFrame)
+{
+    for (const uint32_t length : {1u, 63u, 64u, 65u, 150u})
+        for (const float speed : {1.0f, 0.5f, 3.0f})
+        {
+            SCOPED_TRACE(std::to_string(length) + " frames, speed " + std::to_string(speed));
+            ResamplerRig rig;
+            rig.counter.length = length;
+            const Samples out = rig.read(400, speed);
+            const int played = int(std::ceil(float(length) / speed));
+            const int last = int(float(length - 1) / speed);
+            EXPECT_NEAR(out[last], float(last) * speed, 1e-3);
+            for (int i = played; i < 400; ++i)
+                ASSERT_EQ(out[i], 0.0f) << "frame " << i;
+            ++rig.mMixerClock;
+            EXPECT_TRUE(rig.unit->isAvailable());
+        }
+}
+
+TEST(Resampler, EndsASourceThatStopsAnswering)
+{
+    ResamplerRig rig;
+    rig.counter.piece = 0;
+    EXPECT_EQ(rig.read(100, 1), silence(100));
+}
+
+TEST(Resampler, PassesOnWhatWentWrong)
+{
+    ResamplerRig rig;
+    rig.counter.result = ZIRK_ERR_DRIVER_FAILED;
+    float out[64];
+    int channels = 1;
+    rig.unit->setFrequency(48000);
+    EXPECT_EQ(rig.unit->readInternal(out, &channels, 64), ZIRK_ERR_DRIVER_FAILED);
+}
+
+TEST(Resampler, RunsAUnitAtTheUnitsOwnRate)
+{
+    GraphRig rig(64, ZIRK_SPEAKERMODE_MONO);
+    Samples line;
+    for (int i = 0; i < 1000; ++i)
+        line.push_back(float(i) / 1000);
+    DSPI *source = rig.source(mono(line));
+    DSPResampler *resampler = rig.builtIn<DSPResampler>();
+    ASSERT_EQ(resampler->setInput(source), ZIRK_OK);
+    resampler->setFrequency(0.5f * float(rig.mDSPSampleRate));
+    const Samples out = rig.render(resampler, 4).left();
+    for (int i = 0; i < 256; ++i)
+        ASSERT_NEAR(out[i], float(i) / 2000, 1e-5) << "frame " << i;
+}
+
+// --- Compressed samples. The codec's data are the frames' own numbers, eight to a block.
+
+namespace
+{
+constexpr uint32_t kCodecBlock = 8;
+
+struct BlockCodec : Codec
+{
+    ZIRK_RESULT decode(void *buffer, unsigned int frames, unsigned int *decoded)
+    {
+        uint32_t read = 0;
+        const ZIRK_RESULT result = mFile->read(buffer, sizeof(float), frames, &read);
+        *decoded = read;
+        return result;
+    }
+    ZIRK_RESULT seek(int, unsigned int position, ZIRK_TIMEUNIT)
+    {
+        EXPECT_EQ(position % kCodecBlock, 0u) << "not the start of a block";
+        return mFile->seek(int(position * sizeof(float)), SEEK_FROM_START);
+    }
+    static ZIRK_RESULT contextInfo(ZIRK_CODEC_STATE *, int, CodecContextInfo *info)
+    {
+        *info = {.size = 100, .blockLength = kCodecBlock, .format = ZIRK_SOUND_FORMAT_PCMFLOAT};
+        return ZIRK_OK;
+    }
+    static const ZIRK_CODEC_DESCRIPTION_EX *getDescription()
+    {
+        static const ZIRK_CODEC_DESCRIPTION_EX description = []
+        {
+            auto d = describeCodec<BlockCodec>("Block", ZIRK_SOUND_TYPE_UNKNOWN, ZIRK_TIMEUNIT_PCM);
+            d.read = codecCallback<&BlockCodec::decode>;
+            d.setposition = codecCallback<&BlockCodec::seek>;
+            d.getcontextinfo = contextInfo;
+            return d;
+        }();
+        return &description;
+    }
+};
+
+struct CodecRig : GraphRig
+{
+    explicit CodecRig(int frames) : GraphRig(64, ZIRK_SPEAKERMODE_MONO), pool(this)
+    {
+        EXPECT_EQ(pool.init(CODEC_KIND_ZADPCM, BlockCodec::getDescription(), 2, 2), ZIRK_OK);
+        for (int i = 0; i < frames; ++i)
+            data.push_back(float(i));
+        void *memory = MemPool::global().calloc(Codec::objectSize(*BlockCodec::getDescription()));
+        source = Codec::construct(memory, *BlockCodec::getDescription(), this);
+        source->waveformat = &source->mWaveFormat;
+        source->mWaveFormat = {.format = ZIRK_SOUND_FORMAT_PCMFLOAT, .channels = 1, .frequency = mDSPSampleRate};
+        source->mFlags = Codec::LENGTH_EXACT;
+        sound.mFormat = ZIRK_SOUND_FORMAT_PCMFLOAT;
+        sound.mLength = uint32_t(frames);
+        sound.mData = data.data();
+        sound.mDataBytes = uint32_t(frames * sizeof(float));
+        sound.mCodec = source;
+    }
+    ~CodecRig() override
+    {
+        EXPECT_EQ(pool.close(), ZIRK_OK);
+        source->release(true);
+    }
+
+    DSPSource *play(uint64_t position = 0)
+    {
+        DSPSource *unit = nullptr;
+        EXPECT_EQ(pool.alloc(&unit), ZIRK_OK);
+        EXPECT_EQ(unit->setSound(&sound), ZIRK_OK);
+        unit->setFrequency(float(mDSPSampleRate));
+        EXPECT_EQ(unit->setPositionInternal(position), ZIRK_OK);
+        unit->setActive(true);
+        return unit;
+    }
+
+    Samples data;
+    SoundData sound;
+    Codec *source;
+    DSPCodecPool pool;
+};
+} // namespace
+
+TEST(CompressedSample, StartsOnTheExactFrame)
+{
+    CodecRig rig(200);
+    DSPSource *unit = rig.play(100 * kOne);
+    const Samples out = rig.render(unit, 2).left();
+    for (int i = 0; i < 128; ++i)
+        ASSERT_EQ(out[i], i < 100 ? float(100 + i) : 0.0f) << "frame " << i;
+    unit->releasePoolSlot();
+}
+
+TEST(CompressedSample, LoopsFromTheBlockThatHoldsTheLoopsStart)
+{
+    CodecRig rig(100);
+    rig.sound.mMode = kLoopNormal;
+    rig.sound.mLoopStart = 18; // in the block that starts at 16
+    rig.sound.mLoopLength = 22;
+    rig.sound.mLoopCount = 2;
+    DSPSource *unit = rig.play();
+    Samples expected;
+    for (const auto &[from, to] : {std::pair{0, 40}, {16, 40}, {16, 100}})
+        for (int i = from; i < to; ++i)
+            expected.push_back(float(i));
+    expected.resize(192);
+
+    const Samples first = rig.render(unit).left();
+    uint64_t position = 0;
+    unit->getPosition(&position);
+    EXPECT_EQ(position / kOne, 16u); // 40 frames, then 24 of the loop: at its end again
+    Samples out = rig.render(unit, 2).left();
+    out.insert(out.begin(), first.begin(), first.end());
+    EXPECT_EQ(out, expected);
+    unit->releasePoolSlot();
+}
+
+TEST(CodecPool, HandsOutEachUnitOnce)
+{
+    CodecRig rig(100);
+    DSPSource *units[2], *none = nullptr;
+    for (DSPSource *&unit : units)
+        unit = rig.play();
+    EXPECT_NE(units[0], units[1]);
+    EXPECT_EQ(rig.pool.alloc(&none), ZIRK_ERR_NO_CHANNEL);
+    int used = 0, total = 0;
+    rig.pool.getUsage(&used, &total);
+    EXPECT_EQ(std::pair(used, total), std::pair(2, 2));
+
+    units[1]->setFree(true, false, false);
+    units[1]->releasePoolSlot();
+    EXPECT_EQ(rig.pool.alloc(&none), ZIRK_ERR_NO_CHANNEL) << "still in the block that is mixed";
+    ++rig.mMixerClock;
+    EXPECT_EQ(rig.pool.alloc(&none), ZIRK_OK);
+    EXPECT_EQ(none, units[1]);
+
+    EXPECT_EQ(rig.pool.init(CODEC_KIND_ZADPCM, BlockCodec::getDescription(), 2, 2), ZIRK_OK);
+    EXPECT_EQ(rig.pool.init(CODEC_KIND_ZADPCM, BlockCodec::getDescription(), 3, 2), ZIRK_ERR_INTERNAL_FAULT);
+}
