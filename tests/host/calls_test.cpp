@@ -94,8 +94,10 @@ TEST_F(Calls, ReportsShowNeitherPasswordsNorForeignMemory)
 TEST_F(Calls, GeometryIsRefusedInSilence)
 {
     bool active = false;
+    ZIRK::Geometry *none = nullptr;
+    EXPECT_NE(system->createGeometry(0, 0, &none), ZIRK_OK);
     reports.clear();
-    EXPECT_EQ(static_cast<ZIRK::Geometry *>(nullptr)->getActive(&active), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(none->getActive(&active), ZIRK_ERR_BAD_HANDLE);
     EXPECT_TRUE(reports.empty());
 }
 

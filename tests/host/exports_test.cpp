@@ -41,7 +41,10 @@ TEST(Exports, ANullHandleIsRefusedBeforeAnythingElseIsRead)
             continue;
         const ZIRK_RESULT expected = name == "System_Release" ? ZIRK_ERR_BAD_HANDLE : ZIRK_ERR_BAD_ARGUMENT;
         for (const std::string prefix : {"ZIRK_", "ZIRK5_"})
-            if (void *function = dlsym(RTLD_DEFAULT, (prefix + name).c_str()))
-                EXPECT_EQ(reinterpret_cast<Function>(function)(nullptr), expected) << prefix << name;
+        {
+            void *function = dlsym(RTLD_DEFAULT, (prefix + name).c_str());
+            ASSERT_TRUE(function) << prefix << name;
+            EXPECT_EQ(reinterpret_cast<Function>(function)(nullptr), expected) << prefix << name;
+        }
     }
 }

@@ -27,6 +27,9 @@ ZIRK_API ZIRK_RESULT ZIRK_File_GetDiskBusy(int *busy)
     return ZIRK_OK;
 }
 
+ZIRK_API ZIRK_RESULT ZIRK5_File_SetDiskBusy(int) __attribute__((alias("ZIRK_File_SetDiskBusy")));
+ZIRK_API ZIRK_RESULT ZIRK5_File_GetDiskBusy(int *) __attribute__((alias("ZIRK_File_GetDiskBusy")));
+
 ZIRK_RESULT DiskFile::reallyOpen(const char *name, uint32_t *size)
 {
     return ZIRK_OS_File_Open(name, ZIRK_OS_FILE_READ, size, &mFile);

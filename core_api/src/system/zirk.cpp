@@ -88,3 +88,9 @@ ZIRK_API ZIRK_RESULT ZIRK_Memory_GetStats(int *currentalloced, int *maxalloced, 
         *maxalloced = int(MemPool::global().peakBytes());
     return ZIRK_OK;
 }
+
+ZIRK_API ZIRK_RESULT ZIRK5_System_Create(ZIRK_SYSTEM **, unsigned int) __attribute__((alias("ZIRK_System_Create")));
+ZIRK_API ZIRK_RESULT ZIRK5_Memory_Initialize(void *, int, ZIRK_MEMORY_ALLOC_CALLBACK, ZIRK_MEMORY_REALLOC_CALLBACK,
+                                             ZIRK_MEMORY_FREE_CALLBACK, ZIRK_MEMORY_TYPE)
+    __attribute__((alias("ZIRK_Memory_Initialize")));
+ZIRK_API ZIRK_RESULT ZIRK5_Memory_GetStats(int *, int *, ZIRK_BOOL) __attribute__((alias("ZIRK_Memory_GetStats")));
