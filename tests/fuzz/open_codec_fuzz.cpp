@@ -1,0 +1,69 @@
+// Opens any bytes with each codec that reads files, and then reads and seeks as a stream would. For libFuzzer:
+//
+//     tests/fuzz/run open_codec_fuzz [seconds] [corpus folder]
+//
+// What it finds becomes a small case among the tests of the codec.
+#include "codec/codec_tag.h"
+#include "codec/codec_wav.h"
+#include "codec/syncpoint.h"
+#include "file/file_memory.h"
+
+#include <cstdlib>
+#include <cstring>
+
+namespace
+{
+struct Points : SyncPointOwner
+{
+    ZIRK_RESULT addSyncPoint(uint32_t, ZIRK_TIMEUNIT, const char *name, ZIRK_SYNCPOINT **, int, bool) override
+    {
+        mLength += name ? strlen(name) : 0;
+        return ZIRK_OK;
+    }
+    void sortSyncPoints() override {}
+    size_t mLength = 0;
+};
+} // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
+{
+    static const ZIRK_CODEC_DESCRIPTION_EX *const kCodecs[] = {CodecWav::getDescription(), CodecTag::getDescription()};
+    if (size < 2)
+        return 0;
+    const ZIRK_CODEC_DESCRIPTION_EX &description = *kCodecs[data[0] % std::size(kCodecs)];
+    const uint32_t step = data[1] * 7u + 1;
+    data += 2;
+    size -= 2;
+
+    Codec *codec = nullptr;
+    Codec::create(description, nullptr, &codec);
+    codec->mFile = make<MemoryFile>().release();
+    codec->mFile->init(nullptr, 0, 0);
+    if (size && codec->mFile->open(reinterpret_cast<const char *>(data), uint32_t(size), 0, nullptr) == ZIRK_OK &&
+        description.open(codec, 0, nullptr) == ZIRK_OK && codec->waveformat)
+    {
+        ZIRK_CODEC_WAVEFORMAT format;
+        codec->getWaveFormat(0, &format);
+        const uint32_t frame = bytesPerSample(format.format) * uint32_t(format.channels);
+        if (format.channels > 0 && format.channels <= ZIRK_MAX_CHANNEL_WIDTH && format.lengthpcm)
+        {
+            if (format.pcmblocksize >= 2 && codec->allocateStaging(format.pcmblocksize, format.channels, format.format))
+                abort();
+            Points points;
+            if (description.soundcreate)
+                description.soundcreate(codec, 0, reinterpret_cast<ZIRK_SOUND *>(&points));
+            for (uint32_t i = 0; i < 8; ++i)
+            {
+                void *const samples = malloc(size_t(step) * frame); // exactly what is asked for
+                uint32_t got = 0;
+                codec->read(samples, step, &got);
+                if (got > step)
+                    abort();
+                free(samples);
+                codec->setPosition(0, uint32_t(uint64_t(format.lengthpcm) * i / 7), ZIRK_TIMEUNIT_PCM);
+            }
+        }
+    }
+    codec->release(true);
+    return 0;
+}
