@@ -1,0 +1,442 @@
+// Sounds as a host handles them: made from anywhere, changed, read and released.
+#include "support/log_capture.h"
+#include "support/offline_engine.h"
+#include "support/wav_file.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <sys/mman.h>
+#include <thread>
+#include <unistd.h>
+
+namespace
+{
+// Every sample has its own value.
+Samples ramp(int count, float from = 0)
+{
+    Samples out;
+    for (int i = 0; i < count; ++i)
+        out.push_back((from + float(i)) / 32768);
+    return out;
+}
+
+ZIRK_CREATESOUNDEXINFO info(size_t length = 0)
+{
+    ZIRK_CREATESOUNDEXINFO info = {};
+    info.cbsize = sizeof(info);
+    info.length = unsigned(length);
+    return info;
+}
+
+struct SoundTest : testing::Test
+{
+    ZIRK::Sound *fromMemory(const std::string &bytes, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO exinfo = info())
+    {
+        ZIRK::Sound *sound = nullptr;
+        exinfo.length = unsigned(bytes.size());
+        EXPECT_EQ(engine->createSound(bytes.data(), mode | ZIRK_OPENMEMORY, &exinfo, &sound), ZIRK_OK);
+        return sound;
+    }
+
+    OfflineEngine engine;
+};
+
+struct TemporaryFile
+{
+    TemporaryFile(const char *name, const std::string &bytes) : path(testing::TempDir() + name)
+    {
+        std::ofstream(path, std::ios::binary) << bytes;
+    }
+    ~TemporaryFile() { std::filesystem::remove(path); }
+    const std::string path;
+};
+} // namespace
+
+// --- Making them
+
+TEST_F(SoundTest, ComesFromADiskWithNameLengthAndFormat)
+{
+    const TemporaryFile file("Drum loop.WaV", makeWav(stereo(ramp(44100), ramp(44100, -300)), 44100));
+    ZIRK::Sound *sound = nullptr;
+    ASSERT_EQ(engine->createSound(file.path.c_str(), ZIRK_DEFAULT, nullptr, &sound), ZIRK_OK);
+    char name[32];
+    EXPECT_EQ(sound->getName(name, sizeof(name)), ZIRK_OK);
+    EXPECT_STREQ(name, "Drum loop.WaV");
+    const std::pair<ZIRK_TIMEUNIT, unsigned> lengths[] = {{ZIRK_TIMEUNIT_MS, 1000},
+                                                          {ZIRK_TIMEUNIT_PCM, 44100},
+                                                          {ZIRK_TIMEUNIT_PCMBYTES, 176400},
+                                                          {ZIRK_TIMEUNIT_RAWBYTES, 176400}};
+    for (const auto &[unit, expected] : lengths)
+    {
+        unsigned length = 0;
+        EXPECT_EQ(sound->getLength(&length, unit), ZIRK_OK);
+        EXPECT_EQ(length, expected) << unit;
+    }
+    ZIRK_SOUND_TYPE type;
+    ZIRK_SOUND_FORMAT format;
+    int channels, bits;
+    EXPECT_EQ(sound->getFormat(&type, &format, &channels, &bits), ZIRK_OK);
+    EXPECT_EQ(type, ZIRK_SOUND_TYPE_WAV);
+    EXPECT_EQ(format, ZIRK_SOUND_FORMAT_PCM16);
+    EXPECT_EQ(channels, 2);
+    EXPECT_EQ(bits, 16);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+    EXPECT_EQ(sound->release(), ZIRK_ERR_BAD_HANDLE);
+}
+
+TEST_F(SoundTest, IsRefusedWithTheResultThatSaysWhy)
+{
+    LogCapture quiet;
+    const std::string wav = makeWav(mono(ramp(100)), 48000);
+    const TemporaryFile text("no sound.wav", "This is no sound at all, whatever its name says.");
+    auto raw = info(100), sized = info(wav.size()), empty = info();
+    raw.format = ZIRK_SOUND_FORMAT_PCM16;
+    raw.numchannels = 1; // and no frequency
+    const auto cb = [&](int size)
+    {
+        auto changed = sized;
+        changed.cbsize = size;
+        return changed;
+    };
+    auto odd = cb(226), small = cb(2), large = cb(228), keyed = sized;
+    keyed.encryptionkey = "key";
+    struct Case
+    {
+        const char *name;
+        ZIRK_MODE mode;
+        ZIRK_CREATESOUNDEXINFO *info;
+        ZIRK_RESULT result;
+    };
+    for (const Case &c :
+         {Case{"/nowhere/at/all.wav", 0, nullptr, ZIRK_ERR_FILE_MISSING},
+          Case{text.path.c_str(), 0, nullptr, ZIRK_ERR_FORMAT}, Case{nullptr, 0, nullptr, ZIRK_ERR_BAD_ARGUMENT},
+          Case{wav.data(), ZIRK_OPENMEMORY, nullptr, ZIRK_ERR_BAD_ARGUMENT},
+          Case{wav.data(), ZIRK_OPENMEMORY, &empty, ZIRK_ERR_BAD_ARGUMENT},
+          Case{wav.data(), ZIRK_OPENMEMORY, &odd, ZIRK_ERR_BAD_ARGUMENT},
+          Case{wav.data(), ZIRK_OPENMEMORY, &small, ZIRK_ERR_BAD_ARGUMENT},
+          Case{wav.data(), ZIRK_OPENMEMORY, &large, ZIRK_ERR_BAD_ARGUMENT},
+          Case{wav.data(), ZIRK_OPENMEMORY_POINT, &keyed, ZIRK_ERR_POINT_NEEDS_PCM},
+          Case{nullptr, ZIRK_OPENUSER, nullptr, ZIRK_ERR_BAD_ARGUMENT},
+          Case{nullptr, ZIRK_OPENUSER, &raw, ZIRK_ERR_BAD_ARGUMENT}})
+    {
+        ZIRK::Sound *sound = reinterpret_cast<ZIRK::Sound *>(this);
+        EXPECT_EQ(engine->createSound(c.name, c.mode, c.info, &sound), c.result)
+            << (c.name ? c.name : "null") << c.mode;
+    }
+}
+
+// The pages around the file's bytes can't be touched, and the bytes themselves not written.
+TEST_F(SoundTest, PlaysTheHostsMemoryInPlace)
+{
+    const Samples samples = ramp(2026); // header and data fill one page
+    const std::string wav = makeWav(mono(samples), 48000);
+    ASSERT_EQ(wav.size(), 4096u);
+    char *pages = static_cast<char *>(mmap(nullptr, 3 * 4096, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+    char *const middle = pages + 4096;
+    mprotect(middle, 4096, PROT_READ | PROT_WRITE);
+    memcpy(middle, wav.data(), wav.size());
+    mprotect(middle, 4096, PROT_READ);
+    for (const ZIRK_MODE loop : {ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL})
+    {
+        ZIRK::Sound *sound = nullptr;
+        auto exinfo = info(wav.size());
+        ASSERT_EQ(engine->createSound(middle, ZIRK_OPENMEMORY_POINT | loop, &exinfo, &sound), ZIRK_OK);
+        ZIRK::Channel *channel = engine.playPaused(sound);
+        EXPECT_EQ(channel->setFrequency(47000), ZIRK_OK); // between the samples, so that neighbours are read
+        EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+        engine.renderBlocks(12);
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+    }
+    munmap(pages, 3 * 4096);
+}
+
+TEST_F(SoundTest, ComesFromTheHostsOwnCallbacks)
+{
+    static int position;
+    auto exinfo = info(2000 * 2);
+    exinfo.numchannels = 1;
+    exinfo.defaultfrequency = 48000;
+    exinfo.format = ZIRK_SOUND_FORMAT_PCM16;
+    exinfo.pcmreadcallback = [](ZIRK_SOUND *, void *data, unsigned length)
+    {
+        for (unsigned i = 0; i < length / 2; ++i)
+            static_cast<int16_t *>(data)[i] = int16_t(position++);
+        return ZIRK_OK;
+    };
+    exinfo.pcmsetposcallback = [](ZIRK_SOUND *, int, unsigned to, ZIRK_TIMEUNIT)
+    {
+        position = int(to);
+        return ZIRK_OK;
+    };
+    for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
+    {
+        position = -1000;
+        ZIRK::Sound *sound = nullptr;
+        ASSERT_EQ(engine->createSound(nullptr, ZIRK_OPENUSER | ZIRK_LOOP_OFF | mode, &exinfo, &sound), ZIRK_OK);
+        engine.play(sound);
+        const Signal out = engine.renderBlocks(4);
+        EXPECT_EQ(difference(out.left(0, 2000), engine.renderBlocks(0).left()), INFINITY); // has a length
+        const float gain = out.left()[1000] / (1000 / 32768.0f);
+        Samples expected = ramp(2000);
+        for (float &sample : expected)
+            sample *= gain;
+        EXPECT_LT(difference(out.left(100, 2000), Samples(expected.begin() + 100, expected.end())), 1e-6f) << mode;
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+    }
+}
+
+// --- Streams
+
+// A stream must sound like the sample of the same file, wherever it is sent.
+TEST_F(SoundTest, StreamsLikeASample)
+{
+    const TemporaryFile file("stream.wav", makeWav(stereo(ramp(30000), ramp(30000, -20000)), 48000));
+    struct Case
+    {
+        const char *name;
+        ZIRK_MODE loop;
+        unsigned loopStart, loopEnd;
+        int loopCount;
+        unsigned start;
+        unsigned decodeBuffer;
+    };
+    for (const Case &c : {Case{"to the end", ZIRK_LOOP_OFF, 0, 0, -1, 0, 4000},
+                          Case{"from the middle", ZIRK_LOOP_OFF, 0, 0, -1, 12345, 4000},
+                          Case{"round and round", ZIRK_LOOP_NORMAL, 0, 0, -1, 0, 4000},
+                          Case{"part of it", ZIRK_LOOP_NORMAL, 5000, 9999, -1, 0, 3000},
+                          Case{"twice more", ZIRK_LOOP_NORMAL, 5000, 9999, 2, 0, 3000},
+                          Case{"all of it in the ring", ZIRK_LOOP_NORMAL, 5000, 9999, 2, 0, 40000}})
+    {
+        SCOPED_TRACE(c.name);
+        Signal out[2];
+        for (const bool stream : {false, true})
+        {
+            auto exinfo = info();
+            exinfo.decodebuffersize = c.decodeBuffer;
+            ZIRK::Sound *sound = nullptr;
+            ASSERT_EQ(engine->createSound(file.path.c_str(), c.loop | (stream ? ZIRK_CREATESTREAM : ZIRK_CREATESAMPLE),
+                                          &exinfo, &sound),
+                      ZIRK_OK);
+            if (c.loopEnd)
+                EXPECT_EQ(sound->setLoopPoints(c.loopStart, ZIRK_TIMEUNIT_PCM, c.loopEnd, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            EXPECT_EQ(sound->setLoopCount(c.loopCount), ZIRK_OK);
+            ZIRK::Channel *channel = engine.playPaused(sound);
+            if (c.start)
+                EXPECT_EQ(channel->setPosition(c.start, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+            out[stream] = engine.renderBlocks(100);
+            EXPECT_EQ(sound->release(), ZIRK_OK);
+        }
+        EXPECT_EQ(difference(out[0].left(), out[1].left()), 0);
+        EXPECT_EQ(difference(out[0].right(), out[1].right()), 0);
+        EXPECT_GT(peak(out[0].left()), 0.1f);
+    }
+}
+
+TEST_F(SoundTest, StreamsFromTheStreamThreadWithoutAGap)
+{
+    EngineSetup setup;
+    setup.flags = ZIRK_INIT_NORMAL;
+    OfflineEngine threaded(setup);
+    const TemporaryFile file("thread.wav", makeWav(mono(Samples(480000, 0.5f)), 48000));
+    std::vector<ZIRK::Sound *> sounds(8);
+    for (ZIRK::Sound *&sound : sounds)
+    {
+        ASSERT_EQ(threaded->createSound(file.path.c_str(), ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL, nullptr, &sound),
+                  ZIRK_OK);
+        threaded.play(sound);
+    }
+    threaded.renderBlocks(2);
+    for (int i = 0; i < 100; ++i) // a second at twice its speed
+    {
+        const Samples block = threaded.renderBlocks(1).left();
+        ASSERT_LT(difference(block, constant(block[0], int(block.size()))), 1e-6f) << "block " << i;
+        ASSERT_GT(block[0], 0.5f);
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    for (ZIRK::Sound *sound : sounds)
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+}
+
+// --- Data, loops and points
+
+TEST_F(SoundTest, LocksItsDataInOneOrTwoParts)
+{
+    ZIRK::Sound *sound = fromMemory(makeWav(mono(ramp(100)), 48000), ZIRK_DEFAULT);
+    void *part1, *part2;
+    unsigned length1, length2;
+    ASSERT_EQ(sound->lock(190, 30, &part1, &part2, &length1, &length2), ZIRK_OK);
+    EXPECT_EQ(length1, 10u);
+    EXPECT_EQ(length2, 20u);
+    EXPECT_EQ(static_cast<int16_t *>(part1)[0], 95);
+    EXPECT_EQ(static_cast<int16_t *>(part2)[9], 9);
+    EXPECT_EQ(sound->unlock(part1, part2, length1, length2), ZIRK_OK);
+    EXPECT_EQ(sound->lock(200, 1, &part1, &part2, &length1, &length2), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(sound->lock(0, 201, &part1, &part2, &length1, &length2), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(part1, nullptr);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+}
+
+TEST_F(SoundTest, GivesDecodedDataFromAnySample)
+{
+    const TemporaryFile file("data.wav", makeWav(mono(ramp(5000)), 48000));
+    for (const ZIRK_MODE mode : {ZIRK_OPENONLY, ZIRK_OPENONLY | ZIRK_CREATESTREAM})
+    {
+        ZIRK::Sound *sound = nullptr;
+        ASSERT_EQ(engine->createSound(file.path.c_str(), mode, nullptr, &sound), ZIRK_OK);
+        ASSERT_EQ(sound->seekData(4000), ZIRK_OK);
+        int16_t data[2000];
+        unsigned read = 0;
+        EXPECT_EQ(sound->readData(data, 7, &read), ZIRK_OK);
+        EXPECT_EQ(read, 6u) << "whole samples";
+        EXPECT_EQ(data[2], 4002);
+        EXPECT_EQ(sound->readData(data, sizeof(data), &read), ZIRK_ERR_FILE_EOF);
+        EXPECT_EQ(read, 997u * 2);
+        EXPECT_EQ(data[996], 4999);
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+    }
+}
+
+TEST_F(SoundTest, KeepsLoopPointsInside)
+{
+    ZIRK::Sound *sound = fromMemory(makeWav(stereo(ramp(1000), ramp(1000)), 44100), ZIRK_DEFAULT);
+    struct Case
+    {
+        unsigned start, end;
+        ZIRK_TIMEUNIT unit;
+        unsigned expectedStart, expectedEnd;
+    };
+    for (const Case &c : {Case{0, 0, ZIRK_TIMEUNIT_PCM, 0, 999}, Case{400, 2000, ZIRK_TIMEUNIT_PCMBYTES, 100, 500},
+                          Case{1, 10, ZIRK_TIMEUNIT_MS, 44, 441}, Case{10, 5000, ZIRK_TIMEUNIT_PCM, 10, 999},
+                          Case{7000, 20, ZIRK_TIMEUNIT_PCM, 0, 20}})
+    {
+        unsigned start, end;
+        EXPECT_EQ(sound->setLoopPoints(c.start, c.unit, c.end, c.unit), ZIRK_OK);
+        EXPECT_EQ(sound->getLoopPoints(&start, ZIRK_TIMEUNIT_PCM, &end, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_EQ(start, c.expectedStart);
+        EXPECT_EQ(end, c.expectedEnd);
+    }
+    EXPECT_EQ(sound->setLoopPoints(50, ZIRK_TIMEUNIT_PCM, 50, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(sound->setLoopPoints(0, ZIRK_TIMEUNIT_ROW, 0, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_FORMAT);
+    EXPECT_EQ(sound->setLoopCount(-2), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+}
+
+TEST_F(SoundTest, ListsSyncPointsInTheirOrder)
+{
+    ZIRK::Sound *sound = fromMemory(makeWav(mono(ramp(1000)), 1000), ZIRK_DEFAULT);
+    ZIRK_SYNCPOINT *late, *early, *point;
+    EXPECT_EQ(sound->addSyncPoint(900, ZIRK_TIMEUNIT_MS, "late", &late), ZIRK_OK);
+    EXPECT_EQ(sound->addSyncPoint(200, ZIRK_TIMEUNIT_PCMBYTES, nullptr, &early), ZIRK_OK);
+    int count;
+    EXPECT_EQ(sound->getNumSyncPoints(&count), ZIRK_OK);
+    EXPECT_EQ(count, 2);
+    EXPECT_EQ(sound->getSyncPoint(0, &point), ZIRK_OK);
+    EXPECT_EQ(point, early);
+    EXPECT_EQ(sound->getSyncPoint(2, &point), ZIRK_ERR_BAD_ARGUMENT);
+    char name[3];
+    unsigned offset;
+    EXPECT_EQ(sound->getSyncPointInfo(late, name, sizeof(name), &offset, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_STREQ(name, "la");
+    EXPECT_EQ(offset, 900u);
+    ZIRK::Sound *other = fromMemory(makeWav(mono(ramp(10)), 1000), ZIRK_DEFAULT);
+    EXPECT_EQ(other->deleteSyncPoint(late), ZIRK_ERR_FOREIGN_SYNCPOINT);
+    EXPECT_EQ(sound->deleteSyncPoint(early), ZIRK_OK);
+    EXPECT_EQ(sound->deleteSyncPoint(early), ZIRK_ERR_FOREIGN_SYNCPOINT);
+    EXPECT_EQ(other->release(), ZIRK_OK);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+}
+
+// --- In the background
+
+TEST_F(SoundTest, OpensInTheBackgroundAndTellsTheHost)
+{
+    static std::atomic<int> told;
+    told = -1;
+    const TemporaryFile file("back.wav", makeWav(mono(ramp(50000)), 48000));
+    auto exinfo = info();
+    exinfo.userdata = this;
+    exinfo.nonblockcallback = [](ZIRK_SOUND *sound, ZIRK_RESULT result)
+    {
+        EXPECT_EQ(sound->release(), ZIRK_ERR_WRONG_THREAD) << "a call that waits, from the thread that it waits for";
+        told = result;
+        return ZIRK_OK;
+    };
+    for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
+        for (const bool exists : {true, false})
+        {
+            LogCapture quiet;
+            told = -1;
+            ZIRK::Sound *sound = nullptr;
+            const char *const path = exists ? file.path.c_str() : "/nowhere.wav";
+            ASSERT_EQ(engine->createSound(path, ZIRK_NONBLOCKING | mode, &exinfo, &sound), ZIRK_OK);
+            void *userdata = nullptr;
+            EXPECT_EQ(sound->getUserData(&userdata), ZIRK_OK);
+            EXPECT_EQ(userdata, this);
+            while (told < 0)
+                std::this_thread::yield();
+            const ZIRK_RESULT expected = exists ? ZIRK_OK : ZIRK_ERR_FILE_MISSING;
+            EXPECT_EQ(told, expected);
+            ZIRK_OPENSTATE state;
+            EXPECT_EQ(sound->getOpenState(&state, nullptr, nullptr, nullptr), expected);
+            EXPECT_EQ(state, exists ? ZIRK_OPENSTATE_READY : ZIRK_OPENSTATE_ERROR);
+            unsigned length = 0;
+            EXPECT_EQ(sound->getLength(&length, ZIRK_TIMEUNIT_PCM), exists ? ZIRK_OK : ZIRK_ERR_NOT_YET_READY);
+            EXPECT_EQ(length, exists ? 50000u : 0u);
+            EXPECT_EQ(sound->release(), ZIRK_OK);
+        }
+    exinfo.asyncthreadindex = 5;
+    ZIRK::Sound *sound = nullptr;
+    EXPECT_EQ(engine->createSound(file.path.c_str(), ZIRK_NONBLOCKING, &exinfo, &sound), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(sound, nullptr);
+}
+
+TEST_F(SoundTest, CanBeReleasedAtAnyMomentOfItsOpening)
+{
+    const std::string wav = makeWav(mono(ramp(20000)), 48000);
+    for (int i = 0; i < 200; ++i)
+    {
+        auto exinfo = info(wav.size());
+        exinfo.asyncthreadindex = i % 2;
+        ZIRK::Sound *sounds[3] = {};
+        for (ZIRK::Sound *&sound : sounds)
+            ASSERT_EQ(engine->createSound(wav.data(),
+                                          ZIRK_NONBLOCKING | ZIRK_OPENMEMORY | (i % 3 ? 0 : ZIRK_CREATESTREAM), &exinfo,
+                                          &sound),
+                      ZIRK_OK);
+        for (int spin = 0; spin < i * 50; ++spin)
+            asm volatile("");
+        for (ZIRK::Sound *sound : {sounds[2], sounds[0], sounds[1]})
+            ASSERT_EQ(sound->release(), ZIRK_OK);
+    }
+}
+
+// --- Groups
+
+TEST_F(SoundTest, ReturnsToTheMasterGroupWithItsOwnGone)
+{
+    ZIRK::Sound *sound = fromMemory(makeWav(mono(ramp(10)), 48000), ZIRK_DEFAULT);
+    ZIRK::SoundGroup *group, *master, *now;
+    ASSERT_EQ(engine->createSoundGroup(nullptr, &group), ZIRK_OK);
+    ASSERT_EQ(engine->getMasterSoundGroup(&master), ZIRK_OK);
+    char name[16];
+    EXPECT_EQ(group->getName(name, sizeof(name)), ZIRK_OK);
+    EXPECT_STREQ(name, "(null)");
+    EXPECT_EQ(sound->setSoundGroup(group), ZIRK_OK);
+    int count;
+    ZIRK::Sound *member;
+    EXPECT_EQ(group->getNumSounds(&count), ZIRK_OK);
+    EXPECT_EQ(count, 1);
+    EXPECT_EQ(group->getSound(0, &member), ZIRK_OK);
+    EXPECT_EQ(member, sound);
+    EXPECT_EQ(group->getSound(1, &member), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(master->release(), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(group->release(), ZIRK_OK);
+    EXPECT_EQ(sound->getSoundGroup(&now), ZIRK_OK);
+    EXPECT_EQ(now, master);
+    EXPECT_EQ(group->release(), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+}
