@@ -220,12 +220,12 @@ TEST_F(SoundTest, StreamsLikeASample)
             ASSERT_EQ(engine->createSound(file.path.c_str(), c.loop | (stream ? ZIRK_CREATESTREAM : ZIRK_CREATESAMPLE),
                                           &exinfo, &sound),
                       ZIRK_OK);
-            if (c.loopEnd)
-                EXPECT_EQ(sound->setLoopPoints(c.loopStart, ZIRK_TIMEUNIT_PCM, c.loopEnd, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            EXPECT_EQ(c.loopEnd ? sound->setLoopPoints(c.loopStart, ZIRK_TIMEUNIT_PCM, c.loopEnd, ZIRK_TIMEUNIT_PCM)
+                                : ZIRK_OK,
+                      ZIRK_OK);
             EXPECT_EQ(sound->setLoopCount(c.loopCount), ZIRK_OK);
             ZIRK::Channel *channel = engine.playPaused(sound);
-            if (c.start)
-                EXPECT_EQ(channel->setPosition(c.start, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            EXPECT_EQ(c.start ? channel->setPosition(c.start, ZIRK_TIMEUNIT_PCM) : ZIRK_OK, ZIRK_OK);
             EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
             out[stream] = engine.renderBlocks(100);
             EXPECT_EQ(sound->release(), ZIRK_OK);
@@ -236,7 +236,7 @@ TEST_F(SoundTest, StreamsLikeASample)
     }
 }
 
-TEST_F(SoundTest, StreamsFromTheStreamThreadWithoutAGap)
+TEST(StreamThread, KeepsStreamsFilledWithoutAGap)
 {
     EngineSetup setup;
     setup.flags = ZIRK_INIT_NORMAL;

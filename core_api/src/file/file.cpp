@@ -64,7 +64,12 @@ ZIRK_RESULT File::open(const char *name, uint32_t length, uint32_t startOffset, 
         mNumBlocks = 2;
         if (!mBlockSize)
             mBlockSize = kMinimumBlock;
-        if (!mBuffer || mBufferMemory)
+        if (mBufferMemory)
+        {
+            mBufferMemory.reset();
+            mBuffer = nullptr;
+        }
+        if (!mBuffer)
             ZIRK_TRY(allocateBuffer());
     }
     if (mSystem && mSystem->mFileObserver.open)
@@ -113,12 +118,12 @@ ZIRK_RESULT File::cancel()
 
 ZIRK_RESULT File::allocateBuffer()
 {
+    ZIRK_REQUIRE(!mBufferMemory, ZIRK_OK);
     const uint64_t bytes = uint64_t(mBlockSize) * mNumBlocks;
-    OwnedArray<uint8_t> memory = makeArray<uint8_t>(bytes + 1);
-    ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
-    if (mBuffer && !mBufferMemory)
-        std::memcpy(memory.get(), mBuffer, bytes);
-    mBufferMemory = std::move(memory);
+    mBufferMemory = makeArray<uint8_t>(bytes + 1);
+    ZIRK_REQUIRE(mBufferMemory, ZIRK_ERR_NO_MEMORY);
+    if (mBuffer)
+        std::memcpy(mBufferMemory.get(), mBuffer, bytes);
     mBuffer = mBufferMemory.get();
     return ZIRK_OK;
 }

@@ -107,6 +107,7 @@ public:
     ZIRK_RESULT enableDoubleBuffer(uint32_t size);
     // Reads through memory of the caller, which holds two blocks, until the file gets a buffer of its own.
     void useTemporaryBuffer(void *buffer);
+    // Its own, with what the temporary one holds. Nothing happens when it has one.
     ZIRK_RESULT allocateBuffer();
 
     bool has(Flag flag) const { return mFlags.load(std::memory_order_acquire) & flag; }
