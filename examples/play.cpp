@@ -1,0 +1,176 @@
+// Plays files and URLs one after the other, or a short piece of its own when none is given.
+//
+//     zirk_play [FILE or URL ...]
+//
+// Without an audio device the sound goes to zirkoutput.wav, as fast as it can be computed.
+#include <zirk.hpp>
+
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+#include <vector>
+
+// Most hosts treat a failed call as the end of the feature that needed it; this one just ends.
+static void check(ZIRK_RESULT result, const char *what)
+{
+    if (result == ZIRK_OK)
+        return;
+    std::fprintf(stderr, "\n%s failed with result %d.\n", what, result);
+    std::exit(1);
+}
+
+class Player
+{
+public:
+    Player()
+    {
+        check(ZIRK_System_Create(&system, ZIRK_VERSION), "Creating the engine");
+        int devices = 0;
+        check(system->getNumDrivers(&devices), "Looking for audio devices");
+        toFile = devices == 0;
+        if (toFile)
+            check(system->setOutput(ZIRK_OUTPUTTYPE_WAVWRITER_NRT), "Choosing the output");
+        check(system->init(64, ZIRK_INIT_NORMAL, nullptr), "Starting the engine");
+        std::printf(toFile ? "No audio device: writing zirkoutput.wav\n" : "Playing through the default device\n");
+
+        // The last unit of the mix says how loud it is.
+        ZIRK::ChannelGroup *master;
+        check(system->getMasterChannelGroup(&master), "Reaching the master group");
+        check(master->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &meter), "Reaching the mix");
+        check(meter->setMeteringEnabled(false, true), "Measuring the mix");
+    }
+    ~Player() { system->release(); }
+
+    // Once for each frame of a game; here fifty times a second, or for each block of a file.
+    void update()
+    {
+        check(system->update(), "Updating");
+        if (!toFile)
+        {
+            const timespec pause = {0, 20'000'000};
+            nanosleep(&pause, nullptr);
+        }
+    }
+
+    void showProgress(const char *title, unsigned int ms, unsigned int lengthMs)
+    {
+        if (ms / 100 == shownMs / 100)
+            return;
+        shownMs = ms;
+        ZIRK_DSP_METERING_INFO level;
+        check(meter->getMeteringInfo(nullptr, &level), "Reading the level");
+        float peak = 0;
+        for (int channel = 0; channel < level.numchannels; channel++)
+            peak = std::fmax(peak, level.peaklevel[channel]);
+        const int bars = peak > 0 ? int(std::fmax(0, 20 + std::log10(peak) * 10)) : 0; // 2 dB each
+        std::printf("\r%-40.40s %2u:%02u / %2u:%02u  %-20.*s", title, ms / 60000, ms / 1000 % 60, lengthMs / 60000,
+                    lengthMs / 1000 % 60, bars, "####################");
+        std::fflush(stdout);
+    }
+
+    ZIRK::System *system = nullptr;
+
+private:
+    bool toFile = false;
+    ZIRK::DSP *meter = nullptr;
+    unsigned int shownMs = ~0u;
+};
+
+static void playFile(Player &player, const char *name)
+{
+    ZIRK::Sound *sound;
+    if (const ZIRK_RESULT result = player.system->createStream(name, ZIRK_DEFAULT, nullptr, &sound); result != ZIRK_OK)
+    {
+        std::fprintf(stderr, "%s cannot be played: result %d.\n", name, result);
+        return;
+    }
+    char title[128] = "";
+    unsigned int length = 0;
+    sound->getName(title, sizeof title);
+    sound->getLength(&length, ZIRK_TIMEUNIT_MS);
+
+    ZIRK::Channel *channel;
+    check(player.system->playSound(sound, nullptr, false, &channel), "Playing");
+    for (bool playing = true; playing; channel->isPlaying(&playing))
+    {
+        unsigned int position = 0;
+        channel->getPosition(&position, ZIRK_TIMEUNIT_MS);
+        player.showProgress(title[0] ? title : name, position, length);
+        player.update();
+    }
+    std::printf("\n");
+    sound->release();
+}
+
+// A few notes from oscillators, a hum that walks around the listener, and the hall in which they are heard.
+static void playPiece(Player &player)
+{
+    ZIRK::System *const system = player.system;
+    const int rate = 48000;
+    const float seconds = 12;
+
+    ZIRK::Reverb3D *hall;
+    const ZIRK_VECTOR centre = {0, 0, 0};
+    const ZIRK_REVERB_PROPERTIES sound = {2900, 20, 30, 5000, 50, 100, 100, 250, 0, 6000, 70, -9};
+    check(system->createReverb3D(&hall), "Building a hall");
+    hall->set3DAttributes(&centre, 10, 20);
+    hall->setProperties(&sound);
+
+    ZIRK::ChannelGroup *master;
+    uint64_t now;
+    check(system->getMasterChannelGroup(&master), "Reaching the master group");
+    check(master->getDSPClock(&now, nullptr), "Reading the clock");
+
+    // Each note is planned on the mixer's clock, so it starts and fades on its exact sample.
+    std::vector<ZIRK::DSP *> tones;
+    const auto note = [&](float start, float length, float frequency, float volume)
+    {
+        ZIRK::DSP *tone;
+        ZIRK::Channel *channel;
+        check(system->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &tone), "Making an oscillator");
+        tone->setParameterFloat(1, frequency);
+        check(system->playDSP(tone, nullptr, true, &channel), "Playing an oscillator");
+        const uint64_t from = now + uint64_t(start * rate), to = from + uint64_t(length * rate);
+        channel->setDelay(from, to);
+        channel->addFadePoint(from, 0);
+        channel->addFadePoint(from + rate / 100, volume);
+        channel->addFadePoint(to, 0);
+        channel->setPaused(false);
+        tones.push_back(tone);
+        return channel;
+    };
+    const float chords[4][4] = {{220, 261.63f, 329.63f, 440},
+                                {174.61f, 261.63f, 349.23f, 440},
+                                {196, 246.94f, 293.66f, 392},
+                                {220, 261.63f, 329.63f, 523.25f}};
+    for (int chord = 0; chord < 4; chord++)
+        for (int tone = 0; tone < 4; tone++)
+            note(chord * 2.5f + tone * 0.3f, 2.4f, chords[chord][tone], 0.1f);
+
+    ZIRK::Channel *hum = note(0.5f, seconds - 2, 110, 0.3f);
+    tones.back()->setParameterInt(0, 4); // a triangle
+    hum->setMode(ZIRK_3D);
+
+    for (uint64_t clock = now; clock < now + uint64_t(seconds * rate); master->getDSPClock(&clock, nullptr))
+    {
+        const float passed = float(clock - now) / rate, angle = passed * 1.5f;
+        const ZIRK_VECTOR position = {2 * std::sin(angle), 0, 2 * std::cos(angle)};
+        hum->set3DAttributes(&position, nullptr);
+        player.showProgress("A hall, four chords and a hum", unsigned(passed * 1000), unsigned(seconds * 1000));
+        player.update();
+    }
+    std::printf("\n");
+    for (ZIRK::DSP *tone : tones)
+        tone->release();
+    hall->release();
+}
+
+int main(int count, char **names)
+{
+    Player player;
+    if (count < 2)
+        playPiece(player);
+    for (int i = 1; i < count; i++)
+        playFile(player, names[i]);
+}
