@@ -181,3 +181,21 @@ ZIRK_RESULT SystemI::getGeometryOcclusion(const ZIRK_VECTOR *listener, const ZIR
         *reverb = occlusion.reverb;
     return ZIRK_OK;
 }
+
+// At close. Objects that the host still holds go too: their handles are refused from now on.
+ZIRK_RESULT SystemI::releaseWorld()
+{
+    while (!mReverb3DList.isEmpty())
+    {
+        ReverbI *const zone = *mReverb3DList.begin();
+        gLiveObjects.remove(zone);
+        mReverb3DList.unlink(zone);
+        PoolDelete()(zone);
+    }
+    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; i++)
+        ZIRK_TRY(releaseReverb(i));
+    if (mGeometryMgr)
+        ZIRK_TRY(mGeometryMgr->release());
+    mGeometryMgr = nullptr;
+    return ZIRK_OK;
+}
