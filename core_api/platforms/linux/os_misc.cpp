@@ -67,22 +67,7 @@ void ZIRK_OS_LogFile_Close()
         close(file);
 }
 
-// ---- heap and processor ----
-
-void *ZIRK_OS_Memory_Alloc(size_t size)
-{
-    return malloc(size);
-}
-
-void *ZIRK_OS_Memory_Realloc(void *memory, size_t size)
-{
-    return realloc(memory, size);
-}
-
-void ZIRK_OS_Memory_Free(void *memory)
-{
-    free(memory);
-}
+// ---- processor ----
 
 bool ZIRK_OS_CpuHasFeature(int feature)
 {

@@ -5,7 +5,6 @@
 #include <atomic>
 
 class MemPool;
-class MemoryTracking;
 class SystemI;
 
 constexpr int ZIRK_SYSTEMI_MAX = 8;
@@ -48,7 +47,6 @@ struct Global
     std::atomic<int32_t> mDebugIndent = 0; // characters; raised by 4 around nested work
     std::atomic<uint32_t> mDebugLastTime = 0;
 
-    MemoryTracking *mMemoryTracking = nullptr;
     std::atomic<SystemI *> mSystem[ZIRK_SYSTEMI_MAX] = {};
     MemPool *mMemPool = nullptr;
 };

@@ -1,59 +1,234 @@
 #include "runtime/memory.h"
 
+#include "runtime/debug.h"
+#include "runtime/global.h"
+#include "runtime/lock.h"
+#include "runtime/memory_tracking.h"
+#include "runtime/mspace.h"
+#include "runtime/strings.h"
+
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
-// In front of every block that does not come from a space.
+// In front of every block that comes from the C heap or the host.
 struct BlockHeader
 {
     uint32_t size; // with this header
     uint32_t type;
 };
 
-void *MemPool::allocate(uint64_t size, const char *, int, uint32_t type, bool clear, bool)
+// In front of every block that a sub-pool took from the global pool.
+struct alignas(16) MemPool::Block
 {
-    const uint64_t wanted = size + sizeof(BlockHeader);
-    if (wanted < size || wanted > UINT32_MAX)
+    Block *next;
+};
+
+// By which the host's callbacks learn who asks.
+struct SourceText
+{
+    SourceText(const char *file, int line) { ZIRK_snprintf(text, sizeof(text), "%s(%d)", file, line); }
+    char text[256];
+};
+
+static uint32_t visibleType(uint32_t type)
+{
+    return type & gGlobal.mMemoryTypeMask.load(std::memory_order_relaxed);
+}
+
+uint32_t MemPool::accountedSize(const void *block) const
+{
+    return mSpace ? uint32_t(mspace_chunksize(block)) : (static_cast<const BlockHeader *>(block) - 1)->size;
+}
+
+// With its header where it needs one; sizes beyond 32 bits don't exist.
+uint64_t MemPool::wantedSize(uint64_t size) const
+{
+    return mSpace ? size : size + std::min<uint64_t>(sizeof(BlockHeader), UINT64_MAX - size);
+}
+
+// --- Where the memory comes from. The caller holds the lock, if the pool has one.
+
+void *MemPool::obtain(uint64_t wanted, uint32_t type, const char *file, int line, bool clear)
+{
+    if (wanted > UINT32_MAX)
         return nullptr;
-    auto *header = static_cast<BlockHeader *>(clear ? std::calloc(1, wanted) : std::malloc(wanted));
-    if (!header)
+    void *memory = nullptr;
+    if (mSpace)
+        memory = mspace_malloc(mSpace, wanted);
+    else if (mAlloc)
+        memory = mAlloc(uint32_t(wanted), type, SourceText(file, line).text);
+    else
+        memory = std::malloc(wanted);
+    if (!memory)
         return nullptr;
+    if (clear)
+        std::memset(memory, 0, wanted);
+    return mSpace ? memory : writeHeader(memory, wanted, type);
+}
+
+void *MemPool::writeHeader(void *memory, uint64_t wanted, uint32_t type)
+{
+    BlockHeader *header = static_cast<BlockHeader *>(memory);
     *header = {uint32_t(wanted), type};
-    mCurrentBytes.fetch_add(uint32_t(wanted), std::memory_order_relaxed);
     return header + 1;
 }
 
-void MemPool::release(void *block, const char *, int, bool)
+void MemPool::giveBack(void *block, const char *file, int line)
+{
+    if (mSpace)
+        return mspace_free(mSpace, block);
+    BlockHeader *header = static_cast<BlockHeader *>(block) - 1;
+    if (mFree)
+        mFree(header, visibleType(header->type), SourceText(file, line).text);
+    else
+        std::free(header);
+}
+
+void *MemPool::resize(void *block, uint64_t wanted, const char *file, int line)
+{
+    if (wanted > UINT32_MAX)
+        return nullptr;
+    if (mSpace)
+        return mspace_realloc(mSpace, block, wanted);
+    BlockHeader *header = static_cast<BlockHeader *>(block) - 1;
+    const uint32_t type = visibleType(header->type);
+    if (mAlloc && !mRealloc)
+    {
+        void *moved = obtain(wanted, type, file, line, false);
+        if (!moved)
+            return nullptr;
+        std::memcpy(moved, block, std::min<uint64_t>(header->size, wanted) - sizeof(BlockHeader));
+        giveBack(block, file, line);
+        return moved;
+    }
+    void *memory =
+        mRealloc ? mRealloc(header, uint32_t(wanted), type, SourceText(file, line).text) : std::realloc(header, wanted);
+    return memory ? writeHeader(memory, wanted, type) : nullptr;
+}
+
+// --- What callers see. Almost every call is served by the C heap while nobody watches: that road takes no lock.
+
+// Somebody wants to know about each block.
+bool MemPool::isWatched() const
+{
+    return mFlags & ZIRK_MEMPOOL_TRACKED &&
+           (MemoryTracking::isEnabled() || gGlobal.mDebugFlags & ZIRK_DEBUG_TYPE_MEMORY);
+}
+
+void *MemPool::allocate(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool track)
+{
+    const bool watched = track && isWatched();
+    if (mCrit || watched || size > UINT32_MAX - sizeof(BlockHeader)) [[unlikely]]
+        return allocateLocked(size, file, line, type, clear, watched);
+    const uint32_t wanted = uint32_t(size + sizeof(BlockHeader));
+    void *memory = clear ? std::calloc(1, wanted) : std::malloc(wanted);
+    if (!memory) [[unlikely]]
+        return allocateLocked(size, file, line, type, clear, watched);
+    mBytes.add(wanted);
+    return writeHeader(memory, wanted, type);
+}
+
+void *MemPool::allocateLocked(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool watched)
+{
+    const uint32_t call = mCallCount.fetch_add(1, std::memory_order_relaxed) + 1;
+    const MemoryTracking::LockScope tracker(watched);
+    const uint64_t wanted = wantedSize(size);
+    CritScope lock(mCrit);
+    void *const block = obtain(wanted, visibleType(type), file, line, clear);
+    if (!block) [[unlikely]]
+    {
+        reportFailure("alloc", wanted, file, line, lock);
+        return nullptr;
+    }
+    const uint32_t bytes = accountedSize(block);
+    mBytes.add(bytes);
+    if (watched)
+    {
+        MemoryTracking::logAllocation(block, bytes);
+        ZIRK_LOG(ZIRK_DEBUG_TYPE_MEMORY, "MemPool", "alloc", "%6d bytes (%p) %s(%d) #%d\n", int(bytes), block, file,
+                 line, int(call));
+    }
+    return block;
+}
+
+void MemPool::release(void *block, const char *file, int line, bool track)
 {
     if (!block)
         return;
-    BlockHeader *header = static_cast<BlockHeader *>(block) - 1;
-    mCurrentBytes.fetch_sub(header->size, std::memory_order_relaxed);
-    std::free(header);
+    const bool watched = track && isWatched();
+    if (!mCrit && !watched) [[likely]]
+    {
+        BlockHeader *header = static_cast<BlockHeader *>(block) - 1;
+        mBytes.subtract(header->size);
+        std::free(header);
+        return;
+    }
+    releaseLocked(block, file, line, watched);
+}
+
+void MemPool::releaseLocked(void *block, const char *file, int line, bool watched)
+{
+    const MemoryTracking::LockScope tracker(watched);
+    CritScope lock(mCrit);
+    const uint32_t bytes = accountedSize(block);
+    mBytes.subtract(bytes);
+    if (watched)
+    {
+        MemoryTracking::logFree(block, bytes);
+        ZIRK_LOG(ZIRK_DEBUG_TYPE_MEMORY, "MemPool", "free", "%6d bytes (%p) %s(%d)\n", int(bytes), block, file, line);
+    }
+    giveBack(block, file, line);
 }
 
 void *MemPool::realloc(void *block, uint64_t size, uint32_t type, const char *file, int line)
 {
     if (!block)
         return allocate(size, file, line, type, false, true);
-    const uint64_t wanted = size + sizeof(BlockHeader);
-    if (wanted < size || wanted > UINT32_MAX)
+    const bool watched = isWatched();
+    const MemoryTracking::LockScope tracker(watched);
+    const uint64_t wanted = wantedSize(size);
+    CritScope lock(mCrit);
+    const uint32_t before = accountedSize(block);
+    void *const resized = resize(block, wanted, file, line);
+    if (!resized)
+    {
+        reportFailure("realloc", wanted, file, line, lock);
         return nullptr;
-    BlockHeader *header = static_cast<BlockHeader *>(block) - 1;
-    const uint32_t before = header->size;
-    header = static_cast<BlockHeader *>(std::realloc(header, wanted));
-    if (!header)
-        return nullptr;
-    header->size = uint32_t(wanted);
-    mCurrentBytes.fetch_add(uint32_t(wanted) - before, std::memory_order_relaxed);
-    return header + 1;
+    }
+    const uint32_t bytes = accountedSize(resized);
+    mBytes.subtract(before);
+    mBytes.add(bytes);
+    if (watched)
+    {
+        MemoryTracking::logFree(block, before);
+        MemoryTracking::logAllocation(resized, bytes);
+        ZIRK_LOG(ZIRK_DEBUG_TYPE_MEMORY, "MemPool", "realloc", "from %6d to %6d bytes %s(%d)\n", int(before), int(size),
+                 file, line);
+    }
+    return resized;
+}
+
+// Leaves the lock before it tells the host.
+void MemPool::reportFailure(const char *function, uint64_t wanted, const char *file, int line, CritScope &lock)
+{
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR | ZIRK_DEBUG_TYPE_MEMORY, "MemPool", function,
+             "Failed allocating %-45s line %5d.  Wanted %d bytes, current %d/%d\n", file, line,
+             int(std::min<uint64_t>(wanted, INT32_MAX)), int(currentBytes()), 0);
+    lock.leave();
+    const ZIRK_SYSTEM_CALLBACK callback = gGlobal.mCallback;
+    if (!callback || !(gGlobal.mCallbackMask & ZIRK_SYSTEM_CALLBACK_MEMORYFAILED))
+        return;
+    char place[256];
+    ZIRK_snprintf(place, sizeof(place), "%s (%d)", file, line);
+    callback(nullptr, ZIRK_SYSTEM_CALLBACK_MEMORYFAILED, place, reinterpret_cast<void *>(wanted), gGlobal.mUserData);
 }
 
 void *MemPool::allocateAligned(uint64_t size, int alignment, const char *file, int line, uint32_t type, bool clear)
 {
     const uint64_t unit = alignment > 0 ? uint64_t(alignment) : 8;
-    const uint64_t wanted = size + unit + sizeof(void *);
-    void *raw = wanted < size ? nullptr : allocate(wanted, file, line, type, clear, true);
+    const uint64_t spare = unit + sizeof(void *);
+    void *raw = allocate(size + std::min(spare, UINT64_MAX - size), file, line, type, clear, true);
     if (!raw)
         return nullptr;
     const uintptr_t address = (uintptr_t(raw) + sizeof(void *) + unit - 1) & ~uintptr_t(unit - 1);
@@ -68,7 +243,77 @@ void MemPool::freeAligned(void *block, const char *file, int line)
         release(static_cast<void **>(block)[-1], file, line, true);
 }
 
+// --- Where the pool takes its memory.
+
+ZIRK_RESULT MemPool::init(void *block, uint32_t length, uint32_t flags, uint32_t type)
+{
+    constexpr uintptr_t kUnit = 256;
+    close();
+    ZIRK_ASSERT((flags & ZIRK_MEMPOOL_CUSTOM) == 0, ZIRK_ERR_BAD_ARGUMENT);
+    mFlags = flags;
+    mMemoryType = type;
+    mspace space = nullptr;
+    if (block)
+    {
+        const uintptr_t start = (uintptr_t(block) + kUnit - 1) & ~(kUnit - 1);
+        const uintptr_t end = uintptr_t(block) + length;
+        if (start < end)
+            space = create_mspace_with_base(reinterpret_cast<void *>(start), (end - start) & ~(kUnit - 1), nullptr,
+                                            nullptr);
+    }
+    else if (void *first = morecore(length, this); first != kNoMoreCore)
+        space = create_mspace_with_base(first, length, morecore, this);
+    ZIRK_REQUIRE(space, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&mCrit, !(flags & ZIRK_MEMPOOL_SUBPOOL)));
+    mBytes.clearCurrent();
+    mBytes.clearPeak();
+    mSpace = space;
+    return ZIRK_OK;
+}
+
+void *MemPool::morecore(intptr_t size, void *pool)
+{
+    MemPool *self = static_cast<MemPool *>(pool);
+    if (size == 0)
+        return self->mNewestBlockEnd;
+    void *raw = size < 0 ? nullptr : global().alloc(uint64_t(size) + sizeof(Block) + alignof(Block), self->mMemoryType);
+    if (!raw)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR | ZIRK_DEBUG_TYPE_MEMORY, "MemPool::morecore", "morecore",
+                 "could not allocate memory block.\n");
+        return kNoMoreCore;
+    }
+    Block *block = static_cast<Block *>(raw);
+    block->next = self->mBlocks;
+    self->mBlocks = block;
+    const uintptr_t start = (uintptr_t(raw) + sizeof(Block) + alignof(Block) - 1) & ~(alignof(Block) - 1);
+    self->mNewestBlockEnd = reinterpret_cast<void *>(start + uintptr_t(size));
+    return reinterpret_cast<void *>(start);
+}
+
 ZIRK_RESULT MemPool::close()
 {
+    while (Block *block = mBlocks)
+    {
+        mBlocks = block->next;
+        global().free(block);
+    }
+    mSpace = nullptr;
+    setCallbacks(nullptr, nullptr, nullptr);
+    mBytes.clearCurrent();
     return ZIRK_OK;
+}
+
+void MemPool::setCallbacks(ZIRK_MEMORY_ALLOC_CALLBACK alloc, ZIRK_MEMORY_REALLOC_CALLBACK realloc,
+                           ZIRK_MEMORY_FREE_CALLBACK free)
+{
+    const bool shared = !(mFlags & ZIRK_MEMPOOL_SUBPOOL);
+    if (mCrit)
+        ZIRK_OS_CriticalSection_Free(mCrit, shared);
+    mCrit = nullptr;
+    mAlloc = alloc;
+    mRealloc = realloc;
+    mFree = free;
+    if (mAlloc)
+        ZIRK_OS_CriticalSection_Create(&mCrit, shared);
 }

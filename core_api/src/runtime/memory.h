@@ -5,14 +5,15 @@
 //     if (!worker)
 //         return ZIRK_ERR_NO_MEMORY;
 #pragma once
+#include "runtime/bytecount.h"
 #include "zirk_os.h"
 
-#include <atomic>
 #include <memory>
 #include <new>
 #include <utility>
 
 typedef void *mspace;
+class CritScope;
 
 enum ZIRK_MEMPOOL_FLAGS : uint32_t
 {
@@ -24,13 +25,13 @@ enum ZIRK_MEMPOOL_FLAGS : uint32_t
 class MemPool
 {
 public:
-    constexpr MemPool() = default;
+    constexpr explicit MemPool(bool countByThread = false) : mBytes(countByThread) {}
     ~MemPool() { close(); }
     MemPool(const MemPool &) = delete;
     MemPool &operator=(const MemPool &) = delete;
 
     // The pool behind everything else.
-    static MemPool &global();
+    static inline MemPool &global();
 
     // Null when there is no room; the caller reports ZIRK_ERR_NO_MEMORY. Blocks are aligned to 8 bytes only.
     void *alloc(uint64_t size, uint32_t type = 0, const char *file = __builtin_FILE(), int line = __builtin_LINE())
@@ -81,8 +82,8 @@ public:
     void setCallbacks(ZIRK_MEMORY_ALLOC_CALLBACK alloc, ZIRK_MEMORY_REALLOC_CALLBACK realloc,
                       ZIRK_MEMORY_FREE_CALLBACK free);
 
-    uint32_t currentBytes() const { return mCurrentBytes.load(std::memory_order_relaxed); }
-    uint32_t peakBytes() const { return mPeakBytes.load(std::memory_order_relaxed); }
+    uint32_t currentBytes() const { return mBytes.current(); }
+    uint32_t peakBytes() const { return mBytes.peak(); }
     void addFlags(uint32_t flags) { mFlags |= flags; }
 
 private:
@@ -91,21 +92,46 @@ private:
     void *allocate(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool track);
     void *allocateAligned(uint64_t size, int alignment, const char *file, int line, uint32_t type, bool clear);
     void release(void *block, const char *file, int line, bool track);
+    void *allocateLocked(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool watched);
+    void releaseLocked(void *block, const char *file, int line, bool watched);
+
+    void *obtain(uint64_t wanted, uint32_t type, const char *file, int line, bool clear);
+    void *resize(void *block, uint64_t wanted, const char *file, int line);
+    void giveBack(void *block, const char *file, int line);
+    static void *writeHeader(void *memory, uint64_t wanted, uint32_t type);
     static void *morecore(intptr_t size, void *pool);
+    uint64_t wantedSize(uint64_t size) const;
+    uint32_t accountedSize(const void *block) const;
+    bool isWatched() const;
+    void reportFailure(const char *function, uint64_t wanted, const char *file, int line, CritScope &lock);
 
     Block *mBlocks = nullptr;
     uint32_t mFlags = 0;
     uint32_t mMemoryType = 0;
-    std::atomic<uint32_t> mCurrentBytes = 0;
-    std::atomic<uint32_t> mPeakBytes = 0;
-    std::atomic<uint32_t> mCallCount = 0;
+    ByteCount mBytes;
+    std::atomic<uint32_t> mCallCount = 0; // numbers the allocations in the log
     void *mNewestBlockEnd = nullptr;
+    // Null while the C heap or a space serves.
     ZIRK_MEMORY_ALLOC_CALLBACK mAlloc = nullptr;
     ZIRK_MEMORY_REALLOC_CALLBACK mRealloc = nullptr;
     ZIRK_MEMORY_FREE_CALLBACK mFree = nullptr;
     mspace mSpace = nullptr;
-    ZIRK_OS_CRITICALSECTION *mCrit = nullptr;
+    ZIRK_OS_CRITICALSECTION *mCrit = nullptr; // null while the C heap serves, which has its own
 };
+
+// Never destroyed: whatever ends later still gives its memory back.
+union GlobalPool
+{
+    constexpr GlobalPool() : pool(true) {}
+    ~GlobalPool() {}
+    MemPool pool;
+};
+extern constinit GlobalPool gGlobalPool;
+
+inline MemPool &MemPool::global()
+{
+    return gGlobalPool.pool;
+}
 
 // Objects and arrays from the global pool that are given back by scope.
 struct PoolDelete

@@ -36,11 +36,6 @@ bool ZIRK_OS_LogFile_Open(const char *name);
 void ZIRK_OS_LogFile_Write(const char *text);
 void ZIRK_OS_LogFile_Close();
 
-// The C heap, behind the memory pool's default mode.
-void *ZIRK_OS_Memory_Alloc(size_t size);
-void *ZIRK_OS_Memory_Realloc(void *memory, size_t size);
-void ZIRK_OS_Memory_Free(void *memory);
-
 // Feature 5: the four-lane vector kernels may be used.
 bool ZIRK_OS_CpuHasFeature(int feature);
 

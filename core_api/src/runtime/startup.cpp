@@ -5,6 +5,7 @@
 #include "runtime/global.h"
 #include "runtime/live_objects.h"
 #include "runtime/memory.h"
+#include "runtime/memory_tracking.h"
 #include "runtime/strings.h"
 #include "zirk.h"
 
@@ -12,12 +13,7 @@ constexpr char kBuildMarker[] = "ZIRK WATERMARK VERSION:0x00020312 BUILD:160365"
 
 constinit LiveObjects gLiveObjects;
 constinit Global gGlobal;
-static constinit MemPool gMemPool;
-
-MemPool &MemPool::global()
-{
-    return gMemPool;
-}
+constinit GlobalPool gGlobalPool;
 
 ZIRK_RESULT ZIRK::getGlobals(Global **global)
 {
@@ -47,11 +43,11 @@ struct Startup
         selectMixKernels();
         selectResampleKernels();
         ZIRK_strcpy_safe(gGlobal.mWatermark, kBuildMarker, sizeof gGlobal.mWatermark);
-        gGlobal.mMemPool = &gMemPool;
+        gGlobal.mMemPool = &MemPool::global();
         for (ZIRK_THREAD_TYPE type = 0; type < ZIRK_THREAD_TYPE_MAX; ++type)
             ZIRK_Thread_SetAttributes(type, ZIRK_THREAD_AFFINITY_DEFAULT, ZIRK_THREAD_PRIORITY_DEFAULT,
                                       ZIRK_THREAD_STACK_SIZE_DEFAULT);
-        gMemPool.addFlags(ZIRK_MEMPOOL_TRACKED);
+        MemPool::global().addFlags(ZIRK_MEMPOOL_TRACKED);
     }
 
     ~Startup()
@@ -83,6 +79,7 @@ ZIRK_RESULT Global::incRef()
     {
         ZIRK_TRY(makeLock(mDiskCrit));
         ZIRK_TRY(makeLock(mAsyncCrit));
+        ZIRK_TRY(MemoryTracking::createLock());
         ZIRK_TRY(ZIRK_OS_Init());
     }
     ++gSystemInitCount;
@@ -96,6 +93,7 @@ ZIRK_RESULT Global::decRef()
         return ZIRK_OK;
     ZIRK_TRY(shutDownAsyncThreads());
     ZIRK_TRY(shutDownFileThreads());
+    MemoryTracking::release();
     ZIRK_TRY(ZIRK_OS_Release());
     ZIRK_TRY(freeLock(mAsyncCrit));
     return freeLock(mDiskCrit);

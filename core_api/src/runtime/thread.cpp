@@ -1,6 +1,7 @@
 #include "runtime/thread.h"
 #include "runtime/debug.h"
 #include "runtime/global.h"
+#include "runtime/memory_tracking.h"
 #include "runtime/strings.h"
 #include "zirk.h"
 
@@ -103,6 +104,7 @@ void Thread::run()
     uint64_t id;
     ZIRK_OS_Thread_GetCurrentID(&id);
     mId = id;
+    MemoryTracking::setThreadSystem(mOwner);
     std::atomic<uint64_t> *const listed = mOwner && mType >= 0 ? &mOwner->mThreadId[mType] : nullptr;
     if (listed)
         *listed = id;

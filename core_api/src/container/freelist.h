@@ -1,0 +1,75 @@
+// Objects of one type, carved from large blocks: taking and giving back one costs no allocation. Memory tracking must
+// not see these blocks, as it keeps its own books in them.
+#pragma once
+#include "runtime/debug.h"
+#include "runtime/memory.h"
+
+template <class T> class FreeList
+{
+public:
+    constexpr FreeList() = default;
+    ~FreeList() { releaseAll(); }
+    FreeList(const FreeList &) = delete;
+    FreeList &operator=(const FreeList &) = delete;
+
+    // Room for `initial` objects now, and for `growth` more whenever it runs out.
+    ZIRK_RESULT init(int initial, int growth)
+    {
+        mGrowth = growth;
+        ZIRK_TRY(grow(initial));
+        return ZIRK_OK;
+    }
+
+    // Null when there is no memory.
+    template <class... Args> T *alloc(Args &&...args)
+    {
+        if (!mFree && grow(mGrowth) != ZIRK_OK)
+            return nullptr;
+        Slot *slot = mFree;
+        mFree = slot->next;
+        return new (slot) T{std::forward<Args>(args)...};
+    }
+    void free(T *object)
+    {
+        object->~T();
+        mFree = new (object) Slot{mFree};
+    }
+    // Forgets every object, whether it was given back or not.
+    void releaseAll()
+    {
+        while (Chunk *chunk = mChunks)
+        {
+            mChunks = chunk->next;
+            MemPool::global().freeUntracked(chunk);
+        }
+        mFree = nullptr;
+    }
+
+private:
+    struct Slot
+    {
+        Slot *next;
+    };
+    struct Chunk
+    {
+        Chunk *next;
+    };
+    static_assert(sizeof(T) >= sizeof(Slot) && alignof(T) <= alignof(Chunk));
+
+    ZIRK_RESULT grow(int count)
+    {
+        const uint64_t bytes = sizeof(Chunk) + uint64_t(count) * sizeof(T);
+        Chunk *chunk = static_cast<Chunk *>(MemPool::global().allocUntracked(bytes));
+        ZIRK_ASSERT(chunk, ZIRK_ERR_NO_MEMORY);
+        chunk->next = mChunks;
+        mChunks = chunk;
+        char *const slots = reinterpret_cast<char *>(chunk + 1);
+        for (int i = count - 1; i >= 0; --i)
+            mFree = new (slots + size_t(i) * sizeof(T)) Slot{mFree};
+        return ZIRK_OK;
+    }
+
+    Chunk *mChunks = nullptr;
+    Slot *mFree = nullptr;
+    int mGrowth = 0;
+};

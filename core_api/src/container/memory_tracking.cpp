@@ -1,0 +1,240 @@
+#include "runtime/memory_tracking.h"
+
+#include "container/freelist.h"
+#include "container/intrusivelist.h"
+#include "container/map.h"
+#include "runtime/lock.h"
+
+namespace MemoryTracking
+{
+constinit std::atomic<bool> gEnabled = false;
+
+namespace
+{
+struct AllocationList;
+
+struct AllocationRecord : ListNode<AllocationRecord>
+{
+    AllocationRecord(uint64_t block, uint32_t size) : address(block), bytes(size) {}
+
+    AllocationList *list = nullptr;
+    uint64_t address;
+    uint32_t bytes;
+};
+
+// What one owner holds. It exists as long as there is something in it.
+struct AllocationList
+{
+    explicit AllocationList(Owner who) : owner(who) {}
+
+    Owner owner;
+    int32_t mSize = 0; // bytes
+    IntrusiveList<AllocationRecord> records;
+};
+
+// Guarded by the lock, which comes before the locks of all pools.
+struct Books
+{
+    ~Books() { gEnabled = false; } // a host that ends with a live engine goes on allocating
+
+    Map<uint64_t, AllocationRecord *, false> allocations; // by address
+    Map<uint64_t, AllocationList *, false> owners;
+    FreeList<AllocationRecord> recordMemory;
+    FreeList<AllocationList> listMemory;
+} gBooks;
+
+constinit ZIRK_OS_CRITICALSECTION *gCrit = nullptr;
+constinit thread_local ThreadState gThreadState;
+
+AllocationList *getAllocationList(Owner owner, bool create)
+{
+    AllocationList *list = gBooks.owners.get(owner);
+    if (list || !create)
+        return list;
+    list = gBooks.listMemory.alloc(owner);
+    if (list && gBooks.owners.insert(owner, list) != ZIRK_OK)
+    {
+        gBooks.listMemory.free(list);
+        list = nullptr;
+    }
+    return list;
+}
+
+void link(AllocationRecord *record, AllocationList *list)
+{
+    record->list = list;
+    list->mSize += int32_t(record->bytes);
+    list->records.pushBack(record);
+}
+
+void unlink(AllocationRecord *record)
+{
+    AllocationList *const list = record->list;
+    if (!list)
+        return;
+    ZIRK_CHECK(list->mSize >= int32_t(record->bytes));
+    list->mSize -= int32_t(record->bytes);
+    list->records.unlink(record);
+    record->list = nullptr;
+    if (!list->records.isEmpty())
+        return;
+    gBooks.owners.remove(list->owner);
+    gBooks.listMemory.free(list);
+}
+} // namespace
+
+ZIRK_RESULT createLock()
+{
+    if (!gCrit)
+        ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&gCrit, false));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT init()
+{
+    CritScope lock(gCrit);
+    if (isEnabled())
+        return ZIRK_OK;
+    ZIRK_TRY(gBooks.recordMemory.init(512, 64));
+    ZIRK_TRY(gBooks.listMemory.init(128, 16));
+    gEnabled = true;
+    return ZIRK_OK;
+}
+
+void release()
+{
+    if (gEnabled.exchange(false))
+    {
+        gBooks.allocations.clear();
+        gBooks.owners.clear();
+        gBooks.recordMemory.releaseAll();
+        gBooks.listMemory.releaseAll();
+    }
+    if (gCrit)
+        ZIRK_OS_CriticalSection_Free(gCrit, false);
+    gCrit = nullptr;
+}
+
+void logAllocation(const void *address, uint32_t bytes)
+{
+    if (!isEnabled())
+        return;
+    CritScope lock(gCrit);
+    AllocationRecord *record = gBooks.recordMemory.alloc(uint64_t(uintptr_t(address)), bytes);
+    if (!record)
+        return; // no memory: the block goes unrecorded
+    AllocationList *allocationList = getAllocationList(getCurrentOwner(), true);
+    if (!allocationList)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "MemoryTracking", __func__, "Failed to create allocation list.\n");
+        gBooks.recordMemory.free(record);
+        return;
+    }
+    link(record, allocationList);
+    const ZIRK_RESULT result = gBooks.allocations.insert(record->address, record);
+    if (ZIRK_CHECK(result == ZIRK_OK))
+        return;
+    unlink(record);
+    gBooks.recordMemory.free(record);
+}
+
+void logFree(const void *address, uint32_t bytes)
+{
+    if (!isEnabled())
+        return;
+    CritScope lock(gCrit);
+    const uint64_t key = uintptr_t(address);
+    if (AllocationRecord *record = gBooks.allocations.get(key); record && record->bytes == bytes)
+    {
+        unlink(record);
+        gBooks.allocations.remove(key);
+        gBooks.recordMemory.free(record);
+    }
+
+    // An owner goes: the one that is charged now takes over what is left.
+    AllocationList *left = getAllocationList(key, false);
+    if (!left)
+        return;
+    const Owner current = getCurrentOwner();
+    AllocationList *heir = getAllocationList(current == key ? kNobody : current, true);
+    if (!heir)
+        return;
+    for (bool isLast = false; !isLast;) // with the last record the list goes
+    {
+        AllocationRecord *record = left->records.first();
+        isLast = record == left->records.last();
+        unlink(record);
+        link(record, heir);
+    }
+}
+
+void setAllocationOwner(const void *address, Owner owner)
+{
+    if (!isEnabled())
+        return;
+    CritScope lock(gCrit);
+    AllocationRecord *record = gBooks.allocations.get(uintptr_t(address));
+    if (!record)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "MemoryTracking", __func__, "Allocation %p was not tracked.\n", address);
+        assertionFailed("record", __FILE__, __LINE__, __func__);
+        return;
+    }
+    unlink(record);
+    AllocationList *list = getAllocationList(owner, true);
+    if (list)
+        link(record, list);
+    else
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "MemoryTracking", __func__, "Failed to create allocation list.\n");
+}
+
+uint32_t getOwnerBytes(Owner owner)
+{
+    if (!isEnabled())
+        return 0;
+    CritScope lock(gCrit);
+    const AllocationList *list = getAllocationList(owner, false);
+    return list ? uint32_t(list->mSize) : 0;
+}
+
+ThreadState swapThreadOwner(Owner owner, bool inherit)
+{
+    const ThreadState before = gThreadState;
+    gThreadState.owner = owner;
+    gThreadState.inherit = inherit;
+    return before;
+}
+
+Owner setThreadSystem(const ThreadOwner *system)
+{
+    return std::exchange(gThreadState.system, system ? Owner(uintptr_t(system)) : kNobody);
+}
+
+Owner getCurrentOwner()
+{
+    Owner owner = gThreadState.owner;
+    if (gThreadState.inherit)
+    {
+        AllocationRecord *record = nullptr;
+        if (isEnabled())
+        {
+            CritScope lock(gCrit);
+            record = gBooks.allocations.get(owner);
+            owner = record && record->list ? record->list->owner : 0;
+        }
+        else
+            owner = 0;
+    }
+    return owner ? owner : gThreadState.system;
+}
+
+bool LockScope::enter()
+{
+    return isEnabled() && ZIRK_OS_CriticalSection_Enter(gCrit) == ZIRK_OK;
+}
+
+void LockScope::leave()
+{
+    ZIRK_OS_CriticalSection_Leave(gCrit);
+}
+} // namespace MemoryTracking

@@ -1,0 +1,230 @@
+#include "runtime/global.h"
+#include "runtime/memory.h"
+#include "support/log_capture.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <thread>
+#include <vector>
+
+namespace
+{
+// A host's heap that notes how it is asked, and can run dry.
+struct HostHeap
+{
+    static inline std::vector<std::string> asked;
+    static inline unsigned int lastSize, lastType;
+    static inline int live, room;
+
+    static void reset(int blocks = 1000)
+    {
+        asked.clear();
+        live = 0;
+        room = blocks;
+    }
+    static void *alloc(unsigned int size, ZIRK_MEMORY_TYPE type, const char *source)
+    {
+        asked.push_back(source);
+        lastSize = size;
+        lastType = type;
+        if (live == room)
+            return nullptr;
+        ++live;
+        return std::malloc(size);
+    }
+    static void *realloc(void *memory, unsigned int size, ZIRK_MEMORY_TYPE, const char *)
+    {
+        return room ? std::realloc(memory, size) : nullptr;
+    }
+    static void free(void *memory, ZIRK_MEMORY_TYPE type, const char *)
+    {
+        lastType = type;
+        --live;
+        std::free(memory);
+    }
+};
+
+// What the host hears of failed allocations.
+struct FailureCallback
+{
+    static inline std::vector<std::pair<std::string, uint64_t>> heard;
+
+    FailureCallback()
+    {
+        heard.clear();
+        gGlobal.mCallbackMask = ZIRK_SYSTEM_CALLBACK_MEMORYFAILED;
+        gGlobal.mCallback = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *where, void *bytes, void *)
+        {
+            heard.emplace_back(static_cast<char *>(where), uint64_t(uintptr_t(bytes)));
+            return ZIRK_OK;
+        };
+    }
+    ~FailureCallback() { gGlobal.mCallback = nullptr; }
+};
+} // namespace
+
+TEST(MemPool, TellsTheHostsHeapWhoAsksForWhat)
+{
+    HostHeap::reset();
+    MemPool pool;
+    pool.setCallbacks(HostHeap::alloc, nullptr, HostHeap::free);
+    char *block = static_cast<char *>(pool.alloc(100, 0x200002, "file.cpp", 12));
+    EXPECT_EQ(HostHeap::asked.back(), "file.cpp(12)");
+    EXPECT_EQ(HostHeap::lastSize, 108u);
+    EXPECT_EQ(HostHeap::lastType, 0x200002u);
+    EXPECT_EQ(pool.currentBytes(), 108u);
+
+    std::memset(block, 7, 100);
+    char *smaller = static_cast<char *>(pool.realloc(block, 10, 5)); // moved by hand
+    EXPECT_EQ(HostHeap::lastType, 0x200002u);
+    EXPECT_EQ(std::string(smaller, 10), std::string(10, 7));
+    EXPECT_EQ(pool.currentBytes(), 18u);
+    EXPECT_EQ(pool.peakBytes(), 108u);
+    EXPECT_EQ(HostHeap::live, 1);
+    pool.free(smaller);
+    EXPECT_EQ(HostHeap::live, 0);
+    EXPECT_EQ(pool.currentBytes(), 0u);
+}
+
+TEST(MemPool, AFailureIsReportedOnceAndChangesNothing)
+{
+    HostHeap::reset(1);
+    LogCapture log;
+    FailureCallback host;
+    MemPool pool;
+    pool.setCallbacks(HostHeap::alloc, HostHeap::realloc, HostHeap::free);
+    char *block = static_cast<char *>(pool.calloc(50));
+    ASSERT_NE(block, nullptr);
+    std::strcpy(block, "still here");
+
+    EXPECT_EQ(pool.alloc(1000, 0, "a.cpp", 3), nullptr);
+    HostHeap::room = 0;
+    EXPECT_EQ(pool.realloc(block, 2000, 0, "b.cpp", 4), nullptr);
+    const std::vector<std::pair<std::string, uint64_t>> expected = {{"a.cpp (3)", 1008}, {"b.cpp (4)", 2008}};
+    EXPECT_EQ(host.heard, expected);
+    const std::string text = log.text();
+    EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 2) << text;
+    EXPECT_TRUE(log.contains("Wanted 1008 bytes, current 58/0\n")) << text;
+    EXPECT_STREQ(block, "still here");
+    EXPECT_EQ(pool.currentBytes(), 58u);
+    EXPECT_EQ(pool.peakBytes(), 58u);
+    pool.free(block);
+    EXPECT_EQ(pool.currentBytes(), 0u);
+}
+
+// Sizes come from files: one that wraps must not become a small block.
+TEST(MemPool, RefusesSizesBeyond32Bits)
+{
+    LogCapture quiet;
+    std::vector<uint64_t> block(1 << 14);
+    MemPool heap, fixed;
+    ASSERT_EQ(fixed.init(block.data(), uint32_t(block.size() * 8), 0, 0), ZIRK_OK);
+    for (MemPool *pool : {&heap, &fixed})
+        for (uint64_t size :
+             {uint64_t(UINT32_MAX) - 7, uint64_t(UINT32_MAX), uint64_t(1) << 32, UINT64_MAX - 7, UINT64_MAX})
+        {
+            EXPECT_EQ(pool->alloc(size), nullptr) << size;
+            EXPECT_EQ(pool->allocAligned(size, 16), nullptr) << size;
+            void *small = pool->alloc(8);
+            EXPECT_EQ(pool->realloc(small, size), nullptr) << size;
+            pool->free(small);
+        }
+    EXPECT_EQ(heap.currentBytes(), 0u);
+    EXPECT_EQ(fixed.currentBytes(), 0u);
+}
+
+TEST(MemPool, AFixedBlockServesUntilItIsFull)
+{
+    LogCapture quiet;
+    alignas(256) static char memory[65536 + 256];
+    MemPool pool;
+    EXPECT_EQ(pool.init(memory, 0, ZIRK_MEMPOOL_TRACKED, 0), ZIRK_ERR_NO_MEMORY);
+    EXPECT_EQ(pool.init(memory, 1024, ZIRK_MEMPOOL_TRACKED, 0), ZIRK_ERR_NO_MEMORY);
+    ASSERT_EQ(pool.init(memory + 100, 65536, ZIRK_MEMPOOL_TRACKED, 0), ZIRK_OK);
+    std::vector<void *> blocks;
+    while (void *block = pool.calloc(1000))
+    {
+        ASSERT_GE(block, memory + 256);
+        ASSERT_LE(static_cast<char *>(block) + 1000, memory + 100 + 65536);
+        blocks.push_back(block);
+    }
+    EXPECT_GE(blocks.size(), 62u);
+    EXPECT_EQ(pool.currentBytes(), blocks.size() * 1008);
+    for (void *block : blocks)
+        pool.free(block);
+    EXPECT_EQ(pool.currentBytes(), 0u);
+    EXPECT_EQ(pool.peakBytes(), blocks.size() * 1008);
+}
+
+TEST(MemPool, ASubPoolTakesLargeBlocksAndGivesThemBack)
+{
+    const uint32_t before = MemPool::global().currentBytes();
+    {
+        MemPool pool;
+        ASSERT_EQ(pool.init(nullptr, 8192, ZIRK_MEMPOOL_SUBPOOL, 0), ZIRK_OK);
+        std::vector<void *> blocks;
+        uint32_t held = MemPool::global().currentBytes();
+        int growths = 0;
+        for (int i = 0; i < 1000; ++i)
+        {
+            blocks.push_back(pool.alloc(100));
+            ASSERT_NE(blocks.back(), nullptr);
+            growths += MemPool::global().currentBytes() != held;
+            held = MemPool::global().currentBytes();
+        }
+        EXPECT_LE(growths, 1000 * 112 / 8192);
+        EXPECT_EQ(pool.currentBytes(), 112000u);
+        for (void *block : blocks)
+            pool.free(block);
+    }
+    EXPECT_EQ(MemPool::global().currentBytes(), before);
+}
+
+TEST(MemPool, AlignsAsAsked)
+{
+    MemPool pool;
+    const std::pair<int, uintptr_t> cases[] = {{-1, 8}, {0, 8}, {8, 8}, {16, 16}, {64, 64}, {4096, 4096}};
+    for (const auto &[alignment, expected] : cases)
+    {
+        char *block = static_cast<char *>(pool.callocAligned(100, alignment));
+        EXPECT_EQ(uintptr_t(block) % expected, 0u) << alignment;
+        EXPECT_EQ(std::string(block, 100), std::string(100, 0));
+        pool.freeAligned(block);
+    }
+    EXPECT_EQ(pool.currentBytes(), 0u);
+}
+
+TEST(MemPool, CountsExactlyWhileManyThreadsAllocate)
+{
+    MemPool &pool = MemPool::global();
+    const uint32_t before = pool.currentBytes();
+    constexpr int kThreads = 80; // more than can count by themselves
+    constexpr int kBlocks = 500;
+    std::vector<void *> blocks(kThreads * kBlocks);
+    const auto onEachThread = [](auto work)
+    {
+        std::vector<std::thread> threads;
+        for (int i = 0; i < kThreads; ++i)
+            threads.emplace_back(work, i);
+        for (std::thread &thread : threads)
+            thread.join();
+    };
+    onEachThread(
+        [&](int thread)
+        {
+            for (int i = 0; i < kBlocks; ++i)
+                blocks[thread * kBlocks + i] = pool.alloc(uint64_t(i));
+        });
+    const uint32_t taken = kThreads * (kBlocks * (kBlocks - 1) / 2 + kBlocks * 8);
+    EXPECT_EQ(pool.currentBytes() - before, taken);
+    EXPECT_GE(pool.peakBytes(), before + taken);
+    onEachThread(
+        [&](int thread)
+        {
+            for (int i = 0; i < kBlocks; ++i)
+                pool.free(blocks[((thread + 1) % kThreads) * kBlocks + i]);
+        });
+    EXPECT_EQ(pool.currentBytes(), before);
+}
