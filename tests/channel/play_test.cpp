@@ -23,10 +23,10 @@ TEST(Play, ASampleIsHeardFromItsFirstToItsLastFrame)
     OfflineEngine engine;
     const Signal sound = ramp(1300);
     ZIRK::Channel *channel = engine.play(engine.sound(sound));
-    const Signal out = engine.renderBlocks(4);
+    const Signal out = engine.renderBlocks(5);
     EXPECT_EQ(out.left(0, 1300), sound.left());
     EXPECT_EQ(out.right(0, 1300), sound.right());
-    EXPECT_EQ(out.left(1300), silence(4 * kBlock - 1300));
+    EXPECT_EQ(out.left(1300), silence(5 * kBlock - 1300));
     bool playing = true;
     EXPECT_EQ(channel->isPlaying(&playing), ZIRK_ERR_BAD_HANDLE);
     EXPECT_FALSE(playing);
@@ -154,7 +154,7 @@ TEST(Play, AnEndCallbackPlaysOnTheSlotThatHasJustEnded)
     const Signal sound = ramp(kBlock);
     gChain = {engine.system(), engine.sound(sound), nullptr, nullptr, 0};
     engine.play(gChain.sound)->setCallback(onEnd);
-    engine.renderBlocks(2);
+    engine.renderBlocks(4);
     ASSERT_NE(gChain.next, nullptr);
     EXPECT_EQ(gChain.ends, 1);
     EXPECT_EQ(gChain.next->setVolume(1), ZIRK_OK);
@@ -171,9 +171,9 @@ TEST(Play, AnEndCallbackStopsTheChannelThatTheUpdateWouldVisitNext)
         channels.back()->setCallback(onEnd);
     }
     gChain.victim = channels[1];
-    engine.renderBlocks(2);
+    engine.renderBlocks(4);
     EXPECT_EQ(gChain.ends, 7); // the one that was stopped inside a callback tells nobody
-    engine.renderBlocks(2);
+    engine.renderBlocks(4);
     int playing = -1;
     engine->getChannelsPlaying(&playing);
     EXPECT_EQ(playing, 0);

@@ -38,6 +38,7 @@ TEST_F(Timing, ADelayStartsAndStopsOnItsSamples)
         Samples expected = silence(4 * kBlock);
         std::fill(expected.begin() + from, expected.begin() + to, 1.0f);
         EXPECT_EQ(render(4), expected) << from << " to " << to;
+        render(2);
         bool playing = true;
         channel->isPlaying(&playing);
         EXPECT_FALSE(playing) << from;

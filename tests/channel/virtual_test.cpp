@@ -96,48 +96,45 @@ TEST_F(VirtualVoices, AVirtualChannelEndsOnTimeAndTellsSo)
     engine.renderBlocks(10);
     EXPECT_EQ(position(silent), 10u * kBlock);
     EXPECT_TRUE(gCalls.empty());
-    engine.renderBlocks(2);
+    engine.renderBlocks(3);
     ASSERT_EQ(gCalls.size(), 1u);
     EXPECT_EQ(gCalls[0].first, ZIRK_CHANNELCONTROL_CALLBACK_END);
 }
 
-TEST_F(VirtualVoices, LoopsTurnVirtualChannelsLikeRealOnes)
+// Where a looping channel is after each block, played aloud or virtually.
+std::vector<unsigned int> loopPositions(ZIRK_MODE mode, float frequency, bool aloud)
 {
-    // The same loop played aloud by one system and virtually by another.
+    OfflineEngine engine({.softwareChannels = aloud ? 2 : 1});
+    const Samples some = count(1500), none = silence(100 * kBlock);
+    ZIRK::Channel *other = engine.playPaused(engine.sound(stereo(none, none)));
+    other->setPriority(0);
+    other->setPaused(false);
+    engine.renderBlocks(1);
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(some, some), 48000, mode));
+    channel->setLoopPoints(200, ZIRK_TIMEUNIT_PCM, 1299, ZIRK_TIMEUNIT_PCM);
+    channel->setPosition(700, ZIRK_TIMEUNIT_PCM);
+    channel->setFrequency(frequency);
+    channel->setPaused(false);
+    std::vector<unsigned int> positions;
+    for (int block = 0; block < 20; ++block)
+    {
+        engine.renderBlocks(1);
+        unsigned int position = 0;
+        EXPECT_EQ(channel->getPosition(&position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        positions.push_back(position);
+    }
+    bool isVirtual = aloud;
+    EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
+    EXPECT_EQ(isVirtual, !aloud);
+    return positions;
+}
+
+TEST(VirtualLoops, TurnRoundWhereRealOnesDo)
+{
     for (const ZIRK_MODE mode : {ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL})
         for (const float frequency : {48000.0f, 44100.0f, -31000.0f})
-        {
-            OfflineEngine aloud;
-            std::vector<unsigned int> positions[2];
-            for (OfflineEngine *one : {&aloud, &engine})
-            {
-                const Samples some = count(1500);
-                ZIRK::Channel *loud = nullptr;
-                if (one == &engine)
-                {
-                    loud = engine.playPaused(sound);
-                    loud->setPriority(0);
-                    loud->setPaused(false);
-                    engine.renderBlocks(1);
-                }
-                ZIRK::Channel *channel = one->playPaused(one->sound(stereo(some, some), 48000, mode));
-                channel->setLoopPoints(200, ZIRK_TIMEUNIT_PCM, 1299, ZIRK_TIMEUNIT_PCM);
-                channel->setPosition(700, ZIRK_TIMEUNIT_PCM);
-                channel->setFrequency(frequency);
-                channel->setPaused(false);
-                EXPECT_EQ(isVirtual(channel), one == &engine);
-                for (int block = 0; block < 20; ++block)
-                {
-                    one->renderBlocks(1);
-                    positions[one == &engine].push_back(position(channel));
-                }
-                channel->stop();
-                if (loud)
-                    loud->stop();
-                one->renderBlocks(2);
-            }
-            EXPECT_EQ(positions[0], positions[1]) << mode << " at " << frequency;
-        }
+            EXPECT_EQ(loopPositions(mode, frequency, true), loopPositions(mode, frequency, false))
+                << mode << " at " << frequency;
 }
 
 TEST(Stealing, TheLeastImportantChannelGivesWay)

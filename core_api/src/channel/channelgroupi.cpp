@@ -388,9 +388,9 @@ ZIRK_RESULT ChannelGroupI::getDSPClock(uint64_t *clock, uint64_t *parentClock)
     ZIRK_REQUIRE(mDSPTail, ZIRK_ERR_DSP_UNIT_MISSING);
     const DSPI *parent = mChannelGroupParent ? mChannelGroupParent->mDSPTail : mDSPTail;
     if (clock)
-        *clock = mDSPTail->mJob.mClock;
+        *clock = mDSPTail->mJob.mClockNext; // where the next block starts
     if (parentClock)
-        *parentClock = parent->mJob.mClock;
+        *parentClock = parent->mJob.mClockNext;
     return ZIRK_OK;
 }
 

@@ -647,3 +647,20 @@ ZIRK_RESULT ChannelI::get3DOcclusion(float *direct, float *reverb)
         *reverb = mOcclusion.reverb;
     return ZIRK_OK;
 }
+
+ZIRK_RESULT ChannelI::set3DLevel(float level)
+{
+    ZIRK_TRY(ChannelControlI::set3DLevel(level));
+    return mRealChannel->has(kVoicePaused) && level < 1 ? update(0, false) : ZIRK_OK; // in place when it goes on
+}
+
+ZIRK_RESULT ChannelI::getDSPClock(uint64_t *clock, uint64_t *parentClock)
+{
+    const ChannelGroupI *group = mChannelGroupParent;
+    ZIRK_REQUIRE(mDSPTail && group && group->mDSPTail, ZIRK_ERR_DSP_UNIT_MISSING);
+    if (clock)
+        *clock = mDSPTail->mJob.mClockNext; // where the next block starts
+    if (parentClock)
+        *parentClock = group->mDSPTail->mJob.mClockNext;
+    return ZIRK_OK;
+}
