@@ -28,8 +28,7 @@ protected:
     }
     void TearDown() override
     {
-        if (mSystem)
-            EXPECT_EQ(mSystem->release(), ZIRK_OK);
+        EXPECT_EQ(mSystem->release(), mSystem ? ZIRK_OK : ZIRK_ERR_BAD_HANDLE);
         std::filesystem::remove_all(mFolder);
     }
 

@@ -32,10 +32,8 @@ TEST(SystemLife, TakesHeadersOfItsOwnMinorVersionAlone)
         ZIRK::System *system = nullptr;
         EXPECT_EQ(ZIRK_System_Create(&system, c.version), c.result) << std::hex << c.version;
         EXPECT_EQ(system != nullptr, c.result == ZIRK_OK);
-        if (system)
-            EXPECT_EQ(system->release(), ZIRK_OK);
-        else
-            EXPECT_TRUE(log.contains("Version mismatch. Header version = 2.0"));
+        EXPECT_EQ(log.contains("Version mismatch. Header version = 2.0"), !system);
+        EXPECT_EQ(system->release(), system ? ZIRK_OK : ZIRK_ERR_BAD_HANDLE);
     }
 }
 
@@ -135,10 +133,12 @@ TEST(SystemLife, AFailedRequestForMemoryLeavesNothingBehindWhereverItStrikes)
         succeeded = gRequestsLeft >= 0;
         EXPECT_EQ(result, succeeded ? ZIRK_OK : ZIRK_ERR_NO_MEMORY);
         failures += result != ZIRK_OK;
-        if (system && result != ZIRK_OK)
-            EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK); // the failed one can be repaired
         if (system)
+        {
+            // The failed one can be repaired.
+            EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), succeeded ? ZIRK_ERR_AFTER_INIT : ZIRK_OK);
             EXPECT_EQ(system->release(), ZIRK_OK);
+        }
         ASSERT_EQ(gBlocksOut, 0);
     }
     EXPECT_GT(failures, 50); // as many steps ask for memory

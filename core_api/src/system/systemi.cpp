@@ -244,13 +244,13 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
         mOutput->stop();
 
     // The mixer stands still: what is released now may go at once.
+    ZIRK_TRY(releaseWorld());
     if (mMasterChannelGroup)
         ZIRK_TRY(mMasterChannelGroup->releaseInternal(true));
     mMasterChannelGroup = nullptr;
     if (mMasterSoundGroup)
         ZIRK_TRY(mMasterSoundGroup->releaseInternal());
     mMasterSoundGroup = nullptr;
-    ZIRK_TRY(releaseWorld());
     ZIRK_TRY(disconnectOutput());
     if (mOutput && afterFailedInit)
         mOutput->close();

@@ -201,6 +201,26 @@ ZIRK_RESULT SystemI::getStreamBufferSize(unsigned int *size, unsigned int *unit)
     return ZIRK_OK;
 }
 
+// An incomplete set of callbacks goes back to the disk.
+ZIRK_RESULT SystemI::setFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_CLOSE_CALLBACK userclose,
+                                   ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek,
+                                   ZIRK_FILE_ASYNCREAD_CALLBACK userasyncread,
+                                   ZIRK_FILE_ASYNCCANCEL_CALLBACK userasynccancel, int blockalign)
+{
+    const FileCallbacks callbacks = {useropen, userclose, userread, userseek, userasyncread, userasynccancel};
+    mFileSystem = callbacks.isComplete() ? callbacks : FileCallbacks();
+    if (blockalign >= 0)
+        mFileBlockSize = blockalign;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::attachFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_CLOSE_CALLBACK userclose,
+                                      ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek)
+{
+    mFileObserver = {useropen, userclose, userread, userseek};
+    return ZIRK_OK;
+}
+
 // ------------------------------------------------------------------------------------------------ the host
 
 // The last system that sets them decides for what concerns no system, such as failed calls.
