@@ -59,29 +59,33 @@ struct Startup
 [[gnu::init_priority(101)]] Startup gStartup;
 } // namespace
 
-// A start that failed halfway leaves what it made: the next one goes on from there.
-static ZIRK_RESULT makeLock(ZIRK_OS_CRITICALSECTION *&crit)
-{
-    return crit ? ZIRK_OK : ZIRK_OS_CriticalSection_Create(&crit, false);
-}
-
 static ZIRK_RESULT freeLock(ZIRK_OS_CRITICALSECTION *&crit)
 {
-    ZIRK_TRY(ZIRK_OS_CriticalSection_Free(crit, false));
+    if (crit)
+        ZIRK_TRY(ZIRK_OS_CriticalSection_Free(crit, false));
     crit = nullptr;
     return ZIRK_OK;
+}
+
+static ZIRK_RESULT startUp(Global &global)
+{
+    ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&global.mDiskCrit, false));
+    ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&global.mAsyncCrit, false));
+    ZIRK_TRY(MemoryTracking::createLock());
+    return ZIRK_OS_Init();
 }
 
 ZIRK_RESULT Global::incRef()
 {
     ZIRK_CHECK(gSystemInitCount >= 0);
     if (gSystemInitCount == 0)
-    {
-        ZIRK_TRY(makeLock(mDiskCrit));
-        ZIRK_TRY(makeLock(mAsyncCrit));
-        ZIRK_TRY(MemoryTracking::createLock());
-        ZIRK_TRY(ZIRK_OS_Init());
-    }
+        if (const ZIRK_RESULT result = startUp(*this); result != ZIRK_OK)
+        {
+            MemoryTracking::release();
+            freeLock(mAsyncCrit);
+            freeLock(mDiskCrit);
+            return result;
+        }
     ++gSystemInitCount;
     return ZIRK_OK;
 }
