@@ -9,9 +9,9 @@ constexpr uint32_t kLastShortSdkVersion = 105; // whose descriptions end before 
 constexpr size_t kUnitAlignment = 16;
 constexpr char kLibraryEnding[] = ".dll";
 
-PluginFactory::PluginFactory(SystemCore *system) : mSystem(system)
+ZIRK_RESULT PluginFactory::init()
 {
-    ZIRK_OS_CriticalSection_Create(&mCodecCrit, false);
+    return ZIRK_OS_CriticalSection_Create(&mCodecCrit, false);
 }
 
 PluginFactory::~PluginFactory()

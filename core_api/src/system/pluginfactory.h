@@ -71,8 +71,9 @@ struct DSPPlugin : Plugin, ListNode<DSPPlugin, MixStages>
 class PluginFactory
 {
 public:
-    explicit PluginFactory(SystemCore *system);
+    explicit PluginFactory(SystemCore *system) : mSystem(system) {}
     ~PluginFactory();
+    ZIRK_RESULT init();
 
     // Unregisters everything and frees the factory. Without `force`, living units stop it.
     ZIRK_RESULT release(bool force);

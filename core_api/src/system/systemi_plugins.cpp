@@ -69,6 +69,7 @@ ZIRK_RESULT SystemI::initPlugins()
         return ZIRK_OK;
     Owned<PluginFactory> factory = make<PluginFactory>(this);
     ZIRK_REQUIRE(factory, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(factory->init());
     ZIRK_RESULT result = factory->setPluginPath(mPluginPath);
     for (const auto registerAll : {registerOutputs, registerCodecs, registerUnits})
         result = result == ZIRK_OK ? registerAll(*factory) : result;
