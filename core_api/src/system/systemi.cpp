@@ -11,6 +11,7 @@
 #include "dsp/dsp_resampler.h"
 #include "output/output.h"
 #include "runtime/global.h"
+#include "runtime/memory_tracking.h"
 #include "sound/soundgroupi.h"
 #include "system/pluginfactory.h"
 
@@ -77,6 +78,10 @@ ZIRK_RESULT SystemI::init(int maxchannels, unsigned int flags, void *extradriver
     ZIRK_REQUIRE(!mInitialized, ZIRK_ERR_AFTER_INIT);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "init", "Initialize version=%X (%d), maxchannels=%d, flags=0x%08X\n",
              ZIRK_VERSION, ZIRK_BUILD_NUMBER, maxchannels, flags);
+
+    if (flags & ZIRK_INIT_MEMORY_TRACKING)
+        ZIRK_TRY(MemoryTracking::init());
+    const MemoryTracking::ThreadOwnerScope owner(this);
 
     const ZIRK_SPEAKERMODE speakerMode = mSpeakerMode;
     const int speakerModeChannels = mSpeakerModeChannels;

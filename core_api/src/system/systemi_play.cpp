@@ -16,7 +16,7 @@ ZIRK_RESULT SystemI::getFreeChannel(int index, ChannelI **channel)
     if (index >= 0)
         ZIRK_TRY(mChannel[index].stop());
     // The end callback of a stolen channel may play something at once, and that may take the slot again.
-    for (int i = 0; i < mNumChannels && mFreeList.isEmpty(); ++i)
+    for (int i = 0; i <= mNumChannels && mFreeList.isEmpty(); ++i)
         if (ChannelI *leastImportant = mPlayingList.last())
             ZIRK_TRY(leastImportant->stopEx(STOP_STOLEN));
 

@@ -1,4 +1,5 @@
 // What a host sets before and after init, and what it can ask about the engine's work.
+#include "file/network_settings.h"
 #include "runtime/global.h"
 #include "system/systemi.h"
 
@@ -219,6 +220,26 @@ ZIRK_RESULT SystemI::attachFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FIL
 {
     mFileObserver = {useropen, userclose, userread, userseek};
     return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::setNetworkProxy(const char *proxy)
+{
+    return ZIRK_Net_SetProxy(proxy);
+}
+
+ZIRK_RESULT SystemI::getNetworkProxy(char *proxy, int proxylen)
+{
+    return ZIRK_Net_GetProxy(proxy, proxylen);
+}
+
+ZIRK_RESULT SystemI::setNetworkTimeout(int timeout)
+{
+    return ZIRK_Net_SetTimeout(timeout);
+}
+
+ZIRK_RESULT SystemI::getNetworkTimeout(int *timeout)
+{
+    return ZIRK_Net_GetTimeout(timeout);
 }
 
 // ------------------------------------------------------------------------------------------------ the host

@@ -1,0 +1,137 @@
+// Who gets a channel when there are more sounds than channels, and what each update does with them.
+#include "support/offline_engine.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+bool isPlaying(ZIRK::Channel *channel)
+{
+    bool playing = false;
+    channel->isPlaying(&playing);
+    return playing;
+}
+
+TEST(Playing, StartsOnTheFirstSampleAndEndsWithTheSound)
+{
+    OfflineEngine engine;
+    const Samples left = sine(440, 48000, 700, 0.5f);
+    const Samples right = sine(660, 48000, 700, 0.25f);
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(left, right)));
+    EXPECT_EQ(peak(engine.renderBlocks(1).samples), 0.0f);
+    EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+    const Signal out = engine.renderBlocks(2);
+    EXPECT_EQ(out.left(0, 700), left);
+    EXPECT_EQ(out.right(0, 700), right);
+    EXPECT_EQ(peak(out.left(700)), 0.0f);
+    engine.renderBlocks(1);
+    EXPECT_FALSE(isPlaying(channel));
+}
+
+TEST(Playing, TheLeastImportantChannelGivesWay)
+{
+    OfflineEngine engine({.maxChannels = 2});
+    ZIRK::Sound *sound = engine.sound(mono(silence(48000)));
+    ZIRK::Channel *vital = engine.play(sound);
+    ZIRK::Channel *idle = engine.play(sound);
+    EXPECT_EQ(vital->setPriority(200), ZIRK_OK);
+    EXPECT_EQ(idle->setPriority(10), ZIRK_OK);
+    engine.renderBlocks(1); // sorts them: 0 is the most important
+    ZIRK::Channel *third = engine.play(sound);
+    EXPECT_TRUE(isPlaying(idle));
+    EXPECT_TRUE(isPlaying(third));
+    EXPECT_EQ(vital->setVolume(1), ZIRK_ERR_CHANNEL_REUSED);
+    int playing = 0;
+    EXPECT_EQ(engine->getChannelsPlaying(&playing, nullptr), ZIRK_OK);
+    EXPECT_EQ(playing, 2);
+}
+
+TEST(Playing, WithoutChannelsNothingPlays)
+{
+    OfflineEngine engine({.maxChannels = 0});
+    ZIRK::Channel *channel = reinterpret_cast<ZIRK::Channel *>(1);
+    EXPECT_EQ(engine->playSound(engine.sound(mono(silence(10))), nullptr, false, &channel), ZIRK_ERR_NO_CHANNEL);
+    EXPECT_EQ(channel, nullptr);
+    EXPECT_EQ(engine->playSound(nullptr, nullptr, false, &channel), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(engine->getChannel(0, &channel), ZIRK_ERR_BAD_ARGUMENT);
+}
+
+// The end of a stolen channel may start the next sound at once, in the very slot that was meant for another.
+ZIRK::Sound *gEncore;
+ZIRK::System *gSystem;
+int gEnds;
+ZIRK_RESULT playEncore(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *,
+                       void *)
+{
+    const bool first = type == ZIRK_CHANNELCONTROL_CALLBACK_END && gEnds++ == 0;
+    return first ? gSystem->playSound(gEncore, nullptr, false, nullptr) : ZIRK_OK;
+}
+
+TEST(Playing, AnEndCallbackMayPlayInTheStolenSlot)
+{
+    OfflineEngine engine({.maxChannels = 1});
+    gSystem = engine.system();
+    gEncore = engine.sound(mono(silence(48000)));
+    gEnds = 0;
+    ZIRK::Channel *first = engine.play(gEncore);
+    EXPECT_EQ(first->setCallback(playEncore), ZIRK_OK);
+    ZIRK::Channel *second = engine.play(gEncore);
+    EXPECT_TRUE(isPlaying(second));
+    int playing = 0;
+    EXPECT_EQ(engine->getChannelsPlaying(&playing, nullptr), ZIRK_OK);
+    EXPECT_EQ(playing, 1);
+    EXPECT_EQ(second->stop(), ZIRK_OK);
+    EXPECT_EQ(engine->getChannelsPlaying(&playing, nullptr), ZIRK_OK);
+    EXPECT_EQ(playing, 0);
+}
+
+TEST(Playing, AFullSoundGroupFailsMutesOrStealsTheQuietest)
+{
+    OfflineEngine engine;
+    ZIRK::SoundGroup *group = nullptr;
+    ASSERT_EQ(engine->createSoundGroup("steps", &group), ZIRK_OK);
+    ZIRK::Sound *sound = engine.sound(mono(constant(0.5f, 48000)));
+    EXPECT_EQ(sound->setSoundGroup(group), ZIRK_OK);
+    EXPECT_EQ(group->setMaxAudible(2), ZIRK_OK);
+    ZIRK::Channel *loud = engine.play(sound);
+    ZIRK::Channel *quiet = engine.play(sound);
+    EXPECT_EQ(quiet->setVolume(0.25f), ZIRK_OK);
+    engine.renderBlocks(2);
+
+    EXPECT_EQ(group->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_FAIL), ZIRK_OK);
+    ZIRK::Channel *refused = nullptr;
+    EXPECT_EQ(engine->playSound(sound, nullptr, false, &refused), ZIRK_ERR_GROUP_FULL);
+
+    EXPECT_EQ(group->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE), ZIRK_OK);
+    const float before = rms(engine.renderBlocks(1).left());
+    ZIRK::Channel *muted = engine.playPaused(sound);
+    EXPECT_EQ(muted->setVolume(0.125f), ZIRK_OK); // the loudest are the ones that stay
+    EXPECT_EQ(muted->setPaused(false), ZIRK_OK);
+    EXPECT_NEAR(rms(engine.renderBlocks(2).left()), before, 1e-6f);
+    EXPECT_EQ(quiet->stop(), ZIRK_OK); // makes room
+    engine.renderBlocks(2);
+    const float loudAndMuted = 0.5f * (1 + 0.125f) * std::sqrt(0.5f); // a mono sound reaches each side at -3 dB
+    EXPECT_NEAR(rms(engine.renderBlocks(1).left()), loudAndMuted, 1e-4f);
+
+    EXPECT_EQ(group->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_STEAL_LOWEST), ZIRK_OK);
+    engine.play(sound);
+    EXPECT_TRUE(isPlaying(loud));
+    EXPECT_FALSE(isPlaying(muted));
+    EXPECT_EQ(group->release(), ZIRK_OK);
+}
+
+TEST(Playing, AUnitPlaysOnOneChannelAtMost)
+{
+    OfflineEngine engine;
+    ZIRK::DSP *unit = nullptr;
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &unit), ZIRK_OK);
+    ZIRK::Channel *first = nullptr, *second = nullptr;
+    EXPECT_EQ(engine->playDSP(unit, nullptr, false, &first), ZIRK_OK);
+    EXPECT_GT(rms(engine.renderBlocks(4).left()), 0.1f);
+    EXPECT_EQ(engine->playDSP(unit, nullptr, false, &second), ZIRK_OK);
+    EXPECT_FALSE(isPlaying(first));
+    EXPECT_TRUE(isPlaying(second));
+    EXPECT_EQ(second->stop(), ZIRK_OK);
+    EXPECT_EQ(unit->release(), ZIRK_OK);
+}
+} // namespace
