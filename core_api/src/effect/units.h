@@ -14,7 +14,18 @@ extern const BuiltInUnit kParamEQUnit;
 extern const BuiltInUnit kChorusUnit;
 extern const BuiltInUnit kSfxReverbUnit;
 
+// clang-format off
 inline constexpr const BuiltInUnit *kBuiltInUnits[] = {
-    &kOscillatorUnit, &kLowpassUnit,        &kLowpassITUnit,  &kLowpassSimpleUnit,
-    &kHighpassUnit,   &kHighpassSimpleUnit, &kDistortionUnit, &kParamEQUnit,
+    &kOscillatorUnit,
+    &kLowpassUnit,
+    &kLowpassITUnit,
+    &kLowpassSimpleUnit,
+    &kHighpassUnit,
+    &kHighpassSimpleUnit,
+    &kFlangeUnit,
+    &kDistortionUnit,
+    &kParamEQUnit,
+    &kChorusUnit,
+    &kSfxReverbUnit,
 };
+// clang-format on
