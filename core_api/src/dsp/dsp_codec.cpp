@@ -76,7 +76,7 @@ ZIRK_RESULT DSPCodec::setPositionInternal(uint64_t position)
 ZIRK_RESULT DSPCodec::read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels)
 {
     DSPCodec &unit = *static_cast<DSPCodec *>(DSPI::from(state));
-    *channels = unit.mDescription.mChannels;
+    *channels = unit.mChannels;
     if (unit.mJob.is(DSP_DISCONNECT_QUEUED)) // the sound may be on its way out
     {
         std::memset(buffer, 0, size_t(*frames) * unit.frameBytes());

@@ -156,7 +156,7 @@ ZIRK_RESULT DSPResampler::refill(int channels)
 
 ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frames)
 {
-    const int width = mDescription.mChannels ? mDescription.mChannels : *channels;
+    const int width = mChannels ? int(mChannels) : *channels;
     ZIRK_ASSERT(mResampleBuffer && width <= mResampleChannels, ZIRK_ERR_INTERNAL_FAULT);
     const float frequency = std::min(playbackFrequency(), 1000000.0f);
     const uint64_t step =
@@ -214,7 +214,7 @@ ZIRK_RESULT DSPResampler::query(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY *in
         setFree(true, false, true);
         return ZIRK_ERR_DSP_DONTPROCESS;
     }
-    const int channels = mDescription.mChannels ? mDescription.mChannels : out->buffernumchannels[0];
+    const int channels = mChannels ? int(mChannels) : out->buffernumchannels[0];
     if (!mReadCallback && mInput)
     {
         if (!mInput->mProcess || mInput->mNumOutputs)

@@ -50,6 +50,7 @@ ZIRK_RESULT DSPI::init(const DSPRegistration *registration)
     ZIRK_REQUIRE(registration, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(gLiveObjects.add(this), ZIRK_ERR_NO_MEMORY);
     mDescription = *registration;
+    mChannels = registration->mChannels;
     mState.instance = this;
     mState.speakermode = ZIRK_SPEAKERMODE_DEFAULT;
     mJob.mUnit = this;
@@ -96,6 +97,10 @@ ZIRK_RESULT DSPI::release()
     else
         ZIRK_TRY(disconnectFromInternal(nullptr, nullptr, true));
     ZIRK_TRY(mSystem->flushDSPQueueCmd(true));
+    mSystem->lockDSPGraph(); // which owns all buffers
+    mOutputBuffer.release();
+    mSidechainBuffer.release();
+    mSystem->unlockDSPGraph();
     return releaseInternal();
 }
 
@@ -287,11 +292,11 @@ ZIRK_RESULT DSPI::setChannelFormat(uint32_t channelmask, int numchannels, ZIRK_S
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "DSPI", "setChannelFormat", "Ignoring channelmask (deprecated).\n");
     if (speakermode != ZIRK_SPEAKERMODE_DEFAULT || numchannels == 0)
     {
-        mState.speakermode = speakermode;
+        speakerMode().store(speakermode, std::memory_order_relaxed);
         if (numchannels == 0)
             numchannels = speakerModeChannels(speakermode);
     }
-    mDescription.mChannels = uint16_t(numchannels);
+    mChannels = numchannels;
     return ZIRK_OK;
 }
 
@@ -300,7 +305,7 @@ ZIRK_RESULT DSPI::getChannelFormat(uint32_t *channelmask, int *numchannels, ZIRK
     if (channelmask)
         *channelmask = 0;
     if (numchannels)
-        *numchannels = mDescription.mChannels;
+        *numchannels = mChannels;
     if (speakermode)
         *speakermode = mState.speakermode;
     return ZIRK_OK;
@@ -332,7 +337,7 @@ ZIRK_RESULT DSPI::getInfo(char *name, uint32_t *version, int *channels, int *con
     if (version)
         *version = description ? description->version : 0;
     if (channels)
-        *channels = description ? mDescription.mChannels : 0;
+        *channels = description ? int(mChannels) : 0;
     int width = 0, height = 0;
     ZIRK_TRY(callEvent(DSP_EVENT_CONFIG_SIZE, &width, &height));
     if (configwidth)

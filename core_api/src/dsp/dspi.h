@@ -74,7 +74,7 @@ struct DSPRegistration
     int32_t mType;         // ZIRK_DSP_TYPE, 0 for plugins
     const void *mSetup;    // DSPResamplerSetup of a resampler
     void *mLibrary;
-    uint16_t mChannels;  // of the unit's input and output; 0 follows the signal
+    uint16_t mChannels;  // that the unit starts with; 0 follows the signal
     uint16_t mEventMask; // DSPEvent
     DSPEventCallback mEvent;
 
@@ -290,6 +290,7 @@ public:
     SystemCore *mSystem = nullptr;
     ZIRK_DSP_STATE mState = {};
     DSPRegistration mDescription = {};
+    Relaxed<int> mChannels;                       // of input and output as set by the host; 0 follows the signal
     ZIRK_DSP_PROCESS_CALLBACK mProcess = nullptr; // null passes the input on
     void *mMemory = nullptr;                      // the block that holds the unit
 
@@ -343,6 +344,11 @@ private:
     void markGraphChanged();
 
     ZIRK_RESULT getFlag(DSPFlag flag, bool *set) const;
+    // The host may change the mode while the mixer reads it.
+    std::atomic_ref<ZIRK_SPEAKERMODE> speakerMode() const
+    {
+        return std::atomic_ref(const_cast<ZIRK_SPEAKERMODE &>(mState.speakermode));
+    }
 
     // Topology.
     ZIRK_RESULT checkConnectable(const DSPI *input, const char *function) const;

@@ -278,8 +278,10 @@ ZIRK_RESULT DSPI::processByRead(ZIRK_DSP_STATE *state, unsigned int length, cons
         out->buffernumchannels[0] = channels;
         return description.read(state, in->buffers[0], out->buffers[0], length, channels, out->buffernumchannels);
     }
-    out->buffernumchannels[0] = unit->mDescription.mChannels ? unit->mDescription.mChannels : channels;
-    out->speakermode = state->speakermode ? state->speakermode : in->speakermode;
+    const int ownChannels = unit->mChannels;
+    const ZIRK_SPEAKERMODE ownMode = unit->speakerMode().load(std::memory_order_relaxed);
+    out->buffernumchannels[0] = ownChannels ? ownChannels : channels;
+    out->speakermode = ownMode ? ownMode : in->speakermode;
     return description.processquery ? description.processquery(state, inputsidle, length, 0, channels, in->speakermode)
                                     : ZIRK_OK;
 }

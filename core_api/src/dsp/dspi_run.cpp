@@ -138,8 +138,8 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
 // The format of what `inputs` units together write into this one; `incoming` is that of a single one.
 DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const
 {
-    if (mDescription.mChannels)
-        return {mDescription.mChannels, mState.speakermode};
+    if (mChannels)
+        return {mChannels, speakerMode().load(std::memory_order_relaxed)};
     if (!mOutputBuffer.isEmpty())
         return {mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode};
     if (inputs > 1)
@@ -194,7 +194,8 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
         ZIRK_TRY(mOutputBuffer.alloc(mSystem, tick, format.channels, format.mode, true));
     const int inputChannels = generator ? format.channels : mOutputBuffer.mNumChannels;
     if (mJob.is(DSP_READS_SIDECHAIN) && mSidechainBuffer.mNumChannels != inputChannels)
-        ZIRK_TRY(mSidechainBuffer.alloc(mSystem, tick, inputChannels, mState.speakermode, true));
+        ZIRK_TRY(
+            mSidechainBuffer.alloc(mSystem, tick, inputChannels, speakerMode().load(std::memory_order_relaxed), true));
     mState.sidechaindata = mSidechainBuffer.get();
     mState.sidechainchannels = mSidechainBuffer.mNumChannels;
 
