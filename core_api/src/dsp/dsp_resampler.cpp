@@ -191,17 +191,14 @@ ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frame
 // Moves the position that hosts see on, back and forth as the source was read.
 void DSPResampler::advance(uint64_t distance)
 {
-    int64_t position = int64_t(uint64_t(mPosition));
+    uint64_t position = mPosition;
     if (mDirection)
-    {
-        mPosition = uint64_t(std::max<int64_t>(position - int64_t(distance), 0));
-        return;
-    }
-    position += int64_t(distance);
-    for (; mWrap.ahead && position >= mWrap.from * kOneFrame; mWrap.ahead--)
-        position -= (int64_t(mWrap.from) - mWrap.to) * kOneFrame;
-    const int64_t end = mLength * kOneFrame;
-    mPosition = uint64_t(std::min(position, end));
+        position -= std::min(position, distance);
+    else
+        position += distance;
+    for (; mWrap.ahead && position >> 32 >= mWrap.from; mWrap.ahead--)
+        position -= uint64_t(mWrap.from - mWrap.to) << 32;
+    mPosition = std::min(position, uint64_t(mLength) << 32);
 }
 
 // --- The unit.

@@ -52,8 +52,9 @@ struct DSPWaveTable::Track
 DSPWaveTable::Track DSPWaveTable::track(int64_t position) const
 {
     const bool backwards = mDirection;
-    Track track = {.length = mSound->mLength, .end = mSound->mLength, .loopStart = mLoopStart};
-    track.loopEnd = std::min(track.loopStart + mLoopLength, track.length);
+    const int64_t length = std::min<uint32_t>(mSound->mLength, INT32_MAX); // a stream's may be unknown
+    Track track = {.length = length, .end = length, .loopStart = mLoopStart};
+    track.loopEnd = std::min(track.loopStart + mLoopLength, length);
     if (track.loopStart >= track.loopEnd)
         return track;
 
