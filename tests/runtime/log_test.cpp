@@ -1,8 +1,8 @@
 #include "support/log_capture.h"
 
+#include <cstring>
 #include <fstream>
 #include <gtest/gtest.h>
-#include <regex>
 #include <sstream>
 
 namespace
@@ -37,9 +37,12 @@ TEST(Log, WritesTheColumnsThatTheHostAskedFor)
     EXPECT_EQ(logged(0x20002, 0x2, "Room", "hello\n"), source + "[WRN] " + function + "hello\n");
     EXPECT_EQ(logged(0x800, 0x800, nullptr, "trace\n"), source + "[LOG] trace\n") << "a trace always has its source";
     EXPECT_EQ(logged(0x100, 0x101, "Room", "memory\n"), "[ERR] " + function + "memory\n");
-    EXPECT_TRUE(std::regex_match(logged(0x70004, 0x4, "Room", "hello\n"),
-                                 std::regex("some_file\\(42\\) {47} : TID +\\d+ : +\\d+ ms    \\+0 : "
-                                            "\\[LOG\\] Room::work {30} : hello\n")));
+    // What changes from run to run has a width of its own: the thread's number and the clock.
+    std::string all = logged(0x70004, 0x4, "Room", "hello\n");
+    const size_t thread = source.size() + strlen("TID ");
+    const size_t clock = all.find(" : ", thread) + strlen(" : ");
+    EXPECT_EQ(all.substr(0, thread), source + "TID ");
+    EXPECT_EQ(all.substr(clock + 8), " ms    +0 : [LOG] " + function + "hello\n");
 }
 
 TEST(Log, WritesNothingThatWasNotAskedFor)
