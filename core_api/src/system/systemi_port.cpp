@@ -1,0 +1,114 @@
+// Routing channel groups to output ports. Groups that feed the same port share one port head, which the graph runs in
+// every block without its being heard in the main mix.
+#include "channel/channelgroupi.h"
+#include "dsp/dsp_connectioni.h"
+#include "output/dsp_porthead.h"
+#include "output/output.h"
+#include "system/systemi.h"
+
+// How loud the group is where it feeds its parent.
+static ZIRK_RESULT setLevelToParent(ChannelGroupI *group, float level)
+{
+    int count = 0;
+    ZIRK_TRY(group->mDSPHead->getNumOutputs(&count));
+    for (int i = 0; i < count; ++i)
+    {
+        DSPI *output = nullptr;
+        DSPConnectionI *connection = nullptr;
+        ZIRK_TRY(group->mDSPHead->getOutput(i, &output, &connection));
+        if (output == group->mChannelGroupParent->mDSPTail)
+            return connection->setMix(level);
+    }
+    return ZIRK_OK;
+}
+
+static OutputPort *findPort(SystemCore *system, ZIRK_PORT_TYPE type, uint64_t index)
+{
+    for (OutputPort *port : system->mPortList)
+        if (port->portType == type && port->portIndex == index)
+            return port;
+    return nullptr;
+}
+
+ZIRK_RESULT SystemI::openPort(ZIRK_PORT_TYPE type, uint64_t index, OutputPort **port)
+{
+    Owned<OutputPort> created = make<OutputPort>();
+    ZIRK_REQUIRE(created, ZIRK_ERR_NO_MEMORY);
+    created->portType = type;
+    created->portIndex = index;
+    DSPRegistration registration = *ZIRK_PortHead_GetDescription();
+    registration.mName = "Output Port Head";
+    ZIRK_TRY(createDSP(&registration, nullptr, &created->head));
+
+    DSPConnectionI *connection = nullptr;
+    ZIRK_RESULT result = mMasterChannelGroup->mDSPHead->addInput(created->head, &connection);
+    if (result == ZIRK_OK)
+        result = connection->setMix(0.0f);
+    if (result == ZIRK_OK)
+        result = mOutput->openport(created.get());
+    if (result != ZIRK_OK)
+        created->head->release();
+    ZIRK_TRY(result);
+
+    SystemCrit ports{this, CRIT_PORTS};
+    ZIRK_TRY(mPortList.pushBack(created.get()));
+    *port = created.release();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::releasePort(OutputPort *port)
+{
+    if (--port->references > 0)
+        return ZIRK_OK;
+    {
+        SystemCrit ports{this, CRIT_PORTS};
+        IntrusiveList<OutputPort>::unlink(port);
+    }
+    Owned<OutputPort> last(port);
+    ZIRK_TRY(mOutput->closeport(port));
+    return port->head->release();
+}
+
+ZIRK_RESULT SystemI::attachChannelGroupToPort(ZIRK_PORT_TYPE portType, uint64_t portIndex, ChannelGroupI *channelgroup,
+                                              bool passThru)
+{
+    ZIRK_REQUIRE(channelgroup && channelgroup->mPortIndex < 0 && channelgroup->mChannelGroupParent,
+                 ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(mOutput && mOutput->mDescription.openport, ZIRK_ERR_NOT_SUPPORTED);
+    OutputPort *port = findPort(this, portType, portIndex);
+    if (!port)
+        ZIRK_TRY(openPort(portType, portIndex, &port));
+    ++port->references;
+
+    ZIRK_RESULT result = port->head->addInput(channelgroup->mDSPHead);
+    if (result == ZIRK_OK && !passThru)
+    {
+        result = setLevelToParent(channelgroup, 0.0f);
+        if (result != ZIRK_OK)
+            port->head->disconnectFrom(channelgroup->mDSPHead);
+    }
+    if (result != ZIRK_OK)
+        releasePort(port);
+    ZIRK_TRY(result);
+    channelgroup->mPortIndex = port->portId;
+    channelgroup->mPortPassThrough = passThru;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::detachChannelGroupFromPort(ChannelGroupI *channelgroup)
+{
+    ZIRK_REQUIRE(channelgroup && channelgroup->mPortIndex >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    const int id = channelgroup->mPortIndex;
+    const bool passThrough = channelgroup->mPortPassThrough;
+    channelgroup->mPortIndex = -1;
+    channelgroup->mPortPassThrough = false;
+    OutputPort *port = nullptr;
+    for (OutputPort *listed : mPortList)
+        if (listed->portId == id)
+            port = listed;
+    ZIRK_ASSERT_TEXT(port, "info != portList", ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_TRY(port->head->disconnectFrom(channelgroup->mDSPHead));
+    if (!passThrough)
+        ZIRK_TRY(setLevelToParent(channelgroup, 1.0f));
+    return releasePort(port);
+}
