@@ -499,7 +499,7 @@ typedef unsigned int ZIRK_MODE;
 #define ZIRK_CREATESAMPLE 0x00000100           /* decode into memory */
 #define ZIRK_CREATECOMPRESSEDSAMPLE 0x00000200 /* load into memory as it is, decode while it plays */
 #define ZIRK_OPENUSER 0x00000400               /* the sound comes from the PCM callbacks of the creation info */
-#define ZIRK_OPENMEMORY 0x00000800             /* the name is the address of the file's bytes; they are copied */
+#define ZIRK_OPENMEMORY 0x00000800             /* the name is the address of the file's bytes; streams read on there */
 #define ZIRK_OPENRAW 0x00001000                /* a file without a header; the creation info tells its format */
 #define ZIRK_OPENONLY 0x00002000               /* read no samples yet: Sound::readData and seekData will */
 #define ZIRK_ACCURATE_LENGTH 0x00004000        /* find the exact length now, which may take a while */

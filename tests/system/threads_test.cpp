@@ -1,0 +1,120 @@
+// Many threads of one host at work on one engine, while another updates it and the mixer has a thread of its own.
+#include "support/log_capture.h"
+#include "support/signal.h"
+#include "zirk.hpp"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <random>
+#include <thread>
+
+namespace
+{
+using Clock = std::chrono::steady_clock;
+
+// A channel may be stolen or end at any time; every other failure is a fault.
+void expectAlive(ZIRK_RESULT result, const char *what)
+{
+    if (result != ZIRK_OK && result != ZIRK_ERR_BAD_HANDLE && result != ZIRK_ERR_CHANNEL_REUSED)
+        ADD_FAILURE() << what << " answers " << result;
+}
+
+// Streams read `samples` as long as they live.
+ZIRK::Sound *createSound(ZIRK::System *system, std::mt19937 &random, Samples &samples)
+{
+    samples = sine(200.0f + random() % 800, 48000, 2000 + random() % 20000, 0.1f);
+    ZIRK_CREATESOUNDEXINFO info = {};
+    info.cbsize = sizeof info;
+    info.length = (unsigned int)(samples.size() * sizeof(float));
+    info.numchannels = 1;
+    info.defaultfrequency = 24000 + int(random() % 48000);
+    info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+    ZIRK::Sound *sound = nullptr;
+    const ZIRK_MODE mode = random() % 4 ? ZIRK_DEFAULT : ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL;
+    EXPECT_EQ(system->createSound(reinterpret_cast<const char *>(samples.data()), mode | ZIRK_OPENMEMORY | ZIRK_OPENRAW,
+                                  &info, &sound),
+              ZIRK_OK);
+    return sound;
+}
+
+// One host thread: makes a sound, a group and an effect, plays, changes and releases them, over and over.
+void work(ZIRK::System *system, unsigned int seed, Clock::time_point end)
+{
+    std::mt19937 random(seed);
+    const auto chance = [&] { return float(random() % 1000) / 1000.0f; };
+    while (Clock::now() < end && !testing::Test::HasFailure())
+    {
+        Samples samples;
+        ZIRK::Sound *sound = createSound(system, random, samples);
+        ZIRK::ChannelGroup *group = nullptr;
+        ZIRK::DSP *effect = nullptr;
+        EXPECT_EQ(system->createChannelGroup("thread", &group), ZIRK_OK);
+        EXPECT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_LOWPASS_SIMPLE, &effect), ZIRK_OK);
+        EXPECT_EQ(group->addDSP(0, effect), ZIRK_OK);
+        for (int i = 0; i < 20; ++i)
+        {
+            ZIRK::Channel *channel = nullptr;
+            EXPECT_EQ(system->playSound(sound, random() % 2 ? group : nullptr, random() % 4 == 0, &channel), ZIRK_OK);
+            expectAlive(channel->setVolume(chance()), "setVolume");
+            expectAlive(channel->setPan(chance() * 2 - 1), "setPan");
+            expectAlive(channel->setPitch(0.5f + chance()), "setPitch");
+            expectAlive(channel->setFrequency(8000 + chance() * 80000), "setFrequency");
+            expectAlive(channel->setPosition(random() % 1000, ZIRK_TIMEUNIT_PCM), "setPosition");
+            expectAlive(channel->setPaused(false), "setPaused");
+            EXPECT_EQ(group->setVolume(chance()), ZIRK_OK);
+            EXPECT_EQ(effect->setParameterFloat(0, 500 + chance() * 10000), ZIRK_OK);
+            int inputs = 0;
+            EXPECT_EQ(effect->getNumInputs(&inputs), ZIRK_OK);
+            if (random() % 2)
+                expectAlive(channel->stop(), "stop");
+        }
+        EXPECT_EQ(group->removeDSP(effect), ZIRK_OK);
+        EXPECT_EQ(effect->release(), ZIRK_OK);
+        EXPECT_EQ(group->release(), ZIRK_OK);
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+    }
+}
+
+int memoryInUse()
+{
+    int current = 0;
+    EXPECT_EQ(ZIRK_Memory_GetStats(&current, nullptr, true), ZIRK_OK);
+    return current;
+}
+
+TEST(Threads, EightOfAHostWorkBesideTheUpdateAndLeaveNothing)
+{
+    const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);
+    const int before = memoryInUse();
+    ZIRK::System *system = nullptr;
+    ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+    ASSERT_EQ(system->setDSPBufferSize(256, 2), ZIRK_OK);
+    ASSERT_EQ(system->init(64, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+
+    const char *const wanted = getenv("ZIRK_STRESS_SECONDS"); // for a longer look
+    const Clock::time_point end = Clock::now() + std::chrono::seconds(wanted ? atoi(wanted) : 2);
+    std::thread hosts[8];
+    for (unsigned int i = 0; i < 8; ++i)
+        hosts[i] = std::thread(work, system, i, end);
+    int updates = 0;
+    for (; Clock::now() < end; ++updates)
+    {
+        EXPECT_EQ(system->update(), ZIRK_OK);
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    for (std::thread &host : hosts)
+        host.join();
+    EXPECT_GT(updates, 10);
+
+    EXPECT_EQ(system->update(), ZIRK_OK);
+    int playing = 0;
+    EXPECT_EQ(system->getChannelsPlaying(&playing, nullptr), ZIRK_OK);
+    EXPECT_EQ(playing, 0); // each sound took its channels with it
+    EXPECT_EQ(system->release(), ZIRK_OK);
+    EXPECT_EQ(memoryInUse(), before);
+    EXPECT_EQ(quiet.text(), "");
+}
+} // namespace
