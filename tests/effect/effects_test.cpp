@@ -1,0 +1,81 @@
+// What holds for every built-in unit, whatever it does.
+#include "effect/units.h"
+#include "support/effect_rig.h"
+
+#include <random>
+
+static Signal noise(int frames, std::mt19937 &random)
+{
+    std::uniform_real_distribution<float> sample(-1, 1);
+    Signal out;
+    for (int i = 0; i < frames * 2; i++)
+        out.samples.push_back(sample(random));
+    return out;
+}
+
+class EveryEffect : public testing::TestWithParam<const BuiltInUnit *>
+{
+protected:
+    ZIRK_DSP_TYPE type() const { return ZIRK_DSP_TYPE(GetParam()->mType); }
+    const ZIRK_DSP_DESCRIPTION &description() const { return *GetParam()->mDescription; }
+};
+
+TEST_P(EveryEffect, StartsWithTheDefaultsOfItsTable)
+{
+    EffectRig rig(type());
+    rig.process(silence(512));
+    for (int i = 0; i < description().numparameters; i++)
+    {
+        const ZIRK_DSP_PARAMETER_DESC &row = *description().paramdesc[i];
+        float number;
+        int whole;
+        bool truth;
+        if (row.type == ZIRK_DSP_PARAMETER_TYPE_FLOAT)
+        {
+            EXPECT_EQ(rig->getParameterFloat(i, &number, nullptr, 0), ZIRK_OK);
+            EXPECT_EQ(number, row.floatdesc.defaultvalue) << row.name;
+        }
+        if (row.type == ZIRK_DSP_PARAMETER_TYPE_INT)
+        {
+            EXPECT_EQ(rig->getParameterInt(i, &whole, nullptr, 0), ZIRK_OK);
+            EXPECT_EQ(whole, row.intdesc.defaultvalue) << row.name;
+        }
+        if (row.type == ZIRK_DSP_PARAMETER_TYPE_BOOL)
+        {
+            EXPECT_EQ(rig->getParameterBool(i, &truth, nullptr, 0), ZIRK_OK);
+            EXPECT_EQ(truth, row.booldesc.defaultvalue) << row.name;
+        }
+    }
+}
+
+// Automation may set anything at any moment.
+TEST_P(EveryEffect, StaysFiniteWhateverItsParametersDo)
+{
+    EffectRig rig(type());
+    std::mt19937 random(3);
+    for (int round = 0; round < 60; round++)
+    {
+        for (int i = 0; i < description().numparameters; i++)
+        {
+            const ZIRK_DSP_PARAMETER_DESC &row = *description().paramdesc[i];
+            const float place = std::uniform_real_distribution<float>(-0.3f, 1.3f)(random); // the ends often
+            const float part = std::min(std::max(place, 0.0f), 1.0f);
+            if (row.type == ZIRK_DSP_PARAMETER_TYPE_FLOAT)
+                rig->setParameterFloat(i, row.floatdesc.min + (row.floatdesc.max - row.floatdesc.min) * part);
+            else if (row.type == ZIRK_DSP_PARAMETER_TYPE_INT)
+                rig->setParameterInt(i, row.intdesc.min + int((row.intdesc.max - row.intdesc.min) * double(part)));
+            else if (row.type == ZIRK_DSP_PARAMETER_TYPE_BOOL)
+                rig->setParameterBool(i, part > 0.5f);
+        }
+        const Signal out = rig.process(round % 3 ? noise(1024, random) : Signal{silence(2048)});
+        ASSERT_TRUE(std::isfinite(peak(out.samples))) << "round " << round;
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(All, EveryEffect, testing::ValuesIn(kBuiltInUnits),
+                         [](const auto &test)
+                         {
+                             std::string name = test.param->mDescription->name;
+                             std::erase_if(name, [](char c) { return !std::isalnum(c); });
+                             return name;
+                         });

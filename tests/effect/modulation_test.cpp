@@ -1,0 +1,42 @@
+#include "support/effect_rig.h"
+
+TEST(Distortion, BendsSamplesAlongItsCurve)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_DISTORTION);
+    const struct
+    {
+        float level, in, out; // (1 + k) x / (1 + k |x|), k = 2 level / (1 - level)
+    } cases[] = {{0, 0.3f, 0.3f}, {0.5f, 0.5f, 0.75f}, {0.5f, -0.5f, -0.75f}, {0.5f, 1, 1}, {0.8f, 0.1f, 0.5f}};
+    for (const auto &test : cases)
+    {
+        ASSERT_EQ(rig->setParameterFloat(0, test.level), ZIRK_OK);
+        EXPECT_NEAR(rig.process(constant(test.in, 512))[100], test.out, 1e-5f) << test.level << " " << test.in;
+    }
+}
+
+TEST(Chorus, BringsItsVoicesInOneAfterAnother)
+{
+    const Samples tone = sine(500, 48000, 2048, 0.5f);
+    EffectRig rig(ZIRK_DSP_TYPE_CHORUS);
+    rig->setParameterFloat(2, 0); // no depth: the copies are the signal itself, in 16 bits
+    rig->setParameterFloat(0, 0);
+    EXPECT_EQ(difference(rig.process(tone), tone), 0);
+
+    rig->setParameterFloat(0, 50); // the first voice alone, which the left channel has
+    const Signal half = rig.process(stereo(tone, tone));
+    for (int i = 1024; i < 2048; i++)
+    {
+        ASSERT_NEAR(half.left()[i], tone[i] * 1.6f, 1e-4f);
+        ASSERT_NEAR(half.right()[i], tone[i] * 0.8f, 1e-6f);
+    }
+}
+
+TEST(Flange, SwingsWithinItsDepth)
+{
+    // At rate 0 the sweep stands at the writing point: the copy is the signal.
+    const Samples tone = sine(500, 48000, 2048, 0.5f);
+    EffectRig rig(ZIRK_DSP_TYPE_FLANGE);
+    rig->setParameterFloat(2, 0);
+    rig->setParameterFloat(0, 100);
+    EXPECT_LT(difference(rig.process(tone), tone), 1e-4f);
+}

@@ -1,0 +1,50 @@
+#include "support/effect_rig.h"
+
+#include <numeric>
+
+enum
+{
+    DECAY_TIME = 0,
+    HF_DECAY_RATIO = 4,
+    EARLY_LATE_MIX = 10,
+    WET_LEVEL = 11,
+    DRY_LEVEL = 12
+};
+
+// The time in which the energy that is still to come falls by 60 dB, from its fall between -5 and -35 dB.
+static float decayTime(const Samples &response, float rate)
+{
+    std::vector<double> left(response.size());
+    double sum = 0;
+    for (size_t i = response.size(); i-- > 0;)
+        left[i] = sum += double(response[i]) * response[i];
+    const auto reached = [&](double decibels)
+    {
+        const double level = left[0] * std::pow(10, decibels / 10);
+        return std::partition_point(left.begin(), left.end(), [&](double rest) { return rest > level; }) - left.begin();
+    };
+    return 2 * float(reached(-35) - reached(-5)) / rate;
+}
+
+TEST(Reverb, FallsBy60DecibelsInItsDecayTime)
+{
+    for (float seconds : {0.8f, 2.0f})
+    {
+        EffectRig rig(ZIRK_DSP_TYPE_SFXREVERB);
+        rig->setParameterFloat(DECAY_TIME, seconds * 1000);
+        rig->setParameterFloat(HF_DECAY_RATIO, 100); // all frequencies alike
+        rig->setParameterFloat(EARLY_LATE_MIX, 100);
+        rig->setParameterFloat(DRY_LEVEL, -80);
+        rig.process(constant(1e-6f, 1024)); // until the settings have arrived
+        const Samples response = rig.process(impulse(int(48000 * seconds * 1.5f)));
+        EXPECT_NEAR(decayTime(response, 48000), seconds, seconds * 0.1f);
+    }
+}
+
+TEST(Reverb, IsTheDrySignalWithoutWetLevel)
+{
+    const Samples tone = sine(500, 48000, 2048, 0.5f);
+    EffectRig rig(ZIRK_DSP_TYPE_SFXREVERB);
+    rig->setParameterFloat(WET_LEVEL, -80);
+    EXPECT_EQ(difference(rig.process(tone), tone), 0);
+}

@@ -1,0 +1,65 @@
+// One built-in unit in the chain of a channel: what goes in, and what comes out.
+//
+//     EffectRig rig(ZIRK_DSP_TYPE_DISTORTION);
+//     rig->setParameterFloat(0, 0.5f);
+//     EXPECT_NEAR(rig.process(constant(0.5f, 512))[0], 0.75f, 1e-6f);
+#pragma once
+#include "support/offline_engine.h"
+
+#include <gtest/gtest.h>
+
+class EffectRig
+{
+public:
+    explicit EffectRig(ZIRK_DSP_TYPE type, int rate = 48000)
+        : mRate(rate), mEngine({.rate = rate})
+    {
+        EXPECT_EQ(mEngine->createDSPByType(type, &mUnit), ZIRK_OK);
+    }
+    ~EffectRig()
+    {
+        mChannel->removeDSP(mUnit);
+        EXPECT_EQ(mUnit->release(), ZIRK_OK);
+    }
+
+    ZIRK::DSP *operator->() const { return mUnit; }
+    OfflineEngine &engine() { return mEngine; }
+
+    // A stereo signal in whole blocks of 512 frames. The unit keeps its state from one call to the next.
+    Signal process(const Signal &signal)
+    {
+        if (mChannel)
+            mChannel->removeDSP(mUnit);
+        mChannel = mEngine.playPaused(mEngine.sound(signal, mRate));
+        EXPECT_EQ(mChannel->addDSP(0, mUnit), ZIRK_OK);
+        EXPECT_EQ(mChannel->setPaused(false), ZIRK_OK);
+        return mEngine.renderBlocks((signal.frames() + 511) / 512);
+    }
+    // The same signal on both channels; the left one comes back.
+    Samples process(const Samples &samples) { return process(stereo(samples, samples)).left(); }
+
+private:
+    int mRate;
+    OfflineEngine mEngine;
+    ZIRK::DSP *mUnit = nullptr;
+    ZIRK::Channel *mChannel = nullptr;
+};
+
+// How loud a frequency comes through, measured with an impulse: the sum of the response times a turning pointer.
+inline float gainAt(const Samples &impulseResponse, double frequency, double rate = 48000)
+{
+    double real = 0, imaginary = 0;
+    for (size_t i = 0; i < impulseResponse.size(); i++)
+    {
+        real += impulseResponse[i] * std::cos(2 * M_PI * frequency * i / rate);
+        imaginary += impulseResponse[i] * std::sin(2 * M_PI * frequency * i / rate);
+    }
+    return float(std::hypot(real, imaginary));
+}
+
+inline Samples impulse(int length)
+{
+    Samples out = silence(length);
+    out[0] = 1;
+    return out;
+}
