@@ -5,6 +5,7 @@
 //
 // The rotation spreads the sound of each line over all of them without making it louder. All rings turn together: one
 // counter, which falls by one for each sample, is the place that is written, and places behind it lie above it.
+#include "effect/decibels.h"
 #include "effect/effect.h"
 #include "effect/units.h"
 
@@ -48,7 +49,6 @@ namespace
 constexpr int kLines = 8;
 constexpr int kEarlyTaps = 8; // the first has no delay
 constexpr float kPi = 3.1415927f;
-constexpr float kSilence = -80; // dB
 
 constexpr float kLongestLine = 0.061f; // seconds, of the first line at full density; each next one is longer
 constexpr float kLineGrowth = 1.32f;
@@ -59,11 +59,6 @@ constexpr float kEarlyTime[kEarlyTaps] = {
 constexpr float kLateTime[kLines] = {0,           0.0187f,     0.024123f,   0.031118669f,
                                      0.04014308f, 0.05178457f, 0.06680209f, 0.0861747f}; // after the late delay
 constexpr float kPreDelayTime = 0.4861747f;
-
-float decibels(float level)
-{
-    return level <= kSilence ? 0 : std::pow(10.0f, level / 20);
-}
 
 struct Ring
 {
@@ -189,7 +184,7 @@ public:
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
     {
         const float wet = value<float>(WET_LEVEL);
-        if (!inputsIdle && wet > kSilence)
+        if (!inputsIdle && wet > kSilenceDb)
             mTail = toUInt32((wet + 100) * value<float>(DECAY_TIME) * mRate / 60000);
         mSounding = mTail > 0;
         mTail -= std::min(mTail, frames);
@@ -198,7 +193,7 @@ public:
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        const float dry = decibels(value<float>(DRY_LEVEL));
+        const float dry = decibelsToLinear(value<float>(DRY_LEVEL));
         if (!mSounding)
         {
             for (uint32_t i = 0; i < frames * channels; i++)
@@ -393,7 +388,8 @@ private:
     void updateGains()
     {
         const float late = mApplied[EARLY_LATE_MIX] / 100, early = 1 - late;
-        const float unit = std::sqrt(2 / (early * early + late * late)) * decibels(mApplied[WET_LEVEL]) * 0.35355338f;
+        const float unit =
+            std::sqrt(2 / (early * early + late * late)) * decibelsToLinear(mApplied[WET_LEVEL]) * 0.35355338f;
         mEarlyGain.target = unit * early;
 
         float square = 0;

@@ -27,6 +27,7 @@
 //     void changed(int index)           a parameter has a new value: the thread that set it
 //     ZIRK_RESULT setData(int index, void *data, uint32_t length)
 //     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text)
+//     const char *word(int index, bool value)      for a truth value, without which it is "true" or "false"
 //     const char *format(int index)     of a float's text, without which it is "%.02f"; "%d" for whole numbers
 //
 // The mixer reads parameters with value<float>(index), value<int>(index) and value<bool>(index) whenever it likes.
@@ -164,10 +165,13 @@ template <class Unit> struct EffectCallbacks
     }
     static ZIRK_RESULT getBool(ZIRK_DSP_STATE *state, int index, bool *value, char *text)
     {
-        *value = unit(state).template value<bool>(index);
-        const char *const *names = Unit::kParameterTable[index].booldesc.valuenames;
+        Unit &self = unit(state);
+        *value = self.template value<bool>(index);
+        const char *word = *value ? "true" : "false";
+        if constexpr (requires { self.word(index, *value); })
+            word = self.word(index, *value);
         if (text)
-            ZIRK_strcpy_safe(text, names ? names[*value] : *value ? "true" : "false", ZIRK_DSP_VALUESTR_LENGTH);
+            ZIRK_strcpy_safe(text, word, ZIRK_DSP_VALUESTR_LENGTH);
         return ZIRK_OK;
     }
     static ZIRK_RESULT getData(ZIRK_DSP_STATE *state, int index, void **data, unsigned int *length, char *text)

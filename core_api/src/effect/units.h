@@ -10,8 +10,11 @@ extern const BuiltInUnit kHighpassUnit;
 extern const BuiltInUnit kHighpassSimpleUnit;
 extern const BuiltInUnit kFlangeUnit;
 extern const BuiltInUnit kDistortionUnit;
+extern const BuiltInUnit kNormalizeUnit;
+extern const BuiltInUnit kLimiterUnit;
 extern const BuiltInUnit kParamEQUnit;
 extern const BuiltInUnit kChorusUnit;
+extern const BuiltInUnit kCompressorUnit;
 extern const BuiltInUnit kSfxReverbUnit;
 
 // clang-format off
@@ -24,8 +27,11 @@ inline constexpr const BuiltInUnit *kBuiltInUnits[] = {
     &kHighpassSimpleUnit,
     &kFlangeUnit,
     &kDistortionUnit,
+    &kNormalizeUnit,
+    &kLimiterUnit,
     &kParamEQUnit,
     &kChorusUnit,
+    &kCompressorUnit,
     &kSfxReverbUnit,
 };
 // clang-format on

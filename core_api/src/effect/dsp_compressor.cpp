@@ -1,0 +1,144 @@
+// Compressor: above the threshold the level grows by 1 / ratio. Two stages of smoothing follow the energy of the input
+// or of a sidechain, for all channels together or for each alone.
+#include "effect/decibels.h"
+#include "effect/effect.h"
+#include "effect/units.h"
+
+#include <algorithm>
+#include <cstring>
+
+enum
+{
+    THRESHOLD,
+    RATIO,
+    ATTACK,
+    RELEASE,
+    MAKE_UP,
+    SIDECHAIN,
+    LINKED
+};
+
+static constexpr auto kParameters = parameterTable(
+    floatParameter("Threshold", "dB", -60, 0, 0, "Compressor threshold [-60dB, 0dB]  Default = 0dB."),
+    floatParameter("Ratio", "", 1, 50, 2.5f, "Compressor ratio. [1,50]  Default = 2.5."),
+    floatParameter("Attack", "ms", 0.1f, 500, 20, "Compressor attack time. [0.1ms,500ms]  Default = 20ms."),
+    floatParameter("Release", "ms", 10, 5000, 200, "Compressor release time. [10ms,5000ms]  Default = 200ms."),
+    floatParameter("Make up gain", "dB", -30, 30, 0, "Compressor make up gain [-30dB, 30dB]  Default = 0dB."),
+    dataParameter("Use sidechain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN,
+                  "Analyse the sidechain signal instead of the input signal."),
+    boolParameter("Linked", "", true,
+                  "Input signal channels [TRUE = summed together, FALSE = use each channel separately].  Default = "
+                  "TRUE."));
+
+class DSPCompressor final : public Effect<DSPCompressor, kParameters>
+{
+public:
+    static constexpr EffectInfo kInfo = {"ZIRK Compressor", ZIRK_DSP_TYPE_COMPRESSOR};
+
+    const char *word(int, bool value) const { return value ? "TRUE" : "FALSE"; }
+
+    ZIRK_RESULT setData(int, const void *data, uint32_t length)
+    {
+        ZIRK_REQUIRE(data && length >= sizeof(int), ZIRK_ERR_BAD_ARGUMENT);
+        int enable;
+        std::memcpy(&enable, data, sizeof enable);
+        mSidechain.sidechainenable = enable;
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT getData(int, void **data, uint32_t *length, char *text)
+    {
+        *data = &mSidechain;
+        *length = sizeof mSidechain;
+        if (text)
+            ZIRK_strcpy_safe(text, mSidechain.sidechainenable ? "true" : "false", ZIRK_DSP_VALUESTR_LENGTH);
+        return ZIRK_OK;
+    }
+
+    void clear()
+    {
+        std::fill_n(mEnergy, ZIRK_MAX_CHANNEL_WIDTH, Envelope{});
+        mIdleSince = 0;
+    }
+
+    // Stops at once; the envelopes fall all the same, see wakeUp.
+    ZIRK_RESULT query(bool inputsIdle, uint32_t)
+    {
+        if (!inputsIdle)
+            return ZIRK_OK;
+        if (!mIdleSince)
+            mIdleSince = mJob.mClock;
+        return ZIRK_ERR_DSP_SILENCE;
+    }
+
+    ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
+    {
+        const float attack = smoothing(ATTACK), release = smoothing(RELEASE);
+        if (mIdleSince)
+            wakeUp(release, channels);
+
+        const float threshold = std::pow(10.0f, value<float>(THRESHOLD) * 0.1f);
+        const float exponent = 0.5f / value<float>(RATIO) - 0.5f;
+        const float makeUp = decibelsToLinear(value<float>(MAKE_UP));
+        const float *key = mSidechain.sidechainenable && mState.sidechaindata ? mState.sidechaindata : in;
+
+        const auto gainFor = [&](Envelope &envelope, float energy)
+        {
+            const float rate = energy > envelope.second ? attack : release;
+            envelope.first += (energy - envelope.first) * rate;
+            envelope.second += (envelope.first - envelope.second) * rate;
+            return envelope.second > threshold ? makeUp * std::pow(envelope.second / threshold, exponent) : makeUp;
+        };
+        const bool linked = value<bool>(LINKED);
+        forChannels(channels,
+                    [&](auto count)
+                    {
+                        for (uint32_t frame = 0; frame < frames; frame++, in += count, out += count, key += count)
+                        {
+                            float gain = 0;
+                            if (linked)
+                            {
+                                float energy = 0;
+                                for (int channel = 0; channel < count; channel++)
+                                    energy += key[channel] * key[channel];
+                                gain = gainFor(mEnergy[0], energy);
+                            }
+                            for (int channel = 0; channel < count; channel++)
+                                out[channel] = in[channel] *
+                                               (linked ? gain : gainFor(mEnergy[channel], key[channel] * key[channel]));
+                        }
+                    });
+        return ZIRK_OK;
+    }
+
+private:
+    struct Envelope
+    {
+        float first = 0, second = 0; // squared amplitudes after one and two stages
+    };
+
+    float smoothing(int time) const
+    {
+        constexpr float kSettled = 3.11127f; // time constants of two stages until the time is over
+        return 1 - std::exp(-kSettled / (value<float>(time) * 0.001f * mSystem->mDSPSampleRate));
+    }
+
+    // What both stages would have come to while the unit did not run.
+    void wakeUp(float release, int channels)
+    {
+        const float samples = float(mJob.mClock - mIdleSince) / DSPClock::kUnity;
+        const float decay = std::pow(1 - release, samples);
+        for (int channel = 0; channel < channels; channel++)
+        {
+            Envelope &envelope = mEnergy[channel];
+            envelope.second = envelope.second * decay + envelope.first * samples * release * decay;
+            envelope.first *= decay;
+        }
+        mIdleSince = 0;
+    }
+
+    Envelope mEnergy[ZIRK_MAX_CHANNEL_WIDTH]; // the first alone when the channels are linked
+    uint64_t mIdleSince = 0;                  // the unit's clock; 0 while it runs
+    ZIRK_DSP_PARAMETER_SIDECHAIN mSidechain = {};
+};
+
+constinit const BuiltInUnit kCompressorUnit = effectUnit<DSPCompressor>();

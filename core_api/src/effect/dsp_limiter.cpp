@@ -1,0 +1,72 @@
+// Limiter: no sample comes out above the ceiling, and quiet sound may be lifted towards it. The envelope jumps to each
+// peak and falls back by itself, for each channel or for all together.
+#include "effect/decibels.h"
+#include "effect/effect.h"
+#include "effect/units.h"
+
+#include <algorithm>
+
+enum
+{
+    RELEASE,
+    CEILING,
+    MAXIMIZER,
+    LINKED
+};
+
+static constexpr auto kParameters = parameterTable(
+    floatParameter("Release Time", "ms", 1, 1000, 10,
+                   "Time to return the gain reduction to full in ms.  0.0 to 1000.0. Default = 10.0."),
+    floatParameter("Ceiling", "dB", -12, 0, 0,
+                   "Maximum level of the output signal in dB.  -12.0 to 0.0.  Default = 0.0."),
+    floatParameter("Maximizer Gain", "dB", 0, 12, 0,
+                   "Maximum amplification allowed in dB.  0.0 to 12.0.  Default = 0.0. 0.0 = no amplifaction, higher "
+                   "values allow more boost."),
+    boolParameter("Linked mode", "", false,
+                  "Input signal channels [TRUE = summed together, FALSE = use each channel separately].  Default = "
+                  "FALSE."));
+
+class DSPLimiter final : public Effect<DSPLimiter, kParameters>
+{
+public:
+    static constexpr EffectInfo kInfo = {"ZIRK Limiter", ZIRK_DSP_TYPE_LIMITER};
+
+    const char *word(int, bool value) const { return value ? "Linked" : "Independent"; }
+
+    ZIRK_RESULT start()
+    {
+        clear();
+        return ZIRK_OK;
+    }
+    void clear() { std::fill_n(mPeak, ZIRK_MAX_CHANNEL_WIDTH, 1.0f); }
+
+    ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
+    {
+        const float release = value<float>(RELEASE) * 0.001f;
+        const float keep = release / (1.0f / mSystem->mDSPSampleRate + release);
+        const float ceiling = decibelsToLinear(value<float>(CEILING)), most = decibelsToLinear(value<float>(MAXIMIZER));
+        const bool linked = value<bool>(LINKED);
+
+        forChannels(channels,
+                    [&](auto count)
+                    {
+                        for (uint32_t frame = 0; frame < frames; frame++, in += count, out += count)
+                        {
+                            for (int channel = 0; channel < (linked ? 1 : count); channel++)
+                                mPeak[channel] *= keep;
+                            for (int channel = 0; channel < count; channel++)
+                            {
+                                float &peak = mPeak[linked ? 0 : channel];
+                                peak = std::max(peak, std::fabs(in[channel]));
+                                out[channel] = in[channel] * std::min(ceiling / peak, most);
+                            }
+                        }
+                    });
+        return ZIRK_OK;
+    }
+
+private:
+    float mPeak[ZIRK_MAX_CHANNEL_WIDTH] = {}; // the first alone when the channels are linked
+};
+
+constinit const BuiltInUnit kLimiterUnit = effectUnit<DSPLimiter>();

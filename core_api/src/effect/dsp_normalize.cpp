@@ -1,0 +1,53 @@
+// Normalize: lifts quiet passages towards full scale. The tracker holds the last peak and sinks in a straight line; its
+// inverse is the gain.
+#include "effect/effect.h"
+#include "effect/units.h"
+
+#include <algorithm>
+#include <cmath>
+
+enum
+{
+    FADE_TIME,
+    THRESHOLD,
+    MAXIMUM
+};
+
+static constexpr auto kParameters = parameterTable(
+    floatParameter("Fade in time", "seconds", 0, 20000, 5000,
+                   "Time to ramp the signal to full gain in ms.  0.0 to 20000.0. Default = 5000.0."),
+    floatParameter("Threshold", "", 0, 1, 0.1f,
+                   "Lower volume range threshold to ignore.  0.0 to 1.0.  Default = 0.1.  Raise higher to stop "
+                   "amplification of very quiet signals."),
+    floatParameter("Maximum amp", "x", 0, 100000, 20,
+                   "Maximum amplification allowed.  1.0 to 100000.0.  Default = 20.0.  1.0 = no amplifaction, higher "
+                   "values allow more boost."));
+
+class DSPNormalize final : public Effect<DSPNormalize, kParameters>
+{
+public:
+    static constexpr EffectInfo kInfo = {"ZIRK Normalize", ZIRK_DSP_TYPE_NORMALIZE};
+
+    void clear() { mPeak = 1; }
+
+    ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
+    {
+        const float fadeMs = value<float>(FADE_TIME), threshold = value<float>(THRESHOLD), most = value<float>(MAXIMUM);
+        const float step = fadeMs == 0 ? 1 : 1000 / (mSystem->mDSPSampleRate * fadeMs);
+        for (uint32_t frame = 0; frame < frames; frame++, in += channels, out += channels)
+        {
+            mPeak = std::max(mPeak - step, threshold);
+            for (int channel = 0; channel < channels; channel++)
+                mPeak = std::max(mPeak, std::fabs(in[channel]));
+            const float gain = std::min(1 / mPeak, most);
+            for (int channel = 0; channel < channels; channel++)
+                out[channel] = in[channel] * gain;
+        }
+        return ZIRK_OK;
+    }
+
+private:
+    float mPeak = 1;
+};
+
+constinit const BuiltInUnit kNormalizeUnit = effectUnit<DSPNormalize>();
