@@ -25,15 +25,21 @@ public:
     ZIRK::DSP *operator->() const { return mUnit; }
     OfflineEngine &engine() { return mEngine; }
 
-    // A stereo signal in whole blocks of 512 frames. The unit keeps its state from one call to the next.
-    Signal process(const Signal &signal)
+    // Plays a stereo signal into the unit, which starts afresh but for its parameters; render() goes on with it.
+    void play(const Signal &signal)
     {
         if (mChannel)
             mChannel->removeDSP(mUnit);
         mChannel = mEngine.playPaused(mEngine.sound(signal, mRate));
         EXPECT_EQ(mChannel->addDSP(0, mUnit), ZIRK_OK);
         EXPECT_EQ(mChannel->setPaused(false), ZIRK_OK);
-        return mEngine.renderBlocks((signal.frames() + 511) / 512);
+    }
+    Signal render(int frames) { return mEngine.renderBlocks((frames + 511) / 512); }
+
+    Signal process(const Signal &signal)
+    {
+        play(signal);
+        return render(signal.frames());
     }
     // The same signal on both channels; the left one comes back.
     Samples process(const Samples &samples) { return process(stereo(samples, samples)).left(); }

@@ -8,6 +8,8 @@ extern const BuiltInUnit kLowpassITUnit;
 extern const BuiltInUnit kLowpassSimpleUnit;
 extern const BuiltInUnit kHighpassUnit;
 extern const BuiltInUnit kHighpassSimpleUnit;
+extern const BuiltInUnit kEchoUnit;
+extern const BuiltInUnit kDelayUnit;
 extern const BuiltInUnit kFlangeUnit;
 extern const BuiltInUnit kDistortionUnit;
 extern const BuiltInUnit kNormalizeUnit;
@@ -25,6 +27,8 @@ inline constexpr const BuiltInUnit *kBuiltInUnits[] = {
     &kLowpassSimpleUnit,
     &kHighpassUnit,
     &kHighpassSimpleUnit,
+    &kEchoUnit,
+    &kDelayUnit,
     &kFlangeUnit,
     &kDistortionUnit,
     &kNormalizeUnit,

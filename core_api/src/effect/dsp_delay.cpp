@@ -1,0 +1,69 @@
+// Delay: each channel comes out by its own time later, otherwise untouched. Delays jump when they change.
+#include "effect/delay_ring.h"
+#include "effect/effect.h"
+#include "effect/units.h"
+
+constexpr int kDelayChannels = 16;
+
+enum
+{
+    MAX_DELAY = kDelayChannels // behind those of the channels
+};
+
+#define CHANNEL(number)                                                                                                \
+    floatParameter("Delay ch" #number, "ms", 0, 10000, 0,                                                              \
+                   "Channel #" #number " delay in ms.  0  to 10000.  Default = 0.")
+
+static constexpr auto kParameters = parameterTable(
+    CHANNEL(0), CHANNEL(1), CHANNEL(2), CHANNEL(3), CHANNEL(4), CHANNEL(5), CHANNEL(6), CHANNEL(7), CHANNEL(8),
+    CHANNEL(9), CHANNEL(10), CHANNEL(11), CHANNEL(12), CHANNEL(13), CHANNEL(14), CHANNEL(15),
+    floatParameter("Max delay", "ms", 1, 10000, 10, "Maximum delay in ms.  1  to 10000.  Default = 10."));
+
+#undef CHANNEL
+
+class DSPDelay final : public Effect<DSPDelay, kParameters>
+{
+public:
+    static constexpr EffectInfo kInfo = {"ZIRK Delay", ZIRK_DSP_TYPE_DELAY};
+
+    void clear() { mRing.clear(); }
+    // The line may hold sound for ever.
+    ZIRK_RESULT query(bool, uint32_t) { return ZIRK_OK; }
+
+    ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
+    {
+        const float most = value<float>(MAX_DELAY);
+        if (mRing.isEmpty() || channels != mRing.channels() || most != mMost)
+        {
+            ZIRK_TRY(mRing.allocate(samples(most) + 1, channels, false));
+            mMost = most;
+        }
+        uint32_t delay[ZIRK_MAX_CHANNEL_WIDTH] = {}; // channels beyond the parameters pass at once
+        for (int channel = 0; channel < std::min(channels, kDelayChannels); channel++)
+        {
+            if (value<float>(channel) > most)
+                setValue(channel, most);
+            delay[channel] = samples(value<float>(channel));
+        }
+
+        forChannels(channels,
+                    [&](auto count)
+                    {
+                        for (uint32_t frame = 0; frame < frames; frame++, in += count, out += count, mRing.advance())
+                        {
+                            std::copy_n(in, int(count), mRing.now());
+                            for (int channel = 0; channel < count; channel++)
+                                out[channel] = mRing.ago(delay[channel])[channel];
+                        }
+                    });
+        return ZIRK_OK;
+    }
+
+private:
+    uint32_t samples(float ms) const { return toUInt32(ms * mSystem->mDSPSampleRate * 0.001f + 0.5f); }
+
+    DelayRing<float> mRing;
+    float mMost = 0; // ms, that the ring was made for
+};
+
+constinit const BuiltInUnit kDelayUnit = effectUnit<DSPDelay>();

@@ -1,0 +1,161 @@
+// Echo: the signal comes back after a delay, again and again, weaker each time. The line keeps 16-bit samples. A new
+// delay fades in, is approached, or is taken at once.
+#include "effect/decibels.h"
+#include "effect/delay_ring.h"
+#include "effect/effect.h"
+#include "effect/units.h"
+
+enum
+{
+    DELAY,
+    FEEDBACK,
+    DRY_LEVEL,
+    WET_LEVEL,
+    CHANGE_MODE
+};
+
+enum ChangeMode
+{
+    FADE,
+    LERP,
+    NONE
+};
+
+static constexpr auto kParameters = parameterTable(
+    floatParameter("Delay", "ms", 1, 5000, 500, "Echo delay in ms.  1 to 5000.  Default = 500."),
+    floatParameter("Feedback", "%", 0, 100, 50,
+                   "Echo decay per delay.  0 to 100.  100.0 = No decay, 0.0 = total decay.  Default = 50.0"),
+    floatParameter("DryLevel", "dB", -80, 10, 0,
+                   "Volume of original signal to pass to output.  -80.0f to 10.0f. Default = 0.0."),
+    floatParameter("WetLevel", "dB", -80, 10, 0,
+                   "Volume of echo delay signal to pass to output.  -80.0f to 10.0f. Default = 0.0."),
+    intParameter("DelayChangeMode", "", FADE, 3, FADE,
+                 "Method of smoothing delay value changes. Fade = For large delay changes. Lerp = For small delay "
+                 "changes. None = No smoothing. Default = Fade"));
+
+class DSPEcho final : public Effect<DSPEcho, kParameters>
+{
+public:
+    static constexpr EffectInfo kInfo = {"ZIRK Echo", ZIRK_DSP_TYPE_ECHO};
+
+    const char *format(int index) const { return index == DELAY ? "%.02f" : "%.1f"; }
+
+    void clear()
+    {
+        mRing.clear();
+        mFadeLeft = 0;
+        mGlideStep = 0;
+    }
+
+    // Rings on until the echoes have fallen to -100 dB; without decay for ever.
+    ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
+    {
+        const float gain = value<float>(FEEDBACK) * 0.01f;
+        if (gain >= 1)
+            return ZIRK_OK;
+        if (!inputsIdle)
+        {
+            const float fallDb = gain > 0 ? -20 * std::log10(gain) : 80; // with each echo
+            const float echoes = 1 + (value<float>(WET_LEVEL) + 100) / fallDb;
+            mTail = toUInt32(echoes * value<float>(DELAY) * 0.001f * mSystem->mDSPSampleRate);
+        }
+        else if (mTail == 0)
+            return ZIRK_ERR_DSP_SILENCE;
+        mTail -= std::min(mTail, frames);
+        return ZIRK_OK;
+    }
+
+    ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
+    {
+        ZIRK_TRY(followDelay(channels));
+        const float dry = decibelsToLinear(value<float>(DRY_LEVEL)), wet = decibelsToLinear(value<float>(WET_LEVEL));
+        const float feedback = value<float>(FEEDBACK) * 0.01f;
+        const auto echo = [&](auto sampleAgo)
+        {
+            for (int channel = 0; channel < channels; channel++)
+            {
+                const float delayed = sampleAgo(channel) * (1 / kScale);
+                const float x = in[channel];
+                out[channel] = x * dry + delayed * wet;
+                mRing.now()[channel] = toInt16((delayed * feedback + x) * kScale);
+            }
+        };
+
+        for (uint32_t frame = 0; frame < frames; frame++, in += channels, out += channels, mRing.advance())
+        {
+            if (mFadeLeft > 0)
+            {
+                const float old = mFadeLeft-- * (1.0f / kFadeFrames);
+                echo([&](int channel)
+                     { return mRing.ago(mDelay)[channel] * (1 - old) + mRing.ago(mOldDelay)[channel] * old; });
+            }
+            else if (mGlideStep != 0)
+            {
+                const auto whole = static_cast<uint32_t>(mGlide);
+                const float between = mGlide - whole;
+                echo([&](int channel)
+                     { return mRing.ago(whole)[channel] * (1 - between) + mRing.ago(whole + 1)[channel] * between; });
+                mGlide += mGlideStep;
+                if (mGlideStep > 0 ? mGlide >= mDelay : mGlide <= mDelay)
+                    mGlideStep = 0;
+            }
+            else
+            {
+                const int16_t *delayed = mRing.ago(mDelay);
+                echo([&](int channel) { return float(delayed[channel]); });
+            }
+        }
+        return ZIRK_OK;
+    }
+
+private:
+    static constexpr float kScale = 32767;
+    static constexpr uint32_t kFadeFrames = 2048;
+    static constexpr uint32_t kGlideFrames = 20000;
+    static constexpr uint32_t kSpareFrames = 128;
+
+    // Whole samples, up to a multiple of 8.
+    uint32_t samples(float ms) const { return (toUInt32(ms * 0.001f * mSystem->mDSPSampleRate + 0.5f) + 7) & ~7u; }
+
+    ZIRK_RESULT followDelay(int channels)
+    {
+        const uint32_t wanted = samples(value<float>(DELAY));
+        if (mRing.isEmpty() || channels != mRing.channels())
+        {
+            ZIRK_TRY(mRing.allocate(wanted + kSpareFrames, channels, false));
+            clear();
+            mDelay = wanted;
+            return ZIRK_OK;
+        }
+        const int mode = value<int>(CHANGE_MODE);
+        if (mode != FADE)
+            mFadeLeft = 0;
+        if (wanted == mDelay || mFadeLeft > 0)
+            return ZIRK_OK;
+
+        if (wanted + kSpareFrames > mRing.length())
+        {
+            const uint32_t history = mRing.length();
+            ZIRK_TRY(mRing.allocate(wanted + kSpareFrames, channels, true));
+            for (uint32_t i = 0; i < kSpareFrames; i++) // where the old ring ended
+                for (int channel = 0; channel < channels; channel++)
+                    mRing.ago(history - i)[channel] *= float(i) / kSpareFrames;
+        }
+        const float from = mGlideStep != 0 ? mGlide : mDelay;
+        mOldDelay = std::exchange(mDelay, wanted);
+        mFadeLeft = mode == FADE ? kFadeFrames : 0;
+        mGlide = from;
+        mGlideStep = mode == LERP ? (float(wanted) - from) / kGlideFrames : 0;
+        return ZIRK_OK;
+    }
+
+    DelayRing<int16_t> mRing;
+    uint32_t mDelay = 0; // frames
+    uint32_t mOldDelay = 0;
+    uint32_t mFadeLeft = 0; // frames until the old delay has gone
+    float mGlide = 0;       // the delay while it moves
+    float mGlideStep = 0;   // for each frame; 0 when it stands
+    uint32_t mTail = 0;
+};
+
+constinit const BuiltInUnit kEchoUnit = effectUnit<DSPEcho>();

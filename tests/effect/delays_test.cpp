@@ -1,0 +1,48 @@
+#include "support/effect_rig.h"
+
+TEST(Delay, MovesEachChannelByItsOwnTime)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_DELAY);
+    rig->setParameterFloat(16, 100);
+    rig->setParameterFloat(0, 10);  // 480 samples
+    rig->setParameterFloat(1, 500); // more than there is room for: 100 ms
+    const Signal out = rig.process(stereo(impulse(8192), impulse(8192)));
+    EXPECT_EQ(out.left()[480], 1);
+    EXPECT_EQ(out.right()[4800], 1);
+    float delay = 0;
+    rig->getParameterFloat(1, &delay, nullptr, 0);
+    EXPECT_EQ(delay, 100);
+}
+
+TEST(Echo, ComesBackWeakerEachTime)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_ECHO);
+    rig->setParameterFloat(0, 10); // 480 samples
+    rig->setParameterFloat(1, 50);
+    const Samples out = rig.process(impulse(4096));
+    EXPECT_EQ(out[0], 1);
+    for (int echo = 1; echo < 5; echo++)
+        EXPECT_NEAR(out[echo * 480], std::pow(0.5f, echo - 1), 2e-4f) << echo;
+}
+
+// However the delay changes, and even when the line must grow, the old echoes are still there, and none is a click.
+TEST(Echo, KeepsItsSoundWhileTheDelayChanges)
+{
+    for (int mode : {0, 1})
+    {
+        EffectRig rig(ZIRK_DSP_TYPE_ECHO);
+        rig->setParameterInt(4, mode);
+        rig->setParameterFloat(0, 20);
+        rig->setParameterFloat(2, -80); // the echo alone
+        const Samples tone = sine(100, 48000, 512 * 80, 0.5f);
+        rig.play(stereo(tone, tone));
+        rig.render(512 * 20);
+        rig->setParameterFloat(0, 300);
+        const Samples out = rig.render(512 * 60).left();
+        EXPECT_GT(rms(Samples(out.begin(), out.begin() + 512)), 0.1f);
+        float steepest = 0;
+        for (size_t i = 1; i < out.size(); i++)
+            steepest = std::max(steepest, std::abs(out[i] - out[i - 1]));
+        EXPECT_LT(steepest, 0.05f) << "mode " << mode; // the tone itself moves by 0.0065, twice that with its echo
+    }
+}
