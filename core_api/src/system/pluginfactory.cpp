@@ -8,6 +8,7 @@
 constexpr uint32_t kLastShortSdkVersion = 105; // whose descriptions end before the system callbacks
 constexpr size_t kUnitAlignment = 16;
 constexpr char kLibraryEnding[] = ".dll";
+constexpr int kHiddenUnitType = 1010; // units that hosts do not see in the list
 
 ZIRK_RESULT PluginFactory::init()
 {
@@ -351,10 +352,18 @@ Plugin *PluginFactory::find(uint32_t handle) const
     return nullptr;
 }
 
+static bool isListed(const Plugin *plugin)
+{
+    return plugin->mType != ZIRK_PLUGINTYPE_DSP ||
+           static_cast<const DSPPlugin *>(plugin)->mRegistration.mType != kHiddenUnitType;
+}
+
 ZIRK_RESULT PluginFactory::getNumPlugins(ZIRK_PLUGINTYPE type, int *count) const
 {
     ZIRK_REQUIRE(count && uint32_t(type) < ZIRK_PLUGINTYPE_MAX, ZIRK_ERR_BAD_ARGUMENT);
-    *count = mPlugins[type].count();
+    *count = 0;
+    for (const Plugin *plugin : mPlugins[type])
+        *count += isListed(plugin);
     return ZIRK_OK;
 }
 
@@ -362,7 +371,7 @@ ZIRK_RESULT PluginFactory::getPluginHandle(ZIRK_PLUGINTYPE type, int index, uint
 {
     ZIRK_REQUIRE(handle && uint32_t(type) < ZIRK_PLUGINTYPE_MAX, ZIRK_ERR_BAD_ARGUMENT);
     for (const Plugin *plugin : mPlugins[type])
-        if (index-- == 0)
+        if (isListed(plugin) && index-- == 0)
         {
             *handle = plugin->mHandle;
             return ZIRK_OK;
@@ -454,7 +463,7 @@ ZIRK_RESULT PluginFactory::getDSPByType(ZIRK_DSP_TYPE type, const DSPRegistratio
 bool PluginFactory::hasDSP(const char *name) const
 {
     for (const Plugin *plugin : mPlugins[ZIRK_PLUGINTYPE_DSP])
-        if (!strcmp(static_cast<const DSPPlugin *>(plugin)->mRegistration.mDescription->name, name))
+        if (isListed(plugin) && !strcmp(static_cast<const DSPPlugin *>(plugin)->mRegistration.mDescription->name, name))
             return true;
     return false;
 }
