@@ -22,7 +22,7 @@ Codec *Codec::construct(void *memory, const ZIRK_CODEC_DESCRIPTION_EX &descripti
     if (!description.getwaveformat)
         codec->mDescription.getwaveformat = defaultGetWaveFormat;
     codec->mSystem = system;
-    codec->functions = system ? system->mCodecStateFunctions : nullptr;
+    codec->functions = &kCodecServices;
     return codec;
 }
 

@@ -149,6 +149,9 @@ private:
     uint32_t mStagingValid = 0;
 };
 
+// What codecs may call: codec_services.cpp.
+extern const ZIRK_CODEC_STATE_FUNCTIONS kCodecServices;
+
 // A method of a codec as a callback: `d.read = codecCallback<&CodecWav::readInternal>;`.
 template <auto Method> struct CodecCallback;
 template <class T, class... Arguments, ZIRK_RESULT (T::*Method)(Arguments...)> struct CodecCallback<Method>

@@ -38,7 +38,6 @@ struct DSPJobList;
 struct DSPMeteringContext;
 struct DSPRegistration;
 struct OutputPort;
-struct ZIRK_CODEC_STATE_FUNCTIONS;
 struct ZIRK_DSP_DESCRIPTION;
 struct ZIRK_DSP_STATE_FUNCTIONS;
 
@@ -218,7 +217,6 @@ public:
     IntrusiveList<DSPMeteringContext> mMeteringList;              // CRIT_METERING
     std::atomic<int> mMeteringCount = 0;                          // units that are metered
     const ZIRK_DSP_STATE_FUNCTIONS *mDSPStateFunctions = nullptr; // what units may call
-    const ZIRK_CODEC_STATE_FUNCTIONS *mCodecStateFunctions = nullptr;
 
     // Channels and groups: API lock.
     ChannelI *mChannel = nullptr; // mNumChannels of them; null before init

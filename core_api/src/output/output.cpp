@@ -5,6 +5,7 @@
 #include "dsp/mix_kernels.h"
 #include "output/dsp_porthead.h"
 #include "runtime/debug.h"
+#include "runtime/plugin_services.h"
 
 #include <cstring>
 
@@ -15,24 +16,6 @@ constexpr int kMeterSmoothing = 95;
 static ZIRK_RESULT readFromMixer(ZIRK_OUTPUT_STATE *state, void *buffer, unsigned int length)
 {
     return Output::from(state)->mix(buffer, length);
-}
-
-static void *allocate(unsigned int size, unsigned int align, const char *file, int line)
-{
-    return MemPool::global().callocAligned(size, int(align), 0, file, line);
-}
-
-static void release(void *memory, const char *file, int line)
-{
-    MemPool::global().freeAligned(memory, file, line);
-}
-
-static void logLine(ZIRK_DEBUG_FLAGS level, const char *file, int line, const char *function, const char *format, ...)
-{
-    va_list arguments;
-    va_start(arguments, format);
-    Debug_LogV(level, file, line, nullptr, function, format, arguments);
-    va_end(arguments);
 }
 
 static ZIRK_RESULT requestReset(ZIRK_OUTPUT_STATE *state)
@@ -47,9 +30,9 @@ Output::Output(const OutputDescription &description, SystemCore *system) : mDesc
 {
     static_cast<ZIRK_OUTPUT_STATE &>(mState) = {.plugindata = nullptr,
                                                 .readfrommixer = readFromMixer,
-                                                .alloc = allocate,
-                                                .free = ::release,
-                                                .log = logLine,
+                                                .alloc = pluginAlloc,
+                                                .free = pluginFree,
+                                                .log = pluginLog,
                                                 .copyport = copyPort,
                                                 .requestreset = requestReset};
     mState.output = this;

@@ -4,6 +4,7 @@
 #include "effect/fft.h"
 #include "output/output.h"
 #include "runtime/global.h"
+#include "runtime/plugin_services.h"
 #include "system/systemi.h"
 
 #include <algorithm>
@@ -11,8 +12,6 @@
 namespace
 {
 // --- Memory. `source` names who asks, where the engine's own code gives a file.
-constexpr ZIRK_MEMORY_TYPE kPluginMemory = 16;
-
 void *allocMemory(unsigned int size, ZIRK_MEMORY_TYPE type, const char *source)
 {
     return MemPool::global().calloc(size, type | kPluginMemory, source, 0);
@@ -105,14 +104,6 @@ ZIRK_RESULT getListenerAttributes(ZIRK_DSP_STATE *dsp_state, int *numListeners, 
             vector->z = -vector->z;
     }
     return ZIRK_OK;
-}
-
-void log(ZIRK_DEBUG_FLAGS level, const char *file, int line, const char *function, const char *format, ...)
-{
-    va_list arguments;
-    va_start(arguments, format);
-    Debug_LogV(level, file ? file : "", line, nullptr, function ? function : "", format, arguments);
-    va_end(arguments);
 }
 
 ZIRK_RESULT getUserData(ZIRK_DSP_STATE *state, void **userdata)
@@ -230,4 +221,4 @@ constexpr ZIRK_DSP_STATE_PAN_FUNCTIONS kPanning = {
 constinit const ZIRK_DSP_STATE_FUNCTIONS gDSPStateFunctions = {
     allocMemory,        reallocMemory,         freeMemory, getSystemSampleRate,
     getSystemBlockSize, &kTransforms,          &kPanning,  getSystemSpeakerMode,
-    getClock,           getListenerAttributes, log,        getUserData};
+    getClock,           getListenerAttributes, pluginLog,        getUserData};

@@ -1,0 +1,59 @@
+// What codecs may call: their sound's file, its tags, memory and the log.
+#include "codec/codec.h"
+#include "file/file.h"
+#include "runtime/plugin_services.h"
+
+static ZIRK_RESULT addTag(ZIRK_CODEC_STATE *codec, ZIRK_TAGTYPE type, char *name, void *data, unsigned int length,
+                          ZIRK_TAGDATATYPE dataType, int unique)
+{
+    ZIRK_REQUIRE(codec && name && (data || length == 0), ZIRK_ERR_BAD_ARGUMENT);
+    return static_cast<Codec *>(codec)->metaData(type, name, data, length, dataType, unique == 1);
+}
+
+// The file of a codec that has one.
+static ZIRK_RESULT fileOf(ZIRK_CODEC_STATE *codec, File **file)
+{
+    ZIRK_REQUIRE(codec, ZIRK_ERR_BAD_ARGUMENT);
+    *file = static_cast<Codec *>(codec)->mFile;
+    return *file ? ZIRK_OK : ZIRK_ERR_NOT_SUPPORTED;
+}
+
+static ZIRK_RESULT read(ZIRK_CODEC_STATE *codec, void *buffer, unsigned int size, unsigned int *bytesRead)
+{
+    File *file;
+    ZIRK_TRY(fileOf(codec, &file));
+    ZIRK_REQUIRE(buffer, ZIRK_ERR_BAD_ARGUMENT);
+    return file->read(buffer, 1, size, bytesRead);
+}
+
+// Positions count from where the codec's data begins in its file.
+static ZIRK_RESULT seek(ZIRK_CODEC_STATE *codec, unsigned int position, ZIRK_CODEC_SEEK_METHOD method)
+{
+    File *file;
+    ZIRK_TRY(fileOf(codec, &file));
+    const uint32_t base = method == ZIRK_CODEC_SEEK_METHOD_SET ? static_cast<Codec *>(codec)->mDataOffset : 0;
+    return file->seek(int(base + position), method);
+}
+
+static ZIRK_RESULT fromBase(ZIRK_CODEC_STATE *codec, ZIRK_RESULT (File::*ask)(uint32_t *), unsigned int *answer)
+{
+    File *file;
+    ZIRK_TRY(fileOf(codec, &file));
+    ZIRK_REQUIRE(answer, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_TRY((file->*ask)(answer));
+    *answer -= std::min(*answer, static_cast<Codec *>(codec)->mDataOffset);
+    return ZIRK_OK;
+}
+
+static ZIRK_RESULT tell(ZIRK_CODEC_STATE *codec, unsigned int *position)
+{
+    return fromBase(codec, &File::tell, position);
+}
+
+static ZIRK_RESULT getSize(ZIRK_CODEC_STATE *codec, unsigned int *size)
+{
+    return fromBase(codec, &File::getSize, size);
+}
+
+const ZIRK_CODEC_STATE_FUNCTIONS kCodecServices = {addTag, pluginAlloc, pluginFree, pluginLog,
+                                                   read,   seek,        tell,       getSize};
