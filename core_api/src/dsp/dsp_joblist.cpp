@@ -95,6 +95,9 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
 // A unit that fails here runs all the same.
 void DSPI::runClockEvent()
 {
+    if (!(mDescription.mEventMask & DSP_EVENT_CLOCK))
+        return;
+    const auto charge = chargeMemory();
     const ZIRK_RESULT result = callEvent(DSP_EVENT_CLOCK);
     if (result != ZIRK_OK) [[unlikely]]
         reportFailure(result, "runClockTree");

@@ -315,6 +315,7 @@ ZIRK_RESULT DSPI::getOutputChannelFormat(uint32_t, int inchannels, ZIRK_SPEAKERM
                                          int *outchannels, ZIRK_SPEAKERMODE *outspeakermode)
 {
     Format format;
+    const auto charge = chargeMemory();
     mSystem->lockDSPGraph();
     callEvent(DSP_EVENT_CLOCK);
     queryOutput({inchannels, inspeakermode}, 0, false, &format);

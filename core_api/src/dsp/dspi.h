@@ -10,8 +10,11 @@
 #include "core/systemcore.h"
 #include "dsp/dsp_bufferhandle.h"
 #include "dsp/dsp_joblist.h"
+#include "runtime/memory_tracking.h"
 #include "runtime/relaxed.h"
 #include "zirk_dsp.h"
+
+#include <optional>
 
 class ChannelControlI;
 class DSPConnectionI;
@@ -344,6 +347,13 @@ private:
     void markGraphChanged();
 
     ZIRK_RESULT getFlag(DSPFlag flag, bool *set) const;
+    // Charges what the unit allocates to its own memory, while the result lives and tracking is on.
+    std::optional<MemoryTracking::ThreadOwnerScope> chargeMemory() const
+    {
+        if (!MemoryTracking::isEnabled())
+            return std::nullopt;
+        return std::optional<MemoryTracking::ThreadOwnerScope>(std::in_place, mMemory ? mMemory : this);
+    }
     // The host may change the mode while the mixer reads it.
     std::atomic_ref<ZIRK_SPEAKERMODE> speakerMode() const
     {

@@ -107,6 +107,7 @@ ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speak
 
 ZIRK_RESULT DSPI::runJob(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick, ZIRK_RESULT *processed)
 {
+    const auto charge = chargeMemory();
     ZIRK_RESULT answer = ZIRK_OK;
     ZIRK_RESULT result = runUnit(length, tick, processed ? processed : &answer);
     if (result == ZIRK_OK)
