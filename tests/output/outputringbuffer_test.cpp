@@ -92,6 +92,8 @@ TEST(OutputRingBuffer, CarriesBlocksFromOneThreadToAnother)
     while (read.size() < kTotal)
     {
         const Frames some = ring.take(std::min(ring.bufferedFrames(), 3u));
+        if (some.empty())
+            std::this_thread::yield();
         read.insert(read.end(), some.begin(), some.end());
     }
     writer.join();

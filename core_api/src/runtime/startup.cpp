@@ -21,18 +21,6 @@ ZIRK_RESULT ZIRK::getGlobals(Global **global)
     return ZIRK_OK;
 }
 
-// Until their rooms are built.
-[[gnu::weak]] void selectMixKernels() {}
-[[gnu::weak]] void selectResampleKernels() {}
-[[gnu::weak]] ZIRK_RESULT shutDownAsyncThreads()
-{
-    return ZIRK_OK;
-}
-[[gnu::weak]] ZIRK_RESULT shutDownFileThreads()
-{
-    return ZIRK_OK;
-}
-
 namespace
 {
 // Before every other object with a constructor, so that any of them may already use the library.

@@ -9,6 +9,7 @@
 #include "dsp/dsp_codecpool.h"
 #include "dsp/dsp_joblist.h"
 #include "dsp/dsp_resampler.h"
+#include "dsp/object3d.h"
 #include "output/output.h"
 #include "runtime/global.h"
 #include "runtime/memory_tracking.h"
@@ -193,8 +194,8 @@ ZIRK_RESULT SystemI::initChannels(int maxchannels)
     return ZIRK_OK;
 }
 
-// Sources for uncompressed samples, and for the compressed ones that the host has planned for. Pools of other kinds come
-// with the first sound that needs them.
+// Sources for uncompressed samples, and for the compressed ones that the host has planned for. Pools of other kinds
+// come with the first sound that needs them.
 ZIRK_RESULT SystemI::initCodecPools()
 {
     if (mAdvancedSettings.maxADPCMCodecs > 0)
@@ -266,6 +267,8 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     freeChannels();
     ZIRK_TRY(flushDSPQueueCmd(true));
     ZIRK_TRY(flushDSPReleaseList());
+    while (Object3DVoice *voice = mObject3DList.first())
+        Owned<Object3DVoice>{voice};
     if (!afterFailedInit)
         ZIRK_TRY(releasePlugins());
 

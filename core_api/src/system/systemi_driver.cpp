@@ -169,6 +169,7 @@ ZIRK_RESULT SystemI::disconnectOutput()
 {
     ZIRK_TRY(Output::releaseResampler(mOutputResampler));
     Owned<OutputRingBuffer>(std::exchange(mOutputRingBuffer, nullptr));
+    Owned<DownMix>(std::exchange(mDownMix, nullptr));
     return ZIRK_OK;
 }
 

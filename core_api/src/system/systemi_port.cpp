@@ -44,14 +44,15 @@ ZIRK_RESULT SystemI::openPort(ZIRK_PORT_TYPE type, uint64_t index, OutputPort **
     ZIRK_RESULT result = mMasterChannelGroup->mDSPHead->addInput(created->head, &connection);
     if (result == ZIRK_OK)
         result = connection->setMix(0.0f);
+    // The device may ask for the port as soon as it is open: it waits here until the port is listed.
+    SystemCrit ports{this, CRIT_PORTS};
     if (result == ZIRK_OK)
         result = mOutput->openport(created.get());
+    if (result == ZIRK_OK)
+        result = mPortList.pushBack(created.get());
     if (result != ZIRK_OK)
         created->head->release();
     ZIRK_TRY(result);
-
-    SystemCrit ports{this, CRIT_PORTS};
-    ZIRK_TRY(mPortList.pushBack(created.get()));
     *port = created.release();
     return ZIRK_OK;
 }

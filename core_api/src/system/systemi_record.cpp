@@ -248,7 +248,7 @@ ZIRK_RESULT SystemI::saveRecordings()
         const RecordInfo *info = driver.mRecordInfo;
         if (!info)
             continue;
-        if (driver.mState & RECORD_DRIVER_CONNECTED)
+        if ((driver.mState & RECORD_DRIVER_CONNECTED) && !info->finished)
             ZIRK_TRY(mSavedRecordings.pushBack({driver.mGuid, info->sound, info->position, info->loop}));
         ZIRK_TRY(recordStop(i));
     }

@@ -22,12 +22,7 @@ ZIRK_RESULT SystemI::setSpeakerMode(ZIRK_SPEAKERMODE speakermode, int rawSpeaker
         mOutput->mSpeakerMode == ZIRK_SPEAKERMODE_5POINT1 && mOutput->mSpeakerMask & kBackSpeakers;
     ZIRK_TRY(mSpeakers.setMode(mSpeakerMode, mSpeakerModeChannels, surroundsAtBack));
 
-    if (mDownMix)
-    {
-        mDownMix->release();
-        PoolDelete()(mDownMix);
-        mDownMix = nullptr;
-    }
+    Owned<DownMix>(std::exchange(mDownMix, nullptr));
     if (mSpeakerModeChannels != mOutput->mChannels)
     {
         mDownMix = make<DownMix>(this).release();

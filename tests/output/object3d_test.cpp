@@ -1,0 +1,95 @@
+#include "dsp/object3d.h"
+#include "output/scripted_device.h"
+#include "support/log_capture.h"
+
+#include <set>
+
+namespace
+{
+// Three voices with constant sound: their priorities, and the level at which each plays to the left speaker.
+class Object3DTest : public DeviceTest
+{
+protected:
+    struct Voice
+    {
+        float priority;
+        float level;
+        Object3DVoice *voice = nullptr;
+    };
+
+    void startVoices()
+    {
+        start();
+        for (Voice &each : voices)
+            ASSERT_EQ(Object3DVoice::create(core, &each.voice), ZIRK_OK);
+        core->setInternalCallback(0, commitAll, this);
+    }
+
+    // What a unit does in each block.
+    static ZIRK_RESULT commitAll(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *test)
+    {
+        if (type == INTERNAL_MIXBLOCK)
+            for (Voice &each : static_cast<Object3DTest *>(test)->voices)
+                if (each.voice)
+                {
+                    Object3DSlot *slot = each.voice->prepare();
+                    slot->mGain = 1;
+                    slot->mPriority = each.priority;
+                    slot->mMatrix[0] = 1;
+                    slot->mPosition = {each.priority, 0, 1};
+                    std::fill_n(slot->mBuffer, 512, each.level);
+                    each.voice->commit(slot);
+                }
+        return ZIRK_OK;
+    }
+
+    std::set<float> placed() const
+    {
+        std::set<float> priorities;
+        for (const auto &[object, info] : device.objects)
+            priorities.insert(info.priority);
+        return priorities;
+    }
+
+    Voice voices[3] = {{0.9f, 0.125f}, {0.25f, 0.25f}, {0.5f, 0.5f}};
+};
+} // namespace
+
+TEST_F(Object3DTest, TheMostImportantVoicesGetObjectsAndTheOthersTheSpeakers)
+{
+    LogCapture log;
+    device.maxObjects = 2;
+    startVoices();
+    update(3);
+    EXPECT_EQ(placed(), (std::set<float>{0.25f, 0.5f}));
+    EXPECT_EQ(device.played.left(1024), constant(0.125f, 512));
+    EXPECT_EQ(device.played.right(1024), silence(512));
+
+    voices[1].priority = 1.0f;
+    update(1);
+    EXPECT_EQ(placed(), (std::set<float>{0.5f, 0.9f}));
+    EXPECT_FALSE(log.contains("assertion")) << log.text();
+}
+
+TEST_F(Object3DTest, ADeviceWithoutObjectsPlaysThemAllOnTheSpeakers)
+{
+    LogCapture log;
+    startVoices();
+    update(3);
+    EXPECT_EQ(device.played.left(1024), constant(0.875f, 512));
+}
+
+TEST_F(Object3DTest, AFinishedVoiceGoesWhenItIsPlayedOut)
+{
+    LogCapture log;
+    device.maxObjects = 3;
+    device.framesPerRead = 512;
+    startVoices();
+    update(2);
+    EXPECT_EQ(device.objects.size(), 3u);
+    for (Voice &each : voices)
+        std::exchange(each.voice, nullptr)->finish();
+    update(2);
+    EXPECT_TRUE(device.objects.empty());
+    EXPECT_TRUE(core->mObject3DList.isEmpty());
+}

@@ -1,0 +1,201 @@
+#include "output/scripted_device.h"
+#include "support/log_capture.h"
+
+#include <fstream>
+#include <sstream>
+
+namespace
+{
+// A sound that tells each of its frames apart; floats hold these exactly.
+Signal ramp(int frames)
+{
+    Samples values;
+    for (int i = 1; i <= frames; ++i)
+        values.push_back(float(i) / (1 << 20));
+    return stereo(values, values);
+}
+
+// The level at one frequency, and what is left of the signal without it.
+struct Tone
+{
+    float level;
+    float rest;
+};
+Tone toneAt(double frequency, double rate, const Samples &samples)
+{
+    double s = 0, c = 0, power = 0;
+    for (size_t i = 0; i < samples.size(); ++i)
+    {
+        s += samples[i] * std::sin(2 * M_PI * frequency * double(i) / rate);
+        c += samples[i] * std::cos(2 * M_PI * frequency * double(i) / rate);
+        power += double(samples[i]) * samples[i];
+    }
+    const double n = double(samples.size());
+    const double level = 2 * std::hypot(s, c) / n;
+    return {float(level), float(std::sqrt(std::max(2 * power / n - level * level, 0.0)))};
+}
+} // namespace
+
+TEST_F(DeviceTest, ADirectOutputGetsEachBlockWhenItAsks)
+{
+    LogCapture log;
+    start();
+    play(ramp(2000));
+    update(5);
+    EXPECT_EQ(device.played.left(0, 2000), ramp(2000).left());
+    EXPECT_EQ(device.played.left(2000), silence(560));
+}
+
+TEST_F(DeviceTest, ABufferedOutputReadsAnyLengthWithoutAGap)
+{
+    LogCapture log;
+    device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
+    device.framesPerRead = 300;
+    start();
+    play(ramp(20000));
+    for (int i = 0; i < 5000 && device.mixed < 26000; ++i)
+        ZIRK_OS_Time_Sleep(1);
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK); // the device has stopped
+    const Samples all = device.played.left();
+    const auto first = std::find_if(all.begin(), all.end(), [](float sample) { return sample != 0; });
+    ASSERT_GE(all.end() - first, 20000);
+    EXPECT_EQ(Samples(first, first + 20000), ramp(20000).left());
+    EXPECT_FALSE(log.contains("starvation")) << log.text();
+}
+
+TEST_F(DeviceTest, ADeviceWithAnotherRateGetsTheSamePitch)
+{
+    LogCapture log;
+    device.rate = 44100;
+    start();
+    const Samples tone = sine(1000, 48000, 48000, 0.5f);
+    play(stereo(tone, tone));
+    update(60);
+    const Tone heard = toneAt(1000, 44100, device.played.left(4410, 4410 + 22050));
+    EXPECT_NEAR(heard.level, 0.5f, 0.005f);
+    EXPECT_LT(heard.rest, 0.005f);
+}
+
+TEST_F(DeviceTest, ADeviceWithMoreSpeakersGetsStereoInFront)
+{
+    LogCapture log;
+    device.channels = 6;
+    start();
+    play(stereo(constant(0.25f, 2048), constant(-0.5f, 2048)));
+    update(3);
+    const float expected[6] = {0.25f, -0.5f, 0, 0, 0, 0};
+    for (int channel = 0; channel < 6; ++channel)
+        EXPECT_EQ(device.played.channel(channel, 512, 1024), constant(expected[channel], 512)) << channel;
+}
+
+TEST_F(DeviceTest, TellsTheHostBeforeAndAfterEachBlock)
+{
+    LogCapture log;
+    start();
+    static std::string told;
+    told.clear();
+    system->setCallback(
+        [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *)
+        {
+            told += type == ZIRK_SYSTEM_CALLBACK_PREMIX ? "<" : ">";
+            return ZIRK_OK;
+        },
+        ZIRK_SYSTEM_CALLBACK_PREMIX | ZIRK_SYSTEM_CALLBACK_POSTMIX);
+    update(3);
+    EXPECT_EQ(told, "<><><>");
+    system->setCallback(nullptr, 0);
+}
+
+// The samples of 0.5 and -0.5 in each format, as the WAV format stores them.
+TEST(WavWriter, WritesEachFormat)
+{
+    const struct
+    {
+        int driver;
+        std::string frame;
+    } cases[] = {
+        {0, std::string("\x00\x40\x00\xC0", 4)},
+        {1, std::string("\xC0\x40", 2)}, // without sign, around 0x80
+        {2, std::string("\x00\x00\x40\x00\x00\xC0", 6)},
+        {3, std::string("\x00\x00\x00\x40\x00\x00\x00\xC0", 8)},
+        {4, std::string("\x00\x00\x00\x3F\x00\x00\x00\xBF", 8)},
+    };
+    for (const auto &c : cases)
+    {
+        LogCapture log;
+        std::string name = testing::TempDir() + "zirk_format_test.wav";
+        ZIRK::System *system = nullptr;
+        ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
+        ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_WAVWRITER_NRT), ZIRK_OK);
+        ASSERT_EQ(system->setDriver(c.driver), ZIRK_OK);
+        ASSERT_EQ(system->setSoftwareFormat(48000, ZIRK_SPEAKERMODE_STEREO, 0), ZIRK_OK);
+        ASSERT_EQ(system->init(4, ZIRK_INIT_NORMAL, name.data()), ZIRK_OK);
+        const Signal signal = stereo(constant(0.5f, 1024), constant(-0.5f, 1024));
+        ZIRK_CREATESOUNDEXINFO info = {};
+        info.cbsize = sizeof info;
+        info.length = unsigned(signal.samples.size() * sizeof(float));
+        info.numchannels = 2;
+        info.defaultfrequency = 48000;
+        info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+        ZIRK::Sound *sound = nullptr;
+        ASSERT_EQ(system->createSound(reinterpret_cast<const char *>(signal.samples.data()),
+                                      ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info, &sound),
+                  ZIRK_OK);
+        ASSERT_EQ(system->playSound(sound, nullptr, false, nullptr), ZIRK_OK);
+        ASSERT_EQ(system->update(), ZIRK_OK);
+        ASSERT_EQ(system->release(), ZIRK_OK);
+
+        std::stringstream file;
+        file << std::ifstream(name).rdbuf();
+        const std::string bytes = file.str();
+        const size_t data = bytes.find("data") + 8;
+        std::string expected;
+        for (int i = 0; i < 512; ++i)
+            expected += c.frame;
+        EXPECT_TRUE(bytes.substr(data, expected.size()) == expected) << "driver " << c.driver;
+        uint32_t length;
+        memcpy(&length, &bytes[data - 4], 4);
+        EXPECT_EQ(data + length, bytes.size());
+    }
+}
+
+TEST(WavWriter, RefusesADriverThatItHasNot)
+{
+    LogCapture log;
+    const OutputDescription *writer = getWavWriterNRTOutputDescription();
+    char name[256];
+    EXPECT_EQ(writer->getdriverinfo(nullptr, 4, name, sizeof name, nullptr, nullptr, nullptr, nullptr), ZIRK_OK);
+    EXPECT_STREQ(name, "32 bit Float PCM wave writer (default filename = zirkoutput.wav)");
+    EXPECT_EQ(writer->getdriverinfo(nullptr, 5, name, sizeof name, nullptr, nullptr, nullptr, nullptr),
+              ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_TRUE(log.contains("assertion: 'id < ZIRK_COUNTOF(gDriverInfo)' failed\n"));
+}
+
+TEST(NoSound, KeepsTimeWithTheClock)
+{
+    LogCapture log;
+    ZIRK::System *system = nullptr;
+    ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+    ASSERT_EQ(system->setSoftwareFormat(48000, ZIRK_SPEAKERMODE_STEREO, 0), ZIRK_OK);
+    ASSERT_EQ(system->setDSPBufferSize(480, 4), ZIRK_OK);
+    static std::atomic<int> blocks;
+    blocks = 0;
+    system->setCallback(
+        [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+        {
+            ++blocks;
+            return ZIRK_OK;
+        },
+        ZIRK_SYSTEM_CALLBACK_POSTMIX);
+    unsigned int start, end;
+    ZIRK_OS_Time_GetMs(&start);
+    ASSERT_EQ(system->init(4, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    ZIRK_OS_Time_Sleep(500);
+    ASSERT_EQ(system->release(), ZIRK_OK);
+    ZIRK_OS_Time_GetMs(&end);
+    // Never ahead; behind only by what a busy machine holds it up.
+    const int due = int(end - start) / 10;
+    EXPECT_LE(blocks, due + 1);
+    EXPECT_GE(blocks, due / 4);
+}

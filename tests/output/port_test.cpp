@@ -1,0 +1,62 @@
+#include "output/scripted_device.h"
+#include "support/log_capture.h"
+
+namespace
+{
+class PortTest : public DeviceTest
+{
+protected:
+    // A group that feeds the device's port, with a constant sound on it.
+    void playOnPort(bool passThrough)
+    {
+        device.port.channels = 2;
+        start();
+        ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
+        ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, passThrough), ZIRK_OK);
+        play(stereo(constant(0.5f, 48000), constant(0.25f, 48000)), group);
+    }
+
+    ZIRK::ChannelGroup *group = nullptr;
+};
+} // namespace
+
+TEST_F(PortTest, AGroupIsHeardOnItsPortAlone)
+{
+    LogCapture log;
+    playOnPort(false);
+    update(10);
+    EXPECT_EQ(device.port.left(2560), constant(0.5f, 2560));
+    EXPECT_EQ(device.port.right(2560), constant(0.25f, 2560));
+    EXPECT_EQ(device.played.left(2560), silence(2560));
+
+    EXPECT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(system->detachChannelGroupFromPort(group), ZIRK_OK);
+    EXPECT_FALSE(device.portOpen);
+    device.played.samples.clear();
+    update(4);
+    EXPECT_EQ(device.played.left(1024), constant(0.5f, 1024)) << "back in the main mix";
+}
+
+TEST_F(PortTest, PassingThroughItIsHeardInTheMainMixToo)
+{
+    LogCapture log;
+    playOnPort(true);
+    update(10);
+    EXPECT_EQ(device.port.left(2560), constant(0.5f, 2560));
+    EXPECT_EQ(device.played.left(2560), constant(0.5f, 2560));
+}
+
+TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStep)
+{
+    LogCapture log;
+    device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
+    playOnPort(true);
+    for (int i = 0; i < 5000 && device.mixed < 20000; ++i)
+        ZIRK_OS_Time_Sleep(1);
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
+    const auto start = [](const Samples &samples) {
+        return std::find_if(samples.begin(), samples.end(), [](float sample) { return sample != 0; }) - samples.begin();
+    };
+    EXPECT_EQ(device.portStart + start(device.port.left()), start(device.played.left()));
+    EXPECT_FALSE(log.contains("starvation")) << log.text();
+}

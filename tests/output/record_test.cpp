@@ -1,0 +1,97 @@
+#include "output/scripted_device.h"
+#include "support/log_capture.h"
+
+namespace
+{
+Signal numbered(int frames)
+{
+    Samples values;
+    for (int i = 1; i <= frames; ++i)
+        values.push_back(float(i) / (1 << 20));
+    return mono(values);
+}
+
+class RecordTest : public DeviceTest
+{
+protected:
+    Samples contents(ZIRK::Sound *sound, int samples)
+    {
+        void *part1, *part2;
+        unsigned int length1, length2;
+        EXPECT_EQ(sound->lock(0, samples * 4, &part1, &part2, &length1, &length2), ZIRK_OK);
+        const auto *data = static_cast<float *>(part1);
+        const Samples out(data, data + samples);
+        EXPECT_EQ(sound->unlock(part1, part2, length1, length2), ZIRK_OK);
+        return out;
+    }
+};
+} // namespace
+
+TEST_F(RecordTest, FillsASoundToItsEndAndStops)
+{
+    LogCapture log;
+    device.input = numbered(20000);
+    start();
+    int count = 0, connected = 0;
+    ASSERT_EQ(system->getRecordNumDrivers(&count, &connected), ZIRK_OK);
+    ASSERT_EQ(count, 1);
+    ZIRK::Sound *target = sound(mono(silence(7000)));
+    ASSERT_EQ(system->recordStart(0, target, false), ZIRK_OK);
+    update(10);
+    unsigned int position = 0;
+    EXPECT_EQ(system->getRecordPosition(0, &position), ZIRK_OK);
+    EXPECT_EQ(position, 5120u);
+    update(10);
+    bool recording = true;
+    EXPECT_EQ(system->isRecording(0, &recording), ZIRK_OK);
+    EXPECT_FALSE(recording);
+    EXPECT_EQ(contents(target, 7000), numbered(7000).left());
+}
+
+TEST_F(RecordTest, GoesOnFromTheStartOfALoopingSound)
+{
+    LogCapture log;
+    device.input = numbered(5120);
+    start();
+    ZIRK::Sound *target = sound(mono(silence(3000)));
+    ASSERT_EQ(system->recordStart(0, target, true), ZIRK_OK);
+    update(10);
+    Samples expected = numbered(5120).left(3000);
+    const Samples kept = numbered(3000).left(2120);
+    expected.insert(expected.end(), kept.begin(), kept.end());
+    EXPECT_EQ(contents(target, 3000), expected);
+    EXPECT_EQ(system->recordStop(0), ZIRK_OK);
+}
+
+TEST_F(RecordTest, BringsADeviceToTheSoundsRateAndChannels)
+{
+    LogCapture log;
+    const Samples tone = sine(441, 44100, 44100, 0.5f);
+    device.input = stereo(tone, tone);
+    device.inputRate = 44100;
+    device.framesPerUpdate = 441;
+    start();
+    ZIRK::Sound *target = sound(mono(silence(24000)));
+    ASSERT_EQ(system->recordStart(0, target, false), ZIRK_OK);
+    EXPECT_TRUE(log.contains("Recording device only supports 44100 sample rate, a resampler will be used"));
+    update(60);
+    const Samples heard = contents(target, 24000);
+    int crossings = 0;
+    for (int i = 4801; i < 24000; ++i)
+        crossings += heard[i - 1] < 0 && heard[i] >= 0;
+    EXPECT_NEAR(crossings, 441 * 0.4, 1) << "the same pitch in 0.4 seconds";
+}
+
+TEST_F(RecordTest, RefusesWhatCannotRecord)
+{
+    LogCapture log;
+    device.input = numbered(100);
+    start();
+    EXPECT_EQ(system->recordStart(1, sound(mono(silence(10))), false), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_TRUE(log.contains("SystemI::recordStart: Invalid driver ID.\n"));
+    EXPECT_EQ(system->recordStart(0, nullptr, false), ZIRK_ERR_BAD_ARGUMENT);
+    unsigned int position = 1;
+    EXPECT_EQ(system->getRecordPosition(0, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(system->getRecordPosition(0, &position), ZIRK_OK);
+    EXPECT_EQ(position, 0u);
+}

@@ -1,0 +1,289 @@
+// An output device whose format, ports, inputs and spatial objects a test chooses. It plays in each update, and keeps
+// what it played; a buffered one is driven by its own thread.
+#pragma once
+#include "output/output_description.h"
+#include "support/signal.h"
+#include "system/pluginfactory.h"
+#include "system/systemi.h"
+#include "zirk.hpp"
+
+#include <atomic>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <map>
+
+struct ScriptedDevice
+{
+    // What it has; 0 takes what the mixer offers.
+    int rate = 0;
+    int channels = 0;
+    ZIRK_OUTPUT_METHOD method = ZIRK_OUTPUT_METHOD_DIRECT;
+    int framesPerRead = 512;
+
+    Signal played;
+
+    // One port, read beside the main sound.
+    int portRate = 48000;
+    Signal port;
+    int portStart = 0; // the first frame of `played` that it goes with
+
+    // One input: `input` is what its microphone hears, from the first update on.
+    int inputRate = 48000;
+    Signal input;
+    int framesPerUpdate = 512;
+    int heard = 0; // frames so far
+    std::vector<float> ring;
+
+    // Spatial objects: what was last asked of each.
+    int maxObjects = 0;
+    std::map<void *, ZIRK_OUTPUT_OBJECT3DINFO> objects;
+    char objectNames[8] = {};
+
+    // Buffered: what the mixer has put into the ring at least, and what was read from it.
+    std::atomic<int> mixed = 2048 - 512;
+    int read = 0;
+
+    void playWhatIsThere(ZIRK_OUTPUT_STATE *state)
+    {
+        if (mixed - read < framesPerRead)
+            return void(ZIRK_OS_Time_Sleep(1));
+        play(state);
+        read += framesPerRead;
+    }
+
+    void play(ZIRK_OUTPUT_STATE *state)
+    {
+        const size_t before = played.samples.size();
+        played.samples.resize(before + size_t(framesPerRead) * played.channels);
+        EXPECT_EQ(state->readfrommixer(state, played.samples.data() + before, framesPerRead), ZIRK_OK);
+        if (portOpen)
+        {
+            if (port.samples.empty())
+                portStart = int(before) / played.channels;
+            const size_t start = port.samples.size();
+            port.samples.resize(start + size_t(framesPerRead) * port.channels);
+            EXPECT_EQ(state->copyport(state, 7, port.samples.data() + start, framesPerRead), ZIRK_OK);
+        }
+    }
+
+    void hear()
+    {
+        const int ringFrames = int(ring.size()) / input.channels;
+        for (int i = 0; i < framesPerUpdate && heard < input.frames(); ++i, ++heard)
+            std::copy_n(&input.samples[size_t(heard) * input.channels], input.channels,
+                        &ring[size_t(heard % ringFrames) * input.channels]);
+    }
+
+    std::atomic<bool> portOpen = false;
+};
+
+// The engine with such a device. The mixer runs at 48000 Hz in blocks of 512 frames.
+class DeviceTest : public testing::Test
+{
+protected:
+    void start(ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_STEREO)
+    {
+        ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
+        SystemI *inside = nullptr;
+        ASSERT_EQ(SystemI::validate(system, &inside, nullptr), ZIRK_OK);
+        core = inside;
+        int plugins = 0;
+        ASSERT_EQ(system->getNumPlugins(ZIRK_PLUGINTYPE_OUTPUT, &plugins), ZIRK_OK); // makes the factory
+        const OutputDescription description = describe();
+        unsigned int handle = 0;
+        ASSERT_EQ(core->mPluginFactory->registerOutput(&description, &handle), ZIRK_OK);
+        ASSERT_EQ(system->setOutputByPlugin(handle), ZIRK_OK);
+        ASSERT_EQ(system->setSoftwareFormat(48000, mode, 0), ZIRK_OK);
+        ASSERT_EQ(system->setDSPBufferSize(512, 4), ZIRK_OK);
+        const auto countBlocks = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *device)
+        {
+            static_cast<ScriptedDevice *>(device)->mixed += 512;
+            return ZIRK_OK;
+        };
+        ASSERT_EQ(system->setUserData(&device), ZIRK_OK);
+        ASSERT_EQ(system->setCallback(countBlocks, ZIRK_SYSTEM_CALLBACK_POSTMIX), ZIRK_OK);
+        ASSERT_EQ(system->init(32, ZIRK_INIT_STREAM_FROM_UPDATE, &device), ZIRK_OK);
+    }
+    void TearDown() override
+    {
+        for (ZIRK::Sound *sound : sounds)
+            EXPECT_EQ(sound->release(), ZIRK_OK);
+        EXPECT_EQ(system->release(), ZIRK_OK);
+        EXPECT_EQ(memoryInUse(), memoryBefore) << "something was not given back";
+    }
+
+    void update(int count)
+    {
+        for (int i = 0; i < count; ++i)
+            ASSERT_EQ(system->update(), ZIRK_OK);
+    }
+
+    // A sample of floats.
+    ZIRK::Sound *sound(const Signal &signal, int rate = 48000)
+    {
+        ZIRK_CREATESOUNDEXINFO info = {};
+        info.cbsize = sizeof info;
+        info.length = unsigned(signal.samples.size() * sizeof(float));
+        info.numchannels = signal.channels;
+        info.defaultfrequency = rate;
+        info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+        ZIRK::Sound *created = nullptr;
+        EXPECT_EQ(system->createSound(reinterpret_cast<const char *>(signal.samples.data()),
+                                      ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info, &created),
+                  ZIRK_OK);
+        sounds.push_back(created);
+        return created;
+    }
+    void play(const Signal &signal, ZIRK::ChannelGroup *group = nullptr)
+    {
+        ZIRK::Channel *channel = nullptr;
+        ASSERT_EQ(system->playSound(sound(signal), group, false, &channel), ZIRK_OK);
+    }
+
+    static int memoryInUse()
+    {
+        int bytes = 0;
+        EXPECT_EQ(ZIRK_Memory_GetStats(&bytes, nullptr, false), ZIRK_OK);
+        return bytes;
+    }
+
+    ScriptedDevice device;
+    ZIRK::System *system = nullptr;
+    SystemCore *core = nullptr;
+    std::vector<ZIRK::Sound *> sounds;
+    const int memoryBefore = memoryInUse();
+
+private:
+    static ScriptedDevice &of(ZIRK_OUTPUT_STATE *state) { return *static_cast<ScriptedDevice *>(state->plugindata); }
+
+    OutputDescription describe() const
+    {
+        OutputDescription d = {};
+        d.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
+        d.name = "Scripted device";
+        d.method = device.method;
+        d.type = ZIRK_OUTPUTTYPE_PLUGIN;
+        d.init = [](ZIRK_OUTPUT_STATE *state, int, ZIRK_INITFLAGS, int *rate, ZIRK_SPEAKERMODE *mode, int *channels,
+                    ZIRK_SOUND_FORMAT *format, int, int *, int *, void *extra)
+        {
+            auto &device = *static_cast<ScriptedDevice *>(extra);
+            state->plugindata = &device;
+            *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+            if (device.rate)
+                *rate = device.rate;
+            if (device.channels)
+            {
+                *channels = device.channels;
+                *mode = speakerModeFromChannels(device.channels);
+            }
+            device.played.channels = *channels;
+            return ZIRK_OK;
+        };
+        if (device.method == ZIRK_OUTPUT_METHOD_DIRECT)
+            d.update = [](ZIRK_OUTPUT_STATE *state)
+            {
+                if (!of(state).ring.empty())
+                    of(state).hear();
+                of(state).play(state);
+                return ZIRK_OK;
+            };
+        else
+            d.mixer = [](ZIRK_OUTPUT_STATE *state)
+            {
+                of(state).playWhatIsThere(state);
+                return ZIRK_OK;
+            };
+
+        d.openport = [](ZIRK_OUTPUT_STATE *state, ZIRK_PORT_TYPE, uint64_t, int *id, int *rate, int *channels,
+                        ZIRK_SOUND_FORMAT *format)
+        {
+            *id = 7;
+            *rate = of(state).portRate;
+            *channels = of(state).port.channels;
+            *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+            of(state).portOpen = true;
+            return ZIRK_OK;
+        };
+        d.closeport = [](ZIRK_OUTPUT_STATE *state, int id)
+        {
+            EXPECT_EQ(id, 7);
+            of(state).portOpen = false;
+            return ZIRK_OK;
+        };
+
+        d.record_getnumdrivers = [](ZIRK_OUTPUT_STATE *state, int *count, bool *changed)
+        {
+            *count = of(state).input.samples.empty() ? 0 : 1;
+            *changed = false;
+            return ZIRK_OK;
+        };
+        d.record_getdriverinfo = [](ZIRK_OUTPUT_STATE *state, int, char *name, int length, ZIRK_GUID *guid, int *rate,
+                                    ZIRK_SPEAKERMODE *, int *channels)
+        {
+            snprintf(name, length, "Microphone");
+            guid->Data1 = 1;
+            *rate = of(state).inputRate;
+            *channels = of(state).input.channels;
+            return ZIRK_OK;
+        };
+        d.record_start = [](ZIRK_OUTPUT_STATE *state, RecordInfo *info)
+        {
+            ScriptedDevice &device = of(state);
+            info->rate = device.inputRate;
+            info->channels = device.input.channels;
+            info->format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+            info->length = 5000;
+            device.ring.assign(size_t(info->length) * info->channels, 0);
+            return ZIRK_OK;
+        };
+        d.record_stop = [](ZIRK_OUTPUT_STATE *state, RecordInfo *)
+        {
+            of(state).ring.clear();
+            return ZIRK_OK;
+        };
+        d.record_getposition = [](ZIRK_OUTPUT_STATE *state, RecordInfo *info, uint32_t *position)
+        {
+            *position = uint32_t(of(state).heard) % info->length;
+            return ZIRK_OK;
+        };
+        d.record_lock = [](ZIRK_OUTPUT_STATE *state, RecordInfo *, uint32_t offset, uint32_t length, void **part1,
+                           void **part2, uint32_t *length1, uint32_t *length2)
+        {
+            auto *bytes = reinterpret_cast<char *>(of(state).ring.data());
+            const auto size = uint32_t(of(state).ring.size() * sizeof(float));
+            *length1 = std::min(length, size - offset);
+            *length2 = length - *length1;
+            *part1 = bytes + offset;
+            *part2 = *length2 ? bytes : nullptr;
+            return ZIRK_OK;
+        };
+
+        d.object3dgetinfo = [](ZIRK_OUTPUT_STATE *state, int *count)
+        {
+            *count = of(state).maxObjects;
+            return ZIRK_OK;
+        };
+        d.object3dalloc = [](ZIRK_OUTPUT_STATE *state, void **object)
+        {
+            for (char &name : of(state).objectNames)
+                if (!of(state).objects.count(&name))
+                {
+                    *object = &name;
+                    of(state).objects[&name] = {};
+                    return ZIRK_OK;
+                }
+            return ZIRK_ERR_NO_MEMORY;
+        };
+        d.object3dfree = [](ZIRK_OUTPUT_STATE *state, void *object)
+        {
+            EXPECT_EQ(of(state).objects.erase(object), 1u);
+            return ZIRK_OK;
+        };
+        d.object3dupdate = [](ZIRK_OUTPUT_STATE *state, void *object, const ZIRK_OUTPUT_OBJECT3DINFO *info)
+        {
+            of(state).objects[object] = *info;
+            return ZIRK_OK;
+        };
+        return d;
+    }
+};
