@@ -1,0 +1,146 @@
+// What must hold for the mix as a whole, whatever plays.
+#include "support/offline_engine.h"
+#include "zirk.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cstring>
+#include <thread>
+
+namespace
+{
+constexpr int kBlock = 512;
+
+std::atomic<int> gRequests = 0;
+
+void *countAlloc(unsigned int size, ZIRK_MEMORY_TYPE, const char *)
+{
+    ++gRequests;
+    return malloc(size);
+}
+void countFree(void *memory, ZIRK_MEMORY_TYPE, const char *)
+{
+    ++gRequests;
+    free(memory);
+}
+
+// A busy scene: groups, an effect, a moving source, levels that change, sounds that start and stop.
+class Scene
+{
+public:
+    Scene()
+    {
+        for (int i = 0; i < 4; ++i)
+        {
+            EXPECT_EQ(mEngine->createChannelGroup("group", &mGroup[i]), ZIRK_OK);
+            EXPECT_EQ(
+                mEngine->createDSPByType(i % 2 ? ZIRK_DSP_TYPE_LOWPASS_SIMPLE : ZIRK_DSP_TYPE_CHORUS, &mEffect[i]),
+                ZIRK_OK);
+            EXPECT_EQ(mGroup[i]->addDSP(0, mEffect[i]), ZIRK_OK);
+        }
+        mLoop = mEngine.sound(mono(sine(440, 44100, 4000, 0.1f)), 44100, ZIRK_LOOP_NORMAL | ZIRK_3D);
+        mShot = mEngine.sound(stereo(sine(880, 48000, 1000, 0.1f), sine(220, 48000, 1000, 0.1f)));
+        for (int i = 0; i < 8; ++i)
+            EXPECT_EQ(mEngine->playSound(mLoop, mGroup[i % 4], false, &mChannel[i]), ZIRK_OK);
+    }
+    ~Scene()
+    {
+        for (int i = 0; i < 4; ++i)
+        {
+            EXPECT_EQ(mGroup[i]->removeDSP(mEffect[i]), ZIRK_OK);
+            EXPECT_EQ(mEffect[i]->release(), ZIRK_OK);
+            EXPECT_EQ(mGroup[i]->release(), ZIRK_OK);
+        }
+    }
+
+    Signal render(int blocks)
+    {
+        Signal all;
+        all.samples.reserve(size_t(blocks) * kBlock * 2);
+        for (int i = 0; i < blocks; ++i, ++mBlock)
+        {
+            const float angle = 0.1f * float(mBlock);
+            for (int c = 0; c < 8; ++c)
+            {
+                const ZIRK_VECTOR position = {5 * std::sin(angle + float(c)), 0, 5 * std::cos(angle + float(c))};
+                EXPECT_EQ(mChannel[c]->set3DAttributes(&position, nullptr), ZIRK_OK);
+                EXPECT_EQ(mChannel[c]->setVolume(0.5f + 0.4f * std::sin(angle)), ZIRK_OK);
+            }
+            ZIRK::Channel *shot = nullptr;
+            if (mBlock % 3 == 0)
+            {
+                EXPECT_EQ(mEngine->playSound(mShot, mGroup[mBlock % 4], false, &shot), ZIRK_OK);
+            }
+            const Signal block = mEngine.renderBlocks(1);
+            all.samples.insert(all.samples.end(), block.samples.begin(), block.samples.end());
+        }
+        return all;
+    }
+
+private:
+    OfflineEngine mEngine;
+    ZIRK::ChannelGroup *mGroup[4] = {};
+    ZIRK::DSP *mEffect[4] = {};
+    ZIRK::Sound *mLoop = nullptr, *mShot = nullptr;
+    ZIRK::Channel *mChannel[8] = {};
+    int mBlock = 0;
+};
+} // namespace
+
+TEST(Mixing, AsksForNoMemoryAfterTheFirstBlocks)
+{
+    ASSERT_EQ(ZIRK_Memory_Initialize(nullptr, 0, countAlloc, nullptr, countFree, ~0u), ZIRK_OK);
+    {
+        Scene scene;
+        scene.render(100);
+        const int before = gRequests;
+        EXPECT_GT(before, 0);
+        scene.render(400);
+        EXPECT_EQ(gRequests - before, 0);
+    }
+    EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
+}
+
+TEST(Mixing, GivesTheSameSamplesForTheSameCalls)
+{
+    const auto play = [] { return Scene().render(60).samples; };
+    const std::vector<float> alone = play();
+    EXPECT_GT(rms(alone), 0.001f);
+    std::atomic<bool> done = false;
+    std::vector<std::thread> busy;
+    for (unsigned i = 0; i < std::thread::hardware_concurrency(); ++i)
+        busy.emplace_back(
+            [&]
+            {
+                while (!done)
+                    ;
+            });
+    const std::vector<float> crowded = play();
+    done = true;
+    for (std::thread &thread : busy)
+        thread.join();
+    ASSERT_EQ(crowded.size(), alone.size());
+    EXPECT_EQ(std::memcmp(crowded.data(), alone.data(), alone.size() * sizeof(float)), 0);
+}
+
+TEST(Mixing, StartsASoundAtItsVolumeAndChangesItWithoutAClick)
+{
+    OfflineEngine engine;
+    ZIRK::Sound *sound = engine.sound(stereo(constant(1.0f, 20 * kBlock), constant(1.0f, 20 * kBlock)));
+    ZIRK::Channel *channel = engine.playPaused(sound);
+    EXPECT_EQ(channel->setVolume(0.25f), ZIRK_OK);
+    EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+    const Samples start = engine.renderBlocks(2).left();
+    size_t first = 0;
+    while (first < start.size() && start[first] == 0.0f)
+        ++first;
+    ASSERT_LT(first, start.size());
+    EXPECT_EQ(Samples(start.begin() + first, start.end()), constant(0.25f, int(start.size() - first)));
+
+    EXPECT_EQ(channel->setVolume(1.0f), ZIRK_OK);
+    const Samples louder = engine.renderBlocks(2).left();
+    for (size_t i = 1; i < louder.size(); ++i)
+        ASSERT_LE(std::abs(louder[i] - louder[i - 1]), 0.75f / 64 + 1e-6f) << i;
+    EXPECT_EQ(louder.back(), 1.0f);
+}
