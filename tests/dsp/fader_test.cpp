@@ -137,3 +137,33 @@ TEST(Fader, IsAsNewForItsNextOwner)
     rig.fader->setMix(kRampSamples, true, false, 0.5f); // the same value as before must count again
     EXPECT_EQ(rig.gains(2).back(), 0.5f);
 }
+
+// The mixer adds faded channels straight into their group. What comes out must not depend on that.
+TEST(Fader, MixesManyChannelsIntoOneGroup)
+{
+    GraphRig rig(kBlock);
+    DSPI *group = rig.effect("group");
+    std::vector<DSPFader *> faders;
+    for (int i = 0; i < 4; ++i)
+    {
+        faders.push_back(rig.builtIn<DSPFader>());
+        faders.back()->addInput(rig.source(mono(constant(1.0f, 10 * kBlock))));
+        group->addInput(faders.back());
+        const float sides[] = {0.1f * float(i + 1), 0.01f * float(i + 1)};
+        faders.back()->setMixMatrix(sides, 2, 1, 0, kRampSamples, true);
+    }
+    const auto expectSides = [&](float left, float right)
+    {
+        const Signal out = rig.render(group);
+        expectNear(out.left(), constant(left, kBlock));
+        expectNear(out.right(), constant(right, kBlock));
+    };
+    expectSides(1.0f, 0.1f);
+    faders[3]->setMix(kRampSamples, true, false, 0.5f);
+    const Samples ramp = rig.render(group).left();
+    for (int i = 0; i < kBlock; ++i)
+        ASSERT_NEAR(ramp[i], 1.0f - 0.2f * float(i) / kRampSamples, 1e-5) << "frame " << i;
+    expectSides(0.8f, 0.08f);
+    faders[0]->mJob.set(DSP_BYPASS); // heard as it is: mono on both sides
+    expectSides(0.7f + 0.7071f, 0.07f + 0.7071f);
+}

@@ -72,6 +72,8 @@ public:
         return !mMixMatrixCurrent.mData && mVolume == 1.0f && mVolumePrevious == 1.0f && !mPendingRamp && !mRampCount &&
                mEnvelopeVolume == 1.0f && mEnvelopeTarget == 1.0f;
     }
+    // How many channels come out when there is no wish for another number.
+    int outChannels(int channels) const { return mMixMatrixCurrent.mData ? mMixMatrixCurrent.numout() : channels; }
     bool isSilent() const { return mVolume == 0.0f && mVolumePrevious == 0.0f && !mPendingRamp && !mRampCount; }
     void setEnvelope(float volume, float target, uint32_t ramp);
     void resetEnvelope() { setEnvelope(1.0f, 1.0f, 0); }

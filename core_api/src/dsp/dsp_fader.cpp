@@ -307,10 +307,12 @@ ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool in
         out->buffernumchannels[0] = mConnection->mMixMatrix.numout();
         out->speakermode = ZIRK_SPEAKERMODE_DEFAULT;
     }
+    if (mConnection->isSilent())
+        return ZIRK_ERR_DSP_SILENCE;
     const bool wholeBlock = length == mSystem->mDSPBlockSize || !length;
-    if (wholeBlock && mFadePointData.mSettled && mConnection->isUnity())
-        return ZIRK_ERR_DSP_DONTPROCESS;
-    return mConnection->isSilent() ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
+    if (!wholeBlock || !mFadePointData.mSettled)
+        return ZIRK_OK;
+    return mConnection->isUnity() || (length && leaveLevels(mConnection)) ? ZIRK_ERR_DSP_DONTPROCESS : ZIRK_OK;
 }
 
 ZIRK_RESULT DSPFader::perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, const ZIRK_DSP_BUFFER_ARRAY &out)

@@ -333,6 +333,17 @@ public:
     ChannelControlI *mOwner = nullptr;
     int mGainParameter = -1; // the unit's overall gain, which counts for audibility
 
+protected:
+    // For a query that answers ZIRK_ERR_DSP_DONTPROCESS: the graph mixes the unit's input through these levels on its
+    // way to the next unit, which spares a buffer. False when the unit must process after all.
+    bool leaveLevels(DSPConnectionI *levels)
+    {
+        const bool possible = mNumOutputs == 1 && !mMetering.load(std::memory_order_relaxed) && mWetDry == WetDry{} &&
+                              mWetDryCurrent == WetDry{};
+        mLevels = possible ? levels : nullptr;
+        return possible;
+    }
+
 private:
     struct ParameterData;
     struct Format
@@ -390,9 +401,11 @@ private:
     ZIRK_RESULT process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed);
     ZIRK_RESULT passThrough(uint32_t length, bool silent);
     ZIRK_RESULT push(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick);
+    ZIRK_RESULT pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t tick);
     void meter(DSPMeter DSPMeteringContext::*which, uint32_t length);
     void resetMetering();
 
     std::atomic<ParameterData *> mParameterDataList = nullptr; // the host's blocks that it gets back at the end
     std::atomic<DSPMeteringContext *> mMetering = nullptr;     // CRIT_METERING
+    DSPConnectionI *mLevels = nullptr;                         // between the query and the push of one block
 };

@@ -270,8 +270,45 @@ ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent)
     return ZIRK_OK;
 }
 
+// Levels that the unit left to this step work while its input is added to what others have mixed already. Where that
+// can't be, the input gets them in a buffer of its own, and the usual way goes on.
+ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t tick)
+{
+    DSPConnectionI *connection = mOutputs.first();
+    const int inchannels = mOutputBuffer.mNumChannels;
+    const auto mix = [&](DSPBufferHandle &target, bool overwrite)
+    {
+        const bool raw =
+            target.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mOutputBuffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
+        return levels.mix(target.get(), mOutputBuffer.get(), raw, target.mNumChannels, inchannels, length, overwrite);
+    };
+
+    const DSPI *unit = connection->mOutputUnit;
+    DSPBufferHandle &mixed = connection->mOutputUnit->mOutputBuffer;
+    const bool inTime = unit->mJob.mTick == tick && mixed.mTick == tick && !mixed.isEmpty();
+    if (inTime && connection->isUnity() && !(connection->mFlags & CONNECTION_SIDECHAIN) &&
+        levels.outChannels(mixed.mNumChannels) == mixed.mNumChannels)
+    {
+        connection->beginBlock(tick);
+        ZIRK_TRY(mixed.unshare());
+        ZIRK_TRY(mix(mixed, false));
+        mOutputBuffer.release();
+        return ZIRK_OK;
+    }
+
+    const ZIRK_SPEAKERMODE mode =
+        levels.mMixMatrixCurrent.mData ? ZIRK_SPEAKERMODE_DEFAULT : mOutputBuffer.mSpeakerMode;
+    DSPBufferHandle own;
+    ZIRK_TRY(own.alloc(mSystem, tick, levels.outChannels(inchannels), mode, false));
+    ZIRK_TRY(mix(own, true));
+    mOutputBuffer.take(own);
+    return ZIRK_OK;
+}
+
 ZIRK_RESULT DSPI::push(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick)
 {
+    if (DSPConnectionI *levels = std::exchange(mLevels, nullptr); levels && !mOutputBuffer.isEmpty())
+        ZIRK_TRY(pushThrough(*levels, length, tick));
     if (!mNumOutputs || mOutputBuffer.isEmpty())
         return ZIRK_OK;
     DSPBufferHandle output; // a unit may feed itself, one block later
