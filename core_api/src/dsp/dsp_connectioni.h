@@ -91,9 +91,9 @@ public:
     uint32_t mTypeTag = kTypeTag;
 
     SystemCore *mSystem;
-    DSPI *mInputUnit = nullptr;  // whose output is carried
-    DSPI *mOutputUnit = nullptr; // that receives it
-    uint32_t mFlags = 0;         // DSPConnectionFlag
+    DSPI *mInputUnit = nullptr;       // whose output is carried
+    DSPI *mOutputUnit = nullptr;      // that receives it
+    std::atomic<uint32_t> mFlags = 0; // DSPConnectionFlag; read by host threads while the mixer resets a fader
 
     float mVolume = 1.0f;               // target
     float mVolumePrevious = 1.0f;       // where the next ramp starts

@@ -79,7 +79,8 @@ public:
     std::atomic<uint32_t> mMode = 0;
     Relaxed<float> mFrequency; // never negative
     Relaxed<int> mDirection;   // 1 backwards
-    Relaxed<uint64_t> mPosition;
+    // Written after the frames before it were read: the ring of a stream may be refilled up to here.
+    std::atomic<uint64_t> mPosition = 0;
     Relaxed<uint32_t> mLoopStart;
     Relaxed<uint32_t> mLoopLength;
     Relaxed<uint32_t> mLength = UINT32_MAX;

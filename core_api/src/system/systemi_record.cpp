@@ -271,6 +271,7 @@ ZIRK_RESULT SystemI::closeRecordings()
     for (int i = 0; i < mRecordDrivers.count(); ++i)
         if (mRecordDrivers[i].mRecordInfo)
             ZIRK_TRY(recordStop(i));
+    SystemCrit record{this, CRIT_RECORD}; // the mixer walks the array
     ZIRK_TRY(mRecordDrivers.clear());
     ZIRK_TRY(mSavedRecordings.clear());
     mNumRecordDriversConnected = 0;
