@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <optional>
 
+constexpr uint32_t kLoopBits = ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL;
+
 uint32_t ChannelStream::startOf(const Stream &stream)
 {
     const auto *parent = static_cast<const Stream *>(stream.mSubSoundParent);
@@ -47,12 +49,11 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
         restartRing(0, startOf(stream));
 
         // A stream that fits into its ring plays like a sample. Of others, the ring goes round for ever.
-        constexpr uint32_t loopBits = ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL;
         mDriven->set(~kVoiceInternal, false);
         mDriven->mChannel = channel;
         mDriven->mSound = &ring;
         mDriven->mDSP = nullptr;
-        mDriven->mMode = whole ? uint32_t(mMode) : (mMode & ~loopBits) | ZIRK_LOOP_NORMAL;
+        mDriven->mMode = whole ? uint32_t(mMode) : (mMode & ~kLoopBits) | ZIRK_LOOP_NORMAL;
         mDriven->mLoopStart = whole ? uint32_t(mLoopStart) : 0;
         mDriven->mLoopLength = whole ? uint32_t(mLoopLength) : ring.mLength;
         mDriven->mLoopCount = whole ? int(mLoopCount) : -1;
@@ -184,8 +185,9 @@ ZIRK_RESULT ChannelStream::setMode(unsigned int mode)
     ZIRK_TRY(ChannelReal::setMode(mode));
     Stream &stream = *this->stream();
     ZIRK_TRY(stream.setMode(mode));
-    constexpr uint32_t loopBits = ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL;
-    return mDriven->setMode(stream.hasFlag(SOUND_IN_RING) ? mode : mode & ~loopBits);
+    const bool whole = stream.hasFlag(SOUND_IN_RING);
+    ZIRK_TRY(mDriven->setMode(whole ? mode : mode & ~kLoopBits));
+    return mode & kLoopBits && !whole ? decodeAgain(stream) : ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelStream::setLoopPoints(uint32_t start, uint32_t length)
@@ -194,7 +196,7 @@ ZIRK_RESULT ChannelStream::setLoopPoints(uint32_t start, uint32_t length)
     ZIRK_TRY(ChannelReal::setLoopPoints(start, length));
     Stream &stream = *this->stream();
     ZIRK_TRY(stream.setLoopPoints(start, ZIRK_TIMEUNIT_PCM, start + length - 1, ZIRK_TIMEUNIT_PCM));
-    return stream.hasFlag(SOUND_IN_RING) ? mDriven->setLoopPoints(start, length) : ZIRK_OK;
+    return stream.hasFlag(SOUND_IN_RING) ? mDriven->setLoopPoints(start, length) : decodeAgain(stream);
 }
 
 ZIRK_RESULT ChannelStream::setLoopCount(int count)
@@ -203,7 +205,7 @@ ZIRK_RESULT ChannelStream::setLoopCount(int count)
     Stream &stream = *this->stream();
     ZIRK_TRY(stream.setLoopCount(count));
     ZIRK_TRY(ChannelReal::setLoopCount(count));
-    return stream.hasFlag(SOUND_IN_RING) ? mDriven->setLoopCount(count) : ZIRK_OK;
+    return stream.hasFlag(SOUND_IN_RING) ? mDriven->setLoopCount(count) : decodeAgain(stream);
 }
 
 ZIRK_RESULT ChannelStream::getLoopCount(int *count)
@@ -342,6 +344,20 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     stream.setFlags(SOUND_RING_MOVED);
     set(kVoiceRefill, false);
     return ZIRK_OK;
+}
+
+// The loop has changed, and the ring holds what would have followed before.
+ZIRK_RESULT ChannelStream::decodeAgain(Stream &stream)
+{
+    if (has(kVoiceRefill))
+        return ZIRK_OK; // is about to happen
+    if (stream.mMode & ZIRK_NONBLOCKING && stream.mAsyncData)
+    {
+        set(kVoiceRefill);
+        return stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY);
+    }
+    SystemCrit update(mSystem, CRIT_STREAM_UPDATE);
+    return refill(stream);
 }
 
 ZIRK_RESULT ChannelStream::finishRefill()

@@ -105,12 +105,12 @@ struct DSPClock
             mFlags.fetch_and(~flags, std::memory_order_relaxed);
     }
 
-    Relaxed<uint64_t> mClock;    // at the start of the current block; any thread may read it
-    uint64_t mClockNext = 0;     // at its end
-    Relaxed<DSPClock *> mParent; // of the unit through which this one was last reached; any thread may read it
-    uint64_t mDelayStart = 0;    // silent before this clock of the parent; 0 for none
-    uint64_t mDelayEnd = 0;      // and after this one
-    uint32_t mRate = kUnity;     // pitch
+    Relaxed<uint64_t> mClock;     // at the start of the current block; any thread may read it
+    Relaxed<uint64_t> mClockNext; // at its end, the same
+    Relaxed<DSPClock *> mParent;  // of the unit through which this one was last reached; any thread may read it
+    uint64_t mDelayStart = 0;     // silent before this clock of the parent; 0 for none
+    uint64_t mDelayEnd = 0;       // and after this one
+    uint32_t mRate = kUnity;      // pitch
     Relaxed<uint32_t> mClockIncrement = kUnity; // for each sample of output; any thread may read it
     uint32_t mBlockOffset = 0;                  // the window of the current block in which the unit is heard
     uint32_t mBlockLength = 0;

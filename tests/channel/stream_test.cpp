@@ -1,0 +1,172 @@
+// Streams on channels: the ring behind them must never be heard.
+#include "support/offline_engine.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <list>
+#include <thread>
+
+namespace
+{
+constexpr int kBlock = 512;
+
+Samples count(int frames)
+{
+    Samples samples;
+    for (int i = 0; i < frames; ++i)
+        samples.push_back(float(i) / 262144);
+    return samples;
+}
+
+Samples part(const Samples &samples, int from, int to)
+{
+    return Samples(samples.begin() + from, samples.begin() + to);
+}
+
+class Streams : public testing::Test
+{
+protected:
+    ZIRK::Sound *stream(const Samples &samples, ZIRK_MODE mode = ZIRK_DEFAULT)
+    {
+        mSources.push_back(mono(samples)); // streams read the host's memory while they play
+        return engine.sound(mSources.back(), 48000, ZIRK_MODE(mode | ZIRK_CREATESTREAM));
+    }
+    Samples render(int blocks) { return engine.renderBlocks(blocks).left(); }
+    // Mono is spread over both speakers: its gain there.
+    static Samples heard(Samples samples)
+    {
+        for (float &sample : samples)
+            sample *= kMonoGain;
+        return samples;
+    }
+    unsigned int position(ZIRK::Channel *channel)
+    {
+        unsigned int samples = 0;
+        EXPECT_EQ(channel->getPosition(&samples, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        return samples;
+    }
+    static constexpr float kMonoGain = 0.7071f;
+
+    std::list<Signal> mSources;
+    OfflineEngine engine{{.softwareChannels = 1}};
+    const Samples data = count(100000); // several times the ring
+};
+
+TEST_F(Streams, PlayAgainFromTheirBeginningAfterAStopAndAfterTheirEnd)
+{
+    ZIRK::Sound *sound = stream(data);
+    engine.play(sound)->stop();
+    render(2); // the only source is free again
+    ZIRK::Channel *channel = engine.play(sound);
+    EXPECT_LT(difference(render(100), heard(part(data, 0, 100 * kBlock))), 1e-6f);
+    channel->stop();
+    for (int pass = 0; pass < 2; ++pass)
+    {
+        render(2);
+        channel = engine.play(sound);
+        Samples expected = heard(data);
+        expected.resize(200 * kBlock);
+        EXPECT_LT(difference(render(200), expected), 1e-6f) << pass;
+        bool playing = true;
+        channel->isPlaying(&playing);
+        EXPECT_FALSE(playing);
+    }
+}
+
+TEST_F(Streams, ASeekIsHeardWithTheNextBlock)
+{
+    ZIRK::Channel *channel = engine.play(stream(data));
+    render(3);
+    for (const int to : {70000, 10, 0, 99000})
+    {
+        EXPECT_EQ(channel->setPosition(to, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_EQ(position(channel), unsigned(to));
+        const int blocks = to > 90000 ? 1 : 50;
+        EXPECT_LT(difference(render(blocks), heard(part(data, to, to + blocks * kBlock))), 1e-6f) << to;
+    }
+    EXPECT_EQ(channel->setPosition(100000, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_BAD_POSITION);
+}
+
+TEST_F(Streams, LoopsRunOverTheRingsEnds)
+{
+    for (const int length : {1200, 30000}) // one fits into the ring
+    {
+        const Samples some = part(data, 0, length);
+        ZIRK::Channel *channel = engine.playPaused(stream(some, ZIRK_LOOP_NORMAL));
+        const int start = length / 4, end = length / 2;
+        EXPECT_EQ(channel->setLoopPoints(start, ZIRK_TIMEUNIT_PCM, end - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_EQ(channel->setLoopCount(2), ZIRK_OK);
+        channel->setPaused(false);
+        Samples expected = part(some, 0, end);
+        for (int pass = 0; pass < 2; ++pass)
+            expected.insert(expected.end(), some.begin() + start, some.begin() + end);
+        expected.insert(expected.end(), some.begin() + end, some.end());
+        const int blocks = int(expected.size()) / kBlock + 3;
+        expected.resize(blocks * kBlock);
+        EXPECT_LT(difference(render(blocks), heard(expected)), 1e-6f) << length;
+        render(2);
+        bool playing = true;
+        channel->isPlaying(&playing);
+        EXPECT_FALSE(playing) << length;
+    }
+}
+
+TEST_F(Streams, ComeBackFromSilenceWhereTheyWouldBe)
+{
+    ZIRK::Channel *channel = engine.play(stream(data));
+    render(4);
+    const Samples none = silence(200 * kBlock);
+    ZIRK::Channel *other = engine.playPaused(engine.sound(stereo(none, none)));
+    other->setPriority(0);
+    other->setPaused(false);
+    render(60);
+    bool isVirtual = false;
+    EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
+    EXPECT_TRUE(isVirtual);
+    EXPECT_NEAR(position(channel), 64 * kBlock, kBlock);
+    other->stop();
+    render(6); // finds its place in the file first
+    EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
+    EXPECT_FALSE(isVirtual);
+    EXPECT_LT(difference(render(40), heard(part(data, 70 * kBlock, 110 * kBlock))), 1e-6f);
+}
+
+TEST_F(Streams, TheVolumeOfTheSoundGroupHolds)
+{
+    ZIRK::SoundGroup *group = nullptr;
+    ASSERT_EQ(engine->createSoundGroup("music", &group), ZIRK_OK);
+    ZIRK::Sound *sound = stream(constant(1, 50000));
+    sound->setSoundGroup(group);
+    engine.play(sound);
+    group->setVolume(0.25f);
+    render(2);
+    EXPECT_NEAR(render(1).back(), 0.25f * kMonoGain, 1e-6f);
+    EXPECT_EQ(group->release(), ZIRK_OK);
+}
+
+TEST_F(Streams, ANonBlockingSeekIsSilentUntilItsDataIsThere)
+{
+    ZIRK::Sound *sound = stream(data, ZIRK_NONBLOCKING);
+    const auto wait = [&]
+    {
+        ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
+        while (state != ZIRK_OPENSTATE_READY && state != ZIRK_OPENSTATE_PLAYING)
+        {
+            ASSERT_EQ(sound->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    };
+    wait();
+    ZIRK::Channel *channel = engine.play(sound);
+    EXPECT_LT(difference(render(10), heard(part(data, 0, 10 * kBlock))), 1e-6f);
+    EXPECT_EQ(channel->setPosition(60000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    wait();
+    Samples out = render(20);
+    const auto first = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
+    const int quiet = int(first - out.begin());
+    ASSERT_LT(quiet, 5 * kBlock);
+    EXPECT_LT(difference(part(out, quiet, int(out.size())), heard(part(data, 60000, 60000 + int(out.size()) - quiet))),
+              1e-6f);
+}
+} // namespace
