@@ -28,7 +28,8 @@ template <class Alloc, class Free> static void replaceBlocks(benchmark::State &s
 
 static void heapReplace(benchmark::State &state)
 {
-    replaceBlocks(state, [](size_t size) { return std::malloc(size); }, [](void *block) { std::free(block); });
+    replaceBlocks(
+        state, [](size_t size) { return std::malloc(size); }, [](void *block) { std::free(block); });
 }
 static void poolReplace(benchmark::State &state)
 {
@@ -38,3 +39,59 @@ static void poolReplace(benchmark::State &state)
 }
 BENCHMARK(heapReplace)->Threads(1)->Threads(8)->UseRealTime();
 BENCHMARK(poolReplace)->Threads(1)->Threads(8)->UseRealTime();
+
+struct IdHash
+{
+    size_t operator()(const ZIRK_GUID &id) const
+    {
+        uint64_t half[2];
+        std::memcpy(half, &id, sizeof(half));
+        return half[0] ^ half[1];
+    }
+};
+struct IdEqual
+{
+    bool operator()(const ZIRK_GUID &a, const ZIRK_GUID &b) const { return std::memcmp(&a, &b, sizeof(a)) == 0; }
+};
+
+// Every second identifier is in the map.
+static std::vector<ZIRK_GUID> identifiers(int64_t count)
+{
+    std::mt19937 random(5);
+    std::vector<ZIRK_GUID> ids(static_cast<size_t>(count));
+    for (ZIRK_GUID &id : ids)
+    {
+        const uint64_t halves[2] = {uint64_t(random()) << 32 | random(), uint64_t(random()) << 32 | random()};
+        std::memcpy(&id, halves, sizeof(id));
+    }
+    return ids;
+}
+
+static void standardFind(benchmark::State &state)
+{
+    const std::vector<ZIRK_GUID> ids = identifiers(state.range(0) * 2);
+    std::unordered_map<ZIRK_GUID, void *, IdHash, IdEqual> map;
+    for (size_t i = 0; i < ids.size(); i += 2)
+        map.emplace(ids[i], &map);
+    size_t i = 0;
+    for (auto _ : state)
+    {
+        benchmark::DoNotOptimize(map.find(ids[i]));
+        i = (i + 7919) % ids.size();
+    }
+}
+static void mapFind(benchmark::State &state)
+{
+    const std::vector<ZIRK_GUID> ids = identifiers(state.range(0) * 2);
+    Map<ZIRK_GUID, void *> map;
+    for (size_t i = 0; i < ids.size(); i += 2)
+        map.insert(ids[i], &map);
+    size_t i = 0;
+    for (auto _ : state)
+    {
+        benchmark::DoNotOptimize(map.get(ids[i]));
+        i = (i + 7919) % ids.size();
+    }
+}
+BENCHMARK(standardFind)->Arg(1000)->Arg(100000);
+BENCHMARK(mapFind)->Arg(1000)->Arg(100000);

@@ -1,13 +1,25 @@
 #include "container/map.h"
+#include "support/log_capture.h"
 
 #include <gtest/gtest.h>
 #include <map>
 #include <random>
+#include <vector>
+
+using Numbers = Map<uint32_t, int>;
+
+static std::vector<uint32_t> keysInOrder(Numbers &map)
+{
+    std::vector<uint32_t> keys;
+    for (auto each = map.begin(); each.isValid(); each.advance())
+        keys.push_back(each->key);
+    return keys;
+}
 
 TEST(Map, AgreesWithAnOrderedMapOverRandomChanges)
 {
     std::mt19937 random(1);
-    Map<uint32_t, int> map;
+    Numbers map;
     std::map<uint32_t, int> model;
     for (int step = 0; step < 100000; ++step)
     {
@@ -30,4 +42,103 @@ TEST(Map, AgreesWithAnOrderedMapOverRandomChanges)
     for (auto each = map.begin(); each.isValid(); each.advance(), ++visited)
         ASSERT_EQ(model.at(each->key), each->value);
     EXPECT_EQ(visited, int(model.size()));
+}
+
+// The order in which entries are met follows from the keys and their history alone: whoever walks a map relies on it.
+TEST(Map, IsWalkedInTheOrderOfBucketsAndOfLinking)
+{
+    Numbers map;
+    for (uint32_t key : {1, 5, 9})
+        map.insert(key, 1);
+    map.remove(1);
+    map.insert(13, 1);
+    map.insert(17, 1);
+    EXPECT_EQ(keysInOrder(map), (std::vector<uint32_t>{5, 9, 13, 17})); // all in bucket 1 of 4
+    map.insert(21, 1);
+    EXPECT_EQ(keysInOrder(map), (std::vector<uint32_t>{9, 17, 13, 5, 21})); // buckets 1 and 5 of 8
+}
+
+TEST(Map, CanBeFilteredWhileItIsWalked)
+{
+    Numbers map;
+    for (uint32_t key = 0; key < 100; ++key)
+        map.insert(key * 3, int(key));
+    for (auto each = map.begin(); each.isValid();)
+    {
+        if (each->key % 2)
+            ASSERT_EQ(each.removeAndAdvance(), ZIRK_OK);
+        else
+            each.advance();
+    }
+    EXPECT_EQ(map.count(), 50);
+    for (uint32_t key = 0; key < 100; ++key)
+        EXPECT_EQ(map.contains(key * 3), key % 2 == 0);
+
+    LogCapture log;
+    auto stale = map.find(0);
+    map.remove(0);
+    EXPECT_EQ(stale.removeAndAdvance(), ZIRK_ERR_INTERNAL_FAULT);
+    EXPECT_TRUE(log.contains("assertion: '*listPtr == mNodeIndex' failed")) << log.text();
+}
+
+TEST(Map, KeepsWhatIsThereWhenAKeyComesTwice)
+{
+    LogCapture log;
+    Numbers map, other;
+    int existing = -1;
+    EXPECT_EQ(map.findOrInsert(7, 1, &existing), ZIRK_OK);
+    EXPECT_EQ(existing, 0);
+    EXPECT_EQ(map.findOrInsert(7, 2, &existing), ZIRK_OK);
+    EXPECT_EQ(existing, 1);
+    EXPECT_EQ(map.insert(7, 3), ZIRK_ERR_INTERNAL_FAULT);
+    EXPECT_EQ(map.get(7), 1);
+
+    EXPECT_EQ(map.move(7, other), ZIRK_OK);
+    EXPECT_EQ(other.get(7), 1);
+    EXPECT_TRUE(map.isEmpty());
+    map.insert(7, 4);
+    EXPECT_EQ(map.move(7, other), ZIRK_ERR_INTERNAL_FAULT);
+    EXPECT_EQ(map.move(8, other), ZIRK_ERR_INTERNAL_FAULT);
+    EXPECT_EQ(map.get(7), 4);
+    EXPECT_EQ(other.get(7), 1);
+}
+
+TEST(Map, AllocatesOnlyWhenItDoubles)
+{
+    Numbers map;
+    uint32_t held = MemPool::global().currentBytes();
+    int allocations = 0;
+    const auto fill = [&](uint32_t count)
+    {
+        allocations = 0;
+        for (uint32_t key = 0; key < count; ++key)
+        {
+            map.insert(key * 2654435761u, 1);
+            allocations += MemPool::global().currentBytes() != held;
+            held = MemPool::global().currentBytes();
+        }
+    };
+    fill(1000);
+    EXPECT_EQ(allocations, 9); // 4, 8 ... 1024 buckets
+    map.removeAll();
+    fill(1000);
+    EXPECT_EQ(allocations, 0);
+    map.removeAll();
+    EXPECT_EQ(map.shrink(), ZIRK_OK);
+    EXPECT_LT(MemPool::global().currentBytes(), held);
+}
+
+TEST(Map, TellsIdentifiersWithTheSameHashApart)
+{
+    Map<ZIRK_GUID, int> map;
+    ZIRK_GUID ids[4] = {};
+    ids[0].Data1 = 1;
+    ids[1].Data2 = 1;
+    ids[2].Data4[0] = 1;
+    ids[3].Data4[4] = 1;
+    for (int i = 0; i < 4; ++i)
+        EXPECT_EQ(map.insert(ids[i], i + 1), ZIRK_OK);
+    for (int i = 0; i < 4; ++i)
+        EXPECT_EQ(map.get(ids[i]), i + 1);
+    EXPECT_EQ(map.get(ZIRK_GUID{}), 0);
 }

@@ -97,8 +97,10 @@ public:
         ZIRK_ASSERT(newCapacity >= mSize, ZIRK_ERR_INTERNAL_FAULT);
         void *buffer = nullptr;
         if (newCapacity)
+        {
             ZIRK_TRY(ArrayMemory::checkedAlloc(&buffer, newCapacity, sizeof(T), Tracked));
-        relocate(static_cast<T *>(buffer), mData, mSize);
+            relocate(static_cast<T *>(buffer), mData, mSize);
+        }
         if (mCapacity > 0)
             ArrayMemory::free(mData, Tracked);
         mData = static_cast<T *>(buffer);

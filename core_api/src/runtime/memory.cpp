@@ -298,7 +298,6 @@ ZIRK_RESULT MemPool::close()
         mBlocks = block->next;
         global().free(block);
     }
-    mSpace = nullptr;
     setCallbacks(nullptr, nullptr, nullptr);
     mBytes.clearCurrent();
     return ZIRK_OK;
@@ -311,6 +310,7 @@ void MemPool::setCallbacks(ZIRK_MEMORY_ALLOC_CALLBACK alloc, ZIRK_MEMORY_REALLOC
     if (mCrit)
         ZIRK_OS_CriticalSection_Free(mCrit, shared);
     mCrit = nullptr;
+    mSpace = nullptr;
     mAlloc = alloc;
     mRealloc = realloc;
     mFree = free;

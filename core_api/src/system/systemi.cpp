@@ -102,6 +102,8 @@ ZIRK_RESULT SystemI::init(int maxchannels, unsigned int flags, void *extradriver
 
 ZIRK_RESULT SystemI::initInternal(int maxchannels, void *extradriverdata)
 {
+    if (mInitFlags & ZIRK_INIT_MEMORY_TRACKING)
+        ZIRK_TRY(MemoryTracking::init());
     seedRandom(mAdvancedSettings.randomSeed ^ 0xF30D5EED);
     for (auto &bytes : mFileBytesRead)
         bytes = 0;
