@@ -38,7 +38,8 @@ TEST_P(EveryEffect, StartsWithTheDefaultsOfItsTable)
         if (row.type == ZIRK_DSP_PARAMETER_TYPE_INT)
         {
             EXPECT_EQ(rig->getParameterInt(i, &whole, nullptr, 0), ZIRK_OK);
-            EXPECT_EQ(whole, row.intdesc.defaultvalue) << row.name;
+            const bool onlyTells = rig->setParameterInt(i, whole) == ZIRK_ERR_NOT_SUPPORTED;
+            EXPECT_TRUE(onlyTells || whole == row.intdesc.defaultvalue) << row.name;
         }
         if (row.type == ZIRK_DSP_PARAMETER_TYPE_BOOL)
         {

@@ -19,6 +19,7 @@ class ChannelI;
 class ChannelStream;
 class DSPCodecPool;
 class DSPI;
+class DSPReturn;
 class DSPResampler;
 class DownMix;
 class ExpandingPool;
@@ -216,6 +217,8 @@ public:
     IntrusiveList<DSPI, PendingParameters> mPendingParameterList; // CRIT_PENDING_PARAMETERS
     IntrusiveList<DSPMeteringContext> mMeteringList;              // CRIT_METERING
     std::atomic<int> mMeteringCount = 0;                          // units that are metered
+    IntrusiveList<DSPReturn> mReturnList;                         // what sends can reach: the mixer
+    std::atomic<uint32_t> mNextReturnId = 0;
     const ZIRK_DSP_STATE_FUNCTIONS *mDSPStateFunctions = nullptr; // what units may call
 
     // Channels and groups: API lock.

@@ -24,7 +24,8 @@
 //     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)      when it rings on: ZIRK_ERR_DSP_SILENCE once it is silent
 //     ZIRK_RESULT event(uint32_t event, void *data1, void *data2)      those of kInfo.events
 //     float limit(int index, float value)      the value to keep, when the table's range is not all
-//     void changed(int index)           a parameter has a new value: the thread that set it
+//     ZIRK_RESULT refuse(int index, T value)   ZIRK_ERR_NOT_SUPPORTED for a parameter that only tells something
+//     ZIRK_RESULT changed(int index)    a parameter has a new value: the thread that set it
 //     ZIRK_RESULT setData(int index, void *data, uint32_t length)
 //     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text)
 //     const char *word(int index, bool value)      for a truth value, without which it is "true" or "false"
@@ -82,12 +83,13 @@ template <class Unit> struct EffectCallbacks
         for (int i = 0; i < static_cast<int>(Unit::kParameterTable.size()); i++)
         {
             const ZIRK_DSP_PARAMETER_DESC &row = Unit::kParameterTable[i];
-            if (row.type == ZIRK_DSP_PARAMETER_TYPE_FLOAT)
-                ZIRK_TRY(self.setParameterFloat(i, row.floatdesc.defaultvalue));
-            else if (row.type == ZIRK_DSP_PARAMETER_TYPE_INT)
-                ZIRK_TRY(self.setParameterInt(i, row.intdesc.defaultvalue));
-            else if (row.type == ZIRK_DSP_PARAMETER_TYPE_BOOL)
-                ZIRK_TRY(self.setParameterBool(i, row.booldesc.defaultvalue));
+            const ZIRK_RESULT result =
+                row.type == ZIRK_DSP_PARAMETER_TYPE_FLOAT  ? self.setParameterFloat(i, row.floatdesc.defaultvalue)
+                : row.type == ZIRK_DSP_PARAMETER_TYPE_INT  ? self.setParameterInt(i, row.intdesc.defaultvalue)
+                : row.type == ZIRK_DSP_PARAMETER_TYPE_BOOL ? self.setParameterBool(i, row.booldesc.defaultvalue)
+                                                           : ZIRK_OK;
+            if (result != ZIRK_ERR_NOT_SUPPORTED)
+                ZIRK_TRY(result);
         }
         if constexpr (requires { self.start(); })
             ZIRK_TRY(self.start());
@@ -122,11 +124,14 @@ template <class Unit> struct EffectCallbacks
     template <class T> static ZIRK_RESULT set(ZIRK_DSP_STATE *state, int index, T value)
     {
         Unit &self = unit(state);
+        if constexpr (requires { self.refuse(index, value); })
+            if (const ZIRK_RESULT result = self.refuse(index, value); result != ZIRK_OK)
+                return result;
         if constexpr (std::is_same_v<T, float> && requires { self.limit(index, value); })
             value = self.limit(index, value);
         self.setValue(index, value);
         if constexpr (requires { self.changed(index); })
-            self.changed(index);
+            return self.changed(index);
         return ZIRK_OK;
     }
     static ZIRK_RESULT setFloat(ZIRK_DSP_STATE *state, int index, float value) { return set(state, index, value); }

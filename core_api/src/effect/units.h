@@ -18,6 +18,8 @@ extern const BuiltInUnit kParamEQUnit;
 extern const BuiltInUnit kChorusUnit;
 extern const BuiltInUnit kCompressorUnit;
 extern const BuiltInUnit kSfxReverbUnit;
+extern const BuiltInUnit kSendUnit;
+extern const BuiltInUnit kReturnUnit;
 
 // clang-format off
 inline constexpr const BuiltInUnit *kBuiltInUnits[] = {
@@ -37,5 +39,7 @@ inline constexpr const BuiltInUnit *kBuiltInUnits[] = {
     &kChorusUnit,
     &kCompressorUnit,
     &kSfxReverbUnit,
+    &kSendUnit,
+    &kReturnUnit,
 };
 // clang-format on

@@ -1,0 +1,78 @@
+#include "effect/dsp_send.h"
+
+#include "effect/dsp_return.h"
+#include "effect/units.h"
+
+ZIRK_RESULT DSPSend::prepare()
+{
+    mLevel = make<DSPConnectionI>(mSystem);
+    return mLevel ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
+}
+
+// Returns come and go on the mixer, so the mixer looks for the one with this number.
+ZIRK_RESULT DSPSend::changed(int index)
+{
+    return index == RETURN_ID ? mSystem->post(UnitEventCmd{this}) : ZIRK_OK;
+}
+
+ZIRK_RESULT DSPSend::event(uint32_t event, void *, void *)
+{
+    const int id = event == DSP_EVENT_COMMAND ? value<int>(RETURN_ID) : -1;
+    DSPReturn *found = nullptr;
+    for (DSPReturn *each : mSystem->mReturnList)
+        if (each->value<int>(DSPReturn::ID) == id)
+            found = each;
+    connect(found);
+    return ZIRK_OK;
+}
+
+void DSPSend::connect(DSPReturn *to)
+{
+    if (to == mReturn)
+        return;
+    IntrusiveList<DSPSend>::unlink(this);
+    mReturn = to;
+    if (to)
+        to->mSends.pushBack(this);
+}
+
+void DSPSend::clear()
+{
+    mLevel->snapToTarget();
+}
+
+ZIRK_RESULT DSPSend::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out,
+                             bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation)
+{
+    const int channels = in->buffernumchannels[0];
+    const float level = value<float>(LEVEL);
+    if (operation == ZIRK_DSP_PROCESS_QUERY)
+    {
+        out->buffernumchannels[0] = channels;
+        out->speakermode = in->speakermode;
+        if (inputsIdle)
+            return ZIRK_ERR_DSP_SILENCE;
+        return mReturn && (level != 0 || !mLevel->isSilent()) ? ZIRK_OK : ZIRK_ERR_DSP_DONTPROCESS;
+    }
+
+    std::copy_n(in->buffers[0], frames * channels, out->buffers[0]);
+    ZIRK_REQUIRE(mReturn, ZIRK_OK);
+    mReturnGain = mReturn->gain();
+    if (level != mLevel->mVolume)
+        mLevel->setMixInternal(kRampSamples, false, level);
+    mLevel->beginBlock(mSystem->mMixerClock);
+    int returnChannels = 0;
+    bool overwrite = false;
+    float *const to = mReturn->gather(frames, &returnChannels, &overwrite);
+    return to ? mLevel->mix(to, in->buffers[0], returnChannels, channels, frames, overwrite) : ZIRK_OK;
+}
+
+ZIRK_RESULT DSPSend::getData(int, void **data, uint32_t *length, char *)
+{
+    mOverallGain.linear_gain_additive = value<int>(RETURN_ID) == -1 ? 0 : value<float>(LEVEL) * mReturnGain;
+    *data = &mOverallGain;
+    *length = sizeof mOverallGain;
+    return ZIRK_OK;
+}
+
+constinit const BuiltInUnit kSendUnit = effectUnit<DSPSend>();

@@ -1,0 +1,45 @@
+// Send: passes its input on and mixes it into a return, which may be anywhere in the graph.
+#pragma once
+#include "dsp/dsp_connectioni.h"
+#include "effect/effect.h"
+
+class DSPReturn;
+
+inline constexpr auto kSendParameters = parameterTable(
+    intParameter("Return ID", "", -1, 1000000, -1,
+                 "ID of the Return DSP this send is connected to (integer values only). -1 indicates no connected "
+                 "Return DSP."),
+    floatParameter("Send Level", "", 0, 10, 1, "Send Level"),
+    dataParameter("Overall Gain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, "Overall Gain"));
+
+class DSPSend final : public Effect<DSPSend, kSendParameters>, public ListNode<DSPSend>
+{
+public:
+    static constexpr EffectInfo kInfo = {"ZIRK Send", ZIRK_DSP_TYPE_SEND, 0x00020000, 1,
+                                         DSP_EVENT_COMMAND | DSP_EVENT_MIXER_RELEASE};
+    enum
+    {
+        RETURN_ID,
+        LEVEL,
+        OVERALL_GAIN
+    };
+
+    ZIRK_RESULT prepare();
+    ZIRK_RESULT changed(int index);
+    ZIRK_RESULT event(uint32_t event, void *data1, void *data2);
+    void clear();
+    ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle,
+                        ZIRK_DSP_PROCESS_OPERATION operation);
+    ZIRK_RESULT setData(int, const void *, uint32_t) { return ZIRK_OK; } // the gain only tells something
+    ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text);
+
+    // The mixer. Null for none.
+    void connect(DSPReturn *to);
+    DSPReturn *getReturn() const { return mReturn; }
+
+private:
+    DSPReturn *mReturn = nullptr;
+    Owned<DSPConnectionI> mLevel; // brings changes in as ramps
+    Relaxed<float> mReturnGain = 1.0f;
+    ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {1, 0};
+};

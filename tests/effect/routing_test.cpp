@@ -1,0 +1,69 @@
+#include "support/effect_rig.h"
+
+// A return sits in a group of its own; sends in the chains of two channels reach it by its number.
+class SendAndReturn : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_RETURN, &back), ZIRK_OK);
+        ASSERT_EQ(engine->createChannelGroup("bus", &bus), ZIRK_OK);
+        ASSERT_EQ(bus->addDSP(0, back), ZIRK_OK);
+        ASSERT_EQ(back->getParameterInt(0, &id, nullptr, 0), ZIRK_OK);
+    }
+    void TearDown() override
+    {
+        for (const auto &[channel, send] : sends)
+        {
+            channel->stop();
+            EXPECT_EQ(send->release(), ZIRK_OK);
+        }
+        bus->removeDSP(nullptr);
+        if (back)
+        {
+            EXPECT_EQ(back->release(), ZIRK_OK);
+        }
+        EXPECT_EQ(bus->release(), ZIRK_OK);
+    }
+
+    // A muted way to the mix, so that only what comes back is heard.
+    void playSent(float value, float level)
+    {
+        ZIRK::DSP *send = nullptr;
+        EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_SEND, &send), ZIRK_OK);
+        EXPECT_EQ(send->setParameterInt(0, id), ZIRK_OK);
+        EXPECT_EQ(send->setParameterFloat(1, level), ZIRK_OK);
+        ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(constant(value, 4096), constant(value, 4096))));
+        EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, send), ZIRK_OK);
+        channel->setVolume(0);
+        channel->setPaused(false);
+        sends.emplace_back(channel, send);
+    }
+
+    OfflineEngine engine;
+    ZIRK::DSP *back = nullptr;
+    ZIRK::ChannelGroup *bus = nullptr;
+    int id = -1;
+    std::vector<std::pair<ZIRK::Channel *, ZIRK::DSP *>> sends;
+};
+
+TEST_F(SendAndReturn, AddsWhatIsSentOneBlockLater)
+{
+    engine.renderBlocks(2);
+    playSent(0.25f, 1);
+    playSent(0.25f, 0.5f);
+    const Signal out = engine.renderBlocks(4);
+    EXPECT_EQ(peak(out.left(0, 512)), 0);
+    EXPECT_NEAR(out.left()[1024 + 100], 0.375f, 1e-6f);
+}
+
+TEST_F(SendAndReturn, LetsGoWhenTheReturnGoes)
+{
+    engine.renderBlocks(2);
+    playSent(0.25f, 1);
+    engine.renderBlocks(2);
+    bus->removeDSP(back);
+    EXPECT_EQ(back->release(), ZIRK_OK);
+    back = nullptr;
+    EXPECT_EQ(peak(engine.renderBlocks(3).left(1024)), 0);
+}
