@@ -16,45 +16,51 @@ TEST(GraphThreads, ChangeAGraphThatIsBeingMixed)
         head->addInput(groups.back());
     }
     std::atomic<bool> done = false;
-    std::thread mixer([&] {
-        while (!done)
-            rig.render(head);
-    });
-    std::thread parameters([&] {
-        bool idle;
-        uint64_t clock = 0;
-        while (!done)
-            for (DSPI *group : groups)
-            {
-                group->getIdle(&idle);
-                group->setBypass(idle);
-                clock += group->mJob.mClock;
-            }
-    });
+    std::thread mixer(
+        [&]
+        {
+            while (!done)
+                rig.render(head);
+        });
+    std::thread parameters(
+        [&]
+        {
+            bool idle;
+            uint64_t clock = 0;
+            while (!done)
+                for (DSPI *group : groups)
+                {
+                    group->getIdle(&idle);
+                    group->setBypass(idle);
+                    clock += group->mJob.mClock;
+                }
+        });
     std::vector<std::thread> hosts;
     for (DSPI *group : groups)
-        hosts.emplace_back([&rig, group] {
-            for (int i = 0; i < kRounds; ++i)
+        hosts.emplace_back(
+            [&rig, group]
             {
-                SystemCrit api(&rig, CRIT_API);
-                DSPI *effect = rig.effect(), *source = rig.source({constant(1.0f, 2 * kBlock), 2});
-                DSPConnectionI *connection = nullptr;
-                EXPECT_EQ(group->addInput(effect), ZIRK_OK);
-                EXPECT_EQ(effect->addInput(source, &connection), ZIRK_OK);
-                const float matrix[] = {0.5f, 0, 0, 0.5f};
-                EXPECT_EQ(connection->setMix(0.5f), ZIRK_OK);
-                EXPECT_EQ(connection->setMixMatrix(matrix, 2, 2, 0, 64, true), ZIRK_OK);
-                effect->setWetDryMix(1.0f, 0.5f, 0.5f);
-                source->setDelay(uint64_t(i % 7) * DSPClock::kUnity, 0, false);
-                source->setPitch(1.0f + float(i % 3));
-                int inputs = 0;
-                EXPECT_EQ(effect->getNumInputs(&inputs), ZIRK_OK);
-                EXPECT_EQ(inputs, 1);
-                EXPECT_EQ(source->release(), ZIRK_OK);
-                EXPECT_EQ(effect->release(), ZIRK_OK);
-                rig.update();
-            }
-        });
+                for (int i = 0; i < kRounds; ++i)
+                {
+                    SystemCrit api(&rig, CRIT_API);
+                    DSPI *effect = rig.effect(), *source = rig.source({constant(1.0f, 2 * kBlock), 2});
+                    DSPConnectionI *connection = nullptr;
+                    EXPECT_EQ(group->addInput(effect), ZIRK_OK);
+                    EXPECT_EQ(effect->addInput(source, &connection), ZIRK_OK);
+                    const float matrix[] = {0.5f, 0, 0, 0.5f};
+                    EXPECT_EQ(connection->setMix(0.5f), ZIRK_OK);
+                    EXPECT_EQ(connection->setMixMatrix(matrix, 2, 2, 0, 64, true), ZIRK_OK);
+                    effect->setWetDryMix(1.0f, 0.5f, 0.5f);
+                    source->setDelay(uint64_t(i % 7) * DSPClock::kUnity, 0, false);
+                    source->setPitch(1.0f + float(i % 3));
+                    int inputs = 0;
+                    EXPECT_EQ(effect->getNumInputs(&inputs), ZIRK_OK);
+                    EXPECT_EQ(inputs, 1);
+                    EXPECT_EQ(source->release(), ZIRK_OK);
+                    EXPECT_EQ(effect->release(), ZIRK_OK);
+                    rig.update();
+                }
+            });
     for (std::thread &host : hosts)
         host.join();
     done = true;

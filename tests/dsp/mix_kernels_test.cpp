@@ -1,5 +1,6 @@
 #include "dsp/mix_kernels.h"
 #include "dsp/mixmatrix.h"
+#include "runtime/os.h"
 
 #include <gtest/gtest.h>
 #include <random>
@@ -22,6 +23,15 @@ const Shape kShapes[] = {
     {kMixAnyToAny, 3, 1, 1},   {kMixAnyToAny, 8, 2, 2},     {kMixAnyToAny, 12, 2, 2},      {kMixAnyToAny, 2, 4, 4},
     {kMixAnyToAny, 7, 5, 5},   {kMixAnyToAny, 1, 12, 12},   {kMixAnyToAny, 32, 32, 32},    {kMixAnyToAny, 32, 1, 1},
 };
+
+// Those that this processor can run.
+std::vector<const MixKernel *> tables()
+{
+    std::vector<const MixKernel *> all = {gMixKernelsGeneric, gMixKernelsVector};
+    if (ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector))
+        all.push_back(gMixKernelsWide);
+    return all;
+}
 
 std::vector<float> noise(size_t count, unsigned seed)
 {
@@ -59,29 +69,30 @@ void expectSums(const MixKernel *table, const Shape &shape, const std::vector<fl
 TEST(MixKernels, GiveEachOutputTheSumOfItsInputs)
 {
     const std::vector<float> matrix = noise(kKernelSize, 3);
-    for (const MixKernel *table : {gMixKernelsGeneric, gMixKernelsVector})
+    for (const MixKernel *table : tables())
         for (const Shape &shape : kShapes)
             for (const uint32_t frames : {0u, 1u, 7u, 64u})
                 for (const bool overwrite : {true, false})
                     expectSums(table, shape, matrix, frames, overwrite);
 }
 
-TEST(MixKernels, PlainAndVectorAgreeToTheLastBit)
+TEST(MixKernels, GiveTheSameBitsOnEveryProcessor)
 {
     const std::vector<float> matrix = noise(kKernelSize, 4);
-    for (const Shape &shape : kShapes)
-    {
-        const std::vector<float> in = noise(101 * shape.in, 5);
-        std::vector<float> plain = noise(101 * shape.out, 6), vector = plain;
-        gMixKernelsGeneric[shape.kernel](in.data(), plain.data(), 101, matrix.data(), shape.in, shape.out, false);
-        gMixKernelsVector[shape.kernel](in.data(), vector.data(), 101, matrix.data(), shape.in, shape.out, false);
-        EXPECT_EQ(plain, vector) << shape.in << " to " << shape.out;
-    }
+    for (const MixKernel *table : tables())
+        for (const Shape &shape : kShapes)
+        {
+            const std::vector<float> in = noise(101 * shape.in, 5);
+            std::vector<float> plain = noise(101 * shape.out, 6), out = plain;
+            gMixKernelsGeneric[shape.kernel](in.data(), plain.data(), 101, matrix.data(), shape.in, shape.out, false);
+            table[shape.kernel](in.data(), out.data(), 101, matrix.data(), shape.in, shape.out, false);
+            EXPECT_EQ(plain, out) << shape.in << " to " << shape.out;
+        }
 }
 
 TEST(MixKernels, DiagonalScalesEachChannelAndCopiesAtUnity)
 {
-    for (const MixKernel *table : {gMixKernelsGeneric, gMixKernelsVector})
+    for (const MixKernel *table : tables())
         for (const int channels : {1, 2, 3, 4, 6, 8, 12, 32})
         {
             std::vector<float> scaled(kKernelSize), unity(kKernelSize);

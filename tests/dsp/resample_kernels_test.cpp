@@ -1,5 +1,6 @@
 #include "dsp/mix_kernels.h"
 #include "dsp/resample_kernels.h"
+#include "runtime/os.h"
 
 #include <cmath>
 #include <gtest/gtest.h>
@@ -41,17 +42,23 @@ std::vector<float> resampled(int method, ZIRK_SOUND_FORMAT format, int channels,
     return out;
 }
 
-struct LanesOnAndOff : testing::TestWithParam<bool>
+// How many lanes this processor has.
+std::vector<int> lanes()
 {
-    void SetUp() override { gResampleInLanes = GetParam(); }
+    return ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector) ? std::vector{1, 4, 8} : std::vector{1, 4};
+}
+
+struct WithLanes : testing::TestWithParam<int>
+{
+    void SetUp() override { gResampleLanes = GetParam(); }
 };
 } // namespace
 
-INSTANTIATE_TEST_SUITE_P(ResampleKernels, LanesOnAndOff, testing::Values(false, true));
+INSTANTIATE_TEST_SUITE_P(ResampleKernels, WithLanes, testing::ValuesIn(lanes()));
 
 // Lines go through linear interpolation unchanged, parabolas through the cubic and polynomials of the fourth degree
 // through the spline, so the expected value is the signal itself.
-TEST_P(LanesOnAndOff, FollowTheSignalBetweenItsSamples)
+TEST_P(WithLanes, FollowTheSignalBetweenItsSamples)
 {
     const struct
     {
@@ -88,7 +95,7 @@ TEST_P(LanesOnAndOff, FollowTheSignalBetweenItsSamples)
                 }
 }
 
-TEST_P(LanesOnAndOff, GiveTheSamplesThemselvesWithoutFractions)
+TEST_P(WithLanes, GiveTheSamplesThemselvesWithoutFractions)
 {
     for (const int method : {kResampleNone, kResampleLinear, kResampleCubic, kResampleSpline})
         for (const uint64_t step : {kOne, kOne * 3, -kOne})
@@ -109,15 +116,17 @@ TEST(ResampleKernels, GiveTheSameBitsInLanesAndOneByOne)
         for (const ZIRK_SOUND_FORMAT format : {ZIRK_SOUND_FORMAT_PCM16, ZIRK_SOUND_FORMAT_PCMFLOAT})
             for (const int channels : {1, 2})
             {
-                std::vector<float> out[2];
-                for (const bool lanes : {false, true})
+                std::vector<float> plain;
+                for (const int count : lanes())
                 {
-                    gResampleInLanes = lanes;
+                    gResampleLanes = count;
                     uint64_t position = 2 * kOne + 12345;
-                    out[lanes] = resampled(method, format, channels, 4, position, 3946001234, 39);
+                    const std::vector<float> out = resampled(method, format, channels, 4, position, 3946001234, 39);
+                    if (count == 1)
+                        plain = out;
+                    EXPECT_EQ(out, plain) << count << " lanes, method " << method << ", format " << format << ", "
+                                          << channels << " channels";
                 }
-                EXPECT_EQ(out[0], out[1])
-                    << "method " << method << ", format " << format << ", " << channels << " channels";
             }
 }
 

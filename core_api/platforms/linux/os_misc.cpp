@@ -11,7 +11,6 @@
 #include <unistd.h>
 
 constexpr uint32_t kDeviceQuietMs = 1000;
-constexpr int kCpuFeatureVector = 5;
 
 // ---- debug text ----
 
@@ -71,6 +70,10 @@ void ZIRK_OS_LogFile_Close()
 
 bool ZIRK_OS_CpuHasFeature(int feature)
 {
+#if defined(__x86_64__)
+    if (feature == kCpuFeatureWideVector)
+        return __builtin_cpu_supports("avx2");
+#endif
     return feature == kCpuFeatureVector; // every processor that this system is built for has four lanes
 }
 

@@ -1,72 +1,61 @@
 // Every kernel is the same sum: an output channel gets each input channel times its gain. What differs is how much the
-// compiler knows. With fixed channel counts it keeps the gains in registers and finds the vector unit by itself; four
-// lanes are written out only where that was measured to be faster. Sums go through the inputs in order everywhere, so
-// that plain and vector kernels agree to the last bit.
+// compiler knows. With fixed channel counts it keeps the gains in registers and finds the vector unit by itself; lanes
+// are written out only where that was measured to be faster. Sums go through the inputs in order everywhere, so that
+// all tables give the same bits.
 #include "dsp/mix_kernels.h"
 
+#include "dsp/lanes.h"
 #include "dsp/mixmatrix.h"
-#include "dsp/vector4.h"
 #include "runtime/os.h"
 #include "runtime/startup.h"
+#include "wide.h"
 
 #include <algorithm>
 #include <cmath>
 #include <iterator>
-#include <type_traits>
 
 namespace
 {
-// Calls `work` with std::true_type or std::false_type, so that no loop asks again.
-template <class Work> void withFlag(bool flag, Work &&work)
-{
-    flag ? work(std::true_type()) : work(std::false_type());
-}
-
 // Sets the output or adds to it.
-template <class Value> void put(float &out, Value value, std::true_type)
+template <bool kOverwrite> void put(float &out, float value)
 {
-    out = value;
+    out = kOverwrite ? value : out + value;
 }
-template <class Value> void put(float &out, Value value, std::false_type)
+template <bool kOverwrite, class Vector> void putLanes(float *out, const Vector &values)
 {
-    out += value;
-}
-void put4(float *out, Float4 value, std::true_type)
-{
-    store4(out, value);
-}
-void put4(float *out, Float4 value, std::false_type)
-{
-    store4(out, load4(out) + value);
+    if constexpr (kOverwrite)
+        storeLanes(out, values);
+    else
+        storeLanes<Vector>(out, loadLanes<Vector>(out) + values);
 }
 
-// The first `Rows` output channels get their sums; the others get nothing.
-template <int In, int Out, int Rows = Out>
-void mixFixed(const float *inFrames, float *outFrames, uint32_t frames, const float *matrix, int, int, bool overwrite)
+// --- Fixed channel counts. The first `Rows` output channels get their sums, the others nothing.
+
+template <int In, int Out, int Rows, bool kOverwrite>
+void mixRows(const float *__restrict in, float *__restrict out, uint32_t frames, const float *matrix)
 {
     float gains[Rows][In];
     for (int row = 0; row < Rows; row++)
         std::copy_n(matrix + row * kKernelStride, In, gains[row]);
+    for (; frames > 0; frames--, in += In, out += Out)
+    {
+        for (int row = 0; row < Rows; row++)
+        {
+            float sum = gains[row][0] * in[0];
+            for (int c = 1; c < In; c++)
+                sum += gains[row][c] * in[c];
+            put<kOverwrite>(out[row], sum);
+        }
+        for (int row = Rows; kOverwrite && row < Out; row++)
+            out[row] = 0.0f;
+    }
+}
 
-    withFlag(overwrite,
-             [&](auto set)
-             {
-                 const float *__restrict in = inFrames;
-                 float *__restrict out = outFrames;
-                 for (uint32_t frame = 0; frame < frames; frame++, in += In, out += Out)
-                 {
-                     for (int row = 0; row < Rows; row++)
-                     {
-                         float sum = gains[row][0] * in[0];
-                         for (int c = 1; c < In; c++)
-                             sum += gains[row][c] * in[c];
-                         put(out[row], sum, set);
-                     }
-                     if (set)
-                         for (int row = Rows; row < Out; row++)
-                             out[row] = 0.0f;
-                 }
-             });
+template <int In, int Out, int Rows = Out>
+void mixFixed(const float *in, float *out, uint32_t frames, const float *matrix, int, int, bool overwrite)
+{
+    overwrite ? mixRows<In, Out, Rows, true>(in, out, frames, matrix)
+              : mixRows<In, Out, Rows, false>(in, out, frames, matrix);
 }
 
 // Stereo often goes to the front pair alone: then the rest of the frame costs nothing.
@@ -85,9 +74,40 @@ void mixStereoToMany(const float *in, float *out, uint32_t frames, const float *
     mixFixed<2, Out, 2>(in, out, frames, front, 2, Out, overwrite);
 }
 
-// Four lanes of samples in a row meet the same channels again after Out vectors.
-template <int Out>
-void mixMonoToMany(const float *in, float *out, uint32_t frames, const float *matrix, int, int, bool overwrite)
+// --- Mono to many, with lanes that hold output samples in a row.
+
+template <int N, bool kOverwrite>
+void spreadToStereo(const float *__restrict in, float *__restrict out, uint32_t frames, const float *matrix)
+{
+    using Vector = Lanes<float, N>;
+    Vector gains;
+    for (int i = 0; i < N; i++)
+        gains[i] = matrix[i % 2 * kKernelStride];
+    for (; frames >= N; frames -= N, in += N, out += 2 * N)
+    {
+        const Vector x = loadLanes<Vector>(in);
+        if constexpr (N == 4)
+        {
+            putLanes<kOverwrite, Vector>(out, __builtin_shufflevector(x, x, 0, 0, 1, 1) * gains);
+            putLanes<kOverwrite, Vector>(out + N, __builtin_shufflevector(x, x, 2, 2, 3, 3) * gains);
+        }
+        else
+        {
+            putLanes<kOverwrite, Vector>(out, __builtin_shufflevector(x, x, 0, 0, 1, 1, 2, 2, 3, 3) * gains);
+            putLanes<kOverwrite, Vector>(out + N, __builtin_shufflevector(x, x, 4, 4, 5, 5, 6, 6, 7, 7) * gains);
+        }
+    }
+    mixRows<1, 2, 2, kOverwrite>(in, out, frames, matrix);
+}
+
+template <int N>
+void mixMonoToStereo(const float *in, float *out, uint32_t frames, const float *matrix, int, int, bool overwrite)
+{
+    overwrite ? spreadToStereo<N, true>(in, out, frames, matrix) : spreadToStereo<N, false>(in, out, frames, matrix);
+}
+
+template <int Out, bool kOverwrite>
+void spreadToMany(const float *__restrict in, float *__restrict out, uint32_t frames, const float *matrix)
 {
     static_assert(Out == 6 || Out == 8);
     constexpr int kFrames = Out == 6 ? 2 : 1; // that fill whole vectors
@@ -95,46 +115,53 @@ void mixMonoToMany(const float *in, float *out, uint32_t frames, const float *ma
     Float4 gains[kVectors];
     for (int i = 0; i < kVectors * 4; i++)
         gains[i / 4][i % 4] = matrix[i % Out * kKernelStride];
-
-    const uint32_t whole = frames - frames % kFrames;
-    withFlag(overwrite,
-             [&](auto set)
-             {
-                 for (uint32_t frame = 0; frame < whole; frame += kFrames, in += kFrames, out += kFrames * Out)
-                     for (int v = 0; v < kVectors; v++)
-                         put4(out + v * 4,
-                              gains[v] * Float4{in[v * 4 / Out], in[(v * 4 + 1) / Out], in[(v * 4 + 2) / Out],
-                                                in[(v * 4 + 3) / Out]},
-                              set);
-             });
-    mixFixed<1, Out>(in, out, frames - whole, matrix, 1, Out, overwrite);
+    for (; frames >= kFrames; frames -= kFrames, in += kFrames, out += kFrames * Out)
+        for (int v = 0; v < kVectors; v++)
+        {
+            const int first = v * 4; // sample of the frames
+            const Float4 x = {in[first / Out], in[(first + 1) / Out], in[(first + 2) / Out], in[(first + 3) / Out]};
+            putLanes<kOverwrite, Float4>(out + first, gains[v] * x);
+        }
+    mixRows<1, Out, Out, kOverwrite>(in, out, frames, matrix);
 }
 
-template <int Channels>
-void scaleChannels(const float *__restrict in, float *__restrict out, uint32_t frames, const float *gains, int,
-                   bool overwrite)
+template <int Out>
+void mixMonoToMany(const float *in, float *out, uint32_t frames, const float *matrix, int, int, bool overwrite)
 {
-    float gain[Channels];
-    std::copy_n(gains, Channels, gain);
-    withFlag(overwrite,
-             [&](auto set)
-             {
-                 for (uint32_t frame = 0; frame < frames; frame++, in += Channels, out += Channels)
-                     for (int c = 0; c < Channels; c++)
-                         put(out[c], gain[c] * in[c], set);
-             });
+    overwrite ? spreadToMany<Out, true>(in, out, frames, matrix) : spreadToMany<Out, false>(in, out, frames, matrix);
 }
 
-void scaleAnyChannels(const float *__restrict in, float *__restrict out, uint32_t frames, const float *gains,
-                      int channels, bool overwrite)
+// --- Each channel to itself. `Channels` 0: as many as the argument says.
+
+template <int Channels, bool kOverwrite>
+void scaleChannels(const float *__restrict in, float *__restrict out, uint32_t frames, const float *gains, int channels)
 {
-    withFlag(overwrite,
-             [&](auto set)
-             {
-                 for (uint32_t frame = 0; frame < frames; frame++, in += channels, out += channels)
-                     for (int c = 0; c < channels; c++)
-                         put(out[c], gains[c] * in[c], set);
-             });
+    const int width = Channels ? Channels : channels;
+    float gain[Channels ? Channels : ZIRK_MAX_CHANNEL_WIDTH];
+    std::copy_n(gains, width, gain);
+    for (; frames > 0; frames--, in += width, out += width)
+        for (int c = 0; c < width; c++)
+            put<kOverwrite>(out[c], gain[c] * in[c]);
+}
+
+template <bool kOverwrite>
+void scaleFrames(const float *in, float *out, uint32_t frames, const float *gains, int channels)
+{
+    switch (channels)
+    {
+    case 1:
+        return scaleChannels<1, kOverwrite>(in, out, frames, gains, channels);
+    case 2:
+        return scaleChannels<2, kOverwrite>(in, out, frames, gains, channels);
+    case 4:
+        return scaleChannels<4, kOverwrite>(in, out, frames, gains, channels);
+    case 6:
+        return scaleChannels<6, kOverwrite>(in, out, frames, gains, channels);
+    case 8:
+        return scaleChannels<8, kOverwrite>(in, out, frames, gains, channels);
+    default:
+        return scaleChannels<0, kOverwrite>(in, out, frames, gains, channels);
+    }
 }
 
 void mixDiagonal(const float *in, float *out, uint32_t frames, const float *matrix, int, int channels, bool overwrite)
@@ -147,43 +174,42 @@ void mixDiagonal(const float *in, float *out, uint32_t frames, const float *matr
         unity &= gains[c] == 1.0f;
     }
     if (unity && overwrite)
-    {
         std::copy_n(in, size_t(frames) * channels, out);
-        return;
-    }
-    if (unity)
-        return scaleChannels<1>(in, out, frames * channels, gains, 1, false);
-
-    constexpr decltype(&scaleAnyChannels) kScale[] = {
-        scaleAnyChannels, scaleChannels<1>, scaleChannels<2>, scaleAnyChannels, scaleChannels<4>,
-        scaleAnyChannels, scaleChannels<6>, scaleAnyChannels, scaleChannels<8>,
-    };
-    (channels < int(std::size(kScale)) ? kScale[channels] : scaleAnyChannels)(in, out, frames, gains, channels,
-                                                                              overwrite);
+    else if (unity)
+        scaleChannels<1, false>(in, out, frames * channels, gains, 1);
+    else
+        overwrite ? scaleFrames<true>(in, out, frames, gains, channels)
+                  : scaleFrames<false>(in, out, frames, gains, channels);
 }
 
-void mixAnyToAnyPlain(const float *__restrict in, float *__restrict out, uint32_t frames, const float *matrix,
-                      int inChannels, int outChannels, bool overwrite)
+// --- Any counts.
+
+template <bool kOverwrite>
+void mixAnyRows(const float *__restrict in, float *__restrict out, uint32_t frames, const float *matrix, int inChannels,
+                int outChannels)
 {
-    withFlag(overwrite,
-             [&](auto set)
-             {
-                 for (uint32_t frame = 0; frame < frames; frame++, in += inChannels, out += outChannels)
-                     for (int row = 0; row < outChannels; row++)
-                     {
-                         const float *const gains = matrix + row * kKernelStride;
-                         float sum = gains[0] * in[0];
-                         for (int c = 1; c < inChannels; c++)
-                             sum += gains[c] * in[c];
-                         put(out[row], sum, set);
-                     }
-             });
+    for (; frames > 0; frames--, in += inChannels, out += outChannels)
+        for (int row = 0; row < outChannels; row++)
+        {
+            const float *const gains = matrix + row * kKernelStride;
+            float sum = gains[0] * in[0];
+            for (int c = 1; c < inChannels; c++)
+                sum += gains[c] * in[c];
+            put<kOverwrite>(out[row], sum);
+        }
+}
+
+void mixAnyPlain(const float *in, float *out, uint32_t frames, const float *matrix, int inChannels, int outChannels,
+                 bool overwrite)
+{
+    overwrite ? mixAnyRows<true>(in, out, frames, matrix, inChannels, outChannels)
+              : mixAnyRows<false>(in, out, frames, matrix, inChannels, outChannels);
 }
 
 // Four output channels in the lanes of each vector.
-template <int Vectors>
-void mixInLanes(const float *__restrict in, float *__restrict out, uint32_t frames, const float *matrix, int inChannels,
-                int outChannels, bool overwrite)
+template <int Vectors, bool kOverwrite>
+void mixColumns(const float *__restrict in, float *__restrict out, uint32_t frames, const float *matrix, int inChannels,
+                int outChannels)
 {
     Float4 gains[ZIRK_MAX_CHANNEL_WIDTH][Vectors];
     for (int c = 0; c < inChannels; c++)
@@ -191,27 +217,31 @@ void mixInLanes(const float *__restrict in, float *__restrict out, uint32_t fram
             gains[c][row / 4][row % 4] = row < outChannels ? matrix[row * kKernelStride + c] : 0.0f;
 
     constexpr int kLast = Vectors - 1; // may have lanes to spare
-    withFlag(overwrite,
-             [&](auto set)
-             {
-                 for (uint32_t frame = 0; frame < frames; frame++, in += inChannels, out += outChannels)
-                 {
-                     Float4 sums[Vectors];
-                     for (int v = 0; v < Vectors; v++)
-                         sums[v] = gains[0][v] * in[0];
-                     for (int c = 1; c < inChannels; c++)
-                         for (int v = 0; v < Vectors; v++)
-                             sums[v] += gains[c][v] * in[c];
-                     for (int v = 0; v < kLast; v++)
-                         put4(out + v * 4, sums[v], set);
-                     for (int row = kLast * 4; row < outChannels; row++)
-                         put(out[row], sums[kLast][row % 4], set);
-                 }
-             });
+    for (; frames > 0; frames--, in += inChannels, out += outChannels)
+    {
+        Float4 sums[Vectors];
+        for (int v = 0; v < Vectors; v++)
+            sums[v] = gains[0][v] * in[0];
+        for (int c = 1; c < inChannels; c++)
+            for (int v = 0; v < Vectors; v++)
+                sums[v] += gains[c][v] * in[c];
+        for (int v = 0; v < kLast; v++)
+            putLanes<kOverwrite>(out + v * 4, sums[v]);
+        for (int row = kLast * 4; row < outChannels; row++)
+            put<kOverwrite>(out[row], sums[kLast][row % 4]);
+    }
 }
 
-void mixAnyToAny(const float *in, float *out, uint32_t frames, const float *matrix, int inChannels, int outChannels,
-                 bool overwrite)
+template <int Vectors>
+void mixInLanes(const float *in, float *out, uint32_t frames, const float *matrix, int inChannels, int outChannels,
+                bool overwrite)
+{
+    overwrite ? mixColumns<Vectors, true>(in, out, frames, matrix, inChannels, outChannels)
+              : mixColumns<Vectors, false>(in, out, frames, matrix, inChannels, outChannels);
+}
+
+void mixAny(const float *in, float *out, uint32_t frames, const float *matrix, int inChannels, int outChannels,
+            bool overwrite)
 {
     constexpr MixKernel kToMono[] = {mixFixed<1, 1>, mixFixed<2, 1>, mixFixed<3, 1>, mixFixed<4, 1>,
                                      mixFixed<5, 1>, mixFixed<6, 1>, mixFixed<7, 1>, mixFixed<8, 1>};
@@ -224,21 +254,46 @@ void mixAnyToAny(const float *in, float *out, uint32_t frames, const float *matr
                                                                : kToMono[inChannels - 1];
     kernel(in, out, frames, matrix, inChannels, outChannels, overwrite);
 }
+
+// The same code for wider vectors.
+template <MixKernel kKernel>
+ZIRK_WIDE void wide(const float *in, float *out, uint32_t frames, const float *matrix, int inChannels, int outChannels,
+                    bool overwrite)
+{
+    kKernel(in, out, frames, matrix, inChannels, outChannels, overwrite);
+}
 } // namespace
 
+// In the order of MixKernelIndex.
 const MixKernel gMixKernelsGeneric[kNumMixKernels] = {
     mixDiagonal,        mixFixed<1, 1>,     mixFixed<1, 2>,    mixFixed<2, 2>,    mixFixed<1, 6>,
     mixStereoToMany<6>, mixFixed<4, 6>,     mixFixed<6, 6, 1>, mixFixed<6, 6, 2>, mixFixed<6, 6>,
-    mixFixed<1, 8>,     mixStereoToMany<8>, mixFixed<8, 8>,    mixAnyToAnyPlain,
+    mixFixed<1, 8>,     mixStereoToMany<8>, mixFixed<8, 8>,    mixAnyPlain,
 };
 const MixKernel gMixKernelsVector[kNumMixKernels] = {
-    mixDiagonal,        mixFixed<1, 1>,     mixFixed<1, 2>,    mixFixed<2, 2>,    mixMonoToMany<6>,
-    mixStereoToMany<6>, mixFixed<4, 6>,     mixFixed<6, 6, 1>, mixFixed<6, 6, 2>, mixFixed<6, 6>,
-    mixMonoToMany<8>,   mixStereoToMany<8>, mixInLanes<2>,     mixAnyToAny,
+    mixDiagonal,        mixFixed<1, 1>,
+    mixMonoToStereo<4>, mixFixed<2, 2>,
+    mixMonoToMany<6>,   mixStereoToMany<6>,
+    mixFixed<4, 6>,     mixFixed<6, 6, 1>,
+    mixFixed<6, 6, 2>,  mixFixed<6, 6>,
+    mixMonoToMany<8>,   mixStereoToMany<8>,
+    mixFixed<8, 8>,     mixAny,
+};
+const MixKernel gMixKernelsWide[kNumMixKernels] = {
+    wide<mixDiagonal>,        wide<mixFixed<1, 1>>,
+    wide<mixMonoToStereo<8>>, wide<mixFixed<2, 2>>,
+    mixMonoToMany<6>,         wide<mixStereoToMany<6>>,
+    wide<mixFixed<4, 6>>,     mixFixed<6, 6, 1>,
+    mixFixed<6, 6, 2>,        wide<mixFixed<6, 6>>,
+    mixMonoToMany<8>,         mixStereoToMany<8>,
+    wide<mixFixed<8, 8>>,     mixAny,
 };
 const MixKernel *gMixKernels = gMixKernelsGeneric;
 
 void selectMixKernels()
 {
-    gMixKernels = ZIRK_OS_CpuHasFeature(5) ? gMixKernelsVector : gMixKernelsGeneric;
+    if (ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector))
+        gMixKernels = gMixKernelsWide;
+    else if (ZIRK_OS_CpuHasFeature(kCpuFeatureVector))
+        gMixKernels = gMixKernelsVector;
 }

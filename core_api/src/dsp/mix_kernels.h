@@ -26,8 +26,10 @@ enum MixKernelIndex
     kNumMixKernels
 };
 
+// All give the same bits.
 extern const MixKernel gMixKernelsGeneric[kNumMixKernels]; // plain loops
-extern const MixKernel gMixKernelsVector[kNumMixKernels];  // four lanes, with the same results to the last bit
+extern const MixKernel gMixKernelsVector[kNumMixKernels];  // four lanes
+extern const MixKernel gMixKernelsWide[kNumMixKernels];    // eight, for processors that have them
 extern const MixKernel *gMixKernels; // the table for this processor, chosen when the library loads
 
 // Converts `count` samples between float and another format, or float and float; strides are in samples. Float becomes

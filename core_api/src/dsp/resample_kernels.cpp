@@ -1,18 +1,19 @@
 // The interpolation methods are formulas over the frames around a position, and one loop walks the positions. For mono
-// and stereo samples of 16 bits or floats, which is nearly everything that plays, a second loop makes four output
-// samples at once: it reads the neighbours of each position with one load and turns them round into lanes. Both give
-// the same bits.
+// and stereo samples of 16 bits or floats, which is nearly everything that plays, other loops make four or eight output
+// samples at once: they read the neighbours of each position with one load and turn them round into lanes. All give the
+// same bits.
 #include "dsp/resample_kernels.h"
 
+#include "dsp/lanes.h"
 #include "dsp/mix_kernels.h"
 #include "dsp/sample_formats.h"
-#include "dsp/vector4.h"
 #include "runtime/os.h"
 #include "runtime/startup.h"
+#include "wide.h"
 
 #include <type_traits>
 
-bool gResampleInLanes = false;
+int gResampleLanes = 1;
 
 namespace
 {
@@ -85,7 +86,7 @@ void walk(float *__restrict out, uint32_t frames, const void *source, uint64_t *
     *position = at;
 }
 
-// --- Four at once.
+// --- Several at once.
 
 template <class Bits> Bits readBits(const void *source, int64_t index)
 {
@@ -98,13 +99,77 @@ template <class Bits> Bits readBits(const void *source, int64_t index)
 template <class Format> Float4 readFour(const void *source, int64_t index)
 {
     if constexpr (std::is_same_v<Format, PCMFloat>)
-        return load4(static_cast<const float *>(source) + index);
+        return loadLanes<Float4>(static_cast<const float *>(source) + index);
     else
     {
         const Short8 samples = (Short8)Long2{readBits<int64_t>(source, index)};
         const Int4 high = (Int4)__builtin_shufflevector(samples, samples, 0, 0, 1, 1, 2, 2, 3, 3);
         return __builtin_convertvector(high >> 16, Float4) / Format::kFullScale;
     }
+}
+
+// The fractions of N positions, as the low halves of the positions.
+template <int N> Lanes<uint32_t, N> lowHalves(uint64_t position, uint64_t step)
+{
+    Lanes<uint32_t, N> low;
+    for (int i = 0; i < N; i++)
+        low[i] = uint32_t(position + i * step);
+    return low;
+}
+
+template <class Format, int N>
+void walkMonoLinear(float *__restrict out, uint32_t frames, const void *source, uint64_t *position, uint64_t step, int)
+{
+    using Floats = Lanes<float, N>;
+    using Ints = Lanes<int32_t, N>;
+    uint64_t at = *position;
+    Lanes<uint32_t, N> low = lowHalves<N>(at, step);
+    for (; frames >= N; frames -= N, low += uint32_t(N * step), out += N)
+    {
+        const Floats f = __builtin_convertvector((Ints)(low >> 1), Floats) * 0x1p-31f;
+        if constexpr (std::is_same_v<Format, PCM16>)
+        {
+            Ints both; // a sample and its neighbour in each lane
+            for (int i = 0; i < N; i += 4, at += 4 * step)
+                for (int k = 0; k < 4; k++)
+                    both[i + k] = readBits<int32_t>(source, frameOf(at + k * step));
+            const Ints here = (both << 16) >> 16, next = both >> 16;
+            const Floats rise = __builtin_convertvector(next - here, Floats);
+            storeLanes<Floats>(out, __builtin_convertvector(here, Floats) / Format::kFullScale +
+                                        rise * (f / Format::kFullScale));
+        }
+        else if constexpr (N == 4)
+        {
+            const auto in = [&](int k) { return static_cast<const float *>(source) + frameOf(at + k * step); };
+            const float *const a = in(0), *const b = in(1), *const c = in(2), *const d = in(3);
+            at += 4 * step;
+            const Float4 ab = {a[0], a[1], b[0], b[1]}, cd = {c[0], c[1], d[0], d[1]};
+            const Float4 here = __builtin_shufflevector(ab, cd, 0, 2, 4, 6);
+            const Float4 next = __builtin_shufflevector(ab, cd, 1, 3, 5, 7);
+            storeLanes<Floats>(out, here + (next - here) * f);
+        }
+        else
+        {
+            Floats here, next;
+            for (int i = 0; i < N; i += 4, at += 4 * step)
+                for (int k = 0; k < 4; k++)
+                {
+                    const float *const sample = static_cast<const float *>(source) + frameOf(at + k * step);
+                    here[i + k] = sample[0];
+                    next[i + k] = sample[1];
+                }
+            storeLanes<Floats>(out, here + (next - here) * f);
+        }
+    }
+    *position = at;
+    walk<Format, Linear, 1>(out, frames, source, position, step, 1);
+}
+
+template <class Format>
+ZIRK_WIDE void walkMonoLinearWide(float *out, uint32_t frames, const void *source, uint64_t *position, uint64_t step,
+                                  int)
+{
+    walkMonoLinear<Format, 8>(out, frames, source, position, step, 1);
 }
 
 // The neighbours of four mono positions: columns[n] has the n-th of each.
@@ -118,43 +183,22 @@ void transpose(Float4 a, Float4 b, Float4 c, Float4 d, Float4 *columns)
     columns[3] = __builtin_shufflevector(ab23, cd23, 2, 3, 6, 7);
 }
 
-// Fills columns from frame -kBefore on.
-template <class Format, class Method> void neighbours(const void *source, const int64_t (&at)[4], Float4 *columns)
-{
-    if constexpr (Method::kAfter > 1)
-        for (int k = -Method::kBefore; k <= 0; k += 2)
-            transpose(readFour<Format>(source, at[0] + k), readFour<Format>(source, at[1] + k),
-                      readFour<Format>(source, at[2] + k), readFour<Format>(source, at[3] + k),
-                      columns + k + Method::kBefore);
-    else if constexpr (std::is_same_v<Format, PCM16>)
-    {
-        const Int4 both = {readBits<int32_t>(source, at[0]), readBits<int32_t>(source, at[1]),
-                           readBits<int32_t>(source, at[2]), readBits<int32_t>(source, at[3])};
-        columns[0] = __builtin_convertvector((both << 16) >> 16, Float4) / Format::kFullScale;
-        columns[1] = __builtin_convertvector(both >> 16, Float4) / Format::kFullScale;
-    }
-    else
-    {
-        const float *const in = static_cast<const float *>(source);
-        const Float4 a = {in[at[0]], in[at[0] + 1], in[at[1]], in[at[1] + 1]};
-        const Float4 b = {in[at[2]], in[at[2] + 1], in[at[3]], in[at[3] + 1]};
-        columns[0] = __builtin_shufflevector(a, b, 0, 2, 4, 6);
-        columns[1] = __builtin_shufflevector(a, b, 1, 3, 5, 7);
-    }
-}
-
 template <class Format, class Method>
 void walkMono(float *__restrict out, uint32_t frames, const void *source, uint64_t *position, uint64_t step, int)
 {
     uint64_t at = *position;
-    Unsigned4 low = {uint32_t(at), uint32_t(at + step), uint32_t(at + 2 * step), uint32_t(at + 3 * step)};
+    Lanes<uint32_t, 4> low = lowHalves<4>(at, step);
     for (; frames >= 4; frames -= 4, at += 4 * step, low += uint32_t(4 * step), out += 4)
     {
-        Float4 columns[6];
-        neighbours<Format, Method>(
-            source, {frameOf(at), frameOf(at + step), frameOf(at + 2 * step), frameOf(at + 3 * step)}, columns);
+        Float4 columns[6]; // from frame -kBefore on
+        for (int k = 0; k <= Method::kBefore; k += 2)
+        {
+            const auto row = [&](int i)
+            { return readFour<Format>(source, frameOf(at + i * step) + k - Method::kBefore); };
+            transpose(row(0), row(1), row(2), row(3), columns + k);
+        }
         const Float4 f = __builtin_convertvector((Int4)(low >> 1), Float4) * 0x1p-31f;
-        store4(out, Method::interpolate([&](int k) { return columns[k + Method::kBefore]; }, f));
+        storeLanes<Float4>(out, Method::interpolate([&](int k) { return columns[k + Method::kBefore]; }, f));
     }
     *position = at;
     walk<Format, Method, 1>(out, frames, source, position, step, 1);
@@ -175,7 +219,8 @@ void walkStereo(float *__restrict out, uint32_t frames, const void *source, uint
             columns[k + Method::kBefore + 1] = __builtin_shufflevector(a, b, 2, 3, 6, 7);
         }
         const float f0 = fraction(at), f1 = fraction(at + step);
-        store4(out, Method::interpolate([&](int k) { return columns[k + Method::kBefore]; }, Float4{f0, f0, f1, f1}));
+        storeLanes<Float4>(
+            out, Method::interpolate([&](int k) { return columns[k + Method::kBefore]; }, Float4{f0, f0, f1, f1}));
     }
     *position = at;
     walk<Format, Method, 2>(out, frames, source, position, step, 2);
@@ -189,8 +234,17 @@ template <class Format, class Method> Walk chooseWalk(int channels)
 {
     constexpr bool kCommon = std::is_same_v<Format, PCM16> || std::is_same_v<Format, PCMFloat>;
     if constexpr (kCommon && Method::kAfter > 0)
-        if (gResampleInLanes && channels <= 2)
-            return channels == 1 ? walkMono<Format, Method> : walkStereo<Format, Method>;
+    {
+        if (gResampleLanes > 1 && channels == 2)
+            return walkStereo<Format, Method>;
+        if constexpr (std::is_same_v<Method, Linear>)
+        {
+            if (gResampleLanes > 1 && channels == 1)
+                return gResampleLanes == 8 ? walkMonoLinearWide<Format> : walkMonoLinear<Format, 4>;
+        }
+        else if (gResampleLanes > 1 && channels == 1)
+            return walkMono<Format, Method>;
+    }
     switch (channels)
     {
     case 1:
@@ -244,5 +298,7 @@ Resampling chooseResampling(int method, uint64_t position, uint64_t step)
 
 void selectResampleKernels()
 {
-    gResampleInLanes = ZIRK_OS_CpuHasFeature(5);
+    gResampleLanes = ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector) ? 8
+                     : ZIRK_OS_CpuHasFeature(kCpuFeatureVector)   ? 4
+                                                                  : 1;
 }

@@ -27,8 +27,9 @@ constexpr Resampling kWidestResampling = {nullptr, 2, 3};
 // Where neither position nor step has a fraction, nothing is interpolated, whatever the method.
 Resampling chooseResampling(int method, uint64_t position, uint64_t step);
 
-// Four samples at a time, with the same results to the last bit: set for this processor when the library loads.
-extern bool gResampleInLanes;
+// How many samples are made at a time: 1, 4 or 8, all with the same bits. Chosen for this processor when the library
+// loads.
+extern int gResampleLanes;
 
 // How many output frames have a position before the one `distance` further on.
 inline uint64_t framesToCover(int64_t distance, uint64_t step)

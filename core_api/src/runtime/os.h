@@ -36,7 +36,8 @@ bool ZIRK_OS_LogFile_Open(const char *name);
 void ZIRK_OS_LogFile_Write(const char *text);
 void ZIRK_OS_LogFile_Close();
 
-// Feature 5: the four-lane vector kernels may be used.
+constexpr int kCpuFeatureVector = 5;     // vectors of four floats
+constexpr int kCpuFeatureWideVector = 6; // and of eight, for functions marked ZIRK_WIDE
 bool ZIRK_OS_CpuHasFeature(int feature);
 
 // Started with the first engine system of the process, ended after the last.

@@ -1,0 +1,10 @@
+// Inner loops that are compiled a second time for processors with vectors of eight floats. ZIRK_OS_CpuHasFeature(6)
+// says whether such a function may be called.
+#pragma once
+
+// The function and all that it calls become one piece of code for these processors.
+#if defined(__x86_64__)
+#define ZIRK_WIDE __attribute__((target("avx2"), flatten))
+#else
+#define ZIRK_WIDE __attribute__((flatten))
+#endif
