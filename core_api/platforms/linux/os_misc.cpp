@@ -71,6 +71,7 @@ void ZIRK_OS_LogFile_Close()
 bool ZIRK_OS_CpuHasFeature(int feature)
 {
 #if defined(__x86_64__)
+    __builtin_cpu_init(); // the library asks while it is loaded
     if (feature == kCpuFeatureWideVector)
         return __builtin_cpu_supports("avx2");
 #endif
