@@ -27,6 +27,7 @@ struct SoundData
     // samples.
     const void *mData = nullptr;
     uint32_t mDataBytes = 0;
+    std::atomic<uint32_t> mRefills = 0; // counts up after each write to samples that may be playing
 
     Codec *mCodec = nullptr; // of a compressed sample
     int mSubSoundIndex = 0;  // within its codec

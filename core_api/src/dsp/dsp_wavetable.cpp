@@ -151,6 +151,7 @@ int64_t DSPWaveTable::turnRound(const Track &track, int64_t position)
 ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
 {
     ZIRK_REQUIRE(mSound, ZIRK_ERR_BAD_ARGUMENT);
+    mSound->mRefills.load(std::memory_order_acquire); // a stream's samples are written on another thread
     adoptLoopCount();
     const int channels = mSound->mChannels;
     const uint64_t step = saturate<uint64_t>(playbackFrequency() / mDefaultFrequency * 0x1p32f);

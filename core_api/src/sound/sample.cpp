@@ -77,7 +77,9 @@ ZIRK_RESULT Sample::read(uint32_t offset, uint32_t length, uint32_t *read)
     }
     uint8_t *const data = static_cast<uint8_t *>(const_cast<void *>(mData));
     const uint32_t fits = uint32_t(std::min<uint64_t>(length, total - offset));
-    return decode(data + uint64_t(offset) * unitBytes(), fits, read);
+    const ZIRK_RESULT result = decode(data + uint64_t(offset) * unitBytes(), fits, read);
+    mRefills.fetch_add(1, std::memory_order_release);
+    return result;
 }
 
 void Sample::clear(uint32_t offset, uint32_t length)
@@ -86,4 +88,5 @@ void Sample::clear(uint32_t offset, uint32_t length)
     if (mMemory && from < mDataBytes)
         std::memset(static_cast<uint8_t *>(const_cast<void *>(mData)) + from, 0,
                     std::min<uint64_t>(uint64_t(length) * unitBytes(), mDataBytes - from));
+    mRefills.fetch_add(1, std::memory_order_release);
 }

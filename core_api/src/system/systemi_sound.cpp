@@ -181,7 +181,8 @@ ZIRK_RESULT SystemI::stopSound(SoundI *sound)
     for (int i = 0; i < mRecordDrivers.count(); ++i)
         if (mRecordDrivers[i].mRecordInfo && mRecordDrivers[i].mRecordInfo->sound == sound)
             ZIRK_TRY(recordStop(i));
-    ZIRK_REQUIRE(sound->hasFlag(SOUND_PLAYED) || sound->mNumPlaying, ZIRK_OK);
+    // The ring of a stream may be read by the mixer although no channel plays it any more.
+    ZIRK_REQUIRE(sound->isStream() || sound->hasFlag(SOUND_PLAYED) || sound->mNumPlaying, ZIRK_OK);
 
     // A stop may call the host, which may stop and start others: look again from the beginning.
     for (bool found = true; found;)
