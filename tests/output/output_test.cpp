@@ -46,6 +46,17 @@ TEST_F(DeviceTest, ADirectOutputGetsEachBlockWhenItAsks)
     EXPECT_EQ(device.played.left(2000), silence(560));
 }
 
+TEST_F(DeviceTest, ADirectOutputMustAskForOneBlock)
+{
+    LogCapture log;
+    device.framesPerRead = 300;
+    device.answer = ZIRK_ERR_INTERNAL_FAULT;
+    start();
+    update(1);
+    EXPECT_TRUE(log.contains("Output::mix: Error during mix.  ZIRK_RESULT = 28 -- ")) << log.text();
+    EXPECT_TRUE(log.contains("assertion: 'length == blockSize' failed\n"));
+}
+
 TEST_F(DeviceTest, ABufferedOutputReadsAnyLengthWithoutAGap)
 {
     LogCapture log;
@@ -53,8 +64,7 @@ TEST_F(DeviceTest, ABufferedOutputReadsAnyLengthWithoutAGap)
     device.framesPerRead = 300;
     start();
     play(ramp(20000));
-    for (int i = 0; i < 5000 && device.mixed < 26000; ++i)
-        ZIRK_OS_Time_Sleep(1);
+    playOn(24000);
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK); // the device has stopped
     const Samples all = device.played.left();
     const auto first = std::find_if(all.begin(), all.end(), [](float sample) { return sample != 0; });
@@ -143,6 +153,7 @@ TEST(WavWriter, WritesEachFormat)
                   ZIRK_OK);
         ASSERT_EQ(system->playSound(sound, nullptr, false, nullptr), ZIRK_OK);
         ASSERT_EQ(system->update(), ZIRK_OK);
+        ASSERT_EQ(sound->release(), ZIRK_OK);
         ASSERT_EQ(system->release(), ZIRK_OK);
 
         std::stringstream file;

@@ -51,8 +51,7 @@ TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStep)
     LogCapture log;
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
     playOnPort(true);
-    for (int i = 0; i < 5000 && device.mixed < 20000; ++i)
-        ZIRK_OS_Time_Sleep(1);
+    playOn(8000);
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
     const auto start = [](const Samples &samples) {
         return std::find_if(samples.begin(), samples.end(), [](float sample) { return sample != 0; }) - samples.begin();

@@ -19,6 +19,7 @@ struct ScriptedDevice
     int channels = 0;
     ZIRK_OUTPUT_METHOD method = ZIRK_OUTPUT_METHOD_DIRECT;
     int framesPerRead = 512;
+    ZIRK_RESULT answer = ZIRK_OK; // of the mixer
 
     Signal played;
 
@@ -55,7 +56,7 @@ struct ScriptedDevice
     {
         const size_t before = played.samples.size();
         played.samples.resize(before + size_t(framesPerRead) * played.channels);
-        EXPECT_EQ(state->readfrommixer(state, played.samples.data() + before, framesPerRead), ZIRK_OK);
+        EXPECT_EQ(state->readfrommixer(state, played.samples.data() + before, framesPerRead), answer);
         if (portOpen)
         {
             if (port.samples.empty())
@@ -116,6 +117,13 @@ protected:
     {
         for (int i = 0; i < count; ++i)
             ASSERT_EQ(system->update(), ZIRK_OK);
+    }
+
+    // Lets a buffered device play so many frames more.
+    void playOn(int frames)
+    {
+        for (const int end = device.mixed + frames; device.mixed < end;)
+            ZIRK_OS_Time_Sleep(1);
     }
 
     // A sample of floats.

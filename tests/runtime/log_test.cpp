@@ -9,6 +9,13 @@ namespace
 {
 const std::string kFile = testing::TempDir() + "zirk_log_test.txt";
 
+std::string contents(const std::string &name)
+{
+    std::stringstream text;
+    text << std::ifstream(name).rdbuf();
+    return text.str();
+}
+
 // What one call puts into a log file whose host asked for `wanted`.
 std::string logged(ZIRK_DEBUG_FLAGS wanted, ZIRK_DEBUG_FLAGS flags, const char *className, const std::string &message)
 {
@@ -16,9 +23,7 @@ std::string logged(ZIRK_DEBUG_FLAGS wanted, ZIRK_DEBUG_FLAGS flags, const char *
     gGlobal.mDebugLastTime = 0;
     Debug_Log(flags, "core_api/src/room/some_file.cpp", 42, className, "work", "%s", message.c_str());
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_LOG, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
-    std::stringstream text;
-    text << std::ifstream(kFile).rdbuf();
-    return text.str();
+    return contents(kFile);
 }
 
 std::string padded(std::string text, size_t width)
@@ -107,4 +112,24 @@ TEST(Checks, SayWhatFailedAndReturnIt)
     EXPECT_EQ(passOn(ZIRK_OK), ZIRK_OK);
     EXPECT_EQ(needPositive(1), ZIRK_OK);
     EXPECT_EQ(log.text(), "");
+}
+
+TEST(Log, GoesOnInTheNextFile)
+{
+    const std::string next = testing::TempDir() + "zirk_next_log_test.txt";
+    ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_LOG, ZIRK_DEBUG_MODE_FILE, nullptr, kFile.c_str());
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, nullptr, "work", "first\n");
+    ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_LOG, ZIRK_DEBUG_MODE_FILE, nullptr, next.c_str());
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, nullptr, "work", "second\n");
+    ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_LOG, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
+    EXPECT_EQ(contents(kFile), "[LOG] " + padded("work", 40) + "first\n");
+    EXPECT_EQ(contents(next), "[LOG] " + padded("work", 40) + "second\n");
+}
+
+TEST(DebugOutput, WritesAtOnceWhateverTheSettings)
+{
+    LogCapture log(0);
+    testing::internal::CaptureStderr();
+    ZIRK_OS_Debug_Output("%d%s", 42, std::string(600, 'x').c_str());
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "42" + std::string(509, 'x'));
 }

@@ -1,6 +1,8 @@
 #include "runtime/os.h"
 #include "support/log_capture.h"
 
+#include <cmath>
+#include <dlfcn.h>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -216,6 +218,13 @@ TEST(Library, IsFoundByNameOrByTheNameItHasElsewhere)
         EXPECT_EQ(address, nullptr);
         EXPECT_EQ(ZIRK_OS_Library_Free(library), ZIRK_OK);
     }
+
+    Dl_info some = {};
+    ASSERT_NE(dladdr(reinterpret_cast<void *>(static_cast<double (*)(double)>(cbrt)), &some), 0);
+    std::filesystem::copy_file(some.dli_fname, tempFile("zirk_plugin.so"),
+                               std::filesystem::copy_options::overwrite_existing);
+    EXPECT_EQ(ZIRK_OS_Library_Load(tempFile("zirk_plugin.dll").c_str(), &library), ZIRK_OK);
+    EXPECT_EQ(ZIRK_OS_Library_Free(library), ZIRK_OK);
 
     const std::string text = tempFile("not_a_library.so");
     std::ofstream(text) << std::string(4096, 'x');

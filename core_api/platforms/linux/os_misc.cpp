@@ -117,31 +117,41 @@ ZIRK_RESULT ZIRK_OS_MixBlockEnd(unsigned int state)
 
 // ---- sound devices ----
 
+constexpr char kDeviceFolder[] = "/dev/snd";
+
 static std::atomic<uint32_t> gDeviceChangeMs = 0; // 0: no change that is not yet reported
-static int gDeviceWatch = -1;                     // the kernel's news about the folder of the sound devices
+static int gDeviceNews = -1;                      // from the kernel, about the folder
+static bool gFolderWatched = false;               // it exists only while there are devices
+
+static bool watchFolder()
+{
+    gFolderWatched = inotify_add_watch(gDeviceNews, kDeviceFolder, IN_CREATE | IN_DELETE | IN_DELETE_SELF) >= 0;
+    return gFolderWatched;
+}
 
 ZIRK_RESULT ZIRK_OS_Init()
 {
-    if (gDeviceWatch >= 0)
+    if (gDeviceNews >= 0)
         return ZIRK_OK;
-    gDeviceWatch = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
-    if (gDeviceWatch >= 0 && inotify_add_watch(gDeviceWatch, "/dev/snd", IN_CREATE | IN_DELETE) < 0)
+    gDeviceNews = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
+    if (!watchFolder())
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, nullptr, __func__, "Audio services unavailable.\n");
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ZIRK_OS_Release()
 {
-    if (gDeviceWatch >= 0)
-        close(gDeviceWatch);
-    gDeviceWatch = -1;
+    if (gDeviceNews >= 0)
+        close(gDeviceNews);
+    gDeviceNews = -1;
+    gFolderWatched = false;
     gDeviceChangeMs = 0;
     return ZIRK_OK;
 }
 
 bool ZIRK_OS_AudioServicesAvailable()
 {
-    return access("/dev/snd", F_OK) == 0;
+    return access(kDeviceFolder, F_OK) == 0;
 }
 
 void ZIRK_OS_DeviceListChanged()
@@ -154,7 +164,18 @@ void ZIRK_OS_DeviceListChanged()
 ZIRK_RESULT ZIRK_OS_CheckDeviceListChanged(bool *changed)
 {
     alignas(inotify_event) char news[4096];
-    while (gDeviceWatch >= 0 && read(gDeviceWatch, news, sizeof news) > 0)
+    for (ssize_t size; gDeviceNews >= 0 && (size = read(gDeviceNews, news, sizeof news)) > 0;)
+    {
+        ZIRK_OS_DeviceListChanged();
+        for (char *next = news; next < news + size;)
+        {
+            const auto *event = reinterpret_cast<inotify_event *>(next);
+            if (event->mask & IN_IGNORED) // the folder has gone
+                gFolderWatched = false;
+            next += sizeof *event + event->len;
+        }
+    }
+    if (gDeviceNews >= 0 && !gFolderWatched && watchFolder())
         ZIRK_OS_DeviceListChanged();
 
     uint32_t now;

@@ -8,6 +8,7 @@
 #include "runtime/plugin_services.h"
 
 #include <cstring>
+#include <utility>
 
 constexpr int kMeterSmoothing = 95;
 
@@ -44,6 +45,7 @@ ZIRK_RESULT Output::init(int driver, void *extraDriverData, int *blockCount, int
     ZIRK_SPEAKERMODE mode = mSystem->mSpeakerMode;
     int channels = mSystem->mSpeakerModeChannels;
     ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCM16;
+    mOpened = true;
     if (mDescription.init)
         ZIRK_TRY(mDescription.init(&mState, driver, mSystem->mInitFlags, &rate, &mode, &channels, &format,
                                    int(mSystem->mDSPBlockSize), blockCount, additionalBlocks, extraDriverData));
@@ -107,9 +109,9 @@ ZIRK_RESULT Output::update()
 
 ZIRK_RESULT Output::close()
 {
-    if (mDescription.close && mInitialized)
-        mDescription.close(&mState);
     mInitialized = false;
+    if (std::exchange(mOpened, false) && mDescription.close)
+        mDescription.close(&mState);
     return ZIRK_OK;
 }
 

@@ -129,6 +129,7 @@ private:
     static ZIRK_RESULT recordResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
 
     State mState = {};
+    bool mOpened = false;                    // `init` was called, whether it succeeded or not: `close` must follow
     Thread mMixerThread;                     // fills the ring buffer
     Thread mFeederThread;                    // drives the device
     RecordInfo *mRecordInProgress = nullptr; // what the record resampler reads for
