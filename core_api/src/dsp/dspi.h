@@ -199,7 +199,8 @@ public:
     ZIRK_RESULT setParameterFloat(int index, float value);
     ZIRK_RESULT setParameterInt(int index, int value);
     ZIRK_RESULT setParameterBool(int index, bool value);
-    // With kDataByReference in the index the callback that hands the data back gets that index too.
+    // An index may carry kDataByReference: the callback that hands the data back gets it as it was given.
+    static constexpr int kDataByReference = INT32_MIN; // the top bit
     ZIRK_RESULT setParameterData(int index, void *data, uint32_t length);
     ZIRK_RESULT getParameterFloat(int index, float *value, char *valuestr = nullptr, int valuestrlen = 0);
     ZIRK_RESULT getParameterInt(int index, int *value, char *valuestr = nullptr, int valuestrlen = 0);
@@ -302,12 +303,12 @@ public:
     DSPBufferHandle mSidechainBuffer;
 
     IntrusiveList<DSPConnectionI, OutputConnections> mOutputs;
-    int16_t mNumInputs = 0; // of any type
-    int16_t mNumOutputs = 0;
-    int16_t mNumStandardInputs = 0;
-    int16_t mNumStandardOutputs = 0;
-    int16_t mNumSidechainInputs = 0;
-    int16_t mNumSidechainOutputs = 0;
+    int mNumInputs = 0; // of any type
+    int mNumOutputs = 0;
+    int mNumStandardInputs = 0;
+    int mNumStandardOutputs = 0;
+    int mNumSidechainInputs = 0;
+    int mNumSidechainOutputs = 0;
 
     uint32_t mIdleTail = 0; // samples to process after the input went idle
     Relaxed<uint64_t> mPendingPosition;
@@ -380,6 +381,9 @@ private:
     // Parameters.
     bool hasParameter(int index) const;
     ZIRK_RESULT findParameter(int index, ZIRK_DSP_PARAMETER_TYPE type, const ZIRK_DSP_PARAMETER_DESC **parameter) const;
+    template <class Value, class Callback>
+    ZIRK_RESULT writeValue(int index, ZIRK_DSP_PARAMETER_TYPE type, Callback ZIRK_DSP_DESCRIPTION::*callback,
+                           Value value);
     template <class Get>
     ZIRK_RESULT readParameter(int index, ZIRK_DSP_PARAMETER_TYPE type, bool supported, char *valuestr, int valuestrlen,
                               Get get);

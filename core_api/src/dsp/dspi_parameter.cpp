@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <cmath>
 
-constexpr int kDataByReference = INT32_MIN;       // the top bit of an index
 constexpr uint32_t kFirstLeftHandedVersion = 109; // older plugins know the host's own axes
 
 // A block of the host's that it gets back when the unit goes.
@@ -64,44 +63,50 @@ ZIRK_RESULT DSPI::findParameter(int index, ZIRK_DSP_PARAMETER_TYPE type,
     return (*parameter)->type == type ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
 }
 
-ZIRK_RESULT DSPI::setParameterFloat(int index, float value)
+static ZIRK_RESULT limit(const ZIRK_DSP_PARAMETER_DESC &parameter, float &value)
+{
+    ZIRK_TRY(std::isfinite(value) ? ZIRK_OK : ZIRK_ERR_BAD_FLOAT);
+    value = std::max(parameter.floatdesc.min, std::min(parameter.floatdesc.max, value));
+    return ZIRK_OK;
+}
+static ZIRK_RESULT limit(const ZIRK_DSP_PARAMETER_DESC &parameter, int &value)
+{
+    value = std::max(parameter.intdesc.min, std::min(parameter.intdesc.max, value));
+    return ZIRK_OK;
+}
+static ZIRK_RESULT limit(const ZIRK_DSP_PARAMETER_DESC &, bool &)
+{
+    return ZIRK_OK;
+}
+
+template <class Value, class Callback>
+ZIRK_RESULT DSPI::writeValue(int index, ZIRK_DSP_PARAMETER_TYPE type, Callback ZIRK_DSP_DESCRIPTION::*callback,
+                             Value value)
 {
     ZIRK_REQUIRE(hasParameter(index), ZIRK_ERR_BAD_ARGUMENT);
-    const ZIRK_DSP_DESCRIPTION &description = *mDescription.mDescription;
-    ZIRK_REQUIRE(description.setparameterfloat, ZIRK_ERR_NOT_SUPPORTED);
+    const Callback set = mDescription.mDescription->*callback;
+    ZIRK_REQUIRE(set, ZIRK_ERR_NOT_SUPPORTED);
     const ZIRK_DSP_PARAMETER_DESC *parameter = nullptr;
-    ZIRK_REQUIRE(findParameter(index, ZIRK_DSP_PARAMETER_TYPE_FLOAT, &parameter) == ZIRK_OK, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(findParameter(index, type, &parameter) == ZIRK_OK, ZIRK_ERR_BAD_ARGUMENT);
     if (parameter)
-    {
-        ZIRK_TRY(std::isfinite(value) ? ZIRK_OK : ZIRK_ERR_BAD_FLOAT);
-        value = std::max(parameter->floatdesc.min, std::min(parameter->floatdesc.max, value));
-    }
-    ZIRK_TRY(description.setparameterfloat(&mState, index, value));
+        ZIRK_REQUIRE(limit(*parameter, value) == ZIRK_OK, ZIRK_ERR_BAD_FLOAT);
+    ZIRK_TRY(set(&mState, index, value));
     return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::setParameterFloat(int index, float value)
+{
+    return writeValue(index, ZIRK_DSP_PARAMETER_TYPE_FLOAT, &ZIRK_DSP_DESCRIPTION::setparameterfloat, value);
 }
 
 ZIRK_RESULT DSPI::setParameterInt(int index, int value)
 {
-    ZIRK_REQUIRE(hasParameter(index), ZIRK_ERR_BAD_ARGUMENT);
-    const ZIRK_DSP_DESCRIPTION &description = *mDescription.mDescription;
-    ZIRK_REQUIRE(description.setparameterint, ZIRK_ERR_NOT_SUPPORTED);
-    const ZIRK_DSP_PARAMETER_DESC *parameter = nullptr;
-    ZIRK_REQUIRE(findParameter(index, ZIRK_DSP_PARAMETER_TYPE_INT, &parameter) == ZIRK_OK, ZIRK_ERR_BAD_ARGUMENT);
-    if (parameter)
-        value = std::max(parameter->intdesc.min, std::min(parameter->intdesc.max, value));
-    ZIRK_TRY(description.setparameterint(&mState, index, value));
-    return ZIRK_OK;
+    return writeValue(index, ZIRK_DSP_PARAMETER_TYPE_INT, &ZIRK_DSP_DESCRIPTION::setparameterint, value);
 }
 
 ZIRK_RESULT DSPI::setParameterBool(int index, bool value)
 {
-    ZIRK_REQUIRE(hasParameter(index), ZIRK_ERR_BAD_ARGUMENT);
-    const ZIRK_DSP_DESCRIPTION &description = *mDescription.mDescription;
-    ZIRK_REQUIRE(description.setparameterbool, ZIRK_ERR_NOT_SUPPORTED);
-    const ZIRK_DSP_PARAMETER_DESC *parameter = nullptr;
-    ZIRK_REQUIRE(findParameter(index, ZIRK_DSP_PARAMETER_TYPE_BOOL, &parameter) == ZIRK_OK, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_TRY(description.setparameterbool(&mState, index, value));
-    return ZIRK_OK;
+    return writeValue(index, ZIRK_DSP_PARAMETER_TYPE_BOOL, &ZIRK_DSP_DESCRIPTION::setparameterbool, value);
 }
 
 static void mirror(ZIRK_3D_ATTRIBUTES &attributes)
