@@ -1,4 +1,5 @@
-// Expected samples are those that the test wrote, or for compressed files those of another decoder (see data/wav).
+// Expected samples are those that the test wrote. The compressed files and their samples were made with SoX:
+//     sox in.wav -e ima-adpcm ima_mono.wav; sox ima_mono.wav -t raw -e signed -b 16 ima_mono.s16
 #include "codec/codec_test_support.h"
 #include "codec/codec_wav.h"
 #include "codec/syncpoint.h"
@@ -48,7 +49,7 @@ std::string someBytes(int count)
 }
 std::string fileBytes(const char *name)
 {
-    std::ifstream file(std::string(ZIRK_TEST_DATA "/wav/") + name, std::ios::binary);
+    std::ifstream file(std::string(ZIRK_TEST_DATA "/") + name, std::ios::binary);
     return {std::istreambuf_iterator<char>(file), {}};
 }
 ZIRK_RESULT open(const std::string &bytes, ZIRK_MODE mode = 0)

@@ -280,16 +280,17 @@ ZIRK_RESULT Codec::unbind()
     return mDescription.unbind ? mDescription.unbind(this) : ZIRK_OK;
 }
 
+// The host reads the tags while a stream brings new ones.
 ZIRK_RESULT Codec::metaData(ZIRK_TAGTYPE type, const char *name, const void *data, uint32_t length,
                             ZIRK_TAGDATATYPE dataType, bool unique)
 {
+    SystemCrit lock{mSystem, CRIT_NET_METADATA, mSystem && mSystem->mInitialized};
     if (!mTags)
         mTags = make<Metadata>();
     ZIRK_REQUIRE(mTags, ZIRK_ERR_NO_MEMORY);
     return mTags->addTag(type, name, data, length, dataType, unique);
 }
 
-// The host reads the tags while a stream brings new ones.
 ZIRK_RESULT Codec::getMetadataFromFile()
 {
     Metadata *found = nullptr;

@@ -99,11 +99,12 @@ static void setStates(SoundI *sound, ZIRK_OPENSTATE state)
         sound->mSubSound[0]->setOpenState(state); // one object for all
 }
 
-static void setBusy(SoundI *sound, bool busy)
+// The release of a stream waits for its subsound too, so that one is let go last: it may be gone the next moment.
+static void countBusy(SoundI *sound, int change)
 {
-    sound->mAsyncBusy = busy;
     if (sound->mSubSoundParent)
-        sound->mSubSoundParent->mAsyncBusy = busy;
+        sound->mSubSoundParent->mAsyncBusy += change;
+    sound->mAsyncBusy += change;
 }
 
 ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
@@ -116,7 +117,7 @@ ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
         ASYNC_LOG("add sound to async queue : soundi = %p, queue head = %p, queue count = %d\n",
                   static_cast<void *>(sound), static_cast<void *>(&mQueue), mQueue.count());
         record->mSound = sound;
-        setBusy(sound, true);
+        countBusy(sound, 1);
         setStates(sound, task);
         ZIRK_TRY(mQueue.pushBack(record));
     }
@@ -132,7 +133,7 @@ bool AsyncThread::remove(SoundI *sound)
     ASYNC_LOG("Remove sound from async queue : soundi = %p, processing = %d, queue head = %p, queue count = %d\n",
               static_cast<void *>(sound), 0, static_cast<void *>(&mQueue), mQueue.count());
     IntrusiveList<AsyncRecord>::unlink(record);
-    setBusy(record->mSound, false);
+    countBusy(record->mSound, -1);
     return true;
 }
 
@@ -163,7 +164,7 @@ ZIRK_RESULT AsyncThread::threadFunction()
     }
     gGlobal.mDebugIndent -= kLogIndent;
     ASYNC_LOG("Finished Asynchronous operation on sound %p\n", static_cast<void *>(sound));
-    setBusy(sound, false);
+    countBusy(sound, -1);
     return ZIRK_OK;
 }
 

@@ -55,14 +55,13 @@ static bool isRunning(const SystemCore *system)
 
 ZIRK_RESULT SoundI::release(bool freeObject)
 {
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SoundI", __func__, "%s (%p)\n", mName ? mName.get() : "",
-             static_cast<void *>(this));
     ZIRK_REQUIRE(!isSharedSubSound() || mSubSoundParent->hasFlag(SOUND_RELEASED), ZIRK_ERR_SUBSOUND_FIXED);
     ZIRK_REQUIRE(!(mFlags.fetch_or(SOUND_RELEASED) & SOUND_RELEASED), ZIRK_ERR_BAD_HANDLE);
-
+    ensureCanRelease();
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SoundI", __func__, "%s (%p)\n", mName ? mName.get() : "",
+             static_cast<void *>(this));
     if (mCodec && mCodec->mFile && !mSharesCodec)
         mCodec->mFile->cancel();
-    ensureCanRelease();
     if (isRunning(mSystem))
         ZIRK_TRY(mSystem->stopSound(this));
     releaseContents();
@@ -102,13 +101,25 @@ void SoundI::releaseContents()
     mCodec = nullptr;
 }
 
-// The flag is set before the sound queues and cleared when the thread has called the host's callback.
+// A sound that still waits for its thread leaves the queue. One that the thread works on is busy until the thread has
+// called the host's callback; a file that is slow to open does not hold it up.
 void SoundI::ensureCanRelease()
 {
     if (!mAsyncData || (mAsyncData->mThread && mAsyncData->mThread->remove(this)))
         return;
+    {
+        SystemCrit lock{mSystem, CRIT_SOUND, isRunning(mSystem)};
+        if (mOpeningFile)
+            mOpeningFile->cancel();
+    }
     while (mAsyncBusy.load(std::memory_order_acquire))
         ZIRK_OS_Time_Sleep(kWaitMs);
+}
+
+void SoundI::setOpeningFile(File *file)
+{
+    SystemCrit lock{mSystem, CRIT_SOUND};
+    mOpeningFile = file;
 }
 
 // --- Defaults of channels
@@ -342,8 +353,9 @@ ZIRK_RESULT SoundI::getTag(const char *name, int index, ZIRK_TAG *tag)
 
 ZIRK_RESULT SoundI::getOpenState(ZIRK_OPENSTATE *state, uint32_t *percentBuffered, bool *starving, bool *diskBusy)
 {
+    SystemCrit lock{mSystem, CRIT_SOUND, isRunning(mSystem)};
     ZIRK_OPENSTATE now = openState();
-    const File *const file = mCodec && now != ZIRK_OPENSTATE_LOADING ? mCodec->mFile : nullptr;
+    const File *const file = mAsyncBusy ? mOpeningFile : mCodec ? mCodec->mFile : nullptr;
     if (now == ZIRK_OPENSTATE_READY && hasFlag(SOUND_PLAYED))
         now = playingState(file);
     if (state)

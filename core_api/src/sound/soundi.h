@@ -114,6 +114,8 @@ public:
     // Decodes the codec's next samples, or reads the next bytes of compressed data.
     ZIRK_RESULT decode(void *buffer, uint32_t length, uint32_t *read);
     ZIRK_RESULT seek(uint32_t position);
+    // That a background thread opens: who releases the sound cancels it, and the host sees how far it is.
+    void setOpeningFile(File *file);
     // Takes over name, format, frequency, length and loop.
     ZIRK_RESULT setFormat(const ZIRK_CODEC_WAVEFORMAT &format);
     // In samples, both inside the sound.
@@ -160,8 +162,8 @@ public:
     DynamicArray<ZIRK_SYNCPOINT *> mSyncPoints; // by offset
 
     std::atomic<ZIRK_OPENSTATE> mOpenState = ZIRK_OPENSTATE_READY;
-    std::atomic<bool> mAsyncBusy = false; // a background thread works on it
-    AsyncRecord *mAsyncData = nullptr;    // of a non-blocking sound
+    std::atomic<int> mAsyncBusy = 0;   // operations that a background thread has not done with
+    AsyncRecord *mAsyncData = nullptr; // of a non-blocking sound
 
     SoundGroupI *mSoundGroup = nullptr;    // CRIT_SOUNDGROUP, with the node in the group's list
     std::atomic<int> mNumPlaying = 0;      // channels
@@ -186,7 +188,8 @@ private:
     template <class Visit> void forEachSyncPoint(Visit visit);
 
     uint32_t mTypeTag;
-    uint32_t mDataPosition = 0; // of readData, in samples
+    File *mOpeningFile = nullptr; // CRIT_SOUND
+    uint32_t mDataPosition = 0;   // of readData, in samples
     void *mUserData = nullptr;
     void *mUserDataInternal = nullptr;
 };

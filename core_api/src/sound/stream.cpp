@@ -33,11 +33,10 @@ Stream *Stream::current()
     return mNumSubSounds ? static_cast<Stream *>(mSubSound[mCurrentSubSound]) : this;
 }
 
-// Does a thread work on it, or has it still to?
 bool Stream::isBusy() const
 {
     const ZIRK_OPENSTATE state = openState();
-    return mAsyncData && (mAsyncBusy || state == ZIRK_OPENSTATE_SWITCHING || state == ZIRK_OPENSTATE_SETPOSITION);
+    return state == ZIRK_OPENSTATE_SWITCHING || state == ZIRK_OPENSTATE_SETPOSITION;
 }
 
 ZIRK_RESULT Stream::getSubSound(int index, SoundI **sound)

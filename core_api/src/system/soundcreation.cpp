@@ -59,6 +59,8 @@ ZIRK_RESULT SoundCreation::run(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBu
         return setName();
     };
     const ZIRK_RESULT result = create();
+    if (mFillsObject)
+        mSound->setOpeningFile(nullptr);
     if (result == ZIRK_OK)
     {
         *sound = mSound;
@@ -190,8 +192,11 @@ ZIRK_RESULT SoundCreation::openFile()
         mFile.reset(file);
     }
     mFile->setFileCategory(mMode & ZIRK_CREATESTREAM ? FILE_CATEGORY_STREAM : FILE_CATEGORY_SAMPLE);
+    if (mFillsObject)
+        mSound->setOpeningFile(mFile.get());
     if (mFillsObject && network)
         mSound->setOpenState(ZIRK_OPENSTATE_CONNECTING);
+    ZIRK_REQUIRE(!mFillsObject || !mSound->hasFlag(SOUND_RELEASED), ZIRK_ERR_FILE_LOAD);
 
     // A stream gets a buffer of its own size in the end: until then, no need to allocate another.
     const uint32_t block = mFile->blockSize();
@@ -350,7 +355,8 @@ ZIRK_RESULT SoundCreation::prepareDecoder()
 
     Codec *decoding = mCodec;
     uint32_t blockLength = mWaveFormat.pcmblocksize;
-    if (mCodec->numsubsounds)
+    const bool container = mCodec->numsubsounds && mCodec->mDescription.mObject; // a plugin's decodes by itself
+    if (container)
     {
         ZIRK_REQUIRE(description, ZIRK_ERR_PLUGIN_UNAVAILABLE);
         ZIRK_TRY(Codec::create(*description, mSystem, &mCodec->mDecoder));
@@ -361,14 +367,14 @@ ZIRK_RESULT SoundCreation::prepareDecoder()
         decoding->mFile = mCodec->mFile;
         decoding->mFlags = mCodec->mFlags;
         mCodec->mSubSoundIndex = -1; // the first seek binds the decoder
-        for (int i = 0; i < mCodec->numsubsounds; ++i)
-        {
-            ZIRK_CODEC_WAVEFORMAT format;
-            ZIRK_TRY(getWaveFormat(i, &format));
-            mChannels = std::max(mChannels, format.channels);
-            mFrequency = std::max(mFrequency, format.frequency);
-            blockLength = std::max(blockLength, format.pcmblocksize);
-        }
+    }
+    for (int i = 0; i < mCodec->numsubsounds; ++i)
+    {
+        ZIRK_CODEC_WAVEFORMAT format;
+        ZIRK_TRY(getWaveFormat(i, &format));
+        mChannels = std::max(mChannels, format.channels);
+        mFrequency = std::max(mFrequency, format.frequency);
+        blockLength = std::max(blockLength, format.pcmblocksize);
     }
     if (decoding->mDescription.getcontextinfo)
     {
@@ -378,7 +384,7 @@ ZIRK_RESULT SoundCreation::prepareDecoder()
     }
     if (blockLength >= 2 && !decoding->isStaged())
         ZIRK_TRY(decoding->allocateStaging(blockLength, mChannels, mWaveFormat.format));
-    return mCodec->numsubsounds ? ZIRK_OK : mCodec->bind(mCodec, mChannels, mFrequency, 0);
+    return container ? ZIRK_OK : mCodec->bind(mCodec, mChannels, mFrequency, 0);
 }
 
 // A host may want fewer subsounds than a file has. Those of user sounds have no other source than the host's word.

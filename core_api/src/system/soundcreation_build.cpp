@@ -24,7 +24,12 @@ constexpr uint32_t kDimensions = ZIRK_2D | ZIRK_3D;
 
 ZIRK_RESULT SoundCreation::setCommonFields(SoundI &sound)
 {
-    sound.mSystem = mSystem;
+    // An object that the host has already got these when it was queued.
+    if (!sound.mSystem)
+    {
+        sound.mSystem = mSystem;
+        sound.setUserData(mInfo.userdata);
+    }
     // The sounds of a bank say what their data is.
     sound.mType = mCodec->mType;
     if (sound.mType == ZIRK_SOUND_TYPE_QPK)
@@ -37,7 +42,6 @@ ZIRK_RESULT SoundCreation::setCommonFields(SoundI &sound)
     }
     sound.mMinDistance = mSystem->mDistanceFactor;
     sound.mMaxDistance = 10000 * mSystem->mDistanceFactor;
-    sound.setUserData(mInfo.userdata);
     return sound.mSoundGroup ? ZIRK_OK : sound.setSoundGroup(nullptr);
 }
 
@@ -182,6 +186,8 @@ ZIRK_RESULT SoundCreation::readSample(Sample &sample, uint32_t length, bool comp
 // The data is in memory, or was the host's all the time.
 void SoundCreation::closeFile()
 {
+    if (mFillsObject)
+        mSound->setOpeningFile(nullptr);
     SystemCrit lock{mSystem, CRIT_SOUND, !(mSystem->mInitFlags & ZIRK_INIT_NO_SOUND_LOCK)};
     mCodec->releaseBuffers();
     mCodec->mFile->close();

@@ -71,7 +71,7 @@ static ZIRK_RESULT handOut(ChannelI *started, ZIRK_RESULT result, ZIRK_CHANNEL *
 static bool isReady(const SoundI &sound)
 {
     const ZIRK_OPENSTATE state = sound.openState();
-    return (state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_PLAYING) && !sound.mAsyncBusy;
+    return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_PLAYING;
 }
 
 ZIRK_RESULT SystemI::playSound(SoundI *sound, ChannelGroupI *channelgroup, bool paused, ZIRK_CHANNEL **channel)

@@ -1,0 +1,255 @@
+// Files with several sounds, through a codec that the test registers as any host can:
+//     "BANK", the number of sounds, for each its length in samples; then 16-bit mono samples, one sound behind the
+//     other.
+#include "support/offline_engine.h"
+#include "zirk_codec.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <string>
+#include <thread>
+
+namespace
+{
+constexpr unsigned kLengths[] = {3000, 40, 5000};
+constexpr unsigned kBlock = 100; // samples that the codec gives at a time
+
+// Sound i has the samples i * 10000 + 1, + 2, ...
+int16_t sampleOf(int subsound, unsigned position)
+{
+    return int16_t(subsound * 10000 + int(position) + 1);
+}
+
+std::string bank()
+{
+    std::string file = "BANK";
+    const auto put = [&](auto value) { file.append(reinterpret_cast<const char *>(&value), sizeof(value)); };
+    put(uint32_t(std::size(kLengths)));
+    for (unsigned length : kLengths)
+        put(length);
+    for (int i = 0; i < int(std::size(kLengths)); ++i)
+        for (unsigned k = 0; k < kLengths[i]; ++k)
+            put(sampleOf(i, k));
+    return file;
+}
+
+struct Bank
+{
+    std::vector<ZIRK_CODEC_WAVEFORMAT> formats;
+    int current = 0;
+    unsigned position = 0;
+};
+
+ZIRK_RESULT openBank(ZIRK_CODEC_STATE *codec, ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
+{
+    char magic[4] = {};
+    unsigned count = 0, got = 0;
+    codec->functions->read(codec, magic, 4, &got);
+    if (memcmp(magic, "BANK", 4) != 0)
+        return ZIRK_ERR_FORMAT;
+    codec->functions->read(codec, &count, 4, &got);
+    Bank *bank = new Bank;
+    for (unsigned i = 0; i < count; ++i)
+    {
+        ZIRK_CODEC_WAVEFORMAT format = {};
+        codec->functions->read(codec, &format.lengthpcm, 4, &got);
+        format.format = ZIRK_SOUND_FORMAT_PCM16;
+        format.channels = 1;
+        format.frequency = 48000;
+        format.lengthbytes = format.lengthpcm * 2;
+        format.pcmblocksize = kBlock;
+        format.name = i == 1 ? "second" : nullptr;
+        bank->formats.push_back(format);
+    }
+    codec->plugindata = bank;
+    codec->waveformat = bank->formats.data();
+    codec->numsubsounds = int(count);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT closeBank(ZIRK_CODEC_STATE *codec)
+{
+    delete static_cast<Bank *>(codec->plugindata);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT seekBank(ZIRK_CODEC_STATE *codec, int subsound, unsigned position, ZIRK_TIMEUNIT)
+{
+    Bank &bank = *static_cast<Bank *>(codec->plugindata);
+    bank.current = subsound;
+    bank.position = position;
+    unsigned offset = 8 + 4 * unsigned(bank.formats.size()) + 2 * position;
+    for (int i = 0; i < subsound; ++i)
+        offset += bank.formats[i].lengthbytes;
+    return codec->functions->seek(codec, offset, ZIRK_CODEC_SEEK_METHOD_SET);
+}
+
+ZIRK_RESULT readBank(ZIRK_CODEC_STATE *codec, void *buffer, unsigned samples, unsigned *read)
+{
+    Bank &bank = *static_cast<Bank *>(codec->plugindata);
+    EXPECT_EQ(samples % kBlock, 0u) << "only whole blocks";
+    const unsigned left = bank.formats[bank.current].lengthpcm - bank.position;
+    *read = std::min(kBlock, left);
+    bank.position += *read;
+    unsigned bytes = 0;
+    codec->functions->read(codec, buffer, *read * 2, &bytes);
+    return *read < kBlock ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
+}
+
+struct SubSounds : testing::Test
+{
+    SubSounds()
+    {
+        ZIRK_CODEC_DESCRIPTION codec = {};
+        codec.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
+        codec.name = "Bank of the tests";
+        codec.timeunits = ZIRK_TIMEUNIT_PCM;
+        codec.open = openBank;
+        codec.close = closeBank;
+        codec.read = readBank;
+        codec.setposition = seekBank;
+        unsigned handle = 0;
+        EXPECT_EQ(engine->registerCodec(&codec, &handle, 0), ZIRK_OK);
+        info.cbsize = sizeof(info);
+        info.length = unsigned(file.size());
+    }
+    ZIRK::Sound *create(ZIRK_MODE mode)
+    {
+        ZIRK::Sound *sound = nullptr;
+        EXPECT_EQ(engine->createSound(file.data(), mode | ZIRK_OPENMEMORY, &info, &sound), ZIRK_OK);
+        return sound;
+    }
+    // Plays it to its end: what came out must be this subsound from `first` on, and then silence.
+    void expectPlays(ZIRK::Sound *sound, int index, unsigned first = 0)
+    {
+        engine.play(sound);
+        const Samples out = engine.renderBlocks(12).left();
+        // A sound that starts in the middle fades in.
+        const unsigned from = first ? 64 : 0;
+        const float gain = out[from] / sampleOf(index, first + from);
+        for (unsigned i = from; i < out.size(); ++i)
+        {
+            const float expected = first + i < kLengths[index] ? gain * sampleOf(index, first + i) : 0;
+            ASSERT_NEAR(out[i], expected, 1e-5) << "subsound " << index << " sample " << i;
+        }
+    }
+
+    OfflineEngine engine;
+    const std::string file = bank();
+    ZIRK_CREATESOUNDEXINFO info = {};
+};
+} // namespace
+
+TEST_F(SubSounds, AreSamplesOfTheirOwnUnderOneParent)
+{
+    ZIRK::Sound *parent = create(ZIRK_DEFAULT);
+    int count = 0;
+    EXPECT_EQ(parent->getNumSubSounds(&count), ZIRK_OK);
+    ASSERT_EQ(count, 3);
+    for (int i = 0; i < count; ++i)
+    {
+        ZIRK::Sound *sound = nullptr, *above = nullptr;
+        ASSERT_EQ(parent->getSubSound(i, &sound), ZIRK_OK);
+        EXPECT_EQ(sound->getSubSoundParent(&above), ZIRK_OK);
+        EXPECT_EQ(above, parent);
+        char name[16];
+        EXPECT_EQ(sound->getName(name, sizeof(name)), ZIRK_OK);
+        EXPECT_STREQ(name, i == 1 ? "second" : "");
+        expectPlays(sound, i);
+    }
+    ZIRK::Sound *second = nullptr;
+    EXPECT_EQ(parent->getSubSound(3, &second), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(parent->getSubSound(1, &second), ZIRK_OK);
+    EXPECT_EQ(second->release(), ZIRK_OK);
+    EXPECT_EQ(parent->getSubSound(1, &second), ZIRK_OK);
+    EXPECT_EQ(second, nullptr) << "released by itself";
+    EXPECT_EQ(parent->release(), ZIRK_OK);
+}
+
+TEST_F(SubSounds, AreLoadedAsTheHostLists)
+{
+    const auto loaded = [&]
+    {
+        ZIRK::Sound *parent = create(ZIRK_DEFAULT);
+        std::string all;
+        int count = 0;
+        parent->getNumSubSounds(&count);
+        for (int i = 0; i < count; ++i)
+        {
+            ZIRK::Sound *sound = nullptr;
+            parent->getSubSound(i, &sound);
+            all += sound ? char('0' + i) : '-';
+        }
+        EXPECT_EQ(parent->release(), ZIRK_OK);
+        return all;
+    };
+    int list[] = {2, 0};
+    info.inclusionlist = list;
+    info.inclusionlistnum = 2;
+    EXPECT_EQ(loaded(), "0-2");
+    // A single one may stand in the pointer itself.
+    info.inclusionlist = reinterpret_cast<int *>(uintptr_t(1 << 1 | 1));
+    info.inclusionlistnum = 0;
+    EXPECT_EQ(loaded(), "-1-");
+    info.inclusionlist = nullptr;
+    info.numsubsounds = 2;
+    EXPECT_EQ(loaded(), "01");
+    info.numsubsounds = 100;
+    EXPECT_EQ(loaded(), "012");
+    info.numsubsounds = -1;
+    ZIRK::Sound *sound = nullptr;
+    EXPECT_EQ(engine->createSound(file.data(), ZIRK_OPENMEMORY, &info, &sound), ZIRK_ERR_BAD_ARGUMENT);
+}
+
+TEST_F(SubSounds, ShareOneStreamThatSwitchesBetweenThem)
+{
+    info.initialsubsound = 2;
+    info.decodebuffersize = 2400;
+    for (const ZIRK_MODE background : {0, ZIRK_NONBLOCKING})
+    {
+        ZIRK::Sound *parent = create(ZIRK_CREATESTREAM | ZIRK_LOOP_OFF | background);
+        const auto wait = [&](ZIRK::Sound *sound)
+        {
+            ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
+            while (state == ZIRK_OPENSTATE_LOADING || state == ZIRK_OPENSTATE_SWITCHING)
+                EXPECT_EQ(sound->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
+        };
+        wait(parent);
+        ZIRK::Sound *first = nullptr;
+        for (const int index : {2, 0, 1, 1, 2})
+        {
+            ZIRK::Sound *sound = nullptr;
+            ASSERT_EQ(parent->getSubSound(index, &sound), ZIRK_OK);
+            wait(sound);
+            first = first ? first : sound;
+            EXPECT_EQ(sound, first);
+            unsigned length = 0;
+            EXPECT_EQ(sound->getLength(&length, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            EXPECT_EQ(length, kLengths[index]);
+            expectPlays(sound, index);
+        }
+        EXPECT_EQ(first->release(), ZIRK_ERR_SUBSOUND_FIXED);
+        ZIRK::Channel *channel = engine.play(first);
+        ZIRK::Sound *other = nullptr;
+        EXPECT_EQ(parent->getSubSound(0, &other), ZIRK_ERR_NOT_YET_READY) << "not while it plays";
+        EXPECT_EQ(channel->stop(), ZIRK_OK);
+        EXPECT_EQ(parent->release(), ZIRK_OK);
+    }
+}
+
+TEST_F(SubSounds, StreamFromTheWantedPlace)
+{
+    info.initialsubsound = 2;
+    info.decodebuffersize = 2400;
+    info.initialseekposition = 2;
+    info.initialseekpostype = ZIRK_TIMEUNIT_MS;
+    ZIRK::Sound *parent = create(ZIRK_CREATESTREAM | ZIRK_LOOP_OFF);
+    ZIRK::Sound *sound = nullptr;
+    ASSERT_EQ(parent->getSubSound(2, &sound), ZIRK_OK);
+    expectPlays(sound, 2, 96);
+    EXPECT_EQ(parent->release(), ZIRK_OK);
+    info.initialsubsound = 3;
+    EXPECT_EQ(engine->createSound(file.data(), ZIRK_CREATESTREAM | ZIRK_OPENMEMORY, &info, &parent),
+              ZIRK_ERR_BAD_ARGUMENT);
+}
