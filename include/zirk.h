@@ -31,7 +31,8 @@
 /* --- The library itself --- */
 
 /* Makes an engine. `headerversion` is ZIRK_VERSION, so that the library can refuse headers that do not fit it with
-   ZIRK_ERR_VERSION_MISMATCH. ZIRK_ERR_NO_MEMORY for the ninth at a time. */
+   ZIRK_ERR_VERSION_MISMATCH. ZIRK_ERR_NO_MEMORY for the ninth at a time. One thread creates and releases all
+   systems. */
 ZIRK_API ZIRK_RESULT ZIRK_System_Create(ZIRK_SYSTEM **system, unsigned int headerversion);
 
 /* Where the log goes and what it has: ZIRK_DEBUG_* added up. `callback` and `filename` belong to their modes. At first

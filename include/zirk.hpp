@@ -19,7 +19,8 @@
    infinite number, ZIRK_ERR_NO_MEMORY, and ZIRK_ERR_WRONG_THREAD inside a callback that must not wait. Pointers that
    receive a value may be null where a method gives several.
 
-   Any thread may call any method; only an object that is being released must not be in use elsewhere. */
+   Any thread may call any method. But an object that is being released must not be in use elsewhere, and one thread
+   creates and releases all systems. */
 #ifndef ZIRK_HPP
 #define ZIRK_HPP
 

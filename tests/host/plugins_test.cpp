@@ -2,6 +2,7 @@
 #include "host.h"
 
 #include <cstring>
+#include <thread>
 
 using Plugins = Host;
 
@@ -12,11 +13,25 @@ static std::string nameOf(ZIRK::System *system, unsigned int handle)
     return name;
 }
 
+// A sound for tests/plugins/codec.c: samples 0 to 16384, so that the last one is half of full scale.
+static ZIRK_RESULT createRamp(ZIRK::System *system, ZIRK_MODE mode, ZIRK::Sound **sound)
+{
+    static const struct
+    {
+        char magic[4] = {'R', 'A', 'M', 'P'};
+        unsigned int length = 16385;
+    } file;
+    ZIRK_CREATESOUNDEXINFO info = {};
+    info.cbsize = sizeof info;
+    info.length = sizeof file;
+    return system->createSound(reinterpret_cast<const char *>(&file), mode | ZIRK_OPENMEMORY, &info, sound);
+}
+
 TEST_F(Plugins, WhatIsBuiltInComesFirst)
 {
-    const char *const outputs[] = {"ZIRK WASAPI Output", "ZIRK WinSonic Output", "ZIRK WavWriter Output",
-                                   "ZIRK WavWriter Output - Non real-time", "ZIRK NoSound Output",
-                                   "ZIRK NoSound Output - Non real-time"};
+    const char *const outputs[] = {"ZIRK WASAPI Output",    "ZIRK WinSonic Output",
+                                   "ZIRK WavWriter Output", "ZIRK WavWriter Output - Non real-time",
+                                   "ZIRK NoSound Output",   "ZIRK NoSound Output - Non real-time"};
     int count[ZIRK_PLUGINTYPE_MAX] = {};
     for (int type = 0; type < ZIRK_PLUGINTYPE_MAX; type++)
         ASSERT_EQ(system->getNumPlugins(ZIRK_PLUGINTYPE(type), &count[type]), ZIRK_OK);
@@ -43,7 +58,8 @@ TEST_F(Plugins, CodecsAreKeptByPriority)
 {
     ZIRK_CODEC_DESCRIPTION description = {};
     description.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
-    const std::pair<const char *, unsigned int> added[] = {{"b", 1000}, {"a", 500}, {"c", 1000}, {"last", ~0u}, {"first", 0}};
+    const std::pair<const char *, unsigned int> added[] = {
+        {"b", 1000}, {"a", 500}, {"c", 1000}, {"last", ~0u}, {"first", 0}};
     for (const auto &[name, priority] : added)
     {
         description.name = name;
@@ -84,9 +100,9 @@ TEST_F(Plugins, LibrariesAreFoundByPathAndByName)
 TEST_F(Plugins, WhatIsNoPluginIsRefused)
 {
     const std::pair<const char *, ZIRK_RESULT> cases[] = {
-        {"", ZIRK_ERR_BAD_ARGUMENT},           {"missing", ZIRK_ERR_FILE_MISSING},
+        {"", ZIRK_ERR_BAD_ARGUMENT},         {"missing", ZIRK_ERR_FILE_MISSING},
         {"unit.DLL", ZIRK_ERR_FILE_MISSING}, // the ending counts as it is written
-        {"no_plugin", ZIRK_ERR_FILE_LOAD},     {"unknown_list", ZIRK_ERR_FILE_LOAD},
+        {"no_plugin", ZIRK_ERR_FILE_LOAD},   {"unknown_list", ZIRK_ERR_FILE_LOAD},
     };
     ASSERT_EQ(system->setPluginPath(ZIRK_TEST_PLUGINS), ZIRK_OK);
     for (const auto &[name, result] : cases)
@@ -144,6 +160,44 @@ TEST_F(Plugins, AUnitKeepsItsPlugin)
     EXPECT_EQ(system->unloadPlugin(handle), ZIRK_OK);
 }
 
+TEST_F(Plugins, ACodecMayGoWhileASoundLooksForItsOwn)
+{
+    static std::atomic<bool> asked;
+    static std::atomic<bool> answer;
+    asked = answer = false;
+    init();
+    ZIRK_CODEC_DESCRIPTION slow = {};
+    slow.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
+    slow.name = "Slow";
+    slow.open = [](ZIRK_CODEC_STATE *, ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
+    {
+        asked = true;
+        while (!answer)
+            std::this_thread::yield();
+        return ZIRK_ERR_FORMAT;
+    };
+    ZIRK_CODEC_DESCRIPTION refuses = slow;
+    refuses.open = [](ZIRK_CODEC_STATE *, ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *) { return ZIRK_ERR_FORMAT; };
+    unsigned int goes = 0;
+    ASSERT_EQ(system->registerCodec(&refuses, &goes, 0), ZIRK_OK);
+    ASSERT_EQ(system->registerCodec(&slow, nullptr, 1), ZIRK_OK);
+    ASSERT_EQ(system->loadPlugin(ZIRK_TEST_PLUGINS "/codec", nullptr, 2), ZIRK_OK);
+
+    ZIRK::Sound *ramp = nullptr;
+    ASSERT_EQ(createRamp(system, ZIRK_NONBLOCKING, &ramp), ZIRK_OK);
+    while (!asked)
+        std::this_thread::yield();
+    EXPECT_EQ(system->unloadPlugin(goes), ZIRK_OK);
+    answer = true;
+    ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
+    ZIRK_RESULT result = ZIRK_OK;
+    while (state == ZIRK_OPENSTATE_LOADING)
+        result = ramp->getOpenState(&state, nullptr, nullptr, nullptr);
+    EXPECT_EQ(result, ZIRK_OK);
+    EXPECT_EQ(state, ZIRK_OPENSTATE_READY);
+    EXPECT_EQ(ramp->release(), ZIRK_OK);
+}
+
 TEST_F(Plugins, AFormatAUnitAndAnOutputOfHostsPlayTogether)
 {
     unsigned int codec = 0;
@@ -156,17 +210,8 @@ TEST_F(Plugins, AFormatAUnitAndAnOutputOfHostsPlayTogether)
     ASSERT_EQ(system->setOutputByPlugin(output), ZIRK_OK);
     init();
 
-    // Samples 0 to 16384: half of full scale is the last one.
-    struct
-    {
-        char magic[4] = {'R', 'A', 'M', 'P'};
-        unsigned int length = 16385;
-    } file;
-    ZIRK_CREATESOUNDEXINFO info = {};
-    info.cbsize = sizeof info;
-    info.length = sizeof file;
     ZIRK::Sound *ramp = nullptr;
-    ASSERT_EQ(system->createSound(reinterpret_cast<char *>(&file), ZIRK_OPENMEMORY, &info, &ramp), ZIRK_OK);
+    ASSERT_EQ(createRamp(system, ZIRK_DEFAULT, &ramp), ZIRK_OK);
     unsigned int length = 0;
     char name[16] = "";
     EXPECT_EQ(ramp->getLength(&length, ZIRK_TIMEUNIT_PCM), ZIRK_OK);

@@ -1,17 +1,35 @@
 // The places that the manual gives for the parameters of built-in units are the units' own.
 #include "host.h"
 
+#include <algorithm>
 #include <cstring>
 #include <fstream>
 #include <map>
-#include <regex>
 
 using Units = Host;
 
-static std::string header(const std::string &name)
+// Calls enumerator(name, value, unit) for each line "PREFIXname = value," of a header; `unit` is the last one that a
+// comment "/* ZIRK_DSP_TYPE_unit:" announced.
+template <class Enumerator>
+static void eachEnumerator(const std::string &header, const std::string &prefix, Enumerator enumerator)
 {
-    std::ifstream file(ZIRK_TEST_DATA "/../../include/" + name);
-    return {std::istreambuf_iterator<char>(file), {}};
+    const std::string announcement = "/* ZIRK_DSP_TYPE_";
+    const std::string start = "    " + prefix;
+    std::ifstream file(ZIRK_TEST_DATA "/../../include/" + header);
+    std::string unit;
+    int value = -1;
+    for (std::string line; getline(file, line);)
+    {
+        if (line.starts_with(announcement))
+            unit = line.substr(announcement.size(), line.find(':') - announcement.size());
+        if (line.starts_with("enum"))
+            value = -1;
+        if (!line.starts_with(start))
+            continue;
+        const size_t end = std::min(line.find_first_of(" ,", start.size()), line.size());
+        value = line.find(" = ") == end ? atoi(line.c_str() + end + 3) : value + 1;
+        enumerator(line.substr(start.size(), end - start.size()), value, unit);
+    }
 }
 
 // "Early/Late Mix" and EARLY_LATE_MIX are both EARLYLATEMIX.
@@ -24,45 +42,34 @@ static std::string letters(const std::string &name)
     return plain;
 }
 
-template <class Found> static void eachMatch(const std::string &text, const char *pattern, Found found)
-{
-    const std::regex regex(pattern);
-    for (std::sregex_iterator match(text.begin(), text.end(), regex); match != std::sregex_iterator(); ++match)
-        found(*match);
-}
-
 TEST_F(Units, ParametersHaveThePlacesThatTheHeaderNames)
 {
     init();
     std::map<std::string, int> types;
-    eachMatch(header("zirk_common.h"), "ZIRK_DSP_TYPE_(\\w+) = (\\d+)",
-              [&](const std::smatch &match) { types[match[1]] = stoi(match[2]); });
+    eachEnumerator("zirk_common.h", "ZIRK_DSP_TYPE_",
+                   [&](const std::string &name, int value, const std::string &) { types[name] = value; });
 
     int units = 0;
-    eachMatch(header("zirk_units.h"), "ZIRK_DSP_TYPE_(\\w+):[^{]*\\{([^}]*)\\}", [&](const std::smatch &unit) {
-        const std::string name = unit[1];
-        const auto type = ZIRK_DSP_TYPE(types.at(name));
-        const ZIRK_DSP_DESCRIPTION *description = nullptr;
-        if (system->getDSPInfoByType(type, &description) != ZIRK_OK)
-            return; // counted below
-        units++;
-        int index = -1;
-        eachMatch(unit[2], "ZIRK_DSP_(\\w+)(?: = (\\d+))?(?=,|\\n)", [&](const std::smatch &parameter) {
-            if (!parameter.str(1).starts_with(name + "_"))
-                return; // in a comment
-            index = parameter[2].matched ? stoi(parameter[2]) : index + 1;
-            const std::string documented = letters(parameter.str(1).substr(name.size()));
-            if (documented == "NUMPARAMETERS")
-            {
-                EXPECT_EQ(description->numparameters, index) << name;
-                return;
-            }
-            ASSERT_LT(index, description->numparameters) << name;
-            const char *actual = description->paramdesc[index]->name;
-            const bool cut = strlen(actual) == sizeof description->paramdesc[index]->name - 1;
-            EXPECT_EQ(cut ? documented.substr(0, letters(actual).size()) : documented, letters(actual)) << name;
-        });
-    });
+    eachEnumerator("zirk_units.h", "ZIRK_DSP_",
+                   [&](const std::string &name, int index, const std::string &unit)
+                   {
+                       const ZIRK_DSP_DESCRIPTION *description = nullptr;
+                       if (system->getDSPInfoByType(ZIRK_DSP_TYPE(types.at(unit)), &description) != ZIRK_OK)
+                           return; // counted below
+                       ASSERT_TRUE(name.starts_with(unit + "_")) << name;
+                       const std::string documented = letters(name.substr(unit.size()));
+                       if (documented == "NUMPARAMETERS")
+                       {
+                           units++;
+                           EXPECT_EQ(description->numparameters, index) << name;
+                           return;
+                       }
+                       ASSERT_LT(index, description->numparameters) << name;
+                       const char *actual = description->paramdesc[index]->name;
+                       const bool cut = strlen(actual) == sizeof description->paramdesc[index]->name - 1;
+                       EXPECT_EQ(cut ? documented.substr(0, letters(actual).size()) : documented, letters(actual))
+                           << name;
+                   });
     int registered = 0;
     ASSERT_EQ(system->getNumPlugins(ZIRK_PLUGINTYPE_DSP, &registered), ZIRK_OK);
     EXPECT_EQ(units, registered);

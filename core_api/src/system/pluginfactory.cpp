@@ -468,16 +468,12 @@ bool PluginFactory::hasDSP(const char *name) const
     return false;
 }
 
-ZIRK_RESULT PluginFactory::getCodec(int index, ZIRK_CODEC_DESCRIPTION_EX *description) const
+ZIRK_RESULT PluginFactory::getCodecs(DynamicArray<ZIRK_CODEC_DESCRIPTION_EX> *descriptions) const
 {
     CritScope lock(mCodecCrit);
     for (const Plugin *plugin : mPlugins[ZIRK_PLUGINTYPE_CODEC])
-        if (index-- == 0)
-        {
-            *description = static_cast<const CodecPlugin *>(plugin)->mDescription;
-            return ZIRK_OK;
-        }
-    return ZIRK_ERR_BAD_ARGUMENT;
+        ZIRK_TRY(descriptions->pushBack(static_cast<const CodecPlugin *>(plugin)->mDescription));
+    return ZIRK_OK;
 }
 
 // --- Units.

@@ -1,7 +1,7 @@
 // The codecs, units and outputs that one engine system can use: its own, the host's, and those of plugin libraries.
 // Each has a handle; handles count up from 1 and are never given twice.
 //
-// Host threads come here under the API lock. Codecs are looked for in the background too: see getCodec.
+// Host threads come here under the API lock. Codecs are looked for in the background too: see getCodecs.
 #pragma once
 #include "codec/codec.h"
 #include "container/array.h"
@@ -107,9 +107,9 @@ public:
     ZIRK_RESULT getDSPByType(ZIRK_DSP_TYPE type, const DSPRegistration **registration) const;
     bool hasDSP(const char *name) const;
 
-    // The codec at a place in the order of asking; ZIRK_ERR_BAD_ARGUMENT behind the last. It is copied, so that a sound
-    // can open on any thread while a host registers and unloads codecs.
-    ZIRK_RESULT getCodec(int index, ZIRK_CODEC_DESCRIPTION_EX *description) const;
+    // All codecs in the order of asking. They are copied, so that a sound can open on any thread while a host registers
+    // and unloads codecs.
+    ZIRK_RESULT getCodecs(DynamicArray<ZIRK_CODEC_DESCRIPTION_EX> *descriptions) const;
 
     // --- Making units. `description` takes the place of the registration's own, and is copied; one of both may be
     // null.

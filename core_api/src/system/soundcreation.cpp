@@ -239,38 +239,31 @@ static ZIRK_SOUND_TYPE typeOfExtension(const char *name)
 // The codec that the host or the name suggests is asked first, then all others in their order.
 ZIRK_RESULT SoundCreation::findCodec()
 {
-    PluginFactory *const factory = mSystem->mPluginFactory;
-    ZIRK_CODEC_DESCRIPTION_EX description;
-    int count = 0;
-    while (factory->getCodec(count, &description) == ZIRK_OK)
-        ++count;
-    SCAN_LOG("%d codecs found.  Scan all until one succeeds\n", count);
+    DynamicArray<ZIRK_CODEC_DESCRIPTION_EX> codecs;
+    ZIRK_TRY(mSystem->mPluginFactory->getCodecs(&codecs));
+    SCAN_LOG("%d codecs found.  Scan all until one succeeds\n", codecs.count());
 
     ZIRK_SOUND_TYPE preferred = mInfo.suggestedsoundtype;
     const bool byName = preferred == ZIRK_SOUND_TYPE_UNKNOWN && !isMemory() && !(mMode & ZIRK_OPENUSER);
     if (byName)
         preferred = typeOfExtension(mNameOrData);
-    int first = 0;
-    for (int i = 0; preferred != ZIRK_SOUND_TYPE_UNKNOWN && i < count; ++i)
-        if (factory->getCodec(i, &description) == ZIRK_OK &&
-            (description.mType == preferred || (byName && description.mType == ZIRK_SOUND_TYPE_UNKNOWN)))
-        {
-            first = i;
-            break;
-        }
+    const ZIRK_CODEC_DESCRIPTION_EX *first = codecs.begin();
+    if (preferred != ZIRK_SOUND_TYPE_UNKNOWN)
+        first = std::find_if(codecs.begin(), codecs.end(),
+                             [&](const ZIRK_CODEC_DESCRIPTION_EX &codec) {
+                                 return codec.mType == preferred || (byName && codec.mType == ZIRK_SOUND_TYPE_UNKNOWN);
+                             });
 
     ZIRK_TRY(readTags());
-    ZIRK_RESULT result = tryCodec(first);
-    for (int i = 0; i < count && result == ZIRK_ERR_FORMAT; ++i)
-        if (i != first)
-            result = tryCodec(i);
+    ZIRK_RESULT result = first == codecs.end() ? ZIRK_ERR_FORMAT : tryCodec(*first);
+    for (const ZIRK_CODEC_DESCRIPTION_EX &codec : codecs)
+        if (&codec != first && result == ZIRK_ERR_FORMAT)
+            result = tryCodec(codec);
     return result;
 }
 
-ZIRK_RESULT SoundCreation::tryCodec(int index)
+ZIRK_RESULT SoundCreation::tryCodec(const ZIRK_CODEC_DESCRIPTION_EX &description)
 {
-    ZIRK_CODEC_DESCRIPTION_EX description;
-    ZIRK_REQUIRE(mSystem->mPluginFactory->getCodec(index, &description) == ZIRK_OK, ZIRK_ERR_FORMAT);
     ZIRK_REQUIRE(bool(mMode & ZIRK_OPENRAW) == (description.mType == ZIRK_SOUND_TYPE_RAW), ZIRK_ERR_FORMAT);
     ZIRK_REQUIRE(bool(mMode & ZIRK_OPENUSER) == (description.mType == ZIRK_SOUND_TYPE_USER), ZIRK_ERR_FORMAT);
 

@@ -25,7 +25,7 @@ private:
     ZIRK_RESULT openFile();
     ZIRK_RESULT readTags();
     ZIRK_RESULT findCodec();
-    ZIRK_RESULT tryCodec(int index);
+    ZIRK_RESULT tryCodec(const ZIRK_CODEC_DESCRIPTION_EX &description);
     ZIRK_RESULT checkWaveFormat();
     ZIRK_RESULT prepareDecoder();
     ZIRK_RESULT countSubSounds();

@@ -322,7 +322,6 @@ ZIRK_RESULT SystemI::releasePlugins()
     if (mPluginFactory)
         ZIRK_TRY(mPluginFactory->release(true));
     mPluginFactory = nullptr;
-    mPluginsRegistered = false;
     return ZIRK_OK;
 }
 

@@ -226,7 +226,6 @@ public:
 
     int mOutputType = 0; // ZIRK_OUTPUTTYPE and plugin handle of mOutput
     uint32_t mOutputHandle = 0;
-    bool mPluginsRegistered = false;
     char mPluginPath[256] = {};
 
 private:
