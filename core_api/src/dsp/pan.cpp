@@ -97,7 +97,7 @@ ZIRK_RESULT Pan::makeSpeakerPair(Pair &pair, const Speaker &first, const Speaker
 ZIRK_RESULT Pan::init(std::span<const ChannelKind> kinds, std::span<const float> angles)
 {
     *this = Pan();
-    ZIRK_ASSERT_TEXT(kinds.size() <= kMaxChannels, "channelCount >= 0 && channelCount <= ZIRK_MAX_CHANNEL_WIDTH",
+    ZIRK_ASSERT_TEXT(kinds.size() <= kMaxChannels, "channelCount >= 0 && channelCount <= ZIRK_SPEAKER_MAX",
                      ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT_TEXT(angles.size() >= kinds.size(), "speakerDirections", ZIRK_ERR_BAD_ARGUMENT);
     mChannels = int(kinds.size());

@@ -9,7 +9,7 @@
 class Pan
 {
 public:
-    static constexpr int kMaxChannels = ZIRK_MAX_CHANNEL_WIDTH;
+    static constexpr int kMaxChannels = ZIRK_SPEAKER_MAX;
 
     // From a kind and an angle for each channel.
     ZIRK_RESULT init(std::span<const ChannelKind> kinds, std::span<const float> angles);

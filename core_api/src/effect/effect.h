@@ -49,6 +49,7 @@ struct EffectInfo
     uint32_t version = 0x00020000;
     int inputs = 1;      // 0 for a generator
     uint16_t events = 0; // DSPEvent
+    bool texts = true;   // parameter values can be read as text
 };
 
 template <class Unit, const auto &kTable> class Effect : public DSPI
@@ -145,8 +146,16 @@ template <class Unit> struct EffectCallbacks
         return unit(state).setData(index, data, length);
     }
 
+    // Null when nobody gets a text.
+    static char *textFor(char *text)
+    {
+        if (text)
+            *text = 0;
+        return Unit::kInfo.texts ? text : nullptr;
+    }
     static ZIRK_RESULT getFloat(ZIRK_DSP_STATE *state, int index, float *value, char *text)
     {
+        text = textFor(text);
         Unit &self = unit(state);
         *value = self.template value<float>(index);
         const char *format = "%.02f";
@@ -160,6 +169,7 @@ template <class Unit> struct EffectCallbacks
     }
     static ZIRK_RESULT getInt(ZIRK_DSP_STATE *state, int index, int *value, char *text)
     {
+        text = textFor(text);
         *value = unit(state).template value<int>(index);
         const auto &range = Unit::kParameterTable[index].intdesc;
         if (text && range.valuenames)
@@ -170,6 +180,7 @@ template <class Unit> struct EffectCallbacks
     }
     static ZIRK_RESULT getBool(ZIRK_DSP_STATE *state, int index, bool *value, char *text)
     {
+        text = textFor(text);
         Unit &self = unit(state);
         *value = self.template value<bool>(index);
         const char *word = *value ? "true" : "false";

@@ -20,6 +20,7 @@ extern const BuiltInUnit kCompressorUnit;
 extern const BuiltInUnit kSfxReverbUnit;
 extern const BuiltInUnit kSendUnit;
 extern const BuiltInUnit kReturnUnit;
+extern const BuiltInUnit kPanUnit;
 
 // clang-format off
 inline constexpr const BuiltInUnit *kBuiltInUnits[] = {
@@ -41,5 +42,6 @@ inline constexpr const BuiltInUnit *kBuiltInUnits[] = {
     &kSfxReverbUnit,
     &kSendUnit,
     &kReturnUnit,
+    &kPanUnit,
 };
 // clang-format on

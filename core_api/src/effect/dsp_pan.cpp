@@ -1,0 +1,583 @@
+// The pan unit: places its input among the speakers, by a stereo balance, by a direction around the listener, or in 3D
+// seen from up to eight listeners, and blends the last two. All of it comes down to one matrix of gains, which a
+// connection mixes through.
+//
+// The host's thread only keeps parameters. Each update hands a copy of all of them to the mixer at once, which works
+// out the matrix and moves to it in a short ramp.
+#include "core/expandingpool.h"
+#include "dsp/dsp_connectioni.h"
+#include "effect/effect.h"
+#include "effect/source3d.h"
+#include "effect/units.h"
+
+#include <cmath>
+
+enum
+{
+    MODE,
+    STEREO_POSITION,
+    DIRECTION,
+    EXTENT,
+    ROTATION,
+    LFE_LEVEL,
+    STEREO_MODE,
+    STEREO_SEPARATION,
+    STEREO_AXIS,
+    ENABLED_SPEAKERS,
+    POSITION_3D,
+    ROLLOFF,
+    MIN_DISTANCE,
+    MAX_DISTANCE,
+    EXTENT_MODE,
+    SOUND_SIZE,
+    MIN_EXTENT,
+    PAN_BLEND,
+    LFE_UPMIX_ENABLED,
+    OVERALL_GAIN,
+    SURROUND_SPEAKER_MODE,
+    HEIGHT_BLEND,
+    ATTENUATION_RANGE,
+    OVERRIDE_RANGE
+};
+
+// Of MODE.
+enum
+{
+    PAN_MONO,
+    PAN_STEREO,
+    PAN_SURROUND
+};
+// Of STEREO_MODE.
+enum
+{
+    STEREO_DISTRIBUTED, // over the whole extent
+    STEREO_DISCRETE     // two points
+};
+
+constexpr float kFar = 1e18f;
+constexpr int kAllSpeakers = (1 << ZIRK_SPEAKER_MAX) - 1;
+
+static constexpr auto kParameters = parameterTable(
+    intParameter("Panning Mode", "", 0, 2, 2, "Output speaker mode"),
+    floatParameter("Stereo Position", "", -100, 100, 0, "Stereo pan position"),
+    floatParameter("Surr. Direction", "Deg.", -180, 180, 0, "Surround pan direction"),
+    floatParameter("Surr. Extent", "Deg.", 0, 360, 360, "Surround pan extent"),
+    floatParameter("Surr. Rotation", "Deg.", -180, 180, 0, "Surround pan rotation"),
+    floatParameter("Surr. LFE Level", "dB", -80, 20, 0, "Surround pan LFE level"),
+    intParameter("Stereo-Surround Mode", "", 0, 1, 1, "Stereo-To-Surround Mode"),
+    floatParameter("Surr. Stereo Separation", "Deg.", -180, 180, 60, "Stereo-To-Surround Stereo Separation"),
+    floatParameter("Surr. Stereo Axis", "Deg.", -180, 180, 0, "Stereo-To-Surround Stereo Axis"),
+    intParameter("Surr. Speakers Enabled", "", 0, kAllSpeakers, kAllSpeakers, "Surround Speakers Enabled"),
+    dataParameter("3D Position", "Deg.", ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES_MULTI, "3D Position"),
+    intParameter("3D Rolloff", "", 0, 4, 0, "3D Rolloff"),
+    floatParameter("3D Min Distance", "", 0, kFar, 1, "3D Min Distance"),
+    floatParameter("3D Max Distance", "", 0, kFar, 20, "3D Max Distance"),
+    intParameter("3D Extent Mode", "", 0, 2, 0, "3D Extent Mode"),
+    floatParameter("3D Sound Size", "", 0, kFar, 0, "3D Sound Size"),
+    floatParameter("3D Min Extent", "", 0, 360, 0, "3D Min Extent"),
+    floatParameter("3D Pan Blend", "", 0, 1, 0, "3D Pan Blend"),
+    intParameter("LFE Upmix Enabled", "", 0, 1, 0, "LFE Upmix Enabled"),
+    dataParameter("Overall Gain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, "Overall Gain"),
+    intParameter("Output Speaker Mode", "", 0, 8, 0, "Target speaker mode for surround panning"),
+    floatParameter("Height Blend", "", -1, 1, 0, "Surround pan height blend"),
+    dataParameter("Attenuation Range", "", ZIRK_DSP_PARAMETER_DATA_TYPE_ATTENUATION_RANGE, "Attenuation Range"),
+    boolParameter("Override Range", "", true, "Override Range"));
+
+// The source as one listener hears it.
+struct HeardSource
+{
+    float weight;
+    float azimuth;
+    float forwardAzimuth;
+    float distance;
+    float horizontalDistance;
+    bool operator==(const HeardSource &) const = default;
+};
+
+// All that the matrix depends on, beside the input.
+struct PanParameters
+{
+    int mode;
+    ZIRK_SPEAKERMODE speakerMode;
+    float stereoPosition;
+    float direction;
+    float extent;
+    float rotation;
+    float lfeLevelDb;
+    int stereoMode;
+    float separation;
+    float axis;
+    uint32_t speakers;
+    int rolloff;
+    FadeRange range;
+    int extentMode;
+    float soundSize;
+    float minExtent;
+    float panBlend;
+    bool lfeUpmix;
+    float heightBlend;
+    int listeners;
+    HeardSource heard[ZIRK_MAX_LISTENERS]; // the nearest listener first
+    bool operator==(const PanParameters &) const = default;
+};
+
+class DSPPanner final : public Effect<DSPPanner, kParameters>
+{
+public:
+    static constexpr EffectInfo kInfo = {.name = "ZIRK Pan",
+                                         .type = ZIRK_DSP_TYPE_PAN,
+                                         .events = DSP_EVENT_COMMAND | DSP_EVENT_PARAMETERS,
+                                         .texts = false};
+
+    ZIRK_RESULT prepare() { return mSystem->mConnectionPool->alloc(&mConnection, true); }
+    ZIRK_RESULT start()
+    {
+        forgetChanges();
+        mSent = parameters();
+        return apply(mSent);
+    }
+    ZIRK_RESULT finish()
+    {
+        forgetChanges();
+        if (DSPConnectionI *connection = std::exchange(mConnection, nullptr))
+            ZIRK_TRY(mSystem->mConnectionPool->free(connection, true));
+        return ZIRK_OK;
+    }
+    void clear() { mReset = true; }
+
+    void changed(int);
+    ZIRK_RESULT setData(int index, void *data, uint32_t length);
+    ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text);
+    ZIRK_RESULT event(uint32_t event, void *data1, void *);
+    ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle,
+                        ZIRK_DSP_PROCESS_OPERATION operation);
+
+private:
+    // Output channels by input channels.
+    struct Matrix
+    {
+        static constexpr int kHop = ZIRK_SPEAKER_MAX;
+        float gains[ZIRK_SPEAKER_MAX * kHop] = {};
+    };
+    struct Placement
+    {
+        float direction;
+        float extent;
+        float rotation;
+        int stereoMode;
+        float lfeGain;
+        float level;
+    };
+    struct ApplyCmd : UnitEventCmd
+    {
+        PanParameters parameters;
+    };
+
+    // Any thread but the mixer.
+    PanParameters parameters();
+    void setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes);
+    void forgetChanges();
+
+    // The mixer, or the creator.
+    ZIRK_RESULT apply(const PanParameters &parameters);
+    ZIRK_RESULT updateLayouts();
+    ZIRK_RESULT updateMatrix(ZIRK_SPEAKERMODE inputMode);
+    ZIRK_RESULT query(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY &in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle);
+    bool canPan() const;
+    bool isPlain() const;
+    ZIRK_SPEAKERMODE outputMode() const;
+    void place(const Pan &target, Matrix &matrix, const Placement &placement) const;
+    void pan3D(Matrix &matrix, float lfeGain) const;
+    void pan2D(Matrix &matrix, float lfeGain) const;
+    float gainAt(const HeardSource &heard) const;
+    float extentOf(const HeardSource &heard) const;
+
+    DSPConnectionI *mConnection = nullptr;
+
+    // CRIT_PENDING_PARAMETERS: what hosts set beside the parameters of the frame.
+    FadeRange mEventRange = {};
+    int mListeners = 1;
+    HeardSource mHeard[ZIRK_MAX_LISTENERS] = {{.weight = 1}};
+    PanParameters mSent = {}; // the update thread's
+    ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {};
+
+    // The mixer's.
+    PanParameters mParam = {};
+    ZIRK_SPEAKERMODE mInputMode = ZIRK_SPEAKERMODE_DEFAULT;
+    int mMatrixOutputs = 0;
+    bool mReset = false; // the next block starts at the matrix, without a ramp
+    const Pan *mInput = nullptr;
+    const Pan *mOutput = nullptr;
+    const Pan *mSurround = nullptr; // the output mode's, or the one below
+    Pan mSurroundChosen;            // the speakers that are enabled
+    Pan mSurroundHeight;
+    Pan mInputHeight;
+};
+
+constinit const BuiltInUnit kPanUnit = effectUnit<DSPPanner>();
+
+// ------------------------------------------------------------------------------------------ what the host sets
+
+void DSPPanner::changed(int)
+{
+    SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
+    auto &list = mSystem->mPendingParameterList;
+    if (!list.isLinked(this))
+        list.pushBack(this);
+}
+
+void DSPPanner::forgetChanges()
+{
+    SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
+    mSystem->mPendingParameterList.unlink(this);
+}
+
+ZIRK_RESULT DSPPanner::setData(int index, void *data, uint32_t length)
+{
+    if (index == POSITION_3D)
+    {
+        REQUIRE_RECORD("DSPPanner", ZIRK_DSP_PAN_3D_POSITION, ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI, length);
+        const auto &attributes = *static_cast<const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI *>(data);
+        ZIRK_REQUIRE(attributes.numlisteners <= ZIRK_MAX_LISTENERS, ZIRK_ERR_BAD_ARGUMENT);
+        setPosition(attributes);
+        changed(index);
+        return ZIRK_OK;
+    }
+    if (index == ATTENUATION_RANGE)
+    {
+        REQUIRE_RECORD("DSPPanner", ZIRK_DSP_PAN_ATTENUATION_RANGE, ZIRK_DSP_PARAMETER_ATTENUATION_RANGE, length);
+        const auto &range = *static_cast<const ZIRK_DSP_PARAMETER_ATTENUATION_RANGE *>(data);
+        {
+            SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
+            mEventRange = {range.min, range.max};
+        }
+        changed(index);
+    }
+    return ZIRK_OK;
+}
+
+void DSPPanner::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes)
+{
+    HeardSource heard[ZIRK_MAX_LISTENERS] = {};
+    const int count = std::max(attributes.numlisteners, 0);
+    for (int i = 0; i < count; ++i)
+    {
+        const ZIRK_3D_ATTRIBUTES &source = attributes.relative[i];
+        const HeardSource next = {count == 1 ? 1 : attributes.weight[i], azimuthOf(source.position),
+                                  azimuthOf(source.forward), lengthOf(source.position),
+                                  horizontalLengthOf(source.position)};
+        int at = i;
+        for (; at > 0 && heard[at - 1].distance > next.distance; --at)
+            heard[at] = heard[at - 1];
+        heard[at] = next;
+    }
+    SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
+    mListeners = count;
+    std::copy(std::begin(heard), std::end(heard), mHeard);
+}
+
+PanParameters DSPPanner::parameters()
+{
+    PanParameters now = {
+        .mode = value<int>(MODE),
+        .speakerMode = ZIRK_SPEAKERMODE(value<int>(SURROUND_SPEAKER_MODE)),
+        .stereoPosition = value<float>(STEREO_POSITION),
+        .direction = value<float>(DIRECTION),
+        .extent = value<float>(EXTENT),
+        .rotation = value<float>(ROTATION),
+        .lfeLevelDb = value<float>(LFE_LEVEL),
+        .stereoMode = value<int>(STEREO_MODE),
+        .separation = value<float>(STEREO_SEPARATION),
+        .axis = value<float>(STEREO_AXIS),
+        .speakers = uint32_t(value<int>(ENABLED_SPEAKERS)),
+        .rolloff = value<int>(ROLLOFF),
+        .extentMode = value<int>(EXTENT_MODE),
+        .soundSize = value<float>(SOUND_SIZE),
+        .minExtent = value<float>(MIN_EXTENT),
+        .panBlend = value<float>(PAN_BLEND),
+        .lfeUpmix = value<int>(LFE_UPMIX_ENABLED) != 0,
+        .heightBlend = value<float>(HEIGHT_BLEND),
+    };
+    const FadeRange own = {value<float>(MIN_DISTANCE), value<float>(MAX_DISTANCE)};
+    SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
+    now.range = effectiveRange(value<bool>(OVERRIDE_RANGE), own, mEventRange);
+    now.listeners = mListeners;
+    std::copy(std::begin(mHeard), std::end(mHeard), now.heard);
+    return now;
+}
+
+// How much distance leaves of the source; where 3D has no part in it, all.
+ZIRK_RESULT DSPPanner::getData(int index, void **data, uint32_t *length, char *text)
+{
+    ZIRK_REQUIRE(index == OVERALL_GAIN, ZIRK_ERR_BAD_ARGUMENT);
+    const PanParameters now = parameters();
+    float gain = 1;
+    ZIRK_TRY(Pan::calculateRolloff(now.rolloff, &gain, now.heard[0].distance, now.range.min, now.range.max,
+                                   mSystem->mRolloffScale));
+    mOverallGain = {gain * now.panBlend + 1 - now.panBlend, 0};
+    *data = &mOverallGain;
+    *length = sizeof(mOverallGain);
+    if (text)
+        *text = 0;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPPanner::event(uint32_t event, void *data1, void *)
+{
+    if (event == DSP_EVENT_COMMAND)
+        return apply(static_cast<const ApplyCmd *>(static_cast<const UnitEventCmd *>(data1))->parameters);
+    if (event != DSP_EVENT_PARAMETERS)
+        return ZIRK_OK;
+    const PanParameters now = parameters();
+    if (now == mSent)
+        return ZIRK_OK;
+    ZIRK_TRY(mSystem->post(ApplyCmd{{this}, now}));
+    mSent = now;
+    return ZIRK_OK;
+}
+
+// ------------------------------------------------------------------------------------------ in the mixer
+
+ZIRK_SPEAKERMODE DSPPanner::outputMode() const
+{
+    if (mParam.mode != PAN_SURROUND)
+        return mParam.mode == PAN_MONO ? ZIRK_SPEAKERMODE_MONO : ZIRK_SPEAKERMODE_STEREO;
+    return mParam.speakerMode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : mParam.speakerMode;
+}
+
+ZIRK_RESULT DSPPanner::apply(const PanParameters &parameters)
+{
+    const bool newSpeakers =
+        !mSurround || parameters.speakerMode != mParam.speakerMode || parameters.speakers != mParam.speakers;
+    mParam = parameters;
+    if (newSpeakers)
+        ZIRK_TRY(updateLayouts());
+    ZIRK_TRY(mSystem->getChannelLayout(outputMode(), &mOutput));
+    if (mInput) // else the first block finds out what comes in
+        ZIRK_TRY(updateMatrix(mInputMode));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPPanner::updateLayouts()
+{
+    const ZIRK_SPEAKERMODE mode =
+        mParam.speakerMode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : mParam.speakerMode;
+    const Pan *layout = nullptr;
+    ZIRK_TRY(mSystem->getChannelLayout(mode, &layout));
+    const uint32_t all = (1u << layout->channels()) - 1;
+    const uint32_t chosen = speakerMaskToChannelMask(mParam.speakers, mode) & all;
+    mSurround = layout;
+    if (chosen != all)
+    {
+        ZIRK_TRY(mSurroundChosen.initFromLayout(*layout, chosen, false));
+        mSurround = &mSurroundChosen;
+    }
+    mSurroundHeight = Pan();
+    if (mSurround->hasHeight())
+        ZIRK_TRY(mSurroundHeight.initFromLayout(*mSurround, chosen, true));
+    return ZIRK_OK;
+}
+
+static ZIRK_SPEAKERMODE speakerModeOf(const ZIRK_DSP_BUFFER_ARRAY &buffers, ZIRK_SPEAKERMODE systemMode)
+{
+    const ZIRK_SPEAKERMODE mode = speakerModeFromChannels(buffers.buffernumchannels[0]);
+    return mode == ZIRK_SPEAKERMODE_RAW ? systemMode : mode;
+}
+
+float DSPPanner::gainAt(const HeardSource &heard) const
+{
+    float gain = 1;
+    Pan::calculateRolloff(mParam.rolloff, &gain, heard.distance, mParam.range.min, mParam.range.max,
+                          mSystem->mRolloffScale);
+    return gain;
+}
+
+float DSPPanner::extentOf(const HeardSource &heard) const
+{
+    return extentAt(heard.horizontalDistance, mParam.extentMode, mParam.range.min, mParam.soundSize, mParam.minExtent);
+}
+
+void DSPPanner::place(const Pan &target, Matrix &matrix, const Placement &at) const
+{
+    constexpr int kHop = Matrix::kHop;
+    if (mInputMode == ZIRK_SPEAKERMODE_MONO)
+        target.sumMonoToSurround(kHop, matrix.gains, at.direction, at.extent, at.lfeGain, at.level);
+    else if (mInputMode != ZIRK_SPEAKERMODE_STEREO)
+        Pan::sumSurround(*mInput, target, kHop, matrix.gains, 0, at.direction, at.extent, at.rotation, at.lfeGain,
+                         at.level);
+    else if (at.stereoMode == STEREO_DISTRIBUTED)
+        target.sumStereoToSurround(kHop, matrix.gains, at.direction, at.extent, at.rotation, at.lfeGain, at.level);
+    else
+    {
+        constexpr float kHalfPower = 0.70710677f;
+        const float half = mParam.separation / 2;
+        target.sumMonoToSurround(kHop, matrix.gains, mParam.axis - half, 0, at.lfeGain * kHalfPower, at.level);
+        target.sumMonoToSurround(kHop, matrix.gains + 1, mParam.axis + half, 0, at.lfeGain * kHalfPower, at.level);
+    }
+}
+
+// Each listener hears the source from another side. Together they make it as loud as their weights say, which may not
+// add up to more than 1.
+void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
+{
+    if (!ZIRK_CHECK_TEXT(mParam.listeners > 0 && mParam.listeners <= ZIRK_MAX_LISTENERS,
+                         "mParam.mNumListeners > 0 && mParam.mNumListeners <= ZIRK_MAX_LISTENERS"))
+        return;
+    const auto placeFor = [&](const HeardSource &heard, float level)
+    {
+        place(*mSurround, matrix,
+              {heard.azimuth, extentOf(heard), heard.forwardAzimuth, STEREO_DISTRIBUTED, lfeGain, level});
+    };
+    if (mParam.listeners == 1)
+        return placeFor(mParam.heard[0], gainAt(mParam.heard[0]) * mParam.panBlend);
+
+    float together = 0;
+    float left = 1;
+    for (int i = 0; i < mParam.listeners; ++i)
+    {
+        const HeardSource &heard = mParam.heard[i];
+        if (heard.weight <= 0)
+            continue;
+        const float gain = gainAt(heard);
+        const float share = std::min(left, heard.weight);
+        together += gain * share;
+        left -= share;
+        if (gain != 0)
+            placeFor(heard, gain * heard.weight);
+    }
+    float power = 0;
+    for (float gain : matrix.gains)
+        power += gain * gain;
+    const float scale = power > 0 ? together / std::sqrt(power) * mParam.panBlend : 0;
+    for (float &gain : matrix.gains)
+        gain *= scale;
+}
+
+void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
+{
+    constexpr int kHop = Matrix::kHop;
+    const float level = 1 - mParam.panBlend;
+    const bool heightIn = mInputHeight.channels() != 0;
+    const bool heightOut = mSurroundHeight.channels() != 0;
+    const float down = heightIn ? std::max(-mParam.heightBlend, 0.0f) : 0; // the input's height channels to the ring
+    const float up = heightOut ? std::max(mParam.heightBlend, 0.0f) : 0;   // the rest to the height ring
+    const auto placeAt = [&](const Pan &target, float share)
+    {
+        if (share != 0)
+            place(target, matrix,
+                  {mParam.direction, mParam.extent, mParam.rotation, mParam.stereoMode, lfeGain, share * level});
+    };
+    const auto placeHeight = [&](const Pan &target, float share)
+    {
+        if (share != 0)
+            Pan::sumSurround(mInputHeight, target, kHop, matrix.gains, 0, mParam.direction, mParam.extent,
+                             mParam.rotation, 0, share * level);
+    };
+    placeAt(*mSurround, 1 - up);
+    if (heightOut)
+        placeAt(mSurroundHeight, up);
+    if (heightIn)
+        placeHeight(*mSurround, down);
+    if (heightIn && heightOut)
+        placeHeight(mSurroundHeight, 1 - down);
+}
+
+ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode)
+{
+    constexpr int kHop = Matrix::kHop;
+    const bool sameInput = mInput && inputMode == mInputMode;
+    if (!sameInput)
+    {
+        ZIRK_TRY(mSystem->getChannelLayout(inputMode, &mInput));
+        mInputMode = inputMode;
+        mInputHeight = Pan();
+        if (mInput->hasHeight())
+            ZIRK_TRY(mInputHeight.initFromLayout(*mInput, kAllSpeakers, true));
+    }
+    const int inputs = mInput->channels();
+    const int outputs = mOutput->channels();
+    if (!canPan())
+        return ZIRK_OK;
+
+    Matrix matrix;
+    if (isPlain())
+    {
+        for (int i = 0; i < ZIRK_SPEAKER_MAX; ++i)
+            matrix.gains[i * kHop + i] = 1;
+    }
+    else if (mParam.mode == PAN_MONO && inputs <= 2)
+    {
+        float defaults[kKernelSize] = {};
+        ZIRK_TRY(buildDefaultMixMatrix(defaults, false, outputs, inputs, 1));
+        std::copy_n(defaults, inputs, matrix.gains);
+    }
+    else if (mParam.mode == PAN_MONO)
+        mInput->sumMono(matrix.gains, mInput->ringCount() > 1 ? 1 / std::sqrt(float(mInput->ringCount())) : 1, 1);
+    else if (mParam.mode == PAN_STEREO)
+        mInput->sumStereo(kHop, matrix.gains, mParam.stereoPosition, 0.70710677f, 1);
+    else
+    {
+        const bool upmix = mInput->lfeChannel() < 0 && mSurround->lfeChannel() >= 0;
+        const bool silent = mParam.lfeLevelDb <= -80 || (upmix && !mParam.lfeUpmix);
+        const float lfeGain = silent ? 0 : std::pow(10.0f, mParam.lfeLevelDb / 20);
+        if (mParam.panBlend > 0)
+            pan3D(matrix, lfeGain);
+        if (mParam.panBlend < 1)
+            pan2D(matrix, lfeGain);
+    }
+
+    const bool follows = sameInput && outputs == mMatrixOutputs && !mReset;
+    ZIRK_TRY(mConnection->setMixMatrix(matrix.gains, outputs, inputs, kHop, follows ? kRampSamples : 0, false));
+    mMatrixOutputs = outputs;
+    mReset = false;
+    return ZIRK_OK;
+}
+
+// Channels without a meaning have no place.
+bool DSPPanner::canPan() const
+{
+    return mInput->channels() && mOutput->channels();
+}
+
+// Would the output be the input?
+bool DSPPanner::isPlain() const
+{
+    if (mInputMode != outputMode())
+        return false;
+    if (mParam.mode != PAN_SURROUND)
+        return mParam.mode == PAN_MONO || mParam.stereoPosition == 0;
+    return mParam.panBlend == 0 && mSurround != &mSurroundChosen && mParam.extent == 360 && mParam.rotation == 0 &&
+           mParam.lfeLevelDb == 0 && mParam.heightBlend == 0;
+}
+
+ZIRK_RESULT DSPPanner::query(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY &in, ZIRK_DSP_BUFFER_ARRAY *out,
+                             bool inputsIdle)
+{
+    if (inputsIdle)
+        return ZIRK_ERR_DSP_SILENCE;
+    if (out && mOutput->channels())
+    {
+        out->speakermode = outputMode();
+        out->buffernumchannels[0] = mOutput->channels();
+    }
+    if (frames == 0)
+        return ZIRK_OK;
+    const ZIRK_SPEAKERMODE mode = speakerModeOf(in, mSystem->mSpeakerMode);
+    if (!mInput || mode != mInputMode || mReset)
+        ZIRK_TRY(updateMatrix(mode));
+    if (!canPan())
+        return ZIRK_ERR_DSP_DONTPROCESS;
+    mConnection->beginBlock(mJob.mTick);
+    const bool settled = mConnection->mRampCount == 0 && mConnection->mPendingRamp == 0;
+    return isPlain() && settled ? ZIRK_ERR_DSP_DONTPROCESS : ZIRK_OK;
+}
+
+ZIRK_RESULT DSPPanner::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out,
+                               bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation)
+{
+    if (operation == ZIRK_DSP_PROCESS_QUERY)
+        return query(frames, *in, out, inputsIdle);
+    const bool raw = in->speakermode == ZIRK_SPEAKERMODE_RAW || out->speakermode == ZIRK_SPEAKERMODE_RAW;
+    return mConnection->mix(out->buffers[0], in->buffers[0], raw, out->buffernumchannels[0], in->buffernumchannels[0],
+                            frames, true);
+}

@@ -1,0 +1,67 @@
+// What the two units that pan in 3D have in common: where a source is, seen from a listener, and how far it spreads.
+#pragma once
+#include "dsp/pan.h"
+#include "runtime/debug.h"
+#include "zirk_dsp.h"
+
+#include <algorithm>
+#include <cmath>
+
+constexpr float kDegreesPerRadian = 57.295776f;
+
+// Degrees to the right of straight ahead; 0 where the vector has no direction.
+inline float azimuthOf(const ZIRK_VECTOR &vector)
+{
+    return vector.x == 0 && vector.z == 0 ? 0 : std::atan2(vector.x, vector.z) * kDegreesPerRadian;
+}
+inline float lengthOf(const ZIRK_VECTOR &vector)
+{
+    return std::sqrt(vector.x * vector.x + vector.y * vector.y + vector.z * vector.z);
+}
+inline float horizontalLengthOf(const ZIRK_VECTOR &vector)
+{
+    return std::sqrt(vector.x * vector.x + vector.z * vector.z);
+}
+
+enum ExtentMode
+{
+    EXTENT_AUTO, // as large as its minimum distance
+    EXTENT_USER, // as large as the host says
+    EXTENT_OFF   // a point
+};
+
+// The arc that a source covers: all around when the listener stands in it, a point from five sizes away.
+inline float extentAt(float horizontalDistance, int mode, float minDistance, float soundSize, float minExtent)
+{
+    if (mode == EXTENT_OFF)
+        return 0;
+    const float size = mode == EXTENT_AUTO ? 2 * minDistance : soundSize;
+    const float ratio = size > 0 ? horizontalDistance / size : 5;
+    const float extent = ratio < 5 ? 360 / (1 + 4 * ratio * ratio) : 0;
+    return mode == EXTENT_USER ? std::max(extent, minExtent) : extent;
+}
+
+// The distances between which a source fades: the host's own, or those of the event that plays it.
+struct FadeRange
+{
+    float min;
+    float max;
+    bool operator==(const FadeRange &) const = default;
+};
+inline FadeRange effectiveRange(bool overridden, const FadeRange &own, const FadeRange &ofEvent)
+{
+    return overridden ? FadeRange{std::min(own.min, own.max), own.max} : ofEvent;
+}
+
+// Refuses a data parameter that is not the record it should be.
+#define REQUIRE_RECORD(className, parameter, Record, length)                                                           \
+    do                                                                                                                 \
+    {                                                                                                                  \
+        if ((length) != sizeof(Record))                                                                                \
+        {                                                                                                              \
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, className, "setParameterDataInternal",                                    \
+                     "Trying to set " #parameter " with an invalid size = %d. Must be set to sizeof(" #Record ").\n",  \
+                     int(length));                                                                                     \
+            return ZIRK_ERR_BAD_ARGUMENT;                                                                              \
+        }                                                                                                              \
+    } while (0)

@@ -1,0 +1,172 @@
+#include "support/offline_engine.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+enum
+{
+    MODE = 0,
+    STEREO_POSITION = 1,
+    DIRECTION = 2,
+    EXTENT = 3,
+    LFE_LEVEL = 5,
+    STEREO_MODE = 6,
+    ENABLED_SPEAKERS = 9,
+    POSITION_3D = 10,
+    ROLLOFF = 11,
+    MIN_DISTANCE = 12,
+    MAX_DISTANCE = 13,
+    EXTENT_MODE = 14,
+    PAN_BLEND = 17,
+    LFE_UPMIX = 18,
+    OVERALL_GAIN = 19,
+    RANGE = 22,
+    OVERRIDE_RANGE = 23
+};
+constexpr int kLinear = 1;
+constexpr int kPoint = 2; // of EXTENT_MODE
+
+// A constant signal through a pan unit: what comes out are its gains.
+class PanRig
+{
+public:
+    explicit PanRig(ZIRK_SPEAKERMODE mode, const Signal &signal = mono(constant(1, 512 * 40)))
+        : mEngine({.speakermode = mode})
+    {
+        EXPECT_EQ(mEngine->createDSPByType(ZIRK_DSP_TYPE_PAN, &mUnit), ZIRK_OK);
+        mChannel = mEngine.playPaused(mEngine.sound(signal));
+        EXPECT_EQ(mChannel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, mUnit), ZIRK_OK);
+        EXPECT_EQ(mChannel->setPaused(false), ZIRK_OK);
+    }
+    ~PanRig()
+    {
+        mChannel->removeDSP(mUnit);
+        EXPECT_EQ(mUnit->release(), ZIRK_OK);
+    }
+    ZIRK::DSP *operator->() const { return mUnit; }
+
+    Signal render(int blocks) { return mEngine.renderBlocks(blocks); }
+    // Once every ramp has ended.
+    Samples gains()
+    {
+        const Signal out = render(3);
+        return {out.samples.end() - out.channels, out.samples.end()};
+    }
+    void expect(const Samples &expected, const char *what)
+    {
+        const Samples now = gains();
+        ASSERT_EQ(now.size(), expected.size());
+        for (size_t i = 0; i < now.size(); ++i)
+            EXPECT_NEAR(now[i], expected[i], 2e-4) << what << ", channel " << i;
+    }
+
+private:
+    OfflineEngine mEngine;
+    ZIRK::DSP *mUnit = nullptr;
+    ZIRK::Channel *mChannel = nullptr;
+};
+
+ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI heardFrom(std::initializer_list<std::pair<ZIRK_VECTOR, float>> listeners)
+{
+    ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI attributes = {};
+    for (const auto &[position, weight] : listeners)
+    {
+        attributes.relative[attributes.numlisteners].position = position;
+        attributes.relative[attributes.numlisteners].forward = {0, 0, 1};
+        attributes.weight[attributes.numlisteners++] = weight;
+    }
+    return attributes;
+}
+const float kRoot = std::sqrt(0.5f);
+} // namespace
+
+TEST(PanUnit, PassesWhatItDoesNotPan)
+{
+    const Signal signal = stereo(sine(440, 48000, 2048, 0.5f), sine(300, 48000, 2048, 0.25f));
+    PanRig rig(ZIRK_SPEAKERMODE_STEREO, signal);
+    const Signal out = rig.render(4);
+    EXPECT_EQ(difference(out.left(), signal.left()), 0);
+    EXPECT_EQ(difference(out.right(), signal.right()), 0);
+}
+
+TEST(PanUnit, TurnsAMonoSourceAroundTheListener)
+{
+    PanRig rig(ZIRK_SPEAKERMODE_5POINT1);
+    rig->setParameterFloat(EXTENT, 0);
+    rig->setParameterFloat(DIRECTION, 110);
+    rig.expect({0, 0, 0, 0, 0, 1}, "on the right surround speaker");
+    rig->setParameterFloat(DIRECTION, 180);
+    rig.expect({0, 0, 0, 0, kRoot, kRoot}, "behind");
+    rig->setParameterFloat(DIRECTION, 0);
+    rig->setParameterInt(ENABLED_SPEAKERS, ~(1 << ZIRK_SPEAKER_FRONT_CENTER) & 0xFFF);
+    rig.expect({kRoot, kRoot, 0, 0, 0, 0}, "in front without a centre speaker");
+    rig->setParameterInt(LFE_UPMIX, 1);
+    rig->setParameterFloat(LFE_LEVEL, -6.0206f);
+    rig.expect({kRoot, kRoot, 0, 0.5f, 0, 0}, "with low frequencies");
+}
+
+TEST(PanUnit, MovesWithoutAStep)
+{
+    PanRig rig(ZIRK_SPEAKERMODE_STEREO, stereo(constant(1, 512 * 20), constant(1, 512 * 20)));
+    rig->setParameterInt(MODE, 1);
+    rig.render(2);
+    rig->setParameterFloat(STEREO_POSITION, -100);
+    const Samples out = rig.render(3).right();
+    for (size_t i = 1; i < out.size(); ++i)
+        ASSERT_NEAR(out[i], out[i - 1], 1.0 / 64 + 1e-4) << "frame " << i;
+    EXPECT_NEAR(out.front(), 1, 0.02);
+    EXPECT_NEAR(out.back(), 0, 1e-5);
+}
+
+TEST(PanUnit, FadesWithTheDistanceOfTheNearestListener)
+{
+    PanRig rig(ZIRK_SPEAKERMODE_STEREO);
+    auto attributes = heardFrom({{{0, 0, 15}, 1}, {{6, 0, 0}, 0}});
+    EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
+    rig->setParameterInt(ROLLOFF, kLinear);
+    rig->setParameterFloat(MAX_DISTANCE, 11);
+    const auto overallGain = [&]
+    {
+        void *data = nullptr;
+        unsigned int length = 0;
+        EXPECT_EQ(rig->getParameterData(OVERALL_GAIN, &data, &length, nullptr, 0), ZIRK_OK);
+        return static_cast<ZIRK_DSP_PARAMETER_OVERALLGAIN *>(data)->linear_gain;
+    };
+    EXPECT_NEAR(overallGain(), 1, 1e-6) << "without 3D";
+    rig->setParameterFloat(PAN_BLEND, 1);
+    EXPECT_NEAR(overallGain(), 0.5f, 1e-6) << "5 of 10 to the right";
+    ZIRK_DSP_PARAMETER_ATTENUATION_RANGE range = {0, 8};
+    rig->setParameterData(RANGE, &range, sizeof(range));
+    EXPECT_NEAR(overallGain(), 0.5f, 1e-6) << "the host's own distances count";
+    rig->setParameterBool(OVERRIDE_RANGE, false);
+    EXPECT_NEAR(overallGain(), 0.25f, 1e-6) << "the event's distances count";
+}
+
+TEST(PanUnit, SharesASourceBetweenListeners)
+{
+    PanRig rig(ZIRK_SPEAKERMODE_QUAD);
+    rig->setParameterFloat(PAN_BLEND, 1);
+    rig->setParameterInt(ROLLOFF, kLinear);
+    rig->setParameterFloat(MIN_DISTANCE, 0);
+    rig->setParameterFloat(MAX_DISTANCE, 10);
+    rig->setParameterInt(EXTENT_MODE, kPoint);
+    auto one = heardFrom({{{5, 0, 5}, 1}});
+    rig->setParameterData(POSITION_3D, &one, sizeof(one));
+    rig.expect({0, 1 - kRoot, 0, 0}, "one listener: 7.07 of 10 away, front right");
+
+    // Nearly the whole source goes to the nearer of two, who hears it on the front left speaker at half its level.
+    auto two = heardFrom({{{3, 0, -3}, 0.0f}, {{-5 * kRoot, 0, 5 * kRoot}, 0.8f}});
+    rig->setParameterData(POSITION_3D, &two, sizeof(two));
+    rig.expect({0.4f, 0, 0, 0}, "two listeners");
+}
+
+TEST(PanUnit, RefusesRecordsThatItCannotRead)
+{
+    PanRig rig(ZIRK_SPEAKERMODE_STEREO);
+    auto attributes = heardFrom({{{1, 0, 0}, 1}});
+    EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes) - 4), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(rig->setParameterData(RANGE, &attributes, sizeof(attributes)), ZIRK_ERR_BAD_ARGUMENT);
+    attributes.numlisteners = 9;
+    EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_ERR_BAD_ARGUMENT);
+}
