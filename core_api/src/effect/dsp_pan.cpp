@@ -145,7 +145,7 @@ public:
     }
     void clear() { mReset = true; }
 
-    void changed(int);
+    ZIRK_RESULT changed(int);
     ZIRK_RESULT setData(int index, void *data, uint32_t length);
     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text);
     ZIRK_RESULT event(uint32_t event, void *data1, void *);
@@ -218,12 +218,11 @@ constinit const BuiltInUnit kPanUnit = effectUnit<DSPPanner>();
 
 // ------------------------------------------------------------------------------------------ what the host sets
 
-void DSPPanner::changed(int)
+ZIRK_RESULT DSPPanner::changed(int)
 {
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
     auto &list = mSystem->mPendingParameterList;
-    if (!list.isLinked(this))
-        list.pushBack(this);
+    return list.isLinked(this) ? ZIRK_OK : list.pushBack(this);
 }
 
 void DSPPanner::forgetChanges()
@@ -240,8 +239,7 @@ ZIRK_RESULT DSPPanner::setData(int index, void *data, uint32_t length)
         const auto &attributes = *static_cast<const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI *>(data);
         ZIRK_REQUIRE(attributes.numlisteners <= ZIRK_MAX_LISTENERS, ZIRK_ERR_BAD_ARGUMENT);
         setPosition(attributes);
-        changed(index);
-        return ZIRK_OK;
+        return changed(index);
     }
     if (index == ATTENUATION_RANGE)
     {
@@ -251,7 +249,7 @@ ZIRK_RESULT DSPPanner::setData(int index, void *data, uint32_t length)
             SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
             mEventRange = {range.min, range.max};
         }
-        changed(index);
+        return changed(index);
     }
     return ZIRK_OK;
 }

@@ -21,6 +21,7 @@ extern const BuiltInUnit kSfxReverbUnit;
 extern const BuiltInUnit kSendUnit;
 extern const BuiltInUnit kReturnUnit;
 extern const BuiltInUnit kPanUnit;
+extern const BuiltInUnit kObjectPanUnit;
 
 // clang-format off
 inline constexpr const BuiltInUnit *kBuiltInUnits[] = {
@@ -43,5 +44,6 @@ inline constexpr const BuiltInUnit *kBuiltInUnits[] = {
     &kSendUnit,
     &kReturnUnit,
     &kPanUnit,
+    &kObjectPanUnit,
 };
 // clang-format on

@@ -1,0 +1,235 @@
+// The object pan unit: its sound does not go on through the graph. It becomes a mono voice with a place in space, which
+// an output that can do so renders as an object of its own; others mix it onto the speakers. Several listeners hear it
+// from one place between them, the nearest counting most.
+#include "dsp/object3d.h"
+#include "effect/effect.h"
+#include "effect/source3d.h"
+#include "effect/units.h"
+#include "runtime/latest.h"
+
+#include <cfloat>
+#include <cmath>
+
+enum
+{
+    POSITION_3D,
+    ROLLOFF,
+    MIN_DISTANCE,
+    MAX_DISTANCE,
+    EXTENT_MODE,
+    SOUND_SIZE,
+    MIN_EXTENT,
+    OVERALL_GAIN,
+    OUTPUT_GAIN,
+    ATTENUATION_RANGE,
+    OVERRIDE_RANGE
+};
+
+constexpr float kFar = 1e18f;
+
+static constexpr auto kParameters = parameterTable(
+    dataParameter("3D Position", "", ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES_MULTI, "3D Position"),
+    intParameter("3D Rolloff", "", 0, 4, 0, "3D Rolloff"),
+    floatParameter("3D Min Distance", "", 0, kFar, 1, "3D Min Distance"),
+    floatParameter("3D Max Distance", "", 0, kFar, 20, "3D Max Distance"),
+    intParameter("3D Extent Mode", "", 0, 2, 0, "3D Extent Mode"),
+    floatParameter("3D Sound Size", "", 0, kFar, 0, "3D Sound Size"),
+    floatParameter("3D Min Extent", "", 0, 360, 0, "3D Min Extent"),
+    dataParameter("Overall Gain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, "Overall Gain"),
+    floatParameter("Output Gain", "", 0, 20, 1, "Output Gain"),
+    dataParameter("Attenuation Rng", "", ZIRK_DSP_PARAMETER_DATA_TYPE_ATTENUATION_RANGE, "Attenuation Range"),
+    boolParameter("Override Range", "", true, "Override Range"));
+
+// All that the voice's place depends on.
+struct ObjectParameters
+{
+    ZIRK_VECTOR position;
+    float azimuth;
+    float distance; // to the nearest listener
+    float horizontalDistance;
+    FadeRange range;
+    int rolloff;
+    int extentMode;
+    float soundSize;
+    float minExtent;
+};
+
+class DSPObjectPan final : public Effect<DSPObjectPan, kParameters>
+{
+public:
+    static constexpr EffectInfo kInfo = {"ZIRK 3D Object Pan", ZIRK_DSP_TYPE_OBJECTPAN};
+
+    ZIRK_RESULT start()
+    {
+        mMono.mSystem = mSystem;
+        ZIRK_TRY(mSystem->getChannelLayout(ZIRK_SPEAKERMODE_DEFAULT, &mLayout));
+        return Object3DVoice::create(mSystem, &mVoice);
+    }
+    ZIRK_RESULT finish()
+    {
+        if (Object3DVoice *voice = std::exchange(mVoice, nullptr))
+            voice->finish();
+        return ZIRK_OK;
+    }
+
+    ZIRK_RESULT changed(int);
+    ZIRK_RESULT setData(int index, void *data, uint32_t length);
+    ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text);
+    ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle,
+                        ZIRK_DSP_PROCESS_OPERATION operation);
+
+private:
+    void updateRange();
+    void setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes);
+    float gainAt(const ObjectParameters &at) const;
+    void fillIn(Object3DSlot &slot, const ObjectParameters &at) const;
+
+    // CRIT_PENDING_PARAMETERS.
+    FadeRange mEventRange = {};
+    ObjectParameters mPending = {};
+    ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {0, 1};
+
+    Latest<ObjectParameters> mLatest;
+
+    // The mixer's.
+    uint32_t mVersion = 0;
+    const Pan *mLayout = nullptr;
+    Object3DVoice *mVoice = nullptr;
+    DSPConnectionI mMono{nullptr}; // the way from the input's channels to one
+};
+
+constinit const BuiltInUnit kObjectPanUnit = effectUnit<DSPObjectPan>();
+
+// ------------------------------------------------------------------------------------------ what the host sets
+
+void DSPObjectPan::updateRange()
+{
+    const FadeRange own = {value<float>(MIN_DISTANCE), value<float>(MAX_DISTANCE)};
+    mPending.range = effectiveRange(value<bool>(OVERRIDE_RANGE), own, mEventRange);
+}
+
+ZIRK_RESULT DSPObjectPan::changed(int)
+{
+    SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
+    updateRange();
+    mPending.rolloff = value<int>(ROLLOFF);
+    mPending.extentMode = value<int>(EXTENT_MODE);
+    mPending.soundSize = value<float>(SOUND_SIZE);
+    mPending.minExtent = value<float>(MIN_EXTENT);
+    mLatest.write(mPending);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPObjectPan::setData(int index, void *data, uint32_t length)
+{
+    if (index == POSITION_3D)
+    {
+        REQUIRE_RECORD("DSPObjectPan", ZIRK_DSP_OBJECTPAN_3D_POSITION, ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI, length);
+        const auto &attributes = *static_cast<const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI *>(data);
+        ZIRK_REQUIRE(attributes.numlisteners <= ZIRK_MAX_LISTENERS, ZIRK_ERR_BAD_ARGUMENT);
+        SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
+        setPosition(attributes);
+        mLatest.write(mPending);
+        return ZIRK_OK;
+    }
+    if (index == ATTENUATION_RANGE)
+    {
+        REQUIRE_RECORD("DSPObjectPan", ZIRK_DSP_OBJECTPAN_ATTENUATION_RANGE, ZIRK_DSP_PARAMETER_ATTENUATION_RANGE,
+                       length);
+        const auto &range = *static_cast<const ZIRK_DSP_PARAMETER_ATTENUATION_RANGE *>(data);
+        SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
+        mEventRange = {range.min, range.max};
+        updateRange();
+        mLatest.write(mPending);
+    }
+    return ZIRK_OK;
+}
+
+// One place for all listeners: each one's view counts by how much nearer it is than those who no longer hear the
+// source.
+void DSPObjectPan::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes)
+{
+    const int count = std::max(attributes.numlisteners, 0);
+    float distances[ZIRK_MAX_LISTENERS];
+    float nearest = FLT_MAX;
+    for (int i = 0; i < count; ++i)
+    {
+        distances[i] = lengthOf(attributes.relative[i].position);
+        nearest = std::min(nearest, distances[i]);
+    }
+    const float end = std::max(nearest + mPending.range.max / 2, mPending.range.max);
+    ZIRK_VECTOR position = {};
+    float weights = 0;
+    for (int i = 0; i < count; ++i)
+    {
+        const float share = distances[i] < end ? 1 - (distances[i] - nearest) / (end - nearest) : 0;
+        const float weight = count == 1 ? 1 : share * share;
+        const ZIRK_VECTOR &seen = attributes.relative[i].position;
+        position = {position.x + weight * seen.x, position.y + weight * seen.y, position.z + weight * seen.z};
+        weights += weight;
+    }
+    if (weights > 0)
+        position = {position.x / weights, position.y / weights, position.z / weights};
+
+    mPending.position = position;
+    mPending.distance = nearest;
+    mPending.horizontalDistance = horizontalLengthOf(position);
+    if (mPending.horizontalDistance > 0) // straight above it stays where it came from
+        mPending.azimuth = azimuthOf(position);
+}
+
+float DSPObjectPan::gainAt(const ObjectParameters &at) const
+{
+    float gain = 1;
+    Pan::calculateRolloff(at.rolloff, &gain, at.distance, at.range.min, at.range.max, mSystem->mRolloffScale);
+    return gain;
+}
+
+// The unit adds its voice to the mix beside the graph, so this gain stands apart from what the input passes on:
+// nothing.
+ZIRK_RESULT DSPObjectPan::getData(int index, void **data, uint32_t *length, char *text)
+{
+    ZIRK_REQUIRE(index == OVERALL_GAIN, ZIRK_ERR_BAD_ARGUMENT);
+    SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
+    mOverallGain = {0, value<float>(OUTPUT_GAIN) * gainAt(mPending)};
+    *data = &mOverallGain;
+    *length = sizeof(mOverallGain);
+    if (text)
+        *text = 0;
+    return ZIRK_OK;
+}
+
+// ------------------------------------------------------------------------------------------ in the mixer
+
+void DSPObjectPan::fillIn(Object3DSlot &slot, const ObjectParameters &at) const
+{
+    const float gain = gainAt(at);
+    slot.mPosition = at.position;
+    slot.mGain = std::min(gain, 1.0f);
+    slot.mSpread = extentAt(at.horizontalDistance, at.extentMode, at.range.min, at.soundSize, at.minExtent);
+    std::fill(std::begin(slot.mMatrix), std::end(slot.mMatrix), 0.0f);
+    mLayout->sumMonoToSurround(1, slot.mMatrix, at.azimuth, slot.mSpread, 0, 1);
+
+    // What speakers around the listener can't do, a sound from above, comes first; then what is loud.
+    constexpr float kRightAngle = 1.5707964f;
+    const float elevation = at.position.y > 0 ? std::atan2(at.position.y, at.horizontalDistance) / kRightAngle : 0;
+    slot.mPriority = elevation > 0 ? (1 - elevation * slot.mGain) / 2 : (2 - slot.mGain) / 2;
+}
+
+ZIRK_RESULT DSPObjectPan::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *,
+                                  bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation)
+{
+    if (operation == ZIRK_DSP_PROCESS_QUERY)
+        return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
+
+    Object3DSlot *slot = mVoice->prepare();
+    mMono.beginBlock(mJob.mTick);
+    mMono.setMixInternal(kRampSamples, false, value<float>(OUTPUT_GAIN));
+    ZIRK_TRY(mMono.mix(slot->mBuffer, in->buffers[0], 1, in->buffernumchannels[0], frames, true));
+    std::fill(slot->mBuffer + frames, slot->mBuffer + mSystem->mDSPBlockSize, 0.0f);
+    ObjectParameters at;
+    if (mLatest.read(at, mVersion))
+        fillIn(*slot, at);
+    mVoice->commit(slot);
+    return ZIRK_ERR_DSP_SILENCE;
+}

@@ -1,0 +1,45 @@
+// A record that host threads replace and the mixer reads. Neither waits: the reader gets a record whole, or, while one
+// is being written, none, and keeps what it has. Writers take turns under a lock of their owner.
+#pragma once
+#include <atomic>
+#include <cstdint>
+#include <cstring>
+#include <type_traits>
+
+template <class T> class Latest
+{
+    static_assert(std::is_trivially_copyable_v<T> && sizeof(T) % sizeof(uint32_t) == 0);
+    static constexpr size_t kWords = sizeof(T) / sizeof(uint32_t);
+
+public:
+    void write(const T &value)
+    {
+        uint32_t words[kWords];
+        std::memcpy(words, &value, sizeof(T));
+        const uint32_t version = mVersion.load(std::memory_order_relaxed);
+        mVersion.store(version + 1, std::memory_order_relaxed);
+        for (size_t i = 0; i < kWords; ++i)
+            mWords[i].store(words[i], std::memory_order_release);
+        mVersion.store(version + 2, std::memory_order_release);
+    }
+
+    // False when there is nothing newer than `version`, which then stays as it is.
+    bool read(T &value, uint32_t &version) const
+    {
+        const uint32_t before = mVersion.load(std::memory_order_acquire);
+        if (before == version || before % 2)
+            return false;
+        uint32_t words[kWords];
+        for (size_t i = 0; i < kWords; ++i)
+            words[i] = mWords[i].load(std::memory_order_acquire);
+        if (mVersion.load(std::memory_order_relaxed) != before)
+            return false;
+        std::memcpy(&value, words, sizeof(T));
+        version = before;
+        return true;
+    }
+
+private:
+    std::atomic<uint32_t> mVersion = 0; // odd while someone writes
+    std::atomic<uint32_t> mWords[kWords] = {};
+};

@@ -1,0 +1,89 @@
+#include "output/scripted_device.h"
+#include "support/log_capture.h"
+
+namespace
+{
+enum
+{
+    POSITION_3D = 0,
+    ROLLOFF = 1,
+    MAX_DISTANCE = 3,
+    EXTENT_MODE = 4,
+    OUTPUT_GAIN = 8
+};
+constexpr int kLinear = 1;
+constexpr int kPoint = 2;
+
+// A constant sound that plays through an object pan unit.
+class ObjectPan : public DeviceTest
+{
+protected:
+    void play(std::initializer_list<ZIRK_VECTOR> seenFrom)
+    {
+        start();
+        ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OBJECTPAN, &unit), ZIRK_OK);
+        unit->setParameterInt(ROLLOFF, kLinear);
+        unit->setParameterFloat(MAX_DISTANCE, 11);
+        unit->setParameterInt(EXTENT_MODE, kPoint);
+        unit->setParameterFloat(OUTPUT_GAIN, 0.5f);
+        move(seenFrom);
+
+        ASSERT_EQ(system->playSound(sound(mono(constant(1, 512 * 40))), nullptr, true, &channel), ZIRK_OK);
+        ASSERT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
+        ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
+        update(5);
+    }
+    void move(std::initializer_list<ZIRK_VECTOR> seenFrom)
+    {
+        ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI attributes = {};
+        for (const ZIRK_VECTOR &position : seenFrom)
+            attributes.relative[attributes.numlisteners++].position = position;
+        ASSERT_EQ(unit->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
+    }
+    void TearDown() override
+    {
+        channel->removeDSP(unit);
+        EXPECT_EQ(unit->release(), ZIRK_OK);
+        DeviceTest::TearDown();
+    }
+
+    LogCapture log;
+    ZIRK::Channel *channel = nullptr;
+    ZIRK::DSP *unit = nullptr;
+};
+} // namespace
+
+TEST_F(ObjectPan, GivesTheOutputAVoiceWithAPlace)
+{
+    device.maxObjects = 1;
+    play({{6, 0, 0}});
+    ASSERT_EQ(device.objects.size(), 1u);
+    const ZIRK_OUTPUT_OBJECT3DINFO &object = device.objects.begin()->second;
+    EXPECT_NEAR(object.gain, 0.5f, 1e-6) << "5 of 10 to the end";
+    EXPECT_NEAR(object.priority, 0.75f, 1e-6);
+    EXPECT_EQ(object.position.x, 6);
+    EXPECT_EQ(peak(device.played.left(1024)), 0) << "the speakers stay silent";
+
+    move({{0, 1, 0}}); // straight above, as loud as can be
+    update(3);
+    EXPECT_NEAR(device.objects.begin()->second.priority, 0, 1e-6);
+    EXPECT_FALSE(log.contains("assertion")) << log.text();
+}
+
+TEST_F(ObjectPan, PlaysOnTheSpeakersOfAnOutputWithoutObjects)
+{
+    play({{6, 0, 0}});
+    EXPECT_NEAR(device.played.right(device.played.frames() - 1)[0], 0.25f, 1e-5);
+    EXPECT_NEAR(device.played.left(device.played.frames() - 1)[0], 0, 1e-5);
+}
+
+TEST_F(ObjectPan, StandsWhereTheNearerListenersHearIt)
+{
+    device.maxObjects = 1;
+    play({{2, 0, 0}, {-30, 0, 0}}); // the second is out of reach
+    EXPECT_EQ(device.objects.begin()->second.position.x, 2);
+    move({{2, 0, 0}, {0, 0, 2}});
+    update(3);
+    EXPECT_NEAR(device.objects.begin()->second.position.x, 1, 1e-6);
+    EXPECT_NEAR(device.objects.begin()->second.position.z, 1, 1e-6);
+}
