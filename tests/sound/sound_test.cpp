@@ -440,3 +440,134 @@ TEST_F(SoundTest, ReturnsToTheMasterGroupWithItsOwnGone)
     EXPECT_EQ(group->release(), ZIRK_ERR_BAD_HANDLE);
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
+
+// --- The host's file system
+
+namespace
+{
+// Keeps what the engine asks of a file system with one file.
+struct HostDisk
+{
+    static ZIRK_RESULT open(const char *name, unsigned *size, void **handle, void *user)
+    {
+        events += "open " + std::string(name) + (user ? " for a sound; " : "; ");
+        if (size)
+            *size = unsigned(content.size());
+        if (handle)
+            *handle = &content;
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT close(void *, void *) { return events += "close; ", ZIRK_OK; }
+    static ZIRK_RESULT read(void *, void *buffer, unsigned size, unsigned *read, void *)
+    {
+        const unsigned got = unsigned(std::min<size_t>(size, content.size() - position));
+        bytes += got;
+        if (!read)
+            return ZIRK_OK; // an observer
+        memcpy(buffer, content.data() + position, got);
+        position += got;
+        *read = got;
+        return got == size ? ZIRK_OK : ZIRK_ERR_FILE_EOF;
+    }
+    static ZIRK_RESULT seek(void *, unsigned to, void *) { return position = to, ZIRK_OK; }
+    static void reset(std::string bytesOfFile)
+    {
+        content = std::move(bytesOfFile);
+        events.clear();
+        position = bytes = 0;
+    }
+    static inline std::string content, events;
+    static inline size_t position, bytes;
+};
+} // namespace
+
+TEST_F(SoundTest, ComesFromTheHostsFileSystem)
+{
+    const Samples samples = ramp(3000);
+    const auto expectSamples = [&](ZIRK::Sound *sound)
+    {
+        void *data = nullptr;
+        unsigned length = 0;
+        ASSERT_EQ(sound->lock(0, 6000, &data, nullptr, &length, nullptr), ZIRK_OK);
+        for (int i = 0; i < 3000; ++i)
+            ASSERT_EQ(static_cast<int16_t *>(data)[i], i);
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+    };
+    HostDisk::reset(makeWav(mono(samples), 48000));
+    ASSERT_EQ(
+        engine->setFileSystem(HostDisk::open, HostDisk::close, HostDisk::read, HostDisk::seek, nullptr, nullptr, 512),
+        ZIRK_OK);
+    ZIRK::Sound *sound = nullptr;
+    ASSERT_EQ(engine->createSound("archive:drum", ZIRK_DEFAULT, nullptr, &sound), ZIRK_OK);
+    EXPECT_EQ(HostDisk::events, "open archive:drum; close; ");
+    expectSamples(sound);
+
+    // Callbacks of one sound go before those of all, and a sound may ask for the disk in spite of both.
+    auto exinfo = info();
+    exinfo.useropen = HostDisk::open;
+    exinfo.userclose = HostDisk::close;
+    exinfo.userread = HostDisk::read;
+    exinfo.userseek = HostDisk::seek;
+    exinfo.fileuserdata = this;
+    HostDisk::reset(HostDisk::content);
+    ASSERT_EQ(engine->createSound("own", ZIRK_DEFAULT, &exinfo, &sound), ZIRK_OK);
+    EXPECT_EQ(HostDisk::events, "open own for a sound; close; ");
+    expectSamples(sound);
+    const TemporaryFile file("real.wav", HostDisk::content);
+    HostDisk::reset("");
+    exinfo.ignoresetfilesystem = 1;
+    ASSERT_EQ(engine->createSound(file.path.c_str(), ZIRK_DEFAULT, &exinfo, &sound), ZIRK_OK);
+    EXPECT_EQ(HostDisk::events, "");
+    expectSamples(sound);
+}
+
+TEST_F(SoundTest, LetsTheHostWatchItsFiles)
+{
+    const std::string wav = makeWav(mono(ramp(3000)), 48000);
+    const TemporaryFile file("watched.wav", wav);
+    HostDisk::reset(wav);
+    ASSERT_EQ(engine->attachFileSystem(HostDisk::open, HostDisk::close, HostDisk::read, HostDisk::seek), ZIRK_OK);
+    int64_t before = 0, after = 0;
+    EXPECT_EQ(engine->getFileUsage(&before, nullptr, nullptr), ZIRK_OK);
+    ZIRK::Sound *sound = nullptr;
+    ASSERT_EQ(engine->createSound(file.path.c_str(), ZIRK_DEFAULT, nullptr, &sound), ZIRK_OK);
+    EXPECT_EQ(HostDisk::events, "open " + file.path + "; close; ");
+    EXPECT_EQ(engine->getFileUsage(&after, nullptr, nullptr), ZIRK_OK);
+    EXPECT_GE(after - before, int64_t(wav.size()));
+    EXPECT_EQ(HostDisk::bytes, size_t(after - before)) << "both count what came from the disk";
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+    EXPECT_EQ(engine->attachFileSystem(nullptr, nullptr, nullptr, nullptr), ZIRK_OK);
+}
+
+// --- Compressed in memory
+
+TEST_F(SoundTest, PlaysTheSameWhileItIsCompressed)
+{
+    for (const char *name : {"ima_mono.wav", "ima_stereo.wav"})
+        for (const unsigned start : {0u, 700u})
+        {
+            SCOPED_TRACE(testing::Message() << name << " from " << start);
+            Signal out[2];
+            for (const bool compressed : {false, true})
+            {
+                ZIRK::Sound *sound = nullptr;
+                const std::string path = std::string(ZIRK_TEST_DATA "/") + name;
+                ASSERT_EQ(engine->createSound(path.c_str(),
+                                              compressed ? ZIRK_CREATECOMPRESSEDSAMPLE : ZIRK_CREATESAMPLE, nullptr,
+                                              &sound),
+                          ZIRK_OK);
+                ZIRK_SOUND_FORMAT format;
+                EXPECT_EQ(sound->getFormat(nullptr, &format, nullptr, nullptr), ZIRK_OK);
+                EXPECT_EQ(format, compressed ? ZIRK_SOUND_FORMAT_BITSTREAM : ZIRK_SOUND_FORMAT_PCM16);
+                ZIRK::Channel *channel = engine.playPaused(sound);
+                EXPECT_EQ(channel->setFrequency(48000), ZIRK_OK); // sample for sample
+                EXPECT_EQ(channel->setPosition(start, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+                EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+                out[compressed] = engine.renderBlocks(6);
+                EXPECT_EQ(sound->release(), ZIRK_OK);
+            }
+            EXPECT_LT(difference(out[0].left(), out[1].left()), 1e-6f);
+            EXPECT_LT(difference(out[0].right(), out[1].right()), 1e-6f);
+            EXPECT_GT(peak(out[0].left()), 0.1f);
+        }
+}
