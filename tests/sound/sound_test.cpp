@@ -539,6 +539,26 @@ TEST_F(SoundTest, LetsTheHostWatchItsFiles)
     EXPECT_EQ(engine->attachFileSystem(nullptr, nullptr, nullptr, nullptr), ZIRK_OK);
 }
 
+// A host may tidy up in any order.
+TEST_F(SoundTest, OutlivesTheClosedSystem)
+{
+    const std::string wav = makeWav(mono(ramp(30000)), 48000);
+    ZIRK::Sound *sounds[] = {fromMemory(wav, ZIRK_CREATESAMPLE), fromMemory(wav, ZIRK_CREATESTREAM),
+                             fromMemory(wav, ZIRK_CREATESTREAM | ZIRK_NONBLOCKING)};
+    ZIRK::SoundGroup *group = nullptr;
+    ASSERT_EQ(engine->createSoundGroup("mine", &group), ZIRK_OK);
+    EXPECT_EQ(sounds[0]->setSoundGroup(group), ZIRK_OK);
+    engine.play(sounds[0]);
+    engine.play(sounds[1]);
+    engine.renderBlocks(2);
+    LogCapture log;
+    ASSERT_EQ(engine->close(), ZIRK_OK);
+    for (ZIRK::Sound *sound : sounds)
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+    EXPECT_EQ(group->release(), ZIRK_OK);
+    EXPECT_FALSE(log.contains("assertion")) << log.text();
+}
+
 // --- Compressed in memory
 
 TEST_F(SoundTest, PlaysTheSameWhileItIsCompressed)

@@ -72,6 +72,8 @@ public:
     ZIRK_RESULT close();
     // Ends a read that another thread waits for.
     ZIRK_RESULT cancel();
+    // Since the last read or seek began: an end of file may be none.
+    bool isCancelled() const { return mCancelled; }
 
     // Counts elements of `size` bytes. ZIRK_ERR_FILE_EOF when fewer than `count` came.
     ZIRK_RESULT read(void *buffer, uint32_t size, uint32_t count, uint32_t *countRead);

@@ -29,6 +29,8 @@ ZIRK_RESULT SoundGroupI::validate(const void *handle, SoundGroupI **group, Syste
 ZIRK_RESULT SoundGroupI::release()
 {
     ZIRK_REQUIRE(this != mSystem->mMasterSoundGroup, ZIRK_ERR_BAD_HANDLE);
+    if (!mSystem->mInitialized)
+        return releaseInternal();
     unmuteChannels();
     {
         SystemCrit lock{mSystem, CRIT_SOUNDGROUP};

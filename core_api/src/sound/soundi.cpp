@@ -388,8 +388,7 @@ ZIRK_OPENSTATE SoundI::playingState(const File *file)
         if (streamVoice() && streamVoice()->isRefillPending())
             return ZIRK_OPENSTATE_SWITCHING;
     }
-    // The mixer may read the samples for one more block.
-    const bool justStopped = isRunning(mSystem) && mSystem->mMixerClock - mLastPlayed.load() <= 1;
+    const bool justStopped = isRunning(mSystem) && mSystem->mUpdateCount - mLastPlayed <= 1;
     return mNumPlaying || justStopped ? ZIRK_OPENSTATE_PLAYING : ZIRK_OPENSTATE_READY;
 }
 

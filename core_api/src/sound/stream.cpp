@@ -142,9 +142,10 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, uint32_t *filled)
         done += got;
         inThisPass += got;
 
-        if (stream->mPosition < end && result != ZIRK_ERR_FILE_EOF)
+        const bool cancelled = mCodec->mFile && mCodec->mFile->isCancelled();
+        if (stream->mPosition < end && (result != ZIRK_ERR_FILE_EOF || cancelled))
         {
-            if (!got)
+            if (!got || cancelled)
                 break; // more may come later
             continue;
         }
