@@ -67,3 +67,41 @@ TEST_F(SendAndReturn, LetsGoWhenTheReturnGoes)
     back = nullptr;
     EXPECT_EQ(peak(engine.renderBlocks(3).left(1024)), 0);
 }
+
+TEST(Transceiver, CarriesSoundToEveryReceiverOfItsChannel)
+{
+    OfflineEngine engine;
+    ZIRK::DSP *units[3];
+    ZIRK::Channel *channels[3];
+    for (int i = 0; i < 3; i++)
+    {
+        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TRANSCEIVER, &units[i]), ZIRK_OK);
+        units[i]->setParameterBool(0, i == 0);
+        units[i]->setParameterInt(2, i == 2 ? 6 : 5); // the last one listens to another channel
+        const Samples sound = constant(i == 0 ? 0.25f : 0.0f, 8192);
+        channels[i] = engine.playPaused(engine.sound(stereo(sound, sound)));
+        channels[i]->addDSP(0, units[i]);
+        channels[i]->setPaused(false);
+    }
+    const Samples out = engine.renderBlocks(4).left();
+    EXPECT_NEAR(out[100], 0.25f, 1e-6f); // the transmitter itself
+    EXPECT_NEAR(out[1024 + 100], 0.5f, 1e-6f);
+    for (int i = 0; i < 3; i++)
+    {
+        channels[i]->stop();
+        EXPECT_EQ(units[i]->release(), ZIRK_OK);
+    }
+}
+
+TEST(ChannelMix, PutsChannelsWhereTheyAreWanted)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_CHANNELMIX);
+    const Signal in = stereo(constant(0.5f, 1024), constant(0.25f, 1024));
+    EXPECT_EQ(difference(rig.process(in).samples, in.samples), 0);
+    rig->setParameterInt(33, 1); // left to right, and the other way round
+    rig->setParameterInt(34, 0);
+    rig->setParameterFloat(1, -80);
+    const Signal out = rig.process(in);
+    EXPECT_NEAR(out.left()[600], 0.25f, 1e-6f);
+    EXPECT_EQ(out.right()[600], 0);
+}

@@ -2,6 +2,7 @@
 // out in the next, in whatever order the graph runs them.
 #pragma once
 #include "container/intrusivelist.h"
+#include "effect/carry_buffer.h"
 #include "effect/effect.h"
 
 class DSPSend;
@@ -34,25 +35,10 @@ public:
     void setGain(float gain) { mGain = gain; }
     float gain() const { return mGain; }
 
-    // For sends, on the mixer: where this block's sound is gathered, null before the return has run. `overwrite` says
-    // that nobody has sent anything yet.
-    float *gather(uint32_t frames, int *channels, bool *overwrite);
+    // Of the mixer.
+    CarryBuffer mCarried;
     IntrusiveList<DSPSend> mSends;
 
 private:
-    void beginBlock();
-    ZIRK_RESULT layOut();
-
-    struct Half
-    {
-        float *samples = nullptr;
-        bool hasData = false;
-    };
-    OwnedArray<float> mMemory;
-    Half mRead;
-    Half mWrite;
-    uint32_t mBlock = 0; // the mixer's count when the halves were exchanged
-    int mChannels = 0;
-    ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_MAX; // that the halves were made for
     Relaxed<float> mGain = 1.0f;
 };

@@ -61,10 +61,10 @@ ZIRK_RESULT DSPSend::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, Z
     if (level != mLevel->mVolume)
         mLevel->setMixInternal(kRampSamples, false, level);
     mLevel->beginBlock(mSystem->mMixerClock);
-    int returnChannels = 0;
     bool overwrite = false;
-    float *const to = mReturn->gather(frames, &returnChannels, &overwrite);
-    return to ? mLevel->mix(to, in->buffers[0], returnChannels, channels, frames, overwrite) : ZIRK_OK;
+    CarryBuffer &carried = mReturn->mCarried;
+    float *const to = carried.gather(mSystem->mMixerClock, frames, &overwrite);
+    return to ? mLevel->mix(to, in->buffers[0], carried.channels(), channels, frames, overwrite) : ZIRK_OK;
 }
 
 ZIRK_RESULT DSPSend::getData(int, void **data, uint32_t *length, char *)

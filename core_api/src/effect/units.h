@@ -19,6 +19,8 @@ extern const BuiltInUnit kChorusUnit;
 extern const BuiltInUnit kCompressorUnit;
 extern const BuiltInUnit kSfxReverbUnit;
 extern const BuiltInUnit kSendUnit;
+extern const BuiltInUnit kTransceiverUnit;
+extern const BuiltInUnit kChannelMixUnit;
 extern const BuiltInUnit kReturnUnit;
 extern const BuiltInUnit kPanUnit;
 extern const BuiltInUnit kObjectPanUnit;
@@ -34,6 +36,7 @@ inline constexpr const BuiltInUnit *kBuiltInUnits[] = {
     &kEchoUnit,
     &kDelayUnit,
     &kFlangeUnit,
+    &kTransceiverUnit,
     &kDistortionUnit,
     &kNormalizeUnit,
     &kLimiterUnit,
@@ -45,5 +48,6 @@ inline constexpr const BuiltInUnit *kBuiltInUnits[] = {
     &kReturnUnit,
     &kPanUnit,
     &kObjectPanUnit,
+    &kChannelMixUnit,
 };
 // clang-format on

@@ -1,0 +1,99 @@
+// Channel Mix: lays the channels of a signal out anew, each with a gain and a place of its own.
+#include "dsp/dsp_connectioni.h"
+#include "effect/decibels.h"
+#include "effect/effect.h"
+#include "effect/units.h"
+
+enum
+{
+    FORMAT,
+    GAIN = 1,
+    MAPPING = GAIN + ZIRK_MAX_CHANNEL_WIDTH,
+    PARAMETERS = MAPPING + ZIRK_MAX_CHANNEL_WIDTH
+};
+
+struct Layout
+{
+    const char *name;
+    int channels; // 0: those of the input
+    ZIRK_SPEAKERMODE speakermode;
+};
+
+static constexpr Layout kLayouts[] = {
+    {"Default", 0, ZIRK_SPEAKERMODE_DEFAULT},   {"All Mono", 1, ZIRK_SPEAKERMODE_MONO},
+    {"All Stereo", 2, ZIRK_SPEAKERMODE_STEREO}, {"All Quad", 4, ZIRK_SPEAKERMODE_QUAD},
+    {"All 5.1", 6, ZIRK_SPEAKERMODE_5POINT1},   {"All 7.1", 8, ZIRK_SPEAKERMODE_7POINT1},
+    {"All LFE", 6, ZIRK_SPEAKERMODE_5POINT1},   {"All 7.1.4", 12, ZIRK_SPEAKERMODE_7POINT1POINT4},
+};
+constexpr int kAllLFE = 6;
+constexpr int kLFEChannel = 3;
+
+static constexpr auto kParameters = []
+{
+    std::array<ZIRK_DSP_PARAMETER_DESC, PARAMETERS> table = {};
+    table[FORMAT] = intParameter("Output Format", "", 0, std::size(kLayouts) - 1, 0, "Output Format.");
+    for (int i = 0; i < ZIRK_MAX_CHANNEL_WIDTH; i++)
+    {
+        table[GAIN + i] = floatParameter("Channel Gain", "dB", -80, 10, 0, "Channel Gain.");
+        table[MAPPING + i] = intParameter("Channel Mapping", "", 0, ZIRK_MAX_CHANNEL_WIDTH - 1, i, "Channel Mapping.");
+    }
+    return table;
+}();
+
+class DSPChannelMix final : public Effect<DSPChannelMix, kParameters>
+{
+public:
+    static constexpr EffectInfo kInfo = {"ZIRK Channel Mix", ZIRK_DSP_TYPE_CHANNELMIX, 0x00010000};
+
+    ZIRK_RESULT prepare()
+    {
+        mMix = make<DSPConnectionI>(mSystem);
+        return mMix ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
+    }
+    ZIRK_RESULT changed(int)
+    {
+        mChanged = true;
+        return ZIRK_OK;
+    }
+    void clear() { mMix->snapToTarget(); }
+
+    ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle,
+                        ZIRK_DSP_PROCESS_OPERATION operation)
+    {
+        const int inChannels = in->buffernumchannels[0];
+        if (operation == ZIRK_DSP_PROCESS_QUERY)
+        {
+            const Layout &layout = kLayouts[value<int>(FORMAT)];
+            out->buffernumchannels[0] = layout.channels ? layout.channels : inChannels;
+            out->speakermode = layout.channels ? layout.speakermode : in->speakermode;
+            return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
+        }
+        const int outChannels = out->buffernumchannels[0];
+        if (mChanged.exchange(false) || inChannels != mInChannels || outChannels != mOutChannels)
+            ZIRK_TRY(updateMatrix(outChannels, inChannels));
+        return mMix->mix(out->buffers[0], in->buffers[0], outChannels, inChannels, frames, true);
+    }
+
+private:
+    ZIRK_RESULT updateMatrix(int outChannels, int inChannels)
+    {
+        const bool allLFE = value<int>(FORMAT) == kAllLFE;
+        float matrix[ZIRK_MAX_CHANNEL_WIDTH * ZIRK_MAX_CHANNEL_WIDTH] = {};
+        for (int i = 0; i < inChannels; i++)
+        {
+            const int to = allLFE ? kLFEChannel : value<int>(MAPPING + i) % outChannels;
+            matrix[to * inChannels + i] = decibelsToLinear(value<float>(GAIN + i));
+        }
+        const bool sameShape = inChannels == mInChannels && outChannels == mOutChannels;
+        mInChannels = inChannels;
+        mOutChannels = outChannels;
+        return mMix->setMixMatrix(matrix, outChannels, inChannels, inChannels, sameShape ? kRampSamples : 0, false);
+    }
+
+    Owned<DSPConnectionI> mMix; // brings changes in as ramps
+    std::atomic<bool> mChanged = true;
+    int mInChannels = 0; // that the matrix was made for
+    int mOutChannels = 0;
+};
+
+constinit const BuiltInUnit kChannelMixUnit = effectUnit<DSPChannelMix>();
