@@ -46,3 +46,15 @@ TEST(Echo, KeepsItsSoundWhileTheDelayChanges)
         EXPECT_LT(steepest, 0.05f) << "mode " << mode; // the tone itself moves by 0.0065, twice that with its echo
     }
 }
+
+TEST(ITEcho, DelaysLeftAndRightApart)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_ITECHO);
+    rig->setParameterFloat(2, 10);
+    rig->setParameterFloat(3, 20);
+    const Signal out = rig.process(stereo(impulse(4096), impulse(4096)));
+    EXPECT_NEAR(out.left()[0], 0.5f, 1e-6f);
+    EXPECT_NEAR(out.left()[480], 0.5f, 1e-6f);
+    EXPECT_NEAR(out.left()[960], 0.25f, 1e-6f);
+    EXPECT_NEAR(out.right()[960], 0.5f, 1e-6f);
+}

@@ -96,3 +96,23 @@ TEST(LowpassFilter, IsTransparentWhenItIsOpen)
     const Samples tone = sine(3000, 32000, 1024, 0.5f);
     EXPECT_EQ(difference(rig.process(tone), tone), 0);
 }
+
+// Bands at the same level add up to the signal; a band that is shut is gone.
+TEST(ThreeBandEqualiser, IsFlatUntilABandIsShut)
+{
+    for (int slope : {0, 1, 2})
+    {
+        EffectRig rig(ZIRK_DSP_TYPE_THREE_EQ);
+        rig->setParameterInt(5, slope);
+        Samples response = rig.process(impulse(16384));
+        for (double frequency : {30.0, 200.0, 400.0, 1000.0, 4000.0, 10000.0, 19000.0})
+            EXPECT_NEAR(20 * std::log10(gainAt(response, frequency)), 0, 0.25) << slope << " " << frequency;
+
+        rig->setParameterFloat(2, -80);
+        rig.process(silence(4096));
+        response = rig.process(impulse(16384));
+        EXPECT_NEAR(20 * std::log10(gainAt(response, 100)), 0, 0.25);
+        const double twoOctavesUp = 20 * std::log10(gainAt(response, 16000)); // 12, 24 or 48 dB for each
+        EXPECT_LT(twoOctavesUp, -20 * (1 << slope));
+    }
+}

@@ -40,3 +40,19 @@ TEST(Flange, SwingsWithinItsDepth)
     rig->setParameterFloat(0, 100);
     EXPECT_LT(difference(rig.process(tone), tone), 1e-4f);
 }
+
+TEST(Tremolo, SwingsOnceInACycleAndApartBySpread)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_TREMOLO); // a triangle of 5 Hz: 9600 samples
+    const Signal out = rig.process(stereo(constant(1, 9600 * 2), constant(1, 9600 * 2)));
+    for (int i = 256; i < 9600 * 2; i += 300)
+    {
+        const float along = (i % 9600) / 4800.0f;
+        EXPECT_NEAR(out.left()[i], along < 1 ? along : 2 - along, 2e-3f) << i;
+        EXPECT_EQ(out.left()[i], out.right()[i]);
+    }
+    rig->setParameterFloat(7, 1); // half a cycle between left and right
+    const Signal apart = rig.process(stereo(constant(1, 9600), constant(1, 9600)));
+    for (int i = 256; i < 9600; i += 300)
+        EXPECT_NEAR(apart.left()[i] + apart.right()[i], 1, 4e-3f);
+}

@@ -3,6 +3,7 @@
 #include "dsp/builtin_unit.h"
 
 extern const BuiltInUnit kOscillatorUnit;
+extern const BuiltInUnit kThreeEQUnit;
 extern const BuiltInUnit kLowpassUnit;
 extern const BuiltInUnit kLowpassITUnit;
 extern const BuiltInUnit kLowpassSimpleUnit;
@@ -11,23 +12,26 @@ extern const BuiltInUnit kHighpassSimpleUnit;
 extern const BuiltInUnit kEchoUnit;
 extern const BuiltInUnit kDelayUnit;
 extern const BuiltInUnit kFlangeUnit;
+extern const BuiltInUnit kTremoloUnit;
+extern const BuiltInUnit kTransceiverUnit;
 extern const BuiltInUnit kDistortionUnit;
 extern const BuiltInUnit kNormalizeUnit;
 extern const BuiltInUnit kLimiterUnit;
 extern const BuiltInUnit kParamEQUnit;
 extern const BuiltInUnit kChorusUnit;
+extern const BuiltInUnit kITEchoUnit;
 extern const BuiltInUnit kCompressorUnit;
 extern const BuiltInUnit kSfxReverbUnit;
 extern const BuiltInUnit kSendUnit;
-extern const BuiltInUnit kTransceiverUnit;
-extern const BuiltInUnit kChannelMixUnit;
 extern const BuiltInUnit kReturnUnit;
 extern const BuiltInUnit kPanUnit;
+extern const BuiltInUnit kChannelMixUnit;
 extern const BuiltInUnit kObjectPanUnit;
 
 // clang-format off
 inline constexpr const BuiltInUnit *kBuiltInUnits[] = {
     &kOscillatorUnit,
+    &kThreeEQUnit,
     &kLowpassUnit,
     &kLowpassITUnit,
     &kLowpassSimpleUnit,
@@ -36,18 +40,20 @@ inline constexpr const BuiltInUnit *kBuiltInUnits[] = {
     &kEchoUnit,
     &kDelayUnit,
     &kFlangeUnit,
+    &kTremoloUnit,
     &kTransceiverUnit,
     &kDistortionUnit,
     &kNormalizeUnit,
     &kLimiterUnit,
     &kParamEQUnit,
     &kChorusUnit,
+    &kITEchoUnit,
     &kCompressorUnit,
     &kSfxReverbUnit,
     &kSendUnit,
     &kReturnUnit,
     &kPanUnit,
-    &kObjectPanUnit,
     &kChannelMixUnit,
+    &kObjectPanUnit,
 };
 // clang-format on

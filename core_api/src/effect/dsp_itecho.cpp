@@ -1,0 +1,107 @@
+// IT Echo: the echo of tracker music, with a delay of its own for the left and the right channel. Others pass.
+#include "effect/decibels.h"
+#include "effect/delay_ring.h"
+#include "effect/effect.h"
+#include "effect/units.h"
+
+enum
+{
+    MIX,
+    FEEDBACK,
+    LEFT_DELAY,
+    RIGHT_DELAY,
+    PAN_DELAY
+};
+
+static constexpr auto kParameters = parameterTable(
+    floatParameter("WetDryMix", "", 0, 100, 50,
+                   "Ratio of wet (processed) signal to dry (unprocessed) signal. Must be in the range from 0.0 through "
+                   "100.0 (all wet). The default value is 50."),
+    floatParameter(
+        "Feedback", "%", 0, 100, 50,
+        "Percentage of output fed back into input, in the range from 0.0 through 100.0. The default value is "
+        "50."),
+    floatParameter(
+        "LeftDelay", "ms", 1, 2000, 500,
+        "Delay for left channel, in milliseconds, in the range from 1.0 through 2000.0. The default value is "
+        "500 ms."),
+    floatParameter("RightDelay", "ms", 1, 2000, 500,
+                   "Delay for right channel, in milliseconds, in the range from 1.0 through 2000.0. The default value "
+                   "is 500 ms."),
+    floatParameter("PanDelay", "", 0, 1, 0,
+                   "Value that specifies whether to swap left and right delays with each successive echo. The default "
+                   "value is zero, meaning no swap. Possible values are defined as 0.0 (equivalent to FALSE) and 1.0 "
+                   "(equivalent to TRUE)."));
+
+class DSPITEcho final : public Effect<DSPITEcho, kParameters>
+{
+public:
+    static constexpr EffectInfo kInfo = {"ZIRK IT Echo", ZIRK_DSP_TYPE_ITECHO};
+
+    const char *format(int index) const { return index == LEFT_DELAY || index == RIGHT_DELAY ? "%.02f" : "%.1f"; }
+    // Kept for modules that set it; it is on or off, and never changed the sound.
+    float limit(int index, float value) const { return index == PAN_DELAY ? value >= 0.5f : value; }
+
+    void clear()
+    {
+        mLine[0].clear();
+        mLine[1].clear();
+    }
+
+    ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
+    {
+        const float gain = value<float>(FEEDBACK) * 0.01f;
+        if (gain >= 1)
+            return ZIRK_OK;
+        if (!inputsIdle)
+        {
+            const float wetDb = linearToDecibels(value<float>(MIX) * 0.01f),
+                        fallDb = gain > 0 ? -20 * std::log10(gain) : 80;
+            const float delayMs = std::max(value<float>(LEFT_DELAY), value<float>(RIGHT_DELAY));
+            mTail = toUInt32((1 + (wetDb + 100) / fallDb) * delayMs * 0.001f * mSystem->mDSPSampleRate);
+        }
+        else if (mTail == 0)
+            return ZIRK_ERR_DSP_SILENCE;
+        mTail -= std::min(mTail, frames);
+        return ZIRK_OK;
+    }
+
+    ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
+    {
+        if (mDelayMs[0] != value<float>(LEFT_DELAY) || mDelayMs[1] != value<float>(RIGHT_DELAY))
+            ZIRK_TRY(layOut());
+        if (channels > 2)
+            std::copy_n(in, frames * channels, out);
+
+        const float wet = value<float>(MIX) * 0.01f, feedback = value<float>(FEEDBACK) * 0.01f;
+        for (int channel = 0; channel < std::min(channels, 2); channel++)
+        {
+            DelayRing<float> &line = mLine[channel];
+            const auto delay = static_cast<uint32_t>(mDelayMs[channel] * mSystem->mDSPSampleRate) / 1000;
+            for (uint32_t i = channel; i < frames * channels; i += channels, line.advance())
+            {
+                const float x = in[i], delayed = *line.ago(delay);
+                *line.now() = feedback * delayed + x;
+                out[i] = wet * delayed + (1 - wet) * x;
+            }
+        }
+        return ZIRK_OK;
+    }
+
+private:
+    ZIRK_RESULT layOut()
+    {
+        for (int i = 0; i < 2; i++)
+        {
+            mDelayMs[i] = value<float>(LEFT_DELAY + i);
+            ZIRK_TRY(mLine[i].allocate(toUInt32(mDelayMs[i] * mSystem->mDSPSampleRate * 0.001f) + 1, 1, false));
+        }
+        return ZIRK_OK;
+    }
+
+    DelayRing<float> mLine[2];
+    float mDelayMs[2] = {}; // that the lines were made for
+    uint32_t mTail = 0;
+};
+
+constinit const BuiltInUnit kITEchoUnit = effectUnit<DSPITEcho>();

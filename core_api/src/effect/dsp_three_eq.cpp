@@ -1,0 +1,254 @@
+// 3-EQ: splits the signal at two crossovers, sets the level of each band and adds them up again.
+//
+//     in -> low crossover's lowpass ------------------------------------> x low gain  -+
+//     in -> low crossover's highpass -> high crossover's lowpass -------> x mid gain  -+-> out
+//     in -> high crossover's highpass ----------------------------------> x high gain -+
+//
+// The four filters run side by side in the four lanes of a vector. The second half of the middle band needs the first
+// half's output, so its lane works one frame behind.
+#include "dsp/lanes.h"
+#include "effect/decibels.h"
+#include "effect/effect.h"
+#include "effect/units.h"
+
+#include <algorithm>
+
+enum
+{
+    LOW_GAIN,
+    MID_GAIN,
+    HIGH_GAIN,
+    LOW_CROSSOVER,
+    HIGH_CROSSOVER,
+    SLOPE
+};
+
+static constexpr auto kParameters = parameterTable(
+    floatParameter("Low Gain", "dB", -80, 10, 0, "Low frequency gain in dB.  -80.0f to 10.0f.  Default = 0."),
+    floatParameter("Mid Gain", "dB", -80, 10, 0, "Mid frequency gain in dB.  -80.0f to 10.0f.  Default = 0."),
+    floatParameter("High Gain", "dB", -80, 10, 0, "High frequency gain in dB.  -80.0f to 10.0f.  Default = 0."),
+    floatParameter("Low Crossover", "Hz", 10, 22000, 400,
+                   "Low-to-mid crossover frequency in Hz.  10.0 to 22000.0.  Default = 400.0."),
+    floatParameter("High Crossover", "Hz", 10, 22000, 4000,
+                   "Mid-to-high crossover frequency in Hz.  10.0 to 22000.0.  Default = 4000.0."),
+    intParameter("Slope", "dB/8ve", 0, 2, 1,
+                 "Crossover Slope.  0 = 12dB/Octave, 1 = 24dB/Octave, 2 = 48dB/Octave.  Default = 1 (24dB/Octave)."));
+
+constexpr int LOW = 0, MID_FIRST = 1, HIGH = 2, MID_SECOND = 3; // lanes
+
+namespace
+{
+struct Slope
+{
+    int stages;
+    float q[2]; // of the first and the second pair of stages
+    float midSign;
+};
+// Each crossover's two sides add up to a flat response; after 12 dB they do so with opposite signs.
+constexpr Slope kSlopes[] = {{1, {0.5f, 0.5f}, -1}, {2, {0.70710677f, 0.70710677f}, 1}, {4, {0.54f, 1.34f}, 1}};
+constexpr int kMaxStages = 4;
+
+// The coefficients of one stage of all four filters.
+struct Stage
+{
+    Float4 b0, b1, b2, a1, a2;
+
+    void set(int lane, bool lowpass, float rate, float frequency, float q)
+    {
+        const float w = std::clamp(frequency, 10.0f, 0.49f * rate) * 6.2831855f / rate;
+        const float alpha = std::sin(w) * (0.5f / q), cosine = std::cos(w), k = 1 / (1 + alpha);
+        b1[lane] = (lowpass ? 1 - cosine : -1 - cosine) * k;
+        b0[lane] = b2[lane] = b1[lane] * (lowpass ? 0.5f : -0.5f);
+        a1[lane] = -2 * cosine * k;
+        a2[lane] = (1 - alpha) * k;
+    }
+};
+
+struct Network
+{
+    Stage pair[2]; // stages 0 and 1, stages 2 and 3
+};
+
+// What one channel's filters remember.
+struct History
+{
+    Float4 s0[kMaxStages] = {};
+    Float4 s1[kMaxStages] = {};
+
+    Float4 next(const Network &network, int stages, Float4 signal)
+    {
+        for (int i = 0; i < stages; i++)
+        {
+            const Stage &stage = network.pair[i / 2];
+            const Float4 w = signal - stage.a1 * s0[i] - stage.a2 * s1[i];
+            signal = stage.b0 * w + stage.b1 * s0[i] + stage.b2 * s1[i];
+            s1[i] = s0[i];
+            s0[i] = w;
+        }
+        return signal;
+    }
+    // The same for some lanes; the others stand still.
+    Float4 nextOnly(Int4 lanes, const Network &network, int stages, Float4 signal)
+    {
+        const History before = *this;
+        const Float4 result = next(network, stages, signal);
+        for (int i = 0; i < stages; i++)
+        {
+            s0[i] = lanes ? s0[i] : before.s0[i];
+            s1[i] = lanes ? s1[i] : before.s1[i];
+        }
+        return result;
+    }
+};
+
+// Numbers that move to their targets in a straight line, a step for each frame.
+template <class Values> struct Glide
+{
+    static constexpr int kCount = sizeof(Values) / sizeof(Float4);
+
+    Values now = {}, target = {}, step = {};
+    uint32_t left = 0;
+
+    void start(uint32_t frames)
+    {
+        left = frames;
+        if (frames == 0)
+            now = target;
+        for (int i = 0; i < kCount && frames; i++)
+            lanes(step)[i] = (lanes(target)[i] - lanes(now)[i]) * (1.0f / frames);
+    }
+    void advance()
+    {
+        if (left == 0)
+            return;
+        for (int i = 0; i < kCount; i++)
+            lanes(now)[i] += lanes(step)[i];
+        if (--left == 0)
+            now = target;
+    }
+
+private:
+    static Float4 *lanes(Values &values) { return reinterpret_cast<Float4 *>(&values); }
+};
+} // namespace
+
+class DSPThreeEQ final : public Effect<DSPThreeEQ, kParameters>
+{
+public:
+    static constexpr EffectInfo kInfo = {"ZIRK 3-EQ", ZIRK_DSP_TYPE_THREE_EQ, 0x00010100};
+
+    ZIRK_RESULT start()
+    {
+        clear();
+        return ZIRK_OK;
+    }
+    void clear()
+    {
+        std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{});
+        mSlope = value<int>(SLOPE);
+        design(0);
+        setGains(0);
+    }
+
+    ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
+    {
+        if (mSlope != value<int>(SLOPE))
+            clear();
+        if (mLowCrossover != value<float>(LOW_CROSSOVER) || mHighCrossover != value<float>(HIGH_CROSSOVER))
+            design(kCrossoverFrames);
+        if (mLowGain != value<float>(LOW_GAIN) || mMidGain != value<float>(MID_GAIN) ||
+            mHighGain != value<float>(HIGH_GAIN))
+            setGains(kGainFrames);
+        if (frames == 0)
+            return ZIRK_OK;
+
+        const Glide<Network> network = mNetwork;
+        const Glide<Float4> gains = mGains;
+        for (int channel = 0; channel < channels; channel++)
+        {
+            mNetwork = network; // every channel goes the same way
+            mGains = gains;
+            switch (kSlopes[mSlope].stages)
+            {
+            case 1:
+                filter<1>(mHistory[channel], in + channel, out + channel, frames, channels);
+                break;
+            case 2:
+                filter<2>(mHistory[channel], in + channel, out + channel, frames, channels);
+                break;
+            default:
+                filter<4>(mHistory[channel], in + channel, out + channel, frames, channels);
+            }
+        }
+        return ZIRK_OK;
+    }
+
+private:
+    static constexpr uint32_t kGainFrames = 256;
+    static constexpr uint32_t kCrossoverFrames = 1024;
+
+    template <int kStages> void filter(History &stored, const float *in, float *out, uint32_t frames, int hop)
+    {
+        constexpr Int4 kFirst = {-1, -1, -1, 0}, kSecond = {0, 0, 0, -1};
+        const auto broadcast = [](float x, float middle) { return Float4{x, x, x, middle}; };
+        const auto write = [&](uint32_t frame, Float4 bands, float middle)
+        {
+            const Float4 gain = mGains.now;
+            out[frame * hop] = bands[LOW] * gain[LOW] + middle * gain[MID_SECOND] + bands[HIGH] * gain[HIGH];
+        };
+
+        History history = stored;
+        mNetwork.advance();
+        Float4 bands = history.nextOnly(kFirst, mNetwork.now, kStages, broadcast(in[0], 0));
+        for (uint32_t frame = 1; frame < frames; frame++)
+        {
+            mNetwork.advance();
+            const Float4 next = history.next(mNetwork.now, kStages, broadcast(in[frame * hop], bands[MID_FIRST]));
+            mGains.advance();
+            write(frame - 1, bands, next[MID_SECOND]);
+            bands = next;
+        }
+        const Float4 last = history.nextOnly(kSecond, mNetwork.now, kStages, broadcast(0, bands[MID_FIRST]));
+        mGains.advance();
+        write(frames - 1, bands, last[MID_SECOND]);
+        stored = history;
+    }
+
+    void design(uint32_t frames)
+    {
+        mLowCrossover = value<float>(LOW_CROSSOVER);
+        mHighCrossover = value<float>(HIGH_CROSSOVER);
+        const float rate = static_cast<float>(mSystem->mDSPSampleRate);
+        for (int i = 0; i < 2; i++)
+        {
+            const float q = kSlopes[mSlope].q[i];
+            Stage &stage = mNetwork.target.pair[i];
+            stage.set(LOW, true, rate, mLowCrossover, q);
+            stage.set(MID_FIRST, false, rate, mLowCrossover, q);
+            stage.set(MID_SECOND, true, rate, mHighCrossover, q);
+            stage.set(HIGH, false, rate, mHighCrossover, q);
+        }
+        mNetwork.start(frames);
+    }
+
+    void setGains(uint32_t frames)
+    {
+        mLowGain = value<float>(LOW_GAIN);
+        mMidGain = value<float>(MID_GAIN);
+        mHighGain = value<float>(HIGH_GAIN);
+        mGains.target = Float4{decibelsToLinear(mLowGain), 0, decibelsToLinear(mHighGain),
+                               decibelsToLinear(mMidGain) * kSlopes[mSlope].midSign};
+        mGains.start(frames);
+    }
+
+    Glide<Network> mNetwork;
+    Glide<Float4> mGains;
+    History mHistory[ZIRK_MAX_CHANNEL_WIDTH];
+
+    // Parameters that the above was made for.
+    int mSlope = 1;
+    float mLowCrossover = 0, mHighCrossover = 0;
+    float mLowGain = 0, mMidGain = 0, mHighGain = 0;
+};
+
+constinit const BuiltInUnit kThreeEQUnit = effectUnit<DSPThreeEQ>();

@@ -1,0 +1,142 @@
+// Tremolo: a gain that swings between 1 - depth and 1. One cycle rises, stays up, falls and stays down; skew, duty and
+// squareness place the four corners, and the edges bend from a line to half a sine wave. Channels may run apart.
+#include "effect/effect.h"
+#include "effect/units.h"
+
+#include <algorithm>
+#include <cmath>
+
+enum
+{
+    FREQUENCY,
+    DEPTH,
+    SHAPE,
+    SKEW,
+    DUTY,
+    SQUARE,
+    PHASE,
+    SPREAD
+};
+
+static constexpr auto kParameters = parameterTable(
+    floatParameter("Frequency", "Hz", 0.01f, 20, 5, "LFO frequency in Hz.  0.01 to 20.  Default = 5."),
+    floatParameter("Depth", "", 0, 1, 1, "Tremolo depth.  0 to 1.  Default = 1."),
+    floatParameter("Shape", "", 0, 1, 0, "LFO shape morph between triangle and sine.  0 to 1.  Default = 0."),
+    floatParameter("Skew", "", -1, 1, 0, "Time-skewing of LFO cycle.  -1 to 1.  Default = 0."),
+    floatParameter("Duty", "", 0, 1, 0.5f, "LFO on-time.  0 to 1.  Default = 0.5."),
+    floatParameter("Square", "", 0, 1, 0, "Flatness of the LFO shape.  0 to 1.  Default = 0."),
+    floatParameter("Phase", "", 0, 1, 0, "Instantaneous LFO phase.  0 to 1.  Default = 0."),
+    floatParameter("Spread", "", -1, 1, 0, "Rotation / auto-pan effect.  -1 to 1.  Default = 0."));
+
+class DSPTremolo final : public Effect<DSPTremolo, kParameters>
+{
+public:
+    static constexpr EffectInfo kInfo = {"ZIRK Tremolo", ZIRK_DSP_TYPE_TREMOLO};
+
+    // A phase that is set takes effect once; 0 lets the cycle run on.
+    ZIRK_RESULT changed(int index)
+    {
+        if (index == PHASE)
+            mPhasePending = value<float>(PHASE) > 0;
+        mChanged = true;
+        return ZIRK_OK;
+    }
+    void clear()
+    {
+        std::fill_n(mGain, ZIRK_MAX_CHANNEL_WIDTH, 0.0f);
+        mPhasePending = true;
+        mChanged = true;
+    }
+
+    ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
+    {
+        if (mPhasePending.exchange(false))
+            mCycle = value<float>(PHASE);
+        if (mChanged.exchange(false) || channels != mChannels)
+            updateCurve(channels);
+
+        const double step = value<float>(FREQUENCY) / double(mSystem->mDSPSampleRate);
+        for (uint32_t frame = 0; frame < frames; frame++, in += channels, out += channels)
+        {
+            for (int channel = 0; channel < channels; channel++)
+            {
+                const float target = gainAt(static_cast<float>(mCycle) + mOffset[channel]);
+                // From the old curve to the new one in a straight line.
+                mGain[channel] = mGlideLeft ? mGain[channel] + (target - mGain[channel]) / mGlideLeft : target;
+                out[channel] = in[channel] * mGain[channel];
+            }
+            mGlideLeft -= mGlideLeft > 0;
+            mCycle += step;
+            mCycle -= mCycle >= 1;
+        }
+        return ZIRK_OK;
+    }
+
+private:
+    static constexpr int kGlideFrames = 128;
+    static constexpr int kSegments = 16;
+
+    // How far each channel is behind, by layout, in cycles for a spread of 1.
+    static constexpr float kSpread[][9] = {{2, -0.25f, 0.25f},
+                                           {4, -0.125f, 0.125f, -0.375f, 0.375f},
+                                           {5, -0.2f, 0.2f, 0, -0.4f, 0.4f},
+                                           {6, -0.2f, 0.2f, 0, 0, -0.4f, 0.4f},
+                                           {8, -0.143f, 0.143f, 0, 0, -0.286f, 0.286f, -0.429f, 0.429f}};
+
+    void updateCurve(int channels)
+    {
+        const float shape = value<float>(SHAPE), skew = (value<float>(SKEW) + 1) * 0.5f, duty = value<float>(DUTY);
+        const float slant = 1 - value<float>(SQUARE);
+        for (int i = 0; i <= kSegments; i++)
+        {
+            const float line = float(i) / kSegments;
+            mEdge[i] = shape * (1 - std::cos(line * 3.1415927f)) / 2 + (1 - shape) * line;
+        }
+        const float rise = (1 - duty) * skew, fall = (1 - skew) * duty + skew;
+        const float riseHalf = std::min(rise, skew - rise) * slant, fallHalf = (1 - fall) * slant;
+        mRiseStart = rise - riseHalf;
+        mRiseEnd = rise + riseHalf;
+        mFallStart = fall - fallHalf;
+        mFallEnd = fall + fallHalf;
+
+        const float(*row)[9] = std::find_if(std::begin(kSpread), std::end(kSpread),
+                                            [&](const float(&each)[9]) { return each[0] == channels; });
+        for (int channel = 0; channel < channels; channel++)
+            mOffset[channel] =
+                -value<float>(SPREAD) * (row == std::end(kSpread) ? 5.0f / channels : (*row)[1 + channel]);
+        mChannels = channels;
+        mGlideLeft = kGlideFrames;
+    }
+
+    float gainAt(float cycle) const
+    {
+        cycle -= std::floor(cycle);
+        const float depth = value<float>(DEPTH);
+        if (cycle < mRiseStart || cycle >= mFallEnd)
+            return 1 - depth;
+        if (cycle < mRiseEnd)
+            return 1 - depth + depth * edge((cycle - mRiseStart) / (mRiseEnd - mRiseStart));
+        if (cycle < mFallStart)
+            return 1;
+        return 1 - depth + depth * edge((mFallEnd - cycle) / (mFallEnd - mFallStart));
+    }
+    float edge(float along) const
+    {
+        const float place = along * kSegments;
+        const int segment = std::min(static_cast<int>(place), kSegments - 1);
+        return mEdge[segment] + (mEdge[segment + 1] - mEdge[segment]) * (place - segment);
+    }
+
+    std::atomic<bool> mChanged = true;
+    std::atomic<bool> mPhasePending = true;
+    double mCycle = 0; // 0 to 1
+    int mChannels = 0;
+    float mOffset[ZIRK_MAX_CHANNEL_WIDTH] = {};
+    float mGain[ZIRK_MAX_CHANNEL_WIDTH] = {};
+    int mGlideLeft = 0;
+
+    float mRiseStart = 0, mRiseEnd = 0, mFallStart = 0, mFallEnd = 0; // of a cycle
+    float mEdge[kSegments + 1] = {};
+};
+
+constinit const BuiltInUnit kTremoloUnit = effectUnit<DSPTremolo>();
