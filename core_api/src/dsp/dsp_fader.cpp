@@ -394,41 +394,42 @@ struct DSPFader::Callbacks
     }
 };
 
+static constexpr ZIRK_DSP_PARAMETER_DESC kGain = {.type = ZIRK_DSP_PARAMETER_TYPE_FLOAT,
+                                                  .name = "Gain",
+                                                  .label = "dB",
+                                                  .description = "Gain in dB",
+                                                  .floatdesc = {-80.0f, 10.0f, 0.0f}};
+static constexpr ZIRK_DSP_PARAMETER_DESC kOverallGain = {.type = ZIRK_DSP_PARAMETER_TYPE_DATA,
+                                                         .name = "Overall Gain",
+                                                         .description = "Overall Gain",
+                                                         .datadesc = {ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN}};
+static constexpr ZIRK_DSP_PARAMETER_DESC *kParameters[] = {const_cast<ZIRK_DSP_PARAMETER_DESC *>(&kGain),
+                                                           const_cast<ZIRK_DSP_PARAMETER_DESC *>(&kOverallGain)};
+static constexpr ZIRK_DSP_DESCRIPTION kDescription = {
+    .sdkversion = ZIRK_DSP_SDK_VERSION,
+    .name = "ZIRK Fader",
+    .version = 0x00020000,
+    .numinputbuffers = 1,
+    .numoutputbuffers = 1,
+    .create = DSPFader::Callbacks::create,
+    .release = DSPFader::Callbacks::release,
+    .reset = DSPFader::Callbacks::reset,
+    .process = DSPFader::Callbacks::process,
+    .numparameters = 2,
+    .paramdesc = const_cast<ZIRK_DSP_PARAMETER_DESC **>(kParameters),
+    .setparameterfloat = DSPFader::Callbacks::setFloat,
+    .setparameterdata = DSPFader::Callbacks::setData,
+    .getparameterfloat = DSPFader::Callbacks::getFloat,
+    .getparameterdata = DSPFader::Callbacks::getData,
+};
+constinit const BuiltInUnit kFaderUnit = {
+    .mDescription = &kDescription,
+    .mInstanceSize = sizeof(DSPFader),
+    .mType = ZIRK_DSP_TYPE_FADER,
+    .mConstruct = constructUnit<DSPFader>,
+};
+
 const DSPRegistration *DSPFader::getDescription()
 {
-    static constexpr ZIRK_DSP_PARAMETER_DESC gain = {.type = ZIRK_DSP_PARAMETER_TYPE_FLOAT,
-                                                     .name = "Gain",
-                                                     .label = "dB",
-                                                     .description = "Gain in dB",
-                                                     .floatdesc = {-80.0f, 10.0f, 0.0f}};
-    static constexpr ZIRK_DSP_PARAMETER_DESC overallGain = {.type = ZIRK_DSP_PARAMETER_TYPE_DATA,
-                                                            .name = "Overall Gain",
-                                                            .description = "Overall Gain",
-                                                            .datadesc = {ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN}};
-    static ZIRK_DSP_PARAMETER_DESC *parameters[] = {const_cast<ZIRK_DSP_PARAMETER_DESC *>(&gain),
-                                                    const_cast<ZIRK_DSP_PARAMETER_DESC *>(&overallGain)};
-    static constexpr ZIRK_DSP_DESCRIPTION description = {
-        .sdkversion = ZIRK_DSP_SDK_VERSION,
-        .name = "ZIRK Fader",
-        .version = 0x00020000,
-        .numinputbuffers = 1,
-        .numoutputbuffers = 1,
-        .create = Callbacks::create,
-        .release = Callbacks::release,
-        .reset = Callbacks::reset,
-        .process = Callbacks::process,
-        .numparameters = 2,
-        .paramdesc = parameters,
-        .setparameterfloat = Callbacks::setFloat,
-        .setparameterdata = Callbacks::setData,
-        .getparameterfloat = Callbacks::getFloat,
-        .getparameterdata = Callbacks::getData,
-    };
-    static constexpr DSPRegistration registration = {
-        .mDescription = &description,
-        .mInstanceSize = sizeof(DSPFader),
-        .mType = ZIRK_DSP_TYPE_FADER,
-        .mConstruct = constructUnit<DSPFader>,
-    };
-    return &registration;
+    return &kFaderUnit;
 }

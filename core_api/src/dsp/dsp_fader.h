@@ -1,6 +1,7 @@
 // The gain of a channel or group: a level, an optional matrix, and a volume envelope of fade points at clock positions.
 // Its own connection applies them all, so that each change is a ramp and no click.
 #pragma once
+#include "dsp/builtin_unit.h"
 #include "dsp/dspi.h"
 
 class DSPConnectionI;
@@ -11,6 +12,7 @@ class DSPFader final : public DSPI
 {
 public:
     static const DSPRegistration *getDescription();
+    struct Callbacks; // of its description
 
     // Host threads, under the API lock. Volumes move in a straight line from point to point.
     ZIRK_RESULT addFadePoint(uint64_t clock, float volume);
@@ -48,7 +50,6 @@ public:
     } mFadePointData;
 
 private:
-    struct Callbacks;
 
     ZIRK_RESULT create();
     ZIRK_RESULT query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle);
@@ -65,3 +66,5 @@ private:
     Relaxed<float> mGainDB;
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {};
 };
+
+extern const BuiltInUnit kFaderUnit;

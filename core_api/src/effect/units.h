@@ -24,6 +24,7 @@ extern const BuiltInUnit kCompressorUnit;
 extern const BuiltInUnit kSfxReverbUnit;
 extern const BuiltInUnit kSendUnit;
 extern const BuiltInUnit kReturnUnit;
+extern const BuiltInUnit kFaderUnit;
 extern const BuiltInUnit kPanUnit;
 extern const BuiltInUnit kChannelMixUnit;
 extern const BuiltInUnit kObjectPanUnit;
@@ -52,6 +53,7 @@ inline constexpr const BuiltInUnit *kBuiltInUnits[] = {
     &kSfxReverbUnit,
     &kSendUnit,
     &kReturnUnit,
+    &kFaderUnit,
     &kPanUnit,
     &kChannelMixUnit,
     &kObjectPanUnit,
