@@ -287,6 +287,19 @@ TEST(Graph, ClosesTheGapWhenUnitsLeaveAChain)
     int inputs = 0;
     top->getNumInputs(&inputs);
     EXPECT_EQ(inputs, 2);
+
+    // Several on both sides: nobody can say who goes on to whom.
+    LogCapture log;
+    DSPI *hub = rig.effect("hub");
+    for (DSPI *unit : {rig.effect(), rig.effect()})
+    {
+        unit->addInput(hub);
+        hub->addInput(rig.effect());
+    }
+    hub->removeToInclusive(hub);
+    hub->getNumInputs(&inputs);
+    EXPECT_EQ(inputs, 2);
+    EXPECT_TRUE(log.contains("Function was called on DSP (hub) with multiple outputs (2) AND inputs (2)."));
 }
 
 TEST(Graph, RefusesWhatCannotBeConnected)
@@ -364,6 +377,43 @@ TEST(Graph, KeepsItsListUntilTheGraphChanges)
     source->setDelay(10 * kSample, 1000 * kSample, false);
     rig.render(head, 2);
     EXPECT_TRUE(rig.mJobs.mRebuilt) << "an end lies ahead";
+}
+
+TEST(Graph, FoldsItsHeadIntoTheChannelsThatAreAskedFor)
+{
+    GraphRig rig(kBlock);
+    Signal surround{{}, 6}; // front left and right, centre, low frequency, surround left and right
+    for (int i = 0; i < kBlock; ++i)
+        surround.samples.insert(surround.samples.end(), {0.1f, 0.2f, 0.4f, 9.0f, 0.01f, 0.02f});
+    const Signal out = rig.render(rig.source(surround));
+    EXPECT_NEAR(out.left()[kBlock - 1], 0.1f + 0.70711f * (0.4f + 0.01f), 1e-5f);
+    EXPECT_NEAR(out.right()[0], 0.2f + 0.70711f * (0.4f + 0.02f), 1e-5f);
+}
+
+TEST(Unit, TellsWhatItCostsWithAllThatFeedsIt)
+{
+    GraphRig rig(kBlock, ZIRK_SPEAKERMODE_STEREO, ZIRK_INIT_PROFILE_ENABLE);
+    ZIRK_DSP_DESCRIPTION description = GraphRig::describe("slow");
+    description.read = [](ZIRK_DSP_STATE *, float *, float *, unsigned int, int, int *)
+    {
+        unsigned int start = 0, now = 0;
+        ZIRK_OS_Time_GetUs(&start);
+        do
+            ZIRK_OS_Time_GetUs(&now);
+        while (now - start < 2000);
+        return ZIRK_ERR_DSP_SILENCE;
+    };
+    DSPI *head = rig.effect(), *slow = rig.unit(&description);
+    head->addInput(slow);
+    rig.render(head);
+    uint32_t own = 0, all = 0;
+    EXPECT_EQ(slow->getCPUUsage(&own, nullptr), ZIRK_OK);
+    EXPECT_GE(own, 2000u);
+    EXPECT_EQ(head->getCPUUsage(&own, &all), ZIRK_OK);
+    EXPECT_GE(all, own + 2000u);
+
+    GraphRig plain(kBlock);
+    EXPECT_EQ(plain.effect()->getCPUUsage(&own, nullptr), ZIRK_ERR_WRONG_TYPE);
 }
 
 TEST(Unit, IsGoneForTheHostAtOnceAndFreedByTheUpdate)
