@@ -146,6 +146,7 @@ ZIRK_RESULT AsyncThread::threadFunction()
         if (mQueue.isEmpty())
             return ZIRK_OK;
         record = mQueue.begin().removeAndAdvance();
+        mWorksFor = record->mSound->mSystem;
     }
     SoundI *const sound = record->mSound;
     ASYNC_LOG("Starting Asynchronous operation on sound %p\n", static_cast<void *>(sound));
@@ -158,14 +159,49 @@ ZIRK_RESULT AsyncThread::threadFunction()
     const ZIRK_SOUND_NONBLOCK_CALLBACK callback = record->mInfo.nonblockcallback;
     if (callback && loading)
     {
-        ZIRK_TRY(sound->mSystem->enterUserCallback(true));
-        callback(sound->handle(), result);
-        ZIRK_TRY(sound->mSystem->leaveUserCallback());
+        if (sound->mSystem->enterUserCallback(true) == ZIRK_OK)
+        {
+            callback(sound->handle(), result);
+            sound->mSystem->leaveUserCallback();
+        }
     }
     gGlobal.mDebugIndent -= kLogIndent;
     ASYNC_LOG("Finished Asynchronous operation on sound %p\n", static_cast<void *>(sound));
     countBusy(sound, -1);
+    mWorksFor = nullptr;
+    mWorksFor.notify_all();
     return ZIRK_OK;
+}
+
+void AsyncThread::endWorkFor(const SystemCore *system)
+{
+    for (int i = 0; i < kAsyncThreads; ++i)
+    {
+        AsyncThread *thread;
+        {
+            CritScope scope(gGlobal.mAsyncCrit);
+            thread = gAsyncThread[i];
+        }
+        if (!thread)
+            continue;
+        {
+            CritScope scope(thread->mCrit);
+            for (auto next = thread->mQueue.begin(); next.isValid();)
+            {
+                SoundI *const sound = next->mSound;
+                if (sound->mSystem != system)
+                {
+                    ++next;
+                    continue;
+                }
+                next.removeAndAdvance()->mResult = ZIRK_ERR_NOT_INITIALISED;
+                setStates(sound, ZIRK_OPENSTATE_ERROR);
+                countBusy(sound, -1);
+            }
+        }
+        for (SystemCore *now = thread->mWorksFor; now == system; now = thread->mWorksFor)
+            thread->mWorksFor.wait(now);
+    }
 }
 
 ZIRK_RESULT AsyncThread::work(AsyncRecord &record)

@@ -40,6 +40,9 @@ public:
     // ZIRK_ERR_BAD_ARGUMENT from index 5 on.
     static ZIRK_RESULT getAsyncThread(int index, AsyncThread **thread);
 
+    // When a system closes: its sounds leave the queues, with ZIRK_ERR_NOT_INITIALISED, and what is under way ends.
+    static void endWorkFor(const SystemCore *system);
+
     // `task` becomes the sound's open state and says what is to be done: load it, seek it, or switch its subsound.
     // ZIRK_OPENSTATE_READY refills a stream whose voice asks for it.
     ZIRK_RESULT add(SoundI *sound, ZIRK_OPENSTATE task);
@@ -54,5 +57,6 @@ private:
 
     int mIndex = 0;
     ZIRK_OS_CRITICALSECTION *mCrit = nullptr;
-    IntrusiveList<AsyncRecord> mQueue; // mCrit
+    IntrusiveList<AsyncRecord> mQueue;             // mCrit
+    std::atomic<SystemCore *> mWorksFor = nullptr; // set under mCrit
 };

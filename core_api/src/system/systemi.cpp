@@ -13,6 +13,7 @@
 #include "output/output.h"
 #include "runtime/global.h"
 #include "runtime/memory_tracking.h"
+#include "sound/asyncthread.h"
 #include "sound/soundgroupi.h"
 #include "system/pluginfactory.h"
 
@@ -232,6 +233,7 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
 {
     if (!mCrit[CRIT_MAX - 1]) // not even the locks could be made
         return freeLocks();
+    AsyncThread::endWorkFor(this);
 
     {
         SystemLockScope lock;
