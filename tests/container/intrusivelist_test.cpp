@@ -1,6 +1,9 @@
 #include "container/intrusivelist.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
+#include <memory>
+#include <random>
 #include <vector>
 
 struct Waiting;
@@ -41,4 +44,25 @@ TEST(IntrusiveList, KeepsItsElementsInOrderAndLetsThemGo)
     for (Item *item : {&b, &c, &a})
         EXPECT_EQ(list.insertSorted(item), ZIRK_OK);
     EXPECT_EQ(numbers(list), (std::vector{1, 2, 3}));
+}
+
+TEST(IntrusiveList, SortsAsTheStandardStableSortDoes)
+{
+    std::mt19937 random(7);
+    for (int count : {0, 1, 2, 3, 17, 1000})
+    {
+        // The last digit is the key; the rest tells equal ones apart.
+        std::vector<std::unique_ptr<Item>> items;
+        std::vector<int> expected;
+        IntrusiveList<Item> list;
+        for (int i = 0; i < count; ++i)
+        {
+            expected.push_back(i * 10 + int(random() % 10));
+            items.push_back(std::make_unique<Item>(expected.back()));
+            EXPECT_EQ(list.pushBack(items.back().get()), ZIRK_OK);
+        }
+        std::stable_sort(expected.begin(), expected.end(), [](int a, int b) { return a % 10 < b % 10; });
+        list.sort([](const Item &a, const Item &b) { return a.number % 10 < b.number % 10; });
+        EXPECT_EQ(numbers(list), expected);
+    }
 }

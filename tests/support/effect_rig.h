@@ -11,8 +11,7 @@
 class EffectRig
 {
 public:
-    explicit EffectRig(ZIRK_DSP_TYPE type, int rate = 48000)
-        : mRate(rate), mEngine({.rate = rate})
+    explicit EffectRig(ZIRK_DSP_TYPE type, int rate = 48000) : mRate(rate), mEngine({.rate = rate})
     {
         EXPECT_EQ(mEngine->createDSPByType(type, &mUnit), ZIRK_OK);
     }

@@ -1,5 +1,7 @@
 #include "support/offline_engine.h"
 
+#include "core/speakers.h"
+
 #include <gtest/gtest.h>
 
 namespace
@@ -7,17 +9,26 @@ namespace
 // The engine's own output plugin: keeps what each update mixes.
 struct Recorder
 {
-    Signal *rendered;
-    int blockLength;
+    const EngineSetup &setup;
+    Signal &rendered;
+    int blockLength = 0;
 };
 
-ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int, ZIRK_INITFLAGS, int *, ZIRK_SPEAKERMODE *, int *channels,
-                 ZIRK_SOUND_FORMAT *format, int blockLength, int *, int *, void *rendered)
+ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int, ZIRK_INITFLAGS, int *rate, ZIRK_SPEAKERMODE *mode, int *channels,
+                 ZIRK_SOUND_FORMAT *format, int blockLength, int *, int *, void *recorder)
 {
+    Recorder *self = new Recorder(*static_cast<Recorder *>(recorder));
+    if (self->setup.deviceRate)
+        *rate = self->setup.deviceRate;
+    if (self->setup.deviceMode != ZIRK_SPEAKERMODE_DEFAULT)
+    {
+        *mode = self->setup.deviceMode;
+        *channels = speakerModeChannels(*mode);
+    }
     *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-    Signal *signal = static_cast<Signal *>(rendered);
-    signal->channels = *channels;
-    state->plugindata = new Recorder{signal, blockLength};
+    self->blockLength = blockLength;
+    self->rendered.channels = *channels;
+    state->plugindata = self;
     return ZIRK_OK;
 }
 
@@ -31,9 +42,9 @@ ZIRK_RESULT close(ZIRK_OUTPUT_STATE *state)
 ZIRK_RESULT update(ZIRK_OUTPUT_STATE *state)
 {
     const Recorder &recorder = *static_cast<Recorder *>(state->plugindata);
-    Samples &samples = recorder.rendered->samples;
+    Samples &samples = recorder.rendered.samples;
     const size_t before = samples.size();
-    samples.resize(before + size_t(recorder.blockLength) * recorder.rendered->channels);
+    samples.resize(before + size_t(recorder.blockLength) * recorder.rendered.channels);
     return state->readfrommixer(state, samples.data() + before, recorder.blockLength);
 }
 
@@ -60,7 +71,7 @@ const ZIRK_OUTPUT_DESCRIPTION *OfflineEngine::output()
     return &description;
 }
 
-OfflineEngine::OfflineEngine(const EngineSetup &setup) : mMemoryBefore(memoryInUse())
+OfflineEngine::OfflineEngine(const EngineSetup &setup) : mSetup(setup), mMemoryBefore(memoryInUse())
 {
     unsigned int handle = 0;
     EXPECT_EQ(ZIRK_System_Create(&mSystem, ZIRK_VERSION), ZIRK_OK);
@@ -69,7 +80,8 @@ OfflineEngine::OfflineEngine(const EngineSetup &setup) : mMemoryBefore(memoryInU
     EXPECT_EQ(mSystem->setSoftwareFormat(setup.rate, setup.speakermode, 0), ZIRK_OK);
     EXPECT_EQ(mSystem->setDSPBufferSize(setup.blockLength, 2), ZIRK_OK);
     EXPECT_EQ(mSystem->setSoftwareChannels(setup.softwareChannels), ZIRK_OK);
-    EXPECT_EQ(mSystem->init(setup.maxChannels, setup.flags, &mRendered), ZIRK_OK);
+    Recorder recorder = {mSetup, mRendered};
+    EXPECT_EQ(mSystem->init(setup.maxChannels, setup.flags, &recorder), ZIRK_OK);
 }
 
 OfflineEngine::~OfflineEngine()

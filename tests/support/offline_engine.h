@@ -13,6 +13,8 @@ struct EngineSetup
 {
     int rate = 48000;
     ZIRK_SPEAKERMODE speakermode = ZIRK_SPEAKERMODE_STEREO;
+    int deviceRate = 0; // of the output, when it is not the mixer's
+    ZIRK_SPEAKERMODE deviceMode = ZIRK_SPEAKERMODE_DEFAULT;
     unsigned int blockLength = 512;
     int maxChannels = 32;
     int softwareChannels = 64;
@@ -44,6 +46,7 @@ private:
 
     ZIRK::System *mSystem = nullptr;
     std::vector<ZIRK::Sound *> mSounds;
+    EngineSetup mSetup;
     Signal mRendered;
     int mMemoryBefore = 0;
 };

@@ -1,7 +1,7 @@
 // Outputs and devices: chosen, refused, lost and found again. The output is a plugin whose devices the test scripts.
 #include "runtime/os.h"
 #include "support/log_capture.h"
-#include "support/signal.h"
+#include "support/offline_engine.h"
 #include "zirk.hpp"
 
 #include <gtest/gtest.h>
@@ -170,6 +170,24 @@ TEST_F(Driver, PlaybackFollowsItsDeviceAndReturnsFromSilence)
     changeDevices({5});
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_PLUGIN);
     EXPECT_EQ(gDevice.started, 0);
+}
+
+// A mixer with six channels at 48 kHz on a stereo device at 44.1 kHz.
+TEST(DriverFormat, TheMixIsFittedToTheDevice)
+{
+    OfflineEngine engine(
+        {.speakermode = ZIRK_SPEAKERMODE_5POINT1, .deviceRate = 44100, .deviceMode = ZIRK_SPEAKERMODE_STEREO});
+    engine.play(engine.sound(stereo(sine(441, 48000, 48000, 0.5f), silence(48000))));
+    engine.renderBlocks(4);
+    const Signal out = engine.renderBlocks(20);
+    EXPECT_EQ(out.channels, 2);
+    // One period of 441 Hz is 100 samples at 44.1 kHz: the signal repeats itself there, and nowhere else near.
+    const Samples left = out.left();
+    const Samples head(left.begin(), left.begin() + 5000);
+    EXPECT_LT(difference(head, Samples(left.begin() + 100, left.begin() + 5100)), 0.01f);
+    EXPECT_GT(difference(head, Samples(left.begin() + 95, left.begin() + 5095)), 0.1f);
+    EXPECT_NEAR(peak(left), 0.5f, 0.01f);
+    EXPECT_EQ(peak(out.right()), 0.0f);
 }
 
 TEST_F(Driver, AnUnknownOutputLeavesTheOldOneAtWork)

@@ -3,6 +3,7 @@
 
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
+#include "channel/reverbi.h"
 #include "codec/codec_wav.h"
 #include "core/expandingpool.h"
 #include "dsp/downmix.h"
@@ -26,7 +27,6 @@ constexpr int kMoreConnections = 512;
 constexpr uint32_t kLevelsPoolSize = 262144;
 constexpr uint32_t kCachePoolSize = 8192;
 constexpr uint32_t kStreamThreadSleepMs = 10;
-constexpr ZIRK_REVERB_PROPERTIES kReverbOff = {1000, 7, 11, 5000, 100, 100, 100, 250, 0, 20, 96, -80};
 
 SystemI::SystemI()
 {
@@ -103,13 +103,12 @@ ZIRK_RESULT SystemI::init(int maxchannels, unsigned int flags, void *extradriver
 
 ZIRK_RESULT SystemI::initInternal(int maxchannels, void *extradriverdata)
 {
-    if (mInitFlags & ZIRK_INIT_MEMORY_TRACKING)
-        ZIRK_TRY(MemoryTracking::init());
+    mLastUpdateMs = 0;
     seedRandom(mAdvancedSettings.randomSeed ^ 0xF30D5EED);
     for (auto &bytes : mFileBytesRead)
         bytes = 0;
     for (ZIRK_REVERB_PROPERTIES &properties : mReverbProperties)
-        properties = kReverbOff;
+        properties = kSilentReverb;
 
     ZIRK_TRY(setOutputInternal(mOutputType, mOutputHandle));
     mDSPJobList = make<DSPJobList>().release();

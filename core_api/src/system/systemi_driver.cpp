@@ -167,6 +167,7 @@ ZIRK_RESULT SystemI::createOutputRingBuffer(int numBlocks, int additionalBlocks)
 // Only while the output stands still.
 ZIRK_RESULT SystemI::disconnectOutput()
 {
+    releaseDownMix();
     ZIRK_TRY(Output::releaseResampler(mOutputResampler));
     Owned<OutputRingBuffer>(std::exchange(mOutputRingBuffer, nullptr));
     Owned<DownMix>(std::exchange(mDownMix, nullptr));

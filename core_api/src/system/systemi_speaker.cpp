@@ -31,6 +31,13 @@ ZIRK_RESULT SystemI::setSpeakerMode(ZIRK_SPEAKERMODE speakermode, int rawSpeaker
     return ZIRK_OK;
 }
 
+void SystemI::releaseDownMix()
+{
+    if (mDownMix)
+        mDownMix->release();
+    Owned<DownMix>(std::exchange(mDownMix, nullptr));
+}
+
 ZIRK_RESULT SystemI::setSpeakerPosition(ZIRK_SPEAKER speaker, float x, float y, bool active)
 {
     return mSpeakers.setPosition(speaker, x, y, active);

@@ -1,0 +1,73 @@
+// What each update tells the host, and what depends on it.
+#include "support/offline_engine.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+std::vector<ZIRK_SYSTEM_CALLBACK_TYPE> gCalls;
+ZIRK_RESULT remember(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *userdata)
+{
+    EXPECT_EQ(userdata, &gCalls);
+    gCalls.push_back(type);
+    return ZIRK_OK;
+}
+
+TEST(Update, TellsTheHostWhatItAskedForAroundEachPassAndBlock)
+{
+    OfflineEngine engine;
+    EXPECT_EQ(engine->setUserData(&gCalls), ZIRK_OK);
+    EXPECT_EQ(engine->setCallback(remember, ZIRK_SYSTEM_CALLBACK_PREUPDATE | ZIRK_SYSTEM_CALLBACK_POSTUPDATE |
+                                                ZIRK_SYSTEM_CALLBACK_PREMIX | ZIRK_SYSTEM_CALLBACK_POSTMIX),
+              ZIRK_OK);
+    gCalls.clear();
+    engine.renderBlocks(1);
+    EXPECT_EQ(gCalls,
+              (std::vector<ZIRK_SYSTEM_CALLBACK_TYPE>{ZIRK_SYSTEM_CALLBACK_PREUPDATE, ZIRK_SYSTEM_CALLBACK_PREMIX,
+                                                      ZIRK_SYSTEM_CALLBACK_POSTMIX, ZIRK_SYSTEM_CALLBACK_POSTUPDATE}));
+    EXPECT_EQ(engine->setCallback(nullptr, 0), ZIRK_OK);
+}
+
+// Without a stream thread the updates read on, and a long stream plays whole.
+TEST(Update, KeepsStreamsFilledWithoutAThreadForThem)
+{
+    OfflineEngine engine({.flags = ZIRK_INIT_STREAM_FROM_UPDATE});
+    const Samples samples = sine(300, 48000, 3 * 48000, 0.5f);
+    const Signal source = stereo(samples, samples);
+    engine.play(engine.sound(source, 48000, ZIRK_CREATESTREAM));
+    const Signal out = engine.renderBlocks(300);
+    EXPECT_EQ(out.left(0, int(samples.size())), samples);
+    EXPECT_EQ(peak(out.left(int(samples.size()))), 0.0f);
+}
+
+// A callback may release what the pass is about to visit.
+ZIRK::ChannelGroup *gGroup;
+ZIRK::Channel *gOther;
+ZIRK_RESULT releaseOthers(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
+                          void *, void *)
+{
+    if (type != ZIRK_CHANNELCONTROL_CALLBACK_END || !gGroup)
+        return ZIRK_OK;
+    EXPECT_EQ(gOther->stop(), ZIRK_OK);
+    EXPECT_EQ(std::exchange(gGroup, nullptr)->release(), ZIRK_OK);
+    return ZIRK_OK;
+}
+
+TEST(Update, ACallbackMayStopTheNextChannelAndReleaseItsGroup)
+{
+    OfflineEngine engine;
+    ASSERT_EQ(engine->createChannelGroup("short", &gGroup), ZIRK_OK);
+    ZIRK::Sound *brief = engine.sound(mono(silence(100)));
+    ZIRK::Sound *endless = engine.sound(mono(silence(100)), 48000, ZIRK_LOOP_NORMAL);
+    ZIRK::Channel *first = engine.play(brief);
+    EXPECT_EQ(first->setCallback(releaseOthers), ZIRK_OK);
+    ASSERT_EQ(engine->playSound(endless, gGroup, false, &gOther), ZIRK_OK);
+    ZIRK::Channel *last = engine.play(endless);
+    engine.renderBlocks(4);
+    EXPECT_EQ(gGroup, nullptr);
+    int playing = 0;
+    EXPECT_EQ(engine->getChannelsPlaying(&playing, nullptr), ZIRK_OK);
+    EXPECT_EQ(playing, 1);
+    EXPECT_EQ(last->stop(), ZIRK_OK);
+}
+} // namespace
