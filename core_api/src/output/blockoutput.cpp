@@ -1,0 +1,86 @@
+#include "output/blockoutput.h"
+#include "codec/codec.h"
+#include "runtime/debug.h"
+#include "runtime/os.h"
+
+#include <algorithm>
+
+constexpr uint32_t kStallMs = 1000;
+
+ZIRK_RESULT BlockOutput::init(ZIRK_OUTPUT_STATE *state, const int *outputRate, ZIRK_SPEAKERMODE *speakerMode,
+                              int *speakerModeChannels, const ZIRK_SOUND_FORMAT *outputFormat, int blockLength)
+{
+    ZIRK_ASSERT(state, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(outputRate, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(speakerMode, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(speakerModeChannels, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(outputFormat, ZIRK_ERR_BAD_ARGUMENT);
+    if (*speakerMode == ZIRK_SPEAKERMODE_DEFAULT)
+    {
+        *speakerMode = ZIRK_SPEAKERMODE_STEREO;
+        *speakerModeChannels = 2;
+    }
+    mRate = std::max(*outputRate, 1);
+    mChannels = *speakerModeChannels;
+    mBlockLength = uint32_t(blockLength);
+    // Three looks for each block.
+    mSleepMs = uint32_t(std::max<uint64_t>(uint64_t(mBlockLength) * 1000 / mRate / 3, 1));
+
+    const uint64_t bytes = uint64_t(mChannels) * mBlockLength * std::max(bytesPerSample(*outputFormat), 1u);
+    mBuffer = makeArray<char>(bytes);
+    ZIRK_REQUIRE(mBuffer, ZIRK_ERR_NO_MEMORY);
+    mBlockBytes = uint32_t(bytes);
+    return ZIRK_OK;
+}
+
+static BlockOutput *outputOf(ZIRK_OUTPUT_STATE *state)
+{
+    return static_cast<BlockOutput *>(state->plugindata);
+}
+
+ZIRK_RESULT BlockOutput::start(ZIRK_OUTPUT_STATE *state)
+{
+    return ZIRK_OS_Time_GetMs(&outputOf(state)->mLastMs);
+}
+
+ZIRK_RESULT BlockOutput::close(ZIRK_OUTPUT_STATE *state)
+{
+    Owned<BlockOutput> output(outputOf(state));
+    state->plugindata = nullptr;
+    return output ? output->finish() : ZIRK_OK;
+}
+
+ZIRK_RESULT BlockOutput::update(ZIRK_OUTPUT_STATE *state)
+{
+    BlockOutput *output = outputOf(state);
+    ZIRK_TRY(state->readfrommixer(state, output->mBuffer.get(), output->mBlockLength));
+    return output->take();
+}
+
+// One pass of the output's thread.
+ZIRK_RESULT BlockOutput::mixer(ZIRK_OUTPUT_STATE *state)
+{
+    if (outputOf(state)->isBlockDue())
+        return update(state);
+    return ZIRK_OS_Time_Sleep(outputOf(state)->mSleepMs);
+}
+
+// Time that was lost in a stall is not made up.
+bool BlockOutput::isBlockDue()
+{
+    uint32_t now;
+    ZIRK_OS_Time_GetMs(&now);
+    uint32_t elapsed = now - mLastMs;
+    mLastMs = now;
+    if (elapsed > kStallMs)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, nullptr, threadName(),
+                 "Stall detected, %dms since last mix, audio will be discontinuous\n", int(elapsed));
+        elapsed = 0;
+    }
+    mFramesDue += uint32_t(uint64_t(mRate) * elapsed / 1000);
+    if (mFramesDue - mFramesMixed < mBlockLength)
+        return false;
+    mFramesMixed += mBlockLength;
+    return true;
+}

@@ -1,0 +1,57 @@
+// What the outputs without a device have in common: each takes whole blocks from the mixer, either in step with the
+// clock, or one in each update, as fast as the host wants.
+#pragma once
+#include "output/output_description.h"
+
+class BlockOutput
+{
+public:
+    virtual ~BlockOutput() = default;
+
+    // Settles what the mixer leaves open and makes room for one block.
+    ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, const int *outputRate, ZIRK_SPEAKERMODE *speakerMode,
+                     int *speakerModeChannels, const ZIRK_SOUND_FORMAT *outputFormat, int blockLength);
+
+    // The record of such an output; the real-time one has a thread.
+    static constexpr OutputDescription describe(const char *name, ZIRK_OUTPUTTYPE type, bool realTime,
+                                                ZIRK_OUTPUT_GETNUMDRIVERS_CALLBACK getnumdrivers,
+                                                ZIRK_OUTPUT_GETDRIVERINFO_CALLBACK getdriverinfo,
+                                                ZIRK_OUTPUT_INIT_CALLBACK init)
+    {
+        return {ZIRK_OUTPUT_DESCRIPTION{.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION,
+                                        .name = name,
+                                        .version = 0x20000,
+                                        .getnumdrivers = getnumdrivers,
+                                        .getdriverinfo = getdriverinfo,
+                                        .init = init,
+                                        .start = realTime ? start : nullptr,
+                                        .close = close,
+                                        .update = realTime ? nullptr : update,
+                                        .mixer = realTime ? mixer : nullptr},
+                type};
+    }
+
+protected:
+    // The next block lies in mBuffer.
+    virtual ZIRK_RESULT take() { return ZIRK_OK; }
+    virtual ZIRK_RESULT finish() { return ZIRK_OK; }
+    virtual const char *threadName() const = 0; // for the log
+
+    int mRate = 0;
+    int mChannels = 0;
+    uint32_t mBlockBytes = 0;
+    OwnedArray<char> mBuffer;
+
+private:
+    static ZIRK_RESULT start(ZIRK_OUTPUT_STATE *state);
+    static ZIRK_RESULT close(ZIRK_OUTPUT_STATE *state);
+    static ZIRK_RESULT update(ZIRK_OUTPUT_STATE *state);
+    static ZIRK_RESULT mixer(ZIRK_OUTPUT_STATE *state);
+    bool isBlockDue();
+
+    uint32_t mBlockLength = 0; // frames
+    uint32_t mSleepMs = 0;
+    uint32_t mLastMs = 0;
+    uint32_t mFramesMixed = 0; // totals that wrap
+    uint32_t mFramesDue = 0;
+};
