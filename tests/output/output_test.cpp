@@ -210,3 +210,35 @@ TEST(NoSound, KeepsTimeWithTheClock)
     EXPECT_LE(blocks, due + 1);
     EXPECT_GE(blocks, due / 4);
 }
+
+static int gBlocksRead;
+
+TEST(NoSound, DropsTheTimeOfAStallAndGoesOn)
+{
+    LogCapture log;
+    ZIRK_OUTPUT_STATE state = {};
+    state.readfrommixer = [](ZIRK_OUTPUT_STATE *, void *, unsigned int length)
+    {
+        EXPECT_EQ(length, 480u);
+        ++gBlocksRead;
+        return ZIRK_OK;
+    };
+    int rate = 48000, channels = 2;
+    ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_STEREO;
+    ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCM16;
+    const OutputDescription &output = *getNoSoundOutputDescription();
+    ASSERT_EQ(output.init(&state, 0, 0, &rate, &mode, &channels, &format, 480, nullptr, nullptr, nullptr), ZIRK_OK);
+    ASSERT_EQ(output.start(&state), ZIRK_OK);
+    ZIRK_OS_Time_Sleep(1050);
+    gBlocksRead = 0;
+    EXPECT_EQ(output.mixer(&state), ZIRK_OK);
+    EXPECT_EQ(gBlocksRead, 0);
+    EXPECT_TRUE(log.contains("NoSound_MixerThread: Stall detected, 10"));
+    log.clear();
+    ZIRK_OS_Time_Sleep(30);
+    EXPECT_EQ(output.mixer(&state), ZIRK_OK);
+    EXPECT_EQ(gBlocksRead, 1) << "one block in each pass";
+    EXPECT_EQ(log.text(), "");
+    EXPECT_EQ(output.close(&state), ZIRK_OK);
+    EXPECT_EQ(state.plugindata, nullptr);
+}

@@ -16,6 +16,24 @@ protected:
         play(stereo(constant(0.5f, 48000), constant(0.25f, 48000)), group);
     }
 
+    // A sound that passes through reaches a buffered device and its port at the same time.
+    void staysInStep(int rate)
+    {
+        LogCapture log;
+        device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
+        device.rate = device.portRate = rate;
+        playOnPort(true);
+        playOn(8000);
+        ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
+        const auto start = [](const Samples &samples) {
+            return std::find_if(samples.begin(), samples.end(), [](float sample) { return sample != 0; }) -
+                   samples.begin();
+        };
+        ASSERT_LT(start(device.played.left()), device.played.frames());
+        EXPECT_EQ(device.portStart + start(device.port.left()), start(device.played.left()));
+        EXPECT_FALSE(log.contains("starvation")) << log.text();
+    }
+
     ZIRK::ChannelGroup *group = nullptr;
 };
 } // namespace
@@ -48,14 +66,29 @@ TEST_F(PortTest, PassingThroughItIsHeardInTheMainMixToo)
 
 TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStep)
 {
+    staysInStep(48000);
+}
+
+TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStepAtAnotherRate)
+{
+    staysInStep(44100);
+}
+
+TEST_F(PortTest, APortWithAnotherRateKeepsThePitch)
+{
     LogCapture log;
-    device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
-    playOnPort(true);
-    playOn(8000);
-    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
-    const auto start = [](const Samples &samples) {
-        return std::find_if(samples.begin(), samples.end(), [](float sample) { return sample != 0; }) - samples.begin();
-    };
-    EXPECT_EQ(device.portStart + start(device.port.left()), start(device.played.left()));
-    EXPECT_FALSE(log.contains("starvation")) << log.text();
+    device.port.channels = 1;
+    device.portRate = 24000;
+    device.portFramesPerRead = 256;
+    start();
+    ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
+    ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_OK);
+    play(mono(sine(1000, 48000, 48000, 0.5f)), group);
+    update(80);
+    const Samples heard = device.port.left(2400, 14400);
+    int crossings = 0;
+    for (size_t i = 1; i < heard.size(); ++i)
+        crossings += heard[i - 1] < 0 && heard[i] >= 0;
+    EXPECT_NEAR(crossings, 500, 1) << "in half a second";
+    EXPECT_GT(peak(heard), 0.3f);
 }

@@ -25,6 +25,7 @@ struct ScriptedDevice
 
     // One port, read beside the main sound.
     int portRate = 48000;
+    int portFramesPerRead = 0; // 0: as many as of the main sound
     Signal port;
     int portStart = 0; // the first frame of `played` that it goes with
 
@@ -44,9 +45,13 @@ struct ScriptedDevice
     std::atomic<int> mixed = 2048 - 512;
     int read = 0;
 
+    // Resamplers read whole blocks, a little ahead.
     void playWhatIsThere(ZIRK_OUTPUT_STATE *state)
     {
-        if (mixed - read < framesPerRead)
+        int needed = read + framesPerRead;
+        if (rate)
+            needed = (int(int64_t(needed) * 48000 / rate) + 8 + 511) / 512 * 512;
+        if (mixed < needed)
             return void(ZIRK_OS_Time_Sleep(1));
         play(state);
         read += framesPerRead;
@@ -62,8 +67,9 @@ struct ScriptedDevice
             if (port.samples.empty())
                 portStart = int(before) / played.channels;
             const size_t start = port.samples.size();
-            port.samples.resize(start + size_t(framesPerRead) * port.channels);
-            EXPECT_EQ(state->copyport(state, 7, port.samples.data() + start, framesPerRead), ZIRK_OK);
+            const int frames = portFramesPerRead ? portFramesPerRead : framesPerRead;
+            port.samples.resize(start + size_t(frames) * port.channels);
+            EXPECT_EQ(state->copyport(state, 7, port.samples.data() + start, frames), ZIRK_OK);
         }
     }
 
