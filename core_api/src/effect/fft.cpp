@@ -179,7 +179,7 @@ ZIRK_RESULT FFT::init(int size)
 }
 
 // From `data` to whichever of the two buffers is returned.
-const FFT::Buffers &FFT::complexTransform(const Buffers &data, const Buffers &scratch) const
+FFT::Buffers FFT::complexTransform(const Buffers &data, const Buffers &scratch) const
 {
     const Buffers *from = &data;
     const Buffers *to = &scratch;
@@ -235,7 +235,7 @@ ZIRK_RESULT FFT::realForward(const float *signal, ZIRK_COMPLEX *spectrum, const 
 
     // Z, of the packed signal, is the even samples' spectrum E plus i times that of the odd ones, O. Both repeat
     // themselves mirrored, which tells them apart; and X[k] = E[k] + exp(2 pi i k / size) * O[k].
-    const Buffers &z = complexTransform(packed, scratch);
+    const Buffers z = complexTransform(packed, scratch);
     const float *cosine = mSplit.get();
     const float *sine = cosine + half;
     spectrum[0] = {z.re[0] + z.im[0], 0};
@@ -282,7 +282,7 @@ ZIRK_RESULT FFT::realInverse(const ZIRK_COMPLEX *spectrum, float *signal, const 
     }
 
     // With both parts exchanged the transform turns the other way.
-    const Buffers &z = complexTransform({packed.im, packed.re}, {scratch.im, scratch.re});
+    const Buffers z = complexTransform({packed.im, packed.re}, {scratch.im, scratch.re});
     for (int k = 0; k < half; ++k)
     {
         signal[ptrdiff_t(k) * 2 * hop] = window ? z.im[k] * window[k * 2] : z.im[k];

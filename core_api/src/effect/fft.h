@@ -25,7 +25,7 @@ public:
     };
 
 private:
-    const Buffers &complexTransform(const Buffers &data, const Buffers &scratch) const;
+    Buffers complexTransform(const Buffers &data, const Buffers &scratch) const;
 
     int mSize = 0;
     OwnedArray<float> mTwiddles; // for each stage of the complex transform
