@@ -122,9 +122,18 @@ public:
             mHead.mNext->unlinkNode();
     }
 
+    template <class Less> bool isSorted(Less less) const
+    {
+        for (const Node *node = mHead.mNext; node != &mHead && node->mNext != &mHead; node = node->mNext)
+            if (less(*static_cast<const T *>(node->mNext), *static_cast<const T *>(node)))
+                return false;
+        return true;
+    }
     // In the order of `less`(a, b). Equal elements keep theirs; what is in order already costs one look at each.
     template <class Less> void sort(Less less)
     {
+        if (isSorted(less))
+            return;
         int merges;
         int width = 1;
         do // merges neighbouring runs of `width` sorted elements
