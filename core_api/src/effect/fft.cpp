@@ -3,29 +3,17 @@
 // always be worked on at once. Real and imaginary parts stand in arrays of their own.
 #include "effect/fft.h"
 
+#include "dsp/lanes.h"
 #include "runtime/debug.h"
 
 #include <bit>
 #include <cmath>
-#include <cstring>
 #include <numbers>
+#include <type_traits>
 #include <utility>
 
 namespace
 {
-typedef float Vec __attribute__((vector_size(16)));
-
-template <class T> inline T load(const float *from)
-{
-    T value;
-    std::memcpy(&value, from, sizeof(value));
-    return value;
-}
-template <class T> inline void store(float *to, T value)
-{
-    std::memcpy(to, &value, sizeof(value));
-}
-
 template <class T> struct Complex
 {
     T re;
@@ -34,6 +22,7 @@ template <class T> struct Complex
     Complex operator-(Complex b) const { return {re - b.re, im - b.im}; }
     Complex operator*(Complex b) const { return {re * b.re - im * b.im, re * b.im + im * b.re}; }
     Complex timesI() const { return {-im, re}; }
+    Complex conjugate() const { return {re, -im}; }
 };
 
 // Four values into the four sums that a pass of four makes of them.
@@ -50,19 +39,74 @@ template <class T> inline void butterfly(Complex<T> (&x)[4])
 }
 
 // Each row becomes a column.
-inline void storeTransposed(Vec a, Vec b, Vec c, Vec d, float *to)
+inline void storeTransposed(Float4 a, Float4 b, Float4 c, Float4 d, float *to)
 {
-    const Vec ab = __builtin_shufflevector(a, b, 0, 4, 1, 5);
-    const Vec cd = __builtin_shufflevector(c, d, 0, 4, 1, 5);
-    const Vec abHigh = __builtin_shufflevector(a, b, 2, 6, 3, 7);
-    const Vec cdHigh = __builtin_shufflevector(c, d, 2, 6, 3, 7);
-    store(to, __builtin_shufflevector(ab, cd, 0, 1, 4, 5));
-    store(to + 4, __builtin_shufflevector(ab, cd, 2, 3, 6, 7));
-    store(to + 8, __builtin_shufflevector(abHigh, cdHigh, 0, 1, 4, 5));
-    store(to + 12, __builtin_shufflevector(abHigh, cdHigh, 2, 3, 6, 7));
+    const Float4 ab = __builtin_shufflevector(a, b, 0, 4, 1, 5);
+    const Float4 cd = __builtin_shufflevector(c, d, 0, 4, 1, 5);
+    const Float4 abHigh = __builtin_shufflevector(a, b, 2, 6, 3, 7);
+    const Float4 cdHigh = __builtin_shufflevector(c, d, 2, 6, 3, 7);
+    storeLanes(to, __builtin_shufflevector(ab, cd, 0, 1, 4, 5));
+    storeLanes(to + 4, __builtin_shufflevector(ab, cd, 2, 3, 6, 7));
+    storeLanes(to + 8, __builtin_shufflevector(abHigh, cdHigh, 0, 1, 4, 5));
+    storeLanes(to + 12, __builtin_shufflevector(abHigh, cdHigh, 2, 3, 6, 7));
+}
+
+// Single values and four at a time are written alike.
+inline float reversed(float value)
+{
+    return value;
+}
+inline Float4 reversed(Float4 value)
+{
+    return __builtin_shufflevector(value, value, 3, 2, 1, 0);
+}
+template <class T> inline Complex<T> reversed(Complex<T> value)
+{
+    return {reversed(value.re), reversed(value.im)};
+}
+
+inline void storePairs(ZIRK_COMPLEX *to, Complex<float> value)
+{
+    *to = {value.re, value.im};
+}
+inline void storePairs(ZIRK_COMPLEX *to, Complex<Float4> value)
+{
+    storeLanes(&to[0].real, __builtin_shufflevector(value.re, value.im, 0, 4, 1, 5));
+    storeLanes(&to[2].real, __builtin_shufflevector(value.re, value.im, 2, 6, 3, 7));
+}
+template <class T> inline Complex<T> loadPairs(const ZIRK_COMPLEX *from)
+{
+    if constexpr (std::is_same_v<T, float>)
+        return {from->real, from->imag};
+    else
+    {
+        const Float4 low = loadLanes<Float4>(&from[0].real);
+        const Float4 high = loadLanes<Float4>(&from[2].real);
+        return {__builtin_shufflevector(low, high, 0, 2, 4, 6), __builtin_shufflevector(low, high, 1, 3, 5, 7)};
+    }
 }
 
 using Buffers = FFT::Buffers;
+
+template <class T> inline Complex<T> loadParts(const Buffers &from, int at)
+{
+    return {loadLanes<T>(from.re + at), loadLanes<T>(from.im + at)};
+}
+template <class T> inline void storeParts(const Buffers &to, int at, Complex<T> value)
+{
+    storeLanes(to.re + at, value.re);
+    storeLanes(to.im + at, value.im);
+}
+
+// Calls step(k, a value of its kind) for every k from 1 to `last`, by fours as long as they don't reach past it.
+template <class Step> inline void forEachBin(int last, Step step)
+{
+    int k = 1;
+    for (; k + 3 < last; k += 4)
+        step(k, Float4{});
+    for (; k <= last; ++k)
+        step(k, float{});
+}
 
 // The twiddles of a pass over groups of `length`: six rows of a quarter of that, real and imaginary for each of the
 // three turns.
@@ -77,14 +121,14 @@ void firstPass(const Buffers &from, const Buffers &to, int length, const float *
     const int quarter = length / 4;
     for (int p = 0; p < quarter; p += 4)
     {
-        Complex<Vec> x[4];
+        Complex<Float4> x[4];
         for (int i = 0; i < 4; ++i)
-            x[i] = {load<Vec>(from.re + p + i * quarter), load<Vec>(from.im + p + i * quarter)};
+            x[i] = {loadLanes<Float4>(from.re + p + i * quarter), loadLanes<Float4>(from.im + p + i * quarter)};
         butterfly(x);
         for (int i = 1; i < 4; ++i)
         {
             const float *row = twiddles + (i - 1) * 2 * quarter + p;
-            x[i] = x[i] * Complex<Vec>{load<Vec>(row), load<Vec>(row + quarter)};
+            x[i] = x[i] * Complex<Float4>{loadLanes<Float4>(row), loadLanes<Float4>(row + quarter)};
         }
         storeTransposed(x[0].re, x[1].re, x[2].re, x[3].re, to.re + p * 4);
         storeTransposed(x[0].im, x[1].im, x[2].im, x[3].im, to.im + p * 4);
@@ -110,15 +154,15 @@ template <class T> void pass(const Buffers &from, const Buffers &to, int length,
             for (int i = 0; i < 4; ++i)
             {
                 const int at = q + stride * (p + i * quarter);
-                x[i] = {load<T>(from.re + at), load<T>(from.im + at)};
+                x[i] = {loadLanes<T>(from.re + at), loadLanes<T>(from.im + at)};
             }
             butterfly(x);
             for (int i = 0; i < 4; ++i)
             {
                 const Complex<T> y = i == 0 ? x[0] : x[i] * turn[i];
                 const int at = q + stride * (p * 4 + i);
-                store(to.re + at, y.re);
-                store(to.im + at, y.im);
+                storeLanes(to.re + at, y.re);
+                storeLanes(to.im + at, y.im);
             }
         }
     }
@@ -129,12 +173,12 @@ void lastPassOfTwo(const Buffers &from, const Buffers &to, int stride)
 {
     for (int q = 0; q < stride; q += 4)
     {
-        const Complex<Vec> a{load<Vec>(from.re + q), load<Vec>(from.im + q)};
-        const Complex<Vec> b{load<Vec>(from.re + q + stride), load<Vec>(from.im + q + stride)};
-        store(to.re + q, (a + b).re);
-        store(to.im + q, (a + b).im);
-        store(to.re + q + stride, (a - b).re);
-        store(to.im + q + stride, (a - b).im);
+        const Complex<Float4> a{loadLanes<Float4>(from.re + q), loadLanes<Float4>(from.im + q)};
+        const Complex<Float4> b{loadLanes<Float4>(from.re + q + stride), loadLanes<Float4>(from.im + q + stride)};
+        storeLanes(to.re + q, (a + b).re);
+        storeLanes(to.im + q, (a + b).im);
+        storeLanes(to.re + q + stride, (a - b).re);
+        storeLanes(to.im + q + stride, (a - b).im);
     }
 }
 } // namespace
@@ -189,7 +233,7 @@ FFT::Buffers FFT::complexTransform(const Buffers &data, const Buffers &scratch) 
     for (; length >= 4; length /= 4, stride *= 4)
     {
         if (stride > 1)
-            pass<Vec>(*from, *to, length, stride, twiddles);
+            pass<Float4>(*from, *to, length, stride, twiddles);
         else if (length >= 16)
             firstPass(*from, *to, length, twiddles);
         else
@@ -240,19 +284,22 @@ ZIRK_RESULT FFT::realForward(const float *signal, ZIRK_COMPLEX *spectrum, const 
     const float *sine = cosine + half;
     spectrum[0] = {z.re[0] + z.im[0], 0};
     spectrum[half] = {z.re[0] - z.im[0], 0};
-    for (int k = 1; k <= half / 2; ++k)
-    {
-        const int mirror = half - k;
-        const Complex<float> even{(z.re[k] + z.re[mirror]) / 2, (z.im[k] - z.im[mirror]) / 2};
-        const Complex<float> odd{(z.im[k] + z.im[mirror]) / 2, (z.re[mirror] - z.re[k]) / 2};
-        const Complex<float> turned = odd * Complex<float>{cosine[k], sine[k]};
-        const Complex<float> low = even + turned;
-        const Complex<float> high = even - turned; // of the mirrored value, upside down
-        spectrum[k] = {low.re, low.im};
-        spectrum[mirror] = {high.re, -high.im};
-        spectrum[half + k] = {high.re, high.im};
-        spectrum[half + mirror] = {low.re, -low.im};
-    }
+    forEachBin(half / 2,
+               [&]<class T>(int k, T)
+               {
+                   const int mirror = half - k - int(sizeof(T) / sizeof(float)) + 1;
+                   const Complex<T> a = loadParts<T>(z, k);
+                   const Complex<T> b = reversed(loadParts<T>(z, mirror));
+                   const Complex<T> even{(a.re + b.re) / 2, (a.im - b.im) / 2};
+                   const Complex<T> odd{(a.im + b.im) / 2, (b.re - a.re) / 2};
+                   const Complex<T> turned = odd * Complex<T>{loadLanes<T>(cosine + k), loadLanes<T>(sine + k)};
+                   const Complex<T> low = even + turned;
+                   const Complex<T> high = even - turned; // of the mirrored value, upside down
+                   storePairs(spectrum + k, low);
+                   storePairs(spectrum + mirror, reversed(high.conjugate()));
+                   storePairs(spectrum + half + k, high);
+                   storePairs(spectrum + half + mirror, reversed(low.conjugate()));
+               });
     return ZIRK_OK;
 }
 
@@ -268,18 +315,17 @@ ZIRK_RESULT FFT::realInverse(const ZIRK_COMPLEX *spectrum, float *signal, const 
     const float *sine = cosine + half;
     packed.re[0] = spectrum[0].real + spectrum[half].real;
     packed.im[0] = spectrum[0].real - spectrum[half].real;
-    for (int k = 1; k <= half / 2; ++k)
-    {
-        const int mirror = half - k;
-        const Complex<float> low{spectrum[k].real, spectrum[k].imag};
-        const Complex<float> high{spectrum[mirror].real, -spectrum[mirror].imag};
-        const Complex<float> even = low + high;
-        const Complex<float> odd = (low - high) * Complex<float>{cosine[k], -sine[k]};
-        packed.re[k] = even.re - odd.im;
-        packed.im[k] = even.im + odd.re;
-        packed.re[mirror] = even.re + odd.im;
-        packed.im[mirror] = odd.re - even.im;
-    }
+    forEachBin(half / 2,
+               [&]<class T>(int k, T)
+               {
+                   const int mirror = half - k - int(sizeof(T) / sizeof(float)) + 1;
+                   const Complex<T> low = loadPairs<T>(spectrum + k);
+                   const Complex<T> high = reversed(loadPairs<T>(spectrum + mirror)).conjugate();
+                   const Complex<T> even = low + high;
+                   const Complex<T> odd = (low - high) * Complex<T>{loadLanes<T>(cosine + k), -loadLanes<T>(sine + k)};
+                   storeParts(packed, k, even + odd.timesI());
+                   storeParts(packed, mirror, reversed((even - odd.timesI()).conjugate()));
+               });
 
     // With both parts exchanged the transform turns the other way.
     const Buffers z = complexTransform({packed.im, packed.re}, {scratch.im, scratch.re});
