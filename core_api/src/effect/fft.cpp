@@ -123,7 +123,7 @@ void firstPass(const Buffers &from, const Buffers &to, int length, const float *
     {
         Complex<Float4> x[4];
         for (int i = 0; i < 4; ++i)
-            x[i] = {loadLanes<Float4>(from.re + p + i * quarter), loadLanes<Float4>(from.im + p + i * quarter)};
+            x[i] = loadParts<Float4>(from, p + i * quarter);
         butterfly(x);
         for (int i = 1; i < 4; ++i)
         {
@@ -152,18 +152,10 @@ template <class T> void pass(const Buffers &from, const Buffers &to, int length,
         {
             Complex<T> x[4];
             for (int i = 0; i < 4; ++i)
-            {
-                const int at = q + stride * (p + i * quarter);
-                x[i] = {loadLanes<T>(from.re + at), loadLanes<T>(from.im + at)};
-            }
+                x[i] = loadParts<T>(from, q + stride * (p + i * quarter));
             butterfly(x);
             for (int i = 0; i < 4; ++i)
-            {
-                const Complex<T> y = i == 0 ? x[0] : x[i] * turn[i];
-                const int at = q + stride * (p * 4 + i);
-                storeLanes(to.re + at, y.re);
-                storeLanes(to.im + at, y.im);
-            }
+                storeParts(to, q + stride * (p * 4 + i), i == 0 ? x[0] : x[i] * turn[i]);
         }
     }
 }
@@ -173,12 +165,10 @@ void lastPassOfTwo(const Buffers &from, const Buffers &to, int stride)
 {
     for (int q = 0; q < stride; q += 4)
     {
-        const Complex<Float4> a{loadLanes<Float4>(from.re + q), loadLanes<Float4>(from.im + q)};
-        const Complex<Float4> b{loadLanes<Float4>(from.re + q + stride), loadLanes<Float4>(from.im + q + stride)};
-        storeLanes(to.re + q, (a + b).re);
-        storeLanes(to.im + q, (a + b).im);
-        storeLanes(to.re + q + stride, (a - b).re);
-        storeLanes(to.im + q + stride, (a - b).im);
+        const Complex<Float4> a = loadParts<Float4>(from, q);
+        const Complex<Float4> b = loadParts<Float4>(from, q + stride);
+        storeParts(to, q, a + b);
+        storeParts(to, q + stride, a - b);
     }
 }
 } // namespace

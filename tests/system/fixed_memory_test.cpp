@@ -1,0 +1,48 @@
+#include "support/log_capture.h"
+#include "support/offline_engine.h"
+
+#include <gtest/gtest.h>
+
+// A console's way: one block for everything, and nothing beside it.
+TEST(FixedMemory, AnEngineLivesInOneBlock)
+{
+    constexpr int kSize = 16 << 20;
+    const std::unique_ptr<char[]> block(new char[kSize]);
+    ASSERT_EQ(ZIRK_Memory_Initialize(block.get(), kSize, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
+    for (int life = 0; life < 3; ++life)
+    {
+        OfflineEngine engine;
+        const Samples tone = sine(440, 48000, 1024);
+        engine.play(engine.sound(stereo(tone, tone)));
+        EXPECT_EQ(difference(engine.renderBlocks(2).left(), tone), 0);
+    }
+    int now = -1, most = 0;
+    EXPECT_EQ(ZIRK_Memory_GetStats(&now, &most, false), ZIRK_OK);
+    EXPECT_EQ(now, 0);
+    EXPECT_GT(most, 100000);
+    EXPECT_LT(most, kSize);
+    EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
+}
+
+TEST(FixedMemory, AnEngineThatDoesNotFitSaysSo)
+{
+    const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
+    for (int size = 4096; size <= 1 << 20; size *= 4)
+    {
+        const std::unique_ptr<char[]> block(new char[size]);
+        ASSERT_EQ(ZIRK_Memory_Initialize(block.get(), size, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
+        ZIRK::System *system = nullptr;
+        ZIRK_RESULT result = ZIRK_System_Create(&system, ZIRK_VERSION);
+        if (result == ZIRK_OK)
+        {
+            system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT);
+            result = system->init(1000, ZIRK_INIT_NORMAL, nullptr);
+            EXPECT_EQ(system->release(), ZIRK_OK);
+        }
+        EXPECT_EQ(result, ZIRK_ERR_NO_MEMORY) << size;
+        int now = -1;
+        ZIRK_Memory_GetStats(&now, nullptr, false);
+        EXPECT_EQ(now, 0) << size;
+        EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
+    }
+}

@@ -1,0 +1,60 @@
+#include "support/log_capture.h"
+#include "support/offline_engine.h"
+
+#include <gtest/gtest.h>
+
+TEST(Speakers, ConvertOneModeIntoAnother)
+{
+    OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});
+    float matrix[6][2] = {};
+    ASSERT_EQ(engine->getDefaultMixMatrix(ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_DEFAULT, matrix[0], 0), ZIRK_OK);
+    for (int to = 0; to < 6; ++to)
+        for (int from = 0; from < 2; ++from)
+            EXPECT_EQ(matrix[to][from], to == from) << to << " from " << from;
+
+    LogCapture quiet;
+    struct
+    {
+        int source, target;
+        float *matrix;
+        int hop;
+        ZIRK_RESULT expected;
+    } cases[] = {
+        {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_MONO, nullptr, 0, ZIRK_ERR_BAD_ARGUMENT},
+        {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_MONO, matrix[0], 33, ZIRK_ERR_BAD_ARGUMENT},
+        {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_MONO, matrix[0], -1, ZIRK_ERR_BAD_ARGUMENT},
+        {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_MONO, matrix[0], 1, ZIRK_ERR_BAD_ARGUMENT}, // rows would overlap
+        {ZIRK_SPEAKERMODE_RAW, ZIRK_SPEAKERMODE_MONO, matrix[0], 0, ZIRK_ERR_BAD_ARGUMENT},
+        {ZIRK_SPEAKERMODE_STEREO, 9, matrix[0], 0, ZIRK_ERR_BAD_ARGUMENT},
+        {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_MONO, matrix[0], 2, ZIRK_OK},
+    };
+    for (const auto &each : cases)
+        EXPECT_EQ(engine->getDefaultMixMatrix(ZIRK_SPEAKERMODE(each.source), ZIRK_SPEAKERMODE(each.target), each.matrix,
+                                              each.hop),
+                  each.expected)
+            << each.source << " to " << each.target << ", hop " << each.hop;
+}
+
+TEST(Speakers, ReportTheirModeAndPlace)
+{
+    OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_QUAD});
+    const std::pair<int, int> cases[] = {{ZIRK_SPEAKERMODE_DEFAULT, 4},
+                                         {ZIRK_SPEAKERMODE_RAW, 0},
+                                         {ZIRK_SPEAKERMODE_MONO, 1},
+                                         {ZIRK_SPEAKERMODE_7POINT1POINT4, 12}};
+    for (const auto &[mode, expected] : cases)
+    {
+        int channels = -1;
+        EXPECT_EQ(engine->getSpeakerModeChannels(ZIRK_SPEAKERMODE(mode), &channels), ZIRK_OK);
+        EXPECT_EQ(channels, expected) << "mode " << mode;
+    }
+
+    float x = 0, y = 0;
+    bool active = true;
+    EXPECT_EQ(engine->setSpeakerPosition(ZIRK_SPEAKER_SURROUND_LEFT, -0.25f, 0.5f, false), ZIRK_OK);
+    EXPECT_EQ(engine->getSpeakerPosition(ZIRK_SPEAKER_SURROUND_LEFT, &x, &y, &active), ZIRK_OK);
+    EXPECT_EQ(x, -0.25f);
+    EXPECT_EQ(y, 0.5f);
+    EXPECT_FALSE(active);
+    EXPECT_EQ(engine->setSpeakerPosition(ZIRK_SPEAKER_FRONT_CENTER, 0, 1, true), ZIRK_ERR_BAD_ARGUMENT);
+}
