@@ -2,6 +2,7 @@
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 #include "support/wav_file.h"
+#include "zirk.h"
 
 #include <gtest/gtest.h>
 
@@ -537,6 +538,30 @@ TEST_F(SoundTest, LetsTheHostWatchItsFiles)
     EXPECT_EQ(HostDisk::bytes, size_t(after - before)) << "both count what came from the disk";
     EXPECT_EQ(sound->release(), ZIRK_OK);
     EXPECT_EQ(engine->attachFileSystem(nullptr, nullptr, nullptr, nullptr), ZIRK_OK);
+}
+
+// While a host has the disk to itself, the engine's own threads wait for it.
+TEST_F(SoundTest, LeavesTheDiskToTheHost)
+{
+    const TemporaryFile file("busy.wav", makeWav(mono(ramp(100)), 48000));
+    ASSERT_EQ(ZIRK_File_SetDiskBusy(1), ZIRK_OK);
+    ZIRK::Sound *background = nullptr, *here = nullptr;
+    ASSERT_EQ(engine->createSound(file.path.c_str(), ZIRK_NONBLOCKING, nullptr, &background), ZIRK_OK);
+    ASSERT_EQ(engine->createSound(file.path.c_str(), ZIRK_DEFAULT, nullptr, &here), ZIRK_OK);
+    std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    ZIRK_OPENSTATE state;
+    EXPECT_EQ(background->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
+    EXPECT_EQ(state, ZIRK_OPENSTATE_LOADING);
+    int busy = 0;
+    EXPECT_EQ(ZIRK_File_GetDiskBusy(&busy), ZIRK_OK);
+    EXPECT_EQ(busy, 1);
+    EXPECT_EQ(ZIRK_File_SetDiskBusy(0), ZIRK_OK);
+    EXPECT_EQ(ZIRK_File_SetDiskBusy(0), ZIRK_OK) << "once too often does no harm";
+    while (state == ZIRK_OPENSTATE_LOADING)
+        EXPECT_EQ(background->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
+    EXPECT_EQ(state, ZIRK_OPENSTATE_READY);
+    EXPECT_EQ(background->release(), ZIRK_OK);
+    EXPECT_EQ(here->release(), ZIRK_OK);
 }
 
 // A host may tidy up in any order.

@@ -2,6 +2,7 @@
 #include "core/systemcore.h"
 #include "runtime/global.h"
 #include "runtime/lock.h"
+#include "runtime/memory_tracking.h"
 #include "runtime/startup.h"
 #include "runtime/strings.h"
 
@@ -54,6 +55,7 @@ ZIRK_RESULT FileThread::getFileThread(File *file, FileThread **thread)
 ZIRK_RESULT FileThread::create(ThreadOwner *owner, FileThread **thread)
 {
     ZIRK_LOG(ZIRK_DEBUG_TYPE_FILE, "File", "getFileThread", "creating file thread\n");
+    const MemoryTracking::SharedScope shared;
     Owned<FileThread> made = make<FileThread>();
     ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&made->mCrit, false));

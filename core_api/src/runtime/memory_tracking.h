@@ -80,4 +80,18 @@ public:
 private:
     const ThreadState mBefore;
 };
+
+// Charges nobody: for what the whole process shares, whichever system needed it first.
+class SharedScope
+{
+public:
+    SharedScope() : mSystem(setThreadSystem(nullptr)) {}
+    ~SharedScope() { setThreadSystem(mSystem == kNobody ? nullptr : reinterpret_cast<const ThreadOwner *>(mSystem)); }
+    SharedScope(const SharedScope &) = delete;
+    SharedScope &operator=(const SharedScope &) = delete;
+
+private:
+    const ThreadOwnerScope mOwner{nullptr};
+    const Owner mSystem;
+};
 } // namespace MemoryTracking

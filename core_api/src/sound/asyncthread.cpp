@@ -2,6 +2,7 @@
 #include "core/systemcore.h"
 #include "runtime/global.h"
 #include "runtime/lock.h"
+#include "runtime/memory_tracking.h"
 #include "runtime/startup.h"
 #include "runtime/strings.h"
 #include "sound/player.h"
@@ -53,6 +54,7 @@ ZIRK_RESULT AsyncThread::getAsyncThread(int index, AsyncThread **thread)
     CritScope scope(gGlobal.mAsyncCrit);
     if (!gAsyncThread[index])
     {
+        const MemoryTracking::SharedScope shared;
         Owned<AsyncThread> asyncthread = make<AsyncThread>();
         ZIRK_ASSERT(asyncthread, ZIRK_ERR_NO_MEMORY);
         ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&asyncthread->mCrit, false));
@@ -151,6 +153,7 @@ ZIRK_RESULT AsyncThread::threadFunction()
     SoundI *const sound = record->mSound;
     ASYNC_LOG("Starting Asynchronous operation on sound %p\n", static_cast<void *>(sound));
     gGlobal.mDebugIndent += kLogIndent;
+    const MemoryTracking::ThreadOwnerScope charge(sound, true);
     const bool loading = sound->openState() == ZIRK_OPENSTATE_LOADING;
     const ZIRK_RESULT result = work(*record);
     record->mResult = result;
