@@ -111,6 +111,28 @@ TEST(CodecWav, GivesPlainSamplesBitForBit)
     }
 }
 
+TEST(CodecWav, SeeksInEveryUnitThatMeansAPlace)
+{
+    OpenCodec codec(riff(format(1, 2, 48000, 16) + chunk("data", someBytes(40000))), CodecWav::getDescription());
+    ASSERT_EQ(codec.result, ZIRK_OK);
+    struct Case
+    {
+        uint32_t position;
+        ZIRK_TIMEUNIT unit;
+        uint32_t sample;
+    };
+    for (const Case &c : {Case{2, ZIRK_TIMEUNIT_MS, 96}, Case{4000, ZIRK_TIMEUNIT_PCMBYTES, 1000},
+                          Case{4000, ZIRK_TIMEUNIT_RAWBYTES, 1000}, Case{123, ZIRK_TIMEUNIT_PCM, 123}})
+    {
+        ASSERT_EQ(codec->setPosition(0, c.position, c.unit), ZIRK_OK) << c.unit;
+        EXPECT_EQ(codec.read(5, 5), someBytes(40000).substr(c.sample * 4, 20)) << c.unit;
+    }
+    EXPECT_EQ(codec->setPosition(0, 1, ZIRK_TIMEUNIT_ROW), ZIRK_ERR_FORMAT);
+    uint32_t length = 0;
+    EXPECT_EQ(codec->getLength(&length, ZIRK_TIMEUNIT_RAWBYTES), ZIRK_OK);
+    EXPECT_EQ(length, 40000u);
+}
+
 TEST(CodecWav, DecodesImaAdpcmAsAnotherDecoderDoes)
 {
     for (const char *name : {"ima_mono", "ima_stereo"})

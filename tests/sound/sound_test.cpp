@@ -129,6 +129,48 @@ TEST_F(SoundTest, IsRefusedWithTheResultThatSaysWhy)
     }
 }
 
+TEST_F(SoundTest, TakesItsNameFromATitleTag)
+{
+    // An ID3v2.3 tag in front of the file; the first byte of the text is its encoding.
+    const auto tagged = [](const std::string &text)
+    {
+        const int size = 10 + int(text.size());
+        return std::string("ID3\3\0\0\0\0\0", 9) + char(size) + "TIT2" + std::string(3, '\0') + char(text.size()) +
+               std::string(2, '\0') + text + makeWav(mono(ramp(100)), 48000);
+    };
+    const std::pair<std::string, const char *> cases[] = {
+        {std::string("\0Caf\xe9", 5), "Caf\u00e9"},
+        {std::string("\1\xff\xfe\x20\x26\x61\x00\x3d\xd8\x00\xde", 11), "\u2620a\U0001F600"}, // UTF-16
+        {"\3\u2620", "\u2620"},
+        {std::string("\0", 1), ""}};
+    for (const auto &[text, expected] : cases)
+    {
+        char name[32];
+        ZIRK::Sound *sound = fromMemory(tagged(text), ZIRK_DEFAULT);
+        EXPECT_EQ(sound->getName(name, sizeof(name)), ZIRK_OK);
+        EXPECT_STREQ(name, expected);
+        int tags = 0, updated = 0;
+        EXPECT_EQ(sound->getNumTags(&tags, &updated), ZIRK_OK);
+        EXPECT_EQ(tags, 1);
+        EXPECT_EQ(updated, 1) << "the host has not read it";
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+    }
+}
+
+TEST_F(SoundTest, KeepsCredentialsToItself)
+{
+    LogCapture log(ZIRK_DEBUG_LEVEL_LOG | ZIRK_DEBUG_TYPE_FILE | ZIRK_DEBUG_TYPE_CODEC | ZIRK_DEBUG_TYPE_TRACE);
+    for (const ZIRK_MODE mode : {0, ZIRK_NONBLOCKING})
+    {
+        ZIRK::Sound *sound = nullptr;
+        engine->createSound("http://me:secret@127.0.0.1:1/radio", ZIRK_CREATESTREAM | mode, nullptr, &sound);
+        if (sound)
+            sound->release();
+    }
+    EXPECT_TRUE(log.contains("http://***@127.0.0.1:1/radio")) << log.text();
+    EXPECT_FALSE(log.contains("secret")) << log.text();
+}
+
 // The pages around the file's bytes can't be touched, and the bytes themselves not written.
 TEST_F(SoundTest, PlaysTheHostsMemoryInPlace)
 {

@@ -455,7 +455,9 @@ ZIRK_RESULT File::enableDoubleBuffer(uint32_t size)
             continue;
         std::memcpy(memory.get() + part.begin % bufferSize(), mBuffer + part.begin % oldSize, part.end - part.begin);
         Slot &slot = slotOf(part.begin);
-        slot = {slot.end == part.begin && slot.end % block ? slot.begin : part.begin, part.end};
+        if (slot.end != part.begin || part.begin % block == 0)
+            slot.begin = part.begin;
+        slot.end = part.end;
     }
     mBufferMemory = std::move(memory);
     mBuffer = mBufferMemory.get();

@@ -93,6 +93,8 @@ ZIRK_RESULT UserFile::reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *rea
     const ZIRK_RESULT started = mCallbacks.asyncread(request, mFileUserData);
     if (started != ZIRK_OK)
         done(request, started); // it may have been answered with more detail
+    else if (mCancelled)
+        reallyCancel(request); // while it was being asked for
     if (blocking)
         mRequestResult.wait(ZIRK_ERR_NOT_YET_READY, std::memory_order_acquire);
     const ZIRK_RESULT result = mRequestResult.load(std::memory_order_acquire);

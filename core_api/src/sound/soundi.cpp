@@ -16,8 +16,6 @@ constexpr uint32_t kDeadTag = 0xDEAD5EED;
 constexpr uint32_t kNameSize = 256;
 constexpr int kWaitMs = 2;
 
-constexpr ZIRK_MODE kLoopBits = ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL;
-
 SoundI::SoundI() : mTypeTag(kLiveTag)
 {
     gLiveObjects.add(this);

@@ -389,9 +389,9 @@ ZIRK_RESULT SoundCreation::setName()
         ZIRK_strcpy_safe(name, text, sizeof(name));
     else if (tag.datatype == ZIRK_TAGDATATYPE_STRING)
         ZIRK_strfromlatin1(name, sizeof(name), text);
-    if (name[0])
+    if (tag.data)
         mSound->mCodec->mTags->markUpdated(tag); // the host has not seen it yet
-    else if (!isMemory() && !(mMode & ZIRK_OPENUSER))
+    if (!name[0] && !isMemory() && !(mMode & ZIRK_OPENUSER))
     {
         maskCredentials(mNameOrData, name, sizeof(name));
         const char *const slash = std::max(ZIRK_strrchr(name, '/'), ZIRK_strrchr(name, '\\'));
