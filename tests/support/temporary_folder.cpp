@@ -1,0 +1,22 @@
+// Each test program has a folder of its own for testing::TempDir(), since many run at once; it goes with the program.
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+#include <unistd.h>
+
+static const struct TemporaryFolder
+{
+    TemporaryFolder()
+    {
+        std::filesystem::create_directory(path);
+        setenv("TEST_TMPDIR", (path + "/").c_str(), 1);
+    }
+    ~TemporaryFolder()
+    {
+        if (getpid() == owner) // not in a child that a test has forked
+            std::filesystem::remove_all(path);
+    }
+
+    const pid_t owner = getpid();
+    const std::string path = std::filesystem::temp_directory_path() / ("zirk_tests_" + std::to_string(owner));
+} gTemporaryFolder;
