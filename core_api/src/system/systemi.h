@@ -1,9 +1,9 @@
 // One engine: the object behind a host's System handle. It makes every other object, owns the output, the graph's pools
 // and the channels, and takes care of them in each update.
 //
-// One file for each concern: systemi.cpp (life), _update, _play (who gets a channel), _settings, _driver, _record, _port,
-// _channel (groups and listeners), _world (reverbs and walls), _speaker, _dsp, _fft, _services (what units may call),
-// _sound, _plugins.
+// One file for each concern: systemi.cpp (life), _update, _play (who gets a channel), _settings, _driver, _record,
+// _port, _channel (groups and listeners), _world (reverbs and walls), _speaker, _dsp, _fft, _services (what units may
+// call), _sound, _plugins.
 #pragma once
 #include "core/systemcore.h"
 #include "core/threadsafe.h"
