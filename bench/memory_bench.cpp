@@ -4,6 +4,7 @@
 
 #include <benchmark/benchmark.h>
 #include <cstdlib>
+#include <memory>
 #include <random>
 #include <unordered_map>
 #include <vector>
@@ -37,6 +38,29 @@ static void poolReplace(benchmark::State &state)
         state, [](size_t size) { return MemPool::global().alloc(size); },
         [](void *block) { MemPool::global().free(block); });
 }
+// One block for all, nine tenths full.
+static void fixedBlockReplace(benchmark::State &state)
+{
+    constexpr uint32_t kSize = 4 << 20;
+    const std::unique_ptr<char[]> block(new char[kSize]);
+    MemPool pool;
+    pool.init(block.get(), kSize, 0, 0);
+    uint32_t random = 1;
+    std::vector<void *> filling;
+    while (pool.currentBytes() < kSize / 10 * 9)
+    {
+        random = random * 1664525 + 1013904223;
+        filling.push_back(pool.alloc(16 + (random >> 8 & 2047)));
+        if (filling.size() % 16 == 0) // holes of all sizes
+        {
+            pool.free(filling[filling.size() / 2]);
+            filling[filling.size() / 2] = nullptr;
+        }
+    }
+    replaceBlocks(
+        state, [&](size_t size) { return pool.alloc(size); }, [&](void *memory) { pool.free(memory); });
+}
+BENCHMARK(fixedBlockReplace);
 BENCHMARK(heapReplace)->Threads(1)->Threads(8)->UseRealTime();
 BENCHMARK(poolReplace)->Threads(1)->Threads(8)->UseRealTime();
 
@@ -67,31 +91,30 @@ static std::vector<ZIRK_GUID> identifiers(int64_t count)
     return ids;
 }
 
-static void standardFind(benchmark::State &state)
+template <class Insert, class Find> static void findIdentifiers(benchmark::State &state, Insert insert, Find find)
 {
     const std::vector<ZIRK_GUID> ids = identifiers(state.range(0) * 2);
-    std::unordered_map<ZIRK_GUID, void *, IdHash, IdEqual> map;
     for (size_t i = 0; i < ids.size(); i += 2)
-        map.emplace(ids[i], &map);
+        insert(ids[i]);
     size_t i = 0;
     for (auto _ : state)
     {
-        benchmark::DoNotOptimize(map.find(ids[i]));
+        benchmark::DoNotOptimize(find(ids[i]));
         i = (i + 7919) % ids.size();
     }
 }
+
+static void standardFind(benchmark::State &state)
+{
+    std::unordered_map<ZIRK_GUID, void *, IdHash, IdEqual> map;
+    findIdentifiers(
+        state, [&](const ZIRK_GUID &id) { map.emplace(id, &map); }, [&](const ZIRK_GUID &id) { return map.find(id); });
+}
 static void mapFind(benchmark::State &state)
 {
-    const std::vector<ZIRK_GUID> ids = identifiers(state.range(0) * 2);
     Map<ZIRK_GUID, void *> map;
-    for (size_t i = 0; i < ids.size(); i += 2)
-        map.insert(ids[i], &map);
-    size_t i = 0;
-    for (auto _ : state)
-    {
-        benchmark::DoNotOptimize(map.get(ids[i]));
-        i = (i + 7919) % ids.size();
-    }
+    findIdentifiers(
+        state, [&](const ZIRK_GUID &id) { map.insert(id, &map); }, [&](const ZIRK_GUID &id) { return map.get(id); });
 }
 BENCHMARK(standardFind)->Arg(1000)->Arg(100000);
 BENCHMARK(mapFind)->Arg(1000)->Arg(100000);

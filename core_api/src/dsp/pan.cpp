@@ -224,19 +224,8 @@ static void panOpposite(float cosine, float &first, float &second, float level)
     second += (root - cosine) / 2 * level;
 }
 
-void Pan::panPairLinear(const Pair &pair, float &first, float &second, float direction, float level)
-{
-    const Speaker &a = pair.first;
-    const Speaker &b = pair.second;
-    const float x = std::sin(direction * kRadians);
-    const float z = std::cos(direction * kRadians);
-    if (pair.inverseDeterminant == 0)
-        return panOpposite(a.x * x + a.z * z, first, second, level);
-    first += (b.z * x - b.x * z) * pair.inverseDeterminant * level;
-    second += (a.x * z - a.z * x) * pair.inverseDeterminant * level;
-}
-
-void Pan::panPairPower(const Pair &pair, float &first, float &second, float direction, float level)
+// The gains that make the direction out of those of the two speakers; `normalised` brings them to the power of `level`.
+void Pan::panPair(bool normalised, const Pair &pair, float &first, float &second, float direction, float level)
 {
     const Speaker &a = pair.first;
     const Speaker &b = pair.second;
@@ -246,9 +235,9 @@ void Pan::panPairPower(const Pair &pair, float &first, float &second, float dire
         return panOpposite(a.x * x + a.z * z, first, second, level);
     const float gainA = b.z * x - b.x * z;
     const float gainB = a.x * z - a.z * x;
-    const float scale = pair.sign / std::sqrt(gainA * gainA + gainB * gainB) * level;
-    first += gainA * scale;
-    second += gainB * scale;
+    const float scale = normalised ? pair.sign / std::sqrt(gainA * gainA + gainB * gainB) : pair.inverseDeterminant;
+    first += gainA * scale * level;
+    second += gainB * scale * level;
 }
 
 void Pan::panToDirection(bool normalised, int hop, float *column, float direction, float extent, float level) const
@@ -267,7 +256,7 @@ void Pan::panToDirection(bool normalised, int hop, float *column, float directio
         const float narrowing = std::fabs(extent) < 0.00001f ? 1 : std::sin(half) / half;
         float left = 0;
         float right = 0;
-        panPairLinear(mPairs[0], left, right, std::asin(std::sin(direction * kRadians) * narrowing) * kDegrees, level);
+        panPair(false, mPairs[0], left, right, std::asin(std::sin(direction * kRadians) * narrowing) * kDegrees, level);
         for (int channel : mStereoLeft)
             column[channel * hop] += left;
         for (int channel : mStereoRight)
@@ -292,13 +281,8 @@ void Pan::panToDirection(bool normalised, int hop, float *column, float directio
     {
         if (!isInArc(direction, pair.first.angle, pair.second.angle))
             continue;
-        float &first = column[pair.first.channel * hop];
-        float &second = column[pair.second.channel * hop];
-        if (normalised)
-            panPairPower(pair, first, second, direction, level);
-        else
-            panPairLinear(pair, first, second, direction, level);
-        return;
+        return panPair(normalised, pair, column[pair.first.channel * hop], column[pair.second.channel * hop], direction,
+                       level);
     }
     if (!mHasGap)
         return;
@@ -319,8 +303,8 @@ void Pan::panArc(bool normalised, int hop, float *column, float direction, float
         for (int i = 0; i < overlap.count; ++i)
         {
             const auto &part = overlap.parts[i];
-            panPairPower(pair, gains[pair.first.channel], gains[pair.second.channel],
-                         pair.first.angle + (part.from + part.to) / 2, (part.to - part.from) / pair.width);
+            panPair(true, pair, gains[pair.first.channel], gains[pair.second.channel],
+                    pair.first.angle + (part.from + part.to) / 2, (part.to - part.from) / pair.width);
             heard = true;
         }
     }

@@ -90,8 +90,7 @@ private:
     static ZIRK_RESULT makeSpeakerPair(Pair &pair, const Speaker &first, const Speaker &second);
     ZIRK_RESULT sortSpeakersAndCreateSpeakerPairs(List<Speaker> &speakers);
     ZIRK_RESULT createRing(List<Speaker> &speakers);
-    static void panPairLinear(const Pair &pair, float &first, float &second, float direction, float level);
-    static void panPairPower(const Pair &pair, float &first, float &second, float direction, float level);
+    static void panPair(bool normalised, const Pair &pair, float &first, float &second, float direction, float level);
     // Each ring speaker of this layout, one column each, onto `target`.
     void sumRing(const Pan &target, int hop, float *matrix, int flags, float direction, float extent, float rotation,
                  float level) const;

@@ -19,7 +19,7 @@ struct BlockHeader
 };
 
 // In front of every block that a sub-pool took from the global pool.
-struct alignas(16) MemPool::Block
+struct MemPool::Block
 {
     Block *next;
 };
@@ -273,10 +273,11 @@ ZIRK_RESULT MemPool::init(void *block, uint32_t length, uint32_t flags, uint32_t
 
 void *MemPool::morecore(intptr_t size, void *pool)
 {
+    constexpr uintptr_t kAlign = 16;
     MemPool *self = static_cast<MemPool *>(pool);
     if (size == 0)
         return self->mNewestBlockEnd;
-    void *raw = size < 0 ? nullptr : global().alloc(uint64_t(size) + sizeof(Block) + alignof(Block), self->mMemoryType);
+    void *raw = size < 0 ? nullptr : global().alloc(uint64_t(size) + sizeof(Block) + kAlign, self->mMemoryType);
     if (!raw)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR | ZIRK_DEBUG_TYPE_MEMORY, "MemPool::morecore", "morecore",
@@ -286,7 +287,7 @@ void *MemPool::morecore(intptr_t size, void *pool)
     Block *block = static_cast<Block *>(raw);
     block->next = self->mBlocks;
     self->mBlocks = block;
-    const uintptr_t start = (uintptr_t(raw) + sizeof(Block) + alignof(Block) - 1) & ~(alignof(Block) - 1);
+    const uintptr_t start = (uintptr_t(raw) + sizeof(Block) + kAlign - 1) & ~(kAlign - 1);
     self->mNewestBlockEnd = reinterpret_cast<void *>(start + uintptr_t(size));
     return reinterpret_cast<void *>(start);
 }

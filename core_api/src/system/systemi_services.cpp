@@ -113,26 +113,31 @@ ZIRK_RESULT getUserData(ZIRK_DSP_STATE *state, void **userdata)
 }
 
 // --- Fourier transforms.
+ZIRK_RESULT transformFor(ZIRK_DSP_STATE *state, int size, const float *signal, const ZIRK_COMPLEX *dft, FFT *&fft)
+{
+    ZIRK_REQUIRE(state && signal && dft, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_TRY(DSPI::from(state)->mSystem->getFFT(size, &fft));
+    return ZIRK_OK;
+}
+
 ZIRK_RESULT fftreal(ZIRK_DSP_STATE *state, int size, const float *signal, ZIRK_COMPLEX *dft, const float *window,
                     int signalhop)
 {
-    ZIRK_REQUIRE(state && signal && dft, ZIRK_ERR_BAD_ARGUMENT);
     FFT *fft = nullptr;
-    ZIRK_TRY(DSPI::from(state)->mSystem->getFFT(size, &fft));
+    ZIRK_TRY(transformFor(state, size, signal, dft, fft));
     return fft->realForward(signal, dft, window, signalhop);
 }
 
 ZIRK_RESULT inversefftreal(ZIRK_DSP_STATE *state, int size, const ZIRK_COMPLEX *dft, float *signal, const float *window,
                            int signalhop)
 {
-    ZIRK_REQUIRE(state && signal && dft, ZIRK_ERR_BAD_ARGUMENT);
     FFT *fft = nullptr;
-    ZIRK_TRY(DSPI::from(state)->mSystem->getFFT(size, &fft));
+    ZIRK_TRY(transformFor(state, size, signal, dft, fft));
     return fft->realInverse(dft, signal, window, signalhop);
 }
 
 // --- Panning.
-// Checks what a pan function gets, and finds the layout of `mode`. `hop` holds at least `columns` values.
+// Checks what a pan function gets, and finds the layout of `mode`.
 ZIRK_RESULT layoutOf(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE mode, const float *matrix, const Pan *&layout)
 {
     ZIRK_ASSERT(state, ZIRK_ERR_BAD_ARGUMENT);
@@ -142,6 +147,7 @@ ZIRK_RESULT layoutOf(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE mode, const float *
     return ZIRK_OK;
 }
 
+// A row holds at least `columns` gains.
 ZIRK_RESULT checkHop(int matrixHop, int columns)
 {
     ZIRK_ASSERT(matrixHop > 0 && matrixHop <= 32, ZIRK_ERR_BAD_ARGUMENT);
@@ -219,6 +225,5 @@ constexpr ZIRK_DSP_STATE_PAN_FUNCTIONS kPanning = {
 } // namespace
 
 constinit const ZIRK_DSP_STATE_FUNCTIONS gDSPStateFunctions = {
-    allocMemory,        reallocMemory,         freeMemory, getSystemSampleRate,
-    getSystemBlockSize, &kTransforms,          &kPanning,  getSystemSpeakerMode,
-    getClock,           getListenerAttributes, pluginLog,        getUserData};
+    allocMemory, reallocMemory,        freeMemory, getSystemSampleRate,   getSystemBlockSize, &kTransforms,
+    &kPanning,   getSystemSpeakerMode, getClock,   getListenerAttributes, pluginLog,          getUserData};
