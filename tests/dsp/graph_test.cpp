@@ -379,6 +379,29 @@ TEST(Graph, KeepsItsListUntilTheGraphChanges)
     EXPECT_TRUE(rig.mJobs.mRebuilt) << "an end lies ahead";
 }
 
+TEST(Graph, RunsAPartOfItsOwnWhateverChangesThere)
+{
+    GraphRig rig(kBlock);
+    DSPI *head = rig.effect(), *source = rig.source(both(ramp(2 * kBlock)));
+    head->addInput(source);
+    DSPJobList jobs;
+    ASSERT_EQ(jobs.init(&rig, 4, 4), ZIRK_OK);
+    const auto render = [&](uint32_t tick)
+    {
+        rig.flushDSPQueueCmd(true);
+        SystemCrit graph(&rig, CRIT_DSP_GRAPH);
+        DSPBufferHandle out;
+        jobs.prepare(head, kBlock, tick);
+        EXPECT_EQ(DSPI::read(jobs, kBlock, ZIRK_SPEAKERMODE_STEREO, 2, tick, &out), ZIRK_OK);
+        return Signal{{out.get(), out.get() + 2 * kBlock}, 2}.left();
+    };
+    EXPECT_EQ(render(1), ramp(kBlock));
+    source->release();
+    rig.flushDSPQueueCmd(true);
+    rig.update();
+    EXPECT_EQ(render(2), silence(kBlock)) << "without touching the unit that has gone";
+}
+
 TEST(Graph, FoldsItsHeadIntoTheChannelsThatAreAskedFor)
 {
     GraphRig rig(kBlock);

@@ -21,7 +21,8 @@ ZIRK_RESULT DSPJobList::init(SystemCore *system, int capacity, int growBy)
 
 void DSPJobList::prepare(DSPI *head, uint32_t length, uint32_t tick)
 {
-    mRebuilt = mChanged.exchange(false, std::memory_order_acquire);
+    // Changes of the graph are told to the system's own list alone.
+    mRebuilt = mChanged.exchange(false, std::memory_order_acquire) || this != mSystem->mDSPJobList;
     if (mRebuilt)
         DSPI::runJobList(*this, head, length, tick);
     else
