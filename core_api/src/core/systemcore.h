@@ -10,6 +10,7 @@
 #include "core/locks.h"
 #include "core/speakers.h"
 #include "runtime/memory.h"
+#include "runtime/relaxed.h"
 #include "runtime/thread.h"
 #include "runtime/timestamp.h"
 #include "zirk_common.h"
@@ -51,7 +52,7 @@ struct PendingParameters;
 struct ReleaseList;
 
 constexpr int ZIRK_REVERB_MAXINSTANCES = 4;
-constexpr int ZIRK_DSPCODECPOOL_MAX = 9; // by CodecKind
+constexpr int ZIRK_DSPCODECPOOL_MAX = 9;  // by CodecKind
 constexpr int ZIRK_FILE_CATEGORY_MAX = 3; // samples, streams, other
 
 // What the event runtime is told through the internal callback.
@@ -253,7 +254,7 @@ public:
     Listener mListener[ZIRK_MAX_LISTENERS];
     int mNumListeners = 1;
     float mDistanceFactor = 1;
-    float mRolloffScale = 1;
+    Relaxed<float> mRolloffScale = 1; // units that pan read it in the mixer
     float mDopplerScale = 1;
     ZIRK_3D_ROLLOFF_CALLBACK m3DRolloffCallback = nullptr;
     SpeakerPositions mSpeakers;

@@ -1,0 +1,39 @@
+#include "runtime/latest.h"
+
+#include <gtest/gtest.h>
+#include <thread>
+
+TEST(Latest, IsReadWholeOrNotAtAll)
+{
+    struct Record
+    {
+        uint32_t words[9];
+    };
+    Latest<Record> latest;
+    std::atomic<bool> done = false;
+    std::jthread writer(
+        [&]
+        {
+            for (uint32_t n = 1; n <= 200000; ++n)
+            {
+                Record record;
+                std::fill(std::begin(record.words), std::end(record.words), n);
+                latest.write(record);
+            }
+            done = true;
+        });
+    uint32_t version = 0, newest = 0;
+    for (bool last = false; !last;)
+    {
+        last = done; // one more read after the last record was written
+        Record record;
+        if (!latest.read(record, version))
+            continue;
+        for (uint32_t word : record.words)
+            ASSERT_EQ(word, record.words[0]);
+        ASSERT_GT(record.words[0], newest);
+        newest = record.words[0];
+    }
+    writer.join();
+    EXPECT_EQ(newest, 200000u);
+}
