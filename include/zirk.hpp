@@ -44,9 +44,10 @@ public:
        included; only setSoftwareChannels of them are mixed. `extradriverdata` goes to the output: the file name for the
        WAV writers, else null. Without any device the engine runs in silence. ZIRK_ERR_AFTER_INIT the second time. */
     ZIRK_RESULT init(int maxchannels, ZIRK_INITFLAGS flags, void *extradriverdata);
-    /* Stops and frees everything that was created; the settings stay, and init may follow. */
+    /* Stops everything and closes the output; the settings stay, and init may follow. What the host has created it
+       releases before. */
     ZIRK_RESULT close();
-    /* Closes and frees the system itself. */
+    /* Closes the system and frees it. */
     ZIRK_RESULT release();
     /* Call it once for each frame of the game: moves channels through the 3D world, decides which are heard, calls
        back, and mixes when the output is not a real-time one. */

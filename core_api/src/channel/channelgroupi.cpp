@@ -16,12 +16,12 @@ constexpr char kReturnBusPrefix[] = "ReturnBus";
 ChannelGroupI::ChannelGroupI()
 {
     mHandle = uintptr_t(this);
-    gLiveObjects.add(this);
+    gLiveObjects<ChannelGroupI>.add(this);
 }
 
 ChannelGroupI::~ChannelGroupI()
 {
-    gLiveObjects.remove(this);
+    gLiveObjects<ChannelGroupI>.remove(this);
     releaseFader();
 }
 
@@ -53,12 +53,13 @@ ZIRK_RESULT ChannelGroupI::validate(const void *handle, ChannelGroupI **group, S
 {
     ZIRK_REQUIRE(group, ZIRK_ERR_BAD_ARGUMENT);
     *group = nullptr;
-    ZIRK_REQUIRE(gLiveObjects.contains(handle), ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(gLiveObjects<ChannelGroupI>.contains(handle), ZIRK_ERR_BAD_HANDLE);
     auto *found = static_cast<ChannelGroupI *>(const_cast<void *>(handle));
     if (scope)
     {
         ZIRK_TRY(scope->lockSystem(found->mSystem));
-        ZIRK_REQUIRE(gLiveObjects.contains(handle), ZIRK_ERR_BAD_HANDLE); // released while this thread waited
+        ZIRK_REQUIRE(gLiveObjects<ChannelGroupI>.contains(handle),
+                     ZIRK_ERR_BAD_HANDLE); // released while this thread waited
     }
     *group = found;
     return ZIRK_OK;
@@ -135,7 +136,7 @@ ZIRK_RESULT ChannelGroupI::releaseInternal(bool recursive)
     IntrusiveList<ChannelGroupI, InParent>::unlink(this);
     IntrusiveList<ChannelGroupI, InSystemGroups>::unlink(this);
     IntrusiveList<ChannelGroupI, InGroupUpdate>::unlink(this);
-    gLiveObjects.remove(this);
+    gLiveObjects<ChannelGroupI>.remove(this);
     mReleased = true;
     if (mInUse == 0)
         PoolDelete()(this);

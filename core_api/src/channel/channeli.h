@@ -95,6 +95,12 @@ public:
     ZIRK_RESULT setMixLevelsInput(float *levels, int count) override;
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store) override;
     ZIRK_RESULT getDSPClock(uint64_t *clock, uint64_t *parentClock) override;
+    // System::getChannel gives free slots too: their chain stays empty.
+    ZIRK_RESULT addDSP(int index, DSPI *dsp) override
+    {
+        ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
+        return ChannelControlI::addDSP(index, dsp);
+    }
     ZIRK_RESULT set3DOcclusion(float direct, float reverb) override;
     ZIRK_RESULT set3DOcclusionInternal(bool setTarget, float direct, float reverb) override;
     ZIRK_RESULT get3DOcclusion(float *direct, float *reverb) override;

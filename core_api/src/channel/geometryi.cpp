@@ -16,7 +16,7 @@ ZIRK_RESULT GeometryI::validate(const void *handle, GeometryI **geometry)
 {
     ZIRK_REQUIRE(geometry, ZIRK_ERR_BAD_ARGUMENT);
     *geometry = nullptr;
-    ZIRK_REQUIRE(handle && gLiveObjects.contains(handle), ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(handle && gLiveObjects<GeometryI>.contains(handle), ZIRK_ERR_BAD_HANDLE);
     *geometry = const_cast<GeometryI *>(static_cast<const GeometryI *>(handle));
     return ZIRK_OK;
 }

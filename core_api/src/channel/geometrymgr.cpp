@@ -19,7 +19,7 @@ ZIRK_RESULT GeometryMgr::release()
     while (!mObjects.isEmpty())
     {
         GeometryI *object = *mObjects.begin();
-        gLiveObjects.remove(object);
+        gLiveObjects<GeometryI>.remove(object);
         mObjects.unlink(object);
         PoolDelete()(object);
     }
@@ -43,7 +43,7 @@ ZIRK_RESULT GeometryMgr::create(int maxPolygons, int maxVertices, const void *da
     ZIRK_TRY(mByIndex.reserve(index + 1));
     ZIRK_TRY(mBoxes.reserve(index + 1));
     ZIRK_TRY(mTree.reserve(index + 1));
-    ZIRK_REQUIRE(gLiveObjects.add(object.get()), ZIRK_ERR_NO_MEMORY);
+    ZIRK_REQUIRE(gLiveObjects<GeometryI>.add(object.get()), ZIRK_ERR_NO_MEMORY);
     mByIndex.pushBack(object.get());
     mBoxes.pushBack(Box{});
     object->mIndex = index;
@@ -56,7 +56,7 @@ ZIRK_RESULT GeometryMgr::create(int maxPolygons, int maxVertices, const void *da
 
 void GeometryMgr::remove(GeometryI *geometry)
 {
-    gLiveObjects.remove(geometry);
+    gLiveObjects<GeometryI>.remove(geometry);
     {
         CritScope lock(mGeometryCrit);
         mObjects.unlink(geometry);

@@ -81,7 +81,7 @@ ZIRK_RESULT ReverbI::validate(const void *handle, ReverbI **reverb)
 {
     ZIRK_REQUIRE(reverb, ZIRK_ERR_BAD_ARGUMENT);
     *reverb = nullptr;
-    ZIRK_REQUIRE(handle && gLiveObjects.contains(handle), ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(handle && gLiveObjects<ReverbI>.contains(handle), ZIRK_ERR_BAD_HANDLE);
     *reverb = const_cast<ReverbI *>(static_cast<const ReverbI *>(handle));
     return ZIRK_OK;
 }
@@ -90,7 +90,7 @@ ZIRK_RESULT ReverbI::release()
 {
     SystemCore *const system = mSystem;
     SystemCrit lock(system, CRIT_API);
-    gLiveObjects.remove(this);
+    gLiveObjects<ReverbI>.remove(this);
     system->mReverb3DList.unlink(this);
     PoolDelete()(this);
     return system->update3DReverbs(); // it stops counting at once

@@ -42,7 +42,7 @@ ZIRK_RESULT DSPConnectionI::validate(const void *handle, DSPConnectionI **connec
 {
     ZIRK_REQUIRE(connection, ZIRK_ERR_BAD_ARGUMENT);
     *connection = static_cast<DSPConnectionI *>(const_cast<void *>(handle));
-    ZIRK_REQUIRE(gLiveObjects.contains(handle) && (*connection)->mTypeTag == kTypeTag, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(gLiveObjects<DSPConnectionI>.contains(handle), ZIRK_ERR_BAD_HANDLE);
     if (scope)
         ZIRK_TRY(scope->lockSystem((*connection)->mSystem));
     return ZIRK_OK;

@@ -87,9 +87,6 @@ public:
         return mix(outbuffer, inbuffer, false, outchannels, inchannels, length, overwrite);
     }
 
-    static constexpr uint32_t kTypeTag = 0xC0DEC7ED;
-    uint32_t mTypeTag = kTypeTag;
-
     SystemCore *mSystem;
     DSPI *mInputUnit = nullptr;       // whose output is carried
     DSPI *mOutputUnit = nullptr;      // that receives it

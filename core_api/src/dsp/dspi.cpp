@@ -12,15 +12,14 @@
 
 DSPI::~DSPI()
 {
-    gLiveObjects.remove(this);
+    gLiveObjects<DSPI>.remove(this);
 }
 
 ZIRK_RESULT DSPI::validate(const void *handle, DSPI **unit, SystemLockScope *scope)
 {
     ZIRK_REQUIRE(unit, ZIRK_ERR_BAD_ARGUMENT);
     *unit = static_cast<DSPI *>(const_cast<void *>(handle));
-    ZIRK_REQUIRE(gLiveObjects.contains(handle) && (*unit)->mTypeTag == kTypeTag && !(*unit)->mJob.is(DSP_RELEASING),
-                 ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(gLiveObjects<DSPI>.contains(handle) && !(*unit)->mJob.is(DSP_RELEASING), ZIRK_ERR_BAD_HANDLE);
     if (scope)
         ZIRK_TRY(scope->lockSystem((*unit)->mSystem));
     return ZIRK_OK;
@@ -48,7 +47,7 @@ const char *DSPI::name() const
 ZIRK_RESULT DSPI::init(const DSPRegistration *registration)
 {
     ZIRK_REQUIRE(registration, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(gLiveObjects.add(this), ZIRK_ERR_NO_MEMORY);
+    ZIRK_REQUIRE(gLiveObjects<DSPI>.add(this), ZIRK_ERR_NO_MEMORY);
     mDescription = *registration;
     mChannels = registration->mChannels;
     mState.instance = this;
@@ -104,6 +103,12 @@ ZIRK_RESULT DSPI::release()
     return releaseInternal();
 }
 
+ZIRK_RESULT DSPI::releaseByHost()
+{
+    ZIRK_REQUIRE(mJob.is(DSP_FROM_HOST), ZIRK_ERR_DSP_SYSTEM_OWNED);
+    return release();
+}
+
 ZIRK_RESULT DSPI::releaseInternal()
 {
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
@@ -118,8 +123,7 @@ ZIRK_RESULT DSPI::releaseInternal()
         MemPool::global().free(const_cast<ZIRK_DSP_DESCRIPTION *>(description));
     mDescription.mDescription = nullptr;
     mJob.set(DSP_OWNS_DESCRIPTION, false);
-    mTypeTag = 0xDEADBEAD;
-    gLiveObjects.remove(this); // a pool may keep the object for long
+    gLiveObjects<DSPI>.remove(this); // a pool may keep the object for long
     if (mJob.is(DSP_OWNER_FREES))
         return result;
 

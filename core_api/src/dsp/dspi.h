@@ -42,7 +42,8 @@ enum DSPFlag : uint32_t
     DSP_DISCONNECT_QUEUED = 0x1000, // a connection is about to go
     DSP_REPLACE_QUEUED = 0x2000,    // this source unit is about to take another's place
     DSP_ACTIVE = 0x4000,            // the mixer runs active units alone
-    DSP_IDLE = 0x8000               // had no output in the last block
+    DSP_IDLE = 0x8000,              // had no output in the last block
+    DSP_FROM_HOST = 0x10000         // the host made it, and may release it
 };
 
 // Types that no host can ask for, beside those of ZIRK_DSP_TYPE.
@@ -148,6 +149,8 @@ public:
     // The creator sets the system, then calls this.
     ZIRK_RESULT init(const DSPRegistration *registration);
     virtual ZIRK_RESULT release();
+    // A host can reach the engine's own units through the graph.
+    ZIRK_RESULT releaseByHost();
     // Frees the unit: nothing refers to it any more.
     ZIRK_RESULT releaseInternal();
 
@@ -286,9 +289,6 @@ public:
     // An effect goes silent one block after its input: the `processquery` of most of them.
     static ZIRK_RESULT defaultProcessQuery(ZIRK_DSP_STATE *state, bool inputsidle, uint32_t length, uint32_t inmask,
                                            int inchannels, ZIRK_SPEAKERMODE speakermode);
-
-    static constexpr uint32_t kTypeTag = 0xACCE55ED;
-    Relaxed<uint32_t> mTypeTag = kTypeTag; // other kinds of handle have another
 
     DSPClock mJob;
     SystemCore *mSystem = nullptr;

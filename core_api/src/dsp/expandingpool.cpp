@@ -65,7 +65,7 @@ void ExpandingPool::freeBlock(Block *block)
 {
     for (int i = 0; i < block->mCount; ++i)
     {
-        gLiveObjects.remove(block->at(i));
+        gLiveObjects<DSPConnectionI>.remove(block->at(i));
         block->at(i)->~DSPConnectionI();
     }
     mTotal -= block->mCount;
@@ -92,7 +92,7 @@ ZIRK_RESULT ExpandingPool::alloc(DSPConnectionI **connection, bool lock)
     if (mFree.isEmpty())
         ZIRK_TRY(grow());
     DSPConnectionI *taken = mFree.first();
-    ZIRK_REQUIRE(gLiveObjects.add(taken), ZIRK_ERR_NO_MEMORY);
+    ZIRK_REQUIRE(gLiveObjects<DSPConnectionI>.add(taken), ZIRK_ERR_NO_MEMORY);
     mFree.unlink(taken);
     *connection = new (taken) DSPConnectionI(mSystem);
     ++find(taken)->mUsed;
@@ -106,9 +106,9 @@ ZIRK_RESULT ExpandingPool::free(DSPConnectionI *connection, bool lock)
     ZIRK_REQUIRE(mSystem, ZIRK_ERR_NOT_INITIALISED);
     SystemCrit scope(mSystem, mCrit, lock && mCrit >= 0);
     Block *block = find(connection);
-    ZIRK_REQUIRE(block && gLiveObjects.contains(connection), ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(block && gLiveObjects<DSPConnectionI>.contains(connection), ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(connection->release());
-    gLiveObjects.remove(connection);
+    gLiveObjects<DSPConnectionI>.remove(connection);
     mFree.pushFront(connection);
     --mUsed;
     if (--block->mUsed == 0 && mFreeEmptyBlocks)

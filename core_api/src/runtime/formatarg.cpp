@@ -132,9 +132,12 @@ int ZIRK_FormatArg(char *buffer, int capacity, const uint64_t *value)
     return writeOut(buffer, capacity, value);
 }
 
+// The host may not have set it before the call: any byte may be there.
 int ZIRK_FormatArg(char *buffer, int capacity, const bool *value)
 {
-    return writeOut(buffer, capacity, value);
+    const auto *byte = reinterpret_cast<const char *>(value);
+    return byte ? ZIRK_snprintf(buffer, capacity, "%p:%s", static_cast<const void *>(value), *byte ? "true" : "false")
+                : ZIRK_FormatArg(buffer, capacity, static_cast<const void *>(value));
 }
 
 int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_GUID *value)

@@ -79,5 +79,5 @@ private:
     std::atomic<void *> mRoot[256] = {};
 };
 
-// Sounds, sound groups, channel groups, units, connections, geometry, reverb zones and systems, of the whole process.
-extern LiveObjects gLiveObjects;
+// The whole process has one set for each class: memory that one object has left may hold one of another class.
+template <class Object> constinit inline LiveObjects gLiveObjects;

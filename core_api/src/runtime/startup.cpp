@@ -3,7 +3,6 @@
 #include "runtime/startup.h"
 #include "runtime/debug.h"
 #include "runtime/global.h"
-#include "runtime/live_objects.h"
 #include "runtime/memory.h"
 #include "runtime/memory_tracking.h"
 #include "runtime/strings.h"
@@ -11,7 +10,6 @@
 
 constexpr char kBuildMarker[] = "ZIRK WATERMARK VERSION:0x00020312 BUILD:160365";
 
-constinit LiveObjects gLiveObjects;
 constinit Global gGlobal;
 constinit GlobalPool gGlobalPool;
 

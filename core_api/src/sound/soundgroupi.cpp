@@ -9,19 +9,19 @@
 
 SoundGroupI::SoundGroupI(SystemCore *system) : mSystem(system)
 {
-    gLiveObjects.add(this);
+    gLiveObjects<SoundGroupI>.add(this);
 }
 
 SoundGroupI::~SoundGroupI()
 {
-    gLiveObjects.remove(this);
+    gLiveObjects<SoundGroupI>.remove(this);
 }
 
 ZIRK_RESULT SoundGroupI::validate(const void *handle, SoundGroupI **group, SystemLockScope *scope)
 {
     ZIRK_REQUIRE(handle, ZIRK_ERR_BAD_HANDLE);
     ZIRK_REQUIRE(group, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(gLiveObjects.contains(handle), ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(gLiveObjects<SoundGroupI>.contains(handle), ZIRK_ERR_BAD_HANDLE);
     *group = const_cast<SoundGroupI *>(static_cast<const SoundGroupI *>(handle));
     return scope ? scope->lockSystem((*group)->mSystem) : ZIRK_OK;
 }

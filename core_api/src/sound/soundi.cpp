@@ -11,20 +11,17 @@
 #include <algorithm>
 #include <cmath>
 
-constexpr uint32_t kLiveTag = 0xACC01ADE;
-constexpr uint32_t kDeadTag = 0xDEAD5EED;
 constexpr uint32_t kNameSize = 256;
 constexpr int kWaitMs = 2;
 
-SoundI::SoundI() : mTypeTag(kLiveTag)
+SoundI::SoundI()
 {
-    gLiveObjects.add(this);
+    gLiveObjects<SoundI>.add(this);
 }
 
 SoundI::~SoundI()
 {
-    mTypeTag = kDeadTag;
-    gLiveObjects.remove(this);
+    gLiveObjects<SoundI>.remove(this);
 }
 
 ZIRK_RESULT SoundI::validate(const void *handle, SoundI **sound, SoundLockScope *scope)
@@ -32,7 +29,7 @@ ZIRK_RESULT SoundI::validate(const void *handle, SoundI **sound, SoundLockScope 
     ZIRK_REQUIRE(sound, ZIRK_ERR_BAD_ARGUMENT);
     SoundI *const object = const_cast<SoundI *>(static_cast<const SoundI *>(handle));
     *sound = object;
-    ZIRK_REQUIRE(handle && gLiveObjects.contains(handle) && object->mTypeTag == kLiveTag, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(handle && gLiveObjects<SoundI>.contains(handle), ZIRK_ERR_BAD_HANDLE);
     return scope ? scope->lockSound(object->mSystem) : ZIRK_OK;
 }
 

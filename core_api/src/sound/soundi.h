@@ -187,7 +187,6 @@ private:
     ZIRK_OPENSTATE playingState(const File *file);
     template <class Visit> void forEachSyncPoint(Visit visit);
 
-    uint32_t mTypeTag;
     File *mOpeningFile = nullptr; // CRIT_SOUND
     uint32_t mDataPosition = 0;   // of readData, in samples
     void *mUserData = nullptr;

@@ -46,13 +46,13 @@ static void run(SystemCore *, const InsertChainCmd &command)
 static void run(SystemCore *, const DisconnectConnectionCmd &command)
 {
     DSPConnectionI *connection = command.mConnection;
-    if (gLiveObjects.contains(connection) && connection->mOutputUnit)
+    if (gLiveObjects<DSPConnectionI>.contains(connection) && connection->mOutputUnit)
         connection->mOutputUnit->disconnectFromInternal(connection->mInputUnit, connection, true);
 }
 
 static void run(SystemCore *, const DisconnectCmd &command)
 {
-    if (!command.mConnection || gLiveObjects.contains(command.mConnection))
+    if (!command.mConnection || gLiveObjects<DSPConnectionI>.contains(command.mConnection))
         command.mUnit->disconnectFromInternal(command.mInput, command.mConnection, true,
                                               ZIRK_DSPCONNECTION_TYPE(command.mType));
     (command.mInput ? command.mInput : command.mUnit)->mJob.set(DSP_DISCONNECT_QUEUED, false);
@@ -83,7 +83,7 @@ static void run(SystemCore *, const UnitEventCmd &command)
 
 static void run(SystemCore *system, const SetMatrixCmd &command)
 {
-    if (gLiveObjects.contains(command.mConnection))
+    if (gLiveObjects<DSPConnectionI>.contains(command.mConnection))
         return command.mConnection->setMatrixInternal(command);
     system->mDSPLevelsPool.free(command.mMatrix);
     system->mDSPLevelsPool.free(command.mCurrent);
@@ -91,7 +91,7 @@ static void run(SystemCore *system, const SetMatrixCmd &command)
 
 static void run(SystemCore *, const RemoveMatrixCmd &command)
 {
-    if (gLiveObjects.contains(command.mConnection))
+    if (gLiveObjects<DSPConnectionI>.contains(command.mConnection))
         command.mConnection->removeMatrixInternal(command.mVolume);
 }
 
@@ -103,7 +103,7 @@ static void run(SystemCore *, const SetPositionCmd &command)
 
 static void run(SystemCore *, const SetMixCmd &command)
 {
-    if (gLiveObjects.contains(command.mConnection))
+    if (gLiveObjects<DSPConnectionI>.contains(command.mConnection))
         command.mConnection->setMixInternal(command.mRamp, command.mFromSilence, command.mVolume);
 }
 

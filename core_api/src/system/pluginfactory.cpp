@@ -481,6 +481,7 @@ ZIRK_RESULT PluginFactory::getCodecs(DynamicArray<ZIRK_CODEC_DESCRIPTION_EX> *de
 ZIRK_RESULT PluginFactory::createDSP(const DSPRegistration *registration, const ZIRK_DSP_DESCRIPTION *description,
                                      DSPI **unit)
 {
+    ZIRK_REQUIRE(mSystem->mConnectionPool, ZIRK_ERR_NOT_INITIALISED);
     ZIRK_REQUIRE(unit && (registration || description), ZIRK_ERR_BAD_ARGUMENT);
     DSPRegistration own = registration ? *registration : DSPRegistration{.mInstanceSize = sizeof(DSPI)};
     ZIRK_REQUIRE(own.mInstanceSize >= 0, ZIRK_ERR_INTERNAL_FAULT);

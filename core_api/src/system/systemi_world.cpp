@@ -96,7 +96,7 @@ ZIRK_RESULT SystemI::createReverb3D(ReverbI **reverb)
 {
     ZIRK_REQUIRE(reverb, ZIRK_ERR_BAD_ARGUMENT);
     Owned<ReverbI> zone = make<ReverbI>(this);
-    ZIRK_REQUIRE(zone && gLiveObjects.add(zone.get()), ZIRK_ERR_NO_MEMORY);
+    ZIRK_REQUIRE(zone && gLiveObjects<ReverbI>.add(zone.get()), ZIRK_ERR_NO_MEMORY);
     mReverb3DList.pushBack(zone.get());
     *reverb = zone.release();
     return ZIRK_OK;
@@ -188,7 +188,7 @@ ZIRK_RESULT SystemI::releaseWorld()
     while (!mReverb3DList.isEmpty())
     {
         ReverbI *const zone = *mReverb3DList.begin();
-        gLiveObjects.remove(zone);
+        gLiveObjects<ReverbI>.remove(zone);
         mReverb3DList.unlink(zone);
         PoolDelete()(zone);
     }

@@ -4,7 +4,7 @@
 using namespace ZIRK;
 
 // clang-format off
-ZIRK_RESULT DSP::release() { return call<&DSPI::release>(this); }
+ZIRK_RESULT DSP::release() { return call<&DSPI::releaseByHost>(this); }
 ZIRK_RESULT DSP::getSystemObject(System **system) { return callUnlocked<&DSPI::getSystemObject>(this, system); }
 
 ZIRK_RESULT DSP::addInput(DSP *input, DSPConnection **connection, ZIRK_DSPCONNECTION_TYPE type)

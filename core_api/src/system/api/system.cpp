@@ -18,6 +18,16 @@ struct SoundSource
     }
 };
 
+// Where a host receives a unit that it makes.
+struct NewUnit
+{
+    ZIRK::DSP **unit;
+
+    ZIRK::DSP **passed() const { return unit; }
+    void show(ArgumentText &text) const { text.add(static_cast<const void *>(unit)); }
+    void finish() const { reinterpret_cast<DSPI *>(*unit)->mJob.set(DSP_FROM_HOST); }
+};
+
 // Waits for those who are inside the system, and then runs without its lock, which is about to go.
 template <auto Method> static ZIRK_RESULT callAfterLock(CallSite site)
 {
@@ -133,7 +143,7 @@ ZIRK_RESULT System::registerOutput(const ZIRK_OUTPUT_DESCRIPTION *description, u
 ZIRK_RESULT System::getDSPInfoByPlugin(unsigned int handle, const ZIRK_DSP_DESCRIPTION **description)
 { return call<&SystemI::getDSPInfoByPlugin>(this, handle, description); }
 ZIRK_RESULT System::createDSPByPlugin(unsigned int handle, DSP **dsp)
-{ return call<&SystemI::createDSPByPlugin>(this, handle, dsp); }
+{ return call<&SystemI::createDSPByPlugin>(this, handle, NewUnit{dsp}); }
 
 ZIRK_RESULT System::createSound(const char *name_or_data, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo, Sound **sound)
 { return callUnlocked<&SystemI::createSound>(this, SoundSource{name_or_data, mode}, mode, exinfo, sound); }
@@ -142,9 +152,9 @@ ZIRK_RESULT System::createStream(const char *name_or_data, ZIRK_MODE mode, ZIRK_
 { return callUnlocked<&SystemI::createStream>(this, SoundSource{name_or_data, mode}, mode, exinfo, sound); }
 ZIRK_RESULT System::createDSP(const ZIRK_DSP_DESCRIPTION *description, DSP **dsp)
 { return call<overload<ZIRK_RESULT(const ZIRK_DSP_DESCRIPTION *, DSPI **)>(&SystemI::createDSP)>(this, description,
-                                   dsp); }
+                                   NewUnit{dsp}); }
 ZIRK_RESULT System::createDSPByType(ZIRK_DSP_TYPE type, DSP **dsp)
-{ return call<&SystemI::createDSPByType>(this, type, dsp); }
+{ return call<&SystemI::createDSPByType>(this, type, NewUnit{dsp}); }
 ZIRK_RESULT System::getDSPInfoByType(ZIRK_DSP_TYPE type, const ZIRK_DSP_DESCRIPTION **description)
 { return call<&SystemI::getDSPInfoByType>(this, type, description); }
 ZIRK_RESULT System::createDSPConnection(ZIRK_DSPCONNECTION_TYPE type, DSPConnection **connection)
