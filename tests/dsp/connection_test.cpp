@@ -155,19 +155,22 @@ TEST(Connection, BelongsToTheHostUntilItIsUsed)
     EXPECT_EQ(DSPConnectionI::validate(head, &valid, nullptr), ZIRK_ERR_BAD_HANDLE);
 }
 
-TEST(ConnectionPool, GrowsByBlocksAndGivesThemBack)
+TEST(ConnectionPool, GrowsByBlocksAndKeepsOneThatIsEmpty)
 {
     GraphRig rig(kBlock);
     ExpandingPool pool;
     EXPECT_EQ(pool.init(&rig, 4, 2, CRIT_DSP_QUEUE, 0, true), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(pool.init(&rig, 4, 2, CRIT_DSP_QUEUE, 16, true), ZIRK_OK);
-    std::vector<DSPConnectionI *> used(5);
+    std::vector<DSPConnectionI *> used(7);
     for (DSPConnectionI *&connection : used)
         ASSERT_EQ(pool.alloc(&connection, true), ZIRK_OK);
-    EXPECT_EQ(pool.getTotalCount(), 6);
+    EXPECT_EQ(pool.getTotalCount(), 8);
+    EXPECT_EQ(pool.free(used[6], true), ZIRK_OK);
+    EXPECT_EQ(pool.free(used[6], true), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(pool.getTotalCount(), 8); // the next connection needs no new block
+    EXPECT_EQ(pool.free(used[5], true), ZIRK_OK);
     EXPECT_EQ(pool.free(used[4], true), ZIRK_OK);
-    EXPECT_EQ(pool.getTotalCount(), 4);
-    EXPECT_EQ(pool.free(used[4], true), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(pool.getTotalCount(), 6);
     EXPECT_EQ(pool.free(used[3], true), ZIRK_OK);
     EXPECT_EQ(pool.free(used[3], true), ZIRK_ERR_BAD_HANDLE);
     int count = 0;

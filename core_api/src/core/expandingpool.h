@@ -1,5 +1,5 @@
-// The connections of one system's graph. They are made and broken all the time, so they come in blocks, and a block
-// goes when none of its connections is used any more.
+// The connections of one system's graph. They are made and broken all the time, so they come in blocks. Of the blocks
+// that have no connection in use, one stays.
 #pragma once
 #include "container/intrusivelist.h"
 

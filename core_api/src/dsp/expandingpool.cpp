@@ -111,8 +111,15 @@ ZIRK_RESULT ExpandingPool::free(DSPConnectionI *connection, bool lock)
     gLiveObjects<DSPConnectionI>.remove(connection);
     mFree.pushFront(connection);
     --mUsed;
-    if (--block->mUsed == 0 && mFreeEmptyBlocks)
-        freeBlock(block);
+    if (--block->mUsed > 0 || !mFreeEmptyBlocks)
+        return ZIRK_OK;
+    // One empty block stays, for what is connected next.
+    for (Block *other : mBlocks)
+        if (other != block && other->mUsed == 0)
+        {
+            freeBlock(other);
+            break;
+        }
     return ZIRK_OK;
 }
 
