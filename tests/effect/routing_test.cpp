@@ -57,6 +57,20 @@ TEST_F(SendAndReturn, AddsWhatIsSentOneBlockLater)
     EXPECT_NEAR(out.left()[1024 + 100], 0.375f, 1e-6f);
 }
 
+TEST_F(SendAndReturn, MakesWhoSendsAsAudibleAsTheReturnsGroup)
+{
+    engine.renderBlocks(2);
+    playSent(0.25f, 0.5f); // muted but for what it sends
+    for (const float volume : {1.0f, 0.25f})
+    {
+        bus->setVolume(volume);
+        engine.renderBlocks(3);
+        float audibility = 0;
+        EXPECT_EQ(sends[0].first->getAudibility(&audibility), ZIRK_OK);
+        EXPECT_FLOAT_EQ(audibility, 0.5f * volume);
+    }
+}
+
 TEST_F(SendAndReturn, LetsGoWhenTheReturnGoes)
 {
     engine.renderBlocks(2);

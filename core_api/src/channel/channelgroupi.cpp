@@ -4,6 +4,7 @@
 #include "core/threadsafe.h"
 #include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_fader.h"
+#include "effect/dsp_return.h"
 #include "runtime/live_objects.h"
 #include "runtime/strings.h"
 
@@ -314,6 +315,7 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
         return ZIRK_OK;
     mEffectiveVolume = volume;
     mAudibility = audibility;
+    tellReturns();
     for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
         ZIRK_TRY(updateReverbLevel(i));
     for (ChannelGroupI *child : mGroups)
@@ -321,6 +323,14 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
     for (ChannelI *channel : mChannels)
         channel->updateEffectiveVolume();
     return ZIRK_OK;
+}
+
+// Who sends to a return here is as audible as the group.
+void ChannelGroupI::tellReturns()
+{
+    for (int i = 0; i < mNumDSPs; ++i)
+        if (unitAt(i)->mDescription.mType == ZIRK_DSP_TYPE_RETURN)
+            static_cast<DSPReturn *>(unitAt(i))->setGain(mAudibility);
 }
 
 ZIRK_RESULT ChannelGroupI::setPitch(float pitch)
@@ -539,6 +549,7 @@ ZIRK_RESULT ChannelGroupI::updateInternal(int elapsedMs, bool force)
     for (int i = 0; i < mNumDSPs; ++i)
         if (DSPI *dsp = unitAt(i); dsp && dsp->mDescription.mType == ZIRK_DSP_TYPE_OBJECTPAN)
             ZIRK_TRY(dsp->setParameterFloat(kObjectPanVolume, parentVolume));
+    tellReturns();
     if (!(mFlags & (kControlAudibility | kControl3DChanged)) && !anyListenerMoved(*mSystem))
         return ZIRK_OK;
     mFlags &= ~(kControlAudibility | kControl3DChanged);

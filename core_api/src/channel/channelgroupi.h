@@ -79,6 +79,7 @@ private:
     void markPaused(bool parentPaused);
     ZIRK_RESULT updatePaused(bool parentPaused);
     ZIRK_RESULT updatePaths();
+    void tellReturns();
     ZIRK_RESULT updateReverbLevel(int instance);
     ZIRK_RESULT updateInternal(int elapsedMs, bool force);
     ZIRK_RESULT releaseFader();
