@@ -108,6 +108,25 @@ TEST(Play, AHandleTellsAStoppedChannelFromAReusedOne)
     EXPECT_EQ(any->getVolume(&volume), ZIRK_OK);
 }
 
+TEST(Play, ASoundIsReadyAgainSoonAfterItsLastChannelStopped)
+{
+    OfflineEngine engine;
+    ZIRK::Sound *sound = engine.sound(ramp(8 * kBlock));
+    const auto state = [&]
+    {
+        ZIRK_OPENSTATE state;
+        EXPECT_EQ(sound->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
+        return state;
+    };
+    ZIRK::Channel *channel = engine.play(sound);
+    engine.renderBlocks(2);
+    EXPECT_EQ(state(), ZIRK_OPENSTATE_PLAYING);
+    channel->stop();
+    EXPECT_EQ(state(), ZIRK_OPENSTATE_PLAYING); // the mixer may still read it
+    engine.renderBlocks(2);
+    EXPECT_EQ(state(), ZIRK_OPENSTATE_READY);
+}
+
 TEST(Play, AFailedStartGivesItsChannelBack)
 {
     OfflineEngine engine({.maxChannels = 1});

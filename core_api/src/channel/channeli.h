@@ -151,9 +151,10 @@ private:
 
     uint32_t mIndex = 0;
     uint32_t mHandleAtStart = 0;
-    uint32_t mStarts = 0; // plays of this slot
-    int mPriority = 128;  // 0 is the most important, 256 the least
-    float mFrequency = 0; // Hz
+    uint32_t mStarts = 0;                       // plays of this slot
+    const SoundGroupI *mListingGroup = nullptr; // whose list of channels this one was put into
+    int mPriority = 128;                        // 0 is the most important, 256 the least
+    float mFrequency = 0;                       // Hz
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
     uint32_t mSyncPointLastPos = 0; // the sample up to which sync points have been told
 };

@@ -57,22 +57,17 @@ ZIRK_RESULT ChannelI::updateSortKey()
     return ZIRK_OK;
 }
 
-// Behind those that are as important.
+// The group sorts its channels when it must choose among them.
 void ChannelI::placeInSoundGroup(uint32_t key)
 {
+    mAudibilityKey = key;
     SoundGroupI *group = mRealChannel->mSound ? mRealChannel->mSound->mSoundGroup : nullptr;
-    if (!group || (key == mAudibilityKey && IntrusiveList<SoundGroupChannel>::isLinked(this)))
+    if (!group || (group == mListingGroup && IntrusiveList<SoundGroupChannel>::isLinked(this)))
         return;
     SystemCrit lock(mSystem, CRIT_SOUNDGROUP);
-    mAudibilityKey = key;
     IntrusiveList<SoundGroupChannel>::unlink(this);
-    auto place = group->mChannels.begin();
-    while (place != group->mChannels.end() && place->mAudibilityKey <= key)
-        ++place;
-    if (place == group->mChannels.end())
-        group->mChannels.pushBack(this);
-    else
-        group->mChannels.insertBefore(place, this);
+    group->mChannels.pushBack(this);
+    mListingGroup = group;
 }
 
 ZIRK_RESULT ChannelI::isVirtual(bool *isVirtual)

@@ -45,7 +45,7 @@ public:
 
     SystemCore *mSystem;
     IntrusiveList<SoundI> mSounds;              // CRIT_SOUNDGROUP, as the next
-    IntrusiveList<SoundGroupChannel> mChannels; // that play them, the most important first
+    IntrusiveList<SoundGroupChannel> mChannels; // that play them
     int mMaxAudible = -1;
     ZIRK_SOUNDGROUP_BEHAVIOR mBehavior = ZIRK_SOUNDGROUP_BEHAVIOR_FAIL;
     float mMuteFadeSpeed = 0; // seconds

@@ -19,11 +19,11 @@ ZIRK_RESULT SystemI::createDSPConnection(ZIRK_DSPCONNECTION_TYPE type, DSPConnec
 
 ZIRK_RESULT SystemI::stopDSP(DSPI *unit)
 {
-    for (int i = 0; i < mNumChannels; ++i)
+    for (ChannelI *channel : mPlayingList)
     {
         DSPI *playing = nullptr;
-        if (mChannel[i].getCurrentDSP(&playing) == ZIRK_OK && playing == unit)
-            ZIRK_TRY(mChannel[i].stopEx(STOP_ALL));
+        if (channel->getCurrentDSP(&playing) == ZIRK_OK && playing == unit)
+            return channel->stopEx(STOP_ALL);
     }
     return ZIRK_OK;
 }

@@ -23,6 +23,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     ZIRK_REQUIRE(mInitialized, ZIRK_ERR_NOT_INITIALISED);
     callSystemCallback(ZIRK_SYSTEM_CALLBACK_PREUPDATE);
     mUpdateMeter.stampIn();
+    ++mUpdateCount;
 
     const int elapsedMs = elapsedSinceLastUpdate();
     ZIRK_TRY(update3DReverbs());
@@ -68,7 +69,8 @@ int SystemI::elapsedSinceLastUpdate()
 ZIRK_RESULT SystemI::updateGroups(int elapsedMs)
 {
     IntrusiveList<ChannelGroupI, InGroupUpdate> waiting;
-    const auto move = [](auto &from, auto &to) {
+    const auto move = [](auto &from, auto &to)
+    {
         ChannelGroupI *group = from.first();
         from.unlink(group);
         to.pushBack(group);
@@ -118,7 +120,7 @@ void SystemI::updateChannels(int elapsedMs)
             mChannel[index].updateVirtualState(use);
 }
 
-// Fades the members of groups that mute what exceeds their limit: the first of the list stay heard.
+// Fades the members of groups that mute what exceeds their limit: the most important stay heard.
 ZIRK_RESULT SystemI::updateSoundGroups(int elapsedMs)
 {
     SystemCrit lock(this, CRIT_SOUNDGROUP);
@@ -137,6 +139,9 @@ ZIRK_RESULT SystemI::updateSoundGroups(int elapsedMs)
 
         const float seconds = group->mMuteFadeSpeed;
         const float step = seconds < 0.001f ? 1.0f : float(elapsedMs) * (0.001f / seconds);
+        if (group->mMaxAudible >= 0)
+            group->mChannels.sort([](const SoundGroupChannel &a, const SoundGroupChannel &b)
+                                  { return a.mAudibilityKey < b.mAudibilityKey; });
         int audible = 0;
         for (SoundGroupChannel *channel : group->mChannels)
         {

@@ -1,0 +1,186 @@
+// What playing channels cost a host: the pass that each update makes over them, and the block that the mixer makes of
+// them, when all but 64 are virtual. Blocks of 1,024 frames at 48 kHz: 21.3 ms.
+#include "zirk.hpp"
+
+#include <benchmark/benchmark.h>
+
+#include <chrono>
+#include <cmath>
+#include <cstdlib>
+#include <vector>
+
+namespace
+{
+constexpr int kRealVoices = 64;
+constexpr int kRate = 48000;
+constexpr int kBlock = 1024;
+
+void check(ZIRK_RESULT result)
+{
+    if (result != ZIRK_OK)
+        std::abort();
+}
+
+double secondsOf(auto action)
+{
+    const auto begin = std::chrono::steady_clock::now();
+    action();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
+}
+
+// An engine that mixes a block within each update, and tells the two apart.
+struct Scene
+{
+    explicit Scene(int channels)
+    {
+        ZIRK_OUTPUT_DESCRIPTION output = {};
+        output.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
+        output.name = "Bench";
+        output.init = [](ZIRK_OUTPUT_STATE *state, int, ZIRK_INITFLAGS, int *, ZIRK_SPEAKERMODE *, int *,
+                         ZIRK_SOUND_FORMAT *format, int, int *, int *, void *scene)
+        {
+            state->plugindata = scene;
+            *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+            return ZIRK_OK;
+        };
+        output.update = [](ZIRK_OUTPUT_STATE *state)
+        {
+            static float block[kBlock * 2];
+            static_cast<Scene *>(state->plugindata)->mixing +=
+                secondsOf([&] { check(state->readfrommixer(state, block, kBlock)); });
+            return ZIRK_OK;
+        };
+        check(ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr));
+        unsigned int plugin = 0;
+        check(ZIRK_System_Create(&system, ZIRK_VERSION));
+        check(system->registerOutput(&output, &plugin));
+        check(system->setOutputByPlugin(plugin));
+        check(system->setSoftwareFormat(kRate, ZIRK_SPEAKERMODE_STEREO, 0));
+        check(system->setDSPBufferSize(kBlock, 2));
+        check(system->setSoftwareChannels(kRealVoices));
+        check(system->init(channels, ZIRK_INIT_STREAM_FROM_UPDATE, this));
+
+        std::vector<short> tone(kRate);
+        for (size_t i = 0; i < tone.size(); ++i)
+            tone[i] = short(8000 * std::sin(2 * M_PI * 440 * double(i) / kRate));
+        ZIRK_CREATESOUNDEXINFO info = {};
+        info.cbsize = sizeof info;
+        info.length = unsigned(tone.size() * sizeof tone[0]);
+        info.numchannels = 1;
+        info.defaultfrequency = kRate;
+        info.format = ZIRK_SOUND_FORMAT_PCM16;
+        check(system->createSound(reinterpret_cast<const char *>(tone.data()),
+                                  ZIRK_OPENMEMORY | ZIRK_OPENRAW | ZIRK_LOOP_NORMAL, &info, &sound));
+    }
+    ~Scene() { check(system->release()); }
+
+    void play(int channels, ZIRK_MODE mode)
+    {
+        check(sound->setMode(mode | ZIRK_LOOP_NORMAL));
+        for (int i = 0; i < channels; ++i)
+        {
+            const float angle = float(i), distance = 2 + float(i % 100);
+            const ZIRK_VECTOR position = {distance * std::cos(angle), 0, distance * std::sin(angle)};
+            ZIRK::Channel *channel = nullptr;
+            check(system->playSound(sound, nullptr, true, &channel));
+            check(channel->setVolume(0.5f / float(1 + i % 100)));
+            if (mode & ZIRK_3D)
+                check(channel->set3DAttributes(&position, nullptr));
+            check(channel->setPaused(false));
+        }
+        for (int i = 0; i < 8; ++i) // until the loudest are real
+            check(system->update());
+        mixing = 0;
+    }
+
+    // Counts what update and mixer take for themselves, each per pass.
+    void measure(benchmark::State &state, auto beforeUpdate)
+    {
+        double updating = 0;
+        for (auto _ : state)
+        {
+            beforeUpdate();
+            updating += secondsOf([&] { check(system->update()); });
+        }
+        state.counters["update"] = benchmark::Counter(updating - mixing, benchmark::Counter::kAvgIterations);
+        state.counters["block"] = benchmark::Counter(mixing, benchmark::Counter::kAvgIterations);
+    }
+
+    ZIRK::System *system = nullptr;
+    ZIRK::Sound *sound = nullptr;
+    double mixing = 0; // seconds
+};
+
+void still2D(benchmark::State &state)
+{
+    Scene scene(int(state.range(0)));
+    scene.play(int(state.range(0)), ZIRK_2D);
+    scene.measure(state, [] {});
+}
+
+void still3D(benchmark::State &state)
+{
+    Scene scene(int(state.range(0)));
+    scene.play(int(state.range(0)), ZIRK_3D);
+    scene.measure(state, [] {});
+}
+
+// The listener goes round, so that every channel's place changes.
+void moving3D(benchmark::State &state)
+{
+    Scene scene(int(state.range(0)));
+    scene.play(int(state.range(0)), ZIRK_3D);
+    float angle = 0;
+    scene.measure(state,
+                  [&]
+                  {
+                      angle += 0.01f;
+                      const ZIRK_VECTOR position = {std::cos(angle), 0, std::sin(angle)};
+                      check(scene.system->set3DListenerAttributes(0, &position, nullptr, nullptr, nullptr));
+                  });
+}
+
+// The host fades all that plays.
+void fading3D(benchmark::State &state)
+{
+    Scene scene(int(state.range(0)));
+    scene.play(int(state.range(0)), ZIRK_3D);
+    ZIRK::ChannelGroup *all = nullptr;
+    check(scene.system->getMasterChannelGroup(&all));
+    float volume = 0;
+    scene.measure(state,
+                  [&]
+                  {
+                      volume = volume < 1 ? volume + 0.01f : 0.01f;
+                      check(all->setVolume(volume));
+                  });
+}
+
+// A short effect that plays while all others go on: from the call to the free slot.
+void playAndStop(benchmark::State &state)
+{
+    const int others = int(state.range(0)) - 1;
+    Scene scene(int(state.range(0)));
+    scene.play(others, ZIRK_2D);
+    int untilUpdate = 0;
+    for (auto _ : state)
+    {
+        ZIRK::Channel *channel = nullptr;
+        check(scene.system->playSound(scene.sound, nullptr, false, &channel));
+        check(channel->stop());
+        if (++untilUpdate % 16 == 0)
+        {
+            state.PauseTiming();
+            check(scene.system->update());
+            state.ResumeTiming();
+        }
+    }
+}
+} // namespace
+
+#define COUNTS Arg(64)->Arg(1024)->Arg(4095)->Unit(benchmark::kMicrosecond)
+BENCHMARK(still2D)->COUNTS;
+BENCHMARK(still3D)->COUNTS;
+BENCHMARK(moving3D)->COUNTS;
+BENCHMARK(fading3D)->COUNTS;
+BENCHMARK(playAndStop)->COUNTS;
