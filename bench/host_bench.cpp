@@ -1,0 +1,70 @@
+// What a host pays for a call: handle, lock and frame around work that is next to nothing.
+#include "zirk.h"
+#include "zirk.hpp"
+
+#include <benchmark/benchmark.h>
+
+struct Playing
+{
+    Playing()
+    {
+        ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
+        ZIRK_System_Create(&system, ZIRK_VERSION);
+        system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT);
+        system->init(32, ZIRK_INIT_STREAM_FROM_UPDATE, nullptr);
+        system->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &dsp);
+        system->playDSP(dsp, nullptr, false, &channel);
+    }
+    ~Playing()
+    {
+        dsp->release();
+        system->release();
+    }
+
+    ZIRK::System *system = nullptr;
+    ZIRK::DSP *dsp = nullptr;
+    ZIRK::Channel *channel = nullptr;
+};
+
+static void getterWithoutLock(benchmark::State &state)
+{
+    Playing playing;
+    bool active;
+    for (auto _ : state)
+        benchmark::DoNotOptimize(playing.dsp->getActive(&active));
+}
+BENCHMARK(getterWithoutLock);
+
+static void getterWithLock(benchmark::State &state)
+{
+    Playing playing;
+    float volume;
+    for (auto _ : state)
+        benchmark::DoNotOptimize(playing.channel->getVolume(&volume));
+}
+BENCHMARK(getterWithLock);
+
+static void getterWithLockFromC(benchmark::State &state)
+{
+    Playing playing;
+    float volume;
+    for (auto _ : state)
+        benchmark::DoNotOptimize(ZIRK_Channel_GetVolume(playing.channel, &volume));
+}
+BENCHMARK(getterWithLockFromC);
+
+static ZIRK_RESULT ignore(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+{
+    return ZIRK_OK;
+}
+
+// Argument: whether the host wants to hear of failures.
+static void callThatFails(benchmark::State &state)
+{
+    Playing playing;
+    if (state.range(0))
+        playing.system->setCallback(ignore, ZIRK_SYSTEM_CALLBACK_ERROR);
+    for (auto _ : state)
+        benchmark::DoNotOptimize(playing.channel->setPriority(-1));
+}
+BENCHMARK(callThatFails)->Arg(false)->Arg(true);
