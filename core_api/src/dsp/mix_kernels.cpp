@@ -4,8 +4,8 @@
 // all tables give the same bits.
 #include "dsp/mix_kernels.h"
 
-#include "dsp/lanes.h"
 #include "dsp/mixmatrix.h"
+#include "runtime/lanes.h"
 #include "runtime/os.h"
 #include "runtime/startup.h"
 #include "wide.h"

@@ -4,9 +4,9 @@
 // same bits.
 #include "dsp/resample_kernels.h"
 
-#include "dsp/lanes.h"
 #include "dsp/mix_kernels.h"
 #include "dsp/sample_formats.h"
+#include "runtime/lanes.h"
 #include "runtime/os.h"
 #include "runtime/startup.h"
 #include "wide.h"

@@ -6,10 +6,10 @@
 //
 // The four filters run side by side in the four lanes of a vector. The second half of the middle band needs the first
 // half's output, so its lane works one frame behind.
-#include "dsp/lanes.h"
 #include "effect/decibels.h"
 #include "effect/effect.h"
 #include "effect/units.h"
+#include "runtime/lanes.h"
 
 #include <algorithm>
 

@@ -3,8 +3,8 @@
 // always be worked on at once. Real and imaginary parts stand in arrays of their own.
 #include "effect/fft.h"
 
-#include "dsp/lanes.h"
 #include "runtime/debug.h"
+#include "runtime/lanes.h"
 
 #include <bit>
 #include <cmath>
