@@ -144,3 +144,26 @@ TEST(Mixing, StartsASoundAtItsVolumeAndChangesItWithoutAClick)
         ASSERT_LE(std::abs(louder[i] - louder[i - 1]), 0.75f / 64 + 1e-6f) << i;
     EXPECT_EQ(louder.back(), 1.0f);
 }
+
+// A constant tone shows the gains themselves: no sample may jump, at the edges of blocks neither.
+TEST(Mixing, MovesASourceWithoutSteps)
+{
+    OfflineEngine engine;
+    ZIRK::Sound *sound = engine.sound(mono(constant(1.0f, 4800)), 48000, ZIRK_LOOP_NORMAL | ZIRK_3D);
+    ZIRK::Channel *channel = engine.playPaused(sound);
+    Signal out;
+    for (int i = 0; i < 100; ++i)
+    {
+        const float angle = 0.1f * float(i);
+        const ZIRK_VECTOR position = {3 * std::sin(angle), 0, 3 * std::cos(angle)};
+        const ZIRK_VECTOR velocity = {20 * std::cos(angle), 0, -20 * std::sin(angle)};
+        EXPECT_EQ(channel->set3DAttributes(&position, &velocity), ZIRK_OK);
+        EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+        const Signal block = engine.renderBlocks(1);
+        out.samples.insert(out.samples.end(), block.samples.begin(), block.samples.end());
+    }
+    const float gain = 1.0f / 3; // at that distance
+    for (const Samples &side : {out.left(), out.right()})
+        for (size_t i = 1; i < side.size(); ++i)
+            ASSERT_LE(std::abs(side[i] - side[i - 1]), gain * 0.1f / 64 * 1.5f) << "frame " << i;
+}

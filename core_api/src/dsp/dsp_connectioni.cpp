@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
 constexpr float kSilentGain = 0.00002f;        // -94 dB: not worth mixing
 constexpr float kSmallestRampStep = 0.000001f; // over all gains, for each sample
@@ -204,22 +203,32 @@ ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, i
     return ZIRK_OK;
 }
 
+// Would the matrix, set with so many inputs and outputs, change anything?
+static bool isKept(const MixMatrix &kept, const float *matrix, int outchannels, int inchannels, int hop)
+{
+    if (!kept.mData || kept.numout() != outchannels || kept.numin() != std::max(inchannels, outchannels))
+        return false;
+    const int stride = hop ? hop : inchannels;
+    for (int out = 0; out < kept.numout(); ++out)
+        for (int in = 0; in < kept.numin(); ++in)
+            if (kept.at(out, in) != (in < inchannels ? matrix[out * stride + in] : 0.0f))
+                return false;
+    return true;
+}
+
 ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp)
 {
+    MixMatrix &user = mMixMatrixUser;
+    if (isKept(user, matrix, outchannels, inchannels, hop))
+        return ZIRK_OK;
+
     MemPool &pool = mSystem->mDSPLevelsPool;
     const int columns = std::max(inchannels, outchannels);
     GainBlock gains(pool), current(pool);
     ZIRK_TRY(gains.alloc(outchannels, columns));
     MixMatrix copy{int16_t(columns), int16_t(outchannels), gains.get()};
     ZIRK_TRY(copy.set(matrix, outchannels, inchannels, hop));
-
-    MixMatrix &user = mMixMatrixUser;
-    const bool fits = user.mData && inchannels <= user.numin() && outchannels <= user.numout();
-    if (fits && outchannels == user.numout() && columns == user.numin() &&
-        std::memcmp(gains.get(), user.mData, gainCount(user) * sizeof(float)) == 0)
-        return ZIRK_OK;
-
-    if (!fits)
+    if (!user.mData || inchannels > user.numin() || outchannels > user.numout())
     {
         ZIRK_TRY(current.alloc(outchannels, columns));
         ZIRK_TRY(user.alloc(pool, outchannels, columns));

@@ -1,0 +1,71 @@
+// Time of the inner loops alone, for each frame of a block of 512: mixing by channel counts, resampling by method,
+// format and channels. The last argument is the table or the number of lanes.
+#include "dsp/mix_kernels.h"
+#include "dsp/mixmatrix.h"
+#include "dsp/resample_kernels.h"
+#include "runtime/os.h"
+
+#include <benchmark/benchmark.h>
+#include <vector>
+
+namespace
+{
+constexpr int kFrames = 512;
+
+void perFrame(benchmark::State &state)
+{
+    state.counters["frame"] = benchmark::Counter(double(state.iterations()) * kFrames,
+                                                 benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+}
+
+void mix(benchmark::State &state)
+{
+    const MixKernel *const tables[] = {gMixKernelsGeneric, gMixKernelsVector, gMixKernelsWide};
+    const int kernel = int(state.range(0)), in = int(state.range(1)), out = int(state.range(2));
+    if (state.range(3) == 2 && !ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector))
+        return state.SkipWithError("not on this processor");
+    const std::vector<float> input(kFrames * in, 0.5f), matrix(kKernelSize, 0.01f);
+    std::vector<float> output(kFrames * out);
+    for (auto _ : state)
+    {
+        tables[state.range(3)][kernel](input.data(), output.data(), kFrames, matrix.data(), in, out, false);
+        benchmark::ClobberMemory();
+    }
+    perFrame(state);
+}
+
+void resample(benchmark::State &state)
+{
+    if (state.range(3) == 8 && !ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector))
+        return state.SkipWithError("not on this processor");
+    const int before = std::exchange(gResampleLanes, int(state.range(3)));
+    const int channels = int(state.range(2));
+    const std::vector<float> input((kFrames + 8) * channels);
+    std::vector<float> output(kFrames * channels);
+    constexpr uint64_t kStep = 3946001203; // 44.1 to 48 kHz
+    for (auto _ : state)
+    {
+        uint64_t position = (uint64_t(2) << 32) + 12345;
+        chooseResampling(int(state.range(0)), position, kStep)
+            .run(output.data(), kFrames, input.data(), ZIRK_SOUND_FORMAT(state.range(1)), &position, kStep, channels);
+        benchmark::ClobberMemory();
+    }
+    gResampleLanes = before;
+    perFrame(state);
+}
+} // namespace
+
+BENCHMARK(mix)
+    ->ArgNames({"kernel", "in", "out", "table"})
+    ->ArgsProduct({{kMixDiagonal}, {2}, {2}, {0, 1, 2}})
+    ->ArgsProduct({{kMixMonoToStereo}, {1}, {2}, {0, 1, 2}})
+    ->ArgsProduct({{kMixStereoToStereo}, {2}, {2}, {0, 1, 2}})
+    ->ArgsProduct({{kMixMonoTo6}, {1}, {6}, {0, 1, 2}})
+    ->ArgsProduct({{kMix8To8}, {8}, {8}, {0, 1, 2}})
+    ->ArgsProduct({{kMixAnyToAny}, {6}, {2}, {0, 1, 2}});
+BENCHMARK(resample)
+    ->ArgNames({"method", "format", "channels", "lanes"})
+    ->ArgsProduct({{kResampleLinear, kResampleCubic, kResampleSpline},
+                   {ZIRK_SOUND_FORMAT_PCM16, ZIRK_SOUND_FORMAT_PCMFLOAT},
+                   {1, 2},
+                   {1, 4, 8}});
