@@ -23,7 +23,7 @@
 //                         ZIRK_DSP_PROCESS_OPERATION operation)      instead, when the unit chooses its own format
 //     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)      when it rings on: ZIRK_ERR_DSP_SILENCE once it is silent
 //     ZIRK_RESULT event(uint32_t event, void *data1, void *data2)      those of kInfo.events
-//     float limit(int index, float value)      the value to keep, when the table's range is not all
+//     T limit(int index, T value)      the value to keep, when the table's range is not all: float or int
 //     ZIRK_RESULT refuse(int index, T value)   ZIRK_ERR_NOT_SUPPORTED for a parameter that only tells something
 //     ZIRK_RESULT changed(int index)    a parameter has a new value: the thread that set it
 //     ZIRK_RESULT setData(int index, void *data, uint32_t length)
@@ -40,6 +40,7 @@
 #include "runtime/strings.h"
 
 #include <bit>
+#include <concepts>
 #include <type_traits>
 
 struct EffectInfo
@@ -128,7 +129,7 @@ template <class Unit> struct EffectCallbacks
         if constexpr (requires { self.refuse(index, value); })
             if (const ZIRK_RESULT result = self.refuse(index, value); result != ZIRK_OK)
                 return result;
-        if constexpr (std::is_same_v<T, float> && requires { self.limit(index, value); })
+        if constexpr (requires { { self.limit(index, value) } -> std::same_as<T>; })
             value = self.limit(index, value);
         self.setValue(index, value);
         if constexpr (requires { self.changed(index); })

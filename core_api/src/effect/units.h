@@ -26,6 +26,7 @@ extern const BuiltInUnit kSendUnit;
 extern const BuiltInUnit kReturnUnit;
 extern const BuiltInUnit kFaderUnit;
 extern const BuiltInUnit kPanUnit;
+extern const BuiltInUnit kFFTUnit;
 extern const BuiltInUnit kChannelMixUnit;
 extern const BuiltInUnit kObjectPanUnit;
 
@@ -55,6 +56,7 @@ inline constexpr const BuiltInUnit *kBuiltInUnits[] = {
     &kReturnUnit,
     &kFaderUnit,
     &kPanUnit,
+    &kFFTUnit,
     &kChannelMixUnit,
     &kObjectPanUnit,
 };
