@@ -16,8 +16,8 @@ static float read(EffectRig &rig, int index)
     return value;
 }
 
-// A sine on a bin is one line in the spectrum, as high as its amplitude, whatever the window; its level is that over the
-// square root of two.
+// A sine on a bin is one line in the spectrum, as high as its amplitude, whatever the window; its level is that over
+// the square root of two.
 TEST(FFTUnit, ShowsASineAsItsAmplitudeAtItsFrequency)
 {
     constexpr int kSize = 1024, kBin = 40;
@@ -60,7 +60,8 @@ TEST(FFTUnit, MeasuresItsBandAndItsChannelAlone)
         rig->setParameterFloat(ZIRK_DSP_FFT_BAND_STOP_FREQ, test.stop);
         rig->setParameterInt(ZIRK_DSP_FFT_CHANNEL, test.channel);
         rig.process(stereo(low, high));
-        EXPECT_NEAR(read(rig, ZIRK_DSP_FFT_RMS), test.rms / std::sqrt(2.0f), 1e-3f) << test.start << " " << test.channel;
+        EXPECT_NEAR(read(rig, ZIRK_DSP_FFT_RMS), test.rms / std::sqrt(2.0f), 1e-3f)
+            << test.start << " " << test.channel;
     }
 }
 
@@ -86,4 +87,104 @@ TEST(FFTUnit, KeepsItsSizeWhenAnotherIsNoPowerOfTwo)
     int size = 0;
     rig->getParameterInt(ZIRK_DSP_FFT_SIZE, &size, nullptr, 0);
     EXPECT_EQ(size, 2048);
+}
+
+static ZIRK_DSP_LOUDNESS_METER_INFO_TYPE loudness(EffectRig &rig)
+{
+    void *data = nullptr;
+    unsigned int length = 0;
+    EXPECT_EQ(rig->getParameterData(ZIRK_DSP_LOUDNESS_METER_LOUDNESS, &data, &length, nullptr, 0), ZIRK_OK);
+    EXPECT_EQ(length, sizeof(ZIRK_DSP_LOUDNESS_METER_INFO_TYPE));
+    return *static_cast<ZIRK_DSP_LOUDNESS_METER_INFO_TYPE *>(data);
+}
+static float fromDecibels(float level)
+{
+    return std::pow(10.0f, level / 20);
+}
+
+// The minimum requirements of EBU Tech 3341, cases 1 to 5: a stereo sine of 1 kHz at levels in dBFS.
+TEST(LoudnessMeter, PassesTheStandardsIntegrationTests)
+{
+    const struct
+    {
+        std::vector<std::pair<float, float>> tones; // dBFS, seconds
+        float integrated;
+    } cases[] = {{{{-23, 20}}, -23},
+                 {{{-33, 20}}, -33},
+                 {{{-36, 10}, {-23, 60}, {-36, 10}}, -23},
+                 {{{-72, 10}, {-36, 10}, {-23, 60}, {-36, 10}, {-72, 10}}, -23},
+                 {{{-26, 20}, {-20, 20.1f}, {-26, 20}}, -23}};
+    for (const auto &test : cases)
+    {
+        Samples tone;
+        for (const auto &[level, seconds] : test.tones)
+        {
+            const Samples part = sine(1000, 48000, int(seconds * 48000), fromDecibels(level));
+            tone.insert(tone.end(), part.begin(), part.end());
+        }
+        EffectRig rig(ZIRK_DSP_TYPE_LOUDNESS_METER);
+        rig.process(stereo(tone, tone));
+        const ZIRK_DSP_LOUDNESS_METER_INFO_TYPE info = loudness(rig);
+        EXPECT_NEAR(info.integratedloudness, test.integrated, 0.1f);
+        if (test.tones.size() == 1)
+        {
+            EXPECT_NEAR(info.momentaryloudness, test.integrated, 0.1f);
+            EXPECT_NEAR(info.shorttermloudness, test.integrated, 0.1f);
+            EXPECT_NEAR(info.loudness95thpercentile, test.integrated, 0.1f);
+        }
+    }
+}
+
+// Cases 15 to 18: sines whose samples miss the peaks. Allowed are +0.2 and -0.4 dB.
+TEST(LoudnessMeter, FindsPeaksBetweenSamples)
+{
+    const struct
+    {
+        int period; // samples
+        float degrees;
+    } cases[] = {{4, 0}, {4, 45}, {6, 60}, {8, 67.5f}};
+    for (const auto &test : cases)
+    {
+        Samples tone;
+        for (int i = 0; i < 9600; i++)
+        {
+            const float fade = std::min({i / 2400.0f, (9600 - i) / 2400.0f, 1.0f});
+            tone.push_back(0.5f * fade *
+                           std::sin(2 * float(M_PI) * (float(i % test.period) / test.period + test.degrees / 360)));
+        }
+        EffectRig rig(ZIRK_DSP_TYPE_LOUDNESS_METER);
+        rig.process(stereo(tone, silence(9600)));
+        EXPECT_GT(loudness(rig).maxtruepeak, -6.4f) << test.degrees;
+        EXPECT_LT(loudness(rig).maxtruepeak, -5.8f) << test.degrees;
+    }
+}
+
+TEST(LoudnessMeter, PausesResetsAndWeighs)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_LOUDNESS_METER);
+    const Samples tone = sine(997, 48000, 48000 * 4, 1), quiet = sine(997, 48000, 48000 * 4, 0.1f);
+    rig.play(stereo(tone, silence(int(tone.size()))));
+    rig.render(4800 * 4);
+    EXPECT_EQ(loudness(rig).integratedloudness, -80); // the fifth block is the first that counts
+    rig.render(48000);
+    EXPECT_NEAR(loudness(rig).integratedloudness, -3.01f, 0.05f);
+
+    rig->setParameterInt(ZIRK_DSP_LOUDNESS_METER_STATE, 0);
+    rig->setParameterInt(ZIRK_DSP_LOUDNESS_METER_STATE, -1);
+    int state = -1;
+    char text[32];
+    rig->getParameterInt(ZIRK_DSP_LOUDNESS_METER_STATE, &state, text, sizeof text);
+    EXPECT_EQ(state, 0);
+    EXPECT_STREQ(text, "Paused");
+    rig.render(48000);
+    EXPECT_EQ(loudness(rig).integratedloudness, -80);
+    EXPECT_EQ(loudness(rig).maxtruepeak, -80);
+    EXPECT_NEAR(loudness(rig).momentaryloudness, -3.01f, 0.05f);
+
+    rig->setParameterInt(ZIRK_DSP_LOUDNESS_METER_STATE, 1);
+    float weights[32] = {0, 0.5f};
+    EXPECT_EQ(rig->setParameterData(ZIRK_DSP_LOUDNESS_METER_WEIGHTS, weights, 64), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(rig->setParameterData(ZIRK_DSP_LOUDNESS_METER_WEIGHTS, weights, sizeof weights), ZIRK_OK);
+    rig.process(stereo(tone, quiet));
+    EXPECT_NEAR(loudness(rig).integratedloudness, -26.02f, 0.05f); // a tenth of the level, half of the power
 }

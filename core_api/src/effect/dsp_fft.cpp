@@ -37,9 +37,10 @@ static constexpr auto kParameters = parameterTable(
     dataParameter("Spectrum Data", "", ZIRK_DSP_PARAMETER_DATA_TYPE_FFT, "Spectrum data."),
     floatParameter("RMS", "", 0, 0, 0, "Signal RMS in analysis band."),
     floatParameter("Centroid", "", 0, 5, 0, "Spectral centroid of analysis band."),
-    boolParameter("Immediate Mode", "", false,
-                  "Immediate rendering [FALSE = data requests will have a delay on first time use, TRUE = data requests "
-                  "will have no delay on first time use].  Default = FALSE."),
+    boolParameter(
+        "Immediate Mode", "", false,
+        "Immediate rendering [FALSE = data requests will have a delay on first time use, TRUE = data requests "
+        "will have no delay on first time use].  Default = FALSE."),
     intParameter("Downmix mode", "", 0, 1, 0,
                  "Downmix applied before FFT. 0 = no downmix, 1 = downmix to mono. Default = 0."),
     intParameter("Channel", "", -1, 32, -1, "Channel to analyze. Default = -1."));

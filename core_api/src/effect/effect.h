@@ -29,6 +29,8 @@
 //     ZIRK_RESULT setData(int index, void *data, uint32_t length)
 //     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text)
 //     const char *word(int index, bool value)      for a truth value, without which it is "true" or "false"
+//     const char *nameOf(int index, int value)     for a whole number, or null for its digits, without which it has the
+//                                                  table's value names
 //     const char *format(int index)     of a float's text, without which it is "%.02f"; "%d" for whole numbers
 //
 // The mixer reads parameters with value<float>(index), value<int>(index) and value<bool>(index) whenever it likes.
@@ -129,7 +131,11 @@ template <class Unit> struct EffectCallbacks
         if constexpr (requires { self.refuse(index, value); })
             if (const ZIRK_RESULT result = self.refuse(index, value); result != ZIRK_OK)
                 return result;
-        if constexpr (requires { { self.limit(index, value) } -> std::same_as<T>; })
+        if constexpr (requires {
+                          {
+                              self.limit(index, value)
+                              } -> std::same_as<T>;
+                      })
             value = self.limit(index, value);
         self.setValue(index, value);
         if constexpr (requires { self.changed(index); })
@@ -171,10 +177,14 @@ template <class Unit> struct EffectCallbacks
     static ZIRK_RESULT getInt(ZIRK_DSP_STATE *state, int index, int *value, char *text)
     {
         text = textFor(text);
-        *value = unit(state).template value<int>(index);
+        Unit &self = unit(state);
+        *value = self.template value<int>(index);
         const auto &range = Unit::kParameterTable[index].intdesc;
-        if (text && range.valuenames)
-            ZIRK_strcpy_safe(text, range.valuenames[*value - range.min], ZIRK_DSP_VALUESTR_LENGTH);
+        const char *name = range.valuenames ? range.valuenames[*value - range.min] : nullptr;
+        if constexpr (requires { self.nameOf(index, *value); })
+            name = self.nameOf(index, *value);
+        if (text && name)
+            ZIRK_strcpy_safe(text, name, ZIRK_DSP_VALUESTR_LENGTH);
         else if (text)
             ZIRK_snprintf(text, ZIRK_DSP_VALUESTR_LENGTH, "%d", *value);
         return ZIRK_OK;

@@ -27,6 +27,7 @@ extern const BuiltInUnit kReturnUnit;
 extern const BuiltInUnit kFaderUnit;
 extern const BuiltInUnit kPanUnit;
 extern const BuiltInUnit kFFTUnit;
+extern const BuiltInUnit kLoudnessMeterUnit;
 extern const BuiltInUnit kChannelMixUnit;
 extern const BuiltInUnit kObjectPanUnit;
 
@@ -57,6 +58,7 @@ inline constexpr const BuiltInUnit *kBuiltInUnits[] = {
     &kFaderUnit,
     &kPanUnit,
     &kFFTUnit,
+    &kLoudnessMeterUnit,
     &kChannelMixUnit,
     &kObjectPanUnit,
 };

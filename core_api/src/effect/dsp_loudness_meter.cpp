@@ -1,0 +1,359 @@
+// Loudness meter: measures what passes through after ITU-R BS.1770-4 and EBU R 128.
+//
+//     in -> K-weighting -> squares -> blocks of 100 ms -> the last 0.4 s: momentary ---> gated mean: integrated
+//                                                     \-> the last 3 s: short-term ----> gated percentiles
+//     in -> four times as many samples -> the largest: true peak
+//
+// The filters and the length of a block are those for 48 kHz.
+#include "container/array.h"
+#include "dsp/lanes.h"
+#include "effect/effect.h"
+#include "effect/units.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+enum
+{
+    STATE,
+    WEIGHTS,
+    LOUDNESS
+};
+
+// What State may be set to beside 0, which pauses, and 1, which measures: requests, which it does not keep.
+enum
+{
+    RESET_INTEGRATION = -3,
+    RESET_TRUE_PEAK,
+    RESET_BOTH
+};
+
+static constexpr auto kParameters = parameterTable(
+    intParameter("State", "", RESET_INTEGRATION, 1, 1, "Integration state"),
+    dataParameter("Weights", "", ZIRK_DSP_PARAMETER_DATA_TYPE_USER, "Channel weightings for loudness"),
+    dataParameter("Loudness", "", ZIRK_DSP_PARAMETER_DATA_TYPE_USER, "Loudness info and maximum true peak level"));
+
+using Info = ZIRK_DSP_LOUDNESS_METER_INFO_TYPE;
+
+namespace
+{
+constexpr float kNothing = -80;
+constexpr int kBlockSamples = 4800;
+constexpr int kMomentaryBlocks = 4, kShortTermBlocks = 30;
+constexpr float kGate = -70;               // LUFS
+constexpr int kBins = 66, kFirstBin = -59; // LUFS at the first bin's upper edge
+constexpr int kBlocksOfAnHour = 36000;
+
+float loudness(float power)
+{
+    return (power > 0 ? 10 * std::log10(power) : -80) - 0.691f;
+}
+float powerOf(float loudness)
+{
+    return std::pow(10.0f, 0.1f * loudness + 0.0691f);
+}
+
+struct KWeighting
+{
+    float b0, b1, b2, a1, a2;
+};
+constexpr KWeighting kHead = {1.5351249f, -2.6916962f, 1.1983929f, -1.6906593f, 0.73248076f};
+constexpr KWeighting kLowCut = {1.0f, -2.0f, 1.0f, -1.9900475f, 0.99007225f};
+
+struct Memory
+{
+    float w1 = 0, w2 = 0;
+
+    float next(const KWeighting &k, float x)
+    {
+        const float w = x - k.a1 * w1 - k.a2 * w2;
+        const float y = k.b0 * w + k.b1 * w1 + k.b2 * w2;
+        w2 = w1;
+        w1 = w;
+        return y;
+    }
+};
+
+// The interpolator of BS.1770-4, Annex 2: each lane makes one of the four samples between two of the input.
+constexpr int kTaps = 12;
+constexpr float kPhases[2][kTaps] = {{14, 90, -161, 272, -487, 1125, 7964, -838, 390, -218, 122, -68},
+                                     {-239, 240, -424, 730, -1364, 3810, 6388, -1641, 832, -477, 271, -155}};
+struct Interpolator
+{
+    Float4 tap[kTaps];
+
+    constexpr Interpolator() : tap()
+    {
+        for (int i = 0; i < kTaps; i++)
+            tap[i] = Float4{kPhases[0][i], kPhases[1][i], kPhases[1][kTaps - 1 - i], kPhases[0][kTaps - 1 - i]} / 8192;
+    }
+};
+constexpr Interpolator kInterpolator;
+
+// The powers of all blocks that were not too quiet, in rising order.
+class GatedPowers
+{
+public:
+    ZIRK_RESULT reserve(int count) { return mPowers.reserve(count); }
+    void clear()
+    {
+        mPowers.removeAll();
+        mSum = 0;
+    }
+    // True when the power counts.
+    bool insert(float power)
+    {
+        if (!(power >= powerOf(kGate)))
+            return false;
+        const float *const place = std::upper_bound(mPowers.begin(), mPowers.end(), power);
+        if (mPowers.insertAt(int(place - mPowers.begin()), power) != ZIRK_OK)
+            return false;
+        mSum += power;
+        return true;
+    }
+
+    // Of what is not more than 10 LU below the mean of all.
+    float mean() const
+    {
+        const float *const first = passing(0.1f);
+        double tooQuiet = 0;
+        for (const float *power = mPowers.begin(); power != first; power++)
+            tooQuiet += *power;
+        return first == mPowers.end() ? 0 : float((mSum - tooQuiet) / double(mPowers.end() - first));
+    }
+    // The same with 20 LU.
+    float percentile(float part) const
+    {
+        const float *const first = passing(0.01f);
+        const int count = int(mPowers.end() - first);
+        if (count == 0)
+            return 0;
+        const float place = (count - 1) * part;
+        const int below = int(place), above = std::min(below + 1, count - 1);
+        return first[below] + (first[above] - first[below]) * (place - below);
+    }
+    bool isEmpty() const { return mPowers.isEmpty(); }
+
+private:
+    const float *passing(float ofMean) const
+    {
+        const float threshold = mPowers.isEmpty() ? 0 : float(mSum / mPowers.count()) * ofMean;
+        return std::lower_bound(mPowers.begin(), mPowers.end(), threshold);
+    }
+
+    DynamicArray<float> mPowers;
+    double mSum = 0;
+};
+
+constexpr Info kEmpty = {kNothing, kNothing, kNothing, kNothing, kNothing, {}, kNothing, kNothing};
+} // namespace
+
+class DSPLoudnessMeter final : public Effect<DSPLoudnessMeter, kParameters>
+{
+public:
+    static constexpr EffectInfo kInfo = {"ZIRK Loudness Meter", ZIRK_DSP_TYPE_LOUDNESS_METER};
+
+    ZIRK_RESULT prepare()
+    {
+        ZIRK_TRY(mMomentary.reserve(kBlocksOfAnHour));
+        return mShortTerm.reserve(kBlocksOfAnHour);
+    }
+
+    int limit(int, int wanted)
+    {
+        if (wanted >= 0)
+            return wanted;
+        if (wanted != RESET_TRUE_PEAK)
+            mResetIntegration = true;
+        if (wanted != RESET_INTEGRATION)
+            mResetTruePeak = true;
+        return value<int>(STATE);
+    }
+    const char *nameOf(int, int state) const { return state ? "Analysing" : "Paused"; }
+    void clear() { mRestart = mResetIntegration = mResetTruePeak = true; }
+
+    ZIRK_RESULT setData(int index, const void *data, uint32_t length)
+    {
+        if (!data)
+            return ZIRK_OK;
+        float weights[ZIRK_MAX_CHANNEL_WIDTH];
+        ZIRK_REQUIRE(index == WEIGHTS && length == sizeof weights, ZIRK_ERR_BAD_ARGUMENT);
+        std::memcpy(weights, data, sizeof weights);
+        for (float weight : weights)
+            ZIRK_REQUIRE(std::isfinite(weight), ZIRK_ERR_BAD_FLOAT);
+        std::copy_n(weights, ZIRK_MAX_CHANNEL_WIDTH, mWeight);
+        clear();
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *)
+    {
+        if (index == WEIGHTS)
+        {
+            *data = mWeight;
+            *length = sizeof mWeight;
+            return ZIRK_OK;
+        }
+        *data = mResetIntegration ? const_cast<Info *>(&kEmpty) : &mInfo;
+        *length = sizeof mInfo;
+        return ZIRK_OK;
+    }
+
+    ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
+    {
+        std::copy_n(in, frames * channels, out);
+        followRequests();
+        const bool analysing = value<int>(STATE);
+        while (frames)
+        {
+            if (mSamples == kBlockSamples)
+                endBlock(analysing);
+            const uint32_t part = std::min<uint32_t>(frames, kBlockSamples - mSamples);
+            for (int channel = 0; channel < std::min(channels, ZIRK_MAX_CHANNEL_WIDTH); channel++)
+            {
+                if (const float weight = mWeight[channel]; weight != 0)
+                    mBlock[mNow] += weight * weighted(channel, in + channel, part, channels);
+                if (analysing)
+                    followTruePeak(channel, in + channel, part, channels);
+            }
+            mSamples += part;
+            frames -= part;
+            in += part * channels;
+        }
+        mInfo.maxtruepeak = mTruePeak > 0 ? 20 * std::log10(mTruePeak) : kNothing;
+        return ZIRK_OK;
+    }
+
+private:
+    void followRequests()
+    {
+        if (mRestart.exchange(false))
+        {
+            mInfo = kEmpty;
+            std::fill_n(mBlock, kShortTermBlocks, 0.0f);
+            std::fill_n(mChannel, ZIRK_MAX_CHANNEL_WIDTH, Channel{});
+            mNow = 0;
+        }
+        if (mResetIntegration.exchange(false))
+        {
+            mMomentary.clear();
+            mShortTerm.clear();
+            const float momentary = mInfo.momentaryloudness, shortTerm = mInfo.shorttermloudness;
+            mInfo = kEmpty;
+            mInfo.momentaryloudness = momentary;
+            mInfo.shorttermloudness = shortTerm;
+            mBlocks = 0;
+        }
+        if (mResetTruePeak.exchange(false))
+            mTruePeak = 0;
+    }
+
+    // The energy of the K-weighted samples.
+    float weighted(int index, const float *in, uint32_t frames, int hop)
+    {
+        Memory head = mChannel[index].head, lowCut = mChannel[index].lowCut;
+        float energy = 0;
+        for (uint32_t i = 0; i < frames; i++)
+        {
+            const float y = lowCut.next(kLowCut, head.next(kHead, in[i * hop]));
+            energy += y * y;
+        }
+        mChannel[index].head = head;
+        mChannel[index].lowCut = lowCut;
+        return energy;
+    }
+
+    void followTruePeak(int index, const float *in, uint32_t frames, int hop)
+    {
+        constexpr uint32_t kPart = 256, kBefore = kTaps - 1;
+        float samples[kBefore + kPart];
+        float *const before = mChannel[index].before;
+        Float4 peaks = {};
+        for (uint32_t done = 0; done < frames; done += kPart)
+        {
+            const uint32_t part = std::min(frames - done, kPart);
+            std::copy_n(before, kBefore, samples);
+            for (uint32_t i = 0; i < part; i++)
+                samples[kBefore + i] = in[(done + i) * hop];
+            std::copy_n(samples + part, kBefore, before);
+            for (uint32_t i = 0; i < part; i++)
+            {
+                Float4 sum = {};
+                for (int tap = 0; tap < kTaps; tap++)
+                    sum += kInterpolator.tap[tap] * samples[i + tap];
+                const Float4 size = sum < 0 ? -sum : sum;
+                peaks = size > peaks ? size : peaks;
+            }
+        }
+        for (int i = 0; i < 4; i++)
+            mTruePeak = std::max(mTruePeak, peaks[i]);
+    }
+
+    float meanPower(int blocks) const
+    {
+        float sum = 0;
+        for (int i = 0; i < blocks; i++)
+            sum += mBlock[(mNow + kShortTermBlocks - i) % kShortTermBlocks];
+        return sum / (blocks * kBlockSamples);
+    }
+
+    void endBlock(bool analysing)
+    {
+        const float momentary = meanPower(kMomentaryBlocks), shortTerm = meanPower(kShortTermBlocks);
+        mInfo.momentaryloudness = loudness(momentary);
+        mInfo.shorttermloudness = loudness(shortTerm);
+        if (analysing && mBlocks >= kMomentaryBlocks)
+        {
+            if (mMomentary.insert(momentary))
+                count(momentary);
+            if (!mMomentary.isEmpty())
+                mInfo.integratedloudness = loudness(mMomentary.mean());
+            mInfo.maxmomentaryloudness = std::max(mInfo.maxmomentaryloudness, mInfo.momentaryloudness);
+        }
+        if (analysing && mBlocks >= kShortTermBlocks)
+        {
+            mShortTerm.insert(shortTerm);
+            if (!mShortTerm.isEmpty())
+            {
+                mInfo.loudness10thpercentile = loudness(mShortTerm.percentile(0.1f));
+                mInfo.loudness95thpercentile = loudness(mShortTerm.percentile(0.95f));
+            }
+        }
+        mSamples = 0;
+        mNow = (mNow + 1) % kShortTermBlocks;
+        mBlock[mNow] = 0;
+        mBlocks = std::min(mBlocks + 1, kShortTermBlocks);
+    }
+
+    // Each bin is 1 LU wide; the first one holds what is quieter too, and what is louder than the last is left out.
+    void count(float momentary)
+    {
+        const int bin = std::max(int(std::floor(loudness(momentary))) + 1 - kFirstBin, 0);
+        if (bin < kBins)
+            mInfo.loudnesshistogram[bin]++;
+    }
+
+    struct Channel
+    {
+        Memory head, lowCut;
+        float before[kTaps - 1] = {}; // the last samples, for the interpolator
+    };
+    Channel mChannel[ZIRK_MAX_CHANNEL_WIDTH];
+
+    float mBlock[kShortTermBlocks] = {}; // weighted energies, a ring
+    int mNow = 0;                        // the one that is being filled
+    int mSamples = 0;                    // in it
+    int mBlocks = 0;                     // that are complete
+    float mTruePeak = 0;
+    GatedPowers mMomentary, mShortTerm;
+    Info mInfo = kEmpty;
+
+    // The host's requests: the next block of the mixer fulfils them.
+    std::atomic<bool> mRestart = true;
+    std::atomic<bool> mResetIntegration = true;
+    std::atomic<bool> mResetTruePeak = true;
+    Relaxed<float> mWeight[ZIRK_MAX_CHANNEL_WIDTH] = {1, 1, 1, 0, 1.41f, 1.41f, 1.41f, 1.41f};
+    static_assert(sizeof mWeight == ZIRK_MAX_CHANNEL_WIDTH * sizeof(float)); // hosts read them as floats
+};
+
+constinit const BuiltInUnit kLoudnessMeterUnit = effectUnit<DSPLoudnessMeter>();
