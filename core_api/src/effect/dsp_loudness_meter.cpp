@@ -6,7 +6,7 @@
 //
 // The filters and the length of a block are those for 48 kHz.
 #include "container/array.h"
-#include "dsp/lanes.h"
+#include "runtime/lanes.h"
 #include "effect/effect.h"
 #include "effect/units.h"
 
