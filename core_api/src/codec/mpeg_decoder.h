@@ -1,0 +1,55 @@
+// Decodes MPEG audio, layers II and III, frame by frame into 16-bit samples. It takes no memory while it works.
+//
+//     MPEGHeader header;
+//     if (header.read(bytes, false))
+//     {
+//         read(decoder.frameBody(), header.bodyBytes);
+//         samples = decoder.decode(header, out, header.channels);
+//     }
+//
+// A frame becomes 36 or 18 spectra of 32 subbands. Layer II holds them as they are. Layer III holds 576 frequency
+// lines, Huffman coded, which an inverse transform turns into 18 values for each subband; its frames may begin in the
+// bytes of those before (the bit reservoir).
+#pragma once
+#include "codec/mpeg_frame.h"
+#include "codec/mpeg_tables.h"
+
+// 18 values in time for each subband, of one channel behind the other. Four of them are worked on at once.
+struct alignas(16) SubbandBlock
+{
+    static constexpr int kStride = 2 * kLinesPerSubband;
+    float values[kSubbands][kStride];
+};
+
+class MPEGDecoder
+{
+public:
+    void reset();
+
+    uint8_t *frameBody() { return mData + kReservoir; }
+    // Puts each channel's samples `stride` apart; `out` may be null. Returns the samples of each channel. Damaged parts
+    // of a frame are silent.
+    uint32_t decode(const MPEGHeader &header, int16_t *out, int stride);
+
+private:
+    struct Granule;
+
+    static constexpr uint32_t kReservoir = 511; // the most that a frame may take from those before
+    static constexpr int kHistory = 15;         // spectra that the synthesis looks back on
+    static constexpr int kSums = 64;            // cosine sums of a spectrum
+
+    void decodeLayer2(const MPEGHeader &header, int16_t *out, int stride);
+    void decodeLayer3(const MPEGHeader &header, int16_t *out, int stride);
+    bool readGranule(BitReader &bits, uint32_t end, const MPEGHeader &header, Granule &granule, int channel,
+                     float *lines);
+    void joinStereo(const MPEGHeader &header, Granule *granules, float (*lines)[kSpectrumLines]);
+    void transform(const Granule &granule, int activeLines, float *lines, int channel, SubbandBlock &block);
+    void synthesise(const SubbandBlock &block, int channels, int16_t *out, int stride);
+
+    const MPEGTables *mTables = nullptr;
+    uint8_t mScaleFactors[2][39] = {};
+    float mOverlap[2][kSubbands * kLinesPerSubband] = {}; // the second half of the last transform
+    float mSums[2][kHistory][kSums] = {};
+    uint32_t mKept = 0; // bytes of the reservoir, which ends where the frame's body begins
+    uint8_t mData[kReservoir + MPEGHeader::kLargestBody + sizeof(uint64_t)] = {};
+};

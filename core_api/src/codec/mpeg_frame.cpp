@@ -1,0 +1,40 @@
+#include "codec/mpeg_frame.h"
+
+static constexpr int kFrequencies[9] = {44100, 48000, 32000, 22050, 24000, 16000, 11025, 12000, 8000};
+static constexpr uint16_t kKbps[3][15] = {{0, 32, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320, 384},
+                                          {0, 32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320},
+                                          {0, 8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160}};
+
+bool MPEGHeader::read(const uint8_t *bytes, bool bankData)
+{
+    constexpr uint32_t kSync = 0xFFE00000;
+    const uint32_t bits = uint32_t(bytes[0]) << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3];
+    const uint32_t version = bits >> 19 & 3; // 0: 2.5, 2: MPEG-2, 3: MPEG-1
+    const uint32_t rate = bits >> 10 & 3;
+    const uint32_t kbpsIndex = bits >> 12 & 15;
+    layer = uint8_t(4 - (bits >> 17 & 3));
+    if ((bits & kSync) != kSync || version == 1 || (layer != 2 && layer != 3) || rate == 3 || kbpsIndex == 0 ||
+        kbpsIndex == 15)
+        return false;
+
+    rateIndex = uint8_t(rate + (version == 3 ? 0 : version == 2 ? 3 : 6));
+    mode = Mode(bits >> 6 & 3);
+    modeExtension = bits >> 4 & 3;
+    channels = mode == MONO ? 1 : 2;
+    hasCRC = !(bits >> 16 & 1);
+    kbps = kKbps[isLowRate() ? 2 : layer - 2][kbpsIndex];
+    frequency = kFrequencies[rateIndex];
+    if (layer == 2)
+    {
+        if (modeExtension && mode != JOINT_STEREO)
+            return false;
+        // MPEG-1 leaves out what sounds bad or wastes bits.
+        const bool low = kbps == 32 || kbps == 48 || kbps == 56 || kbps == 80;
+        if (!bankData && !isLowRate() && (mode == MONO ? kbps >= 224 : low))
+            return false;
+    }
+    const uint32_t bytesPerKbps = layer == 3 && isLowRate() ? 72000 : 144000;
+    const uint32_t frame = uint32_t(kbps) * bytesPerKbps / uint32_t(frequency) + (bits >> 9 & 1);
+    bodyBytes = frame - kBytes;
+    return bodyBytes >= kSmallestBody && bodyBytes <= kLargestBody;
+}

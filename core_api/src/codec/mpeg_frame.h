@@ -1,0 +1,71 @@
+// The header of an MPEG audio frame, and the bits behind it.
+//
+//     sync 11, version 2, layer 2, no CRC 1, bit rate 4, sampling rate 2, padding 1, private 1, mode 2, mode extension
+//     2, copyright 1, original 1, emphasis 2
+#pragma once
+#include <algorithm>
+#include <bit>
+#include <cstdint>
+#include <cstring>
+
+struct MPEGHeader
+{
+    static constexpr uint32_t kBytes = 4;
+    static constexpr uint32_t kSmallestBody = 16;
+    static constexpr uint32_t kLargestBody = 1792;
+    enum Mode : uint8_t
+    {
+        STEREO,
+        JOINT_STEREO,
+        DUAL,
+        MONO
+    };
+
+    // False when these bytes are none, or of a kind that is not decoded: layer I, free format. Sample banks hold layer
+    // II frames that the standard doesn't allow, and pad their frames.
+    bool read(const uint8_t *bytes, bool bankData);
+
+    bool isLowRate() const { return rateIndex > 2; } // MPEG-2 and 2.5
+    uint32_t samples() const { return layer == 3 && isLowRate() ? 576 : 1152; }
+    uint32_t frameBytes() const { return kBytes + bodyBytes; }
+
+    uint8_t layer = 0;     // 2 or 3
+    uint8_t rateIndex = 0; // 0 to 8: 44100, 48000, 32000 Hz, their halves and their quarters
+    uint8_t channels = 0;
+    Mode mode = STEREO;
+    uint8_t modeExtension = 0;
+    bool hasCRC = false;
+    int kbps = 0;
+    int frequency = 0;
+    uint32_t bodyBytes = 0;
+};
+
+// Reads from the highest bit on. Behind the last byte there are eight more that may be looked at.
+class BitReader
+{
+public:
+    BitReader(const uint8_t *data, uint32_t bytes) : mData(data), mEnd(bytes * 8) {}
+
+    // The next 57 bits or more, at the top. Behind the end there are others.
+    uint64_t peek() const
+    {
+        uint64_t word;
+        std::memcpy(&word, mData + std::min(mPosition, mEnd) / 8, sizeof(word));
+        return __builtin_bswap64(word) << (mPosition % 8);
+    }
+    uint32_t get(int count) // up to 32
+    {
+        const uint64_t bits = peek() >> 1 >> (63 - count);
+        mPosition += uint32_t(count);
+        return uint32_t(bits);
+    }
+    void skip(int count) { mPosition += uint32_t(count); }
+    void seek(uint32_t position) { mPosition = position; }
+    uint32_t position() const { return mPosition; } // in bits
+    uint32_t end() const { return mEnd; }
+
+private:
+    const uint8_t *mData;
+    uint32_t mEnd;
+    uint32_t mPosition = 0;
+};

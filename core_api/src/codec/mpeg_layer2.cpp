@@ -1,0 +1,111 @@
+#include "codec/mpeg_decoder.h"
+
+#include <bit>
+
+namespace
+{
+// How the samples of one subband and channel are sent.
+struct Quantiser
+{
+    uint32_t levels = 0; // 0: none are
+    int codeBits = 0;
+    uint32_t inverse = 0; // 65536 / levels, when a code holds three samples
+    uint8_t scaleParts = 0;
+    float scale[3] = {}; // for a third of the frame each
+
+    void setLevels(uint32_t count)
+    {
+        levels = count;
+        const bool grouped = levels == 3 || levels == 5 || levels == 9;
+        codeBits = grouped ? std::bit_width(levels * levels * levels - 1) : std::bit_width(levels);
+        inverse = grouped ? 65536 / levels + 1 : 0;
+    }
+
+    // Two samples lie twice as far apart as one from the middle.
+    void read(BitReader &bits, int32_t *samples) const
+    {
+        const int32_t middle = int32_t(levels) - 1;
+        uint32_t code = bits.get(codeBits);
+        for (int i = 0; i < 3; ++i)
+        {
+            if (!inverse)
+            {
+                samples[i] = 2 * int32_t(code) - middle;
+                code = i < 2 ? bits.get(codeBits) : 0;
+                continue;
+            }
+            const uint32_t rest = code * inverse >> 16;
+            samples[i] = 2 * int32_t(code - rest * levels) - middle;
+            code = rest;
+        }
+    }
+};
+} // namespace
+
+void MPEGDecoder::decodeLayer2(const MPEGHeader &header, int16_t *out, int stride)
+{
+    const Layer2Allocation &allocation = layer2Allocation(header.rateIndex, header.kbps / header.channels);
+    const int channels = header.channels;
+    const int subbands = allocation.subbands;
+    // From here on the channels share their samples.
+    const int bound =
+        header.mode == MPEGHeader::JOINT_STEREO ? std::min(4 * (header.modeExtension + 1), subbands) : subbands;
+    BitReader bits(frameBody(), header.bodyBytes);
+    if (header.hasCRC)
+        bits.skip(16);
+
+    Quantiser quantisers[kSubbands][2];
+    const Layer2Band *band = allocation.bands;
+    for (int subband = 0; subband < subbands; ++subband)
+    {
+        band += subband == band->end;
+        for (int channel = 0; channel < channels; ++channel)
+        {
+            if (channel == 1 && subband >= bound)
+                quantisers[subband][1] = quantisers[subband][0];
+            else
+                quantisers[subband][channel].setLevels(band->levels[bits.get(band->codeBits)]);
+        }
+    }
+    const auto forAll = [&](auto work)
+    {
+        for (int subband = 0; subband < subbands; ++subband)
+            for (int channel = 0; channel < channels; ++channel)
+                if (quantisers[subband][channel].levels)
+                    work(quantisers[subband][channel]);
+    };
+    forAll([&](Quantiser &quantiser) { quantiser.scaleParts = uint8_t(bits.get(2)); });
+    forAll(
+        [&](Quantiser &quantiser)
+        {
+            const auto next = [&] { return mTables->layer2Scales[bits.get(6)] / float(quantiser.levels); };
+            float *const scale = quantiser.scale;
+            scale[0] = next();
+            scale[1] = quantiser.scaleParts == 0 || quantiser.scaleParts == 3 ? next() : scale[0];
+            scale[2] = quantiser.scaleParts <= 1 ? next() : scale[1];
+        });
+
+    SubbandBlock block = {};
+    for (int group = 0; group < 12; ++group) // of three samples in each subband
+    {
+        const int time = group % 6 * 3;
+        for (int subband = 0; subband < subbands; ++subband)
+        {
+            int32_t samples[3] = {};
+            for (int channel = 0; channel < channels; ++channel)
+            {
+                const Quantiser &quantiser = quantisers[subband][channel];
+                if (quantiser.levels && (channel == 0 || subband < bound))
+                    quantiser.read(bits, samples);
+                float *const to = block.values[subband] + channel * kLinesPerSubband + time;
+                for (int i = 0; i < 3; ++i)
+                    to[i] = quantiser.levels ? float(samples[i]) * quantiser.scale[group / 4] : 0;
+            }
+        }
+        if (group % 6 == 5)
+        {
+            synthesise(block, channels, out, stride);
+            out = out ? out + kSpectrumLines * stride : nullptr;
+        }
+    }
+}

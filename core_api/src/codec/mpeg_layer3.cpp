@@ -1,0 +1,363 @@
+// Layer III: from the bytes of a frame to the frequency lines of both channels.
+//
+//     CRC 16 if the header says so, where the main data begin (bytes back from here) 9, private bits, shared scale
+//     factors 4 for each channel, then what Granule::read reads, for each granule and channel. At low rates: 8, private
+//     bits. Main data, for each granule and channel: scale factors, pairs of lines, quadruples of small ones.
+#include "codec/mpeg_layer3.h"
+
+#include <numbers>
+
+constexpr int kShortWindows = 3;
+constexpr int kNoPosition = 7; // of intensity stereo
+
+void MPEGDecoder::Granule::read(BitReader &from, const MPEGHeader &header, const MPEGTables &tables)
+{
+    const int rate = header.rateIndex;
+    const uint16_t *const longStarts = kLongBands[rate];
+    bits = from.get(12);
+    const uint32_t pairedLines = 2 * from.get(9);
+    valid = pairedLines <= kSpectrumLines;
+    globalGain = uint8_t(from.get(8));
+    scaleFactorCode = uint16_t(from.get(header.isLowRate() ? 9 : 4));
+    blockType = NORMAL;
+    mixed = false;
+    std::fill_n(subblockGain, kShortWindows, uint8_t(0));
+    uint32_t ends[3] = {0, 0, kSpectrumLines};
+    if (from.get(1)) // not a normal block
+    {
+        blockType = BlockType(from.get(2));
+        valid &= blockType != NORMAL;
+        mixed = from.get(1);
+        for (int i = 0; i < 2; ++i)
+            table[i] = uint8_t(from.get(5));
+        table[2] = 0;
+        for (uint8_t &gain : subblockGain)
+            gain = uint8_t(from.get(3));
+        ends[0] = blockType == SHORT && (!mixed || rate < 6) ? kShortWindows * kShortBands[rate][3] : longStarts[8];
+        ends[1] = kSpectrumLines;
+    }
+    else
+    {
+        for (uint8_t &t : table)
+            t = uint8_t(from.get(5));
+        const uint32_t first = from.get(4) + 1;
+        const uint32_t second = first + from.get(3) + 1;
+        ends[0] = longStarts[first];
+        ends[1] = longStarts[std::min(second, 22u)];
+    }
+    for (int i = 0; i < 3; ++i)
+        regionEnd[i] = uint16_t(std::min(ends[i], std::min<uint32_t>(pairedLines, kSpectrumLines)));
+    emphasis = !header.isLowRate() && from.get(1);
+    scaleFactorStep = from.get(1) ? 4 : 2;
+    quadrupleTable = uint8_t(from.get(1));
+    bands = &(blockType != SHORT ? tables.longBands : mixed ? tables.mixedBands : tables.shortBands)[rate];
+}
+
+// --- Scale factors
+
+// The last band, of each window, has none.
+static int numScaleFactors(const ScaleFactorBands &bands)
+{
+    return bands.count - (bands.count == bands.numLong ? 1 : kShortWindows);
+}
+
+static void readFactors(BitReader &bits, int length, uint8_t *first, uint8_t *end)
+{
+    for (; first < end; ++first)
+        *first = uint8_t(bits.get(length));
+}
+
+template <class Granule> static void readScaleFactors(BitReader &bits, const Granule &granule, uint8_t *factors)
+{
+    static constexpr uint8_t kLengths[16][2] = {{0, 0}, {0, 1}, {0, 2}, {0, 3}, {3, 0}, {1, 1}, {1, 2}, {1, 3},
+                                                {2, 1}, {2, 2}, {2, 3}, {3, 1}, {3, 2}, {3, 3}, {4, 2}, {4, 3}};
+    const uint8_t *const lengths = kLengths[granule.scaleFactorCode];
+    if (granule.blockType == Granule::SHORT)
+    {
+        const int lower = granule.mixed ? 17 : 18;
+        readFactors(bits, lengths[0], factors, factors + lower);
+        readFactors(bits, lengths[1], factors + lower, factors + numScaleFactors(*granule.bands));
+        return;
+    }
+    static constexpr uint8_t kGroups[5] = {0, 6, 11, 16, 21};
+    for (int group = 0; group < 4; ++group)
+        if (!(granule.scaleFactorShared >> (3 - group) & 1))
+            readFactors(bits, lengths[group / 2], factors + kGroups[group], factors + kGroups[group + 1]);
+}
+
+// One number says how many bits the factors of four groups have. The right channel of intensity stereo, whose factors
+// are places between the speakers, has groups of its own.
+template <class Granule>
+static void readLowRateScaleFactors(BitReader &bits, Granule &granule, bool positions, uint8_t *factors)
+{
+    struct Row
+    {
+        uint16_t end; // of the codes that it holds for
+        uint8_t radix[4];
+        uint8_t count[3][4]; // long, short, mixed
+    };
+    static constexpr Row kNormal[] = {
+        {400, {5, 5, 4, 4}, {{6, 5, 5, 5}, {9, 9, 9, 9}, {6, 9, 9, 9}}},
+        {500, {5, 5, 4, 1}, {{6, 5, 7, 3}, {9, 9, 12, 6}, {6, 9, 12, 6}}},
+        {512, {4, 3, 1, 1}, {{11, 10, 0, 0}, {18, 18, 0, 0}, {15, 18, 0, 0}}},
+    };
+    static constexpr Row kPositions[] = {
+        {180, {5, 6, 6, 1}, {{7, 7, 7, 0}, {12, 12, 12, 0}, {6, 15, 12, 0}}},
+        {244, {4, 4, 4, 1}, {{6, 6, 6, 3}, {12, 9, 9, 6}, {6, 12, 9, 6}}},
+        {256, {4, 3, 1, 1}, {{8, 8, 5, 0}, {15, 12, 9, 0}, {6, 18, 9, 0}}},
+    };
+    const Row *row = positions ? kPositions : kNormal;
+    uint32_t code = positions ? granule.scaleFactorCode / 2 : granule.scaleFactorCode;
+    const Row *const first = row;
+    while (code >= row->end)
+        ++row;
+    code -= row == first ? 0 : row[-1].end;
+    granule.emphasis = !positions && row == first + 2;
+
+    uint8_t lengths[4];
+    for (int i = 3; i >= 0; code /= row->radix[i--])
+        lengths[i] = uint8_t(code % row->radix[i]);
+    const uint8_t *const counts = row->count[granule.blockType != Granule::SHORT ? 0 : granule.mixed ? 2 : 1];
+    for (int i = 0; i < 4; factors += counts[i++])
+        readFactors(bits, lengths[i], factors, factors + counts[i]);
+}
+
+// --- Lines
+
+// Adds the sign, if there is one, to value ^ (4/3).
+static float takeSigned(const MPEGTables &tables, uint32_t value, uint64_t &word, uint32_t &position)
+{
+    const uint32_t hasSign = value != 0;
+    const uint32_t negative = uint32_t(word >> 63) & hasSign;
+    word <<= hasSign;
+    position += hasSign;
+    return std::bit_cast<float>(std::bit_cast<uint32_t>(tables.powers[value]) ^ negative << 31);
+}
+
+// Returns the end of those that were read, or -1 when the data end too early.
+template <class Granule>
+static int readLines(const MPEGTables &tables, BitReader &bits, uint32_t end, const Granule &granule, float *lines)
+{
+    int line = 0;
+    uint32_t position = bits.position();
+    for (int region = 0; region < 3; ++region)
+    {
+        const MPEGTables::PairCode code = tables.pairs[granule.table[region]];
+        const int regionEnd = granule.regionEnd[region];
+        if (!code.entries)
+        {
+            for (; line < regionEnd; ++line)
+                lines[line] = 0;
+            continue;
+        }
+        for (; line < regionEnd; line += 2)
+        {
+            if (position >= end)
+                return -1;
+            bits.seek(position);
+            uint64_t word = bits.peek(); // a pair has 47 bits at most
+            uint32_t entry = code.entries[word >> (64 - MPEGTables::kFirstBits)];
+            if (entry & MPEGTables::kLonger)
+            {
+                const uint32_t rest = uint32_t(word << MPEGTables::kFirstBits >> 32);
+                entry = code.entries[2 * (entry & 0x7FF) + (rest >> (32 - (entry >> 11 & 15)))];
+            }
+            word <<= entry >> 8;
+            position += entry >> 8;
+            const auto take = [&](uint32_t value)
+            {
+                if (value == 15 && code.extraBits)
+                {
+                    value += uint32_t(word >> (64 - code.extraBits));
+                    word <<= code.extraBits;
+                    position += uint32_t(code.extraBits);
+                }
+                return takeSigned(tables, value, word, position);
+            };
+            lines[line] = take(entry >> 4 & 15);
+            lines[line + 1] = take(entry & 15);
+        }
+    }
+    if (position > end)
+        return -1;
+
+    const uint8_t *const quadruples = tables.quadruples[granule.quadrupleTable];
+    for (; line + 4 <= kSpectrumLines && position < end; line += 4)
+    {
+        bits.seek(position);
+        uint64_t word = bits.peek();
+        const uint8_t entry = quadruples[word >> 58];
+        word <<= entry >> 4;
+        position += entry >> 4;
+        for (int i = 0; i < 4; ++i)
+            lines[line + i] = takeSigned(tables, entry >> (3 - i) & 1, word, position);
+        if (position > end) // filling bits that look like lines
+            break;
+    }
+    return line;
+}
+
+// The scale factors and lines of one channel. False when they are damaged.
+bool MPEGDecoder::readGranule(BitReader &bits, uint32_t end, const MPEGHeader &header, Granule &granule, int channel,
+                              float *lines)
+{
+    const ScaleFactorBands &bands = *granule.bands;
+    uint8_t *const factors = mScaleFactors[channel];
+    const bool joint = header.mode == MPEGHeader::JOINT_STEREO;
+    if (header.isLowRate())
+        readLowRateScaleFactors(bits, granule, joint && header.modeExtension & 1 && channel == 1, factors);
+    else
+        readScaleFactors(bits, granule, factors);
+    const int numFactors = numScaleFactors(bands);
+    std::fill(factors + numFactors, factors + bands.count, uint8_t(0));
+
+    const int count = readLines(*mTables, bits, end, granule, lines);
+    if (count < 0)
+        return false;
+    std::fill(lines + count, lines + kSpectrumLines, 0.0f);
+
+    // Mid and side are sent louder than they are, by the square root of 2.
+    const int gain = granule.globalGain - 210 - (joint && header.modeExtension & 2 ? 2 : 0);
+    int line = 0;
+    for (int band = 0; band < bands.count && line < count; ++band)
+    {
+        const bool isLong = band < bands.numLong;
+        int quarters = gain - granule.scaleFactorStep *
+                                  (factors[band] + (granule.emphasis && isLong ? kHighBandEmphasis[band] : 0));
+        if (!isLong)
+            quarters -= 8 * granule.subblockGain[(band - bands.numLong) % kShortWindows];
+        const float scale = mTables->gain(quarters);
+        for (const int bandEnd = line + bands.width[band]; line < bandEnd; ++line)
+            lines[line] *= scale;
+    }
+    granule.activeLines = count;
+    return true;
+}
+
+// --- Stereo
+
+// Mid and side become left and right. With intensity stereo, above the last line that the right channel has of its own,
+// both play the left one's, each as loud as a place between the speakers says: the right one's scale factor.
+void MPEGDecoder::joinStereo(const MPEGHeader &header, Granule *granules, float (*lines)[kSpectrumLines])
+{
+    float *const left = lines[0], *const right = lines[1];
+    const ScaleFactorBands &bands = *granules[1].bands;
+    const bool midSide = header.modeExtension & 2;
+    const bool intensity = header.modeExtension & 1;
+
+    bool hasOwn[39];
+    bool above[kShortWindows] = {};
+    int line = kSpectrumLines;
+    for (int band = bands.count - 1; band >= 0 && intensity; --band)
+    {
+        const int end = line;
+        line -= bands.width[band];
+        const bool own = std::any_of(right + line, right + end, [](float value) { return value != 0; });
+        const bool isLong = band < bands.numLong;
+        for (int window = 0; window < kShortWindows; ++window)
+            above[window] |= own && (isLong || window == (band - bands.numLong) % kShortWindows);
+        hasOwn[band] = isLong ? above[0] || above[1] || above[2] : above[(band - bands.numLong) % kShortWindows];
+    }
+
+    const int active = std::max(granules[0].activeLines, granules[1].activeLines);
+    granules[0].activeLines = granules[1].activeLines = active;
+    for (int i = 0; i < active && midSide; ++i)
+    {
+        const float mid = left[i], side = right[i];
+        left[i] = mid + side;
+        right[i] = mid - side;
+    }
+
+    line = 0;
+    for (int band = 0; band < bands.count && line < active && intensity; ++band)
+    {
+        const int end = line + bands.width[band];
+        const int below = band - (bands.numLong == bands.count ? 1 : kShortWindows); // the last band has no place
+        const int position = mScaleFactors[1][band < numScaleFactors(bands) ? band : below];
+        if (!hasOwn[band] && position != kNoPosition && (header.isLowRate() || position < kNoPosition))
+        {
+            float leftGain, rightGain;
+            if (header.isLowRate())
+            {
+                const int step = granules[1].scaleFactorCode % 2 ? 2 : 1;
+                const float softer = mTables->gain(-step * ((position + 1) / 2));
+                leftGain = position % 2 ? softer : 1;
+                rightGain = position % 2 ? 1 : softer;
+            }
+            else
+            {
+                leftGain = mTables->intensityLeft[position];
+                rightGain = 1 - leftGain;
+            }
+            const float loudness = midSide ? std::numbers::sqrt2_v<float> : 1; // it was made softer for a sum of two
+            for (int i = line; i < end; ++i)
+            {
+                const float both = left[i] * loudness;
+                left[i] = both * leftGain;
+                right[i] = both * rightGain;
+            }
+        }
+        line = end;
+    }
+}
+
+// --- Frames
+
+void MPEGDecoder::decodeLayer3(const MPEGHeader &header, int16_t *out, int stride)
+{
+    const int channels = header.channels;
+    const int numGranules = header.isLowRate() ? 1 : 2;
+    BitReader side(frameBody(), header.bodyBytes);
+    side.skip(header.hasCRC ? 16 : 0);
+    const uint32_t bytesBack = side.get(header.isLowRate() ? 8 : 9);
+    side.skip(header.isLowRate() ? channels : channels == 1 ? 5 : 3);
+    uint8_t shared[2] = {};
+    for (int channel = 0; channel < channels && !header.isLowRate(); ++channel)
+        shared[channel] = uint8_t(side.get(4));
+    Granule granules[2][2] = {};
+    for (int i = 0; i < numGranules; ++i)
+        for (int channel = 0; channel < channels; ++channel)
+        {
+            granules[i][channel].read(side, header, *mTables);
+            granules[i][channel].scaleFactorShared = i ? shared[channel] : 0;
+        }
+
+    // What was kept of the frames before goes right in front of this one's main data.
+    const uint32_t sideBytes = std::min(side.position() / 8, header.bodyBytes);
+    uint8_t *const data = frameBody() + sideBytes - mKept;
+    std::memmove(data, frameBody() - mKept, mKept);
+    const uint32_t dataBytes = mKept + header.bodyBytes - sideBytes;
+    BitReader bits(data, dataBytes);
+    int32_t position = 8 * (int32_t(mKept) - int32_t(bytesBack));
+    for (int i = 0; i < numGranules; ++i)
+    {
+        float lines[2][kSpectrumLines];
+        for (int channel = 0; channel < channels; ++channel)
+        {
+            Granule &granule = granules[i][channel];
+            const int32_t end = position + int32_t(granule.bits);
+            bool whole = granule.valid && position >= 0 && uint32_t(end) <= bits.end();
+            if (whole)
+            {
+                bits.seek(uint32_t(position));
+                whole = readGranule(bits, uint32_t(end), header, granule, channel, lines[channel]);
+            }
+            if (!whole) // the frames before are missing, or it is damaged
+            {
+                std::fill_n(lines[channel], kSpectrumLines, 0.0f);
+                granule.activeLines = 0;
+            }
+            position = end;
+        }
+        if (header.mode == MPEGHeader::JOINT_STEREO && header.modeExtension)
+            joinStereo(header, granules[i], lines);
+
+        SubbandBlock block = {};
+        for (int channel = 0; channel < channels; ++channel)
+            transform(granules[i][channel], granules[i][channel].activeLines, lines[channel], channel, block);
+        synthesise(block, channels, out, stride);
+        out = out ? out + kSpectrumLines * stride : nullptr;
+    }
+    mKept = std::min(kReservoir, dataBytes);
+    std::memmove(frameBody() - mKept, data + dataBytes - mKept, mKept);
+}
