@@ -1,6 +1,7 @@
 // Opens bytes with a codec, without an engine around it.
 #pragma once
 #include "codec/codec.h"
+#include "file/file_disk.h"
 #include "file/file_memory.h"
 
 #include <string>
@@ -14,18 +15,18 @@ public:
         : mBytes(new char[bytes.size()])
     {
         std::copy(bytes.begin(), bytes.end(), mBytes.get()); // exactly its size, so that any byte beyond is caught
-        Codec::create(*description, nullptr, &mCodec);
         File *file = make<MemoryFile>().release();
         file->init(nullptr, 0, 0);
         result = file->open(mBytes.get(), uint32_t(bytes.size()), 0, nullptr);
-        mCodec->mFile = file;
-        if (result == ZIRK_OK)
-            result = description->open(mCodec, mode, info);
-        if (result != ZIRK_OK || !mCodec->waveformat)
-            return;
-        mCodec->getWaveFormat(0, &format);
-        if (format.pcmblocksize >= 2)
-            result = mCodec->allocateStaging(format.pcmblocksize, format.channels, format.format);
+        open(file, description, mode, info);
+    }
+    // From the disk.
+    OpenCodec(const char *path, const ZIRK_CODEC_DESCRIPTION_EX *description, ZIRK_MODE mode = 0)
+    {
+        File *file = make<DiskFile>().release();
+        file->init(nullptr, 0, 2048);
+        result = file->open(path, 0, 0, nullptr);
+        open(file, description, mode, nullptr);
     }
     ~OpenCodec() { mCodec->release(true); }
 
@@ -52,6 +53,26 @@ public:
     ZIRK_CODEC_WAVEFORMAT format = {};
 
 private:
+    // As the engine does for a sound that is decoded into memory.
+    void open(File *file, const ZIRK_CODEC_DESCRIPTION_EX *description, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *info)
+    {
+        Codec::create(*description, nullptr, &mCodec);
+        mCodec->mFlags |= Codec::LENGTH_EXACT;
+        mCodec->mFile = file;
+        if (result == ZIRK_OK)
+            result = description->open(mCodec, mode, info);
+        if (result != ZIRK_OK || !mCodec->waveformat)
+            return;
+        mCodec->getWaveFormat(0, &format);
+        CodecContextInfo context;
+        if (description->getcontextinfo)
+            description->getcontextinfo(mCodec, format.channels, &context);
+        mCodec->allocateContext(context.size);
+        if (format.pcmblocksize >= 2)
+            result = mCodec->allocateStaging(format.pcmblocksize, format.channels, format.format);
+        mCodec->bind(mCodec, format.channels, format.frequency, 0);
+    }
+
     std::unique_ptr<char[]> mBytes;
     Codec *mCodec = nullptr;
 };

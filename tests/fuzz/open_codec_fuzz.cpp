@@ -3,6 +3,7 @@
 //     tests/fuzz/run open_codec_fuzz [seconds] [corpus folder]
 //
 // What it finds becomes a small case among the tests of the codec.
+#include "codec/codec_mpeg.h"
 #include "codec/codec_tag.h"
 #include "codec/codec_wav.h"
 #include "codec/syncpoint.h"
@@ -27,7 +28,8 @@ struct Points : SyncPointOwner
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
 {
-    static const ZIRK_CODEC_DESCRIPTION_EX *const kCodecs[] = {CodecWav::getDescription(), CodecTag::getDescription()};
+    static const ZIRK_CODEC_DESCRIPTION_EX *const kCodecs[] = {CodecWav::getDescription(), CodecTag::getDescription(),
+                                                               CodecMPEG::getDescription()};
     if (size < 2)
         return 0;
     const ZIRK_CODEC_DESCRIPTION_EX &description = *kCodecs[data[0] % std::size(kCodecs)];
@@ -40,7 +42,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
     codec->mFile = make<MemoryFile>().release();
     codec->mFile->init(nullptr, 0, 0);
     if (size && codec->mFile->open(reinterpret_cast<const char *>(data), uint32_t(size), 0, nullptr) == ZIRK_OK &&
-        description.open(codec, 0, nullptr) == ZIRK_OK && codec->waveformat)
+        description.open(codec, step % 2 ? ZIRK_ACCURATE_LENGTH : 0, nullptr) == ZIRK_OK && codec->waveformat)
     {
         ZIRK_CODEC_WAVEFORMAT format;
         codec->getWaveFormat(0, &format);
@@ -49,6 +51,11 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
         {
             if (format.pcmblocksize >= 2 && codec->allocateStaging(format.pcmblocksize, format.channels, format.format))
                 abort();
+            CodecContextInfo context;
+            if (description.getcontextinfo)
+                description.getcontextinfo(codec, format.channels, &context);
+            codec->allocateContext(context.size);
+            codec->bind(codec, format.channels, format.frequency, 0);
             Points points;
             if (description.soundcreate)
                 description.soundcreate(codec, 0, reinterpret_cast<ZIRK_SOUND *>(&points));

@@ -630,7 +630,7 @@ TEST_F(SoundTest, OutlivesTheClosedSystem)
 
 TEST_F(SoundTest, PlaysTheSameWhileItIsCompressed)
 {
-    for (const char *name : {"ima_mono.wav", "ima_stereo.wav"})
+    for (const char *name : {"ima_mono.wav", "ima_stereo.wav", "variable.mp3", "layer2.mp2"})
         for (const unsigned start : {0u, 700u})
         {
             SCOPED_TRACE(testing::Message() << name << " from " << start);

@@ -1,4 +1,5 @@
 #include "codec/decoders.h"
+#include "codec/codec_mpeg.h"
 #include "codec/codec_raw.h"
 #include "codec/codec_wav.h"
 
@@ -9,6 +10,7 @@ const ZIRK_CODEC_DESCRIPTION_EX *getDecoderDescription(CodecKind kind)
     case CODEC_KIND_ADPCM:
         return CodecWav::getDescription();
     case CODEC_KIND_MPEG:
+        return CodecMPEG::getDescription();
     case CODEC_KIND_VORBIS:
     case CODEC_KIND_ZADPCM:
         return nullptr;

@@ -1,11 +1,5 @@
 #include "codec/mpeg_decoder.h"
 
-void MPEGDecoder::reset()
-{
-    *this = {};
-    mTables = &MPEGTables::get();
-}
-
 uint32_t MPEGDecoder::decode(const MPEGHeader &header, int16_t *out, int stride)
 {
     if (header.layer == 2)

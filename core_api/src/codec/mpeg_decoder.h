@@ -24,7 +24,9 @@ struct alignas(16) SubbandBlock
 class MPEGDecoder
 {
 public:
-    void reset();
+    void reset() { *this = {}; }
+    // For a jump: the bytes of the frames before are not those that the next one begins in.
+    void forgetReservoir() { mKept = 0; }
 
     uint8_t *frameBody() { return mData + kReservoir; }
     // Puts each channel's samples `stride` apart; `out` may be null. Returns the samples of each channel. Damaged parts
@@ -46,7 +48,7 @@ private:
     void transform(const Granule &granule, int activeLines, float *lines, int channel, SubbandBlock &block);
     void synthesise(const SubbandBlock &block, int channels, int16_t *out, int stride);
 
-    const MPEGTables *mTables = nullptr;
+    const MPEGTables *mTables = &MPEGTables::get();
     uint8_t mScaleFactors[2][39] = {};
     float mOverlap[2][kSubbands * kLinesPerSubband] = {}; // the second half of the last transform
     float mSums[2][kHistory][kSums] = {};

@@ -33,8 +33,7 @@ bool MPEGHeader::read(const uint8_t *bytes, bool bankData)
         if (!bankData && !isLowRate() && (mode == MONO ? kbps >= 224 : low))
             return false;
     }
-    const uint32_t bytesPerKbps = layer == 3 && isLowRate() ? 72000 : 144000;
-    const uint32_t frame = uint32_t(kbps) * bytesPerKbps / uint32_t(frequency) + (bits >> 9 & 1);
+    const uint32_t frame = uint32_t(bytesOfFrames(1)) + (bits >> 9 & 1);
     bodyBytes = frame - kBytes;
     return bodyBytes >= kSmallestBody && bodyBytes <= kLargestBody;
 }

@@ -28,6 +28,11 @@ struct MPEGHeader
     bool isLowRate() const { return rateIndex > 2; } // MPEG-2 and 2.5
     uint32_t samples() const { return layer == 3 && isLowRate() ? 576 : 1152; }
     uint32_t frameBytes() const { return kBytes + bodyBytes; }
+    // As many frames of this bit rate as a whole: single ones may be a byte longer or shorter.
+    uint64_t bytesOfFrames(uint64_t count) const
+    {
+        return count * uint32_t(kbps) * (samples() * 125) / uint32_t(frequency);
+    }
 
     uint8_t layer = 0;     // 2 or 3
     uint8_t rateIndex = 0; // 0 to 8: 44100, 48000, 32000 Hz, their halves and their quarters

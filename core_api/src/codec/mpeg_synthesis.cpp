@@ -2,7 +2,7 @@
 // before, times a window. Four spectra are transformed at a time, one in each lane; the window has a lane for each
 // sample.
 #include "codec/mpeg_decoder.h"
-#include "dsp/lanes.h"
+#include "runtime/lanes.h"
 
 // out[n] = sum of in[k] cos(n (2k + 1) pi / 2N), k = 0 to N - 1. The even ones are sums of half as many values, and so,
 // added in pairs, are the odd ones.

@@ -2,7 +2,7 @@
 // time, one in each lane.
 #include "codec/mpeg_decoder.h"
 #include "codec/mpeg_layer3.h"
-#include "dsp/lanes.h"
+#include "runtime/lanes.h"
 
 namespace
 {

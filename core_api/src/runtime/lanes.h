@@ -28,3 +28,16 @@ template <class Vector> void storeLanes(float *to, const Vector &lanes)
 {
     std::memcpy(to, &lanes, sizeof lanes);
 }
+
+// Lane j of vector i becomes lane i of vector j.
+inline void transposeLanes(Float4 *four)
+{
+    const Float4 a = __builtin_shufflevector(four[0], four[1], 0, 4, 1, 5);
+    const Float4 b = __builtin_shufflevector(four[2], four[3], 0, 4, 1, 5);
+    const Float4 c = __builtin_shufflevector(four[0], four[1], 2, 6, 3, 7);
+    const Float4 d = __builtin_shufflevector(four[2], four[3], 2, 6, 3, 7);
+    four[0] = __builtin_shufflevector(a, b, 0, 1, 4, 5);
+    four[1] = __builtin_shufflevector(a, b, 2, 3, 6, 7);
+    four[2] = __builtin_shufflevector(c, d, 0, 1, 4, 5);
+    four[3] = __builtin_shufflevector(c, d, 2, 3, 6, 7);
+}

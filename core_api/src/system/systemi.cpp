@@ -4,6 +4,7 @@
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
 #include "channel/reverbi.h"
+#include "codec/codec_mpeg.h"
 #include "codec/codec_wav.h"
 #include "core/expandingpool.h"
 #include "dsp/downmix.h"
@@ -202,6 +203,9 @@ ZIRK_RESULT SystemI::initCodecPools()
 {
     if (mAdvancedSettings.maxADPCMCodecs > 0)
         ZIRK_TRY(DSPCodecPoolRegister(CODEC_KIND_ADPCM, CodecWav::getDescription(), mAdvancedSettings.maxADPCMCodecs,
+                                      kPooledChannels));
+    if (mAdvancedSettings.maxMPEGCodecs > 0)
+        ZIRK_TRY(DSPCodecPoolRegister(CODEC_KIND_MPEG, CodecMPEG::getDescription(), mAdvancedSettings.maxMPEGCodecs,
                                       kPooledChannels));
     if (mSoftwareChannels > 0)
         ZIRK_TRY(DSPCodecPoolRegister(CODEC_KIND_PCM, nullptr, mSoftwareChannels, kPooledChannels));

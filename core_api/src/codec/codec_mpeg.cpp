@@ -1,0 +1,410 @@
+#include "codec/codec_mpeg.h"
+#include "codec/mpeg_decoder.h"
+#include "codec/pcm.h"
+#include "file/file.h"
+
+#include <algorithm>
+#include <cstring>
+
+constexpr uint32_t kBlockSamples = 1152;    // the longest frame
+constexpr uint32_t kProbeCandidates = 4096; // bytes at which the first frame may begin
+constexpr uint32_t kLeadIn = 9;             // frames to decode before the one that is wanted
+constexpr uint32_t kBankLeadIn = 3;
+constexpr uint32_t kID3v1Bytes = 128;
+
+#define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecMPEG", __func__, __VA_ARGS__)
+
+struct CodecMPEG::Pair
+{
+    MPEGDecoder decoder;
+    uint32_t storedBytes = 0; // of its last frame
+};
+
+const ZIRK_CODEC_DESCRIPTION_EX *CodecMPEG::getDescription()
+{
+    static const ZIRK_CODEC_DESCRIPTION_EX description = []
+    {
+        ZIRK_CODEC_DESCRIPTION_EX d = describeCodec<CodecMPEG>("ZIRK MPEG Codec", ZIRK_SOUND_TYPE_MPEG,
+                                                               ZIRK_TIMEUNIT_PCM | ZIRK_TIMEUNIT_RAWBYTES);
+        d.mKind = CODEC_KIND_MPEG;
+        d.open = codecCallback<&CodecMPEG::openInternal>;
+        d.read = codecCallback<&CodecMPEG::readInternal>;
+        d.setposition = codecCallback<&CodecMPEG::setPositionInternal>;
+        d.soundcreate = codecCallback<&CodecMPEG::soundCreateInternal>;
+        d.reset = codecCallback<&CodecMPEG::resetInternal>;
+        d.getcontextinfo = getContextInfo;
+        d.bind = codecCallback<&CodecMPEG::bindInternal>;
+        d.unbind = codecCallback<&CodecMPEG::unbindInternal>;
+        return d;
+    }();
+    return &description;
+}
+
+// --- Open
+
+ZIRK_RESULT CodecMPEG::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
+{
+    CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "attempting to open as MPEG..\n");
+    mType = ZIRK_SOUND_TYPE_MPEG;
+    numsubsounds = 0;
+    waveformat = &mWaveFormat;
+    ZIRK_TRY(mFile->getSize(&mWaveFormat.lengthbytes));
+    ZIRK_RESULT result = openWrapper();
+    if (result == ZIRK_OK)
+        result = findFirstFrame(mode & ZIRK_MPEG_SEARCH ? UINT32_MAX : kProbeCandidates);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    mWaveFormat.format = ZIRK_SOUND_FORMAT_PCM16;
+    mWaveFormat.channels = mFirst.channels;
+    mWaveFormat.frequency = mFirst.frequency;
+    mWaveFormat.pcmblocksize = kBlockSamples;
+    uint32_t numFrames = 0;
+    ZIRK_TRY(readContents(&numFrames));
+    ZIRK_TRY(findLength(mode & ZIRK_ACCURATE_LENGTH && mFile->has(File::SEEKABLE), numFrames));
+    return mFile->seek(int(mDataOffset), SEEK_FROM_START);
+}
+
+// A RIFF/WAVE file whose data are MPEG frames. One that can't be read may still hold frames.
+ZIRK_RESULT CodecMPEG::openWrapper()
+{
+    const ZIRK_RESULT result = mWave.read(mFile);
+    ZIRK_REQUIRE(result == ZIRK_OK && mWave.mHasFormat && mWave.mHasData, ZIRK_OK);
+    const uint16_t tag = mWave.mFormat.tag;
+    ZIRK_REQUIRE(tag == WaveFormat::MPEG || tag == WaveFormat::MPEG_LAYER3, ZIRK_ERR_FORMAT);
+    mDataOffset = mWave.mDataOffset;
+    mWaveFormat.lengthbytes = mWave.mDataBytes;
+    if (mWave.mLoopEnd > mWave.mLoopStart)
+    {
+        mWaveFormat.loopstart = mWave.mLoopStart;
+        mWaveFormat.loopend = mWave.mLoopEnd;
+        mWaveFormat.mode = ZIRK_LOOP_NORMAL;
+    }
+    return ZIRK_OK;
+}
+
+// A frame is followed by another of its kind, or by the end.
+ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t candidates)
+{
+    for (uint32_t position = 0; position < candidates; ++position)
+    {
+        ZIRK_RESULT result = readHeaderAt(position, &mFirst);
+        if (result == ZIRK_OK)
+        {
+            MPEGHeader next;
+            result = readHeaderAt(position + mFirst.frameBytes(), &next);
+            const bool same = next.frequency == mFirst.frequency && next.channels == mFirst.channels;
+            if (result == ZIRK_ERR_FILE_EOF || (result == ZIRK_OK && same))
+            {
+                mDataOffset += position;
+                if (mWaveFormat.lengthbytes != kUnknownLength)
+                    mWaveFormat.lengthbytes -= position;
+                return ZIRK_OK;
+            }
+        }
+        const bool goOn = result == ZIRK_OK || result == ZIRK_ERR_FORMAT || result == ZIRK_ERR_SEEK_FAILED;
+        ZIRK_REQUIRE(goOn, result);
+    }
+    CODEC_LOG(ZIRK_DEBUG_LEVEL_ERROR, "failed to open as mpeg\n");
+    return ZIRK_ERR_FORMAT;
+}
+
+// The first frame may tell, in place of sound, how many follow and where:
+//
+//     "Xing", flags 32, then what they say is there: number of frames 32, of bytes 32, table of contents 100 bytes
+ZIRK_RESULT CodecMPEG::readContents(uint32_t *numFrames)
+{
+    const uint32_t tag = mFirst.isLowRate() ? (mFirst.channels == 1 ? 13 : 21) : (mFirst.channels == 1 ? 21 : 36);
+    uint8_t bytes[36 + 8 + 4 + 4 + sizeof(mContents)];
+    const uint32_t size = std::min<uint32_t>(mFirst.frameBytes(), sizeof(bytes));
+    ZIRK_TRY(mFile->seek(int(mDataOffset), SEEK_FROM_START));
+    ZIRK_REQUIRE(readExactly(bytes, size) == ZIRK_OK, ZIRK_OK);
+    ZIRK_REQUIRE(size >= tag + 8 && std::memcmp(bytes + tag, "Xing", 4) == 0, ZIRK_OK);
+    const uint8_t flags = bytes[tag + 7];
+    uint32_t at = tag + 8;
+    if (flags & 1 && at + 4 <= size)
+        *numFrames = uint32_t(bytes[at]) << 24 | bytes[at + 1] << 16 | bytes[at + 2] << 8 | bytes[at + 3];
+    at += (flags & 1 ? 4 : 0) + (flags & 2 ? 4 : 0);
+    mHasContents = flags & 4 && at + sizeof(mContents) <= size;
+    if (mHasContents)
+        std::memcpy(mContents, bytes + at, sizeof(mContents));
+
+    const uint32_t frame = mFirst.frameBytes();
+    mDataOffset += frame;
+    if (mWaveFormat.lengthbytes != kUnknownLength)
+        mWaveFormat.lengthbytes -= std::min(frame, mWaveFormat.lengthbytes);
+    MPEGHeader first;
+    if (readHeaderAt(0, &first) == ZIRK_OK && first.channels == mFirst.channels)
+        mFirst = first;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecMPEG::findLength(bool exactly, uint32_t numFrames)
+{
+    const uint32_t bytes = mWaveFormat.lengthbytes;
+    mWaveFormat.lengthpcm = kUnknownLength;
+    ZIRK_REQUIRE(bytes != kUnknownLength, ZIRK_OK);
+    uint64_t frames = 0;
+    if (exactly)
+    {
+        uint32_t end = 0;
+        ZIRK_TRY(passFrames(UINT32_MAX, &mOwnOffsets, &end));
+        frames = uint32_t(mOwnOffsets.count());
+        ZIRK_REQUIRE(frames, ZIRK_ERR_FORMAT);
+    }
+    else if (numFrames)
+        frames = std::min(numFrames, bytes / (MPEGHeader::kBytes + MPEGHeader::kSmallestBody) + 1);
+    else
+    {
+        const uint32_t frame = (mFirst.frameBytes() + 1) & ~1u;
+        frames = (uint64_t(bytes) + frame - 1) / frame + 1;
+        mFlags &= ~LENGTH_EXACT;
+    }
+    mWaveFormat.lengthpcm = uint32_t(std::min<uint64_t>(frames * mFirst.samples(), kUnknownLength - 1));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecMPEG::soundCreateInternal(int subsound, ZIRK_SOUND *sound)
+{
+    return mWave.moveCuePoints(sound, subsound);
+}
+
+// --- Decoders
+
+ZIRK_RESULT CodecMPEG::getContextInfo(ZIRK_CODEC_STATE *, int channels, CodecContextInfo *info)
+{
+    MPEGTables::get(); // built here, not by the mixer
+    info->size = uint32_t(channels + 1) / 2 * sizeof(Pair);
+    info->blockLength = kBlockSamples;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecMPEG::bindInternal(int channels, int, int, void *memory, Codec *source)
+{
+    mPairs = static_cast<Pair *>(memory);
+    mNumPairs = mPairs ? uint32_t(channels + 1) / 2 : 0;
+    if (source->mType == ZIRK_SOUND_TYPE_MPEG)
+    {
+        const CodecMPEG *const codec = static_cast<CodecMPEG *>(source);
+        mOffsets = &codec->mOwnOffsets;
+        mFirst = codec->mFirst;
+        mHasContents = codec->mHasContents;
+        std::copy_n(codec->mContents, sizeof(mContents), mContents);
+    }
+    return resetInternal();
+}
+
+ZIRK_RESULT CodecMPEG::unbindInternal()
+{
+    mPairs = nullptr;
+    mNumPairs = 0;
+    mOffsets = nullptr;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecMPEG::resetInternal()
+{
+    for (uint32_t i = 0; i < mNumPairs; ++i)
+        new (&mPairs[i]) Pair();
+    mLayer = 0;
+    return ZIRK_OK;
+}
+
+// --- Read
+
+// The data of a sample bank are followed by those of the next sound.
+ZIRK_RESULT CodecMPEG::readExactly(void *buffer, uint32_t size)
+{
+    uint32_t position = 0, got = 0;
+    ZIRK_TRY(mFile->tell(&position));
+    const uint32_t length = waveformat->lengthbytes;
+    ZIRK_REQUIRE(length == kUnknownLength || uint64_t(position) + size <= uint64_t(mDataOffset) + length,
+                 ZIRK_ERR_FILE_EOF);
+    const ZIRK_RESULT result = mFile->read(buffer, 1, size, &got);
+    return result == ZIRK_OK && got < size ? ZIRK_ERR_FILE_EOF : result;
+}
+
+ZIRK_RESULT CodecMPEG::readHeaderAt(uint32_t position, MPEGHeader *header)
+{
+    uint8_t bytes[MPEGHeader::kBytes];
+    const uint64_t place = uint64_t(mDataOffset) + position;
+    ZIRK_REQUIRE(place <= INT32_MAX, ZIRK_ERR_FILE_EOF);
+    ZIRK_RESULT result = mFile->seek(int(place), SEEK_FROM_START);
+    if (result == ZIRK_OK)
+        result = readExactly(bytes, sizeof(bytes));
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    return header->read(bytes, has(BANK_DATA)) ? ZIRK_OK : ZIRK_ERR_FORMAT;
+}
+
+// Sample banks fill frames up.
+uint32_t CodecMPEG::storedBytes(const MPEGHeader &header, uint32_t previous) const
+{
+    const uint32_t bytes = header.frameBytes();
+    if (!has(BANK_DATA))
+        return bytes;
+    if (waveformat->channels > 2)
+        return (std::max(bytes, previous) + 15) & ~15u;
+    return header.layer == 3 ? (bytes + 3) & ~3u : bytes;
+}
+
+// The file stands behind a header that may be none. It stands there again afterwards.
+bool CodecMPEG::isFollowed(const MPEGHeader &header, uint32_t stored)
+{
+    uint32_t position = 0;
+    if (!mFile->has(File::SEEKABLE) || mFile->tell(&position) != ZIRK_OK)
+        return true;
+    MPEGHeader next;
+    const ZIRK_RESULT result = readHeaderAt(position - MPEGHeader::kBytes - mDataOffset + stored, &next);
+    return mFile->seek(int(position), SEEK_FROM_START) == ZIRK_OK &&
+           (result == ZIRK_ERR_FILE_EOF || (result == ZIRK_OK && next.layer == header.layer));
+}
+
+// Passes over what is no frame. Where it had to look for one, only what another follows counts.
+ZIRK_RESULT CodecMPEG::nextFrame(const Pair &pair, int channels, MPEGHeader *header)
+{
+    for (bool sure = !has(MPEG_VERIFY_NEXT_FRAME);; sure = false)
+    {
+        uint8_t bytes[MPEGHeader::kBytes];
+        const ZIRK_RESULT result = readExactly(bytes, sizeof(bytes));
+        ZIRK_REQUIRE(result == ZIRK_OK, result);
+        const bool fits = header->read(bytes, has(BANK_DATA)) && header->channels == channels;
+        if (fits &&
+            (sure ? !mLayer || header->layer == mLayer : isFollowed(*header, storedBytes(*header, pair.storedBytes))))
+        {
+            mLayer = header->layer;
+            mFlags &= ~MPEG_VERIFY_NEXT_FRAME;
+            return ZIRK_OK;
+        }
+        const bool isTag = std::memcmp(bytes, "TAG", 3) == 0;
+        ZIRK_TRY(mFile->seek(isTag ? int(kID3v1Bytes - sizeof(bytes)) : 1 - int(sizeof(bytes)), SEEK_FROM_HERE));
+    }
+}
+
+// One frame for each pair of channels, whatever is asked for.
+ZIRK_RESULT CodecMPEG::readInternal(void *buffer, unsigned int, unsigned int *samplesRead)
+{
+    *samplesRead = 0;
+    ZIRK_REQUIRE(numPairs() <= mNumPairs, ZIRK_ERR_INTERNAL_FAULT);
+    uint32_t samples = kBlockSamples;
+    for (uint32_t i = 0; i < numPairs(); ++i)
+    {
+        Pair &pair = mPairs[i];
+        MPEGHeader header;
+        ZIRK_RESULT result = nextFrame(pair, pairChannels(i), &header);
+        if (result == ZIRK_OK)
+            result = readExactly(pair.decoder.frameBody(), header.bodyBytes);
+        ZIRK_REQUIRE(result == ZIRK_OK, result);
+        pair.storedBytes = storedBytes(header, pair.storedBytes);
+        if (pair.storedBytes > header.frameBytes())
+            ZIRK_TRY(mFile->seek(int(pair.storedBytes - header.frameBytes()), SEEK_FROM_HERE));
+
+        int16_t *const out = buffer ? static_cast<int16_t *>(buffer) + 2 * i : nullptr;
+        samples = std::min(samples, pair.decoder.decode(header, out, waveformat->channels));
+        if (header.frequency != waveformat->frequency && !has(BANK_DATA) && !has(POOLED))
+        {
+            const float frequency = float(header.frequency);
+            ZIRK_TRY(metaData(ZIRK_TAGTYPE_ENGINE, "Sample Rate Change", &frequency, sizeof(frequency),
+                              ZIRK_TAGDATATYPE_FLOAT, true));
+            waveformat->frequency = header.frequency;
+        }
+    }
+    *samplesRead = samples;
+    return ZIRK_OK;
+}
+
+// --- Seek
+
+ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
+{
+    for (uint32_t i = 0; i < mNumPairs; ++i)
+        mPairs[i].decoder.forgetReservoir();
+    if (unit == ZIRK_TIMEUNIT_RAWBYTES)
+        return seekPCM(*this, position, unit);
+
+    if (has(BANK_DATA) && position)
+        ZIRK_TRY(readHeaderAt(0, &mFirst));
+    const uint32_t frame = position / mFirst.samples();
+    uint32_t leadIn = std::min(frame, has(BANK_DATA) ? kBankLeadIn : kLeadIn);
+    uint32_t offset = 0;
+    if (frame > leadIn)
+        ZIRK_TRY(findOffset(frame - leadIn, &offset));
+    if (offset >= waveformat->lengthbytes) // there is no such place
+        offset = leadIn = 0;
+    ZIRK_TRY(seekPCM(*this, offset, ZIRK_TIMEUNIT_RAWBYTES));
+    if (offset && !has(BANK_DATA))
+        mFlags |= MPEG_VERIFY_NEXT_FRAME;
+    for (; leadIn; --leadIn)
+    {
+        uint32_t samples = 0;
+        const ZIRK_RESULT result = readInternal(nullptr, kBlockSamples, &samples);
+        ZIRK_REQUIRE(result == ZIRK_OK, result);
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecMPEG::passFrames(uint32_t most, DynamicArray<uint32_t> *offsets, uint32_t *end)
+{
+    const uint32_t length = waveformat->lengthbytes;
+    uint32_t position = 0;
+    for (uint32_t i = 0; i < mNumPairs; ++i)
+        mPairs[i].storedBytes = 0;
+    for (uint32_t passed = 0; passed < most && position < length;)
+    {
+        const uint32_t pair = passed % numPairs();
+        MPEGHeader header;
+        const ZIRK_RESULT result = readHeaderAt(position, &header);
+        if (result != ZIRK_OK && result != ZIRK_ERR_FORMAT)
+            break;
+        const bool fits = result == ZIRK_OK && header.channels == pairChannels(pair) &&
+                          header.layer == mFirst.layer && header.frameBytes() <= length - position;
+        if (!fits)
+        {
+            ++position;
+            continue;
+        }
+        if (offsets)
+            ZIRK_TRY(offsets->pushBack(position));
+        const uint32_t stored = storedBytes(header, pair < mNumPairs ? mPairs[pair].storedBytes : 0);
+        if (pair < mNumPairs)
+            mPairs[pair].storedBytes = stored;
+        position += stored;
+        ++passed;
+    }
+    *end = position;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecMPEG::findOffset(uint32_t frame, uint32_t *offset)
+{
+    if (mOffsets && !mOffsets->isEmpty())
+    {
+        *offset = mOffsets->data()[std::min(frame, uint32_t(mOffsets->count() - 1))];
+        return ZIRK_OK;
+    }
+    const void *memory = nullptr;
+    ZIRK_TRY(mFile->getMemoryPointer(&memory, 0));
+    if (memory)
+        return passFrames(frame * numPairs(), nullptr, offset);
+
+    const uint64_t length = waveformat->lengthbytes;
+    const uint64_t frames = std::max(waveformat->lengthpcm / mFirst.samples(), 1u);
+    uint64_t place = length * frame / frames;
+    if (mHasContents)
+    {
+        const double percent = std::min(100.0 * frame / double(frames), 100.0);
+        const int part = std::min(int(percent), 99);
+        const double from = mContents[part], to = part < 99 ? mContents[part + 1] : 256;
+        place = uint64_t(std::max((from + (to - from) * (percent - part)) / 256, 0.0) * double(length));
+    }
+    else
+    {
+        // A constant bit rate, unless that gives quite another number of frames than there are. A byte before, since
+        // frames are rounded in either way.
+        const uint64_t stored = storedBytes(mFirst, 0);
+        const auto constant = [&](uint64_t count)
+        { return has(BANK_DATA) ? count * numPairs() * stored : mFirst.bytesOfFrames(count); };
+        const int64_t off = int64_t(constant(frames)) - int64_t(length);
+        if (!has(LENGTH_EXACT) || std::abs(off) < int64_t(8 * stored))
+            place = constant(frame) - !has(BANK_DATA);
+    }
+    *offset = uint32_t(std::min<uint64_t>(place, kUnknownLength));
+    return ZIRK_OK;
+}

@@ -1,0 +1,230 @@
+// What is right is what libmpg123 decodes, from files of LAME and TwoLAME.
+#include "codec/codec_mpeg.h"
+#include "codec/codec_test_support.h"
+#include "codec/mpeg_files.h"
+#include "support/log_capture.h"
+
+#include <cstring>
+
+namespace
+{
+using Samples = std::vector<int16_t>;
+
+Samples decode(OpenCodec &codec, uint32_t count = UINT32_MAX)
+{
+    const std::string bytes = codec.read(1500, count);
+    Samples samples(bytes.size() / sizeof(int16_t));
+    std::memcpy(samples.data(), bytes.data(), bytes.size());
+    return samples;
+}
+Samples decode(const std::string &file, ZIRK_MODE mode = 0)
+{
+    OpenCodec codec(file, CodecMPEG::getDescription(), mode);
+    EXPECT_EQ(codec.result, ZIRK_OK);
+    return decode(codec);
+}
+ZIRK_RESULT open(const std::string &file, ZIRK_MODE mode = 0)
+{
+    LogCapture quiet;
+    return OpenCodec(file, CodecMPEG::getDescription(), mode).result;
+}
+
+// In steps of 16 bits.
+int largestDifference(const Samples &samples, const std::vector<float> &expected)
+{
+    int largest = 0;
+    for (size_t i = 0; i < samples.size(); ++i)
+        largest = std::max(largest, std::abs(samples[i] - int(std::clamp(expected[i] * 32767, -32768.0f, 32767.0f))));
+    return largest;
+}
+} // namespace
+
+TEST(CodecMPEG, AgreesWithAnIndependentDecoder)
+{
+    std::vector<std::string> files;
+    for (const char *rate : {"44.1", "48", "32", "22.05", "24", "16", "11.025", "12", "8"})
+        for (const char *options :
+             {"-m j --cbr -b 32 -t", "-m j --cbr -b 64 -t", "-m s -p --cbr -b 128 -t", "-m d --cbr -b 96 -t"})
+            files.push_back(lame(std::string(options) + " --resample " + rate));
+    files.push_back(lame("--cbr -b 320 -t"));
+    files.push_back(lame("--cbr -b 48 -t --resample 24", 1));
+    for (const char *rate : {"44100", "48000", "32000", "22050", "24000", "16000"})
+        for (const char *options : {"-m j -b 64", "-m j -b 128 -p", "-m s -b 160", "-m d -b 96"})
+            files.push_back(twolame(std::string(options) + " -s " + rate));
+    for (const char *options : {"-b 384", "-b 48 -s 24000", "-b 48 -s 32000", "-b 192"})
+        files.push_back(twolame(options, std::strstr(options, "384") ? 2 : 1));
+
+    for (size_t i = 0; i < files.size(); ++i)
+    {
+        SCOPED_TRACE(testing::Message() << "file " << i);
+        const std::vector<float> expected = decodeIndependently(files[i]);
+        const Samples samples = decode(files[i]);
+        ASSERT_EQ(samples.size(), expected.size());
+        ASSERT_GT(samples.size(), 5000u);
+        EXPECT_LE(largestDifference(samples, expected), 1);
+    }
+}
+
+TEST(CodecMPEG, SeeksToTheExactSample)
+{
+    const struct
+    {
+        const char *name;
+        std::string file;
+        bool onDisk;
+        ZIRK_MODE mode;
+    } cases[] = {
+        {"variable, in memory", lame("-V 4", 2, 150000), false, 0},
+        {"variable, with its frames counted", lame("-V 4 --resample 24", 1, 150000), true, ZIRK_ACCURATE_LENGTH},
+        {"constant", lame("--cbr -b 128 -t", 2, 150000), true, 0},
+        {"constant, low rate", lame("--cbr -b 64 -t --resample 22.05", 2, 150000), true, 0},
+        {"layer II", twolame("-s 44100 -b 192 -d", 2, 150000), true, 0},
+    };
+    for (const auto &c : cases)
+    {
+        SCOPED_TRACE(c.name);
+        const std::string path = testing::TempDir() + "seek.mp3";
+        std::ofstream(path, std::ios::binary) << c.file;
+        const Samples all = decode(c.file, c.mode);
+        const auto seek = [&](OpenCodec codec)
+        {
+            const uint32_t channels = uint32_t(codec.format.channels);
+            const uint32_t length = uint32_t(all.size()) / channels;
+            for (const uint32_t position : {length / 2, 1u, 1152u, 0u, 5000u, length / 3 + 7, length - 3000, 20000u})
+            {
+                ASSERT_EQ(codec->reset(), ZIRK_OK);
+                ASSERT_EQ(codec->setPosition(0, position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+                const Samples part = decode(codec, 2000);
+                const size_t start = size_t(position) * channels;
+                EXPECT_EQ(part, Samples(all.begin() + start, all.begin() + start + 2000 * channels)) << position;
+            }
+        };
+        if (c.onDisk)
+            seek(OpenCodec(path.c_str(), CodecMPEG::getDescription(), c.mode));
+        else
+            seek(OpenCodec(c.file, CodecMPEG::getDescription(), c.mode));
+    }
+}
+
+TEST(CodecMPEG, KnowsItsLength)
+{
+    const std::string constant = lame("--cbr -b 128 -t"), variable = lame("-V 4");
+    const uint32_t frames = uint32_t(decodeIndependently(constant).size()) / 2 / 1152;
+    const auto length = [](const std::string &file, ZIRK_MODE mode)
+    {
+        OpenCodec codec(file, CodecMPEG::getDescription(), mode);
+        EXPECT_EQ(codec->has(Codec::LENGTH_EXACT), mode || file.find("Xing") != std::string::npos);
+        return codec.format.lengthpcm;
+    };
+    EXPECT_EQ(length(constant, ZIRK_ACCURATE_LENGTH), frames * 1152);
+    EXPECT_NEAR(length(constant, 0) / 1152.0, frames, 2); // a guess that is never too short
+    EXPECT_GE(length(constant, 0), frames * 1152);
+    // The first frame holds a table in place of sound.
+    EXPECT_EQ(length(variable, 0), decode(variable).size() / 2);
+    EXPECT_EQ(length(variable, ZIRK_ACCURATE_LENGTH), decode(variable).size() / 2);
+    EXPECT_EQ(decode(variable).size(), decodeIndependently(variable).size() - 2 * 1152);
+}
+
+TEST(CodecMPEG, FindsItsFramesAmongOtherBytes)
+{
+    const std::string file = lame("--cbr -b 128 -t");
+    const Samples samples = decode(file);
+    const std::string tag = "TAG" + std::string(125, '\xFF'), junk(5000, '\x55');
+    EXPECT_EQ(decode(junk.substr(0, 4000) + file), samples);
+    EXPECT_EQ(open(junk + file), ZIRK_ERR_FORMAT);
+    EXPECT_EQ(decode(junk + file, ZIRK_MPEG_SEARCH), samples);
+    EXPECT_EQ(decode(file + tag), samples);
+    EXPECT_EQ(decode(file + tag + file).size(), 2 * samples.size());
+    EXPECT_EQ(decode(file.substr(0, 417)).size(), 2 * 1152u) << "one frame is enough";
+
+    const auto le = [](uint32_t value, int bytes) { return std::string(reinterpret_cast<char *>(&value), bytes); };
+    const auto wave = [&](int format)
+    {
+        const std::string chunks = "WAVEfmt " + le(16, 4) + le(format, 2) + le(2, 2) + le(44100, 4) + le(16000, 4) +
+                                   le(1, 2) + le(0, 2) + "data" + le(uint32_t(file.size()), 4) + file + "LIST" +
+                                   le(400, 4) + std::string(400, '\xFF');
+        return "RIFF" + le(uint32_t(chunks.size()), 4) + chunks;
+    };
+    EXPECT_EQ(decode(wave(0x55)), samples);
+    EXPECT_EQ(decode(wave(0x50)), samples);
+    EXPECT_EQ(open(wave(1)), ZIRK_ERR_FORMAT);
+
+    std::string other = file;
+    for (size_t i = 0; i + 1 < other.size(); ++i)
+        if (other[i] == '\xFF' && other[i + 1] == '\xFB')
+            other[i + 1] = '\xFF'; // layer I
+    EXPECT_EQ(open(other), ZIRK_ERR_FORMAT);
+}
+
+// What is missing or damaged is silent, and what follows comes at its time.
+TEST(CodecMPEG, KeepsTimeThroughDamage)
+{
+    const std::string file = lame("--cbr -b 128 -t");
+    const Samples whole = decode(file);
+    const auto sameFrom = [&](const Samples &samples, size_t offset, size_t from)
+    { return std::equal(samples.begin() + from, samples.end(), whole.begin() + offset + from, whole.end()); };
+
+    // The first frames that are left begin in frames that are not there.
+    const size_t start = file.find("\xFF\xFB", 4000);
+    const Samples cut = decode(file.substr(start));
+    const size_t missing = whole.size() - cut.size();
+    EXPECT_EQ(missing % (2 * 1152), 0u);
+    EXPECT_TRUE(sameFrom(cut, missing, 4 * 2 * 1152));
+
+    std::string damaged = file;
+    for (size_t i = start + 36; i < start + 200; ++i)
+        damaged[i] = char(i * 77);
+    const Samples samples = decode(damaged);
+    EXPECT_EQ(samples.size(), whole.size());
+    EXPECT_TRUE(sameFrom(samples, 0, missing + 4 * 2 * 1152));
+}
+
+// Sample banks hold more than two channels as frames for pairs of them, and fill them up to 16 bytes.
+TEST(CodecMPEG, DecodesTheChannelsOfBanksInPairs)
+{
+    const std::string pair = twolame("-b 192 -s 48000"), single = twolame("-b 96 -s 48000", 1);
+    const size_t pairBytes = 576, singleBytes = 288;
+    std::string file;
+    for (size_t i = 0; (i + 1) * pairBytes <= pair.size(); ++i)
+        file += pair.substr(i * pairBytes, pairBytes) + single.substr(i * singleBytes, singleBytes);
+    const Samples expected[] = {decode(pair), decode(single)};
+
+    MemoryFile memory;
+    memory.init(nullptr, 0, 0);
+    ASSERT_EQ(memory.open(file.data(), uint32_t(file.size()), 0, nullptr), ZIRK_OK);
+    Codec *codec = nullptr, *bank = nullptr;
+    ASSERT_EQ(Codec::create(*CodecMPEG::getDescription(), nullptr, &codec), ZIRK_OK);
+    ASSERT_EQ(Codec::create(*CodecMPEG::getDescription(), nullptr, &bank), ZIRK_OK);
+    bank->mType = codec->mType = ZIRK_SOUND_TYPE_QPK;
+    codec->mFlags = Codec::BANK_DATA | Codec::LENGTH_EXACT;
+    codec->waveformat = &codec->mWaveFormat;
+    codec->mWaveFormat = {.format = ZIRK_SOUND_FORMAT_PCM16,
+                          .channels = 3,
+                          .frequency = 48000,
+                          .lengthbytes = uint32_t(file.size()),
+                          .lengthpcm = uint32_t(expected[1].size()),
+                          .pcmblocksize = 1152};
+    codec->mFile = &memory;
+    CodecContextInfo context;
+    ASSERT_EQ(codec->mDescription.getcontextinfo(codec, 3, &context), ZIRK_OK);
+    ASSERT_EQ(codec->allocateContext(context.size), ZIRK_OK);
+    ASSERT_EQ(codec->allocateStaging(context.blockLength, 3, ZIRK_SOUND_FORMAT_PCM16), ZIRK_OK);
+    ASSERT_EQ(codec->bind(bank, 3, 48000, 0), ZIRK_OK);
+    for (const uint32_t start : {0u, 12345u})
+    {
+        ASSERT_EQ(codec->setPosition(0, start, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        int16_t samples[5000][3];
+        uint32_t got = 0;
+        EXPECT_EQ(codec->read(samples, 5000, &got), ZIRK_OK);
+        ASSERT_EQ(got, 5000u);
+        for (uint32_t i = 0; i < got; ++i)
+        {
+            ASSERT_EQ(samples[i][0], expected[0][2 * (start + i)]) << i;
+            ASSERT_EQ(samples[i][1], expected[0][2 * (start + i) + 1]) << i;
+            ASSERT_EQ(samples[i][2], expected[1][start + i]) << i;
+        }
+    }
+    codec->mFile = nullptr;
+    codec->release(true);
+    bank->release(true);
+}

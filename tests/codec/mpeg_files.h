@@ -1,0 +1,74 @@
+// MPEG files from independent encoders, and what an independent decoder makes of them.
+#pragma once
+#include <cmath>
+#include <cstdint>
+#include <cstdlib>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <iterator>
+#include <mpg123.h>
+#include <random>
+#include <string>
+#include <vector>
+
+// A sweep, noise and sudden bursts, which make an encoder use all that it has. The channels have much in common, and
+// then nothing.
+inline std::string testSamples(int channels, int frames)
+{
+    std::mt19937 random(1);
+    std::string bytes;
+    for (int i = 0; i < frames; ++i)
+        for (int channel = 0; channel < channels; ++channel)
+        {
+            const double time = i / 44100.0;
+            const double noise = double(random()) / 0x80000000 - 1;
+            const double burst = i % 9000 < 400 ? 0.3 : 0.02;
+            const double tone =
+                std::sin(2 * M_PI * (200 + 3000 * time) * time) * (channel && i % 20000 > 12000 ? 0 : 1);
+            const int16_t sample = int16_t(16000 * (0.6 * tone + burst * noise));
+            bytes.append(reinterpret_cast<const char *>(&sample), sizeof(sample));
+        }
+    return bytes;
+}
+
+// `command` reads the samples from its first file and writes the second.
+inline std::string encode(const std::string &command, const std::string &samples)
+{
+    const std::string in = testing::TempDir() + "samples.raw", out = testing::TempDir() + "samples.mpeg";
+    std::ofstream(in, std::ios::binary) << samples;
+    const std::string line = command + " " + in + " " + out + " >" + out + ".log 2>&1";
+    EXPECT_EQ(std::system(line.c_str()), 0) << line;
+    std::ifstream file(out, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+inline std::string lame(const std::string &options, int channels = 2, int frames = 40000)
+{
+    return encode("lame --quiet -r -s 44.1 --signed --bitwidth 16 --little-endian " +
+                      std::string(channels == 1 ? "-m m " : "") + options,
+                  testSamples(channels, frames));
+}
+inline std::string twolame(const std::string &options, int channels = 2, int frames = 40000)
+{
+    return encode("twolame --quiet -r -N " + std::to_string(channels) + " " + options, testSamples(channels, frames));
+}
+
+inline std::vector<float> decodeIndependently(const std::string &file)
+{
+    static const int started = mpg123_init();
+    EXPECT_EQ(started, MPG123_OK);
+    mpg123_handle *const decoder = mpg123_new("generic", nullptr);
+    mpg123_param(decoder, MPG123_REMOVE_FLAGS, MPG123_GAPLESS, 0);
+    mpg123_param(decoder, MPG123_ADD_FLAGS, MPG123_QUIET | MPG123_FORCE_FLOAT | MPG123_IGNORE_INFOFRAME, 0);
+    mpg123_open_feed(decoder);
+    mpg123_feed(decoder, reinterpret_cast<const unsigned char *>(file.data()), file.size());
+    std::vector<float> samples;
+    float part[4096];
+    for (int result = MPG123_OK; result == MPG123_OK || result == MPG123_NEW_FORMAT;)
+    {
+        size_t bytes = 0;
+        result = mpg123_read(decoder, reinterpret_cast<unsigned char *>(part), sizeof(part), &bytes);
+        samples.insert(samples.end(), part, part + bytes / sizeof(float));
+    }
+    mpg123_delete(decoder);
+    return samples;
+}
