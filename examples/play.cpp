@@ -25,6 +25,7 @@ class Player
 public:
     Player()
     {
+        ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_ERROR, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
         check(ZIRK_System_Create(&system, ZIRK_VERSION), "Creating the engine");
         int devices = 0;
         check(system->getNumDrivers(&devices), "Looking for audio devices");

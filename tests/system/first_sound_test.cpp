@@ -96,3 +96,26 @@ TEST_F(FirstSound, PlaysAWavFileFromDiskSampleForSample)
     EXPECT_EQ(peak(wav.signal.left(3000)), 0.0f);
 }
 } // namespace
+
+// A file is written many times faster than it would be heard; streams must not fall behind.
+TEST_F(FirstSound, AStreamKeepsUpWithAFastRender)
+{
+    Samples ramp;
+    for (int i = 0; i < 48000 * 8; ++i)
+        ramp.push_back(float((i * 37) % 20000 - 10000) / 32768.0f);
+    const std::filesystem::path file = mFolder / "long.wav";
+    std::ofstream(file, std::ios::binary) << makeWav(stereo(ramp, ramp), 48000);
+    ZIRK::Sound *sound = nullptr;
+    ASSERT_EQ(mSystem->createStream(file.c_str(), ZIRK_DEFAULT, nullptr, &sound), ZIRK_OK);
+    ZIRK::Channel *channel = nullptr;
+    ASSERT_EQ(mSystem->playSound(sound, nullptr, false, &channel), ZIRK_OK);
+    int blocks = 0;
+    for (bool playing = true; playing && blocks < 2000; ++blocks)
+    {
+        update(1);
+        channel->isPlaying(&playing);
+    }
+    sound->release();
+    EXPECT_NEAR(blocks, 48000 * 8 / kBlock, 5);
+    EXPECT_EQ(difference(output().signal.left(0, 48000 * 8), ramp), 0.0f);
+}

@@ -44,7 +44,8 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     for (Listener &listener : std::span(mListener, mNumListeners))
         listener.mMoved = listener.mRotated = false;
     mGeometryChanged = false;
-    if (mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE)
+    // An output that mixes here may be far ahead of the stream thread.
+    if (mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE || (mOutput && !mOutput->mDescription.mixer))
         updateStreams();
     updateMetering();
     ZIRK_TRY(flushDSPReleaseList());
