@@ -1,5 +1,6 @@
 // Each filter against the transfer function that its design names.
 #include "support/effect_rig.h"
+#include "zirk_units.h"
 
 #include <complex>
 #include <functional>
@@ -115,4 +116,77 @@ TEST(ThreeBandEqualiser, IsFlatUntilABandIsShut)
         const double twoOctavesUp = 20 * std::log10(gainAt(response, 16000)); // 12, 24 or 48 dB for each
         EXPECT_LT(twoOctavesUp, -20 * (1 << slope));
     }
+}
+
+// Each shape against its analogue prototype, brought to the digital world by the bilinear transform.
+TEST(MultibandEqualizer, ShapesTheSpectrumAsItsPrototypesDo)
+{
+    constexpr double kCentre = 1500, kQ = 0.9, kGainDb = 9;
+    const double a = std::pow(10, kGainDb / 40), slope = std::sqrt(2 * a), w = 2 * M_PI * kCentre / 48000;
+    const auto second = [](Complex s, double q) { return s * s + s / q + 1.0; };
+    const auto low = [&](Complex s, int count) { return std::pow(1.0 / second(s, std::pow(kQ, 1.0 / count)), count); };
+    const std::function<Complex(Complex s, Complex z)> shapes[] = {
+        [&](Complex s, Complex) { return low(s, 1); },
+        [&](Complex s, Complex) { return low(s, 2); },
+        [&](Complex s, Complex) { return low(s, 4); },
+        [&](Complex s, Complex) { return s * s * low(s, 1); },
+        [&](Complex s, Complex) { return std::pow(s * s, 2) * low(s, 2); },
+        [&](Complex s, Complex) { return std::pow(s * s, 4) * low(s, 4); },
+        [&](Complex s, Complex) { return a * (s * s + slope * s + a) / (a * s * s + slope * s + 1.0); },
+        [&](Complex s, Complex) { return a * (a * s * s + slope * s + 1.0) / (s * s + slope * s + a); },
+        [&](Complex s, Complex) { return second(s, kQ / a) / second(s, kQ * a); },
+        [&](Complex s, Complex) { return s / kQ / second(s, kQ); },
+        [&](Complex s, Complex) { return (s * s + 1.0) / second(s, kQ); },
+        [&](Complex, Complex) { return 1.0; },
+        [&](Complex, Complex z) { return (1 - std::exp(-w)) / (1.0 - std::exp(-w) * z); },
+        [&](Complex, Complex z) { return (1.0 - z) / (w + 1 + (w - 1) * z); }};
+    for (size_t i = 0; i < std::size(shapes); i++)
+    {
+        EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_EQ);
+        const int band = i % 5; // any one, alone
+        rig->setParameterInt(ZIRK_DSP_MULTIBAND_EQ_A_FILTER, 0);
+        rig->setParameterInt(band * 4, int(i) + 1);
+        rig->setParameterFloat(band * 4 + 1, kCentre);
+        rig->setParameterFloat(band * 4 + 2, kQ);
+        rig->setParameterFloat(band * 4 + 3, kGainDb);
+        const Samples response = rig.process(impulse(16384));
+        for (double frequency : {50.0, 400.0, 1000.0, 1500.0, 2000.0, 5000.0, 12000.0})
+        {
+            const double expected = std::abs(shapes[i](analogue(frequency, kCentre), unit(frequency)));
+            EXPECT_NEAR(gainAt(response, frequency), expected, 2e-3 * std::max(1.0, expected))
+                << i + 1 << ", " << frequency;
+        }
+    }
+}
+
+TEST(MultibandEqualizer, TreatsEveryChannelAlikeAndApart)
+{
+    EffectRig alone(ZIRK_DSP_TYPE_MULTIBAND_EQ);
+    const Samples response = alone.process(impulse(1024));
+    EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_EQ, 48000, ZIRK_SPEAKERMODE_5POINT1);
+    for (int channel = 0; channel < 6; channel++)
+    {
+        Signal in = {silence(1024 * 6), 6};
+        in.samples[channel] = 1;
+        const Signal out = rig.process(in);
+        for (int other = 0; other < 6; other++)
+            EXPECT_LT(difference(out.channel(other), other == channel ? response : silence(1024)), 1e-7f) << channel;
+    }
+}
+
+// From one block's coefficients to the next in a straight line: a tone on its way from one gain to another has no step.
+TEST(MultibandEqualizer, ReachesNewSettingsWithinOneBlock)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_EQ);
+    rig->setParameterInt(ZIRK_DSP_MULTIBAND_EQ_A_FILTER, 7); // low shelf
+    rig->setParameterFloat(ZIRK_DSP_MULTIBAND_EQ_A_GAIN, 0);
+    const Samples in = constant(0.1f, 512 * 8);
+    rig.play(stereo(in, in));
+    rig.render(1024);
+    rig->setParameterFloat(ZIRK_DSP_MULTIBAND_EQ_A_GAIN, 20);
+    const Samples out = rig.render(1024).left();
+    EXPECT_NEAR(out[0], 0.1f, 1e-3f);
+    EXPECT_NEAR(out[600], 1, 1e-3f);
+    for (int i = 1; i < 1024; i++)
+        EXPECT_LT(std::abs(out[i] - out[i - 1]), 0.02f) << i;
 }

@@ -11,7 +11,8 @@
 class EffectRig
 {
 public:
-    explicit EffectRig(ZIRK_DSP_TYPE type, int rate = 48000) : mRate(rate), mEngine({.rate = rate})
+    explicit EffectRig(ZIRK_DSP_TYPE type, int rate = 48000, ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_STEREO)
+        : mRate(rate), mEngine({.rate = rate, .speakermode = mode})
     {
         EXPECT_EQ(mEngine->createDSPByType(type, &mUnit), ZIRK_OK);
     }
@@ -24,7 +25,7 @@ public:
     ZIRK::DSP *operator->() const { return mUnit; }
     OfflineEngine &engine() { return mEngine; }
 
-    // Plays a stereo signal into the unit, which starts afresh but for its parameters; render() goes on with it.
+    // Plays a signal into the unit, which starts afresh but for its parameters; render() goes on with it.
     void play(const Signal &signal)
     {
         if (mChannel)

@@ -18,6 +18,8 @@ extern const BuiltInUnit kDistortionUnit;
 extern const BuiltInUnit kNormalizeUnit;
 extern const BuiltInUnit kLimiterUnit;
 extern const BuiltInUnit kParamEQUnit;
+extern const BuiltInUnit kMultibandEQUnit;
+extern const BuiltInUnit kPitchShiftUnit;
 extern const BuiltInUnit kChorusUnit;
 extern const BuiltInUnit kITEchoUnit;
 extern const BuiltInUnit kCompressorUnit;
@@ -49,6 +51,8 @@ inline constexpr const BuiltInUnit *kBuiltInUnits[] = {
     &kNormalizeUnit,
     &kLimiterUnit,
     &kParamEQUnit,
+    &kMultibandEQUnit,
+    &kPitchShiftUnit,
     &kChorusUnit,
     &kITEchoUnit,
     &kCompressorUnit,

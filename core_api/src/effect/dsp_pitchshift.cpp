@@ -1,0 +1,237 @@
+// Pitch shifter: changes the pitch and keeps the speed.
+//
+// A window slides over the signal in steps of a quarter of its length. From one step to the next, the phase of each
+// frequency in its spectrum tells exactly where the sound in that bin lies. All of it moves by the same factor, and new
+// phases make it go on smoothly from window to window. Angles are in turns: a whole circle is 1.
+#include "effect/effect.h"
+#include "effect/fft.h"
+#include "effect/units.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <numbers>
+
+enum
+{
+    PITCH,
+    FFT_SIZE,
+    OVERLAP,
+    MAX_CHANNELS
+};
+
+constexpr int kSmallest = 256, kLargest = 4096;
+constexpr int kOverlap = 4; // windows at a time, whatever is asked for
+
+static constexpr auto kParameters = parameterTable(
+    floatParameter(
+        "Pitch", "x", 0.5f, 2, 1,
+        "Pitch value.  0.5 to 2.0.  Default = 1.0. 0.5 = one octave down, 2.0 = one octave up.  1.0 does not "
+        "change the pitch."),
+    floatParameter(
+        "FFT size", "", kSmallest, kLargest, 1024,
+        "FFT window size.  256, 512, 1024, 2048, 4096.  Default = 1024.  Increase this to reduce 'smearing'. "
+        " This effect is a warbling sound similar to when an mp3 is encoded at very low bitrates."),
+    floatParameter(
+        "Overlap", "", 1, 32, kOverlap,
+        "Window overlap.  1 to 32.  Default = 4.  Increase this to reduce 'tremolo' effect.  Increasing it by "
+        "a factor of 2 doubles the CPU usage."),
+    floatParameter("Max channels", "channels", 0, 16, 0,
+                   "Maximum channels supported.  0 to 16.  0 = same as zirk's default output polyphony, 1 = mono, 2 = "
+                   "stereo etc.  See remarks for more.  Default = 0.  It is suggested to leave at 0!"));
+
+namespace
+{
+// The same angle between -0.5 and 0.5.
+inline float wrapped(float turns)
+{
+    constexpr float kWhole = 3 << 22; // floats of this size have no fraction
+    return turns - (turns + kWhole - kWhole);
+}
+
+// Both polynomials are right to a millionth of a turn, and made for loops over whole spectra.
+inline float cosine(float turns)
+{
+    const float x = wrapped(turns), s = x * x;
+    return 0.999999211f +
+           s * (-19.7389804f + s * (64.9286574f + s * (-85.2716215f + s * (58.7904921f + s * -21.0711056f))));
+}
+inline float angle(float re, float im)
+{
+    const float width = std::abs(re), height = std::abs(im);
+    const float low = std::min(width, height), high = std::max(width, height);
+    const float x = low / (high + 1e-30f), s = x * x;
+    float turns = x * (0.159154228f +
+                       s * (-0.0529967866f +
+                            s * (0.0311289643f + s * (-0.0192751694f + s * (0.00912444068f + s * -0.00213620636f)))));
+    turns = height > width ? 0.25f - turns : turns;
+    turns = re < 0 ? 0.5f - turns : turns;
+    return im < 0 ? -turns : turns;
+}
+
+struct Channel
+{
+    float in[kLargest];                 // the window, the newest sample last
+    float sum[kLargest];                // of the windows on their way out
+    float ready[kLargest / kOverlap];   // what has all its windows
+    float heardPhase[kLargest / 2 + 1]; // of each bin, in the last window
+    float madePhase[kLargest / 2 + 1];
+    int filled; // samples since then
+    bool pitchChanged;
+};
+} // namespace
+
+class DSPPitchShift final : public Effect<DSPPitchShift, kParameters>
+{
+public:
+    static constexpr EffectInfo kInfo = {"ZIRK Pitch Shifter", ZIRK_DSP_TYPE_PITCHSHIFT};
+
+    const char *format(int index) const { return index == PITCH ? "%.02f" : "%d"; }
+    float limit(int index, float value) const
+    {
+        return index == FFT_SIZE  ? std::min<float>(std::bit_ceil(toUInt32(std::ceil(value))), kLargest)
+               : index == OVERLAP ? kOverlap
+               : index == PITCH   ? value
+                                  : std::trunc(value);
+    }
+
+    // What takes memory is made here, not in the mixer.
+    ZIRK_RESULT changed(int index)
+    {
+        FFT *made = nullptr;
+        if (index == FFT_SIZE)
+            return mSystem->getFFT(int(value<float>(FFT_SIZE)), &made);
+        return index == MAX_CHANNELS ? makeChannels() : ZIRK_OK;
+    }
+
+    void clear()
+    {
+        if (mChannels)
+            std::memset(mChannel.get(), 0, mChannels * sizeof(Channel));
+    }
+
+    ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
+    {
+        if (channels > mChannels)
+        {
+            std::copy_n(in, frames * channels, out);
+            return ZIRK_OK;
+        }
+        if (value<float>(FFT_SIZE) != mSize)
+            ZIRK_TRY(resize(int(value<float>(FFT_SIZE))));
+        if (value<float>(PITCH) != mPitch)
+            for (int i = 0; i < mChannels; i++)
+                mChannel[i].pitchChanged = true;
+        mPitch = value<float>(PITCH);
+        for (int i = 0; i < channels; i++)
+            shift(mChannel[i], in + i, out + i, frames, channels);
+        return ZIRK_OK;
+    }
+
+private:
+    ZIRK_RESULT makeChannels()
+    {
+        const int wanted = int(value<float>(MAX_CHANNELS));
+        const int count = wanted ? wanted : mSystem->mSpeakerModeChannels;
+        if (count == mChannels)
+            return ZIRK_OK;
+        OwnedArray<Channel> made = makeArray<Channel>(count);
+        ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
+        ZIRK_TRY(mSystem->lockDSPGraph());
+        mChannel.swap(made);
+        mChannels = count;
+        return mSystem->unlockDSPGraph();
+    }
+
+    ZIRK_RESULT resize(int size)
+    {
+        ZIRK_TRY(mSystem->getFFT(size, &mFFT));
+        mSize = size;
+        for (int i = 0; i < size; i++)
+            mWindow[i] = float((0.5 - 0.5 * std::cos(2 * std::numbers::pi * i / size)) / std::sqrt(double(size)));
+        clear();
+        return ZIRK_OK;
+    }
+
+    void shift(Channel &channel, const float *in, float *out, uint32_t frames, int hop)
+    {
+        constexpr float kSilence = 0.001f; // of a whole block
+        float sound = 0;
+        for (uint32_t i = 0; i < frames; i++)
+            sound += std::abs(in[i * hop]);
+        if (sound < kSilence)
+        {
+            for (uint32_t i = 0; i < frames; i++)
+                out[i * hop] = 0;
+            return;
+        }
+
+        if (std::exchange(channel.pitchChanged, false))
+        {
+            std::fill_n(channel.heardPhase, std::size(channel.heardPhase), 0.0f);
+            std::fill_n(channel.madePhase, std::size(channel.madePhase), 0.0f);
+        }
+        const int step = mSize / kOverlap;
+        for (uint32_t i = 0; i < frames; i++)
+        {
+            channel.in[mSize - step + channel.filled] = in[i * hop];
+            out[i * hop] = channel.ready[channel.filled];
+            if (++channel.filled < step)
+                continue;
+            channel.filled = 0;
+            nextWindow(channel, step);
+        }
+    }
+
+    void nextWindow(Channel &channel, int step)
+    {
+        const int last = mSize / 2; // bin
+        float samples[kLargest], level[kLargest / 2 + 1], moved[kLargest / 2 + 1];
+        ZIRK_COMPLEX bins[kLargest]; // the transform turns backwards: angles are those of the mirrored bins
+
+        mFFT->realForward(channel.in, bins, mWindow, 1);
+        for (int k = 0; k <= last; k++)
+        {
+            const float phase = angle(bins[k].real, -bins[k].imag);
+            // How far the phase is from where the middle of the bin would be after one step.
+            moved[k] = wrapped(phase - channel.heardPhase[k] - (k % kOverlap) * (1.0f / kOverlap));
+            channel.heardPhase[k] = phase;
+        }
+        for (int k = 0; k <= last; k++)
+            level[k] = std::sqrt(bins[k].real * bins[k].real + bins[k].imag * bins[k].imag);
+
+        float newLevel[kLargest / 2 + 1] = {}, advance[kLargest / 2 + 1] = {};
+        for (int k = 0; k <= last; k++)
+        {
+            const int to = int(mPitch * k + 0.5f);
+            if (to > last)
+                break;
+            newLevel[to] += level[k];
+            advance[to] = wrapped(mPitch * k * (1.0f / kOverlap)) + mPitch * moved[k];
+        }
+        for (int k = 0; k <= last; k++)
+        {
+            const float phase = channel.madePhase[k] = wrapped(channel.madePhase[k] + advance[k]);
+            bins[k] = {newLevel[k] * cosine(phase), -newLevel[k] * cosine(phase - 0.25f)};
+        }
+        bins[0].real *= 2; // the others count twice by themselves
+        bins[last].real *= 2;
+        mFFT->realInverse(bins, samples, mWindow, 1);
+
+        for (int i = 0; i < mSize; i++)
+            channel.sum[i] += samples[i];
+        std::copy_n(channel.sum, step, channel.ready);
+        std::copy(channel.sum + step, channel.sum + mSize, channel.sum);
+        std::fill_n(channel.sum + mSize - step, step, 0.0f);
+        std::copy(channel.in + step, channel.in + mSize, channel.in);
+    }
+
+    float mPitch = 1;
+    int mSize = 0;       // of the window
+    FFT *mFFT = nullptr; // the system's
+    float mWindow[kLargest];
+    int mChannels = 0;
+    OwnedArray<Channel> mChannel;
+};
+
+constinit const BuiltInUnit kPitchShiftUnit = effectUnit<DSPPitchShift>();

@@ -1,0 +1,66 @@
+#include "support/effect_rig.h"
+#include "zirk_units.h"
+
+// Without a change each window comes back as it was, so the sound does, one window later. The squares of four Hann
+// windows add up to 1.5.
+TEST(PitchShifter, GivesTheSameSoundBackAtPitchOne)
+{
+    for (int size : {256, 1024, 4096})
+    {
+        Samples in = sine(1000, 48000, 32768, 0.3f);
+        const Samples high = sine(7300, 48000, 32768, 0.2f);
+        for (size_t i = 0; i < in.size(); i++)
+            in[i] += high[i];
+        EffectRig rig(ZIRK_DSP_TYPE_PITCHSHIFT);
+        rig->setParameterFloat(ZIRK_DSP_PITCHSHIFT_FFT_SIZE, float(size));
+        const Samples out = rig.process(in);
+        float error = 0;
+        for (int i = size * 2; i < 32768; i++)
+            error = std::max(error, std::abs(out[i] - in[i - size] * 1.5f));
+        EXPECT_LT(error, 1e-3f) << size;
+    }
+}
+
+TEST(PitchShifter, MovesASineByItsFactor)
+{
+    for (float pitch : {0.5f, 0.75f, 1.26f, 2.0f})
+    {
+        EffectRig rig(ZIRK_DSP_TYPE_PITCHSHIFT);
+        rig->setParameterFloat(ZIRK_DSP_PITCHSHIFT_PITCH, pitch);
+        const Samples out = rig.process(sine(1000, 48000, 48000, 0.5f));
+        const Samples steady(out.begin() + 8000, out.begin() + 8000 + 38400);
+        const auto level = [&](float frequency) { return gainAt(steady, frequency) * 2 / steady.size(); };
+        const float tone = level(1000 * pitch);
+        EXPECT_GT(tone, 0.1f) << pitch; // neighbouring bins carry the same tone, not always in step
+        for (float frequency : {990.0f * pitch, 1010.0f * pitch, 1000.0f, 2000.0f * pitch})
+            if (frequency != 1000 * pitch)
+            {
+                EXPECT_LT(level(frequency), tone * 0.03f) << pitch << " " << frequency;
+            }
+    }
+}
+
+TEST(PitchShifter, RoundsItsSettingsAndPassesOnWhatHasTooManyChannels)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_PITCHSHIFT);
+    const struct
+    {
+        int index;
+        float set, kept;
+        const char *text;
+    } cases[] = {{ZIRK_DSP_PITCHSHIFT_FFT_SIZE, 300, 512, "512"},
+                 {ZIRK_DSP_PITCHSHIFT_FFT_SIZE, 5000, 4096, "4096"},
+                 {ZIRK_DSP_PITCHSHIFT_OVERLAP, 8, 4, "4"},
+                 {ZIRK_DSP_PITCHSHIFT_MAX_CHANNELS, 1.9f, 1, "1"}};
+    for (const auto &test : cases)
+    {
+        float value = 0;
+        char text[32];
+        EXPECT_EQ(rig->setParameterFloat(test.index, test.set), ZIRK_OK);
+        rig->getParameterFloat(test.index, &value, text, sizeof text);
+        EXPECT_EQ(value, test.kept);
+        EXPECT_STREQ(text, test.text);
+    }
+    const Signal in = stereo(sine(500, 48000, 2048), silence(2048));
+    EXPECT_EQ(difference(rig.process(in).samples, in.samples), 0);
+}
