@@ -1,6 +1,5 @@
 // Chorus: each channel gets a copy of itself whose delay swings slowly. Neighbouring channels swing a quarter or half a
 // cycle apart, and Mix brings the three voices in one after another.
-#include "effect/effect.h"
 #include "effect/swept_delay.h"
 #include "effect/units.h"
 
@@ -17,31 +16,14 @@ static constexpr auto kParameters = parameterTable(
     floatParameter("Rate", "Hz", 0, 20, 0.8f, "Chorus modulation rate in Hz.  0.0 to 20.0.  Default = 0.8 Hz."),
     floatParameter("Depth", "%", 0, 100, 3, "Chorus modulation depth.  0.0 to 100.0.  Default = 3.0."));
 
-class DSPChorus final : public Effect<DSPChorus, kParameters>
+class DSPChorus final : public SweptEffect<DSPChorus, kParameters, 120>
 {
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Chorus", ZIRK_DSP_TYPE_CHORUS};
 
-    ZIRK_RESULT start()
-    {
-        clear();
-        return ZIRK_OK;
-    }
-    void clear()
-    {
-        mDelay.clear();
-        applyParameters();
-        mDelay.mDepth = mDelay.mTargetDepth;
-    }
-
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        bool fresh;
-        ZIRK_TRY(mDelay.layout(*mSystem, channels, kLongestMs, &fresh));
-        if (fresh)
-            clear();
-        else
-            applyParameters();
+        ZIRK_TRY(beginBlock(channels));
 
         mDelay.run(in, frames,
                    [&](uint32_t frame)
@@ -60,11 +42,6 @@ public:
         return ZIRK_OK;
     }
 
-private:
-    static constexpr int kLongestMs = 120;
-    static constexpr int kVoices = 3;
-    static constexpr float kVoiceOffset[kVoices] = {0, 0.25f, 0.5f}; // cycles
-
     void applyParameters()
     {
         const float mix = value<float>(MIX), depth = value<float>(DEPTH),
@@ -77,7 +54,10 @@ private:
         mDelay.mPhaseStep = value<float>(RATE) / rate;
     }
 
-    SweptDelay mDelay;
+private:
+    static constexpr int kVoices = 3;
+    static constexpr float kVoiceOffset[kVoices] = {0, 0.25f, 0.5f}; // cycles
+
     float mDryGain = 1;
     float mVoiceGain[kVoices] = {};
 };

@@ -1,5 +1,4 @@
 // Flange: the signal mixed with a copy whose short delay swings, all channels together.
-#include "effect/effect.h"
 #include "effect/swept_delay.h"
 #include "effect/units.h"
 
@@ -15,33 +14,16 @@ static constexpr auto kParameters = parameterTable(
     floatParameter("Depth", "", 0.01f, 1, 1, "Flange depth.  0.01 to 1.0.  Default = 1.0."),
     floatParameter("Rate", "Hz", 0, 20, 0.1f, "Flange speed in Hz.  0.0 to 20.0.  Default = 0.1."));
 
-class DSPFlange final : public Effect<DSPFlange, kParameters>
+class DSPFlange final : public SweptEffect<DSPFlange, kParameters, 40>
 {
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Flange", ZIRK_DSP_TYPE_FLANGE};
 
     const char *format(int index) const { return index == MIX ? "%.1f" : "%.02f"; }
 
-    ZIRK_RESULT start()
-    {
-        clear();
-        return ZIRK_OK;
-    }
-    void clear()
-    {
-        mDelay.clear();
-        applyParameters();
-        mDelay.mDepth = mDelay.mTargetDepth;
-    }
-
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        bool fresh;
-        ZIRK_TRY(mDelay.layout(*mSystem, channels, kLongestMs, &fresh));
-        if (fresh)
-            clear();
-        else
-            applyParameters();
+        ZIRK_TRY(beginBlock(channels));
 
         const float dry = 1 - mWetGain;
         mDelay.run(in, frames,
@@ -58,10 +40,6 @@ public:
         return ZIRK_OK;
     }
 
-private:
-    static constexpr int kLongestMs = 40;
-    static constexpr float kLeastDepth = 4; // samples
-
     void applyParameters()
     {
         const float depth = value<float>(DEPTH), rate = static_cast<float>(mSystem->mDSPSampleRate);
@@ -70,7 +48,9 @@ private:
         mDelay.mPhaseStep = value<float>(RATE) / rate;
     }
 
-    SweptDelay mDelay;
+private:
+    static constexpr float kLeastDepth = 4; // samples
+
     float mWetGain = 0;
 };
 

@@ -1,7 +1,7 @@
 // A delay line whose reading point swings behind the writing point: chorus and flange. It keeps 16-bit samples, with
 // room for twice full scale.
 #pragma once
-#include "core/systemcore.h"
+#include "effect/effect.h"
 #include "runtime/convert.h"
 #include "runtime/memory.h"
 
@@ -131,4 +131,36 @@ private:
     float mWrap = 0; // the last place in the line
     float mPhase = 0;
     const CosineTable &mCosine = CosineTable::get();
+};
+
+// An effect on such a line. The unit has applyParameters(), which sets the depth and speed of the sweep.
+template <class Unit, const auto &kTable, int kLongestMs> class SweptEffect : public Effect<Unit, kTable>
+{
+public:
+    ZIRK_RESULT start()
+    {
+        clear();
+        return ZIRK_OK;
+    }
+    // After this the sweep has its depth at once.
+    void clear()
+    {
+        mDelay.clear();
+        static_cast<Unit *>(this)->applyParameters();
+        mDelay.mDepth = mDelay.mTargetDepth;
+    }
+
+protected:
+    ZIRK_RESULT beginBlock(int channels)
+    {
+        bool fresh;
+        ZIRK_TRY(mDelay.layout(*this->mSystem, channels, kLongestMs, &fresh));
+        if (fresh)
+            clear();
+        else
+            static_cast<Unit *>(this)->applyParameters();
+        return ZIRK_OK;
+    }
+
+    SweptDelay mDelay;
 };
