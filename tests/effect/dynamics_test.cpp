@@ -1,4 +1,7 @@
 #include "support/effect_rig.h"
+#include "zirk_units.h"
+
+#include <complex>
 
 TEST(Limiter, HoldsPeaksAtTheCeilingAndLiftsTheRest)
 {
@@ -42,4 +45,109 @@ TEST(Compressor, FollowsItsRatioAboveTheThreshold)
         const Samples out = rig.process(constant(level, 512 * 40));
         EXPECT_NEAR(20 * std::log10(out.back()), test.outputDb, 0.05f) << test.inputDb << " dB";
     }
+}
+
+// A constant lies in band A alone. Its energy counts against the threshold's amplitude, here 0.1.
+TEST(MultibandDynamics, CompressesAndExpandsBothWays)
+{
+    enum
+    {
+        OFF,
+        COMPRESS_UP,
+        COMPRESS_DOWN,
+        EXPAND_UP,
+        EXPAND_DOWN
+    };
+    const struct
+    {
+        int mode;
+        float in, out;
+    } cases[] = {{OFF, 0.5f, 0.5f},
+                 {COMPRESS_DOWN, 0.5f, 0.5f / std::sqrt(2.5f)}, // the exponent is half of the way down at 26 : 1
+                 {COMPRESS_DOWN, 0.1f, 0.1f},
+                 {COMPRESS_UP, 0.1f, 0.1f * std::sqrt(10.0f)},
+                 {COMPRESS_UP, 0.5f, 0.5f},
+                 {EXPAND_UP, 0.5f, 0.5f * 2.5f}, // and all of it here
+                 {EXPAND_UP, 0.1f, 0.1f},
+                 {EXPAND_DOWN, 0.1f, 0.1f / 10},
+                 {EXPAND_DOWN, 0.5f, 0.5f}};
+    for (const auto &test : cases)
+        for (bool linked : {false, true})
+        {
+            EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS);
+            rig->setParameterBool(ZIRK_DSP_MULTIBAND_DYNAMICS_LINKED, linked);
+            rig->setParameterInt(ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE, test.mode);
+            rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD, -20);
+            rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO, 26);
+            rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_ATTACK, 1);
+            rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RELEASE, 10);
+            const Signal out = rig.process(stereo(constant(test.in, 512 * 60), silence(512 * 60)));
+            EXPECT_NEAR(out.left().back(), test.out, 1e-4f) << test.mode << " " << test.in;
+
+            void *response = nullptr;
+            rig->getParameterData(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RESPONSE, &response, nullptr, nullptr, 0);
+            EXPECT_NEAR(static_cast<ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE *>(response)->rms[0], test.out / test.in,
+                        1e-3f);
+        }
+}
+
+// The halves of a second-order crossover that meet at -6 dB; crossovers at the end of the range leave bands empty.
+TEST(MultibandDynamics, SplitsTheSignalAtItsCrossovers)
+{
+    const struct
+    {
+        float lower, upper;
+        bool bands[3];
+    } cases[] = {{400, 4000, {true, true, true}},  {20, 4000, {false, true, true}},   {400, 22000, {true, true, false}},
+                 {3000, 800, {true, false, true}}, {20, 22000, {false, true, false}}, {20, 20, {false, false, true}}};
+    for (const auto &test : cases)
+    {
+        EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS);
+        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY, test.upper);
+        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, test.lower);
+        for (int band = 0; band < 3; band++)
+            rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO + band * 8, 1); // no change of gain
+        const Samples response = rig.process(impulse(16384));
+        for (double frequency : {100.0, 400.0, 1000.0, 4000.0, 12000.0})
+        {
+            const auto at = [&](float crossover)
+            {
+                const double s = std::tan(M_PI * frequency / 48000) / std::tan(M_PI * crossover / 48000);
+                return std::complex<double>(0, s);
+            };
+            const auto low = [&](float crossover) { return std::pow(1.0 / (at(crossover) + 1.0), 2); };
+            const auto high = [&](float crossover) { return std::pow(at(crossover) / (at(crossover) + 1.0), 2); };
+            const float lower = std::min(test.lower, test.upper);
+            const auto [a, b, c] = test.bands;
+            std::complex<double> expected = 0;
+            if (a)
+                expected += low(lower);
+            if (b)
+                expected -= (a ? high(lower) : 1.0) * (c ? low(test.upper) : 1.0);
+            if (c)
+                expected += a || b ? high(test.upper) : 1.0;
+            EXPECT_NEAR(gainAt(response, frequency), std::abs(expected), 3e-3) << test.lower << " " << frequency;
+        }
+    }
+}
+
+TEST(MultibandDynamics, ListensToItsSidechain)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS);
+    rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD, -60);
+    rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO, 50);
+    ZIRK_DSP_PARAMETER_SIDECHAIN on = {1};
+    EXPECT_EQ(rig->setParameterData(ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN, &on, 2), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(rig->setParameterData(ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN, &on, sizeof on), ZIRK_OK);
+    const Samples in = constant(0.5f, 512 * 40);
+    EXPECT_NEAR(rig.process(in).back(), 0.5f, 1e-4f); // nothing there
+
+    ZIRK::DSP *key = nullptr;
+    ASSERT_EQ(rig.engine()->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &key), ZIRK_OK);
+    key->setParameterFloat(1, 100);
+    rig.play(stereo(in, in));
+    ASSERT_EQ(rig->addInput(key, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN), ZIRK_OK);
+    key->setActive(true);
+    EXPECT_LT(rig.render(512 * 40).left().back(), 0.1f);
+    EXPECT_EQ(key->release(), ZIRK_OK);
 }

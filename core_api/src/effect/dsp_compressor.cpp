@@ -2,6 +2,7 @@
 // or of a sidechain, for all channels together or for each alone.
 #include "effect/decibels.h"
 #include "effect/effect.h"
+#include "effect/envelope.h"
 #include "effect/units.h"
 
 #include <algorithm>
@@ -56,7 +57,7 @@ public:
 
     void clear()
     {
-        std::fill_n(mEnergy, ZIRK_MAX_CHANNEL_WIDTH, Envelope{});
+        std::fill_n(mEnergy, ZIRK_MAX_CHANNEL_WIDTH, Envelope<float>{});
         mIdleSince = 0;
     }
 
@@ -72,7 +73,8 @@ public:
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        const float attack = smoothing(ATTACK), release = smoothing(RELEASE);
+        const float attack = envelopeRate(value<float>(ATTACK), mSystem->mDSPSampleRate);
+        const float release = envelopeRate(value<float>(RELEASE), mSystem->mDSPSampleRate);
         if (mIdleSince)
             wakeUp(release, channels);
 
@@ -81,11 +83,9 @@ public:
         const float makeUp = decibelsToLinear(value<float>(MAKE_UP));
         const float *key = mSidechain.sidechainenable && mState.sidechaindata ? mState.sidechaindata : in;
 
-        const auto gainFor = [&](Envelope &envelope, float energy)
+        const auto gainFor = [&](Envelope<float> &envelope, float energy)
         {
-            const float rate = energy > envelope.second ? attack : release;
-            envelope.first += (energy - envelope.first) * rate;
-            envelope.second += (envelope.first - envelope.second) * rate;
+            envelope.follow(energy, energy > envelope.second ? attack : release);
             return envelope.second > threshold ? makeUp * std::pow(envelope.second / threshold, exponent) : makeUp;
         };
         const bool linked = value<bool>(LINKED);
@@ -111,33 +111,18 @@ public:
     }
 
 private:
-    struct Envelope
-    {
-        float first = 0, second = 0; // squared amplitudes after one and two stages
-    };
-
-    float smoothing(int time) const
-    {
-        constexpr float kSettled = 3.11127f; // time constants of two stages until the time is over
-        return 1 - std::exp(-kSettled / (value<float>(time) * 0.001f * mSystem->mDSPSampleRate));
-    }
-
-    // What both stages would have come to while the unit did not run.
+    // What the envelopes would have come to while the unit did not run.
     void wakeUp(float release, int channels)
     {
         const float samples = float(mJob.mClock - mIdleSince) / DSPClock::kUnity;
         const float decay = std::pow(1 - release, samples);
         for (int channel = 0; channel < channels; channel++)
-        {
-            Envelope &envelope = mEnergy[channel];
-            envelope.second = envelope.second * decay + envelope.first * samples * release * decay;
-            envelope.first *= decay;
-        }
+            mEnergy[channel].rest(release, samples, decay);
         mIdleSince = 0;
     }
 
-    Envelope mEnergy[ZIRK_MAX_CHANNEL_WIDTH]; // the first alone when the channels are linked
-    uint64_t mIdleSince = 0;                  // the unit's clock; 0 while it runs
+    Envelope<float> mEnergy[ZIRK_MAX_CHANNEL_WIDTH]; // the first alone when the channels are linked
+    uint64_t mIdleSince = 0;                         // the unit's clock; 0 while it runs
     ZIRK_DSP_PARAMETER_SIDECHAIN mSidechain = {};
 };
 

@@ -6,9 +6,9 @@
 //
 // The filters and the length of a block are those for 48 kHz.
 #include "container/array.h"
-#include "runtime/lanes.h"
 #include "effect/effect.h"
 #include "effect/units.h"
+#include "runtime/lanes.h"
 
 #include <algorithm>
 #include <cmath>

@@ -6,10 +6,10 @@
 //
 // The four filters run side by side in the four lanes of a vector. The second half of the middle band needs the first
 // half's output, so its lane works one frame behind.
+#include "effect/crossover.h"
 #include "effect/decibels.h"
 #include "effect/effect.h"
 #include "effect/units.h"
-#include "runtime/lanes.h"
 
 #include <algorithm>
 
@@ -48,43 +48,20 @@ struct Slope
 constexpr Slope kSlopes[] = {{1, {0.5f, 0.5f}, -1}, {2, {0.70710677f, 0.70710677f}, 1}, {4, {0.54f, 1.34f}, 1}};
 constexpr int kMaxStages = 4;
 
-// The coefficients of one stage of all four filters.
-struct Stage
-{
-    Float4 b0, b1, b2, a1, a2;
-
-    void set(int lane, bool lowpass, float rate, float frequency, float q)
-    {
-        const float w = std::clamp(frequency, 10.0f, 0.49f * rate) * 6.2831855f / rate;
-        const float alpha = std::sin(w) * (0.5f / q), cosine = std::cos(w), k = 1 / (1 + alpha);
-        b1[lane] = (lowpass ? 1 - cosine : -1 - cosine) * k;
-        b0[lane] = b2[lane] = b1[lane] * (lowpass ? 0.5f : -0.5f);
-        a1[lane] = -2 * cosine * k;
-        a2[lane] = (1 - alpha) * k;
-    }
-};
-
 struct Network
 {
-    Stage pair[2]; // stages 0 and 1, stages 2 and 3
+    CrossoverStage pair[2]; // stages 0 and 1, stages 2 and 3
 };
 
 // What one channel's filters remember.
 struct History
 {
-    Float4 s0[kMaxStages] = {};
-    Float4 s1[kMaxStages] = {};
+    CrossoverMemory stage[kMaxStages];
 
     Float4 next(const Network &network, int stages, Float4 signal)
     {
         for (int i = 0; i < stages; i++)
-        {
-            const Stage &stage = network.pair[i / 2];
-            const Float4 w = signal - stage.a1 * s0[i] - stage.a2 * s1[i];
-            signal = stage.b0 * w + stage.b1 * s0[i] + stage.b2 * s1[i];
-            s1[i] = s0[i];
-            s0[i] = w;
-        }
+            signal = stage[i].next(network.pair[i / 2], signal);
         return signal;
     }
     // The same for some lanes; the others stand still.
@@ -94,41 +71,11 @@ struct History
         const Float4 result = next(network, stages, signal);
         for (int i = 0; i < stages; i++)
         {
-            s0[i] = lanes ? s0[i] : before.s0[i];
-            s1[i] = lanes ? s1[i] : before.s1[i];
+            stage[i].s0 = lanes ? stage[i].s0 : before.stage[i].s0;
+            stage[i].s1 = lanes ? stage[i].s1 : before.stage[i].s1;
         }
         return result;
     }
-};
-
-// Numbers that move to their targets in a straight line, a step for each frame.
-template <class Values> struct Glide
-{
-    static constexpr int kCount = sizeof(Values) / sizeof(Float4);
-
-    Values now = {}, target = {}, step = {};
-    uint32_t left = 0;
-
-    void start(uint32_t frames)
-    {
-        left = frames;
-        if (frames == 0)
-            now = target;
-        for (int i = 0; i < kCount && frames; i++)
-            lanes(step)[i] = (lanes(target)[i] - lanes(now)[i]) * (1.0f / frames);
-    }
-    void advance()
-    {
-        if (left == 0)
-            return;
-        for (int i = 0; i < kCount; i++)
-            lanes(now)[i] += lanes(step)[i];
-        if (--left == 0)
-            now = target;
-    }
-
-private:
-    static Float4 *lanes(Values &values) { return reinterpret_cast<Float4 *>(&values); }
 };
 } // namespace
 
@@ -222,7 +169,7 @@ private:
         for (int i = 0; i < 2; i++)
         {
             const float q = kSlopes[mSlope].q[i];
-            Stage &stage = mNetwork.target.pair[i];
+            CrossoverStage &stage = mNetwork.target.pair[i];
             stage.set(LOW, true, rate, mLowCrossover, q);
             stage.set(MID_FIRST, false, rate, mLowCrossover, q);
             stage.set(MID_SECOND, true, rate, mHighCrossover, q);

@@ -18,6 +18,7 @@ extern const BuiltInUnit kDistortionUnit;
 extern const BuiltInUnit kNormalizeUnit;
 extern const BuiltInUnit kLimiterUnit;
 extern const BuiltInUnit kParamEQUnit;
+extern const BuiltInUnit kMultibandDynamicsUnit;
 extern const BuiltInUnit kMultibandEQUnit;
 extern const BuiltInUnit kPitchShiftUnit;
 extern const BuiltInUnit kChorusUnit;
@@ -51,6 +52,7 @@ inline constexpr const BuiltInUnit *kBuiltInUnits[] = {
     &kNormalizeUnit,
     &kLimiterUnit,
     &kParamEQUnit,
+    &kMultibandDynamicsUnit,
     &kMultibandEQUnit,
     &kPitchShiftUnit,
     &kChorusUnit,

@@ -1,0 +1,74 @@
+// What splits a signal into bands: four filters side by side in the lanes of a vector, and numbers that glide.
+#pragma once
+#include "runtime/lanes.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+
+// The coefficients of one second-order stage of all four filters.
+struct CrossoverStage
+{
+    Float4 b0, b1, b2, a1, a2;
+
+    void set(int lane, bool lowpass, float rate, float frequency, float q)
+    {
+        const float w = std::clamp(frequency, 10.0f, 0.49f * rate) * 6.2831855f / rate;
+        const float alpha = std::sin(w) * (0.5f / q), cosine = std::cos(w), k = 1 / (1 + alpha);
+        b1[lane] = (lowpass ? 1 - cosine : -1 - cosine) * k;
+        b0[lane] = b2[lane] = b1[lane] * (lowpass ? 0.5f : -0.5f);
+        a1[lane] = -2 * cosine * k;
+        a2[lane] = (1 - alpha) * k;
+    }
+    // 1 lets all through, 0 nothing.
+    void set(int lane, float gain)
+    {
+        b0[lane] = gain;
+        b1[lane] = b2[lane] = a1[lane] = a2[lane] = 0;
+    }
+};
+
+// What one stage remembers.
+struct CrossoverMemory
+{
+    Float4 s0 = {}, s1 = {};
+
+    Float4 next(const CrossoverStage &stage, Float4 signal)
+    {
+        const Float4 w = signal - stage.a1 * s0 - stage.a2 * s1;
+        const Float4 out = stage.b0 * w + stage.b1 * s0 + stage.b2 * s1;
+        s1 = s0;
+        s0 = w;
+        return out;
+    }
+};
+
+// Numbers that move to their targets in a straight line, a step for each frame. `Values` consists of vectors alone.
+template <class Values> struct Glide
+{
+    static constexpr int kCount = sizeof(Values) / sizeof(Float4);
+
+    Values now = {}, target = {}, step = {};
+    uint32_t left = 0;
+
+    void start(uint32_t frames)
+    {
+        left = frames;
+        if (frames == 0)
+            now = target;
+        for (int i = 0; i < kCount && frames; i++)
+            lanes(step)[i] = (lanes(target)[i] - lanes(now)[i]) * (1.0f / frames);
+    }
+    void advance()
+    {
+        if (left == 0)
+            return;
+        for (int i = 0; i < kCount; i++)
+            lanes(now)[i] += lanes(step)[i];
+        if (--left == 0)
+            now = target;
+    }
+
+private:
+    static Float4 *lanes(Values &values) { return reinterpret_cast<Float4 *>(&values); }
+};

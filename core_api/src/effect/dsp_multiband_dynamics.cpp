@@ -1,0 +1,421 @@
+// Multiband dynamics: splits the signal into three bands, A to C, compresses or expands each, upwards or downwards, and
+// adds them up again.
+//
+//     in -> lower crossover's lowpass -------------------------------> A x gain +-> out
+//     in -> lower crossover's highpass -> upper crossover's lowpass -> B x gain -
+//     in -> upper crossover's highpass ------------------------------> C x gain +
+//
+// The bands stand side by side in the lanes of a vector. The second half of the middle band's filter works in the
+// fourth lane's coefficients. Gains follow from the energy of each band, in the signal or in a sidechain.
+#include "effect/crossover.h"
+#include "effect/decibels.h"
+#include "effect/effect.h"
+#include "effect/envelope.h"
+#include "effect/units.h"
+
+#include <algorithm>
+#include <cstring>
+
+enum
+{
+    LOWER_FREQUENCY,
+    UPPER_FREQUENCY,
+    LINKED,
+    SIDECHAIN,
+    FIRST_BAND
+};
+enum // the parameters of a band
+{
+    MODE,
+    GAIN,
+    THRESHOLD,
+    RATIO,
+    ATTACK,
+    RELEASE,
+    MAKE_UP,
+    RESPONSE,
+    BAND_PARAMETERS
+};
+constexpr int kBands = 3;
+
+enum Mode
+{
+    DISABLED,
+    COMPRESS_UP,
+    COMPRESS_DOWN,
+    EXPAND_UP,
+    EXPAND_DOWN
+};
+static constexpr const char *kModes[] = {"Disabled", "Compress Up", "Compress Down", "Expand Up", "Expand Down"};
+static constexpr const char *kSwitch[] = {"Disabled", "Enabled"};
+
+static constexpr auto kParameters = []
+{
+    std::array<ZIRK_DSP_PARAMETER_DESC, FIRST_BAND + kBands *BAND_PARAMETERS> table = {
+        floatParameter("Lower Frequency", "Hz", 20, 22000, 400, "Crossover frequency between bands."),
+        floatParameter("Upper Frequency", "Hz", 20, 22000, 4000, "Crossover frequency between bands."),
+        boolParameter("Linked", "", true, "Whether to apply gain envelope per-channel, or linked to all channels.",
+                      kSwitch),
+        dataParameter("Sidechain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN,
+                      "Whether to use an external signal to trigger the gain envelope.")};
+    for (int band = 0; band < kBands; band++)
+    {
+        const std::array rows = {
+            intParameter("A) Mode", "", DISABLED, EXPAND_DOWN, COMPRESS_DOWN, "Dynamic compression or expansion mode.",
+                         kModes),
+            floatParameter("A) Gain", "dB", -30, 30, 0, "Pre-gain to apply to frequency band."),
+            floatParameter("A) Threshold", "dB", -80, 0, -5,
+                           "Decibel level at which compression/expansion will be applied."),
+            floatParameter("A) Ratio", ":1", 1, 50, 2.5f, "Ratio that levels above threshold will be attenuated by."),
+            floatParameter("A) Attack", "ms", 0.1f, 1000, 20, "Attack time of the gain envelope."),
+            floatParameter("A) Release", "ms", 10, 5000, 100, "Release time of the gain envelope."),
+            floatParameter("A) Gain make-up", "dB", -30, 30, 0, "Post-gain to apply after filtering."),
+            dataParameter("A) Response", "", ZIRK_DSP_PARAMETER_DATA_TYPE_DYNAMIC_RESPONSE,
+                          "The per-channel dynamic response of this band.")};
+        for (int i = 0; i < BAND_PARAMETERS; i++)
+        {
+            ZIRK_DSP_PARAMETER_DESC &row = table[FIRST_BAND + band * BAND_PARAMETERS + i] = rows[i];
+            row.name[0] = char('A' + band);
+        }
+    }
+    return table;
+}();
+
+namespace
+{
+constexpr int MID_SECOND = 3; // the lane whose coefficients are those of band B's lowpass
+constexpr Float4 kOnes = {1, 1, 1, 1};
+constexpr float kMostGain = 10000;
+
+// The logarithm to base 2 of positive numbers, and the way back: right to a millionth.
+inline Float4 logarithm(Float4 x)
+{
+    constexpr int kOneHalf = 0x3F3504F3; // the root of it: the mantissa starts there
+    const Int4 bits = std::bit_cast<Int4>(x);
+    const Int4 exponent = (bits - kOneHalf) >> 23;
+    const Float4 u = std::bit_cast<Float4>(bits - (exponent << 23)) - 1;
+    const Float4 mantissa =
+        u * (1.44269496f +
+             u * (-0.721352759f +
+                  u * (0.480924039f +
+                       u * (-0.360241986f +
+                            u * (0.287075611f + u * (-0.248821805f + u * (0.234209852f + u * -0.146203535f)))))));
+    return __builtin_convertvector(exponent, Float4) + mantissa;
+}
+inline Float4 powerOfTwo(Float4 x)
+{
+    constexpr float kEnd = 126, kWhole = 3 << 22; // floats of this size have no fraction
+    x = x > -kEnd ? x : -kEnd * kOnes;
+    x = x < kEnd ? x : kEnd * kOnes;
+    const Float4 whole = x + kWhole - kWhole, u = x - whole;
+    const Float4 fraction =
+        1.00000008f +
+        u * (0.693147207f + u * (0.240221074f + u * (0.0555032721f + u * (0.0096760371f + u * 0.00134004322f))));
+    return std::bit_cast<Float4>(std::bit_cast<Int4>(fraction) + (__builtin_convertvector(whole, Int4) << 23));
+}
+
+struct Settings
+{
+    int mode;
+    float gain, threshold, ratio, attack, release, makeUp;
+    bool operator==(const Settings &) const = default;
+};
+
+// What the bands' gains follow from, and the filters that split them: all of it moves to new settings within a block.
+struct Values
+{
+    Float4 preGain, exponent, threshold, makeUp; // the threshold as a logarithm
+    CrossoverStage filter;
+};
+
+// One channel's filters.
+struct Splitter
+{
+    CrossoverMemory first;
+    float s0 = 0, s1 = 0; // of band B's lowpass
+
+    Float4 next(const CrossoverStage &stage, float x)
+    {
+        Float4 bands = first.next(stage, x * kOnes);
+        const float w = bands[1] - stage.a1[MID_SECOND] * s0 - stage.a2[MID_SECOND] * s1;
+        bands[1] = stage.b0[MID_SECOND] * w + stage.b1[MID_SECOND] * s0 + stage.b2[MID_SECOND] * s1;
+        s1 = s0;
+        s0 = w;
+        return bands;
+    }
+};
+} // namespace
+
+class DSPMultibandDynamics final : public Effect<DSPMultibandDynamics, kParameters>
+{
+public:
+    static constexpr EffectInfo kInfo = {"ZIRK Multiband Dynamics", ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS, 0x00010000};
+
+    const char *nameOf(int, int) const { return nullptr; }
+    const char *word(int, bool value) const { return value ? "1" : "0"; }
+
+    ZIRK_RESULT setData(int index, const void *data, uint32_t length)
+    {
+        if (index != SIDECHAIN)
+            return ZIRK_OK;
+        ZIRK_REQUIRE(data && length >= sizeof(int), ZIRK_ERR_BAD_ARGUMENT);
+        int enable;
+        std::memcpy(&enable, data, sizeof enable);
+        mSidechain.sidechainenable = enable;
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text)
+    {
+        constexpr const char *kNames[] = {"response low", "response mid", "response high"};
+        const int band = (index - FIRST_BAND) / BAND_PARAMETERS;
+        const char *const name = index != SIDECHAIN ? kNames[band] : mSidechain.sidechainenable ? "true" : "false";
+        *data = index == SIDECHAIN ? static_cast<void *>(&mSidechain) : &mResponse[band];
+        *length = index == SIDECHAIN ? sizeof mSidechain : sizeof mResponse[band];
+        if (text)
+            ZIRK_strcpy_safe(text, name, ZIRK_DSP_VALUESTR_LENGTH);
+        return ZIRK_OK;
+    }
+
+    ZIRK_RESULT start()
+    {
+        clear();
+        return ZIRK_OK;
+    }
+    void clear()
+    {
+        std::fill_n(mSignal, ZIRK_MAX_CHANNEL_WIDTH, Splitter{});
+        std::fill_n(mKey, ZIRK_MAX_CHANNEL_WIDTH, Splitter{});
+        std::fill_n(mEnergy, ZIRK_MAX_CHANNEL_WIDTH, Envelope<Float4>{});
+        showNoResponse();
+        mIdleSince = 0;
+        mFresh = true;
+    }
+
+    // Runs one block longer than its input.
+    ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
+    {
+        if (!inputsIdle)
+            mTail = mSystem->mDSPBlockSize;
+        else if (mTail == 0)
+        {
+            if (!mIdleSince)
+                mIdleSince = mJob.mClock;
+            showNoResponse();
+            return ZIRK_ERR_DSP_SILENCE;
+        }
+        else
+            mTail -= std::min(mTail, frames);
+        for (int band = 0; band < kBands; band++)
+            if (value<int>(FIRST_BAND + band * BAND_PARAMETERS + MODE) != DISABLED)
+                return ZIRK_OK;
+        return ZIRK_ERR_DSP_DONTPROCESS;
+    }
+
+    ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
+    {
+        followParameters();
+        if (mIdleSince)
+            wakeUp();
+        const bool linked = value<bool>(LINKED);
+        const float *key = mSidechain.sidechainenable ? mState.sidechaindata ? mState.sidechaindata : in : nullptr;
+
+        Float4 squares[ZIRK_MAX_CHANNEL_WIDTH] = {};
+        forChannels(channels,
+                    [&](auto count)
+                    {
+                        Float4 bands[ZIRK_MAX_CHANNEL_WIDTH];
+                        for (uint32_t frame = 0; frame < frames; frame++, in += count, out += count)
+                        {
+                            for (int channel = 0; channel < count; channel++)
+                                bands[channel] = mSignal[channel].next(mValues.now.filter, in[channel]);
+                            Float4 gain = kOnes;
+                            if (linked)
+                            {
+                                gain = nextGain(mEnergy[0], key ? linkedKey(key, count) : sum(bands, count));
+                                squares[0] += gain * gain;
+                            }
+                            for (int channel = 0; channel < count; channel++)
+                            {
+                                if (!linked)
+                                {
+                                    gain = nextGain(mEnergy[channel],
+                                                    key ? mKey[channel].next(mValues.now.filter, key[channel])
+                                                        : bands[channel]);
+                                    squares[channel] += gain * gain;
+                                }
+                                const Float4 heard = bands[channel] * gain * mValues.now.makeUp;
+                                const float mixed = heard[0] - heard[1] + heard[2];
+                                out[channel] = mixed > kLoudest ? kLoudest : mixed < -kLoudest ? -kLoudest : mixed;
+                            }
+                            key += key ? int(count) : 0;
+                            mValues.advance();
+                        }
+                    });
+        mValues.start(0);
+
+        for (int band = 0; band < kBands; band++)
+        {
+            mResponse[band].numchannels = channels;
+            for (int channel = 0; channel < channels; channel++)
+                mResponse[band].rms[channel] = std::sqrt(squares[linked ? 0 : channel][band] / frames);
+        }
+        return ZIRK_OK;
+    }
+
+private:
+    static constexpr float kLoudest = 2;
+
+    static Float4 sum(const Float4 *bands, int channels)
+    {
+        Float4 all = {};
+        for (int channel = 0; channel < channels; channel++)
+            all += bands[channel];
+        return all;
+    }
+    // As loud as if every channel had the whole sidechain.
+    Float4 linkedKey(const float *key, int channels)
+    {
+        float all = 0;
+        for (int channel = 0; channel < channels; channel++)
+            all += key[channel];
+        return mKey[0].next(mValues.now.filter, all) * float(channels);
+    }
+
+    // The threshold is an amplitude, but what it is compared with is an energy: stored settings are made for that.
+    Float4 nextGain(Envelope<Float4> &envelope, Float4 signal) const
+    {
+        const Float4 amplitude = signal * mValues.now.preGain, energy = amplitude * amplitude;
+        const Int4 rises = energy > envelope.second, falls = energy < envelope.second;
+        const Int4 attacks = (mAbove & rises) | (~mAbove & falls);
+        envelope.follow(energy, attacks ? mAttack : mRelease);
+
+        const Float4 over = logarithm(envelope.second) - mValues.now.threshold;
+        const Int4 works = mWorks & ((mAbove & (over > 0)) | (~mAbove & (over < 0)));
+        const Float4 gain = powerOfTwo(over * mValues.now.exponent);
+        return works ? gain < kMostGain ? gain : kMostGain * kOnes : kOnes;
+    }
+
+    void showNoResponse()
+    {
+        for (ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE &response : mResponse)
+        {
+            response.numchannels = mLastOutputChannels ? int(mLastOutputChannels) : ZIRK_MAX_CHANNEL_WIDTH;
+            std::fill_n(response.rms, ZIRK_MAX_CHANNEL_WIDTH, 1.0f);
+        }
+    }
+
+    // What the envelopes would have come to while the unit did not run.
+    void wakeUp()
+    {
+        const float samples = float(mJob.mClock - mIdleSince) / DSPClock::kUnity;
+        Float4 decay = {};
+        for (int band = 0; band < kBands; band++)
+            decay[band] = std::pow(1 - mRelease[band], samples);
+        for (Envelope<Float4> &envelope : mEnergy)
+            envelope.rest(mRelease, samples, decay);
+        mIdleSince = 0;
+    }
+
+    void followParameters()
+    {
+        bool changed = false;
+        const float lower = value<float>(LOWER_FREQUENCY), upper = value<float>(UPPER_FREQUENCY);
+        if (mFresh || lower != mLower || upper != mUpper)
+        {
+            // A lower frequency above the upper one gives way, but comes back only when it is set again.
+            if (mFresh || lower != mLower)
+                mSplitAt = std::min(lower, upper);
+            mLower = lower;
+            mUpper = upper;
+            splitBands();
+            changed = true;
+        }
+        for (int band = 0; band < kBands; band++)
+        {
+            const Settings wanted = settings(band);
+            if (!mFresh && wanted == mApplied[band])
+                continue;
+            const bool jumps = mFresh || wanted.mode != mApplied[band].mode;
+            mApplied[band] = wanted;
+            follow(band, wanted, jumps);
+            changed = true;
+        }
+        for (int band = 0; band < kBands; band++)
+            mWorks[band] = mApplied[band].mode != DISABLED && mExists[band] ? -1 : 0;
+        if (changed)
+            mValues.start(mFresh ? 0 : mSystem->mDSPBlockSize);
+        mFresh = false;
+    }
+
+    Settings settings(int band) const
+    {
+        const int first = FIRST_BAND + band * BAND_PARAMETERS;
+        const auto number = [&](int parameter) { return value<float>(first + parameter); };
+        return {value<int>(first + MODE), number(GAIN),    number(THRESHOLD), number(RATIO),
+                number(ATTACK),           number(RELEASE), number(MAKE_UP)};
+    }
+
+    void follow(int band, const Settings &wanted, bool jumps)
+    {
+        constexpr float kAlwaysAbove = -1e6f; // the logarithm of nothing
+        const bool gentle = wanted.mode == COMPRESS_UP || wanted.mode == COMPRESS_DOWN;
+        const float threshold = decibelsToLinear(wanted.threshold);
+        const auto set = [&](Float4 Values::*member, float value)
+        {
+            (mValues.target.*member)[band] = value;
+            if (jumps)
+                (mValues.now.*member)[band] = value;
+        };
+        set(&Values::preGain, decibelsToLinear(wanted.gain));
+        set(&Values::makeUp, wanted.mode == DISABLED ? 1 : decibelsToLinear(wanted.makeUp));
+        set(&Values::exponent, gentle ? (1 - wanted.ratio) * 0.02f : (1 - wanted.ratio) / (wanted.ratio - 51));
+        set(&Values::threshold, threshold > 0 ? std::log2(threshold) : kAlwaysAbove);
+        mAttack[band] = envelopeRate(wanted.attack, mSystem->mDSPSampleRate);
+        mRelease[band] = envelopeRate(wanted.release, mSystem->mDSPSampleRate);
+        mAbove[band] = wanted.mode == COMPRESS_DOWN || wanted.mode == EXPAND_UP ? -1 : 0;
+    }
+
+    // A crossover at the end of the range, or two at the same place, leave a band empty; its neighbour gets all.
+    void splitBands()
+    {
+        const bool low = mSplitAt >= 21, middle = mUpper - mSplitAt >= 1, high = mUpper <= 21999;
+        mExists[0] = low;
+        mExists[1] = middle;
+        mExists[2] = high;
+        const float rate = static_cast<float>(mSystem->mDSPSampleRate);
+        const auto set = [&](int lane, bool exists, bool filtered, bool lowpass, float frequency)
+        {
+            if (exists && filtered)
+                mValues.target.filter.set(lane, lowpass, rate, std::clamp(frequency, 20.0f, 22000.0f), 0.5f);
+            else
+                mValues.target.filter.set(lane, exists ? 1.0f : 0.0f);
+        };
+        set(0, low, middle || high, true, mSplitAt);
+        set(1, middle, low, false, mSplitAt);
+        set(MID_SECOND, middle, high, true, mUpper);
+        set(2, high, low || middle, false, mUpper);
+    }
+
+    Glide<Values> mValues;
+    Float4 mAttack = {}, mRelease = {}; // rates
+    Int4 mAbove = {};                   // bands that work above their threshold; the others do below
+    Int4 mWorks = {};                   // bands that do anything
+    bool mExists[kBands] = {};
+    bool mFresh = true; // nothing to glide from
+
+    Splitter mSignal[ZIRK_MAX_CHANNEL_WIDTH];
+    Splitter mKey[ZIRK_MAX_CHANNEL_WIDTH];            // of the sidechain
+    Envelope<Float4> mEnergy[ZIRK_MAX_CHANNEL_WIDTH]; // the first alone when the channels are linked
+    uint64_t mIdleSince = 0;                          // the unit's clock; 0 while it runs
+    uint32_t mTail = 0;
+
+    // Parameters that the above was made for.
+    Settings mApplied[kBands] = {};
+    float mLower = 0, mUpper = 0;
+    float mSplitAt = 0; // Hz
+
+    ZIRK_DSP_PARAMETER_SIDECHAIN mSidechain = {};
+    ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE mResponse[kBands] = {};
+};
+
+constinit const BuiltInUnit kMultibandDynamicsUnit = effectUnit<DSPMultibandDynamics>();
