@@ -117,7 +117,7 @@ public:
     virtual ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store) = 0;
     virtual ZIRK_RESULT getMixMatrix(float *matrix, int *outChannels, int *inChannels, int inChannelHop);
 
-    // Clocks are in samples with 20 fractional bits.
+    // Clocks are in samples with 20 fractional bits. getDSPClock may be called on any thread, within a block too.
     virtual ZIRK_RESULT getDSPClock(uint64_t *clock, uint64_t *parentClock) = 0;
     virtual ZIRK_RESULT setDelay(uint64_t start, uint64_t end, bool stopChannels);
     virtual ZIRK_RESULT getDelay(uint64_t *start, uint64_t *end, bool *stopChannels);
@@ -190,7 +190,7 @@ public:
 
     SystemCore *mSystem = nullptr;
     ChannelGroupI *mChannelGroupParent = nullptr;
-    uint64_t mHandle = 0; // what the host holds
+    Relaxed<uint64_t> mHandle; // what the host holds
     uint32_t mFlags = 0;
 
     float mVolume = 1;

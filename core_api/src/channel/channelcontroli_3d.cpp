@@ -423,7 +423,7 @@ ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
     if (mSystem->m3DRolloffCallback)
     {
         ZIRK_TRY(mSystem->enterUserCallback(false));
-        rolloff = mSystem->m3DRolloffCallback(reinterpret_cast<ZIRK_CHANNELCONTROL *>(mHandle), mDistance);
+        rolloff = mSystem->m3DRolloffCallback(reinterpret_cast<ZIRK_CHANNELCONTROL *>(uintptr_t(mHandle)), mDistance);
         ZIRK_TRY(mSystem->leaveUserCallback());
     }
     else if (mode & ZIRK_3D_ROLLOFF_CUSTOM)

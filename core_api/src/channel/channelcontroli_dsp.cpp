@@ -154,7 +154,10 @@ ZIRK_RESULT ChannelControlI::setDSPIndex(DSPI *dsp, int index)
 ZIRK_RESULT ChannelControlI::setChainEnds(DSPI *head, DSPI *tail)
 {
     if (tail)
+    {
+        SystemCrit lock(mSystem, CRIT_CLOCKS);
         mDSPTail = tail;
+    }
     if (!head)
         return ZIRK_OK;
     DSPI *oldHead = mDSPHead;

@@ -46,7 +46,10 @@ ZIRK_RESULT ChannelGroupI::releaseFader()
         return ZIRK_OK;
     mFader->mJob.set(DSP_SYSTEM_OWNED | DSP_IN_CHAIN, false);
     DSPFader *fader = std::exchange(mFader, nullptr);
-    mDSPHead = mDSPTail = nullptr;
+    {
+        SystemCrit lock(mSystem, CRIT_CLOCKS);
+        mDSPHead = mDSPTail = nullptr;
+    }
     return fader->release();
 }
 
@@ -84,7 +87,10 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
             ZIRK_TRY(old->mDSPTail->disconnectFrom(child->mDSPHead));
         }
         ZIRK_TRY(mGroups.pushBack(child));
-        child->mChannelGroupParent = this;
+        {
+            SystemCrit clocks(mSystem, CRIT_CLOCKS);
+            child->mChannelGroupParent = this;
+        }
         ZIRK_TRY(mDSPTail->addInput(child->mDSPHead, connection));
         if (propagateClock)
             child->setClock(mDSPTail->mJob);
@@ -159,7 +165,7 @@ ZIRK_RESULT ChannelGroupI::getChannel(int index, ZIRK_CHANNEL **channel)
     auto place = mChannels.begin();
     for (; index > 0; --index)
         ++place;
-    *channel = reinterpret_cast<ZIRK_CHANNEL *>(place->mHandle);
+    *channel = reinterpret_cast<ZIRK_CHANNEL *>(uintptr_t(place->mHandle));
     return ZIRK_OK;
 }
 
@@ -396,6 +402,7 @@ ZIRK_RESULT ChannelGroupI::isVirtual(bool *isVirtual)
 
 ZIRK_RESULT ChannelGroupI::getDSPClock(uint64_t *clock, uint64_t *parentClock)
 {
+    SystemCrit lock(mSystem, CRIT_CLOCKS);
     ZIRK_REQUIRE(mDSPTail, ZIRK_ERR_DSP_UNIT_MISSING);
     const DSPI *parent = mChannelGroupParent ? mChannelGroupParent->mDSPTail : mDSPTail;
     if (clock)

@@ -381,7 +381,10 @@ ZIRK_RESULT ChannelI::setChannelGroupInternal(ChannelGroupI *group, bool reconne
         old->mChannels.unlink(this);
         --old->mNumChannels;
     }
-    mChannelGroupParent = group;
+    {
+        SystemCrit lock(mSystem, CRIT_CLOCKS);
+        mChannelGroupParent = group;
+    }
     if (!group)
         return ZIRK_OK;
     group->mChannels.pushFront(this);
@@ -656,6 +659,7 @@ ZIRK_RESULT ChannelI::set3DLevel(float level)
 
 ZIRK_RESULT ChannelI::getDSPClock(uint64_t *clock, uint64_t *parentClock)
 {
+    SystemCrit lock(mSystem, CRIT_CLOCKS);
     const ChannelGroupI *group = mChannelGroupParent;
     ZIRK_REQUIRE(mDSPTail && group && group->mDSPTail, ZIRK_ERR_DSP_UNIT_MISSING);
     if (clock)

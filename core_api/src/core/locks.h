@@ -25,9 +25,9 @@ enum Crit : int
     CRIT_STREAM_UPDATE = 9,  // one stream's update
     CRIT_STREAM_LIST = 10,
     CRIT_NET_METADATA = 11,
-    CRIT_SOUND = 12, // the sound lock
-    CRIT_API = 13,   // the API lock
-    CRIT_UNUSED = 14,
+    CRIT_SOUND = 12,         // the sound lock
+    CRIT_API = 13,           // the API lock
+    CRIT_CLOCKS = 14,        // which units getDSPClock reads; inside all others
     CRIT_USER_CALLBACK = 15, // one thread at a time is inside a host's callback
     CRIT_RECORD = 16,        // record drivers and active recordings
     CRIT_OBJECT3D = 17,

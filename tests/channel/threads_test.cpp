@@ -1,0 +1,125 @@
+// Host threads that play and move channels while another updates, with far more channels than voices.
+#include "support/log_capture.h"
+#include "support/signal.h"
+#include "zirk.hpp"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <random>
+#include <thread>
+
+namespace
+{
+using Clock = std::chrono::steady_clock;
+
+std::atomic<int> gEnds, gSwaps;
+
+ZIRK_RESULT count(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *,
+                  void *)
+{
+    gEnds += type == ZIRK_CHANNELCONTROL_CALLBACK_END;
+    gSwaps += type == ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE;
+    return ZIRK_OK;
+}
+
+// Channels end and are stolen at any time; nothing else may go wrong.
+bool isAlive(ZIRK_RESULT result, int line)
+{
+    const bool gone = result == ZIRK_ERR_BAD_HANDLE || result == ZIRK_ERR_CHANNEL_REUSED;
+    if (result != ZIRK_OK && !gone)
+        ADD_FAILURE_AT(__FILE__, line) << "result " << result;
+    return result == ZIRK_OK;
+}
+#define ALIVE(call) isAlive(call, __LINE__)
+
+void playAround(ZIRK::System *system, ZIRK::Sound *sound, ZIRK::ChannelGroup *shared, unsigned int seed,
+                Clock::time_point end)
+{
+    std::mt19937 random(seed);
+    const auto chance = [&] { return float(random() % 1000) / 1000; };
+    ZIRK::ChannelGroup *group = nullptr;
+    EXPECT_EQ(system->createChannelGroup(nullptr, &group), ZIRK_OK);
+    EXPECT_EQ(shared->addGroup(group), ZIRK_OK);
+    while (Clock::now() < end && !testing::Test::HasFailure())
+    {
+        ZIRK::Channel *channel = nullptr;
+        EXPECT_EQ(system->playSound(sound, random() % 2 ? group : shared, true, &channel), ZIRK_OK);
+        const ZIRK_VECTOR position = {chance() * 20 - 10, 0, chance() * 20 - 10}, velocity = {chance() * 9, 0, 0};
+        uint64_t clock = 0, parent = 0;
+        ALIVE(channel->setCallback(count));
+        ALIVE(channel->set3DAttributes(&position, &velocity));
+        if (channel->getDSPClock(&clock, &parent) == ZIRK_OK) // waits for nobody: one that stops has no group already
+        {
+            ALIVE(channel->setDelay(parent + random() % 500, random() % 2 ? parent + 2000 : 0, random() % 2));
+            ALIVE(channel->addFadePoint(parent + 600, chance()));
+            ALIVE(channel->setFadePointRamp(parent + 1200, chance()));
+        }
+        ALIVE(channel->setPriority(int(random() % 256)));
+        ALIVE(channel->setPaused(false));
+        ALIVE(channel->setLowPassGain(chance()));
+        ALIVE(channel->set3DOcclusion(chance(), chance()));
+        ALIVE(channel->set3DLevel(chance()));
+        unsigned int position2 = 0;
+        float audibility = 0;
+        ALIVE(channel->getPosition(&position2, ZIRK_TIMEUNIT_MS));
+        ALIVE(channel->getAudibility(&audibility));
+        ALIVE(channel->setChannelGroup(group));
+        EXPECT_EQ(group->getDSPClock(&clock, &parent), ZIRK_OK);
+        EXPECT_EQ(group->setPitch(0.5f + chance()), ZIRK_OK);
+        EXPECT_EQ(group->setPaused(random() % 8 == 0), ZIRK_OK);
+        if (random() % 16 == 0)
+        {
+            EXPECT_EQ(group->stop(), ZIRK_OK);
+        }
+    }
+    EXPECT_EQ(group->stop(), ZIRK_OK);
+    EXPECT_EQ(group->release(), ZIRK_OK);
+}
+
+TEST(ChannelThreads, FourPlayAndMoveWhileVoicesSwap)
+{
+    const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);
+    gEnds = gSwaps = 0;
+    ZIRK::System *system = nullptr;
+    ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+    ASSERT_EQ(system->setDSPBufferSize(256, 2), ZIRK_OK);
+    ASSERT_EQ(system->setSoftwareChannels(8), ZIRK_OK);
+    ASSERT_EQ(system->init(64, ZIRK_INIT_CHANNEL_LOWPASS, nullptr), ZIRK_OK);
+    const Samples samples = sine(440, 48000, 6000, 0.1f);
+    ZIRK_CREATESOUNDEXINFO info = {};
+    info.cbsize = sizeof info;
+    info.length = (unsigned int)(samples.size() * sizeof(float));
+    info.numchannels = 1;
+    info.defaultfrequency = 48000;
+    info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+    ZIRK::Sound *sound = nullptr;
+    ASSERT_EQ(system->createSound(reinterpret_cast<const char *>(samples.data()),
+                                  ZIRK_OPENMEMORY | ZIRK_OPENRAW | ZIRK_3D, &info, &sound),
+              ZIRK_OK);
+    ZIRK::ChannelGroup *shared = nullptr;
+    ASSERT_EQ(system->createChannelGroup("shared", &shared), ZIRK_OK);
+
+    const Clock::time_point end = Clock::now() + std::chrono::seconds(1);
+    std::thread hosts[4];
+    for (unsigned int i = 0; i < 4; ++i)
+        hosts[i] = std::thread(playAround, system, sound, shared, i, end);
+    for (float x = 0; Clock::now() < end; x += 0.1f)
+    {
+        const ZIRK_VECTOR position = {x, 0, 0};
+        EXPECT_EQ(system->set3DListenerAttributes(0, &position, nullptr, nullptr, nullptr), ZIRK_OK);
+        EXPECT_EQ(system->update(), ZIRK_OK);
+        std::this_thread::sleep_for(std::chrono::milliseconds(3));
+    }
+    for (std::thread &host : hosts)
+        host.join();
+    EXPECT_GT(gEnds, 100);
+    EXPECT_GT(gSwaps, 0);
+    EXPECT_EQ(shared->release(), ZIRK_OK);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+    EXPECT_EQ(system->release(), ZIRK_OK);
+    EXPECT_EQ(quiet.text(), "");
+}
+} // namespace
