@@ -182,6 +182,38 @@ TEST_F(Spatial3D, TwoListenersHearTheNearerDistanceFromEverywhere)
     expect(kHalfPower / 2, kHalfPower / 2, "2 units from the second");
 }
 
+float farAway(ZIRK_CHANNELCONTROL *, float distance)
+{
+    return distance > 3 ? 0.25f : NAN;
+}
+
+TEST_F(Spatial3D, TheHostMayHaveACurveOfItsOwnForAll)
+{
+    EXPECT_EQ(engine->set3DRolloffCallback(farAway), ZIRK_OK);
+    ZIRK::Channel *channel = place(0, 4);
+    expect(0.25f * kHalfPower, 0.25f * kHalfPower, "its answer");
+    const ZIRK_VECTOR near = {0, 0, 2};
+    channel->set3DAttributes(&near, nullptr);
+    expect(0, 0, "no number");
+    EXPECT_EQ(engine->set3DRolloffCallback(nullptr), ZIRK_OK);
+    expect(0.5f * kHalfPower, 0.5f * kHalfPower, "the usual curve");
+    EXPECT_EQ(engine->set3DSettings(1, 1, 3), ZIRK_OK); // 1 / (1 + 3 * 1)
+    expect(0.25f * kHalfPower, 0.25f * kHalfPower, "a steeper one");
+}
+
+TEST_F(Spatial3D, OcclusionTakesFromTheDirectSound)
+{
+    ZIRK::Channel *channel = place(0, 1);
+    EXPECT_EQ(channel->set3DOcclusion(0.75f, 1), ZIRK_OK);
+    expect(0.25f * kHalfPower, 0.25f * kHalfPower, "on the channel");
+    ZIRK::ChannelGroup *group = nullptr;
+    EXPECT_EQ(engine->createChannelGroup("room", &group), ZIRK_OK);
+    EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK);
+    EXPECT_EQ(channel->set3DOcclusion(7, -7), ZIRK_OK); // ends at 1 and 0
+    expect(0, 0, "whole");
+    EXPECT_EQ(group->release(), ZIRK_OK);
+}
+
 TEST_F(Spatial3D, Refusals)
 {
     ZIRK::Channel *channel = place(1, 1);

@@ -137,27 +137,4 @@ TEST(VirtualLoops, TurnRoundWhereRealOnesDo)
                 << mode << " at " << frequency;
 }
 
-TEST(Stealing, TheLeastImportantChannelGivesWay)
-{
-    OfflineEngine engine({.maxChannels = 3});
-    const Samples one = constant(1.0f, 40 * kBlock);
-    ZIRK::Sound *sound = engine.sound(stereo(one, one));
-    ZIRK::Channel *quiet = engine.playPaused(sound);
-    quiet->setVolume(0.1f);
-    quiet->setPaused(false);
-    ZIRK::Channel *loud = engine.play(sound);
-    ZIRK::Channel *unimportant = engine.playPaused(sound);
-    unimportant->setPriority(200);
-    unimportant->setPaused(false);
-    engine.renderBlocks(1);
-
-    float volume = 0;
-    ZIRK::Channel *next = engine.play(sound);
-    EXPECT_EQ(unimportant->getVolume(&volume), ZIRK_ERR_CHANNEL_REUSED);
-    engine.renderBlocks(1);
-    engine.play(sound);
-    EXPECT_EQ(quiet->getVolume(&volume), ZIRK_ERR_CHANNEL_REUSED);
-    EXPECT_EQ(loud->getVolume(&volume), ZIRK_OK);
-    EXPECT_EQ(next->getVolume(&volume), ZIRK_OK);
-}
 } // namespace

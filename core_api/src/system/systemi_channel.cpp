@@ -126,6 +126,7 @@ ZIRK_RESULT SystemI::set3DNumListeners(int numlisteners)
 {
     ZIRK_REQUIRE(numlisteners >= 1 && numlisteners <= ZIRK_MAX_LISTENERS, ZIRK_ERR_BAD_ARGUMENT);
     mNumListeners = numlisteners;
+    mListener[0].mMoved = true; // sounds that stand still hear of it too
     return ZIRK_OK;
 }
 
@@ -138,11 +139,13 @@ ZIRK_RESULT SystemI::set3DSettings(float dopplerscale, float distancefactor, flo
     mDopplerScale = dopplerscale;
     mDistanceFactor = distancefactor;
     mRolloffScale = rolloffscale;
+    mListener[0].mMoved = true;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT SystemI::set3DRolloffCallback(ZIRK_3D_ROLLOFF_CALLBACK callback)
 {
     m3DRolloffCallback = callback;
+    mListener[0].mMoved = true;
     return ZIRK_OK;
 }

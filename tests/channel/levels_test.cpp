@@ -1,0 +1,141 @@
+// What stands between a sound and the mix: pan, matrices, mute, filters and the sends to reverbs.
+#include "support/offline_engine.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+namespace
+{
+constexpr int kBlock = 512;
+constexpr float kHalfPower = 0.70710678f;
+
+class Levels : public testing::Test
+{
+protected:
+    ZIRK::Channel *play(const Signal &signal) { return channel = engine.play(engine.sound(signal)); }
+    // After all ramps.
+    void expect(float left, float right, const char *what)
+    {
+        engine.renderBlocks(2);
+        const Signal out = engine.renderBlocks(1);
+        EXPECT_NEAR(out.left().back(), left, 1e-6f) << what;
+        EXPECT_NEAR(out.right().back(), right, 1e-6f) << what;
+    }
+
+    OfflineEngine engine;
+    const Samples one = constant(1.0f, 200 * kBlock), half = constant(0.5f, 200 * kBlock);
+    ZIRK::Channel *channel = nullptr;
+};
+
+TEST_F(Levels, PanKeepsThePower)
+{
+    play(mono(one));
+    const struct
+    {
+        float pan, left, right;
+    } cases[] = {{-1, 1, 0}, {0, kHalfPower, kHalfPower}, {0.5f, 0.5f, 0.8660254f}, {1, 0, 1}, {-7, 1, 0}, {7, 0, 1}};
+    for (const auto &c : cases)
+    {
+        EXPECT_EQ(channel->setPan(c.pan), ZIRK_OK);
+        expect(c.left, c.right, testing::PrintToString(c.pan).c_str());
+    }
+    EXPECT_EQ(channel->setPan(NAN), ZIRK_ERR_BAD_FLOAT);
+    expect(0, 1, "as before");
+}
+
+TEST_F(Levels, AMatrixTakesEachChannelWhereTheHostWants)
+{
+    play(stereo(one, half));
+    expect(1, 0.5f, "none");
+    float crossed[] = {0, 1, 0.25f, 0}; // a row for each output
+    EXPECT_EQ(channel->setMixMatrix(crossed, 2, 2), ZIRK_OK);
+    expect(0.5f, 0.25f, "crossed");
+    float both[] = {0.5f, 0.5f, 9, -0.5f, 0.5f, 9}; // rows of three, of which two count
+    EXPECT_EQ(channel->setMixMatrix(both, 2, 2, 3), ZIRK_OK);
+    expect(0.75f, -0.25f, "with a hop");
+
+    float read[4] = {};
+    int outs = 0, ins = 0;
+    EXPECT_EQ(channel->getMixMatrix(read, &outs, &ins), ZIRK_OK);
+    EXPECT_EQ(outs, 2);
+    EXPECT_EQ(ins, 2);
+    EXPECT_EQ(std::vector<float>(read, read + 4), (std::vector<float>{0.5f, 0.5f, -0.5f, 0.5f}));
+    crossed[1] = NAN;
+    EXPECT_EQ(channel->setMixMatrix(crossed, 2, 2), ZIRK_ERR_BAD_FLOAT);
+    expect(0.75f, -0.25f, "refused");
+}
+
+TEST_F(Levels, AMuteKeepsTheVolume)
+{
+    play(stereo(one, one));
+    channel->setVolume(0.5f);
+    expect(0.5f, 0.5f, "heard");
+    channel->setMute(true);
+    expect(0, 0, "muted");
+    channel->setVolume(0.25f);
+    expect(0, 0, "still muted");
+    channel->setMute(false);
+    expect(0.25f, 0.25f, "heard again");
+}
+
+TEST(Filters, TakeTheHighOrTheLowTones)
+{
+    OfflineEngine engine(
+        {.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_CHANNEL_LOWPASS | ZIRK_INIT_CHANNEL_DISTANCEFILTER});
+    const auto heard = [&](float frequency, auto change)
+    {
+        ZIRK::Sound *sound = engine.sound(mono(sine(frequency, 48000, 20 * kBlock)), 48000, ZIRK_3D);
+        ZIRK::Channel *channel = engine.playPaused(sound);
+        change(channel);
+        channel->setPaused(false);
+        engine.renderBlocks(6);
+        const float level = rms(engine.renderBlocks(8).left());
+        channel->stop();
+        return level;
+    };
+    const auto nothing = [](ZIRK::Channel *) {};
+    const auto lowPass = [](ZIRK::Channel *channel) { EXPECT_EQ(channel->setLowPassGain(0.2f), ZIRK_OK); };
+    const auto occluded = [](ZIRK::Channel *channel) { EXPECT_EQ(channel->set3DOcclusion(0.8f, 0), ZIRK_OK); };
+    const auto distant = [](ZIRK::Channel *channel)
+    { EXPECT_EQ(channel->set3DDistanceFilter(true, 1, 1500), ZIRK_OK); };
+    const float low = heard(94, nothing), high = heard(12000, nothing);
+    EXPECT_NEAR(low, 0.5f, 0.01f); // a sine at -3 dB on each side
+    EXPECT_NEAR(high, 0.5f, 0.01f);
+    for (const auto &change : {std::function<void(ZIRK::Channel *)>(lowPass), {occluded}}) // both cut at 882 Hz
+    {
+        EXPECT_GT(heard(94, change), 0.95f * low);
+        EXPECT_LT(heard(12000, change), 0.15f * high);
+    }
+    EXPECT_LT(heard(94, distant), 0.15f * low); // what comes from afar has neither
+    EXPECT_LT(heard(12000, distant), 0.25f * high);
+}
+
+TEST(Sends, FeedAReverbAsMuchAsTheHostWants)
+{
+    OfflineEngine engine;
+    const ZIRK_REVERB_PROPERTIES hall = {2000, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
+    EXPECT_EQ(engine->setReverbProperties(1, &hall), ZIRK_OK);
+    ZIRK::Sound *click = engine.sound(mono(constant(1.0f, kBlock)));
+    const auto tail = [&](float wet)
+    {
+        ZIRK::Channel *channel = engine.playPaused(click);
+        EXPECT_EQ(channel->setReverbProperties(1, wet), ZIRK_OK);
+        channel->setPaused(false);
+        engine.renderBlocks(3);
+        const float level = rms(engine.renderBlocks(20).left());
+        engine.renderBlocks(600); // until it has died away
+        return level;
+    };
+    tail(1); // during which the hall takes its shape
+    const float full = tail(1);
+    EXPECT_GT(full, 0.001f);
+    EXPECT_NEAR(tail(0.5f), full / 2, full / 100);
+    EXPECT_LT(tail(0), full / 1000);
+    ZIRK::Channel *channel = engine.play(click);
+    float wet = 0;
+    EXPECT_EQ(channel->getReverbProperties(1, &wet), ZIRK_OK);
+    EXPECT_EQ(wet, 1);
+    EXPECT_EQ(channel->setReverbProperties(4, 1), ZIRK_ERR_REVERB_BAD_INSTANCE);
+}
+} // namespace
