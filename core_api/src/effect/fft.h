@@ -2,6 +2,7 @@
 // threads may use it at a time. A transform works on the caller's stack, 8 bytes for each sample.
 #pragma once
 #include "container/intrusivelist.h"
+#include "core/complexfft.h"
 #include "runtime/memory.h"
 #include "zirk_dsp.h"
 
@@ -18,16 +19,9 @@ public:
     // The way back, from the first half of the spectrum with its middle value; `size` times too loud.
     ZIRK_RESULT realInverse(const ZIRK_COMPLEX *spectrum, float *signal, const float *window, int hop) const;
 
-    struct Buffers
-    {
-        float *re;
-        float *im;
-    };
-
 private:
-    Buffers complexTransform(const Buffers &data, const Buffers &scratch) const;
-
     int mSize = 0;
-    OwnedArray<float> mTwiddles; // for each stage of the complex transform
+    ComplexFFT mTransform;
+    OwnedArray<float> mTwiddles; // its table
     OwnedArray<float> mSplit;    // cosines, then sines, of the first half circle in `size` / 2 steps
 };

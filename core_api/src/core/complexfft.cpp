@@ -1,0 +1,141 @@
+// The transform goes by fours from one buffer to another, so that no pass has to reorder anything and four values can
+// always be worked on at once.
+#include "core/complexfft.h"
+
+#include "core/complexlanes.h"
+
+#include <cmath>
+#include <numbers>
+#include <utility>
+
+namespace
+{
+using Buffers = ComplexFFT::Buffers;
+
+// Four values into the four sums that a pass of four makes of them.
+template <class T> inline void butterfly(Complex<T> (&x)[4])
+{
+    const Complex<T> even = x[0] + x[2];
+    const Complex<T> evenTurned = x[0] - x[2];
+    const Complex<T> odd = x[1] + x[3];
+    const Complex<T> oddTurned = (x[1] - x[3]).timesI();
+    x[0] = even + odd;
+    x[1] = evenTurned + oddTurned;
+    x[2] = even - odd;
+    x[3] = evenTurned - oddTurned;
+}
+
+// Each row becomes a column.
+inline void storeTransposed(Float4 a, Float4 b, Float4 c, Float4 d, float *to)
+{
+    const Float4 ab = __builtin_shufflevector(a, b, 0, 4, 1, 5);
+    const Float4 cd = __builtin_shufflevector(c, d, 0, 4, 1, 5);
+    const Float4 abHigh = __builtin_shufflevector(a, b, 2, 6, 3, 7);
+    const Float4 cdHigh = __builtin_shufflevector(c, d, 2, 6, 3, 7);
+    storeLanes(to, __builtin_shufflevector(ab, cd, 0, 1, 4, 5));
+    storeLanes(to + 4, __builtin_shufflevector(ab, cd, 2, 3, 6, 7));
+    storeLanes(to + 8, __builtin_shufflevector(abHigh, cdHigh, 0, 1, 4, 5));
+    storeLanes(to + 12, __builtin_shufflevector(abHigh, cdHigh, 2, 3, 6, 7));
+}
+
+// The first pass: neighbours within a quarter are worked on together, and end up four apart.
+void firstPass(const Buffers &from, const Buffers &to, int length, const float *twiddles)
+{
+    const int quarter = length / 4;
+    for (int p = 0; p < quarter; p += 4)
+    {
+        Complex<Float4> x[4];
+        for (int i = 0; i < 4; ++i)
+            x[i] = loadParts<Float4>(from, p + i * quarter);
+        butterfly(x);
+        for (int i = 1; i < 4; ++i)
+        {
+            const float *row = twiddles + (i - 1) * 2 * quarter + p;
+            x[i] = x[i] * Complex<Float4>{loadLanes<Float4>(row), loadLanes<Float4>(row + quarter)};
+        }
+        storeTransposed(x[0].re, x[1].re, x[2].re, x[3].re, to.re + p * 4);
+        storeTransposed(x[0].im, x[1].im, x[2].im, x[3].im, to.im + p * 4);
+    }
+}
+
+// A later pass, or, with single values, any: `stride` transforms of `length` values go side by side.
+template <class T> void pass(const Buffers &from, const Buffers &to, int length, int stride, const float *twiddles)
+{
+    constexpr int kLanes = sizeof(T) / sizeof(float);
+    const int quarter = length / 4;
+    for (int p = 0; p < quarter; ++p)
+    {
+        Complex<T> turn[4];
+        for (int i = 1; i < 4; ++i)
+        {
+            const float *row = twiddles + (i - 1) * 2 * quarter + p;
+            turn[i] = {T{} + row[0], T{} + row[quarter]};
+        }
+        for (int q = 0; q < stride; q += kLanes)
+        {
+            Complex<T> x[4];
+            for (int i = 0; i < 4; ++i)
+                x[i] = loadParts<T>(from, q + stride * (p + i * quarter));
+            butterfly(x);
+            for (int i = 0; i < 4; ++i)
+                storeParts(to, q + stride * (p * 4 + i), i == 0 ? x[0] : x[i] * turn[i]);
+        }
+    }
+}
+
+// What is left when the length is no power of four.
+void lastPassOfTwo(const Buffers &from, const Buffers &to, int stride)
+{
+    for (int q = 0; q < stride; q += 4)
+    {
+        const Complex<Float4> a = loadParts<Float4>(from, q);
+        const Complex<Float4> b = loadParts<Float4>(from, q + stride);
+        storeParts(to, q, a + b);
+        storeParts(to, q + stride, a - b);
+    }
+}
+} // namespace
+
+void ComplexFFT::init(int size, float *table)
+{
+    constexpr double kCircle = 2 * std::numbers::pi;
+    mSize = size;
+    mTable = table;
+    for (int length = size; length >= 4; length /= 4)
+        for (int turn = 1; turn < 4; ++turn)
+        {
+            const int quarter = length / 4;
+            for (int p = 0; p < quarter; ++p)
+            {
+                table[p] = float(std::cos(kCircle * turn * p / length));
+                table[p + quarter] = float(std::sin(kCircle * turn * p / length));
+            }
+            table += quarter * 2;
+        }
+}
+
+ComplexFFT::Buffers ComplexFFT::transform(const Buffers &data, const Buffers &scratch) const
+{
+    const Buffers *from = &data;
+    const Buffers *to = &scratch;
+    const float *twiddles = mTable;
+    int stride = 1;
+    int length = mSize;
+    for (; length >= 4; length /= 4, stride *= 4)
+    {
+        if (stride > 1)
+            pass<Float4>(*from, *to, length, stride, twiddles);
+        else if (length >= 16)
+            firstPass(*from, *to, length, twiddles);
+        else
+            pass<float>(*from, *to, length, stride, twiddles);
+        twiddles += tableSizeOfPass(length);
+        std::swap(from, to);
+    }
+    if (length == 2)
+    {
+        lastPassOfTwo(*from, *to, stride);
+        std::swap(from, to);
+    }
+    return *from;
+}

@@ -1,0 +1,35 @@
+// The Fourier transform of complex signals, 8 to 32768 values long, for spectra and for decoders. Real and imaginary
+// parts stand in arrays of their own.
+#pragma once
+
+class ComplexFFT
+{
+public:
+    struct Buffers
+    {
+        float *re;
+        float *im;
+    };
+
+    // Floats that the tables of a transform need.
+    static constexpr int tableSize(int size)
+    {
+        int count = 0;
+        for (int length = size; length >= 4; length /= 4)
+            count += tableSizeOfPass(length);
+        return count;
+    }
+
+    // `size` is a power of two. Fills `table`, which must outlive this object.
+    void init(int size, float *table);
+    // spectrum[k] is the sum of data[n] * exp(+2 pi i k n / size). Overwrites both buffers, and returns the one that
+    // has the spectrum.
+    Buffers transform(const Buffers &data, const Buffers &scratch) const;
+
+private:
+    // Of groups of `length`: six rows of a quarter of that, real and imaginary for each of three turns.
+    static constexpr int tableSizeOfPass(int length) { return length / 4 * 6; }
+
+    const float *mTable = nullptr;
+    int mSize = 0;
+};
