@@ -1,7 +1,9 @@
 #include "codec/decoders.h"
 #include "codec/codec_mpeg.h"
+#include "codec/codec_qpkvorbis.h"
 #include "codec/codec_raw.h"
 #include "codec/codec_wav.h"
+#include "codec/codec_zadpcm.h"
 
 const ZIRK_CODEC_DESCRIPTION_EX *getDecoderDescription(CodecKind kind)
 {
@@ -12,8 +14,9 @@ const ZIRK_CODEC_DESCRIPTION_EX *getDecoderDescription(CodecKind kind)
     case CODEC_KIND_MPEG:
         return CodecMPEG::getDescription();
     case CODEC_KIND_VORBIS:
+        return CodecVorbis::getDescription();
     case CODEC_KIND_ZADPCM:
-        return nullptr;
+        return CodecZADPCM::getDescription();
     default:
         return CodecRaw::getDescription();
     }

@@ -32,6 +32,7 @@ class Output;
 class OutputRingBuffer;
 class Pan;
 class PluginFactory;
+class QPK5CacheEntry;
 class ReverbI;
 class SoundGroupI;
 class SoundI;
@@ -243,7 +244,8 @@ public:
     // then waits for CRIT_STREAM_UPDATE before it frees the voice: CRIT_STREAM_LIST, entered inside CRIT_STREAM_UPDATE.
     ChannelStream *mStreamNext = nullptr;
     std::atomic<ChannelStream *> mStreamCurrent = nullptr;
-    FileCallbacks mFileSystem;      // the host's, for all files
+    IntrusiveList<QPK5CacheEntry> mQPK5CacheList; // CRIT_SAMPLEBANK; the newest first
+    FileCallbacks mFileSystem;                    // the host's, for all files
     FileCallbacks mFileObserver;    // open, close, read and seek, called after the engine's own
     uint32_t mFileBlockSize = 2048; // bytes that files read at a time
     uint32_t mStreamBufferSize = 16384;

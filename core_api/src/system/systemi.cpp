@@ -4,8 +4,7 @@
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
 #include "channel/reverbi.h"
-#include "codec/codec_mpeg.h"
-#include "codec/codec_wav.h"
+#include "codec/decoders.h"
 #include "core/expandingpool.h"
 #include "dsp/downmix.h"
 #include "dsp/dsp_codecpool.h"
@@ -201,12 +200,13 @@ ZIRK_RESULT SystemI::initChannels(int maxchannels)
 // come with the first sound that needs them.
 ZIRK_RESULT SystemI::initCodecPools()
 {
-    if (mAdvancedSettings.maxADPCMCodecs > 0)
-        ZIRK_TRY(DSPCodecPoolRegister(CODEC_KIND_ADPCM, CodecWav::getDescription(), mAdvancedSettings.maxADPCMCodecs,
-                                      kPooledChannels));
-    if (mAdvancedSettings.maxMPEGCodecs > 0)
-        ZIRK_TRY(DSPCodecPoolRegister(CODEC_KIND_MPEG, CodecMPEG::getDescription(), mAdvancedSettings.maxMPEGCodecs,
-                                      kPooledChannels));
+    const std::pair<CodecKind, int> planned[] = {{CODEC_KIND_ADPCM, mAdvancedSettings.maxADPCMCodecs},
+                                                 {CODEC_KIND_MPEG, mAdvancedSettings.maxMPEGCodecs},
+                                                 {CODEC_KIND_VORBIS, mAdvancedSettings.maxVorbisCodecs},
+                                                 {CODEC_KIND_ZADPCM, mAdvancedSettings.maxZADPCMCodecs}};
+    for (const auto &[kind, count] : planned)
+        if (count > 0)
+            ZIRK_TRY(DSPCodecPoolRegister(kind, getDecoderDescription(kind), count, kPooledChannels));
     if (mSoftwareChannels > 0)
         ZIRK_TRY(DSPCodecPoolRegister(CODEC_KIND_PCM, nullptr, mSoftwareChannels, kPooledChannels));
     return ZIRK_OK;

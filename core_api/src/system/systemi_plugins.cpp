@@ -1,5 +1,6 @@
 // What a system knows of its plugins: everything built in is registered when the first of them is asked for.
 #include "codec/codec_mpeg.h"
+#include "codec/codec_qpk5.h"
 #include "codec/codec_raw.h"
 #include "codec/codec_user.h"
 #include "codec/codec_wav.h"
@@ -36,7 +37,7 @@ static ZIRK_RESULT registerCodecs(PluginFactory &factory)
         const ZIRK_CODEC_DESCRIPTION_EX *description;
         uint32_t priority;
     } codecs[] = {
-        {noCodec<ZIRK_SOUND_TYPE_QPK>("ZIRK QPK Codec"), 250},
+        {CodecQPK5::getDescription(), 250},
         {CodecWav::getDescription(), 600},
         {noCodec<ZIRK_SOUND_TYPE_OGGVORBIS>("ZIRK Ogg Vorbis Codec"), 800},
         {noCodec<ZIRK_SOUND_TYPE_AIFF>("ZIRK AIFF Codec"), 1000},

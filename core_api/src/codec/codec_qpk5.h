@@ -1,0 +1,35 @@
+// Sample banks: many sounds in one file, all in the same format. This codec knows where they lie and what they are; a
+// decoder for the format does the rest: mDecoder while the bank is open, or a pooled one for compressed samples.
+#pragma once
+#include "codec/qpk5_cache.h"
+
+class CodecQPK5 final : public Codec
+{
+public:
+    static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
+
+private:
+    ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
+    ZIRK_RESULT closeInternal();
+    ZIRK_RESULT readInternal(void *buffer, unsigned int size, unsigned int *read);
+    ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT positionType);
+    ZIRK_RESULT soundCreateInternal(int subsound, ZIRK_SOUND *sound);
+    ZIRK_RESULT getWaveFormatInternal(int subsound, ZIRK_CODEC_WAVEFORMAT *format);
+    ZIRK_RESULT resetInternal();
+    ZIRK_RESULT canPointInternal();
+    ZIRK_RESULT getMetaDataInternal(int subsound, const void **data, uint32_t *length);
+
+    ZIRK_RESULT readHeader(QPK5Header *header);
+    ZIRK_RESULT readBank(bool withNames);
+    ZIRK_RESULT include(ZIRK_CREATESOUNDEXINFO *exinfo);
+    int bankIndex(int subsound) const { return mInclusion ? mInclusion[subsound] : subsound; }
+    bool hasSubSound(int subsound) const { return subsound >= 0 && subsound < numsubsounds; }
+
+    QPK5CacheEntry *cacheFetch(const ZIRK_GUID &guid);
+    ZIRK_RESULT cacheAdd(QPK5CacheEntry *entry);
+    bool cacheRemove(QPK5CacheEntry *entry); // true for the last user, who frees it
+
+    QPK5CacheEntry *mCache = nullptr;
+    OwnedArray<int> mInclusion; // the bank's index of each subsound; null when all are there
+    uint32_t mSamplesLeft = 0;  // of the current subsound, for the decoder
+};

@@ -1,0 +1,259 @@
+#include "codec/codec_qpkvorbis.h"
+#include "codec/vorbis_setups.h"
+#include "container/intrusivelist.h"
+#include "file/file.h"
+#include "runtime/global.h"
+#include "runtime/lock.h"
+#include "runtime/memory_tracking.h"
+
+#include <algorithm>
+#include <cstring>
+
+constexpr int kAlignment = 16;
+constexpr uint32_t kLengthBytes = 2; // in front of each packet
+constexpr uint32_t kStateBytes = 96; // of the block that a decoder gets, before its samples
+constexpr uint32_t kHeaderBytes = 4; // of a packet, enough to see its block size
+constexpr uint32_t kSeekTableAt = 8; // in the codec data
+
+#define CODEC_ERROR(function, ...) ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "CodecVorbis", function, __VA_ARGS__)
+
+const ZIRK_CODEC_DESCRIPTION_EX *CodecVorbis::getDescription()
+{
+    static const ZIRK_CODEC_DESCRIPTION_EX description = []
+    {
+        ZIRK_CODEC_DESCRIPTION_EX d =
+            describeCodec<CodecVorbis>("ZIRK Vorbis Codec", ZIRK_SOUND_TYPE_VORBIS, ZIRK_TIMEUNIT_PCM);
+        d.mKind = CODEC_KIND_VORBIS;
+        d.open = codecCallback<&CodecVorbis::openInternal>;
+        d.read = codecCallback<&CodecVorbis::readInternal>;
+        d.setposition = codecCallback<&CodecVorbis::setPositionInternal>;
+        d.getcontextinfo = getContextInfo;
+        d.bind = codecCallback<&CodecVorbis::resetDecoder>;
+        return d;
+    }();
+    return &description;
+}
+
+// --- Setups
+
+namespace
+{
+struct CodecSetup : ListNode<CodecSetup>
+{
+    uint32_t hash = 0;
+    uint32_t refCount = 1;
+    AlignedArray block;
+    VorbisSetup *setup = nullptr; // in the block
+};
+} // namespace
+
+static IntrusiveList<CodecSetup> gCodecSetups; // Global::mAsyncCrit
+
+static CodecSetup *findCodecSetup(uint32_t hash)
+{
+    for (CodecSetup *each : gCodecSetups)
+        if (each->hash == hash)
+            return each;
+    return nullptr;
+}
+
+static ZIRK_RESULT unpackCodecSetup(const PackedCodecSetup &packed, int channels, CodecSetup *made)
+{
+    OwnedArray<uint8_t> assembled;
+    const void *packet = packed.data;
+    if (packed.base)
+    {
+        assembled = makeArray<uint8_t>(packed.length);
+        ZIRK_REQUIRE(assembled, ZIRK_ERR_NO_MEMORY);
+        std::memcpy(assembled.get(), packed.base, packed.length);
+        std::memcpy(assembled.get() + packed.patchOffset, packed.data, packed.patchLength);
+        packet = assembled.get();
+    }
+    const int64_t size = vorbisSetupSize(packet, packed.length, channels);
+    if (size < 0)
+    {
+        CODEC_ERROR("addCodecSetup", "Error getting memory required for unpacking codec setup.\n");
+        return ZIRK_ERR_INTERNAL_FAULT;
+    }
+    made->block.reset(static_cast<uint8_t *>(MemPool::global().callocAligned(uint64_t(size), kAlignment)));
+    ZIRK_REQUIRE(made->block, ZIRK_ERR_NO_MEMORY);
+    made->setup = vorbisSetupUnpack(packet, packed.length, channels, made->block.get());
+    if (!made->setup)
+    {
+        CODEC_ERROR("addCodecSetup", "Error unpacking codec setup.\n");
+        return ZIRK_ERR_INTERNAL_FAULT;
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecVorbis::addCodecSetup(int channels, int, uint32_t hash)
+{
+    const CritScope lock(gGlobal.mAsyncCrit);
+    if (CodecSetup *const known = findCodecSetup(hash))
+    {
+        ++known->refCount;
+        return ZIRK_OK;
+    }
+    const MemoryTracking::SharedScope shared;
+    Owned<CodecSetup> made = make<CodecSetup>();
+    ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
+    const auto packed = std::find_if(gPackedCodecSetups.begin(), gPackedCodecSetups.end(),
+                                     [=](const PackedCodecSetup &each) { return each.hash == hash; });
+    if (packed == gPackedCodecSetups.end())
+    {
+        CODEC_ERROR(__func__, "Packed codec setup with hash 0x%08x not found.\n", hash);
+        return ZIRK_ERR_FILE_VERSION;
+    }
+    made->hash = hash;
+    ZIRK_TRY(unpackCodecSetup(*packed, channels, made.get()));
+    ZIRK_TRY(gCodecSetups.pushBack(made.get()));
+    made.release();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecVorbis::releaseCodecSetup(uint32_t hash)
+{
+    const CritScope lock(gGlobal.mAsyncCrit);
+    CodecSetup *const setup = findCodecSetup(hash);
+    if (!setup)
+    {
+        CODEC_ERROR(__func__, "Attempted to release codec setup with hash 0x%08x that hasn't been allocated.\n", hash);
+        return ZIRK_ERR_INTERNAL_FAULT;
+    }
+    if (--setup->refCount == 0)
+        PoolDelete()(setup);
+    return ZIRK_OK;
+}
+
+// --- Decoding
+
+ZIRK_RESULT CodecVorbis::getContextInfo(ZIRK_CODEC_STATE *, int channels, CodecContextInfo *info)
+{
+    info->size = kStateBytes + VorbisDecoder::memorySize(channels);
+    info->blockLength = 0;
+    info->format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecVorbis::resetDecoder(int channels, int frequency, int subsound, void *memory, Codec *container)
+{
+    const void *data = nullptr;
+    uint32_t length = 0;
+    ZIRK_REQUIRE(container->mDescription.getmetadata, ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_TRY(container->mDescription.getmetadata(container, subsound, &data, &length));
+    ZIRK_REQUIRE(length >= 4, ZIRK_ERR_FILE_LOAD);
+    uint32_t hash;
+    std::memcpy(&hash, data, sizeof(hash));
+    mFrequency = uint32_t(std::max(frequency, 0));
+    mSeekTable = static_cast<const uint8_t *>(data) + kSeekTableAt;
+    mNumSeekEntries = length > kSeekTableAt ? uint32_t((length - kSeekTableAt) / sizeof(SeekEntry)) : 0;
+    {
+        const CritScope lock(gGlobal.mAsyncCrit);
+        const CodecSetup *const found = findCodecSetup(hash);
+        if (!found)
+        {
+            CODEC_ERROR(__func__, "Codec setup with hash 0x%08x hasn't been allocated.\n", hash);
+            return ZIRK_ERR_INTERNAL_FAULT;
+        }
+        mSetup = found->setup;
+    }
+    ZIRK_REQUIRE(!mSetup->channels || mSetup->channels == channels, ZIRK_ERR_FILE_LOAD);
+    uint8_t *const samples = static_cast<uint8_t *>(memory) + kStateBytes;
+    std::memset(samples, 0, VorbisDecoder::memorySize(channels));
+    mVorbis.init(mSetup, channels, reinterpret_cast<float *>(samples));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecVorbis::readPacket()
+{
+    uint16_t length = 0;
+    ZIRK_RESULT result = mFile->read(&length, 1, sizeof(length), nullptr);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    uint8_t copy[UINT16_MAX];
+    const void *packet = nullptr;
+    result = mFile->getMemoryPointer(&packet, length);
+    if (result == ZIRK_OK && !packet)
+    {
+        packet = copy;
+        result = mFile->read(copy, 1, length, nullptr);
+    }
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    return mVorbis.decode(packet, length) == VorbisDecoder::DECODED ? ZIRK_OK : ZIRK_ERR_FILE_LOAD;
+}
+
+ZIRK_RESULT CodecVorbis::readInternal(void *buffer, unsigned int frames, unsigned int *framesRead)
+{
+    float *to = static_cast<float *>(buffer);
+    *framesRead = 0;
+    while (true)
+    {
+        const uint32_t count = std::min(mVorbis.available(), frames - *framesRead);
+        mVorbis.take(to, count);
+        *framesRead += count;
+        if (to)
+            to += size_t(count) * uint32_t(waveformat->channels);
+        if (*framesRead == frames)
+            return ZIRK_OK;
+        const ZIRK_RESULT result = readPacket();
+        ZIRK_REQUIRE(result == ZIRK_OK, result);
+    }
+}
+
+// --- Seeking
+
+// Goes to the last packet from which decoding reaches `position`, and says with which sample it begins. Packets before
+// it are looked at only for their sizes.
+ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *reached)
+{
+    SeekEntry from = {0, 0};
+    const uint32_t second = mFrequency ? std::min(position / mFrequency, mNumSeekEntries) : 0;
+    if (second)
+        std::memcpy(&from, mSeekTable + size_t(second - 1) * sizeof(SeekEntry), sizeof(SeekEntry));
+    ZIRK_REQUIRE(from.position <= position, ZIRK_ERR_BAD_POSITION);
+    ZIRK_REQUIRE(uint64_t(mDataOffset) + from.offset <= INT32_MAX, ZIRK_ERR_BAD_POSITION);
+    ZIRK_TRY(mFile->seek(int(mDataOffset + from.offset), SEEK_FROM_START));
+
+    constexpr uint32_t kLargest = kVorbisLargestBlock;
+    uint64_t at = from.position; // where the output ends once the packet is decoded
+    uint32_t previous = 0;       // size of the block before; 0 at the first one
+    while (true)
+    {
+        uint16_t length = 0;
+        uint8_t header[kHeaderBytes] = {};
+        ZIRK_TRY(mFile->read(&length, 1, sizeof(length), nullptr));
+        const uint32_t seen = std::min<uint32_t>(length, kHeaderBytes);
+        ZIRK_TRY(mFile->read(header, 1, seen, nullptr));
+        const uint32_t size = VorbisDecoder::blockSize(*mSetup, header, seen);
+        const uint32_t output = size && previous ? (previous + size) / 4 : 0;
+        if (size && at + output + (kLargest + size) / 4 >= position)
+        {
+            *reached = uint32_t(at);
+            return mFile->seek(-int(seen + kLengthBytes), SEEK_FROM_HERE);
+        }
+        if (size)
+        {
+            mVorbis.pass(header, seen);
+            previous = size;
+        }
+        at += output;
+        ZIRK_TRY(mFile->seek(int(length - seen), SEEK_FROM_HERE));
+    }
+}
+
+ZIRK_RESULT CodecVorbis::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT)
+{
+    ZIRK_REQUIRE(mSetup, ZIRK_ERR_INTERNAL_FAULT);
+    mVorbis.restart();
+    uint32_t at = 0;
+    ZIRK_TRY(seekToPacket(position, &at));
+    mVorbis.take(nullptr, mVorbis.available()); // of what was passed by
+    while (at < position)
+    {
+        const uint32_t skipped = std::min(mVorbis.available(), position - at);
+        mVorbis.take(nullptr, skipped);
+        at += skipped;
+        if (at < position)
+            ZIRK_TRY(readPacket());
+    }
+    return ZIRK_OK;
+}

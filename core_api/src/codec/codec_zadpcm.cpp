@@ -1,0 +1,112 @@
+#include "codec/codec_zadpcm.h"
+#include "file/file.h"
+
+#include <algorithm>
+#include <cstring>
+
+constexpr uint32_t kBlockBytes = 140;
+constexpr uint32_t kHeaderBytes = 12;
+constexpr int kGroups = 8;
+constexpr int kGroupSamples = 32;
+
+const ZIRK_CODEC_DESCRIPTION_EX *CodecZADPCM::getDescription()
+{
+    static const ZIRK_CODEC_DESCRIPTION_EX description = []
+    {
+        ZIRK_CODEC_DESCRIPTION_EX d =
+            describeCodec<CodecZADPCM>("ZIRK ZADPCM Codec", ZIRK_SOUND_TYPE_ZADPCM, ZIRK_TIMEUNIT_PCM);
+        d.version = 0x10000;
+        d.mKind = CODEC_KIND_ZADPCM;
+        d.read = codecCallback<&CodecZADPCM::readInternal>;
+        d.setposition = codecCallback<&CodecZADPCM::setPositionInternal>;
+        d.getcontextinfo = getContextInfo;
+        return d;
+    }();
+    return &description;
+}
+
+namespace
+{
+struct History
+{
+    int32_t last;
+    int32_t before;
+};
+} // namespace
+
+// Each sample is foretold from the two before it; the codes say by how much it is off.
+static void decodeGroup(const uint8_t *data, int16_t *output, uint32_t predictor, uint32_t shift, History *history,
+                        int channelCount)
+{
+    static constexpr uint8_t kOfLast[] = {0, 60, 122, 115, 98, 0, 0, 0}; // in 64ths
+    static constexpr uint8_t kOfBefore[] = {0, 0, 60, 52, 55, 0, 0, 0};  // taken away
+    const int32_t ofLast = kOfLast[predictor];
+    const int32_t ofBefore = kOfBefore[predictor];
+    int32_t last = history->last;
+    int32_t before = history->before;
+    for (int i = 0; i < kGroupSamples; ++i)
+    {
+        const int32_t code = int8_t(i % 2 ? data[i / 2] : data[i / 2] << 4) >> 4;
+        const int32_t sample = (code * (64 << shift) - before * ofBefore + last * ofLast) >> 6;
+        before = last;
+        last = std::clamp(sample, INT16_MIN, INT16_MAX);
+        *output = int16_t(last);
+        output += channelCount;
+    }
+    *history = {last, before};
+}
+
+static void decodeBlock(const uint8_t *block, int16_t *output, int channelCount)
+{
+    uint32_t predictors, shifts;
+    int16_t last, before;
+    std::memcpy(&predictors, block, 4);
+    std::memcpy(&shifts, block + 4, 4);
+    std::memcpy(&last, block + 8, 2);
+    std::memcpy(&before, block + 10, 2);
+    History history = {last, before};
+    for (int group = 0; group < kGroups; ++group)
+        decodeGroup(block + kHeaderBytes + group * kGroupSamples / 2,
+                    output + ptrdiff_t(group) * kGroupSamples * channelCount, predictors >> 4 * group & 7,
+                    shifts >> 4 * group & 15, &history, channelCount);
+}
+
+ZIRK_RESULT CodecZADPCM::readInternal(void *buffer, unsigned int, unsigned int *samples_out)
+{
+    ZIRK_ASSERT(buffer, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(samples_out, ZIRK_ERR_BAD_ARGUMENT);
+    *samples_out = 0;
+    const int channels = waveformat->channels;
+    for (int channel = 0; channel < channels; ++channel)
+    {
+        uint8_t copy[kBlockBytes];
+        const void *block = nullptr;
+        ZIRK_RESULT result = mFile->getMemoryPointer(&block, kBlockBytes);
+        if (result == ZIRK_OK && !block)
+        {
+            result = mFile->read(copy, 1, kBlockBytes, nullptr);
+            block = copy;
+        }
+        ZIRK_REQUIRE(result == ZIRK_OK, result);
+        decodeBlock(static_cast<const uint8_t *>(block), static_cast<int16_t *>(buffer) + channel, channels);
+    }
+    *samples_out = BLOCK_SIZE;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecZADPCM::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT positionType)
+{
+    ZIRK_CHECK(positionType == ZIRK_TIMEUNIT_PCM);
+    ZIRK_CHECK(position % BLOCK_SIZE == 0);
+    const uint64_t offset =
+        mDataOffset + uint64_t(position / BLOCK_SIZE) * kBlockBytes * uint32_t(waveformat->channels);
+    ZIRK_REQUIRE(offset <= INT32_MAX, ZIRK_ERR_BAD_POSITION);
+    return mFile->seek(int(offset), SEEK_FROM_START);
+}
+
+ZIRK_RESULT CodecZADPCM::getContextInfo(ZIRK_CODEC_STATE *, int, CodecContextInfo *info)
+{
+    info->size = 0;
+    info->blockLength = BLOCK_SIZE;
+    return ZIRK_OK;
+}

@@ -1,0 +1,25 @@
+// ZADPCM, the 4-bit format of sample banks: blocks of 256 samples that decode by themselves, so that any of them can be
+// the first.
+//
+//     a frame holds a block for each channel; a block has 140 bytes:
+//      0  u32  predictors, 4 bits for each of 8 groups
+//      4  u32  shifts, 4 bits for each group
+//      8  i16  the sample before the first one
+//     10  i16  the sample before that
+//     12       the groups: 32 codes of 4 bits each, the lower half of a byte first
+#pragma once
+#include "codec/codec.h"
+
+class CodecZADPCM final : public Codec
+{
+public:
+    static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
+
+    static constexpr uint32_t BLOCK_SIZE = 256; // samples
+
+private:
+    // One frame, whatever is asked for: callers read whole blocks.
+    ZIRK_RESULT readInternal(void *buffer, unsigned int size, unsigned int *samples_out);
+    ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT positionType);
+    static ZIRK_RESULT getContextInfo(ZIRK_CODEC_STATE *codec, int channels, CodecContextInfo *info);
+};

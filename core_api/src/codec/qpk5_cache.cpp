@@ -1,0 +1,319 @@
+#include "codec/qpk5_cache.h"
+#include "codec/codec_qpkvorbis.h"
+#include "codec/syncpoint.h"
+#include "file/file.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+
+namespace
+{
+enum ChunkType : uint32_t
+{
+    CHUNK_LENGTH = 0,
+    CHUNK_CHANNELS_8 = 1,
+    CHUNK_FREQUENCY = 2,
+    CHUNK_LOOP = 3,
+    CHUNK_NAMED_SYNC_POINTS = 4,
+    CHUNK_SYNC_POINTS = 5,
+    CHUNK_SWAPPED_CODEC_DATA = 6, // big-endian words
+    CHUNK_SPEAKER_MAP = 8,
+    CHUNK_CODEC_DATA = 9,
+    CHUNK_VORBIS_DATA = 11,
+    CHUNK_PEAK_VOLUME = 13,
+    CHUNK_CHANNELS = 14,
+    CHUNK_CODEC_WORDS = 15,
+    CHUNK_IGNORED = 127 // what a damaged chunk becomes
+};
+
+struct NamedSyncPoint
+{
+    uint32_t offset; // samples
+    char name[256];
+};
+
+struct Chunk
+{
+    explicit Chunk(uint32_t header) : more(header & 1), length(header >> 1 & 0xFFFFFF), type(header >> 25) {}
+    bool more;
+    uint32_t length; // bytes
+    uint32_t type;
+};
+
+// What the length of a chunk must be.
+constexpr uint32_t kAny = std::numeric_limits<uint32_t>::max();
+constexpr struct ChunkRule
+{
+    uint32_t type;
+    uint32_t multipleOf;
+    uint32_t least;
+    uint32_t most;
+    const char *text;
+} kChunkRules[] = {
+    {CHUNK_LENGTH, 4, 4, 4, "metaLengthBytes == 4"},
+    {CHUNK_CHANNELS_8, 1, 1, 1, "metaLengthBytes == 1"},
+    {CHUNK_FREQUENCY, 4, 4, 4, "metaLengthBytes == 4"},
+    {CHUNK_LOOP, 8, 8, 8, "metaLengthBytes == 8"},
+    {CHUNK_NAMED_SYNC_POINTS, sizeof(NamedSyncPoint), 0, kAny, "metaLengthBytes % sizeof(SYNCDATA) == 0"},
+    {CHUNK_SYNC_POINTS, 4, 0, kAny, "metaLengthBytes % sizeof(SYNCDATA_NONAME) == 0"},
+    {CHUNK_SWAPPED_CODEC_DATA, 4, 12, kAny, "metaLengthBytes % 4 == 0 && metaLengthBytes >= 12"},
+    {CHUNK_SPEAKER_MAP, 1, 1, 1, "metaLengthBytes == 1"},
+    {CHUNK_CODEC_DATA, 1, 0, kAny, ""},
+    {CHUNK_VORBIS_DATA, 1, 8, kAny, "metaLengthBytes >= sizeof(QPK_VORBIS_CODEC_SETUP2)"},
+    {CHUNK_PEAK_VOLUME, 4, 4, 4, "metaLengthBytes == 4"},
+    {CHUNK_CHANNELS, 4, 4, 4, "metaLengthBytes == 4"},
+    {CHUNK_CODEC_WORDS, 4, 4, kAny, "metaLengthBytes % 4 == 0 && metaLengthBytes >= 4"},
+};
+
+constexpr int kFrequencies[] = {4000, 8000, 11000, 12000, 16000, 22050, 24000, 32000, 44100, 48000, 96000};
+constexpr int kChannels[] = {1, 2, 6, 8};
+constexpr int kChannelOrders[] = {3, 4, 2}; // by speaker map: each channel mono, stereo pairs, the engine's own order
+constexpr uint32_t kSubSoundHeaderBytes = 8;
+constexpr uint32_t kDataAlignment = 32;
+
+template <class T> T load(const void *from)
+{
+    T value;
+    std::memcpy(&value, from, sizeof(T));
+    return value;
+}
+
+uint64_t dataOffset(uint64_t subSoundHeader)
+{
+    return (subSoundHeader >> 7 & 0x7FFFFFF) * kDataAlignment;
+}
+
+// Is the chunk one that the reader knows, and whole?
+bool checkChunk(const Chunk &chunk, const uint8_t *data)
+{
+    const ChunkRule *const rule = std::find_if(std::begin(kChunkRules), std::end(kChunkRules),
+                                               [&](const ChunkRule &each) { return each.type == chunk.type; });
+    if (rule == std::end(kChunkRules))
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "CodecQPK5", "readSubSoundChunk",
+                 "QPK contains unknown meta-data type %d, skipping.\n", int(chunk.type));
+        return false;
+    }
+    return ZIRK_CHECK_TEXT(chunk.length % rule->multipleOf == 0 && chunk.length >= rule->least &&
+                               chunk.length <= rule->most,
+                           rule->text) &&
+           ZIRK_CHECK_TEXT(chunk.type != CHUNK_SPEAKER_MAP || *data < std::size(kChannelOrders),
+                           "speakerMap < QPK_SPEAKERMAP_MAX");
+}
+} // namespace
+
+// --- Reading
+
+ZIRK_RESULT QPK5CacheEntry::read(File *file, const QPK5Header &header, bool withNames)
+{
+    const uint64_t headers = uint64_t(sizeof(header)) + header.headerChunkSizeBytes + header.namesChunkSizeBytes;
+    uint32_t fileSize = 0;
+    ZIRK_TRY(file->getSize(&fileSize));
+    ZIRK_REQUIRE(headers <= fileSize, ZIRK_ERR_FILE_LOAD);
+    ZIRK_REQUIRE(uint64_t(header.numSubSounds) * kSubSoundHeaderBytes <= header.headerChunkSizeBytes,
+                 ZIRK_ERR_FILE_LOAD);
+
+    mGUID = header.guid;
+    mNumSubSounds = header.numSubSounds;
+    mBigEndian = header.flags & QPK5Header::BIG_ENDIAN_DATA;
+    mFormat = header.format;
+    mDataOffset = uint32_t(headers);
+    mDataChunkSize = header.dataChunkSizeBytes;
+    ZIRK_TRY(readSubSoundChunk(file, header.headerChunkSizeBytes));
+    if (withNames && header.namesChunkSizeBytes)
+        ZIRK_TRY(readNamesChunk(file, header.namesChunkSizeBytes));
+    return mFormat == QPK5_FORMAT_VORBIS ? addCodecSetups() : ZIRK_OK;
+}
+
+// From here on everybody may trust the lengths of chunks.
+ZIRK_RESULT QPK5CacheEntry::readSubSoundChunk(File *file, uint32_t size)
+{
+    mSubSoundChunk = makeArray<uint8_t>(size);
+    mSubSoundOffsets = makeArray<uint32_t>(uint32_t(mNumSubSounds));
+    ZIRK_REQUIRE(mSubSoundChunk && mSubSoundOffsets, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(file->read(mSubSoundChunk.get(), 1, size, nullptr));
+
+    uint32_t at = 0;
+    const auto hasRoomFor = [&](uint32_t bytes) { return bytes <= size - at; };
+    for (int i = 0; i < mNumSubSounds; ++i)
+    {
+        mSubSoundOffsets[i] = at;
+        ZIRK_REQUIRE(hasRoomFor(kSubSoundHeaderBytes), ZIRK_ERR_FILE_LOAD);
+        bool more = subSoundHeader(at) & 1;
+        at += kSubSoundHeaderBytes;
+        while (more)
+        {
+            ZIRK_REQUIRE(hasRoomFor(4), ZIRK_ERR_FILE_LOAD);
+            uint8_t *const start = mSubSoundChunk.get() + at;
+            const uint32_t header = load<uint32_t>(start);
+            const Chunk chunk(header);
+            at += 4;
+            ZIRK_REQUIRE(hasRoomFor(chunk.length), ZIRK_ERR_FILE_LOAD);
+            if (!checkChunk(chunk, start + 4))
+            {
+                const uint32_t ignored = header | uint32_t(CHUNK_IGNORED) << 25;
+                std::memcpy(start, &ignored, 4);
+            }
+            else if (chunk.type == CHUNK_SWAPPED_CODEC_DATA)
+                for (uint8_t *word = start + 4; word < start + 4 + chunk.length; word += 4)
+                    std::reverse(word, word + 4);
+            at += chunk.length;
+            more = chunk.more;
+        }
+    }
+    for (int i = 0; i < mNumSubSounds; ++i)
+    {
+        const int channels = getWaveFormat(i).channels;
+        ZIRK_REQUIRE(channels > 0 && channels <= ZIRK_MAX_CHANNEL_WIDTH, ZIRK_ERR_FILE_LOAD);
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT QPK5CacheEntry::readNamesChunk(File *file, uint32_t size)
+{
+    OwnedArray<char> names = makeArray<char>(uint64_t(size) + 1); // so that each name has an end
+    ZIRK_REQUIRE(names, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(file->read(names.get(), 1, size, nullptr));
+    ZIRK_REQUIRE(uint64_t(mNumSubSounds) * 4 <= size, ZIRK_ERR_FILE_LOAD);
+    for (int i = 0; i < mNumSubSounds; ++i)
+        ZIRK_REQUIRE(load<uint32_t>(names.get() + i * 4) < size, ZIRK_ERR_FILE_LOAD);
+    mNamesChunk = std::move(names);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT QPK5CacheEntry::addCodecSetups()
+{
+    for (; mNumCodecSetups < mNumSubSounds; ++mNumCodecSetups)
+    {
+        const std::span<const uint8_t> data = getCodecData(mNumCodecSetups);
+        ZIRK_REQUIRE(data.size() >= 4, ZIRK_ERR_FILE_LOAD);
+        const ZIRK_CODEC_WAVEFORMAT format = getWaveFormat(mNumCodecSetups);
+        ZIRK_TRY(CodecVorbis::addCodecSetup(format.channels, format.frequency, load<uint32_t>(data.data())));
+    }
+    return ZIRK_OK;
+}
+
+QPK5CacheEntry::~QPK5CacheEntry()
+{
+    for (int i = 0; i < mNumCodecSetups; ++i)
+        CodecVorbis::releaseCodecSetup(load<uint32_t>(getCodecData(i).data()));
+}
+
+// --- Asking
+
+uint64_t QPK5CacheEntry::subSoundHeader(uint32_t offset) const
+{
+    return load<uint64_t>(mSubSoundChunk.get() + offset);
+}
+
+// visit(type, data, length) until it says false. Returns where the next sound's header begins, if all were visited.
+template <class Visit> uint32_t QPK5CacheEntry::forEachChunk(int index, Visit visit) const
+{
+    uint32_t at = mSubSoundOffsets[index];
+    bool more = subSoundHeader(at) & 1;
+    at += kSubSoundHeaderBytes;
+    while (more)
+    {
+        const Chunk chunk(load<uint32_t>(mSubSoundChunk.get() + at));
+        if (!visit(chunk.type, mSubSoundChunk.get() + at + 4, chunk.length))
+            break;
+        at += 4 + chunk.length;
+        more = chunk.more;
+    }
+    return at;
+}
+
+uint64_t QPK5CacheEntry::getDataOffset(int index) const
+{
+    return mDataOffset + dataOffset(subSoundHeader(mSubSoundOffsets[index]));
+}
+
+ZIRK_CODEC_WAVEFORMAT QPK5CacheEntry::getWaveFormat(int index) const
+{
+    const uint64_t header = subSoundHeader(mSubSoundOffsets[index]);
+    const uint32_t frequency = header >> 1 & 15;
+    ZIRK_CODEC_WAVEFORMAT format = {};
+    format.format = mFormat == QPK5_FORMAT_VORBIS ? ZIRK_SOUND_FORMAT_PCMFLOAT : ZIRK_SOUND_FORMAT_PCM16;
+    format.frequency = frequency < std::size(kFrequencies) ? kFrequencies[frequency] : 0;
+    format.channels = kChannels[header >> 5 & 3];
+    format.lengthpcm = uint32_t(header >> 34);
+    format.pcmblocksize = mFormat == QPK5_FORMAT_ADPCM    ? 64
+                          : mFormat == QPK5_FORMAT_MPEG   ? 1152
+                          : mFormat == QPK5_FORMAT_ZADPCM ? 256
+                                                          : 0;
+    const auto apply = [&](uint32_t type, const uint8_t *data, uint32_t)
+    {
+        constexpr uint32_t kLargest = INT32_MAX;
+        if (type == CHUNK_LENGTH)
+            format.lengthpcm = load<uint32_t>(data);
+        else if (type == CHUNK_CHANNELS_8)
+            format.channels = int8_t(*data);
+        else if (type == CHUNK_CHANNELS)
+            format.channels = int(std::min(load<uint32_t>(data), kLargest));
+        else if (type == CHUNK_FREQUENCY)
+            format.frequency = int(std::min(load<uint32_t>(data), kLargest));
+        else if (type == CHUNK_LOOP)
+        {
+            format.loopstart = load<uint32_t>(data);
+            format.loopend = load<uint32_t>(data + 4);
+        }
+        else if (type == CHUNK_SPEAKER_MAP)
+            format.channelorder = ZIRK_CHANNELORDER(kChannelOrders[*data]);
+        else if (type == CHUNK_PEAK_VOLUME)
+            format.peakvolume = std::max(load<float>(data), std::numeric_limits<float>::epsilon());
+        return true;
+    };
+    const uint32_t next = forEachChunk(index, apply);
+
+    // The data ends where that of the next sound begins.
+    const uint64_t begin = dataOffset(header);
+    const uint64_t end = index + 1 < mNumSubSounds ? dataOffset(subSoundHeader(next)) : mDataChunkSize;
+    format.lengthbytes = uint32_t(std::max(std::min<uint64_t>(end, mDataChunkSize), begin) - begin);
+    if (mNamesChunk)
+        format.name = mNamesChunk.get() + load<uint32_t>(mNamesChunk.get() + index * 4);
+    return format;
+}
+
+std::span<const uint8_t> QPK5CacheEntry::getCodecData(int index) const
+{
+    std::span<const uint8_t> found;
+    const auto look = [&](uint32_t type, const uint8_t *data, uint32_t length)
+    {
+        const bool isCodecData = type == CHUNK_SWAPPED_CODEC_DATA || type == CHUNK_CODEC_DATA ||
+                                 type == CHUNK_VORBIS_DATA || type == CHUNK_CODEC_WORDS;
+        if (isCodecData)
+            found = {data, length};
+        return !isCodecData;
+    };
+    forEachChunk(index, look);
+    return found;
+}
+
+ZIRK_RESULT QPK5CacheEntry::addSyncPoints(int index, ZIRK_SOUND *sound, int subsound) const
+{
+    SyncPointOwner *const owner = SyncPointOwner::of(sound);
+    ZIRK_RESULT result = ZIRK_OK;
+    bool added = false;
+    const auto add = [&](uint32_t type, const uint8_t *data, uint32_t length)
+    {
+        const bool named = type == CHUNK_NAMED_SYNC_POINTS;
+        const uint32_t size = named ? sizeof(NamedSyncPoint) : 4;
+        for (const uint8_t *end = data + length; (named || type == CHUNK_SYNC_POINTS) && data < end; data += size)
+        {
+            char name[sizeof(NamedSyncPoint::name) + 1] = ""; // it may fill its place to the last byte
+            if (named)
+                std::memcpy(name, data + 4, sizeof(NamedSyncPoint::name));
+            result = owner->addSyncPoint(load<uint32_t>(data), ZIRK_TIMEUNIT_PCM, named ? name : nullptr, nullptr,
+                                         subsound, false);
+            if (result != ZIRK_OK)
+                return false;
+            added = true;
+        }
+        return true;
+    };
+    forEachChunk(index, add);
+    if (added)
+        owner->sortSyncPoints();
+    return result;
+}

@@ -1,0 +1,82 @@
+// The headers of a sample bank, read once and shared by every sound that is opened on it.
+//
+//     header of the bank   60 bytes: QPK5Header
+//     sample headers       for each sound 8 bytes, then its chunks if bit 0 is set
+//     names                for each sound where its name begins in here (u32), then the names
+//     data                 of each sound, at a multiple of 32 bytes
+//
+//     a sample header, from bit 0 on: has chunks (1 bit), frequency (4), channels (2), offset of its data / 32 (27),
+//     length in samples (30)
+//     a chunk: more follow (1 bit), length in bytes (24), type (7); then the data
+#pragma once
+#include "codec/codec.h"
+#include "container/intrusivelist.h"
+
+#include <span>
+
+struct QPK5Header
+{
+    enum Flag : uint32_t
+    {
+        BIG_ENDIAN_DATA = 1,
+        NOT_INTERLEAVED = 2
+    };
+
+    char magic[4];
+    uint32_t subVersion;
+    int32_t numSubSounds;
+    uint32_t headerChunkSizeBytes;
+    uint32_t namesChunkSizeBytes;
+    uint32_t dataChunkSizeBytes;
+    uint32_t format;
+    uint32_t dataVersion;
+    uint32_t flags;
+    uint32_t unused[2];
+    ZIRK_GUID guid;
+};
+static_assert(sizeof(QPK5Header) == 60);
+
+enum QPK5Format : uint32_t
+{
+    QPK5_FORMAT_PCM16 = 2,
+    QPK5_FORMAT_ADPCM = 7,
+    QPK5_FORMAT_MPEG = 11,
+    QPK5_FORMAT_VORBIS = 15,
+    QPK5_FORMAT_ZADPCM = 16
+};
+
+class QPK5CacheEntry : public ListNode<QPK5CacheEntry>
+{
+public:
+    // The file stands behind the bank's header.
+    ZIRK_RESULT read(File *file, const QPK5Header &header, bool withNames);
+    ~QPK5CacheEntry();
+
+    // Of the sound `index` of the bank. The name is part of this object.
+    ZIRK_CODEC_WAVEFORMAT getWaveFormat(int index) const;
+    // From the start of the bank.
+    uint64_t getDataOffset(int index) const;
+    // What its decoder needs to know; may be empty.
+    std::span<const uint8_t> getCodecData(int index) const;
+    ZIRK_RESULT addSyncPoints(int index, ZIRK_SOUND *sound, int subsound) const;
+
+    ZIRK_GUID mGUID = {};
+    uint32_t mRefCount = 0; // CRIT_SAMPLEBANK, as the place in the system's list
+    int mNumSubSounds = 0;
+    bool mBigEndian = false;
+    uint32_t mFormat = 0; // QPK5Format
+    uint32_t mDataOffset = 0;
+
+private:
+    ZIRK_RESULT readSubSoundChunk(File *file, uint32_t size);
+    ZIRK_RESULT readNamesChunk(File *file, uint32_t size);
+    ZIRK_RESULT addCodecSetups();
+    template <class Visit> uint32_t forEachChunk(int index, Visit visit) const;
+    uint64_t subSoundHeader(uint32_t offset) const;
+
+    uint32_t mDataChunkSize = 0;
+    OwnedArray<uint32_t> mSubSoundOffsets; // of each sample header in the chunk
+    OwnedArray<uint8_t> mSubSoundChunk;    // checked: whoever walks through it stays inside
+    OwnedArray<char> mNamesChunk;          // null without names
+    int mNumCodecSetups = 0;               // sounds whose decoder's setup is held
+};

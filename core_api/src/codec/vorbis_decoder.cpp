@@ -1,0 +1,378 @@
+#include "codec/vorbis_decoder.h"
+#include "codec/vorbis_mdct.h"
+#include "core/complexlanes.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+constexpr int kMostChannels = 32;
+
+// --- Floors: the envelope of a spectrum
+
+// On the line from (x0, y0) to (x1, y1), in whole steps that round towards y0.
+static int pointOnLine(int x0, int y0, int x1, int y1, int x)
+{
+    return y0 + (y1 - y0) * (x - x0) / (x1 - x0);
+}
+
+// Each post is told as a distance from the line between its neighbours. One that lies on it is left out of the curve:
+// it is kept as its complement, below zero. False when the channel is silent.
+static bool readFloor(const VorbisFloor1 &floor, const VorbisSetup &setup, VorbisBitReader &reader, int16_t *y)
+{
+    static constexpr int kRanges[] = {256, 128, 86, 64};
+    const int range = kRanges[floor.multiplier - 1];
+    if (!reader.read(1))
+        return false;
+
+    int told[kVorbisLargestPosts];
+    int post = 0;
+    while (post < 2)
+        told[post++] = int(reader.read(vorbisLog(uint32_t(range) - 1)));
+    for (int i = 0; i < floor.partitions; ++i)
+    {
+        const VorbisFloor1::Class &c = floor.classes[floor.partitionClass[i]];
+        uint32_t subclasses = c.subclassBits ? setup.codebooks[c.masterBook].decode(reader) : 0;
+        for (int k = 0; k < c.dimensions; ++k, subclasses >>= c.subclassBits)
+        {
+            const int book = c.books[subclasses & ((1u << c.subclassBits) - 1)];
+            told[post++] = book == kVorbisNone ? 0 : int(setup.codebooks[book].decode(reader));
+        }
+    }
+    if (reader.isPastEnd())
+        return false;
+
+    const auto levelOf = [&](int i) { return y[i] < 0 ? ~y[i] : y[i]; };
+    y[0] = int16_t(std::min(told[0], range - 1));
+    y[1] = int16_t(std::min(told[1], range - 1));
+    for (int i = 2; i < floor.posts; ++i)
+    {
+        const int low = floor.low[i];
+        const int high = floor.high[i];
+        const int expected = pointOnLine(floor.x[low], levelOf(low), floor.x[high], levelOf(high), floor.x[i]);
+        if (!told[i])
+        {
+            y[i] = int16_t(~expected);
+            continue;
+        }
+        // Up and down in turn, until there is no more room on one side.
+        const int above = range - expected;
+        const int room = 2 * std::min(above, expected);
+        const int distance = told[i] >= room ? (above > expected ? told[i] - expected : above - 1 - told[i])
+                             : told[i] % 2   ? -(told[i] + 1) / 2
+                                             : told[i] / 2;
+        y[i] = int16_t(std::clamp(expected + distance, 0, range - 1));
+        y[low] = int16_t(levelOf(low));
+        y[high] = int16_t(levelOf(high));
+    }
+    return true;
+}
+
+// The 256 levels of the curve, in equal steps of decibels.
+static const std::array<float, 256> kLevels = []
+{
+    std::array<float, 256> levels;
+    for (int i = 0; i < 256; ++i)
+        levels[i] = float(std::exp(std::log(1.0649863e-07) * (255 - i) / 255));
+    return levels;
+}();
+
+// The level at each place is that of pointOnLine, with a fraction fine enough for every line of up to 2048 places.
+static void applyLine(int x0, int y0, int x1, int y1, float *spectrum, int size)
+{
+    constexpr int kFractionBits = 22;
+    constexpr int kOne = 1 << kFractionBits;
+    constexpr int kMargin = 1024; // more than the division drops on the way
+    const int step = (y1 - y0) * kOne / (x1 - x0);
+    int level = y0 * kOne + (y1 < y0 ? kOne - 1 - kMargin : kMargin);
+    for (int x = x0; x < std::min(x1, size); ++x, level += step)
+        spectrum[x] *= kLevels[level >> kFractionBits];
+}
+
+static void applyFloor(const VorbisFloor1 &floor, const int16_t *y, float *spectrum, int size)
+{
+    int x = 0;
+    int level = y[0] * floor.multiplier;
+    for (int i = 1; i < floor.posts && x < size; ++i)
+    {
+        const int post = floor.sorted[i];
+        if (y[post] < 0)
+            continue;
+        const int next = y[post] * floor.multiplier;
+        applyLine(x, level, floor.x[post], next, spectrum, size);
+        x = floor.x[post];
+        level = next;
+    }
+    for (; x < size; ++x)
+        spectrum[x] *= kLevels[level];
+}
+
+// --- Residues: the fine structure, as sums of vectors
+
+// Calls add(place, packed values) for each codeword of a partition. False at the end of the packet.
+template <class Add>
+static bool forEachVector(const VorbisCodebook &book, VorbisBitReader &reader, uint32_t size, Add add)
+{
+    for (uint32_t i = 0; i < size; i += book.dimensions)
+    {
+        const uint32_t packed = book.decode(reader);
+        if (packed == kVorbisPacketEnd)
+            return false;
+        add(i, packed);
+    }
+    return true;
+}
+
+// `at` is the first place of the partition in its vector. The channels of type 2 take turns in one vector.
+static bool addPartition(const VorbisResidue &residue, const VorbisCodebook &book, VorbisBitReader &reader,
+                         float *const *channels, int count, uint32_t at)
+{
+    const uint32_t size = residue.partitionSize;
+    const uint32_t dimensions = book.dimensions;
+    if (residue.type == 0)
+    {
+        const uint32_t stride = size / dimensions;
+        float *const to = channels[0] + at;
+        return forEachVector(book, reader, size,
+                             [&](uint32_t i, uint32_t packed)
+                             {
+                                 for (uint32_t k = 0; k < dimensions; ++k)
+                                     to[i / dimensions + k * stride] += book.value(packed, k);
+                             });
+    }
+    if (residue.type == 1 || count == 1)
+    {
+        float *const to = channels[0] + at;
+        return forEachVector(book, reader, size,
+                             [&](uint32_t i, uint32_t packed)
+                             {
+                                 for (uint32_t k = 0; k < dimensions; ++k)
+                                     to[i + k] += book.value(packed, k);
+                             });
+    }
+    return forEachVector(book, reader, size,
+                         [&](uint32_t i, uint32_t packed)
+                         {
+                             uint32_t place = (at + i) / uint32_t(count);
+                             int channel = int((at + i) % uint32_t(count));
+                             for (uint32_t k = 0; k < dimensions; ++k)
+                             {
+                                 channels[channel][place] += book.value(packed, k);
+                                 if (++channel == count)
+                                 {
+                                     channel = 0;
+                                     ++place;
+                                 }
+                             }
+                         });
+}
+
+// A packet may end anywhere in here: what is missing is silence.
+static void decodeResidue(const VorbisResidue &residue, const VorbisSetup &setup, VorbisBitReader &reader,
+                          float *const *channels, const bool *areUsed, int count, uint32_t size)
+{
+    const bool takesTurns = residue.type == 2;
+    const int vectors = takesTurns ? 1 : count;
+    const bool anyUsed = std::find(areUsed, areUsed + count, true) != areUsed + count;
+    const auto isUsed = [&](int vector) { return takesTurns || areUsed[vector]; };
+    const uint32_t end = std::min(residue.end, takesTurns ? size * uint32_t(count) : size);
+    const uint32_t partitions = end > residue.begin ? (end - residue.begin) / residue.partitionSize : 0;
+    if (!anyUsed || !partitions)
+        return;
+
+    uint8_t classes[kMostChannels * kVorbisLargestBlock / 2 / kVorbisSmallestPartition];
+    const VorbisCodebook &classBook = setup.codebooks[residue.classBook];
+    for (int stage = 0; stage < residue.stages; ++stage)
+        for (uint32_t first = 0; first < partitions; first += classBook.dimensions)
+        {
+            const uint32_t last = std::min(first + classBook.dimensions, partitions);
+            for (int i = 0; stage == 0 && i < vectors; ++i)
+            {
+                if (!isUsed(i))
+                    continue;
+                uint32_t word = classBook.decode(reader);
+                if (word == kVorbisPacketEnd)
+                    return;
+                for (uint32_t k = first + classBook.dimensions; k-- > first; word /= residue.classifications)
+                    if (k < last)
+                        classes[uint32_t(i) * partitions + k] = uint8_t(word % residue.classifications);
+            }
+            for (uint32_t k = first; k < last; ++k)
+                for (int i = 0; i < vectors; ++i)
+                {
+                    if (!isUsed(i))
+                        continue;
+                    const int book = residue.books[classes[uint32_t(i) * partitions + k]][stage];
+                    if (book != kVorbisNone && !addPartition(residue, setup.codebooks[book], reader, channels + i,
+                                                             count, residue.begin + k * residue.partitionSize))
+                        return;
+                }
+        }
+}
+
+// Two channels are told as the larger one and the difference.
+static void uncouple(float *magnitudes, float *angles, int size)
+{
+    for (int i = 0; i < size; i += 4)
+    {
+        const Float4 magnitude = loadLanes<Float4>(magnitudes + i);
+        const Float4 angle = loadLanes<Float4>(angles + i);
+        const Float4 difference = magnitude > 0 ? angle : -angle;
+        storeLanes(magnitudes + i, angle > 0 ? magnitude : magnitude + difference);
+        storeLanes(angles + i, angle > 0 ? magnitude - difference : magnitude);
+    }
+}
+
+// --- The order of things
+
+void VorbisDecoder::init(const VorbisSetup *setup, int channels, float *memory)
+{
+    mSetup = setup;
+    mChannels = channels;
+    mOverlap = memory;
+    mWork = memory + channels * kOverlapSize;
+    restart();
+}
+
+void VorbisDecoder::restart()
+{
+    mStarted = mPreviousLong = mCurrentLong = false;
+    mAvailable = mTaken = 0;
+}
+
+static const VorbisMode *readMode(const VorbisSetup &setup, VorbisBitReader &reader)
+{
+    const uint32_t mode = reader.read(vorbisLog(uint32_t(setup.numModes) - 1));
+    return mode < uint32_t(setup.numModes) && !reader.isPastEnd() ? &setup.modes[mode] : nullptr;
+}
+
+uint32_t VorbisDecoder::blockSize(const VorbisSetup &setup, const void *packet, uint32_t length)
+{
+    VorbisBitReader reader(packet, length);
+    const VorbisMode *const mode = reader.read(1) ? nullptr : readMode(setup, reader);
+    return mode ? 2 * valuesIn(mode->longBlock) : 0;
+}
+
+VorbisDecoder::Result VorbisDecoder::begin(VorbisBitReader &reader, const VorbisMode **mode)
+{
+    if (reader.read(1) || reader.isPastEnd())
+        return NOT_AUDIO;
+    *mode = readMode(*mSetup, reader);
+    if (!*mode)
+        return BAD_MODE;
+    mPreviousLong = mCurrentLong;
+    mCurrentLong = (*mode)->longBlock;
+    if (mCurrentLong)
+        reader.skip(2); // the sizes of its neighbours, which the packets themselves tell
+    mAvailable = mStarted ? uint32_t(valuesIn(mPreviousLong) + valuesIn(mCurrentLong)) / 2 : 0;
+    mTaken = 0;
+    return DECODED;
+}
+
+VorbisDecoder::Result VorbisDecoder::pass(const void *packet, uint32_t length)
+{
+    VorbisBitReader reader(packet, length);
+    const VorbisMode *mode = nullptr;
+    const Result result = begin(reader, &mode);
+    mStarted = mStarted || result == DECODED;
+    return result;
+}
+
+VorbisDecoder::Result VorbisDecoder::decode(const void *packet, uint32_t length)
+{
+    VorbisBitReader reader(packet, length);
+    const VorbisMode *mode = nullptr;
+    const Result result = begin(reader, &mode);
+    if (result != DECODED)
+        return result;
+    const VorbisMapping &mapping = mSetup->mappings[mode->mapping];
+    const int size = valuesIn(mCurrentLong);
+
+    struct
+    {
+        int16_t y[kVorbisLargestPosts];
+        bool isUsed;
+    } floors[kMostChannels];
+    bool isUsed[kMostChannels];
+    for (int i = 0; i < mChannels; ++i)
+    {
+        std::copy_n(workOf(i), valuesIn(mPreviousLong) / 2, overlapOf(i));
+        std::fill_n(workOf(i), size, 0.0f);
+        const VorbisFloor1 &floor = mSetup->floors[mapping.subMap[mapping.subMapOf[i]].floor];
+        isUsed[i] = floors[i].isUsed = readFloor(floor, *mSetup, reader, floors[i].y);
+    }
+    const VorbisMapping::Coupling *const coupling = mapping.coupling;
+    for (int i = 0; i < mapping.couplingSteps; ++i)
+        isUsed[coupling[i].magnitude] = isUsed[coupling[i].angle] =
+            isUsed[coupling[i].magnitude] || isUsed[coupling[i].angle];
+
+    for (int subMap = 0; subMap < mapping.subMaps; ++subMap)
+    {
+        float *channels[kMostChannels];
+        bool areUsed[kMostChannels];
+        int count = 0;
+        for (int i = 0; i < mChannels; ++i)
+            if (mapping.subMapOf[i] == subMap)
+            {
+                channels[count] = workOf(i);
+                areUsed[count++] = isUsed[i];
+            }
+        decodeResidue(mSetup->residues[mapping.subMap[subMap].residue], *mSetup, reader, channels, areUsed, count,
+                      uint32_t(size));
+    }
+    for (int i = mapping.couplingSteps; i-- > 0;)
+        uncouple(workOf(coupling[i].magnitude), workOf(coupling[i].angle), size);
+
+    for (int i = 0; i < mChannels; ++i)
+    {
+        if (floors[i].isUsed)
+        {
+            applyFloor(mSetup->floors[mapping.subMap[mapping.subMapOf[i]].floor], floors[i].y, workOf(i), size);
+            vorbisInverseTransform(workOf(i), size);
+        }
+        else
+            std::fill_n(workOf(i), size, 0.0f);
+        overlap(i);
+    }
+    mStarted = true;
+    return DECODED;
+}
+
+// --- From blocks to samples
+
+// The last part of the block before and the first of this one fade over into each other. Both lie here as halves that
+// are mirrored, so two places make two samples. They stay there, the last sample first.
+void VorbisDecoder::overlap(int channel)
+{
+    const int count = std::min(valuesIn(mPreviousLong), valuesIn(mCurrentLong));
+    const float *const window = vorbisWindow(count);
+    float *const before = overlapOf(channel) + count / 2;
+    float *const now = workOf(channel) + valuesIn(mCurrentLong) - count / 2;
+    for (int i = 0; i < count / 2; i += 4)
+    {
+        const Float4 rising = loadLanes<Float4>(window + i);
+        const Float4 falling = reversed(loadLanes<Float4>(window + count - 4 - i));
+        const Float4 a = reversed(loadLanes<Float4>(before - 4 - i));
+        const Float4 b = loadLanes<Float4>(now + i);
+        storeLanes(before - 4 - i, reversed(a * falling - b * rising));
+        storeLanes(now + i, a * rising + b * falling);
+    }
+}
+
+void VorbisDecoder::take(float *frames, uint32_t count)
+{
+    count = std::min(count, available());
+    const uint32_t half = uint32_t(valuesIn(mPreviousLong)) / 2;
+    for (int channel = 0; frames && channel < mChannels; ++channel)
+    {
+        const float *const before = overlapOf(channel) + half - 1;
+        const float *const now = workOf(channel) + valuesIn(mCurrentLong) - 1 + half;
+        float *to = frames + channel;
+        uint32_t i = mTaken;
+        for (; i < std::min(mTaken + count, half); ++i, to += mChannels)
+            *to = before[-int(i)];
+        for (; i < mTaken + count; ++i, to += mChannels)
+            *to = now[-int(i)];
+    }
+    mTaken += count;
+}

@@ -1,0 +1,95 @@
+#include "codec/vorbis_mdct.h"
+#include "core/complexlanes.h"
+
+#include <cmath>
+#include <numbers>
+
+static void storeAlternating(float *to, Float4 a, Float4 b)
+{
+    storeLanes(to, __builtin_shufflevector(a, b, 0, 4, 1, 5));
+    storeLanes(to + 4, __builtin_shufflevector(a, b, 2, 6, 3, 7));
+}
+
+// Two neighbours of the values become one complex number: half as many as there are values.
+template <int count> struct Transform
+{
+    static constexpr int kHalf = count / 2;
+
+    Transform()
+    {
+        fft.init(kHalf, table);
+        for (int k = 0; k < kHalf; ++k)
+        {
+            const double angle = std::numbers::pi * (8 * k + 1) / (8 * count);
+            cosine[k] = float(std::cos(angle));
+            sine[k] = float(std::sin(angle));
+        }
+        for (int i = 0; i < count; ++i)
+        {
+            const double part = std::sin((i + 0.5) / (2 * count) * std::numbers::pi);
+            window[i] = float(std::sin(std::numbers::pi / 2 * part * part));
+        }
+    }
+    void run(float *values) const;
+
+    ComplexFFT fft;
+    alignas(16) float table[ComplexFFT::tableSize(kHalf)];
+    alignas(16) float cosine[kHalf];
+    alignas(16) float sine[kHalf];
+    alignas(16) float window[count];
+};
+
+template <int count> void Transform<count>::run(float *values) const
+{
+    alignas(16) float work[4][kHalf];
+    const ComplexFFT::Buffers packed = {work[0], work[1]};
+    const auto turn = [&](int k) {
+        return Complex<Float4>{loadLanes<Float4>(cosine + k), loadLanes<Float4>(sine + k)};
+    };
+
+    // Every other value from the front, and every other one from the back.
+    for (int k = 0; k < kHalf; k += 4)
+    {
+        const Float4 a = loadLanes<Float4>(values + 2 * k);
+        const Float4 b = loadLanes<Float4>(values + 2 * k + 4);
+        const Float4 c = loadLanes<Float4>(values + count - 8 - 2 * k);
+        const Float4 d = loadLanes<Float4>(values + count - 4 - 2 * k);
+        const Complex<Float4> pair = {-__builtin_shufflevector(a, b, 0, 2, 4, 6),
+                                      __builtin_shufflevector(d, c, 3, 1, 7, 5)};
+        storeParts(packed, k, pair * turn(k));
+    }
+    const ComplexFFT::Buffers sums = fft.transform(packed, {work[2], work[3]});
+    // The real parts go to every other place from the front on, the imaginary ones to those between, from the back on.
+    for (int k = 0; k < kHalf / 2; k += 4)
+    {
+        const int mirror = kHalf - 4 - k;
+        const Complex<Float4> front = loadParts<Float4>(sums, k) * turn(k);
+        const Complex<Float4> back = loadParts<Float4>(sums, mirror) * turn(mirror);
+        storeAlternating(values + 2 * k, front.re, reversed(back.im));
+        storeAlternating(values + 2 * mirror, back.re, reversed(front.im));
+    }
+}
+
+static const Transform<128> &shortTransform()
+{
+    static const Transform<128> transform;
+    return transform;
+}
+static const Transform<1024> &longTransform()
+{
+    static const Transform<1024> transform;
+    return transform;
+}
+
+void vorbisInverseTransform(float *values, int count)
+{
+    if (count == 128)
+        shortTransform().run(values);
+    else
+        longTransform().run(values);
+}
+
+const float *vorbisWindow(int count)
+{
+    return count == 128 ? shortTransform().window : longTransform().window;
+}

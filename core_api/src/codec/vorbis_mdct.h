@@ -1,0 +1,15 @@
+// The inverse transform of Vorbis blocks. A block of 2 n samples comes from n values and is symmetric in itself, so
+// that n results say it all:
+//
+//     result[j] = -sum of value[k] * cos(pi / n * (j + 1/2) * (k + 1/2))
+//
+//     block[i]  = -result[n/2 + i]               for i from 0 to n/2
+//                  result[3n/2 - 1 - i]          from n/2 to 3n/2
+//                  result[i - 3n/2]              from 3n/2 to 2n
+#pragma once
+
+// In place; `count` is 128 or 1024.
+void vorbisInverseTransform(float *values, int count);
+
+// How strongly a block has set in, over the 128 or 1024 samples in which it overlaps the one before.
+const float *vorbisWindow(int count);

@@ -1,0 +1,430 @@
+#include "codec/vorbis_setup.h"
+#include "runtime/memory.h"
+#include "zirk_common.h"
+
+#include <algorithm>
+#include <cmath>
+
+constexpr uint32_t kPrefixBytes = 7; // the packet's type and "vorbis"
+constexpr uint32_t kCodebookSync = 0x564342;
+constexpr uint32_t kMostEntries = 65534;
+constexpr uint32_t kLongestCodeword = 32;
+
+namespace
+{
+// Hands out pieces of a block, or, without one, only counts their bytes.
+class SetupMemory
+{
+public:
+    explicit SetupMemory(void *block) : mBlock(static_cast<uint8_t *>(block)) {}
+
+    template <class T> T *take(uint64_t count)
+    {
+        const uint64_t at = (mUsed + alignof(T) - 1) / alignof(T) * alignof(T);
+        mUsed = at + count * sizeof(T);
+        return mBlock ? reinterpret_cast<T *>(mBlock + at) : nullptr;
+    }
+    uint64_t used() const { return mUsed; }
+
+private:
+    uint8_t *mBlock;
+    uint64_t mUsed = 0;
+};
+
+// Each read function says whether what it has read can be decoded. The first pass has no block: it stores nothing and
+// checks nothing that depends on what was stored.
+class SetupReader
+{
+public:
+    SetupReader(const void *packet, uint32_t length, int channels, SetupMemory &memory)
+        : mBits(static_cast<const uint8_t *>(packet) + kPrefixBytes, length - kPrefixBytes),
+          mChannels(channels),
+          mMemory(memory)
+    {
+    }
+    bool read(VorbisSetup *setup);
+
+private:
+    template <class T> bool readList(uint32_t countBits, T **list, int *count, bool (SetupReader::*readOne)(T &));
+    bool readCodebook(VorbisCodebook &book);
+    bool readLengths(uint32_t entries, uint8_t *lengths);
+    bool readFloor(VorbisFloor1 &floor);
+    bool readResidue(VorbisResidue &residue);
+    bool readMapping(VorbisMapping &mapping);
+    bool readMode(VorbisMode &mode);
+
+    bool hasBook(int book) const { return book < mSetup->numCodebooks; }
+    bool hasNumbers(int book) const
+    {
+        return hasBook(book) && (!mSetup->codebooks || !mSetup->codebooks[book].valueBits);
+    }
+    bool hasVectorsFor(int book, uint32_t partitionSize) const
+    {
+        return hasBook(book) && (!mSetup->codebooks || (mSetup->codebooks[book].valueBits &&
+                                                        partitionSize % mSetup->codebooks[book].dimensions == 0));
+    }
+
+    VorbisBitReader mBits;
+    const int mChannels;
+    SetupMemory &mMemory;
+    VorbisSetup *mSetup = nullptr;
+};
+} // namespace
+
+// --- Codebooks
+
+static uint32_t reverseBits(uint32_t bits)
+{
+    bits = (bits & 0x55555555) << 1 | (bits >> 1 & 0x55555555);
+    bits = (bits & 0x33333333) << 2 | (bits >> 2 & 0x33333333);
+    bits = (bits & 0x0F0F0F0F) << 4 | (bits >> 4 & 0x0F0F0F0F);
+    return __builtin_bswap32(bits);
+}
+
+VorbisCodebook::Slot VorbisCodebook::search(uint32_t bits, uint32_t rank) const
+{
+    const uint32_t codeword = reverseBits(bits);
+    while (rank + 1 < usedEntries && codewords[rank + 1] <= codeword)
+        ++rank;
+    return {rank, lengths[rank]};
+}
+
+bool SetupReader::readLengths(uint32_t entries, uint8_t *lengths)
+{
+    const bool ordered = mBits.read(1);
+    if (!ordered)
+    {
+        const bool sparse = mBits.read(1);
+        for (uint32_t i = 0; i < entries; ++i)
+            lengths[i] = !sparse || mBits.read(1) ? uint8_t(mBits.read(5) + 1) : 0;
+        return true;
+    }
+    uint32_t length = mBits.read(5) + 1;
+    for (uint32_t i = 0; i < entries; ++length)
+    {
+        const uint32_t count = mBits.read(vorbisLog(entries - i));
+        if (length > kLongestCodeword || count > entries - i)
+            return false;
+        std::fill_n(lengths + i, count, uint8_t(length));
+        i += count;
+    }
+    return true;
+}
+
+// The codewords are the leaves of a binary tree, given out from the left. Whatever is free hangs on the right of the
+// path to the last leaf: at most one node at each depth. `sorted` gets codeword and entry in one number.
+static bool assignCodewords(const uint8_t *lengths, uint32_t entries, uint32_t used, uint64_t *sorted)
+{
+    uint32_t node[kLongestCodeword + 1] = {};
+    uint64_t isFree = 1; // by depth: the root
+    for (uint32_t i = 0; i < entries; ++i)
+    {
+        const uint32_t length = lengths[i];
+        if (!length)
+            continue;
+        const uint64_t above = isFree & ((uint64_t(2) << length) - 1);
+        if (!above)
+            return false; // more leaves than the tree has
+        uint32_t depth = uint32_t(std::bit_width(above)) - 1;
+        const uint32_t codeword = node[depth];
+        isFree &= ~(uint64_t(1) << depth);
+        while (depth < length)
+        {
+            ++depth;
+            node[depth] = codeword | 1u << (kLongestCodeword - depth);
+            isFree |= uint64_t(1) << depth;
+        }
+        *sorted++ = uint64_t(codeword) << 32 | i;
+    }
+    std::sort(sorted - used, sorted);
+    return !isFree || used == 1;
+}
+
+// The values of an entry, in a few bits each.
+static uint16_t packValues(const VorbisCodebook &book, uint32_t entry, const uint16_t *multiplicands, uint32_t count)
+{
+    uint32_t packed = 0;
+    for (uint32_t i = 0; i < book.dimensions; ++i, entry /= count)
+        packed |= uint32_t(multiplicands[entry % count]) << i * book.valueBits;
+    return uint16_t(packed);
+}
+
+static float unpackFloat(uint32_t bits)
+{
+    const float mantissa = float(bits & 0x1FFFFF);
+    return std::ldexp(bits >> 31 ? -mantissa : mantissa, int(bits >> 21 & 0x3FF) - 788);
+}
+
+// The most steps on each of the axes of a grid that has no more points than there are entries.
+static uint32_t stepsOfGrid(uint32_t entries, uint32_t dimensions)
+{
+    const auto fits = [=](uint32_t steps)
+    {
+        uint64_t points = 1;
+        for (uint32_t i = 0; i < dimensions && points <= entries; ++i)
+            points *= steps;
+        return points <= entries;
+    };
+    uint32_t steps = 1;
+    while (steps < entries && fits(steps + 1))
+        ++steps;
+    return steps;
+}
+
+bool SetupReader::readCodebook(VorbisCodebook &book)
+{
+    if (mBits.read(24) != kCodebookSync)
+        return false;
+    book.dimensions = mBits.read(16);
+    const uint32_t entries = mBits.read(24);
+    if (!book.dimensions || !entries || entries > kMostEntries)
+        return false;
+    const OwnedArray<uint8_t> lengths = makeArray<uint8_t>(entries);
+    if (!lengths || !readLengths(entries, lengths.get()) || mBits.isPastEnd())
+        return false;
+    book.usedEntries = uint32_t(entries - std::count(lengths.get(), lengths.get() + entries, 0));
+    if (!book.usedEntries)
+        return false;
+
+    OwnedArray<uint16_t> multiplicands;
+    uint32_t steps = 0;
+    const uint32_t lookup = mBits.read(4);
+    if (lookup == 1)
+    {
+        book.minimum = unpackFloat(mBits.read(32));
+        book.delta = unpackFloat(mBits.read(32));
+        book.valueBits = mBits.read(4) + 1;
+        const bool isSequence = mBits.read(1);
+        if (isSequence || book.dimensions > 16 || book.dimensions * book.valueBits > 16)
+            return false;
+        steps = stepsOfGrid(entries, book.dimensions);
+        multiplicands = makeArray<uint16_t>(steps);
+        if (!multiplicands)
+            return false;
+        std::generate_n(multiplicands.get(), steps, [&] { return uint16_t(mBits.read(book.valueBits)); });
+    }
+    if (lookup > 1 || mBits.isPastEnd())
+        return false;
+
+    const uint32_t fastBits = std::clamp(5 * vorbisLog(book.usedEntries) / 4, 5u, 8u);
+    VorbisCodebook::Slot *const fast = mMemory.take<VorbisCodebook::Slot>(1u << fastBits);
+    uint32_t *const codewords = mMemory.take<uint32_t>(book.usedEntries);
+    uint16_t *const payload = mMemory.take<uint16_t>(book.usedEntries);
+    uint8_t *const lengthOf = mMemory.take<uint8_t>(book.usedEntries);
+    if (!fast)
+        return true;
+
+    const OwnedArray<uint64_t> sorted = makeArray<uint64_t>(book.usedEntries);
+    if (!sorted || !assignCodewords(lengths.get(), entries, book.usedEntries, sorted.get()))
+        return false;
+    for (uint32_t rank = 0; rank < book.usedEntries; ++rank)
+    {
+        const uint32_t entry = uint32_t(sorted[rank]);
+        codewords[rank] = uint32_t(sorted[rank] >> 32);
+        lengthOf[rank] = lengths[entry];
+        payload[rank] = lookup ? packValues(book, entry, multiplicands.get(), steps) : uint16_t(entry);
+    }
+    // Slots stand in the order of the bits as they are read, the first one lowest.
+    uint32_t rank = 0;
+    for (uint32_t i = 0; i < 1u << fastBits; ++i)
+    {
+        const uint32_t first = i << (32 - fastBits); // the smallest codeword that begins like this
+        while (rank + 1 < book.usedEntries && codewords[rank + 1] <= first)
+            ++rank;
+        fast[reverseBits(first)] = {rank, lengthOf[rank] <= fastBits ? lengthOf[rank] : 0u};
+    }
+    book.fastMask = (1u << fastBits) - 1;
+    book.fast = fast;
+    book.codewords = codewords;
+    book.lengths = lengthOf;
+    book.payload = payload;
+    return true;
+}
+
+// --- Floors and residues
+
+bool SetupReader::readFloor(VorbisFloor1 &floor)
+{
+    if (mBits.read(16) != 1)
+        return false;
+    floor.partitions = uint8_t(mBits.read(5));
+    int numClasses = 0;
+    for (int i = 0; i < floor.partitions; ++i)
+    {
+        floor.partitionClass[i] = uint8_t(mBits.read(4));
+        numClasses = std::max(numClasses, floor.partitionClass[i] + 1);
+    }
+    for (int i = 0; i < numClasses; ++i)
+    {
+        VorbisFloor1::Class &c = floor.classes[i];
+        c.dimensions = uint8_t(mBits.read(3) + 1);
+        c.subclassBits = uint8_t(mBits.read(2));
+        c.masterBook = c.subclassBits ? uint8_t(mBits.read(8)) : kVorbisNone;
+        if (c.subclassBits && !hasNumbers(c.masterBook))
+            return false;
+        for (int k = 0; k < 1 << c.subclassBits; ++k)
+        {
+            c.books[k] = uint8_t(mBits.read(8) - 1);
+            if (c.books[k] != kVorbisNone && !hasNumbers(c.books[k]))
+                return false;
+        }
+    }
+    floor.multiplier = uint8_t(mBits.read(2) + 1);
+    const uint32_t rangeBits = mBits.read(4);
+    floor.x[0] = 0;
+    floor.x[1] = uint16_t(1 << rangeBits);
+    int posts = 2;
+    for (int i = 0; i < floor.partitions; ++i)
+        for (int k = 0; k < floor.classes[floor.partitionClass[i]].dimensions; ++k)
+        {
+            if (posts == kVorbisLargestPosts)
+                return false;
+            floor.x[posts++] = uint16_t(mBits.read(rangeBits));
+        }
+    floor.posts = uint8_t(posts);
+
+    for (int i = 0; i < posts; ++i)
+        floor.sorted[i] = uint8_t(i);
+    std::sort(floor.sorted, floor.sorted + posts, [&](uint8_t a, uint8_t b) { return floor.x[a] < floor.x[b]; });
+    for (int i = 1; i < posts; ++i)
+        if (floor.x[floor.sorted[i]] == floor.x[floor.sorted[i - 1]])
+            return false;
+    for (int i = 2; i < posts; ++i)
+    {
+        floor.low[i] = 0;
+        floor.high[i] = 1;
+        for (int k = 0; k < i; ++k)
+        {
+            if (floor.x[k] < floor.x[i] && floor.x[k] > floor.x[floor.low[i]])
+                floor.low[i] = uint8_t(k);
+            if (floor.x[k] > floor.x[i] && floor.x[k] < floor.x[floor.high[i]])
+                floor.high[i] = uint8_t(k);
+        }
+    }
+    return true;
+}
+
+bool SetupReader::readResidue(VorbisResidue &residue)
+{
+    const uint32_t type = mBits.read(16);
+    residue.type = uint8_t(type);
+    residue.begin = mBits.read(24);
+    residue.end = mBits.read(24);
+    residue.partitionSize = mBits.read(24) + 1;
+    residue.classifications = uint8_t(mBits.read(6) + 1);
+    residue.classBook = uint8_t(mBits.read(8));
+    // A smaller partition would need more classifications at a time than the decoder has room for.
+    if (type > 2 || residue.partitionSize < kVorbisSmallestPartition || !hasNumbers(residue.classBook))
+        return false;
+    uint8_t cascade[64];
+    for (int i = 0; i < residue.classifications; ++i)
+    {
+        cascade[i] = uint8_t(mBits.read(3));
+        if (mBits.read(1))
+            cascade[i] |= uint8_t(mBits.read(5) << 3);
+        residue.stages = std::max<uint8_t>(residue.stages, uint8_t(vorbisLog(cascade[i])));
+    }
+    for (int i = 0; i < residue.classifications; ++i)
+        for (int stage = 0; stage < VorbisResidue::kStages; ++stage)
+        {
+            uint8_t &book = residue.books[i][stage] = kVorbisNone;
+            if (!(cascade[i] >> stage & 1))
+                continue;
+            book = uint8_t(mBits.read(8));
+            if (!hasVectorsFor(book, residue.partitionSize))
+                return false;
+        }
+    return true;
+}
+
+// --- Mappings and modes
+
+bool SetupReader::readMapping(VorbisMapping &mapping)
+{
+    if (mBits.read(16) != 0)
+        return false;
+    mapping.subMaps = mBits.read(1) ? uint8_t(mBits.read(4) + 1) : 1;
+    mapping.couplingSteps = mBits.read(1) ? uint16_t(mBits.read(8) + 1) : 0;
+    const uint32_t channelBits = vorbisLog(uint32_t(mChannels) - 1);
+    for (int i = 0; i < mapping.couplingSteps; ++i)
+    {
+        VorbisMapping::Coupling &step = mapping.coupling[i];
+        step.magnitude = uint8_t(mBits.read(channelBits));
+        step.angle = uint8_t(mBits.read(channelBits));
+        if (step.magnitude == step.angle || step.magnitude >= mChannels || step.angle >= mChannels)
+            return false;
+    }
+    if (mBits.read(2) != 0)
+        return false;
+    for (int i = 0; i < mChannels && mapping.subMaps > 1; ++i)
+    {
+        mapping.subMapOf[i] = uint8_t(mBits.read(4));
+        if (mapping.subMapOf[i] >= mapping.subMaps)
+            return false;
+    }
+    for (int i = 0; i < mapping.subMaps; ++i)
+    {
+        mBits.skip(8);
+        mapping.subMap[i].floor = uint8_t(mBits.read(8));
+        mapping.subMap[i].residue = uint8_t(mBits.read(8));
+        if (mapping.subMap[i].floor >= mSetup->numFloors || mapping.subMap[i].residue >= mSetup->numResidues)
+            return false;
+    }
+    if (mapping.subMaps > 1 || mapping.couplingSteps)
+        mSetup->channels = mChannels;
+    return true;
+}
+
+bool SetupReader::readMode(VorbisMode &mode)
+{
+    mode.longBlock = uint8_t(mBits.read(1));
+    const bool isKnown = mBits.read(32) == 0; // window and transform
+    mode.mapping = uint8_t(mBits.read(8));
+    return isKnown && mode.mapping < mSetup->numMappings;
+}
+
+template <class T>
+bool SetupReader::readList(uint32_t countBits, T **list, int *count, bool (SetupReader::*readOne)(T &))
+{
+    *count = int(mBits.read(countBits) + 1);
+    *list = mMemory.take<T>(uint32_t(*count));
+    for (int i = 0; i < *count; ++i)
+    {
+        T counted = {};
+        if (!(this->*readOne)(*list ? (*list)[i] : counted) || mBits.isPastEnd())
+            return false;
+    }
+    return true;
+}
+
+bool SetupReader::read(VorbisSetup *setup)
+{
+    mSetup = setup;
+    if (!readList(8, &setup->codebooks, &setup->numCodebooks, &SetupReader::readCodebook))
+        return false;
+    for (uint32_t transforms = mBits.read(6) + 1; transforms; --transforms)
+        if (mBits.read(16) != 0)
+            return false;
+    return readList(6, &setup->floors, &setup->numFloors, &SetupReader::readFloor) &&
+           readList(6, &setup->residues, &setup->numResidues, &SetupReader::readResidue) &&
+           readList(6, &setup->mappings, &setup->numMappings, &SetupReader::readMapping) &&
+           readList(6, &setup->modes, &setup->numModes, &SetupReader::readMode) && mBits.read(1) == 1 &&
+           !mBits.isPastEnd();
+}
+
+int64_t vorbisSetupSize(const void *packet, uint32_t length, int channels)
+{
+    SetupMemory counter(nullptr);
+    VorbisSetup setup = {};
+    counter.take<VorbisSetup>(1);
+    if (length < kPrefixBytes || !SetupReader(packet, length, channels, counter).read(&setup))
+        return -1;
+    return int64_t(counter.used());
+}
+
+VorbisSetup *vorbisSetupUnpack(const void *packet, uint32_t length, int channels, void *block)
+{
+    SetupMemory memory(block);
+    VorbisSetup *const setup = memory.take<VorbisSetup>(1);
+    return SetupReader(packet, length, channels, memory).read(setup) ? setup : nullptr;
+}

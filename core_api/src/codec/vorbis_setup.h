@@ -1,0 +1,144 @@
+// What the setup header of a Vorbis stream says, unpacked for decoding: codebooks, floors, residues, mappings and
+// modes. The record and all that it points to lie in one block.
+//
+//     const int64_t bytes = vorbisSetupSize(packet, length, channels);     // negative: the packet is damaged
+//     VorbisSetup *setup = vorbisSetupUnpack(packet, length, channels, block);
+#pragma once
+#include "codec/vorbis_bitreader.h"
+
+#include <bit>
+
+constexpr int kVorbisNone = 255; // no book
+constexpr int kVorbisLargestPosts = 127;
+constexpr int kVorbisLargestBlock = 2048;
+constexpr uint32_t kVorbisSmallestPartition = 8;
+constexpr uint32_t kVorbisPacketEnd = 0xFFFFFFFF;
+
+// Bits that a number up to `value` needs.
+constexpr uint32_t vorbisLog(uint32_t value)
+{
+    return uint32_t(std::bit_width(value));
+}
+
+// The codewords are sorted as they read from the first bit on; an entry's place among them is its rank. A table finds
+// the rank for short codewords at once, and for longer ones where to begin to search.
+struct VorbisCodebook
+{
+    struct Slot
+    {
+        uint32_t rank : 26;
+        uint32_t length : 6; // 0: the codeword is longer than the table knows
+    };
+
+    // The entry's number, or, in a book of vectors, its values; kVorbisPacketEnd when the packet ends before.
+    uint32_t decode(VorbisBitReader &reader) const
+    {
+        const uint32_t bits = reader.peek();
+        Slot slot = fast[bits & fastMask];
+        if (slot.length == 0) [[unlikely]]
+            slot = search(bits, slot.rank);
+        reader.skip(slot.length);
+        return reader.isPastEnd() ? kVorbisPacketEnd : payload[slot.rank];
+    }
+    Slot search(uint32_t bits, uint32_t rank) const;
+
+    // One of the values that decode gave.
+    float value(uint32_t packed, uint32_t dimension) const
+    {
+        const uint32_t multiplicand = packed >> dimension * valueBits & ((1u << valueBits) - 1);
+        return float(multiplicand) * delta + minimum;
+    }
+
+    uint32_t dimensions;
+    uint32_t usedEntries;
+    uint32_t fastMask;
+    uint32_t valueBits; // of each value in the payload; 0: the payload is the entry's number
+    float minimum;
+    float delta;
+    const Slot *fast;
+    const uint32_t *codewords; // sorted, from the highest bit on
+    const uint8_t *lengths;    // by rank, as the payload
+    const uint16_t *payload;
+};
+
+// A curve over the spectrum, drawn from post to post.
+struct VorbisFloor1
+{
+    struct Class
+    {
+        uint8_t dimensions;
+        uint8_t subclassBits;
+        uint8_t masterBook;
+        uint8_t books[8];
+    };
+
+    uint8_t partitions;
+    uint8_t partitionClass[31];
+    Class classes[16];
+    uint8_t multiplier;
+    uint8_t posts;
+    uint16_t x[kVorbisLargestPosts];
+    uint8_t sorted[kVorbisLargestPosts]; // posts by x
+    uint8_t low[kVorbisLargestPosts];    // of each post from the third on: its neighbours among those before it
+    uint8_t high[kVorbisLargestPosts];
+};
+
+struct VorbisResidue
+{
+    static constexpr int kStages = 8;
+
+    uint8_t type;
+    uint8_t stages; // in use
+    uint8_t classifications;
+    uint8_t classBook;
+    uint32_t begin;
+    uint32_t end;
+    uint32_t partitionSize;
+    uint8_t books[64][kStages];
+};
+
+struct VorbisMapping
+{
+    struct Coupling
+    {
+        uint8_t magnitude;
+        uint8_t angle;
+    };
+    struct SubMap
+    {
+        uint8_t floor;
+        uint8_t residue;
+    };
+
+    uint8_t subMaps;
+    uint16_t couplingSteps;
+    Coupling coupling[256];
+    uint8_t subMapOf[32]; // by channel
+    SubMap subMap[16];
+};
+
+struct VorbisMode
+{
+    uint8_t longBlock;
+    uint8_t mapping;
+};
+
+struct VorbisSetup
+{
+    int channels; // 0: any number
+    int numCodebooks;
+    int numFloors;
+    int numResidues;
+    int numMappings;
+    int numModes;
+    VorbisCodebook *codebooks;
+    VorbisFloor1 *floors;
+    VorbisResidue *residues;
+    VorbisMapping *mappings;
+    VorbisMode *modes;
+};
+
+// `packet` is the whole setup header with its 7 bytes in front. Negative when it is damaged or not supported.
+int64_t vorbisSetupSize(const void *packet, uint32_t length, int channels);
+// Into a block of vorbisSetupSize bytes, aligned to 16. Null when the packet is damaged or not supported.
+VorbisSetup *vorbisSetupUnpack(const void *packet, uint32_t length, int channels, void *block);

@@ -1,0 +1,16 @@
+// The setup headers that sample banks may name. tools/vorbis_setups makes the table.
+#pragma once
+#include <cstdint>
+#include <span>
+
+struct PackedCodecSetup
+{
+    const void *data; // the whole setup, or only what differs from `base`
+    uint32_t length;  // of the whole setup
+    uint32_t hash;
+    const void *base; // null for a whole setup
+    uint32_t patchOffset;
+    uint32_t patchLength;
+};
+
+extern const std::span<const PackedCodecSetup> gPackedCodecSetups;

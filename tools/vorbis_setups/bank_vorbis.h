@@ -1,0 +1,33 @@
+// Encodes Vorbis as sample banks hold it, with libvorbisenc, and decodes it again with libvorbis for comparison. The
+// table of setups that is built into the engine comes from here too, so that it has those that this encoder uses.
+#pragma once
+#include <cstdint>
+#include <string>
+#include <vector>
+
+struct BankVorbis
+{
+    struct SeekEntry
+    {
+        uint32_t position; // samples
+        uint32_t offset;   // bytes in `data`
+    };
+
+    std::string headers[3]; // of a stream; the last one is the setup
+    std::vector<std::string> packets;
+
+    uint32_t setupHash() const;
+    std::string data() const; // the packets, each behind its length
+    // What a sound's codec data holds: the hash, an unused word, and a place for each second after the first.
+    std::string codecData(int frequency, int length) const;
+};
+
+uint32_t hashOfSetup(const std::string &setup);
+
+// Of a stream with this quality, 0 to 1. `channels` and `rate` are the encoder's: below 32000 Hz it would use other
+// block sizes, so take 44100 there and give the sound its own frequency.
+std::string vorbisSetup(int channels, int rate, float quality);
+
+// `samples` are interleaved.
+BankVorbis encodeBankVorbis(const std::vector<float> &samples, int channels, int rate, float quality);
+std::vector<float> decodeWithLibvorbis(const BankVorbis &sound);
