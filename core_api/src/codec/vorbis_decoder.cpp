@@ -6,8 +6,6 @@
 #include <array>
 #include <cmath>
 
-constexpr int kMostChannels = 32;
-
 // --- Floors: the envelope of a spectrum
 
 // On the line from (x0, y0) to (x1, y1), in whole steps that round towards y0.
@@ -180,7 +178,7 @@ static void decodeResidue(const VorbisResidue &residue, const VorbisSetup &setup
     if (!anyUsed || !partitions)
         return;
 
-    uint8_t classes[kMostChannels * kVorbisLargestBlock / 2 / kVorbisSmallestPartition];
+    uint8_t classes[kVorbisMostPartitions];
     const VorbisCodebook &classBook = setup.codebooks[residue.classBook];
     for (int stage = 0; stage < residue.stages; ++stage)
         for (uint32_t first = 0; first < partitions; first += classBook.dimensions)
@@ -292,8 +290,8 @@ VorbisDecoder::Result VorbisDecoder::decode(const void *packet, uint32_t length)
     {
         int16_t y[kVorbisLargestPosts];
         bool isUsed;
-    } floors[kMostChannels];
-    bool isUsed[kMostChannels];
+    } floors[kVorbisMostChannels];
+    bool isUsed[kVorbisMostChannels];
     for (int i = 0; i < mChannels; ++i)
     {
         std::copy_n(workOf(i), valuesIn(mPreviousLong) / 2, overlapOf(i));
@@ -308,8 +306,8 @@ VorbisDecoder::Result VorbisDecoder::decode(const void *packet, uint32_t length)
 
     for (int subMap = 0; subMap < mapping.subMaps; ++subMap)
     {
-        float *channels[kMostChannels];
-        bool areUsed[kMostChannels];
+        float *channels[kVorbisMostChannels];
+        bool areUsed[kVorbisMostChannels];
         int count = 0;
         for (int i = 0; i < mChannels; ++i)
             if (mapping.subMapOf[i] == subMap)

@@ -313,8 +313,9 @@ bool SetupReader::readResidue(VorbisResidue &residue)
     residue.partitionSize = mBits.read(24) + 1;
     residue.classifications = uint8_t(mBits.read(6) + 1);
     residue.classBook = uint8_t(mBits.read(8));
-    // A smaller partition would need more classifications at a time than the decoder has room for.
-    if (type > 2 || residue.partitionSize < kVorbisSmallestPartition || !hasNumbers(residue.classBook))
+    const uint32_t end = std::min(residue.end, kVorbisMostChannels * kVorbisLargestBlock / 2);
+    const uint32_t partitions = end / residue.partitionSize * (type == 2 ? 1 : kVorbisMostChannels);
+    if (type > 2 || partitions > kVorbisMostPartitions || !hasNumbers(residue.classBook))
         return false;
     uint8_t cascade[64];
     for (int i = 0; i < residue.classifications; ++i)

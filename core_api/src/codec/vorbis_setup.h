@@ -11,7 +11,8 @@
 constexpr int kVorbisNone = 255; // no book
 constexpr int kVorbisLargestPosts = 127;
 constexpr int kVorbisLargestBlock = 2048;
-constexpr uint32_t kVorbisSmallestPartition = 8;
+constexpr uint32_t kVorbisMostChannels = 32;
+constexpr uint32_t kVorbisMostPartitions = 4096; // of a residue, in all channels
 constexpr uint32_t kVorbisPacketEnd = 0xFFFFFFFF;
 
 // Bits that a number up to `value` needs.
@@ -113,7 +114,7 @@ struct VorbisMapping
     uint8_t subMaps;
     uint16_t couplingSteps;
     Coupling coupling[256];
-    uint8_t subMapOf[32]; // by channel
+    uint8_t subMapOf[kVorbisMostChannels];
     SubMap subMap[16];
 };
 

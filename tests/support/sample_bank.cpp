@@ -1,0 +1,152 @@
+#include "support/sample_bank.h"
+
+#include "vorbis_setups/bank_vorbis.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+static int indexOf(const std::vector<int> &values, int value)
+{
+    return int(std::find(values.begin(), values.end(), value) - values.begin());
+}
+
+std::string SampleBank::bytes() const
+{
+    constexpr int kChannelChunk = 14;
+    constexpr int kFrequencyChunk = 2;
+    const std::vector<int> rates = {4000, 8000, 11000, 12000, 16000, 22050, 24000, 32000, 44100, 48000, 96000};
+    const std::vector<int> widths = {1, 2, 6, 8};
+    std::string headers, offsets, names, data;
+    bool named = false;
+    for (const BankSound &sound : sounds)
+    {
+        std::vector<BankSound::Chunk> chunks = sound.chunks;
+        const int rate = indexOf(rates, sound.rate);
+        const int width = indexOf(widths, sound.channels);
+        if (rate == int(rates.size()))
+            chunks.push_back({kFrequencyChunk, bytesOf(uint32_t(sound.rate))});
+        if (width == int(widths.size()))
+            chunks.push_back({kChannelChunk, bytesOf(uint32_t(sound.channels))});
+        headers += bytesOf(uint64_t(!chunks.empty()) | uint64_t(rate % int(rates.size())) << 1 |
+                           uint64_t(width % int(widths.size())) << 5 | uint64_t(data.size() / 32) << 7 |
+                           uint64_t(sound.length) << 34);
+        for (size_t i = 0; i < chunks.size(); ++i)
+            headers += bytesOf(uint32_t(i + 1 < chunks.size()) | uint32_t(chunks[i].data.size()) << 1 |
+                               uint32_t(chunks[i].type) << 25) +
+                       chunks[i].data;
+        offsets += bytesOf(uint32_t(sounds.size() * 4 + names.size()));
+        names += sound.name + '\0';
+        named = named || !sound.name.empty();
+        data += sound.data;
+        data.resize((data.size() + 31) / 32 * 32);
+    }
+    if (!named)
+        names = offsets = "";
+    return "QPK5" + bytesOf(1) + bytesOf(uint32_t(sounds.size())) + bytesOf(uint32_t(headers.size())) +
+           bytesOf(uint32_t(offsets.size() + names.size())) + bytesOf(uint32_t(data.size())) + bytesOf(format) +
+           bytesOf(1) + bytesOf(flags) + std::string(8, '\0') + guid + headers + offsets + names + data;
+}
+
+static int16_t sample16(float value)
+{
+    return int16_t(std::lround(std::clamp(value * 32768, -32768.0f, 32767.0f)));
+}
+
+BankSound pcmBankSound(const Signal &signal, int rate)
+{
+    BankSound sound = {signal.channels, rate, uint32_t(signal.frames())};
+    sound.decoded = signal;
+    for (float &value : sound.decoded.samples)
+    {
+        const int16_t sample = sample16(value);
+        sound.data += bytesOf(sample);
+        value = float(sample) / 32768;
+    }
+    return sound;
+}
+
+namespace
+{
+// One group of 32 samples, tried with one way to foretell them. The decoder must come to the same samples.
+struct Group
+{
+    Group(const int16_t *wanted, int first, int second, int shift, int last, int before)
+    {
+        for (int i = 0; i < 32; ++i)
+        {
+            const double expected = (double(last) * first - double(before) * second) / 64;
+            const double unit = std::ldexp(1.0, shift);
+            const int code = int(std::clamp(std::floor((wanted[i] - expected) / unit + 0.5), -8.0, 7.0));
+            codes[i] = code & 15;
+            before = last;
+            last = decoded[i] = int(std::clamp(std::floor(code * unit + expected), -32768.0, 32767.0));
+            error += std::pow(wanted[i] - last, 2.0);
+        }
+    }
+    int codes[32];
+    int decoded[32];
+    double error = 0;
+};
+} // namespace
+
+BankSound zadpcmBankSound(const Signal &signal, int rate)
+{
+    constexpr int kFirst[] = {0, 60, 122, 115, 98};
+    constexpr int kSecond[] = {0, 0, 60, 52, 55};
+    BankSound sound = {signal.channels, rate, uint32_t(signal.frames())};
+    sound.decoded = signal;
+    const int blocks = (signal.frames() + 255) / 256;
+    std::vector<int16_t> last(signal.channels), before(signal.channels);
+    for (int block = 0; block < blocks; ++block)
+        for (int channel = 0; channel < signal.channels; ++channel)
+        {
+            int16_t wanted[256] = {};
+            const int count = std::min(256, signal.frames() - block * 256);
+            for (int i = 0; i < count; ++i)
+                wanted[i] = sample16(signal.samples[size_t((block * 256 + i) * signal.channels + channel)]);
+            uint32_t predictors = 0, shifts = 0;
+            const std::string history = bytesOf(last[channel]) + bytesOf(before[channel]);
+            std::string codes;
+            for (int group = 0; group < 8; ++group)
+            {
+                Group best(wanted + group * 32, 0, 0, 12, last[channel], before[channel]);
+                int predictor = 0, shift = 12;
+                for (int p = 0; p < 5; ++p)
+                    for (int s = 0; s < 13; ++s)
+                    {
+                        const Group tried(wanted + group * 32, kFirst[p], kSecond[p], s, last[channel],
+                                          before[channel]);
+                        if (tried.error < best.error)
+                        {
+                            best = tried;
+                            predictor = p;
+                            shift = s;
+                        }
+                    }
+                predictors |= uint32_t(predictor) << 4 * group;
+                shifts |= uint32_t(shift) << 4 * group;
+                for (int i = 0; i < 32; i += 2)
+                    codes += char(best.codes[i] | best.codes[i + 1] << 4);
+                for (int i = 0; i < 32 && group * 32 + i < count; ++i)
+                    sound.decoded.samples[size_t((block * 256 + group * 32 + i) * signal.channels + channel)] =
+                        float(best.decoded[i]) / 32768;
+                last[channel] = int16_t(best.decoded[31]);
+                before[channel] = int16_t(best.decoded[30]);
+            }
+            sound.data += bytesOf(predictors) + bytesOf(shifts) + history + codes;
+        }
+    return sound;
+}
+
+BankSound vorbisBankSound(const Signal &signal, int rate, float quality)
+{
+    constexpr int kSetupChunk = 11;
+    const BankVorbis encoded = encodeBankVorbis(signal.samples, signal.channels, rate < 32000 ? 44100 : rate, quality);
+    BankSound sound = {signal.channels, rate, uint32_t(signal.frames())};
+    sound.data = encoded.data();
+    sound.chunks = {{kSetupChunk, encoded.codecData(rate, signal.frames())}};
+    sound.decoded = {decodeWithLibvorbis(encoded), signal.channels};
+    sound.decoded.samples.resize(signal.samples.size());
+    return sound;
+}

@@ -1,0 +1,56 @@
+// Writes sample banks, as an authoring tool would.
+//
+//     SampleBank bank{SampleBank::VORBIS};
+//     bank.sounds = {vorbisBankSound(stereo(left, right), 48000, 0.5f)};
+//     const std::string file = bank.bytes();
+#pragma once
+#include "support/signal.h"
+
+#include <cstdint>
+#include <string>
+
+struct BankSound
+{
+    struct Chunk
+    {
+        int type;
+        std::string data;
+    };
+
+    int channels = 1;
+    int rate = 48000;
+    uint32_t length = 0; // samples
+    std::string data;
+    std::vector<Chunk> chunks = {};
+    std::string name = "";
+    Signal decoded = {}; // what another decoder makes of the data
+};
+
+struct SampleBank
+{
+    enum Format : uint32_t
+    {
+        PCM16 = 2,
+        ADPCM = 7,
+        MPEG = 11,
+        VORBIS = 15,
+        ZADPCM = 16
+    };
+
+    std::string bytes() const;
+
+    uint32_t format;
+    std::vector<BankSound> sounds = {};
+    std::string guid = std::string(16, '\0');
+    uint32_t flags = 0; // 1: big-endian data
+};
+
+// In the machine's order of bytes.
+template <class T> std::string bytesOf(T value)
+{
+    return {reinterpret_cast<const char *>(&value), sizeof(value)};
+}
+
+BankSound pcmBankSound(const Signal &signal, int rate);
+BankSound zadpcmBankSound(const Signal &signal, int rate);
+BankSound vorbisBankSound(const Signal &signal, int rate, float quality);
