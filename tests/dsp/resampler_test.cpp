@@ -209,16 +209,16 @@ TEST(CompressedSample, StartsOnTheExactFrame)
     unit->releasePoolSlot();
 }
 
-TEST(CompressedSample, LoopsFromTheBlockThatHoldsTheLoopsStart)
+TEST(CompressedSample, LoopsOnTheExactFrame)
 {
     CodecRig rig(100);
     rig.sound.mMode = kLoopNormal;
-    rig.sound.mLoopStart = 18; // in the block that starts at 16
+    rig.sound.mLoopStart = 18; // inside a block, as its end
     rig.sound.mLoopLength = 22;
     rig.sound.mLoopCount = 2;
     DSPSource *unit = rig.play();
     Samples expected;
-    for (const auto &[from, to] : {std::pair{0, 40}, {16, 40}, {16, 100}})
+    for (const auto &[from, to] : {std::pair{0, 40}, {18, 40}, {18, 100}})
         for (int i = from; i < to; ++i)
             expected.push_back(float(i));
     expected.resize(192);
@@ -226,7 +226,7 @@ TEST(CompressedSample, LoopsFromTheBlockThatHoldsTheLoopsStart)
     const Samples first = rig.render(unit).left();
     uint64_t position = 0;
     unit->getPosition(&position);
-    EXPECT_EQ(position / kOne, 16u); // 40 frames, then 24 of the loop: at its end again
+    EXPECT_EQ(position / kOne, 20u); // 40 frames, then the loop's 22 and 2 more
     Samples out = rig.render(unit, 2).left();
     out.insert(out.begin(), first.begin(), first.end());
     EXPECT_EQ(out, expected);

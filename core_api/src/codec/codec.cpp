@@ -102,8 +102,12 @@ ZIRK_RESULT Codec::allocateContext(uint32_t bytes)
 ZIRK_RESULT Codec::allocateStaging(uint32_t samples, int channels, ZIRK_SOUND_FORMAT format)
 {
     const uint64_t bytes = uint64_t(samples) * uint32_t(channels) * std::max(bytesPerSample(format), 1u);
-    mStaging.reset(static_cast<uint8_t *>(MemPool::global().callocAligned(bytes, kAlignment)));
-    ZIRK_REQUIRE(mStaging, ZIRK_ERR_NO_MEMORY);
+    if (bytes > mStagingBytes || !mStaging)
+    {
+        mStaging.reset(static_cast<uint8_t *>(MemPool::global().callocAligned(bytes, kAlignment)));
+        ZIRK_REQUIRE(mStaging, ZIRK_ERR_NO_MEMORY);
+        mStagingBytes = bytes;
+    }
     mStagingLength = samples;
     emptyStaging();
     return ZIRK_OK;

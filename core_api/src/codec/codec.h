@@ -120,7 +120,8 @@ public:
 
     // Memory for bind.
     ZIRK_RESULT allocateContext(uint32_t bytes);
-    // Decode in blocks of `samples` frames of at most `channels` channels.
+    // Decode in blocks of `samples` frames of at most `channels` channels. Keeps the buffer that is there when it is
+    // large enough.
     ZIRK_RESULT allocateStaging(uint32_t samples, int channels, ZIRK_SOUND_FORMAT format);
 
     void emptyStaging() { mStagingRead = mStagingValid = 0; }
@@ -143,7 +144,8 @@ public:
     AlignedArray mContext; // what bind gets
 
 private:
-    AlignedArray mStaging;       // one decoded block
+    AlignedArray mStaging; // one decoded block
+    uint64_t mStagingBytes = 0;
     uint32_t mStagingLength = 0; // samples, as the next two
     uint32_t mStagingRead = 0;
     uint32_t mStagingValid = 0;

@@ -37,10 +37,12 @@ ZIRK_RESULT DSPCodec::makeRoom(Codec *codec, int channels)
         mContextSize = mCodec->mContext ? info.size : 0;
         ZIRK_REQUIRE(mCodec->mContext, ZIRK_ERR_NO_MEMORY);
     }
-    const bool anywhere = info.blockLength < 2 || info.blockLength == CodecContextInfo::kNoBlock;
-    mCodecBlock = anywhere ? 0 : info.blockLength;
-    return allocateBuffer(anywhere ? mSystem->mDSPBlockSize : info.blockLength, channels,
-                          codec ? mCodec->mWaveFormat.format : info.format);
+    const ZIRK_SOUND_FORMAT format = codec ? mCodec->mWaveFormat.format : info.format;
+    const bool inBlocks = info.blockLength >= 2 && info.blockLength != CodecContextInfo::kNoBlock;
+    mCodec->mWaveFormat.pcmblocksize = inBlocks ? info.blockLength : 0;
+    if (inBlocks) // what a loop or the end leaves of a block waits in there
+        ZIRK_TRY(mCodec->allocateStaging(info.blockLength, channels, format));
+    return allocateBuffer(inBlocks ? info.blockLength : mSystem->mDSPBlockSize, channels, format);
 }
 
 ZIRK_RESULT DSPCodec::setSound(SoundData *sound)
@@ -65,10 +67,7 @@ ZIRK_RESULT DSPCodec::setSound(SoundData *sound)
 ZIRK_RESULT DSPCodec::setPositionInternal(uint64_t position)
 {
     ZIRK_TRY(DSPResampler::setPositionInternal(position));
-    const uint32_t frame = uint32_t(position >> 32);
-    const uint32_t skipped = mCodecBlock ? frame % mCodecBlock : 0;
-    mDecodePosition = frame - skipped;
-    mResamplePosition += int64_t(skipped) << 32;
+    mDecodePosition = uint32_t(position >> 32);
     ZIRK_TRY(mCodec->reset());
     return mCodec->setPosition(0, mDecodePosition, ZIRK_TIMEUNIT_PCM);
 }
@@ -114,12 +113,11 @@ ZIRK_RESULT DSPCodec::decode(void *buffer, uint32_t *frames)
         if (!loops)
             break;
 
-        const uint32_t restart = mLoopStart - (mCodecBlock ? mLoopStart % mCodecBlock : 0);
-        mWrap = {.from = mDecodePosition, .to = restart, .ahead = mWrap.ahead + 1};
-        mDecodePosition = restart;
+        mWrap = {.from = mDecodePosition, .to = mLoopStart, .ahead = mWrap.ahead + 1};
+        mDecodePosition = mLoopStart;
         if (mLoopCount > 0)
             mLoopCount = mLoopCount - 1;
-        ZIRK_TRY(mCodec->setPosition(0, restart, ZIRK_TIMEUNIT_PCM));
+        ZIRK_TRY(mCodec->setPosition(0, mLoopStart, ZIRK_TIMEUNIT_PCM));
     }
     const bool ended = done < *frames;
     *frames = done;

@@ -28,6 +28,5 @@ private:
     Codec *mCodec = nullptr;
     MemoryFile mFile; // through which it reads the compressed bytes
     uint32_t mContextSize = 0;
-    uint32_t mCodecBlock = 0;     // frames that the codec decodes at once; it starts at such blocks alone. 0: anywhere
     uint32_t mDecodePosition = 0; // the frame that comes next
 };

@@ -1,0 +1,148 @@
+// Sample banks through the public interface: each format as samples, as compressed samples and as streams.
+#include "support/offline_engine.h"
+#include "support/sample_bank.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <fstream>
+#include <iterator>
+
+namespace
+{
+constexpr ZIRK_MODE kModes[] = {ZIRK_CREATESAMPLE, ZIRK_CREATECOMPRESSEDSAMPLE, ZIRK_CREATESTREAM};
+
+Signal tones(int frames, float frequency)
+{
+    return stereo(sine(frequency, 48000, frames, 0.4f), sine(frequency * 1.5f, 48000, frames, 0.3f));
+}
+
+// A bank in memory, opened by the engine.
+struct Banks : testing::Test
+{
+    ZIRK::Sound *create(const std::string &file, ZIRK_MODE mode, ZIRK_RESULT expected = ZIRK_OK)
+    {
+        info.cbsize = sizeof(info);
+        info.length = unsigned(file.size());
+        ZIRK::Sound *sound = nullptr;
+        EXPECT_EQ(engine->createSound(file.data(), mode | ZIRK_OPENMEMORY, &info, &sound), expected);
+        return sound;
+    }
+    static ZIRK::Sound *subSound(ZIRK::Sound *bank, int index)
+    {
+        ZIRK::Sound *sound = nullptr;
+        EXPECT_EQ(bank->getSubSound(index, &sound), ZIRK_OK);
+        return sound;
+    }
+    // What plays from its start.
+    Signal play(ZIRK::Sound *sound, int blocks)
+    {
+        ZIRK::Channel *const channel = engine.play(sound);
+        const Signal out = engine.renderBlocks(blocks);
+        channel->stop();
+        engine.renderBlocks(1);
+        return out;
+    }
+
+    OfflineEngine engine;
+    ZIRK_CREATESOUNDEXINFO info = {};
+};
+
+BankSound vorbis(const Signal &signal, int rate)
+{
+    return vorbisBankSound(signal, rate, 0.5f);
+}
+} // namespace
+
+TEST_F(Banks, PlayEachFormatInEachMode)
+{
+    const struct
+    {
+        SampleBank::Format format;
+        BankSound (*make)(const Signal &, int);
+        ZIRK_SOUND_TYPE type;
+    } cases[] = {{SampleBank::PCM16, pcmBankSound, ZIRK_SOUND_TYPE_WAV},
+                 {SampleBank::ZADPCM, zadpcmBankSound, ZIRK_SOUND_TYPE_ZADPCM},
+                 {SampleBank::VORBIS, vorbis, ZIRK_SOUND_TYPE_VORBIS}};
+    for (const auto &c : cases)
+    {
+        SampleBank bank{c.format};
+        bank.sounds = {c.make(tones(3000, 500), 48000), c.make(tones(7000, 300), 48000)};
+        bank.sounds[1].name = "second";
+        const std::string file = bank.bytes();
+        for (const ZIRK_MODE mode : kModes)
+        {
+            SCOPED_TRACE(testing::Message() << "format " << c.format << " mode " << mode);
+            ZIRK::Sound *const parent = create(file, mode);
+            ASSERT_TRUE(parent);
+            for (const int i : {1, 0})
+            {
+                ZIRK::Sound *const sound = subSound(parent, i);
+                ZIRK_SOUND_TYPE type = {};
+                unsigned length = 0;
+                char name[16] = "";
+                sound->getFormat(&type, nullptr, nullptr, nullptr);
+                sound->getLength(&length, ZIRK_TIMEUNIT_PCM);
+                sound->getName(name, sizeof(name));
+                EXPECT_EQ(type, c.type);
+                EXPECT_EQ(int(length), bank.sounds[i].decoded.frames());
+                EXPECT_STREQ(name, i ? "second" : "");
+                Signal expected = bank.sounds[i].decoded;
+                const Signal out = play(sound, 20);
+                expected.samples.resize(out.samples.size()); // and then silence
+                EXPECT_LT(difference(out.samples, expected.samples), 2e-5f) << "subsound " << i;
+            }
+            EXPECT_EQ(parent->release(), ZIRK_OK);
+        }
+    }
+}
+
+// The loop begins and ends inside the blocks that the decoder works in.
+TEST_F(Banks, LoopOnTheExactSampleWhileCompressed)
+{
+    constexpr uint32_t kStart = 1100, kEnd = 2900; // the last one that is heard
+    SampleBank bank{SampleBank::ZADPCM};
+    bank.sounds = {zadpcmBankSound(tones(4000, 500), 48000)};
+    bank.sounds[0].chunks = {{3, bytesOf(kStart) + bytesOf(kEnd)}};
+    const Signal &decoded = bank.sounds[0].decoded;
+    const std::string file = bank.bytes();
+    for (const ZIRK_MODE mode : kModes)
+    {
+        SCOPED_TRACE(mode);
+        ZIRK::Sound *const parent = create(file, mode | ZIRK_LOOP_NORMAL);
+        const Signal out = play(subSound(parent, 0), 20);
+        for (int i = 0; i < out.frames(); ++i)
+        {
+            const int at = i <= int(kEnd) ? i : int(kStart + (uint32_t(i) - kStart) % (kEnd - kStart + 1));
+            ASSERT_NEAR(out.samples[2 * i], decoded.samples[2 * at], 1e-6f) << i;
+        }
+        EXPECT_EQ(parent->release(), ZIRK_OK);
+    }
+}
+
+TEST_F(Banks, PlayMPEGAsTheFileItself)
+{
+    std::ifstream stream(ZIRK_TEST_DATA "/layer2.mp2", std::ios::binary);
+    const std::string mpeg{std::istreambuf_iterator<char>(stream), {}};
+    ZIRK::Sound *const plain = create(mpeg, ZIRK_CREATESAMPLE);
+    int channels = 0;
+    unsigned length = 0;
+    float frequency = 0;
+    plain->getFormat(nullptr, nullptr, &channels, nullptr);
+    plain->getLength(&length, ZIRK_TIMEUNIT_PCM);
+    plain->getDefaults(&frequency, nullptr);
+    const Signal expected = play(plain, 20);
+    EXPECT_GT(rms(expected.samples), 0.01f);
+    EXPECT_EQ(plain->release(), ZIRK_OK);
+
+    SampleBank bank{SampleBank::MPEG};
+    bank.sounds = {{channels, int(frequency), length, mpeg}, {channels, int(frequency), length, mpeg}};
+    const std::string file = bank.bytes();
+    for (const ZIRK_MODE mode : kModes)
+    {
+        SCOPED_TRACE(mode);
+        ZIRK::Sound *const parent = create(file, mode);
+        EXPECT_LT(difference(play(subSound(parent, 1), 20).samples, expected.samples), 1e-6f);
+        EXPECT_EQ(parent->release(), ZIRK_OK);
+    }
+}
