@@ -1,0 +1,53 @@
+// Decoding MPEG audio in the time of libmpg123: `ratio` is what counts. Both decode the same file in turn, into 16
+// bits, and the smallest times are compared.
+#include "codec/codec_mpeg.h"
+#include "codec/codec_test_support.h"
+#include "codec/mpeg_files.h"
+
+#include <benchmark/benchmark.h>
+#include <ctime>
+
+namespace
+{
+double cpuSeconds()
+{
+    timespec time;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
+}
+
+void decode(benchmark::State &state, const std::string &file)
+{
+    double ours = 1e9, theirs = 1e9;
+    static int16_t samples[2 * 1152];
+    static const int started = mpg123_init();
+    for (auto _ : state)
+    {
+        OpenCodec codec(file, CodecMPEG::getDescription());
+        double start = cpuSeconds();
+        uint32_t got = 1;
+        while (got)
+            codec->read(samples, 1152, &got);
+        ours = std::min(ours, cpuSeconds() - start);
+
+        mpg123_handle *const decoder = mpg123_new(nullptr, nullptr); // the fastest for this processor
+        mpg123_param(decoder, MPG123_ADD_FLAGS, MPG123_QUIET, 0);
+        mpg123_open_feed(decoder);
+        start = cpuSeconds();
+        mpg123_feed(decoder, reinterpret_cast<const unsigned char *>(file.data()), file.size());
+        size_t bytes = 0;
+        for (int result = started; result == MPG123_OK || result == MPG123_NEW_FORMAT;)
+            result = mpg123_read(decoder, reinterpret_cast<unsigned char *>(samples), sizeof(samples), &bytes);
+        theirs = std::min(theirs, cpuSeconds() - start);
+        mpg123_delete(decoder);
+    }
+    state.counters["ratio"] = ours / theirs;
+}
+
+constexpr int kFrames = 400000;
+BENCHMARK_CAPTURE(decode, layer3_128kbps, lame("--cbr -b 128", 2, kFrames));
+BENCHMARK_CAPTURE(decode, layer3_variable, lame("-V 2", 2, kFrames));
+BENCHMARK_CAPTURE(decode, layer3_mono, lame("--cbr -b 64", 1, kFrames));
+BENCHMARK_CAPTURE(decode, layer3_22050Hz, lame("--cbr -b 64 --resample 22.05", 2, kFrames));
+BENCHMARK_CAPTURE(decode, layer2_192kbps, twolame("-s 44100 -b 192", 2, kFrames));
+} // namespace

@@ -1,0 +1,52 @@
+// Decodes any bytes as the MPEG data of a sample bank, with any number of channels.
+#include "codec/codec_mpeg.h"
+#include "file/file_memory.h"
+
+#include <cstdlib>
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
+{
+    if (size < 4)
+        return 0;
+    const int channels = 1 + data[0] % 8;
+    const uint32_t start = data[1] * 500u;
+    const uint32_t end = uint32_t(size - 4) * (64 + data[2] % 64) / 127; // the file may go on behind the sound
+    const uint32_t count = 1 + data[3] * 16u;
+
+    MemoryFile file;
+    file.init(nullptr, 0, 0);
+    if (file.open(reinterpret_cast<const char *>(data + 4), uint32_t(size - 4), 0, nullptr) != ZIRK_OK)
+        return 0;
+    Codec *codec = nullptr, *bank = nullptr;
+    Codec::create(*CodecMPEG::getDescription(), nullptr, &codec);
+    Codec::create(*CodecMPEG::getDescription(), nullptr, &bank);
+    bank->mType = codec->mType = ZIRK_SOUND_TYPE_QPK;
+    codec->mFlags = Codec::BANK_DATA | Codec::LENGTH_EXACT;
+    codec->waveformat = &codec->mWaveFormat;
+    codec->mWaveFormat = {.format = ZIRK_SOUND_FORMAT_PCM16,
+                          .channels = channels,
+                          .frequency = 48000,
+                          .lengthbytes = end,
+                          .lengthpcm = 50000,
+                          .pcmblocksize = 1152};
+    codec->mFile = &file;
+    CodecContextInfo context;
+    codec->mDescription.getcontextinfo(codec, channels, &context);
+    codec->allocateContext(context.size);
+    codec->allocateStaging(context.blockLength, channels, ZIRK_SOUND_FORMAT_PCM16);
+    codec->bind(bank, channels, 48000, 0);
+    for (const uint32_t position : {0u, start})
+    {
+        codec->setPosition(0, position, ZIRK_TIMEUNIT_PCM);
+        void *const samples = malloc(size_t(count) * uint32_t(channels) * 2); // exactly what is asked for
+        uint32_t got = 0;
+        codec->read(samples, count, &got);
+        if (got > count)
+            abort();
+        free(samples);
+    }
+    codec->mFile = nullptr;
+    codec->release(true);
+    bank->release(true);
+    return 0;
+}
