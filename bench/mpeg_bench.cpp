@@ -16,8 +16,11 @@ double cpuSeconds()
     return double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
 }
 
-void decode(benchmark::State &state, const std::string &file)
+using Encoder = std::string (*)(const std::string &options, int channels, int frames);
+
+void decode(benchmark::State &state, Encoder encode, const char *options, int channels)
 {
+    const std::string file = encode(options, channels, 400000);
     double ours = 1e9, theirs = 1e9;
     static int16_t samples[2 * 1152];
     static const int started = mpg123_init();
@@ -44,10 +47,9 @@ void decode(benchmark::State &state, const std::string &file)
     state.counters["ratio"] = ours / theirs;
 }
 
-constexpr int kFrames = 400000;
-BENCHMARK_CAPTURE(decode, layer3_128kbps, lame("--cbr -b 128", 2, kFrames));
-BENCHMARK_CAPTURE(decode, layer3_variable, lame("-V 2", 2, kFrames));
-BENCHMARK_CAPTURE(decode, layer3_mono, lame("--cbr -b 64", 1, kFrames));
-BENCHMARK_CAPTURE(decode, layer3_22050Hz, lame("--cbr -b 64 --resample 22.05", 2, kFrames));
-BENCHMARK_CAPTURE(decode, layer2_192kbps, twolame("-s 44100 -b 192", 2, kFrames));
+BENCHMARK_CAPTURE(decode, layer3_128kbps, lame, "--cbr -b 128", 2);
+BENCHMARK_CAPTURE(decode, layer3_variable, lame, "-V 2", 2);
+BENCHMARK_CAPTURE(decode, layer3_mono, lame, "--cbr -b 64", 1);
+BENCHMARK_CAPTURE(decode, layer3_22050Hz, lame, "--cbr -b 64 --resample 22.05", 2);
+BENCHMARK_CAPTURE(decode, layer2_192kbps, twolame, "-s 44100 -b 192", 2);
 } // namespace

@@ -2,6 +2,7 @@
 #include "codec/codec_mpeg.h"
 #include "codec/codec_test_support.h"
 #include "codec/mpeg_files.h"
+#include "codec/mpeg_random_frames.h"
 #include "support/log_capture.h"
 
 #include <cstring>
@@ -63,6 +64,30 @@ TEST(CodecMPEG, AgreesWithAnIndependentDecoder)
         ASSERT_GT(samples.size(), 5000u);
         EXPECT_LE(largestDifference(samples, expected), 1);
     }
+}
+
+TEST(CodecMPEG, AgreesOnWhatEncodersSeldomUse)
+{
+    for (const int version : {3, 2, 0})
+        for (int rate = 0; rate < 3; ++rate)
+            for (const int modeExtension : {-1, 0, 1, 2, 3})
+                for (int blockType = 0; blockType < 5; ++blockType)
+                {
+                    const bool mixed = blockType == 4;
+                    if (mixed && version == 0 && rate == 2)
+                        continue; // nobody has said what bands these have
+                    if (mixed && version != 3 && modeExtension > 0 && modeExtension & 1)
+                        continue; // libmpg123 takes the places of other bands, as if eight were long, not six
+                    SCOPED_TRACE(testing::Message() << "version " << version << " rate " << rate << " mode extension "
+                                                    << modeExtension << " block type " << blockType);
+                    const std::string file =
+                        RandomFrames::make({version, rate, modeExtension, mixed ? 2 : blockType, mixed}, 12, 5);
+                    const std::vector<float> expected = decodeIndependently(file);
+                    const Samples samples = decode(file);
+                    ASSERT_EQ(samples.size(), expected.size());
+                    EXPECT_LE(largestDifference(samples, expected), 1);
+                    EXPECT_GT(*std::max_element(samples.begin(), samples.end()), 1000);
+                }
 }
 
 TEST(CodecMPEG, SeeksToTheExactSample)

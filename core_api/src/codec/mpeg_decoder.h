@@ -21,10 +21,11 @@ struct alignas(16) SubbandBlock
     float values[kSubbands][kStride];
 };
 
+struct Layer3Granule;
+
 class MPEGDecoder
 {
 public:
-    void reset() { *this = {}; }
     // For a jump: the bytes of the frames before are not those that the next one begins in.
     void forgetReservoir() { mKept = 0; }
 
@@ -34,18 +35,16 @@ public:
     uint32_t decode(const MPEGHeader &header, int16_t *out, int stride);
 
 private:
-    struct Granule;
-
     static constexpr uint32_t kReservoir = 511; // the most that a frame may take from those before
     static constexpr int kHistory = 15;         // spectra that the synthesis looks back on
     static constexpr int kSums = 64;            // cosine sums of a spectrum
 
     void decodeLayer2(const MPEGHeader &header, int16_t *out, int stride);
     void decodeLayer3(const MPEGHeader &header, int16_t *out, int stride);
-    bool readGranule(BitReader &bits, uint32_t end, const MPEGHeader &header, Granule &granule, int channel,
+    bool readGranule(BitReader &bits, uint32_t end, const MPEGHeader &header, Layer3Granule &granule, int channel,
                      float *lines);
-    void joinStereo(const MPEGHeader &header, Granule *granules, float (*lines)[kSpectrumLines]);
-    void transform(const Granule &granule, int activeLines, float *lines, int channel, SubbandBlock &block);
+    void joinStereo(const MPEGHeader &header, Layer3Granule *granules, float (*lines)[kSpectrumLines]);
+    void transform(const Layer3Granule &granule, int activeLines, float *lines, int channel, SubbandBlock &block);
     void synthesise(const SubbandBlock &block, int channels, int16_t *out, int stride);
 
     const MPEGTables *mTables = &MPEGTables::get();

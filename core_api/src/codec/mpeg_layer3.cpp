@@ -1,8 +1,8 @@
 // Layer III: from the bytes of a frame to the frequency lines of both channels.
 //
 //     CRC 16 if the header says so, where the main data begin (bytes back from here) 9, private bits, shared scale
-//     factors 4 for each channel, then what Granule::read reads, for each granule and channel. At low rates: 8, private
-//     bits. Main data, for each granule and channel: scale factors, pairs of lines, quadruples of small ones.
+//     factors 4 for each channel, then what Layer3Granule::read reads, for each granule and channel. At low rates: 8,
+//     private bits. Main data, for each granule and channel: scale factors, pairs of lines, quadruples of small ones.
 #include "codec/mpeg_layer3.h"
 
 #include <numbers>
@@ -10,7 +10,7 @@
 constexpr int kShortWindows = 3;
 constexpr int kNoPosition = 7; // of intensity stereo
 
-void MPEGDecoder::Granule::read(BitReader &from, const MPEGHeader &header, const MPEGTables &tables)
+void Layer3Granule::read(BitReader &from, const MPEGHeader &header, const MPEGTables &tables)
 {
     const int rate = header.rateIndex;
     const uint16_t *const longStarts = kLongBands[rate];
@@ -67,12 +67,12 @@ static void readFactors(BitReader &bits, int length, uint8_t *first, uint8_t *en
         *first = uint8_t(bits.get(length));
 }
 
-template <class Granule> static void readScaleFactors(BitReader &bits, const Granule &granule, uint8_t *factors)
+static void readScaleFactors(BitReader &bits, const Layer3Granule &granule, uint8_t *factors)
 {
     static constexpr uint8_t kLengths[16][2] = {{0, 0}, {0, 1}, {0, 2}, {0, 3}, {3, 0}, {1, 1}, {1, 2}, {1, 3},
                                                 {2, 1}, {2, 2}, {2, 3}, {3, 1}, {3, 2}, {3, 3}, {4, 2}, {4, 3}};
     const uint8_t *const lengths = kLengths[granule.scaleFactorCode];
-    if (granule.blockType == Granule::SHORT)
+    if (granule.blockType == Layer3Granule::SHORT)
     {
         const int lower = granule.mixed ? 17 : 18;
         readFactors(bits, lengths[0], factors, factors + lower);
@@ -87,8 +87,7 @@ template <class Granule> static void readScaleFactors(BitReader &bits, const Gra
 
 // One number says how many bits the factors of four groups have. The right channel of intensity stereo, whose factors
 // are places between the speakers, has groups of its own.
-template <class Granule>
-static void readLowRateScaleFactors(BitReader &bits, Granule &granule, bool positions, uint8_t *factors)
+static void readLowRateScaleFactors(BitReader &bits, Layer3Granule &granule, bool positions, uint8_t *factors)
 {
     struct Row
     {
@@ -117,7 +116,7 @@ static void readLowRateScaleFactors(BitReader &bits, Granule &granule, bool posi
     uint8_t lengths[4];
     for (int i = 3; i >= 0; code /= row->radix[i--])
         lengths[i] = uint8_t(code % row->radix[i]);
-    const uint8_t *const counts = row->count[granule.blockType != Granule::SHORT ? 0 : granule.mixed ? 2 : 1];
+    const uint8_t *const counts = row->count[granule.blockType != Layer3Granule::SHORT ? 0 : granule.mixed ? 2 : 1];
     for (int i = 0; i < 4; factors += counts[i++])
         readFactors(bits, lengths[i], factors, factors + counts[i]);
 }
@@ -135,8 +134,8 @@ static float takeSigned(const MPEGTables &tables, uint32_t value, uint64_t &word
 }
 
 // Returns the end of those that were read, or -1 when the data end too early.
-template <class Granule>
-static int readLines(const MPEGTables &tables, BitReader &bits, uint32_t end, const Granule &granule, float *lines)
+static int readLines(const MPEGTables &tables, BitReader &bits, uint32_t end, const Layer3Granule &granule,
+                     float *lines)
 {
     int line = 0;
     uint32_t position = bits.position();
@@ -198,8 +197,8 @@ static int readLines(const MPEGTables &tables, BitReader &bits, uint32_t end, co
 }
 
 // The scale factors and lines of one channel. False when they are damaged.
-bool MPEGDecoder::readGranule(BitReader &bits, uint32_t end, const MPEGHeader &header, Granule &granule, int channel,
-                              float *lines)
+bool MPEGDecoder::readGranule(BitReader &bits, uint32_t end, const MPEGHeader &header, Layer3Granule &granule,
+                              int channel, float *lines)
 {
     const ScaleFactorBands &bands = *granule.bands;
     uint8_t *const factors = mScaleFactors[channel];
@@ -238,7 +237,7 @@ bool MPEGDecoder::readGranule(BitReader &bits, uint32_t end, const MPEGHeader &h
 
 // Mid and side become left and right. With intensity stereo, above the last line that the right channel has of its own,
 // both play the left one's, each as loud as a place between the speakers says: the right one's scale factor.
-void MPEGDecoder::joinStereo(const MPEGHeader &header, Granule *granules, float (*lines)[kSpectrumLines])
+void MPEGDecoder::joinStereo(const MPEGHeader &header, Layer3Granule *granules, float (*lines)[kSpectrumLines])
 {
     float *const left = lines[0], *const right = lines[1];
     const ScaleFactorBands &bands = *granules[1].bands;
@@ -314,7 +313,7 @@ void MPEGDecoder::decodeLayer3(const MPEGHeader &header, int16_t *out, int strid
     uint8_t shared[2] = {};
     for (int channel = 0; channel < channels && !header.isLowRate(); ++channel)
         shared[channel] = uint8_t(side.get(4));
-    Granule granules[2][2] = {};
+    Layer3Granule granules[2][2] = {};
     for (int i = 0; i < numGranules; ++i)
         for (int channel = 0; channel < channels; ++channel)
         {
@@ -334,7 +333,7 @@ void MPEGDecoder::decodeLayer3(const MPEGHeader &header, int16_t *out, int strid
         float lines[2][kSpectrumLines];
         for (int channel = 0; channel < channels; ++channel)
         {
-            Granule &granule = granules[i][channel];
+            Layer3Granule &granule = granules[i][channel];
             const int32_t end = position + int32_t(granule.bits);
             bool whole = granule.valid && position >= 0 && uint32_t(end) <= bits.end();
             if (whole)

@@ -2,7 +2,7 @@
 #pragma once
 #include "codec/mpeg_decoder.h"
 
-struct MPEGDecoder::Granule
+struct Layer3Granule
 {
     enum BlockType : uint8_t
     {

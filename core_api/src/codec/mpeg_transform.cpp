@@ -127,9 +127,10 @@ void reduceAliases(float *border)
 }
 } // namespace
 
-void MPEGDecoder::transform(const Granule &granule, int activeLines, float *lines, int channel, SubbandBlock &block)
+void MPEGDecoder::transform(const Layer3Granule &granule, int activeLines, float *lines, int channel,
+                            SubbandBlock &block)
 {
-    const bool isShort = granule.blockType == Granule::SHORT;
+    const bool isShort = granule.blockType == Layer3Granule::SHORT;
     if (isShort)
         activeLines = interleaveWindows(*granule.bands, activeLines, lines);
     int subbands = (activeLines + kLinesPerSubband - 1) / kLinesPerSubband;
