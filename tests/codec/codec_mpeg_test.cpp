@@ -181,6 +181,19 @@ TEST(CodecMPEG, FindsItsFramesAmongOtherBytes)
     EXPECT_EQ(open(other), ZIRK_ERR_FORMAT);
 }
 
+// As a network stream is: only what was just read can be read again.
+TEST(CodecMPEG, PlaysWhatCannotSeek)
+{
+    for (const char *options : {"--cbr -b 320 -t", "-V 4"})
+    {
+        const std::string file = lame(options), path = testing::TempDir() + "stream.mp3";
+        std::ofstream(path, std::ios::binary) << std::string(1000, '\x55') << file;
+        OpenCodec codec(path.c_str(), CodecMPEG::getDescription(), ZIRK_ACCURATE_LENGTH, false);
+        ASSERT_EQ(codec.result, ZIRK_OK);
+        EXPECT_EQ(decode(codec), decode(file));
+    }
+}
+
 // What is missing or damaged is silent, and what follows comes at its time.
 TEST(CodecMPEG, KeepsTimeThroughDamage)
 {

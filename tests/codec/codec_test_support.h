@@ -21,10 +21,12 @@ public:
         open(file, description, mode, info);
     }
     // From the disk.
-    OpenCodec(const char *path, const ZIRK_CODEC_DESCRIPTION_EX *description, ZIRK_MODE mode = 0)
+    OpenCodec(const char *path, const ZIRK_CODEC_DESCRIPTION_EX *description, ZIRK_MODE mode = 0, bool seekable = true)
     {
         File *file = make<DiskFile>().release();
         file->init(nullptr, 0, 2048);
+        if (!seekable)
+            file->unset(File::SEEKABLE);
         result = file->open(path, 0, 0, nullptr);
         open(file, description, mode, nullptr);
     }

@@ -628,33 +628,34 @@ TEST_F(SoundTest, OutlivesTheClosedSystem)
 
 // --- Compressed in memory
 
-TEST_F(SoundTest, PlaysTheSameWhileItIsCompressed)
+TEST_F(SoundTest, PlaysTheSameFromCompressedMemoryAndFromTheDisk)
 {
     for (const char *name : {"ima_mono.wav", "ima_stereo.wav", "variable.mp3", "layer2.mp2"})
-        for (const unsigned start : {0u, 700u})
+        for (const unsigned start : {0u, 700u, 1200u})
         {
             SCOPED_TRACE(testing::Message() << name << " from " << start);
-            Signal out[2];
-            for (const bool compressed : {false, true})
+            std::vector<Signal> out;
+            for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATECOMPRESSEDSAMPLE, ZIRK_CREATESTREAM})
             {
                 ZIRK::Sound *sound = nullptr;
                 const std::string path = std::string(ZIRK_TEST_DATA "/") + name;
-                ASSERT_EQ(engine->createSound(path.c_str(),
-                                              compressed ? ZIRK_CREATECOMPRESSEDSAMPLE : ZIRK_CREATESAMPLE, nullptr,
-                                              &sound),
-                          ZIRK_OK);
+                ASSERT_EQ(engine->createSound(path.c_str(), mode, nullptr, &sound), ZIRK_OK);
                 ZIRK_SOUND_FORMAT format;
                 EXPECT_EQ(sound->getFormat(nullptr, &format, nullptr, nullptr), ZIRK_OK);
-                EXPECT_EQ(format, compressed ? ZIRK_SOUND_FORMAT_BITSTREAM : ZIRK_SOUND_FORMAT_PCM16);
+                EXPECT_EQ(format,
+                          mode == ZIRK_CREATECOMPRESSEDSAMPLE ? ZIRK_SOUND_FORMAT_BITSTREAM : ZIRK_SOUND_FORMAT_PCM16);
                 ZIRK::Channel *channel = engine.playPaused(sound);
                 EXPECT_EQ(channel->setFrequency(48000), ZIRK_OK); // sample for sample
                 EXPECT_EQ(channel->setPosition(start, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
                 EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
-                out[compressed] = engine.renderBlocks(6);
+                out.push_back(engine.renderBlocks(6));
                 EXPECT_EQ(sound->release(), ZIRK_OK);
             }
-            EXPECT_LT(difference(out[0].left(), out[1].left()), 1e-6f);
-            EXPECT_LT(difference(out[0].right(), out[1].right()), 1e-6f);
+            for (const Signal &other : out)
+            {
+                EXPECT_LT(difference(out[0].left(), other.left()), 1e-6f);
+                EXPECT_LT(difference(out[0].right(), other.right()), 1e-6f);
+            }
             EXPECT_GT(peak(out[0].left()), 0.1f);
         }
 }
