@@ -4,7 +4,7 @@
 //
 //     class CodecWav : public Codec { ... };   // its callbacks are methods: describe() in codec/describe.h
 #pragma once
-#include "codec/metadata.h"
+#include "core/metadata.h"
 #include "runtime/memory.h"
 #include "zirk_codec.h"
 

@@ -95,10 +95,11 @@ ZIRK_RESULT File::close()
         return ZIRK_OK;
     mOpened = false;
     ZIRK_LOG(ZIRK_DEBUG_TYPE_FILE, "File", __func__, "handle %p\n", static_cast<void *>(this));
-    cancel();
+    giveUp();
     waitForFills();
     FileThread::leave(this);
     const ZIRK_RESULT result = reallyClose();
+    mGivenUp = false;
     if (mSystem && mSystem->mFileObserver.close)
     {
         ZIRK_LOG(ZIRK_DEBUG_TYPE_FILE, "File", __func__, "calling rider callback\n");
@@ -114,6 +115,12 @@ ZIRK_RESULT File::cancel()
 {
     mCancelled = true;
     return reallyCancel(&mRequest);
+}
+
+ZIRK_RESULT File::giveUp()
+{
+    mGivenUp = true;
+    return cancel();
 }
 
 ZIRK_RESULT File::allocateBuffer()
@@ -305,7 +312,7 @@ ZIRK_RESULT File::flip(bool blocking)
 ZIRK_RESULT File::transfer(void *buffer, uint32_t size, uint32_t *read, bool blocking)
 {
     *read = 0;
-    ZIRK_REQUIRE(!mCancelled || mOutstanding, ZIRK_ERR_FILE_EOF);
+    ZIRK_REQUIRE(!(mCancelled || mGivenUp) || mOutstanding, ZIRK_ERR_FILE_EOF);
     ZIRK_RESULT result;
     if (mOutstanding)
     {
@@ -341,7 +348,7 @@ ZIRK_RESULT File::transfer(void *buffer, uint32_t size, uint32_t *read, bool blo
     if (mSystem && mSystem->mFileObserver.read)
         mSystem->mFileObserver.read(mHandle, buffer, *read, nullptr, mUserData);
     mFilePosition = isHarmless(result) ? mFilePosition + *read : kNowhere;
-    if (result == ZIRK_ERR_FILE_EOF && mLength == kUnknownLength && mFilePosition)
+    if (result == ZIRK_ERR_FILE_EOF && !mCancelled && mLength == kUnknownLength && mFilePosition)
     {
         // A source without a length shows it at its end.
         mFileSize = mFilePosition;
@@ -356,6 +363,7 @@ ZIRK_RESULT File::moveSource(uint32_t position)
     if (position == mFilePosition)
         return ZIRK_OK;
     ZIRK_REQUIRE(has(SEEKABLE), ZIRK_ERR_SEEK_FAILED);
+    ZIRK_REQUIRE(!mGivenUp, ZIRK_ERR_FILE_EOF);
     mFilePosition = kNowhere;
     const ZIRK_RESULT result = reallySeek(position);
     if (mSystem && mSystem->mFileObserver.seek)

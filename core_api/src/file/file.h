@@ -72,6 +72,8 @@ public:
     ZIRK_RESULT close();
     // Ends a read that another thread waits for.
     ZIRK_RESULT cancel();
+    // And all that might follow: the file is about to be closed.
+    ZIRK_RESULT giveUp();
     // Since the last read or seek began: an end of file may be none.
     bool isCancelled() const { return mCancelled; }
 
@@ -143,6 +145,7 @@ protected:
     uint32_t mStartOffset = 0;
     uint32_t mCurrentPosition = 0; // of the reader, in the source
     std::atomic<bool> mCancelled = false;
+    std::atomic<bool> mGivenUp = false;
     struct Request : ZIRK_ASYNCREADINFO
     {
         File *file;

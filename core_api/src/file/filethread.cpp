@@ -4,7 +4,6 @@
 #include "runtime/lock.h"
 #include "runtime/memory_tracking.h"
 #include "runtime/startup.h"
-#include "runtime/strings.h"
 
 constexpr uint32_t kPassMs = 10;
 
@@ -36,7 +35,7 @@ void FileThread::leave(File *file)
 
 ZIRK_RESULT FileThread::getFileThread(File *file, FileThread **thread)
 {
-    if (ZIRK_strnicmp(file->getName(), "http://", 7) == 0)
+    if (file->mKind == FILE_KIND_NET)
     {
         ZIRK_TRY(create(file->mSystem, thread));
         (*thread)->mOwnThread = true;

@@ -1,8 +1,12 @@
 #include "file/url.h"
+#include "runtime/debug.h"
 #include "runtime/strings.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cstring>
+
+constexpr uint32_t kLongestCredentials = 4095;
 
 bool isURL(const char *name)
 {
@@ -12,17 +16,110 @@ bool isURL(const char *name)
     return false;
 }
 
-void maskCredentials(const char *name, char *masked, int size)
+// A password may hold an '@' of its own.
+static const char *behindCredentials(const char *text, const char *end)
 {
-    ZIRK_strcpy_safe(masked, name, size);
-    if (!isURL(name))
-        return;
-    const char *const host = std::strchr(name, ':') + 3;
-    const char *const path = host + std::strcspn(host, "/\\?#");
-    const char *at = nullptr;
-    for (const char *c = host; c < path; ++c)
+    const char *host = text;
+    for (const char *c = text; c < end; ++c)
         if (*c == '@')
-            at = c;
-    if (at)
-        ZIRK_snprintf(masked, size, "%.*s***%s", int(host - name), name, at);
+            host = c + 1;
+    return host;
+}
+
+const char *hostInURL(const char *url)
+{
+    const char *const server = std::strchr(url, ':') + 3;
+    return behindCredentials(server, server + std::strcspn(server, "/"));
+}
+
+ZIRK_RESULT ZIRK_Net_EncodeBase64(const char *text, uint32_t length, char *output, uint32_t size)
+{
+    static constexpr char kDigits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+    ZIRK_REQUIRE((uint64_t(length) + 2) / 3 * 4 < size, ZIRK_ERR_BAD_ARGUMENT);
+    const auto byte = [&](uint32_t i) { return i < length ? uint8_t(text[i]) : 0u; };
+    for (uint32_t i = 0; i < length; i += 3)
+    {
+        const uint32_t bits = byte(i) << 16 | byte(i + 1) << 8 | byte(i + 2);
+        *output++ = kDigits[bits >> 18];
+        *output++ = kDigits[bits >> 12 & 63];
+        *output++ = i + 1 < length ? kDigits[bits >> 6 & 63] : '=';
+        *output++ = i + 2 < length ? kDigits[bits & 63] : '=';
+    }
+    *output = 0;
+    return ZIRK_OK;
+}
+
+// What is sent to servers in lines of text must not end one.
+static bool hasControls(const char *text, uint32_t length)
+{
+    return std::any_of(text, text + length, [](char c) { return uint8_t(c) < ' ' || c == 127; });
+}
+
+ZIRK_RESULT NetServer::parse(const char *text, uint32_t length)
+{
+    *this = {};
+    ZIRK_REQUIRE(!hasControls(text, length), ZIRK_ERR_BAD_ARGUMENT);
+    const char *const end = text + length;
+    const char *const name = behindCredentials(text, end);
+    if (name > text)
+    {
+        const uint32_t loginLength = uint32_t(name - text) - 1;
+        ZIRK_REQUIRE(loginLength <= kLongestCredentials, ZIRK_ERR_BAD_ARGUMENT);
+        ZIRK_TRY(ZIRK_Net_EncodeBase64(text, loginLength, credentials, sizeof credentials));
+    }
+    const char *const colon = std::find(name, end, ':');
+    ZIRK_REQUIRE(colon > name && colon - name < int(sizeof host), ZIRK_ERR_BAD_ARGUMENT);
+    std::copy(name, colon, host);
+    if (colon != end)
+    {
+        const auto [stop, error] = std::from_chars(colon + 1, end, port);
+        ZIRK_REQUIRE(error == std::errc() && stop == end && port, ZIRK_ERR_BAD_ARGUMENT);
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT URL::parse(const char *url)
+{
+    ZIRK_REQUIRE(isURL(url), ZIRK_ERR_BAD_ARGUMENT);
+    mms = ZIRK_strnicmp(url, "mms", 3) == 0;
+    encrypted = ZIRK_strnicmp(url, "https", 5) == 0;
+    const char *const server = std::strchr(url, ':') + 3;
+    const char *end = server + std::strlen(server);
+    while (end > server && std::strchr(" \t\n", end[-1]))
+        --end;
+    const char *const rest = std::find(server, end, '/');
+    ZIRK_TRY(NetServer::parse(server, uint32_t(rest - server)));
+
+    const uint32_t length = uint32_t(end - rest);
+    ZIRK_REQUIRE(length < sizeof path && !hasControls(rest, length), ZIRK_ERR_BAD_ARGUMENT);
+    path[0] = '/';
+    std::copy(rest, end, path);
+    path[std::max(length, 1u)] = 0;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT URL::follow(const char *location)
+{
+    credentials[0] = 0;
+    if (isURL(location))
+    {
+        ZIRK_TRY(parse(location));
+        credentials[0] = 0;
+        return ZIRK_OK;
+    }
+    // Another path on the same server, or another name in the same folder.
+    const uint32_t length = ZIRK_strlen(location);
+    ZIRK_REQUIRE(length && !hasControls(location, length), ZIRK_ERR_BAD_ARGUMENT);
+    uint32_t kept = 0;
+    for (uint32_t i = 0; location[0] != '/' && path[i] && path[i] != '?'; ++i)
+        if (path[i] == '/')
+            kept = i + 1;
+    ZIRK_REQUIRE(kept + length < sizeof path, ZIRK_ERR_BAD_ARGUMENT);
+    std::memcpy(path + kept, location, length + 1);
+    return ZIRK_OK;
+}
+
+bool URL::isSameServer(const URL &other) const
+{
+    return port == other.port && ZIRK_stricmp(host, other.host) == 0;
 }

@@ -2,6 +2,7 @@
 #pragma once
 #include "zirk_os.h"
 
+#include <atomic>
 #include <cstddef>
 
 // A counting semaphore, 0 at first, at most 65535. Waits without a limit.
@@ -29,6 +30,25 @@ ZIRK_RESULT ZIRK_OS_Library_Free(ZIRK_OS_LIBRARY *library);
 
 // Waits until the thread has ended and gives the handle back. For the rest, ZIRK_OS_Thread_Destroy.
 ZIRK_RESULT ZIRK_OS_Thread_Join(ZIRK_OS_THREAD *handle);
+
+// TCP connections. A call on a non-blocking socket answers ZIRK_ERR_NET_PENDING where it would have to wait, and counts
+// what it has done; ZIRK_ERR_FILE_EOF says that the peer has closed.
+typedef int ZIRK_OS_SOCKET;
+constexpr ZIRK_OS_SOCKET ZIRK_OS_NO_SOCKET = -1;
+ZIRK_RESULT ZIRK_OS_Net_Init();
+ZIRK_RESULT ZIRK_OS_Net_Shutdown();
+// Looking up the name may take `timeoutMs`, and so may each of its addresses. Another thread may call it off through
+// `cancelled`: then ZIRK_ERR_FILE_EOF.
+ZIRK_RESULT ZIRK_OS_Net_Connect(const char *host, unsigned short port, bool nonBlocking, unsigned int timeoutMs,
+                                const std::atomic<bool> *cancelled, ZIRK_OS_SOCKET *handle);
+// On all addresses of this machine.
+ZIRK_RESULT ZIRK_OS_Net_Listen(unsigned short port, bool nonBlocking, ZIRK_OS_SOCKET *handle);
+ZIRK_RESULT ZIRK_OS_Net_Accept(ZIRK_OS_SOCKET listening, bool nonBlocking, ZIRK_OS_SOCKET *clientHandle);
+ZIRK_RESULT ZIRK_OS_Net_Read(ZIRK_OS_SOCKET socket, void *buff, unsigned int size, unsigned int *bytesRead);
+ZIRK_RESULT ZIRK_OS_Net_Write(ZIRK_OS_SOCKET socket, const void *buff, unsigned int size, unsigned int *bytesWritten);
+// Returns when there is something to read or accept, or the peer has closed.
+ZIRK_RESULT ZIRK_OS_Net_WaitForData(ZIRK_OS_SOCKET socket, unsigned int timeoutMs);
+ZIRK_RESULT ZIRK_OS_Net_Close(ZIRK_OS_SOCKET socket);
 
 // Where finished log lines go: standard error, or the one log file, which a later one replaces.
 void ZIRK_OS_Debug_Write(const char *text);

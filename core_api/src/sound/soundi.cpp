@@ -56,7 +56,7 @@ ZIRK_RESULT SoundI::release(bool freeObject)
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SoundI", __func__, "%s (%p)\n", mName ? mName.get() : "",
              static_cast<void *>(this));
     if (mCodec && mCodec->mFile && !mSharesCodec)
-        mCodec->mFile->cancel();
+        mCodec->mFile->giveUp();
     if (isRunning(mSystem))
         ZIRK_TRY(mSystem->stopSound(this));
     releaseContents();

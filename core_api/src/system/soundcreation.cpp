@@ -3,7 +3,6 @@
 #include "codec/decoders.h"
 #include "core/systemcore.h"
 #include "file/file_null.h"
-#include "file/url.h"
 #include "runtime/strings.h"
 #include "system/pluginfactory.h"
 #include "system/systemi.h"
@@ -83,7 +82,7 @@ void SoundCreation::logArguments() const
     else
     {
         if (mNameOrData)
-            maskCredentials(mNameOrData, name, sizeof(name));
+            ZIRK_hideCredentials(name, mNameOrData, sizeof(name));
         SYSTEM_LOG(ZIRK_DEBUG_LEVEL_LOG, "Create name='%s', mode=0x%08X\n", name, mMode);
     }
     // The key is left out on purpose.

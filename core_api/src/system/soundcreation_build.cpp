@@ -393,9 +393,9 @@ ZIRK_RESULT SoundCreation::setName()
         mSound->mCodec->mTags->markUpdated(tag); // the host has not seen it yet
     if (!name[0] && !isMemory() && !(mMode & ZIRK_OPENUSER))
     {
-        maskCredentials(mNameOrData, name, sizeof(name));
-        const char *const slash = std::max(ZIRK_strrchr(name, '/'), ZIRK_strrchr(name, '\\'));
-        return mSound->setName(slash ? slash + 1 : name);
+        const char *const path = isURL(mNameOrData) ? hostInURL(mNameOrData) : mNameOrData;
+        const char *const slash = std::max(ZIRK_strrchr(path, '/'), ZIRK_strrchr(path, '\\'));
+        return mSound->setName(slash ? slash + 1 : path);
     }
     return mSound->setName(name);
 }

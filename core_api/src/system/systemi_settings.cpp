@@ -1,5 +1,5 @@
 // What a host sets before and after init, and what it can ask about the engine's work.
-#include "file/network_settings.h"
+#include "file/net.h"
 #include "runtime/global.h"
 #include "system/systemi.h"
 

@@ -3,8 +3,8 @@
 #include "channel/channelstream.h"
 #include "file/file_disk.h"
 #include "file/file_memory.h"
+#include "file/file_net.h"
 #include "file/file_user.h"
-#include "file/url.h"
 #include "output/output.h"
 #include "runtime/strings.h"
 #include "sound/asyncthread.h"
@@ -76,7 +76,7 @@ ZIRK_RESULT SystemI::queueSound(const char *nameOrData, uint32_t mode, const ZIR
                  static_cast<const void *>(nameOrData), mode);
     else
     {
-        maskCredentials(nameOrData, shown, sizeof(shown));
+        ZIRK_hideCredentials(shown, nameOrData, sizeof(shown));
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "createSound", "filename = %s : mode %08x\n", shown, mode);
     }
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "createSound",
@@ -143,8 +143,7 @@ ZIRK_RESULT SystemI::createDiskFile(const char *name, const ZIRK_CREATESOUNDEXIN
     else
     {
         *network = isURL(name);
-        ZIRK_REQUIRE(!*network, ZIRK_ERR_NOT_BUILT);
-        *file = make<DiskFile>().release();
+        *file = *network ? static_cast<File *>(make<FileNet>().release()) : make<DiskFile>().release();
     }
     ZIRK_REQUIRE(*file, ZIRK_ERR_NO_MEMORY);
     const uint32_t wanted = info ? info->fileblocksize : 0;

@@ -1,4 +1,4 @@
-#include "codec/metadata.h"
+#include "core/metadata.h"
 #include "runtime/strings.h"
 
 #include <cstring>

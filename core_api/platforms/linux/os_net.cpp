@@ -1,0 +1,379 @@
+// TCP sockets. Whatever may have to wait does so in short steps, so that it can be called off.
+#include "runtime/debug.h"
+#include "runtime/os.h"
+#include "runtime/strings.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <netdb.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <pthread.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+constexpr int kStepMs = 10;
+constexpr int kKeepAliveSeconds = 1; // until the first probe of a silent peer, and between two
+constexpr int kBacklog = 3;
+
+#define NET_LOG(level, ...) ZIRK_LOG(level, nullptr, __func__, __VA_ARGS__)
+
+// The one state of the layer is the kernel's.
+ZIRK_RESULT ZIRK_OS_Net_Init()
+{
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ZIRK_OS_Net_Shutdown()
+{
+    return ZIRK_OK;
+}
+
+static uint32_t now()
+{
+    uint32_t ms;
+    ZIRK_OS_Time_GetMs(&ms);
+    return ms;
+}
+
+static ZIRK_RESULT waitFor(int socket, short event, uint32_t timeoutMs)
+{
+    pollfd waiting = {socket, event, 0};
+    const int ready = poll(&waiting, 1, int(std::min<uint32_t>(timeoutMs, INT32_MAX)));
+    if (ready > 0)
+        return ZIRK_OK;
+    return ready == 0 || errno == EINTR ? ZIRK_ERR_NET_PENDING : ZIRK_ERR_NET_SOCKET_FAULT;
+}
+
+static ZIRK_RESULT setBlocking(int socket, bool blocking)
+{
+    const int flags = fcntl(socket, F_GETFL);
+    const bool done = fcntl(socket, F_SETFL, blocking ? flags & ~O_NONBLOCK : flags | O_NONBLOCK) == 0;
+    return done ? ZIRK_OK : ZIRK_ERR_NET_SOCKET_FAULT;
+}
+
+static ZIRK_RESULT setOptions(int socket, bool blocking)
+{
+    ZIRK_TRY(setBlocking(socket, blocking));
+    const struct
+    {
+        int level, name, value;
+        const char *failure;
+    } options[] = {{SOL_SOCKET, SO_KEEPALIVE, 1, "setsockopt SO_KEEPALIVE failed %d\n"},
+                   {IPPROTO_TCP, TCP_KEEPIDLE, kKeepAliveSeconds, "WSAIoctl SIO_KEEPALIVE_VALS failed %d\n"},
+                   {IPPROTO_TCP, TCP_KEEPINTVL, kKeepAliveSeconds, "WSAIoctl SIO_KEEPALIVE_VALS failed %d\n"}};
+    for (const auto &option : options)
+        if (setsockopt(socket, option.level, option.name, &option.value, sizeof option.value) != 0)
+        {
+            NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, option.failure, errno);
+            return ZIRK_ERR_NET_SOCKET_FAULT;
+        }
+    return ZIRK_OK;
+}
+
+// ---- names ----
+
+namespace
+{
+// A name on its way through the resolver, which can't be called off: whoever lets go of this last frees it.
+struct Lookup
+{
+    char host[256];
+    char port[8];
+    int error = 0;
+    addrinfo *found = nullptr;
+    std::atomic<bool> done = false;
+    std::atomic<int> owners = 1;
+
+    void letGo()
+    {
+        if (--owners > 0)
+            return;
+        if (found)
+            freeaddrinfo(found);
+        delete this;
+    }
+};
+} // namespace
+
+static int lookUp(Lookup &lookup, int flags)
+{
+    addrinfo wanted = {};
+    wanted.ai_family = AF_UNSPEC;
+    wanted.ai_socktype = SOCK_STREAM;
+    wanted.ai_flags = AI_NUMERICSERV | flags;
+    return getaddrinfo(lookup.host, lookup.port, &wanted, &lookup.found);
+}
+
+static void *lookUpInThread(void *argument)
+{
+    Lookup *const lookup = static_cast<Lookup *>(argument);
+    lookup->error = lookUp(*lookup, 0);
+    lookup->done = true;
+    lookup->letGo();
+    return nullptr;
+}
+
+// The thread may outlive every system of this library: then the library has to stay in memory.
+static void keepLibraryLoaded()
+{
+    Dl_info library;
+    if (dladdr(reinterpret_cast<void *>(lookUpInThread), &library))
+        dlopen(library.dli_fname, RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE);
+}
+
+// Waits for the addresses in `lookup`. Numbers need no resolver.
+static ZIRK_RESULT resolve(Lookup &lookup, uint32_t timeoutMs, const std::atomic<bool> *cancelled)
+{
+    lookup.error = lookUp(lookup, AI_NUMERICHOST);
+    pthread_t thread;
+    if (lookup.error == EAI_NONAME)
+    {
+        ++lookup.owners;
+        if (const int error = pthread_create(&thread, nullptr, lookUpInThread, &lookup))
+        {
+            --lookup.owners;
+            NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, "getaddrinfo failed with %d (%d)\n", EAI_SYSTEM, error);
+            return ZIRK_ERR_NO_MEMORY;
+        }
+        pthread_detach(thread);
+        for (const uint32_t start = now(); !lookup.done; ZIRK_OS_Time_Sleep(1))
+        {
+            const bool calledOff = cancelled && *cancelled;
+            if (!calledOff && now() - start < timeoutMs)
+                continue;
+            keepLibraryLoaded();
+            return calledOff ? ZIRK_ERR_FILE_EOF : ZIRK_ERR_NET_UNRESOLVED;
+        }
+    }
+    if (lookup.error)
+    {
+        NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, "getaddrinfo failed with %d (%d)\n", lookup.error, errno);
+        return ZIRK_ERR_NET_UNRESOLVED;
+    }
+    return ZIRK_OK;
+}
+
+// ---- connections ----
+
+static void logAttempt(const char *function, const addrinfo &address)
+{
+    char host[64] = "";
+    char port[8] = "";
+    getnameinfo(address.ai_addr, address.ai_addrlen, host, sizeof host, port, sizeof port,
+                NI_NUMERICHOST | NI_NUMERICSERV);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, nullptr, function,
+             address.ai_family == AF_INET6 ? "Attempting connection to '[%s]:%s'\n"
+                                           : "Attempting connection to '%s:%s'\n",
+             host, port);
+}
+
+static ZIRK_RESULT tryAddress(int socket, const addrinfo &address, uint32_t timeoutMs,
+                              const std::atomic<bool> *cancelled)
+{
+    ZIRK_TRY(setOptions(socket, false));
+    if (connect(socket, address.ai_addr, address.ai_addrlen) != 0 && errno != EINPROGRESS && errno != EINTR)
+    {
+        NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, "connect failed with %d\n", errno);
+        return ZIRK_ERR_NET_NO_CONNECTION;
+    }
+    ZIRK_RESULT result;
+    for (const uint32_t start = now(); (result = waitFor(socket, POLLOUT, kStepMs)) == ZIRK_ERR_NET_PENDING;)
+    {
+        ZIRK_REQUIRE(!cancelled || !*cancelled, ZIRK_ERR_FILE_EOF);
+        if (now() - start >= timeoutMs)
+        {
+            NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, "select timed out\n");
+            return ZIRK_ERR_NET_NO_CONNECTION;
+        }
+    }
+    if (result != ZIRK_OK)
+    {
+        NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, "select failed with %d\n", errno);
+        return ZIRK_ERR_NET_NO_CONNECTION;
+    }
+    int error = 0;
+    socklen_t size = sizeof error;
+    if (getsockopt(socket, SOL_SOCKET, SO_ERROR, &error, &size) != 0)
+        NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, "getsockopt failed with %d\n", error = errno);
+    else if (error)
+        NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, "connect failed with %d\n", error);
+    return error ? ZIRK_ERR_NET_NO_CONNECTION : ZIRK_OK;
+}
+
+ZIRK_RESULT ZIRK_OS_Net_Connect(const char *host, unsigned short port, bool nonBlocking, unsigned int timeoutMs,
+                                const std::atomic<bool> *cancelled, ZIRK_OS_SOCKET *handle)
+{
+    ZIRK_ASSERT(host, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(port, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(handle, ZIRK_ERR_BAD_ARGUMENT);
+    *handle = ZIRK_OS_NO_SOCKET;
+    ZIRK_REQUIRE(ZIRK_strlen(host) < sizeof(Lookup::host), ZIRK_ERR_NET_UNRESOLVED);
+    // Outside the memory pool, which the resolver's thread may outlive.
+    Lookup *const lookup = new (std::nothrow) Lookup;
+    ZIRK_REQUIRE(lookup, ZIRK_ERR_NO_MEMORY);
+    ZIRK_strcpy_safe(lookup->host, host, sizeof lookup->host);
+    ZIRK_snprintf(lookup->port, sizeof lookup->port, "%d", port);
+
+    ZIRK_RESULT result = resolve(*lookup, timeoutMs, cancelled);
+    if (result == ZIRK_OK)
+    {
+        result = ZIRK_ERR_NET_NO_CONNECTION;
+        for (const addrinfo *address = lookup->found; address && result == ZIRK_ERR_NET_NO_CONNECTION;
+             address = address->ai_next)
+        {
+            logAttempt(__func__, *address);
+            const int made = socket(address->ai_family, address->ai_socktype | SOCK_CLOEXEC, address->ai_protocol);
+            if (made < 0)
+            {
+                NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, "socket failed with %d\n", errno);
+                continue;
+            }
+            result = tryAddress(made, *address, timeoutMs, cancelled);
+            if (result == ZIRK_OK && !nonBlocking)
+                result = setBlocking(made, true);
+            if (result == ZIRK_OK)
+                *handle = made;
+            else
+                close(made);
+        }
+    }
+    lookup->letGo();
+    return result;
+}
+
+static ZIRK_RESULT startListening(int socket, uint16_t port, bool nonBlocking)
+{
+    ZIRK_TRY(setOptions(socket, !nonBlocking));
+    const int yes = 1; // at once after a listener before this one
+    setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(port);
+    address.sin_addr.s_addr = htonl(INADDR_ANY);
+    const bool bound = bind(socket, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0;
+    if (bound && listen(socket, kBacklog) == 0)
+        return ZIRK_OK;
+    if (errno == EADDRINUSE)
+        NET_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Cannot listen for connections, port %hu is currently in use.\n", port);
+    else if (errno == EACCES)
+        NET_LOG(ZIRK_DEBUG_LEVEL_WARNING,
+                "Binding to port %hu failed, permission denied. Ensure that port permissions are correctly "
+                "configured.\n",
+                port);
+    else
+        NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, bound ? "listen failed %d\n" : "bind failed %d\n", errno);
+    return ZIRK_ERR_NET_SOCKET_FAULT;
+}
+
+ZIRK_RESULT ZIRK_OS_Net_Listen(unsigned short port, bool nonBlocking, ZIRK_OS_SOCKET *handle)
+{
+    ZIRK_ASSERT(port, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(handle, ZIRK_ERR_BAD_ARGUMENT);
+    *handle = ZIRK_OS_NO_SOCKET;
+    const int made = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (made < 0)
+    {
+        NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, "socket failed %d\n", errno);
+        return ZIRK_ERR_NET_SOCKET_FAULT;
+    }
+    const ZIRK_RESULT result = startListening(made, port, nonBlocking);
+    if (result == ZIRK_OK)
+        *handle = made;
+    else
+        close(made);
+    return result;
+}
+
+ZIRK_RESULT ZIRK_OS_Net_Accept(ZIRK_OS_SOCKET listening, bool nonBlocking, ZIRK_OS_SOCKET *clientHandle)
+{
+    ZIRK_ASSERT(clientHandle, ZIRK_ERR_BAD_ARGUMENT);
+    *clientHandle = ZIRK_OS_NO_SOCKET;
+    int client;
+    do
+        client = accept4(listening, nullptr, nullptr, SOCK_CLOEXEC);
+    while (client < 0 && errno == EINTR);
+    if (client < 0)
+    {
+        // A caller that has gone again is as good as none.
+        ZIRK_REQUIRE(errno != EAGAIN && errno != ECONNABORTED, ZIRK_ERR_NET_PENDING);
+        NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, "accept failed %d\n", errno);
+        return ZIRK_ERR_NET_SOCKET_FAULT;
+    }
+    const ZIRK_RESULT result = setOptions(client, !nonBlocking);
+    if (result == ZIRK_OK)
+        *clientHandle = client;
+    else
+        close(client);
+    return result;
+}
+
+// ---- data ----
+
+ZIRK_RESULT ZIRK_OS_Net_Read(ZIRK_OS_SOCKET socket, void *buff, unsigned int size, unsigned int *bytesRead)
+{
+    ZIRK_ASSERT(buff, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(bytesRead, ZIRK_ERR_BAD_ARGUMENT);
+    *bytesRead = 0;
+    while (*bytesRead < size)
+    {
+        const ssize_t count = recv(socket, static_cast<char *>(buff) + *bytesRead, size - *bytesRead, 0);
+        if (count > 0)
+            *bytesRead += uint32_t(count);
+        else if (count == 0)
+            return ZIRK_ERR_FILE_EOF;
+        else if (errno == EAGAIN)
+            return ZIRK_ERR_NET_PENDING;
+        else if (errno == ECONNRESET)
+        {
+            NET_LOG(ZIRK_DEBUG_LEVEL_LOG, "Connection reset by peer.");
+            return ZIRK_ERR_FILE_EOF;
+        }
+        else if (errno != EINTR)
+        {
+            NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, "read failed %d\n", errno);
+            return ZIRK_ERR_NET_SOCKET_FAULT;
+        }
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ZIRK_OS_Net_Write(ZIRK_OS_SOCKET socket, const void *buff, unsigned int size, unsigned int *bytesWritten)
+{
+    ZIRK_ASSERT(buff, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(bytesWritten, ZIRK_ERR_BAD_ARGUMENT);
+    *bytesWritten = 0;
+    while (*bytesWritten < size)
+    {
+        const ssize_t count =
+            send(socket, static_cast<const char *>(buff) + *bytesWritten, size - *bytesWritten, MSG_NOSIGNAL);
+        if (count >= 0)
+            *bytesWritten += uint32_t(count);
+        else if (errno == EAGAIN)
+            return ZIRK_ERR_NET_PENDING;
+        else if (errno != EINTR)
+        {
+            NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, "send failed %d\n", errno);
+            return ZIRK_ERR_NET_SOCKET_FAULT;
+        }
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ZIRK_OS_Net_WaitForData(ZIRK_OS_SOCKET socket, unsigned int timeoutMs)
+{
+    return waitFor(socket, POLLIN, timeoutMs);
+}
+
+ZIRK_RESULT ZIRK_OS_Net_Close(ZIRK_OS_SOCKET socket)
+{
+    ZIRK_REQUIRE(socket != ZIRK_OS_NO_SOCKET, ZIRK_OK);
+    shutdown(socket, SHUT_RDWR);
+    if (close(socket) == 0)
+        return ZIRK_OK;
+    NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, "closesocket failed %d\n", errno);
+    return ZIRK_ERR_NET_SOCKET_FAULT;
+}

@@ -1,0 +1,293 @@
+#include "file/file_net.h"
+#include "core/systemcore.h"
+#include "runtime/strings.h"
+
+#include <algorithm>
+
+constexpr uint32_t kLineSize = 8192;     // of a head
+constexpr uint32_t kRequestSize = 16384; // holds the longest address and both logins
+constexpr int kMostHeaders = 256;
+constexpr int kMostRedirects = 16;
+constexpr uint32_t kMostAtOnce = 4096;
+constexpr uint32_t kLongestTitles = 255 * 16;
+
+FileNet::FileNet() : File(FILE_KIND_NET)
+{
+    unset(SEEKABLE);
+}
+
+// --- Opening
+
+ZIRK_RESULT FileNet::reallyOpen(const char *name, uint32_t *size)
+{
+    *size = kUnknownLength;
+    ZIRK_TRY(mURL.parse(name));
+    ZIRK_REQUIRE(!mURL.mms, ZIRK_ERR_NOT_SUPPORTED);
+    if (mURL.encrypted)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "FileNet", __func__,
+                 "The connection to %s is not encrypted, whatever the address says.%s\n", mURL.host,
+                 mURL.credentials[0] ? " User name and password are not sent." : "");
+        mURL.credentials[0] = 0;
+    }
+    ZIRK_TRY(ZIRK_Net_Init());
+    HttpHead head;
+    const ZIRK_RESULT result = openAsHTTP(0, head);
+    if (result != ZIRK_OK)
+    {
+        reallyClose();
+        return result;
+    }
+    if (head.acceptsRanges)
+        set(SEEKABLE);
+    mTags = std::move(head.tags);
+    *size = mSize = head.length;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT FileNet::reallyClose()
+{
+    disconnect();
+    return ZIRK_Net_Shutdown();
+}
+
+void FileNet::disconnect()
+{
+    ZIRK_OS_Net_Close(std::exchange(mSocket, ZIRK_OS_NO_SOCKET));
+}
+
+static ZIRK_RESULT refuse(int status)
+{
+    constexpr struct
+    {
+        int status;
+        ZIRK_RESULT result;
+        const char *reason;
+    } kReasons[] = {
+        {301, ZIRK_ERR_HTTP_OTHER, "Moved Permanently"},
+        {302, ZIRK_ERR_HTTP_OTHER, "Found"},
+        {303, ZIRK_ERR_HTTP_OTHER, "See Other"},
+        {305, ZIRK_ERR_HTTP_OTHER, "Use Proxy"},
+        {307, ZIRK_ERR_HTTP_OTHER, "Temporary Redirect"},
+        {401, ZIRK_ERR_HTTP_FORBIDDEN, "Unauthorized"},
+        {403, ZIRK_ERR_HTTP_FORBIDDEN, "Forbidden"},
+        {404, ZIRK_ERR_FILE_MISSING, "Not Found"},
+        {407, ZIRK_ERR_HTTP_PROXY_LOGIN, "Proxy Authentication Required"},
+        {408, ZIRK_ERR_HTTP_TIMED_OUT, "Request Time-out"},
+        {500, ZIRK_ERR_HTTP_SERVER, "Internal Server Error"},
+        {501, ZIRK_ERR_HTTP_SERVER, "Not Implemented"},
+        {502, ZIRK_ERR_HTTP_SERVER, "Bad Gateway"},
+        {503, ZIRK_ERR_HTTP_SERVER, "Service Unavailable"},
+        {504, ZIRK_ERR_HTTP_SERVER, "Gateway Time-out"},
+        {505, ZIRK_ERR_HTTP_SERVER, "HTTP Version not supported"},
+    };
+    const auto *const found =
+        std::find_if(std::begin(kReasons), std::end(kReasons), [&](const auto &row) { return row.status == status; });
+    const bool known = found != std::end(kReasons);
+    ZIRK_LOG(status / 100 == 3 ? ZIRK_DEBUG_LEVEL_LOG : ZIRK_DEBUG_LEVEL_ERROR, "FileNet", "openAsHTTP",
+             "HTTP Error %d : %s.", status, known ? found->reason : "Refer to error code");
+    return known ? found->result : ZIRK_ERR_HTTP_OTHER;
+}
+
+// Asks, and follows the server's redirects, until the audio comes. The login goes to the server that the host named,
+// and to no other.
+ZIRK_RESULT FileNet::openAsHTTP(uint32_t startOffset, HttpHead &head)
+{
+    char usualAgent[32];
+    ZIRK_snprintf(usualAgent, sizeof usualAgent, "ZIRKQuorin/%x.%02x.%02x", ZIRK_VERSION >> 16,
+                  ZIRK_VERSION >> 8 & 0xFF, ZIRK_VERSION & 0xFF);
+    const char *userAgent = usualAgent;
+    mTarget = mURL;
+    for (int redirects = 0;;)
+    {
+        disconnect();
+        head = {};
+        ZIRK_TRY(sendRequest(startOffset, userAgent));
+        ZIRK_TRY(readHead(head));
+        switch (head.status)
+        {
+        case 200:
+        case 206:
+            // A whole file in place of its rest would be played from the wrong place.
+            ZIRK_REQUIRE(!startOffset || head.status == 206, ZIRK_ERR_SEEK_FAILED);
+            mTitleInterval = mUntilTitles = head.titleInterval;
+            mChunked = head.isChunked;
+            mChunkLeft = 0;
+            mPosition = startOffset;
+            return ZIRK_OK;
+        case 301:
+        case 302:
+        case 303:
+        case 305:
+        case 307:
+        {
+            const URL from = mTarget;
+            ZIRK_REQUIRE(head.location[0] && redirects++ < kMostRedirects, refuse(head.status));
+            ZIRK_TRY(mTarget.follow(head.location));
+            ZIRK_REQUIRE(!mTarget.mms, ZIRK_ERR_NOT_SUPPORTED);
+            if (mTarget.isSameServer(from) && ZIRK_strcmp(mTarget.path, from.path) == 0)
+                return head.isSandboxed ? ZIRK_ERR_HTTP_FORBIDDEN : refuse(head.status);
+            if (mTarget.isSameServer(mURL) && !mTarget.encrypted)
+                ZIRK_strcpy_safe(mTarget.credentials, mURL.credentials, sizeof mTarget.credentials);
+            break;
+        }
+        case 403:
+            // Some stations serve only the players that they know.
+            if (userAgent != usualAgent)
+                return refuse(head.status);
+            userAgent = "Winamp";
+            break;
+        default:
+            return refuse(head.status);
+        }
+    }
+}
+
+ZIRK_RESULT FileNet::sendRequest(uint32_t startOffset, const char *userAgent)
+{
+    OwnedArray<char> request = makeArray<char>(kRequestSize);
+    ZIRK_REQUIRE(request, ZIRK_ERR_NO_MEMORY);
+    NetServer proxy;
+    const bool usesProxy = ZIRK_Net_GetProxyServer(proxy);
+
+    int length = 0;
+    const auto add = [&](const char *format, auto... values)
+    { length += ZIRK_snprintf(request.get() + length, int(kRequestSize) - length, format, values...); };
+    char server[sizeof mTarget.host + 8];
+    ZIRK_snprintf(server, sizeof server, mTarget.port == 80 ? "%s" : "%s:%d", mTarget.host, mTarget.port);
+    add("GET %s%s%s HTTP/1.1\r\nHost: %s\r\nUser-Agent: %s\r\nIcy-MetaData:1\r\n", usesProxy ? "http://" : "",
+        usesProxy ? server : "", mTarget.path, server, userAgent);
+    if (usesProxy && proxy.credentials[0])
+        add("Proxy-Authorization: Basic %s\r\n", proxy.credentials);
+    if (mTarget.credentials[0])
+        add("Authorization: Basic %s\r\n", mTarget.credentials);
+    if (startOffset)
+        add("Range: bytes=%u-\r\n", startOffset);
+    add("Connection: close\r\n\r\n");
+
+    int timeoutMs = 0;
+    ZIRK_Net_GetTimeout(&timeoutMs);
+    const NetServer &peer = usesProxy ? proxy : mTarget;
+    const ZIRK_RESULT result =
+        ZIRK_OS_Net_Connect(peer.host, peer.port, true, uint32_t(timeoutMs), &mStopped, &mSocket);
+    ZIRK_TRY(result);
+    uint32_t written = 0;
+    return ZIRK_OS_Net_Write(mSocket, request.get(), uint32_t(length), &written); // a new socket takes it all
+}
+
+// The whole head must come within one time-out, so that nobody can keep us here line by line.
+ZIRK_RESULT FileNet::readHead(HttpHead &head)
+{
+    OwnedArray<char> line = makeArray<char>(kLineSize);
+    ZIRK_REQUIRE(line, ZIRK_ERR_NO_MEMORY);
+    const NetWait wait(&mStopped);
+    ZIRK_TRY(ZIRK_Net_ReadLine(mSocket, line.get(), kLineSize, wait));
+    ZIRK_TRY(head.readStatus(line.get()));
+    for (int i = 0; i < kMostHeaders; ++i)
+    {
+        const ZIRK_RESULT result = ZIRK_Net_ReadLine(mSocket, line.get(), kLineSize, wait);
+        ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF, result);
+        if (result == ZIRK_ERR_FILE_EOF || !line[0])
+            break;
+        ZIRK_TRY(head.readHeader(line.get()));
+    }
+    if (head.isChunked)
+        head.length = kUnknownLength; // whatever else was said
+    return mStopped ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
+}
+
+// --- Reading
+
+ZIRK_RESULT FileNet::reallyRead(void *buffer, uint32_t size, uint32_t *read)
+{
+    ZIRK_RESULT result = ZIRK_ERR_FILE_EOF;
+    if (mPosition < mSize && !mStopped)
+        result = readAudio(buffer, std::min({size, mSize - mPosition, kMostAtOnce}), read);
+    if (mStopped)
+        mCancelled = true; // this is not the end of the stream
+    return result;
+}
+
+ZIRK_RESULT FileNet::readAudio(void *buffer, uint32_t size, uint32_t *read)
+{
+    if (mTitleInterval && !mUntilTitles)
+    {
+        const ZIRK_RESULT result = readTitles();
+        ZIRK_REQUIRE(result == ZIRK_OK, result);
+        mUntilTitles = mTitleInterval;
+    }
+    if (mTitleInterval)
+        size = std::min(size, mUntilTitles);
+    const ZIRK_RESULT result = readBody(buffer, size, read);
+    mPosition += *read;
+    mUntilTitles -= mTitleInterval ? *read : 0;
+    return result;
+}
+
+// What the server sends, without the marks of its chunks.
+ZIRK_RESULT FileNet::readBody(void *buffer, uint32_t size, uint32_t *read)
+{
+    const NetWait wait(&mStopped);
+    ZIRK_REQUIRE(mChunked, ZIRK_Net_ReadTimeout(mSocket, buffer, size, read, wait));
+    *read = 0;
+    while (*read < size)
+    {
+        char line[256];
+        if (!mChunkLeft)
+        {
+            const ZIRK_RESULT result = ZIRK_Net_ReadLine(mSocket, line, sizeof line, wait);
+            ZIRK_REQUIRE(result == ZIRK_OK, result);
+            ZIRK_REQUIRE(readChunkLength(line, &mChunkLeft), ZIRK_ERR_HTTP_OTHER);
+            ZIRK_REQUIRE(mChunkLeft, ZIRK_ERR_FILE_EOF);
+        }
+        uint32_t got = 0;
+        const uint32_t wanted = uint32_t(std::min<uint64_t>(size - *read, mChunkLeft));
+        ZIRK_RESULT result = ZIRK_Net_ReadTimeout(mSocket, static_cast<char *>(buffer) + *read, wanted, &got, wait);
+        *read += got;
+        mChunkLeft -= got;
+        if (result == ZIRK_OK && !mChunkLeft)
+            result = ZIRK_Net_ReadLine(mSocket, line, sizeof line, wait); // behind each chunk
+        ZIRK_REQUIRE(result == ZIRK_OK, result);
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT FileNet::readTitles()
+{
+    uint8_t blocks = 0;
+    uint32_t got = 0;
+    ZIRK_RESULT result = readBody(&blocks, 1, &got);
+    ZIRK_REQUIRE(result == ZIRK_OK && blocks, result);
+    char text[kLongestTitles + 1] = {};
+    result = readBody(text, blocks * 16u, &got);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    SystemCrit lock{mSystem, CRIT_NET_METADATA, mSystem != nullptr};
+    if (!mTags)
+        mTags = make<Metadata>();
+    ZIRK_REQUIRE(mTags, ZIRK_ERR_NO_MEMORY);
+    return readStreamTitles(text, *mTags);
+}
+
+ZIRK_RESULT FileNet::getMetadata(Metadata **tags)
+{
+    ZIRK_ASSERT_TEXT(tags, "metadata", ZIRK_ERR_BAD_ARGUMENT);
+    SystemCrit lock{mSystem, CRIT_NET_METADATA, mSystem != nullptr};
+    *tags = mTags.release();
+    return *tags ? ZIRK_OK : ZIRK_ERR_TAG_MISSING;
+}
+
+// --- Seeking and stopping
+
+ZIRK_RESULT FileNet::reallySeek(uint32_t position)
+{
+    mStopped = false;
+    ZIRK_REQUIRE(!mGivenUp, ZIRK_ERR_FILE_EOF);
+    HttpHead head; // the same as before, with the same tags
+    return openAsHTTP(position, head);
+}
+
+ZIRK_RESULT FileNet::reallyCancel(ZIRK_ASYNCREADINFO *)
+{
+    mStopped = true;
+    return ZIRK_OK;
+}

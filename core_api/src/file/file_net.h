@@ -1,0 +1,47 @@
+// A stream from the network: one HTTP request, and what the server sends. The titles that radio stations put between
+// their audio become tags. Where the server allows it, a seek asks anew from the place that is wanted.
+//
+// Nothing here waits longer than the network time-out for a silent peer, and any wait can be cancelled. There is no
+// encryption: "https" addresses are fetched in the open too, and never get a password.
+#pragma once
+#include "file/file.h"
+#include "file/http.h"
+#include "file/net.h"
+#include "file/url.h"
+
+class FileNet final : public File
+{
+public:
+    FileNet();
+    ~FileNet() override { close(); }
+
+    ZIRK_RESULT getMetadata(Metadata **tags) override;
+
+protected:
+    ZIRK_RESULT reallyOpen(const char *name, uint32_t *size) override;
+    ZIRK_RESULT reallyClose() override;
+    ZIRK_RESULT reallyRead(void *buffer, uint32_t size, uint32_t *read) override;
+    ZIRK_RESULT reallySeek(uint32_t position) override;
+    ZIRK_RESULT reallyCancel(ZIRK_ASYNCREADINFO *request) override;
+
+private:
+    ZIRK_RESULT openAsHTTP(uint32_t startOffset, HttpHead &head);
+    ZIRK_RESULT sendRequest(uint32_t startOffset, const char *userAgent);
+    ZIRK_RESULT readHead(HttpHead &head);
+    ZIRK_RESULT readAudio(void *buffer, uint32_t size, uint32_t *read);
+    ZIRK_RESULT readBody(void *buffer, uint32_t size, uint32_t *read);
+    ZIRK_RESULT readTitles();
+    void disconnect();
+
+    URL mURL;    // as the host gave it
+    URL mTarget; // where redirects have led
+    ZIRK_OS_SOCKET mSocket = ZIRK_OS_NO_SOCKET;
+    std::atomic<bool> mStopped = false; // by another thread, until the next seek
+    uint32_t mPosition = 0;             // bytes of audio
+    uint32_t mSize = kUnknownLength;
+    uint32_t mTitleInterval = 0;
+    uint32_t mUntilTitles = 0;
+    bool mChunked = false;
+    uint64_t mChunkLeft = 0;
+    Owned<Metadata> mTags; // that the codec has not taken yet; CRIT_NET_METADATA
+};

@@ -1,0 +1,120 @@
+#include "file/http.h"
+#include "runtime/debug.h"
+#include "runtime/strings.h"
+
+#include <charconv>
+#include <cstring>
+
+// The number at the start of the text; false when there is none or it is too large.
+template <class T> static bool readNumber(const char *text, T *value, int base = 10)
+{
+    return std::from_chars(text, text + std::strlen(text), *value, base).ec == std::errc();
+}
+
+// What follows the name of a header; null when the line has another one.
+static const char *valueOf(const char *line, const char *name)
+{
+    const int length = int(std::strlen(name));
+    return ZIRK_strnicmp(line, name, length) == 0 ? line + length + std::strspn(line + length, " \t") : nullptr;
+}
+
+ZIRK_RESULT HttpHead::readStatus(const char *line)
+{
+    for (const char *protocol : {"HTTP/1.0 ", "HTTP/1.1 ", "ICY "})
+        if (std::strncmp(line, protocol, std::strlen(protocol)) == 0)
+            return readNumber(line + std::strcspn(line, " ") + 1, &status) ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
+    return ZIRK_ERR_BAD_ARGUMENT;
+}
+
+// Text tags count their terminator.
+static ZIRK_RESULT addText(Metadata &tags, ZIRK_TAGTYPE type, const char *name, const char *text, bool unique)
+{
+    return tags.addTag(type, name, text, ZIRK_strlen(text) + 1, ZIRK_TAGDATATYPE_STRING, unique);
+}
+
+ZIRK_RESULT HttpHead::readHeader(const char *line)
+{
+    constexpr struct
+    {
+        const char *header; // the tag is named after it, without the colon
+        ZIRK_TAGTYPE type;
+    } kTags[] = {
+        {"icy-br:", ZIRK_TAGTYPE_ICY},           {"icy-pub:", ZIRK_TAGTYPE_ICY},
+        {"icy-notice1:", ZIRK_TAGTYPE_ICY},      {"icy-notice2:", ZIRK_TAGTYPE_ICY},
+        {"icy-name:", ZIRK_TAGTYPE_ICY},         {"icy-genre:", ZIRK_TAGTYPE_ICY},
+        {"icy-url:", ZIRK_TAGTYPE_ICY},          {"icy-irc:", ZIRK_TAGTYPE_ICY},
+        {"icy-icq:", ZIRK_TAGTYPE_ICY},          {"icy-aim:", ZIRK_TAGTYPE_ICY},
+        {"ice-bitrate: ", ZIRK_TAGTYPE_ICECAST}, {"ice-description: ", ZIRK_TAGTYPE_ICECAST},
+        {"ice-public: ", ZIRK_TAGTYPE_ICECAST},  {"ice-name: ", ZIRK_TAGTYPE_ICECAST},
+        {"ice-genre: ", ZIRK_TAGTYPE_ICECAST},   {"ice-url: ", ZIRK_TAGTYPE_ICECAST},
+        {"ice-irc: ", ZIRK_TAGTYPE_ICECAST},     {"ice-icq: ", ZIRK_TAGTYPE_ICECAST},
+        {"ice-aim: ", ZIRK_TAGTYPE_ICECAST},     {"ice-audio-info: ", ZIRK_TAGTYPE_ICECAST},
+        {"ice-private: ", ZIRK_TAGTYPE_ICECAST},
+    };
+    if (const char *value = valueOf(line, "Content-Length:"))
+    {
+        if (!readNumber(value, &length))
+            length = 0xFFFFFFFF;
+    }
+    else if (const char *value = valueOf(line, "icy-metaint:"))
+    {
+        if (!readNumber(value, &titleInterval))
+            titleInterval = 0;
+    }
+    else if (const char *value = valueOf(line, "Location:"); value && ZIRK_strlen(value) < sizeof location)
+        ZIRK_strcpy_safe(location, value, sizeof location);
+    acceptsRanges |= valueOf(line, "Accept-Ranges: bytes") != nullptr;
+    isChunked |= valueOf(line, "Transfer-Encoding: chunked") != nullptr;
+    isSandboxed |= valueOf(line, "content-security-policy: sandbox") != nullptr;
+
+    for (const auto &tag : kTags)
+        if (const char *value = valueOf(line, tag.header))
+        {
+            char name[32];
+            ZIRK_snprintf(name, sizeof name, "%.*s", int(std::strcspn(tag.header, ":")), tag.header);
+            if (!tags)
+                tags = make<Metadata>();
+            ZIRK_REQUIRE(tags, ZIRK_ERR_NO_MEMORY);
+            return addText(*tags, tag.type, name, value, false);
+        }
+    return ZIRK_OK;
+}
+
+// The text of one field. A title may hold quotes and semicolons of its own: only both together end it.
+static bool readField(const char *text, const char *name, char *value, uint32_t size)
+{
+    const char *const found = ZIRK_strstr(text, name);
+    if (!found)
+        return false;
+    const char *const begin = found + std::strlen(name);
+    const char *const end = ZIRK_strstr(begin, "';");
+    uint32_t length = end ? uint32_t(end - begin) : ZIRK_strlen(begin);
+    if (!end && length && begin[length - 1] == '\'')
+        --length;
+    length = length < size ? length : size - 1;
+    std::memcpy(value, begin, length);
+    value[length] = 0;
+    return true;
+}
+
+ZIRK_RESULT readStreamTitles(const char *text, Metadata &tags)
+{
+    char value[4096];
+    if (readField(text, "StreamTitle='", value, sizeof value))
+    {
+        char *const title = const_cast<char *>(ZIRK_strstr(value, " - "));
+        if (title)
+            *title = 0;
+        ZIRK_TRY(addText(tags, ZIRK_TAGTYPE_ICY, "ARTIST", value, true));
+        if (title)
+            ZIRK_TRY(addText(tags, ZIRK_TAGTYPE_ICY, "TITLE", title + 3, true));
+    }
+    if (readField(text, "StreamUrl='", value, sizeof value))
+        ZIRK_TRY(addText(tags, ZIRK_TAGTYPE_ICY, "StreamUrl", value, true));
+    return ZIRK_OK;
+}
+
+bool readChunkLength(const char *line, uint64_t *length)
+{
+    return readNumber(line, length, 16);
+}

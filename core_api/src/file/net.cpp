@@ -1,0 +1,128 @@
+#include "file/net.h"
+#include "file/url.h"
+#include "runtime/debug.h"
+#include "runtime/global.h"
+#include "runtime/lock.h"
+#include "runtime/strings.h"
+
+#include <algorithm>
+
+constexpr int kDefaultTimeoutMs = 5000;
+constexpr uint32_t kStepMs = 10; // between two looks at whether a wait was cancelled
+
+// The process's lock for what background threads share guards these.
+static int gNetUsers = 0;
+static char gProxy[1024];
+
+static std::atomic<int> gTimeoutMs = kDefaultTimeoutMs;
+
+ZIRK_RESULT ZIRK_Net_Init()
+{
+    CritScope lock(gGlobal.mAsyncCrit);
+    if (!gNetUsers)
+        ZIRK_TRY(ZIRK_OS_Net_Init());
+    ++gNetUsers;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ZIRK_Net_Shutdown()
+{
+    CritScope lock(gGlobal.mAsyncCrit);
+    return --gNetUsers ? ZIRK_OK : ZIRK_OS_Net_Shutdown();
+}
+
+// --- Settings
+
+ZIRK_RESULT ZIRK_Net_SetProxy(const char *proxy)
+{
+    ZIRK_REQUIRE(proxy, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(ZIRK_strlen(proxy) < sizeof gProxy, ZIRK_ERR_TOO_LONG);
+    if (*proxy)
+    {
+        NetServer server;
+        ZIRK_TRY(server.parse(proxy, ZIRK_strlen(proxy)));
+    }
+    CritScope lock(gGlobal.mAsyncCrit);
+    ZIRK_strcpy_safe(gProxy, proxy, sizeof gProxy);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ZIRK_Net_GetProxy(char *buffer, int size)
+{
+    ZIRK_REQUIRE(buffer && size > 0, ZIRK_OK);
+    CritScope lock(gGlobal.mAsyncCrit);
+    ZIRK_strcpy_safe(buffer, gProxy, size);
+    return ZIRK_OK;
+}
+
+bool ZIRK_Net_GetProxyServer(NetServer &server)
+{
+    CritScope lock(gGlobal.mAsyncCrit);
+    return gProxy[0] && server.parse(gProxy, ZIRK_strlen(gProxy)) == ZIRK_OK;
+}
+
+ZIRK_RESULT ZIRK_Net_SetTimeout(int ms)
+{
+    ZIRK_REQUIRE(ms >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    gTimeoutMs = ms;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ZIRK_Net_GetTimeout(int *ms)
+{
+    ZIRK_REQUIRE(ms, ZIRK_ERR_BAD_ARGUMENT);
+    *ms = gTimeoutMs;
+    return ZIRK_OK;
+}
+
+// --- Reading
+
+NetWait::NetWait(const std::atomic<bool> *cancelled) : mCancelled(cancelled), mTimeoutMs(uint32_t(gTimeoutMs.load()))
+{
+    ZIRK_OS_Time_GetMs(&mStartMs);
+}
+
+// A peer that always has something to say gets no more time than others.
+ZIRK_RESULT NetWait::forData(ZIRK_OS_SOCKET socket) const
+{
+    for (;;)
+    {
+        uint32_t now;
+        ZIRK_OS_Time_GetMs(&now);
+        ZIRK_REQUIRE(!mCancelled || !*mCancelled, ZIRK_ERR_FILE_EOF);
+        ZIRK_REQUIRE(now - mStartMs <= mTimeoutMs, ZIRK_ERR_NET_SOCKET_FAULT);
+        const ZIRK_RESULT result =
+            ZIRK_OS_Net_WaitForData(socket, std::min(kStepMs, mTimeoutMs - (now - mStartMs) + 1));
+        ZIRK_REQUIRE(result == ZIRK_ERR_NET_PENDING, result);
+    }
+}
+
+ZIRK_RESULT ZIRK_Net_ReadTimeout(ZIRK_OS_SOCKET socket, void *buffer, uint32_t size, uint32_t *bytesRead,
+                                 const NetWait &wait)
+{
+    *bytesRead = 0;
+    while (*bytesRead < size)
+    {
+        ZIRK_RESULT result = wait.forData(socket);
+        ZIRK_REQUIRE(result == ZIRK_OK, result);
+        uint32_t got = 0;
+        result = ZIRK_OS_Net_Read(socket, static_cast<char *>(buffer) + *bytesRead, size - *bytesRead, &got);
+        *bytesRead += got;
+        ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_NET_PENDING, result);
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ZIRK_Net_ReadLine(ZIRK_OS_SOCKET socket, char *buffer, uint32_t size, const NetWait &wait)
+{
+    ZIRK_REQUIRE(buffer && size, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_RESULT result;
+    uint32_t length = 0;
+    char next = 0;
+    uint32_t got;
+    while ((result = ZIRK_Net_ReadTimeout(socket, &next, 1, &got, wait)) == ZIRK_OK && next != '\n')
+        if (next != '\r' && length < size - 1)
+            buffer[length++] = next;
+    buffer[length] = 0;
+    return result;
+}

@@ -1,0 +1,405 @@
+// Servers that answer well, slowly, in part, or with lies.
+#include "file/file_net.h"
+#include "support/http_server.h"
+#include "support/log_capture.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <random>
+
+namespace
+{
+constexpr char kOk[] = "HTTP/1.1 200 OK";
+
+std::string noise(size_t size)
+{
+    std::minstd_rand random(11);
+    std::string bytes(size, 0);
+    for (char &byte : bytes)
+        byte = char(random() >> 8);
+    return bytes;
+}
+
+struct NetFile
+{
+    explicit NetFile(const std::string &url, uint32_t blockSize = 2048)
+    {
+        mFile.init(nullptr, 0, blockSize);
+        opened = mFile.open(url.c_str(), 0, 0, nullptr);
+    }
+
+    std::string readAll(uint32_t atOnce = 1000)
+    {
+        std::string all;
+        for (result = ZIRK_OK; result == ZIRK_OK;)
+        {
+            std::string part(atOnce, 0);
+            uint32_t got = 0;
+            result = mFile.read(part.data(), 1, atOnce, &got);
+            all.append(part, 0, got);
+        }
+        return all;
+    }
+
+    FileNet *operator->() { return &mFile; }
+
+    ZIRK_RESULT opened;
+    ZIRK_RESULT result = ZIRK_OK;
+
+private:
+    FileNet mFile;
+};
+
+// A stalled test must not wait long, and one that hangs must fail.
+struct Timeout
+{
+    explicit Timeout(int ms) { ZIRK_Net_SetTimeout(ms); }
+    ~Timeout() { ZIRK_Net_SetTimeout(5000); }
+};
+
+int msSince(std::chrono::steady_clock::time_point start)
+{
+    return int((std::chrono::steady_clock::now() - start) / std::chrono::milliseconds(1));
+}
+
+std::string all(Metadata &tags)
+{
+    std::string text;
+    ZIRK_TAG tag;
+    for (int i = 0; tags.getTag(nullptr, i, &tag) == ZIRK_OK; ++i)
+        text += std::to_string(tag.type) + " " + tag.name + "=" + static_cast<const char *>(tag.data) + "\n";
+    return text;
+}
+} // namespace
+
+TEST(FileNet, SaysWhyAServerRefuses)
+{
+    const LogCapture quiet;
+    const Timeout shortly(300);
+    const struct
+    {
+        HttpAnswer answer;
+        ZIRK_RESULT result;
+    } cases[] = {
+        {respond("HTTP/1.1 404 Not Found"), ZIRK_ERR_FILE_MISSING},
+        {respond("HTTP/1.1 401 Unauthorized"), ZIRK_ERR_HTTP_FORBIDDEN},
+        {respond("HTTP/1.1 407 Login"), ZIRK_ERR_HTTP_PROXY_LOGIN},
+        {respond("HTTP/1.1 408 Late"), ZIRK_ERR_HTTP_TIMED_OUT},
+        {respond("HTTP/1.1 503 Busy"), ZIRK_ERR_HTTP_SERVER},
+        {respond("HTTP/1.1 418 Teapot"), ZIRK_ERR_HTTP_OTHER},
+        {respond("HTTP/1.1 302 Found"), ZIRK_ERR_HTTP_OTHER},
+        {respond("HTTP/1.1 302 Found", "Location: mms://127.0.0.1/\r\n"), ZIRK_ERR_NOT_SUPPORTED},
+        {respond("HTTP/1.1 302 Found", "Location: http://127.0.0.1:99999/\r\n"), ZIRK_ERR_BAD_ARGUMENT},
+        {respond("SSH-2.0-Server"), ZIRK_ERR_BAD_ARGUMENT},
+        {respond("HTTP/1.1 many"), ZIRK_ERR_BAD_ARGUMENT},
+        {[](HttpConnection &) {}, ZIRK_ERR_FILE_EOF},
+        {[](HttpConnection &client) { client.fallSilent(); }, ZIRK_ERR_NET_SOCKET_FAULT},
+    };
+    for (const auto &c : cases)
+    {
+        HttpServer server(c.answer);
+        EXPECT_EQ(NetFile(server.url("/song")).opened, c.result) << &c - cases;
+    }
+    for (const auto &[url, result] : {std::pair{"http://127.0.0.1:1/", ZIRK_ERR_NET_NO_CONNECTION},
+                                      {"mms://127.0.0.1/", ZIRK_ERR_NOT_SUPPORTED},
+                                      {"http://127.0.0.1:0/", ZIRK_ERR_BAD_ARGUMENT},
+                                      {"http://127.0.0.1:70000/", ZIRK_ERR_BAD_ARGUMENT},
+                                      {"http://", ZIRK_ERR_BAD_ARGUMENT},
+                                      {"http://127.0.0.1:1/song\r\nX-Injected: yes", ZIRK_ERR_BAD_ARGUMENT}})
+        EXPECT_EQ(NetFile(url).opened, result) << url;
+}
+
+TEST(FileNet, ReadsWhatTheServerSendsHoweverItIsCut)
+{
+    const std::string bytes = noise(100'000);
+    const std::string length = "Content-Length: " + std::to_string(bytes.size()) + "\r\n";
+    const HttpAnswer chunked = [&](HttpConnection &client)
+    {
+        client.send(std::string(kOk) + "\r\nTransfer-Encoding: chunked\r\nContent-Length: 5\r\n\r\n");
+        char line[32];
+        for (size_t at = 0, size = 1; at < bytes.size(); at += size, size = size * 3 % 9973)
+        {
+            snprintf(line, sizeof line, "%zx;extension=1\r\n", std::min(size, bytes.size() - at));
+            client.send(line + bytes.substr(at, size) + "\r\n");
+        }
+        client.send("0\r\n\r\nHTTP/1.1 200 OK"); // what follows the end isn't audio
+        client.fallSilent();
+    };
+    const HttpAnswer dripping = [&](HttpConnection &client)
+    {
+        client.send(std::string("HTTP/1.0 200 OK\nContent-"));
+        client.pause(20);
+        client.send("length:  " + std::to_string(bytes.size()) + "\n\n");
+        for (size_t at = 0; at < bytes.size(); at += 9000)
+        {
+            client.send(bytes.substr(at, 9000));
+            client.pause(5);
+        }
+    };
+    for (const HttpAnswer &answer :
+         {respond(kOk, length, bytes), respond("ICY 200 OK", "", bytes), respond(kOk, length, bytes + "too much"),
+          respond(kOk, "Content-Length: 99999999999999999999\r\n", bytes), chunked, dripping})
+        for (const uint32_t blockSize : {0u, 2048u})
+        {
+            HttpServer server(answer);
+            NetFile file(server.url("/song"), blockSize);
+            ASSERT_EQ(file.opened, ZIRK_OK);
+            EXPECT_TRUE(file.readAll() == bytes);
+            EXPECT_EQ(file.result, ZIRK_ERR_FILE_EOF);
+        }
+    // A connection that ends too soon is the end of the file.
+    HttpServer server(respond(kOk, "Content-Length: 1000000\r\n", bytes));
+    EXPECT_TRUE(NetFile(server.url("/song")).readAll() == bytes);
+}
+
+TEST(FileNet, AsksForTheRestWhenItSeeks)
+{
+    const std::string bytes = noise(50'000);
+    HttpServer server(serveFile(bytes));
+    NetFile file(server.url("/song"));
+    ASSERT_EQ(file.opened, ZIRK_OK);
+    std::minstd_rand random(5);
+    for (int i = 0; i < 50; ++i)
+    {
+        const uint32_t at = random() % 50'000;
+        std::string part(random() % 9000, 0);
+        uint32_t got = 0;
+        ASSERT_EQ(file->seek(int(at), SEEK_FROM_START), ZIRK_OK);
+        file->read(part.data(), 1, uint32_t(part.size()), &got);
+        ASSERT_TRUE(part.substr(0, got) == bytes.substr(at, part.size())) << at;
+    }
+    EXPECT_NE(server.request(1).find("\r\nRange: bytes="), std::string::npos);
+    EXPECT_NE(server.request(1).find("-\r\n"), std::string::npos) << "an open end: the size may not be known";
+}
+
+// It would play the wrong place.
+TEST(FileNet, RefusesAWholeFileInPlaceOfItsRest)
+{
+    HttpServer server(respond(kOk, "Accept-Ranges: bytes\r\nContent-Length: 50000\r\n", noise(50'000)));
+    NetFile file(server.url("/song"));
+    char byte;
+    EXPECT_EQ(file->seek(40'000, SEEK_FROM_START), ZIRK_OK);
+    EXPECT_EQ(file->read(&byte, 1, 1, nullptr), ZIRK_ERR_SEEK_FAILED);
+    EXPECT_EQ(file->seek(0, SEEK_FROM_START), ZIRK_OK);
+}
+
+// --- Who learns the password
+
+TEST(FileNet, FollowsRedirectsAndTellsThePasswordToNobodyElse)
+{
+    const std::string login = "Authorization: Basic bWU6cEBzcw=="; // RFC 4648 of "me:p@ss"
+    LogCapture log(ZIRK_DEBUG_LEVEL_LOG | ZIRK_DEBUG_TYPE_FILE | ZIRK_DEBUG_TYPE_TRACE);
+    HttpServer other(respond(kOk, "Content-Length: 5\r\n", "audio"));
+    HttpServer first({respond("HTTP/1.1 301 Moved", "Location: /folder/list?x=/y\r\n"),
+                      respond("HTTP/1.1 302 Found", "location: song\r\n"),
+                      respond("HTTP/1.1 307 There", "Location: " + other.url("/else", "thief:x@") + "\r\n")});
+    NetFile file(first.url("/start", "me:p@ss@"));
+    ASSERT_EQ(file.opened, ZIRK_OK);
+    EXPECT_EQ(file.readAll(), "audio");
+    const char *const paths[] = {"GET /start HTTP/1.1\r\n", "GET /folder/list?x=/y HTTP/1.1\r\n",
+                                 "GET /folder/song HTTP/1.1\r\n"};
+    for (int i = 0; i < 3; ++i)
+    {
+        EXPECT_TRUE(first.request(i).starts_with(paths[i])) << first.request(i);
+        EXPECT_NE(first.request(i).find(login), std::string::npos);
+    }
+    EXPECT_TRUE(other.request(0).starts_with("GET /else HTTP/1.1\r\n"));
+    EXPECT_EQ(other.request(0).find("Authorization"), std::string::npos);
+    for (const char *secret : {"p@ss", "bWU6", "thief"})
+        EXPECT_FALSE(log.contains(secret)) << log.text();
+}
+
+TEST(FileNet, SendsNoPasswordWhereEncryptionWasAskedFor)
+{
+    LogCapture log;
+    HttpServer server(respond(kOk, "Content-Length: 5\r\n", "audio"));
+    std::string url = server.url("/", "me:secret@");
+    url.insert(4, "s");
+    EXPECT_EQ(NetFile(url).readAll(), "audio");
+    EXPECT_EQ(server.request(0).find("Authorization"), std::string::npos);
+    EXPECT_TRUE(log.contains("not encrypted")) << log.text();
+    EXPECT_FALSE(log.contains("secret")) << log.text();
+
+    HttpServer redirecting(respond("HTTP/1.1 302 Found", "Location: https" + server.url("/next").substr(4) + "\r\n"));
+    EXPECT_EQ(NetFile(redirecting.url("/", "me:secret@")).readAll(), "audio");
+    EXPECT_EQ(server.request(1).find("Authorization"), std::string::npos);
+}
+
+TEST(FileNet, EndsARoundOfRedirects)
+{
+    const LogCapture quiet;
+    std::vector<HttpAnswer> round;
+    for (int i = 0; i < 40; ++i)
+        round.push_back(respond("HTTP/1.1 302 Found", "Location: /" + std::to_string(i) + "\r\n"));
+    HttpServer server(round);
+    EXPECT_EQ(NetFile(server.url("/")).opened, ZIRK_ERR_HTTP_OTHER);
+    EXPECT_EQ(server.numRequests(), 17);
+
+    HttpServer same(respond("HTTP/1.1 302 Found", "Location: /song\r\n"));
+    EXPECT_EQ(NetFile(same.url("/song")).opened, ZIRK_ERR_HTTP_OTHER);
+    EXPECT_EQ(same.numRequests(), 1);
+    HttpServer sandbox(respond("HTTP/1.1 302 Found", "Location: /song\r\nContent-Security-Policy: sandbox\r\n"));
+    EXPECT_EQ(NetFile(sandbox.url("/song")).opened, ZIRK_ERR_HTTP_FORBIDDEN);
+}
+
+TEST(FileNet, AsksThroughAProxy)
+{
+    HttpServer proxy(respond(kOk, "Content-Length: 5\r\n", "audio"));
+    ASSERT_EQ(ZIRK_Net_SetProxy(("you:word@127.0.0.1:" + std::to_string(proxy.port())).c_str()), ZIRK_OK);
+    EXPECT_EQ(NetFile("http://me:secret@radio.invalid:8000/live").readAll(), "audio");
+    EXPECT_EQ(ZIRK_Net_SetProxy(""), ZIRK_OK);
+    const std::string request = proxy.request(0);
+    EXPECT_TRUE(request.starts_with("GET http://radio.invalid:8000/live HTTP/1.1\r\nHost: radio.invalid:8000\r\n"))
+        << request;
+    EXPECT_NE(request.find("Proxy-Authorization: Basic eW91OndvcmQ=\r\n"), std::string::npos) << request;
+    EXPECT_NE(request.find("\r\nAuthorization: Basic bWU6c2VjcmV0\r\n"), std::string::npos) << request;
+}
+
+TEST(FileNet, AsksASecondTimeUnderAKnownName)
+{
+    const LogCapture quiet;
+    HttpServer server({respond("HTTP/1.1 403 Forbidden"), respond(kOk, "Content-Length: 5\r\n", "audio")});
+    EXPECT_EQ(NetFile(server.url("/")).readAll(), "audio");
+    EXPECT_NE(server.request(0).find("User-Agent: ZIRKQuorin/2.03.12\r\n"), std::string::npos) << server.request(0);
+    HttpServer strict(respond("HTTP/1.1 403 Forbidden"));
+    EXPECT_EQ(NetFile(strict.url("/")).opened, ZIRK_ERR_HTTP_FORBIDDEN);
+    EXPECT_EQ(strict.numRequests(), 2);
+}
+
+// --- Titles
+
+TEST(FileNet, TakesTitlesOutOfTheAudio)
+{
+    const std::string audio = noise(10'000);
+    const std::string headers = "icy-metaint:700\r\nicy-name:  A station\r\nICY-BR:64\r\nice-genre: Jazz\r\n"
+                                "x-other: no tag\r\n";
+    const struct
+    {
+        std::string titles, tags;
+    } cases[] = {
+        {"StreamTitle='Somebody - A song; isn't it';StreamUrl='http://127.0.0.1/';",
+         "4 ARTIST=Somebody\n4 TITLE=A song; isn't it\n4 StreamUrl=http://127.0.0.1/\n"},
+        {"StreamTitle='The news';", "4 ARTIST=The news\n"},
+        {"StreamTitle='Cut o", "4 ARTIST=Cut o\n"},
+        {"StreamTitle='" + std::string(4060, 'x'), "4 ARTIST=" + std::string(4060, 'x') + "\n"},
+        {"Nothing of interest", ""},
+    };
+    for (const auto &c : cases)
+    {
+        HttpServer server(respond("ICY 200 OK", headers, withTitles(audio, 700, {"StreamTitle='Old';", c.titles})));
+        NetFile file(server.url("/"));
+        ASSERT_EQ(file.opened, ZIRK_OK);
+        Metadata *tags = nullptr;
+        ASSERT_EQ(file->getMetadata(&tags), ZIRK_OK);
+        Owned<Metadata> station(tags);
+        EXPECT_EQ(all(*station), "4 icy-name=A station\n4 icy-br=64\n5 ice-genre=Jazz\n");
+        EXPECT_EQ(file->getMetadata(&tags), ZIRK_ERR_TAG_MISSING);
+        EXPECT_TRUE(file.readAll() == audio);
+        ASSERT_EQ(file->getMetadata(&tags), ZIRK_OK);
+        Owned<Metadata> titles(tags);
+        EXPECT_EQ(all(*titles), c.tags.empty() ? "4 ARTIST=Old\n" : c.tags);
+    }
+}
+
+// --- Patience
+
+TEST(FileNet, WaitsNoLongerThanTheTimeout)
+{
+    const LogCapture quiet;
+    const Timeout shortly(300);
+    const HttpAnswer dripsForEver = [](HttpConnection &client)
+    {
+        while (client.send("a"))
+            client.pause(20);
+    };
+    const HttpAnswer talksForEver = [](HttpConnection &client)
+    {
+        client.send("HTTP/1.1 200 OK\r\n");
+        while (client.send(std::string(10'000, 'a')))
+            ;
+    };
+    for (const HttpAnswer &answer : {dripsForEver, talksForEver})
+    {
+        HttpServer server(answer);
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_EQ(NetFile(server.url("/")).opened, ZIRK_ERR_NET_SOCKET_FAULT);
+        EXPECT_GE(msSince(start), 290);
+        EXPECT_LT(msSince(start), 3000);
+    }
+    HttpServer stops(
+        [](HttpConnection &client)
+        {
+            client.send("HTTP/1.1 200 OK\r\n\r\n" + std::string(5000, 'a'));
+            client.fallSilent();
+        });
+    NetFile file(stops.url("/"));
+    EXPECT_EQ(file.readAll(), std::string(4096, 'a')) << "whole blocks only";
+    EXPECT_EQ(file.result, ZIRK_ERR_NET_SOCKET_FAULT);
+}
+
+TEST(FileNet, LetsGoOfASilentServerAtOnce)
+{
+    const LogCapture quiet;
+    const Timeout never(60'000);
+    for (const std::string begin : {"", "HTTP/1.1 200 OK\r\n", "HTTP/1.1 200 OK\r\nAccept-Ranges: bytes\r\n\r\n"})
+    {
+        HttpServer server(
+            [&](HttpConnection &client)
+            {
+                client.send(begin);
+                client.fallSilent();
+            });
+        FileNet file;
+        file.init(nullptr, 0, 2048);
+        std::thread reader(
+            [&]
+            {
+                char byte;
+                if (file.open(server.url("/").c_str(), 0, 0, nullptr) == ZIRK_OK)
+                {
+                    EXPECT_EQ(file.read(&byte, 1, 1, nullptr), ZIRK_ERR_FILE_EOF);
+                }
+                EXPECT_EQ(file.seek(5000, SEEK_FROM_START), ZIRK_OK);
+                EXPECT_EQ(file.read(&byte, 1, 1, nullptr), ZIRK_ERR_FILE_EOF) << "it has been given up";
+            });
+        server.request(0);
+        usleep(20'000);
+        const auto start = std::chrono::steady_clock::now();
+        file.giveUp();
+        reader.join();
+        EXPECT_LT(msSince(start), 2000) << begin;
+    }
+}
+
+// --- The sockets themselves
+
+TEST(Sockets, ListenAcceptAndSayWhenTheyWouldWait)
+{
+    LogCapture log;
+    ZIRK_OS_SOCKET listener = ZIRK_OS_NO_SOCKET;
+    unsigned short port = 20'000;
+    while (ZIRK_OS_Net_Listen(port, true, &listener) != ZIRK_OK && port < 21'000)
+        ++port;
+    ZIRK_OS_SOCKET second, server, client;
+    EXPECT_EQ(ZIRK_OS_Net_Listen(port, true, &second), ZIRK_ERR_NET_SOCKET_FAULT);
+    EXPECT_TRUE(log.contains("is currently in use.")) << log.text();
+    EXPECT_EQ(ZIRK_OS_Net_Accept(listener, true, &server), ZIRK_ERR_NET_PENDING);
+    ASSERT_EQ(ZIRK_OS_Net_Connect("localhost", port, true, 5000, nullptr, &client), ZIRK_OK);
+    ASSERT_EQ(ZIRK_OS_Net_WaitForData(listener, 5000), ZIRK_OK);
+    ASSERT_EQ(ZIRK_OS_Net_Accept(listener, false, &server), ZIRK_OK);
+
+    char text[16];
+    uint32_t count;
+    EXPECT_EQ(ZIRK_OS_Net_Read(client, text, 5, &count), ZIRK_ERR_NET_PENDING);
+    EXPECT_EQ(ZIRK_OS_Net_Write(server, "abc", 3, &count), ZIRK_OK);
+    EXPECT_EQ(ZIRK_OS_Net_WaitForData(client, 5000), ZIRK_OK);
+    EXPECT_EQ(ZIRK_OS_Net_Read(client, text, 5, &count), ZIRK_ERR_NET_PENDING);
+    EXPECT_EQ(count, 3u);
+    EXPECT_EQ(ZIRK_OS_Net_Close(server), ZIRK_OK);
+    EXPECT_EQ(ZIRK_OS_Net_WaitForData(client, 5000), ZIRK_OK);
+    EXPECT_EQ(ZIRK_OS_Net_Read(client, text, 5, &count), ZIRK_ERR_FILE_EOF);
+    EXPECT_EQ(ZIRK_OS_Net_Close(client), ZIRK_OK);
+    EXPECT_EQ(ZIRK_OS_Net_Close(listener), ZIRK_OK);
+    EXPECT_EQ(ZIRK_OS_Net_Close(ZIRK_OS_NO_SOCKET), ZIRK_OK);
+}

@@ -1,0 +1,154 @@
+#include "support/http_server.h"
+
+#include <arpa/inet.h>
+#include <gtest/gtest.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+constexpr int kStepMs = 5;
+
+bool HttpConnection::send(const std::string &bytes)
+{
+    for (size_t sent = 0; sent < bytes.size();)
+    {
+        pollfd room = {mSocket, POLLOUT, 0};
+        if (mEnding)
+            return false;
+        if (poll(&room, 1, kStepMs) == 0)
+            continue;
+        const ssize_t count = ::send(mSocket, bytes.data() + sent, bytes.size() - sent, MSG_NOSIGNAL | MSG_DONTWAIT);
+        if (count <= 0)
+            return false;
+        sent += size_t(count);
+    }
+    return true;
+}
+
+void HttpConnection::pause(int ms)
+{
+    for (; ms > 0 && !mEnding; ms -= kStepMs)
+        usleep(kStepMs * 1000);
+}
+
+void HttpConnection::fallSilent()
+{
+    pollfd gone = {mSocket, POLLIN | POLLRDHUP, 0};
+    while (!mEnding && poll(&gone, 1, kStepMs) == 0)
+        ;
+}
+
+HttpServer::HttpServer(std::vector<HttpAnswer> answers) : mAnswers(std::move(answers))
+{
+    mListener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof address;
+    EXPECT_EQ(bind(mListener, reinterpret_cast<sockaddr *>(&address), size), 0);
+    EXPECT_EQ(listen(mListener, 64), 0);
+    EXPECT_EQ(getsockname(mListener, reinterpret_cast<sockaddr *>(&address), &size), 0);
+    mPort = ntohs(address.sin_port);
+    mThread = std::thread([this] { serve(); });
+}
+
+HttpServer::~HttpServer()
+{
+    mEnding = true;
+    mThread.join();
+    close(mListener);
+}
+
+void HttpServer::serve()
+{
+    std::vector<std::thread> clients;
+    for (size_t index = 0; !mEnding;)
+    {
+        pollfd caller = {mListener, POLLIN, 0};
+        if (poll(&caller, 1, kStepMs) <= 0)
+            continue;
+        const int client = accept(mListener, nullptr, nullptr);
+        clients.emplace_back([this, client, index] { answer(client, index); });
+        ++index;
+    }
+    for (std::thread &client : clients)
+        client.join();
+}
+
+void HttpServer::answer(int socket, size_t index)
+{
+    HttpConnection connection(socket, mEnding);
+    pollfd data = {socket, POLLIN, 0};
+    char bytes[4096];
+    while (!mEnding && connection.request.find("\r\n\r\n") == std::string::npos)
+    {
+        if (poll(&data, 1, kStepMs) == 0)
+            continue;
+        const ssize_t count = recv(socket, bytes, sizeof bytes, 0);
+        if (count <= 0)
+            break;
+        connection.request.append(bytes, size_t(count));
+    }
+    {
+        std::lock_guard lock(mMutex);
+        mRequests.push_back(connection.request);
+    }
+    mAnswers[std::min(index, mAnswers.size() - 1)](connection);
+    shutdown(socket, SHUT_WR);
+    connection.fallSilent(); // a close with unread data would take back what was sent
+    close(socket);
+}
+
+std::string HttpServer::url(const std::string &path, const std::string &login) const
+{
+    return "http://" + login + "127.0.0.1:" + std::to_string(mPort) + path;
+}
+
+int HttpServer::numRequests() const
+{
+    std::lock_guard lock(mMutex);
+    return int(mRequests.size());
+}
+
+std::string HttpServer::request(int index) const
+{
+    for (int wait = 0; wait < 2000 && numRequests() <= index; ++wait)
+        usleep(1000);
+    std::lock_guard lock(mMutex);
+    if (index < int(mRequests.size()))
+        return mRequests[size_t(index)];
+    ADD_FAILURE() << "no request " << index;
+    return "";
+}
+
+HttpAnswer respond(const std::string &status, const std::string &headers, const std::string &body)
+{
+    return [=](HttpConnection &client) { client.send(status + "\r\n" + headers + "\r\n" + body); };
+}
+
+HttpAnswer serveFile(const std::string &bytes)
+{
+    return [=](HttpConnection &client)
+    {
+        const size_t range = client.request.find("Range: bytes=");
+        const size_t from = range == std::string::npos ? 0 : std::stoul(client.request.substr(range + 13));
+        const std::string rest = bytes.substr(std::min(from, bytes.size()));
+        client.send((from ? "HTTP/1.1 206 Partial Content\r\n" : "HTTP/1.1 200 OK\r\n") +
+                    ("Accept-Ranges: bytes\r\nContent-Length: " + std::to_string(rest.size())) + "\r\n\r\n" + rest);
+    };
+}
+
+std::string withTitles(const std::string &audio, size_t interval, const std::vector<std::string> &titles)
+{
+    std::string out;
+    for (size_t at = 0, i = 0; at < audio.size(); at += interval, ++i)
+    {
+        out += audio.substr(at, interval);
+        if (audio.size() - at < interval)
+            break;
+        const std::string text = i < titles.size() ? titles[i] : "";
+        out += char((text.size() + 15) / 16);
+        out += text + std::string((16 - text.size() % 16) % 16, '\0');
+    }
+    return out;
+}

@@ -1,0 +1,70 @@
+// A web server on the loopback address that answers just as a test says: slowly, in part, with lies.
+//
+//     HttpServer server{respond("HTTP/1.0 200 OK", "", bytes)};
+//     file.open(server.url("/song").c_str(), ...);
+//     EXPECT_TRUE(server.request(0).starts_with("GET /song "));
+#pragma once
+#include <atomic>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+class HttpConnection
+{
+public:
+    HttpConnection(int socket, const std::atomic<bool> &ending) : mSocket(socket), mEnding(ending) {}
+
+    // False when the client has gone.
+    bool send(const std::string &bytes);
+    // Says nothing more, until the client goes or the test ends.
+    void fallSilent();
+    void pause(int ms);
+
+    std::string request; // with its headers
+
+private:
+    const int mSocket;
+    const std::atomic<bool> &mEnding;
+};
+
+using HttpAnswer = std::function<void(HttpConnection &)>;
+
+class HttpServer
+{
+public:
+    // One answer for each connection; the last serves all that follow.
+    explicit HttpServer(std::vector<HttpAnswer> answers);
+    explicit HttpServer(HttpAnswer answer) : HttpServer(std::vector{std::move(answer)}) {}
+    ~HttpServer();
+
+    int port() const { return mPort; }
+    // "127.0.0.1:port", with `login` before it.
+    std::string url(const std::string &path, const std::string &login = "") const;
+
+    int numRequests() const;
+    // Waits for it; the test fails when it does not come.
+    std::string request(int index) const;
+
+private:
+    void serve();
+    void answer(int socket, size_t index);
+
+    const std::vector<HttpAnswer> mAnswers;
+    int mListener = -1;
+    int mPort = 0;
+    std::atomic<bool> mEnding = false;
+    mutable std::mutex mMutex;
+    std::vector<std::string> mRequests;
+    std::thread mThread;
+};
+
+// One whole answer. Headers end in "\r\n" each; the length of the body is not among them.
+HttpAnswer respond(const std::string &status, const std::string &headers = "", const std::string &body = "");
+// A file as a good server has it, with ranges.
+HttpAnswer serveFile(const std::string &bytes);
+
+// Audio with titles between it, as radio stations send it: one behind each `interval` bytes. Empty ones, and all behind
+// the last of `titles`, say "as before".
+std::string withTitles(const std::string &audio, size_t interval, const std::vector<std::string> &titles);
