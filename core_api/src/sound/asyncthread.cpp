@@ -12,6 +12,7 @@
 #include <cstring>
 
 constexpr int kLogIndent = 4;
+constexpr int kWaitMs = 2;
 
 #define ASYNC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "AsyncThread", __func__, __VA_ARGS__)
 
@@ -148,7 +149,7 @@ ZIRK_RESULT AsyncThread::threadFunction()
         if (mQueue.isEmpty())
             return ZIRK_OK;
         record = mQueue.begin().removeAndAdvance();
-        mWorksFor = record->mSound->mSystem;
+        mWorksOn = record->mSound;
     }
     SoundI *const sound = record->mSound;
     ASYNC_LOG("Starting Asynchronous operation on sound %p\n", static_cast<void *>(sound));
@@ -170,9 +171,11 @@ ZIRK_RESULT AsyncThread::threadFunction()
     }
     gGlobal.mDebugIndent -= kLogIndent;
     ASYNC_LOG("Finished Asynchronous operation on sound %p\n", static_cast<void *>(sound));
+    {
+        CritScope scope(mCrit);
+        mWorksOn = nullptr;
+    }
     countBusy(sound, -1);
-    mWorksFor = nullptr;
-    mWorksFor.notify_all();
     return ZIRK_OK;
 }
 
@@ -202,8 +205,16 @@ void AsyncThread::endWorkFor(const SystemCore *system)
                 countBusy(sound, -1);
             }
         }
-        for (SystemCore *now = thread->mWorksFor; now == system; now = thread->mWorksFor)
-            thread->mWorksFor.wait(now);
+        for (;;)
+        {
+            CritScope scope(thread->mCrit);
+            SoundI *const sound = thread->mWorksOn;
+            if (!sound || sound->mSystem != system)
+                break;
+            scope.leave();
+            sound->giveUpFile();
+            ZIRK_OS_Time_Sleep(kWaitMs);
+        }
     }
 }
 

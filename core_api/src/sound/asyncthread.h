@@ -57,6 +57,6 @@ private:
 
     int mIndex = 0;
     ZIRK_OS_CRITICALSECTION *mCrit = nullptr;
-    IntrusiveList<AsyncRecord> mQueue;             // mCrit
-    std::atomic<SystemCore *> mWorksFor = nullptr; // set under mCrit
+    IntrusiveList<AsyncRecord> mQueue; // mCrit
+    SoundI *mWorksOn = nullptr;        // mCrit
 };

@@ -52,11 +52,11 @@ ZIRK_RESULT SoundI::release(bool freeObject)
 {
     ZIRK_REQUIRE(!isSharedSubSound() || mSubSoundParent->hasFlag(SOUND_RELEASED), ZIRK_ERR_SUBSOUND_FIXED);
     ZIRK_REQUIRE(!(mFlags.fetch_or(SOUND_RELEASED) & SOUND_RELEASED), ZIRK_ERR_BAD_HANDLE);
+    if (!mSharesCodec)
+        giveUpFile();
     ensureCanRelease();
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SoundI", __func__, "%s (%p)\n", mName ? mName.get() : "",
              static_cast<void *>(this));
-    if (mCodec && mCodec->mFile && !mSharesCodec)
-        mCodec->mFile->giveUp();
     if (isRunning(mSystem))
         ZIRK_TRY(mSystem->stopSound(this));
     releaseContents();
@@ -97,18 +97,24 @@ void SoundI::releaseContents()
 }
 
 // A sound that still waits for its thread leaves the queue. One that the thread works on is busy until the thread has
-// called the host's callback; a file that is slow to open does not hold it up.
+// called the host's callback.
 void SoundI::ensureCanRelease()
 {
     if (!mAsyncData || (mAsyncData->mThread && mAsyncData->mThread->remove(this)))
         return;
-    {
-        SystemCrit lock{mSystem, CRIT_SOUND, isRunning(mSystem)};
-        if (mOpeningFile)
-            mOpeningFile->cancel();
-    }
     while (mAsyncBusy.load(std::memory_order_acquire))
         ZIRK_OS_Time_Sleep(kWaitMs);
+}
+
+void SoundI::giveUpFile()
+{
+    SystemCrit lock{mSystem, CRIT_SOUND, isRunning(mSystem)};
+    const ZIRK_OPENSTATE state = openState();
+    const bool loading = state == ZIRK_OPENSTATE_LOADING || state == ZIRK_OPENSTATE_CONNECTING ||
+                         state == ZIRK_OPENSTATE_BUFFERING; // the codec is still the background thread's
+    File *const file = loading ? mOpeningFile : mCodec ? mCodec->mFile : nullptr;
+    if (file)
+        file->giveUp();
 }
 
 void SoundI::setOpeningFile(File *file)

@@ -116,6 +116,8 @@ public:
     ZIRK_RESULT seek(uint32_t position);
     // That a background thread opens: who releases the sound cancels it, and the host sees how far it is.
     void setOpeningFile(File *file);
+    // Before the sound goes: whoever waits for its file, which may be slow, goes on with a failure.
+    void giveUpFile();
     // Takes over name, format, frequency, length and loop.
     ZIRK_RESULT setFormat(const ZIRK_CODEC_WAVEFORMAT &format);
     // In samples, both inside the sound.

@@ -1,0 +1,152 @@
+// Sounds from the network as a host has them. The servers are here, and some are not in the mood.
+#include "support/http_server.h"
+#include "support/log_capture.h"
+#include "support/offline_engine.h"
+#include "support/wav_file.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <thread>
+
+namespace
+{
+constexpr int kRate = 48000;
+
+// Two seconds in which no two places are alike.
+const Signal &song()
+{
+    static const Signal signal = []
+    {
+        Samples left, right;
+        for (int i = 0; i < 2 * kRate; ++i)
+        {
+            left.push_back(float(i % 32749) / 32768);
+            right.push_back(float(i % 31013) / -32768);
+        }
+        return stereo(left, right);
+    }();
+    return signal;
+}
+
+struct NetStream : testing::TestWithParam<ZIRK_MODE>
+{
+    // Opened and ready, or in its final state of error.
+    ZIRK::Sound *open(const std::string &url, ZIRK_MODE mode, ZIRK_RESULT expected = ZIRK_OK)
+    {
+        ZIRK::Sound *sound = nullptr;
+        ZIRK_RESULT result = engine->createSound(url.c_str(), mode, nullptr, &sound);
+        for (ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
+             sound && mode & ZIRK_NONBLOCKING && state != ZIRK_OPENSTATE_READY && state != ZIRK_OPENSTATE_ERROR;)
+        {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            result = sound->getOpenState(&state, nullptr, nullptr, nullptr);
+        }
+        EXPECT_EQ(result, expected);
+        return sound;
+    }
+
+    static std::string tag(ZIRK::Sound *sound, const char *name)
+    {
+        ZIRK_TAG tag = {};
+        return sound->getTag(name, 0, &tag) == ZIRK_OK ? static_cast<const char *>(tag.data) : "none";
+    }
+
+    OfflineEngine engine;
+};
+INSTANTIATE_TEST_SUITE_P(AtOnceAndInTheBackground, NetStream, testing::Values(0, ZIRK_NONBLOCKING));
+
+struct DeadServer : testing::TestWithParam<ZIRK_MODE>
+{
+};
+INSTANTIATE_TEST_SUITE_P(AtOnceAndInTheBackground, DeadServer, testing::Values(0, ZIRK_NONBLOCKING));
+} // namespace
+
+TEST_P(NetStream, PlaysAStationWithItsTitles)
+{
+    std::vector<std::string> titles(30);
+    titles.front() = "StreamTitle='One - First';";
+    titles.back() = "StreamTitle='Two - Second';";
+    HttpServer server(respond("ICY 200 OK", "icy-name:Radio Loopback\r\nicy-metaint:8000\r\n",
+                              withTitles(makeWav(song(), kRate), 8000, titles)));
+    ZIRK::Sound *station = open(server.url("/live.wav"), ZIRK_CREATESTREAM | GetParam());
+    ASSERT_TRUE(station);
+    EXPECT_EQ(tag(station, "icy-name"), "Radio Loopback");
+
+    engine.play(station);
+    const Signal begin = engine.renderBlocks(10);
+    EXPECT_EQ(difference(begin.left(), song().left(0, 10 * 512)), 0);
+    EXPECT_EQ(tag(station, "ARTIST"), "One");
+    EXPECT_EQ(tag(station, "TITLE"), "First");
+    EXPECT_EQ(difference(engine.renderBlocks(170).right(), song().right(10 * 512, 180 * 512)), 0);
+    EXPECT_EQ(tag(station, "ARTIST"), "Two");
+    EXPECT_EQ(tag(station, "TITLE"), "Second");
+    EXPECT_EQ(station->release(), ZIRK_OK);
+}
+
+TEST_P(NetStream, LoadsAndSeeksAFile)
+{
+    const std::string wav = makeWav(song(), kRate);
+    HttpServer server(serveFile(wav));
+    for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
+    {
+        ZIRK::Sound *sound = open(server.url("", "me:secret@"), mode | GetParam());
+        ASSERT_TRUE(sound);
+        char name[64];
+        EXPECT_EQ(sound->getName(name, sizeof name), ZIRK_OK);
+        EXPECT_EQ(name, "127.0.0.1:" + std::to_string(server.port()));
+        ZIRK::Channel *channel = engine.playPaused(sound);
+        EXPECT_EQ(channel->setPosition(50'000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        for (ZIRK_OPENSTATE state = ZIRK_OPENSTATE_SETPOSITION; state == ZIRK_OPENSTATE_SETPOSITION;)
+            sound->getOpenState(&state, nullptr, nullptr, nullptr);
+        EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+        engine.renderBlocks(1); // the first samples become louder bit by bit
+        EXPECT_EQ(difference(engine.renderBlocks(60).left(), song().left(50'512, 50'512 + 60 * 512)), 0);
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+    }
+}
+
+// Whatever the server has said before it fell silent, and whoever waits for it.
+TEST_P(DeadServer, HoldsUpNoRelease)
+{
+    const LogCapture quiet;
+    const std::string wav = makeWav(song(), kRate);
+    const std::string head = "HTTP/1.1 200 OK\r\nAccept-Ranges: bytes\r\n\r\n";
+    for (const ZIRK_INITFLAGS flags : {ZIRK_INIT_NORMAL, ZIRK_INIT_STREAM_FROM_UPDATE})
+        for (const std::string &said : {std::string(), head, head + wav.substr(0, 100), head + wav.substr(0, 200'000)})
+            for (const bool withSystem : {false, true})
+            {
+                const bool plays = said.size() > 100'000;
+                if (!plays && !GetParam())
+                    continue; // createSound itself waits
+                HttpServer server(
+                    [&](HttpConnection &client)
+                    {
+                        client.send(said);
+                        client.fallSilent();
+                    });
+                auto engine = std::make_unique<OfflineEngine>(EngineSetup{.flags = flags});
+                EXPECT_EQ((*engine)->setNetworkTimeout(60'000), ZIRK_OK);
+                ZIRK::Sound *sound = nullptr;
+                ASSERT_EQ((*engine)->createSound(server.url("/live.wav").c_str(), ZIRK_CREATESTREAM | GetParam(),
+                                                 nullptr, &sound),
+                          ZIRK_OK);
+                server.request(0);
+                std::this_thread::sleep_for(std::chrono::milliseconds(50));
+                if (plays && flags == ZIRK_INIT_NORMAL)
+                {
+                    engine->play(sound);
+                    for (int i = 0; i < 120; ++i) // beyond what has come
+                    {
+                        engine->renderBlocks(1);
+                        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+                    }
+                }
+                EXPECT_EQ((*engine)->setNetworkTimeout(5000), ZIRK_OK);
+                const auto start = std::chrono::steady_clock::now();
+                EXPECT_EQ(withSystem ? (*engine)->close() : ZIRK_OK, ZIRK_OK);
+                EXPECT_EQ(sound->release(), ZIRK_OK);
+                engine.reset();
+                EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2)) << said.size();
+            }
+}
