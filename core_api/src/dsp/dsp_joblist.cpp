@@ -178,6 +178,7 @@ void DSPI::runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick)
     root.mClockIncrement = DSPClock::kUnity;
     for (int i = jobs.mNumJobs - 1; i >= 0; --i)
     {
+        jobs.prefetch(i - 6, sizeof(DSPClock));
         DSPClock &unit = *jobs.mJobs[i];
         runClock(unit, *unit.mParent, jobs);
         unit.mUnit->runClockEvent();

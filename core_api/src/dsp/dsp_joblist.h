@@ -23,6 +23,13 @@ struct DSPJobList
     void markChanged() { mChanged.store(true, std::memory_order_release); }
 
     ZIRK_RESULT addJob(DSPClock *job);
+    // Units lie scattered in memory: has the first bytes of one fetched before its turn comes.
+    void prefetch(int job, size_t bytes) const
+    {
+        if (uint32_t(job) < uint32_t(mNumJobs))
+            for (size_t i = 0; i < bytes; i += 64)
+                __builtin_prefetch(reinterpret_cast<const char *>(mJobs[job]) + i, 1);
+    }
 
     SystemCore *mSystem = nullptr;
     OwnedArray<DSPClock *> mJobs;

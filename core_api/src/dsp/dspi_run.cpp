@@ -69,6 +69,7 @@ ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speak
     const bool profiling = (jobs.mSystem->mInitFlags & ZIRK_INIT_PROFILE_ENABLE) || gGlobal.mProfilingForced;
     for (int i = 0; i < jobs.mNumJobs; ++i)
     {
+        jobs.prefetch(i + 4, sizeof(DSPI));
         DSPI *unit = jobs.mJobs[i]->mUnit;
         unsigned int start = 0, end = 0;
         if (profiling)
