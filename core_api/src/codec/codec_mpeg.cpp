@@ -84,9 +84,13 @@ ZIRK_RESULT CodecMPEG::openWrapper()
 // A frame is followed by another of its kind, or by the end.
 ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t candidates)
 {
-    for (uint32_t position = 0; position < candidates; ++position)
+    for (uint32_t position = 0;; ++position)
     {
-        ZIRK_RESULT result = readHeaderAt(position, &mFirst);
+        ZIRK_RESULT result = passOther(&position);
+        if (result == ZIRK_ERR_FILE_EOF || result == ZIRK_ERR_SEEK_FAILED || position >= candidates)
+            break;
+        ZIRK_REQUIRE(result == ZIRK_OK, result);
+        result = readHeaderAt(position, &mFirst);
         if (result == ZIRK_OK)
         {
             MPEGHeader next;
@@ -234,6 +238,28 @@ ZIRK_RESULT CodecMPEG::readHeaderAt(uint32_t position, MPEGHeader *header)
     return header->read(bytes, has(BANK_DATA)) ? ZIRK_OK : ZIRK_ERR_FORMAT;
 }
 
+// Goes on to the next byte that a frame or a tag may begin with. Positions count from the start of the data.
+ZIRK_RESULT CodecMPEG::passOther(uint32_t *position)
+{
+    for (;;)
+    {
+        uint8_t bytes[256];
+        const uint32_t length = waveformat->lengthbytes;
+        const uint32_t size = uint32_t(std::min<uint64_t>(sizeof(bytes), length - std::min(*position, length)));
+        ZIRK_REQUIRE(size && uint64_t(mDataOffset) + *position <= INT32_MAX, ZIRK_ERR_FILE_EOF);
+        ZIRK_RESULT result = mFile->seek(int(mDataOffset + *position), SEEK_FROM_START);
+        uint32_t got = 0;
+        if (result == ZIRK_OK)
+            result = mFile->read(bytes, 1, size, &got);
+        ZIRK_REQUIRE(got, result == ZIRK_OK ? ZIRK_ERR_FILE_EOF : result);
+        const uint8_t *const found =
+            std::find_if(bytes, bytes + got, [](uint8_t byte) { return byte == 0xFF || byte == 'T'; });
+        *position += uint32_t(found - bytes);
+        if (found != bytes + got)
+            return ZIRK_OK;
+    }
+}
+
 // Sample banks fill frames up.
 uint32_t CodecMPEG::storedBytes(const MPEGHeader &header, uint32_t previous) const
 {
@@ -273,8 +299,13 @@ ZIRK_RESULT CodecMPEG::nextFrame(const Pair &pair, int channels, MPEGHeader *hea
             mFlags &= ~MPEG_VERIFY_NEXT_FRAME;
             return ZIRK_OK;
         }
-        const bool isTag = std::memcmp(bytes, "TAG", 3) == 0;
-        ZIRK_TRY(mFile->seek(isTag ? int(kID3v1Bytes - sizeof(bytes)) : 1 - int(sizeof(bytes)), SEEK_FROM_HERE));
+        uint32_t position = 0;
+        ZIRK_TRY(mFile->tell(&position));
+        position -= mDataOffset + uint32_t(sizeof(bytes));
+        position += std::memcmp(bytes, "TAG", 3) == 0 ? kID3v1Bytes : 1;
+        const ZIRK_RESULT other = passOther(&position);
+        ZIRK_REQUIRE(other == ZIRK_OK, other);
+        ZIRK_TRY(mFile->seek(int(mDataOffset + position), SEEK_FROM_START));
     }
 }
 
@@ -353,11 +384,13 @@ ZIRK_RESULT CodecMPEG::passFrames(uint32_t most, DynamicArray<uint32_t> *offsets
         const ZIRK_RESULT result = readHeaderAt(position, &header);
         if (result != ZIRK_OK && result != ZIRK_ERR_FORMAT)
             break;
-        const bool fits = result == ZIRK_OK && header.channels == pairChannels(pair) &&
-                          header.layer == mFirst.layer && header.frameBytes() <= length - position;
+        const bool fits = result == ZIRK_OK && header.channels == pairChannels(pair) && header.layer == mFirst.layer &&
+                          header.frameBytes() <= length - position;
         if (!fits)
         {
             ++position;
+            if (passOther(&position) != ZIRK_OK)
+                break;
             continue;
         }
         if (offsets)
