@@ -86,7 +86,9 @@ ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t candidates)
 {
     for (uint32_t position = 0;; ++position)
     {
-        ZIRK_RESULT result = passOther(&position);
+        ZIRK_RESULT result = mFile->seek(int(mDataOffset + position), SEEK_FROM_START);
+        if (result == ZIRK_OK)
+            result = passOther(&position);
         if (result == ZIRK_ERR_FILE_EOF || result == ZIRK_ERR_SEEK_FAILED || position >= candidates)
             break;
         ZIRK_REQUIRE(result == ZIRK_OK, result);
@@ -238,25 +240,25 @@ ZIRK_RESULT CodecMPEG::readHeaderAt(uint32_t position, MPEGHeader *header)
     return header->read(bytes, has(BANK_DATA)) ? ZIRK_OK : ZIRK_ERR_FORMAT;
 }
 
-// Goes on to the next byte that a frame or a tag may begin with. Positions count from the start of the data.
-ZIRK_RESULT CodecMPEG::passOther(uint32_t *position)
+// Goes on from where the file stands to the next byte that a frame or a tag may begin with, and adds what it passed.
+ZIRK_RESULT CodecMPEG::passOther(uint32_t *passed)
 {
     for (;;)
     {
         uint8_t bytes[256];
+        uint32_t position = 0, got = 0;
+        ZIRK_TRY(mFile->tell(&position));
         const uint32_t length = waveformat->lengthbytes;
-        const uint32_t size = uint32_t(std::min<uint64_t>(sizeof(bytes), length - std::min(*position, length)));
-        ZIRK_REQUIRE(size && uint64_t(mDataOffset) + *position <= INT32_MAX, ZIRK_ERR_FILE_EOF);
-        ZIRK_RESULT result = mFile->seek(int(mDataOffset + *position), SEEK_FROM_START);
-        uint32_t got = 0;
-        if (result == ZIRK_OK)
-            result = mFile->read(bytes, 1, size, &got);
+        const uint64_t end = length == kUnknownLength ? UINT64_MAX : uint64_t(mDataOffset) + length;
+        ZIRK_REQUIRE(position < end, ZIRK_ERR_FILE_EOF);
+        const ZIRK_RESULT result =
+            mFile->read(bytes, 1, uint32_t(std::min<uint64_t>(sizeof(bytes), end - position)), &got);
         ZIRK_REQUIRE(got, result == ZIRK_OK ? ZIRK_ERR_FILE_EOF : result);
         const uint8_t *const found =
             std::find_if(bytes, bytes + got, [](uint8_t byte) { return byte == 0xFF || byte == 'T'; });
-        *position += uint32_t(found - bytes);
+        *passed += uint32_t(found - bytes);
         if (found != bytes + got)
-            return ZIRK_OK;
+            return mFile->seek(int(found - bytes) - int(got), SEEK_FROM_HERE);
     }
 }
 
@@ -274,13 +276,17 @@ uint32_t CodecMPEG::storedBytes(const MPEGHeader &header, uint32_t previous) con
 // The file stands behind a header that may be none. It stands there again afterwards.
 bool CodecMPEG::isFollowed(const MPEGHeader &header, uint32_t stored)
 {
-    uint32_t position = 0;
-    if (!mFile->has(File::SEEKABLE) || mFile->tell(&position) != ZIRK_OK)
+    uint32_t before = 0, after = 0;
+    if (!mFile->has(File::SEEKABLE) || mFile->tell(&before) != ZIRK_OK)
         return true;
+    uint8_t bytes[MPEGHeader::kBytes];
+    ZIRK_RESULT result = mFile->seek(int(stored - sizeof(bytes)), SEEK_FROM_HERE);
+    if (result == ZIRK_OK)
+        result = readExactly(bytes, sizeof(bytes));
     MPEGHeader next;
-    const ZIRK_RESULT result = readHeaderAt(position - MPEGHeader::kBytes - mDataOffset + stored, &next);
-    return mFile->seek(int(position), SEEK_FROM_START) == ZIRK_OK &&
-           (result == ZIRK_ERR_FILE_EOF || (result == ZIRK_OK && next.layer == header.layer));
+    const bool isNext = result == ZIRK_OK && next.read(bytes, has(BANK_DATA)) && next.layer == header.layer;
+    return mFile->tell(&after) == ZIRK_OK && mFile->seek(int(before - after), SEEK_FROM_HERE) == ZIRK_OK &&
+           (isNext || result == ZIRK_ERR_FILE_EOF);
 }
 
 // Passes over what is no frame. Where it had to look for one, only what another follows counts.
@@ -299,13 +305,11 @@ ZIRK_RESULT CodecMPEG::nextFrame(const Pair &pair, int channels, MPEGHeader *hea
             mFlags &= ~MPEG_VERIFY_NEXT_FRAME;
             return ZIRK_OK;
         }
-        uint32_t position = 0;
-        ZIRK_TRY(mFile->tell(&position));
-        position -= mDataOffset + uint32_t(sizeof(bytes));
-        position += std::memcmp(bytes, "TAG", 3) == 0 ? kID3v1Bytes : 1;
-        const ZIRK_RESULT other = passOther(&position);
+        const bool isTag = std::memcmp(bytes, "TAG", 3) == 0;
+        ZIRK_TRY(mFile->seek(int(isTag ? kID3v1Bytes : 1) - int(sizeof(bytes)), SEEK_FROM_HERE));
+        uint32_t passed = 0;
+        const ZIRK_RESULT other = passOther(&passed);
         ZIRK_REQUIRE(other == ZIRK_OK, other);
-        ZIRK_TRY(mFile->seek(int(mDataOffset + position), SEEK_FROM_START));
     }
 }
 
@@ -389,7 +393,7 @@ ZIRK_RESULT CodecMPEG::passFrames(uint32_t most, DynamicArray<uint32_t> *offsets
         if (!fits)
         {
             ++position;
-            if (passOther(&position) != ZIRK_OK)
+            if (mFile->seek(int(mDataOffset + position), SEEK_FROM_START) != ZIRK_OK || passOther(&position) != ZIRK_OK)
                 break;
             continue;
         }
