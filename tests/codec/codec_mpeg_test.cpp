@@ -181,6 +181,18 @@ TEST(CodecMPEG, FindsItsFramesAmongOtherBytes)
     EXPECT_EQ(open(other), ZIRK_ERR_FORMAT);
 }
 
+TEST(CodecMPEG, FollowsAndTellsAnotherSampleRate)
+{
+    const std::string slow = lame("--cbr -b 128 -t"), fast = lame("--cbr -b 128 -t --resample 48");
+    OpenCodec codec(slow + fast, CodecMPEG::getDescription());
+    EXPECT_EQ(decode(codec).size(), decode(slow).size() + decode(fast).size());
+    ZIRK_TAG tag = {};
+    ASSERT_TRUE(codec->mTags);
+    ASSERT_EQ(codec->mTags->getTag("Sample Rate Change", 0, &tag), ZIRK_OK);
+    EXPECT_EQ(tag.type, ZIRK_TAGTYPE_ENGINE);
+    EXPECT_EQ(*static_cast<float *>(tag.data), 48000);
+}
+
 // As a network stream is: only what was just read can be read again.
 TEST(CodecMPEG, PlaysWhatCannotSeek)
 {
