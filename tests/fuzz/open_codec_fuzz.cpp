@@ -4,6 +4,7 @@
 //
 // What it finds becomes a small case among the tests of the codec.
 #include "codec/codec_mpeg.h"
+#include "codec/codec_playlist.h"
 #include "codec/codec_tag.h"
 #include "codec/codec_wav.h"
 #include "codec/syncpoint.h"
@@ -29,7 +30,8 @@ struct Points : SyncPointOwner
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
 {
     static const ZIRK_CODEC_DESCRIPTION_EX *const kCodecs[] = {CodecWav::getDescription(), CodecTag::getDescription(),
-                                                               CodecMPEG::getDescription()};
+                                                               CodecMPEG::getDescription(),
+                                                               CodecPlaylist::getDescription()};
     if (size < 2)
         return 0;
     const ZIRK_CODEC_DESCRIPTION_EX &description = *kCodecs[data[0] % std::size(kCodecs)];

@@ -62,7 +62,7 @@ ZIRK_RESULT HttpHead::readHeader(const char *line)
             titleInterval = 0;
     }
     else if (const char *value = valueOf(line, "Location:"); value && ZIRK_strlen(value) < sizeof location)
-        ZIRK_strcpy_safe(location, value, sizeof location);
+        std::memcpy(location, value, ZIRK_strlen(value) + 1);
     acceptsRanges |= valueOf(line, "Accept-Ranges: bytes") != nullptr;
     isChunked |= valueOf(line, "Transfer-Encoding: chunked") != nullptr;
     isSandboxed |= valueOf(line, "content-security-policy: sandbox") != nullptr;

@@ -77,7 +77,9 @@ template <class T> ZIRK_RESULT SoundCreation::takeSound(T **sound)
 ZIRK_RESULT SoundCreation::buildPlaylist()
 {
     Sample *playlist = nullptr;
-    return takeSound(&playlist); // its entries are tags
+    ZIRK_TRY(takeSound(&playlist));
+    closeFile(); // its entries are tags
+    return ZIRK_OK;
 }
 
 bool SoundCreation::isIncluded(int index) const

@@ -1,6 +1,7 @@
 // What a system knows of its plugins: everything built in is registered when the first of them is asked for.
 #include "codec/codec_mpeg.h"
 #include "codec/codec_qpk5.h"
+#include "codec/codec_playlist.h"
 #include "codec/codec_raw.h"
 #include "codec/codec_user.h"
 #include "codec/codec_wav.h"
@@ -49,7 +50,7 @@ static ZIRK_RESULT registerCodecs(PluginFactory &factory)
         {noCodec<ZIRK_SOUND_TYPE_MIDI>("ZIRK MIDI Codec"), 1600},
         {noCodec<ZIRK_SOUND_TYPE_DLS>("ZIRK DLS Codec"), 1700},
         {CodecMPEG::getDescription(), 2400},
-        {noCodec<ZIRK_SOUND_TYPE_PLAYLIST>("ZIRK Playlist Reader Codec"), 2450},
+        {CodecPlaylist::getDescription(), 2450},
         {CodecRaw::getDescription(), 2500},
         {CodecUser::getDescription(), 2600},
     };

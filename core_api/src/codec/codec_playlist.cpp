@@ -1,0 +1,359 @@
+#include "codec/codec_playlist.h"
+#include "file/file.h"
+#include "runtime/strings.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+
+constexpr int kTextSize = 512;             // of names and values, with the terminator: what is longer is cut
+constexpr int kLineSize = 2 * kTextSize;   // a key and its value
+constexpr uint32_t kMostBytes = 16u << 20; // a stream that calls itself a playlist may never end
+
+#define CODEC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecPlaylist", __func__, __VA_ARGS__)
+
+const ZIRK_CODEC_DESCRIPTION_EX *CodecPlaylist::getDescription()
+{
+    static const ZIRK_CODEC_DESCRIPTION_EX description = []
+    {
+        ZIRK_CODEC_DESCRIPTION_EX d =
+            describeCodec<CodecPlaylist>("ZIRK Playlist Reader Codec", ZIRK_SOUND_TYPE_PLAYLIST, ZIRK_TIMEUNIT_PCM);
+        d.open = codecCallback<&CodecPlaylist::openInternal>;
+        d.read = codecCallback<&CodecPlaylist::readInternal>;
+        d.setposition = codecCallback<&CodecPlaylist::setPositionInternal>;
+        return d;
+    }();
+    return &description;
+}
+
+// --- The text
+
+static bool isSpace(int c)
+{
+    return c == ' ' || c == '\t' || c == '\n' || c == '\r';
+}
+
+static bool startsWith(const char *text, const char *begin)
+{
+    return ZIRK_strnicmp(text, begin, int(std::strlen(begin))) == 0;
+}
+
+// A text that was cut may end in a part of a character.
+static void dropLastCharacter(char *text, int length)
+{
+    while (length && (text[length - 1] & 0xC0) == 0x80)
+        --length;
+    if (length && text[length - 1] & 0x80)
+        --length;
+    text[length] = 0;
+}
+
+struct PlaylistElement
+{
+    char tag[kTextSize];     // all between its brackets
+    char content[kTextSize]; // up to the next bracket; empty when there is none
+};
+
+// Reads the file once, from its start to its end.
+class PlaylistText
+{
+public:
+    explicit PlaylistText(File *file) : mFile(file) {}
+
+    // What comes first, without spaces before it.
+    void readBegin(char (&begin)[13])
+    {
+        skipSpaces();
+        int length = 0;
+        for (int c; length < 12 && (c = next()) >= 0;)
+            begin[length++] = char(c);
+        begin[length] = 0;
+    }
+
+    // The next line that is not empty, without spaces before it.
+    bool readLine(char (&line)[kLineSize])
+    {
+        skipSpaces();
+        int length = 0;
+        int c;
+        while ((c = next()) >= 0 && c != '\n' && c != '\r')
+            if (length < kLineSize - 1)
+                line[length++] = char(c);
+        line[length] = 0;
+        if (length == kLineSize - 1)
+            dropLastCharacter(line, length);
+        return length;
+    }
+
+    // The next element that isn't the end of one.
+    bool readElement(PlaylistElement &element)
+    {
+        do
+        {
+            if (!collect(nullptr, '<') || !collect(element.tag, '>'))
+                return false;
+            skipSpaces();
+            if (collect(element.content, '<'))
+                --mRead; // where the next one starts
+        } while (element.tag[0] == '/');
+        return true;
+    }
+
+    // Of the last read, when it was more than the end of the file.
+    ZIRK_RESULT failure() const { return mResult == ZIRK_ERR_FILE_EOF ? ZIRK_OK : mResult; }
+
+private:
+    int next()
+    {
+        if (mRead == mEnd)
+        {
+            if (mResult != ZIRK_OK || mTotal >= kMostBytes)
+                return -1;
+            uint32_t got = 0;
+            mResult = mFile->read(mBytes, 1, sizeof mBytes, &got);
+            mTotal += got;
+            mRead = 0;
+            mEnd = int(got);
+            if (!got)
+                return -1;
+        }
+        return mBytes[mRead++];
+    }
+
+    void skipSpaces()
+    {
+        int c;
+        while (isSpace(c = next()))
+            ;
+        if (c >= 0)
+            --mRead;
+    }
+
+    // What comes before `stop`, which is passed too. False when the file ends first.
+    bool collect(char *text, char stop)
+    {
+        int length = 0;
+        int c;
+        while ((c = next()) >= 0 && c != stop)
+            if (text && length < kTextSize - 1)
+                text[length++] = char(c);
+        if (text)
+            text[length] = 0;
+        return c >= 0;
+    }
+
+    File *const mFile;
+    ZIRK_RESULT mResult = ZIRK_OK;
+    uint8_t mBytes[1024];
+    int mRead = 0;
+    int mEnd = 0;
+    uint32_t mTotal = 0;
+};
+
+// --- Opening
+
+ZIRK_RESULT CodecPlaylist::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
+{
+    mType = ZIRK_SOUND_TYPE_PLAYLIST;
+    CODEC_LOG("attempting to open playlist file\n");
+    waveformat = &mWaveFormat; // of nothing
+
+    constexpr struct
+    {
+        const char *begin;
+        ZIRK_RESULT (CodecPlaylist::*read)(PlaylistText &text);
+    } kLayouts[] = {
+        {"#EXTM3U", &CodecPlaylist::readM3U},      {"[PLAYLIST]", &CodecPlaylist::readPLS},
+        {"<ASX VERSION", &CodecPlaylist::readASX}, {"<?WPL VERSIO", &CodecPlaylist::readWPL},
+        {"<?XML VERSIO", &CodecPlaylist::readXML},
+    };
+    char begin[13];
+    PlaylistText probe(mFile);
+    probe.readBegin(begin);
+    ZIRK_TRY(probe.failure());
+    const auto *const layout = std::find_if(std::begin(kLayouts), std::end(kLayouts),
+                                            [&](const auto &each) { return startsWith(begin, each.begin); });
+    auto read = &CodecPlaylist::readNames;
+    if (layout != std::end(kLayouts))
+        read = layout->read;
+    else
+    {
+        const char *const dot = ZIRK_strrchr(mFile->getName(), '.');
+        const char *const endings[] = {".pls", ".m3u", ".asx", ".wax"};
+        ZIRK_REQUIRE(dot && std::any_of(std::begin(endings), std::end(endings),
+                                        [&](const char *ending) { return ZIRK_strcmp(dot, ending) == 0; }),
+                     ZIRK_ERR_FORMAT);
+    }
+
+    ZIRK_TRY(mFile->seek(0, SEEK_FROM_START));
+    PlaylistText text(mFile);
+    const ZIRK_RESULT result = (this->*read)(text);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_TRY(text.failure());
+    CODEC_LOG("open successful\n");
+    return ZIRK_OK;
+}
+
+// Text tags count their terminator.
+ZIRK_RESULT CodecPlaylist::addText(const char *name, const char *value, ZIRK_TAGDATATYPE type)
+{
+    uint32_t length = ZIRK_strlen(value);
+    char cut[kTextSize];
+    if (length >= kTextSize)
+    {
+        std::memcpy(cut, value, kTextSize - 1);
+        dropLastCharacter(cut, kTextSize - 1);
+        length = ZIRK_strlen(cut);
+        value = cut;
+    }
+    return metaData(ZIRK_TAGTYPE_PLAYLIST, name, value, length + 1, type, false);
+}
+
+ZIRK_RESULT CodecPlaylist::addLength(const char *number)
+{
+    int32_t seconds = 0;
+    number = ZIRK_skipWhitespace(number);
+    std::from_chars(number, number + std::strlen(number), seconds);
+    return metaData(ZIRK_TAGTYPE_PLAYLIST, "LENGTH", &seconds, sizeof seconds, ZIRK_TAGDATATYPE_INT, false);
+}
+
+// --- Lines
+
+// "#EXTINF:seconds,title" describes the name that follows. Names without it are not listed.
+ZIRK_RESULT CodecPlaylist::readM3U(PlaylistText &text)
+{
+    char line[kLineSize];
+    bool described = false;
+    while (text.readLine(line))
+    {
+        if (startsWith(line, "#EXTINF:"))
+        {
+            const char *const comma = ZIRK_strchr(line, ',');
+            const char *const title = comma ? ZIRK_skipWhitespace(comma + 1) : "";
+            ZIRK_TRY(addLength(line + std::strlen("#EXTINF:")));
+            ZIRK_TRY(addText("TITLE", *title ? title : "No title"));
+            described = true;
+        }
+        else if (line[0] != '#' && described)
+        {
+            ZIRK_TRY(addText("FILE", line));
+            described = false;
+        }
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecPlaylist::readPLS(PlaylistText &text)
+{
+    char line[kLineSize];
+    while (text.readLine(line))
+    {
+        const char *const equals = ZIRK_strchr(line, '=');
+        if (!equals)
+            continue;
+        const char *const value = ZIRK_skipWhitespace(equals + 1);
+        if (startsWith(line, "File"))
+            ZIRK_TRY(addText("FILE", value));
+        else if (startsWith(line, "Title"))
+            ZIRK_TRY(addText("TITLE", value));
+        else if (startsWith(line, "Length"))
+            ZIRK_TRY(addLength(value));
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecPlaylist::readNames(PlaylistText &text)
+{
+    char line[kLineSize];
+    while (text.readLine(line))
+    {
+        if (line[0] == '#' || line[0] == '[')
+            continue;
+        ZIRK_REQUIRE(ZIRK_validate_utf8(line), ZIRK_ERR_FORMAT);
+        ZIRK_TRY(addText("FILE", line));
+    }
+    return ZIRK_OK;
+}
+
+// --- Elements
+
+// The first attribute's value; null when there is none.
+static const char *quotedValue(PlaylistElement &element)
+{
+    char *const begin = std::strchr(element.tag, '"');
+    if (!begin)
+        return nullptr;
+    begin[1 + std::strcspn(begin + 1, "\"")] = 0;
+    return begin + 1;
+}
+
+ZIRK_RESULT CodecPlaylist::readASX(PlaylistText &text)
+{
+    constexpr struct
+    {
+        const char *begin, *name;
+    } kValues[] = {{"REF HREF", "FILE"},
+                   {"MOREINFO HREF", "MOREINFO"},
+                   {"DURATION VALUE", "DURATION"},
+                   {"LOGO HREF", "LOGO"},
+                   {"BANNER HREF", "BANNER"}};
+    PlaylistElement element;
+    text.readElement(element);
+    while (text.readElement(element))
+    {
+        if (startsWith(element.tag, "ENTRY"))
+            ZIRK_TRY(metaData(ZIRK_TAGTYPE_PLAYLIST, "ENTRY", nullptr, 0, ZIRK_TAGDATATYPE_UTF8, false));
+        else if (element.content[0])
+            ZIRK_TRY(addText(ZIRK_strupr(element.tag), element.content, ZIRK_TAGDATATYPE_UTF8));
+        else
+            for (const auto &value : kValues)
+                if (startsWith(element.tag, value.begin))
+                {
+                    if (const char *const quoted = quotedValue(element))
+                        ZIRK_TRY(addText(value.name, quoted, ZIRK_TAGDATATYPE_UTF8));
+                    break;
+                }
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecPlaylist::readWPL(PlaylistText &text)
+{
+    PlaylistElement element;
+    do
+        ZIRK_REQUIRE(text.readElement(element), ZIRK_ERR_FORMAT);
+    while (!startsWith(element.tag, "seq"));
+    while (text.readElement(element))
+    {
+        if (element.content[0])
+            ZIRK_TRY(addText(ZIRK_strupr(element.tag), element.content, ZIRK_TAGDATATYPE_UTF8));
+        else if (startsWith(element.tag, "MEDIA SR"))
+            if (const char *const quoted = quotedValue(element))
+                ZIRK_TRY(addText("FILE", quoted, ZIRK_TAGDATATYPE_UTF8));
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecPlaylist::readXML(PlaylistText &text)
+{
+    PlaylistElement element;
+    do
+        ZIRK_REQUIRE(text.readElement(element), ZIRK_ERR_FORMAT);
+    while (!startsWith(element.tag, "ENTRY PLAYSTRING"));
+    do
+    {
+        if (element.content[0])
+        {
+            ZIRK_TRY(addText(ZIRK_strupr(element.tag), element.content));
+            continue;
+        }
+        const char *const name = startsWith(element.tag, "ENTRY PLAYSTRING=") ? "FILE"
+                                 : startsWith(element.tag, "NAME")            ? "NAME"
+                                 : startsWith(element.tag, "LENGTH")          ? "LENGTH"
+                                                                              : nullptr;
+        const char *const quoted = name ? quotedValue(element) : nullptr;
+        if (quoted)
+            ZIRK_TRY(addText(name, quoted + (startsWith(quoted, "FILE:") ? std::strlen("FILE:") : 0)));
+    } while (text.readElement(element));
+    return ZIRK_OK;
+}

@@ -1,0 +1,35 @@
+// Playlists become sounds without audio: their tags say what is in the list, in its order, and the host opens the
+// entries itself.
+//
+//     #EXTM3U            [playlist]       <asx version="3.0">    <?wpl version="1.0"?>   <?xml version="1.0"?>
+//     #EXTINF:123,Song   File1=song.mp3   <entry>                <seq>                   <entry
+//     playstring="file:song.mp3"> song.mp3           Title1=Song      <ref href="song.mp3">  <media src="song.mp3">
+//     <name>Song</name>
+//                        Length1=123      <title>Song</title>
+//
+// Files that start otherwise are lists of names, one a line, if their own name says that they are playlists.
+#pragma once
+#include "codec/codec.h"
+
+class PlaylistText;
+
+class CodecPlaylist final : public Codec
+{
+public:
+    static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
+
+private:
+    ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
+    ZIRK_RESULT readInternal(void *, unsigned int, unsigned int *) { return ZIRK_OK; }
+    ZIRK_RESULT setPositionInternal(int, unsigned int, ZIRK_TIMEUNIT) { return ZIRK_OK; }
+
+    ZIRK_RESULT readM3U(PlaylistText &text);
+    ZIRK_RESULT readPLS(PlaylistText &text);
+    ZIRK_RESULT readNames(PlaylistText &text);
+    ZIRK_RESULT readASX(PlaylistText &text);
+    ZIRK_RESULT readWPL(PlaylistText &text);
+    ZIRK_RESULT readXML(PlaylistText &text);
+
+    ZIRK_RESULT addText(const char *name, const char *value, ZIRK_TAGDATATYPE type = ZIRK_TAGDATATYPE_STRING);
+    ZIRK_RESULT addLength(const char *number);
+};
