@@ -23,8 +23,7 @@ struct SoundData
     uint32_t mLoopLength = 0;
     int mLoopCount = -1;
 
-    // The samples, or the compressed bytes; null when there are none in memory. 8 readable frames lie before and after
-    // samples.
+    // The samples, or the compressed bytes; null when there are none in memory.
     const void *mData = nullptr;
     uint32_t mDataBytes = 0;
     std::atomic<uint32_t> mRefills = 0; // counts up after each write to samples that may be playing
@@ -94,7 +93,6 @@ public:
     std::atomic<int32_t> mFreeFromTick = -1;
     DSPCodecPool *mPool = nullptr;
     int mPoolIndex = 0;
-    int mPoolType = 0;
 
     // The serial that counts up says that mPendingLoopCount is new.
     Relaxed<int> mLoopCount; // still to play; negative for ever

@@ -58,7 +58,8 @@ DSPWaveTable::Track DSPWaveTable::track(int64_t position) const
     if (track.loopStart >= track.loopEnd)
         return track;
 
-    const bool before = position<track.loopStart * kOneFrame, behind = position> track.loopEnd * kOneFrame;
+    const bool before = position < track.loopStart * kOneFrame;
+    const bool behind = position > track.loopEnd * kOneFrame;
     track.bidirectional = mMode & kLoopBidirectional;
     // What was heard last is on one side, what comes next on the other.
     bool &past = backwards ? track.ringBehind : track.ringBefore;
@@ -225,7 +226,7 @@ const DSPRegistration *DSPWaveTable::getDescription()
     static constexpr DSPRegistration registration = {
         .mDescription = &description,
         .mInstanceSize = sizeof(DSPWaveTable),
-        .mType = 1000,
+        .mType = DSP_TYPE_WAVETABLE,
         .mConstruct = constructUnit<DSPWaveTable>,
     };
     return &registration;

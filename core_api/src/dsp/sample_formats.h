@@ -7,7 +7,7 @@
 #include <cstring>
 
 // A sample of `Value` in memory; kFullScale is what 1.0 stands for.
-template <class Value, float FullScale> struct SampleFormat
+template <class Value, int64_t FullScale> struct SampleFormat
 {
     static constexpr int kBytes = sizeof(Value);
     static constexpr float kFullScale = FullScale;
@@ -24,10 +24,10 @@ template <class Value, float FullScale> struct SampleFormat
     }
 };
 
-using PCM8 = SampleFormat<int8_t, 128.0f>;
-using PCM16 = SampleFormat<int16_t, 32768.0f>;
-using PCM32 = SampleFormat<int32_t, 2147483648.0f>;
-using PCMFloat = SampleFormat<float, 1.0f>;
+using PCM8 = SampleFormat<int8_t, 128>;
+using PCM16 = SampleFormat<int16_t, 32768>;
+using PCM32 = SampleFormat<int32_t, 2147483648>;
+using PCMFloat = SampleFormat<float, 1>;
 
 struct PCM24
 {
