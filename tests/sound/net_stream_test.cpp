@@ -150,3 +150,89 @@ TEST_P(DeadServer, HoldsUpNoRelease)
                 EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2)) << said.size();
             }
 }
+
+// A station that has nothing to say is silent for a while, and it alone.
+TEST(SlowServer, KeepsOnlyItsOwnListenersWaiting)
+{
+    const std::string wav = makeWav(stereo(Samples(10 * kRate, 0.25f), Samples(10 * kRate, 0.25f)), kRate);
+    std::atomic<bool> more = false;
+    HttpServer server(
+        [&](HttpConnection &client)
+        {
+            client.send("HTTP/1.1 200 OK\r\n\r\n" + wav.substr(0, 150'000));
+            while (!more)
+                client.pause(5);
+            client.send(wav.substr(150'000));
+        });
+    HttpServer library(serveFile(makeWav(stereo(Samples(kRate, 0.5f), Samples(kRate, 0.5f)), kRate)));
+    OfflineEngine engine({.flags = ZIRK_INIT_NORMAL});
+    ZIRK::Sound *station = nullptr, *song = nullptr;
+    ASSERT_EQ(engine->createSound(server.url("/live.wav").c_str(), ZIRK_CREATESTREAM, nullptr, &station), ZIRK_OK);
+    ASSERT_EQ(
+        engine->createSound(library.url("/song.wav").c_str(), ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL, nullptr, &song),
+        ZIRK_OK);
+    engine.play(station);
+    engine.play(song);
+    engine.renderBlocks(2);
+
+    const auto levels = [&](int blocks)
+    {
+        std::vector<float> found;
+        for (int i = 0; i < blocks; ++i)
+        {
+            for (float sample : engine.renderBlocks(1).left())
+                if (found.empty() || std::abs(found.back() - sample) > 1e-3f)
+                    found.push_back(sample);
+            std::this_thread::sleep_for(std::chrono::milliseconds(8));
+        }
+        return found;
+    };
+    EXPECT_EQ(levels(150), (std::vector{0.75f, 0.5f}));
+    bool starving = false;
+    EXPECT_EQ(station->getOpenState(nullptr, nullptr, &starving, nullptr), ZIRK_OK);
+    EXPECT_TRUE(starving);
+    more = true;
+    EXPECT_EQ(levels(150), (std::vector{0.5f, 0.75f}));
+    EXPECT_EQ(station->getOpenState(nullptr, nullptr, &starving, nullptr), ZIRK_OK);
+    EXPECT_FALSE(starving);
+    EXPECT_EQ(song->release(), ZIRK_OK);
+    EXPECT_EQ(station->release(), ZIRK_OK);
+}
+
+// The one that seeks waits for its server; the others play on, and go when the host wants it.
+TEST(SlowServer, HoldsUpNoOtherStreamWhileOneSeeks)
+{
+    const std::string wav = makeWav(stereo(Samples(3 * kRate, 0.5f), Samples(3 * kRate, 0.5f)), kRate);
+    std::atomic<bool> dead = false;
+    HttpServer server(
+        [&, serve = serveFile(wav)](HttpConnection &client)
+        {
+            if (dead)
+                client.fallSilent();
+            else
+                serve(client);
+        });
+    OfflineEngine engine({.flags = ZIRK_INIT_NORMAL});
+    ZIRK::Sound *seeking = nullptr, *other = nullptr;
+    ASSERT_EQ(
+        engine->createSound(server.url("/a.wav").c_str(), ZIRK_CREATESTREAM | ZIRK_NONBLOCKING, nullptr, &seeking),
+        ZIRK_OK);
+    ASSERT_EQ(engine->createSound(server.url("/b.wav").c_str(), ZIRK_CREATESTREAM, nullptr, &other), ZIRK_OK);
+    for (ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING; state != ZIRK_OPENSTATE_READY;)
+        ASSERT_EQ(seeking->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
+    ZIRK::Channel *channel = engine.playPaused(seeking);
+    dead = true;
+    EXPECT_EQ(channel->setPosition(100'000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    engine.play(other);
+    engine.renderBlocks(2);
+    for (int i = 0; i < 100; ++i)
+    {
+        const Samples block = engine.renderBlocks(1).left();
+        ASSERT_LT(difference(block, constant(0.5f, int(block.size()))), 1e-6f) << "block " << i;
+        std::this_thread::sleep_for(std::chrono::milliseconds(8));
+    }
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(other->release(), ZIRK_OK);
+    EXPECT_EQ(seeking->release(), ZIRK_OK);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+}

@@ -220,7 +220,7 @@ ZIRK_RESULT ChannelStream::getLoopCount(int *count)
 void ChannelStream::restartRing(uint32_t ringPosition, uint32_t position)
 {
     mLastRingPosition = mWritePosition = ringPosition;
-    mToRefill = 0;
+    mToRefill = mSilence = 0;
     mPosition = wholeSamples(position);
 }
 
@@ -280,7 +280,8 @@ ZIRK_RESULT ChannelStream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
     return stream()->getPosition(position, unit);
 }
 
-// Fills the ring from another place of the stream. The caller holds CRIT_STREAM_UPDATE.
+// Fills the ring from another place of the stream. The caller holds CRIT_STREAM_UPDATE, or is the background thread for
+// which the stream waits.
 ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit)
 {
     {
@@ -305,9 +306,11 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     return result;
 }
 
+// The source may be slow: other streams need the stream thread meanwhile. It leaves this one alone from its next look
+// at the open state on.
 ZIRK_RESULT ChannelStream::finishSeek(uint32_t position, ZIRK_TIMEUNIT unit)
 {
-    SystemCrit update(mSystem, CRIT_STREAM_UPDATE);
+    SystemCrit(mSystem, CRIT_STREAM_UPDATE).leave();
     Stream *stream;
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -378,10 +381,13 @@ ZIRK_RESULT ChannelStream::finishRefill()
 void ChannelStream::followPosition(const Stream &stream, uint32_t ringPosition)
 {
     const uint32_t ringLength = stream.mRing->mLength;
-    const uint32_t consumed = ringPosition >= mLastRingPosition ? ringPosition - mLastRingPosition
-                                                                : ringPosition + ringLength - mLastRingPosition;
+    uint32_t consumed = ringPosition >= mLastRingPosition ? ringPosition - mLastRingPosition
+                                                          : ringPosition + ringLength - mLastRingPosition;
     mLastRingPosition = ringPosition;
     mToRefill += consumed;
+    const uint32_t silent = std::min(consumed, mSilence);
+    mSilence -= silent;
+    consumed -= silent;
 
     uint64_t position = (mPosition >> 32) + consumed;
     const uint64_t loopEnd = uint64_t(mLoopStart) + mLoopLength;
@@ -441,9 +447,19 @@ ZIRK_RESULT ChannelStream::updateStream()
     {
         const uint32_t offset = mWritePosition;
         const uint32_t chunk = std::min(stream.mBlockLength, ringLength - offset);
+        File *const file = stream.mCodec->mFile;
+        const bool late = file && file->isStarving(chunk * stream.bytesPerFrame());
+        if (late && mToRefill < ringLength / 4 * 3)
+            break; // the ring lasts a while
         mWritePosition = (offset + chunk) % ringLength;
         mToRefill -= chunk;
         stream.setFlags(SOUND_RING_MOVED);
+        if (late)
+        {
+            stream.mRing->clear(offset, chunk);
+            mSilence += chunk;
+            continue;
+        }
         lock.leave(); // decoding takes its time
         const ZIRK_RESULT result = stream.fill(offset, chunk, nullptr);
         lock.enter();

@@ -215,8 +215,7 @@ ZIRK_RESULT File::readBuffered(uint8_t *out, uint32_t bytes, uint32_t *read)
     const ZIRK_RESULT result = checkBufferedStatus();
     if (result != ZIRK_OK)
         return result;
-    const Slot &slot = slotOf(mCurrentPosition);
-    *read = std::min(bytes, slot.end - mCurrentPosition);
+    *read = std::min(bytes, heldFrom(mCurrentPosition));
     std::memcpy(out, mBuffer + mCurrentPosition % bufferSize(), *read);
     return ZIRK_OK;
 }
@@ -226,12 +225,9 @@ ZIRK_RESULT File::checkBufferedStatus()
 {
     if (!isHarmless(mFillResult))
         return mFillResult;
-    // The block of a background fill is not ours to look at.
-    if (mPendingFills.load(std::memory_order_acquire) &&
-        (mFillSlot == slotIndex(mCurrentPosition) || !slotOf(mCurrentPosition).holds(mCurrentPosition)))
+    if (!heldFrom(mCurrentPosition))
         waitForFills();
-
-    while (!slotOf(mCurrentPosition).holds(mCurrentPosition))
+    while (!heldFrom(mCurrentPosition))
     {
         const uint32_t blockStart = mCurrentPosition - mCurrentPosition % mBlockSize;
         const bool continues = mFilePosition > blockStart && mFilePosition <= mCurrentPosition &&
@@ -240,14 +236,17 @@ ZIRK_RESULT File::checkBufferedStatus()
             ZIRK_TRY(moveSource(blockStart));
         ZIRK_REQUIRE(mFilePosition <= mCurrentPosition, ZIRK_ERR_SEEK_FAILED);
         const ZIRK_RESULT result = flip(true);
-        if (result != ZIRK_OK && !(result == ZIRK_ERR_FILE_EOF && slotOf(mCurrentPosition).holds(mCurrentPosition)))
+        if (result != ZIRK_OK && !(result == ZIRK_ERR_FILE_EOF && heldFrom(mCurrentPosition)))
             return result;
     }
 
     if (isDoubleBuffered() && !mPendingFills.load(std::memory_order_acquire))
     {
-        const uint64_t next = uint64_t(mCurrentPosition) - mCurrentPosition % mBlockSize + mBlockSize;
-        if (next < windowEnd() && next < kUnknownLength && !slotOf(uint32_t(next)).holds(uint32_t(next)))
+        // The rest of this block, if the source stands there, or the next one.
+        const bool partial = slotOf(mCurrentPosition).end == mFilePosition;
+        const uint64_t next =
+            partial ? mFilePosition : uint64_t(mCurrentPosition) - mCurrentPosition % mBlockSize + mBlockSize;
+        if (next < windowEnd() && next < kUnknownLength && !heldFrom(uint32_t(next)))
             requestFill(uint32_t(next));
     }
     updatePercentBuffered();
@@ -256,13 +255,26 @@ ZIRK_RESULT File::checkBufferedStatus()
 
 void File::requestFill(uint32_t position)
 {
-    // The end of a block may still be missing after a seek or an end of file that was none.
     if (mFilePosition != position && (!has(SEEKABLE) || moveSource(position) != ZIRK_OK))
         return;
     mFillSlot = slotIndex(position);
+    const bool continues = position % mBlockSize && slotOf(position).end == position;
+    mBeforeFill = continues ? slotOf(position) : Slot{};
     set(BUSY);
     mPendingFills.store(1, std::memory_order_release);
     set(FILL_REQUESTED);
+}
+
+bool File::isStarving(uint32_t bytes)
+{
+    if (mKind != FILE_KIND_NET || !mPendingFills.load(std::memory_order_acquire))
+        return false;
+    const bool late = heldFrom(mCurrentPosition) < bytes;
+    if (late)
+        set(STARVING);
+    else
+        unset(STARVING);
+    return late;
 }
 
 void File::waitForFills()

@@ -109,6 +109,8 @@ public:
 
     // Blocks of about `size` bytes, filled ahead by a file thread.
     ZIRK_RESULT enableDoubleBuffer(uint32_t size);
+    // A stream from the network whose next `bytes` have not come yet: who serves other streams too should not wait.
+    bool isStarving(uint32_t bytes);
     // Reads through memory of the caller, which holds two blocks, until the file gets a buffer of its own.
     void useTemporaryBuffer(void *buffer);
     // Its own, with what the temporary one holds. Nothing happens when it has one.
@@ -165,6 +167,14 @@ private:
     uint32_t slotIndex(uint32_t position) const { return position / mBlockSize % mNumBlocks; }
     Slot &slotOf(uint32_t position) { return mSlot[slotIndex(position)]; }
     uint32_t bufferSize() const { return mBlockSize * mNumBlocks; }
+    // How far the buffer can be read from there. While a block is being filled, it is what that held before.
+    uint32_t heldFrom(uint32_t position) const
+    {
+        const uint32_t index = slotIndex(position);
+        const bool filling = mPendingFills.load(std::memory_order_acquire) && index == mFillSlot;
+        const Slot &slot = filling ? mBeforeFill : mSlot[index];
+        return slot.holds(position) ? slot.end - position : 0;
+    }
 
     uint64_t windowEnd() const
     {
@@ -197,6 +207,7 @@ private:
     uint32_t mBlockSize = 0;
     uint32_t mNumBlocks = 1; // 2 for streams, and where nothing can be read twice: what was just read stays
     Slot mSlot[2];
+    Slot mBeforeFill;
 
     // A background fill owns these and the slot that it fills while mPendingFills is not 0.
     uint32_t mFilePosition = 0; // where the source reads next

@@ -402,6 +402,7 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
     ZIRK_REQUIRE(mCodec, ZIRK_ERR_PLUGIN_UNAVAILABLE);
     ZIRK_REQUIRE(buffer, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(isStream() || mCodec->mFile, ZIRK_ERR_NOT_SUPPORTED);
+    ZIRK_REQUIRE(openState() != ZIRK_OPENSTATE_SETPOSITION, ZIRK_ERR_NOT_YET_READY);
     SystemCrit lock{mSystem, CRIT_STREAM_UPDATE, isStream() && isRunning(mSystem)};
 
     const bool compressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE;
@@ -431,6 +432,7 @@ ZIRK_RESULT SoundI::seekData(uint32_t position)
 {
     ZIRK_REQUIRE(mCodec, ZIRK_ERR_PLUGIN_UNAVAILABLE);
     ZIRK_REQUIRE(mCodec->mFile, ZIRK_ERR_SEEK_FAILED);
+    ZIRK_REQUIRE(openState() != ZIRK_OPENSTATE_SETPOSITION, ZIRK_ERR_NOT_YET_READY);
     SystemCrit lock{mSystem, CRIT_STREAM_UPDATE, isStream() && isRunning(mSystem)};
     return seek(position);
 }
