@@ -169,14 +169,34 @@ ZIRK_RESULT ZIRK_OS_Semaphore_Signal(ZIRK_OS_SEMAPHORE *semaphore)
     return ZIRK_OK;
 }
 
+static ZIRK_RESULT waited(int error)
+{
+    if (error == 0 || error == ETIMEDOUT)
+        return ZIRK_OK;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "ZIRK_OS_Semaphore_Wait",
+             "WaitForSingleObject failed, getLastError = %d.\n", error);
+    return ZIRK_ERR_INTERNAL_FAULT;
+}
+
 ZIRK_RESULT ZIRK_OS_Semaphore_Wait(ZIRK_OS_SEMAPHORE *semaphore)
 {
-    while (sem_wait(&semaphore->semaphore) != 0)
-    {
-        if (errno == EINTR)
-            continue;
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "WaitForSingleObject failed, getLastError = %d.\n", errno);
-        return ZIRK_ERR_INTERNAL_FAULT;
-    }
-    return ZIRK_OK;
+    int error = 0;
+    do
+        error = sem_wait(&semaphore->semaphore) == 0 ? 0 : errno;
+    while (error == EINTR);
+    return waited(error);
+}
+
+ZIRK_RESULT ZIRK_OS_Semaphore_WaitFor(ZIRK_OS_SEMAPHORE *semaphore, unsigned int ms)
+{
+    timespec end;
+    clock_gettime(CLOCK_MONOTONIC, &end);
+    const int64_t ns = end.tv_nsec + int64_t(ms) * 1'000'000;
+    end.tv_sec += ns / 1'000'000'000;
+    end.tv_nsec = ns % 1'000'000'000;
+    int error = 0;
+    do
+        error = sem_clockwait(&semaphore->semaphore, CLOCK_MONOTONIC, &end) == 0 ? 0 : errno;
+    while (error == EINTR);
+    return waited(error);
 }

@@ -117,16 +117,32 @@ ZIRK_RESULT ZIRK_OS_MixBlockEnd(unsigned int state)
 
 // ---- sound devices ----
 
-constexpr char kDeviceFolder[] = "/dev/snd";
-
-static std::atomic<uint32_t> gDeviceChangeMs = 0; // 0: no change that is not yet reported
-static int gDeviceNews = -1;                      // from the kernel, about the folder
-static bool gFolderWatched = false;               // it exists only while there are devices
-
-static bool watchFolder()
+// Where sound devices and the socket of the sound server appear. A folder may exist only while there is one.
+struct DeviceFolder
 {
-    gFolderWatched = inotify_add_watch(gDeviceNews, kDeviceFolder, IN_CREATE | IN_DELETE | IN_DELETE_SELF) >= 0;
-    return gFolderWatched;
+    char path[256];
+    int watch; // -1: not watched
+};
+static DeviceFolder gDeviceFolders[2] = {{"/dev/snd", -1}, {"", -1}};
+static int gDeviceNews = -1;                      // from the kernel, about both
+static std::atomic<uint32_t> gDeviceChangeMs = 0; // 0: no change that is not yet reported
+
+static void findSoundServer(char *folder, int size)
+{
+    const char *runtime = getenv("XDG_RUNTIME_DIR");
+    ZIRK_snprintf(folder, size, "%s/pulse", runtime ? runtime : "");
+    if (const char *server = getenv("PULSE_SERVER"))
+    {
+        ZIRK_strcpy_safe(folder, server + (ZIRK_strncmp(server, "unix:", 5) == 0 ? 5 : 0), size);
+        if (const char *name = ZIRK_strrchr(folder, '/'))
+            folder[name - folder] = 0;
+    }
+}
+
+static bool watch(DeviceFolder &folder)
+{
+    folder.watch = inotify_add_watch(gDeviceNews, folder.path, IN_CREATE | IN_DELETE | IN_DELETE_SELF);
+    return folder.watch >= 0;
 }
 
 ZIRK_RESULT ZIRK_OS_Init()
@@ -134,7 +150,11 @@ ZIRK_RESULT ZIRK_OS_Init()
     if (gDeviceNews >= 0)
         return ZIRK_OK;
     gDeviceNews = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
-    if (!watchFolder())
+    findSoundServer(gDeviceFolders[1].path, sizeof gDeviceFolders[1].path);
+    bool available = false;
+    for (DeviceFolder &folder : gDeviceFolders)
+        available |= watch(folder);
+    if (!available)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, nullptr, __func__, "Audio services unavailable.\n");
     return ZIRK_OK;
 }
@@ -144,14 +164,8 @@ ZIRK_RESULT ZIRK_OS_Release()
     if (gDeviceNews >= 0)
         close(gDeviceNews);
     gDeviceNews = -1;
-    gFolderWatched = false;
     gDeviceChangeMs = 0;
     return ZIRK_OK;
-}
-
-bool ZIRK_OS_AudioServicesAvailable()
-{
-    return access(kDeviceFolder, F_OK) == 0;
 }
 
 void ZIRK_OS_DeviceListChanged()
@@ -170,13 +184,15 @@ ZIRK_RESULT ZIRK_OS_CheckDeviceListChanged(bool *changed)
         for (char *next = news; next < news + size;)
         {
             const auto *event = reinterpret_cast<inotify_event *>(next);
-            if (event->mask & IN_IGNORED) // the folder has gone
-                gFolderWatched = false;
+            for (DeviceFolder &folder : gDeviceFolders)
+                if (event->mask & IN_IGNORED && event->wd == folder.watch) // it has gone
+                    folder.watch = -1;
             next += sizeof *event + event->len;
         }
     }
-    if (gDeviceNews >= 0 && !gFolderWatched && watchFolder())
-        ZIRK_OS_DeviceListChanged();
+    for (DeviceFolder &folder : gDeviceFolders)
+        if (gDeviceNews >= 0 && folder.watch < 0 && watch(folder))
+            ZIRK_OS_DeviceListChanged();
 
     uint32_t now;
     ZIRK_OS_Time_GetMs(&now);

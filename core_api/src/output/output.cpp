@@ -110,7 +110,8 @@ ZIRK_RESULT Output::update()
 ZIRK_RESULT Output::close()
 {
     mInitialized = false;
-    if (std::exchange(mOpened, false) && mDescription.close)
+    // An output may have begun to keep something when it was asked for its devices.
+    if ((std::exchange(mOpened, false) || mState.plugindata) && mDescription.close)
         mDescription.close(&mState);
     return ZIRK_OK;
 }

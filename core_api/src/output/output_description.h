@@ -69,6 +69,3 @@ const OutputDescription *getWavWriterOutputDescription();
 const OutputDescription *getWavWriterNRTOutputDescription();
 const OutputDescription *getNoSoundOutputDescription();
 const OutputDescription *getNoSoundNRTOutputDescription();
-
-// What ZIRK_OUTPUTTYPE_AUTODETECT means here.
-ZIRK_RESULT ZIRK_OS_Output_GetDefault(ZIRK_OUTPUTTYPE *outputtype);

@@ -5,12 +5,13 @@
 #include <atomic>
 #include <cstddef>
 
-// A counting semaphore, 0 at first, at most 65535. Waits without a limit.
+// A counting semaphore, 0 at first, at most 65535. To wait in vain is no failure.
 struct ZIRK_OS_SEMAPHORE;
 ZIRK_RESULT ZIRK_OS_Semaphore_Create(ZIRK_OS_SEMAPHORE **semaphore);
 ZIRK_RESULT ZIRK_OS_Semaphore_Free(ZIRK_OS_SEMAPHORE *semaphore);
 ZIRK_RESULT ZIRK_OS_Semaphore_Signal(ZIRK_OS_SEMAPHORE *semaphore);
 ZIRK_RESULT ZIRK_OS_Semaphore_Wait(ZIRK_OS_SEMAPHORE *semaphore);
+ZIRK_RESULT ZIRK_OS_Semaphore_WaitFor(ZIRK_OS_SEMAPHORE *semaphore, unsigned int ms);
 
 // Milliseconds, wrapping after 49 days, never 0.
 ZIRK_RESULT ZIRK_OS_Time_GetMs(unsigned int *ms);
@@ -63,7 +64,6 @@ bool ZIRK_OS_CpuHasFeature(int feature);
 // Started with the first engine system of the process, ended after the last.
 ZIRK_RESULT ZIRK_OS_Init();
 ZIRK_RESULT ZIRK_OS_Release();
-bool ZIRK_OS_AudioServicesAvailable();
 // True once, when devices came or went and the list has been quiet for a second.
 ZIRK_RESULT ZIRK_OS_CheckDeviceListChanged(bool *changed);
 // What a device back end calls whenever a device comes, goes or becomes the default.

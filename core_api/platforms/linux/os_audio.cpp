@@ -1,0 +1,440 @@
+// Sound devices through ALSA, which also leads to the sound servers.
+//
+// A sound server that hangs never answers. So everything that calls ALSA runs on a thread of its own, and whoever needs
+// the answer waits only so long, and then leaves the thread behind.
+#include "audiodevice.h"
+#include "runtime/debug.h"
+#include "runtime/strings.h"
+
+extern "C" // which the header forgets around one function
+{
+#include <alsa/asoundlib.h>
+}
+
+constexpr uint32_t kPatienceMs = 1500;
+constexpr int kMaxEndpoints = 32;
+constexpr uint32_t kChunkFrames = 512;
+constexpr char kHardware[] = "plughw:"; // with the system's conversion of sample formats
+
+static void logError(const char *, int, const char *, int, const char *format, va_list arguments)
+{
+    char text[256];
+    ZIRK_vsnprintf(text, sizeof text, format, arguments);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "ALSA", "", "%s\n", text);
+}
+
+namespace
+{
+// A job for a thread that its owner may leave behind. The last of the two frees it, so it must be the first base of the
+// object that was made.
+class Worker
+{
+public:
+    virtual ~Worker() = default;
+
+    ZIRK_RESULT begin(const char *name, ZIRK_THREAD_PRIORITY priority)
+    {
+        ZIRK_TRY(mEnd.init());
+        ++mUsers;
+        const ZIRK_RESULT result = ZIRK_OS_Thread_Create(name, run, this, 0, priority, 0, &mThread);
+        if (result != ZIRK_OK)
+            --mUsers;
+        return result;
+    }
+    bool waitForEnd()
+    {
+        if (mThread && !mEnded && !mLeftBehind)
+            mEnd.wait(kPatienceMs);
+        mLeftBehind = !mEnded;
+        return !mLeftBehind;
+    }
+    // The owner's last call.
+    void leave()
+    {
+        if (waitForEnd())
+            ZIRK_OS_Thread_Join(mThread);
+        else if (mThread)
+            ZIRK_OS_Thread_Destroy(mThread);
+        letGo();
+    }
+
+protected:
+    virtual void work() = 0;
+
+private:
+    static ZIRK_RESULT run(void *argument)
+    {
+        auto *self = static_cast<Worker *>(argument);
+        snd_lib_error_set_local(logError);
+        self->work();
+        self->mEnded = true;
+        self->mEnd.signal();
+        self->letGo();
+        return ZIRK_OK;
+    }
+    void letGo()
+    {
+        if (--mUsers == 0)
+            Owned<Worker>{this};
+    }
+
+    ZIRK_OS_THREAD *mThread = nullptr;
+    bool mLeftBehind = false; // known to the owner alone
+    std::atomic<int> mUsers = 1;
+    std::atomic<bool> mEnded = false;
+    AudioEvent mEnd;
+};
+
+// The configuration as it is now: what "default" means changes when a sound server starts or ends.
+class Configuration
+{
+public:
+    Configuration() { snd_config_update_r(&mRoot, &mUpdate, nullptr); }
+    ~Configuration()
+    {
+        if (mRoot)
+            snd_config_delete(mRoot);
+        if (mUpdate)
+            snd_config_update_free(mUpdate);
+    }
+    Configuration(const Configuration &) = delete;
+    Configuration &operator=(const Configuration &) = delete;
+
+    int open(snd_pcm_t **pcm, const char *id, bool input) const
+    {
+        const snd_pcm_stream_t direction = input ? SND_PCM_STREAM_CAPTURE : SND_PCM_STREAM_PLAYBACK;
+        return mRoot ? snd_pcm_open_lconf(pcm, id, direction, SND_PCM_NONBLOCK, mRoot) : -ENOENT;
+    }
+
+private:
+    snd_config_t *mRoot = nullptr;
+    snd_config_update_t *mUpdate = nullptr;
+};
+} // namespace
+
+// Brings `format` to the nearest that the device has.
+static int chooseFormat(snd_pcm_t *pcm, snd_pcm_hw_params_t *params, bool convertRate, AudioFormat *format)
+{
+    auto channels = unsigned(format->channels);
+    auto rate = unsigned(format->rate);
+    int error = snd_pcm_hw_params_any(pcm, params);
+    if (error >= 0)
+        error = snd_pcm_hw_params_set_rate_resample(pcm, params, convertRate);
+    if (error >= 0)
+        error = snd_pcm_hw_params_set_channels_near(pcm, params, &channels);
+    if (error >= 0)
+        error = snd_pcm_hw_params_set_rate_near(pcm, params, &rate, nullptr);
+    *format = {int(rate), int(channels)};
+    return error;
+}
+
+// A sound server takes any number of channels and brings each to its speaker. A chain of converters takes any number
+// too, but drops what the hardware lacks: there the hardware must be asked.
+static int openDevice(const Configuration &configuration, const char *id, bool input, AudioFormat *format,
+                      snd_pcm_t **pcm)
+{
+    int hardwareChannels = 2;
+    snd_pcm_hw_params_t *params;
+    snd_pcm_hw_params_alloca(&params);
+    if (ZIRK_strncmp(id, kHardware, sizeof kHardware - 1) == 0)
+    {
+        AudioFormat found = *format;
+        const int error = configuration.open(pcm, id + 4, input);
+        if (error < 0)
+            return error;
+        if (chooseFormat(*pcm, params, false, &found) >= 0)
+            hardwareChannels = found.channels;
+        snd_pcm_close(*pcm);
+    }
+    const int error = configuration.open(pcm, id, input);
+    if (error >= 0 && snd_pcm_type(*pcm) == SND_PCM_TYPE_PLUG)
+        format->channels = hardwareChannels;
+    return error;
+}
+
+// ---- which devices there are ----
+
+namespace
+{
+class Listing final : public Worker
+{
+public:
+    explicit Listing(bool inputs) : mInputs(inputs) {}
+
+    AudioEndpoint mFound[kMaxEndpoints] = {};
+    int mCount = 0;
+
+private:
+    void work() override
+    {
+        add("default", "Default device", false);
+        for (int card = -1; snd_card_next(&card) >= 0 && card >= 0;)
+            addCard(card);
+        if (mInputs)
+            add("pulse:@DEFAULT_MONITOR@", "Default device [loopback]", true);
+    }
+
+    void addCard(int card)
+    {
+        char name[32];
+        ZIRK_snprintf(name, sizeof name, "hw:%d", card);
+        snd_ctl_t *control;
+        if (snd_ctl_open(&control, name, SND_CTL_NONBLOCK) < 0)
+            return;
+        snd_ctl_card_info_t *info;
+        snd_ctl_card_info_alloca(&info);
+        snd_pcm_info_t *device;
+        snd_pcm_info_alloca(&device);
+        const bool known = snd_ctl_card_info(control, info) >= 0;
+        for (int number = -1; known && snd_ctl_pcm_next_device(control, &number) >= 0 && number >= 0;)
+        {
+            snd_pcm_info_set_device(device, unsigned(number));
+            snd_pcm_info_set_stream(device, mInputs ? SND_PCM_STREAM_CAPTURE : SND_PCM_STREAM_PLAYBACK);
+            if (snd_ctl_pcm_info(control, device) < 0)
+                continue; // the other direction alone
+            AudioEndpoint endpoint;
+            ZIRK_snprintf(endpoint.id, sizeof endpoint.id, "%sCARD=%s,DEV=%d", kHardware,
+                          snd_ctl_card_info_get_id(info), number);
+            ZIRK_snprintf(endpoint.name, sizeof endpoint.name, "%s, %s", snd_ctl_card_info_get_name(info),
+                          snd_pcm_info_get_name(device));
+            add(endpoint.id, endpoint.name, false);
+        }
+        snd_ctl_close(control);
+    }
+
+    // Leaves out what can't be opened, but not what another program uses just now.
+    void add(const char *id, const char *name, bool loopback)
+    {
+        if (mCount == kMaxEndpoints)
+            return;
+        AudioFormat format = {48000, 2};
+        snd_pcm_t *pcm;
+        const int error = openDevice(mConfiguration, id, mInputs, &format, &pcm);
+        if (error < 0 && error != -EBUSY)
+            return;
+        if (error >= 0)
+        {
+            snd_pcm_hw_params_t *params;
+            snd_pcm_hw_params_alloca(&params);
+            chooseFormat(pcm, params, false, &format);
+            snd_pcm_close(pcm);
+        }
+        AudioEndpoint &endpoint = mFound[mCount++];
+        ZIRK_strcpy_safe(endpoint.id, id, sizeof endpoint.id);
+        ZIRK_strcpy_safe(endpoint.name, name, sizeof endpoint.name);
+        endpoint.loopback = loopback;
+        endpoint.format = format;
+    }
+
+    const bool mInputs;
+    const Configuration mConfiguration;
+};
+
+// ---- streams ----
+
+class Stream final : public Worker, public AudioStream
+{
+public:
+    Stream(const char *id, bool input, const AudioRequest &request) : mInput(input), mRequest(request)
+    {
+        ZIRK_strcpy_safe(mId, id, sizeof mId);
+    }
+
+    ZIRK_RESULT open()
+    {
+        ZIRK_TRY(moved.init());
+        ZIRK_TRY(mWork.init());
+        ZIRK_TRY(mOpened.init());
+        result = ZIRK_ERR_DEVICE_INIT; // until it is open
+        ZIRK_TRY(begin("ZIRK device thread", ZIRK_THREAD_PRIORITY_CRITICAL));
+        mOpened.wait(kPatienceMs);
+        return result;
+    }
+    void close() override
+    {
+        mStop = true;
+        mWork.signal();
+        leave();
+    }
+    void written() override { mWork.signal(); }
+
+private:
+    void work() override
+    {
+        result = prepare();
+        mOpened.signal();
+        // A timer does, as the device holds several of these periods. The first round starts the device.
+        const uint32_t periodMs = std::max(500 * mRequest.blockFrames / mRequest.format.rate, 1u);
+        while (!mStop && result == ZIRK_OK)
+        {
+            if (const int error = mInput ? capture() : play(); error < 0)
+            {
+                ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Stream", "work", "%s: %s. Device was unplugged.\n", mId,
+                         snd_strerror(error));
+                result = ZIRK_ERR_NO_DEVICE;
+            }
+            moved.signal();
+            mWork.wait(periodMs);
+        }
+        if (mPcm)
+            snd_pcm_close(mPcm);
+    }
+
+    ZIRK_RESULT prepare()
+    {
+        format = mRequest.format;
+        const int error = setUp();
+        if (error >= 0)
+        {
+            // What is recorded may wait for a mixer that is late.
+            ZIRK_TRY(ring.init(mInput ? uint32_t(format.rate) / 2 : mTotalFrames, format.channels));
+            mChunk = makeArray<float>(uint64_t(kChunkFrames) * uint32_t(format.channels));
+            return mChunk ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
+        }
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "Stream", "prepare", "%s: %s.\n", mId, snd_strerror(error));
+        if (error == -EBUSY)
+            return ZIRK_ERR_DEVICE_IN_USE;
+        return error == -ENOENT || error == -ENODEV || error == -ECONNREFUSED ? ZIRK_ERR_NO_DEVICE
+                                                                              : ZIRK_ERR_DEVICE_INIT;
+    }
+
+    int setUp()
+    {
+        int error = openDevice(Configuration(), mId, mInput, &format, &mPcm);
+        if (error < 0)
+            return error;
+        snd_pcm_hw_params_t *params;
+        snd_pcm_hw_params_alloca(&params);
+        error = chooseFormat(mPcm, params, mRequest.convertRate, &format);
+        mTotalFrames = mRequest.blockFramesAt(format.rate) * uint32_t(mRequest.blocks);
+        mDeviceFrames = mTotalFrames;
+        snd_pcm_uframes_t period = mTotalFrames / 4;
+        if (error >= 0)
+            error = snd_pcm_hw_params_set_access(mPcm, params, SND_PCM_ACCESS_RW_INTERLEAVED);
+        if (error >= 0)
+            error = snd_pcm_hw_params_set_format(mPcm, params, SND_PCM_FORMAT_FLOAT);
+        if (error >= 0)
+            error = snd_pcm_hw_params_set_buffer_size_near(mPcm, params, &mDeviceFrames);
+        if (error >= 0)
+            error = snd_pcm_hw_params_set_period_size_near(mPcm, params, &period, nullptr);
+        if (error >= 0)
+            error = snd_pcm_hw_params(mPcm, params);
+        if (error < 0 || mInput)
+            return error;
+
+        // A player starts when it is full.
+        snd_pcm_sw_params_t *software;
+        snd_pcm_sw_params_alloca(&software);
+        error = snd_pcm_sw_params_current(mPcm, software);
+        if (error >= 0)
+            error = snd_pcm_sw_params_set_start_threshold(mPcm, software,
+                                                          std::min<snd_pcm_uframes_t>(mTotalFrames, mDeviceFrames));
+        return error < 0 ? error : snd_pcm_sw_params(mPcm, software);
+    }
+
+    // After an underrun or a pause of the machine it goes on.
+    int recover(int error)
+    {
+        starved = true;
+        inDevice = 0;
+        return snd_pcm_recover(mPcm, error, 1);
+    }
+
+    int play()
+    {
+        const snd_pcm_sframes_t available = snd_pcm_avail(mPcm);
+        if (available < 0)
+            return recover(int(available));
+        auto room = uint32_t(std::min<snd_pcm_uframes_t>(snd_pcm_uframes_t(available), mDeviceFrames));
+        if (room == mDeviceFrames && inDevice > 0)
+            starved = true;
+        inDevice = uint32_t(mDeviceFrames) - room;
+        while (const uint32_t frames = std::min({room, ring.filled(), kChunkFrames}))
+        {
+            inDevice += frames; // first, or the engine would see a gap and fill it
+            ring.read(mChunk.get(), frames);
+            reorder(frames);
+            for (uint32_t done = 0; done < frames;)
+            {
+                const snd_pcm_sframes_t written =
+                    snd_pcm_writei(mPcm, mChunk.get() + size_t(done) * uint32_t(format.channels), frames - done);
+                if (written == -EAGAIN)
+                    snd_pcm_wait(mPcm, 1);
+                else if (written < 0)
+                    return recover(int(written));
+                else
+                    done += uint32_t(written);
+            }
+            room -= frames;
+        }
+        return 0;
+    }
+
+    int capture()
+    {
+        snd_pcm_sframes_t frames;
+        while ((frames = snd_pcm_readi(mPcm, mChunk.get(), kChunkFrames)) > 0)
+        {
+            reorder(uint32_t(frames));
+            ring.write(mChunk.get(), uint32_t(frames));
+        }
+        return frames == 0 || frames == -EAGAIN ? 0 : recover(int(frames));
+    }
+
+    // ALSA has the back pair before the centre.
+    void reorder(uint32_t frames)
+    {
+        const int centres = format.channels == 5 ? 1 : 2;
+        if (format.channels != 5 && format.channels != 6 && format.channels != 8)
+            return;
+        for (float *frame = mChunk.get() + 2; frames > 0; --frames, frame += format.channels)
+            std::rotate(frame, frame + (mInput ? 2 : centres), frame + centres + 2);
+    }
+
+    char mId[128];
+    const bool mInput;
+    const AudioRequest mRequest;
+    snd_pcm_t *mPcm = nullptr;
+    uint32_t mTotalFrames = 0;
+    snd_pcm_uframes_t mDeviceFrames = 0; // that the device has room for
+    OwnedArray<float> mChunk;
+    std::atomic<bool> mStop = false;
+    AudioEvent mOpened;
+    AudioEvent mWork;
+};
+
+class Alsa final : public AudioDevices
+{
+    int list(bool inputs, AudioEndpoint *endpoints, int capacity) override
+    {
+        Listing *listing = make<Listing>(inputs).release();
+        if (!listing)
+            return 0;
+        int count = 0;
+        if (listing->begin("ZIRK device list", ZIRK_THREAD_PRIORITY_MEDIUM) == ZIRK_OK && listing->waitForEnd())
+            count = std::min(listing->mCount, capacity);
+        std::copy_n(listing->mFound, count, endpoints);
+        listing->leave();
+        return count;
+    }
+
+    ZIRK_RESULT open(const AudioEndpoint &endpoint, bool input, const AudioRequest &request,
+                     AudioStream **stream) override
+    {
+        Stream *opened = make<Stream>(endpoint.id, input, request).release();
+        ZIRK_REQUIRE(opened, ZIRK_ERR_NO_MEMORY);
+        const ZIRK_RESULT result = opened->open();
+        if (result == ZIRK_OK)
+            *stream = opened;
+        else
+            opened->close();
+        return result;
+    }
+};
+} // namespace
+
+AudioDevices &ZIRK_OS_AudioDevices()
+{
+    static constinit Alsa alsa;
+    return alsa;
+}

@@ -1,0 +1,172 @@
+#include "output/deviceoutput.h"
+#include "runtime/strings.h"
+
+#include <iterator>
+
+bool DeviceList::refresh()
+{
+    if (mCurrent)
+        return false;
+    mCount = AudioDevices::current().list(mInputs, mEndpoints, int(std::size(mEndpoints)));
+    mCurrent = true;
+    return true;
+}
+
+const AudioEndpoint *DeviceList::find(int index) const
+{
+    index = std::max(index, 0);
+    return index < mCount ? &mEndpoints[index] : nullptr;
+}
+
+ZIRK_RESULT DeviceList::getInfo(int index, char *name, int namelen, ZIRK_GUID *guid, AudioFormat *format) const
+{
+    const AudioEndpoint *endpoint = find(index);
+    ZIRK_REQUIRE(endpoint, ZIRK_ERR_BAD_ARGUMENT);
+    if (name)
+        ZIRK_strcpy_safe(name, endpoint->name, namelen);
+    if (guid)
+    {
+        uint16_t id[sizeof endpoint->id] = {};
+        std::copy(std::begin(endpoint->id), std::end(endpoint->id), id);
+        ZIRK_GUID_FROM_NAME(id, guid);
+    }
+    *format = endpoint->format;
+    return ZIRK_OK;
+}
+
+DeviceOutput::~DeviceOutput()
+{
+    if (mStream)
+        mStream->close();
+}
+
+ZIRK_RESULT DeviceOutput::close(ZIRK_OUTPUT_STATE *state)
+{
+    Owned<DeviceOutput>{from<DeviceOutput>(state)};
+    state->plugindata = nullptr;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DeviceOutput::devicesChanged(ZIRK_OUTPUT_STATE *state)
+{
+    if (auto *output = from<DeviceOutput>(state))
+    {
+        output->mOutputs.expire();
+        output->mInputs.expire();
+    }
+    return ZIRK_OK;
+}
+
+// ---- playing ----
+
+ZIRK_RESULT DeviceOutput::open(int driver, const AudioRequest &request)
+{
+    const AudioEndpoint *endpoint = mOutputs.find(driver);
+    ZIRK_REQUIRE(endpoint, ZIRK_ERR_NO_DEVICE);
+    ZIRK_TRY(AudioDevices::current().open(*endpoint, false, request, &mStream));
+    const int rate = mStream->format.rate;
+    mBlockFrames = request.blockFramesAt(rate);
+    mTotalFrames = mBlockFrames * uint32_t(request.blocks);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "DeviceOutput", __func__,
+             "Output buffer size: %d samples, latency: %0.2fms, period: %0.2fms, DSP buffer: %d * %d\n",
+             int(mTotalFrames), 1000.0 * mTotalFrames / rate, 1000.0 * mBlockFrames / rate, int(request.blockFrames),
+             request.blocks);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DeviceOutput::wait(ZIRK_OUTPUT_STATE *state, uint32_t ms)
+{
+    mStream->moved.wait(ms);
+    const ZIRK_RESULT result = mStream->result;
+    if (result != ZIRK_OK)
+        state->requestreset(state);
+    else if (mStream->starved.exchange(false))
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "DeviceOutput", __func__, "Starvation detected in WASAPI output buffer!\n");
+    return result;
+}
+
+void DeviceOutput::play(const float *frames)
+{
+    mStream->ring.write(frames, mBlockFrames);
+    mStream->written();
+}
+
+// ---- recording: the ring of the stream is what the engine reads ----
+
+static AudioStream *streamOf(const RecordInfo *recordInfo)
+{
+    return static_cast<AudioStream *>(recordInfo->plugindata);
+}
+
+ZIRK_RESULT DeviceOutput::recordGetNumDrivers(ZIRK_OUTPUT_STATE *state, int *numDrivers, bool *enumerationChanged)
+{
+    ZIRK_ASSERT(numDrivers, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(enumerationChanged, ZIRK_ERR_BAD_ARGUMENT);
+    DeviceList &devices = from<DeviceOutput>(state)->mInputs;
+    *enumerationChanged = devices.refresh();
+    *numDrivers = devices.count();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DeviceOutput::recordGetDriverInfo(ZIRK_OUTPUT_STATE *state, int id, char *name, int nameLen,
+                                              ZIRK_GUID *guid, int *systemRate, ZIRK_SPEAKERMODE *,
+                                              int *speakerModeChannels)
+{
+    AudioFormat format;
+    ZIRK_TRY(from<DeviceOutput>(state)->mInputs.getInfo(id, name, nameLen, guid, &format));
+    *systemRate = format.rate;
+    *speakerModeChannels = format.channels;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DeviceOutput::recordStart(ZIRK_OUTPUT_STATE *state, RecordInfo *recordInfo)
+{
+    const AudioEndpoint *endpoint = from<DeviceOutput>(state)->mInputs.find(recordInfo->driver);
+    ZIRK_REQUIRE(endpoint, ZIRK_ERR_RECORD_LOST);
+    // A device without a format of its own records as the sound wants it. 80 ms.
+    const AudioRequest request = {{recordInfo->rate, recordInfo->channels}, false, uint32_t(recordInfo->rate) / 100, 8};
+    AudioStream *stream = nullptr;
+    const ZIRK_RESULT result = AudioDevices::current().open(*endpoint, true, request, &stream);
+    ZIRK_REQUIRE(result == ZIRK_OK, result == ZIRK_ERR_NO_DEVICE ? result : ZIRK_ERR_RECORD_INIT);
+    recordInfo->plugindata = stream;
+    recordInfo->format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+    recordInfo->rate = stream->format.rate;
+    recordInfo->channels = stream->format.channels;
+    recordInfo->length = stream->ring.length();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DeviceOutput::recordStop(ZIRK_OUTPUT_STATE *, RecordInfo *recordInfo)
+{
+    if (AudioStream *stream = streamOf(recordInfo))
+        stream->close();
+    recordInfo->plugindata = nullptr;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DeviceOutput::recordGetPosition(ZIRK_OUTPUT_STATE *, RecordInfo *recordInfo, uint32_t *position)
+{
+    *position = streamOf(recordInfo)->ring.writePosition();
+    return streamOf(recordInfo)->result;
+}
+
+ZIRK_RESULT DeviceOutput::recordLock(ZIRK_OUTPUT_STATE *, RecordInfo *recordInfo, uint32_t offset, uint32_t length,
+                                     void **ptr1, void **ptr2, uint32_t *len1, uint32_t *len2)
+{
+    const AudioRing &ring = streamOf(recordInfo)->ring;
+    const uint32_t frameBytes = uint32_t(recordInfo->channels) * uint32_t(sizeof(float));
+    auto *memory = reinterpret_cast<char *>(ring.memory());
+    length = std::min(length, ring.filled() * frameBytes);
+    *len1 = std::min(length, ring.length() * frameBytes - offset);
+    *len2 = length - *len1;
+    *ptr1 = memory + offset;
+    *ptr2 = *len2 ? memory : nullptr;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DeviceOutput::recordUnlock(ZIRK_OUTPUT_STATE *, RecordInfo *recordInfo, void *, void *, uint32_t len1,
+                                       uint32_t len2)
+{
+    streamOf(recordInfo)->ring.skip((len1 + len2) / (uint32_t(recordInfo->channels) * uint32_t(sizeof(float))));
+    return ZIRK_OK;
+}

@@ -1,0 +1,94 @@
+// What the outputs to real devices have in common: they know the devices by name, and record from them.
+#pragma once
+#include "audiodevice.h"
+#include "output/output_description.h"
+#include "runtime/debug.h"
+
+// Devices as they were when somebody last asked; the default one comes first.
+class DeviceList
+{
+public:
+    explicit DeviceList(bool inputs) : mInputs(inputs) {}
+
+    // Asks the system when something may have changed since the last time. True when it did.
+    bool refresh();
+    void expire() { mCurrent = false; }
+
+    int count() const { return mCount; }
+    // Null when there is no such device; -1 means the default one.
+    const AudioEndpoint *find(int index) const;
+    ZIRK_RESULT getInfo(int index, char *name, int namelen, ZIRK_GUID *guid, AudioFormat *format) const;
+
+private:
+    const bool mInputs;
+    bool mCurrent = false;
+    int mCount = 0;
+    AudioEndpoint mEndpoints[32];
+};
+
+// The plugin data of such an output. It comes into being when the output is first asked for its devices.
+class DeviceOutput
+{
+public:
+    virtual ~DeviceOutput();
+
+    template <class T> static T *from(ZIRK_OUTPUT_STATE *state)
+    {
+        return static_cast<T *>(static_cast<DeviceOutput *>(state->plugindata));
+    }
+
+    // Completes a record whose output keeps a T.
+    template <class T> static constexpr OutputDescription describe(OutputDescription record)
+    {
+        record.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
+        record.getnumdrivers = [](ZIRK_OUTPUT_STATE *state, int *numDrivers)
+        {
+            ZIRK_ASSERT(numDrivers, ZIRK_ERR_BAD_ARGUMENT);
+            if (!state->plugindata)
+                state->plugindata = static_cast<DeviceOutput *>(make<T>().release());
+            ZIRK_REQUIRE(state->plugindata, ZIRK_ERR_NO_MEMORY);
+            DeviceList &devices = from<DeviceOutput>(state)->mOutputs;
+            devices.refresh();
+            *numDrivers = devices.count();
+            return ZIRK_OK;
+        };
+        record.close = close;
+        record.devicelistchanged = devicesChanged;
+        record.record_getnumdrivers = recordGetNumDrivers;
+        record.record_getdriverinfo = recordGetDriverInfo;
+        record.record_start = recordStart;
+        record.record_stop = recordStop;
+        record.record_getposition = recordGetPosition;
+        record.record_lock = recordLock;
+        record.record_unlock = recordUnlock;
+        return record;
+    }
+
+protected:
+    // Opens a device for playing.
+    ZIRK_RESULT open(int driver, const AudioRequest &request);
+    // After the device has moved frames, or at the latest after `ms`. When the device has gone, asks for a new start.
+    ZIRK_RESULT wait(ZIRK_OUTPUT_STATE *state, uint32_t ms);
+    bool hasRoom() const { return mStream->queued() + mBlockFrames <= mTotalFrames; }
+    void play(const float *frames);
+
+    DeviceList mOutputs{false};
+    DeviceList mInputs{true};
+    AudioStream *mStream = nullptr;
+    uint32_t mBlockFrames = 0; // that the device gets at once
+    uint32_t mTotalFrames = 0; // that may be on their way to the listener
+
+private:
+    static ZIRK_RESULT close(ZIRK_OUTPUT_STATE *state);
+    static ZIRK_RESULT devicesChanged(ZIRK_OUTPUT_STATE *state);
+    static ZIRK_RESULT recordGetNumDrivers(ZIRK_OUTPUT_STATE *state, int *numDrivers, bool *enumerationChanged);
+    static ZIRK_RESULT recordGetDriverInfo(ZIRK_OUTPUT_STATE *state, int id, char *name, int nameLen, ZIRK_GUID *guid,
+                                           int *systemRate, ZIRK_SPEAKERMODE *speakerMode, int *speakerModeChannels);
+    static ZIRK_RESULT recordStart(ZIRK_OUTPUT_STATE *state, RecordInfo *recordInfo);
+    static ZIRK_RESULT recordStop(ZIRK_OUTPUT_STATE *state, RecordInfo *recordInfo);
+    static ZIRK_RESULT recordGetPosition(ZIRK_OUTPUT_STATE *state, RecordInfo *recordInfo, uint32_t *position);
+    static ZIRK_RESULT recordLock(ZIRK_OUTPUT_STATE *state, RecordInfo *recordInfo, uint32_t offset, uint32_t length,
+                                  void **ptr1, void **ptr2, uint32_t *len1, uint32_t *len2);
+    static ZIRK_RESULT recordUnlock(ZIRK_OUTPUT_STATE *state, RecordInfo *recordInfo, void *ptr1, void *ptr2,
+                                    uint32_t len1, uint32_t len2);
+};

@@ -1,0 +1,79 @@
+// The default output: what the mixer renders goes to a sound device, at the device's own rate and on its own speakers.
+#include "core/speakers.h"
+#include "output/deviceoutput.h"
+#include "output/output.h"
+
+constexpr uint32_t kWaveOrder = 1;
+constexpr uint32_t kSidePair = 1u << ZIRK_SPEAKER_SURROUND_LEFT | 1u << ZIRK_SPEAKER_SURROUND_RIGHT;
+constexpr uint32_t kBackPair = 1u << ZIRK_SPEAKER_BACK_LEFT | 1u << ZIRK_SPEAKER_BACK_RIGHT;
+
+namespace
+{
+class DefaultOutput final : public DeviceOutput
+{
+public:
+    static ZIRK_RESULT getDriverInfo(ZIRK_OUTPUT_STATE *state, int id, char *name, int namelen, ZIRK_GUID *guid,
+                                     int *systemRate, ZIRK_SPEAKERMODE *, int *speakerModeChannels)
+    {
+        ZIRK_ASSERT(systemRate, ZIRK_ERR_BAD_ARGUMENT);
+        ZIRK_ASSERT(speakerModeChannels, ZIRK_ERR_BAD_ARGUMENT);
+        AudioFormat format;
+        ZIRK_TRY(from<DefaultOutput>(state)->mOutputs.getInfo(id, name, namelen, guid, &format));
+        *systemRate = format.rate;
+        *speakerModeChannels = format.channels;
+        return ZIRK_OK;
+    }
+
+    static ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int driver, ZIRK_INITFLAGS, int *rate, ZIRK_SPEAKERMODE *mode,
+                            int *channels, ZIRK_SOUND_FORMAT *format, int blockLength, int *blocks, int *, void *)
+    {
+        auto *self = from<DefaultOutput>(state);
+        ZIRK_REQUIRE(self, ZIRK_ERR_NO_DEVICE);
+        ZIRK_TRY(self->open(driver, {{*rate, *channels}, false, uint32_t(blockLength), *blocks}));
+        *rate = self->mStream->format.rate;
+        *channels = self->mStream->format.channels;
+        *mode = speakerModeFromChannels(*channels);
+        *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+        self->mBlock = makeArray<float>(uint64_t(self->mBlockFrames) * uint32_t(*channels));
+        ZIRK_REQUIRE(self->mBlock, ZIRK_ERR_NO_MEMORY);
+
+        Output *output = Output::from(state);
+        output->mChannelOrder = kWaveOrder;
+        output->mSpeakerMask = 0;
+        for (ZIRK_SPEAKER speaker : speakerConfiguration(*mode).speakers)
+            output->mSpeakerMask |= 1u << speaker;
+        // The one pair of surround speakers that most rooms have stands behind the listener.
+        if ((output->mSpeakerMask & (kSidePair | kBackPair)) == kSidePair)
+            output->mSpeakerMask ^= kSidePair | kBackPair;
+        return ZIRK_OK;
+    }
+
+    static ZIRK_RESULT mixer(ZIRK_OUTPUT_STATE *state)
+    {
+        auto *self = from<DefaultOutput>(state);
+        ZIRK_REQUIRE(self->wait(state, 200) == ZIRK_OK, ZIRK_ERR_NO_DEVICE);
+        while (self->hasRoom())
+        {
+            ZIRK_TRY(state->readfrommixer(state, self->mBlock.get(), self->mBlockFrames));
+            self->play(self->mBlock.get());
+        }
+        return ZIRK_OK;
+    }
+
+private:
+    OwnedArray<float> mBlock;
+};
+
+constexpr OutputDescription kDescription =
+    DeviceOutput::describe<DefaultOutput>({ZIRK_OUTPUT_DESCRIPTION{.name = "ZIRK WASAPI Output",
+                                                                   .version = 0x20000,
+                                                                   .getdriverinfo = DefaultOutput::getDriverInfo,
+                                                                   .init = DefaultOutput::init,
+                                                                   .mixer = DefaultOutput::mixer},
+                                           ZIRK_OUTPUTTYPE_WASAPI});
+} // namespace
+
+const OutputDescription *getDeviceOutputDescription()
+{
+    return &kDescription;
+}

@@ -1,0 +1,202 @@
+// The spatial output: a bed of twelve channels, and sounds that the device places by themselves. It also has two ports,
+// whose sound reaches the listener as it is.
+#include "core/speakers.h"
+#include "core/systemcore.h"
+#include "dsp/mix_kernels.h"
+#include "output/deviceoutput.h"
+#include "output/output.h"
+#include "output/spatialrenderer.h"
+#include "runtime/strings.h"
+
+constexpr int kRate = 48000;
+constexpr uint32_t kBlockFrames = 480;
+constexpr int kBlocks = 3;
+constexpr int kPorts = 2;
+constexpr uint32_t kWaveOrder = 1;
+
+static const char *const kPortNames[] = {"ZIRK_PORT_TYPE_MUSIC",
+                                         "ZIRK_PORT_TYPE_COPYRIGHT_MUSIC",
+                                         "ZIRK_PORT_TYPE_VOICE",
+                                         "ZIRK_PORT_TYPE_CONTROLLER",
+                                         "ZIRK_PORT_TYPE_PERSONAL",
+                                         "ZIRK_PORT_TYPE_VIBRATION",
+                                         "???",
+                                         "ZIRK_PORT_TYPE_PASSTHROUGH",
+                                         "???"};
+
+namespace
+{
+class SpatialOutput final : public DeviceOutput
+{
+public:
+    static ZIRK_RESULT getDriverInfo(ZIRK_OUTPUT_STATE *state, int id, char *name, int namelen, ZIRK_GUID *guid,
+                                     int *systemRate, ZIRK_SPEAKERMODE *speakerMode, int *)
+    {
+        ZIRK_ASSERT(systemRate, ZIRK_ERR_BAD_ARGUMENT);
+        ZIRK_ASSERT(speakerMode, ZIRK_ERR_BAD_ARGUMENT);
+        AudioFormat format;
+        ZIRK_TRY(from<SpatialOutput>(state)->mOutputs.getInfo(id, name, namelen, guid, &format));
+        *systemRate = kRate;
+        *speakerMode = ZIRK_SPEAKERMODE_7POINT1POINT4;
+        return ZIRK_OK;
+    }
+
+    static ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int driver, ZIRK_INITFLAGS, int *rate, ZIRK_SPEAKERMODE *mode,
+                            int *channels, ZIRK_SOUND_FORMAT *format, int, int *, int *, void *)
+    {
+        if (*rate != kRate)
+        {
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SpatialOutput", __func__, "DSP sample rate must be %d.\n", kRate);
+            return ZIRK_ERR_PLUGIN_OTHER;
+        }
+        *mode = ZIRK_SPEAKERMODE_7POINT1POINT4;
+        *channels = SpatialRenderer::kBedChannels;
+        *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+        auto *self = from<SpatialOutput>(state);
+        ZIRK_REQUIRE(self, ZIRK_ERR_NO_DEVICE);
+        return self->start(driver, Output::from(state)->mSystem->mAdvancedSettings.maxSpatialObjects);
+    }
+
+    static ZIRK_RESULT mixer(ZIRK_OUTPUT_STATE *state)
+    {
+        auto *self = from<SpatialOutput>(state);
+        ZIRK_REQUIRE(self->wait(state, 100) == ZIRK_OK, ZIRK_ERR_NO_DEVICE);
+        while (self->hasRoom())
+            ZIRK_TRY(self->playBlock(state));
+        return ZIRK_OK;
+    }
+
+    // ---- objects: called while the mixer gives a block ----
+
+    static ZIRK_RESULT getObjectInfo(ZIRK_OUTPUT_STATE *state, int *maxObjects)
+    {
+        ZIRK_ASSERT(maxObjects, ZIRK_ERR_BAD_ARGUMENT);
+        *maxObjects = from<SpatialOutput>(state)->mMaxObjects;
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT allocObject(ZIRK_OUTPUT_STATE *state, void **object)
+    {
+        ZIRK_ASSERT(object, ZIRK_ERR_BAD_ARGUMENT);
+        *object = from<SpatialOutput>(state)->mRenderer.activate();
+        return *object ? ZIRK_OK : ZIRK_ERR_PLUGIN_NEEDS_RESOURCE;
+    }
+    static ZIRK_RESULT freeObject(ZIRK_OUTPUT_STATE *, void *object)
+    {
+        static_cast<SpatialRenderer::Object *>(object)->used = false;
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT updateObject(ZIRK_OUTPUT_STATE *state, void *object, const ZIRK_OUTPUT_OBJECT3DINFO *info)
+    {
+        ZIRK_ASSERT(info, ZIRK_ERR_BAD_ARGUMENT);
+        ZIRK_ASSERT(object, ZIRK_ERR_BAD_ARGUMENT);
+        from<SpatialOutput>(state)->mRenderer.play(*static_cast<SpatialRenderer::Object *>(object), *info);
+        return ZIRK_OK;
+    }
+
+    // ---- ports ----
+
+    static ZIRK_RESULT openPort(ZIRK_OUTPUT_STATE *state, ZIRK_PORT_TYPE type, uint64_t index, int *id, int *rate,
+                                int *channels, ZIRK_SOUND_FORMAT *format)
+    {
+        ZIRK_TRY(checkPort(type, index));
+        auto *self = from<SpatialOutput>(state);
+        const auto free = std::find(std::begin(self->mPortOpen), std::end(self->mPortOpen), false);
+        if (free == std::end(self->mPortOpen))
+        {
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SpatialOutput", __func__, "Maximum port count exceeded.\n");
+            return ZIRK_ERR_DEVICE_IN_USE;
+        }
+        *free = true;
+        *id = int(free - self->mPortOpen);
+        *rate = kRate;
+        *channels = 2;
+        *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT closePort(ZIRK_OUTPUT_STATE *state, int id)
+    {
+        ZIRK_ASSERT(id >= 0 && id < kPorts, ZIRK_ERR_BAD_ARGUMENT);
+        from<SpatialOutput>(state)->mPortOpen[id] = false;
+        return ZIRK_OK;
+    }
+
+private:
+    static ZIRK_RESULT checkPort(ZIRK_PORT_TYPE type, uint64_t index)
+    {
+        const auto number = unsigned(type);
+        if (number >= std::size(kPortNames))
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SpatialOutput", "openPort", "Invalid port type %u.\n", number);
+        else if (type != ZIRK_PORT_TYPE_MUSIC && type != ZIRK_PORT_TYPE_PASSTHROUGH)
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SpatialOutput", "openPort", "%s is not supported on this platform.\n",
+                     kPortNames[number]);
+        else if (index != ZIRK_PORT_INDEX_NONE)
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SpatialOutput", "openPort",
+                     "Port index must be ZIRK_PORT_INDEX_NONE when port type is %s.\n", kPortNames[number]);
+        else
+            return ZIRK_OK;
+        return ZIRK_ERR_BAD_ARGUMENT;
+    }
+
+    ZIRK_RESULT start(int driver, int maxSpatialObjects)
+    {
+        const AudioEndpoint *endpoint = mOutputs.find(driver);
+        ZIRK_REQUIRE(endpoint, ZIRK_ERR_NO_DEVICE);
+        ZIRK_TRY(open(driver, {{kRate, endpoint->format.channels}, true, kBlockFrames, kBlocks}));
+        const ZIRK_SPEAKERMODE mode = speakerModeFromChannels(mStream->format.channels);
+        ZIRK_REQUIRE(mode != ZIRK_SPEAKERMODE_RAW && mStream->format.rate == kRate, ZIRK_ERR_DEVICE_FORMAT);
+        ZIRK_TRY(mRenderer.init(speakerConfiguration(mode), kBlockFrames));
+        mBed = makeArray<float>(kBlockFrames * SpatialRenderer::kBedChannels);
+        ZIRK_REQUIRE(mBed, ZIRK_ERR_NO_MEMORY);
+
+        // The host's limit: 0 leaves it to the device, -1 wants none.
+        const int most = SpatialRenderer::kMaxObjects;
+        mMaxObjects = maxSpatialObjects == 0 ? most : std::clamp(maxSpatialObjects, 0, most);
+        return ZIRK_OK;
+    }
+
+    ZIRK_RESULT playBlock(ZIRK_OUTPUT_STATE *state)
+    {
+        ZIRK_TRY(state->readfrommixer(state, mBed.get(), kBlockFrames));
+        float *mix = mRenderer.finish(mBed.get());
+        const int channels = mStream->format.channels;
+        for (int port = 0; port < kPorts; ++port)
+        {
+            float stereo[kBlockFrames * 2];
+            if (!mPortOpen[port] || state->copyport(state, port, stereo, kBlockFrames) != ZIRK_OK)
+                continue;
+            for (uint32_t i = 0; i < kBlockFrames; ++i)
+                for (int side = 0; side < 2; ++side)
+                    mix[i * uint32_t(channels) + uint32_t(std::min(side, channels - 1))] +=
+                        stereo[2 * i + uint32_t(side)];
+        }
+        ZIRK_TRY(remapChannelOrder(mix, int(kBlockFrames), channels, kWaveOrder));
+        play(mix);
+        return ZIRK_OK;
+    }
+
+    SpatialRenderer mRenderer;
+    OwnedArray<float> mBed;
+    int mMaxObjects = 0;
+    std::atomic<bool> mPortOpen[kPorts] = {};
+};
+
+constexpr OutputDescription kDescription =
+    DeviceOutput::describe<SpatialOutput>({ZIRK_OUTPUT_DESCRIPTION{.name = "ZIRK WinSonic Output",
+                                                                   .version = 0x10000,
+                                                                   .method = ZIRK_OUTPUT_METHOD_BUFFERED,
+                                                                   .getdriverinfo = SpatialOutput::getDriverInfo,
+                                                                   .init = SpatialOutput::init,
+                                                                   .mixer = SpatialOutput::mixer,
+                                                                   .object3dgetinfo = SpatialOutput::getObjectInfo,
+                                                                   .object3dalloc = SpatialOutput::allocObject,
+                                                                   .object3dfree = SpatialOutput::freeObject,
+                                                                   .object3dupdate = SpatialOutput::updateObject,
+                                                                   .openport = SpatialOutput::openPort,
+                                                                   .closeport = SpatialOutput::closePort},
+                                           ZIRK_OUTPUTTYPE_WINSONIC});
+} // namespace
+
+const OutputDescription *getSpatialOutputDescription()
+{
+    return &kDescription;
+}

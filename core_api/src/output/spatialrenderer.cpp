@@ -1,0 +1,76 @@
+#include "output/spatialrenderer.h"
+#include "core/vector.h"
+#include "dsp/mix_kernels.h"
+#include "runtime/debug.h"
+
+#include <algorithm>
+#include <numbers>
+
+constexpr float kDegrees = 180 / std::numbers::pi_v<float>;
+
+ZIRK_RESULT SpatialRenderer::init(const SpeakerConfiguration &speakers, uint32_t blockFrames)
+{
+    ZIRK_TRY(mRing.init(speakers.kinds, speakers.angles));
+    if (mRing.hasHeight())
+        ZIRK_TRY(mHeightRing.initFromLayout(mRing, ~0u, true));
+    mChannels = speakers.channels();
+    mBlockFrames = blockFrames;
+    ZIRK_TRY(buildDefaultMixMatrix(mBedMatrix, false, mChannels, kBedChannels, 1));
+    const uint64_t samples = uint64_t(blockFrames) * uint32_t(mChannels);
+    mMix = makeArray<float>(samples);
+    mFinished = makeArray<float>(samples);
+    return mMix && mFinished ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
+}
+
+SpatialRenderer::Object *SpatialRenderer::activate()
+{
+    const auto free = std::find_if(mObjects, std::end(mObjects), [](const Object &object) { return !object.used; });
+    if (free == std::end(mObjects))
+        return nullptr;
+    *free = {.used = true};
+    return free;
+}
+
+// A sound rises from the ring around the listener to the one above. Speakers without height let it surround the
+// listener instead.
+void SpatialRenderer::findGains(const ZIRK_OUTPUT_OBJECT3DINFO &info, float *gains) const
+{
+    const float distance = length(info.position);
+    const ZIRK_VECTOR place = distance > 0 ? info.position * (1 / distance) : ZIRK_VECTOR{0, 1, 0};
+    const float direction = std::atan2(place.x, place.z) * kDegrees;
+    const float height = std::clamp(place.y, -1.0f, 1.0f);
+    if (!mRing.hasHeight())
+        return mRing.panToDirection(true, 1, gains, direction, std::fabs(height) * 360, info.gain);
+    const float above = std::max(height, 0.0f);
+    mRing.panToDirection(true, 1, gains, direction, 0, info.gain * std::sqrt(1 - above * above));
+    mHeightRing.panToDirection(true, 1, gains, direction, 0, info.gain * above);
+}
+
+void SpatialRenderer::play(Object &object, const ZIRK_OUTPUT_OBJECT3DINFO &info)
+{
+    float gains[ZIRK_SPEAKER_MAX] = {};
+    findGains(info, gains);
+    if (!object.heard)
+        std::copy_n(gains, mChannels, object.gains);
+    object.heard = true;
+    const uint32_t frames = std::min(info.bufferlength, mBlockFrames);
+    for (int channel = 0; channel < mChannels; ++channel)
+    {
+        float gain = object.gains[channel];
+        const float step = (gains[channel] - gain) / float(frames);
+        object.gains[channel] = gains[channel];
+        if (gain == 0 && step == 0)
+            continue;
+        float *out = mMix.get() + channel;
+        for (uint32_t i = 0; i < frames; ++i, out += mChannels)
+            *out += info.buffer[i] * (gain += step);
+    }
+}
+
+float *SpatialRenderer::finish(const float *bed)
+{
+    gMixKernels[kMixAnyToAny](bed, mMix.get(), mBlockFrames, mBedMatrix, kBedChannels, mChannels, false);
+    std::swap(mMix, mFinished);
+    std::fill_n(mMix.get(), size_t(mBlockFrames) * size_t(mChannels), 0.0f);
+    return mFinished.get();
+}

@@ -1,0 +1,42 @@
+// Brings a bed of twelve channels and single sounds with a place each onto the speakers that a device has.
+#pragma once
+#include "dsp/mixmatrix.h"
+#include "dsp/pan.h"
+#include "runtime/memory.h"
+#include "zirk_output.h"
+
+class SpatialRenderer
+{
+public:
+    static constexpr int kBedChannels = 12; // those of ZIRK_SPEAKERMODE_7POINT1POINT4
+    static constexpr int kMaxObjects = 128;
+
+    struct Object
+    {
+        bool used;
+        bool heard;                    // `gains` are those of the last block
+        float gains[ZIRK_SPEAKER_MAX]; // into the device's channels
+    };
+
+    // `blockFrames` is the length of every block.
+    ZIRK_RESULT init(const SpeakerConfiguration &speakers, uint32_t blockFrames);
+
+    // Null when all are in use.
+    Object *activate();
+    // Plays one block of the sound. Its gains glide from those of the last block.
+    void play(Object &object, const ZIRK_OUTPUT_OBJECT3DINFO &info);
+    // The bed, and what has been played since the last call.
+    float *finish(const float *bed);
+
+private:
+    void findGains(const ZIRK_OUTPUT_OBJECT3DINFO &info, float *gains) const;
+
+    Pan mRing;
+    Pan mHeightRing;
+    int mChannels = 0;
+    uint32_t mBlockFrames = 0;
+    float mBedMatrix[kKernelSize] = {};
+    Object mObjects[kMaxObjects] = {};
+    OwnedArray<float> mMix; // of the objects, until the bed joins them
+    OwnedArray<float> mFinished;
+};

@@ -1,0 +1,297 @@
+// The default and the spatial output, on devices that come and go.
+#include "runtime/os.h"
+#include "support/fake_audio.h"
+#include "support/log_capture.h"
+#include "zirk.hpp"
+
+namespace
+{
+class SoundDevice : public testing::Test
+{
+protected:
+    void SetUp() override { ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK); }
+    void TearDown() override { EXPECT_EQ(system->release(), ZIRK_OK); }
+
+    void init() { ASSERT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK); }
+
+    ZIRK::Sound *sound(const Signal &signal, ZIRK_MODE mode = ZIRK_LOOP_NORMAL)
+    {
+        ZIRK_CREATESOUNDEXINFO info = {};
+        info.cbsize = sizeof info;
+        info.length = unsigned(signal.samples.size() * sizeof(float));
+        info.numchannels = signal.channels;
+        info.defaultfrequency = 48000;
+        info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+        ZIRK::Sound *made = nullptr;
+        EXPECT_EQ(system->createSound(reinterpret_cast<const char *>(signal.samples.data()),
+                                      mode | ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info, &made),
+                  ZIRK_OK);
+        return made;
+    }
+    void play(const Signal &signal)
+    {
+        ZIRK::Channel *channel = nullptr;
+        ASSERT_EQ(system->playSound(sound(signal), nullptr, false, &channel), ZIRK_OK);
+    }
+
+    ZIRK_OUTPUTTYPE output()
+    {
+        ZIRK_OUTPUTTYPE type = ZIRK_OUTPUTTYPE_AUTODETECT;
+        EXPECT_EQ(system->getOutput(&type), ZIRK_OK);
+        return type;
+    }
+    // A change counts when the list has been quiet for a second.
+    void waitForNews()
+    {
+        ZIRK_OS_Time_Sleep(1100);
+        EXPECT_EQ(system->update(), ZIRK_OK);
+    }
+
+    LogCapture log;
+    FakeAudio audio;
+    ZIRK::System *system = nullptr;
+};
+
+float lastLevel(const FakeDevice &device, int channel)
+{
+    return peak(device.signal.channel(channel, device.signal.frames() - 100));
+}
+} // namespace
+
+TEST_F(SoundDevice, PlaysAtItsOwnRateWithTheLatencyOfTheBufferSettings)
+{
+    FakeDevice speakers{.id = "speakers", .format = {44100, 2}};
+    audio.plug(speakers);
+    ASSERT_EQ(system->setDSPBufferSize(512, 3), ZIRK_OK);
+    init();
+    play(mono(sine(480, 48000, 4800)));
+    audio.run(4410);
+    speakers.signal.samples.clear();
+    audio.run(44100);
+
+    // 480 Hz: the same tone again after 147 frames of 44100 Hz, 1.6 periods, is what 1.6 periods of a sine are.
+    const Samples left = speakers.signal.left();
+    int crossings = 0;
+    for (size_t i = 1; i < left.size(); ++i)
+        crossings += left[i - 1] < 0 && left[i] >= 0;
+    EXPECT_NEAR(crossings, 480, 1);
+    EXPECT_NEAR(rms(left), 0.5f, 0.005f) << "a sine of level 1 in the middle of two speakers";
+    EXPECT_EQ(speakers.request.blockFrames * speakers.request.blocks, 3u * 512);
+    ZIRK_OS_Time_Sleep(50);
+    EXPECT_LE(speakers.stream->queued(), 3u * 470) << "512 frames of the mixer are 470 of the device";
+    EXPECT_GT(speakers.stream->queued(), 2u * 470);
+}
+
+TEST_F(SoundDevice, PlaysEachChannelOnItsOwnSpeaker)
+{
+    // In the order of the device: the back pair comes before the side pair.
+    FakeDevice speakers{.id = "speakers", .format = {48000, 8}};
+    audio.plug(speakers);
+    ASSERT_EQ(system->setSoftwareFormat(48000, ZIRK_SPEAKERMODE_7POINT1, 0), ZIRK_OK);
+    init();
+    Signal each{{0.1f, 0.2f, 0.3f, 0.4f, 0.5f, 0.6f, 0.7f, 0.8f}, 8};
+    for (int i = 0; i < 9; ++i)
+        each.samples.insert(each.samples.end(), each.samples.begin(), each.samples.end());
+    play(each);
+    audio.run(4000);
+    const float expected[] = {0.1f, 0.2f, 0.3f, 0.4f, 0.7f, 0.8f, 0.5f, 0.6f};
+    for (int channel = 0; channel < 8; ++channel)
+        EXPECT_NEAR(lastLevel(speakers, channel), expected[channel], 1e-5f) << channel;
+}
+
+TEST_F(SoundDevice, MovesToTheNextDeviceToSilenceAndBack)
+{
+    FakeDevice headset{.id = "headset", .format = {48000, 2}};
+    FakeDevice screen{.id = "screen", .format = {48000, 2}};
+    audio.plug(headset);
+    audio.plug(screen);
+    init();
+    play(stereo(constant(0.25f, 480), constant(0.5f, 480)));
+    audio.run(3000);
+    EXPECT_EQ(lastLevel(headset, 0), 0.25f);
+
+    audio.unplug(headset);
+    ZIRK_OS_Time_Sleep(50); // until the mixer has seen it
+    EXPECT_EQ(system->update(), ZIRK_OK);
+    audio.run(3000);
+    EXPECT_EQ(lastLevel(screen, 1), 0.5f);
+
+    audio.unplug(screen);
+    ZIRK_OS_Time_Sleep(50);
+    EXPECT_EQ(system->update(), ZIRK_OK);
+    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
+    waitForNews();
+    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
+
+    headset.signal.samples.clear();
+    audio.plug(headset);
+    waitForNews();
+    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
+    audio.run(3000);
+    EXPECT_EQ(lastLevel(headset, 0), 0.25f) << "the sound has played on all the time";
+}
+
+TEST_F(SoundDevice, WithoutAnyTheEngineStartsInSilenceAndAFailureIsReported)
+{
+    init();
+    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
+    ASSERT_EQ(system->close(), ZIRK_OK);
+
+    FakeDevice busy{.id = "busy", .format = {48000, 2}, .answer = ZIRK_ERR_DEVICE_IN_USE};
+    audio.plug(busy);
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_AUTODETECT), ZIRK_OK);
+    EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_ERR_DEVICE_IN_USE);
+}
+
+TEST_F(SoundDevice, ThatStallsHoldsNobodyUp)
+{
+    FakeDevice speakers{.id = "speakers", .format = {48000, 2}};
+    audio.plug(speakers);
+    init();
+    unsigned int before, after;
+    ZIRK_OS_Time_GetMs(&before);
+    play(mono(constant(1, 480)));
+    for (int i = 0; i < 10; ++i)
+        EXPECT_EQ(system->update(), ZIRK_OK);
+    EXPECT_EQ(system->close(), ZIRK_OK);
+    ZIRK_OS_Time_GetMs(&after);
+    EXPECT_LT(after - before, 1000u);
+}
+
+TEST_F(SoundDevice, RecordsIntoASoundThatPlaysMeanwhile)
+{
+    FakeDevice speakers{.id = "speakers", .format = {48000, 2}};
+    FakeDevice microphone{.id = "microphone", .format = {48000, 1}, .input = true};
+    for (int i = 1; i <= 48000; ++i)
+        microphone.signal.samples.push_back(float(i) / 65536);
+    microphone.signal.channels = 1;
+    audio.plug(microphone);
+    audio.plug(speakers);
+    init();
+
+    int drivers = 0, connected = 0;
+    ASSERT_EQ(system->getRecordNumDrivers(&drivers, &connected), ZIRK_OK);
+    ASSERT_EQ(connected, 1);
+    ZIRK::Sound *target = sound(mono(silence(30000)));
+    ASSERT_EQ(system->recordStart(0, target, false), ZIRK_OK);
+    for (int i = 0; i < 20; ++i)
+        audio.run(480);
+    ZIRK::Channel *channel = nullptr;
+    ASSERT_EQ(system->playSound(target, nullptr, false, &channel), ZIRK_OK);
+    for (int i = 0; i < 60; ++i)
+        audio.run(480);
+    EXPECT_EQ(system->update(), ZIRK_OK);
+    bool recording = true;
+    EXPECT_EQ(system->isRecording(0, &recording), ZIRK_OK);
+    EXPECT_FALSE(recording) << "it is full";
+
+    void *data, *none;
+    unsigned int length, noLength;
+    ASSERT_EQ(target->lock(0, 30000 * 4, &data, &none, &length, &noLength), ZIRK_OK);
+    const Samples recorded(static_cast<float *>(data), static_cast<float *>(data) + 30000);
+    EXPECT_EQ(recorded, microphone.signal.left(0, 30000)) << "the device's buffer has wrapped several times";
+    target->unlock(data, none, length, noLength);
+
+    // What was heard is what the microphone had heard, in the middle of two speakers.
+    const Samples heard = speakers.signal.left(speakers.signal.frames() - 1000);
+    EXPECT_NEAR((heard[999] - heard[0]) / 999, std::sqrt(0.5f) / 65536, 1e-7f);
+}
+
+TEST_F(SoundDevice, AMicrophoneThatIsPulledOutEndsItsRecording)
+{
+    FakeDevice speakers{.id = "speakers", .format = {48000, 2}};
+    FakeDevice microphone{.id = "microphone", .format = {44100, 1}, .input = true, .signal = mono(constant(1, 10))};
+    audio.plug(microphone);
+    audio.plug(speakers);
+    init();
+    ASSERT_EQ(system->recordStart(0, sound(mono(silence(30000))), false), ZIRK_OK);
+    audio.run(4000);
+    audio.unplug(microphone);
+    audio.run(4000);
+    waitForNews();
+    bool recording = true;
+    EXPECT_EQ(system->isRecording(0, &recording), ZIRK_ERR_RECORD_LOST);
+    EXPECT_FALSE(recording);
+}
+
+namespace
+{
+class SpatialDevice : public SoundDevice
+{
+protected:
+    void SetUp() override
+    {
+        SoundDevice::SetUp();
+        audio.plug(speakers);
+        ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_WINSONIC), ZIRK_OK);
+    }
+    // A tone that the output places by itself.
+    void playObject(const ZIRK_VECTOR &position)
+    {
+        ZIRK::DSP *unit = nullptr;
+        ZIRK::Channel *channel = nullptr;
+        ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OBJECTPAN, &unit), ZIRK_OK);
+        ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI attributes = {};
+        attributes.numlisteners = 1;
+        attributes.relative[0].position = position;
+        ASSERT_EQ(unit->setParameterData(0, &attributes, sizeof attributes), ZIRK_OK);
+        ASSERT_EQ(system->playSound(sound(mono(constant(1, 4800))), nullptr, true, &channel), ZIRK_OK);
+        ASSERT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
+        ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
+    }
+
+    FakeDevice speakers{.id = "speakers", .format = {48000, 2}};
+};
+} // namespace
+
+TEST_F(SpatialDevice, PlacesSoundsOnTheSpeakersThatThereAre)
+{
+    const struct
+    {
+        int channels;
+        ZIRK_VECTOR position;
+        int loud, silent; // in the order of the device
+    } cases[] = {
+        {2, {-1, 0, 0}, 0, 1}, {2, {1, 0, 0}, 1, 0}, {4, {1, 0, -1}, 3, 0}, {6, {0, 0, 1}, 2, 0}, {12, {1, 1, 1}, 9, 0},
+    };
+    for (const auto &c : cases)
+    {
+        speakers.format.channels = c.channels;
+        speakers.signal.samples.clear();
+        ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_WINSONIC), ZIRK_OK);
+        init();
+        playObject(c.position);
+        audio.run(9600);
+        EXPECT_GT(lastLevel(speakers, c.loud), 0.5f) << c.channels;
+        EXPECT_LT(lastLevel(speakers, c.silent), 0.001f) << c.channels;
+        ASSERT_EQ(system->close(), ZIRK_OK);
+    }
+}
+
+TEST_F(SpatialDevice, PlaysTheBedAndThePortsBesideThem)
+{
+    init();
+    play(stereo(constant(0.25f, 480), constant(0.0f, 480)));
+    audio.run(4800);
+    EXPECT_NEAR(lastLevel(speakers, 0), 0.25f, 1e-5f);
+    EXPECT_NEAR(lastLevel(speakers, 1), 0, 1e-5f);
+
+    ZIRK::ChannelGroup *music = nullptr;
+    ZIRK::Channel *channel = nullptr;
+    ASSERT_EQ(system->createChannelGroup("music", &music), ZIRK_OK);
+    EXPECT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_VOICE, ZIRK_PORT_INDEX_NONE, music, false),
+              ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_TRUE(log.contains("ZIRK_PORT_TYPE_VOICE is not supported on this platform.\n"));
+    ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_MUSIC, ZIRK_PORT_INDEX_NONE, music, false), ZIRK_OK);
+    ASSERT_EQ(system->playSound(sound(stereo(constant(0, 480), constant(0.5f, 480))), music, false, &channel), ZIRK_OK);
+    audio.run(9600);
+    EXPECT_NEAR(lastLevel(speakers, 0), 0.25f, 1e-5f);
+    EXPECT_NEAR(lastLevel(speakers, 1), 0.5f, 1e-5f);
+}
+
+TEST_F(SpatialDevice, NeedsAMixerAt48000Hz)
+{
+    ASSERT_EQ(system->setSoftwareFormat(44100, ZIRK_SPEAKERMODE_STEREO, 0), ZIRK_OK);
+    EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_ERR_PLUGIN_OTHER);
+    EXPECT_TRUE(log.contains("DSP sample rate must be 48000.\n"));
+}

@@ -1,0 +1,142 @@
+// Sound devices that a test plugs in and out, and whose clock it turns by hand.
+//
+//     FakeAudio audio;
+//     FakeDevice speakers{.id = "speakers", .format = {44100, 2}};
+//     audio.plug(speakers);
+//     ... start an engine, play a sound ...
+//     audio.run(4410);                       // a tenth of a second passes
+//     EXPECT_NEAR(peak(speakers.signal.left()), 1, 0.01);
+#pragma once
+#include "audiodevice.h"
+#include "support/signal.h"
+
+#include <cstring>
+#include <gtest/gtest.h>
+#include <string>
+
+struct FakeDevice
+{
+    std::string id;
+    AudioFormat format; // a channel count of 0 takes what the engine wants
+    bool input = false;
+    Signal signal;                 // what it has played; of an input what it hears, again and again
+    ZIRK_RESULT answer = ZIRK_OK;  // when it is opened
+    AudioRequest request = {};     // how it was opened last
+    AudioStream *stream = nullptr; // while it is open
+    int position = 0;              // of an input
+};
+
+class FakeAudio final : public AudioDevices
+{
+public:
+    FakeAudio() { sReplacement = this; }
+    ~FakeAudio() { sReplacement = nullptr; }
+
+    // The first one of each direction is the default device.
+    void plug(FakeDevice &device)
+    {
+        mDevices.push_back(&device);
+        ZIRK_OS_DeviceListChanged();
+    }
+    void unplug(FakeDevice &device)
+    {
+        std::erase(mDevices, &device);
+        ZIRK_OS_DeviceListChanged();
+        if (device.stream)
+        {
+            device.stream->result = ZIRK_ERR_NO_DEVICE;
+            device.stream->moved.signal();
+        }
+    }
+
+    // All open devices play or hear so many frames. A player waits for the mixer's thread.
+    void run(int frames)
+    {
+        for (FakeDevice *device : mDevices)
+            if (device->stream && device->input)
+                hear(*device, frames);
+            else if (device->stream)
+                play(*device, frames);
+    }
+
+private:
+    struct Stream final : AudioStream
+    {
+        explicit Stream(FakeDevice *owner) : device(owner) {}
+        void close() override
+        {
+            device->stream = nullptr;
+            Owned<Stream>{this};
+        }
+        FakeDevice *const device;
+    };
+
+    int list(bool inputs, AudioEndpoint *endpoints, int capacity) override
+    {
+        int count = 0;
+        for (const FakeDevice *device : mDevices)
+        {
+            if (device->input != inputs || count == capacity)
+                continue;
+            AudioEndpoint &endpoint = endpoints[count++];
+            endpoint = {.format = device->format};
+            strncpy(endpoint.id, device->id.c_str(), sizeof endpoint.id - 1);
+            strncpy(endpoint.name, device->id.c_str(), sizeof endpoint.name - 1);
+        }
+        return count;
+    }
+
+    ZIRK_RESULT open(const AudioEndpoint &endpoint, bool input, const AudioRequest &request,
+                     AudioStream **opened) override
+    {
+        for (FakeDevice *device : mDevices)
+        {
+            if (device->id != endpoint.id || device->input != input)
+                continue;
+            device->request = request;
+            if (device->answer != ZIRK_OK)
+                return device->answer;
+            EXPECT_EQ(device->stream, nullptr) << "opened twice";
+            auto *stream = make<Stream>(device).release();
+            stream->format = device->format.channels ? device->format : request.format;
+            EXPECT_EQ(stream->moved.init(), ZIRK_OK);
+            EXPECT_EQ(stream->ring.init(input ? 8000 : request.blockFramesAt(stream->format.rate) * request.blocks,
+                                        stream->format.channels),
+                      ZIRK_OK);
+            if (!input)
+                device->signal.channels = stream->format.channels;
+            stream->moved.signal();
+            *opened = device->stream = stream;
+            return ZIRK_OK;
+        }
+        return ZIRK_ERR_NO_DEVICE;
+    }
+
+    static void play(FakeDevice &device, int frames)
+    {
+        AudioStream &stream = *device.stream;
+        Samples chunk(size_t(100) * stream.format.channels);
+        for (int waitedMs = 0; frames > 0;)
+        {
+            const uint32_t played = stream.ring.read(chunk.data(), std::min(frames, 100));
+            device.signal.samples.insert(device.signal.samples.end(), chunk.begin(),
+                                         chunk.begin() + played * stream.format.channels);
+            frames -= int(played);
+            if (played)
+                stream.moved.signal();
+            else if (++waitedMs < 10000)
+                ZIRK_OS_Time_Sleep(1);
+            else
+                return void(ADD_FAILURE() << "the engine plays nothing");
+        }
+    }
+
+    static void hear(FakeDevice &device, int frames)
+    {
+        const Signal &heard = device.signal;
+        for (; frames > 0; --frames, device.position = (device.position + 1) % heard.frames())
+            device.stream->ring.write(&heard.samples[size_t(device.position) * heard.channels], 1);
+    }
+
+    std::vector<FakeDevice *> mDevices;
+};
