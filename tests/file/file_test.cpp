@@ -323,7 +323,8 @@ TEST(File, EndsWhileTheHostStillOwesARead)
         std::lock_guard lock(host.mutex);
         host.stalled = true;
     }
-    // A reader that waits for the stalled host goes on when another thread cancels.
+    // A reader that waits for the stalled host goes on when another thread cancels. Only what has begun is cancelled.
+    std::atomic<bool> gone = false;
     std::thread reader(
         [&]
         {
@@ -331,6 +332,7 @@ TEST(File, EndsWhileTheHostStillOwesARead)
             uint32_t got = 0;
             EXPECT_EQ(file.read(read.data(), 1, 50000, &got), ZIRK_ERR_FILE_EOF);
             EXPECT_LT(got, 50000u);
+            gone = true;
         });
     const auto waiting = [&]
     {
@@ -339,14 +341,10 @@ TEST(File, EndsWhileTheHostStillOwesARead)
     };
     while (!waiting())
         std::this_thread::yield();
-    while (true)
-    {
+    while (!gone)
         file.cancel();
-        std::lock_guard lock(host.mutex);
-        if (host.cancelled)
-            break;
-    }
     reader.join();
+    EXPECT_TRUE(host.cancelled);
     EXPECT_EQ(file.close(), ZIRK_OK);
 }
 
