@@ -380,8 +380,8 @@ public:
     ZIRK_RESULT getPitch(float *pitch);
     ZIRK_RESULT setMute(bool mute);
     ZIRK_RESULT getMute(bool *mute);
-    /* How much goes to one of the system's reverbs, 0 to 3: 1 is as loud as the sound itself. Channels start with 1 for
-       each, groups with none. */
+    /* How much goes to one of the system's reverbs, 0 to 3: 1 is as loud as the sound itself. Channels and groups
+       start with 1 for each; what a group sends adds to what its channels send. */
     ZIRK_RESULT setReverbProperties(int instance, float wet);
     ZIRK_RESULT getReverbProperties(int instance, float *wet);
     /* Channels of a system with ZIRK_INIT_CHANNEL_LOWPASS: 1 is open, 0 closed. */

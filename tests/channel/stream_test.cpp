@@ -11,14 +11,6 @@ namespace
 {
 constexpr int kBlock = 512;
 
-Samples count(int frames)
-{
-    Samples samples;
-    for (int i = 0; i < frames; ++i)
-        samples.push_back(float(i) / 262144);
-    return samples;
-}
-
 Samples part(const Samples &samples, int from, int to)
 {
     return Samples(samples.begin() + from, samples.begin() + to);

@@ -7,14 +7,6 @@ namespace
 {
 constexpr int kBlock = 512;
 
-Samples count(int frames)
-{
-    Samples samples;
-    for (int i = 0; i < frames; ++i)
-        samples.push_back(float(i) / 65536);
-    return samples;
-}
-
 class VirtualVoices : public testing::Test
 {
 protected:

@@ -39,6 +39,15 @@ inline Samples sine(float frequency, float rate, int count, float level = 1.0f)
     return out;
 }
 
+// Each frame tells its own number: times 2^18. Exact for as many frames.
+inline Samples count(int frames)
+{
+    Samples out;
+    for (int i = 0; i < frames; ++i)
+        out.push_back(float(i) / 262144);
+    return out;
+}
+
 inline Signal mono(const Samples &samples)
 {
     return {samples, 1};
