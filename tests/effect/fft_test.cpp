@@ -43,6 +43,20 @@ TEST(FFT, AgreesWithTheDefinitionAndComesBack)
         ASSERT_EQ(fft.realInverse(spectrum.data(), back.data(), nullptr, 1), ZIRK_OK);
         for (int n = 0; n < size; ++n)
             ASSERT_NEAR(back[n] / float(size), signal[n], 2e-6) << n << " of " << size;
+
+        // The half that says it all.
+        std::vector<float> half(size);
+        const FFT::Buffers parts{half.data(), half.data() + size / 2};
+        ASSERT_EQ(fft.halfForward(signal.data(), parts), ZIRK_OK);
+        ASSERT_NEAR(parts.im[0], spectrum[size / 2].real, tolerance);
+        for (int k = 0; k < size / 2; ++k)
+        {
+            ASSERT_NEAR(parts.re[k], spectrum[k].real, tolerance) << k << " of " << size;
+            ASSERT_TRUE(k == 0 || std::abs(parts.im[k] - spectrum[k].imag) < tolerance) << k << " of " << size;
+        }
+        ASSERT_EQ(fft.halfInverse(parts, back.data()), ZIRK_OK);
+        for (int n = 0; n < size; ++n)
+            ASSERT_NEAR(back[n] / float(size), signal[n], 2e-6) << n << " of " << size;
     }
 }
 

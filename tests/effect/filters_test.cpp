@@ -91,7 +91,7 @@ INSTANTIATE_TEST_SUITE_P(
 
 TEST(LowpassFilter, IsTransparentWhenItIsOpen)
 {
-    EffectRig rig(ZIRK_DSP_TYPE_LOWPASS, 32000);
+    EffectRig rig(ZIRK_DSP_TYPE_LOWPASS, {.rate = 32000});
     ASSERT_EQ(rig->setParameterFloat(0, 22000), ZIRK_OK); // above half the rate
     rig.process(silence(512));
     const Samples tone = sine(3000, 32000, 1024, 0.5f);
@@ -163,7 +163,7 @@ TEST(MultibandEqualizer, TreatsEveryChannelAlikeAndApart)
 {
     EffectRig alone(ZIRK_DSP_TYPE_MULTIBAND_EQ);
     const Samples response = alone.process(impulse(1024));
-    EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_EQ, 48000, ZIRK_SPEAKERMODE_5POINT1);
+    EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_EQ, {.speakermode = ZIRK_SPEAKERMODE_5POINT1});
     for (int channel = 0; channel < 6; channel++)
     {
         Signal in = {silence(1024 * 6), 6};

@@ -11,8 +11,7 @@
 class EffectRig
 {
 public:
-    explicit EffectRig(ZIRK_DSP_TYPE type, int rate = 48000, ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_STEREO)
-        : mRate(rate), mEngine({.rate = rate, .speakermode = mode})
+    explicit EffectRig(ZIRK_DSP_TYPE type, const EngineSetup &setup = {}) : mRate(setup.rate), mEngine(setup)
     {
         EXPECT_EQ(mEngine->createDSPByType(type, &mUnit), ZIRK_OK);
     }

@@ -75,11 +75,22 @@ OfflineEngine::OfflineEngine(const EngineSetup &setup) : mSetup(setup), mMemoryB
 {
     unsigned int handle = 0;
     EXPECT_EQ(ZIRK_System_Create(&mSystem, ZIRK_VERSION), ZIRK_OK);
-    EXPECT_EQ(mSystem->registerOutput(output(), &handle), ZIRK_OK);
+    ZIRK_OUTPUT_DESCRIPTION description = *output();
+    if (setup.hasPace)
+        description.start = [](ZIRK_OUTPUT_STATE *) { return ZIRK_OK; };
+    EXPECT_EQ(mSystem->registerOutput(&description, &handle), ZIRK_OK);
     EXPECT_EQ(mSystem->setOutputByPlugin(handle), ZIRK_OK);
     EXPECT_EQ(mSystem->setSoftwareFormat(setup.rate, setup.speakermode, 0), ZIRK_OK);
     EXPECT_EQ(mSystem->setDSPBufferSize(setup.blockLength, 2), ZIRK_OK);
     EXPECT_EQ(mSystem->setSoftwareChannels(setup.softwareChannels), ZIRK_OK);
+    if (setup.convolutionThreads)
+    {
+        ZIRK_ADVANCEDSETTINGS settings = {};
+        settings.cbSize = sizeof settings;
+        EXPECT_EQ(mSystem->getAdvancedSettings(&settings), ZIRK_OK);
+        settings.maxConvolutionThreads = setup.convolutionThreads;
+        EXPECT_EQ(mSystem->setAdvancedSettings(&settings), ZIRK_OK);
+    }
     Recorder recorder = {mSetup, mRendered};
     EXPECT_EQ(mSystem->init(setup.maxChannels, setup.flags, &recorder), ZIRK_OK);
 }

@@ -18,6 +18,8 @@ struct EngineSetup
     unsigned int blockLength = 512;
     int maxChannels = 32;
     int softwareChannels = 64;
+    int convolutionThreads = 0;                          // the usual number
+    bool hasPace = false;                                // as a device has: the mixer does not wait for its helpers
     ZIRK_INITFLAGS flags = ZIRK_INIT_STREAM_FROM_UPDATE; // nothing depends on the speed of another thread
 };
 

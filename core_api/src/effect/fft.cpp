@@ -80,6 +80,46 @@ ZIRK_RESULT FFT::init(int size)
         work + mSize, work + mSize / 2 * 3                                                                             \
     }
 
+// Z, of the packed signal, is the even samples' spectrum E plus i times that of the odd ones, O. Both repeat themselves
+// mirrored, which tells them apart; and X[k] = E[k] + exp(2 pi i k / size) * O[k]. `store` gets X[k], and the mirrored
+// value of the other half, upside down.
+template <class Store> void FFT::separate(const Buffers &z, Store store) const
+{
+    const int half = mSize / 2;
+    const float *const cosine = mSplit.get();
+    const float *const sine = cosine + half;
+    forEachBin(half / 2,
+               [&]<class T>(int k, T)
+               {
+                   const int mirror = half - k - int(sizeof(T) / sizeof(float)) + 1;
+                   const Complex<T> a = loadParts<T>(z, k);
+                   const Complex<T> b = reversed(loadParts<T>(z, mirror));
+                   const Complex<T> even{(a.re + b.re) / 2, (a.im - b.im) / 2};
+                   const Complex<T> odd{(a.im + b.im) / 2, (b.re - a.re) / 2};
+                   const Complex<T> turned = odd * Complex<T>{loadLanes<T>(cosine + k), loadLanes<T>(sine + k)};
+                   store(k, mirror, even + turned, even - turned);
+               });
+}
+
+// The same steps backwards, without halving. `load` gives X[k] and the mirrored value as it stands.
+template <class Load> void FFT::join(const Buffers &packed, Load load) const
+{
+    const int half = mSize / 2;
+    const float *const cosine = mSplit.get();
+    const float *const sine = cosine + half;
+    forEachBin(half / 2,
+               [&]<class T>(int k, T kind)
+               {
+                   const int mirror = half - k - int(sizeof(T) / sizeof(float)) + 1;
+                   const Complex<T> low = load(k, kind);
+                   const Complex<T> high = reversed(load(mirror, kind)).conjugate();
+                   const Complex<T> even = low + high;
+                   const Complex<T> odd = (low - high) * Complex<T>{loadLanes<T>(cosine + k), -loadLanes<T>(sine + k)};
+                   storeParts(packed, k, even + odd.timesI());
+                   storeParts(packed, mirror, reversed((even - odd.timesI()).conjugate()));
+               });
+}
+
 ZIRK_RESULT FFT::realForward(const float *signal, ZIRK_COMPLEX *spectrum, const float *window, int hop) const
 {
     ZIRK_REQUIRE(mSize, ZIRK_ERR_NOT_INITIALISED);
@@ -99,29 +139,38 @@ ZIRK_RESULT FFT::realForward(const float *signal, ZIRK_COMPLEX *spectrum, const 
             packed.im[k] *= window[k * 2 + 1];
         }
 
-    // Z, of the packed signal, is the even samples' spectrum E plus i times that of the odd ones, O. Both repeat
-    // themselves mirrored, which tells them apart; and X[k] = E[k] + exp(2 pi i k / size) * O[k].
     const Buffers z = mTransform.transform(packed, scratch);
-    const float *cosine = mSplit.get();
-    const float *sine = cosine + half;
     spectrum[0] = {z.re[0] + z.im[0], 0};
     spectrum[half] = {z.re[0] - z.im[0], 0};
-    forEachBin(half / 2,
-               [&]<class T>(int k, T)
-               {
-                   const int mirror = half - k - int(sizeof(T) / sizeof(float)) + 1;
-                   const Complex<T> a = loadParts<T>(z, k);
-                   const Complex<T> b = reversed(loadParts<T>(z, mirror));
-                   const Complex<T> even{(a.re + b.re) / 2, (a.im - b.im) / 2};
-                   const Complex<T> odd{(a.im + b.im) / 2, (b.re - a.re) / 2};
-                   const Complex<T> turned = odd * Complex<T>{loadLanes<T>(cosine + k), loadLanes<T>(sine + k)};
-                   const Complex<T> low = even + turned;
-                   const Complex<T> high = even - turned; // of the mirrored value, upside down
-                   storePairs(spectrum + k, low);
-                   storePairs(spectrum + mirror, reversed(high.conjugate()));
-                   storePairs(spectrum + half + k, high);
-                   storePairs(spectrum + half + mirror, reversed(low.conjugate()));
-               });
+    separate(z,
+             [&]<class T>(int k, int mirror, Complex<T> low, Complex<T> high)
+             {
+                 storePairs(spectrum + k, low);
+                 storePairs(spectrum + mirror, reversed(high.conjugate()));
+                 storePairs(spectrum + half + k, high);
+                 storePairs(spectrum + half + mirror, reversed(low.conjugate()));
+             });
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT FFT::halfForward(const float *signal, const Buffers &spectrum) const
+{
+    ZIRK_REQUIRE(mSize, ZIRK_ERR_NOT_INITIALISED);
+    WORK_BUFFERS(packed, scratch);
+    for (int k = 0; k < mSize / 2; ++k)
+    {
+        packed.re[k] = signal[k * 2];
+        packed.im[k] = signal[k * 2 + 1];
+    }
+    const Buffers z = mTransform.transform(packed, scratch);
+    spectrum.re[0] = z.re[0] + z.im[0];
+    spectrum.im[0] = z.re[0] - z.im[0];
+    separate(z,
+             [&]<class T>(int k, int mirror, Complex<T> low, Complex<T> high)
+             {
+                 storeParts(spectrum, k, low);
+                 storeParts(spectrum, mirror, reversed(high.conjugate()));
+             });
     return ZIRK_OK;
 }
 
@@ -131,23 +180,9 @@ ZIRK_RESULT FFT::realInverse(const ZIRK_COMPLEX *spectrum, float *signal, const 
     ZIRK_REQUIRE(hop, ZIRK_ERR_BAD_ARGUMENT);
     WORK_BUFFERS(packed, scratch);
     const int half = mSize / 2;
-
-    // The same steps backwards, without halving.
-    const float *cosine = mSplit.get();
-    const float *sine = cosine + half;
     packed.re[0] = spectrum[0].real + spectrum[half].real;
     packed.im[0] = spectrum[0].real - spectrum[half].real;
-    forEachBin(half / 2,
-               [&]<class T>(int k, T)
-               {
-                   const int mirror = half - k - int(sizeof(T) / sizeof(float)) + 1;
-                   const Complex<T> low = loadPairs<T>(spectrum + k);
-                   const Complex<T> high = reversed(loadPairs<T>(spectrum + mirror)).conjugate();
-                   const Complex<T> even = low + high;
-                   const Complex<T> odd = (low - high) * Complex<T>{loadLanes<T>(cosine + k), -loadLanes<T>(sine + k)};
-                   storeParts(packed, k, even + odd.timesI());
-                   storeParts(packed, mirror, reversed((even - odd.timesI()).conjugate()));
-               });
+    join(packed, [&]<class T>(int k, T) { return loadPairs<T>(spectrum + k); });
 
     // With both parts exchanged the transform turns the other way.
     const Buffers z = mTransform.transform({packed.im, packed.re}, {scratch.im, scratch.re});
@@ -155,6 +190,22 @@ ZIRK_RESULT FFT::realInverse(const ZIRK_COMPLEX *spectrum, float *signal, const 
     {
         signal[ptrdiff_t(k) * 2 * hop] = window ? z.im[k] * window[k * 2] : z.im[k];
         signal[(ptrdiff_t(k) * 2 + 1) * hop] = window ? z.re[k] * window[k * 2 + 1] : z.re[k];
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT FFT::halfInverse(const Buffers &spectrum, float *signal) const
+{
+    ZIRK_REQUIRE(mSize, ZIRK_ERR_NOT_INITIALISED);
+    WORK_BUFFERS(packed, scratch);
+    packed.re[0] = spectrum.re[0] + spectrum.im[0];
+    packed.im[0] = spectrum.re[0] - spectrum.im[0];
+    join(packed, [&]<class T>(int k, T) { return loadParts<T>(spectrum, k); });
+    const Buffers z = mTransform.transform({packed.im, packed.re}, {scratch.im, scratch.re});
+    for (int k = 0; k < mSize / 2; ++k)
+    {
+        signal[k * 2] = z.im[k];
+        signal[k * 2 + 1] = z.re[k];
     }
     return ZIRK_OK;
 }

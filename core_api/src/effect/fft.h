@@ -19,7 +19,16 @@ public:
     // The way back, from the first half of the spectrum with its middle value; `size` times too loud.
     ZIRK_RESULT realInverse(const ZIRK_COMPLEX *spectrum, float *signal, const float *window, int hop) const;
 
+    using Buffers = ComplexFFT::Buffers;
+    // The same without what a real signal's spectrum says twice: `size` / 2 values, real and imaginary parts apart. The
+    // first imaginary part would be 0, and is the real part of the middle value instead.
+    ZIRK_RESULT halfForward(const float *signal, const Buffers &spectrum) const;
+    ZIRK_RESULT halfInverse(const Buffers &spectrum, float *signal) const;
+
 private:
+    template <class Store> void separate(const Buffers &packed, Store store) const;
+    template <class Load> void join(const Buffers &packed, Load load) const;
+
     int mSize = 0;
     ComplexFFT mTransform;
     OwnedArray<float> mTwiddles; // its table

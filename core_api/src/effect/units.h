@@ -25,6 +25,7 @@ extern const BuiltInUnit kChorusUnit;
 extern const BuiltInUnit kITEchoUnit;
 extern const BuiltInUnit kCompressorUnit;
 extern const BuiltInUnit kSfxReverbUnit;
+extern const BuiltInUnit kConvolutionReverbUnit;
 extern const BuiltInUnit kSendUnit;
 extern const BuiltInUnit kReturnUnit;
 extern const BuiltInUnit kFaderUnit;
@@ -59,6 +60,7 @@ inline constexpr const BuiltInUnit *kBuiltInUnits[] = {
     &kITEchoUnit,
     &kCompressorUnit,
     &kSfxReverbUnit,
+    &kConvolutionReverbUnit,
     &kSendUnit,
     &kReturnUnit,
     &kFaderUnit,

@@ -54,6 +54,7 @@ ZIRK_RESULT Output::init(int driver, void *extraDriverData, int *blockCount, int
     mChannels = channels;
     mFormat = format;
     mResetRequested = false;
+    mSystem->mMixesInUpdate = !mDescription.mixer && !mDescription.start;
     mInitialized = true;
     return ZIRK_OK;
 }

@@ -1,0 +1,200 @@
+#include "effect/convolution.h"
+
+#include "core/systemcore.h"
+#include "effect/convolution_worker.h"
+#include "runtime/debug.h"
+#include "runtime/lanes.h"
+#include "wide.h"
+
+#include <algorithm>
+
+// Adds the products of two spectra, value by value, to a third. Each has `length` real parts, then the imaginary ones.
+template <class Vector> static void multiplyAddLanes(const float *a, const float *b, float *sum, int length)
+{
+    constexpr int kLanes = sizeof(Vector) / sizeof(float);
+    for (int i = 0; i < length; i += kLanes)
+    {
+        const Vector aRe = loadLanes<Vector>(a + i), aIm = loadLanes<Vector>(a + length + i);
+        const Vector bRe = loadLanes<Vector>(b + i), bIm = loadLanes<Vector>(b + length + i);
+        storeLanes<Vector>(sum + i, loadLanes<Vector>(sum + i) + aRe * bRe - aIm * bIm);
+        storeLanes<Vector>(sum + length + i, loadLanes<Vector>(sum + length + i) + aRe * bIm + aIm * bRe);
+    }
+}
+static void multiplyAdd(const float *a, const float *b, float *sum, int length)
+{
+    // The first pair are two real values: those of the lowest and of the highest frequency.
+    const float low = sum[0] + a[0] * b[0], high = sum[length] + a[length] * b[length];
+    multiplyAddLanes<Float4>(a, b, sum, length);
+    sum[0] = low;
+    sum[length] = high;
+}
+
+ConvolutionPart::~ConvolutionPart()
+{
+    if (mWorker)
+        mWorker->remove(this);
+}
+
+ZIRK_RESULT ConvolutionPart::init(SystemCore *system, const Plan &plan, int channels)
+{
+    mSystem = system;
+    mLength = plan.blockLength;
+    mBlocks = plan.blocks;
+    mChannels = channels;
+    const uint64_t block = uint64_t(mLength) * channels, spectra = 2 * block * mBlocks;
+    mInput = makeArray<float>(block * kJobs);
+    mOutput = makeArray<float>(block * 2);
+    mIsShared = makeArray<bool>(mBlocks);
+    mHistory = makeArray<float>(spectra);
+    mResponse = makeArray<float>(spectra);
+    mTail = makeArray<float>(block);
+    mSum = makeArray<float>(mLength * 2);
+    mSamples = makeArray<float>(mLength * 2);
+    ZIRK_REQUIRE(mInput && mOutput && mIsShared && mHistory && mResponse && mTail && mSum && mSamples,
+                 ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(system->getFFT(mLength * 2, &mFFT));
+    return plan.worker ? plan.worker->add(this) : ZIRK_OK;
+}
+
+ZIRK_RESULT ConvolutionPart::setResponse(int channel, int block, const float *samples)
+{
+    // Transforms there and back make everything louder.
+    for (int i = 0; i < mLength; i++)
+        mSamples[i] = samples[i] / float(mLength * 2);
+    std::fill_n(mSamples.get() + mLength, mLength, 0.0f);
+    float *const spectrum = mResponse.get() + (size_t(channel) * mBlocks + block) * mLength * 2;
+    return mFFT->halfForward(mSamples.get(), {spectrum, spectrum + mLength});
+}
+
+float *ConvolutionPart::input(uint32_t job, int channel) const
+{
+    return mInput.get() + (size_t(job % kJobs) * mChannels + channel) * mLength;
+}
+float *ConvolutionPart::output(uint32_t job, int channel) const
+{
+    return mOutput.get() + (size_t(job % 2) * mChannels + channel) * mLength;
+}
+
+ZIRK_RESULT ConvolutionPart::process(const float *const *in, int inputs, float *const *out, int frames)
+{
+    collect(in, inputs, frames);
+    mFilled += frames;
+    if (mFilled == mLength)
+    {
+        mFilled = 0;
+        ZIRK_TRY(handOver());
+    }
+    // What is heard now began with the last whole block.
+    for (int channel = 0; mIsHeard && channel < mChannels; channel++)
+    {
+        const float *const heard = output(mHeard, channel) + mFilled;
+        for (int i = 0; i < frames; i++)
+            out[channel][i] += heard[i];
+    }
+    return ZIRK_OK;
+}
+
+// One signal for all may become one for each in the middle of a block, and the other way round.
+void ConvolutionPart::collect(const float *const *in, int inputs, int frames)
+{
+    const uint32_t job = mQueued.load(std::memory_order_relaxed);
+    int &collected = mJob[job % kJobs].inputs;
+    if (mFilled == 0)
+        collected = inputs;
+    for (; collected < inputs; collected++)
+        std::copy_n(input(job, 0), mFilled, input(job, collected));
+    for (int i = 0; i < collected; i++)
+        std::copy_n(in[std::min(i, inputs - 1)], frames, input(job, i) + mFilled);
+}
+
+ZIRK_RESULT ConvolutionPart::handOver()
+{
+    const uint32_t job = mQueued.load(std::memory_order_relaxed);
+    mJob[job % kJobs].afresh = std::exchange(mAfresh, false);
+    if (!mWorker)
+    {
+        ZIRK_TRY(convolve(job));
+        mQueued.store(job + 1, std::memory_order_relaxed);
+        mHeard = job;
+        mIsHeard = true;
+        return ZIRK_OK;
+    }
+
+    uint32_t done = mDone.load(std::memory_order_acquire);
+    for (; mSystem->mMixesInUpdate && done != job; done = mDone.load(std::memory_order_acquire))
+        mDone.wait(done, std::memory_order_acquire);
+    const int waiting = int(job - done);
+    if (waiting)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ConvolutionPart", __func__,
+                 "Buffer underrun.  Block Size = %5d, QueueCount = %d\n", mLength, waiting);
+
+    mIsHeard = mHasLast && int(done - mLast) > 0;
+    mHeard = mLast;
+    mHasLast = waiting < kJobs - 1; // else this block is lost
+    if (!mHasLast)
+        return ZIRK_OK;
+    mLast = job;
+    mQueued.store(job + 1, std::memory_order_release);
+    return mWorker->wakeupThread();
+}
+
+// What is collected keeps its place in the block, so that all parts stay in step.
+void ConvolutionPart::clear()
+{
+    const uint32_t job = mQueued.load(std::memory_order_relaxed);
+    for (int i = 0; i < mChannels; i++)
+        std::fill_n(input(job, i), mFilled, 0.0f);
+    mHasLast = mIsHeard = false;
+    mAfresh = true;
+}
+
+ZIRK_RESULT ConvolutionPart::work()
+{
+    for (uint32_t job = mDone.load(std::memory_order_relaxed); job != mQueued.load(std::memory_order_acquire); job++)
+    {
+        const ZIRK_RESULT result = convolve(job);
+        mDone.store(job + 1, std::memory_order_release);
+        mDone.notify_one();
+        ZIRK_TRY(result);
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ConvolutionPart::convolve(uint32_t job)
+{
+    const Job &block = mJob[job % kJobs];
+    const size_t spectrum = size_t(mLength) * 2;
+    if (block.afresh)
+    {
+        mKnown = 0;
+        std::fill_n(mTail.get(), size_t(mLength) * mChannels, 0.0f);
+    }
+    mKnown = std::min(mKnown + 1, mBlocks);
+    mNewest = (mNewest + mBlocks - 1) % mBlocks;
+    mIsShared[mNewest] = block.inputs == 1;
+    for (int i = 0; i < block.inputs; i++)
+    {
+        std::copy_n(input(job, i), mLength, mSamples.get());
+        std::fill_n(mSamples.get() + mLength, mLength, 0.0f);
+        float *const to = mHistory.get() + (size_t(mNewest) * mChannels + i) * spectrum;
+        ZIRK_TRY(mFFT->halfForward(mSamples.get(), {to, to + mLength}));
+    }
+
+    for (int channel = 0; channel < mChannels; channel++)
+    {
+        std::fill_n(mSum.get(), spectrum, 0.0f);
+        for (int k = 0; k < mKnown; k++)
+        {
+            const int past = (mNewest + k) % mBlocks;
+            const float *const heard =
+                mHistory.get() + (size_t(past) * mChannels + (mIsShared[past] ? 0 : channel)) * spectrum;
+            multiplyAdd(mResponse.get() + (size_t(channel) * mBlocks + k) * spectrum, heard, mSum.get(), mLength);
+        }
+        ZIRK_TRY(mFFT->halfInverse({mSum.get(), mSum.get() + mLength}, mSamples.get()));
+        float *const out = output(job, channel), *const tail = mTail.get() + size_t(channel) * mLength;
+        for (int i = 0; i < mLength; i++)
+            out[i] = mSamples[i] + tail[i];
+        std::copy_n(mSamples.get() + mLength, mLength, tail);
+    }
+    return ZIRK_OK;
+}

@@ -1,0 +1,57 @@
+#include "effect/convolution_worker.h"
+
+#include "core/systemcore.h"
+#include "runtime/lock.h"
+
+ZIRK_RESULT ConvolutionWorker::init()
+{
+    ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&mStarting, false));
+    return ZIRK_OS_CriticalSection_Create(&mCrit, false);
+}
+
+ConvolutionWorker::~ConvolutionWorker()
+{
+    closeThread();
+    while (ConvolutionPart *part = mParts.first())
+    {
+        IntrusiveList<ConvolutionPart>::unlink(part);
+        part->mWorker = nullptr;
+    }
+    for (ZIRK_OS_CRITICALSECTION *crit : {mStarting, mCrit})
+        if (crit)
+            ZIRK_OS_CriticalSection_Free(crit, false);
+}
+
+ZIRK_RESULT ConvolutionWorker::add(ConvolutionPart *part)
+{
+    CritScope starting(mStarting);
+    if (!running())
+        ZIRK_TRY(initThread("ZIRK Convolution thread", nullptr, nullptr,
+                            ZIRK_THREAD_TYPE(ZIRK_THREAD_TYPE_CONVOLUTION1 + mIndex), true, 0, mSystem, true));
+    CritScope lock(mCrit);
+    part->mWorker = this;
+    return mParts.pushBack(part);
+}
+
+void ConvolutionWorker::remove(ConvolutionPart *part)
+{
+    CritScope starting(mStarting);
+    CritScope lock(mCrit);
+    IntrusiveList<ConvolutionPart>::unlink(part);
+    const bool idle = !mParts.first();
+    lock.leave();
+    if (idle)
+        closeThread();
+}
+
+ZIRK_RESULT ConvolutionWorker::threadFunction()
+{
+    CritScope lock(mCrit);
+    unsigned int before;
+    ZIRK_OS_MixBlockBegin(&before);
+    mSystem->mConvolutionMeter[mIndex].stampIn();
+    for (ConvolutionPart *part : mParts)
+        part->work();
+    mSystem->mConvolutionMeter[mIndex].stampOut(90);
+    return ZIRK_OS_MixBlockEnd(before);
+}

@@ -1,0 +1,148 @@
+// Against the definition: every sample of the input, times the response, from its own place on.
+#include "support/effect_rig.h"
+#include "zirk_units.h"
+
+#include <random>
+
+// A noise that dies away, as hosts bring it: 16-bit values, first the channel count.
+static std::vector<int16_t> room(int channels, int frames)
+{
+    std::mt19937 random(5);
+    std::uniform_real_distribution<float> noise(-1, 1);
+    std::vector<int16_t> data = {int16_t(channels)};
+    for (int i = 0; i < frames * channels; i++)
+        data.push_back(int16_t(6000 * noise(random) * std::exp(-3.0f * i / (frames * channels))));
+    return data;
+}
+static void set(EffectRig &rig, const std::vector<int16_t> &data, ZIRK_RESULT result = ZIRK_OK)
+{
+    std::vector<int16_t> copy = data;
+    EXPECT_EQ(rig->setParameterData(0, copy.data(), (unsigned int)(copy.size() * 2)), result);
+}
+
+struct Click
+{
+    int place, channel;
+    float level;
+};
+static Signal clicks(int frames, const std::vector<Click> &all)
+{
+    Signal out = {silence(frames * 2), 2};
+    for (const Click &click : all)
+        out.samples[click.place * 2 + click.channel] = click.level;
+    return out;
+}
+static Samples expected(const std::vector<int16_t> &data, int channel, const std::vector<Click> &all, int frames)
+{
+    const int channels = data[0];
+    Samples out = silence(frames);
+    for (const Click &click : all)
+        for (int i = 0; i * channels + 1 < int(data.size()) && click.place + i < frames; i++)
+            out[click.place + i] += click.level * data[1 + i * channels + channel] / 32768.0f;
+    return out;
+}
+
+// Each channel has a room of its own. The lengths need one, two and three parts, and end within a block. Threads get
+// the time that they need, since no device sets the pace.
+TEST(ConvolutionReverb, IsTheConvolutionWithItsResponse)
+{
+    constexpr int kFrames = 512 * 110;
+    const std::vector<Click> left = {{3, 0, 1}, {700, 0, -0.5f}, {2047, 0, 0.25f}, {9001, 0, 0.7f}};
+    const std::vector<Click> right = {{511, 1, 0.3f}, {5000, 1, 0.8f}};
+    std::vector<Click> both = left;
+    both.insert(both.end(), right.begin(), right.end());
+    for (int length : {1, 1000, 6000, 40000})
+    {
+        const std::vector<int16_t> data = room(2, length);
+        Signal before;
+        for (int threads : {1, 2, 3})
+        {
+            EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.convolutionThreads = threads});
+            set(rig, data);
+            rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, false);
+            rig.play(clicks(kFrames, both));
+            const Signal out = rig.render(kFrames);
+            EXPECT_LT(difference(out.left(), expected(data, 0, left, kFrames)), 2e-6f) << threads << " " << length;
+            EXPECT_LT(difference(out.right(), expected(data, 1, right, kFrames)), 2e-6f) << threads << " " << length;
+            EXPECT_TRUE(threads < 3 || out.samples == before.samples) << "not to the last bit, " << length;
+            before = out;
+        }
+    }
+}
+
+// Linked, both rooms hear the mix of the input; a change counts for what comes after it, also within a long block.
+TEST(ConvolutionReverb, HearsOneSignalOrOneForEachChannel)
+{
+    constexpr int kFrames = 512 * 60, kChange = 512 * 5;
+    const std::vector<int16_t> data = room(2, 20000);
+    const auto run = [&](bool first, const std::vector<Click> &all)
+    {
+        EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);
+        set(rig, data);
+        rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, first);
+        rig.play(clicks(kFrames, all));
+        Signal out = rig.render(kChange);
+        rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, !first);
+        const Signal rest = rig.render(kFrames - kChange);
+        out.samples.insert(out.samples.end(), rest.samples.begin(), rest.samples.end());
+        return out;
+    };
+    const float mixed = run(true, {{0, 0, 1}}).left()[0] / (data[1] / 32768.0f); // a channel's share of the mix
+    EXPECT_GT(mixed, 0.4f);
+
+    const Click early = {kChange - 100, 0, 1}, late = {kChange + 100, 0, 0.5f};
+    const Click earlyMixed = {early.place, 0, mixed}, lateMixed = {late.place, 0, 0.5f * mixed};
+    const Signal apart = run(false, {early, late}), linked = run(true, {early, late});
+    EXPECT_LT(difference(apart.left(), expected(data, 0, {early, lateMixed}, kFrames)), 2e-6f);
+    EXPECT_LT(difference(apart.right(), expected(data, 1, {lateMixed}, kFrames)), 2e-6f);
+    EXPECT_LT(difference(linked.left(), expected(data, 0, {earlyMixed, late}, kFrames)), 2e-6f);
+    EXPECT_LT(difference(linked.right(), expected(data, 1, {earlyMixed}, kFrames)), 2e-6f);
+}
+
+TEST(ConvolutionReverb, RefusesDataThatHoldsNoResponse)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);
+    const std::vector<int16_t> good = room(1, 3000);
+    set(rig, good);
+    int16_t many[100] = {33}, none[] = {0, 1}, negative[] = {-1, 1}, partOfAFrame[] = {2, 1};
+    const struct
+    {
+        void *data;
+        unsigned int length;
+    } cases[] = {{many, 0}, {many, 1}, {many, 2}, {many, sizeof many}, {none, 4}, {negative, 4}, {partOfAFrame, 4}};
+    for (const auto &test : cases)
+        EXPECT_EQ(rig->setParameterData(0, test.data, test.length), ZIRK_ERR_INTERNAL_FAULT) << test.length;
+
+    // The room from before is still there, until it is taken away.
+    const Samples ones = constant(0.1f, 4096);
+    EXPECT_GT(peak(rig.process(ones)), 0.01f);
+    EXPECT_EQ(rig->setParameterData(0, nullptr, 0), ZIRK_OK);
+    EXPECT_EQ(peak(rig.process(ones)), 0);
+    rig->setParameterFloat(ZIRK_DSP_CONVOLUTIONREVERB_DRY_LEVEL, 0);
+    rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, false);
+    EXPECT_NEAR(rig.process(ones).back(), 0.1f, 1e-5f);
+}
+
+TEST(ConvolutionReverb, ForgetsItsTailWhenItIsReset)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);
+    set(rig, room(2, 40000));
+    rig.play(clicks(512 * 80, {{0, 0, 1}, {512 * 8 + 5, 0, 1}}));
+    EXPECT_GT(peak(rig.render(512 * 20).samples), 0.01f);
+    rig->reset();
+    EXPECT_EQ(peak(rig.render(512 * 60).samples), 0);
+}
+
+// At a device's pace nobody waits: what comes too late is not heard, and leaves nothing behind.
+TEST(ConvolutionReverb, RecoversWhenItsThreadsAreLate)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.hasPace = true});
+    set(rig, room(2, 40000));
+    Signal sound = {constant(0.1f, 512 * 100 * 2), 2};
+    sound.samples.resize(512 * 600 * 2);
+    rig.play(sound);
+    EXPECT_GT(peak(rig.render(512 * 100).samples), 0.01f);
+    set(rig, room(2, 30000)); // a new room while the old one is at work
+    rig.render(512 * 200);
+    EXPECT_LT(peak(rig.render(512 * 200).samples), 1e-6f);
+}
