@@ -4,15 +4,17 @@
 #include "effect/convolution_worker.h"
 #include "runtime/debug.h"
 #include "runtime/lanes.h"
+#include "runtime/os.h"
 #include "wide.h"
 
 #include <algorithm>
 
-// Adds the products of two spectra, value by value, to a third. Each has `length` real parts, then the imaginary ones.
-template <class Vector> static void multiplyAddLanes(const float *a, const float *b, float *sum, int length)
+// Adds the products of `count` values of two spectra to a third. Each has `length` real parts, then the imaginary ones.
+template <class Vector>
+static void multiplyAdd(const float *a, const float *b, float *__restrict sum, int count, int length)
 {
     constexpr int kLanes = sizeof(Vector) / sizeof(float);
-    for (int i = 0; i < length; i += kLanes)
+    for (int i = 0; i < count; i += kLanes)
     {
         const Vector aRe = loadLanes<Vector>(a + i), aIm = loadLanes<Vector>(a + length + i);
         const Vector bRe = loadLanes<Vector>(b + i), bIm = loadLanes<Vector>(b + length + i);
@@ -20,13 +22,9 @@ template <class Vector> static void multiplyAddLanes(const float *a, const float
         storeLanes<Vector>(sum + length + i, loadLanes<Vector>(sum + length + i) + aRe * bIm + aIm * bRe);
     }
 }
-static void multiplyAdd(const float *a, const float *b, float *sum, int length)
+ZIRK_WIDE static void multiplyAddWide(const float *a, const float *b, float *sum, int count, int length)
 {
-    // The first pair are two real values: those of the lowest and of the highest frequency.
-    const float low = sum[0] + a[0] * b[0], high = sum[length] + a[length] * b[length];
-    multiplyAddLanes<Float4>(a, b, sum, length);
-    sum[0] = low;
-    sum[length] = high;
+    multiplyAdd<Lanes<float, 8>>(a, b, sum, count, length);
 }
 
 ConvolutionPart::~ConvolutionPart()
@@ -48,10 +46,11 @@ ZIRK_RESULT ConvolutionPart::init(SystemCore *system, const Plan &plan, int chan
     mHistory = makeArray<float>(spectra);
     mResponse = makeArray<float>(spectra);
     mTail = makeArray<float>(block);
-    mSum = makeArray<float>(mLength * 2);
+    mSum = makeArray<float>(block * 2);
     mSamples = makeArray<float>(mLength * 2);
     ZIRK_REQUIRE(mInput && mOutput && mIsShared && mHistory && mResponse && mTail && mSum && mSamples,
                  ZIRK_ERR_NO_MEMORY);
+    mMultiplyAdd = ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector) ? multiplyAddWide : multiplyAdd<Float4>;
     ZIRK_TRY(system->getFFT(mLength * 2, &mFFT));
     return plan.worker ? plan.worker->add(this) : ZIRK_OK;
 }
@@ -83,6 +82,12 @@ ZIRK_RESULT ConvolutionPart::process(const float *const *in, int inputs, float *
     {
         mFilled = 0;
         ZIRK_TRY(handOver());
+    }
+    // The threads are woken in different blocks of the mixer, since that takes time too.
+    if (mMustWake && mFilled == mWorker->index() * frames)
+    {
+        mMustWake = false;
+        ZIRK_TRY(mWorker->wakeupThread());
     }
     // What is heard now began with the last whole block.
     for (int channel = 0; mIsHeard && channel < mChannels; channel++)
@@ -130,12 +135,11 @@ ZIRK_RESULT ConvolutionPart::handOver()
 
     mIsHeard = mHasLast && int(done - mLast) > 0;
     mHeard = mLast;
-    mHasLast = waiting < kJobs - 1; // else this block is lost
-    if (!mHasLast)
-        return ZIRK_OK;
+    mHasLast = mMustWake = waiting < kJobs - 1; // else this block is lost
     mLast = job;
-    mQueued.store(job + 1, std::memory_order_release);
-    return mWorker->wakeupThread();
+    if (mHasLast)
+        mQueued.store(job + 1, std::memory_order_release);
+    return ZIRK_OK;
 }
 
 // What is collected keeps its place in the block, so that all parts stay in step.
@@ -180,21 +184,46 @@ ZIRK_RESULT ConvolutionPart::convolve(uint32_t job)
         ZIRK_TRY(mFFT->halfForward(mSamples.get(), {to, to + mLength}));
     }
 
+    multiply();
+
     for (int channel = 0; channel < mChannels; channel++)
     {
-        std::fill_n(mSum.get(), spectrum, 0.0f);
-        for (int k = 0; k < mKnown; k++)
-        {
-            const int past = (mNewest + k) % mBlocks;
-            const float *const heard =
-                mHistory.get() + (size_t(past) * mChannels + (mIsShared[past] ? 0 : channel)) * spectrum;
-            multiplyAdd(mResponse.get() + (size_t(channel) * mBlocks + k) * spectrum, heard, mSum.get(), mLength);
-        }
-        ZIRK_TRY(mFFT->halfInverse({mSum.get(), mSum.get() + mLength}, mSamples.get()));
+        float *const sum = mSum.get() + channel * spectrum;
+        ZIRK_TRY(mFFT->halfInverse({sum, sum + mLength}, mSamples.get()));
         float *const out = output(job, channel), *const tail = mTail.get() + size_t(channel) * mLength;
         for (int i = 0; i < mLength; i++)
             out[i] = mSamples[i] + tail[i];
         std::copy_n(mSamples.get() + mLength, mLength, tail);
     }
     return ZIRK_OK;
+}
+
+// The spectrum of each channel's output: every block of the response times the input from so many blocks ago. It goes
+// by pieces, so that sums and what several channels hear stay in the cache.
+void ConvolutionPart::multiply()
+{
+    constexpr int kPiece = 512;
+    const size_t spectrum = size_t(mLength) * 2;
+    std::fill_n(mSum.get(), spectrum * mChannels, 0.0f);
+    for (int first = 0; first < mLength; first += kPiece)
+        for (int channel = 0; channel < mChannels; channel++)
+        {
+            float *const sum = mSum.get() + channel * spectrum;
+            float lowest = 0, highest = 0; // these are real, and stand side by side
+            for (int k = 0; k < mKnown; k++)
+            {
+                const int past = (mNewest + k) % mBlocks;
+                const float *const heard =
+                    mHistory.get() + (size_t(past) * mChannels + (mIsShared[past] ? 0 : channel)) * spectrum;
+                const float *const response = mResponse.get() + (size_t(channel) * mBlocks + k) * spectrum;
+                lowest += response[0] * heard[0];
+                highest += response[mLength] * heard[mLength];
+                mMultiplyAdd(response + first, heard + first, sum + first, std::min(mLength, kPiece), mLength);
+            }
+            if (first == 0)
+            {
+                sum[0] = lowest;
+                sum[mLength] = highest;
+            }
+        }
 }

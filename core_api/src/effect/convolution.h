@@ -55,6 +55,7 @@ private:
     void collect(const float *const *in, int inputs, int frames);
     ZIRK_RESULT handOver();
     ZIRK_RESULT convolve(uint32_t job);
+    void multiply();
 
     SystemCore *mSystem = nullptr;
     ConvolutionWorker *mWorker = nullptr;
@@ -70,6 +71,7 @@ private:
     bool mIsHeard = false; // there is output for the current block
     uint32_t mHeard = 0;   // of this job
     bool mAfresh = true;
+    bool mMustWake = false; // the worker has something to do, and does not know yet
 
     // Both count jobs. Who sees one counted may read what came with it.
     std::atomic<uint32_t> mQueued = 0;
@@ -78,6 +80,8 @@ private:
     OwnedArray<float> mInput;  // kJobs blocks for each channel
     OwnedArray<float> mOutput; // two blocks for each channel
 
+    void (*mMultiplyAdd)(const float *, const float *, float *, int, int) = nullptr; // for this processor
+
     // The worker's. A spectrum has the real parts of a block's bins, then the imaginary ones.
     int mNewest = 0;             // in the history, which goes backwards in time from there
     int mKnown = 0;              // blocks of the history that count
@@ -85,6 +89,6 @@ private:
     OwnedArray<float> mHistory;  // spectra of the last inputs: by block, then channel
     OwnedArray<float> mResponse; // by channel, then block
     OwnedArray<float> mTail;     // what the last block has left for the next, by channel
-    OwnedArray<float> mSum;      // a spectrum
+    OwnedArray<float> mSum;      // a spectrum for each channel
     OwnedArray<float> mSamples;  // two blocks
 };

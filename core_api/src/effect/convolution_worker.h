@@ -12,6 +12,7 @@ public:
     // Lets go of the parts that are left.
     ~ConvolutionWorker() override;
     ZIRK_RESULT init();
+    int index() const { return mIndex; }
 
     ZIRK_RESULT add(ConvolutionPart *part);
     // When this returns the worker has left the part alone.

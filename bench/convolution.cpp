@@ -1,0 +1,72 @@
+// Convolution with a stereo response of five seconds: the total cost, on all threads, against zita-convolver, and how
+// evenly the mixer's share is spread over its blocks.
+#include "unit_rig.h"
+
+#include <ctime>
+#include <thread>
+#include <zita-convolver.h>
+
+constexpr int kSeconds = 5, kLength = kSeconds * UnitRig::kRate, kBlock = UnitRig::kBlock;
+
+static double cpuSeconds()
+{
+    timespec time;
+    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
+    return time.tv_sec + time.tv_nsec * 1e-9;
+}
+// For a second of sound.
+template <class Process> static double cost(Process process)
+{
+    const double begin = cpuSeconds();
+    for (int i = 0; i < UnitRig::kRate * kSeconds / kBlock; i++)
+        process();
+    return (cpuSeconds() - begin) / kSeconds;
+}
+
+int main()
+{
+    std::mt19937 random(2);
+    std::vector<int16_t> response = {2};
+    for (int i = 0; i < kLength * 2; i++)
+        response.push_back(int16_t(int(random() % 2000) - 1000));
+
+    Convproc convolver;
+    convolver.set_options(Convproc::OPT_FFTW_MEASURE | Convproc::OPT_VECTOR_MODE);
+    convolver.configure(1, 2, kLength, kBlock, kBlock, Convproc::MAXPART, 0);
+    for (int channel = 0; channel < 2; channel++)
+    {
+        std::vector<float> samples;
+        for (int i = 0; i < kLength; i++)
+            samples.push_back(response[1 + i * 2 + channel] / 32768.0f);
+        convolver.impdata_create(0, channel, 1, samples.data(), 0, kLength);
+    }
+    convolver.start_process(0, SCHED_OTHER);
+
+    UnitRig rig;
+    DSPI *const unit = rig.make(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);
+    check(rig->setParameterData(0, response.data(), (unsigned int)(response.size() * 2)));
+
+    // In turn; the smallest times count, since whatever else the machine does only adds to them.
+    double ours = 1e9, theirs = 1e9;
+    for (int attempt = 0; attempt < 20; attempt++)
+    {
+        ours = std::min(ours, cost([&] { rig.process(); }));
+        theirs = std::min(theirs, cost(
+                                      [&]
+                                      {
+                                          std::copy_n(rig.in(), kBlock, convolver.inpdata(0));
+                                          convolver.process(true);
+                                      }));
+    }
+    convolver.stop_process();
+    std::printf(
+        "convolution with a response of %d s: %.2f of the time of zita-convolver (%.2f%% of one core, %.2f%%)\n",
+        kSeconds, ours / theirs, 100 * ours, 100 * theirs);
+
+    unit->mSystem->mMixesInUpdate = false; // as with a device
+    const BlockTimes times = measureBlocks(
+        16, 100, [&] { rig.process(); }, [] { std::this_thread::sleep_for(std::chrono::microseconds(500)); });
+    std::printf(
+        "the mixer's part of it: %.1f us for a block of %d frames, %.1f us for the worst one, %.2f times that\n",
+        times.mean, kBlock, times.worst, times.worst / times.mean);
+}

@@ -1,0 +1,57 @@
+// What each built-in unit costs the mixer: nanoseconds for a stereo frame, its worst block, and allocations once it has
+// warmed up. The input is a noise; parameters stand at their defaults, unless the unit would then do nothing.
+#include "effect/units.h"
+#include "unit_rig.h"
+
+#include <thread>
+
+static int gAllocations = 0;
+
+static void *countedAlloc(unsigned int size, ZIRK_MEMORY_TYPE, const char *)
+{
+    gAllocations++;
+    return std::malloc(size);
+}
+static void *countedRealloc(void *block, unsigned int size, ZIRK_MEMORY_TYPE, const char *)
+{
+    gAllocations++;
+    return std::realloc(block, size);
+}
+static void countedFree(void *block, ZIRK_MEMORY_TYPE, const char *)
+{
+    std::free(block);
+}
+
+static void prepare(UnitRig &rig, ZIRK_DSP_TYPE type)
+{
+    if (type == ZIRK_DSP_TYPE_PARAMEQ)
+        check(rig->setParameterFloat(2, 6));
+    if (type == ZIRK_DSP_TYPE_CONVOLUTIONREVERB)
+    {
+        std::vector<int16_t> second(1 + UnitRig::kRate * 2, 100);
+        second[0] = 2;
+        check(rig->setParameterData(0, second.data(), (unsigned int)(second.size() * 2)));
+    }
+}
+
+int main()
+{
+    // The loudness meter looks back every 75 blocks, windows of units with spectra move by a power of two.
+    constexpr int kPeriod = 75 * 16, kRounds = 6;
+    check(ZIRK_Memory_Initialize(nullptr, 0, countedAlloc, countedRealloc, countedFree, 0xFFFFFFFF));
+    UnitRig rig;
+    std::printf("%-26s%12s%14s%13s\n", "", "ns a frame", "worst block", "allocations");
+    for (const BuiltInUnit *unit : kBuiltInUnits)
+    {
+        const ZIRK_DSP_TYPE type = ZIRK_DSP_TYPE(unit->mType);
+        DSPI *const work = rig.make(type);
+        prepare(rig, type);
+        for (int i = 0; i < 100; i++)
+            rig.process();
+        gAllocations = 0;
+        const BlockTimes times = measureBlocks(
+            kPeriod, kRounds, [&] { rig.process(); }, [] {});
+        std::printf("%-26s%12.1f%11.1f us%13d\n", unit->mDescription->name, times.mean * 1000 / UnitRig::kBlock,
+                    times.worst, gAllocations);
+    }
+}

@@ -1,0 +1,106 @@
+// One unit at a time, without the graph around it: an engine that mixes when nobody asks, and the unit's own work.
+#pragma once
+#include "dsp/dspi.h"
+#include "zirk.hpp"
+
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <random>
+#include <vector>
+
+inline void check(ZIRK_RESULT result)
+{
+    if (result == ZIRK_OK)
+        return;
+    std::fprintf(stderr, "ZIRK_RESULT %d\n", result);
+    std::exit(1);
+}
+
+class UnitRig
+{
+public:
+    static constexpr int kRate = 48000;
+    static constexpr int kBlock = 512;
+
+    UnitRig()
+    {
+        check(ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr));
+        check(ZIRK_System_Create(&mSystem, ZIRK_VERSION));
+        check(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT));
+        check(mSystem->setSoftwareFormat(kRate, ZIRK_SPEAKERMODE_STEREO, 0));
+        check(mSystem->setDSPBufferSize(kBlock, 4));
+        check(mSystem->init(32, ZIRK_INIT_NORMAL, nullptr));
+
+        std::mt19937 random(1);
+        std::uniform_real_distribution<float> noise(-0.5f, 0.5f);
+        for (float &sample : mIn)
+            sample = noise(random);
+    }
+    ~UnitRig()
+    {
+        if (mUnit)
+            check(mUnit->release());
+        check(mSystem->release());
+    }
+
+    DSPI *make(ZIRK_DSP_TYPE type)
+    {
+        if (mUnit)
+            check(mUnit->release());
+        check(mSystem->createDSPByType(type, &mUnit));
+        check(DSPI::validate(mUnit, &mWork, nullptr));
+        return mWork;
+    }
+    ZIRK::DSP *operator->() const { return mUnit; }
+
+    // What the graph asks of the unit for a stereo block.
+    void process()
+    {
+        int inChannels = 2, outChannels = 2;
+        unsigned int mask = 0;
+        float *from = mIn, *to = mOut;
+        ZIRK_DSP_BUFFER_ARRAY in = {1, &inChannels, &mask, &from, ZIRK_SPEAKERMODE_STEREO};
+        ZIRK_DSP_BUFFER_ARRAY out = {1, &outChannels, &mask, &to, ZIRK_SPEAKERMODE_STEREO};
+        if (mWork->mProcess(&mWork->mState, kBlock, &in, &out, false, ZIRK_DSP_PROCESS_QUERY) == ZIRK_OK)
+            mWork->mProcess(&mWork->mState, kBlock, &in, &out, false, ZIRK_DSP_PROCESS_PERFORM);
+    }
+
+    const float *in() const { return mIn; }
+
+private:
+    ZIRK::System *mSystem = nullptr;
+    ZIRK::DSP *mUnit = nullptr;
+    DSPI *mWork = nullptr;
+    float mIn[kBlock * 2];
+    float mOut[kBlock * ZIRK_MAX_CHANNEL_WIDTH] = {};
+};
+
+struct BlockTimes
+{
+    double mean = 0, worst = 0; // microseconds
+};
+
+// The work repeats itself after `period` blocks. Of each place in there the fastest round counts: whatever else the
+// machine does only adds to it. `between` runs outside of the measurement.
+template <class Process, class Between>
+BlockTimes measureBlocks(int period, int rounds, Process process, Between between)
+{
+    std::vector<double> fastest(period, 1e9);
+    for (int round = 0; round < rounds; round++)
+        for (double &time : fastest)
+        {
+            const auto begin = std::chrono::steady_clock::now();
+            process();
+            const auto end = std::chrono::steady_clock::now();
+            time = std::min(time, std::chrono::duration<double, std::micro>(end - begin).count());
+            between();
+        }
+    BlockTimes times;
+    for (double time : fastest)
+    {
+        times.mean += time / period;
+        times.worst = std::max(times.worst, time);
+    }
+    return times;
+}
