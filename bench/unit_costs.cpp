@@ -1,7 +1,9 @@
 // What each built-in unit costs the mixer: nanoseconds for a stereo frame, its worst block, and allocations once it has
-// warmed up. The input is a noise; parameters stand at their defaults, unless the unit would then do nothing.
+// warmed up. The input is a noise; parameters stand at their defaults, unless the unit would then do nothing. A send
+// without a return passes its input on, and so does a return.
 #include "effect/units.h"
 #include "unit_rig.h"
+#include "zirk_units.h"
 
 #include <thread>
 
@@ -24,13 +26,26 @@ static void countedFree(void *block, ZIRK_MEMORY_TYPE, const char *)
 
 static void prepare(UnitRig &rig, ZIRK_DSP_TYPE type)
 {
-    if (type == ZIRK_DSP_TYPE_PARAMEQ)
-        check(rig->setParameterFloat(2, 6));
-    if (type == ZIRK_DSP_TYPE_CONVOLUTIONREVERB)
+    switch (type)
+    {
+    case ZIRK_DSP_TYPE_FADER:
+        return check(rig->setParameterFloat(0, -6));
+    case ZIRK_DSP_TYPE_PAN:
+        return check(rig->setParameterFloat(ZIRK_DSP_PAN_STEREO_POSITION, -50));
+    case ZIRK_DSP_TYPE_PARAMEQ:
+        return check(rig->setParameterFloat(ZIRK_DSP_PARAMEQ_FREQUENCY_GAIN, 6));
+    case ZIRK_DSP_TYPE_CHANNELMIX:
+        return check(rig->setParameterFloat(ZIRK_DSP_CHANNELMIX_CHANNEL_GAIN, -6));
+    case ZIRK_DSP_TYPE_TRANSCEIVER:
+        return check(rig->setParameterBool(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, true));
+    case ZIRK_DSP_TYPE_CONVOLUTIONREVERB:
     {
         std::vector<int16_t> second(1 + UnitRig::kRate * 2, 100);
         second[0] = 2;
-        check(rig->setParameterData(0, second.data(), (unsigned int)(second.size() * 2)));
+        return check(rig->setParameterData(0, second.data(), (unsigned int)(second.size() * 2)));
+    }
+    default:
+        return;
     }
 }
 
@@ -46,11 +61,16 @@ int main()
         const ZIRK_DSP_TYPE type = ZIRK_DSP_TYPE(unit->mType);
         DSPI *const work = rig.make(type);
         prepare(rig, type);
+        rig.update();
         for (int i = 0; i < 100; i++)
             rig.process();
         gAllocations = 0;
+        // Threads that work for the mixer need their time, which does not count here.
+        const bool hasThreads = type == ZIRK_DSP_TYPE_CONVOLUTIONREVERB;
+        work->mSystem->mMixesInUpdate = !hasThreads;
         const BlockTimes times = measureBlocks(
-            kPeriod, kRounds, [&] { rig.process(); }, [] {});
+            hasThreads ? 16 : kPeriod, hasThreads ? 60 : kRounds, [&] { rig.process(); },
+            [&] { std::this_thread::sleep_for(std::chrono::microseconds(hasThreads ? 300 : 0)); });
         std::printf("%-26s%12.1f%11.1f us%13d\n", unit->mDescription->name, times.mean * 1000 / UnitRig::kBlock,
                     times.worst, gAllocations);
     }

@@ -53,6 +53,8 @@ public:
         return mWork;
     }
     ZIRK::DSP *operator->() const { return mUnit; }
+    // Lets the engine apply what it was told.
+    void update() { check(mSystem->update()); }
 
     // What the graph asks of the unit for a stereo block.
     void process()
