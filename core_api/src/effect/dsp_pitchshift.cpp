@@ -6,6 +6,7 @@
 #include "effect/effect.h"
 #include "effect/fft.h"
 #include "effect/units.h"
+#include "runtime/lanes.h"
 
 #include <algorithm>
 #include <cmath>
@@ -43,39 +44,41 @@ static constexpr auto kParameters = parameterTable(
 namespace
 {
 // The same angle between -0.5 and 0.5.
-inline float wrapped(float turns)
+template <class T> inline T wrapped(T turns)
 {
     constexpr float kWhole = 3 << 22; // floats of this size have no fraction
     return turns - (turns + kWhole - kWhole);
 }
 
-// Both polynomials are right to a millionth of a turn, and made for loops over whole spectra.
-inline float cosine(float turns)
+// Both polynomials are right to a millionth of a turn.
+inline Float4 cosine(Float4 turns)
 {
-    const float x = wrapped(turns), s = x * x;
+    const Float4 x = wrapped(turns), s = x * x;
     return 0.999999211f +
            s * (-19.7389804f + s * (64.9286574f + s * (-85.2716215f + s * (58.7904921f + s * -21.0711056f))));
 }
-inline float angle(float re, float im)
+inline Float4 angle(Float4 re, Float4 im)
 {
-    const float width = std::abs(re), height = std::abs(im);
-    const float low = std::min(width, height), high = std::max(width, height);
-    const float x = low / (high + 1e-30f), s = x * x;
-    float turns = x * (0.159154228f +
-                       s * (-0.0529967866f +
-                            s * (0.0311289643f + s * (-0.0192751694f + s * (0.00912444068f + s * -0.00213620636f)))));
-    turns = height > width ? 0.25f - turns : turns;
+    const Float4 width = re < 0 ? -re : re, height = im < 0 ? -im : im;
+    const Int4 steep = height > width;
+    const Float4 x = (steep ? width : height) / ((steep ? height : width) + 1e-30f), s = x * x;
+    Float4 turns = x * (0.159154228f +
+                        s * (-0.0529967866f +
+                             s * (0.0311289643f + s * (-0.0192751694f + s * (0.00912444068f + s * -0.00213620636f)))));
+    turns = steep ? 0.25f - turns : turns;
     turns = re < 0 ? 0.5f - turns : turns;
     return im < 0 ? -turns : turns;
 }
 
+constexpr int kBins = kLargest / 2 + 4; // the last one, in the middle of the spectrum, makes another four
+
 struct Channel
 {
-    float in[kLargest];                 // the window, the newest sample last
-    float sum[kLargest];                // of the windows on their way out
-    float ready[kLargest / kOverlap];   // what has all its windows
-    float heardPhase[kLargest / 2 + 1]; // of each bin, in the last window
-    float madePhase[kLargest / 2 + 1];
+    float in[kLargest];               // the window, the newest sample last
+    float sum[kLargest];              // of the windows on their way out
+    float ready[kLargest / kOverlap]; // what has all its windows
+    float heardPhase[kBins];          // of each bin, in the last window
+    float madePhase[kBins];
     int filled; // samples since then
     bool pitchChanged;
 };
@@ -186,21 +189,25 @@ private:
     void nextWindow(Channel &channel, int step)
     {
         const int last = mSize / 2; // bin
-        float samples[kLargest], level[kLargest / 2 + 1], moved[kLargest / 2 + 1];
-        ZIRK_COMPLEX bins[kLargest]; // the transform turns backwards: angles are those of the mirrored bins
+        auto &[samples, re, im, level, moved, newLevel, advance] = mWork;
+        for (int i = 0; i < mSize; i++)
+            samples[i] = channel.in[i] * mWindow[i];
+        mFFT->halfForward(samples, {re, im});
+        re[last] = std::exchange(im[0], 0.0f);
 
-        mFFT->realForward(channel.in, bins, mWindow, 1);
-        for (int k = 0; k <= last; k++)
+        for (int k = 0; k <= last; k += 4)
         {
-            const float phase = angle(bins[k].real, -bins[k].imag);
             // How far the phase is from where the middle of the bin would be after one step.
-            moved[k] = wrapped(phase - channel.heardPhase[k] - (k % kOverlap) * (1.0f / kOverlap));
-            channel.heardPhase[k] = phase;
+            constexpr Float4 kExpected = {0, 0.25f, 0.5f, 0.75f};
+            const Float4 phase = angle(loadLanes<Float4>(re + k), -loadLanes<Float4>(im + k)); // it turns backwards
+            storeLanes(moved + k, wrapped(phase - loadLanes<Float4>(channel.heardPhase + k) - kExpected));
+            storeLanes(channel.heardPhase + k, phase);
         }
         for (int k = 0; k <= last; k++)
-            level[k] = std::sqrt(bins[k].real * bins[k].real + bins[k].imag * bins[k].imag);
+            level[k] = std::sqrt(re[k] * re[k] + im[k] * im[k]);
 
-        float newLevel[kLargest / 2 + 1] = {}, advance[kLargest / 2 + 1] = {};
+        std::fill_n(newLevel, last + 4, 0.0f);
+        std::fill_n(advance, last + 4, 0.0f);
         for (int k = 0; k <= last; k++)
         {
             const int to = int(mPitch * k + 0.5f);
@@ -209,17 +216,20 @@ private:
             newLevel[to] += level[k];
             advance[to] = wrapped(mPitch * k * (1.0f / kOverlap)) + mPitch * moved[k];
         }
-        for (int k = 0; k <= last; k++)
+        for (int k = 0; k <= last; k += 4)
         {
-            const float phase = channel.madePhase[k] = wrapped(channel.madePhase[k] + advance[k]);
-            bins[k] = {newLevel[k] * cosine(phase), -newLevel[k] * cosine(phase - 0.25f)};
+            const Float4 phase = wrapped(loadLanes<Float4>(channel.madePhase + k) + loadLanes<Float4>(advance + k));
+            const Float4 size = loadLanes<Float4>(newLevel + k);
+            storeLanes(channel.madePhase + k, phase);
+            storeLanes(re + k, size * cosine(phase));
+            storeLanes(im + k, -size * cosine(phase - 0.25f));
         }
-        bins[0].real *= 2; // the others count twice by themselves
-        bins[last].real *= 2;
-        mFFT->realInverse(bins, samples, mWindow, 1);
+        re[0] *= 2; // the others count twice by themselves
+        im[0] = re[last] * 2;
+        mFFT->halfInverse({re, im}, samples);
 
         for (int i = 0; i < mSize; i++)
-            channel.sum[i] += samples[i];
+            channel.sum[i] += samples[i] * mWindow[i];
         std::copy_n(channel.sum, step, channel.ready);
         std::copy(channel.sum + step, channel.sum + mSize, channel.sum);
         std::fill_n(channel.sum + mSize - step, step, 0.0f);
@@ -232,6 +242,15 @@ private:
     float mWindow[kLargest];
     int mChannels = 0;
     OwnedArray<Channel> mChannel;
+
+    struct Work // on one window: nothing in it lasts
+    {
+        float samples[kLargest];
+        float re[kBins], im[kBins];
+        float level[kBins], moved[kBins];
+        float newLevel[kBins], advance[kBins];
+    };
+    Work mWork = {};
 };
 
 constinit const BuiltInUnit kPitchShiftUnit = effectUnit<DSPPitchShift>();
