@@ -124,7 +124,8 @@ struct Settings
 // What the bands' gains follow from, and the filters that split them: all of it moves to new settings within a block.
 struct Values
 {
-    Float4 preGain, exponent, threshold, makeUp; // the threshold as a logarithm
+    Float4 preGain, exponent, threshold, makeUp;
+    Float4 thresholdLog;
     CrossoverStage filter;
 };
 
@@ -289,8 +290,11 @@ private:
         const Int4 attacks = (mAbove & rises) | (~mAbove & falls);
         envelope.follow(energy, attacks ? mAttack : mRelease);
 
-        const Float4 over = logarithm(envelope.second) - mValues.now.threshold;
-        const Int4 works = mWorks & ((mAbove & (over > 0)) | (~mAbove & (over < 0)));
+        const Int4 above = envelope.second > mValues.now.threshold, below = envelope.second < mValues.now.threshold;
+        const Int4 works = mWorks & ((mAbove & above) | (~mAbove & below));
+        if (!(works[0] | works[1] | works[2]))
+            return kOnes;
+        const Float4 over = logarithm(envelope.second) - mValues.now.thresholdLog;
         const Float4 gain = powerOfTwo(over * mValues.now.exponent);
         return works ? gain < kMostGain ? gain : kMostGain * kOnes : kOnes;
     }
@@ -357,7 +361,7 @@ private:
 
     void follow(int band, const Settings &wanted, bool jumps)
     {
-        constexpr float kAlwaysAbove = -1e6f; // the logarithm of nothing
+        constexpr float kOfNothing = -1e6f; // the logarithm of 0, nearly
         const bool gentle = wanted.mode == COMPRESS_UP || wanted.mode == COMPRESS_DOWN;
         const float threshold = decibelsToLinear(wanted.threshold);
         const auto set = [&](Float4 Values::*member, float value)
@@ -369,7 +373,8 @@ private:
         set(&Values::preGain, decibelsToLinear(wanted.gain));
         set(&Values::makeUp, wanted.mode == DISABLED ? 1 : decibelsToLinear(wanted.makeUp));
         set(&Values::exponent, gentle ? (1 - wanted.ratio) * 0.02f : (1 - wanted.ratio) / (wanted.ratio - 51));
-        set(&Values::threshold, threshold > 0 ? std::log2(threshold) : kAlwaysAbove);
+        set(&Values::threshold, threshold);
+        set(&Values::thresholdLog, threshold > 0 ? std::log2(threshold) : kOfNothing);
         mAttack[band] = envelopeRate(wanted.attack, mSystem->mDSPSampleRate);
         mRelease[band] = envelopeRate(wanted.release, mSystem->mDSPSampleRate);
         mAbove[band] = wanted.mode == COMPRESS_DOWN || wanted.mode == EXPAND_UP ? -1 : 0;
