@@ -1,6 +1,6 @@
 // Opens bytes with a codec, without an engine around it.
 #pragma once
-#include "codec/codec.h"
+#include "codec/decoders.h"
 #include "file/file_disk.h"
 #include "file/file_memory.h"
 
@@ -63,16 +63,11 @@ private:
         mCodec->mFile = file;
         if (result == ZIRK_OK)
             result = description->open(mCodec, mode, info);
-        if (result != ZIRK_OK || !mCodec->waveformat)
+        if (result != ZIRK_OK || !description->read)
             return;
         mCodec->getWaveFormat(0, &format);
-        CodecContextInfo context;
-        if (description->getcontextinfo)
-            description->getcontextinfo(mCodec, format.channels, &context);
-        mCodec->allocateContext(context.size);
-        if (format.pcmblocksize >= 2)
-            result = mCodec->allocateStaging(format.pcmblocksize, format.channels, format.format);
-        mCodec->bind(mCodec, format.channels, format.frequency, 0);
+        int channels = format.channels, frequency = format.frequency;
+        result = prepareDecoding(*mCodec, format, &channels, &frequency);
     }
 
     std::unique_ptr<char[]> mBytes;

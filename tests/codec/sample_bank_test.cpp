@@ -1,7 +1,7 @@
 // Sample banks at the level of codecs: what the headers say, and where a seek lands.
 #include "codec/codec_qpk5.h"
 #include "codec/codec_test_support.h"
-#include "codec/decoders.h"
+#include "codec/syncpoint.h"
 #include "support/log_capture.h"
 #include "support/sample_bank.h"
 
@@ -25,38 +25,9 @@ Signal testSignal(int channels, int frames, int seed = 1)
     return signal;
 }
 
-// A bank with its decoder, as sound creation makes it.
 struct OpenBank : OpenCodec
 {
-    explicit OpenBank(const std::string &bytes) : OpenCodec(bytes, CodecQPK5::getDescription())
-    {
-        Codec &bank = *operator->();
-        if (result != ZIRK_OK)
-            return;
-        EXPECT_EQ(Codec::create(*getDecoderDescription(bank.mDescription.mKind), nullptr, &bank.mDecoder), ZIRK_OK);
-        Codec &decoder = *bank.mDecoder;
-        decoder.waveformat = &decoder.mWaveFormat;
-        decoder.mType = bank.mType;
-        decoder.mFile = bank.mFile;
-        decoder.mFlags = bank.mFlags;
-        bank.mSubSoundIndex = -1;
-        int channels = 0;
-        for (int i = 0; i < bank.numsubsounds; ++i)
-        {
-            bank.getWaveFormat(i, &format);
-            channels = std::max(channels, format.channels);
-        }
-        if (decoder.mDescription.getcontextinfo)
-        {
-            CodecContextInfo info;
-            EXPECT_EQ(decoder.mDescription.getcontextinfo(&decoder, channels, &info), ZIRK_OK);
-            EXPECT_EQ(decoder.allocateContext(info.size), ZIRK_OK);
-        }
-        if (format.pcmblocksize)
-        {
-            EXPECT_EQ(decoder.allocateStaging(format.pcmblocksize, channels, format.format), ZIRK_OK);
-        }
-    }
+    explicit OpenBank(const std::string &bytes) : OpenCodec(bytes, CodecQPK5::getDescription()) {}
     // Samples of a subsound from `position` on, and no more than there are.
     Samples read(int subsound, uint32_t position, uint32_t count)
     {
@@ -121,4 +92,132 @@ TEST(SampleBank, GivesTheExactSamplesFromAnyPosition)
                 << "sound " << sound << " position " << position;
         }
     }
+}
+
+TEST(SampleBank, RefusesWhatItCannotReadAndKeepsNoMemory)
+{
+    const auto patched = [](SampleBank::Format format, size_t offset, auto value)
+    {
+        SampleBank bank{format};
+        bank.sounds = {{1, 48000, 64, std::string(128, 'a')}, {2, 48000, 32, std::string(128, 'b')}};
+        bank.sounds[0].chunks = {{9, "1234"}};
+        std::string file = bank.bytes();
+        return file.replace(offset, sizeof(value), bytesOf(value));
+    };
+    constexpr auto PCM16 = SampleBank::PCM16;
+    const struct
+    {
+        const char *what;
+        std::string file;
+        ZIRK_RESULT result;
+        const char *message;
+    } cases[] = {
+        {"another format", patched(PCM16, 0, 'X'), ZIRK_ERR_FORMAT, ""},
+        {"an older magic", patched(PCM16, 3, '4'), ZIRK_ERR_FILE_VERSION, "QPK4 deprecated"},
+        {"sub-version 0", patched(PCM16, 4, 0), ZIRK_ERR_FILE_VERSION, "sub-version 0 is deprecated"},
+        {"sub-version 2", patched(PCM16, 4, 2), ZIRK_ERR_FILE_VERSION, "sub-version 2 is unknown"},
+        {"no sounds", patched(PCM16, 8, 0), ZIRK_ERR_FILE_LOAD, "header->numSubSounds > 0"},
+        {"a negative count", patched(PCM16, 8, -1), ZIRK_ERR_FILE_LOAD, "header->numSubSounds > 0"},
+        {"more sounds than headers", patched(PCM16, 8, 3), ZIRK_ERR_FILE_LOAD, ""},
+        {"2 billion sounds", patched(PCM16, 8, INT32_MAX), ZIRK_ERR_FILE_LOAD, ""},
+        {"headers longer than the file", patched(PCM16, 12, 0xFFFFFFF0u), ZIRK_ERR_FILE_LOAD, ""},
+        {"names longer than the file", patched(PCM16, 16, 0xFFFFFFF0u), ZIRK_ERR_FILE_LOAD, ""},
+        {"names too short for all sounds", patched(PCM16, 16, 4), ZIRK_ERR_FILE_LOAD, ""},
+        {"no data", patched(PCM16, 20, 0), ZIRK_ERR_FILE_LOAD, "header->dataChunkSizeBytes > 0"},
+        {"an old format", patched(PCM16, 24, 5), ZIRK_ERR_FILE_VERSION, "legacy compression format 5"},
+        {"a format of elsewhere", patched(PCM16, 24, 13), ZIRK_ERR_NOT_SUPPORTED, "compression format 13 on this"},
+        {"a format of the future", patched(PCM16, 24, 48), ZIRK_ERR_NOT_SUPPORTED, "compression format 48 on this"},
+        {"data not interleaved", patched(PCM16, 32, 2), ZIRK_ERR_FILE_VERSION, "legacy non interleaved"},
+        {"a chunk longer than the headers", patched(PCM16, 68, 9u << 25 | 20000 << 1), ZIRK_ERR_FILE_LOAD, ""},
+        {"a header cut off by a chunk", patched(PCM16, 68, 9u << 25 | 8 << 1), ZIRK_ERR_FILE_LOAD, ""},
+        {"other Vorbis data", patched(SampleBank::VORBIS, 28, 2), ZIRK_ERR_FILE_VERSION, "data version 2 is"},
+        {"a Vorbis setup that is not built in", patched(SampleBank::VORBIS, 0, 'Q'), ZIRK_ERR_FILE_VERSION,
+         "hash 0x34333231 not found"},
+    };
+    for (const auto &c : cases)
+    {
+        SCOPED_TRACE(c.what);
+        const uint32_t before = MemPool::global().currentBytes();
+        {
+            LogCapture log;
+            EXPECT_EQ(OpenBank(c.file).result, c.result);
+            EXPECT_TRUE(log.contains(c.message)) << log.text();
+        }
+        EXPECT_EQ(MemPool::global().currentBytes(), before);
+    }
+}
+
+TEST(SampleBank, TellsWhatTheChunksOfASoundSay)
+{
+    struct Points : SyncPointOwner
+    {
+        ZIRK_RESULT addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT, const char *name, ZIRK_SYNCPOINT **, int subsound,
+                                 bool) override
+        {
+            text += std::to_string(subsound) + ":" + std::to_string(offset) + "=" + (name ? name : "-") + " ";
+            return ZIRK_OK;
+        }
+        void sortSyncPoints() override {}
+        std::string text;
+    } points;
+    std::string longName(256, 'n'); // without a terminator
+    SampleBank bank{SampleBank::PCM16};
+    bank.sounds = {{2, 44100, 64, std::string(256, 'a')}, {1, 8000, 10, std::string(33, 'b')}};
+    bank.sounds[0].name = "first";
+    bank.sounds[1].name = "";
+    bank.sounds[0].chunks = {{0, bytesOf(60)},
+                             {1, std::string(1, '\1')},
+                             {2, bytesOf(32000)},
+                             {3, bytesOf(5) + bytesOf(50)},
+                             {7, "what nobody knows"},
+                             {2, "bad"}, // too short: as if it were not there
+                             {4, bytesOf(9) + longName},
+                             {5, bytesOf(7) + bytesOf(3)},
+                             {6, std::string("\1\2\3\4\5\6\7\10\0\0\0\1", 12)},
+                             {13, bytesOf(0.0f)}};
+    LogCapture log;
+    OpenBank codec(bank.bytes());
+    ASSERT_EQ(codec.result, ZIRK_OK);
+    EXPECT_TRUE(log.contains("QPK contains unknown meta-data type 7, skipping."));
+    EXPECT_TRUE(log.contains("metaLengthBytes == 4"));
+
+    ZIRK_CODEC_WAVEFORMAT format;
+    codec->getWaveFormat(0, &format);
+    EXPECT_STREQ(format.name, "first");
+    EXPECT_EQ(format.lengthpcm, 60u);
+    EXPECT_EQ(format.channels, 1);
+    EXPECT_EQ(format.frequency, 32000);
+    EXPECT_EQ(format.loopstart, 5u);
+    EXPECT_EQ(format.loopend, 50u);
+    EXPECT_EQ(format.lengthbytes, 256u);
+    EXPECT_EQ(format.peakvolume, std::numeric_limits<float>::epsilon());
+    codec->getWaveFormat(1, &format);
+    EXPECT_EQ(format.frequency, 8000);
+    EXPECT_EQ(format.lengthbytes, 64u); // to the end of the data
+
+    EXPECT_EQ(codec->mDescription.soundcreate(codec.operator->(), 0, reinterpret_cast<ZIRK_SOUND *>(&points)), ZIRK_OK);
+    EXPECT_EQ(points.text, "0:9=" + longName + " 0:7=- 0:3=- ");
+    const void *data = nullptr;
+    uint32_t length = 0;
+    EXPECT_EQ(codec->mDescription.getmetadata(codec.operator->(), 0, &data, &length), ZIRK_OK);
+    EXPECT_EQ(std::string(static_cast<const char *>(data), length), std::string("\4\3\2\1\10\7\6\5\1\0\0\0", 12));
+}
+
+// The samples of the first group by hand: histories 1000 and 0, nothing but codes of 0, predictor 1 (60 / 64); the next
+// groups with codes of 7 and -8 at the largest step.
+TEST(SampleBank, DecodesZADPCMByItsDefinition)
+{
+    SampleBank bank{SampleBank::ZADPCM};
+    bank.sounds = {{1, 48000, 256,
+                    bytesOf(0x00000001u) + bytesOf(0x00000FF0u) + bytesOf(int16_t(1000)) + bytesOf(int16_t(0)) +
+                        std::string(16, '\0') + std::string(16, '\x77') + std::string(16, '\x88') +
+                        std::string(80, '\0')}};
+    OpenBank codec(bank.bytes());
+    const Samples out = codec.read(0, 0, 256);
+    ASSERT_EQ(out.size(), 256u);
+    EXPECT_EQ(out[0] * 32768, 937);
+    EXPECT_EQ(out[1] * 32768, 878);
+    EXPECT_EQ(out[32] * 32768, 32767);
+    EXPECT_EQ(out[64] * 32768, -32768);
+    EXPECT_EQ(out[96], 0);
 }

@@ -5,8 +5,10 @@
 // What it finds becomes a small case among the tests of the codec.
 #include "codec/codec_mpeg.h"
 #include "codec/codec_playlist.h"
+#include "codec/codec_qpk5.h"
 #include "codec/codec_tag.h"
 #include "codec/codec_wav.h"
+#include "codec/decoders.h"
 #include "codec/syncpoint.h"
 #include "file/file_memory.h"
 
@@ -29,9 +31,9 @@ struct Points : SyncPointOwner
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
 {
-    static const ZIRK_CODEC_DESCRIPTION_EX *const kCodecs[] = {CodecWav::getDescription(), CodecTag::getDescription(),
-                                                               CodecMPEG::getDescription(),
-                                                               CodecPlaylist::getDescription()};
+    static const ZIRK_CODEC_DESCRIPTION_EX *const kCodecs[] = {
+        CodecWav::getDescription(), CodecTag::getDescription(), CodecMPEG::getDescription(),
+        CodecPlaylist::getDescription(), CodecQPK5::getDescription()};
     if (size < 2)
         return 0;
     const ZIRK_CODEC_DESCRIPTION_EX &description = *kCodecs[data[0] % std::size(kCodecs)];
@@ -44,32 +46,31 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
     codec->mFile = make<MemoryFile>().release();
     codec->mFile->init(nullptr, 0, 0);
     if (size && codec->mFile->open(reinterpret_cast<const char *>(data), uint32_t(size), 0, nullptr) == ZIRK_OK &&
-        description.open(codec, step % 2 ? ZIRK_ACCURATE_LENGTH : 0, nullptr) == ZIRK_OK && codec->waveformat)
+        description.open(codec, step % 2 ? ZIRK_ACCURATE_LENGTH : 0, nullptr) == ZIRK_OK && description.read)
     {
         ZIRK_CODEC_WAVEFORMAT format;
         codec->getWaveFormat(0, &format);
-        const uint32_t frame = bytesPerSample(format.format) * uint32_t(format.channels);
-        if (format.channels > 0 && format.channels <= ZIRK_MAX_CHANNEL_WIDTH && format.lengthpcm)
+        int channels = format.channels, frequency = format.frequency;
+        const bool isSound = format.channels > 0 && format.channels <= ZIRK_MAX_CHANNEL_WIDTH && format.lengthpcm;
+        if (isSound && prepareDecoding(*codec, format, &channels, &frequency) == ZIRK_OK)
         {
-            if (format.pcmblocksize >= 2 && codec->allocateStaging(format.pcmblocksize, format.channels, format.format))
-                abort();
-            CodecContextInfo context;
-            if (description.getcontextinfo)
-                description.getcontextinfo(codec, format.channels, &context);
-            codec->allocateContext(context.size);
-            codec->bind(codec, format.channels, format.frequency, 0);
             Points points;
-            if (description.soundcreate)
-                description.soundcreate(codec, 0, reinterpret_cast<ZIRK_SOUND *>(&points));
             for (uint32_t i = 0; i < 8; ++i)
             {
-                void *const samples = malloc(size_t(step) * frame); // exactly what is asked for
+                const int subSound = codec->numsubsounds ? int(i) % codec->numsubsounds : 0;
+                codec->getWaveFormat(subSound, &format);
+                if (i && codec->setPosition(subSound, uint32_t(uint64_t(format.lengthpcm) * (i - 1) / 7),
+                                            ZIRK_TIMEUNIT_PCM) != ZIRK_OK)
+                    continue;
+                if (description.soundcreate)
+                    description.soundcreate(codec, subSound, reinterpret_cast<ZIRK_SOUND *>(&points));
+                void *const samples = // exactly what is asked for
+                    malloc(size_t(step) * bytesPerSample(format.format) * uint32_t(format.channels));
                 uint32_t got = 0;
                 codec->read(samples, step, &got);
                 if (got > step)
                     abort();
                 free(samples);
-                codec->setPosition(0, uint32_t(uint64_t(format.lengthpcm) * i / 7), ZIRK_TIMEUNIT_PCM);
             }
         }
     }

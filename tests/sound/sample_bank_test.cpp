@@ -146,3 +146,67 @@ TEST_F(Banks, PlayMPEGAsTheFileItself)
         EXPECT_EQ(parent->release(), ZIRK_OK);
     }
 }
+
+// Of a bank that is open already, another open reads neither headers nor names: here more than 300,000 bytes.
+TEST_F(Banks, ShareTheirHeaders)
+{
+    constexpr int kSounds = 10000;
+    SampleBank bank{SampleBank::PCM16};
+    for (int i = 0; i < kSounds; ++i)
+    {
+        bank.sounds.push_back(pcmBankSound(stereo(constant(i % 10 / 16.0f, 40), constant(0, 40)), 48000));
+        bank.sounds.back().name = "sound " + std::to_string(i);
+    }
+    bank.guid = "sixteen bytes...";
+    const std::string path = testing::TempDir() + "sounds.qpk";
+    std::ofstream(path, std::ios::binary) << bank.bytes();
+
+    ZIRK_GUID guid = {};
+    info.cbsize = sizeof(info);
+    info.samplebankguid = &guid;
+    ZIRK::Sound *whole = nullptr, *one = nullptr;
+    ASSERT_EQ(engine->createSound(path.c_str(), ZIRK_CREATESTREAM, &info, &whole), ZIRK_OK);
+    EXPECT_EQ(memcmp(&guid, bank.guid.data(), sizeof(guid)), 0);
+
+    int index = 7;
+    info.inclusionlist = &index;
+    info.inclusionlistnum = info.numsubsounds = 1;
+    int64_t before = 0, after = 0;
+    engine->getFileUsage(&before, nullptr, nullptr);
+    ASSERT_EQ(engine->createSound(path.c_str(), ZIRK_CREATESAMPLE, &info, &one), ZIRK_OK);
+    engine->getFileUsage(&after, nullptr, nullptr);
+    EXPECT_GT(after, before);
+    EXPECT_LT(after - before, 4 * 2048) << "a few blocks of the file";
+    EXPECT_EQ(info.inclusionlist, &index) << "the host's record is its own";
+
+    EXPECT_EQ(whole->release(), ZIRK_OK); // the other one keeps the headers
+    int subSounds = 0;
+    char name[16] = "";
+    EXPECT_EQ(one->getNumSubSounds(&subSounds), ZIRK_OK);
+    EXPECT_EQ(subSounds, 1);
+    EXPECT_EQ(subSound(one, 0)->getName(name, sizeof(name)), ZIRK_OK);
+    EXPECT_STREQ(name, "sound 7");
+    EXPECT_EQ(play(subSound(one, 0), 1).left(0, 40), constant(7 / 16.0f, 40));
+    EXPECT_EQ(one->release(), ZIRK_OK);
+
+    index = kSounds;
+    EXPECT_EQ(engine->createSound(path.c_str(), ZIRK_CREATESAMPLE, &info, &one), ZIRK_ERR_BAD_ARGUMENT);
+}
+
+TEST_F(Banks, PointAtPlainSamplesAlone)
+{
+    SampleBank bank{SampleBank::PCM16};
+    bank.sounds = {pcmBankSound(tones(512, 500), 48000)};
+    const std::string plain = bank.bytes();
+    ZIRK::Sound *const sound = create(plain, ZIRK_OPENMEMORY_POINT);
+    void *data = nullptr, *rest = nullptr;
+    unsigned length = 0, restLength = 0;
+    EXPECT_EQ(subSound(sound, 0)->lock(0, 4, &data, &rest, &length, &restLength), ZIRK_OK);
+    EXPECT_EQ(data, plain.data() + plain.size() - bank.sounds[0].data.size());
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+
+    bank.flags = 1; // the other order of bytes
+    create(bank.bytes(), ZIRK_OPENMEMORY_POINT, ZIRK_ERR_POINT_NEEDS_PCM);
+    bank = {SampleBank::ZADPCM, {zadpcmBankSound(tones(512, 500), 48000)}};
+    create(bank.bytes(), ZIRK_OPENMEMORY_POINT, ZIRK_ERR_POINT_NEEDS_PCM);
+}

@@ -5,6 +5,8 @@
 #include "codec/codec_wav.h"
 #include "codec/codec_zadpcm.h"
 
+#include <algorithm>
+
 const ZIRK_CODEC_DESCRIPTION_EX *getDecoderDescription(CodecKind kind)
 {
     switch (kind)
@@ -20,4 +22,39 @@ const ZIRK_CODEC_DESCRIPTION_EX *getDecoderDescription(CodecKind kind)
     default:
         return CodecRaw::getDescription();
     }
+}
+
+ZIRK_RESULT prepareDecoding(Codec &codec, const ZIRK_CODEC_WAVEFORMAT &format, int *channels, int *frequency)
+{
+    Codec *decoding = &codec;
+    uint32_t blockLength = format.pcmblocksize;
+    const bool isContainer = codec.numsubsounds && codec.mDescription.mObject; // a plugin's decodes by itself
+    if (isContainer)
+    {
+        ZIRK_TRY(Codec::create(*getDecoderDescription(codec.mDescription.mKind), codec.mSystem, &codec.mDecoder));
+        decoding = codec.mDecoder;
+        decoding->mWaveFormat = format;
+        decoding->waveformat = &decoding->mWaveFormat;
+        decoding->mType = codec.mType;
+        decoding->mFile = codec.mFile;
+        decoding->mFlags = codec.mFlags;
+        codec.mSubSoundIndex = -1; // the first seek binds the decoder
+    }
+    for (int i = 0; i < codec.numsubsounds; ++i)
+    {
+        ZIRK_CODEC_WAVEFORMAT each;
+        ZIRK_TRY(codec.getWaveFormat(i, &each));
+        *channels = std::max(*channels, each.channels);
+        *frequency = std::max(*frequency, each.frequency);
+        blockLength = std::max(blockLength, each.pcmblocksize);
+    }
+    if (decoding->mDescription.getcontextinfo)
+    {
+        CodecContextInfo info;
+        ZIRK_TRY(decoding->mDescription.getcontextinfo(decoding, *channels, &info));
+        ZIRK_TRY(decoding->allocateContext(info.size));
+    }
+    if (blockLength >= 2 && !decoding->isStaged())
+        ZIRK_TRY(decoding->allocateStaging(blockLength, *channels, format.format));
+    return isContainer ? ZIRK_OK : codec.bind(&codec, *channels, *frequency, 0);
 }

@@ -337,46 +337,10 @@ ZIRK_RESULT SoundCreation::prepareDecoder()
     ZIRK_REQUIRE(mCodec->mType != ZIRK_SOUND_TYPE_PLAYLIST, ZIRK_OK);
     const CodecKind kind = mCodec->mDescription.mKind;
     const bool compressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE && kind != CODEC_KIND_PCM;
-    const ZIRK_CODEC_DESCRIPTION_EX *const description = getDecoderDescription(kind);
     if (compressed)
-    {
-        ZIRK_REQUIRE(description, ZIRK_ERR_PLUGIN_UNAVAILABLE);
-        return mSystem->DSPCodecPoolRegister(kind, description, poolSize(mSystem->mAdvancedSettings, kind),
-                                             std::max(mChannels, 2));
-    }
-
-    Codec *decoding = mCodec;
-    uint32_t blockLength = mWaveFormat.pcmblocksize;
-    const bool container = mCodec->numsubsounds && mCodec->mDescription.mObject; // a plugin's decodes by itself
-    if (container)
-    {
-        ZIRK_REQUIRE(description, ZIRK_ERR_PLUGIN_UNAVAILABLE);
-        ZIRK_TRY(Codec::create(*description, mSystem, &mCodec->mDecoder));
-        decoding = mCodec->mDecoder;
-        decoding->mWaveFormat = mWaveFormat;
-        decoding->waveformat = &decoding->mWaveFormat;
-        decoding->mType = mCodec->mType;
-        decoding->mFile = mCodec->mFile;
-        decoding->mFlags = mCodec->mFlags;
-        mCodec->mSubSoundIndex = -1; // the first seek binds the decoder
-    }
-    for (int i = 0; i < mCodec->numsubsounds; ++i)
-    {
-        ZIRK_CODEC_WAVEFORMAT format;
-        ZIRK_TRY(getWaveFormat(i, &format));
-        mChannels = std::max(mChannels, format.channels);
-        mFrequency = std::max(mFrequency, format.frequency);
-        blockLength = std::max(blockLength, format.pcmblocksize);
-    }
-    if (decoding->mDescription.getcontextinfo)
-    {
-        CodecContextInfo info;
-        ZIRK_TRY(decoding->mDescription.getcontextinfo(decoding, mChannels, &info));
-        ZIRK_TRY(decoding->allocateContext(info.size));
-    }
-    if (blockLength >= 2 && !decoding->isStaged())
-        ZIRK_TRY(decoding->allocateStaging(blockLength, mChannels, mWaveFormat.format));
-    return container ? ZIRK_OK : mCodec->bind(mCodec, mChannels, mFrequency, 0);
+        return mSystem->DSPCodecPoolRegister(kind, getDecoderDescription(kind),
+                                             poolSize(mSystem->mAdvancedSettings, kind), std::max(mChannels, 2));
+    return prepareDecoding(*mCodec, mWaveFormat, &mChannels, &mFrequency);
 }
 
 // A host may want fewer subsounds than a file has. Those of user sounds have no other source than the host's word.
