@@ -1,6 +1,5 @@
 #include "bank_vorbis.h"
 
-#include <vorbis/codec.h>
 #include <vorbis/vorbisenc.h>
 
 #include <algorithm>
@@ -49,45 +48,14 @@ struct Encoder
     std::string headers[3];
 };
 
-// A decoder that has read the headers.
-struct Decoder
+ogg_packet packetOf(const std::string &bytes)
 {
-    explicit Decoder(const BankVorbis &sound)
-    {
-        vorbis_info_init(&info);
-        vorbis_comment_init(&comment);
-        for (int i = 0; i < 3; ++i)
-        {
-            ogg_packet packet = packetOf(sound.headers[i], i);
-            packet.b_o_s = i == 0;
-            if (vorbis_synthesis_headerin(&info, &comment, &packet) != 0)
-                abort();
-        }
-        vorbis_synthesis_init(&state, &info);
-        vorbis_block_init(&state, &block);
-    }
-    ~Decoder()
-    {
-        vorbis_block_clear(&block);
-        vorbis_dsp_clear(&state);
-        vorbis_comment_clear(&comment);
-        vorbis_info_clear(&info);
-    }
-    static ogg_packet packetOf(const std::string &bytes, size_t number)
-    {
-        ogg_packet packet = {};
-        packet.packet = reinterpret_cast<unsigned char *>(const_cast<char *>(bytes.data()));
-        packet.bytes = long(bytes.size());
-        packet.granulepos = -1;
-        packet.packetno = ogg_int64_t(number);
-        return packet;
-    }
-
-    vorbis_info info;
-    vorbis_comment comment;
-    vorbis_dsp_state state;
-    vorbis_block block;
-};
+    ogg_packet packet = {};
+    packet.packet = reinterpret_cast<unsigned char *>(const_cast<char *>(bytes.data()));
+    packet.bytes = long(bytes.size());
+    packet.granulepos = -1;
+    return packet;
+}
 } // namespace
 
 // FNV-1a.
@@ -120,15 +88,14 @@ std::string BankVorbis::codecData(int frequency, int length) const
     std::string data;
     put(data, setupHash());
     put(data, uint32_t(0));
-    Decoder decoder(*this);
+    LibvorbisDecoder decoder(*this);
     SeekEntry reached = {}; // by the last packet that begins no later than the next entry wants
     SeekEntry next = {};
     long previous = 0;
     uint32_t second = 1;
     for (const std::string &packet : packets)
     {
-        ogg_packet raw = Decoder::packetOf(packet, 3);
-        const long size = vorbis_packet_blocksize(&decoder.info, &raw);
+        const long size = decoder.blockSize(packet);
         next.position += uint32_t(previous ? (previous + size) / 4 : 0);
         previous = size;
         for (; next.position > second * uint32_t(frequency) && second * uint32_t(frequency) < uint32_t(length);
@@ -181,23 +148,57 @@ BankVorbis encodeBankVorbis(const std::vector<float> &samples, int channels, int
     return sound;
 }
 
+LibvorbisDecoder::LibvorbisDecoder(const BankVorbis &sound)
+{
+    vorbis_info_init(&info);
+    vorbis_comment_init(&comment);
+    for (const std::string &header : sound.headers)
+    {
+        ogg_packet packet = packetOf(header);
+        packet.b_o_s = &header == sound.headers;
+        if (vorbis_synthesis_headerin(&info, &comment, &packet) != 0)
+            abort();
+    }
+    vorbis_synthesis_init(&state, &info);
+    vorbis_block_init(&state, &block);
+}
+
+LibvorbisDecoder::~LibvorbisDecoder()
+{
+    vorbis_block_clear(&block);
+    vorbis_dsp_clear(&state);
+    vorbis_comment_clear(&comment);
+    vorbis_info_clear(&info);
+}
+
+void LibvorbisDecoder::decode(const std::string &bytes, std::vector<float> &samples)
+{
+    ogg_packet packet = packetOf(bytes);
+    if (vorbis_synthesis(&block, &packet) == 0)
+        vorbis_synthesis_blockin(&state, &block);
+    float **channels;
+    while (const int count = vorbis_synthesis_pcmout(&state, &channels))
+    {
+        const size_t before = samples.size();
+        samples.resize(before + size_t(count) * size_t(info.channels));
+        for (int channel = 0; channel < info.channels; ++channel)
+            for (int i = 0; i < count; ++i)
+                samples[before + size_t(i * info.channels + channel)] = channels[channel][i];
+        vorbis_synthesis_read(&state, count);
+    }
+}
+
+long LibvorbisDecoder::blockSize(const std::string &bytes)
+{
+    ogg_packet packet = packetOf(bytes);
+    return vorbis_packet_blocksize(&info, &packet);
+}
+
 std::vector<float> decodeWithLibvorbis(const BankVorbis &sound)
 {
-    Decoder decoder(sound);
+    LibvorbisDecoder decoder(sound);
     std::vector<float> samples;
-    for (size_t i = 0; i < sound.packets.size(); ++i)
-    {
-        ogg_packet packet = Decoder::packetOf(sound.packets[i], i + 3);
-        if (vorbis_synthesis(&decoder.block, &packet) == 0)
-            vorbis_synthesis_blockin(&decoder.state, &decoder.block);
-        float **channels;
-        while (const int count = vorbis_synthesis_pcmout(&decoder.state, &channels))
-        {
-            for (int k = 0; k < count; ++k)
-                for (int channel = 0; channel < decoder.info.channels; ++channel)
-                    samples.push_back(channels[channel][k]);
-            vorbis_synthesis_read(&decoder.state, count);
-        }
-    }
+    for (const std::string &packet : sound.packets)
+        decoder.decode(packet, samples);
     return samples;
 }

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <string>
 #include <vector>
+#include <vorbis/codec.h>
 
 struct BankVorbis
 {
@@ -30,4 +31,24 @@ std::string vorbisSetup(int channels, int rate, float quality);
 
 // `samples` are interleaved.
 BankVorbis encodeBankVorbis(const std::vector<float> &samples, int channels, int rate, float quality);
+
+// Has read the headers.
+class LibvorbisDecoder
+{
+public:
+    explicit LibvorbisDecoder(const BankVorbis &sound);
+    ~LibvorbisDecoder();
+    LibvorbisDecoder(const LibvorbisDecoder &) = delete;
+    LibvorbisDecoder &operator=(const LibvorbisDecoder &) = delete;
+
+    // Interleaved, behind what is there.
+    void decode(const std::string &packet, std::vector<float> &samples);
+    long blockSize(const std::string &packet);
+
+private:
+    vorbis_info info;
+    vorbis_comment comment;
+    vorbis_dsp_state state;
+    vorbis_block block;
+};
 std::vector<float> decodeWithLibvorbis(const BankVorbis &sound);

@@ -1,0 +1,117 @@
+// Sample banks: Vorbis in the time of libvorbis, and what it costs to open one sound of a bank that is open already.
+// `ratio` is what counts; the smallest times are compared.
+#include "codec/codec_qpk5.h"
+#include "codec/codec_test_support.h"
+#include "support/graph_rig.h"
+#include "support/sample_bank.h"
+#include "vorbis_setups/bank_vorbis.h"
+
+#include <benchmark/benchmark.h>
+#include <ctime>
+#include <random>
+
+namespace
+{
+double cpuSeconds()
+{
+    timespec time;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
+}
+
+// Chords with drums: ten seconds.
+Signal music(int channels)
+{
+    std::mt19937 random(1);
+    Signal signal{{}, channels};
+    for (int i = 0; i < 480000; ++i)
+        for (int channel = 0; channel < channels; ++channel)
+        {
+            const double time = i / 48000.0;
+            const double decay = std::exp(-std::fmod(time, 0.4) * 12);
+            double sample = 0.4 * decay * (double(random()) / 0x80000000 - 1);
+            for (const double note : {220.0, 277.2, 329.6, 880.0})
+                sample += 0.12 * std::sin(2 * M_PI * (note + channel) * time);
+            signal.samples.push_back(float(sample));
+        }
+    return signal;
+}
+
+void decodeVorbis(benchmark::State &state)
+{
+    const int channels = int(state.range(0));
+    const float quality = float(state.range(1)) / 10;
+    const Signal signal = music(channels);
+    const BankVorbis encoded = encodeBankVorbis(signal.samples, channels, 48000, quality);
+    SampleBank bank{SampleBank::VORBIS};
+    bank.sounds = {vorbisBankSound(signal, 48000, quality)};
+    OpenCodec codec(bank.bytes(), CodecQPK5::getDescription());
+    LibvorbisDecoder reference(encoded);
+    std::vector<float> samples(size_t(channels) * 2048);
+    double ours = 1e9, theirs = 1e9;
+    for (auto _ : state)
+    {
+        codec->setPosition(0, 0, ZIRK_TIMEUNIT_PCM);
+        double start = cpuSeconds();
+        uint32_t got = 1;
+        while (got)
+            codec->read(samples.data(), 1024, &got);
+        ours = std::min(ours, cpuSeconds() - start);
+
+        start = cpuSeconds();
+        for (const std::string &packet : encoded.packets)
+        {
+            samples.clear();
+            reference.decode(packet, samples);
+        }
+        theirs = std::min(theirs, cpuSeconds() - start);
+        samples.resize(size_t(channels) * 2048);
+    }
+    state.counters["ratio"] = ours / theirs;
+}
+
+// Of banks with 10 and with 10,000 sounds.
+void openOneSound(benchmark::State &state)
+{
+    GraphRig system;
+    ZIRK_CREATESOUNDEXINFO info = {};
+    std::string files[2];
+    Codec *whole[2];
+    double times[2] = {1e9, 1e9};
+    const auto open = [&](int i, Codec **codec)
+    {
+        Codec::create(*CodecQPK5::getDescription(), &system, codec);
+        (*codec)->mFile = make<MemoryFile>().release();
+        (*codec)->mFile->init(nullptr, 0, 0);
+        (*codec)->mFile->open(files[i].data(), uint32_t(files[i].size()), 0, nullptr);
+        if ((*codec)->mDescription.open(*codec, 0, &info) != ZIRK_OK)
+            state.SkipWithError("the bank does not open");
+    };
+    for (int i = 0; i < 2; ++i)
+    {
+        SampleBank bank{SampleBank::PCM16};
+        bank.sounds.assign(i ? 10000 : 10, pcmBankSound(mono(constant(0.5f, 100)), 48000));
+        bank.guid[0] = char(i + 1);
+        files[i] = bank.bytes();
+        open(i, &whole[i]);
+    }
+    for (auto _ : state)
+        for (int i = 0; i < 2; ++i)
+        {
+            int index = 9;
+            info.inclusionlist = &index;
+            info.inclusionlistnum = info.numsubsounds = 1;
+            const double start = cpuSeconds();
+            Codec *one = nullptr;
+            open(i, &one);
+            one->release(true);
+            times[i] = std::min(times[i], cpuSeconds() - start);
+        }
+    for (Codec *codec : whole)
+        codec->release(true);
+    state.counters["ratio"] = times[1] / times[0];
+}
+} // namespace
+
+BENCHMARK(decodeVorbis)->ArgNames({"channels", "quality"})->ArgsProduct({{1, 2, 6}, {4}})->Args({2, 0})->Args({2, 9});
+BENCHMARK(openOneSound);

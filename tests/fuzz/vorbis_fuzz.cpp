@@ -1,0 +1,94 @@
+// Unpacks any bytes as a Vorbis setup, and decodes any bytes as packets with each of the setups that are built in. For
+// libFuzzer:
+//
+//     tests/fuzz/run vorbis_fuzz [seconds] [corpus folder]
+#include "codec/vorbis_decoder.h"
+#include "codec/vorbis_setups.h"
+#include "runtime/memory.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+namespace
+{
+constexpr int kChannels[] = {1, 2, 6, 8};
+
+// Memory of exactly its size, so that any byte beyond is caught.
+struct Block
+{
+    explicit Block(size_t bytes) : memory(aligned_alloc(16, (bytes + 15) / 16 * 16)) { std::memset(memory, 0, bytes); }
+    ~Block() { free(memory); }
+    void *const memory;
+};
+
+void decodePackets(const VorbisSetup *setup, int channels, const uint8_t *data, size_t size)
+{
+    const Block memory(VorbisDecoder::memorySize(channels));
+    VorbisDecoder decoder;
+    decoder.init(setup, channels, static_cast<float *>(memory.memory));
+    while (size)
+    {
+        const size_t length = std::min<size_t>(size, data[0] * 4u + 1);
+        void *const packet = malloc(length);
+        std::memcpy(packet, data, length);
+        decoder.decode(packet, uint32_t(length));
+        free(packet);
+        const uint32_t count = decoder.available();
+        float *const samples = static_cast<float *>(malloc(size_t(count) * channels * sizeof(float)));
+        decoder.take(samples, count / 3);
+        decoder.take(samples, count);
+        free(samples);
+        data += length;
+        size -= length;
+    }
+}
+} // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
+{
+    if (size < 4)
+        return 0;
+    const int channels = kChannels[data[0] % 4];
+    const bool isSetup = data[1] % 2;
+    const uint32_t choice = data[2];
+    data += 3;
+    size -= 3;
+    if (isSetup)
+    {
+        // The start of a setup that is built in, and then the input.
+        const PackedCodecSetup &whole = gPackedCodecSetups[0];
+        const uint32_t kept = choice * 16u;
+        const size_t length = kept + size;
+        uint8_t *const packet = static_cast<uint8_t *>(malloc(length));
+        std::memcpy(packet, whole.data, kept);
+        std::memcpy(packet + kept, data, size);
+        const int64_t bytes = vorbisSetupSize(packet, uint32_t(length), channels);
+        if (bytes >= 0 && bytes < 1 << 24)
+        {
+            const Block block{size_t(bytes)};
+            if (const VorbisSetup *const setup = vorbisSetupUnpack(packet, uint32_t(length), channels, block.memory))
+                decodePackets(setup, channels, data, size);
+        }
+        free(packet);
+        return 0;
+    }
+
+    static const VorbisSetup *setups[256] = {};
+    const size_t index = choice % gPackedCodecSetups.size();
+    const PackedCodecSetup &packed = gPackedCodecSetups[index];
+    if (packed.base)
+        return 0;
+    if (!setups[index])
+        for (const int each : kChannels)
+        {
+            const int64_t bytes = vorbisSetupSize(packed.data, packed.length, each);
+            if (bytes >= 0 && !setups[index])
+                setups[index] = vorbisSetupUnpack(packed.data, packed.length, each, calloc(1, size_t(bytes)));
+        }
+    const VorbisSetup *const setup = setups[index];
+    if (!setup)
+        abort();
+    decodePackets(setup, setup->channels ? setup->channels : channels, data, size);
+    return 0;
+}
