@@ -699,7 +699,8 @@ typedef struct ZIRK_CREATESOUNDEXINFO
     unsigned int audioqueuepolicy;   /* no effect */
     unsigned int minmidigranularity; /* samples mixed between two MIDI events; fewer are more exact */
     int asyncthreadindex;            /* 0 to 4: the thread that opens it in the background */
-    ZIRK_GUID *samplebankguid;       /* sample banks with the same one share their headers */
+    ZIRK_GUID *samplebankguid;       /* names a sample bank that is open already, so that its headers need not be read
+                                        again; gets the name of the bank. Keep it until the sound is open */
 } ZIRK_CREATESOUNDEXINFO;
 
 /* What a channel or group tells its host. */

@@ -48,6 +48,26 @@ struct OpenBank : OpenCodec
     }
 };
 
+// IMA ADPCM in its simplest form: blocks of 64 samples that all stay at the first one. A block has for each channel
+// that sample, 2 bytes and 64 codes of 0.
+BankSound imaBankSound(const Signal &signal, int rate)
+{
+    BankSound sound = {signal.channels, rate, uint32_t(signal.frames())};
+    sound.decoded = signal;
+    for (int i = 0; i < signal.frames(); ++i)
+        for (int channel = 0; channel < signal.channels; ++channel)
+        {
+            const size_t at = size_t(i * signal.channels + channel);
+            const int16_t first = int16_t(signal.samples[size_t(i / 64 * 64 * signal.channels + channel)] * 32767);
+            sound.decoded.samples[at] = float(first) / 32768;
+            if (i % 64 == 0)
+                sound.data += bytesOf(first) + std::string(2, '\0');
+            if (i % 64 == 0 && channel + 1 == signal.channels)
+                sound.data += std::string(32 * signal.channels, '\0');
+        }
+    return sound;
+}
+
 Samples part(const Signal &signal, size_t position, size_t count)
 {
     const size_t last = std::min(position + count, size_t(signal.frames()));
@@ -65,6 +85,7 @@ TEST(SampleBank, GivesTheExactSamplesFromAnyPosition)
         BankSound (*make)(const Signal &, int);
         float tolerance;
     } cases[] = {{SampleBank::PCM16, pcmBankSound, 0},
+                 {SampleBank::ADPCM, imaBankSound, 0},
                  {SampleBank::ZADPCM, zadpcmBankSound, 0},
                  {SampleBank::VORBIS,
                   [](const Signal &signal, int rate) { return vorbisBankSound(signal, rate, 0.4f); }, 1e-5f}};
@@ -201,6 +222,18 @@ TEST(SampleBank, TellsWhatTheChunksOfASoundSay)
     uint32_t length = 0;
     EXPECT_EQ(codec->mDescription.getmetadata(codec.operator->(), 0, &data, &length), ZIRK_OK);
     EXPECT_EQ(std::string(static_cast<const char *>(data), length), std::string("\4\3\2\1\10\7\6\5\1\0\0\0", 12));
+}
+
+TEST(SampleBank, GivesSamplesInTheOtherOrderOfBytes)
+{
+    SampleBank bank{SampleBank::PCM16};
+    bank.sounds = {pcmBankSound(testSignal(2, 1000), 48000)};
+    std::string &data = bank.sounds[0].data;
+    for (size_t i = 0; i < data.size(); i += 2)
+        std::swap(data[i], data[i + 1]);
+    bank.flags = 1;
+    OpenBank codec(bank.bytes());
+    EXPECT_EQ(codec.read(0, 10, 500), part(bank.sounds[0].decoded, 10, 500));
 }
 
 // The samples of the first group by hand: histories 1000 and 0, nothing but codes of 0, predictor 1 (60 / 64); the next

@@ -58,7 +58,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
     {
         // The start of a setup that is built in, and then the input.
         const PackedCodecSetup &whole = gPackedCodecSetups[0];
-        const uint32_t kept = choice * 16u;
+        const uint32_t kept = std::min(choice * 16u, whole.length);
         const size_t length = kept + size;
         uint8_t *const packet = static_cast<uint8_t *>(malloc(length));
         std::memcpy(packet, whole.data, kept);
