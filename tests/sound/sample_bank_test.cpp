@@ -193,6 +193,31 @@ TEST_F(Banks, ShareTheirHeaders)
     EXPECT_EQ(engine->createSound(path.c_str(), ZIRK_CREATESAMPLE, &info, &one), ZIRK_ERR_BAD_ARGUMENT);
 }
 
+// Headers and Vorbis setups are shared between the threads that open, and go with the last sound, on whatever thread.
+TEST_F(Banks, OpenOnManyThreadsAtOnce)
+{
+    SampleBank bank{SampleBank::VORBIS};
+    bank.sounds = {vorbis(tones(3000, 500), 48000), vorbis(tones(2000, 300), 48000)};
+    bank.guid = "sixteen bytes...";
+    const std::string file = bank.bytes();
+    for (int round = 0; round < 20; ++round)
+    {
+        ZIRK::Sound *sounds[10] = {};
+        for (int i = 0; i < 10; ++i)
+        {
+            info.asyncthreadindex = i % 5;
+            sounds[i] = create(file, ZIRK_NONBLOCKING | kModes[i % 3]);
+        }
+        for (int i = 0; i < 10; ++i)
+        {
+            ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
+            while (i % 2 && state != ZIRK_OPENSTATE_READY) // the others go while they open
+                ASSERT_EQ(sounds[i]->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
+            EXPECT_EQ(sounds[i]->release(), ZIRK_OK);
+        }
+    }
+}
+
 TEST_F(Banks, PointAtPlainSamplesAlone)
 {
     SampleBank bank{SampleBank::PCM16};

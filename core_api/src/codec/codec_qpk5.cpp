@@ -198,8 +198,8 @@ ZIRK_RESULT CodecQPK5::cacheAdd(QPK5CacheEntry *cache)
 
 bool CodecQPK5::cacheRemove(QPK5CacheEntry *cache)
 {
-    ZIRK_CHECK(cache->mRefCount != 0);
     SystemCrit lock(mSystem, CRIT_SAMPLEBANK, mSystem && mSystem->mInitialized);
+    ZIRK_CHECK(cache->mRefCount != 0);
     if (--cache->mRefCount)
         return false;
     IntrusiveList<QPK5CacheEntry>::unlink(cache);
