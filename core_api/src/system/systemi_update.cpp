@@ -44,9 +44,10 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     for (Listener &listener : std::span(mListener, mNumListeners))
         listener.mMoved = listener.mRotated = false;
     mGeometryChanged = false;
-    // An output that mixes here may be far ahead of the stream thread.
-    if (mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE || (mOutput && !mOutput->mDescription.mixer))
-        updateStreams();
+    if (mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE)
+        streamThread(this);
+    else if (mOutput && !mOutput->mDescription.mixer)
+        updateStreams(); // an output that mixes here may be far ahead of the stream thread
     updateMetering();
     ZIRK_TRY(flushDSPReleaseList());
     updatePendingParameters();
@@ -201,12 +202,14 @@ void SystemI::updatePendingParameters()
 
 ZIRK_RESULT SystemI::streamThread(void *system)
 {
-    return static_cast<SystemI *>(system)->updateStreams();
+    SystemI *const self = static_cast<SystemI *>(system);
+    self->mStreamMeter.stampIn();
+    self->updateStreams();
+    return self->mStreamMeter.stampOut(kMeterSmoothing);
 }
 
 ZIRK_RESULT SystemI::updateStreams()
 {
-    mStreamMeter.stampIn();
     const auto go = [this](ChannelStream *voice)
     {
         mStreamCurrent = voice;
@@ -227,7 +230,6 @@ ZIRK_RESULT SystemI::updateStreams()
         list.enter();
     }
     markFinishedStreams();
-    mStreamMeter.stampOut(kMeterSmoothing);
     return ZIRK_OK;
 }
 
