@@ -106,6 +106,18 @@ TEST_P(NetStream, LoadsAndSeeksAFile)
     }
 }
 
+TEST_P(NetStream, ListsAPlaylist)
+{
+    HttpServer server(respond("HTTP/1.1 200 OK", "", "#EXTM3U\n#EXTINF:12,A song\nhttp://127.0.0.1/song.mp3\n"));
+    ZIRK::Sound *list = open(server.url("/list.m3u"), GetParam());
+    ASSERT_TRUE(list);
+    EXPECT_EQ(tag(list, "FILE"), "http://127.0.0.1/song.mp3");
+    EXPECT_EQ(tag(list, "TITLE"), "A song");
+    ZIRK::Channel *channel = nullptr;
+    EXPECT_EQ(engine->playSound(list, nullptr, false, &channel), ZIRK_ERR_FORMAT);
+    EXPECT_EQ(list->release(), ZIRK_OK);
+}
+
 // Whatever the server has said before it fell silent, and whoever waits for it.
 TEST_P(DeadServer, HoldsUpNoRelease)
 {
