@@ -17,7 +17,7 @@
 struct FakeDevice
 {
     std::string id;
-    AudioFormat format; // a channel count of 0 takes what the engine wants
+    AudioFormat format;
     bool input = false;
     Signal signal;                 // what it has played; of an input what it hears, again and again
     ZIRK_RESULT answer = ZIRK_OK;  // when it is opened
@@ -98,7 +98,7 @@ private:
                 return device->answer;
             EXPECT_EQ(device->stream, nullptr) << "opened twice";
             auto *stream = make<Stream>(device).release();
-            stream->format = device->format.channels ? device->format : request.format;
+            stream->format = device->format;
             EXPECT_EQ(stream->moved.init(), ZIRK_OK);
             EXPECT_EQ(stream->ring.init(input ? 8000 : request.blockFramesAt(stream->format.rate) * request.blocks,
                                         stream->format.channels),

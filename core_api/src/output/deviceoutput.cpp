@@ -59,10 +59,12 @@ ZIRK_RESULT DeviceOutput::devicesChanged(ZIRK_OUTPUT_STATE *state)
 
 // ---- playing ----
 
-ZIRK_RESULT DeviceOutput::open(int driver, const AudioRequest &request)
+ZIRK_RESULT DeviceOutput::open(int driver, AudioRequest request)
 {
     const AudioEndpoint *endpoint = mOutputs.find(driver);
     ZIRK_REQUIRE(endpoint, ZIRK_ERR_NO_DEVICE);
+    if (request.format.channels == 0)
+        request.format.channels = endpoint->format.channels;
     ZIRK_TRY(AudioDevices::current().open(*endpoint, false, request, &mStream));
     const int rate = mStream->format.rate;
     mBlockFrames = request.blockFramesAt(rate);

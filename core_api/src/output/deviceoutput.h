@@ -65,8 +65,8 @@ public:
     }
 
 protected:
-    // Opens a device for playing.
-    ZIRK_RESULT open(int driver, const AudioRequest &request);
+    // Opens a device for playing. Without a wish for channels it gets its own.
+    ZIRK_RESULT open(int driver, AudioRequest request);
     // After the device has moved frames, or at the latest after `ms`. When the device has gone, asks for a new start.
     ZIRK_RESULT wait(ZIRK_OUTPUT_STATE *state, uint32_t ms);
     bool hasRoom() const { return mStream->queued() + mBlockFrames <= mTotalFrames; }

@@ -139,9 +139,7 @@ private:
 
     ZIRK_RESULT start(int driver, int maxSpatialObjects)
     {
-        const AudioEndpoint *endpoint = mOutputs.find(driver);
-        ZIRK_REQUIRE(endpoint, ZIRK_ERR_NO_DEVICE);
-        ZIRK_TRY(open(driver, {{kRate, endpoint->format.channels}, true, kBlockFrames, kBlocks}));
+        ZIRK_TRY(open(driver, {{kRate, 0}, true, kBlockFrames, kBlocks}));
         const ZIRK_SPEAKERMODE mode = speakerModeFromChannels(mStream->format.channels);
         ZIRK_REQUIRE(mode != ZIRK_SPEAKERMODE_RAW && mStream->format.rate == kRate, ZIRK_ERR_DEVICE_FORMAT);
         ZIRK_TRY(mRenderer.init(speakerConfiguration(mode), kBlockFrames));

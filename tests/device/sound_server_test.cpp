@@ -1,0 +1,213 @@
+// The whole way out of the machine and in again: the engine, the system's sound interface and a real sound server.
+#include "device/sound_server.h"
+#include "support/log_capture.h"
+#include "zirk.hpp"
+
+namespace
+{
+using Clock = std::chrono::steady_clock;
+
+double secondsSince(Clock::time_point start)
+{
+    return std::chrono::duration<double>(Clock::now() - start).count();
+}
+
+class Engine
+{
+public:
+    explicit Engine(ZIRK_OUTPUTTYPE type = ZIRK_OUTPUTTYPE_AUTODETECT,
+                    ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT)
+    {
+        EXPECT_EQ(ZIRK_System_Create(&mSystem, ZIRK_VERSION), ZIRK_OK);
+        EXPECT_EQ(mSystem->setOutput(type), ZIRK_OK);
+        EXPECT_EQ(mSystem->setSoftwareFormat(48000, mode, 0), ZIRK_OK);
+        EXPECT_EQ(mSystem->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    }
+    ~Engine() { EXPECT_EQ(mSystem->release(), ZIRK_OK); }
+    ZIRK::System *operator->() const { return mSystem; }
+
+    ZIRK::Sound *sound(const Signal &signal)
+    {
+        ZIRK_CREATESOUNDEXINFO info = {};
+        info.cbsize = sizeof info;
+        info.length = unsigned(signal.samples.size() * sizeof(float));
+        info.numchannels = signal.channels;
+        info.defaultfrequency = 48000;
+        info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+        ZIRK::Sound *made = nullptr;
+        EXPECT_EQ(mSystem->createSound(reinterpret_cast<const char *>(signal.samples.data()),
+                                       ZIRK_LOOP_NORMAL | ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info, &made),
+                  ZIRK_OK);
+        return made;
+    }
+    void play(const Signal &signal)
+    {
+        ZIRK::Channel *channel = nullptr;
+        EXPECT_EQ(mSystem->playSound(sound(signal), nullptr, false, &channel), ZIRK_OK);
+    }
+    void run(double seconds)
+    {
+        for (const auto start = Clock::now(); secondsSince(start) < seconds;)
+        {
+            EXPECT_EQ(mSystem->update(), ZIRK_OK);
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+    }
+    ZIRK_OUTPUTTYPE output()
+    {
+        ZIRK_OUTPUTTYPE type = ZIRK_OUTPUTTYPE_AUTODETECT;
+        EXPECT_EQ(mSystem->getOutput(&type), ZIRK_OK);
+        return type;
+    }
+
+private:
+    ZIRK::System *mSystem = nullptr;
+};
+
+// Each sample of a sine follows from the two before it. A missing or a doubled sample breaks the rule, and so does
+// another pitch.
+float largestBreak(const Samples &samples, double frequency)
+{
+    const double next = 2 * std::cos(2 * M_PI * frequency / 48000);
+    double largest = 0;
+    for (size_t i = 2; i < samples.size(); ++i)
+        largest = std::max(largest, std::abs(next * samples[i - 1] - samples[i - 2] - samples[i]));
+    return float(largest);
+}
+
+int firstSound(const Samples &samples)
+{
+    return int(std::find_if(samples.begin(), samples.end(), [](float x) { return std::abs(x) > 0.001f; }) -
+               samples.begin());
+}
+} // namespace
+
+TEST(SoundServer, HearsTenSecondsOfAToneWithoutAGap)
+{
+    SoundServer server;
+    LogCapture log;
+    Engine engine;
+    const Signal recorded = server.record(
+        [&]
+        {
+            engine.play(stereo(sine(1000, 48000, 48000, 0.5f), sine(400, 48000, 48000, 0.25f)));
+            engine.run(13);
+        });
+    const int start = firstSound(recorded.left()) + 480;
+    ASSERT_GT(recorded.frames(), start + 480000);
+    const Samples left = recorded.left(start, start + 480000);
+    const Samples right = recorded.right(start, start + 480000);
+    EXPECT_LT(largestBreak(left, 1000), 1e-4f);
+    EXPECT_LT(largestBreak(right, 400), 1e-4f);
+    EXPECT_NEAR(rms(left), 0.5f / std::sqrt(2.0f), 1e-4f);
+    EXPECT_NEAR(rms(right), 0.25f / std::sqrt(2.0f), 1e-4f);
+    EXPECT_FALSE(log.contains("Starvation")) << log.text();
+}
+
+TEST(SoundServer, PlaysEachChannelOnItsOwnSpeaker)
+{
+    SoundServer server(6, "front-left,front-right,front-center,lfe,rear-left,rear-right");
+    LogCapture log;
+    Engine engine(ZIRK_OUTPUTTYPE_AUTODETECT, ZIRK_SPEAKERMODE_5POINT1);
+    Signal each{{}, 6};
+    for (int i = 0; i < 4800; ++i)
+        each.samples.insert(each.samples.end(), {0.1f, 0.2f, 0.3f, 0.4f, 0.5f, 0.6f});
+    const Signal recorded = server.record(
+        [&]
+        {
+            engine.play(each);
+            engine.run(3);
+        });
+    ASSERT_GT(recorded.frames(), 4800);
+    for (int channel = 0; channel < 6; ++channel)
+        EXPECT_NEAR(recorded.channel(channel, recorded.frames() - 1)[0], 0.1f * float(channel + 1), 1e-5f) << channel;
+}
+
+TEST(SoundServer, HearsObjectsFromTheirSide)
+{
+    SoundServer server;
+    LogCapture log;
+    Engine engine(ZIRK_OUTPUTTYPE_WINSONIC);
+    ASSERT_EQ(engine.output(), ZIRK_OUTPUTTYPE_WINSONIC);
+    ZIRK::DSP *unit = nullptr;
+    ZIRK::Channel *channel = nullptr;
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OBJECTPAN, &unit), ZIRK_OK);
+    ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI attributes = {};
+    attributes.numlisteners = 1;
+    attributes.relative[0].position = {1, 0, 0};
+    ASSERT_EQ(unit->setParameterData(0, &attributes, sizeof attributes), ZIRK_OK);
+    const Signal recorded = server.record(
+        [&]
+        {
+            ASSERT_EQ(engine->playSound(engine.sound(mono(sine(1000, 48000, 48000, 0.5f))), nullptr, true, &channel),
+                      ZIRK_OK);
+            ASSERT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
+            ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
+            engine.run(4);
+        });
+    ASSERT_GT(recorded.frames(), 48000);
+    const Samples right = recorded.right(recorded.frames() - 48000);
+    EXPECT_LT(largestBreak(right, 1000), 1e-4f);
+    EXPECT_NEAR(rms(right), 0.5f / std::sqrt(2.0f), 1e-3f);
+    EXPECT_LT(peak(recorded.left(recorded.frames() - 48000)), 1e-4f);
+}
+
+TEST(SoundServer, IsRecordedWhileItPlays)
+{
+    SoundServer server;
+    LogCapture log;
+    Engine engine;
+    int drivers = 0, connected = 0;
+    ASSERT_EQ(engine->getRecordNumDrivers(&drivers, &connected), ZIRK_OK);
+    ASSERT_EQ(connected, 2) << "its default input, and what it plays";
+    char name[64];
+    ASSERT_EQ(engine->getRecordDriverInfo(1, name, sizeof name, nullptr, nullptr, nullptr, nullptr, nullptr), ZIRK_OK);
+    EXPECT_STREQ(name, "Default device [loopback]");
+
+    engine.play(mono(sine(1000, 48000, 48000)));
+    engine.run(2);
+    ZIRK::Sound *target = engine.sound(mono(silence(96000)));
+    ASSERT_EQ(engine->recordStart(1, target, false), ZIRK_OK);
+    engine.run(4);
+    bool recording = true;
+    EXPECT_EQ(engine->isRecording(1, &recording), ZIRK_OK);
+    EXPECT_FALSE(recording) << "it is full";
+
+    void *data, *none;
+    unsigned int length, noLength;
+    ASSERT_EQ(target->lock(0, 96000 * 4, &data, &none, &length, &noLength), ZIRK_OK);
+    const Samples recorded(static_cast<float *>(data) + 4800, static_cast<float *>(data) + 96000);
+    target->unlock(data, none, length, noLength);
+    EXPECT_LT(largestBreak(recorded, 1000), 1e-4f);
+    EXPECT_NEAR(rms(recorded), 0.5f, 1e-3f) << "a sine of level 1 in the middle of two speakers";
+}
+
+TEST(SoundServer, MayHangOrEndAndComeBack)
+{
+    SoundServer server;
+    LogCapture log;
+    Engine engine;
+    engine.play(mono(constant(0.5f, 4800)));
+    engine.run(1);
+
+    server.freeze();
+    auto start = Clock::now();
+    for (int i = 0; i < 100; ++i)
+        engine.run(0.001);
+    EXPECT_LT(secondsSince(start), 2) << "the host's calls";
+    start = Clock::now();
+    EXPECT_EQ(engine->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+    EXPECT_LT(secondsSince(start), 3) << "even to stop the device";
+    server.thaw();
+
+    EXPECT_EQ(engine->setOutput(ZIRK_OUTPUTTYPE_AUTODETECT), ZIRK_OK);
+    EXPECT_EQ(engine.output(), ZIRK_OUTPUTTYPE_WASAPI);
+    server.stop();
+    engine.run(0.5);
+    EXPECT_EQ(engine.output(), ZIRK_OUTPUTTYPE_NOSOUND);
+    server.start();
+    const Signal recorded = server.record([&] { engine.run(5); });
+    EXPECT_EQ(engine.output(), ZIRK_OUTPUTTYPE_WASAPI);
+    ASSERT_GT(recorded.frames(), 0);
+    EXPECT_NEAR(recorded.left(recorded.frames() - 1)[0], 0.5f * std::sqrt(0.5f), 1e-5f);
+}
