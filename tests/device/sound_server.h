@@ -49,8 +49,9 @@ class SoundServer
 {
 public:
     explicit SoundServer(int channels = 2, const std::string &channelMap = "front-left,front-right")
-        : mChannels(channels), mFormat(" --format=float32le --rate=48000 --channels=" + std::to_string(channels) +
-                                       " --channel-map=" + channelMap + " "),
+        : mChannels(channels),
+          mFormat(" --format=float32le --rate=48000 --channels=" + std::to_string(channels) +
+                  " --channel-map=" + channelMap + " "),
           mCommand("pulseaudio -n --daemonize=no --exit-idle-time=-1 --use-pid-file=no --disable-shm=yes"
                    " --log-level=error -L 'module-null-sink sink_name=speakers format=float32le rate=48000 channels=" +
                    std::to_string(channels) + " channel_map=" + channelMap +

@@ -15,15 +15,19 @@ double secondsSince(Clock::time_point start)
 class Engine
 {
 public:
-    explicit Engine(ZIRK_OUTPUTTYPE type = ZIRK_OUTPUTTYPE_AUTODETECT,
-                    ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT)
+    explicit Engine(ZIRK_OUTPUTTYPE type = ZIRK_OUTPUTTYPE_AUTODETECT, ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT)
     {
         EXPECT_EQ(ZIRK_System_Create(&mSystem, ZIRK_VERSION), ZIRK_OK);
         EXPECT_EQ(mSystem->setOutput(type), ZIRK_OK);
         EXPECT_EQ(mSystem->setSoftwareFormat(48000, mode, 0), ZIRK_OK);
         EXPECT_EQ(mSystem->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
     }
-    ~Engine() { EXPECT_EQ(mSystem->release(), ZIRK_OK); }
+    ~Engine()
+    {
+        for (ZIRK::Sound *sound : mSounds)
+            EXPECT_EQ(sound->release(), ZIRK_OK);
+        EXPECT_EQ(mSystem->release(), ZIRK_OK);
+    }
     ZIRK::System *operator->() const { return mSystem; }
 
     ZIRK::Sound *sound(const Signal &signal)
@@ -38,6 +42,7 @@ public:
         EXPECT_EQ(mSystem->createSound(reinterpret_cast<const char *>(signal.samples.data()),
                                        ZIRK_LOOP_NORMAL | ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info, &made),
                   ZIRK_OK);
+        mSounds.push_back(made);
         return made;
     }
     void play(const Signal &signal)
@@ -62,6 +67,7 @@ public:
 
 private:
     ZIRK::System *mSystem = nullptr;
+    std::vector<ZIRK::Sound *> mSounds;
 };
 
 // Each sample of a sine follows from the two before it. A missing or a doubled sample breaks the rule, and so does
@@ -150,6 +156,8 @@ TEST(SoundServer, HearsObjectsFromTheirSide)
     EXPECT_LT(largestBreak(right, 1000), 1e-4f);
     EXPECT_NEAR(rms(right), 0.5f / std::sqrt(2.0f), 1e-3f);
     EXPECT_LT(peak(recorded.left(recorded.frames() - 48000)), 1e-4f);
+    EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
+    EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
 TEST(SoundServer, IsRecordedWhileItPlays)

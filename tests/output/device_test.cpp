@@ -10,7 +10,12 @@ class SoundDevice : public testing::Test
 {
 protected:
     void SetUp() override { ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK); }
-    void TearDown() override { EXPECT_EQ(system->release(), ZIRK_OK); }
+    void TearDown() override
+    {
+        for (ZIRK::Sound *each : sounds)
+            EXPECT_EQ(each->release(), ZIRK_OK);
+        EXPECT_EQ(system->release(), ZIRK_OK);
+    }
 
     void init() { ASSERT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK); }
 
@@ -26,6 +31,7 @@ protected:
         EXPECT_EQ(system->createSound(reinterpret_cast<const char *>(signal.samples.data()),
                                       mode | ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info, &made),
                   ZIRK_OK);
+        sounds.push_back(made);
         return made;
     }
     void play(const Signal &signal)
@@ -50,6 +56,7 @@ protected:
     LogCapture log;
     FakeAudio audio;
     ZIRK::System *system = nullptr;
+    std::vector<ZIRK::Sound *> sounds;
 };
 
 float lastLevel(const FakeDevice &device, int channel)
@@ -60,8 +67,7 @@ float lastLevel(const FakeDevice &device, int channel)
 
 TEST_F(SoundDevice, PlaysAtItsOwnRateWithTheLatencyOfTheBufferSettings)
 {
-    FakeDevice speakers{.id = "speakers", .format = {44100, 2}};
-    audio.plug(speakers);
+    FakeDevice &speakers = audio.plug({.id = "speakers", .format = {44100, 2}});
     ASSERT_EQ(system->setDSPBufferSize(512, 3), ZIRK_OK);
     init();
     play(mono(sine(480, 48000, 4800)));
@@ -85,8 +91,7 @@ TEST_F(SoundDevice, PlaysAtItsOwnRateWithTheLatencyOfTheBufferSettings)
 TEST_F(SoundDevice, PlaysEachChannelOnItsOwnSpeaker)
 {
     // In the order of the device: the back pair comes before the side pair.
-    FakeDevice speakers{.id = "speakers", .format = {48000, 8}};
-    audio.plug(speakers);
+    FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 8}});
     ASSERT_EQ(system->setSoftwareFormat(48000, ZIRK_SPEAKERMODE_7POINT1, 0), ZIRK_OK);
     init();
     Signal each{{0.1f, 0.2f, 0.3f, 0.4f, 0.5f, 0.6f, 0.7f, 0.8f}, 8};
@@ -101,10 +106,8 @@ TEST_F(SoundDevice, PlaysEachChannelOnItsOwnSpeaker)
 
 TEST_F(SoundDevice, MovesToTheNextDeviceToSilenceAndBack)
 {
-    FakeDevice headset{.id = "headset", .format = {48000, 2}};
-    FakeDevice screen{.id = "screen", .format = {48000, 2}};
-    audio.plug(headset);
-    audio.plug(screen);
+    FakeDevice &headset = audio.plug({.id = "headset", .format = {48000, 2}});
+    FakeDevice &screen = audio.plug({.id = "screen", .format = {48000, 2}});
     init();
     play(stereo(constant(0.25f, 480), constant(0.5f, 480)));
     audio.run(3000);
@@ -124,7 +127,7 @@ TEST_F(SoundDevice, MovesToTheNextDeviceToSilenceAndBack)
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
 
     headset.signal.samples.clear();
-    audio.plug(headset);
+    audio.plugAgain(headset);
     waitForNews();
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
     audio.run(3000);
@@ -137,16 +140,14 @@ TEST_F(SoundDevice, WithoutAnyTheEngineStartsInSilenceAndAFailureIsReported)
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
     ASSERT_EQ(system->close(), ZIRK_OK);
 
-    FakeDevice busy{.id = "busy", .format = {48000, 2}, .answer = ZIRK_ERR_DEVICE_IN_USE};
-    audio.plug(busy);
+    audio.plug({.id = "busy", .format = {48000, 2}, .answer = ZIRK_ERR_DEVICE_IN_USE});
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_AUTODETECT), ZIRK_OK);
     EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_ERR_DEVICE_IN_USE);
 }
 
 TEST_F(SoundDevice, ThatStallsHoldsNobodyUp)
 {
-    FakeDevice speakers{.id = "speakers", .format = {48000, 2}};
-    audio.plug(speakers);
+    audio.plug({.id = "speakers", .format = {48000, 2}});
     init();
     unsigned int before, after;
     ZIRK_OS_Time_GetMs(&before);
@@ -160,13 +161,11 @@ TEST_F(SoundDevice, ThatStallsHoldsNobodyUp)
 
 TEST_F(SoundDevice, RecordsIntoASoundThatPlaysMeanwhile)
 {
-    FakeDevice speakers{.id = "speakers", .format = {48000, 2}};
-    FakeDevice microphone{.id = "microphone", .format = {48000, 1}, .input = true};
+    FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
+    FakeDevice &microphone = audio.plug({.id = "microphone", .format = {48000, 1}, .input = true});
     for (int i = 1; i <= 48000; ++i)
         microphone.signal.samples.push_back(float(i) / 65536);
     microphone.signal.channels = 1;
-    audio.plug(microphone);
-    audio.plug(speakers);
     init();
 
     int drivers = 0, connected = 0;
@@ -199,10 +198,9 @@ TEST_F(SoundDevice, RecordsIntoASoundThatPlaysMeanwhile)
 
 TEST_F(SoundDevice, AMicrophoneThatIsPulledOutEndsItsRecording)
 {
-    FakeDevice speakers{.id = "speakers", .format = {48000, 2}};
-    FakeDevice microphone{.id = "microphone", .format = {44100, 1}, .input = true, .signal = mono(constant(1, 10))};
-    audio.plug(microphone);
-    audio.plug(speakers);
+    audio.plug({.id = "speakers", .format = {48000, 2}});
+    FakeDevice &microphone =
+        audio.plug({.id = "microphone", .format = {44100, 1}, .input = true, .signal = mono(constant(1, 10))});
     init();
     ASSERT_EQ(system->recordStart(0, sound(mono(silence(30000))), false), ZIRK_OK);
     audio.run(4000);
@@ -222,25 +220,39 @@ protected:
     void SetUp() override
     {
         SoundDevice::SetUp();
-        audio.plug(speakers);
+        speakers = &audio.plug({.id = "speakers", .format = {48000, 2}});
         ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_WINSONIC), ZIRK_OK);
     }
     // A tone that the output places by itself.
     void playObject(const ZIRK_VECTOR &position)
     {
-        ZIRK::DSP *unit = nullptr;
-        ZIRK::Channel *channel = nullptr;
         ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OBJECTPAN, &unit), ZIRK_OK);
-        ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI attributes = {};
-        attributes.numlisteners = 1;
-        attributes.relative[0].position = position;
-        ASSERT_EQ(unit->setParameterData(0, &attributes, sizeof attributes), ZIRK_OK);
+        moveObject(position);
         ASSERT_EQ(system->playSound(sound(mono(constant(1, 4800))), nullptr, true, &channel), ZIRK_OK);
         ASSERT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
         ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
     }
 
-    FakeDevice speakers{.id = "speakers", .format = {48000, 2}};
+    void moveObject(const ZIRK_VECTOR &position)
+    {
+        ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI attributes = {};
+        attributes.numlisteners = 1;
+        attributes.relative[0].position = position;
+        ASSERT_EQ(unit->setParameterData(0, &attributes, sizeof attributes), ZIRK_OK);
+    }
+    void TearDown() override
+    {
+        if (unit)
+        {
+            EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
+            EXPECT_EQ(unit->release(), ZIRK_OK);
+        }
+        SoundDevice::TearDown();
+    }
+
+    FakeDevice *speakers = nullptr;
+    ZIRK::DSP *unit = nullptr;
+    ZIRK::Channel *channel = nullptr;
 };
 } // namespace
 
@@ -254,17 +266,18 @@ TEST_F(SpatialDevice, PlacesSoundsOnTheSpeakersThatThereAre)
     } cases[] = {
         {2, {-1, 0, 0}, 0, 1}, {2, {1, 0, 0}, 1, 0}, {4, {1, 0, -1}, 3, 0}, {6, {0, 0, 1}, 2, 0}, {12, {1, 1, 1}, 9, 0},
     };
+    init();
+    playObject({0, 0, 0});
     for (const auto &c : cases)
     {
-        speakers.format.channels = c.channels;
-        speakers.signal.samples.clear();
+        ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+        speakers->format.channels = c.channels;
+        speakers->signal.samples.clear();
         ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_WINSONIC), ZIRK_OK);
-        init();
-        playObject(c.position);
+        moveObject(c.position);
         audio.run(9600);
-        EXPECT_GT(lastLevel(speakers, c.loud), 0.5f) << c.channels;
-        EXPECT_LT(lastLevel(speakers, c.silent), 0.001f) << c.channels;
-        ASSERT_EQ(system->close(), ZIRK_OK);
+        EXPECT_GT(lastLevel(*speakers, c.loud), 0.5f) << c.channels;
+        EXPECT_LT(lastLevel(*speakers, c.silent), 0.001f) << c.channels;
     }
 }
 
@@ -273,11 +286,10 @@ TEST_F(SpatialDevice, PlaysTheBedAndThePortsBesideThem)
     init();
     play(stereo(constant(0.25f, 480), constant(0.0f, 480)));
     audio.run(4800);
-    EXPECT_NEAR(lastLevel(speakers, 0), 0.25f, 1e-5f);
-    EXPECT_NEAR(lastLevel(speakers, 1), 0, 1e-5f);
+    EXPECT_NEAR(lastLevel(*speakers, 0), 0.25f, 1e-5f);
+    EXPECT_NEAR(lastLevel(*speakers, 1), 0, 1e-5f);
 
     ZIRK::ChannelGroup *music = nullptr;
-    ZIRK::Channel *channel = nullptr;
     ASSERT_EQ(system->createChannelGroup("music", &music), ZIRK_OK);
     EXPECT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_VOICE, ZIRK_PORT_INDEX_NONE, music, false),
               ZIRK_ERR_BAD_ARGUMENT);
@@ -285,8 +297,9 @@ TEST_F(SpatialDevice, PlaysTheBedAndThePortsBesideThem)
     ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_MUSIC, ZIRK_PORT_INDEX_NONE, music, false), ZIRK_OK);
     ASSERT_EQ(system->playSound(sound(stereo(constant(0, 480), constant(0.5f, 480))), music, false, &channel), ZIRK_OK);
     audio.run(9600);
-    EXPECT_NEAR(lastLevel(speakers, 0), 0.25f, 1e-5f);
-    EXPECT_NEAR(lastLevel(speakers, 1), 0.5f, 1e-5f);
+    EXPECT_NEAR(lastLevel(*speakers, 0), 0.25f, 1e-5f);
+    EXPECT_NEAR(lastLevel(*speakers, 1), 0.5f, 1e-5f);
+    EXPECT_EQ(music->release(), ZIRK_OK);
 }
 
 TEST_F(SpatialDevice, NeedsAMixerAt48000Hz)

@@ -1,8 +1,7 @@
 // Sound devices that a test plugs in and out, and whose clock it turns by hand.
 //
 //     FakeAudio audio;
-//     FakeDevice speakers{.id = "speakers", .format = {44100, 2}};
-//     audio.plug(speakers);
+//     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {44100, 2}});
 //     ... start an engine, play a sound ...
 //     audio.run(4410);                       // a tenth of a second passes
 //     EXPECT_NEAR(peak(speakers.signal.left()), 1, 0.01);
@@ -12,6 +11,7 @@
 
 #include <cstring>
 #include <gtest/gtest.h>
+#include <list>
 #include <string>
 
 struct FakeDevice
@@ -33,7 +33,13 @@ public:
     ~FakeAudio() { sReplacement = nullptr; }
 
     // The first one of each direction is the default device.
-    void plug(FakeDevice &device)
+    FakeDevice &plug(const FakeDevice &device)
+    {
+        mAll.push_back(device);
+        plugAgain(mAll.back());
+        return mAll.back();
+    }
+    void plugAgain(FakeDevice &device)
     {
         mDevices.push_back(&device);
         ZIRK_OS_DeviceListChanged();
@@ -138,5 +144,6 @@ private:
             device.stream->ring.write(&heard.samples[size_t(device.position) * heard.channels], 1);
     }
 
-    std::vector<FakeDevice *> mDevices;
+    std::list<FakeDevice> mAll;
+    std::vector<FakeDevice *> mDevices; // that are plugged in
 };

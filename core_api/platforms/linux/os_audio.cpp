@@ -263,8 +263,6 @@ private:
     {
         result = prepare();
         mOpened.signal();
-        // A timer does, as the device holds several of these periods. The first round starts the device.
-        const uint32_t periodMs = std::max(500 * mRequest.blockFrames / mRequest.format.rate, 1u);
         while (!mStop && result == ZIRK_OK)
         {
             if (const int error = mInput ? capture() : play(); error < 0)
@@ -273,8 +271,12 @@ private:
                          snd_strerror(error));
                 result = ZIRK_ERR_NO_DEVICE;
             }
-            moved.signal();
-            mWork.wait(periodMs);
+            // The engine need not hear of less than a block.
+            const uint32_t needed = mInput ? mBlockFrames : queued() + mBlockFrames;
+            const uint32_t missing = needed > mTotalFrames ? needed - mTotalFrames : 0;
+            if (missing == 0 || result != ZIRK_OK)
+                moved.signal();
+            mWork.wait(1000 * (missing ? missing : mBlockFrames) / uint32_t(format.rate) + 1);
         }
         if (mPcm)
             snd_pcm_close(mPcm);
@@ -306,7 +308,8 @@ private:
         snd_pcm_hw_params_t *params;
         snd_pcm_hw_params_alloca(&params);
         error = chooseFormat(mPcm, params, mRequest.convertRate, &format);
-        mTotalFrames = mRequest.blockFramesAt(format.rate) * uint32_t(mRequest.blocks);
+        mBlockFrames = mRequest.blockFramesAt(format.rate);
+        mTotalFrames = mBlockFrames * uint32_t(mRequest.blocks);
         mDeviceFrames = mTotalFrames;
         snd_pcm_uframes_t period = mTotalFrames / 4;
         if (error >= 0)
@@ -395,6 +398,7 @@ private:
     const bool mInput;
     const AudioRequest mRequest;
     snd_pcm_t *mPcm = nullptr;
+    uint32_t mBlockFrames = 0;
     uint32_t mTotalFrames = 0;
     snd_pcm_uframes_t mDeviceFrames = 0; // that the device has room for
     OwnedArray<float> mChunk;
