@@ -65,7 +65,6 @@ struct Points : SyncPointOwner
         text += std::to_string(offset) + (name ? "=" + std::string(name) : "") + " ";
         return ZIRK_OK;
     }
-    void sortSyncPoints() override {}
     std::string text;
 };
 } // namespace

@@ -178,7 +178,6 @@ TEST(SampleBank, TellsWhatTheChunksOfASoundSay)
             text += std::to_string(subsound) + ":" + std::to_string(offset) + "=" + (name ? name : "-") + " ";
             return ZIRK_OK;
         }
-        void sortSyncPoints() override {}
         std::string text;
     } points;
     std::string longName(256, 'n'); // without a terminator

@@ -24,7 +24,6 @@ struct Points : SyncPointOwner
         mLength += name ? strlen(name) : 0;
         return ZIRK_OK;
     }
-    void sortSyncPoints() override {}
     size_t mLength = 0;
 };
 } // namespace

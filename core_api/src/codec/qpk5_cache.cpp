@@ -294,7 +294,6 @@ ZIRK_RESULT QPK5CacheEntry::addSyncPoints(int index, ZIRK_SOUND *sound, int subs
 {
     SyncPointOwner *const owner = SyncPointOwner::of(sound);
     ZIRK_RESULT result = ZIRK_OK;
-    bool added = false;
     const auto add = [&](uint32_t type, const uint8_t *data, uint32_t length)
     {
         const bool named = type == CHUNK_NAMED_SYNC_POINTS;
@@ -308,12 +307,9 @@ ZIRK_RESULT QPK5CacheEntry::addSyncPoints(int index, ZIRK_SOUND *sound, int subs
                                          subsound, false);
             if (result != ZIRK_OK)
                 return false;
-            added = true;
         }
         return true;
     };
     forEachChunk(index, add);
-    if (added)
-        owner->sortSyncPoints();
     return result;
 }

@@ -147,6 +147,5 @@ ZIRK_RESULT RiffWave::moveCuePoints(ZIRK_SOUND *sound, int subsound)
     SyncPointOwner *const owner = SyncPointOwner::of(sound);
     for (const CuePoint &point : mCuePoints)
         ZIRK_TRY(owner->addSyncPoint(point.offset, ZIRK_TIMEUNIT_PCM, point.name.get(), nullptr, subsound, false));
-    owner->sortSyncPoints();
     return mCuePoints.clear();
 }

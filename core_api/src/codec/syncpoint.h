@@ -18,10 +18,9 @@ struct ZIRK_SYNCPOINT
 class SyncPointOwner
 {
 public:
-    // `subsound` -1 is the current one. Points may come in any order when each call but the last leaves out `sort`.
+    // `subsound` -1 is the current one. Codecs leave out `sort`: the engine does that once, when all points are there.
     virtual ZIRK_RESULT addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char *name, ZIRK_SYNCPOINT **point,
                                      int subsound, bool sort) = 0;
-    virtual void sortSyncPoints() = 0;
 
     static SyncPointOwner *of(ZIRK_SOUND *sound) { return reinterpret_cast<SyncPointOwner *>(sound); }
 

@@ -89,7 +89,7 @@ public:
     ZIRK_RESULT deleteSyncPoint(ZIRK_SYNCPOINT *point);
     ZIRK_RESULT addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char *name, ZIRK_SYNCPOINT **point,
                              int subsound, bool sort) override;
-    void sortSyncPoints() override;
+    void sortSyncPoints();
 
     virtual ZIRK_RESULT setMode(uint32_t mode);
     ZIRK_RESULT getMode(uint32_t *mode);

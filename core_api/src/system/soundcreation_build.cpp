@@ -150,6 +150,7 @@ ZIRK_RESULT SoundCreation::loadSample(Sample &sample, int index)
     ZIRK_TRY(sample.allocate(sample.mMode, format));
     if (mCodec->mDescription.soundcreate)
         ZIRK_TRY(mCodec->mDescription.soundcreate(mCodec, index, sample.handle()));
+    sample.sortSyncPoints();
 
     ZIRK_TRY(mCodec->reset());
     ZIRK_TRY(mCodec->setPosition(index, 0, compressed ? ZIRK_TIMEUNIT_RAWBYTES : ZIRK_TIMEUNIT_PCM));
@@ -225,6 +226,7 @@ ZIRK_RESULT SoundCreation::buildStream()
         SYSTEM_LOG(ZIRK_DEBUG_LEVEL_LOG, "Stream: " WAVEFORMAT_TEXT, WAVEFORMAT_VALUES(format));
         if (mCodec->mDescription.soundcreate)
             ZIRK_TRY(mCodec->mDescription.soundcreate(mCodec, 0, stream->handle()));
+        stream->sortSyncPoints();
     }
     else
         ZIRK_TRY(buildSubStreams(*stream));
@@ -303,6 +305,7 @@ ZIRK_RESULT SoundCreation::buildSubStreams(Stream &stream)
         if (mCodec->mDescription.soundcreate)
             ZIRK_TRY(mCodec->mDescription.soundcreate(mCodec, i, child->handle()));
     }
+    child->sortSyncPoints();
     ZIRK_REQUIRE(mInfo.initialsubsound >= 0 && mInfo.initialsubsound < mNumSubSounds, ZIRK_ERR_BAD_ARGUMENT);
     return child->updateSubSound(mInfo.initialsubsound);
 }
