@@ -100,6 +100,23 @@ TEST_F(Spatial3D, DistanceCurves)
     }
 }
 
+TEST_F(Spatial3D, AStillSoundFollowsTheSpeakersAndItsMatrix)
+{
+    ZIRK::Channel *channel = place(0, 1);
+    expect(kHalfPower, kHalfPower, "between two");
+    float x = 0, y = 0;
+    bool active = false;
+    EXPECT_EQ(engine->getSpeakerPosition(ZIRK_SPEAKER_FRONT_LEFT, &x, &y, &active), ZIRK_OK);
+    EXPECT_EQ(engine->setSpeakerPosition(ZIRK_SPEAKER_FRONT_LEFT, x, y, false), ZIRK_OK);
+    expect(0, 1, "one is left");
+    EXPECT_EQ(engine->setSpeakerPosition(ZIRK_SPEAKER_FRONT_LEFT, x, y, true), ZIRK_OK);
+    EXPECT_EQ(channel->set3DLevel(0.5f), ZIRK_OK);
+    EXPECT_EQ(channel->setPan(-1), ZIRK_OK);
+    expect((kHalfPower + 1) / 2, kHalfPower / 2, "half of it panned by the host");
+    EXPECT_EQ(channel->setPan(1), ZIRK_OK);
+    expect(kHalfPower / 2, (kHalfPower + 1) / 2, "and changed");
+}
+
 TEST_F(Spatial3D, AConeTakesWhatItDoesNotFace)
 {
     ZIRK::Channel *channel = place(0, 1);

@@ -157,6 +157,7 @@ ZIRK_RESULT ChannelControlI::setPan(float pan)
 ZIRK_RESULT ChannelControlI::setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int inChannelHop,
                                                   bool store)
 {
+    mPannedInputs = 0;
     if (!store)
         return ZIRK_OK;
     if (!matrix)

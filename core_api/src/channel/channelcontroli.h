@@ -67,6 +67,7 @@ struct Spatial
     int mNumRolloffPoints = 0;
     float mSpread = 0; // degrees
     float m3DLevel = 1;
+    int mPannedInputs = 0; // for how many channels the mixer has the panning; 0 when it must be worked out again
     float mDopplerLevel = 1;
     float mDistanceFilterLevel = 1;
     float mDistanceFilterCenterFreq = 0; // Hz

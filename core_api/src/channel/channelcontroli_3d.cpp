@@ -339,6 +339,8 @@ ZIRK_RESULT ChannelControlI::update3D(int elapsedMs, bool force)
     }
     bool silent = false;
     ZIRK_TRY(isVirtual(&silent));
+    if (moved || silent)
+        mPannedInputs = 0;
     if (silent) // what it sends to the mixer follows when it is heard again
         return ZIRK_OK;
     ZIRK_TRY(updatePanning(mode));
@@ -459,6 +461,12 @@ ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
 
 ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
 {
+    int inputs = 0;
+    ZIRK_TRY(getSourceChannels(&inputs));
+    inputs = std::clamp(inputs, 1, ZIRK_MAX_CHANNEL_WIDTH);
+    if (inputs == mPannedInputs)
+        return ZIRK_OK;
+
     Direction from;
     if (mSystem->mNumListeners == 1)
     {
@@ -482,9 +490,6 @@ ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
     if (mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_MONO)
         return ZIRK_OK;
 
-    int inputs = 0;
-    ZIRK_TRY(getSourceChannels(&inputs));
-    inputs = std::clamp(inputs, 1, ZIRK_MAX_CHANNEL_WIDTH);
     const int outputs = mSystem->mSpeakerModeChannels;
 
     float matrix[kKernelSize];
@@ -515,5 +520,7 @@ ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
     if (mMixMatrix.mData && mSystem->mSpeakers.isActive(ZIRK_SPEAKER_LOW_FREQUENCY))
         for (int i = 0; i < inputs; ++i)
             matrix[ZIRK_SPEAKER_LOW_FREQUENCY * kKernelStride + i] = mMixMatrix.at(ZIRK_SPEAKER_LOW_FREQUENCY, i);
-    return setMixMatrix(matrix, outputs, inputs, kKernelStride, false);
+    ZIRK_TRY(setMixMatrix(matrix, outputs, inputs, kKernelStride, false));
+    mPannedInputs = inputs;
+    return ZIRK_OK;
 }

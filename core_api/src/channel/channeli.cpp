@@ -607,6 +607,7 @@ ZIRK_RESULT ChannelI::setMixMatrix(float *matrix, int outChannels, int inChannel
 
 ZIRK_RESULT ChannelI::refreshMix()
 {
+    mPannedInputs = 0;
     if (mRealChannel->mMode & ZIRK_3D)
         ZIRK_TRY(updatePanning(mRealChannel->mMode));
     else

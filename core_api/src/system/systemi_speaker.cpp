@@ -40,6 +40,7 @@ void SystemI::releaseDownMix()
 
 ZIRK_RESULT SystemI::setSpeakerPosition(ZIRK_SPEAKER speaker, float x, float y, bool active)
 {
+    mListener[0].mMoved = true; // sounds that stand still follow
     return mSpeakers.setPosition(speaker, x, y, active);
 }
 
