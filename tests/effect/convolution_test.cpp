@@ -146,3 +146,37 @@ TEST(ConvolutionReverb, RecoversWhenItsThreadsAreLate)
     rig.render(512 * 200);
     EXPECT_LT(peak(rig.render(512 * 200).samples), 1e-6f);
 }
+
+// Only long responses need threads, and all reverbs of a system share them.
+TEST(ConvolutionReverb, RunsThreadsWhileItHasWorkForThem)
+{
+    const struct
+    {
+        int allowed, frames, running;
+    } cases[] = {{3, 3000, 0}, {3, 10000, 1}, {3, 40000, 2}, {2, 40000, 1}, {1, 40000, 0}};
+    for (const auto &test : cases)
+    {
+        static int running;
+        running = 0;
+        EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.convolutionThreads = test.allowed});
+        const auto count = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *)
+        {
+            running += type == ZIRK_SYSTEM_CALLBACK_THREADCREATED ? 1 : -1;
+            return ZIRK_OK;
+        };
+        rig.engine()->setCallback(count, ZIRK_SYSTEM_CALLBACK_THREADCREATED | ZIRK_SYSTEM_CALLBACK_THREADDESTROYED);
+        set(rig, room(1, test.frames));
+        EXPECT_EQ(running, test.running) << test.allowed << " " << test.frames;
+
+        ZIRK::DSP *other = nullptr;
+        ASSERT_EQ(rig.engine()->createDSPByType(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, &other), ZIRK_OK);
+        std::vector<int16_t> data = room(1, test.frames);
+        EXPECT_EQ(other->setParameterData(0, data.data(), (unsigned int)(data.size() * 2)), ZIRK_OK);
+        EXPECT_EQ(running, test.running);
+        EXPECT_EQ(other->release(), ZIRK_OK);
+        rig.engine().renderBlocks(2); // the mixer lets go of it
+        EXPECT_EQ(running, test.running);
+        EXPECT_EQ(rig->setParameterData(0, nullptr, 0), ZIRK_OK);
+        EXPECT_EQ(running, 0);
+    }
+}
