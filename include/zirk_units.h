@@ -103,8 +103,8 @@ enum
 {
     ZIRK_DSP_PITCHSHIFT_PITCH,        /* 0.5, an octave down, to 2, an octave up */
     ZIRK_DSP_PITCHSHIFT_FFT_SIZE,     /* 256 to 4096, a power of two: more smear less */
-    ZIRK_DSP_PITCHSHIFT_OVERLAP,      /* 1 to 32: more are smoother and slower */
-    ZIRK_DSP_PITCHSHIFT_MAX_CHANNELS, /* 0 to 16 */
+    ZIRK_DSP_PITCHSHIFT_OVERLAP,      /* 4, whatever is set */
+    ZIRK_DSP_PITCHSHIFT_MAX_CHANNELS, /* 0 to 16: sounds with more pass unchanged; 0 for as many as the mixer has */
     ZIRK_DSP_PITCHSHIFT_NUM_PARAMETERS
 };
 
@@ -321,11 +321,11 @@ enum
     ZIRK_DSP_OBJECTPAN_3D_MAX_DISTANCE,
     ZIRK_DSP_OBJECTPAN_3D_EXTENT_MODE, /* 0 by the minimum distance, 1 by the sound size, 2 a point */
     ZIRK_DSP_OBJECTPAN_3D_SOUND_SIZE,
-    ZIRK_DSP_OBJECTPAN_3D_MIN_EXTENT,     /* 0 to 360 degrees */
-    ZIRK_DSP_OBJECTPAN_OVERALL_GAIN,      /* ZIRK_DSP_PARAMETER_OVERALLGAIN, read only */
-    ZIRK_DSP_OBJECTPAN_OUTPUT_GAIN,       /* 0 to 20 */
+    ZIRK_DSP_OBJECTPAN_3D_MIN_EXTENT,   /* 0 to 360 degrees */
+    ZIRK_DSP_OBJECTPAN_OVERALL_GAIN,    /* ZIRK_DSP_PARAMETER_OVERALLGAIN, read only */
+    ZIRK_DSP_OBJECTPAN_OUTPUT_GAIN,     /* 0 to 20 */
     ZIRK_DSP_OBJECTPAN_ATTENUATION_RNG, /* ZIRK_DSP_PARAMETER_ATTENUATION_RANGE */
-    ZIRK_DSP_OBJECTPAN_OVERRIDE_RANGE,    /* bool: use the two distances, not that range */
+    ZIRK_DSP_OBJECTPAN_OVERRIDE_RANGE,  /* bool: use the two distances, not that range */
     ZIRK_DSP_OBJECTPAN_NUM_PARAMETERS
 };
 
