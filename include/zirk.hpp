@@ -113,6 +113,7 @@ public:
     /* "host:port" or "user:password@host:port" for network streams; shared by all systems. */
     ZIRK_RESULT setNetworkProxy(const char *proxy);
     ZIRK_RESULT getNetworkProxy(char *proxy, int proxylen);
+    /* Milliseconds that a server may keep a sound waiting: 5000 at first. */
     ZIRK_RESULT setNetworkTimeout(int timeoutms);
     ZIRK_RESULT getNetworkTimeout(int *timeoutms);
 
@@ -159,7 +160,10 @@ public:
 
     /* Opens a file, a URL or the host's memory, whatever `mode` says. `exinfo` may be null for files. With
        ZIRK_NONBLOCKING it returns at once; ask Sound::getOpenState. ZIRK_ERR_FILE_MISSING, ZIRK_ERR_FORMAT when no
-       codec knows it. */
+       codec knows it.
+       A URL looks like "http://user:password@host:port/path". The titles of a radio station come as the tags ARTIST and
+       TITLE while it plays. "https" addresses are fetched without encryption, and so never with the password.
+       A playlist makes no sound: its tags FILE, TITLE and LENGTH name what to open. */
     ZIRK_RESULT createSound(const char *name_or_data, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo, Sound **sound);
     /* The same with ZIRK_CREATESTREAM: decodes while it plays, and plays on one channel at a time. */
     ZIRK_RESULT createStream(const char *name_or_data, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo, Sound **sound);

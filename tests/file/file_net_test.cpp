@@ -222,7 +222,9 @@ TEST(FileNet, SendsNoPasswordWhereEncryptionWasAskedFor)
     EXPECT_FALSE(log.contains("secret")) << log.text();
 
     HttpServer redirecting(respond("HTTP/1.1 302 Found", "Location: https" + server.url("/next").substr(4) + "\r\n"));
+    log.clear();
     EXPECT_EQ(NetFile(redirecting.url("/", "me:secret@")).readAll(), "audio");
+    EXPECT_TRUE(log.contains("not encrypted")) << log.text();
     EXPECT_EQ(server.request(1).find("Authorization"), std::string::npos);
 }
 

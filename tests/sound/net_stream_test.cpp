@@ -106,6 +106,25 @@ TEST_P(NetStream, LoadsAndSeeksAFile)
     }
 }
 
+// What a station has sent is gone. Then nothing is heard, in place of what happens to be left.
+TEST_P(NetStream, CannotPlayAStationFromItsBeginningAgain)
+{
+    HttpServer server(respond("ICY 200 OK", "", makeWav(song(), kRate)));
+    ZIRK::Sound *station = open(server.url("/"), ZIRK_CREATESTREAM | GetParam());
+    ASSERT_TRUE(station);
+    ZIRK::Channel *channel = engine.play(station);
+    engine.renderBlocks(20);
+    EXPECT_EQ(channel->stop(), ZIRK_OK);
+    const ZIRK_RESULT result = engine->playSound(station, nullptr, false, &channel);
+    EXPECT_EQ(result, GetParam() ? ZIRK_OK : ZIRK_ERR_SEEK_FAILED);
+    for (ZIRK_OPENSTATE state = ZIRK_OPENSTATE_SETPOSITION; GetParam() && state != ZIRK_OPENSTATE_ERROR;)
+        if (station->getOpenState(&state, nullptr, nullptr, nullptr) == ZIRK_OK)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    engine.renderBlocks(2);
+    EXPECT_EQ(peak(engine.renderBlocks(10).left()), 0);
+    EXPECT_EQ(station->release(), ZIRK_OK);
+}
+
 TEST_P(NetStream, ListsAPlaylist)
 {
     HttpServer server(respond("HTTP/1.1 200 OK", "", "#EXTM3U\n#EXTINF:12,A song\nhttp://127.0.0.1/song.mp3\n"));
@@ -154,6 +173,10 @@ TEST_P(DeadServer, HoldsUpNoRelease)
                         std::this_thread::sleep_for(std::chrono::milliseconds(2));
                     }
                 }
+                ZIRK_OPENSTATE state = ZIRK_OPENSTATE_READY;
+                sound->getOpenState(&state, nullptr, nullptr, nullptr);
+                const ZIRK_OPENSTATE opening = said.empty() ? ZIRK_OPENSTATE_CONNECTING : ZIRK_OPENSTATE_BUFFERING;
+                EXPECT_TRUE(plays || state == opening) << state;
                 EXPECT_EQ((*engine)->setNetworkTimeout(5000), ZIRK_OK);
                 const auto start = std::chrono::steady_clock::now();
                 EXPECT_EQ(withSystem ? (*engine)->close() : ZIRK_OK, ZIRK_OK);

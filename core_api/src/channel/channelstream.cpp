@@ -322,6 +322,9 @@ ZIRK_RESULT ChannelStream::finishSeek(uint32_t position, ZIRK_TIMEUNIT unit)
     set(kVoiceHoldPause, false);
     if (mDriven)
         mDriven->set(kVoicePaused, has(kVoicePaused));
+    // Nobody refills a stream that failed: its ring would go round for ever.
+    if (result != ZIRK_OK && mDriven && mSound == stream)
+        ZIRK_TRY(finish(*stream));
     return result;
 }
 

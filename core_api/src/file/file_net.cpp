@@ -18,18 +18,23 @@ FileNet::FileNet() : File(FILE_KIND_NET)
 
 // --- Opening
 
+// Who asks for encryption must not send a password without it.
+static void withholdLogin(URL &url)
+{
+    if (!url.encrypted)
+        return;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "FileNet", __func__,
+             "The connection to %s is not encrypted, whatever the address says.%s\n", url.host,
+             url.credentials[0] ? " User name and password are not sent." : "");
+    url.credentials[0] = 0;
+}
+
 ZIRK_RESULT FileNet::reallyOpen(const char *name, uint32_t *size)
 {
     *size = kUnknownLength;
     ZIRK_TRY(mURL.parse(name));
     ZIRK_REQUIRE(!mURL.mms, ZIRK_ERR_NOT_SUPPORTED);
-    if (mURL.encrypted)
-    {
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "FileNet", __func__,
-                 "The connection to %s is not encrypted, whatever the address says.%s\n", mURL.host,
-                 mURL.credentials[0] ? " User name and password are not sent." : "");
-        mURL.credentials[0] = 0;
-    }
+    withholdLogin(mURL);
     ZIRK_TRY(ZIRK_Net_Init());
     HttpHead head;
     const ZIRK_RESULT result = openAsHTTP(0, head);
@@ -127,8 +132,9 @@ ZIRK_RESULT FileNet::openAsHTTP(uint32_t startOffset, HttpHead &head)
             ZIRK_REQUIRE(!mTarget.mms, ZIRK_ERR_NOT_SUPPORTED);
             if (mTarget.isSameServer(from) && ZIRK_strcmp(mTarget.path, from.path) == 0)
                 return head.isSandboxed ? ZIRK_ERR_HTTP_FORBIDDEN : refuse(head.status);
-            if (mTarget.isSameServer(mURL) && !mTarget.encrypted)
-                ZIRK_strcpy_safe(mTarget.credentials, mURL.credentials, sizeof mTarget.credentials);
+            ZIRK_strcpy_safe(mTarget.credentials, mTarget.isSameServer(mURL) ? mURL.credentials : "",
+                             sizeof mTarget.credentials);
+            withholdLogin(mTarget);
             break;
         }
         case 403:

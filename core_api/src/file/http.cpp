@@ -11,11 +11,19 @@ template <class T> static bool readNumber(const char *text, T *value, int base =
     return std::from_chars(text, text + std::strlen(text), *value, base).ec == std::errc();
 }
 
-// What follows the name of a header; null when the line has another one.
+// What a header says; null when the line has another one.
 static const char *valueOf(const char *line, const char *name)
 {
     const int length = int(std::strlen(name));
-    return ZIRK_strnicmp(line, name, length) == 0 ? line + length + std::strspn(line + length, " \t") : nullptr;
+    if (ZIRK_strnicmp(line, name, length) != 0 || line[length] != ':')
+        return nullptr;
+    return line + length + 1 + std::strspn(line + length + 1, " \t");
+}
+
+static bool says(const char *line, const char *name, const char *begin)
+{
+    const char *const value = valueOf(line, name);
+    return value && ZIRK_strnicmp(value, begin, int(std::strlen(begin))) == 0;
 }
 
 ZIRK_RESULT HttpHead::readStatus(const char *line)
@@ -36,46 +44,38 @@ ZIRK_RESULT HttpHead::readHeader(const char *line)
 {
     constexpr struct
     {
-        const char *header; // the tag is named after it, without the colon
+        const char *name;
         ZIRK_TAGTYPE type;
     } kTags[] = {
-        {"icy-br:", ZIRK_TAGTYPE_ICY},           {"icy-pub:", ZIRK_TAGTYPE_ICY},
-        {"icy-notice1:", ZIRK_TAGTYPE_ICY},      {"icy-notice2:", ZIRK_TAGTYPE_ICY},
-        {"icy-name:", ZIRK_TAGTYPE_ICY},         {"icy-genre:", ZIRK_TAGTYPE_ICY},
-        {"icy-url:", ZIRK_TAGTYPE_ICY},          {"icy-irc:", ZIRK_TAGTYPE_ICY},
-        {"icy-icq:", ZIRK_TAGTYPE_ICY},          {"icy-aim:", ZIRK_TAGTYPE_ICY},
-        {"ice-bitrate: ", ZIRK_TAGTYPE_ICECAST}, {"ice-description: ", ZIRK_TAGTYPE_ICECAST},
-        {"ice-public: ", ZIRK_TAGTYPE_ICECAST},  {"ice-name: ", ZIRK_TAGTYPE_ICECAST},
-        {"ice-genre: ", ZIRK_TAGTYPE_ICECAST},   {"ice-url: ", ZIRK_TAGTYPE_ICECAST},
-        {"ice-irc: ", ZIRK_TAGTYPE_ICECAST},     {"ice-icq: ", ZIRK_TAGTYPE_ICECAST},
-        {"ice-aim: ", ZIRK_TAGTYPE_ICECAST},     {"ice-audio-info: ", ZIRK_TAGTYPE_ICECAST},
-        {"ice-private: ", ZIRK_TAGTYPE_ICECAST},
+        {"icy-br", ZIRK_TAGTYPE_ICY},          {"icy-pub", ZIRK_TAGTYPE_ICY},
+        {"icy-notice1", ZIRK_TAGTYPE_ICY},     {"icy-notice2", ZIRK_TAGTYPE_ICY},
+        {"icy-name", ZIRK_TAGTYPE_ICY},        {"icy-genre", ZIRK_TAGTYPE_ICY},
+        {"icy-url", ZIRK_TAGTYPE_ICY},         {"icy-irc", ZIRK_TAGTYPE_ICY},
+        {"icy-icq", ZIRK_TAGTYPE_ICY},         {"icy-aim", ZIRK_TAGTYPE_ICY},
+        {"ice-bitrate", ZIRK_TAGTYPE_ICECAST}, {"ice-description", ZIRK_TAGTYPE_ICECAST},
+        {"ice-public", ZIRK_TAGTYPE_ICECAST},  {"ice-name", ZIRK_TAGTYPE_ICECAST},
+        {"ice-genre", ZIRK_TAGTYPE_ICECAST},   {"ice-url", ZIRK_TAGTYPE_ICECAST},
+        {"ice-irc", ZIRK_TAGTYPE_ICECAST},     {"ice-icq", ZIRK_TAGTYPE_ICECAST},
+        {"ice-aim", ZIRK_TAGTYPE_ICECAST},     {"ice-audio-info", ZIRK_TAGTYPE_ICECAST},
+        {"ice-private", ZIRK_TAGTYPE_ICECAST},
     };
-    if (const char *value = valueOf(line, "Content-Length:"))
-    {
-        if (!readNumber(value, &length))
-            length = 0xFFFFFFFF;
-    }
-    else if (const char *value = valueOf(line, "icy-metaint:"))
-    {
-        if (!readNumber(value, &titleInterval))
-            titleInterval = 0;
-    }
-    else if (const char *value = valueOf(line, "Location:"); value && ZIRK_strlen(value) < sizeof location)
+    if (const char *value = valueOf(line, "Content-Length"); value && !readNumber(value, &length))
+        length = 0xFFFFFFFF;
+    if (const char *value = valueOf(line, "icy-metaint"); value && !readNumber(value, &titleInterval))
+        titleInterval = 0;
+    if (const char *value = valueOf(line, "Location"); value && ZIRK_strlen(value) < sizeof location)
         std::memcpy(location, value, ZIRK_strlen(value) + 1);
-    acceptsRanges |= valueOf(line, "Accept-Ranges: bytes") != nullptr;
-    isChunked |= valueOf(line, "Transfer-Encoding: chunked") != nullptr;
-    isSandboxed |= valueOf(line, "content-security-policy: sandbox") != nullptr;
+    acceptsRanges |= says(line, "Accept-Ranges", "bytes");
+    isChunked |= says(line, "Transfer-Encoding", "chunked");
+    isSandboxed |= says(line, "Content-Security-Policy", "sandbox");
 
     for (const auto &tag : kTags)
-        if (const char *value = valueOf(line, tag.header))
+        if (const char *value = valueOf(line, tag.name))
         {
-            char name[32];
-            ZIRK_snprintf(name, sizeof name, "%.*s", int(std::strcspn(tag.header, ":")), tag.header);
             if (!tags)
                 tags = make<Metadata>();
             ZIRK_REQUIRE(tags, ZIRK_ERR_NO_MEMORY);
-            return addText(*tags, tag.type, name, value, false);
+            return addText(*tags, tag.type, tag.name, value, false);
         }
     return ZIRK_OK;
 }

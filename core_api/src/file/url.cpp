@@ -100,13 +100,8 @@ ZIRK_RESULT URL::parse(const char *url)
 
 ZIRK_RESULT URL::follow(const char *location)
 {
-    credentials[0] = 0;
     if (isURL(location))
-    {
-        ZIRK_TRY(parse(location));
-        credentials[0] = 0;
-        return ZIRK_OK;
-    }
+        return parse(location);
     // Another path on the same server, or another name in the same folder.
     const uint32_t length = ZIRK_strlen(location);
     ZIRK_REQUIRE(length && !hasControls(location, length), ZIRK_ERR_BAD_ARGUMENT);

@@ -20,7 +20,7 @@ struct NetServer
 struct URL : NetServer
 {
     ZIRK_RESULT parse(const char *url);
-    // The address that a server sends us on to. It gets no login.
+    // The address that a server sends us on to.
     ZIRK_RESULT follow(const char *location);
     bool isSameServer(const URL &other) const;
 
