@@ -74,6 +74,31 @@ ZIRK_RESULT record(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNEL
     return ZIRK_OK;
 }
 
+ZIRK_RESULT loopWhenReal(ZIRK_CHANNELCONTROL *channel, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
+                         void *isVirtual, void *)
+{
+    const bool isReal = type == ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE && !isVirtual;
+    return isReal ? reinterpret_cast<ZIRK::Channel *>(channel)->setLoopPoints(19 * kBlock, ZIRK_TIMEUNIT_PCM,
+                                                                              20 * kBlock - 1, ZIRK_TIMEUNIT_PCM)
+                  : ZIRK_OK;
+}
+
+TEST_F(VirtualVoices, ALoopThatIsSetAsTheVoiceReturnsHolds)
+{
+    ZIRK::Channel *first = engine.play(sound);
+    EXPECT_EQ(first->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK);
+    EXPECT_EQ(first->setCallback(loopWhenReal), ZIRK_OK);
+    ZIRK::Channel *second = engine.playPaused(sound);
+    second->setPriority(0);
+    second->setPaused(false);
+    engine.renderBlocks(6);
+    EXPECT_TRUE(isVirtual(first));
+    second->stop();
+    engine.renderBlocks(40);
+    EXPECT_GE(position(first), 19u * kBlock);
+    EXPECT_LT(position(first), 20u * kBlock);
+}
+
 TEST_F(VirtualVoices, AVirtualChannelEndsOnTimeAndTellsSo)
 {
     ZIRK::Channel *loud = engine.playPaused(sound);

@@ -244,6 +244,8 @@ ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *next)
     ZIRK_TRY(old->getPosition(&position));
     ZIRK_TRY(mSound ? next->setSound(mSound) : next->clearSound(mDSP));
     next->mMode = old->mMode.load();
+    next->mLength = old->mLength;
+    next->setLoopPoints(old->mLoopStart, old->mLoopLength);
     next->setFrequency(old->getFrequency());
     next->mOwner = mChannel;
 

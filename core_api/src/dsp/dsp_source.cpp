@@ -152,9 +152,6 @@ ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
 
     uint64_t position = 0;
     ZIRK_TRY(getPosition(&position));
-    next->mLength = mLength;
-    next->mLoopStart = mLoopStart;
-    next->mLoopLength = mLoopLength;
     next->mLoopCount = getLoopCount();
     next->mDirection = mDirection;
     ZIRK_TRY(next->setPosition(position, false, false));
