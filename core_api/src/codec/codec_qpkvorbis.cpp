@@ -164,21 +164,22 @@ ZIRK_RESULT CodecVorbis::resetDecoder(int channels, int frequency, int subsound,
     return ZIRK_OK;
 }
 
-ZIRK_RESULT CodecVorbis::readPacket()
+// Not inlined: each packet has its own place on the stack.
+[[gnu::noinline]] ZIRK_RESULT CodecVorbis::readPacket()
 {
     uint16_t length = 0;
     ZIRK_RESULT result = mFile->read(&length, 1, sizeof(length), nullptr);
     ZIRK_REQUIRE(result == ZIRK_OK, result);
-    uint8_t copy[UINT16_MAX];
     const void *packet = nullptr;
     result = mFile->getMemoryPointer(&packet, length);
     if (result == ZIRK_OK && !packet)
     {
-        packet = copy;
+        void *const copy = __builtin_alloca(length);
         result = mFile->read(copy, 1, length, nullptr);
+        packet = copy;
     }
     ZIRK_REQUIRE(result == ZIRK_OK, result);
-    return mVorbis.decode(packet, length) == VorbisDecoder::DECODED ? ZIRK_OK : ZIRK_ERR_FILE_LOAD;
+    return mVorbis.decode(packet, length) ? ZIRK_OK : ZIRK_ERR_FILE_LOAD;
 }
 
 ZIRK_RESULT CodecVorbis::readInternal(void *buffer, unsigned int frames, unsigned int *framesRead)
@@ -213,8 +214,7 @@ ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *reached)
     ZIRK_REQUIRE(uint64_t(mDataOffset) + from.offset <= INT32_MAX, ZIRK_ERR_BAD_POSITION);
     ZIRK_TRY(mFile->seek(int(mDataOffset + from.offset), SEEK_FROM_START));
 
-    constexpr uint32_t kLargest = kVorbisLargestBlock;
-    uint64_t at = from.position; // where the output ends once the packet is decoded
+    uint64_t at = from.position; // the first sample that comes out with the packet
     uint32_t previous = 0;       // size of the block before; 0 at the first one
     while (true)
     {
@@ -225,14 +225,14 @@ ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *reached)
         ZIRK_TRY(mFile->read(header, 1, seen, nullptr));
         const uint32_t size = VorbisDecoder::blockSize(*mSetup, header, seen);
         const uint32_t output = size && previous ? (previous + size) / 4 : 0;
-        if (size && at + output + (kLargest + size) / 4 >= position)
+        if (size && at + output + (kVorbisLargestBlock + size) / 4 >= position)
         {
             *reached = uint32_t(at);
             return mFile->seek(-int(seen + kLengthBytes), SEEK_FROM_HERE);
         }
         if (size)
         {
-            mVorbis.pass(header, seen);
+            mVorbis.pass(size);
             previous = size;
         }
         at += output;

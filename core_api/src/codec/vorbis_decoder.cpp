@@ -238,51 +238,44 @@ void VorbisDecoder::restart()
     mAvailable = mTaken = 0;
 }
 
+// Each audio packet begins with it. Null for other packets.
 static const VorbisMode *readMode(const VorbisSetup &setup, VorbisBitReader &reader)
 {
+    const bool isAudio = reader.read(1) == 0;
     const uint32_t mode = reader.read(vorbisLog(uint32_t(setup.numModes) - 1));
-    return mode < uint32_t(setup.numModes) && !reader.isPastEnd() ? &setup.modes[mode] : nullptr;
+    return isAudio && mode < uint32_t(setup.numModes) && !reader.isPastEnd() ? &setup.modes[mode] : nullptr;
 }
 
 uint32_t VorbisDecoder::blockSize(const VorbisSetup &setup, const void *packet, uint32_t length)
 {
     VorbisBitReader reader(packet, length);
-    const VorbisMode *const mode = reader.read(1) ? nullptr : readMode(setup, reader);
+    const VorbisMode *const mode = readMode(setup, reader);
     return mode ? 2 * valuesIn(mode->longBlock) : 0;
 }
 
-VorbisDecoder::Result VorbisDecoder::begin(VorbisBitReader &reader, const VorbisMode **mode)
+void VorbisDecoder::begin(bool longBlock)
 {
-    if (reader.read(1) || reader.isPastEnd())
-        return NOT_AUDIO;
-    *mode = readMode(*mSetup, reader);
-    if (!*mode)
-        return BAD_MODE;
     mPreviousLong = mCurrentLong;
-    mCurrentLong = (*mode)->longBlock;
-    if (mCurrentLong)
-        reader.skip(2); // the sizes of its neighbours, which the packets themselves tell
+    mCurrentLong = longBlock;
     mAvailable = mStarted ? uint32_t(valuesIn(mPreviousLong) + valuesIn(mCurrentLong)) / 2 : 0;
     mTaken = 0;
-    return DECODED;
+    mStarted = true;
 }
 
-VorbisDecoder::Result VorbisDecoder::pass(const void *packet, uint32_t length)
+void VorbisDecoder::pass(uint32_t blockSize)
 {
-    VorbisBitReader reader(packet, length);
-    const VorbisMode *mode = nullptr;
-    const Result result = begin(reader, &mode);
-    mStarted = mStarted || result == DECODED;
-    return result;
+    begin(blockSize == kVorbisLargestBlock);
 }
 
-VorbisDecoder::Result VorbisDecoder::decode(const void *packet, uint32_t length)
+bool VorbisDecoder::decode(const void *packet, uint32_t length)
 {
     VorbisBitReader reader(packet, length);
-    const VorbisMode *mode = nullptr;
-    const Result result = begin(reader, &mode);
-    if (result != DECODED)
-        return result;
+    const VorbisMode *const mode = readMode(*mSetup, reader);
+    if (!mode)
+        return false;
+    begin(mode->longBlock);
+    if (mode->longBlock)
+        reader.skip(2); // the sizes of its neighbours, which the packets themselves tell
     const VorbisMapping &mapping = mSetup->mappings[mode->mapping];
     const int size = valuesIn(mCurrentLong);
 
@@ -332,8 +325,7 @@ VorbisDecoder::Result VorbisDecoder::decode(const void *packet, uint32_t length)
             std::fill_n(workOf(i), size, 0.0f);
         overlap(i);
     }
-    mStarted = true;
-    return DECODED;
+    return true;
 }
 
 // --- From blocks to samples

@@ -11,13 +11,6 @@
 class VorbisDecoder
 {
 public:
-    enum Result
-    {
-        DECODED,
-        NOT_AUDIO,
-        BAD_MODE
-    };
-
     static constexpr uint32_t memorySize(int channels)
     {
         return uint32_t(channels) * (kOverlapSize + kWorkSize) * sizeof(float);
@@ -28,10 +21,11 @@ public:
     // As if no packet had come yet.
     void restart();
 
-    Result decode(const void *packet, uint32_t length);
-    // The same for the block sizes and the count of samples, without the work: the samples are not to be used, nor are
-    // those of the next packet.
-    Result pass(const void *packet, uint32_t length);
+    // False for what is no audio packet.
+    bool decode(const void *packet, uint32_t length);
+    // Counts a packet with a block of this size and leaves the work out: neither its samples nor those of the next
+    // packet are to be used.
+    void pass(uint32_t blockSize);
     // Samples of the block that a packet holds; 0 when it holds none. Its first 4 bytes are enough.
     static uint32_t blockSize(const VorbisSetup &setup, const void *packet, uint32_t length);
 
@@ -44,7 +38,7 @@ private:
     static constexpr int kOverlapSize = 512;
     static constexpr int kWorkSize = 1024;
 
-    Result begin(VorbisBitReader &reader, const VorbisMode **mode);
+    void begin(bool longBlock);
     void overlap(int channel);
 
     float *overlapOf(int channel) const { return mOverlap + channel * kOverlapSize; }

@@ -4,8 +4,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
-constexpr uint32_t kPrefixBytes = 7; // the packet's type and "vorbis"
+constexpr char kPrefix[] = "\5vorbis"; // the packet's type and the codec's name
+constexpr uint32_t kPrefixBytes = sizeof(kPrefix) - 1;
 constexpr uint32_t kCodebookSync = 0x564342;
 constexpr uint32_t kMostEntries = 65534;
 constexpr uint32_t kLongestCodeword = 32;
@@ -418,7 +420,8 @@ int64_t vorbisSetupSize(const void *packet, uint32_t length, int channels)
     SetupMemory counter(nullptr);
     VorbisSetup setup = {};
     counter.take<VorbisSetup>(1);
-    if (length < kPrefixBytes || !SetupReader(packet, length, channels, counter).read(&setup))
+    if (length < kPrefixBytes || std::memcmp(packet, kPrefix, kPrefixBytes) != 0 ||
+        !SetupReader(packet, length, channels, counter).read(&setup))
         return -1;
     return int64_t(counter.used());
 }

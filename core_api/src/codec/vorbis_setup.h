@@ -10,7 +10,7 @@
 
 constexpr int kVorbisNone = 255; // no book
 constexpr int kVorbisLargestPosts = 127;
-constexpr int kVorbisLargestBlock = 2048;
+constexpr uint32_t kVorbisLargestBlock = 2048;
 constexpr uint32_t kVorbisMostChannels = 32;
 constexpr uint32_t kVorbisMostPartitions = 4096; // of a residue, in all channels
 constexpr uint32_t kVorbisPacketEnd = 0xFFFFFFFF;
