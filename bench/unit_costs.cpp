@@ -31,7 +31,7 @@ static void prepare(UnitRig &rig, ZIRK_DSP_TYPE type)
     case ZIRK_DSP_TYPE_FADER:
         return check(rig->setParameterFloat(0, -6));
     case ZIRK_DSP_TYPE_PAN:
-        return check(rig->setParameterFloat(ZIRK_DSP_PAN_STEREO_POSITION, -50));
+        return check(rig->setParameterFloat(ZIRK_DSP_PAN_SURR_DIRECTION, 90));
     case ZIRK_DSP_TYPE_PARAMEQ:
         return check(rig->setParameterFloat(ZIRK_DSP_PARAMEQ_FREQUENCY_GAIN, 6));
     case ZIRK_DSP_TYPE_CHANNELMIX:
