@@ -31,7 +31,8 @@ static void prepare(UnitRig &rig, ZIRK_DSP_TYPE type)
     case ZIRK_DSP_TYPE_FADER:
         return check(rig->setParameterFloat(0, -6));
     case ZIRK_DSP_TYPE_PAN:
-        return check(rig->setParameterFloat(ZIRK_DSP_PAN_SURR_DIRECTION, 90));
+        check(rig->setParameterInt(ZIRK_DSP_PAN_PANNING_MODE, 1));
+        return check(rig->setParameterFloat(ZIRK_DSP_PAN_STEREO_POSITION, -50));
     case ZIRK_DSP_TYPE_PARAMEQ:
         return check(rig->setParameterFloat(ZIRK_DSP_PARAMEQ_FREQUENCY_GAIN, 6));
     case ZIRK_DSP_TYPE_CHANNELMIX:

@@ -53,8 +53,12 @@ public:
         return mWork;
     }
     ZIRK::DSP *operator->() const { return mUnit; }
-    // Lets the engine apply what it was told.
-    void update() { check(mSystem->update()); }
+    // Lets the engine apply what it was told: one update posts it, the next one's block takes it in.
+    void update()
+    {
+        check(mSystem->update());
+        check(mSystem->update());
+    }
 
     // What the graph asks of the unit for a stereo block.
     void process()
@@ -64,6 +68,7 @@ public:
         float *from = mIn, *to = mOut;
         ZIRK_DSP_BUFFER_ARRAY in = {1, &inChannels, &mask, &from, ZIRK_SPEAKERMODE_STEREO};
         ZIRK_DSP_BUFFER_ARRAY out = {1, &outChannels, &mask, &to, ZIRK_SPEAKERMODE_STEREO};
+        mWork->callEvent(DSP_EVENT_CLOCK);
         if (mWork->mProcess(&mWork->mState, kBlock, &in, &out, false, ZIRK_DSP_PROCESS_QUERY) == ZIRK_OK)
             mWork->mProcess(&mWork->mState, kBlock, &in, &out, false, ZIRK_DSP_PROCESS_PERFORM);
     }
