@@ -129,6 +129,34 @@ TEST(SoundServer, PlaysEachChannelOnItsOwnSpeaker)
         EXPECT_NEAR(recorded.channel(channel, recorded.frames() - 1)[0], 0.1f * float(channel + 1), 1e-5f) << channel;
 }
 
+// A sound card has a rate of its own and no server that would convert.
+TEST(SoundServer, HearsTheRightPitchFromADeviceWithItsOwnRate)
+{
+    SoundServer server;
+    const std::string configuration = testing::TempDir() + "asound.conf";
+    std::ofstream(configuration) << "pcm.default { type plug slave { pcm { type pulse } format FLOAT_LE rate 44100"
+                                    " channels 2 } }";
+    setenv("ALSA_CONFIG_PATH", configuration.c_str(), 1);
+    LogCapture log;
+    Engine engine;
+    unsetenv("ALSA_CONFIG_PATH");
+    EXPECT_TRUE(log.contains("Output requires a sample rate of 44100Hz")) << log.text();
+    const Signal recorded = server.record(
+        [&]
+        {
+            engine.play(stereo(sine(1000, 48000, 48000, 0.5f), silence(48000)));
+            engine.run(4);
+        });
+    ASSERT_GT(recorded.frames(), 48000);
+    const Samples left = recorded.left(recorded.frames() - 48000);
+    int periods = 0;
+    for (size_t i = 1; i < left.size(); ++i)
+        periods += left[i - 1] < 0 && left[i] >= 0;
+    EXPECT_NEAR(periods, 1000, 1);
+    EXPECT_NEAR(rms(left), 0.5f / std::sqrt(2.0f), 0.005f);
+    EXPECT_EQ(peak(recorded.right(recorded.frames() - 48000)), 0);
+}
+
 TEST(SoundServer, HearsObjectsFromTheirSide)
 {
     SoundServer server;

@@ -11,7 +11,7 @@ extern "C" // which the header forgets around one function
 #include <alsa/asoundlib.h>
 }
 
-constexpr uint32_t kPatienceMs = 1500;
+constexpr uint32_t kPatienceMs = 1000; // opening and closing wait once each
 constexpr int kMaxEndpoints = 32;
 constexpr uint32_t kChunkFrames = 512;
 constexpr char kHardware[] = "plughw:"; // with the system's conversion of sample formats
@@ -245,7 +245,7 @@ public:
         ZIRK_TRY(moved.init());
         ZIRK_TRY(mWork.init());
         ZIRK_TRY(mOpened.init());
-        result = ZIRK_ERR_DEVICE_INIT; // until it is open
+        result = ZIRK_ERR_NO_DEVICE; // until it is open
         ZIRK_TRY(begin("ZIRK device thread", ZIRK_THREAD_PRIORITY_CRITICAL));
         mOpened.wait(kPatienceMs);
         return result;
@@ -361,6 +361,8 @@ private:
             {
                 const snd_pcm_sframes_t written =
                     snd_pcm_writei(mPcm, mChunk.get() + size_t(done) * uint32_t(format.channels), frames - done);
+                if (mStop)
+                    return 0;
                 if (written == -EAGAIN)
                     snd_pcm_wait(mPcm, 1);
                 else if (written < 0)

@@ -1,9 +1,9 @@
 // The default output: what the mixer renders goes to a sound device, at the device's own rate and on its own speakers.
 #include "core/speakers.h"
+#include "dsp/mix_kernels.h"
 #include "output/deviceoutput.h"
 #include "output/output.h"
 
-constexpr uint32_t kWaveOrder = 1;
 constexpr uint32_t kSidePair = 1u << ZIRK_SPEAKER_SURROUND_LEFT | 1u << ZIRK_SPEAKER_SURROUND_RIGHT;
 constexpr uint32_t kBackPair = 1u << ZIRK_SPEAKER_BACK_LEFT | 1u << ZIRK_SPEAKER_BACK_RIGHT;
 
@@ -34,11 +34,10 @@ public:
         *channels = self->mStream->format.channels;
         *mode = speakerModeFromChannels(*channels);
         *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-        self->mBlock = makeArray<float>(uint64_t(self->mBlockFrames) * uint32_t(*channels));
-        ZIRK_REQUIRE(self->mBlock, ZIRK_ERR_NO_MEMORY);
+        ZIRK_REQUIRE(self->block(), ZIRK_ERR_NO_MEMORY);
 
         Output *output = Output::from(state);
-        output->mChannelOrder = kWaveOrder;
+        output->mChannelOrder = kWaveChannelOrder;
         output->mSpeakerMask = 0;
         for (ZIRK_SPEAKER speaker : speakerConfiguration(*mode).speakers)
             output->mSpeakerMask |= 1u << speaker;
@@ -54,14 +53,16 @@ public:
         ZIRK_REQUIRE(self->wait(state, 200) == ZIRK_OK, ZIRK_ERR_NO_DEVICE);
         while (self->hasRoom())
         {
-            ZIRK_TRY(state->readfrommixer(state, self->mBlock.get(), self->mBlockFrames));
-            self->play(self->mBlock.get());
+            ZIRK_TRY(state->readfrommixer(state, self->block(), self->mBlockFrames));
+            self->play(self->block());
         }
         return ZIRK_OK;
     }
 
 private:
-    OwnedArray<float> mBlock;
+    float *block() { return mBlock.get(uint64_t(mBlockFrames) * uint32_t(mStream->format.channels)); }
+
+    WorkBuffer mBlock;
 };
 
 constexpr OutputDescription kDescription =

@@ -11,8 +11,8 @@
 constexpr int kRate = 48000;
 constexpr uint32_t kBlockFrames = 480;
 constexpr int kBlocks = 3;
+constexpr uint32_t kBedSamples = kBlockFrames * SpatialRenderer::kBedChannels;
 constexpr int kPorts = 2;
-constexpr uint32_t kWaveOrder = 1;
 
 static const char *const kPortNames[] = {"ZIRK_PORT_TYPE_MUSIC",
                                          "ZIRK_PORT_TYPE_COPYRIGHT_MUSIC",
@@ -142,9 +142,9 @@ private:
         ZIRK_TRY(open(driver, {{kRate, 0}, true, kBlockFrames, kBlocks}));
         const ZIRK_SPEAKERMODE mode = speakerModeFromChannels(mStream->format.channels);
         ZIRK_REQUIRE(mode != ZIRK_SPEAKERMODE_RAW && mStream->format.rate == kRate, ZIRK_ERR_DEVICE_FORMAT);
+        ZIRK_TRY(buildDefaultMixMatrix(mPortMatrix, false, mStream->format.channels, 2, 1));
         ZIRK_TRY(mRenderer.init(speakerConfiguration(mode), kBlockFrames));
-        mBed = makeArray<float>(kBlockFrames * SpatialRenderer::kBedChannels);
-        ZIRK_REQUIRE(mBed, ZIRK_ERR_NO_MEMORY);
+        ZIRK_REQUIRE(mBed.get(kBedSamples), ZIRK_ERR_NO_MEMORY);
 
         // The host's limit: 0 leaves it to the device, -1 wants none.
         const int most = SpatialRenderer::kMaxObjects;
@@ -154,27 +154,26 @@ private:
 
     ZIRK_RESULT playBlock(ZIRK_OUTPUT_STATE *state)
     {
-        ZIRK_TRY(state->readfrommixer(state, mBed.get(), kBlockFrames));
-        float *mix = mRenderer.finish(mBed.get());
+        float *bed = mBed.get(kBedSamples);
+        ZIRK_TRY(state->readfrommixer(state, bed, kBlockFrames));
+        float *mix = mRenderer.finish(bed);
         const int channels = mStream->format.channels;
         for (int port = 0; port < kPorts; ++port)
         {
-            float stereo[kBlockFrames * 2];
+            alignas(16) float stereo[kBlockFrames * 2];
             if (!mPortOpen[port] || state->copyport(state, port, stereo, kBlockFrames) != ZIRK_OK)
                 continue;
-            for (uint32_t i = 0; i < kBlockFrames; ++i)
-                for (int side = 0; side < 2; ++side)
-                    mix[i * uint32_t(channels) + uint32_t(std::min(side, channels - 1))] +=
-                        stereo[2 * i + uint32_t(side)];
+            gMixKernels[kMixAnyToAny](stereo, mix, kBlockFrames, mPortMatrix, 2, channels, false);
         }
-        ZIRK_TRY(remapChannelOrder(mix, int(kBlockFrames), channels, kWaveOrder));
+        ZIRK_TRY(remapChannelOrder(mix, int(kBlockFrames), channels, kWaveChannelOrder));
         play(mix);
         return ZIRK_OK;
     }
 
     SpatialRenderer mRenderer;
-    OwnedArray<float> mBed;
+    WorkBuffer mBed;
     int mMaxObjects = 0;
+    float mPortMatrix[kKernelSize] = {};
     std::atomic<bool> mPortOpen[kPorts] = {};
 };
 

@@ -1,4 +1,5 @@
 // The outputs that write the mix into a WAV file. Each driver is a sample format.
+#include "dsp/mix_kernels.h"
 #include "output/blockoutput.h"
 #include "output/output.h"
 #include "output/wavheader.h"
@@ -6,7 +7,6 @@
 #include "runtime/strings.h"
 
 constexpr char kDefaultFileName[] = "zirkoutput.wav";
-constexpr uint32_t kWavChannelOrder = 1;
 
 namespace
 {
@@ -97,7 +97,7 @@ ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int selecteddriver, ZIRK_INITFLAGS, i
 {
     ZIRK_TRY(checkDriver(selecteddriver));
     *outputFormat = gDriverInfo[selecteddriver].format;
-    Output::from(state)->mChannelOrder = kWavChannelOrder;
+    Output::from(state)->mChannelOrder = kWaveChannelOrder;
     Owned<WavWriter> writer = make<WavWriter>();
     ZIRK_REQUIRE(writer, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(writer->init(state, outputRate, speakerMode, speakerModeChannels, outputFormat, dspbufferlength));
