@@ -3,7 +3,10 @@
 //     tests/fuzz/run open_codec_fuzz [seconds] [corpus folder]
 //
 // What it finds becomes a small case among the tests of the codec.
+#include "codec/codec_aiff.h"
+#include "codec/codec_flac.h"
 #include "codec/codec_mpeg.h"
+#include "codec/codec_oggvorbis.h"
 #include "codec/codec_playlist.h"
 #include "codec/codec_qpk5.h"
 #include "codec/codec_tag.h"
@@ -12,8 +15,10 @@
 #include "codec/syncpoint.h"
 #include "file/file_memory.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <vector>
 
 namespace
 {
@@ -26,25 +31,54 @@ struct Points : SyncPointOwner
     }
     size_t mLength = 0;
 };
+
+// Else libogg drops nearly every page that was changed.
+void repairChecksums(std::vector<uint8_t> &file)
+{
+    constexpr size_t kHeader = 27; // its last byte counts the segments, whose lengths follow
+    for (size_t at = 0; at + kHeader <= file.size(); ++at)
+    {
+        uint8_t *const header = &file[at];
+        const size_t segments = header[kHeader - 1];
+        if (std::memcmp(header, "OggS", 4) || at + kHeader + segments > file.size())
+            continue;
+        size_t body = 0;
+        for (size_t i = 0; i < segments; ++i)
+            body += header[kHeader + i];
+        if (at + kHeader + segments + body > file.size())
+            continue;
+        ogg_page page = {header, long(kHeader + segments), header + kHeader + segments, long(body)};
+        ogg_page_checksum_set(&page);
+    }
+}
 } // namespace
+
+// libvorbisfile 1.3.7 forgets 8 bytes when the headers of a later link are damaged.
+extern "C" const char *__lsan_default_suppressions()
+{
+    return "leak:libvorbisfile.so";
+}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
 {
     static const ZIRK_CODEC_DESCRIPTION_EX *const kCodecs[] = {
-        CodecWav::getDescription(), CodecTag::getDescription(), CodecMPEG::getDescription(),
-        CodecPlaylist::getDescription(), CodecQPK5::getDescription()};
+        CodecWav::getDescription(),      CodecTag::getDescription(),  CodecMPEG::getDescription(),
+        CodecPlaylist::getDescription(), CodecQPK5::getDescription(), CodecAIFF::getDescription(),
+        CodecFLAC::getDescription(),     CodecOggVorbis::getDescription()};
     if (size < 2)
         return 0;
     const ZIRK_CODEC_DESCRIPTION_EX &description = *kCodecs[data[0] % std::size(kCodecs)];
     const uint32_t step = data[1] * 7u + 1;
-    data += 2;
-    size -= 2;
+    std::vector<uint8_t> file(data + 2, data + size);
+    if (description.mType == ZIRK_SOUND_TYPE_OGGVORBIS)
+        repairChecksums(file);
 
     Codec *codec = nullptr;
     Codec::create(description, nullptr, &codec);
     codec->mFile = make<MemoryFile>().release();
     codec->mFile->init(nullptr, 0, 0);
-    if (size && codec->mFile->open(reinterpret_cast<const char *>(data), uint32_t(size), 0, nullptr) == ZIRK_OK &&
+    if (!file.empty() &&
+        codec->mFile->open(reinterpret_cast<const char *>(file.data()), uint32_t(file.size()), 0, nullptr) == ZIRK_OK &&
         description.open(codec, step % 2 ? ZIRK_ACCURATE_LENGTH : 0, nullptr) == ZIRK_OK && description.read)
     {
         ZIRK_CODEC_WAVEFORMAT format;

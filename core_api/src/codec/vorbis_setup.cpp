@@ -157,8 +157,7 @@ static float unpackFloat(uint32_t bits)
     return std::ldexp(bits >> 31 ? -mantissa : mantissa, int(bits >> 21 & 0x3FF) - 788);
 }
 
-// The most steps on each of the axes of a grid that has no more points than there are entries.
-static uint32_t stepsOfGrid(uint32_t entries, uint32_t dimensions)
+uint32_t vorbisGridSteps(uint32_t entries, uint32_t dimensions)
 {
     const auto fits = [=](uint32_t steps)
     {
@@ -167,9 +166,9 @@ static uint32_t stepsOfGrid(uint32_t entries, uint32_t dimensions)
             points *= steps;
         return points <= entries;
     };
-    uint32_t steps = 1;
-    while (steps < entries && fits(steps + 1))
-        ++steps;
+    uint32_t steps = uint32_t(std::pow(entries, 1.0 / dimensions)) + 1; // rounding may hide the last one
+    while (steps > 1 && !fits(steps))
+        --steps;
     return steps;
 }
 
@@ -199,7 +198,7 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
         const bool isSequence = mBits.read(1);
         if (isSequence || book.dimensions > 16 || book.dimensions * book.valueBits > 16)
             return false;
-        steps = stepsOfGrid(entries, book.dimensions);
+        steps = vorbisGridSteps(entries, book.dimensions);
         multiplicands = makeArray<uint16_t>(steps);
         if (!multiplicands)
             return false;

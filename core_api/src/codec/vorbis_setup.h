@@ -21,6 +21,9 @@ constexpr uint32_t vorbisLog(uint32_t value)
     return uint32_t(std::bit_width(value));
 }
 
+// The most steps on each of the axes of a grid that has no more points than there are entries.
+uint32_t vorbisGridSteps(uint32_t entries, uint32_t dimensions);
+
 // The codewords are sorted as they read from the first bit on; an entry's place among them is its rank. A table finds
 // the rank for short codewords at once, and for longer ones where to begin to search.
 struct VorbisCodebook

@@ -1,5 +1,8 @@
 // What a system knows of its plugins: everything built in is registered when the first of them is asked for.
+#include "codec/codec_aiff.h"
+#include "codec/codec_flac.h"
 #include "codec/codec_mpeg.h"
+#include "codec/codec_oggvorbis.h"
 #include "codec/codec_qpk5.h"
 #include "codec/codec_playlist.h"
 #include "codec/codec_raw.h"
@@ -40,9 +43,9 @@ static ZIRK_RESULT registerCodecs(PluginFactory &factory)
     } codecs[] = {
         {CodecQPK5::getDescription(), 250},
         {CodecWav::getDescription(), 600},
-        {noCodec<ZIRK_SOUND_TYPE_OGGVORBIS>("ZIRK Ogg Vorbis Codec"), 800},
-        {noCodec<ZIRK_SOUND_TYPE_AIFF>("ZIRK AIFF Codec"), 1000},
-        {noCodec<ZIRK_SOUND_TYPE_FLAC>("ZIRK FLAC Codec"), 1100},
+        {CodecOggVorbis::getDescription(), 800},
+        {CodecAIFF::getDescription(), 1000},
+        {CodecFLAC::getDescription(), 1100},
         {noCodec<ZIRK_SOUND_TYPE_MOD>("ZIRK MOD Codec"), 1200},
         {noCodec<ZIRK_SOUND_TYPE_S3M>("ZIRK S3M Codec"), 1300},
         {noCodec<ZIRK_SOUND_TYPE_XM>("ZIRK XM Codec"), 1400},

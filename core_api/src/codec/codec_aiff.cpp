@@ -1,0 +1,172 @@
+// All numbers are big-endian:
+//
+//     "FORM" size "AIFF" or "AIFC", then chunks: id (4 characters), size (32 bits), data, a pad byte when the size is
+//     odd "COMM"  channels 16, frames 32, bits 16, rate 80 (a float); in AIFF-C then the compression (4 characters),
+//     its name "SSND"  offset 32, block size 32, as many bytes as the offset says, then the sound
+#include "codec/codec_aiff.h"
+#include "codec/pcm.h"
+#include "file/file.h"
+
+#include <algorithm>
+#include <cstring>
+
+constexpr uint32_t kFormHeader = 12;
+constexpr uint32_t kChunkHeader = 8;
+constexpr uint32_t kCommonBytes = 18;
+constexpr uint32_t kSoundHeader = 8;
+
+#define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecAIFF", __func__, __VA_ARGS__)
+
+const ZIRK_CODEC_DESCRIPTION_EX *CodecAIFF::getDescription()
+{
+    static const ZIRK_CODEC_DESCRIPTION_EX description = []
+    {
+        ZIRK_CODEC_DESCRIPTION_EX d =
+            describeCodec<CodecAIFF>("ZIRK AIFF Codec", ZIRK_SOUND_TYPE_AIFF, ZIRK_TIMEUNIT_PCM);
+        d.open = codecCallback<&CodecAIFF::openInternal>;
+        d.read = codecCallback<&CodecAIFF::readInternal>;
+        d.setposition = codecCallback<&CodecAIFF::setPositionInternal>;
+        return d;
+    }();
+    return &description;
+}
+
+template <int bytes> static uint64_t bigEndian(const uint8_t *from)
+{
+    uint64_t value = 0;
+    for (int i = 0; i < bytes; ++i)
+        value = value << 8 | from[i];
+    return value;
+}
+
+static bool is(const uint8_t *id, const char *name)
+{
+    return std::memcmp(id, name, 4) == 0;
+}
+
+// An 80-bit float without its fraction: sign and exponent (16 bits), then the whole mantissa. 0 when it is no rate.
+static int wholeRate(const uint8_t *bytes)
+{
+    const uint32_t exponent = uint32_t(bigEndian<2>(bytes));
+    const uint32_t fraction = 16383 + 63 - exponent; // bits of the mantissa behind the point
+    return fraction > 32 && fraction < 64 ? int(bigEndian<8>(bytes + 2) >> fraction) : 0;
+}
+
+ZIRK_RESULT CodecAIFF::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
+{
+    CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "attempting to open as AIFF..\n");
+    mType = ZIRK_SOUND_TYPE_AIFF;
+    numsubsounds = 0;
+    waveformat = &mWaveFormat;
+    uint8_t form[kFormHeader];
+    ZIRK_RESULT result = mFile->read(form, 1, sizeof(form), nullptr);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE(is(form, "FORM"), ZIRK_ERR_FORMAT);
+    mIsAIFFC = is(form + 8, "AIFC");
+    if (mIsAIFFC)
+        CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "This AIFF is an AIF-C variation.\n");
+    else if (!is(form + 8, "AIFF"))
+    {
+        std::replace_if(
+            form, std::end(form), [](uint8_t byte) { return byte < 1 || byte > 127; }, '?');
+        CODEC_LOG(ZIRK_DEBUG_LEVEL_ERROR, "'FORM' or 'AIFF' ID check failed [%c%c%c%c] : [%c%c%c%c]\n", form[0],
+                  form[1], form[2], form[3], form[8], form[9], form[10], form[11]);
+        return ZIRK_ERR_FORMAT;
+    }
+
+    result = readChunks(uint32_t(bigEndian<4>(form + 4)));
+    ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF, result);
+    if (!mDataOffset)
+    {
+        CODEC_LOG(ZIRK_DEBUG_LEVEL_ERROR, "couldn't find a data chunk\n");
+        return ZIRK_ERR_FILE_LOAD;
+    }
+    ZIRK_REQUIRE(mWaveFormat.channels, ZIRK_ERR_BAD_ARGUMENT);
+    mWaveFormat.lengthpcm = samplesInBytes(mWaveFormat, mWaveFormat.lengthbytes);
+    if (!mIsLittleEndian)
+        mFile->set(File::BYTE_SWAP);
+    return setPositionInternal(0, 0, ZIRK_TIMEUNIT_PCM);
+}
+
+// ZIRK_ERR_FILE_EOF when the file is cut off: what came before counts.
+ZIRK_RESULT CodecAIFF::readChunks(uint32_t end)
+{
+    uint64_t position = kFormHeader;
+    do
+    {
+        uint8_t header[kChunkHeader];
+        ZIRK_RESULT result = mFile->seek(int(position), SEEK_FROM_START);
+        if (result == ZIRK_OK)
+            result = mFile->read(header, 1, sizeof(header), nullptr);
+        ZIRK_REQUIRE(result == ZIRK_OK, result);
+        const uint32_t size = uint32_t(bigEndian<4>(header + 4));
+        CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "chunk : id %c%c%c%c size %d\n", header[0], header[1], header[2], header[3],
+                  int(size));
+        if (is(header, "COMM"))
+            result = readCommon(size);
+        else if (is(header, "SSND") && !mDataOffset)
+        {
+            result = readSoundStart(size);
+            if (!mFile->has(File::SEEKABLE))
+                return result; // a stream can't go on behind its sound
+        }
+        ZIRK_REQUIRE(result == ZIRK_OK, result);
+        position += kChunkHeader + uint64_t(size) + (size & 1);
+        CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "offset = %d / %d\n", int(position), int(end));
+    } while (position < end && position <= INT32_MAX);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecAIFF::readCommon(uint32_t size)
+{
+    uint8_t common[kCommonBytes + 4] = {};
+    const ZIRK_RESULT result = mFile->read(common, 1, std::min<uint32_t>(size, sizeof(common)), nullptr);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    if (mIsAIFFC)
+    {
+        mIsLittleEndian = is(common + kCommonBytes, "sowt");
+        ZIRK_REQUIRE(mIsLittleEndian || is(common + kCommonBytes, "NONE"), ZIRK_ERR_FORMAT);
+    }
+    const int bits = int(bigEndian<2>(common + 6));
+    ZIRK_REQUIRE(bits && bits % 8 == 0 && bits <= 32, ZIRK_ERR_FORMAT);
+    mWaveFormat.format = ZIRK_SOUND_FORMAT(bits / 8); // PCM8 to PCM32
+    mWaveFormat.channels = int(bigEndian<2>(common));
+    mWaveFormat.frequency = wholeRate(common + 8);
+    mWaveFormat.channelorder = ZIRK_CHANNELORDER_WAV;
+    CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "channels %d samplesize %d\n", mWaveFormat.channels, bits);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecAIFF::readSoundStart(uint32_t size)
+{
+    uint8_t header[kSoundHeader];
+    uint32_t position = 0, fileSize = 0;
+    const ZIRK_RESULT result = mFile->read(header, 1, sizeof(header), nullptr);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_TRY(mFile->tell(&position));
+    ZIRK_TRY(mFile->getSize(&fileSize));
+    const uint64_t start = position + bigEndian<4>(header);
+    const uint64_t end = std::min<uint64_t>(uint64_t(position) + size - kSoundHeader, fileSize);
+    ZIRK_REQUIRE(size >= kSoundHeader && start <= end && start <= INT32_MAX, ZIRK_ERR_FILE_LOAD);
+    mDataOffset = uint32_t(start);
+    mWaveFormat.lengthbytes = uint32_t(end - start);
+    return ZIRK_OK;
+}
+
+// Elements of 2 and 4 bytes come in the file's order of bytes, those of 3 as they are.
+ZIRK_RESULT CodecAIFF::readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead)
+{
+    const ZIRK_RESULT result = readPCM(*this, false, buffer, samples, samplesRead);
+    if (mWaveFormat.format == ZIRK_SOUND_FORMAT_PCM24 && !mIsLittleEndian)
+    {
+        uint8_t *sample = static_cast<uint8_t *>(buffer);
+        for (uint64_t left = uint64_t(*samplesRead) * uint32_t(mWaveFormat.channels); left; --left, sample += 3)
+            std::swap(sample[0], sample[2]);
+    }
+    return result;
+}
+
+ZIRK_RESULT CodecAIFF::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
+{
+    return seekPCM(*this, position, unit);
+}

@@ -1,0 +1,21 @@
+// AIFF files, and those of its variant AIFF-C that hold plain samples, big-endian or little-endian.
+#pragma once
+#include "codec/codec.h"
+
+class CodecAIFF final : public Codec
+{
+public:
+    static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
+
+private:
+    ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
+    ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
+    ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
+
+    ZIRK_RESULT readChunks(uint32_t end);
+    ZIRK_RESULT readCommon(uint32_t size);
+    ZIRK_RESULT readSoundStart(uint32_t size);
+
+    bool mIsAIFFC = false;
+    bool mIsLittleEndian = false;
+};

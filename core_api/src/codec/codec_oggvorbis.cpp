@@ -1,0 +1,256 @@
+#include "codec/codec_oggvorbis.h"
+#include "codec/vorbis_comment.h"
+#include "codec/vorbis_floor_probe.h"
+#include "file/file.h"
+#include "runtime/convert.h"
+
+#include <algorithm>
+#include <cstring>
+
+constexpr uint16_t kWaveTag = 0x6750;
+constexpr uint32_t kMostSamplesPerByte = 4096; // half a long block in the shortest packet
+
+#define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecOggVorbis", __func__, __VA_ARGS__)
+
+const ZIRK_CODEC_DESCRIPTION_EX *CodecOggVorbis::getDescription()
+{
+    static const ZIRK_CODEC_DESCRIPTION_EX description = []
+    {
+        ZIRK_CODEC_DESCRIPTION_EX d =
+            describeCodec<CodecOggVorbis>("ZIRK Ogg Vorbis Codec", ZIRK_SOUND_TYPE_OGGVORBIS, ZIRK_TIMEUNIT_PCM);
+        d.open = codecCallback<&CodecOggVorbis::openInternal>;
+        d.close = codecCallback<&CodecOggVorbis::closeInternal>;
+        d.read = codecCallback<&CodecOggVorbis::readInternal>;
+        d.setposition = codecCallback<&CodecOggVorbis::setPositionInternal>;
+        d.soundcreate = codecCallback<&CodecOggVorbis::soundCreateInternal>;
+        return d;
+    }();
+    return &description;
+}
+
+// --- What the library calls. It sees the pages alone, whatever stands before and behind them in the file.
+
+struct CodecOggVorbis::Callbacks
+{
+    static CodecOggVorbis &codec(void *data) { return *static_cast<CodecOggVorbis *>(data); }
+
+    static long tell(void *data)
+    {
+        uint32_t position = 0;
+        return codec(data).mFile->tell(&position) == ZIRK_OK ? long(position) - long(codec(data).mStart) : -1;
+    }
+
+    static size_t read(void *buffer, size_t size, size_t count, void *data)
+    {
+        constexpr size_t failed = size_t(-1);
+        CodecOggVorbis &self = codec(data);
+        const long position = tell(data);
+        if (position < 0)
+            return failed;
+        const uint64_t left = self.mEnd - std::min(uint64_t(self.mStart) + uint64_t(position), uint64_t(self.mEnd));
+        uint32_t got = 0;
+        const ZIRK_RESULT result = self.mFile->read(buffer, 1, uint32_t(std::min<uint64_t>(size * count, left)), &got);
+        if (result != ZIRK_OK && result != ZIRK_ERR_FILE_EOF)
+            return failed;
+        if (self.mProbe)
+            self.mProbe->feed(buffer, got);
+        return got;
+    }
+
+    static int seek(void *data, ogg_int64_t offset, int origin)
+    {
+        const CodecOggVorbis &self = codec(data);
+        if (!self.mFile->has(File::SEEKABLE) || self.mEnd == kUnknownLength)
+            return -1;
+        const int64_t length = int64_t(self.mEnd) - self.mStart;
+        const int64_t target = offset + (origin == SEEK_SET ? 0 : origin == SEEK_CUR ? tell(data) : length);
+        const bool isInside = target >= 0 && target <= length && self.mStart + target <= INT32_MAX;
+        return isInside && self.mFile->seek(int(self.mStart + target), SEEK_FROM_START) == ZIRK_OK ? 0 : -1;
+    }
+};
+
+// --- Open and close
+
+ZIRK_RESULT CodecOggVorbis::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
+{
+    CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "attempting to open as OGG..\n");
+    mType = ZIRK_SOUND_TYPE_OGGVORBIS;
+    numsubsounds = 0;
+    waveformat = &mWaveFormat;
+    ZIRK_TRY(mFile->getSize(&mEnd));
+    ZIRK_RESULT result = openWrapper();
+    char magic[4] = {};
+    if (result == ZIRK_OK)
+        result = mFile->seek(int(mStart), SEEK_FROM_START);
+    if (result == ZIRK_OK)
+        result = mFile->read(magic, 1, sizeof(magic), nullptr);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    if (std::memcmp(magic, "OggS", sizeof(magic)))
+    {
+        CODEC_LOG(ZIRK_DEBUG_LEVEL_ERROR, "failed to open as ogg\n");
+        return ZIRK_ERR_FORMAT;
+    }
+    ZIRK_TRY(mFile->seek(int(mStart), SEEK_FROM_START));
+    result = openStream();
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+
+    const vorbis_comment &comments = *ov_comment(&mVorbis, -1);
+    for (int i = 0; i < comments.comments; ++i)
+        ZIRK_TRY(addVorbisComment(*this, {comments.user_comments[i], size_t(comments.comment_lengths[i])}, false));
+
+    const vorbis_info &info = *ov_info(&mVorbis, -1);
+    mWaveFormat.format = ZIRK_SOUND_FORMAT_PCM16;
+    mWaveFormat.channels = info.channels;
+    mWaveFormat.frequency = int(info.rate);
+    mWaveFormat.channelorder = ZIRK_CHANNELORDER_WAV;
+    mWaveFormat.lengthbytes = mEnd == kUnknownLength ? kUnknownLength : mEnd - mStart;
+    mDataOffset = mStart ? mStart : uint32_t(ov_raw_tell(&mVorbis));
+    return findLength();
+}
+
+// A RIFF/WAVE file whose data are Ogg pages.
+ZIRK_RESULT CodecOggVorbis::openWrapper()
+{
+    const ZIRK_RESULT result = mWave.read(mFile);
+    ZIRK_REQUIRE(result == ZIRK_OK && mWave.mHasFormat && mWave.mHasData, ZIRK_OK);
+    ZIRK_REQUIRE(mWave.mFormat.tag == kWaveTag, ZIRK_ERR_FORMAT);
+    mStart = mWave.mDataOffset;
+    mEnd = mStart + mWave.mDataBytes;
+    if (mWave.mLoopEnd > mWave.mLoopStart)
+    {
+        mWaveFormat.loopstart = mWave.mLoopStart;
+        mWaveFormat.loopend = mWave.mLoopEnd;
+        mWaveFormat.mode = ZIRK_LOOP_NORMAL;
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecOggVorbis::openStream()
+{
+    VorbisFloorProbe probe;
+    mProbe = &probe;
+    const int status =
+        ov_open_callbacks(this, &mVorbis, nullptr, 0, {Callbacks::read, Callbacks::seek, nullptr, Callbacks::tell});
+    mProbe = nullptr;
+    if (status >= 0 && !probe.isFloor0() && canDecode())
+        return ZIRK_OK;
+    CODEC_LOG(ZIRK_DEBUG_LEVEL_ERROR, "failed to open as ogg, format error.\n");
+    if (probe.isFloor0())
+        CODEC_LOG(ZIRK_DEBUG_LEVEL_ERROR, "OLD FLOOR0 TYPE OGG FILE.  Please re-encode sound with a newer encoder.\n");
+    return ZIRK_ERR_FORMAT;
+}
+
+// The library must never try to decode a link a second time whose codebooks are damaged: it divides by zero. The
+// codebooks that this makes are those that it decodes with later.
+bool CodecOggVorbis::canDecode()
+{
+    for (int i = 0; i < int(ov_streams(&mVorbis)); ++i)
+    {
+        vorbis_dsp_state trial;
+        if (vorbis_synthesis_init(&trial, ov_info(&mVorbis, i)))
+            return false;
+        vorbis_dsp_clear(&trial);
+    }
+    return true;
+}
+
+ZIRK_RESULT CodecOggVorbis::findLength()
+{
+    mWaveFormat.lengthpcm = kUnknownLength;
+    ZIRK_REQUIRE(ov_seekable(&mVorbis), ZIRK_OK);
+    const ogg_int64_t length = ov_pcm_total(&mVorbis, -1);
+    if (length <= 0)
+    {
+        CODEC_LOG(ZIRK_DEBUG_LEVEL_ERROR, "failed to open as ogg\n");
+        return ZIRK_ERR_FORMAT;
+    }
+    // A file that lies must not make anybody wait for memory that its sound can't fill.
+    const uint64_t most = uint64_t(mWaveFormat.lengthbytes) * kMostSamplesPerByte;
+    mWaveFormat.lengthpcm = uint32_t(std::min({uint64_t(length), most, uint64_t(kUnknownLength - 1)}));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecOggVorbis::soundCreateInternal(int subsound, ZIRK_SOUND *sound)
+{
+    return mWave.moveCuePoints(sound, subsound);
+}
+
+ZIRK_RESULT CodecOggVorbis::closeInternal()
+{
+    ov_clear(&mVorbis);
+    return ZIRK_OK;
+}
+
+// --- Read and seek
+
+// Where the channels of a sound, in the order of WAV files, stand in a Vorbis stream, by their number: that has the
+// centre second and the low frequencies last. With seven they are other speakers.
+constexpr uint8_t kPlaces[9][8] = {{},
+                                   {0},
+                                   {0, 1},
+                                   {0, 2, 1},
+                                   {0, 1, 2, 3},
+                                   {0, 2, 1, 3, 4},
+                                   {0, 2, 1, 5, 3, 4},
+                                   {0, 1, 2, 3, 4, 5, 6},
+                                   {0, 2, 1, 7, 5, 6, 3, 4}};
+
+static void interleave(const float *in, uint32_t frames, uint32_t hop, int16_t *out)
+{
+    for (uint32_t i = 0; i < frames; ++i)
+        out[i * hop] = toInt16(in[i] * 32768.0f + (in[i] < 0 ? -0.5f : 0.5f));
+}
+
+ZIRK_RESULT CodecOggVorbis::readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead)
+{
+    *samplesRead = 0;
+    ZIRK_REQUIRE(!mIsBroken, ZIRK_ERR_FILE_EOF);
+    float **in = nullptr;
+    long got = OV_HOLE;
+    while (got == OV_HOLE) // a damaged place: the sound goes on behind it
+        got = ov_read_float(&mVorbis, &in, int(std::min<uint32_t>(samples, INT32_MAX)), nullptr);
+    mIsBroken = got == OV_EBADLINK;
+    ZIRK_REQUIRE(got != OV_EINVAL, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(got > 0, ZIRK_ERR_FILE_EOF);
+
+    // The links of a chained file may differ: what has no place in the sound is left out, mono goes to both sides.
+    const int channels = mWaveFormat.channels, linkChannels = ov_info(&mVorbis, -1)->channels;
+    int16_t *const out = static_cast<int16_t *>(buffer);
+    for (int channel = 0; channel < channels; ++channel)
+    {
+        const int source = linkChannels == 1 && channel < 2 ? 0 : channel;
+        if (source < linkChannels)
+            interleave(in[linkChannels <= 8 ? kPlaces[linkChannels][source] : source], uint32_t(got),
+                       uint32_t(channels), out + channel);
+        else
+            for (long i = 0; i < got; ++i)
+                out[i * channels + channel] = 0;
+    }
+    *samplesRead = uint32_t(got);
+    return addNewComments();
+}
+
+// What cannot seek may still be asked to begin where it stands.
+ZIRK_RESULT CodecOggVorbis::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT)
+{
+    const bool isThere = position == 0 && ov_pcm_tell(&mVorbis) == 0;
+    return ov_pcm_seek(&mVorbis, position) == 0 || isThere ? ZIRK_OK : ZIRK_ERR_SEEK_FAILED;
+}
+
+// Each link of a chained file brings its own, as a radio stream does with its titles. They are reported once.
+ZIRK_RESULT CodecOggVorbis::addNewComments()
+{
+    vorbis_comment &comments = *ov_comment(&mVorbis, -1);
+    for (int i = 0; i < comments.comments; ++i)
+    {
+        const std::string_view comment(comments.user_comments[i], size_t(comments.comment_lengths[i]));
+        if (comment.find('=') == comment.npos)
+            ZIRK_TRY(metaData(ZIRK_TAGTYPE_VORBISCOMMENT, "NONAME", comment.data(), uint32_t(comment.size() + 1),
+                              ZIRK_TAGDATATYPE_UTF8, true));
+        else if (mHasRead) // those of the first link came when it was opened
+            ZIRK_TRY(addVorbisComment(*this, comment, true));
+    }
+    vorbis_comment_clear(&comments);
+    mHasRead = true;
+    return ZIRK_OK;
+}

@@ -1,0 +1,38 @@
+// Ogg Vorbis files, also in a WAV file. libvorbisfile decodes them.
+#pragma once
+#include "codec/codec.h"
+#include "codec/riff_wave.h"
+
+#define OV_EXCLUDE_STATIC_CALLBACKS
+#include <vorbis/vorbisfile.h>
+
+class VorbisFloorProbe;
+
+class CodecOggVorbis final : public Codec
+{
+public:
+    static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
+
+private:
+    struct Callbacks; // what the library calls
+
+    ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
+    ZIRK_RESULT closeInternal();
+    ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
+    ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
+    ZIRK_RESULT soundCreateInternal(int subsound, ZIRK_SOUND *sound);
+
+    ZIRK_RESULT openWrapper();
+    ZIRK_RESULT openStream();
+    bool canDecode();
+    ZIRK_RESULT findLength();
+    ZIRK_RESULT addNewComments();
+
+    RiffWave mWave;
+    OggVorbis_File mVorbis = {};
+    uint32_t mStart = 0;                // of the pages in the file
+    uint32_t mEnd = 0;                  // kUnknownLength for a stream without an end
+    VorbisFloorProbe *mProbe = nullptr; // while the headers are read
+    bool mHasRead = false;
+    bool mIsBroken = false; // a link of a stream came that can't be decoded
+};

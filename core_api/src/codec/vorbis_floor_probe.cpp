@@ -1,0 +1,104 @@
+#include "codec/vorbis_floor_probe.h"
+#include "codec/vorbis_setup.h"
+
+#include <cstring>
+
+constexpr int kPrefixBytes = 7; // a header's type and "vorbis"
+constexpr uint8_t kIdentification = 1;
+constexpr uint8_t kSetup = 5;
+constexpr long kCodebookSync = 0x564342;
+
+VorbisFloorProbe::VorbisFloorProbe()
+{
+    ogg_sync_init(&mSync);
+    ogg_stream_init(&mStream, 0);
+}
+
+VorbisFloorProbe::~VorbisFloorProbe()
+{
+    ogg_stream_clear(&mStream);
+    ogg_sync_clear(&mSync);
+}
+
+void VorbisFloorProbe::feed(const void *bytes, size_t size)
+{
+    char *const buffer = mIsDone || !size ? nullptr : ogg_sync_buffer(&mSync, long(size));
+    if (!buffer)
+        return;
+    std::memcpy(buffer, bytes, size);
+    ogg_sync_wrote(&mSync, long(size));
+
+    ogg_page page;
+    for (int found; !mIsDone && (found = ogg_sync_pageout(&mSync, &page)) != 0;)
+    {
+        if (found < 0)
+            continue; // bytes between pages
+        if (ogg_page_bos(&page) && !mIsVorbis)
+            ogg_stream_reset_serialno(&mStream, ogg_page_serialno(&page));
+        ogg_stream_pagein(&mStream, &page); // refuses those of other streams
+        ogg_packet packet;
+        while (!mIsDone && ogg_stream_packetout(&mStream, &packet) == 1)
+            takePacket(packet);
+    }
+}
+
+// False when it is damaged.
+static bool passCodebook(oggpack_buffer &bits)
+{
+    if (oggpack_read(&bits, 24) != kCodebookSync)
+        return false;
+    const long dimensions = oggpack_read(&bits, 16), entries = oggpack_read(&bits, 24);
+    if (dimensions < 1 || entries < 1 || vorbisLog(uint32_t(dimensions)) + vorbisLog(uint32_t(entries)) > 24)
+        return false;
+    const bool isOrdered = oggpack_read(&bits, 1);
+    const bool isSparse = !isOrdered && oggpack_read(&bits, 1);
+    if (isOrdered)
+        oggpack_read(&bits, 5);
+    for (long i = 0; i < entries;)
+    {
+        long count = 1;
+        if (isOrdered)
+            count = oggpack_read(&bits, int(vorbisLog(uint32_t(entries - i))));
+        else if (!isSparse || oggpack_read(&bits, 1))
+            count = oggpack_read(&bits, 5) < 0 ? -1 : 1;
+        if (count < 0)
+            return false; // the packet ends here
+        i += count;
+    }
+
+    const long lookup = oggpack_read(&bits, 4);
+    if (lookup == 0)
+        return true;
+    oggpack_read(&bits, 32);
+    oggpack_read(&bits, 32);
+    const long valueBits = oggpack_read(&bits, 4) + 1;
+    oggpack_read(&bits, 1);
+    const long values = lookup == 1 ? vorbisGridSteps(uint32_t(entries), uint32_t(dimensions)) : entries * dimensions;
+    for (long i = 0; i < values; ++i)
+        if (oggpack_read(&bits, int(valueBits)) < 0)
+            return false;
+    return true;
+}
+
+// Codebooks and time transforms stand before the floors. An encoder uses one type of floor only.
+static bool usesFloor0(const ogg_packet &setup)
+{
+    oggpack_buffer bits;
+    oggpack_readinit(&bits, setup.packet + kPrefixBytes, int(setup.bytes - kPrefixBytes));
+    for (long books = oggpack_read(&bits, 8) + 1; books > 0; --books)
+        if (!passCodebook(bits))
+            return false;
+    for (long transforms = oggpack_read(&bits, 6) + 1; transforms > 0; --transforms)
+        oggpack_read(&bits, 16);
+    oggpack_read(&bits, 6);
+    return oggpack_read(&bits, 16) == 0;
+}
+
+void VorbisFloorProbe::takePacket(const ogg_packet &packet)
+{
+    if (packet.bytes <= kPrefixBytes || std::memcmp(packet.packet + 1, "vorbis", 6))
+        return;
+    mIsVorbis = mIsVorbis || packet.packet[0] == kIdentification;
+    mIsDone = packet.packet[0] == kSetup;
+    mIsFloor0 = mIsDone && usesFloor0(packet);
+}

@@ -1,0 +1,26 @@
+// Watches the first pages of an Ogg file go by and tells whether its Vorbis stream draws its spectrum in the old way,
+// "floor 0", which the first encoders used.
+#pragma once
+#include <cstddef>
+#include <ogg/ogg.h>
+
+class VorbisFloorProbe
+{
+public:
+    VorbisFloorProbe();
+    ~VorbisFloorProbe();
+    VorbisFloorProbe(const VorbisFloorProbe &) = delete;
+    VorbisFloorProbe &operator=(const VorbisFloorProbe &) = delete;
+
+    void feed(const void *bytes, size_t size);
+    bool isFloor0() const { return mIsFloor0; }
+
+private:
+    void takePacket(const ogg_packet &packet);
+
+    ogg_sync_state mSync;
+    ogg_stream_state mStream;
+    bool mIsVorbis = false;
+    bool mIsDone = false;
+    bool mIsFloor0 = false;
+};

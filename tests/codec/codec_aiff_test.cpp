@@ -1,0 +1,149 @@
+// Expected samples are those that the test wrote, itself or with SoX.
+#include "codec/codec_aiff.h"
+#include "codec/codec_test_support.h"
+#include "support/log_capture.h"
+
+#include <fstream>
+#include <gtest/gtest.h>
+#include <iterator>
+
+namespace
+{
+template <class T> std::string bigEndian(T value)
+{
+    std::string bytes(reinterpret_cast<const char *>(&value), sizeof(value));
+    return {bytes.rbegin(), bytes.rend()};
+}
+std::string chunk(const char *id, const std::string &body)
+{
+    return id + bigEndian(uint32_t(body.size())) + body + std::string(body.size() % 2, '\0');
+}
+std::string form(const char *type, const std::string &chunks)
+{
+    return "FORM" + bigEndian(uint32_t(4 + chunks.size())) + type + chunks;
+}
+constexpr char kRate48000[] = "\x40\x0E\xBB\x80\0\0\0\0\0"; // as an 80-bit float
+std::string common(int channels, int bits, const std::string &compression = "",
+                   const std::string &rate = std::string(kRate48000, 10))
+{
+    return chunk("COMM",
+                 bigEndian(uint16_t(channels)) + bigEndian(0u) + bigEndian(uint16_t(bits)) + rate + compression);
+}
+std::string sound(const std::string &data, uint32_t offset = 0)
+{
+    return chunk("SSND", bigEndian(offset) + bigEndian(0u) + std::string(offset, 'x') + data);
+}
+std::string someBytes(int count)
+{
+    std::string bytes;
+    for (int i = 0; i < count; ++i)
+        bytes += char(i * 37 + i / 7);
+    return bytes;
+}
+std::string swapped(std::string samples, size_t size)
+{
+    for (size_t i = 0; i < samples.size(); i += size)
+        std::reverse(samples.begin() + long(i), samples.begin() + long(i + size));
+    return samples;
+}
+ZIRK_RESULT open(const std::string &bytes)
+{
+    LogCapture quiet;
+    return OpenCodec(bytes, CodecAIFF::getDescription()).result;
+}
+} // namespace
+
+TEST(CodecAIFF, ReadsTheFilesOfAnotherProgramBitForBit)
+{
+    for (const char *type : {"aiff", "aiffc"})
+        for (const int channels : {1, 2, 6})
+            for (const int bits : {8, 16, 24, 32})
+            {
+                SCOPED_TRACE(testing::Message() << type << ", " << channels << " channels, " << bits << " bits");
+                const size_t frame = size_t(channels * bits / 8);
+                const std::string samples = someBytes(int(3001 * frame));
+                const std::string in = testing::TempDir() + "samples.raw", out = testing::TempDir() + "samples.aiff";
+                std::ofstream(in, std::ios::binary) << samples;
+                const std::string command = "sox -D -t raw -L -e signed -r 22050 -b " + std::to_string(bits) + " -c " +
+                                            std::to_string(channels) + " " + in + " -t " + type + " " + out;
+                ASSERT_EQ(std::system(command.c_str()), 0) << command;
+
+                OpenCodec codec(out.c_str(), CodecAIFF::getDescription());
+                ASSERT_EQ(codec.result, ZIRK_OK);
+                EXPECT_EQ(codec.format.format, bits / 8);
+                EXPECT_EQ(codec.format.channels, channels);
+                EXPECT_EQ(codec.format.frequency, 22050);
+                EXPECT_EQ(codec.format.lengthpcm, 3001u);
+                EXPECT_TRUE(codec.read(100) == samples);
+                EXPECT_EQ(codec.readResult, ZIRK_ERR_FILE_EOF);
+                ASSERT_EQ(codec->setPosition(0, 1234, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+                EXPECT_TRUE(codec.read(7, 500) == samples.substr(1234 * frame, 500 * frame));
+            }
+}
+
+TEST(CodecAIFF, TakesEveryFormOfThePlainFormat)
+{
+    const std::string data = someBytes(600), big = swapped(data, 2);
+    const std::pair<const char *, std::string> cases[] = {
+        {"little-endian", form("AIFC", common(2, 16, "sowt") + sound(data))},
+        {"sound first", form("AIFF", sound(big) + common(2, 16))},
+        {"other chunks, one of them odd",
+         form("AIFF", chunk("NAME", "odd") + common(2, 16) + chunk("INST", std::string(20, 'i')) + sound(big))},
+        {"a second sound", form("AIFF", common(2, 16) + sound(big) + sound(someBytes(9000)))},
+        {"sound that begins behind a gap", form("AIFF", common(2, 16) + sound(big, 3))},
+        {"a size that nobody filled in", "FORM\x7F\xFF\xFF\xFF"
+                                         "AIFF" +
+                                             common(2, 16) + "SSND\x7F\xFF\xFF\xFF" + std::string(8, '\0') + big},
+        {"cut off", form("AIFF", common(2, 16) + sound(big + "......")).substr(0, 12 + 26 + 16 + 600)},
+    };
+    for (const auto &[name, file] : cases)
+    {
+        OpenCodec codec(file, CodecAIFF::getDescription());
+        ASSERT_EQ(codec.result, ZIRK_OK) << name;
+        EXPECT_EQ(codec.format.frequency, 48000) << name;
+        EXPECT_EQ(codec.format.lengthpcm, 150u) << name;
+        EXPECT_TRUE(codec.read(64) == data) << name;
+    }
+}
+
+TEST(CodecAIFF, RefusesWhatItCannotPlay)
+{
+    const std::string data = sound(someBytes(64));
+    const struct
+    {
+        const char *name;
+        std::string file;
+        ZIRK_RESULT result;
+    } cases[] = {
+        {"empty", "", ZIRK_ERR_FILE_EOF},
+        {"another form", form("8SVX", common(1, 16) + data), ZIRK_ERR_FORMAT},
+        {"RIFF", "RIFF1234AIFF", ZIRK_ERR_FORMAT},
+        {"compressed", form("AIFC", common(1, 16, "ima4") + data), ZIRK_ERR_FORMAT},
+        {"AIFF-C without compression type", form("AIFC", common(1, 16) + data), ZIRK_ERR_FORMAT},
+        {"12 bits", form("AIFF", common(1, 12) + data), ZIRK_ERR_FORMAT},
+        {"0 bits", form("AIFF", common(1, 0) + data), ZIRK_ERR_FORMAT},
+        {"no sound", form("AIFF", common(1, 16)), ZIRK_ERR_FILE_LOAD},
+        {"no format", form("AIFF", data), ZIRK_ERR_BAD_ARGUMENT},
+        {"sound without its header", form("AIFF", common(1, 16) + chunk("SSND", "1234")), ZIRK_ERR_FILE_LOAD},
+        {"sound that begins behind the file",
+         form("AIFF", common(1, 16) + chunk("SSND", "\xFF\xFF\xFF\xFF" + someBytes(64))), ZIRK_ERR_FILE_LOAD},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(open(c.file), c.result) << c.name;
+}
+
+TEST(CodecAIFF, UnderstandsTheRate)
+{
+    const std::pair<std::string, int> cases[] = {
+        {std::string("\x40\x0E\xAC\x44\0\0\0\0\0\0", 10), 44100},
+        {std::string("\x40\x0D\xAD\xDD\x17\x46\0\0\0\0", 10), 22254}, // 22254.545
+        {std::string("\x3F\xFF\x80\0\0\0\0\0\0\0", 10), 1},
+        {std::string("\x7F\xFF\x80\0\0\0\0\0\0\0", 10), 0},   // infinite
+        {std::string("\xC0\x0E\xAC\x44\0\0\0\0\0\0", 10), 0}, // negative
+        {std::string("\x40\x3E\xFF\xFF\0\0\0\0\0\0", 10), 0}, // more than there are numbers
+    };
+    for (const auto &[bytes, rate] : cases)
+        EXPECT_EQ(OpenCodec(form("AIFF", common(1, 16, "", bytes) + sound("ab")), CodecAIFF::getDescription())
+                      .format.frequency,
+                  rate);
+}

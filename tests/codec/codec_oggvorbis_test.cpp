@@ -1,0 +1,236 @@
+// What is right is what libvorbisfile decodes, as floats, from a whole file at once.
+#include "codec/codec_oggvorbis.h"
+#include "codec/codec_test_support.h"
+#include "support/log_capture.h"
+#include "support/ogg_file.h"
+
+#include <cstring>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <numeric>
+
+namespace
+{
+// Half a step of 16 bits, and what may differ before that.
+constexpr float kTolerance = 0.5f / 32768 + 1e-5f;
+
+// A tone of its own in each channel.
+Signal tones(int channels, int frames)
+{
+    Signal signal{{}, channels};
+    for (int i = 0; i < frames; ++i)
+        for (int channel = 0; channel < channels; ++channel)
+            signal.samples.push_back(0.7f * std::sin(float(i) * 0.02f * float(channel + 1)) *
+                                     (i % 7000 < 3000 ? 1 : .1f));
+    return signal;
+}
+Signal read(OpenCodec &codec, uint32_t atOnce, uint32_t count = UINT32_MAX)
+{
+    const std::string bytes = codec.read(atOnce, count);
+    Signal signal{{}, codec.format.channels};
+    for (size_t i = 0; i < bytes.size(); i += sizeof(int16_t))
+    {
+        int16_t value;
+        std::memcpy(&value, &bytes[i], sizeof(value));
+        signal.samples.push_back(float(value) / 32768);
+    }
+    return signal;
+}
+std::string tagsOf(OpenCodec &codec)
+{
+    std::string text;
+    ZIRK_TAG tag = {};
+    for (int i = 0; codec->mTags && codec->mTags->getTag(nullptr, i, &tag) == ZIRK_OK; ++i)
+        text += std::string(tag.name) + "=" + static_cast<const char *>(tag.data) + " ";
+    return text;
+}
+ZIRK_RESULT open(const std::string &file)
+{
+    LogCapture quiet;
+    return OpenCodec(file, CodecOggVorbis::getDescription()).result;
+}
+std::string wave(const std::string &pages, int tag)
+{
+    const auto le = [](uint32_t value, int bytes) { return std::string(reinterpret_cast<char *>(&value), bytes); };
+    const std::string chunks = "WAVEfmt " + le(16, 4) + le(tag, 2) + le(2, 2) + le(44100, 4) + le(16000, 4) + le(1, 2) +
+                               le(0, 2) + "data" + le(uint32_t(pages.size()), 4) + pages +
+                               std::string(pages.size() % 2, '\0') + "junk" + le(3000, 4) + std::string(3000, 'O');
+    return "RIFF" + le(uint32_t(chunks.size()), 4) + chunks;
+}
+} // namespace
+
+TEST(CodecOggVorbis, AgreesWithTheLibraryAndSeeksToTheExactSample)
+{
+    // Where each channel of a sound stands in the file.
+    const std::vector<int> orders[] = {
+        {0}, {0, 1}, {0, 2, 1}, {0, 1, 2, 3}, {0, 2, 1, 3, 4}, {0, 2, 1, 5, 3, 4}, {0, 2, 1, 7, 5, 6, 3, 4}};
+    for (const std::vector<int> &order : orders)
+    {
+        const int channels = int(order.size()), frames = 60000;
+        const std::string file = makeOgg(tones(channels, frames), 44100);
+        const Signal expected = decodeOgg(file);
+        ASSERT_EQ(expected.frames(), frames);
+        for (const bool wrapped : {false, true})
+        {
+            SCOPED_TRACE(testing::Message() << channels << " channels" << (wrapped ? " in a WAV file" : ""));
+            OpenCodec codec(wrapped ? wave(file, 0x6750) : file, CodecOggVorbis::getDescription());
+            ASSERT_EQ(codec.result, ZIRK_OK);
+            EXPECT_EQ(codec.format.lengthpcm, uint32_t(frames));
+            EXPECT_EQ(codec.format.frequency, 44100);
+            EXPECT_EQ(codec.format.lengthbytes, file.size());
+            const Signal all = read(codec, 777);
+            for (int channel = 0; channel < channels; ++channel)
+                EXPECT_LE(difference(all.channel(channel), expected.channel(order[size_t(channel)])), kTolerance);
+            EXPECT_EQ(codec.readResult, ZIRK_ERR_FILE_EOF);
+            for (const int target : {30000, 0, 1, 59000, 7777})
+            {
+                ASSERT_EQ(codec->setPosition(0, uint32_t(target), ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+                const Signal part = read(codec, 100, 900);
+                EXPECT_LE(difference(part.left(), all.left(target, target + 900)), 1.01f / 32768) << target;
+            }
+        }
+    }
+}
+
+TEST(CodecOggVorbis, TellsTheCommentsOfEachLinkOnce)
+{
+    const std::string first = makeOgg(tones(2, 5000), 44100, {"ARTIST=One", "ARTIST=Two", "plain", "TITLE=a"}, 1);
+    const std::string second = makeOgg(tones(1, 5000), 44100, {"TITLE=b"}, 2);
+    const std::string path = testing::TempDir() + "chain.ogg";
+    std::ofstream(path, std::ios::binary) << first + second;
+    for (const bool seekable : {true, false})
+    {
+        OpenCodec codec(path.c_str(), CodecOggVorbis::getDescription(), ZIRK_CREATESTREAM, seekable);
+        ASSERT_EQ(codec.result, ZIRK_OK);
+        EXPECT_EQ(codec.format.lengthpcm, seekable ? 10000 : kUnknownLength);
+        EXPECT_EQ(tagsOf(codec), "ARTIST=One ARTIST=Two TITLE=a ");
+        EXPECT_EQ(codec->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_EQ(codec->setPosition(0, 100, ZIRK_TIMEUNIT_PCM), seekable ? ZIRK_OK : ZIRK_ERR_SEEK_FAILED);
+        EXPECT_EQ(codec->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        Signal all = read(codec, 100, 100);
+        EXPECT_EQ(tagsOf(codec), "ARTIST=One ARTIST=Two TITLE=a NONAME=plain ");
+        const Signal rest = read(codec, 500);
+        all.samples.insert(all.samples.end(), rest.samples.begin(), rest.samples.end());
+        EXPECT_EQ(tagsOf(codec), "ARTIST=One ARTIST=Two TITLE=b NONAME=plain ");
+        // The second link has one channel: it is heard on both sides.
+        ASSERT_EQ(all.frames(), 10000);
+        EXPECT_LE(difference(all.right(0, 5000), decodeOgg(first).right()), kTolerance);
+        EXPECT_LE(difference(all.left(5000), decodeOgg(second).left()), kTolerance);
+        EXPECT_LE(difference(all.right(5000), decodeOgg(second).left()), kTolerance);
+    }
+}
+
+TEST(CodecOggVorbis, GoesOnBehindDamage)
+{
+    const std::string file = makeOgg(tones(2, 200000), 44100);
+    const Signal expected = decodeOgg(file);
+    std::string damaged = file;
+    damaged[file.size() / 3] = char(~damaged[file.size() / 3]); // its page is lost
+    OpenCodec codec(damaged, CodecOggVorbis::getDescription());
+    ASSERT_EQ(codec.result, ZIRK_OK);
+    const Signal all = read(codec, 1000);
+    EXPECT_GT(all.frames(), 150000);
+    EXPECT_LE(difference(all.left(all.frames() - 50000), expected.left(150000)), kTolerance);
+}
+
+TEST(CodecOggVorbis, RefusesWhatItCannotPlay)
+{
+    const std::string file = makeOgg(tones(2, 5000), 44100);
+    std::string other = file;
+    other[29] = 'X'; // of "vorbis" in the first packet
+    const std::pair<const char *, std::string> cases[] = {
+        {"another tag", wave(file, 0x6751)},
+        {"no pages", wave("not an Ogg page", 0x6750)},
+        {"only a magic", "OggS"},
+        {"another codec", other},
+        {"no sound", file.substr(0, 3000)},
+        {"plain text", "Once upon a time"},
+    };
+    for (const auto &[name, bytes] : cases)
+        EXPECT_EQ(open(bytes), ZIRK_ERR_FORMAT) << name;
+    EXPECT_EQ(open("Ogg"), ZIRK_ERR_FILE_EOF);
+}
+
+namespace
+{
+// The smallest stream there can be. What is said of the codebook's first codeword is its length - 1: the other has 0.
+std::string smallestOgg(int floorType, uint32_t firstCodeword)
+{
+    struct Packet
+    {
+        ~Packet() { oggpack_writeclear(&pack); }
+        void put(std::initializer_list<std::pair<uint32_t, int>> fields)
+        {
+            for (const auto &[value, bits] : fields)
+                oggpack_write(&pack, value, bits);
+        }
+        void begin(char type)
+        {
+            oggpack_writeinit(&pack);
+            for (const char c : type + std::string("vorbis"))
+                put({{uint8_t(c), 8}});
+        }
+        oggpack_buffer pack;
+    } packets[4];
+    packets[0].begin(1);
+    packets[0].put({{0, 32}, {1, 8}, {44100, 32}, {0, 32}, {0, 32}, {0, 32}, {8, 4}, {11, 4}, {1, 1}});
+    packets[1].begin(3);
+    packets[1].put({{0, 32}, {0, 32}, {1, 1}});
+    packets[2].begin(5);
+    packets[2].put(
+        {{0, 8}, {0x564342, 24}, {1, 16}, {2, 24}, {0, 1}, {0, 1}, {firstCodeword, 5}, {0, 5}}); // a codebook
+    packets[2].put({{1, 4}, {0, 32}, {0, 32}, {3, 4}, {0, 1}, {1, 4}, {2, 4}});                  // its values
+    packets[2].put({{0, 6}, {0, 16}, {0, 6}, {uint32_t(floorType), 16}});
+    if (floorType == 0)
+        packets[2].put({{1, 8}, {44100, 16}, {64, 16}, {6, 6}, {40, 8}, {0, 4}, {0, 8}});
+    else
+        packets[2].put({{0, 5}, {0, 2}, {7, 4}});
+    packets[2].put({{0, 6}, {0, 16}, {0, 24}, {64, 24}, {31, 24}, {0, 6}, {0, 8}, {0, 3}, {0, 1}}); // residue
+    packets[2].put({{0, 6}, {0, 16}, {0, 1}, {0, 1}, {0, 2}, {0, 8}, {0, 8}, {0, 8}});              // mapping
+    packets[2].put({{0, 6}, {0, 1}, {0, 16}, {0, 16}, {0, 8}, {1, 1}});                             // mode
+    oggpack_writeinit(&packets[3].pack);
+    packets[3].put({{0, 8}});
+
+    vorbis_info info;
+    vorbis_comment comments;
+    vorbis_info_init(&info);
+    vorbis_comment_init(&comments);
+    OggPages pages(1);
+    for (int i = 0; i < 6; ++i) // the last one, of sound, three times
+    {
+        Packet &from = packets[std::min(i, 3)];
+        ogg_packet packet = {
+            oggpack_get_buffer(&from.pack), oggpack_bytes(&from.pack), i == 0, i == 5, i < 3 ? 0 : (i - 3) * 128, i};
+        pages.add(packet);
+        if (i == 2 || i == 5)
+            pages.flush();
+        EXPECT_TRUE(i >= 3 || vorbis_synthesis_headerin(&info, &comments, &packet) == 0) << "the library takes it";
+    }
+    vorbis_comment_clear(&comments);
+    vorbis_info_clear(&info);
+    return pages.bytes;
+}
+} // namespace
+
+TEST(CodecOggVorbis, RefusesTheFirstEncodersFloorWithItsReason)
+{
+    LogCapture log;
+    EXPECT_EQ(OpenCodec(smallestOgg(1, 0), CodecOggVorbis::getDescription()).result, ZIRK_OK);
+    EXPECT_EQ(OpenCodec(smallestOgg(0, 0), CodecOggVorbis::getDescription()).result, ZIRK_ERR_FORMAT);
+    EXPECT_TRUE(log.contains("failed to open as ogg, format error.\n"));
+    EXPECT_TRUE(log.contains("OLD FLOOR0 TYPE OGG FILE.  Please re-encode sound with a newer encoder.\n"));
+}
+
+// The library opens such files, and crashes at the second attempt to decode them.
+TEST(CodecOggVorbis, RefusesCodebooksWithHoles)
+{
+    EXPECT_EQ(open(smallestOgg(1, 2)), ZIRK_ERR_FORMAT);
+    // As the second link of a stream that cannot seek, it ends the sound.
+    const std::string path = testing::TempDir() + "holes.ogg";
+    std::ofstream(path, std::ios::binary) << makeOgg(tones(2, 5000), 44100, {}, 2) << smallestOgg(1, 2);
+    OpenCodec codec(path.c_str(), CodecOggVorbis::getDescription(), ZIRK_CREATESTREAM, false);
+    ASSERT_EQ(codec.result, ZIRK_OK);
+    EXPECT_EQ(read(codec, 1000).frames(), 5000);
+    EXPECT_EQ(read(codec, 1000).frames(), 0);
+    EXPECT_EQ(codec.readResult, ZIRK_ERR_FILE_EOF);
+}

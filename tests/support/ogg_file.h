@@ -1,0 +1,106 @@
+// Ogg Vorbis files from libvorbisenc, and what libvorbisfile makes of them. Channels stand in the order of Vorbis.
+#pragma once
+#define OV_EXCLUDE_STATIC_CALLBACKS
+#include "support/signal.h"
+
+#include <vorbis/vorbisenc.h>
+#include <vorbis/vorbisfile.h>
+
+#include <cstring>
+#include <string>
+
+// Puts packets into the pages of one stream.
+struct OggPages
+{
+    explicit OggPages(int serial) { ogg_stream_init(&stream, serial); }
+    ~OggPages() { ogg_stream_clear(&stream); }
+    void add(ogg_packet packet) { ogg_stream_packetin(&stream, &packet); }
+    void flush() { write(ogg_stream_flush); }
+    void write(int (*take)(ogg_stream_state *, ogg_page *) = ogg_stream_pageout)
+    {
+        ogg_page page;
+        while (take(&stream, &page))
+        {
+            bytes.append(reinterpret_cast<char *>(page.header), size_t(page.header_len));
+            bytes.append(reinterpret_cast<char *>(page.body), size_t(page.body_len));
+        }
+    }
+    ogg_stream_state stream;
+    std::string bytes;
+};
+
+inline std::string makeOgg(const Signal &signal, int rate, const std::vector<std::string> &comments = {},
+                           int serial = 1)
+{
+    vorbis_info info;
+    vorbis_comment comment;
+    vorbis_dsp_state state;
+    vorbis_block block;
+    vorbis_info_init(&info);
+    vorbis_encode_init_vbr(&info, signal.channels, rate, 0.5f);
+    vorbis_comment_init(&comment);
+    for (const std::string &text : comments)
+        vorbis_comment_add(&comment, text.c_str());
+    vorbis_analysis_init(&state, &info);
+    vorbis_block_init(&state, &block);
+
+    OggPages pages(serial);
+    ogg_packet headers[3];
+    vorbis_analysis_headerout(&state, &comment, &headers[0], &headers[1], &headers[2]);
+    for (const ogg_packet &header : headers)
+        pages.add(header);
+    pages.flush();
+    const int frames = signal.frames();
+    for (int at = 0, count = 1; count; at += count)
+    {
+        count = std::min(4096, frames - at); // 0 is the end
+        float **const buffer = count ? vorbis_analysis_buffer(&state, count) : nullptr;
+        for (int i = 0; i < count * signal.channels; ++i)
+            buffer[i % signal.channels][i / signal.channels] = signal.samples[size_t(at * signal.channels + i)];
+        vorbis_analysis_wrote(&state, count);
+        while (vorbis_analysis_blockout(&state, &block) == 1)
+        {
+            vorbis_analysis(&block, nullptr);
+            vorbis_bitrate_addblock(&block);
+            ogg_packet packet;
+            while (vorbis_bitrate_flushpacket(&state, &packet))
+                pages.add(packet);
+            pages.write();
+        }
+    }
+    pages.flush();
+    vorbis_block_clear(&block);
+    vorbis_dsp_clear(&state);
+    vorbis_comment_clear(&comment);
+    vorbis_info_clear(&info);
+    return pages.bytes;
+}
+
+// Empty when the library refuses the file.
+inline Signal decodeOgg(const std::string &file)
+{
+    struct Source
+    {
+        const std::string &bytes;
+        size_t position = 0;
+    } source = {file};
+    const auto read = [](void *buffer, size_t size, size_t count, void *data)
+    {
+        Source &from = *static_cast<Source *>(data);
+        const size_t bytes = std::min(size * count, from.bytes.size() - from.position);
+        std::memcpy(buffer, from.bytes.data() + from.position, bytes);
+        from.position += bytes;
+        return bytes;
+    };
+    OggVorbis_File decoder;
+    Signal signal;
+    if (ov_open_callbacks(&source, &decoder, nullptr, 0, {read, nullptr, nullptr, nullptr}) < 0)
+        return signal;
+    signal.channels = ov_info(&decoder, -1)->channels;
+    float **channels;
+    while (const long count = ov_read_float(&decoder, &channels, 4096, nullptr))
+        for (long i = 0; i < count * signal.channels; ++i)
+            signal.samples.push_back(channels[i % signal.channels][i / signal.channels]);
+    ov_clear(&decoder);
+    return signal;
+}
