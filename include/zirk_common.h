@@ -583,7 +583,7 @@ typedef enum ZIRK_SOUNDGROUP_BEHAVIOR ZIRK_INT32
 typedef enum ZIRK_CHANNELORDER ZIRK_INT32
 {
     ZIRK_CHANNELORDER_DEFAULT = 0,
-    ZIRK_CHANNELORDER_WAV = 1,        /* 7.1: the back pair before the surround pair */
+    ZIRK_CHANNELORDER_WAV = 1,        /* 7.1: the back pair before the surround pair, as files have it */
     ZIRK_CHANNELORDER_CENTER_LAST = 5 /* 5.1 and 7.1: the surround pair before centre and low frequency */
 } ZIRK_CHANNELORDER;
 
@@ -689,9 +689,9 @@ typedef struct ZIRK_CREATESOUNDEXINFO
     ZIRK_FILE_SEEK_CALLBACK userseek;
     ZIRK_FILE_ASYNCREAD_CALLBACK userasyncread;
     ZIRK_FILE_ASYNCCANCEL_CALLBACK userasynccancel;
-    void *fileuserdata;         /* for those callbacks */
-    unsigned int fileblocksize; /* bytes read at a time; 0: the system's, 0xFFFFFFFF: unbuffered */
-    ZIRK_CHANNELORDER channelorder;
+    void *fileuserdata;             /* for those callbacks */
+    unsigned int fileblocksize;     /* bytes read at a time; 0: the system's, 0xFFFFFFFF: unbuffered */
+    ZIRK_CHANNELORDER channelorder; /* of the data; 0: what the file's format says */
     ZIRK_SOUNDGROUP *initialsoundgroup;
     unsigned int initialseekposition; /* where a stream starts */
     ZIRK_TIMEUNIT initialseekpostype;

@@ -85,6 +85,7 @@ ZIRK_RESULT CodecWav::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
     mWaveFormat.channels = format.channels;
     mWaveFormat.frequency = int(std::min<uint32_t>(format.frequency, INT32_MAX));
     mWaveFormat.lengthbytes = mWave.mDataBytes;
+    mWaveFormat.channelorder = ZIRK_CHANNELORDER_WAV;
     mDataOffset = mWave.mDataOffset;
     waveformat = &mWaveFormat;
     ZIRK_TRY(chooseFormat(mode & ZIRK_CREATECOMPRESSEDSAMPLE));

@@ -17,6 +17,7 @@ struct SoundData
     uint32_t mMode = 0;
     ZIRK_SOUND_FORMAT mFormat = ZIRK_SOUND_FORMAT_NONE;
     int mChannels = 1;
+    int mChannelOrder = 0;
     float mDefaultFrequency = 44100.0f;
     uint32_t mLength = 0; // 0xFFFFFFFF when unknown
     uint32_t mLoopStart = 0;

@@ -2,6 +2,7 @@
 
 #include "codec/codec.h"
 #include "dsp/builtin_unit.h"
+#include "dsp/mix_kernels.h"
 #include "dsp/resample_kernels.h"
 #include "runtime/convert.h"
 
@@ -156,6 +157,8 @@ ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
     adoptLoopCount();
     const int channels = mSound->mChannels;
     const uint64_t step = saturate<uint64_t>(playbackFrequency() / mDefaultFrequency * 0x1p32f);
+    float *const begin = out;
+    const uint32_t wanted = frames;
 
     int64_t position = int64_t(uint64_t(mPosition));
     while (frames > 0 && (mSound->mData || !out))
@@ -184,7 +187,8 @@ ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
         mPosition = uint64_t(mSound->mLength) << 32;
         setFree(true, false, true);
     }
-    return ZIRK_OK;
+    // Each of these orders is its own inverse: what makes it from the engine's brings it back.
+    return begin ? remapChannelOrder(begin, int(wanted), channels, uint32_t(mSound->mChannelOrder)) : ZIRK_OK;
 }
 
 ZIRK_RESULT DSPWaveTable::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out)

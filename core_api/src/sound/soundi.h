@@ -141,7 +141,6 @@ public:
     ZIRK_SOUND_TYPE mType = ZIRK_SOUND_TYPE_UNKNOWN;
     std::atomic<uint32_t> mFlags = 0; // SoundFlag
     uint32_t mLengthBytes = 0;        // of the source's data
-    int mChannelOrder = 0;
     float mPeakVolume = 0;
 
     int mDefaultPriority = 128;

@@ -92,6 +92,7 @@ ZIRK_RESULT Stream::updateSubSound(int index)
 
     // The ring has room for the most channels of all subsounds.
     mRing->mChannels = format.channels;
+    mRing->mChannelOrder = format.channelorder;
     mRing->mDataBytes = mRing->mLength * mRing->bytesPerFrame();
     return ZIRK_OK;
 }

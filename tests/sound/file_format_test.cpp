@@ -1,0 +1,166 @@
+// Files of every format as a host plays them. AIFF files are SoX's, the others come from the encoders of their makers.
+#include "support/flac_file.h"
+#include "support/log_capture.h"
+#include "support/offline_engine.h"
+#include "support/ogg_file.h"
+#include "support/wav_file.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+namespace
+{
+// Of samples that 16 bits can hold.
+std::string flacOf(const Signal &signal, const std::vector<std::string> &comments = {})
+{
+    std::vector<int32_t> samples;
+    for (const float sample : signal.samples)
+        samples.push_back(int32_t(sample * 32768));
+    return makeFlac(samples, {.channels = signal.channels, .rate = 48000, .comments = comments});
+}
+std::string aiffOf(const Signal &signal)
+{
+    const std::string in = testing::TempDir() + "formats.wav", out = testing::TempDir() + "formats.aiff";
+    std::ofstream(in, std::ios::binary) << makeWav(signal, 48000);
+    EXPECT_EQ(std::system(("sox -D " + in + " " + out).c_str()), 0);
+    std::ifstream file(out, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+Signal in16Bits(Signal signal)
+{
+    for (float &sample : signal.samples)
+        sample = std::round(sample * 32768) / 32768;
+    return signal;
+}
+
+struct FileFormats : testing::Test
+{
+    ZIRK::Sound *open(OfflineEngine &on, const std::string &file, ZIRK_MODE mode,
+                      ZIRK_CHANNELORDER order = ZIRK_CHANNELORDER_DEFAULT)
+    {
+        const std::string path = testing::TempDir() + "formats.any"; // its name says nothing
+        std::ofstream(path, std::ios::binary) << file;
+        ZIRK_CREATESOUNDEXINFO info = {};
+        info.cbsize = sizeof(info);
+        info.channelorder = order;
+        const bool inMemory = mode & (ZIRK_OPENMEMORY | ZIRK_OPENMEMORY_POINT);
+        info.length = inMemory ? unsigned(file.size()) : 0;
+        ZIRK::Sound *sound = nullptr;
+        EXPECT_EQ(on->createSound(inMemory ? file.data() : path.c_str(), mode, &info, &sound), ZIRK_OK);
+        return sound;
+    }
+};
+} // namespace
+
+TEST_F(FileFormats, PlaySeekAndLoopOnTheExactSample)
+{
+    constexpr int kLength = 40000, kStart = 23456, kLoopStart = 4321, kLoopEnd = 30123;
+    const Signal signal = in16Bits(stereo(sine(440, 48000, kLength, 0.6f), sine(1000, 48000, kLength, 0.4f)));
+    const std::string ogg = makeOgg(signal, 48000);
+    const struct
+    {
+        ZIRK_SOUND_TYPE type;
+        std::string file;
+        Signal signal;
+    } formats[] = {{ZIRK_SOUND_TYPE_AIFF, aiffOf(signal), signal},
+                   {ZIRK_SOUND_TYPE_FLAC, flacOf(signal), signal},
+                   {ZIRK_SOUND_TYPE_OGGVORBIS, ogg, in16Bits(decodeOgg(ogg))}};
+    OfflineEngine engine;
+    for (const auto &format : formats)
+        for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM, ZIRK_CREATESTREAM | ZIRK_OPENMEMORY})
+        {
+            SCOPED_TRACE(testing::Message() << "type " << format.type << " mode " << mode);
+            ZIRK::Sound *const sound = open(engine, format.file, mode | ZIRK_LOOP_NORMAL);
+            ASSERT_TRUE(sound);
+            ZIRK_SOUND_TYPE type;
+            EXPECT_EQ(sound->getFormat(&type, nullptr, nullptr, nullptr), ZIRK_OK);
+            EXPECT_EQ(type, format.type);
+            EXPECT_EQ(sound->setLoopPoints(kLoopStart, ZIRK_TIMEUNIT_PCM, kLoopEnd, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            ZIRK::Channel *const channel = engine.playPaused(sound);
+            EXPECT_EQ(channel->setPosition(kStart, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+            const Signal out = engine.renderBlocks(150);
+            Signal expected{{}, 2};
+            for (int i = 0, at = kStart; i < out.frames(); ++i, at = at == kLoopEnd ? kLoopStart : at + 1)
+                for (const int side : {0, 1})
+                    expected.samples.push_back(format.signal.samples[size_t(2 * at + side)]);
+            // Two decoders may round a value to different sides.
+            const float allowed = format.type == ZIRK_SOUND_TYPE_OGGVORBIS ? 1.0f / 32768 : 0;
+            constexpr int kFadeIn = 64; // after a seek
+            EXPECT_LE(difference(out.left(kFadeIn), expected.left(kFadeIn)), allowed);
+            EXPECT_LE(difference(out.right(kFadeIn), expected.right(kFadeIn)), allowed);
+            EXPECT_EQ(sound->release(), ZIRK_OK);
+        }
+}
+
+TEST_F(FileFormats, ShowTheirComments)
+{
+    const Signal signal = in16Bits(mono(sine(440, 48000, 9000, 0.5f)));
+    const std::vector<std::string> comments = {"TITLE=Caf\u00e9", "ARTIST=One", "ARTIST=Two"};
+    OfflineEngine engine;
+    for (const std::string &file : {flacOf(signal, comments), makeOgg(signal, 48000, comments)})
+        for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
+        {
+            ZIRK::Sound *const sound = open(engine, file, mode);
+            ASSERT_TRUE(sound);
+            ZIRK_TAG tag = {};
+            ASSERT_EQ(sound->getTag("TITLE", 0, &tag), ZIRK_OK);
+            EXPECT_STREQ(static_cast<char *>(tag.data), "Caf\u00e9");
+            ASSERT_EQ(sound->getTag("ARTIST", 0, &tag), ZIRK_OK);
+            EXPECT_STREQ(static_cast<char *>(tag.data), "One");
+            ASSERT_EQ(sound->getTag("ARTIST", 1, &tag), ZIRK_OK);
+            EXPECT_STREQ(static_cast<char *>(tag.data), "Two");
+            EXPECT_EQ(sound->release(), ZIRK_OK);
+        }
+}
+
+// The engine has the surround pair first, files the back pair: each must come from its own speakers.
+TEST_F(FileFormats, PlayEachChannelOf7Point1OnItsSpeaker)
+{
+    constexpr int kFrames = 24000;
+    // The level tells the speaker.
+    const auto levels = [](const std::vector<int> &speakers)
+    {
+        Signal signal{{}, int(speakers.size())};
+        for (const float sample : sine(440, 48000, kFrames))
+            for (const int speaker : speakers)
+                signal.samples.push_back(sample * float(speaker + 1) / 10);
+        return in16Bits(signal);
+    };
+    const Signal wavOrder = levels({ZIRK_SPEAKER_FRONT_LEFT, ZIRK_SPEAKER_FRONT_RIGHT, ZIRK_SPEAKER_FRONT_CENTER,
+                                    ZIRK_SPEAKER_LOW_FREQUENCY, ZIRK_SPEAKER_BACK_LEFT, ZIRK_SPEAKER_BACK_RIGHT,
+                                    ZIRK_SPEAKER_SURROUND_LEFT, ZIRK_SPEAKER_SURROUND_RIGHT});
+    const Signal vorbisOrder = levels({ZIRK_SPEAKER_FRONT_LEFT, ZIRK_SPEAKER_FRONT_CENTER, ZIRK_SPEAKER_FRONT_RIGHT,
+                                       ZIRK_SPEAKER_SURROUND_LEFT, ZIRK_SPEAKER_SURROUND_RIGHT, ZIRK_SPEAKER_BACK_LEFT,
+                                       ZIRK_SPEAKER_BACK_RIGHT, ZIRK_SPEAKER_LOW_FREQUENCY});
+    const Signal centerLast = levels({ZIRK_SPEAKER_FRONT_LEFT, ZIRK_SPEAKER_FRONT_RIGHT, ZIRK_SPEAKER_SURROUND_LEFT,
+                                      ZIRK_SPEAKER_SURROUND_RIGHT, ZIRK_SPEAKER_FRONT_CENTER,
+                                      ZIRK_SPEAKER_LOW_FREQUENCY, ZIRK_SPEAKER_BACK_LEFT, ZIRK_SPEAKER_BACK_RIGHT});
+    const struct
+    {
+        const char *name;
+        std::string file;
+        ZIRK_MODE mode;
+        ZIRK_CHANNELORDER order = ZIRK_CHANNELORDER_DEFAULT;
+    } cases[] = {{"WAV", makeWav(wavOrder, 48000), ZIRK_CREATESAMPLE},
+                 {"WAV in place", makeWav(wavOrder, 48000), ZIRK_OPENMEMORY_POINT},
+                 {"WAV stream", makeWav(wavOrder, 48000), ZIRK_CREATESTREAM},
+                 {"AIFF", aiffOf(wavOrder), ZIRK_CREATESAMPLE},
+                 {"FLAC", flacOf(wavOrder), ZIRK_CREATESTREAM},
+                 {"Ogg Vorbis", makeOgg(vorbisOrder, 48000), ZIRK_CREATESAMPLE},
+                 {"as the host says", makeWav(centerLast, 48000), ZIRK_CREATESAMPLE, ZIRK_CHANNELORDER_CENTER_LAST}};
+    OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_7POINT1});
+    for (const auto &c : cases)
+    {
+        SCOPED_TRACE(c.name);
+        ZIRK::Sound *const sound = open(engine, c.file, c.mode, c.order);
+        ASSERT_TRUE(sound);
+        engine.play(sound);
+        const Signal out = engine.renderBlocks(20);
+        ASSERT_EQ(out.channels, 8);
+        for (int speaker = 0; speaker < 8; ++speaker)
+            EXPECT_NEAR(peak(out.channel(speaker)), float(speaker + 1) / 10, 0.02f) << "speaker " << speaker;
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+    }
+}
