@@ -15,7 +15,6 @@
 #include "codec/syncpoint.h"
 #include "file/file_memory.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <vector>
@@ -62,8 +61,8 @@ extern "C" const char *__lsan_default_suppressions()
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
 {
     static const ZIRK_CODEC_DESCRIPTION_EX *const kCodecs[] = {
-        CodecWav::getDescription(),      CodecTag::getDescription(),  CodecMPEG::getDescription(),
-        CodecPlaylist::getDescription(), CodecQPK5::getDescription(), CodecAIFF::getDescription(),
+        CodecWav::getDescription(),      CodecTag::getDescription(),      CodecMPEG::getDescription(),
+        CodecPlaylist::getDescription(), CodecQPK5::getDescription(),     CodecAIFF::getDescription(),
         CodecFLAC::getDescription(),     CodecOggVorbis::getDescription()};
     if (size < 2)
         return 0;
