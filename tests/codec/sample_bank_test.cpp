@@ -223,6 +223,22 @@ TEST(SampleBank, TellsWhatTheChunksOfASoundSay)
     EXPECT_EQ(std::string(static_cast<const char *>(data), length), std::string("\4\3\2\1\10\7\6\5\1\0\0\0", 12));
 }
 
+TEST(SampleBank, SharesVorbisSetupsWithOtherBanks)
+{
+    SampleBank bank{SampleBank::VORBIS};
+    bank.sounds = {vorbisBankSound(testSignal(2, 3000), 48000, 0.4f)};
+    const auto inUse = [] { return int(MemPool::global().currentBytes()); };
+    const int before = inUse();
+    {
+        const OpenBank first(bank.bytes());
+        const int one = inUse();
+        const OpenBank second(bank.bytes());
+        const int two = inUse();
+        EXPECT_LT(two - one, one - before - 50000) << "a setup takes about 60,000 bytes";
+    }
+    EXPECT_EQ(inUse(), before);
+}
+
 TEST(SampleBank, GivesSamplesInTheOtherOrderOfBytes)
 {
     SampleBank bank{SampleBank::PCM16};
