@@ -196,6 +196,33 @@ TEST_F(SoundDevice, RecordsIntoASoundThatPlaysMeanwhile)
     EXPECT_NEAR((heard[999] - heard[0]) / 999, std::sqrt(0.5f) / 65536, 1e-7f);
 }
 
+TEST_F(SoundDevice, RecordsOnWhenTheSpeakersArePulledOut)
+{
+    FakeDevice &headset = audio.plug({.id = "headset", .format = {48000, 2}});
+    audio.plug({.id = "screen", .format = {48000, 2}});
+    audio.plug({.id = "camera", .format = {48000, 1}, .input = true, .signal = mono(constant(0.25f, 10))});
+    audio.plug({.id = "microphone", .format = {48000, 1}, .input = true, .signal = mono(constant(0.5f, 10))});
+    init();
+    ASSERT_EQ(system->recordStart(1, sound(mono(silence(48000))), false), ZIRK_OK);
+    for (int i = 0; i < 10; ++i)
+        audio.run(480);
+    audio.unplug(headset);
+    ZIRK_OS_Time_Sleep(50); // until the mixer has seen it
+    EXPECT_EQ(system->update(), ZIRK_OK);
+    for (int i = 0; i < 10; ++i)
+        audio.run(480);
+
+    unsigned int position = 0;
+    EXPECT_EQ(system->getRecordPosition(1, &position), ZIRK_OK);
+    EXPECT_GT(position, 7000u) << "of 9600 frames; the last ones before each stop are lost";
+    void *data, *none;
+    unsigned int length, noLength;
+    ASSERT_EQ(sounds[0]->lock(0, position * 4, &data, &none, &length, &noLength), ZIRK_OK);
+    const Samples recorded(static_cast<float *>(data), static_cast<float *>(data) + position);
+    EXPECT_EQ(recorded, constant(0.5f, int(position))) << "from the same microphone, without a hole";
+    sounds[0]->unlock(data, none, length, noLength);
+}
+
 TEST_F(SoundDevice, AMicrophoneThatIsPulledOutEndsItsRecording)
 {
     audio.plug({.id = "speakers", .format = {48000, 2}});
