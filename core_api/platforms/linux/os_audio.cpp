@@ -270,14 +270,17 @@ private:
                 ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Stream", "work", "%s: %s. Device was unplugged.\n", mId,
                          snd_strerror(error));
                 result = ZIRK_ERR_NO_DEVICE;
+                break;
             }
             // The engine need not hear of less than a block.
-            const uint32_t needed = mInput ? mBlockFrames : queued() + mBlockFrames;
-            const uint32_t missing = needed > mTotalFrames ? needed - mTotalFrames : 0;
-            if (missing == 0 || result != ZIRK_OK)
+            uint32_t pause = mBlockFrames;
+            if (!mInput && queued() + mBlockFrames > mTotalFrames)
+                pause = queued() + mBlockFrames - mTotalFrames;
+            else
                 moved.signal();
-            mWork.wait(1000 * (missing ? missing : mBlockFrames) / uint32_t(format.rate) + 1);
+            mWork.wait(1000 * pause / uint32_t(format.rate) + 1);
         }
+        moved.signal();
         if (mPcm)
             snd_pcm_close(mPcm);
     }

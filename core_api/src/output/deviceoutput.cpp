@@ -126,7 +126,8 @@ ZIRK_RESULT DeviceOutput::recordStart(ZIRK_OUTPUT_STATE *state, RecordInfo *reco
     const AudioEndpoint *endpoint = from<DeviceOutput>(state)->mInputs.find(recordInfo->driver);
     ZIRK_REQUIRE(endpoint, ZIRK_ERR_RECORD_LOST);
     // A device without a format of its own records as the sound wants it. 80 ms.
-    const AudioRequest request = {{recordInfo->rate, recordInfo->channels}, false, uint32_t(recordInfo->rate) / 100, 8};
+    const int rate = std::clamp(recordInfo->rate, 8000, 192000);
+    const AudioRequest request = {{rate, recordInfo->channels}, false, uint32_t(rate) / 100, 8};
     AudioStream *stream = nullptr;
     const ZIRK_RESULT result = AudioDevices::current().open(*endpoint, true, request, &stream);
     ZIRK_REQUIRE(result == ZIRK_OK, result == ZIRK_ERR_NO_DEVICE ? result : ZIRK_ERR_RECORD_INIT);
