@@ -79,7 +79,7 @@ public:
     }
 
 private:
-    OfflineEngine mEngine;
+    OfflineEngine mEngine{{.softwareChannels = 5}}; // fewer than play, so that voices come and go
     ZIRK::ChannelGroup *mGroup[4] = {};
     ZIRK::DSP *mEffect[4] = {};
     ZIRK::Sound *mLoop = nullptr, *mShot = nullptr;
