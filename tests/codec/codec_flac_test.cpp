@@ -121,6 +121,9 @@ TEST(CodecFLAC, SurvivesDamage)
     const std::string file = makeFlac(samples), expected = packed(samples, 16);
     EXPECT_EQ(open(""), ZIRK_ERR_FILE_EOF);
     EXPECT_EQ(open("fLaX" + file), ZIRK_ERR_FORMAT);
+    // The engine has no samples of 12 bits, and refuses a sound without a format.
+    OpenCodec odd(makeFlac(someSamples(1, 12, 100), {.channels = 1, .bits = 12}), CodecFLAC::getDescription());
+    EXPECT_EQ(odd.format.format, ZIRK_SOUND_FORMAT_NONE);
 
     // Half a file is half a sound.
     OpenCodec cut(file.substr(0, file.size() / 2), CodecFLAC::getDescription());

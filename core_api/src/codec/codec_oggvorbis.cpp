@@ -94,10 +94,7 @@ ZIRK_RESULT CodecOggVorbis::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     result = openStream();
     ZIRK_REQUIRE(result == ZIRK_OK, result);
 
-    const vorbis_comment &comments = *ov_comment(&mVorbis, -1);
-    for (int i = 0; i < comments.comments; ++i)
-        ZIRK_TRY(addVorbisComment(*this, {comments.user_comments[i], size_t(comments.comment_lengths[i])}, false));
-
+    ZIRK_TRY(addComments(true));
     const vorbis_info &info = *ov_info(&mVorbis, -1);
     mWaveFormat.format = ZIRK_SOUND_FORMAT_PCM16;
     mWaveFormat.channels = info.channels;
@@ -184,7 +181,7 @@ ZIRK_RESULT CodecOggVorbis::closeInternal()
 // --- Read and seek
 
 // Where the channels of a sound, in the order of WAV files, stand in a Vorbis stream, by their number: that has the
-// centre second and the low frequencies last. With seven they are other speakers.
+// centre second and the low frequencies last. Seven are other speakers here and there.
 constexpr uint8_t kPlaces[9][8] = {{},
                                    {0},
                                    {0, 1},
@@ -227,7 +224,7 @@ ZIRK_RESULT CodecOggVorbis::readInternal(void *buffer, unsigned int samples, uns
                 out[i * channels + channel] = 0;
     }
     *samplesRead = uint32_t(got);
-    return addNewComments();
+    return addComments(false);
 }
 
 // What cannot seek may still be asked to begin where it stands.
@@ -237,20 +234,23 @@ ZIRK_RESULT CodecOggVorbis::setPositionInternal(int, unsigned int position, ZIRK
     return ov_pcm_seek(&mVorbis, position) == 0 || isThere ? ZIRK_OK : ZIRK_ERR_SEEK_FAILED;
 }
 
-// Each link of a chained file brings its own, as a radio stream does with its titles. They are reported once.
-ZIRK_RESULT CodecOggVorbis::addNewComments()
+// Each link of a chained file brings its own, as a radio stream does with its titles. Those without a name wait for the
+// first read.
+ZIRK_RESULT CodecOggVorbis::addComments(bool opening)
 {
-    vorbis_comment &comments = *ov_comment(&mVorbis, -1);
+    const vorbis_comment &comments = *ov_comment(&mVorbis, -1);
     for (int i = 0; i < comments.comments; ++i)
     {
         const std::string_view comment(comments.user_comments[i], size_t(comments.comment_lengths[i]));
-        if (comment.find('=') == comment.npos)
+        const bool hasName = comment.find('=') != comment.npos;
+        if (comment.empty() || (opening && !hasName))
+            continue;
+        comments.comment_lengths[i] = 0; // so that it comes once
+        if (hasName)
+            ZIRK_TRY(addVorbisComment(*this, comment, !opening));
+        else
             ZIRK_TRY(metaData(ZIRK_TAGTYPE_VORBISCOMMENT, "NONAME", comment.data(), uint32_t(comment.size() + 1),
                               ZIRK_TAGDATATYPE_UTF8, true));
-        else if (mHasRead) // those of the first link came when it was opened
-            ZIRK_TRY(addVorbisComment(*this, comment, true));
     }
-    vorbis_comment_clear(&comments);
-    mHasRead = true;
     return ZIRK_OK;
 }

@@ -26,13 +26,12 @@ private:
     ZIRK_RESULT openStream();
     bool canDecode();
     ZIRK_RESULT findLength();
-    ZIRK_RESULT addNewComments();
+    ZIRK_RESULT addComments(bool opening);
 
     RiffWave mWave;
     OggVorbis_File mVorbis = {};
     uint32_t mStart = 0;                // of the pages in the file
     uint32_t mEnd = 0;                  // kUnknownLength for a stream without an end
     VorbisFloorProbe *mProbe = nullptr; // while the headers are read
-    bool mHasRead = false;
-    bool mIsBroken = false; // a link of a stream came that can't be decoded
+    bool mIsBroken = false;             // a link of a stream came that can't be decoded
 };
