@@ -223,6 +223,19 @@ TEST(SampleBank, TellsWhatTheChunksOfASoundSay)
     EXPECT_EQ(std::string(static_cast<const char *>(data), length), std::string("\4\3\2\1\10\7\6\5\1\0\0\0", 12));
 }
 
+// The decoder had changed to the other sound by then, and wrote its frames into the room for smaller ones.
+TEST(SampleBank, ReadsOnAfterASeekToADamagedSound)
+{
+    SampleBank bank{SampleBank::PCM16};
+    bank.sounds = {pcmBankSound(testSignal(1, 100), 48000), pcmBankSound(testSignal(2, 100), 48000)};
+    std::string file = bank.bytes();
+    file[72] |= 3; // the highest bits of where its data lies
+    OpenBank codec(file);
+    EXPECT_EQ(codec.read(0, 0, 100), bank.sounds[0].decoded.samples);
+    EXPECT_EQ(codec->setPosition(1, 0, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_BAD_POSITION);
+    EXPECT_EQ(codec.read(0, 0, 100), bank.sounds[0].decoded.samples);
+}
+
 TEST(SampleBank, SharesVorbisSetupsWithOtherBanks)
 {
     SampleBank bank{SampleBank::VORBIS};

@@ -206,9 +206,11 @@ ZIRK_RESULT Codec::setPosition(int subsound, uint32_t position, ZIRK_TIMEUNIT un
     ZIRK_TRY(getWaveFormat(numsubsounds ? subsound : 0, &format));
     if (mDecoder && subsound != mSubSoundIndex)
     {
+        mSubSoundIndex = -1; // whatever fails from here on, the formats of both must stay the same
         ZIRK_TRY(mDecoder->unbind());
         *mDecoder->waveformat = format;
         ZIRK_TRY(mDecoder->bind(this, format.channels, format.frequency, subsound));
+        mSubSoundIndex = subsound;
     }
 
     ZIRK_TRY(convertPosition(format, mDescription.timeunits, &position, &unit));
