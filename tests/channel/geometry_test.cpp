@@ -1,0 +1,165 @@
+// Walls between a listener in the origin and sources around it.
+#include "support/offline_engine.h"
+
+#include "zirk_os.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+
+namespace
+{
+// A square of 2 by 2 that stands at z = 5, with its front to the far side.
+constexpr ZIRK_VECTOR kSquare[4] = {{-1, -1, 5}, {1, -1, 5}, {1, 1, 5}, {-1, 1, 5}};
+
+class Walls : public testing::Test
+{
+protected:
+    void SetUp() override { ASSERT_EQ(engine->createGeometry(10, 100, &geometry), ZIRK_OK); }
+    void TearDown() override
+    {
+        if (geometry)
+            geometry->release();
+    }
+    float occlusion(const ZIRK_VECTOR &source) { return between({0, 0, 0}, source); }
+    float between(const ZIRK_VECTOR &listener, const ZIRK_VECTOR &source)
+    {
+        float direct = -1, reverb = -1;
+        EXPECT_EQ(engine->getGeometryOcclusion(&listener, &source, &direct, &reverb), ZIRK_OK);
+        return direct;
+    }
+
+    OfflineEngine engine;
+    ZIRK::Geometry *geometry = nullptr;
+};
+
+TEST_F(Walls, OccludeWhatIsBehindThem)
+{
+    ASSERT_EQ(geometry->addPolygon(0.5f, 0.25f, true, 4, kSquare, nullptr), ZIRK_OK);
+    EXPECT_FLOAT_EQ(occlusion({0, 0, 10}), 0.5f);
+    EXPECT_FLOAT_EQ(occlusion({0, 0, 4}), 0);  // before it
+    EXPECT_FLOAT_EQ(occlusion({5, 0, 10}), 0); // beside it
+    ASSERT_EQ(geometry->addPolygon(0.5f, 0, true, 4, kSquare, nullptr), ZIRK_OK);
+    EXPECT_FLOAT_EQ(occlusion({0, 0, 10}), 0.75f); // what one lets through meets the other
+}
+
+TEST_F(Walls, OfOneSideOccludeOnlyFromTheirFront)
+{
+    const ZIRK_VECTOR turned[4] = {kSquare[3], kSquare[2], kSquare[1], kSquare[0]};
+    int index = 0;
+    ASSERT_EQ(geometry->addPolygon(1, 1, false, 4, kSquare, &index), ZIRK_OK);
+    const float one = occlusion({0, 0, 10}), other = between({0, 0, 10}, {0, 0, 0});
+    EXPECT_EQ(one + other, 1);
+    for (int i = 0; i < 4; i++)
+        ASSERT_EQ(geometry->setPolygonVertex(index, i, &turned[i]), ZIRK_OK);
+    EXPECT_EQ(occlusion({0, 0, 10}), other);
+}
+
+TEST_F(Walls, MoveTurnAndGrowWithTheirObject)
+{
+    ASSERT_EQ(geometry->addPolygon(1, 1, true, 4, kSquare, nullptr), ZIRK_OK);
+    const ZIRK_VECTOR aside = {10, 0, 0}, back = {0, 0, 0};
+    geometry->setPosition(&aside);
+    EXPECT_EQ(occlusion({0, 0, 10}), 0);
+    EXPECT_EQ(occlusion({20, 0, 10}), 1);
+    geometry->setPosition(&back);
+
+    const ZIRK_VECTOR right = {1, 0, 0}, up = {0, 1, 0}; // what stood in front now stands on the right
+    ASSERT_EQ(geometry->setRotation(&right, &up), ZIRK_OK);
+    EXPECT_EQ(occlusion({0, 0, 10}), 0);
+    EXPECT_EQ(occlusion({10, 0, 0}), 1);
+
+    const ZIRK_VECTOR wide = {8, 1, 1};
+    geometry->setScale(&wide);
+    EXPECT_EQ(occlusion({10, 0, 8}), 1);
+
+    geometry->setActive(false);
+    EXPECT_EQ(occlusion({10, 0, 0}), 0);
+}
+
+TEST_F(Walls, ThatAreNoneOccludeNothing)
+{
+    const ZIRK_VECTOR line[3] = {{0, 0, 5}, {1, 0, 5}, {2, 0, 5}};
+    ASSERT_EQ(geometry->addPolygon(1, 1, true, 3, line, nullptr), ZIRK_OK);
+    EXPECT_EQ(occlusion({0, 0, 10}), 0);
+}
+
+TEST_F(Walls, ComeBackFromTheirSavedBlock)
+{
+    std::vector<ZIRK_VECTOR> round;
+    for (int i = 0; i < 80; i++)
+        round.push_back({std::cos(i * 0.0785f), std::sin(i * 0.0785f), 7});
+    ASSERT_EQ(geometry->addPolygon(0.5f, 0.25f, true, 80, round.data(), nullptr), ZIRK_OK);
+    int size = 0;
+    ASSERT_EQ(geometry->save(nullptr, &size), ZIRK_OK);
+    EXPECT_EQ(size, 68 + 16 + 80 * 12);
+    std::vector<char> block(size);
+    ASSERT_EQ(geometry->save(block.data(), &size), ZIRK_OK);
+    geometry->release();
+    geometry = nullptr;
+    EXPECT_EQ(occlusion({0, 0, 10}), 0);
+
+    ASSERT_EQ(engine->loadGeometry(block.data(), size, &geometry), ZIRK_OK);
+    EXPECT_FLOAT_EQ(occlusion({0, 0, 10}), 0.5f);
+
+    // No change to a block may crash, and a cut one is refused. The engine's memory check finds what stays behind.
+    for (int i = 0; i < size; i++)
+    {
+        ZIRK::Geometry *damaged = nullptr;
+        EXPECT_NE(engine->loadGeometry(block.data(), i, &damaged), ZIRK_OK);
+        std::vector<char> changed = block;
+        changed[i] = char(~changed[i]);
+        if (engine->loadGeometry(changed.data(), size, &damaged) == ZIRK_OK)
+            damaged->release();
+    }
+}
+
+TEST_F(Walls, QuietenAChannelAndGiveItBack)
+{
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1, 512 * 400)), 48000, ZIRK_3D));
+    const ZIRK_VECTOR position = {0, 0, 10};
+    channel->set3DMinMaxDistance(100, 1000); // as loud as near
+    channel->set3DAttributes(&position, nullptr);
+    ASSERT_EQ(geometry->addPolygon(0.75f, 0, true, 4, kSquare, nullptr), ZIRK_OK);
+    channel->setPaused(false);
+    const float behind = engine.renderBlocks(2).left().back();
+    EXPECT_NEAR(behind, 0.25f * std::sqrt(0.5f), 1e-3f); // from the first block on
+
+    geometry->release();
+    geometry = nullptr;
+    float after = 0;
+    for (int i = 0; i < 300 && after < 0.7f; i++)
+    {
+        after = engine.renderBlocks(1).left().back();
+        ZIRK_OS_Time_Sleep(3); // occlusion fades by the clock
+    }
+    EXPECT_NEAR(after, std::sqrt(0.5f), 1e-2f);
+}
+
+TEST(ReverbZones, BlendWithTheHostsOwnSetting)
+{
+    OfflineEngine engine;
+    ZIRK::Reverb3D *zone = nullptr;
+    ASSERT_EQ(engine->createReverb3D(&zone), ZIRK_OK);
+    const ZIRK_REVERB_PROPERTIES loud = {2000, 7, 11, 5000, 100, 100, 100, 250, 0, 20000, 96, 0};
+    const ZIRK_VECTOR centre = {0, 0, 0};
+    ASSERT_EQ(zone->setProperties(&loud), ZIRK_OK);
+    ASSERT_EQ(zone->set3DAttributes(&centre, 10, 20), ZIRK_OK);
+
+    // How much comes back from a short noise, with the listener at some distance from the centre.
+    const auto tail = [&](float distance)
+    {
+        const ZIRK_VECTOR listener = {distance, 0, 0};
+        engine->set3DListenerAttributes(0, &listener, nullptr, nullptr, nullptr);
+        engine.renderBlocks(400); // the last tail is over
+        engine.play(engine.sound(mono(Samples(512, 0.5f))));
+        engine.renderBlocks(10);
+        return rms(engine.renderBlocks(20).left());
+    };
+    const float inside = tail(0), half = tail(15), outside = tail(30);
+    EXPECT_GT(inside, 1e-3f);
+    EXPECT_LT(half, inside);
+    EXPECT_GT(half, inside / 10);
+    EXPECT_LT(outside, inside / 1000);
+    EXPECT_EQ(zone->release(), ZIRK_OK);
+}
+} // namespace
