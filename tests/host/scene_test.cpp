@@ -1,0 +1,136 @@
+// A small world, as a game would build it with the public interface alone; what is written to the file must show it.
+#include "support/wav_file.h"
+#include "zirk.hpp"
+#include "zirk_os.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <unistd.h>
+
+constexpr int kRate = 48000;
+constexpr int kBlock = 512;
+
+class Scene : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_ERROR, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
+        ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
+        ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_WAVWRITER_NRT), ZIRK_OK);
+        ASSERT_EQ(system->setSoftwareFormat(kRate, ZIRK_SPEAKERMODE_STEREO, 0), ZIRK_OK);
+        ASSERT_EQ(system->setDSPBufferSize(kBlock, 2), ZIRK_OK);
+        ASSERT_EQ(system->init(32, ZIRK_INIT_NORMAL, path.data()), ZIRK_OK);
+
+        ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &tone), ZIRK_OK);
+        ASSERT_EQ(tone->setParameterFloat(1, 500), ZIRK_OK);
+        ASSERT_EQ(system->playDSP(tone, nullptr, true, &channel), ZIRK_OK);
+        ASSERT_EQ(channel->setMode(ZIRK_3D), ZIRK_OK);
+        ASSERT_EQ(channel->setVolume(0.5f), ZIRK_OK);
+    }
+    void TearDown() override { std::filesystem::remove(path); }
+
+    void move(float x, float z)
+    {
+        const ZIRK_VECTOR position = {x, 0, z};
+        ASSERT_EQ(channel->set3DAttributes(&position, nullptr), ZIRK_OK);
+    }
+    void render(int blocks)
+    {
+        for (int i = 0; i < blocks; i++, rendered++)
+            ASSERT_EQ(system->update(), ZIRK_OK);
+    }
+    // Ends the world and gives what was heard of it.
+    Signal finish()
+    {
+        EXPECT_EQ(system->release(), ZIRK_OK);
+        return readWav(path).signal;
+    }
+
+    std::string path = testing::TempDir() + "zirk_scene_" + std::to_string(getpid()) + ".wav";
+    ZIRK::System *system = nullptr;
+    ZIRK::DSP *tone = nullptr;
+    ZIRK::Channel *channel = nullptr;
+    int rendered = 0;
+};
+
+TEST_F(Scene, ASoundWalksAroundTheListener)
+{
+    constexpr int kSteps = 400;
+    move(0, 1);
+    channel->setPaused(false);
+    for (int i = 0; i < kSteps; i++) // one round, by the right
+    {
+        const float angle = 2 * float(M_PI) * i / kSteps;
+        move(std::sin(angle), std::cos(angle));
+        render(1);
+    }
+    const Signal heard = finish();
+    const auto level = [&](int quarter, int side)
+    {
+        const int at = (quarter * kSteps / 4 + 3) * kBlock;
+        return rms(heard.channel(side, at, at + 4 * kBlock));
+    };
+    const float full = 0.5f * std::sqrt(0.5f);               // of a sine
+    EXPECT_NEAR(level(0, 0), full * std::sqrt(0.5f), 0.02f); // in front: both, equally loud
+    EXPECT_NEAR(level(0, 1), full * std::sqrt(0.5f), 0.02f);
+    EXPECT_NEAR(level(1, 1), full, 0.02f);
+    EXPECT_LT(level(1, 0), 0.05f);
+    EXPECT_NEAR(level(3, 0), full, 0.02f);
+    EXPECT_LT(level(3, 1), 0.05f);
+
+    // No step at the edge of a block: a sine of 500 Hz moves by 0.033 in a sample at most.
+    for (int side : {0, 1})
+    {
+        const Samples samples = heard.channel(side, kBlock, kSteps * kBlock);
+        float steepest = 0;
+        for (size_t i = 1; i < samples.size(); i++)
+            steepest = std::max(steepest, std::abs(samples[i] - samples[i - 1]));
+        EXPECT_LT(steepest, 0.036f);
+    }
+}
+
+TEST_F(Scene, AWallAndAHallChangeWhatIsHeard)
+{
+    ZIRK::Geometry *wall = nullptr;
+    const ZIRK_VECTOR corners[] = {{-2, -2, 0.5f}, {2, -2, 0.5f}, {2, 2, 0.5f}, {-2, 2, 0.5f}};
+    ASSERT_EQ(system->createGeometry(1, 4, &wall), ZIRK_OK);
+    ASSERT_EQ(wall->addPolygon(0.8f, 0, true, 4, corners, nullptr), ZIRK_OK);
+    ASSERT_EQ(wall->setActive(false), ZIRK_OK);
+    move(0, 1);
+    channel->setPaused(false);
+    render(20);
+    const int open = rendered;
+    ASSERT_EQ(wall->setActive(true), ZIRK_OK);
+    float audibility = 1;
+    for (int i = 0; i < 2000 && audibility > 0.1001f; i++) // the wall comes in by the clock, in half a second
+    {
+        render(1);
+        ASSERT_EQ(channel->getAudibility(&audibility), ZIRK_OK);
+        ZIRK_OS_Time_Sleep(2);
+    }
+    render(5);
+    const int behind = rendered;
+
+    ZIRK::Reverb3D *hall = nullptr;
+    const ZIRK_VECTOR centre = {0, 0, 0};
+    const ZIRK_REVERB_PROPERTIES stone = {4000, 7, 11, 5000, 80, 100, 100, 250, 0, 12000, 90, -3};
+    ASSERT_EQ(system->createReverb3D(&hall), ZIRK_OK);
+    ASSERT_EQ(hall->set3DAttributes(&centre, 10, 20), ZIRK_OK);
+    ASSERT_EQ(hall->setProperties(&stone), ZIRK_OK);
+    render(100);
+    ASSERT_EQ(channel->stop(), ZIRK_OK);
+    render(5);
+    const int stopped = rendered;
+    render(40);
+    EXPECT_EQ(hall->release(), ZIRK_OK);
+    EXPECT_EQ(wall->release(), ZIRK_OK);
+    EXPECT_EQ(tone->release(), ZIRK_OK);
+
+    const Signal heard = finish();
+    const auto level = [&](int block) { return rms(heard.left((block - 4) * kBlock, block * kBlock)); };
+    EXPECT_NEAR(level(behind) / level(open), 0.2f, 0.01f); // the wall keeps 80 %
+    EXPECT_GT(level(stopped + 10), 1e-3f);                 // the hall answers when the sound has gone
+    EXPECT_LT(level(stopped + 40), level(stopped + 5));
+}
