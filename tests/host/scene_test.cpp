@@ -44,6 +44,8 @@ protected:
     // Ends the world and gives what was heard of it.
     Signal finish()
     {
+        channel->stop();
+        EXPECT_EQ(tone->release(), ZIRK_OK);
         EXPECT_EQ(system->release(), ZIRK_OK);
         return readWav(path).signal;
     }
@@ -126,7 +128,6 @@ TEST_F(Scene, AWallAndAHallChangeWhatIsHeard)
     render(40);
     EXPECT_EQ(hall->release(), ZIRK_OK);
     EXPECT_EQ(wall->release(), ZIRK_OK);
-    EXPECT_EQ(tone->release(), ZIRK_OK);
 
     const Signal heard = finish();
     const auto level = [&](int block) { return rms(heard.left((block - 4) * kBlock, block * kBlock)); };
