@@ -46,7 +46,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     mGeometryChanged = false;
     if (mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE)
         streamThread(this);
-    else if (mOutput && !mOutput->mDescription.mixer)
+    else if (mMixesInUpdate)
         updateStreams(); // an output that mixes here may be far ahead of the stream thread
     updateMetering();
     ZIRK_TRY(flushDSPReleaseList());
