@@ -134,4 +134,26 @@ TEST(Playing, AUnitPlaysOnOneChannelAtMost)
     EXPECT_EQ(second->stop(), ZIRK_OK);
     EXPECT_EQ(unit->release(), ZIRK_OK);
 }
+
+TEST(Playing, AMixerUnitPlaysWhatFeedsIt)
+{
+    OfflineEngine engine;
+    ZIRK::DSP *mixer = nullptr, *tones[2] = {};
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &mixer), ZIRK_OK);
+    for (ZIRK::DSP *&tone : tones)
+    {
+        ZIRK::DSPConnection *connection = nullptr;
+        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &tone), ZIRK_OK);
+        EXPECT_EQ(tone->setActive(true), ZIRK_OK);
+        EXPECT_EQ(mixer->addInput(tone, &connection), ZIRK_OK);
+        EXPECT_EQ(connection->setMix(0.25f), ZIRK_OK);
+    }
+    ZIRK::Channel *channel = nullptr;
+    EXPECT_EQ(engine->playDSP(mixer, nullptr, false, &channel), ZIRK_OK);
+    engine.renderBlocks(1);
+    EXPECT_NEAR(peak(engine.renderBlocks(4).left()), 2 * 0.25f * std::sqrt(0.5f), 1e-3f); // equal sines, in the middle
+    EXPECT_EQ(channel->stop(), ZIRK_OK);
+    for (ZIRK::DSP *unit : {mixer, tones[0], tones[1]})
+        EXPECT_EQ(unit->release(), ZIRK_OK);
+}
 } // namespace

@@ -214,10 +214,14 @@ ZIRK_RESULT DSPResampler::query(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY *in
     const int channels = mChannels ? int(mChannels) : out->buffernumchannels[0];
     if (!mReadCallback && mInput)
     {
-        if (!mInput->mProcess || mInput->mNumOutputs)
+        if (mInput->mNumOutputs || (!mInput->mProcess && !mInput->mNumInputs))
             return ZIRK_ERR_DSP_DONTPROCESS;
-        const ZIRK_RESULT result = mInput->mProcess(&mInput->mState, length, in, out, false, ZIRK_DSP_PROCESS_QUERY);
-        return out->buffernumchannels[0] == channels ? result : ZIRK_ERR_DSP_DONTPROCESS;
+        if (mInput->mProcess) // else it adds up what feeds it
+        {
+            const ZIRK_RESULT result =
+                mInput->mProcess(&mInput->mState, length, in, out, false, ZIRK_DSP_PROCESS_QUERY);
+            return out->buffernumchannels[0] == channels ? result : ZIRK_ERR_DSP_DONTPROCESS;
+        }
     }
     out->buffernumchannels[0] = channels;
     if (const ZIRK_SPEAKERMODE mode = speakerModeFromChannels(channels); mode != ZIRK_SPEAKERMODE_RAW)
