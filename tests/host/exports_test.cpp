@@ -3,6 +3,7 @@
 
 #include "zirk.h"
 
+#include <cstdio>
 #include <dlfcn.h>
 #include <fstream>
 #include <string>
@@ -28,6 +29,30 @@ TEST(Exports, EveryFunctionExistsTwice)
     for (const std::string &name : names())
         for (const std::string prefix : {"ZIRK_", "ZIRK5_"})
             EXPECT_TRUE(dlsym(RTLD_DEFAULT, (prefix + name).c_str())) << prefix << name;
+}
+
+// Anything else could clash with the host's own names, or keep the library from being unloaded.
+TEST(Exports, NothingElseIsExported)
+{
+    Dl_info library;
+    ASSERT_TRUE(dladdr(reinterpret_cast<void *>(&ZIRK_System_Create), &library));
+    FILE *symbols = popen((std::string("nm -DC --defined-only ") + library.dli_fname).c_str(), "r");
+    ASSERT_TRUE(symbols);
+    int functions = 0;
+    for (char line[1024]; fgets(line, sizeof line, symbols);)
+    {
+        const std::string name = std::string(line).substr(19); // behind the address and the kind
+        const bool forCompanions = name.starts_with("SoundI::setUserDataInternal(") ||
+                                   name.starts_with("SoundI::getUserDataInternal(") ||
+                                   name.starts_with("SystemI::createDiskFile(") ||
+                                   name.starts_with("SystemI::createMemoryFile(");
+        EXPECT_TRUE(forCompanions || name.starts_with("ZIRK_") || name.starts_with("ZIRK5_") ||
+                    name.starts_with("ZIRK::"))
+            << name;
+        functions++;
+    }
+    EXPECT_EQ(pclose(symbols), 0);
+    EXPECT_GT(functions, 2 * 385);
 }
 
 TEST(Exports, ANullHandleIsRefusedBeforeAnythingElseIsRead)
