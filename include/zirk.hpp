@@ -45,7 +45,7 @@ public:
        WAV writers, else null. Without any device the engine runs in silence. ZIRK_ERR_AFTER_INIT the second time. */
     ZIRK_RESULT init(int maxchannels, ZIRK_INITFLAGS flags, void *extradriverdata);
     /* Stops everything and closes the output; the settings stay, and init may follow. What the host has created it
-       releases before. */
+       releases before. Outputs that mix in update get two more blocks. */
     ZIRK_RESULT close();
     /* Closes the system and frees it. */
     ZIRK_RESULT release();
@@ -367,8 +367,10 @@ public:
 
     /* --- Playing --- */
 
-    /* Ends the channel, or all channels of the group and of those below it. */
+    /* Ends the channel, or all channels of the group and of those below it: at once, with the next block. For a soft
+       end use setFadePointRamp and setDelay. */
     ZIRK_RESULT stop();
+    /* With the next block, without a fade. */
     ZIRK_RESULT setPaused(bool paused);
     ZIRK_RESULT getPaused(bool *paused);
     /* 1 is as it is, 0 silent; negative turns the signal over. */
@@ -405,7 +407,7 @@ public:
     /* The volume on each speaker. */
     ZIRK_RESULT setMixLevelsOutput(float frontleft, float frontright, float center, float lfe, float surroundleft,
                                    float surroundright, float backleft, float backright);
-    /* The volume of each channel of the sound. */
+    /* The volume of each channel of the sound, which goes to the speaker of its own number alone: mono to the left. */
     ZIRK_RESULT setMixLevelsInput(float *levels, int numlevels);
     /* A gain from each channel of the sound to each speaker: a row for each speaker, `inchannel_hop` values apart (0:
        as many as there are channels). Null goes back to the default. At most 32 by 32. */
@@ -489,6 +491,7 @@ public:
     /* 0, the most important, to 256: who keeps its channel when they run out. */
     ZIRK_RESULT setPriority(int priority);
     ZIRK_RESULT getPriority(int *priority);
+    /* A channel that starts in the middle of its sound fades in over 64 samples. */
     ZIRK_RESULT setPosition(unsigned int position, ZIRK_TIMEUNIT postype);
     ZIRK_RESULT getPosition(unsigned int *position, ZIRK_TIMEUNIT postype);
     /* Null for the master group. */

@@ -159,7 +159,7 @@ typedef struct ZIRK_DSP_PARAMETER_DESC
     char name[16];
     char label[16]; /* "dB", "Hz", "%" */
     const char *description;
-    union
+    __extension__ union /* C has these only since C11 */
     {
         ZIRK_DSP_PARAMETER_DESC_FLOAT floatdesc;
         ZIRK_DSP_PARAMETER_DESC_INT intdesc;

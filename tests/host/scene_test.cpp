@@ -47,6 +47,9 @@ protected:
         channel->stop();
         EXPECT_EQ(tone->release(), ZIRK_OK);
         EXPECT_EQ(system->release(), ZIRK_OK);
+        int bytes = 0;
+        ZIRK_Memory_GetStats(&bytes, nullptr, 0);
+        EXPECT_EQ(bytes, 0);
         return readWav(path).signal;
     }
 
