@@ -2,12 +2,14 @@
 //
 //     zirk_play [FILE or URL ...]
 //
-// Without an audio device the sound goes to zirkoutput.wav, as fast as it can be computed.
+// Without an audio device the sound goes to zirkoutput.wav, as fast as it can be computed. Streams from the network
+// come at their own pace, so with them the file is written in real time.
 #include <zirk.hpp>
 
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <ctime>
 #include <vector>
 
@@ -23,15 +25,17 @@ static void check(ZIRK_RESULT result, const char *what)
 class Player
 {
 public:
-    Player()
+    explicit Player(bool realTime)
     {
         ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_ERROR, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
         check(ZIRK_System_Create(&system, ZIRK_VERSION), "Creating the engine");
         int devices = 0;
         check(system->getNumDrivers(&devices), "Looking for audio devices");
-        toFile = devices == 0;
+        const bool toFile = devices == 0;
+        waits = realTime || !toFile;
         if (toFile)
-            check(system->setOutput(ZIRK_OUTPUTTYPE_WAVWRITER_NRT), "Choosing the output");
+            check(system->setOutput(realTime ? ZIRK_OUTPUTTYPE_WAVWRITER : ZIRK_OUTPUTTYPE_WAVWRITER_NRT),
+                  "Choosing the output");
         check(system->init(64, ZIRK_INIT_NORMAL, nullptr), "Starting the engine");
         std::printf(toFile ? "No audio device: writing zirkoutput.wav\n" : "Playing through the default device\n");
 
@@ -47,7 +51,7 @@ public:
     void update()
     {
         check(system->update(), "Updating");
-        if (!toFile)
+        if (waits)
         {
             const timespec pause = {0, 20'000'000};
             nanosleep(&pause, nullptr);
@@ -73,7 +77,7 @@ public:
     ZIRK::System *system = nullptr;
 
 private:
-    bool toFile = false;
+    bool waits = false; // else each update mixes a block
     ZIRK::DSP *meter = nullptr;
     unsigned int shownMs = ~0u;
 };
@@ -169,7 +173,10 @@ static void playPiece(Player &player)
 
 int main(int count, char **names)
 {
-    Player player;
+    bool network = false;
+    for (int i = 1; i < count; i++)
+        network |= std::strstr(names[i], "://") != nullptr;
+    Player player(network);
     if (count < 2)
         playPiece(player);
     for (int i = 1; i < count; i++)
