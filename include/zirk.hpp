@@ -197,7 +197,7 @@ public:
     /* The group of all sounds that are in no other. */
     ZIRK_RESULT getMasterSoundGroup(SoundGroup **soundgroup);
     /* Sends a group to a further way out of the device, such as a controller's speaker; with `passthru` it stays in the
-       main mix too. ZIRK_ERR_NOT_SUPPORTED when the output has none. */
+       main mix too. Not for the master group. ZIRK_ERR_NOT_SUPPORTED when the output has none. */
     ZIRK_RESULT attachChannelGroupToPort(ZIRK_PORT_TYPE porttype, uint64_t portindex, ChannelGroup *channelgroup,
                                          bool passthru = false);
     ZIRK_RESULT detachChannelGroupFromPort(ChannelGroup *channelgroup);
@@ -517,7 +517,7 @@ public:
 class ZIRK_EXPORT ChannelGroup : public ChannelControl
 {
 public:
-    /* Its channels and groups move to the master group. */
+    /* Its channels and groups move to the master group, which itself can't be released: ZIRK_ERR_BAD_HANDLE. */
     ZIRK_RESULT release();
 
     /* Moves another group below this one. `propagatedspclock` starts its clock, and those below, from this one's. */

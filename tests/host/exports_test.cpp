@@ -42,10 +42,9 @@ TEST(Exports, NothingElseIsExported)
     for (char line[1024]; fgets(line, sizeof line, symbols);)
     {
         const std::string name = std::string(line).substr(19); // behind the address and the kind
-        const bool forCompanions = name.starts_with("SoundI::setUserDataInternal(") ||
-                                   name.starts_with("SoundI::getUserDataInternal(") ||
-                                   name.starts_with("SystemI::createDiskFile(") ||
-                                   name.starts_with("SystemI::createMemoryFile(");
+        const bool forCompanions =
+            name.starts_with("SoundI::setUserDataInternal(") || name.starts_with("SoundI::getUserDataInternal(") ||
+            name.starts_with("SystemI::createDiskFile(") || name.starts_with("SystemI::createMemoryFile(");
         EXPECT_TRUE(forCompanions || name.starts_with("ZIRK_") || name.starts_with("ZIRK5_") ||
                     name.starts_with("ZIRK::"))
             << name;
