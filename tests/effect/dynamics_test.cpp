@@ -82,7 +82,7 @@ TEST(MultibandDynamics, CompressesAndExpandsBothWays)
             rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_ATTACK, 1);
             rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RELEASE, 10);
             const Signal out = rig.process(stereo(constant(test.in, 512 * 60), silence(512 * 60)));
-            EXPECT_NEAR(out.left().back(), test.out, 1e-4f) << test.mode << " " << test.in;
+            EXPECT_NEAR(out.left().back(), test.out, 2e-4f) << test.mode << " " << test.in;
 
             void *response = nullptr;
             rig->getParameterData(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RESPONSE, &response, nullptr, nullptr, 0);

@@ -118,6 +118,33 @@ TEST(ThreeBandEqualiser, IsFlatUntilABandIsShut)
     }
 }
 
+// A filter that remembers a deep tone must not let it burst out when its frequency rises.
+TEST(Crossovers, MoveUnderADeepToneWithoutABurst)
+{
+    const struct
+    {
+        ZIRK_DSP_TYPE type;
+        int crossovers[2];
+    } units[] = {{ZIRK_DSP_TYPE_THREE_EQ, {ZIRK_DSP_THREE_EQ_LOW_CROSSOVER, ZIRK_DSP_THREE_EQ_HIGH_CROSSOVER}},
+                 {ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS,
+                  {ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY}}};
+    for (const auto &unit : units)
+        for (int crossover : unit.crossovers)
+        {
+            EffectRig rig(unit.type);
+            if (unit.type == ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS)
+                for (int band = 0; band < 3; band++)
+                    rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO + band * 8, 1); // no change of gain
+            const Samples tone = sine(60, 48000, 512 * 100, 0.5f);
+            rig.play(stereo(tone, tone));
+            for (float frequency : {100, 5000, 200, 10000})
+            {
+                rig->setParameterFloat(crossover, frequency);
+                EXPECT_LT(peak(rig.render(512 * 20).left()), 0.8f) << unit.type << " " << crossover << " " << frequency;
+            }
+        }
+}
+
 // Each shape against its analogue prototype, brought to the digital world by the bilinear transform.
 TEST(MultibandEqualizer, ShapesTheSpectrumAsItsPrototypesDo)
 {

@@ -28,17 +28,17 @@ struct CrossoverStage
     }
 };
 
-// What one stage remembers.
+// What one stage remembers: sums that are as large as the signal, so that coefficients may glide under a deep tone. (Two
+// memories before the zeros in place of behind them hold such a tone many times as large, and it would burst out.)
 struct CrossoverMemory
 {
     Float4 s0 = {}, s1 = {};
 
     Float4 next(const CrossoverStage &stage, Float4 signal)
     {
-        const Float4 w = signal - stage.a1 * s0 - stage.a2 * s1;
-        const Float4 out = stage.b0 * w + stage.b1 * s0 + stage.b2 * s1;
-        s1 = s0;
-        s0 = w;
+        const Float4 out = stage.b0 * signal + s0;
+        s0 = stage.b1 * signal - stage.a1 * out + s1;
+        s1 = stage.b2 * signal - stage.a2 * out;
         return out;
     }
 };

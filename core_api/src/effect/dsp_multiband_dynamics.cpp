@@ -138,10 +138,10 @@ struct Splitter
     Float4 next(const CrossoverStage &stage, float x)
     {
         Float4 bands = first.next(stage, x * kOnes);
-        const float w = bands[1] - stage.a1[MID_SECOND] * s0 - stage.a2[MID_SECOND] * s1;
-        bands[1] = stage.b0[MID_SECOND] * w + stage.b1[MID_SECOND] * s0 + stage.b2[MID_SECOND] * s1;
-        s1 = s0;
-        s0 = w;
+        const float middle = bands[1];
+        bands[1] = stage.b0[MID_SECOND] * middle + s0;
+        s0 = stage.b1[MID_SECOND] * middle - stage.a1[MID_SECOND] * bands[1] + s1;
+        s1 = stage.b2[MID_SECOND] * middle - stage.a2[MID_SECOND] * bands[1];
         return bands;
     }
 };
