@@ -28,8 +28,8 @@ struct CrossoverStage
     }
 };
 
-// What one stage remembers: sums that are as large as the signal, so that coefficients may glide under a deep tone. (Two
-// memories before the zeros in place of behind them hold such a tone many times as large, and it would burst out.)
+// What one stage remembers: sums that are as large as the signal, so that coefficients may glide under a deep tone.
+// (Two memories before the zeros in place of behind them hold such a tone many times as large, and it would burst out.)
 struct CrossoverMemory
 {
     Float4 s0 = {}, s1 = {};

@@ -279,12 +279,27 @@ bool File::isStarving(uint32_t bytes)
 
 void File::waitForFills()
 {
-    if (!mPendingFills.load(std::memory_order_acquire))
+    if (!mPendingFills.load(std::memory_order_acquire) || takeFillBack())
         return;
     set(STARVING);
     while (mPendingFills.load(std::memory_order_acquire))
         ZIRK_OS_Time_Sleep(kWaitMs);
     unset(STARVING);
+}
+
+// A fill of a local file that has not begun is done sooner by who needs it than by a thread that looks now and then.
+bool File::takeFillBack()
+{
+    if (mKind == FILE_KIND_NET || !claimFill())
+        return false;
+    if (mOutstanding) // the host works on it
+    {
+        set(FILL_REQUESTED);
+        return false;
+    }
+    unset(BUSY);
+    mPendingFills.store(0, std::memory_order_release);
+    return true;
 }
 
 // Fills the rest of the block in which the source stands. The reader calls it, or the file thread while a fill is
@@ -305,7 +320,10 @@ ZIRK_RESULT File::flip(bool blocking)
                      ? transfer(mBuffer + mFilePosition % bufferSize(), uint32_t(blockEnd - slot.end), &got, blocking)
                      : ZIRK_ERR_FILE_EOF;
         if (result == ZIRK_ERR_NOT_YET_READY && !blocking)
+        {
+            set(FILL_REQUESTED);
             return result;
+        }
         slot.end += got;
     }
 
@@ -313,7 +331,6 @@ ZIRK_RESULT File::flip(bool blocking)
         set(STARVING);
     mFillResult = result;
     unset(URGENT);
-    unset(FILL_REQUESTED);
     unset(BUSY);
     if (!blocking)
         mPendingFills.store(0, std::memory_order_release); // the last thing: the file may go now

@@ -189,6 +189,9 @@ private:
     ZIRK_RESULT moveSource(uint32_t position);
     void requestFill(uint32_t position);
     void waitForFills();
+    // Who gets true does the fill that was requested.
+    bool claimFill() { return mFlags.fetch_and(~uint32_t(FILL_REQUESTED), std::memory_order_acq_rel) & FILL_REQUESTED; }
+    bool takeFillBack();
     void decipher(uint8_t *bytes, uint32_t count);
     void updatePercentBuffered();
 

@@ -86,7 +86,7 @@ ZIRK_RESULT FileThread::threadFunction()
         {
             CritScope scope(mCrit);
             for (File *file : mFiles)
-                if (!asking && file->mPass != mPass && file->has(File::FILL_REQUESTED))
+                if (!asking && file->mPass != mPass && file->claimFill())
                     asking = file;
             if (!asking)
                 return ZIRK_OK;
