@@ -1,6 +1,7 @@
 // More channels than the mixer mixes: who is heard, and what the others do meanwhile.
 #include "support/offline_engine.h"
 
+#include <climits>
 #include <gtest/gtest.h>
 
 namespace
@@ -74,29 +75,34 @@ ZIRK_RESULT record(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNEL
     return ZIRK_OK;
 }
 
-ZIRK_RESULT loopWhenReal(ZIRK_CHANNELCONTROL *channel, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
-                         void *isVirtual, void *)
+ZIRK_RESULT changeWhenReal(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE,
+                           ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *isVirtual, void *)
 {
-    const bool isReal = type == ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE && !isVirtual;
-    return isReal ? reinterpret_cast<ZIRK::Channel *>(channel)->setLoopPoints(19 * kBlock, ZIRK_TIMEUNIT_PCM,
-                                                                              20 * kBlock - 1, ZIRK_TIMEUNIT_PCM)
-                  : ZIRK_OK;
+    if (type != ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE || isVirtual)
+        return ZIRK_OK;
+    ZIRK::Channel *channel = reinterpret_cast<ZIRK::Channel *>(control);
+    EXPECT_EQ(channel->setLoopPoints(5 * kBlock, ZIRK_TIMEUNIT_PCM, 9 * kBlock - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    return channel->setFrequency(-12000);
 }
 
-TEST_F(VirtualVoices, ALoopThatIsSetAsTheVoiceReturnsHolds)
+TEST_F(VirtualVoices, WhatIsSetAsTheVoiceReturnsHolds)
 {
     ZIRK::Channel *first = engine.play(sound);
     EXPECT_EQ(first->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK);
-    EXPECT_EQ(first->setCallback(loopWhenReal), ZIRK_OK);
+    EXPECT_EQ(first->setCallback(changeWhenReal), ZIRK_OK);
     ZIRK::Channel *second = engine.playPaused(sound);
     second->setPriority(0);
     second->setPaused(false);
     engine.renderBlocks(6);
     EXPECT_TRUE(isVirtual(first));
     second->stop();
-    engine.renderBlocks(40);
-    EXPECT_GE(position(first), 19u * kBlock);
-    EXPECT_LT(position(first), 20u * kBlock);
+    engine.renderBlocks(2);
+    EXPECT_FALSE(isVirtual(first));
+    const unsigned int before = position(first);
+    engine.renderBlocks(4);
+    EXPECT_EQ(position(first), before - kBlock);
+    engine.renderBlocks(12); // once round
+    EXPECT_EQ(position(first), before);
 }
 
 TEST_F(VirtualVoices, AVirtualChannelEndsOnTimeAndTellsSo)
@@ -118,40 +124,153 @@ TEST_F(VirtualVoices, AVirtualChannelEndsOnTimeAndTellsSo)
     EXPECT_EQ(gCalls[0].first, ZIRK_CHANNELCONTROL_CALLBACK_END);
 }
 
-// Where a looping channel is after each block, played aloud or virtually.
-std::vector<unsigned int> loopPositions(ZIRK_MODE mode, float frequency, bool aloud)
+// What a host can tell of a channel, whether it is heard or not.
+struct Course
 {
-    OfflineEngine engine({.softwareChannels = aloud ? 2 : 1});
-    const Samples some = count(1500), none = silence(100 * kBlock);
-    ZIRK::Channel *other = engine.playPaused(engine.sound(stereo(none, none)));
-    other->setPriority(0);
-    other->setPaused(false);
-    engine.renderBlocks(1);
-    ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(some, some), 48000, mode));
-    channel->setLoopPoints(200, ZIRK_TIMEUNIT_PCM, 1299, ZIRK_TIMEUNIT_PCM);
-    channel->setPosition(700, ZIRK_TIMEUNIT_PCM);
-    channel->setFrequency(frequency);
-    channel->setPaused(false);
-    std::vector<unsigned int> positions;
-    for (int block = 0; block < 20; ++block)
+    struct Event
     {
-        engine.renderBlocks(1);
-        unsigned int position = 0;
-        EXPECT_EQ(channel->getPosition(&position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        positions.push_back(position);
+        int block;
+        ZIRK_CHANNELCONTROL_CALLBACK_TYPE type;
+        intptr_t data;
+        bool operator==(const Event &) const = default;
+    };
+    std::vector<unsigned int> positions; // after each block
+    std::vector<Event> events;
+    Samples heard; // from kAllReal on
+};
+constexpr int kAllReal = 24;
+constexpr int kChange = 6; // the block before which the host does something
+
+using Act = void (*)(ZIRK::Channel *);
+struct Deed
+{
+    const char *name;
+    ZIRK_MODE mode;
+    Act before; // it starts
+    Act later;
+};
+
+// The only voice belongs to another, from one block to another.
+struct Absence
+{
+    int from, to;
+};
+
+Course follow(const Deed &deed, const Absence &absence)
+{
+    OfflineEngine engine({.softwareChannels = 1});
+    const Samples some = count(15000), none = silence(100 * kBlock);
+    ZIRK::Sound *silent = engine.sound(stereo(none, none));
+    ZIRK::Sound *sound = engine.sound(stereo(some, some), 48000, deed.mode);
+    ZIRK_SYNCPOINT *point = nullptr;
+    for (const unsigned int offset : {900, 5000, 5100})
+        EXPECT_EQ(sound->addSyncPoint(offset, ZIRK_TIMEUNIT_PCM, "", &point), ZIRK_OK);
+
+    ZIRK::Channel *channel = nullptr, *other = nullptr;
+    Course course;
+    gCalls.clear();
+    for (int block = -1; block < 38; ++block)
+    {
+        if (block == absence.from)
+        {
+            other = engine.playPaused(silent);
+            other->setPriority(0);
+            other->setPaused(false);
+        }
+        if (block == absence.to)
+            other->stop();
+        if (block == 0)
+        {
+            channel = engine.playPaused(sound);
+            channel->setCallback(record);
+            deed.before(channel);
+            channel->setPaused(false);
+        }
+        if (block == kChange)
+            deed.later(channel);
+
+        const Samples out = engine.renderBlocks(1).left();
+        if (block >= kAllReal)
+            course.heard.insert(course.heard.end(), out.begin(), out.end());
+        unsigned int position = UINT32_MAX; // has ended
+        if (channel)
+            channel->getPosition(&position, ZIRK_TIMEUNIT_PCM);
+        course.positions.push_back(position);
+        for (const auto &[type, data] : gCalls)
+            if (type != ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE)
+                course.events.push_back({block, type, data});
+        gCalls.clear();
     }
-    bool isVirtual = aloud;
-    EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
-    EXPECT_EQ(isVirtual, !aloud);
-    return positions;
+    return course;
 }
 
-TEST(VirtualLoops, TurnRoundWhereRealOnesDo)
+// In samples from now on.
+void delay(ZIRK::Channel *channel, int start, int end, bool stop)
 {
-    for (const ZIRK_MODE mode : {ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL})
-        for (const float frequency : {48000.0f, 44100.0f, -31000.0f})
-            EXPECT_EQ(loopPositions(mode, frequency, true), loopPositions(mode, frequency, false))
-                << mode << " at " << frequency;
+    uint64_t own = 0, parent = 0;
+    EXPECT_EQ(channel->getDSPClock(&own, &parent), ZIRK_OK);
+    EXPECT_EQ(channel->setDelay(start ? parent + start : 0, end ? parent + end : 0, stop), ZIRK_OK);
+}
+void loop(ZIRK::Channel *channel, int start, int end)
+{
+    EXPECT_EQ(channel->setLoopPoints(start, ZIRK_TIMEUNIT_PCM, end - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+}
+void place(ZIRK::Channel *channel)
+{
+    const ZIRK_VECTOR position = {3, 0, 2}, velocity = {30, 0, 0};
+    EXPECT_EQ(channel->set3DAttributes(&position, &velocity), ZIRK_OK);
+}
+ZIRK::ChannelGroup *groupOf(ZIRK::Channel *channel)
+{
+    ZIRK::ChannelGroup *group = nullptr;
+    EXPECT_EQ(channel->getChannelGroup(&group), ZIRK_OK);
+    return group;
+}
+
+using Channel = ZIRK::Channel;
+const Act kNothing = [](Channel *) {};
+const Act kLoop = [](Channel *c) { loop(c, 200, 1300); };
+const Deed kDeeds[] = {
+    {"plays", ZIRK_DEFAULT, kNothing, kNothing},
+    {"ends", ZIRK_DEFAULT, [](Channel *c) { c->setPitch(2); }, kNothing},
+    {"loops", ZIRK_LOOP_NORMAL, kLoop, kNothing},
+    {"turns round", ZIRK_LOOP_BIDIRECTIONAL, kLoop, kNothing},
+    {"loops twice", ZIRK_LOOP_NORMAL, kLoop, [](Channel *c) { c->setLoopCount(2); }},
+    {"loops no longer", ZIRK_LOOP_NORMAL, kLoop, [](Channel *c) { c->setMode(ZIRK_LOOP_OFF); }},
+    {"loops elsewhere", ZIRK_LOOP_NORMAL, kLoop, [](Channel *c) { loop(c, 4000, 5000); }},
+    {"ends backwards", ZIRK_DEFAULT, kNothing, [](Channel *c) { c->setFrequency(-20000); }},
+    {"slows down", ZIRK_DEFAULT, [](Channel *c) { c->setPitch(1.3f); }, [](Channel *c) { c->setFrequency(30000); }},
+    {"follows its group's pitch", ZIRK_DEFAULT, kNothing, [](Channel *c) { groupOf(c)->setPitch(1.25f); }},
+    {"jumps", ZIRK_DEFAULT, kNothing, [](Channel *c) { c->setPosition(100, ZIRK_TIMEUNIT_MS); }},
+    {"jumps to its start", ZIRK_DEFAULT, kNothing, [](Channel *c) { c->setPosition(0, ZIRK_TIMEUNIT_PCM); }},
+    {"starts late", ZIRK_DEFAULT, [](Channel *c) { delay(c, 700, 0, false); }, kNothing},
+    {"stops early", ZIRK_DEFAULT, [](Channel *c) { delay(c, 0, 5000, true); }, kNothing},
+    {"rests", ZIRK_DEFAULT, [](Channel *c) { delay(c, 0, 1500, false); }, [](Channel *c) { delay(c, 3000, 0, false); }},
+    {"pauses", ZIRK_DEFAULT, kNothing, [](Channel *c) { c->setPaused(true); }},
+    {"gets quieter", ZIRK_DEFAULT, kNothing, [](Channel *c) { c->setVolume(0.5f); }},
+    {"moves to one side", ZIRK_DEFAULT, kNothing, [](Channel *c) { c->setPan(-0.5f); }},
+    {"is heard again", ZIRK_DEFAULT, [](Channel *c) { c->setMute(true); }, [](Channel *c) { c->setMute(false); }},
+    {"moves in the world", ZIRK_3D, kNothing, place},
+    {"leaves the world", ZIRK_3D, place, [](Channel *c) { c->setMode(ZIRK_2D); }},
+};
+
+TEST(VirtualCourse, IsThatOfARealChannel)
+{
+    // Before, while and after the voice goes and comes back, the host changes something.
+    constexpr Absence absences[] = {{-1, 20}, {2, 20}, {4, 20}, {5, 20}, {6, 20}, {7, 20}, {-1, 3},
+                                    {-1, 4},  {-1, 5}, {-1, 6}, {-1, 7}, {2, 4},  {3, 5},  {4, 6}};
+    for (const Deed &deed : kDeeds)
+    {
+        const Course present = follow(deed, {INT_MAX, INT_MAX});
+        for (const Absence &absence : absences)
+        {
+            const Course absent = follow(deed, absence);
+            const auto what = testing::Message() << deed.name << ", away from " << absence.from << " to " << absence.to;
+            EXPECT_EQ(absent.positions, present.positions) << what;
+            EXPECT_TRUE(absent.events == present.events) << what;
+            EXPECT_EQ(absent.heard, present.heard) << what;
+        }
+    }
 }
 
 } // namespace

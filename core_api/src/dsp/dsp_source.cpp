@@ -153,8 +153,11 @@ ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
     uint64_t position = 0;
     ZIRK_TRY(getPosition(&position));
     next->mLoopCount = getLoopCount();
-    next->mDirection = mDirection;
+    if (mMode & kLoopBidirectional) // the others have the direction that the host wants now
+        next->mDirection = mDirection;
     ZIRK_TRY(next->setPosition(position, false, false));
+    if (const int32_t freeFrom = mFreeFromTick; freeFrom >= 0) // its sound has just ended
+        next->mFreeFromTick = freeFrom;
 
     ZIRK_TRY(next->setActiveInternal(active));
     ZIRK_TRY(setActiveInternal(false));
