@@ -104,6 +104,21 @@ TEST_F(Streams, LoopsRunOverTheRingsEnds)
     }
 }
 
+TEST_F(Streams, ASeekLeavesTheLoopsThatAreOver)
+{
+    ZIRK::Channel *channel = engine.playPaused(stream(data, ZIRK_LOOP_NORMAL));
+    EXPECT_EQ(channel->setLoopPoints(1000, ZIRK_TIMEUNIT_PCM, 1999, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(channel->setLoopCount(2), ZIRK_OK);
+    channel->setPaused(false);
+    render(10); // 4000 samples to the end of the last loop
+    for (const int to : {50000, 0})
+    {
+        EXPECT_EQ(channel->setPosition(to, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_LT(difference(render(20), heard(part(data, to, to + 20 * kBlock))), 1e-6f) << to;
+        EXPECT_EQ(position(channel), unsigned(to + 20 * kBlock));
+    }
+}
+
 TEST_F(Streams, ComeBackFromSilenceWhereTheyWouldBe)
 {
     ZIRK::Channel *channel = engine.play(stream(data));

@@ -156,12 +156,13 @@ struct Absence
     int from, to;
 };
 
-Course follow(const Deed &deed, const Absence &absence)
+Course follow(const Deed &deed, ZIRK_MODE kind, const Absence &absence)
 {
     OfflineEngine engine({.softwareChannels = 1});
-    const Samples some = count(15000), none = silence(100 * kBlock);
+    const Samples some = count(kind & ZIRK_CREATESTREAM ? 30000 : 15000), none = silence(100 * kBlock);
+    const Signal signal = stereo(some, some); // a stream reads it while it plays
     ZIRK::Sound *silent = engine.sound(stereo(none, none));
-    ZIRK::Sound *sound = engine.sound(stereo(some, some), 48000, deed.mode);
+    ZIRK::Sound *sound = engine.sound(signal, 48000, ZIRK_MODE(deed.mode | kind));
     ZIRK_SYNCPOINT *point = nullptr;
     for (const unsigned int offset : {900, 5000, 5100})
         EXPECT_EQ(sound->addSyncPoint(offset, ZIRK_TIMEUNIT_PCM, "", &point), ZIRK_OK);
@@ -259,18 +260,21 @@ TEST(VirtualCourse, IsThatOfARealChannel)
     // Before, while and after the voice goes and comes back, the host changes something.
     constexpr Absence absences[] = {{-1, 20}, {2, 20}, {4, 20}, {5, 20}, {6, 20}, {7, 20}, {-1, 3},
                                     {-1, 4},  {-1, 5}, {-1, 6}, {-1, 7}, {2, 4},  {3, 5},  {4, 6}};
-    for (const Deed &deed : kDeeds)
-    {
-        const Course present = follow(deed, {INT_MAX, INT_MAX});
-        for (const Absence &absence : absences)
+    for (const ZIRK_MODE kind : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
+        for (const Deed &deed : kDeeds)
         {
-            const Course absent = follow(deed, absence);
-            const auto what = testing::Message() << deed.name << ", away from " << absence.from << " to " << absence.to;
-            EXPECT_EQ(absent.positions, present.positions) << what;
-            EXPECT_TRUE(absent.events == present.events) << what;
-            EXPECT_EQ(absent.heard, present.heard) << what;
+            const Course present = follow(deed, kind, {INT_MAX, INT_MAX});
+            for (const Absence &absence : absences)
+            {
+                const Course absent = follow(deed, kind, absence);
+                const auto what = testing::Message()
+                                  << (kind & ZIRK_CREATESTREAM ? "a stream " : "a sample ") << deed.name
+                                  << ", away from " << absence.from << " to " << absence.to;
+                EXPECT_EQ(absent.positions, present.positions) << what;
+                EXPECT_TRUE(absent.events == present.events) << what;
+                EXPECT_EQ(absent.heard, present.heard) << what;
+            }
         }
-    }
 }
 
 } // namespace

@@ -280,6 +280,15 @@ ZIRK_RESULT ChannelStream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
     return stream()->getPosition(position, unit);
 }
 
+// The codec goes where the voice is to go on, with the loops that the voice has left.
+ZIRK_RESULT ChannelStream::moveStream(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit)
+{
+    stream.mLoopsLeft = mLoopCount;
+    ZIRK_TRY(stream.setPosition(position, unit));
+    stream.mLoopsLeft = mLoopCount;
+    return ZIRK_OK;
+}
+
 // Fills the ring from another place of the stream. The caller holds CRIT_STREAM_UPDATE, or is the background thread for
 // which the stream waits.
 ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit)
@@ -290,7 +299,7 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
         ZIRK_TRY(mDriven->setUnitsActive(false));
     }
     ZIRK_TRY(mSystem->flushDSPQueueCmd(true)); // from here on the mixer does not read the ring
-    ZIRK_RESULT result = stream.setPosition(position, unit);
+    ZIRK_RESULT result = moveStream(stream, position, unit);
     const uint32_t now = stream.mPosition;
     if (result == ZIRK_OK)
         result = stream.flush();
@@ -344,8 +353,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
         position = uint32_t(mPosition >> 32);
         restartRing(ringPosition, position);
     }
-    ZIRK_TRY(stream.setPosition(position, ZIRK_TIMEUNIT_PCM));
-    stream.mLoopsLeft = mLoopCount;
+    ZIRK_TRY(moveStream(stream, position, ZIRK_TIMEUNIT_PCM));
     ZIRK_TRY(stream.fill(ringPosition, stream.mRing->mLength, nullptr));
     stream.setFlags(SOUND_RING_MOVED);
     set(kVoiceRefill, false);

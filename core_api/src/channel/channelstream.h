@@ -54,6 +54,7 @@ public:
 
 private:
     Stream *stream() const;
+    ZIRK_RESULT moveStream(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT refill(Stream &stream);
     ZIRK_RESULT decodeAgain(Stream &stream);

@@ -220,7 +220,7 @@ ZIRK_RESULT Stream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         return current() ? current()->setPosition(position, unit) : ZIRK_ERR_BAD_POSITION;
     if (unit == ZIRK_TIMEUNIT_PCM && position)
     {
-        const uint32_t end = mMode & ZIRK_LOOP_NORMAL ? mLoopStart + mLoopLength : mLength;
+        const uint32_t end = mMode & ZIRK_LOOP_NORMAL && mLoopsLeft != 0 ? mLoopStart + mLoopLength : mLength;
         ZIRK_REQUIRE(position < end, ZIRK_ERR_BAD_POSITION);
     }
     if (mCodec->mFile && !mCodec->mFile->has(File::SEEKABLE))
