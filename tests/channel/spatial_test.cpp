@@ -78,6 +78,19 @@ TEST_F(Spatial3D, SourcesMoveBetweenTheSpeakers)
     expect(1, 0, "turned round");
 }
 
+TEST_F(Spatial3D, StillSoundsChangeSidesWhenTheListenerTurns)
+{
+    place(1, 0);
+    expect(0, 1, "at the right");
+    const ZIRK_VECTOR front = {0, 0, 1}, back = {0, 0, -1};
+    for (int turn = 0; turn < 4; ++turn)
+    {
+        const bool away = turn % 2 == 0;
+        EXPECT_EQ(engine->set3DListenerAttributes(0, nullptr, nullptr, away ? &back : &front, nullptr), ZIRK_OK);
+        expect(away ? 1 : 0, away ? 0 : 1, away ? "turned round" : "and back");
+    }
+}
+
 TEST_F(Spatial3D, DistanceCurves)
 {
     ZIRK_VECTOR custom[] = {{0, 0.25f, 0}, {4, 0.5f, 0}, {8, 1, 0}};

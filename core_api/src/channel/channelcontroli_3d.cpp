@@ -339,7 +339,7 @@ ZIRK_RESULT ChannelControlI::update3D(int elapsedMs, bool force)
     }
     bool silent = false;
     ZIRK_TRY(isVirtual(&silent));
-    if (moved || silent)
+    if (moved || silent || mSystem->mListener[0].mRotated)
         mPannedInputs = 0;
     if (silent) // what it sends to the mixer follows when it is heard again
         return ZIRK_OK;

@@ -68,11 +68,11 @@ static ZIRK_RESULT checkFinite(const ZIRK_VECTOR &v)
     return ZIRK_OK;
 }
 
-// Stores `value` and marks the change. It is compared with the value before the current one, so a step is marked in two
-// calls.
+// Stores `value` and marks the change. It is compared with the value before the current one too, so a step is marked in
+// two calls.
 static void moveOn(ZIRK_VECTOR &current, ZIRK_VECTOR &previous, const ZIRK_VECTOR &value, bool &changed)
 {
-    changed |= !(value == previous);
+    changed |= !(value == previous && value == current);
     previous = current;
     current = value;
 }
