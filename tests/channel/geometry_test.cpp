@@ -160,6 +160,8 @@ TEST(ReverbZones, BlendWithTheHostsOwnSetting)
     EXPECT_LT(half, inside);
     EXPECT_GT(half, inside / 10);
     EXPECT_LT(outside, inside / 1000);
+    EXPECT_GT(tail(0), inside / 2);
     EXPECT_EQ(zone->release(), ZIRK_OK);
+    EXPECT_LT(tail(0), inside / 1000) << "without a zone";
 }
 } // namespace

@@ -233,6 +233,7 @@ private:
     ZIRK_RESULT createReverb(int instance);
     ZIRK_RESULT makeGeometry(int maxPolygons, int maxVertices, const void *data, int size, GeometryI **geometry);
     float mMaxWorldSize = 1000;
+    bool mBlendsReverbs = false; // from the first zone until the host's own reverb is back
 
     ZIRK_RESULT initInternal(int maxchannels, void *extradriverdata);
     ZIRK_RESULT initOutput(void *extradriverdata);

@@ -98,15 +98,17 @@ ZIRK_RESULT SystemI::createReverb3D(ReverbI **reverb)
     Owned<ReverbI> zone = make<ReverbI>(this);
     ZIRK_REQUIRE(zone && gLiveObjects<ReverbI>.add(zone.get()), ZIRK_ERR_NO_MEMORY);
     mReverb3DList.pushBack(zone.get());
+    mBlendsReverbs = true;
     *reverb = zone.release();
     return ZIRK_OK;
 }
 
-// Inside the zones they dominate; what they leave comes from the host's own setting.
+// Inside the zones they dominate; what they leave comes from the host's own setting, which returns when the last has gone.
 ZIRK_RESULT SystemI::update3DReverbs()
 {
-    if (mReverb3DList.isEmpty())
+    if (!mBlendsReverbs)
         return ZIRK_OK;
+    mBlendsReverbs = !mReverb3DList.isEmpty();
     const ZIRK_VECTOR &listener = mListener[0].mPosition;
     ReverbBlend blend;
     for (ReverbI *zone : mReverb3DList)
@@ -192,6 +194,7 @@ ZIRK_RESULT SystemI::releaseWorld()
         mReverb3DList.unlink(zone);
         PoolDelete()(zone);
     }
+    mBlendsReverbs = false;
     for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; i++)
         ZIRK_TRY(releaseReverb(i));
     if (mGeometryMgr)
