@@ -1,7 +1,6 @@
 // A small world, as a game would build it with the public interface alone; what is written to the file must show it.
 #include "support/wav_file.h"
 #include "zirk.hpp"
-#include "zirk_os.h"
 
 #include <gtest/gtest.h>
 
@@ -108,14 +107,7 @@ TEST_F(Scene, AWallAndAHallChangeWhatIsHeard)
     render(20);
     const int open = rendered;
     ASSERT_EQ(wall->setActive(true), ZIRK_OK);
-    float audibility = 1;
-    for (int i = 0; i < 2000 && audibility > 0.1001f; i++) // the wall comes in by the clock, in half a second
-    {
-        render(1);
-        ASSERT_EQ(channel->getAudibility(&audibility), ZIRK_OK);
-        ZIRK_OS_Time_Sleep(2);
-    }
-    render(5);
+    render(54); // the wall comes in within half a second of sound, however fast that is mixed
     const int behind = rendered;
 
     ZIRK::Reverb3D *hall = nullptr;

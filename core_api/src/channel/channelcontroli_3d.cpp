@@ -372,13 +372,14 @@ ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, b
             mFlags |= kControlAudibility;
             const ZIRK_VECTOR &listener = mSystem->mListener[0].mPosition;
             const ZIRK_VECTOR position = mode & ZIRK_3D_HEADRELATIVE ? mPosition + listener : mPosition;
-            if (force)
+            answered = force || mSystem->mMixesInUpdate; // which may be far ahead of the geometry thread
+            if (answered)
                 ZIRK_TRY(mSystem->mGeometryMgr->lineTestAll(listener, position, &mGeometryTarget.direct,
                                                             &mGeometryTarget.reverb));
             else
                 mSystem->mGeometryMgr->requestOcclusion(mOcclusionRequest, position);
         }
-        answered = force || mSystem->mGeometryMgr->takeOcclusionResult(mOcclusionRequest, &mGeometryTarget);
+        answered = answered || mSystem->mGeometryMgr->takeOcclusionResult(mOcclusionRequest, &mGeometryTarget);
     }
     if (answered && mCallback)
         ZIRK_TRY(

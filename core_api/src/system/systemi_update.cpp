@@ -57,10 +57,14 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     return ZIRK_OK;
 }
 
+// Where no device sets the pace, time passes with what is mixed.
 int SystemI::elapsedSinceLastUpdate()
 {
     unsigned int now = 0;
-    ZIRK_OS_Time_GetMs(&now);
+    if (mMixesInUpdate)
+        now = uint32_t(uint64_t(mMixerClock) * mDSPBlockSize * 1000 / mDSPSampleRate);
+    else
+        ZIRK_OS_Time_GetMs(&now);
     const uint32_t last = std::exchange(mLastUpdateMs, now);
     if (last == 0)
         return 0;
