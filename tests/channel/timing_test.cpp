@@ -104,6 +104,28 @@ TEST_F(Timing, FadePointsDrawStraightLinesOnChannelsAndGroups)
     }
 }
 
+TEST_F(Timing, AFadeBeginsWithItsDelayWhateverHeadsTheChain)
+{
+    ZIRK::DSP *unit = nullptr;
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &unit), ZIRK_OK);
+    for (const bool headed : {false, true})
+    {
+        ZIRK::Channel *channel = playOnes();
+        EXPECT_EQ(headed ? channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit) : ZIRK_OK, ZIRK_OK);
+        const uint64_t start = clockOf(channel) + 700;
+        EXPECT_EQ(channel->setDelay(start, 0), ZIRK_OK);
+        EXPECT_EQ(channel->addFadePoint(start, 0), ZIRK_OK);
+        EXPECT_EQ(channel->addFadePoint(start + 200, 1), ZIRK_OK);
+        channel->setPaused(false);
+        const Samples out = render(3);
+        for (int i = 0; i < int(out.size()); ++i)
+            ASSERT_NEAR(out[i], envelope({{700, 0.0f}, {900, 1.0f}}, std::max(i, 700)), 2e-4f) << i << headed;
+        channel->stop();
+        render(1);
+    }
+    EXPECT_EQ(unit->release(), ZIRK_OK);
+}
+
 TEST_F(Timing, AFadePointRampTakes64SamplesAndDropsWhatFollows)
 {
     ZIRK::Channel *channel = playOnes();

@@ -213,7 +213,7 @@ int64_t DSPFader::distance(uint64_t clock) const
     const DSPClock *parent = source.mParent ? source.mParent : mJob.mParent;
     if (!parent)
         return 0;
-    const uint64_t now = std::max<uint64_t>(mJob.mDelayStart, parent->mClock);
+    const uint64_t now = std::max<uint64_t>(source.mDelayStart, parent->mClock);
     const uint64_t increment = std::max<uint32_t>(parent->mClockIncrement, 1);
     return clock >= now ? int64_t((clock - now) / increment) : -int64_t((now - clock) / increment);
 }

@@ -103,7 +103,7 @@ ZIRK_RESULT SystemI::createReverb3D(ReverbI **reverb)
     return ZIRK_OK;
 }
 
-// Inside the zones they dominate; what they leave comes from the host's own setting, which returns when the last has gone.
+// Inside the zones they dominate; what they leave comes from the host's own setting, as all does after the last zone.
 ZIRK_RESULT SystemI::update3DReverbs()
 {
     if (!mBlendsReverbs)
