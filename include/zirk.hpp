@@ -568,7 +568,8 @@ public:
 class ZIRK_EXPORT DSP
 {
 public:
-    /* Disconnects and frees it. ZIRK_ERR_DSP_STILL_LINKED while it is in a channel's or group's chain,
+    /* Disconnects it; the next System::update frees it. Until its `release` callback has come, the mixer may still call
+       the others: keep what they use. ZIRK_ERR_DSP_STILL_LINKED while it is in a channel's or group's chain,
        ZIRK_ERR_DSP_SYSTEM_OWNED for the engine's own. */
     ZIRK_RESULT release();
     ZIRK_RESULT getSystemObject(System **system);

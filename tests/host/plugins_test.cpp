@@ -155,8 +155,6 @@ TEST_F(Plugins, AUnitKeepsItsPlugin)
     ASSERT_EQ(system->createDSPByPlugin(handle, &dsp), ZIRK_OK);
     EXPECT_EQ(system->unloadPlugin(handle), ZIRK_ERR_DSP_STILL_LINKED);
     EXPECT_EQ(dsp->release(), ZIRK_OK);
-    EXPECT_EQ(system->update(), ZIRK_OK);
-    EXPECT_EQ(system->update(), ZIRK_OK);
     EXPECT_EQ(system->unloadPlugin(handle), ZIRK_OK);
 }
 

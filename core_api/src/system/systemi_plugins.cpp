@@ -106,6 +106,11 @@ ZIRK_RESULT SystemI::loadPlugin(const char *filename, unsigned int *handle, unsi
 ZIRK_RESULT SystemI::unloadPlugin(unsigned int handle)
 {
     ZIRK_TRY(initPlugins());
+    if (mInitialized) // units that the host has released wait for the next update
+    {
+        ZIRK_TRY(flushDSPQueueCmd(true));
+        ZIRK_TRY(flushDSPReleaseList());
+    }
     return mPluginFactory->unloadPlugin(handle);
 }
 
