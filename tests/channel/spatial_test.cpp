@@ -91,6 +91,16 @@ TEST_F(Spatial3D, StillSoundsChangeSidesWhenTheListenerTurns)
     }
 }
 
+TEST_F(Spatial3D, AListenersDirectionsNeedNotBeExact)
+{
+    const ZIRK_VECTOR forward = {0, 0, 1.04f}, up = {0, 1.04f, 0};
+    EXPECT_EQ(engine->set3DListenerAttributes(0, nullptr, nullptr, &forward, &up), ZIRK_OK);
+    place(0, 1);
+    expect(kHalfPower, kHalfPower, "in front");
+    place(1, 0);
+    expect(kHalfPower, kHalfPower + 1, "and at the right");
+}
+
 TEST_F(Spatial3D, DistanceCurves)
 {
     ZIRK_VECTOR custom[] = {{0, 0.25f, 0}, {4, 0.5f, 0}, {8, 1, 0}};

@@ -13,7 +13,7 @@ namespace
 constexpr float kSpeedOfSound = 340;         // metres per second
 constexpr float kOcclusionSmoothingMs = 500; // unless the host sets a time
 constexpr float kSlowestOcclusion = 0.0001f; // change for each millisecond
-constexpr float kUnitTolerance = 1.01f;      // how far over 1 a component of a direction may be
+constexpr float kUnitTolerance = 1.11f;      // a listener's directions may be a little longer than 1
 
 bool isFinite(const ZIRK_VECTOR *vector)
 {
