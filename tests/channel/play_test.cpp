@@ -227,6 +227,79 @@ TEST(Play, AnEndCallbackReleasesTheSoundThatHasEnded)
     }
 }
 
+// What the host's callback plays again while the engine stops it.
+ZIRK::DSP *gUnit;
+ZIRK_RESULT playAgain(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *,
+                      void *)
+{
+    if (type != ZIRK_CHANNELCONTROL_CALLBACK_END)
+        return ZIRK_OK;
+    ++gChain.ends;
+    return gUnit ? gChain.system->playDSP(gUnit, nullptr, false, &gChain.next)
+                 : gChain.system->playSound(gChain.sound, nullptr, false, &gChain.next);
+}
+
+class PlayedAgain : public testing::Test
+{
+protected:
+    PlayedAgain() { gChain = {engine.system(), nullptr, nullptr, nullptr, 0}; }
+    ~PlayedAgain() override { gUnit = nullptr; }
+    int playing()
+    {
+        engine.renderBlocks(2);
+        int count = -1;
+        engine->getChannelsPlaying(&count);
+        return count;
+    }
+
+    const Signal signal = ramp(60000);
+    OfflineEngine engine;
+};
+
+TEST_F(PlayedAgain, AStreamTellsOfItsEndAndPlaysOnOneChannel)
+{
+    gChain.sound = engine.sound(signal, 48000, ZIRK_CREATESTREAM);
+    engine.play(gChain.sound)->setCallback(playAgain);
+    ZIRK::Channel *second = engine.play(gChain.sound);
+    EXPECT_EQ(gChain.ends, 1);
+    EXPECT_EQ(playing(), 1);
+    EXPECT_EQ(second->stop(), ZIRK_OK);
+    EXPECT_EQ(playing(), 0);
+}
+
+TEST_F(PlayedAgain, AStreamMayComeFromTheChannelThatItTakes)
+{
+    ZIRK::SoundGroup *group = nullptr;
+    ASSERT_EQ(engine->createSoundGroup("one", &group), ZIRK_OK);
+    group->setMaxAudible(1);
+    group->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_STEAL_LOWEST);
+    gChain.sound = engine.sound(signal, 48000, ZIRK_CREATESTREAM);
+    ZIRK::Sound *other = engine.sound(signal);
+    gChain.sound->setSoundGroup(group);
+    other->setSoundGroup(group);
+    engine.play(other)->setCallback(playAgain);
+    ZIRK::Channel *channel = engine.play(gChain.sound);
+    EXPECT_EQ(gChain.ends, 1);
+    EXPECT_EQ(playing(), 1);
+    EXPECT_EQ(channel->stop(), ZIRK_OK);
+    EXPECT_EQ(playing(), 0);
+    EXPECT_EQ(group->release(), ZIRK_OK);
+}
+
+TEST_F(PlayedAgain, AUnitPlaysOnOneChannel)
+{
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &gUnit), ZIRK_OK);
+    ZIRK::Channel *channel = nullptr;
+    ASSERT_EQ(engine->playDSP(gUnit, nullptr, false, &channel), ZIRK_OK);
+    channel->setCallback(playAgain);
+    ASSERT_EQ(engine->playDSP(gUnit, nullptr, false, &channel), ZIRK_OK);
+    EXPECT_EQ(gChain.ends, 1);
+    EXPECT_EQ(playing(), 1);
+    channel->setCallback(playAgain);
+    EXPECT_EQ(gUnit->release(), ZIRK_OK);
+    EXPECT_EQ(playing(), 0);
+}
+
 // --- Positions, loops and sync points.
 
 TEST(Play, PositionsConvertBetweenUnits)

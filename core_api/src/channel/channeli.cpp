@@ -140,6 +140,8 @@ void ChannelI::forgetVoice(ChannelReal *voice)
 void ChannelI::takeVoice(ChannelReal *voice)
 {
     releaseVoice();
+    if (voice->mChannel) // a callback has started the stream since room was made for this play
+        voice->mChannel->stopEx(STOP_ADVANCE_HANDLE | STOP_LEAVE_GROUP);
     ++mStarts;
     mFlags |= kChannelStarting;
     mRealChannel = voice;

@@ -17,14 +17,19 @@ ZIRK_RESULT SystemI::createDSPConnection(ZIRK_DSPCONNECTION_TYPE type, DSPConnec
     return ZIRK_OK;
 }
 
+// When the end callback plays the unit again, that ends without another call.
 ZIRK_RESULT SystemI::stopDSP(DSPI *unit)
 {
-    for (ChannelI *channel : mPlayingList)
+    const auto player = [&]() -> ChannelI *
     {
-        DSPI *playing = nullptr;
-        if (channel->getCurrentDSP(&playing) == ZIRK_OK && playing == unit)
-            return channel->stopEx(STOP_ALL);
-    }
+        for (ChannelI *channel : mPlayingList)
+            if (channel->mRealChannel && channel->mRealChannel->mDSP == unit)
+                return channel;
+        return nullptr;
+    };
+    uint32_t options = STOP_ALL;
+    while (ChannelI *channel = player())
+        ZIRK_TRY(channel->stopEx(std::exchange(options, STOP_CLOSE)));
     return ZIRK_OK;
 }
 

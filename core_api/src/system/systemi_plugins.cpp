@@ -3,8 +3,8 @@
 #include "codec/codec_flac.h"
 #include "codec/codec_mpeg.h"
 #include "codec/codec_oggvorbis.h"
-#include "codec/codec_qpk5.h"
 #include "codec/codec_playlist.h"
+#include "codec/codec_qpk5.h"
 #include "codec/codec_raw.h"
 #include "codec/codec_user.h"
 #include "codec/codec_wav.h"
@@ -27,9 +27,9 @@ template <ZIRK_SOUND_TYPE type> static const ZIRK_CODEC_DESCRIPTION_EX *noCodec(
 
 static ZIRK_RESULT registerOutputs(PluginFactory &factory)
 {
-    for (const auto describe : {getDeviceOutputDescription, getSpatialOutputDescription, getWavWriterOutputDescription,
-                                getWavWriterNRTOutputDescription, getNoSoundOutputDescription,
-                                getNoSoundNRTOutputDescription})
+    for (const auto describe :
+         {getDeviceOutputDescription, getSpatialOutputDescription, getWavWriterOutputDescription,
+          getWavWriterNRTOutputDescription, getNoSoundOutputDescription, getNoSoundNRTOutputDescription})
         ZIRK_TRY(factory.registerOutput(describe(), nullptr));
     return ZIRK_OK;
 }

@@ -183,14 +183,16 @@ ZIRK_RESULT SystemI::stopSound(SoundI *sound)
     // The ring of a stream may be read by the mixer although no channel plays it any more.
     ZIRK_REQUIRE(sound->isStream() || sound->hasFlag(SOUND_PLAYED) || sound->mNumPlaying, ZIRK_OK);
 
-    // A stop may call the host, which may stop and start others: look again from the beginning.
+    // A stop may call the host, which may stop and start others: look again from the beginning. A stream tells of its
+    // end; when the host then starts it again, that ends in silence.
+    uint32_t options = sound->isStream() ? STOP_ALL : STOP_CLOSE;
     for (bool found = true; found;)
     {
         found = false;
         for (ChannelI *channel : mPlayingList)
             if (isPlaying(channel->mRealChannel, sound))
             {
-                ZIRK_TRY(channel->stopEx(STOP_CLOSE));
+                ZIRK_TRY(channel->stopEx(std::exchange(options, STOP_CLOSE)));
                 found = true;
                 break;
             }
