@@ -69,8 +69,11 @@ public:
         for (int channel = 0; channel < level.numchannels; channel++)
             peak = std::fmax(peak, level.peaklevel[channel]);
         const int bars = peak > 0 ? int(std::fmax(0, 20 + std::log10(peak) * 10)) : 0; // 2 dB each
-        std::printf("\r%-40.40s %2u:%02u / %2u:%02u  %-20.*s", title, ms / 60000, ms / 1000 % 60, lengthMs / 60000,
-                    lengthMs / 1000 % 60, bars, "####################");
+        char length[16] = "--:--";
+        if (lengthMs != ~0u) // as a radio station has it
+            std::snprintf(length, sizeof length, "%2u:%02u", lengthMs / 60000, lengthMs / 1000 % 60);
+        std::printf("\r%-40.40s %2u:%02u / %s  %-20.*s", title, ms / 60000, ms / 1000 % 60, length, bars,
+                    "####################");
         std::fflush(stdout);
     }
 
@@ -82,21 +85,28 @@ private:
     unsigned int shownMs = ~0u;
 };
 
-static void playFile(Player &player, const char *name)
+static bool playFile(Player &player, const char *name)
 {
-    ZIRK::Sound *sound;
-    if (const ZIRK_RESULT result = player.system->createStream(name, ZIRK_DEFAULT, nullptr, &sound); result != ZIRK_OK)
+    ZIRK::Sound *sound = nullptr;
+    ZIRK::Channel *channel = nullptr;
+    ZIRK_RESULT result = player.system->createStream(name, ZIRK_DEFAULT, nullptr, &sound);
+    if (result == ZIRK_OK)
+        result = player.system->playSound(sound, nullptr, false, &channel);
+    if (result != ZIRK_OK)
     {
-        std::fprintf(stderr, "%s cannot be played: result %d.\n", name, result);
-        return;
+        std::fprintf(stderr, "%s cannot be played: result %d (see ZIRK_RESULT in zirk_common.h).\n", name, result);
+        ZIRK_TAG entry; // a playlist opens, but only names what to play
+        for (int i = 0; sound && sound->getTag("FILE", i, &entry) == ZIRK_OK; i++)
+            std::fprintf(stderr, "It names %s\n", static_cast<const char *>(entry.data));
+        if (sound)
+            sound->release();
+        return false;
     }
     char title[128] = "";
     unsigned int length = 0;
     sound->getName(title, sizeof title);
     sound->getLength(&length, ZIRK_TIMEUNIT_MS);
 
-    ZIRK::Channel *channel;
-    check(player.system->playSound(sound, nullptr, false, &channel), "Playing");
     for (bool playing = true; playing; channel->isPlaying(&playing))
     {
         unsigned int position = 0;
@@ -106,6 +116,7 @@ static void playFile(Player &player, const char *name)
     }
     std::printf("\n");
     sound->release();
+    return true;
 }
 
 // A few notes from oscillators, a hum that walks around the listener, and the hall in which they are heard.
@@ -179,6 +190,8 @@ int main(int count, char **names)
     Player player(network);
     if (count < 2)
         playPiece(player);
+    bool played = true;
     for (int i = 1; i < count; i++)
-        playFile(player, names[i]);
+        played &= playFile(player, names[i]);
+    return played ? 0 : 1;
 }

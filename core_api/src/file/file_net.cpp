@@ -90,7 +90,7 @@ static ZIRK_RESULT refuse(int status)
         std::find_if(std::begin(kReasons), std::end(kReasons), [&](const auto &row) { return row.status == status; });
     const bool known = found != std::end(kReasons);
     ZIRK_LOG(status / 100 == 3 ? ZIRK_DEBUG_LEVEL_LOG : ZIRK_DEBUG_LEVEL_ERROR, "FileNet", "openAsHTTP",
-             "HTTP Error %d : %s.", status, known ? found->reason : "Refer to error code");
+             "HTTP Error %d : %s.\n", status, known ? found->reason : "Refer to error code");
     return known ? found->result : ZIRK_ERR_HTTP_OTHER;
 }
 
