@@ -254,6 +254,20 @@ TEST_F(Spatial3D, OcclusionTakesFromTheDirectSound)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
+TEST_F(Spatial3D, WhatOccludesAGroupHoldsForAllOfIt)
+{
+    ZIRK::ChannelGroup *group = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("room", &group), ZIRK_OK);
+    const Samples one = constant(1.0f, 40 * kBlock);
+    engine->playSound(engine.sound(stereo(one, one)), group, false, nullptr);
+    EXPECT_EQ(group->set3DOcclusion(0.75f, 0), ZIRK_OK);
+    expect(0.25f, 0.25f, "on the speakers");
+    group->setMode(ZIRK_3D);
+    group->set3DOcclusion(1, 0);
+    group->set3DLevel(0.5f);
+    expect(0, 0, "half in the world, as a channel is");
+}
+
 TEST_F(Spatial3D, Refusals)
 {
     ZIRK::Channel *channel = place(1, 1);

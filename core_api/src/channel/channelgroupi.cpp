@@ -291,8 +291,9 @@ ZIRK_RESULT ChannelGroupI::setVolume(bool force, float volume)
     if (mFader)
     {
         const bool jump = mFlags & (kControlFirst3DUpdate | kGroupPaused | kControlNoRamp);
-        const float gain = mFlags & kControlMuted ? 0 : volume * (mMode & ZIRK_3D ? gain3D() : 1);
-        ZIRK_TRY(mFader->setMix(jump ? 0 : kRampSamples, true, false, gain));
+        const float gain = volume * mOcclusion.directPath() * mGeometryOcclusion.directPath() *
+                           blend3D(mRolloffGain) * blend3D(mConeGain);
+        ZIRK_TRY(mFader->setMix(jump ? 0 : kRampSamples, true, false, mFlags & kControlMuted ? 0 : gain));
     }
     return changed || force ? updateOverallGain(force) : ZIRK_OK;
 }
