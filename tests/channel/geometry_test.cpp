@@ -135,6 +135,43 @@ TEST_F(Walls, QuietenAChannelAndGiveItBack)
     EXPECT_NEAR(after, std::sqrt(0.5f), 1e-2f);
 }
 
+// With a device the line tests run in the background, some updates behind.
+TEST(WallsInTheBackground, OccludeASoundWhereItEndsUp)
+{
+    OfflineEngine engine({.hasPace = true});
+    ZIRK::Geometry *geometry = nullptr;
+    ASSERT_EQ(engine->createGeometry(1, 4, &geometry), ZIRK_OK);
+    ASSERT_EQ(geometry->addPolygon(1, 1, true, 4, kSquare, nullptr), ZIRK_OK);
+    ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1, 512 * 400)), 48000, ZIRK_3D));
+    const auto moveTo = [&](float z)
+    {
+        const ZIRK_VECTOR position = {0, 0, z};
+        channel->set3DAttributes(&position, nullptr);
+        engine.renderBlocks(1);
+        ZIRK_OS_Time_Sleep(50); // an answer is there before the next move
+    };
+    const auto audibility = [&]
+    {
+        float audible = -1;
+        for (int i = 0; i < 100; ++i) // occlusion fades for half a second
+        {
+            engine.renderBlocks(1);
+            ZIRK_OS_Time_Sleep(10);
+        }
+        channel->getAudibility(&audible);
+        return audible;
+    };
+    moveTo(1);
+    moveTo(10);
+    EXPECT_EQ(audibility(), 0) << "behind the wall";
+    moveTo(10.5f);
+    channel->setPaused(true);
+    moveTo(1);
+    channel->setPaused(false);
+    EXPECT_EQ(audibility(), 1) << "before it, moved while it was paused";
+    geometry->release();
+}
+
 TEST(ReverbZones, BlendWithTheHostsOwnSetting)
 {
     OfflineEngine engine;

@@ -367,19 +367,22 @@ ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, b
         mGeometryTarget = {};
     else
     {
+        GeometryMgr &geometry = *mSystem->mGeometryMgr;
+        answered = geometry.takeOcclusionResult(mOcclusionRequest, &mGeometryTarget);
         if (moved || force || mSystem->mGeometryChanged)
         {
             mFlags |= kControlAudibility;
             const ZIRK_VECTOR &listener = mSystem->mListener[0].mPosition;
             const ZIRK_VECTOR position = mode & ZIRK_3D_HEADRELATIVE ? mPosition + listener : mPosition;
-            answered = force || mSystem->mMixesInUpdate; // which may be far ahead of the geometry thread
-            if (answered)
-                ZIRK_TRY(mSystem->mGeometryMgr->lineTestAll(listener, position, &mGeometryTarget.direct,
-                                                            &mGeometryTarget.reverb));
+            if (force || mSystem->mMixesInUpdate) // which may be far ahead of the geometry thread
+            {
+                geometry.cancelOcclusion(mOcclusionRequest); // it asks for an earlier place
+                ZIRK_TRY(geometry.lineTestAll(listener, position, &mGeometryTarget.direct, &mGeometryTarget.reverb));
+                answered = true;
+            }
             else
-                mSystem->mGeometryMgr->requestOcclusion(mOcclusionRequest, position);
+                geometry.requestOcclusion(mOcclusionRequest, position);
         }
-        answered = answered || mSystem->mGeometryMgr->takeOcclusionResult(mOcclusionRequest, &mGeometryTarget);
     }
     if (answered && mCallback)
         ZIRK_TRY(

@@ -291,8 +291,8 @@ ZIRK_RESULT ChannelGroupI::setVolume(bool force, float volume)
     if (mFader)
     {
         const bool jump = mFlags & (kControlFirst3DUpdate | kGroupPaused | kControlNoRamp);
-        const float gain = volume * mOcclusion.directPath() * mGeometryOcclusion.directPath() *
-                           blend3D(mRolloffGain) * blend3D(mConeGain);
+        const float gain = volume * mOcclusion.directPath() * mGeometryOcclusion.directPath() * blend3D(mRolloffGain) *
+                           blend3D(mConeGain);
         ZIRK_TRY(mFader->setMix(jump ? 0 : kRampSamples, true, false, mFlags & kControlMuted ? 0 : gain));
     }
     return changed || force ? updateOverallGain(force) : ZIRK_OK;

@@ -116,8 +116,6 @@ ZIRK_RESULT GeometryMgr::lineTestAll(const ZIRK_VECTOR &from, const ZIRK_VECTOR 
 void GeometryMgr::requestOcclusion(OcclusionRequest &request, const ZIRK_VECTOR &position)
 {
     CritScope lock(mRequestCrit);
-    if (request.mAnswered) // and not taken yet
-        return;
     request.mListener = mSystem->mListener[0].mPosition;
     request.mPosition = position;
     if (!mRequests.isLinked(&request))
