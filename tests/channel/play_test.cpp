@@ -177,6 +177,8 @@ TEST(Play, AnEndCallbackPlaysOnTheSlotThatHasJustEnded)
     ASSERT_NE(gChain.next, nullptr);
     EXPECT_EQ(gChain.ends, 1);
     EXPECT_EQ(gChain.next->setVolume(1), ZIRK_OK);
+    engine.renderBlocks(4);
+    EXPECT_EQ(gChain.ends, 1); // nobody asked to hear of the end of the second one
 }
 
 TEST(Play, AnEndCallbackStopsTheChannelThatTheUpdateWouldVisitNext)

@@ -114,6 +114,7 @@ void ChannelI::resetToDefaults()
         mSpeakerMode = mSystem->mSpeakerMode;
     mGroupAudibility = 1;
     mUserData = nullptr;
+    mCallback = nullptr; // a sound that the end callback of the last one plays here has none yet
     mFlags &= ~(kControlPaused | kControlMuted | kControl3DChanged | kControlNoRamp | kControlDistanceFilter |
                 kControlAudibility);
 }
