@@ -241,6 +241,38 @@ TEST_F(Spatial3D, TheHostMayHaveACurveOfItsOwnForAll)
     expect(0.25f * kHalfPower, 0.25f * kHalfPower, "a steeper one");
 }
 
+// What the curve of the host does when it is asked for a distance beyond 3.
+struct Exchange
+{
+    ZIRK::System *system;
+    ZIRK::Sound *sound;
+    ZIRK::Channel *channel; // that plays it
+} gExchange;
+
+float exchange(ZIRK_CHANNELCONTROL *asked, float distance)
+{
+    if (distance > 3)
+    {
+        EXPECT_EQ(reinterpret_cast<ZIRK::Channel *>(asked)->stop(), ZIRK_OK);
+        EXPECT_EQ(gExchange.system->playSound(gExchange.sound, nullptr, false, &gExchange.channel), ZIRK_OK);
+    }
+    return 0.25f;
+}
+
+TEST_F(Spatial3D, ASoundThatTakesTheChannelDuringItsUpdateIsNotPlacedForTheOldOne)
+{
+    const Samples one = constant(1.0f, 40 * kBlock);
+    gExchange = {engine.system(), engine.sound(stereo(one, one)), nullptr};
+    EXPECT_EQ(engine->set3DRolloffCallback(exchange), ZIRK_OK);
+    ZIRK::Channel *channel = place(2, 0);
+    const ZIRK_VECTOR far = {4, 0, 0};
+    channel->set3DAttributes(&far, nullptr);
+    expect(1, 1, "a plain sound");
+    EXPECT_EQ(gExchange.channel->stop(), ZIRK_OK);
+    place(4, 0); // at the start already
+    expect(1, 1, "again");
+}
+
 TEST_F(Spatial3D, OcclusionTakesFromTheDirectSound)
 {
     ZIRK::Channel *channel = place(0, 1);

@@ -385,8 +385,12 @@ ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, b
         }
     }
     if (answered && mCallback)
+    {
+        const uint64_t play = mHandle;
         ZIRK_TRY(
             invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_OCCLUSION, &mGeometryTarget.direct, &mGeometryTarget.reverb));
+        ZIRK_REQUIRE(mHandle == play, ZIRK_ERR_BAD_HANDLE); // the host ended it there
+    }
 
     const int setting = mSystem->mAdvancedSettings.geometryMaxFadeTime;
     const float smoothingMs = setting ? float(setting) : kOcclusionSmoothingMs;
@@ -428,9 +432,11 @@ ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
     float rolloff = 1;
     if (mSystem->m3DRolloffCallback)
     {
+        const uint64_t play = mHandle;
         ZIRK_TRY(mSystem->enterUserCallback(false));
-        rolloff = mSystem->m3DRolloffCallback(reinterpret_cast<ZIRK_CHANNELCONTROL *>(uintptr_t(mHandle)), mDistance);
+        rolloff = mSystem->m3DRolloffCallback(reinterpret_cast<ZIRK_CHANNELCONTROL *>(uintptr_t(play)), mDistance);
         ZIRK_TRY(mSystem->leaveUserCallback());
+        ZIRK_REQUIRE(mHandle == play, ZIRK_ERR_BAD_HANDLE); // as above
     }
     else if (mode & ZIRK_3D_ROLLOFF_CUSTOM)
         rolloff = customRolloff({mRolloffPoints, size_t(mNumRolloffPoints)}, mDistance);

@@ -335,9 +335,9 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
             mFlags |= kControlFirst3DUpdate;
             const ZIRK_RESULT result = update3D(0, true);
             mFlags &= ~kControlFirst3DUpdate;
-            ZIRK_TRY(result);
             if (hasLeft(play))
                 return ZIRK_OK;
+            ZIRK_TRY(result);
         }
         mFlags &= ~kChannelStarting;
         ZIRK_TRY(updateSortKey());
