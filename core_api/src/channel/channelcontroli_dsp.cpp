@@ -137,17 +137,15 @@ ZIRK_RESULT ChannelControlI::setDSPIndex(DSPI *dsp, int index)
     if (current == index)
         return ZIRK_OK;
 
-    DSPI *oldHead = mDSPHead;
-    DSPI *oldTail = mDSPTail;
+    SystemCrit lock(mSystem, CRIT_DSP_QUEUE);
+    ZIRK_TRY(mDSPHead->addInputChainAt(dsp, current, index));
     DSPI **list = mDSPList.get();
     if (current < index)
         std::rotate(list + current, list + current + 1, list + index + 1);
     else
         std::rotate(list + index, list + current, list + current + 1);
-    DSPI *head = list[0] != oldHead ? list[0] : nullptr;
-    DSPI *tail = list[mNumDSPs - 1] != oldTail ? list[mNumDSPs - 1] : nullptr;
-    SystemCrit lock(mSystem, CRIT_DSP_QUEUE);
-    ZIRK_TRY(oldHead->addInputChainAt(dsp, current, index));
+    DSPI *head = list[0] != mDSPHead ? list[0] : nullptr;
+    DSPI *tail = list[mNumDSPs - 1] != mDSPTail ? list[mNumDSPs - 1] : nullptr;
     return head || tail ? setChainEnds(head, tail) : ZIRK_OK;
 }
 
