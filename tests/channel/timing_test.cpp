@@ -150,6 +150,19 @@ TEST_F(Timing, AFadePointRampTakes64SamplesAndDropsWhatFollows)
     EXPECT_EQ(count, 0u);
 }
 
+TEST_F(Timing, ARampAfterACancelledFadeStartsFromTheFullVolume)
+{
+    ZIRK::Channel *channel = playOnes();
+    channel->addFadePoint(clockOf(channel), 0.25f);
+    channel->setPaused(false);
+    EXPECT_EQ(render(2).back(), 0.25f);
+    EXPECT_EQ(channel->removeFadePoints(0, UINT64_MAX), ZIRK_OK);
+    EXPECT_EQ(channel->setFadePointRamp(clockOf(channel) + 200, 0), ZIRK_OK);
+    const Samples out = render(1);
+    for (int i = 0; i < kBlock; ++i)
+        ASSERT_NEAR(out[i], envelope({{136, 1.0f}, {200, 0.0f}}, std::max(i, 136)), 2e-4f) << i;
+}
+
 TEST_F(Timing, AGroupsPitchStretchesTheClockOfItsChannels)
 {
     ZIRK::ChannelGroup *group = nullptr;

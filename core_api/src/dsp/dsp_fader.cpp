@@ -161,7 +161,7 @@ ZIRK_RESULT DSPFader::setFadePointRamp(uint64_t clock, float volume)
     const uint64_t sample = clock >> kClockFraction;
     const uint64_t from = sample < kRampSamples ? 0 : sample - kRampSamples;
 
-    float startVolume = mFadeGain;
+    float startVolume = mFadePointData.mResetFadePending ? 1.0f : mFadeGain.load();
     uint64_t previous = 0;
     bool passedOne = false;
     for (const FadePoint *point : mFadePointData.mList)
