@@ -667,7 +667,7 @@ ZIRK_RESULT ChannelI::getDSPClock(uint64_t *clock, uint64_t *parentClock)
     const ChannelGroupI *group = mChannelGroupParent;
     ZIRK_REQUIRE(mDSPTail && group && group->mDSPTail, ZIRK_ERR_DSP_UNIT_MISSING);
     if (clock)
-        *clock = mDSPTail->mJob.mClockNext; // where the next block starts
+        *clock = mVirtualDSP.isResting() ? mVirtualDSP.restClock() : mDSPTail->mJob.mClockNext; // of the next block
     if (parentClock)
         *parentClock = group->mDSPTail->mJob.mClockNext;
     return ZIRK_OK;

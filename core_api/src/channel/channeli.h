@@ -3,7 +3,7 @@
 #pragma once
 #include "channel/channelcontroli.h"
 #include "channel/channelsoftware.h"
-#include "effect/dsp_emulated.h"
+#include "dsp/dsp_emulated.h"
 #include "sound/player.h"
 
 // What ChannelI::stopEx does beside stopping.

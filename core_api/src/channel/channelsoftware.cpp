@@ -203,7 +203,9 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool wanted)
 {
     if (wanted == has(kVoiceVirtual))
     {
-        if (wanted || !has(kVoiceGoingVirtual))
+        if (wanted)
+            return rest();
+        if (!has(kVoiceGoingVirtual))
             return ZIRK_OK;
         set(kVoiceGoingVirtual, false); // wanted again before it was silent
         return mChannel->applyVolume();
@@ -234,6 +236,19 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool wanted)
     set(kVoiceVirtual, false);
     mChannel->mFlags |= kChannelMadeReal;
     return mChannel->refreshMix();
+}
+
+// The mixer has nothing to do for a virtual voice while no one changes anything and no fade is under way. Units that
+// the host put into the chain go on running, and a stream follows its position by itself.
+ZIRK_RESULT ChannelSoftware::rest()
+{
+    DSPEmulated &source = mChannel->mVirtualDSP;
+    DSPFader *fader = mChannel->mFader;
+    const bool isPlain = mSound && mChannel->mRealChannel == this && mChannel->mDSPHead == mChannel->mDSPTail;
+    const bool mayRest = isPlain && !has(kVoicePaused) && fader->mFadePointData.mSettled;
+    if (mayRest == source.isResting() || source.mJob.is(DSP_REPLACE_QUEUED))
+        return ZIRK_OK;
+    return mayRest ? mSystem->post(RestCmd{&source, fader}) : mSystem->post(WakeCmd{&source});
 }
 
 // Lets `next` play on where the present source is. The mixer exchanges them between two blocks.

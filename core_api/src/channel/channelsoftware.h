@@ -54,6 +54,7 @@ public:
 private:
     ZIRK_RESULT takeSource(DSPSource **source);
     ZIRK_RESULT replaceSource(DSPSource *next);
+    ZIRK_RESULT rest();
     ZIRK_RESULT connectSource();
     ZIRK_RESULT connectSends();
     ZIRK_RESULT disconnectSend(int instance);

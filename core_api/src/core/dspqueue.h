@@ -6,6 +6,7 @@
 #include "zirk_common.h"
 
 class DSPConnectionI;
+class DSPEmulated;
 class DSPFader;
 class DSPI;
 class DSPSource;
@@ -31,7 +32,9 @@ enum DSPCommand : uint32_t
     DSP_CMD_RESET_FADER,
     DSP_CMD_SET_PITCH,
     DSP_CMD_SET_WETDRY,
-    DSP_CMD_REPLACE_SOURCE
+    DSP_CMD_REPLACE_SOURCE,
+    DSP_CMD_REST,
+    DSP_CMD_WAKE
 };
 
 // Stands in front of each command.
@@ -203,4 +206,18 @@ struct ReplaceSourceCmd
     DSPSource *mOld;
     DSPSource *mNew;
     bool mActive;
+};
+
+// The branch from `mSource` to `mHead` has nothing to say.
+struct RestCmd
+{
+    static constexpr DSPCommand kId = DSP_CMD_REST;
+    DSPEmulated *mSource;
+    DSPFader *mHead;
+};
+
+struct WakeCmd
+{
+    static constexpr DSPCommand kId = DSP_CMD_WAKE;
+    DSPI *mUnit;
 };

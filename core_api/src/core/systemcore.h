@@ -33,6 +33,7 @@ class OutputRingBuffer;
 class Pan;
 class PluginFactory;
 class QPK5CacheEntry;
+class RestingVoices;
 class ReverbI;
 class SoundGroupI;
 class SoundI;
@@ -216,6 +217,7 @@ public:
     MemPool mDSPLevelsPool;                   // sample buffers and matrices
     DSPCodecPool *mDSPCodecPool[ZIRK_DSPCODECPOOL_MAX] = {};
     DSPJobList *mDSPJobList = nullptr;                            // of the graph's head unit
+    RestingVoices *mRestingVoices = nullptr;                      // and what it need not run
     IntrusiveList<DSPI, ReleaseList> mDSPReleaseList;             // CRIT_DSP_RELEASE
     IntrusiveList<DSPI, PendingParameters> mPendingParameterList; // CRIT_PENDING_PARAMETERS
     IntrusiveList<DSPMeteringContext> mMeteringList;              // CRIT_METERING
@@ -247,8 +249,8 @@ public:
     std::atomic<ChannelStream *> mStreamCurrent = nullptr;
     IntrusiveList<QPK5CacheEntry> mQPK5CacheList; // CRIT_SAMPLEBANK; the newest first
     FileCallbacks mFileSystem;                    // the host's, for all files
-    FileCallbacks mFileObserver;    // open, close, read and seek, called after the engine's own
-    uint32_t mFileBlockSize = 2048; // bytes that files read at a time
+    FileCallbacks mFileObserver;                  // open, close, read and seek, called after the engine's own
+    uint32_t mFileBlockSize = 2048;               // bytes that files read at a time
     uint32_t mStreamBufferSize = 16384;
     uint32_t mStreamBufferUnit = 8; // ZIRK_TIMEUNIT: raw bytes
     std::atomic<uint64_t> mFileBytesRead[ZIRK_FILE_CATEGORY_MAX] = {};

@@ -68,7 +68,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
         unit.mClockIncrement = 0;
     if (length)
     {
-        unit.mClockIncrement = uint32_t(std::min<uint64_t>(uint64_t(unit.mRate) * increment >> 20, UINT32_MAX));
+        unit.mClockIncrement = parent.incrementBelow(unit.mRate);
         const uint64_t end = clock + uint64_t(length) * increment;
         uint32_t skipped = 0;
         if (unit.mDelayStart > clock)

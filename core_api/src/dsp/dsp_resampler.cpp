@@ -158,7 +158,7 @@ ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frame
 {
     const int width = mChannels ? int(mChannels) : *channels;
     ZIRK_ASSERT(mResampleBuffer && width <= mResampleChannels, ZIRK_ERR_INTERNAL_FAULT);
-    const float frequency = std::min(playbackFrequency(), 1000000.0f);
+    const float frequency = std::min(playbackFrequency(mJob.mClockIncrement), 1000000.0f);
     const uint64_t step =
         frequency == mDefaultFrequency ? kOneFrame : saturate<uint64_t>(0x1p32f / mDefaultFrequency * frequency);
     const uint64_t distance = frames * step;

@@ -2,6 +2,7 @@
 
 #include "dsp/dsp_codecpool.h"
 #include "dsp/dsp_connectioni.h"
+#include "runtime/convert.h"
 
 #include <algorithm>
 #include <cmath>
@@ -79,11 +80,6 @@ float DSPSource::getFrequency() const
 {
     const float frequency = mFrequency;
     return mDirection ? -frequency : frequency;
-}
-
-float DSPSource::playbackFrequency() const
-{
-    return mFrequency * (static_cast<float>(mJob.mClockIncrement) / DSPClock::kUnity);
 }
 
 void DSPSource::setFree(bool free, bool now, bool locked)

@@ -3,6 +3,7 @@
 // back without the mixer ever meeting a half-released one.
 #pragma once
 #include "dsp/dspi.h"
+#include "runtime/convert.h"
 
 class Codec;
 class DSPCodecPool;
@@ -73,7 +74,15 @@ protected:
     void adoptLoopCount();
     bool hasLoop(uint32_t kinds) const { return mMode & kinds && mLoopCount != 0 && mLoopLength != 0; }
     // Frames of the sound for each second, with all pitches above this unit.
-    float playbackFrequency() const;
+    float playbackFrequency(uint32_t clockIncrement) const
+    {
+        return mFrequency * (static_cast<float>(clockIncrement) / DSPClock::kUnity);
+    }
+    // And for each frame of the mixer, 32.32.
+    uint64_t step(uint32_t clockIncrement) const
+    {
+        return saturate<uint64_t>(playbackFrequency(clockIncrement) / mDefaultFrequency * 0x1p32f);
+    }
 
 public:
     // Host threads write these while the mixer plays; it takes each as it finds it.

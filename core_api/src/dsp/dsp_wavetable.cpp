@@ -156,7 +156,7 @@ ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
     mSound->mRefills.load(std::memory_order_acquire); // a stream's samples are written on another thread
     adoptLoopCount();
     const int channels = mSound->mChannels;
-    const uint64_t step = saturate<uint64_t>(playbackFrequency() / mDefaultFrequency * 0x1p32f);
+    const uint64_t step = this->step(mJob.mClockIncrement);
     float *const begin = out;
     const uint32_t wanted = frames;
 

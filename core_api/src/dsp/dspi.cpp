@@ -4,6 +4,7 @@
 
 #include "core/threadsafe.h"
 #include "dsp/dsp_connectioni.h"
+#include "dsp/dsp_emulated.h"
 #include "runtime/global.h"
 #include "runtime/live_objects.h"
 #include "runtime/strings.h"
@@ -33,6 +34,8 @@ ZIRK_RESULT DSPI::callEvent(DSPEvent event, void *data1, void *data2)
 
 void DSPI::markGraphChanged()
 {
+    if (DSPEmulated *voice = mJob.mRestsWith)
+        mSystem->mRestingVoices->wake(*voice);
     if (mSystem && mSystem->mDSPJobList)
         mSystem->mDSPJobList->markChanged();
 }
@@ -241,7 +244,7 @@ ZIRK_RESULT DSPI::setPitch(float pitch, bool queued)
         return ZIRK_OK;
     }
     const uint32_t rate = uint32_t(pitch * float(DSPClock::kUnity));
-    if ((rate == 0) != (mJob.mRate == 0))
+    if ((rate == 0) != (mJob.mRate == 0) || mJob.mRestsWith)
         markGraphChanged();
     mJob.mRate = rate;
     return ZIRK_OK;

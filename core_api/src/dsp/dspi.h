@@ -14,10 +14,12 @@
 #include "runtime/relaxed.h"
 #include "zirk_dsp.h"
 
+#include <algorithm>
 #include <optional>
 
 class ChannelControlI;
 class DSPConnectionI;
+class DSPEmulated;
 class DSPI;
 class SystemLockScope;
 struct DSPMeter;
@@ -127,8 +129,17 @@ struct DSPClock
     DSPClock *mWalkedFrom = nullptr;
     DSPConnectionI *mNextInput = nullptr;
 
+    // How fast time runs in a unit of that pitch below this one.
+    uint32_t incrementBelow(uint32_t rate) const
+    {
+        return uint32_t(std::min<uint64_t>(uint64_t(rate) * mClockIncrement >> 20, UINT32_MAX));
+    }
+
     DSPI *mUnit = nullptr;
     IntrusiveList<DSPConnectionI, InputConnections> mInputs;
+    // Those of resting branches, which the mixer need not look at, and the source of the one that this unit is in.
+    IntrusiveList<DSPConnectionI, InputConnections> mRestingInputs;
+    std::atomic<DSPEmulated *> mRestsWith = nullptr; // any thread may read it
 
     // As last asked for: API lock.
     uint64_t mDelayStartUser = 0;
@@ -290,6 +301,9 @@ public:
     static ZIRK_RESULT defaultProcessQuery(ZIRK_DSP_STATE *state, bool inputsidle, uint32_t length, uint32_t inmask,
                                            int inchannels, ZIRK_SPEAKERMODE speakermode);
 
+    // Before a change of what the mixer runs, or when.
+    void markGraphChanged();
+
     DSPClock mJob;
     SystemCore *mSystem = nullptr;
     ZIRK_DSP_STATE mState = {};
@@ -356,7 +370,8 @@ private:
 
     bool inGraph() const { return !mJob.is(DSP_OUTSIDE_GRAPH); }
     bool isGenerator() const { return mDescription.mDescription && mDescription.mDescription->numinputbuffers == 0; }
-    void markGraphChanged();
+    // For who changes them: none rests.
+    IntrusiveList<DSPConnectionI, InputConnections> &wakeInputs();
 
     ZIRK_RESULT getFlag(DSPFlag flag, bool *set) const;
     // Charges what the unit allocates to its own memory, while the result lives and tracking is on.

@@ -24,8 +24,18 @@ static DSPI *nextInChain(const DSPI *unit)
     return connection ? connection->mInputUnit : nullptr;
 }
 
+IntrusiveList<DSPConnectionI, InputConnections> &DSPI::wakeInputs()
+{
+    while (const DSPConnectionI *connection = mJob.mRestingInputs.first())
+        connection->mInputUnit->markGraphChanged();
+    return mJob.mInputs;
+}
+
 void DSPI::attachInput(DSPConnectionI *connection, int change)
 {
+    markGraphChanged();
+    if (connection->mInputUnit)
+        connection->mInputUnit->markGraphChanged();
     mNumInputs += change;
     if (connection->isStandard())
         mNumStandardInputs += change;
@@ -36,11 +46,11 @@ void DSPI::attachInput(DSPConnectionI *connection, int change)
         mJob.mInputs.pushBack(connection);
     else
         mJob.mInputs.unlink(connection);
-    markGraphChanged();
 }
 
 void DSPI::attachOutput(DSPConnectionI *connection, int change)
 {
+    markGraphChanged();
     mNumOutputs += change;
     if (connection->isStandard())
         mNumStandardOutputs += change;
@@ -52,7 +62,6 @@ void DSPI::attachOutput(DSPConnectionI *connection, int change)
     else
         mOutputs.unlink(connection);
     mJob.mParent = nullptr; // the next clock pass finds it
-    markGraphChanged();
 }
 
 // Lets another unit feed or be fed through the connection, which keeps its levels and its place at the other end.
@@ -185,6 +194,7 @@ ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection
     if (!input)
         return removeConnections(true, true, false);
     ZIRK_REQUIRE(mNumInputs && input->mNumOutputs, ZIRK_OK);
+    input->markGraphChanged();
     if (!connection)
         for (DSPConnectionI *each : mJob.mInputs)
             if (each->mInputUnit == input && connectionMatchesType(each, type))
@@ -214,7 +224,7 @@ ZIRK_RESULT DSPI::removeConnections(bool inputs, bool outputs, bool standardOnly
             remove(connection, true);
     };
     if (inputs)
-        removeFrom(mJob.mInputs);
+        removeFrom(wakeInputs());
     if (outputs)
         removeFrom(mOutputs);
     return ZIRK_OK;
@@ -290,7 +300,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     {
         for (int i = 1; i < newIndex && nextInChain(neighbour); ++i)
             neighbour = nextInChain(neighbour);
-        while (DSPConnectionI *input = firstStandard(neighbour->mJob.mInputs))
+        while (DSPConnectionI *input = firstStandard(neighbour->wakeInputs()))
             ZIRK_TRY(changeOutput(input, bottom));
         ZIRK_TRY(neighbour->addInputInternal(unit, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint));
     }
@@ -334,14 +344,14 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
         DSPI *above = output ? output->mOutputUnit : nullptr;
         if (output)
             remove(output, true);
-        while (DSPConnectionI *input = firstStandard(bottom->mJob.mInputs))
+        while (DSPConnectionI *input = firstStandard(bottom->wakeInputs()))
             if (above)
                 ZIRK_TRY(changeOutput(input, above));
             else
                 remove(input, true);
         return ZIRK_OK;
     }
-    DSPConnectionI *input = firstStandard(bottom->mJob.mInputs);
+    DSPConnectionI *input = firstStandard(bottom->wakeInputs());
     DSPI *below = input ? input->mInputUnit : nullptr;
     if (input)
         remove(input, true);
@@ -385,7 +395,7 @@ ZIRK_RESULT DSPI::getNumOutputs(int *count, bool standardOnly, bool lock)
                  });
 }
 
-static DSPConnectionI *connectionAt(const auto &connections, int index, bool standardOnly)
+static DSPConnectionI *connectionAt(const auto &connections, int &index, bool standardOnly)
 {
     for (DSPConnectionI *connection : connections)
         if ((!standardOnly || connection->isStandard()) && index-- == 0)
@@ -399,6 +409,8 @@ ZIRK_RESULT DSPI::getInput(int index, DSPI **input, DSPConnectionI **connection,
                  [&]
                  {
                      DSPConnectionI *found = connectionAt(mJob.mInputs, index, standardOnly);
+                     if (!found)
+                         found = connectionAt(mJob.mRestingInputs, index, standardOnly);
                      if (input)
                          *input = found ? found->mInputUnit : nullptr;
                      if (connection)
@@ -443,11 +455,11 @@ ZIRK_RESULT DSPI::setDelay(uint64_t start, uint64_t end, bool stopAtEnd)
 ZIRK_RESULT DSPI::setDelayInternal(uint64_t start, uint64_t end, bool stopAtEnd)
 {
     ZIRK_REQUIRE(isWindow(start, end), ZIRK_ERR_BAD_ARGUMENT);
+    markGraphChanged();
     mJob.mDelayStart = start;
     mJob.mDelayEnd = end;
     mJob.mEnded = false;
     mJob.mStopAtEnd |= stopAtEnd; // once a unit stops at its end it goes on doing so
-    markGraphChanged();
     return ZIRK_OK;
 }
 

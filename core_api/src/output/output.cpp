@@ -1,6 +1,7 @@
 #include "output/output.h"
 #include "core/systemcore.h"
 #include "dsp/downmix.h"
+#include "dsp/dsp_emulated.h"
 #include "dsp/dsp_resampler.h"
 #include "dsp/mix_kernels.h"
 #include "output/dsp_porthead.h"
@@ -347,6 +348,7 @@ ZIRK_RESULT Output::mixBlock(float *buffer, uint32_t length)
 
     DSPBufferHandle mixed;
     mSystem->mMixerClock = tick + 1;
+    mSystem->mRestingVoices->moveOn(tick);
     const int channels = mSystem->mSpeakerModeChannels;
     ZIRK_TRY(DSPI::read(*mSystem->mDSPJobList, length, mSystem->mSpeakerMode, channels, tick, &mixed));
     memcpy(buffer, mixed.get(), sizeof(float) * length * uint32_t(channels));

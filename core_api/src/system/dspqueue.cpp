@@ -4,6 +4,7 @@
 #include "core/expandingpool.h"
 #include "core/systemcore.h"
 #include "dsp/dsp_connectioni.h"
+#include "dsp/dsp_emulated.h"
 #include "dsp/dsp_fader.h"
 #include "dsp/dsp_source.h"
 #include "runtime/live_objects.h"
@@ -148,6 +149,16 @@ static void run(SystemCore *, const ReplaceSourceCmd &command)
     command.mNew->mJob.set(DSP_REPLACE_QUEUED, false);
 }
 
+static void run(SystemCore *system, const RestCmd &command)
+{
+    system->mRestingVoices->rest(*command.mSource, *command.mHead);
+}
+
+static void run(SystemCore *, const WakeCmd &command)
+{
+    command.mUnit->markGraphChanged();
+}
+
 // Tries the types of all commands until one has the id.
 template <class... Commands> static void execute(SystemCore *system, const DSPQueueCmd &command)
 {
@@ -168,7 +179,7 @@ ZIRK_RESULT SystemCore::flushDSPQueueCmd(bool takeGraphLock)
             execute<AddInputCmd, InsertChainCmd, DisconnectConnectionCmd, DisconnectCmd, DisconnectAllCmd,
                     RemoveChainCmd, UnitEventCmd, SetMatrixCmd, RemoveMatrixCmd, SetPositionCmd, SetMixCmd,
                     SetActiveCmd, SetDelayCmd, SetFaderClockCmd, ResetCmd, ResetFaderCmd, SetPitchCmd, SetWetDryCmd,
-                    ReplaceSourceCmd>(this, command);
+                    ReplaceSourceCmd, RestCmd, WakeCmd>(this, command);
         }
         mDSPQueue.mUsed = 0;
         mDSPQueue.mFlushing = false;

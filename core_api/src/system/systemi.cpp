@@ -8,6 +8,7 @@
 #include "core/expandingpool.h"
 #include "dsp/downmix.h"
 #include "dsp/dsp_codecpool.h"
+#include "dsp/dsp_emulated.h"
 #include "dsp/dsp_joblist.h"
 #include "dsp/dsp_resampler.h"
 #include "dsp/object3d.h"
@@ -114,6 +115,8 @@ ZIRK_RESULT SystemI::initInternal(int maxchannels, void *extradriverdata)
     mDSPJobList = make<DSPJobList>().release();
     ZIRK_REQUIRE(mDSPJobList, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(mDSPJobList->init(this, kJobListCapacity, kJobListCapacity));
+    mRestingVoices = make<RestingVoices>().release();
+    ZIRK_REQUIRE(mRestingVoices, ZIRK_ERR_NO_MEMORY);
     mConnectionPool = make<ExpandingPool>().release();
     ZIRK_REQUIRE(mConnectionPool, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(mConnectionPool->init(this, kFirstConnections, kMoreConnections, CRIT_DSP_QUEUE, 16, true));
@@ -184,6 +187,7 @@ ZIRK_RESULT SystemI::initOutput(void *extradriverdata)
 ZIRK_RESULT SystemI::initChannels(int maxchannels)
 {
     ZIRK_REQUIRE(maxchannels > 0, ZIRK_OK);
+    ZIRK_TRY(mRestingVoices->init(maxchannels));
     void *memory = MemPool::global().calloc(uint64_t(maxchannels) * sizeof(ChannelI));
     ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
     mChannel = static_cast<ChannelI *>(memory);
@@ -300,6 +304,7 @@ void SystemI::freeChannels()
 ZIRK_RESULT SystemI::closePools()
 {
     Owned<DSPJobList>(std::exchange(mDSPJobList, nullptr));
+    Owned<RestingVoices>(std::exchange(mRestingVoices, nullptr));
     mDSPBufferPool.close();
     if (mConnectionPool)
     {

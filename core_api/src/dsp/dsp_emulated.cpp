@@ -1,0 +1,155 @@
+#include "dsp/dsp_emulated.h"
+
+#include "dsp/builtin_unit.h"
+#include "dsp/dsp_connectioni.h"
+#include "dsp/dsp_fader.h"
+
+#include <algorithm>
+
+void DSPEmulated::moveOn(uint32_t frames, uint32_t clockIncrement)
+{
+    const uint64_t next = mPosition + step(clockIncrement) * frames;
+    const uint64_t border = std::min<uint64_t>(uint64_t(mLoopStart) + mLoopLength, mLength) << 32;
+    // Without a sound it stands in for a unit that a host plays, which has no end.
+    if (!mSound || (next < border && !mDirection)) [[likely]]
+    {
+        mPosition = next;
+        return;
+    }
+    mJob.mClockIncrement = clockIncrement;
+    perform(nullptr, frames);
+}
+
+// All is done while the mixer asks, so that it takes no buffer for a unit that is silent anyway.
+ZIRK_RESULT DSPEmulated::process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *,
+                                 ZIRK_DSP_BUFFER_ARRAY *, bool, ZIRK_DSP_PROCESS_OPERATION operation)
+{
+    DSPEmulated &unit = *static_cast<DSPEmulated *>(DSPI::from(state));
+    if (operation != ZIRK_DSP_PROCESS_QUERY || unit.isAvailable())
+        return ZIRK_ERR_DSP_SILENCE;
+    if (length > 0)
+        unit.moveOn(length, unit.mJob.mClockIncrement);
+    else if (unit.mJob.mEnded) // its delay has run out
+    {
+        unit.mJob.mEnded = false;
+        unit.setFree(true, false, true);
+    }
+    return ZIRK_ERR_DSP_SILENCE;
+}
+
+const DSPRegistration *DSPEmulated::getDescription()
+{
+    static constexpr ZIRK_DSP_DESCRIPTION description = {
+        .sdkversion = ZIRK_DSP_SDK_VERSION,
+        .name = "ZIRK Emulated Unit",
+        .version = 0x00010000,
+        .numoutputbuffers = 1,
+        .create = [](ZIRK_DSP_STATE *state) { return static_cast<DSPEmulated *>(DSPI::from(state))->initSource(); },
+        .process = process,
+    };
+    static constexpr DSPRegistration registration = {
+        .mDescription = &description,
+        .mInstanceSize = sizeof(DSPEmulated),
+        .mType = DSP_TYPE_EMULATED,
+        .mConstruct = constructUnit<DSPEmulated>,
+    };
+    return &registration;
+}
+
+// --- Rest.
+
+ZIRK_RESULT RestingVoices::init(int capacity)
+{
+    mVoices = makeArray<DSPEmulated *>(capacity);
+    return mVoices ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
+}
+
+// The unit that this one feeds first; null when it feeds none.
+static DSPI *above(const DSPI *unit)
+{
+    const DSPConnectionI *output = unit->mOutputs.first();
+    return output ? output->mOutputUnit : nullptr;
+}
+
+// Is silent, and stays so until something is changed?
+static bool isStill(const DSPI &unit, uint64_t clock)
+{
+    const DSPClock &job = unit.mJob;
+    return job.is(DSP_ACTIVE) && job.is(DSP_IDLE) && job.mDelayStart <= clock && !job.mDelayEnd && !job.mEnded;
+}
+
+void RestingVoices::rest(DSPEmulated &source, DSPFader &head)
+{
+    const DSPClock *parent = head.mJob.mParent;
+    if (source.isResting() || source.isAvailable() || !parent || !head.mFadePointData.mSettled)
+        return;
+    for (const DSPI *unit = &source; unit != &head; unit = above(unit))
+        if (!unit || !isStill(*unit, 0) || unit->mNumInputs != (unit != &source) || unit->mNumOutputs != 1)
+            return;
+    if (!isStill(head, parent->mClockNext) || head.mNumInputs != 1)
+        return;
+
+    head.markGraphChanged();
+    source.mRestHead = &head;
+    source.mRestParent = parent;
+    source.mRestClock = head.mJob.mClockNext;
+    source.mRestRate = head.mJob.mRate;
+    source.mRestIndex = mCount;
+    mVoices[mCount++] = &source;
+    head.mJob.mRestsWith = &source;
+    for (DSPI *unit = &source; unit != &head; unit = above(unit))
+        unit->mJob.mRestsWith = &source;
+    for (DSPConnectionI *output : head.mOutputs)
+    {
+        DSPClock &fed = output->mOutputUnit->mJob;
+        fed.mInputs.unlink(output);
+        fed.mRestingInputs.pushBack(output);
+    }
+}
+
+void RestingVoices::remove(DSPEmulated &source)
+{
+    if (source.mRestIndex < 0)
+        return;
+    DSPEmulated *last = mVoices[--mCount];
+    last->mRestIndex = source.mRestIndex;
+    mVoices[source.mRestIndex] = last;
+    source.mRestIndex = -1;
+}
+
+void RestingVoices::wake(DSPEmulated &source)
+{
+    DSPI *head = source.mRestHead;
+    remove(source);
+    head->mJob.mClock = head->mJob.mClockNext = source.restClock();
+    head->mJob.mRestsWith = nullptr;
+    for (DSPI *unit = &source; unit != head; unit = above(unit))
+        unit->mJob.mRestsWith = nullptr;
+    for (DSPConnectionI *output : head->mOutputs)
+    {
+        DSPClock &fed = output->mOutputUnit->mJob;
+        fed.mRestingInputs.unlink(output);
+        fed.mInputs.pushBack(output);
+    }
+}
+
+void RestingVoices::moveOn(uint32_t tick)
+{
+    constexpr int kAhead = 8; // voices lie scattered in memory
+    for (int i = mCount - 1; i >= 0; --i)
+    {
+        if (i >= kAhead)
+            __builtin_prefetch(&mVoices[i - kAhead]->mPosition, 1);
+        DSPEmulated &voice = *mVoices[i];
+        const DSPClock &parent = *voice.mRestParent;
+        if (parent.mTick != tick) // a group that is paused
+            continue;
+        const uint32_t increment = parent.incrementBelow(voice.mRestRate);
+        voice.mRestClock = voice.mRestClock + uint64_t(parent.mBlockLength) * increment;
+        voice.moveOn(parent.mBlockLength, increment);
+        if (parent.mEnded)
+            voice.setFree(true, false, true);
+        if (voice.mFreeFromTick >= 0) // the host hears of the end with its next update
+            remove(voice);
+    }
+}

@@ -1,0 +1,110 @@
+// A virtual channel and a real one play the same sound, and the host does the same to both: they stay in step.
+#include "support/offline_engine.h"
+
+#include <functional>
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr int kBlock = 512;
+
+struct Twin
+{
+    ZIRK::Channel *channel;
+    ZIRK::ChannelGroup *group;
+    ZIRK::ChannelGroup *other;
+
+    uint64_t clock() const
+    {
+        uint64_t clock = 0;
+        EXPECT_EQ(channel->getDSPClock(&clock, nullptr), ZIRK_OK);
+        return clock;
+    }
+    int position() const
+    {
+        unsigned int samples = 0;
+        EXPECT_EQ(channel->getPosition(&samples, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        return int(samples);
+    }
+    bool isVirtual() const
+    {
+        bool is = false;
+        EXPECT_EQ(channel->isVirtual(&is), ZIRK_OK);
+        return is;
+    }
+};
+
+struct Step
+{
+    const char *name;
+    std::function<void(const Twin &)> act;
+};
+
+class VirtualTwins : public testing::Test
+{
+protected:
+    Twin play(int priority)
+    {
+        Twin twin = {};
+        engine->createChannelGroup("one", &twin.group);
+        engine->createChannelGroup("other", &twin.other);
+        engine->playSound(sound, twin.group, true, &twin.channel);
+        twin.channel->setPriority(priority);
+        twin.channel->setPaused(false);
+        return twin;
+    }
+
+    OfflineEngine engine{{.softwareChannels = 1}};
+    const Samples some = count(5000);
+    ZIRK::Sound *sound = engine.sound(stereo(some, some), 48000, ZIRK_LOOP_NORMAL);
+};
+
+TEST_F(VirtualTwins, StayInStepWhateverTheHostDoes)
+{
+    const Step steps[] = {
+        {"nothing", [](const Twin &) {}},
+        {"frequency", [](const Twin &twin) { twin.channel->setFrequency(31000); }},
+        {"backwards", [](const Twin &twin) { twin.channel->setFrequency(-44100); }},
+        {"forwards again", [](const Twin &twin) { twin.channel->setFrequency(48000); }},
+        {"pitch of the group", [](const Twin &twin) { twin.group->setPitch(1.37f); }},
+        {"pitch of the channel", [](const Twin &twin) { twin.channel->setPitch(0.75f); }},
+        {"pause of the group", [](const Twin &twin) { twin.group->setPaused(true); }},
+        {"and on", [](const Twin &twin) { twin.group->setPaused(false); }},
+        {"pause of the channel", [](const Twin &twin) { twin.channel->setPaused(true); }},
+        {"and on", [](const Twin &twin) { twin.channel->setPaused(false); }},
+        {"another group", [](const Twin &twin) { twin.channel->setChannelGroup(twin.other); }},
+        {"seek", [](const Twin &twin) { twin.channel->setPosition(77, ZIRK_TIMEUNIT_PCM); }},
+        {"loop",
+         [](const Twin &twin) { twin.channel->setLoopPoints(100, ZIRK_TIMEUNIT_PCM, 1999, ZIRK_TIMEUNIT_PCM); }},
+        {"a pause on the clock",
+         [](const Twin &twin)
+         {
+             uint64_t now = 0;
+             twin.channel->getDSPClock(nullptr, &now);
+             twin.channel->setDelay(now + 700, 0, false);
+         }},
+        {"the group's group", [](const Twin &twin) { twin.group->addGroup(twin.other); }},
+        {"a release of the group", [](const Twin &twin) { twin.other->release(); }},
+    };
+    const Twin aloud = play(0);
+    engine.renderBlocks(1);
+    const Twin silent = play(128);
+    silent.channel->setPosition(unsigned(aloud.position()), ZIRK_TIMEUNIT_PCM);
+    engine.renderBlocks(6);
+    const uint64_t ahead = aloud.clock() - silent.clock();
+    for (const Step &step : steps)
+    {
+        SCOPED_TRACE(step.name);
+        step.act(aloud);
+        step.act(silent);
+        for (int block = 0; block < 7; ++block)
+        {
+            engine.renderBlocks(1);
+            ASSERT_NEAR(aloud.position(), silent.position(), 1) << block;
+            ASSERT_EQ(aloud.clock() - silent.clock(), ahead) << block;
+        }
+        ASSERT_FALSE(aloud.isVirtual());
+        ASSERT_TRUE(silent.isVirtual());
+    }
+}
+} // namespace
