@@ -167,6 +167,32 @@ TEST_F(SubSounds, AreSamplesOfTheirOwnUnderOneParent)
     EXPECT_EQ(parent->release(), ZIRK_OK);
 }
 
+// They share the codec, which stands where the last one was read.
+TEST_F(SubSounds, GiveTheirOwnDataInAnyOrder)
+{
+    ZIRK::Sound *parent = create(ZIRK_OPENONLY);
+    const auto expectRead = [&](int index, unsigned position)
+    {
+        ZIRK::Sound *sound = nullptr;
+        ASSERT_EQ(parent->getSubSound(index, &sound), ZIRK_OK);
+        int16_t data[7] = {};
+        unsigned read = 0;
+        EXPECT_EQ(sound->readData(data, sizeof(data), &read), ZIRK_OK);
+        EXPECT_EQ(read, sizeof(data));
+        EXPECT_EQ(data[0], sampleOf(index, position)) << "subsound " << index;
+        EXPECT_EQ(data[6], sampleOf(index, position + 6)) << "subsound " << index;
+    };
+    for (const unsigned position : {0, 7, 14})
+        for (const int index : {0, 2, 1})
+            expectRead(index, position);
+    ZIRK::Sound *first = nullptr;
+    ASSERT_EQ(parent->getSubSound(0, &first), ZIRK_OK);
+    EXPECT_EQ(first->seekData(1234), ZIRK_OK);
+    expectRead(2, 21);
+    expectRead(0, 1234);
+    EXPECT_EQ(parent->release(), ZIRK_OK);
+}
+
 TEST_F(SubSounds, AreLoadedAsTheHostLists)
 {
     const auto loaded = [&]

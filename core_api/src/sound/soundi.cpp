@@ -408,10 +408,12 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
     const bool compressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE;
     const uint32_t unit = compressed ? 1 : bytesPerFrame();
     ZIRK_REQUIRE(unit, ZIRK_ERR_NOT_SUPPORTED);
+    if (mSharesCodec && mCodec->mSubSoundIndex != mSubSoundIndex) // another subsound was read last
+        ZIRK_TRY(mCodec->setPosition(mSubSoundIndex, mDataPosition,
+                                     compressed ? ZIRK_TIMEUNIT_RAWBYTES : ZIRK_TIMEUNIT_PCM));
     uint32_t got = 0;
     const ZIRK_RESULT result = decode(buffer, length / unit, &got);
-    if (!compressed)
-        mDataPosition = uint32_t(std::min<uint64_t>(uint64_t(mDataPosition) + got, mLength));
+    mDataPosition = uint32_t(std::min<uint64_t>(uint64_t(mDataPosition) + got, compressed ? mLengthBytes : mLength));
     if (read)
         *read = got * unit;
     return result;
@@ -441,7 +443,7 @@ ZIRK_RESULT SoundI::seek(uint32_t position)
 {
     ZIRK_REQUIRE(mCodec, ZIRK_ERR_PLUGIN_UNAVAILABLE);
     ZIRK_TRY(mCodec->reset());
-    const ZIRK_RESULT result = mCodec->setPosition(-1, position, ZIRK_TIMEUNIT_PCM);
+    const ZIRK_RESULT result = mCodec->setPosition(mSharesCodec ? mSubSoundIndex : -1, position, ZIRK_TIMEUNIT_PCM);
     ZIRK_REQUIRE(result == ZIRK_OK, result);
     mDataPosition = position;
     if (mPCMSetPosCallback)

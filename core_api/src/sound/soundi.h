@@ -189,7 +189,7 @@ private:
     template <class Visit> void forEachSyncPoint(Visit visit);
 
     File *mOpeningFile = nullptr; // CRIT_SOUND
-    uint32_t mDataPosition = 0;   // of readData, in samples
+    uint32_t mDataPosition = 0;   // of readData: samples, or bytes of compressed data
     void *mUserData = nullptr;
     void *mUserDataInternal = nullptr;
 };
