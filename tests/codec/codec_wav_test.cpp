@@ -231,6 +231,12 @@ TEST(CodecWav, SurvivesLyingSizes)
     };
     for (const auto &[name, extra] : cases)
         EXPECT_EQ(open(riff(head + data + extra)), ZIRK_OK) << name;
+    // Points end where the list around them does: else each of many lists would read the rest of the file again.
+    const std::string list = chunk("LIST", "adtl" + lying("cue ", 0x7FFFFFF0, join(5u) + std::string(24, '\0')));
+    OpenCodec listed(riff(head + data + list + chunk("junk", std::string(96, '\1'))), CodecWav::getDescription());
+    Points points;
+    listed->mDescription.soundcreate(listed.operator->(), 0, reinterpret_cast<ZIRK_SOUND *>(&points));
+    EXPECT_EQ(points.text, "0 ");
     // Data that is not all there counts as far as it goes.
     OpenCodec cut(riff(head + lying("data", 0xFFFFFFFF, someBytes(20))), CodecWav::getDescription());
     ASSERT_EQ(cut.result, ZIRK_OK);

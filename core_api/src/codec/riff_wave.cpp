@@ -56,30 +56,33 @@ ZIRK_RESULT RiffWave::parseChunk(File *file, uint64_t position, uint64_t end, in
                  chunk.id[2], chunk.id[3], int(chunk.size));
 
         const uint64_t body = position + kChunkHeader;
+        // As much of it as there is in the list around it, or in the file, which may give itself too small a size.
+        const uint64_t most = depth ? end : fileSize;
+        const uint32_t size = uint32_t(std::min<uint64_t>(chunk.size, most - std::min(body, most)));
         position = body + chunk.size + (chunk.size & 1);
         ZIRK_RESULT result = ZIRK_OK;
         if (chunk.is("fmt ") && depth == 0)
         {
             mFormat = {};
-            result = file->read(&mFormat, 1, std::min<uint32_t>(chunk.size, sizeof(mFormat)), nullptr);
+            result = file->read(&mFormat, 1, std::min<uint32_t>(size, sizeof(mFormat)), nullptr);
             mHasFormat = true;
         }
         else if (chunk.is("data") && depth == 0 && !mHasData)
         {
             mHasData = true;
             mDataOffset = uint32_t(body);
-            mDataBytes = uint32_t(std::min<uint64_t>(chunk.size, fileSize > body ? fileSize - body : 0));
+            mDataBytes = size;
             if (!file->has(File::SEEKABLE))
                 return ZIRK_OK; // a stream can't go on behind its sound
         }
         else if (chunk.is("LIST") && depth < kDeepestList)
-            result = parseChunk(file, body + 4, std::min(body + chunk.size, end), depth + 1);
+            result = parseChunk(file, body + 4, body + size, depth + 1);
         else if (chunk.is("cue "))
-            result = readCuePoints(file, chunk.size);
+            result = readCuePoints(file, size);
         else if (chunk.is("labl"))
-            result = readLabel(file, chunk.size);
+            result = readLabel(file, size);
         else if (chunk.is("smpl"))
-            result = readLoop(file, chunk.size);
+            result = readLoop(file, size);
         ZIRK_REQUIRE(result == ZIRK_OK, result);
     }
     return ZIRK_OK;
