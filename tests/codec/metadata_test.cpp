@@ -138,3 +138,19 @@ TEST(CodecTag, FindsTagsOnBothSidesAndLeavesTheSound)
         EXPECT_EQ(first == sound, c.cut) << c.tags;
     }
 }
+
+// One that claims to be longer than its footer says would show the frames of all behind it once more.
+TEST(CodecTag, EndsATagWhereItsFooterIs)
+{
+    const auto tag = [](const std::string &frames, size_t claimed)
+    {
+        const std::string version("\4\0\0", 3);
+        return "ID3" + version + number(uint32_t(claimed), 7) + frames + "3DI" + version +
+               number(uint32_t(frames.size()), 7);
+    };
+    const std::string title = frame("TIT2", "\3Title", 4), artist = frame("TPE1", "\3Artist", 4);
+    const std::string last = tag(artist, artist.size());
+    OpenCodec codec(std::string(200, '.') + tag(title, title.size() + 10 + last.size()) + last,
+                    CodecTag::getDescription());
+    EXPECT_EQ(all(*codec->mTags), "TPE1=Artist* TIT2=Title* ");
+}

@@ -91,9 +91,9 @@ ZIRK_RESULT CodecTag::readTagsAtEnd()
         const uint64_t whole = uint64_t(syncSafe(bytes + 6)) + 2 * kID3v2HeaderBytes;
         if (!startsWith(bytes, "3DI") || whole > end)
             break;
+        const uint32_t framesEnd = end - kID3v2HeaderBytes;
         end -= uint32_t(whole);
-        uint32_t tagEnd = 0;
-        ZIRK_REQUIRE(readID3v2(end, &tagEnd) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
+        ZIRK_REQUIRE(readID3v2(bytes[3], end + kID3v2HeaderBytes, framesEnd) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
     }
     return ZIRK_OK;
 }
@@ -104,16 +104,19 @@ ZIRK_RESULT CodecTag::readTagsAtStart(uint32_t *soundStart)
     {
         uint8_t probe[kProbeBytes];
         ZIRK_REQUIRE(readAt(*soundStart, probe, sizeof(probe)) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
-        uint32_t end = *soundStart + kID3v1Bytes;
-        ZIRK_RESULT result = ZIRK_OK;
         if (startsWith(probe, "TAG"))
-            result = readID3v1(*soundStart);
-        else if (startsWith(probe, "ID3"))
-            result = readID3v2(*soundStart, &end);
-        else
+        {
+            const ZIRK_RESULT result = readID3v1(*soundStart);
+            ZIRK_REQUIRE(result == ZIRK_OK, result);
+            *soundStart += kID3v1Bytes;
+            continue;
+        }
+        if (!startsWith(probe, "ID3"))
             return ZIRK_OK;
+        const uint32_t frames = *soundStart + kID3v2HeaderBytes, framesEnd = frames + syncSafe(probe + 6);
+        const ZIRK_RESULT result = readID3v2(probe[3], frames, framesEnd);
         ZIRK_REQUIRE(result == ZIRK_OK, result);
-        *soundStart = end;
+        *soundStart = framesEnd + (probe[5] & kHasFooter ? kID3v2HeaderBytes : 0);
     }
 }
 
@@ -147,22 +150,15 @@ ZIRK_RESULT CodecTag::readID3v1(uint32_t position)
     return add("GENRE", number);
 }
 
-ZIRK_RESULT CodecTag::readID3v2(uint32_t position, uint32_t *end)
+ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint32_t at, uint32_t end)
 {
-    uint8_t header[kID3v2HeaderBytes];
-    const ZIRK_RESULT result = readAt(position, header, sizeof(header));
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
-    const uint8_t version = header[3];
-    const uint32_t framesEnd = position + kID3v2HeaderBytes + syncSafe(header + 6);
-    *end = framesEnd + (header[5] & kHasFooter ? kID3v2HeaderBytes : 0);
-
     const uint32_t nameBytes = version == 2 ? 3 : 4;
     const uint32_t headerBytes = version == 2 ? 6 : 10;
-    for (uint32_t at = position + kID3v2HeaderBytes; at + headerBytes < framesEnd;)
+    while (at + headerBytes < end)
     {
         uint8_t frame[10];
-        const ZIRK_RESULT frameResult = readAt(at, frame, headerBytes);
-        ZIRK_REQUIRE(frameResult == ZIRK_OK, frameResult);
+        const ZIRK_RESULT result = readAt(at, frame, headerBytes);
+        ZIRK_REQUIRE(result == ZIRK_OK, result);
         if (!frame[0])
             break; // padding up to the end
         const uint8_t *const s = frame + nameBytes;
@@ -170,7 +166,7 @@ ZIRK_RESULT CodecTag::readID3v2(uint32_t position, uint32_t *end)
                               : version == 4 ? syncSafe(s)
                                              : uint32_t(s[0]) << 24 | s[1] << 16 | s[2] << 8 | s[3];
         at += headerBytes;
-        ZIRK_REQUIRE(size <= framesEnd - at, ZIRK_OK);
+        ZIRK_REQUIRE(size <= end - at, ZIRK_OK);
         at += size;
         char name[5] = {};
         std::memcpy(name, frame, nameBytes);
