@@ -223,6 +223,26 @@ TEST(SampleBank, TellsWhatTheChunksOfASoundSay)
     EXPECT_EQ(std::string(static_cast<const char *>(data), length), std::string("\4\3\2\1\10\7\6\5\1\0\0\0", 12));
 }
 
+// Else a file of some bytes could have memory for hours of sound.
+TEST(SampleBank, HasNoLongerSoundsThanItsDataCanFill)
+{
+    for (const auto format : {SampleBank::PCM16, SampleBank::ADPCM, SampleBank::MPEG, SampleBank::ZADPCM})
+    {
+        SampleBank bank{format};
+        bank.sounds = {{2, 48000, 0x3FFFFFFF, std::string(320, 'a')}, {1, 48000, 0x3FFFFFFF, std::string(320, 'b')}};
+        std::string file = bank.bytes();
+        file.replace(20, 4, bytesOf(0x7FFFFFFF)); // and the data chunk
+        OpenBank codec(file);
+        ASSERT_EQ(codec.result, ZIRK_OK);
+        for (int i = 0; i < 2; ++i)
+        {
+            ZIRK_CODEC_WAVEFORMAT sound;
+            codec->getWaveFormat(i, &sound);
+            EXPECT_LE(sound.lengthpcm, 330u * 64) << "format " << format << " sound " << i;
+        }
+    }
+}
+
 // The decoder had changed to the other sound by then, and wrote its frames into the room for smaller ones.
 TEST(SampleBank, ReadsOnAfterASeekToADamagedSound)
 {

@@ -120,6 +120,7 @@ ZIRK_RESULT QPK5CacheEntry::read(File *file, const QPK5Header &header, bool with
     mFormat = header.format;
     mDataOffset = uint32_t(headers);
     mDataChunkSize = header.dataChunkSizeBytes;
+    mDataInFile = fileSize - mDataOffset;
     ZIRK_TRY(readSubSoundChunk(file, header.headerChunkSizeBytes));
     if (withNames && header.namesChunkSizeBytes)
         ZIRK_TRY(readNamesChunk(file, header.namesChunkSizeBytes));
@@ -268,8 +269,13 @@ ZIRK_CODEC_WAVEFORMAT QPK5CacheEntry::getWaveFormat(int index) const
 
     // The data ends where that of the next sound begins.
     const uint64_t begin = dataOffset(header);
-    const uint64_t end = index + 1 < mNumSubSounds ? dataOffset(subSoundHeader(next)) : mDataChunkSize;
-    format.lengthbytes = uint32_t(std::max(std::min<uint64_t>(end, mDataChunkSize), begin) - begin);
+    const uint64_t end = std::min<uint64_t>(
+        index + 1 < mNumSubSounds ? dataOffset(subSoundHeader(next)) : mDataChunkSize, mDataChunkSize);
+    format.lengthbytes = uint32_t(std::max(end, begin) - begin);
+    // A bank that lies must not make anybody wait for memory that its sounds can't fill.
+    const uint64_t bytes = std::max(std::min<uint64_t>(end, mDataInFile), begin) - begin;
+    const uint64_t samplesPerByte = mFormat == QPK5_FORMAT_VORBIS ? 512 : mFormat == QPK5_FORMAT_MPEG ? 64 : 2;
+    format.lengthpcm = uint32_t(std::min<uint64_t>(format.lengthpcm, (bytes + 1) * samplesPerByte));
     if (mNamesChunk)
         format.name = mNamesChunk.get() + load<uint32_t>(mNamesChunk.get() + index * 4);
     return format;

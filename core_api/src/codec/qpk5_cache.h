@@ -75,6 +75,7 @@ private:
     uint64_t subSoundHeader(uint32_t offset) const;
 
     uint32_t mDataChunkSize = 0;
+    uint32_t mDataInFile = 0;              // bytes: fewer when the file is cut off
     OwnedArray<uint32_t> mSubSoundOffsets; // of each sample header in the chunk
     OwnedArray<uint8_t> mSubSoundChunk;    // checked: whoever walks through it stays inside
     OwnedArray<char> mNamesChunk;          // null without names
