@@ -354,7 +354,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
         restartRing(ringPosition, position);
     }
     ZIRK_TRY(moveStream(stream, position, ZIRK_TIMEUNIT_PCM));
-    ZIRK_TRY(stream.fill(ringPosition, stream.mRing->mLength, nullptr));
+    ZIRK_TRY(stream.fill(ringPosition, stream.mRing->mLength));
     stream.setFlags(SOUND_RING_MOVED);
     set(kVoiceRefill, false);
     return ZIRK_OK;
@@ -472,7 +472,7 @@ ZIRK_RESULT ChannelStream::updateStream()
             continue;
         }
         lock.leave(); // decoding takes its time
-        const ZIRK_RESULT result = stream.fill(offset, chunk, nullptr);
+        const ZIRK_RESULT result = stream.fill(offset, chunk);
         lock.enter();
         ZIRK_REQUIRE(mDriven && mPlay == play, ZIRK_OK);
         if (result != ZIRK_OK)

@@ -28,15 +28,17 @@ void Stream::releaseData()
 
 // --- Subsounds
 
-Stream *Stream::current()
-{
-    return mNumSubSounds ? static_cast<Stream *>(mSubSound[mCurrentSubSound]) : this;
-}
-
 bool Stream::isBusy() const
 {
     const ZIRK_OPENSTATE state = openState();
     return state == ZIRK_OPENSTATE_SWITCHING || state == ZIRK_OPENSTATE_SETPOSITION;
+}
+
+// A seek in the background changes nothing that the host may ask for.
+bool Stream::canAnswer() const
+{
+    return !(mMode & ZIRK_NONBLOCKING) || openState() == ZIRK_OPENSTATE_READY ||
+           openState() == ZIRK_OPENSTATE_SETPOSITION;
 }
 
 ZIRK_RESULT Stream::getSubSound(int index, SoundI **sound)
@@ -111,9 +113,7 @@ ZIRK_RESULT Stream::setMode(uint32_t mode)
 
 ZIRK_RESULT Stream::setLoopCount(int count)
 {
-    ZIRK_REQUIRE(!(mMode & ZIRK_NONBLOCKING) || openState() == ZIRK_OPENSTATE_READY ||
-                     openState() == ZIRK_OPENSTATE_SETPOSITION,
-                 ZIRK_ERR_NOT_YET_READY);
+    ZIRK_REQUIRE(canAnswer(), ZIRK_ERR_NOT_YET_READY);
     ZIRK_TRY(SoundI::setLoopCount(count));
     mLoopsLeft = count;
     return ZIRK_OK;
@@ -121,44 +121,39 @@ ZIRK_RESULT Stream::setLoopCount(int count)
 
 // --- Filling the ring
 
-ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, uint32_t *filled)
+ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples)
 {
-    Stream *const stream = current();
     const uint32_t ringLength = mRing->mLength;
-    mPreviousPosition = stream->mPreviousPosition = stream->mPosition;
+    mPreviousPosition = mPosition;
     uint32_t done = 0;
     uint32_t inThisPass = 1; // a loop without a sample must not go round for ever
-    while (done < samples && !stream->hasFlag(SOUND_ENDED))
+    while (done < samples && !hasFlag(SOUND_ENDED))
     {
-        const bool loops = stream->mMode & ZIRK_LOOP_NORMAL && stream->mLoopsLeft != 0 &&
-                           (stream->mLength != kUnknownLength || mMode & ZIRK_OPENUSER) && !fitsIntoRing();
-        const uint32_t end = loops ? stream->mLoopStart + stream->mLoopLength : stream->mLength;
-        const uint32_t chunk =
-            std::min({samples - done, ringLength - offset, end > stream->mPosition ? end - stream->mPosition : 0});
+        const bool loops = mMode & ZIRK_LOOP_NORMAL && mLoopsLeft != 0 &&
+                           (mLength != kUnknownLength || mMode & ZIRK_OPENUSER) && !fitsIntoRing();
+        const uint32_t end = loops ? mLoopStart + mLoopLength : mLength;
+        const uint32_t chunk = std::min({samples - done, ringLength - offset, end > mPosition ? end - mPosition : 0});
         uint32_t got = 0;
         const ZIRK_RESULT result = chunk ? mRing->read(offset, chunk, &got) : ZIRK_OK;
         ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF || result == ZIRK_ERR_MEDIA_EJECTED, result);
         offset = (offset + got) % ringLength;
-        stream->mPosition += got;
+        mPosition += got;
         done += got;
         inThisPass += got;
 
         const bool cancelled = mCodec->mFile && mCodec->mFile->isCancelled();
-        if (stream->mPosition < end && (result != ZIRK_ERR_FILE_EOF || cancelled))
+        if (mPosition < end && (result != ZIRK_ERR_FILE_EOF || cancelled))
         {
             if (!got || cancelled)
                 break; // more may come later
             continue;
         }
         if (!loops || !inThisPass)
-            stream->end();
+            markEnded();
         else
-            ZIRK_TRY(stream->returnToLoopStart());
+            ZIRK_TRY(returnToLoopStart());
         inThisPass = 0;
     }
-    mPosition = stream->mPosition;
-    if (filled)
-        *filled = done;
 
     const uint32_t silence = samples - done;
     const uint32_t first = std::min(silence, ringLength - offset);
@@ -178,7 +173,7 @@ ZIRK_RESULT Stream::returnToLoopStart()
     return ZIRK_OK;
 }
 
-void Stream::end()
+void Stream::markEnded()
 {
     if (mLength == kUnknownLength)
         mLength = mPosition;
@@ -189,19 +184,17 @@ void Stream::end()
 
 bool Stream::fitsIntoRing() const
 {
-    const Stream *const stream = const_cast<Stream *>(this)->current();
-    return mRing && stream && !(mMode & ZIRK_OPENUSER) && stream->mLength <= mRing->mLength &&
+    return mRing && !(mMode & ZIRK_OPENUSER) && mLength <= mRing->mLength &&
            !(mCodec && mCodec->mDescription.getmusicnumchannels);
 }
 
 ZIRK_RESULT Stream::flush()
 {
     ZIRK_REQUIRE(mRing, ZIRK_OK);
-    if (fitsIntoRing() && current()->mPosition)
+    if (fitsIntoRing() && mPosition)
         ZIRK_TRY(setPosition(0, ZIRK_TIMEUNIT_PCM));
-    ZIRK_TRY(fill(0, mRing->mLength, nullptr));
+    ZIRK_TRY(fill(0, mRing->mLength));
     clearFlags(SOUND_RING_MOVED);
-    current()->clearFlags(SOUND_RING_MOVED);
     return ZIRK_OK;
 }
 
@@ -216,8 +209,6 @@ void Stream::forgetEnd()
 
 ZIRK_RESULT Stream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
 {
-    if (mNumSubSounds && unit == ZIRK_TIMEUNIT_PCM)
-        return current() ? current()->setPosition(position, unit) : ZIRK_ERR_BAD_POSITION;
     if (unit == ZIRK_TIMEUNIT_PCM && position)
     {
         const uint32_t end = mMode & ZIRK_LOOP_NORMAL && mLoopsLeft != 0 ? mLoopStart + mLoopLength : mLength;
@@ -243,8 +234,6 @@ ZIRK_RESULT Stream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
 ZIRK_RESULT Stream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
 {
     ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(!(mMode & ZIRK_NONBLOCKING) || openState() == ZIRK_OPENSTATE_READY ||
-                     openState() == ZIRK_OPENSTATE_SETPOSITION,
-                 ZIRK_ERR_NOT_YET_READY);
+    ZIRK_REQUIRE(canAnswer(), ZIRK_ERR_NOT_YET_READY);
     return fromSamples(mPreviousPosition, unit, position) ? ZIRK_OK : mCodec->getPosition(position, unit);
 }

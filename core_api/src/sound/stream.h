@@ -16,7 +16,7 @@ public:
     ZIRK_RESULT setLoopCount(int count) override;
 
     // Decodes into the ring, in samples; what the stream no longer has becomes silence.
-    ZIRK_RESULT fill(uint32_t offset, uint32_t samples, uint32_t *filled);
+    ZIRK_RESULT fill(uint32_t offset, uint32_t samples);
     // Fills the whole ring from the current position on. A stream that fits into the ring is there from its beginning,
     // as a sample would be.
     ZIRK_RESULT flush();
@@ -41,9 +41,9 @@ protected:
     StreamVoice *streamVoice() override { return mVoice; }
 
 private:
-    Stream *current();
     ZIRK_RESULT returnToLoopStart();
-    void end();
+    void markEnded();
     bool isBusy() const;
+    bool canAnswer() const;
     void forgetEnd();
 };
