@@ -3,6 +3,7 @@
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 #include "support/ogg_file.h"
+#include "support/sample_bank.h"
 #include "support/wav_file.h"
 
 #include <gtest/gtest.h>
@@ -19,13 +20,18 @@ std::string flacOf(const Signal &signal, const std::vector<std::string> &comment
         samples.push_back(int32_t(sample * 32768));
     return makeFlac(samples, {.channels = signal.channels, .rate = 48000, .comments = comments});
 }
-std::string aiffOf(const Signal &signal)
+std::string convert(const std::string &wav, const std::string &program, const std::string &options,
+                    const std::string &extension)
 {
-    const std::string in = testing::TempDir() + "formats.wav", out = testing::TempDir() + "formats.aiff";
-    std::ofstream(in, std::ios::binary) << makeWav(signal, 48000);
-    EXPECT_EQ(std::system(("sox -D " + in + " " + out).c_str()), 0);
+    const std::string in = testing::TempDir() + "formats.wav", out = testing::TempDir() + "converted." + extension;
+    std::ofstream(in, std::ios::binary) << wav;
+    EXPECT_EQ(std::system((program + " " + in + " " + options + " " + out).c_str()), 0);
     std::ifstream file(out, std::ios::binary);
     return {std::istreambuf_iterator<char>(file), {}};
+}
+std::string aiffOf(const Signal &signal)
+{
+    return convert(makeWav(signal, 48000), "sox -D", "", "aiff");
 }
 Signal in16Bits(Signal signal)
 {
@@ -92,6 +98,48 @@ TEST_F(FileFormats, PlaySeekAndLoopOnTheExactSample)
             EXPECT_LE(difference(out.right(kFadeIn), expected.right(kFadeIn)), allowed);
             EXPECT_EQ(sound->release(), ZIRK_OK);
         }
+}
+
+// A host may name any byte of the data; hardly ever does a block begin there.
+TEST_F(FileFormats, SeekByBytesOfTheirData)
+{
+    const Signal signal = in16Bits(stereo(sine(440, 48000, 90000, 0.6f), sine(1000, 48000, 90000, 0.4f)));
+    const std::string wav = makeWav(signal, 48000);
+    SampleBank bank{SampleBank::ZADPCM};
+    bank.sounds = {zadpcmBankSound(signal, 48000), zadpcmBankSound(signal, 48000)};
+    const std::pair<const char *, std::string> files[] = {
+        {"WAV", wav},
+        {"ADPCM", convert(wav, "sox -D", "-e ima-adpcm", "wav")},
+        {"MPEG", convert(wav, "lame --quiet -b 128", "", "mp3")},
+        {"second sound of a bank", bank.bytes()},
+    };
+    OfflineEngine engine;
+    for (const auto &[name, file] : files)
+    {
+        SCOPED_TRACE(name);
+        ZIRK::Sound *const opened = open(engine, file, ZIRK_CREATESTREAM), *sound = opened;
+        ASSERT_TRUE(opened);
+        int subSounds = 0;
+        EXPECT_EQ(opened->getNumSubSounds(&subSounds), ZIRK_OK);
+        EXPECT_EQ(subSounds ? opened->getSubSound(1, &sound) : ZIRK_OK, ZIRK_OK);
+        unsigned bytes = 0, samples = 0;
+        EXPECT_EQ(sound->getLength(&bytes, ZIRK_TIMEUNIT_RAWBYTES), ZIRK_OK);
+        EXPECT_EQ(sound->getLength(&samples, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        ZIRK::Channel *const channel = engine.play(sound);
+        for (const unsigned quarter : {2, 1, 3})
+        {
+            unsigned reached = 0, byte = 0;
+            EXPECT_EQ(channel->setPosition(bytes / 4 * quarter + 1, ZIRK_TIMEUNIT_RAWBYTES), ZIRK_OK);
+            EXPECT_EQ(channel->getPosition(&reached, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            EXPECT_NEAR(reached, samples / 4 * quarter, 10);
+            const Samples heard = engine.renderBlocks(4).left();
+            EXPECT_EQ(channel->getPosition(&byte, ZIRK_TIMEUNIT_RAWBYTES), ZIRK_OK);
+            EXPECT_LE(byte, bytes);
+            EXPECT_EQ(channel->setPosition(reached, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            EXPECT_EQ(difference(heard, engine.renderBlocks(4).left()), 0);
+        }
+        EXPECT_EQ(opened->release(), ZIRK_OK);
+    }
 }
 
 TEST_F(FileFormats, ShowTheirComments)

@@ -236,6 +236,8 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
     ZIRK_REQUIRE(stream.openState() != ZIRK_OPENSTATE_SETPOSITION, ZIRK_ERR_NOT_YET_READY);
     if (unit == ZIRK_TIMEUNIT_PCMFRACTION)
         return mDriven->setPosition(position, unit);
+    if (unit == ZIRK_TIMEUNIT_RAWBYTES && stream.bytesToSamples(position, &position))
+        unit = ZIRK_TIMEUNIT_PCM;
     const bool starting = mChannel->mFlags & kChannelStarting;
     if (starting && position)
         mDriven->set(kVoiceMoved);

@@ -256,7 +256,7 @@ ZIRK_RESULT Codec::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
     if (unit == ZIRK_TIMEUNIT_RAWBYTES && mFile)
     {
         ZIRK_TRY(mFile->tell(position));
-        *position -= std::min(*position, mDataOffset);
+        *position -= std::min(*position, mDecoder ? mDecoder->mDataOffset : mDataOffset); // of a subsound its own
         return ZIRK_OK;
     }
     ZIRK_REQUIRE(mDescription.getposition && mDescription.timeunits & unit, ZIRK_ERR_NOT_SUPPORTED);

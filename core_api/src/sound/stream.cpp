@@ -207,6 +207,14 @@ void Stream::forgetEnd()
         mSubSoundParent->clearFlags(SOUND_PLAYED | SOUND_ENDED);
 }
 
+bool Stream::bytesToSamples(uint32_t bytes, uint32_t *samples) const
+{
+    if (!(mCodec->mDescription.timeunits & ZIRK_TIMEUNIT_RAWBYTES) || !mLengthBytes || mLength == kUnknownLength)
+        return false;
+    *samples = uint32_t(uint64_t(bytes) * mLength / mLengthBytes);
+    return true;
+}
+
 ZIRK_RESULT Stream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
 {
     if (unit == ZIRK_TIMEUNIT_PCM && position)

@@ -22,6 +22,9 @@ public:
     ZIRK_RESULT flush();
     bool fitsIntoRing() const;
     ZIRK_RESULT setPosition(uint32_t position, ZIRK_TIMEUNIT unit);
+    // The sample at which so many bytes of the file's data are passed: no decoder can begin at any byte. False when the
+    // length is unknown, or the codec does not count bytes.
+    bool bytesToSamples(uint32_t bytes, uint32_t *samples) const;
     // Where the last fill began.
     ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit);
     // The child plays another subsound from now on: its format, length and loop.
