@@ -68,10 +68,12 @@ ZIRK_RESULT openBank(ZIRK_CODEC_STATE *codec, ZIRK_MODE, ZIRK_CREATESOUNDEXINFO 
     return ZIRK_OK;
 }
 
+ZIRK_RESULT closeResult = ZIRK_OK;
+
 ZIRK_RESULT closeBank(ZIRK_CODEC_STATE *codec)
 {
     delete static_cast<Bank *>(codec->plugindata);
-    return ZIRK_OK;
+    return closeResult;
 }
 
 ZIRK_RESULT seekBank(ZIRK_CODEC_STATE *codec, int subsound, unsigned position, ZIRK_TIMEUNIT)
@@ -279,3 +281,11 @@ TEST_F(SubSounds, StreamFromTheWantedPlace)
     EXPECT_EQ(engine->createSound(file.data(), ZIRK_CREATESTREAM | ZIRK_OPENMEMORY, &info, &parent),
               ZIRK_ERR_BAD_ARGUMENT);
 }
+
+TEST_F(SubSounds, LeaveNothingBehindWhenTheirCodecFailsToClose)
+{
+    closeResult = ZIRK_ERR_FILE_LOAD;
+    for (const ZIRK_MODE mode : {ZIRK_DEFAULT, ZIRK_CREATESTREAM})
+        EXPECT_EQ(create(mode)->release(), ZIRK_OK);
+    closeResult = ZIRK_OK;
+} // the engine counts its memory

@@ -53,8 +53,7 @@ void Codec::releaseBuffers()
 ZIRK_RESULT Codec::release(bool freeMemory)
 {
     releaseBuffers();
-    if (mDescription.close)
-        ZIRK_TRY(mDescription.close(this));
+    const ZIRK_RESULT result = mDescription.close ? mDescription.close(this) : ZIRK_OK;
     if (mFile)
     {
         CODEC_LOG("Close file (mFile = %p)\n", static_cast<void *>(mFile));
@@ -69,6 +68,7 @@ ZIRK_RESULT Codec::release(bool freeMemory)
     if (freeMemory)
         MemPool::global().free(this);
     CODEC_LOG("done\n");
+    ZIRK_TRY(result);
     return ZIRK_OK;
 }
 
