@@ -117,9 +117,10 @@ TEST(Sends, FeedAReverbAsMuchAsTheHostWants)
     const ZIRK_REVERB_PROPERTIES hall = {2000, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
     EXPECT_EQ(engine->setReverbProperties(1, &hall), ZIRK_OK);
     ZIRK::Sound *click = engine.sound(mono(constant(1.0f, kBlock)));
-    const auto tail = [&](float wet)
+    const auto tail = [&](float wet, float volume = 1)
     {
         ZIRK::Channel *channel = engine.playPaused(click);
+        channel->setVolume(volume);
         EXPECT_EQ(channel->setReverbProperties(1, wet), ZIRK_OK);
         channel->setPaused(false);
         engine.renderBlocks(3);
@@ -131,6 +132,7 @@ TEST(Sends, FeedAReverbAsMuchAsTheHostWants)
     const float full = tail(1);
     EXPECT_GT(full, 0.001f);
     EXPECT_NEAR(tail(0.5f), full / 2, full / 100);
+    EXPECT_NEAR(tail(1, 0.5f), full / 2, full / 100); // a softer sound, in the same hall
     EXPECT_LT(tail(0), full / 1000);
     ZIRK::Channel *channel = engine.play(click);
     float wet = 0;

@@ -412,7 +412,7 @@ ZIRK_RESULT ChannelI::setChainEnds(DSPI *head, DSPI *tail)
     ZIRK_TRY(ChannelControlI::setChainEnds(head, tail));
     if (head && mFlags & kControlPaused)
         ZIRK_TRY(mFader->setActive(false));
-    return tail ? mOwnVoice.moveSends() : ZIRK_OK;
+    return ZIRK_OK;
 }
 
 // --- Settings.

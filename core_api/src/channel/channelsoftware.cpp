@@ -300,7 +300,7 @@ ZIRK_RESULT ChannelSoftware::setVolume(float volume)
         gain *= openness;
     ZIRK_TRY(mChannel->mFader->setMix(mChannel->ramp(), !has(kVoiceInternal), channel.mFlags & kChannelMadeReal, gain));
     for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
-        ZIRK_TRY(setSendLevel(i, volume));
+        ZIRK_TRY(setSendLevel(i));
     return ZIRK_OK;
 }
 
@@ -355,17 +355,6 @@ ZIRK_RESULT ChannelSoftware::connectSends()
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelSoftware::moveSends()
-{
-    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
-        if (mSend[i])
-        {
-            ZIRK_TRY(disconnectSend(i));
-            ZIRK_TRY(setReverbWet(i, mChannel->reverbWet(i)));
-        }
-    return ZIRK_OK;
-}
-
 ZIRK_RESULT ChannelSoftware::disconnectSend(int instance)
 {
     DSPConnectionI *send = mSend[instance];
@@ -380,22 +369,20 @@ ZIRK_RESULT ChannelSoftware::setReverbWet(int instance, float wet)
     if (!reverb || wet == 0 || has(kVoiceInternal))
         return disconnectSend(instance);
     if (!mSend[instance])
-        ZIRK_TRY(reverb->addInput(mChannel->mDSPTail, &mSend[instance], ZIRK_DSPCONNECTION_TYPE_SEND));
-    return setSendLevel(instance, mChannel->mVolume);
+        ZIRK_TRY(reverb->addInput(mChannel->mFader, &mSend[instance], ZIRK_DSPCONNECTION_TYPE_SEND));
+    return setSendLevel(instance);
 }
 
-ZIRK_RESULT ChannelSoftware::setSendLevel(int instance, float volume)
+// The fader has given the signal the channel's own volume. What the groups do to it comes after the send.
+ZIRK_RESULT ChannelSoftware::setSendLevel(int instance)
 {
     if (!mSend[instance])
         return ZIRK_OK;
     const ChannelI &channel = *mChannel;
     const ChannelGroupI &group = *channel.mChannelGroupParent;
-    const bool silent = has(kVoiceGoingVirtual) || channel.mFlags & kControlMuted;
-    const float level = silent ? 0
-                               : volume * channel.reverbWet(instance) * channel.mSoundGroupGain * soundGroupVolume() *
-                                     channel.blend3D(channel.mRolloffGain) * channel.mOcclusion.reverbPath() *
-                                     channel.mGeometryOcclusion.reverbPath() * group.mReverbPath * group.mAudibility;
-    return mSend[instance]->setMix(mChannel->ramp(), true, channel.mFlags & kChannelMadeReal, level);
+    const float level = channel.reverbWet(instance) * channel.mOcclusion.reverbPath() *
+                        channel.mGeometryOcclusion.reverbPath() * group.mReverbPath * group.mAudibility;
+    return mSend[instance]->setMix(channel.ramp(), true, false, level);
 }
 
 // --- Position and loops.

@@ -42,8 +42,6 @@ public:
     ZIRK_RESULT setLoopCount(int count) override;
     ZIRK_RESULT getLoopCount(int *count) override;
 
-    // The channel's chain has another tail: the reverbs get their signal from there.
-    ZIRK_RESULT moveSends();
     // What the mixer runs of the voice. A stream's seek stops it without the channel's knowledge.
     ZIRK_RESULT setUnitsActive(bool active);
     // Back to the first sample.
@@ -58,7 +56,7 @@ private:
     ZIRK_RESULT connectSource();
     ZIRK_RESULT connectSends();
     ZIRK_RESULT disconnectSend(int instance);
-    ZIRK_RESULT setSendLevel(int instance, float volume);
+    ZIRK_RESULT setSendLevel(int instance);
     ZIRK_RESULT updateFilters(float openness);
     float soundGroupVolume() const;
 
@@ -66,6 +64,6 @@ private:
     DSPResampler *mResampler = nullptr;
     DSPI *mLowPass = nullptr;
     DSPI *mHighPass = nullptr;
-    DSPConnectionI *mSend[ZIRK_REVERB_MAXINSTANCES] = {}; // from the channel's tail to the reverbs
+    DSPConnectionI *mSend[ZIRK_REVERB_MAXINSTANCES] = {}; // from the channel's fader to the reverbs
     uint32_t mVirtualStamp = 0;                           // mixer block at which the voice was asked to go virtual
 };
