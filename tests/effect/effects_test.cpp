@@ -2,7 +2,9 @@
 #include "effect/units.h"
 #include "support/effect_rig.h"
 
+#include <atomic>
 #include <random>
+#include <thread>
 
 static Signal noise(int frames, std::mt19937 &random)
 {
@@ -18,6 +20,34 @@ class EveryEffect : public testing::TestWithParam<const BuiltInUnit *>
 protected:
     ZIRK_DSP_TYPE type() const { return ZIRK_DSP_TYPE(GetParam()->mType); }
     const ZIRK_DSP_DESCRIPTION &description() const { return *GetParam()->mDescription; }
+
+    // Each parameter somewhere in its range, at the ends often.
+    void setAll(EffectRig &rig, std::mt19937 &random) const
+    {
+        for (int i = 0; i < description().numparameters; i++)
+        {
+            const ZIRK_DSP_PARAMETER_DESC &row = *description().paramdesc[i];
+            const float place = std::uniform_real_distribution<float>(-0.3f, 1.3f)(random);
+            const float part = std::min(std::max(place, 0.0f), 1.0f);
+            if (row.type == ZIRK_DSP_PARAMETER_TYPE_FLOAT)
+                rig->setParameterFloat(i, row.floatdesc.min + (row.floatdesc.max - row.floatdesc.min) * part);
+            else if (row.type == ZIRK_DSP_PARAMETER_TYPE_INT)
+                rig->setParameterInt(i, row.intdesc.min + int((row.intdesc.max - row.intdesc.min) * double(part)));
+            else if (row.type == ZIRK_DSP_PARAMETER_TYPE_BOOL)
+                rig->setParameterBool(i, part > 0.5f);
+            else if (row.datadesc.datatype == ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN)
+            {
+                ZIRK_DSP_PARAMETER_SIDECHAIN sidechain = {part > 0.5f};
+                rig->setParameterData(i, &sidechain, sizeof sidechain);
+            }
+            else if (row.datadesc.datatype == ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES_MULTI)
+            {
+                ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI attributes = {.numlisteners = 1};
+                attributes.relative[0].position = {part, 0, 10};
+                rig->setParameterData(i, &attributes, sizeof attributes);
+            }
+        }
+    }
 };
 
 TEST_P(EveryEffect, StartsWithTheDefaultsOfItsTable)
@@ -56,21 +86,28 @@ TEST_P(EveryEffect, StaysFiniteWhateverItsParametersDo)
     std::mt19937 random(3);
     for (int round = 0; round < 60; round++)
     {
-        for (int i = 0; i < description().numparameters; i++)
-        {
-            const ZIRK_DSP_PARAMETER_DESC &row = *description().paramdesc[i];
-            const float place = std::uniform_real_distribution<float>(-0.3f, 1.3f)(random); // the ends often
-            const float part = std::min(std::max(place, 0.0f), 1.0f);
-            if (row.type == ZIRK_DSP_PARAMETER_TYPE_FLOAT)
-                rig->setParameterFloat(i, row.floatdesc.min + (row.floatdesc.max - row.floatdesc.min) * part);
-            else if (row.type == ZIRK_DSP_PARAMETER_TYPE_INT)
-                rig->setParameterInt(i, row.intdesc.min + int((row.intdesc.max - row.intdesc.min) * double(part)));
-            else if (row.type == ZIRK_DSP_PARAMETER_TYPE_BOOL)
-                rig->setParameterBool(i, part > 0.5f);
-        }
+        setAll(rig, random);
         const Signal out = rig.process(round % 3 ? noise(1024, random) : Signal{silence(2048)});
         ASSERT_TRUE(std::isfinite(peak(out.samples))) << "round " << round;
     }
+}
+
+// They take no lock. Meant for the sanitizers.
+TEST_P(EveryEffect, TakesParametersWhileItPlays)
+{
+    EffectRig rig(type());
+    std::atomic<bool> done = false;
+    std::thread host(
+        [&]
+        {
+            for (std::mt19937 random(5); !done;)
+                setAll(rig, random);
+        });
+    std::mt19937 random(3);
+    for (int round = 0; round < 10; round++)
+        EXPECT_TRUE(std::isfinite(peak(rig.process(noise(4096, random)).samples))) << "round " << round;
+    done = true;
+    host.join();
 }
 
 INSTANTIATE_TEST_SUITE_P(All, EveryEffect, testing::ValuesIn(kBuiltInUnits),

@@ -3,10 +3,10 @@
 #include "effect/decibels.h"
 #include "effect/effect.h"
 #include "effect/envelope.h"
+#include "effect/sidechain.h"
 #include "effect/units.h"
 
 #include <algorithm>
-#include <cstring>
 
 enum
 {
@@ -38,22 +38,8 @@ public:
 
     const char *word(int, bool value) const { return value ? "TRUE" : "FALSE"; }
 
-    ZIRK_RESULT setData(int, const void *data, uint32_t length)
-    {
-        ZIRK_REQUIRE(data && length >= sizeof(int), ZIRK_ERR_BAD_ARGUMENT);
-        int enable;
-        std::memcpy(&enable, data, sizeof enable);
-        mSidechain.sidechainenable = enable;
-        return ZIRK_OK;
-    }
-    ZIRK_RESULT getData(int, void **data, uint32_t *length, char *text)
-    {
-        *data = &mSidechain;
-        *length = sizeof mSidechain;
-        if (text)
-            ZIRK_strcpy_safe(text, mSidechain.sidechainenable ? "true" : "false", ZIRK_DSP_VALUESTR_LENGTH);
-        return ZIRK_OK;
-    }
+    ZIRK_RESULT setData(int, const void *data, uint32_t length) { return mSidechain.set(data, length); }
+    ZIRK_RESULT getData(int, void **data, uint32_t *length, char *text) { return mSidechain.get(data, length, text); }
 
     void clear()
     {
@@ -81,7 +67,7 @@ public:
         const float threshold = std::pow(10.0f, value<float>(THRESHOLD) * 0.1f);
         const float exponent = 0.5f / value<float>(RATIO) - 0.5f;
         const float makeUp = decibelsToLinear(value<float>(MAKE_UP));
-        const float *key = mSidechain.sidechainenable && mState.sidechaindata ? mState.sidechaindata : in;
+        const float *key = mSidechain.isOn() && mState.sidechaindata ? mState.sidechaindata : in;
 
         const auto gainFor = [&](Envelope<float> &envelope, float energy)
         {
@@ -123,7 +109,7 @@ private:
 
     Envelope<float> mEnergy[ZIRK_MAX_CHANNEL_WIDTH]; // the first alone when the channels are linked
     uint64_t mIdleSince = 0;                         // the unit's clock; 0 while it runs
-    ZIRK_DSP_PARAMETER_SIDECHAIN mSidechain = {};
+    SidechainSwitch mSidechain;
 };
 
 constinit const BuiltInUnit kCompressorUnit = effectUnit<DSPCompressor>();

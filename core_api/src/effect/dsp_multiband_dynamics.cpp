@@ -11,10 +11,10 @@
 #include "effect/decibels.h"
 #include "effect/effect.h"
 #include "effect/envelope.h"
+#include "effect/sidechain.h"
 #include "effect/units.h"
 
 #include <algorithm>
-#include <cstring>
 
 enum
 {
@@ -157,23 +157,18 @@ public:
 
     ZIRK_RESULT setData(int index, const void *data, uint32_t length)
     {
-        if (index != SIDECHAIN)
-            return ZIRK_OK;
-        ZIRK_REQUIRE(data && length >= sizeof(int), ZIRK_ERR_BAD_ARGUMENT);
-        int enable;
-        std::memcpy(&enable, data, sizeof enable);
-        mSidechain.sidechainenable = enable;
-        return ZIRK_OK;
+        return index == SIDECHAIN ? mSidechain.set(data, length) : ZIRK_OK;
     }
     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text)
     {
+        if (index == SIDECHAIN)
+            return mSidechain.get(data, length, text);
         constexpr const char *kNames[] = {"response low", "response mid", "response high"};
         const int band = (index - FIRST_BAND) / BAND_PARAMETERS;
-        const char *const name = index != SIDECHAIN ? kNames[band] : mSidechain.sidechainenable ? "true" : "false";
-        *data = index == SIDECHAIN ? static_cast<void *>(&mSidechain) : &mResponse[band];
-        *length = index == SIDECHAIN ? sizeof mSidechain : sizeof mResponse[band];
+        *data = &mResponse[band];
+        *length = sizeof mResponse[band];
         if (text)
-            ZIRK_strcpy_safe(text, name, ZIRK_DSP_VALUESTR_LENGTH);
+            ZIRK_strcpy_safe(text, kNames[band], ZIRK_DSP_VALUESTR_LENGTH);
         return ZIRK_OK;
     }
 
@@ -218,7 +213,7 @@ public:
         if (mIdleSince)
             wakeUp();
         const bool linked = value<bool>(LINKED);
-        const float *key = mSidechain.sidechainenable ? mState.sidechaindata ? mState.sidechaindata : in : nullptr;
+        const float *key = mSidechain.isOn() ? mState.sidechaindata ? mState.sidechaindata : in : nullptr;
 
         Float4 squares[ZIRK_MAX_CHANNEL_WIDTH] = {};
         forChannels(channels,
@@ -419,7 +414,7 @@ private:
     float mLower = 0, mUpper = 0;
     float mSplitAt = 0; // Hz
 
-    ZIRK_DSP_PARAMETER_SIDECHAIN mSidechain = {};
+    SidechainSwitch mSidechain;
     ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE mResponse[kBands] = {};
 };
 
