@@ -2,19 +2,13 @@
 
 #include "core/expandingpool.h"
 #include "dsp/builtin_unit.h"
+#include "dsp/decibels.h"
 #include "dsp/dsp_connectioni.h"
 #include "runtime/strings.h"
 
 #include <algorithm>
-#include <cmath>
 
 constexpr int kClockFraction = 20; // bits of a clock below one sample
-
-static float linearGain(float gainDb)
-{
-    constexpr float kSilentDb = -80.0f;
-    return gainDb <= kSilentDb ? 0.0f : std::pow(10.0f, gainDb * 0.05f);
-}
 
 // --- Life.
 
@@ -372,7 +366,7 @@ struct DSPFader::Callbacks
     static ZIRK_RESULT setFloat(ZIRK_DSP_STATE *state, int, float gainDb)
     {
         unit(state).mGainDB = gainDb;
-        return unit(state).setMix(kRampSamples, true, false, linearGain(gainDb));
+        return unit(state).setMix(kRampSamples, true, false, decibelsToLinear(gainDb));
     }
     static ZIRK_RESULT getFloat(ZIRK_DSP_STATE *state, int, float *gainDb, char *text)
     {
@@ -385,7 +379,7 @@ struct DSPFader::Callbacks
     static ZIRK_RESULT getData(ZIRK_DSP_STATE *state, int, void **data, unsigned int *length, char *text)
     {
         DSPFader &self = unit(state);
-        self.mOverallGain = {linearGain(self.mGainDB), 0.0f};
+        self.mOverallGain = {decibelsToLinear(self.mGainDB), 0.0f};
         *data = &self.mOverallGain;
         *length = sizeof self.mOverallGain;
         if (text)

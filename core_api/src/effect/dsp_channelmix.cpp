@@ -1,6 +1,6 @@
 // Channel Mix: lays the channels of a signal out anew, each with a gain and a place of its own.
+#include "dsp/decibels.h"
 #include "dsp/dsp_connectioni.h"
-#include "effect/decibels.h"
 #include "effect/effect.h"
 #include "effect/units.h"
 

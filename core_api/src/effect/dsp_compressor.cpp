@@ -1,6 +1,6 @@
 // Compressor: above the threshold the level grows by 1 / ratio. Two stages of smoothing follow the energy of the input
 // or of a sidechain, for all channels together or for each alone.
-#include "effect/decibels.h"
+#include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/envelope.h"
 #include "effect/sidechain.h"

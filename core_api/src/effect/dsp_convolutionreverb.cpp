@@ -1,8 +1,8 @@
 // Convolution reverb: a room as it was recorded. The host brings the response to an impulse; the output has as many
 // channels as that.
 #include "core/speakers.h"
+#include "dsp/decibels.h"
 #include "effect/convolution_worker.h"
-#include "effect/decibels.h"
 #include "effect/effect.h"
 #include "effect/units.h"
 #include "runtime/global.h"

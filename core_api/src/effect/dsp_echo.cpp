@@ -1,6 +1,6 @@
 // Echo: the signal comes back after a delay, again and again, weaker each time. The line keeps 16-bit samples. A new
 // delay fades in, is approached, or is taken at once.
-#include "effect/decibels.h"
+#include "dsp/decibels.h"
 #include "effect/delay_ring.h"
 #include "effect/effect.h"
 #include "effect/units.h"

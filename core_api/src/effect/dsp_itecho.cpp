@@ -1,5 +1,5 @@
 // IT Echo: the echo of tracker music, with a delay of its own for the left and the right channel. Others pass.
-#include "effect/decibels.h"
+#include "dsp/decibels.h"
 #include "effect/delay_ring.h"
 #include "effect/effect.h"
 #include "effect/units.h"

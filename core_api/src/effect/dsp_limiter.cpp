@@ -1,6 +1,6 @@
 // Limiter: no sample comes out above the ceiling, and quiet sound may be lifted towards it. The envelope jumps to each
 // peak and falls back by itself, for each channel or for all together.
-#include "effect/decibels.h"
+#include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/units.h"
 

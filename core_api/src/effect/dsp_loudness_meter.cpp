@@ -6,6 +6,7 @@
 //
 // The filters and the length of a block are those for 48 kHz.
 #include "container/array.h"
+#include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/units.h"
 #include "runtime/lanes.h"
@@ -220,7 +221,7 @@ public:
             frames -= part;
             in += part * channels;
         }
-        mInfo.maxtruepeak = mTruePeak > 0 ? 20 * std::log10(mTruePeak) : kNothing;
+        mInfo.maxtruepeak = linearToDecibels(mTruePeak);
         return ZIRK_OK;
     }
 

@@ -7,8 +7,8 @@
 //
 // The bands stand side by side in the lanes of a vector. The second half of the middle band's filter works in the
 // fourth lane's coefficients. Gains follow from the energy of each band, in the signal or in a sidechain.
+#include "dsp/decibels.h"
 #include "effect/crossover.h"
-#include "effect/decibels.h"
 #include "effect/effect.h"
 #include "effect/envelope.h"
 #include "effect/sidechain.h"

@@ -5,7 +5,7 @@
 //
 // The rotation spreads the sound of each line over all of them without making it louder. All rings turn together: one
 // counter, which falls by one for each sample, is the place that is written, and places behind it lie above it.
-#include "effect/decibels.h"
+#include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/units.h"
 

@@ -6,8 +6,8 @@
 //
 // The four filters run side by side in the four lanes of a vector. The second half of the middle band needs the first
 // half's output, so its lane works one frame behind.
+#include "dsp/decibels.h"
 #include "effect/crossover.h"
-#include "effect/decibels.h"
 #include "effect/effect.h"
 #include "effect/units.h"
 

@@ -1,8 +1,8 @@
 // Transceiver: one of 32 channels that all units of a system share. Transmitters mix their input into it, receivers
 // hear the sum a block later. Everybody passes the own input on.
+#include "dsp/decibels.h"
 #include "dsp/dsp_connectioni.h"
 #include "effect/carry_buffer.h"
-#include "effect/decibels.h"
 #include "effect/effect.h"
 #include "effect/units.h"
 #include "runtime/global.h"
