@@ -1,6 +1,8 @@
 // The parameters of a unit, and the adapter for units that only read a buffer and write another. Parameters take no
 // lock and travel through no queue: a unit sees them at once, and its callbacks must stand that.
 #include "dsp/dspi.h"
+
+#include "dsp/builtin_unit.h"
 #include "runtime/strings.h"
 
 #include <algorithm>
@@ -294,14 +296,6 @@ ZIRK_RESULT DSPI::processByRead(ZIRK_DSP_STATE *state, unsigned int length, cons
 ZIRK_RESULT DSPI::defaultProcessQuery(ZIRK_DSP_STATE *state, bool inputsidle, unsigned int length, unsigned int, int,
                                       ZIRK_SPEAKERMODE)
 {
-    DSPI *unit = from(state);
-    if (!inputsidle)
-    {
-        unit->mIdleTail = unit->mSystem->mDSPBlockSize;
-        return ZIRK_OK;
-    }
-    if (!unit->mIdleTail)
-        return ZIRK_ERR_DSP_SILENCE;
-    unit->mIdleTail -= std::min(length, unit->mIdleTail);
-    return ZIRK_OK;
+    DSPI &unit = *from(state);
+    return ringOn(unit, inputsidle, length, unit.mSystem->mDSPBlockSize);
 }

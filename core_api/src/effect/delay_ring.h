@@ -1,6 +1,8 @@
 // The last frames of an interleaved signal. Frames are known by a count that only grows, so that a ring can be made
 // larger without losing what it holds.
 #pragma once
+#include "dsp/decibels.h"
+#include "runtime/convert.h"
 #include "runtime/memory.h"
 
 #include <algorithm>
@@ -46,3 +48,11 @@ private:
     int mChannels = 0;
     uint32_t mNow = 0;
 };
+
+// For how many samples echoes are heard: until they have fallen to -100 dB. The first has this level, and each next one
+// is quieter by the factor `feedback`, which is less than 1.
+inline uint32_t echoTail(float levelDb, float feedback, float delayMs, int sampleRate)
+{
+    const float fallDb = -linearToDecibels(feedback); // with each echo
+    return toUInt32((1 + (levelDb + 100) / fallDb) * delayMs * 0.001f * sampleRate);
+}

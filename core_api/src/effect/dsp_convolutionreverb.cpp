@@ -158,7 +158,7 @@ public:
         for (Owned<ConvolutionPart> &part : mConvolution->part)
             if (part)
                 part->clear();
-        mTail = 0;
+        mIdleTail = 0;
     }
 
     // The new response is built beside the old one, and the mixer waits for no more than their exchange.
@@ -202,12 +202,8 @@ private:
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames, float wet, float dry, bool sameWidth)
     {
         const bool isWet = mWet.now > 0 || wet > 0;
-        if (!inputsIdle)
-            mTail = mConvolution->frames;
-        else if (mTail == 0 || !isWet)
+        if ((inputsIdle && !isWet) || ringOn(*this, inputsIdle, frames, mConvolution->frames) != ZIRK_OK)
             return ZIRK_ERR_DSP_SILENCE;
-        else
-            mTail -= std::min(mTail, frames);
         if (isWet || !sameWidth)
             return ZIRK_OK;
         if (mDry.now == 1 && dry == 1)
@@ -263,7 +259,6 @@ private:
 
     Owned<Convolution> mConvolution; // the graph lock
     Level mWet = {1}, mDry;
-    uint32_t mTail = 0; // samples until silence
 };
 
 constinit const BuiltInUnit kConvolutionReverbUnit = effectUnit<DSPConvolutionReverb>();

@@ -50,19 +50,11 @@ public:
     // Rings on until the echoes have fallen to -100 dB; without decay for ever.
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
     {
-        const float gain = value<float>(FEEDBACK) * 0.01f;
-        if (gain >= 1)
+        const float feedback = value<float>(FEEDBACK) * 0.01f;
+        if (feedback >= 1)
             return ZIRK_OK;
-        if (!inputsIdle)
-        {
-            const float fallDb = gain > 0 ? -20 * std::log10(gain) : 80; // with each echo
-            const float echoes = 1 + (value<float>(WET_LEVEL) + 100) / fallDb;
-            mTail = toUInt32(echoes * value<float>(DELAY) * 0.001f * mSystem->mDSPSampleRate);
-        }
-        else if (mTail == 0)
-            return ZIRK_ERR_DSP_SILENCE;
-        mTail -= std::min(mTail, frames);
-        return ZIRK_OK;
+        const uint32_t tail = echoTail(value<float>(WET_LEVEL), feedback, value<float>(DELAY), mSystem->mDSPSampleRate);
+        return ringOn(*this, inputsIdle, frames, tail - std::min(tail, frames)); // this block is the first of it
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
@@ -155,7 +147,6 @@ private:
     uint32_t mFadeLeft = 0; // frames until the old delay has gone
     float mGlide = 0;       // the delay while it moves
     float mGlideStep = 0;   // for each frame; 0 when it stands
-    uint32_t mTail = 0;
 };
 
 constinit const BuiltInUnit kEchoUnit = effectUnit<DSPEcho>();

@@ -89,16 +89,7 @@ public:
     }
 
     // Until the window is silent.
-    ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
-    {
-        if (!inputsIdle)
-            mTail = value<int>(SIZE);
-        else if (mTail == 0)
-            return ZIRK_ERR_DSP_SILENCE;
-        else
-            mTail -= std::min(mTail, frames);
-        return ZIRK_OK;
-    }
+    ZIRK_RESULT query(bool inputsIdle, uint32_t frames) { return ringOn(*this, inputsIdle, frames, value<int>(SIZE)); }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
@@ -242,7 +233,6 @@ private:
     FFT *mFFT = nullptr; // the system's
     int mSize = 0;       // of the window
     int mChannels = 0;   // that are measured
-    uint32_t mTail = 0;  // samples until the window is silent
 
     OwnedArray<float> mHistory; // a ring for each channel
     uint32_t mHistoryLength = 0;

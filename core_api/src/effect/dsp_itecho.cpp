@@ -50,20 +50,13 @@ public:
 
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
     {
-        const float gain = value<float>(FEEDBACK) * 0.01f;
-        if (gain >= 1)
+        const float feedback = value<float>(FEEDBACK) * 0.01f;
+        if (feedback >= 1)
             return ZIRK_OK;
-        if (!inputsIdle)
-        {
-            const float wetDb = linearToDecibels(value<float>(MIX) * 0.01f),
-                        fallDb = gain > 0 ? -20 * std::log10(gain) : 80;
-            const float delayMs = std::max(value<float>(LEFT_DELAY), value<float>(RIGHT_DELAY));
-            mTail = toUInt32((1 + (wetDb + 100) / fallDb) * delayMs * 0.001f * mSystem->mDSPSampleRate);
-        }
-        else if (mTail == 0)
-            return ZIRK_ERR_DSP_SILENCE;
-        mTail -= std::min(mTail, frames);
-        return ZIRK_OK;
+        const float delayMs = std::max(value<float>(LEFT_DELAY), value<float>(RIGHT_DELAY));
+        const uint32_t tail =
+            echoTail(linearToDecibels(value<float>(MIX) * 0.01f), feedback, delayMs, mSystem->mDSPSampleRate);
+        return ringOn(*this, inputsIdle, frames, tail - std::min(tail, frames)); // this block is the first of it
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
@@ -101,7 +94,6 @@ private:
 
     DelayRing<float> mLine[2];
     float mDelayMs[2] = {}; // that the lines were made for
-    uint32_t mTail = 0;
 };
 
 constinit const BuiltInUnit kITEchoUnit = effectUnit<DSPITEcho>();

@@ -27,16 +27,7 @@ public:
     }
 
     // One block more after the input went idle.
-    ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
-    {
-        if (!inputsIdle)
-            mTail = kTailSamples;
-        else if (mTail == 0)
-            return ZIRK_ERR_DSP_SILENCE;
-        else
-            mTail -= std::min(mTail, frames);
-        return ZIRK_OK;
-    }
+    ZIRK_RESULT query(bool inputsIdle, uint32_t frames) { return ringOn(*this, inputsIdle, frames, kTailSamples); }
 
     // Each section is 1 / (s^2 + damping s + 1) at the cutoff, brought to samples by the bilinear transform.
     void updateCoefficients()
@@ -100,7 +91,6 @@ private:
     float mSectionGain[2] = {1, 1};
     float mGain = 1;
     DenormalGuard mGuard;
-    uint32_t mTail = 0;
 };
 
 constinit const BuiltInUnit kLowpassUnit = effectUnit<DSPLowpass>();

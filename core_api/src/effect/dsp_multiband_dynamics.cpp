@@ -190,17 +190,13 @@ public:
     // Runs one block longer than its input.
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
     {
-        if (!inputsIdle)
-            mTail = mSystem->mDSPBlockSize;
-        else if (mTail == 0)
+        if (ringOn(*this, inputsIdle, frames, mSystem->mDSPBlockSize) != ZIRK_OK)
         {
             if (!mIdleSince)
                 mIdleSince = mJob.mClock;
             showNoResponse();
             return ZIRK_ERR_DSP_SILENCE;
         }
-        else
-            mTail -= std::min(mTail, frames);
         for (int band = 0; band < kBands; band++)
             if (value<int>(FIRST_BAND + band * BAND_PARAMETERS + MODE) != DISABLED)
                 return ZIRK_OK;
@@ -407,7 +403,6 @@ private:
     Splitter mKey[ZIRK_MAX_CHANNEL_WIDTH];            // of the sidechain
     Envelope<Float4> mEnergy[ZIRK_MAX_CHANNEL_WIDTH]; // the first alone when the channels are linked
     uint64_t mIdleSince = 0;                          // the unit's clock; 0 while it runs
-    uint32_t mTail = 0;
 
     // Parameters that the above was made for.
     Settings mApplied[kBands] = {};
