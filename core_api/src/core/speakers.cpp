@@ -1,5 +1,6 @@
 #include "core/speakers.h"
 
+#include "core/vector.h"
 #include "runtime/debug.h"
 
 #include <algorithm>
@@ -91,15 +92,12 @@ float pseudoAngle(float x, float z)
     return x < 0 ? 10 - right : right;
 }
 
-constexpr float kDegreesToRadians = 0.017453292f;
-constexpr float kRadiansToDegrees = 57.295776f;
-
 static void setDirection(SpeakerPosition &speaker, float x, float z)
 {
     const float length = std::sqrt(x * x + z * z);
     speaker.direction = length > 0 ? ZIRK_VECTOR{x / length, 0, z / length} : ZIRK_VECTOR{0, 0, 0};
     speaker.pseudoAngle = pseudoAngle(speaker.direction.x, speaker.direction.z);
-    speaker.angle = std::atan2(speaker.direction.x, speaker.direction.z) * kRadiansToDegrees;
+    speaker.angle = std::atan2(speaker.direction.x, speaker.direction.z) * kDegreesPerRadian;
 }
 
 ZIRK_RESULT SpeakerPositions::setMode(ZIRK_SPEAKERMODE mode, int channelCount, bool surroundsAtBack)
@@ -119,7 +117,7 @@ ZIRK_RESULT SpeakerPositions::setMode(ZIRK_SPEAKERMODE mode, int channelCount, b
             angle = angle < 0 ? -150 : 150;
         else if (height)
             angle = 0;
-        angle *= kDegreesToRadians;
+        angle *= kRadiansPerDegree;
         place(channel, layout.speakers[channel], std::sin(angle), std::cos(angle), !height);
     }
     sort();

@@ -4,6 +4,9 @@
 
 #include <cmath>
 
+constexpr float kRadiansPerDegree = 0.017453292f;
+constexpr float kDegreesPerRadian = 57.295776f;
+
 constexpr ZIRK_VECTOR operator+(const ZIRK_VECTOR &a, const ZIRK_VECTOR &b)
 {
     return {a.x + b.x, a.y + b.y, a.z + b.z};

@@ -1,12 +1,11 @@
 #include "dsp/pan.h"
 
+#include "core/vector.h"
 #include "runtime/debug.h"
 
 #include <algorithm>
 #include <cmath>
 
-constexpr float kRadians = 0.017453292f; // of one degree
-constexpr float kDegrees = 57.295776f;   // of one radian
 constexpr float kHalfPower = 0.70710677f;
 
 // From -180 up to 180.
@@ -78,7 +77,7 @@ struct Overlap
 Pan::Speaker Pan::speakerAt(int channel, float angle)
 {
     angle = normalise(angle);
-    return {channel, angle, std::sin(angle * kRadians), std::cos(angle * kRadians)};
+    return {channel, angle, std::sin(angle * kRadiansPerDegree), std::cos(angle * kRadiansPerDegree)};
 }
 
 ZIRK_RESULT Pan::makeSpeakerPair(Pair &pair, const Speaker &first, const Speaker &second)
@@ -229,8 +228,8 @@ void Pan::panPair(bool normalised, const Pair &pair, float &first, float &second
 {
     const Speaker &a = pair.first;
     const Speaker &b = pair.second;
-    const float x = std::sin(direction * kRadians);
-    const float z = std::cos(direction * kRadians);
+    const float x = std::sin(direction * kRadiansPerDegree);
+    const float z = std::cos(direction * kRadiansPerDegree);
     if (pair.inverseDeterminant == 0)
         return panOpposite(a.x * x + a.z * z, first, second, level);
     const float gainA = b.z * x - b.x * z;
@@ -252,11 +251,12 @@ void Pan::panToDirection(bool normalised, int hop, float *column, float directio
             return;
         }
         // The wider the source, the closer to the middle.
-        const float half = extent * kRadians / 2;
+        const float half = extent * kRadiansPerDegree / 2;
         const float narrowing = std::fabs(extent) < 0.00001f ? 1 : std::sin(half) / half;
         float left = 0;
         float right = 0;
-        panPair(false, mPairs[0], left, right, std::asin(std::sin(direction * kRadians) * narrowing) * kDegrees, level);
+        panPair(false, mPairs[0], left, right,
+                std::asin(std::sin(direction * kRadiansPerDegree) * narrowing) * kDegreesPerRadian, level);
         for (int channel : mStereoLeft)
             column[channel * hop] += left;
         for (int channel : mStereoRight)

@@ -25,8 +25,6 @@ enum
     OVERRIDE_RANGE
 };
 
-constexpr float kFar = 1e18f;
-
 static constexpr auto kParameters = parameterTable(
     dataParameter("3D Position", "", ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES_MULTI, "3D Position"),
     intParameter("3D Rolloff", "", 0, 4, 0, "3D Rolloff"),
@@ -154,7 +152,7 @@ void DSPObjectPan::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attr
     float nearest = FLT_MAX;
     for (int i = 0; i < count; ++i)
     {
-        distances[i] = lengthOf(attributes.relative[i].position);
+        distances[i] = length(attributes.relative[i].position);
         nearest = std::min(nearest, distances[i]);
     }
     const float end = std::max(nearest + mPending.range.max / 2, mPending.range.max);
@@ -164,8 +162,7 @@ void DSPObjectPan::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attr
     {
         const float share = distances[i] < end ? 1 - (distances[i] - nearest) / (end - nearest) : 0;
         const float weight = count == 1 ? 1 : share * share;
-        const ZIRK_VECTOR &seen = attributes.relative[i].position;
-        position = {position.x + weight * seen.x, position.y + weight * seen.y, position.z + weight * seen.z};
+        position = position + attributes.relative[i].position * weight;
         weights += weight;
     }
     if (weights > 0)

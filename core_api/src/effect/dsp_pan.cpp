@@ -54,7 +54,6 @@ enum
     STEREO_DISCRETE     // two points
 };
 
-constexpr float kFar = 1e18f;
 constexpr int kAllSpeakers = (1 << ZIRK_SPEAKER_MAX) - 1;
 
 static constexpr auto kParameters = parameterTable(
@@ -262,7 +261,7 @@ void DSPPanner::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attribu
     {
         const ZIRK_3D_ATTRIBUTES &source = attributes.relative[i];
         const HeardSource next = {count == 1 ? 1 : attributes.weight[i], azimuthOf(source.position),
-                                  azimuthOf(source.forward), lengthOf(source.position),
+                                  azimuthOf(source.forward), length(source.position),
                                   horizontalLengthOf(source.position)};
         int at = i;
         for (; at > 0 && heard[at - 1].distance > next.distance; --at)

@@ -1,5 +1,6 @@
 // What the two units that pan in 3D have in common: where a source is, seen from a listener, and how far it spreads.
 #pragma once
+#include "core/vector.h"
 #include "dsp/pan.h"
 #include "runtime/debug.h"
 #include "zirk_dsp.h"
@@ -7,16 +8,12 @@
 #include <algorithm>
 #include <cmath>
 
-constexpr float kDegreesPerRadian = 57.295776f;
+constexpr float kFar = 1e18f; // the longest distance that can be set
 
 // Degrees to the right of straight ahead; 0 where the vector has no direction.
 inline float azimuthOf(const ZIRK_VECTOR &vector)
 {
     return vector.x == 0 && vector.z == 0 ? 0 : std::atan2(vector.x, vector.z) * kDegreesPerRadian;
-}
-inline float lengthOf(const ZIRK_VECTOR &vector)
-{
-    return std::sqrt(vector.x * vector.x + vector.y * vector.y + vector.z * vector.z);
 }
 inline float horizontalLengthOf(const ZIRK_VECTOR &vector)
 {
