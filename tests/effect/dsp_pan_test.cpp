@@ -170,3 +170,23 @@ TEST(PanUnit, RefusesRecordsThatItCannotRead)
     attributes.numlisteners = 9;
     EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_ERR_BAD_ARGUMENT);
 }
+
+// One of them in the sound, and a reverb behind the unit would be silent for ever.
+TEST(PanUnit, KeepsOutWhatIsNoNumber)
+{
+    PanRig rig(ZIRK_SPEAKERMODE_STEREO);
+    rig->setParameterFloat(PAN_BLEND, 1);
+    rig->setParameterInt(ROLLOFF, kLinear);
+    rig->setParameterBool(OVERRIDE_RANGE, false);
+    ZIRK_DSP_PARAMETER_ATTENUATION_RANGE range = {1, 20};
+    EXPECT_EQ(rig->setParameterData(RANGE, &range, sizeof(range)), ZIRK_OK);
+    range.max = NAN;
+    EXPECT_EQ(rig->setParameterData(RANGE, &range, sizeof(range)), ZIRK_ERR_BAD_FLOAT);
+    auto attributes = heardFrom({{{0, 0, 1}, 1}, {{0, 0, 2}, NAN}});
+    attributes.relative[0].forward.x = NAN;
+    EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
+    rig.expect({kRoot, kRoot}, "the first listener alone counts");
+    attributes.relative[1].position.y = NAN;
+    EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_ERR_BAD_FLOAT);
+    rig.expect({kRoot, kRoot}, "as before");
+}

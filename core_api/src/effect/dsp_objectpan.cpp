@@ -125,6 +125,7 @@ ZIRK_RESULT DSPObjectPan::setData(int index, void *data, uint32_t length)
         REQUIRE_RECORD("DSPObjectPan", ZIRK_DSP_OBJECTPAN_3D_POSITION, ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI, length);
         const auto &attributes = *static_cast<const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI *>(data);
         ZIRK_REQUIRE(attributes.numlisteners <= ZIRK_MAX_LISTENERS, ZIRK_ERR_BAD_ARGUMENT);
+        ZIRK_REQUIRE(isFinite(attributes), ZIRK_ERR_BAD_FLOAT);
         SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
         setPosition(attributes);
         mLatest.write(mPending);
@@ -135,6 +136,7 @@ ZIRK_RESULT DSPObjectPan::setData(int index, void *data, uint32_t length)
         REQUIRE_RECORD("DSPObjectPan", ZIRK_DSP_OBJECTPAN_ATTENUATION_RANGE, ZIRK_DSP_PARAMETER_ATTENUATION_RANGE,
                        length);
         const auto &range = *static_cast<const ZIRK_DSP_PARAMETER_ATTENUATION_RANGE *>(data);
+        ZIRK_REQUIRE(isFinite(range), ZIRK_ERR_BAD_FLOAT);
         SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
         mEventRange = {range.min, range.max};
         updateRange();

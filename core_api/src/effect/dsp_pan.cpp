@@ -237,6 +237,7 @@ ZIRK_RESULT DSPPanner::setData(int index, void *data, uint32_t length)
         REQUIRE_RECORD("DSPPanner", ZIRK_DSP_PAN_3D_POSITION, ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI, length);
         const auto &attributes = *static_cast<const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI *>(data);
         ZIRK_REQUIRE(attributes.numlisteners <= ZIRK_MAX_LISTENERS, ZIRK_ERR_BAD_ARGUMENT);
+        ZIRK_REQUIRE(isFinite(attributes), ZIRK_ERR_BAD_FLOAT);
         setPosition(attributes);
         return changed(index);
     }
@@ -244,6 +245,7 @@ ZIRK_RESULT DSPPanner::setData(int index, void *data, uint32_t length)
     {
         REQUIRE_RECORD("DSPPanner", ZIRK_DSP_PAN_ATTENUATION_RANGE, ZIRK_DSP_PARAMETER_ATTENUATION_RANGE, length);
         const auto &range = *static_cast<const ZIRK_DSP_PARAMETER_ATTENUATION_RANGE *>(data);
+        ZIRK_REQUIRE(isFinite(range), ZIRK_ERR_BAD_FLOAT);
         {
             SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
             mEventRange = {range.min, range.max};
@@ -260,8 +262,8 @@ void DSPPanner::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attribu
     for (int i = 0; i < count; ++i)
     {
         const ZIRK_3D_ATTRIBUTES &source = attributes.relative[i];
-        const HeardSource next = {count == 1 ? 1 : attributes.weight[i], azimuthOf(source.position),
-                                  azimuthOf(source.forward), length(source.position),
+        const HeardSource next = {count == 1 ? 1 : std::max(0.0f, attributes.weight[i]), // 0 for what is no number
+                                  azimuthOf(source.position), azimuthOf(source.forward), length(source.position),
                                   horizontalLengthOf(source.position)};
         int at = i;
         for (; at > 0 && heard[at - 1].distance > next.distance; --at)

@@ -50,6 +50,17 @@ inline FadeRange effectiveRange(bool overridden, const FadeRange &own, const Fad
     return overridden ? FadeRange{std::min(own.min, own.max), own.max} : ofEvent;
 }
 
+// For the records of hosts. What is no number would be heard, and stay in every later unit that remembers its input.
+inline bool isFinite(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes)
+{
+    return std::all_of(attributes.relative, attributes.relative + std::max(attributes.numlisteners, 0),
+                       [](const ZIRK_3D_ATTRIBUTES &source) { return isFinite(source.position); });
+}
+inline bool isFinite(const ZIRK_DSP_PARAMETER_ATTENUATION_RANGE &range)
+{
+    return std::isfinite(range.min) && std::isfinite(range.max);
+}
+
 // Refuses a data parameter that is not the record it should be.
 #define REQUIRE_RECORD(className, parameter, Record, length)                                                           \
     do                                                                                                                 \
