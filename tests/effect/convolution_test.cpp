@@ -3,6 +3,7 @@
 #include "zirk_units.h"
 
 #include <random>
+#include <thread>
 
 // A noise that dies away, as hosts bring it: 16-bit values, first the channel count.
 static std::vector<int16_t> room(int channels, int frames)
@@ -179,4 +180,19 @@ TEST(ConvolutionReverb, RunsThreadsWhileItHasWorkForThem)
         EXPECT_EQ(rig->setParameterData(0, nullptr, 0), ZIRK_OK);
         EXPECT_EQ(running, 0);
     }
+}
+
+// Meant for the sanitizers.
+TEST(ConvolutionReverb, TakesResponsesFromSeveralThreads)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);
+    std::thread other(
+        [&]
+        {
+            for (int i = 0; i < 100; i++)
+                EXPECT_EQ(rig->setParameterData(0, nullptr, 0), ZIRK_OK);
+        });
+    for (int i = 0; i < 100; i++)
+        set(rig, room(2, 3000));
+    other.join();
 }

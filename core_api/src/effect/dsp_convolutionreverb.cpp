@@ -170,7 +170,7 @@ public:
         if (data)
             ZIRK_TRY(response.read(data, length));
         const uint32_t block = mSystem->mDSPBlockSize;
-        ZIRK_TRY(made->init(data ? response.channels() : mConvolution->channels, response.frames(), block));
+        ZIRK_TRY(made->init(data ? response.channels() : currentChannels(), response.frames(), block));
         if (data && std::has_single_bit(block))
             ZIRK_TRY(build(*made, response));
         else if (data)
@@ -199,6 +199,13 @@ public:
     }
 
 private:
+    // For host threads, which may exchange the response side by side.
+    int currentChannels() const
+    {
+        const SystemCrit graph(mSystem, CRIT_DSP_GRAPH);
+        return mConvolution->channels;
+    }
+
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames, float wet, float dry, bool sameWidth)
     {
         const bool isWet = mWet.now > 0 || wet > 0;

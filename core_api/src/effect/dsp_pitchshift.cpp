@@ -240,7 +240,7 @@ private:
     int mSize = 0;       // of the window
     FFT *mFFT = nullptr; // the system's
     float mWindow[kLargest];
-    int mChannels = 0;
+    Relaxed<int> mChannels; // changes with mChannel, under the graph lock; host threads look first
     OwnedArray<Channel> mChannel;
 
     struct Work // on one window: nothing in it lasts
