@@ -25,17 +25,12 @@ template <class T> inline void butterfly(Complex<T> (&x)[4])
     x[3] = evenTurned - oddTurned;
 }
 
-// Each row becomes a column.
 inline void storeTransposed(Float4 a, Float4 b, Float4 c, Float4 d, float *to)
 {
-    const Float4 ab = __builtin_shufflevector(a, b, 0, 4, 1, 5);
-    const Float4 cd = __builtin_shufflevector(c, d, 0, 4, 1, 5);
-    const Float4 abHigh = __builtin_shufflevector(a, b, 2, 6, 3, 7);
-    const Float4 cdHigh = __builtin_shufflevector(c, d, 2, 6, 3, 7);
-    storeLanes(to, __builtin_shufflevector(ab, cd, 0, 1, 4, 5));
-    storeLanes(to + 4, __builtin_shufflevector(ab, cd, 2, 3, 6, 7));
-    storeLanes(to + 8, __builtin_shufflevector(abHigh, cdHigh, 0, 1, 4, 5));
-    storeLanes(to + 12, __builtin_shufflevector(abHigh, cdHigh, 2, 3, 6, 7));
+    Float4 four[] = {a, b, c, d};
+    transposeLanes(four);
+    for (int i = 0; i < 4; ++i)
+        storeLanes(to + i * 4, four[i]);
 }
 
 // The first pass: neighbours within a quarter are worked on together, and end up four apart.

@@ -172,17 +172,6 @@ ZIRK_WIDE void walkMonoLinearWide(float *out, uint32_t frames, const void *sourc
     walkMonoLinear<Format, 8>(out, frames, source, position, step, 1);
 }
 
-// The neighbours of four mono positions: columns[n] has the n-th of each.
-void transpose(Float4 a, Float4 b, Float4 c, Float4 d, Float4 *columns)
-{
-    const Float4 ab01 = __builtin_shufflevector(a, b, 0, 4, 1, 5), ab23 = __builtin_shufflevector(a, b, 2, 6, 3, 7);
-    const Float4 cd01 = __builtin_shufflevector(c, d, 0, 4, 1, 5), cd23 = __builtin_shufflevector(c, d, 2, 6, 3, 7);
-    columns[0] = __builtin_shufflevector(ab01, cd01, 0, 1, 4, 5);
-    columns[1] = __builtin_shufflevector(ab01, cd01, 2, 3, 6, 7);
-    columns[2] = __builtin_shufflevector(ab23, cd23, 0, 1, 4, 5);
-    columns[3] = __builtin_shufflevector(ab23, cd23, 2, 3, 6, 7);
-}
-
 template <class Format, class Method>
 void walkMono(float *__restrict out, uint32_t frames, const void *source, uint64_t *position, uint64_t step, int)
 {
@@ -190,12 +179,12 @@ void walkMono(float *__restrict out, uint32_t frames, const void *source, uint64
     Lanes<uint32_t, 4> low = lowHalves<4>(at, step);
     for (; frames >= 4; frames -= 4, at += 4 * step, low += uint32_t(4 * step), out += 4)
     {
-        Float4 columns[6]; // from frame -kBefore on
+        Float4 columns[6]; // the neighbours of all four, from frame -kBefore on
         for (int k = 0; k <= Method::kBefore; k += 2)
         {
-            const auto row = [&](int i)
-            { return readFour<Format>(source, frameOf(at + i * step) + k - Method::kBefore); };
-            transpose(row(0), row(1), row(2), row(3), columns + k);
+            for (int i = 0; i < 4; i++)
+                columns[k + i] = readFour<Format>(source, frameOf(at + i * step) + k - Method::kBefore);
+            transposeLanes(columns + k);
         }
         const Float4 f = __builtin_convertvector((Int4)(low >> 1), Float4) * 0x1p-31f;
         storeLanes<Float4>(out, Method::interpolate([&](int k) { return columns[k + Method::kBefore]; }, f));
