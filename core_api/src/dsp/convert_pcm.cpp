@@ -62,9 +62,9 @@ ZIRK_RESULT remapChannelOrder(float *buffer, int frames, int channels, uint32_t 
 {
     // Where two neighbouring pairs change places: after the first four channels, or after the first two.
     int first = 0;
-    if (order == 1 && channels == 8)
+    if (order == ZIRK_CHANNELORDER_WAV && channels == 8)
         first = 4;
-    else if (order == 5 && (channels == 6 || channels == 8))
+    else if (order == ZIRK_CHANNELORDER_CENTER_LAST && (channels == 6 || channels == 8))
         first = 2;
     else
         return ZIRK_OK;

@@ -1,4 +1,5 @@
 // The gains between speakers where nobody gave a matrix: by channel counts alone, or from a host's eight output levels.
+#include "core/speakers.h"
 #include "dsp/dspi.h"
 #include "dsp/mixmatrix.h"
 
@@ -149,7 +150,7 @@ OutputRoutes routesTo(int speakerMode)
     case ZIRK_SPEAKERMODE_MONO:
         return {1, kToMono};
     case ZIRK_SPEAKERMODE_STEREO:
-    case 1000: // two channels without speaker positions
+    case ZIRK_SPEAKERMODE_PLAIN_STEREO:
         return {2, kToStereo};
     case ZIRK_SPEAKERMODE_QUAD:
         return {4, kToQuad};

@@ -39,7 +39,6 @@ ZIRK_RESULT convertPCM(void *destination, const void *source, ZIRK_SOUND_FORMAT 
                        ZIRK_SOUND_FORMAT sourceFormat, uint32_t count, int destinationStride, int sourceStride,
                        bool clip, float scale);
 
-// Brings finished frames from the engine's channel order into an output's: kWaveChannelOrder, or 5, which puts the
-// surround pair before centre and LFE. Other orders change nothing.
-constexpr uint32_t kWaveChannelOrder = 1;
+// Brings finished frames from the engine's channel order into a ZIRK_CHANNELORDER, and back: each is its own inverse.
+// Other values change nothing.
 ZIRK_RESULT remapChannelOrder(float *buffer, int frames, int channels, uint32_t order);

@@ -1,6 +1,5 @@
 // The default output: what the mixer renders goes to a sound device, at the device's own rate and on its own speakers.
 #include "core/speakers.h"
-#include "dsp/mix_kernels.h"
 #include "output/deviceoutput.h"
 #include "output/output.h"
 
@@ -37,7 +36,7 @@ public:
         ZIRK_REQUIRE(self->block(), ZIRK_ERR_NO_MEMORY);
 
         Output *output = Output::from(state);
-        output->mChannelOrder = kWaveChannelOrder;
+        output->mChannelOrder = ZIRK_CHANNELORDER_WAV;
         output->mSpeakerMask = 0;
         for (ZIRK_SPEAKER speaker : speakerConfiguration(*mode).speakers)
             output->mSpeakerMask |= 1u << speaker;

@@ -165,7 +165,7 @@ private:
                 continue;
             gMixKernels[kMixAnyToAny](stereo, mix, kBlockFrames, mPortMatrix, 2, channels, false);
         }
-        ZIRK_TRY(remapChannelOrder(mix, int(kBlockFrames), channels, kWaveChannelOrder));
+        ZIRK_TRY(remapChannelOrder(mix, int(kBlockFrames), channels, ZIRK_CHANNELORDER_WAV));
         play(mix);
         return ZIRK_OK;
     }

@@ -1,5 +1,4 @@
 // The outputs that write the mix into a WAV file. Each driver is a sample format.
-#include "dsp/mix_kernels.h"
 #include "output/blockoutput.h"
 #include "output/output.h"
 #include "output/wavheader.h"
@@ -97,7 +96,7 @@ ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int selecteddriver, ZIRK_INITFLAGS, i
 {
     ZIRK_TRY(checkDriver(selecteddriver));
     *outputFormat = gDriverInfo[selecteddriver].format;
-    Output::from(state)->mChannelOrder = kWaveChannelOrder;
+    Output::from(state)->mChannelOrder = ZIRK_CHANNELORDER_WAV;
     Owned<WavWriter> writer = make<WavWriter>();
     ZIRK_REQUIRE(writer, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(writer->init(state, outputRate, speakerMode, speakerModeChannels, outputFormat, dspbufferlength));
