@@ -1,6 +1,6 @@
 #include "dsp/downmix.h"
 
-ZIRK_RESULT DownMix::init(SystemCore *, uint32_t bufferSize, int rate, ZIRK_SPEAKERMODE inputMode, int inputChannels,
+ZIRK_RESULT DownMix::init(uint32_t bufferSize, int rate, ZIRK_SPEAKERMODE inputMode, int inputChannels,
                           ZIRK_SPEAKERMODE outputMode, int outputChannels)
 {
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "DownMix", "init",

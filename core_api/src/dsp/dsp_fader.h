@@ -50,7 +50,6 @@ public:
     } mFadePointData;
 
 private:
-
     ZIRK_RESULT create();
     ZIRK_RESULT query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle);
     ZIRK_RESULT perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, const ZIRK_DSP_BUFFER_ARRAY &out);

@@ -22,7 +22,6 @@ struct Resampling
     int before;
     int after;
 };
-constexpr Resampling kWidestResampling = {nullptr, 2, 3};
 
 // Where neither position nor step has a fraction, nothing is interpolated, whatever the method.
 Resampling chooseResampling(int method, uint64_t position, uint64_t step);

@@ -34,8 +34,8 @@ ZIRK_RESULT Output::connectRecording(RecordInfo *recordinfo)
         recordinfo->conversionBuffer = makeArray<float>(uint64_t(recordinfo->channels) * kChunkFrames);
         recordinfo->converter = make<DownMix>(mSystem).release();
         ZIRK_REQUIRE(recordinfo->conversionBuffer && recordinfo->converter, ZIRK_ERR_NO_MEMORY);
-        ZIRK_TRY(recordinfo->converter->init(mSystem, 0, 0, ZIRK_SPEAKERMODE_MAX, recordinfo->channels,
-                                             ZIRK_SPEAKERMODE_MAX, sound.mChannels));
+        ZIRK_TRY(recordinfo->converter->init(0, 0, ZIRK_SPEAKERMODE_MAX, recordinfo->channels, ZIRK_SPEAKERMODE_MAX,
+                                             sound.mChannels));
     }
     if (float(recordinfo->rate) == sound.mDefaultFrequency)
         return ZIRK_OK;

@@ -141,7 +141,7 @@ ZIRK_RESULT SystemI::connectOutput(int numBlocks, int additionalBlocks)
 {
     ZIRK_TRY(setSpeakerMode(mSpeakerMode, mSpeakerModeChannels));
     if (mDownMix)
-        ZIRK_TRY(mDownMix->init(this, mDSPBlockSize, mDSPSampleRate, mSpeakerMode, mSpeakerModeChannels,
+        ZIRK_TRY(mDownMix->init(mDSPBlockSize, mDSPSampleRate, mSpeakerMode, mSpeakerModeChannels,
                                 mOutput->mSpeakerMode, mOutput->mChannels));
     if (mOutput->mSampleRate != mDSPSampleRate)
     {
