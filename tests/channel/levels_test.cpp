@@ -109,6 +109,16 @@ TEST(Filters, TakeTheHighOrTheLowTones)
     }
     EXPECT_LT(heard(94, distant), 0.15f * low); // what comes from afar has neither
     EXPECT_LT(heard(12000, distant), 0.25f * high);
+
+    // What is at hand or no longer in the world has all.
+    const auto flat = [&](ZIRK::Channel *channel)
+    {
+        distant(channel);
+        EXPECT_EQ(channel->setMode(ZIRK_2D), ZIRK_OK);
+    };
+    const auto without = [](ZIRK::Channel *channel) { EXPECT_EQ(channel->set3DMinMaxDistance(0, 0), ZIRK_OK); };
+    EXPECT_NEAR(heard(94, flat), low, 0.01f);
+    EXPECT_NEAR(heard(94, without), low, 0.01f);
 }
 
 TEST(Sends, FeedAReverbAsMuchAsTheHostWants)

@@ -312,9 +312,11 @@ ZIRK_RESULT ChannelSoftware::updateFilters(float openness)
     float far = 0; // 0 near by, 1 at the maximum distance
     if (mHighPass)
     {
-        if (channel.mFlags & kControlDistanceFilter)
+        if (channel.mRealChannel->mMode & ZIRK_2D)
+            far = 0;
+        else if (channel.mFlags & kControlDistanceFilter)
             far = channel.mDistanceFilterLevel;
-        else if (channel.mDistance >= channel.mMaxDistance)
+        else if (channel.mDistance > channel.mMaxDistance)
             far = 1;
         else if (channel.mDistance > channel.mMinDistance)
             far = (channel.mDistance - channel.mMinDistance) / (channel.mMaxDistance - channel.mMinDistance);
