@@ -48,6 +48,18 @@ TEST_F(Spatial3D, TheFirstFrameIsInItsPlace)
     EXPECT_NEAR(peak(out.left()), 0, 1e-6f);
 }
 
+TEST_F(Spatial3D, ASoundThatNobodyPlacedIsAtTheListener)
+{
+    const ZIRK_VECTOR listener = {100, 0, 0};
+    EXPECT_EQ(engine->set3DListenerAttributes(0, &listener, nullptr, nullptr, nullptr), ZIRK_OK);
+    for (const ZIRK_MODE mode : {ZIRK_3D_WORLDRELATIVE, ZIRK_3D_HEADRELATIVE})
+    {
+        ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1, 20 * kBlock)), 48000, ZIRK_3D | mode));
+        expect(kHalfPower, kHalfPower, mode == ZIRK_3D_HEADRELATIVE ? "in the head" : "in the world");
+        channel->stop();
+    }
+}
+
 TEST_F(Spatial3D, SourcesMoveBetweenTheSpeakers)
 {
     ZIRK::Channel *channel = place(0, 1);

@@ -215,7 +215,8 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool paused
 
     if (sound->mMode & ZIRK_3D) // until the host places it
     {
-        mPosition = mSystem->mListener[0].mPosition;
+        if (!(sound->mMode & ZIRK_3D_HEADRELATIVE))
+            mPosition = mSystem->mListener[0].mPosition;
         mFlags |= kControl3DChanged;
     }
     if (sound->mChannelOrder == kAllMono)
