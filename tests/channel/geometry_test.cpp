@@ -38,6 +38,11 @@ TEST_F(Walls, OccludeWhatIsBehindThem)
     EXPECT_FLOAT_EQ(occlusion({0, 0, 10}), 0.5f);
     EXPECT_FLOAT_EQ(occlusion({0, 0, 4}), 0);  // before it
     EXPECT_FLOAT_EQ(occlusion({5, 0, 10}), 0); // beside it
+    for (const ZIRK_VECTOR &end : {ZIRK_VECTOR{0, 0, 10}, ZIRK_VECTOR{0, 0, 0}})
+    {
+        EXPECT_FLOAT_EQ(between({0, 0, 5}, end), 0); // in it
+        EXPECT_FLOAT_EQ(between(end, {0, 0, 5}), 0);
+    }
     ASSERT_EQ(geometry->addPolygon(0.5f, 0, true, 4, kSquare, nullptr), ZIRK_OK);
     EXPECT_FLOAT_EQ(occlusion({0, 0, 10}), 0.75f); // what one lets through meets the other
 }

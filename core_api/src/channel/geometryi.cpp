@@ -316,7 +316,7 @@ bool GeometryI::testSegment(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool
                           const Polygon &wall = mPolygons[index];
                           const float start = dot(wall.normal, segment.from) - wall.distance;
                           const float end = dot(wall.normal, segment.to) - wall.distance;
-                          const bool passes = (start <= 0 && end > 0) || (start > 0 && end < 0 && wall.doubleSided);
+                          const bool passes = (start < 0 && end > 0) || (start > 0 && end < 0 && wall.doubleSided);
                           if (!passes)
                               return true;
                           const float along = start / (start - end);
