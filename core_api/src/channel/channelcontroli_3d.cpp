@@ -433,9 +433,12 @@ ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
     if (mSystem->m3DRolloffCallback)
     {
         const uint64_t play = mHandle;
-        ZIRK_TRY(mSystem->enterUserCallback(false));
+        const bool inside = mSystem->isInUserCallback(); // another callback plays a sound
+        if (!inside)
+            ZIRK_TRY(mSystem->enterUserCallback(false));
         rolloff = mSystem->m3DRolloffCallback(reinterpret_cast<ZIRK_CHANNELCONTROL *>(uintptr_t(play)), mDistance);
-        ZIRK_TRY(mSystem->leaveUserCallback());
+        if (!inside)
+            ZIRK_TRY(mSystem->leaveUserCallback());
         ZIRK_REQUIRE(mHandle == play, ZIRK_ERR_BAD_HANDLE); // as above
     }
     else if (mode & ZIRK_3D_ROLLOFF_CUSTOM)

@@ -119,9 +119,17 @@ void ChannelI::resetToDefaults()
                 kControlAudibility);
 }
 
+void ChannelI::clearChain()
+{
+    setDelay(0, 0, false);
+    removeDSP(nullptr);
+    mMixMatrix.release(MemPool::global());
+}
+
 // The voice lets go of what it played. The stream thread reads these fields too.
 void ChannelI::releaseVoice()
 {
+    clearChain(); // an end callback may have set something for nobody
     if (!mRealChannel)
         return;
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -141,8 +149,12 @@ void ChannelI::forgetVoice(ChannelReal *voice)
 void ChannelI::takeVoice(ChannelReal *voice)
 {
     releaseVoice();
-    if (voice->mChannel) // a callback has started the stream since room was made for this play
-        voice->mChannel->stopEx(STOP_ADVANCE_HANDLE | STOP_LEAVE_GROUP);
+    // A callback may have started the stream since room was made for this play, or be the one that tells of its end.
+    if (ChannelI *other = voice->mChannel)
+    {
+        other->stopEx(STOP_ADVANCE_HANDLE | STOP_LEAVE_GROUP);
+        other->releaseVoice();
+    }
     ++mStarts;
     mFlags |= kChannelStarting;
     mRealChannel = voice;
@@ -263,15 +275,13 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
             return ZIRK_OK;
     }
 
-    setDelay(0, 0, false);
     removeFadePoints(0, kLastWholeSample);
     cancelOcclusion();
-    removeDSP(nullptr);
+    clearChain();
     mDSPHead->setActive(false);
     mDSPHead->disconnectAll(false, true);
     mRealChannel->stop();
     mFlags &= ~kChannelStarting;
-    mMixMatrix.release(MemPool::global());
 
     if (options & STOP_LEAVE_GROUP)
         setChannelGroupInternal(nullptr, false, false);
@@ -401,9 +411,12 @@ ZIRK_RESULT ChannelI::setChannelGroupInternal(ChannelGroupI *group, bool reconne
         if (old)
             ZIRK_TRY(old->mDSPTail->disconnectFrom(mDSPHead));
         ZIRK_TRY(group->mDSPTail->addInput(mDSPHead));
-        ZIRK_TRY(setPaused(mFlags & kControlPaused));
     }
     mGroupAudibility = group->mAudibility;
+    const uint32_t play = mStarts;
+    ZIRK_TRY(setPaused(mFlags & kControlPaused)); // the first time that it is not paused, callbacks may do anything
+    if (hasLeft(play))
+        return ZIRK_OK;
     ZIRK_TRY(setVolume(true, mVolume));
     return mRealChannel->mMode & ZIRK_2D ? applyStoredMatrix() : ZIRK_OK;
 }

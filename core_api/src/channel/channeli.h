@@ -134,6 +134,7 @@ public:
 private:
     void resetToDefaults();
     void takeVoice(ChannelReal *voice);
+    void clearChain();
     void releaseVoice();
     ZIRK_RESULT prepare(ChannelGroupI *group);
     ZIRK_RESULT start(float frequency, uint32_t position, bool paused, bool startMuted);

@@ -368,7 +368,7 @@ ZIRK_RESULT ChannelSoftware::disconnectSend(int instance)
 ZIRK_RESULT ChannelSoftware::setReverbWet(int instance, float wet)
 {
     DSPI *reverb = mSystem->mReverbInstance[instance].mDSP;
-    if (!reverb || wet == 0 || has(kVoiceInternal))
+    if (!reverb || wet == 0 || has(kVoiceInternal | kVoiceStopped))
         return disconnectSend(instance);
     if (!mSend[instance])
         ZIRK_TRY(reverb->addInput(mChannel->mFader, &mSend[instance], ZIRK_DSPCONNECTION_TYPE_SEND));

@@ -92,16 +92,11 @@ ZIRK_RESULT SystemCore::leaveCrit(int crit)
 ZIRK_RESULT SystemCore::enterMainUpdateLock()
 {
     ZIRK_REQUIRE(mCrit[CRIT_API], ZIRK_OK);
-    if (const uint64_t inCallback = mUserCallbackThreadId)
+    if (mUserCallbackRefusesBlocking && isInUserCallback())
     {
-        uint64_t thread = 0;
-        ZIRK_TRY(ZIRK_OS_Thread_GetCurrentID(&thread));
-        if (thread == inCallback && mUserCallbackRefusesBlocking)
-        {
-            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemI", "enterMainUpdateLock",
-                     "Cannot call blocking API commands from the callback on this thread.\n");
-            return ZIRK_ERR_WRONG_THREAD;
-        }
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemI", "enterMainUpdateLock",
+                 "Cannot call blocking API commands from the callback on this thread.\n");
+        return ZIRK_ERR_WRONG_THREAD;
     }
     ZIRK_TRY(enterCrit(CRIT_API));
     return ZIRK_OK;
@@ -149,6 +144,13 @@ ZIRK_RESULT SystemCore::leaveUserCallback()
         callInternalCallback(INTERNAL_LEAVEUSERCALLBACK, reinterpret_cast<void *>(thread), nullptr);
     ZIRK_TRY(leaveCrit(CRIT_USER_CALLBACK));
     return result;
+}
+
+bool SystemCore::isInUserCallback() const
+{
+    const uint64_t inCallback = mUserCallbackThreadId;
+    uint64_t thread = 0;
+    return inCallback && ZIRK_OS_Thread_GetCurrentID(&thread) == ZIRK_OK && thread == inCallback;
 }
 
 bool SystemCore::isInMixerThread() const

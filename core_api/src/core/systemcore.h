@@ -110,6 +110,7 @@ public:
     // Around each call of a host's callback. With `refuseBlocking`, calls that need the API lock fail on this thread.
     ZIRK_RESULT enterUserCallback(bool refuseBlocking);
     ZIRK_RESULT leaveUserCallback();
+    bool isInUserCallback() const; // the calling thread
     // Does the calling thread hold what the mixer holds while it renders a block?
     bool isInMixerThread() const;
     // Keeps the mixer out of the graph.

@@ -79,13 +79,16 @@ ZIRK_RESULT DSPI::release()
 {
     ZIRK_REQUIRE(mSystem, ZIRK_OK);
     ZIRK_REQUIRE(!mJob.is(DSP_SYSTEM_OWNED), ZIRK_ERR_DSP_SYSTEM_OWNED);
+    if (!mJob.is(DSP_IN_CHAIN))
+        ZIRK_TRY(mSystem->stopDSP(this)); // whose callback may release the unit, or put it into a chain
+    DSPI *self = nullptr;
+    ZIRK_REQUIRE(validate(this, &self, nullptr) == ZIRK_OK, ZIRK_ERR_BAD_HANDLE);
     if (mJob.is(DSP_IN_CHAIN))
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "DSPI", "release",
                  "WARNING.  Failed to release because unit is still attached.  Use removeDSP function first.\n");
         return ZIRK_ERR_DSP_STILL_LINKED;
     }
-    ZIRK_TRY(mSystem->stopDSP(this));
     if (inGraph() && !mJob.is(DSP_OWNER_FREES))
     {
         // The mixer lets go of the unit, then the next update frees it.

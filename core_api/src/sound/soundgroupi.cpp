@@ -132,10 +132,12 @@ ZIRK_RESULT SoundGroupI::getVolume(float *volume)
 
 ZIRK_RESULT SoundGroupI::stop()
 {
-    // By index: a channel's end callback may release sounds.
-    SoundI *sound = nullptr;
-    for (int i = 0; getSound(i, &sound) == ZIRK_OK; ++i)
-        ZIRK_TRY(mSystem->stopSound(sound));
+    // By index, from the end: a channel's end callback may release sounds.
+    int left = 0;
+    ZIRK_TRY(getNumSounds(&left));
+    while (left-- > 0)
+        if (SoundI *sound = nullptr; getSound(left, &sound) == ZIRK_OK)
+            ZIRK_TRY(mSystem->stopSound(sound));
     return ZIRK_OK;
 }
 

@@ -85,8 +85,9 @@ public:
     ZIRK_RESULT playSound(SoundI *sound, ChannelGroupI *channelgroup, bool paused, ZIRK_CHANNEL **channel);
     ZIRK_RESULT playDSP(DSPI *dsp, ChannelGroupI *channelgroup, bool paused, ZIRK_CHANNEL **channel);
     ZIRK_RESULT getChannel(int channelid, ZIRK_CHANNEL **channel);
-    // A channel to play on; -1 is any: a free one, or else the least important that plays.
-    ZIRK_RESULT getFreeChannel(int index, ChannelI **channel);
+    // For a play on this channel, or with -1 on any: when none is free, the least important that plays is stopped.
+    ZIRK_RESULT makeRoom(int index);
+    ChannelI *getFreeChannel(int index);
     ZIRK_RESULT getChannelsPlaying(int *channels, int *realchannels);
 
     // --- Settings and figures: systemi_settings.cpp

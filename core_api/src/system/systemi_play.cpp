@@ -1,4 +1,5 @@
 // Gives channels to what a host wants to hear, and takes them from what matters least when none is free.
+#include "channel/channelgroupi.h"
 #include "channel/channeli.h"
 #include "dsp/dspi.h"
 #include "sound/soundgroupi.h"
@@ -8,26 +9,33 @@
 constexpr float kLouderThanAll = 9999.0f;
 constexpr uint32_t kHandleOfWhateverPlays = 0x1FFFF; // marker bit and every bit of the generation
 
-ZIRK_RESULT SystemI::getFreeChannel(int index, ChannelI **channel)
+// Stops channels until one is free. Their end callbacks may play something at once, and that may take the slot again.
+ZIRK_RESULT SystemI::makeRoom(int index)
 {
-    ZIRK_REQUIRE(channel, ZIRK_ERR_BAD_ARGUMENT);
-    *channel = nullptr;
-    ZIRK_REQUIRE(index < mNumChannels || index < 0, ZIRK_ERR_BAD_ARGUMENT);
-    if (index >= 0)
+    if (index >= 0 && mChannel[index].mRealChannel)
         ZIRK_TRY(mChannel[index].stop());
-    // The end callback of a stolen channel may play something at once, and that may take the slot again.
     for (int i = 0; i <= mNumChannels && mFreeList.isEmpty(); ++i)
         if (ChannelI *leastImportant = mPlayingList.last())
             ZIRK_TRY(leastImportant->stopEx(STOP_STOLEN));
+    return mFreeList.isEmpty() ? ZIRK_ERR_NO_CHANNEL : ZIRK_OK;
+}
 
+// After makeRoom.
+ChannelI *SystemI::getFreeChannel(int index)
+{
     ChannelI *free = index >= 0 && !mChannel[index].mRealChannel ? &mChannel[index] : mFreeList.first();
-    ZIRK_REQUIRE(free, ZIRK_ERR_NO_CHANNEL);
     mFreeList.unlink(free);
     free->mSortKey = kLastKey;
     mPlayingList.pushBack(free);
     ++mNumChannelsPlaying;
-    *channel = free;
-    return ZIRK_OK;
+    return free;
+}
+
+// The callbacks of channels that are stopped for a play may release what is to play.
+template <class Object> static bool isGone(const Object *object)
+{
+    Object *found = nullptr;
+    return object && Object::validate(object, &found, nullptr) != ZIRK_OK;
 }
 
 // Which channel a sound of a full group may have; `index` stays -1 for any.
@@ -87,9 +95,10 @@ ZIRK_RESULT SystemI::playSound(SoundI *sound, ChannelGroupI *channelgroup, bool 
     ZIRK_TRY(applySoundGroupLimit(sound->mSoundGroup, &index, &startMuted));
     if (sound->mMode & ZIRK_ONE_AT_A_TIME)
         ZIRK_TRY(stopSound(sound));
+    ZIRK_TRY(makeRoom(index));
+    ZIRK_REQUIRE(!isGone(sound) && !isGone(channelgroup), ZIRK_ERR_BAD_HANDLE);
 
-    ChannelI *free = nullptr;
-    ZIRK_TRY(getFreeChannel(index, &free));
+    ChannelI *const free = getFreeChannel(index);
     return handOut(free, free->playSound(sound, channelgroup, paused, startMuted), channel);
 }
 
@@ -100,9 +109,10 @@ ZIRK_RESULT SystemI::playDSP(DSPI *dsp, ChannelGroupI *channelgroup, bool paused
         *channel = nullptr;
     ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_TRY(stopDSP(dsp));
+    ZIRK_TRY(makeRoom(-1));
+    ZIRK_REQUIRE(!isGone(dsp) && !isGone(channelgroup), ZIRK_ERR_BAD_HANDLE);
 
-    ChannelI *free = nullptr;
-    ZIRK_TRY(getFreeChannel(-1, &free));
+    ChannelI *const free = getFreeChannel(-1);
     return handOut(free, free->playDSP(dsp, channelgroup, paused, false), channel);
 }
 

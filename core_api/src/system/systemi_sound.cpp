@@ -6,6 +6,7 @@
 #include "file/file_net.h"
 #include "file/file_user.h"
 #include "output/output.h"
+#include "runtime/live_objects.h"
 #include "runtime/strings.h"
 #include "sound/asyncthread.h"
 #include "sound/soundgroupi.h"
@@ -193,6 +194,7 @@ ZIRK_RESULT SystemI::stopSound(SoundI *sound)
             if (isPlaying(channel->mRealChannel, sound))
             {
                 ZIRK_TRY(channel->stopEx(std::exchange(options, STOP_CLOSE)));
+                ZIRK_REQUIRE(gLiveObjects<SoundI>.contains(sound), ZIRK_OK); // the host has released it
                 found = true;
                 break;
             }

@@ -1,0 +1,234 @@
+// A host that does anything at any time, inside its callbacks too. Nothing here is listened to: what fails are the
+// engine's own checks, its memory count and, where they are built in, the sanitizers.
+#include "support/log_capture.h"
+#include "support/offline_engine.h"
+
+#include <gtest/gtest.h>
+
+#include <list>
+#include <random>
+
+namespace
+{
+constexpr int kChannels = 8;
+
+class Host
+{
+public:
+    explicit Host(int seed) : mRandom(unsigned(seed))
+    {
+        sHost = this;
+        for (int i = 0; i < 6; ++i)
+            createSound();
+    }
+    ~Host() { sHost = nullptr; }
+
+    void run(int steps)
+    {
+        for (int i = 0; i < steps; ++i)
+        {
+            act();
+            if (below(12) == 0)
+                mEngine.renderBlocks(1 + below(3));
+        }
+    }
+
+    // No channel is lost, and all that was created can go.
+    void finish()
+    {
+        EXPECT_EQ(mEngine->set3DRolloffCallback(nullptr), ZIRK_OK);
+        for (int i = 0; i < 2 * kChannels; ++i) // first no callbacks any more, then no sound
+        {
+            ZIRK::Channel *channel = nullptr;
+            EXPECT_EQ(mEngine->getChannel(i % kChannels, &channel), ZIRK_OK);
+            i < kChannels ? channel->setCallback(nullptr) : channel->stop();
+        }
+        int playing = -1;
+        EXPECT_EQ(mEngine->getChannelsPlaying(&playing), ZIRK_OK);
+        EXPECT_EQ(playing, 0);
+        mEngine.renderBlocks(1);
+        for (ZIRK::ChannelGroup *group : mGroups)
+            EXPECT_EQ(group->release(), ZIRK_OK);
+        for (ZIRK::DSP *unit : mUnits)
+            EXPECT_EQ(unit->release(), ZIRK_OK);
+        for (ZIRK::Geometry *walls : mWalls)
+            EXPECT_EQ(walls->release(), ZIRK_OK);
+        for (ZIRK::Sound *sound : mSounds)
+            EXPECT_EQ(sound->release(), ZIRK_OK);
+    }
+
+private:
+    int below(int end) { return int(mRandom() % unsigned(end)); }
+    float part() { return float(below(1001)) / 1000; }
+    ZIRK_VECTOR place() { return {part() * 20 - 10, part() * 4 - 2, part() * 20 - 10}; }
+    template <class T> T *any(const std::vector<T *> &all)
+    {
+        return all.empty() ? nullptr : all[below(int(all.size()))];
+    }
+    template <class T> void release(std::vector<T *> &all)
+    {
+        if (T *one = any(all); one && one->release() == ZIRK_OK) // a unit may be in use
+            std::erase(all, one);
+    }
+
+    void createSound()
+    {
+        const Samples samples = count(500 + below(40000));
+        const Signal &signal = mSignals.emplace_back(below(2) ? stereo(samples, samples) : mono(samples));
+        ZIRK_CREATESOUNDEXINFO info = {};
+        info.cbsize = sizeof info;
+        info.length = (unsigned int)(signal.samples.size() * sizeof(float));
+        info.numchannels = signal.channels;
+        info.defaultfrequency = 24000 + below(40000);
+        info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+        const ZIRK_MODE kinds = (below(2) ? ZIRK_CREATESTREAM : 0) | (below(2) ? ZIRK_3D : 0) |
+                                (below(2) ? ZIRK_LOOP_NORMAL : 0) | ZIRK_OPENMEMORY | ZIRK_OPENRAW;
+        ZIRK::Sound *sound = nullptr;
+        ASSERT_EQ(mEngine->createSound(reinterpret_cast<const char *>(signal.samples.data()), kinds, &info, &sound),
+                  ZIRK_OK);
+        ZIRK_SYNCPOINT *point = nullptr;
+        sound->addSyncPoint(below(400), ZIRK_TIMEUNIT_PCM, "", &point);
+        mSounds.push_back(sound);
+    }
+
+    static ZIRK_RESULT onChannel(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE,
+                                 void *, void *)
+    {
+        if (++sHost->mDepth < 3)
+            for (int i = sHost->below(4); i > 0; --i)
+                sHost->act();
+        --sHost->mDepth;
+        return ZIRK_OK;
+    }
+    static float onDistance(ZIRK_CHANNELCONTROL *, float distance)
+    {
+        onChannel(nullptr, ZIRK_CHANNELCONTROL_CHANNEL, ZIRK_CHANNELCONTROL_CALLBACK_END, nullptr, nullptr);
+        return 1 / (1 + distance);
+    }
+
+    void play(bool unit)
+    {
+        ZIRK::Channel *channel = nullptr;
+        ZIRK::ChannelGroup *group = any(mGroups);
+        if (unit && !mUnits.empty())
+            mEngine->playDSP(any(mUnits), group, below(2), &channel);
+        else
+            mEngine->playSound(any(mSounds), group, below(2), &channel);
+        if (!channel)
+            return;
+        channel->setCallback(onChannel);
+        channel->setPriority(below(257));
+        mPlayed[below(kChannels)] = channel;
+    }
+
+    void act()
+    {
+        using Control = ZIRK::ChannelControl;
+        using Channel = ZIRK::Channel;
+        static constexpr void (*world[])(Host &) = {
+            [](Host &h) { h.play(false); },
+            [](Host &h) { h.play(false); },
+            [](Host &h) { h.play(true); },
+            [](Host &h) { h.mEngine->createChannelGroup("", &h.mGroups.emplace_back()); },
+            [](Host &h) { h.mEngine->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &h.mUnits.emplace_back()); },
+            [](Host &h) { h.mEngine->createDSPByType(ZIRK_DSP_TYPE_ECHO, &h.mUnits.emplace_back()); },
+            [](Host &h) { h.release(h.mGroups); },
+            [](Host &h) { h.release(h.mUnits); },
+            [](Host &h) { h.release(h.mSounds), h.createSound(); },
+            [](Host &h) { h.mEngine->set3DRolloffCallback(h.below(4) ? nullptr : onDistance); },
+            [](Host &h)
+            {
+                const ZIRK_VECTOR position = h.place(), velocity = h.place();
+                h.mEngine->set3DListenerAttributes(0, &position, &velocity, nullptr, nullptr);
+            },
+            [](Host &h)
+            {
+                const ZIRK_VECTOR corners[] = {h.place(), h.place(), h.place()};
+                if (h.mWalls.empty())
+                    h.mEngine->createGeometry(50, 150, &h.mWalls.emplace_back());
+                else if (h.mWalls[0]->addPolygon(h.part(), h.part(), true, 3, corners, nullptr) != ZIRK_OK)
+                    h.release(h.mWalls);
+            },
+            [](Host &h)
+            {
+                const ZIRK_REVERB_PROPERTIES hall = {2000, 7, 11, 5000, 100, 100, 100, 250, 0, 20000, 96, 0};
+                h.mEngine->setReverbProperties(h.below(4), h.below(3) ? &hall : nullptr);
+            },
+        };
+        static constexpr void (*control[])(Host &, Control &) = {
+            [](Host &, Control &c) { c.stop(); },
+            [](Host &h, Control &c) { c.setPaused(h.below(2)); },
+            [](Host &, Control &c) { c.setPaused(false); },
+            [](Host &h, Control &c) { c.setVolume(h.part()); },
+            [](Host &h, Control &c) { c.setMute(h.below(2)); },
+            [](Host &h, Control &c) { c.setPitch(h.part() * 2); },
+            [](Host &h, Control &c) { c.setPan(h.part()); },
+            [](Host &h, Control &c) { c.setMode(h.below(2) ? ZIRK_3D : ZIRK_2D); },
+            [](Host &h, Control &c) { c.setMode(h.below(2) ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF); },
+            [](Host &h, Control &c) { c.setReverbProperties(h.below(4), h.part()); },
+            [](Host &h, Control &c) { c.addDSP(h.below(3) - 3, h.any(h.mUnits)); },
+            [](Host &h, Control &c) { c.removeDSP(h.any(h.mUnits)); },
+            [](Host &h, Control &c) { c.set3DOcclusion(h.part(), h.part()); },
+            [](Host &h, Control &c) { c.set3DLevel(h.part()); },
+            [](Host &h, Control &c)
+            {
+                const ZIRK_VECTOR position = h.place(), velocity = h.place();
+                c.set3DAttributes(&position, &velocity);
+            },
+            [](Host &h, Control &c)
+            {
+                uint64_t clock = 0, parent = 0;
+                c.getDSPClock(&clock, &parent);
+                c.setDelay(parent + h.below(1000), parent + 1000 + h.below(3000), h.below(2));
+                c.addFadePoint(parent + h.below(3000), h.part());
+            },
+        };
+        static constexpr void (*channel[])(Host &, Channel &) = {
+            [](Host &h, Channel &c) { c.setFrequency(h.part() * 200000 - 100000); },
+            [](Host &h, Channel &c) { c.setPosition(h.below(40000), ZIRK_TIMEUNIT_PCM); },
+            [](Host &h, Channel &c) { c.setLoopCount(h.below(4) - 1); },
+            [](Host &h, Channel &c) { c.setLoopPoints(h.below(900), ZIRK_TIMEUNIT_PCM, 1000, ZIRK_TIMEUNIT_PCM); },
+            [](Host &h, Channel &c) { c.setPriority(h.below(257)); },
+            [](Host &h, Channel &c) { c.setChannelGroup(h.any(h.mGroups)); },
+        };
+
+        const auto one = [this](auto &deeds) { return deeds[below(int(std::size(deeds)))]; };
+        const int kind = below(10);
+        ZIRK::ChannelGroup *group = any(mGroups);
+        Channel *played = mPlayed[below(kChannels)];
+        if (kind < 3)
+            one(world)(*this);
+        else if (kind < 4 && group)
+            one(control)(*this, *group);
+        else if (kind < 8 && played)
+            one(control)(*this, *played);
+        else if (played)
+            one(channel)(*this, *played);
+    }
+
+    static inline Host *sHost = nullptr;
+
+    std::mt19937 mRandom;
+    int mDepth = 0;             // of callbacks
+    std::list<Signal> mSignals; // streams read them while they play
+    OfflineEngine mEngine{{.maxChannels = kChannels, .softwareChannels = 3}};
+    std::vector<ZIRK::Sound *> mSounds;
+    std::vector<ZIRK::ChannelGroup *> mGroups;
+    std::vector<ZIRK::DSP *> mUnits;
+    std::vector<ZIRK::Geometry *> mWalls;
+    ZIRK::Channel *mPlayed[kChannels] = {}; // most have ended
+};
+
+TEST(Callbacks, MayCallTheEngineAtAnyMoment)
+{
+    const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);
+    for (int seed = 0; seed < 30 && !HasFailure(); ++seed)
+    {
+        SCOPED_TRACE(seed);
+        Host host(seed);
+        host.run(1500);
+        host.finish();
+    }
+    EXPECT_FALSE(quiet.contains("node->count()")); // nothing stands in two lists
+}
+} // namespace
