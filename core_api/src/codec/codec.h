@@ -2,7 +2,7 @@
 // that they work on. The engine tries the registered codecs in turn until one opens the data; then it reads, seeks and
 // asks through the operations here, which add to what the callbacks do: block-wise decoding, time units, tags.
 //
-//     class CodecWav : public Codec { ... };   // its callbacks are methods: describe() in codec/describe.h
+//     class CodecWav : public Codec { ... };   // its callbacks are methods: describeCodec and codecCallback below
 #pragma once
 #include "core/metadata.h"
 #include "runtime/memory.h"
@@ -32,11 +32,8 @@ enum CodecKind : uint32_t
 struct CodecContextInfo
 {
     uint32_t size = 0;        // bytes of memory for each decoder
-    uint32_t blockLength = 0; // samples decoded at once; below 2: a mixer block; kNoBlock: no buffer
+    uint32_t blockLength = 0; // samples decoded at once; below 2: a mixer block
     ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCM16;
-    uint32_t memoryType = 0;
-
-    static constexpr uint32_t kNoBlock = 0xFFFFFFFF;
 };
 
 // How the object of an engine's own codec comes and goes.
@@ -83,8 +80,7 @@ public:
         BANK_DATA = 0x2,
         MPEG_VERIFY_NEXT_FRAME = 0x4,
         POOLED = 0x100, // decodes for a pool: its data is in the engine's form already
-        BOUND = 0x200,  // bind was called
-        NO_FILE = 0x400 // reads no file
+        BOUND = 0x200   // bind was called
     };
 
     Codec() : ZIRK_CODEC_STATE() {}
@@ -134,8 +130,6 @@ public:
     SystemCore *mSystem = nullptr;
     ZIRK_SOUND_TYPE mType = ZIRK_SOUND_TYPE_UNKNOWN; // written by open
     uint32_t mFlags = 0;
-    uint32_t mMode = 0;       // of the sound
-    uint32_t mModeGiven = 0;  // as the host gave it
     uint32_t mDataOffset = 0; // of the first audio byte in the file
     int mSubSoundIndex = 0;   // the current one; -1 while a container's decoder is bound to none
     File *mFile = nullptr;

@@ -38,7 +38,7 @@ ZIRK_RESULT DSPCodec::makeRoom(Codec *codec, int channels)
         ZIRK_REQUIRE(mCodec->mContext, ZIRK_ERR_NO_MEMORY);
     }
     const ZIRK_SOUND_FORMAT format = codec ? mCodec->mWaveFormat.format : info.format;
-    const bool inBlocks = info.blockLength >= 2 && info.blockLength != CodecContextInfo::kNoBlock;
+    const bool inBlocks = info.blockLength >= 2;
     mCodec->mWaveFormat.pcmblocksize = inBlocks ? info.blockLength : 0;
     if (inBlocks) // what a loop or the end leaves of a block waits in there
         ZIRK_TRY(mCodec->allocateStaging(info.blockLength, channels, format));

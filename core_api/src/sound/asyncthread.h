@@ -55,7 +55,6 @@ private:
     ZIRK_RESULT threadFunction() override;
     static ZIRK_RESULT work(AsyncRecord &record);
 
-    int mIndex = 0;
     ZIRK_OS_CRITICALSECTION *mCrit = nullptr;
     IntrusiveList<AsyncRecord> mQueue; // mCrit
     SoundI *mWorksOn = nullptr;        // mCrit

@@ -23,7 +23,6 @@ enum SoundFlag : uint32_t
     SOUND_RELEASED = 0x20,
     SOUND_THREAD_FINISHED = 0x40, // the stream thread has let go of it, or has never had it
     SOUND_IN_RING = 0x80,         // the whole stream fits into its ring
-    SOUND_SEEKING = 0x400,        // in the background
     SOUND_IN_USE = 0x800
 };
 

@@ -19,7 +19,7 @@ constexpr uint32_t k3DOptions = ZIRK_3D_HEADRELATIVE | ZIRK_3D_WORLDRELATIVE | Z
 
 SoundCreation::SoundCreation(SystemI *system, const char *nameOrData, uint32_t mode,
                              const ZIRK_CREATESOUNDEXINFO *exinfo)
-    : mSystem(system), mNameOrData(nameOrData), mMode(mode), mModeGiven(mode), mHasInfo(exinfo)
+    : mSystem(system), mNameOrData(nameOrData), mMode(mode), mHasInfo(exinfo)
 {
     if (exinfo)
         mInfo = *exinfo;
@@ -36,7 +36,7 @@ ZIRK_RESULT SoundCreation::run(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBu
     ZIRK_REQUIRE(sound, ZIRK_ERR_BAD_ARGUMENT);
     mStreamBufferSize = streamBufferSize;
     mStreamBufferUnit = streamBufferUnit;
-    mFillsObject = mModeGiven & ZIRK_NONBLOCKING && *sound;
+    mFillsObject = mMode & ZIRK_NONBLOCKING && *sound;
     if (mFillsObject)
         mSound = *sound;
     else
@@ -268,8 +268,6 @@ ZIRK_RESULT SoundCreation::tryCodec(const ZIRK_CODEC_DESCRIPTION_EX &description
 
     Codec *codec = nullptr;
     ZIRK_TRY(Codec::create(description, mSystem, &codec));
-    codec->mMode = mMode;
-    codec->mModeGiven = mModeGiven;
     codec->mFlags |= Codec::LENGTH_EXACT;
     codec->mFile = mFile.get();
     ZIRK_RESULT result = mFile->seek(0, SEEK_FROM_START);

@@ -54,7 +54,6 @@ private:
     SystemI *const mSystem;
     const char *const mNameOrData;
     uint32_t mMode;
-    const uint32_t mModeGiven;
     ZIRK_CREATESOUNDEXINFO mInfo = {};
     const bool mHasInfo;
 
