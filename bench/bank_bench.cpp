@@ -104,11 +104,11 @@ void openOneSound(benchmark::State &state)
             const double start = cpuSeconds();
             Codec *one = nullptr;
             open(i, &one);
-            one->release(true);
+            one->release();
             times[i] = std::min(times[i], cpuSeconds() - start);
         }
     for (Codec *codec : whole)
-        codec->release(true);
+        codec->release();
     state.counters["ratio"] = times[1] / times[0];
 }
 } // namespace

@@ -275,6 +275,6 @@ TEST(CodecMPEG, DecodesTheChannelsOfBanksInPairs)
         }
     }
     codec->mFile = nullptr;
-    codec->release(true);
-    bank->release(true);
+    codec->release();
+    bank->release();
 }

@@ -30,7 +30,7 @@ public:
         result = file->open(path, 0, 0, nullptr);
         open(file, description, mode, nullptr);
     }
-    ~OpenCodec() { mCodec->release(true); }
+    ~OpenCodec() { mCodec->release(); }
 
     // Frames from here on, `atOnce` at a time, until the end or `count` are there.
     std::string read(uint32_t atOnce, uint32_t count = UINT32_MAX)

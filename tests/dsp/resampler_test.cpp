@@ -178,7 +178,7 @@ struct CodecRig : GraphRig
     ~CodecRig() override
     {
         EXPECT_EQ(pool.close(), ZIRK_OK);
-        source->release(true);
+        source->release();
     }
 
     DSPSource *play(uint64_t position = 0)

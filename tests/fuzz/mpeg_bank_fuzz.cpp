@@ -46,7 +46,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
         free(samples);
     }
     codec->mFile = nullptr;
-    codec->release(true);
-    bank->release(true);
+    codec->release();
+    bank->release();
     return 0;
 }

@@ -40,7 +40,7 @@ void Codec::releaseBuffers()
     {
         if (mDecoder->mFile == mFile)
             mDecoder->mFile = nullptr;
-        mDecoder->release(true);
+        mDecoder->release();
         mDecoder = nullptr;
     }
     unbind();
@@ -50,7 +50,7 @@ void Codec::releaseBuffers()
     mContext.reset();
 }
 
-ZIRK_RESULT Codec::release(bool freeMemory)
+ZIRK_RESULT Codec::release()
 {
     releaseBuffers();
     const ZIRK_RESULT result = mDescription.close ? mDescription.close(this) : ZIRK_OK;
@@ -65,8 +65,7 @@ ZIRK_RESULT Codec::release(bool freeMemory)
         object->destroy(this);
     else
         this->~Codec();
-    if (freeMemory)
-        MemPool::global().free(this);
+    MemPool::global().free(this);
     CODEC_LOG("done\n");
     ZIRK_TRY(result);
     return ZIRK_OK;

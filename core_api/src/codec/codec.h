@@ -105,8 +105,8 @@ public:
     ZIRK_RESULT unbind();
     // Frees what only reading needs. Tags and formats stay.
     void releaseBuffers();
-    // Closes all that belongs to it, its file too, and ends the object.
-    ZIRK_RESULT release(bool freeMemory);
+    // Closes all that belongs to it, its file too, and frees the object.
+    ZIRK_RESULT release();
 
     ZIRK_RESULT metaData(ZIRK_TAGTYPE type, const char *name, const void *data, uint32_t length,
                          ZIRK_TAGDATATYPE dataType, bool unique);

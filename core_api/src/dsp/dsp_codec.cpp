@@ -22,7 +22,7 @@ void DSPCodec::prepareRelease()
         return;
     mCodec->unbind();
     mCodec->mFile = nullptr; // it would free the file with itself
-    mCodec->release(true);
+    mCodec->release();
     mCodec = nullptr;
 }
 

@@ -48,7 +48,7 @@ static bool isRunning(const SystemCore *system)
     return system && system->mInitialized;
 }
 
-ZIRK_RESULT SoundI::release(bool freeObject)
+ZIRK_RESULT SoundI::release()
 {
     ZIRK_REQUIRE(!isSharedSubSound() || mSubSoundParent->hasFlag(SOUND_RELEASED), ZIRK_ERR_SUBSOUND_FIXED);
     ZIRK_REQUIRE(!(mFlags.fetch_or(SOUND_RELEASED) & SOUND_RELEASED), ZIRK_ERR_BAD_HANDLE);
@@ -69,8 +69,7 @@ ZIRK_RESULT SoundI::release(bool freeObject)
         PoolDelete()(mAsyncData);
     mAsyncData = nullptr;
     leaveSoundGroup();
-    if (freeObject)
-        PoolDelete()(this);
+    PoolDelete()(this);
     return ZIRK_OK;
 }
 
@@ -87,12 +86,12 @@ void SoundI::releaseContents()
         if (!subSound)
             continue;
         std::replace(&mSubSound[i], &mSubSound[mNumSubSounds], subSound, static_cast<SoundI *>(nullptr));
-        subSound->release(true);
+        subSound->release();
     }
     mSubSound.reset();
     mNumSubSounds = 0;
     if (mCodec && !mSharesCodec)
-        mCodec->release(true);
+        mCodec->release();
     mCodec = nullptr;
 }
 

@@ -38,8 +38,8 @@ public:
     static ZIRK_RESULT validate(const void *handle, SoundI **sound, SoundLockScope *scope);
 
     virtual bool isStream() const { return false; }
-    // Stops all that plays it, waits for the threads that work on it, and frees it when asked.
-    ZIRK_RESULT release(bool freeObject);
+    // Stops all that plays it, waits for the threads that work on it, and frees it.
+    ZIRK_RESULT release();
     ZIRK_RESULT getSystemObject(ZIRK_SYSTEM **system);
 
     // Samples as they lie in memory; a region that passes the end comes in two parts. In bytes. A sound that is no

@@ -22,7 +22,7 @@ void Stream::releaseData()
         mVoice->destroy();
     mVoice = nullptr;
     if (mRing)
-        mRing->release(true);
+        mRing->release();
     mRing = nullptr;
 }
 

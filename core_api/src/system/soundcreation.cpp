@@ -28,7 +28,7 @@ SoundCreation::SoundCreation(SystemI *system, const char *nameOrData, uint32_t m
 SoundCreation::~SoundCreation()
 {
     if (mCodec && mOwnsCodec)
-        mCodec->release(true);
+        mCodec->release();
 }
 
 ZIRK_RESULT SoundCreation::run(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBufferUnit, SoundI **sound)
@@ -69,7 +69,7 @@ ZIRK_RESULT SoundCreation::run(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBu
     if (mFillsObject)
         mSound->releaseContents();
     else if (mSound)
-        mSound->release(true);
+        mSound->release();
     return result;
 }
 
@@ -276,7 +276,7 @@ ZIRK_RESULT SoundCreation::tryCodec(const ZIRK_CODEC_DESCRIPTION_EX &description
     if (result != ZIRK_OK)
     {
         codec->mFile = nullptr;
-        codec->release(true);
+        codec->release();
         ZIRK_REQUIRE(result != ZIRK_ERR_FORMAT && result != ZIRK_ERR_FILE_EOF, ZIRK_ERR_FORMAT);
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemI", "createCodec",
                  "Fatal error (%d) scanning the codecs.  (ie not ZIRK_ERR_FORMAT or ZIRK_ERR_FILE_EOF)\n", result);
@@ -375,6 +375,6 @@ ZIRK_RESULT SoundCreation::readTags()
     const ZIRK_RESULT result = reader->mDescription.open(reader, mMode, nullptr);
     mTags = std::move(reader->mTags);
     reader->mFile = nullptr;
-    reader->release(true);
+    reader->release();
     return result;
 }

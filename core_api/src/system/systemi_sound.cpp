@@ -115,7 +115,7 @@ ZIRK_RESULT SystemI::queueSound(const char *nameOrData, uint32_t mode, const ZIR
     const ZIRK_RESULT result = thread->add(*sound, ZIRK_OPENSTATE_LOADING);
     if (result != ZIRK_OK)
     {
-        (*sound)->release(true);
+        (*sound)->release();
         *sound = nullptr;
     }
     return result;

@@ -70,7 +70,7 @@ static ZIRK_RESULT callWithApiLock(CallSite site, Args... args)
 using namespace ZIRK;
 
 // clang-format off
-ZIRK_RESULT Sound::release() { return callWithApiLock<&SoundI::release, ANY>(this, hidden(true)); }
+ZIRK_RESULT Sound::release() { return callWithApiLock<&SoundI::release, ANY>(this); }
 ZIRK_RESULT Sound::getSystemObject(System **system)
 { return callWithoutLock<&SoundI::getSystemObject, ANY>(this, system); }
 ZIRK_RESULT Sound::lock(unsigned int offset, unsigned int length, void **ptr1, void **ptr2, unsigned int *len1,
