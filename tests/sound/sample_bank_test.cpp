@@ -120,6 +120,18 @@ TEST_F(Banks, LoopOnTheExactSampleWhileCompressed)
     }
 }
 
+// The mixer would go round in its loop for ever.
+TEST_F(Banks, EndASoundWithoutSamplesThatLoops)
+{
+    SampleBank bank{SampleBank::ZADPCM};
+    bank.sounds = {zadpcmBankSound(tones(4000, 500), 48000), zadpcmBankSound(tones(4000, 500), 48000)};
+    bank.sounds[1].length = 0;
+    const std::string file = bank.bytes();
+    ZIRK::Sound *const parent = create(file, ZIRK_CREATECOMPRESSEDSAMPLE | ZIRK_LOOP_NORMAL);
+    EXPECT_EQ(peak(play(subSound(parent, 1), 3).samples), 0);
+    EXPECT_EQ(parent->release(), ZIRK_OK);
+}
+
 TEST_F(Banks, PlayMPEGAsTheFileItself)
 {
     std::ifstream stream(ZIRK_TEST_DATA "/layer2.mp2", std::ios::binary);

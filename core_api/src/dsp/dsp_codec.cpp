@@ -106,8 +106,8 @@ ZIRK_RESULT DSPCodec::decode(void *buffer, uint32_t *frames)
                 ZIRK_TRY(result);
             done += got;
             mDecodePosition += got;
-            fruitless = got ? 0 : fruitless + 1;
         }
+        fruitless = got ? 0 : fruitless + 1;
         if (result == ZIRK_OK && mDecodePosition < end)
             continue;
         if (!loops)
