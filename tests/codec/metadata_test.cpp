@@ -72,6 +72,17 @@ TEST(Metadata, EndsTextWithATerminatorThatCounts)
     }
 }
 
+TEST(Metadata, TakesTagsWithoutData)
+{
+    Metadata tags;
+    ZIRK_TAG tag;
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(tags.addTag(ZIRK_TAGTYPE_ID3V2, "T", nullptr, 0, ZIRK_TAGDATATYPE_BINARY, true), ZIRK_OK);
+    ASSERT_EQ(tags.getTag("T", 0, &tag), ZIRK_OK);
+    EXPECT_EQ(tag.datalen, 0u);
+    EXPECT_EQ(tags.getTag("T", 1, &tag), ZIRK_ERR_TAG_MISSING);
+}
+
 namespace
 {
 std::string padded(std::string text, size_t size)
