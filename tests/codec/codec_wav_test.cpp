@@ -242,3 +242,23 @@ TEST(CodecWav, SurvivesLyingSizes)
     ASSERT_EQ(cut.result, ZIRK_OK);
     EXPECT_EQ(cut.read(100), someBytes(20));
 }
+
+// What the codecs of a host may call.
+TEST(CodecServices, SeekFromWhereTheDataBegins)
+{
+    OpenCodec codec(riff(format(1, 1, 8000, 16) + chunk("data", someBytes(400))), CodecWav::getDescription());
+    ASSERT_EQ(codec.result, ZIRK_OK);
+    ZIRK_CODEC_STATE *const state = codec.operator->();
+    const auto position = [&]
+    {
+        unsigned at = 0;
+        EXPECT_EQ(state->functions->tell(state, &at), ZIRK_OK);
+        return at;
+    };
+    EXPECT_EQ(state->functions->seek(state, 100, ZIRK_CODEC_SEEK_METHOD_SET), ZIRK_OK);
+    EXPECT_EQ(position(), 100u);
+    EXPECT_EQ(state->functions->seek(state, 0x80000000, ZIRK_CODEC_SEEK_METHOD_SET), ZIRK_ERR_BAD_POSITION);
+    EXPECT_EQ(position(), 100u);
+    EXPECT_EQ(state->functions->seek(state, unsigned(-30), ZIRK_CODEC_SEEK_METHOD_CURRENT), ZIRK_OK);
+    EXPECT_EQ(position(), 70u);
+}

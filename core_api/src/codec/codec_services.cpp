@@ -31,8 +31,11 @@ static ZIRK_RESULT seek(ZIRK_CODEC_STATE *codec, unsigned int position, ZIRK_COD
 {
     File *file;
     ZIRK_TRY(fileOf(codec, &file));
-    const uint32_t base = method == ZIRK_CODEC_SEEK_METHOD_SET ? static_cast<Codec *>(codec)->mDataOffset : 0;
-    return file->seek(int(base + position), method);
+    if (method != ZIRK_CODEC_SEEK_METHOD_SET)
+        return file->seek(int(position), method);
+    const uint64_t place = uint64_t(static_cast<Codec *>(codec)->mDataOffset) + position;
+    ZIRK_REQUIRE(place <= INT32_MAX, ZIRK_ERR_BAD_POSITION);
+    return file->seek(int(place), method);
 }
 
 static ZIRK_RESULT fromBase(ZIRK_CODEC_STATE *codec, ZIRK_RESULT (File::*ask)(uint32_t *), unsigned int *answer)
