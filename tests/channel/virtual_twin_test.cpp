@@ -107,4 +107,29 @@ TEST_F(VirtualTwins, StayInStepWhateverTheHostDoes)
         ASSERT_TRUE(silent.isVirtual());
     }
 }
+
+TEST_F(VirtualTwins, FollowTheirGroupWhenItsUnitsGo)
+{
+    const Twin twins[] = {play(0), play(128)};
+    ZIRK::Channel *third = nullptr; // the unit has more than one input
+    ASSERT_EQ(engine->playSound(sound, twins[1].group, true, &third), ZIRK_OK);
+    engine.renderBlocks(6);
+    ZIRK::DSP *units[2] = {};
+    for (int i = 0; i < 2; ++i)
+    {
+        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_FADER, &units[i]), ZIRK_OK);
+        ASSERT_EQ(twins[i].group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, units[i]), ZIRK_OK);
+    }
+    engine.renderBlocks(3);
+    for (const Twin &twin : twins)
+        twin.channel->setPitch(0.5f);
+    engine.renderBlocks(1);
+    for (int i = 0; i < 2; ++i) // just when the silent one comes to rest again
+    {
+        ASSERT_EQ(twins[i].group->removeDSP(units[i]), ZIRK_OK);
+        ASSERT_EQ(units[i]->release(), ZIRK_OK);
+    }
+    engine.renderBlocks(5);
+    EXPECT_EQ(twins[0].position(), twins[1].position());
+}
 } // namespace

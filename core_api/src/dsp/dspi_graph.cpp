@@ -34,8 +34,11 @@ IntrusiveList<DSPConnectionI, InputConnections> &DSPI::wakeInputs()
 void DSPI::attachInput(DSPConnectionI *connection, int change)
 {
     markGraphChanged();
-    if (connection->mInputUnit)
-        connection->mInputUnit->markGraphChanged();
+    if (DSPI *input = connection->mInputUnit)
+    {
+        input->markGraphChanged();
+        input->mJob.mParent = nullptr; // the next clock pass finds it
+    }
     mNumInputs += change;
     if (connection->isStandard())
         mNumStandardInputs += change;
