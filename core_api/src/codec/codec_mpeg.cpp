@@ -72,12 +72,7 @@ ZIRK_RESULT CodecMPEG::openWrapper()
     ZIRK_REQUIRE(tag == WaveFormat::MPEG || tag == WaveFormat::MPEG_LAYER3, ZIRK_ERR_FORMAT);
     mDataOffset = mWave.mDataOffset;
     mWaveFormat.lengthbytes = mWave.mDataBytes;
-    if (mWave.mLoopEnd > mWave.mLoopStart)
-    {
-        mWaveFormat.loopstart = mWave.mLoopStart;
-        mWaveFormat.loopend = mWave.mLoopEnd;
-        mWaveFormat.mode = ZIRK_LOOP_NORMAL;
-    }
+    mWave.applyLoop(&mWaveFormat);
     return ZIRK_OK;
 }
 

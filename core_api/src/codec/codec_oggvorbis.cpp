@@ -113,12 +113,7 @@ ZIRK_RESULT CodecOggVorbis::openWrapper()
     ZIRK_REQUIRE(mWave.mFormat.tag == kWaveTag, ZIRK_ERR_FORMAT);
     mStart = mWave.mDataOffset;
     mEnd = mStart + mWave.mDataBytes;
-    if (mWave.mLoopEnd > mWave.mLoopStart)
-    {
-        mWaveFormat.loopstart = mWave.mLoopStart;
-        mWaveFormat.loopend = mWave.mLoopEnd;
-        mWaveFormat.mode = ZIRK_LOOP_NORMAL;
-    }
+    mWave.applyLoop(&mWaveFormat);
     return ZIRK_OK;
 }
 

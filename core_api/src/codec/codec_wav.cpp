@@ -89,12 +89,7 @@ ZIRK_RESULT CodecWav::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
     mDataOffset = mWave.mDataOffset;
     waveformat = &mWaveFormat;
     ZIRK_TRY(chooseFormat(mode & ZIRK_CREATECOMPRESSEDSAMPLE));
-    if (mWave.mLoopEnd > mWave.mLoopStart)
-    {
-        mWaveFormat.loopstart = mWave.mLoopStart;
-        mWaveFormat.loopend = mWave.mLoopEnd;
-        mWaveFormat.mode = ZIRK_LOOP_NORMAL;
-    }
+    mWave.applyLoop(&mWaveFormat);
     return setPositionInternal(0, 0, ZIRK_TIMEUNIT_PCM);
 }
 

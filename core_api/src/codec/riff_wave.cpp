@@ -144,6 +144,15 @@ ZIRK_RESULT RiffWave::readLoop(File *file, uint32_t size)
     return ZIRK_OK;
 }
 
+void RiffWave::applyLoop(ZIRK_CODEC_WAVEFORMAT *format) const
+{
+    if (mLoopEnd <= mLoopStart)
+        return;
+    format->loopstart = mLoopStart;
+    format->loopend = mLoopEnd;
+    format->mode = ZIRK_LOOP_NORMAL;
+}
+
 ZIRK_RESULT RiffWave::moveCuePoints(ZIRK_SOUND *sound, int subsound)
 {
     ZIRK_REQUIRE(!mCuePoints.isEmpty(), ZIRK_OK);

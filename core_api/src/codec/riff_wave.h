@@ -8,7 +8,7 @@
 #pragma once
 #include "container/array.h"
 #include "runtime/memory.h"
-#include "zirk_common.h"
+#include "zirk_codec.h"
 
 class File;
 
@@ -41,6 +41,21 @@ static_assert(sizeof(WaveFormat) == 40);
 class RiffWave
 {
 public:
+    // From the start of the window. ZIRK_ERR_FORMAT when it is another kind of file. One that is cut off counts as
+    // whole.
+    ZIRK_RESULT read(File *file);
+    // What the sampler chunk says, if it names a loop.
+    void applyLoop(ZIRK_CODEC_WAVEFORMAT *format) const;
+    // The points become sync points of the sound and leave here.
+    ZIRK_RESULT moveCuePoints(ZIRK_SOUND *sound, int subsound);
+
+    bool mHasFormat = false;
+    bool mHasData = false;
+    WaveFormat mFormat = {};
+    uint32_t mDataOffset = 0; // in the window
+    uint32_t mDataBytes = 0;  // those that are there
+
+private:
     struct CuePoint
     {
         uint32_t identifier = 0;
@@ -48,24 +63,12 @@ public:
         OwnedArray<char> name;
     };
 
-    // From the start of the window. ZIRK_ERR_FORMAT when it is another kind of file. One that is cut off counts as
-    // whole.
-    ZIRK_RESULT read(File *file);
-    // The points become sync points of the sound and leave here.
-    ZIRK_RESULT moveCuePoints(ZIRK_SOUND *sound, int subsound);
-
-    bool mHasFormat = false;
-    bool mHasData = false;
-    WaveFormat mFormat = {};
-    uint32_t mDataOffset = 0;          // in the window
-    uint32_t mDataBytes = 0;           // those that are there
-    uint32_t mLoopStart = 0;           // samples
-    uint32_t mLoopEnd = 0;             // the last one
-    DynamicArray<CuePoint> mCuePoints; // by identifier
-
-private:
     ZIRK_RESULT parseChunk(File *file, uint64_t position, uint64_t end, int depth);
     ZIRK_RESULT readCuePoints(File *file, uint32_t size);
     ZIRK_RESULT readLabel(File *file, uint32_t size);
     ZIRK_RESULT readLoop(File *file, uint32_t size);
+
+    uint32_t mLoopStart = 0;           // samples
+    uint32_t mLoopEnd = 0;             // the last one
+    DynamicArray<CuePoint> mCuePoints; // by identifier
 };
