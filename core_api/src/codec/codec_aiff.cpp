@@ -1,8 +1,8 @@
 // All numbers are big-endian:
 //
-//     "FORM" size "AIFF" or "AIFC", then chunks: id (4 characters), size (32 bits), data, a pad byte when the size is
-//     odd "COMM"  channels 16, frames 32, bits 16, rate 80 (a float); in AIFF-C then the compression (4 characters),
-//     its name "SSND"  offset 32, block size 32, as many bytes as the offset says, then the sound
+//     "FORM" size "AIFF" or "AIFC", then chunks: id (4 characters), size (32 bits), data, a pad byte if that is odd
+//     "COMM"  channels 16, frames 32, bits 16, rate 80 (a float); in AIFF-C then the compression (4 characters)
+//     "SSND"  offset 32, block size 32, as many bytes as the offset says, then the sound
 #include "codec/codec_aiff.h"
 #include "codec/pcm.h"
 #include "file/file.h"

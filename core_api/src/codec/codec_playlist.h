@@ -1,11 +1,12 @@
 // Playlists become sounds without audio: their tags say what is in the list, in its order, and the host opens the
 // entries itself.
 //
-//     #EXTM3U            [playlist]       <asx version="3.0">    <?wpl version="1.0"?>   <?xml version="1.0"?>
-//     #EXTINF:123,Song   File1=song.mp3   <entry>                <seq>                   <entry
-//     playstring="file:song.mp3"> song.mp3           Title1=Song      <ref href="song.mp3">  <media src="song.mp3">
-//     <name>Song</name>
+//     #EXTM3U            [playlist]       <asx version="3.0">     <?wpl version="1.0"?>
+//     #EXTINF:123,Song   File1=song.mp3   <entry>                 <seq>
+//     song.mp3           Title1=Song      <ref href="song.mp3"/>  <media src="song.mp3"/>
 //                        Length1=123      <title>Song</title>
+//
+//     <?xml version="1.0"?> <entry playstring="file:song.mp3"> <name>Song</name>
 //
 // Files that start otherwise are lists of names, one a line, if their own name says that they are playlists.
 #pragma once
