@@ -4,11 +4,11 @@
 //     "COMM"  channels 16, frames 32, bits 16, rate 80 (a float); in AIFF-C then the compression (4 characters)
 //     "SSND"  offset 32, block size 32, as many bytes as the offset says, then the sound
 #include "codec/codec_aiff.h"
+#include "codec/bytes.h"
 #include "codec/pcm.h"
 #include "file/file.h"
 
 #include <algorithm>
-#include <cstring>
 
 constexpr uint32_t kFormHeader = 12;
 constexpr uint32_t kChunkHeader = 8;
@@ -31,19 +31,6 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecAIFF::getDescription()
     return &description;
 }
 
-template <int bytes> static uint64_t bigEndian(const uint8_t *from)
-{
-    uint64_t value = 0;
-    for (int i = 0; i < bytes; ++i)
-        value = value << 8 | from[i];
-    return value;
-}
-
-static bool is(const uint8_t *id, const char *name)
-{
-    return std::memcmp(id, name, 4) == 0;
-}
-
 // An 80-bit float without its fraction: sign and exponent (16 bits), then the whole mantissa. 0 when it is no rate.
 static int wholeRate(const uint8_t *bytes)
 {
@@ -61,11 +48,11 @@ ZIRK_RESULT CodecAIFF::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     uint8_t form[kFormHeader];
     ZIRK_RESULT result = mFile->read(form, 1, sizeof(form), nullptr);
     ZIRK_REQUIRE(result == ZIRK_OK, result);
-    ZIRK_REQUIRE(is(form, "FORM"), ZIRK_ERR_FORMAT);
-    mIsAIFFC = is(form + 8, "AIFC");
+    ZIRK_REQUIRE(hasId(form, "FORM"), ZIRK_ERR_FORMAT);
+    mIsAIFFC = hasId(form + 8, "AIFC");
     if (mIsAIFFC)
         CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "This AIFF is an AIF-C variation.\n");
-    else if (!is(form + 8, "AIFF"))
+    else if (!hasId(form + 8, "AIFF"))
     {
         std::replace_if(
             form, std::end(form), [](uint8_t byte) { return byte < 1 || byte > 127; }, '?');
@@ -102,9 +89,9 @@ ZIRK_RESULT CodecAIFF::readChunks(uint32_t end)
         const uint32_t size = uint32_t(bigEndian<4>(header + 4));
         CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "chunk : id %c%c%c%c size %d\n", header[0], header[1], header[2], header[3],
                   int(size));
-        if (is(header, "COMM"))
+        if (hasId(header, "COMM"))
             result = readCommon(size);
-        else if (is(header, "SSND") && !mDataOffset)
+        else if (hasId(header, "SSND") && !mDataOffset)
         {
             result = readSoundStart(size);
             if (!mFile->has(File::SEEKABLE))
@@ -124,8 +111,8 @@ ZIRK_RESULT CodecAIFF::readCommon(uint32_t size)
     ZIRK_REQUIRE(result == ZIRK_OK, result);
     if (mIsAIFFC)
     {
-        mIsLittleEndian = is(common + kCommonBytes, "sowt");
-        ZIRK_REQUIRE(mIsLittleEndian || is(common + kCommonBytes, "NONE"), ZIRK_ERR_FORMAT);
+        mIsLittleEndian = hasId(common + kCommonBytes, "sowt");
+        ZIRK_REQUIRE(mIsLittleEndian || hasId(common + kCommonBytes, "NONE"), ZIRK_ERR_FORMAT);
     }
     const int bits = int(bigEndian<2>(common + 6));
     ZIRK_REQUIRE(bits && bits % 8 == 0 && bits <= 32, ZIRK_ERR_FORMAT);

@@ -1,4 +1,5 @@
 #include "codec/codec_flac.h"
+#include "codec/bytes.h"
 #include "codec/vorbis_comment.h"
 #include "file/file.h"
 
@@ -110,7 +111,7 @@ ZIRK_RESULT CodecFLAC::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
     char magic[4];
     const ZIRK_RESULT result = mFile->read(magic, 1, sizeof(magic), nullptr);
     ZIRK_REQUIRE(result == ZIRK_OK, result);
-    ZIRK_REQUIRE(std::memcmp(magic, "fLaC", sizeof(magic)) == 0, ZIRK_ERR_FORMAT);
+    ZIRK_REQUIRE(hasId(magic, "fLaC"), ZIRK_ERR_FORMAT);
     ZIRK_TRY(mFile->seek(0, SEEK_FROM_START));
     ZIRK_TRY(mFile->getSize(&mWaveFormat.lengthbytes));
     ZIRK_TRY(createDecoder());

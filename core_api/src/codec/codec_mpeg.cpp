@@ -1,4 +1,5 @@
 #include "codec/codec_mpeg.h"
+#include "codec/bytes.h"
 #include "codec/mpeg_decoder.h"
 #include "codec/pcm.h"
 #include "file/file.h"
@@ -118,11 +119,11 @@ ZIRK_RESULT CodecMPEG::readContents(uint32_t *numFrames)
     const uint32_t size = std::min<uint32_t>(mFirst.frameBytes(), sizeof(bytes));
     ZIRK_TRY(mFile->seek(int(mDataOffset), SEEK_FROM_START));
     ZIRK_REQUIRE(readExactly(bytes, size) == ZIRK_OK, ZIRK_OK);
-    ZIRK_REQUIRE(size >= tag + 8 && std::memcmp(bytes + tag, "Xing", 4) == 0, ZIRK_OK);
+    ZIRK_REQUIRE(size >= tag + 8 && hasId(bytes + tag, "Xing"), ZIRK_OK);
     const uint8_t flags = bytes[tag + 7];
     uint32_t at = tag + 8;
     if (flags & 1 && at + 4 <= size)
-        *numFrames = uint32_t(bytes[at]) << 24 | bytes[at + 1] << 16 | bytes[at + 2] << 8 | bytes[at + 3];
+        *numFrames = uint32_t(bigEndian<4>(bytes + at));
     at += (flags & 1 ? 4 : 0) + (flags & 2 ? 4 : 0);
     mHasContents = flags & 4 && at + sizeof(mContents) <= size;
     if (mHasContents)
@@ -300,7 +301,7 @@ ZIRK_RESULT CodecMPEG::nextFrame(const Pair &pair, int channels, MPEGHeader *hea
             mFlags &= ~MPEG_VERIFY_NEXT_FRAME;
             return ZIRK_OK;
         }
-        const bool isTag = std::memcmp(bytes, "TAG", 3) == 0;
+        const bool isTag = hasId(bytes, "TAG");
         ZIRK_TRY(mFile->seek(int(isTag ? kID3v1Bytes : 1) - int(sizeof(bytes)), SEEK_FROM_HERE));
         uint32_t passed = 0;
         const ZIRK_RESULT other = passOther(&passed);

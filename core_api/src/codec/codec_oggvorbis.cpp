@@ -1,4 +1,5 @@
 #include "codec/codec_oggvorbis.h"
+#include "codec/bytes.h"
 #include "codec/vorbis_comment.h"
 #include "codec/vorbis_floor_probe.h"
 #include "file/file.h"
@@ -85,7 +86,7 @@ ZIRK_RESULT CodecOggVorbis::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     if (result == ZIRK_OK)
         result = mFile->read(magic, 1, sizeof(magic), nullptr);
     ZIRK_REQUIRE(result == ZIRK_OK, result);
-    if (std::memcmp(magic, "OggS", sizeof(magic)))
+    if (!hasId(magic, "OggS"))
     {
         CODEC_LOG(ZIRK_DEBUG_LEVEL_ERROR, "failed to open as ogg\n");
         return ZIRK_ERR_FORMAT;

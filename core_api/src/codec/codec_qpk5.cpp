@@ -1,4 +1,5 @@
 #include "codec/codec_qpk5.h"
+#include "codec/bytes.h"
 #include "core/systemcore.h"
 #include "file/file.h"
 #include "runtime/memory_tracking.h"
@@ -36,12 +37,12 @@ ZIRK_RESULT CodecQPK5::readHeader(QPK5Header *header)
 {
     const ZIRK_RESULT result = mFile->read(header, 1, sizeof(*header), nullptr);
     ZIRK_REQUIRE(result == ZIRK_OK, result);
-    if (std::memcmp(header->magic, "QPK4", 4) == 0)
+    if (hasId(header->magic, "QPK4"))
     {
         CODEC_ERROR("Header check failed. QPK4 deprecated\n");
         return ZIRK_ERR_FILE_VERSION;
     }
-    if (std::memcmp(header->magic, "QPK5", 4) != 0)
+    if (!hasId(header->magic, "QPK5"))
     {
         CODEC_LOG("Header check failed. Not an QPK5\n");
         return ZIRK_ERR_FORMAT;

@@ -1,4 +1,5 @@
 #include "codec/codec_qpkvorbis.h"
+#include "codec/bytes.h"
 #include "codec/vorbis_setups.h"
 #include "container/intrusivelist.h"
 #include "file/file.h"
@@ -142,8 +143,7 @@ ZIRK_RESULT CodecVorbis::resetDecoder(int channels, int frequency, int subsound,
     ZIRK_REQUIRE(container->mDescription.getmetadata, ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_TRY(container->mDescription.getmetadata(container, subsound, &data, &length));
     ZIRK_REQUIRE(length >= 4, ZIRK_ERR_FILE_LOAD);
-    uint32_t hash;
-    std::memcpy(&hash, data, sizeof(hash));
+    const uint32_t hash = load<uint32_t>(data);
     mFrequency = uint32_t(std::max(frequency, 0));
     mSeekTable = static_cast<const uint8_t *>(data) + kSeekTableAt;
     mNumSeekEntries = length > kSeekTableAt ? uint32_t((length - kSeekTableAt) / sizeof(SeekEntry)) : 0;
@@ -209,7 +209,7 @@ ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *reached)
     SeekEntry from = {0, 0};
     const uint32_t second = mFrequency ? std::min(position / mFrequency, mNumSeekEntries) : 0;
     if (second)
-        std::memcpy(&from, mSeekTable + size_t(second - 1) * sizeof(SeekEntry), sizeof(SeekEntry));
+        from = load<SeekEntry>(mSeekTable + size_t(second - 1) * sizeof(SeekEntry));
     ZIRK_REQUIRE(from.position <= position, ZIRK_ERR_BAD_POSITION);
     ZIRK_REQUIRE(uint64_t(mDataOffset) + from.offset <= INT32_MAX, ZIRK_ERR_BAD_POSITION);
     ZIRK_TRY(mFile->seek(int(mDataOffset + from.offset), SEEK_FROM_START));

@@ -1,4 +1,5 @@
 #include "codec/codec_tag.h"
+#include "codec/bytes.h"
 #include "file/file.h"
 #include "runtime/strings.h"
 
@@ -26,11 +27,6 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecTag::getDescription()
 static uint32_t syncSafe(const uint8_t *bytes)
 {
     return (bytes[0] & 127u) << 21 | (bytes[1] & 127u) << 14 | (bytes[2] & 127u) << 7 | (bytes[3] & 127u);
-}
-
-static bool startsWith(const uint8_t *bytes, const char *name)
-{
-    return std::memcmp(bytes, name, 3) == 0;
 }
 
 // A damaged tag takes nothing from the sound: then it begins where the file does.
@@ -81,7 +77,7 @@ ZIRK_RESULT CodecTag::readTagsAtEnd()
     {
         uint8_t bytes[kID3v2HeaderBytes];
         ZIRK_REQUIRE(readAt(end - kID3v1Bytes, bytes, 3) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
-        if (startsWith(bytes, "TAG"))
+        if (hasId(bytes, "TAG"))
         {
             end -= kID3v1Bytes;
             ZIRK_REQUIRE(readID3v1(end) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
@@ -89,7 +85,7 @@ ZIRK_RESULT CodecTag::readTagsAtEnd()
         }
         ZIRK_REQUIRE(readAt(end - kID3v2HeaderBytes, bytes, kID3v2HeaderBytes) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
         const uint64_t whole = uint64_t(syncSafe(bytes + 6)) + 2 * kID3v2HeaderBytes;
-        if (!startsWith(bytes, "3DI") || whole > end)
+        if (!hasId(bytes, "3DI") || whole > end)
             break;
         const uint32_t framesEnd = end - kID3v2HeaderBytes;
         end -= uint32_t(whole);
@@ -104,14 +100,14 @@ ZIRK_RESULT CodecTag::readTagsAtStart(uint32_t *soundStart)
     {
         uint8_t probe[kProbeBytes];
         ZIRK_REQUIRE(readAt(*soundStart, probe, sizeof(probe)) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
-        if (startsWith(probe, "TAG"))
+        if (hasId(probe, "TAG"))
         {
             const ZIRK_RESULT result = readID3v1(*soundStart);
             ZIRK_REQUIRE(result == ZIRK_OK, result);
             *soundStart += kID3v1Bytes;
             continue;
         }
-        if (!startsWith(probe, "ID3"))
+        if (!hasId(probe, "ID3"))
             return ZIRK_OK;
         const uint32_t frames = *soundStart + kID3v2HeaderBytes, framesEnd = frames + syncSafe(probe + 6);
         const ZIRK_RESULT result = readID3v2(probe[3], frames, framesEnd);
@@ -161,10 +157,10 @@ ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint32_t at, uint32_t end)
         ZIRK_REQUIRE(result == ZIRK_OK, result);
         if (!frame[0])
             break; // padding up to the end
-        const uint8_t *const s = frame + nameBytes;
-        const uint32_t size = version == 2   ? s[0] << 16 | s[1] << 8 | s[2]
-                              : version == 4 ? syncSafe(s)
-                                             : uint32_t(s[0]) << 24 | s[1] << 16 | s[2] << 8 | s[3];
+        const uint8_t *const bytes = frame + nameBytes;
+        const uint32_t size = version == 4   ? syncSafe(bytes)
+                              : version == 2 ? uint32_t(bigEndian<3>(bytes))
+                                             : uint32_t(bigEndian<4>(bytes));
         at += headerBytes;
         ZIRK_REQUIRE(size <= end - at, ZIRK_OK);
         at += size;

@@ -1,8 +1,8 @@
 #include "codec/codec_zadpcm.h"
+#include "codec/bytes.h"
 #include "file/file.h"
 
 #include <algorithm>
-#include <cstring>
 
 constexpr uint32_t kBlockBytes = 140;
 constexpr uint32_t kHeaderBytes = 12;
@@ -58,13 +58,8 @@ static void decodeGroup(const uint8_t *data, int16_t *output, uint32_t predictor
 
 static void decodeBlock(const uint8_t *block, int16_t *output, int channelCount)
 {
-    uint32_t predictors, shifts;
-    int16_t last, before;
-    std::memcpy(&predictors, block, 4);
-    std::memcpy(&shifts, block + 4, 4);
-    std::memcpy(&last, block + 8, 2);
-    std::memcpy(&before, block + 10, 2);
-    History history = {last, before};
+    const uint32_t predictors = load<uint32_t>(block), shifts = load<uint32_t>(block + 4);
+    History history = {load<int16_t>(block + 8), load<int16_t>(block + 10)};
     for (int group = 0; group < kGroups; ++group)
         decodeGroup(block + kHeaderBytes + group * kGroupSamples / 2,
                     output + ptrdiff_t(group) * kGroupSamples * channelCount, predictors >> 4 * group & 7,

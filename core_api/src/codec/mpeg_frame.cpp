@@ -1,4 +1,5 @@
 #include "codec/mpeg_frame.h"
+#include "codec/bytes.h"
 
 static constexpr int kFrequencies[9] = {44100, 48000, 32000, 22050, 24000, 16000, 11025, 12000, 8000};
 static constexpr uint16_t kKbps[3][15] = {{0, 32, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320, 384},
@@ -8,7 +9,7 @@ static constexpr uint16_t kKbps[3][15] = {{0, 32, 48, 56, 64, 80, 96, 112, 128, 
 bool MPEGHeader::read(const uint8_t *bytes, bool bankData)
 {
     constexpr uint32_t kSync = 0xFFE00000;
-    const uint32_t bits = uint32_t(bytes[0]) << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3];
+    const uint32_t bits = uint32_t(bigEndian<4>(bytes));
     const uint32_t version = bits >> 19 & 3; // 0: 2.5, 2: MPEG-2, 3: MPEG-1
     const uint32_t rate = bits >> 10 & 3;
     const uint32_t kbpsIndex = bits >> 12 & 15;

@@ -1,4 +1,5 @@
 #include "codec/qpk5_cache.h"
+#include "codec/bytes.h"
 #include "codec/codec_qpkvorbis.h"
 #include "codec/syncpoint.h"
 #include "file/file.h"
@@ -71,13 +72,6 @@ constexpr int kChannels[] = {1, 2, 6, 8};
 constexpr int kChannelOrders[] = {3, 4, 2}; // by speaker map: each channel mono, stereo pairs, the engine's own order
 constexpr uint32_t kSubSoundHeaderBytes = 8;
 constexpr uint32_t kDataAlignment = 32;
-
-template <class T> T load(const void *from)
-{
-    T value;
-    std::memcpy(&value, from, sizeof(T));
-    return value;
-}
 
 uint64_t dataOffset(uint64_t subSoundHeader)
 {

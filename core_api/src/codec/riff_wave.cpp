@@ -1,9 +1,9 @@
 #include "codec/riff_wave.h"
+#include "codec/bytes.h"
 #include "codec/syncpoint.h"
 #include "file/file.h"
 
 #include <algorithm>
-#include <cstring>
 
 constexpr int kDeepestList = 8;
 constexpr uint32_t kChunkHeader = 8;
@@ -14,15 +14,8 @@ struct ChunkHeader
 {
     char id[4];
     uint32_t size;
-    bool is(const char *name) const { return std::memcmp(id, name, 4) == 0; }
+    bool is(const char *name) const { return hasId(id, name); }
 };
-
-static uint32_t dwordAt(const uint8_t *bytes)
-{
-    uint32_t value;
-    std::memcpy(&value, bytes, sizeof(value));
-    return value;
-}
 
 ZIRK_RESULT RiffWave::read(File *file)
 {
@@ -33,7 +26,7 @@ ZIRK_RESULT RiffWave::read(File *file)
     file->read(&riff, 1, sizeof(riff), &got);
     ZIRK_REQUIRE(got == sizeof(riff) && riff.is("RIFF"), ZIRK_ERR_FORMAT);
     file->read(form, 1, sizeof(form), &got);
-    ZIRK_REQUIRE(got == sizeof(form) && std::memcmp(form, "WAVE", 4) == 0, ZIRK_ERR_FORMAT);
+    ZIRK_REQUIRE(got == sizeof(form) && hasId(form, "WAVE"), ZIRK_ERR_FORMAT);
     const ZIRK_RESULT result = parseChunk(file, kChunkHeader + sizeof(form), kChunkHeader + uint64_t(riff.size), 0);
     return result == ZIRK_ERR_FILE_EOF ? ZIRK_OK : result;
 }
@@ -106,8 +99,8 @@ ZIRK_RESULT RiffWave::readCuePoints(File *file, uint32_t size)
             break;
         CuePoint *point = nullptr;
         ZIRK_TRY(mCuePoints.pushBack(&point));
-        point->identifier = dwordAt(entry);
-        const uint32_t offset = dwordAt(entry + 20);
+        point->identifier = load<uint32_t>(entry);
+        const uint32_t offset = load<uint32_t>(entry + 20);
         point->offset = offset > INT32_MAX ? 0 : offset;
     }
     std::sort(mCuePoints.begin(), mCuePoints.end(),
@@ -136,10 +129,10 @@ ZIRK_RESULT RiffWave::readLoop(File *file, uint32_t size)
     ZIRK_REQUIRE(size >= sizeof(chunk), ZIRK_OK);
     const ZIRK_RESULT result = file->read(chunk, 1, sizeof(chunk), nullptr);
     ZIRK_REQUIRE(result == ZIRK_OK, result);
-    if (dwordAt(chunk + 28))
+    if (load<uint32_t>(chunk + 28))
     {
-        mLoopStart = dwordAt(chunk + 44);
-        mLoopEnd = dwordAt(chunk + 48);
+        mLoopStart = load<uint32_t>(chunk + 44);
+        mLoopEnd = load<uint32_t>(chunk + 48);
     }
     return ZIRK_OK;
 }

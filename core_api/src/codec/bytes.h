@@ -1,0 +1,26 @@
+// Ids and numbers as files hold them, at any address.
+#pragma once
+#include <cstdint>
+#include <cstring>
+
+// "RIFF", "OggS", "ID3": all of its characters.
+inline bool hasId(const void *bytes, const char *id)
+{
+    return std::memcmp(bytes, id, std::strlen(id)) == 0;
+}
+
+// In the machine's own order of bytes.
+template <class T> T load(const void *bytes)
+{
+    T value;
+    std::memcpy(&value, bytes, sizeof(T));
+    return value;
+}
+
+template <int count> uint64_t bigEndian(const uint8_t *bytes)
+{
+    uint64_t value = 0;
+    for (int i = 0; i < count; ++i)
+        value = value << 8 | bytes[i];
+    return value;
+}
