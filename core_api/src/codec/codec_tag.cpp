@@ -3,6 +3,7 @@
 #include "file/file.h"
 #include "runtime/strings.h"
 
+#include <algorithm>
 #include <cstring>
 
 constexpr uint32_t kID3v1Bytes = 128;
@@ -52,19 +53,19 @@ ZIRK_RESULT CodecTag::readExactly(void *buffer, uint32_t size)
 ZIRK_RESULT CodecTag::readAt(uint32_t position, void *buffer, uint32_t size)
 {
     ZIRK_REQUIRE(position <= INT32_MAX, ZIRK_ERR_BAD_POSITION);
-    ZIRK_RESULT result = mFile->seek(int(position), SEEK_FROM_START);
-    uint32_t at = 0;
-    ZIRK_TRY(mFile->tell(&at));
-    while (result == ZIRK_ERR_SEEK_FAILED && at < position)
+    const ZIRK_RESULT sought = mFile->seek(int(position), SEEK_FROM_START);
+    uint32_t at = position;
+    if (sought == ZIRK_ERR_SEEK_FAILED)
+        ZIRK_TRY(mFile->tell(&at));
+    ZIRK_REQUIRE(sought == ZIRK_OK || at < position, sought);
+    while (at < position)
     {
         uint8_t passed[256];
-        const uint32_t step = position - at < sizeof(passed) ? position - at : sizeof(passed);
-        result = readExactly(passed, step);
+        const uint32_t step = std::min<uint32_t>(position - at, sizeof(passed));
+        const ZIRK_RESULT result = readExactly(passed, step);
+        ZIRK_REQUIRE(result == ZIRK_OK, result);
         at += step;
-        if (result == ZIRK_OK && at < position)
-            result = ZIRK_ERR_SEEK_FAILED;
     }
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
     return readExactly(buffer, size);
 }
 
