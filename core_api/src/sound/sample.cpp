@@ -38,18 +38,16 @@ ZIRK_RESULT Sample::lock(uint32_t offset, uint32_t length, void **part1, void **
                          uint32_t *length2)
 {
     ZIRK_REQUIRE(part1, ZIRK_ERR_BAD_ARGUMENT);
-    uint32_t first = 0;
     *part1 = nullptr;
-    for (void **part : {part2})
-        if (part)
-            *part = nullptr;
+    if (part2)
+        *part2 = nullptr;
     for (uint32_t *each : {length1, length2})
         if (each)
             *each = 0;
     ZIRK_REQUIRE(mData, ZIRK_ERR_SUBSOUND_MISMATCH);
     ZIRK_REQUIRE(offset < mDataBytes && length <= mDataBytes, ZIRK_ERR_BAD_ARGUMENT);
     uint8_t *const data = static_cast<uint8_t *>(const_cast<void *>(mData));
-    first = std::min(length, mDataBytes - offset);
+    const uint32_t first = std::min(length, mDataBytes - offset);
     *part1 = data + offset;
     if (length1)
         *length1 = first;
