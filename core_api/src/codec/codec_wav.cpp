@@ -105,7 +105,7 @@ ZIRK_RESULT CodecWav::chooseFormat(bool compressed)
     }
 
     ZIRK_ASSERT_TEXT(format.extraSize == 2,
-                     "formatadpcm->wfx.cbSize == (sizeof(WAVE_FORMAT_IMAADPCM) - sizeof(WAVEFORMATEX))",
+                     "formatadpcm->wfx.cbSize == (sizeof(WAVE_FORMAT_IMAADPCM) - sizeof(WAVE_FORMATEX))",
                      ZIRK_ERR_FORMAT);
     ZIRK_ASSERT_TEXT(format.channels == 1 || format.channels == 2, "formatadpcm->wfx.nChannels <= 2", ZIRK_ERR_FORMAT);
     ZIRK_ASSERT_TEXT(format.blockAlign > 0, "formatadpcm->wfx.nBlockAlign > 0", ZIRK_ERR_FORMAT);
