@@ -212,15 +212,21 @@ ZIRK_RESULT SoundI::get3DCustomRolloff(ZIRK_VECTOR **points, int *count)
 
 // --- What it is
 
-ZIRK_RESULT SoundI::setName(const char *name)
+// Null for no name. A long one is cut.
+static ZIRK_RESULT copyName(const char *name, OwnedArray<char> *copy)
 {
-    mName.reset();
+    copy->reset();
     ZIRK_REQUIRE(name, ZIRK_OK);
     const uint32_t size = std::min(ZIRK_strlen(name) + 1, kNameSize);
-    mName = makeArray<char>(size);
-    ZIRK_REQUIRE(mName, ZIRK_ERR_NO_MEMORY);
-    ZIRK_strcpy_safe(mName.get(), name, int(size));
+    *copy = makeArray<char>(size);
+    ZIRK_REQUIRE(*copy, ZIRK_ERR_NO_MEMORY);
+    ZIRK_strcpy_safe(copy->get(), name, int(size));
     return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundI::setName(const char *name)
+{
+    return copyName(name, &mName);
 }
 
 ZIRK_RESULT SoundI::setFormat(const ZIRK_CODEC_WAVEFORMAT &format)
@@ -562,13 +568,7 @@ ZIRK_RESULT SoundI::addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char
     ZIRK_REQUIRE(toSamples(offset, unit, &offset), ZIRK_ERR_BAD_ARGUMENT);
     Owned<ZIRK_SYNCPOINT> made = make<ZIRK_SYNCPOINT>();
     ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
-    if (name)
-    {
-        const uint32_t size = std::min(ZIRK_strlen(name) + 1, kNameSize);
-        made->mName = makeArray<char>(size);
-        ZIRK_REQUIRE(made->mName, ZIRK_ERR_NO_MEMORY);
-        ZIRK_strcpy_safe(made->mName.get(), name, int(size));
-    }
+    ZIRK_TRY(copyName(name, &made->mName));
     made->mSound = this;
     made->mOffset = offset;
     made->mSubSound = subsound < 0 ? mSubSoundIndex : subsound;
