@@ -168,7 +168,7 @@ static ZIRK_RESULT convertPosition(const ZIRK_CODEC_WAVEFORMAT &format, ZIRK_TIM
 {
     if (*unit & units)
         return ZIRK_OK;
-    const uint64_t frameBytes = uint64_t(bytesPerSample(format.format)) * uint32_t(format.channels);
+    const uint64_t frameBytes = bytesPerFrame(format);
     uint64_t samples = *position;
     if (*unit == ZIRK_TIMEUNIT_MS)
         samples = uint64_t(*position) * uint32_t(format.frequency) / 1000;

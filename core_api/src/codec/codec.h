@@ -182,10 +182,15 @@ constexpr uint32_t bytesPerSample(ZIRK_SOUND_FORMAT format)
     return uint32_t(format) < sizeof(bytes) ? bytes[format] : 0;
 }
 
-// Whole samples, for all channels together; 0 for compressed formats.
+// Of a sample in all channels together; 0 for compressed formats.
+inline uint64_t bytesPerFrame(const ZIRK_CODEC_WAVEFORMAT &format)
+{
+    return uint64_t(bytesPerSample(format.format)) * uint32_t(format.channels > 0 ? format.channels : 0);
+}
+
+// Whole frames; 0 for compressed formats.
 inline uint32_t samplesInBytes(const ZIRK_CODEC_WAVEFORMAT &format, uint32_t bytes)
 {
-    const uint64_t frame =
-        uint64_t(bytesPerSample(format.format)) * uint32_t(format.channels > 0 ? format.channels : 0);
+    const uint64_t frame = bytesPerFrame(format);
     return frame ? uint32_t(bytes / frame) : 0;
 }

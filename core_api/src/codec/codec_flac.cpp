@@ -121,8 +121,9 @@ ZIRK_RESULT CodecFLAC::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
         CODEC_LOG(ZIRK_DEBUG_LEVEL_ERROR, "PCM length is unknown, file must be opened as ZIRK_CREATESTREAM.\n");
         return ZIRK_ERR_FILE_LOAD;
     }
-    mBlock = makeArray<uint8_t>(uint64_t(mBlockCapacity) * frameBytes());
-    ZIRK_REQUIRE(mBlock || !frameBytes(), ZIRK_ERR_NO_MEMORY);
+    const uint64_t blockBytes = mBlockCapacity * bytesPerFrame(mWaveFormat);
+    mBlock = makeArray<uint8_t>(blockBytes);
+    ZIRK_REQUIRE(mBlock || !blockBytes, ZIRK_ERR_NO_MEMORY);
     return ZIRK_OK;
 }
 
@@ -186,7 +187,7 @@ void CodecFLAC::storeBlock(const FLAC__FrameHeader &header, const FLAC__int32 *c
     mBlockRead = 0;
     mBlockValid = frames;
     if (header.channels != uint32_t(mWaveFormat.channels) || header.bits_per_sample != sampleBytes * 8)
-        std::memset(mBlock.get(), 0, uint64_t(frames) * frameBytes());
+        std::memset(mBlock.get(), 0, frames * bytesPerFrame(mWaveFormat));
     else if (sampleBytes == 1)
         interleave<1>(channels, header.channels, frames, mBlock.get());
     else if (sampleBytes == 2)
@@ -212,8 +213,9 @@ ZIRK_RESULT CodecFLAC::readInternal(void *buffer, unsigned int samples, unsigned
             FLAC__stream_decoder_flush(mStreamDecoder); // a stream may go on later
             return mFileResult == ZIRK_OK ? ZIRK_ERR_FILE_EOF : mFileResult;
         }
-        std::memcpy(out, mBlock.get() + uint64_t(mBlockRead) * frameBytes(), uint64_t(frames) * frameBytes());
-        out += uint64_t(frames) * frameBytes();
+        const uint64_t frameBytes = bytesPerFrame(mWaveFormat);
+        std::memcpy(out, mBlock.get() + mBlockRead * frameBytes, frames * frameBytes);
+        out += frames * frameBytes;
         mBlockRead += frames;
         *samplesRead += frames;
         samples -= frames;

@@ -20,7 +20,6 @@ private:
     ZIRK_RESULT createDecoder();
     void setFormat(const FLAC__StreamMetadata_StreamInfo &info);
     void storeBlock(const FLAC__FrameHeader &header, const FLAC__int32 *const channels[]);
-    uint32_t frameBytes() const { return uint32_t(mWaveFormat.channels) * bytesPerSample(mWaveFormat.format); }
 
     FLAC__StreamDecoder *mStreamDecoder = nullptr;
     OwnedArray<uint8_t> mBlock;

@@ -3,15 +3,10 @@
 
 #include <algorithm>
 
-static uint32_t frameBytes(const Codec &codec)
-{
-    return bytesPerSample(codec.waveformat->format) * uint32_t(codec.waveformat->channels);
-}
-
 ZIRK_RESULT readPCM(Codec &codec, bool unsigned8, void *buffer, uint32_t samples, uint32_t *samplesRead)
 {
     *samplesRead = 0;
-    const uint32_t frame = frameBytes(codec);
+    const uint32_t frame = uint32_t(bytesPerFrame(*codec.waveformat));
     ZIRK_REQUIRE(frame, ZIRK_ERR_PLUGIN_UNAVAILABLE);
     uint32_t position = 0;
     ZIRK_TRY(codec.mFile->tell(&position));
@@ -32,7 +27,7 @@ ZIRK_RESULT readPCM(Codec &codec, bool unsigned8, void *buffer, uint32_t samples
 
 ZIRK_RESULT seekPCM(Codec &codec, uint32_t position, ZIRK_TIMEUNIT unit)
 {
-    const uint64_t bytes = unit == ZIRK_TIMEUNIT_PCM ? uint64_t(position) * frameBytes(codec) : position;
+    const uint64_t bytes = unit == ZIRK_TIMEUNIT_PCM ? position * bytesPerFrame(*codec.waveformat) : position;
     const uint64_t offset = codec.mDataOffset + std::min<uint64_t>(bytes, codec.waveformat->lengthbytes);
     ZIRK_REQUIRE(offset <= INT32_MAX, ZIRK_ERR_BAD_POSITION);
     return codec.mFile->seek(int(offset), SEEK_FROM_START);
