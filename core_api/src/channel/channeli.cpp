@@ -354,6 +354,7 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
         ZIRK_TRY(updateSortKey());
     }
 
+    SystemCrit voice(mSystem, CRIT_STREAM_CHANNEL, mRealChannel->isStream());
     SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // all units start in one block
     if (!groupPaused && paused)
     {

@@ -12,8 +12,9 @@ static thread_local uint8_t gHeld[ZIRK_SYSTEMI_MAX][CRIT_MAX];
 
 static void checkOrder(uint32_t system, int crit)
 {
-    static constexpr int kOrder[] = {CRIT_API,       CRIT_DSP_USER,  CRIT_DSP_PREMIX,
-                                     CRIT_DSP_QUEUE, CRIT_DSP_GRAPH, CRIT_DSP_RELEASE};
+    static constexpr int kOrder[] = {CRIT_API,           CRIT_DSP_USER,       CRIT_DSP_PREMIX,
+                                     CRIT_STREAM_UPDATE, CRIT_STREAM_CHANNEL, CRIT_DSP_QUEUE,
+                                     CRIT_DSP_GRAPH,     CRIT_DSP_RELEASE};
     uint8_t *held = gHeld[system];
     if (held[crit]++)
         return;

@@ -3,12 +3,12 @@
 
 // A thread that holds one may enter it again. SystemCore::enterCrit and leaveCrit take these numbers.
 //
-// Order: API first, before anything else. Then DSP_USER, DSP_PREMIX, DSP_QUEUE, DSP_GRAPH, DSP_RELEASE: a thread that
-// holds one of them never enters an earlier one. The mixer holds DSP_USER and DSP_GRAPH while it renders a block, so
-// nothing that runs inside a block may post a command or take the API lock. The update pass takes PENDING_PARAMETERS,
-// METERING, RECORD, DSP_RELEASE and SOUNDGROUP one at a time. A host's callback that holds USER_CALLBACK and changes
-// the graph waits for the mixer, so no callback of the mixer's own may wait for USER_CALLBACK but that for recorded
-// data.
+// Order: API first, before anything else. Then DSP_USER, DSP_PREMIX, STREAM_UPDATE, STREAM_CHANNEL, DSP_QUEUE,
+// DSP_GRAPH, DSP_RELEASE: a thread that holds one of them never enters an earlier one. The mixer holds DSP_USER and
+// DSP_GRAPH while it renders a block, so nothing that runs inside a block may post a command or take the API lock. The
+// update pass takes PENDING_PARAMETERS, METERING, RECORD, DSP_RELEASE and SOUNDGROUP one at a time. A host's callback
+// that holds USER_CALLBACK and changes the graph waits for the mixer, so no callback of the mixer's own may wait for
+// USER_CALLBACK but that for recorded data.
 //
 // Builds for debugging and with sanitizers stop at the first thread that breaks the order (locks.cpp).
 enum Crit : int

@@ -320,10 +320,11 @@ ZIRK_RESULT DSPFader::perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, 
     std::fill(out.buffers[0], to, 0.0f);
     std::fill_n(to + size_t(window) * outChannels, size_t(length - start - window) * outChannels, 0.0f);
 
-    const SystemCrit points(mSystem, CRIT_FADEPOINTS, !mFadePointData.mSettled);
+    const bool settled = mFadePointData.mSettled; // points that come during the block are for the next one
+    const SystemCrit points(mSystem, CRIT_FADEPOINTS, !settled);
     for (uint32_t at = 0, frames; at < window; at += frames)
     {
-        frames = mFadePointData.mList.isEmpty() ? window - at : followEnvelope(at, window - at);
+        frames = settled || mFadePointData.mList.isEmpty() ? window - at : followEnvelope(at, window - at);
         ZIRK_TRY(mConnection->mix(to, from, raw, outChannels, inChannels, frames, true));
         from += size_t(frames) * inChannels;
         to += size_t(frames) * outChannels;
