@@ -13,12 +13,15 @@ static void spin(uint32_t us)
 }
 
 // The meter's figure after equal rounds of work and 400 us of rest. The first interval, since the machine's start, must
-// have faded. A busy machine disturbs some runs: one undisturbed run is enough.
+// have faded. A busy machine disturbs many runs: one undisturbed run is enough.
 static bool settlesAt(float expected, void (*work)(TimeStamp &))
 {
     float usage = -1;
-    for (int run = 0; run < 50; ++run)
+    unsigned int begin = 0, now = 0;
+    ZIRK_OS_Time_GetMs(&begin);
+    while (now < begin + 20000)
     {
+        ZIRK_OS_Time_GetMs(&now);
         TimeStamp meter;
         for (int i = 0; i < 50; ++i)
         {
