@@ -90,7 +90,7 @@ ZIRK_RESULT ChannelControlI::setMute(bool mute)
     if (mute == bool(mFlags & kControlMuted))
         return ZIRK_OK;
     setFlag(kControlMuted, mute);
-    mFlags |= kControlAudibility;
+    change(kControlAudibility);
     return setVolume(true, mVolume);
 }
 

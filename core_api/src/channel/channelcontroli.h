@@ -171,6 +171,12 @@ public:
     ZIRK_RESULT setUserData(void *userData);
     ZIRK_RESULT getUserData(void **userData);
 
+    // For the next update to take up.
+    ZIRK_RESULT change(uint32_t flags)
+    {
+        mFlags |= flags;
+        return queueForUpdate();
+    }
     // The gain of the chain's gain-modifying units, the fader and the volume.
     ZIRK_RESULT updateOverallGain(bool force);
     ZIRK_RESULT invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *data1, void *data2);

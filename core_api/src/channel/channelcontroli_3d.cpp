@@ -153,7 +153,7 @@ ZIRK_RESULT ChannelControlI::set3DAttributes(const ZIRK_VECTOR *position, const 
         if (!given || *given == stored)
             return;
         stored = *given;
-        mFlags |= kControl3DChanged;
+        change(kControl3DChanged);
     };
     store(mPosition, position);
     store(mVelocity, velocity);
@@ -179,7 +179,7 @@ ZIRK_RESULT ChannelControlI::set3DMinMaxDistance(float minDistance, float maxDis
         return ZIRK_OK;
     mMinDistance = minDistance;
     mMaxDistance = maxDistance;
-    mFlags |= kControl3DChanged;
+    change(kControl3DChanged);
     if (!(mode & kRolloffModes) && !mSystem->m3DRolloffCallback)
         return ZIRK_OK;
     ZIRK_TRY(updateOverallGain(false));
@@ -202,8 +202,7 @@ ZIRK_RESULT ChannelControlI::set3DConeSettings(float insideAngle, float outsideA
     mConeInsideAngle = insideAngle;
     mConeOutsideAngle = outsideAngle;
     mConeOutsideVolume = std::clamp(outsideVolume, 0.0f, 1.0f);
-    mFlags |= kControl3DChanged;
-    return ZIRK_OK;
+    return change(kControl3DChanged);
 }
 
 ZIRK_RESULT ChannelControlI::get3DConeSettings(float *insideAngle, float *outsideAngle, float *outsideVolume)
@@ -221,8 +220,7 @@ ZIRK_RESULT ChannelControlI::set3DConeOrientation(ZIRK_VECTOR *orientation)
     ZIRK_REQUIRE(orientation, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(isFinite(orientation), ZIRK_ERR_BAD_FLOAT);
     mConeOrientation = *orientation;
-    mFlags |= kControl3DChanged;
-    return ZIRK_OK;
+    return change(kControl3DChanged);
 }
 
 ZIRK_RESULT ChannelControlI::get3DConeOrientation(ZIRK_VECTOR *orientation)
@@ -245,8 +243,7 @@ ZIRK_RESULT ChannelControlI::set3DCustomRolloff(ZIRK_VECTOR *points, int count)
     }
     mRolloffPoints = points;
     mNumRolloffPoints = count;
-    mFlags |= kControl3DChanged;
-    return ZIRK_OK;
+    return change(kControl3DChanged);
 }
 
 ZIRK_RESULT ChannelControlI::get3DCustomRolloff(ZIRK_VECTOR **points, int *count)
@@ -263,8 +260,7 @@ ZIRK_RESULT ChannelControlI::set3DFloat(float Spatial::*setting, float value, fl
     ZIRK_REQUIRE(areFinite(value), ZIRK_ERR_BAD_FLOAT);
     ZIRK_REQUIRE(value >= 0 && value <= most, ZIRK_ERR_BAD_ARGUMENT);
     this->*setting = value;
-    mFlags |= kControl3DChanged;
-    return ZIRK_OK;
+    return change(kControl3DChanged);
 }
 
 ZIRK_RESULT ChannelControlI::get3DFloat(float Spatial::*setting, float *value)

@@ -275,8 +275,7 @@ void ChannelGroupI::markPaused(bool parentPaused)
 {
     const bool paused = parentPaused || mFlags & kControlPaused;
     setFlag(kGroupPaused, paused);
-    mFlags |= kControlAudibility;
-    queueForUpdate();
+    change(kControlAudibility);
     for (ChannelGroupI *child : mGroups)
         child->markPaused(paused);
 }
@@ -493,7 +492,7 @@ ZIRK_RESULT ChannelGroupI::setMode(unsigned int mode)
             ZIRK_TRY(mFader->setChannelFormat(0, 1, ZIRK_SPEAKERMODE_MONO));
     }
     if ((old ^ mMode) & (ZIRK_3D | kRolloffModes))
-        mFlags |= kControl3DChanged;
+        return change(kControl3DChanged);
     return queueForUpdate();
 }
 
@@ -501,9 +500,8 @@ ZIRK_RESULT ChannelGroupI::set3DOcclusion(float direct, float reverb)
 {
     ZIRK_REQUIRE(areFinite(direct, reverb), ZIRK_ERR_BAD_FLOAT);
     mOcclusion = {std::clamp(direct, 0.0f, 1.0f), std::clamp(reverb, 0.0f, 1.0f)};
-    mFlags |= kControlAudibility;
+    change(kControlAudibility);
     ZIRK_TRY(updatePaths());
-    ZIRK_TRY(queueForUpdate());
     return setVolume(false, mVolume);
 }
 
@@ -528,6 +526,8 @@ ZIRK_RESULT ChannelGroupI::get3DOcclusion(float *direct, float *reverb)
 ZIRK_RESULT ChannelGroupI::updatePaths()
 {
     const ChannelGroupI *parent = mChannelGroupParent;
+    for (ChannelI *channel : mChannels)
+        channel->updateEffectiveVolume();
     mDirectPath = mOcclusion.directPath() * mGeometryOcclusion.directPath() * (parent ? parent->mDirectPath : 1);
     mReverbPath = mOcclusion.reverbPath() * mGeometryOcclusion.reverbPath() * (parent ? parent->mReverbPath : 1);
     for (ChannelGroupI *child : mGroups)

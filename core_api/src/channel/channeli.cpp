@@ -294,9 +294,8 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
             SystemCrit lock(mSystem, CRIT_SOUNDGROUP);
             IntrusiveList<SoundGroupChannel>::unlink(this);
         }
-        IntrusiveList<ChannelI, InSystem>::unlink(this);
+        mSystem->mPlaying.remove(int(mIndex));
         mSystem->mFreeList.pushFront(this);
-        mSortKey = kLastKey;
         if (ZIRK_CHECK_TEXT(mSystem->mNumChannelsPlaying > 0, "mSystem->mNumChannelsPlaying > 0"))
             --mSystem->mNumChannelsPlaying;
     }
@@ -324,8 +323,8 @@ ZIRK_RESULT ChannelI::isPlaying(bool *playing)
     ZIRK_TRY(mRealChannel->isPlaying(playing));
     if (!*playing && !isInternal()) // until the next update stops it, it is the first to be taken
     {
-        mSortKey = kLastKey;
-        placeInSoundGroup(kLastKey);
+        mSystem->mPlaying.setKey(int(mIndex), PlayingChannels::kLastKey);
+        placeInSoundGroup(PlayingChannels::kLastKey);
     }
     return ZIRK_OK;
 }
@@ -334,7 +333,7 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
 {
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
     setFlag(kControlPaused, paused);
-    mFlags |= kControlAudibility;
+    change(kControlAudibility);
     const bool groupPaused = mChannelGroupParent->mFlags & kGroupPaused;
     paused = paused || groupPaused;
     if (!paused && mFlags & kChannelStarting)
@@ -538,7 +537,7 @@ ZIRK_RESULT ChannelI::setMode(unsigned int mode)
     if (changed & ZIRK_3D_IGNOREGEOMETRY && mode & ZIRK_3D_IGNOREGEOMETRY && mRealChannel->mMode & ZIRK_3D)
         ZIRK_TRY(set3DOcclusionInternal(true, 0, 0));
     if (changed & (ZIRK_3D | kRolloffModes | ZIRK_3D_IGNOREGEOMETRY | ZIRK_3D_HEADRELATIVE))
-        mFlags |= kControl3DChanged;
+        change(kControl3DChanged);
     if (!(changed & ZIRK_2D && mode & ZIRK_2D))
         return ZIRK_OK;
     ZIRK_TRY(applyDoppler());
@@ -646,7 +645,7 @@ ZIRK_RESULT ChannelI::set3DOcclusion(float direct, float reverb)
     ZIRK_REQUIRE(mRealChannel->mMode & ZIRK_3D, ZIRK_ERR_NOT_3D);
     ZIRK_REQUIRE(areFinite(direct, reverb), ZIRK_ERR_BAD_FLOAT);
     mOcclusion = {std::clamp(direct, 0.0f, 1.0f), std::clamp(reverb, 0.0f, 1.0f)};
-    mFlags |= kControlAudibility;
+    change(kControlAudibility);
     return setVolume(false, mVolume);
 }
 

@@ -20,9 +20,6 @@ enum StopOption : uint32_t
     STOP_ALL = STOP_ADVANCE_HANDLE | STOP_CALLBACK | STOP_LEAVE_GROUP | STOP_SYNC_POINTS
 };
 
-// Sort key of a free or finished channel: after all others.
-constexpr uint32_t kLastKey = 0xFFFFFFFF;
-
 // How many sources and voices the channels before this one have taken, in one pass over the sorted channels.
 struct VoiceUse
 {
@@ -33,7 +30,7 @@ struct VoiceUse
 struct InGroup; // a channel in its group
 
 class ChannelI final : public ChannelControlI,
-                       public ListNode<ChannelI, InSystem>,
+                       public ListNode<ChannelI>,
                        public ListNode<ChannelI, InGroup>,
                        public SoundGroupChannel
 {
@@ -109,6 +106,14 @@ public:
     ZIRK_RESULT isVirtual(bool *isVirtual) override;
     ZIRK_RESULT getSourceChannels(int *channels) override;
     ZIRK_RESULT updateEffectiveVolume() override;
+    ZIRK_RESULT queueForUpdate() override
+    {
+        if (!isInternal())
+            mSystem->mPlaying.setQueued(int(mIndex), true);
+        return ZIRK_OK;
+    }
+    // Need the next update not visit it? Virtual, and nothing is on its way that only the host's side follows.
+    bool isCalm() const;
 
     ZIRK_RESULT applyVolume() override { return setVolume(true, mVolume); }
 
@@ -127,7 +132,6 @@ public:
     ChannelSoftware mOwnVoice;
     DSPEmulated mVirtualDSP;
 
-    uint32_t mSortKey = kLastKey; // the system's playing list is sorted by it in each update
     float mLowPassGain = 1;
     float mGroupAudibility = 1; // the group's factor as last seen
 
@@ -148,6 +152,8 @@ private:
     ZIRK_RESULT wantsVirtual(VoiceUse &use, bool *wanted);
     // Without what the sound group makes of it.
     float audibility(float soundGroupGain) const;
+    // Does the host want what is so soft to be virtual?
+    bool isInaudible(float audible) const;
     void placeInSoundGroup(uint32_t key);
 
     uint32_t mIndex = 0;

@@ -111,6 +111,12 @@ ZIRK_RESULT ChannelI::getLoopCount(int *count)
     return mRealChannel->getLoopCount(count);
 }
 
+// Who owns the points of what plays.
+static const SoundI &syncPointOwner(const SoundI &sound)
+{
+    return sound.mSubSoundParent ? *sound.mSubSoundParent : sound;
+}
+
 // Tells the host of each sync point that was passed since the last call; with `seek` nothing was passed, the position
 // has jumped.
 ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
@@ -118,7 +124,7 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
     const SoundI *sound = mRealChannel->mSound;
     if (!sound)
         return ZIRK_OK;
-    const SoundI &owner = sound->mSubSoundParent ? *sound->mSubSoundParent : *sound; // of the points
+    const SoundI &owner = syncPointOwner(*sound);
     if (owner.mSyncPoints.isEmpty())
         return ZIRK_OK;
     uint64_t position = 0;
@@ -170,6 +176,16 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
             break;
     }
     return ZIRK_OK;
+}
+
+bool ChannelI::isCalm() const
+{
+    if (!mVirtualDSP.isResting() || mVirtualDSP.hasEnded() || mFlags & (kControlAudibility | kControl3DChanged))
+        return false;
+    const uint32_t mode = mRealChannel->mMode;
+    const bool followsWalls = mode & ZIRK_3D && !(mode & ZIRK_3D_IGNOREGEOMETRY) &&
+                              (mSystem->mHasGeometry || !(mGeometryOcclusion == mGeometryTarget));
+    return !followsWalls && !(mCallback && !syncPointOwner(*mRealChannel->mSound).mSyncPoints.isEmpty());
 }
 
 ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)

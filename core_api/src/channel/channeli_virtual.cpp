@@ -10,13 +10,14 @@
 #include <algorithm>
 
 constexpr int kPriorityStep = 10001; // more than the whole range of loudness
-constexpr float kStillHeard = 0.1f;  // who turns virtual above this deserves a warning
+static_assert(256 * kPriorityStep + 10000 < PlayingChannels::kLastKey);
+constexpr float kStillHeard = 0.1f; // who turns virtual above this deserves a warning
 
 // The lower the key, the more important the channel. `scale` is how finely loudness counts.
 static uint32_t makeKey(int priority, float audibility, float scale)
 {
     const int64_t key = int64_t(priority) * kPriorityStep - toInt32(audibility * scale) + 10000;
-    return uint32_t(std::clamp<int64_t>(key, 0, kLastKey - 1));
+    return uint32_t(std::clamp<int64_t>(key, 0, PlayingChannels::kLastKey - 1));
 }
 
 float ChannelI::audibility(float soundGroupGain) const
@@ -40,9 +41,20 @@ ZIRK_RESULT ChannelI::getAudibility(float *audible)
     return ZIRK_OK;
 }
 
+bool ChannelI::isInaudible(float audible) const
+{
+    if (!(mSystem->mInitFlags & ZIRK_INIT_VOL0_VIRTUAL) || mPriority == 0)
+        return false;
+    // What is heard through a reverb alone stays real.
+    const float direct = mOcclusion.directPath() * mGeometryOcclusion.directPath() * mChannelGroupParent->mDirectPath;
+    const float reverb = mOcclusion.reverbPath() * mGeometryOcclusion.reverbPath() * mChannelGroupParent->mReverbPath;
+    const bool reverbOnly = direct == 0 && reverb > 0;
+    return !reverbOnly && audible * mSoundGroupGain <= mSystem->mAdvancedSettings.vol0virtualvol;
+}
+
 ZIRK_RESULT ChannelI::updateEffectiveVolume()
 {
-    mFlags |= kControlAudibility;
+    change(kControlAudibility);
     return ZIRK_OK;
 }
 
@@ -52,7 +64,8 @@ ZIRK_RESULT ChannelI::updateSortKey()
     if (mFlags & kChannelStarting || isInternal())
         return ZIRK_OK;
     const float audible = audibility(1);
-    mSortKey = makeKey(mPriority, audible * mSoundGroupGain, 1000);
+    mSystem->mPlaying.setKey(int(mIndex), makeKey(mPriority, audible * mSoundGroupGain, 1000));
+    mSystem->mPlaying.setInaudible(int(mIndex), isInaudible(audible));
     placeInSoundGroup(makeKey(mPriority, audible, 10000));
     return ZIRK_OK;
 }
@@ -93,19 +106,10 @@ ZIRK_RESULT ChannelI::wantsVirtual(VoiceUse &use, bool *wanted)
         *wanted = true;
     };
     *wanted = false;
-    if (mSystem->mInitFlags & ZIRK_INIT_VOL0_VIRTUAL && mPriority > 0)
+    if (isInaudible(audibility(1)))
     {
-        // What is heard through a reverb alone stays real.
-        const float direct =
-            mOcclusion.directPath() * mGeometryOcclusion.directPath() * mChannelGroupParent->mDirectPath;
-        const float reverb =
-            mOcclusion.reverbPath() * mGeometryOcclusion.reverbPath() * mChannelGroupParent->mReverbPath;
-        const bool reverbOnly = direct == 0 && reverb > 0;
-        if (!reverbOnly && audibility(1) * mSoundGroupGain <= mSystem->mAdvancedSettings.vol0virtualvol)
-        {
-            log("Audiblity below vol0virtualvol.");
-            return ZIRK_OK;
-        }
+        log("Audiblity below vol0virtualvol.");
+        return ZIRK_OK;
     }
     if (sound)
     {

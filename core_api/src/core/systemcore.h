@@ -8,6 +8,7 @@
 #include "core/fadepoint.h"
 #include "core/filecallbacks.h"
 #include "core/locks.h"
+#include "core/playingchannels.h"
 #include "core/speakers.h"
 #include "runtime/memory.h"
 #include "runtime/relaxed.h"
@@ -46,7 +47,6 @@ struct ZIRK_DSP_DESCRIPTION;
 struct ZIRK_DSP_STATE_FUNCTIONS;
 
 // Which of its lists an element is in.
-struct InSystem; // channels: playing or free
 struct InSystemGroups;
 struct InGroupUpdate;
 struct InStreams;
@@ -230,9 +230,9 @@ public:
     // Channels and groups: API lock.
     ChannelI *mChannel = nullptr; // mNumChannels of them; null before init
     int mNumChannels = 0;
-    int mSoftwareChannels = 64;                     // real voices
-    IntrusiveList<ChannelI, InSystem> mPlayingList; // each update sorts it: the most important first
-    IntrusiveList<ChannelI, InSystem> mFreeList;
+    int mSoftwareChannels = 64; // real voices
+    PlayingChannels mPlaying;
+    IntrusiveList<ChannelI> mFreeList;
     std::atomic<int> mNumChannelsPlaying = 0;
     std::atomic<uint32_t> mUpdateCount = 0; // passes of the update
     ChannelGroupI *mMasterChannelGroup = nullptr;

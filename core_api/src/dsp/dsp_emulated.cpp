@@ -115,6 +115,11 @@ void RestingVoices::remove(DSPEmulated &source)
     last->mRestIndex = source.mRestIndex;
     mVoices[source.mRestIndex] = last;
     source.mRestIndex = -1;
+    if (source.mAwake.exchange(true))
+        return;
+    source.mNextAwake = mAwake;
+    while (!mAwake.compare_exchange_weak(source.mNextAwake, &source))
+        ;
 }
 
 void RestingVoices::wake(DSPEmulated &source)
@@ -149,7 +154,7 @@ void RestingVoices::moveOn(uint32_t tick)
         voice.moveOn(parent.mBlockLength, increment);
         if (parent.mEnded)
             voice.setFree(true, false, true);
-        if (voice.mFreeFromTick >= 0) // the host hears of the end with its next update
+        if (voice.hasEnded()) // the host hears of the end with its next update
             remove(voice);
     }
 }

@@ -29,9 +29,12 @@ private:
     DSPI *mRestHead = nullptr;
     uint32_t mRestRate = 0; // the head's pitch
     int mRestIndex = -1;    // in RestingVoices; -1 when nothing moves on any more
+
+    std::atomic<bool> mAwake = false; // on the list of RestingVoices
+    DSPEmulated *mNextAwake = nullptr;
 };
 
-// The branches that rest. The mixer's alone.
+// The branches that rest: the mixer's, but for takeAwake.
 class RestingVoices
 {
 public:
@@ -43,9 +46,21 @@ public:
     // One block on, after the clocks of the graph.
     void moveOn(uint32_t tick);
 
+    // The update hears of each voice whose rest, or sound, has ended since it asked last.
+    template <class Action> void takeAwake(Action action)
+    {
+        for (DSPEmulated *voice = mAwake.exchange(nullptr); voice;)
+        {
+            DSPEmulated &taken = *std::exchange(voice, voice->mNextAwake);
+            taken.mAwake = false;
+            action(taken);
+        }
+    }
+
 private:
     void remove(DSPEmulated &source);
 
     OwnedArray<DSPEmulated *> mVoices;
     int mCount = 0;
+    std::atomic<DSPEmulated *> mAwake = nullptr;
 };

@@ -57,6 +57,8 @@ public:
     // holds the graph lock.
     void setFree(bool free, bool now, bool locked);
     bool isAvailable() const;
+    // It is free, or will be in a moment.
+    bool hasEnded() const { return mFreeFromTick >= 0; }
     // Gives the unit back to its pool.
     void releasePoolSlot();
 

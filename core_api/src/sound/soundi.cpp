@@ -579,6 +579,7 @@ ZIRK_RESULT SoundI::addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char
     made.release();
     if (sort)
         sortSyncPoints();
+    mSystem->mPlaying.queueAll(); // virtual channels may have had none to watch for
     return ZIRK_OK;
 }
 

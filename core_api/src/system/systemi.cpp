@@ -187,6 +187,7 @@ ZIRK_RESULT SystemI::initOutput(void *extradriverdata)
 ZIRK_RESULT SystemI::initChannels(int maxchannels)
 {
     ZIRK_REQUIRE(maxchannels > 0, ZIRK_OK);
+    ZIRK_TRY(mPlaying.init(maxchannels));
     ZIRK_TRY(mRestingVoices->init(maxchannels));
     void *memory = MemPool::global().calloc(uint64_t(maxchannels) * sizeof(ChannelI));
     ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);

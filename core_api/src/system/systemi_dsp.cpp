@@ -22,9 +22,9 @@ ZIRK_RESULT SystemI::stopDSP(DSPI *unit)
 {
     const auto player = [&]() -> ChannelI *
     {
-        for (ChannelI *channel : mPlayingList)
-            if (channel->mRealChannel && channel->mRealChannel->mDSP == unit)
-                return channel;
+        for (const int index : mPlaying)
+            if (const ChannelReal *voice = mChannel[index].mRealChannel; voice && voice->mDSP == unit)
+                return &mChannel[index];
         return nullptr;
     };
     uint32_t options = STOP_ALL;

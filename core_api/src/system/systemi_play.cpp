@@ -15,8 +15,8 @@ ZIRK_RESULT SystemI::makeRoom(int index)
     if (index >= 0 && mChannel[index].mRealChannel)
         ZIRK_TRY(mChannel[index].stop());
     for (int i = 0; i <= mNumChannels && mFreeList.isEmpty(); ++i)
-        if (ChannelI *leastImportant = mPlayingList.last())
-            ZIRK_TRY(leastImportant->stopEx(STOP_STOLEN));
+        if (const int leastImportant = mPlaying.last(); leastImportant >= 0)
+            ZIRK_TRY(mChannel[leastImportant].stopEx(STOP_STOLEN));
     return mFreeList.isEmpty() ? ZIRK_ERR_NO_CHANNEL : ZIRK_OK;
 }
 
@@ -25,8 +25,7 @@ ChannelI *SystemI::getFreeChannel(int index)
 {
     ChannelI *free = index >= 0 && !mChannel[index].mRealChannel ? &mChannel[index] : mFreeList.first();
     mFreeList.unlink(free);
-    free->mSortKey = kLastKey;
-    mPlayingList.pushBack(free);
+    mPlaying.add(int(free - mChannel));
     ++mNumChannelsPlaying;
     return free;
 }
@@ -52,15 +51,16 @@ ZIRK_RESULT SystemI::applySoundGroupLimit(SoundGroupI *group, int *index, bool *
         return ZIRK_OK;
     }
     float lowest = kLouderThanAll;
-    for (ChannelI *channel : mPlayingList)
+    for (const int playing : mPlaying)
     {
         SoundI *sound = nullptr;
         float audibility = 0;
-        if (channel->getCurrentSound(&sound) != ZIRK_OK || !sound || sound->mSoundGroup != group ||
-            channel->getAudibility(&audibility) != ZIRK_OK || audibility >= lowest)
+        ChannelI &channel = mChannel[playing];
+        if (channel.getCurrentSound(&sound) != ZIRK_OK || !sound || sound->mSoundGroup != group ||
+            channel.getAudibility(&audibility) != ZIRK_OK || audibility >= lowest)
             continue;
         lowest = audibility;
-        *index = int(channel - mChannel);
+        *index = playing;
     }
     return ZIRK_OK;
 }

@@ -190,10 +190,10 @@ ZIRK_RESULT SystemI::stopSound(SoundI *sound)
     for (bool found = true; found;)
     {
         found = false;
-        for (ChannelI *channel : mPlayingList)
-            if (isPlaying(channel->mRealChannel, sound))
+        for (const int index : mPlaying)
+            if (isPlaying(mChannel[index].mRealChannel, sound))
             {
-                ZIRK_TRY(channel->stopEx(std::exchange(options, STOP_CLOSE)));
+                ZIRK_TRY(mChannel[index].stopEx(std::exchange(options, STOP_CLOSE)));
                 ZIRK_REQUIRE(gLiveObjects<SoundI>.contains(sound), ZIRK_OK); // the host has released it
                 found = true;
                 break;

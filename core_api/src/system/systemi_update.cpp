@@ -94,18 +94,22 @@ ZIRK_RESULT SystemI::updateGroups(int elapsedMs)
     return result;
 }
 
-// Callbacks may stop any channel and start others, so the pass follows a snapshot.
+// Callbacks may stop any channel and start others, so each pass follows a copy.
 void SystemI::updateChannels(int elapsedMs)
 {
-    uint16_t playing[MAX_CHANNELS];
-    const auto snapshot = [&]
+    uint16_t chosen[MAX_CHANNELS];
+    const auto choose = [&](auto isChosen)
     {
         int count = 0;
-        for (ChannelI *channel : mPlayingList)
-            playing[count++] = uint16_t(channel - mChannel);
-        return std::span(playing, count);
+        for (const int index : mPlaying)
+            if (isChosen(index))
+                chosen[count++] = uint16_t(index);
+        return std::span(chosen, count);
     };
-    for (uint16_t index : snapshot())
+
+    mRestingVoices->takeAwake([](DSPEmulated &voice) { voice.mOwner->queueForUpdate(); });
+    const bool all = mPlaying.takeAllQueued() || anyListenerMoved(*this) || mGeometryChanged;
+    for (const uint16_t index : choose([&](int channel) { return all || mPlaying.isQueued(channel); }))
     {
         ChannelI &channel = mChannel[index];
         bool isPlaying = false;
@@ -115,15 +119,20 @@ void SystemI::updateChannels(int elapsedMs)
             channel.update(elapsedMs, false);
             channel.isPlaying(&isPlaying);
         }
-        if (!isPlaying && channel.mRealChannel)
+        if (isPlaying)
+            mPlaying.setQueued(index, !channel.isCalm());
+        else if (channel.mRealChannel)
             channel.stopEx(STOP_ALL);
     }
 
-    mPlayingList.sort([](const ChannelI &a, const ChannelI &b) { return a.mSortKey < b.mSortKey; });
+    mPlaying.sort();
     VoiceUse use;
-    for (uint16_t index : snapshot())
-        if (mChannel[index].mRealChannel)
+    for (const uint16_t index : choose([](int) { return true; }))
+    {
+        const bool staysVirtual = use.mVoices >= mSoftwareChannels || mPlaying.isInaudible(index);
+        if ((mPlaying.isQueued(index) || !staysVirtual) && mChannel[index].mRealChannel)
             mChannel[index].updateVirtualState(use);
+    }
 }
 
 // Fades the members of groups that mute what exceeds their limit: the most important stay heard.

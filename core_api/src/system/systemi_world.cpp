@@ -83,8 +83,8 @@ ZIRK_RESULT SystemI::releaseReverb(int instance)
 
 ZIRK_RESULT SystemI::updateReverbConnections(int instance)
 {
-    for (ChannelI *channel : mPlayingList)
-        ZIRK_TRY(channel->updateReverbConnection(instance));
+    for (const int index : mPlaying)
+        ZIRK_TRY(mChannel[index].updateReverbConnection(instance));
     if (!mMasterChannelGroup) // gone already, at close
         return ZIRK_OK;
     for (ChannelGroupI *group : mMasterChannelGroup->mGroups)

@@ -1,0 +1,61 @@
+#include "core/playingchannels.h"
+
+#include <algorithm>
+#include <numeric>
+
+ZIRK_RESULT PlayingChannels::init(int numChannels)
+{
+    mCount = 0;
+    mCapacity = 2 * numChannels;
+    mChannels = makeArray<Channel>(numChannels);
+    mOrder = makeArray<uint16_t>(mCapacity);
+    mScratch = makeArray<uint16_t>(mCapacity);
+    return mChannels && mOrder && mScratch ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
+}
+
+void PlayingChannels::add(int channel)
+{
+    if (mCount == mCapacity)
+        closeGaps();
+    mChannels[channel] = {.mKey = kLastKey, .mPlace = uint16_t(mCount), .mQueued = true, .mInaudible = false};
+    mOrder[mCount++] = uint16_t(channel);
+}
+
+void PlayingChannels::remove(int channel)
+{
+    mOrder[mChannels[channel].mPlace] = kNone;
+    while (mCount && mOrder[mCount - 1] == kNone)
+        --mCount;
+}
+
+void PlayingChannels::closeGaps()
+{
+    uint16_t *const order = mOrder.get();
+    mCount = int(std::remove(order, order + mCount, kNone) - order);
+    for (int i = 0; i < mCount; ++i)
+        mChannels[order[i]].mPlace = uint16_t(i);
+}
+
+// By the lower half of the keys' bits, then by the upper one. Each pass keeps what the one before did.
+void PlayingChannels::sort()
+{
+    closeGaps();
+    const auto keyOf = [this](uint16_t channel) { return mChannels[channel].mKey; };
+    if (std::ranges::is_sorted(mOrder.get(), mOrder.get() + mCount, {}, keyOf))
+        return;
+    constexpr int kDigitBits = kKeyBits / 2;
+    uint16_t *from = mOrder.get(), *to = mScratch.get();
+    for (const int shift : {0, kDigitBits})
+    {
+        const auto digitOf = [&](uint16_t channel) { return keyOf(channel) >> shift & ((1 << kDigitBits) - 1); };
+        uint16_t places[1 << kDigitBits] = {};
+        for (int i = 0; i < mCount; ++i)
+            ++places[digitOf(from[i])];
+        std::exclusive_scan(std::begin(places), std::end(places), std::begin(places), uint16_t(0));
+        for (int i = 0; i < mCount; ++i)
+            to[places[digitOf(from[i])]++] = from[i];
+        std::swap(from, to);
+    }
+    for (int i = 0; i < mCount; ++i)
+        mChannels[mOrder[i]].mPlace = uint16_t(i);
+}

@@ -1,0 +1,49 @@
+#include "core/playingchannels.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <map>
+#include <random>
+#include <vector>
+
+// Against a plain vector and the library's stable sort.
+TEST(PlayingChannels, StayInOrderWhileTheyComeAndGo)
+{
+    constexpr int kChannels = 50;
+    PlayingChannels playing;
+    ASSERT_EQ(playing.init(kChannels), ZIRK_OK);
+    std::vector<int> expected;
+    std::map<int, uint32_t> keys;
+    std::mt19937 random(1);
+    for (int step = 0; step < 20000; ++step)
+    {
+        const int channel = int(random() % kChannels);
+        const auto place = std::find(expected.begin(), expected.end(), channel);
+        if (random() % 40 == 0)
+        {
+            playing.sort();
+            std::stable_sort(expected.begin(), expected.end(), [&](int a, int b) { return keys[a] < keys[b]; });
+        }
+        else if (place == expected.end())
+        {
+            playing.add(channel);
+            expected.push_back(channel);
+            keys[channel] = PlayingChannels::kLastKey;
+        }
+        else if (random() % 2)
+        {
+            playing.remove(channel);
+            expected.erase(place);
+        }
+        else
+        {
+            keys[channel] = random() % 4 ? random() % 2570257 : 10000; // many are equally loud
+            playing.setKey(channel, keys[channel]);
+        }
+        std::vector<int> found;
+        for (const int each : playing)
+            found.push_back(each);
+        ASSERT_EQ(found, expected) << step;
+        ASSERT_EQ(playing.last(), expected.empty() ? -1 : expected.back()) << step;
+    }
+}
