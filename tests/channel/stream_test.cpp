@@ -152,28 +152,56 @@ TEST_F(Streams, TheVolumeOfTheSoundGroupHolds)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
+void waitFor(ZIRK::Sound *sound)
+{
+    ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
+    while (state != ZIRK_OPENSTATE_READY && state != ZIRK_OPENSTATE_PLAYING)
+    {
+        ASSERT_EQ(sound->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+}
+
 TEST_F(Streams, ANonBlockingSeekIsSilentUntilItsDataIsThere)
 {
     ZIRK::Sound *sound = stream(data, ZIRK_NONBLOCKING);
-    const auto wait = [&]
-    {
-        ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
-        while (state != ZIRK_OPENSTATE_READY && state != ZIRK_OPENSTATE_PLAYING)
-        {
-            ASSERT_EQ(sound->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
-    };
-    wait();
+    waitFor(sound);
     ZIRK::Channel *channel = engine.play(sound);
     EXPECT_LT(difference(render(10), heard(part(data, 0, 10 * kBlock))), 1e-6f);
     EXPECT_EQ(channel->setPosition(60000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-    wait();
+    waitFor(sound);
     Samples out = render(20);
     const auto first = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
     const int quiet = int(first - out.begin());
     ASSERT_LT(quiet, 5 * kBlock);
     EXPECT_LT(difference(part(out, quiet, int(out.size())), heard(part(data, 60000, 60000 + int(out.size()) - quiet))),
               1e-6f);
+}
+
+TEST_F(Streams, ANonBlockingSeekAndANewLoopGoTogether)
+{
+    ZIRK::Sound *sound = stream(data, ZIRK_NONBLOCKING | ZIRK_LOOP_NORMAL);
+    waitFor(sound);
+    for (int round = 0; round < 50; ++round) // the background thread is somewhere between them
+    {
+        ZIRK::Channel *channel = engine.play(sound);
+        waitFor(sound); // it goes back to its beginning
+        render(2);
+        const int start = 60000 + round * 10, end = start + 3000;
+        const auto setLoop = [&]
+        { return channel->setLoopPoints(start, ZIRK_TIMEUNIT_PCM, end - 1, ZIRK_TIMEUNIT_PCM); };
+        const auto seek = [&] { return channel->setPosition(start, ZIRK_TIMEUNIT_PCM); };
+        EXPECT_EQ(round % 2 ? setLoop() : seek(), ZIRK_OK);
+        EXPECT_EQ(round % 2 ? seek() : setLoop(), ZIRK_OK);
+        waitFor(sound);
+        render(60); // all that was read with the old loop is over
+        const Samples out = render(20);
+        const float first = count(start + 1).back() * kMonoGain, last = count(end).back() * kMonoGain;
+        EXPECT_NEAR(*std::min_element(out.begin(), out.end()), first, 1e-6f) << round;
+        EXPECT_NEAR(*std::max_element(out.begin(), out.end()), last, 1e-6f) << round;
+        channel->stop();
+        waitFor(sound);
+        render(2);
+    }
 }
 } // namespace

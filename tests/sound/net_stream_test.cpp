@@ -52,7 +52,7 @@ struct NetStream : testing::TestWithParam<ZIRK_MODE>
         return sound->getTag(name, 0, &tag) == ZIRK_OK ? static_cast<const char *>(tag.data) : "none";
     }
 
-    OfflineEngine engine;
+    OfflineEngine engine{{.softwareChannels = 2}};
 };
 INSTANTIATE_TEST_SUITE_P(AtOnceAndInTheBackground, NetStream, testing::Values(0, ZIRK_NONBLOCKING));
 
@@ -122,6 +122,44 @@ TEST_P(NetStream, CannotPlayAStationFromItsBeginningAgain)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
     engine.renderBlocks(2);
     EXPECT_EQ(peak(engine.renderBlocks(10).left()), 0);
+    EXPECT_EQ(station->release(), ZIRK_OK);
+}
+
+// It can't go where it would have been, so it goes on with what comes.
+TEST_P(NetStream, HearsAStationAgainAfterItsVoiceWasAway)
+{
+    HttpServer server(respond("ICY 200 OK", "", makeWav(song(), kRate)));
+    ZIRK::Sound *station = open(server.url("/"), ZIRK_CREATESTREAM | GetParam());
+    ASSERT_TRUE(station);
+    ZIRK::Channel *channel = engine.play(station);
+    EXPECT_EQ(channel->setLoopCount(3), ZIRK_OK); // means nothing here, and harms nothing
+    EXPECT_EQ(difference(engine.renderBlocks(10).left(), song().left(0, 10 * 512)), 0);
+
+    const Samples none = silence(100 * 512);
+    ZIRK::Sound *other = engine.sound(stereo(none, none));
+    ZIRK::Channel *others[] = {engine.playPaused(other), engine.playPaused(other)};
+    for (ZIRK::Channel *one : others)
+    {
+        one->setPriority(0);
+        one->setPaused(false);
+    }
+    engine.renderBlocks(10);
+    bool isVirtual = false;
+    EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
+    EXPECT_TRUE(isVirtual);
+    for (ZIRK::Channel *one : others)
+        one->stop();
+    for (int block = 0; isVirtual && block < 500; ++block)
+    {
+        engine.renderBlocks(1);
+        EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    engine.renderBlocks(1);
+    const Samples heard = engine.renderBlocks(20).left();
+    const int place = int(heard[0] * 32768);
+    EXPECT_GT(place, 10 * 512);
+    EXPECT_EQ(difference(heard, song().left(place, place + int(heard.size()))), 0);
     EXPECT_EQ(station->release(), ZIRK_OK);
 }
 

@@ -16,6 +16,12 @@ uint32_t ChannelStream::startOf(const Stream &stream)
     return parent ? parent->mInitialPosition : stream.mInitialPosition;
 }
 
+static bool canSeek(const Stream &stream)
+{
+    const File *file = stream.mCodec->mFile;
+    return !file || file->has(File::SEEKABLE);
+}
+
 ChannelStream::~ChannelStream()
 {
     if (mChannel) // the channel's end callback released the stream
@@ -336,7 +342,8 @@ ZIRK_RESULT ChannelStream::finishSeek(uint32_t position, ZIRK_TIMEUNIT unit)
     // Nobody refills a stream that failed: its ring would go round for ever.
     if (result != ZIRK_OK && mDriven && mSound == stream)
         ZIRK_TRY(finish(*stream));
-    return result;
+    lock.leave();
+    return result == ZIRK_OK && has(kVoiceRefill) ? finishRefill() : result; // the loop has changed meanwhile
 }
 
 // Brings the stream's data to where the driven voice is in the ring now, so that it goes on where it would have been.
@@ -355,7 +362,8 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
         position = uint32_t(mPosition >> 32);
         restartRing(ringPosition, position);
     }
-    ZIRK_TRY(moveStream(stream, position, ZIRK_TIMEUNIT_PCM));
+    if (canSeek(stream)) // else it goes on with what comes
+        ZIRK_TRY(moveStream(stream, position, ZIRK_TIMEUNIT_PCM));
     ZIRK_TRY(stream.fill(ringPosition, stream.mRing->mLength));
     stream.setFlags(SOUND_RING_MOVED);
     set(kVoiceRefill, false);
@@ -365,12 +373,14 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
 // The loop has changed, and the ring holds what would have followed before.
 ZIRK_RESULT ChannelStream::decodeAgain(Stream &stream)
 {
-    if (has(kVoiceRefill))
-        return ZIRK_OK; // is about to happen
+    if (has(kVoiceRefill) || !canSeek(stream))
+        return ZIRK_OK; // is about to happen, or never will
     if (stream.mMode & ZIRK_NONBLOCKING && stream.mAsyncData)
     {
+        SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         set(kVoiceRefill);
-        return stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY);
+        return has(kVoiceHoldPause) ? ZIRK_OK // after the seek
+                                    : stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY);
     }
     SystemCrit update(mSystem, CRIT_STREAM_UPDATE);
     return refill(stream);

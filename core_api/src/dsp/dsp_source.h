@@ -15,15 +15,15 @@ constexpr uint32_t kLoopBidirectional = 0x4;
 // What a source unit reads of the sound that it plays; SoundI derives from it. Lengths are in frames.
 struct SoundData
 {
-    uint32_t mMode = 0;
+    Relaxed<uint32_t> mMode; // a host changes mode and loop while threads of the engine decode a stream
     ZIRK_SOUND_FORMAT mFormat = ZIRK_SOUND_FORMAT_NONE;
     int mChannels = 1;
     int mChannelOrder = 0;
     float mDefaultFrequency = 44100.0f;
     uint32_t mLength = 0; // 0xFFFFFFFF when unknown
-    uint32_t mLoopStart = 0;
-    uint32_t mLoopLength = 0;
-    int mLoopCount = -1;
+    Relaxed<uint32_t> mLoopStart;
+    Relaxed<uint32_t> mLoopLength;
+    Relaxed<int> mLoopCount = -1;
 
     // The samples, or the compressed bytes; null when there are none in memory.
     const void *mData = nullptr;

@@ -115,11 +115,20 @@ ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
     AsyncRecord *const record = sound->mAsyncData;
     {
         CritScope scope(mCrit);
+        // A stream's refill waits already: it brings what another would, and a seek takes its place.
+        const bool forStream = task == ZIRK_OPENSTATE_READY || task == ZIRK_OPENSTATE_SETPOSITION;
+        if (forStream && IntrusiveList<AsyncRecord>::isLinked(record))
+        {
+            if (task == ZIRK_OPENSTATE_SETPOSITION)
+                setStates(sound, task);
+            return ZIRK_OK;
+        }
         ZIRK_ASSERT_TEXT(!IntrusiveList<AsyncRecord>::isLinked(record), "sound->mAsyncData->mNode.isEmpty()",
                          ZIRK_ERR_INTERNAL_FAULT);
         ASYNC_LOG("add sound to async queue : soundi = %p, queue head = %p, queue count = %d\n",
                   static_cast<void *>(sound), static_cast<void *>(&mQueue), mQueue.count());
-        record->mSound = sound;
+        if (record->mSound != sound) // the thread may be at work on it
+            record->mSound = sound;
         countBusy(sound, 1);
         setStates(sound, task);
         ZIRK_TRY(mQueue.pushBack(record));
@@ -158,7 +167,11 @@ ZIRK_RESULT AsyncThread::threadFunction()
     const bool loading = sound->openState() == ZIRK_OPENSTATE_LOADING;
     const ZIRK_RESULT result = work(*record);
     record->mResult = result;
-    setStates(sound, result == ZIRK_OK ? ZIRK_OPENSTATE_READY : ZIRK_OPENSTATE_ERROR);
+    {
+        CritScope scope(mCrit);
+        if (!IntrusiveList<AsyncRecord>::isLinked(record)) // else the next task has come meanwhile
+            setStates(sound, result == ZIRK_OK ? ZIRK_OPENSTATE_READY : ZIRK_OPENSTATE_ERROR);
+    }
 
     const ZIRK_SOUND_NONBLOCK_CALLBACK callback = record->mInfo.nonblockcallback;
     if (callback && loading)

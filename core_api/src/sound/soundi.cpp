@@ -99,8 +99,10 @@ void SoundI::releaseContents()
 // called the host's callback.
 void SoundI::ensureCanRelease()
 {
-    if (!mAsyncData || (mAsyncData->mThread && mAsyncData->mThread->remove(this)))
+    if (!mAsyncData)
         return;
+    if (mAsyncData->mThread)
+        mAsyncData->mThread->remove(this);
     while (mAsyncBusy.load(std::memory_order_acquire))
         ZIRK_OS_Time_Sleep(kWaitMs);
 }

@@ -105,7 +105,7 @@ ZIRK_RESULT Stream::setMode(uint32_t mode)
 {
     const uint32_t old = mMode;
     ZIRK_TRY(SoundI::setMode(mode));
-    mMode &= ~uint32_t(ZIRK_LOOP_BIDIRECTIONAL);
+    mMode = mMode & ~uint32_t(ZIRK_LOOP_BIDIRECTIONAL);
     if ((old ^ mMode) & ZIRK_LOOP_NORMAL && mMode & ZIRK_LOOP_NORMAL && !hasFlag(SOUND_ENDED))
         forgetEnd();
     return ZIRK_OK;
@@ -169,7 +169,7 @@ ZIRK_RESULT Stream::returnToLoopStart()
     ZIRK_TRY(mCodec->setPosition(mSubSoundIndex, mLoopStart, ZIRK_TIMEUNIT_PCM));
     mPosition = mLoopStart;
     if (mLoopsLeft > 0)
-        --mLoopsLeft;
+        mLoopsLeft = mLoopsLeft - 1;
     return ZIRK_OK;
 }
 

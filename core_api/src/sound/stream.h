@@ -37,7 +37,7 @@ public:
     uint32_t mInitialPosition = 0;  // where each play starts
     uint32_t mPosition = 0;         // of the codec, in samples
     uint32_t mPreviousPosition = 0; // before the last fill
-    int mLoopsLeft = -1;
+    Relaxed<int> mLoopsLeft = -1;
 
 protected:
     void releaseData() override;

@@ -137,7 +137,7 @@ ZIRK_RESULT SoundCreation::loadSample(Sample &sample, int index)
     SYSTEM_LOG(ZIRK_DEBUG_LEVEL_LOG, "Sample %d/%d: " WAVEFORMAT_TEXT, index, mNumSubSounds, WAVEFORMAT_VALUES(format));
     const bool compressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE && mCodec->mDescription.mKind != CODEC_KIND_PCM;
     if (!compressed)
-        mMode = mSound->mMode &= ~uint32_t(ZIRK_CREATECOMPRESSEDSAMPLE);
+        mMode = mSound->mMode = mSound->mMode & ~uint32_t(ZIRK_CREATECOMPRESSEDSAMPLE);
     const bool point = mMode & ZIRK_OPENMEMORY_POINT;
     if (point && !compressed)
     {
