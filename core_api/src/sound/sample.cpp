@@ -27,6 +27,16 @@ ZIRK_RESULT Sample::allocate(uint32_t mode, const ZIRK_CODEC_WAVEFORMAT &format)
     return ZIRK_OK;
 }
 
+void Sample::setFrames(uint32_t length, int channels, int channelOrder)
+{
+    mLength = length;
+    mChannels = channels;
+    mChannelOrder = channelOrder;
+    mDataBytes = length * bytesPerFrame();
+    setLoop(0, length - 1);
+    std::memset(static_cast<uint8_t *>(const_cast<void *>(mData)) + mDataBytes, 0, kPaddingFrames * bytesPerFrame());
+}
+
 void Sample::releaseData()
 {
     mMemory.reset();

@@ -12,6 +12,8 @@ public:
     // Memory for the samples or, with ZIRK_CREATECOMPRESSEDSAMPLE, for the bytes of the format. With
     // ZIRK_OPENMEMORY_POINT none: setBufferMemory gives it.
     ZIRK_RESULT allocate(uint32_t mode, const ZIRK_CODEC_WAVEFORMAT &format);
+    // Other frames from now on, in the same memory, which must have room for them.
+    void setFrames(uint32_t length, int channels, int channelOrder);
     // The host's memory, in place. Nothing is ever written there, and nothing may be read beside it.
     void setBufferMemory(const void *memory) { mData = memory; }
 

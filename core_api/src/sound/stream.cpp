@@ -92,10 +92,8 @@ ZIRK_RESULT Stream::updateSubSound(int index)
     mSubSoundParent->mCurrentSubSound = index;
     ZIRK_TRY(setFormat(format));
 
-    // The ring has room for the most channels of all subsounds.
-    mRing->mChannels = format.channels;
-    mRing->mChannelOrder = format.channelorder;
-    mRing->mDataBytes = mRing->mLength * mRing->bytesPerFrame();
+    // It has room for the most channels of all subsounds. A short one plays from it as a sample, to its own end.
+    mRing->setFrames(std::clamp(mLength, 1u, mRingLength), format.channels, format.channelorder);
     return ZIRK_OK;
 }
 

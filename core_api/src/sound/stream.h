@@ -33,6 +33,7 @@ public:
     Sample *mRing = nullptr;
     StreamVoice *mVoice = nullptr;
 
+    uint32_t mRingLength = 0;       // samples that the ring has room for
     uint32_t mBlockLength = 0;      // samples that one refill decodes
     uint32_t mInitialPosition = 0;  // where each play starts
     uint32_t mPosition = 0;         // of the codec, in samples

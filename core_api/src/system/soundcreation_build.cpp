@@ -276,6 +276,7 @@ ZIRK_RESULT SoundCreation::buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT
     ring->mMode = resolveMode((mMode & ~kNotForRing) | ZIRK_LOOP_NORMAL, format.mode);
     ZIRK_TRY(ring->setFormat(ringFormat));
     ZIRK_TRY(ring->allocate(ring->mMode, ringFormat));
+    stream.mRingLength = uint32_t(length);
     stream.mBlockLength = uint32_t(std::min(block, length));
     return ZIRK_OK;
 }
@@ -294,6 +295,7 @@ ZIRK_RESULT SoundCreation::buildSubStreams(Stream &stream)
     child->mAsyncData = stream.mAsyncData;
     child->mRing = stream.mRing;
     child->mVoice = stream.mVoice;
+    child->mRingLength = stream.mRingLength;
     child->mBlockLength = stream.mBlockLength;
     child->mMode = stream.mMode;
     ZIRK_TRY(setCommonFields(*child));
