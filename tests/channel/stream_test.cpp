@@ -80,6 +80,24 @@ TEST_F(Streams, ASeekIsHeardWithTheNextBlock)
     EXPECT_EQ(channel->setPosition(100000, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_BAD_POSITION);
 }
 
+// The ring was filled from the beginning on. Where little of that is left, there is no time to bring more.
+TEST_F(Streams, StartAnywhereWithoutAGap)
+{
+    for (const int start : {100, 9500, 10000, 19100, 19199, 19200, 50000})
+    {
+        ZIRK::Channel *channel = engine.playPaused(stream(data));
+        EXPECT_EQ(channel->setPosition(start, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        channel->setPaused(false);
+        constexpr int kFadeIn = 64;
+        const Samples out = render(60);
+        EXPECT_LT(difference(part(out, kFadeIn, 60 * kBlock), heard(part(data, start + kFadeIn, start + 60 * kBlock))),
+                  1e-6f)
+            << start;
+        channel->stop();
+        render(2); // the only source is free again
+    }
+}
+
 TEST_F(Streams, LoopsRunOverTheRingsEnds)
 {
     for (const int length : {1200, 30000}) // one fits into the ring

@@ -251,10 +251,12 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
     if (unit == ZIRK_TIMEUNIT_PCM)
     {
         // What the ring has already needs no seek: all of a short stream, and the beginning of one that was not played.
+        // Of that half must be left, which lasts until there is more.
         const bool whole = stream.hasFlag(SOUND_IN_RING);
         const uint32_t first = whole ? 0 : startOf(stream);
         const bool fresh = starting && !stream.hasFlag(SOUND_RING_MOVED);
-        if ((whole || fresh) && position >= first && position - first < stream.mRing->mLength)
+        const uint32_t ringLength = stream.mRing->mLength;
+        if (position >= first && position - first < (whole ? ringLength : fresh ? ringLength / 2 : 0))
         {
             const uint32_t skipped = position - first;
             ZIRK_TRY(mDriven->setPosition(wholeSamples(skipped)));
