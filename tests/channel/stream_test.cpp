@@ -122,6 +122,19 @@ TEST_F(Streams, LoopsRunOverTheRingsEnds)
     }
 }
 
+TEST_F(Streams, ASeekBehindTheLoopChangesNothing)
+{
+    ZIRK::Channel *channel = engine.playPaused(stream(data, ZIRK_LOOP_NORMAL));
+    EXPECT_EQ(channel->setLoopPoints(4000, ZIRK_TIMEUNIT_PCM, 7999, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(channel->setLoopCount(1), ZIRK_OK);
+    for (const int to : {8000, 9000, 50000}) // the ring holds some of these
+        EXPECT_EQ(channel->setPosition(to, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_BAD_POSITION);
+    channel->setPaused(false);
+    Samples expected = part(data, 0, 8000);
+    expected.insert(expected.end(), data.begin() + 4000, data.begin() + 80 * kBlock - 4000);
+    EXPECT_LT(difference(render(80), heard(expected)), 1e-6f);
+}
+
 TEST_F(Streams, ASeekLeavesTheLoopsThatAreOver)
 {
     ZIRK::Channel *channel = engine.playPaused(stream(data, ZIRK_LOOP_NORMAL));

@@ -244,6 +244,9 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         return mDriven->setPosition(position, unit);
     if (unit == ZIRK_TIMEUNIT_RAWBYTES && stream.bytesToSamples(position, &position))
         unit = ZIRK_TIMEUNIT_PCM;
+    const bool loops = mMode & ZIRK_LOOP_NORMAL && mLoopCount != 0;
+    const uint32_t end = loops ? mLoopStart + mLoopLength : stream.mLength;
+    ZIRK_REQUIRE(!position || position < end || unit != ZIRK_TIMEUNIT_PCM, ZIRK_ERR_BAD_POSITION);
     const bool starting = mChannel->mFlags & kChannelStarting;
     if (starting && position)
         mDriven->set(kVoiceMoved);
