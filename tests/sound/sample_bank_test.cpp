@@ -120,6 +120,28 @@ TEST_F(Banks, LoopOnTheExactSampleWhileCompressed)
     }
 }
 
+// The ring of a stream has room for much more than the shortest sound.
+TEST_F(Banks, EndWhenTheirSoundDoes)
+{
+    SampleBank bank{SampleBank::PCM16};
+    bank.sounds = {pcmBankSound(tones(60000, 500), 48000), pcmBankSound(tones(3000, 500), 48000)};
+    const std::string file = bank.bytes();
+    for (const ZIRK_MODE mode : kModes)
+    {
+        ZIRK::Sound *const parent = create(file, mode);
+        for (const int i : {1, 0, 1})
+        {
+            ZIRK::Channel *const channel = engine.play(subSound(parent, i));
+            engine.renderBlocks(9); // 4608 samples
+            bool playing = false;
+            channel->isPlaying(&playing);
+            EXPECT_EQ(playing, i == 0) << "mode " << mode;
+            channel->stop();
+        }
+        EXPECT_EQ(parent->release(), ZIRK_OK);
+    }
+}
+
 // The mixer would go round in its loop for ever.
 TEST_F(Banks, EndASoundWithoutSamplesThatLoops)
 {
