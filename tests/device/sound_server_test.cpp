@@ -3,6 +3,9 @@
 #include "support/log_capture.h"
 #include "zirk.hpp"
 
+#include <future>
+#include <sys/stat.h>
+
 namespace
 {
 using Clock = std::chrono::steady_clock;
@@ -246,4 +249,28 @@ TEST(SoundServer, MayHangOrEndAndComeBack)
     EXPECT_EQ(engine.output(), ZIRK_OUTPUTTYPE_WASAPI);
     ASSERT_GT(recorded.frames(), 0);
     EXPECT_NEAR(recorded.left(recorded.frames() - 1)[0], 0.5f * std::sqrt(0.5f), 1e-5f);
+}
+
+// The configuration may be all that hangs: it can name a server on a machine that is off, or lie on one.
+TEST(SoundServer, MayKeepItsConfigurationBack)
+{
+    const std::string configuration = testing::TempDir() + "asound.pipe";
+    std::filesystem::remove(configuration);
+    ASSERT_EQ(mkfifo(configuration.c_str(), 0600), 0);
+    setenv("ALSA_CONFIG_PATH", configuration.c_str(), 1);
+    LogCapture log;
+    ZIRK::System *system = nullptr;
+    ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
+    std::future<int> drivers = std::async(std::launch::async,
+                                          [&]
+                                          {
+                                              int count = -1;
+                                              EXPECT_EQ(system->getNumDrivers(&count), ZIRK_OK);
+                                              return count;
+                                          });
+    EXPECT_EQ(drivers.wait_for(std::chrono::seconds(2)), std::future_status::ready);
+    std::ofstream(configuration) << "\n"; // whoever still reads goes on
+    EXPECT_EQ(drivers.get(), 0);
+    unsetenv("ALSA_CONFIG_PATH");
+    EXPECT_EQ(system->release(), ZIRK_OK);
 }

@@ -6,6 +6,8 @@
 #include "runtime/debug.h"
 #include "runtime/strings.h"
 
+#include <optional>
+
 extern "C" // which the header forgets around one function
 {
 #include <alsa/asoundlib.h>
@@ -167,6 +169,7 @@ public:
 private:
     void work() override
     {
+        mConfiguration.emplace();
         add("default", "Default device", false);
         for (int card = -1; snd_card_next(&card) >= 0 && card >= 0;)
             addCard(card);
@@ -209,7 +212,7 @@ private:
             return;
         AudioFormat format = {48000, 2};
         snd_pcm_t *pcm;
-        const int error = openDevice(mConfiguration, id, mInputs, &format, &pcm);
+        const int error = openDevice(*mConfiguration, id, mInputs, &format, &pcm);
         if (error < 0 && error != -EBUSY)
             return;
         if (error >= 0)
@@ -227,7 +230,7 @@ private:
     }
 
     const bool mInputs;
-    const Configuration mConfiguration;
+    std::optional<Configuration> mConfiguration; // read by the thread: that may lead to the sound server already
 };
 
 // ---- streams ----
