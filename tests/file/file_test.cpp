@@ -348,6 +348,35 @@ TEST(File, EndsWhileTheHostStillOwesARead)
     EXPECT_EQ(file.close(), ZIRK_OK);
 }
 
+// What a host shows of a stream that runs dry.
+TEST(File, TellsHowFullItsBufferIsWhileItIsFilled)
+{
+    HostFiles host(noise(100000), true);
+    UserFile file(host.callbacks, FileCallbacks{}, &host);
+    file.init(nullptr, 0, 1024);
+    ASSERT_EQ(file.open("slow", 0, 0, nullptr), ZIRK_OK);
+    ASSERT_EQ(file.enableDoubleBuffer(4096), ZIRK_OK);
+    while (file.percentBuffered() < 100)
+        std::this_thread::yield();
+    {
+        std::lock_guard lock(host.mutex);
+        host.stalled = true;
+    }
+    Bytes read(8192);
+    ASSERT_EQ(file.read(read.data(), 1, 6144, nullptr), ZIRK_OK);
+    EXPECT_EQ(file.percentBuffered(), 25);
+    ASSERT_EQ(file.read(read.data(), 1, 2048, nullptr), ZIRK_OK);
+    EXPECT_EQ(file.percentBuffered(), 0);
+    {
+        std::lock_guard lock(host.mutex);
+        host.stalled = false;
+        host.wake.notify_all();
+    }
+    while (file.percentBuffered() < 50)
+        std::this_thread::yield();
+    EXPECT_EQ(file.close(), ZIRK_OK);
+}
+
 TEST(File, KeepsAFailedFillUntilItIsOpenedAgain)
 {
     HostFiles host(noise(10000));

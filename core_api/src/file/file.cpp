@@ -32,7 +32,7 @@ ZIRK_RESULT File::open(const char *name, uint32_t length, uint32_t startOffset, 
     mCancelled = false;
     mStartOffset = mCurrentPosition = startOffset;
     mFilePosition = mKeyPosition = 0;
-    mNumBlocks = 1;
+    setBlocks(mBlockSize, 1);
     mSlot[0] = mSlot[1] = {};
     mFillResult = ZIRK_OK;
     mLength = length;
@@ -61,9 +61,7 @@ ZIRK_RESULT File::open(const char *name, uint32_t length, uint32_t startOffset, 
     if (!has(SEEKABLE))
     {
         // Such a source can only be read forwards, in blocks.
-        mNumBlocks = 2;
-        if (!mBlockSize)
-            mBlockSize = kMinimumBlock;
+        setBlocks(mBlockSize ? mBlockSize : kMinimumBlock, 2);
         if (mBufferMemory)
         {
             mBufferMemory.reset();
@@ -126,11 +124,10 @@ ZIRK_RESULT File::giveUp()
 ZIRK_RESULT File::allocateBuffer()
 {
     ZIRK_REQUIRE(!mBufferMemory, ZIRK_OK);
-    const uint64_t bytes = uint64_t(mBlockSize) * mNumBlocks;
-    mBufferMemory = makeArray<uint8_t>(bytes + 1);
+    mBufferMemory = makeArray<uint8_t>(uint64_t(mBufferSize) + 1);
     ZIRK_REQUIRE(mBufferMemory, ZIRK_ERR_NO_MEMORY);
     if (mBuffer)
-        std::memcpy(mBufferMemory.get(), mBuffer, bytes);
+        std::memcpy(mBufferMemory.get(), mBuffer, mBufferSize);
     mBuffer = mBufferMemory.get();
     return ZIRK_OK;
 }
@@ -173,7 +170,7 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
         uint32_t got = 0;
         result = direct ? readDirect(out + done, rest, &got) : readBuffered(out + done, rest, &got);
         done += got;
-        mCurrentPosition += got;
+        mCurrentPosition = mCurrentPosition + got;
     }
 
     if (has(BYTE_SWAP) && size == 2)
@@ -215,41 +212,41 @@ ZIRK_RESULT File::readBuffered(uint8_t *out, uint32_t bytes, uint32_t *read)
     const ZIRK_RESULT result = checkBufferedStatus();
     if (result != ZIRK_OK)
         return result;
-    *read = std::min(bytes, heldFrom(mCurrentPosition));
-    std::memcpy(out, mBuffer + mCurrentPosition % bufferSize(), *read);
+    const uint32_t here = mCurrentPosition;
+    *read = std::min(bytes, heldFrom(here));
+    std::memcpy(out, mBuffer + here % mBufferSize, *read);
     return ZIRK_OK;
 }
 
 // Sees to it that the buffer holds the byte at the reader's position, and that the block behind it is on its way.
 ZIRK_RESULT File::checkBufferedStatus()
 {
+    const uint32_t here = mCurrentPosition;
     if (!isHarmless(mFillResult))
         return mFillResult;
-    if (!heldFrom(mCurrentPosition))
+    if (!heldFrom(here))
         waitForFills();
-    while (!heldFrom(mCurrentPosition))
+    while (!heldFrom(here))
     {
-        const uint32_t blockStart = mCurrentPosition - mCurrentPosition % mBlockSize;
-        const bool continues = mFilePosition > blockStart && mFilePosition <= mCurrentPosition &&
-                               slotOf(mFilePosition).end == mFilePosition;
+        const uint32_t blockStart = here - here % mBlockSize;
+        const bool continues =
+            mFilePosition > blockStart && mFilePosition <= here && slotOf(mFilePosition).end == mFilePosition;
         if (has(SEEKABLE) && !continues)
             ZIRK_TRY(moveSource(blockStart));
-        ZIRK_REQUIRE(mFilePosition <= mCurrentPosition, ZIRK_ERR_SEEK_FAILED);
+        ZIRK_REQUIRE(mFilePosition <= here, ZIRK_ERR_SEEK_FAILED);
         const ZIRK_RESULT result = flip(true);
-        if (result != ZIRK_OK && !(result == ZIRK_ERR_FILE_EOF && heldFrom(mCurrentPosition)))
+        if (result != ZIRK_OK && !(result == ZIRK_ERR_FILE_EOF && heldFrom(here)))
             return result;
     }
 
     if (isDoubleBuffered() && !mPendingFills.load(std::memory_order_acquire))
     {
         // The rest of this block, if the source stands there, or the next one.
-        const bool partial = slotOf(mCurrentPosition).end == mFilePosition;
-        const uint64_t next =
-            partial ? mFilePosition : uint64_t(mCurrentPosition) - mCurrentPosition % mBlockSize + mBlockSize;
+        const bool partial = slotOf(here).end == mFilePosition;
+        const uint64_t next = partial ? uint64_t(mFilePosition) : uint64_t(here) - here % mBlockSize + mBlockSize;
         if (next < windowEnd() && next < kUnknownLength && !heldFrom(uint32_t(next)))
             requestFill(uint32_t(next));
     }
-    updatePercentBuffered();
     return ZIRK_OK;
 }
 
@@ -317,7 +314,7 @@ ZIRK_RESULT File::flip(bool blocking)
     {
         uint32_t got = 0;
         result = mFilePosition < windowEnd()
-                     ? transfer(mBuffer + mFilePosition % bufferSize(), uint32_t(blockEnd - slot.end), &got, blocking)
+                     ? transfer(mBuffer + mFilePosition % mBufferSize, uint32_t(blockEnd - slot.end), &got, blocking)
                      : ZIRK_ERR_FILE_EOF;
         if (result == ZIRK_ERR_NOT_YET_READY && !blocking)
         {
@@ -484,13 +481,14 @@ ZIRK_RESULT File::enableDoubleBuffer(uint32_t size)
     Slot held[2] = {mSlot[0], mSlot[1]};
     if (held[0].begin > held[1].begin)
         std::swap(held[0], held[1]);
-    const uint32_t oldSize = std::exchange(mBlockSize, block) * std::exchange(mNumBlocks, 2);
+    const uint32_t oldSize = mBufferSize;
+    setBlocks(block, 2);
     mSlot[0] = mSlot[1] = {};
     for (const Slot &part : held)
     {
         if (part.begin == part.end)
             continue;
-        std::memcpy(memory.get() + part.begin % bufferSize(), mBuffer + part.begin % oldSize, part.end - part.begin);
+        std::memcpy(memory.get() + part.begin % mBufferSize, mBuffer + part.begin % oldSize, part.end - part.begin);
         Slot &slot = slotOf(part.begin);
         if (slot.end != part.begin || part.begin % block == 0)
             slot.begin = part.begin;
@@ -504,10 +502,9 @@ ZIRK_RESULT File::enableDoubleBuffer(uint32_t size)
     return result == ZIRK_ERR_FILE_EOF ? ZIRK_OK : result;
 }
 
-void File::updatePercentBuffered()
+int File::percentBuffered() const
 {
-    if (mPendingFills.load(std::memory_order_acquire) || !mBlockSize)
-        return;
     const int64_t ahead = int64_t(mFilePosition) - mCurrentPosition;
-    mPercentBuffered = int(std::clamp<int64_t>(ahead * 100 / int64_t(bufferSize()), 0, 100));
+    const int64_t size = mBufferSize;
+    return ahead > 0 && ahead <= size ? int(ahead * 100 / size) : 0; // else the source stands elsewhere
 }

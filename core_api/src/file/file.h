@@ -8,6 +8,7 @@
 #pragma once
 #include "container/intrusivelist.h"
 #include "runtime/memory.h"
+#include "runtime/relaxed.h"
 #include "zirk_common.h"
 
 #include <atomic>
@@ -121,7 +122,8 @@ public:
     void unset(Flag flag) { mFlags.fetch_and(~uint32_t(flag), std::memory_order_acq_rel); }
     bool isDoubleBuffered() const { return mFileThread; }
     uint32_t blockSize() const { return mBlockSize; }
-    int percentBuffered() const { return mPercentBuffered.load(std::memory_order_relaxed); }
+    // How full the buffer is. Any thread may ask.
+    int percentBuffered() const;
     // Of the last fill. What is neither success, end of file nor an ejected medium stays until the file is opened
     // again.
     ZIRK_RESULT fillResult() const { return mFillResult.load(std::memory_order_acquire); }
@@ -145,7 +147,7 @@ protected:
     std::atomic<uint32_t> mLength = 0; // of the window; kUnknownLength until a fill meets the end
     uint32_t mFileSize = 0;            // of the source
     uint32_t mStartOffset = 0;
-    uint32_t mCurrentPosition = 0; // of the reader, in the source
+    Relaxed<uint32_t> mCurrentPosition = 0; // of the reader, in the source
     std::atomic<bool> mCancelled = false;
     std::atomic<bool> mGivenUp = false;
     struct Request : ZIRK_ASYNCREADINFO
@@ -166,7 +168,12 @@ private:
     };
     uint32_t slotIndex(uint32_t position) const { return position / mBlockSize % mNumBlocks; }
     Slot &slotOf(uint32_t position) { return mSlot[slotIndex(position)]; }
-    uint32_t bufferSize() const { return mBlockSize * mNumBlocks; }
+    void setBlocks(uint32_t size, uint32_t count)
+    {
+        mBlockSize = size;
+        mNumBlocks = count;
+        mBufferSize = size * count;
+    }
     // How far the buffer can be read from there. While a block is being filled, it is what that held before.
     uint32_t heldFrom(uint32_t position) const
     {
@@ -193,7 +200,6 @@ private:
     bool claimFill() { return mFlags.fetch_and(~uint32_t(FILL_REQUESTED), std::memory_order_acq_rel) & FILL_REQUESTED; }
     bool takeFillBack();
     void decipher(uint8_t *bytes, uint32_t count);
-    void updatePercentBuffered();
 
     // The host's observer, see System::attachFileSystem.
     void *mUserData = nullptr;
@@ -209,17 +215,17 @@ private:
     OwnedArray<uint8_t> mBufferMemory; // null while a temporary buffer is in use
     uint32_t mBlockSize = 0;
     uint32_t mNumBlocks = 1; // 2 for streams, and where nothing can be read twice: what was just read stays
+    Relaxed<uint32_t> mBufferSize = 0;
     Slot mSlot[2];
     Slot mBeforeFill;
 
     // A background fill owns these and the slot that it fills while mPendingFills is not 0.
-    uint32_t mFilePosition = 0; // where the source reads next
+    Relaxed<uint32_t> mFilePosition = 0; // where the source reads next
     uint32_t mFillSlot = 0;
     bool mOutstanding = false; // mRequest waits for the host
     std::atomic<uint32_t> mPendingFills = 0;
 
     std::atomic<ZIRK_RESULT> mFillResult = ZIRK_OK;
-    std::atomic<int> mPercentBuffered = 0;
     std::atomic<uint32_t> mFlags = SEEKABLE | KEEP_NAME;
     bool mOpened = false;
     FileThread *mFileThread = nullptr; // that fills it ahead
