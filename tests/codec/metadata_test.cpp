@@ -64,7 +64,9 @@ TEST(Metadata, EndsTextWithATerminatorThatCounts)
     {
         Metadata tags;
         ZIRK_TAG tag;
-        ASSERT_EQ(tags.addTag(ZIRK_TAGTYPE_ID3V2, "T", "12345", 5, type, false), ZIRK_OK);
+        // Also where data was that begins like the text.
+        ASSERT_EQ(tags.addTag(ZIRK_TAGTYPE_ID3V2, "T", "1234567", length, ZIRK_TAGDATATYPE_BINARY, true), ZIRK_OK);
+        ASSERT_EQ(tags.addTag(ZIRK_TAGTYPE_ID3V2, "T", "12345", 5, type, true), ZIRK_OK);
         ASSERT_EQ(tags.getTag("T", 0, &tag), ZIRK_OK);
         EXPECT_EQ(tag.datalen, length);
         for (uint32_t i = 5; i < length; ++i)

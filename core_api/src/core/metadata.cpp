@@ -35,7 +35,7 @@ ZIRK_RESULT Metadata::Tag::setData(const void *data, uint32_t length, ZIRK_TAGDA
 {
     const uint64_t total = uint64_t(length) + terminatorBytes(type);
     ZIRK_REQUIRE(total <= UINT32_MAX, ZIRK_ERR_NO_MEMORY);
-    if (total != mLength || (length && std::memcmp(mData.get(), data, length) != 0))
+    if (type != mDataType || total != mLength || (length && std::memcmp(mData.get(), data, length) != 0))
     {
         OwnedArray<uint8_t> copy = makeArray<uint8_t>(total + 1);
         ZIRK_REQUIRE(copy, ZIRK_ERR_NO_MEMORY);
