@@ -117,3 +117,19 @@ TEST(TrackingOff, KnowsNothing)
     EXPECT_EQ(getOwnerBytes(kNobody), 0u);
     release();
 }
+
+TEST(TrackingOff, GivesBackWhatAFailedStartHasTaken)
+{
+    static int left;
+    left = 2; // the lock and half of the books
+    MemPool &pool = MemPool::global();
+    const uint32_t before = pool.currentBytes();
+    pool.setCallbacks([](unsigned int size, ZIRK_MEMORY_TYPE, const char *)
+                      { return left-- > 0 ? malloc(size) : nullptr; },
+                      nullptr, [](void *memory, ZIRK_MEMORY_TYPE, const char *) { free(memory); });
+    EXPECT_EQ(createLock(), ZIRK_OK);
+    EXPECT_EQ(init(), ZIRK_ERR_NO_MEMORY);
+    release();
+    EXPECT_EQ(pool.currentBytes(), before);
+    pool.setCallbacks(nullptr, nullptr, nullptr);
+}

@@ -103,13 +103,11 @@ ZIRK_RESULT init()
 
 void release()
 {
-    if (gEnabled.exchange(false))
-    {
-        gBooks.allocations.clear();
-        gBooks.owners.clear();
-        gBooks.recordMemory.releaseAll();
-        gBooks.listMemory.releaseAll();
-    }
+    gEnabled = false;
+    gBooks.allocations.clear();
+    gBooks.owners.clear();
+    gBooks.recordMemory.releaseAll();
+    gBooks.listMemory.releaseAll();
     if (gCrit)
         ZIRK_OS_CriticalSection_Free(gCrit, false);
     gCrit = nullptr;
