@@ -96,13 +96,15 @@ TEST(SystemLife, RefusesWhatComesAtTheWrongTime)
     EXPECT_EQ(reinterpret_cast<ZIRK::System *>(&somethingElse)->update(), ZIRK_ERR_BAD_HANDLE);
 }
 
-// The host's heap: refuses one request, and counts what is out.
+// The host's heap: refuses one request, or all from then on, and counts what is out.
 std::atomic<int> gRequestsLeft;
+std::atomic<bool> gHeapIsEmpty;
 std::atomic<int> gBlocksOut;
 
 void *failingAlloc(unsigned int size, ZIRK_MEMORY_TYPE, const char *)
 {
-    if (gRequestsLeft-- == 0)
+    const int left = gRequestsLeft--;
+    if (left == 0 || (left < 0 && gHeapIsEmpty))
         return nullptr;
     ++gBlocksOut;
     return std::malloc(size);
@@ -113,35 +115,48 @@ void countingFree(void *memory, ZIRK_MEMORY_TYPE, const char *)
     std::free(memory);
 }
 
-TEST(SystemLife, AFailedRequestForMemoryLeavesNothingBehindWhereverItStrikes)
+// Returns how many steps asked for memory.
+int failAtEachRequest(bool heapIsEmpty)
 {
-    const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
-    ASSERT_EQ(ZIRK_Memory_Initialize(nullptr, 0, failingAlloc, nullptr, countingFree, 0xFFFFFFFF), ZIRK_OK);
-    bool succeeded = false;
     int failures = 0;
-    for (int request = 0; !succeeded; ++request)
+    for (bool succeeded = false; !succeeded; failures += !succeeded)
     {
-        SCOPED_TRACE("request " + std::to_string(request));
+        SCOPED_TRACE("request " + std::to_string(failures));
         gBlocksOut = 0;
-        gRequestsLeft = request;
+        gRequestsLeft = failures;
+        gHeapIsEmpty = heapIsEmpty;
         ZIRK::System *system = nullptr;
+        ZIRK::Geometry *geometry = nullptr;
         ZIRK_RESULT result = ZIRK_System_Create(&system, ZIRK_VERSION);
         if (result == ZIRK_OK)
             result = system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT);
         if (result == ZIRK_OK)
             result = system->init(16, ZIRK_INIT_NORMAL, nullptr);
+        const bool initialised = result == ZIRK_OK;
+        if (result == ZIRK_OK)
+            result = system->createGeometry(1, 3, &geometry);
         succeeded = gRequestsLeft >= 0;
         EXPECT_EQ(result, succeeded ? ZIRK_OK : ZIRK_ERR_NO_MEMORY);
-        failures += result != ZIRK_OK;
         if (system)
         {
-            // The failed one can be repaired.
-            EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), succeeded ? ZIRK_ERR_AFTER_INIT : ZIRK_OK);
+            // The failed one can be repaired, if there is memory.
+            const ZIRK_RESULT repaired = heapIsEmpty && !succeeded ? ZIRK_ERR_NO_MEMORY : ZIRK_OK;
+            EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), initialised ? ZIRK_ERR_AFTER_INIT : repaired);
             EXPECT_EQ(system->release(), ZIRK_OK);
         }
-        ASSERT_EQ(gBlocksOut, 0);
+        EXPECT_EQ(gBlocksOut, 0);
+        if (testing::Test::HasFailure())
+            break;
     }
-    EXPECT_GT(failures, 50); // as many steps ask for memory
+    return failures;
+}
+
+TEST(SystemLife, AFailedRequestForMemoryLeavesNothingBehindWhereverItStrikes)
+{
+    const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
+    ASSERT_EQ(ZIRK_Memory_Initialize(nullptr, 0, failingAlloc, nullptr, countingFree, 0xFFFFFFFF), ZIRK_OK);
+    EXPECT_GT(failAtEachRequest(false), 50);
+    EXPECT_GT(failAtEachRequest(true), 50);
     EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, 0xFFFFFFFF), ZIRK_OK);
 }
 

@@ -2,14 +2,13 @@
 
 #include "core/systemcore.h"
 #include "runtime/live_objects.h"
-#include "runtime/lock.h"
 
 constexpr int kIdleMs = 10;
 
 ZIRK_RESULT GeometryMgr::init()
 {
-    ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&mGeometryCrit, false));
-    ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&mRequestCrit, false));
+    ZIRK_TRY(mGeometryCrit.create());
+    ZIRK_TRY(mRequestCrit.create());
     return initThread("ZIRK geometry thread", nullptr, nullptr, ZIRK_THREAD_TYPE_GEOMETRY, false, 0, mSystem, true);
 }
 
@@ -24,10 +23,6 @@ ZIRK_RESULT GeometryMgr::release()
         PoolDelete()(object);
     }
     mSystem->mHasGeometry = false;
-    if (mRequestCrit)
-        ZIRK_TRY(ZIRK_OS_CriticalSection_Free(mRequestCrit, false));
-    if (mGeometryCrit)
-        ZIRK_TRY(ZIRK_OS_CriticalSection_Free(mGeometryCrit, false));
     PoolDelete()(this);
     return ZIRK_OK;
 }

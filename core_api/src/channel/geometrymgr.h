@@ -4,6 +4,7 @@
 #include "channel/boxtree.h"
 #include "channel/geometryi.h"
 #include "channel/occlusion.h"
+#include "runtime/lock.h"
 #include "runtime/thread.h"
 #include "runtime/timestamp.h"
 
@@ -21,7 +22,7 @@ public:
     ZIRK_RESULT create(int maxPolygons, int maxVertices, const void *data, int size, GeometryI **geometry);
     void remove(GeometryI *geometry);
     void changed(GeometryI *geometry); // the caller holds the geometry lock
-    ZIRK_OS_CRITICALSECTION *geometryCrit() const { return mGeometryCrit; }
+    ZIRK_OS_CRITICALSECTION *geometryCrit() const { return mGeometryCrit.get(); }
 
     // At once. May be called on any thread but the mixer.
     ZIRK_RESULT lineTestAll(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, float *direct, float *reverb);
@@ -40,14 +41,14 @@ private:
     SystemCore *const mSystem;
 
     // Guards the objects with their polygons, and these.
-    ZIRK_OS_CRITICALSECTION *mGeometryCrit = nullptr;
+    OwnedCrit mGeometryCrit;
     IntrusiveList<GeometryI, InGeometryList> mObjects;
     IntrusiveList<GeometryI, ChangedGeometry> mChanged;
     DynamicArray<GeometryI *> mByIndex; // as in the tree
     DynamicArray<Box> mBoxes;
     BoxTree mTree;
 
-    ZIRK_OS_CRITICALSECTION *mRequestCrit = nullptr;
+    OwnedCrit mRequestCrit;
     IntrusiveList<OcclusionRequest> mRequests;
     OcclusionRequest *mAnswering = nullptr; // the one that the thread works on
 };

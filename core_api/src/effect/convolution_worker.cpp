@@ -1,12 +1,11 @@
 #include "effect/convolution_worker.h"
 
 #include "core/systemcore.h"
-#include "runtime/lock.h"
 
 ZIRK_RESULT ConvolutionWorker::init()
 {
-    ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&mStarting, false));
-    return ZIRK_OS_CriticalSection_Create(&mCrit, false);
+    ZIRK_TRY(mStarting.create());
+    return mCrit.create();
 }
 
 ConvolutionWorker::~ConvolutionWorker()
@@ -17,9 +16,6 @@ ConvolutionWorker::~ConvolutionWorker()
         IntrusiveList<ConvolutionPart>::unlink(part);
         part->mWorker = nullptr;
     }
-    for (ZIRK_OS_CRITICALSECTION *crit : {mStarting, mCrit})
-        if (crit)
-            ZIRK_OS_CriticalSection_Free(crit, false);
 }
 
 ZIRK_RESULT ConvolutionWorker::add(ConvolutionPart *part)

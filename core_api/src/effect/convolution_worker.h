@@ -1,6 +1,7 @@
 // The threads that do the long parts of convolutions: two for each engine system, which run while they have parts.
 #pragma once
 #include "effect/convolution.h"
+#include "runtime/lock.h"
 #include "runtime/thread.h"
 
 class SystemCore;
@@ -23,7 +24,7 @@ private:
 
     SystemCore *const mSystem;
     const int mIndex;
-    ZIRK_OS_CRITICALSECTION *mStarting = nullptr; // starting and stopping the thread: outside of mCrit
-    ZIRK_OS_CRITICALSECTION *mCrit = nullptr;     // the list, and all of its parts' work
+    OwnedCrit mStarting; // starting and stopping the thread: outside of mCrit
+    OwnedCrit mCrit;     // the list, and all of its parts' work
     IntrusiveList<ConvolutionPart> mParts;
 };

@@ -128,13 +128,14 @@ public:
     {
         SystemCore *system = nullptr;
         ZIRK_TRY(SystemCore::getInstance(state->systemobject, &system));
+        Owned<ConvolutionWorker> workers[kWorkers];
         for (int i = 0; i < kWorkers; i++)
         {
-            Owned<ConvolutionWorker> &worker = gWorkers[state->systemobject][i];
-            worker = make<ConvolutionWorker>(system, i);
-            ZIRK_REQUIRE(worker, ZIRK_ERR_NO_MEMORY);
-            ZIRK_TRY(worker->init());
+            workers[i] = make<ConvolutionWorker>(system, i);
+            ZIRK_REQUIRE(workers[i], ZIRK_ERR_NO_MEMORY);
+            ZIRK_TRY(workers[i]->init());
         }
+        std::move(std::begin(workers), std::end(workers), gWorkers[state->systemobject]);
         return ZIRK_OK;
     }
     static ZIRK_RESULT systemDeregister(ZIRK_DSP_STATE *state)

@@ -1,7 +1,6 @@
 #include "file/filethread.h"
 #include "core/systemcore.h"
 #include "runtime/global.h"
-#include "runtime/lock.h"
 #include "runtime/memory_tracking.h"
 #include "runtime/startup.h"
 
@@ -57,12 +56,9 @@ ZIRK_RESULT FileThread::create(ThreadOwner *owner, FileThread **thread)
     const MemoryTracking::SharedScope shared;
     Owned<FileThread> made = make<FileThread>();
     ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&made->mCrit, false));
-    const ZIRK_RESULT result =
-        made->initThread("ZIRK file thread", nullptr, nullptr, ZIRK_THREAD_TYPE_FILE, false, kPassMs, owner, true);
-    if (result != ZIRK_OK)
-        ZIRK_OS_CriticalSection_Free(made->mCrit, false);
-    ZIRK_TRY(result);
+    ZIRK_TRY(made->mCrit.create());
+    ZIRK_TRY(
+        made->initThread("ZIRK file thread", nullptr, nullptr, ZIRK_THREAD_TYPE_FILE, false, kPassMs, owner, true));
     *thread = made.release();
     return ZIRK_OK;
 }
@@ -70,7 +66,6 @@ ZIRK_RESULT FileThread::create(ThreadOwner *owner, FileThread **thread)
 ZIRK_RESULT FileThread::end(FileThread *thread)
 {
     ZIRK_TRY(thread->closeThread());
-    ZIRK_TRY(ZIRK_OS_CriticalSection_Free(thread->mCrit, false));
     PoolDelete()(thread);
     return ZIRK_OK;
 }

@@ -2,6 +2,7 @@
 // stream, so that a slow server holds up nobody else.
 #pragma once
 #include "file/file.h"
+#include "runtime/lock.h"
 #include "runtime/thread.h"
 
 class FileThread final : public Thread
@@ -19,7 +20,7 @@ private:
     static ZIRK_RESULT end(FileThread *thread);
     ZIRK_RESULT threadFunction() override;
 
-    ZIRK_OS_CRITICALSECTION *mCrit = nullptr;
+    OwnedCrit mCrit;
     IntrusiveList<File> mFiles; // mCrit
     uint32_t mPass = 0;
     bool mOwnThread = false; // of one file

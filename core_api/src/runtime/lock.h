@@ -1,7 +1,27 @@
-// A lock held for the length of a scope. A null lock is skipped: it belongs to a part that was never built.
+// Locks as objects: one that goes with its owner, and the hold on one for the length of a scope.
 #pragma once
 #include "zirk_os.h"
 
+class OwnedCrit
+{
+public:
+    OwnedCrit() = default;
+    ~OwnedCrit()
+    {
+        if (mCrit)
+            ZIRK_OS_CriticalSection_Free(mCrit, false);
+    }
+    OwnedCrit(const OwnedCrit &) = delete;
+    OwnedCrit &operator=(const OwnedCrit &) = delete;
+
+    ZIRK_RESULT create() { return ZIRK_OS_CriticalSection_Create(&mCrit, false); }
+    ZIRK_OS_CRITICALSECTION *get() const { return mCrit; }
+
+private:
+    ZIRK_OS_CRITICALSECTION *mCrit = nullptr;
+};
+
+// A null lock is skipped: it belongs to a part that was never built.
 class CritScope
 {
 public:
@@ -10,6 +30,7 @@ public:
         if (mCrit)
             ZIRK_OS_CriticalSection_Enter(mCrit);
     }
+    explicit CritScope(const OwnedCrit &crit) : CritScope(crit.get()) {}
     ~CritScope() { leave(); }
     CritScope(const CritScope &) = delete;
     CritScope &operator=(const CritScope &) = delete;

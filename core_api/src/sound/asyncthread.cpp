@@ -1,7 +1,6 @@
 #include "sound/asyncthread.h"
 #include "core/systemcore.h"
 #include "runtime/global.h"
-#include "runtime/lock.h"
 #include "runtime/memory_tracking.h"
 #include "runtime/startup.h"
 #include "runtime/strings.h"
@@ -58,14 +57,10 @@ ZIRK_RESULT AsyncThread::getAsyncThread(int index, AsyncThread **thread)
         const MemoryTracking::SharedScope shared;
         Owned<AsyncThread> asyncthread = make<AsyncThread>();
         ZIRK_ASSERT(asyncthread, ZIRK_ERR_NO_MEMORY);
-        ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&asyncthread->mCrit, false));
+        ZIRK_TRY(asyncthread->mCrit.create());
         char name[64];
         ZIRK_snprintf(name, sizeof(name), "ZIRK nonblocking thread (%d)", index);
-        const ZIRK_RESULT result =
-            asyncthread->initThread(name, nullptr, nullptr, ZIRK_THREAD_TYPE_NONBLOCKING, true, 0, nullptr, true);
-        if (result != ZIRK_OK)
-            ZIRK_OS_CriticalSection_Free(asyncthread->mCrit, false);
-        ZIRK_TRY(result);
+        ZIRK_TRY(asyncthread->initThread(name, nullptr, nullptr, ZIRK_THREAD_TYPE_NONBLOCKING, true, 0, nullptr, true));
         gGlobal.mAsyncThreadId[index] = asyncthread->id();
         gAsyncThread[index] = asyncthread.release();
     }
@@ -87,7 +82,6 @@ ZIRK_RESULT shutDownAsyncThreads()
             continue;
         ZIRK_TRY(thread->closeThread());
         gGlobal.mAsyncThreadId[i] = 0;
-        ZIRK_TRY(ZIRK_OS_CriticalSection_Free(thread->mCrit, false));
         PoolDelete()(thread);
     }
     return ZIRK_OK;

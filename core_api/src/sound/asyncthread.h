@@ -2,6 +2,7 @@
 // to five, made when first needed; each works on one sound at a time, in the order of asking.
 #pragma once
 #include "container/intrusivelist.h"
+#include "runtime/lock.h"
 #include "runtime/memory.h"
 #include "runtime/thread.h"
 #include "zirk_common.h"
@@ -55,7 +56,7 @@ private:
     ZIRK_RESULT threadFunction() override;
     static ZIRK_RESULT work(AsyncRecord &record);
 
-    ZIRK_OS_CRITICALSECTION *mCrit = nullptr;
+    OwnedCrit mCrit;
     IntrusiveList<AsyncRecord> mQueue; // mCrit
     SoundI *mWorksOn = nullptr;        // mCrit
 };

@@ -1,6 +1,5 @@
 #include "system/pluginfactory.h"
 
-#include "runtime/lock.h"
 #include "runtime/strings.h"
 
 #include <cstring>
@@ -12,13 +11,7 @@ constexpr int kHiddenUnitType = 1010; // units that hosts do not see in the list
 
 ZIRK_RESULT PluginFactory::init()
 {
-    return ZIRK_OS_CriticalSection_Create(&mCodecCrit, false);
-}
-
-PluginFactory::~PluginFactory()
-{
-    if (mCodecCrit)
-        ZIRK_OS_CriticalSection_Free(mCodecCrit, false);
+    return mCodecCrit.create();
 }
 
 ZIRK_RESULT PluginFactory::release(bool force)
@@ -333,7 +326,7 @@ ZIRK_RESULT PluginFactory::remove(Plugin *plugin)
     // Descriptions may lie in the library: it goes last.
     auto *library = static_cast<ZIRK_OS_LIBRARY *>(plugin->mLibrary);
     {
-        CritScope lock(plugin->mType == ZIRK_PLUGINTYPE_CODEC ? mCodecCrit : nullptr);
+        CritScope lock(plugin->mType == ZIRK_PLUGINTYPE_CODEC ? mCodecCrit.get() : nullptr);
         PoolDelete{}(plugin);
     }
     if (library)

@@ -7,6 +7,7 @@
 #include "container/array.h"
 #include "dsp/dspi.h"
 #include "output/output_description.h"
+#include "runtime/lock.h"
 
 // What a library with a list of plugins brought. Its first plugin stands for all of them.
 struct PluginList
@@ -72,7 +73,6 @@ class PluginFactory
 {
 public:
     explicit PluginFactory(SystemCore *system) : mSystem(system) {}
-    ~PluginFactory();
     ZIRK_RESULT init();
 
     // Unregisters everything and frees the factory. Without `force`, living units stop it.
@@ -142,7 +142,7 @@ private:
     char mPath[256] = {};
     uint32_t mNextHandle = 1;
     IntrusiveList<Plugin> mPlugins[ZIRK_PLUGINTYPE_MAX]; // by type, in order of registration; codecs by priority
-    ZIRK_OS_CRITICALSECTION *mCodecCrit = nullptr;       // for the list of codecs
+    OwnedCrit mCodecCrit;                                // for the list of codecs
     IntrusiveList<DSPPlugin, MixStages> mMixStages;      // CRIT_DSP_GRAPH
     DSPPlugin *mDSPByType[ZIRK_DSP_TYPE_MAX] = {};
 };
