@@ -5,25 +5,18 @@
 
 #include "zirk_common.h"
 
-#ifdef __cplusplus
-#define ZIRK_OS_BOOL bool
-#else
-#include <stdbool.h>
-#define ZIRK_OS_BOOL _Bool
-#endif
-
 /* A recursive lock that knows its owner: the thread that holds it may enter again and must leave as often. */
 typedef struct ZIRK_OS_CRITICALSECTION ZIRK_OS_CRITICALSECTION;
 
 /* `staticblock` asks for the one lock that needs no memory; it belongs to the memory pool. */
-ZIRK_API ZIRK_RESULT ZIRK_OS_CriticalSection_Create(ZIRK_OS_CRITICALSECTION **crit, ZIRK_OS_BOOL staticblock);
-ZIRK_API ZIRK_RESULT ZIRK_OS_CriticalSection_Free(ZIRK_OS_CRITICALSECTION *crit, ZIRK_OS_BOOL staticblock);
+ZIRK_API ZIRK_RESULT ZIRK_OS_CriticalSection_Create(ZIRK_OS_CRITICALSECTION **crit, bool staticblock);
+ZIRK_API ZIRK_RESULT ZIRK_OS_CriticalSection_Free(ZIRK_OS_CRITICALSECTION *crit, bool staticblock);
 ZIRK_API ZIRK_RESULT ZIRK_OS_CriticalSection_Enter(ZIRK_OS_CRITICALSECTION *crit);
 ZIRK_API ZIRK_RESULT ZIRK_OS_CriticalSection_Leave(ZIRK_OS_CRITICALSECTION *crit);
 /* Never waits; `entered` says whether the calling thread holds the lock now. */
-ZIRK_API ZIRK_RESULT ZIRK_OS_CriticalSection_TryEnter(ZIRK_OS_CRITICALSECTION *crit, ZIRK_OS_BOOL *entered);
+ZIRK_API ZIRK_RESULT ZIRK_OS_CriticalSection_TryEnter(ZIRK_OS_CRITICALSECTION *crit, bool *entered);
 /* True only when the calling thread holds the lock. */
-ZIRK_API ZIRK_RESULT ZIRK_OS_CriticalSection_IsLocked(ZIRK_OS_CRITICALSECTION *crit, ZIRK_OS_BOOL *locked);
+ZIRK_API ZIRK_RESULT ZIRK_OS_CriticalSection_IsLocked(ZIRK_OS_CRITICALSECTION *crit, bool *locked);
 
 /* Files by UTF-8 name. Sizes and positions have 32 bits. */
 typedef struct ZIRK_OS_FILE ZIRK_OS_FILE;
@@ -36,8 +29,7 @@ ZIRK_API ZIRK_RESULT ZIRK_OS_File_Close(ZIRK_OS_FILE *handle);
 ZIRK_API ZIRK_RESULT ZIRK_OS_File_Read(ZIRK_OS_FILE *handle, void *buffer, unsigned int bytes, unsigned int *read);
 ZIRK_API ZIRK_RESULT ZIRK_OS_File_Seek(ZIRK_OS_FILE *handle, unsigned int position);
 /* `flush` waits until the bytes are on the disk. */
-ZIRK_API ZIRK_RESULT ZIRK_OS_File_Write(ZIRK_OS_FILE *handle, const void *buffer, unsigned int bytes,
-                                        ZIRK_OS_BOOL flush);
+ZIRK_API ZIRK_RESULT ZIRK_OS_File_Write(ZIRK_OS_FILE *handle, const void *buffer, unsigned int bytes, bool flush);
 
 /* The entry's result is ignored. Destroying the handle does not stop the thread. */
 typedef struct ZIRK_OS_THREAD ZIRK_OS_THREAD;
