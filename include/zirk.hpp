@@ -92,8 +92,7 @@ public:
        Fewer and shorter blocks are heard sooner and are more likely to run dry. */
     ZIRK_RESULT setDSPBufferSize(unsigned int bufferlength, int numbuffers);
     ZIRK_RESULT getDSPBufferSize(unsigned int *bufferlength, int *numbuffers);
-    /* How much of a file each stream that is created from now on holds ready, in ms, samples, PCM bytes or raw bytes.
-     */
+    /* How much of its file each new stream holds ready, in ms, samples, PCM bytes or raw bytes. */
     ZIRK_RESULT setStreamBufferSize(unsigned int filebuffersize, ZIRK_TIMEUNIT filebuffersizetype);
     ZIRK_RESULT getStreamBufferSize(unsigned int *filebuffersize, ZIRK_TIMEUNIT *filebuffersizetype);
     /* Values of 0 that make no sense are replaced in `settings` by those in force. */
@@ -283,8 +282,8 @@ public:
     /* Full angles in degrees: as loud as it is inside the first, `outsidevolume` outside the second. */
     ZIRK_RESULT set3DConeSettings(float insideconeangle, float outsideconeangle, float outsidevolume);
     ZIRK_RESULT get3DConeSettings(float *insideconeangle, float *outsideconeangle, float *outsidevolume);
-    /* For ZIRK_3D_ROLLOFF_CUSTOM: x is a distance, y the volume there, by rising distance. The points are not copied.
-     */
+    /* For ZIRK_3D_ROLLOFF_CUSTOM: x is a distance, y the volume there, by rising distance. Keep the points: they are
+       not copied. */
     ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int numpoints);
     ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *numpoints);
 
@@ -302,8 +301,8 @@ public:
     ZIRK_RESULT getLength(unsigned int *length, ZIRK_TIMEUNIT lengthtype);
     ZIRK_RESULT getFormat(ZIRK_SOUND_TYPE *type, ZIRK_SOUND_FORMAT *format, int *channels, int *bits);
     ZIRK_RESULT getNumTags(int *numtags, int *numtagsupdated);
-    /* `name` may be null for any. An `index` of -1 finds the next tag that is new or has changed. ZIRK_ERR_TAG_MISSING.
-     */
+    /* `name` may be null for any. An `index` of -1 finds the next tag that is new or has changed. ZIRK_ERR_TAG_MISSING
+       when there is none. */
     ZIRK_RESULT getTag(const char *name, int index, ZIRK_TAG *tag);
     /* How far a background open is, how full a stream's buffer is in percent, whether it ran dry, and whether its disk
        is busy. Returns what the open ended with. */
@@ -591,15 +590,15 @@ public:
 
     /* --- Running --- */
 
-    /* Inactive units, as they all are at first, are not run, nor is what feeds them. Chains and playDSP activate
-     * theirs. */
+    /* Inactive units, as they all are at first, are not run, nor is what feeds them. Chains and playDSP
+       activate theirs. */
     ZIRK_RESULT setActive(bool active);
     ZIRK_RESULT getActive(bool *active);
     /* Passes the input on unchanged. */
     ZIRK_RESULT setBypass(bool bypass);
     ZIRK_RESULT getBypass(bool *bypass);
-    /* The volume of what enters the unit, of what leaves it, and of the input that goes past it; 1, 1 and 0 at first.
-     */
+    /* The volume of what enters the unit, of what leaves it, and of the input that goes past it: 1, 1 and 0 at
+       first. */
     ZIRK_RESULT setWetDryMix(float prewet, float postwet, float dry);
     ZIRK_RESULT getWetDryMix(float *prewet, float *postwet, float *dry);
     /* What the unit works in; all 0 follows the signal. `channelmask` has no effect. */
@@ -618,7 +617,7 @@ public:
     ZIRK_RESULT setParameterInt(int index, int value);
     ZIRK_RESULT setParameterBool(int index, bool value);
     /* For most units the engine copies nothing: the data stays the host's until the unit hands it back, see
-     * setCallback. */
+       setCallback. */
     ZIRK_RESULT setParameterData(int index, void *data, unsigned int length);
     /* The value and, when `valuestr` is given, its text. */
     ZIRK_RESULT getParameterFloat(int index, float *value, char *valuestr, int valuestrlen);

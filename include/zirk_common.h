@@ -189,7 +189,7 @@ typedef struct ZIRK_3D_ATTRIBUTES
 
 #define ZIRK_MAX_LISTENERS 8
 
-/* What an audio runtime's log may carry: the kinds of line that are wanted, and the columns that each line has. */
+/* What the log may carry: the kinds of line that are wanted, and the columns that each line has. */
 typedef unsigned int ZIRK_DEBUG_FLAGS;
 #define ZIRK_DEBUG_LEVEL_NONE 0x00000000
 #define ZIRK_DEBUG_LEVEL_ERROR 0x00000001
@@ -224,22 +224,22 @@ typedef void (*ZIRK_MEMORY_FREE_CALLBACK)(void *memory, ZIRK_MEMORY_TYPE type, c
 
 /* What a host can be told while the engine runs. A mask of these chooses the types; each call brings one of them. Where
    nothing else is said, `data1` and `data2` are null. The callbacks around a mixer block run on the mixer thread: be
-   brief there and wait for nothing. */
+   brief there and wait for nothing. In that for recorded sound, calls that take a lock give ZIRK_ERR_WRONG_THREAD. */
 typedef unsigned int ZIRK_SYSTEM_CALLBACK_TYPE;
 #define ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED 0x00000001
 #define ZIRK_SYSTEM_CALLBACK_MEMORYFAILED 0x00000004  /* data1: "file (line)", data2: the wanted size; no system */
-#define ZIRK_SYSTEM_CALLBACK_THREADCREATED 0x00000008 /* data1: the thread's id, data2: its name */
+#define ZIRK_SYSTEM_CALLBACK_THREADCREATED 0x00000008 /* data1: the thread's handle, data2: its name */
 #define ZIRK_SYSTEM_CALLBACK_PREMIX 0x00000020
 #define ZIRK_SYSTEM_CALLBACK_POSTMIX 0x00000040
 #define ZIRK_SYSTEM_CALLBACK_ERROR 0x00000080           /* data1: a ZIRK_ERROR_REPORT; no system */
-#define ZIRK_SYSTEM_CALLBACK_THREADDESTROYED 0x00000100 /* data1: the thread's id, data2: its name */
+#define ZIRK_SYSTEM_CALLBACK_THREADDESTROYED 0x00000100 /* data1: the thread's handle, data2: its name */
 #define ZIRK_SYSTEM_CALLBACK_PREUPDATE 0x00000200
 #define ZIRK_SYSTEM_CALLBACK_POSTUPDATE 0x00000400
 #define ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED 0x00000800
 #define ZIRK_SYSTEM_CALLBACK_BUFFERFULL 0x00001000 /* the device is slow: a block was skipped */
 #define ZIRK_SYSTEM_CALLBACK_DRIVERSTARTED 0x00002000
 #define ZIRK_SYSTEM_CALLBACK_BUFFERSTARVED 0x00004000 /* the mixer is slow: the device ran out of sound */
-#define ZIRK_SYSTEM_CALLBACK_RECORDED 0x00008000      /* new sound was recorded; calls that take a lock give 35 */
+#define ZIRK_SYSTEM_CALLBACK_RECORDED 0x00008000      /* new sound was recorded */
 typedef ZIRK_RESULT (*ZIRK_SYSTEM_CALLBACK)(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1,
                                             void *data2, void *userdata);
 
@@ -657,7 +657,8 @@ struct ZIRK_ASYNCREADINFO
 typedef ZIRK_RESULT (*ZIRK_SOUND_PCMREAD_CALLBACK)(ZIRK_SOUND *sound, void *data, unsigned int datalen);
 typedef ZIRK_RESULT (*ZIRK_SOUND_PCMSETPOS_CALLBACK)(ZIRK_SOUND *sound, int subsound, unsigned int position,
                                                      ZIRK_TIMEUNIT postype);
-/* A sound that opened in the background is ready or has failed. Calls that take a lock give 35 here. */
+/* A sound that opened in the background is ready or has failed. Calls that take a lock give
+   ZIRK_ERR_WRONG_THREAD here. */
 typedef ZIRK_RESULT (*ZIRK_SOUND_NONBLOCK_CALLBACK)(ZIRK_SOUND *sound, ZIRK_RESULT result);
 
 /* What System::createSound may need to know. Clear the record, set cbsize and the fields that you need; 0 is the

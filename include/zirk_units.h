@@ -49,7 +49,7 @@ enum
 /* ZIRK_DSP_TYPE_FADER: the volume of channels and groups. */
 enum
 {
-    ZIRK_DSP_FADER_GAIN,         /* dB */
+    ZIRK_DSP_FADER_GAIN,         /* -80 to 10 dB */
     ZIRK_DSP_FADER_OVERALL_GAIN, /* ZIRK_DSP_PARAMETER_OVERALLGAIN, read only */
     ZIRK_DSP_FADER_NUM_PARAMETERS
 };
@@ -274,9 +274,8 @@ enum
 /* ZIRK_DSP_TYPE_LOUDNESS_METER: measures the loudness; the signal stays. */
 enum
 {
-    ZIRK_DSP_LOUDNESS_METER_STATE,   /* 1 measures, 0 pauses; -3 starts the integration again, -2 the true peak, -1 both
-                                      */
-    ZIRK_DSP_LOUDNESS_METER_WEIGHTS, /* 32 floats, one for each channel */
+    ZIRK_DSP_LOUDNESS_METER_STATE,    /* 1 measures, 0 pauses; -3 restarts the integration, -2 the true peak, -1 both */
+    ZIRK_DSP_LOUDNESS_METER_WEIGHTS,  /* 32 floats, one for each channel */
     ZIRK_DSP_LOUDNESS_METER_LOUDNESS, /* ZIRK_DSP_LOUDNESS_METER_INFO_TYPE, read only */
     ZIRK_DSP_LOUDNESS_METER_NUM_PARAMETERS
 };
