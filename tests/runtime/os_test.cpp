@@ -252,6 +252,28 @@ TEST(DeviceList, ReportsAChangeOnceWhenItHasBeenQuietForASecond)
     EXPECT_FALSE(changed());
 }
 
+// Each system asks in its own updates, which may run on threads of their own.
+TEST(DeviceList, TellsOneOfThoseWhoAskAtTheSameTime)
+{
+    ASSERT_EQ(ZIRK_OS_Init(), ZIRK_OK);
+    ZIRK_OS_DeviceListChanged();
+    ZIRK_OS_Time_Sleep(1100);
+    std::atomic<int> told = 0;
+    std::thread systems[4];
+    for (std::thread &system : systems)
+        system = std::thread(
+            [&]
+            {
+                bool changed = false;
+                EXPECT_EQ(ZIRK_OS_CheckDeviceListChanged(&changed), ZIRK_OK);
+                told += changed;
+            });
+    for (std::thread &system : systems)
+        system.join();
+    EXPECT_EQ(told, 1);
+    EXPECT_EQ(ZIRK_OS_Release(), ZIRK_OK);
+}
+
 TEST(MixBlock, TakesNumbersTooSmallToHearAsZero)
 {
     volatile float tiny = 1e-38f;

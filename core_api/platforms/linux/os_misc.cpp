@@ -121,7 +121,7 @@ ZIRK_RESULT ZIRK_OS_MixBlockEnd(unsigned int state)
 struct DeviceFolder
 {
     char path[256];
-    int watch; // -1: not watched
+    std::atomic<int> watch; // -1: not watched. Several systems may look at the same time
 };
 static DeviceFolder gDeviceFolders[2] = {{"/dev/snd", -1}, {"", -1}};
 static int gDeviceNews = -1;                      // from the kernel, about both
