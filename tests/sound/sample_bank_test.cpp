@@ -44,7 +44,7 @@ struct Banks : testing::Test
         return out;
     }
 
-    OfflineEngine engine;
+    OfflineEngine engine{{.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}};
     ZIRK_CREATESOUNDEXINFO info = {};
 };
 
@@ -151,6 +151,37 @@ TEST_F(Banks, EndASoundWithoutSamplesThatLoops)
     const std::string file = bank.bytes();
     ZIRK::Sound *const parent = create(file, ZIRK_CREATECOMPRESSEDSAMPLE | ZIRK_LOOP_NORMAL);
     EXPECT_EQ(peak(play(subSound(parent, 1), 3).samples), 0);
+    EXPECT_EQ(parent->release(), ZIRK_OK);
+}
+
+// They can't turn round in a loop.
+TEST_F(Banks, EndInSilenceWhenTheyEndAloud)
+{
+    SampleBank bank{SampleBank::ZADPCM};
+    bank.sounds = {zadpcmBankSound(tones(4000, 500), 48000)};
+    const std::string file = bank.bytes();
+    ZIRK::Sound *const parent = create(file, ZIRK_CREATECOMPRESSEDSAMPLE | ZIRK_LOOP_BIDIRECTIONAL);
+    ZIRK::ChannelGroup *group = nullptr;
+    EXPECT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+    const auto blocksToEnd = [&](float volume)
+    {
+        group->setVolume(volume);
+        ZIRK::Channel *channel = nullptr;
+        EXPECT_EQ(engine->playSound(subSound(parent, 0), group, false, &channel), ZIRK_OK);
+        engine.renderBlocks(6);
+        bool isVirtual = false;
+        EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
+        EXPECT_EQ(isVirtual, volume == 0);
+        int blocks = 6;
+        for (bool playing = true; playing && blocks < 100; ++blocks)
+        {
+            engine.renderBlocks(1);
+            channel->isPlaying(&playing);
+        }
+        return blocks;
+    };
+    EXPECT_EQ(blocksToEnd(1), blocksToEnd(0));
+    EXPECT_EQ(group->release(), ZIRK_OK);
     EXPECT_EQ(parent->release(), ZIRK_OK);
 }
 

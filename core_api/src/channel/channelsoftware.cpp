@@ -73,7 +73,7 @@ ZIRK_RESULT ChannelSoftware::alloc(SoundI *sound)
         mChannel->mDSPHead->mJob.set(DSP_OUTSIDE_GRAPH);
     }
     ZIRK_TRY(mSource->setSound(sound));
-    mSource->mMode = uint32_t(mMode);
+    mSource->mMode = sourceMode();
     mSource->setLoopPoints(mLoopStart, mLoopLength);
     mSource->postLoopCount(mLoopCount);
     return connectSource();
@@ -107,6 +107,12 @@ ZIRK_RESULT ChannelSoftware::alloc(DSPI *dsp)
     mResampler->setInput(dsp);
     mResampler->mMode = uint32_t(mMode);
     return connectSource();
+}
+
+// What is decoded while it plays can't turn round: no more when it is virtual.
+uint32_t ChannelSoftware::sourceMode() const
+{
+    return mSound && codecPoolType(*mSound) ? mMode & ~ZIRK_LOOP_BIDIRECTIONAL : uint32_t(mMode);
 }
 
 // source -> high pass -> low pass -> tail of the channel's chain
@@ -463,6 +469,6 @@ ZIRK_RESULT ChannelSoftware::setMode(unsigned int mode)
 {
     ZIRK_TRY(ChannelReal::setMode(mode));
     if (mSource)
-        mSource->mMode = uint32_t(mMode);
+        mSource->mMode = sourceMode();
     return ZIRK_OK;
 }

@@ -50,6 +50,7 @@ public:
     int resamplerChannels() const;
 
 private:
+    uint32_t sourceMode() const;
     ZIRK_RESULT takeSource(DSPSource **source);
     ZIRK_RESULT replaceSource(DSPSource *next);
     ZIRK_RESULT rest();
