@@ -112,8 +112,10 @@ public:
             mSystem->mPlaying.setQueued(int(mIndex), true);
         return ZIRK_OK;
     }
-    // Need the next update not visit it? Virtual, and nothing is on its way that only the host's side follows.
+    // Virtual, and nothing is on its way: no update need visit it until something changes.
     bool isCalm() const;
+    // All that a calm channel has to do when listeners move.
+    ZIRK_RESULT followListeners();
 
     ZIRK_RESULT applyVolume() override { return setVolume(true, mVolume); }
 
@@ -149,6 +151,7 @@ private:
     struct Units;
     Units units() const;
     ZIRK_RESULT updateSyncPoints(bool seek);
+    ZIRK_RESULT takeUpChanges();
     ZIRK_RESULT wantsVirtual(VoiceUse &use, bool *wanted);
     // Without what the sound group makes of it.
     float audibility(float soundGroupGain) const;

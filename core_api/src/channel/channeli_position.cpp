@@ -205,12 +205,22 @@ ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)
         ZIRK_TRY(setVolume(false, mVolume)); // the reverb sends follow the group
     }
     ZIRK_TRY(updateSyncPoints(false));
-    if (hasLeft(play))
+    return hasLeft(play) ? ZIRK_OK : takeUpChanges();
+}
+
+ZIRK_RESULT ChannelI::followListeners()
+{
+    if (!mRealChannel || mRealChannel->mMode & ZIRK_2D)
         return ZIRK_OK;
-    if (mFlags & (kControlAudibility | kControl3DChanged))
-    {
-        mFlags &= ~(kControlAudibility | kControl3DChanged);
-        return updateSortKey();
-    }
-    return ZIRK_OK;
+    const uint32_t play = mStarts;
+    ZIRK_TRY(update3D(0, false));
+    return hasLeft(play) ? ZIRK_OK : takeUpChanges();
+}
+
+ZIRK_RESULT ChannelI::takeUpChanges()
+{
+    constexpr uint32_t changes = kControlAudibility | kControl3DChanged;
+    const bool changed = mFlags & changes;
+    mFlags &= ~changes;
+    return changed ? updateSortKey() : ZIRK_OK;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <utility>
 
 ZIRK_RESULT PlayingChannels::init(int numChannels)
 {
@@ -19,11 +20,13 @@ void PlayingChannels::add(int channel)
         closeGaps();
     mChannels[channel] = {.mKey = kLastKey, .mPlace = uint16_t(mCount), .mQueued = true, .mInaudible = false};
     mOrder[mCount++] = uint16_t(channel);
+    mSorted = false;
 }
 
 void PlayingChannels::remove(int channel)
 {
     mOrder[mChannels[channel].mPlace] = kNone;
+    mSorted = false;
     while (mCount && mOrder[mCount - 1] == kNone)
         --mCount;
 }
@@ -39,6 +42,8 @@ void PlayingChannels::closeGaps()
 // By the lower half of the keys' bits, then by the upper one. Each pass keeps what the one before did.
 void PlayingChannels::sort()
 {
+    if (std::exchange(mSorted, true))
+        return;
     closeGaps();
     const auto keyOf = [this](uint16_t channel) { return mChannels[channel].mKey; };
     if (std::ranges::is_sorted(mOrder.get(), mOrder.get() + mCount, {}, keyOf))

@@ -22,7 +22,11 @@ public:
     int last() const { return mCount ? mOrder[mCount - 1] : -1; }
 
     // The smaller, the more important.
-    void setKey(int channel, uint32_t key) { mChannels[channel].mKey = key; }
+    void setKey(int channel, uint32_t key)
+    {
+        mSorted = mSorted && mChannels[channel].mKey == key;
+        mChannels[channel].mKey = key;
+    }
     // Equal ones keep their order.
     void sort();
 
@@ -76,6 +80,7 @@ private:
     OwnedArray<Channel> mChannels;
     OwnedArray<uint16_t> mOrder, mScratch; // twice as long as there are channels: gaps may stay for a while
     int mCapacity = 0;
-    int mCount = 0; // with gaps
+    int mCount = 0;       // with gaps
+    bool mSorted = false; // and without any
     std::atomic<bool> mAllQueued = false;
 };

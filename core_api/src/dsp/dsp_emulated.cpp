@@ -13,7 +13,7 @@ void DSPEmulated::moveOn(uint32_t frames, uint32_t clockIncrement)
     // Without a sound it stands in for a unit that a host plays, which has no end.
     if (!mSound || (next < border && !mDirection)) [[likely]]
     {
-        mPosition = next;
+        mPosition.store(next, std::memory_order_relaxed); // a fence for each of thousands would cost the most
         return;
     }
     mJob.mClockIncrement = clockIncrement;
@@ -140,11 +140,11 @@ void RestingVoices::wake(DSPEmulated &source)
 
 void RestingVoices::moveOn(uint32_t tick)
 {
-    constexpr int kAhead = 8; // voices lie scattered in memory
+    constexpr int kAhead = 24; // voices lie scattered in memory
     for (int i = mCount - 1; i >= 0; --i)
     {
         if (i >= kAhead)
-            __builtin_prefetch(&mVoices[i - kAhead]->mPosition, 1);
+            prefetch(&mVoices[i - kAhead]->mLoopStart, 128);
         DSPEmulated &voice = *mVoices[i];
         const DSPClock &parent = *voice.mRestParent;
         if (parent.mTick != tick) // a group that is paused

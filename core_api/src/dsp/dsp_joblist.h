@@ -5,6 +5,7 @@
 //     ZIRK_TRY(DSPI::read(jobs, blockLength, mode, channels, tick, &output));  the sound itself
 #pragma once
 #include "runtime/memory.h"
+#include "runtime/prefetch.h"
 #include "zirk_common.h"
 
 class DSPI;
@@ -23,12 +24,11 @@ struct DSPJobList
     void markChanged() { mChanged.store(true, std::memory_order_release); }
 
     ZIRK_RESULT addJob(DSPClock *job);
-    // Units lie scattered in memory: has the first bytes of one fetched before its turn comes.
+    // Has the first bytes of a unit fetched.
     void prefetch(int job, size_t bytes) const
     {
         if (uint32_t(job) < uint32_t(mNumJobs))
-            for (size_t i = 0; i < bytes; i += 64)
-                __builtin_prefetch(reinterpret_cast<const char *>(mJobs[job]) + i, 1);
+            ::prefetch(mJobs[job], bytes);
     }
 
     SystemCore *mSystem = nullptr;

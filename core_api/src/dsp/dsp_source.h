@@ -87,30 +87,30 @@ protected:
     }
 
 public:
-    // Host threads write these while the mixer plays; it takes each as it finds it.
-    std::atomic<uint32_t> mMode = 0;
-    Relaxed<float> mFrequency; // never negative
-    Relaxed<int> mDirection;   // 1 backwards
-    // Written after the frames before it were read: the ring of a stream may be refilled up to here.
-    std::atomic<uint64_t> mPosition = 0;
-    Relaxed<uint32_t> mLoopStart;
-    Relaxed<uint32_t> mLoopLength;
-    Relaxed<uint32_t> mLength = UINT32_MAX;
-
-    SoundData *mSound = nullptr;
-    float mDefaultFrequency = 0.0f; // the mixer's rate
-    int mResamplerMethod = 0;
-
-    // -1 in use, 0 free, else the mixer block from which on it is free.
-    std::atomic<int32_t> mFreeFromTick = -1;
     DSPCodecPool *mPool = nullptr;
     int mPoolIndex = 0;
+    int mResamplerMethod = 0;
 
     // The serial that counts up says that mPendingLoopCount is new.
     Relaxed<int> mLoopCount; // still to play; negative for ever
     Relaxed<int> mPendingLoopCount;
     std::atomic<uint32_t> mLoopCountSerial = 0;
     std::atomic<uint32_t> mLoopCountApplied = 0;
+
+    // Host threads write these while the mixer plays; it takes each as it finds it.
+    std::atomic<uint32_t> mMode = 0;
+    Relaxed<uint32_t> mLoopStart;
+    Relaxed<uint32_t> mLoopLength;
+    Relaxed<uint32_t> mLength = UINT32_MAX;
+    Relaxed<float> mFrequency; // never negative
+    Relaxed<int> mDirection;   // 1 backwards
+    // Written after the frames before it were read: the ring of a stream may be refilled up to here.
+    std::atomic<uint64_t> mPosition = 0;
+
+    SoundData *mSound = nullptr;
+    float mDefaultFrequency = 0.0f; // the mixer's rate
+    // -1 in use, 0 free, else the mixer block from which on it is free.
+    std::atomic<int32_t> mFreeFromTick = -1;
 
 private:
     void forgetSound();

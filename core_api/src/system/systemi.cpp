@@ -248,6 +248,8 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
         lock.lockSystem(this);
         updateInternal(false);
         ZIRK_TRY(closeRecordings());
+        for (const int playing : mPlaying) // all first: each unit that goes looks for a channel that plays it
+            mChannel[playing].stopEx(STOP_CLOSE);
         for (int i = 0; i < mNumChannels; ++i)
             mChannel[i].close();
     }

@@ -108,10 +108,21 @@ void SystemI::updateChannels(int elapsedMs)
     };
 
     mRestingVoices->takeAwake([](DSPEmulated &voice) { voice.mOwner->queueForUpdate(); });
-    const bool all = mPlaying.takeAllQueued() || anyListenerMoved(*this) || mGeometryChanged;
-    for (const uint16_t index : choose([&](int channel) { return all || mPlaying.isQueued(channel); }))
+    const bool all = mPlaying.takeAllQueued() || mGeometryChanged;
+    const bool moved = anyListenerMoved(*this);
+    const std::span visited = choose([&](int channel) { return all || moved || mPlaying.isQueued(channel); });
+    for (size_t i = 0; i < visited.size(); ++i)
     {
+        constexpr int ahead = 4;
+        if (i + ahead < visited.size())
+            prefetch(&mChannel[visited[i + ahead]], sizeof(ChannelControlI));
+        const int index = visited[i];
         ChannelI &channel = mChannel[index];
+        if (!all && !mPlaying.isQueued(index))
+        {
+            channel.followListeners();
+            continue;
+        }
         bool isPlaying = false;
         channel.isPlaying(&isPlaying);
         if (isPlaying)
