@@ -235,4 +235,33 @@ TEST_F(Streams, ANonBlockingSeekAndANewLoopGoTogether)
         render(2);
     }
 }
+
+TEST_F(Streams, AreSoughtOnlyWhenTheirLoopChanges)
+{
+    static int seeks;
+    ZIRK_CREATESOUNDEXINFO info = {};
+    info.cbsize = sizeof info;
+    info.length = 100000 * sizeof(float);
+    info.numchannels = 1;
+    info.defaultfrequency = 48000;
+    info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+    info.pcmreadcallback = [](ZIRK_SOUND *, void *, unsigned int) { return ZIRK_OK; };
+    info.pcmsetposcallback = [](ZIRK_SOUND *, int, unsigned int, ZIRK_TIMEUNIT) { return ++seeks, ZIRK_OK; };
+    ZIRK::Sound *sound = nullptr;
+    ASSERT_EQ(engine->createSound(nullptr, ZIRK_OPENUSER | ZIRK_CREATESTREAM, &info, &sound), ZIRK_OK);
+    ZIRK::Channel *channel = engine.play(sound);
+    render(2);
+    seeks = 0;
+    EXPECT_EQ(channel->setMode(ZIRK_2D | ZIRK_LOOP_OFF), ZIRK_OK);
+    EXPECT_EQ(channel->setLoopCount(3), ZIRK_OK);
+    EXPECT_EQ(channel->setLoopPoints(10, ZIRK_TIMEUNIT_PCM, 5000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(seeks, 0);
+    EXPECT_EQ(channel->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK);
+    EXPECT_EQ(channel->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK);
+    EXPECT_EQ(channel->setLoopCount(3), ZIRK_OK);
+    EXPECT_EQ(seeks, 1);
+    EXPECT_EQ(channel->setLoopCount(4), ZIRK_OK);
+    EXPECT_EQ(seeks, 2);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+}
 } // namespace

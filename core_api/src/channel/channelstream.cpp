@@ -190,10 +190,11 @@ ZIRK_RESULT ChannelStream::setMode(unsigned int mode)
     ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(ChannelReal::setMode(mode));
     Stream &stream = *this->stream();
+    const uint32_t old = stream.mMode;
     ZIRK_TRY(stream.setMode(mode));
     const bool whole = stream.hasFlag(SOUND_IN_RING);
     ZIRK_TRY(mDriven->setMode(whole ? mode : mode & ~kLoopBits));
-    return mode & kLoopBits && !whole ? decodeAgain(stream) : ZIRK_OK;
+    return (old ^ stream.mMode) & ZIRK_LOOP_NORMAL && !whole ? decodeAgain(stream) : ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelStream::setLoopPoints(uint32_t start, uint32_t length)
@@ -202,16 +203,22 @@ ZIRK_RESULT ChannelStream::setLoopPoints(uint32_t start, uint32_t length)
     ZIRK_TRY(ChannelReal::setLoopPoints(start, length));
     Stream &stream = *this->stream();
     ZIRK_TRY(stream.setLoopPoints(start, ZIRK_TIMEUNIT_PCM, start + length - 1, ZIRK_TIMEUNIT_PCM));
-    return stream.hasFlag(SOUND_IN_RING) ? mDriven->setLoopPoints(start, length) : decodeAgain(stream);
+    if (stream.hasFlag(SOUND_IN_RING))
+        return mDriven->setLoopPoints(start, length);
+    return mMode & ZIRK_LOOP_NORMAL ? decodeAgain(stream) : ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelStream::setLoopCount(int count)
 {
     ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
     Stream &stream = *this->stream();
-    ZIRK_TRY(stream.setLoopCount(count));
+    const bool changed = mLoopCount != count || stream.mLoopCount != count;
+    if (changed)
+        ZIRK_TRY(stream.setLoopCount(count));
     ZIRK_TRY(ChannelReal::setLoopCount(count));
-    return stream.hasFlag(SOUND_IN_RING) ? mDriven->setLoopCount(count) : decodeAgain(stream);
+    if (stream.hasFlag(SOUND_IN_RING))
+        return mDriven->setLoopCount(count);
+    return changed && mMode & ZIRK_LOOP_NORMAL ? decodeAgain(stream) : ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelStream::getLoopCount(int *count)
