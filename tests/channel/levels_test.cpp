@@ -63,6 +63,11 @@ TEST_F(Levels, AMatrixTakesEachChannelWhereTheHostWants)
     EXPECT_EQ(std::vector<float>(read, read + 4), (std::vector<float>{0.5f, 0.5f, -0.5f, 0.5f}));
     crossed[1] = NAN;
     EXPECT_EQ(channel->setMixMatrix(crossed, 2, 2), ZIRK_ERR_BAD_FLOAT);
+    EXPECT_EQ(channel->setMixMatrix(crossed, 0, 2), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK::ChannelGroup *group = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+    EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK); // takes the matrix along
+    EXPECT_EQ(group->release(), ZIRK_OK);
     expect(0.75f, -0.25f, "refused");
 }
 

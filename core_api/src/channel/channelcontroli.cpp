@@ -163,7 +163,7 @@ ZIRK_RESULT ChannelControlI::setMixMatrixInternal(float *matrix, int outChannels
     if (!matrix)
         return mMixMatrix.release(MemPool::global());
 
-    const auto isCount = [](int n) { return n >= 0 && n <= ZIRK_MAX_CHANNEL_WIDTH; };
+    const auto isCount = [](int n) { return n > 0 && n <= ZIRK_MAX_CHANNEL_WIDTH; };
     ZIRK_REQUIRE(isCount(outChannels) && isCount(inChannels) && inChannelHop >= 0, ZIRK_ERR_BAD_ARGUMENT);
     const int hop = inChannelHop ? inChannelHop : inChannels;
     for (int out = 0; out < outChannels; ++out)
