@@ -103,7 +103,8 @@ void DSPSource::setFree(bool free, bool now, bool locked)
 bool DSPSource::isAvailable() const
 {
     const uint32_t now = mJob.is(DSP_OUTSIDE_GRAPH) ? 0 : mSystem->mMixerClock.load();
-    return now >= static_cast<uint32_t>(mFreeFromTick.load()) && !mJob.is(DSP_DISCONNECT_QUEUED);
+    return now >= static_cast<uint32_t>(mFreeFromTick.load()) &&
+           !(mJob.mFlags.load(std::memory_order_acquire) & DSP_DISCONNECT_QUEUED);
 }
 
 void DSPSource::releasePoolSlot()

@@ -98,14 +98,15 @@ struct DSPClock
     static constexpr uint32_t kUnity = 0x100000; // one sample
 
     bool is(uint32_t flags) const { return mFlags.load(std::memory_order_relaxed) & flags; }
-    // Both threads change flags, each its own; nothing is written when nothing changes.
+    // Both threads change flags, each its own; nothing is written when nothing changes. Who reads a change with acquire
+    // sees all that was done before it.
     void set(uint32_t flags, bool on = true)
     {
         const uint32_t now = mFlags.load(std::memory_order_relaxed);
         if (on && ~now & flags)
-            mFlags.fetch_or(flags, std::memory_order_relaxed);
+            mFlags.fetch_or(flags, std::memory_order_release);
         else if (!on && now & flags)
-            mFlags.fetch_and(~flags, std::memory_order_relaxed);
+            mFlags.fetch_and(~flags, std::memory_order_release);
     }
 
     Relaxed<uint64_t> mClock;     // at the start of the current block; any thread may read it
