@@ -302,6 +302,30 @@ TEST(Graph, ClosesTheGapWhenUnitsLeaveAChain)
     EXPECT_TRUE(log.contains("Function was called on DSP (hub) with multiple outputs (2) AND inputs (2)."));
 }
 
+TEST(Graph, TakesAUnitThatFeedsItselfFromTheEndsOfAChain)
+{
+    GraphRig rig(kBlock);
+    DSPI *first = rig.effect(), *last = rig.effect();
+    for (DSPI *unit : {first, last})
+    {
+        first->addInput(last);
+        unit->addInput(unit);
+        EXPECT_EQ(unit->removeToInclusive(unit), ZIRK_OK);
+        int inputs = -1, outputs = -1;
+        unit->getNumInputs(&inputs);
+        unit->getNumOutputs(&outputs);
+        EXPECT_EQ(inputs, 0);
+        EXPECT_EQ(outputs, 0);
+    }
+    // A chain of its own has nothing that it could change places with.
+    first->addInput(last);
+    last->addInput(last);
+    last->addInputChainAt(last, 0, 0);
+    int outputs = -1;
+    last->getNumOutputs(&outputs);
+    EXPECT_EQ(outputs, 2);
+}
+
 TEST(Graph, RefusesWhatCannotBeConnected)
 {
     GraphRig rig(kBlock);

@@ -283,7 +283,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     }
     // The head of what stays, from which the new index counts.
     DSPI *head = oldIndex == 0 ? nextInChain(bottom) : this;
-    ZIRK_REQUIRE(head, ZIRK_ERR_DSP_UNIT_MISSING);
+    ZIRK_REQUIRE(head && head != unit, ZIRK_ERR_DSP_UNIT_MISSING);
     DSPConnectionI *joint = nullptr;
     ZIRK_TRY(mSystem->mConnectionPool->alloc(&joint, !inGraph()));
     if (const ZIRK_RESULT result = unit->removeToInclusiveInternal(bottom); result != ZIRK_OK)
@@ -340,11 +340,12 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
                  outputs, inputs);
         return ZIRK_ERR_INTERNAL_FAULT;
     }
-    // The side with several connections keeps them; the single one on the other side goes.
+    // The side with several connections keeps them; the single one on the other side goes. Where that feeds the part
+    // into itself, nothing lies beyond it.
     if (inputs > 1 || outputs == 0)
     {
         DSPConnectionI *output = firstStandard(mOutputs);
-        DSPI *above = output ? output->mOutputUnit : nullptr;
+        DSPI *above = output && output->mOutputUnit != bottom ? output->mOutputUnit : nullptr;
         if (output)
             remove(output, true);
         while (DSPConnectionI *input = firstStandard(bottom->wakeInputs()))
@@ -355,7 +356,7 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
         return ZIRK_OK;
     }
     DSPConnectionI *input = firstStandard(bottom->wakeInputs());
-    DSPI *below = input ? input->mInputUnit : nullptr;
+    DSPI *below = input && input->mInputUnit != this ? input->mInputUnit : nullptr;
     if (input)
         remove(input, true);
     while (DSPConnectionI *output = firstStandard(mOutputs))
