@@ -54,10 +54,11 @@ void playAround(ZIRK::System *system, ZIRK::Sound *sound, ZIRK::ChannelGroup *sh
         {
             ALIVE(channel->setDelay(parent + random() % 500, random() % 2 ? parent + 2000 : 0, random() % 2));
             ALIVE(channel->addFadePoint(parent + 600, chance()));
-            ALIVE(channel->setFadePointRamp(parent + 1200, chance()));
         }
         ALIVE(channel->setPriority(int(random() % 256)));
         ALIVE(channel->setPaused(false));
+        ALIVE(channel->setFadePointRamp(parent + 1200, chance()));
+        ALIVE(shared->setFadePointRamp(parent + 1200, 0.5f + chance() / 2));
         ALIVE(channel->setLowPassGain(chance()));
         ALIVE(channel->set3DOcclusion(chance(), chance()));
         ALIVE(channel->set3DLevel(chance()));
@@ -101,6 +102,8 @@ TEST(ChannelThreads, FourPlayAndMoveWhileVoicesSwap)
               ZIRK_OK);
     ZIRK::ChannelGroup *shared = nullptr;
     ASSERT_EQ(system->createChannelGroup("shared", &shared), ZIRK_OK);
+    const ZIRK_REVERB_PROPERTIES hall = {2000, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
+    ASSERT_EQ(system->setReverbProperties(0, &hall), ZIRK_OK);
 
     const Clock::time_point end = Clock::now() + std::chrono::seconds(1);
     std::thread hosts[4];
