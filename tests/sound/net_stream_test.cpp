@@ -62,6 +62,20 @@ struct DeadServer : testing::TestWithParam<ZIRK_MODE>
 INSTANTIATE_TEST_SUITE_P(AtOnceAndInTheBackground, DeadServer, testing::Values(0, ZIRK_NONBLOCKING));
 } // namespace
 
+// A picture, for example. This server knows no ranges: the file can only be read from its beginning on.
+TEST_P(NetStream, PlaysAFileWithMuchInFrontOfTheSound)
+{
+    std::string wav = makeWav(song(), kRate);
+    const uint32_t size = 30000;
+    wav.insert(12, "JUNK" + std::string(reinterpret_cast<const char *>(&size), 4) + std::string(size, 'j'));
+    HttpServer server(respond("HTTP/1.0 200 OK", "", wav));
+    ZIRK::Sound *sound = open(server.url("/song.wav"), ZIRK_CREATESTREAM | GetParam());
+    ASSERT_TRUE(sound);
+    engine.play(sound);
+    EXPECT_EQ(difference(engine.renderBlocks(10).left(), song().left(0, 10 * 512)), 0);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+}
+
 TEST_P(NetStream, PlaysAStationWithItsTitles)
 {
     std::vector<std::string> titles(30);

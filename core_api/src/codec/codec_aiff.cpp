@@ -82,7 +82,7 @@ ZIRK_RESULT CodecAIFF::readChunks(uint32_t end)
     do
     {
         uint8_t header[kChunkHeader];
-        ZIRK_RESULT result = mFile->seek(int(position), SEEK_FROM_START);
+        ZIRK_RESULT result = mFile->goTo(position);
         if (result == ZIRK_OK)
             result = mFile->read(header, 1, sizeof(header), nullptr);
         ZIRK_REQUIRE(result == ZIRK_OK, result);

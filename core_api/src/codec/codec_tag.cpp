@@ -3,7 +3,6 @@
 #include "file/file.h"
 #include "runtime/strings.h"
 
-#include <algorithm>
 #include <cstring>
 
 constexpr uint32_t kID3v1Bytes = 128;
@@ -49,23 +48,10 @@ ZIRK_RESULT CodecTag::readExactly(void *buffer, uint32_t size)
     return got == size ? ZIRK_OK : ZIRK_ERR_FILE_LOAD;
 }
 
-// A source that cannot seek is read up to the place.
 ZIRK_RESULT CodecTag::readAt(uint32_t position, void *buffer, uint32_t size)
 {
-    ZIRK_REQUIRE(position <= INT32_MAX, ZIRK_ERR_BAD_POSITION);
-    const ZIRK_RESULT sought = mFile->seek(int(position), SEEK_FROM_START);
-    uint32_t at = position;
-    if (sought == ZIRK_ERR_SEEK_FAILED)
-        ZIRK_TRY(mFile->tell(&at));
-    ZIRK_REQUIRE(sought == ZIRK_OK || at < position, sought);
-    while (at < position)
-    {
-        uint8_t passed[256];
-        const uint32_t step = std::min<uint32_t>(position - at, sizeof(passed));
-        const ZIRK_RESULT result = readExactly(passed, step);
-        ZIRK_REQUIRE(result == ZIRK_OK, result);
-        at += step;
-    }
+    const ZIRK_RESULT result = mFile->goTo(position);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
     return readExactly(buffer, size);
 }
 

@@ -423,6 +423,24 @@ ZIRK_RESULT File::seek(int offset, int origin)
     return mBlockSize ? ZIRK_OK : moveSource(target);
 }
 
+ZIRK_RESULT File::goTo(uint64_t position)
+{
+    ZIRK_REQUIRE(position <= INT32_MAX, ZIRK_ERR_BAD_POSITION);
+    const ZIRK_RESULT sought = seek(int(position), SEEK_FROM_START);
+    uint32_t at = 0;
+    ZIRK_TRY(tell(&at));
+    ZIRK_REQUIRE(sought == ZIRK_ERR_SEEK_FAILED && at < position, sought);
+    while (at < position)
+    {
+        uint8_t passed[256];
+        const uint32_t step = uint32_t(std::min<uint64_t>(position - at, sizeof(passed)));
+        const ZIRK_RESULT result = read(passed, 1, step, nullptr);
+        ZIRK_REQUIRE(result == ZIRK_OK, result);
+        at += step;
+    }
+    return ZIRK_OK;
+}
+
 ZIRK_RESULT File::tell(uint32_t *position)
 {
     ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);

@@ -81,6 +81,8 @@ public:
     // Counts elements of `size` bytes. ZIRK_ERR_FILE_EOF when fewer than `count` came.
     ZIRK_RESULT read(void *buffer, uint32_t size, uint32_t count, uint32_t *countRead);
     ZIRK_RESULT seek(int offset, int origin);
+    // To a place in the window. A source that can't seek is read up to it.
+    ZIRK_RESULT goTo(uint64_t position);
     // Within the window.
     ZIRK_RESULT tell(uint32_t *position);
 
