@@ -76,6 +76,33 @@ TEST_P(NetStream, PlaysAFileWithMuchInFrontOfTheSound)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
+// The header of a live recording says nothing of its length, that of a broken download too much.
+TEST_P(NetStream, EndsWithItsData)
+{
+    constexpr int kFrames = 30 * 512 + 100;
+    const std::string wav = makeWav({song().samples, 2}, kRate).substr(0, 44 + 4 * kFrames);
+    std::string live = wav, brief = wav.substr(0, 44 + 4 * 700);
+    for (std::string *file : {&live, &brief})
+        for (const size_t size : {4, 40})
+            file->replace(size, 4, 4, '\xFF');
+    for (const auto &[name, file, blocks] : {std::tuple{"live", live, 31}, {"brief", brief, 2}, {"broken", wav, 31}})
+    {
+        SCOPED_TRACE(name);
+        HttpServer server(respond("HTTP/1.0 200 OK", "", file));
+        ZIRK::Sound *sound = open(server.url("/song.wav"), ZIRK_CREATESTREAM | GetParam());
+        ASSERT_TRUE(sound);
+        ZIRK::Channel *channel = engine.play(sound);
+        bool playing = true;
+        engine.renderBlocks(blocks - 1);
+        EXPECT_EQ(channel->isPlaying(&playing), ZIRK_OK);
+        EXPECT_TRUE(playing);
+        engine.renderBlocks(3);
+        channel->isPlaying(&playing);
+        EXPECT_FALSE(playing);
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+    }
+}
+
 TEST_P(NetStream, PlaysAStationWithItsTitles)
 {
     std::vector<std::string> titles(30);

@@ -466,8 +466,10 @@ ZIRK_RESULT ChannelStream::updateStream()
         return ZIRK_OK;
     }
     followPosition(stream, uint32_t(ringPosition >> 32));
-    const bool ended = stream.hasFlag(SOUND_ENDED) || has(kVoiceVirtual | kVoiceRefill);
-    if (ended && mPosition >> 32 >= stream.mLength)
+    // A file may hold less than it says.
+    const bool ended = stream.hasFlag(SOUND_ENDED);
+    const uint32_t end = ended ? std::min(stream.mPosition, stream.mLength) : stream.mLength;
+    if ((ended || has(kVoiceVirtual | kVoiceRefill)) && mPosition >> 32 >= end)
         return finish(stream);
     if (has(kVoiceVirtual))
         return ZIRK_OK;

@@ -188,9 +188,10 @@ inline uint64_t bytesPerFrame(const ZIRK_CODEC_WAVEFORMAT &format)
     return uint64_t(bytesPerSample(format.format)) * uint32_t(format.channels > 0 ? format.channels : 0);
 }
 
-// Whole frames; 0 for compressed formats.
+// Whole frames; 0 for compressed formats, and of an unknown length an unknown one.
 inline uint32_t samplesInBytes(const ZIRK_CODEC_WAVEFORMAT &format, uint32_t bytes)
 {
+    constexpr uint32_t kUnknown = 0xFFFFFFFF;
     const uint64_t frame = bytesPerFrame(format);
-    return frame ? uint32_t(bytes / frame) : 0;
+    return !frame ? 0 : bytes == kUnknown ? kUnknown : uint32_t(bytes / frame);
 }

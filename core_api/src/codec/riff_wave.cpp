@@ -64,7 +64,7 @@ ZIRK_RESULT RiffWave::parseChunk(File *file, uint64_t position, uint64_t end, in
         {
             mHasData = true;
             mDataOffset = uint32_t(body);
-            mDataBytes = size;
+            mDataBytes = chunk.size == kUnknownLength && fileSize == kUnknownLength ? kUnknownLength : size;
             if (!file->has(File::SEEKABLE))
                 return ZIRK_OK; // a stream can't go on behind its sound
         }

@@ -192,6 +192,8 @@ ZIRK_RESULT Stream::flush()
     if (fitsIntoRing() && mPosition)
         ZIRK_TRY(setPosition(0, ZIRK_TIMEUNIT_PCM));
     ZIRK_TRY(fill(0, mRing->mLength));
+    if (mVoice->mFinished && fitsIntoRing()) // one of unknown length may have shown its end just now
+        mRing->setFrames(std::max(mLength, 1u), mRing->mChannels, mRing->mChannelOrder);
     clearFlags(SOUND_RING_MOVED);
     return ZIRK_OK;
 }
