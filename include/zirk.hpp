@@ -44,10 +44,10 @@ public:
        included; only setSoftwareChannels of them are mixed. `extradriverdata` goes to the output: the file name for the
        WAV writers, else null. Without any device the engine runs in silence. ZIRK_ERR_AFTER_INIT the second time. */
     ZIRK_RESULT init(int maxchannels, ZIRK_INITFLAGS flags, void *extradriverdata);
-    /* Stops everything and closes the output; the settings stay, and init may follow. What the host has created it
-       releases before. Outputs that mix in update get two more blocks. */
+    /* Stops everything and closes the output; the settings stay, and init may follow. Release what you have created
+       first. Outputs that mix in update get two more blocks. */
     ZIRK_RESULT close();
-    /* Closes the system and frees it. */
+    /* Closes the system and frees it, with the sounds that are left. */
     ZIRK_RESULT release();
     /* Call it once for each frame of the game: moves channels through the 3D world, decides which are heard, calls
        back, and mixes when the output is not a real-time one. */

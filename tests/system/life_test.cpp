@@ -59,6 +59,37 @@ TEST(SystemLife, EightLiveSideBySideAndANinthHasNoPlace)
         EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
+TEST(SystemLife, TakesTheSoundsAlongThatAreLeft)
+{
+    static ZIRK::SoundGroup *groups[2]; // stay behind, like all that is no sound
+    for (const bool closed : {false, true})
+    {
+        ZIRK::SoundGroup *&group = groups[closed];
+        ZIRK::System *system = create();
+        EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+        EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+        EXPECT_EQ(system->createSoundGroup("left", &group), ZIRK_OK);
+        ZIRK_CREATESOUNDEXINFO info = {};
+        info.cbsize = sizeof info;
+        info.length = 400'000;
+        info.numchannels = 1;
+        info.defaultfrequency = 48000;
+        info.format = ZIRK_SOUND_FORMAT_PCM16;
+        ZIRK::Sound *sounds[3];
+        const ZIRK_MODE modes[] = {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM, ZIRK_CREATESTREAM | ZIRK_NONBLOCKING};
+        for (int i = 0; i < 3; i++)
+            EXPECT_EQ(system->createSound(nullptr, modes[i] | ZIRK_OPENUSER, &info, &sounds[i]), ZIRK_OK);
+        EXPECT_EQ(sounds[0]->setSoundGroup(group), ZIRK_OK);
+        for (int i = 0; i < 2; i++)
+            EXPECT_EQ(system->playSound(sounds[i], nullptr, false, nullptr), ZIRK_OK);
+        EXPECT_EQ(closed ? system->close() : ZIRK_OK, ZIRK_OK);
+        EXPECT_EQ(system->release(), ZIRK_OK);
+        for (ZIRK::Sound *sound : sounds)
+            EXPECT_EQ(sound->release(), ZIRK_ERR_BAD_HANDLE);
+        EXPECT_EQ(group->setVolume(1), ZIRK_ERR_BAD_HANDLE);
+    }
+}
+
 TEST(SystemLife, RefusesWhatComesAtTheWrongTime)
 {
     ZIRK::System *system = create();

@@ -50,6 +50,7 @@ struct ZIRK_DSP_STATE_FUNCTIONS;
 struct InSystemGroups;
 struct InGroupUpdate;
 struct InStreams;
+struct InSystemSounds;
 struct PendingParameters;
 struct ReleaseList;
 
@@ -241,6 +242,7 @@ public:
 
     // Sounds.
     SoundGroupI *mMasterSoundGroup = nullptr;
+    IntrusiveList<SoundI, InSystemSounds> mSounds;     // CRIT_SOUNDGROUP
     IntrusiveList<SoundGroupI> mSoundGroupFadeList;    // CRIT_SOUNDGROUP; the last one played stands first
     IntrusiveList<ChannelStream> mStreamVoiceList;     // CRIT_STREAM_LIST
     IntrusiveList<SoundI, InStreams> mStreamSoundList; // CRIT_STREAM_LIST

@@ -1,10 +1,18 @@
 #include "core/threadsafe.h"
 
 #include "core/systemcore.h"
+#include "runtime/live_objects.h"
+
+// The host may have released the system before an object that it made there.
+static bool hasGone(const SystemCore *system)
+{
+    return !gLiveObjects<SystemCore>.contains(system);
+}
 
 ZIRK_RESULT SystemLockScope::lockSystem(SystemCore *system)
 {
     ZIRK_ASSERT_TEXT(!mSystem && system, "mSystem == 0 && system != 0", ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_REQUIRE(!hasGone(system), ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(system->enterMainUpdateLock());
     mSystem = system;
     return ZIRK_OK;
@@ -27,6 +35,7 @@ SystemLockScope::~SystemLockScope()
 ZIRK_RESULT SoundLockScope::lockSound(SystemCore *system)
 {
     ZIRK_ASSERT_TEXT(!mSystem && system, "mSystem == 0 && system != 0", ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_REQUIRE(!hasGone(system), ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(system->enterCrit(CRIT_SOUND));
     mSystem = system;
     return ZIRK_OK;

@@ -470,6 +470,8 @@ ZIRK_RESULT SoundI::setSoundGroup(SoundGroupI *group)
     IntrusiveList<SoundI>::unlink(this);
     ZIRK_TRY(group->mSounds.pushBack(this));
     mSoundGroup = group;
+    if (!mSystem->mSounds.isLinked(this))
+        ZIRK_TRY(mSystem->mSounds.pushBack(this));
     IntrusiveList<SoundGroupI>::unlink(group);
     ZIRK_TRY(mSystem->mSoundGroupFadeList.pushFront(group));
     for (int i = 0; isStream() && i < mNumSubSounds; ++i)
@@ -489,6 +491,7 @@ void SoundI::leaveSoundGroup()
 {
     SystemCrit lock{mSystem, CRIT_SOUNDGROUP, isRunning(mSystem)};
     IntrusiveList<SoundI>::unlink(this);
+    IntrusiveList<SoundI, InSystemSounds>::unlink(this);
     mSoundGroup = nullptr;
 }
 

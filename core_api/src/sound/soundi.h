@@ -26,7 +26,11 @@ enum SoundFlag : uint32_t
     SOUND_IN_USE = 0x800
 };
 
-class SoundI : public SyncPointOwner, public SoundData, public ListNode<SoundI>, public ListNode<SoundI, InStreams>
+class SoundI : public SyncPointOwner,
+               public SoundData,
+               public ListNode<SoundI>,
+               public ListNode<SoundI, InStreams>,
+               public ListNode<SoundI, InSystemSounds>
 {
 public:
     SoundI();

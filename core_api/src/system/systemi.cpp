@@ -14,9 +14,11 @@
 #include "dsp/object3d.h"
 #include "output/output.h"
 #include "runtime/global.h"
+#include "runtime/live_objects.h"
 #include "runtime/memory_tracking.h"
 #include "sound/asyncthread.h"
 #include "sound/soundgroupi.h"
+#include "sound/soundi.h"
 #include "system/pluginfactory.h"
 
 #include <cstring>
@@ -31,6 +33,7 @@ constexpr uint32_t kStreamThreadSleepMs = 10;
 
 SystemI::SystemI()
 {
+    gLiveObjects<SystemCore>.add(this);
     mHandle = reinterpret_cast<ZIRK_SYSTEM *>(this);
     mDSPStateFunctions = &gDSPStateFunctions;
     mAdvancedSettings.defaultDecodeBufferSize = 400;
@@ -41,7 +44,10 @@ SystemI::SystemI()
     memset(&mSelectedDriverGuid, 0xFF, sizeof mSelectedDriverGuid);
 }
 
-SystemI::~SystemI() = default;
+SystemI::~SystemI()
+{
+    gLiveObjects<SystemCore>.remove(this);
+}
 
 ZIRK_RESULT SystemI::validate(const void *handle, SystemI **system, SystemLockScope *scope)
 {
@@ -343,6 +349,12 @@ ZIRK_RESULT SystemI::release()
     ZIRK_TRY(requireNotSuspended("release"));
     if (mInitialized)
         ZIRK_TRY(closeInternal(false));
+    while (SoundI *left = mSounds.first()) // its threads would go on with a system that is gone
+    {
+        while (left->mSubSoundParent)
+            left = left->mSubSoundParent;
+        ZIRK_TRY(left->release());
+    }
     if (mOutput) // chosen, but never used
         ZIRK_TRY(releaseOutput());
     ZIRK_TRY(releasePlugins());
