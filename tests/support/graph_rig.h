@@ -5,8 +5,8 @@
 //     head->addInput(source);
 //     EXPECT_EQ(rig.render(head).left(), left);
 #pragma once
-#include "core/expandingpool.h"
 #include "dsp/dsp_connectioni.h"
+#include "dsp/expandingpool.h"
 #include "support/signal.h"
 
 #include <gtest/gtest.h>

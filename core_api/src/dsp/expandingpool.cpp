@@ -1,5 +1,4 @@
-// The pool is declared in core/, for the system to keep; its bodies stand here, where connections are known.
-#include "core/expandingpool.h"
+#include "dsp/expandingpool.h"
 
 #include "core/systemcore.h"
 #include "dsp/dsp_connectioni.h"

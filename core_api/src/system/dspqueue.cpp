@@ -1,12 +1,12 @@
 // Posting and executing the commands of core/dspqueue.h. It stands here, above everything that a command can change.
 #include "core/dspqueue.h"
 
-#include "core/expandingpool.h"
 #include "core/systemcore.h"
 #include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_emulated.h"
 #include "dsp/dsp_fader.h"
 #include "dsp/dsp_source.h"
+#include "dsp/expandingpool.h"
 #include "runtime/live_objects.h"
 
 #include <cstring>
