@@ -1,5 +1,5 @@
-// Inner loops that are compiled a second time for processors with vectors of eight floats. ZIRK_OS_CpuHasFeature(6)
-// says whether such a function may be called.
+// Inner loops that are compiled a second time for processors with vectors of eight floats. Such a function may be
+// called where there is kCpuFeatureWideVector (runtime/os.h).
 #pragma once
 
 // The function and all that it calls become one piece of code for these processors.

@@ -4,10 +4,9 @@
 //     SystemI *system;
 //     ZIRK_TRY(SystemI::validate(handle, &system, &scope));   // from here on the API lock is held
 #pragma once
+#include "zirk_common.h"
 
 class SystemCore;
-
-#include "zirk_common.h"
 
 class SystemLockScope
 {

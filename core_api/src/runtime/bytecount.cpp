@@ -86,8 +86,8 @@ void ByteCount::clearCurrent()
 
 void ByteCount::clearPeak()
 {
-    for (Line &line : sLines)
-        if (mByThread)
+    if (mByThread)
+        for (Line &line : sLines)
         {
             set(line.settled, get(line.bytes));
             set(line.highest, 0);

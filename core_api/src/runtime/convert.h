@@ -5,7 +5,7 @@
 
 template <class Integer> inline Integer saturate(double value)
 {
-    // The nearest doubles inside the range; 64-bit limits are not exact as doubles.
+    // `end` is one more than the largest value, which itself may not be exact as a double.
     constexpr double lowest = static_cast<double>(std::numeric_limits<Integer>::min());
     constexpr double end = static_cast<double>(std::numeric_limits<Integer>::max() / 2 + 1) * 2.0;
     if (value != value)
