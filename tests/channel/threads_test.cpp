@@ -125,4 +125,62 @@ TEST(ChannelThreads, FourPlayAndMoveWhileVoicesSwap)
     EXPECT_EQ(system->release(), ZIRK_OK);
     EXPECT_EQ(quiet.text(), "");
 }
+
+// Each thread has a stream of its own, which ends, is sought and paused while other threads fill it.
+void playStream(ZIRK::System *system, ZIRK_MODE mode, unsigned int seed, Clock::time_point end)
+{
+    std::mt19937 random(seed);
+    const Samples samples = sine(440, 48000, 40000, 0.1f);
+    ZIRK_CREATESOUNDEXINFO info = {};
+    info.cbsize = sizeof info;
+    info.length = (unsigned int)(samples.size() * sizeof(float));
+    info.numchannels = 1;
+    info.defaultfrequency = 48000;
+    info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+    ZIRK::Sound *stream = nullptr;
+    ASSERT_EQ(system->createSound(reinterpret_cast<const char *>(samples.data()),
+                                  ZIRK_OPENMEMORY | ZIRK_OPENRAW | ZIRK_CREATESTREAM | mode, &info, &stream),
+              ZIRK_OK);
+    ZIRK::Channel *channel = nullptr;
+    while (Clock::now() < end)
+    {
+        bool playing = false;
+        if (!channel || channel->isPlaying(&playing) != ZIRK_OK || random() % 64 == 0)
+        {
+            const ZIRK_RESULT result = system->playSound(stream, nullptr, random() % 2, &channel);
+            EXPECT_TRUE(result == ZIRK_OK || result == ZIRK_ERR_NOT_YET_READY) << result; // it seeks in the background
+        }
+        if (!channel)
+            continue;
+        const ZIRK_RESULT result = channel->setPosition(random() % 40000, ZIRK_TIMEUNIT_PCM);
+        if (result != ZIRK_ERR_NOT_YET_READY)
+            ALIVE(result);
+        for (int i = 0; i < 20; ++i)
+            ALIVE(channel->setPaused(random() % 4 == 0));
+    }
+    EXPECT_EQ(stream->release(), ZIRK_OK);
+}
+
+TEST(ChannelThreads, StreamsAreSoughtAndPausedWhileTheyAreFilled)
+{
+    const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);
+    ZIRK::System *system = nullptr;
+    ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+    ASSERT_EQ(system->setDSPBufferSize(256, 2), ZIRK_OK);
+    ASSERT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    const Clock::time_point end = Clock::now() + std::chrono::seconds(1);
+    std::thread hosts[4];
+    for (unsigned int i = 0; i < 4; ++i)
+        hosts[i] = std::thread(playStream, system, i % 2 ? ZIRK_NONBLOCKING : 0, i, end);
+    while (Clock::now() < end)
+    {
+        EXPECT_EQ(system->update(), ZIRK_OK);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    for (std::thread &host : hosts)
+        host.join();
+    EXPECT_EQ(system->release(), ZIRK_OK);
+    EXPECT_EQ(quiet.text(), "");
+}
 } // namespace
