@@ -34,7 +34,8 @@
 namespace ZIRK
 {
 
-/* One engine: an output, a mixer and everything that plays. A process may have 8 at once; most need one. */
+/* One engine: an output, a mixer and everything that plays. A process may have 8 at once; most need one. What one has
+   made another refuses with ZIRK_ERR_BAD_ARGUMENT. */
 class ZIRK_EXPORT System
 {
 public:

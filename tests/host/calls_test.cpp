@@ -44,6 +44,45 @@ TEST_F(Calls, NullAndReleasedObjectsAreRefused)
     alive->release();
 }
 
+TEST_F(Calls, WhatBelongsToAnotherSystemIsRefused)
+{
+    init();
+    ZIRK::System *other = nullptr;
+    ASSERT_EQ(ZIRK_System_Create(&other, ZIRK_VERSION), ZIRK_OK);
+    ASSERT_EQ(other->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
+    ASSERT_EQ(other->init(32, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    ZIRK::Sound *const tone = sound();
+    ZIRK::ChannelGroup *mine = nullptr;
+    ZIRK::ChannelGroup *theirs = nullptr;
+    ZIRK::SoundGroup *set = nullptr;
+    ZIRK::DSP *unit = nullptr;
+    ZIRK::DSP *echo = nullptr;
+    ASSERT_EQ(system->createChannelGroup("mine", &mine), ZIRK_OK);
+    ASSERT_EQ(other->createChannelGroup("theirs", &theirs), ZIRK_OK);
+    ASSERT_EQ(other->createSoundGroup("theirs", &set), ZIRK_OK);
+    ASSERT_EQ(other->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &unit), ZIRK_OK);
+    ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_ECHO, &echo), ZIRK_OK);
+
+    EXPECT_EQ(other->playSound(tone, nullptr, false, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(system->playSound(tone, theirs, false, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(system->playDSP(unit, nullptr, false, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(mine->addGroup(theirs), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(mine->addDSP(0, unit), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(echo->addInput(unit), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(tone->setSoundGroup(set), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_CREATESOUNDEXINFO info = {};
+    info.cbsize = sizeof info;
+    info.initialsoundgroup = set;
+    ZIRK::Sound *created = nullptr;
+    EXPECT_EQ(system->createSound("any.wav", ZIRK_DEFAULT, &info, &created), ZIRK_ERR_BAD_ARGUMENT);
+
+    EXPECT_EQ(unit->release(), ZIRK_OK);
+    EXPECT_EQ(set->release(), ZIRK_OK);
+    EXPECT_EQ(other->release(), ZIRK_OK);
+    EXPECT_EQ(echo->release(), ZIRK_OK);
+    EXPECT_EQ(tone->release(), ZIRK_OK);
+}
+
 TEST_F(Calls, AReleasedSystemIsRefused)
 {
     ZIRK::System *other = nullptr;

@@ -50,7 +50,10 @@ ZIRK_RESULT SystemI::createSound(const char *nameOrData, unsigned int mode, cons
         }
         ZIRK_REQUIRE(info.inclusionlistnum >= 0, ZIRK_ERR_BAD_ARGUMENT);
         if (info.initialsoundgroup)
+        {
             ZIRK_TRY(SoundGroupI::validate(info.initialsoundgroup, &group, nullptr));
+            ZIRK_REQUIRE(group->mSystem == this, ZIRK_ERR_BAD_ARGUMENT);
+        }
     }
     *sound = nullptr;
     if (mode & ZIRK_NONBLOCKING)

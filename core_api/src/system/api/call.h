@@ -92,35 +92,47 @@ concept Wrapper = requires(const Argument &argument, ArgumentText &text)
     argument.show(text);
 };
 
-// A null handle is the method's own concern.
-template <class Object, class Handle> ZIRK_RESULT checkHandle(Handle *handle)
+inline SystemCore *systemOf(SystemI *system)
 {
-    Object *object;
-    return handle ? Object::validate(handle, &object, nullptr) : ZIRK_OK;
+    return system;
 }
-template <class Argument> ZIRK_RESULT checkArgument(const Argument &)
+template <class Object> SystemCore *systemOf(Object *object)
+{
+    return object->mSystem;
+}
+
+// A null handle is the method's own concern. What belongs to another system can't be joined to `target`.
+template <class Object, class Target, class Handle> ZIRK_RESULT checkHandle(Target *target, Handle *handle)
+{
+    ZIRK_REQUIRE(handle, ZIRK_OK);
+    Object *object;
+    const ZIRK_RESULT result = Object::validate(handle, &object, nullptr);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    return systemOf(object) == systemOf(target) ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
+}
+template <class Target, class Argument> ZIRK_RESULT checkArgument(Target *, const Argument &)
 {
     return ZIRK_OK;
 }
-inline ZIRK_RESULT checkArgument(ZIRK::Sound *const &sound)
+template <class Target> ZIRK_RESULT checkArgument(Target *target, ZIRK::Sound *const &sound)
 {
-    return checkHandle<SoundI>(sound);
+    return checkHandle<SoundI>(target, sound);
 }
-inline ZIRK_RESULT checkArgument(ZIRK::SoundGroup *const &group)
+template <class Target> ZIRK_RESULT checkArgument(Target *target, ZIRK::SoundGroup *const &group)
 {
-    return checkHandle<SoundGroupI>(group);
+    return checkHandle<SoundGroupI>(target, group);
 }
-inline ZIRK_RESULT checkArgument(ZIRK::ChannelGroup *const &group)
+template <class Target> ZIRK_RESULT checkArgument(Target *target, ZIRK::ChannelGroup *const &group)
 {
-    return checkHandle<ChannelGroupI>(group);
+    return checkHandle<ChannelGroupI>(target, group);
 }
-inline ZIRK_RESULT checkArgument(ZIRK::DSP *const &dsp)
+template <class Target> ZIRK_RESULT checkArgument(Target *target, ZIRK::DSP *const &dsp)
 {
-    return checkHandle<DSPI>(dsp);
+    return checkHandle<DSPI>(target, dsp);
 }
-inline ZIRK_RESULT checkArgument(ZIRK::DSPConnection *const &connection)
+template <class Target> ZIRK_RESULT checkArgument(Target *target, ZIRK::DSPConnection *const &connection)
 {
-    return checkHandle<DSPConnectionI>(connection);
+    return checkHandle<DSPConnectionI>(target, connection);
 }
 
 // An exported object is the address of the one behind it; only their pointers are of other types.
@@ -156,7 +168,7 @@ template <class Object, class Base, class... P, class... Args>
 ZIRK_RESULT run(Object *object, ZIRK_RESULT (Base::*method)(P...), const Args &...args)
 {
     ZIRK_RESULT result = ZIRK_OK;
-    ((result = result == ZIRK_OK ? checkArgument(args) : result), ...);
+    ((result = result == ZIRK_OK ? checkArgument(object, args) : result), ...);
     if (result == ZIRK_OK)
         result = (object->*method)(pass<P>(args)...);
     if (result == ZIRK_OK)
