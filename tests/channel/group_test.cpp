@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <utility>
+
 namespace
 {
 constexpr int kBlock = 512;
@@ -120,5 +122,47 @@ TEST_F(Groups, NamesAreCutToTheBuffer)
     char buffer[16];
     EXPECT_EQ(nameless->getName(buffer, sizeof buffer), ZIRK_OK);
     EXPECT_STREQ(buffer, "(null)");
+}
+
+ZIRK::ChannelGroup *gDoomed;
+float releaseGroup(ZIRK_CHANNELCONTROL *, float)
+{
+    if (ZIRK::ChannelGroup *group = std::exchange(gDoomed, nullptr))
+    {
+        EXPECT_EQ(group->release(), ZIRK_OK);
+    }
+    return 1;
+}
+
+// A 3D sound that was started in a paused group asks the host for its loudness as soon as it may be heard.
+TEST(ReleasedGroups, MayGoWhileTheirChannelsAreStarted)
+{
+    OfflineEngine engine;
+    void (*const acts[])(ZIRK::ChannelGroup *, ZIRK::ChannelGroup *) = {
+        [](ZIRK::ChannelGroup *group, ZIRK::ChannelGroup *) { group->setPaused(false); },
+        [](ZIRK::ChannelGroup *group, ZIRK::ChannelGroup *) { group->release(); },
+        [](ZIRK::ChannelGroup *group, ZIRK::ChannelGroup *other) { other->addGroup(group); },
+    };
+    ASSERT_EQ(engine->set3DRolloffCallback(releaseGroup), ZIRK_OK);
+    const Samples one = constant(1, 100 * 512);
+    ZIRK::Sound *sound = engine.sound(mono(one), 48000, ZIRK_3D);
+    for (const auto act : acts)
+    {
+        ZIRK::ChannelGroup *paused = nullptr, *group = nullptr, *other = nullptr;
+        for (ZIRK::ChannelGroup **each : {&paused, &group, &other})
+            ASSERT_EQ(engine->createChannelGroup("", each), ZIRK_OK);
+        const bool above = act == acts[2];
+        ASSERT_EQ(paused->addGroup(group), ZIRK_OK);
+        ASSERT_EQ((above ? paused : group)->setPaused(true), ZIRK_OK);
+        ZIRK::Channel *channel = nullptr;
+        ASSERT_EQ(engine->playSound(sound, group, false, &channel), ZIRK_OK);
+        gDoomed = group;
+        act(group, other);
+        EXPECT_EQ(gDoomed, nullptr);
+        EXPECT_GT(engine.renderBlocks(2).left().back(), 0);
+        EXPECT_EQ(channel->stop(), ZIRK_OK);
+        EXPECT_EQ(paused->release(), ZIRK_OK);
+        EXPECT_EQ(other->release(), ZIRK_OK);
+    }
 }
 } // namespace

@@ -95,9 +95,10 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
         if (propagateClock)
             child->setClock(mDSPTail->mJob);
     }
-    ZIRK_TRY(child->updatePaused(mFlags & kGroupPaused));
+    child->markPaused(mFlags & kGroupPaused);
     ZIRK_TRY(child->updatePaths());
-    return child->updateEffectiveVolume();
+    ZIRK_TRY(child->updateEffectiveVolume());
+    return child->pauseChannels();
 }
 
 // The whole subtree goes on from the clock of another unit.
@@ -120,6 +121,7 @@ ZIRK_RESULT ChannelGroupI::release()
 
 ZIRK_RESULT ChannelGroupI::releaseInternal(bool recursive)
 {
+    const InUse keep(this);
     ChannelGroupI *master = mSystem->mMasterChannelGroup;
     while (recursive && !mGroups.isEmpty())
         ZIRK_TRY(mGroups.first()->releaseInternal(true));
@@ -129,6 +131,7 @@ ZIRK_RESULT ChannelGroupI::releaseInternal(bool recursive)
             ZIRK_TRY(channel->setChannelGroup(nullptr));
         while (ChannelGroupI *child = mGroups.first())
             ZIRK_TRY(master->addGroup(child, true, nullptr));
+        ZIRK_REQUIRE(!mReleased, ZIRK_ERR_BAD_HANDLE);
         for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
             ZIRK_TRY(setReverbProperties(i, 0));
     }
@@ -145,8 +148,6 @@ ZIRK_RESULT ChannelGroupI::releaseInternal(bool recursive)
     IntrusiveList<ChannelGroupI, InGroupUpdate>::unlink(this);
     gLiveObjects<ChannelGroupI>.remove(this);
     mReleased = true;
-    if (mInUse == 0)
-        PoolDelete()(this);
     return ZIRK_OK;
 }
 
@@ -253,8 +254,10 @@ ZIRK_RESULT ChannelGroupI::setPaused(bool paused)
 {
     if (paused == bool(mFlags & kControlPaused))
         return ZIRK_OK;
+    const InUse keep(this);
     setFlag(kControlPaused, paused);
-    ZIRK_TRY(updatePaused(mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused));
+    markPaused(mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused);
+    ZIRK_TRY(pauseChannels());
     if (!paused && mMode & ZIRK_3D)
     {
         mFlags |= kControlFirst3DUpdate;
@@ -265,9 +268,8 @@ ZIRK_RESULT ChannelGroupI::setPaused(bool paused)
     return mDSPHead ? mDSPHead->setActive(!paused) : ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelGroupI::updatePaused(bool parentPaused)
+ZIRK_RESULT ChannelGroupI::pauseChannels() const
 {
-    markPaused(parentPaused);
     return forEachChannelBelow([](ChannelI &channel) { return channel.setPaused(channel.mFlags & kControlPaused); });
 }
 
@@ -539,15 +541,7 @@ ZIRK_RESULT ChannelGroupI::updatePaths()
 
 ZIRK_RESULT ChannelGroupI::update(int elapsedMs, bool force)
 {
-    ++mInUse; // a callback may release the group
-    const ZIRK_RESULT result = updateInternal(elapsedMs, force);
-    if (--mInUse == 0 && mReleased)
-        PoolDelete()(this);
-    return result;
-}
-
-ZIRK_RESULT ChannelGroupI::updateInternal(int elapsedMs, bool force)
-{
+    const InUse keep(this);
     ZIRK_TRY(updateOverallGain(false));
     if (mMode & ZIRK_3D)
         ZIRK_TRY(update3D(elapsedMs, force));

@@ -77,11 +77,10 @@ public:
 private:
     void setClock(const DSPClock &clock);
     void markPaused(bool parentPaused);
-    ZIRK_RESULT updatePaused(bool parentPaused);
+    ZIRK_RESULT pauseChannels() const;
     ZIRK_RESULT updatePaths();
     void tellReturns();
     ZIRK_RESULT updateReverbLevel(int instance);
-    ZIRK_RESULT updateInternal(int elapsedMs, bool force);
     ZIRK_RESULT releaseFader();
     ZIRK_RESULT collectChannels(DynamicArray<uint64_t> &handles) const;
     template <class Action> ZIRK_RESULT forEachChannelBelow(Action action) const;
@@ -91,6 +90,18 @@ private:
     float mHeadPitch = 1; // as the mixer has it
     DSPConnectionI *mReverbConnection[ZIRK_REVERB_MAXINSTANCES] = {};
 
-    int mInUse = 0; // updates that run: a callback of theirs may release the group
+    // A callback may release the group whose method it came from: the object stays until that is through.
+    struct InUse
+    {
+        explicit InUse(ChannelGroupI *group) : group(group) { ++group->mInUse; }
+        ~InUse()
+        {
+            if (--group->mInUse == 0 && group->mReleased)
+                PoolDelete()(group);
+        }
+        InUse(const InUse &) = delete;
+        ChannelGroupI *const group;
+    };
+    int mInUse = 0;
     bool mReleased = false;
 };
