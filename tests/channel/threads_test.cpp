@@ -1,6 +1,7 @@
 // Host threads that play and move channels while another updates, with far more channels than voices.
 #include "support/log_capture.h"
 #include "support/signal.h"
+#include "support/stress.h"
 #include "zirk.hpp"
 
 #include <gtest/gtest.h>
@@ -50,7 +51,10 @@ void playAround(ZIRK::System *system, ZIRK::Sound *sound, ZIRK::ChannelGroup *sh
         uint64_t clock = 0, parent = 0;
         ALIVE(channel->setCallback(count));
         ALIVE(channel->set3DAttributes(&position, &velocity));
-        if (channel->getDSPClock(&clock, &parent) == ZIRK_OK) // waits for nobody: one that stops has no group already
+        if (random() % 2) // goes on, virtual for most of the time, until it is stolen
+            ALIVE(channel->setMode(ZIRK_LOOP_NORMAL));
+        // Waits for nobody: a channel that stops has no group already.
+        else if (channel->getDSPClock(&clock, &parent) == ZIRK_OK)
         {
             ALIVE(channel->setDelay(parent + random() % 500, random() % 2 ? parent + 2000 : 0, random() % 2));
             ALIVE(channel->addFadePoint(parent + 600, chance()));
@@ -74,6 +78,7 @@ void playAround(ZIRK::System *system, ZIRK::Sound *sound, ZIRK::ChannelGroup *sh
         {
             EXPECT_EQ(group->stop(), ZIRK_OK);
         }
+        std::this_thread::sleep_for(std::chrono::microseconds(random() % 1000));
     }
     EXPECT_EQ(group->stop(), ZIRK_OK);
     EXPECT_EQ(group->release(), ZIRK_OK);
@@ -105,7 +110,7 @@ TEST(ChannelThreads, FourPlayAndMoveWhileVoicesSwap)
     const ZIRK_REVERB_PROPERTIES hall = {2000, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
     ASSERT_EQ(system->setReverbProperties(0, &hall), ZIRK_OK);
 
-    const Clock::time_point end = Clock::now() + std::chrono::seconds(1);
+    const Clock::time_point end = Clock::now() + stressTime(1);
     std::thread hosts[4];
     for (unsigned int i = 0; i < 4; ++i)
         hosts[i] = std::thread(playAround, system, sound, shared, i, end);

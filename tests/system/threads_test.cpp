@@ -1,6 +1,7 @@
 // Many threads of one host at work on one engine, while another updates it and the mixer has a thread of its own.
 #include "support/log_capture.h"
 #include "support/signal.h"
+#include "support/stress.h"
 #include "zirk.hpp"
 
 #include <gtest/gtest.h>
@@ -94,8 +95,7 @@ TEST(Threads, EightOfAHostWorkBesideTheUpdateAndLeaveNothing)
     ASSERT_EQ(system->setDSPBufferSize(256, 2), ZIRK_OK);
     ASSERT_EQ(system->init(64, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
 
-    const char *const wanted = getenv("ZIRK_STRESS_SECONDS"); // for a longer look
-    const Clock::time_point end = Clock::now() + std::chrono::seconds(wanted ? atoi(wanted) : 2);
+    const Clock::time_point end = Clock::now() + stressTime(2);
     std::thread hosts[8];
     for (unsigned int i = 0; i < 8; ++i)
         hosts[i] = std::thread(work, system, i, end);
