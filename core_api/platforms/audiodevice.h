@@ -46,7 +46,7 @@ public:
     void wait(uint32_t ms)
     {
         ZIRK_OS_Semaphore_WaitFor(mSemaphore, ms);
-        mSignalled = false;
+        mSignalled.exchange(false); // and sees what the one that signals did before
     }
 
 private:

@@ -144,7 +144,6 @@ ZIRK_RESULT ChannelGroupI::releaseInternal(bool recursive)
     ZIRK_TRY(releaseFader());
     mMixMatrix.release(MemPool::global());
     IntrusiveList<ChannelGroupI, InParent>::unlink(this);
-    IntrusiveList<ChannelGroupI, InSystemGroups>::unlink(this);
     IntrusiveList<ChannelGroupI, InGroupUpdate>::unlink(this);
     gLiveObjects<ChannelGroupI>.remove(this);
     mReleased = true;
@@ -432,7 +431,7 @@ ZIRK_RESULT ChannelGroupI::setReverbProperties(int instance, float wet)
 ZIRK_RESULT ChannelGroupI::updateReverbConnection(int instance)
 {
     DSPConnectionI *&send = mReverbConnection[instance];
-    DSPI *reverb = mSystem->mReverbInstance[instance].mDSP;
+    DSPI *reverb = mSystem->mReverb[instance];
     if (!reverb || !mFader)
     {
         send = nullptr; // it went with the reverb

@@ -9,7 +9,6 @@ struct InGroup; // a channel in its group
 
 class ChannelGroupI final : public ChannelControlI,
                             public ListNode<ChannelGroupI, InParent>,
-                            public ListNode<ChannelGroupI, InSystemGroups>,
                             public ListNode<ChannelGroupI, InGroupUpdate>
 {
 public:

@@ -368,12 +368,12 @@ ZIRK_RESULT ChannelSoftware::disconnectSend(int instance)
     DSPConnectionI *send = mSend[instance];
     mSend[instance] = nullptr;
     // A reverb that has gone took its connections with it.
-    return send && mSystem->mReverbInstance[instance].mDSP ? mSystem->post(DisconnectConnectionCmd{send}) : ZIRK_OK;
+    return send && mSystem->mReverb[instance] ? mSystem->post(DisconnectConnectionCmd{send}) : ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelSoftware::setReverbWet(int instance, float wet)
 {
-    DSPI *reverb = mSystem->mReverbInstance[instance].mDSP;
+    DSPI *reverb = mSystem->mReverb[instance];
     if (!reverb || wet == 0 || has(kVoiceInternal | kVoiceStopped))
         return disconnectSend(instance);
     if (!mSend[instance])

@@ -47,7 +47,6 @@ struct ZIRK_DSP_DESCRIPTION;
 struct ZIRK_DSP_STATE_FUNCTIONS;
 
 // Which of its lists an element is in.
-struct InSystemGroups;
 struct InGroupUpdate;
 struct InStreams;
 struct InSystemSounds;
@@ -82,14 +81,6 @@ struct Listener
     ZIRK_VECTOR mRight = {1, 0, 0};
     bool mMoved = false; // since the last update
     bool mRotated = false;
-};
-
-// A reverb that every channel can send to.
-struct ReverbInstance
-{
-    DSPI *mDSP = nullptr;
-    SystemCore *mSystem = nullptr;
-    uint32_t mInstance = 0;
 };
 
 class SystemCore : public ThreadOwner
@@ -237,7 +228,6 @@ public:
     std::atomic<int> mNumChannelsPlaying = 0;
     std::atomic<uint32_t> mUpdateCount = 0; // passes of the update
     ChannelGroupI *mMasterChannelGroup = nullptr;
-    IntrusiveList<ChannelGroupI, InSystemGroups> mChannelGroupList;
     IntrusiveList<ChannelGroupI, InGroupUpdate> mGroupUpdateList; // those that the next update visits
 
     // Sounds.
@@ -268,8 +258,8 @@ public:
     SpeakerPositions mSpeakers;
     GeometryMgr *mGeometryMgr = nullptr; // from the first geometry object on
     std::atomic<bool> mHasGeometry = false;
-    std::atomic<bool> mGeometryChanged = false; // since the last update
-    ReverbInstance mReverbInstance[ZIRK_REVERB_MAXINSTANCES];
+    std::atomic<bool> mGeometryChanged = false;   // since the last update
+    DSPI *mReverb[ZIRK_REVERB_MAXINSTANCES] = {}; // the units that every channel can send to
     ZIRK_REVERB_PROPERTIES mReverbProperties[ZIRK_REVERB_MAXINSTANCES] = {};
     IntrusiveList<ReverbI> mReverb3DList;
 

@@ -29,7 +29,6 @@ ZIRK_RESULT SystemI::createChannelGroupInternal(const char *name, ChannelGroupI 
     Owned<ChannelGroupI> group = make<ChannelGroupI>();
     ZIRK_REQUIRE(group, ZIRK_ERR_NO_MEMORY);
     group->mSystem = this;
-    ZIRK_TRY(mChannelGroupList.pushFront(group.get()));
 
     DSPRegistration registration = *DSPFader::getDescription();
     registration.mName = "ChanGroup Fader";

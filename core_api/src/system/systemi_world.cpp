@@ -36,7 +36,7 @@ ZIRK_RESULT SystemI::setReverbPropertiesInternal(int instance, const ZIRK_REVERB
         return ZIRK_OK;
     if (!properties)
         return releaseReverb(instance);
-    if (!mReverbInstance[instance].mDSP)
+    if (!mReverb[instance])
         ZIRK_TRY(createReverb(instance));
     if (instance == mAdvancedSettings.reverb3Dinstance && !mReverb3DList.isEmpty() && !force)
         return ZIRK_OK;
@@ -44,7 +44,7 @@ ZIRK_RESULT SystemI::setReverbPropertiesInternal(int instance, const ZIRK_REVERB
     static_assert(sizeof(ZIRK_REVERB_PROPERTIES) == kReverbDryLevel * sizeof(float));
     const float *values = &properties->DecayTime;
     for (int i = 0; i < kReverbDryLevel; i++)
-        ZIRK_TRY(mReverbInstance[instance].mDSP->setParameterFloat(i, values[i]));
+        ZIRK_TRY(mReverb[instance]->setParameterFloat(i, values[i]));
     return ZIRK_OK;
 }
 
@@ -65,17 +65,17 @@ ZIRK_RESULT SystemI::createReverb(int instance)
         unit->release();
         return result;
     }
-    mReverbInstance[instance] = {unit, this, uint32_t(instance)};
+    mReverb[instance] = unit;
     ZIRK_TRY(updateReverbConnections(instance));
     return unit->setActive(true);
 }
 
 ZIRK_RESULT SystemI::releaseReverb(int instance)
 {
-    DSPI *const unit = mReverbInstance[instance].mDSP;
+    DSPI *const unit = mReverb[instance];
     if (!unit)
         return ZIRK_OK;
-    mReverbInstance[instance].mDSP = nullptr;
+    mReverb[instance] = nullptr;
     ZIRK_TRY(updateReverbConnections(instance));
     ZIRK_TRY(unit->disconnectFrom(nullptr));
     return unit->release();
