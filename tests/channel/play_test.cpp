@@ -307,7 +307,8 @@ TEST_F(PlayedAgain, AUnitPlaysOnOneChannel)
 TEST(Play, PositionsConvertBetweenUnits)
 {
     OfflineEngine engine;
-    ZIRK::Channel *channel = engine.playPaused(engine.sound(ramp(24000), 24000));
+    ZIRK::Sound *sound = engine.sound(ramp(24000), 24000);
+    ZIRK::Channel *channel = engine.playPaused(sound);
     struct
     {
         unsigned int position;
@@ -328,6 +329,12 @@ TEST(Play, PositionsConvertBetweenUnits)
         EXPECT_EQ(channel->getPosition(&samples, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         EXPECT_EQ(samples, c.samples) << c.position;
     }
+
+    EXPECT_EQ(sound->setDefaults(-24000, 128), ZIRK_OK); // backwards, but time is time
+    unsigned int ms = 0;
+    EXPECT_EQ(channel->setPosition(500, ZIRK_TIMEUNIT_MS), ZIRK_OK);
+    EXPECT_EQ(channel->getPosition(&ms, ZIRK_TIMEUNIT_MS), ZIRK_OK);
+    EXPECT_EQ(ms, 500u);
 }
 
 TEST(Play, ALoopCountOfTwoPassesTheLoopThreeTimesAndThenPlaysOn)

@@ -33,7 +33,7 @@ struct ChannelI::Units
 ChannelI::Units ChannelI::units() const
 {
     if (const SoundI *sound = mRealChannel->mSound)
-        return {sound->mDefaultFrequency, std::max(sound->bytesPerFrame(), 1u)};
+        return {std::abs(sound->mDefaultFrequency), std::max(sound->bytesPerFrame(), 1u)};
     return {double(mSystem->mDSPSampleRate), uint32_t(sizeof(float)) * uint32_t(mOwnVoice.resamplerChannels())};
 }
 
