@@ -262,7 +262,7 @@ public:
 class ZIRK_EXPORT Sound
 {
 public:
-    /* Stops the channels that play it and frees it. */
+    /* Stops the channels that play it and frees it. Of these channels only that of a stream tells its callback. */
     ZIRK_RESULT release();
     ZIRK_RESULT getSystemObject(System **system);
 
