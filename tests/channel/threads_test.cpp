@@ -35,6 +35,22 @@ bool isAlive(ZIRK_RESULT result, int line)
 }
 #define ALIVE(call) isAlive(call, __LINE__)
 
+// `samples` stay the caller's while a stream plays.
+ZIRK::Sound *createSound(ZIRK::System *system, const Samples &samples, ZIRK_MODE mode)
+{
+    ZIRK_CREATESOUNDEXINFO info = {};
+    info.cbsize = sizeof info;
+    info.length = (unsigned int)(samples.size() * sizeof(float));
+    info.numchannels = 1;
+    info.defaultfrequency = 48000;
+    info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+    ZIRK::Sound *sound = nullptr;
+    EXPECT_EQ(system->createSound(reinterpret_cast<const char *>(samples.data()), ZIRK_OPENMEMORY | ZIRK_OPENRAW | mode,
+                                  &info, &sound),
+              ZIRK_OK);
+    return sound;
+}
+
 void playAround(ZIRK::System *system, ZIRK::Sound *sound, ZIRK::ChannelGroup *shared, unsigned int seed,
                 Clock::time_point end)
 {
@@ -95,16 +111,7 @@ TEST(ChannelThreads, FourPlayAndMoveWhileVoicesSwap)
     ASSERT_EQ(system->setSoftwareChannels(8), ZIRK_OK);
     ASSERT_EQ(system->init(64, ZIRK_INIT_CHANNEL_LOWPASS, nullptr), ZIRK_OK);
     const Samples samples = sine(440, 48000, 6000, 0.1f);
-    ZIRK_CREATESOUNDEXINFO info = {};
-    info.cbsize = sizeof info;
-    info.length = (unsigned int)(samples.size() * sizeof(float));
-    info.numchannels = 1;
-    info.defaultfrequency = 48000;
-    info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-    ZIRK::Sound *sound = nullptr;
-    ASSERT_EQ(system->createSound(reinterpret_cast<const char *>(samples.data()),
-                                  ZIRK_OPENMEMORY | ZIRK_OPENRAW | ZIRK_3D, &info, &sound),
-              ZIRK_OK);
+    ZIRK::Sound *sound = createSound(system, samples, ZIRK_3D);
     ZIRK::ChannelGroup *shared = nullptr;
     ASSERT_EQ(system->createChannelGroup("shared", &shared), ZIRK_OK);
     const ZIRK_REVERB_PROPERTIES hall = {2000, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
@@ -136,16 +143,7 @@ void playStream(ZIRK::System *system, ZIRK_MODE mode, unsigned int seed, Clock::
 {
     std::mt19937 random(seed);
     const Samples samples = sine(440, 48000, 40000, 0.1f);
-    ZIRK_CREATESOUNDEXINFO info = {};
-    info.cbsize = sizeof info;
-    info.length = (unsigned int)(samples.size() * sizeof(float));
-    info.numchannels = 1;
-    info.defaultfrequency = 48000;
-    info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-    ZIRK::Sound *stream = nullptr;
-    ASSERT_EQ(system->createSound(reinterpret_cast<const char *>(samples.data()),
-                                  ZIRK_OPENMEMORY | ZIRK_OPENRAW | ZIRK_CREATESTREAM | mode, &info, &stream),
-              ZIRK_OK);
+    ZIRK::Sound *stream = createSound(system, samples, ZIRK_CREATESTREAM | mode);
     ZIRK::Channel *channel = nullptr;
     while (Clock::now() < end)
     {
