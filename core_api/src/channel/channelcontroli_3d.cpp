@@ -330,8 +330,10 @@ ZIRK_RESULT ChannelControlI::update3D(int elapsedMs, bool force)
         ZIRK_TRY(updateOcclusion(mode, elapsedMs, force, moved));
     if (moved)
     {
+        const float before = mDopplerFactor;
         ZIRK_TRY(updateDistance(mode));
-        ZIRK_TRY(applyDoppler());
+        if (mDopplerFactor != before || mFlags & kControl3DChanged)
+            ZIRK_TRY(applyDoppler());
     }
     bool silent = false;
     ZIRK_TRY(isVirtual(&silent));
