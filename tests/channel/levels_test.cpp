@@ -131,11 +131,12 @@ TEST(Sends, FeedAReverbAsMuchAsTheHostWants)
     OfflineEngine engine;
     const ZIRK_REVERB_PROPERTIES hall = {2000, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
     EXPECT_EQ(engine->setReverbProperties(1, &hall), ZIRK_OK);
-    ZIRK::Sound *click = engine.sound(mono(constant(1.0f, kBlock)));
-    const auto tail = [&](float wet, float volume = 1)
+    ZIRK::Sound *click = engine.sound(mono(constant(1.0f, kBlock)), 48000, ZIRK_3D);
+    const auto tail = [&](float wet, float volume = 1, float directOcclusion = 0, float reverbOcclusion = 0)
     {
         ZIRK::Channel *channel = engine.playPaused(click);
         channel->setVolume(volume);
+        EXPECT_EQ(channel->set3DOcclusion(directOcclusion, reverbOcclusion), ZIRK_OK);
         EXPECT_EQ(channel->setReverbProperties(1, wet), ZIRK_OK);
         channel->setPaused(false);
         engine.renderBlocks(3);
@@ -148,6 +149,8 @@ TEST(Sends, FeedAReverbAsMuchAsTheHostWants)
     EXPECT_GT(full, 0.001f);
     EXPECT_NEAR(tail(0.5f), full / 2, full / 100);
     EXPECT_NEAR(tail(1, 0.5f), full / 2, full / 100); // a softer sound, in the same hall
+    EXPECT_NEAR(tail(1, 1, 1, 0), full, full / 100);  // behind a wall
+    EXPECT_NEAR(tail(1, 1, 0, 0.5f), full / 2, full / 100);
     EXPECT_LT(tail(0), full / 1000);
     ZIRK::Channel *channel = engine.play(click);
     float wet = 0;

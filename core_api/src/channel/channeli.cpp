@@ -174,7 +174,7 @@ ZIRK_RESULT ChannelI::prepare(ChannelGroupI *group)
     ZIRK_TRY(mDSPHead->disconnectAll(true, true));
     ZIRK_TRY(mFader->init());
     ZIRK_TRY(setChannelGroupInternal(group, false, false));
-    ZIRK_TRY(group->mDSPTail->addInput(mDSPHead));
+    ZIRK_TRY(group->mDSPTail->addInput(mDSPHead, &mOutput));
     mGroupAudibility = group->mAudibility;
     return ZIRK_OK;
 }
@@ -410,7 +410,8 @@ ZIRK_RESULT ChannelI::setChannelGroupInternal(ChannelGroupI *group, bool reconne
         SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block without the channel
         if (old)
             ZIRK_TRY(old->mDSPTail->disconnectFrom(mDSPHead));
-        ZIRK_TRY(group->mDSPTail->addInput(mDSPHead));
+        ZIRK_TRY(group->mDSPTail->addInput(mDSPHead, &mOutput));
+        ZIRK_TRY(mOwnVoice.occludeOutput(0));
     }
     mGroupAudibility = group->mAudibility;
     const uint32_t play = mStarts;

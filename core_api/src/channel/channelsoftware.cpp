@@ -174,6 +174,7 @@ ZIRK_RESULT ChannelSoftware::stop()
     if (mDSP)
         ZIRK_TRY(mDSP->disconnectAll(false, true));
     mVirtualStamp = 0;
+    mOpenness = 1;
     mMinFrequency = 100;
     return ChannelReal::stop();
 }
@@ -297,17 +298,26 @@ ZIRK_RESULT ChannelSoftware::setVolume(float volume)
     if (has(kVoiceGoingVirtual) || mChannel->mFlags & kControlMuted)
         volume = 0;
     const ChannelI &channel = *mChannel;
-    float gain = volume * channel.blend3D(channel.mRolloffGain) * channel.blend3D(channel.mConeGain) *
-                 channel.mSoundGroupGain * soundGroupVolume();
+    const float gain = volume * channel.blend3D(channel.mRolloffGain) * channel.blend3D(channel.mConeGain) *
+                       channel.mSoundGroupGain * soundGroupVolume();
     const float openness = channel.mOcclusion.directPath() * channel.mGeometryOcclusion.directPath();
     if (mLowPass)
         ZIRK_TRY(updateFilters(openness));
-    else
-        gain *= openness;
+    else if (openness != mOpenness)
+    {
+        mOpenness = openness;
+        ZIRK_TRY(occludeOutput(channel.ramp()));
+    }
     ZIRK_TRY(mChannel->mFader->setMix(mChannel->ramp(), !has(kVoiceInternal), channel.mFlags & kChannelMadeReal, gain));
     for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
         ZIRK_TRY(setSendLevel(i));
     return ZIRK_OK;
+}
+
+// That lies behind the sends: what walls keep back may still be heard through a reverb.
+ZIRK_RESULT ChannelSoftware::occludeOutput(uint32_t ramp)
+{
+    return mChannel->mOutput->setMix(ramp, !has(kVoiceInternal), false, mOpenness);
 }
 
 // Walls and distance take the high frequencies, distance the low ones too.

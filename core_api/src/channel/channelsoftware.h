@@ -42,6 +42,8 @@ public:
     ZIRK_RESULT setLoopCount(int count) override;
     ZIRK_RESULT getLoopCount(int *count) override;
 
+    // Gives the channel's way to its group what walls leave of the sound.
+    ZIRK_RESULT occludeOutput(uint32_t ramp);
     // What the mixer runs of the voice. A stream's seek stops it without the channel's knowledge.
     ZIRK_RESULT setUnitsActive(bool active);
     // Back to the first sample.
@@ -66,5 +68,6 @@ private:
     DSPI *mLowPass = nullptr;
     DSPI *mHighPass = nullptr;
     DSPConnectionI *mSend[ZIRK_REVERB_MAXINSTANCES] = {}; // from the channel's fader to the reverbs
+    float mOpenness = 1;                                  // of the channel's direct way
     uint32_t mVirtualStamp = 0;                           // mixer block at which the voice was asked to go virtual
 };
