@@ -223,6 +223,29 @@ TEST_F(SoundDevice, RecordsOnWhenTheSpeakersArePulledOut)
     sounds[0]->unlock(data, none, length, noLength);
 }
 
+TEST_F(SoundDevice, EndsRecordingsWhileTheMixerIsSuspended)
+{
+    audio.plug({.id = "speakers", .format = {48000, 2}});
+    audio.plug({.id = "camera", .format = {48000, 1}, .input = true, .signal = mono(constant(0.25f, 10))});
+    audio.plug({.id = "microphone", .format = {48000, 1}, .input = true, .signal = mono(constant(0.5f, 10))});
+    init();
+    ASSERT_EQ(system->recordStart(0, sound(mono(silence(1000))), false), ZIRK_OK);
+    ASSERT_EQ(system->recordStart(1, sound(mono(silence(48000))), false), ZIRK_OK);
+    for (int i = 0; i < 10; ++i)
+        audio.run(480);
+    ASSERT_EQ(system->mixerSuspend(), ZIRK_OK);
+    EXPECT_EQ(system->update(), ZIRK_OK) << "the first one is full";
+    EXPECT_EQ(sounds.back()->release(), ZIRK_OK) << "in the middle of the second one";
+    sounds.pop_back();
+    ASSERT_EQ(system->mixerResume(), ZIRK_OK);
+    for (int id : {0, 1})
+    {
+        bool recording = true;
+        EXPECT_EQ(system->isRecording(id, &recording), ZIRK_OK);
+        EXPECT_FALSE(recording) << id;
+    }
+}
+
 TEST_F(SoundDevice, AMicrophoneThatIsPulledOutEndsItsRecording)
 {
     audio.plug({.id = "speakers", .format = {48000, 2}});

@@ -290,6 +290,7 @@ private:
     ZIRK_RESULT updateRecordCache();
     ZIRK_RESULT enumerateRecordDrivers(int count);
     ZIRK_RESULT checkRecordDriver(int id, const char *function);
+    ZIRK_RESULT stopRecording(RecordDriver &driver);
     // In each update: stops what has finished, and with `updateDevices` tells the host of new and lost devices.
     ZIRK_RESULT finishRecordings(bool updateDevices);
     ZIRK_RESULT suspendRecordings(bool suspend);

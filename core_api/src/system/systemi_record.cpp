@@ -165,7 +165,7 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
     }
     RecordDriver &driver = mRecordDrivers[id];
     ZIRK_TRY(connectedOrLost(driver));
-    ZIRK_TRY(recordStop(id));
+    ZIRK_TRY(stopRecording(driver));
 
     Owned<RecordInfo> info = make<RecordInfo>();
     ZIRK_REQUIRE(info, ZIRK_ERR_NO_MEMORY);
@@ -187,13 +187,17 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
 ZIRK_RESULT SystemI::recordStop(int id)
 {
     ZIRK_TRY(checkRecordDriver(id, __func__));
-    RecordDriver &driver = mRecordDrivers[id];
+    return stopRecording(mRecordDrivers[id]);
+}
+
+// Unlike the host's calls, this asks for no devices, and works while the mixer is suspended.
+ZIRK_RESULT SystemI::stopRecording(RecordDriver &driver)
+{
     RecordInfo *info;
     {
         // The mixer must not meet it any more, nor wait while the device stops.
         SystemCrit record{this, CRIT_RECORD};
-        info = driver.mRecordInfo;
-        driver.mRecordInfo = nullptr;
+        info = std::exchange(driver.mRecordInfo, nullptr);
     }
     ZIRK_REQUIRE(info, ZIRK_OK);
     const ZIRK_RESULT result = mOutput->recordStop(info);
@@ -219,9 +223,9 @@ ZIRK_RESULT SystemI::updateRecordings()
 
 ZIRK_RESULT SystemI::finishRecordings(bool updateDevices)
 {
-    for (int i = 0; i < mRecordDrivers.count(); ++i)
-        if (const RecordInfo *info = mRecordDrivers[i].mRecordInfo; info && info->finished)
-            ZIRK_TRY(recordStop(i));
+    for (RecordDriver &driver : mRecordDrivers)
+        if (driver.mRecordInfo && driver.mRecordInfo->finished)
+            ZIRK_TRY(stopRecording(driver));
     ZIRK_REQUIRE(updateDevices && (mSystemCallbackMask & ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED), ZIRK_OK);
     const ZIRK_RESULT result = updateRecordCache();
     if (result != ZIRK_ERR_RECORD_INIT) // without the right to record there is nothing to tell
@@ -242,15 +246,12 @@ ZIRK_RESULT SystemI::suspendRecordings(bool suspend)
 
 ZIRK_RESULT SystemI::saveRecordings()
 {
-    for (int i = 0; i < mRecordDrivers.count(); ++i)
+    for (RecordDriver &driver : mRecordDrivers)
     {
-        const RecordDriver &driver = mRecordDrivers[i];
         const RecordInfo *info = driver.mRecordInfo;
-        if (!info)
-            continue;
-        if ((driver.mState & RECORD_DRIVER_CONNECTED) && !info->finished)
+        if (info && (driver.mState & RECORD_DRIVER_CONNECTED) && !info->finished)
             ZIRK_TRY(mSavedRecordings.pushBack({driver.mGuid, info->sound, info->position, info->loop}));
-        ZIRK_TRY(recordStop(i));
+        ZIRK_TRY(stopRecording(driver));
     }
     mLastRecordPollMs = 0; // another driver may have other devices
     return ZIRK_OK;
@@ -268,9 +269,8 @@ ZIRK_RESULT SystemI::restartRecordings()
 
 ZIRK_RESULT SystemI::closeRecordings()
 {
-    for (int i = 0; i < mRecordDrivers.count(); ++i)
-        if (mRecordDrivers[i].mRecordInfo)
-            ZIRK_TRY(recordStop(i));
+    for (RecordDriver &driver : mRecordDrivers)
+        ZIRK_TRY(stopRecording(driver));
     SystemCrit record{this, CRIT_RECORD}; // the mixer walks the array
     ZIRK_TRY(mRecordDrivers.clear());
     ZIRK_TRY(mSavedRecordings.clear());

@@ -181,9 +181,9 @@ static bool isPlaying(const ChannelReal *voice, const SoundI *sound)
 // After a return nothing reads the sound's data: what the mixer still had to do is done.
 ZIRK_RESULT SystemI::stopSound(SoundI *sound)
 {
-    for (int i = 0; i < mRecordDrivers.count(); ++i)
-        if (mRecordDrivers[i].mRecordInfo && mRecordDrivers[i].mRecordInfo->sound == sound)
-            ZIRK_TRY(recordStop(i));
+    for (RecordDriver &driver : mRecordDrivers)
+        if (driver.mRecordInfo && driver.mRecordInfo->sound == sound)
+            ZIRK_TRY(stopRecording(driver));
     // The ring of a stream may be read by the mixer although no channel plays it any more.
     ZIRK_REQUIRE(sound->isStream() || sound->hasFlag(SOUND_PLAYED) || sound->mNumPlaying, ZIRK_OK);
 
