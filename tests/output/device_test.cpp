@@ -223,6 +223,28 @@ TEST_F(SoundDevice, RecordsOnWhenTheSpeakersArePulledOut)
     sounds[0]->unlock(data, none, length, noLength);
 }
 
+TEST_F(SoundDevice, PlaysOnWhenTheHeadsetThatRecordsIsPulledOut)
+{
+    FakeDevice &headset = audio.plug({.id = "headset", .format = {48000, 2}});
+    FakeDevice &screen = audio.plug({.id = "screen", .format = {48000, 2}});
+    FakeDevice &microphone =
+        audio.plug({.id = "microphone", .format = {48000, 1}, .input = true, .signal = mono(constant(0.5f, 10))});
+    init();
+    play(mono(constant(1, 480)));
+    ASSERT_EQ(system->recordStart(0, sound(mono(silence(48000))), false), ZIRK_OK);
+    audio.run(3000);
+    audio.unplug(headset);
+    audio.unplug(microphone);
+    ZIRK_OS_Time_Sleep(50); // until the mixer has seen it
+    EXPECT_EQ(system->update(), ZIRK_OK);
+    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
+    audio.run(3000);
+    EXPECT_GT(lastLevel(screen, 0), 0.5f);
+    bool recording = true;
+    EXPECT_EQ(system->isRecording(0, &recording), ZIRK_ERR_RECORD_LOST);
+    EXPECT_FALSE(recording);
+}
+
 TEST_F(SoundDevice, EndsRecordingsWhileTheMixerIsSuspended)
 {
     audio.plug({.id = "speakers", .format = {48000, 2}});

@@ -296,7 +296,7 @@ private:
     ZIRK_RESULT suspendRecordings(bool suspend);
     // Around a restart of the driver: stops all and remembers them, starts those again whose device is there.
     ZIRK_RESULT saveRecordings();
-    ZIRK_RESULT restartRecordings();
+    void restartRecordings();
     // Stops all and forgets every device.
     ZIRK_RESULT closeRecordings();
 

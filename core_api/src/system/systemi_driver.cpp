@@ -190,7 +190,7 @@ ZIRK_RESULT SystemI::startDriver(int driver)
     ZIRK_TRY(mOutput->init(driver, nullptr, &numBlocks, &additionalBlocks));
     ZIRK_TRY(connectOutput(numBlocks, additionalBlocks));
     ZIRK_TRY(mOutput->start());
-    ZIRK_TRY(restartRecordings());
+    restartRecordings();
     callSystemCallback(ZIRK_SYSTEM_CALLBACK_DRIVERSTARTED, reinterpret_cast<void *>(intptr_t(mOutputType)),
                        reinterpret_cast<void *>(intptr_t(driver)));
     return ZIRK_OK;

@@ -257,14 +257,14 @@ ZIRK_RESULT SystemI::saveRecordings()
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemI::restartRecordings()
+// Playback goes on whatever becomes of them: one whose device has gone too is over.
+void SystemI::restartRecordings()
 {
     for (const SavedRecording &saved : mSavedRecordings)
         for (int i = 0; i < mRecordDrivers.count(); ++i)
             if ((mRecordDrivers[i].mState & RECORD_DRIVER_CONNECTED) && mRecordDrivers[i].mGuid == saved.mGuid)
-                ZIRK_TRY(recordStart(i, saved.mSound, saved.mPosition, saved.mLoop));
-    ZIRK_TRY(mSavedRecordings.clear());
-    return ZIRK_OK;
+                recordStart(i, saved.mSound, saved.mPosition, saved.mLoop);
+    mSavedRecordings.clear();
 }
 
 ZIRK_RESULT SystemI::closeRecordings()
