@@ -55,6 +55,16 @@ TEST_F(PortTest, AGroupIsHeardOnItsPortAlone)
     EXPECT_EQ(device.played.left(1024), constant(0.5f, 1024)) << "back in the main mix";
 }
 
+TEST_F(PortTest, OneThatTheMixerCannotFeedIsClosedAgain)
+{
+    LogCapture log;
+    device.port.channels = ZIRK_MAX_CHANNEL_WIDTH + 1;
+    start();
+    ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
+    EXPECT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_FALSE(device.portOpen);
+}
+
 TEST_F(PortTest, PassingThroughItIsHeardInTheMainMixToo)
 {
     LogCapture log;

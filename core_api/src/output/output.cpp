@@ -96,9 +96,8 @@ ZIRK_RESULT Output::stop()
         ZIRK_TRY(mDescription.stop(&mState));
     freeObjects3D();
     SystemCrit ports{mSystem, CRIT_PORTS};
-    if (mDescription.closeport)
-        for (OutputPort *port : mSystem->mPortList)
-            ZIRK_TRY(closeport(port));
+    for (OutputPort *port : mSystem->mPortList)
+        ZIRK_TRY(closeport(port));
     return ZIRK_OK;
 }
 

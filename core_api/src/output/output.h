@@ -22,7 +22,7 @@ struct OutputPort : ListNode<OutputPort>
 {
     ZIRK_PORT_TYPE portType = ZIRK_PORT_TYPE_MUSIC;
     uint64_t portIndex = 0;
-    int portId = -1;    // the device's number
+    int portId = -1;    // the device's number; -1 while it is closed there
     int references = 0; // groups that feed it
     DSPI *head = nullptr;
     DSPResampler *resampler = nullptr; // when its rate is not the mixer's
@@ -69,7 +69,7 @@ public:
     // The callback of the system's output resampler, whose user data is the output.
     static ZIRK_RESULT mixResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
 
-    // Ports. The caller holds CRIT_PORTS where the port is listed.
+    // Ports. The caller holds CRIT_PORTS where the port is listed. One that is closed already stays so.
     ZIRK_RESULT openport(OutputPort *port);
     ZIRK_RESULT closeport(OutputPort *port);
 
@@ -118,6 +118,7 @@ private:
     void freeObject3D(Object3DVoice *voice);
     void freeObjects3D();
 
+    ZIRK_RESULT connectPort(OutputPort *port, int rate);
     void stagePorts(uint32_t frames);
 
     static ZIRK_RESULT copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer, uint32_t frames);

@@ -23,9 +23,20 @@ ZIRK_RESULT Output::openport(OutputPort *info)
     ZIRK_ASSERT(!info->resampler, ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_ASSERT(!info->stagingBuffer, ZIRK_ERR_INTERNAL_FAULT);
 
+    int id = 0;
     int rate = 0;
-    ZIRK_TRY(mDescription.openport(&mState, info->portType, info->portIndex, &info->portId, &rate, &info->channels,
-                                   &info->format));
+    ZIRK_TRY(
+        mDescription.openport(&mState, info->portType, info->portIndex, &id, &rate, &info->channels, &info->format));
+    info->portId = id;
+    const ZIRK_RESULT result = connectPort(info, rate);
+    if (result != ZIRK_OK)
+        closeport(info);
+    return result;
+}
+
+// Builds what lies between the port's head and the device.
+ZIRK_RESULT Output::connectPort(OutputPort *info, int rate)
+{
     ZIRK_TRY(info->head->setParameterInt(kChannelCountParameter, info->channels));
     ZIRK_TRY(info->head->setChannelFormat(0, info->channels, speakerModeFromChannels(info->channels)));
     if (rate != mSystem->mDSPSampleRate)
@@ -50,9 +61,11 @@ ZIRK_RESULT Output::openport(OutputPort *info)
 ZIRK_RESULT Output::closeport(OutputPort *info)
 {
     ZIRK_ASSERT(info, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(info->portId != -1, ZIRK_OK);
     ZIRK_TRY(info->head->setActive(false));
     if (mDescription.closeport)
         ZIRK_TRY(mDescription.closeport(&mState, info->portId));
+    info->portId = -1;
     info->stagingBuffer.reset();
     info->stagingSizeBytes = info->stagingWriteBytes = info->stagingReadBytes = 0;
     info->copyReadCursor = info->copyWriteCursor = info->syncResampler = false;
