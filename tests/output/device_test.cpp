@@ -374,6 +374,27 @@ TEST_F(SpatialDevice, PlaysTheBedAndThePortsBesideThem)
     EXPECT_EQ(music->release(), ZIRK_OK);
 }
 
+TEST_F(SpatialDevice, GivesEachGroupItsOwnPortBackOnAnotherDevice)
+{
+    FakeDevice &others = audio.plug({.id = "others", .format = {48000, 2}});
+    init();
+    ZIRK::ChannelGroup *music = nullptr, *speech = nullptr;
+    ASSERT_EQ(system->createChannelGroup("music", &music), ZIRK_OK);
+    ASSERT_EQ(system->createChannelGroup("speech", &speech), ZIRK_OK);
+    const auto attach = [&](ZIRK::ChannelGroup *group, ZIRK_PORT_TYPE type)
+    { return system->attachChannelGroupToPort(type, ZIRK_PORT_INDEX_NONE, group, false); };
+    ASSERT_EQ(attach(music, ZIRK_PORT_TYPE_MUSIC), ZIRK_OK);
+    ASSERT_EQ(attach(speech, ZIRK_PORT_TYPE_PASSTHROUGH), ZIRK_OK);
+    ASSERT_EQ(system->detachChannelGroupFromPort(music), ZIRK_OK);
+    ASSERT_EQ(system->setDriver(1), ZIRK_OK); // the remaining port becomes its first
+
+    ASSERT_EQ(attach(music, ZIRK_PORT_TYPE_MUSIC), ZIRK_OK);
+    ASSERT_EQ(system->playSound(sound(stereo(constant(0, 480), constant(0.5f, 480))), music, false, &channel), ZIRK_OK);
+    EXPECT_EQ(system->detachChannelGroupFromPort(speech), ZIRK_OK);
+    audio.run(9600);
+    EXPECT_NEAR(lastLevel(others, 1), 0.5f, 1e-5f);
+}
+
 TEST_F(SpatialDevice, NeedsAMixerAt48000Hz)
 {
     ASSERT_EQ(system->setSoftwareFormat(44100, ZIRK_SPEAKERMODE_STEREO, 0), ZIRK_OK);

@@ -135,7 +135,7 @@ ZIRK_RESULT ChannelGroupI::releaseInternal(bool recursive)
         for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
             ZIRK_TRY(setReverbProperties(i, 0));
     }
-    if (mPortIndex != -1)
+    if (mPort)
         ZIRK_TRY(mSystem->detachChannelGroupFromPort(this));
     if (mDSPHead)
         ZIRK_TRY(removeDSP(nullptr)); // the host's units are free again

@@ -64,7 +64,7 @@ public:
     IntrusiveList<ChannelI, InGroup> mChannels;     // the newest first
     int mNumChannels = 0;
 
-    int mPortIndex = -1;           // the output port that the group feeds
+    OutputPort *mPort = nullptr;   // the output port that the group feeds
     bool mPortPassThrough = false; // and is heard in the main mix too
 
     // Products over this group and all above it.

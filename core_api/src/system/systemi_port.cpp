@@ -73,8 +73,7 @@ ZIRK_RESULT SystemI::releasePort(OutputPort *port)
 ZIRK_RESULT SystemI::attachChannelGroupToPort(ZIRK_PORT_TYPE portType, uint64_t portIndex, ChannelGroupI *channelgroup,
                                               bool passThru)
 {
-    ZIRK_REQUIRE(channelgroup && channelgroup->mPortIndex < 0 && channelgroup->mChannelGroupParent,
-                 ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(channelgroup && !channelgroup->mPort && channelgroup->mChannelGroupParent, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mOutput && mOutput->mDescription.openport, ZIRK_ERR_NOT_SUPPORTED);
     OutputPort *port = findPort(this, portType, portIndex);
     if (!port)
@@ -91,23 +90,16 @@ ZIRK_RESULT SystemI::attachChannelGroupToPort(ZIRK_PORT_TYPE portType, uint64_t 
     if (result != ZIRK_OK)
         releasePort(port);
     ZIRK_TRY(result);
-    channelgroup->mPortIndex = port->portId;
+    channelgroup->mPort = port;
     channelgroup->mPortPassThrough = passThru;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT SystemI::detachChannelGroupFromPort(ChannelGroupI *channelgroup)
 {
-    ZIRK_REQUIRE(channelgroup && channelgroup->mPortIndex >= 0, ZIRK_ERR_BAD_ARGUMENT);
-    const int id = channelgroup->mPortIndex;
-    const bool passThrough = channelgroup->mPortPassThrough;
-    channelgroup->mPortIndex = -1;
-    channelgroup->mPortPassThrough = false;
-    OutputPort *port = nullptr;
-    for (OutputPort *listed : mPortList)
-        if (listed->portId == id)
-            port = listed;
-    ZIRK_ASSERT_TEXT(port, "info != portList", ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_REQUIRE(channelgroup && channelgroup->mPort, ZIRK_ERR_BAD_ARGUMENT);
+    OutputPort *port = std::exchange(channelgroup->mPort, nullptr);
+    const bool passThrough = std::exchange(channelgroup->mPortPassThrough, false);
     ZIRK_TRY(port->head->disconnectFrom(channelgroup->mDSPHead));
     if (!passThrough)
         ZIRK_TRY(setLevelToParent(channelgroup, 1.0f));
