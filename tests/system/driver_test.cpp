@@ -143,6 +143,15 @@ TEST_F(Driver, WithoutAnyDeviceTheEngineRunsInSilence)
     EXPECT_EQ(mSystem->close(), ZIRK_OK);
 }
 
+TEST_F(Driver, SilenceGoesOnWhenTheOutputItStandsInForIsUnloaded)
+{
+    gDevice.initResult = ZIRK_ERR_NO_DEVICE;
+    ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    ASSERT_EQ(mSystem->unloadPlugin(mHandle), ZIRK_OK);
+    changeDevices({5});
+    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
+}
+
 TEST_F(Driver, AnyOtherFailureOfTheDeviceIsTheAnswerOfInit)
 {
     gDevice.initResult = ZIRK_ERR_DEVICE_IN_USE;

@@ -298,7 +298,8 @@ ZIRK_RESULT SystemI::followDeviceList()
     }
     if (mOutputType == ZIRK_OUTPUTTYPE_NOSOUND)
     {
-        ZIRK_TRY(setOutputInternal(mRequestedOutputType, mRequestedOutputHandle));
+        if (setOutputInternal(mRequestedOutputType, mRequestedOutputHandle) != ZIRK_OK) // its plugin may have gone
+            ZIRK_TRY(setOutputInternal(ZIRK_OUTPUTTYPE_NOSOUND, 0));
         return ZIRK_OK;
     }
     int count = 0;
