@@ -127,6 +127,26 @@ TEST(SystemLife, RefusesWhatComesAtTheWrongTime)
     EXPECT_EQ(reinterpret_cast<ZIRK::System *>(&somethingElse)->update(), ZIRK_ERR_BAD_HANDLE);
 }
 
+TEST(SystemLife, WithoutInitItStillTakesItsWorldAlong)
+{
+    const auto memoryInUse = []
+    {
+        int bytes = 0;
+        EXPECT_EQ(ZIRK_Memory_GetStats(&bytes, nullptr, false), ZIRK_OK);
+        return bytes;
+    };
+    const int before = memoryInUse();
+    ZIRK::System *system = create();
+    ZIRK::Reverb3D *zone = nullptr;
+    ZIRK::Geometry *walls = nullptr;
+    EXPECT_EQ(system->createReverb3D(&zone), ZIRK_OK);
+    EXPECT_EQ(system->createGeometry(1, 3, &walls), ZIRK_OK);
+    EXPECT_EQ(system->release(), ZIRK_OK);
+    EXPECT_EQ(zone->release(), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(walls->release(), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(memoryInUse(), before);
+}
+
 // The host's heap: refuses one request, or all from then on, and counts what is out.
 std::atomic<int> gRequestsLeft;
 std::atomic<bool> gHeapIsEmpty;

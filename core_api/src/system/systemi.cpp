@@ -355,7 +355,9 @@ ZIRK_RESULT SystemI::release()
             left = left->mSubSoundParent;
         ZIRK_TRY(left->release());
     }
-    if (mOutput) // chosen, but never used
+    // What came into being without init:
+    ZIRK_TRY(releaseWorld());
+    if (mOutput)
         ZIRK_TRY(releaseOutput());
     ZIRK_TRY(releasePlugins());
     ZIRK_TRY(gGlobal.decRef());
