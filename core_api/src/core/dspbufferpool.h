@@ -26,13 +26,14 @@ public:
     // A buffer of any size, from the memory pool itself.
     ZIRK_RESULT allocWide(uint64_t samples, DSPBuffer **buffer);
     void free(DSPBuffer *buffer);
-    ZIRK_RESULT grow();
 
 private:
     struct Block
     {
         Block *mNext;
     };
+
+    ZIRK_RESULT grow();
 
     MemPool *mMemory = nullptr;
     uint64_t mSamples = 0;

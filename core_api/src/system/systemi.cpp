@@ -136,7 +136,6 @@ ZIRK_RESULT SystemI::initInternal(int maxchannels, void *extradriverdata)
     mDSPBufferChannels = std::max(2, mSpeakerModeChannels);
     ZIRK_TRY(
         mDSPBufferPool.init(mDSPLevelsPool, mDSPBufferChannels * mDSPBlockSize, mAdvancedSettings.DSPBufferPoolSize));
-    ZIRK_TRY(mDSPBufferPool.grow());
     ZIRK_TRY(initChannels(maxchannels));
     if (!(mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE))
     {
