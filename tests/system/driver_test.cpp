@@ -131,6 +131,13 @@ TEST_F(Driver, AnOutputThatReportsNonsenseFailsInitAndMayBeTriedAgain)
     EXPECT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
 }
 
+TEST_F(Driver, BlocksThatNoMemoryHoldsFailInit)
+{
+    ASSERT_EQ(mSystem->setSoftwareFormat(48000, ZIRK_SPEAKERMODE_RAW, 16), ZIRK_OK);
+    ASSERT_EQ(mSystem->setDSPBufferSize(1 << 28, 2), ZIRK_OK); // 2^32 samples a block
+    EXPECT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_ERR_NO_MEMORY);
+}
+
 TEST_F(Driver, WithoutAnyDeviceTheEngineRunsInSilence)
 {
     gDevice.initResult = ZIRK_ERR_NO_DEVICE;

@@ -134,8 +134,8 @@ ZIRK_RESULT SystemI::initInternal(int maxchannels, void *extradriverdata)
     ZIRK_TRY(createChannelGroupInternal("ZIRK master", &mMasterChannelGroup));
     ZIRK_TRY(createSoundGroup("ZIRK master", &mMasterSoundGroup));
     mDSPBufferChannels = std::max(2, mSpeakerModeChannels);
-    ZIRK_TRY(
-        mDSPBufferPool.init(mDSPLevelsPool, mDSPBufferChannels * mDSPBlockSize, mAdvancedSettings.DSPBufferPoolSize));
+    ZIRK_TRY(mDSPBufferPool.init(mDSPLevelsPool, uint64_t(mDSPBlockSize) * uint32_t(mDSPBufferChannels),
+                                 mAdvancedSettings.DSPBufferPoolSize));
     ZIRK_TRY(initChannels(maxchannels));
     if (!(mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE))
     {
