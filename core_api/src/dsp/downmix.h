@@ -9,7 +9,6 @@ public:
 
     ZIRK_RESULT init(uint32_t bufferSize, int rate, ZIRK_SPEAKERMODE inputMode, int inputChannels,
                      ZIRK_SPEAKERMODE outputMode, int outputChannels);
-    ZIRK_RESULT release() { return mConnection.release(); }
     ZIRK_RESULT process(const float *in, float *out, uint32_t frames);
 
     int getInputChannels() const { return mInputChannels; }

@@ -58,10 +58,8 @@ ZIRK_RESULT Output::recordStop(RecordInfo *recordinfo)
     ZIRK_TRY(mDescription.record_stop(&mState, recordinfo));
     recordinfo->buffer.reset();
     recordinfo->conversionBuffer.reset();
-    ZIRK_TRY(releaseResampler(recordinfo->resampler));
-    Owned<DownMix> converter(recordinfo->converter);
-    recordinfo->converter = nullptr;
-    return converter ? converter->release() : ZIRK_OK;
+    Owned<DownMix>(std::exchange(recordinfo->converter, nullptr));
+    return releaseResampler(recordinfo->resampler);
 }
 
 ZIRK_RESULT Output::recordUpdate(RecordInfo *recordinfo)

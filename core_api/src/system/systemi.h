@@ -171,7 +171,6 @@ public:
     ZIRK_RESULT setSpeakerMode(ZIRK_SPEAKERMODE speakermode, int rawSpeakers);
     ZIRK_RESULT setSpeakerPosition(ZIRK_SPEAKER speaker, float x, float y, bool active);
     ZIRK_RESULT getSpeakerPosition(ZIRK_SPEAKER speaker, float *x, float *y, bool *active);
-    void releaseDownMix();
     ZIRK_RESULT initSpeakerLayouts();
     ZIRK_RESULT getChannelLayout(ZIRK_SPEAKERMODE mode, const Pan **layout) override;
     ZIRK_RESULT getDefaultMixMatrix(ZIRK_SPEAKERMODE sourceSpeakerMode, ZIRK_SPEAKERMODE targetSpeakerMode,

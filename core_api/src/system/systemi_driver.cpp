@@ -140,9 +140,13 @@ ZIRK_RESULT SystemI::getOutputHandle(void **handle)
 ZIRK_RESULT SystemI::connectOutput(int numBlocks, int additionalBlocks)
 {
     ZIRK_TRY(setSpeakerMode(mSpeakerMode, mSpeakerModeChannels));
-    if (mDownMix)
+    if (mSpeakerModeChannels != mOutput->mChannels)
+    {
+        mDownMix = make<DownMix>(this).release();
+        ZIRK_REQUIRE(mDownMix, ZIRK_ERR_NO_MEMORY);
         ZIRK_TRY(mDownMix->init(mDSPBlockSize, mDSPSampleRate, mSpeakerMode, mSpeakerModeChannels,
                                 mOutput->mSpeakerMode, mOutput->mChannels));
+    }
     if (mOutput->mSampleRate != mDSPSampleRate)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "connectOutput",
@@ -167,10 +171,9 @@ ZIRK_RESULT SystemI::createOutputRingBuffer(int numBlocks, int additionalBlocks)
 // Only while the output stands still.
 ZIRK_RESULT SystemI::disconnectOutput()
 {
-    releaseDownMix();
+    Owned<DownMix>(std::exchange(mDownMix, nullptr));
     ZIRK_TRY(Output::releaseResampler(mOutputResampler));
     Owned<OutputRingBuffer>(std::exchange(mOutputRingBuffer, nullptr));
-    Owned<DownMix>(std::exchange(mDownMix, nullptr));
     return ZIRK_OK;
 }
 

@@ -1,5 +1,4 @@
 // The system's speaker mode, where its speakers stand, and its layouts.
-#include "dsp/downmix.h"
 #include "output/output.h"
 #include "system/systemi.h"
 
@@ -20,22 +19,7 @@ ZIRK_RESULT SystemI::setSpeakerMode(ZIRK_SPEAKERMODE speakermode, int rawSpeaker
     constexpr uint32_t kBackSpeakers = 1 << ZIRK_SPEAKER_BACK_LEFT | 1 << ZIRK_SPEAKER_BACK_RIGHT;
     const bool surroundsAtBack =
         mOutput->mSpeakerMode == ZIRK_SPEAKERMODE_5POINT1 && mOutput->mSpeakerMask & kBackSpeakers;
-    ZIRK_TRY(mSpeakers.setMode(mSpeakerMode, mSpeakerModeChannels, surroundsAtBack));
-
-    Owned<DownMix>(std::exchange(mDownMix, nullptr));
-    if (mSpeakerModeChannels != mOutput->mChannels)
-    {
-        mDownMix = make<DownMix>(this).release();
-        ZIRK_REQUIRE(mDownMix, ZIRK_ERR_NO_MEMORY);
-    }
-    return ZIRK_OK;
-}
-
-void SystemI::releaseDownMix()
-{
-    if (mDownMix)
-        mDownMix->release();
-    Owned<DownMix>(std::exchange(mDownMix, nullptr));
+    return mSpeakers.setMode(mSpeakerMode, mSpeakerModeChannels, surroundsAtBack);
 }
 
 ZIRK_RESULT SystemI::setSpeakerPosition(ZIRK_SPEAKER speaker, float x, float y, bool active)
