@@ -90,7 +90,6 @@ public:
     uint32_t mChannelOrder = 0; // see remapChannelOrder
     uint32_t mSpeakerMask = 0;  // a bit for each ZIRK_SPEAKER; 0 when the device does not say
 
-    bool mEnumerated = false;                  // the output knows its devices; cleared when their list changes
     std::atomic<bool> mResetRequested = false; // the driver wants to be started anew
     std::atomic<bool> mInitialized = false;
 

@@ -6,7 +6,6 @@
 #include "output/deviceoutput.h"
 #include "output/output.h"
 #include "output/spatialrenderer.h"
-#include "runtime/strings.h"
 
 constexpr int kRate = 48000;
 constexpr uint32_t kBlockFrames = 480;

@@ -1,7 +1,6 @@
 #include "channel/channelstream.h"
 #include "file/url.h"
 #include "runtime/strings.h"
-#include "sound/soundgroupi.h"
 #include "system/soundcreation.h"
 #include "system/systemi.h"
 

@@ -5,11 +5,8 @@
 #include "channel/channeli.h"
 #include "channel/reverbi.h"
 #include "codec/decoders.h"
-#include "dsp/downmix.h"
-#include "dsp/dsp_codecpool.h"
 #include "dsp/dsp_emulated.h"
 #include "dsp/dsp_joblist.h"
-#include "dsp/dsp_resampler.h"
 #include "dsp/expandingpool.h"
 #include "dsp/object3d.h"
 #include "output/output.h"
@@ -138,11 +135,8 @@ ZIRK_RESULT SystemI::initInternal(int maxchannels, void *extradriverdata)
                                  mAdvancedSettings.DSPBufferPoolSize));
     ZIRK_TRY(initChannels(maxchannels));
     if (!(mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE))
-    {
         ZIRK_TRY(mStreamThread.initThread("ZIRK stream thread", streamThread, this, ZIRK_THREAD_TYPE_STREAM, false,
                                           kStreamThreadSleepMs, this, true));
-        mStreamThreadCreated = true;
-    }
     ZIRK_TRY(initCodecPools());
     ZIRK_TRY(mOutput->start());
     mInitialized = true;
@@ -260,11 +254,7 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     }
     flushDSPQueueCmd(true);
     updateInternal(false);
-    if (mStreamThreadCreated)
-    {
-        mStreamThread.closeThread();
-        mStreamThreadCreated = false;
-    }
+    mStreamThread.closeThread();
     if (mOutput)
         mOutput->stop();
 

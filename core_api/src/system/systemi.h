@@ -12,7 +12,6 @@
 
 class DSPConnectionI;
 class File;
-class SystemI;
 struct OutputDescription;
 struct RecordInfo;
 struct ZIRK_CODEC_DESCRIPTION;
@@ -303,7 +302,6 @@ private:
 
     bool mMixerSuspended = false;
     Thread mStreamThread;
-    bool mStreamThreadCreated = false;
     uint32_t mLastUpdateMs = 0; // 0 before the first update
 
     int mSelectedDriver = 0;

@@ -4,7 +4,6 @@
 #include "dsp/dsp_fader.h"
 #include "system/systemi.h"
 
-#include <algorithm>
 #include <cmath>
 #include <cstring>
 

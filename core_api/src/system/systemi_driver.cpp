@@ -1,7 +1,6 @@
 // Chooses the output and the device behind it, starts and stops them, and follows devices that come and go. When no
 // device is left, the silent output takes over until there is one again.
 #include "dsp/downmix.h"
-#include "dsp/dsp_resampler.h"
 #include "output/output.h"
 #include "output/outputringbuffer.h"
 #include "runtime/global.h"
@@ -261,12 +260,8 @@ ZIRK_RESULT SystemI::updateDriver(bool fromUpdate)
     DeviceListChange &change = gDeviceListChange[mSystemIndex];
     if (!change.mCheckDriver)
         ZIRK_TRY(checkDeviceList(fromUpdate));
-    if (change.mEnumerateAgain.exchange(false))
-    {
-        mOutput->mEnumerated = false;
-        if (mOutput->mDescription.devicelistchanged)
-            ZIRK_TRY(mOutput->mDescription.devicelistchanged(mOutput->state()));
-    }
+    if (change.mEnumerateAgain.exchange(false) && mOutput->mDescription.devicelistchanged)
+        ZIRK_TRY(mOutput->mDescription.devicelistchanged(mOutput->state()));
     ZIRK_REQUIRE(fromUpdate, ZIRK_OK);
     if (change.mCheckDriver.exchange(false))
         ZIRK_TRY(followDeviceList());

@@ -1,7 +1,6 @@
 // Gives channels to what a host wants to hear, and takes them from what matters least when none is free.
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
-#include "dsp/dspi.h"
 #include "sound/soundgroupi.h"
 #include "sound/soundi.h"
 #include "system/systemi.h"

@@ -1,6 +1,5 @@
 // Making sounds and files, and stopping what plays a sound.
 #include "channel/channeli.h"
-#include "channel/channelstream.h"
 #include "file/file_disk.h"
 #include "file/file_memory.h"
 #include "file/file_net.h"

@@ -3,10 +3,11 @@
 #include "channel/channeli.h"
 #include "channel/geometrymgr.h"
 #include "channel/reverbi.h"
-#include "core/vector.h"
 #include "dsp/dspi.h"
 #include "runtime/live_objects.h"
 #include "system/systemi.h"
+
+#include <cmath>
 
 constexpr float kLeastWeight = 0.001f; // of a zone that counts
 constexpr int kReverbDryLevel = 12;    // the parameter behind those of ZIRK_REVERB_PROPERTIES
