@@ -2,6 +2,7 @@
 #include "codec/bytes.h"
 #include "core/systemcore.h"
 #include "file/file.h"
+#include "runtime/guid.h"
 #include "runtime/memory_tracking.h"
 
 #include <algorithm>
@@ -175,11 +176,11 @@ ZIRK_RESULT CodecQPK5::closeInternal()
 QPK5CacheEntry *CodecQPK5::cacheFetch(const ZIRK_GUID &guid)
 {
     constexpr ZIRK_GUID kNone = {};
-    if (!mSystem || std::memcmp(&guid, &kNone, sizeof(guid)) == 0)
+    if (!mSystem || guid == kNone)
         return nullptr;
     SystemCrit lock(mSystem, CRIT_SAMPLEBANK);
     for (QPK5CacheEntry *entry : mSystem->mQPK5CacheList)
-        if (std::memcmp(&entry->mGUID, &guid, sizeof(guid)) == 0)
+        if (entry->mGUID == guid)
         {
             ++entry->mRefCount;
             return entry;

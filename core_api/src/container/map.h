@@ -8,6 +8,7 @@
 //         use(each->key, each->value);
 #pragma once
 #include "container/array.h"
+#include "runtime/guid.h"
 
 constexpr int INDEX_NONE = -1;
 
@@ -29,15 +30,6 @@ inline uint32_t keyHash(uint32_t key)
 inline uint32_t keyHash(int32_t key)
 {
     return uint32_t(key);
-}
-
-template <class Key> inline bool sameKey(const Key &a, const Key &b)
-{
-    return a == b;
-}
-inline bool sameKey(const ZIRK_GUID &a, const ZIRK_GUID &b)
-{
-    return std::memcmp(&a, &b, sizeof(ZIRK_GUID)) == 0;
 }
 
 // A place in a map: a plain record that stays good while the map is only read, or changed through it.
@@ -107,7 +99,7 @@ public:
         int previous = INDEX_NONE;
         for (int i = mBuckets.data()[bucket]; i != INDEX_NONE; i = mNodes.data()[i].next)
         {
-            if (sameKey(mNodes.data()[i].key, key))
+            if (mNodes.data()[i].key == key)
                 return {this, bucket, previous, i};
             previous = i;
         }
@@ -245,7 +237,7 @@ private:
             return INDEX_NONE;
         const Node *nodes = mNodes.data();
         int i = mBuckets.data()[bucketOf(key)];
-        while (i != INDEX_NONE && !sameKey(nodes[i].key, key))
+        while (i != INDEX_NONE && nodes[i].key != key)
             i = nodes[i].next;
         return i;
     }
@@ -255,7 +247,7 @@ private:
     {
         Node *nodes = mNodes.data();
         int *link = mBuckets.data() + bucketOf(key);
-        while (*link != INDEX_NONE && !sameKey(nodes[*link].key, key))
+        while (*link != INDEX_NONE && nodes[*link].key != key)
             link = &nodes[*link].next;
         return link;
     }

@@ -4,6 +4,7 @@
 #include "output/output.h"
 #include "output/outputringbuffer.h"
 #include "runtime/global.h"
+#include "runtime/guid.h"
 #include "system/pluginfactory.h"
 #include "system/systemi.h"
 
@@ -18,11 +19,6 @@ struct DeviceListChange
     std::atomic<bool> mEnumerateAgain = false;
 };
 static DeviceListChange gDeviceListChange[ZIRK_SYSTEMI_MAX];
-
-static bool sameGuid(const ZIRK_GUID &a, const ZIRK_GUID &b)
-{
-    return memcmp(&a, &b, sizeof a) == 0;
-}
 
 // --------------------------------------------------------------------------------------------- choosing the output
 
@@ -228,8 +224,7 @@ int SystemI::findSelectedDriver(int count)
     for (int i = 0; i < count; ++i)
     {
         ZIRK_GUID guid = {};
-        if (readDriverInfo(i, nullptr, 0, &guid, nullptr, nullptr, nullptr) == ZIRK_OK &&
-            sameGuid(guid, mSelectedDriverGuid))
+        if (readDriverInfo(i, nullptr, 0, &guid, nullptr, nullptr, nullptr) == ZIRK_OK && guid == mSelectedDriverGuid)
             return i;
     }
     return 0;
@@ -243,7 +238,7 @@ ZIRK_RESULT SystemI::setDriverInternal(int driver)
     driver = std::max(driver, 0);
     ZIRK_GUID guid = {};
     ZIRK_TRY(readDriverInfo(driver, nullptr, 0, &guid, nullptr, nullptr, nullptr));
-    if (mInitialized && !sameGuid(guid, mSelectedDriverGuid))
+    if (mInitialized && guid != mSelectedDriverGuid)
     {
         ZIRK_TRY(stopDriver());
         mDSPJobList->markChanged();

@@ -1,19 +1,14 @@
 // Recording from the output's input devices into sounds. A device keeps its index while others come and go.
 #include "core/speakers.h"
 #include "output/output.h"
+#include "runtime/guid.h"
 #include "runtime/strings.h"
 #include "sound/soundi.h"
 #include "system/systemi.h"
 
 #include <algorithm>
-#include <cstring>
 
 constexpr uint32_t kPollMs = 1000;
-
-static bool operator==(const ZIRK_GUID &a, const ZIRK_GUID &b)
-{
-    return memcmp(&a, &b, sizeof a) == 0;
-}
 
 template <class T> static void give(T *out, const T &value)
 {
@@ -65,7 +60,7 @@ ZIRK_RESULT SystemI::enumerateRecordDrivers(int count)
         found.mName[sizeof found.mName - 1] = 0;
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "updateRecordCache", "%d. Found record driver: '%s'\n", i,
                  found.mName);
-        ZIRK_ASSERT_TEXT(!(found.mGuid == ZIRK_GUID{}), "memcmp(&guid, &nullGUID, sizeof(ZIRK_GUID)) != 0",
+        ZIRK_ASSERT_TEXT(found.mGuid != ZIRK_GUID{}, "memcmp(&guid, &nullGUID, sizeof(ZIRK_GUID)) != 0",
                          ZIRK_ERR_INTERNAL_FAULT);
 
         if (found.mSpeakerModeChannels != 0)

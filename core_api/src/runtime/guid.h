@@ -1,0 +1,10 @@
+// Identifiers are the same when all their bytes are.
+#pragma once
+#include "zirk_common.h"
+
+#include <cstring>
+
+inline bool operator==(const ZIRK_GUID &a, const ZIRK_GUID &b)
+{
+    return std::memcmp(&a, &b, sizeof a) == 0;
+}
