@@ -45,7 +45,7 @@ ZIRK_RESULT Output::connectRecording(RecordInfo *recordinfo)
     ZIRK_TRY(createResampler(mSystem, blockLength, sound.mChannels, recordinfo->rate, toInt32(sound.mDefaultFrequency),
                              recordResampleCallback, this, &recordinfo->resampler));
     recordinfo->resamplerBlock = blockLength;
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Output", __func__,
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Output", "recordStart",
              "Recording device only supports %d sample rate, a resampler will be used (adding latency).\n",
              recordinfo->rate);
     return ZIRK_OK;

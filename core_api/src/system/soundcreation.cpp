@@ -65,7 +65,7 @@ ZIRK_RESULT SoundCreation::run(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBu
         *sound = mSound;
         return ZIRK_OK;
     }
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "System", __func__, "sound open failed with error %d\n", result);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "System", "createSoundInternal", "sound open failed with error %d\n", result);
     if (mFillsObject)
         mSound->releaseContents();
     else if (mSound)
