@@ -229,11 +229,6 @@ public:
     char mPluginPath[256] = {};
 
 private:
-    ZIRK_RESULT createReverb(int instance);
-    ZIRK_RESULT makeGeometry(int maxPolygons, int maxVertices, const void *data, int size, GeometryI **geometry);
-    float mMaxWorldSize = 1000;
-    bool mBlendsReverbs = false; // from the first zone until the host's own reverb is back
-
     ZIRK_RESULT initInternal(int maxchannels, void *extradriverdata);
     ZIRK_RESULT initOutput(void *extradriverdata);
     ZIRK_RESULT initChannels(int maxchannels);
@@ -299,6 +294,8 @@ private:
     ZIRK_RESULT closeRecordings();
 
     ZIRK_RESULT createChannelGroupInternal(const char *name, ChannelGroupI **channelgroup);
+    ZIRK_RESULT createReverb(int instance);
+    ZIRK_RESULT makeGeometry(int maxPolygons, int maxVertices, const void *data, int size, GeometryI **geometry);
 
     bool mMixerSuspended = false;
     Thread mStreamThread;
@@ -309,6 +306,9 @@ private:
     int mRequestedOutputType = 0; // what the host asked for, while the silent output stands in
     uint32_t mRequestedOutputHandle = 0;
     uint32_t mLastDeviceCheckMs = 0;
+
+    float mMaxWorldSize = 1000;
+    bool mBlendsReverbs = false; // from the first zone until the host's own reverb is back
 
     Pan mLayouts[ZIRK_SPEAKERMODE_MAX]; // by mode
     IntrusiveList<FFT> mFFTList;        // CRIT_FFT; one for each length

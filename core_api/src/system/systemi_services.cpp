@@ -1,5 +1,5 @@
-// What units may call: the tables of functions that their state records point to. Pan functions and transforms run on
-// the mixer thread and take no lock of the system.
+// What units may call: the tables of functions that their state records point to. Units call them on the mixer thread
+// too, so none of them takes the API lock.
 #include "dsp/dspi.h"
 #include "effect/fft.h"
 #include "output/output.h"
