@@ -152,10 +152,7 @@ TEST(SoundServer, HearsTheRightPitchFromADeviceWithItsOwnRate)
         });
     ASSERT_GT(recorded.frames(), 48000);
     const Samples left = recorded.left(recorded.frames() - 48000);
-    int periods = 0;
-    for (size_t i = 1; i < left.size(); ++i)
-        periods += left[i - 1] < 0 && left[i] >= 0;
-    EXPECT_NEAR(periods, 1000, 1);
+    EXPECT_NEAR(periods(left), 1000, 1);
     EXPECT_NEAR(rms(left), 0.5f / std::sqrt(2.0f), 0.005f);
     EXPECT_EQ(peak(recorded.right(recorded.frames() - 48000)), 0);
 }

@@ -74,13 +74,8 @@ TEST_F(SoundDevice, PlaysAtItsOwnRateWithTheLatencyOfTheBufferSettings)
     audio.run(4410);
     speakers.signal.samples.clear();
     audio.run(44100);
-
-    // 480 Hz: the same tone again after 147 frames of 44100 Hz, 1.6 periods, is what 1.6 periods of a sine are.
     const Samples left = speakers.signal.left();
-    int crossings = 0;
-    for (size_t i = 1; i < left.size(); ++i)
-        crossings += left[i - 1] < 0 && left[i] >= 0;
-    EXPECT_NEAR(crossings, 480, 1);
+    EXPECT_NEAR(periods(left), 480, 1);
     EXPECT_NEAR(rms(left), 0.5f, 0.005f) << "a sine of level 1 in the middle of two speakers";
     EXPECT_EQ(speakers.request.blockFrames * speakers.request.blocks, 3u * 512);
     ZIRK_OS_Time_Sleep(50);

@@ -96,9 +96,6 @@ TEST_F(PortTest, APortWithAnotherRateKeepsThePitch)
     play(mono(sine(1000, 48000, 48000, 0.5f)), group);
     update(80);
     const Samples heard = device.port.left(2400, 14400);
-    int crossings = 0;
-    for (size_t i = 1; i < heard.size(); ++i)
-        crossings += heard[i - 1] < 0 && heard[i] >= 0;
-    EXPECT_NEAR(crossings, 500, 1) << "in half a second";
+    EXPECT_NEAR(periods(heard), 500, 1) << "in half a second";
     EXPECT_GT(peak(heard), 0.3f);
 }

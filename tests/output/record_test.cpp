@@ -75,11 +75,8 @@ TEST_F(RecordTest, BringsADeviceToTheSoundsRateAndChannels)
     ASSERT_EQ(system->recordStart(0, target, false), ZIRK_OK);
     EXPECT_TRUE(log.contains("Recording device only supports 44100 sample rate, a resampler will be used"));
     update(60);
-    const Samples heard = contents(target, 24000);
-    int crossings = 0;
-    for (int i = 4801; i < 24000; ++i)
-        crossings += heard[i - 1] < 0 && heard[i] >= 0;
-    EXPECT_NEAR(crossings, 441 * 0.4, 1) << "the same pitch in 0.4 seconds";
+    const Signal heard = mono(contents(target, 24000));
+    EXPECT_NEAR(periods(heard.left(4800)), 441 * 0.4, 1) << "the same pitch in 0.4 seconds";
 }
 
 TEST_F(RecordTest, RefusesWhatCannotRecord)

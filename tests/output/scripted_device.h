@@ -2,7 +2,7 @@
 // what it played; a buffered one is driven by its own thread.
 #pragma once
 #include "output/output_description.h"
-#include "support/signal.h"
+#include "support/offline_engine.h"
 #include "system/pluginfactory.h"
 #include "system/systemi.h"
 #include "zirk.hpp"
@@ -152,13 +152,6 @@ protected:
     {
         ZIRK::Channel *channel = nullptr;
         ASSERT_EQ(system->playSound(sound(signal), group, false, &channel), ZIRK_OK);
-    }
-
-    static int memoryInUse()
-    {
-        int bytes = 0;
-        EXPECT_EQ(ZIRK_Memory_GetStats(&bytes, nullptr, false), ZIRK_OK);
-        return bytes;
     }
 
     ScriptedDevice device;

@@ -22,7 +22,6 @@ public:
         mDSPBlockSize = blockLength;
         mSpeakerMode = mode;
         mSpeakerModeChannels = mDSPBufferChannels = speakerModeChannels(mode);
-        // mDSPLevelsPool.init(nullptr, 262144, ZIRK_MEMPOOL_SUBPOOL, 0);
         mConnectionPool = &mConnections;
         mConnections.init(this, 1024, 512, CRIT_DSP_QUEUE, 16, true);
         mDSPBufferPool.init(mDSPLevelsPool, uint64_t(mDSPBufferChannels) * blockLength, 8);
@@ -33,7 +32,7 @@ public:
     ~GraphRig() override
     {
         for (DSPI *unit : mUnits)
-            if (gLive(unit))
+            if (isAlive(unit))
                 unit->release();
         flushDSPQueueCmd(true);
         flushDSPReleaseList();
@@ -151,7 +150,7 @@ private:
         size_t position = 0;
     };
 
-    static bool gLive(DSPI *unit)
+    static bool isAlive(DSPI *unit)
     {
         DSPI *valid = nullptr;
         return DSPI::validate(unit, &valid, nullptr) == ZIRK_OK;

@@ -47,6 +47,7 @@ ZIRK_RESULT update(ZIRK_OUTPUT_STATE *state)
     samples.resize(before + size_t(recorder.blockLength) * recorder.rendered.channels);
     return state->readfrommixer(state, samples.data() + before, recorder.blockLength);
 }
+} // namespace
 
 int memoryInUse()
 {
@@ -54,7 +55,6 @@ int memoryInUse()
     EXPECT_EQ(ZIRK_Memory_GetStats(&current, nullptr, true), ZIRK_OK);
     return current;
 }
-} // namespace
 
 const ZIRK_OUTPUT_DESCRIPTION *OfflineEngine::output()
 {

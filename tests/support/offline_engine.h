@@ -23,6 +23,9 @@ struct EngineSetup
     ZIRK_INITFLAGS flags = ZIRK_INIT_STREAM_FROM_UPDATE; // nothing depends on the speed of another thread
 };
 
+// What the library has allocated, without what only waits to be freed.
+int memoryInUse();
+
 class OfflineEngine
 {
 public:

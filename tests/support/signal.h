@@ -39,6 +39,15 @@ inline Samples sine(float frequency, float rate, int count, float level = 1.0f)
     return out;
 }
 
+// How often a tone has swung: its rises through zero.
+inline int periods(const Samples &samples)
+{
+    int rises = 0;
+    for (size_t i = 1; i < samples.size(); ++i)
+        rises += samples[i - 1] < 0 && samples[i] >= 0;
+    return rises;
+}
+
 // Each frame tells its own number: times 2^18. Exact for as many frames.
 inline Samples count(int frames)
 {

@@ -1,5 +1,6 @@
 // Systems come, work and go: in any order that a host may try, and whatever fails on the way.
 #include "support/log_capture.h"
+#include "support/offline_engine.h"
 #include "zirk.hpp"
 
 #include <gtest/gtest.h>
@@ -129,12 +130,6 @@ TEST(SystemLife, RefusesWhatComesAtTheWrongTime)
 
 TEST(SystemLife, WithoutInitItStillTakesItsWorldAlong)
 {
-    const auto memoryInUse = []
-    {
-        int bytes = 0;
-        EXPECT_EQ(ZIRK_Memory_GetStats(&bytes, nullptr, false), ZIRK_OK);
-        return bytes;
-    };
     const int before = memoryInUse();
     ZIRK::System *system = create();
     ZIRK::Reverb3D *zone = nullptr;

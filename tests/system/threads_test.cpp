@@ -1,6 +1,6 @@
 // Many threads of one host at work on one engine, while another updates it and the mixer has a thread of its own.
 #include "support/log_capture.h"
-#include "support/signal.h"
+#include "support/offline_engine.h"
 #include "support/stress.h"
 #include "zirk.hpp"
 
@@ -76,13 +76,6 @@ void work(ZIRK::System *system, unsigned int seed, Clock::time_point end)
         EXPECT_EQ(group->release(), ZIRK_OK);
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
-}
-
-int memoryInUse()
-{
-    int current = 0;
-    EXPECT_EQ(ZIRK_Memory_GetStats(&current, nullptr, true), ZIRK_OK);
-    return current;
 }
 
 TEST(Threads, EightOfAHostWorkBesideTheUpdateAndLeaveNothing)
