@@ -75,6 +75,14 @@ TEST(Fader, FollowsItsPointsOnTheExactSample)
     EXPECT_EQ(rig.gains(), constant(1.0f, kBlock));
 }
 
+TEST(Fader, FadesOverMoreThanADay)
+{
+    FaderRig rig;
+    rig.fader->addFadePoint(0, 1.0f);
+    rig.fader->addFadePoint((uint64_t(1) << 32 | 10) << 20, 0.0f);
+    expectNear(rig.gains(2), constant(1.0f, 2 * kBlock));
+}
+
 TEST(Fader, RampsToAVolumeByAClockAndForgetsWhatWasPlannedAfterIt)
 {
     FaderRig rig;

@@ -277,7 +277,7 @@ uint32_t DSPFader::followEnvelope(uint32_t at, uint32_t length)
     const int64_t start = distance(before->mClock), end = distance(after->mClock);
     const float rise = (after->mVolume - before->mVolume) / float(end - start);
     const float volume = before->mVolume + rise * float(at - start);
-    mConnection->setEnvelope(volume, after->mVolume, uint32_t(end - at));
+    mConnection->setEnvelope(volume, after->mVolume, uint32_t(std::min<int64_t>(end - at, UINT32_MAX)));
     mFadeGain = frames == end - at ? after->mVolume : volume + rise * float(frames);
     return frames;
 }
