@@ -8,9 +8,9 @@
 // The bands stand side by side in the lanes of a vector. The second half of the middle band's filter works in the
 // fourth lane's coefficients. Gains follow from the energy of each band, in the signal or in a sidechain.
 #include "dsp/decibels.h"
-#include "effect/crossover.h"
 #include "effect/effect.h"
 #include "effect/envelope.h"
+#include "effect/lane_filter.h"
 #include "effect/sidechain.h"
 #include "effect/units.h"
 
@@ -126,16 +126,16 @@ struct Values
 {
     Float4 preGain, exponent, threshold, makeUp;
     Float4 thresholdLog;
-    CrossoverStage filter;
+    LaneFilter filter;
 };
 
 // One channel's filters.
 struct Splitter
 {
-    CrossoverMemory first;
+    LaneMemory first;
     float s0 = 0, s1 = 0; // of band B's lowpass
 
-    Float4 next(const CrossoverStage &stage, float x)
+    Float4 next(const LaneFilter &stage, float x)
     {
         Float4 bands = first.next(stage, x * kOnes);
         const float middle = bands[1];

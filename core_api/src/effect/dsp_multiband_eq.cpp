@@ -2,8 +2,8 @@
 // in a straight line over one block; another type is there at once.
 #include "effect/effect.h"
 #include "effect/filter.h"
+#include "effect/lane_filter.h"
 #include "effect/units.h"
-#include "runtime/lanes.h"
 
 #include <algorithm>
 #include <cmath>
@@ -125,10 +125,8 @@ Biquad Settings::design(float rate) const
 }
 
 // In every lane the same: the lanes are channels.
-struct Coefficients
+struct Coefficients : LaneFilter
 {
-    Float4 b0, b1, b2, a1, a2;
-
     static Coefficients from(const Biquad &c)
     {
         const Float4 one = {1, 1, 1, 1}, scale = one / c.a0;
@@ -149,28 +147,15 @@ struct Coefficients
     }
 };
 
-// Transposed direct form II.
-struct Stage
-{
-    Float4 s1 = {}, s2 = {};
-
-    Float4 next(const Coefficients &c, Float4 x)
-    {
-        const Float4 y = c.b0 * x + s1;
-        s1 = c.b1 * x - c.a1 * y + s2;
-        s2 = c.b2 * x - c.a2 * y;
-        return y;
-    }
-};
 constexpr int kMaxStages = 4, kLanes = 4;
 
 // Filters `kCount` neighbouring channels of interleaved frames. Coefficients that stand still come without a step.
 template <int kStages, int kCount>
-void filter(const Coefficients &start, const Coefficients *step, Stage *memory, const float *in, float *out,
+void filter(const Coefficients &start, const Coefficients *step, LaneMemory *memory, const float *in, float *out,
             uint32_t frames, int hop)
 {
     Coefficients coefficients = start;
-    Stage stages[kStages];
+    LaneMemory stages[kStages];
     std::copy_n(memory, kStages, stages);
     const auto run = [&](auto advance)
     {
@@ -178,7 +163,7 @@ void filter(const Coefficients &start, const Coefficients *step, Stage *memory, 
         {
             Float4 x = {};
             std::memcpy(&x, in, kCount * sizeof(float));
-            for (Stage &stage : stages)
+            for (LaneMemory &stage : stages)
                 x = stage.next(coefficients, x);
             std::memcpy(out, &x, kCount * sizeof(float));
             advance();
@@ -261,7 +246,7 @@ private:
     {
         Settings applied = {}; // what the coefficients are for
         Coefficients coefficients = {};
-        Stage memory[ZIRK_MAX_CHANNEL_WIDTH / kLanes][kMaxStages];
+        LaneMemory memory[ZIRK_MAX_CHANNEL_WIDTH / kLanes][kMaxStages];
     };
 
     Settings settings(int band) const

@@ -7,8 +7,8 @@
 // The four filters run side by side in the four lanes of a vector. The second half of the middle band needs the first
 // half's output, so its lane works one frame behind.
 #include "dsp/decibels.h"
-#include "effect/crossover.h"
 #include "effect/effect.h"
+#include "effect/lane_filter.h"
 #include "effect/units.h"
 
 #include <algorithm>
@@ -50,13 +50,13 @@ constexpr int kMaxStages = 4;
 
 struct Network
 {
-    CrossoverStage pair[2]; // stages 0 and 1, stages 2 and 3
+    LaneFilter pair[2]; // stages 0 and 1, stages 2 and 3
 };
 
 // What one channel's filters remember.
 struct History
 {
-    CrossoverMemory stage[kMaxStages];
+    LaneMemory stage[kMaxStages];
 
     Float4 next(const Network &network, int stages, Float4 signal)
     {
@@ -169,7 +169,7 @@ private:
         for (int i = 0; i < 2; i++)
         {
             const float q = kSlopes[mSlope].q[i];
-            CrossoverStage &stage = mNetwork.target.pair[i];
+            LaneFilter &stage = mNetwork.target.pair[i];
             stage.set(LOW, true, rate, mLowCrossover, q);
             stage.set(MID_FIRST, false, rate, mLowCrossover, q);
             stage.set(MID_SECOND, true, rate, mHighCrossover, q);

@@ -1,4 +1,4 @@
-// What splits a signal into bands: four filters side by side in the lanes of a vector, and numbers that glide.
+// Four filters side by side in the lanes of a vector, for several bands or channels at once, and numbers that glide.
 #pragma once
 #include "runtime/lanes.h"
 
@@ -6,11 +6,12 @@
 #include <cmath>
 #include <cstdint>
 
-// The coefficients of one second-order stage of all four filters.
-struct CrossoverStage
+// The coefficients of one second-order stage of all four.
+struct LaneFilter
 {
     Float4 b0, b1, b2, a1, a2;
 
+    // One side of a crossover.
     void set(int lane, bool lowpass, float rate, float frequency, float q)
     {
         const float w = std::clamp(frequency, 10.0f, 0.49f * rate) * 6.2831855f / rate;
@@ -30,11 +31,11 @@ struct CrossoverStage
 
 // What one stage remembers: sums that are as large as the signal, so that coefficients may glide under a deep tone.
 // (Two memories before the zeros in place of behind them hold such a tone many times as large, and it would burst out.)
-struct CrossoverMemory
+struct LaneMemory
 {
     Float4 s0 = {}, s1 = {};
 
-    Float4 next(const CrossoverStage &stage, Float4 signal)
+    Float4 next(const LaneFilter &stage, Float4 signal)
     {
         const Float4 out = stage.b0 * signal + s0;
         s0 = stage.b1 * signal - stage.a1 * out + s1;
