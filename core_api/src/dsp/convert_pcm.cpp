@@ -1,6 +1,7 @@
 #include "dsp/mix_kernels.h"
 #include "dsp/sample_formats.h"
 #include "runtime/convert.h"
+#include "runtime/debug.h"
 
 #include <algorithm>
 #include <type_traits>
@@ -30,8 +31,7 @@ ZIRK_RESULT convertPCM(void *__restrict destination, const void *__restrict sour
 
     const bool fromFloat = sourceFormat == ZIRK_SOUND_FORMAT_PCMFLOAT;
     const bool toFloat = destinationFormat == ZIRK_SOUND_FORMAT_PCMFLOAT;
-    if (!fromFloat && !toFloat)
-        return ZIRK_ERR_DSP_WRONG_FORMAT;
+    ZIRK_REQUIRE(fromFloat || toFloat, ZIRK_ERR_DSP_WRONG_FORMAT);
     if (fromFloat && toFloat)
     {
         if (clip)

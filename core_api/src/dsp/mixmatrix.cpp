@@ -1,5 +1,6 @@
 #include "dsp/mixmatrix.h"
 
+#include "runtime/debug.h"
 #include "runtime/memory.h"
 
 #include <algorithm>
@@ -9,8 +10,7 @@ ZIRK_RESULT MixMatrix::alloc(MemPool &pool, int outChannels, int inChannels)
 {
     release(pool);
     mData = static_cast<float *>(pool.alloc(uint64_t(outChannels) * inChannels * sizeof(float)));
-    if (!mData)
-        return ZIRK_ERR_NO_MEMORY;
+    ZIRK_REQUIRE(mData, ZIRK_ERR_NO_MEMORY);
     mNumOut = static_cast<int16_t>(outChannels);
     mNumIn = static_cast<int16_t>(inChannels);
     return ZIRK_OK;
@@ -25,10 +25,8 @@ ZIRK_RESULT MixMatrix::release(MemPool &pool)
 
 ZIRK_RESULT MixMatrix::set(const float *source, int outChannels, int inChannels, int hop)
 {
-    if (!mData)
-        return ZIRK_ERR_BAD_HANDLE;
-    if (!source)
-        return ZIRK_ERR_BAD_ARGUMENT;
+    ZIRK_REQUIRE(mData, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(source, ZIRK_ERR_BAD_ARGUMENT);
     const int stride = hop ? hop : inChannels;
     for (int out = 0; out < mNumOut; out++)
     {
@@ -50,15 +48,13 @@ ZIRK_RESULT MixMatrix::get(float *destination, int *outChannels, int *inChannels
             *inChannels = mNumIn;
         return outChannels || inChannels ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
     }
-    if (!outChannels || !inChannels)
-        return ZIRK_ERR_BAD_ARGUMENT;
+    ZIRK_REQUIRE(outChannels && inChannels, ZIRK_ERR_BAD_ARGUMENT);
     if (!*outChannels)
         *outChannels = mNumOut;
     if (!*inChannels)
         *inChannels = mNumIn;
     const auto isCount = [](int count) { return count >= 0 && count <= ZIRK_MAX_CHANNEL_WIDTH; };
-    if (!isCount(*outChannels) || !isCount(*inChannels))
-        return ZIRK_ERR_BAD_ARGUMENT;
+    ZIRK_REQUIRE(isCount(*outChannels) && isCount(*inChannels), ZIRK_ERR_BAD_ARGUMENT);
 
     const int stride = hop ? hop : *inChannels;
     for (int out = 0; out < *outChannels; out++)

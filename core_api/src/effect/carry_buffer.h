@@ -1,6 +1,7 @@
 // Carries sound from one place of the graph to another, in whatever order the graph runs them: what is gathered in one
 // block comes out in the next. The mixer alone uses it.
 #pragma once
+#include "runtime/debug.h"
 #include "runtime/memory.h"
 
 #include <algorithm>
@@ -15,8 +16,7 @@ public:
             return ZIRK_OK;
         const uint64_t half = uint64_t(frames) * channels;
         OwnedArray<float> memory = makeArray<float>(2 * half);
-        if (!memory)
-            return ZIRK_ERR_NO_MEMORY;
+        ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
         mMemory = std::move(memory);
         mRead = {&mMemory[0], false};
         mWrite = {&mMemory[half], false};

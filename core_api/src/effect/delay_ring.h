@@ -3,6 +3,7 @@
 #pragma once
 #include "dsp/decibels.h"
 #include "runtime/convert.h"
+#include "runtime/debug.h"
 #include "runtime/memory.h"
 
 #include <algorithm>
@@ -16,8 +17,7 @@ public:
     {
         const uint32_t length = std::bit_ceil(frames);
         OwnedArray<Sample> memory = makeArray<Sample>(uint64_t(length) * channels);
-        if (!memory)
-            return ZIRK_ERR_NO_MEMORY;
+        ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
         if (keep && mMemory && channels == mChannels)
             for (uint32_t age = 1; age <= std::min(mLength, length); age++)
                 std::copy_n(frame(mNow - age), channels, &memory[size_t((mNow - age) & (length - 1)) * channels]);

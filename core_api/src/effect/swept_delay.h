@@ -56,8 +56,7 @@ public:
         const uint32_t block = system.mDSPBlockSize;
         const uint32_t blocks = std::max<uint64_t>(uint64_t(system.mDSPSampleRate) * ms / 1000 / block + 1, 2);
         mRing = makeArray<int16_t>(uint64_t(blocks) * block * channels);
-        if (!mRing)
-            return ZIRK_ERR_NO_MEMORY;
+        ZIRK_REQUIRE(mRing, ZIRK_ERR_NO_MEMORY);
         mChannels = channels;
         mFrames = blocks * block;
         mWrap = std::nextafter(static_cast<float>(mFrames), 0.0f);
