@@ -69,6 +69,21 @@ TEST(Connection, StartsASoundAtTheLevelThatIsSet)
     EXPECT_EQ(rig.render(head).left(), constant(0.125f, kBlock));
 }
 
+// What it must not take would be heard, or written beside the caller's gains.
+TEST(Connection, RefusesLevelsAndMatricesThatMakeNoSense)
+{
+    Link link;
+    float gains[] = {7, 1, 0, 0, NAN, 7};
+    EXPECT_EQ(link.connection->setMix(NAN), ZIRK_ERR_BAD_FLOAT);
+    EXPECT_EQ(link.connection->setMix(INFINITY), ZIRK_ERR_BAD_FLOAT);
+    EXPECT_EQ(link.connection->setMixMatrix(gains + 1, 2, 2, 0), ZIRK_ERR_BAD_FLOAT);
+    EXPECT_EQ(link.connection->setMixMatrix(gains + 1, 2, 2, -1), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(link.left(), constant(1.0f, kBlock));
+    int out = 2, in = 1;
+    EXPECT_EQ(link.connection->getMixMatrix(gains + 1, &out, &in, -1), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(gains[0], 7);
+}
+
 TEST(Connection, AppliesAMatrixOfAnySize)
 {
     struct Case

@@ -165,15 +165,12 @@ ZIRK_RESULT ChannelControlI::setMixMatrixInternal(float *matrix, int outChannels
 
     const auto isCount = [](int n) { return n > 0 && n <= ZIRK_MAX_CHANNEL_WIDTH; };
     ZIRK_REQUIRE(isCount(outChannels) && isCount(inChannels) && inChannelHop >= 0, ZIRK_ERR_BAD_ARGUMENT);
-    const int hop = inChannelHop ? inChannelHop : inChannels;
-    for (int out = 0; out < outChannels; ++out)
-        for (int in = 0; in < inChannels; ++in)
-            ZIRK_REQUIRE(std::isfinite(matrix[size_t(out) * hop + in]), ZIRK_ERR_BAD_FLOAT);
+    ZIRK_REQUIRE(hasFiniteGains(matrix, outChannels, inChannels, inChannelHop), ZIRK_ERR_BAD_FLOAT);
 
     // A smaller matrix lands in the old one's storage, zeros around it.
     if (!mMixMatrix.mData || inChannels > mMixMatrix.numin() || outChannels > mMixMatrix.numout())
         ZIRK_TRY(mMixMatrix.alloc(MemPool::global(), outChannels, std::max(inChannels, outChannels)));
-    return mMixMatrix.set(matrix, outChannels, inChannels, hop);
+    return mMixMatrix.set(matrix, outChannels, inChannels, inChannelHop);
 }
 
 ZIRK_RESULT ChannelControlI::getMixMatrix(float *matrix, int *outChannels, int *inChannels, int inChannelHop)

@@ -109,6 +109,7 @@ ZIRK_RESULT DSPConnectionI::getUserData(void **userdata)
 
 ZIRK_RESULT DSPConnectionI::setMix(uint32_t ramp, bool queued, bool fromSilence, float volume)
 {
+    ZIRK_REQUIRE(std::isfinite(volume), ZIRK_ERR_BAD_FLOAT);
     if (volume == mVolumeUser && ramp == mRampUser && !fromSilence)
         return ZIRK_OK;
     if (mFlags & CONNECTION_PREALLOCATED)
@@ -195,6 +196,7 @@ ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, i
     }
     const auto inRange = [](int channels) { return channels >= 1 && channels <= ZIRK_MAX_CHANNEL_WIDTH; };
     ZIRK_REQUIRE(inRange(outchannels) && inRange(inchannels) && hop >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(hasFiniteGains(matrix, outchannels, inchannels, hop), ZIRK_ERR_BAD_FLOAT);
     if (queued)
         return postMatrix(matrix, outchannels, inchannels, hop, ramp);
     ZIRK_TRY(setMatrixNow(matrix, outchannels, inchannels, hop, ramp));

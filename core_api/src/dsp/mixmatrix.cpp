@@ -4,6 +4,7 @@
 #include "runtime/memory.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 ZIRK_RESULT MixMatrix::alloc(MemPool &pool, int outChannels, int inChannels)
@@ -54,7 +55,7 @@ ZIRK_RESULT MixMatrix::get(float *destination, int *outChannels, int *inChannels
     if (!*inChannels)
         *inChannels = mNumIn;
     const auto isCount = [](int count) { return count >= 0 && count <= ZIRK_MAX_CHANNEL_WIDTH; };
-    ZIRK_REQUIRE(isCount(*outChannels) && isCount(*inChannels), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(isCount(*outChannels) && isCount(*inChannels) && hop >= 0, ZIRK_ERR_BAD_ARGUMENT);
 
     const int stride = hop ? hop : *inChannels;
     for (int out = 0; out < *outChannels; out++)
@@ -75,4 +76,14 @@ ZIRK_RESULT MixMatrix::copy(MemPool &pool, const MixMatrix &source)
     mNumIn = source.mNumIn;
     std::memmove(mData, source.mData, count * sizeof(float));
     return ZIRK_OK;
+}
+
+bool hasFiniteGains(const float *matrix, int outChannels, int inChannels, int hop)
+{
+    const size_t stride = hop ? hop : inChannels;
+    for (int out = 0; out < outChannels; out++)
+        if (!std::all_of(matrix + out * stride, matrix + out * stride + inChannels,
+                         [](float gain) { return std::isfinite(gain); }))
+            return false;
+    return true;
 }

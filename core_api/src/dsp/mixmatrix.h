@@ -38,6 +38,9 @@ struct MixMatrix
     float *mData = nullptr; // mNumOut rows of mNumIn gains
 };
 
+// Of a caller's matrix, before anybody hears it.
+bool hasFiniteGains(const float *matrix, int outChannels, int inChannels, int hop);
+
 // The gains between two channel counts where nobody set a matrix. Writes only what is not zero: clear the kernel matrix
 // first. `raw` maps channel n to channel n, whatever speakers they are.
 ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool raw, int outChannels, int inChannels, float gain);
