@@ -58,6 +58,23 @@ TEST_F(Timing, ADelayKeepsTheSoundWaitingAtItsBeginning)
     EXPECT_EQ(Samples(out.begin() + 700, out.begin() + 700 + 2 * kBlock), count);
 }
 
+TEST_F(Timing, AWindowThatDoesNotStopIsAPause)
+{
+    ZIRK::ChannelGroup *group = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("scene", &group), ZIRK_OK);
+    ZIRK::Channel *channel = playOnes();
+    channel->setChannelGroup(group);
+    channel->setPaused(false);
+    EXPECT_EQ(group->setDelay(clockOf(group) + 100, 0, true), ZIRK_OK); // would stop at its end, but has none
+    EXPECT_EQ(render(1).back(), 1);
+    EXPECT_EQ(group->setDelay(0, clockOf(group) + 200, false), ZIRK_OK);
+    const Samples out = render(3);
+    EXPECT_EQ(out[199], 1);
+    EXPECT_EQ(out[200], 0);
+    EXPECT_EQ(group->setDelay(0, 0, false), ZIRK_OK);
+    EXPECT_EQ(render(1), constant(1, kBlock));
+}
+
 TEST_F(Timing, AWindowThatEndsBeforeItStartsIsRefusedEachTime)
 {
     ZIRK::Channel *channel = playOnes();

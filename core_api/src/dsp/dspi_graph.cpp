@@ -463,7 +463,7 @@ ZIRK_RESULT DSPI::setDelayInternal(uint64_t start, uint64_t end, bool stopAtEnd)
     mJob.mDelayStart = start;
     mJob.mDelayEnd = end;
     mJob.mEnded = false;
-    mJob.mStopAtEnd |= stopAtEnd; // once a unit stops at its end it goes on doing so
+    mJob.mStopAtEnd = stopAtEnd;
     return ZIRK_OK;
 }
 
