@@ -44,6 +44,43 @@ std::string tagsOf(OpenCodec &codec)
         text += std::string(tag.name) + "=" + static_cast<const char *>(tag.data) + " ";
     return text;
 }
+// The host releases the sound during the read of that number.
+class AbandonedFile final : public File
+{
+public:
+    AbandonedFile(const std::string &bytes, int reads) : File(FILE_KIND_USER), mBytes(bytes), mReads(reads)
+    {
+        init(nullptr, 0, 2048);
+        open("abandoned", 0, 0, nullptr);
+    }
+    ~AbandonedFile() override { close(); }
+    bool wasAbandoned() const { return mReads <= 0; }
+
+private:
+    ZIRK_RESULT reallyOpen(const char *, uint32_t *size) override
+    {
+        *size = uint32_t(mBytes.size());
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT reallyClose() override { return ZIRK_OK; }
+    ZIRK_RESULT reallyRead(void *buffer, uint32_t size, uint32_t *read) override
+    {
+        if (--mReads == 0)
+            giveUp();
+        *read = uint32_t(mBytes.copy(static_cast<char *>(buffer), size, mPosition));
+        mPosition += *read;
+        return *read < size ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
+    }
+    ZIRK_RESULT reallySeek(uint32_t position) override
+    {
+        mPosition = position;
+        return ZIRK_OK;
+    }
+
+    const std::string mBytes;
+    size_t mPosition = 0;
+    int mReads;
+};
 ZIRK_RESULT open(const std::string &file)
 {
     LogCapture quiet;
@@ -131,6 +168,21 @@ TEST(CodecOggVorbis, GoesOnBehindDamage)
     const Signal all = read(codec, 1000);
     EXPECT_GT(all.frames(), 150000);
     EXPECT_LE(difference(all.left(all.frames() - 50000), expected.left(150000)), kTolerance);
+}
+
+TEST(CodecOggVorbis, EndsItsWorkWhereverTheHostGivesUpTheFile)
+{
+    const LogCapture quiet;
+    const std::string bytes = makeOgg(tones(2, 200000), 44100);
+    bool abandoned = true;
+    int reads = 0;
+    while (abandoned)
+    {
+        AbandonedFile *file = make<AbandonedFile>(bytes, ++reads).release();
+        const OpenCodec codec(file, CodecOggVorbis::getDescription()); // comes back
+        abandoned = file->wasAbandoned();
+    }
+    EXPECT_GT(reads, 5);
 }
 
 TEST(CodecOggVorbis, RefusesWhatItCannotPlay)

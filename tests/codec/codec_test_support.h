@@ -30,6 +30,8 @@ public:
         result = file->open(path, 0, 0, nullptr);
         open(file, description, mode, nullptr);
     }
+    // From a file that is open.
+    OpenCodec(File *file, const ZIRK_CODEC_DESCRIPTION_EX *description) { open(file, description, 0, nullptr); }
     ~OpenCodec() { mCodec->release(); }
 
     // Frames from here on, `atOnce` at a time, until the end or `count` are there.

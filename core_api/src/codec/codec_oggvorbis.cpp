@@ -51,7 +51,10 @@ struct CodecOggVorbis::Callbacks
         const uint64_t left = self.mEnd - std::min(uint64_t(self.mStart) + uint64_t(position), uint64_t(self.mEnd));
         uint32_t got = 0;
         const ZIRK_RESULT result = self.mFile->read(buffer, 1, uint32_t(std::min<uint64_t>(size * count, left)), &got);
-        if (result != ZIRK_OK && result != ZIRK_ERR_FILE_EOF)
+        // The library looks for a page further and further back. At the start of a file that was given up, or has
+        // shrunk, it would do that for ever.
+        const bool isGone = !got && left && position == 0;
+        if (isGone || (result != ZIRK_OK && result != ZIRK_ERR_FILE_EOF))
             return failed;
         if (self.mProbe)
             self.mProbe->feed(buffer, got);
