@@ -653,7 +653,9 @@ struct ZIRK_ASYNCREADINFO
     ZIRK_FILE_ASYNCDONE_CALLBACK done;
 };
 
-/* A sound that the host makes while it plays, or watches while it is decoded: `data` holds `datalen` bytes. */
+/* A sound that the host makes while it plays, or watches while it is decoded: `data` holds `datalen` bytes. Streams call
+   it on a thread of the engine that others wait for. Of the engine's functions only Sound::getUserData, getFormat and
+   getDefaults may be called here; the others may never return. */
 typedef ZIRK_RESULT (*ZIRK_SOUND_PCMREAD_CALLBACK)(ZIRK_SOUND *sound, void *data, unsigned int datalen);
 typedef ZIRK_RESULT (*ZIRK_SOUND_PCMSETPOS_CALLBACK)(ZIRK_SOUND *sound, int subsound, unsigned int position,
                                                      ZIRK_TIMEUNIT postype);
