@@ -1,66 +1,62 @@
-#include "runtime/os.h"
 #include "runtime/timestamp.h"
 
 #include <gtest/gtest.h>
 
-static void spin(uint32_t us)
+// Time passes only as the test wants, and wraps on the way.
+struct CpuMeter : testing::Test
 {
-    uint32_t start, now;
-    ZIRK_OS_Time_GetUs(&start);
-    do
-        ZIRK_OS_Time_GetUs(&now);
-    while (now - start < us);
-}
-
-// The meter's figure after equal rounds of work and 400 us of rest. The first interval, since the machine's start, must
-// have faded. A busy machine disturbs many runs: one undisturbed run is enough.
-static bool settlesAt(float expected, void (*work)(TimeStamp &))
-{
-    float usage = -1;
-    unsigned int begin = 0, now = 0;
-    ZIRK_OS_Time_GetMs(&begin);
-    while (now < begin + 20000)
+    // The figure after equal rounds of work and rest. The first interval, since the machine's start, must have faded.
+    template <class Work> float settled(Work work)
     {
-        ZIRK_OS_Time_GetMs(&now);
-        TimeStamp meter;
         for (int i = 0; i < 50; ++i)
         {
-            meter.stampIn();
-            work(meter);
-            meter.stampOut(50);
-            spin(400);
+            meter.stampIn(now);
+            work();
+            meter.stampOut(50, now);
+            now += 400;
         }
-        EXPECT_EQ(meter.getCPUUsage(&usage), ZIRK_OK);
-        if (usage > expected - 1 && usage < expected + 1)
-            return true;
+        return usage();
     }
-    ADD_FAILURE() << usage << " % in place of " << expected;
-    return false;
+    float usage() const
+    {
+        float percent = -1;
+        EXPECT_EQ(meter.getCPUUsage(&percent), ZIRK_OK);
+        return percent;
+    }
+
+    TimeStamp meter;
+    uint32_t now = UINT32_MAX - 3000; // microseconds
+};
+
+TEST_F(CpuMeter, SettlesAtTheShareOfTimeThatIsBusy)
+{
+    EXPECT_EQ(usage(), 0);
+    EXPECT_EQ(meter.getCPUUsage(nullptr), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_NEAR(settled([&] { now += 100; }), 20, 0.01f);
 }
 
-TEST(CpuMeter, SettlesAtTheShareOfTimeThatIsBusy)
+TEST_F(CpuMeter, LeavesPausesOutAlsoNestedOnes)
 {
-    float usage = -1;
-    TimeStamp fresh;
-    EXPECT_EQ(fresh.getCPUUsage(&usage), ZIRK_OK);
-    EXPECT_EQ(usage, 0);
-    EXPECT_EQ(fresh.getCPUUsage(nullptr), ZIRK_ERR_BAD_ARGUMENT);
-
-    EXPECT_TRUE(settlesAt(20, [](TimeStamp &) { spin(100); }));
+    const auto work = [&]
+    {
+        now += 100;
+        meter.setPaused(true, now);
+        meter.setPaused(true, now += 50);
+        meter.setPaused(false, now += 50);
+        meter.setPaused(false, now += 400);
+        meter.setPaused(false, now); // one too many does no harm
+    };
+    EXPECT_NEAR(settled(work), 10, 0.01f);
 }
 
-TEST(CpuMeter, LeavesPausesOutAlsoNestedOnes)
+TEST_F(CpuMeter, ReadsTheClockByItself)
 {
-    EXPECT_TRUE(settlesAt(10,
-                          [](TimeStamp &meter)
-                          {
-                              spin(100);
-                              meter.setPaused(true);
-                              meter.setPaused(true);
-                              spin(100);
-                              meter.setPaused(false);
-                              spin(400);
-                              meter.setPaused(false);
-                              meter.setPaused(false); // one too many does no harm
-                          }));
+    meter.stampIn();
+    meter.stampOut(0);
+    meter.stampIn();
+    for (const uint32_t start = TimeStamp::clock(); TimeStamp::clock() - start < 1000;)
+        ;
+    meter.stampOut(0);
+    EXPECT_GT(usage(), 0);
+    EXPECT_LE(usage(), 100);
 }

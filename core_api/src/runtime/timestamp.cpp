@@ -2,40 +2,39 @@
 #include "runtime/debug.h"
 #include "runtime/os.h"
 
-static uint32_t nowUs()
+uint32_t TimeStamp::clock()
 {
     uint32_t us;
     ZIRK_OS_Time_GetUs(&us);
     return us;
 }
 
-ZIRK_RESULT TimeStamp::stampIn()
+ZIRK_RESULT TimeStamp::stampIn(uint32_t now)
 {
-    mIn = nowUs();
+    mIn = now;
     mActive = true;
     return ZIRK_OK;
 }
 
-ZIRK_RESULT TimeStamp::setPaused(bool paused)
+ZIRK_RESULT TimeStamp::setPaused(bool paused, uint32_t now)
 {
     if (!mActive)
         return ZIRK_OK;
     if (paused)
     {
         if (mPauseDepth++ == 0)
-            mPauseStart = nowUs();
+            mPauseStart = now;
     }
     else if (mPauseDepth > 0 && --mPauseDepth == 0)
-        mPausedTotal += nowUs() - mPauseStart;
+        mPausedTotal += now - mPauseStart;
     return ZIRK_OK;
 }
 
 // The interval between measurements and the share of it that was busy are both moving averages, whose past weighs
-// `percent`. Times wrap, so only differences of them count.
-ZIRK_RESULT TimeStamp::stampOut(int percent)
+// `percent`.
+ZIRK_RESULT TimeStamp::stampOut(int percent, uint32_t now)
 {
     const float past = float(percent) * 0.01f;
-    const uint32_t now = nowUs();
     const uint32_t interval = now - mPreviousOut;
     mInterval = mInterval * past + float(interval);
     mUsageSum *= past;

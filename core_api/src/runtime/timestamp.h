@@ -7,15 +7,18 @@
 class TimeStamp
 {
 public:
-    ZIRK_RESULT stampIn();
+    // All times are in microseconds and may wrap.
+    static uint32_t clock();
+
+    ZIRK_RESULT stampIn(uint32_t now = clock());
     // `percent` is the weight of the past.
-    ZIRK_RESULT stampOut(int percent);
+    ZIRK_RESULT stampOut(int percent, uint32_t now = clock());
     // Leaves a stretch out of the measurement. Calls nest.
-    ZIRK_RESULT setPaused(bool paused);
+    ZIRK_RESULT setPaused(bool paused, uint32_t now = clock());
     ZIRK_RESULT getCPUUsage(float *usage) const;
 
 private:
-    uint32_t mIn = 0; // all times in microseconds
+    uint32_t mIn = 0;
     uint32_t mPreviousOut = 0;
     uint32_t mPauseStart = 0;
     uint32_t mPausedTotal = 0;
