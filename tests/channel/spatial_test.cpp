@@ -225,6 +225,18 @@ TEST_F(Spatial3D, A3DGroupPansAllThatIsInIt)
     EXPECT_GT(flat.left, 0.5f);
 }
 
+TEST_F(Spatial3D, AGroupKeepsItsPanForTheSpeakers)
+{
+    ZIRK::ChannelGroup *group = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("radio", &group), ZIRK_OK);
+    engine->playSound(engine.sound(mono(constant(1.0f, 40 * kBlock))), group, false, nullptr);
+    EXPECT_EQ(group->setPan(0), ZIRK_OK);
+    expect(0.5f, 0.5f, "half of the power on each side, of the sound and of the group");
+    for (const ZIRK_MODE mode : {ZIRK_2D, ZIRK_3D, ZIRK_2D})
+        EXPECT_EQ(group->setMode(mode), ZIRK_OK);
+    expect(0.5f, 0.5f, "as before");
+}
+
 TEST_F(Spatial3D, TwoListenersHearTheNearerDistanceFromEverywhere)
 {
     place(10, 0);

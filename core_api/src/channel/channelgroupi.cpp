@@ -372,7 +372,8 @@ ZIRK_RESULT ChannelGroupI::setMixLevelsOutput(float frontLeft, float frontRight,
                                              backRight));
     if (columns == 0) // no levels for so many channels
         return ZIRK_OK;
-    ZIRK_TRY(mFader->setChannelFormat(0, channels, mSystem->mSpeakerMode));
+    mHasSpeakerLevels = true;
+    ZIRK_TRY(applyFormat());
     return setMixMatrix(matrix, channels, channels, columns, true);
 }
 
@@ -480,8 +481,7 @@ ZIRK_RESULT ChannelGroupI::setMode(unsigned int mode)
     {
         mMode = (mMode & ~ZIRK_3D) | ZIRK_2D;
         forget3D();
-        if (mFader)
-            ZIRK_TRY(mFader->setChannelFormat(0, 0, ZIRK_SPEAKERMODE_DEFAULT));
+        ZIRK_TRY(applyFormat());
         ZIRK_TRY(applyStoredMatrix());
         ZIRK_TRY(applyPitch());
         ZIRK_TRY(setVolume(true, mVolume));
@@ -489,12 +489,22 @@ ZIRK_RESULT ChannelGroupI::setMode(unsigned int mode)
     else if (mode & ZIRK_3D)
     {
         mMode = (mMode & ~ZIRK_2D) | ZIRK_3D;
-        if (mFader) // what is panned is one signal
-            ZIRK_TRY(mFader->setChannelFormat(0, 1, ZIRK_SPEAKERMODE_MONO));
+        ZIRK_TRY(applyFormat());
     }
     if ((old ^ mMode) & (ZIRK_3D | kRolloffModes))
         return change(kControl3DChanged);
     return queueForUpdate();
+}
+
+// What comes in, the fader gets as one signal in the 3D world, and as a signal for each speaker when the host's levels
+// are made for that. Otherwise it takes it as it is.
+ZIRK_RESULT ChannelGroupI::applyFormat()
+{
+    ZIRK_REQUIRE(mFader, ZIRK_OK);
+    if (mMode & ZIRK_3D)
+        return mFader->setChannelFormat(0, 1, ZIRK_SPEAKERMODE_MONO);
+    return mHasSpeakerLevels ? mFader->setChannelFormat(0, mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode)
+                             : mFader->setChannelFormat(0, 0, ZIRK_SPEAKERMODE_DEFAULT);
 }
 
 ZIRK_RESULT ChannelGroupI::set3DOcclusion(float direct, float reverb)

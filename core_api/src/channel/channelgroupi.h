@@ -78,6 +78,7 @@ private:
     void markPaused(bool parentPaused);
     ZIRK_RESULT pauseChannels() const;
     ZIRK_RESULT updatePaths();
+    ZIRK_RESULT applyFormat();
     void tellReturns();
     ZIRK_RESULT updateReverbLevel(int instance);
     ZIRK_RESULT releaseFader();
@@ -86,7 +87,8 @@ private:
 
     OwnedArray<char> mName; // null: none
     uint32_t mMode = ZIRK_2D;
-    float mHeadPitch = 1; // as the mixer has it
+    bool mHasSpeakerLevels = false; // the host has set a level for each speaker
+    float mHeadPitch = 1;           // as the mixer has it
     DSPConnectionI *mReverbConnection[ZIRK_REVERB_MAXINSTANCES] = {};
 
     // A callback may release the group whose method it came from: the object stays until that is through.
