@@ -140,6 +140,29 @@ TEST_F(Walls, QuietenAChannelAndGiveItBack)
     EXPECT_NEAR(after, std::sqrt(0.5f), 1e-2f);
 }
 
+TEST_F(Walls, LetGoOfAGroupThatHasNoMoreToDoWithThem)
+{
+    ASSERT_EQ(geometry->addPolygon(0.75f, 0.5f, true, 4, kSquare, nullptr), ZIRK_OK);
+    ZIRK::ChannelGroup *group = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("room", &group), ZIRK_OK);
+    const ZIRK_VECTOR position = {0, 0, 10};
+    const auto expect = [&](ZIRK_MODE mode, float wantedDirect, float wantedReverb)
+    {
+        EXPECT_EQ(group->setMode(mode), ZIRK_OK);
+        engine.renderBlocks(100); // longer than occlusion fades
+        float direct = -1, reverb = -1;
+        EXPECT_EQ(group->get3DOcclusion(&direct, &reverb), ZIRK_OK);
+        EXPECT_FLOAT_EQ(direct, wantedDirect) << mode;
+        EXPECT_FLOAT_EQ(reverb, wantedReverb) << mode;
+    };
+    group->setMode(ZIRK_3D);
+    group->set3DAttributes(&position, nullptr);
+    expect(ZIRK_3D, 0.75f, 0.5f);
+    expect(ZIRK_3D | ZIRK_3D_IGNOREGEOMETRY, 0, 0);
+    expect(ZIRK_3D, 0.75f, 0.5f);
+    expect(ZIRK_2D, 0, 0);
+}
+
 // With a device the line tests run in the background, some updates behind.
 TEST(WallsInTheBackground, OccludeASoundWhereItEndsUp)
 {

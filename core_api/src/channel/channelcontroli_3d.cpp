@@ -348,7 +348,7 @@ ZIRK_RESULT ChannelControlI::update3D(int elapsedMs, bool force)
 void ChannelControlI::forget3D()
 {
     mRolloffGain = mConeGain = mDopplerFactor = 1;
-    mGeometryOcclusion.direct = 0;
+    mGeometryOcclusion = mGeometryTarget = {};
 }
 
 void ChannelControlI::cancelOcclusion()

@@ -481,6 +481,7 @@ ZIRK_RESULT ChannelGroupI::setMode(unsigned int mode)
     {
         mMode = (mMode & ~ZIRK_3D) | ZIRK_2D;
         forget3D();
+        ZIRK_TRY(updatePaths());
         ZIRK_TRY(applyFormat());
         ZIRK_TRY(applyStoredMatrix());
         ZIRK_TRY(applyPitch());
@@ -491,7 +492,10 @@ ZIRK_RESULT ChannelGroupI::setMode(unsigned int mode)
         mMode = (mMode & ~ZIRK_2D) | ZIRK_3D;
         ZIRK_TRY(applyFormat());
     }
-    if ((old ^ mMode) & (ZIRK_3D | kRolloffModes))
+    const uint32_t changed = old ^ mMode;
+    if (changed & mMode & ZIRK_3D_IGNOREGEOMETRY)
+        ZIRK_TRY(set3DOcclusionInternal(true, 0, 0));
+    if (changed & (ZIRK_3D | kRolloffModes | ZIRK_3D_IGNOREGEOMETRY | ZIRK_3D_HEADRELATIVE))
         return change(kControl3DChanged);
     return queueForUpdate();
 }
