@@ -46,7 +46,8 @@ public:
        WAV writers, else null. Without any device the engine runs in silence. ZIRK_ERR_AFTER_INIT the second time. */
     ZIRK_RESULT init(int maxchannels, ZIRK_INITFLAGS flags, void *extradriverdata);
     /* Stops everything and closes the output; the settings stay, and init may follow. Release what you have created
-       first. Outputs that mix in update get two more blocks. */
+       first. ZIRK_ERR_WRONG_THREAD inside any callback, as in release. Outputs that mix in update get two more blocks.
+     */
     ZIRK_RESULT close();
     /* Closes the system and frees it, with the sounds that are left. */
     ZIRK_RESULT release();

@@ -154,6 +154,14 @@ bool SystemCore::isInUserCallback() const
     return inCallback && ZIRK_OS_Thread_GetCurrentID(&thread) == ZIRK_OK && thread == inCallback;
 }
 
+bool SystemCore::isInsideCall() const
+{
+    bool holdsAPI = false;
+    if (ZIRK_OS_CRITICALSECTION *lock = mCrit[CRIT_API])
+        ZIRK_OS_CriticalSection_IsLocked(lock, &holdsAPI);
+    return holdsAPI || isInUserCallback() || isInMixerThread();
+}
+
 bool SystemCore::isInMixerThread() const
 {
     uint64_t thread = 0;
@@ -178,14 +186,21 @@ ZIRK_RESULT SystemCore::unlockDSPGraph()
     return ZIRK_OK;
 }
 
+// An update that mixes wants the lock while it holds the API lock, so who keeps it needs both.
 ZIRK_RESULT SystemCore::lockDSP()
 {
+    const bool withAPI = mMixesInUpdate && enterMainUpdateLock() == ZIRK_OK;
     enterCrit(CRIT_DSP_USER);
+    mDSPLocksWithAPI += withAPI;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT SystemCore::unlockDSP()
 {
+    const bool withAPI = isInMixerThread() && mDSPLocksWithAPI;
+    mDSPLocksWithAPI -= withAPI;
     leaveCrit(CRIT_DSP_USER);
+    if (withAPI)
+        leaveMainUpdateLock();
     return ZIRK_OK;
 }

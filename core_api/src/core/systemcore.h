@@ -103,6 +103,8 @@ public:
     ZIRK_RESULT enterUserCallback(bool refuseBlocking);
     ZIRK_RESULT leaveUserCallback();
     bool isInUserCallback() const; // the calling thread
+    // Will the calling thread return into a call of the engine? Every callback does.
+    bool isInsideCall() const;
     // Does the calling thread hold what the mixer holds while it renders a block?
     bool isInMixerThread() const;
     // Keeps the mixer out of the graph.
@@ -294,6 +296,7 @@ private:
         std::atomic<uint64_t> mThread = 0;
         uint32_t mDepth = 0;
     } mLockOwner[CRIT_DSP_GRAPH + 1];
+    uint32_t mDSPLocksWithAPI = 0;                   // calls of lockDSP that took the API lock too; CRIT_DSP_USER
     std::atomic<uint64_t> mUserCallbackThreadId = 0; // 0 when no host's callback runs
     std::atomic<bool> mUserCallbackRefusesBlocking = false;
     ZIRK_SYSTEM_CALLBACK mInternalCallback = nullptr; // CRIT_INTERNAL_CALLBACK

@@ -220,6 +220,7 @@ ZIRK_RESULT SystemI::initCodecPools()
 
 ZIRK_RESULT SystemI::close()
 {
+    ZIRK_REQUIRE(!isInsideCall(), ZIRK_ERR_WRONG_THREAD);
     ZIRK_TRY(requireNotSuspended("close"));
     ZIRK_REQUIRE(mInitialized, ZIRK_OK);
     ZIRK_TRY(closeInternal(false));
@@ -335,6 +336,7 @@ ZIRK_RESULT SystemI::releasePlugins()
 
 ZIRK_RESULT SystemI::release()
 {
+    ZIRK_REQUIRE(!isInsideCall(), ZIRK_ERR_WRONG_THREAD);
     ZIRK_TRY(requireNotSuspended("release"));
     if (mInitialized)
         ZIRK_TRY(closeInternal(false));
