@@ -1,15 +1,19 @@
-// A sound server of the test's own. What is played into it goes nowhere, but can be recorded.
+// A sound server of the test's own. Its speakers play as fast as the test listens: time stands still in between, so
+// nothing that is heard depends on the speed of the machine.
 #pragma once
 #include "support/signal.h"
 
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <fcntl.h>
 #include <filesystem>
-#include <fstream>
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <string>
 #include <sys/prctl.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -50,17 +54,16 @@ class SoundServer
 public:
     explicit SoundServer(int channels = 2, const std::string &channelMap = "front-left,front-right")
         : mChannels(channels),
-          mFormat(" --format=float32le --rate=48000 --channels=" + std::to_string(channels) +
-                  " --channel-map=" + channelMap + " "),
           mCommand("pulseaudio -n --daemonize=no --exit-idle-time=-1 --use-pid-file=no --disable-shm=yes"
-                   " --log-level=error -L 'module-null-sink sink_name=speakers format=float32le rate=48000 channels=" +
-                   std::to_string(channels) + " channel_map=" + channelMap +
-                   "' -L 'module-native-protocol-unix auth-anonymous=1 socket=" + socket() + "' 2>/dev/null")
+                   " --log-level=error -L 'module-pipe-sink sink_name=speakers file=" +
+                   path("speakers") + " format=float32le rate=48000 channels=" + std::to_string(channels) +
+                   " channel_map=" + channelMap + "' -L 'module-native-protocol-unix auth-anonymous=1 socket=" +
+                   path("socket") + "' -L 'module-cli-protocol-unix socket=" + path("questions") + "' 2>/dev/null")
     {
         std::filesystem::create_directories(mFolder);
         setenv("HOME", mFolder.c_str(), 1);
         setenv("XDG_RUNTIME_DIR", mFolder.c_str(), 1);
-        setenv("PULSE_SERVER", ("unix:" + socket()).c_str(), 1);
+        setenv("PULSE_SERVER", ("unix:" + path("socket")).c_str(), 1);
         start();
     }
     ~SoundServer()
@@ -72,40 +75,89 @@ public:
     void start()
     {
         mServer = std::make_unique<Process>(mCommand);
-        for (int i = 0; i < 100 && !std::filesystem::exists(socket()); ++i)
-            std::this_thread::sleep_for(std::chrono::milliseconds(100));
-        ASSERT_TRUE(std::filesystem::exists(socket())) << "pulseaudio does not start: is it installed?";
+        mQuestions = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        sockaddr_un address = {.sun_family = AF_UNIX, .sun_path = {}};
+        path("questions").copy(address.sun_path, sizeof address.sun_path - 1);
+        EXPECT_TRUE(
+            happens([&] { return connect(mQuestions, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0; }))
+            << "pulseaudio does not start: is it installed?";
+        ask("hello");
+        mSpeakers = open(path("speakers").c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+        fcntl(mSpeakers, F_SETPIPE_SZ, 4096); // not more than one block ahead of the listener
     }
     void stop()
     {
         mServer->end(SIGTERM);
-        std::filesystem::remove(socket());
+        close(mSpeakers);
+        close(mQuestions);
+        for (const char *file : {"speakers", "socket", "questions"})
+            std::filesystem::remove(path(file));
     }
     // A server that hangs.
     void freeze() const { mServer->signal(SIGSTOP); }
     void thaw() const { mServer->signal(SIGCONT); }
 
-    // What its speakers play while `during` runs.
-    template <class Action> Signal record(Action during) const
+    // What its speakers play next. They go on when the server has got what comes then from the program that plays.
+    Signal hear(int frames) const
     {
-        const std::string file = mFolder + "/recording";
-        Process recorder("parec --device=speakers.monitor --latency-msec=20" + mFormat + file);
-        during();
-        recorder.end(SIGTERM);
-        std::ifstream in(file, std::ios::binary);
-        Signal recorded{{}, mChannels};
-        for (float sample; in.read(reinterpret_cast<char *>(&sample), sizeof sample);)
-            recorded.samples.push_back(sample);
-        recorded.samples.resize(recorded.samples.size() / size_t(mChannels) * size_t(mChannels));
-        return recorded;
+        Signal heard{Samples(size_t(frames) * size_t(mChannels)), mChannels};
+        char *next = reinterpret_cast<char *>(heard.samples.data());
+        for (char *const end = next + heard.samples.size() * sizeof(float); next < end;)
+        {
+            pollfd speakers = {mSpeakers, POLLIN, 0};
+            if (!happens([&] { return poll(&speakers, 1, 0) == 1 && queuedMs() > kBlockMs; }))
+            {
+                ADD_FAILURE() << "nobody plays";
+                break;
+            }
+            next += std::max<ssize_t>(read(mSpeakers, next, size_t(end - next)), 0);
+        }
+        return heard;
+    }
+
+    // Waits for an event, with patience for a busy machine.
+    template <class Event> static bool happens(Event event)
+    {
+        for (int i = 0; i < 60'000; ++i)
+        {
+            if (event())
+                return true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        return false;
     }
 
 private:
-    std::string socket() const { return mFolder + "/socket"; }
+    static constexpr double kBlockMs = 10.7; // 4096 bytes, which is what the speakers take at once
+
+    std::string path(const std::string &file) const { return mFolder + "/" + file; }
+
+    std::string ask(const std::string &question) const
+    {
+        std::string answer;
+        char part[4096];
+        send(mQuestions, (question + "\n").c_str(), question.size() + 1, MSG_NOSIGNAL);
+        while (!answer.ends_with(">>> "))
+        {
+            const ssize_t size = recv(mQuestions, part, sizeof part, 0);
+            if (size <= 0)
+                return "";
+            answer.append(part, size_t(size));
+        }
+        return answer;
+    }
+    // Of the one program that plays: what the server has and the speakers have not.
+    double queuedMs() const
+    {
+        const std::string programs = ask("list-sink-inputs"), label = "current latency: ";
+        const size_t at = programs.find(label);
+        return at == std::string::npos ? 0 : std::stod(programs.substr(at + label.size()));
+    }
 
     const std::string mFolder = std::filesystem::temp_directory_path() / ("zirk_sound_" + std::to_string(getpid()));
     const int mChannels;
-    const std::string mFormat;
     const std::string mCommand;
     std::unique_ptr<Process> mServer;
+    int mQuestions = -1;
+    int mSpeakers = -1;
 };

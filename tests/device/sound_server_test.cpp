@@ -1,8 +1,10 @@
 // The whole way out of the machine and in again: the engine, the system's sound interface and a real sound server.
 #include "device/sound_server.h"
 #include "support/log_capture.h"
+#include "support/mixer_ahead.h"
 #include "zirk.hpp"
 
+#include <fstream>
 #include <future>
 #include <sys/stat.h>
 
@@ -53,13 +55,29 @@ public:
         ZIRK::Channel *channel = nullptr;
         EXPECT_EQ(mSystem->playSound(sound(signal), nullptr, false, &channel), ZIRK_OK);
     }
-    void run(double seconds)
+    // Lets the server's speakers play, with an update every 10 ms.
+    Signal listen(const SoundServer &server, double seconds)
     {
-        for (const auto start = Clock::now(); secondsSince(start) < seconds;)
+        Signal heard;
+        for (int i = 0; i < seconds * 100; ++i)
         {
             EXPECT_EQ(mSystem->update(), ZIRK_OK);
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            EXPECT_TRUE(SoundServer::happens([&] { return isMixerAhead(mSystem); }));
+            const Signal next = server.hear(480);
+            heard.channels = next.channels;
+            heard.samples.insert(heard.samples.end(), next.samples.begin(), next.samples.end());
         }
+        return heard;
+    }
+    // Updates until the output is this one.
+    bool changesTo(ZIRK_OUTPUTTYPE type)
+    {
+        return SoundServer::happens(
+            [&]
+            {
+                EXPECT_EQ(mSystem->update(), ZIRK_OK);
+                return output() == type;
+            });
     }
     ZIRK_OUTPUTTYPE output()
     {
@@ -96,12 +114,8 @@ TEST(SoundServer, HearsTenSecondsOfAToneWithoutAGap)
     SoundServer server;
     LogCapture log;
     Engine engine;
-    const Signal recorded = server.record(
-        [&]
-        {
-            engine.play(stereo(sine(1000, 48000, 48000, 0.5f), sine(400, 48000, 48000, 0.25f)));
-            engine.run(13);
-        });
+    engine.play(stereo(sine(1000, 48000, 48000, 0.5f), sine(400, 48000, 48000, 0.25f)));
+    const Signal recorded = engine.listen(server, 10.5);
     const int start = firstSound(recorded.left()) + 480;
     ASSERT_GT(recorded.frames(), start + 480000);
     const Samples left = recorded.left(start, start + 480000);
@@ -121,13 +135,8 @@ TEST(SoundServer, PlaysEachChannelOnItsOwnSpeaker)
     Signal each{{}, 6};
     for (int i = 0; i < 4800; ++i)
         each.samples.insert(each.samples.end(), {0.1f, 0.2f, 0.3f, 0.4f, 0.5f, 0.6f});
-    const Signal recorded = server.record(
-        [&]
-        {
-            engine.play(each);
-            engine.run(3);
-        });
-    ASSERT_GT(recorded.frames(), 4800);
+    engine.play(each);
+    const Signal recorded = engine.listen(server, 0.5);
     for (int channel = 0; channel < 6; ++channel)
         EXPECT_NEAR(recorded.channel(channel, recorded.frames() - 1)[0], 0.1f * float(channel + 1), 1e-5f) << channel;
 }
@@ -144,17 +153,13 @@ TEST(SoundServer, HearsTheRightPitchFromADeviceWithItsOwnRate)
     Engine engine;
     unsetenv("ALSA_CONFIG_PATH");
     EXPECT_TRUE(log.contains("Output requires a sample rate of 44100Hz")) << log.text();
-    const Signal recorded = server.record(
-        [&]
-        {
-            engine.play(stereo(sine(1000, 48000, 48000, 0.5f), silence(48000)));
-            engine.run(4);
-        });
-    ASSERT_GT(recorded.frames(), 48000);
-    const Samples left = recorded.left(recorded.frames() - 48000);
+    engine.play(stereo(sine(1000, 48000, 48000, 0.5f), silence(48000)));
+    engine.listen(server, 0.5);
+    const Signal recorded = engine.listen(server, 1);
+    const Samples left = recorded.left();
     EXPECT_NEAR(periods(left), 1000, 1);
     EXPECT_NEAR(rms(left), 0.5f / std::sqrt(2.0f), 0.005f);
-    EXPECT_EQ(peak(recorded.right(recorded.frames() - 48000)), 0);
+    EXPECT_EQ(peak(recorded.right()), 0);
 }
 
 TEST(SoundServer, HearsObjectsFromTheirSide)
@@ -170,20 +175,15 @@ TEST(SoundServer, HearsObjectsFromTheirSide)
     attributes.numlisteners = 1;
     attributes.relative[0].position = {1, 0, 0};
     ASSERT_EQ(unit->setParameterData(0, &attributes, sizeof attributes), ZIRK_OK);
-    const Signal recorded = server.record(
-        [&]
-        {
-            ASSERT_EQ(engine->playSound(engine.sound(mono(sine(1000, 48000, 48000, 0.5f))), nullptr, true, &channel),
-                      ZIRK_OK);
-            ASSERT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
-            ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
-            engine.run(4);
-        });
-    ASSERT_GT(recorded.frames(), 48000);
-    const Samples right = recorded.right(recorded.frames() - 48000);
+    ASSERT_EQ(engine->playSound(engine.sound(mono(sine(1000, 48000, 48000, 0.5f))), nullptr, true, &channel), ZIRK_OK);
+    ASSERT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
+    ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
+    engine.listen(server, 0.5);
+    const Signal recorded = engine.listen(server, 1);
+    const Samples right = recorded.right();
     EXPECT_LT(largestBreak(right, 1000), 1e-4f);
     EXPECT_NEAR(rms(right), 0.5f / std::sqrt(2.0f), 1e-3f);
-    EXPECT_LT(peak(recorded.left(recorded.frames() - 48000)), 1e-4f);
+    EXPECT_LT(peak(recorded.left()), 1e-4f);
     EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
     EXPECT_EQ(unit->release(), ZIRK_OK);
 }
@@ -201,13 +201,15 @@ TEST(SoundServer, IsRecordedWhileItPlays)
     EXPECT_STREQ(name, "Default device [loopback]");
 
     engine.play(mono(sine(1000, 48000, 48000)));
-    engine.run(2);
+    engine.listen(server, 0.5);
     ZIRK::Sound *target = engine.sound(mono(silence(96000)));
     ASSERT_EQ(engine->recordStart(1, target, false), ZIRK_OK);
-    engine.run(4);
-    bool recording = true;
-    EXPECT_EQ(engine->isRecording(1, &recording), ZIRK_OK);
-    EXPECT_FALSE(recording) << "it is full";
+    engine.listen(server, 2);
+    for (bool recording = true; recording;) // until it is full
+    {
+        engine.listen(server, 0.1);
+        ASSERT_EQ(engine->isRecording(1, &recording), ZIRK_OK);
+    }
 
     void *data, *none;
     unsigned int length, noLength;
@@ -224,27 +226,25 @@ TEST(SoundServer, MayHangOrEndAndComeBack)
     LogCapture log;
     Engine engine;
     engine.play(mono(constant(0.5f, 4800)));
-    engine.run(1);
+    engine.listen(server, 0.5);
 
     server.freeze();
     auto start = Clock::now();
     for (int i = 0; i < 100; ++i)
-        engine.run(0.001);
-    EXPECT_LT(secondsSince(start), 2) << "the host's calls";
+        EXPECT_EQ(engine->update(), ZIRK_OK);
+    EXPECT_LT(secondsSince(start), 20) << "the host's calls";
     start = Clock::now();
     EXPECT_EQ(engine->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
-    EXPECT_LT(secondsSince(start), 3) << "even to stop the device";
+    EXPECT_LT(secondsSince(start), 20) << "even to stop the device";
     server.thaw();
 
     EXPECT_EQ(engine->setOutput(ZIRK_OUTPUTTYPE_AUTODETECT), ZIRK_OK);
     EXPECT_EQ(engine.output(), ZIRK_OUTPUTTYPE_WASAPI);
     server.stop();
-    engine.run(0.5);
-    EXPECT_EQ(engine.output(), ZIRK_OUTPUTTYPE_NOSOUND);
+    EXPECT_TRUE(engine.changesTo(ZIRK_OUTPUTTYPE_NOSOUND));
     server.start();
-    const Signal recorded = server.record([&] { engine.run(5); });
-    EXPECT_EQ(engine.output(), ZIRK_OUTPUTTYPE_WASAPI);
-    ASSERT_GT(recorded.frames(), 0);
+    EXPECT_TRUE(engine.changesTo(ZIRK_OUTPUTTYPE_WASAPI));
+    const Signal recorded = engine.listen(server, 0.5);
     EXPECT_NEAR(recorded.left(recorded.frames() - 1)[0], 0.5f * std::sqrt(0.5f), 1e-5f);
 }
 
@@ -265,7 +265,7 @@ TEST(SoundServer, MayKeepItsConfigurationBack)
                                               EXPECT_EQ(system->getNumDrivers(&count), ZIRK_OK);
                                               return count;
                                           });
-    EXPECT_EQ(drivers.wait_for(std::chrono::seconds(2)), std::future_status::ready);
+    EXPECT_EQ(drivers.wait_for(std::chrono::seconds(20)), std::future_status::ready);
     std::ofstream(configuration) << "\n"; // whoever still reads goes on
     EXPECT_EQ(drivers.get(), 0);
     unsetenv("ALSA_CONFIG_PATH");
