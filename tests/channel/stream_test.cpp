@@ -256,6 +256,11 @@ TEST_F(Streams, AreSoughtOnlyWhenTheirLoopChanges)
     EXPECT_EQ(channel->setLoopCount(3), ZIRK_OK);
     EXPECT_EQ(channel->setLoopPoints(10, ZIRK_TIMEUNIT_PCM, 5000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     EXPECT_EQ(seeks, 0);
+    EXPECT_EQ(channel->setLoopPoints(10, ZIRK_TIMEUNIT_PCM, 90000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(channel->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK); // ends far behind what was read already
+    EXPECT_EQ(channel->setMode(ZIRK_LOOP_OFF), ZIRK_OK);
+    EXPECT_EQ(seeks, 0);
+    EXPECT_EQ(channel->setLoopPoints(10, ZIRK_TIMEUNIT_PCM, 5000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     EXPECT_EQ(channel->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK);
     EXPECT_EQ(channel->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK);
     EXPECT_EQ(channel->setLoopCount(3), ZIRK_OK);

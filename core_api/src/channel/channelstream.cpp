@@ -358,6 +358,16 @@ ZIRK_RESULT ChannelStream::finishSeek(uint32_t position, ZIRK_TIMEUNIT unit)
     return result == ZIRK_OK && has(kVoiceRefill) ? finishRefill() : result; // the loop has changed meanwhile
 }
 
+// Does the ring hold enough of what comes next, without a way back in a loop? Most loops end far behind it.
+bool ChannelStream::isAhead(const Stream &stream, uint32_t position) const
+{
+    const uint32_t ringLength = stream.mRing->mLength;
+    const uint64_t read = uint64_t(position) + ringLength - mToRefill;
+    const bool loops = mMode & ZIRK_LOOP_NORMAL && mLoopCount != 0;
+    return mToRefill <= ringLength / 2 && !mSilence && stream.mPosition == read &&
+           (!loops || read <= uint64_t(mLoopStart) + mLoopLength);
+}
+
 // Brings the stream's data to where the driven voice is in the ring now, so that it goes on where it would have been.
 // The caller holds CRIT_STREAM_UPDATE.
 ZIRK_RESULT ChannelStream::refill(Stream &stream)
@@ -372,6 +382,12 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
         followPosition(stream, uint32_t(now >> 32));
         ringPosition = mLastRingPosition;
         position = uint32_t(mPosition >> 32);
+        if (isAhead(stream, position))
+        {
+            stream.mLoopsLeft = mLoopCount;
+            set(kVoiceRefill, false);
+            return ZIRK_OK;
+        }
         restartRing(ringPosition, position);
     }
     if (canSeek(stream)) // else it goes on with what comes

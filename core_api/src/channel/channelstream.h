@@ -56,6 +56,7 @@ private:
     Stream *stream() const;
     ZIRK_RESULT moveStream(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit);
+    bool isAhead(const Stream &stream, uint32_t position) const;
     ZIRK_RESULT refill(Stream &stream);
     ZIRK_RESULT decodeAgain(Stream &stream);
     void followPosition(const Stream &stream, uint32_t ringPosition);
