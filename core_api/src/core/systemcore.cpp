@@ -50,22 +50,6 @@ ZIRK_RESULT SystemCore::addFileBytesRead(int category, uint64_t bytes)
     return ZIRK_OK;
 }
 
-void SystemCore::seedRandom(uint32_t seed)
-{
-    mRandom[0] = seed;
-    mRandom[1] = ~seed;
-    mRandom[2] = seed * 572572263u;
-    mRandom[3] = ~seed * 0xA8215EC9u;
-}
-
-uint32_t SystemCore::random()
-{
-    const uint32_t t = mRandom[0] ^ (mRandom[0] << 11);
-    std::copy(mRandom + 1, mRandom + 4, mRandom);
-    mRandom[3] ^= (mRandom[3] >> 19) ^ t ^ (t >> 8);
-    return mRandom[3];
-}
-
 ZIRK_RESULT SystemCore::get3DSettings(float *dopplerscale, float *distancefactor, float *rolloffscale)
 {
     if (dopplerscale)

@@ -11,6 +11,7 @@
 #include "core/playingchannels.h"
 #include "core/speakers.h"
 #include "runtime/memory.h"
+#include "runtime/random.h"
 #include "runtime/relaxed.h"
 #include "runtime/thread.h"
 #include "runtime/timestamp.h"
@@ -138,8 +139,6 @@ public:
     int getNumOutputChannels() const;
     ZIRK_RESULT getSpeakerModeChannels(ZIRK_SPEAKERMODE mode, int *channels);
     ZIRK_RESULT addFileBytesRead(int category, uint64_t bytes);
-    // A seed for something that should sound random: API lock.
-    uint32_t random();
 
     // --- Metering: the caller holds CRIT_METERING.
     ZIRK_RESULT addDSPMeteringContext(DSPMeteringContext *context);
@@ -269,6 +268,8 @@ public:
     IntrusiveList<Object3DVoice> mObject3DList;
     uint32_t mObject3DWriteSlot = 0; // the mixer's
 
+    Random mRandom{0xDEF5EED1}; // seeds for what should sound random: API lock
+
     // Where the time goes.
     TimeStamp mMixerMeter;
     TimeStamp mStreamMeter;
@@ -281,7 +282,6 @@ protected:
 
     ZIRK_RESULT createLocks();
     ZIRK_RESULT freeLocks(int first = 0, int last = CRIT_MAX - 1);
-    void seedRandom(uint32_t seed);
 
     // Host threads find the locks here while init and close make and free them.
     std::atomic<ZIRK_OS_CRITICALSECTION *> mCrit[CRIT_MAX] = {};
@@ -301,7 +301,6 @@ private:
     std::atomic<bool> mUserCallbackRefusesBlocking = false;
     ZIRK_SYSTEM_CALLBACK mInternalCallback = nullptr; // CRIT_INTERNAL_CALLBACK
     void *mInternalUserData = nullptr;
-    uint32_t mRandom[4] = {0xDEF5EED1, 0x210A112E, 0xB00D7817, 0x0A24611E}; // xorshift128
 };
 
 // One of a system's locks for the length of a scope.

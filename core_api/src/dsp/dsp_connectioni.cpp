@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <cmath>
 
-constexpr float kSilentGain = 0.00002f;        // -94 dB: not worth mixing
 constexpr float kSmallestRampStep = 0.000001f; // over all gains, for each sample
 
 // Gains from the system's pool that go back unless someone takes them over.

@@ -11,8 +11,6 @@
 #include <cmath>
 #include <cstring>
 
-constexpr float kSilentGain = 0.00002f;
-
 // The buffers of a unit, as its process callback gets them. One at most: graph and unit meet in a single buffer.
 struct ProcessBuffers : ZIRK_DSP_BUFFER_ARRAY
 {

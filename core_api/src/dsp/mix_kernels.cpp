@@ -62,11 +62,10 @@ void mixFixed(const float *in, float *out, uint32_t frames, const float *matrix,
 template <int Out>
 void mixStereoToMany(const float *in, float *out, uint32_t frames, const float *matrix, int, int, bool overwrite)
 {
-    constexpr float kInaudible = 0.00002f;
     bool frontAlone = true;
     for (int row = 0; row < Out; row++)
         for (int c = 0; c < 2; c++)
-            frontAlone &= row == c || std::fabs(matrix[row * kKernelStride + c]) < kInaudible;
+            frontAlone &= row == c || std::fabs(matrix[row * kKernelStride + c]) < kSilentGain;
     if (!frontAlone)
         return mixFixed<2, Out>(in, out, frames, matrix, 2, Out, overwrite);
     float front[2 * kKernelStride] = {matrix[0]};

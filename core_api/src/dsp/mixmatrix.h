@@ -5,6 +5,8 @@
 
 class MemPool;
 
+constexpr float kSilentGain = 0.00002f; // -94 dB: not worth mixing
+
 // Rows of a kernel matrix lie this far apart: the gain of input c into output r is at r * kKernelStride + c.
 constexpr int kKernelStride = ZIRK_MAX_CHANNEL_WIDTH;
 constexpr int kKernelSize = ZIRK_MAX_CHANNEL_WIDTH * kKernelStride;

@@ -36,11 +36,7 @@ public:
 
     ZIRK_RESULT prepare()
     {
-        const uint32_t seed = mSystem->random();
-        mNoise[0] = seed;
-        mNoise[1] = ~seed;
-        mNoise[2] = seed * 572572263u;
-        mNoise[3] = ~seed * 2820759241u;
+        mNoise = Random(mSystem->mRandom());
         return ZIRK_OK;
     }
 
@@ -131,22 +127,14 @@ private:
                     return sample;
                 });
         case NOISE:
-            return each([&] { return 2 * ((random() & 0x7FFFFFFF) * 4.656613e-10f) - 1; });
+            return each([&] { return 2 * ((mNoise() & 0x7FFFFFFF) * 4.656613e-10f) - 1; });
         }
-    }
-
-    // xorshift128
-    uint32_t random()
-    {
-        const uint32_t t = mNoise[0] ^ mNoise[0] << 11;
-        std::copy_n(mNoise + 1, 3, mNoise);
-        return mNoise[3] ^= mNoise[3] >> 19 ^ t ^ t >> 8;
     }
 
     int mWaveform = SINE; // of the last block
     float mDirection = 1;
     float mPhase = 0;
-    uint32_t mNoise[4] = {};
+    Random mNoise{0};
 };
 
 constinit const BuiltInUnit kOscillatorUnit = effectUnit<DSPOscillator>();

@@ -108,7 +108,7 @@ ZIRK_RESULT SystemI::init(int maxchannels, unsigned int flags, void *extradriver
 ZIRK_RESULT SystemI::initInternal(int maxchannels, void *extradriverdata)
 {
     mLastUpdateMs = 0;
-    seedRandom(mAdvancedSettings.randomSeed ^ 0xF30D5EED);
+    mRandom = Random(mAdvancedSettings.randomSeed ^ 0xF30D5EED);
     for (auto &bytes : mFileBytesRead)
         bytes = 0;
     for (ZIRK_REVERB_PROPERTIES &properties : mReverbProperties)

@@ -1,0 +1,21 @@
+// Numbers that look random, fast and the same for the same seed: xorshift128.
+#pragma once
+#include <cstdint>
+
+class Random
+{
+public:
+    explicit Random(uint32_t seed) : mState{seed, ~seed, seed * 0x2220C267u, ~seed * 0xA8215EC9u} {}
+
+    uint32_t operator()()
+    {
+        const uint32_t first = mState[0] ^ mState[0] << 11;
+        mState[0] = mState[1];
+        mState[1] = mState[2];
+        mState[2] = mState[3];
+        return mState[3] ^= mState[3] >> 19 ^ first ^ first >> 8;
+    }
+
+private:
+    uint32_t mState[4];
+};
