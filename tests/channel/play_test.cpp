@@ -302,6 +302,27 @@ TEST_F(PlayedAgain, AUnitPlaysOnOneChannel)
     EXPECT_EQ(playing(), 0);
 }
 
+float pauseAtOnce(ZIRK_CHANNELCONTROL *channel, float)
+{
+    ZIRK::Channel *starting = reinterpret_cast<ZIRK::Channel *>(channel);
+    bool paused = false;
+    EXPECT_EQ(starting->getPaused(&paused), ZIRK_OK);
+    if (!paused)
+        starting->setPaused(true);
+    return 1;
+}
+
+TEST(Play, ACallbackPausesTheSoundThatStarts)
+{
+    OfflineEngine engine;
+    ASSERT_EQ(engine->set3DRolloffCallback(pauseAtOnce), ZIRK_OK);
+    ZIRK::Channel *channel = engine.play(engine.sound(ramp(9 * kBlock), 48000, ZIRK_3D));
+    EXPECT_EQ(peak(engine.renderBlocks(2).left()), 0);
+    engine->set3DRolloffCallback(nullptr);
+    EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+    EXPECT_GT(peak(engine.renderBlocks(1).left()), 0);
+}
+
 // --- Positions, loops and sync points.
 
 TEST(Play, PositionsConvertBetweenUnits)

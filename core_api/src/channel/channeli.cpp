@@ -345,7 +345,9 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
             mFlags |= kControlFirst3DUpdate;
             const ZIRK_RESULT result = update3D(0, true);
             mFlags &= ~kControlFirst3DUpdate;
-            if (hasLeft(play))
+            const bool pausedMeanwhile =
+                mFlags & kControlPaused || (mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused);
+            if (hasLeft(play) || pausedMeanwhile) // by a callback
                 return ZIRK_OK;
             ZIRK_TRY(result);
         }
