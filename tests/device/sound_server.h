@@ -1,6 +1,7 @@
 // A sound server of the test's own. Its speakers play as fast as the test listens: time stands still in between, so
 // nothing that is heard depends on the speed of the machine.
 #pragma once
+#include "support/happens.h"
 #include "support/signal.h"
 
 #include <csignal>
@@ -15,7 +16,6 @@
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <sys/wait.h>
-#include <thread>
 #include <unistd.h>
 
 class Process
@@ -113,18 +113,6 @@ public:
             next += std::max<ssize_t>(read(mSpeakers, next, size_t(end - next)), 0);
         }
         return heard;
-    }
-
-    // Waits for an event, with patience for a busy machine.
-    template <class Event> static bool happens(Event event)
-    {
-        for (int i = 0; i < 60'000; ++i)
-        {
-            if (event())
-                return true;
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
-        return false;
     }
 
 private:

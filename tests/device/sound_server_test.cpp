@@ -62,7 +62,7 @@ public:
         for (int i = 0; i < seconds * 100; ++i)
         {
             EXPECT_EQ(mSystem->update(), ZIRK_OK);
-            EXPECT_TRUE(SoundServer::happens([&] { return isMixerAhead(mSystem); }));
+            EXPECT_TRUE(happens([&] { return isMixerAhead(mSystem); }));
             const Signal next = server.hear(480);
             heard.channels = next.channels;
             heard.samples.insert(heard.samples.end(), next.samples.begin(), next.samples.end());
@@ -72,7 +72,7 @@ public:
     // Updates until the output is this one.
     bool changesTo(ZIRK_OUTPUTTYPE type)
     {
-        return SoundServer::happens(
+        return happens(
             [&]
             {
                 EXPECT_EQ(mSystem->update(), ZIRK_OK);

@@ -7,6 +7,8 @@
 //     EXPECT_NEAR(peak(speakers.signal.left()), 1, 0.01);
 #pragma once
 #include "audiodevice.h"
+#include "support/happens.h"
+#include "support/mixer_ahead.h"
 #include "support/signal.h"
 
 #include <cstring>
@@ -55,7 +57,7 @@ public:
         }
     }
 
-    // All open devices play or hear so many frames. A player waits for the mixer's thread.
+    // All open devices play or hear so many frames. A player waits until the engine has filled it again.
     void run(int frames)
     {
         for (FakeDevice *device : mDevices)
@@ -64,6 +66,8 @@ public:
             else if (device->stream)
                 play(*device, frames);
     }
+
+    ZIRK::System *engine = nullptr; // that plays on them
 
 private:
     struct Stream final : AudioStream
@@ -118,23 +122,24 @@ private:
         return ZIRK_ERR_NO_DEVICE;
     }
 
-    static void play(FakeDevice &device, int frames)
+    void play(FakeDevice &device, int frames) const
     {
         AudioStream &stream = *device.stream;
-        Samples chunk(size_t(100) * stream.format.channels);
-        for (int waitedMs = 0; frames > 0;)
+        const uint32_t block = device.request.blockFramesAt(stream.format.rate);
+        const uint32_t total = block * uint32_t(device.request.blocks);
+        const auto isFull = [&] { return isMixerAhead(engine) && stream.queued() + block > total; };
+        Samples chunk(size_t(block) * size_t(stream.format.channels));
+        while (happens(isFull))
         {
-            const uint32_t played = stream.ring.read(chunk.data(), std::min(frames, 100));
+            if (frames == 0)
+                return;
+            const uint32_t played = stream.ring.read(chunk.data(), std::min(uint32_t(frames), block));
             device.signal.samples.insert(device.signal.samples.end(), chunk.begin(),
                                          chunk.begin() + played * stream.format.channels);
             frames -= int(played);
-            if (played)
-                stream.moved.signal();
-            else if (++waitedMs < 10000)
-                ZIRK_OS_Time_Sleep(1);
-            else
-                return void(ADD_FAILURE() << "the engine plays nothing");
+            stream.moved.signal();
         }
+        ADD_FAILURE() << "the engine plays nothing";
     }
 
     static void hear(FakeDevice &device, int frames)
