@@ -256,6 +256,18 @@ TEST(SampleBank, ReadsOnAfterASeekToADamagedSound)
     EXPECT_EQ(codec.read(0, 0, 100), bank.sounds[0].decoded.samples);
 }
 
+// Megabytes of nothing would keep the mixer busy, which seeks for compressed samples.
+TEST(SampleBank, SeeksNotBeyondWhatIsNoVorbisPacket)
+{
+    SampleBank bank{SampleBank::VORBIS};
+    bank.sounds = {vorbisBankSound(testSignal(2, 9000), 48000, 0.4f)};
+    std::string &data = bank.sounds[0].data;
+    std::fill(data.begin() + ptrdiff_t(data.size() / 4), data.end(), '\0');
+    OpenBank codec(bank.bytes());
+    EXPECT_EQ(codec->setPosition(0, 100, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(codec->setPosition(0, 8000, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_FILE_LOAD);
+}
+
 TEST(SampleBank, SharesVorbisSetupsWithOtherBanks)
 {
     SampleBank bank{SampleBank::VORBIS};

@@ -224,17 +224,15 @@ ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *reached)
         const uint32_t seen = std::min<uint32_t>(length, kHeaderBytes);
         ZIRK_TRY(mFile->read(header, 1, seen, nullptr));
         const uint32_t size = VorbisDecoder::blockSize(*mSetup, header, seen);
-        const uint32_t output = size && previous ? (previous + size) / 4 : 0;
-        if (size && at + output + (kVorbisLargestBlock + size) / 4 >= position)
+        ZIRK_REQUIRE(size, ZIRK_ERR_FILE_LOAD); // nobody could read over it; the mixer may not look for more
+        const uint32_t output = previous ? (previous + size) / 4 : 0;
+        if (at + output + (kVorbisLargestBlock + size) / 4 >= position)
         {
             *reached = uint32_t(at);
             return mFile->seek(-int(seen + kLengthBytes), SEEK_FROM_HERE);
         }
-        if (size)
-        {
-            mVorbis.pass(size);
-            previous = size;
-        }
+        mVorbis.pass(size);
+        previous = size;
         at += output;
         ZIRK_TRY(mFile->seek(int(length - seen), SEEK_FROM_HERE));
     }
