@@ -181,6 +181,20 @@ TEST(CodecMPEG, FindsItsFramesAmongOtherBytes)
     EXPECT_EQ(open(other), ZIRK_ERR_FORMAT);
 }
 
+// A pooled decoder works for the mixer, which can't wait until some megabytes are looked through.
+TEST(CodecMPEG, LooksForTheNextFrameOnlyAsLongAsThereIsTime)
+{
+    const std::string file = lame("--cbr -b 128 -t");
+    const size_t length = decode(file).size();
+    for (const bool pooled : {false, true})
+    {
+        OpenCodec codec(file + std::string(20000, '\xFF') + file, CodecMPEG::getDescription());
+        if (pooled)
+            codec->mFlags |= Codec::POOLED;
+        EXPECT_EQ(decode(codec).size(), pooled ? length : 2 * length);
+    }
+}
+
 TEST(CodecMPEG, FollowsAndTellsAnotherSampleRate)
 {
     const std::string slow = lame("--cbr -b 128 -t"), fast = lame("--cbr -b 128 -t --resample 48");

@@ -11,6 +11,7 @@ constexpr uint32_t kBlockSamples = 1152;    // the longest frame
 constexpr uint32_t kProbeCandidates = 4096; // bytes at which the first frame may begin
 constexpr uint32_t kLeadIn = 9;             // frames to decode before the one that is wanted
 constexpr uint32_t kBankLeadIn = 3;
+constexpr uint32_t kMostMissed = 10000; // places that look like a frame and are none, in the time of the mixer
 constexpr uint32_t kID3v1Bytes = 128;
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecMPEG", __func__, __VA_ARGS__)
@@ -288,8 +289,9 @@ bool CodecMPEG::isFollowed(const MPEGHeader &header, uint32_t stored)
 // Passes over what is no frame. Where it had to look for one, only what another follows counts.
 ZIRK_RESULT CodecMPEG::nextFrame(const Pair &pair, int channels, MPEGHeader *header)
 {
-    for (bool sure = !has(MPEG_VERIFY_NEXT_FRAME);; sure = false)
+    for (uint32_t missed = 0; missed < kMostMissed || !has(POOLED); ++missed)
     {
+        const bool sure = !missed && !has(MPEG_VERIFY_NEXT_FRAME);
         uint8_t bytes[MPEGHeader::kBytes];
         const ZIRK_RESULT result = readExactly(bytes, sizeof(bytes));
         ZIRK_REQUIRE(result == ZIRK_OK, result);
@@ -307,6 +309,7 @@ ZIRK_RESULT CodecMPEG::nextFrame(const Pair &pair, int channels, MPEGHeader *hea
         const ZIRK_RESULT other = passOther(&passed);
         ZIRK_REQUIRE(other == ZIRK_OK, other);
     }
+    return ZIRK_ERR_FILE_EOF;
 }
 
 // One frame for each pair of channels, whatever is asked for.
@@ -374,7 +377,7 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
 ZIRK_RESULT CodecMPEG::passFrames(uint32_t most, DynamicArray<uint32_t> *offsets, uint32_t *end)
 {
     const uint32_t length = waveformat->lengthbytes;
-    uint32_t position = 0;
+    uint32_t position = 0, missed = 0;
     for (uint32_t i = 0; i < mNumPairs; ++i)
         mPairs[i].storedBytes = 0;
     for (uint32_t passed = 0; passed < most && position < length;)
@@ -388,6 +391,8 @@ ZIRK_RESULT CodecMPEG::passFrames(uint32_t most, DynamicArray<uint32_t> *offsets
                           header.frameBytes() <= length - position;
         if (!fits)
         {
+            if (has(POOLED) && ++missed == kMostMissed)
+                break;
             ++position;
             if (mFile->seek(int(mDataOffset + position), SEEK_FROM_START) != ZIRK_OK || passOther(&position) != ZIRK_OK)
                 break;
