@@ -90,8 +90,8 @@ public:
        ZIRK_SPEAKERMODE_RAW alone. */
     ZIRK_RESULT setSoftwareFormat(int samplerate, ZIRK_SPEAKERMODE speakermode, int numrawspeakers);
     ZIRK_RESULT getSoftwareFormat(int *samplerate, ZIRK_SPEAKERMODE *speakermode, int *numrawspeakers);
-    /* The mixer's block in frames, a multiple of 4, and how many blocks it may be ahead of the device, at least 2.
-       Fewer and shorter blocks are heard sooner and are more likely to run dry. */
+    /* The mixer's block in frames, a multiple of 4, and how many blocks it may be ahead of the device, at least 2; 512
+       and 4 at first. Fewer and shorter blocks are heard sooner and are more likely to run dry. */
     ZIRK_RESULT setDSPBufferSize(unsigned int bufferlength, int numbuffers);
     ZIRK_RESULT getDSPBufferSize(unsigned int *bufferlength, int *numbuffers);
     /* How much of its file each new stream holds ready, in ms, samples, PCM bytes or raw bytes. */
@@ -492,7 +492,8 @@ public:
     /* 0, the most important, to 256: who keeps its channel when they run out. */
     ZIRK_RESULT setPriority(int priority);
     ZIRK_RESULT getPriority(int *priority);
-    /* A channel that starts in the middle of its sound fades in over 64 samples. */
+    /* A channel that starts in the middle of its sound fades in over 64 samples; one that plays jumps without a fade.
+       ZIRK_ERR_NOT_YET_READY while a stream that was opened in the background still seeks. */
     ZIRK_RESULT setPosition(unsigned int position, ZIRK_TIMEUNIT postype);
     ZIRK_RESULT getPosition(unsigned int *position, ZIRK_TIMEUNIT postype);
     /* Null for the master group. */

@@ -653,9 +653,9 @@ struct ZIRK_ASYNCREADINFO
     ZIRK_FILE_ASYNCDONE_CALLBACK done;
 };
 
-/* A sound that the host makes while it plays, or watches while it is decoded: `data` holds `datalen` bytes. Streams call
-   it on a thread of the engine that others wait for. Of the engine's functions only Sound::getUserData, getFormat and
-   getDefaults may be called here; the others may never return. */
+/* A sound that the host makes while it plays, or watches while it is decoded: `data` holds `datalen` bytes. Streams
+   call it on a thread of the engine that others wait for. Of the engine's functions only Sound::getUserData, getFormat
+   and getDefaults may be called here; the others may never return. */
 typedef ZIRK_RESULT (*ZIRK_SOUND_PCMREAD_CALLBACK)(ZIRK_SOUND *sound, void *data, unsigned int datalen);
 typedef ZIRK_RESULT (*ZIRK_SOUND_PCMSETPOS_CALLBACK)(ZIRK_SOUND *sound, int subsound, unsigned int position,
                                                      ZIRK_TIMEUNIT postype);
@@ -715,7 +715,9 @@ typedef enum ZIRK_CHANNELCONTROL_TYPE ZIRK_INT32
 
 typedef enum ZIRK_CHANNELCONTROL_CALLBACK_TYPE ZIRK_INT32
 {
-    ZIRK_CHANNELCONTROL_CALLBACK_END = 0,          /* the channel has stopped; its handle is no longer valid */
+    /* The channel has stopped; its handle ends with this call. A sound that is started here is heard a block or two
+       later: for one that joins on exactly, plan it with ChannelControl::setDelay. */
+    ZIRK_CHANNELCONTROL_CALLBACK_END = 0,
     ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE = 1, /* commanddata1: 1 virtual now, 0 real again */
     ZIRK_CHANNELCONTROL_CALLBACK_SYNCPOINT = 2,    /* commanddata1: the point's index */
     ZIRK_CHANNELCONTROL_CALLBACK_OCCLUSION = 3     /* float *direct, float *reverb, for the host to change */

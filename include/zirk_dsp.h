@@ -32,8 +32,9 @@ typedef struct ZIRK_DSP_BUFFER_ARRAY
     ZIRK_SPEAKERMODE speakermode;
 } ZIRK_DSP_BUFFER_ARRAY;
 
-/* The callbacks of a unit. All but the parameter callbacks run on the mixer thread, where a unit must not wait,
-   allocate or touch files; a host's thread may set a parameter while the mixer processes. Any may be null. */
+/* The callbacks of a unit; any may be null. `create`, `release` and the parameter callbacks run on a host's thread, the
+   last even while the mixer processes the unit. The others run on the mixer thread: there a unit must not wait,
+   allocate, touch files or call the engine's methods, which may wait for other threads. */
 typedef ZIRK_RESULT (*ZIRK_DSP_CREATE_CALLBACK)(ZIRK_DSP_STATE *state);
 typedef ZIRK_RESULT (*ZIRK_DSP_RELEASE_CALLBACK)(ZIRK_DSP_STATE *state);
 typedef ZIRK_RESULT (*ZIRK_DSP_RESET_CALLBACK)(ZIRK_DSP_STATE *state);
