@@ -723,6 +723,8 @@ typedef enum ZIRK_CHANNELCONTROL_CALLBACK_TYPE ZIRK_INT32
     ZIRK_CHANNELCONTROL_CALLBACK_OCCLUSION = 3     /* float *direct, float *reverb, for the host to change */
 } ZIRK_CHANNELCONTROL_CALLBACK_TYPE;
 
+/* Runs in the call that brings it about, most often System::update. No callback comes within another: a channel that
+   one stops, or takes for a new sound, ends without a word. */
 typedef ZIRK_RESULT (*ZIRK_CHANNELCONTROL_CALLBACK)(ZIRK_CHANNELCONTROL *channelcontrol,
                                                     ZIRK_CHANNELCONTROL_TYPE controltype,
                                                     ZIRK_CHANNELCONTROL_CALLBACK_TYPE callbacktype, void *commanddata1,

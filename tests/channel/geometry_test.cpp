@@ -131,13 +131,45 @@ TEST_F(Walls, QuietenAChannelAndGiveItBack)
 
     geometry->release();
     geometry = nullptr;
-    float after = 0;
-    for (int i = 0; i < 300 && after < 0.7f; i++)
-    {
-        after = engine.renderBlocks(1).left().back();
-        ZIRK_OS_Time_Sleep(3); // occlusion fades by the clock
-    }
+    const float after = engine.renderBlocks(60).left().back(); // occlusion fades for half a second
     EXPECT_NEAR(after, std::sqrt(0.5f), 1e-2f);
+}
+
+// The host halves what the wall takes.
+ZIRK::ChannelControl *gAsked;
+ZIRK_CHANNELCONTROL_TYPE gAskedType;
+ZIRK_RESULT halve(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE type,
+                  ZIRK_CHANNELCONTROL_CALLBACK_TYPE callback, void *direct, void *)
+{
+    EXPECT_EQ(callback, ZIRK_CHANNELCONTROL_CALLBACK_OCCLUSION);
+    gAsked = control;
+    gAskedType = type;
+    *static_cast<float *>(direct) /= 2;
+    return ZIRK_OK;
+}
+
+TEST_F(Walls, AskTheHostOfAChannelOrGroup)
+{
+    ASSERT_EQ(geometry->addPolygon(1, 1, true, 4, kSquare, nullptr), ZIRK_OK);
+    const ZIRK_VECTOR behind = {0, 0, 10};
+    ZIRK::ChannelGroup *group = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("behind", &group), ZIRK_OK);
+    ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1, 512 * 200)), 48000, ZIRK_3D));
+    for (const bool isGroup : {false, true})
+    {
+        ZIRK::ChannelControl *control = isGroup ? static_cast<ZIRK::ChannelControl *>(group) : channel;
+        ASSERT_EQ(control->setMode(ZIRK_3D), ZIRK_OK);
+        ASSERT_EQ(control->setCallback(halve), ZIRK_OK);
+        ASSERT_EQ(control->set3DAttributes(&behind, nullptr), ZIRK_OK);
+        ASSERT_EQ(control->set3DMinMaxDistance(20, 30), ZIRK_OK);
+        engine.renderBlocks(60);
+        EXPECT_EQ(gAsked, control);
+        EXPECT_EQ(gAskedType, isGroup ? ZIRK_CHANNELCONTROL_CHANNELGROUP : ZIRK_CHANNELCONTROL_CHANNEL);
+        float audibility = 0;
+        EXPECT_EQ(control->getAudibility(&audibility), ZIRK_OK);
+        EXPECT_FLOAT_EQ(audibility, 0.5f);
+    }
+    EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
 TEST_F(Walls, LetGoOfAGroupThatHasNoMoreToDoWithThem)

@@ -24,8 +24,8 @@ ZIRK_RESULT ChannelControlI::validate(const void *handle, ChannelControlI **cont
 ZIRK_RESULT ChannelControlI::invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *data1, void *data2)
 {
     ZIRK_REQUIRE(mSystem->enterUserCallback(false) == ZIRK_OK, ZIRK_OK); // lost inside another, and nothing else is
-    const ZIRK_RESULT result = mCallback(reinterpret_cast<ZIRK_CHANNELCONTROL *>(uintptr_t(mHandle)),
-                                         ZIRK_CHANNELCONTROL_CHANNEL, type, data1, data2);
+    const ZIRK_RESULT result =
+        mCallback(reinterpret_cast<ZIRK_CHANNELCONTROL *>(uintptr_t(mHandle)), controlType(), type, data1, data2);
     ZIRK_TRY(mSystem->leaveUserCallback());
     return result;
 }

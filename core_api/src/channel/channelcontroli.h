@@ -84,6 +84,7 @@ public:
     static ZIRK_RESULT validate(const void *handle, ChannelControlI **control, SystemLockScope *scope);
 
     virtual ZIRK_RESULT getSystemObject(ZIRK_SYSTEM **system);
+    virtual ZIRK_CHANNELCONTROL_TYPE controlType() const { return ZIRK_CHANNELCONTROL_CHANNEL; }
     virtual ZIRK_RESULT stop() = 0;
     virtual ZIRK_RESULT setPaused(bool paused) = 0;
     virtual ZIRK_RESULT getPaused(bool *paused);

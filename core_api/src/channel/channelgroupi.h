@@ -46,6 +46,7 @@ public:
     ZIRK_RESULT updateReverbConnection(int instance) override;
     ZIRK_RESULT setMode(unsigned int mode) override;
     ZIRK_RESULT getMode(unsigned int *mode) override;
+    ZIRK_CHANNELCONTROL_TYPE controlType() const override { return ZIRK_CHANNELCONTROL_CHANNELGROUP; }
     ZIRK_RESULT isPlaying(bool *playing) override;
     ZIRK_RESULT setMixLevelsOutput(float frontLeft, float frontRight, float center, float lfe, float surroundLeft,
                                    float surroundRight, float backLeft, float backRight) override;
