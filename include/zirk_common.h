@@ -502,7 +502,9 @@ typedef unsigned int ZIRK_MODE;
 #define ZIRK_OPENMEMORY 0x00000800             /* the name is the address of the file's bytes; streams read on there */
 #define ZIRK_OPENRAW 0x00001000                /* a file without a header; the creation info tells its format */
 #define ZIRK_OPENONLY 0x00002000               /* read no samples yet: Sound::readData and seekData will */
-#define ZIRK_ACCURATE_LENGTH 0x00004000        /* find the exact length now, which may take a while */
+/* Find the exact length now, which may take a while. Without it that of many MPEG files is an estimate, and so are the
+   positions of their streams once they have looped. */
+#define ZIRK_ACCURATE_LENGTH 0x00004000
 #define ZIRK_MPEG_SEARCH 0x00008000            /* look for the first MPEG frame in the whole file */
 #define ZIRK_NONBLOCKING 0x00010000            /* return at once and open in the background; see getOpenState */
 #define ZIRK_ONE_AT_A_TIME 0x00020000          /* playing the sound again stops the channels that play it */
