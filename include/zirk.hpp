@@ -382,7 +382,7 @@ public:
     ZIRK_RESULT getVolumeRamp(bool *ramp);
     /* How loud it is after volumes, fades, distance and occlusion; decides who is heard when channels are short. */
     ZIRK_RESULT getAudibility(float *audibility);
-    /* The speed: 2 is an octave up. */
+    /* The speed: 2 is an octave up, 0 and less stand still. */
     ZIRK_RESULT setPitch(float pitch);
     ZIRK_RESULT getPitch(float *pitch);
     ZIRK_RESULT setMute(bool mute);

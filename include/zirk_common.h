@@ -505,10 +505,10 @@ typedef unsigned int ZIRK_MODE;
 /* Find the exact length now, which may take a while. Without it that of many MPEG files is an estimate, and so are the
    positions of their streams once they have looped. */
 #define ZIRK_ACCURATE_LENGTH 0x00004000
-#define ZIRK_MPEG_SEARCH 0x00008000            /* look for the first MPEG frame in the whole file */
-#define ZIRK_NONBLOCKING 0x00010000            /* return at once and open in the background; see getOpenState */
-#define ZIRK_ONE_AT_A_TIME 0x00020000          /* playing the sound again stops the channels that play it */
-#define ZIRK_3D_HEADRELATIVE 0x00040000        /* positions are relative to the listener */
+#define ZIRK_MPEG_SEARCH 0x00008000     /* look for the first MPEG frame in the whole file */
+#define ZIRK_NONBLOCKING 0x00010000     /* return at once and open in the background; see getOpenState */
+#define ZIRK_ONE_AT_A_TIME 0x00020000   /* playing the sound again stops the channels that play it */
+#define ZIRK_3D_HEADRELATIVE 0x00040000 /* positions are relative to the listener */
 #define ZIRK_3D_WORLDRELATIVE 0x00080000
 #define ZIRK_3D_ROLLOFF_INVERSE 0x00100000        /* gain = minimum / distance, the default */
 #define ZIRK_3D_ROLLOFF_LINEAR 0x00200000         /* from 1 at the minimum distance to 0 at the maximum */
