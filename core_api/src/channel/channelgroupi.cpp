@@ -109,6 +109,9 @@ void ChannelGroupI::setClock(const DSPClock &clock)
         unitAt(i)->mJob.mClock = clock.mClock;
         unitAt(i)->mJob.mClockNext = clock.mClockNext;
     }
+    for (ChannelI *channel : mChannels) // one that rests may have to wait for its start again
+        if (channel->mVirtualDSP.isResting())
+            mSystem->post(WakeCmd{&channel->mVirtualDSP});
     for (ChannelGroupI *child : mGroups)
         child->setClock(clock);
 }
