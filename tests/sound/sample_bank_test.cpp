@@ -185,6 +185,39 @@ TEST_F(Banks, EndInSilenceWhenTheyEndAloud)
     EXPECT_EQ(parent->release(), ZIRK_OK);
 }
 
+TEST_F(Banks, TellOfTheSyncPointsThatASoundPasses)
+{
+    static std::vector<int> passed;
+    SampleBank bank{SampleBank::ZADPCM};
+    bank.sounds = {zadpcmBankSound(tones(4000, 500), 48000), zadpcmBankSound(tones(4000, 300), 48000)};
+    bank.sounds[0].chunks = {{5, bytesOf(100) + bytesOf(900)}};
+    bank.sounds[1].chunks = {{5, bytesOf(800) + bytesOf(3000) + bytesOf(200)}};
+    const std::string file = bank.bytes();
+    for (const ZIRK_MODE mode : kModes)
+    {
+        SCOPED_TRACE(mode);
+        ZIRK::Sound *const parent = create(file, mode);
+        for (const int i : {1, 0})
+        {
+            passed.clear();
+            ZIRK::Channel *const channel = engine.playPaused(subSound(parent, i));
+            channel->setCallback(
+                [](ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *index,
+                   void *)
+                {
+                    if (type == ZIRK_CHANNELCONTROL_CALLBACK_SYNCPOINT)
+                        passed.push_back(int(uintptr_t(index)));
+                    return ZIRK_OK;
+                });
+            channel->setPaused(false);
+            engine.renderBlocks(5); // 2560 samples
+            EXPECT_EQ(passed, (std::vector<int>{0, 1})) << "sound " << i;
+            channel->stop();
+        }
+        EXPECT_EQ(parent->release(), ZIRK_OK);
+    }
+}
+
 TEST_F(Banks, PlayMPEGAsTheFileItself)
 {
     std::ifstream stream(ZIRK_TEST_DATA "/layer2.mp2", std::ios::binary);

@@ -111,21 +111,12 @@ ZIRK_RESULT ChannelI::getLoopCount(int *count)
     return mRealChannel->getLoopCount(count);
 }
 
-// Who owns the points of what plays.
-static const SoundI &syncPointOwner(const SoundI &sound)
-{
-    return sound.mSubSoundParent ? *sound.mSubSoundParent : sound;
-}
-
 // Tells the host of each sync point that was passed since the last call; with `seek` nothing was passed, the position
 // has jumped.
 ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
 {
-    const SoundI *sound = mRealChannel->mSound;
-    if (!sound)
-        return ZIRK_OK;
-    const SoundI &owner = syncPointOwner(*sound);
-    if (owner.mSyncPoints.isEmpty())
+    const SoundI *const sound = mRealChannel->mSound;
+    if (!sound || sound->mSyncPoints.isEmpty())
         return ZIRK_OK;
     uint64_t position = 0;
     ZIRK_TRY(mRealChannel->getPosition(&position));
@@ -138,11 +129,11 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
     LocalArray<int, 32> passed;
     const auto pass = [&](uint32_t first, uint32_t end, bool backwards)
     {
-        for (int i = 0; i < owner.mSyncPoints.count(); ++i)
+        const int count = sound->mSyncPoints.count();
+        for (int i = 0; i < count; ++i)
         {
-            const ZIRK_SYNCPOINT &point = *owner.mSyncPoints[backwards ? owner.mSyncPoints.count() - 1 - i : i];
-            if (point.mOffset >= first && point.mOffset < end &&
-                (&owner == sound || point.mSubSound == sound->mSubSoundIndex))
+            const ZIRK_SYNCPOINT &point = *sound->mSyncPoints[backwards ? count - 1 - i : i];
+            if (point.mOffset >= first && point.mOffset < end && point.mSubSound == sound->mSubSoundIndex)
                 passed.pushBack(point.mIndex);
         }
     };
@@ -185,7 +176,7 @@ bool ChannelI::isCalm() const
     const uint32_t mode = mRealChannel->mMode;
     const bool followsWalls = mode & ZIRK_3D && !(mode & ZIRK_3D_IGNOREGEOMETRY) &&
                               (mSystem->mHasGeometry || !(mGeometryOcclusion == mGeometryTarget));
-    return !followsWalls && !(mCallback && !syncPointOwner(*mRealChannel->mSound).mSyncPoints.isEmpty());
+    return !followsWalls && !(mCallback && !mRealChannel->mSound->mSyncPoints.isEmpty());
 }
 
 ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)

@@ -588,22 +588,30 @@ ZIRK_RESULT SoundI::addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char
     return ZIRK_OK;
 }
 
-// Points at the same place keep the order in which they came.
+// Points at the same place keep the order in which they came. A stream has those of all its subsounds, each counted
+// from 0 on.
 void SoundI::sortSyncPoints()
 {
     std::sort(mSyncPoints.begin(), mSyncPoints.end(),
               [](const ZIRK_SYNCPOINT *a, const ZIRK_SYNCPOINT *b)
-              { return a->mOffset != b->mOffset ? a->mOffset < b->mOffset : a->mIndex < b->mIndex; });
-    for (int i = 0; i < mSyncPoints.count(); ++i)
-        mSyncPoints[i]->mIndex = i;
+              {
+                  return a->mSubSound != b->mSubSound ? a->mSubSound < b->mSubSound
+                         : a->mOffset != b->mOffset   ? a->mOffset < b->mOffset
+                                                      : a->mIndex < b->mIndex;
+              });
+    const ZIRK_SYNCPOINT *before = nullptr;
+    for (ZIRK_SYNCPOINT *point : mSyncPoints)
+    {
+        point->mIndex = before && before->mSubSound == point->mSubSound ? before->mIndex + 1 : 0;
+        before = point;
+    }
 }
 
-// A stream has the points of all its subsounds; the current one's count.
+// Those of the current subsound.
 template <class Visit> void SoundI::forEachSyncPoint(Visit visit)
 {
-    const bool all = !isStream() || !mSubSoundParent;
     for (ZIRK_SYNCPOINT *point : mSyncPoints)
-        if ((all || point->mSubSound == mSubSoundIndex) && !visit(point))
+        if (point->mSubSound == mSubSoundIndex && !visit(point))
             return;
 }
 

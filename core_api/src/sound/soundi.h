@@ -163,7 +163,7 @@ public:
     SoundI *mSubSoundParent = nullptr;
     bool mSharesCodec = false; // the parent owns the codec
 
-    DynamicArray<ZIRK_SYNCPOINT *> mSyncPoints; // by offset
+    DynamicArray<ZIRK_SYNCPOINT *> mSyncPoints; // by subsound, then by offset
 
     std::atomic<ZIRK_OPENSTATE> mOpenState = ZIRK_OPENSTATE_READY;
     std::atomic<int> mAsyncBusy = 0;   // operations that a background thread has not done with
