@@ -484,6 +484,32 @@ TEST_F(SoundTest, ReturnsToTheMasterGroupWithItsOwnGone)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
+TEST_F(SoundTest, TakesWhatPlaysItToAnotherGroup)
+{
+    ZIRK::SoundGroup *loud = nullptr, *soft = nullptr;
+    ASSERT_EQ(engine->createSoundGroup("loud", &loud), ZIRK_OK);
+    ASSERT_EQ(engine->createSoundGroup("soft", &soft), ZIRK_OK);
+    EXPECT_EQ(soft->setVolume(0.5f), ZIRK_OK);
+    for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
+    {
+        const std::string wav = makeWav(stereo(constant(0.5f, 100000), constant(0.5f, 100000)), 48000);
+        ZIRK::Sound *sound = fromMemory(wav, mode);
+        EXPECT_EQ(sound->setSoundGroup(loud), ZIRK_OK);
+        engine.play(sound);
+        const auto level = [&] { return engine.renderBlocks(3).left().back(); };
+        EXPECT_NEAR(level(), 0.5f, 1e-3);
+        EXPECT_EQ(sound->setSoundGroup(soft), ZIRK_OK);
+        EXPECT_NEAR(level(), 0.25f, 1e-3);
+        EXPECT_EQ(sound->setSoundGroup(loud), ZIRK_OK);
+        EXPECT_EQ(loud->setVolume(0.2f), ZIRK_OK);
+        EXPECT_NEAR(level(), 0.1f, 1e-3);
+        EXPECT_EQ(loud->setVolume(1), ZIRK_OK);
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+    }
+    EXPECT_EQ(loud->release(), ZIRK_OK);
+    EXPECT_EQ(soft->release(), ZIRK_OK);
+}
+
 // --- The host's file system
 
 namespace

@@ -117,6 +117,7 @@ public:
     // All that a calm channel has to do when listeners move.
     ZIRK_RESULT followListeners();
 
+    bool plays(const SoundI &sound) const override { return mRealChannel && mRealChannel->mSound == &sound; }
     ZIRK_RESULT applyVolume() override { return setVolume(true, mVolume); }
 
     // Sends level and matrix again, to a fader that the mixer had not heard of for a while.
@@ -162,10 +163,9 @@ private:
 
     uint32_t mIndex = 0;
     uint32_t mHandleAtStart = 0;
-    uint32_t mStarts = 0;                       // plays of this slot
-    const SoundGroupI *mListingGroup = nullptr; // whose list of channels this one was put into
-    int mPriority = 128;                        // 0 is the most important, 256 the least
-    float mFrequency = 0;                       // Hz
+    uint32_t mStarts = 0; // plays of this slot
+    int mPriority = 128;  // 0 is the most important, 256 the least
+    float mFrequency = 0; // Hz
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
     uint32_t mSyncPointLastPos = 0; // the sample up to which sync points have been told
 };

@@ -75,12 +75,10 @@ void ChannelI::placeInSoundGroup(uint32_t key)
 {
     mAudibilityKey = key;
     SoundGroupI *group = mRealChannel->mSound ? mRealChannel->mSound->mSoundGroup : nullptr;
-    if (!group || (group == mListingGroup && IntrusiveList<SoundGroupChannel>::isLinked(this)))
+    if (!group || IntrusiveList<SoundGroupChannel>::isLinked(this))
         return;
     SystemCrit lock(mSystem, CRIT_SOUNDGROUP);
-    IntrusiveList<SoundGroupChannel>::unlink(this);
     group->mChannels.pushBack(this);
-    mListingGroup = group;
 }
 
 ZIRK_RESULT ChannelI::isVirtual(bool *isVirtual)

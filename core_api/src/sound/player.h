@@ -5,6 +5,8 @@
 
 #include <atomic>
 
+class SoundI;
+
 // Lays a new mode over an old one, for sounds, channels and groups: of bits that exclude each other, the new one stays.
 uint32_t mergeMode(uint32_t old, uint32_t mode);
 
@@ -13,6 +15,7 @@ uint32_t mergeMode(uint32_t old, uint32_t mode);
 class SoundGroupChannel : public ListNode<SoundGroupChannel>
 {
 public:
+    virtual bool plays(const SoundI &sound) const = 0;
     // Lets a new gain or a new volume of the group be heard.
     virtual ZIRK_RESULT applyVolume() = 0;
 

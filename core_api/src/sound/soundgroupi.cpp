@@ -36,12 +36,26 @@ ZIRK_RESULT SoundGroupI::release()
         SystemCrit lock{mSystem, CRIT_SOUNDGROUP};
         while (!mSounds.isEmpty())
             ZIRK_TRY((*mSounds.begin())->setSoundGroup(nullptr));
-        // Their volume no longer has this group's in it.
-        while (!mChannels.isEmpty())
-            ZIRK_TRY(mChannels.begin().removeAndAdvance()->applyVolume());
         IntrusiveList<SoundGroupI>::unlink(this);
     }
     PoolDelete()(this);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundGroupI::passChannels(const SoundI &sound, SoundGroupI *group)
+{
+    for (auto next = mChannels.begin(); next.isValid();)
+    {
+        if (!next->plays(sound))
+        {
+            ++next;
+            continue;
+        }
+        SoundGroupChannel *const channel = next.removeAndAdvance();
+        ZIRK_TRY(group->mChannels.pushBack(channel));
+        channel->mSoundGroupGain = channel->mSoundGroupGainTarget = 1; // it may have been muted here
+        ZIRK_TRY(channel->applyVolume());
+    }
     return ZIRK_OK;
 }
 

@@ -20,6 +20,8 @@ public:
 
     // Its sounds go to the master group, which itself can't be released.
     ZIRK_RESULT release();
+    // The channels that play a sound go with it. The caller holds CRIT_SOUNDGROUP.
+    ZIRK_RESULT passChannels(const SoundI &sound, SoundGroupI *group);
     // When the system closes: the sounds are left without a group.
     ZIRK_RESULT releaseInternal();
     ZIRK_RESULT getSystemObject(ZIRK_SYSTEM **system);

@@ -469,9 +469,11 @@ ZIRK_RESULT SoundI::setSoundGroup(SoundGroupI *group)
     SystemCrit lock{mSystem, CRIT_SOUNDGROUP};
     IntrusiveList<SoundI>::unlink(this);
     ZIRK_TRY(group->mSounds.pushBack(this));
-    mSoundGroup = group;
+    SoundGroupI *const left = std::exchange(mSoundGroup, group);
     if (!mSystem->mSounds.isLinked(this))
         ZIRK_TRY(mSystem->mSounds.pushBack(this));
+    if (left && left != group)
+        ZIRK_TRY(left->passChannels(*this, group));
     IntrusiveList<SoundGroupI>::unlink(group);
     ZIRK_TRY(mSystem->mSoundGroupFadeList.pushFront(group));
     for (int i = 0; isStream() && i < mNumSubSounds; ++i)
