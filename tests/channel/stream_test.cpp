@@ -137,16 +137,21 @@ TEST_F(Streams, ASeekBehindTheLoopChangesNothing)
 
 TEST_F(Streams, ASeekLeavesTheLoopsThatAreOver)
 {
-    ZIRK::Channel *channel = engine.playPaused(stream(data, ZIRK_LOOP_NORMAL));
-    EXPECT_EQ(channel->setLoopPoints(1000, ZIRK_TIMEUNIT_PCM, 1999, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-    EXPECT_EQ(channel->setLoopCount(2), ZIRK_OK);
-    channel->setPaused(false);
-    render(10); // 4000 samples to the end of the last loop
-    for (const int to : {50000, 0})
+    for (ZIRK::Sound *sound : {stream(data, ZIRK_LOOP_NORMAL), engine.sound(mono(data), 48000, ZIRK_LOOP_NORMAL)})
     {
-        EXPECT_EQ(channel->setPosition(to, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        EXPECT_LT(difference(render(20), heard(part(data, to, to + 20 * kBlock))), 1e-6f) << to;
-        EXPECT_EQ(position(channel), unsigned(to + 20 * kBlock));
+        ZIRK::Channel *channel = engine.playPaused(sound);
+        EXPECT_EQ(channel->setLoopPoints(1000, ZIRK_TIMEUNIT_PCM, 1999, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_EQ(channel->setLoopCount(2), ZIRK_OK);
+        channel->setPaused(false);
+        render(10); // 4000 samples to the end of the last loop
+        for (const int to : {50000, 0})
+        {
+            EXPECT_EQ(channel->setPosition(to, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            EXPECT_LT(difference(render(20), heard(part(data, to, to + 20 * kBlock))), 1e-6f) << to;
+            EXPECT_EQ(position(channel), unsigned(to + 20 * kBlock));
+        }
+        channel->stop();
+        render(2); // the only source is free again
     }
 }
 

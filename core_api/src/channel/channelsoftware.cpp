@@ -409,7 +409,9 @@ ZIRK_RESULT ChannelSoftware::setPosition(uint64_t position)
 {
     if (mSound)
     {
-        const bool loops = mMode & (ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) && mLoopCount != 0;
+        int loopsLeft = 0;
+        ZIRK_TRY(getLoopCount(&loopsLeft));
+        const bool loops = mMode & (ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) && loopsLeft != 0;
         const uint32_t end = loops ? mLoopStart + mLoopLength : mSound->mLength;
         ZIRK_REQUIRE(!position || position >> 32 < end, ZIRK_ERR_BAD_POSITION);
     }
