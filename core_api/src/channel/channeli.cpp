@@ -220,7 +220,6 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool paused
         mRealChannel->mLoopCount = sound->mLoopCount;
     }
     ++sound->mNumPlaying;
-    sound->clearFlags(SOUND_IN_USE);
     ZIRK_TRY(mRealChannel->alloc(sound));
     for (SoundI *played = sound; played; played = played->mSubSoundParent)
         played->setFlags(SOUND_PLAYED);

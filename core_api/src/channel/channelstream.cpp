@@ -67,7 +67,6 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
     for (SoundI *played = sound; played; played = played->mSubSoundParent)
     {
         played->clearFlags(SOUND_THREAD_FINISHED | SOUND_IN_RING);
-        played->setFlags(SOUND_IN_USE);
         if (whole)
             played->setFlags(SOUND_IN_RING);
     }
