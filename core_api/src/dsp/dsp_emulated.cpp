@@ -13,7 +13,7 @@ void DSPEmulated::moveOn(uint32_t frames, uint32_t clockIncrement)
     // Without a sound it stands in for a unit that a host plays, which has no end.
     if (!mSound || (next < border && !mDirection)) [[likely]]
     {
-        mPosition.store(next, std::memory_order_relaxed); // a fence for each of thousands would cost the most
+        mPosition.store(next, std::memory_order_relaxed); // nothing was read that others may now overwrite
         return;
     }
     mJob.mClockIncrement = clockIncrement;

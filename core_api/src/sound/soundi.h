@@ -22,8 +22,7 @@ enum SoundFlag : uint32_t
     SOUND_RING_MOVED = 0x10, // the ring no longer starts with the stream's beginning
     SOUND_RELEASED = 0x20,
     SOUND_THREAD_FINISHED = 0x40, // the stream thread has let go of it, or has never had it
-    SOUND_IN_RING = 0x80,         // the whole stream fits into its ring
-    SOUND_IN_USE = 0x800
+    SOUND_IN_RING = 0x80          // the whole stream fits into its ring
 };
 
 class SoundI : public SyncPointOwner,
