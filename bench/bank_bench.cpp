@@ -2,23 +2,16 @@
 // `ratio` is what counts; the smallest times are compared.
 #include "codec/codec_qpk5.h"
 #include "codec/codec_test_support.h"
+#include "cpu_time.h"
 #include "support/graph_rig.h"
 #include "support/sample_bank.h"
 #include "vorbis_setups/bank_vorbis.h"
 
 #include <benchmark/benchmark.h>
-#include <ctime>
 #include <random>
 
 namespace
 {
-double cpuSeconds()
-{
-    timespec time;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-    return double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
-}
-
 // Chords with drums: ten seconds.
 Signal music(int channels)
 {

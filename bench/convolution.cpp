@@ -1,26 +1,20 @@
 // Convolution with a stereo response of five seconds: the total cost, on all threads, against zita-convolver, and how
 // evenly the mixer's share is spread over its blocks.
+#include "cpu_time.h"
 #include "unit_rig.h"
 
-#include <ctime>
 #include <thread>
 #include <zita-convolver.h>
 
 constexpr int kSeconds = 5, kLength = kSeconds * UnitRig::kRate, kBlock = UnitRig::kBlock;
 
-static double cpuSeconds()
-{
-    timespec time;
-    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
-    return time.tv_sec + time.tv_nsec * 1e-9;
-}
-// For a second of sound.
+// For a second of sound, on all threads.
 template <class Process> static double cost(Process process)
 {
-    const double begin = cpuSeconds();
+    const double begin = cpuSeconds(CLOCK_PROCESS_CPUTIME_ID);
     for (int i = 0; i < UnitRig::kRate * kSeconds / kBlock; i++)
         process();
-    return (cpuSeconds() - begin) / kSeconds;
+    return (cpuSeconds(CLOCK_PROCESS_CPUTIME_ID) - begin) / kSeconds;
 }
 
 int main()

@@ -81,10 +81,8 @@ void groups(benchmark::State &state)
 void chain(benchmark::State &state)
 {
     Graph graph(1);
-    DSPI *last = graph.units[0];
     for (int i = 0; i < state.range(0); ++i)
         graph.head->addInputChainAt(graph.rig.effect(), -1, 1);
-    benchmark::DoNotOptimize(last);
     graph.rig.render(graph.head);
     run(state, graph, int(state.range(0)));
 }

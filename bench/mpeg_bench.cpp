@@ -3,19 +3,12 @@
 #include "codec/codec_mpeg.h"
 #include "codec/codec_test_support.h"
 #include "codec/mpeg_files.h"
+#include "cpu_time.h"
 
 #include <benchmark/benchmark.h>
-#include <ctime>
 
 namespace
 {
-double cpuSeconds()
-{
-    timespec time;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-    return double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
-}
-
 using Encoder = std::string (*)(const std::string &options, int channels, int frames);
 
 void decode(benchmark::State &state, Encoder encode, const char *options, int channels)
