@@ -1,5 +1,5 @@
-// The exported methods that channels and channel groups share. Hosts count clocks in samples; the engine has 20 more bits
-// for the fraction.
+// The exported methods that channels and channel groups share. Hosts count clocks in samples; the engine has 20 more
+// bits for the fraction.
 #include "system/api/call.h"
 
 constexpr int kClockFraction = 20;

@@ -21,7 +21,8 @@ static bool isReady(const SoundI &sound, Readiness wanted)
     case READY_OR_SWITCHING:
         return state == ZIRK_OPENSTATE_SWITCHING || isReady(sound, READY);
     case SUBSOUND:
-        return state == ZIRK_OPENSTATE_READY || (sound.mAsyncData && sound.mAsyncData->mResult == ZIRK_ERR_MEDIA_EJECTED);
+        return state == ZIRK_OPENSTATE_READY ||
+               (sound.mAsyncData && sound.mAsyncData->mResult == ZIRK_ERR_MEDIA_EJECTED);
     default:
         return true;
     }
