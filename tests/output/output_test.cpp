@@ -1,4 +1,6 @@
+#include "output/blockoutput.h"
 #include "output/scripted_device.h"
+#include "support/happens.h"
 #include "support/log_capture.h"
 
 #include <fstream>
@@ -202,43 +204,38 @@ TEST(NoSound, KeepsTimeWithTheClock)
     unsigned int start, end;
     ZIRK_OS_Time_GetMs(&start);
     ASSERT_EQ(system->init(4, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
-    ZIRK_OS_Time_Sleep(500);
+    EXPECT_TRUE(happens([] { return blocks >= 50; }));
     ASSERT_EQ(system->release(), ZIRK_OK);
     ZIRK_OS_Time_GetMs(&end);
-    // Never ahead; behind only by what a busy machine holds it up.
-    const int due = int(end - start) / 10;
-    EXPECT_LE(blocks, due + 1);
-    EXPECT_GE(blocks, due / 4);
+    EXPECT_LE(blocks, int(end - start) / 10 + 1) << "never ahead";
 }
-
-static int gBlocksRead;
 
 TEST(NoSound, DropsTheTimeOfAStallAndGoesOn)
 {
     LogCapture log;
     ZIRK_OUTPUT_STATE state = {};
-    state.readfrommixer = [](ZIRK_OUTPUT_STATE *, void *, unsigned int length)
-    {
-        EXPECT_EQ(length, 480u);
-        ++gBlocksRead;
-        return ZIRK_OK;
-    };
     int rate = 48000, channels = 2;
     ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_STEREO;
     ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCM16;
     const OutputDescription &output = *getNoSoundOutputDescription();
     ASSERT_EQ(output.init(&state, 0, 0, &rate, &mode, &channels, &format, 480, nullptr, nullptr, nullptr), ZIRK_OK);
-    ASSERT_EQ(output.start(&state), ZIRK_OK);
-    ZIRK_OS_Time_Sleep(1050);
-    gBlocksRead = 0;
-    EXPECT_EQ(output.mixer(&state), ZIRK_OK);
-    EXPECT_EQ(gBlocksRead, 0);
-    EXPECT_TRUE(log.contains("NoSound_MixerThread: Stall detected, 1")) << "1050 ms, or more on a busy machine";
-    log.clear();
-    ZIRK_OS_Time_Sleep(30);
-    EXPECT_EQ(output.mixer(&state), ZIRK_OK);
-    EXPECT_EQ(gBlocksRead, 1) << "one block in each pass";
+    auto &device = *static_cast<BlockOutput *>(state.plugindata);
+    uint32_t now = UINT32_MAX - 2000; // ms: it wraps on the way
+    const auto blocksIn = [&](int looks, uint32_t pause)
+    {
+        int blocks = 0;
+        for (int i = 0; i < looks; ++i)
+            blocks += device.isBlockDue(now += pause);
+        return blocks;
+    };
+    device.startClock(now);
+    EXPECT_EQ(blocksIn(1000, 3), 300) << "10 ms each";
+    EXPECT_EQ(blocksIn(1, 1000), 1) << "one at each look";
+    EXPECT_EQ(blocksIn(200, 0), 99) << "the others are made up";
     EXPECT_EQ(log.text(), "");
+    EXPECT_EQ(blocksIn(200, 0) + blocksIn(1, 1001) + blocksIn(200, 0), 0);
+    EXPECT_TRUE(log.contains("NoSound_MixerThread: Stall detected, 1001ms since last mix")) << log.text();
+    EXPECT_EQ(blocksIn(1000, 3), 300);
     EXPECT_EQ(output.close(&state), ZIRK_OK);
     EXPECT_EQ(state.plugindata, nullptr);
 }

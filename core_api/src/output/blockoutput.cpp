@@ -40,7 +40,10 @@ static BlockOutput *outputOf(ZIRK_OUTPUT_STATE *state)
 
 ZIRK_RESULT BlockOutput::start(ZIRK_OUTPUT_STATE *state)
 {
-    return ZIRK_OS_Time_GetMs(&outputOf(state)->mLastMs);
+    uint32_t now;
+    ZIRK_TRY(ZIRK_OS_Time_GetMs(&now));
+    outputOf(state)->startClock(now);
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT BlockOutput::close(ZIRK_OUTPUT_STATE *state)
@@ -60,18 +63,17 @@ ZIRK_RESULT BlockOutput::update(ZIRK_OUTPUT_STATE *state)
 // One pass of the output's thread.
 ZIRK_RESULT BlockOutput::mixer(ZIRK_OUTPUT_STATE *state)
 {
-    if (outputOf(state)->isBlockDue())
+    uint32_t now;
+    ZIRK_TRY(ZIRK_OS_Time_GetMs(&now));
+    if (outputOf(state)->isBlockDue(now))
         return update(state);
     return ZIRK_OS_Time_Sleep(outputOf(state)->mSleepMs);
 }
 
-// Time that was lost in a stall is not made up.
-bool BlockOutput::isBlockDue()
+bool BlockOutput::isBlockDue(uint32_t nowMs)
 {
-    uint32_t now;
-    ZIRK_OS_Time_GetMs(&now);
-    uint32_t elapsed = now - mLastMs;
-    mLastMs = now;
+    uint32_t elapsed = nowMs - mLastMs;
+    mLastMs = nowMs;
     if (elapsed > kStallMs)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, nullptr, threadName(),

@@ -12,6 +12,10 @@ public:
     ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, const int *outputRate, ZIRK_SPEAKERMODE *speakerMode,
                      int *speakerModeChannels, const ZIRK_SOUND_FORMAT *outputFormat, int blockLength);
 
+    // In step with the clock: has the time of the next block come? Time that was lost in a stall is not made up.
+    void startClock(uint32_t nowMs) { mLastMs = nowMs; }
+    bool isBlockDue(uint32_t nowMs);
+
     // The record of such an output; the real-time one has a thread.
     static constexpr OutputDescription describe(const char *name, ZIRK_OUTPUTTYPE type, bool realTime,
                                                 ZIRK_OUTPUT_GETNUMDRIVERS_CALLBACK getnumdrivers,
@@ -47,7 +51,6 @@ private:
     static ZIRK_RESULT close(ZIRK_OUTPUT_STATE *state);
     static ZIRK_RESULT update(ZIRK_OUTPUT_STATE *state);
     static ZIRK_RESULT mixer(ZIRK_OUTPUT_STATE *state);
-    bool isBlockDue();
 
     uint32_t mBlockLength = 0; // frames
     uint32_t mSleepMs = 0;
