@@ -1,4 +1,5 @@
 #include "runtime/os.h"
+#include "support/happens.h"
 #include "support/log_capture.h"
 
 #include <cmath>
@@ -120,15 +121,18 @@ TEST(Semaphore, LetsOneWaitPassForEachSignal)
 
 TEST(Clocks, CountTheTimeThatPasses)
 {
-    unsigned int us[2], ms[2];
-    ZIRK_OS_Time_GetUs(&us[0]);
+    unsigned int us[2], ms[4]; // one clock read between two looks at the other
     ZIRK_OS_Time_GetMs(&ms[0]);
-    ZIRK_OS_Time_Sleep(50);
-    ZIRK_OS_Time_GetUs(&us[1]);
+    ZIRK_OS_Time_GetUs(&us[0]);
     ZIRK_OS_Time_GetMs(&ms[1]);
+    ZIRK_OS_Time_Sleep(50);
+    ZIRK_OS_Time_GetMs(&ms[2]);
+    ZIRK_OS_Time_GetUs(&us[1]);
+    ZIRK_OS_Time_GetMs(&ms[3]);
     EXPECT_GE(us[1] - us[0], 50000u);
-    EXPECT_GE(ms[1] - ms[0], 50u);
-    EXPECT_NEAR((us[1] - us[0]) / 1000.0, ms[1] - ms[0], 20) << "both clocks agree";
+    EXPECT_GE(ms[2] - ms[1], 50u);
+    EXPECT_GE((us[1] - us[0]) / 1000.0, ms[2] - ms[1] - 1.0) << "both clocks agree";
+    EXPECT_LE((us[1] - us[0]) / 1000.0, ms[3] - ms[0] + 1.0);
 }
 
 TEST(File, ReadsBackWhatWasWritten)
@@ -244,11 +248,12 @@ TEST(DeviceList, ReportsAChangeOnceWhenItHasBeenQuietForASecond)
     EXPECT_FALSE(changed());
     ZIRK_OS_DeviceListChanged();
     ZIRK_OS_Time_Sleep(600);
+    unsigned int before, after;
+    ZIRK_OS_Time_GetMs(&before);
     ZIRK_OS_DeviceListChanged();
-    ZIRK_OS_Time_Sleep(600);
-    EXPECT_FALSE(changed()) << "the last change is too new";
-    ZIRK_OS_Time_Sleep(500);
-    EXPECT_TRUE(changed());
+    EXPECT_TRUE(happens(changed));
+    ZIRK_OS_Time_GetMs(&after);
+    EXPECT_GT(after - before, 1000u) << "since the last change";
     EXPECT_FALSE(changed());
 }
 

@@ -1,4 +1,5 @@
 #include "runtime/thread.h"
+#include "support/happens.h"
 #include "support/log_capture.h"
 
 #include <gtest/gtest.h>
@@ -11,12 +12,6 @@ static ZIRK_RESULT countRound(void *)
 {
     ++gRounds;
     return ZIRK_OK;
-}
-
-static void waitForRounds(int rounds)
-{
-    for (int i = 0; i < 2000 && gRounds < rounds; ++i)
-        ZIRK_OS_Time_Sleep(1);
 }
 
 TEST(Thread, CallsItsBodyOncePerSignalUntilClosed)
@@ -37,7 +32,7 @@ TEST(Thread, CallsItsBodyOncePerSignalUntilClosed)
         gRounds = 0;
         thread.wakeupThread();
         thread.wakeupThread();
-        waitForRounds(2);
+        EXPECT_TRUE(happens([] { return gRounds >= 2; }));
         ZIRK_OS_Time_Sleep(10);
         EXPECT_EQ(gRounds, 2);
         EXPECT_EQ(thread.closeThread(), ZIRK_OK);
