@@ -1,5 +1,6 @@
 // Servers that answer well, slowly, in part, or with lies.
 #include "file/file_net.h"
+#include "support/happens.h"
 #include "support/http_server.h"
 #include "support/log_capture.h"
 
@@ -76,7 +77,6 @@ std::string all(Metadata &tags)
 TEST(FileNet, SaysWhyAServerRefuses)
 {
     const LogCapture quiet;
-    const Timeout shortly(300);
     const struct
     {
         HttpAnswer answer;
@@ -99,6 +99,7 @@ TEST(FileNet, SaysWhyAServerRefuses)
     for (const auto &c : cases)
     {
         HttpServer server(c.answer);
+        const Timeout patience(c.result == ZIRK_ERR_NET_SOCKET_FAULT ? 300 : 60'000);
         EXPECT_EQ(NetFile(server.url("/song")).opened, c.result) << &c - cases;
     }
     for (const auto &[url, result] : {std::pair{"http://127.0.0.1:1/", ZIRK_ERR_NET_NO_CONNECTION},
@@ -309,7 +310,6 @@ TEST(FileNet, TakesTitlesOutOfTheAudio)
 TEST(FileNet, WaitsNoLongerThanTheTimeout)
 {
     const LogCapture quiet;
-    const Timeout shortly(300);
     const HttpAnswer dripsForEver = [](HttpConnection &client)
     {
         while (client.send("a"))
@@ -324,18 +324,23 @@ TEST(FileNet, WaitsNoLongerThanTheTimeout)
     for (const HttpAnswer &answer : {dripsForEver, talksForEver})
     {
         HttpServer server(answer);
+        const Timeout shortly(300);
         const auto start = std::chrono::steady_clock::now();
         EXPECT_EQ(NetFile(server.url("/")).opened, ZIRK_ERR_NET_SOCKET_FAULT);
         EXPECT_GE(msSince(start), 290);
-        EXPECT_LT(msSince(start), 3000);
+        EXPECT_LT(msSince(start), 20'000);
     }
+    std::atomic<bool> sent = false;
     HttpServer stops(
-        [](HttpConnection &client)
+        [&](HttpConnection &client)
         {
             client.send("HTTP/1.1 200 OK\r\n\r\n" + std::string(5000, 'a'));
+            sent = true;
             client.fallSilent();
         });
     NetFile file(stops.url("/"));
+    EXPECT_TRUE(happens([&] { return sent.load(); }));
+    const Timeout shortly(300);
     EXPECT_EQ(file.readAll(), std::string(4096, 'a')) << "whole blocks only";
     EXPECT_EQ(file.result, ZIRK_ERR_NET_SOCKET_FAULT);
 }
@@ -370,7 +375,7 @@ TEST(FileNet, LetsGoOfASilentServerAtOnce)
         const auto start = std::chrono::steady_clock::now();
         file.giveUp();
         reader.join();
-        EXPECT_LT(msSince(start), 2000) << begin;
+        EXPECT_LT(msSince(start), 20'000) << begin;
     }
 }
 

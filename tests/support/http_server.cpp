@@ -1,4 +1,5 @@
 #include "support/http_server.h"
+#include "support/happens.h"
 
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
@@ -112,13 +113,10 @@ int HttpServer::numRequests() const
 
 std::string HttpServer::request(int index) const
 {
-    for (int wait = 0; wait < 2000 && numRequests() <= index; ++wait)
-        usleep(1000);
+    const bool came = happens([&] { return numRequests() > index; });
+    EXPECT_TRUE(came) << "no request " << index;
     std::lock_guard lock(mMutex);
-    if (index < int(mRequests.size()))
-        return mRequests[size_t(index)];
-    ADD_FAILURE() << "no request " << index;
-    return "";
+    return came ? mRequests[size_t(index)] : "";
 }
 
 HttpAnswer respond(const std::string &status, const std::string &headers, const std::string &body)
