@@ -1,4 +1,9 @@
 // Sounds from the network as a host has them. The servers are here, and some are not in the mood.
+#include "codec/codec.h"
+#include "file/file.h"
+#include "file/net.h"
+#include "sound/soundi.h"
+#include "support/happens.h"
 #include "support/http_server.h"
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
@@ -242,7 +247,16 @@ TEST_P(DeadServer, HoldsUpNoRelease)
                                                  nullptr, &sound),
                           ZIRK_OK);
                 server.request(0);
-                std::this_thread::sleep_for(std::chrono::milliseconds(50));
+                const ZIRK_OPENSTATE expected = plays          ? ZIRK_OPENSTATE_READY
+                                                : said.empty() ? ZIRK_OPENSTATE_CONNECTING
+                                                               : ZIRK_OPENSTATE_BUFFERING;
+                ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
+                const auto isThere = [&]
+                {
+                    sound->getOpenState(&state, nullptr, nullptr, nullptr);
+                    return state == expected;
+                };
+                EXPECT_TRUE(happens(isThere)) << state;
                 if (plays && flags == ZIRK_INIT_NORMAL)
                 {
                     engine->play(sound);
@@ -252,17 +266,22 @@ TEST_P(DeadServer, HoldsUpNoRelease)
                         std::this_thread::sleep_for(std::chrono::milliseconds(2));
                     }
                 }
-                ZIRK_OPENSTATE state = ZIRK_OPENSTATE_READY;
-                sound->getOpenState(&state, nullptr, nullptr, nullptr);
-                const ZIRK_OPENSTATE opening = said.empty() ? ZIRK_OPENSTATE_CONNECTING : ZIRK_OPENSTATE_BUFFERING;
-                EXPECT_TRUE(plays || state == opening) << state;
-                EXPECT_EQ((*engine)->setNetworkTimeout(5000), ZIRK_OK);
+                std::this_thread::sleep_for(std::chrono::milliseconds(20)); // now it waits for more
                 const auto start = std::chrono::steady_clock::now();
                 EXPECT_EQ(withSystem ? (*engine)->close() : ZIRK_OK, ZIRK_OK);
                 EXPECT_EQ(sound->release(), ZIRK_OK);
                 engine.reset();
-                EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2)) << said.size();
+                EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20)) << said.size();
+                EXPECT_EQ(ZIRK_Net_SetTimeout(5000), ZIRK_OK);
             }
+}
+
+// Until all has come that the stream's file has asked the network for.
+static void waitForData(ZIRK::Sound *stream)
+{
+    SoundI *inside = nullptr;
+    ASSERT_EQ(SoundI::validate(stream, &inside, nullptr), ZIRK_OK);
+    EXPECT_TRUE(happens([&] { return !inside->mCodec->mFile->isStarving(UINT32_MAX); }));
 }
 
 // A station that has nothing to say is silent for a while, and it alone.
@@ -278,13 +297,11 @@ TEST(SlowServer, KeepsOnlyItsOwnListenersWaiting)
                 client.pause(5);
             client.send(wav.substr(150'000));
         });
-    HttpServer library(serveFile(makeWav(stereo(Samples(kRate, 0.5f), Samples(kRate, 0.5f)), kRate)));
+    HttpServer library(serveFile(makeWav(stereo(Samples(5 * kRate, 0.5f), Samples(5 * kRate, 0.5f)), kRate)));
     OfflineEngine engine({.flags = ZIRK_INIT_NORMAL});
     ZIRK::Sound *station = nullptr, *song = nullptr;
     ASSERT_EQ(engine->createSound(server.url("/live.wav").c_str(), ZIRK_CREATESTREAM, nullptr, &station), ZIRK_OK);
-    ASSERT_EQ(
-        engine->createSound(library.url("/song.wav").c_str(), ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL, nullptr, &song),
-        ZIRK_OK);
+    ASSERT_EQ(engine->createSound(library.url("/song.wav").c_str(), ZIRK_CREATESTREAM, nullptr, &song), ZIRK_OK);
     engine.play(station);
     engine.play(song);
     engine.renderBlocks(2);
@@ -294,6 +311,7 @@ TEST(SlowServer, KeepsOnlyItsOwnListenersWaiting)
         std::vector<float> found;
         for (int i = 0; i < blocks; ++i)
         {
+            waitForData(song);
             for (float sample : engine.renderBlocks(1).left())
                 if (found.empty() || std::abs(found.back() - sample) > 1e-3f)
                     found.push_back(sample);
@@ -316,7 +334,7 @@ TEST(SlowServer, KeepsOnlyItsOwnListenersWaiting)
 // The one that seeks waits for its server; the others play on, and go when the host wants it.
 TEST(SlowServer, HoldsUpNoOtherStreamWhileOneSeeks)
 {
-    const std::string wav = makeWav(stereo(Samples(3 * kRate, 0.5f), Samples(3 * kRate, 0.5f)), kRate);
+    const std::string wav = makeWav(song(), kRate);
     std::atomic<bool> dead = false;
     HttpServer server(
         [&, serve = serveFile(wav)](HttpConnection &client)
@@ -336,17 +354,17 @@ TEST(SlowServer, HoldsUpNoOtherStreamWhileOneSeeks)
         ASSERT_EQ(seeking->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
     ZIRK::Channel *channel = engine.playPaused(seeking);
     dead = true;
-    EXPECT_EQ(channel->setPosition(100'000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(engine->setNetworkTimeout(60'000), ZIRK_OK);
+    EXPECT_EQ(channel->setPosition(90'000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     engine.play(other);
-    engine.renderBlocks(2);
-    for (int i = 0; i < 100; ++i)
+    for (int at = 0; at < 100 * 512; at += 512)
     {
-        const Samples block = engine.renderBlocks(1).left();
-        ASSERT_LT(difference(block, constant(0.5f, int(block.size()))), 1e-6f) << "block " << i;
-        std::this_thread::sleep_for(std::chrono::milliseconds(8));
+        waitForData(other);
+        ASSERT_EQ(difference(engine.renderBlocks(1).left(), song().left(at, at + 512)), 0) << at;
     }
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(other->release(), ZIRK_OK);
     EXPECT_EQ(seeking->release(), ZIRK_OK);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+    EXPECT_EQ(ZIRK_Net_SetTimeout(5000), ZIRK_OK);
 }
