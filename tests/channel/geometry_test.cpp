@@ -1,4 +1,5 @@
 // Walls between a listener in the origin and sources around it.
+#include "support/happens.h"
 #include "support/offline_engine.h"
 
 #include "zirk_os.h"
@@ -202,7 +203,7 @@ TEST(WallsInTheBackground, OccludeASoundWhereItEndsUp)
     ZIRK::Geometry *geometry = nullptr;
     ASSERT_EQ(engine->createGeometry(1, 4, &geometry), ZIRK_OK);
     ASSERT_EQ(geometry->addPolygon(1, 1, true, 4, kSquare, nullptr), ZIRK_OK);
-    ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1, 512 * 400)), 48000, ZIRK_3D));
+    ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1, 512 * 400)), 48000, ZIRK_3D | ZIRK_LOOP_NORMAL));
     const auto moveTo = [&](float z)
     {
         const ZIRK_VECTOR position = {0, 0, z};
@@ -210,25 +211,25 @@ TEST(WallsInTheBackground, OccludeASoundWhereItEndsUp)
         engine.renderBlocks(1);
         ZIRK_OS_Time_Sleep(50); // an answer is there before the next move
     };
-    const auto audibility = [&]
+    const auto becomes = [&](float expected) // occlusion fades for half a second
     {
-        float audible = -1;
-        for (int i = 0; i < 100; ++i) // occlusion fades for half a second
-        {
-            engine.renderBlocks(1);
-            ZIRK_OS_Time_Sleep(10);
-        }
-        channel->getAudibility(&audible);
-        return audible;
+        return happens(
+            [&]
+            {
+                float audible = -1;
+                engine.renderBlocks(1);
+                channel->getAudibility(&audible);
+                return audible == expected;
+            });
     };
     moveTo(1);
     moveTo(10);
-    EXPECT_EQ(audibility(), 0) << "behind the wall";
+    EXPECT_TRUE(becomes(0)) << "behind the wall";
     moveTo(10.5f);
     channel->setPaused(true);
     moveTo(1);
     channel->setPaused(false);
-    EXPECT_EQ(audibility(), 1) << "before it, moved while it was paused";
+    EXPECT_TRUE(becomes(1)) << "before it, moved while it was paused";
     geometry->release();
 }
 

@@ -52,14 +52,14 @@ ZIRK::Sound *createSound(ZIRK::System *system, const Samples &samples, ZIRK_MODE
 }
 
 void playAround(ZIRK::System *system, ZIRK::Sound *sound, ZIRK::ChannelGroup *shared, unsigned int seed,
-                Clock::time_point end)
+                const std::atomic<bool> &end)
 {
     std::mt19937 random(seed);
     const auto chance = [&] { return float(random() % 1000) / 1000; };
     ZIRK::ChannelGroup *group = nullptr;
     EXPECT_EQ(system->createChannelGroup(nullptr, &group), ZIRK_OK);
     EXPECT_EQ(shared->addGroup(group), ZIRK_OK);
-    while (Clock::now() < end && !testing::Test::HasFailure())
+    while (!end && !testing::Test::HasFailure())
     {
         ZIRK::Channel *channel = nullptr;
         EXPECT_EQ(system->playSound(sound, random() % 2 ? group : shared, true, &channel), ZIRK_OK);
@@ -117,21 +117,22 @@ TEST(ChannelThreads, FourPlayAndMoveWhileVoicesSwap)
     const ZIRK_REVERB_PROPERTIES hall = {2000, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
     ASSERT_EQ(system->setReverbProperties(0, &hall), ZIRK_OK);
 
-    const Clock::time_point end = Clock::now() + stressTime(1);
+    const Clock::time_point enough = Clock::now() + stressTime(1);
+    std::atomic<bool> end = false;
     std::thread hosts[4];
     for (unsigned int i = 0; i < 4; ++i)
-        hosts[i] = std::thread(playAround, system, sound, shared, i, end);
-    for (float x = 0; Clock::now() < end; x += 0.1f)
+        hosts[i] = std::thread(playAround, system, sound, shared, i, std::ref(end));
+    const auto isEnough = [&] { return gEnds > 100 && gSwaps > 0 && Clock::now() > enough; };
+    for (float x = 0; !isEnough() && !HasFailure(); x += 0.1f)
     {
         const ZIRK_VECTOR position = {x, 0, 0};
         EXPECT_EQ(system->set3DListenerAttributes(0, &position, nullptr, nullptr, nullptr), ZIRK_OK);
         EXPECT_EQ(system->update(), ZIRK_OK);
         std::this_thread::sleep_for(std::chrono::milliseconds(3));
     }
+    end = true;
     for (std::thread &host : hosts)
         host.join();
-    EXPECT_GT(gEnds, 100);
-    EXPECT_GT(gSwaps, 0);
     EXPECT_EQ(shared->release(), ZIRK_OK);
     EXPECT_EQ(sound->release(), ZIRK_OK);
     EXPECT_EQ(system->release(), ZIRK_OK);

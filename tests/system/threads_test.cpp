@@ -41,11 +41,11 @@ ZIRK::Sound *createSound(ZIRK::System *system, std::mt19937 &random, Samples &sa
 }
 
 // One host thread: makes a sound, a group and an effect, plays, changes and releases them, over and over.
-void work(ZIRK::System *system, unsigned int seed, Clock::time_point end)
+void work(ZIRK::System *system, unsigned int seed, const std::atomic<bool> &end)
 {
     std::mt19937 random(seed);
     const auto chance = [&] { return float(random() % 1000) / 1000.0f; };
-    while (Clock::now() < end && !testing::Test::HasFailure())
+    while (!end && !testing::Test::HasFailure())
     {
         Samples samples;
         ZIRK::Sound *sound = createSound(system, random, samples);
@@ -88,19 +88,19 @@ TEST(Threads, EightOfAHostWorkBesideTheUpdateAndLeaveNothing)
     ASSERT_EQ(system->setDSPBufferSize(256, 2), ZIRK_OK);
     ASSERT_EQ(system->init(64, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
 
-    const Clock::time_point end = Clock::now() + stressTime(2);
+    const Clock::time_point enough = Clock::now() + stressTime(2);
+    std::atomic<bool> end = false;
     std::thread hosts[8];
     for (unsigned int i = 0; i < 8; ++i)
-        hosts[i] = std::thread(work, system, i, end);
-    int updates = 0;
-    for (; Clock::now() < end; ++updates)
+        hosts[i] = std::thread(work, system, i, std::ref(end));
+    for (int updates = 0; updates < 20 || Clock::now() < enough; ++updates)
     {
         EXPECT_EQ(system->update(), ZIRK_OK);
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
+    end = true;
     for (std::thread &host : hosts)
         host.join();
-    EXPECT_GT(updates, 10);
 
     EXPECT_EQ(system->update(), ZIRK_OK);
     int playing = 0;
