@@ -2,6 +2,7 @@
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 #include "support/stress.h"
+#include "support/wav_file.h"
 #include "zirk.hpp"
 
 #include <gtest/gtest.h>
@@ -76,6 +77,37 @@ void work(ZIRK::System *system, unsigned int seed, const std::atomic<bool> &end)
         EXPECT_EQ(group->release(), ZIRK_OK);
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
+}
+
+TEST(Threads, AStreamThatCannotOpenLeavesThePlayingOnesAlone)
+{
+    LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
+    OfflineEngine engine;
+    const std::string file = makeWav(mono(silence(4000)), 48000);
+    std::atomic<bool> ended = false;
+    std::thread other(
+        [&]
+        {
+            ZIRK_CREATESOUNDEXINFO info = {};
+            info.cbsize = sizeof info;
+            info.length = unsigned(file.size());
+            info.initialseekposition = 1;
+            info.initialseekpostype = ZIRK_TIMEUNIT_MS | ZIRK_TIMEUNIT_PCM; // no unit at all: the last step fails
+            while (!ended)
+            {
+                ZIRK::Sound *sound = nullptr;
+                EXPECT_EQ(engine->createStream(file.data(), ZIRK_OPENMEMORY, &info, &sound), ZIRK_ERR_BAD_ARGUMENT);
+            }
+        });
+    ZIRK::Sound *const tone = engine.sound(mono(constant(0.5f, 700)));
+    for (int i = 0; i < 100; ++i)
+    {
+        for (int k = 0; k < 8; ++k)
+            engine.play(tone);
+        engine.renderBlocks(2);
+    }
+    ended = true;
+    other.join();
 }
 
 TEST(Threads, EightOfAHostWorkBesideTheUpdateAndLeaveNothing)

@@ -50,15 +50,21 @@ static bool isRunning(const SystemCore *system)
 
 ZIRK_RESULT SoundI::release()
 {
-    ZIRK_REQUIRE(!isSharedSubSound() || mSubSoundParent->hasFlag(SOUND_RELEASED), ZIRK_ERR_SUBSOUND_FIXED);
+    ZIRK_REQUIRE(!isSharedSubSound(), ZIRK_ERR_SUBSOUND_FIXED);
     ZIRK_REQUIRE(!(mFlags.fetch_or(SOUND_RELEASED) & SOUND_RELEASED), ZIRK_ERR_BAD_HANDLE);
     if (!mSharesCodec)
         giveUpFile();
     ensureCanRelease();
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SoundI", __func__, "%s (%p)\n", mName ? mName.get() : "",
-             static_cast<void *>(this));
     if (isRunning(mSystem))
         ZIRK_TRY(mSystem->stopSound(this));
+    destroy();
+    return ZIRK_OK;
+}
+
+void SoundI::destroy()
+{
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SoundI", "release", "%s (%p)\n", mName ? mName.get() : "",
+             static_cast<void *>(this));
     releaseContents();
     if (mSubSoundParent && mSubSoundParent->mSubSound)
     {
@@ -70,7 +76,6 @@ ZIRK_RESULT SoundI::release()
     mAsyncData = nullptr;
     leaveSoundGroup();
     PoolDelete()(this);
-    return ZIRK_OK;
 }
 
 void SoundI::releaseContents()
@@ -86,7 +91,8 @@ void SoundI::releaseContents()
         if (!subSound)
             continue;
         std::replace(&mSubSound[i], &mSubSound[mNumSubSounds], subSound, static_cast<SoundI *>(nullptr));
-        subSound->release();
+        subSound->ensureCanRelease();
+        subSound->destroy();
     }
     mSubSound.reset();
     mNumSubSounds = 0;

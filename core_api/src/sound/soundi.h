@@ -111,6 +111,8 @@ public:
     // --- Within the engine.
     // All that belongs to the sound and came with its data. Nothing plays it.
     void releaseContents();
+    // Frees a sound that nothing plays or records any more, or that no host has got. Takes no API lock.
+    void destroy();
     ZIRK_EXPORT ZIRK_RESULT setUserDataInternal(void *userData);
     ZIRK_EXPORT ZIRK_RESULT getUserDataInternal(void **userData);
     // Decodes the codec's next samples, or reads the next bytes of compressed data.

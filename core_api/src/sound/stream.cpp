@@ -22,7 +22,7 @@ void Stream::releaseData()
         mVoice->destroy();
     mVoice = nullptr;
     if (mRing)
-        mRing->release();
+        mRing->destroy();
     mRing = nullptr;
 }
 

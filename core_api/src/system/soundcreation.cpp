@@ -69,7 +69,7 @@ ZIRK_RESULT SoundCreation::run(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBu
     if (mFillsObject)
         mSound->releaseContents();
     else if (mSound)
-        mSound->release();
+        mSound->destroy();
     return result;
 }
 

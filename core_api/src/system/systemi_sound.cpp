@@ -181,7 +181,8 @@ static bool isPlaying(const ChannelReal *voice, const SoundI *sound)
 ZIRK_RESULT SystemI::stopSound(SoundI *sound)
 {
     for (RecordDriver &driver : mRecordDrivers)
-        if (driver.mRecordInfo && driver.mRecordInfo->sound == sound)
+        if (const RecordInfo *info = driver.mRecordInfo;
+            info && (info->sound == sound || info->sound->mSubSoundParent == sound))
             ZIRK_TRY(stopRecording(driver));
     // The ring of a stream may be read by the mixer although no channel plays it any more.
     ZIRK_REQUIRE(sound->isStream() || sound->hasFlag(SOUND_PLAYED) || sound->mNumPlaying, ZIRK_OK);
