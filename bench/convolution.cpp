@@ -12,7 +12,7 @@ constexpr int kSeconds = 5, kLength = kSeconds * UnitRig::kRate, kBlock = UnitRi
 template <class Process> static double cost(Process process)
 {
     const double begin = cpuSeconds(CLOCK_PROCESS_CPUTIME_ID);
-    for (int i = 0; i < UnitRig::kRate * kSeconds / kBlock; i++)
+    for (int i = 0; i < UnitRig::kRate * kSeconds / kBlock; ++i)
         process();
     return (cpuSeconds(CLOCK_PROCESS_CPUTIME_ID) - begin) / kSeconds;
 }
@@ -21,16 +21,16 @@ int main()
 {
     std::mt19937 random(2);
     std::vector<int16_t> response = {2};
-    for (int i = 0; i < kLength * 2; i++)
+    for (int i = 0; i < kLength * 2; ++i)
         response.push_back(int16_t(int(random() % 2000) - 1000));
 
     Convproc convolver;
     convolver.set_options(Convproc::OPT_FFTW_MEASURE | Convproc::OPT_VECTOR_MODE);
     convolver.configure(1, 2, kLength, kBlock, kBlock, Convproc::MAXPART, 0);
-    for (int channel = 0; channel < 2; channel++)
+    for (int channel = 0; channel < 2; ++channel)
     {
         std::vector<float> samples;
-        for (int i = 0; i < kLength; i++)
+        for (int i = 0; i < kLength; ++i)
             samples.push_back(response[1 + i * 2 + channel] / 32768.0f);
         convolver.impdata_create(0, channel, 1, samples.data(), 0, kLength);
     }
@@ -42,7 +42,7 @@ int main()
 
     // In turn; the smallest times count, since whatever else the machine does only adds to them.
     double ours = 1e9, theirs = 1e9;
-    for (int attempt = 0; attempt < 20; attempt++)
+    for (int attempt = 0; attempt < 20; ++attempt)
     {
         ours = std::min(ours, cost([&] { rig.process(); }));
         theirs = std::min(theirs, cost(

@@ -19,7 +19,7 @@ static void lineTest(benchmark::State &state)
     std::mt19937 random(1);
     std::uniform_real_distribution<float> place(-100, 100), side(-2, 2);
     const auto point = [&] { return ZIRK_VECTOR{place(random), place(random), place(random)}; };
-    for (int i = 0; i < walls; i++)
+    for (int i = 0; i < walls; ++i)
     {
         const ZIRK_VECTOR corner = point();
         const ZIRK_VECTOR corners[3] = {corner,
@@ -31,7 +31,7 @@ static void lineTest(benchmark::State &state)
     float direct = 0;
     for (auto _ : state)
     {
-        for (int i = 0; i < moving; i++)
+        for (int i = 0; i < moving; ++i)
         {
             const ZIRK_VECTOR corner = point();
             geometry->setPolygonVertex(int(random() % walls), 0, &corner);

@@ -82,7 +82,7 @@ struct IdEqual
 static std::vector<ZIRK_GUID> identifiers(int64_t count)
 {
     std::mt19937 random(5);
-    std::vector<ZIRK_GUID> ids(static_cast<size_t>(count));
+    std::vector<ZIRK_GUID> ids(count);
     for (ZIRK_GUID &id : ids)
     {
         const uint64_t halves[2] = {uint64_t(random()) << 32 | random(), uint64_t(random()) << 32 | random()};

@@ -63,7 +63,7 @@ int main()
         DSPI *const work = rig.make(type);
         prepare(rig, type);
         rig.update();
-        for (int i = 0; i < 100; i++)
+        for (int i = 0; i < 100; ++i)
             rig.process();
         gAllocations = 0;
         // Threads that work for the mixer need their time, which does not count here.

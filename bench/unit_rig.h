@@ -94,7 +94,7 @@ template <class Process, class Between>
 BlockTimes measureBlocks(int period, int rounds, Process process, Between between)
 {
     std::vector<double> fastest(period, 1e9);
-    for (int round = 0; round < rounds; round++)
+    for (int round = 0; round < rounds; ++round)
         for (double &time : fastest)
         {
             const auto begin = std::chrono::steady_clock::now();

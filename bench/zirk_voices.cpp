@@ -52,7 +52,7 @@ int main(int argc, char **argv)
     check(system->init(voices, ZIRK_INIT_NORMAL, nullptr));
 
     std::vector<short> tone(44100);
-    for (size_t i = 0; i < tone.size(); i++)
+    for (size_t i = 0; i < tone.size(); ++i)
         tone[i] = short(8000 * std::sin(2 * M_PI * 440 * i / 44100.0));
     ZIRK_CREATESOUNDEXINFO info = {};
     info.cbsize = sizeof info;
@@ -64,7 +64,7 @@ int main(int argc, char **argv)
     check(system->createSound(reinterpret_cast<const char *>(tone.data()),
                               ZIRK_OPENMEMORY | ZIRK_OPENRAW | ZIRK_3D | ZIRK_3D_HEADRELATIVE | ZIRK_LOOP_NORMAL, &info,
                               &sound));
-    for (int i = 0; i < voices; i++)
+    for (int i = 0; i < voices; ++i)
     {
         ZIRK::Channel *channel = nullptr;
         const ZIRK_VECTOR position = {float(std::cos(i)), 0, float(std::sin(i))};
@@ -77,7 +77,7 @@ int main(int argc, char **argv)
     check(system->update());
     double energy = 0;
     const clock_t begin = clock();
-    for (int i = 0; i < seconds * kRate / kBlock; i++)
+    for (int i = 0; i < seconds * kRate / kBlock; ++i)
     {
         check(system->update());
         energy += block[7] * block[7];

@@ -66,7 +66,7 @@ public:
         ZIRK_DSP_METERING_INFO level;
         check(meter->getMeteringInfo(nullptr, &level), "Reading the level");
         float peak = 0;
-        for (int channel = 0; channel < level.numchannels; channel++)
+        for (int channel = 0; channel < level.numchannels; ++channel)
             peak = std::fmax(peak, level.peaklevel[channel]);
         const int bars = peak > 0 ? int(std::fmax(0, 20 + std::log10(peak) * 10)) : 0; // 2 dB each
         char length[16] = "--:--";
@@ -96,7 +96,7 @@ static bool playFile(Player &player, const char *name)
     {
         std::fprintf(stderr, "%s cannot be played: result %d (see ZIRK_RESULT in zirk_common.h).\n", name, result);
         ZIRK_TAG entry; // a playlist opens, but only names what to play
-        for (int i = 0; sound && sound->getTag("FILE", i, &entry) == ZIRK_OK; i++)
+        for (int i = 0; sound && sound->getTag("FILE", i, &entry) == ZIRK_OK; ++i)
             std::fprintf(stderr, "It names %s\n", static_cast<const char *>(entry.data));
         if (sound)
             sound->release();
@@ -160,8 +160,8 @@ static void playPiece(Player &player)
                                 {174.61f, 261.63f, 349.23f, 440},
                                 {196, 246.94f, 293.66f, 392},
                                 {220, 261.63f, 329.63f, 523.25f}};
-    for (int chord = 0; chord < 4; chord++)
-        for (int tone = 0; tone < 4; tone++)
+    for (int chord = 0; chord < 4; ++chord)
+        for (int tone = 0; tone < 4; ++tone)
             note(chord * 2.5f + tone * 0.3f, 2.4f, chords[chord][tone], 0.1f);
 
     ZIRK::Channel *hum = note(0.5f, seconds - 2, 110, 0.3f);
@@ -185,13 +185,13 @@ static void playPiece(Player &player)
 int main(int count, char **names)
 {
     bool network = false;
-    for (int i = 1; i < count; i++)
+    for (int i = 1; i < count; ++i)
         network |= std::strstr(names[i], "://") != nullptr;
     Player player(network);
     if (count < 2)
         playPiece(player);
     bool played = true;
-    for (int i = 1; i < count; i++)
+    for (int i = 1; i < count; ++i)
         played &= playFile(player, names[i]);
     return played ? 0 : 1;
 }

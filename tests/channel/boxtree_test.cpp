@@ -22,7 +22,7 @@ static std::set<int> walked(const BoxTree &tree, const std::vector<Box> &boxes, 
 static std::set<int> searched(const std::vector<Box> &boxes, const Segment &segment)
 {
     std::set<int> found;
-    for (size_t i = 0; i < boxes.size(); i++)
+    for (size_t i = 0; i < boxes.size(); ++i)
         if (segment.touches(boxes[i]))
             found.insert(int(i));
     return found;
@@ -49,10 +49,10 @@ TEST(BoxTree, FindsTheSameBoxesAsASearchThroughAllWhileTheyMove)
             each = box();
         BoxTree tree;
         ASSERT_EQ(tree.reserve(count), ZIRK_OK);
-        for (int round = 0; round < 20; round++)
+        for (int round = 0; round < 20; ++round)
         {
             tree.update(boxes.data(), count);
-            for (int line = 0; line < 20; line++)
+            for (int line = 0; line < 20; ++line)
             {
                 ZIRK_VECTOR from = point(), to = point();
                 if (line % 4 == 0)
@@ -60,7 +60,7 @@ TEST(BoxTree, FindsTheSameBoxesAsASearchThroughAllWhileTheyMove)
                 const Segment segment(from, to);
                 EXPECT_EQ(walked(tree, boxes, segment), searched(boxes, segment)) << count << " boxes";
             }
-            for (int moved = 0; moved < count / 10; moved++)
+            for (int moved = 0; moved < count / 10; ++moved)
                 boxes[random() % count] = moved % 5 ? box() : Box{};
         }
     }

@@ -55,7 +55,7 @@ TEST_F(Walls, OfOneSideOccludeOnlyFromTheirFront)
     ASSERT_EQ(geometry->addPolygon(1, 1, false, 4, kSquare, &index), ZIRK_OK);
     const float one = occlusion({0, 0, 10}), other = between({0, 0, 10}, {0, 0, 0});
     EXPECT_EQ(one + other, 1);
-    for (int i = 0; i < 4; i++)
+    for (int i = 0; i < 4; ++i)
         ASSERT_EQ(geometry->setPolygonVertex(index, i, &turned[i]), ZIRK_OK);
     EXPECT_EQ(occlusion({0, 0, 10}), other);
 }
@@ -92,7 +92,7 @@ TEST_F(Walls, ThatAreNoneOccludeNothing)
 TEST_F(Walls, ComeBackFromTheirSavedBlock)
 {
     std::vector<ZIRK_VECTOR> round;
-    for (int i = 0; i < 80; i++)
+    for (int i = 0; i < 80; ++i)
         round.push_back({std::cos(i * 0.0785f), std::sin(i * 0.0785f), 7});
     ASSERT_EQ(geometry->addPolygon(0.5f, 0.25f, true, 80, round.data(), nullptr), ZIRK_OK);
     int size = 0;
@@ -108,7 +108,7 @@ TEST_F(Walls, ComeBackFromTheirSavedBlock)
     EXPECT_FLOAT_EQ(occlusion({0, 0, 10}), 0.5f);
 
     // No change to a block may crash, and a cut one is refused. The engine's memory check finds what stays behind.
-    for (int i = 0; i < size; i++)
+    for (int i = 0; i < size; ++i)
     {
         ZIRK::Geometry *damaged = nullptr;
         EXPECT_NE(engine->loadGeometry(block.data(), i, &damaged), ZIRK_OK);

@@ -109,7 +109,7 @@ TEST(RemapChannelOrder, ExchangesPairsOfSpeakers)
         std::vector<float> frames = test.frame;
         frames.insert(frames.end(), test.frame.begin(), test.frame.end());
         remapChannelOrder(frames.data(), 2, int(test.frame.size()), test.order);
-        for (size_t i = 0; i < frames.size(); i++)
+        for (size_t i = 0; i < frames.size(); ++i)
             EXPECT_EQ(frames[i], test.expected[i % test.expected.size()]) << "order " << test.order << ", sample " << i;
     }
 }

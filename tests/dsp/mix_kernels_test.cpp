@@ -50,14 +50,14 @@ void expectSums(const MixKernel *table, const Shape &shape, const std::vector<fl
     const std::vector<float> in = noise(1 + frames * shape.in, 1), before = noise(1 + frames * shape.out + 8, 2);
     std::vector<float> out = before;
     table[shape.kernel](in.data() + 1, out.data() + 1, frames, matrix.data(), shape.in, shape.out, overwrite);
-    for (size_t i = 0; i < out.size(); i++)
+    for (size_t i = 0; i < out.size(); ++i)
     {
         const size_t frame = (i - 1) / shape.out, row = (i - 1) % shape.out;
         double expected = before[i];
         if (i > 0 && frame < frames)
         {
             expected = overwrite ? 0 : expected;
-            for (int c = 0; int(row) < shape.rows && c < shape.in; c++)
+            for (int c = 0; int(row) < shape.rows && c < shape.in; ++c)
                 expected += double(matrix[row * kKernelStride + c]) * in[1 + frame * shape.in + c];
         }
         ASSERT_NEAR(out[i], expected, 1e-5) << shape.in << " to " << shape.out << ", kernel " << shape.kernel << ", "
@@ -96,7 +96,7 @@ TEST(MixKernels, DiagonalScalesEachChannelAndCopiesAtUnity)
         for (const int channels : {1, 2, 3, 4, 6, 8, 12, 32})
         {
             std::vector<float> scaled(kKernelSize), unity(kKernelSize);
-            for (int c = 0; c < channels; c++)
+            for (int c = 0; c < channels; ++c)
             {
                 scaled[c * (kKernelStride + 1)] = 1.0f - 0.03f * c;
                 unity[c * (kKernelStride + 1)] = 1.0f;

@@ -14,7 +14,7 @@ std::vector<std::vector<float>> defaultGains(int out, int in, bool raw = false, 
     std::vector<float> matrix(kKernelSize);
     EXPECT_EQ(buildDefaultMixMatrix(matrix.data(), raw, out, in, gain), ZIRK_OK);
     std::vector<std::vector<float>> rows(out);
-    for (int row = 0; row < out; row++)
+    for (int row = 0; row < out; ++row)
         rows[row].assign(&matrix[row * kKernelStride], &matrix[row * kKernelStride + in]);
     return rows;
 }
@@ -28,7 +28,7 @@ Rows levelGains(ZIRK_SPEAKERMODE mode, int rows, int in, int order, std::vector<
                                               level[3], level[4], level[5], level[6], level[7]),
               ZIRK_OK);
     Rows gains;
-    for (int row = 0; count && row < rows; row++)
+    for (int row = 0; count && row < rows; ++row)
         gains.emplace_back(&matrix[row * in], &matrix[row * in] + in);
     return gains;
 }

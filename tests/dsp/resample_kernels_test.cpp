@@ -16,7 +16,7 @@ double signal(double frame, int channel, int degree)
 {
     const double t = frame / kFrames;
     double value = 0.1 * (channel + 1);
-    for (int power = 1; power <= degree; power++)
+    for (int power = 1; power <= degree; ++power)
         value += (power % 2 ? 0.15 : -0.12) * std::pow(t, power);
     return value;
 }
@@ -24,7 +24,7 @@ double signal(double frame, int channel, int degree)
 std::vector<uint8_t> samples(ZIRK_SOUND_FORMAT format, int channels, int degree)
 {
     std::vector<float> values(kFrames * channels);
-    for (int i = 0; i < int(values.size()); i++)
+    for (int i = 0; i < int(values.size()); ++i)
         values[i] = float(signal(i / channels, i % channels, degree));
     std::vector<uint8_t> bytes(values.size() * sizeof(float));
     convertPCM(bytes.data(), values.data(), format, ZIRK_SOUND_FORMAT_PCMFLOAT, values.size(), 1, 1, false, 1.0f);
@@ -85,7 +85,7 @@ TEST_P(WithLanes, FollowTheSignalBetweenItsSamples)
                     const std::vector<float> out =
                         resampled(method.method, format.format, channels, method.degree, position, step, 21);
                     EXPECT_EQ(position, start + 21 * step);
-                    for (int i = 0; i < int(out.size()); i++)
+                    for (int i = 0; i < int(out.size()); ++i)
                     {
                         const double at = double(start + i / channels * step) / kOne;
                         ASSERT_NEAR(out[i], signal(at, i % channels, method.degree), format.tolerance)
@@ -102,7 +102,7 @@ TEST_P(WithLanes, GiveTheSamplesThemselvesWithoutFractions)
         {
             uint64_t position = 30 * kOne;
             const std::vector<float> out = resampled(method, ZIRK_SOUND_FORMAT_PCM16, 2, 1, position, step, 9);
-            for (int i = 0; i < 18; i++)
+            for (int i = 0; i < 18; ++i)
             {
                 const double value = signal(30 + int64_t(step) / int64_t(kOne) * (i / 2), i % 2, 1);
                 ASSERT_EQ(out[i], std::trunc(float(value) * 32768.0f) / 32768.0f) << "method " << method;

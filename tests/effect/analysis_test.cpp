@@ -22,7 +22,7 @@ TEST(FFTUnit, ShowsASineAsItsAmplitudeAtItsFrequency)
 {
     constexpr int kSize = 1024, kBin = 40;
     constexpr float kFrequency = kBin * 48000.0f / kSize;
-    for (int window = 0; window < 6; window++)
+    for (int window = 0; window < 6; ++window)
     {
         EffectRig rig(ZIRK_DSP_TYPE_FFT);
         rig->setParameterInt(ZIRK_DSP_FFT_SIZE, kSize);
@@ -146,7 +146,7 @@ TEST(LoudnessMeter, FindsPeaksBetweenSamples)
     for (const auto &test : cases)
     {
         Samples tone;
-        for (int i = 0; i < 9600; i++)
+        for (int i = 0; i < 9600; ++i)
         {
             const float fade = std::min({i / 2400.0f, (9600 - i) / 2400.0f, 1.0f});
             tone.push_back(0.5f * fade *

@@ -11,7 +11,7 @@ static std::vector<int16_t> room(int channels, int frames)
     std::mt19937 random(5);
     std::uniform_real_distribution<float> noise(-1, 1);
     std::vector<int16_t> data = {int16_t(channels)};
-    for (int i = 0; i < frames * channels; i++)
+    for (int i = 0; i < frames * channels; ++i)
         data.push_back(int16_t(6000 * noise(random) * std::exp(-3.0f * i / (frames * channels))));
     return data;
 }
@@ -38,7 +38,7 @@ static Samples expected(const std::vector<int16_t> &data, int channel, const std
     const int channels = data[0];
     Samples out = silence(frames);
     for (const Click &click : all)
-        for (int i = 0; i * channels + 1 < int(data.size()) && click.place + i < frames; i++)
+        for (int i = 0; i * channels + 1 < int(data.size()) && click.place + i < frames; ++i)
             out[click.place + i] += click.level * data[1 + i * channels + channel] / 32768.0f;
     return out;
 }
@@ -189,10 +189,10 @@ TEST(ConvolutionReverb, TakesResponsesFromSeveralThreads)
     std::thread other(
         [&]
         {
-            for (int i = 0; i < 100; i++)
+            for (int i = 0; i < 100; ++i)
                 EXPECT_EQ(rig->setParameterData(0, nullptr, 0), ZIRK_OK);
         });
-    for (int i = 0; i < 100; i++)
+    for (int i = 0; i < 100; ++i)
         set(rig, room(2, 3000));
     other.join();
 }

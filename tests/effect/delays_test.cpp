@@ -21,7 +21,7 @@ TEST(Echo, ComesBackWeakerEachTime)
     rig->setParameterFloat(1, 50);
     const Samples out = rig.process(impulse(4096));
     EXPECT_EQ(out[0], 1);
-    for (int echo = 1; echo < 5; echo++)
+    for (int echo = 1; echo < 5; ++echo)
         EXPECT_NEAR(out[echo * 480], std::pow(0.5f, echo - 1), 2e-4f) << echo;
 }
 
@@ -41,7 +41,7 @@ TEST(Echo, KeepsItsSoundWhileTheDelayChanges)
         const Samples out = rig.render(512 * 60).left();
         EXPECT_GT(rms(Samples(out.begin(), out.begin() + 512)), 0.1f);
         float steepest = 0;
-        for (size_t i = 1; i < out.size(); i++)
+        for (size_t i = 1; i < out.size(); ++i)
             steepest = std::max(steepest, std::abs(out[i] - out[i - 1]));
         EXPECT_LT(steepest, 0.05f) << "mode " << mode; // the tone itself moves by 0.0065, twice that with its echo
     }

@@ -105,7 +105,7 @@ TEST(MultibandDynamics, SplitsTheSignalAtItsCrossovers)
         EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS);
         rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY, test.upper);
         rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, test.lower);
-        for (int band = 0; band < 3; band++)
+        for (int band = 0; band < 3; ++band)
             rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO + band * 8, 1); // no change of gain
         const Samples response = rig.process(impulse(16384));
         for (double frequency : {100.0, 400.0, 1000.0, 4000.0, 12000.0})

@@ -10,7 +10,7 @@ static Signal noise(int frames, std::mt19937 &random)
 {
     std::uniform_real_distribution<float> sample(-1, 1);
     Signal out;
-    for (int i = 0; i < frames * 2; i++)
+    for (int i = 0; i < frames * 2; ++i)
         out.samples.push_back(sample(random));
     return out;
 }
@@ -24,7 +24,7 @@ protected:
     // Each parameter somewhere in its range, at the ends often.
     void setAll(EffectRig &rig, std::mt19937 &random) const
     {
-        for (int i = 0; i < description().numparameters; i++)
+        for (int i = 0; i < description().numparameters; ++i)
         {
             const ZIRK_DSP_PARAMETER_DESC &row = *description().paramdesc[i];
             const float place = std::uniform_real_distribution<float>(-0.3f, 1.3f)(random);
@@ -54,7 +54,7 @@ TEST_P(EveryEffect, StartsWithTheDefaultsOfItsTable)
 {
     EffectRig rig(type());
     rig.process(silence(512));
-    for (int i = 0; i < description().numparameters; i++)
+    for (int i = 0; i < description().numparameters; ++i)
     {
         const ZIRK_DSP_PARAMETER_DESC &row = *description().paramdesc[i];
         float number;
@@ -84,7 +84,7 @@ TEST_P(EveryEffect, StaysFiniteWhateverItsParametersDo)
 {
     EffectRig rig(type());
     std::mt19937 random(3);
-    for (int round = 0; round < 60; round++)
+    for (int round = 0; round < 60; ++round)
     {
         setAll(rig, random);
         const Signal out = rig.process(round % 3 ? noise(1024, random) : Signal{silence(2048)});
@@ -104,7 +104,7 @@ TEST_P(EveryEffect, TakesParametersWhileItPlays)
                 setAll(rig, random);
         });
     std::mt19937 random(3);
-    for (int round = 0; round < 10; round++)
+    for (int round = 0; round < 10; ++round)
         EXPECT_TRUE(std::isfinite(peak(rig.process(noise(4096, random)).samples))) << "round " << round;
     done = true;
     host.join();

@@ -34,7 +34,7 @@ TEST_P(Filters, PassEachFrequencyAsTheirFormulaSays)
 {
     const FilterCase &test = GetParam();
     EffectRig rig(test.type);
-    for (size_t i = 0; i < test.parameters.size(); i++)
+    for (size_t i = 0; i < test.parameters.size(); ++i)
         ASSERT_EQ(rig->setParameterFloat(int(i), test.parameters[i]), ZIRK_OK);
     rig.process(silence(4096)); // until the settings have arrived
     const Samples response = rig.process(impulse(16384));
@@ -133,7 +133,7 @@ TEST(Crossovers, MoveUnderADeepToneWithoutABurst)
         {
             EffectRig rig(unit.type);
             if (unit.type == ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS)
-                for (int band = 0; band < 3; band++)
+                for (int band = 0; band < 3; ++band)
                     rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO + band * 8, 1); // no change of gain
             const Samples tone = sine(60, 48000, 512 * 100, 0.5f);
             rig.play(stereo(tone, tone));
@@ -167,7 +167,7 @@ TEST(MultibandEqualizer, ShapesTheSpectrumAsItsPrototypesDo)
         [&](Complex, Complex) { return 1.0; },
         [&](Complex, Complex z) { return (1 - std::exp(-w)) / (1.0 - std::exp(-w) * z); },
         [&](Complex, Complex z) { return (1.0 - z) / (w + 1 + (w - 1) * z); }};
-    for (size_t i = 0; i < std::size(shapes); i++)
+    for (size_t i = 0; i < std::size(shapes); ++i)
     {
         EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_EQ);
         const int band = i % 5; // any one, alone
@@ -191,12 +191,12 @@ TEST(MultibandEqualizer, TreatsEveryChannelAlikeAndApart)
     EffectRig alone(ZIRK_DSP_TYPE_MULTIBAND_EQ);
     const Samples response = alone.process(impulse(1024));
     EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_EQ, {.speakermode = ZIRK_SPEAKERMODE_5POINT1});
-    for (int channel = 0; channel < 6; channel++)
+    for (int channel = 0; channel < 6; ++channel)
     {
         Signal in = {silence(1024 * 6), 6};
         in.samples[channel] = 1;
         const Signal out = rig.process(in);
-        for (int other = 0; other < 6; other++)
+        for (int other = 0; other < 6; ++other)
             EXPECT_LT(difference(out.channel(other), other == channel ? response : silence(1024)), 1e-7f) << channel;
     }
 }
@@ -214,6 +214,6 @@ TEST(MultibandEqualizer, ReachesNewSettingsWithinOneBlock)
     const Samples out = rig.render(1024).left();
     EXPECT_NEAR(out[0], 0.1f, 1e-3f);
     EXPECT_NEAR(out[600], 1, 1e-3f);
-    for (int i = 1; i < 1024; i++)
+    for (int i = 1; i < 1024; ++i)
         EXPECT_LT(std::abs(out[i] - out[i - 1]), 0.02f) << i;
 }

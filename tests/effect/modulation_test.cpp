@@ -24,7 +24,7 @@ TEST(Chorus, BringsItsVoicesInOneAfterAnother)
 
     rig->setParameterFloat(0, 50); // the first voice alone, which the left channel has
     const Signal half = rig.process(stereo(tone, tone));
-    for (int i = 1024; i < 2048; i++)
+    for (int i = 1024; i < 2048; ++i)
     {
         ASSERT_NEAR(half.left()[i], tone[i] * 1.6f, 1e-4f);
         ASSERT_NEAR(half.right()[i], tone[i] * 0.8f, 1e-6f);

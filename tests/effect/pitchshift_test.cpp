@@ -9,13 +9,13 @@ TEST(PitchShifter, GivesTheSameSoundBackAtPitchOne)
     {
         Samples in = sine(1000, 48000, 32768, 0.3f);
         const Samples high = sine(7300, 48000, 32768, 0.2f);
-        for (size_t i = 0; i < in.size(); i++)
+        for (size_t i = 0; i < in.size(); ++i)
             in[i] += high[i];
         EffectRig rig(ZIRK_DSP_TYPE_PITCHSHIFT);
         rig->setParameterFloat(ZIRK_DSP_PITCHSHIFT_FFT_SIZE, float(size));
         const Samples out = rig.process(in);
         float error = 0;
-        for (int i = size * 2; i < 32768; i++)
+        for (int i = size * 2; i < 32768; ++i)
             error = std::max(error, std::abs(out[i] - in[i - size] * 1.5f));
         EXPECT_LT(error, 1e-3f) << size;
     }

@@ -87,7 +87,7 @@ TEST(Transceiver, CarriesSoundToEveryReceiverOfItsChannel)
     OfflineEngine engine;
     ZIRK::DSP *units[3];
     ZIRK::Channel *channels[3];
-    for (int i = 0; i < 3; i++)
+    for (int i = 0; i < 3; ++i)
     {
         ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TRANSCEIVER, &units[i]), ZIRK_OK);
         units[i]->setParameterBool(0, i == 0);
@@ -100,7 +100,7 @@ TEST(Transceiver, CarriesSoundToEveryReceiverOfItsChannel)
     const Samples out = engine.renderBlocks(4).left();
     EXPECT_NEAR(out[100], 0.25f, 1e-6f); // the transmitter itself
     EXPECT_NEAR(out[1024 + 100], 0.5f, 1e-6f);
-    for (int i = 0; i < 3; i++)
+    for (int i = 0; i < 3; ++i)
     {
         channels[i]->stop();
         EXPECT_EQ(units[i]->release(), ZIRK_OK);

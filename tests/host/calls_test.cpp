@@ -179,12 +179,12 @@ TEST_F(Calls, NumbersThatAreNoneAreRefused)
 TEST_F(Calls, EightSystemsLiveSideBySide)
 {
     ZIRK::System *systems[8] = {system};
-    for (int i = 1; i < 8; i++)
+    for (int i = 1; i < 8; ++i)
         ASSERT_EQ(ZIRK_System_Create(&systems[i], ZIRK_VERSION), ZIRK_OK);
     ZIRK::System *ninth = system;
     EXPECT_EQ(ZIRK_System_Create(&ninth, ZIRK_VERSION), ZIRK_ERR_NO_MEMORY);
     EXPECT_EQ(ninth, nullptr);
-    for (int i = 1; i < 8; i++)
+    for (int i = 1; i < 8; ++i)
         EXPECT_EQ(systems[i]->release(), ZIRK_OK);
     EXPECT_EQ(ZIRK_System_Create(&ninth, 0x00020400), ZIRK_ERR_VERSION_MISMATCH);
 }

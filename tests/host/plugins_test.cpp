@@ -33,11 +33,11 @@ TEST_F(Plugins, WhatIsBuiltInComesFirst)
                                    "ZIRK WavWriter Output", "ZIRK WavWriter Output - Non real-time",
                                    "ZIRK NoSound Output",   "ZIRK NoSound Output - Non real-time"};
     int count[ZIRK_PLUGINTYPE_MAX] = {};
-    for (int type = 0; type < ZIRK_PLUGINTYPE_MAX; type++)
+    for (int type = 0; type < ZIRK_PLUGINTYPE_MAX; ++type)
         ASSERT_EQ(system->getNumPlugins(ZIRK_PLUGINTYPE(type), &count[type]), ZIRK_OK);
     ASSERT_EQ(count[ZIRK_PLUGINTYPE_OUTPUT], 6);
     EXPECT_EQ(count[ZIRK_PLUGINTYPE_CODEC], 15);
-    for (int i = 0; i < 6; i++)
+    for (int i = 0; i < 6; ++i)
     {
         unsigned int handle = 0;
         EXPECT_EQ(system->getPluginHandle(ZIRK_PLUGINTYPE_OUTPUT, i, &handle), ZIRK_OK);
@@ -67,7 +67,7 @@ TEST_F(Plugins, CodecsAreKeptByPriority)
     }
     std::vector<std::string> order;
     unsigned int handle = 0;
-    for (int i = 0; system->getPluginHandle(ZIRK_PLUGINTYPE_CODEC, i, &handle) == ZIRK_OK; i++)
+    for (int i = 0; system->getPluginHandle(ZIRK_PLUGINTYPE_CODEC, i, &handle) == ZIRK_OK; ++i)
         order.push_back(nameOf(system, handle));
     EXPECT_EQ(order.front(), "first");
     EXPECT_EQ(order.back(), "last");
@@ -133,7 +133,7 @@ TEST_F(Plugins, AListComesAndGoesAsOne)
     ASSERT_EQ(system->loadPlugin(ZIRK_TEST_PLUGINS "/list", &first), ZIRK_OK);
     EXPECT_EQ(system->getNumNestedPlugins(first, &count), ZIRK_OK);
     ASSERT_EQ(count, 3);
-    for (int i = 0; i < 3; i++)
+    for (int i = 0; i < 3; ++i)
         EXPECT_EQ(system->getNestedPlugin(first, i, &nested[i]), ZIRK_OK);
     EXPECT_EQ(nested[0], first);
     EXPECT_EQ(nested[1], 0u); // of a kind that nobody knows
@@ -227,7 +227,7 @@ TEST_F(Plugins, AFormatAUnitAndAnOutputOfHostsPlayTogether)
     ASSERT_EQ(system->playSound(ramp, nullptr, true, &channel), ZIRK_OK);
     ASSERT_EQ(channel->setMixLevelsOutput(1, 1, 0, 0, 0, 0, 0, 0), ZIRK_OK);
     ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
-    for (int i = 0; i < 40; i++)
+    for (int i = 0; i < 40; ++i)
         ASSERT_EQ(system->update(), ZIRK_OK);
 
     struct Meter

@@ -69,7 +69,7 @@ template <class T> struct Argument<T *>
         else if (gRandom() % 16)
         {
             Room &room = gRooms[gNextRoom++ % std::size(gRooms)];
-            for (int i = 0; i < 64; i++)
+            for (int i = 0; i < 64; ++i)
                 room[i] = std::is_same_v<std::remove_const_t<T>, char> ? 0 : number<float>();
             value = reinterpret_cast<T *>(room);
         }
@@ -209,7 +209,7 @@ const Call kCalls[] = {
 
 static void makeCalls(ZIRK::System *system, int count)
 {
-    for (int i = 0; i < count; i++)
+    for (int i = 0; i < count; ++i)
     {
         const Call &call = pick(kCalls);
         const ZIRK_RESULT result = call.make(system);
@@ -229,12 +229,12 @@ template <class T> static void releaseAll()
 
 TEST_F(RandomCalls, AreAllAnswered)
 {
-    for (unsigned seed = 0; seed < 10; seed++)
+    for (unsigned seed = 0; seed < 10; ++seed)
     {
         gRandom.seed(seed);
         makeCalls(system, 300); // with what is left from before
         init();
-        for (int i = 0; i < 100; i++)
+        for (int i = 0; i < 100; ++i)
         {
             gObjects<ZIRK::Sound>.push_back(sound(4800, 16384, pick<ZIRK_MODE>({ZIRK_2D, ZIRK_3D, ZIRK_LOOP_NORMAL})));
             makeCalls(system, 50);

@@ -37,7 +37,7 @@ protected:
     }
     void render(int blocks)
     {
-        for (int i = 0; i < blocks; i++, rendered++)
+        for (int i = 0; i < blocks; ++i, ++rendered)
             ASSERT_EQ(system->update(), ZIRK_OK);
     }
     // Ends the world and gives what was heard of it.
@@ -64,7 +64,7 @@ TEST_F(Scene, ASoundWalksAroundTheListener)
     constexpr int kSteps = 400;
     move(0, 1);
     channel->setPaused(false);
-    for (int i = 0; i < kSteps; i++) // one round, by the right
+    for (int i = 0; i < kSteps; ++i) // one round, by the right
     {
         const float angle = 2 * float(M_PI) * i / kSteps;
         move(std::sin(angle), std::cos(angle));
@@ -89,7 +89,7 @@ TEST_F(Scene, ASoundWalksAroundTheListener)
     {
         const Samples samples = heard.channel(side, kBlock, kSteps * kBlock);
         float steepest = 0;
-        for (size_t i = 1; i < samples.size(); i++)
+        for (size_t i = 1; i < samples.size(); ++i)
             steepest = std::max(steepest, std::abs(samples[i] - samples[i - 1]));
         EXPECT_LT(steepest, 0.036f);
     }

@@ -54,7 +54,7 @@ private:
 inline float gainAt(const Samples &impulseResponse, double frequency, double rate = 48000)
 {
     double real = 0, imaginary = 0;
-    for (size_t i = 0; i < impulseResponse.size(); i++)
+    for (size_t i = 0; i < impulseResponse.size(); ++i)
     {
         real += impulseResponse[i] * std::cos(2 * M_PI * frequency * i / rate);
         imaginary += impulseResponse[i] * std::sin(2 * M_PI * frequency * i / rate);

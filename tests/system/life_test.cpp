@@ -78,10 +78,10 @@ TEST(SystemLife, TakesTheSoundsAlongThatAreLeft)
         info.format = ZIRK_SOUND_FORMAT_PCM16;
         ZIRK::Sound *sounds[3];
         const ZIRK_MODE modes[] = {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM, ZIRK_CREATESTREAM | ZIRK_NONBLOCKING};
-        for (int i = 0; i < 3; i++)
+        for (int i = 0; i < 3; ++i)
             EXPECT_EQ(system->createSound(nullptr, modes[i] | ZIRK_OPENUSER, &info, &sounds[i]), ZIRK_OK);
         EXPECT_EQ(sounds[0]->setSoundGroup(group), ZIRK_OK);
-        for (int i = 0; i < 2; i++)
+        for (int i = 0; i < 2; ++i)
             EXPECT_EQ(system->playSound(sounds[i], nullptr, false, nullptr), ZIRK_OK);
         EXPECT_EQ(closed ? system->close() : ZIRK_OK, ZIRK_OK);
         EXPECT_EQ(system->release(), ZIRK_OK);

@@ -61,7 +61,7 @@ void BoxTree::update(const Box *boxes, int count)
     }
     mNodes.removeAll();
     mOrder.resize(count);
-    for (int i = 0; i < count; i++)
+    for (int i = 0; i < count; ++i)
         mOrder[i] = i;
     if (count)
         build(boxes, 0, count);
@@ -79,7 +79,7 @@ void BoxTree::build(const Box *boxes, int first, int end)
     else
     {
         Box centres;
-        for (int i = first; i < end; i++)
+        for (int i = first; i < end; ++i)
             if (const Box &box = boxes[mOrder[i]]; !box.isEmpty())
                 centres.add(box.min + box.max);
         const ZIRK_VECTOR side = centres.max - centres.min;
@@ -103,7 +103,7 @@ void BoxTree::refit(const Box *boxes)
     {
         Node &node = mNodes[i];
         node.box = {};
-        for (int box = node.first; box < node.end; box++)
+        for (int box = node.first; box < node.end; ++box)
             node.box.add(boxes[mOrder[box]]);
         if (node.first == node.end) // the first half comes next, the second behind it
         {

@@ -51,7 +51,7 @@ public:
                 at = node.next;
                 continue;
             }
-            for (int i = node.first; i < node.end; i++)
+            for (int i = node.first; i < node.end; ++i)
                 if (!hit(mOrder[i]))
                     return false;
             at++;

@@ -65,7 +65,7 @@ ZIRK_RESULT GeometryI::save(void *data, int *size)
     const uint32_t header[] = {kMagic, uint32_t(*size), uint32_t(mNumPolygons), uint32_t(mMaxPolygons),
                                uint32_t(mMaxVertices)};
     out.write(header, std::size(header));
-    for (int i = 0; i < mNumPolygons; i++)
+    for (int i = 0; i < mNumPolygons; ++i)
     {
         const Polygon &polygon = mPolygons[i];
         const uint32_t numVertices = polygon.numVertices, doubleSided = polygon.doubleSided;
@@ -93,7 +93,7 @@ ZIRK_RESULT GeometryI::load(const void *data, int size)
 
     OwnedArray<ZIRK_VECTOR> vertices;
     uint32_t room = 0;
-    for (int i = 0; i < numPolygons; i++)
+    for (int i = 0; i < numPolygons; ++i)
     {
         uint32_t numVertices, doubleSided;
         float occlusion[2];

@@ -244,7 +244,7 @@ void GeometryI::prepare(Polygon &polygon, Box *box)
     const ZIRK_VECTOR *vertices = &mVertices[polygon.firstVertex];
     ZIRK_VECTOR sum = {};
     *box = {};
-    for (int i = 0; i < polygon.numVertices; i++)
+    for (int i = 0; i < polygon.numVertices; ++i)
     {
         if (i + 2 < polygon.numVertices)
             sum = sum + cross(vertices[i + 1] - vertices[0], vertices[i + 2] - vertices[0]);
@@ -267,7 +267,7 @@ void GeometryI::prepare(Polygon &polygon, Box *box)
 
 Box GeometryI::update()
 {
-    for (int i = 0; i < mNumPolygons; i++)
+    for (int i = 0; i < mNumPolygons; ++i)
         if (mPolygons[i].changed)
             prepare(mPolygons[i], &mBoxes[i]);
     mTree.update(mBoxes.get(), mNumPolygons);
@@ -277,7 +277,7 @@ Box GeometryI::update()
     if (!mActive || local.isEmpty())
         return world;
     const ZIRK_VECTOR right = cross(mUp, mForward);
-    for (int corner = 0; corner < 8; corner++)
+    for (int corner = 0; corner < 8; ++corner)
     {
         const float x = (corner & 1 ? local.min.x : local.max.x) * mScale.x;
         const float y = (corner & 2 ? local.min.y : local.max.y) * mScale.y;
@@ -296,7 +296,7 @@ ZIRK_VECTOR GeometryI::toLocal(const ZIRK_VECTOR &point) const
 bool GeometryI::isInside(const Polygon &polygon, const ZIRK_VECTOR &point) const
 {
     const ZIRK_VECTOR *vertices = &mVertices[polygon.firstVertex];
-    for (int i = 0; i < polygon.numVertices; i++)
+    for (int i = 0; i < polygon.numVertices; ++i)
     {
         const ZIRK_VECTOR &next = vertices[i + 1 == polygon.numVertices ? 0 : i + 1];
         if (dot(cross(next - vertices[i], polygon.normal), point - vertices[i]) > 0)

@@ -12,7 +12,7 @@ template <class Format> static int32_t toSample(float value)
     if constexpr (std::is_same_v<Format, PCM32>)
         return std::max(toInt32(value), -INT32_MAX);
     const float number = value == value ? value : 0.0f;
-    return static_cast<int32_t>(std::clamp(number, -Format::kFullScale, Format::kFullScale - 1));
+    return int32_t(std::clamp(number, -Format::kFullScale, Format::kFullScale - 1));
 }
 
 ZIRK_RESULT convertPCM(void *__restrict destination, const void *__restrict source, ZIRK_SOUND_FORMAT destinationFormat,
@@ -22,10 +22,10 @@ ZIRK_RESULT convertPCM(void *__restrict destination, const void *__restrict sour
     const auto convertAll = [&]<class Destination, class Source>(auto convert)
     {
         if (destinationStride == 1 && sourceStride == 1) // what compilers make vectors of
-            for (uint32_t i = 0; i < count; i++)
+            for (uint32_t i = 0; i < count; ++i)
                 Destination::write(destination, i, convert(Source::read(source, i)));
         else
-            for (int64_t i = 0; i < count; i++)
+            for (int64_t i = 0; i < count; ++i)
                 Destination::write(destination, i * destinationStride, convert(Source::read(source, i * sourceStride)));
     };
 

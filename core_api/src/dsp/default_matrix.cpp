@@ -88,7 +88,7 @@ void sumToMono(float *matrix, int inChannels, float gain)
     const int channels = std::min(inChannels, 8);
     const int lowFrequency = channelOf(LFE, channels);
     const float share = gain * kShare[lowFrequency < 0 ? channels : channels - 1];
-    for (int in = 0; in < channels; in++)
+    for (int in = 0; in < channels; ++in)
         if (in != lowFrequency)
             matrix[in] = share;
 }
@@ -193,7 +193,7 @@ ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool raw, int outChannels
 {
     if (raw || outChannels == inChannels)
     {
-        for (int i = 0; i < std::min(outChannels, ZIRK_MAX_CHANNEL_WIDTH); i++)
+        for (int i = 0; i < std::min(outChannels, ZIRK_MAX_CHANNEL_WIDTH); ++i)
             kernelMatrix[i * kKernelStride + i] = gain;
         return ZIRK_OK;
     }

@@ -18,7 +18,7 @@ ZIRK_RESULT DSPCodecPool::init(int type, const ZIRK_CODEC_DESCRIPTION_EX *descri
         return count == mNumUnits ? ZIRK_OK : ZIRK_ERR_INTERNAL_FAULT;
     mSlots = makeArray<Slot>(count);
     ZIRK_REQUIRE(mSlots, ZIRK_ERR_NO_MEMORY);
-    for (int i = 0; i < count; i++)
+    for (int i = 0; i < count; ++i)
     {
         mNumUnits++; // close() takes the slot back, even when it was filled in half
         if (const ZIRK_RESULT result = createUnit(type, description, maxChannels, &mSlots[i]); result != ZIRK_OK)
@@ -64,7 +64,7 @@ ZIRK_RESULT DSPCodecPool::close()
 
 ZIRK_RESULT DSPCodecPool::alloc(DSPSource **unit)
 {
-    for (int i = 0; i < mNumUnits; i++)
+    for (int i = 0; i < mNumUnits; ++i)
     {
         Slot &slot = mSlots[i];
         if (slot.inUse || !slot.unit->isAvailable())

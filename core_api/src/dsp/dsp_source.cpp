@@ -11,7 +11,7 @@ ZIRK_RESULT DSPSource::initSource()
 {
     forgetSound();
     mFrequency = 0.0f;
-    mDefaultFrequency = static_cast<float>(mSystem->mDSPSampleRate);
+    mDefaultFrequency = float(mSystem->mDSPSampleRate);
     mResamplerMethod = mSystem->mAdvancedSettings.resamplerMethod;
     return ZIRK_OK;
 }
@@ -55,7 +55,7 @@ ZIRK_RESULT DSPSource::clearSound(DSPI *formatSource)
 
 ZIRK_RESULT DSPSource::setPositionInternal(uint64_t position)
 {
-    const uint64_t end = static_cast<uint64_t>(mLength) << 32;
+    const uint64_t end = uint64_t(mLength) << 32;
     mPosition = std::min(position, end);
     return ZIRK_OK;
 }
@@ -97,13 +97,13 @@ void DSPSource::setFree(bool free, bool now, bool locked)
         mFreeFromTick = 0;
     }
     else if (mFreeFromTick <= 0)
-        mFreeFromTick = mJob.is(DSP_OUTSIDE_GRAPH) ? 0 : static_cast<int32_t>(mSystem->mMixerClock + 1);
+        mFreeFromTick = mJob.is(DSP_OUTSIDE_GRAPH) ? 0 : int32_t(mSystem->mMixerClock + 1);
 }
 
 bool DSPSource::isAvailable() const
 {
     const uint32_t now = mJob.is(DSP_OUTSIDE_GRAPH) ? 0 : mSystem->mMixerClock.load();
-    return now >= static_cast<uint32_t>(mFreeFromTick.load()) &&
+    return now >= uint32_t(mFreeFromTick.load()) &&
            !(mJob.mFlags.load(std::memory_order_acquire) & DSP_DISCONNECT_QUEUED);
 }
 

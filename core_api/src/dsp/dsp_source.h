@@ -78,7 +78,7 @@ protected:
     // Frames of the sound for each second, with all pitches above this unit.
     float playbackFrequency(uint32_t clockIncrement) const
     {
-        return mFrequency * (static_cast<float>(clockIncrement) / DSPClock::kUnity);
+        return mFrequency * (float(clockIncrement) / DSPClock::kUnity);
     }
     // And for each frame of the mixer, 32.32.
     uint64_t step(uint32_t clockIncrement) const

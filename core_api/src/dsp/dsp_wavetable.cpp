@@ -89,7 +89,7 @@ uint32_t DSPWaveTable::pass(float *out, uint32_t frames, int64_t *position, uint
     {
         const int64_t distance = backwards ? *position - std::max(first, track.start) * kOneFrame + 1
                                            : std::min(end, track.end) * kOneFrame - *position;
-        return static_cast<uint32_t>(std::min<uint64_t>(frames, framesToCover(distance, step)));
+        return uint32_t(std::min<uint64_t>(frames, framesToCover(distance, step)));
     };
     if (!out)
     {
@@ -116,7 +116,7 @@ uint32_t DSPWaveTable::pass(float *out, uint32_t frames, int64_t *position, uint
         end = base + kGathered - resampling.after;
         source = gathered;
         const size_t frameBytes = bytesPerSample(mSound->mFormat) * mSound->mChannels;
-        for (int i = 0; i < kGathered; i++)
+        for (int i = 0; i < kGathered; ++i)
         {
             const int64_t frame = track.heard(base + i);
             if (frame < 0)

@@ -35,18 +35,18 @@ template <int In, int Out, int Rows, bool kOverwrite>
 void mixRows(const float *__restrict in, float *__restrict out, uint32_t frames, const float *matrix)
 {
     float gains[Rows][In];
-    for (int row = 0; row < Rows; row++)
+    for (int row = 0; row < Rows; ++row)
         std::copy_n(matrix + row * kKernelStride, In, gains[row]);
     for (; frames > 0; frames--, in += In, out += Out)
     {
-        for (int row = 0; row < Rows; row++)
+        for (int row = 0; row < Rows; ++row)
         {
             float sum = gains[row][0] * in[0];
-            for (int c = 1; c < In; c++)
+            for (int c = 1; c < In; ++c)
                 sum += gains[row][c] * in[c];
             put<kOverwrite>(out[row], sum);
         }
-        for (int row = Rows; kOverwrite && row < Out; row++)
+        for (int row = Rows; kOverwrite && row < Out; ++row)
             out[row] = 0.0f;
     }
 }
@@ -63,8 +63,8 @@ template <int Out>
 void mixStereoToMany(const float *in, float *out, uint32_t frames, const float *matrix, int, int, bool overwrite)
 {
     bool frontAlone = true;
-    for (int row = 0; row < Out; row++)
-        for (int c = 0; c < 2; c++)
+    for (int row = 0; row < Out; ++row)
+        for (int c = 0; c < 2; ++c)
             frontAlone &= row == c || std::fabs(matrix[row * kKernelStride + c]) < kSilentGain;
     if (!frontAlone)
         return mixFixed<2, Out>(in, out, frames, matrix, 2, Out, overwrite);
@@ -80,7 +80,7 @@ void spreadToStereo(const float *__restrict in, float *__restrict out, uint32_t 
 {
     using Vector = Lanes<float, N>;
     Vector gains;
-    for (int i = 0; i < N; i++)
+    for (int i = 0; i < N; ++i)
         gains[i] = matrix[i % 2 * kKernelStride];
     for (; frames >= N; frames -= N, in += N, out += 2 * N)
     {
@@ -112,10 +112,10 @@ void spreadToMany(const float *__restrict in, float *__restrict out, uint32_t fr
     constexpr int kFrames = Out == 6 ? 2 : 1; // that fill whole vectors
     constexpr int kVectors = kFrames * Out / 4;
     Float4 gains[kVectors];
-    for (int i = 0; i < kVectors * 4; i++)
+    for (int i = 0; i < kVectors * 4; ++i)
         gains[i / 4][i % 4] = matrix[i % Out * kKernelStride];
     for (; frames >= kFrames; frames -= kFrames, in += kFrames, out += kFrames * Out)
-        for (int v = 0; v < kVectors; v++)
+        for (int v = 0; v < kVectors; ++v)
         {
             const int first = v * 4; // sample of the frames
             const Float4 x = {in[first / Out], in[(first + 1) / Out], in[(first + 2) / Out], in[(first + 3) / Out]};
@@ -139,7 +139,7 @@ void scaleChannels(const float *__restrict in, float *__restrict out, uint32_t f
     float gain[Channels ? Channels : ZIRK_MAX_CHANNEL_WIDTH];
     std::copy_n(gains, width, gain);
     for (; frames > 0; frames--, in += width, out += width)
-        for (int c = 0; c < width; c++)
+        for (int c = 0; c < width; ++c)
             put<kOverwrite>(out[c], gain[c] * in[c]);
 }
 
@@ -167,7 +167,7 @@ void mixDiagonal(const float *in, float *out, uint32_t frames, const float *matr
 {
     float gains[ZIRK_MAX_CHANNEL_WIDTH];
     bool unity = true;
-    for (int c = 0; c < channels; c++)
+    for (int c = 0; c < channels; ++c)
     {
         gains[c] = matrix[c * (kKernelStride + 1)];
         unity &= gains[c] == 1.0f;
@@ -188,11 +188,11 @@ void mixAnyRows(const float *__restrict in, float *__restrict out, uint32_t fram
                 int outChannels)
 {
     for (; frames > 0; frames--, in += inChannels, out += outChannels)
-        for (int row = 0; row < outChannels; row++)
+        for (int row = 0; row < outChannels; ++row)
         {
             const float *const gains = matrix + row * kKernelStride;
             float sum = gains[0] * in[0];
-            for (int c = 1; c < inChannels; c++)
+            for (int c = 1; c < inChannels; ++c)
                 sum += gains[c] * in[c];
             put<kOverwrite>(out[row], sum);
         }
@@ -211,22 +211,22 @@ void mixColumns(const float *__restrict in, float *__restrict out, uint32_t fram
                 int outChannels)
 {
     Float4 gains[ZIRK_MAX_CHANNEL_WIDTH][Vectors];
-    for (int c = 0; c < inChannels; c++)
-        for (int row = 0; row < Vectors * 4; row++)
+    for (int c = 0; c < inChannels; ++c)
+        for (int row = 0; row < Vectors * 4; ++row)
             gains[c][row / 4][row % 4] = row < outChannels ? matrix[row * kKernelStride + c] : 0.0f;
 
     constexpr int kLast = Vectors - 1; // may have lanes to spare
     for (; frames > 0; frames--, in += inChannels, out += outChannels)
     {
         Float4 sums[Vectors];
-        for (int v = 0; v < Vectors; v++)
+        for (int v = 0; v < Vectors; ++v)
             sums[v] = gains[0][v] * in[0];
-        for (int c = 1; c < inChannels; c++)
-            for (int v = 0; v < Vectors; v++)
+        for (int c = 1; c < inChannels; ++c)
+            for (int v = 0; v < Vectors; ++v)
                 sums[v] += gains[c][v] * in[c];
-        for (int v = 0; v < kLast; v++)
+        for (int v = 0; v < kLast; ++v)
             putLanes<kOverwrite>(out + v * 4, sums[v]);
-        for (int row = kLast * 4; row < outChannels; row++)
+        for (int row = kLast * 4; row < outChannels; ++row)
             put<kOverwrite>(out[row], sums[kLast][row % 4]);
     }
 }

@@ -12,8 +12,8 @@ ZIRK_RESULT MixMatrix::alloc(MemPool &pool, int outChannels, int inChannels)
     release(pool);
     mData = static_cast<float *>(pool.alloc(uint64_t(outChannels) * inChannels * sizeof(float)));
     ZIRK_REQUIRE(mData, ZIRK_ERR_NO_MEMORY);
-    mNumOut = static_cast<int16_t>(outChannels);
-    mNumIn = static_cast<int16_t>(inChannels);
+    mNumOut = int16_t(outChannels);
+    mNumIn = int16_t(inChannels);
     return ZIRK_OK;
 }
 
@@ -29,7 +29,7 @@ ZIRK_RESULT MixMatrix::set(const float *source, int outChannels, int inChannels,
     ZIRK_REQUIRE(mData, ZIRK_ERR_BAD_HANDLE);
     ZIRK_REQUIRE(source, ZIRK_ERR_BAD_ARGUMENT);
     const int stride = hop ? hop : inChannels;
-    for (int out = 0; out < mNumOut; out++)
+    for (int out = 0; out < mNumOut; ++out)
     {
         float *row = mData + out * mNumIn;
         const int given = out < outChannels ? std::clamp<int>(inChannels, 0, mNumIn) : 0;
@@ -58,8 +58,8 @@ ZIRK_RESULT MixMatrix::get(float *destination, int *outChannels, int *inChannels
     ZIRK_REQUIRE(isCount(*outChannels) && isCount(*inChannels) && hop >= 0, ZIRK_ERR_BAD_ARGUMENT);
 
     const int stride = hop ? hop : *inChannels;
-    for (int out = 0; out < *outChannels; out++)
-        for (int in = 0; in < *inChannels; in++)
+    for (int out = 0; out < *outChannels; ++out)
+        for (int in = 0; in < *inChannels; ++in)
             destination[out * stride + in] = at(out, in);
     return ZIRK_OK;
 }
@@ -81,7 +81,7 @@ ZIRK_RESULT MixMatrix::copy(MemPool &pool, const MixMatrix &source)
 bool hasFiniteGains(const float *matrix, int outChannels, int inChannels, int hop)
 {
     const size_t stride = hop ? hop : inChannels;
-    for (int out = 0; out < outChannels; out++)
+    for (int out = 0; out < outChannels; ++out)
         if (!std::all_of(matrix + out * stride, matrix + out * stride + inChannels,
                          [](float gain) { return std::isfinite(gain); }))
             return false;

@@ -58,12 +58,12 @@ struct Spline // 6 points, 5th order
 
 int64_t frameOf(uint64_t position)
 {
-    return static_cast<int64_t>(position >> 32);
+    return int64_t(position >> 32);
 }
 // With 31 bits, which fit a signed integer: vector units convert no others.
 float fraction(uint64_t position)
 {
-    return static_cast<float>(static_cast<int32_t>(static_cast<uint32_t>(position) >> 1)) * 0x1p-31f;
+    return float(int32_t(uint32_t(position) >> 1)) * 0x1p-31f;
 }
 
 // `Channels` 0: as many as the argument says.
@@ -76,10 +76,10 @@ void walk(float *__restrict out, uint32_t frames, const void *source, uint64_t *
     {
         const int64_t first = frameOf(at) * width;
         const float f = fraction(at);
-        for (int c = 0; c < width; c++)
+        for (int c = 0; c < width; ++c)
         {
             const auto y = [&](int k)
-            { return static_cast<float>(Format::read(source, first + k * width + c)) / Format::kFullScale; };
+            { return float(Format::read(source, first + k * width + c)) / Format::kFullScale; };
             out[c] = Method::interpolate(y, f);
         }
     }
@@ -112,7 +112,7 @@ template <class Format> Float4 readFour(const void *source, int64_t index)
 template <int N> Lanes<uint32_t, N> lowHalves(uint64_t position, uint64_t step)
 {
     Lanes<uint32_t, N> low;
-    for (int i = 0; i < N; i++)
+    for (int i = 0; i < N; ++i)
         low[i] = uint32_t(position + i * step);
     return low;
 }
@@ -131,7 +131,7 @@ void walkMonoLinear(float *__restrict out, uint32_t frames, const void *source, 
         {
             Ints both; // a sample and its neighbour in each lane
             for (int i = 0; i < N; i += 4, at += 4 * step)
-                for (int k = 0; k < 4; k++)
+                for (int k = 0; k < 4; ++k)
                     both[i + k] = readBits<int32_t>(source, frameOf(at + k * step));
             const Ints here = (both << 16) >> 16, next = both >> 16;
             const Floats rise = __builtin_convertvector(next - here, Floats);
@@ -152,7 +152,7 @@ void walkMonoLinear(float *__restrict out, uint32_t frames, const void *source, 
         {
             Floats here, next;
             for (int i = 0; i < N; i += 4, at += 4 * step)
-                for (int k = 0; k < 4; k++)
+                for (int k = 0; k < 4; ++k)
                 {
                     const float *const sample = static_cast<const float *>(source) + frameOf(at + k * step);
                     here[i + k] = sample[0];
@@ -182,7 +182,7 @@ void walkMono(float *__restrict out, uint32_t frames, const void *source, uint64
         Float4 columns[6]; // the neighbours of all four, from frame -kBefore on
         for (int k = 0; k <= Method::kBefore; k += 2)
         {
-            for (int i = 0; i < 4; i++)
+            for (int i = 0; i < 4; ++i)
                 columns[k + i] = readFour<Format>(source, frameOf(at + i * step) + k - Method::kBefore);
             transposeLanes(columns + k);
         }

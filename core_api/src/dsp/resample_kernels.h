@@ -35,5 +35,5 @@ inline uint64_t framesToCover(int64_t distance, uint64_t step)
 {
     if (distance <= 0)
         return 0;
-    return step ? (static_cast<uint64_t>(distance) - 1) / step + 1 : UINT64_MAX;
+    return step ? (uint64_t(distance) - 1) / step + 1 : UINT64_MAX;
 }

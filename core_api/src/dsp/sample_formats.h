@@ -37,14 +37,14 @@ struct PCM24
     static int32_t read(const void *samples, int64_t index)
     {
         const uint8_t *bytes = static_cast<const uint8_t *>(samples) + index * kBytes;
-        return static_cast<int32_t>(uint32_t(bytes[0]) << 8 | uint32_t(bytes[1]) << 16 | uint32_t(bytes[2]) << 24) >> 8;
+        return int32_t(uint32_t(bytes[0]) << 8 | uint32_t(bytes[1]) << 16 | uint32_t(bytes[2]) << 24) >> 8;
     }
     static void write(void *samples, int64_t index, int32_t value)
     {
         uint8_t *bytes = static_cast<uint8_t *>(samples) + index * kBytes;
-        bytes[0] = static_cast<uint8_t>(value);
-        bytes[1] = static_cast<uint8_t>(value >> 8);
-        bytes[2] = static_cast<uint8_t>(value >> 16);
+        bytes[0] = uint8_t(value);
+        bytes[1] = uint8_t(value >> 8);
+        bytes[2] = uint8_t(value >> 16);
     }
 };
 

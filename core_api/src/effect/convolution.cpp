@@ -58,7 +58,7 @@ ZIRK_RESULT ConvolutionPart::init(SystemCore *system, const Plan &plan, int chan
 ZIRK_RESULT ConvolutionPart::setResponse(int channel, int block, const float *samples)
 {
     // Transforms there and back make everything louder.
-    for (int i = 0; i < mLength; i++)
+    for (int i = 0; i < mLength; ++i)
         mSamples[i] = samples[i] / float(mLength * 2);
     std::fill_n(mSamples.get() + mLength, mLength, 0.0f);
     float *const spectrum = mResponse.get() + (size_t(channel) * mBlocks + block) * mLength * 2;
@@ -90,10 +90,10 @@ ZIRK_RESULT ConvolutionPart::process(const float *const *in, int inputs, float *
         ZIRK_TRY(mWorker->wakeupThread());
     }
     // What is heard now began with the last whole block.
-    for (int channel = 0; mIsHeard && channel < mChannels; channel++)
+    for (int channel = 0; mIsHeard && channel < mChannels; ++channel)
     {
         const float *const heard = output(mHeard, channel) + mFilled;
-        for (int i = 0; i < frames; i++)
+        for (int i = 0; i < frames; ++i)
             out[channel][i] += heard[i];
     }
     return ZIRK_OK;
@@ -106,9 +106,9 @@ void ConvolutionPart::collect(const float *const *in, int inputs, int frames)
     int &collected = mJob[job % kJobs].inputs;
     if (mFilled == 0)
         collected = inputs;
-    for (; collected < inputs; collected++)
+    for (; collected < inputs; ++collected)
         std::copy_n(input(job, 0), mFilled, input(job, collected));
-    for (int i = 0; i < collected; i++)
+    for (int i = 0; i < collected; ++i)
         std::copy_n(in[std::min(i, inputs - 1)], frames, input(job, i) + mFilled);
 }
 
@@ -146,7 +146,7 @@ ZIRK_RESULT ConvolutionPart::handOver()
 void ConvolutionPart::clear()
 {
     const uint32_t job = mQueued.load(std::memory_order_relaxed);
-    for (int i = 0; i < mChannels; i++)
+    for (int i = 0; i < mChannels; ++i)
         std::fill_n(input(job, i), mFilled, 0.0f);
     mHasLast = mIsHeard = false;
     mAfresh = true;
@@ -154,7 +154,7 @@ void ConvolutionPart::clear()
 
 ZIRK_RESULT ConvolutionPart::work()
 {
-    for (uint32_t job = mDone.load(std::memory_order_relaxed); job != mQueued.load(std::memory_order_acquire); job++)
+    for (uint32_t job = mDone.load(std::memory_order_relaxed); job != mQueued.load(std::memory_order_acquire); ++job)
     {
         const ZIRK_RESULT result = convolve(job);
         mDone.store(job + 1, std::memory_order_release);
@@ -176,7 +176,7 @@ ZIRK_RESULT ConvolutionPart::convolve(uint32_t job)
     mKnown = std::min(mKnown + 1, mBlocks);
     mNewest = (mNewest + mBlocks - 1) % mBlocks;
     mIsShared[mNewest] = block.inputs == 1;
-    for (int i = 0; i < block.inputs; i++)
+    for (int i = 0; i < block.inputs; ++i)
     {
         std::copy_n(input(job, i), mLength, mSamples.get());
         std::fill_n(mSamples.get() + mLength, mLength, 0.0f);
@@ -186,12 +186,12 @@ ZIRK_RESULT ConvolutionPart::convolve(uint32_t job)
 
     multiply();
 
-    for (int channel = 0; channel < mChannels; channel++)
+    for (int channel = 0; channel < mChannels; ++channel)
     {
         float *const sum = mSum.get() + channel * spectrum;
         ZIRK_TRY(mFFT->halfInverse({sum, sum + mLength}, mSamples.get()));
         float *const out = output(job, channel), *const tail = mTail.get() + size_t(channel) * mLength;
-        for (int i = 0; i < mLength; i++)
+        for (int i = 0; i < mLength; ++i)
             out[i] = mSamples[i] + tail[i];
         std::copy_n(mSamples.get() + mLength, mLength, tail);
     }
@@ -206,11 +206,11 @@ void ConvolutionPart::multiply()
     const size_t spectrum = size_t(mLength) * 2;
     std::fill_n(mSum.get(), spectrum * mChannels, 0.0f);
     for (int first = 0; first < mLength; first += kPiece)
-        for (int channel = 0; channel < mChannels; channel++)
+        for (int channel = 0; channel < mChannels; ++channel)
         {
             float *const sum = mSum.get() + channel * spectrum;
             float lowest = 0, highest = 0; // these are real, and stand side by side
-            for (int k = 0; k < mKnown; k++)
+            for (int k = 0; k < mKnown; ++k)
             {
                 const int past = (mNewest + k) % mBlocks;
                 const float *const heard =

@@ -19,7 +19,7 @@ public:
         OwnedArray<Sample> memory = makeArray<Sample>(uint64_t(length) * channels);
         ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
         if (keep && mMemory && channels == mChannels)
-            for (uint32_t age = 1; age <= std::min(mLength, length); age++)
+            for (uint32_t age = 1; age <= std::min(mLength, length); ++age)
                 std::copy_n(frame(mNow - age), channels, &memory[size_t((mNow - age) & (length - 1)) * channels]);
         mMemory = std::move(memory);
         mLength = length;

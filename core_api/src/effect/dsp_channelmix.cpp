@@ -32,7 +32,7 @@ static constexpr auto kParameters = []
 {
     std::array<ZIRK_DSP_PARAMETER_DESC, PARAMETERS> table = {};
     table[FORMAT] = intParameter("Output Format", "", 0, std::size(kLayouts) - 1, 0, "Output Format.");
-    for (int i = 0; i < ZIRK_MAX_CHANNEL_WIDTH; i++)
+    for (int i = 0; i < ZIRK_MAX_CHANNEL_WIDTH; ++i)
     {
         table[GAIN + i] = floatParameter("Channel Gain", "dB", -80, 10, 0, "Channel Gain.");
         table[MAPPING + i] = intParameter("Channel Mapping", "", 0, ZIRK_MAX_CHANNEL_WIDTH - 1, i, "Channel Mapping.");
@@ -79,7 +79,7 @@ private:
     {
         const bool allLFE = value<int>(FORMAT) == kAllLFE;
         float matrix[ZIRK_MAX_CHANNEL_WIDTH * ZIRK_MAX_CHANNEL_WIDTH] = {};
-        for (int i = 0; i < inChannels; i++)
+        for (int i = 0; i < inChannels; ++i)
         {
             const int to = allLFE ? kLFEChannel : value<int>(MAPPING + i) % outChannels;
             matrix[to * inChannels + i] = decibelsToLinear(value<float>(GAIN + i));

@@ -30,9 +30,9 @@ public:
                    {
                        mDelay.followDepth(1.0f / 32);
                        float position[kVoices];
-                       for (int voice = 0; voice < std::min(channels, kVoices); voice++)
+                       for (int voice = 0; voice < std::min(channels, kVoices); ++voice)
                            position[voice] = mDelay.position(kVoiceOffset[voice]);
-                       for (int channel = 0; channel < channels; channel++)
+                       for (int channel = 0; channel < channels; ++channel)
                        {
                            const int voice = channel % kVoices;
                            const uint32_t at = frame * channels + channel;
@@ -44,8 +44,7 @@ public:
 
     void applyParameters()
     {
-        const float mix = value<float>(MIX), depth = value<float>(DEPTH),
-                    rate = static_cast<float>(mSystem->mDSPSampleRate);
+        const float mix = value<float>(MIX), depth = value<float>(DEPTH), rate = float(mSystem->mDSPSampleRate);
         mDryGain = 200 / (mix + 200);
         mVoiceGain[0] = std::clamp(2 * mix, 0.0f, 100.0f) * 0.01f * mDryGain;
         mVoiceGain[1] = std::clamp(4 * mix - 200, 0.0f, 100.0f) * 0.01f * mDryGain;

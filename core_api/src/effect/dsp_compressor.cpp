@@ -78,17 +78,17 @@ public:
         forChannels(channels,
                     [&](auto count)
                     {
-                        for (uint32_t frame = 0; frame < frames; frame++, in += count, out += count, key += count)
+                        for (uint32_t frame = 0; frame < frames; ++frame, in += count, out += count, key += count)
                         {
                             float gain = 0;
                             if (linked)
                             {
                                 float energy = 0;
-                                for (int channel = 0; channel < count; channel++)
+                                for (int channel = 0; channel < count; ++channel)
                                     energy += key[channel] * key[channel];
                                 gain = gainFor(mEnergy[0], energy);
                             }
-                            for (int channel = 0; channel < count; channel++)
+                            for (int channel = 0; channel < count; ++channel)
                                 out[channel] = in[channel] *
                                                (linked ? gain : gainFor(mEnergy[channel], key[channel] * key[channel]));
                         }
@@ -102,7 +102,7 @@ private:
     {
         const float samples = float(mJob.mClock - mIdleSince) / DSPClock::kUnity;
         const float decay = std::pow(1 - release, samples);
-        for (int channel = 0; channel < channels; channel++)
+        for (int channel = 0; channel < channels; ++channel)
             mEnergy[channel].rest(release, samples, decay);
         mIdleSince = 0;
     }

@@ -84,7 +84,7 @@ struct Convolution
         frames = frameCount;
         memory = makeArray<float>(uint64_t(blockLength) * channels * 3);
         ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
-        for (int i = 0; i < channels; i++)
+        for (int i = 0; i < channels; ++i)
         {
             in[i] = memory.get() + size_t(blockLength) * i;
             wet[i] = in[i] + size_t(blockLength) * channels;
@@ -111,9 +111,9 @@ struct Level
     {
         const uint32_t ramp = now == target ? 0 : std::min(frames, kRampFrames);
         const float step = ramp ? (target - now) / ramp : 0;
-        for (uint32_t i = 0; i < ramp; i++)
+        for (uint32_t i = 0; i < ramp; ++i)
             out[i] += in[i] * (now + step * i);
-        for (uint32_t i = ramp; i < frames; i++)
+        for (uint32_t i = ramp; i < frames; ++i)
             out[i] += in[i] * target;
     }
 };
@@ -129,7 +129,7 @@ public:
         SystemCore *system = nullptr;
         ZIRK_TRY(SystemCore::getInstance(state->systemobject, &system));
         Owned<ConvolutionWorker> workers[kWorkers];
-        for (int i = 0; i < kWorkers; i++)
+        for (int i = 0; i < kWorkers; ++i)
         {
             workers[i] = make<ConvolutionWorker>(system, i);
             ZIRK_REQUIRE(workers[i], ZIRK_ERR_NO_MEMORY);
@@ -229,7 +229,7 @@ private:
             for (Owned<ConvolutionPart> &part : room.part)
                 if (part)
                     ZIRK_TRY(part->process(room.in, inputs, room.wet, int(frames)));
-        for (int channel = 0; channel < room.channels; channel++)
+        for (int channel = 0; channel < room.channels; ++channel)
         {
             mDry.add(room.in[std::min(channel, inputs - 1)], room.out[channel], frames, dry);
             mWet.add(room.wet[channel], room.out[channel], frames, wet);
@@ -244,7 +244,7 @@ private:
         const int threads = mSystem->mAdvancedSettings.maxConvolutionThreads, block = int(mSystem->mDSPBlockSize);
         const PartPlan *const plan = threads > 1 ? kWorkerPlan : kMixerPlan;
         uint32_t first = 0; // frame of the response
-        for (int i = 0; i < kParts && first < response.frames(); i++)
+        for (int i = 0; i < kParts && first < response.frames(); ++i)
         {
             const int length = plan[i].blockLength * block;
             const int blocks = std::min<int>(plan[i].blocks, (response.frames() - first + length - 1) / length);
@@ -254,10 +254,10 @@ private:
             room.part[i] = make<ConvolutionPart>();
             ZIRK_REQUIRE(samples && room.part[i], ZIRK_ERR_NO_MEMORY);
             ZIRK_TRY(room.part[i]->init(mSystem, {length, blocks, worker}, response.channels()));
-            for (int k = 0; k < blocks; k++, first += length)
-                for (int channel = 0; channel < response.channels(); channel++)
+            for (int k = 0; k < blocks; ++k, first += length)
+                for (int channel = 0; channel < response.channels(); ++channel)
                 {
-                    for (int frame = 0; frame < length; frame++)
+                    for (int frame = 0; frame < length; ++frame)
                         samples[frame] = response.sample(first + frame, channel);
                     ZIRK_TRY(room.part[i]->setResponse(channel, k, samples.get()));
                 }

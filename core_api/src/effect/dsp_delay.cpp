@@ -39,7 +39,7 @@ public:
             mMost = most;
         }
         uint32_t delay[ZIRK_MAX_CHANNEL_WIDTH] = {}; // channels beyond the parameters pass at once
-        for (int channel = 0; channel < std::min(channels, kDelayChannels); channel++)
+        for (int channel = 0; channel < std::min(channels, kDelayChannels); ++channel)
         {
             if (value<float>(channel) > most)
                 setValue(channel, most);
@@ -49,10 +49,10 @@ public:
         forChannels(channels,
                     [&](auto count)
                     {
-                        for (uint32_t frame = 0; frame < frames; frame++, in += count, out += count, mRing.advance())
+                        for (uint32_t frame = 0; frame < frames; ++frame, in += count, out += count, mRing.advance())
                         {
                             std::copy_n(in, int(count), mRing.now());
-                            for (int channel = 0; channel < count; channel++)
+                            for (int channel = 0; channel < count; ++channel)
                                 out[channel] = mRing.ago(delay[channel])[channel];
                         }
                     });

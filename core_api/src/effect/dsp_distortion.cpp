@@ -23,7 +23,7 @@ public:
         const float level = value<float>(LEVEL);
         const float drive = level < 1 ? 2 * level / (1 - level) : kHardestDrive;
 
-        for (uint32_t i = 0; i < frames * channels; i++)
+        for (uint32_t i = 0; i < frames * channels; ++i)
             out[i] = in[i] * (1 + drive) / (std::fabs(in[i]) * drive + 1);
         return ZIRK_OK;
     }

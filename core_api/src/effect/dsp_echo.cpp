@@ -64,7 +64,7 @@ public:
         const float feedback = value<float>(FEEDBACK) * 0.01f;
         const auto echo = [&](auto sampleAgo)
         {
-            for (int channel = 0; channel < channels; channel++)
+            for (int channel = 0; channel < channels; ++channel)
             {
                 const float delayed = sampleAgo(channel) * (1 / kScale);
                 const float x = in[channel];
@@ -73,7 +73,7 @@ public:
             }
         };
 
-        for (uint32_t frame = 0; frame < frames; frame++, in += channels, out += channels, mRing.advance())
+        for (uint32_t frame = 0; frame < frames; ++frame, in += channels, out += channels, mRing.advance())
         {
             if (mFadeLeft > 0)
             {
@@ -83,7 +83,7 @@ public:
             }
             else if (mGlideStep != 0)
             {
-                const auto whole = static_cast<uint32_t>(mGlide);
+                const auto whole = uint32_t(mGlide);
                 const float between = mGlide - whole;
                 echo([&](int channel)
                      { return mRing.ago(whole)[channel] * (1 - between) + mRing.ago(whole + 1)[channel] * between; });
@@ -129,8 +129,8 @@ private:
         {
             const uint32_t history = mRing.length();
             ZIRK_TRY(mRing.allocate(wanted + kSpareFrames, channels, true));
-            for (uint32_t i = 0; i < kSpareFrames; i++) // where the old ring ended
-                for (int channel = 0; channel < channels; channel++)
+            for (uint32_t i = 0; i < kSpareFrames; ++i) // where the old ring ended
+                for (int channel = 0; channel < channels; ++channel)
                     mRing.ago(history - i)[channel] *= float(i) / kSpareFrames;
         }
         const float from = mGlideStep != 0 ? mGlide : mDelay;

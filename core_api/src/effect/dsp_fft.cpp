@@ -125,12 +125,12 @@ private:
         if (channel < 0)
         {
             float *to[ZIRK_MAX_CHANNEL_WIDTH];
-            for (int i = 0; i < mChannels; i++)
+            for (int i = 0; i < mChannels; ++i)
                 to[i] = history(i) + mWritten;
             return DSPI::deinterleave(in, to, channels, mChannels, frames);
         }
         float *const to = history(0) + mWritten;
-        for (uint32_t i = 0; i < frames; i++)
+        for (uint32_t i = 0; i < frames; ++i)
             to[i] = channel < channels ? in[i * channels + channel] : 0;
         return ZIRK_OK;
     }
@@ -142,7 +142,7 @@ private:
         const float start = value<float>(BAND_START), stop = std::max(start, value<float>(BAND_STOP));
         const int middle = mSize / 2;
         const uint32_t oldest = (mWritten + mHistoryLength - mSize) % mHistoryLength;
-        for (int channel = 0; channel < mChannels; channel++)
+        for (int channel = 0; channel < mChannels; ++channel)
         {
             const uint32_t first = std::min<uint32_t>(mSize, mHistoryLength - oldest);
             std::copy_n(history(channel) + oldest, first, mSamples.get());
@@ -151,7 +151,7 @@ private:
 
             float *const magnitudes = mMagnitudes[channel].get();
             float weighted = 0, total = 0;
-            for (int k = 0; k <= middle; k++)
+            for (int k = 0; k <= middle; ++k)
             {
                 const ZIRK_COMPLEX bin = mBins[k];
                 const float both = k == 0 || k == middle ? 1 : 2; // the mirrored bin belongs to it
@@ -177,7 +177,7 @@ private:
     // Room for windows of `size` samples. What is there stays as it is until all of the new is.
     ZIRK_RESULT layOut(int size, int channels)
     {
-        for (int i = 0; i < channels; i++)
+        for (int i = 0; i < channels; ++i)
             if (!mMagnitudes[i])
             {
                 mMagnitudes[i] = makeArray<float>(kLargest);
@@ -214,11 +214,11 @@ private:
             return;
         mWindowType = type;
         double sum = 0, power = 0;
-        for (int n = 0; n < mSize; n++)
+        for (int n = 0; n < mSize; ++n)
         {
             const double x = double(n) / mSize;
             double weight = type == kTriangle ? 1 - std::abs(2 * x - 1) : 0;
-            for (int i = 0; i < 4; i++)
+            for (int i = 0; i < 4; ++i)
                 weight += kWindows[type][i] * std::cos(2 * std::numbers::pi * i * x);
             mWindow[n] = float(weight);
             sum += weight;

@@ -31,7 +31,7 @@ public:
                    {
                        mDelay.followDepth(1.0f / 64);
                        const float position = mDelay.position(0);
-                       for (int channel = 0; channel < channels; channel++)
+                       for (int channel = 0; channel < channels; ++channel)
                        {
                            const uint32_t at = frame * channels + channel;
                            out[at] = in[at] * dry + mDelay.tap(position, channel) * mWetGain;
@@ -42,7 +42,7 @@ public:
 
     void applyParameters()
     {
-        const float depth = value<float>(DEPTH), rate = static_cast<float>(mSystem->mDSPSampleRate);
+        const float depth = value<float>(DEPTH), rate = float(mSystem->mDSPSampleRate);
         mWetGain = value<float>(MIX) * 0.01f;
         mDelay.mTargetDepth = std::max(kLeastDepth, rate * depth * 0.04f * (depth * 0.5f));
         mDelay.mPhaseStep = value<float>(RATE) / rate;

@@ -31,10 +31,10 @@ public:
         forChannels(channels,
                     [&](auto count)
                     {
-                        for (uint32_t frame = 0; frame < frames; frame++, in += count, out += count)
+                        for (uint32_t frame = 0; frame < frames; ++frame, in += count, out += count)
                         {
                             const float offset = mGuard.next();
-                            for (int channel = 0; channel < count; channel++)
+                            for (int channel = 0; channel < count; ++channel)
                             {
                                 History &history = mHistory[channel];
                                 history.y = mAlpha * (history.y + in[channel] + offset - history.x);
@@ -55,7 +55,7 @@ private:
     void updateCoefficient()
     {
         mCutoff = value<float>(0);
-        mAlpha = onePoleHighpassFactor(mCutoff, static_cast<float>(mSystem->mDSPSampleRate));
+        mAlpha = onePoleHighpassFactor(mCutoff, float(mSystem->mDSPSampleRate));
     }
 
     float mCutoff = 0; // what alpha was made for

@@ -67,10 +67,10 @@ public:
             std::copy_n(in, frames * channels, out);
 
         const float wet = value<float>(MIX) * 0.01f, feedback = value<float>(FEEDBACK) * 0.01f;
-        for (int channel = 0; channel < std::min(channels, 2); channel++)
+        for (int channel = 0; channel < std::min(channels, 2); ++channel)
         {
             DelayRing<float> &line = mLine[channel];
-            const auto delay = static_cast<uint32_t>(mDelayMs[channel] * mSystem->mDSPSampleRate) / 1000;
+            const auto delay = uint32_t(mDelayMs[channel] * mSystem->mDSPSampleRate) / 1000;
             for (uint32_t i = channel; i < frames * channels; i += channels, line.advance())
             {
                 const float x = in[i], delayed = *line.ago(delay);
@@ -84,7 +84,7 @@ public:
 private:
     ZIRK_RESULT layOut()
     {
-        for (int i = 0; i < 2; i++)
+        for (int i = 0; i < 2; ++i)
         {
             mDelayMs[i] = value<float>(LEFT_DELAY + i);
             ZIRK_TRY(mLine[i].allocate(toUInt32(mDelayMs[i] * mSystem->mDSPSampleRate * 0.001f) + 1, 1, false));

@@ -50,11 +50,11 @@ public:
         forChannels(channels,
                     [&](auto count)
                     {
-                        for (uint32_t frame = 0; frame < frames; frame++, in += count, out += count)
+                        for (uint32_t frame = 0; frame < frames; ++frame, in += count, out += count)
                         {
-                            for (int channel = 0; channel < (linked ? 1 : count); channel++)
+                            for (int channel = 0; channel < (linked ? 1 : count); ++channel)
                                 mPeak[channel] *= keep;
-                            for (int channel = 0; channel < count; channel++)
+                            for (int channel = 0; channel < count; ++channel)
                             {
                                 float &peak = mPeak[linked ? 0 : channel];
                                 peak = std::max(peak, std::fabs(in[channel]));

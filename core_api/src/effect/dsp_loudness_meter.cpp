@@ -86,7 +86,7 @@ struct Interpolator
 
     constexpr Interpolator() : tap()
     {
-        for (int i = 0; i < kTaps; i++)
+        for (int i = 0; i < kTaps; ++i)
             tap[i] = Float4{kPhases[0][i], kPhases[1][i], kPhases[1][kTaps - 1 - i], kPhases[0][kTaps - 1 - i]} / 8192;
     }
 };
@@ -119,7 +119,7 @@ public:
     {
         const float *const first = passing(0.1f);
         double tooQuiet = 0;
-        for (const float *power = mPowers.begin(); power != first; power++)
+        for (const float *power = mPowers.begin(); power != first; ++power)
             tooQuiet += *power;
         return first == mPowers.end() ? 0 : float((mSum - tooQuiet) / double(mPowers.end() - first));
     }
@@ -210,7 +210,7 @@ public:
             if (mSamples == kBlockSamples)
                 endBlock(analysing);
             const uint32_t part = std::min<uint32_t>(frames, kBlockSamples - mSamples);
-            for (int channel = 0; channel < std::min(channels, ZIRK_MAX_CHANNEL_WIDTH); channel++)
+            for (int channel = 0; channel < std::min(channels, ZIRK_MAX_CHANNEL_WIDTH); ++channel)
             {
                 if (const float weight = mWeight[channel]; weight != 0)
                     mBlock[mNow] += weight * weighted(channel, in + channel, part, channels);
@@ -254,7 +254,7 @@ private:
     {
         Memory head = mChannel[index].head, lowCut = mChannel[index].lowCut;
         float energy = 0;
-        for (uint32_t i = 0; i < frames; i++)
+        for (uint32_t i = 0; i < frames; ++i)
         {
             const float y = lowCut.next(kLowCut, head.next(kHead, in[i * hop]));
             energy += y * y;
@@ -274,26 +274,26 @@ private:
         {
             const uint32_t part = std::min(frames - done, kPart);
             std::copy_n(before, kBefore, samples);
-            for (uint32_t i = 0; i < part; i++)
+            for (uint32_t i = 0; i < part; ++i)
                 samples[kBefore + i] = in[(done + i) * hop];
             std::copy_n(samples + part, kBefore, before);
-            for (uint32_t i = 0; i < part; i++)
+            for (uint32_t i = 0; i < part; ++i)
             {
                 Float4 sum = {};
-                for (int tap = 0; tap < kTaps; tap++)
+                for (int tap = 0; tap < kTaps; ++tap)
                     sum += kInterpolator.tap[tap] * samples[i + tap];
                 const Float4 size = sum < 0 ? -sum : sum;
                 peaks = size > peaks ? size : peaks;
             }
         }
-        for (int i = 0; i < 4; i++)
+        for (int i = 0; i < 4; ++i)
             mTruePeak = std::max(mTruePeak, peaks[i]);
     }
 
     float meanPower(int blocks) const
     {
         float sum = 0;
-        for (int i = 0; i < blocks; i++)
+        for (int i = 0; i < blocks; ++i)
             sum += mBlock[(mNow + kShortTermBlocks - i) % kShortTermBlocks];
         return sum / (blocks * kBlockSamples);
     }

@@ -34,11 +34,11 @@ public:
     {
         static constexpr float kDamping[2] = {0.765367f, 1.847759f}; // the two factors of a Butterworth filter
 
-        const float rate = static_cast<float>(mSystem->mDSPSampleRate);
+        const float rate = float(mSystem->mDSPSampleRate);
         const float w = 2 * rate * std::tan(kTwoPi * 0.5f * mCutoff / rate);
         const float square = 4 * rate * rate / (w * w);
         mGain = 1;
-        for (int i = 0; i < 2; i++)
+        for (int i = 0; i < 2; ++i)
         {
             const float damping = 2 * kDamping[i] / mResonance * rate / w;
             const float denominator = 1 + damping + square;

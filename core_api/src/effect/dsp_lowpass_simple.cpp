@@ -46,7 +46,7 @@ private:
     void updateCoefficient()
     {
         mCutoff = value<float>(0);
-        mAlpha = 1 - onePoleHighpassFactor(mCutoff, static_cast<float>(mSystem->mDSPSampleRate));
+        mAlpha = 1 - onePoleHighpassFactor(mCutoff, float(mSystem->mDSPSampleRate));
     }
 
     float mCutoff = 0; // what alpha was made for

@@ -58,7 +58,7 @@ static constexpr auto kParameters = []
                       kSwitch),
         dataParameter("Sidechain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN,
                       "Whether to use an external signal to trigger the gain envelope.")};
-    for (int band = 0; band < kBands; band++)
+    for (int band = 0; band < kBands; ++band)
     {
         const std::array rows = {
             intParameter("A) Mode", "", DISABLED, EXPAND_DOWN, COMPRESS_DOWN, "Dynamic compression or expansion mode.",
@@ -72,7 +72,7 @@ static constexpr auto kParameters = []
             floatParameter("A) Gain make-up", "dB", -30, 30, 0, "Post-gain to apply after filtering."),
             dataParameter("A) Response", "", ZIRK_DSP_PARAMETER_DATA_TYPE_DYNAMIC_RESPONSE,
                           "The per-channel dynamic response of this band.")};
-        for (int i = 0; i < BAND_PARAMETERS; i++)
+        for (int i = 0; i < BAND_PARAMETERS; ++i)
         {
             ZIRK_DSP_PARAMETER_DESC &row = table[FIRST_BAND + band * BAND_PARAMETERS + i] = rows[i];
             row.name[0] = char('A' + band);
@@ -197,7 +197,7 @@ public:
             showNoResponse();
             return ZIRK_ERR_DSP_SILENCE;
         }
-        for (int band = 0; band < kBands; band++)
+        for (int band = 0; band < kBands; ++band)
             if (value<int>(FIRST_BAND + band * BAND_PARAMETERS + MODE) != DISABLED)
                 return ZIRK_OK;
         return ZIRK_ERR_DSP_DONTPROCESS;
@@ -216,9 +216,9 @@ public:
                     [&](auto count)
                     {
                         Float4 bands[ZIRK_MAX_CHANNEL_WIDTH];
-                        for (uint32_t frame = 0; frame < frames; frame++, in += count, out += count)
+                        for (uint32_t frame = 0; frame < frames; ++frame, in += count, out += count)
                         {
-                            for (int channel = 0; channel < count; channel++)
+                            for (int channel = 0; channel < count; ++channel)
                                 bands[channel] = mSignal[channel].next(mValues.now.filter, in[channel]);
                             Float4 gain = kOnes;
                             if (linked)
@@ -226,7 +226,7 @@ public:
                                 gain = nextGain(mEnergy[0], key ? linkedKey(key, count) : sum(bands, count));
                                 squares[0] += gain * gain;
                             }
-                            for (int channel = 0; channel < count; channel++)
+                            for (int channel = 0; channel < count; ++channel)
                             {
                                 if (!linked)
                                 {
@@ -245,10 +245,10 @@ public:
                     });
         mValues.start(0);
 
-        for (int band = 0; band < kBands; band++)
+        for (int band = 0; band < kBands; ++band)
         {
             mResponse[band].numchannels = channels;
-            for (int channel = 0; channel < channels; channel++)
+            for (int channel = 0; channel < channels; ++channel)
                 mResponse[band].rms[channel] = std::sqrt(squares[linked ? 0 : channel][band] / frames);
         }
         return ZIRK_OK;
@@ -260,7 +260,7 @@ private:
     static Float4 sum(const Float4 *bands, int channels)
     {
         Float4 all = {};
-        for (int channel = 0; channel < channels; channel++)
+        for (int channel = 0; channel < channels; ++channel)
             all += bands[channel];
         return all;
     }
@@ -268,7 +268,7 @@ private:
     Float4 linkedKey(const float *key, int channels)
     {
         float all = 0;
-        for (int channel = 0; channel < channels; channel++)
+        for (int channel = 0; channel < channels; ++channel)
             all += key[channel];
         return mKey[0].next(mValues.now.filter, all) * float(channels);
     }
@@ -304,7 +304,7 @@ private:
     {
         const float samples = float(mJob.mClock - mIdleSince) / DSPClock::kUnity;
         Float4 decay = {};
-        for (int band = 0; band < kBands; band++)
+        for (int band = 0; band < kBands; ++band)
             decay[band] = std::pow(1 - mRelease[band], samples);
         for (Envelope<Float4> &envelope : mEnergy)
             envelope.rest(mRelease, samples, decay);
@@ -325,7 +325,7 @@ private:
             splitBands();
             changed = true;
         }
-        for (int band = 0; band < kBands; band++)
+        for (int band = 0; band < kBands; ++band)
         {
             const Settings wanted = settings(band);
             if (!mFresh && wanted == mApplied[band])
@@ -335,7 +335,7 @@ private:
             follow(band, wanted, jumps);
             changed = true;
         }
-        for (int band = 0; band < kBands; band++)
+        for (int band = 0; band < kBands; ++band)
             mWorks[band] = mApplied[band].mode != DISABLED && mExists[band] ? -1 : 0;
         if (changed)
             mValues.start(mFresh ? 0 : mSystem->mDSPBlockSize);
@@ -378,7 +378,7 @@ private:
         mExists[0] = low;
         mExists[1] = middle;
         mExists[2] = high;
-        const float rate = static_cast<float>(mSystem->mDSPSampleRate);
+        const float rate = float(mSystem->mDSPSampleRate);
         const auto set = [&](int lane, bool exists, bool filtered, bool lowpass, float frequency)
         {
             if (exists && filtered)

@@ -46,7 +46,7 @@ constexpr int kBands = 5;
 static constexpr auto kParameters = []
 {
     std::array<ZIRK_DSP_PARAMETER_DESC, kBands *BAND_PARAMETERS> table = {};
-    for (int band = 0; band < kBands; band++)
+    for (int band = 0; band < kBands; ++band)
     {
         const std::array rows = {
             intParameter("A) Filter", "", DISABLED, HIGHPASS_6DB, band == 0 ? LOWPASS_12DB : DISABLED,
@@ -54,7 +54,7 @@ static constexpr auto kParameters = []
             floatParameter("A) Frequency", "Hz", 20, 22000, 8000, "Significant frequency for the filter type"),
             floatParameter("A) Q", "", 0.1f, 10, 0.707f, "Quality factor"),
             floatParameter("A) Gain", "dB", -30, 30, 0, "Boost or attenuation [high/low shelf and peaking only]")};
-        for (int i = 0; i < BAND_PARAMETERS; i++)
+        for (int i = 0; i < BAND_PARAMETERS; ++i)
         {
             table[band * BAND_PARAMETERS + i] = rows[i];
             table[band * BAND_PARAMETERS + i].name[0] = char('A' + band);
@@ -159,7 +159,7 @@ void filter(const Coefficients &start, const Coefficients *step, LaneMemory *mem
     std::copy_n(memory, kStages, stages);
     const auto run = [&](auto advance)
     {
-        for (uint32_t frame = 0; frame < frames; frame++, in += hop, out += hop)
+        for (uint32_t frame = 0; frame < frames; ++frame, in += hop, out += hop)
         {
             Float4 x = {};
             std::memcpy(&x, in, kCount * sizeof(float));
@@ -197,7 +197,7 @@ public:
     {
         if (inputsIdle)
             return ZIRK_ERR_DSP_SILENCE;
-        for (int band = 0; band < kBands; band++)
+        for (int band = 0; band < kBands; ++band)
             if (value<int>(band * BAND_PARAMETERS + FILTER) != DISABLED)
                 return ZIRK_OK;
         return ZIRK_ERR_DSP_DONTPROCESS;
@@ -208,7 +208,7 @@ public:
         if (channels != mChannels)
             clear();
         mChannels = channels;
-        for (int i = 0; i < kBands; i++)
+        for (int i = 0; i < kBands; ++i)
         {
             Band &band = mBand[i];
             const Settings wanted = settings(i);

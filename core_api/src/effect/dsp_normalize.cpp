@@ -34,13 +34,13 @@ public:
     {
         const float fadeMs = value<float>(FADE_TIME), threshold = value<float>(THRESHOLD), most = value<float>(MAXIMUM);
         const float step = fadeMs == 0 ? 1 : 1000 / (mSystem->mDSPSampleRate * fadeMs);
-        for (uint32_t frame = 0; frame < frames; frame++, in += channels, out += channels)
+        for (uint32_t frame = 0; frame < frames; ++frame, in += channels, out += channels)
         {
             mPeak = std::max(mPeak - step, threshold);
-            for (int channel = 0; channel < channels; channel++)
+            for (int channel = 0; channel < channels; ++channel)
                 mPeak = std::max(mPeak, std::fabs(in[channel]));
             const float gain = std::min(1 / mPeak, most);
-            for (int channel = 0; channel < channels; channel++)
+            for (int channel = 0; channel < channels; ++channel)
                 out[channel] = in[channel] * gain;
         }
         return ZIRK_OK;

@@ -66,7 +66,7 @@ private:
     {
         const auto each = [&](auto next)
         {
-            for (uint32_t i = 0; i < frames; i++)
+            for (uint32_t i = 0; i < frames; ++i)
                 out[i * hop] = next();
         };
         const auto cycle = [&]

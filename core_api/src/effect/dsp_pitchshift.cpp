@@ -123,10 +123,10 @@ public:
         if (value<float>(FFT_SIZE) != mSize)
             ZIRK_TRY(resize(int(value<float>(FFT_SIZE))));
         if (value<float>(PITCH) != mPitch)
-            for (int i = 0; i < mChannels; i++)
+            for (int i = 0; i < mChannels; ++i)
                 mChannel[i].pitchChanged = true;
         mPitch = value<float>(PITCH);
-        for (int i = 0; i < channels; i++)
+        for (int i = 0; i < channels; ++i)
             shift(mChannel[i], in + i, out + i, frames, channels);
         return ZIRK_OK;
     }
@@ -150,7 +150,7 @@ private:
     {
         ZIRK_TRY(mSystem->getFFT(size, &mFFT));
         mSize = size;
-        for (int i = 0; i < size; i++)
+        for (int i = 0; i < size; ++i)
             mWindow[i] = float((0.5 - 0.5 * std::cos(2 * std::numbers::pi * i / size)) / std::sqrt(double(size)));
         clear();
         return ZIRK_OK;
@@ -160,11 +160,11 @@ private:
     {
         constexpr float kSilence = 0.001f; // of a whole block
         float sound = 0;
-        for (uint32_t i = 0; i < frames; i++)
+        for (uint32_t i = 0; i < frames; ++i)
             sound += std::abs(in[i * hop]);
         if (sound < kSilence)
         {
-            for (uint32_t i = 0; i < frames; i++)
+            for (uint32_t i = 0; i < frames; ++i)
                 out[i * hop] = 0;
             return;
         }
@@ -175,7 +175,7 @@ private:
             std::fill_n(channel.madePhase, std::size(channel.madePhase), 0.0f);
         }
         const int step = mSize / kOverlap;
-        for (uint32_t i = 0; i < frames; i++)
+        for (uint32_t i = 0; i < frames; ++i)
         {
             channel.in[mSize - step + channel.filled] = in[i * hop];
             out[i * hop] = channel.ready[channel.filled];
@@ -190,7 +190,7 @@ private:
     {
         const int last = mSize / 2; // bin
         auto &[samples, re, im, level, moved, newLevel, advance] = mWork;
-        for (int i = 0; i < mSize; i++)
+        for (int i = 0; i < mSize; ++i)
             samples[i] = channel.in[i] * mWindow[i];
         mFFT->halfForward(samples, {re, im});
         re[last] = std::exchange(im[0], 0.0f);
@@ -203,12 +203,12 @@ private:
             storeLanes(moved + k, wrapped(phase - loadLanes<Float4>(channel.heardPhase + k) - kExpected));
             storeLanes(channel.heardPhase + k, phase);
         }
-        for (int k = 0; k <= last; k++)
+        for (int k = 0; k <= last; ++k)
             level[k] = std::sqrt(re[k] * re[k] + im[k] * im[k]);
 
         std::fill_n(newLevel, last + 4, 0.0f);
         std::fill_n(advance, last + 4, 0.0f);
-        for (int k = 0; k <= last; k++)
+        for (int k = 0; k <= last; ++k)
         {
             const int to = int(mPitch * k + 0.5f);
             if (to > last)
@@ -228,7 +228,7 @@ private:
         im[0] = re[last] * 2;
         mFFT->halfInverse({re, im}, samples);
 
-        for (int i = 0; i < mSize; i++)
+        for (int i = 0; i < mSize; ++i)
             channel.sum[i] += samples[i] * mWindow[i];
         std::copy_n(channel.sum, step, channel.ready);
         std::copy(channel.sum + step, channel.sum + mSize, channel.sum);

@@ -134,19 +134,19 @@ public:
 
     ZIRK_RESULT prepare()
     {
-        mRate = static_cast<float>(mSystem->mDSPSampleRate);
+        mRate = float(mSystem->mDSPSampleRate);
 
         Ring *const rings[] = {&mEarly,        &mPreDelay,     &mLine[0].ring, &mLine[1].ring,
                                &mLine[2].ring, &mLine[3].ring, &mLine[4].ring, &mLine[5].ring,
                                &mLine[6].ring, &mLine[7].ring, &mAllpass[0],   &mAllpass[1]};
         float seconds[std::size(rings)] = {kEarlyTime[kEarlyTaps - 1], kPreDelayTime};
-        for (int i = 0; i < kLines; i++)
+        for (int i = 0; i < kLines; ++i)
             seconds[2 + i] = kLongestLine * std::pow(kLineGrowth, float(i));
         std::copy_n(kAllpassTime, 2, seconds + 2 + kLines);
 
-        for (size_t i = 0; i < std::size(rings); i++)
+        for (size_t i = 0; i < std::size(rings); ++i)
         {
-            rings[i]->mask = std::bit_ceil(static_cast<uint32_t>(seconds[i] * mRate) + 1) - 1;
+            rings[i]->mask = std::bit_ceil(uint32_t(seconds[i] * mRate) + 1) - 1;
             mFloats += rings[i]->mask + 1;
         }
         mMemory = makeArray<float>(mFloats);
@@ -158,9 +158,9 @@ public:
             next += ring->mask + 1;
         }
 
-        for (int i = 0; i < 2; i++)
+        for (int i = 0; i < 2; ++i)
             mAllpassLength[i] = samples(kAllpassTime[i]);
-        for (int i = 0; i < kEarlyTaps; i++)
+        for (int i = 0; i < kEarlyTaps; ++i)
             mEarlyLength[i] = samples(kEarlyTime[i]);
         return ZIRK_OK;
     }
@@ -196,14 +196,14 @@ public:
         const float dry = decibelsToLinear(value<float>(DRY_LEVEL));
         if (!mSounding)
         {
-            for (uint32_t i = 0; i < frames * channels; i++)
+            for (uint32_t i = 0; i < frames * channels; ++i)
                 out[i] = in[i] * dry;
             return ZIRK_OK;
         }
 
         followParameters(false);
         beginBlock();
-        for (uint32_t frame = 0; frame < frames; frame++, in += channels, out += channels)
+        for (uint32_t frame = 0; frame < frames; ++frame, in += channels, out += channels)
         {
             const float progress = float(frame) / frames;
             float early[kEarlyTaps], late[kLines];
@@ -212,7 +212,7 @@ public:
             reflect(early, progress);
             reverberate(late, progress);
 
-            for (int channel = 0; channel < channels; channel++)
+            for (int channel = 0; channel < channels; ++channel)
             {
                 float wet = 0;
                 int line = channel % kLines;
@@ -243,14 +243,14 @@ private:
     {
         constexpr float kNeverZero = 1e-20f;
         float sample = mEarlyTap.read(mPreDelay, mNow, progress) * mEarlyGain.at(progress) + kNeverZero;
-        for (int i = 0; i < 2; i++)
+        for (int i = 0; i < 2; ++i)
         {
             const float delayed = mAllpass[i].behind(mNow, mAllpassLength[i]) - sample * kAllpassGain;
             mAllpass[i][mNow] = sample + delayed * kAllpassGain;
             sample = delayed;
         }
         mEarly[mNow] = sample;
-        for (int i = 0; i < kEarlyTaps; i++)
+        for (int i = 0; i < kEarlyTaps; ++i)
             early[i] = mEarly.behind(mNow, mEarlyLength[i]);
     }
 
@@ -259,7 +259,7 @@ private:
         constexpr float kNeverZero = 1e-15f;
         const float input = mLateGain.at(progress), scale = mLineScale.at(progress), turn = mRotation.at(progress);
         float mix[kLines], turned[kLines];
-        for (int i = 0; i < kLines; i++)
+        for (int i = 0; i < kLines; ++i)
         {
             Line &line = mLine[i];
             const float sample =
@@ -270,11 +270,11 @@ private:
         }
         for (int distance = 1; distance < kLines; distance *= 2)
         {
-            for (int i = 0; i < kLines; i++)
+            for (int i = 0; i < kLines; ++i)
                 turned[i] = i & distance ? mix[i] - turn * mix[i - distance] : mix[i] + turn * mix[i + distance];
             std::copy_n(turned, kLines, mix);
         }
-        for (int i = 0; i < kLines; i++)
+        for (int i = 0; i < kLines; ++i)
         {
             mLine[i].ring[mNow] = mix[(i + 1) % kLines];
             late[i] = mLine[i].ring.behind(mNow, mLine[i].outputTap);
@@ -286,7 +286,7 @@ private:
         for (Ramp *ramp : {&mHighCut, &mEarlyGain, &mLateGain, &mRotation, &mLineScale})
             ramp->begin();
         mEarlyTap.begin();
-        for (int i = 0; i < kLines; i++)
+        for (int i = 0; i < kLines; ++i)
         {
             mLateTap[i].begin();
             mLine[i].tap.begin();
@@ -298,7 +298,7 @@ private:
     void followParameters(bool all)
     {
         bool changed[DRY_LEVEL], any = false;
-        for (int i = 0; i < DRY_LEVEL; i++)
+        for (int i = 0; i < DRY_LEVEL; ++i)
         {
             const float now = value<float>(i);
             changed[i] = all || now != mApplied[i];
@@ -322,13 +322,13 @@ private:
         updateGains();
     }
 
-    uint32_t samples(float seconds) const { return std::max(static_cast<uint32_t>(seconds * mRate), 1u); }
+    uint32_t samples(float seconds) const { return std::max(uint32_t(seconds * mRate), 1u); }
 
     void updateDelays()
     {
         const float early = mApplied[EARLY_DELAY] / 1000, late = early + mApplied[LATE_DELAY] / 1000;
         mEarlyTap.target = samples(early);
-        for (int i = 0; i < kLines; i++)
+        for (int i = 0; i < kLines; ++i)
             mLateTap[i].target = samples(late + kLateTime[i]);
     }
 
@@ -343,11 +343,11 @@ private:
     {
         const float density = mApplied[DENSITY];
         const float first = kLongestLine * std::clamp(0.1f + 9e-7f * density * density * density, 0.1f, 1.0f);
-        for (int i = 0; i < kLines; i++)
+        for (int i = 0; i < kLines; ++i)
         {
             mLine[i].seconds = first * std::pow(kLineGrowth, float(i));
-            mLine[i].tap.target = static_cast<uint32_t>(mLine[i].seconds * double(mRate) + 0.5);
-            mLine[i].outputTap = static_cast<uint32_t>(0.0015 * std::pow(1.47, i) * mRate + 0.5);
+            mLine[i].tap.target = uint32_t(mLine[i].seconds * double(mRate) + 0.5);
+            mLine[i].outputTap = uint32_t(0.0015 * std::pow(1.47, i) * mRate + 0.5);
         }
     }
 

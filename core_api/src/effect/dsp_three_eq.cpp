@@ -60,7 +60,7 @@ struct History
 
     Float4 next(const Network &network, int stages, Float4 signal)
     {
-        for (int i = 0; i < stages; i++)
+        for (int i = 0; i < stages; ++i)
             signal = stage[i].next(network.pair[i / 2], signal);
         return signal;
     }
@@ -69,7 +69,7 @@ struct History
     {
         const History before = *this;
         const Float4 result = next(network, stages, signal);
-        for (int i = 0; i < stages; i++)
+        for (int i = 0; i < stages; ++i)
         {
             stage[i].s0 = lanes ? stage[i].s0 : before.stage[i].s0;
             stage[i].s1 = lanes ? stage[i].s1 : before.stage[i].s1;
@@ -111,7 +111,7 @@ public:
 
         const Glide<Network> network = mNetwork;
         const Glide<Float4> gains = mGains;
-        for (int channel = 0; channel < channels; channel++)
+        for (int channel = 0; channel < channels; ++channel)
         {
             mNetwork = network; // every channel goes the same way
             mGains = gains;
@@ -147,7 +147,7 @@ private:
         History history = stored;
         mNetwork.advance();
         Float4 bands = history.nextOnly(kFirst, mNetwork.now, kStages, broadcast(in[0], 0));
-        for (uint32_t frame = 1; frame < frames; frame++)
+        for (uint32_t frame = 1; frame < frames; ++frame)
         {
             mNetwork.advance();
             const Float4 next = history.next(mNetwork.now, kStages, broadcast(in[frame * hop], bands[MID_FIRST]));
@@ -165,8 +165,8 @@ private:
     {
         mLowCrossover = value<float>(LOW_CROSSOVER);
         mHighCrossover = value<float>(HIGH_CROSSOVER);
-        const float rate = static_cast<float>(mSystem->mDSPSampleRate);
-        for (int i = 0; i < 2; i++)
+        const float rate = float(mSystem->mDSPSampleRate);
+        for (int i = 0; i < 2; ++i)
         {
             const float q = kSlopes[mSlope].q[i];
             LaneFilter &stage = mNetwork.target.pair[i];

@@ -56,11 +56,11 @@ public:
             updateCurve(channels);
 
         const double step = value<float>(FREQUENCY) / double(mSystem->mDSPSampleRate);
-        for (uint32_t frame = 0; frame < frames; frame++, in += channels, out += channels)
+        for (uint32_t frame = 0; frame < frames; ++frame, in += channels, out += channels)
         {
-            for (int channel = 0; channel < channels; channel++)
+            for (int channel = 0; channel < channels; ++channel)
             {
-                const float target = gainAt(static_cast<float>(mCycle) + mOffset[channel]);
+                const float target = gainAt(float(mCycle) + mOffset[channel]);
                 // From the old curve to the new one in a straight line.
                 mGain[channel] = mGlideLeft ? mGain[channel] + (target - mGain[channel]) / mGlideLeft : target;
                 out[channel] = in[channel] * mGain[channel];
@@ -87,7 +87,7 @@ private:
     {
         const float shape = value<float>(SHAPE), skew = (value<float>(SKEW) + 1) * 0.5f, duty = value<float>(DUTY);
         const float slant = 1 - value<float>(SQUARE);
-        for (int i = 0; i <= kSegments; i++)
+        for (int i = 0; i <= kSegments; ++i)
         {
             const float line = float(i) / kSegments;
             mEdge[i] = shape * (1 - std::cos(line * 3.1415927f)) / 2 + (1 - shape) * line;
@@ -101,7 +101,7 @@ private:
 
         const float(*row)[9] = std::find_if(std::begin(kSpread), std::end(kSpread),
                                             [&](const float(&each)[9]) { return each[0] == channels; });
-        for (int channel = 0; channel < channels; channel++)
+        for (int channel = 0; channel < channels; ++channel)
             mOffset[channel] =
                 -value<float>(SPREAD) * (row == std::end(kSpread) ? 5.0f / channels : (*row)[1 + channel]);
         mChannels = channels;
@@ -123,7 +123,7 @@ private:
     float edge(float along) const
     {
         const float place = along * kSegments;
-        const int segment = std::min(static_cast<int>(place), kSegments - 1);
+        const int segment = std::min(int(place), kSegments - 1);
         return mEdge[segment] + (mEdge[segment + 1] - mEdge[segment]) * (place - segment);
     }
 

@@ -84,7 +84,7 @@ template <class Unit> struct EffectCallbacks
         Unit &self = unit(state);
         if constexpr (requires { self.prepare(); })
             ZIRK_TRY(self.prepare());
-        for (int i = 0; i < static_cast<int>(Unit::kParameterTable.size()); i++)
+        for (int i = 0; i < int(Unit::kParameterTable.size()); ++i)
         {
             const ZIRK_DSP_PARAMETER_DESC &row = Unit::kParameterTable[i];
             const ZIRK_RESULT result =
@@ -171,7 +171,7 @@ template <class Unit> struct EffectCallbacks
         if (text && std::string_view(format) == "%d")
             ZIRK_snprintf(text, ZIRK_DSP_VALUESTR_LENGTH, "%d", toInt32(*value));
         else if (text)
-            ZIRK_snprintf(text, ZIRK_DSP_VALUESTR_LENGTH, format, static_cast<double>(*value));
+            ZIRK_snprintf(text, ZIRK_DSP_VALUESTR_LENGTH, format, double(*value));
         return ZIRK_OK;
     }
     static ZIRK_RESULT getInt(ZIRK_DSP_STATE *state, int index, int *value, char *text)
@@ -212,7 +212,7 @@ template <class Unit>
 constexpr auto kParameterPointers = []
 {
     std::array<ZIRK_DSP_PARAMETER_DESC *, Unit::kParameterTable.size()> pointers = {};
-    for (size_t i = 0; i < pointers.size(); i++)
+    for (size_t i = 0; i < pointers.size(); ++i)
         pointers[i] = const_cast<ZIRK_DSP_PARAMETER_DESC *>(&Unit::kParameterTable[i]); // nobody writes there
     return pointers;
 }();
@@ -252,7 +252,7 @@ constexpr ZIRK_DSP_DESCRIPTION kEffectDescription = []
             description.processquery = DSPI::defaultProcessQuery;
     }
 
-    description.numparameters = static_cast<int>(Unit::kParameterTable.size());
+    description.numparameters = int(Unit::kParameterTable.size());
     description.paramdesc = const_cast<ZIRK_DSP_PARAMETER_DESC **>(kParameterPointers<Unit>.data());
     if (has(ZIRK_DSP_PARAMETER_TYPE_FLOAT))
     {

@@ -79,8 +79,8 @@ template <class Next> void filterFrames(const float *in, float *out, uint32_t fr
     forChannels(channels,
                 [&](auto count)
                 {
-                    for (uint32_t frame = 0; frame < frames; frame++, in += count, out += count)
-                        for (int channel = 0; channel < count; channel++)
+                    for (uint32_t frame = 0; frame < frames; ++frame, in += count, out += count)
+                        for (int channel = 0; channel < count; ++channel)
                             out[channel] = next(channel, in[channel]);
                 });
 }
@@ -92,10 +92,10 @@ void filterFrames(const float *in, float *out, uint32_t frames, int channels, De
     forChannels(channels,
                 [&](auto count)
                 {
-                    for (uint32_t frame = 0; frame < frames; frame++, in += count, out += count)
+                    for (uint32_t frame = 0; frame < frames; ++frame, in += count, out += count)
                     {
                         const float offset = guard.next();
-                        for (int channel = 0; channel < count; channel++)
+                        for (int channel = 0; channel < count; ++channel)
                             out[channel] = next(channel, in[channel] + offset);
                     }
                 });
@@ -135,7 +135,7 @@ protected:
         const float cutoff = this->template value<float>(CUTOFF);
         const float resonance = this->template value<float>(RESONANCE);
         uint32_t frame = 0;
-        for (; frame < frames && (mCutoff != cutoff || mResonance != resonance); frame++)
+        for (; frame < frames && (mCutoff != cutoff || mResonance != resonance); ++frame)
         {
             mResonance = approach(mResonance, resonance, 1.0f);
             mCutoff = approach(mCutoff, cutoff, mCutoff * 0.01f + 10);

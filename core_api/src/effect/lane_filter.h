@@ -57,14 +57,14 @@ template <class Values> struct Glide
         left = frames;
         if (frames == 0)
             now = target;
-        for (int i = 0; i < kCount && frames; i++)
+        for (int i = 0; i < kCount && frames; ++i)
             lanes(step)[i] = (lanes(target)[i] - lanes(now)[i]) * (1.0f / frames);
     }
     void advance()
     {
         if (left == 0)
             return;
-        for (int i = 0; i < kCount; i++)
+        for (int i = 0; i < kCount; ++i)
             lanes(now)[i] += lanes(step)[i];
         if (--left == 0)
             now = target;

@@ -19,7 +19,7 @@ public:
     }
     float operator()(float cycles) const
     {
-        const int at = std::abs(static_cast<int>(cycles * (4 * kQuarter))) & (4 * kQuarter - 1);
+        const int at = std::abs(int(cycles * (4 * kQuarter))) & (4 * kQuarter - 1);
         switch (at / kQuarter)
         {
         case 0:
@@ -38,7 +38,7 @@ private:
 
     CosineTable()
     {
-        for (int i = 0; i < kQuarter; i++)
+        for (int i = 0; i < kQuarter; ++i)
             mQuarter[i] = std::cos(i * 1.917476e-4f);
     }
     float mQuarter[kQuarter];
@@ -59,7 +59,7 @@ public:
         ZIRK_REQUIRE(mRing, ZIRK_ERR_NO_MEMORY);
         mChannels = channels;
         mFrames = blocks * block;
-        mWrap = std::nextafter(static_cast<float>(mFrames), 0.0f);
+        mWrap = std::nextafter(float(mFrames), 0.0f);
         *fresh = true;
         return ZIRK_OK;
     }
@@ -79,9 +79,9 @@ public:
         {
             const uint32_t chunk = std::min(frames - done, mFrames - mWrite);
             int16_t *ring = &mRing[size_t(mWrite) * mChannels];
-            for (uint32_t i = 0; i < chunk * mChannels; i++)
+            for (uint32_t i = 0; i < chunk * mChannels; ++i)
                 ring[i] = toInt16(in[done * mChannels + i] * kScale);
-            for (uint32_t i = 0; i < chunk; i++, mWrite++)
+            for (uint32_t i = 0; i < chunk; ++i, ++mWrite)
             {
                 each(done + i);
                 mPhase += mPhaseStep;
@@ -102,7 +102,7 @@ public:
     }
     float tap(float position, int channel) const
     {
-        const auto at = static_cast<uint32_t>(position);
+        const auto at = uint32_t(position);
         const float between = position - at;
         const float left = mRing[size_t(at) * mChannels + channel];
         const float right = mRing[size_t(at + 1 == mFrames ? 0 : at + 1) * mChannels + channel];

@@ -6,8 +6,8 @@
 template <class Integer> inline Integer saturate(double value)
 {
     // `end` is one more than the largest value, which itself may not be exact as a double.
-    constexpr double lowest = static_cast<double>(std::numeric_limits<Integer>::min());
-    constexpr double end = static_cast<double>(std::numeric_limits<Integer>::max() / 2 + 1) * 2.0;
+    constexpr double lowest = double(std::numeric_limits<Integer>::min());
+    constexpr double end = double(std::numeric_limits<Integer>::max() / 2 + 1) * 2.0;
     if (value != value)
         return 0;
     if (value <= lowest)

@@ -105,6 +105,6 @@ static const char *const kMessages[] = {
 
 const char *resultMessage(ZIRK_RESULT result)
 {
-    const auto code = static_cast<uint32_t>(result);
+    const auto code = uint32_t(result);
     return code < std::size(kMessages) ? kMessages[code] : "Unknown error.";
 }

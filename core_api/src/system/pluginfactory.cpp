@@ -95,7 +95,7 @@ static ZIRK_RESULT copyDescription(const ZIRK_DSP_DESCRIPTION &description, Owne
 {
     const int count = description.numparameters;
     ZIRK_REQUIRE(count >= 0 && (count == 0 || description.paramdesc), ZIRK_ERR_BAD_ARGUMENT);
-    for (int i = 0; i < count; i++)
+    for (int i = 0; i < count; ++i)
         ZIRK_REQUIRE(description.paramdesc[i], ZIRK_ERR_BAD_ARGUMENT);
     *copy = makeArray<char>(sizeof description +
                             uint64_t(count) * (sizeof(ZIRK_DSP_PARAMETER_DESC *) + sizeof(ZIRK_DSP_PARAMETER_DESC)));
@@ -107,7 +107,7 @@ static ZIRK_RESULT copyDescription(const ZIRK_DSP_DESCRIPTION &description, Owne
     memcpy(whole, &description,
            description.sdkversion <= kLastShortSdkVersion ? offsetof(ZIRK_DSP_DESCRIPTION, systemregister)
                                                           : sizeof description);
-    for (int i = 0; i < count; i++)
+    for (int i = 0; i < count; ++i)
     {
         parameters[i] = *description.paramdesc[i];
         pointers[i] = &parameters[i];
@@ -249,7 +249,7 @@ ZIRK_RESULT PluginFactory::registerList(const ZIRK_PLUGINLIST *plugins, uint32_t
     ZIRK_TRY(list->mHandles.resize(listCount));
 
     ZIRK_RESULT result = ZIRK_OK;
-    for (int i = 0; i < listCount && result == ZIRK_OK; i++)
+    for (int i = 0; i < listCount && result == ZIRK_OK; ++i)
     {
         const void *description = plugins[i].description;
         uint32_t &nested = list->mHandles[i];

@@ -44,7 +44,7 @@ ZIRK_RESULT SystemI::setReverbPropertiesInternal(int instance, const ZIRK_REVERB
 
     static_assert(sizeof(ZIRK_REVERB_PROPERTIES) == kReverbDryLevel * sizeof(float));
     const float *values = &properties->DecayTime;
-    for (int i = 0; i < kReverbDryLevel; i++)
+    for (int i = 0; i < kReverbDryLevel; ++i)
         ZIRK_TRY(mReverb[instance]->setParameterFloat(i, values[i]));
     return ZIRK_OK;
 }
@@ -196,7 +196,7 @@ ZIRK_RESULT SystemI::releaseWorld()
         PoolDelete()(zone);
     }
     mBlendsReverbs = false;
-    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; i++)
+    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
         ZIRK_TRY(releaseReverb(i));
     if (mGeometryMgr)
         ZIRK_TRY(mGeometryMgr->release());

@@ -21,7 +21,7 @@ struct ClockOut
     uint64_t *passed() const { return samples; }
     void finish() const
     {
-        for (unsigned int i = 0; samples && i < (count ? *count : 1); i++)
+        for (unsigned int i = 0; samples && i < (count ? *count : 1); ++i)
             samples[i] >>= kClockFraction;
     }
     void show(ArgumentText &text) const { text.add(samples); }
