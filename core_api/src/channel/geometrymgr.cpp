@@ -165,5 +165,5 @@ ZIRK_RESULT GeometryMgr::threadFunction()
             mAnswering = nullptr;
         }
     }
-    return mSystem->mGeometryMeter.stampOut(95);
+    return mSystem->mGeometryMeter.stampOut(kMeterSmoothing);
 }

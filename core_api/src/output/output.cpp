@@ -11,8 +11,6 @@
 #include <cstring>
 #include <utility>
 
-constexpr int kMeterSmoothing = 95;
-
 // ---- What the description's callbacks are offered. ----
 
 static ZIRK_RESULT readFromMixer(ZIRK_OUTPUT_STATE *state, void *buffer, unsigned int length)

@@ -4,6 +4,8 @@
 
 #include <atomic>
 
+constexpr int kMeterSmoothing = 95; // percent, for what a host is told
+
 class TimeStamp
 {
 public:

@@ -11,8 +11,6 @@
 
 #include <algorithm>
 
-constexpr int kMeterSmoothing = 95; // percent
-
 ZIRK_RESULT SystemI::update()
 {
     return updateInternal(!mMixerSuspended);
