@@ -195,12 +195,13 @@ TEST_P(NetStream, HearsAStationAgainAfterItsVoiceWasAway)
     EXPECT_TRUE(isVirtual);
     for (ZIRK::Channel *one : others)
         one->stop();
-    for (int block = 0; isVirtual && block < 500; ++block)
+    const auto isBack = [&]
     {
         engine.renderBlocks(1);
         EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
+        return !isVirtual;
+    };
+    EXPECT_TRUE(happens(isBack));
     engine.renderBlocks(1);
     const Samples heard = engine.renderBlocks(20).left();
     const int place = int(heard[0] * 32768);
