@@ -264,9 +264,9 @@ void File::requestFill(uint32_t position)
 
 bool File::isStarving(uint32_t bytes)
 {
-    if (mKind != FILE_KIND_NET || !mPendingFills.load(std::memory_order_acquire))
+    if (mKind != FILE_KIND_NET)
         return false;
-    const bool late = heldFrom(mCurrentPosition) < bytes;
+    const bool late = mPendingFills.load(std::memory_order_acquire) && heldFrom(mCurrentPosition) < bytes;
     if (late)
         set(STARVING);
     else
