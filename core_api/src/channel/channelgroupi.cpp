@@ -544,10 +544,10 @@ ZIRK_RESULT ChannelGroupI::get3DOcclusion(float *direct, float *reverb)
 ZIRK_RESULT ChannelGroupI::updatePaths()
 {
     const ChannelGroupI *parent = mChannelGroupParent;
-    for (ChannelI *channel : mChannels)
-        channel->updateEffectiveVolume();
     mDirectPath = mOcclusion.directPath() * mGeometryOcclusion.directPath() * (parent ? parent->mDirectPath : 1);
     mReverbPath = mOcclusion.reverbPath() * mGeometryOcclusion.reverbPath() * (parent ? parent->mReverbPath : 1);
+    for (ChannelI *channel : mChannels)
+        channel->updateEffectiveVolume();
     for (ChannelGroupI *child : mGroups)
         ZIRK_TRY(child->updatePaths());
     return ZIRK_OK;

@@ -157,8 +157,8 @@ private:
     ZIRK_RESULT wantsVirtual(VoiceUse &use, bool *wanted);
     // Without what the sound group makes of it.
     float audibility(float soundGroupGain) const;
-    // Does the host want what is so soft to be virtual?
-    bool isInaudible(float audible) const;
+    // So soft that the host wants it to be virtual?
+    bool isInaudible() const;
     void placeInSoundGroup(uint32_t key);
 
     uint32_t mIndex = 0;

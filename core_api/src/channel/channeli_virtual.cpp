@@ -41,7 +41,7 @@ ZIRK_RESULT ChannelI::getAudibility(float *audible)
     return ZIRK_OK;
 }
 
-bool ChannelI::isInaudible(float audible) const
+bool ChannelI::isInaudible() const
 {
     if (!(mSystem->mInitFlags & ZIRK_INIT_VOL0_VIRTUAL) || mPriority == 0)
         return false;
@@ -49,7 +49,7 @@ bool ChannelI::isInaudible(float audible) const
     const float direct = mOcclusion.directPath() * mGeometryOcclusion.directPath() * mChannelGroupParent->mDirectPath;
     const float reverb = mOcclusion.reverbPath() * mGeometryOcclusion.reverbPath() * mChannelGroupParent->mReverbPath;
     const bool reverbOnly = direct == 0 && reverb > 0;
-    return !reverbOnly && audible * mSoundGroupGain <= mSystem->mAdvancedSettings.vol0virtualvol;
+    return !reverbOnly && audibility(1) * mSoundGroupGain <= mSystem->mAdvancedSettings.vol0virtualvol;
 }
 
 ZIRK_RESULT ChannelI::updateEffectiveVolume()
@@ -65,7 +65,7 @@ ZIRK_RESULT ChannelI::updateSortKey()
         return ZIRK_OK;
     const float audible = audibility(1);
     mSystem->mPlaying.setKey(int(mIndex), makeKey(mPriority, audible * mSoundGroupGain, 1000));
-    mSystem->mPlaying.setInaudible(int(mIndex), isInaudible(audible));
+    mSystem->mPlaying.setInaudible(int(mIndex), isInaudible());
     placeInSoundGroup(makeKey(mPriority, audible, 10000));
     return ZIRK_OK;
 }
@@ -104,7 +104,7 @@ ZIRK_RESULT ChannelI::wantsVirtual(VoiceUse &use, bool *wanted)
         *wanted = true;
     };
     *wanted = false;
-    if (isInaudible(audibility(1)))
+    if (isInaudible())
     {
         log("Audiblity below vol0virtualvol.");
         return ZIRK_OK;
