@@ -2,6 +2,8 @@
 
 #include "core/vector.h"
 
+#include <algorithm>
+
 void Box::add(const ZIRK_VECTOR &point)
 {
     min = {std::min(min.x, point.x), std::min(min.y, point.y), std::min(min.z, point.z)};

@@ -6,7 +6,6 @@
 #pragma once
 #include "container/array.h"
 
-#include <algorithm>
 #include <cmath>
 
 struct Box

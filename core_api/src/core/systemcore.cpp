@@ -1,7 +1,5 @@
 #include "core/systemcore.h"
 
-#include <algorithm>
-
 void SystemCore::callSystemCallback(uint32_t type, void *data1, void *data2)
 {
     const ZIRK_SYSTEM_CALLBACK callback = mSystemCallback;

@@ -2,7 +2,6 @@
 
 #include "dsp/dsp_codecpool.h"
 #include "dsp/dsp_connectioni.h"
-#include "runtime/convert.h"
 
 #include <algorithm>
 #include <cmath>

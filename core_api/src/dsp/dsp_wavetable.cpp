@@ -4,7 +4,6 @@
 #include "dsp/builtin_unit.h"
 #include "dsp/mix_kernels.h"
 #include "dsp/resample_kernels.h"
-#include "runtime/convert.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,7 +1,5 @@
 #include "runtime/bytecount.h"
 
-#include <algorithm>
-
 constinit ByteCount::Line ByteCount::sLines[kLines] = {};
 constinit thread_local ByteCount::Line *ByteCount::sThreadLine = nullptr;
 constinit thread_local bool ByteCount::sThreadEnded = false;
