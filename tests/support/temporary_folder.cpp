@@ -4,7 +4,8 @@
 #include <string>
 #include <unistd.h>
 
-static const struct TemporaryFolder
+// Made before all other globals, which may hold paths in it.
+[[gnu::init_priority(101)]] static const struct TemporaryFolder
 {
     TemporaryFolder()
     {
