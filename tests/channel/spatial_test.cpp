@@ -235,6 +235,11 @@ TEST_F(Spatial3D, AGroupKeepsItsPanForTheSpeakers)
     for (const ZIRK_MODE mode : {ZIRK_2D, ZIRK_3D, ZIRK_2D})
         EXPECT_EQ(group->setMode(mode), ZIRK_OK);
     expect(0.5f, 0.5f, "as before");
+    EXPECT_EQ(group->setPan(1), ZIRK_OK);
+    expect(0, kHalfPower, "on the right");
+    EXPECT_EQ(group->setMode(ZIRK_3D), ZIRK_OK);
+    EXPECT_EQ(group->set3DLevel(0), ZIRK_OK);
+    expect(0, kHalfPower, "also the part that the 3D world leaves alone");
 }
 
 TEST_F(Spatial3D, TwoListenersHearTheNearerDistanceFromEverywhere)

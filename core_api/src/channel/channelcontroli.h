@@ -164,6 +164,8 @@ public:
     virtual ZIRK_RESULT setChainEnds(DSPI *head, DSPI *tail);
     virtual ZIRK_RESULT isVirtual(bool *isVirtual) = 0;
     virtual ZIRK_RESULT getSourceChannels(int *channels) = 0;
+    // The host's gain from one channel of the source into a speaker.
+    virtual float hostGain(int out, int in) const { return mMixMatrix.at(out, in); }
     // The overall gain changed.
     virtual ZIRK_RESULT updateEffectiveVolume() = 0;
     virtual ZIRK_RESULT queueForUpdate() { return ZIRK_OK; }

@@ -507,10 +507,12 @@ ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
     std::fill_n(matrix, outputs * kKernelStride, 0.0f);
     if (m3DLevel < 1)
     {
-        if (int rows = outputs, columns = inputs; mMixMatrix.mData)
-            ZIRK_TRY(getMixMatrix(matrix, &rows, &columns, kKernelStride));
-        else
+        if (!mMixMatrix.mData)
             ZIRK_TRY(buildDefaultMixMatrix(matrix, false, outputs, inputs, 1));
+        else
+            for (int out = 0; out < outputs; ++out)
+                for (int in = 0; in < inputs; ++in)
+                    matrix[out * kKernelStride + in] = hostGain(out, in);
         for (int i = 0; i < outputs * kKernelStride; ++i)
             matrix[i] *= 1 - m3DLevel;
     }
@@ -530,7 +532,7 @@ ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
     // The low frequencies are not panned: the host's own gains hold.
     if (mMixMatrix.mData && mSystem->mSpeakers.isActive(ZIRK_SPEAKER_LOW_FREQUENCY))
         for (int i = 0; i < inputs; ++i)
-            matrix[ZIRK_SPEAKER_LOW_FREQUENCY * kKernelStride + i] = mMixMatrix.at(ZIRK_SPEAKER_LOW_FREQUENCY, i);
+            matrix[ZIRK_SPEAKER_LOW_FREQUENCY * kKernelStride + i] = hostGain(ZIRK_SPEAKER_LOW_FREQUENCY, i);
     ZIRK_TRY(setMixMatrix(matrix, outputs, inputs, kKernelStride, false));
     mPannedInputs = inputs;
     return ZIRK_OK;

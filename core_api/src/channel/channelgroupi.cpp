@@ -383,6 +383,8 @@ ZIRK_RESULT ChannelGroupI::setMixLevelsOutput(float frontLeft, float frontRight,
 ZIRK_RESULT ChannelGroupI::setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store)
 {
     ZIRK_TRY(setMixMatrixInternal(matrix, outChannels, inChannels, inChannelHop, store));
+    if (store)
+        mMatrixInputs = matrix ? inChannels : 0;
     return mFader ? mFader->setMixMatrix(matrix, outChannels, inChannels, inChannelHop,
                                          mFlags & kControlNoRamp ? 0 : kRampSamples, true)
                   : ZIRK_OK;
@@ -396,6 +398,14 @@ ZIRK_RESULT ChannelGroupI::getSourceChannels(int *channels)
         ZIRK_TRY(mFader->getChannelFormat(nullptr, channels, nullptr));
     *channels = std::max(*channels, 1);
     return ZIRK_OK;
+}
+
+// In the 3D world all that comes in is one signal. It enters a matrix for several as a mono signal does: left and
+// right.
+float ChannelGroupI::hostGain(int out, int in) const
+{
+    constexpr float kHalfPower = 0.70710678f;
+    return mMatrixInputs > 1 ? (mMixMatrix.at(out, 0) + mMixMatrix.at(out, 1)) * kHalfPower : mMixMatrix.at(out, in);
 }
 
 ZIRK_RESULT ChannelGroupI::isVirtual(bool *isVirtual)

@@ -57,6 +57,7 @@ public:
     ZIRK_RESULT get3DOcclusion(float *direct, float *reverb) override;
     ZIRK_RESULT isVirtual(bool *isVirtual) override;
     ZIRK_RESULT getSourceChannels(int *channels) override;
+    float hostGain(int out, int in) const override;
     ZIRK_RESULT updateEffectiveVolume() override;
     ZIRK_RESULT queueForUpdate() override;
     ZIRK_RESULT checkUpdateQueue() override;
@@ -89,6 +90,7 @@ private:
     OwnedArray<char> mName; // null: none
     uint32_t mMode = ZIRK_2D;
     bool mHasSpeakerLevels = false; // the host has set a level for each speaker
+    int mMatrixInputs = 0;          // that the host's matrix was made for
     float mHeadPitch = 1;           // as the mixer has it
     DSPConnectionI *mReverbConnection[ZIRK_REVERB_MAXINSTANCES] = {};
 
