@@ -2,6 +2,7 @@
 #pragma once
 #include "channel/channelcontroli.h"
 #include "container/array.h"
+#include "runtime/live_objects.h"
 
 // Lists that a group is in.
 struct InParent;
@@ -62,6 +63,7 @@ public:
     ZIRK_RESULT queueForUpdate() override;
     ZIRK_RESULT checkUpdateQueue() override;
 
+    const uint64_t mBirth = ++gBirths;
     IntrusiveList<ChannelGroupI, InParent> mGroups; // in the order of adding
     IntrusiveList<ChannelI, InGroup> mChannels;     // the newest first
     int mNumChannels = 0;

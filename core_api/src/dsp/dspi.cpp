@@ -79,10 +79,10 @@ ZIRK_RESULT DSPI::release()
 {
     ZIRK_REQUIRE(mSystem, ZIRK_OK);
     ZIRK_REQUIRE(!mJob.is(DSP_SYSTEM_OWNED), ZIRK_ERR_DSP_SYSTEM_OWNED);
+    const Remembered self(this);
     if (!mJob.is(DSP_IN_CHAIN))
         ZIRK_TRY(mSystem->stopDSP(this)); // whose callback may release the unit, or put it into a chain
-    DSPI *self = nullptr;
-    ZIRK_REQUIRE(validate(this, &self, nullptr) == ZIRK_OK, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(!self.isGone(), ZIRK_ERR_BAD_HANDLE);
     if (mJob.is(DSP_IN_CHAIN))
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "DSPI", "release",

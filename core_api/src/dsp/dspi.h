@@ -10,6 +10,7 @@
 #include "core/systemcore.h"
 #include "dsp/dsp_bufferhandle.h"
 #include "dsp/dsp_joblist.h"
+#include "runtime/live_objects.h"
 #include "runtime/memory_tracking.h"
 #include "runtime/relaxed.h"
 #include "zirk_dsp.h"
@@ -312,6 +313,7 @@ public:
     Relaxed<int> mChannels;                       // of input and output as set by the host; 0 follows the signal
     ZIRK_DSP_PROCESS_CALLBACK mProcess = nullptr; // null passes the input on
     void *mMemory = nullptr;                      // the block that holds the unit
+    const uint64_t mBirth = ++gBirths;
 
     // During a block: what the inputs wrote, then the output.
     DSPBufferHandle mOutputBuffer;

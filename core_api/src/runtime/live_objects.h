@@ -1,4 +1,6 @@
 #pragma once
+#include "zirk_common.h"
+
 #include <atomic>
 #include <cstdint>
 #include <cstdlib>
@@ -81,3 +83,24 @@ private:
 
 // The whole process has one set for each class: memory that one object has left may hold one of another class.
 template <class Object> constinit inline LiveObjects gLiveObjects;
+
+// The number of each object that a host can release inside a callback, in the order of their making.
+inline std::atomic<uint64_t> gBirths;
+
+// Knows over a callback whether an object is still the same: a new one may stand where the old one was.
+template <class Object> class Remembered
+{
+public:
+    explicit Remembered(const Object *object) : mObject(object), mBirth(object ? object->mBirth : 0) {}
+
+    // Null never goes.
+    bool isGone() const
+    {
+        Object *found = nullptr;
+        return mObject && (Object::validate(mObject, &found, nullptr) != ZIRK_OK || found->mBirth != mBirth);
+    }
+
+private:
+    const Object *const mObject;
+    const uint64_t mBirth;
+};

@@ -7,6 +7,7 @@
 #include "container/array.h"
 #include "core/systemcore.h"
 #include "dsp/dsp_source.h"
+#include "runtime/live_objects.h"
 
 class SoundGroupI;
 class SoundLockScope;
@@ -141,6 +142,7 @@ public:
     ZIRK_SOUND *handle() { return reinterpret_cast<ZIRK_SOUND *>(this); }
     uint32_t bytesPerFrame() const { return bytesPerSample(mFormat) * uint32_t(mChannels); }
 
+    const uint64_t mBirth = ++gBirths;
     SystemCore *mSystem = nullptr;
     ZIRK_SOUND_TYPE mType = ZIRK_SOUND_TYPE_UNKNOWN;
     std::atomic<uint32_t> mFlags = 0; // SoundFlag

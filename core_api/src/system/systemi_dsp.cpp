@@ -27,8 +27,9 @@ ZIRK_RESULT SystemI::stopDSP(DSPI *unit)
                 return &mChannel[index];
         return nullptr;
     };
+    const Remembered stopped(unit);
     uint32_t options = STOP_ALL;
-    while (ChannelI *channel = player())
+    for (ChannelI *channel = player(); channel; channel = stopped.isGone() ? nullptr : player())
         ZIRK_TRY(channel->stopEx(std::exchange(options, STOP_CLOSE)));
     return ZIRK_OK;
 }

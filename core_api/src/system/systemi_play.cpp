@@ -29,13 +29,6 @@ ChannelI *SystemI::getFreeChannel(int index)
     return free;
 }
 
-// The callbacks of channels that are stopped for a play may release what is to play.
-template <class Object> static bool isGone(const Object *object)
-{
-    Object *found = nullptr;
-    return object && Object::validate(object, &found, nullptr) != ZIRK_OK;
-}
-
 // Which channel a sound of a full group may have; `index` stays -1 for any.
 ZIRK_RESULT SystemI::applySoundGroupLimit(SoundGroupI *group, int *index, bool *startMuted)
 {
@@ -89,13 +82,16 @@ ZIRK_RESULT SystemI::playSound(SoundI *sound, ChannelGroupI *channelgroup, bool 
     ZIRK_REQUIRE(isReady(*sound), ZIRK_ERR_NOT_YET_READY);
     ZIRK_REQUIRE(sound->mType != ZIRK_SOUND_TYPE_PLAYLIST, ZIRK_ERR_FORMAT);
 
+    // The callbacks of channels that are stopped for this play may release what is to play.
+    const Remembered played(sound);
+    const Remembered group(channelgroup);
     int index = -1;
     bool startMuted = false;
     ZIRK_TRY(applySoundGroupLimit(sound->mSoundGroup, &index, &startMuted));
     if (sound->mMode & ZIRK_ONE_AT_A_TIME)
         ZIRK_TRY(stopSound(sound));
     ZIRK_TRY(makeRoom(index));
-    ZIRK_REQUIRE(!isGone(sound) && !isGone(channelgroup), ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(!played.isGone() && !group.isGone(), ZIRK_ERR_BAD_HANDLE);
 
     ChannelI *const free = getFreeChannel(index);
     return handOut(free, free->playSound(sound, channelgroup, paused, startMuted), channel);
@@ -107,9 +103,11 @@ ZIRK_RESULT SystemI::playDSP(DSPI *dsp, ChannelGroupI *channelgroup, bool paused
     if (channel)
         *channel = nullptr;
     ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
+    const Remembered played(dsp);
+    const Remembered group(channelgroup);
     ZIRK_TRY(stopDSP(dsp));
     ZIRK_TRY(makeRoom(-1));
-    ZIRK_REQUIRE(!isGone(dsp) && !isGone(channelgroup), ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(!played.isGone() && !group.isGone(), ZIRK_ERR_BAD_HANDLE);
 
     ChannelI *const free = getFreeChannel(-1);
     return handOut(free, free->playDSP(dsp, channelgroup, paused, false), channel);

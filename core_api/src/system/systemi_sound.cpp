@@ -189,6 +189,7 @@ ZIRK_RESULT SystemI::stopSound(SoundI *sound)
 
     // A stop may call the host, which may stop and start others: look again from the beginning. A stream tells of its
     // end; when the host then starts it again, that ends in silence.
+    const Remembered stopped(sound);
     uint32_t options = sound->isStream() ? STOP_ALL : STOP_CLOSE;
     for (bool found = true; found;)
     {
@@ -197,7 +198,7 @@ ZIRK_RESULT SystemI::stopSound(SoundI *sound)
             if (isPlaying(mChannel[index].mRealChannel, sound))
             {
                 ZIRK_TRY(mChannel[index].stopEx(std::exchange(options, STOP_CLOSE)));
-                ZIRK_REQUIRE(gLiveObjects<SoundI>.contains(sound), ZIRK_OK); // the host has released it
+                ZIRK_REQUIRE(!stopped.isGone(), ZIRK_OK); // the host has released it
                 found = true;
                 break;
             }

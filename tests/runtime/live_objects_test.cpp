@@ -1,0 +1,31 @@
+#include "runtime/live_objects.h"
+
+#include <gtest/gtest.h>
+#include <optional>
+
+namespace
+{
+struct Thing
+{
+    Thing() { gLiveObjects<Thing>.add(this); }
+    ~Thing() { gLiveObjects<Thing>.remove(this); }
+    static ZIRK_RESULT validate(const void *handle, Thing **thing, const void *)
+    {
+        *thing = static_cast<Thing *>(const_cast<void *>(handle));
+        return gLiveObjects<Thing>.contains(handle) ? ZIRK_OK : ZIRK_ERR_BAD_HANDLE;
+    }
+    const uint64_t mBirth = ++gBirths;
+};
+} // namespace
+
+TEST(Remembered, TellsAnObjectFromALaterOneInItsPlace)
+{
+    std::optional<Thing> place(std::in_place);
+    const Remembered thing(&*place);
+    EXPECT_FALSE(thing.isGone());
+    place.reset();
+    EXPECT_TRUE(thing.isGone());
+    place.emplace();
+    EXPECT_TRUE(thing.isGone());
+    EXPECT_FALSE(Remembered<Thing>(nullptr).isGone());
+}
