@@ -67,6 +67,19 @@ TEST(WaveTable, PlaysOnceAndFreesItself)
     EXPECT_EQ(position, 100 * kOne);
 }
 
+TEST(WaveTable, HasEndedWhenItIsThroughBackwardsWithTheLastFrameOfABlock)
+{
+    Playback playback(count(0, 100));
+    playback.unit->setFrequency(-float(playback.rig.mDSPSampleRate));
+    playback.unit->setPositionInternal(63 * kOne);
+    EXPECT_EQ(playback.play(64).front(), 63.0f);
+    uint64_t position = 0;
+    playback.unit->getPosition(&position);
+    EXPECT_EQ(position, 100 * kOne);
+    playback.unit->setFrequency(float(playback.rig.mDSPSampleRate));
+    EXPECT_EQ(playback.play(64), silence(64));
+}
+
 TEST(WaveTable, FollowsItsLoop)
 {
     const struct

@@ -260,6 +260,7 @@ ZIRK_RESULT ChannelGroupI::setPaused(bool paused)
     setFlag(kControlPaused, paused);
     markPaused(mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused);
     ZIRK_TRY(pauseChannels());
+    ZIRK_REQUIRE(!mReleased, ZIRK_OK);
     if (!paused && mMode & ZIRK_3D)
     {
         mFlags |= kControlFirst3DUpdate;

@@ -179,7 +179,7 @@ ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
             break;
     }
     mPosition = uint64_t(position);
-    if (frames > 0)
+    if (frames > 0 || position < 0) // backwards it may be through with the last frame of the block
     {
         if (out)
             std::fill_n(out, frames * channels, 0.0f);
