@@ -144,6 +144,46 @@ TEST(Play, AFailedStartGivesItsChannelBack)
     EXPECT_NE(engine.play(engine.sound(ramp(kBlock))), nullptr);
 }
 
+TEST(Play, AUnitOfAChainStaysInItWhenAChannelPlaysItToo)
+{
+    OfflineEngine engine;
+    ZIRK::ChannelGroup *group = nullptr;
+    ZIRK::DSP *unit = nullptr;
+    ZIRK::Channel *channel = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("hall", &group), ZIRK_OK);
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TREMOLO, &unit), ZIRK_OK);
+    unit->setBypass(true);
+    EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
+    const Samples one = constant(1.0f, 20 * kBlock);
+    engine->playSound(engine.sound(stereo(one, one)), group, false, nullptr);
+    for (const bool paused : {false, true})
+    {
+        EXPECT_EQ(engine->playDSP(unit, group, paused, &channel), ZIRK_OK);
+        engine.renderBlocks(1);
+        EXPECT_EQ(channel->stop(), ZIRK_OK);
+        EXPECT_EQ(engine.renderBlocks(2).left(kBlock), constant(1.0f, kBlock));
+    }
+    EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
+    EXPECT_EQ(unit->release(), ZIRK_OK);
+    EXPECT_EQ(group->release(), ZIRK_OK);
+}
+
+TEST(Play, AUnitMayHearTheGroupInWhichItPlays)
+{
+    OfflineEngine engine;
+    ZIRK::ChannelGroup *group = nullptr;
+    ZIRK::DSP *unit = nullptr, *head = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("room", &group), ZIRK_OK);
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &unit), ZIRK_OK);
+    EXPECT_EQ(group->getDSP(0, &head), ZIRK_OK);
+    EXPECT_EQ(unit->addInput(head, nullptr), ZIRK_OK);
+    EXPECT_EQ(engine->playDSP(unit, group, false, nullptr), ZIRK_OK);
+    engine->playSound(engine.sound(mono(constant(0.5f, 20 * kBlock))), group, false, nullptr);
+    EXPECT_LT(peak(engine.renderBlocks(20).samples), 10.0f);
+    EXPECT_EQ(unit->release(), ZIRK_OK);
+    EXPECT_EQ(group->release(), ZIRK_OK);
+}
+
 // --- Callbacks may call the engine.
 
 struct Chain

@@ -130,9 +130,15 @@ ZIRK_RESULT ChannelSoftware::connectSource()
     return connectSends();
 }
 
+// The played unit, unless it is in a chain too: that goes on without the channel.
+DSPI *ChannelSoftware::ownUnit() const
+{
+    return mDSP && !mDSP->mJob.is(DSP_IN_CHAIN) ? mDSP : nullptr;
+}
+
 ZIRK_RESULT ChannelSoftware::setUnitsActive(bool active)
 {
-    for (DSPI *unit : {mLowPass, mHighPass, static_cast<DSPI *>(mSource), mDSP})
+    for (DSPI *unit : {mLowPass, mHighPass, static_cast<DSPI *>(mSource), ownUnit()})
         if (unit)
             ZIRK_TRY(unit->setActive(active));
     return ZIRK_OK;
@@ -171,8 +177,8 @@ ZIRK_RESULT ChannelSoftware::stop()
     if (mResampler)
         ZIRK_TRY(mResampler->release());
     mResampler = nullptr;
-    if (mDSP)
-        ZIRK_TRY(mDSP->disconnectAll(false, true));
+    if (DSPI *unit = ownUnit())
+        ZIRK_TRY(unit->disconnectAll(false, true));
     mVirtualStamp = 0;
     mOpenness = 1;
     mMinFrequency = 100;

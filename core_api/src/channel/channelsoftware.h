@@ -62,6 +62,7 @@ private:
     ZIRK_RESULT setSendLevel(int instance);
     ZIRK_RESULT updateFilters(float openness);
     float soundGroupVolume() const;
+    DSPI *ownUnit() const;
 
     DSPSource *mSource = nullptr; // from a codec pool, mResampler, or the channel's virtual unit
     DSPResampler *mResampler = nullptr;

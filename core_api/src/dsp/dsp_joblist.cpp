@@ -130,7 +130,9 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
 
     const auto enter = [&](DSPClock &unit, DSPClock &from, bool bySend)
     {
-        if (unit.mTick == tick || (bySend && (unit.mSentBy == jobs.mBuild || !unit.is(DSP_ACTIVE))))
+        // What a resampler runs may lead back to it.
+        if (unit.mTick == tick || unit.is(DSP_READS_INPUT) ||
+            (bySend && (unit.mSentBy == jobs.mBuild || !unit.is(DSP_ACTIVE))))
             return false;
         if (bySend)
             unit.mSentBy = jobs.mBuild;

@@ -108,10 +108,14 @@ ZIRK_RESULT DSPResampler::readSource(void *buffer, uint32_t *frames, int channel
 ZIRK_RESULT DSPResampler::readInput(void *buffer, uint32_t frames, int channels)
 {
     const uint32_t tick = ++mReadTick;
-    mInputJobs.prepare(mInput, frames, tick);
     DSPBufferHandle output;
     bool ended = false;
-    ZIRK_TRY(DSPI::read(mInputJobs, frames, speakerModeFromChannels(channels), channels, tick, &output, &ended));
+    mJob.set(DSP_READS_INPUT);
+    mInputJobs.prepare(mInput, frames, tick);
+    const ZIRK_RESULT result =
+        DSPI::read(mInputJobs, frames, speakerModeFromChannels(channels), channels, tick, &output, &ended);
+    mJob.set(DSP_READS_INPUT, false);
+    ZIRK_TRY(result);
     ZIRK_TRY(
         convertPCM(buffer, output.get(), mFormat, ZIRK_SOUND_FORMAT_PCMFLOAT, frames * channels, 1, 1, false, 1.0f));
     return ended ? ZIRK_ERR_FILE_EOF : ZIRK_OK;

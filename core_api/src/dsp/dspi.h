@@ -46,7 +46,8 @@ enum DSPFlag : uint32_t
     DSP_REPLACE_QUEUED = 0x2000,    // this source unit is about to take another's place
     DSP_ACTIVE = 0x4000,            // the mixer runs active units alone
     DSP_IDLE = 0x8000,              // had no output in the last block
-    DSP_FROM_HOST = 0x10000         // the host made it, and may release it
+    DSP_FROM_HOST = 0x10000,        // the host made it, and may release it
+    DSP_READS_INPUT = 0x20000       // waits for a unit that it runs itself
 };
 
 // Types that no host can ask for, beside those of ZIRK_DSP_TYPE.
