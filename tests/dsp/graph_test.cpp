@@ -154,6 +154,28 @@ TEST(Graph, FeedsAUnitIntoItselfOneBlockLater)
     EXPECT_EQ(rig.render(head, 3).left(kBlock), rig.render(head, 2).left());
 }
 
+// What a unit gets may have been mixed before the host changed its format.
+TEST(Graph, HasRoomForWhatAUnitReadsInItsFormerFormat)
+{
+    GraphRig rig;
+    ZIRK_DSP_DESCRIPTION description = rig.describe("read");
+    description.read = [](ZIRK_DSP_STATE *, float *, float *out, unsigned int length, int channels, int *)
+    {
+        std::fill_n(out, length * channels, 1.0f);
+        return ZIRK_OK;
+    };
+    DSPI *unit = rig.unit(&description), *head = rig.effect();
+    EXPECT_EQ(unit->setChannelFormat(0, 6, ZIRK_SPEAKERMODE_5POINT1), ZIRK_OK);
+    EXPECT_EQ(unit->addInput(unit), ZIRK_OK); // hears itself one block later
+    EXPECT_EQ(head->addInput(unit), ZIRK_OK);
+    rig.render(head);
+    EXPECT_EQ(unit->setChannelFormat(0, 1, ZIRK_SPEAKERMODE_MONO), ZIRK_OK);
+    rig.render(head);
+    EXPECT_EQ(unit->mLastOutputChannels, 6);
+    rig.render(head, 20);
+    EXPECT_EQ(unit->mLastOutputChannels, 1);
+}
+
 TEST(Graph, StopsAnEffectOneBlockAfterItsInput)
 {
     GraphRig rig(kBlock);

@@ -91,6 +91,32 @@ TEST(SystemLife, TakesTheSoundsAlongThatAreLeft)
     }
 }
 
+TEST(SystemLife, TakesTheUnitsAlongThatAreLeftWhenItCloses)
+{
+    const int before = memoryInUse();
+    ZIRK::System *system = create();
+    EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
+    for (int life = 0; life < 2; ++life)
+    {
+        EXPECT_EQ(system->init(16, 0, nullptr), ZIRK_OK);
+        ZIRK::DSP *echo = nullptr, *tone = nullptr, *played = nullptr;
+        EXPECT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_ECHO, &echo), ZIRK_OK);
+        EXPECT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &tone), ZIRK_OK);
+        EXPECT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &played), ZIRK_OK);
+        EXPECT_EQ(echo->addInput(tone, nullptr), ZIRK_OK);
+        ZIRK::ChannelGroup *master = nullptr;
+        EXPECT_EQ(system->getMasterChannelGroup(&master), ZIRK_OK);
+        EXPECT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, echo), ZIRK_OK);
+        EXPECT_EQ(system->playDSP(played, nullptr, false, nullptr), ZIRK_OK);
+        EXPECT_EQ(system->update(), ZIRK_OK);
+        EXPECT_EQ(system->close(), ZIRK_OK);
+        for (ZIRK::DSP *unit : {echo, tone, played})
+            EXPECT_EQ(unit->release(), ZIRK_ERR_BAD_HANDLE);
+    }
+    EXPECT_EQ(system->release(), ZIRK_OK);
+    EXPECT_EQ(memoryInUse(), before);
+}
+
 TEST(SystemLife, RefusesWhatComesAtTheWrongTime)
 {
     ZIRK::System *system = create();

@@ -7,7 +7,9 @@
 #include "core/systemcore.h"
 #include "dsp/mixmatrix.h"
 
+#include <algorithm>
 #include <cmath>
+#include <limits>
 
 class ChannelGroupI;
 class DSPConnectionI;
@@ -18,6 +20,13 @@ class SystemLockScope;
 template <class... Floats> bool areFinite(Floats... values)
 {
     return (std::isfinite(values) && ...);
+}
+
+// The levels that hosts set are finite; the product of several may be too much for a float.
+inline float finiteLevel(double product)
+{
+    constexpr double kMax = std::numeric_limits<float>::max();
+    return float(std::clamp(product, -kMax, kMax));
 }
 
 // Bits of ChannelControlI::mFlags.

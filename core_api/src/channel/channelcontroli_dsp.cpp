@@ -60,7 +60,7 @@ ZIRK_RESULT ChannelControlI::resolveIndex(int *index, int end)
 ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
 {
     ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(!dsp->mJob.is(DSP_SYSTEM_OWNED), ZIRK_ERR_DSP_SYSTEM_OWNED);
+    ZIRK_REQUIRE(dsp->mJob.is(DSP_FROM_HOST), ZIRK_ERR_DSP_SYSTEM_OWNED);
     if (dsp->mJob.is(DSP_IN_CHAIN) && dsp->mOwner) // a unit is in one chain at most
         ZIRK_TRY(dsp->mOwner->removeDSP(dsp));
     ZIRK_REQUIRE(mDSPHead, ZIRK_ERR_DSP_UNIT_MISSING);
@@ -182,14 +182,15 @@ ZIRK_RESULT ChannelControlI::setChainEnds(DSPI *head, DSPI *tail)
 
 ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
 {
-    float gain = 1;
-    float additive = 0;
+    double factor = 1;
+    double offset = 0;
     const auto applyFader = [&]
     {
         // What a fade reaches soon counts already now.
-        const float fade = mFader ? std::max(mFader->mFadeGain.load(), mFader->mFadePointData.mMaxFadeValue.load()) : 1;
-        gain *= fade * mVolume;
-        additive *= fade * mVolume;
+        const double fade =
+            mFader ? std::max(mFader->mFadeGain.load(), mFader->mFadePointData.mMaxFadeValue.load()) : 1;
+        factor *= fade * mVolume;
+        offset *= fade * mVolume;
     };
     if (mNumGainModifiers == 0)
         applyFader();
@@ -207,10 +208,12 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
             if (!data || length < sizeof(ZIRK_DSP_PARAMETER_OVERALLGAIN))
                 continue;
             const auto &own = *static_cast<const ZIRK_DSP_PARAMETER_OVERALLGAIN *>(data);
-            gain *= own.linear_gain;
-            additive = own.linear_gain * additive + own.linear_gain_additive;
+            factor *= own.linear_gain;
+            offset = own.linear_gain * offset + own.linear_gain_additive;
         }
 
+    const float gain = finiteLevel(factor);
+    const float additive = finiteLevel(offset);
     if (gain != mOverallGain || additive != mOverallGainAdditive || force)
     {
         mOverallGain = gain;

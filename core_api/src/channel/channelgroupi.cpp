@@ -317,10 +317,9 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
     float audibility = 0;
     if (!(mFlags & (kControlMuted | kGroupPaused)))
     {
-        volume = mVolume * (parent ? parent->mEffectiveVolume : 1);
-        audibility = mOverallGainAdditive + mOverallGain * (parent ? parent->mAudibility : 1);
-        if (mMode & ZIRK_3D)
-            audibility *= gain3D();
+        const double above = parent ? parent->mAudibility : 1;
+        volume = finiteLevel(double(mVolume) * (parent ? parent->mEffectiveVolume : 1));
+        audibility = finiteLevel((mOverallGainAdditive + mOverallGain * above) * (mMode & ZIRK_3D ? gain3D() : 1));
     }
     if (volume == mEffectiveVolume && audibility == mAudibility)
         return ZIRK_OK;
@@ -467,7 +466,8 @@ ZIRK_RESULT ChannelGroupI::updateReverbLevel(int instance)
     if (!mReverbConnection[instance])
         return ZIRK_OK;
     ZIRK_ASSERT(mChannelGroupParent, ZIRK_ERR_INTERNAL_FAULT);
-    return mReverbConnection[instance]->setMix(mReverbWet[instance] * mChannelGroupParent->mAudibility);
+    return mReverbConnection[instance]->setMix(
+        finiteLevel(double(mReverbWet[instance]) * mChannelGroupParent->mAudibility));
 }
 
 ZIRK_RESULT ChannelGroupI::updateReverbConnectionRecursive(int instance)

@@ -89,6 +89,7 @@ ZIRK_RESULT ChannelSoftware::alloc(DSPI *dsp)
                  "in a circular dependency.\n");
         return ZIRK_ERR_DSP_CONNECT;
     }
+    ZIRK_REQUIRE(dsp->mJob.is(DSP_FROM_HOST), ZIRK_ERR_DSP_SYSTEM_OWNED);
     int channels = 0;
     ZIRK_TRY(dsp->getOutputChannelFormat(0, 0, ZIRK_SPEAKERMODE_DEFAULT, nullptr, &channels, nullptr));
 
@@ -404,9 +405,9 @@ ZIRK_RESULT ChannelSoftware::setSendLevel(int instance)
         return ZIRK_OK;
     const ChannelI &channel = *mChannel;
     const ChannelGroupI &group = *channel.mChannelGroupParent;
-    const float level = channel.reverbWet(instance) * channel.mOcclusion.reverbPath() *
-                        channel.mGeometryOcclusion.reverbPath() * group.mReverbPath * group.mAudibility;
-    return mSend[instance]->setMix(channel.ramp(), true, false, level);
+    const double level = double(channel.reverbWet(instance)) * channel.mOcclusion.reverbPath() *
+                         channel.mGeometryOcclusion.reverbPath() * group.mReverbPath * group.mAudibility;
+    return mSend[instance]->setMix(channel.ramp(), true, false, finiteLevel(level));
 }
 
 // --- Position and loops.

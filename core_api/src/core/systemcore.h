@@ -52,6 +52,7 @@ struct InGroupUpdate;
 struct InStreams;
 struct InSystemSounds;
 struct PendingParameters;
+struct HostUnits;
 struct ReleaseList;
 
 constexpr int ZIRK_REVERB_MAXINSTANCES = 4;
@@ -212,6 +213,7 @@ public:
     DSPCodecPool *mDSPCodecPool[ZIRK_DSPCODECPOOL_MAX] = {};
     DSPJobList *mDSPJobList = nullptr;                            // of the graph's head unit
     RestingVoices *mRestingVoices = nullptr;                      // and what it need not run
+    IntrusiveList<DSPI, HostUnits> mHostUnits;                    // CRIT_DSP_RELEASE; those that hosts have made
     IntrusiveList<DSPI, ReleaseList> mDSPReleaseList;             // CRIT_DSP_RELEASE
     IntrusiveList<DSPI, PendingParameters> mPendingParameterList; // CRIT_PENDING_PARAMETERS
     IntrusiveList<DSPMeteringContext> mMeteringList;              // CRIT_METERING

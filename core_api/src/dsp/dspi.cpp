@@ -109,6 +109,13 @@ ZIRK_RESULT DSPI::release()
     return releaseInternal();
 }
 
+void DSPI::giveToHost()
+{
+    mJob.set(DSP_FROM_HOST);
+    SystemCrit lock(mSystem, CRIT_DSP_RELEASE);
+    mSystem->mHostUnits.pushBack(this);
+}
+
 ZIRK_RESULT DSPI::releaseByHost()
 {
     ZIRK_REQUIRE(mJob.is(DSP_FROM_HOST), ZIRK_ERR_DSP_SYSTEM_OWNED);
@@ -123,6 +130,11 @@ ZIRK_RESULT DSPI::releaseInternal()
     const ZIRK_RESULT result = returnParameterData();
     if (mMetering.load())
         setMeteringEnabled(false, false);
+    if (mJob.is(DSP_FROM_HOST))
+    {
+        SystemCrit lock(mSystem, CRIT_DSP_RELEASE);
+        mSystem->mHostUnits.unlink(this);
+    }
     if (mJob.is(DSP_FROM_PLUGIN))
         mSystem->forgetPluginDSP(mDescription.mHandle);
     if (mJob.is(DSP_OWNS_DESCRIPTION))

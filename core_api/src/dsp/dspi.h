@@ -150,7 +150,9 @@ struct DSPClock
     bool mStopAtEndUser = false;
 };
 
-class DSPI : public ListNode<DSPI, ReleaseList>, public ListNode<DSPI, PendingParameters>
+class DSPI : public ListNode<DSPI, HostUnits>,
+             public ListNode<DSPI, ReleaseList>,
+             public ListNode<DSPI, PendingParameters>
 {
 public:
     DSPI() = default;
@@ -163,6 +165,7 @@ public:
     // The creator sets the system, then calls this.
     ZIRK_RESULT init(const DSPRegistration *registration);
     virtual ZIRK_RESULT release();
+    void giveToHost();
     // A host can reach the engine's own units through the graph.
     ZIRK_RESULT releaseByHost();
     // Frees the unit: nothing refers to it any more.

@@ -208,8 +208,12 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
         scale(mOutputBuffer.get(), inputChannels, length, from.mPreWet, mWetDry.mPreWet);
     }
 
+    // One that reads writes as many channels as it gets, and those may be from before the host changed its format.
+    const bool reads = description && description->read;
+    const int room = std::max({format.channels, reads ? inputChannels : 0, mSystem->mDSPBufferChannels});
     DSPBufferHandle output;
-    ZIRK_TRY(output.alloc(mSystem, tick, format.channels, format.mode, false));
+    ZIRK_TRY(output.alloc(mSystem, tick, room, format.mode, false));
+    output.mNumChannels = format.channels;
     ProcessBuffers in(description ? description->numinputbuffers : 1, inputChannels, mOutputBuffer.mSpeakerMode,
                       mOutputBuffer.get());
     ProcessBuffers out(1, format.channels, format.mode, output.get());
@@ -224,7 +228,7 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
         postFrom = postTo = 0.0f;
     else if (*processed != ZIRK_OK)
         reportFailure(*processed, "runJob");
-    if (description && description->read && out.mChannels > 0 && out.mChannels <= mSystem->mDSPBufferChannels)
+    if (reads && out.mChannels > 0 && out.mChannels <= room)
         output.mNumChannels = out.mChannels;
 
     const int channels = output.mNumChannels;

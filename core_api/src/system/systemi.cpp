@@ -267,6 +267,8 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     if (mMasterSoundGroup)
         ZIRK_TRY(mMasterSoundGroup->releaseInternal());
     mMasterSoundGroup = nullptr;
+    if (!afterFailedInit)
+        ZIRK_TRY(releaseHostUnits());
     ZIRK_TRY(disconnectOutput());
     if (mOutput && afterFailedInit)
         mOutput->close();
@@ -287,6 +289,18 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     ZIRK_TRY(freeLocks());
     mInitialized = false;
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "closeInternal", "Closed.\n");
+    return ZIRK_OK;
+}
+
+// What the host has left would hold on to pools, connections and plugins that go.
+ZIRK_RESULT SystemI::releaseHostUnits()
+{
+    while (DSPI *unit = mHostUnits.first())
+    {
+        mHostUnits.unlink(unit);
+        if (!unit->mJob.is(DSP_RELEASING))
+            ZIRK_TRY(unit->release());
+    }
     return ZIRK_OK;
 }
 
@@ -347,6 +361,7 @@ ZIRK_RESULT SystemI::release()
         ZIRK_TRY(left->release());
     }
     // What came into being without init:
+    ZIRK_TRY(releaseHostUnits());
     ZIRK_TRY(releaseWorld());
     if (mOutput)
         ZIRK_TRY(releaseOutput());

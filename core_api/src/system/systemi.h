@@ -235,6 +235,7 @@ private:
     ZIRK_RESULT initCodecPools();
     ZIRK_RESULT requireNotSuspended(const char *function);
     ZIRK_RESULT closeInternal(bool afterFailedInit);
+    ZIRK_RESULT releaseHostUnits();
     void freeChannels();
     ZIRK_RESULT closePools();
     ZIRK_RESULT closePool(MemPool &pool, const char *name);

@@ -25,7 +25,7 @@ struct NewUnit
 
     ZIRK::DSP **passed() const { return unit; }
     void show(ArgumentText &text) const { text.add(static_cast<const void *>(unit)); }
-    void finish() const { reinterpret_cast<DSPI *>(*unit)->mJob.set(DSP_FROM_HOST); }
+    void finish() const { reinterpret_cast<DSPI *>(*unit)->giveToHost(); }
 };
 
 // Waits for those who are inside the system, and then runs without its lock, which is about to go.
