@@ -2,6 +2,7 @@
 // engine's own checks, its memory count and, where they are built in, the sanitizers.
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
+#include "support/stress.h"
 
 #include <gtest/gtest.h>
 
@@ -222,7 +223,7 @@ private:
 TEST(Callbacks, MayCallTheEngineAtAnyMoment)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);
-    for (int seed = 0; seed < 30 && !HasFailure(); ++seed)
+    for (const int seed : Seeds(30))
     {
         SCOPED_TRACE(seed);
         Host host(seed);

@@ -1,5 +1,6 @@
 // Whatever a host calls, in whatever order and with whatever values, the library answers and goes on.
 #include "host.h"
+#include "support/stress.h"
 
 #include <cmath>
 #include <random>
@@ -19,7 +20,7 @@ template <class T, size_t N> T pick(const T (&values)[N])
 template <class T> std::vector<T *> gObjects;
 
 // What a pointer parameter points to: room enough for every size that number() can give.
-using Room = float[1 << 16];
+using Room = float[1 << 18];
 Room gRooms[12];
 size_t gNextRoom;
 
@@ -225,13 +226,16 @@ template <class T> static void releaseAll()
         EXPECT_TRUE(result == ZIRK_OK || result == ZIRK_ERR_BAD_HANDLE || result == ZIRK_ERR_DSP_SYSTEM_OWNED)
             << result;
     }
+    const size_t old = gObjects<T>.size() - std::min<size_t>(gObjects<T>.size(), 100); // some stay for the next life
+    gObjects<T>.erase(gObjects<T>.begin(), gObjects<T>.begin() + old);
 }
 
 TEST_F(RandomCalls, AreAllAnswered)
 {
-    for (unsigned seed = 0; seed < 10; ++seed)
+    for (const int seed : Seeds(10))
     {
-        gRandom.seed(seed);
+        SCOPED_TRACE(seed);
+        gRandom.seed(unsigned(seed));
         makeCalls(system, 300); // with what is left from before
         init();
         for (int i = 0; i < 100; ++i)

@@ -1,10 +1,48 @@
-// Tests of threads last a second or two; ZIRK_STRESS_SECONDS in the environment gives them a longer look.
+// Tests of threads and of chance last a second or two. ZIRK_STRESS_SECONDS in the environment gives them a longer look,
+// ZIRK_STRESS_SEED other chances.
 #pragma once
 #include <chrono>
 #include <cstdlib>
+#include <gtest/gtest.h>
 
 inline std::chrono::seconds stressTime(int usualSeconds)
 {
     const char *const wanted = getenv("ZIRK_STRESS_SECONDS");
     return std::chrono::seconds(wanted ? atoi(wanted) : usualSeconds);
 }
+
+// So many seeds, and then new ones until the time is up or one has failed:
+//
+//     for (const int seed : Seeds(10))
+class Seeds
+{
+public:
+    explicit Seeds(int usual) : mFirst(given()), mUsualEnd(mFirst + usual) {}
+
+    struct End
+    {
+    };
+    struct Iterator
+    {
+        const Seeds &seeds;
+        int seed;
+
+        int operator*() const { return seed; }
+        void operator++() { ++seed; }
+        bool operator!=(End) const { return !testing::Test::HasFailure() && seeds.hasMore(seed); }
+    };
+    Iterator begin() const { return {*this, mFirst}; }
+    End end() const { return {}; }
+
+private:
+    static int given()
+    {
+        const char *const wanted = getenv("ZIRK_STRESS_SEED");
+        return wanted ? atoi(wanted) : 0;
+    }
+    bool hasMore(int seed) const { return seed < mUsualEnd || std::chrono::steady_clock::now() < mTimeUp; }
+
+    const std::chrono::steady_clock::time_point mTimeUp = std::chrono::steady_clock::now() + stressTime(0);
+    const int mFirst;
+    const int mUsualEnd;
+};
