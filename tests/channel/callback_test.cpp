@@ -52,6 +52,8 @@ public:
             EXPECT_EQ(group->release(), ZIRK_OK);
         for (ZIRK::DSP *unit : mUnits)
             EXPECT_EQ(unit->release(), ZIRK_OK);
+        for (ZIRK::SoundGroup *team : mTeams)
+            EXPECT_EQ(team->release(), ZIRK_OK);
         for (ZIRK::Geometry *walls : mWalls)
             EXPECT_EQ(walls->release(), ZIRK_OK);
         for (ZIRK::Sound *sound : mSounds)
@@ -107,6 +109,43 @@ private:
         return 1 / (1 + distance);
     }
 
+    void createUnit(ZIRK_DSP_TYPE type)
+    {
+        ZIRK::DSP *unit = nullptr;
+        if (mEngine->createDSPByType(type, &unit) == ZIRK_OK)
+            mUnits.push_back(unit);
+    }
+    void changeUnit()
+    {
+        ZIRK::DSP *unit = any(mUnits);
+        if (!unit)
+            return;
+        switch (below(7))
+        {
+        case 0:
+            unit->addInput(any(mUnits), nullptr, ZIRK_DSPCONNECTION_TYPE(below(ZIRK_DSPCONNECTION_TYPE_MAX)));
+            break;
+        case 1:
+            unit->disconnectAll(below(2), below(2));
+            break;
+        case 2:
+            unit->setActive(below(2));
+            break;
+        case 3:
+            unit->setBypass(below(2));
+            break;
+        case 4:
+            unit->setChannelFormat(0, below(7), ZIRK_SPEAKERMODE_DEFAULT);
+            break;
+        case 5:
+            unit->setWetDryMix(part(), part(), part());
+            break;
+        case 6:
+            unit->setParameterFloat(below(6), part() * 100);
+            break;
+        }
+    }
+
     void play(bool unit)
     {
         ZIRK::Channel *channel = nullptr;
@@ -131,9 +170,30 @@ private:
             [](Host &h) { h.play(false); },
             [](Host &h) { h.play(true); },
             [](Host &h) { h.mEngine->createChannelGroup("", &h.mGroups.emplace_back()); },
-            [](Host &h) { h.mEngine->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &h.mUnits.emplace_back()); },
-            [](Host &h) { h.mEngine->createDSPByType(ZIRK_DSP_TYPE_ECHO, &h.mUnits.emplace_back()); },
+            [](Host &h) { h.createUnit(ZIRK_DSP_TYPE_OSCILLATOR); },
+            [](Host &h) { h.createUnit(ZIRK_DSP_TYPE(h.below(ZIRK_DSP_TYPE_MAX))); },
+            [](Host &h) { h.changeUnit(); },
+            [](Host &h) { h.changeUnit(); },
+            [](Host &h)
+            {
+                if (ZIRK::ChannelGroup *group = h.any(h.mGroups))
+                    group->addGroup(h.any(h.mGroups), h.below(2));
+            },
             [](Host &h) { h.release(h.mGroups); },
+            [](Host &h)
+            {
+                if (h.mTeams.size() < 3)
+                    h.mEngine->createSoundGroup("", &h.mTeams.emplace_back());
+                h.any(h.mTeams)->setMaxAudible(h.below(4) - 1);
+                h.any(h.mTeams)->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR(h.below(3)));
+                h.any(h.mSounds)->setSoundGroup(h.any(h.mTeams));
+            },
+            [](Host &h)
+            {
+                h.release(h.mTeams);
+                if (ZIRK::SoundGroup *team = h.any(h.mTeams))
+                    team->stop();
+            },
             [](Host &h) { h.release(h.mUnits); },
             [](Host &h) { h.release(h.mSounds), h.createSound(); },
             [](Host &h) { h.mEngine->set3DRolloffCallback(h.below(4) ? nullptr : onDistance); },
@@ -216,6 +276,7 @@ private:
     std::vector<ZIRK::Sound *> mSounds;
     std::vector<ZIRK::ChannelGroup *> mGroups;
     std::vector<ZIRK::DSP *> mUnits;
+    std::vector<ZIRK::SoundGroup *> mTeams;
     std::vector<ZIRK::Geometry *> mWalls;
     ZIRK::Channel *mPlayed[kChannels] = {}; // most have ended
 };

@@ -125,6 +125,17 @@ ZIRK_RESULT ChannelGroupI::release()
 ZIRK_RESULT ChannelGroupI::releaseInternal(bool recursive)
 {
     const InUse keep(this);
+    gLiveObjects<ChannelGroupI>.remove(this); // callbacks can't put anything in any more
+    const ZIRK_RESULT result = dissolve(recursive);
+    if (result == ZIRK_OK)
+        mReleased = true;
+    else
+        gLiveObjects<ChannelGroupI>.add(this);
+    return result;
+}
+
+ZIRK_RESULT ChannelGroupI::dissolve(bool recursive)
+{
     ChannelGroupI *master = mSystem->mMasterChannelGroup;
     while (recursive && !mGroups.isEmpty())
         ZIRK_TRY(mGroups.first()->releaseInternal(true));
@@ -134,7 +145,6 @@ ZIRK_RESULT ChannelGroupI::releaseInternal(bool recursive)
             ZIRK_TRY(channel->setChannelGroup(nullptr));
         while (ChannelGroupI *child = mGroups.first())
             ZIRK_TRY(master->addGroup(child, true, nullptr));
-        ZIRK_REQUIRE(!mReleased, ZIRK_ERR_BAD_HANDLE);
         for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
             ZIRK_TRY(setReverbProperties(i, 0));
     }
@@ -148,8 +158,6 @@ ZIRK_RESULT ChannelGroupI::releaseInternal(bool recursive)
     mMixMatrix.release(MemPool::global());
     IntrusiveList<ChannelGroupI, InParent>::unlink(this);
     IntrusiveList<ChannelGroupI, InGroupUpdate>::unlink(this);
-    gLiveObjects<ChannelGroupI>.remove(this);
-    mReleased = true;
     return ZIRK_OK;
 }
 

@@ -85,6 +85,7 @@ private:
     ZIRK_RESULT applyFormat();
     void tellReturns();
     ZIRK_RESULT updateReverbLevel(int instance);
+    ZIRK_RESULT dissolve(bool recursive);
     ZIRK_RESULT releaseFader();
     ZIRK_RESULT collectChannels(DynamicArray<uint64_t> &handles) const;
     template <class Action> ZIRK_RESULT forEachChannelBelow(Action action) const;

@@ -146,10 +146,11 @@ ZIRK_RESULT SoundGroupI::getVolume(float *volume)
 
 ZIRK_RESULT SoundGroupI::stop()
 {
-    // By index, from the end: a channel's end callback may release sounds.
+    // By index, from the end: a channel's end callback may release sounds, and the group.
+    const Remembered self(this);
     int left = 0;
     ZIRK_TRY(getNumSounds(&left));
-    while (left-- > 0)
+    while (left-- > 0 && !self.isGone())
         if (SoundI *sound = nullptr; getSound(left, &sound) == ZIRK_OK)
             ZIRK_TRY(mSystem->stopSound(sound));
     return ZIRK_OK;

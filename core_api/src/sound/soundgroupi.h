@@ -2,6 +2,7 @@
 // system's master group unless the host moves it.
 #pragma once
 #include "container/intrusivelist.h"
+#include "runtime/live_objects.h"
 #include "runtime/memory.h"
 #include "sound/player.h"
 #include "zirk_common.h"
@@ -45,6 +46,7 @@ public:
     ZIRK_RESULT setUserData(void *userData);
     ZIRK_RESULT getUserData(void **userData);
 
+    const uint64_t mBirth = ++gBirths;
     SystemCore *mSystem;
     IntrusiveList<SoundI> mSounds;              // CRIT_SOUNDGROUP, as the next
     IntrusiveList<SoundGroupChannel> mChannels; // that play them
