@@ -125,12 +125,11 @@ TEST_F(Groups, NamesAreCutToTheBuffer)
 }
 
 ZIRK::ChannelGroup *gDoomed;
+ZIRK_RESULT gReleased;
 float releaseGroup(ZIRK_CHANNELCONTROL *, float)
 {
     if (ZIRK::ChannelGroup *group = std::exchange(gDoomed, nullptr))
-    {
-        EXPECT_EQ(group->release(), ZIRK_OK);
-    }
+        gReleased = group->release();
     return 1;
 }
 
@@ -159,6 +158,7 @@ TEST(ReleasedGroups, MayGoWhileTheirChannelsAreStarted)
         gDoomed = group;
         act(group, other);
         EXPECT_EQ(gDoomed, nullptr);
+        EXPECT_EQ(gReleased, act == acts[1] ? ZIRK_ERR_BAD_HANDLE : ZIRK_OK); // once is enough
         EXPECT_GT(engine.renderBlocks(2).left().back(), 0);
         EXPECT_EQ(channel->stop(), ZIRK_OK);
         EXPECT_EQ(paused->release(), ZIRK_OK);
