@@ -236,6 +236,7 @@ TEST_F(RandomCalls, AreAllAnswered)
     {
         SCOPED_TRACE(seed);
         gRandom.seed(unsigned(seed));
+        reports.clear();
         makeCalls(system, 300); // with what is left from before
         init();
         for (int i = 0; i < 100; ++i)
