@@ -147,10 +147,10 @@ ZIRK_RESULT ChannelSoftware::setUnitsActive(bool active)
 
 int ChannelSoftware::resamplerChannels() const
 {
-    int channels = 1;
+    int channels = 0; // a host may have let it follow its input
     if (mResampler)
         mResampler->getChannelFormat(nullptr, &channels, nullptr);
-    return channels;
+    return std::max(channels, 1);
 }
 
 ZIRK_RESULT ChannelSoftware::start()
