@@ -16,7 +16,7 @@ constexpr int kChannels = 8;
 class Host
 {
 public:
-    explicit Host(int seed) : mRandom(unsigned(seed))
+    explicit Host(int seed) : mRandom(unsigned(seed)), mEngine(setup())
     {
         sHost = this;
         for (int i = 0; i < 6; ++i)
@@ -61,6 +61,21 @@ public:
     }
 
 private:
+    EngineSetup setup()
+    {
+        const ZIRK_INITFLAGS flags[] = {ZIRK_INIT_STREAM_FROM_UPDATE, ZIRK_INIT_VOL0_VIRTUAL, ZIRK_INIT_CHANNEL_LOWPASS,
+                                        ZIRK_INIT_CHANNEL_DISTANCEFILTER, ZIRK_INIT_3D_RIGHTHANDED};
+        EngineSetup setup;
+        setup.flags = 0;
+        for (const ZIRK_INITFLAGS flag : flags)
+            setup.flags |= below(2) ? flag : 0;
+        setup.speakermode = ZIRK_SPEAKERMODE(ZIRK_SPEAKERMODE_MONO + below(7));
+        setup.blockLength = 4 << below(9);
+        setup.maxChannels = kChannels;
+        setup.softwareChannels = 1 + below(4);
+        return setup;
+    }
+
     int below(int end) { return int(mRandom() % unsigned(end)); }
     float part() { return float(below(1001)) / 1000; }
     ZIRK_VECTOR place() { return {part() * 20 - 10, part() * 4 - 2, part() * 20 - 10}; }
@@ -272,7 +287,7 @@ private:
     std::mt19937 mRandom;
     int mDepth = 0;             // of callbacks
     std::list<Signal> mSignals; // streams read them while they play
-    OfflineEngine mEngine{{.maxChannels = kChannels, .softwareChannels = 3}};
+    OfflineEngine mEngine;
     std::vector<ZIRK::Sound *> mSounds;
     std::vector<ZIRK::ChannelGroup *> mGroups;
     std::vector<ZIRK::DSP *> mUnits;
