@@ -2,14 +2,41 @@
 #include "host.h"
 #include "support/stress.h"
 
+#include <atomic>
 #include <cmath>
 #include <random>
-
-using RandomCalls = Host;
 
 namespace
 {
 std::mt19937 gRandom;
+
+// The host's heap, which sometimes has nothing left.
+std::atomic<bool> gScarce;
+void *allocate(unsigned int size, ZIRK_MEMORY_TYPE, const char *)
+{
+    static std::atomic<unsigned> requests;
+    return gScarce && ++requests * 2654435769u >> 25 == 0 ? nullptr : std::malloc(size); // one in 128
+}
+void release(void *memory, ZIRK_MEMORY_TYPE, const char *)
+{
+    std::free(memory);
+}
+
+class RandomCalls : public Host
+{
+protected:
+    void SetUp() override
+    {
+        ASSERT_EQ(ZIRK_Memory_Initialize(nullptr, 0, allocate, nullptr, ::release, 0xFFFFFFFF), ZIRK_OK);
+        Host::SetUp();
+    }
+    void TearDown() override
+    {
+        Host::TearDown();
+        EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, 0xFFFFFFFF), ZIRK_OK);
+    }
+    void live(bool scarce);
+};
 
 template <class T, size_t N> T pick(const T (&values)[N])
 {
@@ -230,31 +257,49 @@ template <class T> static void releaseAll()
     gObjects<T>.erase(gObjects<T>.begin(), gObjects<T>.begin() + old);
 }
 
+// From init to close.
+void RandomCalls::live(bool scarce)
+{
+    reports.clear();
+    makeCalls(system, 300); // with what is left from before
+    init();
+    for (int i = 0; i < 100; ++i)
+    {
+        gObjects<ZIRK::Sound>.push_back(sound(4800, 16384, pick<ZIRK_MODE>({ZIRK_2D, ZIRK_3D, ZIRK_LOOP_NORMAL})));
+        gScarce = scarce;
+        makeCalls(system, 50);
+        gScarce = false;
+    }
+    for (ZIRK::ChannelGroup *group : gObjects<ZIRK::ChannelGroup>)
+        group->removeDSP(nullptr);
+    for (ZIRK::Channel *channel : gObjects<ZIRK::Channel>)
+        channel->stop();
+    releaseAll<ZIRK::ChannelGroup>();
+    releaseAll<ZIRK::SoundGroup>();
+    releaseAll<ZIRK::Sound>();
+    releaseAll<ZIRK::DSP>();
+    releaseAll<ZIRK::Geometry>();
+    releaseAll<ZIRK::Reverb3D>();
+    ASSERT_EQ(system->update(), ZIRK_OK);
+    ASSERT_EQ(system->close(), ZIRK_OK);
+}
+
 TEST_F(RandomCalls, AreAllAnswered)
 {
     for (const int seed : Seeds(10))
     {
         SCOPED_TRACE(seed);
         gRandom.seed(unsigned(seed));
-        reports.clear();
-        makeCalls(system, 300); // with what is left from before
-        init();
-        for (int i = 0; i < 100; ++i)
-        {
-            gObjects<ZIRK::Sound>.push_back(sound(4800, 16384, pick<ZIRK_MODE>({ZIRK_2D, ZIRK_3D, ZIRK_LOOP_NORMAL})));
-            makeCalls(system, 50);
-        }
-        for (ZIRK::ChannelGroup *group : gObjects<ZIRK::ChannelGroup>)
-            group->removeDSP(nullptr);
-        for (ZIRK::Channel *channel : gObjects<ZIRK::Channel>)
-            channel->stop();
-        releaseAll<ZIRK::ChannelGroup>();
-        releaseAll<ZIRK::SoundGroup>();
-        releaseAll<ZIRK::Sound>();
-        releaseAll<ZIRK::DSP>();
-        releaseAll<ZIRK::Geometry>();
-        releaseAll<ZIRK::Reverb3D>();
-        ASSERT_EQ(system->update(), ZIRK_OK);
-        ASSERT_EQ(system->close(), ZIRK_OK);
+        live(false);
+    }
+}
+
+TEST_F(RandomCalls, MayFindNoMemory)
+{
+    for (const int seed : Seeds(10))
+    {
+        SCOPED_TRACE(seed);
+        gRandom.seed(unsigned(seed));
+        live(true);
     }
 }
