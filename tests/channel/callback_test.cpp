@@ -1,11 +1,12 @@
-// A host that does anything at any time, inside its callbacks too. Nothing here is listened to: what fails are the
-// engine's own checks, its memory count and, where they are built in, the sanitizers.
+// A host that does anything at any time, inside its callbacks too. What fails are the engine's own checks, its memory
+// count and, where they are built in, the sanitizers; and it must sound the same each time.
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <list>
 #include <random>
 
@@ -16,7 +17,8 @@ constexpr int kChannels = 8;
 class Host
 {
 public:
-    explicit Host(int seed) : mRandom(unsigned(seed)), mEngine(setup())
+    // One whose sound depends on no other thread is `exact`.
+    explicit Host(int seed, bool exact = false) : mExact(exact), mRandom(unsigned(seed)), mEngine(setup())
     {
         sHost = this;
         for (int i = 0; i < 6; ++i)
@@ -24,14 +26,18 @@ public:
     }
     ~Host() { sHost = nullptr; }
 
-    void run(int steps)
+    Samples run(int steps)
     {
+        Samples heard;
         for (int i = 0; i < steps; ++i)
         {
             act();
-            if (below(12) == 0)
-                mEngine.renderBlocks(1 + below(3));
+            if (below(12) != 0)
+                continue;
+            const Signal out = mEngine.renderBlocks(1 + below(3));
+            heard.insert(heard.end(), out.samples.begin(), out.samples.end());
         }
+        return heard;
     }
 
     // No channel is lost, and all that was created can go.
@@ -66,7 +72,7 @@ private:
         const ZIRK_INITFLAGS flags[] = {ZIRK_INIT_STREAM_FROM_UPDATE, ZIRK_INIT_VOL0_VIRTUAL, ZIRK_INIT_CHANNEL_LOWPASS,
                                         ZIRK_INIT_CHANNEL_DISTANCEFILTER, ZIRK_INIT_3D_RIGHTHANDED};
         EngineSetup setup;
-        setup.flags = 0;
+        setup.flags = mExact ? ZIRK_INIT_STREAM_FROM_UPDATE : 0;
         for (const ZIRK_INITFLAGS flag : flags)
             setup.flags |= below(2) ? flag : 0;
         setup.speakermode = ZIRK_SPEAKERMODE(ZIRK_SPEAKERMODE_MONO + below(7));
@@ -220,6 +226,8 @@ private:
             [](Host &h)
             {
                 const ZIRK_VECTOR corners[] = {h.place(), h.place(), h.place()};
+                if (h.mExact) // a thread looks for walls
+                    return;
                 if (h.mWalls.empty())
                     h.mEngine->createGeometry(50, 150, &h.mWalls.emplace_back());
                 else if (h.mWalls[0]->addPolygon(h.part(), h.part(), true, 3, corners, nullptr) != ZIRK_OK)
@@ -284,6 +292,7 @@ private:
 
     static inline Host *sHost = nullptr;
 
+    const bool mExact;
     std::mt19937 mRandom;
     int mDepth = 0;             // of callbacks
     std::list<Signal> mSignals; // streams read them while they play
@@ -307,5 +316,23 @@ TEST(Callbacks, MayCallTheEngineAtAnyMoment)
         host.finish();
     }
     EXPECT_FALSE(quiet.contains("node->count()")); // nothing stands in two lists
+}
+
+TEST(Callbacks, SoundTheSameEachTime)
+{
+    const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);
+    for (const int seed : Seeds(10))
+    {
+        SCOPED_TRACE(seed);
+        Samples heard[2];
+        for (Samples &samples : heard)
+        {
+            Host host(seed, true);
+            samples = host.run(1500);
+            host.finish();
+        }
+        ASSERT_EQ(heard[0].size(), heard[1].size());
+        EXPECT_EQ(std::memcmp(heard[0].data(), heard[1].data(), heard[0].size() * sizeof(float)), 0);
+    }
 }
 } // namespace

@@ -176,6 +176,20 @@ TEST(Graph, HasRoomForWhatAUnitReadsInItsFormerFormat)
     EXPECT_EQ(unit->mLastOutputChannels, 1);
 }
 
+TEST(Graph, IsSilentWhereAUnitFails)
+{
+    GraphRig rig(kBlock);
+    ZIRK_DSP_DESCRIPTION description = GraphRig::describe("broken");
+    description.read = [](ZIRK_DSP_STATE *, float *, float *out, unsigned int, int, int *)
+    {
+        out[0] = 1000;
+        return ZIRK_ERR_NO_MEMORY;
+    };
+    DSPI *unit = rig.unit(&description);
+    unit->addInput(rig.source(both(ramp(kBlock))));
+    EXPECT_EQ(rig.render(unit).left(), silence(kBlock));
+}
+
 TEST(Graph, StopsAnEffectOneBlockAfterItsInput)
 {
     GraphRig rig(kBlock);

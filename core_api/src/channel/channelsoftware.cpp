@@ -103,8 +103,7 @@ ZIRK_RESULT ChannelSoftware::alloc(DSPI *dsp)
     mResampler = static_cast<DSPResampler *>(unit);
     mSource = mResampler;
     mMinFrequency = -mMaxFrequency;
-    ZIRK_TRY(mResampler->clearSound(dsp));
-    ZIRK_TRY(mResampler->setChannelFormat(0, int(setup.mChannels), ZIRK_SPEAKERMODE_DEFAULT));
+    ZIRK_TRY(mResampler->clearSound(int(setup.mChannels)));
     mResampler->setInput(dsp);
     mResampler->mMode = uint32_t(mMode);
     return connectSource();
@@ -271,7 +270,7 @@ ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *next)
     DSPSource *old = mSource;
     uint64_t position = 0;
     ZIRK_TRY(old->getPosition(&position));
-    ZIRK_TRY(mSound ? next->setSound(mSound) : next->clearSound(mDSP));
+    ZIRK_TRY(mSound ? next->setSound(mSound) : next->clearSound(resamplerChannels()));
     next->mMode = old->mMode.load();
     next->mLength = old->mLength;
     next->setLoopPoints(old->mLoopStart, old->mLoopLength);

@@ -42,13 +42,11 @@ ZIRK_RESULT DSPSource::setSound(SoundData *sound)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPSource::clearSound(DSPI *formatSource)
+ZIRK_RESULT DSPSource::clearSound(int channels)
 {
     ZIRK_TRY(setActive(false));
     forgetSound();
-    int channels = 0;
-    ZIRK_TRY(formatSource->getChannelFormat(nullptr, &channels, nullptr));
-    ZIRK_TRY(setChannelFormat(0, channels ? channels : 1, ZIRK_SPEAKERMODE_DEFAULT));
+    ZIRK_TRY(setChannelFormat(0, channels, ZIRK_SPEAKERMODE_DEFAULT));
     return ZIRK_OK;
 }
 

@@ -51,7 +51,7 @@ public:
 
     ZIRK_RESULT initSource();
     // To play another unit's output instead of a sound.
-    ZIRK_RESULT clearSound(DSPI *formatSource);
+    ZIRK_RESULT clearSound(int channels);
 
     // A free unit may be reused: at once, or (`now` false) from the next mixer block on. `locked` says that the caller
     // holds the graph lock.

@@ -227,7 +227,10 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
     if (silent)
         postFrom = postTo = 0.0f;
     else if (*processed != ZIRK_OK)
+    {
         reportFailure(*processed, "runJob");
+        std::fill_n(output.get(), uint64_t(room) * length, 0.0f); // who knows how far it got
+    }
     if (reads && out.mChannels > 0 && out.mChannels <= room)
         output.mNumChannels = out.mChannels;
 
