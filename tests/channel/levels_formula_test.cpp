@@ -1,0 +1,176 @@
+// However channels and groups are moved, turned down, panned and paused: each speaker gets what the formula says, from
+// the most important channels alone.
+#include "support/offline_engine.h"
+#include "support/stress.h"
+
+#include <array>
+#include <cmath>
+#include <gtest/gtest.h>
+#include <random>
+
+namespace
+{
+constexpr int kGroups = 6; // the first is the master group
+constexpr int kSounds = 8;
+constexpr int kHeard = 5; // real voices
+using Stereo = std::array<double, 2>;
+
+class RandomMix
+{
+public:
+    explicit RandomMix(int seed) : mRandom(unsigned(seed))
+    {
+        for (Group &group : mGroups)
+            if (&group == mGroups.data())
+                mEngine->getMasterChannelGroup(&group.control);
+            else
+                mEngine->createChannelGroup("", &group.control);
+        for (int i = 0; i < kSounds; ++i)
+        {
+            Sound &sound = mSounds[i];
+            sound.played = part();
+            sound.control = mEngine.play(
+                mEngine.sound(mono(constant(float(sound.played), 1000)), 48000, ZIRK_2D | ZIRK_LOOP_NORMAL));
+            prioritize(sound, i);
+        }
+    }
+
+    void change()
+    {
+        const int kind = below(9);
+        if (kind == 0)
+        {
+            Sound &sound = mSounds[below(kSounds)];
+            sound.group = below(kGroups);
+            EXPECT_EQ(sound.control->setChannelGroup(mGroups[sound.group].control), ZIRK_OK);
+        }
+        else if (kind == 1)
+        {
+            const int child = 1 + below(kGroups - 1), parent = below(kGroups);
+            const bool loops = isBelow(parent, child);
+            EXPECT_EQ(mGroups[parent].control->addGroup(mGroups[child].control),
+                      loops ? ZIRK_ERR_BAD_ARGUMENT : ZIRK_OK);
+            if (!loops)
+                mGroups[child].parent = parent;
+        }
+        else if (kind == 8)
+        {
+            Sound &one = mSounds[below(kSounds)], &other = mSounds[below(kSounds)];
+            const int priority = one.priority;
+            prioritize(one, other.priority);
+            prioritize(other, priority);
+        }
+        else if (below(2))
+            change(mSounds[below(kSounds)], kind);
+        else
+            change(mGroups[1 + below(kGroups - 1)], kind);
+    }
+
+    Stereo heard()
+    {
+        const Signal out = mEngine.renderBlocks(8); // a voice that is taken away fades out before the next one begins
+        return {out.left().back(), out.right().back()};
+    }
+
+    Stereo expected() const
+    {
+        Stereo sum = {};
+        for (const Sound &sound : mSounds)
+        {
+            if (sound.priority >= kHeard)
+                continue;
+            const Stereo place = panned(sound.isPanned ? sound.pan : 0);
+            Stereo signal = {sound.played * place[0], sound.played * place[1]};
+            pass(signal, sound, false);
+            for (int group = sound.group; group > 0; group = mGroups[group].parent)
+                pass(signal, mGroups[group], mGroups[group].isPanned);
+            for (int i = 0; i < 2; ++i)
+                sum[i] += signal[i];
+        }
+        return sum;
+    }
+
+private:
+    struct Levels
+    {
+        double volume = 1;
+        double pan = 0;
+        bool isPanned = false;
+        bool isMuted = false;
+        bool isPaused = false;
+    };
+    struct Sound : Levels
+    {
+        ZIRK::Channel *control = nullptr;
+        double played = 0;
+        int priority = 0; // each has its own
+        int group = 0;
+    };
+    struct Group : Levels
+    {
+        ZIRK::ChannelGroup *control = nullptr;
+        int parent = 0;
+    };
+
+    int below(int end) { return int(mRandom() % unsigned(end)); }
+    double part() { return double(below(101)) / 100; }
+    bool isBelow(int group, int above) const
+    {
+        for (; group != above; group = mGroups[group].parent)
+            if (group == 0)
+                return false;
+        return true;
+    }
+
+    static void prioritize(Sound &sound, int priority)
+    {
+        sound.priority = priority;
+        EXPECT_EQ(sound.control->setPriority(priority), ZIRK_OK);
+    }
+
+    template <class Owner> void change(Owner &owner, int kind)
+    {
+        if (kind < 4)
+            EXPECT_EQ(owner.control->setVolume(float(owner.volume = part())), ZIRK_OK);
+        else if (kind < 6)
+        {
+            owner.isPanned = true;
+            EXPECT_EQ(owner.control->setPan(float(owner.pan = 2 * part() - 1)), ZIRK_OK);
+        }
+        else if (kind == 6)
+            EXPECT_EQ(owner.control->setMute(owner.isMuted = !owner.isMuted), ZIRK_OK);
+        else
+            EXPECT_EQ(owner.control->setPaused(owner.isPaused = !owner.isPaused), ZIRK_OK);
+    }
+
+    static Stereo panned(double pan) { return {std::sqrt((1 - pan) / 2), std::sqrt((1 + pan) / 2)}; }
+    static void pass(Stereo &signal, const Levels &levels, bool isPanned)
+    {
+        const double gain = levels.isMuted || levels.isPaused ? 0 : levels.volume;
+        const Stereo place = isPanned ? panned(levels.pan) : Stereo{1, 1};
+        for (int i = 0; i < 2; ++i)
+            signal[i] *= gain * place[i];
+    }
+
+    std::mt19937 mRandom;
+    OfflineEngine mEngine{{.softwareChannels = kHeard}};
+    std::array<Group, kGroups> mGroups;
+    std::array<Sound, kSounds> mSounds;
+};
+} // namespace
+
+TEST(LevelsFormula, HoldsWhateverChanges)
+{
+    for (const int seed : Seeds(10))
+    {
+        SCOPED_TRACE(seed);
+        RandomMix mix(seed);
+        for (int step = 0; step < 200 && !HasFailure(); ++step)
+        {
+            mix.change();
+            const Stereo heard = mix.heard(), expected = mix.expected();
+            for (int i = 0; i < 2; ++i)
+                EXPECT_NEAR(heard[i], expected[i], 1e-4) << "step " << step;
+        }
+    }
+}
