@@ -59,7 +59,8 @@ public:
     /* Stops the device while the application sleeps; mixerResume starts it again where it was. */
     ZIRK_RESULT mixerSuspend();
     ZIRK_RESULT mixerResume();
-    /* Keeps the mixer from its next block, so that several changes are heard at the same time. Be quick. */
+    /* Keeps the mixer from its next block, so that several changes are heard at the same time. Other threads that call
+       the engine wait meanwhile: be quick. */
     ZIRK_RESULT lockDSP();
     ZIRK_RESULT unlockDSP();
 

@@ -1,28 +1,28 @@
 // Entering and leaving a system's locks, and the marks of who renders and who is inside a host's callback.
 #include "core/systemcore.h"
+#include "runtime/global.h"
+
+#include <utility>
 
 // Follows which locks each thread holds and stops at the first one that breaks the order of core/locks.h, before a
 // second thread can turn it into a deadlock. Only in builds for debugging and with sanitizers.
 #if !defined(__OPTIMIZE__) || defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-#include "runtime/global.h"
-
 #include <cstdlib>
 
 static thread_local uint8_t gHeld[ZIRK_SYSTEMI_MAX][CRIT_MAX];
 
 static void checkOrder(uint32_t system, int crit)
 {
-    static constexpr int kOrder[] = {CRIT_API,           CRIT_DSP_USER,       CRIT_DSP_PREMIX,
-                                     CRIT_STREAM_UPDATE, CRIT_STREAM_CHANNEL, CRIT_DSP_QUEUE,
-                                     CRIT_DSP_GRAPH,     CRIT_DSP_RELEASE};
+    static constexpr int kOrder[] = {CRIT_API,       CRIT_DSP_USER,      CRIT_DSP_PREMIX,
+                                     CRIT_SOUND,     CRIT_STREAM_UPDATE, CRIT_STREAM_CHANNEL,
+                                     CRIT_DSP_QUEUE, CRIT_DSP_GRAPH,     CRIT_DSP_RELEASE};
     uint8_t *held = gHeld[system];
     if (held[crit]++)
         return;
     bool later = false;
     for (int other : kOrder)
     {
-        // A host that called System::lockDSP may go on with any other call.
-        if (later && held[other] && !(crit == CRIT_API && other == CRIT_DSP_USER))
+        if (later && held[other])
         {
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemCore", "enterCrit", "Lock %d is entered while lock %d is held.\n",
                      crit, other);
@@ -39,6 +39,15 @@ static void forgetHeld(uint32_t system, int crit)
 static void checkOrder(uint32_t, int) {}
 static void forgetHeld(uint32_t, int) {}
 #endif
+
+// What the calling thread is inside of, for each system.
+enum UserCallback : uint8_t
+{
+    NO_CALLBACK,
+    MAY_WAIT,
+    MUST_NOT_WAIT
+};
+[[gnu::tls_model("initial-exec")]] static constinit thread_local UserCallback gUserCallback[ZIRK_SYSTEMI_MAX] = {};
 
 // The mixer's own locks remember who holds them, which others may ask without a lock.
 static bool isMixerLock(int crit)
@@ -93,7 +102,7 @@ ZIRK_RESULT SystemCore::leaveCrit(int crit)
 ZIRK_RESULT SystemCore::enterMainUpdateLock()
 {
     ZIRK_REQUIRE(mCrit[CRIT_API], ZIRK_OK);
-    if (mUserCallbackRefusesBlocking && isInUserCallback())
+    if (gUserCallback[mSystemIndex] == MUST_NOT_WAIT)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemI", "enterMainUpdateLock",
                  "Cannot call blocking API commands from the callback on this thread.\n");
@@ -110,48 +119,48 @@ ZIRK_RESULT SystemCore::leaveMainUpdateLock()
     return ZIRK_OK;
 }
 
+// A callback that may call anything has the API lock first: its calls would take it in the wrong order. One that must
+// not wait comes from a thread that others may wait for, so it waits for no other callback either.
 ZIRK_RESULT SystemCore::enterUserCallback(bool refuseBlocking)
 {
-    ZIRK_REQUIRE(mCrit[CRIT_USER_CALLBACK], ZIRK_OK);
-    ZIRK_TRY(enterCrit(CRIT_USER_CALLBACK));
-    const ZIRK_RESULT result = markUserCallback(refuseBlocking);
+    ZIRK_REQUIRE(mCrit[CRIT_API], ZIRK_OK);
+    UserCallback &callback = gUserCallback[mSystemIndex];
+    ZIRK_ASSERT_TEXT(callback == NO_CALLBACK, "mUserCallbackThreadId == 0", ZIRK_ERR_INTERNAL_FAULT);
+    if (!refuseBlocking)
+        ZIRK_TRY(enterMainUpdateLock());
+    callback = refuseBlocking ? MUST_NOT_WAIT : MAY_WAIT;
+    const ZIRK_RESULT result =
+        tellOfUserCallback(INTERNAL_ENTERUSERCALLBACK, reinterpret_cast<void *>(uintptr_t(refuseBlocking)));
     if (result != ZIRK_OK)
-        leaveCrit(CRIT_USER_CALLBACK);
-    return result;
-}
-
-ZIRK_RESULT SystemCore::markUserCallback(bool refuseBlocking)
-{
-    ZIRK_ASSERT(mUserCallbackThreadId == 0, ZIRK_ERR_INTERNAL_FAULT);
-    uint64_t thread = 0;
-    ZIRK_TRY(ZIRK_OS_Thread_GetCurrentID(&thread));
-    ZIRK_ASSERT_TEXT(thread != 0, "mUserCallbackThreadId != 0", ZIRK_ERR_INTERNAL_FAULT);
-    mUserCallbackRefusesBlocking = refuseBlocking;
-    mUserCallbackThreadId = thread;
-    const ZIRK_RESULT result = callInternalCallback(INTERNAL_ENTERUSERCALLBACK, reinterpret_cast<void *>(thread),
-                                                    reinterpret_cast<void *>(uintptr_t(refuseBlocking)));
-    if (result != ZIRK_OK)
-        mUserCallbackThreadId = 0;
+        endUserCallback();
     return result;
 }
 
 ZIRK_RESULT SystemCore::leaveUserCallback()
 {
-    ZIRK_REQUIRE(mCrit[CRIT_USER_CALLBACK], ZIRK_OK);
-    ZIRK_ASSERT(mUserCallbackThreadId != 0, ZIRK_ERR_INTERNAL_FAULT);
-    const uint64_t thread = mUserCallbackThreadId.exchange(0);
-    mUserCallbackRefusesBlocking = false;
-    const ZIRK_RESULT result =
-        callInternalCallback(INTERNAL_LEAVEUSERCALLBACK, reinterpret_cast<void *>(thread), nullptr);
-    ZIRK_TRY(leaveCrit(CRIT_USER_CALLBACK));
+    ZIRK_REQUIRE(mCrit[CRIT_API], ZIRK_OK);
+    ZIRK_ASSERT_TEXT(isInUserCallback(), "mUserCallbackThreadId != 0", ZIRK_ERR_INTERNAL_FAULT);
+    const ZIRK_RESULT result = tellOfUserCallback(INTERNAL_LEAVEUSERCALLBACK, nullptr);
+    ZIRK_TRY(endUserCallback());
     return result;
+}
+
+ZIRK_RESULT SystemCore::endUserCallback()
+{
+    const UserCallback ended = std::exchange(gUserCallback[mSystemIndex], NO_CALLBACK);
+    return ended == MAY_WAIT ? leaveMainUpdateLock() : ZIRK_OK;
+}
+
+ZIRK_RESULT SystemCore::tellOfUserCallback(uint32_t type, void *refuseBlocking)
+{
+    uint64_t thread = 0;
+    ZIRK_TRY(ZIRK_OS_Thread_GetCurrentID(&thread));
+    return callInternalCallback(type, reinterpret_cast<void *>(thread), refuseBlocking);
 }
 
 bool SystemCore::isInUserCallback() const
 {
-    const uint64_t inCallback = mUserCallbackThreadId;
-    uint64_t thread = 0;
-    return inCallback && ZIRK_OS_Thread_GetCurrentID(&thread) == ZIRK_OK && thread == inCallback;
+    return gUserCallback[mSystemIndex] != NO_CALLBACK;
 }
 
 bool SystemCore::isInsideCall() const
@@ -162,12 +171,17 @@ bool SystemCore::isInsideCall() const
     return holdsAPI || isInUserCallback() || isInMixerThread();
 }
 
-bool SystemCore::isInMixerThread() const
+bool SystemCore::LockOwner::isThisThread() const
 {
     uint64_t thread = 0;
     ZIRK_OS_Thread_GetCurrentID(&thread);
+    return mThread.load(std::memory_order_relaxed) == thread;
+}
+
+bool SystemCore::isInMixerThread() const
+{
     for (int crit : {CRIT_DSP_GRAPH, CRIT_DSP_PREMIX, CRIT_DSP_USER})
-        if (mLockOwner[crit].mThread.load(std::memory_order_relaxed) == thread)
+        if (mLockOwner[crit].isThisThread())
             return true;
     return false;
 }
@@ -186,21 +200,21 @@ ZIRK_RESULT SystemCore::unlockDSPGraph()
     return ZIRK_OK;
 }
 
-// An update that mixes wants the lock while it holds the API lock, so who keeps it needs both.
+// Who keeps the mixer goes on with other calls, and those who make calls may want to keep it: so the API lock comes
+// first. Only the mixer, whose callbacks may come here too, never has that.
 ZIRK_RESULT SystemCore::lockDSP()
 {
-    const bool withAPI = mMixesInUpdate && enterMainUpdateLock() == ZIRK_OK;
-    enterCrit(CRIT_DSP_USER);
-    mDSPLocksWithAPI += withAPI;
+    const bool withAPI = !isInMixerThread() && enterMainUpdateLock() == ZIRK_OK;
+    if (enterCrit(CRIT_DSP_USER) == ZIRK_OK)
+        mDSPLockHasAPI |= withAPI;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT SystemCore::unlockDSP()
 {
-    const bool withAPI = isInMixerThread() && mDSPLocksWithAPI;
-    mDSPLocksWithAPI -= withAPI;
+    const LockOwner &owner = mLockOwner[CRIT_DSP_USER];
+    ZIRK_REQUIRE(owner.isThisThread(), ZIRK_OK);
+    const bool withAPI = owner.mDepth == 1 && std::exchange(mDSPLockHasAPI, false);
     leaveCrit(CRIT_DSP_USER);
-    if (withAPI)
-        leaveMainUpdateLock();
-    return ZIRK_OK;
+    return withAPI ? leaveMainUpdateLock() : ZIRK_OK;
 }

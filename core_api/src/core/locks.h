@@ -3,12 +3,11 @@
 
 // A thread that holds one may enter it again. SystemCore::enterCrit and leaveCrit take these numbers.
 //
-// Order: API first, before anything else. Then DSP_USER, DSP_PREMIX, STREAM_UPDATE, STREAM_CHANNEL, DSP_QUEUE,
+// Order: API first, before anything else. Then DSP_USER, DSP_PREMIX, SOUND, STREAM_UPDATE, STREAM_CHANNEL, DSP_QUEUE,
 // DSP_GRAPH, DSP_RELEASE: a thread that holds one of them never enters an earlier one. The mixer holds DSP_USER and
 // DSP_GRAPH while it renders a block, so nothing that runs inside a block may post a command or take the API lock. The
 // update pass takes PENDING_PARAMETERS, METERING, RECORD, DSP_RELEASE and SOUNDGROUP one at a time. A host's callback
-// that holds USER_CALLBACK and changes the graph waits for the mixer, so no callback of the mixer's own may wait for
-// USER_CALLBACK but that for recorded data.
+// holds the API lock and may wait for the mixer or a background thread, so those call the host without it.
 //
 // Builds for debugging and with sanitizers stop at the first thread that breaks the order (locks.cpp).
 enum Crit : int
@@ -25,11 +24,10 @@ enum Crit : int
     CRIT_STREAM_UPDATE = 9,  // one stream's update
     CRIT_STREAM_LIST = 10,
     CRIT_NET_METADATA = 11,
-    CRIT_SOUND = 12,         // the sound lock
-    CRIT_API = 13,           // the API lock
-    CRIT_CLOCKS = 14,        // which units getDSPClock reads; inside all others
-    CRIT_USER_CALLBACK = 15, // one thread at a time is inside a host's callback
-    CRIT_RECORD = 16,        // record drivers and active recordings
+    CRIT_SOUND = 12,  // the sound lock
+    CRIT_API = 13,    // the API lock
+    CRIT_CLOCKS = 14, // which units getDSPClock reads; inside all others
+    CRIT_RECORD = 16, // record drivers and active recordings
     CRIT_OBJECT3D = 17,
     CRIT_SAMPLEBANK = 18,  // what sounds of one sample bank share
     CRIT_FFT = 19,         // the cache of transforms

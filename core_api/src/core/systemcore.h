@@ -101,7 +101,8 @@ public:
     // The API lock. Without locks, before init and after close, both succeed and do nothing.
     ZIRK_RESULT enterMainUpdateLock();
     ZIRK_RESULT leaveMainUpdateLock();
-    // Around each call of a host's callback. With `refuseBlocking`, calls that need the API lock fail on this thread.
+    // Around each call of a host's callback, which has the API lock. With `refuseBlocking` it has not, and calls that
+    // need it fail on this thread.
     ZIRK_RESULT enterUserCallback(bool refuseBlocking);
     ZIRK_RESULT leaveUserCallback();
     bool isInUserCallback() const; // the calling thread
@@ -254,8 +255,8 @@ public:
     // 3D: API lock.
     Listener mListener[ZIRK_MAX_LISTENERS];
     int mNumListeners = 1;
-    float mDistanceFactor = 1;
-    Relaxed<float> mRolloffScale = 1; // units that pan read it in the mixer
+    Relaxed<float> mDistanceFactor = 1; // read by threads that open sounds
+    Relaxed<float> mRolloffScale = 1;   // by units that pan, in the mixer
     float mDopplerScale = 1;
     ZIRK_3D_ROLLOFF_CALLBACK m3DRolloffCallback = nullptr;
     SpeakerPositions mSpeakers;
@@ -290,17 +291,18 @@ protected:
 
 private:
     ZIRK_RESULT postDSPQueueCmd(DSPCommand id, const void *payload, uint32_t size);
-    ZIRK_RESULT markUserCallback(bool refuseBlocking);
+    ZIRK_RESULT endUserCallback();
+    ZIRK_RESULT tellOfUserCallback(uint32_t type, void *refuseBlocking);
 
     // Who renders: the owners of CRIT_DSP_USER, CRIT_DSP_PREMIX and CRIT_DSP_GRAPH, and how often they entered.
     struct LockOwner
     {
         std::atomic<uint64_t> mThread = 0;
         uint32_t mDepth = 0;
+
+        bool isThisThread() const;
     } mLockOwner[CRIT_DSP_GRAPH + 1];
-    uint32_t mDSPLocksWithAPI = 0;                   // calls of lockDSP that took the API lock too; CRIT_DSP_USER
-    std::atomic<uint64_t> mUserCallbackThreadId = 0; // 0 when no host's callback runs
-    std::atomic<bool> mUserCallbackRefusesBlocking = false;
+    bool mDSPLockHasAPI = false;                      // lockDSP took the API lock too; CRIT_DSP_USER
     ZIRK_SYSTEM_CALLBACK mInternalCallback = nullptr; // CRIT_INTERNAL_CALLBACK
     void *mInternalUserData = nullptr;
 };
