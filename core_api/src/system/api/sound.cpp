@@ -28,31 +28,43 @@ static bool isReady(const SoundI &sound, Readiness wanted)
     }
 }
 
-template <auto Method, Readiness wanted, class... Args>
-static ZIRK_RESULT callScoped(SoundLockScope *scope, const CallSite &site, const Args &...args)
+template <auto Method, Readiness wanted, class... Args> static ZIRK_RESULT runReady(SoundI *sound, const Args &...args)
 {
-    SoundI *sound = nullptr;
-    ZIRK_RESULT result = SoundI::validate(site.handle, &sound, scope);
-    if (result == ZIRK_OK)
-        result = isReady(*sound, wanted) ? run(sound, Method, args...) : ZIRK_ERR_NOT_YET_READY;
-    return result == ZIRK_OK ? ZIRK_OK : fail<SoundI>(result, site, args...);
+    return isReady(*sound, wanted) ? run(sound, Method, args...) : ZIRK_ERR_NOT_YET_READY;
 }
 
-// Under the sound lock.
-template <auto Method, Readiness wanted = READY, class... Args>
-static ZIRK_RESULT callLocked(CallSite site, Args... args)
+template <class... Args> static ZIRK_RESULT ended(ZIRK_RESULT result, const CallSite &site, const Args &...args)
 {
-    SoundLockScope scope;
-    return callScoped<Method, wanted>(&scope, site, args...);
+    return result == ZIRK_OK ? ZIRK_OK : fail<SoundI>(result, site, args...);
 }
 
 template <auto Method, Readiness wanted = READY, class... Args>
 static ZIRK_RESULT callWithoutLock(CallSite site, Args... args)
 {
-    return callScoped<Method, wanted>(nullptr, site, args...);
+    SoundI *sound = nullptr;
+    ZIRK_RESULT result = SoundI::validate(site.handle, &sound, nullptr);
+    if (result == ZIRK_OK)
+        result = runReady<Method, wanted>(sound, args...);
+    return ended(result, site, args...);
 }
 
-// Under the API lock, for what concerns channels and groups; it is given back before a failure is reported.
+// Under the sound lock. It is given back before a failure is reported: the host may call anything then, and whoever
+// wants both locks takes the API lock first.
+template <auto Method, Readiness wanted = READY, class... Args>
+static ZIRK_RESULT callLocked(CallSite site, Args... args)
+{
+    SoundI *sound = nullptr;
+    ZIRK_RESULT result;
+    {
+        SoundLockScope scope;
+        result = SoundI::validate(site.handle, &sound, &scope);
+        if (result == ZIRK_OK)
+            result = runReady<Method, wanted>(sound, args...);
+    }
+    return ended(result, site, args...);
+}
+
+// Under the API lock, for what concerns channels and groups.
 template <auto Method, Readiness wanted = READY, class... Args>
 static ZIRK_RESULT callWithApiLock(CallSite site, Args... args)
 {
@@ -63,9 +75,9 @@ static ZIRK_RESULT callWithApiLock(CallSite site, Args... args)
         SystemLockScope scope;
         result = scope.lockSystem(sound->mSystem);
         if (result == ZIRK_OK)
-            result = isReady(*sound, wanted) ? run(sound, Method, args...) : ZIRK_ERR_NOT_YET_READY;
+            result = runReady<Method, wanted>(sound, args...);
     }
-    return result == ZIRK_OK ? ZIRK_OK : fail<SoundI>(result, site, args...);
+    return ended(result, site, args...);
 }
 
 using namespace ZIRK;
