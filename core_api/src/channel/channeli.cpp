@@ -207,8 +207,6 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool paused
     mConeInsideAngle = sound->mConeInsideAngle;
     mConeOutsideAngle = sound->mConeOutsideAngle;
     mConeOutsideVolume = sound->mConeOutsideVolume;
-    mRolloffPoints = sound->mRolloffPoints;
-    mNumRolloffPoints = sound->mNumRolloffPoints;
     mPriority = sound->mDefaultPriority;
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -218,6 +216,8 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool paused
         mRealChannel->mLoopStart = sound->mLoopStart;
         mRealChannel->mLoopLength = sound->mLoopLength;
         mRealChannel->mLoopCount = sound->mLoopCount;
+        mRolloffPoints = sound->mRolloffPoints;
+        mNumRolloffPoints = sound->mNumRolloffPoints;
     }
     ++sound->mNumPlaying;
     ZIRK_TRY(mRealChannel->alloc(sound));

@@ -116,7 +116,7 @@ ZIRK_RESULT ChannelI::getLoopCount(int *count)
 ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
 {
     const SoundI *const sound = mRealChannel->mSound;
-    if (!sound || sound->mSyncPoints.isEmpty())
+    if (!sound || !sound->hasFlag(SOUND_HAS_SYNCPOINTS))
         return ZIRK_OK;
     uint64_t position = 0;
     ZIRK_TRY(mRealChannel->getPosition(&position));
@@ -176,7 +176,7 @@ bool ChannelI::isCalm() const
     const uint32_t mode = mRealChannel->mMode;
     const bool followsWalls = mode & ZIRK_3D && !(mode & ZIRK_3D_IGNOREGEOMETRY) &&
                               (mSystem->mHasGeometry || !(mGeometryOcclusion == mGeometryTarget));
-    return !followsWalls && !(mCallback && !mRealChannel->mSound->mSyncPoints.isEmpty());
+    return !followsWalls && !(mCallback && mRealChannel->mSound->hasFlag(SOUND_HAS_SYNCPOINTS));
 }
 
 ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)

@@ -19,7 +19,7 @@ struct SoundData
     ZIRK_SOUND_FORMAT mFormat = ZIRK_SOUND_FORMAT_NONE;
     int mChannels = 1;
     int mChannelOrder = 0;
-    float mDefaultFrequency = 44100.0f;
+    Relaxed<float> mDefaultFrequency = 44100.0f;
     uint32_t mLength = 0; // 0xFFFFFFFF when unknown
     Relaxed<uint32_t> mLoopStart;
     Relaxed<uint32_t> mLoopLength;

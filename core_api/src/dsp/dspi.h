@@ -120,7 +120,7 @@ struct DSPClock
     Relaxed<uint32_t> mClockIncrement = kUnity; // for each sample of output; any thread may read it
     uint32_t mBlockOffset = 0;                  // the window of the current block in which the unit is heard
     uint32_t mBlockLength = 0;
-    uint32_t mTick = 0;               // the mixer block that reached the unit last
+    Relaxed<uint32_t> mTick;          // the mixer block that reached the unit last
     std::atomic<uint32_t> mFlags = 0; // DSPFlag; any thread
     bool mStopAtEnd = false;          // the end of the delay ends the unit
     bool mEnded = false;

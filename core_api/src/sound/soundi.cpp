@@ -204,6 +204,7 @@ ZIRK_RESULT SoundI::set3DCustomRolloff(ZIRK_VECTOR *points, int count)
         ZIRK_REQUIRE(i == 0 || points[i].x > points[i - 1].x, ZIRK_ERR_BAD_ARGUMENT);
         ZIRK_REQUIRE(points[i].y >= 0 && points[i].y <= 1, ZIRK_ERR_BAD_ARGUMENT);
     }
+    SystemCrit lock{mSystem, CRIT_STREAM_CHANNEL, isRunning(mSystem)}; // channels that start take both
     mRolloffPoints = points;
     mNumRolloffPoints = count;
     return ZIRK_OK;
@@ -211,6 +212,7 @@ ZIRK_RESULT SoundI::set3DCustomRolloff(ZIRK_VECTOR *points, int count)
 
 ZIRK_RESULT SoundI::get3DCustomRolloff(ZIRK_VECTOR **points, int *count)
 {
+    SystemCrit lock{mSystem, CRIT_STREAM_CHANNEL, isRunning(mSystem)};
     if (points)
         *points = mRolloffPoints;
     if (count)
@@ -592,6 +594,7 @@ ZIRK_RESULT SoundI::addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char
     made.release();
     if (sort)
         sortSyncPoints();
+    setFlags(SOUND_HAS_SYNCPOINTS);
     mSystem->mPlaying.queueAll(); // virtual channels may have had none to watch for
     return ZIRK_OK;
 }

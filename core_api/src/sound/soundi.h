@@ -23,7 +23,8 @@ enum SoundFlag : uint32_t
     SOUND_RING_MOVED = 0x10, // the ring no longer starts with the stream's beginning
     SOUND_RELEASED = 0x20,
     SOUND_THREAD_FINISHED = 0x40, // the stream thread has let go of it, or has never had it
-    SOUND_IN_RING = 0x80          // the whole stream fits into its ring
+    SOUND_IN_RING = 0x80,         // the whole stream fits into its ring
+    SOUND_HAS_SYNCPOINTS = 0x100  // or had some
 };
 
 class SoundI : public SyncPointOwner,
@@ -149,13 +150,14 @@ public:
     uint32_t mLengthBytes = 0;        // of the source's data
     float mPeakVolume = 0;
 
-    int mDefaultPriority = 128;
-    float mMinDistance = 1;
-    float mMaxDistance = 10000;
-    float mConeInsideAngle = 360;
-    float mConeOutsideAngle = 360;
-    float mConeOutsideVolume = 1;
-    ZIRK_VECTOR *mRolloffPoints = nullptr; // distance, volume; the host's
+    // What channels start with. They take it over under the API lock, and the host changes it under the sound lock.
+    Relaxed<int> mDefaultPriority = 128;
+    Relaxed<float> mMinDistance = 1;
+    Relaxed<float> mMaxDistance = 10000;
+    Relaxed<float> mConeInsideAngle = 360;
+    Relaxed<float> mConeOutsideAngle = 360;
+    Relaxed<float> mConeOutsideVolume = 1;
+    ZIRK_VECTOR *mRolloffPoints = nullptr; // distance, volume; the host's: CRIT_STREAM_CHANNEL
     int mNumRolloffPoints = 0;
 
     // A stream has one object for all subsounds: it stands in every place of the array.
@@ -166,7 +168,7 @@ public:
     SoundI *mSubSoundParent = nullptr;
     bool mSharesCodec = false; // the parent owns the codec
 
-    DynamicArray<ZIRK_SYNCPOINT *> mSyncPoints; // by subsound, then by offset
+    DynamicArray<ZIRK_SYNCPOINT *> mSyncPoints; // by subsound, then by offset: CRIT_SOUND
 
     std::atomic<ZIRK_OPENSTATE> mOpenState = ZIRK_OPENSTATE_READY;
     std::atomic<int> mAsyncBusy = 0;   // operations that a background thread has not done with

@@ -33,11 +33,11 @@ public:
     Sample *mRing = nullptr;
     StreamVoice *mVoice = nullptr;
 
-    uint32_t mRingLength = 0;       // samples that the ring has room for
-    uint32_t mBlockLength = 0;      // samples that one refill decodes
-    uint32_t mInitialPosition = 0;  // where each play starts
-    uint32_t mPosition = 0;         // of the codec, in samples
-    uint32_t mPreviousPosition = 0; // before the last fill
+    uint32_t mRingLength = 0;            // samples that the ring has room for
+    uint32_t mBlockLength = 0;           // samples that one refill decodes
+    uint32_t mInitialPosition = 0;       // where each play starts
+    uint32_t mPosition = 0;              // of the codec, in samples
+    Relaxed<uint32_t> mPreviousPosition; // before the last fill
     Relaxed<int> mLoopsLeft = -1;
 
 protected:
