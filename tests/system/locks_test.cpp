@@ -66,25 +66,98 @@ TEST(SystemLocks, TheThreadThatHoldsTheMixerCountsAsTheMixer)
     EXPECT_EQ(asked(), ZIRK_ERR_WRONG_THREAD);
 }
 
-// With an output that mixes in update the main thread is the mixer.
+ZIRK_RESULT keepMixer(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+{
+    system->lockDSP();
+    return system->unlockDSP();
+}
+
+// With an output that mixes in update the main thread is the mixer. Else it wants to keep the mixer too.
 TEST(SystemLocks, WhoKeepsTheMixerMayCallWhileAnotherThreadUpdates)
 {
+    for (const bool hasPace : {false, true})
+    {
+        OfflineEngine engine{{.hasPace = hasPace}};
+        EXPECT_EQ(engine->setCallback(keepMixer, ZIRK_SYSTEM_CALLBACK_PREUPDATE), ZIRK_OK);
+        ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1.0f, 48000))));
+        std::atomic<bool> keeps = false;
+        std::thread other(
+            [&]
+            {
+                EXPECT_EQ(engine->lockDSP(), ZIRK_OK);
+                keeps = true;
+                std::this_thread::sleep_for(std::chrono::milliseconds(20)); // the update has come to the lock
+                EXPECT_EQ(channel->setVolume(0.5f), ZIRK_OK);
+                EXPECT_EQ(engine->unlockDSP(), ZIRK_OK);
+            });
+        while (!keeps)
+            std::this_thread::yield();
+        engine.renderBlocks(2);
+        other.join();
+    }
+}
+
+ZIRK::Sound *openInBackground(ZIRK::System *system)
+{
+    static const float samples[64] = {};
+    ZIRK_CREATESOUNDEXINFO info = {};
+    info.cbsize = sizeof info;
+    info.length = sizeof samples;
+    info.numchannels = 1;
+    info.defaultfrequency = 48000;
+    info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+    info.nonblockcallback = [](ZIRK_SOUND *, ZIRK_RESULT) { return ZIRK_OK; };
+    ZIRK::Sound *sound = nullptr;
+    EXPECT_EQ(system->createSound(reinterpret_cast<const char *>(samples),
+                                  ZIRK_OPENMEMORY | ZIRK_OPENRAW | ZIRK_NONBLOCKING, &info, &sound),
+              ZIRK_OK);
+    return sound;
+}
+
+// The background thread that opened the sound may be about to tell of it.
+TEST(SystemLocks, ACallbackMayReleaseASoundThatHasJustOpened)
+{
+    static int released;
+    released = 0;
     OfflineEngine engine;
-    ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1.0f, 48000))));
-    std::atomic<bool> keeps = false;
-    std::thread other(
-        [&]
+    for (int i = 0; i < 20; ++i)
+    {
+        ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1.0f, 100))));
+        const auto onEnd = [](ZIRK_CHANNELCONTROL *channel, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE,
+                              void *, void *)
         {
-            EXPECT_EQ(engine->lockDSP(), ZIRK_OK);
-            keeps = true;
-            std::this_thread::sleep_for(std::chrono::milliseconds(20)); // the update has come to the lock
-            EXPECT_EQ(channel->setVolume(0.5f), ZIRK_OK);
-            EXPECT_EQ(engine->unlockDSP(), ZIRK_OK);
-        });
-    while (!keeps)
-        std::this_thread::yield();
-    engine.renderBlocks(2);
-    other.join();
+            ZIRK::System *system = nullptr;
+            EXPECT_EQ(channel->getSystemObject(&system), ZIRK_OK);
+            ZIRK::Sound *sound = openInBackground(system);
+            ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
+            while (state == ZIRK_OPENSTATE_LOADING)
+                sound->getOpenState(&state, nullptr, nullptr, nullptr);
+            released += sound->release() == ZIRK_OK;
+            return ZIRK_OK;
+        };
+        EXPECT_EQ(channel->setCallback(onEnd), ZIRK_OK);
+        EXPECT_EQ(channel->stop(), ZIRK_OK);
+    }
+    EXPECT_EQ(released, 20);
+}
+
+TEST(SystemLocks, OtherThreadsMayReleaseSoundsWhileTheHostHearsOfAFailure)
+{
+    static ZIRK::Sound *other;
+    static ZIRK_RESULT released;
+    released = ZIRK_ERR_INTERNAL_FAULT;
+    OfflineEngine engine;
+    ZIRK::Sound *sound = engine.sound(mono(constant(1.0f, 100)));
+    other = openInBackground(engine.system());
+    const auto onError = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    {
+        released = onAnotherThread([] { return other->release(); });
+        return ZIRK_OK;
+    };
+    EXPECT_EQ(engine->setCallback(onError, ZIRK_SYSTEM_CALLBACK_ERROR), ZIRK_OK);
+    EXPECT_EQ(sound->getLength(nullptr, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(engine->setCallback(nullptr, 0), ZIRK_OK);
+    EXPECT_EQ(released, ZIRK_OK);
 }
 
 std::vector<ZIRK_RESULT> gEnds;
