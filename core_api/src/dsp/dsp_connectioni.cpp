@@ -42,7 +42,11 @@ ZIRK_RESULT DSPConnectionI::validate(const void *handle, DSPConnectionI **connec
     *connection = static_cast<DSPConnectionI *>(const_cast<void *>(handle));
     ZIRK_REQUIRE(gLiveObjects<DSPConnectionI>.contains(handle), ZIRK_ERR_BAD_HANDLE);
     if (scope)
+    {
         ZIRK_TRY(scope->lockSystem((*connection)->mSystem));
+        ZIRK_REQUIRE(gLiveObjects<DSPConnectionI>.contains(handle),
+                     ZIRK_ERR_BAD_HANDLE); // cut while this thread waited
+    }
     return ZIRK_OK;
 }
 

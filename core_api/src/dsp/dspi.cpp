@@ -20,9 +20,13 @@ ZIRK_RESULT DSPI::validate(const void *handle, DSPI **unit, SystemLockScope *sco
 {
     ZIRK_REQUIRE(unit, ZIRK_ERR_BAD_ARGUMENT);
     *unit = static_cast<DSPI *>(const_cast<void *>(handle));
-    ZIRK_REQUIRE(gLiveObjects<DSPI>.contains(handle) && !(*unit)->mJob.is(DSP_RELEASING), ZIRK_ERR_BAD_HANDLE);
+    const auto isAlive = [&] { return gLiveObjects<DSPI>.contains(handle) && !(*unit)->mJob.is(DSP_RELEASING); };
+    ZIRK_REQUIRE(isAlive(), ZIRK_ERR_BAD_HANDLE);
     if (scope)
+    {
         ZIRK_TRY(scope->lockSystem((*unit)->mSystem));
+        ZIRK_REQUIRE(isAlive(), ZIRK_ERR_BAD_HANDLE); // released while this thread waited
+    }
     return ZIRK_OK;
 }
 

@@ -23,7 +23,13 @@ ZIRK_RESULT SoundGroupI::validate(const void *handle, SoundGroupI **group, Syste
     ZIRK_REQUIRE(group, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(gLiveObjects<SoundGroupI>.contains(handle), ZIRK_ERR_BAD_HANDLE);
     *group = const_cast<SoundGroupI *>(static_cast<const SoundGroupI *>(handle));
-    return scope ? scope->lockSystem((*group)->mSystem) : ZIRK_OK;
+    if (scope)
+    {
+        ZIRK_TRY(scope->lockSystem((*group)->mSystem));
+        ZIRK_REQUIRE(gLiveObjects<SoundGroupI>.contains(handle),
+                     ZIRK_ERR_BAD_HANDLE); // released while this thread waited
+    }
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT SoundGroupI::release()

@@ -198,6 +198,6 @@ private:
 
     File *mOpeningFile = nullptr; // CRIT_SOUND
     uint32_t mDataPosition = 0;   // of readData: samples, or bytes of compressed data
-    void *mUserData = nullptr;
+    Relaxed<void *> mUserData;
     void *mUserDataInternal = nullptr;
 };

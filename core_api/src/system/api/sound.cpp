@@ -75,6 +75,8 @@ static ZIRK_RESULT callWithApiLock(CallSite site, Args... args)
         SystemLockScope scope;
         result = scope.lockSystem(sound->mSystem);
         if (result == ZIRK_OK)
+            result = SoundI::validate(site.handle, &sound, nullptr); // it may have been released meanwhile
+        if (result == ZIRK_OK)
             result = runReady<Method, wanted>(sound, args...);
     }
     return ended(result, site, args...);
