@@ -391,7 +391,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     }
     if (canSeek(stream)) // else it goes on with what comes
         ZIRK_TRY(moveStream(stream, position, ZIRK_TIMEUNIT_PCM));
-    ZIRK_TRY(stream.fill(ringPosition, stream.mRing->mLength));
+    ZIRK_TRY(stream.fill(ringPosition, stream.mRing->mLength, true));
     stream.setFlags(SOUND_RING_MOVED);
     set(kVoiceRefill, false);
     return ZIRK_OK;

@@ -74,18 +74,55 @@ ZIRK_RESULT Sample::unlock(void *part1, void *, uint32_t length1, uint32_t)
     return part1 && length1 ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
 }
 
-ZIRK_RESULT Sample::read(uint32_t offset, uint32_t length, uint32_t *read)
+ZIRK_RESULT Sample::findRoom(uint32_t offset, uint32_t length, uint8_t **room, uint32_t *fits) const
 {
-    *read = 0;
     const uint64_t total = unitBytes() ? mDataBytes / unitBytes() : 0;
     if (!mMemory || offset >= total)
     {
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SoundI", __func__, "Lock error.  len1 was 0 and len2 was 0.\n");
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SoundI", "read", "Lock error.  len1 was 0 and len2 was 0.\n");
         return ZIRK_ERR_FILE_LOAD;
     }
-    uint8_t *const data = static_cast<uint8_t *>(const_cast<void *>(mData));
-    const uint32_t fits = uint32_t(std::min<uint64_t>(length, total - offset));
-    const ZIRK_RESULT result = decode(data + uint64_t(offset) * unitBytes(), fits, read);
+    *room = static_cast<uint8_t *>(const_cast<void *>(mData)) + uint64_t(offset) * unitBytes();
+    *fits = uint32_t(std::min<uint64_t>(length, total - offset));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Sample::read(uint32_t offset, uint32_t length, uint32_t *read)
+{
+    *read = 0;
+    uint8_t *room = nullptr;
+    ZIRK_TRY(findRoom(offset, length, &room, &length));
+    const ZIRK_RESULT result = decode(room, length, read);
+    mRefills.fetch_add(1, std::memory_order_release);
+    return result;
+}
+
+// One whole element after another; null is silence. The mixer may read any of them meanwhile, which the thread
+// sanitizer would not understand.
+template <class Element>
+[[gnu::no_sanitize("thread")]] static void store(uint8_t *to, const uint8_t *from, uint32_t bytes)
+{
+    auto *const target = reinterpret_cast<Element *>(to);
+    auto *const source = reinterpret_cast<const Element *>(from);
+    for (uint32_t i = 0; i < bytes / sizeof(Element); ++i)
+        __atomic_store_n(&target[i], source ? source[i] : Element(0), __ATOMIC_RELAXED);
+}
+
+void Sample::storeBesideMixer(uint8_t *to, const uint8_t *from, uint32_t bytes) const
+{
+    const uint32_t element = bytesPerSample(mFormat);
+    (element == 4 ? store<uint32_t> : element == 2 ? store<uint16_t> : store<uint8_t>)(to, from, bytes);
+}
+
+ZIRK_RESULT Sample::replace(uint32_t offset, uint32_t length, uint32_t *read)
+{
+    *read = 0;
+    uint8_t *room = nullptr;
+    ZIRK_TRY(findRoom(offset, length, &room, &length));
+    const OwnedArray<uint8_t> decoded = makeArray<uint8_t>(length * unitBytes());
+    ZIRK_REQUIRE(decoded, ZIRK_ERR_NO_MEMORY);
+    const ZIRK_RESULT result = decode(decoded.get(), length, read);
+    storeBesideMixer(room, decoded.get(), std::min(*read, length) * unitBytes());
     mRefills.fetch_add(1, std::memory_order_release);
     return result;
 }
@@ -94,7 +131,7 @@ void Sample::clear(uint32_t offset, uint32_t length)
 {
     const uint64_t from = uint64_t(offset) * unitBytes();
     if (mMemory && from < mDataBytes)
-        std::memset(static_cast<uint8_t *>(const_cast<void *>(mData)) + from, 0,
-                    std::min<uint64_t>(uint64_t(length) * unitBytes(), mDataBytes - from));
+        storeBesideMixer(static_cast<uint8_t *>(const_cast<void *>(mData)) + from, nullptr,
+                         std::min<uint64_t>(uint64_t(length) * unitBytes(), mDataBytes - from));
     mRefills.fetch_add(1, std::memory_order_release);
 }

@@ -24,11 +24,15 @@ public:
     // Decodes into the data from `offset` on, or writes silence. In samples, or bytes of compressed data.
     ZIRK_RESULT read(uint32_t offset, uint32_t length, uint32_t *read);
     void clear(uint32_t offset, uint32_t length);
+    // The same where the mixer may be playing: it hears the samples from before or the new ones, none half decoded.
+    ZIRK_RESULT replace(uint32_t offset, uint32_t length, uint32_t *read);
 
 protected:
     void releaseData() override;
 
 private:
+    ZIRK_RESULT findRoom(uint32_t offset, uint32_t length, uint8_t **room, uint32_t *fits) const;
+    void storeBesideMixer(uint8_t *to, const uint8_t *from, uint32_t bytes) const;
     uint32_t unitBytes() const { return mMode & ZIRK_CREATECOMPRESSEDSAMPLE ? 1 : bytesPerFrame(); }
 
     AlignedArray mMemory; // null while the data is the host's

@@ -119,7 +119,7 @@ ZIRK_RESULT Stream::setLoopCount(int count)
 
 // --- Filling the ring
 
-ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples)
+ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, bool playing)
 {
     const uint32_t ringLength = mRing->mLength;
     mPreviousPosition = mPosition;
@@ -132,7 +132,9 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples)
         const uint32_t end = loops ? mLoopStart + mLoopLength : mLength;
         const uint32_t chunk = std::min({samples - done, ringLength - offset, end > mPosition ? end - mPosition : 0});
         uint32_t got = 0;
-        const ZIRK_RESULT result = chunk ? mRing->read(offset, chunk, &got) : ZIRK_OK;
+        const ZIRK_RESULT result = !chunk    ? ZIRK_OK
+                                   : playing ? mRing->replace(offset, chunk, &got)
+                                             : mRing->read(offset, chunk, &got);
         ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF || result == ZIRK_ERR_MEDIA_EJECTED, result);
         offset = (offset + got) % ringLength;
         mPosition += got;

@@ -15,8 +15,9 @@ public:
     ZIRK_RESULT setMode(uint32_t mode) override;
     ZIRK_RESULT setLoopCount(int count) override;
 
-    // Decodes into the ring, in samples; what the stream no longer has becomes silence.
-    ZIRK_RESULT fill(uint32_t offset, uint32_t samples);
+    // Decodes into the ring, in samples; what the stream no longer has becomes silence. With `playing` the mixer may be
+    // anywhere in these samples.
+    ZIRK_RESULT fill(uint32_t offset, uint32_t samples, bool playing = false);
     // Fills the whole ring from the current position on. A stream that fits into the ring is there from its beginning,
     // as a sample would be.
     ZIRK_RESULT flush();
