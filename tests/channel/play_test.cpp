@@ -240,10 +240,14 @@ TEST(Play, AnEndCallbackStopsTheChannelThatTheUpdateWouldVisitNext)
     EXPECT_EQ(playing, 0);
 }
 
-ZIRK_RESULT releaseSound(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
+ZIRK_RESULT releaseSound(ZIRK_CHANNELCONTROL *channel, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
                          void *, void *)
 {
-    return type == ZIRK_CHANNELCONTROL_CALLBACK_END ? gChain.sound->release() : ZIRK_OK;
+    if (type != ZIRK_CHANNELCONTROL_CALLBACK_END)
+        return ZIRK_OK;
+    EXPECT_EQ(gChain.sound->release(), ZIRK_OK);
+    EXPECT_EQ(channel->setPan(0), ZIRK_ERR_BAD_HANDLE); // would need the sound
+    return ZIRK_OK;
 }
 
 TEST(Play, AnEndCallbackReleasesTheSoundThatHasEnded)

@@ -303,7 +303,9 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
     if (options & STOP_CALLBACK && mCallback)
     {
         const uint32_t play = mStarts;
+        ChannelI *const outer = std::exchange(mSystem->mEndingChannel, this);
         invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_END, nullptr, nullptr);
+        mSystem->mEndingChannel = outer;
         if (mStarts != play)
             return ZIRK_OK;
     }

@@ -127,6 +127,9 @@ public:
 
     // The voice is about to be destroyed.
     void forgetVoice(ChannelReal *voice);
+    bool isStopped() const { return !mRealChannel || mRealChannel->has(kVoiceStopped); }
+    // Lets go of what it played.
+    void releaseVoice();
 
     // One of a music sound's own channels: in no list of the system, without sort key, never virtual.
     bool isInternal() const { return mRealChannel && mRealChannel->has(kVoiceInternal); }
@@ -143,10 +146,8 @@ private:
     void resetToDefaults();
     void takeVoice(ChannelReal *voice);
     void clearChain();
-    void releaseVoice();
     ZIRK_RESULT prepare(ChannelGroupI *group);
     ZIRK_RESULT start(float frequency, uint32_t position, bool paused, bool startMuted);
-    bool isStopped() const { return !mRealChannel || mRealChannel->has(kVoiceStopped); }
     // Has a callback stopped what played, or started something else?
     bool hasLeft(uint32_t play) const { return mStarts != play || isStopped(); }
 

@@ -228,6 +228,7 @@ public:
     int mNumChannels = 0;
     int mSoftwareChannels = 64; // real voices
     PlayingChannels mPlaying;
+    ChannelI *mEndingChannel = nullptr; // plays no more, and its callback is being told
     IntrusiveList<ChannelI> mFreeList;
     std::atomic<int> mNumChannelsPlaying = 0;
     std::atomic<uint32_t> mUpdateCount = 0; // passes of the update

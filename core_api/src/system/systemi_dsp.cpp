@@ -27,6 +27,9 @@ ZIRK_RESULT SystemI::stopDSP(DSPI *unit)
                 return &mChannel[index];
         return nullptr;
     };
+    if (mEndingChannel && mEndingChannel->isStopped() && mEndingChannel->mRealChannel &&
+        mEndingChannel->mRealChannel->mDSP == unit)
+        mEndingChannel->releaseVoice();
     const Remembered stopped(unit);
     uint32_t options = STOP_ALL;
     for (ChannelI *channel = player(); channel; channel = stopped.isGone() ? nullptr : player())

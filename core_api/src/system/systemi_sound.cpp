@@ -184,6 +184,8 @@ ZIRK_RESULT SystemI::stopSound(SoundI *sound)
         if (const RecordInfo *info = driver.mRecordInfo;
             info && (info->sound == sound || info->sound->mSubSoundParent == sound))
             ZIRK_TRY(stopRecording(driver));
+    if (mEndingChannel && mEndingChannel->isStopped() && isPlaying(mEndingChannel->mRealChannel, sound))
+        mEndingChannel->releaseVoice(); // the host, who hears of the end, may go on asking the channel
     // The ring of a stream may be read by the mixer although no channel plays it any more.
     ZIRK_REQUIRE(sound->isStream() || sound->hasFlag(SOUND_PLAYED) || sound->mNumPlaying, ZIRK_OK);
 
