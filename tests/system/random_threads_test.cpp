@@ -1,0 +1,479 @@
+// Four threads of a host that do anything at any time, in their callbacks too, while one updates and the mixer has a
+// thread of its own. Nothing here is listened to: what fails are the engine's own checks, its memory count and, where
+// they are built in, the sanitizers. A deadlock never ends.
+#include "support/log_capture.h"
+#include "support/offline_engine.h"
+#include "support/stress.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <random>
+#include <thread>
+
+namespace
+{
+using Clock = std::chrono::steady_clock;
+
+constexpr int kChannels = 12;
+constexpr int kThreads = 4;
+
+// What all threads share: an object, and how many calls use it now. A host must not release what is in use elsewhere.
+template <class T> class Shared
+{
+public:
+    // Null where there is nothing to use.
+    class Use
+    {
+    public:
+        explicit Use(Shared *shared) : mShared(shared && shared->enter() ? shared : nullptr) {}
+        ~Use()
+        {
+            if (mShared)
+                --mShared->mUsers;
+        }
+        Use(const Use &) = delete;
+        operator T *() const { return mShared ? mShared->mObject : nullptr; }
+        T *operator->() const { return *this; }
+
+    private:
+        Shared *mShared;
+    };
+
+    // Calls `change` with the object for itself alone, if no other thread has it.
+    template <class Change> void own(Change change)
+    {
+        int nobody = 0;
+        if (!mUsers.compare_exchange_strong(nobody, kOwned))
+            return;
+        change(mObject);
+        mUsers = 0;
+    }
+
+private:
+    static constexpr int kOwned = -1;
+
+    bool enter()
+    {
+        int users = mUsers;
+        while (users != kOwned && !mUsers.compare_exchange_weak(users, users + 1))
+            ;
+        return users != kOwned;
+    }
+
+    std::atomic<int> mUsers = 0;
+    T *mObject = nullptr;
+};
+
+struct World
+{
+    ZIRK::System *system = nullptr;
+    const Samples samples = sine(440, 48000, 50000, 0.1f); // streams read them while they play
+    Shared<ZIRK::Sound> sounds[8];
+    Shared<ZIRK::ChannelGroup> groups[6];
+    Shared<ZIRK::DSP> units[12];
+    Shared<ZIRK::SoundGroup> teams[3];
+    Shared<ZIRK::Geometry> walls[1];
+    Shared<ZIRK::Reverb3D> zones[2];
+    std::atomic<ZIRK::Channel *> channels[kChannels] = {}; // most have ended
+    std::atomic<int> callbacks = 0;
+
+    auto &all(ZIRK::Sound *) { return sounds; }
+    auto &all(ZIRK::ChannelGroup *) { return groups; }
+    auto &all(ZIRK::DSP *) { return units; }
+    auto &all(ZIRK::SoundGroup *) { return teams; }
+    auto &all(ZIRK::Geometry *) { return walls; }
+    auto &all(ZIRK::Reverb3D *) { return zones; }
+};
+
+class Host
+{
+public:
+    Host(World &world, unsigned int seed) : w(world), mRandom(seed)
+    {
+        sHost = this;
+        for (auto &room : mRooms)
+            room.resize(1 << 18);
+    }
+    ~Host() { sHost = nullptr; }
+
+    void act();
+
+private:
+    int below(int end) { return int(mRandom() % unsigned(end)); }
+    float part() { return float(below(1001)) / 1000; }
+    ZIRK_VECTOR place() { return {part() * 20 - 10, part() * 4 - 2, part() * 20 - 10}; }
+
+    template <class T, size_t N> typename Shared<T>::Use any(Shared<T> (&all)[N])
+    {
+        return typename Shared<T>::Use(&all[below(N)]);
+    }
+    // Makes what is missing, else releases it.
+    template <class T, size_t N, class Make> void change(Shared<T> (&all)[N], Make make)
+    {
+        all[below(N)].own(
+            [&](T *&object)
+            {
+                if (!object)
+                    make(&object);
+                else if (object->release() == ZIRK_OK) // a unit may be in use
+                    object = nullptr;
+            });
+    }
+
+    // An argument of any type: a number, room for an answer, or an object that lives as long as the call.
+    template <class Type> struct Argument
+    {
+        explicit Argument(Host &host) : value(host.number<Type>()) {}
+        Type value;
+    };
+    template <class T> struct Argument<T *>
+    {
+        explicit Argument(Host &host)
+        {
+            std::vector<float> &room = host.mRooms[host.mNextRoom++ % kRooms];
+            for (int i = 0; i < 32; ++i)
+                room[i] = std::is_same_v<std::remove_const_t<T>, char> ? 0 : host.number<float>();
+            value = reinterpret_cast<T *>(room.data());
+        }
+        T *value;
+    };
+    template <class T> struct Argument<T **>
+    {
+        explicit Argument(Host &) {}
+        T *given = nullptr;
+        T **value = &given;
+    };
+    template <class T>
+    requires requires(World &world, T *object) { world.all(object); }
+    struct Argument<T *>
+    {
+        explicit Argument(Host &host) : use(host.any(host.w.all(static_cast<T *>(nullptr)))), value(use) {}
+        typename Shared<T>::Use use;
+        T *value;
+    };
+
+    template <class T> T number()
+    {
+        if constexpr (std::is_floating_point_v<T>)
+            return T(below(4) ? below(1001) / 500.0 : below(90000) - 40000);
+        else
+            return T(below(4) ? below(11) - 3 : below(2) ? 1 << below(13) : below(40000));
+    }
+
+    template <class T, class... Types> void call(T *object, ZIRK_RESULT (T::*method)(Types...))
+    {
+        if (object)
+            (object->*method)(Argument<Types>(*this).value...);
+    }
+
+    struct Call
+    {
+        const char *name;
+        void (*make)(Host &host);
+    };
+    template <auto method, class T> static void make(Host &host)
+    {
+        if constexpr (std::is_same_v<T, ZIRK::System>)
+            host.call(host.w.system, method);
+        else if constexpr (std::is_same_v<T, ZIRK::Channel>)
+            host.call(host.w.channels[host.below(kChannels)].load(), method);
+        else if constexpr (std::is_same_v<T, ZIRK::ChannelControl>)
+        {
+            if (host.below(2))
+                host.call<T>(host.w.channels[host.below(kChannels)].load(), method);
+            else
+                host.call<T>(Argument<ZIRK::ChannelGroup *>(host).value, method);
+        }
+        else if constexpr (std::is_same_v<T, ZIRK::DSPConnection>)
+        {
+            ZIRK::DSP *input = nullptr;
+            ZIRK::DSPConnection *connection = nullptr;
+            const Argument<ZIRK::DSP *> unit(host);
+            if (unit.value && unit.value->getInput(0, &input, &connection) == ZIRK_OK)
+                host.call(connection, method);
+        }
+        else
+            host.call(Argument<T *>(host).value, method);
+    }
+    void callAnything();
+    void keepMixer();
+    void changeRoom();
+
+    void createSound(ZIRK::Sound **sound);
+    void createUnit(ZIRK::DSP **unit);
+    void play();
+
+    // On an engine's thread `sHost` is null.
+    static void callBack()
+    {
+        if (!sHost)
+            return;
+        ++sHost->w.callbacks;
+        if (++sHost->mDepth < 3)
+            for (int i = sHost->below(4); i > 0; --i)
+                sHost->act();
+        --sHost->mDepth;
+    }
+    static ZIRK_RESULT onChannel(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE,
+                                 void *, void *)
+    {
+        callBack();
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT onUnit(ZIRK_DSP *, ZIRK_DSP_CALLBACK_TYPE, void *)
+    {
+        callBack();
+        return ZIRK_OK;
+    }
+    static float onDistance(ZIRK_CHANNELCONTROL *, float distance)
+    {
+        callBack();
+        return 1 / (1 + distance);
+    }
+    static ZIRK_RESULT onOpen(ZIRK_SOUND *sound, ZIRK_RESULT)
+    {
+        ZIRK_SOUND_TYPE type = ZIRK_SOUND_TYPE_UNKNOWN;
+        reinterpret_cast<ZIRK::Sound *>(sound)->getFormat(&type, nullptr, nullptr, nullptr);
+        return ZIRK_OK;
+    }
+
+public:
+    static ZIRK_RESULT onSystem(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    {
+        callBack();
+        return ZIRK_OK;
+    }
+
+private:
+    static thread_local Host *sHost;
+
+    World &w;
+    std::mt19937 mRandom;
+    int mDepth = 0; // of callbacks
+    static constexpr int kRooms = 10;
+    std::vector<float> mRooms[kRooms]; // for what calls read and write
+    int mNextRoom = 0;
+    std::vector<void (*)(Host &)> mCalls;
+};
+thread_local Host *Host::sHost = nullptr;
+
+void Host::callAnything()
+{
+    // clang-format off
+    static const std::vector<Call> calls = []
+    {
+        // Left out: what makes and releases objects, and points that the engine goes on reading.
+        std::vector<Call> all = {
+#define CALL(type, method) {#type "::" #method, make<&ZIRK::type::method, ZIRK::type>}
+#include "support/every_call.h"
+#undef CALL
+        };
+        // clang-format on
+        std::erase_if(all,
+                      [](const Call &call)
+                      {
+                          const auto has = [&](const char *part) { return strstr(call.name, part); };
+                          return has("::create") || has("::release") || has("CustomRolloff");
+                      });
+        return all;
+    }();
+    // Each host knows only some of them: few together often find more than all at times.
+    if (mCalls.empty())
+        for (int i = 0; i < 30; ++i)
+            mCalls.push_back(calls[below(int(calls.size()))].make);
+    mCalls[below(int(mCalls.size()))](*this);
+}
+
+void Host::createSound(ZIRK::Sound **sound)
+{
+    const int start = below(10000);
+    ZIRK_CREATESOUNDEXINFO info = {};
+    info.cbsize = sizeof info;
+    info.length = unsigned(500 + below(39000)) / 2 * 2 * sizeof(float);
+    info.numchannels = 1 + below(2);
+    info.defaultfrequency = 24000 + below(40000);
+    info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+    info.nonblockcallback = onOpen;
+    const ZIRK_MODE kinds = (below(2) ? ZIRK_CREATESTREAM : 0) | (below(2) ? ZIRK_3D : 0) |
+                            (below(2) ? ZIRK_LOOP_NORMAL : 0) | (below(3) ? 0 : ZIRK_NONBLOCKING);
+    EXPECT_EQ(w.system->createSound(reinterpret_cast<const char *>(&w.samples[start]),
+                                    kinds | ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info, sound),
+              ZIRK_OK);
+    ZIRK_SYNCPOINT *point = nullptr;
+    if (*sound)
+        (*sound)->addSyncPoint(below(400), ZIRK_TIMEUNIT_PCM, "", &point);
+}
+
+void Host::createUnit(ZIRK::DSP **unit)
+{
+    static const ZIRK_DSP_DESCRIPTION own = []
+    {
+        ZIRK_DSP_DESCRIPTION d = {};
+        d.sdkversion = ZIRK_DSP_SDK_VERSION;
+        d.numinputbuffers = d.numoutputbuffers = 1;
+        d.create = d.release = [](ZIRK_DSP_STATE *)
+        {
+            callBack();
+            return ZIRK_OK;
+        };
+        d.read = [](ZIRK_DSP_STATE *, float *in, float *out, unsigned int length, int channels, int *)
+        {
+            std::copy_n(in, length * channels, out);
+            return ZIRK_OK;
+        };
+        return d;
+    }();
+    const ZIRK_DSP_TYPE types[] = {ZIRK_DSP_TYPE_OSCILLATOR, ZIRK_DSP_TYPE_CONVOLUTIONREVERB,
+                                   ZIRK_DSP_TYPE(below(ZIRK_DSP_TYPE_MAX)), ZIRK_DSP_TYPE(below(ZIRK_DSP_TYPE_MAX))};
+    if (below(5) == 0)
+        w.system->createDSP(&own, unit);
+    else
+        w.system->createDSPByType(types[below(4)], unit);
+    if (*unit)
+        (*unit)->setCallback(onUnit);
+}
+
+void Host::play()
+{
+    ZIRK::Channel *channel = nullptr;
+    if (below(4))
+        w.system->playSound(any(w.sounds), any(w.groups), below(2), &channel);
+    else
+        w.system->playDSP(any(w.units), any(w.groups), below(2), &channel);
+    if (!channel)
+        return;
+    channel->setCallback(onChannel);
+    channel->setPriority(below(257));
+    w.channels[below(kChannels)] = channel;
+}
+
+// Several changes for the same block.
+void Host::keepMixer()
+{
+    w.system->lockDSP();
+    callAnything();
+    callAnything();
+    w.system->unlockDSP();
+}
+
+void Host::changeRoom()
+{
+    static short room[3001] = {1, 9999, 5000, 2000};
+    const auto unit = any(w.units);
+    ZIRK_DSP_TYPE type = ZIRK_DSP_TYPE_UNKNOWN;
+    if (unit && unit->getType(&type) == ZIRK_OK && type == ZIRK_DSP_TYPE_CONVOLUTIONREVERB)
+        unit->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, room, sizeof room);
+}
+
+void Host::act()
+{
+    static constexpr void (*deeds[])(Host &) = {
+        [](Host &h) { h.change(h.w.sounds, [&](auto sound) { h.createSound(sound); }); },
+        [](Host &h) { h.change(h.w.groups, [&](auto group) { h.w.system->createChannelGroup("", group); }); },
+        [](Host &h) { h.change(h.w.teams, [&](auto team) { h.w.system->createSoundGroup("", team); }); },
+        [](Host &h) { h.change(h.w.units, [&](auto unit) { h.createUnit(unit); }); },
+        [](Host &h) { h.change(h.w.walls, [&](auto walls) { h.w.system->createGeometry(50, 150, walls); }); },
+        [](Host &h) { h.change(h.w.zones, [&](auto zone) { h.w.system->createReverb3D(zone); }); },
+        [](Host &h)
+        {
+            const ZIRK_VECTOR corners[] = {h.place(), h.place(), h.place()};
+            if (const auto walls = h.any(h.w.walls))
+                walls->addPolygon(h.part(), h.part(), true, 3, corners, nullptr);
+        },
+        [](Host &h) { h.w.system->set3DRolloffCallback(h.below(4) ? nullptr : onDistance); },
+        [](Host &h) { h.w.system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND); },
+        [](Host &h) { h.w.system->mixerSuspend(), h.w.system->mixerResume(); },
+        [](Host &h) { h.keepMixer(); },
+        [](Host &h) { h.changeRoom(); },
+    };
+    if (below(4) == 0)
+        return play();
+    if (below(4))
+        return callAnything();
+    deeds[below(int(std::size(deeds)))](*this);
+}
+
+template <class T, size_t N> void releaseAll(Shared<T> (&all)[N])
+{
+    for (Shared<T> &each : all)
+        each.own(
+            [](T *&object)
+            {
+                EXPECT_EQ(object ? object->release() : ZIRK_OK, ZIRK_OK);
+                object = nullptr;
+            });
+}
+
+// All that was created can go.
+void clearWorld(World &world)
+{
+    EXPECT_EQ(world.system->setCallback(nullptr, 0), ZIRK_OK);
+    EXPECT_EQ(world.system->set3DRolloffCallback(nullptr), ZIRK_OK);
+    for (int i = 0; i < 2 * kChannels; ++i) // first no callbacks any more, then no sound
+    {
+        ZIRK::Channel *channel = nullptr;
+        EXPECT_EQ(world.system->getChannel(i % kChannels, &channel), ZIRK_OK);
+        i < kChannels ? channel->setCallback(nullptr) : channel->stop();
+    }
+    int playing = -1;
+    EXPECT_EQ(world.system->getChannelsPlaying(&playing), ZIRK_OK);
+    EXPECT_EQ(playing, 0);
+    releaseAll(world.groups);
+    releaseAll(world.units);
+    releaseAll(world.sounds);
+    releaseAll(world.teams);
+    releaseAll(world.walls);
+    releaseAll(world.zones);
+}
+
+TEST(RandomThreads, OfOneHostAndTheMixerLiveTogether)
+{
+    const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);
+    for (const int seed : Seeds(5))
+    {
+        SCOPED_TRACE(seed);
+        const int before = memoryInUse();
+        World world;
+        ASSERT_EQ(ZIRK_System_Create(&world.system, ZIRK_VERSION), ZIRK_OK);
+        ASSERT_EQ(world.system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+        ASSERT_EQ(world.system->setDSPBufferSize(64, 2), ZIRK_OK);
+        ASSERT_EQ(world.system->setSoftwareChannels(4), ZIRK_OK);
+        const ZIRK_INITFLAGS flags[] = {ZIRK_INIT_NORMAL, ZIRK_INIT_CHANNEL_LOWPASS | ZIRK_INIT_VOL0_VIRTUAL,
+                                        ZIRK_INIT_CHANNEL_DISTANCEFILTER | ZIRK_INIT_STREAM_FROM_UPDATE,
+                                        ZIRK_INIT_MEMORY_TRACKING | ZIRK_INIT_METER_ALL};
+        ASSERT_EQ(world.system->init(kChannels, flags[seed % 4], nullptr), ZIRK_OK);
+        ASSERT_EQ(
+            world.system->setCallback(Host::onSystem, ZIRK_SYSTEM_CALLBACK_PREUPDATE | ZIRK_SYSTEM_CALLBACK_POSTUPDATE |
+                                                          ZIRK_SYSTEM_CALLBACK_ERROR | ZIRK_SYSTEM_CALLBACK_PREMIX),
+            ZIRK_OK);
+        std::atomic<int> working = kThreads;
+        std::thread threads[kThreads];
+        for (int i = 0; i < kThreads; ++i)
+            threads[i] = std::thread(
+                [&, i]
+                {
+                    Host host(world, unsigned(seed * (kThreads + 1) + i));
+                    const Clock::time_point end = Clock::now() + std::chrono::milliseconds(200);
+                    while (Clock::now() < end)
+                        host.act();
+                    --working;
+                });
+        {
+            Host host(world, unsigned(seed * (kThreads + 1) + kThreads));
+            while (working)
+            {
+                EXPECT_EQ(world.system->update(), ZIRK_OK);
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            }
+        }
+        for (std::thread &thread : threads)
+            thread.join();
+        EXPECT_GT(world.callbacks, 0);
+        clearWorld(world);
+        EXPECT_EQ(world.system->release(), ZIRK_OK);
+        EXPECT_EQ(memoryInUse(), before);
+        EXPECT_FALSE(quiet.contains("node->count()")); // nothing stands in two lists
+    }
+}
+} // namespace
