@@ -250,7 +250,9 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         return mDriven->setPosition(position, unit);
     if (unit == ZIRK_TIMEUNIT_RAWBYTES && stream.bytesToSamples(position, &position))
         unit = ZIRK_TIMEUNIT_PCM;
-    const bool loops = mMode & ZIRK_LOOP_NORMAL && mLoopCount != 0;
+    int loopsLeft = 0;
+    ZIRK_TRY(getLoopCount(&loopsLeft));
+    const bool loops = mMode & ZIRK_LOOP_NORMAL && loopsLeft != 0;
     const uint32_t end = loops ? mLoopStart + mLoopLength : stream.mLength;
     ZIRK_REQUIRE(!position || position < end || unit != ZIRK_TIMEUNIT_PCM, ZIRK_ERR_BAD_POSITION);
     const bool starting = mChannel->mFlags & kChannelStarting;
@@ -381,6 +383,11 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
         followPosition(stream, uint32_t(now >> 32));
         ringPosition = mLastRingPosition;
         position = uint32_t(mPosition >> 32);
+        if (position && position >= stream.mLength)
+        {
+            set(kVoiceRefill); // nothing follows: the next look ends the voice
+            return ZIRK_OK;
+        }
         if (isAhead(stream, position))
         {
             stream.mLoopsLeft = mLoopCount;
@@ -439,18 +446,26 @@ void ChannelStream::followPosition(const Stream &stream, uint32_t ringPosition)
     mSilence -= silent;
     consumed -= silent;
 
-    uint64_t position = (mPosition >> 32) + consumed;
+    uint64_t position = mPosition >> 32;
     const uint64_t loopEnd = uint64_t(mLoopStart) + mLoopLength;
-    if (mMode & ZIRK_LOOP_NORMAL && mLoopCount != 0 && mLoopLength && position >= loopEnd)
+    const auto comeRound = [&](uint64_t times)
     {
-        uint64_t loops = (position - mLoopStart) / mLoopLength;
         if (mLoopCount > 0)
         {
-            loops = std::min<uint64_t>(loops, uint64_t(mLoopCount));
-            mLoopCount = mLoopCount - int(loops);
+            times = std::min<uint64_t>(times, uint64_t(mLoopCount));
+            mLoopCount = mLoopCount - int(times);
         }
-        position -= loops * mLoopLength;
+        return times;
+    };
+    const bool loops = mMode & ZIRK_LOOP_NORMAL && mLoopLength;
+    if (loops && mLoopCount != 0 && position >= loopEnd) // the loop has changed: one turn leads into it
+    {
+        comeRound(1);
+        position = mLoopStart + (position - mLoopStart) % mLoopLength;
     }
+    position += consumed;
+    if (loops && mLoopCount != 0 && position >= loopEnd)
+        position -= comeRound((position - mLoopStart) / mLoopLength) * mLoopLength;
     mPosition = wholeSamples(uint32_t(std::min<uint64_t>(position, stream.mLength)));
 }
 
