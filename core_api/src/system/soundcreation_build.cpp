@@ -215,10 +215,6 @@ ZIRK_RESULT SoundCreation::buildStream()
     Owned<ChannelStream> voice = make<ChannelStream>(mSystem);
     ZIRK_REQUIRE(voice, ZIRK_ERR_NO_MEMORY);
     stream->mVoice = voice.release();
-    {
-        SystemCrit list{mSystem, CRIT_STREAM_LIST};
-        ZIRK_TRY(mSystem->mStreamSoundList.pushBack(stream));
-    }
 
     if (!mNumSubSounds || mMode & ZIRK_OPENUSER)
     {
@@ -229,6 +225,11 @@ ZIRK_RESULT SoundCreation::buildStream()
     }
     else
         ZIRK_TRY(buildSubStreams(*stream));
+    {
+        // From here on the stream thread finds it, with its subsounds.
+        SystemCrit list{mSystem, CRIT_STREAM_LIST};
+        ZIRK_TRY(mSystem->mStreamSoundList.pushBack(stream));
+    }
     ZIRK_TRY(mSystem->callInternalCallback(INTERNAL_SOUNDCREATED, stream, nullptr));
     ZIRK_TRY(startStream(*stream));
     return mMode & ZIRK_OPENUSER || mSystem->mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE ? mCodec->mFile->allocateBuffer()

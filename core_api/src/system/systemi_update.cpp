@@ -264,7 +264,7 @@ void SystemI::markFinishedStreams()
         if (!voice || !voice->mFinished)
             continue;
         sound->setFlags(SOUND_THREAD_FINISHED);
-        if (sound->mCurrentSubSound < sound->mNumSubSounds && sound->mSubSound[sound->mCurrentSubSound])
-            sound->mSubSound[sound->mCurrentSubSound]->setFlags(SOUND_THREAD_FINISHED);
+        if (sound->mNumSubSounds && sound->mSubSound[0]) // one object for all
+            sound->mSubSound[0]->setFlags(SOUND_THREAD_FINISHED);
     }
 }

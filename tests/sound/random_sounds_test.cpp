@@ -1,0 +1,569 @@
+// A host that opens sounds of every format from every kind of source, some of which fail, end early, stall or lie, and
+// does anything with them in any order, inside its callbacks too. What fails are the engine's own checks, its count of
+// memory and open files, and the sanitizers where they are built in.
+#include "support/flac_file.h"
+#include "support/http_server.h"
+#include "support/log_capture.h"
+#include "support/offline_engine.h"
+#include "support/ogg_file.h"
+#include "support/sample_bank.h"
+#include "support/stress.h"
+#include "support/wav_file.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <condition_variable>
+#include <list>
+#include <random>
+
+namespace
+{
+constexpr int kChannels = 8;
+constexpr int kSounds = 12;
+
+std::string readFile(const std::string &path)
+{
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+const std::vector<std::string> &soundFiles()
+{
+    static const std::vector<std::string> files = []
+    {
+        const Samples tone = sine(441, 44100, 60000, 0.5f), blip = sine(882, 44100, 700, 0.5f);
+        std::vector<std::string> all;
+        std::vector<BankSound> sounds[4];
+        for (const Signal &signal : {stereo(tone, tone), mono(blip)})
+        {
+            std::vector<int32_t> integers;
+            for (const float sample : signal.samples)
+                integers.push_back(int32_t(sample * 32767));
+            all.push_back(makeWav(signal, 44100));
+            all.push_back(makeOgg(signal, 44100, {"TITLE=Tone"}));
+            all.push_back(makeFlac(integers, {.channels = signal.channels, .comments = {"TITLE=Tone"}}));
+            all.push_back(makeFlac(integers, {.channels = signal.channels, .knowsLength = false}));
+            sounds[0].push_back(pcmBankSound(signal, 44100));
+            sounds[1].push_back(zadpcmBankSound(signal, 44100));
+            sounds[2].push_back(vorbisBankSound(signal, 44100, 0.5f));
+        }
+        for (const char *name : {"/ima_stereo.wav", "/layer2.mp2", "/variable.mp3"})
+            all.push_back(readFile(ZIRK_TEST_DATA + std::string(name)));
+        sounds[3].push_back({.channels = 2, .rate = 44100, .length = 20000, .data = all.back()});
+        constexpr SampleBank::Format kFormats[] = {SampleBank::PCM16, SampleBank::ZADPCM, SampleBank::VORBIS,
+                                                   SampleBank::MPEG};
+        for (int i = 0; i < 4; ++i)
+            all.push_back(SampleBank{kFormats[i], sounds[i]}.bytes());
+        all.push_back("#EXTM3U\r\n#EXTINF:123,A song\r\nsong.mp3\r\n");
+        return all;
+    }();
+    return files;
+}
+
+enum Mood
+{
+    GOOD,
+    ENDS_EARLY,
+    FAILS,
+    STALLS,
+    LIES, // of its size
+    MOODS
+};
+
+// The bytes of one sound, which stay where they are as long as anything may read them.
+struct Source
+{
+    std::vector<char> bytes;
+    std::string path;
+    Mood mood = GOOD;
+    bool seekable = true;
+    std::atomic<int> reads = 0;
+    std::atomic<int> open = 0;
+};
+
+// --- The host's own files
+
+struct OpenFile
+{
+    Source &source;
+    size_t position = 0;
+};
+
+ZIRK_RESULT openFile(const char *, unsigned *size, void **handle, void *data)
+{
+    Source &source = *static_cast<Source *>(data);
+    *size = unsigned(source.bytes.size()) * (source.mood == LIES ? 2 : 1);
+    *handle = new OpenFile{source};
+    ++source.open;
+    return ZIRK_OK;
+}
+ZIRK_RESULT closeFile(void *handle, void *data)
+{
+    --static_cast<Source *>(data)->open;
+    delete static_cast<OpenFile *>(handle);
+    return ZIRK_OK;
+}
+ZIRK_RESULT readAt(Source &source, size_t position, void *buffer, unsigned size, unsigned *read)
+{
+    const int reads = ++source.reads;
+    if (source.mood == STALLS && reads % 8 == 0)
+        std::this_thread::sleep_for(std::chrono::milliseconds(3));
+    if (source.mood == FAILS && reads > 12)
+        return ZIRK_ERR_FILE_LOAD;
+    const size_t end = source.bytes.size() / (source.mood == ENDS_EARLY ? 2 : 1);
+    *read = unsigned(std::min<size_t>(size, end - std::min(end, position)));
+    std::memcpy(buffer, source.bytes.data() + position, *read);
+    return *read < size ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
+}
+ZIRK_RESULT readFromFile(void *handle, void *buffer, unsigned size, unsigned *read, void *)
+{
+    OpenFile &file = *static_cast<OpenFile *>(handle);
+    const ZIRK_RESULT result = readAt(file.source, file.position, buffer, size, read);
+    file.position += *read;
+    return result;
+}
+ZIRK_RESULT seekInFile(void *handle, unsigned position, void *)
+{
+    OpenFile &file = *static_cast<OpenFile *>(handle);
+    if (!file.source.seekable)
+        return ZIRK_ERR_SEEK_FAILED;
+    file.position = position;
+    return ZIRK_OK;
+}
+
+// Answers reads later, on a thread of its own.
+class SlowReader
+{
+public:
+    ~SlowReader()
+    {
+        {
+            std::lock_guard lock(mMutex);
+            mEnding = true;
+        }
+        mCame.notify_all();
+        mThread.join();
+    }
+    void add(ZIRK_ASYNCREADINFO *request)
+    {
+        std::lock_guard lock(mMutex);
+        mRequests.push_back(request);
+        mCame.notify_all();
+    }
+    void cancel(ZIRK_ASYNCREADINFO *request)
+    {
+        std::lock_guard lock(mMutex);
+        std::erase(mRequests, request);
+    }
+
+private:
+    void run()
+    {
+        std::unique_lock lock(mMutex);
+        while (mCame.wait(lock, [this] { return mEnding || !mRequests.empty(); }), !mEnding)
+        {
+            ZIRK_ASYNCREADINFO *const request = mRequests.front();
+            mRequests.pop_front();
+            Source &source = static_cast<OpenFile *>(request->handle)->source;
+            const ZIRK_RESULT result =
+                readAt(source, request->offset, request->buffer, request->sizebytes, &request->bytesread);
+            request->done(request, result);
+        }
+    }
+
+    std::mutex mMutex; // held while a request is answered, so that a cancel waits for it
+    std::condition_variable mCame;
+    std::list<ZIRK_ASYNCREADINFO *> mRequests;
+    bool mEnding = false;
+    std::thread mThread{[this] { run(); }};
+};
+SlowReader &slowReader()
+{
+    static SlowReader reader;
+    return reader;
+}
+ZIRK_RESULT startRead(ZIRK_ASYNCREADINFO *request, void *)
+{
+    slowReader().add(request);
+    return ZIRK_OK;
+}
+ZIRK_RESULT cancelRead(ZIRK_ASYNCREADINFO *request, void *)
+{
+    slowReader().cancel(request);
+    return ZIRK_OK;
+}
+
+// --- The server: its addresses are paths on the disk, behind the mood.
+
+void answer(HttpConnection &client)
+{
+    const size_t start = client.request.find('/') + 2, end = client.request.find(' ', start);
+    if (end == std::string::npos)
+        return;
+    const std::string bytes = readFile(client.request.substr(start, end - start));
+    const std::string length = "Content-Length: " + std::to_string(bytes.size());
+    switch (client.request[start - 1] - '0')
+    {
+    case GOOD:
+        return serveFile(bytes)(client);
+    case ENDS_EARLY:
+        return respond("HTTP/1.1 200 OK", length + "\r\n", bytes.substr(0, bytes.size() / 2))(client);
+    case FAILS:
+        return respond("HTTP/1.1 404 Not Found")(client);
+    case STALLS:
+        respond("HTTP/1.1 200 OK", length + "\r\n", bytes.substr(0, bytes.size() / 2))(client);
+        return client.fallSilent();
+    default:
+        return respond("HTTP/1.1 200 OK", "icy-metaint: 1000\r\n",
+                       withTitles(bytes, 1000, {"StreamTitle='One';", "", "StreamTitle='Two';"}))(client);
+    }
+}
+
+// --- The host
+
+class SoundHost
+{
+public:
+    explicit SoundHost(int seed) : mRandom(unsigned(seed)), mEngine(setup())
+    {
+        sHost = this;
+        EXPECT_EQ(mEngine->setNetworkTimeout(50), ZIRK_OK);
+    }
+    ~SoundHost() { sHost = nullptr; }
+
+    void run(int steps)
+    {
+        for (int i = 0; i < steps; ++i)
+        {
+            act();
+            if (below(6) == 0)
+                mEngine.renderBlocks(1 + below(3));
+            if (below(50) == 0)
+                std::this_thread::sleep_for(std::chrono::milliseconds(1)); // lets the engine's threads go on
+        }
+    }
+
+    // All goes, whatever it is busy with.
+    void finish()
+    {
+        while (!mSounds.empty())
+            release(mSounds.back());
+        for (const Source &source : mSources)
+            EXPECT_EQ(source.open, 0) << "not closed";
+    }
+
+private:
+    EngineSetup setup()
+    {
+        EngineSetup setup;
+        setup.flags = (below(2) ? ZIRK_INIT_STREAM_FROM_UPDATE : 0) | (below(2) ? ZIRK_INIT_VOL0_VIRTUAL : 0);
+        setup.blockLength = 64 << below(5);
+        setup.maxChannels = kChannels;
+        setup.softwareChannels = 1 + below(4);
+        return setup;
+    }
+
+    int below(int end) { return int(mRandom() % unsigned(end)); }
+    template <class T> T one(std::initializer_list<T> values) { return values.begin()[below(int(values.size()))]; }
+    ZIRK::Sound *anySound() { return mSounds.empty() ? nullptr : mSounds[size_t(below(int(mSounds.size())))]; }
+    unsigned place() { return unsigned(one({0, below(100), below(70000), below(300000), -1})); }
+    ZIRK_TIMEUNIT unit()
+    {
+        return one<ZIRK_TIMEUNIT>({ZIRK_TIMEUNIT_PCM, ZIRK_TIMEUNIT_PCM, ZIRK_TIMEUNIT_PCM, ZIRK_TIMEUNIT_MS,
+                                   ZIRK_TIMEUNIT_PCMBYTES, ZIRK_TIMEUNIT_RAWBYTES, ZIRK_TIMEUNIT_PCMFRACTION,
+                                   ZIRK_TIMEUNIT_ORDER});
+    }
+
+    Source &newSource()
+    {
+        static int files = 0;
+        const std::string &file = soundFiles()[size_t(below(int(soundFiles().size())))];
+        Source &source = mSources.emplace_back();
+        source.bytes.assign(file.begin(), file.end());
+        if (below(8) == 0)
+            source.bytes.resize(1 + size_t(below(int(file.size()))));
+        for (int i = below(8) ? 0 : 10; i > 0; --i)
+            source.bytes[size_t(below(int(source.bytes.size())))] = char(below(256));
+        source.mood = below(2) ? GOOD : Mood(below(MOODS));
+        source.seekable = below(4);
+        source.path = testing::TempDir() + "sound" + std::to_string(++files % 100);
+        return source;
+    }
+
+    void open()
+    {
+        if (mSounds.size() >= kSounds)
+            return;
+        Source &source = newSource();
+        ZIRK_MODE mode = one<ZIRK_MODE>({ZIRK_CREATESTREAM, ZIRK_CREATESTREAM, ZIRK_CREATESAMPLE,
+                                         ZIRK_CREATECOMPRESSEDSAMPLE, ZIRK_DEFAULT}) |
+                         one<ZIRK_MODE>({0, ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL}) |
+                         (below(2) ? ZIRK_NONBLOCKING : 0) | (below(3) ? 0 : ZIRK_3D) | (below(8) ? 0 : ZIRK_OPENONLY) |
+                         (below(8) ? 0 : ZIRK_ACCURATE_LENGTH) | (below(8) ? 0 : ZIRK_ONE_AT_A_TIME);
+        ZIRK_CREATESOUNDEXINFO info = {};
+        info.cbsize = sizeof info;
+        info.userdata = &source;
+        info.decodebuffersize = unsigned(one({0, 0, 100, 1000, 5000}));
+        info.initialsubsound = below(8) ? 0 : below(3);
+        info.initialseekposition = below(4) ? 0 : unsigned(below(3000));
+        info.asyncthreadindex = below(5);
+        info.nonblockcallback = below(2) ? onOpened : nullptr;
+        if (below(4) == 0)
+        {
+            info.pcmreadcallback = onRead;
+            info.pcmsetposcallback = onSeek;
+        }
+        std::string name = source.path;
+        const char *data = nullptr;
+        const int from = below(6);
+        if (from == 0) // memory
+        {
+            data = source.bytes.data();
+            info.length = unsigned(source.bytes.size());
+            mode |= below(2) ? ZIRK_OPENMEMORY : ZIRK_OPENMEMORY_POINT;
+        }
+        else if (from == 1) // callbacks that make it
+        {
+            mode |= ZIRK_OPENUSER;
+            info.pcmreadcallback = onRead;
+            info.pcmsetposcallback = onSeek;
+            info.length = unsigned(below(200000));
+            info.numsubsounds = below(4) ? 0 : below(3);
+        }
+        else if (from == 2 || from == 3)
+        {
+            info.useropen = openFile;
+            info.userclose = closeFile;
+            info.fileuserdata = &source;
+            info.fileblocksize = one({0u, 0u, 1000u, 0xFFFFFFFFu});
+            if (from == 2)
+            {
+                info.userread = readFromFile;
+                info.userseek = seekInFile;
+            }
+            else
+            {
+                info.userasyncread = startRead;
+                info.userasynccancel = cancelRead;
+            }
+        }
+        else
+            std::ofstream(source.path, std::ios::binary).write(source.bytes.data(), long(source.bytes.size()));
+        if (from == 5)
+            name = mServer.url("/" + std::to_string(source.mood) + source.path);
+        if (from == 1 || below(8) == 0) // or a file without a header
+        {
+            mode |= from == 1 ? 0 : ZIRK_OPENRAW;
+            info.numchannels = 1 + below(2);
+            info.defaultfrequency = 44100;
+            info.format = one({ZIRK_SOUND_FORMAT_PCM16, ZIRK_SOUND_FORMAT_PCM24, ZIRK_SOUND_FORMAT_PCMFLOAT});
+        }
+        ZIRK::Sound *sound = nullptr;
+        mEngine->createSound(data ? data : name.c_str(), mode, &info, &sound);
+        if (sound)
+            mSounds.push_back(sound);
+    }
+
+    void release(ZIRK::Sound *sound)
+    {
+        // Within the release, callbacks still find it, and may try to release it too.
+        const bool first = sound != mReleasing;
+        ZIRK::Sound *const outer = std::exchange(mReleasing, sound);
+        EXPECT_EQ(sound->release(), first ? ZIRK_OK : ZIRK_ERR_BAD_HANDLE);
+        mReleasing = outer;
+        if (first)
+            std::erase(mSounds, sound);
+    }
+
+    // --- Callbacks
+
+    // Those of the engine's own threads do without the host's chances.
+    static ZIRK_RESULT onRead(ZIRK_SOUND *handle, void *data, unsigned size)
+    {
+        auto *const sound = reinterpret_cast<ZIRK::Sound *>(handle);
+        void *source = nullptr;
+        EXPECT_EQ(sound->getUserData(&source), ZIRK_OK);
+        if (source)
+            std::memset(data, 0, size);
+        return source && static_cast<Source *>(source)->mood == FAILS &&
+                       ++static_cast<Source *>(source)->reads % 16 == 0
+                   ? ZIRK_ERR_FILE_LOAD
+                   : ZIRK_OK;
+    }
+    static ZIRK_RESULT onSeek(ZIRK_SOUND *handle, int, unsigned, ZIRK_TIMEUNIT)
+    {
+        void *source = nullptr;
+        EXPECT_EQ(reinterpret_cast<ZIRK::Sound *>(handle)->getUserData(&source), ZIRK_OK);
+        return source && static_cast<Source *>(source)->mood == ENDS_EARLY ? ZIRK_ERR_SEEK_FAILED : ZIRK_OK;
+    }
+    static ZIRK_RESULT onOpened(ZIRK_SOUND *handle, ZIRK_RESULT result)
+    {
+        auto *const sound = reinterpret_cast<ZIRK::Sound *>(handle);
+        EXPECT_EQ(sound->release(), ZIRK_ERR_WRONG_THREAD);
+        ZIRK_OPENSTATE state = ZIRK_OPENSTATE_MAX;
+        sound->getOpenState(&state, nullptr, nullptr, nullptr);
+        unsigned length = 0;
+        if (sound->getLength(&length, ZIRK_TIMEUNIT_PCM) == ZIRK_OK && length > 200)
+        {
+            sound->addSyncPoint(100, ZIRK_TIMEUNIT_PCM, "opened", nullptr);
+            sound->setLoopPoints(10, ZIRK_TIMEUNIT_PCM, length / 2, ZIRK_TIMEUNIT_PCM);
+            sound->seekData(50);
+        }
+        return result;
+    }
+    static ZIRK_RESULT onChannel(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE,
+                                 void *, void *)
+    {
+        if (sHost && ++sHost->mDepth < 3)
+            for (int i = sHost->below(4); i > 0; --i)
+                sHost->act();
+        if (sHost)
+            --sHost->mDepth;
+        return ZIRK_OK;
+    }
+
+    // --- What it does
+
+    void play()
+    {
+        ZIRK::Sound *sound = anySound(), *part = nullptr;
+        int parts = 0;
+        sound->getNumSubSounds(&parts);
+        if (parts && sound->getSubSound(below(parts), &part) != ZIRK_OK)
+            return;
+        ZIRK::Channel *channel = nullptr;
+        mEngine->playSound(part ? part : sound, nullptr, below(2), &channel);
+        if (!channel)
+            return;
+        channel->setCallback(onChannel);
+        channel->setPriority(below(257));
+        mPlayed[below(kChannels)] = channel;
+    }
+
+    void act()
+    {
+        using Sound = ZIRK::Sound;
+        using Channel = ZIRK::Channel;
+        static constexpr void (*sound[])(SoundHost &, Sound &) = {
+            [](SoundHost &h, Sound &s) { h.release(&s); },
+            [](SoundHost &h, Sound &s) { s.setLoopCount(h.below(4) - 1); },
+            [](SoundHost &h, Sound &s) { s.setLoopPoints(h.place(), h.unit(), h.place(), h.unit()); },
+            [](SoundHost &h, Sound &s) {
+                s.setMode(h.one<ZIRK_MODE>({ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL, ZIRK_3D}));
+            },
+            [](SoundHost &h, Sound &s) { s.addSyncPoint(h.place(), h.unit(), "here", nullptr); },
+            [](SoundHost &h, Sound &s)
+            {
+                ZIRK_SYNCPOINT *point = nullptr;
+                s.getSyncPoint(h.below(4), &point);
+                EXPECT_EQ(s.deleteSyncPoint(point) == ZIRK_OK, point != nullptr);
+            },
+            [](SoundHost &h, Sound &s)
+            {
+                ZIRK_TAG tag = {};
+                int count = 0, updated = 0;
+                s.getNumTags(&count, &updated);
+                s.getTag(nullptr, h.below(4), &tag);
+                const bool text = tag.datatype == ZIRK_TAGDATATYPE_STRING;
+                EXPECT_TRUE(!text || std::strlen(static_cast<char *>(tag.data)) < tag.datalen);
+            },
+            [](SoundHost &, Sound &s)
+            {
+                ZIRK_OPENSTATE state = ZIRK_OPENSTATE_MAX;
+                unsigned percent = 0;
+                bool starving = false, busy = false;
+                s.getOpenState(&state, &percent, &starving, &busy);
+                EXPECT_LT(state, ZIRK_OPENSTATE_MAX);
+                EXPECT_LE(percent, 100u);
+            },
+            [](SoundHost &h, Sound &s)
+            {
+                char data[5000];
+                unsigned read = 0;
+                const unsigned size = unsigned(h.below(sizeof data));
+                s.readData(data, size, &read);
+                EXPECT_LE(read, size);
+            },
+            [](SoundHost &h, Sound &s) { s.seekData(h.place()); },
+            [](SoundHost &h, Sound &s)
+            {
+                unsigned length = 0;
+                s.getLength(&length, h.unit());
+            },
+            [](SoundHost &h, Sound &s)
+            {
+                void *part1 = nullptr, *part2 = nullptr;
+                unsigned length1 = 0, length2 = 0;
+                if (s.lock(h.place(), h.place(), &part1, &part2, &length1, &length2) == ZIRK_OK)
+                    s.unlock(part1, part2, length1, length2);
+            },
+            [](SoundHost &h, Sound &s)
+            {
+                Sound *part = nullptr;
+                s.getSubSound(h.below(3), &part);
+                if (part && h.below(4) == 0)
+                    part->release(); // goes, or is the parent's for ever
+            },
+        };
+        static constexpr void (*channel[])(SoundHost &, Channel &) = {
+            [](SoundHost &, Channel &c) { c.stop(); },
+            [](SoundHost &h, Channel &c) { c.setPaused(h.below(2)); },
+            [](SoundHost &, Channel &c) { c.setPaused(false); },
+            [](SoundHost &h, Channel &c) { c.setVolume(float(h.below(2))); }, // may make it virtual
+            [](SoundHost &h, Channel &c) { c.setPriority(h.below(257)); },
+            [](SoundHost &h, Channel &c) { c.setFrequency(float(h.below(200000) - 50000)); },
+            [](SoundHost &h, Channel &c) { c.setPosition(h.place(), h.unit()); },
+            [](SoundHost &h, Channel &c) { c.setPosition(unsigned(h.below(60000)), ZIRK_TIMEUNIT_PCM); },
+            [](SoundHost &h, Channel &c) { c.setLoopCount(h.below(4) - 1); },
+            [](SoundHost &h, Channel &c) { c.setLoopPoints(h.place(), h.unit(), h.place(), h.unit()); },
+            [](SoundHost &h, Channel &c) { c.setMode(h.below(2) ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF); },
+            [](SoundHost &h, Channel &c)
+            {
+                unsigned position = 0;
+                c.getPosition(&position, h.unit());
+            },
+            [](SoundHost &h, Channel &c)
+            {
+                Sound *sound = nullptr;
+                if (c.getCurrentSound(&sound) == ZIRK_OK && sound && h.below(4) == 0)
+                    sound->seekData(h.place());
+            },
+        };
+        const int kind = below(20);
+        Channel *const played = mPlayed[below(kChannels)];
+        if (kind < 2 || mSounds.empty())
+            open();
+        else if (kind < 4)
+            play();
+        else if (kind < 10)
+            sound[below(int(std::size(sound)))](*this, *anySound());
+        else if (played)
+            channel[below(int(std::size(channel)))](*this, *played);
+    }
+
+    static inline SoundHost *sHost = nullptr;
+
+    std::mt19937 mRandom;
+    int mDepth = 0;             // of callbacks
+    std::list<Source> mSources; // the engine reads them until its end
+    HttpServer mServer{answer};
+    OfflineEngine mEngine;
+    std::vector<ZIRK::Sound *> mSounds;
+    ZIRK::Sound *mReleasing = nullptr;
+    ZIRK::Channel *mPlayed[kChannels] = {}; // most have ended
+};
+} // namespace
+
+TEST(RandomSounds, GoInAnyOrder)
+{
+    for (const int seed : Seeds(10))
+    {
+        SCOPED_TRACE(seed);
+        const LogCapture log(ZIRK_DEBUG_LEVEL_ERROR);
+        SoundHost host(seed);
+        host.run(1000);
+        host.finish();
+        EXPECT_FALSE(log.contains("node->count()")); // nothing stands in two lists
+    }
+}
