@@ -82,6 +82,19 @@ struct Source
     std::atomic<int> open = 0;
 };
 
+// --- The host's heap, which sometimes has nothing left
+
+std::atomic<bool> gScarce;
+void *allocate(unsigned size, ZIRK_MEMORY_TYPE, const char *)
+{
+    static std::atomic<unsigned> requests;
+    return gScarce && ++requests * 2654435769u >> 25 == 0 ? nullptr : std::malloc(size); // one in 128
+}
+void release(void *memory, ZIRK_MEMORY_TYPE, const char *)
+{
+    std::free(memory);
+}
+
 // --- The host's own files
 
 struct OpenFile
@@ -555,15 +568,29 @@ private:
 };
 } // namespace
 
-TEST(RandomSounds, GoInAnyOrder)
+static void tryHosts(bool scarce)
 {
     for (const int seed : Seeds(10))
     {
         SCOPED_TRACE(seed);
         const LogCapture log(ZIRK_DEBUG_LEVEL_ERROR);
         SoundHost host(seed);
+        gScarce = scarce;
         host.run(1000);
+        gScarce = false;
         host.finish();
         EXPECT_FALSE(log.contains("node->count()")); // nothing stands in two lists
     }
+}
+
+TEST(RandomSounds, GoInAnyOrder)
+{
+    tryHosts(false);
+}
+
+TEST(RandomSounds, MayFindNoMemory)
+{
+    ASSERT_EQ(ZIRK_Memory_Initialize(nullptr, 0, allocate, nullptr, release, 0xFFFFFFFF), ZIRK_OK);
+    tryHosts(true);
+    EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, 0xFFFFFFFF), ZIRK_OK);
 }

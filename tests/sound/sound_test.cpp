@@ -459,6 +459,31 @@ TEST_F(SoundTest, CanBeReleasedAtAnyMomentOfItsOpening)
 
 // --- Groups
 
+// The end callback of what plays it comes within the release. The thread in the background must not begin anything new.
+TEST_F(SoundTest, SeeksNoMoreOnceItIsReleased)
+{
+    const std::string wav = makeWav(mono(ramp(30000)), 48000);
+    static ZIRK::Sound *released;
+    static ZIRK::System *system;
+    static ZIRK_RESULT result;
+    system = engine.system();
+    released = fromMemory(wav, ZIRK_CREATESTREAM | ZIRK_NONBLOCKING);
+    ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
+    while (state != ZIRK_OPENSTATE_READY)
+        ASSERT_EQ(released->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
+    ZIRK::Channel *channel = engine.play(released);
+    channel->setCallback(
+        [](ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE, void *, void *)
+        {
+            ZIRK::Channel *again = nullptr;
+            EXPECT_EQ(system->playSound(released, nullptr, true, &again), ZIRK_OK);
+            result = again->setPosition(29000, ZIRK_TIMEUNIT_PCM);
+            return ZIRK_OK;
+        });
+    EXPECT_EQ(released->release(), ZIRK_OK);
+    EXPECT_EQ(result, ZIRK_ERR_BAD_HANDLE);
+}
+
 TEST_F(SoundTest, ReturnsToTheMasterGroupWithItsOwnGone)
 {
     ZIRK::Sound *sound = fromMemory(makeWav(mono(ramp(10)), 48000), ZIRK_DEFAULT);

@@ -158,6 +158,9 @@ TEST_F(SubSounds, AreSamplesOfTheirOwnUnderOneParent)
         char name[16];
         EXPECT_EQ(sound->getName(name, sizeof(name)), ZIRK_OK);
         EXPECT_STREQ(name, i == 1 ? "second" : "");
+        unsigned bytes = 0;
+        EXPECT_EQ(sound->getLength(&bytes, ZIRK_TIMEUNIT_RAWBYTES), ZIRK_OK);
+        EXPECT_EQ(bytes, kLengths[i] * 2);
         expectPlays(sound, i);
     }
     ZIRK::Sound *second = nullptr;

@@ -109,6 +109,9 @@ ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
     AsyncRecord *const record = sound->mAsyncData;
     {
         CritScope scope(mCrit);
+        // The release has taken it from the queue. It still stops what plays the sound, and that may call the host.
+        const SoundI *const whole = sound->mSubSoundParent ? sound->mSubSoundParent : sound;
+        ZIRK_REQUIRE(!whole->hasFlag(SOUND_RELEASED), ZIRK_ERR_BAD_HANDLE);
         // A stream's refill waits already: it brings what another would, and a seek takes its place.
         const bool forStream = task == ZIRK_OPENSTATE_READY || task == ZIRK_OPENSTATE_SETPOSITION;
         if (forStream && IntrusiveList<AsyncRecord>::isLinked(record))

@@ -316,6 +316,11 @@ ZIRK_RESULT SoundI::getLength(uint32_t *length, ZIRK_TIMEUNIT unit)
         return ZIRK_OK;
     }
     ZIRK_REQUIRE(mCodec, ZIRK_ERR_FORMAT);
+    if (unit == ZIRK_TIMEUNIT_RAWBYTES && mLengthBytes) // the codec may be at another subsound, or on its way to one
+    {
+        *length = mLengthBytes;
+        return ZIRK_OK;
+    }
     return mCodec->getLength(length, unit);
 }
 
