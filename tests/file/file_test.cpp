@@ -348,6 +348,28 @@ TEST(File, EndsWhileTheHostStillOwesARead)
     EXPECT_EQ(file.close(), ZIRK_OK);
 }
 
+// The host must let go of the request, or it would write into memory that has gone with the file.
+TEST(File, IsCancelledJustWhenItAsksTheHost)
+{
+    HostFiles host(noise(10000), true);
+    host.stalled = true;
+    static const ZIRK_FILE_ASYNCREAD_CALLBACK ask = host.callbacks.asyncread;
+    static File *asking;
+    host.callbacks.asyncread = [](ZIRK_ASYNCREADINFO *info, void *user)
+    {
+        asking->cancel();
+        return ask(info, user);
+    };
+    UserFile file(host.callbacks, FileCallbacks{}, &host);
+    asking = &file;
+    file.init(nullptr, 0, 2048);
+    ASSERT_EQ(file.open("slow", 0, 0, nullptr), ZIRK_OK);
+    uint8_t byte = 0;
+    EXPECT_EQ(file.read(&byte, 1, 1, nullptr), ZIRK_ERR_FILE_EOF);
+    EXPECT_TRUE(host.asked.empty());
+    EXPECT_EQ(file.close(), ZIRK_OK);
+}
+
 // What a host shows of a stream that runs dry.
 TEST(File, TellsHowFullItsBufferIsWhileItIsFilled)
 {

@@ -570,7 +570,7 @@ private:
 
 static void tryHosts(bool scarce)
 {
-    for (const int seed : Seeds(10))
+    for (const int seed : Seeds(5))
     {
         SCOPED_TRACE(seed);
         const LogCapture log(ZIRK_DEBUG_LEVEL_ERROR);

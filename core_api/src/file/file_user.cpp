@@ -71,9 +71,10 @@ void UserFile::done(ZIRK_ASYNCREADINFO *request, ZIRK_RESULT result)
         answer.notify_all();
 }
 
+// A host that has not heard of the request can't cancel it: then the thread that asks for it does that next.
 ZIRK_RESULT UserFile::reallyCancel(ZIRK_ASYNCREADINFO *request)
 {
-    if (mRequestResult.load(std::memory_order_acquire) != ZIRK_ERR_NOT_YET_READY)
+    if (mRequestResult.load(std::memory_order_acquire) != ZIRK_ERR_NOT_YET_READY || !mHostHasRequest.exchange(false))
         return ZIRK_OK;
     const ZIRK_RESULT result =
         mCallbacks.asynccancel ? mCallbacks.asynccancel(request, mFileUserData) : missing(__func__);
@@ -89,12 +90,17 @@ ZIRK_RESULT UserFile::reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *rea
     ZIRK_REQUIRE(mCallbacks.asyncread, missing(__func__));
 
     request->done = done;
+    mHostHasRequest = false;
     mRequestResult.store(ZIRK_ERR_NOT_YET_READY, std::memory_order_release);
     const ZIRK_RESULT started = mCallbacks.asyncread(request, mFileUserData);
     if (started != ZIRK_OK)
         done(request, started); // it may have been answered with more detail
-    else if (mCancelled)
-        reallyCancel(request); // while it was being asked for
+    else
+    {
+        mHostHasRequest = true;
+        if (mCancelled)
+            reallyCancel(request);
+    }
     if (blocking)
         mRequestResult.wait(ZIRK_ERR_NOT_YET_READY, std::memory_order_acquire);
     const ZIRK_RESULT result = mRequestResult.load(std::memory_order_acquire);

@@ -22,6 +22,7 @@ private:
 
     FileCallbacks mCallbacks;
     bool mAsynchronous;
+    std::atomic<bool> mHostHasRequest = false; // and nobody has cancelled it
     void *mUserHandle = nullptr;
     void *mFileUserData;
 };
