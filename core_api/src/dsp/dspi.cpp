@@ -84,7 +84,8 @@ ZIRK_RESULT DSPI::release()
     ZIRK_REQUIRE(mSystem, ZIRK_OK);
     ZIRK_REQUIRE(!mJob.is(DSP_SYSTEM_OWNED), ZIRK_ERR_DSP_SYSTEM_OWNED);
     const Remembered self(this);
-    if (!mJob.is(DSP_IN_CHAIN))
+    // Those of a pool may go on a thread that opens sounds, where nobody may look at the channels: all have let go.
+    if (!mJob.is(DSP_IN_CHAIN) && !mJob.is(DSP_OWNER_FREES))
         ZIRK_TRY(mSystem->stopDSP(this)); // whose callback may release the unit, or put it into a chain
     ZIRK_REQUIRE(!self.isGone(), ZIRK_ERR_BAD_HANDLE);
     if (mJob.is(DSP_IN_CHAIN))
