@@ -156,7 +156,7 @@ private:
     template <class T> T number()
     {
         if constexpr (std::is_floating_point_v<T>)
-            return T(below(4) ? below(1001) / 500.0 : below(90000) - 40000);
+            return T(below(1001)) / 500; // no stream can follow a pitch of thousands
         else
             return T(below(4) ? below(11) - 3 : below(2) ? 1 << below(13) : below(40000));
     }
@@ -385,6 +385,11 @@ void Host::act()
         [](Host &h) { h.w.system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND); },
         [](Host &h) { h.w.system->mixerSuspend(), h.w.system->mixerResume(); },
         [](Host &h) { h.keepMixer(); },
+        [](Host &h)
+        {
+            if (ZIRK::Channel *channel = h.w.channels[h.below(kChannels)])
+                channel->setFrequency(h.part() * 200000 - 100000);
+        },
         [](Host &h) { h.changeRoom(); },
     };
     if (below(4) == 0)
