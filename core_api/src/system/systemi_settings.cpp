@@ -188,6 +188,7 @@ ZIRK_RESULT SystemI::setStreamBufferSize(unsigned int size, unsigned int unit)
     ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_MS || unit == ZIRK_TIMEUNIT_PCM || unit == ZIRK_TIMEUNIT_PCMBYTES ||
                      unit == ZIRK_TIMEUNIT_RAWBYTES,
                  ZIRK_ERR_BAD_ARGUMENT);
+    SystemCrit lock{this, CRIT_STREAM_LIST, mInitialized}; // sounds that open take both
     mStreamBufferSize = size;
     mStreamBufferUnit = unit;
     return ZIRK_OK;
@@ -195,6 +196,7 @@ ZIRK_RESULT SystemI::setStreamBufferSize(unsigned int size, unsigned int unit)
 
 ZIRK_RESULT SystemI::getStreamBufferSize(unsigned int *size, unsigned int *unit)
 {
+    SystemCrit lock{this, CRIT_STREAM_LIST, mInitialized};
     if (size)
         *size = mStreamBufferSize;
     if (unit)

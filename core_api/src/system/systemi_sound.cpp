@@ -57,8 +57,9 @@ ZIRK_RESULT SystemI::createSound(const char *nameOrData, unsigned int mode, cons
     *sound = nullptr;
     if (mode & ZIRK_NONBLOCKING)
         return queueSound(nameOrData, mode, exinfo ? &info : nullptr, group, sound);
-    ZIRK_TRY(
-        createSoundInternal(nameOrData, mode, mStreamBufferSize, mStreamBufferUnit, exinfo ? &info : nullptr, sound));
+    unsigned int bufferSize = 0, bufferUnit = 0;
+    ZIRK_TRY(getStreamBufferSize(&bufferSize, &bufferUnit));
+    ZIRK_TRY(createSoundInternal(nameOrData, mode, bufferSize, bufferUnit, exinfo ? &info : nullptr, sound));
     return group ? (*sound)->setSoundGroup(group) : ZIRK_OK;
 }
 
@@ -96,8 +97,7 @@ ZIRK_RESULT SystemI::queueSound(const char *nameOrData, uint32_t mode, const ZIR
     Owned<AsyncRecord> record = make<AsyncRecord>();
     ZIRK_REQUIRE(record, ZIRK_ERR_NO_MEMORY);
     record->mThread = thread;
-    record->mStreamBufferSize = mStreamBufferSize;
-    record->mStreamBufferUnit = mStreamBufferUnit;
+    ZIRK_TRY(getStreamBufferSize(&record->mStreamBufferSize, &record->mStreamBufferUnit));
     if (memory)
         record->mMemory = nameOrData;
     else if (nameOrData)
