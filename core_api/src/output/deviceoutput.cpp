@@ -76,9 +76,10 @@ ZIRK_RESULT DeviceOutput::open(int driver, AudioRequest request)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DeviceOutput::wait(ZIRK_OUTPUT_STATE *state, uint32_t ms)
+ZIRK_RESULT DeviceOutput::waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t ms)
 {
-    mStream->moved.wait(ms);
+    if (!hasRoom())
+        mStream->moved.wait(ms);
     const ZIRK_RESULT result = mStream->result;
     if (result != ZIRK_OK)
         state->requestreset(state);

@@ -67,8 +67,9 @@ public:
 protected:
     // Opens a device for playing. Without a wish for channels it gets its own.
     ZIRK_RESULT open(int driver, AudioRequest request);
-    // After the device has moved frames, or at the latest after `ms`. When the device has gone, asks for a new start.
-    ZIRK_RESULT wait(ZIRK_OUTPUT_STATE *state, uint32_t ms);
+    // For one block, at most for `ms`. Who then plays no more than that can be stopped although the device takes frames
+    // faster than the mixer makes them. When the device has gone, asks for a new start.
+    ZIRK_RESULT waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t ms);
     bool hasRoom() const { return mStream->queued() + mBlockFrames <= mTotalFrames; }
     void play(const float *frames);
 

@@ -49,12 +49,10 @@ public:
     static ZIRK_RESULT mixer(ZIRK_OUTPUT_STATE *state)
     {
         auto *self = from<DefaultOutput>(state);
-        ZIRK_REQUIRE(self->wait(state, 200) == ZIRK_OK, ZIRK_ERR_NO_DEVICE);
-        while (self->hasRoom())
-        {
-            ZIRK_TRY(state->readfrommixer(state, self->block(), self->mBlockFrames));
-            self->play(self->block());
-        }
+        ZIRK_TRY(self->waitForRoom(state, 200));
+        ZIRK_REQUIRE(self->hasRoom(), ZIRK_OK);
+        ZIRK_TRY(state->readfrommixer(state, self->block(), self->mBlockFrames));
+        self->play(self->block());
         return ZIRK_OK;
     }
 

@@ -59,10 +59,8 @@ public:
     static ZIRK_RESULT mixer(ZIRK_OUTPUT_STATE *state)
     {
         auto *self = from<SpatialOutput>(state);
-        ZIRK_REQUIRE(self->wait(state, 100) == ZIRK_OK, ZIRK_ERR_NO_DEVICE);
-        while (self->hasRoom())
-            ZIRK_TRY(self->playBlock(state));
-        return ZIRK_OK;
+        ZIRK_TRY(self->waitForRoom(state, 100));
+        return self->hasRoom() ? self->playBlock(state) : ZIRK_OK;
     }
 
     // ---- objects: called while the mixer gives a block ----
