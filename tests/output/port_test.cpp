@@ -79,6 +79,13 @@ TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStep)
     staysInStep(48000);
 }
 
+TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStepWhenTheRingMayGrow)
+{
+    device.additionalBlocks = 3;
+    device.mixed += 3 * 512; // a new ring is full
+    staysInStep(48000);
+}
+
 TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStepAtAnotherRate)
 {
     staysInStep(44100);

@@ -19,6 +19,7 @@ struct ScriptedDevice
     int channels = 0;
     ZIRK_OUTPUT_METHOD method = ZIRK_OUTPUT_METHOD_DIRECT;
     int framesPerRead = 512;
+    int additionalBlocks = 0;     // room for the ring to grow
     ZIRK_RESULT answer = ZIRK_OK; // of the mixer
 
     Signal played;
@@ -171,11 +172,12 @@ private:
         d.method = device.method;
         d.type = ZIRK_OUTPUTTYPE_PLUGIN;
         d.init = [](ZIRK_OUTPUT_STATE *state, int, ZIRK_INITFLAGS, int *rate, ZIRK_SPEAKERMODE *mode, int *channels,
-                    ZIRK_SOUND_FORMAT *format, int, int *, int *, void *extra)
+                    ZIRK_SOUND_FORMAT *format, int, int *, int *additionalBlocks, void *extra)
         {
             auto &device = *static_cast<ScriptedDevice *>(extra);
             state->plugindata = &device;
             *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+            *additionalBlocks = device.additionalBlocks;
             if (device.rate)
                 *rate = device.rate;
             if (device.channels)

@@ -131,6 +131,27 @@ TEST_F(Driver, AnOutputThatReportsNonsenseFailsInitAndMayBeTriedAgain)
     EXPECT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
 }
 
+// Only `init` is needed.
+TEST_F(Driver, AnOutputThatListsNoDriversMayBeChosenWhileAnotherPlays)
+{
+    ASSERT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+    ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    ZIRK_OUTPUT_DESCRIPTION plain = {};
+    plain.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
+    plain.name = "Plain";
+    plain.init = init;
+    ASSERT_EQ(mSystem->registerOutput(&plain, &mHandle), ZIRK_OK);
+    EXPECT_EQ(mSystem->setOutputByPlugin(mHandle), ZIRK_OK);
+    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_PLUGIN);
+    changeDevices({});
+    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_PLUGIN);
+
+    gDevice.rate = 0; // nonsense leads to silence, not into the mixer
+    ASSERT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+    EXPECT_EQ(mSystem->setOutputByPlugin(mHandle), ZIRK_OK);
+    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
+}
+
 TEST_F(Driver, BlocksThatNoMemoryHoldsFailInit)
 {
     ASSERT_EQ(mSystem->setSoftwareFormat(48000, ZIRK_SPEAKERMODE_RAW, 16), ZIRK_OK);

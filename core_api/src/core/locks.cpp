@@ -102,14 +102,38 @@ ZIRK_RESULT SystemCore::leaveCrit(int crit)
 ZIRK_RESULT SystemCore::enterMainUpdateLock()
 {
     ZIRK_REQUIRE(mCrit[CRIT_API], ZIRK_OK);
-    if (gUserCallback[mSystemIndex] == MUST_NOT_WAIT)
-    {
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemI", "enterMainUpdateLock",
-                 "Cannot call blocking API commands from the callback on this thread.\n");
-        return ZIRK_ERR_WRONG_THREAD;
-    }
+    if (gUserCallback[mSystemIndex] == MUST_NOT_WAIT || isRebuilding())
+        return refuseLock();
+    if (isMixing())
+        return enterMainUpdateLockWhileMixing();
     ZIRK_TRY(enterCrit(CRIT_API));
     return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemCore::refuseLock() const
+{
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemI", "enterMainUpdateLock",
+             "Cannot call blocking API commands from the callback on this thread.\n");
+    return ZIRK_ERR_WRONG_THREAD;
+}
+
+// Waits like all others, but not for one that waits for this thread.
+ZIRK_RESULT SystemCore::enterMainUpdateLockWhileMixing()
+{
+    for (;; ZIRK_OS_Time_Sleep(1))
+    {
+        bool entered = false;
+        ZIRK_TRY(ZIRK_OS_CriticalSection_TryEnter(mCrit[CRIT_API], &entered));
+        if (entered)
+        {
+            const ZIRK_RESULT result = mRebuildThread ? ZIRK_ERR_WRONG_THREAD : enterCrit(CRIT_API);
+            ZIRK_OS_CriticalSection_Leave(mCrit[CRIT_API]);
+            if (result == ZIRK_OK)
+                return ZIRK_OK;
+        }
+        if (mStopsOutput)
+            return refuseLock();
+    }
 }
 
 ZIRK_RESULT SystemCore::leaveMainUpdateLock()
@@ -168,7 +192,26 @@ bool SystemCore::isInsideCall() const
     bool holdsAPI = false;
     if (ZIRK_OS_CRITICALSECTION *lock = mCrit[CRIT_API])
         ZIRK_OS_CriticalSection_IsLocked(lock, &holdsAPI);
-    return holdsAPI || isInUserCallback() || isInMixerThread();
+    return holdsAPI || isInUserCallback() || isInMixerThread() || isMixing() || isRebuilding();
+}
+
+static constinit thread_local const SystemCore *gMixesFor = nullptr;
+
+const SystemCore *SystemCore::markMixing(const SystemCore *system)
+{
+    return std::exchange(gMixesFor, system);
+}
+
+bool SystemCore::isMixing() const
+{
+    return gMixesFor == this;
+}
+
+bool SystemCore::isRebuilding() const
+{
+    const uint64_t rebuilds = mRebuildThread;
+    uint64_t thread = 0;
+    return rebuilds && ZIRK_OS_Thread_GetCurrentID(&thread) == ZIRK_OK && thread == rebuilds;
 }
 
 bool SystemCore::LockOwner::isThisThread() const

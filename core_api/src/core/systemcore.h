@@ -110,6 +110,10 @@ public:
     bool isInsideCall() const;
     // Does the calling thread hold what the mixer holds while it renders a block?
     bool isInMixerThread() const;
+    // Marks the calling thread as one that brings an output its sound, and gives back what it was before. Who stops the
+    // output waits for such threads: their callbacks neither wait for that one's API lock nor stop the output.
+    static const SystemCore *markMixing(const SystemCore *system);
+    bool isMixing() const;
     // Keeps the mixer out of the graph.
     ZIRK_RESULT lockDSPGraph();
     ZIRK_RESULT unlockDSPGraph();
@@ -182,7 +186,11 @@ public:
 
     // --- State. What stays as it is between init and close needs no lock; the rest says what guards it.
     std::atomic<bool> mInitialized = false;
-    uint32_t mSystemIndex = 0; // the slot in the process's table
+    // The thread that opens or closes the system or changes its output. Callbacks on it find the system half built, and
+    // are refused the API lock. 0 when there is none.
+    std::atomic<uint64_t> mRebuildThread = 0;
+    std::atomic<bool> mStopsOutput = false; // and waits for the threads that mix
+    uint32_t mSystemIndex = 0;              // the slot in the process's table
     ZIRK_INITFLAGS mInitFlags = 0;
     ZIRK_ADVANCEDSETTINGS mAdvancedSettings = {};
 
@@ -192,6 +200,7 @@ public:
     int mSpeakerModeChannels = 0;
     uint32_t mDSPBlockSize = 512;          // frames
     uint32_t mDSPBufferLength = 2048;      // frames: block length x block count
+    uint32_t mBlocksAhead = 4;             // that the mixer may be ahead of the device at most
     int mDSPBufferChannels = 2;            // of each pooled buffer
     std::atomic<uint32_t> mMixerClock = 1; // the mixer's count of blocks
 
@@ -294,6 +303,9 @@ private:
     ZIRK_RESULT postDSPQueueCmd(DSPCommand id, const void *payload, uint32_t size);
     ZIRK_RESULT endUserCallback();
     ZIRK_RESULT tellOfUserCallback(uint32_t type, void *refuseBlocking);
+    bool isRebuilding() const; // the calling thread
+    ZIRK_RESULT refuseLock() const;
+    ZIRK_RESULT enterMainUpdateLockWhileMixing();
 
     // Who renders: the owners of CRIT_DSP_USER, CRIT_DSP_PREMIX and CRIT_DSP_GRAPH, and how often they entered.
     struct LockOwner
@@ -306,6 +318,25 @@ private:
     bool mDSPLockHasAPI = false;                      // lockDSP took the API lock too; CRIT_DSP_USER
     ZIRK_SYSTEM_CALLBACK mInternalCallback = nullptr; // CRIT_INTERNAL_CALLBACK
     void *mInternalUserData = nullptr;
+};
+
+// See SystemCore::mRebuildThread.
+class RebuildScope
+{
+public:
+    explicit RebuildScope(SystemCore *system) : mSystem(system), mOuter(system->mRebuildThread)
+    {
+        uint64_t thread = 0;
+        ZIRK_OS_Thread_GetCurrentID(&thread);
+        mSystem->mRebuildThread = thread;
+    }
+    ~RebuildScope() { mSystem->mRebuildThread = mOuter; }
+    RebuildScope(const RebuildScope &) = delete;
+    RebuildScope &operator=(const RebuildScope &) = delete;
+
+private:
+    SystemCore *const mSystem;
+    const uint64_t mOuter;
 };
 
 // One of a system's locks for the length of a scope.

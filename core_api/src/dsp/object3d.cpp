@@ -7,18 +7,25 @@ ZIRK_RESULT Object3DVoice::create(SystemCore *system, Object3DVoice **voice)
     ZIRK_ASSERT_TEXT(voice, "handle", ZIRK_ERR_BAD_ARGUMENT);
     Owned<Object3DVoice> created = make<Object3DVoice>(system);
     ZIRK_REQUIRE(created, ZIRK_ERR_NO_MEMORY);
-    const uint32_t blockSize = system->mDSPBlockSize;
-    created->mNumSlots = system->mDSPBufferLength / blockSize;
-    created->mSlots = makeArray<Object3DSlot>(created->mNumSlots);
-    created->mSamples = static_cast<float *>(
-        MemPool::global().callocAligned(uint64_t(created->mNumSlots) * blockSize * sizeof(float), 16));
-    ZIRK_REQUIRE(created->mSlots && created->mSamples, ZIRK_ERR_NO_MEMORY);
-    for (uint32_t i = 0; i < created->mNumSlots; ++i)
-        created->mSlots[i].mBuffer = created->mSamples + size_t(i) * blockSize;
-
+    ZIRK_TRY(created->makeSlots(system->mBlocksAhead));
     SystemCrit lock{system, CRIT_OBJECT3D};
     ZIRK_TRY(system->mObject3DList.pushBack(created.get()));
     *voice = created.release();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Object3DVoice::makeSlots(uint32_t count)
+{
+    const uint32_t blockSize = mConnection.mSystem->mDSPBlockSize;
+    OwnedArray<Object3DSlot> slots = makeArray<Object3DSlot>(count);
+    auto *samples =
+        static_cast<float *>(MemPool::global().callocAligned(uint64_t(count) * blockSize * sizeof(float), 16));
+    MemPool::global().freeAligned(std::exchange(mSamples, samples));
+    mSlots = std::move(slots);
+    mNumSlots = mSlots && mSamples ? count : 0;
+    ZIRK_REQUIRE(mNumSlots, ZIRK_ERR_NO_MEMORY);
+    for (uint32_t i = 0; i < count; ++i)
+        mSlots[i].mBuffer = mSamples + size_t(i) * blockSize;
     return ZIRK_OK;
 }
 
@@ -30,14 +37,8 @@ Object3DVoice::~Object3DVoice()
 Object3DSlot *Object3DVoice::prepare()
 {
     ZIRK_CHECK_TEXT(mConnection.mSystem->isInMixerThread(), "isInMixerThread()");
-    const uint32_t current = mConnection.mSystem->mObject3DWriteSlot % mNumSlots;
-    Object3DSlot &slot = mSlots[current];
-    const Object3DSlot &previous = mSlots[(current + mNumSlots - 1) % mNumSlots];
-    slot.mGain = previous.mGain;
-    slot.mSpread = previous.mSpread;
-    slot.mPriority = previous.mPriority;
-    std::copy(std::begin(previous.mMatrix), std::end(previous.mMatrix), slot.mMatrix);
-    slot.mPosition = previous.mPosition;
+    Object3DSlot &slot = mSlots[mConnection.mSystem->mObject3DWriteSlot % mNumSlots];
+    static_cast<Object3DPlace &>(slot) = mPlace;
     return &slot;
 }
 
@@ -47,6 +48,7 @@ void Object3DVoice::commit(Object3DSlot *info)
     ZIRK_CHECK(info->mGain >= 0.0f && info->mGain <= 1.0f);
     ZIRK_CHECK(info->mSpread >= 0.0f && info->mSpread <= 360.0f);
     ZIRK_CHECK(info->mPriority >= 0.0f && info->mPriority <= 1.0f);
+    mPlace = *info;
     info->mValid.store(true, std::memory_order_release);
 }
 

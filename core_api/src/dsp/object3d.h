@@ -4,23 +4,30 @@
 #pragma once
 #include "dsp/dsp_connectioni.h"
 
-// What one mixer block says of the voice. The unit starts from the values of the block before.
-struct Object3DSlot
+// What the unit says of the voice. It stays until the unit says something else.
+struct Object3DPlace
 {
-    std::atomic<bool> mValid = false;     // committed, and not read to its end yet
     float mGain = 0;                      // 0 to 1
     float mSpread = 0;                    // degrees, 0 to 360
     float mPriority = 0;                  // 0, the most important, to 1
     float mMatrix[ZIRK_SPEAKER_MAX] = {}; // the gain of each mixer channel
     ZIRK_VECTOR mPosition = {};           // seen from the listener
-    float *mBuffer = nullptr;             // one block
+};
+
+// One mixer block of the voice.
+struct Object3DSlot : Object3DPlace
+{
+    std::atomic<bool> mValid = false; // committed, and not read to its end yet
+    float *mBuffer = nullptr;
 };
 
 class Object3DVoice : public ListNode<Object3DVoice>
 {
 public:
-    // With a slot for each block that the system's buffers hold. Then it is in the system's list.
+    // With a slot for each block that the mixer may be ahead. Then it is in the system's list.
     static ZIRK_RESULT create(SystemCore *system, Object3DVoice **voice);
+    // New ones in place of those that there are. Only while nothing is mixed.
+    ZIRK_RESULT makeSlots(uint32_t count);
     explicit Object3DVoice(SystemCore *system) : mConnection(system) {}
     ~Object3DVoice();
 
@@ -43,4 +50,5 @@ public:
 
 private:
     float *mSamples = nullptr; // of all slots
+    Object3DPlace mPlace;      // as of the last block
 };

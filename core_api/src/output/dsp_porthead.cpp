@@ -51,8 +51,8 @@ static ZIRK_RESULT setParameterInt(ZIRK_DSP_STATE *state, int, int channels)
     const SystemCore &system = *DSPI::from(state)->mSystem;
     OutputRingBuffer &ring = *ringOf(state);
     ring.freeBuffer();
-    return ring.init(system.mDSPBlockSize, system.mDSPBufferLength / system.mDSPBlockSize,
-                     uint32_t(channels) * uint32_t(sizeof(float)), 0);
+    // As long as the main one, since they share positions.
+    return ring.init(system.mDSPBlockSize, system.mBlocksAhead, uint32_t(channels) * uint32_t(sizeof(float)), 0);
 }
 
 static ZIRK_RESULT getParameterInt(ZIRK_DSP_STATE *, int, int *, char *)

@@ -4,6 +4,7 @@
 #include "dsp/dsp_emulated.h"
 #include "dsp/dsp_resampler.h"
 #include "dsp/mix_kernels.h"
+#include "dsp/object3d.h"
 #include "output/dsp_porthead.h"
 #include "runtime/debug.h"
 #include "runtime/plugin_services.h"
@@ -68,10 +69,13 @@ ZIRK_RESULT Output::start()
     }
     {
         SystemCrit objects{mSystem, CRIT_OBJECT3D};
+        for (Object3DVoice *voice : mSystem->mObject3DList)
+            ZIRK_TRY(voice->makeSlots(mSystem->mBlocksAhead));
         mSystem->mObject3DWriteSlot = 0;
         mObject3DReadSlot = 0;
         mObject3DReadOffset = 0;
     }
+    mStarted = true;
     if (mDescription.start)
         ZIRK_TRY(mDescription.start(&mState));
 
@@ -88,14 +92,24 @@ ZIRK_RESULT Output::start()
 
 ZIRK_RESULT Output::stop()
 {
-    ZIRK_TRY(mFeederThread.closeThread());
-    ZIRK_TRY(mMixerThread.closeThread());
-    if (mDescription.stop)
-        ZIRK_TRY(mDescription.stop(&mState));
+    mSystem->mStopsOutput = true;
+    const ZIRK_RESULT result = stopThreads();
+    mSystem->mStopsOutput = false;
+    ZIRK_TRY(result);
     freeObjects3D();
     SystemCrit ports{mSystem, CRIT_PORTS};
     for (OutputPort *port : mSystem->mPortList)
         ZIRK_TRY(closeport(port));
+    return ZIRK_OK;
+}
+
+// Those of an output that has its own end with its `stop`.
+ZIRK_RESULT Output::stopThreads()
+{
+    ZIRK_TRY(mFeederThread.closeThread());
+    ZIRK_TRY(mMixerThread.closeThread());
+    if (std::exchange(mStarted, false) && mDescription.stop)
+        ZIRK_TRY(mDescription.stop(&mState));
     return ZIRK_OK;
 }
 
@@ -144,7 +158,7 @@ namespace
 class MixBlock
 {
 public:
-    explicit MixBlock(TimeStamp *meter) : mMeter(meter)
+    MixBlock(const SystemCore *system, TimeStamp *meter) : mOuter(SystemCore::markMixing(system)), mMeter(meter)
     {
         ZIRK_OS_MixBlockBegin(&mState);
         if (mMeter)
@@ -155,9 +169,11 @@ public:
         if (mMeter)
             mMeter->stampOut(kMeterSmoothing);
         ZIRK_OS_MixBlockEnd(mState);
+        SystemCore::markMixing(mOuter);
     }
 
 private:
+    const SystemCore *const mOuter;
     TimeStamp *mMeter;
     unsigned int mState;
 };
@@ -165,7 +181,7 @@ private:
 
 void Output::fill()
 {
-    MixBlock block{&mSystem->mMixerMeter};
+    MixBlock block{mSystem, &mSystem->mMixerMeter};
     OutputRingBuffer &ring = *mSystem->mOutputRingBuffer;
     {
         SystemCrit ports{mSystem, CRIT_PORTS};
@@ -193,7 +209,7 @@ void Output::fill()
 ZIRK_RESULT Output::mix(void *buffer, uint32_t frames)
 {
     const bool direct = !mSystem->mOutputRingBuffer;
-    MixBlock block{direct ? &mSystem->mMixerMeter : nullptr};
+    MixBlock block{mSystem, direct ? &mSystem->mMixerMeter : nullptr};
 
     const uint64_t samples = uint64_t(mChannels) * frames;
     const bool convert = mFormat != ZIRK_SOUND_FORMAT_PCMFLOAT || mSystem->mInitFlags & ZIRK_INIT_CLIP_OUTPUT;
@@ -352,6 +368,6 @@ ZIRK_RESULT Output::mixBlock(float *buffer, uint32_t length)
     mixed.release();
     ZIRK_TRY(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_AFTER_MIX));
 
-    mSystem->mObject3DWriteSlot = (mSystem->mObject3DWriteSlot + 1) % (mSystem->mDSPBufferLength / length);
+    mSystem->mObject3DWriteSlot = (mSystem->mObject3DWriteSlot + 1) % mSystem->mBlocksAhead;
     return ZIRK_OK;
 }

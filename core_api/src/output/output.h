@@ -69,7 +69,9 @@ public:
     // The callback of the system's output resampler, whose user data is the output.
     static ZIRK_RESULT mixResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
 
-    // Ports. The caller holds CRIT_PORTS where the port is listed. One that is closed already stays so.
+    // Ports. The caller holds CRIT_PORTS where the port is listed. One that is closed already stays so. `start` opens
+    // all that are listed.
+    bool isStarted() const { return mStarted; }
     ZIRK_RESULT openport(OutputPort *port);
     ZIRK_RESULT closeport(OutputPort *port);
 
@@ -105,6 +107,7 @@ private:
 
     static ZIRK_RESULT mixerThreadCallback(void *output);
     static ZIRK_RESULT fillThreadCallback(void *output);
+    ZIRK_RESULT stopThreads();
     void fill();
     ZIRK_RESULT mixOutput(float *buffer, uint32_t frames);
     ZIRK_RESULT mixSystem(float *buffer, uint32_t frames);
@@ -130,6 +133,7 @@ private:
 
     State mState = {};
     bool mOpened = false;                    // `init` was called, whether it succeeded or not: `close` must follow
+    bool mStarted = false;                   // the same for `start` and `stop`
     Thread mMixerThread;                     // fills the ring buffer
     Thread mFeederThread;                    // drives the device
     RecordInfo *mRecordInProgress = nullptr; // what the record resampler reads for

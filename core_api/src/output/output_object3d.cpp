@@ -12,7 +12,6 @@ constexpr float kNoData = 10.0f; // ranks before every priority
 template <class Visit>
 static void walkSlots(uint32_t slot, uint32_t offset, uint32_t frames, const SystemCore &system, Visit visit)
 {
-    const uint32_t blocks = system.mDSPBufferLength / system.mDSPBlockSize;
     for (uint32_t done = 0; done < frames;)
     {
         const uint32_t length = std::min(frames - done, system.mDSPBlockSize - offset);
@@ -22,7 +21,7 @@ static void walkSlots(uint32_t slot, uint32_t offset, uint32_t frames, const Sys
         if (offset == system.mDSPBlockSize)
         {
             offset = 0;
-            slot = (slot + 1) % blocks;
+            slot = (slot + 1) % system.mBlocksAhead;
         }
     }
 }
@@ -118,9 +117,8 @@ ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t length
     }
 
     const uint32_t passed = mObject3DReadOffset + frames;
-    const uint32_t blocks = mSystem->mDSPBufferLength / mSystem->mDSPBlockSize;
     mObject3DReadOffset = passed % mSystem->mDSPBlockSize;
-    mObject3DReadSlot = (mObject3DReadSlot + passed / mSystem->mDSPBlockSize) % blocks;
+    mObject3DReadSlot = (mObject3DReadSlot + passed / mSystem->mDSPBlockSize) % mSystem->mBlocksAhead;
     return ZIRK_OK;
 }
 

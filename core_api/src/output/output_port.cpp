@@ -47,7 +47,7 @@ ZIRK_RESULT Output::connectPort(OutputPort *info, int rate)
     }
     if (mSystem->mOutputRingBuffer)
     {
-        info->stagingSizeBytes = bytesOf(info, mSystem->mDSPBufferLength);
+        info->stagingSizeBytes = bytesOf(info, mSystem->mBlocksAhead * mSystem->mDSPBlockSize);
         info->stagingBuffer = makeArray<char>(info->stagingSizeBytes);
         ZIRK_REQUIRE(info->stagingBuffer, ZIRK_ERR_NO_MEMORY);
         info->copyReadCursor = info->copyWriteCursor = true;

@@ -66,7 +66,7 @@ uint32_t OutputRingBuffer::read(void *ptr, uint32_t bytes, bool advance)
                  int(available), int(lengthBytes));
         memset(static_cast<char *>(ptr) + available, 0, bytes - available);
         bytes = available;
-        if (blockCount() < mLength / mBlockSize)
+        if (blockCount() < largestBlockCount())
         {
             const uint32_t count = ++mBlockCount;
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "OutputRingBuffer", __func__, "Increasing block count to %d.\n",

@@ -35,6 +35,7 @@ public:
     uint32_t bytesPerSample() const { return mBytesPerSample; }
     uint32_t blockSizeBytes() const { return mBlockSize * mBytesPerSample; }
     uint32_t blockCount() const { return mBlockCount.load(std::memory_order_relaxed); }
+    uint32_t largestBlockCount() const { return mLength / mBlockSize; }
     uint32_t bufferedFrames() const;
 
 private:

@@ -82,6 +82,8 @@ ZIRK_RESULT SystemI::init(int maxchannels, unsigned int flags, void *extradriver
 {
     ZIRK_REQUIRE(maxchannels >= 0 && maxchannels <= MAX_CHANNELS, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(!mInitialized, ZIRK_ERR_AFTER_INIT);
+    ZIRK_REQUIRE(!isInsideCall(), ZIRK_ERR_WRONG_THREAD);
+    const RebuildScope rebuild(this);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "init", "Initialize version=%X (%d), maxchannels=%d, flags=0x%08X\n",
              ZIRK_VERSION, ZIRK_BUILD_NUMBER, maxchannels, flags);
 
@@ -165,20 +167,6 @@ ZIRK_RESULT SystemI::initOutput(void *extradriverdata)
     }
     ZIRK_TRY(result);
 
-    const int rate = mOutput->mSampleRate;
-    const ZIRK_SPEAKERMODE speakermode = mOutput->mSpeakerMode;
-    const ZIRK_SOUND_FORMAT format = mOutput->mFormat;
-    const int speakermodechannels = mOutput->mChannels;
-    ZIRK_ASSERT((rate >= 8000) && (rate <= 384000), ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_ASSERT((speakermode > ZIRK_SPEAKERMODE_DEFAULT) && (speakermode < ZIRK_SPEAKERMODE_MAX),
-                ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_ASSERT((format >= ZIRK_SOUND_FORMAT_PCM8) && (format <= ZIRK_SOUND_FORMAT_PCMFLOAT), ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_ASSERT((speakermodechannels > 0) && (speakermodechannels <= 32), ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_ASSERT_TEXT(
-        speakermode == ZIRK_SPEAKERMODE_RAW || speakermodechannels == speakerModeChannels(speakermode),
-        "(speakermode == ZIRK_SPEAKERMODE_RAW) || (speakermodechannels == getChannelsFromSpeakerMode(speakermode))",
-        ZIRK_ERR_INTERNAL_FAULT);
-
     return connectOutput(numBlocks, additionalBlocks);
 }
 
@@ -252,7 +240,9 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
             mChannel[playing].stopEx(STOP_CLOSE);
         for (int i = 0; i < mNumChannels; ++i)
             mChannel[i].close();
+        mMixerSuspended = false; // a callback may have done that meanwhile
     }
+    const RebuildScope rebuild(this); // what a callback began from here on would stay
     flushDSPQueueCmd(true);
     updateInternal(false);
     mStreamThread.closeThread();

@@ -39,15 +39,14 @@ struct RecordDriver
     uint32_t mState = 0; // RecordDriverState
     ZIRK_GUID mGuid = {};
     RecordInfo *mRecordInfo = nullptr; // while it records
-};
 
-// A recording that goes on when the driver has started again.
-struct SavedRecording
-{
-    ZIRK_GUID mGuid;
-    SoundI *mSound;
-    uint32_t mPosition;
-    bool mLoop;
+    // A recording that goes on when the output has started again.
+    struct Saved
+    {
+        SoundI *mSound = nullptr; // null when there is none
+        uint32_t mPosition = 0;
+        bool mLoop = false;
+    } mSaved;
 };
 
 // What units may call: systemi_services.cpp
@@ -257,6 +256,7 @@ private:
     ZIRK_RESULT findOutput(int type, uint32_t handle, const OutputDescription **description);
     ZIRK_RESULT fallBackToSilence(ZIRK_RESULT failure);
     ZIRK_RESULT releaseOutput();
+    ZIRK_RESULT checkOutput();
     ZIRK_RESULT connectOutput(int numBlocks, int additionalBlocks);
     ZIRK_RESULT disconnectOutput();
     ZIRK_RESULT createOutputRingBuffer(int numBlocks, int additionalBlocks);
@@ -285,6 +285,7 @@ private:
     ZIRK_RESULT enumerateRecordDrivers(int count);
     ZIRK_RESULT checkRecordDriver(int id, const char *function);
     ZIRK_RESULT stopRecording(RecordDriver &driver);
+    ZIRK_RESULT stopRecordingsInto(const SoundI *sound);
     // In each update: stops what has finished, and with `updateDevices` tells the host of new and lost devices.
     ZIRK_RESULT finishRecordings(bool updateDevices);
     ZIRK_RESULT suspendRecordings(bool suspend);
@@ -298,7 +299,7 @@ private:
     ZIRK_RESULT createReverb(int instance);
     ZIRK_RESULT makeGeometry(int maxPolygons, int maxVertices, const void *data, int size, GeometryI **geometry);
 
-    bool mMixerSuspended = false;
+    std::atomic<bool> mMixerSuspended = false;
     Thread mStreamThread;
     uint32_t mLastUpdateMs = 0; // 0 before the first update
 
@@ -307,6 +308,7 @@ private:
     int mRequestedOutputType = 0; // what the host asked for, while the silent output stands in
     uint32_t mRequestedOutputHandle = 0;
     uint32_t mLastDeviceCheckMs = 0;
+    bool mStopsDriver = false; // and updates once more before
 
     float mMaxWorldSize = 1000;
     bool mBlendsReverbs = false; // from the first zone until the host's own reverb is back
@@ -319,5 +321,4 @@ private:
     int mNumRecordDriversConnected = 0;
     bool mRecordListChanged = false;
     uint32_t mLastRecordPollMs = 0;
-    DynamicArray<SavedRecording> mSavedRecordings;
 };

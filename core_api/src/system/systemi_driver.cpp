@@ -130,10 +130,30 @@ ZIRK_RESULT SystemI::getOutputHandle(void **handle)
 
 // ------------------------------------------------------------------------------------------- between mixer and device
 
+// Has the output told sense in its init?
+ZIRK_RESULT SystemI::checkOutput()
+{
+    const int rate = mOutput->mSampleRate;
+    const ZIRK_SPEAKERMODE speakermode = mOutput->mSpeakerMode;
+    const ZIRK_SOUND_FORMAT format = mOutput->mFormat;
+    const int speakermodechannels = mOutput->mChannels;
+    ZIRK_ASSERT((rate >= 8000) && (rate <= 384000), ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT((speakermode > ZIRK_SPEAKERMODE_DEFAULT) && (speakermode < ZIRK_SPEAKERMODE_MAX),
+                ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT((format >= ZIRK_SOUND_FORMAT_PCM8) && (format <= ZIRK_SOUND_FORMAT_PCMFLOAT), ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT((speakermodechannels > 0) && (speakermodechannels <= 32), ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT_TEXT(
+        speakermode == ZIRK_SPEAKERMODE_RAW || speakermodechannels == speakerModeChannels(speakermode),
+        "(speakermode == ZIRK_SPEAKERMODE_RAW) || (speakermodechannels == getChannelsFromSpeakerMode(speakermode))",
+        ZIRK_ERR_INTERNAL_FAULT);
+    return ZIRK_OK;
+}
+
 // What the output has told in its init decides what must lie in between: another channel count, another rate, a ring of
 // blocks.
 ZIRK_RESULT SystemI::connectOutput(int numBlocks, int additionalBlocks)
 {
+    ZIRK_TRY(checkOutput());
     ZIRK_TRY(setSpeakerMode(mSpeakerMode, mSpeakerModeChannels));
     if (mSpeakerModeChannels != mOutput->mChannels)
     {
@@ -151,6 +171,7 @@ ZIRK_RESULT SystemI::connectOutput(int numBlocks, int additionalBlocks)
     }
     if (mOutput->mDescription.method == ZIRK_OUTPUT_METHOD_BUFFERED)
         ZIRK_TRY(createOutputRingBuffer(numBlocks, additionalBlocks));
+    mBlocksAhead = mOutputRingBuffer ? mOutputRingBuffer->largestBlockCount() : mDSPBufferLength / mDSPBlockSize;
     return ZIRK_OK;
 }
 
@@ -182,13 +203,16 @@ ZIRK_RESULT SystemI::startDriver(int driver)
     mSelectedDriver = driver;
     readSelectedDriverGuid();
 
-    int numBlocks = 0;
-    int additionalBlocks = 0;
-    getDSPBufferSize(nullptr, &numBlocks);
-    ZIRK_TRY(mOutput->init(driver, nullptr, &numBlocks, &additionalBlocks));
-    ZIRK_TRY(connectOutput(numBlocks, additionalBlocks));
-    ZIRK_TRY(mOutput->start());
-    restartRecordings();
+    {
+        const RebuildScope rebuild(this);
+        int numBlocks = 0;
+        int additionalBlocks = 0;
+        getDSPBufferSize(nullptr, &numBlocks);
+        ZIRK_TRY(mOutput->init(driver, nullptr, &numBlocks, &additionalBlocks));
+        ZIRK_TRY(connectOutput(numBlocks, additionalBlocks));
+        ZIRK_TRY(mOutput->start());
+        restartRecordings();
+    }
     callSystemCallback(ZIRK_SYSTEM_CALLBACK_DRIVERSTARTED, reinterpret_cast<void *>(intptr_t(mOutputType)),
                        reinterpret_cast<void *>(intptr_t(driver)));
     return ZIRK_OK;
@@ -196,7 +220,15 @@ ZIRK_RESULT SystemI::startDriver(int driver)
 
 ZIRK_RESULT SystemI::stopDriver()
 {
-    ZIRK_TRY(updateInternal(false));
+    ZIRK_REQUIRE(!isMixing(), ZIRK_ERR_WRONG_THREAD);
+    // A callback in the update may change the output as well, which must end once.
+    if (!std::exchange(mStopsDriver, true))
+    {
+        const ZIRK_RESULT result = updateInternal(false);
+        mStopsDriver = false;
+        ZIRK_TRY(result);
+    }
+    const RebuildScope rebuild(this);
     ZIRK_TRY(flushDSPQueueCmd(true));
     ZIRK_TRY(saveRecordings());
     ZIRK_TRY(mOutput->stop());
@@ -204,9 +236,10 @@ ZIRK_RESULT SystemI::stopDriver()
     return disconnectOutput();
 }
 
+// An output that does not tell has one.
 ZIRK_RESULT SystemI::countDrivers(int *count)
 {
-    *count = 0;
+    *count = 1;
     if (mOutput->mDescription.getnumdrivers)
         ZIRK_TRY(mOutput->mDescription.getnumdrivers(mOutput->state(), count));
     return ZIRK_OK;
@@ -238,16 +271,16 @@ ZIRK_RESULT SystemI::setDriverInternal(int driver)
     driver = std::max(driver, 0);
     ZIRK_GUID guid = {};
     ZIRK_TRY(readDriverInfo(driver, nullptr, 0, &guid, nullptr, nullptr, nullptr));
-    if (mInitialized && guid != mSelectedDriverGuid)
+    if (!mInitialized || guid == mSelectedDriverGuid)
     {
-        ZIRK_TRY(stopDriver());
-        mDSPJobList->markChanged();
-        if (const ZIRK_RESULT result = startDriver(driver); result != ZIRK_OK)
-            return fallBackToSilence(result);
+        mSelectedDriver = driver;
+        mSelectedDriverGuid = guid;
+        return ZIRK_OK;
     }
-    mSelectedDriver = driver;
-    mSelectedDriverGuid = guid;
-    return ZIRK_OK;
+    ZIRK_TRY(stopDriver());
+    mDSPJobList->markChanged();
+    const ZIRK_RESULT result = startDriver(driver);
+    return result == ZIRK_OK ? ZIRK_OK : fallBackToSilence(result);
 }
 
 ZIRK_RESULT SystemI::updateDriver(bool fromUpdate)
@@ -326,6 +359,7 @@ ZIRK_RESULT SystemI::getNumDrivers(int *numdrivers)
     ZIRK_REQUIRE(numdrivers, ZIRK_ERR_BAD_ARGUMENT);
     *numdrivers = 0;
     ZIRK_TRY(prepareDriverQuery());
+    ZIRK_REQUIRE(mOutput->mDescription.getnumdrivers, ZIRK_OK);
     ZIRK_TRY(countDrivers(numdrivers));
     return ZIRK_OK;
 }
@@ -344,7 +378,6 @@ ZIRK_RESULT SystemI::readDriverInfo(int id, char *name, int namelen, ZIRK_GUID *
     int count = 0;
     ZIRK_TRY(countDrivers(&count));
     ZIRK_REQUIRE(id >= 0 && id < count, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(mOutput->mDescription.getdriverinfo, ZIRK_OK);
 
     if (name && namelen > 0)
         memset(name, 0, namelen);
@@ -352,8 +385,8 @@ ZIRK_RESULT SystemI::readDriverInfo(int id, char *name, int namelen, ZIRK_GUID *
     int rate = 0;
     int channels = 0;
     ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT;
-    ZIRK_TRY(
-        mOutput->mDescription.getdriverinfo(mOutput->state(), id, name, namelen, &foundGuid, &rate, &mode, &channels));
+    if (const auto getInfo = mOutput->mDescription.getdriverinfo)
+        ZIRK_TRY(getInfo(mOutput->state(), id, name, namelen, &foundGuid, &rate, &mode, &channels));
     if (rate == 0)
         rate = 48000;
     if (channels)

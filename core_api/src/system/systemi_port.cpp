@@ -46,7 +46,7 @@ ZIRK_RESULT SystemI::openPort(ZIRK_PORT_TYPE type, uint64_t index, OutputPort **
         result = connection->setMix(0.0f);
     // The device may ask for the port as soon as it is open: it waits here until the port is listed.
     SystemCrit ports{this, CRIT_PORTS};
-    if (result == ZIRK_OK)
+    if (result == ZIRK_OK && mOutput->isStarted())
         result = mOutput->openport(created.get());
     if (result == ZIRK_OK)
         result = mPortList.pushBack(created.get());

@@ -85,6 +85,7 @@ ZIRK_RESULT SystemI::enumerateRecordDrivers(int count)
         if (known != mRecordDrivers.end())
         {
             found.mRecordInfo = known->mRecordInfo;
+            found.mSaved = known->mSaved;
             *known = found;
         }
         else
@@ -188,6 +189,7 @@ ZIRK_RESULT SystemI::recordStop(int id)
 // Unlike the host's calls, this asks for no devices, and works while the mixer is suspended.
 ZIRK_RESULT SystemI::stopRecording(RecordDriver &driver)
 {
+    driver.mSaved = {};
     RecordInfo *info;
     {
         // The mixer must not meet it any more, nor wait while the device stops.
@@ -203,6 +205,15 @@ ZIRK_RESULT SystemI::stopRecording(RecordDriver &driver)
     }
     ZIRK_TRY(result);
     Owned<RecordInfo>{info};
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SystemI::stopRecordingsInto(const SoundI *sound)
+{
+    for (RecordDriver &driver : mRecordDrivers)
+        if (const SoundI *target = driver.mRecordInfo ? driver.mRecordInfo->sound : driver.mSaved.mSound;
+            target && (target == sound || target->mSubSoundParent == sound))
+            ZIRK_TRY(stopRecording(driver));
     return ZIRK_OK;
 }
 
@@ -244,9 +255,13 @@ ZIRK_RESULT SystemI::saveRecordings()
     for (RecordDriver &driver : mRecordDrivers)
     {
         const RecordInfo *info = driver.mRecordInfo;
-        if (info && (driver.mState & RECORD_DRIVER_CONNECTED) && !info->finished)
-            ZIRK_TRY(mSavedRecordings.pushBack({driver.mGuid, info->sound, info->position, info->loop}));
+        if (!info)
+            continue;
+        RecordDriver::Saved saved;
+        if ((driver.mState & RECORD_DRIVER_CONNECTED) && !info->finished)
+            saved = {info->sound, info->position, info->loop};
         ZIRK_TRY(stopRecording(driver));
+        driver.mSaved = saved;
     }
     mLastRecordPollMs = 0; // another driver may have other devices
     return ZIRK_OK;
@@ -255,11 +270,9 @@ ZIRK_RESULT SystemI::saveRecordings()
 // Playback goes on whatever becomes of them: one whose device has gone too is over.
 void SystemI::restartRecordings()
 {
-    for (const SavedRecording &saved : mSavedRecordings)
-        for (int i = 0; i < mRecordDrivers.count(); ++i)
-            if ((mRecordDrivers[i].mState & RECORD_DRIVER_CONNECTED) && mRecordDrivers[i].mGuid == saved.mGuid)
-                recordStart(i, saved.mSound, saved.mPosition, saved.mLoop);
-    mSavedRecordings.clear();
+    for (int i = 0; i < mRecordDrivers.count(); ++i)
+        if (const RecordDriver::Saved saved = std::exchange(mRecordDrivers[i].mSaved, {}); saved.mSound)
+            recordStart(i, saved.mSound, saved.mPosition, saved.mLoop);
 }
 
 ZIRK_RESULT SystemI::closeRecordings()
@@ -268,7 +281,6 @@ ZIRK_RESULT SystemI::closeRecordings()
         ZIRK_TRY(stopRecording(driver));
     SystemCrit record{this, CRIT_RECORD}; // the mixer walks the array
     ZIRK_TRY(mRecordDrivers.clear());
-    ZIRK_TRY(mSavedRecordings.clear());
     mNumRecordDriversConnected = 0;
     mRecordListChanged = false;
     mLastRecordPollMs = 0;

@@ -180,10 +180,7 @@ static bool isPlaying(const ChannelReal *voice, const SoundI *sound)
 // After a return nothing reads the sound's data: what the mixer still had to do is done.
 ZIRK_RESULT SystemI::stopSound(SoundI *sound)
 {
-    for (RecordDriver &driver : mRecordDrivers)
-        if (const RecordInfo *info = driver.mRecordInfo;
-            info && (info->sound == sound || info->sound->mSubSoundParent == sound))
-            ZIRK_TRY(stopRecording(driver));
+    ZIRK_TRY(stopRecordingsInto(sound));
     if (mEndingChannel && mEndingChannel->isStopped() && isPlaying(mEndingChannel->mRealChannel, sound))
         mEndingChannel->releaseVoice(); // the host, who hears of the end, may go on asking the channel
     // The ring of a stream may be read by the mixer although no channel plays it any more.

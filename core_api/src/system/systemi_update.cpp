@@ -13,7 +13,7 @@
 
 ZIRK_RESULT SystemI::update()
 {
-    return updateInternal(!mMixerSuspended);
+    return updateInternal(!mMixerSuspended && !isMixing());
 }
 
 ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
@@ -28,7 +28,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     ZIRK_TRY(updateGroups(elapsedMs)); // channels take over what comes from them
     updateChannels(elapsedMs);
     ZIRK_TRY(updateSoundGroups(elapsedMs));
-    if (mOutput)
+    if (mOutput && !isMixing())
     {
         mUpdateMeter.setPaused(true);
         const ZIRK_RESULT result = mOutput->update();
