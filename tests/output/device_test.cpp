@@ -4,6 +4,8 @@
 #include "support/log_capture.h"
 #include "zirk.hpp"
 
+#include <thread>
+
 namespace
 {
 class SoundDevice : public testing::Test
@@ -163,6 +165,64 @@ TEST_F(SoundDevice, ThatStallsHoldsNobodyUp)
     EXPECT_EQ(system->close(), ZIRK_OK);
     ZIRK_OS_Time_GetMs(&after);
     EXPECT_LT(after - before, 20'000u);
+}
+
+// As on a machine that has too much to do.
+TEST_F(SoundDevice, ThatIsFasterThanTheMixerCanBeLeft)
+{
+    audio.plug({.id = "speakers", .format = {48000, 2}});
+    const auto slowDown = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    { return ZIRK_OS_Time_Sleep(2); };
+    ASSERT_EQ(system->setCallback(slowDown, ZIRK_SYSTEM_CALLBACK_PREMIX), ZIRK_OK);
+    init();
+    std::atomic<bool> end = false;
+    std::thread clock(
+        [&]
+        {
+            while (!end)
+                audio.runFreely(4800);
+        });
+    ZIRK_OS_Time_Sleep(20);
+    EXPECT_EQ(system->close(), ZIRK_OK);
+    end = true;
+    clock.join();
+}
+
+TEST_F(SoundDevice, RecordsWhileACallbackOfTheHostWaitsForTheMixer)
+{
+    audio.plug({.id = "speakers", .format = {48000, 2}});
+    audio.plug({.id = "microphone", .format = {48000, 1}, .input = true, .signal = mono(constant(0.5f, 10))});
+    static std::atomic<int> recorded;
+    recorded = 0;
+    const auto onRecorded = [](ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    {
+        ++recorded;
+        EXPECT_EQ(system->update(), ZIRK_ERR_WRONG_THREAD);
+        return ZIRK_OK;
+    };
+    ASSERT_EQ(system->setCallback(onRecorded, ZIRK_SYSTEM_CALLBACK_RECORDED), ZIRK_OK);
+    init();
+    ASSERT_EQ(system->recordStart(0, sound(mono(silence(48000))), true), ZIRK_OK);
+    ZIRK::Channel *channel = nullptr;
+    ASSERT_EQ(system->playSound(sound(mono(silence(48000))), nullptr, false, &channel), ZIRK_OK);
+    static FakeAudio *devices;
+    devices = &audio;
+    channel->setCallback(
+        [](ZIRK_CHANNELCONTROL *channel, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE, void *, void *)
+        {
+            ZIRK::System *system = nullptr;
+            EXPECT_EQ(channel->getSystemObject(&system), ZIRK_OK);
+            const int before = recorded;
+            EXPECT_TRUE(happens(
+                [&]
+                {
+                    devices->runFreely(480);
+                    return recorded > before;
+                }));
+            EXPECT_EQ(system->lockDSP(), ZIRK_OK);
+            return system->unlockDSP();
+        });
+    EXPECT_EQ(channel->stop(), ZIRK_OK);
 }
 
 TEST_F(SoundDevice, RecordsIntoASoundThatPlaysMeanwhile)

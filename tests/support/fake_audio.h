@@ -1,4 +1,5 @@
-// Sound devices that a test plugs in and out, and whose clock it turns by hand.
+// Sound devices that a test plugs in and out, and whose clock it turns by hand. All but `run` may be called from any
+// thread.
 //
 //     FakeAudio audio;
 //     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {44100, 2}});
@@ -14,6 +15,7 @@
 #include <cstring>
 #include <gtest/gtest.h>
 #include <list>
+#include <mutex>
 #include <string>
 
 struct FakeDevice
@@ -43,11 +45,13 @@ public:
     }
     void plugAgain(FakeDevice &device)
     {
+        std::lock_guard lock(mMutex);
         mDevices.push_back(&device);
         ZIRK_OS_DeviceListChanged();
     }
     void unplug(FakeDevice &device)
     {
+        std::lock_guard lock(mMutex);
         std::erase(mDevices, &device);
         ZIRK_OS_DeviceListChanged();
         if (device.stream)
@@ -67,22 +71,48 @@ public:
                 play(*device, frames);
     }
 
+    // The same without waiting for the engine: from a thread that is the devices' clock.
+    void runFreely(int frames)
+    {
+        std::lock_guard lock(mMutex);
+        for (FakeDevice *device : mDevices)
+            if (device->stream && device->input)
+                hear(*device, frames);
+            else if (device->stream)
+            {
+                Samples &played = device->signal.samples;
+                played.resize(size_t(frames) * size_t(device->signal.channels)); // the last ones are enough
+                played.resize(device->stream->ring.read(played.data(), uint32_t(frames)) * device->signal.channels);
+                device->stream->moved.signal();
+            }
+    }
+
+    // Between two steps of that clock.
+    template <class Change> void change(Change change)
+    {
+        std::lock_guard lock(mMutex);
+        change();
+    }
+
     ZIRK::System *engine = nullptr; // that plays on them
 
 private:
     struct Stream final : AudioStream
     {
-        explicit Stream(FakeDevice *owner) : device(owner) {}
+        Stream(FakeAudio *audio, FakeDevice *device) : audio(audio), device(device) {}
         void close() override
         {
+            std::lock_guard lock(audio->mMutex);
             device->stream = nullptr;
             Owned<Stream>{this};
         }
+        FakeAudio *const audio;
         FakeDevice *const device;
     };
 
     int list(bool inputs, AudioEndpoint *endpoints, int capacity) override
     {
+        std::lock_guard lock(mMutex);
         int count = 0;
         for (const FakeDevice *device : mDevices)
         {
@@ -99,6 +129,7 @@ private:
     ZIRK_RESULT open(const AudioEndpoint &endpoint, bool input, const AudioRequest &request,
                      AudioStream **opened) override
     {
+        std::lock_guard lock(mMutex);
         for (FakeDevice *device : mDevices)
         {
             if (device->id != endpoint.id || device->input != input)
@@ -107,8 +138,10 @@ private:
             if (device->answer != ZIRK_OK)
                 return device->answer;
             EXPECT_EQ(device->stream, nullptr) << "opened twice";
-            auto *stream = make<Stream>(device).release();
+            auto *stream = make<Stream>(this, device).release();
             stream->format = device->format;
+            if (request.convertRate)
+                stream->format.rate = request.format.rate;
             EXPECT_EQ(stream->moved.init(), ZIRK_OK);
             EXPECT_EQ(stream->ring.init(input ? 8000 : request.blockFramesAt(stream->format.rate) * request.blocks,
                                         stream->format.channels),
@@ -149,6 +182,7 @@ private:
             device.stream->ring.write(&heard.samples[size_t(device.position) * heard.channels], 1);
     }
 
+    std::mutex mMutex;
     std::list<FakeDevice> mAll;
     std::vector<FakeDevice *> mDevices; // that are plugged in
 };

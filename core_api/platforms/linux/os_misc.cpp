@@ -168,11 +168,11 @@ ZIRK_RESULT ZIRK_OS_Release()
     return ZIRK_OK;
 }
 
-void ZIRK_OS_DeviceListChanged()
+void ZIRK_OS_DeviceListChanged(uint32_t msAgo)
 {
     uint32_t now;
     ZIRK_OS_Time_GetMs(&now);
-    gDeviceChangeMs = now;
+    gDeviceChangeMs = now - msAgo;
 }
 
 ZIRK_RESULT ZIRK_OS_CheckDeviceListChanged(bool *changed)

@@ -66,5 +66,6 @@ ZIRK_RESULT ZIRK_OS_Init();
 ZIRK_RESULT ZIRK_OS_Release();
 // True once, when devices came or went and the list has been quiet for a second.
 ZIRK_RESULT ZIRK_OS_CheckDeviceListChanged(bool *changed);
-// What a device back end calls whenever a device comes, goes or becomes the default.
-void ZIRK_OS_DeviceListChanged();
+// What a device back end calls whenever a device comes, goes or becomes the default. Only a test says that it was
+// earlier.
+void ZIRK_OS_DeviceListChanged(uint32_t msAgo = 0);

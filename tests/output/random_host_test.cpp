@@ -1,0 +1,502 @@
+// A host that changes outputs, drivers, ports and recordings at any moment, inside its system callbacks too, while the
+// devices come, go, stall, fail and change their format. In the end a sound must be heard again.
+#include "core/speakers.h"
+#include "support/fake_audio.h"
+#include "support/log_capture.h"
+#include "support/offline_engine.h"
+#include "support/stress.h"
+
+#include <filesystem>
+#include <random>
+#include <thread>
+
+namespace
+{
+constexpr int kSlots = 5;
+constexpr int kMaxChannels = 12;
+constexpr int kMaxFrames = 4096;
+
+// Each thread has chances of its own.
+std::atomic<unsigned> gNextSeed;
+thread_local std::mt19937 gRandom{gNextSeed++};
+
+int below(int end)
+{
+    return int(gRandom() % unsigned(end));
+}
+bool rarely()
+{
+    return below(8) == 0;
+}
+template <class T> T pick(std::initializer_list<T> values)
+{
+    return values.begin()[below(int(values.size()))];
+}
+
+// An output of the host's own.
+class HostOutput
+{
+public:
+    enum Kind
+    {
+        IN_UPDATE,
+        ON_ENGINE_THREAD,
+        BUFFERED,
+        ON_OWN_THREAD,
+        KINDS
+    };
+    static ZIRK_OUTPUT_DESCRIPTION describe(int kind)
+    {
+        ZIRK_OUTPUT_DESCRIPTION d = {};
+        d.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
+        d.name = "Random";
+        d.init = init;
+        d.close = [](ZIRK_OUTPUT_STATE *state)
+        {
+            EXPECT_TRUE(state->plugindata);
+            delete of(state);
+            state->plugindata = nullptr;
+            return ZIRK_OK;
+        };
+        if (kind == IN_UPDATE)
+            d.update = [](ZIRK_OUTPUT_STATE *state) { return of(state)->play(state); };
+        if (kind == ON_ENGINE_THREAD || kind == BUFFERED)
+            d.mixer = [](ZIRK_OUTPUT_STATE *state)
+            {
+                ZIRK_OS_Time_Sleep(1);
+                return of(state)->play(state);
+            };
+        if (kind == ON_OWN_THREAD)
+        {
+            d.start = [](ZIRK_OUTPUT_STATE *state)
+            {
+                of(state)->mThread = std::thread(
+                    [state]
+                    {
+                        while (!of(state)->mStop)
+                            of(state)->play(state), ZIRK_OS_Time_Sleep(1);
+                    });
+                return ZIRK_OK;
+            };
+            d.stop = [](ZIRK_OUTPUT_STATE *state)
+            {
+                of(state)->mStop = true;
+                if (of(state)->mThread.joinable())
+                    of(state)->mThread.join();
+                return ZIRK_OK;
+            };
+        }
+        if (kind == BUFFERED)
+        {
+            d.method = ZIRK_OUTPUT_METHOD_BUFFERED;
+            d.openport = openPort;
+            d.closeport = [](ZIRK_OUTPUT_STATE *state, int id)
+            {
+                EXPECT_TRUE(of(state)->mPorts[id].exchange(false));
+                return ZIRK_OK;
+            };
+            d.object3dgetinfo = [](ZIRK_OUTPUT_STATE *, int *count)
+            {
+                *count = 2;
+                return ZIRK_OK;
+            };
+            d.object3dalloc = [](ZIRK_OUTPUT_STATE *, void **object)
+            {
+                *object = rarely() ? nullptr : new int(0);
+                return ZIRK_OK;
+            };
+            d.object3dfree = [](ZIRK_OUTPUT_STATE *, void *object)
+            {
+                delete static_cast<int *>(object);
+                return ZIRK_OK;
+            };
+            d.object3dupdate = [](ZIRK_OUTPUT_STATE *, void *object, const ZIRK_OUTPUT_OBJECT3DINFO *)
+            {
+                ++*static_cast<int *>(object);
+                return ZIRK_OK;
+            };
+        }
+        return d;
+    }
+
+private:
+    static HostOutput *of(ZIRK_OUTPUT_STATE *state) { return static_cast<HostOutput *>(state->plugindata); }
+
+    static ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int, ZIRK_INITFLAGS, int *rate, ZIRK_SPEAKERMODE *mode,
+                            int *channels, ZIRK_SOUND_FORMAT *format, int blockLength, int *, int *additional, void *)
+    {
+        EXPECT_FALSE(state->plugindata);
+        state->plugindata = new HostOutput;
+        of(state)->mBlockLength = blockLength;
+        if (rarely())
+            return pick({ZIRK_ERR_NO_DEVICE, ZIRK_ERR_DEVICE_INIT});
+        *rate = pick({*rate, *rate, 44100, 96000});
+        *channels = *channels && below(3) ? *channels : pick({1, 2, 6, 7});
+        *mode = speakerModeFromChannels(*channels);
+        *format = ZIRK_SOUND_FORMAT(1 + below(5));
+        *additional = below(3);
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT openPort(ZIRK_OUTPUT_STATE *state, ZIRK_PORT_TYPE, uint64_t, int *id, int *rate, int *channels,
+                                ZIRK_SOUND_FORMAT *format)
+    {
+        auto &ports = of(state)->mPorts;
+        const auto free = std::find(std::begin(ports), std::end(ports), false);
+        if (free == std::end(ports) || rarely())
+            return ZIRK_ERR_DEVICE_IN_USE;
+        *free = true;
+        *id = int(free - ports);
+        *rate = pick({48000, 44100, 24000});
+        *channels = 1 + below(kMaxChannels);
+        *format = ZIRK_SOUND_FORMAT(1 + below(5));
+        return ZIRK_OK;
+    }
+
+    ZIRK_RESULT play(ZIRK_OUTPUT_STATE *state)
+    {
+        const ZIRK_RESULT result = state->readfrommixer(state, mBuffer, unsigned(mBlockLength));
+        for (int port = 0; port < int(std::size(mPorts)); ++port)
+            if (mPorts[port])
+                state->copyport(state, port, mBuffer, unsigned(mBlockLength));
+        if (rarely() && rarely())
+            state->requestreset(state);
+        return result;
+    }
+
+    alignas(16) float mBuffer[kMaxFrames * kMaxChannels];
+    int mBlockLength = 0;
+    std::atomic<bool> mPorts[3] = {};
+    std::thread mThread;
+    std::atomic<bool> mStop = false;
+};
+
+// Objects that any thread may use or replace; some have gone already.
+template <class T> class Slots
+{
+public:
+    T *any() const { return mAll[below(kSlots)]; }
+    void put(T *created)
+    {
+        if (T *old = mAll[below(kSlots)].exchange(created))
+            old->release();
+    }
+    void clear()
+    {
+        for (auto &each : mAll)
+            if (T *old = each.exchange(nullptr))
+                old->release();
+    }
+
+private:
+    std::atomic<T *> mAll[kSlots] = {};
+};
+
+class RandomHost
+{
+public:
+    explicit RandomHost(int seed)
+    {
+        sHost = this;
+        gNextSeed = unsigned(seed) * 1000;
+        gRandom.seed(gNextSeed++);
+        for (int i = 0; i < kDevices; ++i)
+        {
+            mDevices[i] = &mAudio.plug({.id = std::to_string(i), .format = {48000, 2}, .input = i >= 2});
+            mDevices[i]->signal = stereo(count(5000), count(5000));
+        }
+        EXPECT_EQ(ZIRK_System_Create(&mSystem, ZIRK_VERSION), ZIRK_OK);
+        start();
+    }
+
+    void run(int steps)
+    {
+        for (int i = 0; i < steps; ++i)
+        {
+            act();
+            if (below(4) == 0)
+                mSystem->update();
+            if (below(150) == 0)
+            {
+                releaseAll();
+                while (mSystem->close() != ZIRK_OK) // a callback has suspended it
+                    mSystem->mixerResume();
+                start();
+            }
+        }
+    }
+
+    void finish()
+    {
+        mActsInCallbacks = false;
+        while (mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT) != ZIRK_OK) // ends the last callbacks of a mixer thread
+            EXPECT_EQ(mSystem->mixerResume(), ZIRK_OK);
+        EXPECT_EQ(mSystem->mixerResume(), ZIRK_OK);
+        listen();
+        releaseAll();
+        EXPECT_EQ(mSystem->release(), ZIRK_OK);
+    }
+    ~RandomHost()
+    {
+        mEnd = true;
+        mClock.join();
+    }
+
+private:
+    static constexpr int kDevices = 4; // two to play, two to record
+
+    void releaseAll()
+    {
+        mSounds.clear();
+        mGroups.clear();
+        mUnits.clear();
+    }
+
+    // Whatever was before: a constant sound is heard on a device that works.
+    void listen()
+    {
+        for (int i = 0; i < 4; ++i)
+            EXPECT_EQ(mSystem->setReverbProperties(i, nullptr), ZIRK_OK);
+        ZIRK::ChannelGroup *all = nullptr;
+        EXPECT_EQ(mSystem->getMasterChannelGroup(&all), ZIRK_OK);
+        EXPECT_EQ(all->stop(), ZIRK_OK);
+        FakeDevice &speakers = mAudio.plug({.id = "good", .format = {48000, 2}});
+        for (FakeDevice *device : mDevices)
+            mAudio.unplug(*device);
+        EXPECT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_WASAPI), ZIRK_OK);
+
+        const Samples samples = constant(0.5f, 4800);
+        ZIRK_CREATESOUNDEXINFO info = {};
+        info.cbsize = sizeof info;
+        info.numchannels = 1;
+        info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+        info.length = unsigned(samples.size() * sizeof(float));
+        info.defaultfrequency = 48000;
+        ZIRK::Sound *sound = nullptr;
+        EXPECT_EQ(mSystem->createSound(reinterpret_cast<const char *>(samples.data()),
+                                       ZIRK_OPENMEMORY | ZIRK_OPENRAW | ZIRK_LOOP_NORMAL, &info, &sound),
+                  ZIRK_OK);
+        EXPECT_EQ(mSystem->playSound(sound, nullptr, false, nullptr), ZIRK_OK);
+        Samples heard;
+        EXPECT_TRUE(happens(
+            [&]
+            {
+                mSystem->update();
+                mAudio.change([&] { heard = speakers.signal.left(); });
+                const auto [low, high] = std::minmax_element(heard.begin(), heard.end());
+                return !heard.empty() && *low > 0.1f && *high < 1.01f * *low;
+            }));
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+    }
+
+    // A new life of the system, with other settings.
+    void start()
+    {
+        for (int tries = 0;; ++tries)
+        {
+            const auto mode = ZIRK_SPEAKERMODE(below(ZIRK_SPEAKERMODE_MAX));
+            EXPECT_EQ(
+                mSystem->setSoftwareFormat(pick({48000, 48000, 48000, 44100, 8000}), mode, 1 + below(kMaxChannels)),
+                ZIRK_OK);
+            EXPECT_EQ(mSystem->setDSPBufferSize(pick({64u, 100u, 480u, 512u, 1024u}), 2 + below(4)), ZIRK_OK);
+            EXPECT_EQ(mSystem->setCallback(onSystem, gRandom()), ZIRK_OK);
+            for (int kind = 0; kind < HostOutput::KINDS; ++kind)
+            {
+                const ZIRK_OUTPUT_DESCRIPTION output = HostOutput::describe(kind);
+                EXPECT_EQ(mSystem->registerOutput(&output, &mOutputs[kind]), ZIRK_OK);
+            }
+            chooseOutput();
+            const ZIRK_INITFLAGS flags = pick({ZIRK_INIT_NORMAL, ZIRK_INIT_STREAM_FROM_UPDATE, ZIRK_INIT_CLIP_OUTPUT});
+            if (mSystem->init(1 + below(20), flags, mFile.data()) == ZIRK_OK)
+                break;
+            ASSERT_LT(tries, 1000);
+            mSystem->setOutput(ZIRK_OUTPUTTYPE_AUTODETECT);
+        }
+        for (int i = 0; i < kSlots; ++i)
+        {
+            mSounds.put(createSound());
+            mGroups.put(createGroup());
+        }
+    }
+
+    void chooseOutput()
+    {
+        if (below(3) == 0)
+            mSystem->setOutputByPlugin(pick({mOutputs[0], mOutputs[1], mOutputs[2], mOutputs[3]}));
+        else
+            mSystem->setOutput(
+                pick({ZIRK_OUTPUTTYPE_AUTODETECT, ZIRK_OUTPUTTYPE_PLUGIN, ZIRK_OUTPUTTYPE_NOSOUND,
+                      ZIRK_OUTPUTTYPE_WAVWRITER, ZIRK_OUTPUTTYPE_NOSOUND_NRT, ZIRK_OUTPUTTYPE_WAVWRITER_NRT,
+                      ZIRK_OUTPUTTYPE_WASAPI, ZIRK_OUTPUTTYPE_WASAPI, ZIRK_OUTPUTTYPE_WASAPI, ZIRK_OUTPUTTYPE_WINSONIC,
+                      ZIRK_OUTPUTTYPE_WINSONIC, ZIRK_OUTPUTTYPE_WINSONIC}));
+    }
+
+    static ZIRK_RESULT onSystem(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    {
+        static thread_local int depth = 0;
+        if (system && sHost->mActsInCallbacks && depth < 2 && rarely())
+        {
+            ++depth;
+            sHost->act();
+            EXPECT_EQ(system->close(), ZIRK_ERR_WRONG_THREAD);
+            --depth;
+        }
+        return ZIRK_OK;
+    }
+
+    static ZIRK_RESULT onChannel(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE,
+                                 void *, void *)
+    {
+        return onSystem(sHost->mSystem, 0, nullptr, nullptr, nullptr);
+    }
+
+    void play(bool paused)
+    {
+        ZIRK::Channel *channel = nullptr;
+        if (mSystem->playSound(mSounds.any(), mGroups.any(), paused, &channel) == ZIRK_OK)
+            channel->setCallback(onChannel);
+    }
+
+    void changeDevice()
+    {
+        FakeDevice &device = *mDevices[below(kDevices)];
+        switch (below(8))
+        {
+        case 0:
+            mAudio.change([&] { device.answer = pick({ZIRK_ERR_DEVICE_IN_USE, ZIRK_ERR_NO_DEVICE}); });
+            break;
+        case 1:
+            mAudio.unplug(device);
+            break;
+        case 2:
+            ZIRK_OS_DeviceListChanged(2000); // quiet for long enough
+            break;
+        default: // another device, maybe
+            mAudio.unplug(device);
+            mAudio.change(
+                [&]
+                {
+                    device.answer = ZIRK_OK;
+                    device.format = {pick({48000, 48000, 44100, 96000}), pick({2, 2, 1, 4, 6, 8})};
+                });
+            mAudio.plugAgain(device);
+        }
+    }
+
+    ZIRK::Sound *createSound()
+    {
+        ZIRK_CREATESOUNDEXINFO info = {};
+        info.cbsize = sizeof info;
+        info.numchannels = 1 + below(3);
+        info.format = pick({ZIRK_SOUND_FORMAT_PCM16, ZIRK_SOUND_FORMAT_PCMFLOAT, ZIRK_SOUND_FORMAT_PCM8});
+        info.length = unsigned(4 * info.numchannels * (1 + below(20000)));
+        info.defaultfrequency = pick({48000, 44100, 8000});
+        ZIRK::Sound *sound = nullptr;
+        mSystem->createSound(nullptr, ZIRK_OPENUSER | (below(2) ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF), &info, &sound);
+        return sound;
+    }
+
+    ZIRK::ChannelGroup *createGroup()
+    {
+        ZIRK::ChannelGroup *group = nullptr;
+        mSystem->createChannelGroup("", &group);
+        return group;
+    }
+
+    void act()
+    {
+        static constexpr void (*deeds[])(RandomHost &, ZIRK::System &) = {
+            [](RandomHost &h, ZIRK::System &) { h.chooseOutput(); },
+            [](RandomHost &, ZIRK::System &s) { s.setDriver(below(6) - 1); },
+            [](RandomHost &, ZIRK::System &s)
+            {
+                int count;
+                char name[10];
+                s.getNumDrivers(&count);
+                s.getDriverInfo(below(4), name, sizeof name, nullptr, nullptr, nullptr, nullptr);
+            },
+            [](RandomHost &, ZIRK::System &s) { rarely() ? s.mixerSuspend() : s.mixerResume(); },
+            [](RandomHost &h, ZIRK::System &) { h.changeDevice(); },
+            [](RandomHost &h, ZIRK::System &) { h.changeDevice(); },
+            [](RandomHost &h, ZIRK::System &s) { s.recordStart(below(2), h.mSounds.any(), below(2)); },
+            [](RandomHost &h, ZIRK::System &s) { s.recordStart(below(2), h.mSounds.any(), below(2)); },
+            [](RandomHost &, ZIRK::System &s) { s.recordStop(below(2)); },
+            [](RandomHost &, ZIRK::System &s)
+            {
+                unsigned position;
+                s.getRecordPosition(below(2), &position);
+            },
+            [](RandomHost &h, ZIRK::System &) { h.play(true); },
+            [](RandomHost &h, ZIRK::System &) { h.play(false); },
+            [](RandomHost &h, ZIRK::System &s)
+            {
+                s.attachChannelGroupToPort(pick({ZIRK_PORT_TYPE_MUSIC, ZIRK_PORT_TYPE_PASSTHROUGH}),
+                                           ZIRK_PORT_INDEX_NONE, h.mGroups.any(), below(2));
+            },
+            [](RandomHost &h, ZIRK::System &s) { s.detachChannelGroupFromPort(h.mGroups.any()); },
+            [](RandomHost &, ZIRK::System &s)
+            {
+                const ZIRK_REVERB_PROPERTIES hall = {2000, 7, 11, 5000, 100, 100, 100, 250, 0, 20000, 96, 0};
+                s.setReverbProperties(below(4), below(3) ? &hall : nullptr);
+            },
+            // On one thread alone: what a host releases, it must not use elsewhere.
+            [](RandomHost &h, ZIRK::System &) { h.mSounds.put(h.createSound()); },
+            [](RandomHost &h, ZIRK::System &) { h.mGroups.put(h.createGroup()); },
+            [](RandomHost &h, ZIRK::System &s)
+            {
+                ZIRK::DSP *unit = nullptr;
+                s.createDSPByType(pick({ZIRK_DSP_TYPE_OBJECTPAN, ZIRK_DSP_TYPE_PAN, ZIRK_DSP_TYPE_ECHO}), &unit);
+                if (ZIRK::ChannelGroup *group = h.mGroups.any())
+                    group->addDSP(0, unit);
+                h.mUnits.put(unit);
+            },
+        };
+        const bool isMain = std::this_thread::get_id() == mMain;
+        deeds[below(int(std::size(deeds)) - (isMain ? 0 : 3))](*this, *mSystem);
+    }
+
+    static inline RandomHost *sHost = nullptr;
+
+    const std::thread::id mMain = std::this_thread::get_id();
+    std::string mFile = testing::TempDir() + "mix.wav";
+    FakeAudio mAudio;
+    FakeDevice *mDevices[kDevices];
+    ZIRK::System *mSystem = nullptr;
+    unsigned int mOutputs[HostOutput::KINDS] = {};
+    Slots<ZIRK::Sound> mSounds;
+    Slots<ZIRK::ChannelGroup> mGroups;
+    Slots<ZIRK::DSP> mUnits;
+    std::atomic<bool> mActsInCallbacks = true;
+    std::atomic<bool> mEnd = false;
+    std::thread mClock{[this]
+                       {
+                           for (; !mEnd; ZIRK_OS_Time_Sleep(1))
+                               mAudio.runFreely(below(2000));
+                       }};
+};
+} // namespace
+
+TEST(Outputs, MayChangeAtAnyMoment)
+{
+    std::filesystem::current_path(testing::TempDir()); // there are files that the host does not name
+    for (const int seed : Seeds(10))
+    {
+        SCOPED_TRACE(seed);
+        const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);
+        const int memoryBefore = memoryInUse();
+        {
+            RandomHost host(seed);
+            host.run(300);
+            host.finish();
+        }
+        EXPECT_EQ(memoryInUse(), memoryBefore);
+        const auto count = [log = quiet.text()](const std::string &part)
+        {
+            int found = 0;
+            for (size_t at = 0; (at = log.find(part, at)) != std::string::npos; ++at)
+                ++found;
+            return found;
+        };
+        // A callback that comes of another is left out.
+        EXPECT_EQ(count("assertion"), count("assertion: 'mUserCallbackThreadId == 0'")) << quiet.text();
+    }
+}
