@@ -224,7 +224,9 @@ typedef void (*ZIRK_MEMORY_FREE_CALLBACK)(void *memory, ZIRK_MEMORY_TYPE type, c
 
 /* What a host can be told while the engine runs. A mask of these chooses the types; each call brings one of them. Where
    nothing else is said, `data1` and `data2` are null. The callbacks around a mixer block run on the mixer thread: be
-   brief there and wait for nothing. In that for recorded sound, calls that take a lock give ZIRK_ERR_WRONG_THREAD. */
+   brief there and wait for nothing. Calls that take a lock give ZIRK_ERR_WRONG_THREAD in that for recorded sound, and in
+   all that come while the system opens, closes or changes its output. None may close the system, and none of the mixer
+   thread may change the output. */
 typedef unsigned int ZIRK_SYSTEM_CALLBACK_TYPE;
 #define ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED 0x00000001
 #define ZIRK_SYSTEM_CALLBACK_MEMORYFAILED 0x00000004  /* data1: "file (line)", data2: the wanted size; no system */
