@@ -53,13 +53,8 @@ constexpr Deed kDeeds[] = {
      { return t.channel->setLoopPoints(std::min(a, b), ZIRK_TIMEUNIT_PCM, std::max(a, b), ZIRK_TIMEUNIT_PCM); }},
     {"mode",
      [](Twin &t, unsigned a, unsigned) { return t.channel->setMode(a % 2 ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF); }},
-    {"pause",
-     [](Twin &t, unsigned, unsigned)
-     {
-         t.channel->setPaused(true);
-         t.engine.renderBlocks(1);
-         return t.channel->setPaused(false);
-     }},
+    {"pauses", [](Twin &t, unsigned, unsigned) { return t.channel->setPaused(true); }},
+    {"goes on", [](Twin &t, unsigned, unsigned) { return t.channel->setPaused(false); }},
 };
 } // namespace
 

@@ -187,6 +187,7 @@ ZIRK_RESULT ChannelStream::setReverbWet(int instance, float wet)
 ZIRK_RESULT ChannelStream::setMode(unsigned int mode)
 {
     ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_TRY(followVoice());
     ZIRK_TRY(ChannelReal::setMode(mode));
     Stream &stream = *this->stream();
     const uint32_t old = stream.mMode;
@@ -199,6 +200,7 @@ ZIRK_RESULT ChannelStream::setMode(unsigned int mode)
 ZIRK_RESULT ChannelStream::setLoopPoints(uint32_t start, uint32_t length)
 {
     ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_TRY(followVoice());
     ZIRK_TRY(ChannelReal::setLoopPoints(start, length));
     Stream &stream = *this->stream();
     ZIRK_TRY(stream.setLoopPoints(start, ZIRK_TIMEUNIT_PCM, start + length - 1, ZIRK_TIMEUNIT_PCM));
@@ -210,6 +212,7 @@ ZIRK_RESULT ChannelStream::setLoopPoints(uint32_t start, uint32_t length)
 ZIRK_RESULT ChannelStream::setLoopCount(int count)
 {
     ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_TRY(followVoice());
     Stream &stream = *this->stream();
     const bool changed = mLoopCount != count || stream.mLoopCount != count;
     if (changed)
@@ -359,13 +362,13 @@ ZIRK_RESULT ChannelStream::finishSeek(uint32_t position, ZIRK_TIMEUNIT unit)
     return result == ZIRK_OK && has(kVoiceRefill) ? finishRefill() : result; // the loop has changed meanwhile
 }
 
-// Does the ring hold enough of what comes next, without a way back in a loop? Most loops end far behind it.
+// Does the ring hold enough of what comes next, before any loop or end? Most loops end far behind it.
 bool ChannelStream::isAhead(const Stream &stream, uint32_t position) const
 {
     const uint32_t ringLength = stream.mRing->mLength;
     const uint64_t read = uint64_t(position) + ringLength - mToRefill;
     const bool loops = mMode & ZIRK_LOOP_NORMAL && mLoopCount != 0;
-    return mToRefill <= ringLength / 2 && !mSilence && stream.mPosition == read &&
+    return mToRefill <= ringLength / 2 && !mSilence && stream.mPosition == read && !stream.hasFlag(SOUND_ENDED) &&
            (!loops || read <= uint64_t(mLoopStart) + mLoopLength);
 }
 
@@ -374,7 +377,8 @@ bool ChannelStream::isAhead(const Stream &stream, uint32_t position) const
 ZIRK_RESULT ChannelStream::refill(Stream &stream)
 {
     uint32_t ringPosition;
-    uint32_t position;
+    uint32_t next;
+    int loopsLeft;
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         ZIRK_REQUIRE(mDriven && mSound == &stream, ZIRK_OK);
@@ -382,8 +386,10 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
         ZIRK_TRY(mDriven->getPosition(&now));
         followPosition(stream, uint32_t(now >> 32));
         ringPosition = mLastRingPosition;
-        position = uint32_t(mPosition >> 32);
-        if (position && position >= stream.mLength)
+        const uint32_t position = uint32_t(mPosition >> 32);
+        loopsLeft = mLoopCount;
+        next = enterLoop(position, &loopsLeft);
+        if (next && next >= stream.mLength)
         {
             set(kVoiceRefill); // nothing follows: the next look ends the voice
             return ZIRK_OK;
@@ -397,7 +403,8 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
         restartRing(ringPosition, position);
     }
     if (canSeek(stream)) // else it goes on with what comes
-        ZIRK_TRY(moveStream(stream, position, ZIRK_TIMEUNIT_PCM));
+        ZIRK_TRY(moveStream(stream, next, ZIRK_TIMEUNIT_PCM));
+    stream.mLoopsLeft = loopsLeft;
     ZIRK_TRY(stream.fill(ringPosition, stream.mRing->mLength, true));
     stream.setFlags(SOUND_RING_MOVED);
     set(kVoiceRefill, false);
@@ -434,6 +441,32 @@ ZIRK_RESULT ChannelStream::finishRefill()
 
 // --- The stream thread.
 
+// Before the loop changes: what was played until now was played in the old one.
+ZIRK_RESULT ChannelStream::followVoice()
+{
+    SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+    const Stream &stream = *this->stream();
+    ZIRK_REQUIRE(has(kVoicePlaying) && !stream.hasFlag(SOUND_IN_RING), ZIRK_OK);
+    uint64_t now = 0;
+    ZIRK_TRY(mDriven->getPosition(&now));
+    followPosition(stream, uint32_t(now >> 32));
+    return ZIRK_OK;
+}
+
+bool ChannelStream::isThroughLoop(uint64_t position) const
+{
+    return mMode & ZIRK_LOOP_NORMAL && mLoopCount != 0 && mLoopLength && position >= uint64_t(mLoopStart) + mLoopLength;
+}
+
+// Where the voice goes on. From behind a loop that was set meanwhile it goes into that, as a sample does.
+uint32_t ChannelStream::enterLoop(uint32_t position, int *loopsLeft) const
+{
+    if (!isThroughLoop(position))
+        return position;
+    *loopsLeft -= *loopsLeft > 0;
+    return mLoopStart + (position - mLoopStart) % mLoopLength;
+}
+
 // Counts what the driven voice has played since the last look. The caller holds CRIT_STREAM_CHANNEL.
 void ChannelStream::followPosition(const Stream &stream, uint32_t ringPosition)
 {
@@ -446,26 +479,22 @@ void ChannelStream::followPosition(const Stream &stream, uint32_t ringPosition)
     mSilence -= silent;
     consumed -= silent;
 
-    uint64_t position = mPosition >> 32;
-    const uint64_t loopEnd = uint64_t(mLoopStart) + mLoopLength;
-    const auto comeRound = [&](uint64_t times)
+    if (!consumed)
+        return;
+
+    int loopsLeft = mLoopCount;
+    uint64_t position = uint64_t(enterLoop(uint32_t(mPosition >> 32), &loopsLeft)) + consumed;
+    mLoopCount = loopsLeft;
+    if (isThroughLoop(position))
     {
+        uint64_t loops = (position - mLoopStart) / mLoopLength;
         if (mLoopCount > 0)
         {
-            times = std::min<uint64_t>(times, uint64_t(mLoopCount));
-            mLoopCount = mLoopCount - int(times);
+            loops = std::min<uint64_t>(loops, uint64_t(mLoopCount));
+            mLoopCount = mLoopCount - int(loops);
         }
-        return times;
-    };
-    const bool loops = mMode & ZIRK_LOOP_NORMAL && mLoopLength;
-    if (loops && mLoopCount != 0 && position >= loopEnd) // the loop has changed: one turn leads into it
-    {
-        comeRound(1);
-        position = mLoopStart + (position - mLoopStart) % mLoopLength;
+        position -= loops * mLoopLength;
     }
-    position += consumed;
-    if (loops && mLoopCount != 0 && position >= loopEnd)
-        position -= comeRound((position - mLoopStart) / mLoopLength) * mLoopLength;
     mPosition = wholeSamples(uint32_t(std::min<uint64_t>(position, stream.mLength)));
 }
 

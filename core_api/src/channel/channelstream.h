@@ -59,6 +59,9 @@ private:
     bool isAhead(const Stream &stream, uint32_t position) const;
     ZIRK_RESULT refill(Stream &stream);
     ZIRK_RESULT decodeAgain(Stream &stream);
+    ZIRK_RESULT followVoice();
+    bool isThroughLoop(uint64_t position) const;
+    uint32_t enterLoop(uint32_t position, int *loopsLeft) const;
     void followPosition(const Stream &stream, uint32_t ringPosition);
     void restartRing(uint32_t ringPosition, uint32_t position);
     ZIRK_RESULT finish(Stream &stream);
