@@ -158,7 +158,9 @@ private:
         if constexpr (std::is_floating_point_v<T>)
             return T(below(1001)) / 500; // no stream can follow a pitch of thousands
         else
-            return T(below(4) ? below(11) - 3 : below(2) ? 1 << below(13) : below(40000));
+            return T(below(4)   ? below(11) - 3
+                     : below(2) ? 1 << below(13)
+                                : below(8000)); // of which 32 rows fit into a room
     }
 
     template <class T, class... Types> void call(T *object, ZIRK_RESULT (T::*method)(Types...))
