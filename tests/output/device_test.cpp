@@ -417,6 +417,15 @@ TEST_F(SpatialDevice, PlacesSoundsOnTheSpeakersThatThereAre)
     }
 }
 
+TEST_F(SpatialDevice, TakesBlocksOfItsOwnLengthFromShorterOnes)
+{
+    ASSERT_EQ(system->setDSPBufferSize(64, 2), ZIRK_OK);
+    init();
+    playObject({1, 0, 0});
+    audio.run(9600);
+    EXPECT_GT(lastLevel(*speakers, 1), 0.5f);
+}
+
 TEST_F(SpatialDevice, PlaysTheBedAndThePortsBesideThem)
 {
     init();

@@ -41,7 +41,7 @@ public:
     }
 
     static ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int driver, ZIRK_INITFLAGS, int *rate, ZIRK_SPEAKERMODE *mode,
-                            int *channels, ZIRK_SOUND_FORMAT *format, int, int *, int *, void *)
+                            int *channels, ZIRK_SOUND_FORMAT *format, int blockLength, int *blockCount, int *, void *)
     {
         if (*rate != kRate)
         {
@@ -51,6 +51,9 @@ public:
         *mode = ZIRK_SPEAKERMODE_7POINT1POINT4;
         *channels = SpatialRenderer::kBedChannels;
         *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+        // The device takes that much at once, while the mixer makes more.
+        constexpr int kNeeded = 2 * kBlockFrames;
+        *blockCount = std::max(*blockCount, (kNeeded + blockLength - 1) / blockLength);
         auto *self = from<SpatialOutput>(state);
         ZIRK_REQUIRE(self, ZIRK_ERR_NO_DEVICE);
         return self->start(driver, Output::from(state)->mSystem->mAdvancedSettings.maxSpatialObjects);
