@@ -123,8 +123,9 @@ static bool playFile(Player &player, const char *name)
 static void playPiece(Player &player)
 {
     ZIRK::System *const system = player.system;
-    const int rate = 48000;
     const float seconds = 12;
+    int rate;
+    check(system->getSoftwareFormat(&rate, nullptr, nullptr), "Reading the mixer's rate");
 
     ZIRK::Reverb3D *hall;
     const ZIRK_VECTOR centre = {0, 0, 0};
@@ -145,7 +146,7 @@ static void playPiece(Player &player)
         ZIRK::DSP *tone;
         ZIRK::Channel *channel;
         check(system->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &tone), "Making an oscillator");
-        tone->setParameterFloat(1, frequency);
+        tone->setParameterFloat(ZIRK_DSP_OSCILLATOR_FREQUENCY, frequency);
         check(system->playDSP(tone, nullptr, true, &channel), "Playing an oscillator");
         const uint64_t from = now + uint64_t(start * rate), to = from + uint64_t(length * rate);
         channel->setDelay(from, to);
@@ -165,7 +166,7 @@ static void playPiece(Player &player)
             note(chord * 2.5f + tone * 0.3f, 2.4f, chords[chord][tone], 0.1f);
 
     ZIRK::Channel *hum = note(0.5f, seconds - 2, 110, 0.3f);
-    tones.back()->setParameterInt(0, 4); // a triangle
+    tones.back()->setParameterInt(ZIRK_DSP_OSCILLATOR_OSCILLATOR_TYPE, 4); // a triangle
     hum->setMode(ZIRK_3D);
 
     for (uint64_t clock = now; clock < now + uint64_t(seconds * rate); master->getDSPClock(&clock, nullptr))
