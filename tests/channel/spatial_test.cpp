@@ -152,6 +152,35 @@ TEST_F(Spatial3D, AStillSoundFollowsTheSpeakersAndItsMatrix)
     expect(kHalfPower / 2, (kHalfPower + 1) / 2, "and changed");
 }
 
+TEST(Spatial3DRoom, HasAllThreeSpeakersThatStandInFront)
+{
+    OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});
+    for (const ZIRK_SPEAKER speaker : {ZIRK_SPEAKER_SURROUND_LEFT, ZIRK_SPEAKER_SURROUND_RIGHT})
+        EXPECT_EQ(engine->setSpeakerPosition(speaker, 0, -1, false), ZIRK_OK);
+    ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1.0f, 40 * kBlock)), 48000, ZIRK_3D));
+    const float half = kHalfPower;
+    const struct
+    {
+        ZIRK_VECTOR place;
+        float left, right, centre;
+    } cases[] = {
+        {{0, 0, 1}, 0, 0, 1},
+        {{1, 0, 0}, 0, 1, 0},
+        {{half, 0, half}, 0, half, half},
+        {{-half, 0, half}, half, 0, half},
+        {{0, 0, -1}, half, half, 0}, // the outer two stand in for those behind
+    };
+    for (const auto &c : cases)
+    {
+        EXPECT_EQ(channel->set3DAttributes(&c.place, nullptr), ZIRK_OK);
+        const Signal out = engine.renderBlocks(3);
+        const float expected[] = {c.left, c.right, c.centre, 0, 0, 0};
+        for (int speaker = 0; speaker < 6; ++speaker)
+            EXPECT_NEAR(out.channel(speaker).back(), expected[speaker], 1e-4f)
+                << "speaker " << speaker << " of a sound at " << c.place.x << ", " << c.place.z;
+    }
+}
+
 TEST_F(Spatial3D, AConeTakesWhatItDoesNotFace)
 {
     ZIRK::Channel *channel = place(0, 1);

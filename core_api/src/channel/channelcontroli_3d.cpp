@@ -78,13 +78,17 @@ void panToSpeakers(const SpeakerPositions &positions, const Direction &from, flo
     if (speakers.empty())
         return;
 
-    // The two neighbours around the direction. Behind the last speaker follows the first.
+    // The speaker that comes last before the direction, clockwise, and the one behind it.
+    constexpr float kRound = 8;
     const float angle = pseudoAngle(from.x, from.z);
-    size_t next = 0;
-    while (next < speakers.size() && speakers[next]->pseudoAngle <= angle)
-        ++next;
-    const SpeakerPosition &a = *speakers[(next ? next : speakers.size()) - 1];
-    const SpeakerPosition &b = *speakers[next < speakers.size() ? next : 0];
+    const auto turnFrom = [angle](const SpeakerPosition *speaker)
+    { return angle - speaker->pseudoAngle + (angle < speaker->pseudoAngle ? kRound : 0); };
+    size_t before = 0;
+    for (size_t i = 1; i < speakers.size(); ++i)
+        if (turnFrom(speakers[i]) <= turnFrom(speakers[before]))
+            before = i;
+    const SpeakerPosition &a = *speakers[before];
+    const SpeakerPosition &b = *speakers[(before + 1) % speakers.size()];
     if (a.vectorPair)
     {
         const float gainA = (b.direction.z * from.x - b.direction.x * from.z) * a.pairSign;
