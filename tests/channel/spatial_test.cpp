@@ -181,6 +181,19 @@ TEST(Spatial3DRoom, HasAllThreeSpeakersThatStandInFront)
     }
 }
 
+TEST(Spatial3DRoom, OfRawSpeakersIsTheHosts)
+{
+    OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = 3});
+    ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1.0f, 40 * kBlock)), 48000, ZIRK_3D));
+    const ZIRK_VECTOR place = {2, 0, 0};
+    channel->set3DAttributes(&place, nullptr);
+    float gains[] = {0, 0.25f, 0.5f};
+    EXPECT_EQ(channel->setMixMatrix(gains, 3, 1, 1), ZIRK_OK);
+    const Signal out = engine.renderBlocks(3);
+    for (int speaker = 0; speaker < 3; ++speaker)
+        EXPECT_NEAR(out.channel(speaker).back(), gains[speaker] / 2, 1e-6f) << speaker; // distance counts as always
+}
+
 TEST_F(Spatial3D, AConeTakesWhatItDoesNotFace)
 {
     ZIRK::Channel *channel = place(0, 1);

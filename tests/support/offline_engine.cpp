@@ -80,7 +80,7 @@ OfflineEngine::OfflineEngine(const EngineSetup &setup) : mSetup(setup), mMemoryB
         description.start = [](ZIRK_OUTPUT_STATE *) { return ZIRK_OK; };
     EXPECT_EQ(mSystem->registerOutput(&description, &handle), ZIRK_OK);
     EXPECT_EQ(mSystem->setOutputByPlugin(handle), ZIRK_OK);
-    EXPECT_EQ(mSystem->setSoftwareFormat(setup.rate, setup.speakermode, 0), ZIRK_OK);
+    EXPECT_EQ(mSystem->setSoftwareFormat(setup.rate, setup.speakermode, setup.rawSpeakers), ZIRK_OK);
     EXPECT_EQ(mSystem->setDSPBufferSize(setup.blockLength, 2), ZIRK_OK);
     EXPECT_EQ(mSystem->setSoftwareChannels(setup.softwareChannels), ZIRK_OK);
     if (setup.convolutionThreads)

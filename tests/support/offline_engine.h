@@ -13,7 +13,8 @@ struct EngineSetup
 {
     int rate = 48000;
     ZIRK_SPEAKERMODE speakermode = ZIRK_SPEAKERMODE_STEREO;
-    int deviceRate = 0; // of the output, when it is not the mixer's
+    int rawSpeakers = 0; // with ZIRK_SPEAKERMODE_RAW
+    int deviceRate = 0;  // of the output, when it is not the mixer's
     ZIRK_SPEAKERMODE deviceMode = ZIRK_SPEAKERMODE_DEFAULT;
     unsigned int blockLength = 512;
     int maxChannels = 32;

@@ -479,8 +479,14 @@ ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
     int inputs = 0;
     ZIRK_TRY(getSourceChannels(&inputs));
     inputs = std::clamp(inputs, 1, ZIRK_MAX_CHANNEL_WIDTH);
-    if (inputs == mPannedInputs)
+    if (inputs == mPannedInputs || mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_MONO) // one speaker has no sides
         return ZIRK_OK;
+    if (mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW) // the host alone knows where its speakers stand
+    {
+        ZIRK_TRY(applyStoredMatrix());
+        mPannedInputs = inputs;
+        return ZIRK_OK;
+    }
 
     Direction from;
     if (mSystem->mNumListeners == 1)
@@ -502,11 +508,8 @@ ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
         ZIRK_REQUIRE(std::fabs(from.x) <= kUnitTolerance && std::fabs(from.z) <= kUnitTolerance, ZIRK_ERR_BAD_VECTORS);
         from = {std::clamp(from.x, -1.0f, 1.0f), std::clamp(from.z, -1.0f, 1.0f)};
     }
-    if (mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_MONO)
-        return ZIRK_OK;
 
     const int outputs = mSystem->mSpeakerModeChannels;
-
     float matrix[kKernelSize];
     std::fill_n(matrix, outputs * kKernelStride, 0.0f);
     if (m3DLevel < 1)
