@@ -173,6 +173,32 @@ TEST_F(Walls, AskTheHostOfAChannelOrGroup)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
+TEST_F(Walls, TakeAnyNumberFromTheHost)
+{
+    static float answer;
+    const auto tell =
+        [](ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE, void *direct, void *)
+    {
+        *static_cast<float *>(direct) = answer;
+        return ZIRK_OK;
+    };
+    ASSERT_EQ(geometry->addPolygon(1, 1, true, 4, kSquare, nullptr), ZIRK_OK);
+    ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1, 512)), 48000, ZIRK_3D | ZIRK_LOOP_NORMAL));
+    channel->set3DMinMaxDistance(20, 30);
+    channel->setCallback(tell);
+    float z = 10;
+    for (const auto &[told, heard] : {std::pair{NAN, 1.0f}, {7.0f, 0.0f}, {-7.0f, 1.0f}, {0.25f, 0.75f}})
+    {
+        answer = told;
+        const ZIRK_VECTOR position = {0, 0, ++z};
+        channel->set3DAttributes(&position, nullptr);
+        engine.renderBlocks(60);
+        float audibility = -1;
+        EXPECT_EQ(channel->getAudibility(&audibility), ZIRK_OK);
+        EXPECT_FLOAT_EQ(audibility, heard) << told;
+    }
+}
+
 TEST_F(Walls, LetGoOfAGroupThatHasNoMoreToDoWithThem)
 {
     ASSERT_EQ(geometry->addPolygon(0.75f, 0.5f, true, 4, kSquare, nullptr), ZIRK_OK);

@@ -20,6 +20,12 @@ bool isFinite(const ZIRK_VECTOR *vector)
     return !vector || isFinite(*vector);
 }
 
+// What a callback of the host answered, brought between 0 and 1. NaN is 0.
+float toPart(float answer)
+{
+    return answer > 0 ? std::min(answer, 1.0f) : 0;
+}
+
 template <class T> void give(T *out, const T &value)
 {
     if (out)
@@ -392,6 +398,7 @@ ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, b
         ZIRK_TRY(
             invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_OCCLUSION, &mGeometryTarget.direct, &mGeometryTarget.reverb));
         ZIRK_REQUIRE(mHandle == play, ZIRK_ERR_BAD_HANDLE); // the host ended it there
+        mGeometryTarget = {toPart(mGeometryTarget.direct), toPart(mGeometryTarget.reverb)};
     }
 
     const int setting = mSystem->mAdvancedSettings.geometryMaxFadeTime;
@@ -448,7 +455,7 @@ ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
     else
         ZIRK_TRY(Pan::calculateRolloff(rolloffOf(mode), &rolloff, mDistance, mMinDistance, mMaxDistance,
                                        mSystem->mRolloffScale));
-    mRolloffGain = rolloff > 0 ? std::min(rolloff, 1.0f) : 0; // NaN is silence
+    mRolloffGain = toPart(rolloff);
 
     mConeGain = 1;
     if (mConeInsideAngle < 360 || mConeOutsideAngle < 360)
