@@ -194,6 +194,20 @@ TEST(Spatial3DRoom, OfRawSpeakersIsTheHosts)
         EXPECT_NEAR(out.channel(speaker).back(), gains[speaker] / 2, 1e-6f) << speaker; // distance counts as always
 }
 
+TEST(Spatial3DRoom, KeepsItsSidesWhenAListenerMovesThatWasNeverTurned)
+{
+    OfflineEngine engine({.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_3D_RIGHTHANDED});
+    ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1.0f, 40 * kBlock)), 48000, ZIRK_3D));
+    const ZIRK_VECTOR place = {2, 0, 0}, listener = {1, 0, 0}, ahead = {0, 0, 1}, up = {0, 1, 0};
+    channel->set3DAttributes(&place, nullptr);
+    EXPECT_NEAR(engine.renderBlocks(3).right().back(), 0.5f, 1e-4f);
+    EXPECT_EQ(engine->set3DListenerAttributes(0, &listener, nullptr, nullptr, nullptr), ZIRK_OK);
+    EXPECT_NEAR(engine.renderBlocks(3).right().back(), 1, 1e-4f);
+    // In a right-handed world who looks along z has x at the left.
+    EXPECT_EQ(engine->set3DListenerAttributes(0, nullptr, nullptr, &ahead, &up), ZIRK_OK);
+    EXPECT_NEAR(engine.renderBlocks(3).left().back(), 1, 1e-4f);
+}
+
 TEST_F(Spatial3D, AConeTakesWhatItDoesNotFace)
 {
     ZIRK::Channel *channel = place(0, 1);

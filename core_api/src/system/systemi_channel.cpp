@@ -116,7 +116,10 @@ ZIRK_RESULT SystemI::set3DListenerAttributes(int listener, const ZIRK_VECTOR *po
     }
     const float cosine = dot(u, f);
     ZIRK_REQUIRE(cosine >= -0.01f && cosine <= 0.01f, ZIRK_ERR_BAD_VECTORS);
-    l.mRight = cross(u, f);
+    // Until the host turns the listener, x is at the right, whichever way z points.
+    const ZIRK_VECTOR never = {};
+    if (!(l.mPreviousForward == never && l.mPreviousUp == never))
+        l.mRight = cross(u, f);
     return ZIRK_OK;
 }
 
