@@ -5,9 +5,6 @@
 #include "system/systemi.h"
 
 #include <cmath>
-#include <cstring>
-
-constexpr char kReturnBusPrefix[] = "ReturnBus";
 
 // ---------------------------------------------------------------------------------------------------- groups
 
@@ -36,8 +33,6 @@ ZIRK_RESULT SystemI::createChannelGroupInternal(const char *name, ChannelGroupI 
     DSPI *fader = nullptr;
     ZIRK_TRY(createDSP(&registration, isMaster ? &description : nullptr, &fader));
     ZIRK_TRY(group->init(static_cast<DSPFader *>(fader), name));
-    if (name && strncmp(name, kReturnBusPrefix, sizeof kReturnBusPrefix - 1) == 0)
-        ZIRK_TRY(group->queueForUpdate());
     if (!isMaster)
         ZIRK_TRY(mMasterChannelGroup->addGroup(group.get(), true, nullptr));
     *channelgroup = group.release();
