@@ -158,9 +158,12 @@ TEST(SystemLife, WithoutInitItStillTakesItsWorldAlong)
 {
     const int before = memoryInUse();
     ZIRK::System *system = create();
-    ZIRK::Reverb3D *zone = nullptr;
+    ZIRK::Reverb3D *zone = nullptr, *other = nullptr;
     ZIRK::Geometry *walls = nullptr;
+    EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
     EXPECT_EQ(system->createReverb3D(&zone), ZIRK_OK);
+    EXPECT_EQ(system->createReverb3D(&other), ZIRK_OK);
+    EXPECT_EQ(other->release(), ZIRK_OK);
     EXPECT_EQ(system->createGeometry(1, 3, &walls), ZIRK_OK);
     EXPECT_EQ(system->release(), ZIRK_OK);
     EXPECT_EQ(zone->release(), ZIRK_ERR_BAD_HANDLE);

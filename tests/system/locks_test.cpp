@@ -26,6 +26,8 @@ TEST(SystemLocks, ACallbackThatMustNotBlockGetsNoLockOnItsOwnThreadAlone)
 {
     OfflineEngine engine;
     SystemI *system = inside(engine);
+    ZIRK::Reverb3D *zone = nullptr;
+    ASSERT_EQ(engine->createReverb3D(&zone), ZIRK_OK);
     ASSERT_EQ(system->enterUserCallback(true), ZIRK_OK);
     ZIRK_CPU_USAGE usage = {};
     int channels = 0, real = 0;
@@ -33,6 +35,7 @@ TEST(SystemLocks, ACallbackThatMustNotBlockGetsNoLockOnItsOwnThreadAlone)
     EXPECT_EQ(engine->getChannelsPlaying(&channels, nullptr), ZIRK_OK);
     EXPECT_EQ(engine->getChannelsPlaying(&channels, &real), ZIRK_ERR_WRONG_THREAD);
     EXPECT_EQ(engine->update(), ZIRK_ERR_WRONG_THREAD);
+    EXPECT_EQ(zone->setActive(false), ZIRK_ERR_WRONG_THREAD);
     EXPECT_EQ(onAnotherThread([&] { return engine->update(); }), ZIRK_OK);
     EXPECT_EQ(system->leaveUserCallback(), ZIRK_OK);
 

@@ -1,5 +1,6 @@
 #include "channel/reverbi.h"
 
+#include "core/threadsafe.h"
 #include "core/vector.h"
 #include "runtime/live_objects.h"
 
@@ -46,7 +47,7 @@ ZIRK_REVERB_PROPERTIES clampReverb(const ZIRK_REVERB_PROPERTIES &properties)
 {
     ZIRK_REVERB_PROPERTIES result;
     for (const Property &row : kProperties)
-        result.*row.value = std::max(row.min, std::min(properties.*row.value, row.max)); // NaN gives the upper end
+        result.*row.value = std::max(row.min, std::min(properties.*row.value, row.max)); // NaN gives the lower end
     return result;
 }
 
@@ -77,19 +78,25 @@ ZIRK_REVERB_PROPERTIES ReverbBlend::result() const
     return result;
 }
 
-ZIRK_RESULT ReverbI::validate(const void *handle, ReverbI **reverb)
+ZIRK_RESULT ReverbI::validate(const void *handle, ReverbI **reverb, SystemLockScope *scope)
 {
     ZIRK_REQUIRE(reverb, ZIRK_ERR_BAD_ARGUMENT);
     *reverb = nullptr;
-    ZIRK_REQUIRE(handle && gLiveObjects<ReverbI>.contains(handle), ZIRK_ERR_BAD_HANDLE);
-    *reverb = const_cast<ReverbI *>(static_cast<const ReverbI *>(handle));
+    const auto isLive = [handle] { return gLiveObjects<ReverbI>.contains(handle); };
+    ZIRK_REQUIRE(isLive(), ZIRK_ERR_BAD_HANDLE);
+    auto *found = static_cast<ReverbI *>(const_cast<void *>(handle));
+    if (scope)
+    {
+        ZIRK_TRY(scope->lockSystem(found->mSystem));
+        ZIRK_REQUIRE(isLive(), ZIRK_ERR_BAD_HANDLE); // released while this thread waited
+    }
+    *reverb = found;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ReverbI::release()
 {
     SystemCore *const system = mSystem;
-    SystemCrit lock(system, CRIT_API);
     gLiveObjects<ReverbI>.remove(this);
     system->mReverb3DList.unlink(this);
     PoolDelete()(this);
@@ -98,7 +105,6 @@ ZIRK_RESULT ReverbI::release()
 
 ZIRK_RESULT ReverbI::set3DAttributes(const ZIRK_VECTOR *position, float minDistance, float maxDistance)
 {
-    SystemCrit lock(mSystem, CRIT_API);
     if (position)
         mPosition = *position;
     mMinDistance = std::min(minDistance, maxDistance);
@@ -108,7 +114,6 @@ ZIRK_RESULT ReverbI::set3DAttributes(const ZIRK_VECTOR *position, float minDista
 
 ZIRK_RESULT ReverbI::get3DAttributes(ZIRK_VECTOR *position, float *minDistance, float *maxDistance)
 {
-    SystemCrit lock(mSystem, CRIT_API);
     if (position)
         *position = mPosition;
     if (minDistance)
@@ -121,7 +126,6 @@ ZIRK_RESULT ReverbI::get3DAttributes(ZIRK_VECTOR *position, float *minDistance, 
 ZIRK_RESULT ReverbI::setProperties(const ZIRK_REVERB_PROPERTIES *properties)
 {
     ZIRK_REQUIRE(properties, ZIRK_ERR_BAD_ARGUMENT);
-    SystemCrit lock(mSystem, CRIT_API);
     mProperties = clampReverb(*properties);
     return ZIRK_OK;
 }
@@ -129,14 +133,12 @@ ZIRK_RESULT ReverbI::setProperties(const ZIRK_REVERB_PROPERTIES *properties)
 ZIRK_RESULT ReverbI::getProperties(ZIRK_REVERB_PROPERTIES *properties)
 {
     ZIRK_REQUIRE(properties, ZIRK_ERR_BAD_ARGUMENT);
-    SystemCrit lock(mSystem, CRIT_API);
     *properties = mProperties;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ReverbI::setActive(bool active)
 {
-    SystemCrit lock(mSystem, CRIT_API);
     mActive = active;
     return ZIRK_OK;
 }
@@ -144,14 +146,12 @@ ZIRK_RESULT ReverbI::setActive(bool active)
 ZIRK_RESULT ReverbI::getActive(bool *active)
 {
     ZIRK_REQUIRE(active, ZIRK_ERR_BAD_ARGUMENT);
-    SystemCrit lock(mSystem, CRIT_API);
     *active = mActive;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ReverbI::setUserData(void *userData)
 {
-    SystemCrit lock(mSystem, CRIT_API);
     mUserData = userData;
     return ZIRK_OK;
 }
@@ -159,7 +159,6 @@ ZIRK_RESULT ReverbI::setUserData(void *userData)
 ZIRK_RESULT ReverbI::getUserData(void **userData)
 {
     ZIRK_REQUIRE(userData, ZIRK_ERR_BAD_ARGUMENT);
-    SystemCrit lock(mSystem, CRIT_API);
     *userData = mUserData;
     return ZIRK_OK;
 }

@@ -1,9 +1,10 @@
 // A 3D reverb zone: a sphere in the world with its own reverb. In each update the system blends the zones around the
 // listener into one of its reverb instances.
-//
-// Zones are guarded by the API lock, which their methods take themselves.
+// Guarded by the API lock.
 #pragma once
 #include "core/systemcore.h"
+
+class SystemLockScope;
 
 // Each value brought into its range.
 ZIRK_REVERB_PROPERTIES clampReverb(const ZIRK_REVERB_PROPERTIES &properties);
@@ -27,7 +28,7 @@ class ReverbI : public ListNode<ReverbI>
 {
 public:
     explicit ReverbI(SystemCore *system) : mSystem(system) {}
-    static ZIRK_RESULT validate(const void *handle, ReverbI **reverb);
+    static ZIRK_RESULT validate(const void *handle, ReverbI **reverb, SystemLockScope *scope);
     ZIRK_RESULT release();
 
     // Full strength inside the minimum distance, none from the maximum on.

@@ -95,21 +95,25 @@ ZIRK_RESULT SystemI::updateReverbConnections(int instance)
 
 ZIRK_RESULT SystemI::createReverb3D(ReverbI **reverb)
 {
-    ZIRK_REQUIRE(reverb, ZIRK_ERR_BAD_ARGUMENT);
     Owned<ReverbI> zone = make<ReverbI>(this);
     ZIRK_REQUIRE(zone && gLiveObjects<ReverbI>.add(zone.get()), ZIRK_ERR_NO_MEMORY);
     mReverb3DList.pushBack(zone.get());
     mBlendsReverbs = true;
-    *reverb = zone.release();
+    ReverbI *const created = zone.release();
+    if (reverb) // else it stays until the system closes
+        *reverb = created;
     return ZIRK_OK;
 }
 
 // Inside the zones they dominate; what they leave comes from the host's own setting, as all does after the last zone.
 ZIRK_RESULT SystemI::update3DReverbs()
 {
-    if (!mBlendsReverbs)
+    if (!mBlendsReverbs || !mInitialized)
         return ZIRK_OK;
+    const int instance = mAdvancedSettings.reverb3Dinstance;
     mBlendsReverbs = !mReverb3DList.isEmpty();
+    if (!mBlendsReverbs && !mReverb[instance]) // nothing is left of them
+        return ZIRK_OK;
     const ZIRK_VECTOR &listener = mListener[0].mPosition;
     ReverbBlend blend;
     for (ReverbI *zone : mReverb3DList)
@@ -124,7 +128,6 @@ ZIRK_RESULT SystemI::update3DReverbs()
         if (weight >= kLeastWeight)
             blend.add(zone->properties(), weight);
     }
-    const int instance = mAdvancedSettings.reverb3Dinstance;
     if (blend.weight() < 1)
         blend.add(mReverbProperties[instance], 1 - blend.weight());
     const ZIRK_REVERB_PROPERTIES properties = blend.result();
