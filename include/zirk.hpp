@@ -206,7 +206,7 @@ public:
 
     /* --- The 3D world --- */
 
-    /* How strong the doppler effect is, how many units make a metre, and how fast inverse rolloff falls; 1 at first. */
+    /* How strong the doppler effect is, how many units make a metre, how fast sounds fade with distance; 1 at first. */
     ZIRK_RESULT set3DSettings(float dopplerscale, float distancefactor, float rolloffscale);
     ZIRK_RESULT get3DSettings(float *dopplerscale, float *distancefactor, float *rolloffscale);
     /* 1 to 8, for split screens. Each sound is heard by the nearest one. */
@@ -471,8 +471,8 @@ public:
     /* 0 to 5. */
     ZIRK_RESULT set3DDopplerLevel(float level);
     ZIRK_RESULT get3DDopplerLevel(float *level);
-    /* Systems with ZIRK_INIT_CHANNEL_DISTANCEFILTER: dulls the sound as if it were far away, by hand (`custom`, 1 is
-       open) or by distance. The frequency is in Hz, 0 for the system's. */
+    /* Systems with ZIRK_INIT_CHANNEL_DISTANCEFILTER: dulls the sound as if it were far away, by hand (`custom`, from 0,
+       near by, to 1) or by distance. The frequency is in Hz, 0 for the system's. */
     ZIRK_RESULT set3DDistanceFilter(bool custom, float customlevel, float centerfreq);
     ZIRK_RESULT get3DDistanceFilter(bool *custom, float *customlevel, float *centerfreq);
 
