@@ -37,9 +37,9 @@ ZIRK_RESULT SystemI::setReverbPropertiesInternal(int instance, const ZIRK_REVERB
         return ZIRK_OK;
     if (!properties)
         return releaseReverb(instance);
-    if (!mReverb[instance])
+    if (!mReverb[instance]) // a new one has the host's properties until the next blend
         ZIRK_TRY(createReverb(instance));
-    if (instance == mAdvancedSettings.reverb3Dinstance && !mReverb3DList.isEmpty() && !force)
+    else if (instance == mAdvancedSettings.reverb3Dinstance && !mReverb3DList.isEmpty() && !force)
         return ZIRK_OK;
 
     static_assert(sizeof(ZIRK_REVERB_PROPERTIES) == kReverbDryLevel * sizeof(float));
