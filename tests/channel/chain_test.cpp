@@ -114,6 +114,8 @@ TEST_F(Chain, AUnitThatIsAddedElsewhereLeavesItsChain)
     ZIRK::ChannelGroup *master = nullptr;
     engine->getMasterChannelGroup(&master);
     EXPECT_EQ(channel->addDSP(0, a), ZIRK_OK);
+    EXPECT_EQ(master->addDSP(2, a), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(level(), 2); // and stays when it is refused there
     EXPECT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, a), ZIRK_OK);
     int count = 0;
     EXPECT_EQ(channel->getNumDSPs(&count), ZIRK_OK);

@@ -187,4 +187,57 @@ TEST(ChannelThreads, StreamsAreSoughtAndPausedWhileTheyAreFilled)
     EXPECT_EQ(system->release(), ZIRK_OK);
     EXPECT_EQ(quiet.text(), "");
 }
+
+// The sound is silenced by a unit that goes to and fro: a block without that would be heard.
+TEST(ChannelThreads, AUnitThatMovesMissesNoBlock)
+{
+    ZIRK::System *system = nullptr;
+    ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+    ASSERT_EQ(system->setDSPBufferSize(64, 4), ZIRK_OK);
+    ASSERT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    ZIRK_DSP_DESCRIPTION description = {};
+    description.sdkversion = ZIRK_DSP_SDK_VERSION;
+    description.numinputbuffers = description.numoutputbuffers = 1;
+    description.read = [](ZIRK_DSP_STATE *, float *, float *out, unsigned int length, int channels, int *)
+    {
+        std::fill_n(out, length * channels, 0.0f);
+        return ZIRK_OK;
+    };
+    ZIRK::DSP *silencer = nullptr, *mix = nullptr;
+    ASSERT_EQ(system->createDSP(&description, &silencer), ZIRK_OK);
+    ZIRK::ChannelGroup *master = nullptr, *group = nullptr;
+    ASSERT_EQ(system->getMasterChannelGroup(&master), ZIRK_OK);
+    ASSERT_EQ(master->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &mix), ZIRK_OK);
+    ASSERT_EQ(mix->setMeteringEnabled(false, true), ZIRK_OK);
+    const auto peak = [&]
+    {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        ZIRK_DSP_METERING_INFO heard = {};
+        EXPECT_EQ(system->update(), ZIRK_OK);
+        EXPECT_EQ(mix->getMeteringInfo(nullptr, &heard), ZIRK_OK);
+        return heard.peaklevel[0];
+    };
+
+    ZIRK::Sound *sound = createSound(system, constant(1, 4800), ZIRK_LOOP_NORMAL);
+    ZIRK::Channel *channel = nullptr;
+    ASSERT_EQ(system->createChannelGroup("group", &group), ZIRK_OK);
+    ASSERT_EQ(system->playSound(sound, group, true, &channel), ZIRK_OK);
+    ASSERT_EQ(channel->addDSP(0, silencer), ZIRK_OK);
+    ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
+    for (const Clock::time_point end = Clock::now() + stressTime(1); Clock::now() < end && !HasFailure();)
+    {
+        for (int i = 0; i < 50; ++i)
+            for (ZIRK::ChannelControl *place : std::initializer_list<ZIRK::ChannelControl *>{channel, group})
+                for (const int index : {ZIRK_CHANNELCONTROL_DSP_TAIL, ZIRK_CHANNELCONTROL_DSP_HEAD})
+                    EXPECT_EQ(place->addDSP(index, silencer), ZIRK_OK);
+        EXPECT_EQ(peak(), 0);
+    }
+    EXPECT_EQ(group->removeDSP(silencer), ZIRK_OK);
+    while (peak() == 0) // it did play
+    {
+    }
+    EXPECT_EQ(silencer->release(), ZIRK_OK);
+    EXPECT_EQ(system->release(), ZIRK_OK);
+}
 } // namespace

@@ -61,18 +61,20 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
 {
     ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(dsp->mJob.is(DSP_FROM_HOST), ZIRK_ERR_DSP_SYSTEM_OWNED);
-    if (dsp->mJob.is(DSP_IN_CHAIN) && dsp->mOwner) // a unit is in one chain at most
-        ZIRK_TRY(dsp->mOwner->removeDSP(dsp));
     ZIRK_REQUIRE(mDSPHead, ZIRK_ERR_DSP_UNIT_MISSING);
-    ZIRK_TRY(resolveIndex(&index, mNumDSPs));
-
     OwnedArray<DSPI *> list = makeArray<DSPI *>(mNumDSPs + 1);
     ZIRK_REQUIRE(list, ZIRK_ERR_NO_MEMORY);
+
+    SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // the mixer gets all of it in one block
+    if (dsp->mOwner == this)                  // the index counts without it
+        ZIRK_TRY(removeDSP(dsp));
+    ZIRK_TRY(resolveIndex(&index, mNumDSPs));
+    if (dsp->mOwner) // a unit is in one chain at most
+        ZIRK_TRY(dsp->mOwner->removeDSP(dsp));
     for (int i = 0; i < mNumDSPs; ++i)
         list[i < index ? i : i + 1] = unitAt(i);
     list[index] = dsp;
 
-    SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // the mixer gets all of it in one block
     ZIRK_TRY(dsp->reset());
     ZIRK_TRY(dsp->setActive(true));
     ZIRK_TRY(mDSPHead->addInputChainAt(dsp, -1, index));
@@ -81,7 +83,7 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     if (dsp->getDataParameterIndex(ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, &dsp->mGainParameter) == ZIRK_OK)
         ++mNumGainModifiers;
 
-    mDSPList = std::move(list);
+    std::swap(mDSPList, list); // the old one goes when the mixer may go on
     ++mNumDSPs;
     DSPI *head = index == 0 ? dsp : nullptr;
     DSPI *tail = index == mNumDSPs - 1 ? dsp : nullptr;
@@ -123,6 +125,7 @@ ZIRK_RESULT ChannelControlI::removeDSP(DSPI *dsp)
     --mNumDSPs;
     if (head || tail)
         ZIRK_TRY(setChainEnds(head, tail));
+    lock.leave();
     if (mNumDSPs == 1)
         mDSPList = nullptr;
     return queueForUpdate();
