@@ -434,7 +434,8 @@ public:
 
     /* --- The chain of units that the sound passes, from the highest index to 0 --- */
 
-    /* `index` may be ZIRK_CHANNELCONTROL_DSP_HEAD, _FADER or _TAIL. The unit is not released with the channel. */
+    /* `index` may be ZIRK_CHANNELCONTROL_DSP_HEAD, _FADER or _TAIL. The unit leaves the chain that it was in, and loses
+       its standard connections. It is not released with the channel. */
     ZIRK_RESULT addDSP(int index, DSP *dsp);
     /* Null removes all that the host has put there. */
     ZIRK_RESULT removeDSP(DSP *dsp);
@@ -461,6 +462,7 @@ public:
     ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *numpoints);
     /* What is in the way, 0 to 1, of the sound itself and of its way to the reverbs. Multiplies with the geometry's. */
     ZIRK_RESULT set3DOcclusion(float directocclusion, float reverbocclusion);
+    /* Of a channel what was set, of a group what the geometry takes. */
     ZIRK_RESULT get3DOcclusion(float *directocclusion, float *reverbocclusion);
     /* How far the channels of a sound lie apart, 0 to 360 degrees. */
     ZIRK_RESULT set3DSpread(float angle);

@@ -217,8 +217,9 @@ public:
     float mOverallGain = 1;
     float mOverallGainAdditive = 0;
 
-    // The signal enters at the tail and leaves at the head.
     OcclusionRequest mOcclusionRequest;
+
+    // The signal enters at the tail and leaves at the head.
     DSPI *mDSPHead = nullptr;
     DSPI *mDSPTail = nullptr;
     DSPFader *mFader = nullptr; // null in the private groups of music codecs
