@@ -149,6 +149,23 @@ TEST_F(Chain, AReleasedGroupGivesTheHostsUnitsBack)
     // TearDown releases the unit.
 }
 
+TEST_F(Chain, ANewUnitDoesNotChangeTheTime)
+{
+    Step same = {1, 0};
+    ZIRK::ChannelGroup *master = nullptr;
+    engine->getMasterChannelGroup(&master);
+    for (ZIRK::ChannelControl *control : std::initializer_list<ZIRK::ChannelControl *>{channel, master})
+    {
+        uint64_t before = 0, after = 0;
+        engine.renderBlocks(3);
+        control->getDSPClock(&before, nullptr);
+        EXPECT_EQ(control->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit(same)), ZIRK_OK);
+        control->getDSPClock(&after, nullptr); // what the host plans from here on must come in time
+        EXPECT_EQ(after, before);
+        EXPECT_EQ(control->removeDSP(nullptr), ZIRK_OK);
+    }
+}
+
 TEST_F(Chain, ADelayFollowsTheHead)
 {
     Step same = {1, 0};

@@ -65,6 +65,7 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     OwnedArray<DSPI *> list = makeArray<DSPI *>(mNumDSPs + 1);
     ZIRK_REQUIRE(list, ZIRK_ERR_NO_MEMORY);
 
+    SystemCrit premix(mSystem, CRIT_DSP_PREMIX);
     SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // the mixer gets all of it in one block
     if (dsp->mOwner == this)                  // the index counts without it
         ZIRK_TRY(removeDSP(dsp));
@@ -78,6 +79,8 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     ZIRK_TRY(dsp->reset());
     ZIRK_TRY(dsp->setActive(true));
     ZIRK_TRY(mDSPHead->addInputChainAt(dsp, -1, index));
+    dsp->mJob.mClock = mDSPTail->mJob.mClock; // the host may ask for the time before the next block
+    dsp->mJob.mClockNext = mDSPTail->mJob.mClockNext;
     dsp->mJob.set(DSP_IN_CHAIN);
     dsp->mOwner = this;
     if (dsp->getDataParameterIndex(ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, &dsp->mGainParameter) == ZIRK_OK)
