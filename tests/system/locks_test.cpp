@@ -54,6 +54,19 @@ TEST(SystemLocks, ACallbackThatMustNotBlockGetsNoLockOnItsOwnThreadAlone)
               ZIRK_OK);
 }
 
+TEST(SystemLocks, GeometryGoesWithoutAnUpdateWhereNoneMayRun)
+{
+    OfflineEngine engine;
+    SystemI *system = inside(engine);
+    ZIRK::Geometry *walls = nullptr;
+    ASSERT_EQ(engine->createGeometry(1, 3, &walls), ZIRK_OK);
+    const uint32_t updates = system->mUpdateCount;
+    ASSERT_EQ(system->enterUserCallback(true), ZIRK_OK);
+    EXPECT_EQ(walls->release(), ZIRK_OK);
+    EXPECT_EQ(system->mUpdateCount, updates);
+    EXPECT_EQ(system->leaveUserCallback(), ZIRK_OK);
+}
+
 TEST(SystemLocks, TheThreadThatHoldsTheMixerCountsAsTheMixer)
 {
     OfflineEngine engine;

@@ -68,9 +68,11 @@ void GeometryMgr::remove(GeometryI *geometry)
         mSystem->mGeometryChanged = true;
     }
     // Channels hear the difference at once.
-    mSystem->enterMainUpdateLock();
-    mSystem->update();
-    mSystem->leaveMainUpdateLock();
+    if (mSystem->enterMainUpdateLock() == ZIRK_OK) // else with the next update: this thread may not run one
+    {
+        mSystem->update();
+        mSystem->leaveMainUpdateLock();
+    }
 }
 
 void GeometryMgr::changed(GeometryI *geometry)
