@@ -108,6 +108,24 @@ TEST(Play, AHandleTellsAStoppedChannelFromAReusedOne)
     EXPECT_EQ(any->getVolume(&volume), ZIRK_OK);
 }
 
+TEST(Play, EachSoundHasATimeOfItsOwn)
+{
+    OfflineEngine engine{{.maxChannels = 1}};
+    ZIRK::Sound *sound = engine.sound(ramp(10 * kBlock));
+    for (int i = 0; i < 2; ++i)
+    {
+        uint64_t before = 1, after = 0;
+        ZIRK::Channel *channel = engine.play(sound);
+        EXPECT_EQ(channel->getDSPClock(&before, nullptr), ZIRK_OK);
+        engine.renderBlocks(2);
+        EXPECT_EQ(channel->getDSPClock(&after, nullptr), ZIRK_OK);
+        EXPECT_EQ(before, 0);
+        EXPECT_EQ(after, 2 * kBlock);
+        EXPECT_EQ(channel->stop(), ZIRK_OK);
+        engine.renderBlocks(1);
+    }
+}
+
 TEST(Play, ASoundIsReadyAgainSoonAfterItsLastChannelStopped)
 {
     OfflineEngine engine;

@@ -54,6 +54,7 @@ ZIRK_RESULT DSPFader::init()
     mConnection->mMixMatrixUser.release(mSystem->mDSPLevelsPool);
     mJob.mDelayStartUser = mJob.mDelayEndUser = 0;
     mJob.mStopAtEndUser = false;
+    mJob.mClock = mJob.mClockNext = 0; // the host may ask for the time before the next block
     ZIRK_TRY(mSystem->post(ResetFaderCmd{this}));
     return ZIRK_OK;
 }
