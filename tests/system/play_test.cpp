@@ -46,6 +46,19 @@ TEST(Playing, TheLeastImportantChannelGivesWay)
     EXPECT_EQ(playing, 2);
 }
 
+TEST(Playing, AChannelIsAsAudibleAsItsNewSound)
+{
+    OfflineEngine engine({.maxChannels = 1});
+    ZIRK::Sound *sound = engine.sound(mono(constant(0.5f, 48000)));
+    ZIRK::Channel *quiet = engine.play(sound);
+    EXPECT_EQ(quiet->setVolume(0.125f), ZIRK_OK);
+    engine.renderBlocks(1);
+    EXPECT_EQ(quiet->stop(), ZIRK_OK);
+    float audibility = 0;
+    EXPECT_EQ(engine.play(sound)->getAudibility(&audibility), ZIRK_OK); // full sound groups choose by it
+    EXPECT_EQ(audibility, 1);
+}
+
 TEST(Playing, WithoutChannelsNothingPlays)
 {
     OfflineEngine engine({.maxChannels = 0});

@@ -185,7 +185,7 @@ ZIRK_RESULT ChannelI::start(float frequency, uint32_t position, bool paused, boo
     ZIRK_TRY(setPaused(true));
     mSoundGroupGain = mSoundGroupGainTarget = startMuted ? 0.0f : 1.0f;
     ZIRK_TRY(setFrequency(frequency));
-    ZIRK_TRY(setVolume(false, 1));
+    ZIRK_TRY(setVolume(true, 1)); // the gain is still that of the last play
     ZIRK_TRY(mRealChannel->setPosition(wholeSamples(position)));
     mSyncPointLastPos = position;
     ZIRK_TRY(mRealChannel->start());
