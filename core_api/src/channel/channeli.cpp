@@ -447,6 +447,7 @@ ZIRK_RESULT ChannelI::setVolume(bool force, float volume)
 
 ZIRK_RESULT ChannelI::setPitch(float pitch)
 {
+    ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(setPitchInternal(pitch));
     return applyPitch();
 }
@@ -665,7 +666,8 @@ ZIRK_RESULT ChannelI::set3DOcclusionInternal(bool setTarget, float direct, float
 
 ZIRK_RESULT ChannelI::get3DOcclusion(float *direct, float *reverb)
 {
-    ZIRK_REQUIRE(mRealChannel && mRealChannel->mMode & ZIRK_3D, ZIRK_ERR_NOT_3D);
+    ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(mRealChannel->mMode & ZIRK_3D, ZIRK_ERR_NOT_3D);
     if (direct)
         *direct = mOcclusion.direct;
     if (reverb)
