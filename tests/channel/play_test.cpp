@@ -470,4 +470,75 @@ TEST(Play, SyncPointsAreToldOnceInTheOrderInWhichTheyArePassed)
     engine.renderBlocks(2);
     EXPECT_EQ(gPassed, (std::vector{0, 1, 2, 3, 0, 1, 3, 0, 1}));
 }
+
+TEST(Play, SyncPointsAreToldWhereverALoopTurns)
+{
+    constexpr int length = 700;
+    constexpr int blocks = 20;
+    const std::vector points{0, 1, 300, 650, length - 1};
+    for (const ZIRK_MODE mode : {ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL})
+        for (const int start : {1, -1})
+        {
+            SCOPED_TRACE(mode * start);
+            std::vector<int> expected;
+            for (int i = 0, way = start, at = way > 0 ? 0 : length - 1; i < (blocks - 1) * kBlock; ++i)
+            {
+                if (const auto point = std::find(points.begin(), points.end(), at); point != points.end())
+                    expected.push_back(int(point - points.begin()));
+                at += way;
+                if (at >= 0 && at < length)
+                    continue;
+                if (mode == ZIRK_LOOP_NORMAL)
+                    at = way > 0 ? 0 : length - 1;
+                else // the last sample is heard twice
+                {
+                    at = way > 0 ? length - 1 : 1;
+                    way = -way;
+                }
+            }
+
+            OfflineEngine engine;
+            ZIRK::Sound *sound = engine.sound(ramp(length), 48000, mode);
+            for (const int offset : points)
+                EXPECT_EQ(sound->addSyncPoint(offset, ZIRK_TIMEUNIT_PCM, nullptr, nullptr), ZIRK_OK);
+            gPassed.clear();
+            ZIRK::Channel *channel = engine.playPaused(sound);
+            channel->setCallback(onSyncPoint);
+            channel->setFrequency(48000 * float(start));
+            channel->setPosition(start > 0 ? 0 : length - 1, ZIRK_TIMEUNIT_PCM);
+            channel->setPaused(false);
+            engine.renderBlocks(blocks);
+            EXPECT_EQ(gPassed, expected);
+        }
+}
+
+// Updates leave out a virtual channel that has nothing to tell.
+TEST(Play, SyncPointsAreToldFromTheMomentOnWhenSomebodyAsks)
+{
+    for (const bool isVirtual : {false, true})
+        for (const bool pointsFirst : {false, true})
+        {
+            SCOPED_TRACE(2 * isVirtual + pointsFirst);
+            OfflineEngine engine({.softwareChannels = 1});
+            engine.play(engine.sound(ramp(40 * kBlock)))->setPriority(isVirtual ? 0 : 256);
+            ZIRK::Sound *sound = engine.sound(ramp(40 * kBlock));
+            ZIRK::Channel *channel = engine.play(sound);
+            const auto addPoints = [&]
+            {
+                for (const int block : {1, 4, 12, 14})
+                    EXPECT_EQ(sound->addSyncPoint(block * kBlock, ZIRK_TIMEUNIT_PCM, nullptr, nullptr), ZIRK_OK);
+            };
+            if (pointsFirst)
+                addPoints();
+            engine.renderBlocks(8);
+            gPassed.clear();
+            EXPECT_EQ(channel->setCallback(onSyncPoint), ZIRK_OK);
+            if (!pointsFirst)
+                addPoints();
+            engine.renderBlocks(6);
+            EXPECT_EQ(gPassed, std::vector{2});
+            engine.renderBlocks(2);
+            EXPECT_EQ(gPassed, (std::vector{2, 3}));
+        }
+}
 } // namespace

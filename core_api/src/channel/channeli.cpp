@@ -187,7 +187,7 @@ ZIRK_RESULT ChannelI::start(float frequency, uint32_t position, bool paused, boo
     ZIRK_TRY(setFrequency(frequency));
     ZIRK_TRY(setVolume(true, 1)); // the gain is still that of the last play
     ZIRK_TRY(mRealChannel->setPosition(wholeSamples(position)));
-    mSyncPointLastPos = position;
+    mPlace = {position, mOwnVoice.isBackwards()};
     ZIRK_TRY(mRealChannel->start());
     ZIRK_TRY(advanceHandle(true)); // what callbacks get from here on is what the host will hold
     return paused ? ZIRK_OK : setPaused(false);
@@ -522,7 +522,11 @@ ZIRK_RESULT ChannelI::getCurrentDSP(DSPI **dsp)
 ZIRK_RESULT ChannelI::setCallback(ZIRK_CHANNELCONTROL_CALLBACK callback)
 {
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
-    return ChannelControlI::setCallback(callback);
+    mCallback = callback;
+    if (mSystem->mPlaying.isQueued(int(mIndex)))
+        return ZIRK_OK;
+    ZIRK_TRY(updateSyncPoints(true)); // which nobody has followed while it rested
+    return queueForUpdate();
 }
 
 ZIRK_RESULT ChannelI::getMode(unsigned int *mode)

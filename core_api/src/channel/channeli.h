@@ -153,6 +153,14 @@ private:
 
     struct Units;
     Units units() const;
+    // The sample that comes next, and the way from there.
+    struct Place
+    {
+        uint32_t sample = 0;
+        bool backwards = false;
+        bool operator==(const Place &) const = default;
+    };
+    void findSyncPoints(Place from, Place to, DynamicArray<int> &passed) const;
     ZIRK_RESULT updateSyncPoints(bool seek);
     ZIRK_RESULT takeUpChanges();
     ZIRK_RESULT wantsVirtual(VoiceUse &use, bool *wanted);
@@ -168,5 +176,5 @@ private:
     int mPriority = 128;  // 0 is the most important, 256 the least
     float mFrequency = 0; // Hz
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
-    uint32_t mSyncPointLastPos = 0; // the sample up to which sync points have been told
+    Place mPlace; // up to which sync points have been told
 };

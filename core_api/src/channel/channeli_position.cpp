@@ -111,53 +111,64 @@ ZIRK_RESULT ChannelI::getLoopCount(int *count)
     return mRealChannel->getLoopCount(count);
 }
 
+// The sync points on the way from one place to another, through at most two ends of the loop. The caller holds
+// CRIT_SOUND.
+void ChannelI::findSyncPoints(Place from, Place to, DynamicArray<int> &passed) const
+{
+    const SoundI &sound = *mRealChannel->mSound;
+    const auto pass = [&](uint32_t first, uint32_t end, bool backwards)
+    {
+        const int count = sound.mSyncPoints.count();
+        for (int i = 0; i < count; ++i)
+        {
+            const ZIRK_SYNCPOINT &point = *sound.mSyncPoints[backwards ? count - 1 - i : i];
+            if (point.mOffset >= first && point.mOffset < end && point.mSubSound == sound.mSubSoundIndex)
+                passed.pushBack(point.mIndex);
+        }
+    };
+    if (to.backwards && to.sample >= sound.mLength) // where all sounds stand that have ended
+        return pass(0, from.sample + 1, true);
+
+    // How often did it come to an end of the loop?
+    const bool turns = mRealChannel->mMode & ZIRK_LOOP_BIDIRECTIONAL;
+    const bool isAhead = to.backwards ? to.sample <= from.sample : to.sample >= from.sample;
+    int ends = turns ? 2 : 1;
+    if (from.backwards != to.backwards)
+        ends = 1;
+    else if (isAhead)
+        ends = 0;
+    const uint32_t start = mRealChannel->mLoopStart;
+    const uint32_t end = start + mRealChannel->mLoopLength;
+    for (; ends > 0; --ends)
+    {
+        from.backwards ? pass(start, from.sample + 1, true) : pass(from.sample, end, false);
+        from.backwards ^= turns;
+        from.sample = from.backwards ? end - 1 : start + turns; // the last sample is heard twice, the first one once
+    }
+    to.backwards ? pass(to.sample + 1, from.sample + 1, true) : pass(from.sample, to.sample, false);
+}
+
 // Tells the host of each sync point that was passed since the last call; with `seek` nothing was passed, the position
 // has jumped.
 ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
 {
     const SoundI *const sound = mRealChannel->mSound;
-    if (!sound || !sound->hasFlag(SOUND_HAS_SYNCPOINTS))
+    if (!sound)
         return ZIRK_OK;
     uint64_t position = 0;
     ZIRK_TRY(mRealChannel->getPosition(&position));
-    const uint32_t now = uint32_t(position >> 32);
-    const uint32_t before = std::exchange(mSyncPointLastPos, now);
-    if (seek || !mCallback || now == before)
+    const Place now = {uint32_t(position >> 32), mOwnVoice.isBackwards()};
+    const Place before = std::exchange(mPlace, now);
+    if (seek || now == before || !mCallback || !sound->hasFlag(SOUND_HAS_SYNCPOINTS))
+        return ZIRK_OK;
+    if (!mSystem->mPlaying.isQueued(int(mIndex))) // rested until now: it was told of no point, and had none to tell
         return ZIRK_OK;
 
     // A callback may delete points: none is called before all are known.
     LocalArray<int, 32> passed;
-    const auto pass = [&](uint32_t first, uint32_t end, bool backwards)
-    {
-        const int count = sound->mSyncPoints.count();
-        for (int i = 0; i < count; ++i)
-        {
-            const ZIRK_SYNCPOINT &point = *sound->mSyncPoints[backwards ? count - 1 - i : i];
-            if (point.mOffset >= first && point.mOffset < end && point.mSubSound == sound->mSubSoundIndex)
-                passed.pushBack(point.mIndex);
-        }
-    };
-    const bool loops = mRealChannel->mMode & ZIRK_LOOP_NORMAL;
-    const uint32_t loopStart = loops ? uint32_t(mRealChannel->mLoopStart) : 0;
-    const uint32_t loopEnd = loops ? loopStart + mRealChannel->mLoopLength : 0;
-    // Forward and backward in turn, only the positions tell the way.
-    const bool backwards = mRealChannel->mMode & ZIRK_LOOP_BIDIRECTIONAL ? now < before : mFrequency < 0;
     {
         SystemCrit lock(mSystem, CRIT_SOUND);
-        if (!backwards && now > before)
-            pass(before, now, false);
-        else if (!backwards) // past the end of the loop
-        {
-            pass(before, loops ? loopEnd : UINT32_MAX, false);
-            pass(loopStart, now, false);
-        }
-        else if (now < before)
-            pass(now + 1, before + 1, true);
-        else
-        {
-            pass(loopStart, before + 1, true);
-            pass(now + 1, loopEnd, true);
-        }
+        findSyncPoints(before, now, passed);
     }
     const uint32_t play = mStarts;
     for (const int index : passed)

@@ -442,6 +442,11 @@ ZIRK_RESULT ChannelSoftware::getPosition(uint64_t *position)
     return mSource->getPosition(position);
 }
 
+bool ChannelSoftware::isBackwards() const
+{
+    return mSource && mSource->mDirection;
+}
+
 // The fraction of a sample is the one other unit that a voice knows.
 ZIRK_RESULT ChannelSoftware::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
 {

@@ -42,6 +42,8 @@ public:
     ZIRK_RESULT setLoopCount(int count) override;
     ZIRK_RESULT getLoopCount(int *count) override;
 
+    // Some loops turn round by themselves.
+    bool isBackwards() const;
     // Gives the channel's way to its group what walls leave of the sound.
     ZIRK_RESULT occludeOutput(uint32_t ramp);
     // What the mixer runs of the voice. A stream's seek stops it without the channel's knowledge.
