@@ -385,6 +385,26 @@ TEST(Play, ACallbackPausesTheSoundThatStarts)
     EXPECT_GT(peak(engine.renderBlocks(1).left()), 0);
 }
 
+float playAnother(ZIRK_CHANNELCONTROL *channel, float)
+{
+    if (!gChain.next)
+    {
+        EXPECT_EQ(reinterpret_cast<ZIRK::Channel *>(channel)->stop(), ZIRK_OK);
+        EXPECT_EQ(gChain.system->playSound(gChain.sound, nullptr, false, &gChain.next), ZIRK_OK);
+    }
+    return 1;
+}
+
+TEST(Play, AHandleNeverBecomesThatOfAnotherSound)
+{
+    OfflineEngine engine({.maxChannels = 1});
+    gChain = {engine.system(), engine.sound(ramp(9 * kBlock)), nullptr, nullptr, 0};
+    ASSERT_EQ(engine->set3DRolloffCallback(playAnother), ZIRK_OK);
+    ZIRK::Channel *channel = engine.play(engine.sound(ramp(9 * kBlock), 48000, ZIRK_3D));
+    EXPECT_EQ(channel->setVolume(0), ZIRK_ERR_CHANNEL_REUSED);
+    EXPECT_EQ(gChain.next->setVolume(1), ZIRK_OK);
+}
+
 // --- Positions, loops and sync points.
 
 TEST(Play, PositionsConvertBetweenUnits)

@@ -180,7 +180,7 @@ ZIRK_RESULT ChannelI::prepare(ChannelGroupI *group)
 }
 
 // The second half: the voice has its source.
-ZIRK_RESULT ChannelI::start(float frequency, uint32_t position, bool paused, bool startMuted)
+ZIRK_RESULT ChannelI::start(float frequency, uint32_t position, bool startMuted)
 {
     ZIRK_TRY(setPaused(true));
     mSoundGroupGain = mSoundGroupGainTarget = startMuted ? 0.0f : 1.0f;
@@ -189,11 +189,10 @@ ZIRK_RESULT ChannelI::start(float frequency, uint32_t position, bool paused, boo
     ZIRK_TRY(mRealChannel->setPosition(wholeSamples(position)));
     mPlace = {position, mOwnVoice.isBackwards()};
     ZIRK_TRY(mRealChannel->start());
-    ZIRK_TRY(advanceHandle(true)); // what callbacks get from here on is what the host will hold
-    return paused ? ZIRK_OK : setPaused(false);
+    return advanceHandle(true); // what callbacks get from here on is what the host will hold
 }
 
-ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool paused, bool startMuted)
+ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool startMuted)
 {
     auto *stream = sound && sound->isStream() ? static_cast<Stream *>(sound) : nullptr;
     auto *streamVoice = stream ? static_cast<ChannelStream *>(stream->mVoice) : nullptr;
@@ -242,10 +241,10 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool paused
         mSystem->mSoundGroupFadeList.unlink(sound->mSoundGroup);
         mSystem->mSoundGroupFadeList.pushFront(sound->mSoundGroup);
     }
-    return start(sound->mDefaultFrequency, stream ? ChannelStream::startOf(*stream) : 0, paused, startMuted);
+    return start(sound->mDefaultFrequency, stream ? ChannelStream::startOf(*stream) : 0, startMuted);
 }
 
-ZIRK_RESULT ChannelI::playDSP(DSPI *dsp, ChannelGroupI *group, bool paused, bool startMuted)
+ZIRK_RESULT ChannelI::playDSP(DSPI *dsp, ChannelGroupI *group, bool startMuted)
 {
     takeVoice(&mOwnVoice);
     ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
@@ -258,7 +257,7 @@ ZIRK_RESULT ChannelI::playDSP(DSPI *dsp, ChannelGroupI *group, bool paused, bool
     mOwnVoice.mLoopCount = -1;
     ZIRK_TRY(mDSPHead->setChannelFormat(0, 0, ZIRK_SPEAKERMODE_DEFAULT));
     ZIRK_TRY(mOwnVoice.alloc(dsp));
-    return start(float(mSystem->mDSPSampleRate), 0, paused, startMuted);
+    return start(float(mSystem->mDSPSampleRate), 0, startMuted);
 }
 
 ZIRK_RESULT ChannelI::stopEx(uint32_t options)

@@ -41,9 +41,9 @@ public:
     ZIRK_RESULT init(int index, SystemCore *system);
     ZIRK_RESULT close();
 
-    // Start the slot that the system chose. The system gives the handle out afterwards.
-    ZIRK_RESULT playSound(SoundI *sound, ChannelGroupI *group, bool paused, bool startMuted);
-    ZIRK_RESULT playDSP(DSPI *dsp, ChannelGroupI *group, bool paused, bool startMuted);
+    // Start the slot that the system chose, paused. The first time that it is not, callbacks may do anything with it.
+    ZIRK_RESULT playSound(SoundI *sound, ChannelGroupI *group, bool startMuted);
+    ZIRK_RESULT playDSP(DSPI *dsp, ChannelGroupI *group, bool startMuted);
     ZIRK_RESULT stopEx(uint32_t options);
     // A new generation. With `store` it is the one that a successful start gives out.
     ZIRK_RESULT advanceHandle(bool store);
@@ -147,7 +147,7 @@ private:
     void takeVoice(ChannelReal *voice);
     void clearChain();
     ZIRK_RESULT prepare(ChannelGroupI *group);
-    ZIRK_RESULT start(float frequency, uint32_t position, bool paused, bool startMuted);
+    ZIRK_RESULT start(float frequency, uint32_t position, bool startMuted);
     // Has a callback stopped what played, or started something else?
     bool hasLeft(uint32_t play) const { return mStarts != play || isStopped(); }
 

@@ -57,13 +57,17 @@ ZIRK_RESULT SystemI::applySoundGroupLimit(SoundGroupI *group, int *index, bool *
     return ZIRK_OK;
 }
 
-// Ends a play request: what could not start gives its slot back.
-static ZIRK_RESULT handOut(ChannelI *started, ZIRK_RESULT result, ZIRK_CHANNEL **channel)
+// Ends a play request: what could not start gives its slot back. The handle is that of this play, even when a callback
+// has put something else in its place.
+static ZIRK_RESULT handOut(ChannelI *started, ZIRK_RESULT result, bool paused, ZIRK_CHANNEL **channel)
 {
+    const uintptr_t handle = started->mHandle;
+    if (result == ZIRK_OK && !paused)
+        result = started->setPaused(false);
     if (result != ZIRK_OK)
         started->stopEx(STOP_FAILED_START);
     else if (channel)
-        *channel = reinterpret_cast<ZIRK_CHANNEL *>(uintptr_t(started->mHandle));
+        *channel = reinterpret_cast<ZIRK_CHANNEL *>(handle);
     return result;
 }
 
@@ -94,7 +98,7 @@ ZIRK_RESULT SystemI::playSound(SoundI *sound, ChannelGroupI *channelgroup, bool 
     ZIRK_REQUIRE(!played.isGone() && !group.isGone(), ZIRK_ERR_BAD_HANDLE);
 
     ChannelI *const free = getFreeChannel(index);
-    return handOut(free, free->playSound(sound, channelgroup, paused, startMuted), channel);
+    return handOut(free, free->playSound(sound, channelgroup, startMuted), paused, channel);
 }
 
 // A unit plays on one channel at most.
@@ -110,7 +114,7 @@ ZIRK_RESULT SystemI::playDSP(DSPI *dsp, ChannelGroupI *channelgroup, bool paused
     ZIRK_REQUIRE(!played.isGone() && !group.isGone(), ZIRK_ERR_BAD_HANDLE);
 
     ChannelI *const free = getFreeChannel(-1);
-    return handOut(free, free->playDSP(dsp, channelgroup, paused, false), channel);
+    return handOut(free, free->playDSP(dsp, channelgroup, false), paused, channel);
 }
 
 ZIRK_RESULT SystemI::getChannel(int channelid, ZIRK_CHANNEL **channel)
