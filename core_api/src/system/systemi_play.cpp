@@ -71,19 +71,12 @@ static ZIRK_RESULT handOut(ChannelI *started, ZIRK_RESULT result, bool paused, Z
     return result;
 }
 
-// A stream that plays may start again; one that seeks or opens in the background may not.
-static bool isReady(const SoundI &sound)
-{
-    const ZIRK_OPENSTATE state = sound.openState();
-    return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_PLAYING;
-}
-
 ZIRK_RESULT SystemI::playSound(SoundI *sound, ChannelGroupI *channelgroup, bool paused, ZIRK_CHANNEL **channel)
 {
     if (channel)
         *channel = nullptr;
     ZIRK_REQUIRE(sound, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(isReady(*sound), ZIRK_ERR_NOT_YET_READY);
+    ZIRK_REQUIRE(sound->openState() == ZIRK_OPENSTATE_READY, ZIRK_ERR_NOT_YET_READY);
     ZIRK_REQUIRE(sound->mType != ZIRK_SOUND_TYPE_PLAYLIST, ZIRK_ERR_FORMAT);
 
     // The callbacks of channels that are stopped for this play may release what is to play.
