@@ -173,7 +173,7 @@ ZIRK_RESULT ChannelI::prepare(ChannelGroupI *group)
         mDSPHead->mJob.set(DSP_OUTSIDE_GRAPH);
     ZIRK_TRY(mDSPHead->disconnectAll(true, true));
     ZIRK_TRY(mFader->init());
-    ZIRK_TRY(setChannelGroupInternal(group, false, false));
+    joinGroup(group);
     ZIRK_TRY(group->mDSPTail->addInput(mDSPHead, &mOutput));
     mGroupAudibility = group->mAudibility;
     return ZIRK_OK;
@@ -282,7 +282,7 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
     mFlags &= ~kChannelStarting;
 
     if (options & STOP_LEAVE_GROUP)
-        setChannelGroupInternal(nullptr, false, false);
+        joinGroup(nullptr);
     if (SoundI *sound = mRealChannel->mSound)
         if (--sound->mNumPlaying == 0)
             sound->mLastPlayed = mSystem->mUpdateCount.load();
@@ -373,6 +373,24 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
 
 // --- Groups.
 
+void ChannelI::joinGroup(ChannelGroupI *group)
+{
+    if (ChannelGroupI *old = mChannelGroupParent)
+    {
+        old->mChannels.unlink(this);
+        --old->mNumChannels;
+    }
+    {
+        SystemCrit lock(mSystem, CRIT_CLOCKS);
+        mChannelGroupParent = group;
+    }
+    if (group)
+    {
+        group->mChannels.pushFront(this);
+        ++group->mNumChannels;
+    }
+}
+
 ZIRK_RESULT ChannelI::getChannelGroup(ChannelGroupI **group)
 {
     ZIRK_REQUIRE(group, ZIRK_ERR_BAD_ARGUMENT);
@@ -384,34 +402,14 @@ ZIRK_RESULT ChannelI::getChannelGroup(ChannelGroupI **group)
 ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
 {
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
-    return setChannelGroupInternal(group ? group : mSystem->mMasterChannelGroup, true, false);
-}
-
-ZIRK_RESULT ChannelI::setChannelGroupInternal(ChannelGroupI *group, bool reconnect, bool force)
-{
-    ChannelGroupI *old = mChannelGroupParent;
-    if (old == group && !force)
-        return ZIRK_OK;
-    if (old)
-    {
-        old->mChannels.unlink(this);
-        --old->mNumChannels;
-    }
-    {
-        SystemCrit lock(mSystem, CRIT_CLOCKS);
-        mChannelGroupParent = group;
-    }
+    ChannelGroupI *const old = mChannelGroupParent;
     if (!group)
-        return ZIRK_OK;
-    group->mChannels.pushFront(this);
-    ++group->mNumChannels;
-    if (!reconnect)
-        return ZIRK_OK;
-
+        group = mSystem->mMasterChannelGroup;
+    ZIRK_REQUIRE(group != old, ZIRK_OK);
+    joinGroup(group);
     {
         SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block without the channel
-        if (old)
-            ZIRK_TRY(old->mDSPTail->disconnectFrom(mDSPHead));
+        ZIRK_TRY(old->mDSPTail->disconnectFrom(mDSPHead));
         ZIRK_TRY(group->mDSPTail->addInput(mDSPHead, &mOutput));
         ZIRK_TRY(mOwnVoice.occludeOutput(0));
     }

@@ -69,8 +69,6 @@ public:
     ZIRK_RESULT getChannelGroup(ChannelGroupI **group);
     // Null is the master group.
     ZIRK_RESULT setChannelGroup(ChannelGroupI *group);
-    // Null detaches the slot. `force` connects again even within the same group.
-    ZIRK_RESULT setChannelGroupInternal(ChannelGroupI *group, bool reconnect, bool force);
 
     ZIRK_RESULT stop() override { return stopEx(STOP_ALL); }
     ZIRK_RESULT setPaused(bool paused) override;
@@ -146,6 +144,8 @@ private:
     void resetToDefaults();
     void takeVoice(ChannelReal *voice);
     void clearChain();
+    // Null leaves the present one. The graph is another matter.
+    void joinGroup(ChannelGroupI *group);
     ZIRK_RESULT prepare(ChannelGroupI *group);
     ZIRK_RESULT start(float frequency, uint32_t position, bool startMuted);
     // Has a callback stopped what played, or started something else?
