@@ -113,8 +113,8 @@ TEST(SpeakerLevels, RouteEachSideToItsSpeakers)
               (Rows{{1, 0, 0.5f, 0.5f, 0.5f, 0, 0.75f, 0}, {0, 1, 0.5f, 0.5f, 0, 0.5f, 0, 0.75f}}));
     // Both sides of a quad sound are heard in mono.
     EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_MONO, 1, 4, 0), (Rows{{1, 1, 0.5f, 0.5f}}));
-    // A single input in a single speaker takes the left levels.
-    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_MONO, 1, 1, 0, {3, 9, 0, 9, 0, 9, 9, 9}), (Rows{{3}}));
+    // A single speaker has the power of both sides: a sound that is panned to the right is not lost.
+    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_MONO, 1, 1, 0, {1, 7, 0, 9, 0, 0, 9, 9}), (Rows{{5}}));
 
     const std::vector<float> level = {1, 2, 3, 4, 5, 6, 7, 8};
     EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_7POINT1, 8, 6, 0, level), (Rows{{1, 0, 0, 0, 0, 0},

@@ -271,6 +271,11 @@ ZIRK_RESULT DSPI::calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchan
         levels[kFolded + side] = std::sqrt(front * front + 0.5f * centre * centre + 0.25f * surround * surround);
         levels[kFrontCentre + side] = front + centre;
     }
+    if (output.rows == 1 && inchannels == 1) // a sound that is panned to one side is as loud as in the middle
+    {
+        const float left = levels[kFolded], right = levels[kFolded + 1];
+        levels[kFolded] = levels[kFolded + 1] = std::sqrt(0.5f * (left * left + right * right));
+    }
 
     std::fill_n(matrix, cells, 0.0f);
     const auto set = [&](int out, int in, int level, float factor)
@@ -286,7 +291,6 @@ ZIRK_RESULT DSPI::calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchan
     };
     for (const Route &route : output.routes[index])
     {
-        // From mono to mono both land in one cell, which keeps the left one.
         set(mirrored(route.out), mirrored(route.in), mirrored(route.level), route.factor);
         set(route.out, route.in, route.level, route.factor);
     }
