@@ -53,12 +53,14 @@ ZIRK_RESULT DSPJobList::addJob(DSPClock *job)
     return ZIRK_OK;
 }
 
-// Moves a unit's clock on and finds its window: that of the unit it feeds, less what its own delay cuts off.
+// Moves a unit's clock on and finds its window: that of the unit it feeds, less what its own delay cuts off. The head
+// feeds none and is its own parent: its clock runs on outside its window, or a delay would never be over.
 void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
 {
+    const bool isHead = &unit == &parent;
     unit.mClock = unit.mClockNext;
     const uint64_t clock = parent.mClock; // at the start of the parent's window
-    const uint32_t increment = parent.mClockIncrement;
+    const uint32_t increment = isHead ? std::max(unit.mRate, 1u) : uint32_t(parent.mClockIncrement);
     uint32_t offset = parent.mBlockOffset;
     uint32_t length = increment && unit.is(DSP_ACTIVE) ? parent.mBlockLength : 0;
 
@@ -87,7 +89,13 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
         }
         offset += skipped;
         length -= std::min(skipped, length);
-        unit.mClockNext = unit.mClock + uint64_t(length) * unit.mClockIncrement;
+        if (isHead)
+        {
+            unit.mClock = clock + uint64_t(skipped) * unit.mClockIncrement;
+            unit.mClockNext = clock + uint64_t(parent.mBlockLength) * unit.mClockIncrement;
+        }
+        else
+            unit.mClockNext = unit.mClock + uint64_t(length) * unit.mClockIncrement;
     }
     unit.mBlockOffset = offset;
     unit.mBlockLength = length;
