@@ -86,6 +86,32 @@ TEST_F(Timing, AWindowThatEndsBeforeItStartsIsRefusedEachTime)
     EXPECT_EQ(end, 500u);
 }
 
+TEST_F(Timing, ADelayEndsWhatAnEffectStillHasToSay)
+{
+    for (const bool onGroup : {false, true})
+        for (const bool stops : {false, true})
+        {
+            ZIRK::ChannelGroup *group = nullptr;
+            ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+            ZIRK::DSP *echo = nullptr;
+            ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_ECHO, &echo), ZIRK_OK);
+            ZIRK::Channel *channel = playOnes();
+            channel->setChannelGroup(group);
+            channel->setPaused(false);
+            ZIRK::ChannelControl *control = onGroup ? static_cast<ZIRK::ChannelControl *>(group) : channel;
+            EXPECT_EQ(control->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, echo), ZIRK_OK);
+            EXPECT_EQ(echo->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 10), ZIRK_OK);
+            render(4);
+            EXPECT_EQ(control->setDelay(0, clockOf(control) + 100, stops), ZIRK_OK);
+            const Samples out = render(4);
+            EXPECT_GT(out[99], 1);
+            EXPECT_EQ(Samples(out.begin() + 100, out.end()), silence(int(out.size()) - 100)) << onGroup << stops;
+            EXPECT_EQ(group->stop(), ZIRK_OK);
+            EXPECT_EQ(group->release(), ZIRK_OK);
+            EXPECT_EQ(echo->release(), ZIRK_OK);
+        }
+}
+
 // Straight lines between the points, held after the last.
 float envelope(const std::vector<std::pair<int, float>> &points, int frame)
 {

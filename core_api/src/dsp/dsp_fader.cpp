@@ -318,8 +318,6 @@ ZIRK_RESULT DSPFader::perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, 
     const uint32_t window = std::min(mJob.mBlockLength, length - start);
     const float *from = in.buffers[0] + size_t(start) * inChannels;
     float *to = out.buffers[0] + size_t(start) * outChannels;
-    std::fill(out.buffers[0], to, 0.0f);
-    std::fill_n(to + size_t(window) * outChannels, size_t(length - start - window) * outChannels, 0.0f);
 
     const bool settled = mFadePointData.mSettled; // points that come during the block are for the next one
     const SystemCrit points(mSystem, CRIT_FADEPOINTS, !settled);

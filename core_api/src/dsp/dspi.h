@@ -424,6 +424,7 @@ private:
     Format inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const;
     ZIRK_RESULT queryOutput(Format input, uint32_t length, bool inputsIdle, Format *output);
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
+    ZIRK_RESULT clearOutsideWindow(uint32_t length);
     ZIRK_RESULT process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed);
     ZIRK_RESULT passThrough(uint32_t length, bool silent);
     ZIRK_RESULT push(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick);

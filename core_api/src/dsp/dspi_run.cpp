@@ -130,8 +130,25 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
         ZIRK_TRY(process(length, tick, format, processed));
     else if (!mJob.is(DSP_BYPASS))
         ZIRK_TRY(passThrough(length, query == ZIRK_ERR_DSP_SILENCE));
+    if (mJob.mBlockLength < length)
+        ZIRK_TRY(clearOutsideWindow(length));
     meter(&DSPMeteringContext::mOutput, length);
     mJob.set(DSP_IDLE, mOutputBuffer.isEmpty());
+    return ZIRK_OK;
+}
+
+// An effect may have more to say before its delay begins or after it ends.
+ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
+{
+    if (!mJob.mBlockLength)
+        mOutputBuffer.release();
+    if (mOutputBuffer.isEmpty())
+        return ZIRK_OK;
+    ZIRK_TRY(mOutputBuffer.unshare());
+    const uint64_t channels = mOutputBuffer.mNumChannels;
+    const uint32_t end = mJob.mBlockOffset + mJob.mBlockLength;
+    std::fill_n(mOutputBuffer.get(), mJob.mBlockOffset * channels, 0.0f);
+    std::fill_n(mOutputBuffer.get() + end * channels, (length - end) * channels, 0.0f);
     return ZIRK_OK;
 }
 
@@ -238,8 +255,6 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
     float *const window = output.get() + uint64_t(offset) * channels;
     if (offset)
         std::memmove(window, output.get(), uint64_t(frames) * channels * sizeof(float));
-    std::fill(output.get(), window, 0.0f);
-    std::fill_n(window + uint64_t(frames) * channels, uint64_t(length - offset - frames) * channels, 0.0f);
     if (postFrom != 1.0f || postTo != 1.0f)
         scale(window, channels, frames, postFrom, postTo);
     if (dry && !dryInput.isEmpty())
