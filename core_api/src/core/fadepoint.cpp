@@ -1,31 +1,35 @@
 #include "core/fadepoint.h"
 
-#include "runtime/memory.h"
+#include "core/systemcore.h"
 
-ZIRK_RESULT FadePointPool::alloc(FadePoint **point)
+ZIRK_RESULT FadePointPool::reserve(SystemCore *system)
 {
-    if (mFree.isEmpty())
-        ZIRK_TRY(grow());
-    *point = mFree.first();
-    IntrusiveList<FadePoint>::unlink(*point);
+    {
+        const SystemCrit points(system, CRIT_FADEPOINTS);
+        if (mFree.first() && mFree.first() != mFree.last())
+            return ZIRK_OK;
+    }
+    Block *block = make<Block>().release();
+    ZIRK_REQUIRE(block, ZIRK_ERR_NO_MEMORY);
+    const SystemCrit points(system, CRIT_FADEPOINTS);
+    block->mNext = mBlocks;
+    mBlocks = block;
+    for (FadePoint &point : block->mPoints)
+        mFree.pushBack(&point);
     return ZIRK_OK;
+}
+
+FadePoint *FadePointPool::take()
+{
+    FadePoint *point = mFree.first();
+    IntrusiveList<FadePoint>::unlink(point);
+    return point;
 }
 
 void FadePointPool::free(FadePoint *point)
 {
     IntrusiveList<FadePoint>::unlink(point);
     mFree.pushFront(point);
-}
-
-ZIRK_RESULT FadePointPool::grow()
-{
-    Block *block = make<Block>().release();
-    ZIRK_REQUIRE(block, ZIRK_ERR_NO_MEMORY);
-    block->mNext = mBlocks;
-    mBlocks = block;
-    for (FadePoint &point : block->mPoints)
-        mFree.pushBack(&point);
-    return ZIRK_OK;
 }
 
 void FadePointPool::close()

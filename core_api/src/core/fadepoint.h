@@ -3,6 +3,8 @@
 #pragma once
 #include "container/intrusivelist.h"
 
+class SystemCore;
+
 // A volume at a clock value; between two points the volume moves in a straight line.
 struct FadePoint : ListNode<FadePoint>
 {
@@ -15,7 +17,10 @@ class FadePointPool
 public:
     ~FadePointPool() { close(); }
 
-    ZIRK_RESULT alloc(FadePoint **point);
+    // Makes sure of two free points. Host threads, under the API lock alone: the mixer waits for CRIT_FADEPOINTS, but
+    // must not wait for memory.
+    ZIRK_RESULT reserve(SystemCore *system);
+    FadePoint *take(); // after that
     // Takes the point out of the list that it is in.
     void free(FadePoint *point);
     void close();
@@ -27,8 +32,6 @@ private:
         Block *mNext = nullptr;
         FadePoint mPoints[kBlockSize];
     };
-
-    ZIRK_RESULT grow();
 
     IntrusiveList<FadePoint> mFree;
     Block *mBlocks = nullptr;

@@ -88,21 +88,24 @@ ZIRK_RESULT DSPFader::refreshMix()
 
 // --- Fade points, as host threads see them.
 
-ZIRK_RESULT DSPFader::insert(uint64_t clock, float volume)
+// Takes the place of one at the same clock.
+void DSPFader::insert(uint64_t clock, float volume)
 {
+    removeRange(clock, clock);
     auto &[list, resetPending, maxValue, settled] = mFadePointData;
-    FadePoint *point = nullptr;
-    ZIRK_TRY(mSystem->mFadePointPool.alloc(&point));
+    FadePoint *point = mSystem->mFadePointPool.take();
     point->mClock = clock;
     point->mVolume = volume;
     maxValue = list.isEmpty() ? volume : std::max(maxValue.load(), volume);
 
     auto place = list.begin();
-    while (place != list.end() && place->mClock <= clock)
+    while (place != list.end() && place->mClock < clock)
         ++place;
-    ZIRK_TRY(place == list.end() ? list.pushBack(point) : list.insertBefore(place, point));
+    if (place == list.end())
+        list.pushBack(point);
+    else
+        list.insertBefore(place, point);
     settled = false;
-    return ZIRK_OK;
 }
 
 void DSPFader::removeRange(uint64_t start, uint64_t end)
@@ -128,9 +131,9 @@ void DSPFader::updateMaxFadeValue()
 
 ZIRK_RESULT DSPFader::addFadePoint(uint64_t clock, float volume)
 {
+    ZIRK_TRY(mSystem->mFadePointPool.reserve(mSystem));
     const SystemCrit points(mSystem, CRIT_FADEPOINTS);
-    removeRange(clock, clock);
-    ZIRK_TRY(insert(clock, volume));
+    insert(clock, volume);
     return ZIRK_OK;
 }
 
@@ -152,6 +155,7 @@ ZIRK_RESULT DSPFader::removeFadePoints(uint64_t start, uint64_t end)
 
 ZIRK_RESULT DSPFader::setFadePointRamp(uint64_t clock, float volume)
 {
+    ZIRK_TRY(mSystem->mFadePointPool.reserve(mSystem));
     const SystemCrit points(mSystem, CRIT_FADEPOINTS);
     const uint64_t sample = clock >> kClockFraction;
     const uint64_t from = sample < kRampSamples ? 0 : sample - kRampSamples;
@@ -174,9 +178,8 @@ ZIRK_RESULT DSPFader::setFadePointRamp(uint64_t clock, float volume)
     }
 
     removeRange(from << kClockFraction, kLastWholeSample);
-    ZIRK_TRY(insert(from << kClockFraction, startVolume));
-    removeRange(clock, clock);
-    ZIRK_TRY(insert(clock, volume));
+    insert(from << kClockFraction, startVolume);
+    insert(clock, volume);
     return ZIRK_OK;
 }
 

@@ -55,7 +55,7 @@ private:
     ZIRK_RESULT perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, const ZIRK_DSP_BUFFER_ARRAY &out);
 
     void removeRange(uint64_t start, uint64_t end);
-    ZIRK_RESULT insert(uint64_t clock, float volume);
+    void insert(uint64_t clock, float volume);
     void updateMaxFadeValue();
 
     void updateFadeState();
