@@ -206,6 +206,29 @@ TEST_F(Timing, ARampAfterACancelledFadeStartsFromTheFullVolume)
         ASSERT_NEAR(out[i], envelope({{136, 1.0f}, {200, 0.0f}}, std::max(i, 136)), 2e-4f) << i;
 }
 
+TEST_F(Timing, AFadeIsAsAudibleAsItWillBecome)
+{
+    ZIRK::Channel *channel = playOnes();
+    const auto audibility = [&]
+    {
+        float audible = -1;
+        render(2);
+        EXPECT_EQ(channel->getAudibility(&audible), ZIRK_OK);
+        return audible;
+    };
+    const uint64_t now = clockOf(channel);
+    channel->addFadePoint(now, 0.1f);
+    channel->addFadePoint(now + 4 * kBlock, 1);
+    channel->addFadePoint(now + 4 * kBlock, 0.2f); // in place of the other
+    channel->setPaused(false);
+    EXPECT_EQ(audibility(), 0.2f);
+    render(4);
+    channel->addFadePoint(now + 100 * kBlock, 0.5f);
+    EXPECT_EQ(audibility(), 0.5f);
+    channel->removeFadePoints(now + 100 * kBlock, UINT64_MAX);
+    EXPECT_EQ(audibility(), 0.2f);
+}
+
 TEST_F(Timing, AGroupsPitchStretchesTheClockOfItsChannels)
 {
     ZIRK::ChannelGroup *group = nullptr;

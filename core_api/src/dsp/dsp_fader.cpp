@@ -23,7 +23,6 @@ void DSPFader::resetInternal(bool clearClocks, bool clearDelay)
 {
     mConnection->reset(clearClocks, clearDelay);
     mFadeGain = 1.0f;
-    mFadePointData.mMaxFadeValue = 1.0f;
     mFadePointData.mSettled = false; // points may be there
     if (clearClocks)
     {
@@ -92,12 +91,10 @@ ZIRK_RESULT DSPFader::refreshMix()
 void DSPFader::insert(uint64_t clock, float volume)
 {
     removeRange(clock, clock);
-    auto &[list, resetPending, maxValue, settled] = mFadePointData;
+    IntrusiveList<FadePoint> &list = mFadePointData.mList;
     FadePoint *point = mSystem->mFadePointPool.take();
     point->mClock = clock;
     point->mVolume = volume;
-    maxValue = list.isEmpty() ? volume : std::max(maxValue.load(), volume);
-
     auto place = list.begin();
     while (place != list.end() && place->mClock < clock)
         ++place;
@@ -105,7 +102,8 @@ void DSPFader::insert(uint64_t clock, float volume)
         list.pushBack(point);
     else
         list.insertBefore(place, point);
-    settled = false;
+    updateMaxFadeValue();
+    mFadePointData.mSettled = false;
 }
 
 void DSPFader::removeRange(uint64_t start, uint64_t end)
@@ -122,11 +120,10 @@ void DSPFader::removeRange(uint64_t start, uint64_t end)
 
 void DSPFader::updateMaxFadeValue()
 {
-    float largest = 0.0f;
+    float largest = mFadePointData.mList.isEmpty() ? volumeBefore() : 0.0f;
     for (const FadePoint *point : mFadePointData.mList)
         largest = std::max(largest, point->mVolume);
-    if (!mFadePointData.mList.isEmpty())
-        mFadePointData.mMaxFadeValue = largest;
+    mFadePointData.mMaxFadeValue = largest;
 }
 
 ZIRK_RESULT DSPFader::addFadePoint(uint64_t clock, float volume)
@@ -142,13 +139,8 @@ ZIRK_RESULT DSPFader::removeFadePoints(uint64_t start, uint64_t end)
     ZIRK_REQUIRE(start <= end, ZIRK_ERR_BAD_ARGUMENT);
     const SystemCrit points(mSystem, CRIT_FADEPOINTS);
     removeRange(start, end);
-    if (start > 0 || end < kLastWholeSample)
-        updateMaxFadeValue();
-    else
-    {
-        mFadePointData.mResetFadePending = true;
-        mFadePointData.mMaxFadeValue = 1.0f;
-    }
+    mFadePointData.mResetFadePending |= start == 0 && end >= kLastWholeSample;
+    updateMaxFadeValue();
     mFadePointData.mSettled = false;
     return ZIRK_OK;
 }
@@ -160,7 +152,7 @@ ZIRK_RESULT DSPFader::setFadePointRamp(uint64_t clock, float volume)
     const uint64_t sample = clock >> kClockFraction;
     const uint64_t from = sample < kRampSamples ? 0 : sample - kRampSamples;
 
-    float startVolume = mFadePointData.mResetFadePending ? 1.0f : mFadeGain.load();
+    float startVolume = volumeBefore();
     uint64_t previous = 0;
     bool passedOne = false;
     for (const FadePoint *point : mFadePointData.mList)
@@ -249,9 +241,8 @@ void DSPFader::updateFadeState()
         const float start = firstPassed == mFadeGain ? firstPassed : lastPassed;
         mConnection->setEnvelope(start, lastPassed, start == lastPassed ? 0 : kRampSamples);
         mFadeGain = lastPassed;
-        maxValue = lastPassed;
     }
-    else if (passedAny)
+    if (passedAny)
         updateMaxFadeValue();
     settled = list.isEmpty();
 }

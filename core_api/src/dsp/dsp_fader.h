@@ -45,7 +45,7 @@ public:
         IntrusiveList<FadePoint> mList; // in order of clocks
         bool mResetFadePending = false; // the next block starts at 1
         // Read without the lock.
-        std::atomic<float> mMaxFadeValue = 1.0f; // of the points that are still to come
+        std::atomic<float> mMaxFadeValue = 1.0f; // of all points; without any, what the last one left
         std::atomic<bool> mSettled = true;       // the mixer has nothing to do here
     } mFadePointData;
 
@@ -57,6 +57,8 @@ private:
     void removeRange(uint64_t start, uint64_t end);
     void insert(uint64_t clock, float volume);
     void updateMaxFadeValue();
+    // The envelope's volume until the first point.
+    float volumeBefore() const { return mFadePointData.mResetFadePending ? 1.0f : mFadeGain.load(); }
 
     void updateFadeState();
     int64_t distance(uint64_t clock) const;
