@@ -1,6 +1,7 @@
 // Delays and fades of channels and groups happen on their exact sample.
 #include "support/offline_engine.h"
 
+#include <functional>
 #include <gtest/gtest.h>
 
 namespace
@@ -204,6 +205,36 @@ TEST_F(Timing, ARampAfterACancelledFadeStartsFromTheFullVolume)
     const Samples out = render(1);
     for (int i = 0; i < kBlock; ++i)
         ASSERT_NEAR(out[i], envelope({{136, 1.0f}, {200, 0.0f}}, std::max(i, 136)), 2e-4f) << i;
+}
+
+TEST_F(Timing, AFadeOutThatNobodyHearsLeavesNoTrace)
+{
+    ZIRK::Channel *channel = playOnes();
+    ZIRK::ChannelGroup *group = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+    channel->setChannelGroup(group);
+    channel->setPaused(false);
+    const struct
+    {
+        const char *what;
+        ZIRK::ChannelControl *fades;
+        std::function<void(bool)> silence;
+    } cases[] = {{"muted", channel, [&](bool on) { channel->setMute(on); }},
+                 {"paused", channel, [&](bool on) { channel->setPaused(on); }},
+                 {"nothing plays", group, [&](bool on) { channel->setPaused(on); }}};
+    for (const auto &[what, fades, silence] : cases)
+    {
+        EXPECT_EQ(render(2).back(), 1) << what;
+        silence(true);
+        render(2);
+        const uint64_t now = clockOf(fades);
+        fades->addFadePoint(now, 1);
+        fades->addFadePoint(now + kBlock - 1, 0);
+        render(1);
+        silence(false);
+        EXPECT_EQ(peak(render(2)), 0) << what;
+        fades->removeFadePoints(0, UINT64_MAX);
+    }
 }
 
 TEST_F(Timing, AFadeIsAsAudibleAsItWillBecome)

@@ -215,36 +215,36 @@ void DSPFader::updateFadeState()
     if (mFadePointData.mSettled)
         return;
     const SystemCrit points(mSystem, CRIT_FADEPOINTS);
-    auto &[list, resetPending, maxValue, settled] = mFadePointData;
-    if (resetPending)
+    if (std::exchange(mFadePointData.mResetFadePending, false))
     {
         mConnection->resetEnvelope();
         mFadeGain = 1.0f;
-        resetPending = false;
     }
 
-    float firstPassed = 0.0f, lastPassed = 0.0f;
+    IntrusiveList<FadePoint> &list = mFadePointData.mList;
     bool passedAny = false;
     while (FadePoint *point = list.first())
     {
         const FadePoint *next = list.next(point);
         if (distance(next ? next->mClock : point->mClock) >= 0)
             break;
-        lastPassed = point->mVolume;
-        firstPassed = passedAny ? firstPassed : lastPassed;
+        mFadeGain = point->mVolume;
         passedAny = true;
         mSystem->mFadePointPool.free(point);
     }
-    if (list.isEmpty() && passedAny)
-    {
-        // A change that came too late to be heard on its way is made up for by a short ramp.
-        const float start = firstPassed == mFadeGain ? firstPassed : lastPassed;
-        mConnection->setEnvelope(start, lastPassed, start == lastPassed ? 0 : kRampSamples);
-        mFadeGain = lastPassed;
-    }
     if (passedAny)
         updateMaxFadeValue();
-    settled = list.isEmpty();
+
+    // The volume stays until the next point. If it has changed too late for that to be heard, a short ramp makes up
+    // for it.
+    if (list.isEmpty() || distance(list.first()->mClock) > 0)
+    {
+        const bool wasHeard = mHeardTick + 1 == mJob.mTick && !mJob.mBlockOffset;
+        const float now = wasHeard ? mConnection->mEnvelopeVolume : mFadeGain.load();
+        mConnection->setEnvelope(now, mFadeGain, now == mFadeGain ? 0 : kRampSamples);
+    }
+    mIsFading = !list.isEmpty();
+    mFadePointData.mSettled = !mIsFading;
 }
 
 // Sets the envelope for the frames from `at` on. Gives the number of frames for which that holds.
@@ -281,14 +281,7 @@ ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool in
 {
     if (length)
         updateFadeState();
-    if (inputsIdle)
-    {
-        // What nobody hears needs no way: the next sound starts where the envelope is by then.
-        if (length)
-            mConnection->setEnvelope(mFadeGain, mFadeGain, 0);
-        return ZIRK_ERR_DSP_SILENCE;
-    }
-    if (length)
+    if (length && !inputsIdle)
         mConnection->beginBlock(mJob.mTick);
 
     if (mConnection->mMixMatrix.mData)
@@ -296,10 +289,17 @@ ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool in
         out->buffernumchannels[0] = mConnection->mMixMatrix.numout();
         out->speakermode = ZIRK_SPEAKERMODE_DEFAULT;
     }
-    if (mConnection->isSilent())
+    if (inputsIdle || mConnection->isSilent())
+    {
+        // What nobody hears needs no way: the next sound starts where the envelope is by then.
+        if (length)
+            mConnection->setEnvelope(mFadeGain, mFadeGain, 0);
         return ZIRK_ERR_DSP_SILENCE;
+    }
+    if (length && mJob.mBlockOffset + length == mSystem->mDSPBlockSize)
+        mHeardTick = mJob.mTick;
     const bool wholeBlock = length == mSystem->mDSPBlockSize || !length;
-    if (!wholeBlock || !mFadePointData.mSettled)
+    if (!wholeBlock || mIsFading)
         return ZIRK_OK;
     return mConnection->isUnity() || (length && leaveLevels(mConnection)) ? ZIRK_ERR_DSP_DONTPROCESS : ZIRK_OK;
 }
@@ -313,11 +313,10 @@ ZIRK_RESULT DSPFader::perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, 
     const float *from = in.buffers[0] + size_t(start) * inChannels;
     float *to = out.buffers[0] + size_t(start) * outChannels;
 
-    const bool settled = mFadePointData.mSettled; // points that come during the block are for the next one
-    const SystemCrit points(mSystem, CRIT_FADEPOINTS, !settled);
+    const SystemCrit points(mSystem, CRIT_FADEPOINTS, mIsFading);
     for (uint32_t at = 0, frames; at < window; at += frames)
     {
-        frames = settled || mFadePointData.mList.isEmpty() ? window - at : followEnvelope(at, window - at);
+        frames = mIsFading ? followEnvelope(at, window - at) : window - at;
         ZIRK_TRY(mConnection->mix(to, from, raw, outChannels, inChannels, frames, true));
         from += size_t(frames) * inChannels;
         to += size_t(frames) * outChannels;

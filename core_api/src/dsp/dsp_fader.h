@@ -64,6 +64,10 @@ private:
     int64_t distance(uint64_t clock) const;
     uint32_t followEnvelope(uint32_t at, uint32_t length);
 
+    // Mixer.
+    bool mIsFading = false;               // in this block; points that come during it are for the next one
+    uint32_t mHeardTick = UINT32_MAX - 1; // the last block that was heard up to its end
+
     Relaxed<float> mGainDB;
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {};
 };

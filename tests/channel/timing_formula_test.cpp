@@ -1,0 +1,192 @@
+// Whatever hosts plan on the mixer's clock, pause, mute and stretch: each sample is as loud as the formula says.
+#include "support/offline_engine.h"
+#include "support/stress.h"
+
+#include <algorithm>
+#include <array>
+#include <map>
+#include <random>
+
+namespace
+{
+constexpr int64_t kSample = 1 << 20; // of a clock
+
+// A channel or group, and what the mixer should make of it.
+struct Timed
+{
+    ZIRK::ChannelControl *control;
+    Timed *parent; // the master group's times are on its own clock
+    std::map<int64_t, double> points = {};
+    bool isReset = false; // back to full volume with the next block
+    int64_t pitch = kSample, delayStart = 0, delayEnd = 0;
+    bool isPaused = false, isMuted = false;
+
+    int64_t clock = 0, increment = kSample; // at the end of the last block
+    double volume = 1;                      // of the envelope there
+
+    // The block in which it is heard from frame `first` up to `last`, which is at `time`.
+    int first = 0, last = 0;
+    int64_t startClock = 0, time = 0, timeStep = kSample;
+
+    int64_t timeNow() const { return parent ? parent->clock : clock; }
+    int framesTo(int64_t when) const { return int((when - time) / timeStep); } // rounded towards 0
+
+    void beginBlock(int length)
+    {
+        const int from = parent ? parent->first : 0, to = parent ? parent->last : length;
+        time = parent ? parent->startClock : clock;
+        timeStep = parent ? parent->increment : pitch;
+        startClock = clock;
+        first = last = from;
+        if (isPaused || from == to)
+            return;
+
+        increment = parent ? pitch * parent->increment / kSample : pitch;
+        if (delayStart > time)
+            first += std::min(framesTo(delayStart), to - from);
+        last = delayEnd && delayEnd < time + (to - from) * timeStep
+                   ? std::max(first, from + std::max(framesTo(delayEnd), 0))
+                   : to;
+        if (!parent)
+            startClock += (first - from) * increment;
+        clock += (parent ? last - first : length) * increment;
+        time = std::max(time, delayStart);
+        if (first < last)
+            forgetPassedPoints();
+    }
+
+    // The last one before now stays while another follows: the volume is on its way between them.
+    void forgetPassedPoints()
+    {
+        if (std::exchange(isReset, false))
+            volume = 1;
+        while (!points.empty())
+        {
+            const auto point = points.begin(), next = std::next(point);
+            if (framesTo(next == points.end() ? point->first : next->first) >= 0)
+                return;
+            volume = point->second;
+            points.erase(point);
+        }
+    }
+
+    double envelope(int frame) const
+    {
+        const auto isLater = [&](const auto &point) { return framesTo(point.first) > frame; };
+        const auto after = std::find_if(points.begin(), points.end(), isLater);
+        if (after == points.begin())
+            return volume;
+        const auto before = std::prev(after);
+        if (after == points.end())
+            return before->second;
+        const double start = framesTo(before->first), end = framesTo(after->first);
+        return std::lerp(before->second, after->second, (frame - start) / (end - start));
+    }
+
+    double gain(int frame) const { return isMuted || frame < first || frame >= last ? 0 : envelope(frame - first); }
+    void endBlock()
+    {
+        if (first < last)
+            volume = envelope(last - first);
+    }
+};
+
+class RandomTimes
+{
+public:
+    explicit RandomTimes(int seed) : mRandom(unsigned(seed))
+    {
+        ZIRK::ChannelGroup *master = nullptr, *group = nullptr;
+        mEngine->getMasterChannelGroup(&master);
+        mEngine->createChannelGroup("", &group);
+        const Samples one = constant(1, 1000);
+        ZIRK::Channel *channel = mEngine.playPaused(mEngine.sound(stereo(one, one), 48000, ZIRK_LOOP_NORMAL));
+        channel->setChannelGroup(group);
+        channel->setPaused(false);
+        mAll = {{{master, nullptr}, {group, &mAll[0]}, {channel, &mAll[1]}}};
+        for (Timed &timed : mAll)
+            timed.control->setVolumeRamp(false);
+    }
+
+    void change()
+    {
+        Timed &timed = mAll[below(3)];
+        ZIRK::ChannelControl &control = *timed.control;
+        uint64_t clock = 0, now = 0;
+        EXPECT_EQ(control.getDSPClock(&clock, &now), ZIRK_OK);
+        EXPECT_EQ(int64_t(clock), timed.clock / kSample);
+        EXPECT_EQ(int64_t(now), timed.timeNow() / kSample);
+        const uint64_t soon = now + 1 + below(3000), later = soon + below(2000);
+        const int kind = below(12);
+        if (kind == 0)
+            control.setPaused(timed.isPaused = !timed.isPaused);
+        else if (kind == 1)
+            control.setMute(timed.isMuted = !timed.isMuted);
+        else if (kind == 2)
+        {
+            const float pitch = std::array{0.5f, 0.7f, 1.0f, 1.5f, 2.0f}[below(5)];
+            control.setPitch(pitch);
+            timed.pitch = int64_t(pitch * kSample);
+        }
+        else if (kind < 5)
+        {
+            const uint64_t start = below(2) ? soon : 0, end = below(2) ? later : 0;
+            EXPECT_EQ(control.setDelay(start, end, false), ZIRK_OK);
+            timed.delayStart = int64_t(start) * kSample;
+            timed.delayEnd = int64_t(end) * kSample;
+        }
+        else if (kind == 5)
+        {
+            EXPECT_EQ(control.removeFadePoints(0, UINT64_MAX), ZIRK_OK);
+            timed.points.clear();
+            timed.isReset = true;
+        }
+        else
+        {
+            const float volume = float(below(11)) / 10;
+            EXPECT_EQ(control.addFadePoint(soon, volume), ZIRK_OK);
+            timed.points[int64_t(soon) * kSample] = volume;
+        }
+    }
+
+    void renderAndCompare()
+    {
+        for (Timed &timed : mAll)
+            timed.beginBlock(kBlock);
+        const Samples heard = mEngine.renderBlocks(1).left();
+        for (int frame = 0; frame < kBlock; ++frame)
+        {
+            double expected = 1;
+            for (const Timed &timed : mAll)
+                expected *= timed.gain(frame);
+            ASSERT_NEAR(heard[frame], expected, 3e-4) << "frame " << frame;
+        }
+        for (Timed &timed : mAll)
+            timed.endBlock();
+    }
+
+private:
+    static constexpr int kBlock = 256;
+
+    int below(int end) { return int(mRandom() % unsigned(end)); }
+
+    std::mt19937 mRandom;
+    OfflineEngine mEngine{{.blockLength = kBlock}};
+    std::array<Timed, 3> mAll = {};
+};
+} // namespace
+
+TEST(TimingFormula, HoldsWhateverIsPlanned)
+{
+    for (const int seed : Seeds(20))
+    {
+        SCOPED_TRACE(seed);
+        RandomTimes times(seed);
+        for (int step = 0; step < 200 && !testing::Test::HasFailure(); ++step)
+        {
+            SCOPED_TRACE(step);
+            times.change();
+            times.renderAndCompare();
+        }
+    }
+}
