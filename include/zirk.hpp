@@ -409,7 +409,7 @@ public:
     /* The volume on each speaker. */
     ZIRK_RESULT setMixLevelsOutput(float frontleft, float frontright, float center, float lfe, float surroundleft,
                                    float surroundright, float backleft, float backright);
-    /* The volume of each channel of the sound, which goes to the speaker of its own number alone: mono to the left. */
+    /* The volume of each channel of the sound. Groups take no notice. */
     ZIRK_RESULT setMixLevelsInput(float *levels, int numlevels);
     /* A gain from each channel of the sound to each speaker: a row for each speaker, `inchannel_hop` values apart (0:
        as many as there are channels). Null goes back to the default. At most 32 by 32. */

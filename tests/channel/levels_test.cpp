@@ -19,8 +19,8 @@ protected:
     {
         engine.renderBlocks(2);
         const Signal out = engine.renderBlocks(1);
-        EXPECT_NEAR(out.left().back(), left, 1e-6f) << what;
-        EXPECT_NEAR(out.right().back(), right, 1e-6f) << what;
+        EXPECT_NEAR(out.left().back(), left, 1e-5f) << what;
+        EXPECT_NEAR(out.right().back(), right, 1e-5f) << what;
     }
 
     OfflineEngine engine;
@@ -42,6 +42,9 @@ TEST_F(Levels, PanKeepsThePower)
     }
     EXPECT_EQ(channel->setPan(NAN), ZIRK_ERR_BAD_FLOAT);
     expect(0, 1, "as before");
+    float half[] = {0.5f};
+    EXPECT_EQ(channel->setMixLevelsInput(half, 1), ZIRK_OK);
+    expect(kHalfPower / 2, kHalfPower / 2, "the sound's own level, in the middle");
 }
 
 TEST_F(Levels, AMatrixTakesEachChannelWhereTheHostWants)

@@ -615,6 +615,9 @@ ZIRK_RESULT ChannelI::setMixLevelsInput(float *levels, int count)
         matrix[i * kKernelStride + i] = i < count ? levels[i] : 1;
         ZIRK_REQUIRE(std::isfinite(matrix[i * kKernelStride + i]), ZIRK_ERR_BAD_FLOAT);
     }
+    // In the rows that a pan has left, a mono sound would be on the left alone.
+    if (mMixMatrix.mData && mMixMatrix.numout() != inputs)
+        ZIRK_TRY(setMixMatrix(nullptr, 0, 0, 0, true));
     return setMixMatrix(matrix, inputs, inputs, kKernelStride, true);
 }
 
