@@ -136,6 +136,34 @@ TEST_F(Walls, QuietenAChannelAndGiveItBack)
     EXPECT_NEAR(after, std::sqrt(0.5f), 1e-2f);
 }
 
+// Hosts edit geometry on threads of their own, at any moment of an update.
+TEST_F(Walls, AreHeardWhenTheyMoveDuringAnUpdate)
+{
+    static ZIRK::Geometry *moved;
+    ASSERT_EQ(geometry->addPolygon(1, 1, true, 4, kSquare, nullptr), ZIRK_OK);
+    ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1, 512 * 200)), 48000, ZIRK_3D));
+    const ZIRK_VECTOR behind = {0, 0, 10};
+    channel->set3DMinMaxDistance(100, 1000);
+    channel->set3DAttributes(&behind, nullptr);
+    engine.renderBlocks(60);
+    float audibility = -1;
+    EXPECT_EQ(channel->getAudibility(&audibility), ZIRK_OK);
+    EXPECT_EQ(audibility, 0);
+
+    moved = geometry;
+    const auto move = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    {
+        const ZIRK_VECTOR aside = {50, 0, 0};
+        return moved->setPosition(&aside);
+    };
+    ASSERT_EQ(engine->setCallback(move, ZIRK_SYSTEM_CALLBACK_PREMIX), ZIRK_OK);
+    engine.renderBlocks(1);
+    ASSERT_EQ(engine->setCallback(nullptr), ZIRK_OK);
+    engine.renderBlocks(60); // longer than occlusion fades
+    EXPECT_EQ(channel->getAudibility(&audibility), ZIRK_OK);
+    EXPECT_EQ(audibility, 1);
+}
+
 // The host halves what the wall takes.
 ZIRK::ChannelControl *gAsked;
 ZIRK_CHANNELCONTROL_TYPE gAskedType;

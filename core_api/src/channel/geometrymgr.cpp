@@ -65,7 +65,7 @@ void GeometryMgr::remove(GeometryI *geometry)
         mBoxes.removeAt(mBoxes.count() - 1);
         mTree.update(mBoxes.data(), mBoxes.count());
         mSystem->mHasGeometry = !mObjects.isEmpty();
-        mSystem->mGeometryChanged = true;
+        mSystem->mGeometryEdited = true;
     }
     // Channels hear the difference at once.
     if (mSystem->enterMainUpdateLock() == ZIRK_OK) // else with the next update: this thread may not run one
@@ -79,7 +79,7 @@ void GeometryMgr::changed(GeometryI *geometry)
 {
     if (geometry->mIndex >= 0 && !mChanged.isLinked(geometry))
         mChanged.pushBack(geometry);
-    mSystem->mGeometryChanged = true;
+    mSystem->mGeometryEdited = true;
 }
 
 void GeometryMgr::update()

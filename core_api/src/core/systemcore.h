@@ -272,7 +272,8 @@ public:
     SpeakerPositions mSpeakers;
     GeometryMgr *mGeometryMgr = nullptr; // from the first geometry object on
     std::atomic<bool> mHasGeometry = false;
-    std::atomic<bool> mGeometryChanged = false;   // since the last update
+    std::atomic<bool> mGeometryEdited = false;    // any thread: for the next update
+    bool mGeometryChanged = false;                // what this update follows
     DSPI *mReverb[ZIRK_REVERB_MAXINSTANCES] = {}; // the units that every channel can send to
     ZIRK_REVERB_PROPERTIES mReverbProperties[ZIRK_REVERB_MAXINSTANCES] = {};
     IntrusiveList<ReverbI> mReverb3DList;

@@ -24,6 +24,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     ++mUpdateCount;
 
     const int elapsedMs = elapsedSinceLastUpdate();
+    mGeometryChanged |= mGeometryEdited.exchange(false); // hosts go on editing meanwhile
     ZIRK_TRY(update3DReverbs());
     ZIRK_TRY(updateGroups(elapsedMs)); // channels take over what comes from them
     updateChannels(elapsedMs);
