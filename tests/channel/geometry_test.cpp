@@ -87,6 +87,10 @@ TEST_F(Walls, ThatAreNoneOccludeNothing)
     const ZIRK_VECTOR line[3] = {{0, 0, 5}, {1, 0, 5}, {2, 0, 5}};
     ASSERT_EQ(geometry->addPolygon(1, 1, true, 3, line, nullptr), ZIRK_OK);
     EXPECT_EQ(occlusion({0, 0, 10}), 0);
+
+    // A channel behind it would never be heard again.
+    EXPECT_EQ(geometry->addPolygon(NAN, 0, true, 4, kSquare, nullptr), ZIRK_ERR_BAD_FLOAT);
+    EXPECT_EQ(geometry->setPolygonAttributes(0, 0, INFINITY, true), ZIRK_ERR_BAD_FLOAT);
 }
 
 TEST_F(Walls, ComeBackFromTheirSavedBlock)
@@ -94,7 +98,7 @@ TEST_F(Walls, ComeBackFromTheirSavedBlock)
     std::vector<ZIRK_VECTOR> round;
     for (int i = 0; i < 80; ++i)
         round.push_back({std::cos(i * 0.0785f), std::sin(i * 0.0785f), 7});
-    ASSERT_EQ(geometry->addPolygon(0.5f, 0.25f, true, 80, round.data(), nullptr), ZIRK_OK);
+    ASSERT_EQ(geometry->addPolygon(0.1f, 0.3f, true, 80, round.data(), nullptr), ZIRK_OK);
     int size = 0;
     ASSERT_EQ(geometry->save(nullptr, &size), ZIRK_OK);
     EXPECT_EQ(size, 68 + 16 + 80 * 12);
@@ -105,7 +109,13 @@ TEST_F(Walls, ComeBackFromTheirSavedBlock)
     EXPECT_EQ(occlusion({0, 0, 10}), 0);
 
     ASSERT_EQ(engine->loadGeometry(block.data(), size, &geometry), ZIRK_OK);
-    EXPECT_FLOAT_EQ(occlusion({0, 0, 10}), 0.5f);
+    EXPECT_FLOAT_EQ(occlusion({0, 0, 10}), 0.1f);
+    float direct = -1, reverb = -1;
+    bool doubleSided = false;
+    EXPECT_EQ(geometry->getPolygonAttributes(0, &direct, &reverb, &doubleSided), ZIRK_OK);
+    EXPECT_EQ(direct, 0.1f); // to the last bit
+    EXPECT_EQ(reverb, 0.3f);
+    EXPECT_TRUE(doubleSided);
 
     // No change to a block may crash, and a cut one is refused. The engine's memory check finds what stays behind.
     for (int i = 0; i < size; ++i)

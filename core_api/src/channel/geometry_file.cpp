@@ -69,7 +69,7 @@ ZIRK_RESULT GeometryI::save(void *data, int *size)
     {
         const Polygon &polygon = mPolygons[i];
         const uint32_t numVertices = polygon.numVertices, doubleSided = polygon.doubleSided;
-        const float occlusion[2] = {1 - polygon.wall.direct, 1 - polygon.wall.reverb};
+        const float occlusion[2] = {polygon.occlusion.direct, polygon.occlusion.reverb};
         out.write(&numVertices);
         out.write(&mVertices[polygon.firstVertex], numVertices);
         out.write(occlusion, 2);

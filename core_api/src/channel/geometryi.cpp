@@ -4,12 +4,13 @@
 #include "runtime/live_objects.h"
 #include "runtime/lock.h"
 
-void Transmission::pass(const Transmission &wall, bool onlyDensest)
+void Transmission::pass(const Occlusion &wall, bool onlyDensest)
 {
+    const float wallDirect = wall.directPath(), wallReverb = wall.reverbPath();
     if (!onlyDensest)
-        *this = {direct * wall.direct, reverb * wall.reverb};
-    else if (wall.direct < direct || (wall.direct == direct && wall.reverb < reverb))
-        *this = wall;
+        *this = {direct * wallDirect, reverb * wallReverb};
+    else if (wallDirect < direct || (wallDirect == direct && wallReverb < reverb))
+        *this = {wallDirect, wallReverb};
 }
 
 ZIRK_RESULT GeometryI::validate(const void *handle, GeometryI **geometry)
@@ -62,9 +63,10 @@ ZIRK_RESULT GeometryI::addPolygon(float directOcclusion, float reverbOcclusion, 
     CritScope lock(mManager->geometryCrit());
     ZIRK_REQUIRE(vertices && numVertices >= 3 && numVertices <= UINT16_MAX, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mNumPolygons < mMaxPolygons && numVertices <= mMaxVertices - mNumVertices, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(std::isfinite(directOcclusion) && std::isfinite(reverbOcclusion), ZIRK_ERR_BAD_FLOAT);
     std::copy_n(vertices, numVertices, &mVertices[mNumVertices]);
     mPolygons[mNumPolygons] = {
-        mNumVertices, uint16_t(numVertices), doubleSided, true, {1 - directOcclusion, 1 - reverbOcclusion}, {}, 0};
+        mNumVertices, uint16_t(numVertices), doubleSided, true, {directOcclusion, reverbOcclusion}, {}, 0};
     if (polygonIndex)
         *polygonIndex = mNumPolygons;
     mNumVertices += numVertices;
@@ -127,7 +129,8 @@ ZIRK_RESULT GeometryI::setPolygonAttributes(int index, float directOcclusion, fl
     CritScope lock(mManager->geometryCrit());
     Polygon *found = polygon(index);
     ZIRK_REQUIRE(found, ZIRK_ERR_BAD_ARGUMENT);
-    found->wall = {1 - directOcclusion, 1 - reverbOcclusion};
+    ZIRK_REQUIRE(std::isfinite(directOcclusion) && std::isfinite(reverbOcclusion), ZIRK_ERR_BAD_FLOAT);
+    found->occlusion = {directOcclusion, reverbOcclusion};
     found->doubleSided = doubleSided;
     changed();
     return ZIRK_OK;
@@ -140,9 +143,9 @@ ZIRK_RESULT GeometryI::getPolygonAttributes(int index, float *directOcclusion, f
     const Polygon *found = polygon(index);
     ZIRK_REQUIRE(found, ZIRK_ERR_BAD_ARGUMENT);
     if (directOcclusion)
-        *directOcclusion = 1 - found->wall.direct;
+        *directOcclusion = found->occlusion.direct;
     if (reverbOcclusion)
-        *reverbOcclusion = 1 - found->wall.reverb;
+        *reverbOcclusion = found->occlusion.reverb;
     if (doubleSided)
         *doubleSided = found->doubleSided;
     return ZIRK_OK;
@@ -321,7 +324,7 @@ bool GeometryI::testSegment(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool
                               return true;
                           const float along = start / (start - end);
                           if (isInside(wall, segment.from + (segment.to - segment.from) * along))
-                              left->pass(wall.wall, onlyDensest);
+                              left->pass(wall.occlusion, onlyDensest);
                           return !left->isNothing();
                       });
 }

@@ -20,7 +20,7 @@ struct Transmission
     float direct = 1;
     float reverb = 1;
 
-    void pass(const Transmission &wall, bool onlyDensest);
+    void pass(const Occlusion &wall, bool onlyDensest);
     bool isNothing() const { return direct < 0.05f && reverb < 0.05f; }
 };
 
@@ -74,7 +74,7 @@ private:
         uint16_t numVertices;
         bool doubleSided;
         bool changed;
-        Transmission wall;
+        Occlusion occlusion;
         ZIRK_VECTOR normal; // 0 when the vertices lie on a line: such a polygon is no wall
         float distance;     // of its plane from the origin, along the normal
     };
