@@ -89,7 +89,10 @@ void BoxTree::build(const Box *boxes, int first, int end)
                                          : side.y >= side.z                   ? &ZIRK_VECTOR::y
                                                                               : &ZIRK_VECTOR::z;
         const auto place = [&](int index)
-        { return boxes[index].isEmpty() ? 0 : boxes[index].min.*axis + boxes[index].max.*axis; };
+        {
+            const float sum = boxes[index].min.*axis + boxes[index].max.*axis;
+            return std::isnan(sum) ? 0 : sum; // empty or endless
+        };
         const int middle = first + (end - first) / 2;
         std::nth_element(mOrder.begin() + first, mOrder.begin() + middle, mOrder.begin() + end,
                          [&](int a, int b) { return place(a) < place(b); });

@@ -4,6 +4,11 @@
 #include "runtime/live_objects.h"
 #include "runtime/lock.h"
 
+static ZIRK_VECTOR unit(const ZIRK_VECTOR &a)
+{
+    return a * (1 / length(a));
+}
+
 void Transmission::pass(const Occlusion &wall, bool onlyDensest)
 {
     const float wallDirect = wall.directPath(), wallReverb = wall.reverbPath();
@@ -176,6 +181,9 @@ ZIRK_RESULT GeometryI::setRotation(const ZIRK_VECTOR *forward, const ZIRK_VECTOR
         return ZIRK_OK;
     mForward = *forward;
     mUp = *up;
+    mAxes[2] = unit(mForward);
+    mAxes[0] = unit(cross(mUp, mForward));
+    mAxes[1] = cross(mAxes[2], mAxes[0]);
     changed();
     return ZIRK_OK;
 }
@@ -253,7 +261,7 @@ void GeometryI::prepare(Polygon &polygon, Box *box)
             sum = sum + cross(vertices[i + 1] - vertices[0], vertices[i + 2] - vertices[0]);
         box->add(vertices[i]);
     }
-    const float size = length(sum);
+    const float size = std::hypot(sum.x, sum.y, sum.z); // its square may be too much for a float
     const bool isWall = size > 0 && std::isfinite(size);
     polygon.normal = isWall ? sum * (1 / size) : ZIRK_VECTOR{};
     polygon.distance = dot(polygon.normal, vertices[0]);
@@ -279,21 +287,22 @@ Box GeometryI::update()
     Box world;
     if (!mActive || local.isEmpty())
         return world;
-    const ZIRK_VECTOR right = cross(mUp, mForward);
     for (int corner = 0; corner < 8; ++corner)
-    {
-        const float x = (corner & 1 ? local.min.x : local.max.x) * mScale.x;
-        const float y = (corner & 2 ? local.min.y : local.max.y) * mScale.y;
-        const float z = (corner & 4 ? local.min.z : local.max.z) * mScale.z;
-        world.add(right * x + mUp * y + mForward * z + mPosition);
-    }
+        world.add(toWorld({corner & 1 ? local.min.x : local.max.x, corner & 2 ? local.min.y : local.max.y,
+                           corner & 4 ? local.min.z : local.max.z}));
     return world;
+}
+
+ZIRK_VECTOR GeometryI::toWorld(const ZIRK_VECTOR &point) const
+{
+    return mAxes[0] * (point.x * mScale.x) + mAxes[1] * (point.y * mScale.y) + mAxes[2] * (point.z * mScale.z) +
+           mPosition;
 }
 
 ZIRK_VECTOR GeometryI::toLocal(const ZIRK_VECTOR &point) const
 {
     const ZIRK_VECTOR way = point - mPosition;
-    return {dot(cross(mUp, mForward), way) / mScale.x, dot(mUp, way) / mScale.y, dot(mForward, way) / mScale.z};
+    return {dot(mAxes[0], way) / mScale.x, dot(mAxes[1], way) / mScale.y, dot(mAxes[2], way) / mScale.z};
 }
 
 bool GeometryI::isInside(const Polygon &polygon, const ZIRK_VECTOR &point) const

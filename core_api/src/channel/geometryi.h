@@ -83,6 +83,7 @@ private:
     Polygon *polygon(int index);
     void prepare(Polygon &polygon, Box *box);
     bool isInside(const Polygon &polygon, const ZIRK_VECTOR &point) const;
+    ZIRK_VECTOR toWorld(const ZIRK_VECTOR &point) const;
     ZIRK_VECTOR toLocal(const ZIRK_VECTOR &point) const;
 
     GeometryMgr *const mManager;
@@ -98,6 +99,9 @@ private:
     bool mActive = true;
     ZIRK_VECTOR mForward = {0, 0, 1};
     ZIRK_VECTOR mUp = {0, 1, 0};
+    // The object's x, y and z in the world. The host's vectors are only nearly of length 1 and at a right angle, which
+    // would shift walls far from the object's origin.
+    ZIRK_VECTOR mAxes[3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
     ZIRK_VECTOR mPosition = {0, 0, 0};
     ZIRK_VECTOR mScale = {1, 1, 1};
     std::atomic<void *> mUserData = nullptr;
