@@ -49,8 +49,8 @@ bool Segment::touches(const Box &box) const
 
 ZIRK_RESULT BoxTree::reserve(int boxes)
 {
-    ZIRK_TRY(mOrder.reserve(boxes));
-    return mNodes.reserve(boxes + 1); // a leaf has two boxes at least, unless there is only one
+    ZIRK_TRY(mOrder.ensureCapacity(boxes));
+    return mNodes.ensureCapacity(boxes + 1); // a leaf has two boxes at least, unless there is only one
 }
 
 void BoxTree::update(const Box *boxes, int count)

@@ -34,14 +34,20 @@ ZIRK_RESULT GeometryMgr::create(int maxPolygons, int maxVertices, const void *da
     ZIRK_TRY(data ? object->load(data, size) : object->alloc(maxPolygons, maxVertices));
 
     CritScope lock(mGeometryCrit);
-    const int index = mByIndex.count();
-    ZIRK_TRY(mByIndex.reserve(index + 1));
-    ZIRK_TRY(mBoxes.reserve(index + 1));
-    ZIRK_TRY(mTree.reserve(index + 1));
+    if (mFreeIndices.isEmpty())
+    {
+        const int index = mByIndex.count();
+        ZIRK_TRY(mTree.reserve(index + 1));
+        ZIRK_TRY(mBoxes.ensureCapacity(index + 1));
+        ZIRK_TRY(mByIndex.ensureCapacity(index + 1));
+        ZIRK_TRY(mFreeIndices.pushBack(index));
+        mBoxes.pushBack(Box{});
+        mByIndex.pushBack();
+    }
     ZIRK_REQUIRE(gLiveObjects<GeometryI>.add(object.get()), ZIRK_ERR_NO_MEMORY);
-    mByIndex.pushBack(object.get());
-    mBoxes.pushBack(Box{});
-    object->mIndex = index;
+    object->mIndex = mFreeIndices.last();
+    mFreeIndices.removeAt(mFreeIndices.count() - 1);
+    mByIndex[object->mIndex] = object.get();
     mObjects.pushBack(object.get());
     changed(object.get());
     mSystem->mHasGeometry = true;
@@ -56,15 +62,18 @@ void GeometryMgr::remove(GeometryI *geometry)
         CritScope lock(mGeometryCrit);
         mObjects.unlink(geometry);
         mChanged.unlink(geometry);
-        // The last object takes the free place.
-        GeometryI *last = mByIndex.last();
-        mByIndex[geometry->mIndex] = last;
-        mBoxes[geometry->mIndex] = mBoxes.last();
-        last->mIndex = geometry->mIndex;
-        mByIndex.removeAt(mByIndex.count() - 1);
-        mBoxes.removeAt(mBoxes.count() - 1);
-        mTree.update(mBoxes.data(), mBoxes.count());
+        // Its place in the tree stays, for another object: hosts release thousands in a row.
+        mByIndex[geometry->mIndex] = nullptr;
+        mBoxes[geometry->mIndex] = {};
+        mFreeIndices.pushBack(geometry->mIndex); // without memory for it, the place stays empty
         mSystem->mHasGeometry = !mObjects.isEmpty();
+        if (mObjects.isEmpty()) // the next world may be smaller
+        {
+            mFreeIndices.removeAll();
+            mByIndex.removeAll();
+            mBoxes.removeAll();
+            mTree.update(nullptr, 0);
+        }
         mSystem->mGeometryEdited = true;
     }
     // Channels hear the difference at once.
@@ -98,12 +107,15 @@ void GeometryMgr::update()
 ZIRK_RESULT GeometryMgr::lineTestAll(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, float *direct, float *reverb)
 {
     const bool onlyDensest = mSystem->mInitFlags & ZIRK_INIT_GEOMETRY_STRONGEST;
+    const Segment segment(from, to);
     Transmission left;
     {
         CritScope lock(mGeometryCrit);
         update();
-        mTree.walk(Segment(from, to),
-                   [&](int index) { return mByIndex[index]->testSegment(from, to, onlyDensest, &left); });
+        // An object that is inactive or gone has an empty box, but its neighbours lead here.
+        mTree.walk(
+            segment, [&](int index)
+            { return !segment.touches(mBoxes[index]) || mByIndex[index]->testSegment(from, to, onlyDensest, &left); });
     }
     *direct = 1 - left.direct;
     *reverb = 1 - left.reverb;

@@ -15,7 +15,7 @@ class GeometryMgr final : public Thread
 public:
     explicit GeometryMgr(SystemCore *system) : mSystem(system) {}
     ZIRK_RESULT init();
-    // Ends the thread and lets go of all objects, which stay the host's.
+    // Ends the thread and frees all objects, also those that the host still holds.
     ZIRK_RESULT release();
 
     // A new object, or one from a saved block when `data` is given.
@@ -44,7 +44,8 @@ private:
     OwnedCrit mGeometryCrit;
     IntrusiveList<GeometryI, InGeometryList> mObjects;
     IntrusiveList<GeometryI, ChangedGeometry> mChanged;
-    DynamicArray<GeometryI *> mByIndex; // as in the tree
+    DynamicArray<GeometryI *> mByIndex; // as in the tree; null where one has gone
+    DynamicArray<int> mFreeIndices;     // of these
     DynamicArray<Box> mBoxes;
     BoxTree mTree;
 

@@ -1,0 +1,137 @@
+// Lines through a world of walls, against a formula. Objects come, go and are switched off; their walls lie far from
+// their own origin, and their rotation is written with three digits, as hosts do.
+#include "core/vector.h"
+#include "support/offline_engine.h"
+#include "support/stress.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+#include <random>
+
+namespace
+{
+constexpr float kOcclusion = 0.1f;
+
+class World
+{
+public:
+    explicit World(int seed) : mRandom(unsigned(seed))
+    {
+        for (Object &object : mObjects)
+            create(object);
+    }
+    ~World()
+    {
+        for (const Object &object : mObjects)
+            EXPECT_EQ(object.geometry->release(), ZIRK_OK);
+    }
+
+    ZIRK_VECTOR around(const ZIRK_VECTOR &place, float range)
+    {
+        std::uniform_real_distribution<float> any(-range, range);
+        return place + ZIRK_VECTOR{any(mRandom), any(mRandom), any(mRandom)};
+    }
+
+    void replaceOne()
+    {
+        Object &object = mObjects[mRandom() % std::size(mObjects)];
+        EXPECT_EQ(object.geometry->release(), ZIRK_OK);
+        create(object);
+    }
+
+    // How many walls stand between two points; -1 when the line passes so near an edge that nobody can say.
+    int wallsBetween(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to) const
+    {
+        int count = 0;
+        for (const Object &object : mObjects)
+            for (const Triangle &wall : object.walls)
+            {
+                // from + way * t = corner + side * u + otherSide * v
+                const ZIRK_VECTOR way = to - from, start = from - wall.corner;
+                const float slope = dot(way, cross(wall.side, wall.otherSide));
+                const float t = -dot(start, cross(wall.side, wall.otherSide)) / slope;
+                const float u = dot(way, cross(start, wall.otherSide)) / slope;
+                const float v = dot(way, cross(wall.side, start)) / slope;
+                const float inside = std::min({t, 1 - t, u, v, 1 - u - v});
+                if (std::fabs(inside) < 0.02f)
+                    return -1;
+                count += inside > 0 && (wall.doubleSided || slope > 0);
+            }
+        return count;
+    }
+
+    float occlusion(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to)
+    {
+        float direct = -1;
+        EXPECT_EQ(mEngine->getGeometryOcclusion(&from, &to, &direct, nullptr), ZIRK_OK);
+        return direct;
+    }
+
+private:
+    struct Triangle // in the world
+    {
+        ZIRK_VECTOR corner, side, otherSide;
+        bool doubleSided;
+    };
+    struct Object
+    {
+        ZIRK::Geometry *geometry = nullptr;
+        std::vector<Triangle> walls; // that occlude
+    };
+
+    void create(Object &object)
+    {
+        const float turn = around({}, 3).x;
+        const ZIRK_VECTOR up = {0, 1, 0};
+        const ZIRK_VECTOR forward = {std::round(std::sin(turn) * 1000) / 1000, 0,
+                                     std::round(std::cos(turn) * 1000) / 1000};
+        const float angle = std::atan2(forward.x, forward.z);
+        const ZIRK_VECTOR x = {std::cos(angle), 0, -std::sin(angle)}, z = {std::sin(angle), 0, std::cos(angle)};
+        const ZIRK_VECTOR centre = {700, 0, 700}, position = (x + z) * -700; // brings the centre to the world's origin
+        const bool active = mRandom() % 3;
+        EXPECT_EQ(mEngine->createGeometry(kWalls, kWalls * 3, &object.geometry), ZIRK_OK);
+        EXPECT_EQ(object.geometry->setRotation(&forward, &up), ZIRK_OK);
+        EXPECT_EQ(object.geometry->setPosition(&position), ZIRK_OK);
+        EXPECT_EQ(object.geometry->setActive(active), ZIRK_OK);
+        object.walls.clear();
+        for (int i = 0; i < kWalls; ++i)
+        {
+            const ZIRK_VECTOR a = around(centre, 10), corners[] = {a, around(a, 8), around(a, 8)};
+            const bool doubleSided = mRandom() % 2;
+            EXPECT_EQ(object.geometry->addPolygon(kOcclusion, 0, doubleSided, 3, corners, nullptr), ZIRK_OK);
+            const auto turned = [&](const ZIRK_VECTOR &way) { return x * way.x + up * way.y + z * way.z; };
+            if (active)
+                object.walls.push_back(
+                    {turned(a - centre), turned(corners[1] - a), turned(corners[2] - a), doubleSided});
+        }
+    }
+
+    static constexpr int kWalls = 8; // of each object
+
+    OfflineEngine mEngine;
+    std::mt19937 mRandom;
+    Object mObjects[12];
+};
+
+TEST(Lines, MeetTheWallsThatAFormulaFinds)
+{
+    for (const int seed : Seeds(10))
+    {
+        World world(seed);
+        int met = 0;
+        for (int line = 0; line < 1000; ++line)
+        {
+            if (line % 50 == 49)
+                world.replaceOne();
+            const ZIRK_VECTOR from = world.around({}, 15), to = world.around({}, 15);
+            const int walls = world.wallsBetween(from, to);
+            if (walls < 0)
+                continue;
+            met += walls;
+            ASSERT_NEAR(world.occlusion(from, to), 1 - std::pow(1 - kOcclusion, float(walls)), 1e-4f)
+                << "seed " << seed;
+        }
+        EXPECT_GT(met, 100);
+    }
+}
+} // namespace
