@@ -76,6 +76,7 @@ ZIRK_RESULT GeometryI::addPolygon(float directOcclusion, float reverbOcclusion, 
         *polygonIndex = mNumPolygons;
     mNumVertices += numVertices;
     mNumPolygons++;
+    mReshaped = true;
     changed();
     return ZIRK_OK;
 }
@@ -115,7 +116,7 @@ ZIRK_RESULT GeometryI::setPolygonVertex(int index, int vertexIndex, const ZIRK_V
     if (place == *vertex)
         return ZIRK_OK;
     place = *vertex;
-    found->changed = true;
+    found->changed = mReshaped = true;
     changed();
     return ZIRK_OK;
 }
@@ -278,10 +279,14 @@ void GeometryI::prepare(Polygon &polygon, Box *box)
 
 Box GeometryI::update()
 {
-    for (int i = 0; i < mNumPolygons; ++i)
-        if (mPolygons[i].changed)
-            prepare(mPolygons[i], &mBoxes[i]);
-    mTree.update(mBoxes.get(), mNumPolygons);
+    if (mReshaped)
+    {
+        for (int i = 0; i < mNumPolygons; ++i)
+            if (mPolygons[i].changed)
+                prepare(mPolygons[i], &mBoxes[i]);
+        mTree.update(mBoxes.get(), mNumPolygons);
+        mReshaped = false;
+    }
 
     const Box local = mTree.bounds();
     Box world;

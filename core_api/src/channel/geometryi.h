@@ -94,6 +94,7 @@ private:
     int mNumPolygons = 0;
     int mMaxVertices = 0;
     int mNumVertices = 0;
+    bool mReshaped = false; // some polygon has changed
     BoxTree mTree;
 
     bool mActive = true;
