@@ -213,7 +213,8 @@ public:
     ZIRK_RESULT set3DNumListeners(int numlisteners);
     ZIRK_RESULT get3DNumListeners(int *numlisteners);
     /* Null leaves a vector as it is. `forward` and `up` have length 1 and stand at a right angle, else
-       ZIRK_ERR_BAD_VECTORS. The velocity is in units per second. */
+       ZIRK_ERR_BAD_VECTORS. The velocity is in units per second. At first a listener is in the origin and looks along
+       z, in right-handed systems too. */
     ZIRK_RESULT set3DListenerAttributes(int listener, const ZIRK_VECTOR *pos, const ZIRK_VECTOR *vel,
                                         const ZIRK_VECTOR *forward, const ZIRK_VECTOR *up);
     ZIRK_RESULT get3DListenerAttributes(int listener, ZIRK_VECTOR *pos, ZIRK_VECTOR *vel, ZIRK_VECTOR *forward,
@@ -224,7 +225,7 @@ public:
        off. ZIRK_ERR_REVERB_BAD_INSTANCE. */
     ZIRK_RESULT setReverbProperties(int instance, const ZIRK_REVERB_PROPERTIES *prop);
     ZIRK_RESULT getReverbProperties(int instance, ZIRK_REVERB_PROPERTIES *prop);
-    /* The half size of the world that geometry lies in, 1000 at first. */
+    /* Has no effect: walls may stand anywhere. */
     ZIRK_RESULT setGeometrySettings(float maxworldsize);
     ZIRK_RESULT getGeometrySettings(float *maxworldsize);
     /* What the walls between two points take away, 0 to 1. */
@@ -279,7 +280,7 @@ public:
     /* Hz, and 0, the most important, to 256. */
     ZIRK_RESULT setDefaults(float frequency, int priority);
     ZIRK_RESULT getDefaults(float *frequency, int *priority);
-    /* Nearer than `min` it gets no louder, farther than `max` no quieter. */
+    /* Nearer than `min` it gets no louder, farther than `max` no quieter; 1 and 10000 at first. */
     ZIRK_RESULT set3DMinMaxDistance(float min, float max);
     ZIRK_RESULT get3DMinMaxDistance(float *min, float *max);
     /* Full angles in degrees: as loud as it is inside the first, `outsidevolume` outside the second. */
@@ -678,16 +679,20 @@ public:
     DSPConnection(const DSPConnection &) = delete;
 };
 
-/* Polygons that stand between sounds and listeners. */
+/* Walls between sounds and the first listener. 3D channels and groups behind them get quieter and, in systems with
+   ZIRK_INIT_CHANNEL_LOWPASS, duller, within half a second (geometryMaxFadeTime in ZIRK_ADVANCEDSETTINGS). */
 class ZIRK_EXPORT Geometry
 {
 public:
+    /* Runs System::update once, so that the sounds behind it come back. */
     ZIRK_RESULT release();
 
     /* --- Polygons --- */
 
-    /* Flat and convex, with at least 3 corners. Occlusion is 0, lets all through, to 1. A polygon that is not
-       double-sided occludes from its front alone, where its corners go clockwise. */
+    /* Flat and convex, with at least 3 corners, in the object's own space. Occlusion, 0 to 1, is what it takes from the
+       sound itself and from its way to the reverbs; the next wall takes its part of the rest. A polygon that is not
+       double-sided occludes only sounds before its front, for a listener behind it. Seen from the front, its corners
+       go clockwise, in right-handed systems the other way. */
     ZIRK_RESULT addPolygon(float directocclusion, float reverbocclusion, bool doublesided, int numvertices,
                            const ZIRK_VECTOR *vertices, int *polygonindex);
     ZIRK_RESULT getNumPolygons(int *numpolygons);
@@ -700,17 +705,20 @@ public:
 
     /* --- The whole object in the world --- */
 
+    /* An inactive object occludes nothing. */
     ZIRK_RESULT setActive(bool active);
     ZIRK_RESULT getActive(bool *active);
-    /* Two vectors of length 1 at a right angle, else ZIRK_ERR_BAD_VECTORS. */
+    /* Where its z and y point to: two vectors of length 1 at a right angle, else ZIRK_ERR_BAD_VECTORS. */
     ZIRK_RESULT setRotation(const ZIRK_VECTOR *forward, const ZIRK_VECTOR *up);
     ZIRK_RESULT getRotation(ZIRK_VECTOR *forward, ZIRK_VECTOR *up);
     ZIRK_RESULT setPosition(const ZIRK_VECTOR *position);
     ZIRK_RESULT getPosition(ZIRK_VECTOR *position);
+    /* Along its own axes; not 0. */
     ZIRK_RESULT setScale(const ZIRK_VECTOR *scale);
     ZIRK_RESULT getScale(ZIRK_VECTOR *scale);
 
-    /* For System::loadGeometry. With null data, `datasize` receives the bytes that are needed. */
+    /* For System::loadGeometry. With null data, `datasize` receives the bytes that are needed; `data` must have just
+       that size. */
     ZIRK_RESULT save(void *data, int *datasize);
     ZIRK_RESULT setUserData(void *userdata);
     ZIRK_RESULT getUserData(void **userdata);
@@ -718,13 +726,15 @@ public:
     Geometry(const Geometry &) = delete;
 };
 
-/* A zone of the world with a reverb of its own. Where zones meet, the listener hears a blend. */
+/* A zone of the world with a reverb of its own. While the first listener is in it, all channels sound in it, 2D ones
+   too: ChannelControl::setReverbProperties says how much, for reverb 0 unless reverb3Dinstance in ZIRK_ADVANCEDSETTINGS
+   names another one. Where zones meet, the listener hears a blend. A new zone has no size and is silent. */
 class ZIRK_EXPORT Reverb3D
 {
 public:
     ZIRK_RESULT release();
 
-    /* Full inside `mindistance`, gone at `maxdistance`. */
+    /* Full inside `mindistance`, gone at `maxdistance`. Walls before the centre hold it back. */
     ZIRK_RESULT set3DAttributes(const ZIRK_VECTOR *position, float mindistance, float maxdistance);
     ZIRK_RESULT get3DAttributes(ZIRK_VECTOR *position, float *mindistance, float *maxdistance);
     ZIRK_RESULT setProperties(const ZIRK_REVERB_PROPERTIES *properties);

@@ -355,8 +355,8 @@ typedef enum ZIRK_OUTPUTTYPE ZIRK_INT32
     ZIRK_OUTPUTTYPE_AUTODETECT = 0,
     ZIRK_OUTPUTTYPE_PLUGIN = 1, /* the first output that the host registered or loaded */
     ZIRK_OUTPUTTYPE_NOSOUND = 2,
-    ZIRK_OUTPUTTYPE_WAVWRITER = 3,
-    ZIRK_OUTPUTTYPE_NOSOUND_NRT = 4,   /* mixes one block in each System::update */
+    ZIRK_OUTPUTTYPE_WAVWRITER = 3,     /* a file, whole after System::close; its drivers are sample formats */
+    ZIRK_OUTPUTTYPE_NOSOUND_NRT = 4,   /* mixes one block (System::setDSPBufferSize) in each System::update */
     ZIRK_OUTPUTTYPE_WAVWRITER_NRT = 5, /* the same, into a file */
     ZIRK_OUTPUTTYPE_WASAPI = 6,        /* the default device */
     ZIRK_OUTPUTTYPE_WINSONIC = 17      /* spatial beds and objects */

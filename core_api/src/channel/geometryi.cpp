@@ -69,6 +69,7 @@ ZIRK_RESULT GeometryI::addPolygon(float directOcclusion, float reverbOcclusion, 
     ZIRK_REQUIRE(vertices && numVertices >= 3 && numVertices <= UINT16_MAX, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mNumPolygons < mMaxPolygons && numVertices <= mMaxVertices - mNumVertices, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(std::isfinite(directOcclusion) && std::isfinite(reverbOcclusion), ZIRK_ERR_BAD_FLOAT);
+    ZIRK_REQUIRE(std::all_of(vertices, vertices + numVertices, isFinite), ZIRK_ERR_BAD_FLOAT);
     std::copy_n(vertices, numVertices, &mVertices[mNumVertices]);
     mPolygons[mNumPolygons] = {
         mNumVertices, uint16_t(numVertices), doubleSided, true, {directOcclusion, reverbOcclusion}, {}, 0};
@@ -112,6 +113,7 @@ ZIRK_RESULT GeometryI::setPolygonVertex(int index, int vertexIndex, const ZIRK_V
     CritScope lock(mManager->geometryCrit());
     Polygon *found = polygon(index);
     ZIRK_REQUIRE(found && vertex && vertexIndex >= 0 && vertexIndex < found->numVertices, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(isFinite(*vertex), ZIRK_ERR_BAD_FLOAT);
     ZIRK_VECTOR &place = mVertices[found->firstVertex + vertexIndex];
     if (place == *vertex)
         return ZIRK_OK;
@@ -202,6 +204,7 @@ ZIRK_RESULT GeometryI::getRotation(ZIRK_VECTOR *forward, ZIRK_VECTOR *up)
 ZIRK_RESULT GeometryI::setPosition(const ZIRK_VECTOR *position)
 {
     ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(isFinite(*position), ZIRK_ERR_BAD_FLOAT);
     CritScope lock(mManager->geometryCrit());
     if (mPosition == *position)
         return ZIRK_OK;
@@ -221,6 +224,7 @@ ZIRK_RESULT GeometryI::getPosition(ZIRK_VECTOR *position)
 ZIRK_RESULT GeometryI::setScale(const ZIRK_VECTOR *scale)
 {
     ZIRK_REQUIRE(scale && scale->x != 0 && scale->y != 0 && scale->z != 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(isFinite(*scale), ZIRK_ERR_BAD_FLOAT);
     CritScope lock(mManager->geometryCrit());
     if (mScale == *scale)
         return ZIRK_OK;
