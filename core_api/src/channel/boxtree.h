@@ -38,7 +38,8 @@ public:
     void update(const Box *boxes, int count);
     Box bounds() const { return mNodes.isEmpty() ? Box{} : mNodes[0].box; }
 
-    // Calls hit(index) for each box on the way, until it returns false. False when it was stopped.
+    // Calls hit(index) for each box on the way, and for neighbours of these, until it returns false. False when it was
+    // stopped.
     template <class Hit> bool walk(const Segment &segment, Hit hit) const
     {
         const Node *nodes = mNodes.data();
