@@ -108,6 +108,27 @@ TEST_F(VirtualTwins, StayInStepWhateverTheHostDoes)
     }
 }
 
+TEST_F(VirtualTwins, EndInOneBlockWhenTheTimeOfTheirGroupIsUp)
+{
+    const Twin twins[] = {play(0), play(128)};
+    engine.renderBlocks(6);
+    for (const Twin &twin : twins)
+    {
+        uint64_t now = 0;
+        ASSERT_EQ(twin.group->getDSPClock(nullptr, &now), ZIRK_OK);
+        ASSERT_EQ(twin.group->setDelay(0, now + 700, true), ZIRK_OK);
+    }
+    bool playing[2] = {true, true};
+    for (int block = 0; block < 6; ++block)
+    {
+        engine.renderBlocks(1);
+        for (int i = 0; i < 2; ++i)
+            twins[i].channel->isPlaying(&playing[i]);
+        EXPECT_EQ(playing[0], playing[1]) << block;
+    }
+    EXPECT_FALSE(playing[0]);
+}
+
 TEST_F(VirtualTwins, FollowTheirGroupWhenItsUnitsGo)
 {
     const Twin twins[] = {play(0), play(128)};

@@ -152,7 +152,7 @@ void RestingVoices::moveOn(uint32_t tick)
         const uint32_t increment = parent.incrementBelow(voice.mRestRate);
         voice.mRestClock = voice.mRestClock + uint64_t(parent.mBlockLength) * increment;
         voice.moveOn(parent.mBlockLength, increment);
-        if (parent.mEnded)
+        if (parent.mEnded && !parent.mBlockLength) // what is left of its last block plays on
             voice.setFree(true, false, true);
         if (voice.hasEnded()) // the host hears of the end with its next update
             remove(voice);
