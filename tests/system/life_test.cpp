@@ -60,12 +60,12 @@ TEST(SystemLife, EightLiveSideBySideAndANinthHasNoPlace)
         EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
-TEST(SystemLife, TakesTheSoundsAlongThatAreLeft)
+TEST(SystemLife, TakesTheSoundsAndSoundGroupsAlongThatAreLeft)
 {
-    static ZIRK::SoundGroup *groups[2]; // stay behind, like all that is no sound
+    const int before = memoryInUse();
     for (const bool closed : {false, true})
     {
-        ZIRK::SoundGroup *&group = groups[closed];
+        ZIRK::SoundGroup *group = nullptr;
         ZIRK::System *system = create();
         EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
         EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
@@ -88,6 +88,7 @@ TEST(SystemLife, TakesTheSoundsAlongThatAreLeft)
         for (ZIRK::Sound *sound : sounds)
             EXPECT_EQ(sound->release(), ZIRK_ERR_BAD_HANDLE);
         EXPECT_EQ(group->setVolume(1), ZIRK_ERR_BAD_HANDLE);
+        EXPECT_EQ(memoryInUse(), before);
     }
 }
 

@@ -50,7 +50,7 @@ struct ZIRK_DSP_STATE_FUNCTIONS;
 // Which of its lists an element is in.
 struct InGroupUpdate;
 struct InStreams;
-struct InSystemSounds;
+struct InSystem;
 struct PendingParameters;
 struct HostUnits;
 struct ReleaseList;
@@ -246,7 +246,8 @@ public:
 
     // Sounds.
     SoundGroupI *mMasterSoundGroup = nullptr;
-    IntrusiveList<SoundI, InSystemSounds> mSounds;     // CRIT_SOUNDGROUP
+    IntrusiveList<SoundGroupI, InSystem> mSoundGroups; // API lock
+    IntrusiveList<SoundI, InSystem> mSounds;           // CRIT_SOUNDGROUP
     IntrusiveList<SoundGroupI> mSoundGroupFadeList;    // CRIT_SOUNDGROUP; the last one played stands first
     IntrusiveList<ChannelStream> mStreamVoiceList;     // CRIT_STREAM_LIST
     IntrusiveList<SoundI, InStreams> mStreamSoundList; // CRIT_STREAM_LIST

@@ -10,6 +10,7 @@
 SoundGroupI::SoundGroupI(SystemCore *system) : mSystem(system)
 {
     gLiveObjects<SoundGroupI>.add(this);
+    mSystem->mSoundGroups.pushBack(this);
 }
 
 SoundGroupI::~SoundGroupI()

@@ -10,8 +10,9 @@
 class SoundI;
 class SystemCore;
 class SystemLockScope;
+struct InSystem;
 
-class SoundGroupI : public ListNode<SoundGroupI>
+class SoundGroupI : public ListNode<SoundGroupI>, public ListNode<SoundGroupI, InSystem>
 {
 public:
     explicit SoundGroupI(SystemCore *system);
@@ -23,7 +24,7 @@ public:
     ZIRK_RESULT release();
     // The channels that play a sound go with it. The caller holds CRIT_SOUNDGROUP.
     ZIRK_RESULT passChannels(const SoundI &sound, SoundGroupI *group);
-    // When the system closes: the sounds are left without a group.
+    // When the system goes: the sounds are left without a group.
     ZIRK_RESULT releaseInternal();
     ZIRK_RESULT getSystemObject(ZIRK_SYSTEM **system);
 

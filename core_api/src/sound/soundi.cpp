@@ -506,7 +506,7 @@ void SoundI::leaveSoundGroup()
 {
     SystemCrit lock{mSystem, CRIT_SOUNDGROUP, isRunning(mSystem)};
     IntrusiveList<SoundI>::unlink(this);
-    IntrusiveList<SoundI, InSystemSounds>::unlink(this);
+    IntrusiveList<SoundI, InSystem>::unlink(this);
     mSoundGroup = nullptr;
 }
 

@@ -31,7 +31,7 @@ class SoundI : public SyncPointOwner,
                public SoundData,
                public ListNode<SoundI>,
                public ListNode<SoundI, InStreams>,
-               public ListNode<SoundI, InSystemSounds>
+               public ListNode<SoundI, InSystem>
 {
 public:
     SoundI();

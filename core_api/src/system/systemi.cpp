@@ -350,6 +350,8 @@ ZIRK_RESULT SystemI::release()
             left = left->mSubSoundParent;
         ZIRK_TRY(left->release());
     }
+    while (SoundGroupI *left = mSoundGroups.first())
+        ZIRK_TRY(left->releaseInternal());
     // What came into being without init:
     ZIRK_TRY(releaseHostUnits());
     ZIRK_TRY(releaseWorld());
