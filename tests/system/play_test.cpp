@@ -133,6 +133,48 @@ TEST(Playing, AFullSoundGroupFailsMutesOrStealsTheQuietest)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
+// One channel plays, another waits for its start: a group reaches both, whatever came first.
+TEST(Playing, ASoundGroupHoldsForAllThatPlayItsSounds)
+{
+    using Act = void (*)(ZIRK::SoundGroup *);
+    const Act limit = [](ZIRK::SoundGroup *group)
+    {
+        group->setMaxAudible(1);
+        group->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE);
+    };
+    const Act quiet = [](ZIRK::SoundGroup *group) { group->setVolume(0.25f); };
+    const struct
+    {
+        const char *name;
+        Act before; // the second channel
+        Act after;
+        float level;
+    } cases[] = {
+        {"a volume", [](ZIRK::SoundGroup *) {}, quiet, 0.5f},
+        {"no group any more", quiet, [](ZIRK::SoundGroup *group) { group->release(); }, 2},
+        {"a limit", [](ZIRK::SoundGroup *) {}, limit, 1},
+        {"no limit any more", limit, [](ZIRK::SoundGroup *group) { group->setMaxAudible(-1); }, 2},
+        {"another behavior", limit,
+         [](ZIRK::SoundGroup *group) { group->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_FAIL); }, 2},
+    };
+    for (const auto &c : cases)
+    {
+        SCOPED_TRACE(c.name);
+        OfflineEngine engine;
+        ZIRK::SoundGroup *group = nullptr;
+        ASSERT_EQ(engine->createSoundGroup("steps", &group), ZIRK_OK);
+        ZIRK::Sound *sound = engine.sound(stereo(constant(1, 48000), constant(1, 48000)));
+        sound->setSoundGroup(group);
+        engine.play(sound);
+        c.before(group);
+        ZIRK::Channel *waiting = engine.playPaused(sound);
+        engine.renderBlocks(2);
+        c.after(group);
+        waiting->setPaused(false);
+        EXPECT_EQ(engine.renderBlocks(3).left().back(), c.level);
+    }
+}
+
 TEST(Playing, AUnitPlaysOnOneChannelAtMost)
 {
     OfflineEngine engine;

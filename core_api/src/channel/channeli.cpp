@@ -183,7 +183,7 @@ ZIRK_RESULT ChannelI::prepare(ChannelGroupI *group)
 ZIRK_RESULT ChannelI::start(float frequency, uint32_t position, bool startMuted)
 {
     ZIRK_TRY(setPaused(true));
-    mSoundGroupGain = mSoundGroupGainTarget = startMuted ? 0.0f : 1.0f;
+    mSoundGroupGain = startMuted ? 0.0f : 1.0f;
     ZIRK_TRY(setFrequency(frequency));
     ZIRK_TRY(setVolume(true, 1)); // the gain is still that of the last play
     ZIRK_TRY(mRealChannel->setPosition(wholeSamples(position)));
@@ -236,11 +236,7 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool startM
     else
         ZIRK_TRY(mDSPHead->setChannelFormat(0, 0, ZIRK_SPEAKERMODE_DEFAULT));
     if (sound->mSoundGroup && !isInternal())
-    {
-        SystemCrit lock(mSystem, CRIT_SOUNDGROUP);
-        mSystem->mSoundGroupFadeList.unlink(sound->mSoundGroup);
-        mSystem->mSoundGroupFadeList.pushFront(sound->mSoundGroup);
-    }
+        ZIRK_TRY(sound->mSoundGroup->addChannel(this));
     return start(sound->mDefaultFrequency, stream ? ChannelStream::startOf(*stream) : 0, startMuted);
 }
 
@@ -324,7 +320,7 @@ ZIRK_RESULT ChannelI::isPlaying(bool *playing)
     if (!*playing && !isInternal()) // until the next update stops it, it is the first to be taken
     {
         mSystem->mPlaying.setKey(int(mIndex), PlayingChannels::kLastKey);
-        placeInSoundGroup(PlayingChannels::kLastKey);
+        mAudibilityKey = PlayingChannels::kLastKey;
     }
     return ZIRK_OK;
 }

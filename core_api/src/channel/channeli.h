@@ -168,7 +168,6 @@ private:
     float audibility(float soundGroupGain) const;
     // So soft that the host wants it to be virtual?
     bool isInaudible() const;
-    void placeInSoundGroup(uint32_t key);
 
     uint32_t mIndex = 0;
     uint32_t mHandleAtStart = 0;

@@ -4,7 +4,6 @@
 #include "channel/channeli.h"
 #include "dsp/dsp_codecpool.h"
 #include "runtime/convert.h"
-#include "sound/soundgroupi.h"
 #include "sound/soundi.h"
 
 #include <algorithm>
@@ -66,19 +65,8 @@ ZIRK_RESULT ChannelI::updateSortKey()
     const float audible = audibility(1);
     mSystem->mPlaying.setKey(int(mIndex), makeKey(mPriority, audible * mSoundGroupGain, 1000));
     mSystem->mPlaying.setInaudible(int(mIndex), isInaudible());
-    placeInSoundGroup(makeKey(mPriority, audible, 10000));
+    mAudibilityKey = makeKey(mPriority, audible, 10000);
     return ZIRK_OK;
-}
-
-// The group sorts its channels when it must choose among them.
-void ChannelI::placeInSoundGroup(uint32_t key)
-{
-    mAudibilityKey = key;
-    SoundGroupI *group = mRealChannel->mSound ? mRealChannel->mSound->mSoundGroup : nullptr;
-    if (!group || IntrusiveList<SoundGroupChannel>::isLinked(this))
-        return;
-    SystemCrit lock(mSystem, CRIT_SOUNDGROUP);
-    group->mChannels.pushBack(this);
 }
 
 ZIRK_RESULT ChannelI::isVirtual(bool *isVirtual)

@@ -19,9 +19,9 @@ public:
     // Lets a new gain or a new volume of the group be heard.
     virtual ZIRK_RESULT applyVolume() = 0;
 
-    uint32_t mAudibilityKey = 0xFFFFFFFF;
-    float mSoundGroupGain = 1; // 0 while the group mutes the channel; the update pass moves it to the target
-    float mSoundGroupGainTarget = 1;
+    static constexpr uint32_t kNotStarted = UINT32_MAX; // and keeps the gain that it has
+    uint32_t mAudibilityKey = kNotStarted;
+    float mSoundGroupGain = 1; // 0 while the group mutes the channel; the update pass fades it
 
 protected:
     ~SoundGroupChannel() = default;

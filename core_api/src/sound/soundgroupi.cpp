@@ -7,6 +7,12 @@
 
 #include <algorithm>
 
+// A host may make groups before init. There are no locks then, and nothing to guard.
+static SystemCrit lockGroups(SystemCore *system)
+{
+    return SystemCrit(system, CRIT_SOUNDGROUP, system->mInitialized);
+}
+
 SoundGroupI::SoundGroupI(SystemCore *system) : mSystem(system)
 {
     gLiveObjects<SoundGroupI>.add(this);
@@ -40,13 +46,28 @@ ZIRK_RESULT SoundGroupI::release()
         return releaseInternal();
     unmuteChannels();
     {
-        SystemCrit lock{mSystem, CRIT_SOUNDGROUP};
+        const SystemCrit lock = lockGroups(mSystem);
         while (!mSounds.isEmpty())
             ZIRK_TRY((*mSounds.begin())->setSoundGroup(nullptr));
         IntrusiveList<SoundGroupI>::unlink(this);
     }
     PoolDelete()(this);
     return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundGroupI::addChannel(SoundGroupChannel *channel)
+{
+    const SystemCrit lock = lockGroups(mSystem);
+    channel->mAudibilityKey = SoundGroupChannel::kNotStarted;
+    queueForFades();
+    return mChannels.pushBack(channel);
+}
+
+void SoundGroupI::queueForFades()
+{
+    const SystemCrit lock = lockGroups(mSystem);
+    IntrusiveList<SoundGroupI>::unlink(this);
+    mSystem->mSoundGroupFadeList.pushFront(this);
 }
 
 ZIRK_RESULT SoundGroupI::passChannels(const SoundI &sound, SoundGroupI *group)
@@ -60,7 +81,7 @@ ZIRK_RESULT SoundGroupI::passChannels(const SoundI &sound, SoundGroupI *group)
         }
         SoundGroupChannel *const channel = next.removeAndAdvance();
         ZIRK_TRY(group->mChannels.pushBack(channel));
-        channel->mSoundGroupGain = channel->mSoundGroupGainTarget = 1; // it may have been muted here
+        channel->mSoundGroupGain = 1; // it may have been muted here
         ZIRK_TRY(channel->applyVolume());
     }
     return ZIRK_OK;
@@ -76,10 +97,10 @@ ZIRK_RESULT SoundGroupI::releaseInternal()
 
 void SoundGroupI::unmuteChannels()
 {
-    SystemCrit lock{mSystem, CRIT_SOUNDGROUP};
+    const SystemCrit lock = lockGroups(mSystem);
     for (SoundGroupChannel *channel : mChannels)
     {
-        channel->mSoundGroupGain = channel->mSoundGroupGainTarget = 1;
+        channel->mSoundGroupGain = 1;
         channel->applyVolume();
     }
 }
@@ -111,6 +132,7 @@ ZIRK_RESULT SoundGroupI::setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR behavior
     if (mBehavior == ZIRK_SOUNDGROUP_BEHAVIOR_MUTE && behavior != mBehavior)
         unmuteChannels();
     mBehavior = behavior;
+    queueForFades(); // what plays already counts too
     return ZIRK_OK;
 }
 
@@ -138,7 +160,7 @@ ZIRK_RESULT SoundGroupI::getMuteFadeSpeed(float *seconds)
 ZIRK_RESULT SoundGroupI::setVolume(float volume)
 {
     mVolume = volume > 0 ? std::min(volume, 1.0f) : 0; // NaN is silence
-    SystemCrit lock{mSystem, CRIT_SOUNDGROUP};
+    const SystemCrit lock = lockGroups(mSystem);
     for (SoundGroupChannel *channel : mChannels)
         ZIRK_TRY(channel->applyVolume());
     return ZIRK_OK;
@@ -179,7 +201,7 @@ ZIRK_RESULT SoundGroupI::getName(char *name, int length)
 ZIRK_RESULT SoundGroupI::getNumSounds(int *count)
 {
     ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
-    SystemCrit lock{mSystem, CRIT_SOUNDGROUP};
+    const SystemCrit lock = lockGroups(mSystem);
     *count = mSounds.count();
     return ZIRK_OK;
 }
@@ -189,7 +211,7 @@ ZIRK_RESULT SoundGroupI::getSound(int index, SoundI **sound)
     ZIRK_REQUIRE(sound, ZIRK_ERR_BAD_ARGUMENT);
     *sound = nullptr;
     ZIRK_REQUIRE(index >= 0, ZIRK_ERR_BAD_ARGUMENT);
-    SystemCrit lock{mSystem, CRIT_SOUNDGROUP};
+    const SystemCrit lock = lockGroups(mSystem);
     for (SoundI *each : mSounds)
         if (index-- == 0)
         {
@@ -202,7 +224,7 @@ ZIRK_RESULT SoundGroupI::getSound(int index, SoundI **sound)
 ZIRK_RESULT SoundGroupI::getNumPlaying(int *count)
 {
     ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
-    SystemCrit lock{mSystem, CRIT_SOUNDGROUP};
+    const SystemCrit lock = lockGroups(mSystem);
     *count = 0;
     for (SoundI *sound : mSounds)
         *count += sound->mNumPlaying;

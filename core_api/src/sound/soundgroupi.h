@@ -22,10 +22,14 @@ public:
 
     // Its sounds go to the master group, which itself can't be released.
     ZIRK_RESULT release();
+    // A channel begins to play one of the sounds; it leaves when it stops.
+    ZIRK_RESULT addChannel(SoundGroupChannel *channel);
     // The channels that play a sound go with it. The caller holds CRIT_SOUNDGROUP.
     ZIRK_RESULT passChannels(const SoundI &sound, SoundGroupI *group);
     // When the system goes: the sounds are left without a group.
     ZIRK_RESULT releaseInternal();
+    // Has the next updates see to it that no more channels are heard than may be.
+    void queueForFades();
     ZIRK_RESULT getSystemObject(ZIRK_SYSTEM **system);
 
     ZIRK_RESULT setMaxAudible(int count); // -1: no limit

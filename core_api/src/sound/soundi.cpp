@@ -487,8 +487,7 @@ ZIRK_RESULT SoundI::setSoundGroup(SoundGroupI *group)
         ZIRK_TRY(mSystem->mSounds.pushBack(this));
     if (left && left != group)
         ZIRK_TRY(left->passChannels(*this, group));
-    IntrusiveList<SoundGroupI>::unlink(group);
-    ZIRK_TRY(mSystem->mSoundGroupFadeList.pushFront(group));
+    group->queueForFades();
     for (int i = 0; isStream() && i < mNumSubSounds; ++i)
         if (mSubSound[i] && mSubSound[i]->mSoundGroup != group)
             ZIRK_TRY(mSubSound[i]->setSoundGroup(group));

@@ -170,10 +170,11 @@ ZIRK_RESULT SystemI::updateSoundGroups(int elapsedMs)
         int audible = 0;
         for (SoundGroupChannel *channel : group->mChannels)
         {
-            if (group->mMaxAudible >= 0)
-                channel->mSoundGroupGainTarget = ++audible > group->mMaxAudible ? 0.0f : 1.0f;
+            if (channel->mAudibilityKey == SoundGroupChannel::kNotStarted)
+                continue;
+            const bool isHeard = group->mMaxAudible < 0 || audible++ < group->mMaxAudible;
+            const float target = isHeard ? 1.0f : 0.0f;
             const float gain = channel->mSoundGroupGain;
-            const float target = channel->mSoundGroupGainTarget;
             if (gain == target)
                 continue;
             channel->mSoundGroupGain = std::clamp(target, gain - step, gain + step);
