@@ -81,7 +81,8 @@ static const char *nameOf(const SoundI *sound)
     return sound ? sound->name() : "";
 }
 
-// Takes a place among the sources and voices, and says whether there was none left.
+// Takes a place among the sources and voices, and says whether there was none left. A silent channel needs no source,
+// but keeps its voice's place: it may be heard again at any time.
 ZIRK_RESULT ChannelI::wantsVirtual(VoiceUse &use, bool *wanted)
 {
     const SoundI *sound = mRealChannel->mSound;
@@ -93,11 +94,8 @@ ZIRK_RESULT ChannelI::wantsVirtual(VoiceUse &use, bool *wanted)
     };
     *wanted = false;
     if (isInaudible())
-    {
         log("Audiblity below vol0virtualvol.");
-        return ZIRK_OK;
-    }
-    if (sound)
+    else if (sound)
     {
         const int type = codecPoolType(*sound);
         DSPCodecPool *pool = nullptr;

@@ -140,7 +140,9 @@ void SystemI::updateChannels(int elapsedMs)
     for (const uint16_t index : choose([](int) { return true; }))
     {
         const bool staysVirtual = use.mVoices >= mSoftwareChannels || mPlaying.isInaudible(index);
-        if ((mPlaying.isQueued(index) || !staysVirtual) && mChannel[index].mRealChannel)
+        if (staysVirtual && !mPlaying.isQueued(index))
+            ++use.mVoices; // takes its place all the same
+        else if (mChannel[index].mRealChannel)
             mChannel[index].updateVirtualState(use);
     }
 }
