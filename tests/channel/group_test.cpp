@@ -92,7 +92,9 @@ TEST_F(Groups, TheTreeHasNoLoops)
 {
     EXPECT_EQ(inner->addGroup(outer), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(inner->addGroup(inner), ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_EQ(outer->addGroup(inner), ZIRK_OK); // is there already
+    ZIRK::DSPConnection *connection = nullptr;
+    EXPECT_EQ(outer->addGroup(inner, true, &connection), ZIRK_OK); // is there already
+    EXPECT_EQ(connection->setMix(1), ZIRK_OK);
     int groups = 0;
     EXPECT_EQ(outer->getNumGroups(&groups), ZIRK_OK);
     EXPECT_EQ(groups, 1);

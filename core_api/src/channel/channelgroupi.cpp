@@ -77,7 +77,11 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
     for (const ChannelGroupI *above = this; above; above = above->mChannelGroupParent)
         ZIRK_REQUIRE(above != child, ZIRK_ERR_BAD_ARGUMENT); // no loops
     if (child->mChannelGroupParent == this)
+    {
+        if (connection)
+            child->mDSPHead->getOutput(0, nullptr, connection, true);
         return ZIRK_OK;
+    }
     {
         SystemCrit premix(mSystem, CRIT_DSP_PREMIX);
         SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block without the child
