@@ -49,7 +49,7 @@ public:
        first. ZIRK_ERR_WRONG_THREAD inside any callback, as in release. Outputs that mix in update get two more blocks.
      */
     ZIRK_RESULT close();
-    /* Closes the system and frees it, with the sounds that are left. */
+    /* Closes the system and frees it, with the sounds and sound groups that are left. */
     ZIRK_RESULT release();
     /* Call it once for each frame of the game: moves channels through the 3D world, decides which are heard, calls
        back, and mixes when the output is not a real-time one. */
@@ -84,7 +84,8 @@ public:
 
     /* --- Settings: those that size the engine must come before init (ZIRK_ERR_AFTER_INIT) --- */
 
-    /* How many channels are mixed at the same time, 64 at first. The others play on silently, as virtual channels. */
+    /* How many channels are mixed at the same time, 64 at first: the most important ones, also while they are silent.
+       The others play on silently, as virtual channels. */
     ZIRK_RESULT setSoftwareChannels(int numsoftwarechannels);
     ZIRK_RESULT getSoftwareChannels(int *numsoftwarechannels);
     /* The mixer's format: 8000 to 192000 Hz, 0 keeps 48000; `numrawspeakers`, up to 32, counts for
