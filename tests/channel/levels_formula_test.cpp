@@ -1,8 +1,9 @@
-// However channels and groups are moved, turned down, panned and paused: each speaker gets what the formula says, from
-// the most important channels alone.
+// However channels, groups and sound groups are moved, turned down, panned, paused and limited: each speaker gets what
+// the formula says, from the most important channels alone.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <gtest/gtest.h>
@@ -11,6 +12,7 @@
 namespace
 {
 constexpr int kGroups = 6; // the first is the master group
+constexpr int kTeams = 3;  // sound groups
 constexpr int kSounds = 8;
 constexpr int kHeard = 5; // real voices
 using Stereo = std::array<double, 2>;
@@ -18,8 +20,13 @@ using Stereo = std::array<double, 2>;
 class RandomMix
 {
 public:
-    explicit RandomMix(int seed) : mRandom(unsigned(seed))
+    explicit RandomMix(int seed) : mRandom(unsigned(seed)), mEngine{setup(seed)}
     {
+        for (Team &team : mTeams)
+        {
+            mEngine->createSoundGroup("", &team.control);
+            team.control->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE);
+        }
         for (Group &group : mGroups)
             if (&group == mGroups.data())
                 mEngine->getMasterChannelGroup(&group.control);
@@ -29,15 +36,16 @@ public:
         {
             Sound &sound = mSounds[i];
             sound.played = part();
-            sound.control = mEngine.play(
-                mEngine.sound(mono(constant(float(sound.played), 1000)), 48000, ZIRK_2D | ZIRK_LOOP_NORMAL));
+            sound.source = mEngine.sound(mono(constant(float(sound.played), 1000)), 48000, ZIRK_2D | ZIRK_LOOP_NORMAL);
+            sound.source->setSoundGroup(mTeams[0].control);
+            sound.control = mEngine.play(sound.source);
             prioritize(sound, i);
         }
     }
 
     void change()
     {
-        const int kind = below(9);
+        const int kind = below(11);
         if (kind == 0)
         {
             Sound &sound = mSounds[below(kSounds)];
@@ -60,6 +68,14 @@ public:
             prioritize(one, other.priority);
             prioritize(other, priority);
         }
+        else if (kind == 9)
+        {
+            Sound &sound = mSounds[below(kSounds)];
+            sound.team = below(kTeams);
+            EXPECT_EQ(sound.source->setSoundGroup(mTeams[sound.team].control), ZIRK_OK);
+        }
+        else if (kind == 10)
+            change(mTeams[below(kTeams)]);
         else if (below(2))
             change(mSounds[below(kSounds)], kind);
         else
@@ -77,10 +93,11 @@ public:
         Stereo sum = {};
         for (const Sound &sound : mSounds)
         {
-            if (sound.priority >= kHeard)
+            if (sound.priority >= kHeard || isMutedByTeam(sound))
                 continue;
             const Stereo place = panned(sound.isPanned ? sound.pan : 0);
-            Stereo signal = {sound.played * place[0], sound.played * place[1]};
+            const double level = sound.played * mTeams[sound.team].volume;
+            Stereo signal = {level * place[0], level * place[1]};
             pass(signal, sound, false);
             for (int group = sound.group; group > 0; group = mGroups[group].parent)
                 pass(signal, mGroups[group], mGroups[group].isPanned);
@@ -101,16 +118,30 @@ private:
     };
     struct Sound : Levels
     {
+        ZIRK::Sound *source = nullptr;
         ZIRK::Channel *control = nullptr;
         double played = 0;
         int priority = 0; // each has its own
         int group = 0;
+        int team = 0;
     };
     struct Group : Levels
     {
         ZIRK::ChannelGroup *control = nullptr;
         int parent = 0;
     };
+    struct Team
+    {
+        ZIRK::SoundGroup *control = nullptr;
+        double volume = 1;
+        int limit = kSounds;
+    };
+
+    static EngineSetup setup(int seed)
+    {
+        const ZIRK_INITFLAGS flags = seed % 2 ? ZIRK_INIT_VOL0_VIRTUAL : 0; // who is silent keeps its place
+        return {.softwareChannels = kHeard, .flags = ZIRK_INIT_STREAM_FROM_UPDATE | flags};
+    }
 
     int below(int end) { return int(mRandom() % unsigned(end)); }
     double part() { return double(below(101)) / 100; }
@@ -122,12 +153,27 @@ private:
         return true;
     }
 
+    bool isMutedByTeam(const Sound &sound) const
+    {
+        const int limit = mTeams[sound.team].limit;
+        return limit >= 0 &&
+               std::ranges::count_if(mSounds, [&](const Sound &other)
+                                     { return other.team == sound.team && other.priority < sound.priority; }) >= limit;
+    }
+
     static void prioritize(Sound &sound, int priority)
     {
         sound.priority = priority;
         EXPECT_EQ(sound.control->setPriority(priority), ZIRK_OK);
     }
 
+    void change(Team &team)
+    {
+        if (below(2))
+            EXPECT_EQ(team.control->setVolume(float(team.volume = part())), ZIRK_OK);
+        else
+            EXPECT_EQ(team.control->setMaxAudible(team.limit = below(6) - 1), ZIRK_OK);
+    }
     template <class Owner> void change(Owner &owner, int kind)
     {
         if (kind < 4)
@@ -153,8 +199,9 @@ private:
     }
 
     std::mt19937 mRandom;
-    OfflineEngine mEngine{{.softwareChannels = kHeard}};
+    OfflineEngine mEngine;
     std::array<Group, kGroups> mGroups;
+    std::array<Team, kTeams> mTeams;
     std::array<Sound, kSounds> mSounds;
 };
 } // namespace

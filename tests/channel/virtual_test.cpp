@@ -127,35 +127,27 @@ TEST_F(VirtualVoices, AVirtualChannelEndsOnTimeAndTellsSo)
 TEST(SilentChannels, GiveTheirSourceAwayButNotTheirPlace)
 {
     OfflineEngine engine{{.softwareChannels = 2, .flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}};
-    const Samples one = constant(1, 40 * kBlock);
-    ZIRK::Sound *sound = engine.sound(stereo(one, one));
-    ZIRK::Channel *channels[4];
-    for (int i = 0; i < 4; ++i)
+    ZIRK::Sound *sound = engine.sound(mono(constant(1, 40 * kBlock)));
+    const struct
+    {
+        float volume;
+        bool isVirtual;
+    } cases[] = {{0, false}, {0, true}, {1, true}}; // by priority; 0 is never taken for silent
+    ZIRK::Channel *channels[std::size(cases)];
+    for (size_t i = 0; i < std::size(cases); ++i)
     {
         channels[i] = engine.playPaused(sound);
-        channels[i]->setPriority(i);
-        channels[i]->setVolume(i < 2 ? 0 : 1);
+        channels[i]->setPriority(int(i));
+        channels[i]->setVolume(cases[i].volume);
         channels[i]->setPaused(false);
     }
-    const auto areVirtual = [&]
+    engine.renderBlocks(6);
+    for (size_t i = 0; i < std::size(cases); ++i)
     {
-        std::vector<bool> are;
-        for (ZIRK::Channel *channel : channels)
-        {
-            bool is = false;
-            channel->isVirtual(&is);
-            are.push_back(is);
-        }
-        return are;
-    };
-    engine.renderBlocks(6);
-    EXPECT_EQ(areVirtual(), std::vector({false, true, true, true})); // priority 0 is never taken for silent
-    channels[0]->stop();
-    engine.renderBlocks(6);
-    EXPECT_EQ(engine.renderBlocks(1).left().back(), 1); // the third has moved up
-    channels[1]->setVolume(1);
-    engine.renderBlocks(6);
-    EXPECT_EQ(engine.renderBlocks(1).left().back(), 2);
+        bool isVirtual = !cases[i].isVirtual;
+        channels[i]->isVirtual(&isVirtual);
+        EXPECT_EQ(isVirtual, cases[i].isVirtual) << i;
+    }
 }
 
 // What a host can tell of a channel, whether it is heard or not.
