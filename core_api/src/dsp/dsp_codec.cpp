@@ -64,12 +64,70 @@ ZIRK_RESULT DSPCodec::setSound(SoundData *sound)
     return ZIRK_OK;
 }
 
+// --- Position and loop.
+
 ZIRK_RESULT DSPCodec::setPositionInternal(uint64_t position)
 {
     ZIRK_TRY(DSPResampler::setPositionInternal(position));
-    mDecodePosition = uint32_t(position >> 32);
+    mLoop = {}; // it may be behind the loop now
+    return decodeFrom(uint32_t(position >> 32));
+}
+
+ZIRK_RESULT DSPCodec::decodeFrom(uint32_t position)
+{
+    mDecodePosition = position;
     ZIRK_TRY(mCodec->reset());
-    return mCodec->setPosition(0, mDecodePosition, ZIRK_TIMEUNIT_PCM);
+    return mCodec->setPosition(0, position, ZIRK_TIMEUNIT_PCM);
+}
+
+// Some formats only guess how long they are.
+uint32_t DSPCodec::exactLength() const
+{
+    return mCodec->has(Codec::LENGTH_EXACT) ? uint32_t(mLength) : UINT32_MAX;
+}
+
+DSPCodec::Loop DSPCodec::loopNow() const
+{
+    const uint32_t start = mLoopStart;
+    const uint64_t end = std::min<uint64_t>(uint64_t(start) + mLoopLength, exactLength());
+    return mMode & kLoopNormal && start < end ? Loop{start, uint32_t(end)} : Loop{};
+}
+
+// Before each block. Only frames that would not follow now are decoded anew.
+ZIRK_RESULT DSPCodec::followLoop()
+{
+    const int loopsLeft = mLoopCount;
+    adoptLoopCount();
+    const Loop loop = loopNow();
+    if (loop == mLoop && mLoopCount == loopsLeft)
+        return ZIRK_OK;
+    mLoop = loop;
+    const bool loops = loop.end && mLoopCount != 0;
+    const bool readsPastLoop = loops && (mDecodePosition > loop.end || hasReadEnd());
+    if (!mWrap.ahead && !readsPastLoop)
+        return ZIRK_OK;
+
+    uint64_t position = mPosition;
+    const uint64_t start = uint64_t(loop.start) << 32, end = uint64_t(loop.end) << 32;
+    if (loops && position >= end) // it comes from behind the loop
+    {
+        position = start + (position - start) % (end - start);
+        mLoopCount = mLoopCount - (mLoopCount > 0);
+    }
+    forgetAhead();
+    mPosition = position;
+    return decodeFrom(uint32_t(position >> 32));
+}
+
+// --- Decoding.
+
+ZIRK_RESULT DSPCodec::process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
+                              ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation)
+{
+    DSPCodec &unit = *static_cast<DSPCodec *>(DSPI::from(state));
+    if (operation == ZIRK_DSP_PROCESS_PERFORM && !unit.mJob.is(DSP_DISCONNECT_QUEUED))
+        ZIRK_TRY(unit.followLoop());
+    return DSPResampler::process(state, length, in, out, inputsIdle, operation);
 }
 
 ZIRK_RESULT DSPCodec::read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels)
@@ -81,21 +139,18 @@ ZIRK_RESULT DSPCodec::read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames
         std::memset(buffer, 0, size_t(*frames) * unit.frameBytes());
         return ZIRK_OK;
     }
-    unit.adoptLoopCount();
     return unit.decode(buffer, frames);
 }
 
 // Fills the whole request, back through the loop as often as that takes. Fewer frames come at the end of the sound.
 ZIRK_RESULT DSPCodec::decode(void *buffer, uint32_t *frames)
 {
-    // Some formats only guess how long they are.
-    const uint32_t length = mCodec->has(Codec::LENGTH_EXACT) ? uint32_t(mLength) : UINT32_MAX;
     uint32_t done = 0;
     int fruitless = 0;
     while (done < *frames && fruitless < 2)
     {
-        const bool loops = hasLoop(kLoopNormal);
-        const uint32_t end = loops ? uint32_t(std::min<uint64_t>(uint64_t(mLoopStart) + mLoopLength, length)) : length;
+        const bool loops = mLoop.end && (mLoopCount < 0 || uint32_t(mLoopCount) > mWrap.ahead);
+        const uint32_t end = loops ? mLoop.end : exactLength();
         uint32_t got = 0;
         ZIRK_RESULT result = ZIRK_ERR_FILE_EOF;
         if (mDecodePosition < end)
@@ -113,11 +168,9 @@ ZIRK_RESULT DSPCodec::decode(void *buffer, uint32_t *frames)
         if (!loops)
             break;
 
-        mWrap = {.from = mDecodePosition, .to = mLoopStart, .ahead = mWrap.ahead + 1};
-        mDecodePosition = mLoopStart;
-        if (mLoopCount > 0)
-            mLoopCount = mLoopCount - 1;
-        ZIRK_TRY(mCodec->setPosition(0, mLoopStart, ZIRK_TIMEUNIT_PCM));
+        mWrap = {.from = mDecodePosition, .to = mLoop.start, .ahead = mWrap.ahead + 1};
+        mDecodePosition = mLoop.start;
+        ZIRK_TRY(mCodec->setPosition(0, mLoop.start, ZIRK_TIMEUNIT_PCM));
     }
     const bool ended = done < *frames;
     *frames = done;

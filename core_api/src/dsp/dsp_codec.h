@@ -1,4 +1,5 @@
 // Plays a compressed sample: a resampler whose frames come from a codec that decodes them from memory, block by block.
+// It decodes ahead of what is heard. When the loop changes meanwhile, it goes back and decodes what follows now.
 #pragma once
 #include "dsp/dsp_resampler.h"
 #include "file/file_memory.h"
@@ -22,11 +23,26 @@ private:
         return bytesPerSample(mCodec->mWaveFormat.format) * uint32_t(mCodec->mWaveFormat.channels);
     }
     ZIRK_RESULT makeRoom(Codec *codec, int channels);
+    ZIRK_RESULT decodeFrom(uint32_t position);
+
+    static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
+                               ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation);
+    ZIRK_RESULT followLoop();
     static ZIRK_RESULT read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
     ZIRK_RESULT decode(void *buffer, uint32_t *frames);
+
+    struct Loop
+    {
+        uint32_t start = 0;
+        uint32_t end = 0; // 0: there is none
+        bool operator==(const Loop &) const = default;
+    };
+    uint32_t exactLength() const;
+    Loop loopNow() const;
 
     Codec *mCodec = nullptr;
     MemoryFile mFile; // through which it reads the compressed bytes
     uint32_t mContextSize = 0;
     uint32_t mDecodePosition = 0; // the frame that comes next
+    Loop mLoop;                   // as it is while this block is mixed
 };

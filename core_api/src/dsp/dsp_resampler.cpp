@@ -61,6 +61,20 @@ void DSPResampler::emptyBuffer()
     mWrap = {};
 }
 
+void DSPResampler::forgetAhead()
+{
+    const int64_t next = std::min<int64_t>(frameOf(mResamplePosition), mResampleFilled);
+    const int missing = int(std::max<int64_t>(-next, 0)); // of the history, when the next frame lies in there
+    const size_t frameBytes = mResampleChannels * bytesPerSample(mFormat);
+    uint8_t *const history = mResampleBuffer.get();
+    std::memmove(history + missing * frameBytes, history + std::max<int64_t>(next, 0) * frameBytes,
+                 (kHistory - missing) * frameBytes);
+    mResampleFilled = 0;
+    mResamplePosition = uint32_t(mResamplePosition);
+    mEndFrame = kNoEnd;
+    mWrap = {};
+}
+
 ZIRK_RESULT DSPResampler::setInput(DSPI *unit)
 {
     mInput = unit;
@@ -163,8 +177,7 @@ ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frame
     const int width = mChannels ? int(mChannels) : *channels;
     ZIRK_ASSERT(mResampleBuffer && width <= mResampleChannels, ZIRK_ERR_INTERNAL_FAULT);
     const float frequency = std::min(playbackFrequency(mJob.mClockIncrement), 1000000.0f);
-    const uint64_t step =
-        frequency == mDefaultFrequency ? kOneFrame : saturate<uint64_t>(0x1p32f / mDefaultFrequency * frequency);
+    const uint64_t step = saturate<uint64_t>(frequency / mDefaultFrequency * 0x1p32f);
     const uint64_t distance = frames * step;
     *channels = width;
 
@@ -182,13 +195,13 @@ ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frame
         out += size_t(count) * width;
         frames -= count;
     }
+    advance(distance);
     if (frames > 0)
     {
         std::fill_n(out, size_t(frames) * width, 0.0f);
         setFree(true, false, true);
         emptyBuffer();
     }
-    advance(distance);
     return ZIRK_OK;
 }
 
@@ -201,7 +214,10 @@ void DSPResampler::advance(uint64_t distance)
     else
         position += distance;
     for (; mWrap.ahead && position >> 32 >= mWrap.from; mWrap.ahead--)
+    {
         position -= uint64_t(mWrap.from - mWrap.to) << 32;
+        mLoopCount = mLoopCount - (mLoopCount > 0);
+    }
     mPosition = std::min(position, uint64_t(mLength) << 32);
 }
 
@@ -209,6 +225,8 @@ void DSPResampler::advance(uint64_t distance)
 
 ZIRK_RESULT DSPResampler::query(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out)
 {
+    if (isAvailable()) // has ended
+        return ZIRK_ERR_DSP_SILENCE;
     if (mJob.mEnded && !length)
     {
         mJob.mEnded = false;

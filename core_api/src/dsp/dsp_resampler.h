@@ -44,6 +44,9 @@ protected:
     // Keeps the buffer that is there when it is large enough.
     ZIRK_RESULT allocateBuffer(uint32_t frames, int channels, ZIRK_SOUND_FORMAT format);
     void emptyBuffer();
+    // Drops what was read ahead of the next frame: the source goes on with that one. What was heard stays as history.
+    void forgetAhead();
+    bool hasReadEnd() const { return mEndFrame != kNoEnd; }
 
     // Where the frames in the buffer come from, when the source has gone back in its loop: the play position follows.
     struct Wrap

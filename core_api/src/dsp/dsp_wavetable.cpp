@@ -178,12 +178,13 @@ ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
         else if (!now.start) // else it has come to its loop from behind
             break;
     }
-    mPosition = uint64_t(position);
+    const uint64_t end = uint64_t(mSound->mLength) << 32;
+    mPosition = std::min(uint64_t(position), end);
     if (frames > 0 || position < 0) // backwards it may be through with the last frame of the block
     {
         if (out)
             std::fill_n(out, frames * channels, 0.0f);
-        mPosition = uint64_t(mSound->mLength) << 32;
+        mPosition = end;
         setFree(true, false, true);
     }
     // Each of these orders is its own inverse: what makes it from the engine's brings it back.

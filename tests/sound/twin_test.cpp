@@ -1,0 +1,153 @@
+// A stream or a compressed sample plays the same sound as a sample, and the host does the same to both: they can't be
+// told apart.
+#include "support/log_capture.h"
+#include "support/offline_engine.h"
+#include "support/sample_bank.h"
+#include "support/stress.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace
+{
+struct Twin
+{
+    // A file in memory, of which the first sound plays.
+    Twin(const std::string &file, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO info = {}, ZIRK_INITFLAGS flags = 0)
+        : engine{{.flags = ZIRK_INIT_STREAM_FROM_UPDATE | flags}}
+    {
+        info.cbsize = sizeof info;
+        info.length = unsigned(file.size());
+        EXPECT_EQ(engine->createSound(file.data(), mode | ZIRK_OPENMEMORY, &info, &sound), ZIRK_OK);
+        ZIRK::Sound *played = sound;
+        int numSubSounds = 0;
+        sound->getNumSubSounds(&numSubSounds);
+        if (numSubSounds)
+        {
+            EXPECT_EQ(sound->getSubSound(0, &played), ZIRK_OK);
+        }
+        channel = engine.play(played);
+    }
+    ~Twin() { EXPECT_EQ(sound->release(), ZIRK_OK); }
+
+    bool isPlaying() const
+    {
+        bool playing = false;
+        channel->isPlaying(&playing);
+        return playing;
+    }
+    int position() const
+    {
+        unsigned samples = 0;
+        channel->getPosition(&samples, ZIRK_TIMEUNIT_PCM);
+        return int(samples);
+    }
+    int loopCount() const
+    {
+        int count = 0;
+        channel->getLoopCount(&count);
+        return count;
+    }
+
+    OfflineEngine engine;
+    ZIRK::Sound *sound = nullptr;
+    ZIRK::Channel *channel = nullptr;
+};
+
+// What a host does, with numbers below the sound's length.
+struct Deed
+{
+    const char *name;
+    ZIRK_RESULT (*act)(Twin &twin, unsigned a, unsigned b);
+};
+constexpr Deed kDeeds[] = {
+    {"waits", [](Twin &, unsigned, unsigned) { return ZIRK_OK; }},
+    {"position", [](Twin &t, unsigned a, unsigned) { return t.channel->setPosition(a, ZIRK_TIMEUNIT_PCM); }},
+    {"loop count", [](Twin &t, unsigned a, unsigned) { return t.channel->setLoopCount(int(a % 4) - 1); }},
+    {"loop points", [](Twin &t, unsigned a, unsigned b)
+     { return t.channel->setLoopPoints(std::min(a, b), ZIRK_TIMEUNIT_PCM, std::max(a, b), ZIRK_TIMEUNIT_PCM); }},
+    {"mode",
+     [](Twin &t, unsigned a, unsigned) { return t.channel->setMode(a % 2 ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF); }},
+    {"frequency", [](Twin &t, unsigned a, unsigned) { return t.channel->setFrequency(float(8000 + a * 97 % 80000)); }},
+    {"volume", [](Twin &t, unsigned a, unsigned) { return t.channel->setVolume(float(a % 2)); }},
+    {"pauses", [](Twin &t, unsigned, unsigned) { return t.channel->setPaused(true); }},
+    {"goes on", [](Twin &t, unsigned, unsigned) { return t.channel->setPaused(false); }},
+};
+
+class Twins
+{
+public:
+    explicit Twins(int seed) : mRandom{unsigned(seed)} {}
+
+    unsigned below(unsigned end) { return mRandom() % end; }
+
+    // The host does something every few blocks, up to the end of the sound.
+    void live(Twin &twin, Twin &sample, unsigned length)
+    {
+        std::string done;
+        while (twin.isPlaying() && sample.isPlaying() && done.size() < 800 && !testing::Test::HasFailure())
+        {
+            const Deed &deed = kDeeds[below(std::size(kDeeds))];
+            const unsigned a = below(length), b = below(length);
+            done += std::string(deed.name) + " " + std::to_string(a) + " " + std::to_string(b) + ", ";
+            SCOPED_TRACE(done);
+            ASSERT_EQ(deed.act(twin, a, b), deed.act(sample, a, b));
+            const int blocks = 1 + int(below(6));
+            const Signal heard = twin.engine.renderBlocks(blocks), expected = sample.engine.renderBlocks(blocks);
+            EXPECT_LT(difference(heard.samples, expected.samples), 1e-5f);
+            if (twin.isPlaying())
+            {
+                EXPECT_EQ(twin.position(), sample.position());
+                EXPECT_EQ(twin.loopCount(), sample.loopCount());
+            }
+        }
+    }
+
+private:
+    std::mt19937 mRandom;
+};
+} // namespace
+
+TEST(Twins, AStreamSoundsLikeASampleWhateverTheHostDoes)
+{
+    const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);
+    for (const int seed : Seeds(100))
+    {
+        SCOPED_TRACE(seed);
+        Twins twins(seed);
+        const unsigned length = 300 + twins.below(twins.below(2) ? 2000 : 60000); // short ones lie in memory as a whole
+        const Samples frames = count(int(length));
+        const std::string file(reinterpret_cast<const char *>(frames.data()), frames.size() * sizeof(float));
+        ZIRK_CREATESOUNDEXINFO info = {};
+        info.numchannels = 1;
+        info.defaultfrequency = 48000;
+        info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+        const ZIRK_MODE mode = ZIRK_OPENRAW | (twins.below(2) ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF);
+        Twin sample(file, mode, info);
+        info.decodebuffersize = 1600 + twins.below(5000);
+        Twin stream(file, mode | ZIRK_CREATESTREAM, info);
+        twins.live(stream, sample, length);
+    }
+}
+
+TEST(Twins, ACompressedSampleSoundsLikeAPlainOneWhateverTheHostDoes)
+{
+    const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);
+    for (const int seed : Seeds(100))
+    {
+        SCOPED_TRACE(seed);
+        Twins twins(seed);
+        const unsigned length = 300 + twins.below(4000);
+        Samples noise;
+        for (unsigned i = 0; i < length; ++i)
+            noise.push_back(float(twins.below(2000)) / 2000);
+        SampleBank bank{seed % 2 ? SampleBank::VORBIS : SampleBank::ZADPCM};
+        bank.sounds = {seed % 2 ? vorbisBankSound(mono(noise), 48000, 0.5f) : zadpcmBankSound(mono(noise), 48000)};
+        const std::string file = bank.bytes();
+        const ZIRK_MODE mode = twins.below(2) ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF;
+        Twin compressed(file, mode | ZIRK_CREATECOMPRESSEDSAMPLE, {}, ZIRK_INIT_VOL0_VIRTUAL);
+        Twin sample(file, mode | ZIRK_CREATESAMPLE, {}, ZIRK_INIT_VOL0_VIRTUAL);
+        twins.live(compressed, sample, length);
+    }
+}
