@@ -1,8 +1,9 @@
 // Sounds from the network as a host has them. The servers are here, and some are not in the mood.
+#include "channel/channelstream.h"
 #include "codec/codec.h"
 #include "file/file.h"
 #include "file/net.h"
-#include "sound/soundi.h"
+#include "sound/stream.h"
 #include "support/happens.h"
 #include "support/http_server.h"
 #include "support/log_capture.h"
@@ -106,6 +107,33 @@ TEST_P(NetStream, EndsWithItsData)
         EXPECT_FALSE(playing);
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
+}
+
+// Positions have 32 bits.
+TEST_P(NetStream, PlaysAStationForMoreThanADay)
+{
+    std::string wav = makeWav(song(), kRate);
+    for (const size_t size : {4, 40})
+        wav.replace(size, 4, 4, '\xFF');
+    HttpServer server(respond("HTTP/1.0 200 OK", "", wav));
+    ZIRK::Sound *station = open(server.url("/live.wav"), ZIRK_CREATESTREAM | GetParam());
+    ASSERT_TRUE(station);
+    ZIRK::Channel *channel = engine.play(station);
+    engine.renderBlocks(1);
+
+    SoundI *inside = nullptr;
+    ASSERT_EQ(SoundI::validate(station, &inside, nullptr), ZIRK_OK);
+    Stream &stream = static_cast<Stream &>(*inside);
+    ChannelStream &voice = static_cast<ChannelStream &>(*stream.mVoice);
+    const uint32_t later = UINT32_MAX - stream.mPosition - 5000;
+    stream.mPosition += later;
+    voice.mPosition = voice.mPosition + wholeSamples(later);
+
+    EXPECT_EQ(difference(engine.renderBlocks(150).left(), song().left(512, 151 * 512)), 0);
+    unsigned int position = 0;
+    EXPECT_EQ(channel->getPosition(&position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(position, 151 * 512 + later - UINT32_MAX);
+    EXPECT_EQ(station->release(), ZIRK_OK);
 }
 
 TEST_P(NetStream, PlaysAStationWithItsTitles)

@@ -495,6 +495,8 @@ void ChannelStream::followPosition(const Stream &stream, uint32_t ringPosition)
         }
         position -= loops * mLoopLength;
     }
+    if (stream.mLength == kUnknownLength)
+        position %= kUnknownLength; // as the stream counts
     mPosition = wholeSamples(uint32_t(std::min<uint64_t>(position, stream.mLength)));
 }
 

@@ -138,6 +138,8 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, bool playing)
         ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF || result == ZIRK_ERR_MEDIA_EJECTED, result);
         offset = (offset + got) % ringLength;
         mPosition += got;
+        if (mPosition == kUnknownLength) // a station that plays for a day
+            mPosition = 0;
         done += got;
         inThisPass += got;
 
