@@ -335,7 +335,8 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
         restartRing(0, now);
         ZIRK_TRY(mDriven->rewind());
     }
-    ZIRK_TRY(mDriven->setUnitsActive(!has(kVoicePaused)));
+    if (!has(kVoiceHoldPause)) // else finishSeek lets it go on
+        ZIRK_TRY(mDriven->setUnitsActive(!has(kVoicePaused)));
     return result;
 }
 
@@ -353,11 +354,12 @@ ZIRK_RESULT ChannelStream::finishSeek(uint32_t position, ZIRK_TIMEUNIT unit)
     const ZIRK_RESULT result = seek(*stream, position, unit);
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     set(kVoiceHoldPause, false);
-    if (mDriven)
+    if (mDriven && mSound == stream)
+    {
         mDriven->set(kVoicePaused, has(kVoicePaused));
-    // Nobody refills a stream that failed: its ring would go round for ever.
-    if (result != ZIRK_OK && mDriven && mSound == stream)
-        ZIRK_TRY(finish(*stream));
+        // Nobody refills a stream that failed: its ring would go round for ever.
+        ZIRK_TRY(result == ZIRK_OK ? mDriven->setUnitsActive(!has(kVoicePaused)) : finish(*stream));
+    }
     lock.leave();
     return result == ZIRK_OK && has(kVoiceRefill) ? finishRefill() : result; // the loop has changed meanwhile
 }
