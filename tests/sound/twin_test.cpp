@@ -20,7 +20,7 @@ struct Twin
         info.cbsize = sizeof info;
         info.length = unsigned(file.size());
         EXPECT_EQ(engine->createSound(file.data(), mode | ZIRK_OPENMEMORY, &info, &sound), ZIRK_OK);
-        ZIRK::Sound *played = sound;
+        played = sound;
         int numSubSounds = 0;
         sound->getNumSubSounds(&numSubSounds);
         if (numSubSounds)
@@ -28,6 +28,14 @@ struct Twin
             EXPECT_EQ(sound->getSubSound(0, &played), ZIRK_OK);
         }
         channel = engine.play(played);
+    }
+    ZIRK_RESULT playAgain(bool paused, unsigned loopStart, unsigned loopEnd)
+    {
+        channel->stop();
+        played->setMode(loopEnd % 2 ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF); // else a stream keeps what its channel had
+        played->setLoopPoints(loopStart, ZIRK_TIMEUNIT_PCM, loopEnd, ZIRK_TIMEUNIT_PCM);
+        played->setLoopCount(int(loopStart % 4) - 1);
+        return engine->playSound(played, nullptr, paused, &channel);
     }
     ~Twin() { EXPECT_EQ(sound->release(), ZIRK_OK); }
 
@@ -52,6 +60,7 @@ struct Twin
 
     OfflineEngine engine;
     ZIRK::Sound *sound = nullptr;
+    ZIRK::Sound *played = nullptr; // or its first subsound
     ZIRK::Channel *channel = nullptr;
 };
 
@@ -72,6 +81,7 @@ constexpr Deed kDeeds[] = {
     {"frequency", [](Twin &t, unsigned a, unsigned) { return t.channel->setFrequency(float(8000 + a * 97 % 80000)); }},
     {"volume", [](Twin &t, unsigned a, unsigned) { return t.channel->setVolume(float(a % 2)); }},
     {"pauses", [](Twin &t, unsigned, unsigned) { return t.channel->setPaused(true); }},
+    {"plays again", [](Twin &t, unsigned a, unsigned b) { return t.playAgain(a % 2, std::min(a, b), std::max(a, b)); }},
     {"goes on", [](Twin &t, unsigned, unsigned) { return t.channel->setPaused(false); }},
 };
 

@@ -268,7 +268,8 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         // Of that half must be left, which lasts until there is more.
         const bool whole = stream.hasFlag(SOUND_IN_RING);
         const uint32_t first = whole ? 0 : startOf(stream);
-        const bool fresh = starting && !stream.hasFlag(SOUND_RING_MOVED);
+        const bool fresh = starting && !stream.hasFlag(SOUND_RING_MOVED) &&
+                           (isAhead(stream, uint32_t(mPosition >> 32)) || !canSeek(stream));
         const uint32_t ringLength = stream.mRing->mLength;
         if (position >= first && position - first < (whole ? ringLength : fresh ? ringLength / 2 : 0))
         {
@@ -327,6 +328,8 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     const uint32_t now = stream.mPosition;
     if (result == ZIRK_OK)
         result = stream.flush();
+    if (result != ZIRK_OK || now != startOf(stream)) // the next play can't begin with what the ring has now
+        stream.setFlags(SOUND_RING_MOVED);
 
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     ZIRK_REQUIRE(mDriven && mSound == &stream, ZIRK_OK); // stopped meanwhile

@@ -559,9 +559,6 @@ void SoundI::setLoop(uint32_t start, uint32_t end)
 {
     mLoopStart = start;
     mLoopLength = end - start + 1;
-    // What the ring holds was read with the old loop.
-    if (isStream() && mMode & ZIRK_LOOP_NORMAL && mLoopLength != mLength)
-        setFlags(SOUND_RING_MOVED);
 }
 
 ZIRK_RESULT SoundI::getLoopPoints(uint32_t *start, ZIRK_TIMEUNIT startUnit, uint32_t *end, ZIRK_TIMEUNIT endUnit)
