@@ -106,6 +106,7 @@ ZIRK_RESULT ChannelSoftware::alloc(DSPI *dsp)
     ZIRK_TRY(mResampler->clearSound(int(setup.mChannels)));
     mResampler->setInput(dsp);
     mResampler->mMode = uint32_t(mMode);
+    mResampler->mLoopCount = int(mLoopCount);
     return connectSource();
 }
 
