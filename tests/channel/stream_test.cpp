@@ -122,6 +122,35 @@ TEST_F(Streams, LoopsRunOverTheRingsEnds)
     }
 }
 
+// A stream plays on one channel alone. What the host says of the sound holds for that too.
+TEST_F(Streams, FollowTheLoopOfTheirSound)
+{
+    const struct
+    {
+        const char *name;
+        ZIRK_RESULT (*change)(ZIRK::Sound *);
+    } cases[] = {{"mode", [](ZIRK::Sound *sound) { return sound->setMode(ZIRK_LOOP_OFF); }},
+                 {"count", [](ZIRK::Sound *sound) { return sound->setLoopCount(0); }}};
+    for (const auto &c : cases)
+        for (const int length : {5000, 40000}) // as a whole in the ring, and not
+        {
+            SCOPED_TRACE(testing::Message() << c.name << ", " << length);
+            ZIRK::Sound *sound = stream(part(data, 0, length), ZIRK_LOOP_NORMAL);
+            ZIRK::Channel *channel = engine.play(sound);
+            const int blocks = length / kBlock + 4; // it is in its second pass
+            Samples expected = part(data, 0, length), out = render(blocks);
+            expected.insert(expected.end(), data.begin(), data.begin() + length);
+            expected.resize(size_t(2 * blocks) * kBlock);
+            ASSERT_EQ(c.change(sound), ZIRK_OK);
+            const Samples rest = render(blocks);
+            out.insert(out.end(), rest.begin(), rest.end());
+            EXPECT_LT(difference(out, heard(expected)), 1e-6f);
+            bool playing = true;
+            channel->isPlaying(&playing);
+            EXPECT_FALSE(playing);
+        }
+}
+
 TEST_F(Streams, ASeekBehindTheLoopChangesNothing)
 {
     ZIRK::Channel *channel = engine.playPaused(stream(data, ZIRK_LOOP_NORMAL));

@@ -52,6 +52,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
         ++mPlay;
         mDriven = &channel->mOwnVoice;
         mFinished = false;
+        mSoundLoopCount = stream.mLoopCount;
         restartRing(0, startOf(stream));
 
         // A stream that fits into its ring plays like a sample. Of others, the ring goes round for ever.
@@ -188,10 +189,13 @@ ZIRK_RESULT ChannelStream::setMode(unsigned int mode)
 {
     ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(followVoice());
-    ZIRK_TRY(ChannelReal::setMode(mode));
     Stream &stream = *this->stream();
     const uint32_t old = stream.mMode;
-    ZIRK_TRY(stream.setMode(mode));
+    {
+        SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL); // followSound compares the two
+        ZIRK_TRY(ChannelReal::setMode(mode));
+        ZIRK_TRY(stream.setMode(mode));
+    }
     const bool whole = stream.hasFlag(SOUND_IN_RING);
     ZIRK_TRY(mDriven->setMode(whole ? mode : mode & ~kLoopBits));
     return (old ^ stream.mMode) & ZIRK_LOOP_NORMAL && !whole ? decodeAgain(stream) : ZIRK_OK;
@@ -201,9 +205,12 @@ ZIRK_RESULT ChannelStream::setLoopPoints(uint32_t start, uint32_t length)
 {
     ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(followVoice());
-    ZIRK_TRY(ChannelReal::setLoopPoints(start, length));
     Stream &stream = *this->stream();
-    ZIRK_TRY(stream.setLoopPoints(start, ZIRK_TIMEUNIT_PCM, start + length - 1, ZIRK_TIMEUNIT_PCM));
+    {
+        SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+        ZIRK_TRY(ChannelReal::setLoopPoints(start, length));
+        ZIRK_TRY(stream.setLoopPoints(start, ZIRK_TIMEUNIT_PCM, start + length - 1, ZIRK_TIMEUNIT_PCM));
+    }
     if (stream.hasFlag(SOUND_IN_RING))
         return mDriven->setLoopPoints(start, length);
     return mMode & ZIRK_LOOP_NORMAL ? decodeAgain(stream) : ZIRK_OK;
@@ -215,9 +222,13 @@ ZIRK_RESULT ChannelStream::setLoopCount(int count)
     ZIRK_TRY(followVoice());
     Stream &stream = *this->stream();
     const bool changed = mLoopCount != count || stream.mLoopCount != count;
-    if (changed)
-        ZIRK_TRY(stream.setLoopCount(count));
-    ZIRK_TRY(ChannelReal::setLoopCount(count));
+    {
+        SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+        if (changed)
+            ZIRK_TRY(stream.setLoopCount(count));
+        mSoundLoopCount = count;
+        ZIRK_TRY(ChannelReal::setLoopCount(count));
+    }
     if (stream.hasFlag(SOUND_IN_RING))
         return mDriven->setLoopCount(count);
     return changed && mMode & ZIRK_LOOP_NORMAL ? decodeAgain(stream) : ZIRK_OK;
@@ -279,6 +290,7 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
             restartRing(0, position);
             mLastRingPosition = skipped;
             mToRefill = skipped;
+            stream.mLoopsLeft = mLoopCount;
             return ZIRK_OK;
         }
     }
@@ -458,6 +470,21 @@ ZIRK_RESULT ChannelStream::followVoice()
     return ZIRK_OK;
 }
 
+// The host may change the loop of the sound too while it plays.
+bool ChannelStream::followSound(const Stream &stream)
+{
+    const bool newCount = mSoundLoopCount != stream.mLoopCount;
+    if (!newCount && !((mMode ^ stream.mMode) & ZIRK_LOOP_NORMAL) && mLoopStart == stream.mLoopStart &&
+        mLoopLength == stream.mLoopLength)
+        return false;
+    mMode = (mMode & ~kLoopBits) | (stream.mMode & kLoopBits);
+    mLoopStart = stream.mLoopStart;
+    mLoopLength = stream.mLoopLength;
+    if (newCount)
+        mLoopCount = mSoundLoopCount = stream.mLoopCount;
+    return true;
+}
+
 bool ChannelStream::isThroughLoop(uint64_t position) const
 {
     return mMode & ZIRK_LOOP_NORMAL && mLoopCount != 0 && mLoopLength && position >= uint64_t(mLoopStart) + mLoopLength;
@@ -529,9 +556,21 @@ ZIRK_RESULT ChannelStream::updateStream()
     if (stream.hasFlag(SOUND_IN_RING))
     {
         mPosition = ringPosition;
-        return ZIRK_OK;
+        int loopsLeft = 0;
+        ZIRK_TRY(mDriven->getLoopCount(&loopsLeft));
+        mLoopCount = loopsLeft;
+        if (!followSound(stream))
+            return ZIRK_OK;
+        ZIRK_TRY(mDriven->setMode(mMode & kLoopBits));
+        ZIRK_TRY(mDriven->setLoopPoints(mLoopStart, mLoopLength));
+        return mDriven->setLoopCount(mLoopCount);
     }
     followPosition(stream, uint32_t(ringPosition >> 32));
+    if (followSound(stream))
+    {
+        lock.leave();
+        return decodeAgain(stream);
+    }
     // A file may hold less than it says.
     const bool ended = stream.hasFlag(SOUND_ENDED);
     const uint32_t end = ended ? std::min(stream.mPosition, stream.mLength) : stream.mLength;

@@ -60,12 +60,14 @@ private:
     ZIRK_RESULT refill(Stream &stream);
     ZIRK_RESULT decodeAgain(Stream &stream);
     ZIRK_RESULT followVoice();
+    bool followSound(const Stream &stream);
     bool isThroughLoop(uint64_t position) const;
     uint32_t enterLoop(uint32_t position, int *loopsLeft) const;
     void followPosition(const Stream &stream, uint32_t ringPosition);
     void restartRing(uint32_t ringPosition, uint32_t position);
     ZIRK_RESULT finish(Stream &stream);
 
+    int mSoundLoopCount = -1;       // as the sound has it, where mLoopCount counts down
     uint32_t mPlay = 0;             // which play this is: the stream thread may come back to another
     uint32_t mLastRingPosition = 0; // of the driven voice, as last seen
     uint32_t mWritePosition = 0;    // in the ring, of the next refill

@@ -112,9 +112,7 @@ ZIRK_RESULT Stream::setMode(uint32_t mode)
 ZIRK_RESULT Stream::setLoopCount(int count)
 {
     ZIRK_REQUIRE(canAnswer(), ZIRK_ERR_NOT_YET_READY);
-    ZIRK_TRY(SoundI::setLoopCount(count));
-    mLoopsLeft = count;
-    return ZIRK_OK;
+    return SoundI::setLoopCount(count);
 }
 
 // --- Filling the ring
