@@ -1,5 +1,7 @@
 // A stream or a compressed sample plays the same sound as a sample, and the host does the same to both: they can't be
 // told apart.
+#include "sound/soundi.h"
+#include "support/happens.h"
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 #include "support/sample_bank.h"
@@ -20,6 +22,7 @@ struct Twin
         info.cbsize = sizeof info;
         info.length = unsigned(file.size());
         EXPECT_EQ(engine->createSound(file.data(), mode | ZIRK_OPENMEMORY, &info, &sound), ZIRK_OK);
+        waitForBackground();
         played = sound;
         int numSubSounds = 0;
         sound->getNumSubSounds(&numSubSounds);
@@ -39,6 +42,12 @@ struct Twin
     }
     ~Twin() { EXPECT_EQ(sound->release(), ZIRK_OK); }
 
+    void waitForBackground() const
+    {
+        SoundI *inside = nullptr;
+        EXPECT_EQ(SoundI::validate(sound, &inside, nullptr), ZIRK_OK);
+        EXPECT_TRUE(happens([&] { return !inside->mAsyncBusy; }));
+    }
     bool isPlaying() const
     {
         bool playing = false;
@@ -103,6 +112,7 @@ public:
             done += std::string(deed.name) + " " + std::to_string(a) + " " + std::to_string(b) + ", ";
             SCOPED_TRACE(done);
             ASSERT_EQ(deed.act(twin, a, b), deed.act(sample, a, b));
+            twin.waitForBackground();
             const int blocks = 1 + int(below(6));
             const Signal heard = twin.engine.renderBlocks(blocks), expected = sample.engine.renderBlocks(blocks);
             EXPECT_LT(difference(heard.samples, expected.samples), 1e-5f);
@@ -134,9 +144,10 @@ TEST(Twins, AStreamSoundsLikeASampleWhateverTheHostDoes)
         info.defaultfrequency = 48000;
         info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
         const ZIRK_MODE mode = ZIRK_OPENRAW | (twins.below(2) ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF);
+        ZIRK_CREATESOUNDEXINFO streamInfo = info;
+        streamInfo.decodebuffersize = 1600 + twins.below(5000);
+        Twin stream(file, mode | ZIRK_CREATESTREAM | (twins.below(2) ? ZIRK_NONBLOCKING : 0), streamInfo);
         Twin sample(file, mode, info);
-        info.decodebuffersize = 1600 + twins.below(5000);
-        Twin stream(file, mode | ZIRK_CREATESTREAM, info);
         twins.live(stream, sample, length);
     }
 }
