@@ -74,7 +74,7 @@ ZIRK_RESULT ChannelSoftware::alloc(SoundI *sound)
     }
     ZIRK_TRY(mSource->setSound(sound));
     mSource->mMode = sourceMode();
-    mSource->setLoopPoints(mLoopStart, mLoopLength);
+    mSource->mLoopPoints = LoopPoints{mLoopStart, mLoopLength};
     mSource->postLoopCount(mLoopCount);
     return connectSource();
 }
@@ -274,7 +274,7 @@ ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *next)
     ZIRK_TRY(mSound ? next->setSound(mSound) : next->clearSound(resamplerChannels()));
     next->mMode = old->mMode.load();
     next->mLength = old->mLength;
-    next->setLoopPoints(old->mLoopStart, old->mLoopLength);
+    next->mLoopPoints = old->mLoopPoints;
     next->setFrequency(old->getFrequency());
     next->mOwner = mChannel;
 
@@ -470,7 +470,7 @@ ZIRK_RESULT ChannelSoftware::setLoopPoints(uint32_t start, uint32_t length)
 {
     ZIRK_TRY(ChannelReal::setLoopPoints(start, length));
     if (mSource)
-        mSource->setLoopPoints(start, length);
+        mSource->mLoopPoints = LoopPoints{start, length};
     return ZIRK_OK;
 }
 

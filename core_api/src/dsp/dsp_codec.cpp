@@ -88,9 +88,9 @@ uint32_t DSPCodec::exactLength() const
 
 DSPCodec::Loop DSPCodec::loopNow() const
 {
-    const uint32_t start = mLoopStart;
-    const uint64_t end = std::min<uint64_t>(uint64_t(start) + mLoopLength, exactLength());
-    return mMode & kLoopNormal && start < end ? Loop{start, uint32_t(end)} : Loop{};
+    const LoopPoints points = mLoopPoints;
+    const uint64_t end = std::min<uint64_t>(uint64_t(points.start) + points.length, exactLength());
+    return mMode & kLoopNormal && points.start < end ? Loop{points.start, uint32_t(end)} : Loop{};
 }
 
 // Before each block. Only frames that would not follow now are decoded anew.

@@ -9,7 +9,8 @@
 void DSPEmulated::moveOn(uint32_t frames, uint32_t clockIncrement)
 {
     const uint64_t next = mPosition + step(clockIncrement) * frames;
-    const uint64_t border = std::min<uint64_t>(uint64_t(mLoopStart) + mLoopLength, mLength) << 32;
+    const LoopPoints loop = mLoopPoints;
+    const uint64_t border = std::min<uint64_t>(uint64_t(loop.start) + loop.length, mLength) << 32;
     // Without a sound it stands in for a unit that a host plays, which has no end.
     if (!mSound || (next < border && !mDirection)) [[likely]]
     {
@@ -144,7 +145,7 @@ void RestingVoices::moveOn(uint32_t tick)
     for (int i = mCount - 1; i >= 0; --i)
     {
         if (i >= kAhead)
-            prefetch(&mVoices[i - kAhead]->mLoopStart, 128);
+            prefetch(&mVoices[i - kAhead]->mLoopPoints, 128);
         DSPEmulated &voice = *mVoices[i];
         const DSPClock &parent = *voice.mRestParent;
         if (parent.mTick != tick) // a group that is paused

@@ -20,7 +20,7 @@ void DSPSource::forgetSound()
     mSound = nullptr;
     mMode = 0;
     mLength = UINT32_MAX;
-    mLoopStart = mLoopLength = 0;
+    mLoopPoints = LoopPoints();
     mLoopCount = 0;
     mLoopCountApplied = mLoopCountSerial.load();
     mPosition = 0;
@@ -35,8 +35,7 @@ ZIRK_RESULT DSPSource::setSound(SoundData *sound)
     mSound = sound;
     mMode = sound->mMode;
     mLength = sound->mLength;
-    mLoopStart = sound->mLoopStart;
-    mLoopLength = sound->mLoopLength;
+    mLoopPoints = LoopPoints{sound->mLoopStart, sound->mLoopLength};
     mLoopCount = sound->mLoopCount;
     ZIRK_TRY(setChannelFormat(0, sound->mChannels, ZIRK_SPEAKERMODE_DEFAULT));
     return ZIRK_OK;
@@ -108,12 +107,6 @@ void DSPSource::releasePoolSlot()
 {
     if (mPool)
         mPool->release(this);
-}
-
-void DSPSource::setLoopPoints(uint32_t start, uint32_t length)
-{
-    mLoopStart = start;
-    mLoopLength = length;
 }
 
 void DSPSource::postLoopCount(int count)

@@ -34,6 +34,13 @@ struct SoundData
     int mSubSoundIndex = 0;  // within its codec
 };
 
+// In frames.
+struct LoopPoints
+{
+    uint32_t start = 0;
+    uint32_t length = 0;
+};
+
 class DSPSource : public DSPI
 {
 public:
@@ -62,7 +69,6 @@ public:
     // Gives the unit back to its pool.
     void releasePoolSlot();
 
-    void setLoopPoints(uint32_t start, uint32_t length);
     // Hands a loop count to the mixer, which takes it up with its next block.
     void postLoopCount(int count);
     // The one that was posted, until the mixer has taken it up.
@@ -74,7 +80,7 @@ public:
 protected:
     // Mixer, at the start of a block.
     void adoptLoopCount();
-    bool hasLoop(uint32_t kinds) const { return mMode & kinds && mLoopCount != 0 && mLoopLength != 0; }
+    bool hasLoop(uint32_t kinds) const { return mMode & kinds && mLoopCount != 0; }
     // Frames of the sound for each second, with all pitches above this unit.
     float playbackFrequency(uint32_t clockIncrement) const
     {
@@ -99,8 +105,7 @@ public:
 
     // Host threads write these while the mixer plays; it takes each as it finds it.
     std::atomic<uint32_t> mMode = 0;
-    Relaxed<uint32_t> mLoopStart;
-    Relaxed<uint32_t> mLoopLength;
+    Relaxed<LoopPoints> mLoopPoints; // one value: half of a change would be heard
     Relaxed<uint32_t> mLength = UINT32_MAX;
     Relaxed<float> mFrequency; // never negative
     Relaxed<int> mDirection;   // 1 backwards

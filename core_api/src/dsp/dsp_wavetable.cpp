@@ -53,8 +53,9 @@ DSPWaveTable::Track DSPWaveTable::track(int64_t position) const
 {
     const bool backwards = mDirection;
     const int64_t length = std::min<uint32_t>(mSound->mLength, INT32_MAX); // a stream's may be unknown
-    Track track = {.length = length, .end = length, .loopStart = mLoopStart};
-    track.loopEnd = std::min(track.loopStart + mLoopLength, length);
+    const LoopPoints loop = mLoopPoints;
+    Track track = {.length = length, .end = length, .loopStart = loop.start};
+    track.loopEnd = std::min(track.loopStart + loop.length, length);
     if (track.loopStart >= track.loopEnd)
         return track;
 
