@@ -431,7 +431,9 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
 // The loop has changed, and the ring holds what would have followed before.
 ZIRK_RESULT ChannelStream::decodeAgain(Stream &stream)
 {
-    if (has(kVoiceRefill) || !canSeek(stream))
+    if (has(kVoiceVirtual))
+        stream.setFlags(SOUND_RING_MOVED); // it is decoded when it is heard again
+    if (has(kVoiceVirtual | kVoiceRefill) || !canSeek(stream))
         return ZIRK_OK; // is about to happen, or never will
     if (stream.mMode & ZIRK_NONBLOCKING && stream.mAsyncData)
     {
