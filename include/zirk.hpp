@@ -333,7 +333,7 @@ public:
     ZIRK_RESULT addSyncPoint(unsigned int offset, ZIRK_TIMEUNIT offsettype, const char *name, ZIRK_SYNCPOINT **point);
     ZIRK_RESULT deleteSyncPoint(ZIRK_SYNCPOINT *point);
 
-    /* --- Looping --- */
+    /* --- Looping: channels take it when they start; a stream that plays follows each change --- */
 
     /* The ZIRK_LOOP_* and ZIRK_3D_* bits; how a sound was opened cannot change. */
     ZIRK_RESULT setMode(ZIRK_MODE mode);
