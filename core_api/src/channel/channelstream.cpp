@@ -340,7 +340,8 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     const uint32_t now = stream.mPosition;
     if (result == ZIRK_OK)
         result = stream.flush();
-    if (result != ZIRK_OK || now != startOf(stream)) // the next play can't begin with what the ring has now
+    // The next play can't begin with what the ring has now.
+    if (canSeek(stream) && (result != ZIRK_OK || now != startOf(stream)))
         stream.setFlags(SOUND_RING_MOVED);
 
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
