@@ -2,6 +2,7 @@
 //     "BANK", the number of sounds, for each its length in samples; then 16-bit mono samples, one sound behind the
 //     other.
 #include "support/offline_engine.h"
+#include "system/systemi.h"
 #include "zirk_codec.h"
 
 #include <gtest/gtest.h>
@@ -267,6 +268,35 @@ TEST_F(SubSounds, ShareOneStreamThatSwitchesBetweenThem)
         EXPECT_EQ(channel->stop(), ZIRK_OK);
         EXPECT_EQ(parent->release(), ZIRK_OK);
     }
+}
+
+// To those inside that follow all sounds.
+TEST_F(SubSounds, AreAnnouncedWithTheirParentOnce)
+{
+    SystemI *inside = nullptr;
+    ASSERT_EQ(SystemI::validate(engine.system(), &inside, nullptr), ZIRK_OK);
+    std::vector<void *> announced;
+    const auto note = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *sound, void *, void *list)
+    {
+        if (type == INTERNAL_SOUNDCREATED)
+            static_cast<std::vector<void *> *>(list)->push_back(sound);
+        return ZIRK_OK;
+    };
+    EXPECT_EQ(inside->setInternalCallback(0, note, &announced), ZIRK_OK);
+    int list[] = {2, 1};
+    info.inclusionlist = list;
+    info.inclusionlistnum = 2;
+    std::vector<void *> created;
+    for (const ZIRK_MODE mode : {ZIRK_DEFAULT, ZIRK_CREATESTREAM})
+        created.push_back(create(mode));
+    ZIRK::Sound *playlist = nullptr;
+    info.length = 7;
+    EXPECT_EQ(engine->createSound("#EXTM3U", ZIRK_OPENMEMORY, &info, &playlist), ZIRK_OK);
+    created.push_back(playlist);
+    EXPECT_EQ(announced, created);
+    EXPECT_EQ(inside->setInternalCallback(0, nullptr, nullptr), ZIRK_OK);
+    for (void *sound : created)
+        EXPECT_EQ(static_cast<ZIRK::Sound *>(sound)->release(), ZIRK_OK);
 }
 
 TEST_F(SubSounds, StreamFromTheWantedPlace)

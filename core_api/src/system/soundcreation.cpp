@@ -55,6 +55,7 @@ ZIRK_RESULT SoundCreation::run(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBu
             ZIRK_TRY(buildStream());
         else
             ZIRK_TRY(buildSamples());
+        ZIRK_TRY(mSystem->callInternalCallback(INTERNAL_SOUNDCREATED, mSound, nullptr));
         return setName();
     };
     const ZIRK_RESULT result = create();

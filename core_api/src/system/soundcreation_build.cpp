@@ -160,11 +160,10 @@ ZIRK_RESULT SoundCreation::loadSample(Sample &sample, int index)
         const void *memory = nullptr;
         ZIRK_TRY(mCodec->mFile->getMemoryPointer(&memory, sample.mDataBytes));
         sample.setBufferMemory(memory);
+        return ZIRK_OK;
     }
-    else if (!(mMode & ZIRK_OPENONLY))
-        ZIRK_TRY(readSample(sample, compressed ? format.lengthbytes : format.lengthpcm, compressed));
-    return index == 0 || !mNumSubSounds ? mSystem->callInternalCallback(INTERNAL_SOUNDCREATED, mSound, nullptr)
-                                        : ZIRK_OK;
+    return mMode & ZIRK_OPENONLY ? ZIRK_OK
+                                 : readSample(sample, compressed ? format.lengthbytes : format.lengthpcm, compressed);
 }
 
 // A file may hold less than it says. Compressed data must be whole.
@@ -230,7 +229,6 @@ ZIRK_RESULT SoundCreation::buildStream()
         SystemCrit list{mSystem, CRIT_STREAM_LIST};
         ZIRK_TRY(mSystem->mStreamSoundList.pushBack(stream));
     }
-    ZIRK_TRY(mSystem->callInternalCallback(INTERNAL_SOUNDCREATED, stream, nullptr));
     ZIRK_TRY(startStream(*stream));
     return mMode & ZIRK_OPENUSER || mSystem->mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE ? mCodec->mFile->allocateBuffer()
                                                                                        : enableDoubleBuffer(*stream);
