@@ -663,8 +663,8 @@ struct ZIRK_ASYNCREADINFO
 typedef ZIRK_RESULT (*ZIRK_SOUND_PCMREAD_CALLBACK)(ZIRK_SOUND *sound, void *data, unsigned int datalen);
 typedef ZIRK_RESULT (*ZIRK_SOUND_PCMSETPOS_CALLBACK)(ZIRK_SOUND *sound, int subsound, unsigned int position,
                                                      ZIRK_TIMEUNIT postype);
-/* A sound that opened in the background is ready or has failed. Calls that take a lock give
-   ZIRK_ERR_WRONG_THREAD here. */
+/* What a sound did in the background has ended: it has opened or failed to, and a stream has also found another
+   position or switched to another subsound. Calls that take a lock give ZIRK_ERR_WRONG_THREAD here. */
 typedef ZIRK_RESULT (*ZIRK_SOUND_NONBLOCK_CALLBACK)(ZIRK_SOUND *sound, ZIRK_RESULT result);
 
 /* What System::createSound may need to know. Clear the record, set cbsize and the fields that you need; 0 is the

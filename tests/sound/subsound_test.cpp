@@ -270,6 +270,37 @@ TEST_F(SubSounds, ShareOneStreamThatSwitchesBetweenThem)
     }
 }
 
+TEST_F(SubSounds, TellTheHostWhenTheBackgroundIsDoneWithThem)
+{
+    static std::vector<void *> told;
+    static std::atomic<int> count;
+    told.clear();
+    count = 0;
+    info.decodebuffersize = 400;
+    info.nonblockcallback = [](ZIRK_SOUND *sound, ZIRK_RESULT result)
+    {
+        EXPECT_EQ(result, ZIRK_OK);
+        told.push_back(sound);
+        ++count;
+        return ZIRK_OK;
+    };
+    const auto waitFor = [](int calls)
+    {
+        while (count < calls)
+            std::this_thread::yield();
+    };
+    ZIRK::Sound *parent = create(ZIRK_CREATESTREAM | ZIRK_NONBLOCKING);
+    waitFor(1);
+    ZIRK::Sound *sound = nullptr;
+    ASSERT_EQ(parent->getSubSound(2, &sound), ZIRK_OK);
+    waitFor(2);
+    ZIRK::Channel *channel = engine.playPaused(sound);
+    EXPECT_EQ(channel->setPosition(4000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    waitFor(3);
+    EXPECT_EQ(told, (std::vector<void *>{parent, sound, sound}));
+    EXPECT_EQ(parent->release(), ZIRK_OK);
+}
+
 // To those inside that follow all sounds.
 TEST_F(SubSounds, AreAnnouncedWithTheirParentOnce)
 {

@@ -161,7 +161,7 @@ ZIRK_RESULT AsyncThread::threadFunction()
     ASYNC_LOG("Starting Asynchronous operation on sound %p\n", static_cast<void *>(sound));
     gGlobal.mDebugIndent += kLogIndent;
     const MemoryTracking::ThreadOwnerScope charge(sound, true);
-    const bool loading = sound->openState() == ZIRK_OPENSTATE_LOADING;
+    const bool hostWaits = sound->openState() != ZIRK_OPENSTATE_READY; // a refill is the engine's own affair
     const ZIRK_RESULT result = work(*record);
     record->mResult = result;
     {
@@ -171,7 +171,7 @@ ZIRK_RESULT AsyncThread::threadFunction()
     }
 
     const ZIRK_SOUND_NONBLOCK_CALLBACK callback = record->mInfo.nonblockcallback;
-    if (callback && loading)
+    if (callback && hostWaits)
     {
         if (sound->mSystem->enterUserCallback(true) == ZIRK_OK)
         {
