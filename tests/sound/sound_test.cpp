@@ -1,4 +1,5 @@
 // Sounds as a host handles them: made from anywhere, changed, read and released.
+#include "support/flac_file.h"
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 #include "support/wav_file.h"
@@ -155,6 +156,26 @@ TEST_F(SoundTest, TakesItsNameFromATitleTag)
         EXPECT_EQ(updated, 1) << "the host has not read it";
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
+}
+
+// The old tag at the end has room for 30 letters.
+TEST_F(SoundTest, TrustsTheTitleOfItsFormatFirst)
+{
+    const std::string title = "A title that is longer than thirty letters";
+    std::string file = makeFlac(std::vector<int32_t>(8000), {.comments = {"TITLE=" + title}});
+    file += "TAG" + title.substr(0, 30) + std::string(95, '\0');
+    ZIRK::Sound *sound = fromMemory(file, ZIRK_DEFAULT);
+    char name[64];
+    EXPECT_EQ(sound->getName(name, sizeof(name)), ZIRK_OK);
+    EXPECT_EQ(name, title);
+    const std::pair<int, ZIRK_TAGTYPE> titles[] = {{0, ZIRK_TAGTYPE_VORBISCOMMENT}, {1, ZIRK_TAGTYPE_ID3V1}};
+    for (const auto &[index, type] : titles)
+    {
+        ZIRK_TAG tag = {};
+        EXPECT_EQ(sound->getTag("TITLE", index, &tag), ZIRK_OK);
+        EXPECT_EQ(tag.type, type);
+    }
+    EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
 TEST_F(SoundTest, KeepsCredentialsToItself)

@@ -350,9 +350,9 @@ ZIRK_RESULT SoundCreation::countSubSounds()
     mNumSubSounds = mCodec->numsubsounds;
     if (mInfo.numsubsounds)
         mNumSubSounds = mMode & ZIRK_OPENUSER ? mInfo.numsubsounds : std::min(mInfo.numsubsounds, mNumSubSounds);
-    if (mTags && mCodec->mTags)
-        mTags->add(*mCodec->mTags);
-    if (mTags)
+    if (mTags && mCodec->mTags) // those of the format itself come first
+        mCodec->mTags->add(*mTags);
+    else if (mTags)
         mCodec->mTags = std::move(mTags);
     ZIRK_TRY(mCodec->getMetadataFromFile());
 
