@@ -4,6 +4,7 @@
 #include "support/offline_engine.h"
 #include "support/wav_file.h"
 #include "zirk.h"
+#include "zirk_codec.h"
 
 #include <gtest/gtest.h>
 
@@ -176,6 +177,48 @@ TEST_F(SoundTest, TrustsTheTitleOfItsFormatFirst)
         EXPECT_EQ(tag.type, type);
     }
     EXPECT_EQ(sound->release(), ZIRK_OK);
+}
+
+// All other callbacks may be null: then it reads once from its start to its end.
+TEST_F(SoundTest, NeedsNoMoreThanOpenAndReadOfACodec)
+{
+    static ZIRK_CODEC_WAVEFORMAT format;
+    static unsigned position;
+    format = {.format = ZIRK_SOUND_FORMAT_PCM16, .channels = 1, .frequency = 48000, .lengthpcm = 30000};
+    format.loopstart = 100; // and no end: up to the last sample
+    ZIRK_CODEC_DESCRIPTION codec = {};
+    codec.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
+    codec.name = "Counter";
+    codec.open = [](ZIRK_CODEC_STATE *state, ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
+    {
+        char magic[4] = {};
+        state->functions->read(state, magic, 4, nullptr);
+        state->waveformat = &format;
+        position = 0;
+        return memcmp(magic, "1234", 4) == 0 ? ZIRK_OK : ZIRK_ERR_FORMAT;
+    };
+    codec.read = [](ZIRK_CODEC_STATE *, void *buffer, unsigned samples, unsigned *read)
+    {
+        for (*read = 0; *read < samples && position < format.lengthpcm; ++*read)
+            static_cast<int16_t *>(buffer)[*read] = int16_t(position++);
+        return *read < samples ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
+    };
+    unsigned handle = 0;
+    ASSERT_EQ(engine->registerCodec(&codec, &handle, 0), ZIRK_OK);
+    for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
+    {
+        ZIRK::Sound *sound = fromMemory("1234", mode);
+        unsigned start, end;
+        EXPECT_EQ(sound->getLoopPoints(&start, ZIRK_TIMEUNIT_PCM, &end, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_EQ(start, 100u);
+        EXPECT_EQ(end, 29999u);
+        engine.play(sound);
+        const Samples out = engine.renderBlocks(60).left();
+        for (int i = 1; i < 30000; ++i)
+            ASSERT_NEAR(out[i], out[29999] * float(i) / 29999, 1e-5) << i;
+        EXPECT_GT(out[29999], 0.5f);
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+    }
 }
 
 TEST_F(SoundTest, KeepsCredentialsToItself)

@@ -120,6 +120,7 @@ ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
     ZIRK_TRY(getWaveFormat(mSubSoundIndex, &format));
     const uint32_t frameBytes = uint32_t(format.channels) * std::max(bytesPerSample(format.format), 1u);
 
+    mIsRead = true;
     uint8_t *const out = static_cast<uint8_t *>(buffer);
     uint32_t done = 0;
     ZIRK_RESULT result = ZIRK_OK;
@@ -198,7 +199,8 @@ static ZIRK_RESULT convertPosition(const ZIRK_CODEC_WAVEFORMAT &format, ZIRK_TIM
 ZIRK_RESULT Codec::setPosition(int subsound, uint32_t position, ZIRK_TIMEUNIT unit)
 {
     ZIRK_REQUIRE(!numsubsounds || subsound < numsubsounds, ZIRK_ERR_BAD_POSITION);
-    ZIRK_REQUIRE(mDescription.setposition, ZIRK_ERR_NOT_SUPPORTED);
+    if (!mDescription.setposition) // it stands at its start until it is read
+        return subsound <= 0 && !position && !mIsRead ? ZIRK_OK : ZIRK_ERR_NOT_SUPPORTED;
     if (subsound < 0)
         subsound = std::max(mSubSoundIndex, 0);
     ZIRK_CODEC_WAVEFORMAT format;

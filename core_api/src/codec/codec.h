@@ -138,6 +138,7 @@ public:
     AlignedArray mContext; // what bind gets
 
 private:
+    bool mIsRead = false;  // or was begun with
     AlignedArray mStaging; // one decoded block
     uint64_t mStagingBytes = 0;
     uint32_t mStagingLength = 0; // samples, as the next two

@@ -250,8 +250,9 @@ ZIRK_RESULT SoundI::setFormat(const ZIRK_CODEC_WAVEFORMAT &format)
     mChannelOrder = format.channelorder;
     mPeakVolume = format.peakvolume;
     const uint32_t last = mLength ? mLength - 1 : 0;
-    const bool looped = format.loopstart < format.loopend && format.loopstart < last;
-    setLoop(looped ? format.loopstart : 0, looped ? std::min(format.loopend, last) : last);
+    const uint32_t end = format.loopend ? std::min(format.loopend, last) : last;
+    const bool looped = format.loopstart < end;
+    setLoop(looped ? format.loopstart : 0, looped ? end : last);
     return ZIRK_OK;
 }
 
