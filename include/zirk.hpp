@@ -315,7 +315,7 @@ public:
 
     /* Decodes by hand, for sounds opened with ZIRK_OPENONLY: `length` bytes. ZIRK_ERR_FILE_EOF at the end. */
     ZIRK_RESULT readData(void *buffer, unsigned int length, unsigned int *read);
-    /* In samples. */
+    /* In samples; in bytes of a sample that stays compressed, whose bytes readData gives as they are. */
     ZIRK_RESULT seekData(unsigned int pcm);
 
     /* --- Groups --- */

@@ -407,6 +407,51 @@ TEST_F(SoundTest, GivesDecodedDataFromAnySample)
     }
 }
 
+// A host may look into a stream first. One that was opened without reading has nothing in its ring yet.
+TEST_F(SoundTest, PlaysFromItsStartWhateverWasReadByHand)
+{
+    const Samples samples = ramp(30000);
+    const std::string wav = makeWav(stereo(samples, samples), 48000);
+    for (const ZIRK_MODE mode : {ZIRK_CREATESTREAM, ZIRK_CREATESTREAM | ZIRK_OPENONLY})
+        for (const unsigned ring : {4000u, 40000u})
+            for (const bool looks : {false, true})
+            {
+                SCOPED_TRACE(testing::Message() << mode << " ring " << ring << " looks " << looks);
+                auto exinfo = info();
+                exinfo.decodebuffersize = ring;
+                ZIRK::Sound *sound = fromMemory(wav, mode | ZIRK_LOOP_OFF, exinfo);
+                int16_t data[2000];
+                if (looks)
+                {
+                    EXPECT_EQ(sound->seekData(500), ZIRK_OK);
+                    EXPECT_EQ(sound->readData(data, sizeof(data), nullptr), ZIRK_OK);
+                }
+                engine.play(sound);
+                const Signal out = engine.renderBlocks(60);
+                EXPECT_LT(difference(out.left(0, 30000), samples), 1e-6f);
+                EXPECT_EQ(sound->release(), ZIRK_OK);
+            }
+}
+
+TEST_F(SoundTest, GivesCompressedDataAsItLiesInTheFile)
+{
+    const char *const path = ZIRK_TEST_DATA "/variable.mp3";
+    std::ifstream stream(path, std::ios::binary);
+    const std::string file{std::istreambuf_iterator<char>(stream), {}};
+    ZIRK::Sound *sound = nullptr;
+    ASSERT_EQ(engine->createSound(path, ZIRK_CREATECOMPRESSEDSAMPLE | ZIRK_OPENONLY, nullptr, &sound), ZIRK_OK);
+    unsigned bytes = 0;
+    EXPECT_EQ(sound->getLength(&bytes, ZIRK_TIMEUNIT_RAWBYTES), ZIRK_OK);
+    for (const unsigned position : {5000u, 0u, bytes - 100})
+    {
+        std::string data(100, '\0');
+        EXPECT_EQ(sound->seekData(position), ZIRK_OK);
+        EXPECT_EQ(sound->readData(data.data(), 100, nullptr), ZIRK_OK);
+        EXPECT_EQ(data, file.substr(file.size() - bytes + position, 100)) << position;
+    }
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+}
+
 TEST_F(SoundTest, KeepsLoopPointsInside)
 {
     ZIRK::Sound *sound = fromMemory(makeWav(stereo(ramp(1000), ramp(1000)), 44100), ZIRK_DEFAULT);

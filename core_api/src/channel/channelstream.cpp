@@ -47,6 +47,12 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
     Stream &stream = static_cast<Stream &>(*sound);
     Sample &ring = *stream.mRing;
     const bool whole = stream.fitsIntoRing();
+    if (whole && !ring.mRefills) // it was opened without reading any samples
+    {
+        SystemCrit update(mSystem, CRIT_STREAM_UPDATE);
+        ZIRK_TRY(stream.setPosition(0, ZIRK_TIMEUNIT_PCM));
+        ZIRK_TRY(stream.flush());
+    }
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         ++mPlay;

@@ -430,8 +430,8 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
     const uint32_t unit = compressed ? 1 : bytesPerFrame();
     ZIRK_REQUIRE(unit, ZIRK_ERR_NOT_SUPPORTED);
     if (mSharesCodec && mCodec->mSubSoundIndex != mSubSoundIndex) // another subsound was read last
-        ZIRK_TRY(mCodec->setPosition(mSubSoundIndex, mDataPosition,
-                                     compressed ? ZIRK_TIMEUNIT_RAWBYTES : ZIRK_TIMEUNIT_PCM));
+        ZIRK_TRY(mCodec->setPosition(mSubSoundIndex, mDataPosition, dataUnit()));
+    leaveRingBehind();
     uint32_t got = 0;
     const ZIRK_RESULT result = decode(buffer, length / unit, &got);
     mDataPosition = uint32_t(std::min<uint64_t>(uint64_t(mDataPosition) + got, compressed ? mLengthBytes : mLength));
@@ -457,18 +457,26 @@ ZIRK_RESULT SoundI::seekData(uint32_t position)
     ZIRK_REQUIRE(mCodec->mFile, ZIRK_ERR_SEEK_FAILED);
     ZIRK_REQUIRE(openState() != ZIRK_OPENSTATE_SETPOSITION, ZIRK_ERR_NOT_YET_READY);
     SystemCrit lock{mSystem, CRIT_STREAM_UPDATE, isStream() && isRunning(mSystem)};
+    leaveRingBehind();
     return seek(position);
+}
+
+// The codec no longer continues what a stream's ring holds: the next play must seek first.
+void SoundI::leaveRingBehind()
+{
+    if (isStream() && mCodec->mFile && mCodec->mFile->has(File::SEEKABLE))
+        setFlags(SOUND_RING_MOVED);
 }
 
 ZIRK_RESULT SoundI::seek(uint32_t position)
 {
     ZIRK_REQUIRE(mCodec, ZIRK_ERR_PLUGIN_UNAVAILABLE);
     ZIRK_TRY(mCodec->reset());
-    const ZIRK_RESULT result = mCodec->setPosition(mSharesCodec ? mSubSoundIndex : -1, position, ZIRK_TIMEUNIT_PCM);
+    const ZIRK_RESULT result = mCodec->setPosition(mSharesCodec ? mSubSoundIndex : -1, position, dataUnit());
     ZIRK_REQUIRE(result == ZIRK_OK, result);
     mDataPosition = position;
     if (mPCMSetPosCallback)
-        ZIRK_TRY(mPCMSetPosCallback(mCallbackSound->handle(), mSubSoundIndex, position, ZIRK_TIMEUNIT_PCM));
+        ZIRK_TRY(mPCMSetPosCallback(mCallbackSound->handle(), mSubSoundIndex, position, dataUnit()));
     return ZIRK_OK;
 }
 

@@ -194,10 +194,17 @@ private:
     void ensureCanRelease();
     void leaveSoundGroup();
     ZIRK_OPENSTATE playingState(const File *file);
+    void leaveRingBehind();
     template <class Visit> void forEachSyncPoint(Visit visit);
 
+    // What readData and seekData count: samples, or bytes of compressed data.
+    ZIRK_TIMEUNIT dataUnit() const
+    {
+        return mMode & ZIRK_CREATECOMPRESSEDSAMPLE ? ZIRK_TIMEUNIT_RAWBYTES : ZIRK_TIMEUNIT_PCM;
+    }
+
     File *mOpeningFile = nullptr; // CRIT_SOUND
-    uint32_t mDataPosition = 0;   // of readData: samples, or bytes of compressed data
+    uint32_t mDataPosition = 0;   // in dataUnit
     Relaxed<void *> mUserData;
     void *mUserDataInternal = nullptr;
 };

@@ -323,7 +323,10 @@ ZIRK_RESULT SoundCreation::startStream(Stream &stream)
         position %= first.mLength;
     stream.mInitialPosition = first.mInitialPosition = position;
     ZIRK_TRY(first.setPosition(position, ZIRK_TIMEUNIT_PCM));
-    return mMode & ZIRK_OPENONLY ? ZIRK_OK : first.flush();
+    if (!(mMode & ZIRK_OPENONLY))
+        return first.flush();
+    first.setFlags(SOUND_RING_MOVED); // the first play fills it
+    return ZIRK_OK;
 }
 
 // The host states the size of the file's buffer in any unit.
