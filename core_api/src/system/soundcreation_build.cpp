@@ -315,10 +315,8 @@ ZIRK_RESULT SoundCreation::startStream(Stream &stream)
 {
     Stream &first = stream.mNumSubSoundsSet ? static_cast<Stream &>(*stream.mSubSound[0]) : stream;
     uint32_t position = mInfo.initialseekposition;
-    ZIRK_REQUIRE(!position ||
-                     first.toSamples(position, mInfo.initialseekpostype ? mInfo.initialseekpostype : ZIRK_TIMEUNIT_PCM,
-                                     &position),
-                 ZIRK_ERR_BAD_ARGUMENT);
+    const ZIRK_TIMEUNIT unit = mInfo.initialseekpostype ? mInfo.initialseekpostype : ZIRK_TIMEUNIT_PCM;
+    ZIRK_REQUIRE(first.toSamples(position, unit, &position), ZIRK_ERR_BAD_ARGUMENT);
     if (first.mLength)
         position %= first.mLength;
     stream.mInitialPosition = first.mInitialPosition = position;
