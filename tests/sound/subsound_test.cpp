@@ -276,7 +276,7 @@ TEST_F(SubSounds, TellTheHostWhenTheBackgroundIsDoneWithThem)
     static std::atomic<int> count;
     told.clear();
     count = 0;
-    info.decodebuffersize = 400;
+    info.decodebuffersize = 2400;
     info.nonblockcallback = [](ZIRK_SOUND *sound, ZIRK_RESULT result)
     {
         EXPECT_EQ(result, ZIRK_OK);
@@ -299,6 +299,38 @@ TEST_F(SubSounds, TellTheHostWhenTheBackgroundIsDoneWithThem)
     waitFor(3);
     EXPECT_EQ(told, (std::vector<void *>{parent, sound, sound}));
     EXPECT_EQ(parent->release(), ZIRK_OK);
+}
+
+// A stopped channel may leave work behind that waits for the thread in the background.
+TEST_F(SubSounds, SwitchWhileARefillStillWaits)
+{
+    info.decodebuffersize = 2400;
+    ZIRK::Sound *parent = create(ZIRK_CREATESTREAM | ZIRK_NONBLOCKING | ZIRK_LOOP_NORMAL);
+    const auto waitFor = [](ZIRK::Sound *sound)
+    {
+        ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
+        while (state == ZIRK_OPENSTATE_LOADING || state == ZIRK_OPENSTATE_SWITCHING)
+            EXPECT_EQ(sound->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
+    };
+    waitFor(parent);
+    ZIRK::Sound *sound = nullptr, *slow = nullptr;
+    ASSERT_EQ(parent->getSubSound(2, &sound), ZIRK_OK);
+    waitFor(sound);
+    ZIRK::Channel *channel = engine.play(sound);
+    engine.renderBlocks(2);
+
+    ASSERT_EQ(ZIRK_File_SetDiskBusy(1), ZIRK_OK); // the thread waits for this one
+    ASSERT_EQ(engine->createSound(ZIRK_TEST_DATA "/variable.mp3", ZIRK_NONBLOCKING, nullptr, &slow), ZIRK_OK);
+    EXPECT_EQ(channel->setLoopPoints(2000, ZIRK_TIMEUNIT_PCM, 2999, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(channel->stop(), ZIRK_OK);
+    EXPECT_EQ(parent->getSubSound(0, &sound), ZIRK_OK);
+    EXPECT_EQ(ZIRK_File_SetDiskBusy(0), ZIRK_OK);
+    ASSERT_NE(sound, nullptr);
+    waitFor(sound);
+    EXPECT_EQ(sound->setMode(ZIRK_LOOP_OFF), ZIRK_OK);
+    expectPlays(sound, 0);
+    EXPECT_EQ(parent->release(), ZIRK_OK);
+    EXPECT_EQ(slow->release(), ZIRK_OK);
 }
 
 // To those inside that follow all sounds.

@@ -112,11 +112,10 @@ ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
         // The release has taken it from the queue. It still stops what plays the sound, and that may call the host.
         const SoundI *const whole = sound->mSubSoundParent ? sound->mSubSoundParent : sound;
         ZIRK_REQUIRE(!whole->hasFlag(SOUND_RELEASED), ZIRK_ERR_BAD_HANDLE);
-        // A stream's refill waits already: it brings what another would, and a seek takes its place.
-        const bool forStream = task == ZIRK_OPENSTATE_READY || task == ZIRK_OPENSTATE_SETPOSITION;
-        if (forStream && IntrusiveList<AsyncRecord>::isLinked(record))
+        // A stream's refill waits already: it brings what another would, and a seek or switch takes its place.
+        if (task != ZIRK_OPENSTATE_LOADING && IntrusiveList<AsyncRecord>::isLinked(record))
         {
-            if (task == ZIRK_OPENSTATE_SETPOSITION)
+            if (task != ZIRK_OPENSTATE_READY)
                 setStates(sound, task);
             return ZIRK_OK;
         }
