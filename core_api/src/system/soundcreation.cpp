@@ -49,6 +49,8 @@ ZIRK_RESULT SoundCreation::run(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBu
         ZIRK_TRY(openFile());
         ZIRK_TRY(findCodec());
         ZIRK_TRY(countSubSounds());
+        ZIRK_TRY(joinTags());
+        followCodecToStream();
         if (mCodec->mType == ZIRK_SOUND_TYPE_PLAYLIST)
             ZIRK_TRY(buildPlaylist());
         else if (mMode & ZIRK_CREATESTREAM)
@@ -292,7 +294,7 @@ ZIRK_RESULT SoundCreation::tryCodec(const ZIRK_CODEC_DESCRIPTION_EX &description
     return prepareDecoder();
 }
 
-// What the host says of its own sounds is what counts.
+// The host may know the order of the channels better than the file.
 ZIRK_RESULT SoundCreation::getWaveFormat(int index, ZIRK_CODEC_WAVEFORMAT *format)
 {
     ZIRK_TRY(mCodec->getWaveFormat(index, format));
@@ -335,8 +337,7 @@ ZIRK_RESULT SoundCreation::prepareDecoder()
     mFrequency = mWaveFormat.frequency;
     ZIRK_REQUIRE(mCodec->mType != ZIRK_SOUND_TYPE_PLAYLIST, ZIRK_OK);
     const CodecKind kind = mCodec->mDescription.mKind;
-    const bool compressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE && kind != CODEC_KIND_PCM;
-    if (compressed)
+    if (mMode & ZIRK_CREATECOMPRESSEDSAMPLE && kind != CODEC_KIND_PCM)
         return mSystem->DSPCodecPoolRegister(kind, getDecoderDescription(kind),
                                              poolSize(mSystem->mAdvancedSettings, kind), std::max(mChannels, 2));
     return prepareDecoding(*mCodec, mWaveFormat, &mChannels, &mFrequency);
@@ -350,20 +351,20 @@ ZIRK_RESULT SoundCreation::countSubSounds()
     mNumSubSounds = mCodec->numsubsounds;
     if (mInfo.numsubsounds)
         mNumSubSounds = mMode & ZIRK_OPENUSER ? mInfo.numsubsounds : std::min(mInfo.numsubsounds, mNumSubSounds);
-    if (mTags && mCodec->mTags) // those of the format itself come first
-        mCodec->mTags->add(*mTags);
-    else if (mTags)
-        mCodec->mTags = std::move(mTags);
-    ZIRK_TRY(mCodec->getMetadataFromFile());
-
-    constexpr uint32_t kChosen = ZIRK_NONBLOCKING | ZIRK_CREATESAMPLE | ZIRK_CREATECOMPRESSEDSAMPLE;
-    if (mCodec->mDescription.defaultasstream && !(mMode & kChosen))
-    {
-        mCodec->mFile->setFileCategory(FILE_CATEGORY_STREAM);
-        mMode |= ZIRK_CREATESTREAM;
-    }
     return ZIRK_OK;
 }
+
+// Some formats are streams unless the host asked for a sample.
+void SoundCreation::followCodecToStream()
+{
+    constexpr uint32_t kChosen = ZIRK_NONBLOCKING | ZIRK_CREATESAMPLE | ZIRK_CREATECOMPRESSEDSAMPLE;
+    if (!mCodec->mDescription.defaultasstream || mMode & kChosen)
+        return;
+    mCodec->mFile->setFileCategory(FILE_CATEGORY_STREAM);
+    mMode |= ZIRK_CREATESTREAM;
+}
+
+// --- Tags
 
 // They stand before and behind sounds of any format.
 ZIRK_RESULT SoundCreation::readTags()
@@ -378,4 +379,14 @@ ZIRK_RESULT SoundCreation::readTags()
     reader->mFile = nullptr;
     reader->release();
     return result;
+}
+
+// Those of the format itself come first.
+ZIRK_RESULT SoundCreation::joinTags()
+{
+    if (mTags && mCodec->mTags)
+        mCodec->mTags->add(*mTags);
+    else if (mTags)
+        mCodec->mTags = std::move(mTags);
+    return mCodec->getMetadataFromFile();
 }

@@ -29,6 +29,8 @@ private:
     ZIRK_RESULT checkWaveFormat();
     ZIRK_RESULT prepareDecoder();
     ZIRK_RESULT countSubSounds();
+    ZIRK_RESULT joinTags();
+    void followCodecToStream();
 
     // Building.
     template <class T> ZIRK_RESULT takeSound(T **sound);

@@ -89,6 +89,8 @@ bool SoundCreation::isIncluded(int index) const
 
 ZIRK_RESULT SoundCreation::buildSamples()
 {
+    if (mCodec->mDescription.mKind == CODEC_KIND_PCM) // nothing could decode it while it plays
+        mMode &= ~uint32_t(ZIRK_CREATECOMPRESSEDSAMPLE);
     Sample *sample = nullptr;
     ZIRK_TRY(takeSound(&sample));
     if (!mNumSubSounds)
@@ -134,9 +136,7 @@ ZIRK_RESULT SoundCreation::loadSample(Sample &sample, int index)
     ZIRK_CODEC_WAVEFORMAT format;
     ZIRK_TRY(getWaveFormat(index, &format));
     SYSTEM_LOG(ZIRK_DEBUG_LEVEL_LOG, "Sample %d/%d: " WAVEFORMAT_TEXT, index, mNumSubSounds, WAVEFORMAT_VALUES(format));
-    const bool compressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE && mCodec->mDescription.mKind != CODEC_KIND_PCM;
-    if (!compressed)
-        mMode = mSound->mMode = mSound->mMode & ~uint32_t(ZIRK_CREATECOMPRESSEDSAMPLE);
+    const bool compressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE;
     const bool point = mMode & ZIRK_OPENMEMORY_POINT;
     if (point && !compressed)
     {
