@@ -351,20 +351,6 @@ void DSPConnectionI::unlink()
     mOutputUnit = nullptr;
 }
 
-ZIRK_RESULT DSPConnectionI::copySettings(const DSPConnectionI &other, bool withMatrices)
-{
-    mVolume = other.mVolume;
-    mVolumePrevious = other.mVolumePrevious;
-    if (withMatrices)
-    {
-        ZIRK_TRY(mMixMatrix.copy(mSystem->mDSPLevelsPool, other.mMixMatrix));
-        ZIRK_TRY(mMixMatrixCurrent.copy(mSystem->mDSPLevelsPool, other.mMixMatrixCurrent));
-    }
-    mRampCount = other.mRampCount;
-    setEnvelope(other.mEnvelopeVolume, other.mEnvelopeTarget, other.mEnvelopeRampCount);
-    return ZIRK_OK;
-}
-
 // --- Mixing.
 
 ZIRK_RESULT DSPConnectionI::mix(float *outbuffer, const float *inbuffer, bool raw, int outchannels, int inchannels,

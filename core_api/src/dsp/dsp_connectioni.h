@@ -53,7 +53,6 @@ public:
     ZIRK_RESULT release();
     // Leaves both units and keeps its levels for the next ones.
     void unlink();
-    ZIRK_RESULT copySettings(const DSPConnectionI &other, bool withMatrices);
     void setType(ZIRK_DSPCONNECTION_TYPE type);
     bool isStandard() const { return !(mFlags & (CONNECTION_SIDECHAIN | CONNECTION_SEND)); }
 

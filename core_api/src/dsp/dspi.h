@@ -229,10 +229,8 @@ public:
                                  int valuestrlen = 0);
 
     // --- The graph. `this` is the unit that is fed.
-    // With `templateConnection` the new connection starts with that one's levels.
     ZIRK_RESULT addInput(DSPI *input, DSPConnectionI **connection = nullptr,
-                         ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD,
-                         const DSPConnectionI *templateConnection = nullptr);
+                         ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD);
     ZIRK_RESULT addInputInternal(DSPI *input, DSPConnectionI **connection = nullptr,
                                  ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD,
                                  DSPConnectionI *reuse = nullptr);

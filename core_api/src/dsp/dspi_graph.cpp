@@ -120,8 +120,7 @@ static ZIRK_RESULT checkPreallocated(const DSPConnectionI *connection)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPI::addInput(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type,
-                           const DSPConnectionI *templateConnection)
+ZIRK_RESULT DSPI::addInput(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type)
 {
     ZIRK_REQUIRE(input, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_TRY(checkConnectable(input, "addInput"));
@@ -132,11 +131,9 @@ ZIRK_RESULT DSPI::addInput(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCON
     else
         ZIRK_TRY(mSystem->mConnectionPool->alloc(&used, true));
 
-    ZIRK_RESULT result = templateConnection ? used->copySettings(*templateConnection, true) : ZIRK_OK;
     used->mFlags &= ~CONNECTION_PREALLOCATED;
-    if (result == ZIRK_OK)
-        result = inGraph() && input->inGraph() ? mSystem->post(AddInputCmd{this, input, used, type})
-                                               : addInputInternal(input, nullptr, type, used);
+    const ZIRK_RESULT result = inGraph() && input->inGraph() ? mSystem->post(AddInputCmd{this, input, used, type})
+                                                             : addInputInternal(input, nullptr, type, used);
     if (result != ZIRK_OK)
     {
         if (preallocated)

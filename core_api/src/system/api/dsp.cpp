@@ -8,10 +8,9 @@ ZIRK_RESULT DSP::release() { return call<&DSPI::releaseByHost>(this); }
 ZIRK_RESULT DSP::getSystemObject(System **system) { return callUnlocked<&DSPI::getSystemObject>(this, system); }
 
 ZIRK_RESULT DSP::addInput(DSP *input, DSPConnection **connection, ZIRK_DSPCONNECTION_TYPE type)
-{ return call<&DSPI::addInput>(this, input, connection, type, hidden(nullptr)); }
+{ return call<&DSPI::addInput>(this, input, connection, type); }
 ZIRK_RESULT DSP::addInputPreallocated(DSP *input, DSPConnection **connection)
-{ return call<&DSPI::addInput>(this, input, connection, hidden(ZIRK_DSPCONNECTION_TYPE_PREALLOCATED),
-                               hidden(nullptr)); }
+{ return call<&DSPI::addInput>(this, input, connection, hidden(ZIRK_DSPCONNECTION_TYPE_PREALLOCATED)); }
 ZIRK_RESULT DSP::disconnectFrom(DSP *target, DSPConnection *connection)
 { return call<&DSPI::disconnectFrom>(this, target, connection, hidden(ZIRK_DSPCONNECTION_TYPE_MAX)); }
 ZIRK_RESULT DSP::disconnectAll(bool inputs, bool outputs) { return call<&DSPI::disconnectAll>(this, inputs, outputs); }
