@@ -1,4 +1,5 @@
-// Any graph, changed at random, gives what its formula says: each unit is the sum of its inputs times their gains.
+// Any graph, changed at random, gives what its formula says: the inputs of each unit times their gains, in whatever
+// channels they come, and what the unit makes of that.
 #include "support/graph_rig.h"
 #include "support/stress.h"
 
@@ -8,10 +9,56 @@
 namespace
 {
 constexpr int kBlock = 64;
-constexpr int kMixers = 8; // the first is the head
-constexpr int kUnits = 12; // the others play a constant
-constexpr int kSteps = 200;
-using Stereo = std::array<double, 2>;
+constexpr int kMixers = 9; // the first is the head
+constexpr int kUnits = 13; // the others play a constant in each channel
+constexpr int kSteps = 150;
+constexpr int kBlocksAStep = kUnits; // until all ramps are over and what rings on has passed every unit
+
+// The constants that a unit gives; none while it is idle.
+struct Sound
+{
+    int channels = 0;
+    std::array<double, 6> level = {};
+};
+
+struct Connection
+{
+    int to, from;
+    ZIRK_DSPCONNECTION_TYPE type;
+    int size; // of its matrix, when it gets one
+    float volume = 1;
+    std::vector<float> matrix = {};
+    DSPConnectionI *dsp = nullptr;
+
+    bool isSend() const
+    {
+        return type == ZIRK_DSPCONNECTION_TYPE_SEND || type == ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
+    }
+    bool isKey() const
+    {
+        return type == ZIRK_DSPCONNECTION_TYPE_SIDECHAIN || type == ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
+    }
+};
+
+void mix(Sound &to, const Sound &from, float volume = 1, const std::vector<float> &matrix = {}, int size = 0)
+{
+    float gains[kKernelSize] = {};
+    if (matrix.empty())
+        buildDefaultMixMatrix(gains, false, to.channels, from.channels, volume);
+    for (int i = 0; i < int(matrix.size()); ++i)
+        gains[i / size * kKernelStride + i % size] = volume * matrix[i];
+    for (int out = 0; out < to.channels; ++out)
+        for (int in = 0; in < from.channels; ++in)
+            to.level[out] += gains[out * kKernelStride + in] * from.level[in];
+}
+
+enum Kind
+{
+    PASSES,
+    DOUBLES,
+    FOLLOWS_KEY, // its input times its sidechain
+    PLAYS
+};
 
 class RandomGraph
 {
@@ -21,82 +68,121 @@ public:
         for (int i = 0; i < kUnits; ++i)
         {
             Unit &unit = mUnits[i];
-            if (i >= kMixers)
-                unit.played = {part(), part()};
-            const auto endless = [](double value) { return constant(float(value), 4 * kSteps * kBlock); };
-            unit.dsp =
-                i < kMixers ? mRig.effect() : mRig.source(stereo(endless(unit.played[0]), endless(unit.played[1])));
+            unit.kind = i < kMixers ? Kind(below(PLAYS)) : PLAYS;
+            if (unit.kind == PLAYS)
+            {
+                unit.played.channels = size();
+                std::generate_n(unit.played.level.begin(), unit.played.channels, [this] { return part(); });
+                unit.dsp = mRig.source(endless(unit.played));
+            }
+            else
+                unit.dsp = unit.kind == PASSES ? mRig.effect() : mRig.unit(description(unit.kind));
         }
     }
 
     void change()
     {
-        const int kind = below(6);
-        if (kind < 2 || mConnections.empty())
+        const int kind = below(10);
+        if (kind < 3 || mConnections.empty())
             return connect();
         const int index = below(int(mConnections.size()));
         Connection &connection = mConnections[index];
-        if (kind == 2)
+        Unit &unit = mUnits[1 + below(kMixers - 1)];
+        if (kind == 3)
         {
             EXPECT_EQ(mUnits[connection.to].dsp->disconnectFrom(mUnits[connection.from].dsp, connection.dsp), ZIRK_OK);
             mConnections.erase(mConnections.begin() + index);
         }
-        else if (kind == 3)
-            EXPECT_EQ(connection.dsp->setMix(connection.volume = part()), ZIRK_OK);
         else if (kind == 4)
+            EXPECT_EQ(connection.dsp->setMix(connection.volume = part()), ZIRK_OK);
+        else if (kind == 5)
         {
-            for (float &gain : connection.matrix)
-                gain = part();
-            EXPECT_EQ(connection.dsp->setMixMatrix(connection.matrix.data(), 2, 2, 0), ZIRK_OK);
+            connection.matrix.resize(connection.size * connection.size);
+            std::generate(connection.matrix.begin(), connection.matrix.end(), [this] { return part(); });
+            EXPECT_EQ(connection.dsp->setMixMatrix(connection.matrix.data(), connection.size, connection.size, 0),
+                      ZIRK_OK);
         }
+        else if (kind == 6)
+            EXPECT_EQ(unit.dsp->setActive(unit.active = !unit.active), ZIRK_OK);
+        else if (kind == 7)
+            EXPECT_EQ(unit.dsp->setBypass(unit.bypass = !unit.bypass), ZIRK_OK);
+        else if (kind == 8)
+            EXPECT_EQ(unit.dsp->setWetDryMix(unit.pre = part(), unit.post = part(), unit.dry = part()), ZIRK_OK);
         else
         {
-            Unit &unit = mUnits[1 + below(kUnits - 1)];
-            unit.active = !unit.active;
-            EXPECT_EQ(unit.dsp->setActive(unit.active), ZIRK_OK);
+            unit.channels = below(2) ? size() : 0;
+            const auto mode = unit.channels ? speakerModeFromChannels(unit.channels) : ZIRK_SPEAKERMODE_DEFAULT;
+            EXPECT_EQ(unit.dsp->setChannelFormat(0, unit.channels, mode), ZIRK_OK);
         }
     }
 
-    // When all ramps are over.
-    Stereo heard()
-    {
-        const Signal out = mRig.render(mUnits[0].dsp, 3);
-        return {out.left().back(), out.right().back()};
-    }
+    Signal heard() { return mRig.render(mUnits[0].dsp, kBlocksAStep); }
 
-    Stereo expected()
+    Sound expected()
     {
         for (Unit &unit : mUnits)
             unit.runs = false;
         run(0);
-        return value(0);
+        Sound folded = {2};
+        mix(folded, soundOf(0));
+        return folded;
     }
 
 private:
     struct Unit
     {
-        DSPI *dsp;
-        Stereo played = {};
-        bool active = true;
-        bool runs = false;
-    };
-    struct Connection
-    {
-        int to, from;
-        bool isSend;
-        float volume = 1;
-        std::array<float, 4> matrix = {1, 0, 0, 1};
-        DSPConnectionI *dsp = nullptr;
+        DSPI *dsp = nullptr;
+        Kind kind = PASSES;
+        Sound played = {};
+        int channels = 0; // 0: those of its input
+        float pre = 1, post = 1, dry = 0;
+        bool active = true, bypass = false, runs = false;
     };
 
     int below(int end) { return int(mRandom() % unsigned(end)); }
     float part() { return float(below(101)) / 100; }
+    int size() { return std::array{1, 2, 6}[below(3)]; }
+
+    static Signal endless(const Sound &sound)
+    {
+        Signal signal{{}, sound.channels};
+        for (int frame = 0; frame < (kSteps + 1) * kBlocksAStep * kBlock; ++frame)
+            signal.samples.insert(signal.samples.end(), sound.level.begin(), sound.level.begin() + sound.channels);
+        return signal;
+    }
+
+    static const ZIRK_DSP_DESCRIPTION *description(Kind kind)
+    {
+        static ZIRK_DSP_PARAMETER_DESC key = {.type = ZIRK_DSP_PARAMETER_TYPE_DATA,
+                                              .datadesc = {ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN}};
+        static ZIRK_DSP_PARAMETER_DESC *parameters[] = {&key};
+        static ZIRK_DSP_DESCRIPTION doubles = GraphRig::describe("doubles"), follows = GraphRig::describe("follows");
+        doubles.processquery = follows.processquery = DSPI::defaultProcessQuery;
+        doubles.read = [](ZIRK_DSP_STATE *, float *in, float *out, unsigned int length, int channels, int *)
+        {
+            std::transform(in, in + length * channels, out, [](float sample) { return 2 * sample; });
+            return ZIRK_OK;
+        };
+        follows.numparameters = 1;
+        follows.paramdesc = parameters;
+        follows.read = [](ZIRK_DSP_STATE *state, float *in, float *out, unsigned int length, int channels, int *)
+        {
+            EXPECT_EQ(state->sidechainchannels, channels);
+            std::transform(in, in + length * channels, state->sidechaindata, out, std::multiplies<float>());
+            return ZIRK_OK;
+        };
+        return kind == DOUBLES ? &doubles : &follows;
+    }
 
     void connect()
     {
         const int to = below(kMixers);
-        Connection connection = {to, to + 1 + below(kUnits - to - 1), below(4) == 0};
-        const auto type = connection.isSend ? ZIRK_DSPCONNECTION_TYPE_SEND : ZIRK_DSPCONNECTION_TYPE_STANDARD;
+        const auto type = ZIRK_DSPCONNECTION_TYPE(below(ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN + 1));
+        Connection connection = {to, to + 1 + below(kUnits - to - 1), type, size()};
+        // Two keys would meet in a format that depends on which comes first.
+        for (const Connection &other : mConnections)
+            if (other.to == to && other.isKey() && connection.isKey())
+                return;
         EXPECT_EQ(mUnits[to].dsp->addInput(mUnits[connection.from].dsp, &connection.dsp, type), ZIRK_OK);
         mConnections.push_back(connection);
     }
@@ -106,24 +192,44 @@ private:
     {
         mUnits[index].runs = mUnits[index].active;
         for (const Connection &connection : mConnections)
-            if (connection.to == index && !connection.isSend && mUnits[index].active && !mUnits[connection.from].runs)
+            if (connection.to == index && !connection.isSend() && mUnits[index].active && !mUnits[connection.from].runs)
                 run(connection.from);
     }
 
-    Stereo value(int index) const
+    Sound soundOf(int index) const
     {
-        if (!mUnits[index].runs)
-            return {};
-        Stereo sum = mUnits[index].played;
+        const Unit &unit = mUnits[index];
+        if (!unit.runs || unit.kind == PLAYS)
+            return unit.runs ? unit.played : Sound{};
+        int inputs = 0;
         for (const Connection &connection : mConnections)
-            if (connection.to == index)
-            {
-                const Stereo in = value(connection.from);
-                for (int i = 0; i < 2; ++i)
-                    sum[i] +=
-                        connection.volume * (connection.matrix[2 * i] * in[0] + connection.matrix[2 * i + 1] * in[1]);
-            }
-        return sum;
+            inputs += connection.to == index && !connection.isKey();
+
+        Sound input, key;
+        for (const Connection &connection : mConnections)
+        {
+            const Sound from = connection.to == index ? soundOf(connection.from) : Sound{};
+            if (!from.channels)
+                continue;
+            Sound &to = connection.isKey() ? key : input;
+            if (!to.channels) // several inputs meet in the mixer's stereo
+                to.channels = unit.channels               ? unit.channels
+                              : inputs > 1 && &to != &key ? 2
+                              : connection.matrix.empty() ? from.channels
+                                                          : connection.size;
+            mix(to, from, connection.volume, connection.matrix, connection.size);
+        }
+        Sound keyed = {input.channels};
+        mix(keyed, key);
+        for (int i = 0; i < input.channels && !unit.bypass; ++i)
+        {
+            const double wet = unit.pre * unit.post *
+                               (unit.kind == DOUBLES       ? 2
+                                : unit.kind == FOLLOWS_KEY ? keyed.level[i]
+                                                           : 1);
+            input.level[i] *= wet + unit.dry;
+        }
+        return input;
     }
 
     std::mt19937 mRandom;
@@ -142,9 +248,11 @@ TEST(GraphFormula, HoldsWhateverChanges)
         for (int step = 0; step < kSteps && !HasFailure(); ++step)
         {
             graph.change();
-            const Stereo heard = graph.heard(), expected = graph.expected();
+            const Signal heard = graph.heard();
+            const Sound expected = graph.expected();
             for (int i = 0; i < 2; ++i)
-                EXPECT_NEAR(heard[i], expected[i], 1e-4 * (1 + expected[i])) << "step " << step;
+                EXPECT_NEAR(heard.channel(i).back(), expected.level[i], 1e-4 * (1 + expected.level[i]))
+                    << "step " << step;
         }
     }
 }

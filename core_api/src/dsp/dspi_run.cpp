@@ -52,6 +52,21 @@ static bool sameLayout(int channels, ZIRK_SPEAKERMODE mode, int otherChannels, Z
     return channels == otherChannels && (mode == otherMode || complete(mode) == complete(otherMode));
 }
 
+// Brings a buffer to another number of channels, by the default gains.
+static ZIRK_RESULT convert(DSPBufferHandle &buffer, SystemCore *system, int channels, ZIRK_SPEAKERMODE mode,
+                           uint32_t length)
+{
+    if (buffer.mNumChannels == channels)
+        return ZIRK_OK;
+    DSPBufferHandle converted;
+    ZIRK_TRY(converted.alloc(system, buffer.mTick, channels, ZIRK_SPEAKERMODE_DEFAULT, false));
+    const bool raw = buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mode == ZIRK_SPEAKERMODE_RAW;
+    ZIRK_TRY(
+        DSPConnectionI(system).mix(converted.get(), buffer.get(), raw, channels, buffer.mNumChannels, length, true));
+    buffer.take(converted);
+    return ZIRK_OK;
+}
+
 // What was written two or more blocks ago never reached its unit. One block is right: a send to a unit that ran before.
 static void dropStale(DSPBufferHandle &buffer, uint32_t tick)
 {
@@ -210,9 +225,13 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
     if (mOutputBuffer.isEmpty() && !generator)
         ZIRK_TRY(mOutputBuffer.alloc(mSystem, tick, format.channels, format.mode, true));
     const int inputChannels = generator ? format.channels : mOutputBuffer.mNumChannels;
-    if (mJob.is(DSP_READS_SIDECHAIN) && mSidechainBuffer.mNumChannels != inputChannels)
-        ZIRK_TRY(
-            mSidechainBuffer.alloc(mSystem, tick, inputChannels, speakerMode().load(std::memory_order_relaxed), true));
+    if (mJob.is(DSP_READS_SIDECHAIN)) // which has as many channels as the input
+    {
+        const ZIRK_SPEAKERMODE mode = speakerMode().load(std::memory_order_relaxed);
+        if (mSidechainBuffer.isEmpty())
+            ZIRK_TRY(mSidechainBuffer.alloc(mSystem, tick, inputChannels, mode, true));
+        ZIRK_TRY(convert(mSidechainBuffer, mSystem, inputChannels, mode, length));
+    }
     mState.sidechaindata = mSidechainBuffer.get();
     mState.sidechainchannels = mSidechainBuffer.mNumChannels;
 
