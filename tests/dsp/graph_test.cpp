@@ -473,6 +473,18 @@ TEST(Graph, FoldsItsHeadIntoTheChannelsThatAreAskedFor)
     EXPECT_NEAR(out.right()[0], 0.2f + 0.70711f * (0.4f + 0.02f), 1e-5f);
 }
 
+TEST(Graph, GivesItsHeadToTheCallerWhoeverElseHearsIt)
+{
+    GraphRig rig(kBlock);
+    DSPI *head = rig.effect(), *echo = rig.effect();
+    head->addInput(rig.source(both(constant(1.0f, 4 * kBlock))));
+    head->addInput(echo);
+    echo->addInput(head); // one block later
+    const Samples out = rig.render(head, 4).left();
+    for (int i = 0; i < 4 * kBlock; ++i)
+        ASSERT_EQ(out[i], float(i / kBlock + 1)) << i;
+}
+
 TEST(Unit, TellsWhatItCostsWithAllThatFeedsIt)
 {
     GraphRig rig(kBlock, ZIRK_SPEAKERMODE_STEREO, ZIRK_INIT_PROFILE_ENABLE);

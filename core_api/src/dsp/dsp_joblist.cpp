@@ -21,6 +21,7 @@ ZIRK_RESULT DSPJobList::init(SystemCore *system, int capacity, int growBy)
 
 void DSPJobList::prepare(DSPI *head, uint32_t length, uint32_t tick)
 {
+    mHead = head;
     // Changes of the graph are told to the system's own list alone.
     mRebuilt = mChanged.exchange(false, std::memory_order_acquire) || this != mSystem->mDSPJobList;
     if (mRebuilt)

@@ -36,6 +36,7 @@ struct DSPJobList
     int mCapacity = 0;
     int mGrowBy = 0;
     int mNumJobs = 0;
+    const DSPI *mHead = nullptr;
     uint32_t mBuild = 0;   // names this list and the block in which it was built
     bool mRebuilt = false; // in this block
     std::atomic<bool> mChanged = true;

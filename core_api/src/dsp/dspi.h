@@ -283,9 +283,10 @@ public:
     // a unit has come to the end of what it plays.
     static ZIRK_RESULT read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, int channels,
                             uint32_t tick, DSPBufferHandle *output, bool *ended = nullptr);
-    // One unit's block: takes what its inputs wrote and pushes its output on. Fails when there is no buffer to be had;
-    // `processed` gets the answer of the unit's own callback.
-    ZIRK_RESULT runJob(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick, ZIRK_RESULT *processed = nullptr);
+    // One unit's block: takes what its inputs wrote and pushes its output on, that of the head into `head`. Fails when
+    // there is no buffer to be had; `processed` gets the answer of the unit's own callback.
+    ZIRK_RESULT runJob(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick, DSPBufferHandle *head,
+                       ZIRK_RESULT *processed);
 
     static ZIRK_RESULT interleave(const float *const *inbuffers, float *outbuffer, int channels, uint32_t length);
     // Different channel counts go through the default matrix.
@@ -425,8 +426,8 @@ private:
     ZIRK_RESULT clearOutsideWindow(uint32_t length);
     ZIRK_RESULT process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed);
     ZIRK_RESULT passThrough(uint32_t length, bool silent);
-    ZIRK_RESULT push(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick);
-    ZIRK_RESULT pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t tick);
+    ZIRK_RESULT push(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick, DSPBufferHandle *head);
+    ZIRK_RESULT pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t tick, bool isHead);
     void meter(DSPMeter DSPMeteringContext::*which, uint32_t length);
     void resetMetering();
 

@@ -80,6 +80,7 @@ ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speak
     ZIRK_ASSERT_TEXT(output, "outbuffer_handle", ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_CHECK(jobs.mSystem->isInMixerThread());
     const bool profiling = (jobs.mSystem->mInitFlags & ZIRK_INIT_PROFILE_ENABLE) || gGlobal.mProfilingForced;
+    output->release();
     for (int i = 0; i < jobs.mNumJobs; ++i)
     {
         jobs.prefetch(i + 4, sizeof(DSPI));
@@ -88,7 +89,7 @@ ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speak
         if (profiling)
             ZIRK_OS_Time_GetUs(&start);
         ZIRK_RESULT processed = ZIRK_OK;
-        ZIRK_TRY(unit->runJob(length, speakermode, tick, &processed));
+        ZIRK_TRY(unit->runJob(length, speakermode, tick, unit == jobs.mHead ? output : nullptr, &processed));
         if (ended)
             *ended |= processed == ZIRK_ERR_FILE_EOF;
         if (!profiling)
@@ -102,30 +103,18 @@ ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speak
         unit->mCPUInclusive = inclusive;
     }
 
-    output->release();
-    if (jobs.mNumJobs)
-        output->take(jobs.mJobs[jobs.mNumJobs - 1]->mUnit->mOutputBuffer);
     if (output->isEmpty())
         ZIRK_TRY(output->alloc(jobs.mSystem, tick, channels, speakermode, true));
-    if (output->mNumChannels == channels)
-        return ZIRK_OK;
-
-    DSPBufferHandle converted;
-    ZIRK_TRY(converted.alloc(jobs.mSystem, tick, channels, ZIRK_SPEAKERMODE_DEFAULT, false));
-    const bool raw = output->mSpeakerMode == ZIRK_SPEAKERMODE_RAW || speakermode == ZIRK_SPEAKERMODE_RAW;
-    ZIRK_TRY(DSPConnectionI(jobs.mSystem)
-                 .mix(converted.get(), output->get(), raw, channels, output->mNumChannels, length, true));
-    output->take(converted);
-    return ZIRK_OK;
+    return convert(*output, jobs.mSystem, channels, speakermode, length);
 }
 
-ZIRK_RESULT DSPI::runJob(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick, ZIRK_RESULT *processed)
+ZIRK_RESULT DSPI::runJob(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick, DSPBufferHandle *head,
+                         ZIRK_RESULT *processed)
 {
     const auto charge = chargeMemory();
-    ZIRK_RESULT answer = ZIRK_OK;
-    ZIRK_RESULT result = runUnit(length, tick, processed ? processed : &answer);
+    ZIRK_RESULT result = runUnit(length, tick, processed);
     if (result == ZIRK_OK)
-        result = push(length, speakermode, tick);
+        result = push(length, speakermode, tick, head);
     mSidechainBuffer.release();
     return result;
 }
@@ -312,7 +301,7 @@ ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent)
 
 // Levels that the unit left to this step work while its input is added to what others have mixed already. Where that
 // can't be, the input gets them in a buffer of its own, and the usual way goes on.
-ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t tick)
+ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t tick, bool isHead)
 {
     DSPConnectionI *connection = mOutputs.first();
     const int inchannels = mOutputBuffer.mNumChannels;
@@ -326,7 +315,7 @@ ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t 
     const DSPI *unit = connection->mOutputUnit;
     DSPBufferHandle &mixed = connection->mOutputUnit->mOutputBuffer;
     const bool inTime = unit->mJob.mTick == tick && mixed.mTick == tick && !mixed.isEmpty();
-    if (inTime && connection->isUnity() && !(connection->mFlags & CONNECTION_SIDECHAIN) &&
+    if (!isHead && inTime && connection->isUnity() && !(connection->mFlags & CONNECTION_SIDECHAIN) &&
         levels.outChannels(mixed.mNumChannels) == mixed.mNumChannels)
     {
         connection->beginBlock(tick);
@@ -345,11 +334,12 @@ ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t 
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPI::push(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick)
+// The head's output goes to the caller too.
+ZIRK_RESULT DSPI::push(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick, DSPBufferHandle *head)
 {
     if (DSPConnectionI *levels = std::exchange(mLevels, nullptr); levels && !mOutputBuffer.isEmpty())
-        ZIRK_TRY(pushThrough(*levels, length, tick));
-    if (!mNumOutputs || mOutputBuffer.isEmpty())
+        ZIRK_TRY(pushThrough(*levels, length, tick, head != nullptr));
+    if (mOutputBuffer.isEmpty())
         return ZIRK_OK;
     DSPBufferHandle output; // a unit may feed itself, one block later
     output.take(mOutputBuffer);
@@ -391,5 +381,7 @@ ZIRK_RESULT DSPI::push(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t t
                                  output.get() + uint64_t(offset) * output.mNumChannels, raw, target.mNumChannels,
                                  output.mNumChannels, frames, overwrite));
     }
+    if (head)
+        head->take(output);
     return ZIRK_OK;
 }
