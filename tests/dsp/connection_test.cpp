@@ -54,6 +54,19 @@ TEST(Connection, GoesOnWithARampInTheNextBlock)
     expectRamp(link.left(4), 1.0f, 0.5f);
 }
 
+TEST(Connection, GoesOnFromTheGainsInForceToALargerMatrix)
+{
+    Link link(1);
+    const float toStereo[] = {0.25f, 1}, fromStereo[] = {0.5f, 0, 0, 0.5f, 0, 0};
+    const float mono = 0.7071f; // the default gain into each of two speakers
+    expectRamp(link.left(), mono, mono);
+    link.connection->setMixMatrix(toStereo, 2, 1, 0, 64, true);
+    expectRamp(link.left(), mono, 0.25f);
+    link.connection->setMixMatrix(fromStereo, 3, 2, 0, 64, true);
+    link.head->setChannelFormat(0, 2, ZIRK_SPEAKERMODE_STEREO);
+    expectRamp(link.left(), 0.25f, 0.5f);
+}
+
 TEST(Connection, StartsASoundAtTheLevelThatIsSet)
 {
     GraphRig rig(kBlock);

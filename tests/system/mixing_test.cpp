@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <cstring>
+#include <functional>
 #include <thread>
 
 namespace
@@ -138,11 +139,29 @@ TEST(Mixing, StartsASoundAtItsVolumeAndChangesItWithoutAClick)
     ASSERT_LT(first, start.size());
     EXPECT_EQ(Samples(start.begin() + first, start.end()), constant(0.25f, int(start.size() - first)));
 
-    EXPECT_EQ(channel->setVolume(1.0f), ZIRK_OK);
-    const Samples louder = engine.renderBlocks(2).left();
-    for (size_t i = 1; i < louder.size(); ++i)
-        ASSERT_LE(std::abs(louder[i] - louder[i - 1]), 0.75f / 64 + 1e-6f) << i;
-    EXPECT_EQ(louder.back(), 1.0f);
+    ZIRK::ChannelGroup *group = nullptr;
+    EXPECT_EQ(channel->getChannelGroup(&group), ZIRK_OK);
+    struct Case
+    {
+        std::function<ZIRK_RESULT()> change;
+        float left;
+    };
+    float last = 0.25f;
+    for (const Case &c : {Case{[=] { return channel->setVolume(1.0f); }, 1.0f},
+                          {[=] { return channel->setPan(0.5f); }, 0.5f}, // equal power
+                          {[=] { return channel->setPan(-1.0f); }, 1.0f},
+                          {[=] { return group->setPan(1.0f); }, 0.0f},
+                          {[=] { return group->setPan(-1.0f); }, 1.0f}})
+    {
+        EXPECT_EQ(c.change(), ZIRK_OK);
+        const Samples out = engine.renderBlocks(2).left();
+        for (const float sample : out)
+        {
+            ASSERT_LE(std::abs(sample - last), 1.0f / 64 + 1e-6f);
+            last = sample;
+        }
+        EXPECT_NEAR(last, c.left, 1e-6f);
+    }
 }
 
 // A constant tone shows the gains themselves: no sample may jump, at the edges of blocks neither.

@@ -134,6 +134,7 @@ void DSPConnectionI::setMixInternal(uint32_t ramp, bool fromSilence, float volum
     if (fromSilence)
     {
         mFromSilence = true;
+        mFromDefault = false;
         mVolumePrevious = 0.0f;
         std::fill_n(mMixMatrixCurrent.mData, gainCount(mMixMatrixCurrent), 0.0f);
     }
@@ -149,6 +150,7 @@ void DSPConnectionI::snapToTarget()
 {
     for (int i = 0; i < gainCount(mMixMatrixCurrent); ++i)
         mMixMatrixCurrent.mData[i] = mMixMatrix.mData[i] * mVolume;
+    mFromDefault = false;
     mRampCount = 0;
     mPendingRamp = 0;
     mVolumePrevious = mVolume;
@@ -275,12 +277,18 @@ void DSPConnectionI::setMatrixInternal(const SetMatrixCmd &command)
         pool.free(command.mMatrix);
         return;
     }
+    MixMatrix before = std::exchange(mMixMatrixCurrent, {command.mInChannels, command.mOutChannels, command.mCurrent});
     mMixMatrix.release(pool);
-    mMixMatrixCurrent.release(pool);
     mMixMatrix = {command.mInChannels, command.mOutChannels, command.mMatrix};
-    mMixMatrixCurrent = {command.mInChannels, command.mOutChannels, command.mCurrent};
-    for (int i = 0; i < gainCount(mMixMatrix); ++i)
-        mMixMatrixCurrent.mData[i] = mMixMatrix.mData[i] * mVolumePrevious;
+    // The gains in force go on; those of a connection without a matrix are known when it mixes.
+    mFromDefault = !before.mData;
+    for (int out = 0; out < command.mOutChannels; ++out)
+        for (int in = 0; in < command.mInChannels; ++in)
+            mMixMatrixCurrent.mData[out * command.mInChannels + in] = before.mData ? before.at(out, in) : 0.0f;
+    before.release(pool);
+    mPendingRamp = command.mRamp;
+    if (!command.mRamp)
+        snapToTarget();
 }
 
 void DSPConnectionI::removeMatrixInternal(float volume)
@@ -362,6 +370,8 @@ ZIRK_RESULT DSPConnectionI::mix(float *outbuffer, const float *inbuffer, bool ra
     if (!inbuffer || !length)
         return ZIRK_OK;
 
+    if (std::exchange(mFromDefault, false))
+        startFromDefault(raw, outchannels, inchannels, startVolume);
     const uint32_t levelRamp = startRamp(startVolume);
     uint32_t ramp = levelRamp ? std::max(levelRamp, mEnvelopeRampCount) : 0;
     if (!ramp && mEnvelopeVolume != mEnvelopeTarget)
@@ -396,6 +406,16 @@ ZIRK_RESULT DSPConnectionI::mix(float *outbuffer, const float *inbuffer, bool ra
     gMixKernels[chooseKernel(gains, outchannels, inchannels)](inbuffer, outbuffer, length, gains, inchannels,
                                                               outchannels, overwrite);
     return ZIRK_OK;
+}
+
+void DSPConnectionI::startFromDefault(bool raw, int outchannels, int inchannels, float startVolume)
+{
+    float gains[kKernelSize] = {};
+    buildDefaultMixMatrix(gains, raw, outchannels, inchannels, startVolume);
+    MixMatrix &current = mMixMatrixCurrent;
+    for (int out = 0; out < std::min(outchannels, current.numout()); ++out)
+        std::copy_n(gains + out * kKernelStride, std::min(inchannels, current.numin()),
+                    current.mData + out * current.numin());
 }
 
 uint32_t DSPConnectionI::startRamp(float startVolume)

@@ -97,6 +97,7 @@ public:
     uint32_t mRampCount = 0;            // samples left of the one that runs
     uint32_t mMixTick = UINT32_MAX - 1; // the last block in which the graph mixed through here
     bool mFromSilence = false;          // the next ramp starts at 0
+    bool mFromDefault = false;          // and this one at the default gains: no matrix was in force
     float mEnvelopeVolume = 1.0f;
     float mEnvelopeTarget = 1.0f;
     uint32_t mEnvelopeRampCount = 0;
@@ -112,6 +113,7 @@ public:
 private:
     ZIRK_RESULT postMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp);
     ZIRK_RESULT setMatrixNow(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp);
+    void startFromDefault(bool raw, int outchannels, int inchannels, float startVolume);
     // Decides how many frames of this block are ramped.
     uint32_t startRamp(float startVolume);
     void mixAndRamp(float *outbuffer, const float *inbuffer, bool raw, int outchannels, int inchannels, uint32_t length,
