@@ -12,10 +12,14 @@ TEST_F(Calls, NullAndReleasedObjectsAreRefused)
     ZIRK::SoundGroup *soundGroup = nullptr;
     ZIRK::ChannelGroup *group = nullptr;
     ZIRK::DSP *dsp = nullptr;
+    ZIRK::DSP *echo = nullptr;
+    ZIRK::DSPConnection *connection = nullptr;
     ZIRK::Channel *channel = nullptr;
     ASSERT_EQ(system->createSoundGroup("group", &soundGroup), ZIRK_OK);
     ASSERT_EQ(system->createChannelGroup("group", &group), ZIRK_OK);
     ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &dsp), ZIRK_OK);
+    ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_ECHO, &echo), ZIRK_OK);
+    ASSERT_EQ(echo->addInput(dsp, &connection), ZIRK_OK);
     ASSERT_EQ(system->playSound(gone, group, true, &channel), ZIRK_OK);
     ASSERT_EQ(gone->release(), ZIRK_OK);
     ASSERT_EQ(soundGroup->release(), ZIRK_OK);
@@ -41,6 +45,11 @@ TEST_F(Calls, NullAndReleasedObjectsAreRefused)
     EXPECT_EQ(system->playSound(alive, group, false, nullptr), ZIRK_ERR_BAD_HANDLE);
     EXPECT_EQ(alive->setSoundGroup(soundGroup), ZIRK_ERR_BAD_HANDLE);
     EXPECT_EQ(alive->setSoundGroup(nullptr), ZIRK_OK);
+    int inputs = -1;
+    EXPECT_EQ(echo->getNumInputs(&inputs), ZIRK_OK); // by now the unit has taken its connections along
+    EXPECT_EQ(inputs, 0);
+    EXPECT_EQ(echo->addInputPreallocated(echo, &connection), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(echo->release(), ZIRK_OK);
     alive->release();
 }
 
@@ -70,6 +79,9 @@ TEST_F(Calls, WhatBelongsToAnotherSystemIsRefused)
     EXPECT_EQ(mine->addDSP(0, unit), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(echo->addInput(unit), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(tone->setSoundGroup(set), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK::DSPConnection *connection = nullptr;
+    EXPECT_EQ(other->createDSPConnection(ZIRK_DSPCONNECTION_TYPE_STANDARD, &connection), ZIRK_OK);
+    EXPECT_EQ(echo->addInputPreallocated(echo, &connection), ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_CREATESOUNDEXINFO info = {};
     info.cbsize = sizeof info;
     info.initialsoundgroup = set;

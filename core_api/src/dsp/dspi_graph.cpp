@@ -103,7 +103,7 @@ ZIRK_RESULT DSPI::checkConnectable(const DSPI *input, const char *function) cons
     return ZIRK_OK;
 }
 
-static ZIRK_RESULT checkPreallocated(const DSPConnectionI *connection)
+static ZIRK_RESULT checkPreallocated(const DSPConnectionI *connection, const SystemCore *system)
 {
     if (!connection)
     {
@@ -111,6 +111,8 @@ static ZIRK_RESULT checkPreallocated(const DSPConnectionI *connection)
                  "ERROR - No connection provided for ZIRK_DSPCONNECTION_TYPE_PREALLOCATED\n");
         return ZIRK_ERR_BAD_ARGUMENT;
     }
+    ZIRK_REQUIRE(gLiveObjects<DSPConnectionI>.contains(connection), ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(connection->mSystem == system, ZIRK_ERR_BAD_ARGUMENT);
     if (!(connection->mFlags & CONNECTION_PREALLOCATED))
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "DSPI", "addInput",
@@ -127,7 +129,7 @@ ZIRK_RESULT DSPI::addInput(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCON
     const bool preallocated = type == ZIRK_DSPCONNECTION_TYPE_PREALLOCATED;
     DSPConnectionI *used = preallocated && connection ? *connection : nullptr;
     if (preallocated)
-        ZIRK_TRY(checkPreallocated(used));
+        ZIRK_TRY(checkPreallocated(used, mSystem));
     else
         ZIRK_TRY(mSystem->mConnectionPool->alloc(&used, true));
 
