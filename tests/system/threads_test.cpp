@@ -110,6 +110,37 @@ TEST(Threads, AStreamThatCannotOpenLeavesThePlayingOnesAlone)
     other.join();
 }
 
+// The mixer cuts a connection and frees it when it comes to that.
+TEST(Threads, AConnectionMayBeUsedWhileTheMixerCutsIt)
+{
+    const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
+    ZIRK::System *system = nullptr;
+    ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+    ASSERT_EQ(system->setDSPBufferSize(64, 2), ZIRK_OK);
+    ASSERT_EQ(system->init(1, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    ZIRK::DSP *unit = nullptr, *source = nullptr, *input = nullptr;
+    ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_MIXER, &unit), ZIRK_OK);
+    ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &source), ZIRK_OK);
+    for (int i = 0; i < 300; ++i)
+    {
+        ZIRK::DSPConnection *connection = nullptr;
+        ASSERT_EQ(unit->addInput(source, &connection), ZIRK_OK);
+        EXPECT_EQ(connection->getInput(&input), ZIRK_OK);
+        EXPECT_EQ(input, source);
+        EXPECT_EQ(unit->disconnectFrom(source, connection), ZIRK_OK);
+        ZIRK_RESULT result = ZIRK_OK;
+        for (int size = 1; result == ZIRK_OK; size = size % 8 + 1)
+        {
+            float gains[64] = {float(size)};
+            result = connection->setMixMatrix(gains, size, size);
+            connection->setMixMatrix(nullptr, 0, 0);
+        }
+        EXPECT_EQ(result, ZIRK_ERR_BAD_HANDLE);
+    }
+    EXPECT_EQ(system->release(), ZIRK_OK);
+}
+
 TEST(Threads, EightOfAHostWorkBesideTheUpdateAndLeaveNothing)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);

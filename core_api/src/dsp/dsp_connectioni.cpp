@@ -24,7 +24,7 @@ public:
         return mGains ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
     }
     float *get() const { return mGains; }
-    float *take() { return std::exchange(mGains, nullptr); }
+    float *exchange(float *gains) { return std::exchange(mGains, gains); }
 
 private:
     MemPool &mPool;
@@ -50,30 +50,52 @@ ZIRK_RESULT DSPConnectionI::validate(const void *handle, DSPConnectionI **connec
     return ZIRK_OK;
 }
 
+// The mixer frees a connection when it executes a disconnect: it waits for a host that uses one.
+template <class Use> ZIRK_RESULT DSPConnectionI::hold(Use use)
+{
+    const SystemCrit queue(mSystem, CRIT_DSP_QUEUE);
+    ZIRK_REQUIRE(gLiveObjects<DSPConnectionI>.contains(this), ZIRK_ERR_BAD_HANDLE);
+    return use();
+}
+
 ZIRK_RESULT DSPConnectionI::getInput(DSPI **input)
 {
-    ZIRK_REQUIRE(input, ZIRK_ERR_BAD_ARGUMENT);
-    *input = mInputUnit;
-    return mInputUnit ? ZIRK_OK : ZIRK_ERR_NOT_YET_READY;
+    return getEnd(&DSPConnectionI::mInputUnit, input);
 }
 
 ZIRK_RESULT DSPConnectionI::getOutput(DSPI **output)
 {
-    ZIRK_REQUIRE(output, ZIRK_ERR_BAD_ARGUMENT);
-    *output = mOutputUnit;
-    return mOutputUnit ? ZIRK_OK : ZIRK_ERR_NOT_YET_READY;
+    return getEnd(&DSPConnectionI::mOutputUnit, output);
+}
+
+// The caller sees what he asked for before, which may be the end of this connection.
+ZIRK_RESULT DSPConnectionI::getEnd(DSPI *DSPConnectionI::*end, DSPI **unit)
+{
+    ZIRK_REQUIRE(unit, ZIRK_ERR_BAD_ARGUMENT);
+    *unit = nullptr;
+    ZIRK_TRY(mSystem->flushDSPQueueCmd(true));
+    return hold(
+        [&]
+        {
+            *unit = this->*end;
+            return *unit ? ZIRK_OK : ZIRK_ERR_NOT_YET_READY;
+        });
 }
 
 ZIRK_RESULT DSPConnectionI::getMix(float *volume)
 {
     ZIRK_REQUIRE(volume, ZIRK_ERR_BAD_ARGUMENT);
-    *volume = mVolumeUser;
-    return ZIRK_OK;
+    return hold(
+        [&]
+        {
+            *volume = mVolumeUser;
+            return ZIRK_OK;
+        });
 }
 
 ZIRK_RESULT DSPConnectionI::getMixMatrix(float *matrix, int *outchannels, int *inchannels, int hop)
 {
-    return mMixMatrixUser.get(matrix, outchannels, inchannels, hop);
+    return hold([&] { return mMixMatrixUser.get(matrix, outchannels, inchannels, hop); });
 }
 
 ZIRK_RESULT DSPConnectionI::getType(ZIRK_DSPCONNECTION_TYPE *type)
@@ -97,18 +119,31 @@ void DSPConnectionI::setType(ZIRK_DSPCONNECTION_TYPE type)
 
 ZIRK_RESULT DSPConnectionI::setUserData(void *userdata)
 {
-    mUserData = userdata;
-    return ZIRK_OK;
+    return hold(
+        [&]
+        {
+            mUserData = userdata;
+            return ZIRK_OK;
+        });
 }
 
 ZIRK_RESULT DSPConnectionI::getUserData(void **userdata)
 {
     ZIRK_REQUIRE(userdata, ZIRK_ERR_BAD_ARGUMENT);
-    *userdata = mUserData;
-    return ZIRK_OK;
+    return hold(
+        [&]
+        {
+            *userdata = mUserData;
+            return ZIRK_OK;
+        });
 }
 
 // --- Level.
+
+ZIRK_RESULT DSPConnectionI::setMix(float volume)
+{
+    return hold([&] { return setMix(kRampSamples, true, false, volume); });
+}
 
 ZIRK_RESULT DSPConnectionI::setMix(uint32_t ramp, bool queued, bool fromSilence, float volume)
 {
@@ -190,15 +225,16 @@ ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, i
         return ZIRK_OK;
     }
     if (!matrix)
-    {
-        if (!mMixMatrixUser.mData && mRampUser == 0)
-            return ZIRK_OK;
-        mRampUser = 0;
-        mUserData = nullptr;
-        mMixMatrixUser.release(mSystem->mDSPLevelsPool);
-        ZIRK_TRY(mSystem->post(RemoveMatrixCmd{this, mVolumeUser}));
-        return ZIRK_OK;
-    }
+        return hold(
+            [&]
+            {
+                if (!mMixMatrixUser.mData && mRampUser == 0)
+                    return ZIRK_OK;
+                mRampUser = 0;
+                mUserData = nullptr;
+                mMixMatrixUser.release(mSystem->mDSPLevelsPool);
+                return mSystem->post(RemoveMatrixCmd{this, mVolumeUser});
+            });
     const auto inRange = [](int channels) { return channels >= 1 && channels <= ZIRK_MAX_CHANNEL_WIDTH; };
     ZIRK_REQUIRE(inRange(outchannels) && inRange(inchannels) && hop >= 0, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(hasFiniteGains(matrix, outchannels, inchannels, hop), ZIRK_ERR_BAD_FLOAT);
@@ -223,29 +259,44 @@ static bool isKept(const MixMatrix &kept, const float *matrix, int outchannels, 
     return true;
 }
 
+// The memory is there before the lock is taken that the mixer wants too.
 ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp)
 {
     MixMatrix &user = mMixMatrixUser;
-    if (isKept(user, matrix, outchannels, inchannels, hop))
+    bool kept = false, fits = false;
+    ZIRK_TRY(hold(
+        [&]
+        {
+            kept = isKept(user, matrix, outchannels, inchannels, hop);
+            fits = user.mData && inchannels <= user.numin() && outchannels <= user.numout();
+            return ZIRK_OK;
+        }));
+    if (kept)
         return ZIRK_OK;
 
     MemPool &pool = mSystem->mDSPLevelsPool;
     const int columns = std::max(inchannels, outchannels);
-    GainBlock gains(pool), current(pool);
+    GainBlock gains(pool), current(pool), own(pool);
     ZIRK_TRY(gains.alloc(outchannels, columns));
     MixMatrix copy{int16_t(columns), int16_t(outchannels), gains.get()};
     ZIRK_TRY(copy.set(matrix, outchannels, inchannels, hop));
-    if (!user.mData || inchannels > user.numin() || outchannels > user.numout())
+    if (!fits)
     {
         ZIRK_TRY(current.alloc(outchannels, columns));
-        ZIRK_TRY(user.alloc(pool, outchannels, columns));
+        ZIRK_TRY(own.alloc(outchannels, columns));
     }
-    ZIRK_TRY(user.set(matrix, outchannels, inchannels, hop));
-    ZIRK_TRY(
-        mSystem->post(SetMatrixCmd{this, gains.get(), current.get(), int16_t(columns), int16_t(outchannels), ramp}));
-    gains.take();
-    current.take();
-    return ZIRK_OK;
+    return hold(
+        [&]
+        {
+            if (!fits)
+                user = {int16_t(columns), int16_t(outchannels), own.exchange(user.mData)};
+            ZIRK_TRY(user.set(matrix, outchannels, inchannels, hop));
+            ZIRK_TRY(mSystem->post(
+                SetMatrixCmd{this, gains.get(), current.get(), int16_t(columns), int16_t(outchannels), ramp}));
+            gains.exchange(nullptr);
+            current.exchange(nullptr);
+            return ZIRK_OK;
+        });
 }
 
 ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp)

@@ -33,7 +33,7 @@ public:
     ZIRK_RESULT getOutput(DSPI **output);
     // `fromSilence` starts the ramp at 0.
     ZIRK_RESULT setMix(uint32_t ramp, bool queued, bool fromSilence, float volume);
-    ZIRK_RESULT setMix(float volume) { return setMix(kRampSamples, true, false, volume); }
+    ZIRK_RESULT setMix(float volume);
     ZIRK_RESULT getMix(float *volume);
     // Null goes back to the default gains of the channel counts.
     ZIRK_RESULT setMixMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp, bool queued);
@@ -111,6 +111,8 @@ public:
     void *mUserData = nullptr;
 
 private:
+    template <class Use> ZIRK_RESULT hold(Use use);
+    ZIRK_RESULT getEnd(DSPI *DSPConnectionI::*end, DSPI **unit);
     ZIRK_RESULT postMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp);
     ZIRK_RESULT setMatrixNow(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp);
     void startFromDefault(bool raw, int outchannels, int inchannels, float startVolume);
