@@ -506,6 +506,11 @@ TEST(Unit, TellsWhatItCostsWithAllThatFeedsIt)
     EXPECT_GE(own, 2000u);
     EXPECT_EQ(head->getCPUUsage(&own, &all), ZIRK_OK);
     EXPECT_GE(all, own + 2000u);
+    slow->setActive(false);
+    head->addInput(head); // what it cost a block ago is over
+    rig.render(head, 3);
+    EXPECT_EQ(head->getCPUUsage(&own, &all), ZIRK_OK);
+    EXPECT_EQ(all, own);
 
     GraphRig plain(kBlock);
     EXPECT_EQ(plain.effect()->getCPUUsage(&own, nullptr), ZIRK_ERR_WRONG_TYPE);

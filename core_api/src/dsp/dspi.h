@@ -347,6 +347,7 @@ public:
 
     Relaxed<uint32_t> mCPUExclusive; // microseconds, when profiling
     Relaxed<uint32_t> mCPUInclusive;
+    uint32_t mCPUTick = 0; // of the block that they tell of
     Relaxed<void *> mUserData;
     Relaxed<ZIRK_DSP_CALLBACK> mCallback;
 

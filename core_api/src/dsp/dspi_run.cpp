@@ -98,9 +98,10 @@ ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speak
         uint32_t inclusive = end - start;
         unit->mCPUExclusive = inclusive;
         for (const DSPConnectionI *input : unit->mJob.mInputs)
-            if (input->isStandard())
+            if (input->isStandard() && input->mInputUnit->mCPUTick == tick)
                 inclusive += input->mInputUnit->mCPUInclusive;
         unit->mCPUInclusive = inclusive;
+        unit->mCPUTick = tick;
     }
 
     if (output->isEmpty())
