@@ -398,7 +398,7 @@ ZIRK_RESULT DSPI::getNumOutputs(int *count, bool standardOnly, bool lock)
                  });
 }
 
-static DSPConnectionI *connectionAt(const auto &connections, int &index, bool standardOnly)
+static DSPConnectionI *connectionAt(const auto &connections, uint32_t &index, bool standardOnly)
 {
     for (DSPConnectionI *connection : connections)
         if ((!standardOnly || connection->isStandard()) && index-- == 0)
@@ -411,9 +411,10 @@ ZIRK_RESULT DSPI::getInput(int index, DSPI **input, DSPConnectionI **connection,
     return query(lock,
                  [&]
                  {
-                     DSPConnectionI *found = connectionAt(mJob.mInputs, index, standardOnly);
+                     uint32_t left = index;
+                     DSPConnectionI *found = connectionAt(mJob.mInputs, left, standardOnly);
                      if (!found)
-                         found = connectionAt(mJob.mRestingInputs, index, standardOnly);
+                         found = connectionAt(mJob.mRestingInputs, left, standardOnly);
                      if (input)
                          *input = found ? found->mInputUnit : nullptr;
                      if (connection)
@@ -427,7 +428,8 @@ ZIRK_RESULT DSPI::getOutput(int index, DSPI **output, DSPConnectionI **connectio
     return query(lock,
                  [&]
                  {
-                     DSPConnectionI *found = connectionAt(mOutputs, index, standardOnly);
+                     uint32_t left = index;
+                     DSPConnectionI *found = connectionAt(mOutputs, left, standardOnly);
                      if (output)
                          *output = found ? found->mOutputUnit : nullptr;
                      if (connection)
