@@ -176,6 +176,24 @@ TEST(Graph, HasRoomForWhatAUnitReadsInItsFormerFormat)
     EXPECT_EQ(unit->mLastOutputChannels, 1);
 }
 
+TEST(Graph, PlaysAGeneratorThatDoesNotNameItsChannels)
+{
+    GraphRig rig(kBlock);
+    ZIRK_DSP_DESCRIPTION description = GraphRig::describe("ones");
+    description.numinputbuffers = 0;
+    description.process = [](ZIRK_DSP_STATE *, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *,
+                             ZIRK_DSP_BUFFER_ARRAY *out, bool, ZIRK_DSP_PROCESS_OPERATION operation)
+    {
+        if (operation == ZIRK_DSP_PROCESS_PERFORM)
+            std::fill_n(out->buffers[0], length * out->buffernumchannels[0], 1.0f);
+        return ZIRK_OK;
+    };
+    DSPI *unit = rig.unit(&description);
+    rig.render(unit);
+    unit->setChannelFormat(0, 0, ZIRK_SPEAKERMODE_STEREO);
+    EXPECT_EQ(rig.render(unit).right(), constant(1.0f, kBlock));
+}
+
 TEST(Graph, IsSilentWhereAUnitFails)
 {
     GraphRig rig(kBlock);

@@ -190,7 +190,10 @@ ZIRK_RESULT DSPI::queryOutput(Format input, uint32_t length, bool inputsIdle, Fo
     ProcessBuffers in(description ? description->numinputbuffers : 1, input.channels, input.mode, nullptr);
     ProcessBuffers out(description ? description->numoutputbuffers : 1, input.channels, input.mode, nullptr);
     const ZIRK_RESULT result = mProcess(&mState, length, &in, &out, inputsIdle, ZIRK_DSP_PROCESS_QUERY);
-    *output = {std::clamp(out.mChannels, 0, ZIRK_MAX_CHANNEL_WIDTH), out.speakermode};
+    if (out.mChannels > 0)
+        *output = {std::min(out.mChannels, ZIRK_MAX_CHANNEL_WIDTH), out.speakermode};
+    else // a generator need not say what it gives
+        *output = inputFormat(0, ZIRK_SPEAKERMODE_DEFAULT, {});
     if (ZIRK_CHECK(result == ZIRK_OK || result == ZIRK_ERR_DSP_DONTPROCESS || result == ZIRK_ERR_DSP_SILENCE))
         return result;
     return ZIRK_OK;
