@@ -161,4 +161,29 @@ TEST(Sends, FeedAReverbAsMuchAsTheHostWants)
     EXPECT_EQ(wet, 1);
     EXPECT_EQ(channel->setReverbProperties(4, 1), ZIRK_ERR_REVERB_BAD_INSTANCE);
 }
+
+TEST(Sends, ComeBackAfterAHostHasCutThem)
+{
+    OfflineEngine engine;
+    const ZIRK_REVERB_PROPERTIES hall = {2000, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
+    EXPECT_EQ(engine->setReverbProperties(0, &hall), ZIRK_OK);
+    ZIRK::ChannelGroup *group = nullptr;
+    EXPECT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+    ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1.0f, 10 * kBlock))));
+    for (ZIRK::ChannelControl *control :
+         {static_cast<ZIRK::ChannelControl *>(group), static_cast<ZIRK::ChannelControl *>(channel)})
+    {
+        EXPECT_EQ(control->setReverbProperties(0, 0.5f), ZIRK_OK);
+        ZIRK::DSP *fader = nullptr, *reverb = nullptr;
+        ZIRK::DSPConnection *send = nullptr;
+        EXPECT_EQ(control->getDSP(ZIRK_CHANNELCONTROL_DSP_FADER, &fader), ZIRK_OK);
+        ASSERT_EQ(fader->getOutput(1, &reverb, &send), ZIRK_OK);
+        EXPECT_EQ(reverb->disconnectFrom(fader, send), ZIRK_OK);
+        EXPECT_EQ(fader->getOutput(1, nullptr, nullptr), ZIRK_ERR_DSP_UNIT_MISSING);
+        EXPECT_EQ(control->setVolume(0.5f), ZIRK_OK);
+        EXPECT_EQ(control->setReverbProperties(0, 0.25f), ZIRK_OK);
+        EXPECT_EQ(fader->getOutput(1, nullptr, nullptr), ZIRK_OK);
+    }
+    EXPECT_EQ(group->release(), ZIRK_OK);
+}
 } // namespace

@@ -468,7 +468,7 @@ ZIRK_RESULT ChannelGroupI::updateReverbConnection(int instance)
         DSPConnectionI *old = std::exchange(send, nullptr);
         return old ? reverb->disconnectFrom(mFader, old) : ZIRK_OK;
     }
-    if (!send)
+    if (!gLiveObjects<DSPConnectionI>.contains(send)) // a host may have cut it
         ZIRK_TRY(reverb->addInput(mFader, &send, ZIRK_DSPCONNECTION_TYPE_SEND));
     return updateReverbLevel(instance);
 }
@@ -478,8 +478,9 @@ ZIRK_RESULT ChannelGroupI::updateReverbLevel(int instance)
     if (!mReverbConnection[instance])
         return ZIRK_OK;
     ZIRK_ASSERT(mChannelGroupParent, ZIRK_ERR_INTERNAL_FAULT);
-    return mReverbConnection[instance]->setMix(
+    const ZIRK_RESULT result = mReverbConnection[instance]->setMix(
         finiteLevel(double(mReverbWet[instance]) * mChannelGroupParent->mAudibility));
+    return result == ZIRK_ERR_BAD_HANDLE ? ZIRK_OK : result; // a host may have cut it
 }
 
 ZIRK_RESULT ChannelGroupI::updateReverbConnectionRecursive(int instance)

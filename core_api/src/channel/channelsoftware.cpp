@@ -393,7 +393,7 @@ ZIRK_RESULT ChannelSoftware::setReverbWet(int instance, float wet)
     DSPI *reverb = mSystem->mReverb[instance];
     if (!reverb || wet == 0 || has(kVoiceInternal | kVoiceStopped))
         return disconnectSend(instance);
-    if (!mSend[instance])
+    if (!gLiveObjects<DSPConnectionI>.contains(mSend[instance])) // a host may have cut it
         ZIRK_TRY(reverb->addInput(mChannel->mFader, &mSend[instance], ZIRK_DSPCONNECTION_TYPE_SEND));
     return setSendLevel(instance);
 }
@@ -401,7 +401,7 @@ ZIRK_RESULT ChannelSoftware::setReverbWet(int instance, float wet)
 // The fader has given the signal the channel's own volume. What the groups do to it comes after the send.
 ZIRK_RESULT ChannelSoftware::setSendLevel(int instance)
 {
-    if (!mSend[instance])
+    if (!gLiveObjects<DSPConnectionI>.contains(mSend[instance]))
         return ZIRK_OK;
     const ChannelI &channel = *mChannel;
     const ChannelGroupI &group = *channel.mChannelGroupParent;
