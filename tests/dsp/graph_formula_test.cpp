@@ -241,7 +241,7 @@ private:
 
 TEST(GraphFormula, HoldsWhateverChanges)
 {
-    for (const int seed : Seeds(10))
+    for (const int seed : Seeds(20))
     {
         SCOPED_TRACE(seed);
         RandomGraph graph(seed);

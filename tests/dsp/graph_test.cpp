@@ -176,6 +176,33 @@ TEST(Graph, HasRoomForWhatAUnitReadsInItsFormerFormat)
     EXPECT_EQ(unit->mLastOutputChannels, 1);
 }
 
+TEST(Graph, FitsASidechainToTheInputWhicheverRunsFirst)
+{
+    ZIRK_DSP_PARAMETER_DESC sidechain = {.type = ZIRK_DSP_PARAMETER_TYPE_DATA,
+                                         .datadesc = {ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN}};
+    ZIRK_DSP_PARAMETER_DESC *parameters[] = {&sidechain};
+    ZIRK_DSP_DESCRIPTION description = GraphRig::describe("key");
+    description.numparameters = 1;
+    description.paramdesc = parameters;
+    description.read = [](ZIRK_DSP_STATE *state, float *, float *out, unsigned int length, int channels, int *)
+    {
+        std::copy_n(state->sidechaindata, length * channels, out);
+        return ZIRK_OK;
+    };
+    for (const bool keyFirst : {false, true})
+    {
+        GraphRig rig(kBlock);
+        DSPI *unit = rig.unit(&description);
+        DSPI *music = rig.source(both(constant(0.1f, kBlock))), *voice = rig.source(mono(constant(1.0f, kBlock)));
+        if (!keyFirst)
+            unit->addInput(music);
+        unit->addInput(voice, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN);
+        if (keyFirst)
+            unit->addInput(music);
+        EXPECT_EQ(rig.render(unit).right(), constant(0.7071f, kBlock)) << keyFirst;
+    }
+}
+
 TEST(Graph, PlaysAGeneratorThatDoesNotNameItsChannels)
 {
     GraphRig rig(kBlock);
