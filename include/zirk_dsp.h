@@ -22,7 +22,8 @@ typedef enum ZIRK_DSP_PROCESS_OPERATION ZIRK_INT32
 } ZIRK_DSP_PROCESS_OPERATION;
 
 /* The buffers that a unit reads or writes, each interleaved. While the engine asks (ZIRK_DSP_PROCESS_QUERY) `buffers`
-   holds null pointers. A unit may change the channel count and the speaker mode of its output array then. */
+   holds null pointers. A unit may change the channel count and the speaker mode of its output array then; a generator
+   that names no count gets that of DSP::setChannelFormat, or 1. */
 typedef struct ZIRK_DSP_BUFFER_ARRAY
 {
     int numbuffers;
@@ -377,7 +378,7 @@ struct ZIRK_DSP_STATE
     void *plugindata;         /* the unit's own: set it in `create`, free it in `release` */
     unsigned int channelmask; /* 0 */
     ZIRK_SPEAKERMODE speakermode;
-    float *sidechaindata; /* interleaved, for this block, or null */
+    float *sidechaindata; /* interleaved, for this block, in as many channels as the input, or null */
     int sidechainchannels;
     const ZIRK_DSP_STATE_FUNCTIONS *functions;
     int systemobject; /* which of the process's systems, 0 to 7 */
