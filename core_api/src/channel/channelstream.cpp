@@ -283,6 +283,7 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
     {
         // What the ring has already needs no seek: all of a short stream, and the beginning of one that was not played.
         // Of that half must be left, which lasts until there is more.
+        SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         const bool whole = stream.hasFlag(SOUND_IN_RING);
         const uint32_t first = whole ? 0 : startOf(stream);
         const bool fresh = starting && !stream.hasFlag(SOUND_RING_MOVED) &&
@@ -292,7 +293,6 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         {
             const uint32_t skipped = position - first;
             ZIRK_TRY(mDriven->setPosition(wholeSamples(skipped)));
-            SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
             restartRing(0, position);
             mLastRingPosition = skipped;
             mToRefill = skipped;
