@@ -209,6 +209,68 @@ TEST_F(Driver, PlaybackFollowsItsDeviceAndReturnsFromSilence)
     EXPECT_EQ(gDevice.started, 0);
 }
 
+TEST_F(Driver, DevicesWithoutGuidsAreToldApartByTheirNumbers)
+{
+    gDevice.drivers = {0, 0, 0};
+    ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    ASSERT_EQ(mSystem->setDriver(1), ZIRK_OK);
+    EXPECT_EQ(gDevice.started, 1);
+    const int startsBefore = gDevice.starts;
+    changeDevices({0, 0});
+    EXPECT_EQ(gDevice.started, 1);
+    EXPECT_EQ(gDevice.starts, startsBefore);
+}
+
+// With a new start the speakers stand in their usual places again.
+TEST_F(Driver, AStillSoundFollowsTheSpeakersWhenTheDeviceStartsAnew)
+{
+    static ZIRK_OUTPUT_STATE *device;
+    static float block[1024][2];
+    ZIRK_OUTPUT_DESCRIPTION output = {};
+    output.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
+    output.name = "Mixing";
+    output.init = init;
+    output.update = [](ZIRK_OUTPUT_STATE *state)
+    {
+        device = state;
+        return state->readfrommixer(state, block, 1024);
+    };
+    ASSERT_EQ(mSystem->registerOutput(&output, &mHandle), ZIRK_OK);
+    ASSERT_EQ(mSystem->setOutputByPlugin(mHandle), ZIRK_OK);
+    ASSERT_EQ(mSystem->setDSPBufferSize(1024, 4), ZIRK_OK);
+    ASSERT_EQ(mSystem->init(8, ZIRK_INIT_STREAM_FROM_UPDATE, nullptr), ZIRK_OK);
+
+    Samples samples = constant(0.5f, 4800);
+    ZIRK_CREATESOUNDEXINFO info = {};
+    info.cbsize = sizeof info;
+    info.length = (unsigned int)(samples.size() * sizeof(float));
+    info.numchannels = 1;
+    info.defaultfrequency = 48000;
+    info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+    ZIRK::Sound *sound = nullptr;
+    ASSERT_EQ(mSystem->createSound(reinterpret_cast<const char *>(samples.data()),
+                                   ZIRK_OPENMEMORY | ZIRK_OPENRAW | ZIRK_LOOP_NORMAL | ZIRK_3D, &info, &sound),
+              ZIRK_OK);
+    ZIRK::Channel *channel = nullptr;
+    ASSERT_EQ(mSystem->playSound(sound, nullptr, true, &channel), ZIRK_OK);
+    const ZIRK_VECTOR inFront = {0, 0, 1};
+    ASSERT_EQ(channel->set3DAttributes(&inFront, nullptr), ZIRK_OK);
+    ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
+
+    const auto leftAfterUpdates = [this]
+    {
+        for (int i = 0; i < 4; ++i)
+            EXPECT_EQ(mSystem->update(), ZIRK_OK);
+        return block[1023][0];
+    };
+    ASSERT_EQ(mSystem->setSpeakerPosition(ZIRK_SPEAKER_FRONT_LEFT, -0.5f, 0.5f, false), ZIRK_OK);
+    EXPECT_EQ(leftAfterUpdates(), 0.0f) << "one speaker is left";
+    ASSERT_EQ(device->requestreset(device), ZIRK_OK);
+    EXPECT_NEAR(leftAfterUpdates(), 0.5f * std::sqrt(0.5f), 1e-4f);
+    EXPECT_EQ(gDevice.starts, 2);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+}
+
 // A mixer with six channels at 48 kHz on a stereo device at 44.1 kHz.
 TEST(DriverFormat, TheMixIsFittedToTheDevice)
 {

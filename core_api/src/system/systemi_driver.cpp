@@ -251,9 +251,11 @@ void SystemI::readSelectedDriverGuid()
     readDriverInfo(mSelectedDriver, nullptr, 0, &mSelectedDriverGuid, nullptr, nullptr, nullptr);
 }
 
-// The driver with the GUID that was selected, else the first.
+// The driver with the GUID that was selected, else the first. Without a GUID only the number tells drivers apart.
 int SystemI::findSelectedDriver(int count)
 {
+    if (mSelectedDriverGuid == ZIRK_GUID{})
+        return mSelectedDriver < count ? mSelectedDriver : 0;
     for (int i = 0; i < count; ++i)
     {
         ZIRK_GUID guid = {};
@@ -271,7 +273,8 @@ ZIRK_RESULT SystemI::setDriverInternal(int driver)
     driver = std::max(driver, 0);
     ZIRK_GUID guid = {};
     ZIRK_TRY(readDriverInfo(driver, nullptr, 0, &guid, nullptr, nullptr, nullptr));
-    if (!mInitialized || guid == mSelectedDriverGuid)
+    const bool isSelected = guid == mSelectedDriverGuid && (guid != ZIRK_GUID{} || driver == mSelectedDriver);
+    if (!mInitialized || isSelected)
     {
         mSelectedDriver = driver;
         mSelectedDriverGuid = guid;

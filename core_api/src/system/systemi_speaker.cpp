@@ -19,6 +19,7 @@ ZIRK_RESULT SystemI::setSpeakerMode(ZIRK_SPEAKERMODE speakermode, int rawSpeaker
     constexpr uint32_t kBackSpeakers = 1 << ZIRK_SPEAKER_BACK_LEFT | 1 << ZIRK_SPEAKER_BACK_RIGHT;
     const bool surroundsAtBack =
         mOutput->mSpeakerMode == ZIRK_SPEAKERMODE_5POINT1 && mOutput->mSpeakerMask & kBackSpeakers;
+    mListener[0].mMoved = true; // sounds that stand still follow
     return mSpeakers.setMode(mSpeakerMode, mSpeakerModeChannels, surroundsAtBack);
 }
 

@@ -29,6 +29,12 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     ZIRK_TRY(updateGroups(elapsedMs)); // channels take over what comes from them
     updateChannels(elapsedMs);
     ZIRK_TRY(updateSoundGroups(elapsedMs));
+
+    // Everything has followed by now. What a new driver changes from here on is for the next update.
+    for (Listener &listener : std::span(mListener, mNumListeners))
+        listener.mMoved = listener.mRotated = false;
+    mGeometryChanged = false;
+
     if (mOutput && !isMixing())
     {
         mUpdateMeter.setPaused(true);
@@ -40,9 +46,6 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
         ZIRK_TRY(updateDriver(true));
     ZIRK_TRY(finishRecordings(updateDevices));
 
-    for (Listener &listener : std::span(mListener, mNumListeners))
-        listener.mMoved = listener.mRotated = false;
-    mGeometryChanged = false;
     if (mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE)
         streamThread(this);
     else if (mMixesInUpdate)
