@@ -55,6 +55,22 @@ TEST_F(PortTest, AGroupIsHeardOnItsPortAlone)
     EXPECT_EQ(device.played.left(1024), constant(0.5f, 1024)) << "back in the main mix";
 }
 
+TEST_F(PortTest, AGroupIsHeardOnItsPortAloneBelowAnotherParentToo)
+{
+    LogCapture log;
+    playOnPort(false);
+    ZIRK::ChannelGroup *parent = nullptr;
+    ASSERT_EQ(system->createChannelGroup("parent", &parent), ZIRK_OK);
+    ASSERT_EQ(parent->addGroup(group, false, nullptr), ZIRK_OK);
+    update(10);
+    EXPECT_EQ(device.port.left(2560), constant(0.5f, 2560));
+    EXPECT_EQ(device.played.left(2560), silence(2560));
+    EXPECT_EQ(system->detachChannelGroupFromPort(group), ZIRK_OK);
+    device.played.samples.clear();
+    update(4);
+    EXPECT_EQ(device.played.left(1024), constant(0.5f, 1024)) << "back in the main mix";
+}
+
 TEST_F(PortTest, OneThatTheMixerCannotFeedIsClosedAgain)
 {
     LogCapture log;

@@ -95,7 +95,12 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
             SystemCrit clocks(mSystem, CRIT_CLOCKS);
             child->mChannelGroupParent = this;
         }
-        ZIRK_TRY(mDSPTail->addInput(child->mDSPHead, connection));
+        DSPConnectionI *added = nullptr;
+        ZIRK_TRY(mDSPTail->addInput(child->mDSPHead, &added));
+        if (child->mPort && !child->mPortPassThrough)
+            ZIRK_TRY(added->setMix(0.0f)); // heard on its port alone
+        if (connection)
+            *connection = added;
         if (propagateClock)
             child->setClock(mDSPTail->mJob);
     }
