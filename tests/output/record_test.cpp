@@ -79,6 +79,19 @@ TEST_F(RecordTest, BringsADeviceToTheSoundsRateAndChannels)
     EXPECT_NEAR(periods(heard.left(4800)), 441 * 0.4, 1) << "the same pitch in 0.4 seconds";
 }
 
+TEST_F(RecordTest, GoesOnWhenTheHostChoosesAnotherPitchForTheSound)
+{
+    LogCapture log;
+    device.input = numbered(20000);
+    start();
+    ZIRK::Sound *target = sound(mono(silence(5000)));
+    ASSERT_EQ(system->recordStart(0, target, false), ZIRK_OK);
+    update(2);
+    ASSERT_EQ(target->setDefaults(96000, 128), ZIRK_OK);
+    update(10);
+    EXPECT_EQ(contents(target, 5000), numbered(5000).left());
+}
+
 TEST_F(RecordTest, RefusesWhatCannotRecord)
 {
     LogCapture log;
@@ -87,6 +100,11 @@ TEST_F(RecordTest, RefusesWhatCannotRecord)
     EXPECT_EQ(system->recordStart(1, sound(mono(silence(10))), false), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_TRUE(log.contains("SystemI::recordStart: Invalid driver ID.\n"));
     EXPECT_EQ(system->recordStart(0, nullptr, false), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK::Sound *compressed = nullptr; // samples would take the place of its packets
+    ASSERT_EQ(system->createSound(ZIRK_TEST_DATA "/ima_mono.wav", ZIRK_CREATECOMPRESSEDSAMPLE, nullptr, &compressed),
+              ZIRK_OK);
+    sounds.push_back(compressed);
+    EXPECT_EQ(system->recordStart(0, compressed, false), ZIRK_ERR_BAD_ARGUMENT);
     unsigned int position = 1;
     EXPECT_EQ(system->getRecordPosition(0, nullptr), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(system->getRecordPosition(0, &position), ZIRK_OK);

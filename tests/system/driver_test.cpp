@@ -209,6 +209,18 @@ TEST_F(Driver, PlaybackFollowsItsDeviceAndReturnsFromSilence)
     EXPECT_EQ(gDevice.started, 0);
 }
 
+TEST_F(Driver, OneChosenForAnotherOutputGivesWayToTheFirst)
+{
+    ASSERT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_WAVWRITER), ZIRK_OK);
+    ASSERT_EQ(mSystem->setDriver(4), ZIRK_OK);
+    ASSERT_EQ(mSystem->setOutputByPlugin(mHandle), ZIRK_OK);
+    ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    int driver = -1;
+    EXPECT_EQ(mSystem->getDriver(&driver), ZIRK_OK);
+    EXPECT_EQ(driver, 0);
+    EXPECT_EQ(gDevice.started, 0);
+}
+
 TEST_F(Driver, DevicesWithoutGuidsAreToldApartByTheirNumbers)
 {
     gDevice.drivers = {0, 0, 0};

@@ -26,6 +26,7 @@ struct RecordInfo
 
     // The sound that is recorded into.
     SoundI *sound = nullptr;
+    float soundRate = 0;        // as it was at the start: the host may choose another pitch meanwhile
     Relaxed<uint32_t> position; // where its next frame goes; any thread may ask
     bool loop = false;
     Relaxed<bool> finished; // the sound is full, or the device failed: the next update stops the recording

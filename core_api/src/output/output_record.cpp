@@ -37,12 +37,12 @@ ZIRK_RESULT Output::connectRecording(RecordInfo *recordinfo)
         ZIRK_TRY(recordinfo->converter->init(0, 0, ZIRK_SPEAKERMODE_MAX, recordinfo->channels, ZIRK_SPEAKERMODE_MAX,
                                              sound.mChannels));
     }
-    if (float(recordinfo->rate) == sound.mDefaultFrequency)
+    if (float(recordinfo->rate) == recordinfo->soundRate)
         return ZIRK_OK;
 
     // Ten milliseconds at a time.
     const uint32_t blockLength = std::max(uint32_t(recordinfo->rate) / 100 / 16 * 16, 16u);
-    ZIRK_TRY(createResampler(mSystem, blockLength, sound.mChannels, recordinfo->rate, toInt32(sound.mDefaultFrequency),
+    ZIRK_TRY(createResampler(mSystem, blockLength, sound.mChannels, recordinfo->rate, toInt32(recordinfo->soundRate),
                              recordResampleCallback, this, &recordinfo->resampler));
     recordinfo->resamplerBlock = blockLength;
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Output", "recordStart",
@@ -90,7 +90,7 @@ ZIRK_RESULT Output::recordFill(RecordInfo *recordinfo, uint32_t frames)
 {
     SoundI &sound = *recordinfo->sound;
     const uint32_t frameBytes = sound.bytesPerFrame();
-    auto left = saturate<uint32_t>(double(frames) * sound.mDefaultFrequency / recordinfo->rate);
+    auto left = saturate<uint32_t>(double(frames) * recordinfo->soundRate / recordinfo->rate);
     while (left > 0 && !recordinfo->finished)
     {
         // Never past the end: without loop the beginning must stay.

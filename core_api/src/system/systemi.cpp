@@ -153,7 +153,7 @@ ZIRK_RESULT SystemI::initOutput(void *extradriverdata)
     getDSPBufferSize(nullptr, &numBlocks);
     const int wantedBlocks = numBlocks;
 
-    readSelectedDriverGuid();
+    settleSelectedDriver();
     ZIRK_RESULT result = mOutput->init(mSelectedDriver, extradriverdata, &numBlocks, &additionalBlocks);
     if (result == ZIRK_ERR_NO_DEVICE)
     {
@@ -161,6 +161,7 @@ ZIRK_RESULT SystemI::initOutput(void *extradriverdata)
                  "No output sound devices found - switching output mode to ZIRK_OUTPUTTYPE_NOSOUND\n");
         ZIRK_TRY(mOutput->close());
         ZIRK_TRY(setOutputInternal(ZIRK_OUTPUTTYPE_NOSOUND, 0));
+        settleSelectedDriver();
         numBlocks = wantedBlocks;
         additionalBlocks = 0;
         result = mOutput->init(mSelectedDriver, nullptr, &numBlocks, &additionalBlocks);

@@ -267,7 +267,7 @@ private:
     ZIRK_RESULT setDriverInternal(int driver);
     ZIRK_RESULT countDrivers(int *count);
     int findSelectedDriver(int count);
-    void readSelectedDriverGuid();
+    void settleSelectedDriver();
     ZIRK_RESULT readDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                                ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels);
     ZIRK_RESULT prepareDriverQuery();

@@ -201,7 +201,7 @@ ZIRK_RESULT SystemI::startDriver(int driver)
     ZIRK_TRY(countDrivers(&count));
     ZIRK_REQUIRE(driver >= -1 && driver < count, ZIRK_ERR_BAD_ARGUMENT);
     mSelectedDriver = driver;
-    readSelectedDriverGuid();
+    settleSelectedDriver();
 
     {
         const RebuildScope rebuild(this);
@@ -245,8 +245,12 @@ ZIRK_RESULT SystemI::countDrivers(int *count)
     return ZIRK_OK;
 }
 
-void SystemI::readSelectedDriverGuid()
+// The host may have chosen it for another output, or its device has gone since: then it is the first one.
+void SystemI::settleSelectedDriver()
 {
+    int count = 0;
+    if (countDrivers(&count) == ZIRK_OK && mSelectedDriver >= count)
+        mSelectedDriver = 0;
     memset(&mSelectedDriverGuid, 0xFF, sizeof mSelectedDriverGuid);
     readDriverInfo(mSelectedDriver, nullptr, 0, &mSelectedDriverGuid, nullptr, nullptr, nullptr);
 }

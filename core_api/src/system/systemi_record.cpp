@@ -153,7 +153,8 @@ ZIRK_RESULT SystemI::isRecording(int id, bool *recording)
 ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPosition, bool loop)
 {
     ZIRK_TRY(checkRecordDriver(id, __func__));
-    if (!sound || sound->isStream() || sound->mLength == 0 || startPosition >= sound->mLength)
+    if (!sound || sound->isStream() || sound->mMode & ZIRK_CREATECOMPRESSEDSAMPLE || sound->mLength == 0 ||
+        startPosition >= sound->mLength)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemI", __func__,
                  "Invalid sound, must be an ZIRK::Sound with positive length created as ZIRK_CREATESAMPLE.\n");
@@ -172,6 +173,7 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
     info->channels = sound->mChannels;
     info->length = sound->mLength;
     info->sound = sound;
+    info->soundRate = sound->mDefaultFrequency;
     info->position = startPosition;
     info->loop = loop;
     ZIRK_TRY(mOutput->recordStart(info.get()));
