@@ -149,8 +149,7 @@ TEST_F(SoundDevice, WithoutAnyTheEngineStartsInSilenceAndAFailureIsReported)
     ASSERT_EQ(system->close(), ZIRK_OK);
 
     audio.plug({.id = "busy", .format = {48000, 2}, .answer = ZIRK_ERR_DEVICE_IN_USE});
-    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_AUTODETECT), ZIRK_OK);
-    EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_ERR_DEVICE_IN_USE);
+    EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_ERR_DEVICE_IN_USE) << "the device is tried again";
 }
 
 TEST_F(SoundDevice, ThatStallsHoldsNobodyUp)

@@ -78,6 +78,11 @@ ZIRK_RESULT SystemI::releaseOutput()
 {
     ZIRK_TRY(mOutput->release());
     mOutput = nullptr;
+    if (mOutputType == ZIRK_OUTPUTTYPE_NOSOUND) // it may have stood in for another, which gets its chance again
+    {
+        mOutputType = mRequestedOutputType;
+        mOutputHandle = mRequestedOutputHandle;
+    }
     return ZIRK_OK;
 }
 
