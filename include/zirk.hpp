@@ -235,7 +235,8 @@ public:
 
     /* --- Speakers --- */
 
-    /* Where a speaker stands, seen from above: `x` to the right, `y` to the front. Inactive ones get no 3D sound. */
+    /* Where a speaker stands, seen from above: `x` to the right, `y` to the front. Inactive ones get no 3D sound. Each
+       start of a driver brings all back to their usual places: ZIRK_SYSTEM_CALLBACK_DRIVERSTARTED tells of it. */
     ZIRK_RESULT setSpeakerPosition(ZIRK_SPEAKER speaker, float x, float y, bool active);
     ZIRK_RESULT getSpeakerPosition(ZIRK_SPEAKER speaker, float *x, float *y, bool *active);
     ZIRK_RESULT getSpeakerModeChannels(ZIRK_SPEAKERMODE mode, int *channels);
