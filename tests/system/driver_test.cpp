@@ -17,6 +17,7 @@ struct Device
     int channels = 2;
     ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCMFLOAT;
     ZIRK_RESULT initResult = ZIRK_OK;
+    ZIRK_RESULT portResult = ZIRK_OK;
     std::vector<int> drivers = {1, 2}; // their GUIDs
     int started = -1;                  // the driver that plays
     int starts = 0;
@@ -70,6 +71,15 @@ protected:
             d.getdriverinfo = getDriverInfo;
             d.init = init;
             d.close = close;
+            d.openport = [](ZIRK_OUTPUT_STATE *, ZIRK_PORT_TYPE, uint64_t, int *id, int *rate, int *channels,
+                            ZIRK_SOUND_FORMAT *format)
+            {
+                *id = 0;
+                *rate = 48000;
+                *channels = 1;
+                *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+                return gDevice.portResult;
+            };
             return d;
         }();
         ASSERT_EQ(ZIRK_System_Create(&mSystem, ZIRK_VERSION), ZIRK_OK);
@@ -231,6 +241,20 @@ TEST_F(Driver, DevicesWithoutGuidsAreToldApartByTheirNumbers)
     changeDevices({0, 0});
     EXPECT_EQ(gDevice.started, 1);
     EXPECT_EQ(gDevice.starts, startsBefore);
+}
+
+TEST_F(Driver, OneWithoutThePortOfTheOldOnePlaysTheRest)
+{
+    ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    ZIRK::ChannelGroup *group = nullptr;
+    ASSERT_EQ(mSystem->createChannelGroup("controller", &group), ZIRK_OK);
+    ASSERT_EQ(mSystem->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 0, group, false), ZIRK_OK);
+    gDevice.portResult = ZIRK_ERR_BAD_ARGUMENT;
+    EXPECT_EQ(mSystem->setDriver(1), ZIRK_OK);
+    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_PLUGIN);
+    EXPECT_EQ(gDevice.started, 1);
+    EXPECT_EQ(mSystem->update(), ZIRK_OK);
+    EXPECT_EQ(mSystem->detachChannelGroupFromPort(group), ZIRK_OK);
 }
 
 // With a new start the speakers stand in their usual places again.

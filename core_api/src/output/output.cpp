@@ -65,7 +65,7 @@ ZIRK_RESULT Output::start()
     {
         SystemCrit ports{mSystem, CRIT_PORTS};
         for (OutputPort *port : mSystem->mPortList)
-            ZIRK_TRY(openport(port));
+            openport(port); // one that this device does not have stays closed, and the rest plays
     }
     {
         SystemCrit objects{mSystem, CRIT_OBJECT3D};
