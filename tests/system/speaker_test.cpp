@@ -58,3 +58,21 @@ TEST(Speakers, ReportTheirModeAndPlace)
     EXPECT_FALSE(active);
     EXPECT_EQ(engine->setSpeakerPosition(ZIRK_SPEAKER_FRONT_CENTER, 0, 1, true), ZIRK_ERR_BAD_ARGUMENT);
 }
+
+TEST(Speakers, InTheSamePlaceDoNotCancelEachOther)
+{
+    OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_QUAD});
+    for (const ZIRK_SPEAKER speaker : {ZIRK_SPEAKER_FRONT_LEFT, ZIRK_SPEAKER_FRONT_RIGHT})
+        ASSERT_EQ(engine->setSpeakerPosition(speaker, 0, 1, true), ZIRK_OK);
+    for (const ZIRK_SPEAKER speaker : {ZIRK_SPEAKER_SURROUND_LEFT, ZIRK_SPEAKER_SURROUND_RIGHT})
+        ASSERT_EQ(engine->setSpeakerPosition(speaker, 0, -1, false), ZIRK_OK);
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1, 4800)), 48000, ZIRK_3D));
+    const ZIRK_VECTOR atTheRight = {1, 0, 0};
+    ASSERT_EQ(channel->set3DAttributes(&atTheRight, nullptr), ZIRK_OK);
+    ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
+    const Signal out = engine.renderBlocks(4);
+    const float left = out.left().back(), right = out.right().back();
+    EXPECT_NEAR(left * left + right * right, 1, 1e-4f);
+    EXPECT_GE(left, 0);
+    EXPECT_GE(right, 0);
+}

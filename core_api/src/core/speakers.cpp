@@ -219,9 +219,9 @@ void SpeakerPositions::preparePairs()
     {
         SpeakerPosition &a = *mSorted[i];
         const SpeakerPosition &b = *next(i);
-        if (a.pseudoAngle == b.pseudoAngle)
-            continue;
-        a.vectorPair = std::fabs(std::fabs(b.pseudoAngle - a.pseudoAngle) - 4) > 0.002f;
+        // Two in the same place span no arc, as two opposites do not.
+        a.vectorPair =
+            a.pseudoAngle != b.pseudoAngle && std::fabs(std::fabs(b.pseudoAngle - a.pseudoAngle) - 4) > 0.002f;
         if (a.vectorPair)
             a.pairSign = a.direction.x * b.direction.z - b.direction.x * a.direction.z > 0 ? 1.0f : -1.0f;
     }
