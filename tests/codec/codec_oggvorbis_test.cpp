@@ -44,22 +44,23 @@ std::string tagsOf(OpenCodec &codec)
         text += std::string(tag.name) + "=" + static_cast<const char *>(tag.data) + " ";
     return text;
 }
-// The host releases the sound during the read of that number.
-class AbandonedFile final : public File
+// The host may release the sound during the read of that number.
+class HostFile final : public File
 {
 public:
-    AbandonedFile(const std::string &bytes, int reads) : File(FILE_KIND_USER), mBytes(bytes), mReads(reads)
+    HostFile(const std::string &bytes, int reads, uint32_t statedSize)
+        : File(FILE_KIND_USER), mBytes(bytes), mReads(reads), mStatedSize(statedSize)
     {
         init(nullptr, 0, 2048);
-        open("abandoned", 0, 0, nullptr);
+        open("host", 0, 0, nullptr);
     }
-    ~AbandonedFile() override { close(); }
+    ~HostFile() override { close(); }
     bool wasAbandoned() const { return mReads <= 0; }
 
 private:
     ZIRK_RESULT reallyOpen(const char *, uint32_t *size) override
     {
-        *size = uint32_t(mBytes.size());
+        *size = mStatedSize;
         return ZIRK_OK;
     }
     ZIRK_RESULT reallyClose() override { return ZIRK_OK; }
@@ -80,6 +81,7 @@ private:
     const std::string mBytes;
     size_t mPosition = 0;
     int mReads;
+    const uint32_t mStatedSize;
 };
 ZIRK_RESULT open(const std::string &file)
 {
@@ -178,11 +180,28 @@ TEST(CodecOggVorbis, EndsItsWorkWhereverTheHostGivesUpTheFile)
     int reads = 0;
     while (abandoned)
     {
-        AbandonedFile *file = make<AbandonedFile>(bytes, ++reads).release();
+        HostFile *file = make<HostFile>(bytes, ++reads, uint32_t(bytes.size())).release();
         const OpenCodec codec(file, CodecOggVorbis::getDescription()); // comes back
         abandoned = file->wasAbandoned();
     }
     EXPECT_GT(reads, 5);
+}
+
+// Who writes a WAV file while it is sent can't tell its sizes.
+TEST(CodecOggVorbis, PlaysAWaveStreamWithoutAnEnd)
+{
+    const std::string pages = makeOgg(tones(2, 20000), 44100);
+    std::string bytes = wave(pages, 0x6750);
+    const size_t data = bytes.find("data") + 8;
+    bytes.resize(data + pages.size());
+    for (const size_t size : {size_t(4), data - 4})
+        bytes.replace(size, 4, 4, '\xff');
+    File *file = make<HostFile>(bytes, 0, kUnknownLength).release();
+    file->unset(File::SEEKABLE);
+    OpenCodec codec(file, CodecOggVorbis::getDescription());
+    ASSERT_EQ(codec.result, ZIRK_OK);
+    EXPECT_EQ(codec.format.lengthbytes, kUnknownLength);
+    EXPECT_LE(difference(read(codec, 1000).left(), decodeOgg(pages).left()), kTolerance);
 }
 
 TEST(CodecOggVorbis, RefusesWhatItCannotPlay)

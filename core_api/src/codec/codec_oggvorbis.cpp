@@ -116,7 +116,7 @@ ZIRK_RESULT CodecOggVorbis::openWrapper()
     ZIRK_REQUIRE(result == ZIRK_OK && mWave.mHasFormat && mWave.mHasData, ZIRK_OK);
     ZIRK_REQUIRE(mWave.mFormat.tag == kWaveTag, ZIRK_ERR_FORMAT);
     mStart = mWave.mDataOffset;
-    mEnd = mStart + mWave.mDataBytes;
+    mEnd = uint32_t(std::min<uint64_t>(uint64_t(mStart) + mWave.mDataBytes, kUnknownLength));
     mWave.applyLoop(&mWaveFormat);
     return ZIRK_OK;
 }
