@@ -131,6 +131,26 @@ TEST(CodecOggVorbis, AgreesWithTheLibraryAndSeeksToTheExactSample)
     }
 }
 
+// Its pages count from the start of the whole.
+TEST(CodecOggVorbis, SeeksExactlyInAPieceOfALongerFile)
+{
+    std::string file = makeOgg(tones(2, 200000), 44100);
+    size_t page = 0;
+    while (file.compare(page + 6, 8, std::string(8, '\0')) == 0) // the headers stay
+        page = file.find("OggS", page + 1);
+    file.erase(page, file.find("OggS", page + 1) - page);
+    OpenCodec codec(file, CodecOggVorbis::getDescription());
+    ASSERT_EQ(codec.result, ZIRK_OK);
+    const Signal all = read(codec, 1000);
+    ASSERT_GT(all.frames(), 100000);
+    ASSERT_LT(all.frames(), 200000);
+    for (int target = 0; target + 100 < all.frames(); target += 997)
+    {
+        ASSERT_EQ(codec->setPosition(0, uint32_t(target), ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_LE(difference(read(codec, 100, 100).left(), all.left(target, target + 100)), 1.01f / 32768) << target;
+    }
+}
+
 TEST(CodecOggVorbis, TellsTheCommentsOfEachLinkOnce)
 {
     const std::string first = makeOgg(tones(2, 5000), 44100, {"ARTIST=One", "ARTIST=Two", "plain", "TITLE=a"}, 1);

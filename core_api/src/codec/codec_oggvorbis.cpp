@@ -226,11 +226,30 @@ ZIRK_RESULT CodecOggVorbis::readInternal(void *buffer, unsigned int samples, uns
     return addComments(false);
 }
 
+// A file that was cut out of a longer one counts on from there. The library's own seek to a sample forgets that and
+// ends up to a block early; its seek to a page does not.
+static int seekToSample(OggVorbis_File *file, ogg_int64_t position)
+{
+    if (!ov_seekable(file) || !file->pcmlengths[0])
+        return ov_pcm_seek(file, position);
+    const int status = ov_pcm_seek_page(file, position);
+    ogg_int64_t left = status ? 0 : position - ov_pcm_tell(file);
+    while (left > 0)
+    {
+        float **passed = nullptr;
+        const long got = ov_read_float(file, &passed, int(std::min<ogg_int64_t>(left, INT32_MAX)), nullptr);
+        if (got <= 0 && got != OV_HOLE)
+            break;
+        left -= std::max(got, 0l);
+    }
+    return status;
+}
+
 // What cannot seek may still be asked to begin where it stands.
 ZIRK_RESULT CodecOggVorbis::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT)
 {
     const bool isThere = position == 0 && ov_pcm_tell(&mVorbis) == 0;
-    return ov_pcm_seek(&mVorbis, position) == 0 || isThere ? ZIRK_OK : ZIRK_ERR_SEEK_FAILED;
+    return seekToSample(&mVorbis, position) == 0 || isThere ? ZIRK_OK : ZIRK_ERR_SEEK_FAILED;
 }
 
 // Each link of a chained file brings its own, as a radio stream does with its titles. Those without a name wait for the
