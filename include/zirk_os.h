@@ -18,7 +18,7 @@ ZIRK_API ZIRK_RESULT ZIRK_OS_CriticalSection_TryEnter(ZIRK_OS_CRITICALSECTION *c
 /* True only when the calling thread holds the lock. */
 ZIRK_API ZIRK_RESULT ZIRK_OS_CriticalSection_IsLocked(ZIRK_OS_CRITICALSECTION *crit, bool *locked);
 
-/* Files by UTF-8 name. Sizes and positions have 32 bits. */
+/* Files by UTF-8 name. Sizes and positions have 32 bits: larger files seem to end at 4 GB, with a warning. */
 typedef struct ZIRK_OS_FILE ZIRK_OS_FILE;
 #define ZIRK_OS_FILE_READ 0
 #define ZIRK_OS_FILE_WRITE 1 /* creates or empties the file */

@@ -132,6 +132,22 @@ TEST(CodecWav, SeeksInEveryUnitThatMeansAPlace)
     EXPECT_EQ(length, 40000u);
 }
 
+TEST(CodecWav, SeeksBehindTwoGigabytes)
+{
+    const std::string path = testing::TempDir() + "large.wav";
+    const std::string head = riff(format(1, 2, 48000, 16) + "data" + join(0xB0000000u));
+    std::ofstream file(path, std::ios::binary);
+    file << head;
+    file.seekp(std::streamoff(head.size()) + 0xB0000000u - 400);
+    file << someBytes(400);
+    file.close();
+    OpenCodec codec(path.c_str(), CodecWav::getDescription());
+    ASSERT_EQ(codec.result, ZIRK_OK);
+    ASSERT_EQ(codec->setPosition(0, 0xB0000000u / 4 - 90, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(codec.read(100), someBytes(400).substr(40));
+    std::remove(path.c_str());
+}
+
 TEST(CodecWav, DecodesImaAdpcmAsAnotherDecoderDoes)
 {
     for (const char *name : {"ima_mono", "ima_stereo"})
@@ -257,7 +273,7 @@ TEST(CodecServices, SeekFromWhereTheDataBegins)
     };
     EXPECT_EQ(state->functions->seek(state, 100, ZIRK_CODEC_SEEK_METHOD_SET), ZIRK_OK);
     EXPECT_EQ(position(), 100u);
-    EXPECT_EQ(state->functions->seek(state, 0x80000000, ZIRK_CODEC_SEEK_METHOD_SET), ZIRK_ERR_BAD_POSITION);
+    EXPECT_EQ(state->functions->seek(state, 0xFFFFFFFF, ZIRK_CODEC_SEEK_METHOD_SET), ZIRK_ERR_BAD_POSITION);
     EXPECT_EQ(position(), 100u);
     EXPECT_EQ(state->functions->seek(state, unsigned(-30), ZIRK_CODEC_SEEK_METHOD_CURRENT), ZIRK_OK);
     EXPECT_EQ(position(), 70u);

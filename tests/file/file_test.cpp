@@ -9,6 +9,7 @@
 #include <condition_variable>
 #include <cstdio>
 #include <deque>
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <mutex>
 #include <random>
@@ -200,7 +201,7 @@ TEST(File, GivesTheSourcesBytesWhereverItIsRead)
             if (random() % 4 == 0)
             {
                 position = uint32_t(random() % (length + 1));
-                ASSERT_EQ(file->seek(int(position), SEEK_FROM_START), ZIRK_OK);
+                ASSERT_EQ(file->seek(position, SEEK_FROM_START), ZIRK_OK);
             }
             const uint32_t wanted = uint32_t(random() % (random() % 3 ? 300 : 9000));
             Bytes read(wanted + 1);
@@ -246,6 +247,39 @@ TEST(File, KeepsToItsWindow)
         file.tell(&position);
         EXPECT_EQ(position, 0u);
         EXPECT_EQ(file.seek(0, 3), ZIRK_ERR_BAD_ARGUMENT);
+    }
+}
+
+// Positions have 32 bits, all of which count. What lies behind them is not there.
+TEST(File, ReadsUpToFourGigabytes)
+{
+    struct Case
+    {
+        uint64_t size;
+        uint32_t seen;
+    };
+    for (const Case &c : {Case{0xC0000000, 0xC0000000}, Case{0x100000154, 0xFFFFFFFE}})
+    {
+        const std::string path = writeTemporary({});
+        FILE *const sparse = fopen(path.c_str(), "wb");
+        fseeko(sparse, off_t(c.seen) - 4, SEEK_SET);
+        fputs("last and more", sparse);
+        fclose(sparse);
+        std::filesystem::resize_file(path, c.size);
+        for (const uint32_t block : {0u, 2048u})
+        {
+            LogCapture log(ZIRK_DEBUG_LEVEL_WARNING);
+            DiskFile file;
+            file.init(nullptr, 0, block);
+            ASSERT_EQ(file.open(path.c_str(), 0, 0, nullptr), ZIRK_OK);
+            EXPECT_EQ(log.contains("first 4 GB"), c.size > c.seen);
+            uint32_t size = 0;
+            file.getSize(&size);
+            EXPECT_EQ(size, c.seen);
+            EXPECT_EQ(file.goTo(c.seen - 4), ZIRK_OK);
+            EXPECT_EQ(readAll(file, 100), (Bytes{'l', 'a', 's', 't'}));
+        }
+        std::filesystem::remove(path);
     }
 }
 

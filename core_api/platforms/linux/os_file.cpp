@@ -3,6 +3,7 @@
 #include "runtime/os.h"
 #include "runtime/strings.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <climits>
 #include <cstring>
@@ -76,7 +77,10 @@ ZIRK_RESULT ZIRK_OS_File_Open(const char *name, int mode, unsigned int *size, ZI
         close(file);
         return ZIRK_ERR_FILE_LOAD;
     }
-    *size = uint32_t(status.st_size);
+    constexpr off_t kLargest = 0xFFFFFFFE; // one more stands for a length that is not known
+    if (status.st_size > kLargest)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, nullptr, __func__, "Only the first 4 GB of %s can be read.\n", name);
+    *size = uint32_t(std::min(status.st_size, kLargest));
     *handle = reinterpret_cast<ZIRK_OS_FILE *>(intptr_t(file) + 1);
     return ZIRK_OK;
 }

@@ -100,7 +100,7 @@ ZIRK_RESULT CodecAIFF::readChunks(uint32_t end)
         ZIRK_REQUIRE(result == ZIRK_OK, result);
         position += kChunkHeader + uint64_t(size) + (size & 1);
         CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "offset = %d / %d\n", int(position), int(end));
-    } while (position < end && position <= INT32_MAX);
+    } while (position < end && position <= kLastPosition);
     return ZIRK_OK;
 }
 
@@ -134,7 +134,7 @@ ZIRK_RESULT CodecAIFF::readSoundStart(uint32_t size)
     ZIRK_TRY(mFile->getSize(&fileSize));
     const uint64_t start = position + bigEndian<4>(header);
     const uint64_t end = std::min<uint64_t>(uint64_t(position) + size - kSoundHeader, fileSize);
-    ZIRK_REQUIRE(size >= kSoundHeader && start <= end && start <= INT32_MAX, ZIRK_ERR_FILE_LOAD);
+    ZIRK_REQUIRE(size >= kSoundHeader && start <= end && start <= kLastPosition, ZIRK_ERR_FILE_LOAD);
     mDataOffset = uint32_t(start);
     mWaveFormat.lengthbytes = uint32_t(end - start);
     return ZIRK_OK;

@@ -49,7 +49,7 @@ struct CodecFLAC::Callbacks
 
     static FLAC__StreamDecoderSeekStatus seek(const FLAC__StreamDecoder *, FLAC__uint64 offset, void *data)
     {
-        const bool done = offset <= INT32_MAX && file(data).seek(int(offset), SEEK_FROM_START) == ZIRK_OK;
+        const bool done = offset <= kLastPosition && file(data).seek(int64_t(offset), SEEK_FROM_START) == ZIRK_OK;
         return done ? FLAC__STREAM_DECODER_SEEK_STATUS_OK : FLAC__STREAM_DECODER_SEEK_STATUS_ERROR;
     }
 

@@ -62,7 +62,7 @@ ZIRK_RESULT CodecMPEG::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
     uint32_t numFrames = 0;
     ZIRK_TRY(readContents(&numFrames));
     ZIRK_TRY(findLength(mode & ZIRK_ACCURATE_LENGTH && mFile->has(File::SEEKABLE), numFrames));
-    return mFile->seek(int(mDataOffset), SEEK_FROM_START);
+    return mFile->seek(mDataOffset, SEEK_FROM_START);
 }
 
 // A RIFF/WAVE file whose data are MPEG frames. One that can't be read may still hold frames.
@@ -83,7 +83,7 @@ ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t candidates)
 {
     for (uint32_t position = 0;; ++position)
     {
-        ZIRK_RESULT result = mFile->seek(int(mDataOffset + position), SEEK_FROM_START);
+        ZIRK_RESULT result = mFile->seek(int64_t(mDataOffset) + position, SEEK_FROM_START);
         if (result == ZIRK_OK)
             result = passOther(&position);
         if (result == ZIRK_ERR_FILE_EOF || result == ZIRK_ERR_SEEK_FAILED || position >= candidates)
@@ -118,7 +118,7 @@ ZIRK_RESULT CodecMPEG::readContents(uint32_t *numFrames)
     const uint32_t tag = mFirst.isLowRate() ? (mFirst.channels == 1 ? 13 : 21) : (mFirst.channels == 1 ? 21 : 36);
     uint8_t bytes[36 + 8 + 4 + 4 + sizeof(mContents)];
     const uint32_t size = std::min<uint32_t>(mFirst.frameBytes(), sizeof(bytes));
-    ZIRK_TRY(mFile->seek(int(mDataOffset), SEEK_FROM_START));
+    ZIRK_TRY(mFile->seek(mDataOffset, SEEK_FROM_START));
     ZIRK_REQUIRE(readExactly(bytes, size) == ZIRK_OK, ZIRK_OK);
     ZIRK_REQUIRE(size >= tag + 8 && hasId(bytes + tag, "Xing"), ZIRK_OK);
     const uint8_t flags = bytes[tag + 7];
@@ -229,8 +229,8 @@ ZIRK_RESULT CodecMPEG::readHeaderAt(uint32_t position, MPEGHeader *header)
 {
     uint8_t bytes[MPEGHeader::kBytes];
     const uint64_t place = uint64_t(mDataOffset) + position;
-    ZIRK_REQUIRE(place <= INT32_MAX, ZIRK_ERR_FILE_EOF);
-    ZIRK_RESULT result = mFile->seek(int(place), SEEK_FROM_START);
+    ZIRK_REQUIRE(place <= kLastPosition, ZIRK_ERR_FILE_EOF);
+    ZIRK_RESULT result = mFile->seek(int64_t(place), SEEK_FROM_START);
     if (result == ZIRK_OK)
         result = readExactly(bytes, sizeof(bytes));
     ZIRK_REQUIRE(result == ZIRK_OK, result);
@@ -394,7 +394,8 @@ ZIRK_RESULT CodecMPEG::passFrames(uint32_t most, DynamicArray<uint32_t> *offsets
             if (has(POOLED) && ++missed == kMostMissed)
                 break;
             ++position;
-            if (mFile->seek(int(mDataOffset + position), SEEK_FROM_START) != ZIRK_OK || passOther(&position) != ZIRK_OK)
+            if (mFile->seek(int64_t(mDataOffset) + position, SEEK_FROM_START) != ZIRK_OK ||
+                passOther(&position) != ZIRK_OK)
                 break;
             continue;
         }

@@ -68,8 +68,8 @@ struct CodecOggVorbis::Callbacks
             return -1;
         const int64_t length = int64_t(self.mEnd) - self.mStart;
         const int64_t target = offset + (origin == SEEK_SET ? 0 : origin == SEEK_CUR ? tell(data) : length);
-        const bool isInside = target >= 0 && target <= length && self.mStart + target <= INT32_MAX;
-        return isInside && self.mFile->seek(int(self.mStart + target), SEEK_FROM_START) == ZIRK_OK ? 0 : -1;
+        const bool isInside = target >= 0 && target <= length && self.mStart + target <= kLastPosition;
+        return isInside && self.mFile->seek(self.mStart + target, SEEK_FROM_START) == ZIRK_OK ? 0 : -1;
     }
 };
 
@@ -85,7 +85,7 @@ ZIRK_RESULT CodecOggVorbis::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     ZIRK_RESULT result = openWrapper();
     char magic[4] = {};
     if (result == ZIRK_OK)
-        result = mFile->seek(int(mStart), SEEK_FROM_START);
+        result = mFile->seek(mStart, SEEK_FROM_START);
     if (result == ZIRK_OK)
         result = mFile->read(magic, 1, sizeof(magic), nullptr);
     ZIRK_REQUIRE(result == ZIRK_OK, result);
@@ -94,7 +94,7 @@ ZIRK_RESULT CodecOggVorbis::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
         CODEC_LOG(ZIRK_DEBUG_LEVEL_ERROR, "failed to open as ogg\n");
         return ZIRK_ERR_FORMAT;
     }
-    ZIRK_TRY(mFile->seek(int(mStart), SEEK_FROM_START));
+    ZIRK_TRY(mFile->seek(mStart, SEEK_FROM_START));
     result = openStream();
     ZIRK_REQUIRE(result == ZIRK_OK, result);
 

@@ -279,7 +279,7 @@ ZIRK_RESULT CodecQPK5::setPositionInternal(int subsound, unsigned int position, 
     }
     ZIRK_CHECK(positionType == ZIRK_TIMEUNIT_RAWBYTES);
     ZIRK_REQUIRE(offset + position <= INT32_MAX, ZIRK_ERR_BAD_POSITION);
-    return mFile->seek(int(offset + position), SEEK_FROM_START);
+    return mFile->seek(int64_t(offset + position), SEEK_FROM_START);
 }
 
 ZIRK_RESULT CodecQPK5::resetInternal()

@@ -211,8 +211,8 @@ ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *reached)
     if (second)
         from = load<SeekEntry>(mSeekTable + size_t(second - 1) * sizeof(SeekEntry));
     ZIRK_REQUIRE(from.position <= position, ZIRK_ERR_BAD_POSITION);
-    ZIRK_REQUIRE(uint64_t(mDataOffset) + from.offset <= INT32_MAX, ZIRK_ERR_BAD_POSITION);
-    ZIRK_TRY(mFile->seek(int(mDataOffset + from.offset), SEEK_FROM_START));
+    ZIRK_REQUIRE(uint64_t(mDataOffset) + from.offset <= kLastPosition, ZIRK_ERR_BAD_POSITION);
+    ZIRK_TRY(mFile->seek(mDataOffset + from.offset, SEEK_FROM_START));
 
     uint64_t at = from.position; // the first sample that comes out with the packet
     uint32_t previous = 0;       // size of the block before; 0 at the first one

@@ -34,8 +34,8 @@ static ZIRK_RESULT seek(ZIRK_CODEC_STATE *codec, unsigned int position, ZIRK_COD
     if (method != ZIRK_CODEC_SEEK_METHOD_SET)
         return file->seek(int(position), method);
     const uint64_t place = uint64_t(static_cast<Codec *>(codec)->mDataOffset) + position;
-    ZIRK_REQUIRE(place <= INT32_MAX, ZIRK_ERR_BAD_POSITION);
-    return file->seek(int(place), method);
+    ZIRK_REQUIRE(place <= kLastPosition, ZIRK_ERR_BAD_POSITION);
+    return file->seek(int64_t(place), method);
 }
 
 static ZIRK_RESULT fromBase(ZIRK_CODEC_STATE *codec, ZIRK_RESULT (File::*ask)(uint32_t *), unsigned int *answer)

@@ -95,8 +95,8 @@ ZIRK_RESULT CodecZADPCM::setPositionInternal(int, unsigned int position, ZIRK_TI
     ZIRK_CHECK(position % BLOCK_SIZE == 0);
     const uint64_t offset =
         mDataOffset + uint64_t(position / BLOCK_SIZE) * kBlockBytes * uint32_t(waveformat->channels);
-    ZIRK_REQUIRE(offset <= INT32_MAX, ZIRK_ERR_BAD_POSITION);
-    return mFile->seek(int(offset), SEEK_FROM_START);
+    ZIRK_REQUIRE(offset <= kLastPosition, ZIRK_ERR_BAD_POSITION);
+    return mFile->seek(int64_t(offset), SEEK_FROM_START);
 }
 
 ZIRK_RESULT CodecZADPCM::getContextInfo(ZIRK_CODEC_STATE *, int, CodecContextInfo *info)

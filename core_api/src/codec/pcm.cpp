@@ -29,6 +29,6 @@ ZIRK_RESULT seekPCM(Codec &codec, uint32_t position, ZIRK_TIMEUNIT unit)
 {
     const uint64_t bytes = unit == ZIRK_TIMEUNIT_PCM ? position * bytesPerFrame(*codec.waveformat) : position;
     const uint64_t offset = codec.mDataOffset + std::min<uint64_t>(bytes, codec.waveformat->lengthbytes);
-    ZIRK_REQUIRE(offset <= INT32_MAX, ZIRK_ERR_BAD_POSITION);
-    return codec.mFile->seek(int(offset), SEEK_FROM_START);
+    ZIRK_REQUIRE(offset <= kLastPosition, ZIRK_ERR_BAD_POSITION);
+    return codec.mFile->seek(int64_t(offset), SEEK_FROM_START);
 }

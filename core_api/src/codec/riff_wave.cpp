@@ -41,7 +41,6 @@ ZIRK_RESULT RiffWave::parseChunk(File *file, uint64_t position, uint64_t end, in
     {
         ChunkHeader chunk;
         uint32_t got = 0;
-        ZIRK_REQUIRE(position <= INT32_MAX, ZIRK_OK);
         ZIRK_TRY(file->goTo(position));
         const ZIRK_RESULT headerResult = file->read(&chunk, 1, sizeof(chunk), &got);
         ZIRK_REQUIRE(got == sizeof(chunk), headerResult);

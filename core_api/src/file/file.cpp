@@ -309,12 +309,13 @@ ZIRK_RESULT File::flip(bool blocking)
     if (slot.end != mFilePosition || mFilePosition % mBlockSize == 0)
         slot = {mFilePosition, mFilePosition};
 
+    const uint64_t end = std::min<uint64_t>(blockEnd, kLastPosition);
     ZIRK_RESULT result = ZIRK_OK;
     while (result == ZIRK_OK && slot.end < blockEnd)
     {
         uint32_t got = 0;
-        result = mFilePosition < windowEnd()
-                     ? transfer(mBuffer + mFilePosition % mBufferSize, uint32_t(blockEnd - slot.end), &got, blocking)
+        result = mFilePosition < end && mFilePosition < windowEnd()
+                     ? transfer(mBuffer + mFilePosition % mBufferSize, uint32_t(end - slot.end), &got, blocking)
                      : ZIRK_ERR_FILE_EOF;
         if (result == ZIRK_ERR_NOT_YET_READY && !blocking)
         {
@@ -399,7 +400,7 @@ ZIRK_RESULT File::moveSource(uint32_t position)
     return result;
 }
 
-ZIRK_RESULT File::seek(int offset, int origin)
+ZIRK_RESULT File::seek(int64_t offset, int origin)
 {
     ZIRK_REQUIRE(origin >= SEEK_FROM_START && origin <= SEEK_FROM_END, ZIRK_ERR_BAD_ARGUMENT);
     mCancelled = false;
@@ -407,7 +408,7 @@ ZIRK_RESULT File::seek(int offset, int origin)
     const int64_t from = origin == SEEK_FROM_START  ? int64_t(mStartOffset)
                          : origin == SEEK_FROM_HERE ? int64_t(mCurrentPosition)
                                                     : int64_t(windowEnd());
-    const int64_t last = int64_t(std::min<uint64_t>(windowEnd(), kUnknownLength - 1));
+    const int64_t last = int64_t(std::min<uint64_t>(windowEnd(), kLastPosition));
     const uint32_t target = uint32_t(std::clamp(from + offset, std::min<int64_t>(mStartOffset, last), last));
 
     if (!has(SEEKABLE) && !isDoubleBuffered())
@@ -425,8 +426,8 @@ ZIRK_RESULT File::seek(int offset, int origin)
 
 ZIRK_RESULT File::goTo(uint64_t position)
 {
-    ZIRK_REQUIRE(position <= INT32_MAX, ZIRK_ERR_BAD_POSITION);
-    const ZIRK_RESULT sought = seek(int(position), SEEK_FROM_START);
+    ZIRK_REQUIRE(position <= kLastPosition, ZIRK_ERR_BAD_POSITION);
+    const ZIRK_RESULT sought = seek(int64_t(position), SEEK_FROM_START);
     uint32_t at = 0;
     ZIRK_TRY(tell(&at));
     ZIRK_REQUIRE(sought == ZIRK_ERR_SEEK_FAILED && at < position, sought);

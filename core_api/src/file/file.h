@@ -18,6 +18,7 @@ class Metadata;
 class SystemCore;
 
 constexpr uint32_t kUnknownLength = 0xFFFFFFFF;
+constexpr uint32_t kLastPosition = kUnknownLength - 1; // where every source ends at the latest
 constexpr uint32_t kMinimumBlock = 2048; // bytes: a stream's blocks are never smaller
 
 enum FileKind : uint32_t
@@ -80,7 +81,7 @@ public:
 
     // Counts elements of `size` bytes. ZIRK_ERR_FILE_EOF when fewer than `count` came.
     ZIRK_RESULT read(void *buffer, uint32_t size, uint32_t count, uint32_t *countRead);
-    ZIRK_RESULT seek(int offset, int origin);
+    ZIRK_RESULT seek(int64_t offset, int origin);
     // To a place in the window. A source that can't seek is read up to it.
     ZIRK_RESULT goTo(uint64_t position);
     // Within the window.
