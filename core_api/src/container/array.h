@@ -65,6 +65,15 @@ public:
 
     DynamicArray() = default;
     ~DynamicArray() { clear(); }
+    // Records that hold arrays move with them. A buffer that belongs to someone else, as in a LocalArray, stays there.
+    DynamicArray(DynamicArray &&other) noexcept
+    {
+        if (!ZIRK_CHECK(other.mCapacity >= 0))
+            return;
+        mData = std::exchange(other.mData, nullptr);
+        mSize = std::exchange(other.mSize, 0);
+        mCapacity = std::exchange(other.mCapacity, 0);
+    }
     DynamicArray(const DynamicArray &) = delete;
     DynamicArray &operator=(const DynamicArray &) = delete;
 
@@ -277,14 +286,16 @@ private:
         if constexpr (isBitwiseMovable<T>)
         {
             std::memmove(static_cast<void *>(to), static_cast<const void *>(from), size_t(count) * sizeof(T));
-            return;
         }
-        const bool down = std::less<>()(to, from);
-        for (int i = 0; i < count; ++i)
+        else
         {
-            const int at = down ? i : count - 1 - i;
-            new (to + at) T(std::move(from[at]));
-            from[at].~T();
+            const bool down = std::less<>()(to, from);
+            for (int i = 0; i < count; ++i)
+            {
+                const int at = down ? i : count - 1 - i;
+                new (to + at) T(std::move(from[at]));
+                from[at].~T();
+            }
         }
     }
 

@@ -1,0 +1,35 @@
+// A text that models own. Most are empty or short, and there are tens of thousands, so an empty one has no memory.
+#pragma once
+#include "container/array.h"
+
+class String
+{
+public:
+    // Never null.
+    const char *text() const { return mCharacters.isEmpty() ? "" : mCharacters.data(); }
+    int length() const { return std::max(mCharacters.count() - 1, 0); }
+    bool isEmpty() const { return mCharacters.isEmpty(); }
+    bool operator==(const char *other) const { return std::strcmp(text(), other) == 0; }
+
+    // Null means empty.
+    ZIRK_RESULT set(const char *text)
+    {
+        const size_t length = text ? std::strlen(text) : 0;
+        ZIRK_ASSERT_TEXT(length < 1024 * 1024 - 1, "count < (1024 * 1024)", ZIRK_ERR_INTERNAL_FAULT);
+        ZIRK_TRY(resize(int(length)));
+        std::copy_n(text, length, mCharacters.data());
+        return ZIRK_OK;
+    }
+    // Room for exactly so many characters, which the caller fills. The terminator is there.
+    ZIRK_RESULT resize(int length)
+    {
+        ZIRK_TRY(mCharacters.clear());
+        if (length > 0)
+            ZIRK_TRY(mCharacters.resize(length + 1));
+        return ZIRK_OK;
+    }
+    char *data() { return mCharacters.data(); }
+
+private:
+    DynamicArray<char> mCharacters; // with the terminator
+};

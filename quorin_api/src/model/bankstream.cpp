@@ -1,0 +1,118 @@
+#include "model/bankstream.h"
+
+BankStream::BankStream(File &file, uint32_t size)
+    : mEnd(size), mFile(&file), mFileSize(size), mBlock(makeArray<uint8_t>(kBlockSize))
+{
+    require(mBlock != nullptr, ZIRK_ERR_NO_MEMORY);
+}
+
+void BankStream::fail(ZIRK_RESULT result)
+{
+    mResult = mResult == ZIRK_OK ? result : mResult;
+    mEnd = mPosition;
+}
+
+void BankStream::moreBytes(void *data, uint32_t size)
+{
+    if (!size)
+        return;
+    if (!isReading())
+    {
+        if (mPosition + size <= mRoom.size())
+            std::memcpy(mRoom.data() + mPosition, data, size);
+        mPosition += size;
+        return;
+    }
+    require(size <= bytesLeft(), ZIRK_ERR_CHUNK_END);
+    if (mResult == ZIRK_OK)
+        require(readFile(data, size) == ZIRK_OK);
+    if (mResult == ZIRK_OK)
+        mPosition += size;
+    else
+        std::memset(data, 0, size);
+}
+
+// Positions only grow, so this serves sources that can't seek, too.
+ZIRK_RESULT BankStream::readFile(void *data, uint32_t size)
+{
+    uint8_t *out = static_cast<uint8_t *>(data);
+    for (uint64_t at = mPosition; size;)
+    {
+        if (at < mBlockStart || at >= mBlockEnd)
+        {
+            if (at != mFilePosition)
+                ZIRK_TRY(mFile->goTo(at));
+            const uint32_t wanted = uint32_t(std::min<uint64_t>(kBlockSize, mFileSize - at));
+            mBlockStart = mBlockEnd = at;
+            ZIRK_TRY(mFile->read(mBlock.get(), 1, wanted, nullptr));
+            mBlockEnd = mFilePosition = at + wanted;
+        }
+        const uint32_t here = uint32_t(std::min<uint64_t>(size, mBlockEnd - at));
+        std::memcpy(out, mBlock.get() + (at - mBlockStart), here);
+        out += here;
+        at += here;
+        size -= here;
+    }
+    return ZIRK_OK;
+}
+
+void BankStream::value(String &text)
+{
+    uint32_t length = uint32_t(text.length());
+    compact(length);
+    if (isReading())
+    {
+        require(length <= bytesLeft(), ZIRK_ERR_CHUNK_END);
+        require(text.resize(mResult == ZIRK_OK ? int(length) : 0) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
+    }
+    bytes(text.data(), uint32_t(text.length()));
+}
+
+BankScope::BankScope(BankStream &stream, const char *id, const char *second, bool isRequired) : s(stream), mWidth(4)
+{
+    while (s.bytesLeft())
+    {
+        const bool isNamed = isNext(id);
+        open(0);
+        if (isNamed && (!second || isNext(second)))
+            return;
+        close();
+    }
+    mIsOpen = false;
+    s.require(!isRequired, ZIRK_ERR_FILE_MISSING);
+}
+
+bool BankScope::isNext(const char *id)
+{
+    char name[4];
+    s.bytes(std::memcpy(name, id, 4), 4);
+    return std::memcmp(name, id, 4) == 0;
+}
+
+void BankScope::open(uint32_t size)
+{
+    s.bytes(&size, mWidth);
+    mStart = s.mPosition;
+    mOuterEnd = s.mEnd;
+    if (s.isReading())
+        s.mEnd = mStart + std::min<uint64_t>(size, s.bytesLeft());
+}
+
+void BankScope::close()
+{
+    const uint32_t bytes = size();
+    const uint64_t end = std::min(mStart + bytes + (mWidth == 4 && bytes % 2), mOuterEnd); // and the pad byte
+    if (!s.isReading())
+    {
+        if (end <= s.mRoom.size())
+        {
+            std::memcpy(s.mRoom.data() + mStart - mWidth, &bytes, mWidth);
+            std::memset(s.mRoom.data() + s.mPosition, 0, end - s.mPosition);
+        }
+        s.check(mWidth == 4 || bytes <= UINT16_MAX, "dataSize <= 0xFFFF", ZIRK_ERR_INTERNAL_FAULT);
+    }
+    if (s.mResult != ZIRK_OK)
+        return;
+    s.mPosition = end;
+    s.mEnd = mOuterEnd;
+}

@@ -1,0 +1,211 @@
+// The stream that reads models from bank files, and writes them where a live update has to compare two.
+//
+//     chunk    id, u32 size, data, a pad byte when the size is odd; the data of a "LIST" are a second id and chunks
+//     element  u16 size, values
+//     array    compact count * 2, elements; with count * 2 + 1 only the first has its size, which holds for all
+//
+// What a newer version added is passed over: chunks, and the end of a chunk or element. Old forms stand where they
+// stood in the file, under `if (s.mVersion < 130)`, so that one function reads and writes all versions.
+#pragma once
+#include "container/string.h"
+#include "file/file.h"
+#include "runtime/guid.h"
+
+#include <span>
+
+constexpr uint32_t kOldestBankVersion = 44;
+constexpr uint32_t kBankVersion = 146; // the newest, in which models are written
+
+// What stands in a file as in memory. A bool does not: a file may hold a 2. Enumerations have to end in Count.
+template <class T>
+concept Plain = (std::is_enum_v<T> && sizeof(T) == 4) || std::is_base_of_v<ZIRK_GUID, T> ||
+                (std::is_arithmetic_v<T> && !std::is_same_v<T, bool>);
+
+// Each chunk and each record has one function that names its values in order, with the version that brought them. The
+// stream reads, writes or counts them. Its first failure stays: from there on no bytes are left, numbers read as zero
+// and arrays as empty. So nobody has to ask after each value; mResult at the end of a model is enough.
+class BankStream
+{
+public:
+    // Reads a file of that size from its start.
+    BankStream(File &file, uint32_t size);
+    // Writes. What finds no room is only counted: mPosition has the sum.
+    explicit BankStream(std::span<uint8_t> room, uint32_t version = kBankVersion) : mVersion(version), mRoom(room) {}
+
+    bool isReading() const { return mFile; }
+    template <class... T> void values(T &...each) { (value(each), ...); }
+    template <class... T> void since(uint32_t version, T &...each)
+    {
+        if (mVersion >= version)
+            values(each...);
+    }
+    template <class... T> void before(uint32_t version, T &...each)
+    {
+        if (mVersion < version)
+            values(each...);
+    }
+    // What nobody reads any more. It is written as zeros.
+    void obsolete(uint32_t size)
+    {
+        for (uint8_t zero = 0; size; --size, zero = 0)
+            values(zero);
+    }
+    // A bit of a word that has a byte of its own in the file.
+    void flag(uint32_t &word, uint32_t bit)
+    {
+        bool set = word & bit;
+        values(set);
+        word = set ? word | bit : word & ~bit;
+    }
+    // Below 2^30, in two bytes when they are enough.
+    void compact(uint32_t &number)
+    {
+        uint16_t low = uint16_t(number < 0x8000 ? number : number | 0x8000);
+        uint16_t high = uint16_t(number >> 15);
+        values(low);
+        if (low & 0x8000)
+            values(high);
+        number = low & 0x8000 ? uint32_t(high) << 15 | (low & 0x7FFF) : low;
+    }
+    // Values without sizes between them: a compact count, then `width` bytes of each.
+    template <class T> void packed(DynamicArray<T> &array, uint32_t width = sizeof(T))
+    {
+        uint32_t count = uint32_t(array.count());
+        compact(count);
+        makeRoom(array, count, width);
+        if (width == sizeof(T))
+            bytes(array.data(), uint32_t(array.count()) * width);
+        else
+            for (T &each : array)
+                bytes(&each, width);
+    }
+
+    uint64_t bytesLeft() const { return mEnd - mPosition; } // of this chunk or element
+    void require(bool condition, ZIRK_RESULT result = ZIRK_ERR_FILE_LOAD)
+    {
+        if (!condition) [[unlikely]]
+            fail(result);
+    }
+    // The form for a broken rule of the format: says in the log which.
+    void check(bool condition, const char *rule, ZIRK_RESULT result = ZIRK_ERR_FILE_LOAD,
+               const char *file = __builtin_FILE(), int line = __builtin_LINE(),
+               const char *function = __builtin_FUNCTION())
+    {
+        if (condition) [[likely]]
+            return;
+        if (mResult == ZIRK_OK)
+            assertionFailed(rule, file, line, function);
+        fail(result);
+    }
+    // Believes a count from a file if so many of the smallest elements fit into the bytes that are left.
+    template <class T> void makeRoom(DynamicArray<T> &array, uint32_t count, uint64_t smallest)
+    {
+        if (!isReading())
+            return;
+        require(count <= bytesLeft() / smallest, ZIRK_ERR_CHUNK_END);
+        require(array.resize(mResult == ZIRK_OK ? int(count) : 0) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
+    }
+    // Every byte comes or goes through here.
+    void bytes(void *data, uint32_t size)
+    {
+        if (mFile && size && size <= bytesLeft() && mPosition >= mBlockStart && mPosition + size <= mBlockEnd)
+            [[likely]]
+        {
+            std::memcpy(data, mBlock.get() + (mPosition - mBlockStart), size);
+            mPosition += size;
+        }
+        else
+            moreBytes(data, size);
+    }
+
+    uint32_t mVersion = 0; // of the file
+    uint64_t mPosition = 0;
+    ZIRK_RESULT mResult = ZIRK_OK;
+    class RuntimeBankModel *mBank = nullptr; // that is being read
+
+private:
+    friend class BankScope;
+
+    template <class T> void value(T &record) { record.serialize(*this); }
+    template <class T> void value(DynamicArray<T> &array);
+    template <Plain T> void value(T &number)
+    {
+        bytes(&number, sizeof(number));
+        if constexpr (std::is_enum_v<T>)
+            check(number < T::Count, "value >= 0 && value < range");
+    }
+    void value(bool &truth)
+    {
+        uint8_t byte = truth;
+        bytes(&byte, 1);
+        truth = byte;
+    }
+    void value(String &text);
+
+    void moreBytes(void *data, uint32_t size);
+    ZIRK_RESULT readFile(void *data, uint32_t size);
+    void fail(ZIRK_RESULT result);
+
+    uint64_t mEnd = UINT64_MAX; // of this chunk or element
+    std::span<uint8_t> mRoom;
+
+    static constexpr uint32_t kBlockSize = 64 * 1024;
+    File *mFile = nullptr;
+    uint64_t mFileSize = 0;
+    uint64_t mFilePosition = 0;
+    OwnedArray<uint8_t> mBlock; // this part of the file
+    uint64_t mBlockStart = 0, mBlockEnd = 0;
+};
+
+// A chunk or element for the length of a scope: reads see nothing behind its end, and what they leave is passed over.
+class BankScope
+{
+public:
+    // An element. Its size stands before it, unless it is known.
+    explicit BankScope(BankStream &stream, uint32_t size = 0) : s(stream), mWidth(size ? 0 : 2) { open(size); }
+    // The next chunk with that id and, in a "LIST", that second one. It must be there.
+    BankScope(BankStream &stream, const char *id, const char *second = nullptr) : BankScope(stream, id, second, true) {}
+    // One that may be missing. Nothing that stands before it is found any more, then.
+    static BankScope ifPresent(BankStream &stream, const char *id) { return {stream, id, nullptr, false}; }
+    ~BankScope()
+    {
+        if (mIsOpen)
+            close();
+    }
+    BankScope(const BankScope &) = delete;
+    explicit operator bool() const { return mIsOpen; }
+    uint32_t size() const { return uint32_t((s.isReading() ? s.mEnd : s.mPosition) - mStart); }
+
+private:
+    BankScope(BankStream &stream, const char *id, const char *second, bool isRequired);
+    bool isNext(const char *id);
+    void open(uint32_t size);
+    void close();
+
+    BankStream &s;
+    const uint32_t mWidth; // bytes of the size that stands before it
+    bool mIsOpen = true;
+    uint64_t mStart = 0, mOuterEnd = 0;
+};
+
+template <class T> void BankStream::value(DynamicArray<T> &array)
+{
+    uint32_t head = array.isEmpty() ? 0 : uint32_t(array.count()) * 2 + std::is_trivially_copyable_v<T>;
+    compact(head);
+    if (head > 1)
+    {
+        BankStream counter({}, mVersion);
+        T empty{};
+        counter.value(empty);
+        makeRoom(array, head / 2, std::max<uint64_t>(counter.mPosition, 1));
+    }
+    else
+        makeRoom(array, 0, 1);
+    uint32_t size = 0;
+    for (T &each : array)
+    {
+        const BankScope element{*this, head % 2 ? size : 0};
+        value(each);
+        size = element.size();
+    }
+}

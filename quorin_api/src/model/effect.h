@@ -1,0 +1,244 @@
+// Effects on buses: units of the engine or of plugins, sends, and side chains.
+#pragma once
+#include "model/bus.h"
+
+#include <atomic>
+
+namespace ZIRK
+{
+class System;
+}
+
+class EffectModel : public PropertyOwner
+{
+public:
+    enum Flag : uint32_t
+    {
+        Bypassed = 1,
+        SeparateLevels = 2, // mWetLevel and mDryLevel count, not mMix
+        KeepsRunning = 4    // gets its input even while nothing of it is heard
+    };
+
+    using PropertyOwner::PropertyOwner;
+    static constexpr TypeSet kTypes = {ModelType::BuiltInEffect, ModelType::PluginEffect, ModelType::SendEffect,
+                                       ModelType::SideChainEffect, ModelType::SpectralSideChainEffect};
+    static constexpr const char *kName = "EffectModel";
+
+    bool getPropertyInfo(uint32_t index, float &value) const override;
+    ZIRK_RESULT setProperty(uint32_t index, float value) override;
+
+    SpeakerMode mSpeakerMode; // in banks before version 91; then the bus has it
+    uint32_t mFlags = 0;
+    float mMix = 100;      // percent
+    float mWetLevel = 0;   // dB
+    float mDryLevel = -80; // dB
+    float mInputLevel = 0; // dB
+
+protected:
+    void serializeSpeakerMode(BankStream &s) { s.before(91, mSpeakerMode); }
+    void serializeBypass(BankStream &s);
+    void serializeEffect(BankStream &s); // the end of each item
+};
+
+// A block of bytes for a parameter. Whoever holds one shares it, on any thread; the last one frees it. A unit gets the
+// bytes alone, so they lead back to the block.
+class EffectParameterData
+{
+public:
+    EffectParameterData() = default;
+    EffectParameterData(const EffectParameterData &other) : mBlock(other.mBlock) { hold(); }
+    EffectParameterData(EffectParameterData &&other) noexcept : mBlock(std::exchange(other.mBlock, nullptr)) {}
+    EffectParameterData &operator=(EffectParameterData other)
+    {
+        std::swap(mBlock, other.mBlock);
+        return *this;
+    }
+    ~EffectParameterData() { letGo(); }
+
+    ZIRK_RESULT allocate(uint32_t size);
+    uint32_t size() const { return mBlock ? mBlock->size : 0; }
+    void *data() const { return mBlock ? mBlock + 1 : nullptr; } // aligned to 16 bytes
+
+    // For bytes that a unit holds: one holder more, and one less.
+    void *lend() const
+    {
+        hold();
+        return data();
+    }
+    static void takeBack(void *data);
+
+private:
+    struct alignas(16) Block
+    {
+        uint32_t size;
+        std::atomic<uint32_t> holders;
+    };
+    void hold() const
+    {
+        if (mBlock)
+            mBlock->holders.fetch_add(1, std::memory_order_relaxed);
+    }
+    void letGo();
+
+    Block *mBlock = nullptr;
+};
+
+// One parameter of a unit, with the value that the author gave it.
+class EffectParameterValue
+{
+public:
+    enum class Type : uint32_t // as ZIRK_DSP_PARAMETER_TYPE
+    {
+        Float,
+        Int,
+        Bool,
+        Data,
+        Count // none yet
+    };
+
+    void serialize(BankStream &s);
+    // Within the range of the unit's parameter, once that is known. ZIRK_ERR_INTERNAL_FAULT for another type.
+    ZIRK_RESULT setValue(int32_t value);
+    void setValue(float value);
+
+    Type mType = Type::Count;
+    union
+    {
+        float mFloat = 0;
+        int32_t mInt;
+        bool mBool;
+    };
+    EffectParameterData mData;
+
+    // From the unit's description, which goes when its plugin goes.
+    bool mIsBound = false;
+    int32_t mDataType = 0;             // for data: a ZIRK_DSP_PARAMETER_DATA_TYPE
+    double mMinimum = 0, mMaximum = 0; // for numbers
+};
+
+// Effects with a unit that processes the signal.
+class DSPEffectModel : public EffectModel
+{
+public:
+    using EffectModel::EffectModel;
+    static constexpr TypeSet kTypes = {ModelType::BuiltInEffect, ModelType::PluginEffect};
+    static constexpr const char *kName = "DSPEffectModel";
+
+    // From PropertyIndex::FirstGenericIndex on: the parameters that are floats.
+    bool getPropertyInfo(uint32_t index, float &value) const override;
+    ZIRK_RESULT setProperty(uint32_t index, float value) override;
+
+    // Of the unit; the bank may hold more.
+    int getNumDSPParameters() const { return mBoundCount; }
+    EffectParameterValue *getParameter(int index)
+    {
+        return index < mParameters.count() ? &mParameters[index] : nullptr;
+    }
+
+    DynamicArray<EffectParameterValue> mParameters;
+    bool mIsSideChainEnabled = false; // side chains may feed it
+
+protected:
+    void serializeParameters(BankStream &s);
+    // Compares the parameters with those of the unit, and adds what the bank lacks. ZIRK_ERR_PLUGIN_OTHER when they
+    // don't fit.
+    ZIRK_RESULT bind(const struct ZIRK_DSP_DESCRIPTION *description);
+
+    int mBoundCount = 0;
+};
+
+class BuiltInEffectModel final : public DSPEffectModel
+{
+public:
+    BuiltInEffectModel() : DSPEffectModel(ModelType::BuiltInEffect) {}
+    static constexpr TypeSet kTypes = {ModelType::BuiltInEffect};
+    static constexpr const char *kName = "BuiltInEffectModel";
+
+    void serialize(BankStream &s) override;
+    // Once, when its bank has loaded.
+    ZIRK_RESULT init(ZIRK::System *system);
+
+    uint32_t mDSPType = 0; // a ZIRK_DSP_TYPE
+
+private:
+    void serializeDSPType(BankStream &s);
+    void convertOldPanner(BankStream &s);
+};
+
+class PluginEffectModel final : public DSPEffectModel
+{
+public:
+    PluginEffectModel() : DSPEffectModel(ModelType::PluginEffect) {}
+    static constexpr TypeSet kTypes = {ModelType::PluginEffect};
+    static constexpr const char *kName = "PluginEffectModel";
+
+    void serialize(BankStream &s) override;
+    // Once, when its bank has loaded, and again when the host registers a plugin. ZIRK_ERR_PLUGIN_UNAVAILABLE while
+    // there is none of that name; the log says so, as a warning unless `isQuiet`.
+    ZIRK_RESULT init(ZIRK::System *system, bool isQuiet);
+    bool allowsMissingProperties() const override { return !mPluginHandle; }
+
+    String mPluginName;         // 32 characters count
+    String mSecondName;         // nobody reads it
+    uint32_t mPluginHandle = 0; // 0 while the plugin is missing
+};
+// ZIRK_ERR_PLUGIN_UNAVAILABLE when the engine has no unit of that name.
+ZIRK_RESULT getPluginHandle(ZIRK::System *system, const char *name, uint32_t *handle);
+
+class SendEffectModel final : public EffectModel
+{
+public:
+    SendEffectModel() : EffectModel(ModelType::SendEffect) {}
+    static constexpr TypeSet kTypes = {ModelType::SendEffect};
+    static constexpr const char *kName = "SendEffectModel";
+
+    bool getPropertyInfo(uint32_t index, float &value) const override;
+    ZIRK_RESULT setProperty(uint32_t index, float value) override;
+    void serialize(BankStream &s) override;
+
+    float mLevel = 0; // dB
+    Ref<ReturnBusModel> mReturnBus;
+};
+
+// Lets other effects and modulators listen to the signal of its bus.
+class SideChainEffectModel final : public EffectModel
+{
+public:
+    SideChainEffectModel() : EffectModel(ModelType::SideChainEffect) {}
+    static constexpr TypeSet kTypes = {ModelType::SideChainEffect};
+    static constexpr const char *kName = "SideChainEffectModel";
+
+    bool getPropertyInfo(uint32_t index, float &value) const override;
+    ZIRK_RESULT setProperty(uint32_t index, float value) override;
+    void serialize(BankStream &s) override;
+
+    float mLevel = 0; // dB
+    bool mIsActive = true;
+    DynamicArray<Ref<EffectModel>> mTargets;
+    DynamicArray<Ref<class ModulatorModel>> mModulators;
+};
+
+// The same for modulators that follow the spectrum.
+class SpectralSideChainEffectModel final : public EffectModel
+{
+public:
+    SpectralSideChainEffectModel() : EffectModel(ModelType::SpectralSideChainEffect) {}
+    static constexpr TypeSet kTypes = {ModelType::SpectralSideChainEffect};
+    static constexpr const char *kName = "SpectralSideChainEffectModel";
+
+    bool getPropertyInfo(uint32_t index, float &value) const override;
+    ZIRK_RESULT setProperty(uint32_t index, float value) override;
+    void serialize(BankStream &s) override;
+
+    uint32_t windowType() const { return mSettings & 0xFF; } // parameter 9 of its unit
+    uint32_t downmix() const;                                // parameter 8: 0 or 1
+
+    float mLevel = 0;           // dB
+    float mAnalysisMinimum = 0; // parameters 2 and 3 of its unit
+    float mAnalysisMaximum = 0;
+    uint32_t mSettings = 0;
+    DynamicArray<Ref<class ModulatorModel>> mModulators;
+
+private:
+    const float *find(uint32_t index) const;
+};

@@ -1,0 +1,40 @@
+// Conditions on parameters: whether an instrument may trigger, a sustain point holds, or a transition is taken.
+//
+// A program is a row of instructions, run from left to right without precedence. Each is a word and its operands:
+//
+//     bits 0-7    the argument: a truth, a number, a range or the start of a group
+//     bits 8-15   the operation that joins it to what stands there so far
+//
+// (speed in [0, 1]) and (speed in [0.5, 2]):
+//
+//     parameter speed | in range 0 1 | and group | parameter speed | in range 0.5 2 | end
+#pragma once
+#include "model/modelbase.h"
+
+// What a program asks of the event that plays.
+class EvaluatorInput
+{
+public:
+    virtual bool isStopping() const = 0;
+    // False when the event has no such parameter.
+    virtual bool getParameterValue(const Ref<class ParameterModel> &parameter, float &value) const = 0;
+
+protected:
+    ~EvaluatorInput() = default;
+};
+
+class EvaluatorProgram
+{
+public:
+    // True without conditions.
+    bool isEmpty() const { return mWords.isEmpty(); }
+    bool evaluateParameters(const EvaluatorInput &event) const;
+
+    // A condition more, which must hold together with the others: the parameter is in this range.
+    ZIRK_RESULT addParameterCondition(const Ref<ParameterModel> &parameter, float minimum, float maximum,
+                                      bool isMaximumInclusive);
+    void serialize(BankStream &s); // refuses what can't run
+
+private:
+    DynamicArray<uint32_t> mWords;
+};

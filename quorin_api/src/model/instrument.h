@@ -1,0 +1,238 @@
+// Instruments: what a timeline, a parameter or a playlist triggers. Eight kinds.
+#pragma once
+#include "model/bus.h"
+#include "model/evaluatorprogram.h"
+#include "model/quantization.h"
+
+class InstrumentModel : public PropertyOwner
+{
+public:
+    enum Flag : uint32_t
+    {
+        Cut = 1 // ends at once when it is stopped, without a release
+    };
+    static constexpr int32_t kEndless = -1;
+
+    using PropertyOwner::PropertyOwner;
+    static constexpr TypeSet kTypes = {ModelType::ProgrammerInstrument, ModelType::EffectInstrument,
+                                       ModelType::MultiInstrument,      ModelType::ScattererInstrument,
+                                       ModelType::EventInstrument,      ModelType::WaveformInstrument,
+                                       ModelType::CommandInstrument,    ModelType::SilenceInstrument};
+    static constexpr const char *kName = "InstrumentModel";
+
+    bool getPropertyInfo(uint32_t index, float &value) const override;
+    ZIRK_RESULT setProperty(uint32_t index, float value) override;
+
+    Ref<class TimelineModel> mTimeline; // that it stands on, or null
+    OutputRouting mOutput;              // the track; null in a playlist, which has its own
+    float mVolume = 0;                  // dB
+    float mPitch = 0;                   // semitones
+    float mPlacement = 0;               // not 0: it has a place in space
+    float mTriggerProbability = 100;    // percent
+    float mMinimumDelayMs = 0;          // each trigger waits for a random time between them
+    float mMaximumDelayMs = 0;
+    Quantization mQuantization;
+    int32_t mLoopCount = 0; // repeats, or kEndless
+    float mStartOffsetMs = 0;
+    float mStartOffsetPercent = 0;
+    uint32_t mStartOffset = 0;                  // ticks of 48 kHz
+    int32_t mMaxPolyphony = kUnlimited;         // instances in one event instance
+    uint32_t mStealingMode = StealingMode_None; // or StealingMode_Oldest; with another one there is no limit
+    uint32_t mFlags = 0;
+
+    // The pitch follows a parameter: 1 at the reference, and on a line from there to its minimum.
+    Ref<class ParameterModel> mAutoPitchParameter;
+    float mAutoPitchReference = 1;
+    float mAutoPitchAtMinimum = 0;
+
+    EvaluatorProgram mConditions; // under which it triggers
+
+protected:
+    virtual float *findValue(uint32_t index); // of a property that can be set, or null
+    void serializeInstrument(BankStream &s);  // the end of each item
+};
+
+// A sound of the bank or a file.
+class WaveformInstrumentModel final : public InstrumentModel
+{
+public:
+    WaveformInstrumentModel() : InstrumentModel(ModelType::WaveformInstrument) {}
+    static constexpr TypeSet kTypes = {ModelType::WaveformInstrument};
+    static constexpr const char *kName = "WaveformInstrumentModel";
+    void serialize(BankStream &s) override;
+
+    Ref<class WaveformResourceModel> mWaveform;
+    uint32_t mOldLoadingMode = 3; // a WaveformLoadingMode, in banks before version 70
+};
+
+// A sound that the host hands over when it is asked.
+class ProgrammerInstrumentModel final : public InstrumentModel
+{
+public:
+    ProgrammerInstrumentModel() : InstrumentModel(ModelType::ProgrammerInstrument) {}
+    static constexpr TypeSet kTypes = {ModelType::ProgrammerInstrument};
+    static constexpr const char *kName = "ProgrammerInstrumentModel";
+    void serialize(BankStream &s) override;
+
+    String mInstrumentName; // by which the host knows it
+};
+
+// An effect that runs as long as the instrument.
+class EffectInstrumentModel final : public InstrumentModel
+{
+public:
+    EffectInstrumentModel() : InstrumentModel(ModelType::EffectInstrument) {}
+    static constexpr TypeSet kTypes = {ModelType::EffectInstrument};
+    static constexpr const char *kName = "EffectInstrumentModel";
+    void serialize(BankStream &s) override;
+
+    Ref<class EffectModel> mEffect;
+};
+
+// An event within the event.
+class EventInstrumentModel final : public InstrumentModel
+{
+public:
+    struct ParameterValue
+    {
+        uint32_t index = UINT32_MAX;   // it is a property of the instrument, too
+        Ref<ParameterModel> parameter; // of the inner event
+        float value = 3.4028235e38f;
+
+        void serialize(BankStream &s) { s.values(index, parameter, value); }
+    };
+
+    EventInstrumentModel() : InstrumentModel(ModelType::EventInstrument) {}
+    static constexpr TypeSet kTypes = {ModelType::EventInstrument};
+    static constexpr const char *kName = "EventInstrumentModel";
+    void serialize(BankStream &s) override;
+
+    // Null for an event that isn't there. While a loaded bank holds the instrument, one must hold the event, too.
+    bool canInstantiate(const class EventModel *event) const;
+
+    Ref<EventModel> mEvent;
+    DynamicArray<ParameterValue> mParameterValues;
+    float mIntensity = 100; // percent, of a snapshot
+
+protected:
+    float *findValue(uint32_t index) override;
+};
+
+// Makes no sound, but does something to an event or a parameter.
+class CommandInstrumentModel final : public InstrumentModel
+{
+public:
+    enum Command : uint32_t
+    {
+        StopEvent, // every instance of the target, with its releases
+        StopEventImmediately,
+        SetParameter, // of the event that plays the instrument
+        IncrementParameter,
+        StartEvent,
+        Nothing = UINT32_MAX // and every other number
+    };
+
+    CommandInstrumentModel() : InstrumentModel(ModelType::CommandInstrument) {}
+    static constexpr TypeSet kTypes = {ModelType::CommandInstrument};
+    static constexpr const char *kName = "CommandInstrumentModel";
+    void serialize(BankStream &s) override;
+
+    uint32_t mCommand = Nothing;
+    ZIRK_GUID mTarget = {}; // an EventModel or a ParameterModel
+    float mValue = 0;
+
+protected:
+    float *findValue(uint32_t index) override;
+};
+
+class SilenceInstrumentModel final : public InstrumentModel
+{
+public:
+    SilenceInstrumentModel() : InstrumentModel(ModelType::SilenceInstrument) {}
+    static constexpr TypeSet kTypes = {ModelType::SilenceInstrument};
+    static constexpr const char *kName = "SilenceInstrumentModel";
+    void serialize(BankStream &s) override;
+
+    float mLengthMs = 0;
+
+protected:
+    float *findValue(uint32_t index) override;
+};
+
+enum class PlaylistPlayMode : uint32_t
+{
+    SequentialLocalReset, // in order; each event instance has a place of its own and begins anew when it restarts
+    Random,               // by weight
+    Shuffle,              // by weight, without repeating one
+    SequentialGlobal,     // all event instances share the place
+    SequentialLocal,      // as the first, but restarts go on
+    Undefined,
+    Count
+};
+enum class PlaylistSelectionMode : uint32_t
+{
+    Once,         // keeps its first choice
+    EveryTrigger, // chooses anew
+    Undefined,
+    Count
+};
+
+struct PlaylistEntry
+{
+    Ref<InstrumentModel> instrument;
+    float weight = 0;
+
+    void serialize(BankStream &s) { s.values(instrument, weight); }
+};
+
+class PlaylistInstrumentModel : public InstrumentModel
+{
+public:
+    using InstrumentModel::InstrumentModel;
+    static constexpr TypeSet kTypes = {ModelType::MultiInstrument, ModelType::ScattererInstrument};
+    static constexpr const char *kName = "PlaylistInstrumentModel";
+
+    DynamicArray<PlaylistEntry> mEntries;
+    PlaylistPlayMode mPlayMode = PlaylistPlayMode::Undefined;
+    PlaylistSelectionMode mSelectionMode = PlaylistSelectionMode::Undefined;
+
+protected:
+    void serializePlaylist(BankStream &s);
+};
+
+// Entries one after the other.
+class MultiInstrumentModel final : public PlaylistInstrumentModel
+{
+public:
+    MultiInstrumentModel() : PlaylistInstrumentModel(ModelType::MultiInstrument) {}
+    static constexpr TypeSet kTypes = {ModelType::MultiInstrument};
+    static constexpr const char *kName = "MultiInstrumentModel";
+    void serialize(BankStream &s) override;
+};
+
+// Entries at random times, and in random places.
+class ScattererInstrumentModel final : public PlaylistInstrumentModel
+{
+public:
+    static constexpr int32_t kEndlessCount = 33;
+
+    ScattererInstrumentModel() : PlaylistInstrumentModel(ModelType::ScattererInstrument) {}
+    static constexpr TypeSet kTypes = {ModelType::ScattererInstrument};
+    static constexpr const char *kName = "ScattererInstrumentModel";
+
+    // The count is a whole number.
+    bool getPropertyInfo(uint32_t index, float &value) const override;
+    ZIRK_RESULT setProperty(uint32_t index, float value) override;
+    void serialize(BankStream &s) override;
+
+    int32_t mMaxSpawnPolyphony = kUnlimited;         // that play at once
+    uint32_t mSpawnStealingMode = StealingMode_None; // or StealingMode_Oldest
+    int32_t mSpawnCount = kEndlessCount;
+    float mSpawnRate = 100;          // percent: 200 halves the intervals
+    float mMinimumInterval = 0.005f; // seconds
+    float mMaximumInterval = 0.005f;
+    Quantization mSpawnGrid;
+
+protected:
+    float *findValue(uint32_t index) override;
+};

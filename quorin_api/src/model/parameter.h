@@ -1,0 +1,97 @@
+// Parameters: the named values by which a host steers events, and the use of one in an event.
+#pragma once
+#include "model/propertyowner.h"
+
+class ParameterModel final : public PropertyOwner
+{
+public:
+    enum Flag : uint32_t
+    {
+        Global = 0x1,             // one value for the whole runtime, not one for each event instance
+        HeldWhileActive = 0x2,    // keeps its event instance from ending
+        SeparateSeekSpeeds = 0x4, // in old banks: mSeekSpeedDown counts
+        Discrete = 0x8,           // whole numbers
+        ReadOnly = 0x10,
+        Labeled = 0x20
+    };
+    static constexpr uint32_t kKinds = 10; // 0: the host sets it; the others follow the game's world by themselves
+    static constexpr float kNoDefault = 3.4028235e38f; // the largest float
+
+    // The host's name for it: a hash of the ID.
+    struct PublicID
+    {
+        uint32_t data1, data2;
+        bool operator==(const PublicID &) const = default;
+        void serialize(BankStream &s) { s.values(data1, data2); }
+    };
+
+    ParameterModel() : PropertyOwner(ModelType::Parameter) {}
+    static constexpr TypeSet kTypes = {ModelType::Parameter};
+    static constexpr const char *kName = "ParameterModel";
+
+    bool getPropertyInfo(uint32_t index, float &value) const override;
+    ZIRK_RESULT setProperty(uint32_t index, float value) override;
+    void serialize(BankStream &s) override;
+
+    PublicID calculatePublicID() const;
+    float defaultValue() const { return mDefaultValue == kNoDefault ? mMinimum : mDefaultValue; }
+    // What it becomes when somebody wants `value`.
+    float clampValue(float value) const;
+    bool usesFixedValue() const; // nothing changes it
+    bool hasValueAutomation() const { return hasAutomation(PropertyIndex::Value); }
+    bool isBuiltInKind() const { return mKind >= 1 && mKind < kKinds; }
+    bool isSpatialKind() const { return isBuiltInKind() && mKind != 6; } // its events are 3D
+    bool isGlobal() const { return mFlags & Global; }
+    bool isReadOnly(bool includeGlobal) const { return mFlags & (includeGlobal ? ReadOnly | Global : ReadOnly); }
+
+    // ZIRK_ERR_TEXT_CUT when the buffer is too small. `retrieved`, with the terminator, may be null.
+    ZIRK_RESULT getLabel(int index, char *buffer, int size, int *retrieved) const;
+    ZIRK_RESULT getLabelIndex(const char *label, float *value) const; // ZIRK_ERR_NOT_FOUND
+
+    uint32_t mKind = 0; // as ZIRK_QUORIN_PARAMETER_TYPE
+    uint32_t mFlags = 0;
+    float mMinimum = 0;
+    float mMaximum = 0;
+    float mDefaultValue = kNoDefault;
+    float mVelocity = 0; // moves by itself: so much a second
+    String mName;
+    DynamicArray<String> mLabels; // label n names the value n
+
+    // Of banks before version 143, which get a modulator for it.
+    float mSeekSpeed = 0;
+    float mSeekSpeedDown = 0;
+
+private:
+    void serializeOldFlags(BankStream &s, uint32_t first, uint32_t second);
+};
+
+// One parameter in an event: what it moves and triggers there.
+class ParameterLayoutModel final : public ModelBase
+{
+public:
+    enum Flag : uint32_t
+    {
+        Global = 1
+    };
+    // A range of the parameter in which an instrument plays. Banks before version 130 have them here, later ones as a
+    // condition of the instrument.
+    struct LegacyRegion
+    {
+        Ref<class InstrumentModel> instrument;
+        float start = 0, end = 0;
+        bool isEndInclusive = true;
+
+        void serialize(BankStream &s) { s.values(instrument, start, end, isEndInclusive); }
+    };
+
+    ParameterLayoutModel() : ModelBase(ModelType::ParameterLayout) {}
+    static constexpr TypeSet kTypes = {ModelType::ParameterLayout};
+    static constexpr const char *kName = "ParameterLayoutModel";
+    void serialize(BankStream &s) override;
+
+    Ref<ParameterModel> mParameter;
+    DynamicArray<Ref<class ControllerModel>> mControllers;
+    DynamicArray<Ref<InstrumentModel>> mInstruments; // whose conditions ask for it
+    DynamicArray<LegacyRegion> mLegacyRegions;
+    uint32_t mFlags = 0;
+};

@@ -1,0 +1,133 @@
+// Models with properties: values that curves, modulators and snapshots may move while they play. A class knows the
+// authored value of each; what an author attached to one stands in a PropertyModel.
+#pragma once
+#include "model/modelbase.h"
+
+// Numbers of properties, as bank files have them. A class has a few of them; some numbers mean different things in
+// different classes.
+namespace PropertyIndex
+{
+enum : uint32_t
+{
+    Volume = 0, // dB; also the level of sends and side chains
+    Pitch = 1,  // semitones
+    Value = 2,  // of a parameter, or what a command instrument sets it to
+    Intensity = 3,
+    Placement = 7,           // of an instrument; not 0: it has a place in space
+    TriggerProbability = 8,  // percent
+    StartOffsetMs = 9,       // of an instrument
+    DopplerScale = 10,       // of an event, percent
+    StartOffsetPercent = 11, // of an instrument
+    Phase = 11,              // of an LFO, degrees
+    Amount = 12,             // of a modulator, in units of the property that it moves
+    MappedAmount = 13,       // the same, in the units that the author saw
+    FirstLevel = 14,         // of an envelope: initial, peak, sustain, final
+    FirstMappedLevel = 18,
+    SpawnRate = 22, // of a scatterer, percent
+    FirstTime = 23, // of an envelope: attack, hold, decay, release
+    Rate = 27,      // of an LFO
+    Offset = 28,    // of an LFO, percent
+    Length = 29,    // of a silence, ms
+    MinimumDistance = 30,
+    MaximumDistance = 31,
+    SpawnCount = 32, // of a scatterer
+    SeekSpeed = 33,
+    SeekSpeedDown = 34,
+    AnalysisMinimum = 35, // of a spectral side chain
+    AnalysisMaximum = 36,
+    Mix = 37,                // of an effect, percent
+    WetLevel = 38,           // dB
+    DryLevel = 39,           // dB
+    InputLevel = 40,         // dB
+    FirstGenericIndex = 1000 // 1000 + n: parameter n of an effect, or a value that an event instrument passes on
+};
+}
+
+// How several curves on one property combine.
+enum Resolution : uint16_t
+{
+    Resolution_Minimum,
+    Resolution_Maximum,
+    Resolution_Additive,
+    Resolution_Average,
+    Resolution_Multiply,
+    Resolution_Override,
+    Resolution_Max = 7
+};
+
+enum PropertyType : uint16_t
+{
+    PropertyType_Normal,
+    PropertyType_Volume, // decibels
+    PropertyType_Max = 3
+};
+
+// What moves one property of a model. A property without one keeps its authored value.
+class PropertyModel
+{
+public:
+    void serialize(BankStream &s);
+
+    uint32_t mIndex = 0;
+    uint16_t mMethod = Resolution_Additive; // a Resolution; banks may hold others, which nothing accepts
+    uint16_t mType = PropertyType_Normal;
+    Ref<class MappingModel> mMapping; // to the units that the author saw
+    DynamicArray<Ref<class ControllerModel>> mAutomations;
+    DynamicArray<Ref<class ModulatorModel>> mModulators;
+    bool mFromBank = false; // else made for an old bank
+};
+
+class PropertyOwner : public ModelBase
+{
+public:
+    using ModelBase::ModelBase;
+    static constexpr TypeSet kTypes = {ModelType::InputBus,
+                                       ModelType::GroupBus,
+                                       ModelType::ReturnBus,
+                                       ModelType::MasterBus,
+                                       ModelType::OutputPort,
+                                       ModelType::VCA,
+                                       ModelType::BuiltInEffect,
+                                       ModelType::PluginEffect,
+                                       ModelType::SendEffect,
+                                       ModelType::SideChainEffect,
+                                       ModelType::SpectralSideChainEffect,
+                                       ModelType::ProgrammerInstrument,
+                                       ModelType::EffectInstrument,
+                                       ModelType::MultiInstrument,
+                                       ModelType::ScattererInstrument,
+                                       ModelType::EventInstrument,
+                                       ModelType::WaveformInstrument,
+                                       ModelType::CommandInstrument,
+                                       ModelType::SilenceInstrument,
+                                       ModelType::Modulator,
+                                       ModelType::Event,
+                                       ModelType::Snapshot,
+                                       ModelType::Parameter};
+    static constexpr const char *kName = "PropertyOwner";
+
+    // Whether the class has such a property, and then its authored value.
+    virtual bool getPropertyInfo(uint32_t index, float &value) const = 0;
+    // ZIRK_ERR_BAD_ARGUMENT when the class has no such property.
+    virtual ZIRK_RESULT setProperty(uint32_t index, float value) = 0;
+    // True for an effect whose plugin is missing: then nobody knows its properties.
+    virtual bool allowsMissingProperties() const { return false; }
+
+    // For a property that must be there.
+    ZIRK_RESULT getDefaultValue(uint32_t index, float *value) const;
+
+    // Null when nothing moves that property.
+    const PropertyModel *findProperty(uint32_t index) const
+    {
+        return const_cast<PropertyOwner *>(this)->findMutableProperty(index);
+    }
+    PropertyModel *findMutableProperty(uint32_t index);
+    ZIRK_RESULT findOrCreateProperty(uint32_t index, PropertyModel **property);
+    ZIRK_RESULT removeProperty(uint32_t index);
+    bool hasAutomation(uint32_t index) const;
+
+    DynamicArray<Owned<PropertyModel>> mProperties; // in the order of their indices
+
+protected:
+    void serializeProperties(BankStream &s); // the list at the end of most items
+};

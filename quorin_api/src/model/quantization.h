@@ -1,0 +1,20 @@
+// A musical grid on which things begin.
+#pragma once
+#include "model/bankstream.h"
+
+struct Quantization
+{
+    enum class Unit : uint32_t
+    {
+        None,
+        Bar,
+        Eighth,
+        Count
+    };
+
+    Unit unit = Unit::None;
+    int32_t count = 0; // so many of them from one grid point to the next
+
+    explicit operator bool() const { return unit != Unit::None; }
+    void serialize(BankStream &s) { s.values(unit, count); }
+};

@@ -1,0 +1,133 @@
+// All models that loaded banks have brought, by class and ID. A model that several banks bring exists once and goes
+// with the last of them.
+//
+//     TimelineModel *timeline = models.find(event->mTimeline); // a Ref knows what it names
+//     BusModel *bus = models.find<BusModel>(id);               // a bus of any class
+//
+// Only the update thread changes the registry, so it may search and walk it freely. Others hold mLock as long as they
+// use what they have found, or the runtime's API lock, under which nothing goes that a host can reach.
+#pragma once
+#include "container/map.h"
+#include "model/modelbase.h"
+#include "runtime/lock.h"
+
+#include <span>
+
+// In this order the models of a bank go: first what plays, and buses before the effects on them. They come the other
+// way round: an event when all that it names is there.
+inline constexpr ModelType kLeavingOrder[] = {
+    ModelType::Event,
+    ModelType::Parameter,
+    ModelType::ParameterLayout,
+    ModelType::InputBus,
+    ModelType::GroupBus,
+    ModelType::ReturnBus,
+    ModelType::MasterBus,
+    ModelType::OutputPort,
+    ModelType::BuiltInEffect,
+    ModelType::PluginEffect,
+    ModelType::SendEffect,
+    ModelType::SideChainEffect,
+    ModelType::SpectralSideChainEffect,
+    ModelType::VCA,
+    ModelType::Timeline,
+    ModelType::EventInstrument,
+    ModelType::WaveformInstrument,
+    ModelType::EffectInstrument,
+    ModelType::CommandInstrument,
+    ModelType::SilenceInstrument,
+    ModelType::LooseWaveformResource,
+    ModelType::BankWaveformResource,
+    ModelType::MultiInstrument,
+    ModelType::ScattererInstrument,
+    ModelType::ProgrammerInstrument,
+    ModelType::Controller,
+    ModelType::Modulator,
+    ModelType::Curve,
+    ModelType::Mapping,
+    ModelType::Snapshot,
+};
+
+// What one bank holds: a list for each class, in the order of the IDs. It owns those that no registry has taken.
+class BankModels
+{
+public:
+    ~BankModels();
+
+    // The next list of a bank file: read<GroupBusModel>(s, "GBSS"). Two models of one ID are refused.
+    template <class Model> void read(BankStream &s, const char *id)
+    {
+        readList(s, id, Model::kTypes.first(), [](BankStream &) -> Owned<ModelBase> { return make<Model>(); });
+    }
+    // For models whose class stands in the file: `next` makes and reads one.
+    void readList(BankStream &s, const char *id, ModelType type, Owned<ModelBase> (*next)(BankStream &));
+
+    template <class Model> std::span<Model *const> all() const
+    {
+        const DynamicArray<ModelBase *> &list = mLists[int(Model::kTypes.first())];
+        return {reinterpret_cast<Model *const *>(list.data()), size_t(list.count())};
+    }
+    // By halves.
+    ModelBase *find(TypeSet types, const ZIRK_GUID &id) const;
+    template <class Kind> Kind *find(const Ref<Kind> &id) const { return static_cast<Kind *>(find(Kind::kTypes, id)); }
+
+    DynamicArray<ModelBase *> mLists[kModelTypes];
+};
+
+class ModelRegistry
+{
+public:
+    // Whoever runs the registry takes part in what happens to a model. A failure ends the load of the bank.
+    class Owner
+    {
+    public:
+        // Its first bank has come.
+        virtual ZIRK_RESULT onRegistered(ModelBase &model, RuntimeBankModel &bank) = 0;
+        // One more bank has it. The twin that this bank has brought goes after the call.
+        virtual ZIRK_RESULT onTwin(ModelBase &model, ModelBase &twin, RuntimeBankModel &bank) = 0;
+        // Its last bank goes, and then the model. Whatever plays it lets go.
+        virtual void onLeaving(ModelBase &model) = 0;
+
+    protected:
+        ~Owner() = default;
+    };
+
+    ZIRK_RESULT init(Owner *owner);
+
+    // Null when there is none.
+    template <class Kind> Kind *find(const Ref<Kind> &id) const { return static_cast<Kind *>(find(Kind::kTypes, id)); }
+    ModelBase *find(TypeSet types, const ZIRK_GUID &id) const;
+    // For one that should be there: the log says when it isn't.
+    template <class Kind> Kind *get(const Ref<Kind> &id) const
+    {
+        Kind *model = find(id);
+        if (!model)
+            reportMissing(Kind::kName, id);
+        return model;
+    }
+    template <class Kind, class Step> void each(Step step)
+    {
+        for (int type = 0; type < kModelTypes; ++type)
+            if (Kind::kTypes.has(ModelType(type)))
+                for (auto model = mModels[type].begin(); model.isValid(); model.advance())
+                    step(*static_cast<Kind *>(model->value));
+    }
+
+    // Of what another bank has brought too, the new bank gets that one. After a failure `remove` takes back what was
+    // added.
+    ZIRK_RESULT add(BankModels &models, RuntimeBankModel &bank);
+    // What other banks hold stays in these lists, everything else goes.
+    void remove(BankModels &models);
+    // Models that no bank has brought: those that mend old banks. They count as one bank more.
+    ZIRK_RESULT add(Owned<ModelBase> model);
+    void remove(ModelBase &model);
+
+    OwnedCrit mLock;
+
+private:
+    static void reportMissing(const char *name, const ZIRK_GUID &id);
+    bool release(ModelBase *model);
+
+    Owner *mOwner = nullptr;
+    Map<ZIRK_GUID, ModelBase *> mModels[kModelTypes];
+};

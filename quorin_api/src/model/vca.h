@@ -1,0 +1,15 @@
+// A fader that scales the volume of others, wherever they lead.
+#pragma once
+#include "model/bus.h"
+
+class VCAModel final : public MixerStripModel
+{
+public:
+    VCAModel() : MixerStripModel(ModelType::VCA) {}
+    static constexpr TypeSet kTypes = {ModelType::VCA};
+    static constexpr const char *kName = "VCAModel";
+
+    void serialize(BankStream &s) override;
+
+    DynamicArray<Ref<MixerStripModel>> mStrips; // that it controls
+};

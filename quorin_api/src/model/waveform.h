@@ -1,0 +1,84 @@
+// Where the sound of a waveform lies, and how it is loaded.
+#pragma once
+#include "model/modelbase.h"
+
+enum class WaveformLoadingMode : uint32_t
+{
+    CompressedSample, // kept in memory as it is stored
+    Sample,           // decoded into memory
+    Stream,
+    Undefined, // in old banks, until they are mended. It doesn't play
+    Count
+};
+
+// A loaded bank, as long as the runtime lives. 0 is none.
+using BankTag = uint32_t;
+
+// The part of a bank's file that holds a waveform.
+struct WaveformSource
+{
+    static constexpr uint32_t kNowhere = UINT32_MAX;
+
+    class RuntimeBankModel *mBank = nullptr; // null once it is gone
+    uint32_t mSoundBankIndex = 0;
+    uint32_t mSubsoundIndex = 0;
+
+    void serialize(BankStream &s) { s.values(mSoundBankIndex, mSubsoundIndex); }
+};
+BankTag getSourceBankTag(const WaveformSource &source);
+
+// What plays a waveform stands behind its model, and hears from it when the data go.
+class WaveformResourceInstance
+{
+public:
+    virtual ZIRK_RESULT bankSourceRemoved(const RuntimeBankModel &bank) = 0;
+    virtual ZIRK_RESULT waveformSourceDestroyed() = 0; // lets go of the model
+
+protected:
+    ~WaveformResourceInstance() = default;
+};
+
+class WaveformResourceModel : public ModelBase
+{
+public:
+    using ModelBase::ModelBase;
+    static constexpr TypeSet kTypes = {ModelType::LooseWaveformResource, ModelType::BankWaveformResource};
+    static constexpr const char *kName = "WaveformResourceModel";
+
+    // In the bank with that tag if it has the waveform, else in any other. Null for files.
+    virtual const WaveformSource *findBankSource(BankTag) const { return nullptr; }
+
+    WaveformLoadingMode mLoadingMode = WaveformLoadingMode::Undefined;
+    WaveformResourceInstance *mInstance = nullptr; // set by what plays it
+};
+
+// A file of its own.
+class LooseWaveformResourceModel final : public WaveformResourceModel
+{
+public:
+    LooseWaveformResourceModel() : WaveformResourceModel(ModelType::LooseWaveformResource) {}
+    static constexpr TypeSet kTypes = {ModelType::LooseWaveformResource};
+    static constexpr const char *kName = "LooseWaveformResourceModel";
+    void serialize(BankStream &s) override;
+
+    String mPath;
+    uint32_t mLooseValue = 0; // nobody reads it
+};
+
+// In one or more banks.
+class BankWaveformResourceModel final : public WaveformResourceModel
+{
+public:
+    BankWaveformResourceModel() : WaveformResourceModel(ModelType::BankWaveformResource) {}
+    static constexpr TypeSet kTypes = {ModelType::BankWaveformResource};
+    static constexpr const char *kName = "BankWaveformResourceModel";
+    void serialize(BankStream &s) override;
+
+    const WaveformSource *findBankSource(BankTag tag) const override;
+    // Another bank has brought the same waveform; the twin goes.
+    ZIRK_RESULT addBankSource(const BankWaveformResourceModel &twin);
+    ZIRK_RESULT removeBankSource(const RuntimeBankModel &bank);
+
+    WaveformSource mSource;                   // in the bank that brought the model
+    DynamicArray<WaveformSource> mSourceList; // in the others
+};
