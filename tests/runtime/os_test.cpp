@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <thread>
 
 static std::string tempFile(const char *name)
@@ -85,6 +86,37 @@ TEST(CriticalSection, KeepsThreadsApart)
     b.join();
     c.join();
     EXPECT_EQ(count, 60000);
+    ZIRK_OS_CriticalSection_Free(crit, false);
+}
+
+// Else a mixer at real-time priority would wait as long as the machine has other work than the host's.
+TEST(CriticalSection, LendsItsOwnerThePriorityOfWhoWaits)
+{
+    const auto priority = [] // as the kernel sees it now: real-time ones are below 0
+    {
+        std::ifstream file("/proc/thread-self/stat");
+        std::string field;
+        for (int i = 0; i < 18; ++i) // no thread of a test has a space in its name
+            file >> field;
+        return std::stoi(field);
+    };
+    ZIRK_OS_CRITICALSECTION *crit = nullptr;
+    ASSERT_EQ(ZIRK_OS_CriticalSection_Create(&crit, false), ZIRK_OK);
+    ZIRK_OS_CriticalSection_Enter(crit);
+    const int own = priority();
+    std::atomic<bool> mayBeRealTime = true;
+    std::thread mixer(
+        [&]
+        {
+            const sched_param high = {11};
+            mayBeRealTime = sched_setscheduler(0, SCHED_RR, &high) == 0;
+            ZIRK_OS_CriticalSection_Enter(crit);
+            ZIRK_OS_CriticalSection_Leave(crit);
+        });
+    EXPECT_TRUE(happens([&] { return !mayBeRealTime || priority() == -12; }));
+    ZIRK_OS_CriticalSection_Leave(crit);
+    mixer.join();
+    EXPECT_EQ(priority(), own);
     ZIRK_OS_CriticalSection_Free(crit, false);
 }
 

@@ -1,7 +1,9 @@
 // Locks and semaphores.
 //
 // A lock is one word with the owner's thread id: taking a free one is a single exchange, and knowing the owner costs
-// nothing more. Who finds it taken tries for a moment, since most holders are quick, and then sleeps in the kernel.
+// nothing more. Who finds it taken tries for a moment, since most holders are quick, and then sleeps in the kernel,
+// which lends its priority to the owner: else the mixer would wait until the machine has time for the host. The word
+// has the layout that the kernel wants for this.
 #include "linux/os_threadid.h"
 #include "runtime/debug.h"
 #include "runtime/memory.h"
@@ -55,14 +57,9 @@ static void relax()
         if (crit->owner.load(std::memory_order_relaxed) == 0 && take(crit, currentThreadId()))
             return;
     }
-    // Others may sleep too: whoever takes the lock from here on must wake the next.
-    while (!take(crit, currentThreadId() | kSleepers))
-    {
-        uint32_t now = crit->owner.load(std::memory_order_relaxed);
-        if (now == 0 || (!(now & kSleepers) && !crit->owner.compare_exchange_strong(now, now | kSleepers)))
-            continue;
-        syscall(SYS_futex, &crit->owner, FUTEX_WAIT_PRIVATE, now | kSleepers, nullptr);
-    }
+    while (syscall(SYS_futex, &crit->owner, FUTEX_LOCK_PI_PRIVATE, 0, nullptr) != 0)
+        ZIRK_OS_Time_Sleep(1);                   // the owner is about to end, or has ended with the lock
+    crit->owner.load(std::memory_order_acquire); // what the last owner did is seen from here on
 }
 
 ZIRK_RESULT ZIRK_OS_CriticalSection_Create(ZIRK_OS_CRITICALSECTION **crit, bool staticblock)
@@ -107,8 +104,12 @@ ZIRK_RESULT ZIRK_OS_CriticalSection_Leave(ZIRK_OS_CRITICALSECTION *crit)
 {
     ZIRK_ASSERT(crit, ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_ASSERT(heldByMe(crit), ZIRK_ERR_INTERNAL_FAULT);
-    if (--crit->depth == 0 && crit->owner.exchange(0, std::memory_order_release) & kSleepers)
-        syscall(SYS_futex, &crit->owner, FUTEX_WAKE_PRIVATE, 1);
+    ZIRK_REQUIRE(--crit->depth == 0, ZIRK_OK);
+    uint32_t owner = currentThreadId();
+    if (crit->owner.compare_exchange_strong(owner, 0, std::memory_order_release, std::memory_order_relaxed))
+        return ZIRK_OK;
+    crit->owner.fetch_or(kSleepers, std::memory_order_release); // is set; the order is for the next owner
+    syscall(SYS_futex, &crit->owner, FUTEX_UNLOCK_PI_PRIVATE);
     return ZIRK_OK;
 }
 
