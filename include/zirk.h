@@ -49,7 +49,8 @@ ZIRK_API ZIRK_RESULT ZIRK_Memory_Initialize(void *poolmemory, int poolsize, ZIRK
 /* Bytes in use now and at most. With `blocking`, what was released is freed first. */
 ZIRK_API ZIRK_RESULT ZIRK_Memory_GetStats(int *currentallocated, int *maxallocated, ZIRK_BOOL blocking);
 
-/* For threads of that type that start from now on. */
+/* For threads of that type that start from now on. A priority above what the account may have becomes the best that it
+   has. Processors that the machine lacks are passed over: without any left, the thread runs on all. */
 ZIRK_API ZIRK_RESULT ZIRK_Thread_SetAttributes(ZIRK_THREAD_TYPE type, ZIRK_THREAD_AFFINITY affinity,
                                                ZIRK_THREAD_PRIORITY priority, ZIRK_THREAD_STACK_SIZE stacksize);
 

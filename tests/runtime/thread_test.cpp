@@ -2,8 +2,11 @@
 #include "support/happens.h"
 #include "support/log_capture.h"
 
+#include <csignal>
+#include <cstring>
 #include <gtest/gtest.h>
 #include <sched.h>
+#include <thread>
 #include <vector>
 
 static std::atomic<int> gRounds;
@@ -108,17 +111,87 @@ TEST(ThreadAttributes, AreKeptByTypeAndGivenToNewThreads)
     EXPECT_EQ(ZIRK_Thread_SetAttributes(-1, 1, 1, 1), ZIRK_ERR_BAD_ARGUMENT);
 }
 
-TEST(ThreadAttributes, ThatCannotBeHadStopTheStartWithoutRunningTheBody)
+// A thread of this type, started by a host's thread that has bound itself to one processor.
+static int processorsOf(ZIRK_THREAD_TYPE type)
 {
-    gRounds = 0;
-    LogCapture log;
-    ZIRK_Thread_SetAttributes(8, 1ull << 61, 0, 0); // a processor that no machine has
+    static int processors;
+    processors = 0;
+    cpu_set_t all, one;
+    sched_getaffinity(0, sizeof all, &all);
+    CPU_ZERO(&one);
+    CPU_SET(sched_getcpu(), &one);
+    sched_setaffinity(0, sizeof one, &one);
     Thread thread;
-    EXPECT_EQ(thread.initThread("nowhere", countRound, nullptr, 8, true, 0, nullptr, true), ZIRK_ERR_INTERNAL_FAULT);
-    EXPECT_TRUE(log.contains("SetThreadAffinityMask failed, getLastError = 22.\n")) << log.text();
-    EXPECT_EQ(thread.closeThread(), ZIRK_OK);
-    EXPECT_EQ(gRounds, 0);
+    const auto look = [](void *)
+    {
+        cpu_set_t set;
+        sched_getaffinity(0, sizeof set, &set);
+        processors = CPU_COUNT(&set);
+        return ZIRK_OK;
+    };
+    EXPECT_EQ(thread.initThread("looks", look, nullptr, type, false, 0, nullptr, false), ZIRK_OK);
+    thread.closeThread();
+    sched_setaffinity(0, sizeof all, &all);
+    return processors;
+}
+
+TEST(ThreadAttributes, LeaveAThreadAllProcessorsUnlessItGetsItsOwn)
+{
+    LogCapture log;
+    cpu_set_t all;
+    sched_getaffinity(0, sizeof all, &all);
+    EXPECT_EQ(processorsOf(ZIRK_THREAD_TYPE_MIXER), CPU_COUNT(&all));
+    EXPECT_EQ(processorsOf(-1), CPU_COUNT(&all));
+
+    ZIRK_Thread_SetAttributes(8, 1ull << 61, 0, 0); // a processor that no machine has
+    EXPECT_EQ(processorsOf(8), CPU_COUNT(&all));
+    EXPECT_TRUE(log.contains("SetThreadAffinityMask failed, getLastError = 22.")) << log.text();
     ZIRK_Thread_SetAttributes(8, ZIRK_THREAD_AFFINITY_DEFAULT, ZIRK_THREAD_PRIORITY_DEFAULT, 0);
+}
+
+// The player's account decides which of these there are: the order must hold in all.
+TEST(ThreadPriority, OfALoaderIsNotThatOfTheRealTimeThreadThatStartsIt)
+{
+    static int policy;
+    std::thread host(
+        []
+        {
+            const sched_param high = {50};
+            if (sched_setscheduler(0, SCHED_FIFO, &high) != 0)
+                return; // an account that may not: nothing to inherit
+            Thread loader;
+            const auto look = [](void *)
+            {
+                policy = sched_getscheduler(0);
+                return ZIRK_OK;
+            };
+            EXPECT_EQ(loader.initThread("loader", look, nullptr, ZIRK_THREAD_TYPE_FILE, false, 0, nullptr, false),
+                      ZIRK_OK);
+            loader.closeThread();
+        });
+    host.join();
+    EXPECT_EQ(policy, SCHED_OTHER);
+}
+
+// Servers and main loops block a signal and read it from a descriptor or with sigwait.
+TEST(Thread, LeavesTheHostItsSignals)
+{
+    static sigset_t blocked;
+    Thread thread;
+    const auto look = [](void *)
+    {
+        pthread_sigmask(SIG_SETMASK, nullptr, &blocked);
+        return ZIRK_OK;
+    };
+    sigset_t before = {}, after = {};
+    pthread_sigmask(SIG_SETMASK, nullptr, &before);
+    ASSERT_EQ(thread.initThread("looks", look, nullptr, ZIRK_THREAD_TYPE_STREAM, false, 0, nullptr, false), ZIRK_OK);
+    thread.closeThread();
+    pthread_sigmask(SIG_SETMASK, nullptr, &after);
+    EXPECT_EQ(memcmp(&before, &after, sizeof before), 0);
+    for (const int signal : {SIGTERM, SIGINT, SIGALRM, SIGCHLD, SIGUSR1})
+        EXPECT_TRUE(sigismember(&blocked, signal)) << signal;
+    EXPECT_FALSE(sigismember(&blocked, SIGSEGV)) << "a crash is the thread's own";
 }
 
 TEST(InternalThread, IsKnownByItsOwner)

@@ -8,6 +8,7 @@
 #include <atomic>
 #include <cerrno>
 #include <climits>
+#include <csignal>
 #include <pthread.h>
 #include <sched.h>
 #include <sys/resource.h>
@@ -30,7 +31,47 @@ struct StartRecord
 };
 } // namespace
 
-// Real-time scheduling for what must never be late, a nice value for the others.
+// The processors of the process when the library was loaded. A host may bind its main thread to one of them later, and
+// threads inherit that.
+static const cpu_set_t gProcessors = []
+{
+    cpu_set_t processors;
+    sched_getaffinity(0, sizeof processors, &processors);
+    pthread_atfork(nullptr, nullptr, [] { gThreadId = 0; }); // the child's thread has a number of its own
+    return processors;
+}();
+
+static bool becomeRealTime()
+{
+    rlimit limit = {};
+    getrlimit(RLIMIT_RTPRIO, &limit);
+    const int wanted = sched_get_priority_min(SCHED_RR) + 10;
+    for (const int priority : {wanted, int(std::min<rlim_t>(limit.rlim_cur, wanted))})
+    {
+        const sched_param parameters = {priority};
+        if (priority > 0 && pthread_setschedparam(pthread_self(), SCHED_RR, &parameters) == 0)
+            return true;
+    }
+    return false;
+}
+
+static void leaveRealTime()
+{
+    int policy;
+    sched_param parameters;
+    pthread_getschedparam(pthread_self(), &policy, &parameters);
+    parameters.sched_priority = 0;
+    if (policy == SCHED_FIFO || policy == SCHED_RR)
+        pthread_setschedparam(pthread_self(), SCHED_OTHER, &parameters);
+}
+
+static bool setNice(int nice)
+{
+    return setpriority(PRIO_PROCESS, id_t(gettid()), nice) == 0;
+}
+
+// Real-time scheduling for what must never be late, a nice value for the others; both as far as the account may have
+// them. Threads inherit from the one that starts them: beside a real-time policy a nice value would mean nothing.
 static bool setPriority(ZIRK_THREAD_PRIORITY priority)
 {
     int nice = priority;
@@ -50,42 +91,60 @@ static bool setPriority(ZIRK_THREAD_PRIORITY priority)
         break;
     case ZIRK_THREAD_PRIORITY_EXTREME:
     case ZIRK_THREAD_PRIORITY_CRITICAL:
-    {
-        const sched_param parameters = {sched_get_priority_min(SCHED_RR) + 10};
-        if (pthread_setschedparam(pthread_self(), SCHED_RR, &parameters) == 0)
+        if (becomeRealTime())
             return true;
         nice = -15;
     }
-    }
-    // An ordinary account may not raise priorities: it gets the best that it may have.
-    return setpriority(PRIO_PROCESS, id_t(gettid()), nice) == 0 || errno == EACCES || errno == EPERM;
+    leaveRealTime();
+    if (setNice(nice))
+        return true;
+    if (errno != EACCES && errno != EPERM)
+        return false;
+    rlimit limit = {};
+    getrlimit(RLIMIT_NICE, &limit);
+    const int best = 20 - int(std::min<rlim_t>(limit.rlim_cur, 40));
+    const bool isRaised = best < 0 && setNice(best);
+    static std::atomic<bool> isTold = false;
+    if (!isRaised && nice == -15 && !isTold.exchange(true))
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, nullptr, "ZIRK_OS_Thread_Create",
+                 "This account may not raise priorities: sound can break up while the machine is busy.\n");
+    return true;
 }
 
-static bool setAffinity(ZIRK_THREAD_AFFINITY affinity)
+static ZIRK_THREAD_AFFINITY namedProcessors(ZIRK_THREAD_AFFINITY affinity)
 {
-    if (affinity == 0 || (affinity > ZIRK_THREAD_AFFINITY_DEFAULT && affinity <= ZIRK_THREAD_AFFINITY_DEFAULT + 3))
-        return true;
+    const bool isGroup = affinity > ZIRK_THREAD_AFFINITY_DEFAULT && affinity <= ZIRK_THREAD_AFFINITY_DEFAULT + 3;
+    return isGroup ? 0 : affinity;
+}
+
+// Which processors there are is the player's matter, not the game's: without the wanted ones it may be any.
+static void setAffinity(ZIRK_THREAD_AFFINITY affinity)
+{
     cpu_set_t processors;
     CPU_ZERO(&processors);
     for (int i = 0; i < 64; ++i)
-        if (affinity >> i & 1)
+        if (namedProcessors(affinity) >> i & 1)
             CPU_SET(i, &processors);
-    errno = pthread_setaffinity_np(pthread_self(), sizeof processors, &processors);
-    return errno == 0;
+    if (CPU_COUNT(&processors) > 0)
+    {
+        const int error = pthread_setaffinity_np(pthread_self(), sizeof processors, &processors);
+        if (error == 0)
+            return;
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, nullptr, "ZIRK_OS_Thread_Create",
+                 "SetThreadAffinityMask failed, getLastError = %d. The thread may run on any processor.\n", error);
+    }
+    pthread_setaffinity_np(pthread_self(), sizeof gProcessors, &gProcessors);
 }
 
 static bool takeAttributes(const StartRecord &record)
 {
     char name[kNameSize];
     pthread_setname_np(pthread_self(), ZIRK_strcpy_safe(name, record.name, sizeof name));
-    if (!setPriority(record.priority))
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "ZIRK_OS_Thread_Create",
-                 "SetThreadPriority failed, getLastError = %d.\n", errno);
-    else if (!setAffinity(record.affinity))
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "ZIRK_OS_Thread_Create",
-                 "SetThreadAffinityMask failed, getLastError = %d.\n", errno);
-    else
+    setAffinity(record.affinity);
+    if (setPriority(record.priority))
         return true;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "ZIRK_OS_Thread_Create", "SetThreadPriority failed, getLastError = %d.\n",
+             errno);
     return false;
 }
 
@@ -110,8 +169,15 @@ ZIRK_RESULT ZIRK_OS_Thread_Create(const char *name, ZIRK_OS_THREAD_ENTRY entry, 
     pthread_attr_t attributes;
     pthread_attr_init(&attributes);
     pthread_attr_setstacksize(&attributes, std::max<size_t>(stacksize, kMinimumStack));
+    // The host's signals are for the host's threads, except those that tell of a fault in this very one.
+    sigset_t hostSignals, own;
+    sigfillset(&own);
+    for (const int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGSYS, SIGABRT})
+        sigdelset(&own, fault);
+    pthread_sigmask(SIG_SETMASK, &own, &hostSignals);
     pthread_t thread;
     const int error = pthread_create(&thread, &attributes, run, &record);
+    pthread_sigmask(SIG_SETMASK, &hostSignals, nullptr);
     pthread_attr_destroy(&attributes);
     if (error != 0)
     {
