@@ -69,12 +69,13 @@ public:
 
     uint32_t length() const { return mLength; }
     uint32_t filled() const { return mWritten.load(std::memory_order_acquire) - mRead.load(std::memory_order_acquire); }
+    uint32_t room() const { return mLength - 1 - filled(); }
 
     // Both move what they can and return how many frames that were.
     uint32_t write(const float *frames, uint32_t count)
     {
         const uint32_t from = mWritten.load(std::memory_order_relaxed);
-        count = std::min(count, mLength - 1 - filled());
+        count = std::min(count, room());
         forEachPart(from, count,
                     [&](float *part, uint32_t samples)
                     {

@@ -7,6 +7,9 @@
 #include "runtime/strings.h"
 
 #include <optional>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
 
 extern "C" // which the header forgets around one function
 {
@@ -15,6 +18,7 @@ extern "C" // which the header forgets around one function
 
 constexpr uint32_t kPatienceMs = 1000; // opening and closing wait once each
 constexpr int kMaxEndpoints = 32;
+constexpr int kMaxListings = 8; // that a server has not answered yet
 constexpr uint32_t kChunkFrames = 512;
 constexpr char kHardware[] = "plughw:"; // with the system's conversion of sample formats
 
@@ -85,6 +89,38 @@ private:
     std::atomic<int> mUsers = 1;
     std::atomic<bool> mEnded = false;
     AudioEvent mEnd;
+};
+
+// Wakes a thread that waits for a device at the same time.
+class Bell
+{
+public:
+    ~Bell()
+    {
+        if (mFile >= 0)
+            close(mFile);
+    }
+    ZIRK_RESULT init()
+    {
+        mFile = eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
+        return mFile >= 0 ? ZIRK_OK : ZIRK_ERR_INTERNAL_FAULT;
+    }
+    void ring() const { eventfd_write(mFile, 1); }
+    // Until it rings, the device is ready or the time has run out. Without a device only the bell counts.
+    void wait(snd_pcm_t *pcm, int ms) const
+    {
+        pollfd files[1 + kMaxDeviceFiles] = {{mFile, POLLIN, 0}};
+        int count = 0;
+        if (pcm && snd_pcm_poll_descriptors_count(pcm) <= kMaxDeviceFiles)
+            count = std::max(snd_pcm_poll_descriptors(pcm, files + 1, kMaxDeviceFiles), 0);
+        poll(files, nfds_t(1 + count), ms);
+        eventfd_t rung;
+        eventfd_read(mFile, &rung);
+    }
+
+private:
+    static constexpr int kMaxDeviceFiles = 16;
+    int mFile = -1;
 };
 
 // The configuration as it is now: what "default" means changes when a sound server starts or ends.
@@ -161,7 +197,10 @@ namespace
 class Listing final : public Worker
 {
 public:
-    explicit Listing(bool inputs) : mInputs(inputs) {}
+    explicit Listing(bool inputs) : mInputs(inputs) { ++sCount; }
+    ~Listing() override { --sCount; }
+
+    static inline std::atomic<int> sCount = 0;
 
     AudioEndpoint mFound[kMaxEndpoints] = {};
     int mCount = 0;
@@ -246,7 +285,7 @@ public:
     ZIRK_RESULT open()
     {
         ZIRK_TRY(moved.init());
-        ZIRK_TRY(mWork.init());
+        ZIRK_TRY(mBell.init());
         ZIRK_TRY(mOpened.init());
         result = ZIRK_ERR_NO_DEVICE; // until it is open
         ZIRK_TRY(begin("ZIRK device thread", ZIRK_THREAD_PRIORITY_CRITICAL));
@@ -256,10 +295,10 @@ public:
     void close() override
     {
         mStop = true;
-        mWork.signal();
+        mBell.ring();
         leave();
     }
-    void written() override { mWork.signal(); }
+    void written() override { mBell.ring(); }
 
 private:
     void work() override
@@ -275,17 +314,31 @@ private:
                 result = ZIRK_ERR_NO_DEVICE;
                 break;
             }
-            // The engine need not hear of less than a block.
-            uint32_t pause = mBlockFrames;
-            if (!mInput && queued() + mBlockFrames > mTotalFrames)
-                pause = queued() + mBlockFrames - mTotalFrames;
+            if (mInput)
+                waitForSound();
             else
-                moved.signal();
-            mWork.wait(1000 * pause / uint32_t(format.rate) + 1);
+                waitForWork();
         }
         moved.signal();
         if (mPcm)
             snd_pcm_close(mPcm);
+    }
+
+    int blockMs() const { return int(1000 * mBlockFrames / uint32_t(format.rate) + 1); }
+
+    void waitForSound()
+    {
+        moved.signal();
+        mBell.wait(nullptr, blockMs());
+    }
+
+    // The engine hears of it when a block has been played, and not before; then it brings the next one.
+    void waitForWork()
+    {
+        const bool isFull = queued() + mBlockFrames > mTotalFrames;
+        if (!isFull)
+            moved.signal();
+        mBell.wait(isFull || ring.filled() > 0 ? mPcm : nullptr, 2 * blockMs());
     }
 
     ZIRK_RESULT prepare()
@@ -317,7 +370,7 @@ private:
         mBlockFrames = mRequest.blockFramesAt(format.rate);
         mTotalFrames = mBlockFrames * uint32_t(mRequest.blocks);
         mDeviceFrames = mTotalFrames;
-        snd_pcm_uframes_t period = mTotalFrames / 4;
+        snd_pcm_uframes_t period = mBlockFrames;
         if (error >= 0)
             error = snd_pcm_hw_params_set_access(mPcm, params, SND_PCM_ACCESS_RW_INTERLEAVED);
         if (error >= 0)
@@ -331,13 +384,18 @@ private:
         if (error < 0 || mInput)
             return error;
 
-        // A player starts when it is full.
+        // A player starts when it is full, and calls when there is room for a block.
         snd_pcm_sw_params_t *software;
         snd_pcm_sw_params_alloca(&software);
         error = snd_pcm_sw_params_current(mPcm, software);
         if (error >= 0)
             error = snd_pcm_sw_params_set_start_threshold(mPcm, software,
                                                           std::min<snd_pcm_uframes_t>(mTotalFrames, mDeviceFrames));
+        if (error >= 0)
+            error = snd_pcm_sw_params_set_avail_min(mPcm, software,
+                                                    std::min<snd_pcm_uframes_t>(mBlockFrames, mDeviceFrames / 2) +
+                                                        mDeviceFrames -
+                                                        std::min<snd_pcm_uframes_t>(mTotalFrames, mDeviceFrames));
         return error < 0 ? error : snd_pcm_sw_params(mPcm, software);
     }
 
@@ -381,15 +439,20 @@ private:
         return 0;
     }
 
+    // What the ring has no room for waits in the device. Some devices always have more.
     int capture()
     {
-        snd_pcm_sframes_t frames;
-        while ((frames = snd_pcm_readi(mPcm, mChunk.get(), kChunkFrames)) > 0)
+        while (const uint32_t room = std::min(ring.room(), kChunkFrames))
         {
+            const snd_pcm_sframes_t frames = snd_pcm_readi(mPcm, mChunk.get(), room);
+            if (frames == 0 || frames == -EAGAIN || mStop)
+                return 0;
+            if (frames < 0)
+                return recover(int(frames));
             reorder(uint32_t(frames));
             ring.write(mChunk.get(), uint32_t(frames));
         }
-        return frames == 0 || frames == -EAGAIN ? 0 : recover(int(frames));
+        return 0;
     }
 
     // ALSA has the back pair before the centre.
@@ -412,13 +475,15 @@ private:
     OwnedArray<float> mChunk;
     std::atomic<bool> mStop = false;
     AudioEvent mOpened;
-    AudioEvent mWork;
+    Bell mBell;
 };
 
 class Alsa final : public AudioDevices
 {
     int list(bool inputs, AudioEndpoint *endpoints, int capacity) override
     {
+        if (Listing::sCount >= kMaxListings)
+            return 0;
         Listing *listing = make<Listing>(inputs).release();
         if (!listing)
             return 0;
