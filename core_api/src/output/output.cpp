@@ -12,6 +12,10 @@
 #include <cstring>
 #include <utility>
 
+// A device that has gone fails at once, each time, until an update has replaced it. This thread must not keep the
+// update from a processor meanwhile.
+constexpr uint32_t kFailurePauseMs = 5;
+
 // ---- What the description's callbacks are offered. ----
 
 static ZIRK_RESULT readFromMixer(ZIRK_OUTPUT_STATE *state, void *buffer, unsigned int length)
@@ -142,7 +146,10 @@ ZIRK_RESULT Output::mixerThreadCallback(void *argument)
 {
     auto *output = static_cast<Output *>(argument);
     ZIRK_ASSERT(output->mDescription.mixer, ZIRK_ERR_INTERNAL_FAULT);
-    return output->mDescription.mixer(&output->mState);
+    const ZIRK_RESULT result = output->mDescription.mixer(&output->mState);
+    if (result != ZIRK_OK)
+        ZIRK_OS_Time_Sleep(kFailurePauseMs);
+    return result;
 }
 
 // Once for each block that the device took.
