@@ -68,6 +68,29 @@ void BankStream::value(String &text)
     bytes(text.data(), uint32_t(text.length()));
 }
 
+void BankStream::obsoleteArray()
+{
+    uint32_t head = 0;
+    compact(head);
+    for (uint32_t size = 0; head > 1 && mResult == ZIRK_OK; head -= 2)
+    {
+        const BankScope element{*this, head % 2 ? size : 0};
+        size = element.size();
+    }
+}
+
+void BankStream::count(uint32_t &number)
+{
+    if (isReading())
+        number = 0;
+    else if (!number)
+        return;
+    if (const BankScope chunk = BankScope::ifPresent(*this, "LCNT"))
+        values(number);
+    check(int32_t(number) >= 0, "count >= 0");
+    number = mResult == ZIRK_OK ? number : 0;
+}
+
 BankScope::BankScope(BankStream &stream, const char *id, const char *second, bool isRequired) : s(stream), mWidth(4)
 {
     while (s.bytesLeft())

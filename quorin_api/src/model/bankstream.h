@@ -50,6 +50,18 @@ public:
         for (uint8_t zero = 0; size; --size, zero = 0)
             values(zero);
     }
+    void obsoleteArray();
+    // The number of chunks that follow in a list. An empty list may lack it.
+    void count(uint32_t &number);
+    // Such a list of records with chunks of their own. None takes less than `smallest` bytes.
+    template <class T> void items(DynamicArray<T> &array, uint32_t smallest)
+    {
+        uint32_t number = uint32_t(array.count());
+        count(number);
+        makeRoom(array, number, smallest);
+        for (T &each : array)
+            values(each);
+    }
     // A bit of a word that has a byte of its own in the file.
     void flag(uint32_t &word, uint32_t bit)
     {

@@ -68,9 +68,6 @@ public:
 
     Ref<ModelBase> mReference; // nobody reads it
     DynamicArray<CurvePoint> mPoints;
-
-private:
-    template <class Position> float valueAt(Position position, Position CurvePoint::*) const;
 };
 
 class MappingModel final : public ModelBase

@@ -3,6 +3,7 @@
 #include "model/bus.h"
 #include "model/evaluatorprogram.h"
 #include "model/quantization.h"
+#include "model/waveform.h"
 
 class InstrumentModel : public PropertyOwner
 {
@@ -62,7 +63,7 @@ public:
     void serialize(BankStream &s) override;
 
     Ref<class WaveformResourceModel> mWaveform;
-    uint32_t mOldLoadingMode = 3; // a WaveformLoadingMode, in banks before version 70
+    WaveformLoadingMode mOldLoadingMode = WaveformLoadingMode::Undefined; // in banks before version 70
 };
 
 // A sound that the host hands over when it is asked.

@@ -65,6 +65,12 @@ template <class Kind> struct Ref : ZIRK_GUID
     explicit operator bool() const { return *this != ZIRK_GUID{}; }
 };
 
+// The order in which banks and searches have models: by the bytes of their IDs.
+inline bool isBefore(const ZIRK_GUID &a, const ZIRK_GUID &b)
+{
+    return std::memcmp(&a, &b, sizeof(a)) < 0;
+}
+
 class ModelRegistry;
 
 class ModelBase
@@ -80,6 +86,7 @@ public:
     bool isA(TypeSet types) const { return types.has(mType); }
 
     ZIRK_GUID mID = {};
+    uint32_t mWalk = 0; // the last walk that came by, see ModelRegistry::beginWalk
     const ModelType mType;
     uint32_t mBanks = 0;     // so many loaded banks hold it. 0: not registered
     bool mIsLive = false;    // the bank that collects live updates holds it, too

@@ -54,7 +54,9 @@ protected:
 
 private:
     struct Header;
-    void serializeBody(BankStream &s, Header &header);
+    static Owned<ModulatorModel> create(const Header &header);
+    static void serializeBody(BankStream &s, const char *id, Owned<ModulatorModel> &created, ModulatorModel *model);
+    static void serializeItem(BankStream &s, Owned<ModulatorModel> &created, ModulatorModel *model);
 };
 
 // The model as the class of its kind.

@@ -60,9 +60,6 @@ public:
     // Of banks before version 143, which get a modulator for it.
     float mSeekSpeed = 0;
     float mSeekSpeedDown = 0;
-
-private:
-    void serializeOldFlags(BankStream &s, uint32_t first, uint32_t second);
 };
 
 // One parameter in an event: what it moves and triggers there.
@@ -94,4 +91,7 @@ public:
     DynamicArray<Ref<InstrumentModel>> mInstruments; // whose conditions ask for it
     DynamicArray<LegacyRegion> mLegacyRegions;
     uint32_t mFlags = 0;
+
+private:
+    void serializeRegions(BankStream &s);
 };

@@ -57,7 +57,14 @@ public:
     // The next list of a bank file: read<GroupBusModel>(s, "GBSS"). Two models of one ID are refused.
     template <class Model> void read(BankStream &s, const char *id)
     {
-        readList(s, id, Model::kTypes.first(), [](BankStream &) -> Owned<ModelBase> { return make<Model>(); });
+        readList(s, id, Model::kTypes.first(),
+                 [](BankStream &stream) -> Owned<ModelBase>
+                 {
+                     Owned<Model> model = make<Model>();
+                     if (model)
+                         model->serialize(stream);
+                     return model;
+                 });
     }
     // For models whose class stands in the file: `next` makes and reads one.
     void readList(BankStream &s, const char *id, ModelType type, Owned<ModelBase> (*next)(BankStream &));
@@ -120,7 +127,11 @@ public:
     void remove(BankModels &models);
     // Models that no bank has brought: those that mend old banks. They count as one bank more.
     ZIRK_RESULT add(Owned<ModelBase> model);
-    void remove(ModelBase &model);
+    void remove(ModelBase &model) { release(&model); }
+
+    // A number for a walk from model to model, which writes it into the mWalk of each that it has visited, so that
+    // rings end. The API lock is held as long as it lasts.
+    uint32_t beginWalk() const { return ++mWalks; }
 
     OwnedCrit mLock;
 
@@ -129,5 +140,6 @@ private:
     bool release(ModelBase *model);
 
     Owner *mOwner = nullptr;
+    mutable uint32_t mWalks = 0;
     Map<ZIRK_GUID, ModelBase *> mModels[kModelTypes];
 };

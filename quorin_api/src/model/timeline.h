@@ -150,5 +150,7 @@ public:
     DynamicArray<Ref<ControllerModel>> mControllers; // that follow the position
 
 private:
+    void serializeSustainPositions(BankStream &s);
+
     DynamicArray<TriggerRecord> mFirstTriggers, mSecondTriggers; // in the order of the file
 };

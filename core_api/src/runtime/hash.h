@@ -1,0 +1,45 @@
+// Jenkins' lookup3 hash, which names parameters and sounds in bank files: two 32-bit results at once. What `c` and `b`
+// hold before goes in, so one call can go on where another has ended.
+#pragma once
+#include <cstdint>
+#include <cstring>
+
+inline void hashlittle2(const void *key, uint32_t length, uint32_t *c, uint32_t *b)
+{
+    const auto rotate = [](uint32_t x, int bits) { return x << bits | x >> (32 - bits); };
+    uint32_t x = 0xDEADBEEF + length + *c, y = x, z = x + *b;
+    const uint8_t *from = static_cast<const uint8_t *>(key);
+    const auto take = [&](uint32_t bytes)
+    {
+        uint32_t words[3] = {}; // the library runs on little-endian processors alone
+        std::memcpy(words, from, bytes);
+        x += words[0];
+        y += words[1];
+        z += words[2];
+        from += bytes;
+        length -= bytes;
+    };
+    while (length > 12)
+    {
+        take(12);
+        x = (x - z) ^ rotate(z, 4), z += y;
+        y = (y - x) ^ rotate(x, 6), x += z;
+        z = (z - y) ^ rotate(y, 8), y += x;
+        x = (x - z) ^ rotate(z, 16), z += y;
+        y = (y - x) ^ rotate(x, 19), x += z;
+        z = (z - y) ^ rotate(y, 4), y += x;
+    }
+    if (length)
+    {
+        take(length);
+        z = (z ^ y) - rotate(y, 14);
+        x = (x ^ z) - rotate(z, 11);
+        y = (y ^ x) - rotate(x, 25);
+        z = (z ^ y) - rotate(y, 16);
+        x = (x ^ z) - rotate(z, 4);
+        y = (y ^ x) - rotate(x, 14);
+        z = (z ^ y) - rotate(y, 24);
+    }
+    *c = z;
+    *b = y;
+}

@@ -1,0 +1,107 @@
+#include "model/bus.h"
+
+#include "model/vca.h"
+#include "runtime/debug.h"
+#include "zirk_common.h"
+
+void SpeakerMode::serialize(BankStream &s)
+{
+    if (s.mVersion >= 59)
+        return s.values(mode);
+    enum class Format : uint32_t
+    {
+        Mono,
+        Stereo,
+        Surround,
+        Count
+    };
+    Format format = mode == ZIRK_SPEAKERMODE_MONO     ? Format::Mono
+                    : mode == ZIRK_SPEAKERMODE_STEREO ? Format::Stereo
+                                                      : Format::Surround;
+    if (!s.isReading() && format == Format::Surround && mode != ZIRK_SPEAKERMODE_DEFAULT)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SpeakerMode", "serializeChannelLayout",
+                 "Treating channel layout (%d) as surround.\n", int(mode));
+    s.values(format);
+    mode = format == Format::Mono     ? ZIRK_SPEAKERMODE_MONO
+           : format == Format::Stereo ? ZIRK_SPEAKERMODE_STEREO
+                                      : ZIRK_SPEAKERMODE_DEFAULT;
+}
+
+void OutputRouting::serialize(BankStream &s)
+{
+    const BankScope element{s};
+    s.values(bus, speakerMode, word);
+}
+
+bool MixerStripModel::getPropertyInfo(uint32_t index, float &value) const
+{
+    if (index != PropertyIndex::Volume && index != PropertyIndex::Pitch)
+        return false;
+    value = index == PropertyIndex::Volume ? mVolume : mPitch;
+    return true;
+}
+
+ZIRK_RESULT MixerStripModel::setProperty(uint32_t index, float value)
+{
+    ZIRK_REQUIRE(index == PropertyIndex::Volume || index == PropertyIndex::Pitch, ZIRK_ERR_BAD_ARGUMENT);
+    (index == PropertyIndex::Volume ? mVolume : mPitch) = value;
+    return ZIRK_OK;
+}
+
+void MixerStripModel::serializeLevels(BankStream &s)
+{
+    {
+        const BankScope element{s};
+        s.values(mVolume, mPitch);
+    }
+    s.since(108, mVCAs);
+}
+
+void BusModel::serialize(BankStream &s)
+{
+    static constexpr const char *kItems[] = {"IBUS", "GBUS", "RBUS", "MBUS", "PORT"};
+    static constexpr const char *kBodies[] = {"IBSB", "GBSB", "RBSB", "MBSB", "PRTB"};
+    const int type = int(getBusType());
+
+    const BankScope item{s, "LIST", kItems[type]};
+    if (const BankScope body{s, kBodies[type]})
+    {
+        s.values(mID);
+        if (mType != ModelType::MasterBus || s.mVersion >= 73)
+            s.values(mOutput);
+    }
+    if (const BankScope chunk{s, "BUS "})
+    {
+        if (s.mVersion < 140)
+            s.flag(mFlags, Global);
+        s.since(140, mFlags);
+        s.values(mSpeakerMode, mPreFaderEffects, mPostFaderEffects);
+        serializeLevels(s);
+        s.since(66, mMaxPolyphony, mStealingMode);
+        s.since(91, mPreFaderModes, mPostFaderModes);
+        s.since(111, mMeteringEffect);
+        s.since(140, mPortType);
+        s.check(mPortType < 9, "value >= 0 && value < range");
+    }
+    serializeProperties(s);
+}
+
+void VCAModel::serialize(BankStream &s)
+{
+    const auto serializeBody = [&](const char *id)
+    {
+        const BankScope body{s, id};
+        s.values(mID, mStrips);
+        serializeLevels(s);
+    };
+    if (s.mVersion >= 69)
+    {
+        const BankScope item{s, "LIST", "VCA "};
+        serializeBody("VCAB");
+        serializeProperties(s);
+        return;
+    }
+    serializeBody("VCA ");
+    PropertyModel *volume;
+    s.require(findOrCreateProperty(PropertyIndex::Volume, &volume) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
+}

@@ -1,0 +1,158 @@
+#include "model/curve.h"
+
+#include "runtime/debug.h"
+
+#include <cfloat>
+#include <cmath>
+
+void ControllerModel::serialize(BankStream &s)
+{
+    const BankScope item{s, "CTRL"};
+    s.values(mID, mOutput);
+    if (s.mVersion < 90)
+        s.obsolete(sizeof(ZIRK_GUID));
+    s.values(mCurve, mPropertyIndex);
+}
+
+void serializeControllers(BankStream &s, DynamicArray<Ref<ControllerModel>> &controllers)
+{
+    const BankScope chunk{s, "CTRO"};
+    s.values(controllers);
+}
+
+// --- Curves
+
+void CurveWarp::setShape(float shape)
+{
+    static const float kSteepest = 2 * std::log(32.333336f); // at shape 1 the end is 1000 times as steep as the start
+    mCoefficient = std::fabs(shape) < 0.00578f ? 0 : kSteepest * shape;
+    mNormaliser = mCoefficient == 0 ? 0 : 1 / (std::exp(mCoefficient) - 1);
+}
+
+float CurveWarp::warpT(float t) const
+{
+    return mCoefficient == 0 ? t : (std::exp(mCoefficient * t) - 1) * mNormaliser;
+}
+
+void CurvePoint::serialize(BankStream &s)
+{
+    s.values(position.ticks, value, shape, kind);
+    if (kind == Exponential)
+        warp.setShape(shape);
+}
+
+void CurveModel::serialize(BankStream &s)
+{
+    const BankScope item{s, "CURV"};
+    s.values(mID, mReference, mPoints);
+}
+
+// Slow at both ends for a positive shape, slow in the middle for a negative one.
+static float sCurve(float t, float shape)
+{
+    if (shape < 0)
+    {
+        const float s = 2 * t - 1;
+        return t + shape * (t - (0.5f * s * s * s + 0.5f));
+    }
+    const float exponent = 2 * shape + 1;
+    return t <= 0.5f ? 0.5f * std::pow(2 * t, exponent) : 1 - 0.5f * std::pow(2 * (1 - t), exponent);
+}
+
+static float warp(const CurvePoint &from, float t)
+{
+    if (from.shape == 0)
+        return t;
+    if (from.kind == CurvePoint::Exponential)
+        return from.warp.warpT(t);
+    if (from.kind == CurvePoint::SCurve)
+        return sCurve(t, from.shape);
+    ZIRK_CHECK_TEXT(false, "false");
+    return 0;
+}
+
+static float between(const CurvePoint &from, const CurvePoint &to, float t)
+{
+    if (from.kind != CurvePoint::Decibels)
+        return from.value + (to.value - from.value) * warp(from, t);
+    const float a = std::exp2(2 * from.value);
+    const float b = std::exp2(2 * to.value);
+    return std::log(a + (b - a) * t) * 0.7213475f; // to base 4
+}
+
+template <class Position, class GetPosition>
+static float valueAt(const DynamicArray<CurvePoint> &points, Position position, GetPosition of)
+{
+    if (points.isEmpty())
+        return 0;
+    // The first point behind the position. Most curves have two or three.
+    const CurvePoint *next = points.begin();
+    if (points.count() > 16)
+        next = std::upper_bound(points.begin(), points.end(), position,
+                                [&](Position at, const CurvePoint &point) { return at < of(point); });
+    else
+        while (next != points.end() && !(of(*next) > position))
+            ++next;
+    if (next == points.begin())
+        return next->value;
+    const CurvePoint &from = next[-1];
+    if (next == points.end() || from.kind == CurvePoint::Hold)
+        return from.value;
+    return between(from, *next, float(position - of(from)) / float(of(*next) - of(from)));
+}
+
+float CurveModel::transform(float position) const
+{
+    return valueAt(mPoints, position, [](const CurvePoint &point) { return point.position.value; });
+}
+
+float CurveModel::transform(uint32_t ticks) const
+{
+    return valueAt(mPoints, ticks, [](const CurvePoint &point) { return point.position.ticks; });
+}
+
+// --- Mappings
+
+void MappingModel::serialize(BankStream &s)
+{
+    const BankScope item{s, "MAP "};
+    s.values(mID, mPoints);
+}
+
+template <float MappingModel::Point::*From, float MappingModel::Point::*To>
+static float map(const DynamicArray<MappingModel::Point> &points, float value)
+{
+    if (!ZIRK_CHECK_TEXT(!std::isnan(value), "previousPoint != NULL"))
+        return 0;
+    const MappingModel::Point *next = points.begin();
+    while (next != points.end() && !(next->*From > value))
+        ++next;
+    if (next == points.begin())
+        return next->*To;
+    const MappingModel::Point &from = next[-1];
+    if (next == points.end())
+        return from.*To;
+    return from.*To + (value - from.*From) / (next->*From - from.*From) * (next->*To - from.*To);
+}
+
+float MappingModel::transform(float x) const
+{
+    if (!ZIRK_CHECK_TEXT(!mPoints.isEmpty(), "false"))
+        return -FLT_MAX;
+    return map<&Point::x, &Point::y>(mPoints, x);
+}
+
+float MappingModel::inverseTransform(float y) const
+{
+    return mPoints.isEmpty() ? 0 : map<&Point::y, &Point::x>(mPoints, y);
+}
+
+float MappingModel::inputRange() const
+{
+    return mPoints.isEmpty() ? 0 : std::fabs(mPoints.last().x - mPoints.first().x);
+}
+
+float MappingModel::outputRange() const
+{
+    return mPoints.isEmpty() ? 0 : std::fabs(mPoints.last().y - mPoints.first().y);
+}

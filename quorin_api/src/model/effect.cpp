@@ -1,0 +1,398 @@
+#include "model/effect.h"
+
+#include "runtime/convert.h"
+#include "runtime/debug.h"
+#include "zirk.hpp"
+#include "zirk_dsp.h"
+
+#include <cmath>
+
+bool EffectModel::getPropertyInfo(uint32_t index, float &value) const
+{
+    switch (index)
+    {
+    case PropertyIndex::Mix:
+        return value = mMix, true;
+    case PropertyIndex::WetLevel:
+        return value = mWetLevel, true;
+    case PropertyIndex::DryLevel:
+        return value = mDryLevel, true;
+    case PropertyIndex::InputLevel:
+        return value = mInputLevel, true;
+    default:
+        return false;
+    }
+}
+
+ZIRK_RESULT EffectModel::setProperty(uint32_t index, float value)
+{
+    switch (index)
+    {
+    case PropertyIndex::Mix:
+        return mMix = value, ZIRK_OK;
+    case PropertyIndex::WetLevel:
+        return mWetLevel = value, ZIRK_OK;
+    case PropertyIndex::DryLevel:
+        return mDryLevel = value, ZIRK_OK;
+    case PropertyIndex::InputLevel:
+        return mInputLevel = value, ZIRK_OK;
+    default:
+        return ZIRK_ERR_BAD_ARGUMENT;
+    }
+}
+
+void EffectModel::serializeBypass(BankStream &s)
+{
+    if (s.mVersion >= 61 && s.mVersion < 146)
+        s.flag(mFlags, Bypassed);
+}
+
+void EffectModel::serializeEffect(BankStream &s)
+{
+    if (s.mVersion >= 146)
+    {
+        const BankScope chunk{s, "EFFB"};
+        s.values(mFlags, mMix, mWetLevel, mDryLevel, mInputLevel);
+    }
+    serializeProperties(s);
+}
+
+// --- Parameters
+
+ZIRK_RESULT EffectParameterData::allocate(uint32_t size)
+{
+    letGo();
+    void *memory = MemPool::global().allocAligned(uint64_t(size) + sizeof(Block), alignof(Block));
+    ZIRK_ASSERT(memory, ZIRK_ERR_NO_MEMORY);
+    mBlock = new (memory) Block{size, 1};
+    return ZIRK_OK;
+}
+
+void EffectParameterData::letGo()
+{
+    if (mBlock && mBlock->holders.fetch_sub(1, std::memory_order_acq_rel) == 1)
+        MemPool::global().freeAligned(mBlock);
+    mBlock = nullptr;
+}
+
+void EffectParameterData::takeBack(void *data)
+{
+    EffectParameterData lent;
+    lent.mBlock = data ? static_cast<Block *>(data) - 1 : nullptr;
+}
+
+void EffectParameterValue::serialize(BankStream &s)
+{
+    s.values(mType);
+    switch (mType)
+    {
+    case Type::Float:
+        return s.values(mFloat);
+    case Type::Int:
+        return s.values(mInt);
+    case Type::Bool:
+        return s.values(mBool);
+    case Type::Data:
+    {
+        uint32_t size = mData.size();
+        s.compact(size);
+        if (s.isReading() && size)
+        {
+            s.require(size <= s.bytesLeft(), ZIRK_ERR_CHUNK_END);
+            if (s.mResult == ZIRK_OK)
+                s.require(mData.allocate(size) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
+        }
+        return s.bytes(mData.data(), mData.size());
+    }
+    default:
+        return;
+    }
+}
+
+ZIRK_RESULT EffectParameterValue::setValue(int32_t value)
+{
+    ZIRK_ASSERT_TEXT(mType == Type::Int, "type() == ZIRK_DSP_PARAMETER_TYPE_INT", ZIRK_ERR_INTERNAL_FAULT);
+    mInt = mIsBound ? int32_t(std::min(std::max(double(value), mMinimum), mMaximum)) : value;
+    return ZIRK_OK;
+}
+
+void EffectParameterValue::setValue(float value)
+{
+    mFloat = mIsBound && !std::isnan(value) ? float(std::min(std::max(double(value), mMinimum), mMaximum)) : value;
+}
+
+// --- Units
+
+bool DSPEffectModel::getPropertyInfo(uint32_t index, float &value) const
+{
+    const uint32_t number = index - PropertyIndex::FirstGenericIndex;
+    if (index < PropertyIndex::FirstGenericIndex || number >= uint32_t(mParameters.count()) ||
+        mParameters[int(number)].mType != EffectParameterValue::Type::Float)
+        return EffectModel::getPropertyInfo(index, value);
+    value = mParameters[int(number)].mFloat;
+    return true;
+}
+
+ZIRK_RESULT DSPEffectModel::setProperty(uint32_t index, float value)
+{
+    float now;
+    if (index < PropertyIndex::FirstGenericIndex || !getPropertyInfo(index, now))
+        return EffectModel::setProperty(index, value);
+    mParameters[int(index - PropertyIndex::FirstGenericIndex)].setValue(value);
+    return ZIRK_OK;
+}
+
+void DSPEffectModel::serializeParameters(BankStream &s)
+{
+    const BankScope chunk{s, "PMEF"};
+    uint32_t count = uint32_t(mParameters.count());
+    s.values(count);
+    s.check(count < 1024, "paramCount >= 0 && paramCount < 1024");
+    s.makeRoom(mParameters, count, 5);
+    for (EffectParameterValue &each : mParameters)
+        s.values(each);
+    s.since(110, mIsSideChainEnabled);
+}
+
+ZIRK_RESULT DSPEffectModel::bind(const ZIRK_DSP_DESCRIPTION *description)
+{
+    using Type = EffectParameterValue::Type;
+    const int count = description ? description->numparameters : 0;
+    const int known = mParameters.count();
+    if (known < count)
+        ZIRK_TRY(mParameters.resize(count));
+    mBoundCount = 0;
+    for (int i = 0; i < count; ++i)
+    {
+        const ZIRK_DSP_PARAMETER_DESC &from = *description->paramdesc[i];
+        EffectParameterValue &to = mParameters[i];
+        ZIRK_ASSERT_TEXT(uint32_t(from.type) < uint32_t(Type::Count), "false", ZIRK_ERR_INTERNAL_FAULT);
+        if (i >= known)
+            to.mType = Type(from.type);
+        ZIRK_REQUIRE(to.mType == Type(from.type), ZIRK_ERR_PLUGIN_OTHER);
+        switch (to.mType)
+        {
+        case Type::Float:
+            to.mMinimum = from.floatdesc.min;
+            to.mMaximum = from.floatdesc.max;
+            to.mFloat = i < known ? to.mFloat : from.floatdesc.defaultvalue;
+            break;
+        case Type::Int:
+            to.mMinimum = from.intdesc.min;
+            to.mMaximum = from.intdesc.max;
+            to.mInt = i < known ? to.mInt : from.intdesc.defaultvalue;
+            break;
+        case Type::Bool:
+            to.mBool = i < known ? to.mBool : from.booldesc.defaultvalue;
+            break;
+        default:
+            to.mDataType = from.datadesc.datatype;
+            break;
+        }
+        to.mIsBound = true;
+    }
+    mBoundCount = count;
+    return ZIRK_OK;
+}
+
+// Banks number the built-in units in an order of their own, with gaps.
+static constexpr uint8_t kUnitTypes[] = {0,  1,  2,  3,  4, 5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 0,  0,  15, 16,
+                                         17, 18, 19, 20, 0, 21, 22, 23, 24, 25, 26, 27, 0,  28, 29, 30, 31, 32, 33};
+
+constexpr uint32_t kPannerType = 24;
+
+void BuiltInEffectModel::serializeDSPType(BankStream &s)
+{
+    const auto found = std::find(std::begin(kUnitTypes), std::end(kUnitTypes), mDSPType);
+    s.check(found != std::end(kUnitTypes), "false", ZIRK_ERR_INTERNAL_FAULT);
+    uint32_t number = uint32_t(found - kUnitTypes);
+    s.values(number);
+    s.check(number < std::size(kUnitTypes), "value >= 0 && value < range");
+    mDSPType = s.mResult == ZIRK_OK ? kUnitTypes[number] : 0;
+}
+
+void BuiltInEffectModel::serialize(BankStream &s)
+{
+    const BankScope item{s, "LIST", "BEFF"};
+    if (const BankScope body{s, "BEFB"})
+    {
+        s.values(mID);
+        serializeSpeakerMode(s);
+        serializeDSPType(s);
+        serializeBypass(s);
+    }
+    serializeParameters(s);
+    if (s.isReading() && s.mVersion < 59 && mDSPType == kPannerType)
+        convertOldPanner(s);
+    serializeEffect(s);
+}
+
+// Its mode was a float.
+void BuiltInEffectModel::convertOldPanner(BankStream &s)
+{
+    using Type = EffectParameterValue::Type;
+    s.check(mParameters.count() == 20, "mParameters.count() == LEGACY_PANNER_PARAMCOUNT");
+    if (s.mResult != ZIRK_OK)
+        return;
+    EffectParameterValue &mode = mParameters[0];
+    s.check(mode.mType == Type::Float, "parameter->type() == ZIRK_DSP_PARAMETER_TYPE_FLOAT");
+    const float value = mode.mFloat;
+    mode.mType = Type::Int;
+    mode.mInt = toInt32(value);
+}
+
+ZIRK_RESULT BuiltInEffectModel::init(ZIRK::System *system)
+{
+    const ZIRK_DSP_DESCRIPTION *description = nullptr;
+    if (mDSPType > ZIRK_DSP_TYPE_MIXER)
+        ZIRK_TRY(system->getDSPInfoByType(ZIRK_DSP_TYPE(mDSPType), &description));
+    const ZIRK_RESULT result = bind(description);
+    if (result == ZIRK_ERR_PLUGIN_OTHER)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "BuiltInEffectModel", "init",
+                 "DSP type '%s' (dsp index %d) has mismatched parameters to those in the bank\n", description->name,
+                 int(mDSPType));
+    return result;
+}
+
+void PluginEffectModel::serialize(BankStream &s)
+{
+    const BankScope item{s, "LIST", "PEFF"};
+    if (const BankScope body{s, "PEFB"})
+    {
+        s.values(mID);
+        serializeSpeakerMode(s);
+        s.values(mPluginName);
+        s.since(54, mSecondName);
+        serializeBypass(s);
+    }
+    serializeParameters(s);
+    serializeEffect(s);
+}
+
+ZIRK_RESULT PluginEffectModel::init(ZIRK::System *system, bool isQuiet)
+{
+    mPluginHandle = 0;
+    const ZIRK_RESULT found = getPluginHandle(system, mPluginName.text(), &mPluginHandle);
+    if (found == ZIRK_ERR_PLUGIN_UNAVAILABLE)
+        ZIRK_LOG(isQuiet ? ZIRK_DEBUG_LEVEL_LOG : ZIRK_DEBUG_LEVEL_WARNING, "PluginEffectModel", "init",
+                 "Missing DSP plugin '%s'\n", mPluginName.text());
+    ZIRK_REQUIRE(found == ZIRK_OK, found);
+    const ZIRK_DSP_DESCRIPTION *description;
+    ZIRK_TRY(system->getDSPInfoByPlugin(mPluginHandle, &description));
+    const ZIRK_RESULT result = bind(description);
+    if (result == ZIRK_ERR_PLUGIN_OTHER)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PluginEffectModel", "init",
+                 "DSP plugin '%s' has mismatched parameters to those in the bank\n", mPluginName.text());
+    return result;
+}
+
+ZIRK_RESULT getPluginHandle(ZIRK::System *system, const char *name, uint32_t *handle)
+{
+    ZIRK_ASSERT_TEXT(system, "system != 0", ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT_TEXT(name, "name != 0", ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT_TEXT(handle, "handle_out != 0", ZIRK_ERR_INTERNAL_FAULT);
+    int count = 0;
+    ZIRK_TRY(system->getNumPlugins(ZIRK_PLUGINTYPE_DSP, &count));
+    for (int i = 0; i < count; ++i)
+    {
+        uint32_t plugin;
+        const ZIRK_DSP_DESCRIPTION *description;
+        ZIRK_TRY(system->getPluginHandle(ZIRK_PLUGINTYPE_DSP, i, &plugin));
+        ZIRK_TRY(system->getDSPInfoByPlugin(plugin, &description));
+        if (std::strncmp(description->name, name, sizeof(description->name)) == 0)
+            return *handle = plugin, ZIRK_OK;
+    }
+    return ZIRK_ERR_PLUGIN_UNAVAILABLE;
+}
+
+// --- Sends and side chains
+
+bool SendEffectModel::getPropertyInfo(uint32_t index, float &value) const
+{
+    return index == PropertyIndex::Volume ? (value = mLevel, true) : EffectModel::getPropertyInfo(index, value);
+}
+
+ZIRK_RESULT SendEffectModel::setProperty(uint32_t index, float value)
+{
+    return index == PropertyIndex::Volume ? (mLevel = value, ZIRK_OK) : EffectModel::setProperty(index, value);
+}
+
+void SendEffectModel::serialize(BankStream &s)
+{
+    const BankScope item{s, "LIST", "SEFF"};
+    if (const BankScope body{s, "SEFB"})
+    {
+        s.values(mID);
+        serializeSpeakerMode(s);
+        s.values(mReturnBus, mLevel);
+        serializeBypass(s);
+    }
+    serializeEffect(s);
+}
+
+bool SideChainEffectModel::getPropertyInfo(uint32_t index, float &value) const
+{
+    return index == PropertyIndex::Volume ? (value = mLevel, true) : EffectModel::getPropertyInfo(index, value);
+}
+
+ZIRK_RESULT SideChainEffectModel::setProperty(uint32_t index, float value)
+{
+    return index == PropertyIndex::Volume ? (mLevel = value, ZIRK_OK) : EffectModel::setProperty(index, value);
+}
+
+void SideChainEffectModel::serialize(BankStream &s)
+{
+    const auto serializeBody = [&]
+    {
+        const BankScope body{s, "SCEF"};
+        s.values(mID, mIsActive, mTargets);
+        if (s.mVersion >= 74)
+            serializeSpeakerMode(s);
+        s.since(83, mModulators);
+        s.since(136, mLevel);
+    };
+    if (s.mVersion < 136)
+        return serializeBody();
+    const BankScope item{s, "LIST", "SCFF"};
+    serializeBody();
+    serializeEffect(s);
+}
+
+uint32_t SpectralSideChainEffectModel::downmix() const
+{
+    const uint32_t mode = mSettings & 0xF00;
+    ZIRK_CHECK_TEXT(mode <= 0x100, "false");
+    return mode != 0;
+}
+
+const float *SpectralSideChainEffectModel::find(uint32_t index) const
+{
+    return index == PropertyIndex::Volume            ? &mLevel
+           : index == PropertyIndex::AnalysisMinimum ? &mAnalysisMinimum
+           : index == PropertyIndex::AnalysisMaximum ? &mAnalysisMaximum
+                                                     : nullptr;
+}
+
+bool SpectralSideChainEffectModel::getPropertyInfo(uint32_t index, float &value) const
+{
+    const float *own = find(index);
+    return own ? (value = *own, true) : EffectModel::getPropertyInfo(index, value);
+}
+
+ZIRK_RESULT SpectralSideChainEffectModel::setProperty(uint32_t index, float value)
+{
+    float *own = const_cast<float *>(find(index));
+    return own ? (*own = value, ZIRK_OK) : EffectModel::setProperty(index, value);
+}
+
+void SpectralSideChainEffectModel::serialize(BankStream &s)
+{
+    const BankScope item{s, "LIST", "SSFF"};
+    if (const BankScope body{s, "SSEF"})
+    {
+        s.values(mID, mLevel, mAnalysisMinimum, mAnalysisMaximum, mSettings);
+        s.obsolete(8);
+        s.values(mModulators);
+    }
+    serializeEffect(s);
+}

@@ -1,0 +1,85 @@
+#include "model/event.h"
+
+#include "model/eventapidata.h"
+#include "model/registry.h"
+#include "runtime/debug.h"
+
+EventModel::EventModel() : PropertyOwner(ModelType::Event) {}
+
+EventModel::~EventModel() = default;
+
+float *EventModel::findValue(uint32_t index)
+{
+    switch (index)
+    {
+    case PropertyIndex::DopplerScale:
+        return &mDopplerScale;
+    case PropertyIndex::MinimumDistance:
+        return &mMinimumDistance;
+    case PropertyIndex::MaximumDistance:
+        return &mMaximumDistance;
+    default:
+        return nullptr;
+    }
+}
+
+bool EventModel::getPropertyInfo(uint32_t index, float &value) const
+{
+    const float *own = const_cast<EventModel *>(this)->findValue(index);
+    return own && (value = *own, true);
+}
+
+ZIRK_RESULT EventModel::setProperty(uint32_t index, float value)
+{
+    float *own = findValue(index);
+    ZIRK_REQUIRE(own, ZIRK_ERR_BAD_ARGUMENT);
+    *own = value;
+    return ZIRK_OK;
+}
+
+bool EventModel::isNested(const ModelRegistry &models) const
+{
+    if (!mInputBus)
+        return false;
+    const InputBusModel *busModel = models.find(mInputBus);
+    return ZIRK_CHECK(busModel) && !busModel->mOutput.bus;
+}
+
+void EventModel::serialize(BankStream &s)
+{
+    if (s.mVersion < 49)
+        serializeBody(s, "EVNT");
+    else
+    {
+        const BankScope item{s, "LIST", "EVNT"};
+        serializeBody(s, "EVTB");
+        serializeProperties(s);
+    }
+    s.check(bool(mTimeline), "timeline().isValid()");
+    s.check(mInputBus || mSnapshot, "inputBus().isValid() || snapshot().isValid()");
+    s.check(bool(mMasterTrack), "masterTrack().isValid()");
+}
+
+void EventModel::serializeBody(BankStream &s, const char *id)
+{
+    const BankScope body{s, id};
+    s.values(mID, mSnapshot, mTimeline, mInputBus, mMasterTrack, mMaxInstances, mChannelPriority);
+    bool isLimitHard = mStealingMode == StealingMode_None;
+    s.values(isLimitHard);
+    if (s.mVersion < 52)
+        mStealingMode = isLimitHard ? StealingMode_None : StealingMode_Virtualize;
+    s.values(mSchedulingMode, mParameterLayouts);
+    if (s.mVersion < 60)
+        s.obsoleteArray();
+    s.values(mFloatUserProperties, mStringUserProperties);
+    s.since(48, mDopplerScale);
+    s.since(52, mStealingMode);
+    s.since(78, mCooldown);
+    s.since(97, mFlags);
+    s.since(107, mTrackBuses);
+    s.since(118, mParameterIds);
+    s.since(131, mInstruments);
+    s.since(137, mMinimumDistance, mMaximumDistance);
+    if (s.isReading())
+        std::sort(mTrackBuses.begin(), mTrackBuses.end(), isBefore);
+}

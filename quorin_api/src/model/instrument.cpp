@@ -1,0 +1,201 @@
+#include "model/instrument.h"
+
+#include "model/event.h"
+#include "runtime/convert.h"
+
+float *InstrumentModel::findValue(uint32_t index)
+{
+    switch (index)
+    {
+    case PropertyIndex::Volume:
+        return &mVolume;
+    case PropertyIndex::Pitch:
+        return &mPitch;
+    case PropertyIndex::Placement:
+        return &mPlacement;
+    case PropertyIndex::TriggerProbability:
+        return &mTriggerProbability;
+    case PropertyIndex::StartOffsetMs:
+        return &mStartOffsetMs;
+    case PropertyIndex::StartOffsetPercent:
+        return &mStartOffsetPercent;
+    default:
+        return nullptr;
+    }
+}
+
+bool InstrumentModel::getPropertyInfo(uint32_t index, float &value) const
+{
+    const float *own = const_cast<InstrumentModel *>(this)->findValue(index);
+    if (!own && (index < 4 || index > 6)) // 4 to 6: old banks still have them
+        return false;
+    value = own ? *own : index == 4 ? 1.0f : 0.0f;
+    return true;
+}
+
+ZIRK_RESULT InstrumentModel::setProperty(uint32_t index, float value)
+{
+    float *own = findValue(index);
+    ZIRK_REQUIRE(own, ZIRK_ERR_BAD_ARGUMENT);
+    *own = value;
+    return ZIRK_OK;
+}
+
+void InstrumentModel::serializeInstrument(BankStream &s)
+{
+    if (const BankScope chunk{s, "INST"})
+    {
+        s.values(mTimeline, mVolume, mPitch, mLoopCount);
+        if (s.mVersion < 130)
+            s.flag(mFlags, Cut);
+        s.since(130, mFlags);
+        s.values(mPlacement, mTriggerProbability, mMinimumDelayMs, mMaximumDelayMs, mQuantization);
+        s.values(mAutoPitchParameter, mAutoPitchReference, mStartOffsetMs, mMaxPolyphony, mOutput);
+        s.since(53, mStealingMode);
+        s.since(71, mStartOffset);
+        s.since(72, mStartOffsetPercent);
+        s.since(80, mAutoPitchAtMinimum);
+        s.since(130, mConditions);
+    }
+    serializeProperties(s);
+}
+
+void WaveformInstrumentModel::serialize(BankStream &s)
+{
+    const BankScope item{s, "LIST", "WAIT"};
+    if (const BankScope body{s, "WAIB"})
+    {
+        s.values(mID);
+        s.before(70, mOldLoadingMode);
+        s.values(mWaveform);
+    }
+    serializeInstrument(s);
+}
+
+void ProgrammerInstrumentModel::serialize(BankStream &s)
+{
+    const BankScope item{s, "LIST", "PRIT"};
+    if (const BankScope body{s, "PRIB"})
+        s.values(mID, mInstrumentName);
+    serializeInstrument(s);
+}
+
+void EffectInstrumentModel::serialize(BankStream &s)
+{
+    const BankScope item{s, "LIST", "EFIT"};
+    if (const BankScope body{s, "EFIB"})
+        s.values(mID, mEffect);
+    serializeInstrument(s);
+}
+
+float *EventInstrumentModel::findValue(uint32_t index)
+{
+    for (ParameterValue &each : mParameterValues)
+        if (each.index == index)
+            return &each.value;
+    return index == PropertyIndex::Intensity ? &mIntensity : InstrumentModel::findValue(index);
+}
+
+bool EventInstrumentModel::canInstantiate(const EventModel *event) const
+{
+    return event && (!mBanks || event->mBanks);
+}
+
+void EventInstrumentModel::serialize(BankStream &s)
+{
+    const BankScope item{s, "LIST", "EVIT"};
+    if (const BankScope body{s, "EVIB"})
+        s.values(mID, mEvent, mIntensity, mParameterValues);
+    for (const ParameterValue &each : mParameterValues)
+    {
+        PropertyModel *property;
+        if (s.mResult == ZIRK_OK)
+            s.require(findOrCreateProperty(each.index, &property) == ZIRK_OK);
+    }
+    serializeInstrument(s);
+}
+
+float *CommandInstrumentModel::findValue(uint32_t index)
+{
+    return index == PropertyIndex::Value ? &mValue : InstrumentModel::findValue(index);
+}
+
+void CommandInstrumentModel::serialize(BankStream &s)
+{
+    const BankScope item{s, "LIST", "CMDI"};
+    if (const BankScope body{s, "CMDB"})
+    {
+        s.values(mID, mCommand, mTarget);
+        s.since(128, mValue);
+    }
+    serializeInstrument(s);
+}
+
+float *SilenceInstrumentModel::findValue(uint32_t index)
+{
+    return index == PropertyIndex::Length ? &mLengthMs : InstrumentModel::findValue(index);
+}
+
+void SilenceInstrumentModel::serialize(BankStream &s)
+{
+    const BankScope item{s, "LIST", "SLNI"};
+    if (const BankScope body{s, "SLNB"})
+        s.values(mID, mLengthMs);
+    serializeInstrument(s);
+}
+
+void PlaylistInstrumentModel::serializePlaylist(BankStream &s)
+{
+    const BankScope chunk{s, "PLST"};
+    s.values(mPlayMode, mSelectionMode, mEntries);
+    if (s.mVersion < 101 || s.mVersion > 103)
+        return;
+    bool isGlobal = mPlayMode == PlaylistPlayMode::SequentialGlobal;
+    s.values(isGlobal);
+    if (isGlobal)
+        mPlayMode = PlaylistPlayMode::SequentialGlobal;
+}
+
+void MultiInstrumentModel::serialize(BankStream &s)
+{
+    const BankScope item{s, "LIST", "MUIT"};
+    if (const BankScope body{s, "MUIB"})
+        s.values(mID);
+    serializePlaylist(s);
+    serializeInstrument(s);
+}
+
+float *ScattererInstrumentModel::findValue(uint32_t index)
+{
+    return index == PropertyIndex::SpawnRate ? &mSpawnRate : InstrumentModel::findValue(index);
+}
+
+bool ScattererInstrumentModel::getPropertyInfo(uint32_t index, float &value) const
+{
+    return index == PropertyIndex::SpawnCount ? (value = float(mSpawnCount), true)
+                                              : InstrumentModel::getPropertyInfo(index, value);
+}
+
+ZIRK_RESULT ScattererInstrumentModel::setProperty(uint32_t index, float value)
+{
+    return index == PropertyIndex::SpawnCount ? (mSpawnCount = toInt32(value), ZIRK_OK)
+                                              : InstrumentModel::setProperty(index, value);
+}
+
+void ScattererInstrumentModel::serialize(BankStream &s)
+{
+    const BankScope item{s, "LIST", "SPIT"};
+    if (const BankScope body{s, "SPIB"})
+    {
+        s.values(mID, mMaxSpawnPolyphony, mSpawnCount, mMinimumInterval, mMaximumInterval);
+        if ((s.mVersion < 142 && mSpawnCount == INT32_MAX) || (s.mVersion < 138 && mSpawnCount == 0))
+            mSpawnCount = kEndlessCount;
+        if (s.mVersion < 104)
+            s.obsolete(8);
+        s.since(57, mSpawnStealingMode);
+        s.since(94, mSpawnRate);
+        s.since(133, mSpawnGrid);
+    }
+    serializePlaylist(s);
+    serializeInstrument(s);
+}

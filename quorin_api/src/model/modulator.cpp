@@ -1,0 +1,223 @@
+#include "model/modulator.h"
+
+#include "model/effect.h"
+#include "runtime/debug.h"
+
+bool ModulatorModel::getPropertyInfo(uint32_t index, float &value) const
+{
+    ValueMode mode = mValueMode;
+    const float *own = const_cast<ModulatorModel *>(this)->findValue(index, mode);
+    if (!own)
+        return false;
+    value = mode == mValueMode ? *own : 0;
+    return true;
+}
+
+ZIRK_RESULT ModulatorModel::setProperty(uint32_t index, float value)
+{
+    ValueMode mode = mValueMode;
+    float *own = findValue(index, mode);
+    ZIRK_REQUIRE(own, ZIRK_ERR_BAD_ARGUMENT);
+    *own = value;
+    mValueMode = mode;
+    return ZIRK_OK;
+}
+
+float *ModulatorModel::findAmount(uint32_t index, ValueMode &mode, float &amount)
+{
+    if (index != PropertyIndex::Amount && index != PropertyIndex::MappedAmount)
+        return nullptr;
+    mode = index == PropertyIndex::Amount ? ValueMode::Plain : ValueMode::Mapped;
+    return &amount;
+}
+
+struct ModulatorModel::Header
+{
+    ZIRK_GUID id = {};
+    Ref<PropertyOwner> target;
+    uint32_t targetProperty = 0;
+    Kind kind = Kind::AHDSR;
+    ValueMode valueMode = ValueMode::Plain;
+    TimeBase timeBase = TimeBase::Owner;
+
+    void serialize(BankStream &s)
+    {
+        if (s.mVersion < 85)
+            return s.values(id, target, targetProperty, kind);
+        const BankScope element{s};
+        s.values(id, target, targetProperty, kind, valueMode);
+        s.since(144, timeBase);
+    }
+};
+
+Owned<ModulatorModel> ModulatorModel::create(const Header &header)
+{
+    Owned<ModulatorModel> model;
+    switch (header.kind)
+    {
+    case Kind::AHDSR:
+        model = make<AHDSRModulatorModel>();
+        break;
+    case Kind::Random:
+        model = make<RandomModulatorModel>();
+        break;
+    case Kind::SideChain:
+        model = make<SideChainModulatorModel>();
+        break;
+    case Kind::LFO:
+        model = make<LFOModulatorModel>();
+        break;
+    case Kind::Seek:
+        model = make<SeekModulatorModel>();
+        break;
+    default:
+        model = make<SpectralSideChainModulatorModel>();
+        break;
+    }
+    if (!model)
+        return nullptr;
+    model->mID = header.id;
+    model->mTarget = header.target;
+    model->mTargetProperty = header.targetProperty;
+    model->mValueMode = header.valueMode;
+    model->mTimeBase = header.kind == Kind::Random ? TimeBase::Owner : header.timeBase;
+    return model;
+}
+
+// Reads one when there is no model yet.
+void ModulatorModel::serializeBody(BankStream &s, const char *id, Owned<ModulatorModel> &created, ModulatorModel *model)
+{
+    const BankScope chunk{s, id};
+    Header header;
+    if (model)
+        header = {model->mID,   model->mTarget,    model->mTargetProperty,
+                  model->mKind, model->mValueMode, model->mTimeBase};
+    s.values(header);
+    if (s.mResult != ZIRK_OK)
+        return;
+    if (!model)
+    {
+        created = create(header);
+        s.check(created != nullptr, "_memory", ZIRK_ERR_NO_MEMORY);
+        if (!created)
+            return;
+        model = created.get();
+    }
+    if (s.mVersion >= 85)
+        return model->serializeKind(s);
+    const BankScope element{s};
+    model->serializeKind(s);
+}
+
+void ModulatorModel::serializeItem(BankStream &s, Owned<ModulatorModel> &created, ModulatorModel *model)
+{
+    if (s.mVersion < 85)
+        return serializeBody(s, "MODU", created, model);
+    const BankScope item{s, "LIST", "MODU"};
+    serializeBody(s, "MODB", created, model);
+    if (model || created)
+        (model ? model : created.get())->serializeProperties(s);
+}
+
+Owned<ModulatorModel> ModulatorModel::read(BankStream &s)
+{
+    Owned<ModulatorModel> model;
+    serializeItem(s, model, nullptr);
+    return model;
+}
+
+void ModulatorModel::serialize(BankStream &s)
+{
+    Owned<ModulatorModel> none;
+    serializeItem(s, none, this);
+}
+
+// --- Kinds
+
+float *AHDSRModulatorModel::findValue(uint32_t index, ValueMode &mode)
+{
+    using namespace PropertyIndex;
+    float *const levels[] = {&mInitialValue, &mPeakValue, &mSustainValue, &mFinalValue};
+    float *const times[] = {&mAttackTime, &mHoldTime, &mDecayTime, &mReleaseTime};
+    if (index >= FirstTime && index < FirstTime + 4)
+        return times[index - FirstTime];
+    if (index < FirstLevel || index >= FirstMappedLevel + 4)
+        return nullptr;
+    mode = index < FirstMappedLevel ? ValueMode::Plain : ValueMode::Mapped;
+    return levels[(index - FirstLevel) % 4];
+}
+
+void AHDSRModulatorModel::serializeKind(BankStream &s)
+{
+    s.values(mInitialValue, mPeakValue, mSustainValue, mAttackTime, mHoldTime, mDecayTime, mReleaseTime);
+    s.values(mAttackShape, mDecayShape, mReleaseShape);
+    s.since(116, mFinalValue);
+    updateCurveWarps();
+}
+
+void AHDSRModulatorModel::updateCurveWarps()
+{
+    mWarps[Attack].setShape(mAttackShape);
+    mWarps[Decay].setShape(mDecayShape);
+    mWarps[Release].setShape(mReleaseShape);
+}
+
+float AHDSRModulatorModel::warpT(int index, float t) const
+{
+    return ZIRK_CHECK(index < NumCurves) ? mWarps[index].warpT(t) : t;
+}
+
+void RandomModulatorModel::serializeKind(BankStream &s)
+{
+    if (s.mVersion < 85)
+        return s.values(mOldMinimum, mOldAmount);
+    s.values(mAmount);
+}
+
+void SideChainModulatorModel::serializeKind(BankStream &s)
+{
+    if (s.mVersion < 85)
+        s.values(mOldWord, mOldAmount);
+    s.since(85, mAmount);
+    s.values(mMinimumLevel, mMaximumLevel);
+    s.since(83, mAttackTime, mReleaseTime);
+    s.before(83, mSourceEffect);
+    s.since(125, mUseRMS);
+}
+
+float *LFOModulatorModel::findValue(uint32_t index, ValueMode &mode)
+{
+    switch (index)
+    {
+    case PropertyIndex::Rate:
+        return &mRate;
+    case PropertyIndex::Phase:
+        return &mPhase;
+    case PropertyIndex::Offset:
+        return &mOffset;
+    default:
+        return findAmount(index, mode, mAmount);
+    }
+}
+
+void LFOModulatorModel::serializeKind(BankStream &s)
+{
+    s.values(mShape, mLFOFlags, mRate, mAmount, mPhase, mOffset);
+}
+
+float *SeekModulatorModel::findValue(uint32_t index, ValueMode &)
+{
+    return index == PropertyIndex::SeekSpeed       ? &mSeekSpeed
+           : index == PropertyIndex::SeekSpeedDown ? &mSeekSpeedDown
+                                                   : nullptr;
+}
+
+void SeekModulatorModel::serializeKind(BankStream &s)
+{
+    s.values(mSeekOptions, mSeekSpeed, mSeekSpeedDown);
+}
+
+void SpectralSideChainModulatorModel::serializeKind(BankStream &s)
+{
+    s.values(mAmount, mAnalysis, mMinimumValue, mMaximumValue, mAttackTime, mReleaseTime, mMapping);
+}

@@ -1,0 +1,143 @@
+#include "model/parameter.h"
+
+#include "model/curve.h"
+#include "runtime/debug.h"
+#include "runtime/formatarg.h"
+#include "runtime/hash.h"
+
+#include <cmath>
+
+bool ParameterModel::getPropertyInfo(uint32_t index, float &value) const
+{
+    return index == PropertyIndex::Value && (value = defaultValue(), true);
+}
+
+ZIRK_RESULT ParameterModel::setProperty(uint32_t index, float value)
+{
+    ZIRK_REQUIRE(index == PropertyIndex::Value, ZIRK_ERR_BAD_ARGUMENT);
+    mDefaultValue = value;
+    return ZIRK_OK;
+}
+
+bool ParameterModel::usesFixedValue() const
+{
+    return (mFlags & ReadOnly) && mDefaultValue != kNoDefault && !isBuiltInKind() && !hasValueAutomation();
+}
+
+float ParameterModel::clampValue(float value) const
+{
+    if (usesFixedValue())
+        return mDefaultValue;
+    ZIRK_CHECK_TEXT(!(mMinimum > mMaximum), "min <= max");
+    return value < mMinimum ? mMinimum : value > mMaximum ? mMaximum : value;
+}
+
+ParameterModel::PublicID ParameterModel::calculatePublicID() const
+{
+    PublicID id = {};
+    hashlittle2(&mID.Data1, sizeof(mID.Data1), &id.data1, &id.data2);
+    hashlittle2(&mID.Data2, sizeof(mID.Data2), &id.data1, &id.data2);
+    hashlittle2(&mID.Data3, sizeof(mID.Data3), &id.data1, &id.data2);
+    hashlittle2(&mID.Data4, sizeof(mID.Data4), &id.data1, &id.data2);
+    if (id == PublicID{})
+    {
+        char text[64];
+        ZIRK_FormatArg(text, sizeof(text), mID);
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ParameterModel", "calculatePublicID",
+                 "Parameter ID %s produced an invalid handle value: { %08x, %08x }\n", text, id.data1, id.data2);
+    }
+    return id;
+}
+
+ZIRK_RESULT ParameterModel::getLabel(int index, char *buffer, int size, int *retrieved) const
+{
+    ZIRK_ASSERT_TEXT(index >= 0 && index < mLabels.count(), "index < mLabels.count()", ZIRK_ERR_BAD_ARGUMENT);
+    const String &label = mLabels[index];
+    const int copied = size > 0 ? std::min(label.length(), size - 1) : label.length();
+    if (retrieved)
+        *retrieved = copied + 1;
+    if (size <= 0)
+        return ZIRK_OK;
+    std::memcpy(buffer, label.text(), size_t(copied));
+    buffer[copied] = 0;
+    return copied < label.length() ? ZIRK_ERR_TEXT_CUT : ZIRK_OK;
+}
+
+ZIRK_RESULT ParameterModel::getLabelIndex(const char *label, float *value) const
+{
+    for (int i = 0; label && i < mLabels.count(); ++i)
+        if (mLabels[i] == label)
+            return *value = float(i), ZIRK_OK;
+    return ZIRK_ERR_NOT_FOUND;
+}
+
+void ParameterModel::serialize(BankStream &s)
+{
+    const BankScope item{s, "LIST", "PARM"};
+    if (const BankScope body{s, "PRMB"})
+    {
+        s.values(mID);
+        if (s.mVersion < 112)
+            s.flag(mFlags, Global);
+        s.since(112, mFlags);
+        s.values(mKind);
+        s.check(mKind < kKinds, "value >= 0 && value < range");
+        // The maximum of a whole number was once the first one that it can't have.
+        const float beyond = s.mVersion < 135 && (mFlags & Discrete) ? 1.0f : 0.0f;
+        float maximum = mMaximum + beyond;
+        s.values(mName, mMinimum, maximum, mDefaultValue, mVelocity);
+        mMaximum = maximum - beyond;
+        s.before(143, mSeekSpeed);
+        if (s.mVersion < 112)
+            s.flag(mFlags, HeldWhileActive);
+        if (s.mVersion < 96)
+            s.obsoleteArray();
+        if (s.mVersion >= 82)
+            s.before(143, mSeekSpeedDown);
+        if (s.mVersion >= 82 && s.mVersion < 112)
+            s.flag(mFlags, SeparateSeekSpeeds);
+        s.since(139, mLabels);
+    }
+    serializeProperties(s);
+}
+
+void ParameterLayoutModel::serialize(BankStream &s)
+{
+    const BankScope item{s, "LIST", "PMLO"};
+    if (const BankScope body{s, "PMLB"})
+    {
+        s.values(mID, mParameter);
+        if (s.mVersion < 109)
+            s.obsolete(sizeof(ZIRK_GUID));
+        s.since(130, mInstruments);
+        if (s.mVersion < 130)
+            serializeRegions(s);
+        s.since(113, mFlags);
+    }
+    serializeControllers(s, mControllers);
+}
+
+void ParameterLayoutModel::serializeRegions(BankStream &s)
+{
+    struct OldRegion
+    {
+        Ref<InstrumentModel> instrument;
+        float start = 0, length = 0;
+        void serialize(BankStream &s) { s.values(instrument, start, length); }
+    };
+    if (s.mVersion >= 106)
+        s.values(mLegacyRegions);
+    else
+    {
+        DynamicArray<OldRegion> regions;
+        s.values(regions);
+        s.require(mLegacyRegions.resize(regions.count()) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
+        for (int i = 0; i < mLegacyRegions.count(); ++i)
+            mLegacyRegions[i] = {regions[i].instrument, regions[i].start, regions[i].start + regions[i].length};
+    }
+    if (!s.isReading())
+        return;
+    s.require(mInstruments.resize(mLegacyRegions.count()) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
+    for (int i = 0; i < mInstruments.count(); ++i)
+        mInstruments[i] = mLegacyRegions[i].instrument;
+}

@@ -1,0 +1,83 @@
+#include "model/propertyowner.h"
+
+// More than any author needs. Inserting them one by one costs their number squared.
+constexpr int kMaxProperties = 16384;
+
+static int placeOf(const DynamicArray<Owned<PropertyModel>> &properties, uint32_t index)
+{
+    const auto isBefore = [](const Owned<PropertyModel> &property, uint32_t at) { return property->mIndex < at; };
+    return int(std::lower_bound(properties.begin(), properties.end(), index, isBefore) - properties.begin());
+}
+
+PropertyModel *PropertyOwner::findMutableProperty(uint32_t index)
+{
+    const int place = placeOf(mProperties, index);
+    return place < mProperties.count() && mProperties[place]->mIndex == index ? mProperties[place].get() : nullptr;
+}
+
+ZIRK_RESULT PropertyOwner::findOrCreateProperty(uint32_t index, PropertyModel **property)
+{
+    ZIRK_ASSERT(property, ZIRK_ERR_BAD_ARGUMENT);
+    *property = findMutableProperty(index);
+    if (*property)
+        return ZIRK_OK;
+    ZIRK_REQUIRE(mProperties.count() < kMaxProperties, ZIRK_ERR_FILE_LOAD);
+    Owned<PropertyModel> created = make<PropertyModel>();
+    ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
+    created->mIndex = index;
+    const int place = placeOf(mProperties, index);
+    ZIRK_TRY(mProperties.resize(mProperties.count() + 1));
+    std::move_backward(mProperties.begin() + place, mProperties.end() - 1, mProperties.end());
+    *property = created.get();
+    mProperties[place] = std::move(created);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT PropertyOwner::removeProperty(uint32_t index)
+{
+    if (findMutableProperty(index))
+        ZIRK_TRY(mProperties.removeAt(placeOf(mProperties, index)));
+    return ZIRK_OK;
+}
+
+bool PropertyOwner::hasAutomation(uint32_t index) const
+{
+    const PropertyModel *property = findProperty(index);
+    return property && !property->mAutomations.isEmpty();
+}
+
+ZIRK_RESULT PropertyOwner::getDefaultValue(uint32_t index, float *value) const
+{
+    ZIRK_ASSERT_TEXT(value, "defaultValue", ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT_TEXT(getPropertyInfo(index, *value), "exists", ZIRK_ERR_INTERNAL_FAULT);
+    return ZIRK_OK;
+}
+
+void PropertyOwner::serializeProperties(BankStream &s)
+{
+    const BankScope list{s, "LIST", "PRPS"};
+    const auto isWritten = [](const Owned<PropertyModel> &each)
+    { return each->mFromBank || !each->mAutomations.isEmpty() || !each->mModulators.isEmpty(); };
+    uint32_t count = uint32_t(std::count_if(mProperties.begin(), mProperties.end(), isWritten));
+    s.count(count);
+    for (int i = 0; count && s.mResult == ZIRK_OK; ++i)
+    {
+        if (!s.isReading() && !isWritten(mProperties[i]))
+            continue;
+        --count;
+        const BankScope chunk{s, "PROP"};
+        uint32_t index = s.isReading() ? 0 : mProperties[i]->mIndex;
+        s.values(index);
+        PropertyModel *property = nullptr;
+        const ZIRK_RESULT result = findOrCreateProperty(index, &property);
+        s.require(result == ZIRK_OK, result);
+        if (property)
+            s.values(*property);
+    }
+}
+
+void PropertyModel::serialize(BankStream &s)
+{
+    s.values(mMethod, mType, mMapping, mAutomations, mModulators);
+    mFromBank = true;
+}

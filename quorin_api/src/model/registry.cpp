@@ -1,0 +1,145 @@
+#include "model/registry.h"
+
+#include "runtime/debug.h"
+#include "runtime/formatarg.h"
+
+static bool isModelBefore(const ModelBase *a, const ModelBase *b)
+{
+    return isBefore(a->mID, b->mID);
+}
+
+BankModels::~BankModels()
+{
+    for (DynamicArray<ModelBase *> &models : mLists)
+        for (ModelBase *model : models)
+            if (!model->mBanks)
+                PoolDelete()(model);
+}
+
+void BankModels::readList(BankStream &s, const char *id, ModelType type, Owned<ModelBase> (*next)(BankStream &))
+{
+    const BankScope list{s, "LIST", id};
+    DynamicArray<ModelBase *> &models = mLists[int(type)];
+    uint32_t count = 0;
+    s.count(count);
+    // Exactly so many, if the file can hold them: no item is shorter.
+    constexpr uint64_t kSmallestItem = 28;
+    s.require(count <= s.bytesLeft() / kSmallestItem, ZIRK_ERR_FILE_MISSING);
+    if (s.mResult == ZIRK_OK)
+        s.require(models.reserve(int(count)) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
+    while (count-- && s.mResult == ZIRK_OK)
+    {
+        Owned<ModelBase> model = next(s);
+        s.check(model || s.mResult != ZIRK_OK, "_memory", ZIRK_ERR_NO_MEMORY);
+        if (model && s.mResult == ZIRK_OK)
+            s.require(models.pushBack(model.get()) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
+        if (s.mResult == ZIRK_OK)
+            model.release();
+    }
+    if (!std::is_sorted(models.begin(), models.end(), isModelBefore))
+        std::sort(models.begin(), models.end(), isModelBefore);
+    const auto twin = std::adjacent_find(models.begin(), models.end(), std::not_fn(isModelBefore));
+    s.require(twin == models.end(), ZIRK_ERR_INTERNAL_FAULT);
+}
+
+ModelBase *BankModels::find(TypeSet types, const ZIRK_GUID &id) const
+{
+    const auto isEarlier = [](const ModelBase *model, const ZIRK_GUID &than) { return isBefore(model->mID, than); };
+    for (int type = 0; type < kModelTypes; ++type)
+    {
+        const DynamicArray<ModelBase *> &models = mLists[type];
+        if (!types.has(ModelType(type)) || models.isEmpty())
+            continue;
+        const auto found = std::lower_bound(models.begin(), models.end(), id, isEarlier);
+        if (found != models.end() && (*found)->mID == id)
+            return *found;
+    }
+    return nullptr;
+}
+
+ZIRK_RESULT ModelRegistry::init(Owner *owner)
+{
+    mOwner = owner;
+    ZIRK_TRY(mLock.create());
+    return ZIRK_OK;
+}
+
+ModelBase *ModelRegistry::find(TypeSet types, const ZIRK_GUID &id) const
+{
+    for (uint32_t left = types.bits; left; left &= left - 1)
+        if (ModelBase *model = mModels[std::countr_zero(left)].get(id))
+            return model;
+    return nullptr;
+}
+
+void ModelRegistry::reportMissing(const char *name, const ZIRK_GUID &id)
+{
+    char text[64];
+    ZIRK_FormatArg(text, sizeof(text), id);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ObjectLookup", "get", "Lookup failed for %s: %s\n", name, text);
+}
+
+ZIRK_RESULT ModelRegistry::add(BankModels &models, RuntimeBankModel &bank)
+{
+    for (int i = int(std::size(kLeavingOrder)) - 1; i >= 0; --i)
+    {
+        const int type = int(kLeavingOrder[i]);
+        for (ModelBase *&model : models.mLists[type])
+        {
+            ModelBase *known = nullptr;
+            {
+                const CritScope lock(mLock);
+                ZIRK_TRY(mModels[type].findOrInsert(model->mID, model, &known));
+            }
+            if (!known)
+            {
+                model->mBanks = 1;
+                ZIRK_TRY(mOwner->onRegistered(*model, bank));
+                continue;
+            }
+            ++known->mBanks;
+            const Owned<ModelBase> twin(std::exchange(model, known));
+            ZIRK_TRY(mOwner->onTwin(*known, *twin, bank));
+        }
+    }
+    return ZIRK_OK;
+}
+
+void ModelRegistry::remove(BankModels &models)
+{
+    for (ModelType type : kLeavingOrder)
+    {
+        DynamicArray<ModelBase *> &list = models.mLists[int(type)];
+        int kept = 0;
+        for (ModelBase *model : list)
+            if (!release(model))
+                list[kept++] = model;
+        list.resize(kept);
+    }
+}
+
+ZIRK_RESULT ModelRegistry::add(Owned<ModelBase> model)
+{
+    const CritScope lock(mLock);
+    ZIRK_TRY(mModels[int(model->mType)].insert(model->mID, model.get()));
+    model.release()->mBanks = 1;
+    return ZIRK_OK;
+}
+
+// Whether the model went, too.
+bool ModelRegistry::release(ModelBase *model)
+{
+    if (model->mBanks > 1 || (model->mBanks && model->mIsLive))
+    {
+        --model->mBanks;
+        return false;
+    }
+    if (model->mBanks || model->mIsLive) // else it was never registered
+    {
+        mOwner->onLeaving(*model);
+        const CritScope lock(mLock);
+        mModels[int(model->mType)].remove(model->mID);
+    }
+    PoolDelete()(model);
+    return true;
+}

@@ -1,0 +1,281 @@
+#include "model/timeline.h"
+
+#include "model/curve.h"
+#include "runtime/convert.h"
+#include "runtime/debug.h"
+
+#include <cmath>
+
+void NamedMarker::serialize(BankStream &s)
+{
+    s.values(id, position, name);
+    s.since(121, length);
+}
+
+void TransitionTimeline::serialize(BankStream &s)
+{
+    s.values(mLength, mAutomations, mFirstTriggers, mSecondTriggers);
+    if (s.mVersion < 62)
+        mLeadIn = mLength;
+    s.since(62, mLeadIn, mLeadOut, mFadeOut, mFadeIn, mFadeMapping);
+    s.since(126, mAbsoluteAutomations);
+}
+
+// Old banks have ranges of parameters instead of a program.
+void TransitionRegion::serializeParameterConditions(BankStream &s)
+{
+    if (s.mVersion >= 130)
+        return s.values(mConditions);
+    if (!s.isReading())
+        return ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "TransitionRegion", "serializeParameterConditions",
+                        "Writing old transition format data not supported.\n");
+    struct ParameterRange
+    {
+        Ref<ParameterModel> parameter;
+        float minimum = 0, maximum = 0;
+        void serialize(BankStream &s) { s.values(parameter, minimum, maximum); }
+    };
+    DynamicArray<ParameterRange> ranges;
+    if (s.mVersion >= 67)
+        s.values(ranges);
+    else if (ranges.resize(1) == ZIRK_OK)
+        s.values(ranges[0]);
+    for (const ParameterRange &range : ranges)
+        if (range.parameter || s.mVersion >= 67)
+            s.require(mConditions.addParameterCondition(range.parameter, range.minimum, range.maximum, true) == ZIRK_OK,
+                      ZIRK_ERR_NO_MEMORY);
+}
+
+void TransitionRegion::serializeFlags(BankStream &s)
+{
+    if (s.mVersion >= 127)
+        return s.values(mFlags);
+    s.obsolete(4);
+    if (s.mVersion < 52)
+        mFlags |= AtWindowStart;
+    if (s.mVersion >= 56)
+        s.flag(mFlags, AtWindowStart);
+    if (s.mVersion >= 103)
+        s.flag(mFlags, InTransition);
+    if (s.mVersion >= 121)
+        s.flag(mFlags, RelativeOffset);
+    if (s.mVersion >= 122)
+        s.flag(mFlags, ReverseOffset);
+    if (s.mVersion >= 123)
+        s.flag(mFlags, ReverseOffset); // again; this one counts
+}
+
+void TransitionRegion::serialize(BankStream &s)
+{
+    const BankScope item{s, "LIST", "TRAN"};
+    if (const BankScope body{s, "TRNB"})
+    {
+        s.values(mID, mDestination, mStart, mEnd);
+        serializeParameterConditions(s);
+        s.values(mQuantization, mProbability);
+        serializeFlags(s);
+    }
+    if (const BankScope chunk{s, "TRTL"})
+        if (s.mVersion < 68 || (s.isReading() ? chunk.size() : mTimeline.mLength))
+            s.values(mTimeline);
+}
+
+void TimelineModel::serialize(BankStream &s)
+{
+    const BankScope item{s, "LIST", "TMLN"};
+    if (const BankScope body{s, "TLNB"})
+    {
+        s.values(mID);
+        if (s.mVersion < 109)
+            s.obsolete(sizeof(ZIRK_GUID));
+        s.values(mFirstTriggers, mSecondTriggers);
+        if (s.mVersion >= 132)
+            s.values(mSustainPoints);
+        else
+            serializeSustainPositions(s);
+        s.values(mMarkers, mTempoMarkers);
+    }
+    if (const BankScope list{s, "LIST", "TRNS"})
+        s.items(mTransitionRegions, 80);
+    serializeControllers(s, mControllers);
+}
+
+// Old banks have no conditions for them.
+void TimelineModel::serializeSustainPositions(BankStream &s)
+{
+    DynamicArray<uint32_t> positions;
+    s.require(positions.resize(mSustainPoints.count()) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
+    for (int i = 0; i < positions.count(); ++i)
+        positions[i] = mSustainPoints[i].position;
+    s.values(positions);
+    s.require(mSustainPoints.resize(positions.count()) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
+    for (int i = 0; i < mSustainPoints.count(); ++i)
+        mSustainPoints[i].position = positions[i];
+}
+
+const NamedMarker *TimelineModel::findMarker(const ZIRK_GUID &id) const
+{
+    const auto found = std::find_if(mMarkers.begin(), mMarkers.end(), [&](const auto &each) { return each.id == id; });
+    return found == mMarkers.end() ? nullptr : found;
+}
+
+const TransitionRegion *TimelineModel::findTimelineRecord(const ZIRK_GUID &id) const
+{
+    const auto isIt = [&](const TransitionRegion &each) { return each.mID == id; };
+    const auto found = std::find_if(mTransitionRegions.begin(), mTransitionRegions.end(), isIt);
+    return found == mTransitionRegions.end() ? nullptr : found;
+}
+
+static uint32_t endOf(uint32_t start, uint32_t length)
+{
+    return TriggerRecord{{}, start, length}.end();
+}
+
+uint32_t TimelineModel::getLength() const
+{
+    uint32_t length = 0;
+    const auto reach = [&](uint32_t position) { length = std::max(length, position); };
+    for (const TriggerRecord &each : mFirstTriggers)
+        reach(each.end());
+    for (const TriggerRecord &each : mSecondTriggers)
+        reach(each.end());
+    for (const SustainPoint &each : mSustainPoints)
+        reach(each.position);
+    for (const NamedMarker &each : mMarkers)
+        reach(endOf(each.position, each.length));
+    for (const TransitionRegion &each : mTransitionRegions)
+    {
+        reach(std::max(each.mStart, each.mEnd));
+        const NamedMarker *destination = each.mTimeline.mLength ? findMarker(each.mDestination) : nullptr;
+        if (destination)
+            reach(endOf(destination->position, each.mTimeline.mLeadOut));
+    }
+    return length;
+}
+
+// --- Tempo
+
+namespace
+{
+constexpr double kTicksPerMinute = 60.0 * 48000;
+
+// The tempo at a place, and where the next one begins.
+class TempoWindow
+{
+public:
+    TempoWindow(const DynamicArray<TempoMarker> &markers, uint64_t position) : mEnd(markers.end())
+    {
+        const auto isBefore = [](uint64_t at, const TempoMarker &marker) { return at < marker.position; };
+        mNext = std::upper_bound(markers.begin(), markers.end(), position, isBefore);
+        // What stands before the first marker has its tempo, too.
+        mCurrent = markers.isEmpty() ? &kDefault : mNext == markers.begin() ? mNext : mNext - 1;
+    }
+
+    const TempoMarker &current() const { return *mCurrent; }
+    const TempoMarker *next() const { return mNext == mEnd ? nullptr : mNext; }
+    void advance() { mCurrent = mNext++; }
+    // Ticks for each unit of a musical length: a quarter note in 4/4. Infinite when time stands still.
+    double ticksPerUnit() const
+    {
+        const auto &[upper, lower] = mCurrent->timeSignature;
+        const double rate = double(mCurrent->tempo) * upper / lower;
+        return rate > 0 ? kTicksPerMinute / rate : INFINITY;
+    }
+
+private:
+    static constexpr TempoMarker kDefault = {};
+
+    const TempoMarker *mCurrent;
+    const TempoMarker *mNext;
+    const TempoMarker *const mEnd;
+};
+} // namespace
+
+ZIRK_RESULT TimelineModel::quantize(uint64_t position, const Quantization &grid, uint64_t *quantizedPosition) const
+{
+    ZIRK_ASSERT(quantizedPosition, ZIRK_ERR_INTERNAL_FAULT);
+    const TempoWindow window(mTempoMarkers, std::min<uint64_t>(position, UINT32_MAX));
+    const TempoMarker *currentMarker = &window.current();
+    const uint64_t origin = currentMarker->position;
+    const uint64_t limit = window.next() ? window.next()->position : UINT64_MAX;
+    if (currentMarker->tempo == 0)
+    {
+        *quantizedPosition = position == origin || !window.next() ? position : limit;
+        return ZIRK_OK;
+    }
+    const auto &[upper, lower] = currentMarker->timeSignature;
+    ZIRK_ASSERT_TEXT(currentMarker->tempo > 0, "currentMarker->tempo() > 0.0f", ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT_TEXT(upper != 0, "currentMarker->timeSignature().upper != 0", ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT_TEXT(lower != 0, "currentMarker->timeSignature().lower != 0", ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT_TEXT(lower <= 16, "currentMarker->timeSignature().lower <= 16", ZIRK_ERR_INTERNAL_FAULT);
+
+    const uint64_t eighthsPerBar = uint64_t(upper) * 8 / lower;
+    const double eighths = double(grid.count) * (grid.unit == Quantization::Unit::Bar ? double(eighthsPerBar) : 1.0);
+    const double interval = kTicksPerMinute / 2 / double(currentMarker->tempo) * eighths;
+    *quantizedPosition = position;
+    if (!(interval >= 1)) // no grid
+        return ZIRK_OK;
+    const auto distance = [&](uint64_t point) { return saturate<uint64_t>(double(point) * interval + 0.5); };
+
+    if (position >= origin)
+    {
+        // The division may be off by rounding, by one point at most.
+        uint64_t point = saturate<uint64_t>(double(position - origin) / interval);
+        point -= point > 0;
+        while (distance(point) < position - origin)
+            ++point;
+        const uint64_t ahead = distance(point);
+        *quantizedPosition = std::min(ahead > UINT64_MAX - origin ? UINT64_MAX : origin + ahead, limit);
+        return ZIRK_OK;
+    }
+    // Before the first marker the grid runs backwards from it.
+    uint64_t point = saturate<uint64_t>(double(origin - position) / interval) + 1;
+    while (distance(point) > origin - position)
+        --point;
+    *quantizedPosition = origin - distance(point);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT TimelineModel::barsToTime(uint32_t start, uint32_t *time, double bars) const
+{
+    ZIRK_ASSERT(time, ZIRK_ERR_INTERNAL_FAULT);
+    TempoWindow window(mTempoMarkers, start);
+    uint32_t total = 0;
+    for (uint32_t at = start; bars > 0;)
+    {
+        const double ticks = window.ticksPerUnit();
+        const uint32_t needed = saturate<uint32_t>(ticks * bars);
+        const TempoMarker *next = window.next();
+        if (!next || needed <= next->position - at)
+        {
+            total = endOf(total, needed);
+            break;
+        }
+        const uint32_t span = next->position - at;
+        total = endOf(total, span);
+        bars -= span / ticks;
+        at = next->position;
+        window.advance();
+    }
+    *time = total;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT TimelineModel::timeToBars(uint32_t start, uint32_t duration, double *bars) const
+{
+    ZIRK_ASSERT(bars, ZIRK_ERR_INTERNAL_FAULT);
+    *bars = 0;
+    TempoWindow window(mTempoMarkers, start);
+    for (uint32_t at = start; duration;)
+    {
+        const TempoMarker *next = window.next();
+        const uint32_t span = next ? std::min(next->position - at, duration) : duration;
+        *bars += span / window.ticksPerUnit();
+        duration -= span;
+        if (!duration)
+            break;
+        at = next->position;
+        window.advance();
+    }
+    return ZIRK_OK;
+}

@@ -1,0 +1,56 @@
+#include "model/waveform.h"
+
+#include "runtime/debug.h"
+
+void LooseWaveformResourceModel::serialize(BankStream &s)
+{
+    const BankScope item{s, "LWAV"};
+    s.values(mID, mPath);
+    s.since(70, mLoadingMode);
+    s.since(99, mLooseValue);
+}
+
+void BankWaveformResourceModel::serialize(BankStream &s)
+{
+    const BankScope item{s, "WAV "};
+    s.values(mID);
+    const BankScope element{s};
+    s.values(mSource);
+    s.since(70, mLoadingMode);
+    mSource.mBank = s.mBank;
+}
+
+const WaveformSource *BankWaveformResourceModel::findBankSource(BankTag tag) const
+{
+    if (tag && mSource.mBank && getSourceBankTag(mSource) == tag)
+        return &mSource;
+    for (const WaveformSource &source : mSourceList)
+        if (tag && getSourceBankTag(source) == tag)
+            return &source;
+    return mSource.mBank ? &mSource : mSourceList.isEmpty() ? nullptr : mSourceList.begin();
+}
+
+ZIRK_RESULT BankWaveformResourceModel::addBankSource(const BankWaveformResourceModel &twin)
+{
+    ZIRK_ASSERT_TEXT(twin.mSource.mBank, "model->mSource.mBank", ZIRK_ERR_INTERNAL_FAULT);
+    for (const WaveformSource &source : mSourceList)
+        ZIRK_ASSERT_TEXT(twin.mSource.mBank != source.mBank, "model->mSource.mBank != mSourceList[i].mBank",
+                         ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_TRY(mSourceList.pushBack(twin.mSource));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT BankWaveformResourceModel::removeBankSource(const RuntimeBankModel &bank)
+{
+    for (int i = 0; i < mSourceList.count(); ++i)
+        if (mSourceList[i].mBank == &bank)
+        {
+            ZIRK_TRY(mSourceList.removeAt(i));
+            break;
+        }
+    if (mSource.mBank == &bank)
+        mSource.mBank = nullptr;
+    if (mInstance)
+        ZIRK_TRY(mInstance->bankSourceRemoved(bank));
+    return ZIRK_OK;
+}
