@@ -1,7 +1,12 @@
 #include "model/bankstream.h"
 
-BankStream::BankStream(File &file, uint32_t size)
-    : mEnd(size), mFile(&file), mFileSize(size), mBlock(makeArray<uint8_t>(kBlockSize))
+BankStream::BankStream(File &file, uint32_t size, uint32_t position)
+    : mPosition(position),
+      mEnd(size),
+      mFile(&file),
+      mFileSize(size),
+      mFilePosition(position),
+      mBlock(makeArray<uint8_t>(kBlockSize))
 {
     require(mBlock != nullptr, ZIRK_ERR_NO_MEMORY);
 }

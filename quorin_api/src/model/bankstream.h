@@ -27,8 +27,8 @@ concept Plain = (std::is_enum_v<T> && sizeof(T) == 4) || std::is_base_of_v<ZIRK_
 class BankStream
 {
 public:
-    // Reads a file of that size from its start.
-    BankStream(File &file, uint32_t size);
+    // Reads a file of that size. The first `position` bytes are read already.
+    BankStream(File &file, uint32_t size, uint32_t position = 0);
     // Writes. What finds no room is only counted: mPosition has the sum.
     explicit BankStream(std::span<uint8_t> room, uint32_t version = kBankVersion) : mVersion(version), mRoom(room) {}
 

@@ -94,7 +94,7 @@ public:
 };
 
 // The model as the class that the caller expects, or null. There is no other way to ask.
-template <class Kind> Kind *modelAs(ModelBase *model)
+template <class Kind, class Model> Kind *modelAs(Model *model)
 {
     return model && model->isA(Kind::kTypes) ? static_cast<Kind *>(model) : nullptr;
 }

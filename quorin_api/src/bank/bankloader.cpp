@@ -1,0 +1,182 @@
+#include "bank/bankloader.h"
+
+#include "file/file.h"
+#include "runtime/debug.h"
+#include "system/systemi.h"
+
+BankLoader::~BankLoader()
+{
+    for (IntrusiveList<Entry> *list : {&mRequests, &mResults})
+        while (Entry *entry = list->first())
+        {
+            IntrusiveList<Entry>::unlink(entry);
+            PoolDelete()(entry);
+        }
+    if (mWork)
+        ZIRK_OS_Semaphore_Free(mWork);
+}
+
+ZIRK_RESULT BankLoader::init(ZIRK::System *system, bool asynchronous)
+{
+    ZIRK_ASSERT(!mSystem, ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_TRY(mLock.create());
+    mSystem = system;
+    if (!asynchronous)
+        return ZIRK_OK;
+    SystemI *owner;
+    ZIRK_TRY(SystemI::validate(system, &owner, nullptr));
+    ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mWork));
+    ZIRK_TRY(mThread.initThread("ZIRK Quorin bank load thread", threadLoop, this, ZIRK_THREAD_TYPE_QUORIN_LOAD_BANK,
+                                false, 1, owner, false));
+    mIsAsynchronous = true;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT BankLoader::release()
+{
+    if (!mSystem)
+        return ZIRK_OK;
+    if (!mIsAsynchronous)
+    {
+        while (!mRequests.isEmpty())
+            processNextEntry();
+        return ZIRK_OK;
+    }
+    mQuit.kind = BankLoadEntry::Quit;
+    {
+        const CritScope lock(mLock);
+        mRequests.pushBack(&mQuit);
+    }
+    ZIRK_OS_Semaphore_Signal(mWork);
+    mIsAsynchronous = false;
+    ZIRK_TRY(mThread.closeThread());
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT BankLoader::queueBank(const BankLoadEntry &request, bool atFront)
+{
+    Owned<Entry> entry = make<Entry>();
+    ZIRK_REQUIRE(entry, ZIRK_ERR_NO_MEMORY);
+    static_cast<BankLoadEntry &>(*entry) = request;
+    mPending.fetch_add(1);
+    {
+        const CritScope lock(mLock);
+        if (atFront)
+            mRequests.pushFront(entry.release());
+        else
+            mRequests.pushBack(entry.release());
+    }
+    if (mWork)
+        ZIRK_OS_Semaphore_Signal(mWork);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT BankLoader::popResult(BankLoadEntry *result)
+{
+    *result = {};
+    const CritScope lock(mLock);
+    Owned<Entry> entry(mResults.first());
+    ZIRK_REQUIRE(entry, ZIRK_ERR_NOT_FOUND);
+    IntrusiveList<Entry>::unlink(entry.get());
+    *result = *entry;
+    return ZIRK_OK;
+}
+
+void BankLoader::update()
+{
+    if (!mIsAsynchronous)
+        processNextEntry();
+}
+
+ZIRK_RESULT BankLoader::threadLoop(void *loader)
+{
+    BankLoader *self = static_cast<BankLoader *>(loader);
+    do
+        ZIRK_OS_Semaphore_Wait(self->mWork);
+    while (self->processNextEntry());
+    return ZIRK_OK;
+}
+
+bool BankLoader::processNextEntry()
+{
+    Entry *entry;
+    {
+        const CritScope lock(mLock);
+        entry = mRequests.first();
+        if (!entry)
+            return true;
+        IntrusiveList<Entry>::unlink(entry);
+    }
+    if (entry->kind == BankLoadEntry::Quit)
+        return false;
+    if (entry->kind == BankLoadEntry::Load)
+        entry->result = serializeBank(*entry->bank, mSystem);
+    const CritScope lock(mLock);
+    mResults.pushBack(entry);
+    return true;
+}
+
+// The file's head: what it is, its version, and the oldest reader that understands it.
+static ZIRK_RESULT checkFormat(File &file, uint32_t size)
+{
+    struct
+    {
+        char riff[4];
+        uint32_t size;
+        char form[4];
+    } head;
+    ZIRK_REQUIRE(size >= sizeof(head) && file.read(&head, 1, sizeof(head), nullptr) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
+    ZIRK_ASSERT_TEXT(!std::memcmp(head.riff, "RIFF", 4) && !std::memcmp(head.form, "QBN ", 4),
+                     "mRiffChunk.mType == ChunkType_Riff && mRiffChunk.mID == id", ZIRK_ERR_FORMAT);
+    ZIRK_ASSERT_TEXT(uint64_t(head.size) + head.size % 2 + 8 <= size, "mRiffChunk.chunkEnd() <= size",
+                     ZIRK_ERR_FILE_LOAD);
+    return ZIRK_OK;
+}
+
+static ZIRK_RESULT readBank(RuntimeBankModel &bank, File &file, uint32_t size)
+{
+    BankStream s(file, size, 12);
+    uint32_t compatVersion = 0;
+    {
+        const BankScope format{s, "FMT "};
+        s.values(s.mVersion);
+        compatVersion = s.mVersion;
+        if (s.bytesLeft() >= 4)
+            s.values(compatVersion);
+    }
+    ZIRK_REQUIRE(s.mResult == ZIRK_OK, s.mResult == ZIRK_ERR_NO_MEMORY ? s.mResult : ZIRK_ERR_FILE_LOAD);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "BankLoader", "serializeBank",
+             "fileversion = %d, compatVersion = %d (oldest = %d, newest = %d)\n", int(s.mVersion), int(compatVersion),
+             int(kOldestBankVersion), int(kBankVersion));
+    ZIRK_REQUIRE(s.mVersion >= kOldestBankVersion && compatVersion <= kBankVersion, ZIRK_ERR_FILE_VERSION);
+    bank.serialize(s);
+    switch (s.mResult)
+    {
+    case ZIRK_OK:
+    case ZIRK_ERR_INTERNAL_FAULT:
+    case ZIRK_ERR_NO_MEMORY:
+    case ZIRK_ERR_PLUGIN_UNAVAILABLE:
+    case ZIRK_ERR_BANK_LOADED:
+        return s.mResult;
+    default:
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "BankLoader", "serializeBank", "Received error %d during serialization\n",
+                 int(s.mResult));
+        return ZIRK_ERR_FILE_LOAD;
+    }
+}
+
+ZIRK_RESULT BankLoader::serializeBank(RuntimeBankModel &bank, ZIRK::System *system)
+{
+    Owned<File> file;
+    const ZIRK_RESULT opened = bank.mFile.openFile(system, &file);
+    ZIRK_REQUIRE(opened == ZIRK_OK, opened);
+    file->setFileCategory(FILE_CATEGORY_OTHER);
+    uint32_t size = 0;
+    ZIRK_RESULT result = file->getSize(&size);
+    if (result == ZIRK_OK)
+        result = checkFormat(*file, size);
+    if (result == ZIRK_OK)
+        result = readBank(bank, *file, size);
+    file->close();
+    return result;
+}

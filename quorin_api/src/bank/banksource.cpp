@@ -1,0 +1,250 @@
+#include "bank/banksource.h"
+
+#include "file/file.h"
+#include "runtime/debug.h"
+#include "system/systemi.h"
+
+void *BankSource::copyMemory(const void *memory, uint32_t length)
+{
+    void *copy = MemPool::global().allocAligned(length, 32);
+    return copy ? std::memcpy(copy, memory, length) : nullptr;
+}
+
+void *BankSource::copyUserData(const void *userData, int length)
+{
+    void *copy = MemPool::global().alloc(uint64_t(length));
+    return copy ? std::memcpy(copy, userData, size_t(length)) : nullptr;
+}
+
+void BankSource::freeCopies()
+{
+    if (location == Memory)
+        MemPool::global().freeAligned(const_cast<void *>(std::exchange(memory, nullptr)));
+    if (location == Custom && custom.userDataLength > 0)
+        MemPool::global().free(std::exchange(custom.userData, nullptr));
+}
+
+// The host's callbacks with our copy of its user data. Streams may outlive the bank, so each open file holds it, too.
+class BankFile::Callbacks
+{
+public:
+    explicit Callbacks(const BankSource &source) : mSource(source) {}
+
+    void hold() { mHolders.fetch_add(1, std::memory_order_relaxed); }
+    void letGo()
+    {
+        if (mHolders.fetch_sub(1, std::memory_order_acq_rel) != 1)
+            return;
+        mSource.freeCopies();
+        PoolDelete()(this);
+    }
+
+    static ZIRK_RESULT open(const char *name, unsigned int *size, void **handle, void *data)
+    {
+        Callbacks *self = static_cast<Callbacks *>(data);
+        const ZIRK_RESULT result = self->mSource.custom.open(name, size, handle, self->mSource.custom.userData);
+        if (result == ZIRK_OK)
+            self->hold();
+        return result;
+    }
+    // A host whose close fails still uses its data.
+    static ZIRK_RESULT close(void *handle, void *data)
+    {
+        Callbacks *self = static_cast<Callbacks *>(data);
+        const ZIRK_RESULT result = self->mSource.custom.close(handle, self->mSource.custom.userData);
+        if (result == ZIRK_OK)
+            self->letGo();
+        return result;
+    }
+    static ZIRK_RESULT read(void *handle, void *buffer, unsigned int size, unsigned int *bytesRead, void *data)
+    {
+        const auto &custom = static_cast<Callbacks *>(data)->mSource.custom;
+        return custom.read(handle, buffer, size, bytesRead, custom.userData);
+    }
+    static ZIRK_RESULT seek(void *handle, unsigned int position, void *data)
+    {
+        const auto &custom = static_cast<Callbacks *>(data)->mSource.custom;
+        return custom.seek(handle, position, custom.userData);
+    }
+
+private:
+    BankSource mSource;
+    std::atomic<uint32_t> mHolders = 1; // the bank
+};
+
+// Lets a sound read through a file that is open already. Several may share it, so each has a position of its own.
+class SharedFile
+{
+public:
+    static void use(::File *file, ZIRK_CREATESOUNDEXINFO *info)
+    {
+        info->useropen = open;
+        info->userclose = close;
+        info->userread = read;
+        info->userseek = seek;
+        info->fileuserdata = file;
+        info->fileblocksize = UINT32_MAX; // the file has a buffer
+    }
+    explicit SharedFile(::File *file) : mFile(file) {}
+
+private:
+    static ZIRK_RESULT open(const char *, unsigned int *size, void **handle, void *file)
+    {
+        Owned<SharedFile> shared = make<SharedFile>(static_cast<::File *>(file));
+        ZIRK_ASSERT_TEXT(shared, "_memory", ZIRK_ERR_NO_MEMORY);
+        ZIRK_TRY(shared->mFile->getSize(size));
+        *handle = shared.release();
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT close(void *handle, void *)
+    {
+        PoolDelete()(static_cast<SharedFile *>(handle));
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT seek(void *handle, unsigned int position, void *)
+    {
+        static_cast<SharedFile *>(handle)->mPosition = position;
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT read(void *handle, void *buffer, unsigned int size, unsigned int *bytesRead, void *)
+    {
+        SharedFile &self = *static_cast<SharedFile *>(handle);
+        uint32_t now = 0;
+        ZIRK_TRY(self.mFile->tell(&now));
+        if (now != self.mPosition)
+            ZIRK_TRY(self.mFile->goTo(self.mPosition));
+        const ZIRK_RESULT result = self.mFile->read(buffer, 1, size, bytesRead);
+        if (result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF)
+            self.mPosition += *bytesRead;
+        return result;
+    }
+
+    ::File *const mFile;
+    uint32_t mPosition = 0;
+};
+
+BankFile::~BankFile()
+{
+    if (mCallbacks)
+        mCallbacks->letGo();
+    else
+        mSource.freeCopies();
+}
+
+ZIRK_RESULT BankFile::setSource(const BankSource &source, const char *key)
+{
+    mSource = source;
+    mKey = key;
+    if (source.location == BankSource::File)
+    {
+        ZIRK_TRY(mPath.set(source.path));
+        mSource.path = mPath.text();
+    }
+    if (source.location == BankSource::Custom && source.custom.userDataLength > 0)
+    {
+        mCallbacks = make<Callbacks>(source).release();
+        ZIRK_ASSERT_TEXT(mCallbacks, "_memory", ZIRK_ERR_NO_MEMORY);
+    }
+    return ZIRK_OK;
+}
+
+void BankFile::useCallbacks(ZIRK_CREATESOUNDEXINFO *info) const
+{
+    info->useropen = mCallbacks ? Callbacks::open : mSource.custom.open;
+    info->userclose = mCallbacks ? Callbacks::close : mSource.custom.close;
+    info->userread = mCallbacks ? Callbacks::read : mSource.custom.read;
+    info->userseek = mCallbacks ? Callbacks::seek : mSource.custom.seek;
+    info->fileuserdata = mCallbacks ? mCallbacks : mSource.custom.userData;
+}
+
+ZIRK_RESULT BankFile::openFile(ZIRK::System *engine, Owned<::File> *file) const
+{
+    SystemI *system;
+    ZIRK_TRY(SystemI::validate(engine, &system, nullptr));
+    ::File *created = nullptr;
+    bool isNetwork = false;
+    const char *name = "";
+    uint32_t length = 0;
+    ZIRK_CREATESOUNDEXINFO info = {};
+    info.cbsize = sizeof(info);
+    switch (mSource.location)
+    {
+    case BankSource::File:
+        name = mSource.path;
+        ZIRK_TRY(system->createDiskFile(name, nullptr, &created, &isNetwork));
+        break;
+    case BankSource::Memory:
+    case BankSource::MemoryPoint:
+        ZIRK_ASSERT_TEXT(mSource.memory, "bankSource->memory.buffer", ZIRK_ERR_INTERNAL_FAULT);
+        ZIRK_ASSERT_TEXT(mSource.length > 0, "bankSource->memory.length > 0", ZIRK_ERR_INTERNAL_FAULT);
+        name = static_cast<const char *>(mSource.memory);
+        length = mSource.length;
+        ZIRK_TRY(system->createMemoryFile(&created));
+        break;
+    case BankSource::Custom:
+        useCallbacks(&info);
+        ZIRK_TRY(system->createDiskFile(name, &info, &created, &isNetwork));
+        break;
+    default:
+        return ZIRK_ERR_INTERNAL_FAULT;
+    }
+    Owned<::File> opened(created);
+    const ZIRK_RESULT result = opened->open(name, length, 0, nullptr);
+    if (result != ZIRK_OK)
+    {
+        if (mSource.location == BankSource::File)
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "RuntimeBankModel", "openFile", "Failed to open file '%s'\n", name);
+        return result;
+    }
+    *file = std::move(opened);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT BankFile::getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundBankIndex, uint32_t subsoundIndex,
+                                   User user, SoundInfo *info) const
+{
+    ZIRK_ASSERT_TEXT(soundBankIndex < uint32_t(mOffsets.count()), "bankIndex < mSoundBankOffsets.count()",
+                     ZIRK_ERR_INTERNAL_FAULT);
+    const SoundBankOffset &place = mOffsets[int(soundBankIndex)];
+    *info = {};
+    info->mode = mode;
+    ZIRK_CREATESOUNDEXINFO &exinfo = info->exinfo;
+    exinfo.cbsize = sizeof(exinfo);
+    exinfo.length = place.length;
+    exinfo.fileoffset = place.offset;
+    exinfo.numsubsounds = 1;
+    exinfo.inclusionlist = reinterpret_cast<int *>(uintptr_t(subsoundIndex) * 2 + 1); // a single one, in place
+    exinfo.suggestedsoundtype = ZIRK_SOUND_TYPE_QPK;
+    exinfo.encryptionkey = mKey;
+    exinfo.samplebankguid = &mNames[int(soundBankIndex) * UserCount + user];
+    if (file)
+    {
+        SharedFile::use(file, &exinfo);
+        return ZIRK_OK;
+    }
+    switch (mSource.location)
+    {
+    case BankSource::File:
+        info->nameOrData = mSource.path;
+        return ZIRK_OK;
+    case BankSource::Memory:
+    case BankSource::MemoryPoint:
+        ZIRK_ASSERT_TEXT(mSource.memory, "bankSource->memory.buffer", ZIRK_ERR_INTERNAL_FAULT);
+        ZIRK_ASSERT_TEXT(uint64_t(place.offset) + place.length <= mSource.length,
+                         "info->exinfo.fileoffset + info->exinfo.length <= (unsigned int)bankSource->memory.length",
+                         ZIRK_ERR_FILE_LOAD);
+        info->nameOrData = static_cast<const char *>(mSource.memory);
+        // What is decoded, or deciphered, can't be played in place.
+        info->mode |= mode & ZIRK_CREATESAMPLE || mKey ? ZIRK_OPENMEMORY : ZIRK_OPENMEMORY_POINT;
+        return ZIRK_OK;
+    default:
+        useCallbacks(&exinfo);
+        return ZIRK_OK;
+    }
+}
+
+void BankFile::serializeOffsets(BankStream &s)
+{
+    s.values(mOffsets);
+    s.require(mNames.resize(mOffsets.count() * UserCount) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
+}

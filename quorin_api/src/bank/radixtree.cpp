@@ -1,0 +1,156 @@
+#include "bank/radixtree.h"
+
+#include "runtime/debug.h"
+#include "runtime/strings.h"
+
+// More than any path has. Without a limit, a small file could make each search for a path take seconds.
+constexpr uint32_t kLongestPath = 4096;
+
+void RadixTree::serialize(BankStream &s)
+{
+    enum class Format : uint32_t
+    {
+        Wide, // indices take four bytes
+        Narrow,
+        Count
+    };
+    Format format = Format::Narrow;
+    s.values(format, mNodes, mGuids);
+    s.packed(mStringBlob);
+    for (DynamicArray<Index24> *indices : {&mLeafIndices, &mParentIndices})
+    {
+        if (format == Format::Narrow)
+        {
+            s.packed(*indices);
+            continue;
+        }
+        DynamicArray<uint32_t> wide;
+        s.packed(wide);
+        s.require(indices->resize(wide.count()) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
+        for (int i = 0; i < indices->count(); ++i)
+            std::memcpy(&(*indices)[i], &wide[i], sizeof(Index24));
+    }
+    validate(s);
+}
+
+// Children stand behind their parents, so no search runs in circles, and every text ends within the blob.
+void RadixTree::validate(BankStream &s) const
+{
+    const uint32_t nodeCount = uint32_t(mNodes.count());
+    const uint32_t stringBlobSize = uint32_t(mStringBlob.count());
+    s.check(mLeafIndices.count() == guidCount(), "mLeafIndices.count() == guidCount()");
+    s.check(mParentIndices.count() == mNodes.count(), "mParentIndices.count() == nodeCount()");
+    s.check(!stringBlobSize || !mStringBlob.last(), "!mStringBlob.last()");
+    DynamicArray<uint32_t> lengths; // of the path down to each node
+    if (s.mResult == ZIRK_OK)
+        s.require(lengths.resize(int(nodeCount)) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
+    for (uint32_t i = 0; i < nodeCount && s.mResult == ZIRK_OK; ++i)
+    {
+        const Node *node = mNodes.data() + i;
+        const uint32_t parent = mParentIndices.data()[i];
+        s.check(i ? parent < i : parent == kNone, "parent < i");
+        s.check(!node->hasKey() || node->keyOffset() < stringBlobSize, "node->keyOffset() < stringBlobSize()");
+        if (s.mResult != ZIRK_OK)
+            return;
+        const char *key = keyOf(*node);
+        if (node->hasKey())
+            s.check(node->keyPrefix() > 0 && *key, "node->keyPrefix() > 0");
+        else
+            s.check(node->keyPrefix() == 0, "node->keyPrefix() == 0");
+        if (node->isLeaf())
+            s.check(node->firstChild() < uint32_t(guidCount()), "node->firstChild() < guidCount()");
+        else
+        {
+            s.check(node->firstChild() + node->childCount() <= nodeCount,
+                    "node->firstChild() + node->childCount() <= nodeCount()");
+            s.check(node->firstChild() > i, "node->firstChild() > i");
+        }
+        const uint32_t before = i ? lengths.data()[parent] : 0;
+        lengths.data()[i] = before + uint32_t(strnlen(key, kLongestPath));
+        s.check(lengths.data()[i] < kLongestPath, "path.length() < kLongestPath");
+    }
+    for (const Index24 &leaf : mLeafIndices)
+        s.check(leaf < nodeCount, "leaf < nodeCount()");
+}
+
+const RadixTree::Node *RadixTree::findChild(const Node &node, char prefix) const
+{
+    const Node *child = mNodes.data() + node.firstChild();
+    for (const Node *end = child + node.childCount(); child != end; ++child)
+        if (char(child->keyPrefix()) == prefix)
+            return child;
+    return nullptr;
+}
+
+ZIRK_RESULT RadixTree::find(const char *path, ZIRK_GUID *id) const
+{
+    ZIRK_ASSERT_TEXT(!mNodes.isEmpty() && !mStringBlob.isEmpty() && !mGuids.isEmpty(),
+                     "mNodes.data() && mStringBlob.data() && mGuids.data()", ZIRK_ERR_INTERNAL_FAULT);
+    const Node *node = mNodes.data();
+    while (*path)
+    {
+        node = node->isLeaf() ? nullptr : findChild(*node, ZIRK_tolower(*path));
+        ZIRK_REQUIRE(node, ZIRK_ERR_NOT_FOUND);
+        ++path;
+        for (const char *key = keyOf(*node) + 1; *key; ++key, ++path)
+            ZIRK_REQUIRE(ZIRK_tolower(*key) == ZIRK_tolower(*path), ZIRK_ERR_NOT_FOUND);
+    }
+    if (!node->isLeaf()) // a path that others go on from ends in a child without a key
+        node = findChild(*node, 0);
+    ZIRK_REQUIRE(node, ZIRK_ERR_NOT_FOUND);
+    ZIRK_ASSERT_TEXT(node->isLeaf(), "currentNode->isLeaf()", ZIRK_ERR_INTERNAL_FAULT);
+    *id = mGuids[int(node->firstChild())];
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT RadixTree::getStringInfo(int index, ZIRK_GUID *id, char *buffer, int size, int *retrieved) const
+{
+    ZIRK_ASSERT_TEXT(index >= 0 && index < guidCount(), "guidIndex >= 0 && guidIndex < guidCount()",
+                     ZIRK_ERR_BAD_ARGUMENT);
+    if (id)
+        *id = mGuids[index];
+    // The parts are known from the last to the first.
+    const uint32_t leaf = mLeafIndices[index];
+    const auto eachPart = [&](auto part)
+    {
+        for (uint32_t node = leaf; node != kNone; node = mParentIndices.data()[node])
+            part(keyOf(mNodes.data()[node]));
+    };
+    int length = 0;
+    eachPart([&](const char *key) { length += int(std::strlen(key)); });
+    if (retrieved)
+        *retrieved = length + 1;
+    if (size <= 0)
+        return ZIRK_OK;
+    int end = length;
+    const int room = std::min(length, size - 1);
+    eachPart(
+        [&](const char *key)
+        {
+            const int part = int(std::strlen(key));
+            end -= part;
+            if (end < room)
+                std::memcpy(buffer + end, key, size_t(std::min(part, room - end)));
+        });
+    buffer[room] = 0;
+    return room < length ? ZIRK_ERR_TEXT_CUT : ZIRK_OK;
+}
+
+// By numbers, not by bytes as models are.
+static bool isFieldBefore(const ZIRK_GUID &a, const ZIRK_GUID &b)
+{
+    if (a.Data1 != b.Data1)
+        return a.Data1 < b.Data1;
+    if (a.Data2 != b.Data2)
+        return a.Data2 < b.Data2;
+    if (a.Data3 != b.Data3)
+        return a.Data3 < b.Data3;
+    return std::memcmp(a.Data4, b.Data4, sizeof(a.Data4)) < 0;
+}
+
+ZIRK_RESULT RadixTree::findPath(const ZIRK_GUID &id, char *buffer, int size, int *retrieved) const
+{
+    const ZIRK_GUID *found = std::lower_bound(mGuids.begin(), mGuids.end(), id, isFieldBefore);
+    ZIRK_REQUIRE(found != mGuids.end() && *found == id, ZIRK_ERR_NOT_FOUND);
+    return getStringInfo(int(found - mGuids.begin()), nullptr, buffer, size, retrieved);
+}

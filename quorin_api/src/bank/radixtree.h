@@ -1,0 +1,45 @@
+// The paths of a bank: which ID has "event:/Music/Level 1", and which path has an ID. A tree in which each node has a
+// part of a path, and a leaf for each whole one. Upper and lower case of A to Z are the same.
+#pragma once
+#include "bank/index24.h"
+#include "model/bankstream.h"
+
+class RadixTree
+{
+public:
+    // ZIRK_ERR_NOT_FOUND when there is no such path.
+    ZIRK_RESULT find(const char *path, ZIRK_GUID *id) const;
+    // Path and ID of entry `index`. Without a buffer only the length, which counts the terminator. ZIRK_ERR_TEXT_CUT
+    // when the buffer is too small. `id` and `retrieved` may be null.
+    ZIRK_RESULT getStringInfo(int index, ZIRK_GUID *id, char *buffer, int size, int *retrieved) const;
+    ZIRK_RESULT findPath(const ZIRK_GUID &id, char *buffer, int size, int *retrieved) const;
+    int guidCount() const { return mGuids.count(); }
+
+    void serialize(BankStream &s); // refuses trees that would lead a search astray
+
+private:
+    struct Node
+    {
+        uint32_t key;   // bits 0-23: where it begins in the texts, 24-31: its first character in lower case
+        uint32_t below; // bits 0-23: the first child, 24-31: the number of children. Without any: the entry
+
+        uint32_t keyOffset() const { return key & 0xFFFFFF; }
+        uint32_t keyPrefix() const { return key >> 24; }
+        uint32_t firstChild() const { return below & 0xFFFFFF; }
+        uint32_t childCount() const { return below >> 24; }
+        bool isLeaf() const { return !childCount(); }
+        bool hasKey() const { return keyOffset() != kNone; }
+        void serialize(BankStream &s) { s.values(key, below); }
+    };
+    static constexpr uint32_t kNone = 0xFFFFFF;
+
+    void validate(BankStream &s) const;
+    const char *keyOf(const Node &node) const { return node.hasKey() ? mStringBlob.data() + node.keyOffset() : ""; }
+    const Node *findChild(const Node &node, char prefix) const;
+
+    DynamicArray<Node> mNodes;      // the root first, siblings side by side
+    DynamicArray<ZIRK_GUID> mGuids; // in the order of their fields
+    DynamicArray<char> mStringBlob;
+    DynamicArray<Index24> mLeafIndices;   // the node of each entry
+    DynamicArray<Index24> mParentIndices; // of each node
+};

@@ -1,0 +1,332 @@
+#include "bank/resourceloader.h"
+
+#include "file/file.h"
+#include "runtime/debug.h"
+#include "runtime/formatarg.h"
+#include "runtime/memory_tracking.h"
+#include "system/systemi.h"
+#include "zirk.hpp"
+
+using LoadState = SampleInstance::LoadState;
+
+ResourceLoader::~ResourceLoader()
+{
+    ZIRK_CHECK_TEXT(mUsedBytes == 0, "mMemoryCurrentUsed == 0");
+    ZIRK_CHECK_TEXT(mIdleBytes == 0, "mMemoryCurrentIdle == 0");
+    for (ZIRK_OS_SEMAPHORE *semaphore : {mWork, mCancelled, mBatchDone})
+        if (semaphore)
+            ZIRK_OS_Semaphore_Free(semaphore);
+}
+
+ZIRK_RESULT ResourceLoader::init(ZIRK::System *system, SoundLoader *soundLoader, int idleBytes, bool asynchronous)
+{
+    ZIRK_ASSERT(!mSystem, ZIRK_ERR_INTERNAL_FAULT);
+    mSystem = system;
+    mSoundLoader = soundLoader;
+    mIdleBudget = uint32_t(std::max(idleBytes, 0));
+    ZIRK_TRY(mLock.create());
+    if (!asynchronous)
+        return ZIRK_OK;
+    SystemI *owner;
+    ZIRK_TRY(SystemI::validate(system, &owner, nullptr));
+    ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mWork));
+    ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mCancelled));
+    ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mBatchDone));
+    ZIRK_TRY(mThread.initThread("ZIRK Quorin sample load thread", threadLoop, this, ZIRK_THREAD_TYPE_QUORIN_LOAD_SAMPLE,
+                                false, 1, owner, false));
+    mIsAsynchronous = true;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ResourceLoader::close()
+{
+    if (!mSystem)
+        return ZIRK_OK;
+    const ZIRK_RESULT flushed = flush();
+    if (std::exchange(mIsAsynchronous, false))
+    {
+        mWantsQuit = true;
+        ZIRK_OS_Semaphore_Signal(mWork);
+        ZIRK_TRY(mThread.closeThread());
+    }
+    return flushed;
+}
+
+// --- What the update thread asks for
+
+ZIRK_RESULT ResourceLoader::loadSample(WaveformSamples &owner, const WaveformSource *source, SampleInstance **sample)
+{
+    const MemoryTracking::ThreadOwnerScope charged(&owner);
+    // One that its bank had taken away may serve again.
+    const BankTag tag = source ? getSourceBankTag(*source) : 0;
+    SampleInstance *found = nullptr;
+    for (SampleInstance *each : owner.mSamples)
+        if (!found && each->mBankTag == tag)
+            found = each;
+    if (!found)
+    {
+        found = make<SampleInstance>(owner, source).release();
+        ZIRK_ASSERT_TEXT(found, "_memory", ZIRK_ERR_NO_MEMORY);
+        owner.mSamples.pushBack(found);
+    }
+    found->mSource = source ? *source : WaveformSource{};
+    ++found->mReferences;
+    *sample = found;
+
+    const CritScope lock(mLock);
+    if (source &&
+        (source->mSoundBankIndex == WaveformSource::kNowhere || source->mSubsoundIndex == WaveformSource::kNowhere))
+    {
+        char id[64];
+        ZIRK_FormatArg(id, sizeof(id), owner.mID);
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ResourceLoader", "loadSample", "Failed to load waveform %s (not in bank)\n",
+                 id);
+        found->mState = LoadState::Error;
+        return ZIRK_OK;
+    }
+    found->mState = LoadState::Queued;
+    mHasNew = true;
+    ZIRK_TRY(mQueue.pushBack(found));
+    return ZIRK_OK;
+}
+
+void ResourceLoader::acquireIdleSample(SampleInstance &sample)
+{
+    const CritScope lock(mLock);
+    mIdle.unlink(&sample);
+    sample.mState = LoadState::Completed;
+    ++sample.mReferences;
+    mIdleBytes -= sample.mBytes;
+    mUsedBytes += sample.mBytes;
+}
+
+ZIRK_RESULT ResourceLoader::releaseSample(SampleInstance &sample, bool allowIdle)
+{
+    {
+        const CritScope lock(mLock);
+        if (allowIdle && sample.mState == LoadState::Completed && sample.mBytes <= mIdleBudget)
+        {
+            sample.mState = LoadState::Idle;
+            mIdle.pushBack(&sample);
+            mUsedBytes -= sample.mBytes;
+            mIdleBytes += sample.mBytes;
+        }
+    }
+    return sample.mState == LoadState::Idle ? trimIdleSamples() : destroySample(sample);
+}
+
+ZIRK_RESULT ResourceLoader::trimIdleSamples()
+{
+    while (mIdleBytes > mIdleBudget && !mIdle.isEmpty())
+        ZIRK_TRY(destroySample(*mIdle.first()));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ResourceLoader::unloadSample(SampleInstance &sample)
+{
+    CritScope lock(mLock);
+    const LoadState state = sample.mState;
+    if (state == LoadState::Loading)
+    {
+        sample.mState = LoadState::Cancelled;
+        lock.leave();
+        ZIRK_TRY(ZIRK_OS_Semaphore_Wait(mCancelled));
+        return ZIRK_OK;
+    }
+    if (state == LoadState::Completed)
+        mUsedBytes -= sample.mBytes;
+    if (state == LoadState::Idle)
+        mIdleBytes -= sample.mBytes;
+    IntrusiveList<SampleInstance, InLoader>::unlink(&sample);
+    sample.mState = LoadState::Unloaded;
+    sample.mSubsound = nullptr;
+    ZIRK::Sound *sound = std::exchange(sample.mSound, nullptr);
+    lock.leave();
+    if (sound)
+        ZIRK_TRY(sound->release());
+    return ZIRK_OK;
+}
+
+// The last one takes its waveform with it.
+ZIRK_RESULT ResourceLoader::destroySample(SampleInstance &sample)
+{
+    const ZIRK_RESULT result = unloadSample(sample);
+    WaveformSamples *owner = &sample.mOwner;
+    PoolDelete()(&sample);
+    if (owner->mSamples.isEmpty())
+        PoolDelete()(owner);
+    return result;
+}
+
+ZIRK_RESULT ResourceLoader::update(bool processAll)
+{
+    if (!mIsAsynchronous)
+    {
+        while (loadNextBatch() && processAll)
+            ;
+        return ZIRK_OK;
+    }
+    CritScope lock(mLock);
+    const bool hasNew = std::exchange(mHasNew, false);
+    lock.leave();
+    if (hasNew)
+        ZIRK_TRY(ZIRK_OS_Semaphore_Signal(mWork));
+    return ZIRK_OK;
+}
+
+bool ResourceLoader::isWanted(const RuntimeBankModel *bank) const
+{
+    if (mIsInBatch && (!bank || mBatchBank == bank))
+        return true;
+    for (const SampleInstance *each : mQueue)
+        if (!bank || each->mSource.mBank == bank)
+            return true;
+    return false;
+}
+
+ZIRK_RESULT ResourceLoader::flushBank(const RuntimeBankModel *bank)
+{
+    ZIRK_TRY(update(true));
+    for (;;)
+    {
+        CritScope lock(mLock);
+        if (!isWanted(bank))
+            break;
+        mIsAwaited = true;
+        lock.leave();
+        ZIRK_TRY(ZIRK_OS_Semaphore_Wait(mBatchDone));
+    }
+    for (SampleInstance *next, *each = mIdle.first(); each; each = next)
+    {
+        next = mIdle.next(each);
+        if (!bank || each->mBankTag == bank->mBankTag)
+            ZIRK_TRY(destroySample(*each));
+    }
+    return ZIRK_OK;
+}
+
+// --- The thread that loads
+
+ZIRK_RESULT ResourceLoader::threadLoop(void *loader)
+{
+    ResourceLoader *self = static_cast<ResourceLoader *>(loader);
+    while (!self->mWantsQuit)
+    {
+        ZIRK_OS_Semaphore_Wait(self->mWork);
+        while (self->loadNextBatch())
+            ;
+    }
+    return ZIRK_OK;
+}
+
+bool ResourceLoader::loadNextBatch()
+{
+    {
+        const CritScope lock(mLock);
+        if (mQueue.isEmpty())
+            return false;
+        mIsInBatch = true;
+        mBatchBank = mQueue.first()->mSource.mBank;
+        for (auto each = mQueue.begin(); each.isValid();)
+            if (each->mSource.mBank == mBatchBank)
+                mBatch.pushBack(each.removeAndAdvance());
+            else
+                each.advance();
+        const auto place = [](const SampleInstance &sample)
+        { return uint64_t(sample.mSource.mSoundBankIndex) << 32 | sample.mSource.mSubsoundIndex; };
+        if (mBatchBank)
+            mBatch.sort([&](const SampleInstance &a, const SampleInstance &b) { return place(a) < place(b); });
+    }
+
+    // Banks in memory, and files of their own, need none.
+    Owned<File> file;
+    ZIRK_RESULT opened = ZIRK_OK;
+    if (mBatchBank &&
+        (mBatchBank->mFile.location() == BankSource::File || mBatchBank->mFile.location() == BankSource::Custom))
+        opened = mBatchBank->mFile.openFile(mSystem, &file);
+    if (file)
+        file->setFileCategory(FILE_CATEGORY_SAMPLE);
+
+    for (;;)
+    {
+        SampleInstance *sample;
+        {
+            const CritScope lock(mLock);
+            sample = mBatch.first();
+            if (!sample)
+                break;
+            mBatch.unlink(sample);
+            sample->mState = LoadState::Loading;
+        }
+        loadOne(*sample, file.get(), opened);
+    }
+    if (file)
+        file->close();
+
+    CritScope lock(mLock);
+    mIsInBatch = false;
+    const bool isAwaited = std::exchange(mIsAwaited, false);
+    lock.leave();
+    if (isAwaited)
+        ZIRK_OS_Semaphore_Signal(mBatchDone);
+    return true;
+}
+
+// What it takes in memory: as it is stored, or decoded.
+static uint32_t bytesOf(ZIRK::Sound *sound)
+{
+    ZIRK_MODE mode = 0;
+    uint32_t bytes = 0;
+    sound->getMode(&mode);
+    const ZIRK_TIMEUNIT unit = mode & ZIRK_CREATECOMPRESSEDSAMPLE ? ZIRK_TIMEUNIT_RAWBYTES : ZIRK_TIMEUNIT_PCMBYTES;
+    return sound->getLength(&bytes, unit) == ZIRK_OK && bytes != UINT32_MAX ? bytes : 0;
+}
+
+void ResourceLoader::loadOne(SampleInstance &sample, File *file, ZIRK_RESULT result)
+{
+    const MemoryTracking::ThreadOwnerScope charged(&sample.mOwner);
+    const WaveformResourceModel &model = *sample.mOwner.mModel;
+    ZIRK::Sound *sound = nullptr;
+    ZIRK::Sound *subsound = nullptr;
+    int count = 0;
+    if (result == ZIRK_OK)
+        result = mSoundLoader->loadSound(model, sample.mIsInBank ? &sample.mSource : nullptr, file, 0, false, &sound);
+    if (result == ZIRK_OK)
+        result = sound->getNumSubSounds(&count);
+    if (result == ZIRK_OK)
+        result = count ? sound->getSubSound(0, &subsound) : (subsound = sound, ZIRK_OK);
+    const uint32_t bytes = result == ZIRK_OK && subsound ? bytesOf(subsound) : 0;
+    if (result != ZIRK_OK)
+    {
+        const auto *loose = modelAs<const LooseWaveformResourceModel>(&model);
+        char id[64];
+        ZIRK_FormatArg(id, sizeof(id), sample.mOwner.mID);
+        if (loose)
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ResourceLoader", "asyncLoadBatch",
+                     "Failed to load waveform '%s' (error %d)\n", loose->mPath.text(), int(result));
+        else
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ResourceLoader", "asyncLoadBatch",
+                     "Failed to load waveform %s (error %d)\n", id, int(result));
+    }
+
+    // From the moment that the state says so, the sample belongs to whoever waits for it.
+    CritScope lock(mLock);
+    const bool isCancelled = sample.mState == LoadState::Cancelled;
+    if (isCancelled)
+        sample.mState = LoadState::Unloaded;
+    else if (result == ZIRK_OK)
+    {
+        sample.mSound = std::exchange(sound, nullptr);
+        sample.mSubsound = subsound;
+        sample.mBytes = bytes;
+        mUsedBytes += bytes;
+        sample.mState = LoadState::Completed;
+    }
+    else
+        sample.mState = LoadState::Error;
+    lock.leave();
+    if (sound)
+        sound->release();
+    if (isCancelled)
+        ZIRK_OS_Semaphore_Signal(mCancelled);
+}

@@ -1,0 +1,144 @@
+#include "bank/runtimebank.h"
+
+#include "model/effect.h"
+#include "model/event.h"
+#include "model/instrument.h"
+#include "model/modulator.h"
+#include "model/snapshot.h"
+#include "model/timeline.h"
+#include "model/vca.h"
+#include "runtime/debug.h"
+
+// The lists stand in this order in every file. What a version doesn't know yet is not there.
+void RuntimeBankModel::serialize(BankStream &s)
+{
+    s.mBank = this;
+    const BankScope body{s, "LIST", "PROJ"};
+    readInfo(s);
+    mModels.read<InputBusModel>(s, "IBSS");
+    mModels.read<GroupBusModel>(s, "GBSS");
+    mModels.read<ReturnBusModel>(s, "RBSS");
+    if (s.mVersion >= 140)
+        mModels.read<OutputPortModel>(s, "PRTS");
+    mModels.read<MasterBusModel>(s, "MBSS");
+    for (const MasterBusModel *bus : mModels.all<MasterBusModel>())
+        mHasGlobalMasterBus |= bus->isGlobal();
+    mModels.read<BuiltInEffectModel>(s, "BEFX");
+    mModels.read<PluginEffectModel>(s, "PEFX");
+    mModels.read<SendEffectModel>(s, "SEFX");
+    mModels.read<SideChainEffectModel>(s, "SCFX");
+    if (s.mVersion >= 145)
+        mModels.read<SpectralSideChainEffectModel>(s, "SSFX");
+    mModels.read<VCAModel>(s, "VCAS");
+    mModels.read<EventModel>(s, "EVTS");
+    mModels.read<TimelineModel>(s, "TLNS");
+    mModels.read<ParameterLayoutModel>(s, "PMLS");
+    mModels.read<ParameterModel>(s, "PRMS");
+    mModels.read<ControllerModel>(s, "CTRS");
+    mModels.read<CurveModel>(s, "CRVS");
+    mModels.read<MappingModel>(s, "MPGS");
+    readInstruments(s);
+    if (s.mVersion < 60)
+    {
+        const BankScope passedOver{s, "LIST", "SUBS"};
+    }
+    if (s.mVersion >= 81)
+        mModels.read<LooseWaveformResourceModel>(s, "LWVS");
+    mModels.read<BankWaveformResourceModel>(s, "WAVS");
+    mModels.read<SnapshotModel>(s, "SNAS");
+    mModels.readList(s, "MODS", ModelType::Modulator,
+                     [](BankStream &stream) -> Owned<ModelBase> { return ModulatorModel::read(stream); });
+    readTables(s);
+    readLiveUpdate(s);
+}
+
+void RuntimeBankModel::readInfo(BankStream &s)
+{
+    const BankScope chunk{s, "BNKI"};
+    mFileVersion = s.mVersion;
+    s.values(mID);
+    s.since(55, mInfo);
+    s.since(65, mEventCount);
+    s.since(77, mBankFlags);
+}
+
+void RuntimeBankModel::readInstruments(BankStream &s)
+{
+    mModels.read<MultiInstrumentModel>(s, "MUIS");
+    mModels.read<ScattererInstrumentModel>(s, "SPIS");
+    mModels.read<ProgrammerInstrumentModel>(s, "PRIS");
+    mModels.read<EventInstrumentModel>(s, "EVIS");
+    mModels.read<WaveformInstrumentModel>(s, "WAIS");
+    mModels.read<EffectInstrumentModel>(s, "EFIS");
+    if (s.mVersion >= 119)
+        mModels.read<CommandInstrumentModel>(s, "CMDS");
+    if (s.mVersion >= 129)
+        mModels.read<SilenceInstrumentModel>(s, "SLNS");
+}
+
+void RuntimeBankModel::readTables(BankStream &s)
+{
+    if (const BankScope chunk{s, "SNDH"}; chunk && chunk.size())
+        mFile.serializeOffsets(s);
+    if (const BankScope chunk{s, "STDT"}; chunk && chunk.size())
+    {
+        mStringTable = make<RadixTree>();
+        s.check(mStringTable != nullptr, "_memory", ZIRK_ERR_NO_MEMORY);
+        if (mStringTable)
+            s.values(*mStringTable);
+    }
+    if (s.mVersion < 45)
+        return;
+    const BankScope chunk{s, "STBL"};
+    if (!chunk || !chunk.size())
+        return;
+    uint32_t type = 0;
+    s.values(type);
+    if (s.mResult == ZIRK_OK && type == 0)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "RuntimeBankModel", "serializeSoundTable",
+                 "Unsupported sound table type (%d)\n", int(type));
+        s.require(false);
+    }
+    else if (type != 1) // the events play without it
+        return ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "RuntimeBankModel", "serializeSoundTable",
+                        "Skipping unknown sound table type (%d) and continuing loading.\n", int(type));
+    mSoundTable = make<SoundTable>();
+    s.check(mSoundTable != nullptr, "_memory", ZIRK_ERR_NO_MEMORY);
+    if (mSoundTable)
+        s.values(*mSoundTable);
+}
+
+void RuntimeBankModel::readLiveUpdate(BankStream &s)
+{
+    const bool isLive = isLiveUpdateBank() && mBankFlags & HasLiveUpdate;
+    const auto chunk = [&](uint32_t since, const char *id, bool isWanted, auto &...lists)
+    {
+        if (s.mVersion < since)
+            return;
+        const BankScope scope{s, id};
+        if (isWanted)
+            s.values(lists...);
+    };
+    chunk(89, "HASH", mLoadFlags & KeepHashes && mBankFlags & HasHashes, mHashes);
+    chunk(93, "DEL ", isLive, mDeleted);
+    chunk(95, "MUTE", isLive, mMarked, mUnmarked);
+    chunk(98, "REFI", isLive, mRefreshed);
+    if (s.mVersion < 120)
+        return;
+    const BankScope platform{s, "PLAT"};
+    if (platform && platform.size())
+        s.values(mPlatformInfo);
+}
+
+const uint32_t *RuntimeBankModel::findModelHash(const ZIRK_GUID &id) const
+{
+    const auto isEarlier = [](const ModelHash &each, const ZIRK_GUID &than) { return isBefore(each.id, than); };
+    const auto found = std::lower_bound(mHashes.begin(), mHashes.end(), id, isEarlier);
+    return found != mHashes.end() && found->id == id ? &found->hash : nullptr;
+}
+
+BankTag getSourceBankTag(const WaveformSource &source)
+{
+    return source.mBank ? source.mBank->mBankTag : 0;
+}

@@ -1,0 +1,77 @@
+// A loaded bank: its models, the paths of its events and buses, and its file, from which sample data come later.
+#pragma once
+#include "bank/banksource.h"
+#include "bank/radixtree.h"
+#include "bank/soundtable.h"
+#include "container/intrusivelist.h"
+#include "model/registry.h"
+
+class RuntimeBankModel final : public ModelBase, public ListNode<RuntimeBankModel>
+{
+public:
+    enum LoadFlag : uint32_t
+    {
+        DecompressSamples = 0x2, // decode into memory what would be decoded while it plays
+        NotEnciphered = 0x4,
+        LiveUpdate = 0x1000, // an author's tool has sent it
+        KeepHashes = 0x10000000
+    };
+    enum BankFlag : uint32_t
+    {
+        KeepNames = 0x2, // of its sounds
+        HasHashes = 0x4,
+        HasLiveUpdate = 0x8
+    };
+    struct ModelHash
+    {
+        ZIRK_GUID id = {};
+        uint32_t hash = 0;
+        void serialize(BankStream &s) { s.values(id, hash); }
+    };
+    struct ModelRecord
+    {
+        ZIRK_GUID id = {};
+        ModelType type = ModelType::InputBus;
+        void serialize(BankStream &s) { s.values(id, type); }
+    };
+
+    RuntimeBankModel(BankTag tag, uint32_t loadFlags)
+        : ModelBase(ModelType::RuntimeBank), mBankTag(tag), mLoadFlags(loadFlags)
+    {
+    }
+    static constexpr TypeSet kTypes = {ModelType::RuntimeBank};
+    static constexpr const char *kName = "RuntimeBankModel";
+
+    // The body of a bank file, behind its version. Only reads.
+    void serialize(BankStream &s) override;
+
+    const uint32_t *findModelHash(const ZIRK_GUID &id) const; // null when it has none
+    bool isLiveUpdateBank() const { return mLoadFlags & LiveUpdate; }
+
+    const BankTag mBankTag;
+    const uint32_t mLoadFlags;
+    BankFile mFile;
+    BankModels mModels;
+    Owned<RadixTree> mStringTable; // null without paths
+    Owned<SoundTable> mSoundTable; // null without sounds for the host
+
+    uint32_t mFileVersion = 0;
+    uint64_t mInfo = 0;       // nobody reads it
+    uint32_t mEventCount = 0; // that the host may start
+    uint32_t mBankFlags = 0;
+    bool mHasGlobalMasterBus = false;
+
+    // For live update.
+    DynamicArray<ModelHash> mHashes; // in the order of their IDs
+    DynamicArray<ModelRecord> mDeleted, mRefreshed;
+    DynamicArray<ZIRK_GUID> mMarked, mUnmarked;
+    ZIRK_GUID mPlatformInfo = {}; // null without
+
+    Owned<ModelShadow> mShadow; // the host's side
+
+private:
+    void readInfo(BankStream &s);
+    void readInstruments(BankStream &s);
+    void readTables(BankStream &s);
+    void readLiveUpdate(BankStream &s);
+};

@@ -1,0 +1,92 @@
+#include "bank/soundloader.h"
+
+#include "runtime/debug.h"
+#include "zirk.hpp"
+
+ZIRK_RESULT SoundLoader::init(ZIRK::System *system)
+{
+    ZIRK_CHECK(!mSystem);
+    mSystem = system;
+    return ZIRK_OK;
+}
+
+static ZIRK_MODE getModeFlag(WaveformLoadingMode mode)
+{
+    switch (mode)
+    {
+    case WaveformLoadingMode::CompressedSample:
+        return ZIRK_CREATECOMPRESSEDSAMPLE;
+    case WaveformLoadingMode::Sample:
+        return ZIRK_CREATESAMPLE;
+    case WaveformLoadingMode::Stream:
+        return ZIRK_CREATESTREAM;
+    default:
+        ZIRK_CHECK_TEXT(false, "false");
+        return 0;
+    }
+}
+
+ZIRK_RESULT SoundLoader::loadSound(const WaveformResourceModel &waveform, const WaveformSource *source, File *file,
+                                   uint32_t start, bool nonBlocking, ZIRK::Sound **sound) const
+{
+    ZIRK_MODE mode = getModeFlag(waveform.mLoadingMode) | ZIRK_LOOP_NORMAL | ZIRK_NO_TAGS;
+    if (nonBlocking)
+        mode |= ZIRK_NONBLOCKING;
+    SoundInfo info;
+    if (source)
+    {
+        const RuntimeBankModel *bank = source->mBank;
+        ZIRK_ASSERT(bank, ZIRK_ERR_INTERNAL_FAULT);
+        ZIRK_ASSERT_TEXT(int(source->mSoundBankIndex) >= 0, "soundBankIndex >= 0", ZIRK_ERR_INTERNAL_FAULT);
+        ZIRK_ASSERT_TEXT(int(source->mSubsoundIndex) >= 0, "subsoundIndex >= 0", ZIRK_ERR_INTERNAL_FAULT);
+        if (mode & ZIRK_CREATECOMPRESSEDSAMPLE && bank->mLoadFlags & RuntimeBankModel::DecompressSamples)
+            mode ^= ZIRK_CREATECOMPRESSEDSAMPLE | ZIRK_CREATESAMPLE;
+        if (!(bank->mBankFlags & RuntimeBankModel::KeepNames))
+            mode |= ZIRK_NO_NAME;
+        const BankFile::User user = nonBlocking ? BankFile::Streams : BankFile::SampleThread;
+        ZIRK_TRY(bank->mFile.getSoundInfo(file, mode, source->mSoundBankIndex, source->mSubsoundIndex, user, &info));
+    }
+    else
+    {
+        const auto *loose = modelAs<const LooseWaveformResourceModel>(&waveform);
+        ZIRK_REQUIRE(loose, ZIRK_ERR_NOT_SUPPORTED);
+        info.nameOrData = loose->mPath.text();
+        info.mode = mode | ZIRK_MPEG_SEARCH | ZIRK_ACCURATE_LENGTH;
+        info.exinfo.cbsize = sizeof(info.exinfo);
+    }
+    info.exinfo.initialseekposition = start / 48;
+    info.exinfo.initialseekpostype = ZIRK_TIMEUNIT_MS;
+    return mSystem->createSound(info.nameOrData, info.mode, &info.exinfo, sound);
+}
+
+static bool isSettled(ZIRK::Sound *sound)
+{
+    ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;
+    sound->getOpenState(&state, nullptr, nullptr, nullptr);
+    return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_ERROR;
+}
+
+ZIRK_RESULT SoundLoader::releaseSound(ZIRK::Sound *sound)
+{
+    if (!sound)
+        return ZIRK_OK;
+    if (!isSettled(sound))
+        return mPendingSounds.pushBack(sound);
+    ZIRK_TRY(sound->release());
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundLoader::releasePendingSounds(bool force)
+{
+    ZIRK_RESULT result = ZIRK_OK;
+    for (int i = mPendingSounds.count() - 1; i >= 0; --i)
+    {
+        ZIRK::Sound *sound = mPendingSounds[i];
+        if (!force && !isSettled(sound))
+            continue;
+        mPendingSounds.removeAt(i);
+        const ZIRK_RESULT released = sound->release();
+        result = result == ZIRK_OK ? released : result;
+    }
+    return result;
+}

@@ -1,0 +1,24 @@
+// Opens the sounds of waveforms, from banks and from files of their own, and lets them go.
+#pragma once
+#include "bank/runtimebank.h"
+
+class SoundLoader
+{
+public:
+    ZIRK_RESULT init(ZIRK::System *system);
+    void close() { releasePendingSounds(true); }
+
+    // Any thread. `source` is null for a waveform with a file of its own. `file`, an open file of the bank, or null.
+    // A start is ticks of 48 kHz.
+    ZIRK_RESULT loadSound(const WaveformResourceModel &waveform, const WaveformSource *source, File *file,
+                          uint32_t start, bool nonBlocking, ZIRK::Sound **sound) const;
+
+    // On the update thread. A sound that is still being opened waits until it can go.
+    ZIRK_RESULT releaseSound(ZIRK::Sound *sound);
+    ZIRK_RESULT releasePendingSounds(bool force); // waits for them when forced: before a bank goes
+    ZIRK_RESULT update() { return releasePendingSounds(false); }
+
+private:
+    ZIRK::System *mSystem = nullptr;
+    DynamicArray<ZIRK::Sound *> mPendingSounds;
+};

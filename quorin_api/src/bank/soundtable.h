@@ -1,0 +1,45 @@
+// The sounds of a bank that a host finds by a key, for its programmer instruments.
+#pragma once
+#include "bank/index24.h"
+#include "model/bankstream.h"
+#include "runtime/hash.h"
+
+class SoundTable
+{
+public:
+    enum Mode : uint32_t // how they are opened
+    {
+        Stream = 1,
+        Sample = 2,
+        CompressedSample = 4
+    };
+
+    static uint64_t keyOf(const char *text)
+    {
+        uint32_t low = 0, high = 0;
+        hashlittle2(text, uint32_t(std::strlen(text)), &low, &high);
+        return uint64_t(high) << 32 | low;
+    }
+    // The subsound of that key, or -1.
+    int find(uint64_t key) const
+    {
+        const uint64_t *found = std::lower_bound(mKeys.begin(), mKeys.end(), key);
+        return found != mKeys.end() && *found == key ? int(mIndices[int(found - mKeys.begin())]) : -1;
+    }
+
+    void serialize(BankStream &s)
+    {
+        s.values(mSoundBankIndex);
+        s.packed(mKeys);
+        s.packed(mIndices);
+        s.since(124, mModeFlags);
+        s.check(mKeys.count() == mIndices.count(), "mKeys.count() == mIndices.count()");
+    }
+
+    uint32_t mSoundBankIndex = 0; // in RuntimeBankModel::mSoundBankOffsets
+    uint32_t mModeFlags = 0;
+
+private:
+    DynamicArray<uint64_t> mKeys; // ascending
+    DynamicArray<Index24> mIndices;
+};

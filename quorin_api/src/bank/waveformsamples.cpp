@@ -1,0 +1,171 @@
+#include "bank/resourceloader.h"
+
+#include "runtime/debug.h"
+#include "runtime/formatarg.h"
+
+using LoadState = SampleInstance::LoadState;
+
+// --- One sample
+
+SampleInstance::SampleInstance(WaveformSamples &owner, const WaveformSource *source)
+    : mOwner(owner),
+      mBankTag(source ? getSourceBankTag(*source) : 0),
+      mIsInBank(source),
+      mBankLocation(source && source->mBank ? source->mBank->mFile.location() : BankSource::File)
+{
+}
+
+const ZIRK_GUID &SampleInstance::waveform() const
+{
+    return mOwner.mID;
+}
+
+ZIRK_RESULT SampleInstance::removeReference(bool allowIdle)
+{
+    ZIRK_ASSERT_TEXT(mReferences > 0, "mRefCount > 0", ZIRK_ERR_INTERNAL_FAULT);
+    if (--mReferences == 0)
+        ZIRK_TRY(mOwner.mLoader.releaseSample(*this, allowIdle));
+    return ZIRK_OK;
+}
+
+LoadingState SampleInstance::getLoadingState()
+{
+    switch (mState.load())
+    {
+    case LoadState::Unloaded:
+    case LoadState::Idle:
+        return LoadingState::Unloaded;
+    case LoadState::Queued:
+    case LoadState::Loading:
+        return LoadingState::Loading;
+    case LoadState::Completed:
+        return LoadingState::Loaded;
+    default:
+        return LoadingState::Error;
+    }
+}
+
+ZIRK_RESULT SampleInstance::isLoaded(bool *loaded) const
+{
+    const LoadState state = mState;
+    *loaded = state == LoadState::Completed;
+    const bool isOnItsWay = state == LoadState::Queued || state == LoadState::Loading;
+    return *loaded || isOnItsWay ? ZIRK_OK : ZIRK_ERR_RESOURCE_NOT_LOADED;
+}
+
+// What comes from a file is in memory by itself. The host's memory goes with its bank, and its callbacks may.
+bool SampleInstance::canSurviveBankUnload() const
+{
+    return mBankLocation == BankSource::File ||
+           (mBankLocation == BankSource::Custom && mState.load() == LoadState::Completed);
+}
+
+// --- All of a waveform
+
+WaveformSamples::WaveformSamples(WaveformResourceModel &model, ResourceLoader &loader)
+    : mModel(&model), mID(model.mID), mLoader(loader)
+{
+    model.mInstance = this;
+}
+
+WaveformSamples::~WaveformSamples()
+{
+    ZIRK_CHECK(mSamples.isEmpty());
+    clearModel();
+}
+
+void WaveformSamples::clearModel()
+{
+    if (mModel && mModel->mInstance == this)
+        mModel->mInstance = nullptr;
+    mModel = nullptr;
+}
+
+// That of the wanted bank, or of another one that outlives its bank.
+SampleInstance *WaveformSamples::findLoadedSample(BankTag bank, const WaveformSource **source) const
+{
+    *source = mModel ? mModel->findBankSource(bank) : nullptr;
+    SampleInstance *other = nullptr;
+    for (SampleInstance *sample : mSamples)
+    {
+        if (sample->mState == LoadState::Unloaded)
+            continue;
+        if (!*source || sample->mBankTag == getSourceBankTag(**source))
+            return sample;
+        if (!other && sample->canSurviveBankUnload())
+            other = sample;
+    }
+    return other;
+}
+
+ZIRK_RESULT WaveformSamples::loadSampleData(BankTag bank, SampleInstance **sample)
+{
+    const WaveformSource *source;
+    *sample = findLoadedSample(bank, &source);
+    if (!*sample)
+        return mLoader.loadSample(*this, source, sample);
+    if ((*sample)->mState == LoadState::Idle)
+        mLoader.acquireIdleSample(**sample);
+    else
+        ++(*sample)->mReferences;
+    return ZIRK_OK;
+}
+
+SampleInstance *WaveformSamples::useSampleData(BankTag bank)
+{
+    const WaveformSource *source;
+    SampleInstance *sample = findLoadedSample(bank, &source);
+    if (sample && sample->mState == LoadState::Idle)
+        mLoader.acquireIdleSample(*sample);
+    else if (sample)
+        ++sample->mReferences;
+    return sample;
+}
+
+ZIRK_RESULT WaveformSamples::bankSourceRemoved(const RuntimeBankModel &bank)
+{
+    for (SampleInstance *sample : mSamples)
+    {
+        if (sample->mBankTag != bank.mBankTag || sample->mState == LoadState::Unloaded)
+            continue;
+        if (sample->canSurviveBankUnload())
+            return ZIRK_OK;
+        char id[64], bankID[64];
+        ZIRK_FormatArg(id, sizeof(id), mID);
+        ZIRK_FormatArg(bankID, sizeof(bankID), bank.mID);
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SampleWaveformResourceInstance", "bankSourceRemoved",
+                 "Force unload sample data %s due to bank %s unload\n", id, bankID);
+        return sample->mReferences ? mLoader.unloadSample(*sample) : mLoader.destroySample(*sample);
+    }
+    return ZIRK_OK;
+}
+
+// What is still held stays, empty, until its holders let go.
+ZIRK_RESULT WaveformSamples::waveformSourceDestroyed()
+{
+    bool isHeld = false;
+    for (const SampleInstance *sample : mSamples)
+        isHeld |= sample->mReferences > 0;
+    if (isHeld)
+    {
+        char id[64];
+        ZIRK_FormatArg(id, sizeof(id), mID);
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SampleWaveformResourceInstance", "waveformSourceDestroyed",
+                 "Force unload sample data %s due to bank unload\n", id);
+    }
+    ZIRK_RESULT result = ZIRK_OK;
+    for (SampleInstance *sample : mSamples)
+    {
+        const ZIRK_RESULT unloaded = mLoader.unloadSample(*sample);
+        result = result == ZIRK_OK ? unloaded : result;
+    }
+    clearModel();
+    for (auto each = mSamples.begin(); each.isValid();)
+        if (each->mReferences)
+            each.advance();
+        else
+            PoolDelete()(each.removeAndAdvance());
+    if (mSamples.isEmpty())
+        PoolDelete()(this);
+    return result;
+}
