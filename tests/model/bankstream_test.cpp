@@ -1,0 +1,103 @@
+// The form of chunks, elements and arrays, and what a damaged file may claim.
+#include "file/file_memory.h"
+#include "model/curve.h"
+#include "runtime/hash.h"
+#include "support/bank_bytes.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+// Hands the bytes over and returns what the stream thinks of them.
+template <class Read> ZIRK_RESULT reading(const std::string &bytes, Read read)
+{
+    MemoryFile file;
+    file.init(nullptr, 0, 0);
+    file.open(bytes.data(), uint32_t(bytes.size()), 0, nullptr);
+    BankStream s(file, uint32_t(bytes.size()));
+    s.mVersion = kBankVersion;
+    read(s);
+    return s.mResult;
+}
+} // namespace
+
+TEST(BankStream, SmallNumbersTakeTwoBytes)
+{
+    for (const auto &[number, stored] :
+         {std::pair{0x7FFFu, bytes(uint16_t(0x7FFF))}, {0x8000u, bytes(0x18000u)}, {0x3FFFFFFFu, bytes(0x7FFFFFFFu)}})
+    {
+        uint32_t value = 0;
+        EXPECT_EQ(reading(stored, [&](BankStream &s) { s.compact(value); }), ZIRK_OK);
+        EXPECT_EQ(value, number);
+        uint8_t out[4] = {};
+        BankStream writer(out);
+        writer.compact(value);
+        EXPECT_EQ(std::string(reinterpret_cast<char *>(out), writer.mPosition), stored);
+    }
+}
+
+TEST(BankStream, WhatNewerVersionsAddedIsPassedOver)
+{
+    MappingModel mapping;
+    const std::string longerPoint = bytes(1.0f, 2.0f, std::string("more"));
+    const std::string file = chunk("NEW ", std::string("odd")) + list("MAP ") +
+                             chunk("MAP ", id(7), array({longerPoint, longerPoint}), std::string("end")) +
+                             chunk("LAST", 5u);
+    uint32_t last = 0;
+    EXPECT_EQ(reading(file,
+                      [&](BankStream &s)
+                      {
+                          mapping.serialize(s);
+                          const BankScope chunk{s, "LAST"};
+                          s.values(last);
+                      }),
+              ZIRK_OK);
+    ASSERT_EQ(mapping.mPoints.count(), 2);
+    EXPECT_EQ(mapping.mPoints[1].y, 2.0f);
+    EXPECT_EQ(last, 5u);
+}
+
+TEST(BankStream, CountsAreNotBelievedBeforeTheBytesAreThere)
+{
+    const std::string manyPoints = bytes(id(7), uint16_t(0xFFFF), uint16_t(0x7FFF), uint16_t(8), 0.0f, 0.0f);
+    const struct
+    {
+        std::string file;
+        ZIRK_RESULT expected;
+    } cases[] = {
+        {chunk("MAP ", manyPoints), ZIRK_ERR_CHUNK_END},
+        {chunk("MAP ", id(7)), ZIRK_ERR_CHUNK_END},
+        {chunk("MAP ", id(7), uint16_t(2), uint16_t(4), 1.0f, 1.0f), ZIRK_ERR_CHUNK_END}, // an element of 4 bytes
+        {chunk("MIP ", id(7)), ZIRK_ERR_FILE_MISSING},
+        {std::string("MAP \xFF\xFF\xFF\xFF", 8), ZIRK_ERR_CHUNK_END},
+        {"", ZIRK_ERR_FILE_MISSING},
+    };
+    for (const auto &each : cases)
+    {
+        MappingModel mapping;
+        EXPECT_EQ(reading(each.file, [&](BankStream &s) { mapping.serialize(s); }), each.expected) << &each - cases;
+        EXPECT_EQ(mapping.mPoints.capacity() > 16, false);
+    }
+}
+
+// The values that its author has published.
+TEST(Hash, GivesTwoResultsAtOnce)
+{
+    const struct
+    {
+        const char *text;
+        uint32_t c, b, expectedC, expectedB;
+    } cases[] = {
+        {"", 0, 0, 0xDEADBEEF, 0xDEADBEEF},
+        {"", 0, 0xDEADBEEF, 0xBD5B7DDE, 0xDEADBEEF},
+        {"Four score and seven years ago", 0, 0, 0x17770551, 0xCE7226E6},
+        {"Four score and seven years ago", 0, 1, 0xE3607CAE, 0xBD371DE4},
+        {"Four score and seven years ago", 1, 0, 0xCD628161, 0x6CBEA4B3},
+    };
+    for (auto each : cases)
+    {
+        hashlittle2(each.text, uint32_t(std::strlen(each.text)), &each.c, &each.b);
+        EXPECT_EQ(each.c, each.expectedC);
+        EXPECT_EQ(each.b, each.expectedB);
+    }
+}

@@ -1,0 +1,466 @@
+// What stands in the file arrives in the model, and goes back the same way.
+#include "file/file_memory.h"
+#include "model/effect.h"
+#include "model/event.h"
+#include "model/instrument.h"
+#include "model/modulator.h"
+#include "model/snapshot.h"
+#include "model/timeline.h"
+#include "model/vca.h"
+#include "support/bank_bytes.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr float kNoValue = 3.4028235e38f;
+
+std::string written(ModelBase &model, uint32_t version)
+{
+    BankStream counter({}, version);
+    model.serialize(counter);
+    std::string image(counter.mPosition, '\xEE');
+    BankStream s(std::span(reinterpret_cast<uint8_t *>(image.data()), image.size()), version);
+    model.serialize(s);
+    EXPECT_EQ(s.mResult, ZIRK_OK);
+    return image;
+}
+
+struct Source
+{
+    explicit Source(const std::string &bytes, uint32_t version)
+    {
+        file.init(nullptr, 0, 0);
+        EXPECT_EQ(file.open(bytes.data(), uint32_t(bytes.size()), 0, nullptr), ZIRK_OK);
+        stream.emplace(file, uint32_t(bytes.size()));
+        stream->mVersion = version;
+    }
+    MemoryFile file;
+    std::optional<BankStream> stream;
+};
+
+template <class Model> ZIRK_RESULT read(const std::string &bytes, uint32_t version, Owned<Model> &model)
+{
+    Source source(bytes, version);
+    model = make<Model>();
+    model->serialize(*source.stream);
+    return source.stream->mResult;
+}
+
+// Reads it, and expects to get the same bytes when it is written again.
+template <class Model> Owned<Model> roundTrip(const std::string &bytes, uint32_t version = 146)
+{
+    Owned<Model> model;
+    EXPECT_EQ(read(bytes, version, model), ZIRK_OK);
+    EXPECT_EQ(written(*model, version), bytes);
+    return model;
+}
+
+std::string routing(uint32_t bus, uint32_t speakerMode = 3)
+{
+    return element(id(bus), speakerMode, -1);
+}
+
+std::string instrumentBody(const std::string &conditions = bytes(0u))
+{
+    return chunk("INST", id(1), -6.0f, 2.0f, -1, 1u, 0.5f, 90.0f, 10.0f, 20.0f, 1u, 4, id(2), 3.0f, 100.0f, 5,
+                 routing(8), 2u, 480u, 25.0f, 0.5f, conditions);
+}
+} // namespace
+
+TEST(Models, AnEventHasItsTracksAndLimits)
+{
+    const std::string property = chunk("PROP", 10u, uint16_t(4), uint16_t(1), id(30), array({id(31)}), array({id(32)}));
+    const auto event = roundTrip<EventModel>(list(
+        "EVNT",
+        chunk("EVTB", id(1), id(0), id(2), id(3), id(4), 5u, 64u, false, 3u, array({id(5), id(6)}),
+              array({bytes(text("size"), 1.5f)}, false), array({bytes(text("kind"), text("bird"))}, false), 50.0f, 3u,
+              0.25f, 0x109u, array({id(7), id(8)}), array({bytes(1u, 2u), bytes(3u, 4u)}), array({id(9)}), 2.0f, 30.0f),
+        list("PRPS", chunk("LCNT", 1), property)));
+    EXPECT_EQ(event->mTimeline, guid(2));
+    EXPECT_EQ(event->mInputBus, guid(3));
+    EXPECT_EQ(event->mMasterTrack, guid(4));
+    EXPECT_EQ(event->mMaxInstances, 5);
+    EXPECT_EQ(event->mChannelPriority, 64u);
+    EXPECT_EQ(event->mStealingMode, StealingMode_Quietest);
+    EXPECT_EQ(event->mSchedulingMode, 3u);
+    EXPECT_EQ(event->mCooldown, 0.25f);
+    EXPECT_EQ(event->mFlags, EventModel::TopLevel | EventModel::PreloadWithBank | EventModel::Doppler);
+    EXPECT_EQ(event->mParameterLayouts[1], guid(6));
+    EXPECT_EQ(event->mTrackBuses[1], guid(8));
+    EXPECT_EQ(event->mParameterIds[1].data2, 4u);
+    EXPECT_EQ(event->mInstruments[0], guid(9));
+    EXPECT_EQ(event->mFloatUserProperties[0].value, 1.5f);
+    EXPECT_STREQ(event->mStringUserProperties[0].value.text(), "bird");
+    float scale = 0, farthest = 0;
+    EXPECT_EQ(event->getDefaultValue(PropertyIndex::DopplerScale, &scale), ZIRK_OK);
+    EXPECT_EQ(event->getDefaultValue(PropertyIndex::MaximumDistance, &farthest), ZIRK_OK);
+    EXPECT_EQ(scale, 50.0f);
+    EXPECT_EQ(farthest, 30.0f);
+    const PropertyModel *moved = event->findProperty(PropertyIndex::DopplerScale);
+    ASSERT_TRUE(moved);
+    EXPECT_EQ(moved->mMethod, Resolution_Multiply);
+    EXPECT_EQ(moved->mType, PropertyType_Volume);
+    EXPECT_EQ(moved->mMapping, guid(30));
+    EXPECT_EQ(moved->mAutomations[0], guid(31));
+    EXPECT_EQ(moved->mModulators[0], guid(32));
+}
+
+TEST(Models, EventsOfOldBanksLackWhatCameLater)
+{
+    const auto body = [](bool isLimitHard, const std::string &rest)
+    { return bytes(id(1), id(0), id(2), id(3), id(4), 5u, 64u, isLimitHard, 0u, array({}), rest); };
+    const std::string obsolete = array({"abc", "de"}, false);
+    Owned<EventModel> event;
+    ASSERT_EQ(read(chunk("EVNT", body(false, obsolete), array({}), array({}), 50.0f), 48, event), ZIRK_OK);
+    EXPECT_EQ(event->mStealingMode, StealingMode_Virtualize);
+    EXPECT_EQ(event->mDopplerScale, 50.0f);
+    ASSERT_EQ(
+        read(list("EVNT", chunk("EVTB", body(true, obsolete), array({}), array({}), 0.0f), kNoProperties), 51, event),
+        ZIRK_OK);
+    EXPECT_EQ(event->mStealingMode, StealingMode_None);
+    ASSERT_EQ(
+        read(list("EVNT", chunk("EVTB", body(true, ""), array({}), array({}), 0.0f, 4u), kNoProperties), 60, event),
+        ZIRK_OK);
+    EXPECT_EQ(event->mStealingMode, StealingMode_Furthest);
+}
+
+TEST(Models, AnEventNeedsATimelineAndTracks)
+{
+    for (const auto &[snapshot, timeline, input, master, expected] : {std::tuple{0, 2, 3, 4, ZIRK_OK},
+                                                                      {9, 2, 0, 4, ZIRK_OK},
+                                                                      {0, 0, 3, 4, ZIRK_ERR_FILE_LOAD},
+                                                                      {0, 2, 0, 4, ZIRK_ERR_FILE_LOAD},
+                                                                      {0, 2, 3, 0, ZIRK_ERR_FILE_LOAD}})
+    {
+        Owned<EventModel> event;
+        const std::string item = chunk("EVNT", id(1), id(snapshot), id(timeline), id(input), id(master), 5u, 64u, false,
+                                       0u, array({}), array({}), array({}), array({}));
+        EXPECT_EQ(read(item, 47, event), expected) << snapshot << timeline << input << master;
+    }
+}
+
+TEST(Models, ATimelineHasItsInstrumentsPointsAndMarkers)
+{
+    const std::string place = bytes(id(10), 100u, 50u), other = bytes(id(11), 200u, 60u);
+    const std::string transition = list(
+        "TRAN", chunk("TRNB", id(20), id(21), 1000u, 2000u, bytes(4u, 0x0003u), 1u, 2, 75.0f, uint32_t(0x14)),
+        chunk("TRTL", 480u, array({bytes(id(40), id(41))}), array({place}), array({other}), 100u, 200u,
+              array({bytes(id(42), id(43))}), array({bytes(id(44), id(45))}), id(46), array({bytes(id(47), id(48))})));
+    const auto timeline = roundTrip<TimelineModel>(
+        list("TMLN",
+             chunk("TLNB", id(1), array({place}), array({other}), array({bytes(300u, 0u)}, false),
+                   array({bytes(id(21), 5000u, text("B"), 70u)}, false), array({bytes(id(3), 3u, 4u, 0u, 90.0f)})),
+             list("TRNS", chunk("LCNT", 1), transition), chunk("CTRO", array({id(50), id(51)}))));
+    EXPECT_EQ(timeline->triggered()[0].instrument, guid(10));
+    EXPECT_EQ(timeline->timeLocked()[0].length, 60u);
+    EXPECT_EQ(timeline->mSustainPoints[0].position, 300u);
+    EXPECT_EQ(timeline->mControllers[1], guid(51));
+    EXPECT_EQ(timeline->mTempoMarkers[0].timeSignature.upper, 3u);
+    EXPECT_EQ(timeline->mTempoMarkers[0].tempo, 90.0f);
+    ASSERT_TRUE(timeline->findMarker(guid(21)));
+    EXPECT_STREQ(timeline->findMarker(guid(21))->name.text(), "B");
+    const TransitionRegion *region = timeline->findTimelineRecord(guid(20));
+    ASSERT_TRUE(region);
+    EXPECT_TRUE(region->relativeOffset());
+    EXPECT_EQ(region->mQuantization.unit, Quantization::Unit::Bar);
+    EXPECT_EQ(region->mProbability, 75.0f);
+    // Here the two lists of instruments stand the other way round.
+    EXPECT_EQ(region->mTimeline.timeLocked()[0].instrument, guid(10));
+    EXPECT_EQ(region->mTimeline.triggered()[0].instrument, guid(11));
+    EXPECT_EQ(region->mTimeline.mLeadIn, 100u);
+    EXPECT_EQ(region->mTimeline.mLeadOut, 200u);
+    EXPECT_EQ(region->mTimeline.mFadeOut[0].track, guid(42));
+    EXPECT_EQ(region->mTimeline.mFadeIn[0].curve, guid(45));
+    EXPECT_EQ(region->mTimeline.mAbsoluteAutomations[0].controller, guid(47));
+    EXPECT_EQ(timeline->getLength(), 5200u); // the marker, with what plays there already during the transition
+}
+
+TEST(Models, TransitionsOfOldBanksHaveRangesAndSingleFlags)
+{
+    struct Event : EvaluatorInput
+    {
+        bool isStopping() const override { return false; }
+        bool getParameterValue(const Ref<ParameterModel> &, float &result) const override
+        {
+            result = value;
+            return true;
+        }
+        float value;
+    } event;
+    const std::string ranges = array({bytes(id(5), 0.0f, 1.0f), bytes(id(5), 0.5f, 2.0f)});
+    const std::string flags = bytes(0u, true, false, true, true, false);
+    Owned<TimelineModel> timeline;
+    ASSERT_EQ(
+        read(list("TMLN",
+                  chunk("TLNB", id(1), array({}), array({}), array({bytes(100u), bytes(200u)}), array({}), array({})),
+                  list("TRNS", chunk("LCNT", 1),
+                       list("TRAN", chunk("TRNB", id(20), id(21), 0u, 10u, ranges, 0u, 0, 100.0f, flags),
+                            chunk("TRTL"))),
+                  chunk("CTRO", array({}))),
+             125, timeline),
+        ZIRK_OK);
+    EXPECT_EQ(timeline->mSustainPoints[1].position, 200u);
+    ASSERT_EQ(timeline->mTransitionRegions.count(), 1);
+    const TransitionRegion &region = timeline->mTransitionRegions[0];
+    EXPECT_EQ(region.mFlags, 0x5u); // the last byte takes the one before back
+    for (const auto &[value, holds] : {std::pair{0.25f, false}, {0.5f, true}, {1.0f, true}, {1.5f, false}})
+    {
+        event.value = value;
+        EXPECT_EQ(region.mConditions.evaluateParameters(event), holds) << value;
+    }
+}
+
+TEST(Models, AnInstrumentHasWhatAllKindsShare)
+{
+    const auto waveform = roundTrip<WaveformInstrumentModel>(
+        list("WAIT", chunk("WAIB", id(1), id(7)), instrumentBody(bytes(4u, 0x0003u)), kNoProperties));
+    EXPECT_EQ(waveform->mWaveform, guid(7));
+    EXPECT_EQ(waveform->mTimeline, guid(1));
+    EXPECT_EQ(waveform->mOutput.bus, guid(8));
+    EXPECT_EQ(waveform->mOutput.speakerMode, 3u);
+    EXPECT_EQ(waveform->mLoopCount, InstrumentModel::kEndless);
+    EXPECT_EQ(waveform->mFlags, InstrumentModel::Cut);
+    EXPECT_EQ(waveform->mMaximumDelayMs, 20.0f);
+    EXPECT_EQ(waveform->mAutoPitchReference, 3.0f);
+    EXPECT_EQ(waveform->mAutoPitchAtMinimum, 0.5f);
+    EXPECT_EQ(waveform->mMaxPolyphony, 5);
+    EXPECT_EQ(waveform->mStealingMode, StealingMode_Oldest);
+    EXPECT_EQ(waveform->mStartOffset, 480u);
+    EXPECT_FALSE(waveform->mConditions.isEmpty());
+    const std::pair<uint32_t, float> properties[] = {{0, -6},  {1, 2},  {4, 1},   {5, 0},
+                                                     {7, 0.5}, {8, 90}, {9, 100}, {11, 25}};
+    for (const auto &[index, expected] : properties)
+    {
+        float value = -1;
+        EXPECT_TRUE(waveform->getPropertyInfo(index, value)) << index;
+        EXPECT_EQ(value, expected) << index;
+    }
+    EXPECT_EQ(waveform->setProperty(4, 1), ZIRK_ERR_BAD_ARGUMENT);
+}
+
+TEST(Models, EachKindOfInstrumentHasItsOwnPart)
+{
+    const std::string playlist = chunk("PLST", 1u, 1u, array({bytes(id(5), 2.0f), bytes(id(6), 1.0f)}));
+    const std::string rest = instrumentBody() + kNoProperties;
+    const auto multi = roundTrip<MultiInstrumentModel>(list("MUIT", chunk("MUIB", id(1)), playlist, rest));
+    EXPECT_EQ(multi->mPlayMode, PlaylistPlayMode::Random);
+    EXPECT_EQ(multi->mEntries[0].weight, 2.0f);
+
+    const auto scatterer = roundTrip<ScattererInstrumentModel>(
+        list("SPIT", chunk("SPIB", id(1), 4, 7, 0.5f, 1.5f, 2u, 200.0f, 2u, 3), playlist, rest));
+    EXPECT_EQ(scatterer->mMaxSpawnPolyphony, 4);
+    EXPECT_EQ(scatterer->mSpawnCount, 7);
+    EXPECT_EQ(scatterer->mMaximumInterval, 1.5f);
+    EXPECT_EQ(scatterer->mSpawnRate, 200.0f);
+    EXPECT_EQ(scatterer->mSpawnGrid.count, 3);
+
+    const auto programmer =
+        roundTrip<ProgrammerInstrumentModel>(list("PRIT", chunk("PRIB", id(1), text("line")), rest));
+    EXPECT_STREQ(programmer->mInstrumentName.text(), "line");
+
+    const std::string given = list("PRPS");
+    const auto nested = roundTrip<EventInstrumentModel>(
+        list("EVIT", chunk("EVIB", id(1), id(2), 80.0f, array({bytes(1001u, id(3), 0.5f)})), instrumentBody(), given));
+    float value = 0;
+    EXPECT_TRUE(nested->getPropertyInfo(1001, value));
+    EXPECT_EQ(value, 0.5f);
+    EXPECT_TRUE(nested->findProperty(1001));
+
+    const auto effect = roundTrip<EffectInstrumentModel>(list("EFIT", chunk("EFIB", id(1), id(2)), rest));
+    EXPECT_EQ(effect->mEffect, guid(2));
+    const auto command = roundTrip<CommandInstrumentModel>(list("CMDI", chunk("CMDB", id(1), 3u, id(2), 0.25f), rest));
+    EXPECT_EQ(command->mCommand, CommandInstrumentModel::IncrementParameter);
+    EXPECT_EQ(command->mValue, 0.25f);
+    const auto silence = roundTrip<SilenceInstrumentModel>(list("SLNI", chunk("SLNB", id(1), 250.0f), rest));
+    EXPECT_EQ(silence->mLengthMs, 250.0f);
+}
+
+TEST(Models, AScattererWithoutEndHadOtherCountsInOldBanks)
+{
+    const std::string rest = chunk("PLST", 1u, 1u, array({})) +
+                             chunk("INST", id(1), 0.0f, 0.0f, 0, 0u, 0.0f, 0.0f, 0.0f, 0.0f, 0u, 0, id(0), 0.0f, 0.0f,
+                                   5, routing(8), 2u, 0u, 0.0f, 0.0f, 0u) +
+                             kNoProperties;
+    for (const auto &[version, stored, expected] :
+         {std::tuple{137, 0, 33}, {138, 0, 0}, {141, INT32_MAX, 33}, {142, INT32_MAX, INT32_MAX}})
+    {
+        Owned<ScattererInstrumentModel> scatterer;
+        const std::string body = chunk("SPIB", id(1), 4, stored, 0.5f, 1.5f, 2u, 200.0f, 2u, 3);
+        ASSERT_EQ(read(list("SPIT", body, rest), uint32_t(version), scatterer), ZIRK_OK);
+        EXPECT_EQ(scatterer->mSpawnCount, expected) << version;
+    }
+}
+
+TEST(Models, ABusHasItsRoutingEffectsAndLimits)
+{
+    const std::string shared = chunk("BUS ", 3u, 2u, array({id(5)}), array({id(6), id(7)}), element(-3.0f, 1.0f),
+                                     array({id(8)}), 10, 2u, array({bytes(3u)}), array({bytes(2u), bytes(0u)}), -1, 4u);
+    const auto bus = roundTrip<GroupBusModel>(list("GBUS", chunk("GBSB", id(1), routing(2)), shared, kNoProperties));
+    EXPECT_TRUE(bus->isGlobal());
+    EXPECT_EQ(bus->mOutput.bus, guid(2));
+    EXPECT_EQ(bus->mSpeakerMode, 2u);
+    EXPECT_EQ(bus->mPreFaderEffects[0], guid(5));
+    EXPECT_EQ(bus->mPostFaderEffects[1], guid(7));
+    EXPECT_EQ(bus->mVolume, -3.0f);
+    EXPECT_EQ(bus->mVCAs[0], guid(8));
+    EXPECT_EQ(bus->mMaxPolyphony, 10);
+    EXPECT_EQ(bus->mPostFaderModes[0], 2u);
+    EXPECT_EQ(bus->mPortType, 4u);
+
+    // The master bus had no output once, and formats of channels were numbered otherwise.
+    Owned<MasterBusModel> master;
+    const std::string old = list("MBUS", chunk("MBSB", id(1)),
+                                 chunk("BUS ", true, 1u, array({}), array({}), element(0.0f, 0.0f)), kNoProperties);
+    ASSERT_EQ(read(old, 58, master), ZIRK_OK);
+    EXPECT_TRUE(master->isGlobal());
+    EXPECT_EQ(master->mSpeakerMode, uint32_t(ZIRK_SPEAKERMODE_STEREO));
+    EXPECT_EQ(master->mMaxPolyphony, kUnlimited);
+
+    const auto vca = roundTrip<VCAModel>(
+        list("VCA ", chunk("VCAB", id(1), array({id(2)}), element(-6.0f, 0.0f), array({id(3)})), kNoProperties));
+    EXPECT_EQ(vca->mStrips[0], guid(2));
+    EXPECT_EQ(vca->mVCAs[0], guid(3));
+}
+
+TEST(Models, AnEffectHasTheParametersOfItsUnit)
+{
+    const std::string shared = chunk("EFFB", 3u, 50.0f, -1.0f, -2.0f, -3.0f) + kNoProperties;
+    const std::string parameters =
+        chunk("PMEF", 4u, 0u, 0.5f, 1u, 7, 2u, true, 3u, uint16_t(5), std::string("bytes"), true);
+    const auto effect = roundTrip<BuiltInEffectModel>(list("BEFF", chunk("BEFB", id(1), 24u), parameters, shared));
+    EXPECT_EQ(effect->mDSPType, 21u); // banks have numbers of their own
+    EXPECT_EQ(effect->mMix, 50.0f);
+    EXPECT_EQ(effect->mInputLevel, -3.0f);
+    EXPECT_TRUE(effect->mIsSideChainEnabled);
+    float value = 0;
+    EXPECT_TRUE(effect->getPropertyInfo(1000, value));
+    EXPECT_EQ(value, 0.5f);
+    EXPECT_FALSE(effect->getPropertyInfo(1001, value)); // only floats are properties
+    EXPECT_EQ(effect->mParameters[1].mInt, 7);
+    EXPECT_EQ(std::string(static_cast<char *>(effect->mParameters[3].mData.data()), 5), "bytes");
+
+    const auto plugin = roundTrip<PluginEffectModel>(
+        list("PEFF", chunk("PEFB", id(1), text("Gain"), text("x")), chunk("PMEF", 0u, false), shared));
+    EXPECT_STREQ(plugin->mPluginName.text(), "Gain");
+    const auto send = roundTrip<SendEffectModel>(list("SEFF", chunk("SEFB", id(1), id(2), -6.0f), shared));
+    EXPECT_EQ(send->mReturnBus, guid(2));
+    EXPECT_EQ(send->mLevel, -6.0f);
+    const auto sideChain = roundTrip<SideChainEffectModel>(
+        list("SCFF", chunk("SCEF", id(1), true, array({id(2)}), array({id(3)}), -9.0f), shared));
+    EXPECT_EQ(sideChain->mTargets[0], guid(2));
+    EXPECT_EQ(sideChain->mModulators[0], guid(3));
+    const auto spectral = roundTrip<SpectralSideChainEffectModel>(
+        list("SSFF", chunk("SSEF", id(1), -6.0f, 20.0f, 200.0f, 0x102u, 0u, 0u, array({id(4)})), shared));
+    EXPECT_EQ(spectral->downmix(), 1u);
+    EXPECT_EQ(spectral->windowType(), 2u);
+    EXPECT_EQ(spectral->mAnalysisMaximum, 200.0f);
+
+    Owned<BuiltInEffectModel> tooMany;
+    EXPECT_EQ(
+        read(list("BEFF", chunk("BEFB", id(1), 24u), chunk("PMEF", 1024u, std::string(9000, '\0'))), 146, tooMany),
+        ZIRK_ERR_FILE_LOAD);
+}
+
+TEST(Models, EachKindOfModulatorHasItsOwnPart)
+{
+    const auto modulator = [](uint32_t kind, const std::string &own)
+    {
+        const std::string item =
+            list("MODU", chunk("MODB", element(id(1), id(2), 0u, kind, 1u, 1u), own), kNoProperties);
+        Source source(item, 146);
+        Owned<ModulatorModel> model = ModulatorModel::read(*source.stream);
+        EXPECT_TRUE(model) << kind;
+        if (kind != 1) // chance has no time of its own
+        {
+            EXPECT_EQ(written(*model, 146), item) << kind;
+        }
+        return model;
+    };
+    const auto property = [](const ModulatorModel &model, uint32_t index)
+    {
+        float value = -1;
+        return model.getPropertyInfo(index, value) ? value : NAN;
+    };
+    const auto envelope = modulator(0, bytes(0.1f, 1.0f, 0.5f, 10.0f, 20.0f, 30.0f, 40.0f, 0.0f, 1.0f, -1.0f, 0.2f));
+    EXPECT_EQ(property(*envelope, 19), 1.0f);
+    EXPECT_EQ(property(*envelope, 15), 0.0f); // in the other unit
+    EXPECT_EQ(property(*envelope, 21), 0.2f);
+    EXPECT_EQ(property(*envelope, 26), 40.0f);
+    EXPECT_TRUE(std::isnan(property(*envelope, 22)));
+    EXPECT_EQ(modulatorAs<AHDSRModulatorModel>(*envelope).warpT(AHDSRModulatorModel::Attack, 0.25f), 0.25f);
+    EXPECT_EQ(property(*modulator(1, bytes(3.0f)), 13), 3.0f);
+    const auto follower = modulator(2, bytes(4.0f, -60.0f, 0.0f, 5.0f, 50.0f, true));
+    EXPECT_TRUE(modulatorAs<SideChainModulatorModel>(*follower).mUseRMS);
+    const auto oscillator = modulator(3, bytes(2u, 1u, 0.5f, 6.0f, 90.0f, 100.0f));
+    EXPECT_EQ(property(*oscillator, PropertyIndex::Phase), 90.0f);
+    EXPECT_EQ(property(*modulator(4, bytes(1u, 2.0f, 3.0f)), PropertyIndex::SeekSpeedDown), 3.0f);
+    const auto spectral = modulator(5, bytes(7.0f, 1u, 20.0f, 2000.0f, 5.0f, 6.0f, id(9)));
+    EXPECT_EQ(modulatorAs<SpectralSideChainModulatorModel>(*spectral).mMapping, guid(9));
+
+    const std::string item = list("MODU", chunk("MODB", element(id(1), id(2), 0u, 6u, 0u, 0u)));
+    Source unknown(item, 146);
+    EXPECT_FALSE(ModulatorModel::read(*unknown.stream));
+    EXPECT_EQ(unknown.stream->mResult, ZIRK_ERR_FILE_LOAD);
+}
+
+TEST(Models, AParameterHasItsRangeAndLabels)
+{
+    const auto parameter =
+        roundTrip<ParameterModel>(list("PARM",
+                                       chunk("PRMB", id(1), 8u, 0u, text("Rain"), 0.0f, 3.0f, kNoValue, 0.0f,
+                                             array({text("Low"), text("High")}, false)),
+                                       kNoProperties));
+    float value = -1;
+    EXPECT_TRUE(parameter->getPropertyInfo(PropertyIndex::Value, value));
+    EXPECT_EQ(value, 0.0f);
+    char label[5];
+    int length = 0;
+    EXPECT_EQ(parameter->getLabel(1, label, 3, &length), ZIRK_ERR_TEXT_CUT);
+    EXPECT_STREQ(label, "Hi");
+    EXPECT_EQ(length, 3);
+    EXPECT_EQ(parameter->getLabelIndex("High", &value), ZIRK_OK);
+    EXPECT_EQ(value, 1.0f);
+    EXPECT_EQ(parameter->getLabelIndex("high", &value), ZIRK_ERR_NOT_FOUND);
+    EXPECT_EQ(parameter->clampValue(5), 3.0f);
+
+    Owned<ParameterModel> old;
+    ASSERT_EQ(
+        read(list("PARM", chunk("PRMB", id(1), true, 0u, text("x"), 0.0f, 3.0f, 1.0f, 0.0f, 5.0f, false, 6.0f, true),
+                  kNoProperties),
+             111, old),
+        ZIRK_OK);
+    EXPECT_EQ(old->mFlags, 5u);
+    EXPECT_EQ(old->mSeekSpeedDown, 6.0f);
+    ASSERT_EQ(
+        read(list("PARM", chunk("PRMB", id(1), 8u, 0u, text("x"), 0.0f, 4.0f, 1.0f, 0.0f, 5.0f, 6.0f), kNoProperties),
+             120, old),
+        ZIRK_OK);
+    EXPECT_EQ(old->mMaximum, 3.0f); // a whole number: 4 was the first that it couldn't have
+
+    Owned<ParameterLayoutModel> layout;
+    ASSERT_EQ(read(list("PMLO", chunk("PMLB", id(1), id(2), id(0), array({bytes(id(3), 2.0f, 3.0f)})),
+                        chunk("CTRO", array({id(4)}))),
+                   105, layout),
+              ZIRK_OK);
+    EXPECT_EQ(layout->mInstruments[0], guid(3));
+    EXPECT_EQ(layout->mLegacyRegions[0].end, 5.0f);
+    EXPECT_TRUE(layout->mLegacyRegions[0].isEndInclusive);
+    EXPECT_EQ(layout->mControllers[0], guid(4));
+}
+
+TEST(Models, ASnapshotHasValuesForOthers)
+{
+    const auto snapshot = roundTrip<SnapshotModel>(list(
+        "SNAP",
+        chunk("SNAB", id(1), 5u, array({bytes(7u, id(2), 0u, -6.0f), bytes(9u, id(2), 1u, 3.0f)}), true, 3u, 80.0f),
+        kNoProperties));
+    float value = 0;
+    EXPECT_TRUE(snapshot->getPropertyInfo(9, value));
+    EXPECT_EQ(value, 3.0f);
+    EXPECT_FALSE(snapshot->getPropertyInfo(8, value));
+    ASSERT_TRUE(snapshot->findProperty(guid(2), 0));
+    EXPECT_EQ(snapshot->findProperty(guid(2), 0)->value, -6.0f);
+    EXPECT_FALSE(snapshot->findProperty(guid(3), 0));
+    EXPECT_TRUE(snapshot->PropertyOwner::findProperty(7));
+}
