@@ -23,7 +23,7 @@ void BankModels::readList(BankStream &s, const char *id, ModelType type, Owned<M
     uint32_t count = 0;
     s.count(count);
     // Exactly so many, if the file can hold them: no item is shorter.
-    constexpr uint64_t kSmallestItem = 28;
+    constexpr uint64_t kSmallestItem = 24;
     s.require(count <= s.bytesLeft() / kSmallestItem, ZIRK_ERR_FILE_MISSING);
     if (s.mResult == ZIRK_OK)
         s.require(models.reserve(int(count)) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);

@@ -1,0 +1,326 @@
+// Whole banks: from each source, with their paths, tables and sample data, and what a damaged one may do.
+#include "bank/bankloader.h"
+#include "bank/resourceloader.h"
+#include "model/curve.h"
+#include "support/bank_file.h"
+#include "support/happens.h"
+#include "support/offline_engine.h"
+
+#include <fstream>
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr int kFrames = 3000;
+
+// A ramp: each sample says where it is.
+Signal ramp()
+{
+    Signal signal{{}, 1};
+    for (int i = 0; i < kFrames; ++i)
+        signal.samples.push_back(float(i) / 32768);
+    return signal;
+}
+
+std::string waveform(uint32_t number, uint32_t subsound, uint32_t mode = 1, uint32_t soundBank = 0)
+{
+    return chunk("WAV ", id(number), element(soundBank, subsound, mode));
+}
+
+BankBytes bankWithSound()
+{
+    SampleBank sounds{SampleBank::PCM16};
+    sounds.guid = std::string(15, 'x') + "y";
+    sounds.sounds = {pcmBankSound(mono(constant(0.5f, 100)), 48000), pcmBankSound(ramp(), 48000)};
+    BankBytes bank;
+    bank.lists["WAVS"] = {waveform(20, 1), waveform(21, 0)};
+    bank.sampleBanks = {sounds.bytes()};
+    return bank;
+}
+
+BankSource inMemory(const std::string &file)
+{
+    BankSource source;
+    source.location = BankSource::MemoryPoint;
+    source.memory = file.data();
+    source.length = uint32_t(file.size());
+    return source;
+}
+
+// The host's own files: text in memory that counts who has it open.
+struct HostFile
+{
+    static inline int opened = 0;
+    const std::string *text;
+    size_t position = 0;
+
+    static ZIRK_RESULT open(const char *, unsigned int *size, void **handle, void *userData)
+    {
+        auto *file = new HostFile{*static_cast<const std::string **>(userData)};
+        *size = unsigned(file->text->size());
+        *handle = file;
+        ++opened;
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT close(void *handle, void *)
+    {
+        delete static_cast<HostFile *>(handle);
+        --opened;
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT read(void *handle, void *buffer, unsigned int size, unsigned int *bytesRead, void *)
+    {
+        auto *file = static_cast<HostFile *>(handle);
+        *bytesRead = unsigned(file->text->copy(static_cast<char *>(buffer), size, file->position));
+        file->position += *bytesRead;
+        return *bytesRead == size ? ZIRK_OK : ZIRK_ERR_FILE_EOF;
+    }
+    static ZIRK_RESULT seek(void *handle, unsigned int position, void *)
+    {
+        static_cast<HostFile *>(handle)->position =
+            std::min<size_t>(position, static_cast<HostFile *>(handle)->text->size());
+        return ZIRK_OK;
+    }
+};
+
+Samples decoded(ZIRK::Sound *sound)
+{
+    void *data = nullptr, *rest = nullptr;
+    unsigned int bytes = 0, restBytes = 0;
+    Samples samples;
+    EXPECT_EQ(sound->lock(0, kFrames * 2, &data, &rest, &bytes, &restBytes), ZIRK_OK);
+    for (unsigned i = 0; i < bytes / 2; ++i)
+        samples.push_back(float(static_cast<int16_t *>(data)[i]) / 32768);
+    sound->unlock(data, rest, bytes, restBytes);
+    return samples;
+}
+
+ZIRK_RESULT load(ZIRK::System *system, const std::string &file, RuntimeBankModel &bank)
+{
+    EXPECT_EQ(bank.mFile.setSource(inMemory(file), nullptr), ZIRK_OK);
+    return BankLoader::serializeBank(bank, system);
+}
+} // namespace
+
+class BankSources : public testing::TestWithParam<std::tuple<BankSource::Location, bool>>
+{
+};
+
+TEST_P(BankSources, GiveTheSameSampleData)
+{
+    const auto &[location, isAsynchronous] = GetParam();
+    OfflineEngine engine;
+    const std::string file = bankWithSound().bytes();
+    const std::string path = testing::TempDir() + "sounds.bank";
+    std::ofstream(path, std::ios::binary) << file;
+    const std::string *text = &file;
+
+    BankSource source = inMemory(file);
+    source.location = location;
+    source.path = path.c_str();
+    if (location == BankSource::Memory)
+        source.memory = BankSource::copyMemory(file.data(), uint32_t(file.size()));
+    if (location == BankSource::Custom)
+        source.custom = {BankSource::copyUserData(&text, sizeof(text)),
+                         sizeof(text),
+                         HostFile::open,
+                         HostFile::close,
+                         HostFile::read,
+                         HostFile::seek};
+    {
+        RuntimeBankModel bank(2, 0);
+        ASSERT_EQ(bank.mFile.setSource(source, nullptr), ZIRK_OK);
+        ASSERT_EQ(BankLoader::serializeBank(bank, engine.system()), ZIRK_OK);
+        auto *model =
+            static_cast<BankWaveformResourceModel *>(bank.mModels.find(BankWaveformResourceModel::kTypes, guid(20)));
+        ASSERT_TRUE(model);
+
+        SoundLoader sounds;
+        ResourceLoader loader;
+        ASSERT_EQ(sounds.init(engine.system()), ZIRK_OK);
+        ASSERT_EQ(loader.init(engine.system(), &sounds, 0, isAsynchronous), ZIRK_OK);
+        SampleInstance *sample = nullptr;
+        ASSERT_EQ((new (MemPool::global().alloc(sizeof(WaveformSamples))) WaveformSamples(*model, loader))
+                      ->loadSampleData(bank.mBankTag, &sample),
+                  ZIRK_OK);
+        EXPECT_EQ(sample->getLoadingState(), LoadingState::Loading);
+        EXPECT_EQ(loader.flushBank(&bank), ZIRK_OK);
+        ASSERT_EQ(sample->getLoadingState(), LoadingState::Loaded);
+        EXPECT_EQ(decoded(sample->sound()), ramp().samples);
+        EXPECT_EQ(loader.usedBytes(), kFrames * 2u);
+        EXPECT_EQ(sample->removeReference(true), ZIRK_OK);
+        EXPECT_FALSE(model->mInstance); // the last sample has taken the rest with it
+        EXPECT_EQ(loader.close(), ZIRK_OK);
+    }
+    EXPECT_EQ(HostFile::opened, 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(All, BankSources,
+                         testing::Combine(testing::Values(BankSource::File, BankSource::Memory, BankSource::MemoryPoint,
+                                                          BankSource::Custom),
+                                          testing::Bool()));
+
+TEST(Banks, OfEveryVersionLoad)
+{
+    OfflineEngine engine;
+    for (uint32_t version = 44; version <= 146; ++version)
+    {
+        BankBytes bytes;
+        bytes.version = version;
+        bytes.lists["MPGS"] = {chunk("MAP ", id(9), array({})), chunk("MAP ", id(7), array({}))};
+        const std::string file = bytes.bytes();
+        RuntimeBankModel bank(2, 0);
+        EXPECT_EQ(load(engine.system(), file, bank), ZIRK_OK) << version;
+        EXPECT_EQ(bank.mID, guid(1));
+        ASSERT_EQ(bank.mModels.all<MappingModel>().size(), 2u);
+        EXPECT_EQ(bank.mModels.all<MappingModel>()[0]->mID, guid(7)); // in the order of the IDs
+    }
+}
+
+TEST(Banks, AreRefusedWithTheirReason)
+{
+    const auto with = [](auto change)
+    {
+        BankBytes bank;
+        change(bank);
+        return bank.bytes();
+    };
+    const std::string good = BankBytes().bytes();
+    const struct
+    {
+        std::string file;
+        ZIRK_RESULT expected;
+    } cases[] = {
+        {with([](BankBytes &bank) { bank.version = 43; }), ZIRK_ERR_FILE_VERSION},
+        {with([](BankBytes &bank) { bank.compatVersion = 147; }), ZIRK_ERR_FILE_VERSION},
+        {with([](BankBytes &bank) { bank.version = 150, bank.compatVersion = 146; }), ZIRK_OK},
+        {"RIFF" + good.substr(4, 4) + "WAVE" + good.substr(12), ZIRK_ERR_FORMAT},
+        {good.substr(0, good.size() - 2), ZIRK_ERR_FILE_LOAD},
+        {good.substr(0, 5), ZIRK_ERR_FILE_LOAD},
+        {with(
+             [](BankBytes &bank) {
+                 bank.lists["MPGS"] = {chunk("MAP ", id(7), array({})), chunk("MAP ", id(7), array({}))};
+             }),
+         ZIRK_ERR_INTERNAL_FAULT},
+        {with([](BankBytes &bank) { bank.lists["MPGS"] = {chunk("MIP ", id(7), array({}))}; }), ZIRK_ERR_FILE_LOAD},
+        {with([](BankBytes &bank) { bank.soundTable = bytes(1u, 0u, uint16_t(1), uint64_t(5), uint16_t(0), 0u); }),
+         ZIRK_ERR_FILE_LOAD},
+    };
+    OfflineEngine engine;
+    for (const auto &each : cases)
+    {
+        RuntimeBankModel bank(2, 0);
+        EXPECT_EQ(load(engine.system(), each.file, bank), each.expected) << &each - cases;
+    }
+}
+
+TEST(Banks, FindTheirPathsAndSounds)
+{
+    // "bus:/" -> "a" (and "ab" below it) | "Music", in any case.
+    const auto node = [](uint32_t key, char prefix, uint32_t below, uint32_t children)
+    { return bytes(key | uint32_t(uint8_t(prefix)) << 24, below | children << 24); };
+    const std::string texts = std::string("bus:/\0a\0b\0Music", 16);
+    const auto indices = [](std::vector<uint32_t> values)
+    {
+        std::string all = bytes(uint16_t(values.size()));
+        for (uint32_t value : values)
+            all += bytes(value).substr(0, 3);
+        return all;
+    };
+    BankBytes bytesOfBank;
+    bytesOfBank.paths = bytes(1u,
+                              array({node(0xFFFFFF, 0, 1, 1), node(0, 'b', 2, 2), node(6, 'a', 4, 2),
+                                     node(10, 'm', 2, 0), node(0xFFFFFF, 0, 0, 0), node(8, 'b', 1, 0)}),
+                              array({id(1), id(2), id(3)}), uint16_t(texts.size()), texts, indices({4, 5, 3}),
+                              indices({0xFFFFFF, 0, 1, 1, 2, 2}));
+    bytesOfBank.soundTable = bytes(1u, 0u, uint16_t(1), SoundTable::keyOf("hello"), indices({70000}), 1u);
+    const std::string file = bytesOfBank.bytes();
+    OfflineEngine engine;
+    RuntimeBankModel bank(2, 0);
+    ASSERT_EQ(load(engine.system(), file, bank), ZIRK_OK);
+
+    const std::pair<const char *, uint32_t> paths[] = {
+        {"bus:/a", 1}, {"BUS:/AB", 2}, {"bus:/music", 3}, {"bus:/", 0}, {"bus:/abc", 0}, {"bus:/mus", 0}, {"", 0}};
+    for (const auto &[path, expected] : paths)
+    {
+        ZIRK_GUID found = {};
+        EXPECT_EQ(bank.mStringTable->find(path, &found), expected ? ZIRK_OK : ZIRK_ERR_NOT_FOUND) << path;
+        EXPECT_EQ(found, guid(expected)) << path;
+    }
+    char text[16];
+    int length = 0;
+    EXPECT_EQ(bank.mStringTable->findPath(guid(3), text, sizeof(text), &length), ZIRK_OK);
+    EXPECT_STREQ(text, "bus:/Music");
+    EXPECT_EQ(length, 11);
+    EXPECT_EQ(bank.mStringTable->findPath(guid(3), text, 10, &length), ZIRK_ERR_TEXT_CUT);
+    EXPECT_STREQ(text, "bus:/Musi");
+    EXPECT_EQ(length, 11);
+    EXPECT_EQ(bank.mStringTable->getStringInfo(3, nullptr, text, 10, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+
+    EXPECT_EQ(bank.mSoundTable->find(SoundTable::keyOf("hello")), 70000);
+    EXPECT_EQ(bank.mSoundTable->find(SoundTable::keyOf("Hello")), -1);
+}
+
+TEST(BankLoader, DoesRequestsInTheirOrder)
+{
+    for (const bool isAsynchronous : {false, true})
+    {
+        OfflineEngine engine;
+        const std::string file = BankBytes().bytes();
+        RuntimeBankModel first(2, 0), second(3, 0), leaving(4, 0);
+        first.mFile.setSource(inMemory(file), nullptr);
+        second.mFile.setSource(inMemory(file), nullptr);
+        BankLoader loader;
+        ASSERT_EQ(loader.init(engine.system(), isAsynchronous), ZIRK_OK);
+        EXPECT_EQ(loader.queueBank({BankLoadEntry::Load, ZIRK_OK, &first}, false), ZIRK_OK);
+        EXPECT_EQ(loader.queueBank({BankLoadEntry::Load, ZIRK_OK, &second}, false), ZIRK_OK);
+        EXPECT_EQ(loader.queueBank({BankLoadEntry::Unload, ZIRK_OK, &leaving}, false), ZIRK_OK);
+        for (RuntimeBankModel *expected : {&first, &second, &leaving})
+        {
+            BankLoadEntry done;
+            EXPECT_TRUE(loader.isBusy());
+            loader.update();
+            ASSERT_TRUE(happens([&] { return loader.popResult(&done) == ZIRK_OK; }));
+            EXPECT_EQ(done.bank, expected);
+            EXPECT_EQ(done.result, ZIRK_OK);
+            loader.decrementPendingCount();
+        }
+        EXPECT_FALSE(loader.isBusy());
+        EXPECT_EQ(loader.release(), ZIRK_OK);
+    }
+}
+
+TEST(ResourceLoader, KeepsWhatNobodyUsesWithinItsBudget)
+{
+    OfflineEngine engine;
+    BankBytes bytes = bankWithSound();
+    const std::string file = bytes.bytes();
+    RuntimeBankModel bank(2, 0);
+    ASSERT_EQ(load(engine.system(), file, bank), ZIRK_OK);
+    SoundLoader sounds;
+    ResourceLoader loader;
+    sounds.init(engine.system());
+    ASSERT_EQ(loader.init(engine.system(), &sounds, kFrames * 2, false), ZIRK_OK);
+
+    SampleInstance *samples[2];
+    for (int i = 0; i < 2; ++i)
+    {
+        auto *model = bank.mModels.all<BankWaveformResourceModel>()[i];
+        auto *owner = new (MemPool::global().alloc(sizeof(WaveformSamples))) WaveformSamples(*model, loader);
+        ASSERT_EQ(owner->loadSampleData(2, &samples[i]), ZIRK_OK);
+    }
+    loader.update(true);
+    ASSERT_EQ(samples[0]->getLoadingState(), LoadingState::Loaded);
+    EXPECT_EQ(samples[0]->removeReference(true), ZIRK_OK); // 6000 bytes: just fits
+    EXPECT_EQ(loader.idleBytes(), kFrames * 2u);
+    EXPECT_EQ(samples[1]->removeReference(true), ZIRK_OK); // 200 more: the older one goes
+    EXPECT_EQ(loader.idleBytes(), 200u);
+    EXPECT_EQ(loader.usedBytes(), 0u);
+    auto *kept = static_cast<WaveformSamples *>(bank.mModels.all<BankWaveformResourceModel>()[1]->mInstance);
+    ASSERT_TRUE(kept);
+    SampleInstance *again = nullptr;
+    EXPECT_EQ(kept->loadSampleData(2, &again), ZIRK_OK); // at once
+    EXPECT_EQ(again->getLoadingState(), LoadingState::Loaded);
+    EXPECT_EQ(again->removeReference(false), ZIRK_OK);
+    EXPECT_EQ(loader.close(), ZIRK_OK);
+}

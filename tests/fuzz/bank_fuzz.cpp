@@ -1,0 +1,245 @@
+// Whole banks of any version, and then what their models calculate from the values in them.
+//
+//     tests/fuzz/run bank_fuzz [seconds] [corpus folder]
+#include "bank/runtimebank.h"
+#include "file/file_memory.h"
+#include "model/effect.h"
+#include "model/event.h"
+#include "model/instrument.h"
+#include "model/modulator.h"
+#include "model/snapshot.h"
+#include "model/timeline.h"
+#include "model/vca.h"
+#include "runtime/global.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+#include <vector>
+
+namespace
+{
+constexpr ZIRK_GUID kSome = {1, 2, 3, {4}};
+
+template <class T> void addOne(DynamicArray<T> &array)
+{
+    if (array.resize(1) != ZIRK_OK)
+        abort();
+}
+
+void enrich(ModelBase &) {}
+void enrich(EventModel &event)
+{
+    event.mTimeline = event.mInputBus = event.mMasterTrack = kSome;
+    addOne(event.mFloatUserProperties);
+    addOne(event.mStringUserProperties);
+    addOne(event.mParameterIds);
+    PropertyModel *property;
+    event.findOrCreateProperty(PropertyIndex::DopplerScale, &property);
+    addOne(property->mModulators);
+}
+void enrich(TimelineModel &timeline)
+{
+    addOne(timeline.mSustainPoints);
+    timeline.mSustainPoints[0].conditions.addParameterCondition(kSome, 0, 1, true);
+    addOne(timeline.mTransitionRegions);
+    timeline.mTransitionRegions[0].mTimeline.mLength = 100;
+    addOne(timeline.mMarkers);
+    addOne(timeline.mTempoMarkers);
+}
+void enrich(BuiltInEffectModel &effect)
+{
+    addOne(effect.mParameters);
+    effect.mParameters[0].mType = EffectParameterValue::Type::Data;
+    effect.mParameters[0].mData.allocate(5);
+}
+void enrich(MultiInstrumentModel &multi)
+{
+    addOne(multi.mEntries);
+    multi.mConditions.addParameterCondition(kSome, 0, 1, true);
+}
+void enrich(EventInstrumentModel &instrument)
+{
+    addOne(instrument.mParameterValues);
+}
+void enrich(SnapshotModel &snapshot)
+{
+    addOne(snapshot.mEntries);
+}
+void enrich(CurveModel &curve)
+{
+    addOne(curve.mPoints);
+}
+void enrich(ParameterModel &parameter)
+{
+    addOne(parameter.mLabels);
+}
+
+template <class Model> void writeList(BankStream &s, const char *id)
+{
+    const BankScope list{s, "LIST", id};
+    Model model;
+    enrich(model);
+    uint32_t count = 1;
+    s.count(count);
+    model.serialize(s);
+}
+
+// One model of each class.
+void writeBank(BankStream &s)
+{
+    const BankScope riff{s, "RIFF", "QBN "};
+    {
+        const BankScope format{s, "FMT "};
+        s.values(s.mVersion, s.mVersion);
+    }
+    const BankScope body{s, "LIST", "PROJ"};
+    {
+        const BankScope info{s, "BNKI"};
+        s.obsolete(32);
+    }
+    writeList<InputBusModel>(s, "IBSS");
+    writeList<GroupBusModel>(s, "GBSS");
+    writeList<ReturnBusModel>(s, "RBSS");
+    if (s.mVersion >= 140)
+        writeList<OutputPortModel>(s, "PRTS");
+    writeList<MasterBusModel>(s, "MBSS");
+    writeList<BuiltInEffectModel>(s, "BEFX");
+    writeList<PluginEffectModel>(s, "PEFX");
+    writeList<SendEffectModel>(s, "SEFX");
+    writeList<SideChainEffectModel>(s, "SCFX");
+    if (s.mVersion >= 145)
+        writeList<SpectralSideChainEffectModel>(s, "SSFX");
+    writeList<VCAModel>(s, "VCAS");
+    writeList<EventModel>(s, "EVTS");
+    writeList<TimelineModel>(s, "TLNS");
+    writeList<ParameterLayoutModel>(s, "PMLS");
+    writeList<ParameterModel>(s, "PRMS");
+    writeList<ControllerModel>(s, "CTRS");
+    writeList<CurveModel>(s, "CRVS");
+    writeList<MappingModel>(s, "MPGS");
+    writeList<MultiInstrumentModel>(s, "MUIS");
+    writeList<ScattererInstrumentModel>(s, "SPIS");
+    writeList<ProgrammerInstrumentModel>(s, "PRIS");
+    writeList<EventInstrumentModel>(s, "EVIS");
+    writeList<WaveformInstrumentModel>(s, "WAIS");
+    writeList<EffectInstrumentModel>(s, "EFIS");
+    if (s.mVersion >= 119)
+        writeList<CommandInstrumentModel>(s, "CMDS");
+    if (s.mVersion >= 129)
+        writeList<SilenceInstrumentModel>(s, "SLNS");
+    if (s.mVersion < 60)
+        const BankScope obsolete{s, "LIST", "SUBS"};
+    if (s.mVersion >= 81)
+        writeList<LooseWaveformResourceModel>(s, "LWVS");
+    writeList<BankWaveformResourceModel>(s, "WAVS");
+    writeList<SnapshotModel>(s, "SNAS");
+    writeList<AHDSRModulatorModel>(s, "MODS");
+    {
+        const BankScope offsets{s, "SNDH"};
+        s.obsolete(2);
+    }
+    {
+        // "a" and "ab".
+        const BankScope paths{s, "STDT"};
+        const uint8_t bytes[] = {
+            1,    0, 0,   0, 9, 0, 8, 0, 0xFF, 0xFF, 0xFF, 0, 1, 0, 0,    1,    0,    0, 0, 'a', 2, 0, 0, 2, 0xFF, 0xFF,
+            0xFF, 0, 0,   0, 0, 0, 2, 0, 0,    'b',  1,    0, 0, 0, 5,    0,    16,   0, 1, 0,   0, 0, 0, 0, 0,    0,
+            0,    0, 0,   0, 0, 0, 0, 0, 2,    0,    0,    0, 0, 0, 0,    0,    0,    0, 0, 0,   0, 0, 0, 0, 4,    0,
+            'a',  0, 'b', 0, 2, 0, 2, 0, 0,    3,    0,    0, 4, 0, 0xFF, 0xFF, 0xFF, 0, 0, 0,   1, 0, 0, 1, 0,    0};
+        for (uint8_t byte : bytes)
+            s.values(byte);
+    }
+    for (const auto &[id, since] :
+         {std::pair{"STBL", 45u}, {"HASH", 89u}, {"DEL ", 93u}, {"MUTE", 95u}, {"REFI", 98u}, {"PLAT", 120u}})
+        if (s.mVersion >= since)
+            const BankScope chunk{s, id};
+}
+
+class Event final : public EvaluatorInput
+{
+    bool isStopping() const override { return false; }
+    bool getParameterValue(const Ref<ParameterModel> &, float &value) const override
+    {
+        value = 0.5f;
+        return true;
+    }
+};
+
+void use(const RuntimeBankModel &bank)
+{
+    for (const TimelineModel *timeline : bank.mModels.all<TimelineModel>())
+    {
+        uint64_t position;
+        double bars;
+        uint32_t time;
+        timeline->getLength();
+        timeline->quantize(123456, {Quantization::Unit::Bar, 1}, &position);
+        timeline->timeToBars(1000, 500000, &bars);
+        timeline->barsToTime(1000, &time, bars);
+        for (const SustainPoint &point : timeline->mSustainPoints)
+            point.conditions.evaluateParameters(Event());
+    }
+    for (const MultiInstrumentModel *multi : bank.mModels.all<MultiInstrumentModel>())
+        multi->mConditions.evaluateParameters(Event());
+    for (const CurveModel *curve : bank.mModels.all<CurveModel>())
+        curve->transform(curve->transform(5u));
+    for (const MappingModel *mapping : bank.mModels.all<MappingModel>())
+        mapping->inverseTransform(mapping->transform(0.5f));
+    const RadixTree *paths = bank.mStringTable.get();
+    for (int i = 0; paths && i < std::min(paths->guidCount(), 1000); ++i)
+    {
+        char path[64];
+        ZIRK_GUID id;
+        if (paths->getStringInfo(i, &id, path, sizeof(path), nullptr) == ZIRK_OK)
+            paths->find(path, &id);
+        paths->findPath(id, path, 5, nullptr);
+    }
+}
+} // namespace
+
+extern "C" int LLVMFuzzerInitialize(int *count, char ***arguments)
+{
+    gGlobal.incRef();
+    const std::string folder = *count > 1 ? (*arguments)[1] : ".";
+    for (uint32_t version : {44, 58, 68, 84, 100, 118, 131, 139, 146})
+    {
+        BankStream counter({}, version);
+        writeBank(counter);
+        std::vector<uint8_t> bank(counter.mPosition);
+        BankStream s(bank, version);
+        writeBank(s);
+        FILE *file = fopen((folder + "/version" + std::to_string(version)).c_str(), "wb");
+        if (!file)
+            continue;
+        fwrite(bank.data(), 1, bank.size(), file);
+        fclose(file);
+    }
+    return 0;
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
+{
+    if (size < 12)
+        return 0;
+    MemoryFile file;
+    file.init(nullptr, 0, 0);
+    if (file.open(reinterpret_cast<const char *>(data), uint32_t(size), 0, nullptr) != ZIRK_OK)
+        return 0;
+    file.goTo(12);
+    BankStream s(file, uint32_t(size), 12);
+    {
+        const BankScope format{s, "FMT "};
+        s.values(s.mVersion);
+    }
+    if (s.mVersion < kOldestBankVersion)
+        return 0;
+    RuntimeBankModel bank(1, RuntimeBankModel::LiveUpdate | RuntimeBankModel::KeepHashes);
+    bank.serialize(s);
+    use(bank);
+    static const bool isTrial = getenv("BANK_FUZZ_RESULT");
+    if (isTrial)
+        fprintf(stdout, "version %u: result %d at %llu of %zu\n", s.mVersion, s.mResult,
+                (unsigned long long)s.mPosition, size);
+    return 0;
+}

@@ -1,0 +1,67 @@
+// A whole bank, whose lists are empty where a test lays nothing.
+//
+//     BankBytes bank;
+//     bank.lists["MPGS"] = {chunk("MAP ", id(7), array({}))};
+//     bank.sampleBanks = {SampleBank{...}.bytes()};
+//     const std::string file = bank.bytes();
+#pragma once
+#include "support/bank_bytes.h"
+
+#include <map>
+
+struct BankBytes
+{
+    // In the order of the file, with the version that brought them.
+    static constexpr std::pair<const char *, uint32_t> kLists[] = {
+        {"IBSS", 0},   {"GBSS", 0},   {"RBSS", 0},  {"PRTS", 140}, {"MBSS", 0}, {"BEFX", 0}, {"PEFX", 0}, {"SEFX", 0},
+        {"SCFX", 0},   {"SSFX", 145}, {"VCAS", 0},  {"EVTS", 0},   {"TLNS", 0}, {"PMLS", 0}, {"PRMS", 0}, {"CTRS", 0},
+        {"CRVS", 0},   {"MPGS", 0},   {"MUIS", 0},  {"SPIS", 0},   {"PRIS", 0}, {"EVIS", 0}, {"WAIS", 0}, {"EFIS", 0},
+        {"CMDS", 119}, {"SLNS", 129}, {"LWVS", 81}, {"WAVS", 0},   {"SNAS", 0}, {"MODS", 0}};
+
+    std::string bytes() const
+    {
+        std::string body = chunk("BNKI", id(bankID), uint64_t(0), 0u, flags);
+        for (const auto &[name, since] : kLists)
+        {
+            if (version >= since)
+            {
+                const auto found = lists.find(name);
+                std::string items;
+                for (const std::string &item : found == lists.end() ? std::vector<std::string>() : found->second)
+                    items += item;
+                const auto count = uint32_t(found == lists.end() ? 0 : found->second.size());
+                body += items.empty() ? list(name) : list(name, chunk("LCNT", count), items);
+            }
+            if (version < 60 && std::string(name) == "EFIS")
+                body += list("SUBS");
+        }
+        std::string offsets; // known once all that stands before them is
+        const std::string tail = chunk("STDT", paths) + (version >= 45 ? chunk("STBL", soundTable) : "") +
+                                 (version >= 89 ? chunk("HASH") : "") + (version >= 93 ? chunk("DEL ") : "") +
+                                 (version >= 95 ? chunk("MUTE") : "") + (version >= 98 ? chunk("REFI") : "") +
+                                 (version >= 120 ? chunk("PLAT") : "");
+        const size_t offsetsSize = sampleBanks.empty() ? 0 : 4 + 8 * sampleBanks.size();
+        const size_t bodySize = 4 + body.size() + 8 + offsetsSize + tail.size();
+        size_t at = 12 + 16 + 8 + bodySize + 8; // behind the heads of the file, its version and the body
+        std::vector<std::string> places;
+        std::string data;
+        for (const std::string &bank : sampleBanks)
+        {
+            places.push_back(::bytes(uint32_t(at + data.size()), uint32_t(bank.size())));
+            data += bank;
+        }
+        const std::string all = "QBN " + chunk("FMT ", version, compatVersion ? compatVersion : version) +
+                                list("PROJ", body, chunk("SNDH", places.empty() ? "" : array(places)), tail) +
+                                chunk("SND ", data);
+        return chunk("RIFF", all);
+    }
+
+    uint32_t version = 146;
+    uint32_t compatVersion = 0; // 0: the version
+    uint32_t bankID = 1;
+    uint32_t flags = 0;
+    std::map<std::string, std::vector<std::string>> lists = {};
+    std::vector<std::string> sampleBanks = {};
+    std::string paths = "";
+    std::string soundTable = "";
+};
