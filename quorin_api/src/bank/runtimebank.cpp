@@ -86,6 +86,8 @@ void RuntimeBankModel::readTables(BankStream &s)
         s.check(mStringTable != nullptr, "_memory", ZIRK_ERR_NO_MEMORY);
         if (mStringTable)
             s.values(*mStringTable);
+        if (s.mResult != ZIRK_OK) // nobody may search in it
+            mStringTable.reset();
     }
     if (s.mVersion < 45)
         return;
@@ -107,6 +109,8 @@ void RuntimeBankModel::readTables(BankStream &s)
     s.check(mSoundTable != nullptr, "_memory", ZIRK_ERR_NO_MEMORY);
     if (mSoundTable)
         s.values(*mSoundTable);
+    if (s.mResult != ZIRK_OK)
+        mSoundTable.reset();
 }
 
 void RuntimeBankModel::readLiveUpdate(BankStream &s)

@@ -26,9 +26,9 @@ void TransitionRegion::serializeParameterConditions(BankStream &s)
 {
     if (s.mVersion >= 130)
         return s.values(mConditions);
-    if (!s.isReading())
-        return ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "TransitionRegion", "serializeParameterConditions",
-                        "Writing old transition format data not supported.\n");
+    if (!s.isReading() && !mConditions.isEmpty())
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "TransitionRegion", "serializeParameterConditions",
+                 "Writing old transition format data not supported.\n");
     struct ParameterRange
     {
         Ref<ParameterModel> parameter;
@@ -41,7 +41,7 @@ void TransitionRegion::serializeParameterConditions(BankStream &s)
     else if (ranges.resize(1) == ZIRK_OK)
         s.values(ranges[0]);
     for (const ParameterRange &range : ranges)
-        if (range.parameter || s.mVersion >= 67)
+        if (s.isReading() && (range.parameter || s.mVersion >= 67))
             s.require(mConditions.addParameterCondition(range.parameter, range.minimum, range.maximum, true) == ZIRK_OK,
                       ZIRK_ERR_NO_MEMORY);
 }

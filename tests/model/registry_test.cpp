@@ -1,0 +1,220 @@
+// Which models are there while banks come and go, and which sample data an event holds.
+#include "file/file_memory.h"
+#include "model/eventapidata.h"
+#include "model/instrument.h"
+#include "model/registry.h"
+#include "model/timeline.h"
+#include "model/vca.h"
+#include "support/bank_bytes.h"
+
+#include <gtest/gtest.h>
+#include <map>
+
+namespace
+{
+// No test here looks into a bank.
+RuntimeBankModel &someBank()
+{
+    static int bank;
+    return reinterpret_cast<RuntimeBankModel &>(bank);
+}
+
+struct Sample final : SampleReference
+{
+    Sample(const ZIRK_GUID &id, BankTag bank, std::multimap<uint32_t, Sample *> &all) : mID(id), mBank(bank), mAll(all)
+    {
+        all.emplace(id.Data1, this);
+    }
+    ZIRK_RESULT removeReference(bool) override
+    {
+        std::erase_if(mAll, [&](const auto &each) { return each.second == this; });
+        delete this;
+        return ZIRK_OK;
+    }
+    LoadingState getLoadingState() override { return mState; }
+    BankTag bankTag() const override { return mBank; }
+    const ZIRK_GUID &waveform() const override { return mID; }
+
+    const ZIRK_GUID mID;
+    const BankTag mBank;
+    LoadingState mState = LoadingState::Loaded;
+    std::multimap<uint32_t, Sample *> &mAll;
+};
+
+struct Runtime final : ModelRegistry::Owner, EventHost
+{
+    Runtime() { registry.init(this); }
+
+    ZIRK_RESULT onRegistered(ModelBase &model, RuntimeBankModel &) override
+    {
+        order += std::to_string(model.mID.Data1) + " ";
+        return model.mID.Data1 == refused ? ZIRK_ERR_BANK_LOADED : ZIRK_OK;
+    }
+    ZIRK_RESULT onTwin(ModelBase &, ModelBase &, RuntimeBankModel &) override
+    {
+        ++twins;
+        return ZIRK_OK;
+    }
+    void onLeaving(ModelBase &model) override { order += "-" + std::to_string(model.mID.Data1) + " "; }
+
+    const ModelRegistry &models() const override { return registry; }
+    ZIRK_RESULT enterLock() override { return ZIRK_OK; }
+    void leaveLock() override {}
+    ZIRK_RESULT loadSampleData(WaveformResourceModel &waveform, BankTag, SampleReference **sample) override
+    {
+        *sample = new Sample(waveform.mID, waveform.mID.Data1 / 100, samples);
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT addBankDependentEvent(EventModel &, BankTag bank) override
+    {
+        dependent += std::to_string(bank) + " ";
+        return ZIRK_OK;
+    }
+    void removeBankDependentEvent(EventModel &, BankTag bank) override
+    {
+        dependent += "-" + std::to_string(bank) + " ";
+    }
+
+    std::string loaded() const
+    {
+        std::string all;
+        for (const auto &[waveform, sample] : samples)
+            all += std::to_string(waveform) + " ";
+        return all;
+    }
+
+    ModelRegistry registry;
+    std::string order, dependent;
+    int twins = 0;
+    uint32_t refused = 0;
+    std::multimap<uint32_t, Sample *> samples;
+};
+
+template <class Model> Model *add(BankModels &bank, uint32_t number)
+{
+    Owned<Model> model = make<Model>();
+    model->mID = guid(number);
+    EXPECT_EQ(bank.mLists[int(model->mType)].pushBack(model.get()), ZIRK_OK);
+    return model.release();
+}
+
+void place(TimelineModel &timeline, uint32_t event, std::vector<uint32_t> instruments)
+{
+    // The lists have no other way in.
+    std::vector<std::string> places;
+    for (uint32_t each : instruments)
+        places.push_back(bytes(id(each), 0u, 1u));
+    const std::string item =
+        list("TMLN", chunk("TLNB", id(event), array(places), array({}), array({}), array({}), array({})), list("TRNS"),
+             chunk("CTRO", array({})));
+    MemoryFile file;
+    file.init(nullptr, 0, 0);
+    file.open(item.data(), uint32_t(item.size()), 0, nullptr);
+    BankStream s(file, uint32_t(item.size()));
+    s.mVersion = kBankVersion;
+    timeline.serialize(s);
+    EXPECT_EQ(s.mResult, ZIRK_OK);
+}
+} // namespace
+
+TEST(Registry, KeepsAModelAsLongAsABankHasIt)
+{
+    Runtime runtime;
+    BankModels first, second;
+    add<GroupBusModel>(first, 1);
+    add<EventModel>(first, 2);
+    add<GroupBusModel>(second, 1);
+    add<VCAModel>(second, 3);
+    ASSERT_EQ(runtime.registry.add(first, someBank()), ZIRK_OK);
+    EXPECT_EQ(runtime.order, "1 2 "); // the event when all else is there
+    BusModel *bus = runtime.registry.find<BusModel>(guid(1));
+    ASSERT_TRUE(bus);
+    EXPECT_FALSE(runtime.registry.find<MasterBusModel>(guid(1)));
+    ASSERT_EQ(runtime.registry.add(second, someBank()), ZIRK_OK);
+    EXPECT_EQ(runtime.twins, 1);
+    EXPECT_EQ(second.find<BusModel>(guid(1)), bus); // the same one
+    EXPECT_EQ(bus->mBanks, 2u);
+
+    runtime.order.clear();
+    runtime.registry.remove(first);
+    EXPECT_EQ(runtime.order, "-2 ");
+    EXPECT_EQ(runtime.registry.find<BusModel>(guid(1)), bus);
+    runtime.registry.remove(second);
+    EXPECT_FALSE(runtime.registry.find<BusModel>(guid(1)));
+    EXPECT_FALSE(runtime.registry.find<MixerStripModel>(guid(3)));
+}
+
+TEST(Registry, TakesABankBackThatFailsHalfway)
+{
+    Runtime runtime;
+    BankModels good, bad;
+    add<GroupBusModel>(good, 1);
+    ASSERT_EQ(runtime.registry.add(good, someBank()), ZIRK_OK);
+    add<GroupBusModel>(bad, 1);
+    add<GroupBusModel>(bad, 2);
+    add<GroupBusModel>(bad, 3);
+    runtime.refused = 2;
+    EXPECT_EQ(runtime.registry.add(bad, someBank()), ZIRK_ERR_BANK_LOADED);
+    runtime.registry.remove(bad);
+    EXPECT_TRUE(runtime.registry.find<BusModel>(guid(1)));
+    EXPECT_FALSE(runtime.registry.find<BusModel>(guid(2)));
+    EXPECT_FALSE(runtime.registry.find<BusModel>(guid(3)));
+    runtime.registry.remove(good);
+}
+
+TEST(EventData, LoadOnceForAllWhoCount)
+{
+    Runtime runtime;
+    BankModels bank;
+    // Event 1 plays waveform 100, a playlist that contains itself, and event 2, which plays waveform 200 and event 1.
+    const auto playing = [&](uint32_t number, uint32_t waveform)
+    {
+        add<WaveformInstrumentModel>(bank, number)->mWaveform = guid(waveform);
+        return number;
+    };
+    auto *playlist = add<MultiInstrumentModel>(bank, 10);
+    ASSERT_EQ(playlist->mEntries.pushBack({guid(10), 1}), ZIRK_OK);
+    ASSERT_EQ(playlist->mEntries.pushBack({guid(playing(11, 101)), 1}), ZIRK_OK);
+    add<EventInstrumentModel>(bank, 12)->mEvent = guid(2);
+    add<EventInstrumentModel>(bank, 13)->mEvent = guid(1);
+    place(*add<TimelineModel>(bank, 21), 21, {playing(14, 100), 10, 12, playing(16, 300)});
+    place(*add<TimelineModel>(bank, 22), 22, {playing(15, 200), 13, playing(17, 102)});
+    EventModel *event = add<EventModel>(bank, 1);
+    event->mTimeline = guid(21);
+    add<EventModel>(bank, 2)->mTimeline = guid(22);
+    for (uint32_t waveform : {100, 101, 200})
+        add<BankWaveformResourceModel>(bank, waveform)->mLoadingMode = WaveformLoadingMode::Sample;
+    add<BankWaveformResourceModel>(bank, 102)->mLoadingMode = WaveformLoadingMode::Stream;
+    ASSERT_EQ(runtime.registry.add(bank, someBank()), ZIRK_OK);
+
+    event->mAPIData = make<EventModelAPIData>(*event, runtime);
+    EventModelAPIData &data = *event->mAPIData;
+    ASSERT_EQ(data.addOwnerBank(1), ZIRK_OK);
+    EXPECT_EQ(event->scheduleDelayMode(), 0u);
+    EXPECT_EQ(data.incrementInstanceCount(), ZIRK_OK); // although waveform 300 is missing
+    EXPECT_EQ(runtime.loaded(), "100 101 200 ");
+    EXPECT_EQ(runtime.dependent, "2 ");
+    EXPECT_EQ(event->scheduleDelayMode(), 2u); // it streams
+    EXPECT_EQ(data.incrementEventLoadCount(), ZIRK_OK);
+    EXPECT_EQ(data.decrementInstanceCount(), ZIRK_OK);
+    EXPECT_EQ(runtime.loaded(), "100 101 200 ");
+
+    // What was missing comes with another bank.
+    BankModels assets;
+    add<BankWaveformResourceModel>(assets, 300)->mLoadingMode = WaveformLoadingMode::Sample;
+    ASSERT_EQ(runtime.registry.add(assets, someBank()), ZIRK_OK);
+    EXPECT_EQ(data.onBankLoaded(), ZIRK_OK);
+    EXPECT_EQ(runtime.loaded(), "100 101 200 300 ");
+
+    EXPECT_EQ(data.getSampleLoadingState(), LoadingState::Loaded);
+    runtime.samples.find(200)->second->mState = LoadingState::Loading;
+    EXPECT_EQ(data.getSampleLoadingState(), LoadingState::Loading);
+
+    EXPECT_EQ(data.decrementEventLoadCount(), ZIRK_OK);
+    EXPECT_EQ(runtime.loaded(), "");
+    EXPECT_EQ(data.decrementEventLoadCount(), ZIRK_ERR_INTERNAL_FAULT);
+    EXPECT_EQ(data.decrementEventLoadCountShadow(), ZIRK_ERR_RESOURCE_NOT_LOADED);
+    runtime.registry.remove(assets);
+    runtime.registry.remove(bank);
+    EXPECT_EQ(runtime.dependent, "2 3 -2 -3 ");
+}
