@@ -2,10 +2,12 @@
 #include "bank/bankloader.h"
 #include "bank/resourceloader.h"
 #include "model/curve.h"
+#include "model/effect.h"
 #include "support/bank_file.h"
 #include "support/happens.h"
 #include "support/offline_engine.h"
 
+#include <cmath>
 #include <fstream>
 #include <gtest/gtest.h>
 
@@ -27,14 +29,28 @@ std::string waveform(uint32_t number, uint32_t subsound, uint32_t mode = 1, uint
     return chunk("WAV ", id(number), element(soundBank, subsound, mode));
 }
 
-BankBytes bankWithSound()
+// As an author's tool does it: the engine turns the bits of each byte round and then applies the key.
+std::string enciphered(std::string bytes, const std::string &key)
+{
+    for (size_t i = 0; i < bytes.size(); ++i)
+    {
+        const uint8_t plain = uint8_t(bytes[i] ^ key[i % key.size()]);
+        uint8_t turned = 0;
+        for (int bit = 0; bit < 8; ++bit)
+            turned |= uint8_t((plain >> bit & 1) << (7 - bit));
+        bytes[i] = char(turned);
+    }
+    return bytes;
+}
+
+BankBytes bankWithSound(const char *key = nullptr)
 {
     SampleBank sounds{SampleBank::PCM16};
     sounds.guid = std::string(15, 'x') + "y";
     sounds.sounds = {pcmBankSound(mono(constant(0.5f, 100)), 48000), pcmBankSound(ramp(), 48000)};
     BankBytes bank;
-    bank.lists["WAVS"] = {waveform(20, 1), waveform(21, 0)};
-    bank.sampleBanks = {sounds.bytes()};
+    bank.lists["WAVS"] = {waveform(20, 1), waveform(21, 0), waveform(22, 1, 0), waveform(23, 1, 2)};
+    bank.sampleBanks = {key ? enciphered(sounds.bytes(), key) : sounds.bytes()};
     return bank;
 }
 
@@ -100,17 +116,30 @@ ZIRK_RESULT load(ZIRK::System *system, const std::string &file, RuntimeBankModel
     EXPECT_EQ(bank.mFile.setSource(inMemory(file), nullptr), ZIRK_OK);
     return BankLoader::serializeBank(bank, system);
 }
+BankWaveformResourceModel &waveformOf(const RuntimeBankModel &bank, uint32_t number)
+{
+    return *bank.mModels.find(Ref<BankWaveformResourceModel>(guid(number)));
+}
+
+// With a reference.
+SampleInstance *samplesOf(const RuntimeBankModel &bank, uint32_t number, ResourceLoader &loader)
+{
+    SampleInstance *sample = nullptr;
+    EXPECT_EQ(make<WaveformSamples>(waveformOf(bank, number), loader).release()->loadSampleData(bank.mBankTag, &sample),
+              ZIRK_OK);
+    return sample;
+}
 } // namespace
 
-class BankSources : public testing::TestWithParam<std::tuple<BankSource::Location, bool>>
+class BankSources : public testing::TestWithParam<std::tuple<BankSource::Location, bool, const char *>>
 {
 };
 
 TEST_P(BankSources, GiveTheSameSampleData)
 {
-    const auto &[location, isAsynchronous] = GetParam();
+    const auto &[location, isAsynchronous, key] = GetParam();
     OfflineEngine engine;
-    const std::string file = bankWithSound().bytes();
+    const std::string file = bankWithSound(key).bytes();
     const std::string path = testing::TempDir() + "sounds.bank";
     std::ofstream(path, std::ios::binary) << file;
     const std::string *text = &file;
@@ -129,27 +158,22 @@ TEST_P(BankSources, GiveTheSameSampleData)
                          HostFile::seek};
     {
         RuntimeBankModel bank(2, 0);
-        ASSERT_EQ(bank.mFile.setSource(source, nullptr), ZIRK_OK);
+        ASSERT_EQ(bank.mFile.setSource(source, key), ZIRK_OK);
         ASSERT_EQ(BankLoader::serializeBank(bank, engine.system()), ZIRK_OK);
-        auto *model =
-            static_cast<BankWaveformResourceModel *>(bank.mModels.find(BankWaveformResourceModel::kTypes, guid(20)));
-        ASSERT_TRUE(model);
-
         SoundLoader sounds;
         ResourceLoader loader;
         ASSERT_EQ(sounds.init(engine.system()), ZIRK_OK);
         ASSERT_EQ(loader.init(engine.system(), &sounds, 0, isAsynchronous), ZIRK_OK);
-        SampleInstance *sample = nullptr;
-        ASSERT_EQ((new (MemPool::global().alloc(sizeof(WaveformSamples))) WaveformSamples(*model, loader))
-                      ->loadSampleData(bank.mBankTag, &sample),
-                  ZIRK_OK);
+        SampleInstance *sample = samplesOf(bank, 20, loader), *compressed = samplesOf(bank, 22, loader);
         EXPECT_EQ(sample->getLoadingState(), LoadingState::Loading);
         EXPECT_EQ(loader.flushBank(&bank), ZIRK_OK);
         ASSERT_EQ(sample->getLoadingState(), LoadingState::Loaded);
+        ASSERT_EQ(compressed->getLoadingState(), LoadingState::Loaded);
         EXPECT_EQ(decoded(sample->sound()), ramp().samples);
-        EXPECT_EQ(loader.usedBytes(), kFrames * 2u);
         EXPECT_EQ(sample->removeReference(true), ZIRK_OK);
-        EXPECT_FALSE(model->mInstance); // the last sample has taken the rest with it
+        EXPECT_EQ(compressed->removeReference(true), ZIRK_OK);
+        EXPECT_EQ(loader.usedBytes(), 0u);
+        EXPECT_FALSE(waveformOf(bank, 20).mInstance); // the last sample has taken the rest with it
         EXPECT_EQ(loader.close(), ZIRK_OK);
     }
     EXPECT_EQ(HostFile::opened, 0);
@@ -158,7 +182,7 @@ TEST_P(BankSources, GiveTheSameSampleData)
 INSTANTIATE_TEST_SUITE_P(All, BankSources,
                          testing::Combine(testing::Values(BankSource::File, BankSource::Memory, BankSource::MemoryPoint,
                                                           BankSource::Custom),
-                                          testing::Bool()));
+                                          testing::Bool(), testing::Values(nullptr, "secret")));
 
 TEST(Banks, OfEveryVersionLoad)
 {
@@ -302,13 +326,7 @@ TEST(ResourceLoader, KeepsWhatNobodyUsesWithinItsBudget)
     sounds.init(engine.system());
     ASSERT_EQ(loader.init(engine.system(), &sounds, kFrames * 2, false), ZIRK_OK);
 
-    SampleInstance *samples[2];
-    for (int i = 0; i < 2; ++i)
-    {
-        auto *model = bank.mModels.all<BankWaveformResourceModel>()[i];
-        auto *owner = new (MemPool::global().alloc(sizeof(WaveformSamples))) WaveformSamples(*model, loader);
-        ASSERT_EQ(owner->loadSampleData(2, &samples[i]), ZIRK_OK);
-    }
+    SampleInstance *samples[] = {samplesOf(bank, 20, loader), samplesOf(bank, 21, loader)};
     loader.update(true);
     ASSERT_EQ(samples[0]->getLoadingState(), LoadingState::Loaded);
     EXPECT_EQ(samples[0]->removeReference(true), ZIRK_OK); // 6000 bytes: just fits
@@ -316,11 +334,68 @@ TEST(ResourceLoader, KeepsWhatNobodyUsesWithinItsBudget)
     EXPECT_EQ(samples[1]->removeReference(true), ZIRK_OK); // 200 more: the older one goes
     EXPECT_EQ(loader.idleBytes(), 200u);
     EXPECT_EQ(loader.usedBytes(), 0u);
-    auto *kept = static_cast<WaveformSamples *>(bank.mModels.all<BankWaveformResourceModel>()[1]->mInstance);
+    auto *kept = static_cast<WaveformSamples *>(waveformOf(bank, 21).mInstance);
     ASSERT_TRUE(kept);
     SampleInstance *again = nullptr;
     EXPECT_EQ(kept->loadSampleData(2, &again), ZIRK_OK); // at once
     EXPECT_EQ(again->getLoadingState(), LoadingState::Loaded);
     EXPECT_EQ(again->removeReference(false), ZIRK_OK);
     EXPECT_EQ(loader.close(), ZIRK_OK);
+}
+
+// The host hears of the last close only when the stream has ended, and its data must still be there.
+TEST(SoundLoader, StreamsPlayOnWhenTheirBankHasGone)
+{
+    OfflineEngine engine;
+    const std::string file = bankWithSound().bytes();
+    const std::string *text = &file;
+    BankSource source;
+    source.location = BankSource::Custom;
+    source.custom = {BankSource::copyUserData(&text, sizeof(text)),
+                     sizeof(text),
+                     HostFile::open,
+                     HostFile::close,
+                     HostFile::read,
+                     HostFile::seek};
+    SoundLoader loader;
+    loader.init(engine.system());
+    ZIRK::Sound *stream = nullptr;
+    {
+        RuntimeBankModel bank(2, 0);
+        ASSERT_EQ(bank.mFile.setSource(source, nullptr), ZIRK_OK);
+        ASSERT_EQ(BankLoader::serializeBank(bank, engine.system()), ZIRK_OK);
+        const BankWaveformResourceModel &waveform = waveformOf(bank, 23);
+        ASSERT_EQ(loader.loadSound(waveform, &waveform.mSource, nullptr, 480, true, &stream), ZIRK_OK);
+        ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
+        EXPECT_TRUE(happens(
+            [&] { return stream->getOpenState(&state, nullptr, nullptr, nullptr), state == ZIRK_OPENSTATE_READY; }));
+    }
+    ZIRK::Sound *inner = nullptr;
+    ASSERT_EQ(stream->getSubSound(0, &inner), ZIRK_OK);
+    engine.play(inner);
+    const Samples heard = engine.renderBlocks(4).left();
+    const float centre = std::sqrt(0.5f);                      // of a mono sound, on each side
+    EXPECT_NEAR(heard[100], ramp().samples[580] * centre, 1e-4); // 10 ms on
+    EXPECT_NEAR(heard[2000], ramp().samples[2480] * centre, 1e-4);
+    EXPECT_EQ(loader.releaseSound(stream), ZIRK_OK);
+    loader.close(); // it was still playing
+    EXPECT_EQ(HostFile::opened, 0);
+}
+
+TEST(Effects, TakeTheRangesOfTheirUnit)
+{
+    OfflineEngine engine;
+    BuiltInEffectModel effect;
+    effect.mDSPType = ZIRK_DSP_TYPE_LOWPASS;
+    ASSERT_EQ(effect.init(engine.system()), ZIRK_OK); // the bank had none
+    EXPECT_GT(effect.getNumDSPParameters(), 0);
+    EXPECT_EQ(effect.setProperty(PropertyIndex::FirstGenericIndex, 1e9f), ZIRK_OK);
+    EXPECT_EQ(effect.getParameter(0)->mFloat, float(effect.getParameter(0)->mMaximum));
+    effect.getParameter(0)->mType = EffectParameterValue::Type::Bool;
+    EXPECT_EQ(effect.init(engine.system()), ZIRK_ERR_PLUGIN_OTHER);
+
+    PluginEffectModel plugin;
+    ASSERT_EQ(plugin.mPluginName.set("Nobody has it"), ZIRK_OK);
+    EXPECT_EQ(plugin.init(engine.system(), true), ZIRK_ERR_PLUGIN_UNAVAILABLE);
+    EXPECT_TRUE(plugin.allowsMissingProperties());
 }

@@ -67,7 +67,7 @@ void BankStream::value(String &text)
     compact(length);
     if (isReading())
     {
-        require(length <= bytesLeft(), ZIRK_ERR_CHUNK_END);
+        require(canHold(length), ZIRK_ERR_CHUNK_END);
         require(text.resize(mResult == ZIRK_OK ? int(length) : 0) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
     }
     bytes(text.data(), uint32_t(text.length()));

@@ -93,6 +93,13 @@ public:
     }
 
     uint64_t bytesLeft() const { return mEnd - mPosition; } // of this chunk or element
+    // Whether the file can have so many more, before anybody allocates for them. One that doesn't know its own length
+    // may claim anything, and is believed only so far.
+    bool canHold(uint64_t size) const
+    {
+        constexpr uint64_t kMostFromUnknown = 16 << 20;
+        return size <= bytesLeft() && (mFileSize != kUnknownLength || size <= kMostFromUnknown);
+    }
     void require(bool condition, ZIRK_RESULT result = ZIRK_ERR_FILE_LOAD)
     {
         if (!condition) [[unlikely]]
@@ -114,7 +121,7 @@ public:
     {
         if (!isReading())
             return;
-        require(count <= bytesLeft() / smallest, ZIRK_ERR_CHUNK_END);
+        require(canHold(count * smallest), ZIRK_ERR_CHUNK_END);
         require(array.resize(mResult == ZIRK_OK ? int(count) : 0) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
     }
     // Every byte comes or goes through here.

@@ -98,7 +98,7 @@ void EffectParameterValue::serialize(BankStream &s)
         s.compact(size);
         if (s.isReading() && size)
         {
-            s.require(size <= s.bytesLeft(), ZIRK_ERR_CHUNK_END);
+            s.require(s.canHold(size), ZIRK_ERR_CHUNK_END);
             if (s.mResult == ZIRK_OK)
                 s.require(mData.allocate(size) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
         }

@@ -24,7 +24,7 @@ void BankModels::readList(BankStream &s, const char *id, ModelType type, Owned<M
     s.count(count);
     // Exactly so many, if the file can hold them: no item is shorter.
     constexpr uint64_t kSmallestItem = 24;
-    s.require(count <= s.bytesLeft() / kSmallestItem, ZIRK_ERR_FILE_MISSING);
+    s.require(s.canHold(count * kSmallestItem), ZIRK_ERR_FILE_MISSING);
     if (s.mResult == ZIRK_OK)
         s.require(models.reserve(int(count)) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
     while (count-- && s.mResult == ZIRK_OK)
@@ -134,12 +134,15 @@ bool ModelRegistry::release(ModelBase *model)
         --model->mBanks;
         return false;
     }
-    if (model->mBanks || model->mIsLive) // else it was never registered
+    const bool isRegistered = model->mBanks || model->mIsLive;
+    if (isRegistered)
     {
         mOwner->onLeaving(*model);
         const CritScope lock(mLock);
         mModels[int(model->mType)].remove(model->mID);
     }
     PoolDelete()(model);
+    if (isRegistered)
+        mOwner->onLeft();
     return true;
 }

@@ -94,6 +94,8 @@ public:
         virtual ZIRK_RESULT onTwin(ModelBase &model, ModelBase &twin, RuntimeBankModel &bank) = 0;
         // Its last bank goes, and then the model. Whatever plays it lets go.
         virtual void onLeaving(ModelBase &model) = 0;
+        // And now it is gone. What the host may still reach has to be locked from the one call to the other.
+        virtual void onLeft() {}
 
     protected:
         ~Owner() = default;
