@@ -162,10 +162,16 @@ TEST(WaveTable, TakesUpALoopCountThatIsPostedWhileItPlays)
 
 TEST(WaveTable, IsFreeFromTheNextBlockOn)
 {
-    Playback playback(count(0, 1000));
-    playback.play(64);
-    playback.unit->setFree(true, false, false);
-    EXPECT_FALSE(playback.unit->isAvailable());
-    ++playback.rig.mMixerClock;
-    EXPECT_TRUE(playback.unit->isAvailable());
+    for (const uint64_t blocks : {1ull, 0x7FFFFFFEull, 0xFFFFFFFEull, 0xFFFFFFFFull}) // however long the mixer runs
+    {
+        Playback playback(count(0, 1000));
+        playback.rig.mMixerClock = blocks;
+        playback.play(64);
+        playback.unit->setFree(true, false, false);
+        EXPECT_FALSE(playback.unit->isAvailable()) << blocks;
+        ++playback.rig.mMixerClock;
+        EXPECT_TRUE(playback.unit->isAvailable()) << blocks;
+        playback.rig.mMixerClock += 1ull << 33;
+        EXPECT_TRUE(playback.unit->isAvailable()) << blocks;
+    }
 }

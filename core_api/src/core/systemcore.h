@@ -202,7 +202,7 @@ public:
     uint32_t mDSPBufferLength = 2048;      // frames: block length x block count
     uint32_t mBlocksAhead = 4;             // that the mixer may be ahead of the device at most
     int mDSPBufferChannels = 2;            // of each pooled buffer
-    std::atomic<uint32_t> mMixerClock = 1; // the mixer's count of blocks
+    std::atomic<uint64_t> mMixerClock = 1; // the mixer's count of blocks; the graph goes by its lower half
 
     // The output, and what lies between it and the mixer.
     Output *mOutput = nullptr;

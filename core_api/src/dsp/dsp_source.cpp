@@ -93,13 +93,13 @@ void DSPSource::setFree(bool free, bool now, bool locked)
         mFreeFromTick = 0;
     }
     else if (mFreeFromTick <= 0)
-        mFreeFromTick = mJob.is(DSP_OUTSIDE_GRAPH) ? 0 : int32_t(mSystem->mMixerClock + 1);
+        mFreeFromTick = mJob.is(DSP_OUTSIDE_GRAPH) ? 0 : int64_t(mSystem->mMixerClock + 1);
 }
 
 bool DSPSource::isAvailable() const
 {
-    const uint32_t now = mJob.is(DSP_OUTSIDE_GRAPH) ? 0 : mSystem->mMixerClock.load();
-    return now >= uint32_t(mFreeFromTick.load()) &&
+    const uint64_t now = mJob.is(DSP_OUTSIDE_GRAPH) ? 0 : mSystem->mMixerClock.load();
+    return now >= uint64_t(mFreeFromTick.load()) &&
            !(mJob.mFlags.load(std::memory_order_acquire) & DSP_DISCONNECT_QUEUED);
 }
 
@@ -143,7 +143,7 @@ ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
     if (mMode & kLoopBidirectional) // the others have the direction that the host wants now
         next->mDirection = mDirection;
     ZIRK_TRY(next->setPosition(position, false, false));
-    if (const int32_t freeFrom = mFreeFromTick; freeFrom >= 0) // its sound has just ended
+    if (const int64_t freeFrom = mFreeFromTick; freeFrom >= 0) // its sound has just ended
         next->mFreeFromTick = freeFrom;
 
     ZIRK_TRY(next->setActiveInternal(active));

@@ -115,7 +115,7 @@ public:
     SoundData *mSound = nullptr;
     float mDefaultFrequency = 0.0f; // the mixer's rate
     // -1 in use, 0 free, else the mixer block from which on it is free.
-    std::atomic<int32_t> mFreeFromTick = -1;
+    std::atomic<int64_t> mFreeFromTick = -1;
 
 private:
     void forgetSound();

@@ -357,7 +357,7 @@ ZIRK_RESULT Output::mixBlock(float *buffer, uint32_t length)
         ZIRK_TRY(mSystem->getHeadUnit(&head));
     }
     SystemCrit graph{mSystem, CRIT_DSP_GRAPH};
-    const uint32_t tick = mSystem->mMixerClock;
+    const uint32_t tick = uint32_t(mSystem->mMixerClock);
     ZIRK_TRY(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_BEFORE_GRAPH));
     mSystem->mDSPJobList->prepare(head, length, tick);
     premix.leave();
@@ -367,7 +367,7 @@ ZIRK_RESULT Output::mixBlock(float *buffer, uint32_t length)
     ZIRK_TRY(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_BEFORE_MIX));
 
     DSPBufferHandle mixed;
-    mSystem->mMixerClock = tick + 1;
+    ++mSystem->mMixerClock;
     mSystem->mRestingVoices->moveOn(tick);
     const int channels = mSystem->mSpeakerModeChannels;
     ZIRK_TRY(DSPI::read(*mSystem->mDSPJobList, length, mSystem->mSpeakerMode, channels, tick, &mixed));
