@@ -92,8 +92,11 @@ TEST(DefaultMixMatrix, FoldsSpeakersIntoThoseThatAreThere)
     EXPECT_EQ(
         defaultGains(6, 5),
         (Rows{{1, 0, 0, 0, 0}, {0, 1, 0, 0, 0}, {0, 0, 1, 0, 0}, {0, 0, 0, 0, 0}, {0, 0, 0, 1, 0}, {0, 0, 0, 0, 1}}));
-    // The heights of twelve channels get lost; any other count above eight is left and right in turn.
-    EXPECT_EQ(defaultGains(2, 12), (Rows{{1, 0, h, 0, h, 0, b, 0, 0, 0, 0, 0}, {0, 1, h, 0, 0, h, 0, b, 0, 0, 0, 0}}));
+    // The heights of twelve channels go where the speakers below them do, front and back; any other count above eight
+    // is left and right in turn.
+    EXPECT_EQ(defaultGains(2, 12), (Rows{{1, 0, h, 0, h, 0, b, 0, 1, 0, b, 0}, {0, 1, h, 0, 0, h, 0, b, 0, 1, 0, b}}));
+    EXPECT_EQ(defaultGains(8, 12)[6], (std::vector<float>{0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 1, 0}));
+    EXPECT_EQ(defaultGains(1, 12)[0][8], seventh);
     EXPECT_EQ(defaultGains(2, 10), (Rows{{1, 0, 1, 0, 1, 0, 1, 0, 1, 0}, {0, 1, 0, 1, 0, 1, 0, 1, 0, 1}}));
 }
 

@@ -74,6 +74,13 @@ constexpr Gains kDefaultGains[7][8] = {
     {kMono, kSame, kSame, k4To7, k5To7, k5To7, kSame, kSame}, // 8
 };
 
+// The channels above eight of 7.1 with heights, and those of the speakers below them.
+constexpr struct
+{
+    int height;
+    int below;
+} kHeights[] = {{8, 0}, {9, 1}, {10, 6}, {11, 7}};
+
 // The channel that feeds a speaker, or -1.
 int channelOf(Speaker speaker, int channels)
 {
@@ -91,6 +98,9 @@ void sumToMono(float *matrix, int inChannels, float gain)
     for (int in = 0; in < channels; ++in)
         if (in != lowFrequency)
             matrix[in] = share;
+    if (inChannels == 12)
+        for (const auto [height, below] : kHeights)
+            matrix[height] = matrix[below];
 }
 
 // What a host's eight output levels give. Each stands for its mirror image too: FL <- SL brings FR <- SR.
@@ -205,8 +215,8 @@ ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool raw, int outChannels
         return ZIRK_OK;
     }
 
-    // Twelve channels are 7.1 with heights, which get lost. Other counts above eight are read as left and right in
-    // turn.
+    // Twelve channels are 7.1 with heights, which the speakers below them play too. Other counts above eight are read
+    // as left and right in turn.
     const bool pairs = inChannels > 8 && inChannels != 12;
     const int out = std::min(outChannels, 8);
     const int in = pairs ? 2 : std::min(inChannels, 8);
@@ -221,6 +231,10 @@ ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool raw, int outChannels
              channel += 2)
             gains[channel] = entry.gain * gain;
     }
+    if (inChannels == 12)
+        for (int row = 0; row < out; ++row)
+            for (const auto [height, below] : kHeights)
+                kernelMatrix[row * kKernelStride + height] = kernelMatrix[row * kKernelStride + below];
     return ZIRK_OK;
 }
 
