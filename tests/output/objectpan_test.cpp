@@ -87,3 +87,21 @@ TEST_F(ObjectPan, StandsWhereTheNearerListenersHearIt)
     EXPECT_NEAR(device.objects.begin()->second.position.x, 1, 1e-6);
     EXPECT_NEAR(device.objects.begin()->second.position.z, 1, 1e-6);
 }
+
+TEST(RawObjectPan, PlaysOnTheFirstChannelAsAnyMonoSignalDoes)
+{
+    for (const int channels : {2, 8, 16})
+    {
+        OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = channels});
+        ZIRK::DSP *unit = nullptr;
+        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OBJECTPAN, &unit), ZIRK_OK);
+        ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(0.5f, 512 * 40))));
+        EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
+        EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+        const Signal out = engine.renderBlocks(8);
+        EXPECT_EQ(out.channel(0, 2048, 4096), constant(0.5f, 2048)) << channels;
+        EXPECT_EQ(out.channel(1, 2048, 4096), silence(2048)) << channels;
+        EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
+        EXPECT_EQ(unit->release(), ZIRK_OK);
+    }
+}

@@ -207,7 +207,10 @@ void DSPObjectPan::fillIn(Object3DSlot &slot, const ObjectParameters &at) const
     slot.mGain = std::min(gain, 1.0f);
     slot.mSpread = extentAt(at.horizontalDistance, at.extentMode, at.range.min, at.soundSize, at.minExtent);
     std::fill(std::begin(slot.mMatrix), std::end(slot.mMatrix), 0.0f);
-    mLayout->sumMonoToSurround(1, slot.mMatrix, at.azimuth, slot.mSpread, 0, 1);
+    if (mLayout->channels())
+        mLayout->sumMonoToSurround(1, slot.mMatrix, at.azimuth, slot.mSpread, 0, 1);
+    else // channels without a meaning: a mono signal is the first of them
+        slot.mMatrix[0] = 1;
 
     // What speakers around the listener can't do, a sound from above, comes first; then what is loud.
     constexpr float kRightAngle = 1.5707964f;

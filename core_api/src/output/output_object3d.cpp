@@ -63,8 +63,9 @@ bool Output::readObject3D(Object3DVoice *voice, float *samples, uint32_t frames,
                       info->gain = slot.mGain;
                       info->spread = slot.mSpread;
                       info->priority = slot.mPriority;
-                      const int channels = std::min<int>(mSystem->mSpeakerModeChannels, ZIRK_SPEAKER_MAX);
-                      voice->mConnection.setMixMatrix(slot.mMatrix, channels, 1, 1, kRampSamples, false);
+                      float gains[ZIRK_MAX_CHANNEL_WIDTH] = {};
+                      std::copy(std::begin(slot.mMatrix), std::end(slot.mMatrix), gains);
+                      voice->mConnection.setMixMatrix(gains, mSystem->mSpeakerModeChannels, 1, 1, kRampSamples, false);
                       voice->mConnection.setMix(kRampSamples, false, false, slot.mGain);
                       hasData = true;
                   }
