@@ -150,7 +150,9 @@ TEST(Connection, GivesBackWhatWasAskedFor)
 
     link.left();
     EXPECT_EQ(link.connection->setMixMatrix(nullptr, 0, 0, 0, 64, true), ZIRK_OK);
-    EXPECT_EQ(link.left(), constant(0.5f, kBlock)) << "the level stays";
+    expectRamp(link.left(), 0.5f * (0.1f + 0.2f), 0.5f); // the level stays
+    EXPECT_EQ(link.left(), constant(0.5f, kBlock));
+    EXPECT_EQ(link.connection->mMixMatrix.mData, nullptr);
 }
 
 TEST(Connection, RefusesSizesThatItCannotHold)

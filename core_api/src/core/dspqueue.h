@@ -130,6 +130,7 @@ struct RemoveMatrixCmd
     static constexpr DSPCommand kId = DSP_CMD_REMOVE_MATRIX;
     DSPConnectionI *mConnection;
     float mVolume;
+    uint32_t mRamp;
 };
 
 struct SetPositionCmd

@@ -193,7 +193,10 @@ void DSPConnectionI::snapToTarget()
 
 void DSPConnectionI::beginBlock(uint32_t tick)
 {
-    if (mMixTick + 1 != tick && !mFromSilence)
+    const bool wasHeard = mMixTick + 1 == tick || mFromSilence;
+    if (mToDefault && (!wasHeard || !(mPendingRamp || mRampCount)))
+        dropMatrix();
+    if (!wasHeard)
         snapToTarget();
     mMixTick = tick;
     mFromSilence = false;
@@ -219,7 +222,7 @@ ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, i
     }
     if (!matrix && !queued)
     {
-        removeMatrixInternal(mVolume);
+        removeMatrixInternal(mVolume, ramp);
         if (preallocated)
             mMixMatrixUser.release(mSystem->mDSPLevelsPool);
         return ZIRK_OK;
@@ -233,7 +236,7 @@ ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, i
                 mRampUser = 0;
                 mUserData = nullptr;
                 mMixMatrixUser.release(mSystem->mDSPLevelsPool);
-                return mSystem->post(RemoveMatrixCmd{this, mVolumeUser});
+                return mSystem->post(RemoveMatrixCmd{this, mVolumeUser, ramp});
             });
     const auto inRange = [](int channels) { return channels >= 1 && channels <= ZIRK_MAX_CHANNEL_WIDTH; };
     ZIRK_REQUIRE(inRange(outchannels) && inRange(inchannels) && hop >= 0, ZIRK_ERR_BAD_ARGUMENT);
@@ -313,6 +316,7 @@ ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, i
         }
         std::fill_n(mMixMatrixCurrent.mData, gainCount(mMixMatrixCurrent), 0.0f); // a ramp starts from silence
     }
+    mToDefault = false;
     ZIRK_TRY(mMixMatrix.set(matrix, outchannels, inchannels, hop));
     ZIRK_TRY(calculateRampSteps(ramp));
     return ZIRK_OK;
@@ -321,6 +325,7 @@ ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, i
 void DSPConnectionI::setMatrixInternal(const SetMatrixCmd &command)
 {
     MemPool &pool = mSystem->mDSPLevelsPool;
+    mToDefault = false;
     if (!command.mCurrent)
     {
         if (mMixMatrix.set(command.mMatrix, command.mOutChannels, command.mInChannels, 0) == ZIRK_OK)
@@ -336,18 +341,49 @@ void DSPConnectionI::setMatrixInternal(const SetMatrixCmd &command)
     for (int out = 0; out < command.mOutChannels; ++out)
         for (int in = 0; in < command.mInChannels; ++in)
             mMixMatrixCurrent.mData[out * command.mInChannels + in] = before.mData ? before.at(out, in) : 0.0f;
+    if (before.mData && before.numout() != command.mOutChannels && !mOutputUnit)
+        startSpread(before);
     before.release(pool);
     mPendingRamp = command.mRamp;
     if (!command.mRamp)
         snapToTarget();
 }
 
-void DSPConnectionI::removeMatrixInternal(float volume)
+// A connection that a unit owns gives another number of channels than before. Those were spread onto the speakers
+// behind the unit: that is where the new gains start.
+void DSPConnectionI::startSpread(const MixMatrix &before)
 {
+    float spread[kKernelSize] = {};
+    MixMatrix &current = mMixMatrixCurrent;
+    buildDefaultMixMatrix(spread, mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW, current.numout(), before.numout(), 1);
+    for (int out = 0; out < current.numout(); ++out)
+        for (int in = 0; in < current.numin(); ++in)
+        {
+            float gain = 0.0f;
+            for (int channel = 0; channel < before.numout(); ++channel)
+                gain += spread[out * kKernelStride + channel] * before.at(channel, in);
+            current.mData[out * current.numin() + in] = gain;
+        }
+}
+
+void DSPConnectionI::removeMatrixInternal(float volume, uint32_t ramp)
+{
+    mVolume = volume;
+    if (ramp && mMixMatrixCurrent.mData)
+    {
+        mToDefault = true;
+        mPendingRamp = ramp;
+        return;
+    }
+    dropMatrix();
+    snapToTarget();
+}
+
+void DSPConnectionI::dropMatrix()
+{
+    mToDefault = false;
     mMixMatrix.release(mSystem->mDSPLevelsPool);
     mMixMatrixCurrent.release(mSystem->mDSPLevelsPool);
-    mVolume = volume;
-    snapToTarget();
 }
 
 ZIRK_RESULT DSPConnectionI::calculateRampSteps(uint32_t length)
@@ -376,8 +412,7 @@ void DSPConnectionI::reset(bool levelAndMatrices, bool user)
     if (levelAndMatrices)
     {
         mVolume = 1.0f;
-        mMixMatrix.release(mSystem->mDSPLevelsPool);
-        mMixMatrixCurrent.release(mSystem->mDSPLevelsPool);
+        dropMatrix();
         if (user)
         {
             mVolumeUser = 1.0f;
@@ -421,6 +456,14 @@ ZIRK_RESULT DSPConnectionI::mix(float *outbuffer, const float *inbuffer, bool ra
     if (!inbuffer || !length)
         return ZIRK_OK;
 
+    if (mMixedInputs != inchannels)
+    {
+        if (mPendingRamp && mMixedInputs && mMixMatrixCurrent.mData)
+            startFolded(raw, inchannels, mMixedInputs);
+        mMixedInputs = int16_t(inchannels);
+    }
+    if (mToDefault)
+        endAtDefault(raw, outchannels, inchannels);
     if (std::exchange(mFromDefault, false))
         startFromDefault(raw, outchannels, inchannels, startVolume);
     const uint32_t levelRamp = startRamp(startVolume);
@@ -457,6 +500,32 @@ ZIRK_RESULT DSPConnectionI::mix(float *outbuffer, const float *inbuffer, bool ra
     gMixKernels[chooseKernel(gains, outchannels, inchannels)](inbuffer, outbuffer, length, gains, inchannels,
                                                               outchannels, overwrite);
     return ZIRK_OK;
+}
+
+// The signal comes in another number of channels than before: the gains start as if it were folded into those.
+void DSPConnectionI::startFolded(bool raw, int inchannels, int before)
+{
+    float fold[kKernelSize] = {};
+    MixMatrix &current = mMixMatrixCurrent;
+    buildDefaultMixMatrix(fold, raw, before, inchannels, 1.0f);
+    for (int out = 0; out < current.numout(); ++out)
+    {
+        float gains[ZIRK_MAX_CHANNEL_WIDTH] = {};
+        for (int in = 0; in < current.numin(); ++in)
+            for (int channel = 0; channel < before; ++channel)
+                gains[in] += current.at(out, channel) * fold[channel * kKernelStride + in];
+        std::copy_n(gains, current.numin(), current.mData + out * current.numin());
+    }
+}
+
+// Aims at what the mix will be without a matrix. One that is too small for the signal is of no use any more.
+void DSPConnectionI::endAtDefault(bool raw, int outchannels, int inchannels)
+{
+    if (outchannels > mMixMatrix.numout() || inchannels > mMixMatrix.numin())
+        return dropMatrix();
+    float gains[kKernelSize] = {};
+    buildDefaultMixMatrix(gains, raw, outchannels, inchannels, 1.0f);
+    mMixMatrix.set(gains, outchannels, inchannels, kKernelStride);
 }
 
 void DSPConnectionI::startFromDefault(bool raw, int outchannels, int inchannels, float startVolume)

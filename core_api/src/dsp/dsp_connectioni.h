@@ -58,7 +58,8 @@ public:
 
     void setMixInternal(uint32_t ramp, bool fromSilence, float volume);
     void setMatrixInternal(const SetMatrixCmd &command);
-    void removeMatrixInternal(float volume);
+    // At once, or (`ramp`) when the gains have moved to the default ones.
+    void removeMatrixInternal(float volume, uint32_t ramp);
     ZIRK_RESULT calculateRampSteps(uint32_t length);
     // Ends the level ramp at its target.
     void snapToTarget();
@@ -98,6 +99,8 @@ public:
     uint32_t mMixTick = UINT32_MAX - 1; // the last block in which the graph mixed through here
     bool mFromSilence = false;          // the next ramp starts at 0
     bool mFromDefault = false;          // and this one at the default gains: no matrix was in force
+    bool mToDefault = false;            // it ends there, and the matrix goes
+    int16_t mMixedInputs = 0;           // channels, when it mixed last
     float mEnvelopeVolume = 1.0f;
     float mEnvelopeTarget = 1.0f;
     uint32_t mEnvelopeRampCount = 0;
@@ -116,6 +119,10 @@ private:
     ZIRK_RESULT postMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp);
     ZIRK_RESULT setMatrixNow(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp);
     void startFromDefault(bool raw, int outchannels, int inchannels, float startVolume);
+    void startSpread(const MixMatrix &before);
+    void startFolded(bool raw, int inchannels, int before);
+    void endAtDefault(bool raw, int outchannels, int inchannels);
+    void dropMatrix();
     // Decides how many frames of this block are ramped.
     uint32_t startRamp(float startVolume);
     void mixAndRamp(float *outbuffer, const float *inbuffer, bool raw, int outchannels, int inchannels, uint32_t length,

@@ -93,7 +93,7 @@ static void run(SystemCore *system, const SetMatrixCmd &command)
 static void run(SystemCore *, const RemoveMatrixCmd &command)
 {
     if (gLiveObjects<DSPConnectionI>.contains(command.mConnection))
-        command.mConnection->removeMatrixInternal(command.mVolume);
+        command.mConnection->removeMatrixInternal(command.mVolume, command.mRamp);
 }
 
 static void run(SystemCore *, const SetPositionCmd &command)
