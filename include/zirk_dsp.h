@@ -39,8 +39,8 @@ typedef struct ZIRK_DSP_BUFFER_ARRAY
 typedef ZIRK_RESULT (*ZIRK_DSP_CREATE_CALLBACK)(ZIRK_DSP_STATE *state);
 typedef ZIRK_RESULT (*ZIRK_DSP_RELEASE_CALLBACK)(ZIRK_DSP_STATE *state);
 typedef ZIRK_RESULT (*ZIRK_DSP_RESET_CALLBACK)(ZIRK_DSP_STATE *state);
-/* `length` frames of `inchannels` samples each. `outchannels` comes in as `inchannels`; a unit that writes another
-   number sets it. */
+/* `length` frames of `inchannels` samples each: how many may change from call to call, see DSP::setChannelFormat.
+   `outchannels` comes in as `inchannels`; a unit that writes another number, up to ZIRK_MAX_CHANNEL_WIDTH, sets it. */
 typedef ZIRK_RESULT (*ZIRK_DSP_READ_CALLBACK)(ZIRK_DSP_STATE *state, float *inbuffer, float *outbuffer,
                                               unsigned int length, int inchannels, int *outchannels);
 /* Answers a query with ZIRK_OK, ZIRK_ERR_DSP_DONTPROCESS (pass the input on) or ZIRK_ERR_DSP_SILENCE (go idle). */

@@ -176,6 +176,37 @@ TEST(Graph, HasRoomForWhatAUnitReadsInItsFormerFormat)
     EXPECT_EQ(unit->mLastOutputChannels, 1);
 }
 
+TEST(Graph, LetsAHostsUnitWriteAnyNumberOfChannels)
+{
+    for (const int channels : {1, 3, 32})
+    {
+        GraphRig rig(kBlock);
+        ZIRK_DSP_DESCRIPTION description = rig.describe("wide");
+        description.userdata = const_cast<int *>(&channels);
+        description.read = [](ZIRK_DSP_STATE *state, float *in, float *out, unsigned int length, int ins, int *outs)
+        {
+            *outs = *static_cast<int *>(static_cast<void *>(DSPI::from(state)->mUserData));
+            for (unsigned int i = 0; i < length * unsigned(*outs); ++i)
+                out[i] = in[i / unsigned(*outs) * unsigned(ins)] * float(i % unsigned(*outs) + 1);
+            return ZIRK_OK;
+        };
+        DSPI *unit = rig.unit(&description), *head = rig.effect();
+        unit->addInput(rig.source(mono(ramp(2 * kBlock))));
+        head->addInput(unit);
+        DSPConnectionI *connection = nullptr;
+        head->getInput(0, nullptr, &connection);
+        std::vector<float> matrix(2 * size_t(channels));
+        matrix[0] = matrix.back() = 1; // the first on the left, the last on the right
+        EXPECT_EQ(connection->setMixMatrix(matrix.data(), 2, channels, 0, 0, true), ZIRK_OK);
+        const Signal out = rig.render(head, 2);
+        for (int i = 0; i < 2 * kBlock; ++i)
+        {
+            ASSERT_EQ(out.left()[i], float(i + 1));
+            ASSERT_EQ(out.right()[i], float(channels * (i + 1)));
+        }
+    }
+}
+
 TEST(Graph, FitsASidechainToTheInputWhicheverRunsFirst)
 {
     ZIRK_DSP_PARAMETER_DESC sidechain = {.type = ZIRK_DSP_PARAMETER_TYPE_DATA,

@@ -31,6 +31,8 @@ ZIRK_RESULT DSPBufferPool::init(MemPool &memory, uint64_t samples, int blockSize
 void DSPBufferPool::close()
 {
     mFree = nullptr;
+    if (mMemory)
+        mMemory->freeAligned(mWidest.exchange(nullptr));
     while (Block *block = mBlocks)
     {
         mBlocks = block->mNext;
@@ -64,6 +66,17 @@ ZIRK_RESULT DSPBufferPool::allocWide(uint64_t samples, DSPBuffer **buffer)
     void *memory = mMemory->allocAligned(sizeof(DSPBuffer) + samples * sizeof(float), kAlignment);
     ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
     *buffer = place(memory, mMemory);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPBufferPool::reserveWidest(uint64_t samples)
+{
+    ZIRK_REQUIRE(!mWidest && mMemory, ZIRK_OK);
+    auto *made = static_cast<float *>(mMemory->allocAligned(samples * sizeof(float), kAlignment));
+    ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
+    float *before = nullptr;
+    if (!mWidest.compare_exchange_strong(before, made))
+        mMemory->freeAligned(made);
     return ZIRK_OK;
 }
 

@@ -3,6 +3,8 @@
 #pragma once
 #include "zirk_common.h"
 
+#include <atomic>
+
 class MemPool;
 
 // Stands in front of the samples.
@@ -27,6 +29,10 @@ public:
     ZIRK_RESULT allocWide(uint64_t samples, DSPBuffer **buffer);
     void free(DSPBuffer *buffer);
 
+    // Room for a block of any number of channels: one for all, since units run one by one. Any thread reserves it.
+    ZIRK_RESULT reserveWidest(uint64_t samples);
+    float *widest() const { return mWidest.load(std::memory_order_acquire); }
+
 private:
     struct Block
     {
@@ -39,5 +45,6 @@ private:
     uint64_t mSamples = 0;
     int mBlockSize = 0;
     DSPBuffer *mFree = nullptr;
+    std::atomic<float *> mWidest = nullptr;
     Block *mBlocks = nullptr;
 };

@@ -72,6 +72,8 @@ ZIRK_RESULT DSPI::init(const DSPRegistration *registration)
     mUserData = description->userdata;
     mProcess = description->process ? description->process : description->read ? processByRead : nullptr;
     ZIRK_TRY(mSystem->callInternalCallback(INTERNAL_DSPINITIALISED, this, nullptr));
+    if (description->read && !mDescription.mConstruct)
+        ZIRK_TRY(mSystem->mDSPBufferPool.reserveWidest(uint64_t(mSystem->mDSPBlockSize) * ZIRK_MAX_CHANNEL_WIDTH));
     if (description->create)
         ZIRK_TRY(description->create(&mState));
     if (getDataParameterIndex(ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN, nullptr) == ZIRK_OK)

@@ -237,15 +237,17 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
         scale(mOutputBuffer.get(), inputChannels, length, from.mPreWet, mWetDry.mPreWet);
     }
 
-    // One that reads writes as many channels as it gets, and those may be from before the host changed its format.
+    // One that reads writes as many channels as it gets, and those may be from before the host changed its format. That
+    // of a host writes as many as it likes: how many, it says afterwards.
     const bool reads = description && description->read;
+    float *const widest = reads && !mDescription.mConstruct ? mSystem->mDSPBufferPool.widest() : nullptr;
     const int room = std::max({format.channels, reads ? inputChannels : 0, mSystem->mDSPBufferChannels});
     DSPBufferHandle output;
-    ZIRK_TRY(output.alloc(mSystem, tick, room, format.mode, false));
-    output.mNumChannels = format.channels;
+    if (!widest)
+        ZIRK_TRY(output.alloc(mSystem, tick, room, format.mode, false));
     ProcessBuffers in(description ? description->numinputbuffers : 1, inputChannels, mOutputBuffer.mSpeakerMode,
                       mOutputBuffer.get());
-    ProcessBuffers out(1, format.channels, format.mode, output.get());
+    ProcessBuffers out(1, format.channels, format.mode, widest ? widest : output.get());
     *processed = mProcess(&mState, frames, &in, &out, false, ZIRK_DSP_PROCESS_PERFORM);
     const bool silent = *processed == ZIRK_ERR_DSP_SILENCE || *processed == ZIRK_ERR_FILE_EOF;
     if (silent && !dry)
@@ -253,17 +255,22 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
         mOutputBuffer.release();
         return ZIRK_OK;
     }
+    const bool isCount = reads && out.mChannels > 0 && out.mChannels <= (widest ? ZIRK_MAX_CHANNEL_WIDTH : room);
+    const int channels = isCount ? out.mChannels : format.channels;
+    if (widest)
+    {
+        ZIRK_TRY(output.alloc(mSystem, tick, channels, format.mode, false));
+        std::copy_n(widest, uint64_t(frames) * channels, output.get());
+    }
+    output.mNumChannels = channels;
     if (silent)
         postFrom = postTo = 0.0f;
     else if (*processed != ZIRK_OK)
     {
         reportFailure(*processed, "runJob");
-        std::fill_n(output.get(), uint64_t(room) * length, 0.0f); // who knows how far it got
+        std::fill_n(output.get(), uint64_t(channels) * length, 0.0f); // who knows how far it got
     }
-    if (reads && out.mChannels > 0 && out.mChannels <= room)
-        output.mNumChannels = out.mChannels;
 
-    const int channels = output.mNumChannels;
     float *const window = output.get() + uint64_t(offset) * channels;
     if (offset)
         std::memmove(window, output.get(), uint64_t(frames) * channels * sizeof(float));
