@@ -603,7 +603,8 @@ public:
        activate theirs. */
     ZIRK_RESULT setActive(bool active);
     ZIRK_RESULT getActive(bool *active);
-    /* Passes the input on unchanged. */
+    /* Passes the input on unchanged. The change is a short fade, and a unit that comes back has forgotten the sound so
+       far. */
     ZIRK_RESULT setBypass(bool bypass);
     ZIRK_RESULT getBypass(bool *bypass);
     /* The volume of what enters the unit, of what leaves it, and of the input that goes past it: 1, 1 and 0 at

@@ -306,21 +306,22 @@ TEST(Graph, MixesWetAndDryAroundAUnit)
         float pre, post, dry, expected;
     };
     for (const Case mix : {Case{1, 1, 0, 2}, {0.5, 1, 0, 1}, {1, 0.25, 1, 1.5}, {0.5, 0.5, 0.5, 1}, {0, 0, 0, 0}})
-    {
-        GraphRig rig(kBlock);
-        DSPI *head = rig.effect(), *unit = rig.unit(&description);
-        head->addInput(unit);
-        unit->addInput(rig.source(both(constant(1.0f, 4 * kBlock))));
-        rig.render(head);
-        unit->setWetDryMix(mix.pre, mix.post, mix.dry);
-        const Samples out = rig.render(head, 2).left();
-        EXPECT_EQ(Samples(out.begin() + kBlock, out.end()), constant(mix.expected, kBlock));
-        for (int i = 0; i < kBlock; ++i) // each gain moves in a straight line
+        for (const int block : {kBlock, kBlock / 4}) // a short one goes on in the next
         {
-            const auto gain = [i](float from, float to) { return from + (to - from) * float(i) / kBlock; };
-            ASSERT_NEAR(out[i], 2.0f * gain(1, mix.pre) * gain(1, mix.post) + gain(0, mix.dry), 1e-5f) << i;
+            GraphRig rig(block);
+            DSPI *head = rig.effect(), *unit = rig.unit(&description);
+            head->addInput(unit);
+            unit->addInput(rig.source(both(constant(1.0f, 4 * kBlock))));
+            rig.render(head);
+            unit->setWetDryMix(mix.pre, mix.post, mix.dry);
+            const Samples out = rig.render(head, 2 * kBlock / block).left();
+            EXPECT_EQ(Samples(out.begin() + kBlock, out.end()), constant(mix.expected, kBlock));
+            for (int i = 0; i < kBlock; ++i) // each gain moves in a straight line
+            {
+                const auto gain = [i](float from, float to) { return from + (to - from) * float(i) / kBlock; };
+                ASSERT_NEAR(out[i], 2.0f * gain(1, mix.pre) * gain(1, mix.post) + gain(0, mix.dry), 1e-5f) << i;
+            }
         }
-    }
 }
 
 TEST(Graph, InsertsAndMovesUnitsOfAChain)

@@ -170,6 +170,7 @@ ZIRK_RESULT DSPI::reset()
 ZIRK_RESULT DSPI::resetInternal()
 {
     resetMetering();
+    mHasRun = false;
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     return description && description->reset ? description->reset(&mState) : ZIRK_OK;
 }
@@ -237,6 +238,7 @@ ZIRK_RESULT DSPI::setWetDryMix(float prewet, float postwet, float dry)
 void DSPI::setWetDryMixInternal(float prewet, float postwet, float dry)
 {
     mWetDry = {prewet, postwet, dry};
+    mWetDryRamp = kRampSamples;
 }
 
 ZIRK_RESULT DSPI::getWetDryMix(float *prewet, float *postwet, float *dry)
@@ -347,7 +349,7 @@ ZIRK_RESULT DSPI::getOutputChannelFormat(uint32_t, int inchannels, ZIRK_SPEAKERM
     const auto charge = chargeMemory();
     mSystem->lockDSPGraph();
     callEvent(DSP_EVENT_CLOCK);
-    queryOutput({inchannels, inspeakermode}, 0, false, &format);
+    queryOutput({inchannels, inspeakermode}, 0, false, mJob.is(DSP_BYPASS), &format);
     mSystem->unlockDSPGraph();
     if (outmask)
         *outmask = 0;

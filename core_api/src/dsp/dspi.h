@@ -341,9 +341,12 @@ public:
         float mDry = 0.0f;
         bool operator==(const WetDry &) const = default;
     };
-    WetDry mWetDry;        // where the next block ends
-    WetDry mWetDryCurrent; // where it starts
-    WetDry mWetDryUser;    // as last asked for: API lock
+    WetDry mWetDry;           // as the host wants it
+    WetDry mWetDryCurrent;    // where the next block starts
+    uint32_t mWetDryRamp = 0; // samples left on the way
+    bool mIsBypassed = false; // or fades there: the mixer's copy of DSP_BYPASS
+    bool mHasRun = false;     // since it was reset
+    WetDry mWetDryUser;       // as last asked for: API lock
 
     Relaxed<uint32_t> mCPUExclusive; // microseconds, when profiling
     Relaxed<uint32_t> mCPUInclusive;
@@ -361,7 +364,7 @@ protected:
     bool leaveLevels(DSPConnectionI *levels)
     {
         const bool possible = mNumOutputs == 1 && !mMetering.load(std::memory_order_relaxed) && mWetDry == WetDry{} &&
-                              mWetDryCurrent == WetDry{};
+                              mWetDryCurrent == WetDry{} && !mWetDryRamp;
         mLevels = possible ? levels : nullptr;
         return possible;
     }
@@ -422,7 +425,10 @@ private:
     void runClockEvent();
     void reportFailure(ZIRK_RESULT result, const char *function);
     Format inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const;
-    ZIRK_RESULT queryOutput(Format input, uint32_t length, bool inputsIdle, Format *output);
+    ZIRK_RESULT queryOutput(Format input, uint32_t length, bool inputsIdle, bool isBypassed, Format *output);
+    void followBypass();
+    struct LevelRamp;
+    LevelRamp moveLevels(uint32_t frames);
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
     ZIRK_RESULT clearOutsideWindow(uint32_t length);
     ZIRK_RESULT process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed);

@@ -28,11 +28,11 @@ struct ProcessBuffers : ZIRK_DSP_BUFFER_ARRAY
     float *mSamples;
 };
 
-// Brings samples to a gain, in a short straight line from the one before.
-static void scale(float *samples, int channels, uint32_t frames, float from, float to)
+// Brings samples to a gain, in a straight line of so many frames from the one before. A short block ends on the way.
+static void scale(float *samples, int channels, uint32_t frames, float from, float to, uint32_t rampFrames)
 {
-    const uint32_t ramp = from == to ? 0 : std::min(frames, kRampSamples);
-    const float step = (to - from) / float(kRampSamples);
+    const uint32_t ramp = from == to ? 0 : std::min(frames, rampFrames);
+    const float step = (to - from) / float(rampFrames);
     for (uint32_t frame = 0; frame < ramp; ++frame, samples += channels, from += step)
         for (int channel = 0; channel < channels; ++channel)
             samples[channel] *= from;
@@ -51,6 +51,12 @@ static bool sameLayout(int channels, ZIRK_SPEAKERMODE mode, int otherChannels, Z
     { return given == ZIRK_SPEAKERMODE_DEFAULT ? speakerModeFromChannels(channels) : given; };
     return channels == otherChannels && (mode == otherMode || complete(mode) == complete(otherMode));
 }
+
+struct DSPI::LevelRamp
+{
+    WetDry from, to;
+    uint32_t frames; // until `to` is reached, which may be in a later block
+};
 
 // Brings a buffer to another number of channels, by the default gains.
 static ZIRK_RESULT convert(DSPBufferHandle &buffer, SystemCore *system, int channels, ZIRK_SPEAKERMODE mode,
@@ -124,22 +130,65 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
 {
     dropStale(mOutputBuffer, tick);
     dropStale(mSidechainBuffer, tick);
+    if (mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun) [[unlikely]]
+        followBypass();
+    const bool rests = mIsBypassed && !mWetDryRamp;
     const bool muted = std::fabs(mWetDry.mPreWet) < kSilentGain && mWetDry.mPreWet == mWetDryCurrent.mPreWet;
     const bool inputsIdle = muted || (mOutputBuffer.isEmpty() && mSidechainBuffer.isEmpty());
     Format format;
-    const ZIRK_RESULT query =
-        queryOutput({mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode}, mJob.mBlockLength, inputsIdle, &format);
+    const ZIRK_RESULT query = queryOutput({mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode}, mJob.mBlockLength,
+                                          inputsIdle, rests, &format);
 
     meter(&DSPMeteringContext::mInput, length);
     if (query == ZIRK_OK)
         ZIRK_TRY(process(length, tick, format, processed));
-    else if (!mJob.is(DSP_BYPASS))
+    else if (!rests)
         ZIRK_TRY(passThrough(length, query == ZIRK_ERR_DSP_SILENCE));
     if (mJob.mBlockLength < length)
         ZIRK_TRY(clearOutsideWindow(length));
     meter(&DSPMeteringContext::mOutput, length);
     mJob.set(DSP_IDLE, mOutputBuffer.isEmpty());
     return ZIRK_OK;
+}
+
+// A bypassed unit fades to its input, then rests. It comes back the same way, and without what it remembers of that
+// time: none would know it again.
+void DSPI::followBypass()
+{
+    const bool rested = mIsBypassed && !mWetDryRamp;
+    mIsBypassed = mJob.is(DSP_BYPASS);
+    if (!std::exchange(mHasRun, true))
+    {
+        if (mIsBypassed)
+            mWetDryRamp = 0;
+        return;
+    }
+    mWetDryRamp = kRampSamples;
+    if (!rested)
+        return;
+    mWetDryCurrent = {mWetDry.mPreWet, 0.0f, 1.0f};
+    const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
+    if (description && description->reset && !isGenerator() && mDescription.mType != ZIRK_DSP_TYPE_FADER)
+        description->reset(&mState);
+}
+
+// The levels of a block of so many frames.
+DSPI::LevelRamp DSPI::moveLevels(uint32_t frames)
+{
+    const WetDry to = mIsBypassed ? WetDry{mWetDry.mPreWet, 0.0f, 1.0f} : mWetDry;
+    const LevelRamp ramp = {mWetDryCurrent, to, mWetDryRamp ? mWetDryRamp : kRampSamples};
+    if (frames >= mWetDryRamp)
+    {
+        mWetDryCurrent = to;
+        mWetDryRamp = 0;
+        return ramp;
+    }
+    const auto move = [&](float &level, float end) { level += (end - level) * float(frames) / float(mWetDryRamp); };
+    move(mWetDryCurrent.mPreWet, to.mPreWet);
+    move(mWetDryCurrent.mPostWet, to.mPostWet);
+    move(mWetDryCurrent.mDry, to.mDry);
+    mWetDryRamp -= frames;
+    return ramp;
 }
 
 // An effect may have more to say before its delay begins or after it ends.
@@ -178,13 +227,13 @@ DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format 
 }
 
 // Asks the unit what it will do: process, pass its input on, or be silent.
-ZIRK_RESULT DSPI::queryOutput(Format input, uint32_t length, bool inputsIdle, Format *output)
+ZIRK_RESULT DSPI::queryOutput(Format input, uint32_t length, bool inputsIdle, bool isBypassed, Format *output)
 {
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     if (input == Format{} && (!isGenerator() || description->read || mDescription.mType == DSP_TYPE_RESAMPLER))
         input = inputFormat(mNumInputs - mNumSidechainInputs, ZIRK_SPEAKERMODE_DEFAULT, {});
     *output = input;
-    if (!mProcess || mJob.is(DSP_BYPASS))
+    if (!mProcess || isBypassed)
         return ZIRK_ERR_DSP_DONTPROCESS;
 
     ProcessBuffers in(description ? description->numinputbuffers : 1, input.channels, input.mode, nullptr);
@@ -206,9 +255,9 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
     const bool generator = isGenerator();
     const uint32_t offset = generator ? mJob.mBlockOffset : 0;
     const uint32_t frames = generator ? std::min(mJob.mBlockLength, length - offset) : length;
-    const WetDry from = std::exchange(mWetDryCurrent, mWetDry);
-    float postFrom = from.mPostWet, postTo = mWetDry.mPostWet;
-    const bool dry = from.mDry != 0.0f || mWetDry.mDry != 0.0f;
+    const auto [from, to, rampFrames] = moveLevels(frames ? frames : kRampSamples);
+    float postFrom = from.mPostWet, postTo = to.mPostWet;
+    const bool dry = from.mDry != 0.0f || to.mDry != 0.0f;
     if (!frames)
     {
         mOutputBuffer.release();
@@ -231,10 +280,10 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
     DSPBufferHandle dryInput;
     if (dry)
         dryInput.share(mOutputBuffer);
-    if (!generator && (from.mPreWet != 1.0f || mWetDry.mPreWet != 1.0f))
+    if (!generator && (from.mPreWet != 1.0f || to.mPreWet != 1.0f))
     {
         ZIRK_TRY(mOutputBuffer.unshare());
-        scale(mOutputBuffer.get(), inputChannels, length, from.mPreWet, mWetDry.mPreWet);
+        scale(mOutputBuffer.get(), inputChannels, length, from.mPreWet, to.mPreWet, rampFrames);
     }
 
     // One that reads writes as many channels as it gets, and those may be from before the host changed its format. That
@@ -275,12 +324,12 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
     if (offset)
         std::memmove(window, output.get(), uint64_t(frames) * channels * sizeof(float));
     if (postFrom != 1.0f || postTo != 1.0f)
-        scale(window, channels, frames, postFrom, postTo);
+        scale(window, channels, frames, postFrom, postTo, rampFrames);
     if (dry && !dryInput.isEmpty())
     {
         DSPConnectionI connection(mSystem);
         connection.mVolume = connection.mVolumePrevious = from.mDry;
-        connection.setMixInternal(kRampSamples, false, mWetDry.mDry);
+        connection.setMixInternal(rampFrames, false, to.mDry);
         const bool raw = dryInput.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || format.mode == ZIRK_SPEAKERMODE_RAW;
         ZIRK_TRY(connection.mix(output.get(), dryInput.get(), raw, channels, dryInput.mNumChannels, frames, false));
     }
@@ -295,7 +344,7 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
 // A unit that does not process still has its levels.
 ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent)
 {
-    const WetDry from = std::exchange(mWetDryCurrent, mWetDry), to = mWetDry;
+    const auto [from, to, rampFrames] = moveLevels(mOutputBuffer.isEmpty() ? kRampSamples : length);
     const bool unity = from == WetDry{} && to == WetDry{};
     if (unity || mOutputBuffer.isEmpty())
     {
@@ -305,7 +354,7 @@ ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent)
     }
     const auto gain = [silent](const WetDry &mix) { return mix.mDry + (silent ? 0.0f : mix.mPostWet * mix.mPreWet); };
     ZIRK_TRY(mOutputBuffer.unshare());
-    scale(mOutputBuffer.get(), mOutputBuffer.mNumChannels, length, gain(from), gain(to));
+    scale(mOutputBuffer.get(), mOutputBuffer.mNumChannels, length, gain(from), gain(to), rampFrames);
     mLastOutputChannels = mOutputBuffer.mNumChannels;
     return ZIRK_OK;
 }
