@@ -186,6 +186,94 @@ TEST(Play, AUnitOfAChainStaysInItWhenAChannelPlaysItToo)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
+// Counts its samples, in steps of 2^-18; half as loud on the right.
+static ZIRK::DSP *counter(OfflineEngine &engine)
+{
+    ZIRK_DSP_DESCRIPTION description = {};
+    description.sdkversion = ZIRK_DSP_SDK_VERSION;
+    description.numoutputbuffers = 1;
+    description.create = [](ZIRK_DSP_STATE *state)
+    {
+        state->plugindata = new int(0);
+        return ZIRK_OK;
+    };
+    description.release = [](ZIRK_DSP_STATE *state)
+    {
+        delete static_cast<int *>(state->plugindata);
+        return ZIRK_OK;
+    };
+    description.read = [](ZIRK_DSP_STATE *state, float *, float *out, unsigned int length, int, int *channels)
+    {
+        *channels = 2;
+        for (unsigned int i = 0; i < length; ++i)
+        {
+            out[2 * i] = float(++*static_cast<int *>(state->plugindata)) / 262144;
+            out[2 * i + 1] = out[2 * i] / 2;
+        }
+        return ZIRK_OK;
+    };
+    ZIRK::DSP *unit = nullptr;
+    EXPECT_EQ(engine->createDSP(&description, &unit), ZIRK_OK);
+    EXPECT_EQ(unit->setActive(true), ZIRK_OK);
+    return unit;
+}
+
+// One generator may be heard through units that are played, and in the mix itself.
+TEST(Play, WhatFeedsSeveralPlayedUnitsIsHeardOnceThroughEach)
+{
+    for (const unsigned int block : {512u, 4u})
+        for (const int before : {0, 3}) // blocks that were mixed already
+            for (const int played : {1, 2})
+                for (const bool inTheMix : {false, true})
+                {
+                    OfflineEngine engine({.blockLength = block});
+                    engine.renderBlocks(before);
+                    ZIRK::DSP *generator = counter(engine), *mixers[3] = {}, *tail = nullptr;
+                    ZIRK::ChannelGroup *master = nullptr;
+                    engine->getMasterChannelGroup(&master);
+                    master->getDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &tail);
+                    for (ZIRK::DSP *&mixer : mixers)
+                    {
+                        EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &mixer), ZIRK_OK);
+                        EXPECT_EQ(mixer->addInput(generator), ZIRK_OK);
+                    }
+                    EXPECT_EQ(mixers[2]->setActive(inTheMix), ZIRK_OK);
+                    EXPECT_EQ(tail->addInput(mixers[2]), ZIRK_OK);
+                    ZIRK::Channel *channels[2] = {};
+                    for (int i = 0; i < played; ++i)
+                        EXPECT_EQ(engine->playDSP(mixers[i], nullptr, false, &channels[i]), ZIRK_OK);
+                    const Signal out = engine.renderBlocks(10);
+                    const float times = float(played + inTheMix);
+                    for (int i = 0; i < out.frames(); ++i)
+                    {
+                        ASSERT_EQ(out.left()[i], times * float(i + 1) / 262144)
+                            << block << before << played << inTheMix;
+                        ASSERT_EQ(out.right()[i], out.left()[i] / 2);
+                    }
+                    for (int i = 0; i < played; ++i)
+                        EXPECT_EQ(channels[i]->stop(), ZIRK_OK);
+                    for (ZIRK::DSP *unit : {mixers[0], mixers[1], mixers[2], generator})
+                        EXPECT_EQ(unit->release(), ZIRK_OK);
+                }
+}
+
+TEST(Play, APlayedUnitHasALevelMeter)
+{
+    OfflineEngine engine;
+    engine.renderBlocks(5);
+    ZIRK::DSP *unit = counter(engine);
+    ZIRK::Channel *channel = nullptr;
+    EXPECT_EQ(unit->setMeteringEnabled(false, true), ZIRK_OK);
+    EXPECT_EQ(engine->playDSP(unit, nullptr, false, &channel), ZIRK_OK);
+    engine.renderBlocks(2);
+    ZIRK_DSP_METERING_INFO info = {};
+    EXPECT_EQ(unit->getMeteringInfo(nullptr, &info), ZIRK_OK);
+    EXPECT_GE(info.numsamples, kBlock);
+    EXPECT_GE(info.peaklevel[0], float(kBlock) / 262144);
+    EXPECT_EQ(channel->stop(), ZIRK_OK);
+    EXPECT_EQ(unit->release(), ZIRK_OK);
+}
+
 TEST(Play, AUnitMayHearTheGroupInWhichItPlays)
 {
     OfflineEngine engine;

@@ -90,8 +90,12 @@ ZIRK_RESULT ChannelSoftware::alloc(DSPI *dsp)
         return ZIRK_ERR_DSP_CONNECT;
     }
     ZIRK_REQUIRE(dsp->mJob.is(DSP_FROM_HOST), ZIRK_ERR_DSP_SYSTEM_OWNED);
+    // What has inputs works in the mixer's channels: nobody knows yet what will feed it.
+    const bool follows = !dsp->isGenerator();
     int channels = 0;
-    ZIRK_TRY(dsp->getOutputChannelFormat(0, 0, ZIRK_SPEAKERMODE_DEFAULT, nullptr, &channels, nullptr));
+    ZIRK_TRY(dsp->getOutputChannelFormat(0, follows ? mSystem->mSpeakerModeChannels : 0,
+                                         follows ? mSystem->mSpeakerMode : ZIRK_SPEAKERMODE_DEFAULT, nullptr, &channels,
+                                         nullptr));
 
     DSPResamplerSetup setup;
     setup.mChannels = uint32_t(std::max(channels, 1));

@@ -47,7 +47,7 @@ void DSPI::meter(DSPMeter DSPMeteringContext::*which, uint32_t length)
         return;
     DSPMeter &meter = context->*which;
     meter.mChannels = int16_t(mOutputBuffer.mNumChannels);
-    meter.mTick = mJob.mTick;
+    meter.mTick = uint32_t(mSystem->mMixerClock - 1); // a unit that is played apart counts its blocks otherwise
     meter.mSamples += length;
     if (!mOutputBuffer.isEmpty())
         measure(meter, mOutputBuffer.get(), mOutputBuffer.mNumChannels, length);

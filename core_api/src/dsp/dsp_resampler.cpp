@@ -29,8 +29,6 @@ ZIRK_RESULT DSPResampler::createInternal()
     mDescription.mSetup = nullptr; // belongs to who creates the unit
     const uint32_t length = setup.mBlockLength ? setup.mBlockLength : mSystem->mDSPBlockSize;
     const int channels = setup.mChannels ? int(setup.mChannels) : mSystem->mSpeakerModeChannels;
-    ZIRK_ASSERT_TEXT(length >= kHistory, "(int)mResampleBlockLength >= ZIRK_DSP_RESAMPLER_OVERFLOWLENGTH",
-                     ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_REQUIRE(setup.mFormat <= ZIRK_SOUND_FORMAT_PCMFLOAT, ZIRK_ERR_FORMAT);
     const ZIRK_SOUND_FORMAT format = setup.mFormat ? ZIRK_SOUND_FORMAT(setup.mFormat) : ZIRK_SOUND_FORMAT_PCMFLOAT;
     return setup.mAllocate ? allocateBuffer(length, channels, format) : ZIRK_OK;
@@ -78,7 +76,10 @@ void DSPResampler::forgetAhead()
 ZIRK_RESULT DSPResampler::setInput(DSPI *unit)
 {
     mInput = unit;
-    mReadTick = unit->mJob.mTick;
+    // A unit takes a number that it has seen for a block that it has run in: those of two graphs must not meet. These
+    // lie as far from each other as they can.
+    static std::atomic<uint32_t> inputs = 0;
+    mReadTick = ++inputs * 0x9E3779B9u;
     ZIRK_TRY(mInputJobs.init(mSystem, 64, 64));
     return ZIRK_OK;
 }
@@ -135,6 +136,22 @@ ZIRK_RESULT DSPResampler::readInput(void *buffer, uint32_t frames, int channels)
     return ended ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
 }
 
+// At the mixer's speed nothing is read ahead: what also plays elsewhere in the mix is in step with that.
+ZIRK_RESULT DSPResampler::passInput(float *out, uint32_t frames, int channels)
+{
+    const ZIRK_RESULT result = readInput(out, frames, channels);
+    if (result != ZIRK_ERR_FILE_EOF)
+        ZIRK_TRY(result);
+    else
+        mEndFrame = 0;
+    auto *history = static_cast<float *>(static_cast<void *>(mResampleBuffer.get()));
+    const int fresh = std::min<int>(int(frames), kHistory);
+    std::copy(history + fresh * channels, history + kHistory * channels, history);
+    std::copy_n(out + (frames - uint32_t(fresh)) * uint32_t(channels), fresh * channels,
+                history + (kHistory - fresh) * channels);
+    return ZIRK_OK;
+}
+
 // Brings new frames until the one to play has neighbours behind it.
 ZIRK_RESULT DSPResampler::refill(int channels)
 {
@@ -181,6 +198,13 @@ ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frame
     const uint64_t distance = frames * step;
     *channels = width;
 
+    const bool isInStep = !mReadCallback && mInput && mFormat == ZIRK_SOUND_FORMAT_PCMFLOAT && step == kOneFrame &&
+                          frames == mSystem->mDSPBlockSize;
+    if (isInStep && !mResampleFilled && !mResamplePosition && mEndFrame == kNoEnd)
+    {
+        ZIRK_TRY(passInput(out, frames, width));
+        frames = 0;
+    }
     while (frames > 0)
     {
         ZIRK_TRY(refill(width));

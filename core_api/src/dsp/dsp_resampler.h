@@ -63,6 +63,7 @@ private:
     ZIRK_RESULT refill(int channels);
     ZIRK_RESULT readSource(void *buffer, uint32_t *frames, int channels);
     ZIRK_RESULT readInput(void *buffer, uint32_t frames, int channels);
+    ZIRK_RESULT passInput(float *out, uint32_t frames, int channels);
     void advance(uint64_t distance);
 
     AlignedArray mResampleBuffer; // history, then mResampleBufferLength frames

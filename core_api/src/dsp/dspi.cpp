@@ -110,8 +110,7 @@ ZIRK_RESULT DSPI::release()
         ZIRK_TRY(disconnectFromInternal(nullptr, nullptr, true));
     ZIRK_TRY(mSystem->flushDSPQueueCmd(true));
     mSystem->lockDSPGraph(); // which owns all buffers
-    mOutputBuffer.release();
-    mSidechainBuffer.release();
+    releaseBuffers();
     mSystem->unlockDSPGraph();
     return releaseInternal();
 }

@@ -285,8 +285,10 @@ public:
                             uint32_t tick, DSPBufferHandle *output, bool *ended = nullptr);
     // One unit's block: takes what its inputs wrote and pushes its output on, that of the head into `head`. Fails when
     // there is no buffer to be had; `processed` gets the answer of the unit's own callback.
-    ZIRK_RESULT runJob(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick, DSPBufferHandle *head,
-                       ZIRK_RESULT *processed);
+    ZIRK_RESULT runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
+                       DSPBufferHandle *head, ZIRK_RESULT *processed);
+    // Only who holds the graph, which owns all buffers.
+    void releaseBuffers();
 
     static ZIRK_RESULT interleave(const float *const *inbuffers, float *outbuffer, int channels, uint32_t length);
     // Different channel counts go through the default matrix.
@@ -302,6 +304,8 @@ public:
     // --- For descriptions.
     // Tells the unit, when it asked for this event.
     ZIRK_RESULT callEvent(DSPEvent event, void *data1 = nullptr, void *data2 = nullptr);
+    // Has no input, but makes its signal itself.
+    bool isGenerator() const { return mDescription.mDescription && mDescription.mDescription->numinputbuffers == 0; }
     // An effect goes silent one block after its input: the `processquery` of most of them.
     static ZIRK_RESULT defaultProcessQuery(ZIRK_DSP_STATE *state, bool inputsidle, uint32_t length, uint32_t inmask,
                                            int inchannels, ZIRK_SPEAKERMODE speakermode);
@@ -321,6 +325,15 @@ public:
     // During a block: what the inputs wrote, then the output.
     DSPBufferHandle mOutputBuffer;
     DSPBufferHandle mSidechainBuffer;
+
+    // A unit may feed others in several graphs: the mixer's, and those of units that a host plays. The first one to ask
+    // in a mixer block runs it, the others get the same.
+    struct
+    {
+        DSPBufferHandle mOutput;
+        uint64_t mBlock = 0; // of the mixer
+        const DSPJobList *mTaker = nullptr;
+    } mForOthers;
 
     IntrusiveList<DSPConnectionI, OutputConnections> mOutputs;
     int mNumInputs = 0; // of any type
@@ -379,7 +392,6 @@ private:
     };
 
     bool inGraph() const { return !mJob.is(DSP_OUTSIDE_GRAPH); }
-    bool isGenerator() const { return mDescription.mDescription && mDescription.mDescription->numinputbuffers == 0; }
     // For who changes them: none rests.
     IntrusiveList<DSPConnectionI, InputConnections> &wakeInputs();
 

@@ -95,7 +95,7 @@ ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speak
         if (profiling)
             ZIRK_OS_Time_GetUs(&start);
         ZIRK_RESULT processed = ZIRK_OK;
-        ZIRK_TRY(unit->runJob(length, speakermode, tick, unit == jobs.mHead ? output : nullptr, &processed));
+        ZIRK_TRY(unit->runJob(jobs, length, speakermode, tick, unit == jobs.mHead ? output : nullptr, &processed));
         if (ended)
             *ended |= processed == ZIRK_ERR_FILE_EOF;
         if (!profiling)
@@ -115,15 +115,32 @@ ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speak
     return convert(*output, jobs.mSystem, channels, speakermode, length);
 }
 
-ZIRK_RESULT DSPI::runJob(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick, DSPBufferHandle *head,
-                         ZIRK_RESULT *processed)
+ZIRK_RESULT DSPI::runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
+                         DSPBufferHandle *head, ZIRK_RESULT *processed)
 {
     const auto charge = chargeMemory();
-    ZIRK_RESULT result = runUnit(length, tick, processed);
+    ZIRK_RESULT result = ZIRK_OK;
+    if (!mForOthers.mOutput.isEmpty() && mForOthers.mTaker != &jobs && mForOthers.mBlock == mSystem->mMixerClock)
+        mOutputBuffer.share(mForOthers.mOutput);
+    else
+    {
+        if (!mForOthers.mOutput.isEmpty())
+            mForOthers.mOutput.release();
+        result = runUnit(length, tick, processed);
+    }
     if (result == ZIRK_OK)
         result = push(length, speakermode, tick, head);
+    if (!mForOthers.mOutput.isEmpty())
+        mForOthers.mTaker = &jobs;
     mSidechainBuffer.release();
     return result;
+}
+
+void DSPI::releaseBuffers()
+{
+    mOutputBuffer.release();
+    mSidechainBuffer.release();
+    mForOthers.mOutput.release();
 }
 
 ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed)
@@ -408,8 +425,15 @@ ZIRK_RESULT DSPI::push(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t t
     for (DSPConnectionI *connection : mOutputs)
     {
         DSPI *unit = connection->mOutputUnit;
-        if (unit->mJob.mTick != tick)
-            continue; // it does not run in this block
+        if (unit->mJob.mTick != tick) // it does not run in this block, or in another graph
+        {
+            if (unit->mJob.is(DSP_ACTIVE) && mForOthers.mOutput.isEmpty())
+            {
+                mForOthers.mOutput.share(output);
+                mForOthers.mBlock = mSystem->mMixerClock;
+            }
+            continue;
+        }
         const bool sidechain = connection->mFlags & CONNECTION_SIDECHAIN;
         DSPBufferHandle &target = sidechain ? unit->mSidechainBuffer : unit->mOutputBuffer;
         dropStale(target, tick);

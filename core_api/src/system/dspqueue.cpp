@@ -66,8 +66,7 @@ static void run(SystemCore *system, const DisconnectAllCmd &command)
     if (!command.mRelease)
         return;
     unit->callEvent(DSP_EVENT_MIXER_RELEASE);
-    unit->mOutputBuffer.release();
-    unit->mSidechainBuffer.release();
+    unit->releaseBuffers();
     SystemCrit lock(system, CRIT_DSP_RELEASE);
     system->mDSPReleaseList.pushBack(unit);
 }
