@@ -440,7 +440,7 @@ public:
     /* `index` may be ZIRK_CHANNELCONTROL_DSP_HEAD, _FADER or _TAIL. The unit leaves the chain that it was in, and loses
        its standard connections. It is not released with the channel. */
     ZIRK_RESULT addDSP(int index, DSP *dsp);
-    /* Null removes all that the host has put there. */
+    /* Null removes all that the host has put there. What it has connected by DSP::addInput stays with the unit. */
     ZIRK_RESULT removeDSP(DSP *dsp);
     ZIRK_RESULT getDSP(int index, DSP **dsp);
     ZIRK_RESULT getNumDSPs(int *numdsps);
@@ -584,7 +584,8 @@ public:
 
     /* --- The graph --- */
 
-    /* Makes `input` feed this unit. ZIRK_ERR_DSP_CONNECT when one of them has no such side. */
+    /* Makes `input` feed this unit. One that feeds several runs once for all of them, and a channel or group keeps the
+       speed and the delay of its place in the tree of groups. ZIRK_ERR_DSP_CONNECT when one of them has no such side. */
     ZIRK_RESULT addInput(DSP *input, DSPConnection **connection = nullptr,
                          ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD);
     /* The same through a connection of System::createDSPConnection. */

@@ -124,17 +124,20 @@ TEST_F(Chain, AUnitThatIsAddedElsewhereLeavesItsChain)
     EXPECT_EQ(master->removeDSP(a), ZIRK_OK);
 }
 
-TEST_F(Chain, ARefusedMoveChangesNothing)
+TEST_F(Chain, TheMasterGroupsFaderMayMove)
 {
-    Step twice = {2, 0};
+    Step twice = {2, 1};
     ZIRK::DSP *a = unit(twice), *fader = nullptr, *head = nullptr;
     ZIRK::ChannelGroup *master = nullptr;
     engine->getMasterChannelGroup(&master);
     EXPECT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, a), ZIRK_OK);
     EXPECT_EQ(master->getDSP(ZIRK_CHANNELCONTROL_DSP_FADER, &fader), ZIRK_OK);
-    EXPECT_EQ(master->setDSPIndex(fader, ZIRK_CHANNELCONTROL_DSP_TAIL), ZIRK_ERR_DSP_CONNECT); // it ends the mix
+    master->setVolume(0.5f);
+    EXPECT_EQ(level(), (1 * 2 + 1) * 0.5f);
+    EXPECT_EQ(master->setDSPIndex(fader, ZIRK_CHANNELCONTROL_DSP_TAIL), ZIRK_OK);
     EXPECT_EQ(master->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
-    EXPECT_EQ(head, fader);
+    EXPECT_EQ(head, a);
+    EXPECT_EQ(level(), 1 * 0.5f * 2 + 1);
     EXPECT_EQ(master->removeDSP(a), ZIRK_OK);
 }
 

@@ -352,13 +352,13 @@ TEST(Graph, InsertsAndMovesUnitsOfAChain)
         for (const char *name : {"a", "b", "c"})
         {
             DSPI *next = rig.effect(name);
-            above->addInput(next);
+            above->addBranch(next);
             first = first ? first : next;
             unit = step.unit == *name ? next : unit;
             above = next;
         }
         DSPI *source = rig.source(both(samples));
-        above->addInput(source);
+        above->addBranch(source);
         source->mDescription.mName = "s";
         rig.render(output);
         const uint64_t clock = first->mJob.mClockNext;
@@ -377,9 +377,9 @@ TEST(Graph, ClosesTheGapWhenUnitsLeaveAChain)
     GraphRig rig(kBlock);
     DSPI *a = rig.effect("a"), *b = rig.effect("b"), *c = rig.effect("c"), *d = rig.effect("d");
     DSPConnectionI *aFromB = nullptr;
-    a->addInput(b, &aFromB);
-    b->addInput(c);
-    c->addInput(d);
+    a->addBranch(b, &aFromB);
+    b->addBranch(c);
+    c->addBranch(d);
     aFromB->setMix(0.25f);
     EXPECT_EQ(b->removeToInclusive(c), ZIRK_OK);
     EXPECT_EQ(chain(a), "ad");
@@ -391,9 +391,9 @@ TEST(Graph, ClosesTheGapWhenUnitsLeaveAChain)
 
     // Two units feed the part, one takes it: both go on to that one.
     DSPI *second = rig.effect("e"), *top = rig.effect("t");
-    top->addInput(d);
-    d->addInput(b);
-    d->addInput(second);
+    top->addBranch(d);
+    d->addBranch(b);
+    d->addBranch(second);
     d->disconnectFrom(a); // not connected: nothing happens
     a->disconnectAll(true, false);
     EXPECT_EQ(d->removeToInclusive(d), ZIRK_OK);
@@ -406,8 +406,8 @@ TEST(Graph, ClosesTheGapWhenUnitsLeaveAChain)
     DSPI *hub = rig.effect("hub");
     for (DSPI *unit : {rig.effect(), rig.effect()})
     {
-        unit->addInput(hub);
-        hub->addInput(rig.effect());
+        unit->addBranch(hub);
+        hub->addBranch(rig.effect());
     }
     hub->removeToInclusive(hub);
     hub->getNumInputs(&inputs);
@@ -415,28 +415,33 @@ TEST(Graph, ClosesTheGapWhenUnitsLeaveAChain)
     EXPECT_TRUE(log.contains("Function was called on DSP (hub) with multiple outputs (2) AND inputs (2)."));
 }
 
-TEST(Graph, TakesAUnitThatFeedsItselfFromTheEndsOfAChain)
+// What a host connects stays between the two units that it named, even when they are the same.
+TEST(Graph, LeavesAHostsConnectionsWithTheUnitThatLeavesAChain)
 {
     GraphRig rig(kBlock);
-    DSPI *first = rig.effect(), *last = rig.effect();
-    for (DSPI *unit : {first, last})
+    DSPI *above = rig.effect("above"), *unit = rig.effect("unit"), *meter = rig.effect("meter");
+    DSPI *generator = rig.source(both(ramp(1))), *sounds[] = {rig.effect("a"), rig.effect("b")};
+    above->addBranch(unit);
+    unit->addInput(generator);
+    unit->addInput(unit);
+    meter->addInput(unit);
+    for (DSPI *sound : sounds)
+        unit->addBranch(sound);
+    EXPECT_EQ(unit->removeToInclusive(unit), ZIRK_OK);
+    const auto inputsOf = [](DSPI *of)
     {
-        first->addInput(last);
-        unit->addInput(unit);
-        EXPECT_EQ(unit->removeToInclusive(unit), ZIRK_OK);
-        int inputs = -1, outputs = -1;
-        unit->getNumInputs(&inputs);
-        unit->getNumOutputs(&outputs);
-        EXPECT_EQ(inputs, 0);
-        EXPECT_EQ(outputs, 0);
-    }
+        std::string names;
+        DSPI *input = nullptr;
+        for (int i = 0; of->getInput(i, &input) == ZIRK_OK; ++i)
+            names += std::string(input->name()) + " ";
+        return names;
+    };
+    EXPECT_EQ(inputsOf(above), "a b ");
+    EXPECT_EQ(inputsOf(unit), "source unit ");
+    EXPECT_EQ(inputsOf(meter), "unit ");
     // A chain of its own has nothing that it could change places with.
-    first->addInput(last);
-    last->addInput(last);
-    last->addInputChainAt(last, 0, 0);
-    int outputs = -1;
-    last->getNumOutputs(&outputs);
-    EXPECT_EQ(outputs, 2);
+    unit->addInputChainAt(unit, 0, 0);
+    EXPECT_EQ(inputsOf(unit), "source unit ");
 }
 
 TEST(Graph, RefusesWhatCannotBeConnected)

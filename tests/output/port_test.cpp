@@ -81,6 +81,35 @@ TEST_F(PortTest, OneThatTheMixerCannotFeedIsClosedAgain)
     EXPECT_FALSE(device.portOpen);
 }
 
+TEST_F(PortTest, TheUnitsOfAHostComeAndGo)
+{
+    ZIRK::DSP *unit = nullptr;
+    ZIRK::ChannelGroup *master = nullptr;
+    device.port.channels = 2;
+    start();
+    ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_MIXER, &unit), ZIRK_OK);
+    ASSERT_EQ(system->getMasterChannelGroup(&master), ZIRK_OK);
+    ASSERT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
+    ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
+    ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_OK);
+    play(stereo(constant(0.5f, 48000), constant(0.25f, 48000)), group);
+    const auto expectSound = [&](const char *when)
+    {
+        update(4);
+        device.port.samples.clear();
+        update(4);
+        EXPECT_EQ(device.port.left(), constant(0.5f, 2048)) << when;
+    };
+    expectSound("a unit is the master group's head");
+    EXPECT_EQ(master->removeDSP(unit), ZIRK_OK);
+    expectSound("and gone");
+    EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
+    expectSound("it is the group's head");
+    EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
+    expectSound("and gone again");
+    EXPECT_EQ(unit->release(), ZIRK_OK);
+}
+
 TEST_F(PortTest, PassingThroughItIsHeardInTheMainMixToo)
 {
     LogCapture log;

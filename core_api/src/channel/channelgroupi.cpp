@@ -96,7 +96,7 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
             child->mChannelGroupParent = this;
         }
         DSPConnectionI *added = nullptr;
-        ZIRK_TRY(mDSPTail->addInput(child->mDSPHead, &added));
+        ZIRK_TRY(mDSPTail->addBranch(child->mDSPHead, &added));
         if (child->mPort && !child->mPortPassThrough)
             ZIRK_TRY(added->setMix(0.0f)); // heard on its port alone
         if (connection)

@@ -174,7 +174,7 @@ ZIRK_RESULT ChannelI::prepare(ChannelGroupI *group)
     ZIRK_TRY(mDSPHead->disconnectAll(true, true));
     ZIRK_TRY(mFader->init());
     joinGroup(group);
-    ZIRK_TRY(group->mDSPTail->addInput(mDSPHead, &mOutput));
+    ZIRK_TRY(group->mDSPTail->addBranch(mDSPHead, &mOutput));
     mGroupAudibility = group->mAudibility;
     return ZIRK_OK;
 }
@@ -406,7 +406,7 @@ ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
     {
         SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block without the channel
         ZIRK_TRY(old->mDSPTail->disconnectFrom(mDSPHead));
-        ZIRK_TRY(group->mDSPTail->addInput(mDSPHead, &mOutput));
+        ZIRK_TRY(group->mDSPTail->addBranch(mDSPHead, &mOutput));
         ZIRK_TRY(mOwnVoice.occludeOutput(0));
     }
     mGroupAudibility = group->mAudibility;

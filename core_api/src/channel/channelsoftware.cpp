@@ -129,7 +129,7 @@ ZIRK_RESULT ChannelSoftware::connectSource()
         if (!unit)
             continue;
         unit->mOwner = mChannel;
-        ZIRK_TRY(output->addInput(unit));
+        ZIRK_TRY(output->addBranch(unit));
         output = unit;
     }
     return connectSends();

@@ -11,9 +11,10 @@
 // Bits of DSPConnectionI::mFlags.
 enum DSPConnectionFlag : uint32_t
 {
-    CONNECTION_SIDECHAIN = 0x1,   // into the sidechain buffer
-    CONNECTION_SEND = 0x4,        // does not keep its source running
-    CONNECTION_PREALLOCATED = 0x8 // the host's, and not in a graph yet
+    CONNECTION_SIDECHAIN = 0x1,    // into the sidechain buffer
+    CONNECTION_SEND = 0x4,         // does not keep its source running
+    CONNECTION_PREALLOCATED = 0x8, // the host's, and not in a graph yet
+    CONNECTION_TREE = 0x10         // of the tree of channels and groups: see DSPI::addBranch
 };
 
 constexpr uint32_t kRampSamples = 64; // of a change that the host asks for
@@ -55,6 +56,7 @@ public:
     void unlink();
     void setType(ZIRK_DSPCONNECTION_TYPE type);
     bool isStandard() const { return !(mFlags & (CONNECTION_SIDECHAIN | CONNECTION_SEND)); }
+    bool isBranch() const { return mFlags & CONNECTION_TREE; }
 
     void setMixInternal(uint32_t ramp, bool fromSilence, float volume);
     void setMatrixInternal(const SetMatrixCmd &command);

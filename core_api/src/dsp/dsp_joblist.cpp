@@ -121,11 +121,28 @@ void DSPI::reportFailure(ZIRK_RESULT result, const char *function)
         invokeErrorCallback(result, ZIRK_ERRORCALLBACK_INSTANCETYPE_DSP, this, "DSPI::RunJob", "");
 }
 
+// Does the tree of channels and groups lead from the unit to the head? Then the unit is on the time of the tree.
+static bool isBelow(const DSPI *head, const DSPI *unit)
+{
+    const auto above = [](const DSPI *from) -> const DSPI *
+    {
+        for (const DSPConnectionI *output : from->mOutputs)
+            if (output->isBranch() && output->isStandard())
+                return output->mOutputUnit;
+        return nullptr;
+    };
+    const DSPI *top = above(unit);
+    while (top && top != head)
+        top = above(top);
+    return top;
+}
+
 // A walk from the head, depth first, so that every unit is listed after its inputs. It keeps its way in the units: a
 // chain may be longer than the mixer's stack.
 //
 // A send does not make its source run. Its source and what feeds that are listed first, so that the unit which receives
-// the send comes after them, and dropped again when no other way leads there.
+// the send comes after them, and dropped again when no other way leads there. So it is with what a host makes of a
+// channel or group beside its place in the tree, a sidechain for one: speed, window and end come from that place.
 void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t tick)
 {
     static std::atomic<uint32_t> builds = 0;
@@ -166,7 +183,9 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
         {
             at->mNextInput = at->mInputs.next(connection);
             DSPClock &input = connection->mInputUnit->mJob;
-            if (enter(input, *at, at->mBySend || connection->mFlags & CONNECTION_SEND))
+            const bool bySend = at->mBySend || connection->mFlags & CONNECTION_SEND ||
+                                (input.is(DSP_IN_TREE) && !connection->isBranch() && isBelow(head, input.mUnit));
+            if (enter(input, *at, bySend))
                 at = &input;
             continue;
         }

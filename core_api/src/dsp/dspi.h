@@ -47,7 +47,9 @@ enum DSPFlag : uint32_t
     DSP_ACTIVE = 0x4000,            // the mixer runs active units alone
     DSP_IDLE = 0x8000,              // had no output in the last block
     DSP_FROM_HOST = 0x10000,        // the host made it, and may release it
-    DSP_READS_INPUT = 0x20000       // waits for a unit that it runs itself
+    DSP_READS_INPUT = 0x20000,      // waits for a unit that it runs itself
+    DSP_BUS = 0x40000,              // first of a group's chain: works in the system's speakers, whatever feeds it
+    DSP_IN_TREE = 0x80000           // feeds another unit by a branch
 };
 
 // Types that no host can ask for, beside those of ZIRK_DSP_TYPE.
@@ -234,6 +236,11 @@ public:
     ZIRK_RESULT addInputInternal(DSPI *input, DSPConnectionI **connection = nullptr,
                                  ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD,
                                  DSPConnectionI *reuse = nullptr);
+    // The same for the tree of channels and groups. Where a chain gets another end, its branches move there;
+    // connections of hosts stay between the two units that they named. Who has a branch, but for a send, is on the time
+    // of that one.
+    ZIRK_RESULT addBranch(DSPI *input, DSPConnectionI **connection = nullptr,
+                          ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD);
     // Null for the input means everything that the unit is connected to; null for the connection the first that fits.
     ZIRK_RESULT disconnectFrom(DSPI *input, DSPConnectionI *connection = nullptr,
                                ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_MAX);
@@ -242,11 +249,11 @@ public:
     ZIRK_RESULT disconnectAll(bool inputs, bool outputs);
     ZIRK_RESULT disconnectAllInternal(bool inputs, bool outputs, bool standardOnly = false);
 
-    // Chains: each unit's first standard input is the next unit. `this` is the head, index 0. Inserts the part that
+    // Chains: each unit's first branch is the next unit. `this` is the head, index 0. Inserts the part that
     // starts at `unit` and is `count` units long, or moves it from `oldIndex`, which is -1 for one that is not in yet.
     ZIRK_RESULT addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int count = 1);
     ZIRK_RESULT addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex, int count);
-    // Takes the part from `this` down to `bottom` out and closes the gap.
+    // Takes the part from `this` down to `bottom` out and closes the gap in the tree.
     ZIRK_RESULT removeToInclusive(DSPI *bottom);
     ZIRK_RESULT removeToInclusiveInternal(DSPI *bottom);
 
@@ -410,6 +417,7 @@ private:
     }
 
     // Topology.
+    ZIRK_RESULT connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags);
     ZIRK_RESULT checkConnectable(const DSPI *input, const char *function) const;
     void remove(DSPConnectionI *connection, bool free);
     ZIRK_RESULT removeConnections(bool inputs, bool outputs, bool standardOnly);

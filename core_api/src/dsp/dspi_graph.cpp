@@ -17,10 +17,26 @@ static DSPConnectionI *firstStandard(const auto &connections)
     return nullptr;
 }
 
+static DSPConnectionI *firstBranch(const auto &connections)
+{
+    for (DSPConnectionI *connection : connections)
+        if (connection->isBranch())
+            return connection;
+    return nullptr;
+}
+
+static int countBranches(const auto &connections)
+{
+    int count = 0;
+    for (const DSPConnectionI *connection : connections)
+        count += connection->isBranch();
+    return count;
+}
+
 // The next unit of a chain; null at its end.
 static DSPI *nextInChain(const DSPI *unit)
 {
-    const DSPConnectionI *connection = firstStandard(unit->mJob.mInputs);
+    const DSPConnectionI *connection = firstBranch(unit->mJob.mInputs);
     return connection ? connection->mInputUnit : nullptr;
 }
 
@@ -60,6 +76,8 @@ void DSPI::attachOutput(DSPConnectionI *connection, int change)
     if (connection->mFlags & CONNECTION_SIDECHAIN)
         mNumSidechainOutputs += change;
     connection->mInputUnit = change > 0 ? this : nullptr;
+    if (connection->isBranch() && connection->isStandard())
+        mJob.set(DSP_IN_TREE, change > 0);
     if (change > 0)
         mOutputs.pushBack(connection);
     else
@@ -80,6 +98,15 @@ static ZIRK_RESULT changeOutput(DSPConnectionI *connection, DSPI *output)
     connection->mOutputUnit->attachInput(connection, -1);
     output->attachInput(connection, 1);
     return ZIRK_OK;
+}
+
+// What feeds a group enters at another unit now.
+static void passBusOn(DSPI *from, DSPI *to)
+{
+    if (!from->mJob.is(DSP_BUS))
+        return;
+    from->mJob.set(DSP_BUS, false);
+    to->mJob.set(DSP_BUS);
 }
 
 // --- Connecting.
@@ -124,6 +151,16 @@ static ZIRK_RESULT checkPreallocated(const DSPConnectionI *connection, const Sys
 
 ZIRK_RESULT DSPI::addInput(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type)
 {
+    return connect(input, connection, type, 0);
+}
+
+ZIRK_RESULT DSPI::addBranch(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type)
+{
+    return connect(input, connection, type, CONNECTION_TREE);
+}
+
+ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags)
+{
     ZIRK_REQUIRE(input, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_TRY(checkConnectable(input, "addInput"));
     const bool preallocated = type == ZIRK_DSPCONNECTION_TYPE_PREALLOCATED;
@@ -134,6 +171,7 @@ ZIRK_RESULT DSPI::addInput(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCON
         ZIRK_TRY(mSystem->mConnectionPool->alloc(&used, true));
 
     used->mFlags &= ~CONNECTION_PREALLOCATED;
+    used->mFlags |= flags;
     const ZIRK_RESULT result = inGraph() && input->inGraph() ? mSystem->post(AddInputCmd{this, input, used, type})
                                                              : addInputInternal(input, nullptr, type, used);
     if (result != ZIRK_OK)
@@ -255,7 +293,8 @@ ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs, bool standard
 ZIRK_RESULT DSPI::addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int count)
 {
     ZIRK_REQUIRE(unit, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_TRY(checkConnectable(unit, "addInputChainAt"));
+    if (oldIndex < 0) // the master group's fader, which feeds no other unit, may move in its chain
+        ZIRK_TRY(checkConnectable(unit, "addInputChainAt"));
     if (inGraph())
         ZIRK_TRY(mSystem->post(InsertChainCmd{this, unit, oldIndex, newIndex, count}));
     else
@@ -291,10 +330,11 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
         ZIRK_TRY(result);
     }
 
+    joint->mFlags |= CONNECTION_TREE;
     DSPI *neighbour = head;
     if (newIndex <= 0)
     {
-        while (DSPConnectionI *output = firstStandard(head->mOutputs))
+        while (DSPConnectionI *output = firstBranch(head->mOutputs))
             changeInput(output, unit);
         ZIRK_TRY(bottom->addInputInternal(head, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint));
     }
@@ -302,9 +342,10 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     {
         for (int i = 1; i < newIndex && nextInChain(neighbour); ++i)
             neighbour = nextInChain(neighbour);
-        while (DSPConnectionI *input = firstStandard(neighbour->wakeInputs()))
+        while (DSPConnectionI *input = firstBranch(neighbour->wakeInputs()))
             ZIRK_TRY(changeOutput(input, bottom));
         ZIRK_TRY(neighbour->addInputInternal(unit, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint));
+        passBusOn(neighbour, bottom);
     }
     // What is new, or leads the chain now, goes on with the time of its neighbour.
     if (oldIndex < 0 || newIndex <= 0)
@@ -331,7 +372,7 @@ ZIRK_RESULT DSPI::removeToInclusive(DSPI *bottom)
 
 ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
 {
-    const int inputs = bottom->mNumStandardInputs, outputs = mNumStandardOutputs;
+    const int inputs = countBranches(bottom->wakeInputs()), outputs = countBranches(mOutputs);
     if (inputs > 1 && outputs > 1)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "DSPI", "removeToInclusiveInternal",
@@ -339,30 +380,31 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
                  outputs, inputs);
         return ZIRK_ERR_INTERNAL_FAULT;
     }
-    // The side with several connections keeps them; the single one on the other side goes. Where that feeds the part
-    // into itself, nothing lies beyond it.
+    // The side with several connections keeps them; the single one on the other side goes.
+    DSPConnectionI *const output = firstBranch(mOutputs);
+    if (output)
+        passBusOn(bottom, output->mOutputUnit);
     if (inputs > 1 || outputs == 0)
     {
-        DSPConnectionI *output = firstStandard(mOutputs);
-        DSPI *above = output && output->mOutputUnit != bottom ? output->mOutputUnit : nullptr;
+        DSPI *above = output ? output->mOutputUnit : nullptr;
         if (output)
             remove(output, true);
-        while (DSPConnectionI *input = firstStandard(bottom->wakeInputs()))
+        while (DSPConnectionI *input = firstBranch(bottom->wakeInputs()))
             if (above)
                 ZIRK_TRY(changeOutput(input, above));
             else
                 remove(input, true);
         return ZIRK_OK;
     }
-    DSPConnectionI *input = firstStandard(bottom->wakeInputs());
-    DSPI *below = input && input->mInputUnit != this ? input->mInputUnit : nullptr;
+    DSPConnectionI *input = firstBranch(bottom->wakeInputs());
+    DSPI *below = input ? input->mInputUnit : nullptr;
     if (input)
         remove(input, true);
-    while (DSPConnectionI *output = firstStandard(mOutputs))
+    while (DSPConnectionI *each = firstBranch(mOutputs))
         if (below)
-            changeInput(output, below);
+            changeInput(each, below);
         else
-            remove(output, true);
+            remove(each, true);
     return ZIRK_OK;
 }
 

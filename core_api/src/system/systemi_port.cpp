@@ -2,6 +2,7 @@
 // every block without its being heard in the main mix.
 #include "channel/channelgroupi.h"
 #include "dsp/dsp_connectioni.h"
+#include "dsp/dsp_fader.h"
 #include "output/dsp_porthead.h"
 #include "output/output.h"
 #include "system/systemi.h"
@@ -41,7 +42,7 @@ ZIRK_RESULT SystemI::openPort(ZIRK_PORT_TYPE type, uint64_t index, OutputPort **
     ZIRK_TRY(createDSP(&registration, nullptr, &created->head));
 
     DSPConnectionI *connection = nullptr;
-    ZIRK_RESULT result = mMasterChannelGroup->mDSPHead->addInput(created->head, &connection);
+    ZIRK_RESULT result = mMasterChannelGroup->mFader->addInput(created->head, &connection); // which always stays
     if (result == ZIRK_OK)
         result = connection->setMix(0.0f);
     // The device may ask for the port as soon as it is open: it waits here until the port is listed.
@@ -80,7 +81,8 @@ ZIRK_RESULT SystemI::attachChannelGroupToPort(ZIRK_PORT_TYPE portType, uint64_t 
         ZIRK_TRY(openPort(portType, portIndex, &port));
     ++port->references;
 
-    ZIRK_RESULT result = port->head->addInput(channelgroup->mDSPHead);
+    // The port gets what the group plays in its own place.
+    ZIRK_RESULT result = port->head->addBranch(channelgroup->mDSPHead, nullptr, ZIRK_DSPCONNECTION_TYPE_SEND);
     if (result == ZIRK_OK && !passThru)
     {
         result = setLevelToParent(channelgroup, 0.0f);

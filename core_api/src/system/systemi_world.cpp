@@ -59,7 +59,7 @@ ZIRK_RESULT SystemI::createReverb(int instance)
         ZIRK_TRY(getSpeakerModeChannels(mSpeakerMode, &channels));
         ZIRK_TRY(unit->setChannelFormat(0, channels, mSpeakerMode));
         ZIRK_TRY(unit->setParameterFloat(kReverbDryLevel, -80)); // the dry sound has its own way to the mix
-        return mMasterChannelGroup->mDSPTail->addInput(unit);
+        return mMasterChannelGroup->mDSPTail->addBranch(unit);
     };
     if (const ZIRK_RESULT result = connect(); result != ZIRK_OK)
     {
