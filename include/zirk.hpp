@@ -437,8 +437,9 @@ public:
 
     /* --- The chain of units that the sound passes, from the highest index to 0 --- */
 
-    /* `index` may be ZIRK_CHANNELCONTROL_DSP_HEAD, _FADER or _TAIL. The unit leaves the chain that it was in, and loses
-       its standard connections. It is not released with the channel. */
+    /* `index` may be ZIRK_CHANNELCONTROL_DSP_HEAD, _FADER or _TAIL. The unit leaves the chain that it was in. It is not
+       released with the channel. The first unit of a group's chain, at the TAIL, always works in the mixer's speaker
+       mode; that of a channel follows the sound. */
     ZIRK_RESULT addDSP(int index, DSP *dsp);
     /* Null removes all that the host has put there. What it has connected by DSP::addInput stays with the unit. */
     ZIRK_RESULT removeDSP(DSP *dsp);
@@ -612,7 +613,8 @@ public:
        first. */
     ZIRK_RESULT setWetDryMix(float prewet, float postwet, float dry);
     ZIRK_RESULT getWetDryMix(float *prewet, float *postwet, float *dry);
-    /* What the unit works in; all 0 follows the signal. `channelmask` has no effect. */
+    /* What the unit works in. All 0 follows the signal: one input gives its own format, several meet in the mixer's. So
+       it may change while the unit runs. `channelmask` has no effect. */
     ZIRK_RESULT setChannelFormat(unsigned int channelmask, int numchannels, ZIRK_SPEAKERMODE source_speakermode);
     ZIRK_RESULT getChannelFormat(unsigned int *channelmask, int *numchannels, ZIRK_SPEAKERMODE *source_speakermode);
     /* What the unit would make of such an input. */

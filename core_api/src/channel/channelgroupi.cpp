@@ -30,7 +30,7 @@ ZIRK_RESULT ChannelGroupI::init(DSPFader *fader, const char *name)
 {
     mDSPHead = mDSPTail = mFader = fader;
     fader->mOwner = this;
-    fader->mJob.set(DSP_SYSTEM_OWNED | DSP_IN_CHAIN);
+    fader->mJob.set(DSP_SYSTEM_OWNED | DSP_IN_CHAIN | DSP_BUS);
     ZIRK_TRY(fader->setActive(true));
     if (!name)
         return ZIRK_OK;

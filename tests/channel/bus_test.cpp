@@ -1,0 +1,199 @@
+// A group is a bus of a fixed width: what is heard of one sound does not depend on the others.
+#include "support/offline_engine.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr int kBlock = 512;
+
+class Bus : public testing::Test
+{
+protected:
+    void SetUp() override { ASSERT_EQ(engine->createChannelGroup("bus", &group), ZIRK_OK); }
+    ZIRK::Channel *play(const Signal &signal)
+    {
+        ZIRK::Channel *channel = nullptr;
+        EXPECT_EQ(engine->playSound(engine.sound(signal), group, false, &channel), ZIRK_OK);
+        return channel;
+    }
+
+    OfflineEngine engine;
+    ZIRK::ChannelGroup *group = nullptr;
+};
+
+// A tone through a unit that remembers, while another, silent sound comes and goes or stays away.
+Signal heardThrough(ZIRK_DSP_TYPE type, int place, bool othersPlay)
+{
+    OfflineEngine engine;
+    ZIRK::ChannelGroup *group = nullptr;
+    ZIRK::DSP *unit = nullptr, *mixer = nullptr;
+    EXPECT_EQ(engine->createChannelGroup("bus", &group), ZIRK_OK);
+    EXPECT_EQ(engine->createDSPByType(type, &unit), ZIRK_OK);
+    EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &mixer), ZIRK_OK);
+    EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, mixer), ZIRK_OK);
+    EXPECT_EQ(group->addDSP(place, unit), ZIRK_OK);
+    engine->playSound(engine.sound(mono(sine(200, 48000, 10 * kBlock, 0.5f))), group, false, nullptr);
+    Signal heard = engine.renderBlocks(4);
+    const auto goOn = [&](int blocks)
+    {
+        const Signal more = engine.renderBlocks(blocks);
+        heard.samples.insert(heard.samples.end(), more.samples.begin(), more.samples.end());
+    };
+    if (othersPlay)
+        engine->playSound(engine.sound(mono(silence(4 * kBlock))), group, false, nullptr);
+    goOn(4);
+    EXPECT_EQ(group->removeDSP(mixer), ZIRK_OK); // the sounds enter somewhere else now
+    goOn(40);
+    EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
+    EXPECT_EQ(unit->release(), ZIRK_OK);
+    EXPECT_EQ(mixer->release(), ZIRK_OK);
+    return heard;
+}
+} // namespace
+
+TEST_F(Bus, ItsEffectsDoNotNoticeHowManySoundsPlay)
+{
+    for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_TYPE_SFXREVERB,
+                                     ZIRK_DSP_TYPE_COMPRESSOR, ZIRK_DSP_TYPE_PITCHSHIFT})
+        for (const int place : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
+        {
+            const Signal alone = heardThrough(type, place, false);
+            EXPECT_GT(peak(alone.right()), 0.1f);
+            EXPECT_EQ(difference(alone.samples, heardThrough(type, place, true).samples), 0) << type << " at " << place;
+        }
+}
+
+TEST_F(Bus, ItsMatrixAndItsMeterHaveAChannelForEachSpeaker)
+{
+    constexpr float kHalfPower = 0.7071f;
+    ZIRK::DSP *head = nullptr;
+    ZIRK::ChannelGroup *master = nullptr;
+    EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+    EXPECT_EQ(master->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
+    EXPECT_EQ(head->setMeteringEnabled(false, true), ZIRK_OK);
+    float right[] = {0, 0, 0, 1};
+    EXPECT_EQ(group->setMixMatrix(right, 2, 2), ZIRK_OK);
+    play(mono(constant(1.0f, 10 * kBlock)));
+    const Signal out = engine.renderBlocks(4);
+    EXPECT_EQ(out.left().back(), 0);
+    EXPECT_NEAR(out.right().back(), kHalfPower, 1e-6f);
+    ZIRK_DSP_METERING_INFO info = {};
+    EXPECT_EQ(head->getMeteringInfo(nullptr, &info), ZIRK_OK);
+    EXPECT_EQ(info.numchannels, 2);
+    EXPECT_EQ(info.peaklevel[0], 0);
+    EXPECT_NEAR(info.peaklevel[1], kHalfPower, 1e-6f);
+}
+
+// A compressor that hears the speech ducks the music. Speed and end of the speech are those of its own group.
+TEST(Sidechain, LeavesWhatItHearsOnItsOwnTime)
+{
+    struct Case
+    {
+        const char *name;
+        void (*change)(ZIRK::ChannelGroup *music, ZIRK::ChannelGroup *parent);
+        float speed; // of the speech
+    };
+    for (const Case &c : {Case{"the music is slower", [](auto *music, auto *) { music->setPitch(0.5f); }, 1},
+                          {"the music ends", [](auto *music, auto *) { music->setDelay(0, 700, true); }, 1},
+                          {"the music is paused", [](auto *music, auto *) { music->setPaused(true); }, 1},
+                          {"the speech is slower", [](auto *, auto *parent) { parent->setPitch(0.5f); }, 0.5f},
+                          {"the speech is paused", [](auto *, auto *parent) { parent->setPaused(true); }, 0}})
+    {
+        OfflineEngine engine;
+        ZIRK::ChannelGroup *music = nullptr, *parent = nullptr, *speech = nullptr;
+        ZIRK::DSP *compressor = nullptr, *head = nullptr;
+        ZIRK::Channel *channel = nullptr;
+        ASSERT_EQ(engine->createChannelGroup("music", &music), ZIRK_OK);
+        ASSERT_EQ(engine->createChannelGroup("parent", &parent), ZIRK_OK);
+        ASSERT_EQ(engine->createChannelGroup("speech", &speech), ZIRK_OK);
+        ASSERT_EQ(parent->addGroup(speech), ZIRK_OK);
+        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_COMPRESSOR, &compressor), ZIRK_OK);
+        EXPECT_EQ(speech->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
+        EXPECT_EQ(compressor->addInput(head, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN), ZIRK_OK);
+        EXPECT_EQ(music->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, compressor), ZIRK_OK);
+        engine->playSound(engine.sound(mono(constant(0.1f, 20 * kBlock))), music, false, nullptr);
+        engine->playSound(engine.sound(mono(count(20 * kBlock))), speech, false, &channel);
+        engine.renderBlocks(1);
+        c.change(music, parent);
+        engine.renderBlocks(8);
+        unsigned int position = 0;
+        EXPECT_EQ(channel->getPosition(&position, ZIRK_TIMEUNIT_PCM), ZIRK_OK) << c.name;
+        EXPECT_NEAR(position, kBlock + 8 * kBlock * c.speed, 1) << c.name;
+        EXPECT_EQ(music->removeDSP(compressor), ZIRK_OK);
+        EXPECT_EQ(compressor->release(), ZIRK_OK);
+    }
+}
+
+TEST_F(Bus, AnEffectComesBackFromABypassWithoutAStepOrOldSound)
+{
+    for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_SFXREVERB, ZIRK_DSP_TYPE_LOWPASS})
+    {
+        ZIRK::DSP *unit = nullptr;
+        ASSERT_EQ(engine->createDSPByType(type, &unit), ZIRK_OK);
+        EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
+        ZIRK::Channel *channel = play(mono(constant(0.5f, 100 * kBlock)));
+        Samples out = {engine.renderBlocks(40).left().back()};
+        for (const bool bypass : {true, false, true})
+        {
+            unit->setBypass(bypass);
+            const Samples more = engine.renderBlocks(2).left();
+            out.insert(out.end(), more.begin(), more.end());
+        }
+        float step = 0;
+        for (size_t i = 1; i < out.size(); ++i)
+            step = std::max(step, std::abs(out[i] - out[i - 1]));
+        EXPECT_LT(step, 0.06f) << type; // a reverb at work is some times as loud as its input
+        channel->stop();
+        engine.renderBlocks(10);
+        unit->setBypass(false);
+        EXPECT_LT(peak(engine.renderBlocks(100).samples), 1e-4f) << type;
+        EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
+        EXPECT_EQ(unit->release(), ZIRK_OK);
+    }
+}
+
+TEST_F(Bus, WhatItPlaysChangesItsMatrixWithoutAStep)
+{
+    struct Case
+    {
+        const char *name;
+        void (*before)(ZIRK::Channel *, ZIRK::ChannelGroup *);
+        void (*change)(ZIRK::Channel *, ZIRK::ChannelGroup *);
+    };
+    constexpr auto nothing = [](ZIRK::Channel *, ZIRK::ChannelGroup *) {};
+    const Case cases[] = {
+        {"no matrix", [](auto *channel, auto *) { channel->setPan(0.5f); },
+         [](auto *channel, auto *) { channel->setMixMatrix(nullptr, 0, 0, 0); }},
+        {"3D to 2D", [](auto *channel, auto *) { channel->setMode(ZIRK_3D); },
+         [](auto *channel, auto *) { channel->setMode(ZIRK_2D); }},
+        {"levels, then pan",
+         [](auto *channel, auto *)
+         {
+             float level = 0.5f;
+             channel->setMixLevelsInput(&level, 1);
+         },
+         [](auto *channel, auto *) { channel->setPan(0.5f); }},
+        {"group to 3D", nothing, [](auto *, auto *group) { group->setMode(ZIRK_3D); }},
+        {"group to 2D", [](auto *, auto *group) { group->setMode(ZIRK_3D); },
+         [](auto *, auto *group) { group->setMode(ZIRK_2D); }},
+    };
+    for (const Case &c : cases)
+        for (const bool wide : {false, true})
+        {
+            const Samples one = constant(1.0f, 40 * kBlock);
+            ZIRK::Channel *channel = play(wide ? stereo(one, one) : mono(one));
+            c.before(channel, group);
+            Signal out = engine.renderBlocks(6);
+            out.samples.erase(out.samples.begin(), out.samples.end() - 2); // the last frame before the change
+            c.change(channel, group);
+            const Signal after = engine.renderBlocks(6);
+            out.samples.insert(out.samples.end(), after.samples.begin(), after.samples.end());
+            for (int i = 1; i < out.frames(); ++i)
+                for (const Samples &side : {out.left(i - 1, i + 1), out.right(i - 1, i + 1)})
+                    ASSERT_LT(std::abs(side[1] - side[0]), 0.03f) << c.name << " wide " << wide << " at " << i;
+            channel->stop();
+            group->setMode(ZIRK_2D);
+            engine.renderBlocks(2);
+        }
+}
