@@ -10,6 +10,7 @@
 #include <cmath>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <thread>
 
 namespace
 {
@@ -196,7 +197,7 @@ TEST(Banks, OfEveryVersionLoad)
         RuntimeBankModel bank(2, 0);
         EXPECT_EQ(load(engine.system(), file, bank), ZIRK_OK) << version;
         EXPECT_EQ(bank.mID, guid(1));
-        ASSERT_EQ(bank.mModels.all<MappingModel>().size(), 2u);
+        ASSERT_EQ(bank.mModels.all<MappingModel>().size(), 2);
         EXPECT_EQ(bank.mModels.all<MappingModel>()[0]->mID, guid(7)); // in the order of the IDs
     }
 }
@@ -257,6 +258,7 @@ TEST(Banks, FindTheirPathsAndSounds)
                                      node(10, 'm', 2, 0), node(0xFFFFFF, 0, 0, 0), node(8, 'b', 1, 0)}),
                               array({id(1), id(2), id(3)}), uint16_t(texts.size()), texts, indices({4, 5, 3}),
                               indices({0xFFFFFF, 0, 1, 1, 2, 2}));
+    bytesOfBank.sampleBanks = {"data"};
     bytesOfBank.soundTable = bytes(1u, 0u, uint16_t(1), SoundTable::keyOf("hello"), indices({70000}), 1u);
     const std::string file = bytesOfBank.bytes();
     OfflineEngine engine;
@@ -283,6 +285,29 @@ TEST(Banks, FindTheirPathsAndSounds)
 
     EXPECT_EQ(bank.mSoundTable->find(SoundTable::keyOf("hello")), 70000);
     EXPECT_EQ(bank.mSoundTable->find(SoundTable::keyOf("Hello")), -1);
+    SoundInfo info;
+    EXPECT_EQ(bank.getSoundInfo(SoundTable::keyOf("hello"), &info), ZIRK_OK);
+    EXPECT_EQ(info.mode, ZIRK_MODE(ZIRK_CREATESTREAM | ZIRK_OPENMEMORY_POINT));
+    EXPECT_EQ(info.nameOrData + info.exinfo.fileoffset, std::string("data"));
+    EXPECT_EQ(bank.getSoundInfo(SoundTable::keyOf("Hello"), &info), ZIRK_ERR_NOT_FOUND);
+}
+
+TEST(Banks, HaveTheirSampleDataWithinTheirMemory)
+{
+    OfflineEngine engine;
+    const std::string good = bankWithSound().bytes();
+    const size_t place = good.find("SNDH") + 12; // behind the heads of the chunk and of the array
+    for (const auto &[offset, length] :
+         {std::pair{0xFFFFFF00u, 0x200u}, {uint32_t(good.size()), 1u}, {0u, 0xFFFFFFFFu}})
+    {
+        const std::string file = std::string(good).replace(place, 8, bytes(offset, length));
+        RuntimeBankModel bank(2, 0);
+        ASSERT_EQ(load(engine.system(), file, bank), ZIRK_OK);
+        SoundInfo info;
+        EXPECT_EQ(bank.mFile.getSoundInfo(nullptr, ZIRK_CREATESAMPLE, 0, 0, BankFile::Host, &info), ZIRK_ERR_FILE_LOAD);
+        EXPECT_EQ(bank.mFile.getSoundInfo(nullptr, ZIRK_CREATESAMPLE, 1, 0, BankFile::Host, &info),
+                  ZIRK_ERR_INTERNAL_FAULT);
+    }
 }
 
 TEST(BankLoader, DoesRequestsInTheirOrder)
@@ -312,6 +337,31 @@ TEST(BankLoader, DoesRequestsInTheirOrder)
         EXPECT_FALSE(loader.isBusy());
         EXPECT_EQ(loader.release(), ZIRK_OK);
     }
+}
+
+// Events end at any time: before the thread has seen what they want, while it loads, and after.
+TEST(ResourceLoader, LetsSamplesGoWhileTheyLoad)
+{
+    OfflineEngine engine;
+    const std::string file = bankWithSound().bytes();
+    RuntimeBankModel bank(2, 0);
+    ASSERT_EQ(load(engine.system(), file, bank), ZIRK_OK);
+    SoundLoader sounds;
+    ResourceLoader loader;
+    sounds.init(engine.system());
+    ASSERT_EQ(loader.init(engine.system(), &sounds, 0, true), ZIRK_OK);
+    for (int i = 0; i < 300; ++i)
+    {
+        SampleInstance *samples[] = {samplesOf(bank, 20, loader), samplesOf(bank, 21, loader),
+                                     samplesOf(bank, 22, loader)};
+        loader.update();
+        for (int wait = 0; wait < i; ++wait)
+            std::this_thread::yield();
+        for (SampleInstance *sample : samples)
+            ASSERT_EQ(sample->removeReference(false), ZIRK_OK);
+        EXPECT_EQ(loader.usedBytes(), 0u);
+    }
+    EXPECT_EQ(loader.close(), ZIRK_OK);
 }
 
 TEST(ResourceLoader, KeepsWhatNobodyUsesWithinItsBudget)
@@ -374,7 +424,7 @@ TEST(SoundLoader, StreamsPlayOnWhenTheirBankHasGone)
     ASSERT_EQ(stream->getSubSound(0, &inner), ZIRK_OK);
     engine.play(inner);
     const Samples heard = engine.renderBlocks(4).left();
-    const float centre = std::sqrt(0.5f);                      // of a mono sound, on each side
+    const float centre = std::sqrt(0.5f);                        // of a mono sound, on each side
     EXPECT_NEAR(heard[100], ramp().samples[580] * centre, 1e-4); // 10 ms on
     EXPECT_NEAR(heard[2000], ramp().samples[2480] * centre, 1e-4);
     EXPECT_EQ(loader.releaseSound(stream), ZIRK_OK);

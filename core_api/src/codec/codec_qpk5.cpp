@@ -105,7 +105,7 @@ ZIRK_RESULT CodecQPK5::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exin
         const ZIRK_RESULT result = readBank(!(mode & ZIRK_NO_NAME));
         ZIRK_REQUIRE(result == ZIRK_OK, result);
     }
-    if (guid)
+    if (guid && !(*guid == mCache->mGUID)) // sounds that open at the same time may share it
         *guid = mCache->mGUID;
     numsubsounds = mCache->mNumSubSounds;
     ZIRK_TRY(include(exinfo));

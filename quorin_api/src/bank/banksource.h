@@ -83,7 +83,8 @@ public:
     BankSource::Location location() const { return mSource.location; }
 
     ZIRK_RESULT openFile(ZIRK::System *system, Owned<::File> *file) const;
-    // An open file of the bank saves opening it again; it stays open as long as the sound. Else null.
+    // For createSound; the bank has to stay until the sound is open. `file`, an open file of the bank, saves opening it
+    // again, and has to stay as long as the sound reads. It may be null.
     ZIRK_RESULT getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundBankIndex, uint32_t subsoundIndex, User user,
                              SoundInfo *info) const;
 

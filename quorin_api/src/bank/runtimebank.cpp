@@ -135,6 +135,18 @@ void RuntimeBankModel::readLiveUpdate(BankStream &s)
         s.values(mPlatformInfo);
 }
 
+ZIRK_RESULT RuntimeBankModel::getSoundInfo(uint64_t key, SoundInfo *info) const
+{
+    const int subsound = mSoundTable ? mSoundTable->find(key) : -1;
+    ZIRK_REQUIRE(subsound >= 0, ZIRK_ERR_NOT_FOUND);
+    const uint32_t flags = mSoundTable->mModeFlags;
+    const ZIRK_MODE mode = (flags & SoundTable::Stream ? ZIRK_CREATESTREAM : 0) |
+                           (flags & SoundTable::Sample ? ZIRK_CREATESAMPLE : 0) |
+                           (flags & SoundTable::CompressedSample ? ZIRK_CREATECOMPRESSEDSAMPLE : 0);
+    ZIRK_TRY(mFile.getSoundInfo(nullptr, mode, mSoundTable->mSoundBankIndex, uint32_t(subsound), BankFile::Host, info));
+    return ZIRK_OK;
+}
+
 const uint32_t *RuntimeBankModel::findModelHash(const ZIRK_GUID &id) const
 {
     const auto isEarlier = [](const ModelHash &each, const ZIRK_GUID &than) { return isBefore(each.id, than); };

@@ -45,6 +45,8 @@ public:
     // The body of a bank file, behind its version. Only reads.
     void serialize(BankStream &s) override;
 
+    // A sound that the host asks for by its key. ZIRK_ERR_NOT_FOUND when the bank has none of that.
+    ZIRK_RESULT getSoundInfo(uint64_t key, SoundInfo *info) const;
     const uint32_t *findModelHash(const ZIRK_GUID &id) const; // null when it has none
     bool isLiveUpdateBank() const { return mLoadFlags & LiveUpdate; }
 

@@ -11,8 +11,6 @@
 #include "model/modelbase.h"
 #include "runtime/lock.h"
 
-#include <span>
-
 // In this order the models of a bank go: first what plays, and buses before the effects on them. They come the other
 // way round: an event when all that it names is there.
 inline constexpr ModelType kLeavingOrder[] = {
@@ -48,6 +46,28 @@ inline constexpr ModelType kLeavingOrder[] = {
     ModelType::Snapshot,
 };
 
+// The models of one class that a bank has, by index or one after the other.
+template <class Model> class ModelList
+{
+public:
+    struct Iterator
+    {
+        ModelBase *const *at;
+        Model *operator*() const { return static_cast<Model *>(*at); }
+        Iterator &operator++() { return ++at, *this; }
+        bool operator==(const Iterator &) const = default;
+    };
+
+    explicit ModelList(const DynamicArray<ModelBase *> &models) : mModels(models) {}
+    Iterator begin() const { return {mModels.begin()}; }
+    Iterator end() const { return {mModels.end()}; }
+    int size() const { return mModels.count(); }
+    Model *operator[](int index) const { return static_cast<Model *>(mModels[index]); }
+
+private:
+    const DynamicArray<ModelBase *> &mModels;
+};
+
 // What one bank holds: a list for each class, in the order of the IDs. It owns those that no registry has taken.
 class BankModels
 {
@@ -69,11 +89,7 @@ public:
     // For models whose class stands in the file: `next` makes and reads one.
     void readList(BankStream &s, const char *id, ModelType type, Owned<ModelBase> (*next)(BankStream &));
 
-    template <class Model> std::span<Model *const> all() const
-    {
-        const DynamicArray<ModelBase *> &list = mLists[int(Model::kTypes.first())];
-        return {reinterpret_cast<Model *const *>(list.data()), size_t(list.count())};
-    }
+    template <class Model> ModelList<Model> all() const { return ModelList<Model>(mLists[int(Model::kTypes.first())]); }
     // By halves.
     ModelBase *find(TypeSet types, const ZIRK_GUID &id) const;
     template <class Kind> Kind *find(const Ref<Kind> &id) const { return static_cast<Kind *>(find(Kind::kTypes, id)); }
