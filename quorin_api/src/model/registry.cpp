@@ -10,6 +10,8 @@ static bool isModelBefore(const ModelBase *a, const ModelBase *b)
 
 BankModels::~BankModels()
 {
+    if (!mOwnsModels)
+        return;
     for (DynamicArray<ModelBase *> &models : mLists)
         for (ModelBase *model : models)
             if (!model->mBanks)
@@ -107,6 +109,7 @@ ZIRK_RESULT ModelRegistry::add(BankModels &models, RuntimeBankModel &bank)
 
 void ModelRegistry::remove(BankModels &models)
 {
+    models.mOwnsModels = false;
     for (ModelType type : kLeavingOrder)
     {
         DynamicArray<ModelBase *> &list = models.mLists[int(type)];

@@ -95,6 +95,7 @@ public:
     template <class Kind> Kind *find(const Ref<Kind> &id) const { return static_cast<Kind *>(find(Kind::kTypes, id)); }
 
     DynamicArray<ModelBase *> mLists[kModelTypes];
+    bool mOwnsModels = true; // until a registry has removed them: what is left belongs to other banks
 };
 
 class ModelRegistry
