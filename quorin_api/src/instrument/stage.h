@@ -1,0 +1,82 @@
+// What timelines and instruments may ask of the event that they play in, beyond what all that plays may. The event
+// stands above them and implements it.
+#pragma once
+#include "playback/playingevent.h"
+#include "runtime/memory.h"
+
+class InstrumentInstance;
+class InstrumentInstanceManager;
+class InstrumentModel;
+class PlaylistInstrumentModel;
+class Scheduler;
+class SequentialPlaylistOrder;
+class TimelineInstance;
+struct PlacedInstrument;
+namespace ZIRK
+{
+class ChannelGroup;
+}
+
+// An instrument can be active on the timeline proper, and on the part that a transition has left and that still rings
+// out.
+enum TimelineSlot : uint32_t
+{
+    kMainSlot,
+    kLeavingSlot
+};
+
+// Where an instrument plays: in a track of its event, or in the playlist that has chosen it.
+struct InstrumentPlace
+{
+    BusInstance *track = nullptr;
+    const PlaylistInstrumentModel *playlist = nullptr;
+    ZIRK::ChannelGroup *group = nullptr; // of either
+};
+
+class Stage : public PlayingEvent
+{
+public:
+    virtual Stage *parentStage() = 0; // of the event that this one is nested in, or null
+    Stage &rootStage()
+    {
+        Stage *root = this;
+        while (Stage *parent = root->parentStage())
+            root = parent;
+        return *root;
+    }
+    virtual TimelineInstance &timeline() = 0;
+    virtual BusInstance *masterTrack() = 0;
+    virtual ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) = 0;
+    virtual bool isPaused() const = 0;
+    virtual bool isInAPICall() const = 0;
+    virtual uint32_t channelPriority() const = 0;
+    virtual uint32_t callbackMask() const = 0; // of the host; what nobody wants to hear needs no record
+
+    // --- Instruments.
+    // Of the kind that the model wants; an empty one when it can't play.
+    virtual ZIRK_RESULT createInstrument(const InstrumentModel &model, const InstrumentPlace &place,
+                                         Owned<InstrumentInstance> *instance) = 0;
+    virtual ZIRK_RESULT notifyInstrumentStopped(InstrumentInstance &instrument) = 0;
+    virtual ZIRK_RESULT getOrCreateSequentialPlaylistOrder(const PlaylistInstrumentModel &model,
+                                                           SequentialPlaylistOrder **order) = 0;
+    virtual InstrumentInstanceManager &triggeredInstruments() = 0;
+    virtual InstrumentInstanceManager &timeLockedInstruments() = 0;
+
+    // --- Triggers: which instruments the timeline wants to hear now. Conditions on parameters may hold them back.
+    virtual ZIRK_RESULT activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler,
+                                                   bool timeLocked, ClockTime timeLockedStart, bool skipIfActive,
+                                                   TimelineSlot slot) = 0;
+    virtual ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool timeLocked,
+                                                     bool onlyIfActive, TimelineSlot slot) = 0;
+    // All time-locked ones: the timeline jumps.
+    virtual ZIRK_RESULT deactivateTimeLockedTriggers(ClockTime clock) = 0;
+    virtual bool isTriggerActiveOnTimeline(const ZIRK_GUID &instrument) = 0;
+    // The timeline leaves this part for a transition: what plays moves to kLeavingSlot and rings out there.
+    virtual ZIRK_RESULT moveTriggersToTransition(ClockTime clock) = 0;
+
+    // --- The host. `parameter` is what the type brings along.
+    virtual ZIRK_RESULT fireCallback(uint32_t type, void *parameter) = 0;
+
+protected:
+    ~Stage() = default;
+};

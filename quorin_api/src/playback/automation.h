@@ -1,0 +1,41 @@
+// Curves on properties. All curves for one property of one model meet in a distributor, which all playing instances of
+// that model in one event share: a parameter that moves changes them in one walk.
+#pragma once
+#include "playback/property.h"
+
+struct InController;
+struct InFactory;
+
+// A curve with its present input.
+class AutomationInput : public ListNode<AutomationInput, InDistributor>
+{
+public:
+    virtual ~AutomationInput() = default;
+    virtual bool hasOutput() const = 0;
+    // `intensity` is 1, or less while a transition of the timeline brings the value in or takes it away.
+    virtual float currentValue(const TimelinePoint *context, float &intensity) const = 0;
+};
+
+class AutomationDistributor : public ListNode<AutomationDistributor, InFactory>
+{
+public:
+    AutomationDistributor(const PropertyOwner &owner, uint32_t index) : mOwnerID(owner.mID), mIndex(index) {}
+
+    ZIRK_RESULT addController(AutomationInput &controller) { return mControllers.pushBack(&controller); }
+    // Frees the distributor when nothing is left on it.
+    ZIRK_RESULT removeController(AutomationInput &controller);
+    ZIRK_RESULT addProperty(PlaybackProperty &property) { return mProperties.pushBack(&property); }
+    void removeProperty(PlaybackProperty &property);
+    // The first failure is the result; all properties are updated.
+    ZIRK_RESULT updateProperties(ClockTime time);
+    bool releaseIfEmpty();
+
+    const ZIRK_GUID mOwnerID;
+    const uint32_t mIndex;
+    IntrusiveList<AutomationInput, InDistributor> mControllers;
+    IntrusiveList<PlaybackProperty, InDistributor> mProperties;
+};
+
+// Combines what the curves on a property want into one value, the way its model says.
+ZIRK_RESULT resolveAutomation(const AutomationDistributor &distributor, const PropertyModel &model,
+                              const MappingModel *mapping, const TimelinePoint *context, float base, float *value);

@@ -1,0 +1,558 @@
+#include "playback/bus.h"
+#include "model/registry.h"
+#include "playback/effect_send.h"
+#include "playback/instancefactory.h"
+#include "playback/vca.h"
+#include "runtime/formatarg.h"
+#include "zirk_units.h"
+
+#include <cmath>
+
+constexpr int kHead = ZIRK_CHANNELCONTROL_DSP_HEAD;
+constexpr int kFader = ZIRK_CHANNELCONTROL_DSP_FADER;
+constexpr int kTail = ZIRK_CHANNELCONTROL_DSP_TAIL;
+
+BusInstance::BusInstance(PlaybackCore &core, BusModel &model, PlayingEvent *event)
+    : mCore(core), mModel(model), mEvent(model.isGlobal() ? nullptr : event)
+{
+}
+
+// --- Coming and going.
+
+ZIRK_RESULT BusInstance::init()
+{
+    ZIRK_TRY(createGroup());
+    ZIRK_TRY(mGroup->setVolumeRamp(false)); // until it stands
+    ZIRK_TRY(instanceFactory().createPropertyInstances(*this));
+    for (const Ref<VCAModel> &id : mModel.mVCAs)
+    {
+        VCAInstance *vca;
+        ZIRK_TRY(mCore.acquireVCAInstance(id, &vca));
+        if (vca)
+            ZIRK_TRY(vca->addControlledBus(*this));
+    }
+    ZIRK_TRY(acquireOutput());
+    ZIRK_TRY(createEffects());
+    ZIRK_TRY(applyChannelFormats());
+    ZIRK_TRY(updateMetering());
+    ZIRK_TRY(resetProperty(PropertyIndex::Pitch));
+    ZIRK_TRY(resetProperty(PropertyIndex::Volume));
+    ZIRK_TRY(applyMute());
+    if (mModel.mAPIPaused)
+    {
+        // Nothing of it has been heard, so it stands still at once.
+        ClockTime now;
+        ZIRK_TRY(mGroup->getDSPClock(nullptr, &now));
+        mPauseClock = std::max<ClockTime>(now, 1);
+        mIsPausing = true;
+        ZIRK_TRY(mGroup->setDelay(0, mPauseClock, false));
+        ZIRK_TRY(mGroup->addFadePoint(mPauseClock, 0));
+    }
+    return mGroup->setVolumeRamp(true);
+}
+
+ZIRK_RESULT BusInstance::createGroup()
+{
+    static constexpr const char *kNames[] = {"Input Bus", "Group Bus", "ReturnBus", "Master Bus", "Output Port"};
+    ZIRK_TRY(mCore.mSystem->createChannelGroup(kNames[int(mModel.getBusType())], &mGroup));
+    if (mModel.getBusType() != BusType::Return)
+        return ZIRK_OK;
+    ZIRK_TRY(mCore.mSystem->createDSPByType(ZIRK_DSP_TYPE_RETURN, &mReturnDSP));
+    ZIRK_TRY(mReturnDSP->setActive(true));
+    return mGroup->addDSP(kTail, mReturnDSP);
+}
+
+BusInstance::~BusInstance()
+{
+    ZIRK_CHECK_TEXT(mPlayingEvents.isEmpty(), "instance->mPolyphonyEvents.isEmpty()");
+    while (SendEffectInstance *send = mConnectedSends.first())
+    {
+        IntrusiveList<SendEffectInstance, InReturnBus>::unlink(send);
+        send->clearReturnBus();
+    }
+    while (!mInputs.isEmpty())
+        mInputs.last()->disconnectOutput();
+    mPreFaderEffects.clear();
+    mPostFaderEffects.clear();
+    BusInstance *output = mOutput;
+    disconnectOutput();
+    if (output)
+        mCore.relinquishBusInstance(output);
+    while (!mVCAs.isEmpty())
+    {
+        VCAInstance *vca = mVCAs.last();
+        vca->removeControlledBus(*this);
+        mCore.relinquishVCAInstance(vca);
+    }
+    releaseProperties();
+    if (mReturnDSP)
+    {
+        mGroup->removeDSP(mReturnDSP);
+        mReturnDSP->release();
+    }
+    if (mGroup)
+        mGroup->release();
+}
+
+InstanceFactory &BusInstance::instanceFactory()
+{
+    return mEvent ? mEvent->eventInstanceFactory() : *mCore.mInstanceFactory;
+}
+
+ModulatorManager &BusInstance::modulatorManager()
+{
+    return mEvent ? mEvent->eventModulators() : *mCore.mModulators;
+}
+
+// --- The chain: a return, the effects before the fader, the fader, the effects behind it. The index counts from the
+// end at which the sound leaves.
+
+ZIRK_RESULT BusInstance::createEffects()
+{
+    if (mModel.mPreFaderEffects.isEmpty() && mModel.mPostFaderEffects.isEmpty())
+        return ZIRK_OK;
+    ZIRK::DSP *fader;
+    int index;
+    ZIRK_TRY(mGroup->getDSP(kFader, &fader));
+    ZIRK_TRY(mGroup->getDSPIndex(fader, &index));
+    ZIRK_TRY(createEffectsAt(mModel.mPreFaderEffects, mModel.mPreFaderModes, mPreFaderEffects, index + 1));
+    return createEffectsAt(mModel.mPostFaderEffects, mModel.mPostFaderModes, mPostFaderEffects, index);
+}
+
+// Each is put behind those before it, so the last one is next to the fader, or to the end.
+ZIRK_RESULT BusInstance::createEffectsAt(const DynamicArray<Ref<EffectModel>> &models,
+                                         const DynamicArray<uint32_t> &modes,
+                                         DynamicArray<Owned<EffectInstance>> &effects, int chainIndex)
+{
+    ZIRK_TRY(effects.reserve(models.count()));
+    for (int i = 0; i < models.count(); ++i)
+    {
+        const uint32_t mode = i < modes.count() ? modes[i] : 0;
+        Owned<EffectInstance> effect;
+        ZIRK_TRY(EffectInstance::create(mCore, models[i], {mEvent, nullptr, mModel.isGlobal(), mode}, &effect));
+        ZIRK_TRY(mGroup->addDSP(chainIndex, effect->dsp()));
+        ZIRK_TRY(effects.pushBack());
+        effects.last() = std::move(effect);
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT BusInstance::applyChannelFormats()
+{
+    ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE(uint32_t(mModel.mSpeakerMode));
+    if (mode == ZIRK_SPEAKERMODE_DEFAULT)
+        ZIRK_TRY(mCore.mSystem->getSoftwareFormat(nullptr, &mode, nullptr));
+    ZIRK::DSP *fader;
+    ZIRK_TRY(mGroup->getDSP(kFader, &fader));
+    if (mReturnDSP)
+    {
+        if (mode != ZIRK_SPEAKERMODE_RAW) // which a return takes from the mixer
+            ZIRK_TRY(mReturnDSP->setParameterInt(ZIRK_DSP_RETURN_IN_SPEAKER_MODE, int(mode)));
+        ZIRK_TRY(mReturnDSP->setChannelFormat(0, 0, mode));
+    }
+    // Effects before the fader have formats of their own, which it follows.
+    const bool isFree = mReturnDSP || !mPreFaderEffects.isEmpty();
+    return fader->setChannelFormat(0, 0, isFree ? ZIRK_SPEAKERMODE_DEFAULT : mode);
+}
+
+BusInstance *BusInstance::findTrack(const ZIRK_GUID &id)
+{
+    if (mModel.mID == id)
+        return this;
+    for (BusInstance *input : mInputs)
+        if (BusInstance *found = input->findTrack(id))
+            return found;
+    return nullptr;
+}
+
+// --- Where it leads.
+
+ZIRK_RESULT BusInstance::acquireOutput()
+{
+    if (mModel.getBusType() == BusType::Port)
+        return attachToOutputPort();
+    if (!mModel.mOutput.bus)
+        return ZIRK_OK;
+    BusInstance *output;
+    ZIRK_TRY(mCore.acquireBusInstance(mModel.mOutput.bus, mEvent, &output));
+    const ZIRK_RESULT result = connectOutput(*output);
+    if (result != ZIRK_OK && mOutput != output)
+        mCore.relinquishBusInstance(output);
+    return result;
+}
+
+ZIRK_RESULT BusInstance::connectOutput(BusInstance &output)
+{
+    ZIRK_ASSERT(!mOutput, ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_TRY(output.mInputs.pushBack(this));
+    mOutput = &output;
+    ZIRK_TRY(output.mGroup->addGroup(mGroup));
+    setInheritedPaused(output.isPaused());
+    return ZIRK_OK;
+}
+
+void BusInstance::disconnectOutput()
+{
+    if (BusInstance *output = std::exchange(mOutput, nullptr))
+    {
+        output->mInputs.remove(this);
+        ZIRK::ChannelGroup *master;
+        if (mGroup && mCore.mSystem->getMasterChannelGroup(&master) == ZIRK_OK)
+            master->addGroup(mGroup);
+        setInheritedPaused(false);
+        applyMute();
+    }
+    if (std::exchange(mIsOnPort, false))
+        mCore.mSystem->detachChannelGroupFromPort(mGroup);
+}
+
+ZIRK_RESULT BusInstance::attachToOutputPort()
+{
+    ZIRK_ASSERT_TEXT(mModel.getBusType() == BusType::Port, "mBusModel->getBusType() == BusType::Port",
+                     ZIRK_ERR_INTERNAL_FAULT);
+    if (std::exchange(mIsOnPort, false))
+        ZIRK_TRY(mCore.mSystem->detachChannelGroupFromPort(mGroup));
+    mIsOnPort = mCore.mSystem->attachChannelGroupToPort(ZIRK_PORT_TYPE(mModel.mPortType), mModel.mPortIndex, mGroup) ==
+                ZIRK_OK;
+    if (!mIsOnPort)
+    {
+        char id[39];
+        ZIRK_FormatArg(id, sizeof(id), mModel.mID);
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "BusInstance", "attachToOutputPort",
+                 "Could not connect output port %s, routing directly to output.\n", id);
+    }
+    return ZIRK_OK;
+}
+
+// --- Volume and pitch.
+
+ZIRK_RESULT BusInstance::applyVolume()
+{
+    float volume = mVolume * mEventVolume * mModel.mAPIVolume * mAutomationVolume;
+    for (const VCAInstance *vca : mVCAs)
+        volume *= vca->getVolume();
+    mFinalVolume = volume;
+    ZIRK_TRY(mGroup->setVolume(volume));
+    if (mEvent)
+        mEvent->markAudibilityDirty();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT BusInstance::setVolume(float level)
+{
+    ZIRK_ASSERT_TEXT(level >= 0, "level >= 0.0f", ZIRK_ERR_BAD_ARGUMENT);
+    mVolume = level;
+    return applyVolume();
+}
+
+ZIRK_RESULT BusInstance::setAutomationVolumeFromEvent(float level)
+{
+    ZIRK_ASSERT_TEXT(level >= 0, "level >= 0.0f", ZIRK_ERR_BAD_ARGUMENT);
+    mEventVolume = level;
+    return applyVolume();
+}
+
+ZIRK_RESULT BusInstance::applyPitch()
+{
+    mFinalPitch = mPitch * mAutomationPitch * mEventPitch;
+    return mGroup->setPitch(mFinalPitch);
+}
+
+ZIRK_RESULT BusInstance::setPitch(float pitch)
+{
+    ZIRK_ASSERT_TEXT(pitch >= 0, "pitch >= 0.0f", ZIRK_ERR_BAD_ARGUMENT);
+    mPitch = pitch;
+    return applyPitch();
+}
+
+ZIRK_RESULT BusInstance::setAutomationPitchFromEvent(float pitch)
+{
+    ZIRK_ASSERT_TEXT(pitch >= 0, "pitch >= 0.0f", ZIRK_ERR_BAD_ARGUMENT);
+    mEventPitch = pitch;
+    return applyPitch();
+}
+
+ZIRK_RESULT BusInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float value)
+{
+    switch (index)
+    {
+    case PropertyIndex::Volume:
+        mAutomationVolume = decibelsToLevel(value);
+        return applyVolume();
+    case PropertyIndex::Pitch:
+        mAutomationPitch = semitonesToPitch(value);
+        return applyPitch();
+    }
+    ZIRK_ASSERT_TEXT(false, "false", ZIRK_ERR_INTERNAL_FAULT);
+}
+
+// --- Mute.
+
+bool BusInstance::isMuted() const
+{
+    return mIsVirtual || mModel.mAPIMute || (mOutput && mOutput->isMuted());
+}
+
+ZIRK_RESULT BusInstance::applyMute()
+{
+    return applyMuteState(mOutput && mOutput->isMuted());
+}
+
+ZIRK_RESULT BusInstance::setVirtualMute(bool muted)
+{
+    mIsVirtual = muted;
+    return applyMute();
+}
+
+ZIRK_RESULT BusInstance::applyMuteState(bool inherited)
+{
+    if (shadow())
+        shadow()->setInheritedMute(inherited);
+    const bool isMuted = inherited || mIsVirtual || mModel.mAPIMute;
+    // What a tool has muted is silent itself; what leads to it is not told.
+    const bool isGroupMuted = isMuted || mCore.isModelMarked(mModel.mID);
+    ZIRK_RESULT first = mGroup->setMute(isGroupMuted);
+    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
+    eachEffect([&](EffectInstance &effect) { note(effect.setMuted(isGroupMuted)); });
+    for (BusInstance *input : mInputs)
+        note(input->applyMuteState(isMuted));
+    return first;
+}
+
+// --- Pause.
+
+bool BusInstance::isPaused() const
+{
+    return mModel.mAPIPaused || (mOutput && mOutput->isPaused());
+}
+
+void BusInstance::setInheritedPaused(bool paused)
+{
+    if (shadow())
+        shadow()->setInheritedPaused(paused);
+    for (BusInstance *input : mInputs)
+        input->setInheritedPaused(paused || mModel.mAPIPaused);
+}
+
+ZIRK_RESULT BusInstance::applyPaused()
+{
+    ZIRK_TRY(applyPauseFade());
+    setInheritedPaused(mOutput && mOutput->isPaused());
+    return ZIRK_OK;
+}
+
+// The product of the pitches from here up to a group, that one included: so much faster than its parent's clock this
+// clock runs.
+static float pitchUpTo(ZIRK::ChannelGroup *from, ZIRK::ChannelGroup *last)
+{
+    float product = 1;
+    while (from)
+    {
+        float pitch = 1;
+        ZIRK::ChannelGroup *parent = nullptr;
+        from->getPitch(&pitch);
+        product *= pitch;
+        if (from == last || from->getParentGroup(&parent) != ZIRK_OK)
+            break;
+        from = parent;
+    }
+    return product;
+}
+
+// When a change would be heard, or the silence around it end, on this group's parent clock.
+ZIRK_RESULT BusInstance::findPauseTime(ClockTime now, ClockTime *target, bool *isRamp) const
+{
+    *target = now;
+    *isRamp = false;
+    const BusInstance *fading = nullptr;
+    ClockTime fadingClock = 0;
+    for (const BusInstance *above = mOutput; above; above = above->mOutput)
+    {
+        if (!above->mIsPausing && above->mPauseClock == 0)
+            continue;
+        ClockTime clock;
+        ZIRK_TRY(above->mGroup->getDSPClock(nullptr, &clock));
+        if (above->mIsPausing == (clock >= above->mPauseClock))
+            return ZIRK_OK; // silent already, or not heard yet
+        if (above->mIsPausing && !fading)
+        {
+            fading = above;
+            fadingClock = clock;
+        }
+    }
+    if (fading)
+    {
+        const float pitch = pitchUpTo(mOutput->mGroup, fading->mGroup);
+        *target = now + ClockTime(std::ceil(float(fading->mPauseClock - fadingClock) * pitch));
+        return ZIRK_OK;
+    }
+    const float pitch = mOutput ? pitchUpTo(mOutput->mGroup, nullptr) : 1;
+    *target = now + std::max<ClockTime>(ClockTime(2 * pitch * float(mCore.mDSPBufferLength)), 1);
+    *isRamp = true;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT BusInstance::applyPauseFade()
+{
+    if (mIsPausing == mModel.mAPIPaused)
+        return ZIRK_OK;
+    ClockTime now, target;
+    bool isRamp;
+    ZIRK_TRY(mGroup->getDSPClock(nullptr, &now));
+    if (!mModel.mAPIPaused && now < mPauseClock)
+    {
+        // The pause has not come yet, and never will.
+        ZIRK_TRY(mGroup->setDelay(0, 0, false));
+        ZIRK_TRY(mGroup->removeFadePoints(0, UINT64_MAX));
+        mPauseClock = 0;
+        mIsPausing = false;
+        return ZIRK_OK;
+    }
+    ZIRK_TRY(findPauseTime(now, &target, &isRamp));
+    const ClockTime clock = std::max(target, mPauseClock);
+    if (mModel.mAPIPaused)
+    {
+        ZIRK_TRY(mGroup->setDelay(mPauseClock, clock, false));
+        ZIRK_TRY(isRamp ? mGroup->setFadePointRamp(clock, 0) : mGroup->addFadePoint(clock, 0));
+    }
+    else
+    {
+        ZIRK_TRY(mGroup->setDelay(clock, 0, false));
+        ZIRK_TRY(isRamp ? mGroup->setFadePointRamp(clock + kFadeClocks, 1) : mGroup->addFadePoint(clock, 1));
+    }
+    mPauseClock = clock;
+    mIsPausing = mModel.mAPIPaused;
+    return ZIRK_OK;
+}
+
+// --- For events.
+
+ZIRK_RESULT BusInstance::cacheClocks(ClockTime *parentClock)
+{
+    ZIRK_TRY(mGroup->getDSPClock(&mClock, parentClock));
+    for (BusInstance *input : mInputs)
+        ZIRK_TRY(input->cacheClocks());
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT BusInstance::pauseAndRemember(bool *wasPaused)
+{
+    ZIRK_TRY(mGroup->getPaused(wasPaused));
+    return mGroup->setPaused(true);
+}
+
+ZIRK_RESULT BusInstance::resetAndSetPaused(bool paused)
+{
+    ZIRK_TRY(resetDSPs());
+    return mGroup->setPaused(paused);
+}
+
+ZIRK_RESULT BusInstance::resetDSPs()
+{
+    ZIRK::DSP *fader;
+    ZIRK_TRY(mGroup->getDSP(kFader, &fader));
+    ZIRK_TRY(fader->reset());
+    if (mReturnDSP)
+        mReturnDSP->reset();
+    bool ramp;
+    ZIRK_TRY(mGroup->getVolumeRamp(&ramp));
+    ZIRK_TRY(mGroup->setVolumeRamp(false));
+    ZIRK_TRY(applyVolume());
+    ZIRK_TRY(mGroup->setVolumeRamp(ramp));
+    eachEffect([](EffectInstance &effect) { effect.dsp()->reset(); });
+    for (BusInstance *input : mInputs)
+        ZIRK_TRY(input->resetDSPs());
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT BusInstance::isIdle(bool *idle) const
+{
+    ZIRK::DSP *head;
+    ZIRK_TRY(mGroup->getDSP(kHead, &head));
+    return head->getIdle(idle);
+}
+
+ZIRK_RESULT BusInstance::setMeteringEnabled(bool enabled)
+{
+    return std::exchange(mIsMetered, enabled) == enabled ? ZIRK_OK : updateMetering();
+}
+
+// What comes in is measured at the first unit, what goes out at the last one.
+ZIRK_RESULT BusInstance::updateMetering()
+{
+    ZIRK::DSP *fader;
+    ZIRK_TRY(mGroup->getDSP(kFader, &fader));
+    const bool isAllMetered = mCore.mMeterAll;
+    const bool isFaderFirst = mPreFaderEffects.isEmpty(), isFaderLast = mPostFaderEffects.isEmpty();
+    const auto users = [](bool input, bool output)
+    { return (input ? EffectInstance::BusInput : 0u) | (output ? EffectInstance::BusOutput : 0u); };
+    const uint32_t all = EffectInstance::BusInput | EffectInstance::BusOutput;
+    if (!isFaderFirst)
+        ZIRK_TRY(mPreFaderEffects.first()->setMetering(all, users(mIsMetered, isAllMetered)));
+    if (!isFaderLast)
+        ZIRK_TRY(mPostFaderEffects.last()->setMetering(all, users(false, mIsMetered || isAllMetered)));
+    return fader->setMeteringEnabled(isFaderFirst && mIsMetered, isAllMetered || (isFaderLast && mIsMetered));
+}
+
+// --- Limits.
+
+static bool isLessImportant(PlayingEvent &a, PlayingEvent &b, uint32_t stealingMode)
+{
+    if (stealingMode == StealingMode_Quietest && a.estimatedAudibility() != b.estimatedAudibility())
+        return a.estimatedAudibility() < b.estimatedAudibility();
+    if (stealingMode == StealingMode_Furthest && a.listenerDistance() != b.listenerDistance())
+        return a.listenerDistance() > b.listenerDistance();
+    return int32_t(a.startCounter() - b.startCounter()) < 0;
+}
+
+PlayingEvent *BusInstance::findVictim(uint32_t stealingMode) const
+{
+    if (stealingMode < StealingMode_Oldest || stealingMode > StealingMode_Furthest || mPlayingEvents.isEmpty())
+        return nullptr;
+    PlayingEvent *victim = mPlayingEvents.first();
+    for (PlayingEvent *event : mPlayingEvents)
+        if (isLessImportant(*event, *victim, stealingMode))
+            victim = event;
+    return victim;
+}
+
+bool BusInstance::canStartEvent(PlayingEvent &event)
+{
+    for (const BusInstance *bus = this; bus; bus = bus->mOutput)
+    {
+        const int limit = bus->mModel.mMaxPolyphony;
+        if (limit == kUnlimited || bus->mPlayingEvents.count() < limit)
+            continue;
+        const uint32_t mode = bus->mModel.mStealingMode;
+        PlayingEvent *victim = bus->findVictim(mode);
+        if (mode == StealingMode_None || (!victim && mode >= StealingMode_Oldest && mode <= StealingMode_Furthest))
+            return false;
+        if (mode == StealingMode_Quietest)
+            return victim->estimatedAudibility() <= event.estimatedAudibility();
+        if (mode == StealingMode_Furthest)
+            return victim->listenerDistance() >= event.listenerDistance();
+        return true;
+    }
+    return true;
+}
+
+ZIRK_RESULT BusInstance::addPlayingEvent(PlayingEvent &event)
+{
+    for (BusInstance *bus = this; bus; bus = bus->mOutput)
+    {
+        if (bus->mModel.mMaxPolyphony == kUnlimited)
+            continue;
+        if (bus->mPlayingEvents.count() >= bus->mModel.mMaxPolyphony)
+            if (PlayingEvent *victim = bus->findVictim(bus->mModel.mStealingMode))
+                ZIRK_TRY(victim->stopForLimit());
+        ZIRK_TRY(bus->mPlayingEvents.pushBack(&event));
+    }
+    return ZIRK_OK;
+}
+
+void BusInstance::removePlayingEvent(PlayingEvent &event)
+{
+    for (BusInstance *bus = this; bus; bus = bus->mOutput)
+        if (bus->mPlayingEvents.contains(&event))
+            bus->mPlayingEvents.remove(&event);
+}

@@ -1,0 +1,129 @@
+// Buses while they play: a group of channels for each, with the bus's effects in its chain. Buses of the mixer exist once
+// and are counted; the tracks of an event exist for each instance and go with it.
+#pragma once
+#include "model/bus.h"
+#include "playback/effect.h"
+#include "playback/playbackcore.h"
+#include "playback/property.h"
+
+class SendEffectInstance;
+class VCAInstance;
+struct InReturnBus;
+
+// The game's side of a bus of the mixer hears what reaches it from the buses it leads to.
+class BusShadow : public ModelShadow
+{
+public:
+    virtual void setInheritedMute(bool muted) = 0;
+    virtual void setInheritedPaused(bool paused) = 0;
+};
+
+class BusInstance final : public PlaybackPropertyOwner, public ListNode<BusInstance, InBuses>
+{
+public:
+    BusInstance(PlaybackCore &core, BusModel &model, PlayingEvent *event);
+    ~BusInstance() override;
+    ZIRK_RESULT init();
+
+    BusModel &busModel() const { return mModel; }
+    uint32_t index() const { return mEvent ? mEvent->serial() : kSharedIndex; }
+    PlayingEvent *event() const { return mEvent; }
+    ZIRK::ChannelGroup *channelGroup() const { return mGroup; }
+    ZIRK::DSP *returnDSP() const { return mReturnDSP; }
+    BusInstance *output() const { return mOutput; }
+    const DynamicArray<BusInstance *> &inputs() const { return mInputs; }
+    ClockTime clock() const { return mClock; }
+    // Itself or one of those that lead to it, or null.
+    BusInstance *findTrack(const ZIRK_GUID &id);
+    template <class Step> void eachEffect(Step step) const
+    {
+        for (const DynamicArray<Owned<EffectInstance>> *effects : {&mPreFaderEffects, &mPostFaderEffects})
+            for (const Owned<EffectInstance> &effect : *effects)
+                step(*effect);
+    }
+    const DynamicArray<Owned<EffectInstance>> &preFaderEffects() const { return mPreFaderEffects; }
+    const DynamicArray<Owned<EffectInstance>> &postFaderEffects() const { return mPostFaderEffects; }
+
+    // --- Volume and pitch are products: of the host, the author's value with its automation, the event, and VCAs.
+    ZIRK_RESULT setVolume(float level);
+    ZIRK_RESULT setAutomationVolumeFromEvent(float level);
+    ZIRK_RESULT setPitch(float pitch);
+    ZIRK_RESULT setAutomationPitchFromEvent(float pitch);
+    ZIRK_RESULT applyVolume();
+    float getFinalVolume() const { return mFinalVolume; }
+    float getFinalPitch() const { return mFinalPitch; }
+
+    // --- The host's settings stand in the model; these make them heard.
+    ZIRK_RESULT applyMute();
+    ZIRK_RESULT applyPaused(); // fades out, and stands still from then on
+    ZIRK_RESULT attachToOutputPort();
+    ZIRK_RESULT setVirtualMute(bool muted); // its event plays on unheard
+    bool isMuted() const;
+    bool isPaused() const;
+
+    // --- For the event whose master track it is.
+    ZIRK_RESULT cacheClocks(ClockTime *parentClock = nullptr);
+    ZIRK_RESULT pauseAndRemember(bool *wasPaused);
+    ZIRK_RESULT resetAndSetPaused(bool paused);
+    ZIRK_RESULT resetDSPs(); // nothing of what was heard comes back
+    ZIRK_RESULT isIdle(bool *idle) const;
+    ZIRK_RESULT setMeteringEnabled(bool enabled);
+
+    // --- Limits: on how many events play through it, or through what it leads to.
+    bool canStartEvent(PlayingEvent &event);
+    ZIRK_RESULT addPlayingEvent(PlayingEvent &event);
+    void removePlayingEvent(PlayingEvent &event);
+    void letGoOfEvents() { mPlayingEvents.clear(); }
+
+    const PropertyOwner *model() const override { return &mModel; }
+    bool isActive() const override { return !mEvent || mEvent->isStarted(); }
+    bool isSnapshotTarget() const override { return mModel.isGlobal(); }
+    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
+    InstanceFactory &instanceFactory() override;
+    ModulatorManager &modulatorManager() override;
+
+    IntrusiveList<SendEffectInstance, InReturnBus> mConnectedSends;
+    int mReferences = 1;
+
+private:
+    friend class VCAInstance;
+
+    ZIRK_RESULT createGroup();
+    ZIRK_RESULT createEffects();
+    ZIRK_RESULT createEffectsAt(const DynamicArray<Ref<EffectModel>> &models, const DynamicArray<uint32_t> &modes,
+                                DynamicArray<Owned<EffectInstance>> &effects, int chainIndex);
+    ZIRK_RESULT applyChannelFormats();
+    ZIRK_RESULT acquireOutput();
+    ZIRK_RESULT connectOutput(BusInstance &output);
+    void disconnectOutput();
+    ZIRK_RESULT applyPitch();
+    ZIRK_RESULT applyMuteState(bool inherited);
+    void setInheritedPaused(bool paused);
+    ZIRK_RESULT applyPauseFade();
+    ZIRK_RESULT findPauseTime(ClockTime now, ClockTime *target, bool *isRamp) const;
+    ZIRK_RESULT updateMetering();
+    PlayingEvent *findVictim(uint32_t stealingMode) const;
+    BusShadow *shadow() const { return static_cast<BusShadow *>(mModel.mShadow.get()); }
+
+    PlaybackCore &mCore;
+    BusModel &mModel;
+    PlayingEvent *const mEvent;
+    ZIRK::ChannelGroup *mGroup = nullptr;
+    ZIRK::DSP *mReturnDSP = nullptr;
+    BusInstance *mOutput = nullptr;
+    DynamicArray<BusInstance *> mInputs;
+    DynamicArray<VCAInstance *> mVCAs;
+    DynamicArray<Owned<EffectInstance>> mPreFaderEffects, mPostFaderEffects;
+    DynamicArray<PlayingEvent *> mPlayingEvents; // oldest first; empty without a limit
+    ClockTime mClock = 0;
+
+    float mVolume = 1, mAutomationVolume = 1, mEventVolume = 1, mFinalVolume = 1;
+    float mPitch = 1, mAutomationPitch = 1, mEventPitch = 1, mFinalPitch = 1;
+    bool mIsVirtual = false;
+    bool mIsMetered = false;
+    bool mIsOnPort = false;
+
+    // A pause is a fade with a stop behind it, planned on the clock of the group above.
+    bool mIsPausing = false; // or silent already
+    ClockTime mPauseClock = 0;
+};

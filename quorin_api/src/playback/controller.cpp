@@ -1,0 +1,166 @@
+#include "playback/controller.h"
+#include "model/registry.h"
+#include "model/timeline.h"
+
+#include <cmath>
+
+ControllerInstance::ControllerInstance(const ModelRegistry &models, const ControllerModel &model,
+                                       const CurveModel &curve, AutomationDistributor &distributor)
+    : mModels(models), mModel(model), mCurve(curve), mDistributor(distributor)
+{
+    mDistributor.addController(*this);
+}
+
+ControllerInstance::~ControllerInstance()
+{
+    mDistributor.removeController(*this);
+}
+
+// --- Input.
+
+ZIRK_RESULT ControllerInstance::setActive(bool active)
+{
+    return !std::exchange(mIsActive, active) && active ? refreshOutput(0) : ZIRK_OK;
+}
+
+// Outside its points a curve keeps the value of the last one.
+bool ControllerInstance::isFlatBetween(float a, float b) const
+{
+    if (mCurve.mPoints.isEmpty())
+        return false;
+    const float first = mCurve.mPoints.first().position.value;
+    const float last = mCurve.mPoints.last().position.value;
+    return (a <= first && b <= first) || (a >= last && b >= last);
+}
+
+ZIRK_RESULT ControllerInstance::setParameterInput(ClockTime time, float value)
+{
+    const bool isKnown =
+        mInput == Input::Parameter && (value == mParameterValue || isFlatBetween(value, mParameterValue));
+    mInput = Input::Parameter;
+    mParameterValue = value;
+    return isKnown ? ZIRK_OK : refreshOutput(time);
+}
+
+ZIRK_RESULT ControllerInstance::setTimelineInput(const TimelinePoint &point)
+{
+    if (mInput == Input::Timeline && point == mPoint)
+        return ZIRK_OK;
+    mInput = Input::Timeline;
+    mPoint = point;
+    calculateTransition(point, mTransition);
+    return refreshOutput(0);
+}
+
+ZIRK_RESULT ControllerInstance::resetTransition()
+{
+    mTransition = {};
+    return refreshOutput(0);
+}
+
+void ControllerInstance::clearInput()
+{
+    mInput = Input::None;
+    mPoint = {};
+}
+
+// --- Output.
+
+ZIRK_RESULT ControllerInstance::refreshOutput(ClockTime time)
+{
+    if (!mIsActive)
+        return ZIRK_OK;
+    if (mCurve.mPoints.isEmpty())
+    {
+        mOutput = 0;
+        mHasOutput = mTransition.kind != Transition::None;
+    }
+    else if (mInput == Input::None)
+    {
+        mHasOutput = false;
+        return ZIRK_OK;
+    }
+    else
+    {
+        mOutput = mInput == Input::Timeline ? mCurve.transform(mPoint.position) : mCurve.transform(mParameterValue);
+        mHasOutput = true;
+    }
+    return mDistributor.updateProperties(time);
+}
+
+const CurveModel *ControllerInstance::findCurve(const DynamicArray<CurveOverride> &overrides) const
+{
+    for (const CurveOverride &each : overrides)
+        if (each.controller == mModel.mID)
+        {
+            const CurveModel *curve = mModels.get(each.curve);
+            return curve && !curve->mPoints.isEmpty() ? curve : nullptr;
+        }
+    return nullptr;
+}
+
+void ControllerInstance::calculateTransition(const TimelinePoint &point, Transition &transition) const
+{
+    if (!point.region)
+        return;
+    const TransitionTimeline &timeline = point.region->mTimeline;
+    const Ticks at = point.transitionPosition;
+    const Ticks length = timeline.mLength;
+    if (const CurveModel *curve = findCurve(timeline.mAutomations))
+    {
+        const Ticks first = curve->mPoints.first().position.ticks;
+        const Ticks last = curve->mPoints.last().position.ticks;
+        transition.target = curve->transform(at);
+        transition.kind = at > last ? Transition::Leaving : Transition::Entering;
+        if (at > last)
+            transition.progress = last < length && at < length ? float(length - at) / float(length - last) : 0;
+        else if (at >= first)
+            transition.progress = 1;
+        else if (mModel.mPropertyIndex == 4) // a gain that fades in from nothing is silent until then
+            transition.progress = std::fabs(curve->mPoints.first().value) < 1.1920929e-07f ? 1 : 0;
+        else
+            transition.progress = float(at) / float(first);
+    }
+    else if (const CurveModel *absolute = findCurve(timeline.mAbsoluteAutomations))
+        transition = {Transition::Absolute, 1, absolute->transform(at)};
+    else if (transition.kind != Transition::Absolute)
+    {
+        transition.kind = Transition::Direct;
+        transition.progress = length ? float(at) / float(length) : 1;
+    }
+}
+
+float ControllerInstance::currentValue(const TimelinePoint *context, float &intensity) const
+{
+    intensity = 1;
+    if (mInput == Input::Parameter)
+        return mOutput;
+
+    Transition transition = context ? Transition() : mTransition;
+    if (context)
+        calculateTransition(*context, transition);
+    const float source = context ? mCurve.transform(context->position) : mOutput;
+    const float destination = mCurve.transform((context ? context : &mPoint)->destination);
+    const auto blend = [&](float from, float to) { return from + transition.progress * (to - from); };
+
+    if (mCurve.mPoints.isEmpty())
+    {
+        const bool hasValue = transition.kind != Transition::None && transition.kind != Transition::Direct;
+        intensity = hasValue ? transition.progress : 0;
+        return hasValue ? transition.target : source;
+    }
+    switch (transition.kind)
+    {
+    case Transition::None:
+        return source;
+    case Transition::Entering:
+        return blend(source, transition.target);
+    case Transition::Leaving:
+        return blend(destination, transition.target);
+    case Transition::Direct:
+        return blend(source, destination);
+    case Transition::Absolute:
+        return transition.target;
+    }
+    return source;
+}

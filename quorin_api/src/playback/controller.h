@@ -1,0 +1,66 @@
+// A curve while it plays: it reads a parameter or the place on a timeline, and leads the value to a property. While the
+// timeline moves from one section to another, it also blends between the two.
+#pragma once
+#include "model/curve.h"
+#include "playback/automation.h"
+
+class ModelRegistry;
+
+class ControllerInstance final : public AutomationInput, public ListNode<ControllerInstance, InController>
+{
+public:
+    ControllerInstance(const ModelRegistry &models, const ControllerModel &model, const CurveModel &curve,
+                       AutomationDistributor &distributor);
+    ~ControllerInstance() override;
+
+    const ControllerModel &controllerModel() const { return mModel; }
+    ZIRK_RESULT setActive(bool active);
+    // `time` is the clock at which the change is to be heard, 0 at once.
+    ZIRK_RESULT setParameterInput(ClockTime time, float value);
+    ZIRK_RESULT setTimelineInput(const TimelinePoint &point);
+    ZIRK_RESULT resetTransition();
+    void clearInput();
+
+    bool hasOutput() const override { return mHasOutput; }
+    float currentValue(const TimelinePoint *context, float &intensity) const override;
+
+private:
+    enum class Input : uint8_t
+    {
+        None,
+        Timeline,
+        Parameter
+    };
+    // Where the value comes from during a transition.
+    struct Transition
+    {
+        enum Kind : uint8_t
+        {
+            None,
+            Entering, // from the source's value to the transition's own curve
+            Leaving,  // from there to the destination's value
+            Direct,   // the transition has no curve for it
+            Absolute  // the transition's curve alone
+        };
+        Kind kind = None;
+        float progress = 0; // 0 to 1
+        float target = 0;
+    };
+
+    ZIRK_RESULT refreshOutput(ClockTime time);
+    void calculateTransition(const TimelinePoint &point, Transition &transition) const;
+    const CurveModel *findCurve(const DynamicArray<struct CurveOverride> &overrides) const;
+    bool isFlatBetween(float a, float b) const;
+
+    const ModelRegistry &mModels;
+    const ControllerModel &mModel;
+    const CurveModel &mCurve;
+    AutomationDistributor &mDistributor;
+    float mOutput = 0;
+    bool mHasOutput = false;
+    bool mIsActive = false;
+    Input mInput = Input::None;
+    float mParameterValue = 0;
+    TimelinePoint mPoint;
+    Transition mTransition;
+};

@@ -1,0 +1,238 @@
+#include "playback/effect.h"
+#include "core/threadsafe.h"
+#include "dsp/dspi.h"
+#include "model/registry.h"
+#include "playback/effect_sidechain.h"
+#include "playback/effect_send.h"
+#include "playback/effect_unit.h"
+#include "playback/instancefactory.h"
+#include "playback/playbackcore.h"
+
+#include <cmath>
+
+static Owned<EffectInstance> makeEffect(PlaybackCore &core, EffectModel &model, const EffectPlace &place)
+{
+    switch (model.mType)
+    {
+    case ModelType::BuiltInEffect:
+    case ModelType::PluginEffect:
+        return make<UnitEffectInstance>(core, static_cast<DSPEffectModel &>(model), place);
+    case ModelType::SendEffect:
+        return make<SendEffectInstance>(core, static_cast<SendEffectModel &>(model), place);
+    case ModelType::SideChainEffect:
+        return make<SideChainEffectInstance>(core, static_cast<SideChainEffectModel &>(model), place);
+    default:
+        return make<SpectralSideChainEffectInstance>(core, static_cast<SpectralSideChainEffectModel &>(model), place);
+    }
+}
+
+ZIRK_RESULT EffectInstance::create(PlaybackCore &core, const Ref<EffectModel> &id, const EffectPlace &place,
+                                   Owned<EffectInstance> *effect)
+{
+    EffectModel *model = core.mLookup->get(id);
+    ZIRK_ASSERT_TEXT(model, "effectModel", ZIRK_ERR_BAD_ARGUMENT);
+    Owned<EffectInstance> made = makeEffect(core, *model, place);
+    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(made->init());
+    *effect = std::move(made);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT EffectInstance::init()
+{
+    ZIRK_TRY(createDSP());
+    ZIRK_TRY(findSpecialParameters());
+    if (mPlace.event && isPositionDependent())
+        ZIRK_TRY(mPlace.event->addPositionDependentEffect(*this));
+    ZIRK_TRY(instanceFactory().createPropertyInstances(*this));
+    ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE(mPlace.speakerMode);
+    if (mode == ZIRK_SPEAKERMODE_DEFAULT)
+        ZIRK_TRY(mCore.mSystem->getSoftwareFormat(nullptr, &mode, nullptr));
+    mDSP->setChannelFormat(0, 0, mode); // some units have a format of their own
+    ZIRK_TRY(mDSP->setBypass(mModel.mFlags & EffectModel::Bypassed));
+    ZIRK_TRY(applyWetDryProperties());
+    return connect();
+}
+
+EffectInstance::~EffectInstance()
+{
+    if (mPlace.event && isPositionDependent())
+        mPlace.event->removePositionDependentEffect(*this);
+    releaseProperties();
+    if (mDSP)
+        mDSP->release();
+}
+
+ZIRK_RESULT EffectInstance::createUnit(ZIRK_DSP_TYPE type)
+{
+    return mCore.mSystem->createDSPByType(type, &mDSP);
+}
+
+ZIRK_RESULT EffectInstance::findSpecialParameters()
+{
+    const struct
+    {
+        int dataType;
+        int &index;
+    } wanted[] = {{ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES, m3DAttributes},
+                  {ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES_MULTI, mMulti3DAttributes},
+                  {ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, mOverallGain},
+                  {ZIRK_DSP_PARAMETER_DATA_TYPE_ATTENUATION_RANGE, mAttenuationRange}};
+    int count;
+    ZIRK_TRY(mDSP->getNumParameters(&count));
+    for (int i = 0; i < count; ++i)
+    {
+        ZIRK_DSP_PARAMETER_DESC *description;
+        ZIRK_TRY(mDSP->getParameterInfo(i, &description));
+        for (const auto &each : wanted)
+            if (description->type == ZIRK_DSP_PARAMETER_TYPE_DATA && each.index < 0 &&
+                description->datadesc.datatype == each.dataType)
+                each.index = i;
+    }
+    return ZIRK_OK;
+}
+
+// --- As an owner of properties.
+
+bool EffectInstance::isActive() const
+{
+    return mPlace.instrument ? mPlace.instrument->isActive() : !mPlace.event || mPlace.event->isStarted();
+}
+
+InstanceFactory &EffectInstance::instanceFactory()
+{
+    return mPlace.event ? mPlace.event->eventInstanceFactory() : *mCore.mInstanceFactory;
+}
+
+ModulatorManager &EffectInstance::modulatorManager()
+{
+    if (mPlace.instrument)
+        return mPlace.instrument->modulatorManager();
+    return mPlace.event ? mPlace.event->eventModulators() : *mCore.mModulators;
+}
+
+DynamicArray<EffectInstance *> &EffectInstance::sideChainEffects() const
+{
+    return mPlace.event ? mPlace.event->sideChainEffects() : mCore.mSideChainEffects;
+}
+
+static float toFactor(float decibels)
+{
+    return decibels > -80 ? std::pow(10.0f, decibels * 0.05f) : 0;
+}
+
+ZIRK_RESULT EffectInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float value)
+{
+    const bool hasLevels = mModel.mFlags & EffectModel::SeparateLevels;
+    const float factor = toFactor(value);
+    if (index == PropertyIndex::Mix)
+    {
+        const float wet = std::clamp(value * 0.01f, 0.0f, 1.0f), dry = 1 - wet;
+        return hasLevels ? ZIRK_OK : setWetDryMix(&wet, &dry);
+    }
+    if (index == PropertyIndex::WetLevel)
+        return hasLevels ? setWetDryMix(&factor, nullptr) : ZIRK_OK;
+    if (index == PropertyIndex::DryLevel)
+        return hasLevels ? setWetDryMix(nullptr, &factor) : ZIRK_OK;
+    if (index == PropertyIndex::InputLevel)
+    {
+        mInputLevel = factor;
+        return setWetDryMix(nullptr, nullptr);
+    }
+    ZIRK_TRY(onOwnPropertyChanged(index, value));
+    if (mPlace.event && mOverallGain >= 0)
+        mPlace.event->markAudibilityDirty();
+    return ZIRK_OK;
+}
+
+// Null keeps what it is.
+ZIRK_RESULT EffectInstance::setWetDryMix(const float *wet, const float *dry)
+{
+    float wetNow, dryNow;
+    ZIRK_TRY(mDSP->getWetDryMix(nullptr, &wetNow, &dryNow));
+    wetNow = wet ? *wet : wetNow;
+    // An unheard unit gets no input, unless it is to go on evenly when it is heard again.
+    const bool hasInput = wetNow != 0 || mModel.mFlags & EffectModel::KeepsRunning;
+    return mDSP->setWetDryMix(hasInput ? mInputLevel : 0, wetNow, dry ? *dry : dryNow);
+}
+
+ZIRK_RESULT EffectInstance::applyWetDryProperties()
+{
+    if (mModel.mFlags & EffectModel::SeparateLevels)
+    {
+        ZIRK_TRY(resetProperty(PropertyIndex::WetLevel));
+        ZIRK_TRY(resetProperty(PropertyIndex::DryLevel));
+    }
+    else
+        ZIRK_TRY(resetProperty(PropertyIndex::Mix));
+    return resetProperty(PropertyIndex::InputLevel);
+}
+
+ZIRK_RESULT EffectInstance::setMuted(bool muted)
+{
+    mIsMuted = muted;
+    return ZIRK_OK;
+}
+
+// --- Levels.
+
+ZIRK_RESULT EffectInstance::setMetering(uint32_t users, uint32_t on)
+{
+    const uint32_t now = (mMeterUsers & ~users) | on;
+    return std::exchange(mMeterUsers, now) == now ? ZIRK_OK : applyMetering();
+}
+
+ZIRK_RESULT EffectInstance::applyMetering()
+{
+    const uint32_t ofInput = meteringUsersOfInput();
+    return mDSP->setMeteringEnabled(mMeterUsers & ofInput, mMeterUsers & ~ofInput || mCore.mMeterAll);
+}
+
+ZIRK_RESULT EffectInstance::getEffectMeteringInfo(ZIRK_DSP_METERING_INFO *info)
+{
+    return mDSP->getMeteringInfo(nullptr, info);
+}
+
+void EffectInstance::accumulateOverallGain(float &gain) const
+{
+    void *data = nullptr;
+    unsigned int length = 0;
+    if (mOverallGain < 0 || mDSP->getParameterData(mOverallGain, &data, &length, nullptr, 0) != ZIRK_OK)
+        return;
+    if (!data || length < sizeof(ZIRK_DSP_PARAMETER_OVERALLGAIN)) // a plugin that promises one need not have it
+        return;
+    const auto *overall = static_cast<const ZIRK_DSP_PARAMETER_OVERALLGAIN *>(data);
+    gain = std::fma(overall->linear_gain, gain, overall->linear_gain_additive);
+}
+
+// --- Place.
+
+ZIRK_RESULT EffectInstance::handleEventPositionChange(ZIRK_DSP_PARAMETER_3DATTRIBUTES &one,
+                                                      ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &all)
+{
+    if (mMulti3DAttributes >= 0)
+        ZIRK_TRY(mDSP->setParameterData(mMulti3DAttributes, &all, sizeof(all)));
+    else if (m3DAttributes >= 0)
+        ZIRK_TRY(mDSP->setParameterData(m3DAttributes, &one, sizeof(one)));
+    if (mOverallGain >= 0)
+        mPlace.event->markAudibilityDirty();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT EffectInstance::setAttenuationRange(float minimum, float maximum)
+{
+    ZIRK_DSP_PARAMETER_ATTENUATION_RANGE range = {minimum, maximum};
+    return mAttenuationRange >= 0 ? mDSP->setParameterData(mAttenuationRange, &range, sizeof(range)) : ZIRK_OK;
+}
+
+ZIRK_RESULT EffectInstance::notifyPanStart()
+{
+    ZIRK_DSP_TYPE type;
+    ZIRK_TRY(mDSP->getType(&type));
+    if (type != ZIRK_DSP_TYPE_PAN)
+        return ZIRK_OK;
+    SystemLockScope scope;
+    DSPI *unit;
+    ZIRK_TRY(DSPI::validate(mDSP, &unit, &scope));
+    return unit->callEvent(DSP_EVENT_PARAMETERS);
+}

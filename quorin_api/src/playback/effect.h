@@ -1,0 +1,95 @@
+// Effects while they play: a unit of the engine for each, on a bus or as the sound of an instrument. What all kinds share
+// is here; each kind has a file of its own.
+#pragma once
+#include "model/effect.h"
+#include "playback/playingevent.h"
+#include "playback/property.h"
+#include "zirk.hpp"
+#include "zirk_dsp.h"
+
+// Where an effect belongs.
+struct EffectPlace
+{
+    PlayingEvent *event = nullptr;              // null on the buses of the mixer
+    PlaybackPropertyOwner *instrument = nullptr; // that plays it; null on buses
+    bool isGlobal = false;
+    uint32_t speakerMode = 0; // behind it; 0: the mixer's
+};
+
+class EffectInstance : public PlaybackPropertyOwner
+{
+public:
+    static ZIRK_RESULT create(PlaybackCore &core, const Ref<EffectModel> &id, const EffectPlace &place,
+                              Owned<EffectInstance> *effect);
+    ~EffectInstance() override;
+
+    const EffectModel &effectModel() const { return mModel; }
+    ZIRK::DSP *dsp() const { return mDSP; }
+
+    // The bus that it is on has fallen silent, or is heard again.
+    virtual ZIRK_RESULT setMuted(bool muted);
+    virtual void fireCreatedCallback(bool) {} // or, with false, that it goes
+
+    // Whoever wants to know its level says so; the unit measures while somebody does.
+    enum MeterUser : uint32_t
+    {
+        BusInput = 0x1,  // the first effect of a bus
+        BusOutput = 0x2, // the last one
+        Monitoring = 0x4,
+        Modulators = 0x8
+    };
+    ZIRK_RESULT setMetering(uint32_t users, uint32_t on); // `on` of these users
+    virtual ZIRK_RESULT getEffectMeteringInfo(ZIRK_DSP_METERING_INFO *info);
+
+    // --- For the event: what it does to the level, and how it follows the event's place.
+    void accumulateOverallGain(float &gain) const;
+    ZIRK_RESULT handleEventPositionChange(ZIRK_DSP_PARAMETER_3DATTRIBUTES &one,
+                                          ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &all);
+    ZIRK_RESULT setAttenuationRange(float minimum, float maximum);
+    ZIRK_RESULT notifyPanStart(); // sounds begin now: no glide from the old place
+
+    const PropertyOwner *model() const override { return &mModel; }
+    bool isActive() const override;
+    bool isSnapshotTarget() const override { return mPlace.isGlobal; }
+    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
+    InstanceFactory &instanceFactory() override;
+    ModulatorManager &modulatorManager() override;
+
+protected:
+    EffectInstance(PlaybackCore &core, const EffectModel &model, const EffectPlace &place)
+        : mCore(core), mModel(model), mPlace(place)
+    {
+    }
+
+    virtual ZIRK_RESULT createDSP() = 0;
+    // Once all of it is there.
+    virtual ZIRK_RESULT connect() { return ZIRK_OK; }
+    // A property that only this kind has.
+    virtual ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) = 0;
+    virtual uint32_t meteringUsersOfInput() const { return BusInput; }
+    ZIRK_RESULT createUnit(ZIRK_DSP_TYPE type);
+    ZIRK_RESULT applyMetering();
+    // Of the scope in which side chains find each other: its event, or the mixer.
+    DynamicArray<EffectInstance *> &sideChainEffects() const;
+
+    PlaybackCore &mCore;
+    const EffectModel &mModel;
+    const EffectPlace mPlace;
+    ZIRK::DSP *mDSP = nullptr;
+    bool mIsMuted = false;
+
+private:
+    ZIRK_RESULT init();
+    ZIRK_RESULT findSpecialParameters();
+    ZIRK_RESULT applyWetDryProperties();
+    ZIRK_RESULT setWetDryMix(const float *wet, const float *dry);
+    bool isPositionDependent() const { return m3DAttributes >= 0 || mMulti3DAttributes >= 0; }
+
+    float mInputLevel = 1;
+    uint32_t mMeterUsers = 0;
+    // Indices of the parameters by which the engine and its units talk; -1 for none.
+    int m3DAttributes = -1;
+    int mMulti3DAttributes = -1;
+    int mOverallGain = -1;
+    int mAttenuationRange = -1;
+};

@@ -1,0 +1,48 @@
+#include "playback/effect_send.h"
+#include "playback/bus.h"
+#include "playback/playbackcore.h"
+#include "zirk_units.h"
+
+#include <cmath>
+
+SendEffectInstance::~SendEffectInstance()
+{
+    if (!mReturnBus)
+        return;
+    IntrusiveList<SendEffectInstance, InReturnBus>::unlink(this);
+    mCore.relinquishBusInstance(mReturnBus);
+}
+
+ZIRK_RESULT SendEffectInstance::connect()
+{
+    ZIRK_TRY(resetProperty(PropertyIndex::Volume));
+    if (!mSendModel.mReturnBus)
+        return ZIRK_OK;
+    BusInstance *bus;
+    ZIRK_TRY(mCore.acquireBusInstance(mSendModel.mReturnBus, mPlace.event, &bus));
+    mReturnBus = bus;
+    ZIRK_TRY(bus->mConnectedSends.pushBack(this));
+    ZIRK_ASSERT_TEXT(bus->returnDSP(), "type == ZIRK_DSP_TYPE_RETURN", ZIRK_ERR_INTERNAL_FAULT);
+    int id;
+    ZIRK_TRY(bus->returnDSP()->getParameterInt(ZIRK_DSP_RETURN_ID, &id, nullptr, 0));
+    return mDSP->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, id);
+}
+
+ZIRK_RESULT SendEffectInstance::onOwnPropertyChanged(uint32_t index, float value)
+{
+    ZIRK_ASSERT_TEXT(index == PropertyIndex::Volume, "false", ZIRK_ERR_INTERNAL_FAULT);
+    mLevel = value;
+    return applyLevel();
+}
+
+ZIRK_RESULT SendEffectInstance::setMuted(bool muted)
+{
+    mIsMuted = muted;
+    return applyLevel();
+}
+
+ZIRK_RESULT SendEffectInstance::applyLevel()
+{
+    const float gain = !mIsMuted && mLevel > -80 ? std::pow(10.0f, mLevel * 0.05f) : 0;
+    return mDSP->setParameterFloat(ZIRK_DSP_SEND_SEND_LEVEL, gain);
+}

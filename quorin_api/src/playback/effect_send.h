@@ -1,0 +1,29 @@
+// Copies the signal of its bus to a return bus.
+#pragma once
+#include "playback/effect.h"
+
+class BusInstance;
+struct InReturnBus;
+
+class SendEffectInstance final : public EffectInstance, public ListNode<SendEffectInstance, InReturnBus>
+{
+public:
+    SendEffectInstance(PlaybackCore &core, const SendEffectModel &model, const EffectPlace &place)
+        : EffectInstance(core, model, place), mSendModel(model), mLevel(model.mLevel)
+    {
+    }
+    ~SendEffectInstance() override;
+
+    ZIRK_RESULT setMuted(bool muted) override;
+    void clearReturnBus() { mReturnBus = nullptr; } // it goes
+
+private:
+    ZIRK_RESULT createDSP() override { return createUnit(ZIRK_DSP_TYPE_SEND); }
+    ZIRK_RESULT connect() override;
+    ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) override;
+    ZIRK_RESULT applyLevel();
+
+    const SendEffectModel &mSendModel;
+    float mLevel; // dB
+    BusInstance *mReturnBus = nullptr;
+};

@@ -1,0 +1,152 @@
+#include "playback/effect_sidechain.h"
+#include "playback/playbackcore.h"
+#include "zirk_units.h"
+
+#include <cmath>
+
+static float toFactor(float decibels)
+{
+    return decibels > -80 ? std::pow(10.0f, decibels * 0.05f) : 0;
+}
+
+static SideChainEffectInstance *asSideChain(EffectInstance *effect)
+{
+    return effect->effectModel().mType == ModelType::SideChainEffect ? static_cast<SideChainEffectInstance *>(effect)
+                                                                     : nullptr;
+}
+
+ZIRK_RESULT joinSideChains(EffectInstance &listener, DynamicArray<EffectInstance *> &effects)
+{
+    for (EffectInstance *effect : effects)
+        if (SideChainEffectInstance *sideChain = asSideChain(effect))
+            ZIRK_TRY(sideChain->connectTarget(listener));
+    return effects.pushBack(&listener);
+}
+
+void leaveSideChains(EffectInstance &listener, DynamicArray<EffectInstance *> &effects)
+{
+    if (!effects.contains(&listener))
+        return;
+    effects.remove(&listener);
+    for (EffectInstance *effect : effects)
+        if (SideChainEffectInstance *sideChain = asSideChain(effect))
+            sideChain->disconnectTarget(listener);
+}
+
+// --- Level.
+
+SideChainEffectInstance::~SideChainEffectInstance()
+{
+    disconnectTargets();
+    leaveSideChains(*this, sideChainEffects());
+}
+
+ZIRK_RESULT SideChainEffectInstance::connect()
+{
+    ZIRK_TRY(resetProperty(PropertyIndex::Volume));
+    if (!mSideChainModel.mModulators.isEmpty())
+        ZIRK_TRY(setMetering(Modulators, Modulators));
+    ZIRK_TRY(sideChainEffects().pushBack(this));
+    return shouldBeConnected() ? connectTargets() : ZIRK_OK;
+}
+
+ZIRK_RESULT SideChainEffectInstance::connectTargets()
+{
+    mIsConnected = true;
+    for (EffectInstance *effect : sideChainEffects())
+        ZIRK_TRY(connectTarget(*effect));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SideChainEffectInstance::connectTarget(EffectInstance &target)
+{
+    const auto isTarget = [&](const Target &each) { return each.effect == &target; };
+    if (!mIsConnected || !mSideChainModel.mTargets.contains(target.effectModel().mID) ||
+        std::any_of(mTargets.begin(), mTargets.end(), isTarget))
+        return ZIRK_OK;
+    ZIRK_TRY(mTargets.ensureCapacity(mTargets.count() + 1));
+    // Made with its level, so that it doesn't start too loud.
+    ZIRK::DSPConnection *connection;
+    ZIRK_TRY(mCore.mSystem->createDSPConnection(ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN, &connection));
+    ZIRK_TRY(connection->setMix(toFactor(mLevel)));
+    ZIRK_TRY(target.dsp()->addInputPreallocated(mDSP, &connection));
+    return mTargets.pushBack({&target, connection});
+}
+
+void SideChainEffectInstance::disconnectTarget(EffectInstance &target)
+{
+    for (int i = mTargets.count() - 1; i >= 0; --i)
+        if (mTargets[i].effect == &target)
+        {
+            target.dsp()->disconnectFrom(mDSP, mTargets[i].connection);
+            mTargets.removeAt(i);
+        }
+}
+
+void SideChainEffectInstance::disconnectTargets()
+{
+    mIsConnected = false;
+    while (!mTargets.isEmpty())
+        disconnectTarget(*mTargets.last().effect);
+}
+
+ZIRK_RESULT SideChainEffectInstance::setMuted(bool muted)
+{
+    mIsMuted = muted;
+    if (shouldBeConnected() == mIsConnected)
+        return ZIRK_OK;
+    if (!mIsConnected)
+        return connectTargets();
+    disconnectTargets();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SideChainEffectInstance::onOwnPropertyChanged(uint32_t index, float value)
+{
+    ZIRK_ASSERT_TEXT(index == PropertyIndex::Volume, "false", ZIRK_ERR_INTERNAL_FAULT);
+    mLevel = value;
+    for (const Target &target : mTargets)
+        ZIRK_TRY(target.connection->setMix(toFactor(value)));
+    return ZIRK_OK;
+}
+
+// --- Spectrum.
+
+SpectralSideChainEffectInstance::~SpectralSideChainEffectInstance()
+{
+    leaveSideChains(*this, sideChainEffects());
+}
+
+ZIRK_RESULT SpectralSideChainEffectInstance::createDSP()
+{
+    ZIRK_TRY(createUnit(ZIRK_DSP_TYPE_FFT));
+    ZIRK_TRY(mDSP->setParameterInt(ZIRK_DSP_FFT_SIZE, 1024));
+    constexpr int kHann = 3;
+    ZIRK_TRY(mDSP->setParameterInt(ZIRK_DSP_FFT_TYPE, kHann));
+    ZIRK_TRY(mDSP->setParameterInt(ZIRK_DSP_FFT_DOWNMIX_MODE, int(mSpectralModel.downmix())));
+    return mDSP->setParameterInt(ZIRK_DSP_FFT_CHANNEL, int(mSpectralModel.windowType()));
+}
+
+ZIRK_RESULT SpectralSideChainEffectInstance::connect()
+{
+    for (const uint32_t index :
+         {uint32_t(PropertyIndex::Volume), uint32_t(PropertyIndex::AnalysisMinimum),
+          uint32_t(PropertyIndex::AnalysisMaximum)})
+        ZIRK_TRY(resetProperty(index));
+    return sideChainEffects().pushBack(this);
+}
+
+ZIRK_RESULT SpectralSideChainEffectInstance::onOwnPropertyChanged(uint32_t index, float value)
+{
+    switch (index)
+    {
+    case PropertyIndex::Volume:
+        mLevel = value;
+        return ZIRK_OK;
+    case PropertyIndex::AnalysisMinimum:
+        return mDSP->setParameterFloat(ZIRK_DSP_FFT_BAND_START_FREQ, value);
+    case PropertyIndex::AnalysisMaximum:
+        return mDSP->setParameterFloat(ZIRK_DSP_FFT_BAND_STOP_FREQ, value);
+    }
+    ZIRK_ASSERT_TEXT(false, "false", ZIRK_ERR_INTERNAL_FAULT);
+}

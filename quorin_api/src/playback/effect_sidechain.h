@@ -1,0 +1,65 @@
+// Side chains let something listen to the signal of their bus: another effect, such as a compressor, or modulators, which
+// follow its level or its spectrum. They find each other by their models, among the effects of one event or of the mixer.
+#pragma once
+#include "playback/effect.h"
+
+class SideChainEffectInstance final : public EffectInstance
+{
+public:
+    SideChainEffectInstance(PlaybackCore &core, const SideChainEffectModel &model, const EffectPlace &place)
+        : EffectInstance(core, model, place), mSideChainModel(model), mLevel(model.mLevel)
+    {
+    }
+    ~SideChainEffectInstance() override;
+
+    const SideChainEffectModel &sideChainModel() const { return mSideChainModel; }
+    float level() const { return mLevel; } // dB
+    ZIRK_RESULT setMuted(bool muted) override;
+    ZIRK_RESULT connectTarget(EffectInstance &target); // if it listens to this one
+    void disconnectTarget(EffectInstance &target);
+
+private:
+    struct Target
+    {
+        EffectInstance *effect;
+        ZIRK::DSPConnection *connection;
+    };
+
+    ZIRK_RESULT createDSP() override { return createUnit(ZIRK_DSP_TYPE_MIXER); }
+    ZIRK_RESULT connect() override;
+    ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) override;
+    ZIRK_RESULT connectTargets();
+    void disconnectTargets();
+    bool shouldBeConnected() const { return mSideChainModel.mIsActive && !mIsMuted; }
+
+    const SideChainEffectModel &mSideChainModel;
+    float mLevel;
+    bool mIsConnected = false;
+    DynamicArray<Target> mTargets;
+};
+
+class SpectralSideChainEffectInstance final : public EffectInstance
+{
+public:
+    SpectralSideChainEffectInstance(PlaybackCore &core, const SpectralSideChainEffectModel &model,
+                                    const EffectPlace &place)
+        : EffectInstance(core, model, place), mSpectralModel(model), mLevel(model.mLevel)
+    {
+    }
+    ~SpectralSideChainEffectInstance() override;
+
+    const SpectralSideChainEffectModel &spectralModel() const { return mSpectralModel; }
+    float level() const { return mLevel; }
+
+private:
+    ZIRK_RESULT createDSP() override;
+    ZIRK_RESULT connect() override;
+    ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) override;
+
+    const SpectralSideChainEffectModel &mSpectralModel;
+    float mLevel;
+};
+
+// An effect that can listen gets the side chains that are meant for it, now and later.
+ZIRK_RESULT joinSideChains(EffectInstance &listener, DynamicArray<EffectInstance *> &effects);
+void leaveSideChains(EffectInstance &listener, DynamicArray<EffectInstance *> &effects);

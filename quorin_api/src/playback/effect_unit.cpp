@@ -1,0 +1,140 @@
+#include "playback/effect_unit.h"
+#include "playback/effect_sidechain.h"
+#include "playback/playbackcore.h"
+#include "zirk_units.h"
+
+const PluginEffectModel *UnitEffectInstance::plugin() const
+{
+    return modelAs<PluginEffectModel>(&mUnitModel);
+}
+
+bool UnitEffectInstance::isObjectPan() const
+{
+    const BuiltInEffectModel *builtIn = modelAs<BuiltInEffectModel>(&mUnitModel);
+    return builtIn && builtIn->mDSPType == ZIRK_DSP_TYPE_OBJECTPAN;
+}
+
+ZIRK_RESULT UnitEffectInstance::createDSP()
+{
+    if (const BuiltInEffectModel *builtIn = modelAs<BuiltInEffectModel>(&mUnitModel))
+        ZIRK_TRY(createUnit(ZIRK_DSP_TYPE(builtIn->mDSPType)));
+    else if (isStub())
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EffectInstanceFactory", "createInternal",
+                 "Creating stub DSP for plugin '%s'\n", plugin()->mPluginName.text());
+        return createUnit(ZIRK_DSP_TYPE_MIXER);
+    }
+    else if (const ZIRK_RESULT result = mCore.mSystem->createDSPByPlugin(plugin()->mPluginHandle, &mDSP))
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EffectInstanceFactory", "createInternal",
+                 "Failed to create DSP for plugin '%s'\n", plugin()->mPluginName.text());
+        return result;
+    }
+    return updateParameterValues();
+}
+
+ZIRK_RESULT UnitEffectInstance::connect()
+{
+    return mUnitModel.mIsSideChainEnabled ? joinSideChains(*this, sideChainEffects()) : ZIRK_OK;
+}
+
+UnitEffectInstance::~UnitEffectInstance()
+{
+    if (mUnitModel.mIsSideChainEnabled)
+        leaveSideChains(*this, sideChainEffects());
+}
+
+// --- Parameters.
+
+ZIRK_RESULT UnitEffectInstance::updateParameterValues()
+{
+    for (int i = 0; i < mUnitModel.getNumDSPParameters(); ++i)
+    {
+        EffectParameterValue *parameter = mUnitModel.getParameter(i);
+        ZIRK_ASSERT_TEXT(parameter, "param", ZIRK_ERR_INTERNAL_FAULT);
+        const ZIRK_RESULT result = setParameter(i, *parameter);
+        if (result != ZIRK_ERR_NOT_SUPPORTED) // a unit may refuse one
+            ZIRK_TRY(result);
+    }
+    return ZIRK_OK;
+}
+
+// The unit is done with bytes that it was lent.
+static ZIRK_RESULT takeBackData(ZIRK_DSP *, ZIRK_DSP_CALLBACK_TYPE type, void *data)
+{
+    constexpr unsigned int kByReference = 0x80000000;
+    const auto *info = static_cast<const ZIRK_DSP_DATA_PARAMETER_INFO *>(data);
+    if (type == ZIRK_DSP_CALLBACK_DATAPARAMETERRELEASE && unsigned(info->index) & kByReference)
+        EffectParameterData::takeBack(info->data);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT UnitEffectInstance::setParameter(int index, EffectParameterValue &parameter)
+{
+    switch (parameter.mType)
+    {
+    case EffectParameterValue::Type::Float: // these can be automated
+        return resetProperty(PropertyIndex::FirstGenericIndex + uint32_t(index));
+    case EffectParameterValue::Type::Int:
+        return mDSP->setParameterInt(index, parameter.mInt);
+    case EffectParameterValue::Type::Bool:
+        return mDSP->setParameterBool(index, parameter.mBool);
+    case EffectParameterValue::Type::Data:
+        break;
+    default:
+        ZIRK_ASSERT_TEXT(false, "false", ZIRK_ERR_INTERNAL_FAULT);
+    }
+    const EffectParameterData &data = parameter.mData;
+    if (parameter.mDataType < 0) // one of the engine's own records
+        return mDSP->setParameterData(index, data.data(), data.size());
+    ZIRK_TRY(mDSP->setCallback(takeBackData));
+    // A unit may be done with the bytes before the call returns.
+    void *lent = data.lend();
+    const ZIRK_RESULT result = mDSP->setParameterData(int(unsigned(index) | 0x80000000u), lent, data.size());
+    if (result != ZIRK_OK && lent)
+        EffectParameterData::takeBack(lent);
+    return result;
+}
+
+ZIRK_RESULT UnitEffectInstance::onOwnPropertyChanged(uint32_t index, float value)
+{
+    const int parameter = int(index - PropertyIndex::FirstGenericIndex);
+    ZIRK_ASSERT_TEXT(parameter >= 0, "parameterIndex >= 0", ZIRK_ERR_INTERNAL_FAULT);
+    if (isStub() || parameter >= mUnitModel.getNumDSPParameters())
+        return ZIRK_OK;
+    const ZIRK_RESULT result = mDSP->setParameterFloat(parameter, value);
+    return result == ZIRK_ERR_NOT_SUPPORTED ? ZIRK_OK : result;
+}
+
+void UnitEffectInstance::fireCreatedCallback(bool created)
+{
+    if (!mPlace.event || !plugin())
+        return;
+    const char *name = plugin()->mPluginName.text();
+    created ? mPlace.event->pluginDSPCreated(name, mDSP) : mPlace.event->pluginDSPDestroyed(name, mDSP);
+}
+
+// --- Levels. What goes to objects doesn't come out of the unit: its input tells more.
+
+uint32_t UnitEffectInstance::meteringUsersOfInput() const
+{
+    return isObjectPan() ? BusInput | Monitoring : BusInput;
+}
+
+ZIRK_RESULT UnitEffectInstance::getEffectMeteringInfo(ZIRK_DSP_METERING_INFO *info)
+{
+    if (!isObjectPan())
+        return EffectInstance::getEffectMeteringInfo(info);
+    ZIRK_TRY(mDSP->getMeteringInfo(info, nullptr));
+    void *data;
+    unsigned int length;
+    ZIRK_TRY(mDSP->getParameterData(ZIRK_DSP_OBJECTPAN_OVERALL_GAIN, &data, &length, nullptr, 0));
+    ZIRK_CHECK_TEXT(length == sizeof(ZIRK_DSP_PARAMETER_OVERALLGAIN), "size == sizeof(ZIRK_DSP_PARAMETER_OVERALLGAIN)");
+    const float gain = static_cast<const ZIRK_DSP_PARAMETER_OVERALLGAIN *>(data)->linear_gain_additive;
+    for (int i = 0; i < info->numchannels; ++i)
+    {
+        info->peaklevel[i] *= gain;
+        info->rmslevel[i] *= gain;
+    }
+    return ZIRK_OK;
+}

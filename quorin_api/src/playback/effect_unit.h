@@ -1,0 +1,29 @@
+// A built-in unit or a plugin, with the parameters that the author gave it.
+#pragma once
+#include "playback/effect.h"
+
+class UnitEffectInstance final : public EffectInstance
+{
+public:
+    UnitEffectInstance(PlaybackCore &core, DSPEffectModel &model, const EffectPlace &place)
+        : EffectInstance(core, model, place), mUnitModel(model)
+    {
+    }
+    ~UnitEffectInstance() override;
+
+    void fireCreatedCallback(bool created) override;
+    ZIRK_RESULT getEffectMeteringInfo(ZIRK_DSP_METERING_INFO *info) override;
+
+private:
+    ZIRK_RESULT createDSP() override;
+    ZIRK_RESULT connect() override;
+    ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) override;
+    uint32_t meteringUsersOfInput() const override;
+    ZIRK_RESULT updateParameterValues();
+    ZIRK_RESULT setParameter(int index, EffectParameterValue &parameter);
+    const PluginEffectModel *plugin() const;
+    bool isObjectPan() const;
+    bool isStub() const { return plugin() && !plugin()->mPluginHandle; }
+
+    DSPEffectModel &mUnitModel;
+};

@@ -1,0 +1,200 @@
+#include "playback/instancefactory.h"
+#include "model/registry.h"
+#include "playback/controller.h"
+#include "playback/modulator_ahdsr.h"
+#include "playback/modulator_lfo.h"
+#include "playback/modulator_random.h"
+#include "playback/modulator_seek.h"
+#include "playback/playbackcore.h"
+#include "playback/snapshot.h"
+#include "runtime/formatarg.h"
+
+namespace
+{
+struct IDText
+{
+    explicit IDText(const ZIRK_GUID &id) { ZIRK_FormatArg(text, sizeof(text), id); }
+    char text[39];
+};
+} // namespace
+
+InstanceFactory::~InstanceFactory()
+{
+    ZIRK_CHECK(mDistributors.isEmpty());
+}
+
+// --- Properties.
+
+const MappingModel *InstanceFactory::findMapping(const PropertyOwner &owner, const PropertyModel &property) const
+{
+    if (!property.mMapping)
+        return nullptr;
+    const MappingModel *mapping = mCore.mLookup->find(property.mMapping);
+    if (!mapping)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "InstanceFactory", "createPropertyInstance",
+                 "Object %s property %u references unknown mapping: %s\n", IDText(owner.mID).text, property.mIndex,
+                 IDText(property.mMapping).text);
+    return mapping;
+}
+
+ZIRK_RESULT InstanceFactory::createPropertyInstances(PlaybackPropertyOwner &owner)
+{
+    const PropertyOwner &model = *owner.model();
+    ZIRK_TRY(owner.mProperties.reserve(model.mProperties.count()));
+    for (const Owned<PropertyModel> &property : model.mProperties)
+        ZIRK_TRY(createPropertyInstance(owner, *property));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT InstanceFactory::createPropertyInstance(PlaybackPropertyOwner &owner, const PropertyModel &record)
+{
+    const PropertyOwner &model = *owner.model();
+    float authored;
+    const bool exists = model.getPropertyInfo(record.mIndex, authored);
+    auto property = make<PlaybackProperty>(mCore, owner, record, exists, findMapping(model, record));
+    ZIRK_ASSERT_TEXT(property, "_memory", ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(addModulators(owner, *property));
+    if (!record.mAutomations.isEmpty())
+    {
+        AutomationDistributor *distributor;
+        ZIRK_TRY(getOrCreateAutomationDistributor(model, record.mIndex, &distributor));
+        property->setAutomationDistributor(distributor);
+    }
+    if (owner.isSnapshotTarget())
+        ZIRK_TRY(mCore.mSnapshotManager->addProperty(*property));
+    PlaybackProperty &added = *property;
+    ZIRK_TRY(owner.addProperty(std::move(property)));
+    return added.refresh();
+}
+
+ZIRK_RESULT InstanceFactory::addModulators(PlaybackPropertyOwner &owner, PlaybackProperty &property)
+{
+    for (const Ref<ModulatorModel> &id : property.propertyModel().mModulators)
+    {
+        const ModulatorModel *model = mCore.mLookup->get(id);
+        ZIRK_ASSERT_TEXT(model, "modulator != 0", ZIRK_ERR_INTERNAL_FAULT);
+        Owned<ModulatorInstance> modulator =
+            makeModulator({mCore, *this, owner.modulatorManager(), mEvent, property}, *model);
+        if (!modulator)
+            continue;
+        ZIRK_TRY(createPropertyInstances(*modulator));
+        ZIRK_TRY(modulator->init());
+        ZIRK_TRY(property.addModulator(std::move(modulator)));
+    }
+    return ZIRK_OK;
+}
+
+Owned<ModulatorInstance> makeModulator(const ModulatorContext &context, const ModulatorModel &model)
+{
+    switch (model.mKind)
+    {
+    case ModulatorModel::Kind::AHDSR:
+        return make<AHDSRModulatorInstance>(context, model);
+    case ModulatorModel::Kind::Random:
+        return make<RandomModulatorInstance>(context, model);
+    case ModulatorModel::Kind::LFO:
+        return make<LFOModulatorInstance>(context, model);
+    case ModulatorModel::Kind::Seek:
+        return make<SeekModulatorInstance>(context, model);
+    default:
+        return nullptr;
+    }
+}
+
+// --- Parameters and curves.
+
+ZIRK_RESULT InstanceFactory::createParameterInstance(const ParameterModel &model, Owned<ParameterInstance> *parameter)
+{
+    auto made = make<ParameterInstance>(mCore, model, *this, mEvent);
+    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(createPropertyInstances(*made));
+    if (!mEvent)
+        ZIRK_TRY(made->setState(ParameterInstance::State::Active));
+    *parameter = std::move(made);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT InstanceFactory::createParameterLayoutInstance(const ParameterLayoutModel &model,
+                                                           ParameterInstance &parameter,
+                                                           Owned<ParameterLayoutInstance> *layout)
+{
+    auto made = make<ParameterLayoutInstance>(model, parameter, mEvent);
+    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
+    for (const Ref<ControllerModel> &id : model.mControllers)
+    {
+        Owned<ControllerInstance> controller;
+        ZIRK_TRY(createControllerInstance(id, &controller));
+        if (controller)
+            ZIRK_TRY(made->addController(std::move(controller)));
+    }
+    *layout = std::move(made);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT InstanceFactory::createControllerInstance(const Ref<ControllerModel> &id,
+                                                      Owned<ControllerInstance> *controller)
+{
+    const ControllerModel *model = mCore.mLookup->get(id);
+    ZIRK_ASSERT_TEXT(model, "controller", ZIRK_ERR_INTERNAL_FAULT);
+    const CurveModel *curve = mCore.mLookup->get(model->mCurve);
+    ZIRK_ASSERT(curve, ZIRK_ERR_INTERNAL_FAULT);
+    const PropertyOwner *owner = mCore.mLookup->find(model->mOutput);
+    if (!owner)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "InstanceFactory", "getOrCreateAutomationDistributor",
+                 "Could not locate PropertyOwner %s for controller %s (property index: %d)\n",
+                 IDText(model->mOutput).text, IDText(model->mID).text, int(model->mPropertyIndex));
+    ZIRK_ASSERT_TEXT(owner, "propertyOwner", ZIRK_ERR_INTERNAL_FAULT);
+
+    AutomationDistributor *distributor;
+    ZIRK_TRY(getOrCreateAutomationDistributor(*owner, model->mPropertyIndex, &distributor));
+    if (!distributor)
+        return ZIRK_OK;
+    *controller = make<ControllerInstance>(*mCore.mLookup, *model, *curve, *distributor);
+    if (!*controller)
+        distributor->releaseIfEmpty();
+    ZIRK_ASSERT_TEXT(*controller, "_memory", ZIRK_ERR_NO_MEMORY);
+    return ZIRK_OK;
+}
+
+AutomationDistributor *InstanceFactory::findDistributor(const PropertyOwner &owner, uint32_t index) const
+{
+    for (AutomationDistributor *distributor : mDistributors)
+        if (distributor->mIndex == index && distributor->mOwnerID == owner.mID)
+            return distributor;
+    return nullptr;
+}
+
+ZIRK_RESULT InstanceFactory::getOrCreateAutomationDistributor(const PropertyOwner &owner, uint32_t index,
+                                                              AutomationDistributor **distributor)
+{
+    *distributor = findDistributor(owner, index);
+    if (*distributor)
+        return ZIRK_OK;
+    if (!owner.findProperty(index))
+    {
+        ZIRK_ASSERT_TEXT(owner.allowsMissingProperties(), "false", ZIRK_ERR_INTERNAL_FAULT);
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "InstanceFactory", "getOrCreateAutomationDistributorImpl",
+                 "Property %d not found\n", int(index));
+        return ZIRK_OK;
+    }
+    Owned<AutomationDistributor> made = make<AutomationDistributor>(owner, index);
+    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(mDistributors.pushBack(made.get()));
+    *distributor = made.release();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT InstanceFactory::calculateAutomationForProperty(const PropertyOwner &owner, uint32_t index, float *value)
+{
+    ZIRK_TRY(owner.getDefaultValue(index, value));
+    const PropertyModel *property = owner.findProperty(index);
+    if (!property)
+        return ZIRK_OK;
+    if (!property->mModulators.isEmpty())
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "InstanceFactory", "calculateAutomationForProperty",
+                 "Property %d of object %s has modulators that are being ignored\n", int(index),
+                 IDText(owner.mID).text);
+    if (const AutomationDistributor *distributor = findDistributor(owner, index))
+        ZIRK_TRY(resolveAutomation(*distributor, *property, findMapping(owner, *property), nullptr, *value, value));
+    return ZIRK_OK;
+}

@@ -1,0 +1,38 @@
+// Makes the small things that what plays is made of: properties with their modulators, parameters, curves. Each event
+// has a factory of its own, and the runtime has one for what belongs to no event. It also keeps the distributors, in
+// which curves and the properties that they move find each other.
+#pragma once
+#include "playback/automation.h"
+#include "playback/parameter.h"
+
+class ControllerInstance;
+class ParameterLayoutModel;
+
+class InstanceFactory
+{
+public:
+    InstanceFactory(PlaybackCore &core, PlayingEvent *event) : mCore(core), mEvent(event) {}
+    ~InstanceFactory();
+
+    ZIRK_RESULT createPropertyInstances(PlaybackPropertyOwner &owner);
+    ZIRK_RESULT createPropertyInstance(PlaybackPropertyOwner &owner, const PropertyModel &property);
+    ZIRK_RESULT createParameterInstance(const ParameterModel &model, Owned<ParameterInstance> *parameter);
+    ZIRK_RESULT createParameterLayoutInstance(const ParameterLayoutModel &model, ParameterInstance &parameter,
+                                              Owned<ParameterLayoutInstance> *layout);
+    // None, without an error, when its curve leads to a property of a missing plugin.
+    ZIRK_RESULT createControllerInstance(const Ref<ControllerModel> &id, Owned<ControllerInstance> *controller);
+
+    // What curves make of a property of something that doesn't play yet.
+    ZIRK_RESULT calculateAutomationForProperty(const PropertyOwner &owner, uint32_t index, float *value);
+
+private:
+    AutomationDistributor *findDistributor(const PropertyOwner &owner, uint32_t index) const;
+    ZIRK_RESULT getOrCreateAutomationDistributor(const PropertyOwner &owner, uint32_t index,
+                                                 AutomationDistributor **distributor);
+    ZIRK_RESULT addModulators(PlaybackPropertyOwner &owner, PlaybackProperty &property);
+    const MappingModel *findMapping(const PropertyOwner &owner, const PropertyModel &property) const;
+
+    PlaybackCore &mCore;
+    PlayingEvent *const mEvent;
+    IntrusiveList<AutomationDistributor, InFactory> mDistributors; // each frees itself when nobody is on it
+};

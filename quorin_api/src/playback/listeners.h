@@ -1,0 +1,67 @@
+// The listeners of a runtime, and the geometry between them and events. The engine has its own copy for its 3D sounds.
+#pragma once
+#include "core/vector.h"
+#include "zirk_common.h"
+
+constexpr int kMaxListeners = 8;
+
+constexpr ZIRK_3D_ATTRIBUTES kUnplaced = {{0, 0, 0}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
+
+struct PlaybackListener
+{
+    ZIRK_3D_ATTRIBUTES attributes = kUnplaced;
+    ZIRK_VECTOR attenuationPosition = {};
+    bool hasAttenuationPosition = false; // distances count from there, directions from the listener
+    float weight = 1;
+    bool hasChanged = false; // since the last pass
+
+    const ZIRK_VECTOR &distancePosition() const
+    {
+        return hasAttenuationPosition ? attenuationPosition : attributes.position;
+    }
+};
+
+// Where an event is.
+struct Event3DState
+{
+    ZIRK_3D_ATTRIBUTES attributes = kUnplaced;
+    uint32_t listenerMask = UINT32_MAX; // a bit for each listener that hears it
+    bool hasChanged = false;
+};
+
+struct ListenerShares
+{
+    float weights[kMaxListeners] = {}; // their sum is 1, unless weights or masks leave a gap
+    float squaredDistances[kMaxListeners] = {};
+};
+
+class Listeners
+{
+public:
+    ZIRK_RESULT setCount(int count);
+    int count() const { return mCount; }
+    PlaybackListener &operator[](int index) { return mListeners[index]; }
+    const PlaybackListener &operator[](int index) const { return mListeners[index]; }
+
+    bool haveChanged() const;
+    void clearChanges();
+
+    // How much each listener counts for an event: the closest ones first, until nothing is left to share out.
+    ListenerShares getClosestListenerInfo(const Event3DState &event) const;
+    // Weighted by these shares.
+    float calculateListenerDistance(const Event3DState &event) const;
+
+private:
+    int mCount = 1;
+    PlaybackListener mListeners[kMaxListeners];
+};
+
+// Seen from `frame`: x to its right, y up, z ahead. `rightHanded` systems count z backwards.
+ZIRK_VECTOR calculateRelativePosition(const ZIRK_3D_ATTRIBUTES &frame, const ZIRK_VECTOR &point, bool rightHanded);
+ZIRK_3D_ATTRIBUTES calculateRelativeAttributes(const ZIRK_3D_ATTRIBUTES &frame, const ZIRK_3D_ATTRIBUTES &source,
+                                               bool rightHanded);
+// As far away as from the listener's attenuation position, in the direction that the listener sees.
+ZIRK_3D_ATTRIBUTES calculateListenerRelativeAttributes(const PlaybackListener &listener,
+                                                       const ZIRK_3D_ATTRIBUTES &source, bool rightHanded);
+// From what `frame` sees back into the world.
+ZIRK_VECTOR transformPoint(const ZIRK_3D_ATTRIBUTES &frame, const ZIRK_VECTOR &point, bool rightHanded);

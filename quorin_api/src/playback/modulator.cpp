@@ -1,0 +1,144 @@
+#include "playback/modulator.h"
+#include "playback/playbackcore.h"
+
+// --- The clock.
+
+ZIRK_RESULT ModulatorManager::start(ClockTime time, bool deliver)
+{
+    mState = State::Started;
+    mStart = mPrevious = mCurrent = time; // so that the first step is no longer than the first pass
+    mStop = 0;
+    mGlobalStart = toGlobal(time);
+    for (ModulatorInstance *modulator : mModulators)
+        ZIRK_TRY(modulator->start());
+    if (deliver)
+        for (ModulatorInstance *modulator : mModulators)
+        {
+            bool stillActive;
+            ZIRK_TRY(modulator->modulatedProperty().applyModulators(time, &stillActive));
+        }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ModulatorManager::triggerRelease(ClockTime time)
+{
+    if (mState >= State::Releasing)
+        return ZIRK_OK;
+    mStop = time;
+    mGlobalStop = toGlobal(time);
+    mState = State::Releasing;
+    for (ModulatorInstance *modulator : mModulators)
+        if (modulator->hasRelease())
+            ZIRK_TRY(modulator->stop());
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ModulatorManager::stop(ClockTime time)
+{
+    if (mState == State::Stopped)
+        return ZIRK_OK;
+    if (mState != State::Releasing) // else it keeps the moment at which the release began
+    {
+        mStop = time;
+        mGlobalStop = toGlobal(time);
+    }
+    mState = State::Stopped;
+    for (ModulatorInstance *modulator : mModulators)
+        ZIRK_TRY(modulator->stop());
+    return ZIRK_OK;
+}
+
+void ModulatorManager::advance(ClockTime time)
+{
+    if (mState == State::Started)
+        mState = State::Running;
+    mPrevious = std::exchange(mCurrent, time);
+    if (mStart >= mPrevious && mStart < mCurrent)
+        mGlobalStart = toGlobal(mStart);
+    if (mState >= State::Releasing && mStop >= mPrevious && mStop < mCurrent)
+        mGlobalStop = toGlobal(mStop);
+}
+
+// Both clocks have moved on by the last pass; a moment within it lies as far into one as into the other.
+ClockTime ModulatorManager::toGlobal(ClockTime time) const
+{
+    if (!mGlobal)
+        return 0;
+    const ClockTime from = mGlobal->mPrevious, to = mGlobal->mCurrent;
+    if (mCurrent <= mPrevious)
+        return to;
+    const float share = time > mPrevious ? float(time - mPrevious) / float(mCurrent - mPrevious) : 0;
+    return from + ClockTime(share * float(to - from));
+}
+
+bool ModulatorManager::allModulatorsFinished() const
+{
+    for (const ModulatorInstance *modulator : mModulators)
+        if (!modulator->isFinished())
+            return false;
+    return true;
+}
+
+bool ModulatorManager::anyModulatorHasRelease() const
+{
+    for (const ModulatorInstance *modulator : mModulators)
+        if (modulator->hasRelease())
+            return true;
+    return false;
+}
+
+float ModulatorManager::deltaTime(bool global) const
+{
+    const ModulatorManager *clock = globalClock(global) ? mGlobal : this;
+    return mState == State::Started ? 0 : secondsBetween(clock->mPrevious, clock->mCurrent);
+}
+
+float ModulatorManager::elapsedTime(bool global) const
+{
+    if (mCurrent <= mStart)
+        return 0;
+    return globalClock(global) ? secondsBetween(mGlobalStart, mGlobal->mCurrent) : secondsBetween(mStart, mCurrent);
+}
+
+float ModulatorManager::stopTimeElapsed(bool global) const
+{
+    return globalClock(global) ? secondsBetween(mGlobalStart, mGlobalStop) : secondsBetween(mStart, mStop);
+}
+
+// --- What all kinds share.
+
+ZIRK_RESULT ModulatorInstance::init()
+{
+    ZIRK_TRY(createProperties());
+    const ModulatorManager::State state = mContext.manager.state();
+    if (state == ModulatorManager::State::Started || state == ModulatorManager::State::Running)
+        ZIRK_TRY(start());
+    return mContext.manager.mModulators.pushBack(this);
+}
+
+ZIRK_RESULT ModulatorInstance::createAmount()
+{
+    if (mModel.mValueMode == ModulatorModel::ValueMode::Plain)
+        return resetProperty(PropertyIndex::Amount);
+    if (mModel.mValueMode == ModulatorModel::ValueMode::Mapped)
+        return resetProperty(PropertyIndex::MappedAmount);
+    return ZIRK_OK;
+}
+
+float ModulatorInstance::unmapped(float value) const
+{
+    const MappingModel *mapping = mContext.property.mapping();
+    return mapping ? mapping->inverseTransform(value) : value;
+}
+
+ZIRK_RESULT ModulatorInstance::setValue(float value)
+{
+    return std::exchange(mValue, value) == value ? ZIRK_OK : mContext.property.scheduleModulationUpdate();
+}
+
+ZIRK_RESULT ModulatorInstance::update(ModulationAccumulator &accumulator)
+{
+    ZIRK_TRY(basicUpdate());
+    accumulator.add(mModel.mKind == ModulatorModel::Kind::AHDSR, mValue);
+    return ZIRK_OK;
+}

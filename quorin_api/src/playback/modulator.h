@@ -1,0 +1,106 @@
+// Modulators while they play, and the clock that drives those of one owner. There is one class for each kind, in files
+// of their own.
+#pragma once
+#include "model/modulator.h"
+#include "playback/property.h"
+
+class ModulatorInstance;
+class PlayingEvent;
+
+// Every event and every instrument has one, and the runtime has one for what belongs to no event: its clock is the
+// global one, by which modulators may run that are to go on evenly wherever they play.
+class ModulatorManager
+{
+public:
+    enum class State : uint8_t
+    {
+        Started, // time has not moved yet
+        Running,
+        Releasing,
+        Stopped
+    };
+
+    ModulatorManager(uint32_t sampleRate, const ModulatorManager *global) : mRate(sampleRate), mGlobal(global) {}
+
+    // With `deliver` the owner gets all values at once, else it asks for them itself.
+    ZIRK_RESULT start(ClockTime time, bool deliver);
+    ZIRK_RESULT triggerRelease(ClockTime time); // those without a release go on
+    ZIRK_RESULT stop(ClockTime time);
+    // Once for each pass, that of the global clock first.
+    void advance(ClockTime time);
+
+    bool allModulatorsFinished() const;
+    bool anyModulatorHasRelease() const;
+    State state() const { return mState; }
+
+    // In seconds, by the owner's clock or the global one.
+    float deltaTime(bool global) const; // of the last pass
+    float elapsedTime(bool global) const;
+    float stopTimeElapsed(bool global) const; // from the start to the stop
+    bool isStopReached() const { return mState >= State::Releasing && mStop <= mCurrent; }
+
+    IntrusiveList<ModulatorInstance> mModulators;
+
+private:
+    const ModulatorManager *globalClock(bool global) const { return global ? mGlobal : nullptr; }
+    ClockTime toGlobal(ClockTime time) const;
+    float secondsBetween(ClockTime from, ClockTime to) const { return to > from ? float(to - from) / float(mRate) : 0; }
+
+    const uint32_t mRate;
+    const ModulatorManager *const mGlobal;
+    State mState = State::Stopped;
+    ClockTime mStart = 0, mStop = 0;
+    ClockTime mPrevious = 0, mCurrent = 0;
+    ClockTime mGlobalStart = 0, mGlobalStop = 0;
+};
+
+// What the kinds need of their surroundings.
+struct ModulatorContext
+{
+    PlaybackCore &core;
+    InstanceFactory &factory;
+    ModulatorManager &manager;
+    PlayingEvent *event; // null for what belongs to none
+    PlaybackProperty &property;
+};
+
+class ModulatorInstance : public PropertyModulator, public PlaybackPropertyOwner, public ListNode<ModulatorInstance>
+{
+public:
+    ModulatorInstance(const ModulatorContext &context, const ModulatorModel &model) : mContext(context), mModel(model) {}
+
+    ZIRK_RESULT init();
+    virtual ZIRK_RESULT start() = 0;
+    virtual ZIRK_RESULT stop() { return ZIRK_OK; }
+    virtual bool hasRelease() const { return false; }
+    virtual bool isFinished() const { return true; }
+
+    PlaybackProperty &modulatedProperty() const { return mContext.property; }
+    const ModulatorModel &modulatorModel() const override { return mModel; }
+    ZIRK_RESULT update(ModulationAccumulator &accumulator) override;
+
+    const PropertyOwner *model() const override { return &mModel; }
+    InstanceFactory &instanceFactory() override { return mContext.factory; }
+    ModulatorManager &modulatorManager() override { return mContext.manager; }
+
+protected:
+    // Advances what depends on time.
+    virtual ZIRK_RESULT basicUpdate() = 0;
+    // Its own properties, besides the amount.
+    virtual ZIRK_RESULT createProperties() = 0;
+    ZIRK_RESULT createAmount();
+    // An amount that was given in the units that the author saw comes in those of the property.
+    float unmapped(float value) const;
+    ZIRK_RESULT setValue(float value);
+
+    bool usesGlobalClock() const { return mModel.mTimeBase == ModulatorModel::TimeBase::Parent; }
+    float deltaTime() const { return mContext.manager.deltaTime(usesGlobalClock()); }
+    float elapsedTime() const { return mContext.manager.elapsedTime(usesGlobalClock()); }
+
+    const ModulatorContext mContext;
+    const ModulatorModel &mModel;
+    float mValue = 0;
+};
+
+// Null for a kind that nobody knows.
+Owned<ModulatorInstance> makeModulator(const ModulatorContext &context, const ModulatorModel &model);

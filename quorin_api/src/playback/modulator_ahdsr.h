@@ -1,0 +1,53 @@
+// An envelope: attack, hold, decay, sustain until the owner stops, release.
+#pragma once
+#include "playback/modulator.h"
+
+class AHDSRModulatorInstance final : public ModulatorInstance
+{
+public:
+    using ModulatorInstance::ModulatorInstance;
+
+    ZIRK_RESULT start() override;
+    ZIRK_RESULT stop() override;
+    bool hasRelease() const override { return mTimes[Release] != kNoRelease; }
+    bool isFinished() const override { return mState == State::Idle; }
+    bool isActive() const override { return mState != State::Idle; }
+    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
+
+private:
+    enum Level
+    {
+        Initial,
+        Peak,
+        Sustain,
+        Final
+    };
+    static constexpr uint32_t kLevels = 4;
+    enum Time
+    {
+        Attack,
+        Hold,
+        Decay,
+        Release
+    };
+    static constexpr uint32_t kTimes = 4;
+    enum class State : uint8_t
+    {
+        Idle,
+        Active,
+        Releasing
+    };
+    static constexpr float kNoRelease = -1;
+
+    ZIRK_RESULT createProperties() override;
+    ZIRK_RESULT basicUpdate() override;
+    ZIRK_RESULT refresh();
+    float levelAt(float time) const;
+    const AHDSRModulatorModel &shape() const { return modulatorAs<AHDSRModulatorModel>(mModel); }
+
+    float mLevels[kLevels] = {};
+    float mTimes[kTimes] = {}; // seconds
+    State mState = State::Idle;
+    float mOrigin = 0; // what had elapsed at the start
+    float mTime = 0;   // since then
+};

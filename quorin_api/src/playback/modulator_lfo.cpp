@@ -1,0 +1,122 @@
+#include "playback/modulator_lfo.h"
+#include "playback/playbackcore.h"
+#include "playback/playingevent.h"
+
+#include <cmath>
+#include <numbers>
+
+constexpr float kPi = std::numbers::pi_v<float>;
+constexpr float kTurn = 2 * kPi;
+
+float sampleLFO(uint32_t shape, float phase)
+{
+    const auto positive = [](float value, float range) { return value < 0 ? value + range : value; };
+    switch (shape)
+    {
+    case LFOModulatorModel::Sine:
+        return std::sin(phase);
+    case LFOModulatorModel::Square:
+        return std::sin(phase) < 0 ? -1 : 1;
+    case LFOModulatorModel::Triangle:
+        return 1 - std::fabs(positive(std::fmod(phase + kPi / 2, kTurn), kTurn) - kPi) * 2 / kPi;
+    case LFOModulatorModel::SawUp:
+        return positive(std::fmod(phase / kPi + 1, 2.0f), 2) - 1;
+    case LFOModulatorModel::SawDown:
+        return -sampleLFO(LFOModulatorModel::SawUp, phase);
+    default:
+        return 0;
+    }
+}
+
+ZIRK_RESULT LFOModulatorInstance::createProperties()
+{
+    ZIRK_TRY(createAmount());
+    ZIRK_TRY(resetProperty(PropertyIndex::Rate));
+    ZIRK_TRY(resetProperty(PropertyIndex::Phase));
+    return resetProperty(PropertyIndex::Offset);
+}
+
+ZIRK_RESULT LFOModulatorInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float value)
+{
+    switch (index)
+    {
+    case PropertyIndex::Phase:
+        mInitialPhase = value;
+        break;
+    case PropertyIndex::Amount:
+        mDepth = value;
+        break;
+    case PropertyIndex::MappedAmount:
+        mDepth = -unmapped(-value);
+        break;
+    case PropertyIndex::Rate:
+        mRate = value;
+        break;
+    case PropertyIndex::Offset:
+        mDirection = value;
+        break;
+    default:
+        ZIRK_ASSERT_TEXT(false, "false", ZIRK_ERR_INTERNAL_FAULT);
+    }
+    return refresh();
+}
+
+float LFOModulatorInstance::angularRate() const
+{
+    if (!isTempoSynced())
+        return kTurn * mRate;
+    const float tempo = mContext.event ? mContext.event->tempo() : 120;
+    return mRate > 0 ? kTurn * tempo / mRate / 60 : 0; // a cycle of no beats stands still
+}
+
+ZIRK_RESULT LFOModulatorInstance::start()
+{
+    mPhase = mInitialPhase * kPi / 180;
+    if (isTempoSynced() && mContext.event)
+        mPhase += angularRate() * float(mContext.event->timelinePosition()) / kTicksPerSecond;
+    mPhase = std::fmod(mPhase, kTurn);
+    mLastTime = elapsedTime();
+    mHalfCycle = sampleLFO(LFOModulatorModel::Square, mPhase);
+    if (oscillator().mShape == LFOModulatorModel::Noise || oscillator().mShape == LFOModulatorModel::SmoothNoise)
+        mPreviousNoise = mContext.core.random(-1, 1);
+    mIsRunning = true;
+    return refresh();
+}
+
+ZIRK_RESULT LFOModulatorInstance::stop()
+{
+    mIsRunning = false;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT LFOModulatorInstance::basicUpdate()
+{
+    const float time = elapsedTime();
+    const float phase = std::fmod(mPhase + angularRate() * (time - mLastTime), kTurn);
+    if (phase == mPhase)
+        return ZIRK_OK;
+    mLastTime = time;
+    mPhase = phase;
+    return refresh();
+}
+
+// A new value for each half of a cycle.
+float LFOModulatorInstance::sampleNoise()
+{
+    const float half = sampleLFO(LFOModulatorModel::Square, mPhase);
+    if (std::exchange(mHalfCycle, half) != half)
+        mPreviousNoise = std::exchange(mNextNoise, mContext.core.random(-1, 1));
+    if (oscillator().mShape == LFOModulatorModel::Noise)
+        return mPreviousNoise;
+    return mPreviousNoise + (mNextNoise - mPreviousNoise) * std::fmod(mPhase, kPi) / kPi;
+}
+
+ZIRK_RESULT LFOModulatorInstance::refresh()
+{
+    if (!mIsRunning)
+        return ZIRK_OK;
+    const uint32_t shape = oscillator().mShape;
+    const bool isNoise = shape == LFOModulatorModel::Noise || shape == LFOModulatorModel::SmoothNoise;
+    const float sample = isNoise ? sampleNoise() : sampleLFO(shape, mPhase);
+    return setValue((sample + mDirection * 0.01f) * mDepth * 0.5f);
+}

@@ -1,0 +1,46 @@
+#include "playback/modulator_random.h"
+#include "playback/playbackcore.h"
+
+#include <cmath>
+
+ZIRK_RESULT RandomModulatorInstance::start()
+{
+    mDrawn = mContext.core.random(0, 1);
+    mHasStarted = true;
+    return refresh();
+}
+
+ZIRK_RESULT RandomModulatorInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float amount)
+{
+    ZIRK_ASSERT_TEXT(index == PropertyIndex::Amount || index == PropertyIndex::MappedAmount, "false",
+                     ZIRK_ERR_INTERNAL_FAULT);
+    if (index == PropertyIndex::MappedAmount)
+    {
+        mLow = unmapped(-amount);
+        mHigh = unmapped(0);
+    }
+    else
+    {
+        mLow = -amount / 2;
+        mHigh = amount / 2;
+        // Whole numbers are rounded down: so that each is as likely as the others, the range is one wider.
+        const MappingModel *mapping = mContext.property.mapping();
+        const float range = mapping ? mapping->outputRange() : 0;
+        if (mContext.property.isDiscrete() && range > 0)
+            mHigh = (range + 1) * amount / range - amount / 2;
+    }
+    return refresh();
+}
+
+ZIRK_RESULT RandomModulatorInstance::refresh()
+{
+    if (!mHasStarted)
+        return ZIRK_OK;
+    constexpr uint32_t kElevation = 6;
+    if (mContext.property.propertyModel().mIndex != kElevation)
+        return setValue(mLow + (mHigh - mLow) * mDrawn);
+    // Evenly over a sphere: as likely at each height, not at each angle. 100 stand for half a turn.
+    constexpr float kScale = 0.03141593f;
+    const float low = std::sin(mLow * kScale), high = std::sin(mHigh * kScale);
+    return setValue(std::asin(low + (high - low) * mDrawn) / kScale);
+}

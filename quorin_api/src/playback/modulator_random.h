@@ -1,0 +1,22 @@
+// A number that is drawn when the owner starts, and holds until it starts again.
+#pragma once
+#include "playback/modulator.h"
+
+class RandomModulatorInstance final : public ModulatorInstance
+{
+public:
+    using ModulatorInstance::ModulatorInstance;
+
+    ZIRK_RESULT start() override;
+    bool isActive() const override { return false; }
+    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
+
+private:
+    ZIRK_RESULT createProperties() override { return createAmount(); }
+    ZIRK_RESULT basicUpdate() override { return ZIRK_OK; }
+    ZIRK_RESULT refresh();
+
+    float mLow = 0, mHigh = 0;
+    float mDrawn = 0; // 0 to 1
+    bool mHasStarted = false;
+};

@@ -1,0 +1,28 @@
+// Lets a property follow its value at a limited speed.
+#pragma once
+#include "playback/modulator.h"
+
+class SeekModulatorInstance final : public ModulatorInstance
+{
+public:
+    using ModulatorInstance::ModulatorInstance;
+
+    ZIRK_RESULT start() override { return ZIRK_OK; }
+    bool isActive() const override { return false; }
+    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
+    void reset() override;
+    void prepare() override;
+    ZIRK_RESULT update(ModulationAccumulator &accumulator) override;
+    bool isStillActive(float current) override { return mLastUpdate == kNever || mValue != current; }
+
+private:
+    static constexpr float kNever = -1;
+
+    ZIRK_RESULT createProperties() override;
+    ZIRK_RESULT basicUpdate() override { return ZIRK_OK; }
+    ZIRK_RESULT moveTowards(float target);
+
+    float mUpSpeed = 0, mDownSpeed = 0; // a second; 0: at once
+    float mLastUpdate = kNever;
+    float mResidual = 0; // of a whole number
+};

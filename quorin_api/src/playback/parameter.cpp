@@ -1,0 +1,280 @@
+#include "playback/parameter.h"
+#include "playback/controller.h"
+#include "playback/modulator.h"
+#include "playback/playbackcore.h"
+
+#include <cmath>
+
+ParameterInstance::ParameterInstance(PlaybackCore &core, const ParameterModel &model, InstanceFactory &factory,
+                                     PlayingEvent *event)
+    : mCore(core), mModel(model), mFactory(factory), mEvent(event), mValue(model.defaultValue()), mEffective(mValue)
+{
+}
+
+ParameterInstance::~ParameterInstance()
+{
+    clearLinkedParent();
+    for (ParameterInstance *child : mLinkedChildren)
+        child->mLinkedParent = nullptr;
+    while (ParameterObserver *observer = mObservers.first())
+    {
+        IntrusiveList<ParameterObserver>::unlink(observer);
+        observer->onParameterDestroyed(*this);
+    }
+    releaseProperties();
+}
+
+ModulatorManager &ParameterInstance::modulatorManager()
+{
+    return mEvent ? mEvent->eventModulators() : *mCore.mModulators;
+}
+
+// --- Values.
+
+ZIRK_RESULT ParameterInstance::setValue(bool resetSeek, float value)
+{
+    for (ParameterInstance *child : mLinkedChildren)
+        ZIRK_TRY(child->setValue(resetSeek, value));
+    if (isHeld() || mModel.mFlags & ParameterModel::ReadOnly)
+        return ZIRK_OK;
+    return store(resetSeek, mModel.clampValue(mModel.mFlags & ParameterModel::Discrete ? std::floor(value) : value));
+}
+
+ZIRK_RESULT ParameterInstance::store(bool resetSeek, float value)
+{
+    PlaybackProperty *property = resetSeek ? findProperty(PropertyIndex::Value) : nullptr;
+    const bool jumps = property && property->resetModulatorsOfKind(uint32_t(ModulatorModel::Kind::Seek));
+    if (std::exchange(mValue, value) == value && !jumps)
+        return ZIRK_OK;
+    return notifyValueChanged();
+}
+
+ZIRK_RESULT ParameterInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float value)
+{
+    ZIRK_ASSERT(index == PropertyIndex::Value, ZIRK_ERR_INTERNAL_FAULT);
+    if (isHeld())
+        return ZIRK_OK;
+    const float before = mEffective;
+    mEffective = mModel.mFlags & ParameterModel::Discrete ? std::min(mModel.mMaximum, std::floor(value)) : value;
+    if (mEffective == before)
+        return ZIRK_OK;
+    const float now = mEffective;
+    for (auto observer = mObservers.begin(); observer != mObservers.end();)
+    {
+        ParameterObserver *each = *observer;
+        ++observer; // what it hears may end it
+        ZIRK_TRY(each->onParameterValueChanged(*this, before, now));
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ParameterInstance::setState(State state)
+{
+    if (state == mState)
+        return ZIRK_OK;
+    if (mState == State::Inactive)
+    {
+        // A held value is passed on once more before it holds.
+        mResidual = 0;
+        if (PlaybackProperty *property = findProperty(PropertyIndex::Value);
+            property && mModel.mFlags & ParameterModel::HeldWhileActive)
+            property->forgetDelivery();
+        ZIRK_TRY(notifyValueChanged());
+    }
+    mState = state;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ParameterInstance::update(float elapsedSeconds)
+{
+    ZIRK_ASSERT(mState == State::Active, ZIRK_ERR_INTERNAL_FAULT);
+    const PlaybackProperty *property = findProperty(PropertyIndex::Value);
+    if (mModel.isBuiltInKind() || (property && property->isBeingModulated()))
+        return ZIRK_OK;
+    float step = mModel.mVelocity * elapsedSeconds;
+    if (!(step > 0 && mValue < mModel.mMaximum) && !(step < 0 && mValue > mModel.mMinimum))
+        return ZIRK_OK;
+    if (mModel.mFlags & ParameterModel::Discrete)
+    {
+        mResidual += step;
+        step = std::trunc(mResidual);
+        mResidual -= step;
+    }
+    return isHeld() ? ZIRK_OK : store(true, mModel.clampValue(mValue + step));
+}
+
+// --- Values that follow the game's world.
+
+ZIRK_RESULT ParameterInstance::updateBuiltInValue(const Event3DState &place, float minimumDistance,
+                                                  float maximumDistance)
+{
+    if (!mModel.isBuiltInKind() || isHeld())
+        return ZIRK_OK;
+    const float value = mModel.clampValue(getValueForBuiltInParameter(place, minimumDistance, maximumDistance));
+    return std::exchange(mValue, value) == value ? ZIRK_OK : notifyValueChanged();
+}
+
+// Degrees from straight ahead; 0 for what has no direction.
+static float angleOf(float across, float ahead)
+{
+    return across != 0 || ahead != 0 ? std::atan2(across, ahead) * kDegreesPerRadian : 0;
+}
+
+static float builtInValueFor(const PlaybackListener &listener, const ZIRK_3D_ATTRIBUTES &event, uint32_t kind,
+                             bool rightHanded)
+{
+    const float side = rightHanded ? -1.0f : 1.0f;
+    const ZIRK_3D_ATTRIBUTES &at = listener.attributes;
+    switch (kind)
+    {
+    case 2: // how far the event has turned away from the listener
+    {
+        const ZIRK_VECTOR d = calculateRelativePosition(event, at.position, rightHanded);
+        return angleOf(std::sqrt(d.x * d.x + d.y * d.y), side * d.z);
+    }
+    case 3: // where it looks, seen from the listener
+    {
+        const ZIRK_VECTOR f = calculateRelativeAttributes(at, event, rightHanded).forward;
+        return angleOf(f.x, side * f.z);
+    }
+    case 4: // where it is
+    {
+        const ZIRK_VECTOR p = calculateRelativePosition(at, event.position, rightHanded);
+        return angleOf(p.x, side * p.z);
+    }
+    case 5: // how high
+    {
+        const ZIRK_VECTOR p = calculateRelativePosition(at, event.position, rightHanded);
+        return angleOf(p.y, std::sqrt(p.z * p.z + p.x * p.x));
+    }
+    case 6: // where the listener looks
+        return angleOf(at.forward.x, side * at.forward.z);
+    case 7:
+        return length(event.velocity - at.velocity);
+    case 8:
+        return length(event.velocity);
+    }
+    ZIRK_CHECK_TEXT(false, "0");
+    return 0;
+}
+
+float ParameterInstance::getValueForBuiltInParameter(const Event3DState &place, float minimumDistance,
+                                                     float maximumDistance) const
+{
+    constexpr uint32_t kDistance = 1, kNormalisedDistance = 9;
+    const Listeners &listeners = mCore.mListeners;
+    if (mModel.mKind == kDistance || mModel.mKind == kNormalisedDistance)
+    {
+        const float distance = listeners.calculateListenerDistance(place);
+        if (mModel.mKind == kDistance)
+            return distance;
+        const float range = std::max(maximumDistance - minimumDistance, 1.1920929e-07f);
+        return std::clamp((distance - minimumDistance) / range, 0.0f, 1.0f);
+    }
+    const ListenerShares shares = listeners.getClosestListenerInfo(place);
+    float value = 0;
+    for (int i = 0; i < listeners.count(); ++i)
+        if (shares.weights[i] > 0)
+            value +=
+                shares.weights[i] * builtInValueFor(listeners[i], place.attributes, mModel.mKind, mCore.mRightHanded);
+    return value;
+}
+
+// --- Links between nested events.
+
+ZIRK_RESULT ParameterInstance::setLinkedParent(ParameterInstance &parent)
+{
+    ZIRK_ASSERT(!mLinkedParent, ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_TRY(parent.mLinkedChildren.pushBack(this));
+    mLinkedParent = &parent;
+    return setValue(false, parent.mValue);
+}
+
+void ParameterInstance::clearLinkedParent()
+{
+    if (ParameterInstance *parent = std::exchange(mLinkedParent, nullptr))
+        parent->mLinkedChildren.remove(this);
+}
+
+// --- The layout.
+
+ParameterLayoutInstance::ParameterLayoutInstance(const ParameterLayoutModel &model, ParameterInstance &parameter,
+                                                 PlayingEvent *event)
+    : mModel(model), mParameter(&parameter), mEvent(event)
+{
+}
+
+ParameterLayoutInstance::~ParameterLayoutInstance()
+{
+    while (ControllerInstance *controller = mControllers.first())
+        PoolDelete()(controller);
+}
+
+ZIRK_RESULT ParameterLayoutInstance::addController(Owned<ControllerInstance> controller)
+{
+    ZIRK_TRY(mControllers.pushBack(controller.get()));
+    controller.release();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ParameterLayoutInstance::passOn(ClockTime time, float value)
+{
+    for (ControllerInstance *controller : mControllers)
+        ZIRK_TRY(controller->setParameterInput(time, value));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ParameterLayoutInstance::refreshControllers()
+{
+    if (!mParameter)
+        return ZIRK_OK;
+    ZIRK_TRY(updateControllers());
+    for (ControllerInstance *controller : mControllers)
+        ZIRK_TRY(controller->setActive(true));
+    return IntrusiveList<ParameterObserver>::isLinked(this) ? ZIRK_OK : mParameter->addObserver(*this);
+}
+
+ZIRK_RESULT ParameterLayoutInstance::updateControllers()
+{
+    return mParameter ? passOn(0, mParameter->effectiveValue()) : ZIRK_OK;
+}
+
+ZIRK_RESULT ParameterLayoutInstance::start(bool reevaluate)
+{
+    if (reevaluate && mEvent)
+        ZIRK_TRY(reevaluateInstruments(true));
+    mIsStarted = true;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ParameterLayoutInstance::reevaluateInstruments(bool atOnce)
+{
+    for (const Ref<InstrumentModel> &instrument : mModel.mInstruments)
+    {
+        const ClockTime time = atOnce ? 0 : mEvent->clock() + mEvent->scheduleDelay() + kFadeClocks;
+        ZIRK_TRY(mEvent->reevaluateParameters(instrument, time));
+    }
+    return ZIRK_OK;
+}
+
+void ParameterLayoutInstance::detachParameter()
+{
+    IntrusiveList<ParameterObserver>::unlink(this);
+    for (ControllerInstance *controller : mControllers)
+        controller->clearInput();
+    mIsStarted = false;
+}
+
+ZIRK_RESULT ParameterLayoutInstance::onParameterValueChanged(ParameterInstance &, float, float newValue)
+{
+    if (!mIsStarted)
+        return ZIRK_OK;
+    ZIRK_TRY(passOn(mEvent ? mEvent->clock() + mEvent->scheduleDelay() : 0, newValue));
+    return mEvent && mEvent->isTimelineActive() ? reevaluateInstruments(false) : ZIRK_OK;
+}
+
+void ParameterLayoutInstance::onParameterDestroyed(ParameterInstance &)
+{
+    detachParameter();
+    mParameter = nullptr;
+}

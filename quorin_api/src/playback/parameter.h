@@ -1,0 +1,109 @@
+// Parameters while they play. A ParameterInstance is the value of one parameter, in one event or in the whole runtime; a
+// ParameterLayoutInstance leads it to the curves and instruments of an event.
+#pragma once
+#include "model/parameter.h"
+#include "playback/playingevent.h"
+#include "playback/property.h"
+
+class ControllerInstance;
+class ParameterInstance;
+struct InController;
+
+// Hears of every change. An observer that goes leaves its parameter by itself.
+class ParameterObserver : public ListNode<ParameterObserver>
+{
+public:
+    virtual ZIRK_RESULT onParameterValueChanged(ParameterInstance &parameter, float oldValue, float newValue) = 0;
+    virtual void onParameterDestroyed(ParameterInstance &) {}
+
+protected:
+    ~ParameterObserver() = default;
+};
+
+class ParameterInstance final : public PlaybackPropertyOwner, public ListNode<ParameterInstance>
+{
+public:
+    enum class State : uint8_t
+    {
+        Inactive,
+        Starting,
+        Active // it moves by itself, and held values hold
+    };
+
+    // Without an event it is global.
+    ParameterInstance(PlaybackCore &core, const ParameterModel &model, InstanceFactory &factory, PlayingEvent *event);
+    ~ParameterInstance() override;
+
+    const ParameterModel &parameterModel() const { return mModel; }
+    bool isGlobal() const { return !mEvent; }
+    float value() const { return mValue; }              // as it was set
+    float effectiveValue() const { return mEffective; } // what curves and modulators make of it
+
+    // `resetSeek`: it jumps there, however slowly it would move.
+    ZIRK_RESULT setValue(bool resetSeek, float value);
+    ZIRK_RESULT setState(State state);
+    ZIRK_RESULT update(float elapsedSeconds);
+    ZIRK_RESULT updateBuiltInValue(const Event3DState &place, float minimumDistance, float maximumDistance);
+
+    ZIRK_RESULT addObserver(ParameterObserver &observer) { return mObservers.pushBack(&observer); }
+    // Follows a parameter of the event that this one is nested in.
+    ZIRK_RESULT setLinkedParent(ParameterInstance &parent);
+    void clearLinkedParent();
+
+    const PropertyOwner *model() const override { return &mModel; }
+    bool isActive() const override { return mState == State::Active; }
+    bool isPropertyDiscrete(const PlaybackProperty &) const override { return mModel.mFlags & ParameterModel::Discrete; }
+    float defaultValue(uint32_t) const override { return mValue; }
+    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
+    InstanceFactory &instanceFactory() override { return mFactory; }
+    ModulatorManager &modulatorManager() override;
+
+private:
+    bool isHeld() const { return mState == State::Active && mModel.mFlags & ParameterModel::HeldWhileActive; }
+    ZIRK_RESULT store(bool resetSeek, float value);
+    ZIRK_RESULT notifyValueChanged() { return resetProperty(PropertyIndex::Value); }
+    float getValueForBuiltInParameter(const Event3DState &place, float minimumDistance, float maximumDistance) const;
+
+    PlaybackCore &mCore;
+    const ParameterModel &mModel;
+    InstanceFactory &mFactory;
+    PlayingEvent *const mEvent;
+    float mValue;
+    float mEffective;
+    float mResidual = 0; // of a whole number that moves by itself
+    State mState = State::Inactive;
+    ParameterInstance *mLinkedParent = nullptr;
+    DynamicArray<ParameterInstance *> mLinkedChildren;
+    IntrusiveList<ParameterObserver> mObservers;
+};
+
+class ParameterLayoutInstance final : public ParameterObserver, public ListNode<ParameterLayoutInstance>
+{
+public:
+    ParameterLayoutInstance(const ParameterLayoutModel &model, ParameterInstance &parameter, PlayingEvent *event);
+    ~ParameterLayoutInstance();
+
+    const ParameterLayoutModel &layoutModel() const { return mModel; }
+    // Null once the bank that brought it has gone; the event plays on without it.
+    ParameterInstance *parameter() const { return mParameter; }
+    ZIRK_RESULT addController(Owned<ControllerInstance> controller);
+
+    // In this order when an event starts: the curves get the value, then instruments whose conditions ask for it begin.
+    ZIRK_RESULT refreshControllers();
+    ZIRK_RESULT updateControllers();
+    ZIRK_RESULT start(bool reevaluate);
+    void detachParameter();
+
+    ZIRK_RESULT onParameterValueChanged(ParameterInstance &parameter, float oldValue, float newValue) override;
+    void onParameterDestroyed(ParameterInstance &) override;
+
+private:
+    ZIRK_RESULT passOn(ClockTime time, float value);
+    ZIRK_RESULT reevaluateInstruments(bool atOnce);
+
+    const ParameterLayoutModel &mModel;
+    ParameterInstance *mParameter;
+    PlayingEvent *const mEvent;
+    IntrusiveList<ControllerInstance, InController> mControllers; // owned
+    bool mIsStarted = false;
+};

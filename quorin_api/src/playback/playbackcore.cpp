@@ -1,0 +1,142 @@
+#include "playback/playbackcore.h"
+#include "model/registry.h"
+#include "playback/bus.h"
+#include "playback/instancefactory.h"
+#include "playback/modulator.h"
+#include "playback/snapshot.h"
+#include "playback/vca.h"
+#include "runtime/formatarg.h"
+
+PlaybackCore::PlaybackCore() = default;
+PlaybackCore::~PlaybackCore() = default;
+
+float PlaybackCore::random(float minimum, float maximum)
+{
+    if (!ZIRK_CHECK(minimum <= maximum))
+        return 0;
+    // 24 bits are all that a float below 1 can hold.
+    const float share = float((mRandom() & 0x7FFFFFFF) >> 7) * 0x1p-24f;
+    return std::fma(share, maximum - minimum, minimum);
+}
+
+// --- Buses.
+
+ZIRK_RESULT PlaybackCore::acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent *event, BusInstance **instance)
+{
+    *instance = event ? mBuses.get({bus, event->serial()}) : nullptr;
+    if (*instance)
+        return ZIRK_OK;
+    if (BusInstance *shared = findSharedBus(bus))
+    {
+        ++shared->mReferences;
+        if (mReleasedBuses.contains(shared))
+            mReleasedBuses.remove(shared);
+        *instance = shared;
+        return ZIRK_OK;
+    }
+
+    BusModel *model = mLookup->get(Ref<BusModel>(bus));
+    if (!model)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "BusInstanceFactory", "create",
+                 "Bus not found, this could indicate the requested asset depends on a bus inside a bank which is not "
+                 "currently loaded.\n");
+    ZIRK_ASSERT_TEXT(model, "busModel", ZIRK_ERR_NOT_FOUND);
+    ZIRK_ASSERT_TEXT(event || model->isGlobal(), "parentEvent != nullptr", ZIRK_ERR_INTERNAL_FAULT);
+    Owned<BusInstance> made = make<BusInstance>(*this, *model, event);
+    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
+    const InstanceKey key = {bus, made->index()};
+    ZIRK_TRY(mBuses.insert(key, made.get())); // what it is made of may look for it
+    const ZIRK_RESULT result = made->init();
+    if (result != ZIRK_OK)
+        mBuses.find(key).removeAndAdvance();
+    ZIRK_TRY(result);
+    auto &list = model->getBusType() == BusType::Input ? mInputBuses : model->isGlobal() ? mGlobalBuses : mEventBuses;
+    ZIRK_TRY(list.pushBack(made.get()));
+    *instance = made.release();
+    return ZIRK_OK;
+}
+
+void PlaybackCore::destroyBusInstance(BusInstance *instance)
+{
+    if (auto place = mBuses.find({instance->busModel().mID, instance->index()}); place.isValid())
+        place.removeAndAdvance();
+    if (mReleasedBuses.contains(instance))
+        mReleasedBuses.remove(instance);
+    if (mMasterBus == instance)
+        mMasterBus = nullptr;
+    PoolDelete()(instance);
+}
+
+void PlaybackCore::relinquishBusInstance(BusInstance *instance)
+{
+    if (instance->index() != kSharedIndex) // it goes with its event
+        return;
+    if (--instance->mReferences > 0)
+        return;
+    bool idle = false;
+    instance->isIdle(&idle);
+    if (idle || mReleasedBuses.pushBack(instance) != ZIRK_OK)
+        destroyBusInstance(instance);
+}
+
+void PlaybackCore::destroyIdleBuses()
+{
+    for (int i = mReleasedBuses.count() - 1; i >= 0; --i)
+    {
+        if (i >= mReleasedBuses.count()) // one has taken its output along
+            continue;
+        bool idle = false;
+        mReleasedBuses[i]->isIdle(&idle);
+        if (idle)
+            destroyBusInstance(mReleasedBuses[i]);
+    }
+}
+
+void PlaybackCore::destroyBusInstances(const ZIRK_GUID &bus)
+{
+    for (auto *list : {&mInputBuses, &mGlobalBuses, &mEventBuses})
+        for (BusInstance *each = list->first(); each;)
+        {
+            BusInstance *next = list->next(each);
+            if (each->busModel().mID == bus)
+            {
+                onInputBusLeaving(*each);
+                destroyBusInstance(each);
+                next = list->first(); // others may have gone with it
+            }
+            each = next;
+        }
+}
+
+// --- VCAs.
+
+ZIRK_RESULT PlaybackCore::acquireVCAInstance(const ZIRK_GUID &vca, VCAInstance **instance)
+{
+    *instance = findVCA(vca);
+    if (*instance)
+    {
+        ++(*instance)->mReferences;
+        return ZIRK_OK;
+    }
+    VCAModel *model = mLookup->find(Ref<VCAModel>(vca));
+    if (!model)
+        return ZIRK_OK;
+    Owned<VCAInstance> made = make<VCAInstance>(*this, *model);
+    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(mVCAs.insert(vca, made.get()));
+    const ZIRK_RESULT result = made->init();
+    if (result != ZIRK_OK)
+        mVCAs.find(vca).removeAndAdvance();
+    ZIRK_TRY(result);
+    *instance = made.release();
+    return ZIRK_OK;
+}
+
+void PlaybackCore::relinquishVCAInstance(VCAInstance *instance)
+{
+    if (--instance->mReferences > 0)
+        return;
+    if (auto place = mVCAs.find(instance->vcaModel().mID); place.isValid())
+        place.removeAndAdvance();
+    PoolDelete()(instance);
+}

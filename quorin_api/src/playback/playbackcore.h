@@ -1,0 +1,129 @@
+// What everything that plays needs of its runtime: the engine, the models, the time, and the objects that all events
+// share. PlaybackSystem, on top of all rooms, derives from it; the rooms below hold a `PlaybackCore &`.
+//
+// All of it belongs to the update thread, but for what is Relaxed.
+#pragma once
+#include "container/array.h"
+#include "container/intrusivelist.h"
+#include "container/map.h"
+#include "playback/clock.h"
+#include "playback/listeners.h"
+#include "runtime/memory.h"
+#include "runtime/random.h"
+#include "runtime/relaxed.h"
+
+class BusInstance;
+class EffectInstance;
+class GlobalParameterShadows;
+class InstanceFactory;
+class ModelRegistry;
+class ModulatorManager;
+class ParameterInstance;
+class ParameterLayoutInstance;
+class ParameterLayoutModel;
+class ParameterModel;
+class PlaybackProperty;
+class PlayingEvent;
+class ResourceInstanceHandle;
+class ResourceLoader;
+class SnapshotManager;
+class SoundLoader;
+class VCAInstance;
+namespace ZIRK
+{
+class System;
+}
+
+// Which of its lists an element is in.
+struct InModulatedProperties;
+struct InBuses; // of the mixer, its inputs, or events
+
+// For the index of what belongs to no event.
+constexpr uint32_t kSharedIndex = UINT32_MAX;
+
+// What exists once for each event instance is found by its model and that event's serial.
+struct InstanceKey
+{
+    ZIRK_GUID model;
+    uint32_t index;
+
+    bool operator==(const InstanceKey &) const = default;
+    friend uint32_t keyHash(const InstanceKey &key) { return ::keyHash(key.model) ^ key.index; }
+};
+
+class PlaybackCore
+{
+public:
+    PlaybackCore();
+    virtual ~PlaybackCore();
+
+    ZIRK::System *mSystem = nullptr;
+    ModelRegistry *mLookup = nullptr;
+
+    // --- Time.
+    ClockTime mMasterClock = 0;     // of the engine's master group, as the pass has read it
+    ClockTime mLastUpdateClock = 0; // of the pass before
+    MixerRate mRate;
+    uint32_t mDSPBufferLength = 0;
+    Ticks mLookahead = 0;                 // so far ahead of the sound timelines are laid out
+    uint32_t mStreamingScheduleDelay = 0; // samples; for events that play streams
+    uint32_t mUpdateCounter = 0;          // of passes
+
+    // --- Settings.
+    bool mAsynchronous = false; // the runtime has a thread of its own
+    bool mRightHanded = false;
+    bool mMeterAll = false; // all units measure their levels, for tools
+    bool mMemoryTracking = false;
+    bool mInUpdate = false; // what a host releases now goes at the end of the pass
+
+    // In [minimum, maximum); the order of calls decides who gets which number.
+    float random(float minimum, float maximum);
+    Random mRandom{0xF55EED01};
+
+    Listeners mListeners;
+
+    // --- What all events share.
+    Owned<SnapshotManager> mSnapshotManager;
+    Owned<ModulatorManager> mModulators;      // their clock is the master clock
+    Owned<InstanceFactory> mInstanceFactory;  // for what belongs to no event
+    Owned<SoundLoader> mSoundLoader;
+    Owned<ResourceLoader> mResourceLoader;
+    GlobalParameterShadows *mGlobalParameterShadows = nullptr; // what hosts see of them
+    IntrusiveList<PlaybackProperty, InModulatedProperties> mModulatedProperties;
+
+    // --- Buses. Those of the mixer are shared and counted; those of an event belong to it and go with it.
+    // Finds the event's own bus of that model, else the shared one, else makes it. A shared one gains a reference.
+    ZIRK_RESULT acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent *event, BusInstance **instance);
+    // A shared bus that nobody needs any more goes when it has fallen silent.
+    void relinquishBusInstance(BusInstance *instance);
+    void destroyIdleBuses();
+    void destroyBusInstances(const ZIRK_GUID &bus); // its model goes
+    void destroyBusInstance(BusInstance *instance);
+    BusInstance *findSharedBus(const ZIRK_GUID &bus) const { return mBuses.get({bus, kSharedIndex}); }
+    IntrusiveList<BusInstance, InBuses> mGlobalBuses;
+    IntrusiveList<BusInstance, InBuses> mInputBuses;
+    IntrusiveList<BusInstance, InBuses> mEventBuses;
+    BusInstance *mMasterBus = nullptr;
+    bool isModelMarked(const ZIRK_GUID &model) const { return mMarkedModels.contains(model); } // muted by a tool
+    Map<ZIRK_GUID, bool> mMarkedModels;
+
+    // Of the mixer; see PlayingEvent::sideChainEffects.
+    DynamicArray<EffectInstance *> mSideChainEffects;
+
+    // Null, without an error, when no bank has brought the VCA.
+    ZIRK_RESULT acquireVCAInstance(const ZIRK_GUID &vca, VCAInstance **instance);
+    void relinquishVCAInstance(VCAInstance *instance);
+    VCAInstance *findVCA(const ZIRK_GUID &vca) const { return mVCAs.get(vca); }
+
+    // --- Sample data: one instance for each waveform, made when it is first wanted.
+    ZIRK_RESULT getOrCreateWaveformResourceInstance(const ZIRK_GUID &waveform, ResourceInstanceHandle **instance);
+
+protected:
+    // An event plays on without an input bus that goes.
+    virtual void onInputBusLeaving(BusInstance &) {}
+
+private:
+    Map<InstanceKey, BusInstance *> mBuses;
+    DynamicArray<BusInstance *> mReleasedBuses; // still heard, but needed by nobody
+    Map<ZIRK_GUID, VCAInstance *> mVCAs;
+};

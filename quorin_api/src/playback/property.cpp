@@ -1,0 +1,244 @@
+#include "playback/property.h"
+#include "model/curve.h"
+#include "model/modulator.h"
+#include "playback/automation.h"
+#include "playback/playbackcore.h"
+#include "playback/snapshot.h"
+
+#include <cfloat>
+#include <cmath>
+
+float decibelsToLevel(float decibels)
+{
+    return decibels > -80 ? std::pow(10.0f, std::min(decibels, 10.0f) * 0.05f) : 0;
+}
+
+float semitonesToPitch(float semitones)
+{
+    return std::exp2(std::clamp(semitones, -48.0f, 48.0f) / 12);
+}
+
+// --- The owner.
+
+float PlaybackPropertyOwner::defaultValue(uint32_t index) const
+{
+    float value = 0;
+    ZIRK_CHECK_TEXT(model()->getDefaultValue(index, &value) == ZIRK_OK,
+                    "model()->getDefaultValue(index, &defaultValue) == ZIRK_OK");
+    return value;
+}
+
+ZIRK_RESULT PlaybackPropertyOwner::addProperty(Owned<PlaybackProperty> property)
+{
+    ZIRK_TRY(mProperties.pushBack());
+    mProperties.last() = std::move(property);
+    return ZIRK_OK;
+}
+
+PlaybackProperty *PlaybackPropertyOwner::findProperty(uint32_t index) const
+{
+    for (const Owned<PlaybackProperty> &property : mProperties)
+        if (property->propertyModel().mIndex == index)
+            return property.get();
+    return nullptr;
+}
+
+ZIRK_RESULT PlaybackPropertyOwner::resetProperty(uint32_t index)
+{
+    if (PlaybackProperty *property = findProperty(index))
+        return property->refresh();
+    return onPropertyChangedFloat(index, 0, PlaybackPropertyOwner::defaultValue(index));
+}
+
+ZIRK_RESULT PlaybackPropertyOwner::reapplyProperty(uint32_t index)
+{
+    if (PlaybackProperty *property = findProperty(index))
+        property->forgetDelivery();
+    return resetProperty(index);
+}
+
+// --- The property.
+
+PlaybackProperty::PlaybackProperty(PlaybackCore &core, PlaybackPropertyOwner &owner, const PropertyModel &model,
+                                   bool exists, const MappingModel *mapping)
+    : mCore(core), mOwner(owner), mModel(&model), mMapping(mapping), mExists(exists),
+      mSnapshotValue(exists ? owner.defaultValue(model.mIndex) : 0)
+{
+}
+
+PlaybackProperty::~PlaybackProperty()
+{
+    if (mIsAddedForSnapshots)
+        mCore.mSnapshotManager->removeProperty(*this);
+    setAutomationDistributor(nullptr);
+    while (PropertyModulator *modulator = mModulators.first())
+        PoolDelete()(modulator);
+}
+
+ZIRK_RESULT PlaybackProperty::addModulator(Owned<PropertyModulator> modulator)
+{
+    ZIRK_TRY(mModulators.pushBack(modulator.get()));
+    modulator.release();
+    return ZIRK_OK;
+}
+
+void PlaybackProperty::setAutomationDistributor(AutomationDistributor *distributor)
+{
+    if (distributor == mDistributor)
+        return;
+    if (AutomationDistributor *before = std::exchange(mDistributor, nullptr))
+        before->removeProperty(*this);
+    if (distributor && distributor->addProperty(*this) == ZIRK_OK)
+        mDistributor = distributor;
+}
+
+bool PlaybackProperty::hasActiveInputs() const
+{
+    if (!mModulators.isEmpty())
+        return true;
+    if (mDistributor)
+        for (const AutomationInput *controller : mDistributor->mControllers)
+            if (controller->hasOutput())
+                return true;
+    return false;
+}
+
+// Whether the owner need not hear of a value: it has it, nothing asks for a certain moment, and others keep it up to
+// date.
+bool PlaybackProperty::isKnown(float value, float known, ClockTime time) const
+{
+    return value == known && mIsDelivered && time == 0 && (mOwner.isSnapshotTarget() || hasActiveInputs());
+}
+
+ZIRK_RESULT PlaybackProperty::updateAutomation(ClockTime time)
+{
+    if (!mExists)
+        return ZIRK_OK;
+    float value = mOwner.defaultValue(mModel->mIndex);
+    if (mDistributor)
+        ZIRK_TRY(resolveAutomation(*mDistributor, *mModel, mMapping, mOwner.automationContext(), value, &value));
+    return setAutomationValue(value, time);
+}
+
+ZIRK_RESULT PlaybackProperty::setAutomationValue(float value, ClockTime time)
+{
+    if (isKnown(value, mAutomationValue, time))
+        return ZIRK_OK;
+    mAutomationValue = value;
+    if (mModulators.isEmpty())
+        return setModulatedValue(value, time);
+    if (!mModulators.first()->isStillActive(value))
+        return ZIRK_OK;
+    if (!isBeingModulated())
+        for (PropertyModulator *modulator : mModulators)
+            modulator->prepare();
+    if (!mOwner.isActive())
+    {
+        bool stillActive = false;
+        ZIRK_TRY(applyModulators(time, &stillActive));
+        if (!stillActive)
+            return ZIRK_OK;
+    }
+    return scheduleModulationUpdate();
+}
+
+ZIRK_RESULT PlaybackProperty::applyModulators(ClockTime time, bool *stillActive)
+{
+    *stillActive = false;
+    if (!mExists)
+        return ZIRK_OK;
+    ModulationAccumulator accumulator(*mModel, mMapping, mAutomationValue);
+    for (PropertyModulator *modulator : mModulators)
+    {
+        const float current = accumulator.result();
+        ZIRK_TRY(modulator->update(accumulator));
+        *stillActive = *stillActive || modulator->isStillActive(current);
+    }
+    return setModulatedValue(accumulator.result(), time);
+}
+
+ZIRK_RESULT PlaybackProperty::scheduleModulationUpdate()
+{
+    return isBeingModulated() ? ZIRK_OK : mCore.mModulatedProperties.pushBack(this);
+}
+
+ZIRK_RESULT PlaybackProperty::refresh()
+{
+    bool stillActive;
+    ZIRK_TRY(updateAutomation(0));
+    ZIRK_TRY(applyModulators(0, &stillActive));
+    if (mIsAddedForSnapshots)
+        ZIRK_TRY(mCore.mSnapshotManager->recalculateProperty(*this));
+    return ZIRK_OK;
+}
+
+bool PlaybackProperty::resetModulatorsOfKind(uint32_t kind)
+{
+    bool found = false;
+    for (PropertyModulator *modulator : mModulators)
+        if (uint32_t(modulator->modulatorModel().mKind) == kind)
+        {
+            modulator->reset();
+            found = true;
+        }
+    mIsDelivered = false;
+    return found;
+}
+
+ZIRK_RESULT PlaybackProperty::setModulatedValue(float value, ClockTime time)
+{
+    if (!mIsAddedForSnapshots)
+        return setValue(value, time);
+    mUnsnapshottedValue = value;
+    mCore.mSnapshotManager->markPropertyDirty(*this);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT PlaybackProperty::setValue(float value, ClockTime time)
+{
+    if (!mExists || isKnown(value, mValue, time))
+        return ZIRK_OK;
+    mValue = value;
+    mIsDelivered = true;
+    ZIRK_TRY(mOwner.onPropertyChangedFloat(mModel->mIndex, time, value));
+    return ZIRK_OK;
+}
+
+// --- Modulation. It counts in percent of the mapping's input where there is one.
+
+ModulationAccumulator::ModulationAccumulator(const PropertyModel &model, const MappingModel *mapping, float value)
+    : mModel(model), mMapping(mapping)
+{
+    restart(value);
+}
+
+void ModulationAccumulator::restart(float value)
+{
+    mSum = mMapping && mModel.mType == PropertyType_Normal ? mMapping->inverseTransform(value) : value;
+    mScale = 1;
+}
+
+void ModulationAccumulator::add(bool isEnvelope, float value)
+{
+    if (mModel.mType == PropertyType_Volume)
+    {
+        if (mMapping)
+            value = mMapping->transform(value);
+        mSum = mSum == -FLT_MAX || value <= -80 ? -FLT_MAX : mSum + value;
+    }
+    else if (mModel.mType == PropertyType_Normal)
+    {
+        if (mMapping)
+            value *= mMapping->inputRange() * 0.01f;
+        if (isEnvelope && mModel.mMethod == Resolution_Multiply)
+            mScale *= value;
+        else
+            mSum += value;
+    }
+}
+
+float ModulationAccumulator::result() const
+{
+    const float value = mScale * mSum;
+    return mMapping && mModel.mType == PropertyType_Normal ? mMapping->transform(value) : value;
+}

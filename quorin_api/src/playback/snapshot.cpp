@@ -1,0 +1,254 @@
+#include "playback/snapshot.h"
+#include "model/curve.h"
+#include "playback/instancefactory.h"
+
+#include <cfloat>
+#include <cmath>
+
+// --- One snapshot.
+
+SnapshotInstance::~SnapshotInstance()
+{
+    if (mIsActive)
+        mManager.deactivate(*this);
+    releaseProperties();
+}
+
+ZIRK_RESULT SnapshotInstance::setActive(bool active)
+{
+    if (active == mIsActive)
+        return ZIRK_OK;
+    if (active)
+    {
+        ZIRK_TRY(resetProperty(PropertyIndex::Intensity));
+        ZIRK_TRY(mManager.activate(*this));
+    }
+    else
+        mManager.deactivate(*this);
+    mIsActive = active;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SnapshotInstance::setIntensity(float percent)
+{
+    if (std::exchange(mIntensity, percent) != percent && mIsActive)
+        mManager.markEntriesDirty(mModel);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SnapshotInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float value)
+{
+    if (index == PropertyIndex::Intensity)
+    {
+        if (std::exchange(mIntensityProperty, value) != value && mIsActive)
+            mManager.markEntriesDirty(mModel);
+        return ZIRK_OK;
+    }
+    ZIRK_CHECK(index >= PropertyIndex::FirstGenericIndex);
+    const auto known = std::find_if(mMovedValues.begin(), mMovedValues.end(),
+                                    [&](const MovedValue &moved) { return moved.index == index; });
+    if (known != mMovedValues.end())
+        known->value = value;
+    else if (mModel.findProperty(index))
+        ZIRK_TRY(mMovedValues.pushBack({index, value}));
+    if (mIsActive)
+        mManager.markEntriesDirty(mModel);
+    return ZIRK_OK;
+}
+
+float SnapshotInstance::entryValue(const SnapshotEntry &entry) const
+{
+    for (const MovedValue &moved : mMovedValues)
+        if (moved.index == entry.index)
+            return moved.value;
+    return entry.value;
+}
+
+// --- All of them.
+
+ZIRK_RESULT SnapshotManager::createSnapshotInstance(const SnapshotModel &model, PlayingEvent &event,
+                                                    Owned<SnapshotInstance> *instance)
+{
+    auto made = make<SnapshotInstance>(*this, model, event);
+    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(event.eventInstanceFactory().createPropertyInstances(*made));
+    *instance = std::move(made);
+    return ZIRK_OK;
+}
+
+SnapshotManager::Target SnapshotManager::targetOf(const PlaybackProperty &property)
+{
+    return {property.owner().model()->mID, property.propertyModel().mIndex};
+}
+
+ZIRK_RESULT SnapshotManager::addProperty(PlaybackProperty &property)
+{
+    ZIRK_TRY(mTargets.insert(targetOf(property), &property));
+    property.mIsAddedForSnapshots = true;
+    markPropertyDirty(property);
+    return ZIRK_OK;
+}
+
+void SnapshotManager::removeProperty(PlaybackProperty &property)
+{
+    IntrusiveList<PlaybackProperty, InSnapshots>::unlink(&property);
+    if (auto place = mTargets.find(targetOf(property)); place.isValid() && place->value == &property)
+        place.removeAndAdvance();
+    property.mIsAddedForSnapshots = false;
+}
+
+void SnapshotManager::markPropertyDirty(PlaybackProperty &property)
+{
+    if (!IntrusiveList<PlaybackProperty, InSnapshots>::isLinked(&property))
+        mDirtyProperties.pushBack(&property);
+}
+
+void SnapshotManager::markEntriesDirty(const SnapshotModel &model)
+{
+    for (const SnapshotEntry &entry : model.mEntries)
+        if (PlaybackProperty *property = mTargets.get({entry.target, entry.targetProperty}))
+            markPropertyDirty(*property);
+}
+
+ZIRK_RESULT SnapshotManager::activate(SnapshotInstance &snapshot)
+{
+    return mNewSnapshots.pushBack(&snapshot);
+}
+
+void SnapshotManager::deactivate(SnapshotInstance &snapshot)
+{
+    IntrusiveList<SnapshotInstance>::unlink(&snapshot);
+    markEntriesDirty(snapshot.snapshotModel());
+}
+
+ZIRK_RESULT SnapshotManager::update()
+{
+    while (SnapshotInstance *snapshot = mNewSnapshots.first())
+    {
+        IntrusiveList<SnapshotInstance>::unlink(snapshot);
+        markEntriesDirty(snapshot->snapshotModel());
+        auto place = mSnapshots.begin();
+        while (place != mSnapshots.end() &&
+               (*place)->snapshotModel().mPriority <= snapshot->snapshotModel().mPriority)
+            ++place;
+        ZIRK_TRY(place == mSnapshots.end() ? mSnapshots.pushBack(snapshot) : mSnapshots.insertBefore(place, snapshot));
+    }
+    if (mDirtyProperties.isEmpty())
+        return ZIRK_OK;
+
+    for (PlaybackProperty *property : mDirtyProperties)
+        reset(*property);
+    ZIRK_RESULT first = ZIRK_OK;
+    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
+    for (const SnapshotInstance *snapshot : mSnapshots)
+        for (const SnapshotEntry &entry : snapshot->snapshotModel().mEntries)
+        {
+            PlaybackProperty *property = mTargets.get({entry.target, entry.targetProperty});
+            if (property && IntrusiveList<PlaybackProperty, InSnapshots>::isLinked(property))
+                note(blendIn(*property, *snapshot, entry));
+        }
+    while (PlaybackProperty *property = mDirtyProperties.first())
+    {
+        IntrusiveList<PlaybackProperty, InSnapshots>::unlink(property);
+        note(finish(*property));
+    }
+    return first;
+}
+
+ZIRK_RESULT SnapshotManager::recalculateProperty(PlaybackProperty &property)
+{
+    const Target target = targetOf(property);
+    reset(property);
+    for (const SnapshotInstance *snapshot : mSnapshots)
+        if (const SnapshotEntry *entry = snapshot->snapshotModel().findProperty(target.owner, target.index))
+            ZIRK_TRY(blendIn(property, *snapshot, *entry));
+    IntrusiveList<PlaybackProperty, InSnapshots>::unlink(&property);
+    return finish(property);
+}
+
+// --- Blending. It works in the units before the mapping; levels as factors, where half the intensity is half as loud.
+
+namespace
+{
+constexpr float kSilenceDb = -80;
+
+float toFactor(const PlaybackProperty &property, float value)
+{
+    if (property.mapping())
+        value = property.mapping()->transform(value);
+    return value > kSilenceDb ? std::pow(10.0f, value * 0.05f) : 0;
+}
+float fromFactor(const PlaybackProperty &property, float factor)
+{
+    const float value = factor > 0 ? 20 * std::log10(factor) : kSilenceDb;
+    return property.mapping() ? property.mapping()->inverseTransform(value) : value;
+}
+} // namespace
+
+void SnapshotManager::reset(PlaybackProperty &property)
+{
+    const float value = property.mUnsnapshottedValue;
+    property.mSnapshotValue = property.mapping() ? property.mapping()->inverseTransform(value) : value;
+    property.mSnapshotGroup = {};
+}
+
+// A value that moves towards `target` by an intensity in percent.
+static void approach(PlaybackProperty &property, float target, float percent, bool scales)
+{
+    const float amount = percent * 0.01f;
+    if (property.propertyModel().mType != PropertyType_Volume)
+    {
+        property.mSnapshotValue += (target - property.mSnapshotValue) * amount;
+        return;
+    }
+    const float level = toFactor(property, property.mSnapshotValue);
+    const float targetLevel = toFactor(property, target) * (scales ? level : 1);
+    property.mSnapshotValue = fromFactor(property, level + (targetLevel - level) * amount);
+}
+
+void SnapshotManager::closeGroup(PlaybackProperty &property)
+{
+    const SnapshotGroup group = std::exchange(property.mSnapshotGroup, {});
+    if (group.weight > 0)
+    {
+        const float average = group.sum / group.weight;
+        const bool isVolume = property.propertyModel().mType == PropertyType_Volume;
+        approach(property, isVolume ? fromFactor(property, average) : average, group.intensity, group.scales);
+    }
+}
+
+ZIRK_RESULT SnapshotManager::blendIn(PlaybackProperty &property, const SnapshotInstance &snapshot,
+                                     const SnapshotEntry &entry)
+{
+    const SnapshotModel &model = snapshot.snapshotModel();
+    ZIRK_ASSERT_TEXT(model.mBlendMethod == Resolution_Average || model.mBlendMethod == Resolution_Override, "0",
+                     ZIRK_ERR_INTERNAL_FAULT);
+    float target = snapshot.entryValue(entry);
+    if (property.mapping())
+        target = property.mapping()->inverseTransform(target);
+    const float intensity = snapshot.effectiveIntensity();
+
+    SnapshotGroup &group = property.mSnapshotGroup;
+    if (model.mBlendMethod == Resolution_Override || group.priority != model.mPriority)
+        closeGroup(property);
+    if (model.mBlendMethod == Resolution_Override)
+    {
+        approach(property, target, intensity, model.mScalesVolumes);
+        return ZIRK_OK;
+    }
+    if (group.weight == 0)
+        group.scales = model.mScalesVolumes;
+    const bool isVolume = property.propertyModel().mType == PropertyType_Volume;
+    group.priority = model.mPriority;
+    group.sum += (isVolume ? toFactor(property, target) : target) * intensity;
+    group.weight += intensity;
+    group.intensity = std::max(group.intensity, intensity);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SnapshotManager::finish(PlaybackProperty &property)
+{
+    closeGroup(property);
+    const float value = property.mSnapshotValue;
+    return property.setValue(property.mapping() ? property.mapping()->transform(value) : value, 0);
+}

@@ -1,0 +1,87 @@
+// Snapshots: events that hold values for properties of the mixer and blend them in while they play. Those of higher
+// priority have the last word; those of one priority may be averaged.
+#pragma once
+#include "container/map.h"
+#include "model/snapshot.h"
+#include "playback/playingevent.h"
+#include "playback/property.h"
+
+struct InNewSnapshots;
+
+class SnapshotInstance final : public PlaybackPropertyOwner, public ListNode<SnapshotInstance>
+{
+public:
+    SnapshotInstance(SnapshotManager &manager, const SnapshotModel &model, PlayingEvent &event)
+        : mManager(manager), mModel(model), mEvent(event)
+    {
+    }
+    ~SnapshotInstance() override;
+
+    ZIRK_RESULT setActive(bool active);
+    ZIRK_RESULT setIntensity(float percent); // from the instrument that plays it
+    const SnapshotModel &snapshotModel() const { return mModel; }
+    float effectiveIntensity() const { return mIntensityProperty * mIntensity * 0.01f; }
+    float entryValue(const SnapshotEntry &entry) const;
+
+    const PropertyOwner *model() const override { return &mModel; }
+    bool isActive() const override { return mIsActive; }
+    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
+    InstanceFactory &instanceFactory() override { return mEvent.eventInstanceFactory(); }
+    ModulatorManager &modulatorManager() override { return mEvent.eventModulators(); }
+
+private:
+    struct MovedValue // of an entry that curves or modulators move
+    {
+        uint32_t index;
+        float value;
+    };
+
+    SnapshotManager &mManager;
+    const SnapshotModel &mModel;
+    PlayingEvent &mEvent;
+    DynamicArray<MovedValue> mMovedValues;
+    float mIntensity = 100;         // percent, like the next one
+    float mIntensityProperty = 100; // the model's own
+    bool mIsActive = false;
+};
+
+class SnapshotManager
+{
+public:
+    ZIRK_RESULT createSnapshotInstance(const SnapshotModel &model, PlayingEvent &event,
+                                       Owned<SnapshotInstance> *instance);
+
+    // Of what belongs to the mixer. A property that changes gets its snapshots in the next update.
+    ZIRK_RESULT addProperty(PlaybackProperty &property);
+    void removeProperty(PlaybackProperty &property);
+    void markPropertyDirty(PlaybackProperty &property);
+    ZIRK_RESULT recalculateProperty(PlaybackProperty &property); // at once
+
+    ZIRK_RESULT activate(SnapshotInstance &snapshot);
+    void deactivate(SnapshotInstance &snapshot);
+    void markEntriesDirty(const SnapshotModel &model);
+
+    // Once in each pass.
+    ZIRK_RESULT update();
+
+private:
+    struct Target
+    {
+        ZIRK_GUID owner;
+        uint32_t index;
+        bool operator==(const Target &) const = default;
+        friend uint32_t keyHash(const Target &target) { return ::keyHash(target.owner) ^ target.index; }
+    };
+    static Target targetOf(const PlaybackProperty &property);
+
+    static void reset(PlaybackProperty &property);
+    static ZIRK_RESULT blendIn(PlaybackProperty &property, const SnapshotInstance &snapshot,
+                               const SnapshotEntry &entry);
+    static void closeGroup(PlaybackProperty &property);
+    static ZIRK_RESULT finish(PlaybackProperty &property);
+
+    Map<Target, PlaybackProperty *> mTargets;
+    IntrusiveList<PlaybackProperty, InSnapshots> mDirtyProperties;
+    IntrusiveList<SnapshotInstance> mNewSnapshots; // since the last update
+    IntrusiveList<SnapshotInstance> mSnapshots;    // by priority, and by their start
+};

@@ -1,0 +1,88 @@
+#include "playback/vca.h"
+#include "playback/bus.h"
+#include "playback/instancefactory.h"
+
+ZIRK_RESULT VCAInstance::init()
+{
+    for (const Ref<VCAModel> &id : mModel.mVCAs)
+    {
+        VCAInstance *parent;
+        ZIRK_TRY(mCore.acquireVCAInstance(id, &parent));
+        if (!parent)
+            continue;
+        // A circle, which only a broken bank can have, would never come to an end.
+        if (parent == this || parent->isControlledBy(*this) || mControllingVCAs.pushBack(parent) != ZIRK_OK)
+        {
+            mCore.relinquishVCAInstance(parent);
+            continue;
+        }
+        ZIRK_TRY(parent->mControlledVCAs.pushBack(this));
+    }
+    ZIRK_TRY(updateParentGain());
+    ZIRK_TRY(mCore.mInstanceFactory->createPropertyInstances(*this));
+    return resetProperty(PropertyIndex::Volume);
+}
+
+VCAInstance::~VCAInstance()
+{
+    for (BusInstance *bus : mControlledBuses)
+        bus->mVCAs.remove(this);
+    for (VCAInstance *child : mControlledVCAs)
+        child->mControllingVCAs.remove(this);
+    while (!mControllingVCAs.isEmpty())
+    {
+        VCAInstance *parent = mControllingVCAs.last();
+        mControllingVCAs.removeAt(mControllingVCAs.count() - 1);
+        if (parent->mControlledVCAs.contains(this))
+            parent->mControlledVCAs.remove(this);
+        mCore.relinquishVCAInstance(parent);
+    }
+    releaseProperties();
+}
+
+bool VCAInstance::isControlledBy(const VCAInstance &other) const
+{
+    for (const VCAInstance *parent : mControllingVCAs)
+        if (parent == &other || parent->isControlledBy(other))
+            return true;
+    return false;
+}
+
+ZIRK_RESULT VCAInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float value)
+{
+    if (index == PropertyIndex::Pitch) // it has one, but nothing follows it
+        return ZIRK_OK;
+    ZIRK_ASSERT_TEXT(index == PropertyIndex::Volume, "false", ZIRK_ERR_INTERNAL_FAULT);
+    mAutomationVolume = decibelsToLevel(value);
+    return updateVolume();
+}
+
+ZIRK_RESULT VCAInstance::updateVolume()
+{
+    for (BusInstance *bus : mControlledBuses)
+        ZIRK_TRY(bus->applyVolume());
+    for (VCAInstance *child : mControlledVCAs)
+        ZIRK_TRY(child->updateParentGain());
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT VCAInstance::updateParentGain()
+{
+    float gain = 1;
+    for (const VCAInstance *parent : mControllingVCAs)
+        gain *= parent->getVolume();
+    return std::exchange(mParentGain, gain) == gain ? ZIRK_OK : updateVolume();
+}
+
+ZIRK_RESULT VCAInstance::addControlledBus(BusInstance &bus)
+{
+    ZIRK_TRY(bus.mVCAs.pushBack(this));
+    return mControlledBuses.pushBack(&bus);
+}
+
+void VCAInstance::removeControlledBus(BusInstance &bus)
+{
+    bus.mVCAs.remove(this);
+    if (mControlledBuses.contains(&bus))
+        mControlledBuses.remove(&bus);
+}

@@ -1,0 +1,40 @@
+// VCAs while they play: a gain that counts for every bus and VCA that it controls.
+#pragma once
+#include "model/vca.h"
+#include "playback/playbackcore.h"
+#include "playback/property.h"
+
+class VCAInstance final : public PlaybackPropertyOwner
+{
+public:
+    VCAInstance(PlaybackCore &core, VCAModel &model) : mCore(core), mModel(model) {}
+    ~VCAInstance() override;
+    ZIRK_RESULT init();
+
+    VCAModel &vcaModel() const { return mModel; }
+    float getVolume() const { return mParentGain * mModel.mAPIVolume * mAutomationVolume; }
+    ZIRK_RESULT updateVolume(); // of all that it controls
+    ZIRK_RESULT addControlledBus(BusInstance &bus);
+    void removeControlledBus(BusInstance &bus);
+
+    const PropertyOwner *model() const override { return &mModel; }
+    bool isActive() const override { return true; }
+    bool isSnapshotTarget() const override { return true; }
+    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
+    InstanceFactory &instanceFactory() override { return *mCore.mInstanceFactory; }
+    ModulatorManager &modulatorManager() override { return *mCore.mModulators; }
+
+    int mReferences = 1;
+
+private:
+    ZIRK_RESULT updateParentGain();
+    bool isControlledBy(const VCAInstance &other) const;
+
+    PlaybackCore &mCore;
+    VCAModel &mModel;
+    DynamicArray<BusInstance *> mControlledBuses;
+    DynamicArray<VCAInstance *> mControlledVCAs;
+    DynamicArray<VCAInstance *> mControllingVCAs; // it holds a reference to each
+    float mParentGain = 1;
+    float mAutomationVolume = 1;
+};
