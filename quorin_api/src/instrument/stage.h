@@ -47,6 +47,7 @@ public:
     virtual TimelineInstance &timeline() = 0;
     virtual BusInstance *masterTrack() = 0;
     virtual ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) = 0;
+    virtual uint32_t bankTag() const = 0; // from which its event came
     virtual bool isPaused() const = 0;
     virtual bool isInAPICall() const = 0;
     virtual uint32_t channelPriority() const = 0;

@@ -49,6 +49,7 @@ public:
     // Follows a parameter of the event that this one is nested in.
     ZIRK_RESULT setLinkedParent(ParameterInstance &parent);
     void clearLinkedParent();
+    bool isLinked() const { return mLinkedParent; }
 
     const PropertyOwner *model() const override { return &mModel; }
     bool isActive() const override { return mState == State::Active; }

@@ -14,8 +14,7 @@ float PlaybackCore::random(float minimum, float maximum)
 {
     if (!ZIRK_CHECK(minimum <= maximum))
         return 0;
-    // 24 bits are all that a float below 1 can hold.
-    const float share = float((mRandom() & 0x7FFFFFFF) >> 7) * 0x1p-24f;
+    const float share = std::min(float(mRandom() & 0x7FFFFFFF) * 0x1p-31f, 0x1.fffffep-1f);
     return std::fma(share, maximum - minimum, minimum);
 }
 

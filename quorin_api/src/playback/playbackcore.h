@@ -24,7 +24,6 @@ class ParameterLayoutModel;
 class ParameterModel;
 class PlaybackProperty;
 class PlayingEvent;
-class ResourceInstanceHandle;
 class ResourceLoader;
 class SnapshotManager;
 class SoundLoader;
@@ -114,9 +113,6 @@ public:
     ZIRK_RESULT acquireVCAInstance(const ZIRK_GUID &vca, VCAInstance **instance);
     void relinquishVCAInstance(VCAInstance *instance);
     VCAInstance *findVCA(const ZIRK_GUID &vca) const { return mVCAs.get(vca); }
-
-    // --- Sample data: one instance for each waveform, made when it is first wanted.
-    ZIRK_RESULT getOrCreateWaveformResourceInstance(const ZIRK_GUID &waveform, ResourceInstanceHandle **instance);
 
 protected:
     // An event plays on without an input bus that goes.

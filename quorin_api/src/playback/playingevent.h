@@ -18,6 +18,8 @@ class DSP;
 class Sound;
 } // namespace ZIRK
 
+constexpr int kReverbInstances = 4; // of the engine, to which each event may send
+
 // How an event is made to end.
 enum StopMode : uint32_t
 {

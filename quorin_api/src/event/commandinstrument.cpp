@@ -1,0 +1,101 @@
+#include "event/commandinstrument.h"
+#include "event/eventcontainer.h"
+#include "event/playbacksystem.h"
+#include "runtime/formatarg.h"
+#include "zirk_quorin_common.h"
+
+#include <cmath>
+
+constexpr int kMostInstances = 100; // so that an event that starts itself doesn't fill the memory
+
+CommandInstrumentInstance::CommandInstrumentInstance(PlaybackSystem &system, EventInstance &event,
+                                                     const CommandInstrumentModel &model)
+    : InstrumentInstance(system, event, model), mSystem(system), mEvent(event)
+{
+}
+
+ZIRK_RESULT CommandInstrumentInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float value)
+{
+    if (index != PropertyIndex::Value)
+        return ZIRK_OK;
+    mValue = value;
+    const bool sets = command().mCommand == CommandInstrumentModel::SetParameter;
+    if (!sets && command().mCommand != CommandInstrumentModel::IncrementParameter)
+        return ZIRK_OK;
+    const ParameterInstance *parameter = mEvent.findParameterByModel(command().mTarget);
+    if (!parameter || !(parameter->parameterModel().mFlags & ParameterModel::Discrete))
+        return ZIRK_OK;
+    // As many equal steps as there are whole numbers in the range.
+    const float minimum = parameter->parameterModel().mMinimum, maximum = parameter->parameterModel().mMaximum;
+    const float low = sets ? minimum : minimum - maximum, high = sets ? maximum : maximum - minimum;
+    const float share = high > low ? (value - low) / (high - low) : 0;
+    mValue = std::min(high, std::floor(low + share * (high - low + 1)));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CommandInstrumentInstance::updateHook(ClockTime now, ClockTime)
+{
+    if (mIsDone || now < mStart)
+        return ZIRK_OK;
+    mIsDone = true;
+    return execute();
+}
+
+ZIRK_RESULT CommandInstrumentInstance::execute()
+{
+    ParameterInstance *parameter = mEvent.findParameterByModel(command().mTarget);
+    switch (command().mCommand)
+    {
+    case CommandInstrumentModel::StopEvent:
+        return stopEvents(StopMode_AllowFadeOut);
+    case CommandInstrumentModel::StopEventImmediately:
+        return stopEvents(StopMode_AtNextUpdate);
+    case CommandInstrumentModel::SetParameter:
+        return parameter ? parameter->setValue(false, mValue) : ZIRK_OK;
+    case CommandInstrumentModel::IncrementParameter:
+        return parameter ? parameter->setValue(false, parameter->value() + mValue) : ZIRK_OK;
+    default:
+        return startEvent();
+    }
+}
+
+ZIRK_RESULT CommandInstrumentInstance::stopEvents(StopMode mode)
+{
+    EventContainer *container = mSystem.findContainer(command().mTarget);
+    ZIRK_RESULT first = ZIRK_OK;
+    if (container)
+        for (EventInstance *event : container->mInstances)
+            if (!event->isStopped() && !event->parentStage())
+                if (const ZIRK_RESULT result = event->stop(mode); first == ZIRK_OK)
+                    first = result;
+    return first;
+}
+
+ZIRK_RESULT CommandInstrumentInstance::startEvent()
+{
+    const EventContainer *container = mSystem.findContainer(command().mTarget);
+    if (container && container->mInstanceCount >= kMostInstances)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "CommandInstrumentInstance", "updateHook",
+                 "%d instances of event already playing; ignoring Start Event command instrument\n", kMostInstances);
+        return ZIRK_OK;
+    }
+    EventModel *model = mSystem.mLookup->find(Ref<EventModel>(command().mTarget));
+    if (!model)
+    {
+        char id[39];
+        ZIRK_FormatArg(id, sizeof(id), command().mTarget);
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstanceFactory", "createCommand",
+                 "Start command event model %s not found. Make sure a bank containing the event has been loaded.\n", id);
+        return ZIRK_OK;
+    }
+    EventInstance *started;
+    ZIRK_TRY(mSystem.createEventInstance(command().mTarget, &started));
+    started->release(); // it plays to its end by itself
+    if (mSystem.mHostSide)
+        ZIRK_TRY(mSystem.mHostSide->onEventStarted(*started, mEvent));
+    if (!(model->mFlags & EventModel::NoPreload))
+        ZIRK_TRY(started->preloadSoundData());
+    started->set3DAttributes(mEvent.state3D().attributes);
+    return started->start();
+}

@@ -1,0 +1,30 @@
+// Does something to an event or a parameter when its time has come.
+#pragma once
+#include "event/eventinstance.h"
+#include "instrument/instrument.h"
+
+class CommandInstrumentInstance final : public InstrumentInstance
+{
+public:
+    CommandInstrumentInstance(PlaybackSystem &system, EventInstance &event, const CommandInstrumentModel &model);
+
+    ClockTime getStopTime() const override { return mStart; }
+    ZIRK_RESULT setStopTime(ClockTime, bool) override { return ZIRK_OK; }
+    EndTime getEndTime() override { return {EndTime::Known, mStart}; }
+    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
+
+private:
+    ZIRK_RESULT startHook(const InstrumentStart &) override { return resetProperty(PropertyIndex::Value); }
+    ZIRK_RESULT updateHook(ClockTime now, ClockTime horizon) override;
+    bool isPlaying() override { return !mIsDone; }
+    void stopNow() override { mIsDone = true; }
+    ZIRK_RESULT execute();
+    ZIRK_RESULT stopEvents(StopMode mode);
+    ZIRK_RESULT startEvent();
+    const CommandInstrumentModel &command() const { return static_cast<const CommandInstrumentModel &>(mModel); }
+
+    PlaybackSystem &mSystem;
+    EventInstance &mEvent;
+    float mValue = 0;
+    bool mIsDone = false;
+};

@@ -1,0 +1,36 @@
+// All instances of one event, and the limit on how many of them play.
+#pragma once
+#include "container/sparsearray.h"
+#include "event/eventinstance.h"
+
+class EventContainer
+{
+public:
+    static constexpr ClockTime kNeverStarted = UINT64_MAX;
+
+    EventContainer(PlaybackSystem &system, const EventModel &model) : mSystem(system), mModel(model) {}
+    ~EventContainer();
+
+    // Whether the limit lets one more begin. `makesRoomOnBus`: what goes for it plays through the same bus.
+    bool mayStart(EventInstance &event, bool *makesRoomOnBus);
+    ZIRK_RESULT onStarted(EventInstance &event); // stops those that must make room
+    void onStopped(EventInstance &event);
+    ZIRK_RESULT update(float elapsedSeconds);
+    ZIRK_RESULT cacheClocks();
+    // Above the limit the least audible ones go on unheard.
+    ZIRK_RESULT refreshVirtualEvents();
+
+    const EventModel &eventModel() const { return mModel; }
+    IntrusiveList<EventInstance> mInstances; // owned, but for nested ones
+    int mInstanceCount = 0;
+    SparseArray<EventInstance> mPlaying; // in the order of their starts
+    ClockTime mLastStartClock = kNeverStarted;
+
+private:
+    bool isMoreImportant(EventInstance &a, EventInstance &b) const;
+    static bool counts(const EventInstance &event);
+    EventInstance *findLeastImportant();
+
+    PlaybackSystem &mSystem;
+    const EventModel &mModel;
+};

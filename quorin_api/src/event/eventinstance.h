@@ -1,0 +1,288 @@
+// One playing event: its tracks, its timeline with the instruments, its parameters and modulators, and the states that it
+// passes through from its start to its end.
+//
+//     eventinstance.cpp             start, update, stop
+//     eventinstance_settings.cpp    what the host sets, and the place in the world
+//     eventinstance_triggers.cpp    which instruments play now
+//     eventinstance_create.cpp      how it and its instruments are made
+//
+// It ends in a pass, never under a call: whatever a host does in a callback, the event that it came from is still there.
+#pragma once
+#include "event/eventowner.h"
+#include "instrument/instrument.h"
+#include "instrument/timeline.h"
+#include "model/event.h"
+#include "playback/instancefactory.h"
+#include "playback/snapshot.h"
+
+class EventContainer;
+class EventInstrumentInstance;
+class PlaybackSystem;
+struct InParent;
+
+class EventInstance final : public Stage,
+                            public PlaybackPropertyOwner,
+                            public EventOwner, // of the events that are nested in it
+                            public ListNode<EventInstance>,
+                            public ListNode<EventInstance, InParent>
+{
+public:
+    // Whoever makes it: the host, or an instrument of another event.
+    static ZIRK_RESULT create(PlaybackSystem &system, EventModel &model, EventInstance *parent,
+                              Owned<EventInstance> *instance);
+    EventInstance(PlaybackSystem &system, EventModel &model, const TimelineModel &timeline, EventInstance *parent);
+    ~EventInstance() override;
+
+    void assignOwner(EventOwner *owner) { mOwner = owner; }
+    // The host's side; it is the owner, too.
+    void assignShadow(EventShadow *shadow);
+    EventShadow *shadow() const { return mShadow; }
+    ZIRK_RESULT fireCreatedCallback();
+    void fireDestroyedCallback();
+
+    // --- Life.
+    enum class State : uint8_t
+    {
+        Stopped,
+        PreparingToStart,
+        DelayedForSampleData,
+        Playing,
+        Releasing,      // its modulators come to their end
+        StopScheduled,  // its instruments are faded out
+        WaitingForIdle, // effects ring out
+        Finishing,      // the host's sounds are given back
+        StopPending     // by the next update
+    };
+    ZIRK_RESULT start();
+    ZIRK_RESULT stop(StopMode mode);
+    ZIRK_RESULT keyOff();
+    ZIRK_RESULT seekTo(Ticks position);
+    ZIRK_RESULT update(float elapsedSeconds);
+    // It goes as soon as it has stopped, at the end of a pass.
+    void release() { mIsReleased = true; }
+    bool isReleased() const { return mIsReleased; }
+    State state() const { return mState; }
+    uint32_t getPlaybackState() const; // a ZIRK_QUORIN_PLAYBACK_STATE
+    ZIRK_RESULT cacheClocks();
+    // Its sample data, from its creation on, so that its start need not wait.
+    ZIRK_RESULT preloadSoundData();
+    // When its content will have ended, for the instrument that plays it.
+    EndTime getEndTime();
+
+    // --- Settings.
+    ZIRK_RESULT setPaused(bool paused);
+    ZIRK_RESULT setAPIPitch(float pitch);
+    ZIRK_RESULT setVolume(float volume);
+    ZIRK_RESULT setProperty(int index, float value); // a ZIRK_QUORIN_EVENT_PROPERTY; -1 for the author's
+    ZIRK_RESULT setReverbLevel(int instance, float level);
+    void set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
+    void setListenerMask(uint32_t mask);
+    ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool fade); // of an event within an event
+    ZIRK_RESULT setVirtual(bool isVirtual);
+    bool isVirtual() const { return mIsVirtual; }
+    ZIRK_RESULT setSnapshotIntensity(float percent) { return mSnapshot ? mSnapshot->setIntensity(percent) : ZIRK_OK; }
+    // The instrument that plays it has been stopped: its modulators or conditions bring it to its end.
+    ZIRK_RESULT instrumentStopped(ClockTime clock);
+
+    // --- Parameters and tracks.
+    IntrusiveList<ParameterInstance> &parameters() { return mParameters; }
+    IntrusiveList<ParameterLayoutInstance> &layouts() { return mLayouts; }
+    EventContainer *mContainer = nullptr;
+
+    // --- As others know it.
+    const EventModel &eventModel() const override { return mModel; }
+    EventModel &mutableModel() const { return mModel; }
+    uint32_t serial() const override { return mSerial; }
+    InstanceFactory &eventInstanceFactory() override { return mFactory; }
+    ModulatorManager &eventModulators() override { return mModulators; }
+    PlayingEvent &rootEvent() override { return rootStage(); }
+    Stage *parentStage() override { return mParent; }
+    TimelineInstance &timeline() override { return mTimeline; }
+    BusInstance *masterTrack() override { return mMasterTrack; }
+    ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) override;
+    BusInstance *inputBus() const { return mInputBus; }
+    void forgetInputBus(); // it goes with its bank; the event plays on
+
+    ClockTime clock() const override;
+    ClockTime scheduleDelay(bool forSeek) const override { return mTimeline.scheduleDelay(forSeek); }
+    bool isStarted() const override { return mIsStarted; }
+    bool isTimelineActive() const override { return mState >= State::Playing; }
+    bool isStopped() const override { return getPlaybackState() == 2; }
+    bool isPaused() const override { return mIsPaused; }
+    bool isInAPICall() const override { return mBusy > 0; }
+    Ticks timelinePosition() const override { return mTimeline.currentPosition(); }
+    float tempo() const override { return mTimeline.currentTempo(); }
+    uint32_t channelPriority() const override;
+    uint32_t callbackMask() const override { return mOwner ? mOwner->callbackMask() : 0; }
+    uint32_t bankTag() const override;
+
+    ParameterInstance *findParameter(const ZIRK_GUID &model) override;
+    ParameterInstance *findParameterByModel(const ZIRK_GUID &model) override;
+    bool isStopping() const override { return mIsStopping; }
+    bool getParameterValue(const Ref<ParameterModel> &parameter, float &value) const override;
+
+    const Event3DState &state3D() const override { return mState3D; }
+    float getMinimumDistance() const override;
+    float getMaximumDistance() const override;
+    uint32_t startCounter() const override { return mStartCounter; }
+    float estimatedAudibility() override;
+    float listenerDistance() override;
+    void markAudibilityDirty() override { mIsAudibilityKnown = false; }
+    bool isMutedByLimit() const override { return mIsVirtual; }
+    ZIRK_RESULT stopForLimit() override { return stop(StopMode_Quick); }
+
+    DynamicArray<EffectInstance *> &sideChainEffects() override { return mSideChainEffects; }
+    ZIRK_RESULT addPositionDependentEffect(EffectInstance &effect) override
+    {
+        return mPositionDependentEffects.pushBack(&effect);
+    }
+    void removePositionDependentEffect(EffectInstance &effect) override { mPositionDependentEffects.remove(&effect); }
+
+    // --- For timeline and instruments.
+    ZIRK_RESULT createInstrument(const InstrumentModel &model, const InstrumentPlace &place,
+                                 Owned<InstrumentInstance> *instance) override;
+    ZIRK_RESULT notifyInstrumentStopped(InstrumentInstance &instrument) override;
+    ZIRK_RESULT getOrCreateSequentialPlaylistOrder(const PlaylistInstrumentModel &model,
+                                                   SequentialPlaylistOrder **order) override;
+    InstrumentInstanceManager &triggeredInstruments() override { return mTriggeredInstruments; }
+    InstrumentInstanceManager &timeLockedInstruments() override { return mTimeLockedInstruments; }
+    ZIRK_RESULT activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler, bool timeLocked,
+                                           ClockTime timeLockedStart, bool skipIfActive, TimelineSlot slot) override;
+    ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool timeLocked,
+                                             bool onlyIfActive, TimelineSlot slot) override;
+    ZIRK_RESULT deactivateTimeLockedTriggers(ClockTime clock) override;
+    bool isTriggerActiveOnTimeline(const ZIRK_GUID &instrument) override;
+    ZIRK_RESULT moveTriggersToTransition(ClockTime clock) override;
+    ZIRK_RESULT reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock) override;
+    ZIRK_RESULT fireCallback(uint32_t type, void *parameter) override;
+
+    // --- As an owner of properties, and of nested events.
+    const PropertyOwner *model() const override { return &mModel; }
+    bool isActive() const override { return mIsStarted; }
+    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
+    InstanceFactory &instanceFactory() override { return mFactory; }
+    ModulatorManager &modulatorManager() override { return mModulators; }
+    ZIRK_RESULT onEventCallback(uint32_t type, void *parameter) override;
+    ZIRK_RESULT createProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound,
+                                      int *subsound) override;
+    ZIRK_RESULT destroyProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound *sound,
+                                       int subsound) override;
+    ZIRK_RESULT pluginDSPCreated(const char *name, ZIRK::DSP *dsp) override;
+    ZIRK_RESULT pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp) override;
+
+    IntrusiveList<EventInstance, InParent> mNestedEvents;
+    EventInstrumentInstance *mInstrument = nullptr; // that plays it within its parent
+
+private:
+    // While the event works, what a host wants of it in a callback waits until it is done.
+    class BusyScope
+    {
+    public:
+        explicit BusyScope(EventInstance &event) : mEvent(event) { ++event.mBusy; }
+        ~BusyScope() { --mEvent.mBusy; }
+
+    private:
+        EventInstance &mEvent;
+    };
+
+    // --- Creation.
+    ZIRK_RESULT init();
+    ZIRK_RESULT addParameterLayout(const Ref<ParameterLayoutModel> &id);
+    ZIRK_RESULT registerTriggers();
+
+    // --- Life.
+    ZIRK_RESULT startNow();
+    ZIRK_RESULT prepareToStart();
+    bool mayStart();
+    ZIRK_RESULT refuseStart();
+    ZIRK_RESULT updateForStart(bool isRestart);
+    bool isWaitingForSampleData();
+    ZIRK_RESULT updatePlaying(float elapsedSeconds);
+    ZIRK_RESULT updateStopping();
+    bool hasEnded() const;
+    ZIRK_RESULT stopWithRelease();
+    ZIRK_RESULT stopAtClock();
+    ZIRK_RESULT beginStopping(ClockTime clock);
+    ZIRK_RESULT resetToStopped(bool isRestarting);
+    void setState(State state);
+    void leaveLimits();
+    ClockTime horizon();
+    ZIRK_RESULT refreshOutputRouting();
+
+    // --- Settings.
+    ZIRK_RESULT update3DAttributes();
+    ZIRK_RESULT updateDoppler();
+    ZIRK_RESULT refreshDistanceRange();
+    void refreshEstimatedAudibility();
+    ZIRK_RESULT applyPitch();
+    ZIRK_RESULT setChannelPriority(int32_t priority);
+
+    // --- Triggers.
+    TriggerState *findTrigger(const ZIRK_GUID &instrument);
+    ZIRK_RESULT getOrCreateTrigger(const ZIRK_GUID &instrument, TriggerState **trigger);
+    InstrumentInstanceManager &managerOf(const TriggerState &trigger);
+    ZIRK_RESULT stopInstruments(TriggerState &trigger, ClockTime clock, TimelineSlot slot, bool forceCancel);
+
+    // --- Sounds of the host, which must outlive the mixer's use of them.
+    struct ReleaseEntry
+    {
+        ZIRK_GUID instrument;
+        char name[128];
+        ZIRK::Sound *sound;
+        int subsound;
+        ClockTime clock;
+    };
+    bool canReleaseSound(const ReleaseEntry &entry, ClockTime now) const;
+    ZIRK_RESULT processReleaseQueue(bool flush);
+
+    PlaybackSystem &mSystem;
+    EventModel &mModel;
+    EventInstance *const mParent;
+    const uint32_t mSerial;
+    EventOwner *mOwner = nullptr;
+    EventShadow *mShadow = nullptr;
+
+    InstanceFactory mFactory;
+    ModulatorManager mModulators;
+    TimelineInstance mTimeline;
+    InstrumentInstanceManager mTimeLockedInstruments, mTriggeredInstruments;
+    IntrusiveList<TriggerState> mTriggers;            // owned, like the next two
+    IntrusiveList<ParameterInstance> mParameters;     // of its own
+    IntrusiveList<ParameterLayoutInstance> mLayouts;  // in the order of the model
+    BusInstance *mMasterTrack = nullptr;
+    BusInstance *mInputBus = nullptr; // where it leaves for the mixer; null for snapshots and nested events
+    Owned<SnapshotInstance> mSnapshot;
+    DynamicArray<EffectInstance *> mSideChainEffects, mPositionDependentEffects;
+    DynamicArray<Owned<SequentialPlaylistOrder>> mPlaylistOrders;
+    DynamicArray<ReleaseEntry> mReleaseQueue;
+
+    State mState = State::Stopped;
+    int mBusy = 0;
+    bool mIsReleased = false;
+    bool mIsStarted = false;
+    bool mIsStopping = false; // on its way to the end, by its conditions
+    bool mIsPaused = false;
+    bool mIsPausedAtStart = false; // the host paused it before it had begun
+    bool mIsVirtual = false;
+    bool mIsConnected = true; // to the mixer; stopped ones cost nothing
+    bool mIsInLimits = false; // its buses count it
+    bool mHoldsSampleData = false;
+    bool mWasFadedOut = false; // as the last update saw it
+    bool mIsIdleReported = false;
+
+    uint32_t mStartCounter = 0;
+    uint32_t mSampleDataWaitStart = 0; // ms
+    ClockTime mParentClock = 0;
+    ClockTime mStopClock = 0;
+    ClockTime mFadeStopClock = 0, mStopDelayClock = 0; // given by the instrument that plays it
+
+    Event3DState mState3D;
+    float mListenerDistance = -1; // below 0: not known
+    float mAudibility = 1;
+    bool mIsAudibilityKnown = false;
+    float mAPIPitch = 1, mDopplerFactor = 1, mDopplerLevel = 0;
+    float mMinimumDistance = 0, mMaximumDistance = 0;
+    float mMinimumDistanceOverride = -1, mMaximumDistanceOverride = -1, mCooldownOverride = -1;
+    int32_t mChannelPriorityOverride = -1;
+    float mReverbLevels[kReverbInstances] = {};
+};

@@ -1,0 +1,332 @@
+#include "event/commandinstrument.h"
+#include "event/eventcontainer.h"
+#include "event/eventinstance.h"
+#include "event/eventinstrument.h"
+#include "event/playbacksystem.h"
+#include "instrument/playlist.h"
+#include "instrument/silence.h"
+#include "instrument/soundsource.h"
+#include "model/registry.h"
+#include "playback/bus.h"
+#include "runtime/formatarg.h"
+
+EventInstance::EventInstance(PlaybackSystem &system, EventModel &model, const TimelineModel &timeline,
+                             EventInstance *parent)
+    : mSystem(system), mModel(model), mParent(parent), mSerial(++system.mInstanceSerial), mFactory(system, this),
+      mModulators(system.mRate.hz, system.mModulators.get()), mTimeline(system, *this, timeline),
+      mTimeLockedInstruments(system, *this), mTriggeredInstruments(system, *this)
+{
+}
+
+ZIRK_RESULT EventInstance::create(PlaybackSystem &system, EventModel &model, EventInstance *parent,
+                                  Owned<EventInstance> *instance)
+{
+    const TimelineModel *timeline = system.mLookup->get(model.mTimeline);
+    ZIRK_ASSERT_TEXT(timeline, "timelineModel", ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT_TEXT(model.mMasterTrack, "model->masterTrack().isValid()", ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT_TEXT(parent || model.mSnapshot || model.mInputBus, "model->inputBus().isValid()",
+                     ZIRK_ERR_BAD_ARGUMENT);
+    Owned<EventInstance> made = make<EventInstance>(system, model, *timeline, parent);
+    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
+    const MemoryTracking::ThreadOwnerScope owner(made.get());
+    ZIRK_TRY(made->init());
+    *instance = std::move(made);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT EventInstance::init()
+{
+    ZIRK_TRY(mSystem.getOrCreateContainer(mModel, &mContainer));
+    ZIRK_TRY(mContainer->mInstances.pushBack(this));
+    ++mContainer->mInstanceCount;
+    ZIRK_TRY(mFactory.createPropertyInstances(*this));
+    for (const Ref<BusModel> &track : mModel.mTrackBuses)
+    {
+        BusInstance *bus; // it belongs to the event
+        ZIRK_TRY(mSystem.acquireBusInstance(track, this, &bus));
+    }
+    ZIRK_TRY(mSystem.acquireBusInstance(mModel.mMasterTrack, this, &mMasterTrack));
+    for (const Ref<ParameterLayoutModel> &layout : mModel.mParameterLayouts)
+        ZIRK_TRY(addParameterLayout(layout));
+    for (const Ref<ControllerModel> &controller : mTimeline.timelineModel().mControllers)
+        ZIRK_TRY(mTimeline.addController(controller));
+    ZIRK_TRY(registerTriggers());
+    if (mModel.mSnapshot)
+    {
+        const SnapshotModel *snapshot = mSystem.mLookup->get(mModel.mSnapshot);
+        ZIRK_ASSERT_TEXT(snapshot, "snapshot != 0", ZIRK_ERR_INTERNAL_FAULT);
+        ZIRK_TRY(mSystem.mSnapshotManager->createSnapshotInstance(*snapshot, *this, &mSnapshot));
+    }
+    else if (!mParent)
+    {
+        ZIRK_TRY(mSystem.acquireBusInstance(mModel.mInputBus, nullptr, &mInputBus));
+        ZIRK_TRY(mInputBus->channelGroup()->addGroup(mMasterTrack->channelGroup()));
+    }
+    return mParent ? ZIRK_OK : refreshOutputRouting();
+}
+
+ZIRK_RESULT EventInstance::addParameterLayout(const Ref<ParameterLayoutModel> &id)
+{
+    const ParameterLayoutModel *model = mSystem.mLookup->get(id);
+    if (!model)
+        return ZIRK_OK;
+    const ParameterModel *parameterModel = mSystem.mLookup->get(model->mParameter);
+    ZIRK_ASSERT_TEXT(parameterModel, "parameter", ZIRK_ERR_INTERNAL_FAULT);
+    ParameterInstance *parameter = nullptr;
+    if (parameterModel->isGlobal())
+        ZIRK_TRY(mSystem.ensureGlobalParameter(*parameterModel, &parameter));
+    else if (!(parameter = findParameter(parameterModel->mID)))
+    {
+        Owned<ParameterInstance> made;
+        ZIRK_TRY(mFactory.createParameterInstance(*parameterModel, &made));
+        ZIRK_TRY(mParameters.pushBack(made.get()));
+        parameter = made.release();
+    }
+    Owned<ParameterLayoutInstance> layout;
+    ZIRK_TRY(mFactory.createParameterLayoutInstance(*model, *parameter, &layout));
+    return mLayouts.pushBack(layout.release());
+}
+
+ZIRK_RESULT EventInstance::registerTriggers()
+{
+    const auto registerAll = [this](const DynamicArray<TriggerRecord> &places, bool timeLocked, bool inTransition)
+    {
+        for (const TriggerRecord &place : places)
+        {
+            TriggerState *trigger;
+            ZIRK_TRY(getOrCreateTrigger(place.instrument, &trigger));
+            trigger->isOnTimeline = true;
+            trigger->isTimeLocked = timeLocked;
+            trigger->isInTransition = inTransition;
+        }
+        return ZIRK_OK;
+    };
+    const TimelineModel &timeline = mTimeline.timelineModel();
+    ZIRK_TRY(registerAll(timeline.triggered(), false, false));
+    ZIRK_TRY(registerAll(timeline.timeLocked(), true, false));
+    for (const TransitionRegion &region : timeline.mTransitionRegions)
+    {
+        ZIRK_TRY(registerAll(region.mTimeline.timeLocked(), true, true));
+        ZIRK_TRY(registerAll(region.mTimeline.triggered(), false, true));
+    }
+    return ZIRK_OK;
+}
+
+void EventInstance::assignShadow(EventShadow *shadow)
+{
+    mOwner = mShadow = shadow;
+    if (mShadow)
+        mShadow->setPlaybackState(getPlaybackState());
+}
+
+EventInstance::~EventInstance()
+{
+    ++mBusy; // nothing starts any more
+    mSystem.forgetStart(*this);
+    mTimeLockedInstruments.clear();
+    mTriggeredInstruments.clear();
+    while (EventInstance *nested = mNestedEvents.first()) // their instruments have gone
+    {
+        IntrusiveList<EventInstance, InParent>::unlink(nested);
+        nested->assignOwner(nullptr);
+    }
+    if (!mReleaseQueue.isEmpty())
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "flushReleaseQueue",
+                 "Event instance has programmer sounds pending release, update thread will be blocked until programmer "
+                 "sounds are released.\n");
+    processReleaseQueue(true);
+    fireDestroyedCallback();
+    if (mShadow)
+        mShadow->onDestroyed();
+    if (mInstrument)
+        mInstrument->onEventDestroyed();
+    mOwner = mShadow = nullptr;
+
+    if (mContainer)
+    {
+        mContainer->onStopped(*this);
+        if (IntrusiveList<EventInstance>::isLinked(this))
+            --mContainer->mInstanceCount;
+        IntrusiveList<EventInstance>::unlink(this);
+    }
+    mSnapshot.reset();
+    mModulators.stop(0);
+    while (ParameterLayoutInstance *layout = mLayouts.first())
+        PoolDelete()(layout);
+    while (ParameterInstance *parameter = mParameters.first())
+        PoolDelete()(parameter);
+    while (TriggerState *trigger = mTriggers.first())
+        PoolDelete()(trigger);
+    releaseProperties();
+    leaveLimits();
+    if (mMasterTrack && mMasterTrack->event() == this)
+        mSystem.destroyEventBuses(*this);
+    if (mInputBus)
+        mSystem.relinquishBusInstance(mInputBus);
+    if (mHoldsSampleData)
+        mSystem.releaseSampleData(mModel);
+}
+
+ZIRK_RESULT EventInstance::preloadSoundData()
+{
+    if (std::exchange(mHoldsSampleData, true))
+        return ZIRK_OK;
+    return mSystem.holdSampleData(mModel);
+}
+
+uint32_t EventInstance::bankTag() const
+{
+    return mSystem.bankTagOf(mModel);
+}
+
+// --- Its instruments.
+
+ZIRK_RESULT EventInstance::getOrCreateSequentialPlaylistOrder(const PlaylistInstrumentModel &model,
+                                                              SequentialPlaylistOrder **order)
+{
+    if (SequentialPlaylistOrder::isShared(model))
+        return mSystem.getOrCreateSharedPlaylistOrder(model, order);
+    for (const Owned<SequentialPlaylistOrder> &each : mPlaylistOrders)
+        if (&each->playlist() == &model)
+        {
+            *order = each.get();
+            return ZIRK_OK;
+        }
+    Owned<SequentialPlaylistOrder> made = make<SequentialPlaylistOrder>(mSystem, model);
+    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(made->init());
+    ZIRK_TRY(mPlaylistOrders.pushBack());
+    *order = made.get();
+    mPlaylistOrders.last() = std::move(made);
+    return ZIRK_OK;
+}
+
+namespace
+{
+// Makes the instance of the kind that a model wants. Null when it can't play.
+class InstrumentMaker
+{
+public:
+    InstrumentMaker(PlaybackSystem &system, EventInstance &event, const InstrumentPlace &place)
+        : mSystem(system), mEvent(event), mPlace(place)
+    {
+    }
+
+    ZIRK_RESULT create(const InstrumentModel &model, Owned<InstrumentInstance> *instance)
+    {
+        switch (model.mType)
+        {
+        case ModelType::WaveformInstrument:
+            return createWaveform(static_cast<const WaveformInstrumentModel &>(model), instance);
+        case ModelType::ProgrammerInstrument:
+        {
+            Owned<PlayedResource> resource;
+            ZIRK_TRY(createProgrammerResource(static_cast<const ProgrammerInstrumentModel &>(model), mEvent, &resource));
+            return resource ? createSource(model, std::move(resource), instance) : ZIRK_OK;
+        }
+        case ModelType::EffectInstrument:
+            return createEffect(static_cast<const EffectInstrumentModel &>(model), instance);
+        case ModelType::MultiInstrument:
+            return createPlaylist<MultiInstrumentInstance>(static_cast<const PlaylistInstrumentModel &>(model), instance);
+        case ModelType::ScattererInstrument:
+            return createPlaylist<ScattererInstrumentInstance>(static_cast<const PlaylistInstrumentModel &>(model),
+                                                               instance);
+        case ModelType::EventInstrument:
+            return EventInstrumentInstance::create(mSystem, mEvent, static_cast<const EventInstrumentModel &>(model),
+                                                   mPlace, instance);
+        case ModelType::CommandInstrument:
+            if (static_cast<const CommandInstrumentModel &>(model).mCommand > CommandInstrumentModel::StartEvent)
+                return ZIRK_OK;
+            return finish(make<CommandInstrumentInstance>(mSystem, mEvent,
+                                                          static_cast<const CommandInstrumentModel &>(model)),
+                          instance);
+        default:
+            return finish(make<SilenceInstrumentInstance>(mSystem, mEvent, model, mPlace), instance);
+        }
+    }
+
+private:
+    template <class Instance> ZIRK_RESULT finish(Owned<Instance> made, Owned<InstrumentInstance> *instance)
+    {
+        ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
+        if constexpr (std::is_base_of_v<SoundInstrumentInstance, Instance>)
+            ZIRK_TRY(made->attachAutoPitchParameter());
+        *instance = std::move(made);
+        return ZIRK_OK;
+    }
+
+    ZIRK_RESULT createSource(const InstrumentModel &model, Owned<PlayedResource> resource,
+                             Owned<InstrumentInstance> *instance)
+    {
+        return finish(make<SoundSourceInstrumentInstance>(mSystem, mEvent, model, mPlace, std::move(resource)), instance);
+    }
+
+    ZIRK_RESULT createWaveform(const WaveformInstrumentModel &model, Owned<InstrumentInstance> *instance)
+    {
+        if (!model.mWaveform)
+            return ZIRK_OK;
+        Owned<PlayedResource> resource;
+        const ZIRK_RESULT result = createWaveformResource(mSystem, model.mWaveform, &resource);
+        if (result == ZIRK_ERR_NOT_FOUND)
+        {
+            char id[39];
+            ZIRK_FormatArg(id, sizeof(id), model.mID);
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "InstrumentInstanceCreationVisitor", "visitWaveformInstrumentModel",
+                     "Instrument %s has missing waveform resource!\n", id);
+            return ZIRK_OK;
+        }
+        ZIRK_TRY(result);
+        return createSource(model, std::move(resource), instance);
+    }
+
+    ZIRK_RESULT createEffect(const EffectInstrumentModel &model, Owned<InstrumentInstance> *instance);
+
+    template <class Instance>
+    ZIRK_RESULT createPlaylist(const PlaylistInstrumentModel &model, Owned<InstrumentInstance> *instance)
+    {
+        if (model.mEntries.isEmpty())
+            return ZIRK_OK;
+        SequentialPlaylistOrder *order;
+        ZIRK_TRY(mEvent.getOrCreateSequentialPlaylistOrder(model, &order));
+        ZIRK::ChannelGroup *group;
+        ZIRK_TRY(mSystem.mSystem->createChannelGroup("PlaylistInstrument", &group));
+        Owned<Instance> made = make<Instance>(mSystem, mEvent, model, mPlace, group, *order);
+        if (!made)
+            group->release();
+        ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
+        ZIRK_TRY(mPlace.group->addGroup(group));
+        ZIRK_TRY(group->setPaused(true));
+        ZIRK_TRY(made->init());
+        return finish(std::move(made), instance);
+    }
+
+    PlaybackSystem &mSystem;
+    EventInstance &mEvent;
+    const InstrumentPlace &mPlace;
+};
+
+ZIRK_RESULT InstrumentMaker::createEffect(const EffectInstrumentModel &model, Owned<InstrumentInstance> *instance)
+{
+    Owned<EffectInstance> effect;
+    if (const ZIRK_RESULT result = EffectInstance::create(mSystem, model.mEffect, {&mEvent, nullptr, false, 0}, &effect))
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "InstrumentInstanceCreationVisitor", "visitEffectInstrumentModel",
+                 "Received error code %d when attempting to instantiate effect instrument, substituting an empty "
+                 "instrument instance.\n",
+                 int(result));
+        return ZIRK_OK;
+    }
+    effect->fireCreatedCallback(true);
+    return createSource(model, createEffectResource(std::move(effect)), instance);
+}
+} // namespace
+
+ZIRK_RESULT EventInstance::createInstrument(const InstrumentModel &model, const InstrumentPlace &place,
+                                            Owned<InstrumentInstance> *instance)
+{
+    ZIRK_TRY(InstrumentMaker(mSystem, *this, place).create(model, instance));
+    if (!*instance)
+        *instance = make<EmptyInstrumentInstance>(mSystem, *this, model);
+    ZIRK_ASSERT_TEXT(*instance, "_memory", ZIRK_ERR_NO_MEMORY);
+    return mFactory.createPropertyInstances(**instance);
+}

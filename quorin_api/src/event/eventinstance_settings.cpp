@@ -1,0 +1,301 @@
+#include "event/eventcontainer.h"
+#include "event/eventinstance.h"
+#include "event/playbacksystem.h"
+#include "playback/bus.h"
+#include "runtime/convert.h"
+#include "zirk_quorin_common.h"
+
+#include <cfloat>
+#include <cmath>
+
+// --- Levels.
+
+ZIRK_RESULT EventInstance::setVolume(float volume)
+{
+    return mMasterTrack->setVolume(volume);
+}
+
+ZIRK_RESULT EventInstance::applyPitch()
+{
+    return mMasterTrack ? mMasterTrack->setPitch(std::clamp(mAPIPitch * mDopplerFactor, 0.0f, 100.0f)) : ZIRK_OK;
+}
+
+ZIRK_RESULT EventInstance::setAPIPitch(float pitch)
+{
+    return std::exchange(mAPIPitch, pitch) == pitch ? ZIRK_OK : applyPitch();
+}
+
+ZIRK_RESULT EventInstance::setReverbLevel(int instance, float level)
+{
+    mReverbLevels[instance] = level;
+    return mState >= State::Playing ? mMasterTrack->channelGroup()->setReverbProperties(instance, level) : ZIRK_OK;
+}
+
+ZIRK_RESULT EventInstance::setVirtual(bool isVirtual)
+{
+    if (std::exchange(mIsVirtual, isVirtual) == isVirtual)
+        return ZIRK_OK;
+    ZIRK_TRY(mMasterTrack->setVirtualMute(isVirtual));
+    return fireCallback(isVirtual ? ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL : ZIRK_QUORIN_EVENT_CALLBACK_TOREAL, nullptr);
+}
+
+// What is left of the sound behind all effects that say so, from the last one to the first.
+void EventInstance::refreshEstimatedAudibility()
+{
+    mIsAudibilityKnown = true;
+    float level = 1;
+    const auto pass = [&](const DynamicArray<Owned<EffectInstance>> &effects)
+    {
+        for (int i = effects.count() - 1; i >= 0; --i)
+            effects[i]->accumulateOverallGain(level);
+    };
+    pass(mMasterTrack->postFaderEffects());
+    level *= mMasterTrack->getFinalVolume();
+    pass(mMasterTrack->preFaderEffects());
+    mAudibility = std::isfinite(level) ? level : 0;
+}
+
+float EventInstance::estimatedAudibility()
+{
+    if (!mIsAudibilityKnown)
+        refreshEstimatedAudibility();
+    return mAudibility;
+}
+
+// --- Pause.
+
+ZIRK_RESULT EventInstance::setPaused(bool paused)
+{
+    if (mState == State::PreparingToStart || mState == State::DelayedForSampleData)
+    {
+        mIsPausedAtStart = paused;
+        return ZIRK_OK;
+    }
+    if (paused == mIsPaused)
+        return ZIRK_OK;
+    ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
+    if (!paused)
+    {
+        if (mState3D.hasChanged || mSystem.mListeners.haveChanged())
+            ZIRK_TRY(update3DAttributes());
+        for (EffectInstance *effect : mPositionDependentEffects)
+            ZIRK_TRY(effect->notifyPanStart());
+    }
+    const bool hasBeenHeard = mState >= State::Playing && !mTimeline.isPausedAtStart();
+    mIsPaused = paused;
+    if (!hasBeenHeard)
+    {
+        ZIRK_TRY(group->setPaused(paused));
+        ClockTime start;
+        ZIRK_TRY(group->getDelay(&start, nullptr));
+        ZIRK_TRY(group->setDelay(start, 0, false));
+        return group->removeFadePoints(0, UINT64_MAX);
+    }
+    const ClockTime delay = mTimeline.scheduleDelay(false);
+    if (paused) // the next update stops the group, once it is silent
+    {
+        const ClockTime end = mParentClock + std::max(delay, kFadeClocks);
+        ZIRK_TRY(group->setFadePointRamp(end, 0));
+        return group->setDelay(0, end, false);
+    }
+    ZIRK_TRY(group->setPaused(false));
+    const ClockTime start = mParentClock + clocksBetween(kFadeClocks, delay);
+    ZIRK_TRY(group->removeFadePoints(0, UINT64_MAX));
+    ZIRK_TRY(group->addFadePoint(0, 0));
+    ZIRK_TRY(group->setFadePointRamp(start + kFadeClocks, 1));
+    return group->setDelay(start, 0, false);
+}
+
+ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade)
+{
+    ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
+    if (end && fade)
+    {
+        mFadeStopClock = end;
+        ZIRK_TRY(group->setFadePointRamp(end, 0));
+    }
+    else if (end)
+    {
+        mStopDelayClock = end; // it ends itself from there on
+        end = 0;
+    }
+    return group->setDelay(start, end, true);
+}
+
+// --- Properties.
+
+ZIRK_RESULT EventInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float value)
+{
+    switch (index)
+    {
+    case PropertyIndex::DopplerScale:
+        mDopplerLevel = value * 0.01f;
+        return updateDoppler();
+    case PropertyIndex::MinimumDistance:
+        mMinimumDistance = value;
+        return refreshDistanceRange();
+    case PropertyIndex::MaximumDistance:
+        mMaximumDistance = value;
+        return refreshDistanceRange();
+    }
+    ZIRK_ASSERT_TEXT(false, "false", ZIRK_ERR_INTERNAL_FAULT);
+}
+
+ZIRK_RESULT EventInstance::setProperty(int index, float value)
+{
+    switch (index)
+    {
+    case ZIRK_QUORIN_EVENT_PROPERTY_CHANNELPRIORITY:
+        return setChannelPriority(toInt32(value));
+    case ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULEDELAY:
+        mTimeline.mScheduleDelayOverride = toInt32(value);
+        return ZIRK_OK;
+    case ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULELOOKAHEAD:
+        mTimeline.mLookaheadOverride = toInt32(value);
+        return ZIRK_OK;
+    case ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE:
+        mMinimumDistanceOverride = value;
+        return refreshDistanceRange();
+    case ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE:
+        mMaximumDistanceOverride = value;
+        return refreshDistanceRange();
+    case ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN:
+        mCooldownOverride = value;
+        return ZIRK_OK;
+    }
+    return ZIRK_ERR_BAD_ARGUMENT;
+}
+
+uint32_t EventInstance::channelPriority() const
+{
+    return mChannelPriorityOverride >= 0 ? uint32_t(mChannelPriorityOverride) : mModel.mChannelPriority;
+}
+
+static ZIRK_RESULT setPriorityOfAll(ZIRK::ChannelGroup *group, int priority)
+{
+    int count;
+    ZIRK_TRY(group->getNumGroups(&count));
+    for (int i = 0; i < count; ++i)
+    {
+        ZIRK::ChannelGroup *inner;
+        ZIRK_TRY(group->getGroup(i, &inner));
+        ZIRK_TRY(setPriorityOfAll(inner, priority));
+    }
+    ZIRK_TRY(group->getNumChannels(&count));
+    for (int i = 0; i < count; ++i)
+    {
+        ZIRK::Channel *channel;
+        if (group->getChannel(i, &channel) == ZIRK_OK) // it may have ended
+            channel->setPriority(priority);
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT EventInstance::setChannelPriority(int32_t priority)
+{
+    if (std::exchange(mChannelPriorityOverride, priority) == priority)
+        return ZIRK_OK;
+    return setPriorityOfAll(mMasterTrack->channelGroup(), int(channelPriority()));
+}
+
+// --- Distance.
+
+float EventInstance::getMaximumDistance() const
+{
+    return mMaximumDistanceOverride >= 0 ? mMaximumDistanceOverride : mMaximumDistance;
+}
+
+float EventInstance::getMinimumDistance() const
+{
+    return std::min(mMinimumDistanceOverride >= 0 ? mMinimumDistanceOverride : mMinimumDistance, getMaximumDistance());
+}
+
+ZIRK_RESULT EventInstance::refreshDistanceRange()
+{
+    for (EffectInstance *effect : mPositionDependentEffects)
+        ZIRK_TRY(effect->setAttenuationRange(getMinimumDistance(), getMaximumDistance()));
+    return ZIRK_OK;
+}
+
+float EventInstance::listenerDistance()
+{
+    if (mListenerDistance < 0 || mState3D.hasChanged || mSystem.mListeners.haveChanged())
+        mListenerDistance = mSystem.mListeners.calculateListenerDistance(mState3D);
+    return mListenerDistance;
+}
+
+// --- Place.
+
+void EventInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes)
+{
+    mState3D.attributes = attributes;
+    mState3D.hasChanged = true;
+}
+
+void EventInstance::setListenerMask(uint32_t mask)
+{
+    mState3D.listenerMask = mask;
+    mState3D.hasChanged = true;
+}
+
+ZIRK_RESULT EventInstance::update3DAttributes()
+{
+    const Listeners &listeners = mSystem.mListeners;
+    const ZIRK_3D_ATTRIBUTES &place = mState3D.attributes;
+    if (!mPositionDependentEffects.isEmpty())
+    {
+        ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI all = {};
+        all.absolute = place;
+        float closest = FLT_MAX;
+        for (int i = 0; i < listeners.count(); ++i)
+            if (mState3D.listenerMask >> i & 1)
+            {
+                ZIRK_3D_ATTRIBUTES &relative = all.relative[all.numlisteners];
+                relative = calculateListenerRelativeAttributes(listeners[i], place, mSystem.mRightHanded);
+                all.weight[all.numlisteners++] = listeners[i].weight;
+                closest = std::min(closest, dot(relative.position, relative.position));
+            }
+        if (all.numlisteners == 0)
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "EventInstance", "update3DAttributes",
+                     "Event has a listener mask with no active listeners.\n");
+        // A unit that knows one listener hears it straight ahead when there are several.
+        ZIRK_DSP_PARAMETER_3DATTRIBUTES one = {all.relative[0], place};
+        if (all.numlisteners != 1)
+            one.relative = {{0, 0, std::sqrt(closest)}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
+        for (EffectInstance *effect : mPositionDependentEffects)
+            ZIRK_TRY(effect->handleEventPositionChange(one, all));
+    }
+    ZIRK_TRY(updateDoppler());
+    mListenerDistance = -1;
+    for (ParameterInstance *parameter : mParameters)
+        ZIRK_TRY(parameter->updateBuiltInValue(mState3D, getMinimumDistance(), getMaximumDistance()));
+    ZIRK_TRY(mTimeLockedInstruments.set3DAttributes(place));
+    ZIRK_TRY(mTriggeredInstruments.set3DAttributes(place));
+    mState3D.hasChanged = false;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT EventInstance::updateDoppler()
+{
+    float factor = 1;
+    if (mDopplerLevel != 0)
+    {
+        constexpr float kSpeedOfSound = 340; // m/s
+        float scale, metres;
+        ZIRK_TRY(mSystem.mSystem->get3DSettings(&scale, &metres, nullptr));
+        const float strength = scale / metres * mDopplerLevel;
+        const Listeners &listeners = mSystem.mListeners;
+        const ListenerShares shares = listeners.getClosestListenerInfo(mState3D);
+        factor = 0;
+        for (int i = 0; i < listeners.count(); ++i)
+        {
+            const ZIRK_VECTOR way = mState3D.attributes.position - listeners[i].distancePosition();
+            const float distance = length(way);
+            const ZIRK_VECTOR direction = distance > 0 ? way * (1 / distance) : ZIRK_VECTOR{};
+            const float source = kSpeedOfSound + dot(direction, mState3D.attributes.velocity) * strength;
+            const float listener = kSpeedOfSound + dot(direction, listeners[i].attributes.velocity) * strength;
+            factor += source != 0 ? shares.weights[i] * std::max(listener / source, 0.0f) : 0;
+        }
+    }
+    return std::exchange(mDopplerFactor, factor) == factor ? ZIRK_OK : applyPitch();
+}

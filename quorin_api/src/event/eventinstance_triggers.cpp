@@ -1,0 +1,181 @@
+#include "event/eventinstance.h"
+#include "event/playbacksystem.h"
+#include "playback/bus.h"
+#include "runtime/formatarg.h"
+
+// --- Finding things.
+
+TriggerState *EventInstance::findTrigger(const ZIRK_GUID &instrument)
+{
+    for (TriggerState *trigger : mTriggers)
+        if (trigger->model->mID == instrument)
+            return trigger;
+    return nullptr;
+}
+
+ZIRK_RESULT EventInstance::getOrCreateTrigger(const ZIRK_GUID &instrument, TriggerState **trigger)
+{
+    *trigger = findTrigger(instrument);
+    if (*trigger)
+        return ZIRK_OK;
+    const InstrumentModel *model = mSystem.mLookup->get(Ref<InstrumentModel>(instrument));
+    ZIRK_ASSERT_TEXT(model, "instrument", ZIRK_ERR_INTERNAL_FAULT);
+    Owned<TriggerState> made = make<TriggerState>(*model);
+    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
+    made->hasConditions = !model->mConditions.isEmpty();
+    made->areConditionsMet = made->hasConditions && model->mConditions.evaluateParameters(*this);
+    ZIRK_TRY(mTriggers.pushBack(made.get()));
+    *trigger = made.release();
+    return ZIRK_OK;
+}
+
+InstrumentInstanceManager &EventInstance::managerOf(const TriggerState &trigger)
+{
+    return trigger.isTimeLocked ? mTimeLockedInstruments : mTriggeredInstruments;
+}
+
+ParameterInstance *EventInstance::findParameter(const ZIRK_GUID &model)
+{
+    for (ParameterInstance *parameter : mParameters)
+        if (parameter->parameterModel().mID == model)
+            return parameter;
+    return nullptr;
+}
+
+ParameterInstance *EventInstance::findParameterByModel(const ZIRK_GUID &model)
+{
+    for (ParameterLayoutInstance *layout : mLayouts)
+        if (ParameterInstance *parameter = layout->parameter(); parameter && parameter->parameterModel().mID == model)
+            return parameter;
+    return nullptr;
+}
+
+bool EventInstance::getParameterValue(const Ref<ParameterModel> &parameter, float &value) const
+{
+    const ParameterInstance *found = const_cast<EventInstance *>(this)->findParameterByModel(parameter);
+    if (found)
+        value = found->effectiveValue();
+    return found;
+}
+
+ZIRK_RESULT EventInstance::getTrack(const ZIRK_GUID &track, BusInstance **instance)
+{
+    *instance = mMasterTrack->findTrack(track);
+    if (*instance)
+        return ZIRK_OK;
+    char event[39], id[39];
+    ZIRK_FormatArg(event, sizeof(event), mModel.mID);
+    ZIRK_FormatArg(id, sizeof(id), track);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "EventInstance", "getTrack", "Event %s is missing track %s\n", event, id);
+    ZIRK_ASSERT_TEXT(*instance, "*instance", ZIRK_ERR_INTERNAL_FAULT);
+}
+
+// --- The timeline comes to an instrument, and leaves it.
+
+ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler,
+                                                      bool timeLocked, ClockTime timeLockedStart, bool skipIfActive,
+                                                      TimelineSlot slot)
+{
+    TriggerState *trigger = findTrigger(instrument);
+    ZIRK_ASSERT_TEXT(trigger, "state", ZIRK_ERR_INTERNAL_FAULT);
+    if (trigger->slots[slot].isActive && skipIfActive)
+        return ZIRK_OK;
+    trigger->isTimeLocked = timeLocked;
+    trigger->slots[slot] = {true, false, timeLockedStart};
+    return trigger->mayPlay() ? scheduler.schedule(*trigger, slot == kMainSlot, slot == kLeavingSlot) : ZIRK_OK;
+}
+
+// Time-locked ones are cut; triggered ones play out, with their releases.
+ZIRK_RESULT EventInstance::stopInstruments(TriggerState &trigger, ClockTime clock, TimelineSlot slot, bool forceCancel)
+{
+    return managerOf(trigger).stopInstrument(trigger.model->mID, clock, trigger.isTimeLocked, true,
+                                             slot == kLeavingSlot, forceCancel);
+}
+
+ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool timeLocked,
+                                                        bool onlyIfActive, TimelineSlot slot)
+{
+    TriggerState *trigger = findTrigger(instrument);
+    ZIRK_ASSERT_TEXT(trigger, "state", ZIRK_ERR_INTERNAL_FAULT);
+    TriggerState::Slot &state = trigger->slots[slot];
+    if (onlyIfActive && !state.isActive)
+        return ZIRK_OK;
+    const bool wasStopped = state.wasStopped;
+    state = {};
+    if (trigger->mayPlay() || timeLocked)
+        return stopInstruments(*trigger, clock, slot, false);
+    // Its conditions have ended it already; what was still to come never will.
+    return wasStopped ? managerOf(*trigger).cancelPendingInstruments(instrument, clock, slot == kLeavingSlot) : ZIRK_OK;
+}
+
+ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock)
+{
+    ZIRK_RESULT first = ZIRK_OK;
+    for (TriggerState *trigger : mTriggers)
+        if (trigger->isTimeLocked && trigger->slots[kMainSlot].isActive)
+        {
+            trigger->slots[kMainSlot] = {};
+            if (const ZIRK_RESULT result = stopInstruments(*trigger, clock, kMainSlot, true); first == ZIRK_OK)
+                first = result;
+        }
+    return first;
+}
+
+bool EventInstance::isTriggerActiveOnTimeline(const ZIRK_GUID &instrument)
+{
+    const TriggerState *trigger = findTrigger(instrument);
+    return ZIRK_CHECK_TEXT(trigger, "state") && trigger->slots[kMainSlot].isActive;
+}
+
+ZIRK_RESULT EventInstance::moveTriggersToTransition(ClockTime clock)
+{
+    for (TriggerState *trigger : mTriggers)
+        if (trigger->slots[kMainSlot].isActive)
+        {
+            trigger->slots[kLeavingSlot] = std::exchange(trigger->slots[kMainSlot], {});
+            if (!trigger->isTimeLocked)
+                mTriggeredInstruments.enterTransitionForModel(trigger->model->mID, clock);
+        }
+    mTimeLockedInstruments.enterTransitionAll(clock);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT EventInstance::notifyInstrumentStopped(InstrumentInstance &instrument)
+{
+    TriggerState *trigger = findTrigger(instrument.instrumentModel().mID);
+    if (trigger && trigger->instanceCount > 0)
+        --trigger->instanceCount;
+    return ZIRK_OK;
+}
+
+// --- Conditions.
+
+ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock)
+{
+    TriggerState *trigger;
+    ZIRK_TRY(getOrCreateTrigger(instrument, &trigger));
+    if (!trigger->hasConditions)
+        return ZIRK_OK;
+    const bool wasMet = trigger->areConditionsMet;
+    const bool isMet = trigger->model->mConditions.evaluateParameters(*this);
+    const bool isFree = !trigger->isOnTimeline; // only its conditions say when it plays
+    if (!wasMet && !isTimelineActive())
+        return ZIRK_OK;
+    trigger->areConditionsMet = isMet;
+    if (wasMet == isMet)
+        return ZIRK_OK;
+    if (!isMet)
+    {
+        for (const TimelineSlot slot : {kMainSlot, kLeavingSlot})
+            if (trigger->slots[slot].isActive || (slot == kMainSlot && isFree))
+            {
+                ZIRK_TRY(stopInstruments(*trigger, clock, slot, true));
+                trigger->slots[slot].wasStopped = trigger->slots[slot].isActive;
+            }
+        return ZIRK_OK;
+    }
+    if (!isFree && !trigger->isActive())
+        return ZIRK_OK;
+    return mTimeline.scheduler(trigger->model->mQuantization)
+        .schedule(*trigger, trigger->slots[kMainSlot].isActive || isFree, trigger->slots[kLeavingSlot].isActive);
+}

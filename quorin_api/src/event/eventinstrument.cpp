@@ -1,0 +1,219 @@
+#include "event/eventinstrument.h"
+#include "event/playbacksystem.h"
+#include "playback/bus.h"
+#include "runtime/convert.h"
+#include "runtime/formatarg.h"
+
+#include <cmath>
+
+// An event that contains itself would never end.
+constexpr int kDeepestNesting = 32;
+
+static int depthOf(EventInstance &event)
+{
+    int depth = 0;
+    for (Stage *each = &event; each; each = each->parentStage())
+        ++depth;
+    return depth;
+}
+
+ZIRK_RESULT EventInstrumentInstance::create(PlaybackSystem &system, EventInstance &event,
+                                            const EventInstrumentModel &model, const InstrumentPlace &place,
+                                            Owned<InstrumentInstance> *instance)
+{
+    ZIRK_ASSERT_TEXT(model.mEvent, "instrument->event().isValid()", ZIRK_ERR_INTERNAL_FAULT);
+    EventModel *inner = system.mLookup->find(model.mEvent);
+    if (!model.canInstantiate(inner) || depthOf(event) >= kDeepestNesting)
+    {
+        char id[39];
+        ZIRK_FormatArg(id, sizeof(id), model.mEvent);
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstanceFactory", "createNested",
+                 inner ? "Nested event %s contains itself, or lies too deep.\n"
+                       : "Nested event model %s not found. Make sure a bank containing the event has been loaded.\n",
+                 id);
+        return ZIRK_OK;
+    }
+    Owned<EventInstance> made;
+    ZIRK_TRY(EventInstance::create(system, *inner, &event, &made));
+    ZIRK::ChannelGroup *group = made->masterTrack()->channelGroup();
+    ZIRK_TRY(group->setPaused(true));
+    ZIRK_TRY(place.group->addGroup(group));
+    made->assignOwner(&event);
+    ZIRK_TRY(event.mNestedEvents.pushBack(made.get()));
+    ZIRK_TRY(made->fireCreatedCallback());
+
+    auto instrument = make<EventInstrumentInstance>(system, event, model, place, std::move(made));
+    ZIRK_ASSERT_TEXT(instrument, "_memory", ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(instrument->linkParameters());
+    ZIRK_TRY(instrument->attachAutoPitchParameter());
+    ZIRK_TRY(instrument->setupChannelFormat());
+    *instance = std::move(instrument);
+    return ZIRK_OK;
+}
+
+EventInstrumentInstance::EventInstrumentInstance(PlaybackSystem &system, EventInstance &event,
+                                                 const EventInstrumentModel &model, const InstrumentPlace &place,
+                                                 Owned<EventInstance> inner)
+    : SoundInstrumentInstance(system, event, model, place), mEvent(event), mInner(std::move(inner))
+{
+    mInner->mInstrument = this;
+}
+
+EventInstrumentInstance::~EventInstrumentInstance()
+{
+    if (!mInner)
+        return;
+    mInner->mInstrument = nullptr;
+    mInner->stop(StopMode_Immediate);
+}
+
+// The inner event's parameters follow those of the outer one, unless the instrument drives them itself.
+ZIRK_RESULT EventInstrumentInstance::linkParameters()
+{
+    for (const EventInstrumentModel::ParameterValue &each : eventInstrument().mParameterValues)
+    {
+        ParameterInstance *outer = mEvent.findParameter(each.parameter);
+        ParameterInstance *inner = mInner->findParameter(each.parameter);
+        if (outer && inner && !mModel.findProperty(each.index))
+            ZIRK_TRY(inner->setLinkedParent(*outer));
+    }
+    return ZIRK_OK;
+}
+
+ZIRK::ChannelGroup *EventInstrumentInstance::innerGroup() const
+{
+    return mInner->masterTrack()->channelGroup();
+}
+
+// --- Life.
+
+ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &start)
+{
+    if (!mInner)
+        return ZIRK_OK;
+    ZIRK_TRY(updateClocks());
+    ZIRK_TRY(mInner->setDelay(start.start, start.stop, false));
+    ZIRK_TRY(resetProperty(PropertyIndex::Intensity));
+    for (const EventInstrumentModel::ParameterValue &each : eventInstrument().mParameterValues)
+        ZIRK_TRY(resetProperty(each.index));
+    ZIRK_TRY(innerGroup()->setPaused(false));
+    const uint64_t percent =
+        saturate<uint64_t>(double(mInner->timeline().timelineModel().getLength()) * start.percent * 0.01);
+    ZIRK_TRY(mInner->seekTo(addTicks(start.offset, percent)));
+    return mInner->start();
+}
+
+bool EventInstrumentInstance::isPlaying()
+{
+    return mInner && mInner->isTimelineActive();
+}
+
+void EventInstrumentInstance::stopNow()
+{
+    if (mInner)
+        mInner->stop(StopMode_AllowFadeOut);
+}
+
+ZIRK_RESULT EventInstrumentInstance::updateClocks()
+{
+    return mInner ? innerGroup()->getDSPClock(&mInnerClock, &mNow) : ZIRK_OK;
+}
+
+ClockTime EventInstrumentInstance::getStopTime() const
+{
+    ClockTime end = 0;
+    if (mInner)
+        innerGroup()->getDelay(nullptr, &end);
+    return end;
+}
+
+ZIRK_RESULT EventInstrumentInstance::setStopTime(ClockTime clock, bool immediate)
+{
+    if (!mInner)
+        return ZIRK_OK;
+    ClockTime start, end;
+    ZIRK_TRY(innerGroup()->getDelay(&start, &end));
+    if (end && end <= clock)
+        return ZIRK_OK;
+    return mInner->setDelay(start, std::max(clock, start + 1), immediate || mModel.mFlags & InstrumentModel::Cut);
+}
+
+EndTime EventInstrumentInstance::getEndTime()
+{
+    if (!mInner)
+        return {EndTime::Known, mNow};
+    if (const ClockTime stop = getStopTime())
+        return {EndTime::Known, stop};
+    EndTime end = mInner->getEndTime();
+    if (end.state != EndTime::Known)
+        return end;
+    const float pitch = mInner->masterTrack()->getFinalPitch();
+    const double left = pitch > 0 ? double(clocksBetween(mInnerClock, end.clock)) / pitch : 0;
+    end.clock = std::max(mStart, mNow) + saturate<uint64_t>(left + 0.5);
+    return end;
+}
+
+// --- Releases: its modulators, or its conditions, bring it to its end.
+
+bool EventInstrumentInstance::hasOwnRelease() const
+{
+    return mInner && mInner->eventModulators().anyModulatorHasRelease();
+}
+
+bool EventInstrumentInstance::needsOwnRelease() const
+{
+    return mInner && mInner->eventModel().mFlags & EventModel::StopsByConditions;
+}
+
+ZIRK_RESULT EventInstrumentInstance::release(ClockTime clock)
+{
+    if (!mInner)
+        return ZIRK_OK;
+    const float pitch = mInner->masterTrack()->getFinalPitch();
+    const double ahead = double(clocksBetween(std::max(mStart, mNow), clock)) * pitch;
+    return mInner->instrumentStopped(mInner->clock() + saturate<uint64_t>(ahead + 0.5));
+}
+
+bool EventInstrumentInstance::isReleaseFinished() const
+{
+    return !mInner || mInner->eventModulators().allModulatorsFinished();
+}
+
+// --- Settings.
+
+ZIRK_RESULT EventInstrumentInstance::applyPitch()
+{
+    return mInner ? mInner->masterTrack()->setAutomationPitchFromEvent(getPitch()) : ZIRK_OK;
+}
+
+ZIRK_RESULT EventInstrumentInstance::applyVolume()
+{
+    return mInner ? mInner->masterTrack()->setAutomationVolumeFromEvent(volume()) : ZIRK_OK;
+}
+
+ZIRK_RESULT EventInstrumentInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes)
+{
+    if (mInner)
+        mInner->set3DAttributes(attributes);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT EventInstrumentInstance::setMixMatrix(float *matrix, int outChannels, int inChannels)
+{
+    return mInner ? innerGroup()->setMixMatrix(matrix, outChannels, inChannels, inChannels) : ZIRK_OK;
+}
+
+ZIRK_RESULT EventInstrumentInstance::onOwnPropertyChanged(uint32_t index, ClockTime, float value)
+{
+    if (!mInner)
+        return ZIRK_OK;
+    if (index == PropertyIndex::Intensity)
+        return mInner->setSnapshotIntensity(value);
+    for (const EventInstrumentModel::ParameterValue &each : eventInstrument().mParameterValues)
+        if (each.index == index)
+        {
+            ParameterInstance *parameter = mInner->findParameter(each.parameter);
+            return parameter && !parameter->isLinked() ? parameter->setValue(false, value) : ZIRK_OK;
+        }
+    ZIRK_ASSERT_TEXT(false, "false", ZIRK_ERR_INTERNAL_FAULT);
+}

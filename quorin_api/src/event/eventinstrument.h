@@ -1,0 +1,44 @@
+// An event within the event.
+#pragma once
+#include "event/eventinstance.h"
+#include "instrument/soundinstrument.h"
+
+class EventInstrumentInstance final : public SoundInstrumentInstance
+{
+public:
+    // None when no bank has the inner event.
+    static ZIRK_RESULT create(PlaybackSystem &system, EventInstance &event, const EventInstrumentModel &model,
+                              const InstrumentPlace &place, Owned<InstrumentInstance> *instance);
+    EventInstrumentInstance(PlaybackSystem &system, EventInstance &event, const EventInstrumentModel &model,
+                            const InstrumentPlace &place, Owned<EventInstance> inner);
+    ~EventInstrumentInstance() override;
+    void onEventDestroyed() { mInner.release(); } // from elsewhere: its model goes
+
+    ClockTime getStopTime() const override;
+    ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
+    EndTime getEndTime() override;
+    ZIRK_RESULT updateClocks() override;
+    ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes) override;
+
+private:
+    ZIRK_RESULT linkParameters();
+    ZIRK_RESULT startHook(const InstrumentStart &start) override;
+    ZIRK_RESULT updateHook(ClockTime, ClockTime) override { return ZIRK_OK; }
+    bool isPlaying() override;
+    void stopNow() override;
+    bool hasOwnRelease() const override;
+    bool needsOwnRelease() const override;
+    ZIRK_RESULT release(ClockTime clock) override;
+    bool isReleaseFinished() const override;
+    ZIRK_RESULT applyPitch() override;
+    ZIRK_RESULT applyVolume() override;
+    ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;
+    ZIRK_SPEAKERMODE sourceSpeakerMode() override { return ZIRK_SPEAKERMODE(uint32_t(mModel.mOutput.speakerMode)); }
+    ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) override;
+    ZIRK::ChannelGroup *innerGroup() const;
+    const EventInstrumentModel &eventInstrument() const { return static_cast<const EventInstrumentModel &>(mModel); }
+
+    EventInstance &mEvent;
+    Owned<EventInstance> mInner;
+    ClockTime mInnerClock = 0;
+};

@@ -1,0 +1,48 @@
+// Whoever an event instance belongs to: the host, for whom its shadow listens, or the event that it is nested in. It hears
+// what happens, and gives what the event asks for.
+#pragma once
+#include "zirk.hpp"
+
+class EventInstance;
+class ParameterInstance;
+
+class EventOwner
+{
+public:
+    // `type` is a ZIRK_QUORIN_EVENT_CALLBACK_TYPE.
+    virtual ZIRK_RESULT onEventCallback(uint32_t type, void *parameter) = 0;
+    virtual uint32_t callbackMask() const = 0;
+    // A sound for an instrument; stays null when there is none.
+    virtual ZIRK_RESULT createProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound,
+                                              int *subsound) = 0;
+    virtual ZIRK_RESULT destroyProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound *sound,
+                                               int subsound) = 0;
+    virtual ZIRK_RESULT pluginDSPCreated(const char *name, ZIRK::DSP *dsp) = 0;
+    virtual ZIRK_RESULT pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp) = 0;
+
+protected:
+    ~EventOwner() = default;
+};
+
+// The game's side of an event instance. Its figures are read by the host's threads at any time.
+class EventShadow : public EventOwner
+{
+public:
+    virtual void setPlaybackState(uint32_t state) = 0; // a ZIRK_QUORIN_PLAYBACK_STATE
+    // The host has set parameters while the event was stopped: they count from the start on.
+    virtual ZIRK_RESULT applyParameters() = 0;
+    virtual void onDestroyed() = 0; // its event instance goes
+
+protected:
+    ~EventShadow() = default;
+};
+
+// Gives events that others have started a handle, and tells the host of them.
+class EventHostSide
+{
+public:
+    virtual ZIRK_RESULT onEventStarted(EventInstance &started, EventInstance &by) = 0;
+
+protected:
+    ~EventHostSide() = default;
+};

@@ -1,0 +1,355 @@
+#include "event/playbacksystem.h"
+#include "core/systemcore.h"
+#include "instrument/playlistorder.h"
+#include "model/registry.h"
+#include "playback/bus.h"
+#include "playback/vca.h"
+#include "runtime/formatarg.h"
+#include "zirk_quorin_common.h"
+
+ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
+{
+    mSystem = settings.system;
+    mLookup = settings.models;
+    mGlobalParameterShadows = settings.parameterShadows;
+    ZIRK_ADVANCEDSETTINGS engine = {.cbSize = sizeof(engine)};
+    ZIRK_TRY(mSystem->getAdvancedSettings(&engine));
+    mRandom = Random(engine.randomSeed ^ 0xF55EED01);
+
+    int rate;
+    ZIRK_TRY(mSystem->getSoftwareFormat(&rate, nullptr, nullptr));
+    mRate.hz = uint32_t(rate);
+    ZIRK_TRY(mSystem->getDSPBufferSize(&mDSPBufferLength, nullptr));
+    ZIRK::ChannelGroup *master;
+    ZIRK_TRY(mSystem->getMasterChannelGroup(&master));
+    ZIRK_TRY(master->getDSPClock(&mLastUpdateClock, nullptr));
+    mMasterClock = mLastUpdateClock;
+
+    constexpr Ticks kSynchronousLookahead = 4800;
+    mAsynchronous = !(settings.runtimeFlags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
+    mMemoryTracking = settings.runtimeFlags & ZIRK_QUORIN_INIT_MEMORY_TRACKING;
+    mRightHanded = settings.engineFlags & ZIRK_INIT_3D_RIGHTHANDED;
+    mMeterAll = settings.engineFlags & ZIRK_INIT_PROFILE_METER_ALL;
+    mLookahead = mAsynchronous ? settings.lookahead : kSynchronousLookahead;
+    mStreamingScheduleDelay = settings.streamingScheduleDelay;
+
+    mModulators = make<ModulatorManager>(mRate.hz, nullptr);
+    mInstanceFactory = make<InstanceFactory>(*this, nullptr);
+    mSnapshotManager = make<SnapshotManager>();
+    ZIRK_ASSERT_TEXT(mModulators && mInstanceFactory && mSnapshotManager, "_memory", ZIRK_ERR_NO_MEMORY);
+    return mModulators->start(mLastUpdateClock, false);
+}
+
+PlaybackSystem::~PlaybackSystem()
+{
+    cleanup();
+}
+
+void PlaybackSystem::cleanup()
+{
+    destroyReleasedEvents(true);
+    while (ParameterLayoutInstance *layout = mGlobalLayouts.first())
+        PoolDelete()(layout);
+    relinquishMasterBus();
+    for (auto *list : {&mGlobalBuses, &mInputBuses, &mEventBuses})
+        while (BusInstance *bus = list->first())
+            destroyBusInstance(bus);
+    while (ParameterInstance *parameter = mGlobalParameters.first())
+        PoolDelete()(parameter);
+    for (auto order = mPlaylistOrders.begin(); order.isValid(); order.advance())
+        PoolDelete()(order->value);
+    mPlaylistOrders.removeAll();
+    for (auto container = mContainers.begin(); container.isValid(); container.advance())
+        PoolDelete()(container->value);
+    mContainers.removeAll();
+}
+
+// --- The pass.
+
+ZIRK_RESULT PlaybackSystem::cacheMasterClock()
+{
+    // Between two blocks all clocks fit together.
+    if (!mAsynchronous)
+        ZIRK_TRY(mSystem->lockDSP());
+    ZIRK::ChannelGroup *master;
+    ZIRK_RESULT first = mSystem->getMasterChannelGroup(&master);
+    if (first == ZIRK_OK)
+        first = master->getDSPClock(&mMasterClock, nullptr);
+    mActiveContainers.each(
+        [&](EventContainer *container)
+        {
+            if (const ZIRK_RESULT result = container->cacheClocks(); first == ZIRK_OK)
+                first = result;
+        });
+    if (!mAsynchronous)
+        ZIRK_TRY(mSystem->unlockDSP());
+    return first;
+}
+
+ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
+{
+    ZIRK_RESULT first = ZIRK_OK;
+    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
+    mInUpdate = true;
+    ++mUpdateCounter;
+    const float elapsed = mRate.seconds(clocksBetween(mLastUpdateClock, mMasterClock));
+    mLastUpdateClock = mMasterClock;
+    mLastElapsedMs = elapsed * 1000;
+
+    for (ParameterInstance *parameter : mGlobalParameters)
+        note(parameter->update(elapsed));
+    mModulators->advance(mMasterClock); // before all others, which measure by it
+    note(startLateOnes());
+    mActiveContainers.each(
+        [&](EventContainer *container)
+        {
+            note(container->update(elapsed));
+            note(container->refreshVirtualEvents());
+        });
+    mListeners.clearChanges();
+    note(updateModulatedProperties());
+    destroyIdleBuses();
+    destroyReleasedEvents();
+    note(mSnapshotManager->update());
+    mInUpdate = false;
+
+    if (timer)
+        timer->setPaused(true);
+    note(mSystem->update());
+    if (timer)
+        timer->setPaused(false);
+    return first;
+}
+
+ZIRK_RESULT PlaybackSystem::startLateOnes()
+{
+    ZIRK_RESULT first = ZIRK_OK;
+    for (int left = mLateStarts.count(); left > 0 && !mLateStarts.isEmpty(); --left)
+    {
+        EventInstance *event = mLateStarts.first();
+        mLateStarts.removeAt(0);
+        if (const ZIRK_RESULT result = event->start(); first == ZIRK_OK)
+            first = result;
+    }
+    return first;
+}
+
+ZIRK_RESULT PlaybackSystem::updateModulatedProperties()
+{
+    using Moving = IntrusiveList<PlaybackProperty, InModulatedProperties>;
+    ZIRK_RESULT first = ZIRK_OK;
+    PlaybackProperty *last = mModulatedProperties.last();
+    for (PlaybackProperty *property = mModulatedProperties.first(); property;)
+    {
+        PlaybackProperty *next = property == last ? nullptr : mModulatedProperties.next(property);
+        bool stillActive = false;
+        if (const ZIRK_RESULT result = property->applyModulators(0, &stillActive); first == ZIRK_OK)
+            first = result;
+        if (!stillActive)
+            Moving::unlink(property);
+        property = next;
+    }
+    return first;
+}
+
+// --- Events.
+
+ZIRK_RESULT PlaybackSystem::getOrCreateContainer(const EventModel &model, EventContainer **container)
+{
+    *container = findContainer(model.mID);
+    if (*container)
+        return ZIRK_OK;
+    Owned<EventContainer> made = make<EventContainer>(*this, model);
+    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(mContainers.insert(model.mID, made.get()));
+    *container = made.release();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT PlaybackSystem::createEventInstance(const Ref<EventModel> &id, EventInstance **instance)
+{
+    EventModel *model = mLookup->get(id);
+    ZIRK_ASSERT(model, ZIRK_ERR_NOT_FOUND);
+    Owned<EventInstance> made;
+    ZIRK_TRY(EventInstance::create(*this, *model, nullptr, &made));
+    *instance = made.release(); // its container has it
+    return ZIRK_OK;
+}
+
+void PlaybackSystem::destroyReleasedEvents(bool all)
+{
+    for (auto container = mContainers.begin(); container.isValid(); container.advance())
+        for (EventInstance *event = container->value->mInstances.first(); event;)
+        {
+            EventInstance *next = container->value->mInstances.next(event);
+            const bool isNested = event->parentStage(); // it goes with its instrument
+            if (!isNested && (all || (event->isReleased() && event->state() == EventInstance::State::Stopped)))
+            {
+                PoolDelete()(event);
+                next = container->value->mInstances.first(); // others may have gone with it
+            }
+            event = next;
+        }
+}
+
+// The tracks lead to each other; the first ones go before those that they lead to.
+void PlaybackSystem::destroyEventBuses(EventInstance &event)
+{
+    for (BusInstance *bus = mEventBuses.first(); bus;)
+    {
+        BusInstance *next = mEventBuses.next(bus);
+        if (bus->event() == &event && bus->inputs().isEmpty())
+        {
+            destroyBusInstance(bus);
+            next = mEventBuses.first();
+        }
+        bus = next;
+    }
+}
+
+void PlaybackSystem::releaseAllEvents()
+{
+    for (auto container = mContainers.begin(); container.isValid(); container.advance())
+        for (EventInstance *event : container->value->mInstances)
+            if (!event->parentStage())
+            {
+                event->release();
+                event->stop(StopMode_Immediate);
+            }
+}
+
+void PlaybackSystem::onInputBusLeaving(BusInstance &bus)
+{
+    for (auto container = mContainers.begin(); container.isValid(); container.advance())
+        for (EventInstance *event : container->value->mInstances)
+            if (event->inputBus() == &bus)
+                event->forgetInputBus();
+    bus.letGoOfEvents();
+}
+
+ZIRK_RESULT PlaybackSystem::getOrCreateSharedPlaylistOrder(const PlaylistInstrumentModel &model,
+                                                           SequentialPlaylistOrder **order)
+{
+    *order = mPlaylistOrders.get(model.mID);
+    if (*order)
+        return ZIRK_OK;
+    Owned<SequentialPlaylistOrder> made = make<SequentialPlaylistOrder>(*this, model);
+    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(made->init());
+    ZIRK_TRY(mPlaylistOrders.insert(model.mID, made.get()));
+    *order = made.release();
+    return ZIRK_OK;
+}
+
+// --- The mixer's end.
+
+ZIRK_RESULT PlaybackSystem::acquireMasterBus(const MasterBusModel &model)
+{
+    ZIRK_CHECK_TEXT(!mMasterBus, "mMasterBus == nullptr");
+    ZIRK_TRY(acquireBusInstance(model.mID, nullptr, &mMasterBus));
+    ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE(uint32_t(model.mSpeakerMode));
+    if (mode == ZIRK_SPEAKERMODE_DEFAULT)
+        ZIRK_TRY(mSystem->getSoftwareFormat(nullptr, &mode, nullptr));
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "PlaybackSystem", "acquireMasterBus", "Setting master channel group format to %d\n",
+             int(mode));
+    ZIRK::ChannelGroup *master;
+    ZIRK::DSP *tail;
+    ZIRK_TRY(mSystem->getMasterChannelGroup(&master));
+    ZIRK_TRY(master->getDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &tail));
+    return tail->setChannelFormat(0, 0, mode);
+}
+
+void PlaybackSystem::relinquishMasterBus()
+{
+    if (BusInstance *bus = std::exchange(mMasterBus, nullptr))
+        relinquishBusInstance(bus);
+}
+
+// --- Parameters of all.
+
+ParameterInstance *PlaybackSystem::findGlobalParameter(const ZIRK_GUID &model) const
+{
+    for (ParameterInstance *parameter : mGlobalParameters)
+        if (parameter->parameterModel().mID == model)
+            return parameter;
+    return nullptr;
+}
+
+ZIRK_RESULT PlaybackSystem::ensureGlobalParameter(const ParameterModel &model, ParameterInstance **parameter)
+{
+    ParameterInstance *found = findGlobalParameter(model.mID);
+    if (!found)
+    {
+        Owned<ParameterInstance> made;
+        ZIRK_TRY(mInstanceFactory->createParameterInstance(model, &made));
+        ZIRK_TRY(mGlobalParameters.pushBack(made.get()));
+        found = made.release();
+    }
+    if (parameter)
+        *parameter = found;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT PlaybackSystem::ensureGlobalParameterLayout(const ParameterLayoutModel &model)
+{
+    for (const ParameterLayoutInstance *layout : mGlobalLayouts)
+        if (&layout->layoutModel() == &model)
+            return ZIRK_OK;
+    const ParameterModel *parameterModel = mLookup->get(model.mParameter);
+    ZIRK_ASSERT_TEXT(parameterModel, "parameter", ZIRK_ERR_INTERNAL_FAULT);
+    ParameterInstance *parameter;
+    ZIRK_TRY(ensureGlobalParameter(*parameterModel, &parameter));
+    Owned<ParameterLayoutInstance> layout;
+    ZIRK_TRY(mInstanceFactory->createParameterLayoutInstance(model, *parameter, &layout));
+    ZIRK_TRY(layout->refreshControllers());
+    ZIRK_TRY(layout->start(true));
+    return mGlobalLayouts.pushBack(layout.release());
+}
+
+// --- Models that go.
+
+void PlaybackSystem::onModelLeaving(ModelBase &model)
+{
+    if (modelAs<BusModel>(&model))
+        destroyBusInstances(model.mID);
+    else if (modelAs<EventModel>(&model))
+    {
+        EventContainer *container = findContainer(model.mID);
+        if (!container)
+            return;
+        while (EventInstance *event = container->mInstances.first())
+        {
+            if (event->shadow() && !event->isReleased())
+            {
+                char id[39];
+                ZIRK_FormatArg(id, sizeof(id), model.mID);
+                ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaybackSystem", "onDestroyEvent",
+                         "Destroying event instance '%x' due to event description %s unload\n", event->serial(), id);
+            }
+            PoolDelete()(event);
+        }
+        mContainers.find(model.mID).removeAndAdvance();
+        PoolDelete()(container);
+    }
+    else if (modelAs<PlaylistInstrumentModel>(&model))
+    {
+        if (auto order = mPlaylistOrders.find(model.mID); order.isValid())
+        {
+            PoolDelete()(order->value);
+            order.removeAndAdvance();
+        }
+    }
+    else if (modelAs<ParameterModel>(&model))
+    {
+        if (ParameterInstance *parameter = findGlobalParameter(model.mID))
+            PoolDelete()(parameter);
+    }
+    else if (modelAs<ParameterLayoutModel>(&model))
+        for (ParameterLayoutInstance *layout = mGlobalLayouts.first(); layout;)
+        {
+            ParameterLayoutInstance *next = mGlobalLayouts.next(layout);
+            if (&layout->layoutModel() == &model)
+                PoolDelete()(layout);
+            layout = next;
+        }
+}

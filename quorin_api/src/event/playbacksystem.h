@@ -1,0 +1,85 @@
+// Everything that plays in one runtime, and the pass over it. All of it belongs to the update thread.
+#pragma once
+#include "event/eventcontainer.h"
+#include "playback/playbackcore.h"
+#include "runtime/memory_tracking.h"
+#include "runtime/timestamp.h"
+
+struct PlaybackSettings
+{
+    ZIRK::System *system;
+    ModelRegistry *models;
+    GlobalParameterShadows *parameterShadows;
+    uint32_t runtimeFlags;
+    uint32_t engineFlags;
+    Ticks lookahead; // with a thread of its own
+    uint32_t streamingScheduleDelay;
+    uint32_t idleSampleDataPoolSize;
+};
+
+class PlaybackSystem final : public PlaybackCore
+{
+public:
+    ~PlaybackSystem() override;
+    ZIRK_RESULT init(const PlaybackSettings &settings);
+
+    // In each pass, after the host's commands have been carried out and before they are heard.
+    ZIRK_RESULT cacheMasterClock();
+    // The engine's own update is not counted by the timer.
+    ZIRK_RESULT update(TimeStamp *timer);
+    void cleanup(); // nothing plays any more
+
+    // --- Events. An instance belongs to its container, and goes at the end of a pass after its release.
+    ZIRK_RESULT createEventInstance(const Ref<EventModel> &id, EventInstance **instance);
+    EventContainer *findContainer(const ZIRK_GUID &event) const { return mContainers.get(event); }
+    ZIRK_RESULT getOrCreateContainer(const EventModel &model, EventContainer **container);
+    void releaseAllEvents(); // stops them, too
+    void destroyReleasedEvents(bool all = false);
+    void destroyEventBuses(EventInstance &event);
+
+    // --- Sample data, which are there as long as somebody holds them.
+    ZIRK_RESULT holdSampleData(EventModel &model);
+    void releaseSampleData(EventModel &model);
+    uint32_t getSampleLoadingState(EventModel &model); // a ZIRK_QUORIN_LOADING_STATE
+    uint32_t bankTagOf(const EventModel &model) const;
+
+    // An event that a host starts in one of the event's own callbacks.
+    ZIRK_RESULT startLater(EventInstance &event) { return mLateStarts.contains(&event) ? ZIRK_OK : mLateStarts.pushBack(&event); }
+    void forgetStart(EventInstance &event)
+    {
+        if (mLateStarts.contains(&event))
+            mLateStarts.remove(&event);
+    }
+
+    // --- The mixer.
+    ZIRK_RESULT acquireMasterBus(const MasterBusModel &model);
+    void relinquishMasterBus();
+
+    // --- Parameters of the whole runtime.
+    ZIRK_RESULT ensureGlobalParameter(const ParameterModel &model, ParameterInstance **parameter = nullptr);
+    ZIRK_RESULT ensureGlobalParameterLayout(const ParameterLayoutModel &model);
+    ParameterInstance *findGlobalParameter(const ZIRK_GUID &model) const;
+
+    // What plays a model goes before it.
+    void onModelLeaving(ModelBase &model);
+
+    ZIRK_RESULT getOrCreateSharedPlaylistOrder(const PlaylistInstrumentModel &model, SequentialPlaylistOrder **order);
+
+    EventHostSide *mHostSide = nullptr; // who gives handles to events that other events start
+    uint32_t mInstanceSerial = 0;
+    uint32_t mStartCounter = 0;
+    float mLastElapsedMs = 0;
+    SparseArray<EventContainer> mActiveContainers;
+    DynamicArray<EventInstance *> mScratch;
+    IntrusiveList<ParameterInstance> mGlobalParameters;
+
+private:
+    void onInputBusLeaving(BusInstance &bus) override;
+    ZIRK_RESULT updateModulatedProperties();
+    ZIRK_RESULT startLateOnes();
+
+    Map<ZIRK_GUID, EventContainer *> mContainers;
+    DynamicArray<EventInstance *> mLateStarts;
+    IntrusiveList<ParameterLayoutInstance> mGlobalLayouts; // owned
+    Map<ZIRK_GUID, SequentialPlaylistOrder *> mPlaylistOrders;
+};

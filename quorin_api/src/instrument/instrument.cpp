@@ -1,0 +1,339 @@
+#include "instrument/instrument.h"
+#include "instrument/timeline.h"
+#include "playback/bus.h"
+#include "runtime/convert.h"
+#include "runtime/formatarg.h"
+
+#include <cmath>
+
+InstrumentInstance::InstrumentInstance(PlaybackCore &core, Stage &stage, const InstrumentModel &model)
+    : mCore(core), mStage(stage), mModel(model), mModulators(core.mRate.hz, core.mModulators.get())
+{
+}
+
+// --- One instrument.
+
+ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &start, const TimelinePoint &context)
+{
+    mState = State::Starting;
+    mStart = start.start;
+    mNow = now;
+    mContext = context;
+    if (mModel.mPlacement != 0)
+        setPositioned(true);
+    ZIRK_TRY(mModulators.start(start.start, false));
+    for (const uint32_t index : {uint32_t(PropertyIndex::Volume), 4u, uint32_t(PropertyIndex::Pitch),
+                                 uint32_t(PropertyIndex::StartOffsetMs), uint32_t(PropertyIndex::StartOffsetPercent)})
+        ZIRK_TRY(resetProperty(index));
+
+    // The timeline counts its own time; a sound that plays faster is further on by then.
+    InstrumentStart scaled = start;
+    if (getPitch() != 1)
+        scaled.offset = saturate<uint32_t>(double(start.offset) * getPitch());
+    scaled.offset = addTicks(scaled.offset, toUInt32(std::max(startOffsetMs(), 0.0f) * kTicksPerMs));
+    scaled.offset = addTicks(scaled.offset, mModel.mStartOffset);
+    scaled.percent += startOffsetPercent();
+    return startHook(scaled);
+}
+
+ZIRK_RESULT InstrumentInstance::stop(ClockTime clock, bool immediate, bool mayRelease, bool forceCancel, bool *isOver)
+{
+    *isOver = false;
+    const bool hasRelease = mModulators.anyModulatorHasRelease() || hasOwnRelease();
+    if (mayRelease && (hasRelease || needsOwnRelease()))
+        immediate = false;
+    const bool wasCut = mState == State::Cut;
+    if (mState == State::Idle || (wasCut && !immediate))
+        return ZIRK_OK;
+    if (!wasCut && !immediate && hasRelease)
+    {
+        mState = State::Releasing;
+        ZIRK_TRY(mModulators.stop(clock ? clock : mNow));
+        return release(clock);
+    }
+    if (needsOwnRelease())
+        ZIRK_TRY(release(clock));
+
+    ClockTime end = clock ? clock : mNow;
+    if (mStart && mStart >= end && (immediate || forceCancel))
+        cancel();
+    else
+    {
+        if (const ClockTime known = getStopTime())
+            end = std::min(end, known);
+        ZIRK_TRY(setStopTime(std::max(mStart, end), immediate));
+        mState = immediate ? State::Cut : State::Stopping;
+    }
+    *isOver = !wasCut && (mState == State::Cut || mState == State::Idle);
+    return ZIRK_OK;
+}
+
+void InstrumentInstance::cancel()
+{
+    mState = State::Idle;
+    stopNow();
+}
+
+ZIRK_RESULT InstrumentInstance::update(ClockTime now, ClockTime horizon)
+{
+    mModulators.advance(now);
+    mHasBegun |= now >= mStart;
+    if (mState == State::Starting && mHasBegun)
+        mState = State::Playing;
+    if (mState == State::Releasing && mModulators.allModulatorsFinished() && isReleaseFinished())
+        cancel();
+    if (mState != State::Idle)
+        ZIRK_TRY(updateHook(now, horizon));
+    if (!isPlaying())
+        mState = State::Idle;
+    return ZIRK_OK;
+}
+
+void InstrumentInstance::enterTransition(ClockTime clock)
+{
+    if (!std::exchange(mIsInTransition, true))
+        mTransitionClock = clock;
+}
+
+bool InstrumentInstance::isTransitionInWindow(ClockTime from, ClockTime to) const
+{
+    return mIsInTransition && from <= mTransitionClock && mTransitionClock < to;
+}
+
+bool InstrumentInstance::isStartInWindow(ClockTime from, ClockTime to) const
+{
+    const bool isOther = !mIsInTransition && (mIsInTransitionTimeline || mIsPlaylistChild);
+    return !isOther && from <= mStart && mStart < to;
+}
+
+// --- All of an event or a playlist.
+
+ZIRK_RESULT InstrumentInstanceManager::findPlace(const InstrumentModel &model, InstrumentPlace *place)
+{
+    *place = mPlaylist;
+    if (mPlaylist.group)
+    {
+        ZIRK_ASSERT_TEXT(!model.mOutput.bus, "!instrument->output().isValid()", ZIRK_ERR_INTERNAL_FAULT);
+        return ZIRK_OK;
+    }
+    ZIRK_ASSERT_TEXT(model.mOutput.bus, "false", ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_TRY(mStage.getTrack(model.mOutput.bus, &place->track));
+    place->group = place->track->channelGroup();
+    return ZIRK_OK;
+}
+
+// What a clock of some group is on that of the event.
+ZIRK_RESULT InstrumentInstanceManager::toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock)
+{
+    *eventClock = clock;
+    if (group == mStage.masterTrack()->channelGroup())
+        return ZIRK_OK;
+    double time = double(clock);
+    while (group && group != mStage.masterTrack()->channelGroup())
+    {
+        ClockTime own, parent, delay;
+        float pitch;
+        ZIRK_TRY(group->getDSPClock(&own, &parent));
+        ZIRK_TRY(group->getPitch(&pitch));
+        ZIRK_TRY(group->getDelay(&delay, nullptr));
+        time = (pitch > 0 ? (time - double(own)) / pitch : 0) + double(parent);
+        if (delay > parent) // it still waits for its own start
+            time += double(delay - parent);
+        ZIRK_TRY(group->getParentGroup(&group));
+    }
+    *eventClock = saturate<uint64_t>(time + 0.5);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel &model, const InstrumentStart &start,
+                                                          InstrumentInstance **instance)
+{
+    *instance = nullptr;
+    ZIRK_ASSERT_TEXT(start.stop == 0 || start.start < start.stop, "end == 0 || clockLess(time, end)",
+                     ZIRK_ERR_INTERNAL_FAULT);
+    InstrumentPlace place;
+    ZIRK_TRY(findPlace(model, &place));
+    Owned<InstrumentInstance> made;
+    if (const ZIRK_RESULT result = mStage.createInstrument(model, place, &made))
+    {
+        char id[39];
+        ZIRK_FormatArg(id, sizeof(id), model.mID);
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "InstrumentInstanceManager", "scheduleInstrument",
+                 "An error occurred while creating instrument instance: %s\n", id);
+        return result;
+    }
+    made->setPositioned(mIsPositioned);
+    ZIRK_TRY(made->set3DAttributes(mAttributes));
+    ClockTime eventStart;
+    ZIRK_TRY(toEventClock(place.group, start.start, &eventStart));
+    InstrumentStart all = start;
+    all.loopCount = model.mLoopCount;
+    // One that can't start goes at once, and its event goes on.
+    ZIRK_TRY(made->start(mNow, all, mStage.timeline().getContextAtTime(eventStart)));
+    ZIRK_TRY(mInstances.pushBack(made.get()));
+    *instance = made.release();
+    return ZIRK_OK;
+}
+
+// Whoever counts the instruments of an event hears of each end once.
+void InstrumentInstanceManager::onEnded(InstrumentInstance &instance)
+{
+    if (!mPlaylist.playlist)
+        mStage.notifyInstrumentStopped(instance);
+}
+
+ZIRK_RESULT InstrumentInstanceManager::stopInstance(InstrumentInstance &instance, ClockTime clock, bool immediate,
+                                                    bool mayRelease, bool forceCancel)
+{
+    bool isOver;
+    ZIRK_TRY(instance.stop(clock, immediate, mayRelease, forceCancel, &isOver));
+    if (isOver)
+        onEnded(instance);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT InstrumentInstanceManager::stopInstrument(const ZIRK_GUID &model, ClockTime clock, bool immediate,
+                                                      bool mayRelease, bool isLeaving, bool forceCancel)
+{
+    ZIRK_RESULT first = ZIRK_OK;
+    for (InstrumentInstance *instance : mInstances)
+        if (instance->instrumentModel().mID == model && instance->isActive() &&
+            instance->isTransitionInWindow(0, UINT64_MAX) == isLeaving)
+            if (const ZIRK_RESULT result = stopInstance(*instance, clock, immediate, mayRelease, forceCancel);
+                first == ZIRK_OK)
+                first = result;
+    return first;
+}
+
+ZIRK_RESULT InstrumentInstanceManager::stopOldestInstrument(const InstrumentModel *model, ClockTime clock, int limit)
+{
+    ZIRK_ASSERT_TEXT(limit > 0, "polyphonyLimit > 0", ZIRK_ERR_INTERNAL_FAULT);
+    int active = 0;
+    InstrumentInstance *oldest = nullptr;
+    for (InstrumentInstance *instance : mInstances)
+        if (instance->isActive() && (!model || &instance->instrumentModel() == model))
+        {
+            oldest = oldest ? oldest : instance;
+            ++active;
+        }
+    if (active < limit)
+        return ZIRK_OK;
+    const ClockTime known = oldest->getStopTime();
+    return stopInstance(*oldest, known && known <= clock ? known : clock, true, false, false);
+}
+
+ZIRK_RESULT InstrumentInstanceManager::stopAllAt(ClockTime clock, bool immediate)
+{
+    ZIRK_RESULT first = ZIRK_OK;
+    for (InstrumentInstance *instance : mInstances)
+    {
+        const ClockTime end = clock ? clock : mNow + mStage.scheduleDelay();
+        if (const ZIRK_RESULT result = stopInstance(*instance, end, immediate, false, true); first == ZIRK_OK)
+            first = result;
+    }
+    return first;
+}
+
+ZIRK_RESULT InstrumentInstanceManager::cancelPendingInstruments(const ZIRK_GUID &model, ClockTime clock, bool isLeaving)
+{
+    for (InstrumentInstance *instance : mInstances)
+        if (instance->instrumentModel().mID == model && instance->isActive() &&
+            instance->isTransitionInWindow(0, UINT64_MAX) == isLeaving && instance->startClock() >= clock)
+        {
+            instance->cancel();
+            onEnded(*instance);
+        }
+    return ZIRK_OK;
+}
+
+void InstrumentInstanceManager::enterTransitionForModel(const ZIRK_GUID &model, ClockTime clock)
+{
+    for (InstrumentInstance *instance : mInstances)
+        if (instance->instrumentModel().mID == model)
+            instance->enterTransition(clock);
+}
+
+void InstrumentInstanceManager::enterTransitionAll(ClockTime clock)
+{
+    for (InstrumentInstance *instance : mInstances)
+        instance->enterTransition(clock);
+}
+
+ZIRK_RESULT InstrumentInstanceManager::cacheClocks()
+{
+    ZIRK_RESULT first = ZIRK_OK;
+    for (InstrumentInstance *instance : mInstances)
+        if (const ZIRK_RESULT result = instance->updateClocks(); first == ZIRK_OK)
+            first = result;
+    return first;
+}
+
+ZIRK_RESULT InstrumentInstanceManager::update(ClockTime now, ClockTime horizon)
+{
+    ZIRK_RESULT first = ZIRK_OK;
+    for (InstrumentInstance *instance = mInstances.first(), *last = mInstances.last(); instance;
+         instance = instance == last ? nullptr : mInstances.next(instance))
+    {
+        const bool wasLive = instance->state() < InstrumentInstance::State::Cut;
+        const ZIRK_RESULT result = instance->update(now, horizon);
+        if (result != ZIRK_OK)
+            instance->cancel();
+        first = first == ZIRK_OK ? result : first;
+        if (wasLive && instance->state() == InstrumentInstance::State::Idle)
+            onEnded(*instance);
+    }
+    destroyIdle();
+    return first;
+}
+
+void InstrumentInstanceManager::destroyIdle()
+{
+    for (InstrumentInstance *instance = mInstances.first(); instance;)
+    {
+        InstrumentInstance *next = mInstances.next(instance);
+        if (instance->state() == InstrumentInstance::State::Idle)
+            PoolDelete()(instance);
+        instance = next;
+    }
+}
+
+EndTime InstrumentInstanceManager::getEndTime()
+{
+    EndTime end;
+    for (InstrumentInstance *instance : mInstances)
+    {
+        const EndTime each = instance->getEndTime();
+        if (each.state == EndTime::Unknown)
+            return {EndTime::Unknown, 0};
+        if (each.state == EndTime::Never)
+            end.state = EndTime::Never;
+        end.clock = std::max(end.clock, each.clock);
+    }
+    return end;
+}
+
+ZIRK_RESULT InstrumentInstanceManager::set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes)
+{
+    mAttributes = attributes;
+    for (InstrumentInstance *instance : mInstances)
+        ZIRK_TRY(instance->set3DAttributes(attributes));
+    return ZIRK_OK;
+}
+
+void InstrumentInstanceManager::destroyInstrumentsForModel(const ZIRK_GUID &model)
+{
+    for (InstrumentInstance *instance : mInstances)
+        if (instance->instrumentModel().mID == model && instance->state() != InstrumentInstance::State::Idle)
+        {
+            const bool wasLive = instance->state() < InstrumentInstance::State::Cut;
+            instance->cancel();
+            if (wasLive)
+                onEnded(*instance);
+        }
+}
+
+void InstrumentInstanceManager::clear()
+{
+    while (InstrumentInstance *instance = mInstances.first())
+        PoolDelete()(instance);
+}

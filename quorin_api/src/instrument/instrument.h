@@ -1,0 +1,196 @@
+// Instruments while they play. What all kinds share is here: when they start and end, and how they are made to.
+//
+//     Instrument            timing, modulators, properties
+//       SoundInstrument     + volume and pitch: what is heard
+//         SoundSource       one sound or effect on one channel
+//         Playlist          others, one after the other or scattered
+//         Silence, Event    (an event within the event stands with events)
+//       Command, Empty
+#pragma once
+#include "instrument/stage.h"
+#include "model/instrument.h"
+#include "playback/modulator.h"
+#include "playback/playbackcore.h"
+#include "playback/property.h"
+#include "zirk.hpp"
+
+class PlaylistInstrumentInstance;
+
+// When something comes to its end by itself.
+struct EndTime
+{
+    enum State : uint8_t
+    {
+        Known,
+        Never,
+        Unknown
+    };
+    State state = Known;
+    ClockTime clock = 0; // if it is known
+};
+
+// Everything that an instrument needs to begin. Clocks are those of the group that it plays in.
+struct InstrumentStart
+{
+    ClockTime start = 0;
+    ClockTime stop = 0;
+    Ticks offset = 0;  // into its sound
+    float percent = 0; // of its sound, on top
+    int32_t loopCount = 0;
+};
+
+class InstrumentInstance : public PlaybackPropertyOwner, public ListNode<InstrumentInstance>
+{
+public:
+    enum class State : uint8_t
+    {
+        Starting,
+        Playing,
+        Releasing, // until its modulators have come to their end
+        Stopping,  // it plays out
+        Cut,       // its end is fixed
+        Idle
+    };
+
+    InstrumentInstance(PlaybackCore &core, Stage &stage, const InstrumentModel &model);
+
+    const InstrumentModel &instrumentModel() const { return mModel; }
+    State state() const { return mState; }
+    ClockTime startClock() const { return mStart; }
+
+    ZIRK_RESULT start(ClockTime now, const InstrumentStart &start, const TimelinePoint &context);
+    // Clock 0: now. `immediate`: no playing out. `mayRelease`: an envelope's release comes first. `forceCancel`: what has
+    // not begun by then never will. `isOver`: it counts as stopped from here on.
+    ZIRK_RESULT stop(ClockTime clock, bool immediate, bool mayRelease, bool forceCancel, bool *isOver);
+    void cancel();
+    // Once for each pass. What begins before the horizon is placed now.
+    ZIRK_RESULT update(ClockTime now, ClockTime horizon);
+    virtual ZIRK_RESULT updateClocks() { return ZIRK_OK; }
+
+    virtual ClockTime getStopTime() const = 0;
+    virtual ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) = 0;
+    virtual EndTime getEndTime() = 0;
+    virtual float getPitch() const { return 1; }
+    virtual ZIRK_RESULT setFadeVolume(float) { return ZIRK_OK; } // of a transition
+    virtual ZIRK_RESULT saveTransitionState(ClockTime, Map<ZIRK_GUID, uint64_t> &) { return ZIRK_OK; }
+    virtual PlaylistInstrumentInstance *asPlaylist() { return nullptr; }
+    virtual ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &) { return ZIRK_OK; }
+    virtual void setPositioned(bool) {}
+
+    // Transitions fade what they find playing and what starts in them, each in its own way.
+    void enterTransition(ClockTime clock);
+    bool isTransitionInWindow(ClockTime from, ClockTime to) const;
+    bool isStartInWindow(ClockTime from, ClockTime to) const;
+
+    const PropertyOwner *model() const override { return &mModel; }
+    bool isActive() const override { return mState <= State::Playing || mState == State::Stopping; }
+    const TimelinePoint *automationContext() const override { return mHasBegun ? nullptr : &mContext; }
+    InstanceFactory &instanceFactory() override { return mStage.eventInstanceFactory(); }
+    ModulatorManager &modulatorManager() override { return mModulators; }
+
+    bool mIsInTransitionTimeline = false; // it belongs to the transition itself
+    bool mIsPlaylistChild = false;
+
+protected:
+    virtual ZIRK_RESULT startHook(const InstrumentStart &start) = 0;
+    virtual ZIRK_RESULT updateHook(ClockTime now, ClockTime horizon) = 0;
+    virtual bool isPlaying() = 0;
+    virtual void stopNow() = 0;
+    virtual float startOffsetMs() const { return 0; }
+    virtual float startOffsetPercent() const { return 0; }
+    // For kinds that have a release of their own: playlists and events.
+    virtual bool hasOwnRelease() const { return false; }
+    virtual bool needsOwnRelease() const { return false; }
+    virtual ZIRK_RESULT release(ClockTime) { return ZIRK_OK; }
+    virtual bool isReleaseFinished() const { return true; }
+
+    PlaybackCore &mCore;
+    Stage &mStage;
+    const InstrumentModel &mModel;
+    ClockTime mStart = 0;
+    ClockTime mNow = 0; // of the group that it plays in
+    State mState = State::Idle;
+
+private:
+    ModulatorManager mModulators;
+    TimelinePoint mContext; // where the timeline is when it starts
+    ClockTime mTransitionClock = 0;
+    bool mIsInTransition = false;
+    bool mHasBegun = false;
+};
+
+// Stands for what can't play, so that its event goes on.
+class EmptyInstrumentInstance final : public InstrumentInstance
+{
+public:
+    using InstrumentInstance::InstrumentInstance;
+    ZIRK_RESULT onPropertyChangedFloat(uint32_t, ClockTime, float) override { return ZIRK_OK; }
+    ClockTime getStopTime() const override { return mStop; }
+    ZIRK_RESULT setStopTime(ClockTime clock, bool) override
+    {
+        mStop = clock;
+        return ZIRK_OK;
+    }
+    EndTime getEndTime() override { return {EndTime::Known, mStart}; }
+
+private:
+    ZIRK_RESULT startHook(const InstrumentStart &) override { return ZIRK_OK; }
+    ZIRK_RESULT updateHook(ClockTime, ClockTime) override { return ZIRK_OK; }
+    bool isPlaying() override { return false; }
+    void stopNow() override {}
+
+    ClockTime mStop = 0;
+};
+
+// The instruments that one event or one playlist plays.
+class InstrumentInstanceManager
+{
+public:
+    // Without a playlist each instrument plays in the track that its model names.
+    InstrumentInstanceManager(PlaybackCore &core, Stage &stage) : mCore(core), mStage(stage) {}
+    InstrumentInstanceManager(PlaybackCore &core, Stage &stage, const InstrumentPlace &playlist)
+        : mCore(core), mStage(stage), mPlaylist(playlist)
+    {
+    }
+    ~InstrumentInstanceManager() { clear(); }
+
+    const IntrusiveList<InstrumentInstance> &instances() const { return mInstances; }
+    void setClock(ClockTime clock) { mNow = clock; }
+    ZIRK_RESULT cacheClocks();
+
+    ZIRK_RESULT scheduleInstrument(const InstrumentModel &model, const InstrumentStart &start,
+                                   InstrumentInstance **instance);
+    // Those of a model that are not ending yet, on one slot of the timeline.
+    ZIRK_RESULT stopInstrument(const ZIRK_GUID &model, ClockTime clock, bool immediate, bool mayRelease, bool isLeaving,
+                               bool forceCancel);
+    ZIRK_RESULT stopInstance(InstrumentInstance &instance, ClockTime clock, bool immediate, bool mayRelease,
+                             bool forceCancel);
+    // Makes room for one more; without a model, whatever plays longest goes.
+    ZIRK_RESULT stopOldestInstrument(const InstrumentModel *model, ClockTime clock, int limit);
+    ZIRK_RESULT stopAllAt(ClockTime clock, bool immediate);
+    ZIRK_RESULT cancelPendingInstruments(const ZIRK_GUID &model, ClockTime clock, bool isLeaving);
+    void enterTransitionForModel(const ZIRK_GUID &model, ClockTime clock);
+    void enterTransitionAll(ClockTime clock);
+
+    // The first failure is the result; an instrument that fails ends alone.
+    ZIRK_RESULT update(ClockTime now, ClockTime horizon);
+    EndTime getEndTime();
+    ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
+    void setPositioned(bool positioned) { mIsPositioned = positioned; }
+    void destroyInstrumentsForModel(const ZIRK_GUID &model);
+    void clear();
+
+private:
+    ZIRK_RESULT findPlace(const InstrumentModel &model, InstrumentPlace *place);
+    ZIRK_RESULT toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock);
+    void destroyIdle();
+    void onEnded(InstrumentInstance &instance);
+
+    PlaybackCore &mCore;
+    Stage &mStage;
+    const InstrumentPlace mPlaylist;
+    IntrusiveList<InstrumentInstance> mInstances; // oldest first; owned
+    ClockTime mNow = 0;
+    ZIRK_3D_ATTRIBUTES mAttributes = kUnplaced;
+    bool mIsPositioned = false;
+};

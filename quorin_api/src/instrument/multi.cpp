@@ -1,0 +1,115 @@
+#include "instrument/playlist.h"
+#include "instrument/timeline.h"
+
+#include <cmath>
+
+// Where its entries stand around the event.
+enum : uint32_t
+{
+    kAzimuth = 5,
+    kElevation = 6,
+    kDistance = 7
+};
+
+ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const InstrumentStart &all)
+{
+    for (const uint32_t index : {kAzimuth, kElevation, kDistance})
+        ZIRK_TRY(resetProperty(index));
+    mEntriesLeft = all.loopCount;
+
+    // After a halt of the timeline the same entry goes on where it stood.
+    InstrumentStart first = {start, mLocalStop, all.offset, all.percent, 0};
+    const auto &places = mStage.timeline().mSustainedPlaylists;
+    mEntry = -1;
+    if (places.contains(mModel.mID))
+    {
+        const uint64_t place = places.get(mModel.mID);
+        mEntry = int(place >> 32);
+        first.offset = Ticks(place);
+        first.percent = 0;
+    }
+    if (mEntry >= 0 && mEntry < playlist().mEntries.count())
+        mOrder.recordSelection(mEntry);
+    else
+        mEntry = mOrder.getNextEntry();
+    if (mEntry < 0)
+        mIsFinished = true;
+    ZIRK_REQUIRE(mEntry >= 0, ZIRK_OK);
+    ZIRK_TRY(scheduleEntry(mEntry, first));
+    return mEntriesLeft != 0 ? scheduleSequence(mLocalStop) : scheduleUpTo(0, 0);
+}
+
+ZIRK_RESULT MultiInstrumentInstance::scheduleUpTo(ClockTime local, ClockTime)
+{
+    mIsFinished = mEntriesLeft == 0;
+    return mIsFinished ? ZIRK_OK : scheduleSequence(local);
+}
+
+ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
+{
+    while (mEntriesLeft != 0 && mChildrenEnd.state == EndTime::Known && limit && mChildrenEnd.clock < limit)
+    {
+        const ClockTime start = mChildrenEnd.clock;
+        if (mLocalStop && start >= mLocalStop)
+        {
+            mEntriesLeft = 0;
+            break;
+        }
+        const ZIRK_RESULT result = scheduleNext(start, mLocalStop, 0, 0);
+        if (result == ZIRK_ERR_NOT_FOUND)
+            mEntriesLeft = 0;
+        else
+            ZIRK_TRY(result);
+        mEntry = mOrder.previousEntry();
+        if (mEntriesLeft > 0)
+            --mEntriesLeft;
+        if (mChildrenEnd.clock <= start) // entries without length would never come to an end
+            break;
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT MultiInstrumentInstance::stopChildren(ClockTime local, bool immediate)
+{
+    mIsLast = true;
+    ZIRK_TRY(scheduleSequence(local)); // what begins before the stop still belongs to it
+    mLocalStop = local;
+    for (InstrumentInstance *child : mChildren.instances())
+        ZIRK_TRY(child->setStopTime(std::max(local, child->startClock() + 1), immediate));
+    mEntriesLeft = 0;
+    mIsFinished = true;
+    return ZIRK_OK;
+}
+
+// The entry above, the place in it below.
+ZIRK_RESULT MultiInstrumentInstance::saveTransitionState(ClockTime clock, Map<ZIRK_GUID, uint64_t> &places)
+{
+    if (mEntry < 0)
+        return ZIRK_OK;
+    uint64_t offset = 0;
+    for (InstrumentInstance *child : mChildren.instances())
+        if (child->instrumentModel().mID == playlist().mEntries[mEntry].instrument)
+        {
+            offset = addTicks(0, mCore.mRate.ticks(clocksBetween(child->startClock(), toLocal(clock))));
+            ZIRK_TRY(child->saveTransitionState(toLocal(clock), places));
+        }
+    return places.forceInsert(mModel.mID, uint64_t(mEntry) << 32 | offset);
+}
+
+ZIRK_RESULT MultiInstrumentInstance::onOwnPropertyChanged(uint32_t index, ClockTime, float value)
+{
+    ZIRK_ASSERT_TEXT(index >= kAzimuth && index <= kDistance, "false", ZIRK_ERR_INTERNAL_FAULT);
+    (index == kAzimuth ? mAzimuth : index == kElevation ? mElevation : mDistance) = value;
+    return mIsPositioned ? set3DAttributes(mAttributes) : ZIRK_OK;
+}
+
+ZIRK_RESULT MultiInstrumentInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes)
+{
+    mAttributes = attributes;
+    const float azimuth = mAzimuth * kRadiansPerDegree, elevation = mElevation * kRadiansPerDegree;
+    const ZIRK_VECTOR offset = {mDistance * std::sin(azimuth) * std::cos(elevation), mDistance * std::sin(elevation),
+                                mDistance * std::cos(azimuth) * std::cos(elevation)};
+    ZIRK_3D_ATTRIBUTES moved = attributes;
+    moved.position = transformPoint(attributes, offset, mCore.mRightHanded);
+    return mChildren.set3DAttributes(moved);
+}

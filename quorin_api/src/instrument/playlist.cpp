@@ -1,0 +1,204 @@
+#include "instrument/playlist.h"
+#include "instrument/timeline.h"
+#include "model/registry.h"
+#include "runtime/convert.h"
+#include "runtime/formatarg.h"
+
+#include <cmath>
+
+PlaylistInstrumentInstance::PlaylistInstrumentInstance(PlaybackCore &core, Stage &stage,
+                                                       const PlaylistInstrumentModel &model,
+                                                       const InstrumentPlace &place, ZIRK::ChannelGroup *group,
+                                                       SequentialPlaylistOrder &order)
+    : SoundInstrumentInstance(core, stage, model, place), mGroup(group), mOrder(order),
+      mChildren(core, stage, InstrumentPlace{nullptr, &model, group})
+{
+}
+
+PlaylistInstrumentInstance::~PlaylistInstrumentInstance()
+{
+    mChildren.clear();
+    mGroup->release();
+}
+
+// --- Clocks.
+
+ClockTime PlaylistInstrumentInstance::toLocal(ClockTime parent) const
+{
+    const double from = double(std::max(mStart, mNow));
+    return saturate<uint64_t>((double(parent) - from) * getPitch() + double(mGroupClock));
+}
+
+ClockTime PlaylistInstrumentInstance::toParent(ClockTime local) const
+{
+    const double from = double(std::max(mStart, mNow));
+    const float pitch = getPitch();
+    return pitch > 0 ? saturate<uint64_t>((double(local) - double(mGroupClock)) / pitch + from + 0.5) : 0;
+}
+
+ZIRK_RESULT PlaylistInstrumentInstance::updateClocks()
+{
+    ZIRK_TRY(mGroup->getDSPClock(&mGroupClock, &mNow));
+    mChildren.setClock(mGroupClock);
+    return mChildren.cacheClocks();
+}
+
+// --- Entries.
+
+ZIRK_RESULT PlaylistInstrumentInstance::scheduleEntry(int entry, const InstrumentStart &start)
+{
+    const InstrumentModel *model = mCore.mLookup->get(playlist().mEntries[entry].instrument);
+    ZIRK_ASSERT_TEXT(model, "instrument", ZIRK_ERR_INTERNAL_FAULT);
+    if (mIsLast && model->mLoopCount == InstrumentModel::kEndless)
+        return ZIRK_OK; // it would never let go
+    InstrumentInstance *child;
+    mChildren.setClock(mGroupClock);
+    ZIRK_TRY(mChildren.scheduleInstrument(*model, start, &child));
+    child->mIsPlaylistChild = true;
+    if (PlaylistInstrumentInstance *inner = child->asPlaylist(); inner && mIsLast)
+        inner->forbidChaining();
+    mChildrenEnd = child->getEndTime();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT PlaylistInstrumentInstance::scheduleNext(ClockTime start, ClockTime stop, Ticks offset, float percent)
+{
+    const int entry = mOrder.getNextEntry();
+    ZIRK_REQUIRE(entry >= 0, ZIRK_ERR_NOT_FOUND);
+    return scheduleEntry(entry, {start, stop, offset, percent, 0});
+}
+
+// --- Life.
+
+ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &start)
+{
+    if (const ClockTime delay = mStage.scheduleDelay(); delay && mNow > mStart)
+    {
+        char id[39];
+        ZIRK_FormatArg(id, sizeof(id), mModel.mID);
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaylistInstrumentInstance", "startHook",
+                 "Attempted to schedule a sound in the past. Instrument %s started %.2fms later than expected, sound may "
+                 "play at incorrect time. SCHEDULE_DELAY: %.2fms.\n",
+                 id, double(mCore.mRate.seconds(mNow - mStart)) * 1000, double(mCore.mRate.seconds(delay)) * 1000);
+    }
+    if (start.offset || start.percent != 0)
+    {
+        mFadeInEnd = start.start + kFadeClocks;
+        ZIRK_TRY(mGroup->addFadePoint(0, 0));
+        ZIRK_TRY(mGroup->setFadePointRamp(mFadeInEnd, 1));
+    }
+    ZIRK_TRY(applyPitch());
+    ZIRK_TRY(applyVolume());
+    ZIRK_TRY(mGroup->setDelay(start.start, 0, true));
+    ZIRK_TRY(mGroup->getDSPClock(&mGroupClock, &mNow));
+    ZIRK_TRY(mGroup->setPaused(false));
+    mLocalStop = start.stop ? toLocal(start.stop) : 0;
+    mEffectiveStop = start.stop;
+    return startPlaylist(mGroupClock, start);
+}
+
+ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime horizon)
+{
+    ZIRK_TRY(mGroup->getDSPClock(&mGroupClock, &mNow));
+    const ClockTime end = mEffectiveStop && mEffectiveStop <= horizon ? mEffectiveStop : std::max(horizon, now);
+    const ClockTime localEnd = end >= mStart ? toLocal(end) : 0;
+    ZIRK_RESULT first = ZIRK_OK;
+    if (!mIsFinished)
+        first = scheduleUpTo(localEnd, end);
+    const bool isOver = mEffectiveStop && now >= mEffectiveStop;
+    const ZIRK_RESULT updated = updateChildren(mGroupClock, isOver ? mGroupClock : localEnd);
+    first = first == ZIRK_OK ? updated : first;
+    if (!isOver)
+        ZIRK_TRY(resolvePendingStop());
+    mIsFinished |= isOver;
+    return first;
+}
+
+ZIRK_RESULT PlaylistInstrumentInstance::updateChildren(ClockTime now, ClockTime horizon)
+{
+    const ZIRK_RESULT result = mChildren.update(now, horizon);
+    if (mChildrenEnd.state == EndTime::Unknown && !mChildren.instances().isEmpty())
+        mChildrenEnd = mChildren.getEndTime();
+    return result;
+}
+
+bool PlaylistInstrumentInstance::isPlaying()
+{
+    return !mIsFinished || !mChildren.instances().isEmpty();
+}
+
+void PlaylistInstrumentInstance::stopNow()
+{
+    mChildren.clear();
+    mIsFinished = true;
+}
+
+EndTime PlaylistInstrumentInstance::getEndTime()
+{
+    EndTime end = childrenEnd();
+    if (end.state == EndTime::Known)
+        end.clock = toParent(end.clock);
+    return end;
+}
+
+// --- The end. Entries that end by themselves play out; what never ends is faded, with the whole group.
+
+ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immediate)
+{
+    if (clock == mEffectiveStop && (mIsCut || !immediate))
+        return ZIRK_OK;
+    if (mIsCut && clock < mStart)
+    {
+        cancel();
+        return ZIRK_OK;
+    }
+    mPendingStop = clock;
+    mIsCut = immediate || mModel.mFlags & InstrumentModel::Cut;
+    if (const ClockTime local = clock >= mStart ? toLocal(clock) : 0)
+        if (const ZIRK_RESULT result = stopChildren(local, mIsCut); result != ZIRK_ERR_NOT_FOUND)
+            ZIRK_TRY(result);
+    ZIRK_TRY(resolvePendingStop());
+    const EndTime end = childrenEnd();
+    if (!mIsCut && end.state != EndTime::Never)
+        return ZIRK_OK;
+    mEffectiveStop = clock;
+    ZIRK_TRY(mGroup->setFadePointRamp(clock, 0));
+    return mGroup->setDelay(mStart, std::max(clock, mStart), true);
+}
+
+ZIRK_RESULT PlaylistInstrumentInstance::resolvePendingStop()
+{
+    if (!mPendingStop)
+        return ZIRK_OK;
+    if (!mChildren.instances().isEmpty())
+        mChildrenEnd = mChildren.getEndTime();
+    const EndTime end = childrenEnd();
+    if (end.state == EndTime::Unknown && !mIsCut)
+        return ZIRK_OK;
+    mEffectiveStop = mIsCut || end.state == EndTime::Never ? mPendingStop : std::max(mPendingStop, toParent(end.clock));
+    mPendingStop = 0;
+    return ZIRK_OK;
+}
+
+// --- Sound.
+
+ZIRK_RESULT PlaylistInstrumentInstance::onPositionedChanged()
+{
+    mChildren.setPositioned(mIsPositioned);
+    for (InstrumentInstance *child : mChildren.instances())
+        child->setPositioned(mIsPositioned);
+    return ZIRK_OK;
+}
+
+ZIRK_SPEAKERMODE PlaylistInstrumentInstance::sourceSpeakerMode()
+{
+    return ZIRK_SPEAKERMODE(uint32_t(mModel.mOutput.speakerMode));
+}
+
+ZIRK_RESULT PlaylistInstrumentInstance::setMixMatrix(float *matrix, int outChannels, int inChannels)
+{
+    ZIRK::DSP *tail;
+    ZIRK_TRY(mGroup->getDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &tail));
+    ZIRK_TRY(tail->setChannelFormat(0, inChannels, ZIRK_SPEAKERMODE_DEFAULT));
+    return mGroup->setMixMatrix(matrix, outChannels, inChannels, inChannels);
+}

@@ -1,0 +1,115 @@
+// Instruments that play others. Their entries play in a group of channels of their own, whose clock runs with the
+// playlist's pitch and stands still until it starts. "Local" clocks are those of that group.
+#pragma once
+#include "instrument/playlistorder.h"
+#include "instrument/soundinstrument.h"
+
+class PlaylistInstrumentInstance : public SoundInstrumentInstance
+{
+public:
+    PlaylistInstrumentInstance(PlaybackCore &core, Stage &stage, const PlaylistInstrumentModel &model,
+                               const InstrumentPlace &place, ZIRK::ChannelGroup *group, SequentialPlaylistOrder &order);
+    ~PlaylistInstrumentInstance() override;
+    ZIRK_RESULT init() { return setupChannelFormat(); }
+
+    ClockTime getStopTime() const override { return mEffectiveStop; }
+    ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
+    EndTime getEndTime() override;
+    ZIRK_RESULT updateClocks() override;
+    PlaylistInstrumentInstance *asPlaylist() override { return this; }
+    void forbidChaining() { mIsLast = true; }
+
+protected:
+    // Plays the first entry, or the first few.
+    virtual ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &all) = 0;
+    // Places what begins before these clocks, which are one moment.
+    virtual ZIRK_RESULT scheduleUpTo(ClockTime local, ClockTime parent) = 0;
+    virtual ZIRK_RESULT stopChildren(ClockTime local, bool immediate) = 0;
+    virtual EndTime childrenEnd() { return mChildrenEnd; }
+
+    const PlaylistInstrumentModel &playlist() const { return static_cast<const PlaylistInstrumentModel &>(mModel); }
+    // ZIRK_ERR_NOT_FOUND when there is none.
+    ZIRK_RESULT scheduleNext(ClockTime start, ClockTime stop, Ticks offset, float percent);
+    ZIRK_RESULT scheduleEntry(int entry, const InstrumentStart &start);
+    ClockTime toLocal(ClockTime parent) const;
+    ClockTime toParent(ClockTime local) const;
+
+    ZIRK::ChannelGroup *const mGroup;
+    SequentialPlaylistOrder &mOrder;
+    InstrumentInstanceManager mChildren;
+    ClockTime mGroupClock = 0;
+    ClockTime mLocalStop = 0;
+    EndTime mChildrenEnd = {EndTime::Unknown, 0}; // local
+    bool mIsFinished = false;                     // nothing more will begin
+    bool mIsLast = false;                         // no entry follows this one
+
+private:
+    ZIRK_RESULT startHook(const InstrumentStart &start) override;
+    ZIRK_RESULT updateHook(ClockTime now, ClockTime horizon) override;
+    bool isPlaying() override;
+    void stopNow() override;
+    ZIRK_RESULT applyPitch() override { return mGroup->setPitch(getPitch()); }
+    ZIRK_RESULT applyVolume() override { return addVolumePoint(*mGroup, mVolumeTime, mFadeInEnd, volume()); }
+    ZIRK_RESULT onPositionedChanged() override;
+    ZIRK_SPEAKERMODE sourceSpeakerMode() override;
+    ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) override;
+    ZIRK_RESULT resolvePendingStop();
+    ZIRK_RESULT updateChildren(ClockTime now, ClockTime horizon);
+
+    ClockTime mPendingStop = 0;   // until it is known how long the entries last
+    ClockTime mEffectiveStop = 0; // both on the parent's clock
+    ClockTime mFadeInEnd = 0;
+    bool mIsCut = false;
+};
+
+// One entry, or several one after the other, each on the exact sample at which the one before it ends.
+class MultiInstrumentInstance final : public PlaylistInstrumentInstance
+{
+public:
+    using PlaylistInstrumentInstance::PlaylistInstrumentInstance;
+    ZIRK_RESULT saveTransitionState(ClockTime clock, Map<ZIRK_GUID, uint64_t> &places) override;
+    ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes) override;
+
+private:
+    ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &all) override;
+    ZIRK_RESULT scheduleUpTo(ClockTime local, ClockTime parent) override;
+    ZIRK_RESULT stopChildren(ClockTime local, bool immediate) override;
+    EndTime childrenEnd() override { return mIsFinished ? mChildrenEnd : EndTime{EndTime::Unknown, 0}; }
+    ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;
+    ZIRK_RESULT scheduleSequence(ClockTime limit);
+
+    int32_t mEntriesLeft = 0; // or InstrumentModel::kEndless
+    int mEntry = -1;
+    // From the event, in degrees.
+    float mAzimuth = 0, mElevation = 0, mDistance = 0;
+    ZIRK_3D_ATTRIBUTES mAttributes = kUnplaced;
+};
+
+// Entries at random times, or on a musical grid.
+class ScattererInstrumentInstance final : public PlaylistInstrumentInstance
+{
+public:
+    using PlaylistInstrumentInstance::PlaylistInstrumentInstance;
+    ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes) override
+    {
+        return mChildren.set3DAttributes(attributes);
+    }
+
+private:
+    ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &all) override;
+    ZIRK_RESULT scheduleUpTo(ClockTime local, ClockTime parent) override;
+    ZIRK_RESULT stopChildren(ClockTime local, bool immediate) override;
+    ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;
+    template <class Spawn> void eachInterval(ClockTime until, Spawn spawn);
+    template <class Spawn> void eachGridPoint(ClockTime until, Spawn spawn);
+    ZIRK_RESULT spawn(ClockTime parent);
+    bool isEndless() const { return mSpawnCount >= ScattererInstrumentModel::kEndlessCount; }
+    bool isCountReached() const { return !isEndless() && mSpawned >= mSpawnCount; }
+    const ScattererInstrumentModel &scatterer() const { return static_cast<const ScattererInstrumentModel &>(mModel); }
+
+    ClockTime mProcessed = 0; // up to here all spawns are decided; on the parent's clock
+    double mToNext = 0;       // seconds at a rate of 100 %; on a grid the share of a spawn that is left over
+    float mSpawnRate = 100;
+    int32_t mSpawnCount = 0;
+    int32_t mSpawned = 0;
+};

@@ -1,0 +1,54 @@
+// Which entry of a playlist comes next: in order, by chance, or shuffled. By its play mode a playlist has one order for the
+// whole runtime, or one for each event instance.
+#pragma once
+#include "model/instrument.h"
+
+class PlaybackCore;
+
+class SequentialPlaylistOrder
+{
+public:
+    SequentialPlaylistOrder(PlaybackCore &core, const PlaylistInstrumentModel &playlist)
+        : mCore(core), mPlaylist(playlist)
+    {
+    }
+    ZIRK_RESULT init();
+
+    static bool isShared(const PlaylistInstrumentModel &playlist)
+    {
+        return playlist.mPlayMode != PlaylistPlayMode::SequentialLocalReset &&
+               playlist.mPlayMode != PlaylistPlayMode::SequentialLocal;
+    }
+    const PlaylistInstrumentModel &playlist() const { return mPlaylist; }
+
+    // -1 when the playlist is empty, or broken.
+    int getNextEntry();
+    void recordSelection(int index);
+    int previousEntry() const { return mPrevious; }
+    void onEventStopped()
+    {
+        if (mPlaylist.mPlayMode == PlaylistPlayMode::SequentialLocalReset)
+            mPrevious = mLastAudible = -1;
+    }
+
+private:
+    // A shuffle deals each entry as often as its weight holds the smallest one, then begins anew.
+    struct Card
+    {
+        float weight;   // left in this round
+        float heldBack; // until another one has played
+        bool isSilence;
+    };
+
+    int chooseByWeight();
+    int shuffle();
+    void beginRound();
+    float weightLeft() const;
+
+    PlaybackCore &mCore;
+    const PlaylistInstrumentModel &mPlaylist;
+    DynamicArray<Card> mCards;
+    float mSmallestWeight = 0;
+    int mPrevious = -1;
+    int mLastAudible = -1;
+};

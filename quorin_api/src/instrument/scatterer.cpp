@@ -1,0 +1,116 @@
+#include "instrument/playlist.h"
+#include "instrument/timeline.h"
+#include "model/event.h"
+#include "runtime/convert.h"
+
+#include <cmath>
+
+// After a long wait the newest ones make up for it; nobody wants to hear hundreds at once.
+constexpr int kMostSpawns = 32;
+
+ZIRK_RESULT ScattererInstrumentInstance::startPlaylist(ClockTime start, const InstrumentStart &)
+{
+    mProcessed = std::max(mStart, toParent(start));
+    ZIRK_TRY(resetProperty(PropertyIndex::SpawnRate));
+    ZIRK_TRY(resetProperty(PropertyIndex::SpawnCount));
+    const ClockTime until = mStart + std::max<ClockTime>(mStage.scheduleDelay(), 1);
+    return scheduleUpTo(toLocal(until), until);
+}
+
+ZIRK_RESULT ScattererInstrumentInstance::onOwnPropertyChanged(uint32_t index, ClockTime, float value)
+{
+    ZIRK_ASSERT_TEXT(index == PropertyIndex::SpawnRate || index == PropertyIndex::SpawnCount, "false",
+                     ZIRK_ERR_INTERNAL_FAULT);
+    if (index == PropertyIndex::SpawnRate)
+        mSpawnRate = value;
+    else
+        mSpawnCount = toInt32(value + 0.5f);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ScattererInstrumentInstance::spawn(ClockTime parent)
+{
+    const ClockTime local = std::max(toLocal(parent), mGroupClock);
+    const int limit = scatterer().mMaxSpawnPolyphony;
+    if (limit != kUnlimited)
+    {
+        int active = 0;
+        for (const InstrumentInstance *child : mChildren.instances())
+            active += child->isActive();
+        if (active >= limit && (scatterer().mSpawnStealingMode != StealingMode_Oldest || limit <= 0))
+            return ZIRK_OK;
+        if (active >= limit)
+            ZIRK_TRY(mChildren.stopOldestInstrument(nullptr, local, limit));
+    }
+    ++mSpawned;
+    return scheduleNext(local, 0, 0, 0);
+}
+
+template <class Spawn> void ScattererInstrumentInstance::eachInterval(ClockTime until, Spawn spawn)
+{
+    const double rate = mSpawnRate * 0.01;
+    const double elapsed = double(until - mProcessed) / mCore.mRate.hz * rate;
+    double at = mToNext;
+    while (at < elapsed && !isCountReached())
+    {
+        spawn(mProcessed + ClockTime(at / rate * mCore.mRate.hz));
+        const float drawn = mCore.random(std::min(scatterer().mMinimumInterval, scatterer().mMaximumInterval),
+                                         std::max(scatterer().mMinimumInterval, scatterer().mMaximumInterval));
+        at += drawn > 0 ? drawn : 0.005;
+    }
+    mToNext = std::max(at - elapsed, 0.0);
+}
+
+template <class Spawn> void ScattererInstrumentInstance::eachGridPoint(ClockTime until, Spawn spawn)
+{
+    const TimelineInstance &timeline = mStage.timeline();
+    ClockTime from = mProcessed;
+    for (;;)
+    {
+        const ClockTime point = timeline.quantizeTime(from, scatterer().mSpawnGrid);
+        if (point >= until || point < from)
+            return;
+        if (timeline.quantizeTime(point + 1, scatterer().mSpawnGrid) == point + 1)
+            return; // a grid without width
+        for (mToNext += mSpawnRate * 0.01; mToNext >= 1 && !isCountReached(); mToNext -= 1)
+            spawn(point);
+        from = point + 1;
+    }
+}
+
+ZIRK_RESULT ScattererInstrumentInstance::scheduleUpTo(ClockTime, ClockTime parent)
+{
+    if (mLocalStop)
+        parent = std::min(parent, toParent(mLocalStop));
+    if (parent <= mProcessed)
+        return ZIRK_OK;
+    ZIRK_RESULT first = ZIRK_OK;
+    if (mSpawnRate > 0)
+    {
+        ClockTime newest[kMostSpawns];
+        int found = 0;
+        const auto keep = [&](ClockTime clock) { newest[found++ % kMostSpawns] = clock; };
+        if (scatterer().mSpawnGrid)
+            eachGridPoint(parent, keep);
+        else
+            eachInterval(parent, keep);
+        for (int i = std::max(found - kMostSpawns, 0); i < found && !isCountReached(); ++i)
+            if (const ZIRK_RESULT result = spawn(newest[i % kMostSpawns]); first == ZIRK_OK)
+                first = result;
+    }
+    mProcessed = parent;
+    // An emptied playlist has come to its end, too.
+    mIsFinished = isCountReached() || first == ZIRK_ERR_NOT_FOUND;
+    return first == ZIRK_ERR_NOT_FOUND ? ZIRK_OK : first;
+}
+
+ZIRK_RESULT ScattererInstrumentInstance::stopChildren(ClockTime local, bool immediate)
+{
+    if (!mIsFinished)
+        ZIRK_TRY(scheduleUpTo(local, toParent(local)));
+    mLocalStop = local;
+    for (InstrumentInstance *child : mChildren.instances())
+        ZIRK_TRY(child->setStopTime(std::max(local, child->startClock() + 1), immediate));
+    mIsFinished = true;
+    return ZIRK_OK;
+}

@@ -1,0 +1,54 @@
+// Turns the trigger of an instrument into an instance that starts, and maybe stops, on an exact sample. It decides
+// whether the instrument plays at all, by chance and by its limit. Whoever triggers fills one in and throws it away.
+#pragma once
+#include "instrument/trigger.h"
+#include "model/quantization.h"
+
+// A place on a timeline, and the clock at which it is heard.
+struct TimelineAnchor
+{
+    ClockTime clock = 0;
+    Ticks position = 0;
+
+    ClockTime clockAt(Ticks other, MixerRate rate) const
+    {
+        return other >= position ? clock + rate.clocks(other - position)
+                                 : clock - std::min(clock, rate.clocks(position - other));
+    }
+};
+
+struct TickWindow // the end is outside
+{
+    Ticks start = 0;
+    Ticks end = 0;
+    bool contains(Ticks position) const { return start <= position && position < end; }
+};
+
+class Scheduler
+{
+public:
+    explicit Scheduler(Stage &stage) : mStage(stage) {}
+
+    ZIRK_RESULT schedule(TriggerState &trigger, bool onMainSlot, bool onLeavingSlot) const;
+    // Starts on that grid, wherever the model wants it, and never in the past.
+    void setQuantizationOverride(const Quantization &grid)
+    {
+        mQuantization = grid;
+        mHasOverride = true;
+    }
+
+    Ticks mStart = 0; // where it is triggered: its place, or the place where the cursor comes in
+    Ticks mEnd = 0;   // where it ends, if that lies in the window
+    TimelineAnchor mAnchor;
+    TickWindow mWindow;
+
+private:
+    ZIRK_RESULT calculateStart(const InstrumentModel &model, ClockTime *clock, bool *isScheduled) const;
+    ZIRK_RESULT quantizeStart(const InstrumentModel &model, const Quantization &grid, ClockTime *clock) const;
+    ZIRK_RESULT startInstrument(TriggerState &trigger, TimelineSlot slot, ClockTime start, ClockTime stop,
+                                bool stealOldest) const;
+
+    Stage &mStage;
+    Quantization mQuantization;
+    bool mHasOverride = false;
+};

@@ -1,0 +1,48 @@
+#include "instrument/silence.h"
+#include "runtime/convert.h"
+
+ZIRK_RESULT SilenceInstrumentInstance::onOwnPropertyChanged(uint32_t index, ClockTime, float value)
+{
+    if (index == PropertyIndex::Length)
+        mLengthMs = value;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SilenceInstrumentInstance::startHook(const InstrumentStart &start)
+{
+    ZIRK_TRY(resetProperty(PropertyIndex::Length));
+    mStop = start.stop;
+    mIsPlaying = true;
+    mIsCut = mModel.mFlags & InstrumentModel::Cut;
+    const float pitch = getPitch();
+    if (mLengthMs < 0 || pitch <= 0)
+        return ZIRK_OK;
+    const double length = double(mLengthMs) * kTicksPerMs;
+    const double left = std::max(length * (1 - start.percent * 0.01) - start.offset, 0.0) / pitch;
+    mNaturalEnd = mStart + mCore.mRate.clocks(saturate<uint32_t>(left));
+    return ZIRK_OK;
+}
+
+EndTime SilenceInstrumentInstance::getEndTime()
+{
+    if (!mNaturalEnd)
+        return mStop ? EndTime{EndTime::Known, mStop} : EndTime{EndTime::Never, 0};
+    return {EndTime::Known, mIsCut && mStop ? std::min(mStop, mNaturalEnd) : mNaturalEnd};
+}
+
+ZIRK_RESULT SilenceInstrumentInstance::updateHook(ClockTime now, ClockTime)
+{
+    const EndTime end = getEndTime();
+    if (end.state == EndTime::Known && now >= end.clock)
+        mIsPlaying = false;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SilenceInstrumentInstance::setStopTime(ClockTime clock, bool immediate)
+{
+    if (mStop && mStop <= clock && (mIsCut || !immediate))
+        return ZIRK_OK;
+    mStop = clock;
+    mIsCut |= immediate;
+    return ZIRK_OK;
+}

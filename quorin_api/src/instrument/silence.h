@@ -1,0 +1,29 @@
+// Nothing, for some time: so that a playlist or a region of a timeline can hold a pause.
+#pragma once
+#include "instrument/soundinstrument.h"
+
+class SilenceInstrumentInstance final : public SoundInstrumentInstance
+{
+public:
+    using SoundInstrumentInstance::SoundInstrumentInstance;
+    ClockTime getStopTime() const override { return mStop; }
+    ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
+    EndTime getEndTime() override;
+
+private:
+    ZIRK_RESULT startHook(const InstrumentStart &start) override;
+    ZIRK_RESULT updateHook(ClockTime now, ClockTime horizon) override;
+    bool isPlaying() override { return mIsPlaying; }
+    void stopNow() override { mIsPlaying = false; }
+    ZIRK_RESULT applyPitch() override { return ZIRK_OK; }
+    ZIRK_RESULT applyVolume() override { return ZIRK_OK; }
+    ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;
+    ZIRK_SPEAKERMODE sourceSpeakerMode() override { return parentSpeakerMode(); }
+    ZIRK_RESULT setMixMatrix(float *, int, int) override { return ZIRK_OK; }
+
+    float mLengthMs = 0; // below 0: until it is stopped
+    ClockTime mStop = 0;
+    ClockTime mNaturalEnd = 0; // 0: never
+    bool mIsPlaying = false;
+    bool mIsCut = false;
+};

@@ -1,0 +1,96 @@
+#include "instrument/soundinstrument.h"
+#include "playback/bus.h"
+
+constexpr uint32_t kGain = 4; // a factor, by which timelines fade instruments in and out
+
+ZIRK_RESULT SoundInstrumentInstance::attachAutoPitchParameter()
+{
+    ParameterInstance *parameter =
+        mModel.mAutoPitchParameter ? mStage.findParameterByModel(mModel.mAutoPitchParameter) : nullptr;
+    if (!parameter)
+        return ZIRK_OK;
+    ZIRK_TRY(parameter->addObserver(*this));
+    return onParameterValueChanged(*parameter, parameter->effectiveValue(), parameter->effectiveValue());
+}
+
+// From the multiplier at the parameter's minimum on a line to 1 at the reference, and beyond.
+ZIRK_RESULT SoundInstrumentInstance::onParameterValueChanged(ParameterInstance &parameter, float, float newValue)
+{
+    const float minimum = parameter.parameterModel().mMinimum;
+    const float range = mModel.mAutoPitchReference - minimum;
+    const float lowest = mModel.mAutoPitchAtMinimum;
+    mAutoPitchMultiplier = range != 0 ? std::max(lowest + (newValue - minimum) / range * (1 - lowest), 0.0f) : 1;
+    return applyPitch();
+}
+
+ZIRK_RESULT SoundInstrumentInstance::onPropertyChangedFloat(uint32_t index, ClockTime time, float value)
+{
+    switch (index)
+    {
+    case PropertyIndex::Volume:
+        mVolume = decibelsToLevel(value);
+        mVolumeTime = time;
+        return applyVolume();
+    case kGain:
+        mFadesIn |= value != 1;
+        mGain = value;
+        mVolumeTime = time;
+        return applyVolume();
+    case PropertyIndex::Pitch:
+        mPropertyPitch = semitonesToPitch(value);
+        return applyPitch();
+    case PropertyIndex::TriggerProbability: // counts before there is an instance
+        return ZIRK_OK;
+    case PropertyIndex::StartOffsetMs:
+        mStartOffsetMs = value;
+        return ZIRK_OK;
+    case PropertyIndex::StartOffsetPercent:
+        mStartOffsetPercent = value;
+        return ZIRK_OK;
+    }
+    return onOwnPropertyChanged(index, time, value);
+}
+
+ZIRK_RESULT SoundInstrumentInstance::setFadeVolume(float volume)
+{
+    return std::exchange(mFadeVolume, volume) == volume ? ZIRK_OK : applyVolume();
+}
+
+void SoundInstrumentInstance::setPositioned(bool positioned)
+{
+    if (std::exchange(mIsPositioned, positioned) != positioned)
+        onPositionedChanged();
+}
+
+// --- Channels.
+
+ZIRK_SPEAKERMODE SoundInstrumentInstance::parentSpeakerMode() const
+{
+    return ZIRK_SPEAKERMODE(uint32_t(mPlace.playlist ? mPlace.playlist->mOutput.speakerMode
+                                                     : mPlace.track->busModel().mSpeakerMode));
+}
+
+ZIRK_RESULT SoundInstrumentInstance::setupChannelFormat()
+{
+    const ZIRK_SPEAKERMODE source = sourceSpeakerMode(), target = parentSpeakerMode();
+    int in = 0, out = 0;
+    ZIRK_TRY(mCore.mSystem->getSpeakerModeChannels(source, &in));
+    ZIRK_TRY(mCore.mSystem->getSpeakerModeChannels(target, &out));
+    if (source == target || in <= 0 || out < 1)
+        return setMixMatrix(nullptr, out, in);
+    float matrix[ZIRK_MAX_CHANNEL_WIDTH * ZIRK_MAX_CHANNEL_WIDTH];
+    ZIRK_TRY(mCore.mSystem->getDefaultMixMatrix(source, target, matrix, 0));
+    return setMixMatrix(matrix, out, in);
+}
+
+ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, ClockTime rampEnd,
+                                                    float volume)
+{
+    const ClockTime when = std::max(mNow, clock);
+    if (when > mStart || rampEnd)
+        return unlessGone(target.setFadePointRamp(std::max(when + kFadeClocks, rampEnd), volume));
+    if (!mFadesIn || volume == 0)
+        return unlessGone(target.addFadePoint(when, volume));
+    ZIRK_TRY(unlessGone(target.addFadePoint(when, 0)));
+    return unlessGone(target.addFadePoint(mStart + kFadeClocks, volume));
+}

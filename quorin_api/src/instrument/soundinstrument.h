@@ -1,0 +1,55 @@
+// What all instruments that are heard share: the volume and pitch that many things make up, and the way from their
+// channels to those of the track or playlist that they play in.
+#pragma once
+#include "instrument/instrument.h"
+#include "playback/parameter.h"
+
+class SoundInstrumentInstance : public InstrumentInstance, public ParameterObserver
+{
+public:
+    SoundInstrumentInstance(PlaybackCore &core, Stage &stage, const InstrumentModel &model, const InstrumentPlace &place)
+        : InstrumentInstance(core, stage, model), mPlace(place)
+    {
+    }
+    // Once it is made: the pitch follows its parameter.
+    ZIRK_RESULT attachAutoPitchParameter();
+    ZIRK_RESULT setupChannelFormat();
+
+    float getPitch() const override { return mPropertyPitch * mAutoPitchMultiplier; }
+    ZIRK_RESULT setFadeVolume(float volume) override;
+    void setPositioned(bool positioned) override;
+    ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
+    ZIRK_RESULT onParameterValueChanged(ParameterInstance &parameter, float oldValue, float newValue) override;
+
+protected:
+    // Make a change heard.
+    virtual ZIRK_RESULT applyPitch() = 0;
+    virtual ZIRK_RESULT applyVolume() = 0;
+    virtual ZIRK_RESULT onPositionedChanged() { return ZIRK_OK; }
+    virtual ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) = 0;
+    virtual ZIRK_SPEAKERMODE sourceSpeakerMode() = 0;
+    virtual ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) = 0; // null: the engine's own
+    ZIRK_SPEAKERMODE parentSpeakerMode() const;
+
+    float startOffsetMs() const override { return mStartOffsetMs; }
+    float startOffsetPercent() const override { return mStartOffsetPercent; }
+    float volume() const { return mVolume * mGain * mFadeVolume; }
+    // A change of volume at some clock: with a short ramp, unless nothing has been heard yet.
+    ZIRK_RESULT addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, ClockTime rampEnd, float volume);
+
+    const InstrumentPlace mPlace;
+    ClockTime mVolumeTime = 0; // when the last change is to be heard; 0: now
+    bool mIsPositioned = false;
+
+private:
+    float mVolume = 1, mGain = 1, mFadeVolume = 1;
+    bool mFadesIn = false; // its gain has been something else than 1
+    float mPropertyPitch = 1, mAutoPitchMultiplier = 1;
+    float mStartOffsetMs = 0, mStartOffsetPercent = 0;
+};
+
+// A channel that is over, or plays something else by now, is no failure: instruments outlive their channels.
+inline ZIRK_RESULT unlessGone(ZIRK_RESULT result)
+{
+    return result == ZIRK_ERR_BAD_HANDLE || result == ZIRK_ERR_CHANNEL_REUSED ? ZIRK_OK : result;
+}

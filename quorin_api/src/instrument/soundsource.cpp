@@ -1,0 +1,373 @@
+#include "instrument/soundsource.h"
+#include "instrument/timeline.h"
+#include "model/event.h"
+#include "runtime/convert.h"
+#include "runtime/formatarg.h"
+#include "zirk_quorin_common.h"
+
+#include <cmath>
+
+constexpr int32_t kEndless = InstrumentModel::kEndless;
+
+namespace
+{
+struct IDText
+{
+    explicit IDText(const ZIRK_GUID &id) { ZIRK_FormatArg(text, sizeof(text), id); }
+    char text[39];
+};
+} // namespace
+
+// --- Where it is.
+
+SoundTiming SoundTiming::from(const ResourceInfo &info, uint64_t offset, int32_t loopCount)
+{
+    if (info.length == 0)
+        return {0, 0};
+    const uint64_t last = info.length - 1;
+    if (offset <= info.loopStart || loopCount == 0)
+        return {uint32_t(std::min(offset, last)), loopCount};
+    const uint64_t loop = info.loopLength(), inside = offset - info.loopStart;
+    if (loopCount != kEndless && inside >= (uint64_t(loopCount) + 1) * loop) // beyond all returns
+        return {uint32_t(std::min(inside - (uint64_t(loopCount) + 1) * loop + info.loopEnd + 1, last)), 0};
+    return {uint32_t(info.loopStart + inside % loop), loopCount == kEndless ? kEndless
+                                                                            : loopCount - int32_t(inside / loop)};
+}
+
+uint64_t SoundTiming::samplesLeft(const ResourceInfo &info) const
+{
+    const uint64_t returns = loopCount > 0 ? uint64_t(loopCount) : 0;
+    return (info.length > position ? info.length - position : 0) + returns * info.loopLength();
+}
+
+ClockTime SoundSourceInstrumentInstance::toClocks(uint64_t samples) const
+{
+    const double rate = double(mInfo.defaultFrequency) * getPitch();
+    return rate > 0 ? saturate<uint64_t>(double(samples) * mCore.mRate.hz / rate) : 0;
+}
+
+SoundTiming SoundSourceInstrumentInstance::timing()
+{
+    SoundTiming now;
+    if (!mChannel)
+        return now;
+    unsigned int position = 0;
+    int loops = 0;
+    mChannel->getPosition(&position, ZIRK_TIMEUNIT_PCM);
+    mChannel->getLoopCount(&loops);
+    return {position, loops};
+}
+
+ZIRK_RESULT SoundSourceInstrumentInstance::updateClocks()
+{
+    return mPlace.group->getDSPClock(&mNow, nullptr);
+}
+
+// --- Beginning.
+
+ZIRK_RESULT SoundSourceInstrumentInstance::startHook(const InstrumentStart &start)
+{
+    ZIRK_ASSERT_TEXT(mSourceState == SourceState::Stopped, "mSoundSourceState == Stopped", ZIRK_ERR_INTERNAL_FAULT);
+    mStop = mRequestedStop = start.stop;
+    mStartOffset = start.offset;
+    mStartPercent = start.percent;
+    mLoopCount = start.loopCount;
+    mSourceState = SourceState::Loading;
+    ZIRK_TRY(mResource->beginLoad(start.offset, mStage.rootStage().bankTag()));
+    return startChannelIfReady();
+}
+
+ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
+{
+    bool ready = false;
+    if (const ZIRK_RESULT result = mResource->isReady(&ready))
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "startChannelIfReady",
+                 "Resource type %d for instrument %s has returned %d and will now stop.\n", int(mResource->mType),
+                 IDText(mModel.mID).text, int(result));
+        mSourceState = SourceState::Stopped;
+        return ZIRK_OK;
+    }
+    if (!ready)
+        return ZIRK_OK;
+    ZIRK_TRY(createChannel());
+    ZIRK_TRY(placeChannel());
+    ZIRK_TRY(applyStartOffset());
+    mSourceState = SourceState::Playing;
+    ZIRK_TRY(setDelaysIfReady());
+    reportLateStart();
+    ZIRK_TRY(applyVolume());
+    ZIRK_TRY(applyPitch());
+    return unlessGone(mChannel->setPaused(false));
+}
+
+ZIRK_RESULT SoundSourceInstrumentInstance::createChannel()
+{
+    ZIRK_TRY(mResource->getInfo(&mInfo));
+    if (mInfo.sound)
+    {
+        mIsHostTold = true;
+        ZIRK_TRY(tellHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED));
+    }
+    return mResource->play(*mCore.mSystem, mPlace.group, int(mStage.channelPriority()), &mChannel);
+}
+
+ZIRK_RESULT SoundSourceInstrumentInstance::placeChannel()
+{
+    if (mIsPositioned)
+    {
+        ZIRK_TRY(unlessGone(mChannel->setMode(ZIRK_3D | ZIRK_3D_IGNOREGEOMETRY)));
+        ZIRK_TRY(unlessGone(mChannel->set3DAttributes(&mPosition3D, nullptr)));
+        ZIRK_TRY(unlessGone(mChannel->set3DDopplerLevel(0)));
+    }
+    else
+        ZIRK_TRY(setupChannelFormat());
+    for (int i = 0; i < kReverbInstances; ++i) // its event sends for all that it plays
+        ZIRK_TRY(unlessGone(mChannel->setReverbProperties(i, 0)));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
+{
+    const uint64_t percent = saturate<uint64_t>(double(mInfo.length) * mStartPercent * 0.01);
+    const uint64_t offset = uint64_t(mStartOffset) * toUInt32(mInfo.defaultFrequency) / kTicksPerSecond + percent;
+    if (offset == 0)
+        return unlessGone(mChannel->setLoopCount(mLoopCount));
+    const SoundTiming start = SoundTiming::from(mInfo, offset, mLoopCount);
+    ZIRK_TRY(unlessGone(mChannel->setLoopCount(start.loopCount)));
+    return start.position ? unlessGone(mChannel->setPosition(start.position, ZIRK_TIMEUNIT_PCM)) : ZIRK_OK;
+}
+
+void SoundSourceInstrumentInstance::reportLateStart()
+{
+    if (!mStart || mNow <= mStart)
+        return;
+    if (const ClockTime delay = mStage.scheduleDelay())
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "startChannelIfReady",
+                 "Loading delay exceeded. Instrument %s started %.2fms later than expected, sound may play at incorrect "
+                 "time. SCHEDULE_DELAY: %.2fms.\n",
+                 IDText(mModel.mID).text, double(mCore.mRate.seconds(mNow - mStart)) * 1000,
+                 double(mCore.mRate.seconds(delay)) * 1000);
+    mStart = mNow; // so that what follows from it is right
+}
+
+// --- Going on.
+
+ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
+{
+    mNow = std::max(mNow, now);
+    if (mSourceState == SourceState::Loading)
+        ZIRK_TRY(startChannelIfReady());
+    else if (mSourceState == SourceState::Playing && !mResource->isDataAvailable())
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "updateHook",
+                 "Cancelling instrument %s in event %s due to force unload of resource %s\n", IDText(mModel.mID).text,
+                 IDText(mStage.eventModel().mID).text, IDText(mResource->id()).text);
+        mInfo.sound = nullptr;
+        cancel();
+    }
+    else if (mSourceState == SourceState::Playing && mState == State::Stopping)
+    {
+        if (mLoopCount == kEndless && now >= mRequestedStop)
+        {
+            mLoopCount = 0; // the last pass has begun
+            ZIRK_TRY(unlessGone(mChannel->setLoopCount(0)));
+        }
+        ZIRK_TRY(setDelaysIfReady());
+    }
+    bool playing;
+    if (mIsHostTold && (!mChannel || mChannel->isPlaying(&playing) != ZIRK_OK))
+    {
+        mIsHostTold = false;
+        return tellHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED);
+    }
+    return ZIRK_OK;
+}
+
+bool SoundSourceInstrumentInstance::isPlaying()
+{
+    bool playing = false;
+    if (mSourceState == SourceState::Loading)
+        return true;
+    return mChannel && mChannel->isPlaying(&playing) == ZIRK_OK && playing;
+}
+
+ZIRK_RESULT SoundSourceInstrumentInstance::tellHost(uint32_t callback)
+{
+    return mStage.fireCallback(callback, mInfo.sound);
+}
+
+ZIRK_RESULT SoundSourceInstrumentInstance::applyPitch()
+{
+    return mChannel ? unlessGone(mChannel->setPitch(getPitch())) : ZIRK_OK;
+}
+
+ZIRK_RESULT SoundSourceInstrumentInstance::applyVolume()
+{
+    const float now = volume();
+    if (!mChannel || mSourceState != SourceState::Playing)
+    {
+        // Of what has passed by then only the last one counts.
+        while (mPendingVolumes.count() > 1 && mPendingVolumes[1].clock < mNow)
+            mPendingVolumes.removeAt(0);
+        if (!mPendingVolumes.isEmpty() && mPendingVolumes.last().clock == mVolumeTime)
+        {
+            mPendingVolumes.last().volume = now;
+            return ZIRK_OK;
+        }
+        return mPendingVolumes.pushBack({mVolumeTime, now});
+    }
+    for (const VolumePoint &point : mPendingVolumes)
+        ZIRK_TRY(addVolumePoint(*mChannel, point.clock, mFadeInEnd, point.volume));
+    mPendingVolumes.removeAll();
+    ZIRK_TRY(addVolumePoint(*mChannel, mVolumeTime, mFadeInEnd, now));
+    return mNeedsFadeOut ? unlessGone(mChannel->setFadePointRamp(mStop, 0)) : ZIRK_OK;
+}
+
+ZIRK_RESULT SoundSourceInstrumentInstance::onOwnPropertyChanged(uint32_t, ClockTime, float)
+{
+    ZIRK_ASSERT_TEXT(false, "false", ZIRK_ERR_INTERNAL_FAULT);
+}
+
+ZIRK_RESULT SoundSourceInstrumentInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes)
+{
+    if (!mIsPositioned)
+        return ZIRK_OK;
+    mPosition3D = attributes.position;
+    if (!mChannel)
+        return ZIRK_OK;
+    ZIRK_TRY(unlessGone(mChannel->setMode(ZIRK_3D | ZIRK_3D_IGNOREGEOMETRY)));
+    return unlessGone(mChannel->set3DAttributes(&mPosition3D, nullptr));
+}
+
+ZIRK_SPEAKERMODE SoundSourceInstrumentInstance::sourceSpeakerMode()
+{
+    int channels = 0;
+    if (!mChannel || !mInfo.sound || mInfo.sound->getFormat(nullptr, nullptr, &channels, nullptr) != ZIRK_OK)
+        return ZIRK_SPEAKERMODE(uint32_t(mModel.mOutput.speakerMode));
+    switch (channels)
+    {
+    case 1:
+        return ZIRK_SPEAKERMODE_MONO;
+    case 2:
+        return ZIRK_SPEAKERMODE_STEREO;
+    case 4:
+        return ZIRK_SPEAKERMODE_QUAD;
+    case 5:
+        return ZIRK_SPEAKERMODE_SURROUND;
+    case 6:
+        return ZIRK_SPEAKERMODE_5POINT1;
+    case 8:
+        return ZIRK_SPEAKERMODE_7POINT1;
+    case 12:
+        return ZIRK_SPEAKERMODE_7POINT1POINT4;
+    default:
+        return ZIRK_SPEAKERMODE_RAW;
+    }
+}
+
+ZIRK_RESULT SoundSourceInstrumentInstance::setMixMatrix(float *matrix, int outChannels, int inChannels)
+{
+    return mChannel ? unlessGone(mChannel->setMixMatrix(matrix, outChannels, inChannels, inChannels)) : ZIRK_OK;
+}
+
+// --- Ending. Cut sounds end on the exact sample; all others play out, from the loop that they are in to their end.
+
+ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool immediate)
+{
+    const bool cut = immediate || mModel.mFlags & InstrumentModel::Cut;
+    if (mStop && mStop <= clock && cut == mIsCut)
+        return ZIRK_OK;
+    mStop = mRequestedStop = clock;
+    mIsCut = cut;
+    ZIRK_TRY(setDelaysIfReady());
+    if (!cut && clock)
+        mState = State::Stopping;
+    return ZIRK_OK;
+}
+
+// The stop moves to where the sound ends by itself.
+ZIRK_RESULT SoundSourceInstrumentInstance::extendToNaturalEnd(const SoundTiming &now)
+{
+    const ClockTime from = std::max(mNow, mStart);
+    const ClockTime left = toClocks(now.samplesLeft(mInfo));
+    if (left == 0)
+    {
+        mStop = 0; // nobody knows how long it is
+        return ZIRK_OK;
+    }
+    if (now.loopCount != kEndless)
+    {
+        mStop = std::max(mRequestedStop, from + left);
+        return ZIRK_OK;
+    }
+    // The pass that plays at the requested stop is the last one.
+    const ClockTime pass = std::max<ClockTime>(toClocks(mInfo.loopLength()), 1);
+    const uint64_t toLoopEnd = mInfo.loopEnd >= now.position ? mInfo.loopEnd + 1 - now.position : 0;
+    const ClockTime firstEnd = from + toClocks(toLoopEnd);
+    const ClockTime passes = mRequestedStop > firstEnd ? (mRequestedStop - firstEnd + pass - 1) / pass : 0;
+    mStop = from + left + passes * pass;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
+{
+    if (mSourceState != SourceState::Playing)
+        return ZIRK_OK;
+    const SoundTiming now = timing();
+    ClockTime fadeIn = 0;
+    if (mStop && mStop < mStart)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "setDelaysIfReady",
+                 "Invalid delays: startDelay = %llu, endDelay = %llu\n", (unsigned long long)mStart,
+                 (unsigned long long)mStop);
+        mStop = mStart;
+    }
+    else
+    {
+        if (now.position != 0 && mStartOffset != 0 && !mFadeInEnd && mNow <= mStart)
+            fadeIn = mStart + kFadeClocks; // it begins in the middle
+        if (mStop && mIsCut)
+        {
+            const ClockTime natural = std::max(mNow, mStart) + toClocks(now.samplesLeft(mInfo));
+            mNeedsFadeOut = now.loopCount == kEndless || natural > mStop + 1;
+        }
+        else if (mRequestedStop)
+            ZIRK_TRY(extendToNaturalEnd(now));
+    }
+    ZIRK_TRY(unlessGone(mChannel->setDelay(mStart, mStop, true)));
+    if (fadeIn)
+    {
+        ZIRK_TRY(unlessGone(mChannel->addFadePoint(0, 0)));
+        ZIRK_TRY(unlessGone(mChannel->setFadePointRamp(fadeIn, 1)));
+        mFadeInEnd = fadeIn;
+    }
+    return mNeedsFadeOut ? unlessGone(mChannel->setFadePointRamp(mStop, 0)) : ZIRK_OK;
+}
+
+EndTime SoundSourceInstrumentInstance::getEndTime()
+{
+    if (!mChannel)
+        return {EndTime::Unknown, 0};
+    const SoundTiming now = timing();
+    if (now.loopCount == kEndless && !mStop)
+        return {EndTime::Never, 0};
+    const ClockTime natural = std::max(mNow, mStart) + toClocks(now.samplesLeft(mInfo));
+    return {EndTime::Known, mStop && (mIsCut || now.loopCount == kEndless) ? std::min(mStop, std::max(natural, mStop))
+                                                                           : natural};
+}
+
+void SoundSourceInstrumentInstance::stopNow()
+{
+    if (mChannel)
+        mChannel->stop();
+    mStop = mRequestedStop = 0;
+    mSourceState = SourceState::Stopped;
+}
+
+SoundSourceInstrumentInstance::~SoundSourceInstrumentInstance()
+{
+    if (mIsHostTold)
+        tellHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED);
+    stopNow();
+}

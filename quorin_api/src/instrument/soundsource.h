@@ -1,0 +1,84 @@
+// One sound on one channel: a waveform, a sound of the host, or an effect that makes one.
+#pragma once
+#include "instrument/soundinstrument.h"
+#include "playback/resource.h"
+
+// How far a sound is when it begins somewhere in the middle, and how long it still lasts. Positions and lengths count in
+// samples of the sound, unless something else is said.
+struct SoundTiming
+{
+    uint32_t position = 0;
+    int32_t loopCount = 0; // returns that are left, or InstrumentModel::kEndless
+
+    // Passes the loop as often as the offset reaches over it.
+    static SoundTiming from(const ResourceInfo &info, uint64_t offset, int32_t loopCount);
+    // To the natural end; an endless loop counts as left now.
+    uint64_t samplesLeft(const ResourceInfo &info) const;
+};
+
+class SoundSourceInstrumentInstance final : public SoundInstrumentInstance
+{
+public:
+    SoundSourceInstrumentInstance(PlaybackCore &core, Stage &stage, const InstrumentModel &model,
+                                  const InstrumentPlace &place, Owned<PlayedResource> resource)
+        : SoundInstrumentInstance(core, stage, model, place), mResource(std::move(resource))
+    {
+    }
+    ~SoundSourceInstrumentInstance() override;
+
+    ClockTime getStopTime() const override { return mStop; }
+    ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
+    EndTime getEndTime() override;
+    ZIRK_RESULT updateClocks() override;
+    ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes) override;
+
+private:
+    enum class SourceState : uint8_t
+    {
+        Stopped,
+        Loading,
+        Playing
+    };
+    struct VolumePoint // before there is a channel
+    {
+        ClockTime clock;
+        float volume;
+    };
+
+    ZIRK_RESULT startHook(const InstrumentStart &start) override;
+    ZIRK_RESULT updateHook(ClockTime now, ClockTime horizon) override;
+    bool isPlaying() override;
+    void stopNow() override;
+    ZIRK_RESULT applyPitch() override;
+    ZIRK_RESULT applyVolume() override;
+    ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;
+    ZIRK_SPEAKERMODE sourceSpeakerMode() override;
+    ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) override;
+
+    ZIRK_RESULT startChannelIfReady();
+    ZIRK_RESULT createChannel();
+    ZIRK_RESULT placeChannel();
+    ZIRK_RESULT applyStartOffset();
+    void reportLateStart();
+    ZIRK_RESULT setDelaysIfReady();
+    ZIRK_RESULT extendToNaturalEnd(const SoundTiming &now);
+    ClockTime toClocks(uint64_t samples) const; // as long as they last at the present pitch
+    SoundTiming timing();
+    ZIRK_RESULT tellHost(uint32_t callback);
+
+    const Owned<PlayedResource> mResource;
+    ZIRK::Channel *mChannel = nullptr;
+    ResourceInfo mInfo;
+    SourceState mSourceState = SourceState::Stopped;
+    ClockTime mStop = 0;          // where the channel ends
+    ClockTime mRequestedStop = 0; // an uncut sound goes on from there to its end
+    bool mIsCut = false;
+    bool mNeedsFadeOut = false;
+    ClockTime mFadeInEnd = 0;
+    Ticks mStartOffset = 0;
+    float mStartPercent = 0;
+    int32_t mLoopCount = 0;
+    bool mIsHostTold = false; // that it plays; then also that it has stopped
+    ZIRK_VECTOR mPosition3D = {};
+    DynamicArray<VolumePoint> mPendingVolumes;
+};

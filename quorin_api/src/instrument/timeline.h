@@ -1,0 +1,215 @@
+// The timeline of an event that plays. Its cursor moves with the clock of the event's master track; the timeline itself
+// is laid out some way ahead of the sound. Each jump and each halt on that way becomes a CursorRecord, which the cursor
+// follows when its clock comes.
+//
+//     timeline.cpp              life, cursor, questions
+//     timeline_schedule.cpp     the way ahead: instruments, jumps
+//     timeline_transition.cpp   timelines that play between two sections
+//     timeline_sustain.cpp      halts, key-offs, seeks
+//     timeline_markers.cpp      what the host hears of markers and beats
+#pragma once
+#include "container/map.h"
+#include "instrument/scheduler.h"
+#include "instrument/stage.h"
+#include "model/timeline.h"
+#include "playback/controller.h"
+#include "playback/playbackcore.h"
+
+struct CursorRecord
+{
+    enum Kind : uint8_t
+    {
+        Play,
+        Sustain,
+        Hold,       // after too many jumps at once
+        Resume,     // the end of that
+        Transition, // stands still here, while a transition plays
+    };
+
+    ClockTime clock = 0;
+    Ticks position = 0;
+    Kind kind = Play;
+    const TransitionRegion *region = nullptr; // of a transition
+    Ticks destination = 0;                    // where that leads
+
+    bool isMoving() const { return kind == Play || kind == Resume; }
+    TimelineAnchor anchor() const { return {clock, position}; }
+};
+
+class TimelineInstance
+{
+public:
+    TimelineInstance(PlaybackCore &core, Stage &stage, const TimelineModel &model);
+    ~TimelineInstance();
+
+    const TimelineModel &timelineModel() const { return mModel; }
+    PlaybackCore &core() const { return mCore; }
+    ZIRK_RESULT addController(const Ref<ControllerModel> &id);
+
+    // --- Life. `horizon`: what begins before it is scheduled now.
+    ZIRK_RESULT start(ClockTime clock);
+    ZIRK_RESULT scheduleImmediate(ClockTime horizon) { return performScheduling(State::Started, horizon); }
+    ZIRK_RESULT update(ClockTime clock, ClockTime horizon);
+    ZIRK_RESULT updateCursorPositions(ClockTime clock); // alone while the event pauses
+    void reset();
+
+    ZIRK_RESULT keyOff(ClockTime horizon);
+    ZIRK_RESULT seekTo(Ticks position, ClockTime horizon);
+
+    // --- Questions.
+    Ticks currentPosition() const { return mShownPosition; } // from any thread
+    bool isStopPending() const;                              // it has come to its end
+    bool isSustaining() const { return mRecords.isEmpty() && mBase.kind == CursorRecord::Sustain; }
+    bool isPausedAtStart() const { return mStage.isPaused() && mCursor == 0; }
+    float currentTempo() const;
+    Ticks lookahead() const;
+    ClockTime scheduleDelay(bool forSeek) const;
+    ClockTime quantizeTime(ClockTime clock, const Quantization &grid) const;
+    TimelinePoint getContextAtTime(ClockTime clock) const;
+    ClockTime lastSchedulePointClock() const { return latestRecord().anchor().clockAt(mLastSchedulePoint, mCore.mRate); }
+    ClockTime lengthClock() const { return latestRecord().anchor().clockAt(mLength, mCore.mRate); }
+    // For instruments that begin by themselves, not at a place of the timeline.
+    Scheduler scheduler() const;                                // at the cursor
+    Scheduler scheduler(const Quantization &quantization) const; // as soon as can be, on that grid
+
+    // The host's own; -1 for none.
+    int32_t mScheduleDelayOverride = -1; // samples
+    int32_t mLookaheadOverride = -1;     // ticks
+
+    // Where playlists stood when the timeline came to a halt, until it goes on.
+    Map<ZIRK_GUID, uint64_t> mSustainedPlaylists;
+
+private:
+    // How the last scheduling ended. All but Continuous also start what stands around the place.
+    enum class State : uint8_t
+    {
+        Started,
+        Sought,
+        Continuous,
+        Jumped,
+        Released // from a halt
+    };
+    struct MarkerRecord
+    {
+        ClockTime clock;
+        Ticks position;
+        bool isBeat;
+        int index;
+        int beat; // since its tempo marker
+    };
+    struct Jump
+    {
+        Ticks position = kLastTick;
+        const SustainPoint *sustain = nullptr;
+        const TransitionRegion *region = nullptr;
+        const TransitionRegion *second = nullptr; // that the source takes, while a transition leads away from it
+        bool isFound() const { return position != kLastTick; }
+    };
+    struct Pass;
+
+    // --- Cursor.
+    const CursorRecord &latestRecord() const { return mRecords.isEmpty() ? mBase : mRecords.last(); }
+    ZIRK_RESULT addRecord(const CursorRecord &record);
+    ZIRK_RESULT addSeekRecord(ClockTime clock, Ticks position);
+    void clearRecordsAfter(ClockTime clock);
+    Ticks cursorAt(const CursorRecord &record, ClockTime clock, Ticks *transitionPosition) const;
+    ZIRK_RESULT refreshControllers();
+    void showPosition() { mShownPosition = mPendingSeek.clock ? mPendingSeek.position : mCursor; }
+    void setState(State state);
+
+    // --- The way ahead.
+    ZIRK_RESULT performScheduling(State state, ClockTime horizon);
+    ZIRK_RESULT scheduleUpTo(Pass &pass);
+    ZIRK_RESULT scheduleJump(Pass &pass, const Jump &jump);
+    ZIRK_RESULT bailOut(Pass &pass, const char *destination, Ticks position);
+    Jump getNextLogicMarker(const TickWindow &window, bool includeStart);
+    Jump getNextTransition(const TickWindow &window, bool onlyInTransition, bool includeStart, bool remember);
+    enum class Roll : uint8_t
+    {
+        Taken,
+        NotTaken,
+        Failed // and not to be tried again while the cursor is in there
+    };
+    Roll rollTransition(const TransitionRegion &region, const TickWindow &window, bool wasRolled, Ticks *position);
+    bool mayFire(const TransitionRegion &region) const;
+    Ticks calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination, Ticks from) const;
+    const NamedMarker *findMarkerAround(Ticks position) const;
+    ZIRK_RESULT scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,
+                                    const DynamicArray<TriggerRecord> &instruments, bool timeLocked, bool spanning,
+                                    TimelineSlot slot);
+    ZIRK_RESULT scheduleBoth(const TimelineAnchor &anchor, const TickWindow &window, bool spanning, TimelineSlot slot);
+    ZIRK_RESULT stopInstruments(const DynamicArray<TriggerRecord> &instruments, ClockTime clock, bool timeLocked,
+                                TimelineSlot slot);
+    ZIRK_RESULT stopForJump(ClockTime clock, Ticks destination, TimelineSlot slot);
+
+    // --- Transitions.
+    struct LeadSection // of the timeline, as far as it plays along with a transition
+    {
+        Ticks base = 0;   // where it began, or went on after a jump
+        Ticks offset = 0; // so far it has been laid out from there
+        bool hasJumped = false;
+        Ticks position() const { return addTicks(base, offset); }
+    };
+    ZIRK_RESULT beginTransition(Pass &pass, const Jump &jump, Ticks destination);
+    ZIRK_RESULT scheduleTransition(Pass &pass);
+    ZIRK_RESULT scheduleTransitionSegment(Ticks length, const TransitionRegion *leadInJump,
+                                          const TransitionRegion *leadOutJump);
+    ZIRK_RESULT scheduleLead(LeadSection &lead, ClockTime clock, Ticks length, const TransitionRegion *jump,
+                             TimelineSlot slot, bool spanning);
+    ZIRK_RESULT stopLeadIn(ClockTime clock);
+    ZIRK_RESULT clearTransition(ClockTime clock);
+    ZIRK_RESULT leaveTransition(const CursorRecord &record, ClockTime clock);
+    ZIRK_RESULT refreshFades(const CursorRecord &record, Ticks position, ClockTime until);
+    ZIRK_RESULT refreshAllFades();
+
+    // --- Halts and seeks.
+    const SustainPoint *nextSustainPoint(const TickWindow &window) const;
+    void updateKeyOffCounter(const TickWindow &window);
+    ZIRK_RESULT sustainAt(const SustainPoint &point, ClockTime clock);
+    ZIRK_RESULT cancelSustain(ClockTime horizon);
+    ZIRK_RESULT seekToImpl(Ticks position, ClockTime horizon, bool fromSustain);
+
+    // --- Markers.
+    void scheduleMarkerCallbacks(const TickWindow &window, const TimelineAnchor &anchor);
+    void scheduleBeats(const TickWindow &window, const TimelineAnchor &anchor);
+    void addMarkerRecord(const MarkerRecord &record);
+    ZIRK_RESULT fireMarker(const MarkerRecord &record);
+
+    PlaybackCore &mCore;
+    Stage &mStage;
+    const TimelineModel &mModel;
+    const Ticks mLength;
+    IntrusiveList<ControllerInstance, InController> mControllers; // owned
+
+    State mState = State::Started;
+    ClockTime mLastUpdateClock = 0;
+    uint64_t mScheduledTicks = 0; // the clock up to which the way is laid out, in ticks
+    Ticks mLastSchedulePoint = 0; // the place on the timeline that it has reached there
+    Ticks mCursor = 0;
+    Ticks mTransitionCursor = 0;
+    Relaxed<Ticks> mShownPosition;
+
+    CursorRecord mBase; // that the cursor follows now
+    CursorRecord mPendingSeek;
+    DynamicArray<CursorRecord> mRecords; // to come
+    DynamicArray<MarkerRecord> mMarkers; // to come
+    Map<ZIRK_GUID, bool> mFailedRolls;   // of regions that the cursor is still in
+    int mTempoMarker = -1;               // whose beats are next
+    int mKeyOffs = 0;                    // that no halt has used up
+
+    // The transition that is being laid out.
+    const TransitionRegion *mTransition = nullptr;
+    Ticks mTransitionScheduled = 0; // up to here
+    bool mHasTransitionBegun = false;
+    bool mHasLeadInEnded = false;
+    bool mHasLeadOutBegun = false;
+    bool mIsLeadInPreset = false; // another region has moved the source already
+    LeadSection mLeadIn, mLeadOut;
+    struct LeadOutJump // so that the cursor knows them
+    {
+        ClockTime transitionClock; // of its record
+        Ticks from;                // in the transition
+        Ticks destination;
+    };
+    DynamicArray<LeadOutJump> mLeadOutJumps;
+};

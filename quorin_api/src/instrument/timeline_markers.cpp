@@ -1,0 +1,102 @@
+#include "instrument/timeline.h"
+#include "model/event.h"
+#include "zirk_quorin_common.h"
+
+#include <cmath>
+
+// Whoever hears them: a nested event's beats are told apart by the event.
+static uint32_t beatType(const Stage &stage)
+{
+    return const_cast<Stage &>(stage).parentStage() ? ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT
+                                                    : ZIRK_QUORIN_EVENT_CALLBACK_BEAT;
+}
+
+void TimelineInstance::addMarkerRecord(const MarkerRecord &record)
+{
+    int place = mMarkers.count();
+    while (place > 0 && mMarkers[place - 1].clock > record.clock)
+        --place;
+    mMarkers.insertAt(place, record);
+}
+
+void TimelineInstance::scheduleMarkerCallbacks(const TickWindow &window, const TimelineAnchor &anchor)
+{
+    const uint32_t wanted = mStage.callbackMask();
+    if (wanted & ZIRK_QUORIN_EVENT_CALLBACK_MARKER)
+        for (int i = 0; i < mModel.mMarkers.count(); ++i)
+        {
+            const NamedMarker &marker = mModel.mMarkers[i];
+            if (window.contains(marker.position) && !marker.name.isEmpty())
+                addMarkerRecord({anchor.clockAt(marker.position, mCore.mRate), marker.position, false, i, 0});
+        }
+    if (wanted & beatType(mStage))
+        scheduleBeats(window, anchor);
+}
+
+void TimelineInstance::scheduleBeats(const TickWindow &window, const TimelineAnchor &anchor)
+{
+    const DynamicArray<TempoMarker> &tempos = mModel.mTempoMarkers;
+    for (;; ++mTempoMarker)
+    {
+        const bool isLast = mTempoMarker + 1 >= tempos.count();
+        const Ticks sectionEnd = isLast ? kLastTick : tempos[mTempoMarker + 1].position;
+        const Ticks end = std::min(window.end, sectionEnd);
+        if (mTempoMarker >= 0 && window.start < end)
+        {
+            const TempoMarker &marker = tempos[mTempoMarker];
+            // A quarter note a minute at tempo 1; beats are as long as the lower number of the signature says.
+            const double beat = 60.0 * kTicksPerSecond * 4 / (double(marker.timeSignature.lower) * marker.tempo);
+            const Ticks from = std::max(marker.position, window.start);
+            if (beat >= 1 && std::isfinite(beat)) // else there is none that anybody could count
+                for (int64_t i = int64_t((from - marker.position) / beat);; ++i)
+                {
+                    const double offset = std::floor(double(i) * beat + 0.5);
+                    const Ticks position = addTicks(marker.position, offset < kLastTick ? uint64_t(offset) : kLastTick);
+                    if (position >= end)
+                        break;
+                    if (position >= from)
+                        addMarkerRecord(
+                            {anchor.clockAt(position, mCore.mRate), position, true, mTempoMarker, int(i)});
+                }
+        }
+        if (isLast || sectionEnd >= window.end)
+            return;
+    }
+}
+
+ZIRK_RESULT TimelineInstance::fireMarker(const MarkerRecord &record)
+{
+    const int milliseconds = int(record.position / kTicksPerMs);
+    if (!record.isBeat)
+    {
+        if (record.index >= mModel.mMarkers.count() || mModel.mMarkers[record.index].position != record.position)
+        {
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "TimelineInstance", "updateCursorPositions",
+                     "Named marker at %u was not found (may have been deleted or moved in live update)\n",
+                     record.position);
+            return ZIRK_OK;
+        }
+        ZIRK_QUORIN_MARKER marker = {mModel.mMarkers[record.index].name.text(), milliseconds};
+        return mStage.fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_MARKER, &marker);
+    }
+    if (record.index >= mModel.mTempoMarkers.count())
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "TimelineInstance", "updateCursorPositions",
+                 "Tempo marker was not found (may have been deleted or moved in live update)\n");
+        return ZIRK_OK;
+    }
+    const TempoMarker &marker = mModel.mTempoMarkers[record.index];
+    const int upper = int(marker.timeSignature.upper);
+    if (upper <= 0)
+        return ZIRK_OK;
+    ZIRK_QUORIN_BEAT beat = {record.beat / upper + 1,
+                                                       record.beat % upper + 1,
+                                                       milliseconds,
+                                                       marker.tempo,
+                                                       upper,
+                                                       int(marker.timeSignature.lower)};
+    if (!mStage.parentStage())
+        return mStage.fireCallback(beatType(mStage), &beat);
+    ZIRK_QUORIN_NESTED_BEAT nested = {mStage.eventModel().mID, beat};
+    return mStage.fireCallback(beatType(mStage), &nested);
+}

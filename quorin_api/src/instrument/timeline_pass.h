@@ -1,0 +1,15 @@
+// One walk along the way that lies between what has been laid out and the horizon.
+#pragma once
+#include "instrument/timeline.h"
+
+struct TimelineInstance::Pass
+{
+    TimelineAnchor anchor; // of the stretch that it is on
+    Ticks start = 0;       // where it stands
+    Ticks left = 0;        // to the horizon
+    // So that no timeline, however it is made, can keep the runtime busy.
+    int instantJumps = 0; // in a row that took no time
+    int jumps = 0;
+
+    TickWindow window() const { return {start, addTicks(start, left)}; }
+};

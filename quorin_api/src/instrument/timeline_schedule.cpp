@@ -1,0 +1,358 @@
+#include "instrument/instrument.h"
+#include "instrument/timeline_pass.h"
+
+#include <cmath>
+
+constexpr int kMaxInstantJumps = 101;
+constexpr int kMaxJumps = 31;
+
+ZIRK_RESULT TimelineInstance::performScheduling(State state, ClockTime horizon)
+{
+    if (latestRecord().kind == CursorRecord::Sustain)
+        return ZIRK_OK;
+    setState(state);
+    uint64_t horizonTicks = mCore.mRate.ticks(horizon);
+    if (state != State::Started && state != State::Sought && state != State::Released && horizonTicks < mScheduledTicks)
+        return ZIRK_OK;
+
+    const CursorRecord latest = latestRecord();
+    Pass pass = {latest.anchor()};
+    if (state == State::Continuous || state == State::Jumped)
+    {
+        pass.start = mLastSchedulePoint;
+        pass.left = Ticks(std::min<uint64_t>(horizonTicks - mScheduledTicks, kLastTick));
+    }
+    else
+    {
+        // A start is heard even if the horizon lies before it.
+        const uint64_t from = mCore.mRate.ticks(latest.clock);
+        horizonTicks = std::max(horizonTicks, from + 1);
+        pass.start = latest.position;
+        pass.left = Ticks(std::min<uint64_t>(horizonTicks - from, kLastTick));
+    }
+    mScheduledTicks = horizonTicks;
+    if (latest.kind == CursorRecord::Resume)
+        mState = State::Jumped;
+
+    ZIRK_RESULT first = ZIRK_OK;
+    while (pass.left > 0)
+    {
+        const ZIRK_RESULT result = mTransition ? scheduleTransition(pass) : scheduleUpTo(pass);
+        first = first == ZIRK_OK ? result : first;
+        if (result == ZIRK_ERR_INTERNAL_FAULT) // the way ahead is broken; an instrument that fails doesn't end it
+            break;
+    }
+    return first;
+}
+
+// To the next jump or halt, or to the horizon.
+ZIRK_RESULT TimelineInstance::scheduleUpTo(Pass &pass)
+{
+    const Jump next = getNextLogicMarker(pass.window(), mState == State::Released);
+    const Ticks end = std::min(pass.window().end, next.position);
+    scheduleMarkerCallbacks({pass.start, end}, pass.anchor);
+    updateKeyOffCounter({pass.start, next.isFound() ? addTicks(end, 1) : end});
+
+    const bool isInstant = next.region && end == pass.start;
+    ZIRK_RESULT result = ZIRK_OK;
+    if (!isInstant)
+    {
+        result = scheduleBoth(pass.anchor, {pass.start, end}, mState != State::Continuous, kMainSlot);
+        mLastSchedulePoint = end;
+        pass.left -= next.region ? end - pass.start : pass.left;
+        pass.start = end;
+        pass.instantJumps = 0;
+    }
+    if (!next.region)
+    {
+        setState(State::Continuous);
+        return next.sustain ? sustainAt(*next.sustain, pass.anchor.clockAt(end, mCore.mRate)) : result;
+    }
+    ++(isInstant ? pass.instantJumps : pass.jumps);
+    const ZIRK_RESULT jumped = scheduleJump(pass, next);
+    return jumped != ZIRK_OK ? jumped : result;
+}
+
+ZIRK_RESULT TimelineInstance::scheduleJump(Pass &pass, const Jump &jump)
+{
+    pass.anchor = {pass.anchor.clockAt(jump.position, mCore.mRate), jump.position};
+    setState(State::Jumped);
+    const TransitionRegion &region = *jump.region;
+    const NamedMarker *marker = mModel.findMarker(region.mDestination);
+    if (!marker)
+        pass.left = 0;
+    ZIRK_ASSERT(marker, ZIRK_ERR_INTERNAL_FAULT);
+    const Ticks offset =
+        region.relativeOffset() ? calculateDestinationOffset(region, *marker, jump.position) : 0;
+    const Ticks destination = addTicks(marker->position, offset);
+    if (region.mTimeline.mLength > 0)
+        return beginTransition(pass, jump, destination);
+
+    ZIRK_TRY(stopForJump(pass.anchor.clock, destination, kMainSlot));
+    mLastSchedulePoint = pass.start = pass.anchor.position = destination;
+    mTempoMarker = -1;
+    if (pass.instantJumps >= kMaxInstantJumps || pass.jumps >= kMaxJumps)
+        return bailOut(pass, marker->name.text(), destination);
+    return addSeekRecord(pass.anchor.clock, destination);
+}
+
+// The cursor waits for the rest of the way, and goes on from there in the next pass.
+ZIRK_RESULT TimelineInstance::bailOut(Pass &pass, const char *destination, Ticks position)
+{
+    if (pass.instantJumps >= kMaxInstantJumps)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "TimelineInstance", "performScheduling",
+                 "%d instantaneous transitions encountered; bailing out to avoid scheduler hang (last transition was "
+                 "to '%s')\n",
+                 pass.instantJumps, destination);
+    else
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "TimelineInstance", "performScheduling",
+                 "%d non-instantaneous transitions encountered in a single update; bailing out to avoid scheduler "
+                 "overload (last transition was to '%s')\n",
+                 pass.jumps, destination);
+    const ClockTime clock = pass.anchor.clock;
+    const ClockTime resumed = clock + mCore.mRate.clocks(pass.left);
+    pass.left = 0;
+    ZIRK_TRY(addRecord({clock, position, CursorRecord::Hold}));
+    return addRecord({resumed, position, CursorRecord::Resume});
+}
+
+// --- What comes next.
+
+TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &window, bool includeStart)
+{
+    Jump next = getNextTransition(window, false, includeStart, true);
+    if (next.isFound() && !mFailedRolls.isEmpty())
+    {
+        // A failed roll counts as long as the cursor stays in its region, also across this jump.
+        const NamedMarker *marker = mModel.findMarker(next.region->mDestination);
+        Ticks to = marker ? marker->position : next.position;
+        if (marker && next.region->relativeOffset())
+            to = addTicks(to, calculateDestinationOffset(*next.region, *marker, next.position));
+        for (const TransitionRegion &region : mModel.mTransitionRegions)
+        {
+            const auto isAround = [&](Ticks position) { return region.mStart <= position && position <= region.mEnd; };
+            if (auto failed = mFailedRolls.find(region.mID);
+                failed.isValid() && !(isAround(next.position) && isAround(to)))
+                failed.removeAndAdvance();
+        }
+    }
+    // A halt in the same place comes first.
+    const Ticks end = next.isFound() ? addTicks(next.position, 1) : window.end;
+    if (const SustainPoint *point = nextSustainPoint({window.start, end}))
+        return {point->position, point};
+    return next;
+}
+
+bool TimelineInstance::mayFire(const TransitionRegion &region) const
+{
+    return region.mDestination != ZIRK_GUID{} && region.mConditions.evaluateParameters(mStage);
+}
+
+TimelineInstance::Jump TimelineInstance::getNextTransition(const TickWindow &window, bool onlyInTransition,
+                                                           bool includeStart, bool remember)
+{
+    Jump next;
+    for (const TransitionRegion &region : mModel.mTransitionRegions)
+    {
+        bool wasRolled = false;
+        if (auto failed = mFailedRolls.find(region.mID); remember && failed.isValid())
+        {
+            wasRolled = true;
+            failed.removeAndAdvance();
+        }
+        if (onlyInTransition && !(region.mFlags & TransitionRegion::InTransition))
+            continue;
+
+        TickWindow windows[2] = {window, {}}; // in which it may fire
+        if (region.mFlags & TransitionRegion::MarkerExtent)
+        {
+            // On the way into the marker's span, or out of it.
+            const NamedMarker *marker = mModel.findMarker(region.mDestination);
+            if (!marker)
+                continue;
+            const Ticks start = marker->position, end = addTicks(start, marker->length);
+            if (start <= window.start && window.end < end)
+                continue;
+            if (end >= window.start && window.end >= start)
+            {
+                windows[0] = {window.start, std::max(window.start, start)};
+                windows[1] = {std::max(end, window.start), std::max(end, window.end)};
+            }
+        }
+        else if (region.mStart == region.mEnd)
+        {
+            const bool countsAtStart = includeStart || region.mFlags & TransitionRegion::AtWindowStart;
+            if (region.mStart > window.end || region.mStart < window.start ||
+                (region.mStart == window.start && !countsAtStart))
+                continue;
+        }
+        else if (region.mStart >= window.end || window.start >= region.mEnd)
+            continue;
+        if (!mayFire(region))
+            continue;
+
+        Ticks position = 0;
+        Roll roll = Roll::NotTaken;
+        for (const TickWindow &each : windows)
+            if (roll == Roll::NotTaken && each.start <= each.end && (each.end > each.start || &each == windows))
+                roll = rollTransition(region, each, wasRolled, &position);
+        if (roll == Roll::Failed && remember)
+            mFailedRolls.insert(region.mID, true);
+        if (roll != Roll::Taken)
+            continue;
+        // Inside a transition what the source stands on has just fired, or is over.
+        if (onlyInTransition && position <= window.start)
+            continue;
+        if (position < next.position)
+            next = {position, nullptr, &region};
+        else if (position == next.position && !next.second && region.mFlags & TransitionRegion::InTransition &&
+                 next.region->mTimeline.mLeadIn > 0)
+            next.second = &region;
+    }
+    return next;
+}
+
+TimelineInstance::Roll TimelineInstance::rollTransition(const TransitionRegion &region, const TickWindow &window,
+                                                        bool wasRolled, Ticks *position)
+{
+    const float probability = region.mProbability;
+    const auto succeeds = [&] { return probability >= 100 || mCore.random(0, 100) < probability; };
+    if (!(probability > 0))
+        return Roll::NotTaken;
+    const bool usesMarker = region.mFlags & TransitionRegion::MarkerExtent;
+    *position = usesMarker ? window.start : std::max(region.mStart, window.start);
+    if (!region.mQuantization)
+    {
+        if (!wasRolled && succeeds())
+            return Roll::Taken;
+        return region.mStart == region.mEnd && !usesMarker ? Roll::NotTaken : Roll::Failed;
+    }
+
+    // At each point of the grid anew.
+    const Ticks limit = usesMarker ? window.end : std::min(window.end, region.mEnd);
+    for (uint64_t from = *position; from < limit;)
+    {
+        uint64_t point = from;
+        if (mModel.quantize(from, region.mQuantization, &point) != ZIRK_OK || point < from || point >= limit)
+            break;
+        *position = Ticks(point);
+        if (succeeds())
+            return Roll::Taken;
+        from = point + 1;
+    }
+    return Roll::NotTaken;
+}
+
+const NamedMarker *TimelineInstance::findMarkerAround(Ticks position) const
+{
+    for (const NamedMarker &marker : mModel.mMarkers)
+        if (marker.position <= position && position < addTicks(marker.position, marker.length))
+            return &marker;
+    return nullptr;
+}
+
+// How far into its region the cursor is; as far into the destination it goes on, in ticks or, where there is a tempo, in
+// bars.
+Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination,
+                                                   Ticks from) const
+{
+    Ticks start = region.mStart;
+    if (region.mFlags & TransitionRegion::MarkerExtent)
+    {
+        const NamedMarker *around = findMarkerAround(from);
+        if (!around)
+            return 0;
+        start = around->position;
+    }
+    const bool isReversed = region.mFlags & TransitionRegion::ReverseOffset;
+    const Ticks passed = from > start ? from - start : 0;
+    const Ticks length = destination.length;
+    if (mModel.mTempoMarkers.isEmpty())
+    {
+        if (length == 0)
+            return passed;
+        if (const Ticks rest = passed % length)
+            return isReversed ? length - rest : rest;
+        return isReversed == (passed == 0) ? length - 1 : 0;
+    }
+
+    double bars = 0, barsInside = 0;
+    uint32_t offset = 0;
+    if (mModel.timeToBars(start, passed, &bars) != ZIRK_OK)
+        return 0;
+    if (length != 0 && mModel.timeToBars(destination.position, length, &barsInside) == ZIRK_OK && barsInside > 0)
+    {
+        constexpr double kNothing = 1.1920928955078125e-7;
+        const double times = std::trunc(bars / barsInside);
+        const double rest = bars - times * barsInside;
+        bars = rest < kNothing && times > 0 ? barsInside : rest;
+        if (isReversed)
+            bars = barsInside - bars;
+    }
+    if (mModel.barsToTime(destination.position, &offset, bars) != ZIRK_OK)
+        return 0;
+    return length != 0 ? std::min(offset, length - 1) : offset;
+}
+
+// --- Instruments.
+
+ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,
+                                                  const DynamicArray<TriggerRecord> &instruments, bool timeLocked,
+                                                  bool spanning, TimelineSlot slot)
+{
+    ZIRK_RESULT first = ZIRK_OK;
+    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
+    for (const TriggerRecord &place : instruments)
+    {
+        const Ticks end = place.end();
+        const bool begins = window.contains(place.start);
+        if (begins || (spanning && place.start <= window.start && window.start < end))
+        {
+            Scheduler scheduler(mStage);
+            scheduler.mStart = begins ? place.start : window.start;
+            scheduler.mEnd = end;
+            scheduler.mAnchor = anchor;
+            scheduler.mWindow = window;
+            const ClockTime placeStart = timeLocked ? anchor.clockAt(place.start, mCore.mRate) : 0;
+            note(mStage.activateTriggerForTimeline(place.instrument, scheduler, timeLocked, placeStart, true, slot));
+        }
+        if (window.contains(end))
+        {
+            ClockTime clock = anchor.clockAt(end, mCore.mRate);
+            if (end != place.start && clock == anchor.clockAt(place.start, mCore.mRate))
+                ++clock;
+            note(mStage.deactivateTriggerForTimeline(place.instrument, clock, timeLocked, true, slot));
+        }
+    }
+    return first;
+}
+
+ZIRK_RESULT TimelineInstance::scheduleBoth(const TimelineAnchor &anchor, const TickWindow &window, bool spanning,
+                                           TimelineSlot slot)
+{
+    const ZIRK_RESULT locked = scheduleInstruments(anchor, window, mModel.timeLocked(), true, spanning, slot);
+    const ZIRK_RESULT triggered = scheduleInstruments(anchor, window, mModel.triggered(), false, spanning, slot);
+    return locked != ZIRK_OK ? locked : triggered;
+}
+
+ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> &instruments, ClockTime clock,
+                                              bool timeLocked, TimelineSlot slot)
+{
+    ZIRK_RESULT first = ZIRK_OK;
+    for (const TriggerRecord &place : instruments)
+        if (const ZIRK_RESULT result =
+                mStage.deactivateTriggerForTimeline(place.instrument, clock, timeLocked, true, slot);
+            first == ZIRK_OK)
+            first = result;
+    return first;
+}
+
+// Triggered instruments that stand around the destination, too, play on.
+ZIRK_RESULT TimelineInstance::stopForJump(ClockTime clock, Ticks destination, TimelineSlot slot)
+{
+    ZIRK_TRY(stopInstruments(mModel.timeLocked(), clock, true, slot));
+    for (const TriggerRecord &place : mModel.triggered())
+        if (destination < place.start || destination >= place.end())
+            ZIRK_TRY(mStage.deactivateTriggerForTimeline(place.instrument, clock, false, true, slot));
+    return ZIRK_OK;
+}

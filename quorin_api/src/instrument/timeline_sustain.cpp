@@ -1,0 +1,76 @@
+#include "instrument/instrument.h"
+#include "instrument/timeline_pass.h"
+#include "playback/bus.h"
+
+// The first halt of the window for which no key-off is left.
+const SustainPoint *TimelineInstance::nextSustainPoint(const TickWindow &window) const
+{
+    int keyOffs = mKeyOffs;
+    for (const SustainPoint &point : mModel.mSustainPoints)
+        if (window.contains(point.position) && point.conditions.evaluateParameters(mStage) && keyOffs-- <= 0)
+            return &point;
+    return nullptr;
+}
+
+void TimelineInstance::updateKeyOffCounter(const TickWindow &window)
+{
+    for (const SustainPoint &point : mModel.mSustainPoints)
+        if (mKeyOffs > 0 && window.contains(point.position) && point.conditions.evaluateParameters(mStage))
+            --mKeyOffs;
+}
+
+ZIRK_RESULT TimelineInstance::sustainAt(const SustainPoint &point, ClockTime clock)
+{
+    for (InstrumentInstance *instrument : mStage.timeLockedInstruments().instances())
+        instrument->saveTransitionState(clock, mSustainedPlaylists);
+    ZIRK_TRY(mStage.deactivateTimeLockedTriggers(clock));
+    return addRecord({clock, point.position, CursorRecord::Sustain});
+}
+
+ZIRK_RESULT TimelineInstance::keyOff(ClockTime horizon)
+{
+    ++mKeyOffs;
+    return latestRecord().kind == CursorRecord::Sustain ? cancelSustain(horizon) : ZIRK_OK;
+}
+
+// What passes over the point then uses up the key-off, if there was one.
+ZIRK_RESULT TimelineInstance::cancelSustain(ClockTime horizon)
+{
+    return seekToImpl(latestRecord().position, horizon, true);
+}
+
+ZIRK_RESULT TimelineInstance::seekTo(Ticks position, ClockTime horizon)
+{
+    mTransitionScheduled = 0;
+    return seekToImpl(position, horizon, false);
+}
+
+ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool fromSustain)
+{
+    const ClockTime now = mStage.clock();
+    if (!mStage.isTimelineActive())
+    {
+        mCursor = position;
+        showPosition();
+        return ZIRK_OK;
+    }
+    ClockTime when = now + scheduleDelay(true);
+    if (fromSustain)
+        when = std::max(when, latestRecord().clock);
+    const ClockTime stop = mStage.isPaused() ? now : when;
+    ZIRK_TRY(mStage.deactivateTimeLockedTriggers(stop));
+    for (const TriggerRecord &place : mModel.triggered())
+        if (position < place.start || position >= place.end())
+            ZIRK_TRY(mStage.deactivateTriggerForTimeline(place.instrument, stop, false, true, kMainSlot));
+    clearRecordsAfter(stop);
+    ZIRK_TRY(clearTransition(stop));
+    if (!fromSustain && mStage.isPaused())
+        mPendingSeek = {when, position};
+    mTempoMarker = -1;
+    ZIRK_TRY(addSeekRecord(std::max(when, latestRecord().clock), position));
+    const ZIRK_RESULT result = performScheduling(fromSustain ? State::Released : State::Sought, horizon);
+    mLastUpdateClock = now;
+    showPosition();
+    ZIRK_TRY(refreshControllers());
+    return result;
+}

@@ -1,0 +1,31 @@
+// What an event keeps for each instrument that it may play: who wants to hear it now, and how often it plays.
+#pragma once
+#include "container/intrusivelist.h"
+#include "instrument/stage.h"
+#include "model/instrument.h"
+
+struct TriggerState : ListNode<TriggerState>
+{
+    explicit TriggerState(const InstrumentModel &instrument) : model(&instrument) {}
+
+    const InstrumentModel *model;
+    int instanceCount = 0; // that were started here and have not ended
+
+    bool isOnTimeline = false;    // it stands on the event's timeline or in a transition
+    bool isInTransition = false;  // the latter
+    bool startsWithEvent = false; // wherever the timeline is
+    bool isTimeLocked = false;    // it ends where its place on the timeline ends
+
+    bool hasConditions = false;
+    bool areConditionsMet = false;
+    bool mayPlay() const { return !hasConditions || areConditionsMet; }
+
+    struct Slot
+    {
+        bool isActive = false;
+        bool wasStopped = false;      // by its conditions, while it was active
+        ClockTime timeLockedStart = 0; // where its place on the timeline began
+    };
+    Slot slots[2]; // by TimelineSlot
+    bool isActive() const { return slots[kMainSlot].isActive || slots[kLeavingSlot].isActive; }
+};
