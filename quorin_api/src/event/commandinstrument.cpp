@@ -3,6 +3,7 @@
 #include "event/playbacksystem.h"
 #include "runtime/formatarg.h"
 #include "zirk_quorin_common.h"
+#include "model/registry.h"
 
 #include <cmath>
 

@@ -190,7 +190,7 @@ bool EventInstance::isWaitingForSampleData()
 {
     if (mParent || !mOwner)
         return false;
-    if (mSystem.getSampleLoadingState(mModel) == ZIRK_QUORIN_LOADING_STATE_LOADING)
+    if (mSystem.getSampleLoadingState(mModel) == LoadingState::Loading)
     {
         if (mState == State::PreparingToStart)
         {

@@ -2,6 +2,7 @@
 #include "event/playbacksystem.h"
 #include "playback/bus.h"
 #include "runtime/formatarg.h"
+#include "model/registry.h"
 
 // --- Finding things.
 
@@ -67,7 +68,7 @@ ZIRK_RESULT EventInstance::getTrack(const ZIRK_GUID &track, BusInstance **instan
     ZIRK_FormatArg(event, sizeof(event), mModel.mID);
     ZIRK_FormatArg(id, sizeof(id), track);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "EventInstance", "getTrack", "Event %s is missing track %s\n", event, id);
-    ZIRK_ASSERT_TEXT(*instance, "*instance", ZIRK_ERR_INTERNAL_FAULT);
+    return ZIRK_ERR_INTERNAL_FAULT;
 }
 
 // --- The timeline comes to an instrument, and leaves it.

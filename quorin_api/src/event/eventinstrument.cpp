@@ -3,6 +3,7 @@
 #include "playback/bus.h"
 #include "runtime/convert.h"
 #include "runtime/formatarg.h"
+#include "model/registry.h"
 
 #include <cmath>
 

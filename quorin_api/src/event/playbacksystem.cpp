@@ -29,14 +29,20 @@ ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
     mAsynchronous = !(settings.runtimeFlags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
     mMemoryTracking = settings.runtimeFlags & ZIRK_QUORIN_INIT_MEMORY_TRACKING;
     mRightHanded = settings.engineFlags & ZIRK_INIT_3D_RIGHTHANDED;
-    mMeterAll = settings.engineFlags & ZIRK_INIT_PROFILE_METER_ALL;
+    mMeterAll = settings.engineFlags & ZIRK_INIT_METER_ALL;
     mLookahead = mAsynchronous ? settings.lookahead : kSynchronousLookahead;
     mStreamingScheduleDelay = settings.streamingScheduleDelay;
 
     mModulators = make<ModulatorManager>(mRate.hz, nullptr);
     mInstanceFactory = make<InstanceFactory>(*this, nullptr);
     mSnapshotManager = make<SnapshotManager>();
-    ZIRK_ASSERT_TEXT(mModulators && mInstanceFactory && mSnapshotManager, "_memory", ZIRK_ERR_NO_MEMORY);
+    mSoundLoader = make<SoundLoader>();
+    mResourceLoader = make<ResourceLoader>();
+    ZIRK_ASSERT_TEXT(mModulators && mInstanceFactory && mSnapshotManager && mSoundLoader && mResourceLoader, "_memory",
+                     ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(mSoundLoader->init(mSystem));
+    ZIRK_TRY(mResourceLoader->init(mSystem, mSoundLoader.get(), int(settings.idleSampleDataPoolSize),
+                                   !(settings.runtimeFlags & ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE)));
     return mModulators->start(mLastUpdateClock, false);
 }
 
@@ -205,6 +211,26 @@ void PlaybackSystem::destroyEventBuses(EventInstance &event)
         }
         bus = next;
     }
+}
+
+ZIRK_RESULT PlaybackSystem::holdSampleData(EventModel &model)
+{
+    return model.mAPIData->incrementInstanceCount();
+}
+
+void PlaybackSystem::releaseSampleData(EventModel &model)
+{
+    ZIRK_CHECK(model.mAPIData->decrementInstanceCount() == ZIRK_OK);
+}
+
+LoadingState PlaybackSystem::getSampleLoadingState(const EventModel &model)
+{
+    return model.mAPIData->getSampleLoadingState();
+}
+
+BankTag PlaybackSystem::bankTagOf(const EventModel &model)
+{
+    return model.mAPIData->ownerBank();
 }
 
 void PlaybackSystem::releaseAllEvents()

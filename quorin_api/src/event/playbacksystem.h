@@ -38,10 +38,10 @@ public:
     void destroyEventBuses(EventInstance &event);
 
     // --- Sample data, which are there as long as somebody holds them.
-    ZIRK_RESULT holdSampleData(EventModel &model);
-    void releaseSampleData(EventModel &model);
-    uint32_t getSampleLoadingState(EventModel &model); // a ZIRK_QUORIN_LOADING_STATE
-    uint32_t bankTagOf(const EventModel &model) const;
+    static ZIRK_RESULT holdSampleData(EventModel &model);
+    static void releaseSampleData(EventModel &model);
+    static LoadingState getSampleLoadingState(const EventModel &model);
+    static BankTag bankTagOf(const EventModel &model);
 
     // An event that a host starts in one of the event's own callbacks.
     ZIRK_RESULT startLater(EventInstance &event) { return mLateStarts.contains(&event) ? ZIRK_OK : mLateStarts.pushBack(&event); }

@@ -72,6 +72,7 @@ public:
     // Banks come and go.
     ZIRK_RESULT addOwnerBank(BankTag bank) { return mOwnerBanks.pushBack(bank); }
     ZIRK_RESULT removeOwnerBank(BankTag bank);
+    BankTag ownerBank() const { return mOwnerBanks.isEmpty() ? 0 : mOwnerBanks[0]; } // whose samples come first
     ZIRK_RESULT removeDependentBank(BankTag bank);
     ZIRK_RESULT onBankLoaded(); // which may have brought what was missing
     ZIRK_RESULT releaseSamplesOfResource(const WaveformResourceModel &waveform);

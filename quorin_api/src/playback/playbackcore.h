@@ -3,6 +3,7 @@
 //
 // All of it belongs to the update thread, but for what is Relaxed.
 #pragma once
+#include "bank/resourceloader.h"
 #include "container/array.h"
 #include "container/intrusivelist.h"
 #include "container/map.h"
@@ -16,7 +17,6 @@ class BusInstance;
 class EffectInstance;
 class GlobalParameterShadows;
 class InstanceFactory;
-class ModelRegistry;
 class ModulatorManager;
 class ParameterInstance;
 class ParameterLayoutInstance;
@@ -24,9 +24,7 @@ class ParameterLayoutModel;
 class ParameterModel;
 class PlaybackProperty;
 class PlayingEvent;
-class ResourceLoader;
 class SnapshotManager;
-class SoundLoader;
 class VCAInstance;
 namespace ZIRK
 {

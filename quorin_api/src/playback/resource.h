@@ -58,3 +58,7 @@ ZIRK_RESULT createWaveformResource(PlaybackCore &core, const Ref<WaveformResourc
 ZIRK_RESULT createProgrammerResource(const ProgrammerInstrumentModel &instrument, PlayingEvent &event,
                                      Owned<PlayedResource> *resource);
 Owned<PlayedResource> createEffectResource(Owned<EffectInstance> effect);
+
+// For events that load their samples ahead, with a reference that the caller gives back.
+ZIRK_RESULT loadSampleData(PlaybackCore &core, WaveformResourceModel &waveform, BankTag bank,
+                           class SampleReference **sample);

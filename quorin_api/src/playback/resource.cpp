@@ -1,0 +1,374 @@
+#include "playback/resource.h"
+
+#include "bank/resourceloader.h"
+#include "model/instrument.h"
+#include "model/registry.h"
+#include "playback/effect.h"
+#include "playback/playbackcore.h"
+#include "runtime/debug.h"
+#include "runtime/formatarg.h"
+
+#include "runtime/os.h"
+
+namespace
+{
+constexpr ZIRK_MODE kPlaceAndLoopBits = 0x1F;
+
+// An engine sound that has opened can play; one that hasn't may still come.
+ZIRK_RESULT checkOpenState(ZIRK::Sound &sound, bool *ready)
+{
+    ZIRK_OPENSTATE state;
+    ZIRK_TRY(sound.getOpenState(&state, nullptr, nullptr, nullptr));
+    ZIRK_ASSERT_TEXT(state != ZIRK_OPENSTATE_ERROR, "false", ZIRK_ERR_INTERNAL_FAULT);
+    *ready = state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_PLAYING;
+    return ZIRK_OK;
+}
+
+// The first sound of a sample bank, or the sound itself.
+ZIRK_RESULT getPlayable(ZIRK::Sound &sound, ZIRK::Sound **playable)
+{
+    int count;
+    ZIRK_TRY(sound.getNumSubSounds(&count));
+    if (count > 0)
+        return sound.getSubSound(0, playable);
+    *playable = &sound;
+    return ZIRK_OK;
+}
+
+class SoundResource : public PlayedResource
+{
+public:
+    using PlayedResource::PlayedResource;
+
+    ZIRK_RESULT getInfo(ResourceInfo *info) override
+    {
+        ZIRK::Sound *sound = playable();
+        ZIRK_REQUIRE(sound, ZIRK_ERR_RESOURCE_NOT_LOADED);
+        info->sound = sound;
+        ZIRK_TRY(sound->getDefaults(&info->defaultFrequency, nullptr));
+        ZIRK_TRY(sound->getLength(&info->length, ZIRK_TIMEUNIT_PCM));
+        return sound->getLoopPoints(&info->loopStart, ZIRK_TIMEUNIT_PCM, &info->loopEnd, ZIRK_TIMEUNIT_PCM);
+    }
+
+    ZIRK_RESULT play(ZIRK::System &system, ZIRK::ChannelGroup *group, int priority, ZIRK::Channel **channel) override
+    {
+        ZIRK::Sound *sound = playable();
+        ZIRK_REQUIRE(sound, ZIRK_ERR_RESOURCE_NOT_LOADED);
+        // The channel begins with it, so that it doesn't steal another one by mistake.
+        float frequency;
+        ZIRK_TRY(sound->getDefaults(&frequency, nullptr));
+        ZIRK_TRY(sound->setDefaults(frequency, priority));
+        return system.playSound(sound, group, true, channel);
+    }
+
+protected:
+    virtual ZIRK::Sound *playable() const = 0;
+};
+
+// --- In memory
+
+class SampleResource final : public SoundResource
+{
+public:
+    SampleResource(PlaybackCore &core, const Ref<WaveformResourceModel> &waveform)
+        : SoundResource(Type::Sample), mCore(core), mWaveform(waveform)
+    {
+    }
+    ~SampleResource() override
+    {
+        if (mSample)
+            ZIRK_CHECK(mSample->removeReference(true) == ZIRK_OK);
+    }
+
+    // Only what the event has loaded: an instrument never waits for a file.
+    ZIRK_RESULT beginLoad(Ticks, BankTag bank) override
+    {
+        const WaveformResourceModel *model = mCore.mLookup->find(mWaveform);
+        if (model && model->mInstance)
+            mSample = static_cast<WaveformSamples *>(model->mInstance)->useSampleData(bank);
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT isReady(bool *ready) override
+    {
+        *ready = false;
+        ZIRK_REQUIRE(mSample, ZIRK_ERR_RESOURCE_NOT_LOADED);
+        return mSample->isLoaded(ready);
+    }
+    bool isDataAvailable() const override { return playable(); }
+    ZIRK_GUID id() const override { return mWaveform; }
+
+private:
+    ZIRK::Sound *playable() const override { return mSample ? mSample->sound() : nullptr; }
+
+    PlaybackCore &mCore;
+    const Ref<WaveformResourceModel> mWaveform;
+    SampleInstance *mSample = nullptr;
+};
+
+// --- From the file
+
+class StreamResource;
+
+// All streams of a waveform. It goes with the last of them.
+class WaveformStreams final : public WaveformResourceInstance
+{
+public:
+    explicit WaveformStreams(WaveformResourceModel &model) : mModel(&model), mID(model.mID) { model.mInstance = this; }
+    ZIRK_RESULT bankSourceRemoved(const RuntimeBankModel &bank) override;
+    ZIRK_RESULT waveformSourceDestroyed() override;
+    void remove(StreamResource &stream);
+
+    WaveformResourceModel *mModel;
+    const ZIRK_GUID mID;
+    IntrusiveList<StreamResource> mStreams;
+};
+
+class StreamResource final : public SoundResource, public ListNode<StreamResource>
+{
+public:
+    StreamResource(PlaybackCore &core, const Ref<WaveformResourceModel> &waveform)
+        : SoundResource(Type::Stream), mCore(core), mWaveform(waveform)
+    {
+    }
+    ~StreamResource() override
+    {
+        releaseSound();
+        if (mOwner)
+            mOwner->remove(*this);
+    }
+
+    ZIRK_RESULT beginLoad(Ticks start, BankTag bank) override
+    {
+        WaveformResourceModel *model = mCore.mLookup->find(mWaveform);
+        ZIRK_REQUIRE(model, ZIRK_ERR_NOT_FOUND);
+        if (!model->mInstance)
+            ZIRK_ASSERT_TEXT(make<WaveformStreams>(*model).release(), "_memory", ZIRK_ERR_NO_MEMORY);
+        mOwner = static_cast<WaveformStreams *>(model->mInstance);
+        ZIRK_TRY(mOwner->mStreams.pushBack(this));
+        const WaveformSource *source = model->findBankSource(bank);
+        mBankTag = source ? getSourceBankTag(*source) : 0;
+        return mCore.mSoundLoader->loadSound(*model, source, nullptr, start, true, &mSound);
+    }
+    ZIRK_RESULT isReady(bool *ready) override
+    {
+        *ready = false;
+        if (!mSound)
+            return ZIRK_OK;
+        if (!mSubsound)
+        {
+            ZIRK_TRY(checkOpenState(*mSound, ready));
+            if (!*ready)
+                return ZIRK_OK;
+            ZIRK_TRY(getPlayable(*mSound, &mSubsound));
+        }
+        return checkOpenState(*mSubsound, ready);
+    }
+    bool isDataAvailable() const override { return mSound; }
+    ZIRK_GUID id() const override { return mWaveform; }
+
+    void releaseSound()
+    {
+        mSubsound = nullptr;
+        if (ZIRK::Sound *sound = std::exchange(mSound, nullptr))
+            ZIRK_CHECK(mCore.mSoundLoader->releaseSound(sound) == ZIRK_OK);
+    }
+    bool isOpening() const
+    {
+        ZIRK_OPENSTATE state;
+        return mSound && mSound->getOpenState(&state, nullptr, nullptr, nullptr) == ZIRK_OK &&
+               state == ZIRK_OPENSTATE_LOADING;
+    }
+
+    WaveformStreams *mOwner = nullptr;
+    BankTag mBankTag = 0;
+
+private:
+    ZIRK::Sound *playable() const override { return mSubsound; }
+
+    PlaybackCore &mCore;
+    const Ref<WaveformResourceModel> mWaveform;
+    ZIRK::Sound *mSound = nullptr;
+    ZIRK::Sound *mSubsound = nullptr;
+};
+
+void WaveformStreams::remove(StreamResource &stream)
+{
+    IntrusiveList<StreamResource>::unlink(&stream);
+    if (!mStreams.isEmpty())
+        return;
+    if (mModel)
+        mModel->mInstance = nullptr;
+    PoolDelete()(this);
+}
+
+// A stream reads on from its own file, once it has opened it. What lies in memory goes with the bank.
+ZIRK_RESULT WaveformStreams::bankSourceRemoved(const RuntimeBankModel &bank)
+{
+    const bool isInFile =
+        bank.mFile.location() == BankSource::File || bank.mFile.location() == BankSource::Custom;
+    char id[39], bankID[39];
+    ZIRK_FormatArg(id, sizeof(id), mID);
+    ZIRK_FormatArg(bankID, sizeof(bankID), bank.mID);
+    bool isReported = false;
+    for (StreamResource *stream : mStreams)
+    {
+        if (stream->mBankTag != bank.mBankTag)
+            continue;
+        if (!isInFile)
+        {
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "StreamWaveformResourceInstance", "bankSourceRemoved",
+                     "Force unload stream data %s due to bank %s unload\n", id, bankID);
+            stream->releaseSound();
+            continue;
+        }
+        while (stream->isOpening())
+        {
+            if (!std::exchange(isReported, true))
+                ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "StreamWaveformResourceInstance", "bankSourceRemoved",
+                         "Force waiting for stream data %s to finish loading due to bank %s unload\n", id, bankID);
+            ZIRK_OS_Time_Sleep(1);
+        }
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT WaveformStreams::waveformSourceDestroyed()
+{
+    char id[39];
+    ZIRK_FormatArg(id, sizeof(id), mID);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "StreamWaveformResourceInstance", "waveformSourceDestroyed",
+             "Force unload sample data %s due to bank unload\n", id);
+    for (StreamResource *stream : mStreams)
+        stream->releaseSound();
+    if (mModel)
+        mModel->mInstance = nullptr;
+    mModel = nullptr;
+    return ZIRK_OK;
+}
+
+// --- From the host
+
+class ProgrammerResource final : public SoundResource
+{
+public:
+    ProgrammerResource(const ProgrammerInstrumentModel &instrument, PlayingEvent &event, ZIRK::Sound *sound,
+                       int subsoundIndex)
+        : SoundResource(Type::Programmer), mInstrument(instrument), mEvent(event), mParentSound(sound),
+          mSubsoundIndex(subsoundIndex), mSubsound(subsoundIndex < 0 ? sound : nullptr)
+    {
+    }
+    ~ProgrammerResource() override
+    {
+        ZIRK_CHECK_TEXT(mEvent.destroyProgrammerSound(mInstrument.mID, mInstrument.mInstrumentName.text(), mParentSound,
+                                                      mSubsoundIndex) == ZIRK_OK,
+                        "mParentEvent->destroyProgrammerSoundImpl( mInstrument->id().value(), "
+                        "mInstrument->instrumentName(), mParentSound, mSubsoundIndex) == ZIRK_OK");
+    }
+
+    ZIRK_RESULT isReady(bool *ready) override
+    {
+        *ready = false;
+        if (!mSubsound)
+        {
+            ZIRK_TRY(checkOpenState(*mParentSound, ready));
+            if (!*ready)
+                return ZIRK_OK;
+            ZIRK_TRY(mParentSound->getSubSound(mSubsoundIndex, &mSubsound));
+        }
+        ZIRK_TRY(checkOpenState(*mSubsound, ready));
+        if (!*ready)
+            return ZIRK_OK;
+        // The instrument gives it its place and its loops.
+        ZIRK_MODE mode;
+        ZIRK_TRY(mSubsound->getMode(&mode));
+        ZIRK_TRY(mSubsound->setMode((mode & ~kPlaceAndLoopBits) | ZIRK_LOOP_NORMAL | ZIRK_2D));
+        return checkOpenState(*mSubsound, ready);
+    }
+
+private:
+    ZIRK::Sound *playable() const override { return mSubsound; }
+
+    const ProgrammerInstrumentModel &mInstrument;
+    PlayingEvent &mEvent;
+    ZIRK::Sound *const mParentSound;
+    const int mSubsoundIndex;
+    ZIRK::Sound *mSubsound;
+};
+
+// --- An effect that makes its own sound
+
+class EffectResource final : public PlayedResource
+{
+public:
+    explicit EffectResource(Owned<EffectInstance> effect) : PlayedResource(Type::Effect), mEffect(std::move(effect)) {}
+    ~EffectResource() override { mEffect->fireCreatedCallback(false); }
+
+    ZIRK_RESULT isReady(bool *ready) override
+    {
+        *ready = true;
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT getInfo(ResourceInfo *info) override
+    {
+        *info = {};
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT play(ZIRK::System &system, ZIRK::ChannelGroup *group, int priority, ZIRK::Channel **channel) override
+    {
+        ZIRK_TRY(system.playDSP(mEffect->dsp(), group, true, channel));
+        return (*channel)->setPriority(priority);
+    }
+
+private:
+    const Owned<EffectInstance> mEffect;
+};
+} // namespace
+
+ZIRK_RESULT createWaveformResource(PlaybackCore &core, const Ref<WaveformResourceModel> &waveform,
+                                   Owned<PlayedResource> *resource)
+{
+    const WaveformResourceModel *model = core.mLookup->find(waveform);
+    ZIRK_REQUIRE(model, ZIRK_ERR_NOT_FOUND);
+    ZIRK_ASSERT_TEXT(model->mLoadingMode < WaveformLoadingMode::Undefined,
+                     "resource->loadingMode() != WaveformLoadingMode_Undefined", ZIRK_ERR_INTERNAL_FAULT);
+    if (model->mLoadingMode == WaveformLoadingMode::Stream)
+        *resource = make<StreamResource>(core, waveform);
+    else
+        *resource = make<SampleResource>(core, waveform);
+    ZIRK_ASSERT_TEXT(*resource, "_memory", ZIRK_ERR_NO_MEMORY);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT createProgrammerResource(const ProgrammerInstrumentModel &instrument, PlayingEvent &event,
+                                     Owned<PlayedResource> *resource)
+{
+    ZIRK::Sound *sound = nullptr;
+    int subsound = -1;
+    const char *name = instrument.mInstrumentName.text();
+    ZIRK_TRY(event.createProgrammerSound(instrument.mID, name, &sound, &subsound));
+    if (!sound)
+        return ZIRK_OK;
+    *resource = make<ProgrammerResource>(instrument, event, sound, subsound);
+    if (!*resource)
+        event.destroyProgrammerSound(instrument.mID, name, sound, subsound);
+    ZIRK_ASSERT_TEXT(*resource, "_memory", ZIRK_ERR_NO_MEMORY);
+    return ZIRK_OK;
+}
+
+Owned<PlayedResource> createEffectResource(Owned<EffectInstance> effect)
+{
+    return make<EffectResource>(std::move(effect));
+}
+
+ZIRK_RESULT loadSampleData(PlaybackCore &core, WaveformResourceModel &waveform, BankTag bank, SampleReference **sample)
+{
+    ZIRK_ASSERT_TEXT(waveform.mLoadingMode < WaveformLoadingMode::Stream,
+                     "resource->loadingMode() != WaveformLoadingMode_Undefined", ZIRK_ERR_INTERNAL_FAULT);
+    if (!waveform.mInstance)
+        ZIRK_ASSERT_TEXT(make<WaveformSamples>(waveform, *core.mResourceLoader).release(), "_memory",
+                         ZIRK_ERR_NO_MEMORY);
+    SampleInstance *instance;
+    ZIRK_TRY(static_cast<WaveformSamples *>(waveform.mInstance)->loadSampleData(bank, &instance));
+    *sample = instance;
+    return ZIRK_OK;
+}
