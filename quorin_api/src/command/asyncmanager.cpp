@@ -1,0 +1,324 @@
+#include "command/asyncmanager.h"
+
+#include "command/command.h"
+#include "runtime/memory_tracking.h"
+#include "system/systemi.h"
+
+std::atomic<Runtime *> gRuntimes[kMaxRuntimes];
+
+// Whose pass the calling thread runs, and for which runtimes it is in a callback that must not wait.
+static constinit thread_local const AsyncManager *gPassOf = nullptr;
+static constinit thread_local uint32_t gMustNotWait = 0;
+
+constexpr uint32_t kIdleMs = 50; // without a block the host's updates wake the thread
+
+static uint32_t milliseconds()
+{
+    unsigned int now = 0;
+    ZIRK_OS_Time_GetMs(&now);
+    return now;
+}
+
+// --- Life
+
+ZIRK_RESULT AsyncManager::init(bool asynchronous, float updatePeriodSeconds, uint32_t queueSize)
+{
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "AsyncManager", "init", "manager %p isAsync %d updatePeriod %.02f\n",
+             static_cast<void *>(&mRuntime), int(asynchronous), double(updatePeriodSeconds));
+    ZIRK_TRY(mLock.create());
+    ZIRK_TRY(mUpdateLock.create());
+    ZIRK_TRY(mCallbackLock.create());
+    ZIRK_TRY(mQueue.init(queueSize));
+    if (asynchronous)
+    {
+        unsigned int blockSize = 0;
+        int rate = 0;
+        ZIRK_TRY(mRuntime.mSystem->getDSPBufferSize(&blockSize, nullptr));
+        ZIRK_TRY(mRuntime.mSystem->getSoftwareFormat(&rate, nullptr, nullptr));
+        ZIRK_ASSERT_TEXT(blockSize > 0, "sysi->mDSPBlockSize > 0", ZIRK_ERR_INTERNAL_FAULT);
+        ZIRK_ASSERT_TEXT(rate > 0, "sysi->mDSPSampleRate > 0", ZIRK_ERR_INTERNAL_FAULT);
+        const float block = float(blockSize) / float(rate);
+        mBlocksPerUpdate = std::max(1, int(updatePeriodSeconds / block + 0.5f));
+        mUpdatePeriod = float(mBlocksPerUpdate) * block;
+        ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mWork));
+        mIsAsynchronous = true;
+        ZIRK_TRY(mThread.initThread("ZIRK Quorin update thread", threadLoop, this, ZIRK_THREAD_TYPE_QUORIN_UPDATE,
+                                    false, 0, mRuntime.mCore, false));
+    }
+    ZIRK_TRY(mRuntime.mCore->setInternalCallback(0, systemCallback, this));
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "AsyncManager", "init", "done\n");
+    return ZIRK_OK;
+}
+
+void AsyncManager::stop()
+{
+    mWantsStop = true;
+    mRuntime.mCore->setInternalCallback(0, nullptr, nullptr);
+    if (std::exchange(mIsAsynchronous, false))
+    {
+        ZIRK_OS_Semaphore_Signal(mWork);
+        mThread.closeThread();
+    }
+}
+
+AsyncManager::~AsyncManager()
+{
+    stop();
+    if (mWork)
+        ZIRK_OS_Semaphore_Free(mWork);
+}
+
+// --- The lock
+
+ZIRK_RESULT AsyncManager::enterLock()
+{
+    const bool mustNotWait =
+        gMustNotWait >> mRuntime.mIndex & 1 || mRuntime.mCore->isMixing() || mRuntime.mCore->isInMixerThread();
+    if (mustNotWait)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "AsyncManager", "enterCommandQueueLock",
+                 "Cannot call blocking Quorin commands from the callback on this thread.\n");
+        return ZIRK_ERR_WRONG_THREAD;
+    }
+    ZIRK_OS_CriticalSection_Enter(mLock.get());
+    return ZIRK_OK;
+}
+
+bool AsyncManager::isInPass() const
+{
+    return gPassOf == this;
+}
+
+bool AsyncManager::mayWait() const
+{
+    return !isInPass() && !mRuntime.mCore->isInsideCall();
+}
+
+AsyncManager::HostScope::HostScope(AsyncManager &manager) : mManager(manager)
+{
+    mResult = mEngine.lockSystem(manager.mRuntime.mCore);
+    if (mResult == ZIRK_OK)
+        mResult = manager.enterLock();
+    if (mResult == ZIRK_OK && manager.isInPass())
+        ++manager.mHostCallbacks;
+}
+
+AsyncManager::HostScope::~HostScope()
+{
+    if (mResult != ZIRK_OK)
+        return;
+    if (mManager.isInPass())
+        --mManager.mHostCallbacks;
+    mManager.leaveLock();
+}
+
+// --- The mixer sets the pace
+
+ZIRK_RESULT AsyncManager::systemCallback(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *mustNotWait,
+                                         void *manager)
+{
+    AsyncManager *self = static_cast<AsyncManager *>(manager);
+    const uint32_t bit = 1u << self->mRuntime.mIndex;
+    switch (type)
+    {
+    case INTERNAL_MIXBLOCK:
+        self->onBlockMixed();
+        break;
+    case INTERNAL_ENTERUSERCALLBACK:
+        gMustNotWait |= mustNotWait ? bit : 0;
+        break;
+    case INTERNAL_LEAVEUSERCALLBACK:
+        gMustNotWait &= ~bit;
+        break;
+    }
+    return ZIRK_OK;
+}
+
+void AsyncManager::onBlockMixed()
+{
+    if (!mIsAsynchronous)
+        return;
+    mLastWake = milliseconds();
+    if (++mBlockCount >= mBlocksPerUpdate && mIsWaiting.exchange(false))
+    {
+        mBlockCount = 0;
+        ZIRK_OS_Semaphore_Signal(mWork);
+    }
+}
+
+void AsyncManager::wakeIfIdle()
+{
+    const uint32_t now = milliseconds();
+    if (now - mLastWake <= kIdleMs)
+        return;
+    mLastWake = now;
+    ZIRK_OS_Semaphore_Signal(mWork);
+}
+
+ZIRK_RESULT AsyncManager::threadLoop(void *manager)
+{
+    AsyncManager *self = static_cast<AsyncManager *>(manager);
+    while (!self->mRuntime.isInitialized() && !self->mWantsStop)
+        ZIRK_OS_Time_Sleep(5);
+    while (!self->mWantsStop)
+    {
+        self->mIsWaiting = true;
+        ZIRK_OS_Semaphore_Wait(self->mWork);
+        if (self->mWantsStop)
+            break;
+        const ZIRK_RESULT result = self->runPass();
+        self->mLastResult = result;
+        if (result == ZIRK_OK)
+            continue;
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "AsyncManager", "asyncThreadLoop", "System::update returned error %d.\n",
+                 int(result));
+        invokeErrorCallback(result, ZIRK_ERRORCALLBACK_INSTANCETYPE_QUORIN_SYSTEM, nullptr, "System::Update", "");
+    }
+    return ZIRK_OK;
+}
+
+// --- The host's side
+
+ZIRK_RESULT AsyncManager::update()
+{
+    ZIRK_REQUIRE(!isInPass(), ZIRK_ERR_WRONG_THREAD);
+    const CritScope one(mUpdateLock);
+    ZIRK_TRY(enterLock());
+    mQueue.commit();
+    leaveLock();
+    if (mIsAsynchronous)
+        wakeIfIdle();
+    else
+        mLastResult = runPass();
+    deliverCallbacks();
+    return mLastResult;
+}
+
+ZIRK_RESULT AsyncManager::flush(bool waitForSamples)
+{
+    ZIRK_REQUIRE(mayWait(), ZIRK_ERR_WRONG_THREAD);
+    ZIRK_RESULT first = ZIRK_OK;
+    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
+    mLastResult = ZIRK_OK; // what happened before is not this flush's
+    const uint32_t before = mPasses;
+    note(update());
+    // The pass that runs now may have begun before all was committed.
+    for (; mIsAsynchronous && mPasses - before < 2; ZIRK_OS_Time_Sleep(1))
+        if (mIsWaiting.exchange(false))
+            ZIRK_OS_Semaphore_Signal(mWork);
+    note(mLastResult);
+    while (mRuntime.isLoadingBanks() || (waitForSamples && mRuntime.isLoadingSamples()))
+    {
+        ZIRK_OS_Time_Sleep(1);
+        note(update());
+    }
+    return first;
+}
+
+void AsyncManager::deliverCallbacks()
+{
+    for (;;)
+    {
+        Owned<DeferredCallback> callback;
+        {
+            const CritScope lock(mCallbackLock);
+            if (mCallbacks.isEmpty())
+                return;
+            callback = std::move(mCallbacks.first());
+            mCallbacks.removeAt(0);
+        }
+        const HostScope scope(*this);
+        CallbackTarget *target = scope.result() == ZIRK_OK ? findObject<CallbackTarget>(callback->instance) : nullptr;
+        if (target) // else it has gone meanwhile
+            target->executeCallback(callback->type, &callback->marker);
+    }
+}
+
+ZIRK_RESULT AsyncManager::defer(const DeferredCallback &callback)
+{
+    Owned<DeferredCallback> copy = make<DeferredCallback>(callback);
+    ZIRK_REQUIRE(copy, ZIRK_ERR_NO_MEMORY);
+    if (callback.type == ZIRK_QUORIN_EVENT_CALLBACK_MARKER)
+        copy->marker.name = copy->name;
+    const CritScope lock(mCallbackLock);
+    ZIRK_TRY(mCallbacks.pushBack());
+    mCallbacks.last() = std::move(copy);
+    return ZIRK_OK;
+}
+
+// --- The pass
+
+// One failure doesn't keep the rest from being done.
+ZIRK_RESULT AsyncManager::runPass()
+{
+    const MemoryTracking::ThreadOwnerScope owner(nullptr);
+    const AsyncManager *outer = std::exchange(gPassOf, this);
+    ZIRK_RESULT first = ZIRK_OK;
+    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
+    mTimer.stampIn();
+    note(tellHost(ZIRK_QUORIN_SYSTEM_CALLBACK_PREUPDATE));
+    note(mRuntime.cacheClocks());
+    processCommands();
+    note(mRuntime.update(&mTimer));
+    note(tellHost(ZIRK_QUORIN_SYSTEM_CALLBACK_POSTUPDATE));
+    mTimer.stampOut(kMeterSmoothing);
+    gPassOf = outer;
+    ++mPasses;
+    return first;
+}
+
+ZIRK_RESULT AsyncManager::tellHost(uint32_t type)
+{
+    ++mHostCallbacks;
+    const ZIRK_RESULT result = mRuntime.executeSystemCallback(type, nullptr);
+    --mHostCallbacks;
+    return result;
+}
+
+void AsyncManager::processCommands()
+{
+    ZIRK_OS_CriticalSection_Enter(mLock.get());
+    const uint32_t bytes = mQueue.beginRead();
+    ZIRK_QUORIN_BUFFER_INFO &usage = mRuntime.mBufferUsage.commandqueue;
+    usage.currentusage = int(0.9f * float(bytes) + 0.1f * float(usage.currentusage));
+    usage.peakusage = std::max(usage.peakusage, int(bytes));
+    usage.capacity = int(mQueue.capacity());
+    leaveLock();
+    if (bytes == 0)
+        return;
+    while (QueuedCommand *command = mQueue.next())
+        execute(*command);
+    ZIRK_OS_CriticalSection_Enter(mLock.get());
+    mQueue.endRead();
+    leaveLock();
+}
+
+ZIRK_RESULT AsyncManager::makeRoom(uint32_t size)
+{
+    return isInPass() ? ZIRK_OK : mQueue.makeRoom(size, &mRuntime.mBufferUsage.commandqueue);
+}
+
+void AsyncManager::execute(QueuedCommand &command)
+{
+    const ZIRK_RESULT result = command.type->onUpdate(command);
+    if (result == ZIRK_OK || !errorCallbackArmed())
+        return;
+    ArgumentText text;
+    command.type->show(command, text);
+    invokeErrorCallback(result, 10 + uint32_t(command.type->kind),
+                        reinterpret_cast<void *>(uintptr_t(command.object)), command.type->name, text.text());
+}
+
+ZIRK_RESULT runCommand(QueuedCommand &command)
+{
+    AsyncManager &manager = *runtimeOf(command.object)->mAsyncManager;
+    ZIRK_TRY(manager.makeRoom(command.size)); // refused before anything has changed
+    const ZIRK_RESULT result = command.type->onCall(command);
+    if (result != ZIRK_OK)
+        return result == kNothingLeft ? ZIRK_OK : result;
+    if (manager.isInPass())
+        AsyncManager::execute(command);
+    else
+        manager.add(command);
+    return ZIRK_OK;
+}

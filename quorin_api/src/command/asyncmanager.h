@@ -1,0 +1,143 @@
+// The two sides of a runtime. The host's threads queue commands, the update pass carries them out: on a thread of its
+// own that the mixer wakes, or in the host's System::update.
+//
+// Locks, in the order in which a thread may take them: the engine's API lock, the runtime's API lock, that of the
+// registry. Whoever calls the host or the engine while he holds the runtime's takes the engine's first (HostScope).
+#pragma once
+#include "command/commandqueue.h"
+#include "command/runtime.h"
+#include "container/array.h"
+#include "core/threadsafe.h"
+#include "runtime/lock.h"
+#include "runtime/os.h"
+#include "runtime/thread.h"
+
+// An event instance as the host knows it, for callbacks that wait until the host's next update.
+class CallbackTarget : public Handled<Kind::EventInstance>
+{
+public:
+    virtual ZIRK_RESULT executeCallback(uint32_t type, void *parameters) = 0;
+
+protected:
+    ~CallbackTarget() = default;
+};
+
+struct DeferredCallback
+{
+    uint32_t instance;
+    uint32_t type;
+    union
+    {
+        ZIRK_QUORIN_MARKER marker; // its name is the copy
+        ZIRK_QUORIN_BEAT beat;
+        ZIRK_QUORIN_NESTED_BEAT nestedBeat;
+    };
+    char name[128];
+};
+
+class AsyncManager
+{
+public:
+    explicit AsyncManager(Runtime &runtime) : mRuntime(runtime) {}
+    ~AsyncManager();
+    ZIRK_RESULT init(bool asynchronous, float updatePeriodSeconds, uint32_t queueSize);
+    void stop(); // no pass runs any more
+
+    // --- The API lock. ZIRK_ERR_WRONG_THREAD on a thread that must not wait.
+    ZIRK_RESULT enterLock();
+    void leaveLock() { ZIRK_OS_CriticalSection_Leave(mLock.get()); }
+
+    // --- The host's side.
+    ZIRK_RESULT update();
+    // Returns when all that was asked for is done, with the first error of a pass.
+    ZIRK_RESULT flush(bool waitForSamples);
+    // A pass waits for nobody, nor does a callback.
+    bool mayWait() const;
+
+    // --- Commands, under the API lock. In a pass they are carried out at once: a callback can't wait for the next one.
+    bool isInPass() const;
+    ZIRK_RESULT makeRoom(uint32_t size);
+    void add(const QueuedCommand &command) { mQueue.add(command); }
+    static void execute(QueuedCommand &command);
+
+    // --- The pass.
+    ZIRK_RESULT defer(const DeferredCallback &callback);
+    bool isInHostCallback() const { return mHostCallbacks > 0; } // of the pass
+    float updatePeriod() const { return mUpdatePeriod; }         // seconds, in whole blocks of the mixer
+    ZIRK_RESULT getCPUUsage(float *usage) const { return mTimer.getCPUUsage(usage); }
+
+    // Around every call of the host from the pass, or from what belongs to it.
+    class HostScope
+    {
+    public:
+        explicit HostScope(AsyncManager &manager);
+        ~HostScope();
+        HostScope(const HostScope &) = delete;
+        ZIRK_RESULT result() const { return mResult; }
+
+    private:
+        AsyncManager &mManager;
+        SystemLockScope mEngine;
+        ZIRK_RESULT mResult;
+    };
+
+private:
+    static ZIRK_RESULT systemCallback(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *thread, void *mustNotWait,
+                                      void *manager);
+    static ZIRK_RESULT threadLoop(void *manager);
+    void onBlockMixed();
+    void wakeIfIdle();
+    ZIRK_RESULT runPass();
+    ZIRK_RESULT tellHost(uint32_t type);
+    void processCommands();
+    void deliverCallbacks();
+
+    Runtime &mRuntime;
+    OwnedCrit mLock;       // the API lock
+    OwnedCrit mUpdateLock; // one host thread updates at a time
+    CommandQueue mQueue;
+
+    bool mIsAsynchronous = false;
+    Thread mThread;
+    ZIRK_OS_SEMAPHORE *mWork = nullptr;
+    std::atomic<bool> mWantsStop = false;
+    std::atomic<bool> mIsWaiting = false; // the thread, for work
+    std::atomic<uint32_t> mLastWake = 0;  // ms: the last block, or the last time that a host helped out
+    int mBlockCount = 0;                  // the mixer's
+    int mBlocksPerUpdate = 1;
+    float mUpdatePeriod = 0;
+
+    std::atomic<uint32_t> mPasses = 0;
+    std::atomic<ZIRK_RESULT> mLastResult = ZIRK_OK;
+    int mHostCallbacks = 0;
+    TimeStamp mTimer;
+
+    OwnedCrit mCallbackLock; // guards the list
+    DynamicArray<Owned<DeferredCallback>> mCallbacks;
+};
+
+class APILockScope
+{
+public:
+    APILockScope() = default;
+    ~APILockScope() { leaveLock(); }
+    APILockScope(const APILockScope &) = delete;
+
+    // A runtime that isn't initialised has no lock.
+    ZIRK_RESULT enterLock(Runtime &runtime)
+    {
+        if (!runtime.mAsyncManager)
+            return ZIRK_OK;
+        ZIRK_TRY(runtime.mAsyncManager->enterLock());
+        mManager = runtime.mAsyncManager.get();
+        return ZIRK_OK;
+    }
+    void leaveLock()
+    {
+        if (AsyncManager *manager = std::exchange(mManager, nullptr))
+            manager->leaveLock();
+    }
+
+private:
+    AsyncManager *mManager = nullptr;
+};

@@ -1,0 +1,139 @@
+#include "command/commandqueue.h"
+
+#include "runtime/debug.h"
+#include "runtime/timestamp.h"
+
+#include <cstring>
+
+CommandQueue::~CommandQueue()
+{
+    while (Ring *ring = mOldest)
+    {
+        mOldest = ring->newer;
+        MemPool::global().freeAligned(ring);
+    }
+}
+
+CommandQueue::Ring *CommandQueue::makeRing(uint32_t size)
+{
+    static_assert(sizeof(Ring) % 8 == 0);
+    Ring *ring = static_cast<Ring *>(MemPool::global().allocAligned(sizeof(Ring) + size, int(kAlignment)));
+    if (ring)
+        *ring = {nullptr, size, 0, 0};
+    return ring;
+}
+
+ZIRK_RESULT CommandQueue::init(uint32_t size)
+{
+    if (size < 1024 || (size & (size - 1)))
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "AsyncCommandBuffer", "init", "Command buffer size must be power of 2\n");
+        return ZIRK_ERR_BAD_ARGUMENT;
+    }
+    mOldest = mNewest = mCommittedRing = makeRing(size);
+    ZIRK_ASSERT_TEXT(mOldest, "mData", ZIRK_ERR_NO_MEMORY);
+    return ZIRK_OK;
+}
+
+// A command is never split, so one that doesn't fit before the end of the ring goes to its beginning.
+bool CommandQueue::hasRoom(uint32_t size) const
+{
+    const uint32_t place = mNewest->place(mNewest->written);
+    const uint32_t skipped = place + size > mNewest->size ? mNewest->size - place : 0;
+    return uint64_t(mNewest->written - mNewest->read) + skipped + size <= mNewest->size;
+}
+
+ZIRK_RESULT CommandQueue::makeRoom(uint32_t size, ZIRK_QUORIN_BUFFER_INFO *usage)
+{
+    size = roundUp(size);
+    if (hasRoom(size))
+        return ZIRK_OK;
+    const uint32_t start = TimeStamp::clock();
+    const ZIRK_RESULT result = grow();
+    ++usage->stallcount;
+    usage->stalltime += float(TimeStamp::clock() - start) * 1e-6f;
+    return result;
+}
+
+ZIRK_RESULT CommandQueue::grow()
+{
+    const uint32_t size = mNewest->size * 2;
+    if (size > kMaxSize)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "AsyncCommandBuffer", "growBuffer",
+                 "Command buffer overflow detected. Is Quorin::System::update() being called?\n");
+        return ZIRK_ERR_NO_MEMORY;
+    }
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandBuffer", "growBuffer",
+             "Growing command buffer to %d bytes. Initial command buffer size can be tuned to avoid dynamic growth "
+             "using Quorin::System::setAdvancedSettings()\n",
+             int(size));
+    Ring *ring = makeRing(size);
+    ZIRK_ASSERT_TEXT(ring, "newData", ZIRK_ERR_NO_MEMORY);
+    mNewest->newer = ring;
+    mNewest = ring;
+    return ZIRK_OK;
+}
+
+void CommandQueue::add(const QueuedCommand &command)
+{
+    const uint32_t size = roundUp(command.size);
+    uint32_t place = mNewest->place(mNewest->written);
+    if (place + size > mNewest->size)
+    {
+        const uint32_t gap = mNewest->size - place;
+        *reinterpret_cast<QueuedCommand *>(mNewest->data() + place) = {nullptr, gap, 0};
+        mNewest->written += gap;
+        place = 0;
+    }
+    std::memcpy(mNewest->data() + place, &command, command.size);
+    mNewest->written += size;
+}
+
+void CommandQueue::commit()
+{
+    mCommittedRing = mNewest;
+    mCommitted = mNewest->written;
+}
+
+uint32_t CommandQueue::beginRead()
+{
+    mReadRing = mOldest;
+    mRead = mOldest->read;
+    mEndRing = mCommittedRing;
+    mEnd = mCommitted;
+    uint32_t bytes = mEnd;
+    for (const Ring *ring = mOldest; ring != mEndRing; ring = ring->newer)
+        bytes += ring->written;
+    return bytes - mRead;
+}
+
+QueuedCommand *CommandQueue::next()
+{
+    for (;;)
+    {
+        if (mReadRing == mEndRing ? mRead == mEnd : mRead == mReadRing->written)
+        {
+            if (mReadRing == mEndRing)
+                return nullptr;
+            mReadRing = mReadRing->newer;
+            mRead = mReadRing->read;
+            continue;
+        }
+        auto *command = reinterpret_cast<QueuedCommand *>(mReadRing->data() + mReadRing->place(mRead));
+        mRead += roundUp(command->size);
+        if (command->type)
+            return command;
+    }
+}
+
+void CommandQueue::endRead()
+{
+    while (mOldest != mReadRing)
+    {
+        Ring *ring = mOldest;
+        mOldest = ring->newer;
+        MemPool::global().freeAligned(ring);
+    }
+    mOldest->read = mRead;
+}

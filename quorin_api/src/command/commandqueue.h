@@ -1,0 +1,58 @@
+// Commands on their way from the host's threads to the update pass, in their order. A ring of plain bytes. When it is
+// full the writer goes on in one of double size, and the reader empties the old one first: nobody waits.
+#pragma once
+#include "runtime/memory.h"
+#include "zirk_quorin_common.h"
+
+struct CommandType;
+
+// The head of each command. Behind it lie its arguments.
+struct QueuedCommand
+{
+    const CommandType *type; // null: only fills the end of the ring
+    uint32_t size;           // with the arguments
+    uint32_t object;         // the handle that it acts on
+};
+
+class CommandQueue
+{
+public:
+    static constexpr uint32_t kAlignment = 16;
+    static constexpr uint32_t kMaxSize = 0x8000000; // of the ring: a host that never updates gets an error
+
+    ~CommandQueue();
+    ZIRK_RESULT init(uint32_t size); // a power of two, at least 1024
+
+    // --- Under the API lock. After makeRoom, `add` can't fail.
+    ZIRK_RESULT makeRoom(uint32_t size, ZIRK_QUORIN_BUFFER_INFO *usage);
+    void add(const QueuedCommand &command); // a copy
+    void commit();                          // what was added can be read from now on
+
+    // --- The update pass: takes what was committed before it began. beginRead and endRead need the API lock.
+    uint32_t beginRead(); // in bytes
+    QueuedCommand *next();
+    void endRead();
+    uint32_t capacity() const { return mNewest->size; }
+
+private:
+    struct Ring
+    {
+        Ring *newer;
+        uint32_t size;
+        // Bytes since the beginning. They may wrap.
+        uint32_t written, read;
+        char *data() { return reinterpret_cast<char *>(this + 1); }
+        uint32_t place(uint32_t count) const { return count & (size - 1); }
+    };
+    static constexpr uint32_t roundUp(uint32_t size) { return (size + kAlignment - 1) & ~(kAlignment - 1); }
+    static Ring *makeRing(uint32_t size);
+    bool hasRoom(uint32_t size) const;
+    ZIRK_RESULT grow();
+
+    Ring *mOldest = nullptr; // being read
+    Ring *mNewest = nullptr; // being written
+    Ring *mCommittedRing = nullptr, *mEndRing = nullptr;
+    uint32_t mCommitted = 0, mEnd = 0;
+    Ring *mReadRing = nullptr; // by the pass
+    uint32_t mRead = 0;
+};

@@ -1,0 +1,84 @@
+#include "command/handle.h"
+
+#include "runtime/debug.h"
+#include "runtime/memory.h"
+
+#include <algorithm>
+
+std::atomic<HandlePage *> gHandlePages[kMaxRuntimes * kHandlePages];
+
+const char *kindName(Kind kind)
+{
+    constexpr const char *kNames[] = {
+        "", "System", "EventDescription", "EventInstance", "ParameterInstance", "Bus", "VCA", "Bank", "CommandReplay"};
+    return kNames[int(kind)];
+}
+
+// A free entry is of no kind. It keeps the generation of its next handle and, plus one, the number of the entry that is
+// used after it.
+constexpr int kGenerationShift = 53;
+constexpr int kSpareHandles = 1024; // so that an entry rests before it is used again
+constexpr uint64_t kLastGeneration = 2047;
+
+ZIRK_RESULT HandleTable::open(int runtime, int bytes)
+{
+    mRuntime = uint32_t(runtime);
+    mPages = mLive = mPeak = 0;
+    mFirstFree = mLastFree = 0;
+    do
+        ZIRK_TRY(addPage());
+    while ((bytes -= int(sizeof(HandlePage))) > 0);
+    return ZIRK_OK;
+}
+
+void HandleTable::close()
+{
+    while (mPages > 0)
+        MemPool::global().free(page(uint32_t(--mPages)).exchange(nullptr));
+}
+
+ZIRK_RESULT HandleTable::addPage()
+{
+    ZIRK_ASSERT_TEXT(mPages < kHandlePages, "data->mPagesAllocated < WEAKHANDLE_MAX_PAGES", ZIRK_ERR_NO_MEMORY);
+    void *memory = MemPool::global().alloc(sizeof(HandlePage));
+    ZIRK_ASSERT_TEXT(memory, "s_weakSystemPages[newPageManagerIdx]", ZIRK_ERR_NO_MEMORY);
+    page(uint32_t(mPages)) = new (memory) HandlePage();
+    for (int i = 0; i < kPageEntries; ++i)
+        addFree(uint32_t(mPages * kPageEntries + i), 1);
+    ++mPages;
+    return ZIRK_OK;
+}
+
+void HandleTable::addFree(uint32_t number, uint64_t generation)
+{
+    entry(number) = generation << kGenerationShift;
+    if (number != mLastFree)
+        entry(mLastFree) |= number + 1;
+    mLastFree = number;
+}
+
+ZIRK_RESULT HandleTable::add(HandleTarget &object, Kind kind)
+{
+    ZIRK_ASSERT_TEXT(object.mHandle == 0, "inst->mHandleBits == 0", ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT_TEXT(mPages > 0, "data->mPagesAllocated > 0", ZIRK_ERR_INTERNAL_FAULT);
+    if (mLive + kSpareHandles >= mPages * kPageEntries)
+        ZIRK_TRY(addPage());
+    const uint32_t number = mFirstFree;
+    const uint64_t free = entry(number), generation = free >> kGenerationShift;
+    mFirstFree = uint32_t(free) - 1;
+    mPeak = std::max(mPeak, ++mLive);
+    object.mHandle =
+        uint32_t(generation << 21) | number % kPageEntries << 8 | mRuntime << 5 | number / kPageEntries;
+    entry(number) = (generation << 5 | uint64_t(kind)) << 48 | uintptr_t(&object);
+    return ZIRK_OK;
+}
+
+void HandleTable::remove(HandleTarget &object)
+{
+    if (!object.mHandle || mPages == 0)
+        return;
+    const uint32_t number = (object.mHandle & 31) * kPageEntries + (object.mHandle >> 8 & (kPageEntries - 1));
+    addFree(number, (object.mHandle >> 21) % kLastGeneration + 1);
+    object.mHandle = 0;
+    --mLive;
+}

@@ -1,0 +1,100 @@
+// A host holds numbers, never addresses:
+//
+//     bits 0-4 page | 5-7 runtime | 8-20 entry of the page | 21-31 generation, 1 to 2047
+//
+// The entry keeps the object's address in 48 bits, its kind and the generation in the other 16. So one comparison
+// refuses what is stale or of another kind, without a lock and without a look at the object.
+#pragma once
+#include "zirk_common.h"
+
+#include <atomic>
+
+// The numbers are those of captures. Error reports count from 10 on.
+enum class Kind : uint32_t
+{
+    None,
+    System,
+    EventDescription,
+    EventInstance,
+    ParameterInstance,
+    Bus,
+    VCA,
+    Bank,
+    CommandReplay
+};
+const char *kindName(Kind kind);
+
+// The base of each class of objects with handles: class ShadowBank : public Handled<Kind::Bank>.
+struct HandleTarget
+{
+    uint32_t mHandle = 0; // 0 while it has none
+};
+template <Kind K> struct Handled : HandleTarget
+{
+    static constexpr Kind kKind = K;
+};
+
+constexpr int kMaxRuntimes = 8;
+constexpr int kHandlePages = 32; // of each of them
+constexpr int kPageEntries = 8192;
+
+struct HandlePage
+{
+    std::atomic<uint64_t> entries[kPageEntries];
+};
+extern std::atomic<HandlePage *> gHandlePages[kMaxRuntimes * kHandlePages]; // by the low byte of the handle
+
+constexpr int runtimeIndexOf(uint32_t handle)
+{
+    return handle >> 5 & 7;
+}
+
+// Null unless the handle names a living object of that kind.
+inline HandleTarget *findTarget(uint32_t handle, Kind kind)
+{
+    const HandlePage *page = gHandlePages[handle & 255].load(std::memory_order_acquire);
+    const uint64_t entry = page ? page->entries[handle >> 8 & (kPageEntries - 1)].load(std::memory_order_acquire) : 0;
+    if (entry >> 48 != (uint64_t(handle) >> 21 << 5 | uint32_t(kind)))
+        return nullptr;
+    return reinterpret_cast<HandleTarget *>(entry << 16 >> 16);
+}
+// The object stays alive as long as the API lock is held, or on the update thread.
+template <class Object> Object *findObject(uint32_t handle)
+{
+    return static_cast<Object *>(findTarget(handle, Object::kKind));
+}
+
+// The handles of one runtime, changed under its API lock. What was freed first is used again first.
+class HandleTable
+{
+public:
+    ~HandleTable() { close(); }
+    ZIRK_RESULT open(int runtime, int bytes);
+    void close(); // all handles are stale from now on
+
+    template <class Object> ZIRK_RESULT add(Object &object) { return add(object, Object::kKind); }
+    void remove(HandleTarget &object);
+
+    // In bytes.
+    int currentUsage() const { return mLive * int(sizeof(uint64_t)); }
+    int peakUsage() const { return mPeak * int(sizeof(uint64_t)); }
+    int capacity() const { return mPages * int(sizeof(HandlePage)); }
+    void resetPeak() { mPeak = mLive; }
+
+private:
+    ZIRK_RESULT add(HandleTarget &object, Kind kind);
+    ZIRK_RESULT addPage();
+    void addFree(uint32_t number, uint64_t generation);
+    std::atomic<HandlePage *> &page(uint32_t index) const { return gHandlePages[mRuntime << 5 | index]; }
+    std::atomic<uint64_t> &entry(uint32_t number) const
+    {
+        return page(number / kPageEntries).load()->entries[number % kPageEntries];
+    }
+
+    uint32_t mRuntime = 0;
+    int mPages = 0;
+    int mLive = 0;
+    int mPeak = 0;
+    uint32_t mFirstFree = 0;
+    uint32_t mLastFree = 0;
+};
