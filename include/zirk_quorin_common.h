@@ -315,7 +315,7 @@ typedef struct ZIRK_QUORIN_BEAT
 /* A beat of an event that plays inside this one. */
 typedef struct ZIRK_QUORIN_NESTED_BEAT
 {
-    ZIRK_GUID timeline;
+    ZIRK_GUID event;
     ZIRK_QUORIN_BEAT beat;
 } ZIRK_QUORIN_NESTED_BEAT;
 

@@ -106,6 +106,12 @@ public:
     ZIRK_RESULT flushBank(const RuntimeBankModel *bank);
     ZIRK_RESULT flush() { return flushBank(nullptr); }
 
+    bool isBusy() const
+    {
+        const CritScope lock(mLock);
+        return isWanted(nullptr);
+    }
+
     uint32_t usedBytes() const { return mUsedBytes; }
     uint32_t idleBytes() const { return mIdleBytes; }
 

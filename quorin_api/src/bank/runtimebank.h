@@ -4,6 +4,7 @@
 #include "bank/radixtree.h"
 #include "bank/soundtable.h"
 #include "container/intrusivelist.h"
+#include "model/event.h"
 #include "model/registry.h"
 
 class RuntimeBankModel final : public ModelBase, public ListNode<RuntimeBankModel>
@@ -69,7 +70,9 @@ public:
     DynamicArray<ZIRK_GUID> mMarked, mUnmarked;
     ZIRK_GUID mPlatformInfo = {}; // null without
 
-    Owned<ModelShadow> mShadow; // the host's side
+    class ShadowBank *mShadow = nullptr;         // the host's side
+    bool mIsRegistered = false;                  // its models can be found
+    DynamicArray<EventModel *> mDependentEvents; // of other banks, which play samples of this one
 
 private:
     void readInfo(BankStream &s);

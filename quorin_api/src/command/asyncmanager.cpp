@@ -1,8 +1,10 @@
 #include "command/asyncmanager.h"
 
 #include "command/command.h"
+#include "runtime/errorcallback.h"
 #include "runtime/memory_tracking.h"
 #include "system/systemi.h"
+#include "zirk.hpp"
 
 std::atomic<Runtime *> gRuntimes[kMaxRuntimes];
 

@@ -11,7 +11,6 @@ ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
 {
     mSystem = settings.system;
     mLookup = settings.models;
-    mGlobalParameterShadows = settings.parameterShadows;
     ZIRK_ADVANCEDSETTINGS engine = {.cbSize = sizeof(engine)};
     ZIRK_TRY(mSystem->getAdvancedSettings(&engine));
     mRandom = Random(engine.randomSeed ^ 0xF55EED01);

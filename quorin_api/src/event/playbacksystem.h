@@ -9,7 +9,6 @@ struct PlaybackSettings
 {
     ZIRK::System *system;
     ModelRegistry *models;
-    GlobalParameterShadows *parameterShadows;
     uint32_t runtimeFlags;
     uint32_t engineFlags;
     Ticks lookahead; // with a thread of its own

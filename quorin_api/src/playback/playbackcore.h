@@ -15,7 +15,6 @@
 
 class BusInstance;
 class EffectInstance;
-class GlobalParameterShadows;
 class InstanceFactory;
 class ModulatorManager;
 class ParameterInstance;
@@ -85,7 +84,6 @@ public:
     Owned<InstanceFactory> mInstanceFactory;  // for what belongs to no event
     Owned<SoundLoader> mSoundLoader;
     Owned<ResourceLoader> mResourceLoader;
-    GlobalParameterShadows *mGlobalParameterShadows = nullptr; // what hosts see of them
     IntrusiveList<PlaybackProperty, InModulatedProperties> mModulatedProperties;
 
     // --- Buses. Those of the mixer are shared and counted; those of an event belong to it and go with it.

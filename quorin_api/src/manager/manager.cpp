@@ -1,0 +1,180 @@
+#include "manager/manager.h"
+
+#include "playback/resource.h"
+#include "runtime/memory_tracking.h"
+#include "system/systemi.h"
+#include "zirk.h"
+
+// --- Life
+
+ZIRK_RESULT Manager::create(Manager **result)
+{
+    ZIRK::System *system;
+    ZIRK_TRY(ZIRK_System_Create(&system, ZIRK_VERSION));
+    Owned<Manager> manager = make<Manager>();
+    if (manager)
+        manager->mPlayback = make<PlaybackSystem>();
+    ZIRK_RESULT created = manager && manager->mPlayback ? manager->mCallbackLock.create() : ZIRK_ERR_NO_MEMORY;
+    if (created == ZIRK_OK)
+        created = SystemI::validate(system, &manager->mCore, nullptr);
+    if (created != ZIRK_OK)
+    {
+        system->release();
+        return created;
+    }
+    manager->mSystem = system;
+    manager->applySettingsDefaults();
+
+    // The one that was released last stays free longest, so that its handles stay stale.
+    static std::atomic<int> next = 0;
+    const int start = next;
+    for (int i = 0; i < kMaxRuntimes; ++i)
+    {
+        Runtime *nobody = nullptr;
+        manager->mIndex = (start + i) % kMaxRuntimes;
+        if (!gRuntimes[manager->mIndex].compare_exchange_strong(nobody, manager.get()))
+            continue;
+        next = (manager->mIndex + 1) % kMaxRuntimes;
+        *result = manager.release();
+        return ZIRK_OK;
+    }
+    system->release();
+    return ZIRK_ERR_NO_MEMORY;
+}
+
+ZIRK_RESULT Manager::init(int maxChannels, uint32_t flags, uint32_t engineFlags, void *extraDriverData)
+{
+    ZIRK_REQUIRE(!mAsyncManager, ZIRK_ERR_AFTER_INIT);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "Manager", "init",
+             "maxchannels = %d quorinflags = %08x flags %08x extradriverdata %p.\n", maxChannels, flags, engineFlags,
+             extraDriverData);
+    ZIRK_REQUIRE(!(flags & ZIRK_QUORIN_INIT_LIVE_UPDATE), ZIRK_ERR_NOT_BUILT);
+    ZIRK_OUTPUTTYPE output;
+    ZIRK_TRY(mSystem->getOutput(&output));
+    const bool isOffline = output == ZIRK_OUTPUTTYPE_NOSOUND_NRT || output == ZIRK_OUTPUTTYPE_WAVWRITER_NRT;
+    if (isOffline && !(flags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE))
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Manager", "init",
+                 "WARNING : _NRT output mode being used, forcing ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE.\n");
+        flags |= ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE;
+    }
+    engineFlags |= ZIRK_INIT_VOL0_VIRTUAL;
+    if (flags & ZIRK_QUORIN_INIT_MEMORY_TRACKING)
+        engineFlags |= ZIRK_INIT_MEMORY_TRACKING;
+    // If this fails the host may choose another output and try again.
+    ZIRK_TRY(mSystem->init(maxChannels, engineFlags, extraDriverData));
+    mMaxChannels = maxChannels;
+    mFlags = flags;
+
+    const MemoryTracking::ThreadOwnerScope owner(nullptr);
+    ZIRK_RESULT result = mHandles.open(mIndex, int(mSettings.handleinitialsize));
+    if (result == ZIRK_OK)
+        result = mModels.init(this);
+    if (result == ZIRK_OK)
+        result = initServices();
+    if (result != ZIRK_OK)
+    {
+        close();
+        return result;
+    }
+    mIsInitialized.store(true, std::memory_order_release);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "Manager", "init", "done.\n");
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Manager::initServices()
+{
+    const bool isAsynchronous = !(mFlags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
+    mAsyncManager = make<AsyncManager>(*this);
+    ZIRK_ASSERT_TEXT(mAsyncManager, "_memory", ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(mAsyncManager->init(isAsynchronous, float(mSettings.quorinupdateperiod) * 0.001f,
+                                 mSettings.commandqueuesize));
+    uint32_t engineFlags = 0;
+    engineFlags = mCore->mInitFlags;
+    constexpr float kPassesAhead = 2; // the one that plans, and the one after it
+    const float ahead = std::max(mAsyncManager->updatePeriod(), 0.0f) * kPassesAhead;
+    ZIRK_TRY(mPlayback->init({.system = mSystem,
+                              .models = &mModels,
+                              .runtimeFlags = mFlags,
+                              .engineFlags = engineFlags,
+                              .lookahead = Ticks(ahead * float(kTicksPerSecond)),
+                              .streamingScheduleDelay = mSettings.streamingscheduledelay,
+                              .idleSampleDataPoolSize = uint32_t(std::max(mSettings.idlesampledatapoolsize, 0))}));
+    return mBankLoader.init(mSystem, !(mFlags & ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE));
+}
+
+// After this nothing of the runtime is left but the object and its place.
+void Manager::close()
+{
+    mIsInitialized = false;
+    if (mAsyncManager)
+        mAsyncManager->stop();
+    ZIRK_CHECK(mBankLoader.release() == ZIRK_OK);
+    for (BankLoadEntry entry; mBankLoader.popResult(&entry) == ZIRK_OK;)
+        mBankLoader.decrementPendingCount();
+    if (mPlayback && mPlayback->mSystem)
+        mPlayback->releaseAllEvents();
+    while (ShadowBank *shadow = mBanks.first())
+        unloadBankNow(*shadow);
+    mPlayback.reset();
+    mAsyncManager.reset();
+    mHandles.close();
+    if (mSystem)
+        ZIRK_CHECK(mSystem->release() == ZIRK_OK);
+    mSystem = nullptr;
+    mCore = nullptr;
+}
+
+ZIRK_RESULT Manager::release()
+{
+    if (mAsyncManager)
+        ZIRK_REQUIRE(mAsyncManager->mayWait(), ZIRK_ERR_WRONG_THREAD);
+    close();
+    gRuntimes[mIndex] = nullptr;
+    PoolDelete()(this);
+    return ZIRK_OK;
+}
+
+// --- The pass
+
+ZIRK_RESULT Manager::update(TimeStamp *timer)
+{
+    ZIRK_RESULT first = updateBanks();
+    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
+    note(mPlayback->mSoundLoader->update());
+    note(mPlayback->mResourceLoader->update());
+    note(mPlayback->update(timer));
+    return first;
+}
+
+// --- As the models know it
+
+ZIRK_RESULT Manager::enterLock()
+{
+    if (mHostLocks++ == 0)
+        mHostLock.emplace(*mAsyncManager);
+    return ZIRK_OK;
+}
+
+void Manager::leaveLock()
+{
+    if (--mHostLocks == 0)
+        mHostLock.reset();
+}
+
+ZIRK_RESULT Manager::loadSampleData(WaveformResourceModel &waveform, BankTag bank, SampleReference **sample)
+{
+    return ::loadSampleData(*mPlayback, waveform, bank, sample);
+}
+
+ZIRK_RESULT Manager::addBankDependentEvent(EventModel &event, BankTag tag)
+{
+    RuntimeBankModel *bank = findBank(tag);
+    return bank ? bank->mDependentEvents.pushBack(&event) : ZIRK_OK;
+}
+
+void Manager::removeBankDependentEvent(EventModel &event, BankTag tag)
+{
+    if (RuntimeBankModel *bank = findBank(tag))
+        bank->mDependentEvents.remove(&event);
+}

@@ -1,0 +1,115 @@
+// One runtime: the engine, the banks with their models, what plays, and the pass that moves it all.
+//
+//     manager.cpp           its life and its pass
+//     manager_banks.cpp     banks come and go
+//     manager_settings.cpp  settings, callbacks, figures, lookups
+#pragma once
+#include "bank/bankloader.h"
+#include "command/asyncmanager.h"
+#include "event/playbacksystem.h"
+#include "manager/shadowbank.h"
+#include "model/eventapidata.h"
+#include "model/registry.h"
+
+#include <optional>
+
+class Manager final : public Runtime, public ModelRegistry::Owner, public EventHost
+{
+public:
+    // --- Life, on the host's thread.
+    static ZIRK_RESULT create(Manager **manager);
+    ZIRK_RESULT init(int maxChannels, uint32_t flags, uint32_t engineFlags, void *extraDriverData);
+    ZIRK_RESULT release(); // frees it
+
+    // --- The pass.
+    ZIRK_RESULT cacheClocks() override { return mPlayback->cacheMasterClock(); }
+    ZIRK_RESULT update(TimeStamp *timer) override;
+    ZIRK_RESULT executeSystemCallback(uint32_t type, void *commandData) override;
+    bool isLoadingBanks() const override { return mBankLoader.isBusy(); }
+    bool isLoadingSamples() const override { return mPlayback->mResourceLoader->isBusy(); }
+
+    // --- Banks. The host's call makes the shadow; the rest happens in passes.
+    ZIRK_RESULT addBank(uint32_t *handle);
+    ZIRK_RESULT startLoadBank(ShadowBank &shadow, const BankSource &source, uint32_t flags);
+    ZIRK_RESULT unloadBank(ShadowBank &shadow);
+    ZIRK_RESULT unloadAll();
+    template <class Step> void eachBank(Step step) const // that has begun to load
+    {
+        for (ShadowBank *shadow : mBanks)
+            if (shadow->mBank)
+                step(*shadow);
+    }
+    RuntimeBankModel *findBank(const ZIRK_GUID &id) const; // registered
+
+    // --- Lookups, with the API lock.
+    ZIRK_RESULT lookupID(const char *path, ZIRK_GUID *id);
+    ZIRK_RESULT lookupPath(const ZIRK_GUID &id, char *path, int size, int *retrieved);
+    ZIRK_RESULT getSoundInfo(const char *key, ZIRK_QUORIN_SOUND_INFO *info);
+
+    // --- Settings. Any thread, also before init.
+    ZIRK_RESULT setAdvancedSettings(const ZIRK_QUORIN_ADVANCEDSETTINGS *settings);
+    ZIRK_RESULT getAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *settings) const;
+    ZIRK_RESULT setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback, uint32_t mask);
+    ZIRK_RESULT setUserData(void *userData);
+    ZIRK_RESULT getUserData(void **userData) const;
+    ZIRK_RESULT getBufferUsage(ZIRK_QUORIN_BUFFER_USAGE &usage); // like the next with the API lock
+    ZIRK_RESULT resetBufferUsage();
+
+    // --- Plugins, in a pass.
+    ZIRK_RESULT registerPlugin(const ZIRK_DSP_DESCRIPTION &description);
+    ZIRK_RESULT unregisterPlugin(const char *name);
+
+    // --- As the models know it.
+    const ModelRegistry &models() const override { return mModels; }
+    ZIRK_RESULT enterLock() override;
+    void leaveLock() override;
+    ZIRK_RESULT loadSampleData(WaveformResourceModel &waveform, BankTag bank, SampleReference **sample) override;
+    ZIRK_RESULT addBankDependentEvent(EventModel &event, BankTag bank) override;
+    void removeBankDependentEvent(EventModel &event, BankTag bank) override;
+
+    ModelRegistry mModels;
+    Owned<PlaybackSystem> mPlayback;
+    MasterBusModel *mMasterBus = nullptr; // of the mixer
+
+private:
+    ZIRK_RESULT initServices();
+    void close();
+    ZIRK_RESULT onRegistered(ModelBase &model, RuntimeBankModel &bank) override;
+    ZIRK_RESULT onTwin(ModelBase &model, ModelBase &twin, RuntimeBankModel &bank) override;
+    void onLeaving(ModelBase &model) override;
+    void onLeft() override;
+
+    ZIRK_RESULT updateBanks();
+    ZIRK_RESULT finishLoadBank(RuntimeBankModel &bank);
+    ZIRK_RESULT registerBank(RuntimeBankModel &bank);
+    ZIRK_RESULT initEffects(RuntimeBankModel &bank);
+    static ZIRK_RESULT checkEventParameterIDs(const EventModel &event);
+    ZIRK_RESULT instantiateGlobalParameters(const RuntimeBankModel &bank);
+    void finishLoadBankShadow(ShadowBank &shadow, ZIRK_RESULT result);
+    ZIRK_RESULT unloadBankNow(ShadowBank &shadow);
+    ZIRK_RESULT releaseBankModels(RuntimeBankModel &bank);
+    void destroyShadow(ShadowBank &shadow);
+    RuntimeBankModel *findBank(BankTag tag) const;
+    void applySettingsDefaults();
+
+    int mMaxChannels = 0;
+    BankLoader mBankLoader;
+    IntrusiveList<ShadowBank> mBanks; // owned, the oldest first. Guarded by the API lock
+    BankTag mLastBankTag = 0;
+    std::optional<AsyncManager::HostScope> mLeaving; // while a model goes
+    int mHostLocks = 0;                              // of EventHost, which may nest
+    std::optional<AsyncManager::HostScope> mHostLock;
+
+    ZIRK_QUORIN_ADVANCEDSETTINGS mSettings = {};
+    String mEncryptionKey;
+
+    OwnedCrit mCallbackLock; // for the next three
+    ZIRK_QUORIN_SYSTEM_CALLBACK mCallback = nullptr;
+    uint32_t mCallbackMask = 0;
+    void *mUserData = nullptr;
+};
+
+template <> inline Manager *findObject<Manager>(uint32_t handle)
+{
+    return static_cast<Manager *>(runtimeOf(handle));
+}

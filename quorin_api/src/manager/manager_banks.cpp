@@ -1,0 +1,326 @@
+#include "manager/manager.h"
+#include "model/effect.h"
+#include "playback/bus.h"
+#include "runtime/formatarg.h"
+#include "system/systemi.h"
+
+namespace
+{
+struct IDText
+{
+    explicit IDText(const ZIRK_GUID &id) { ZIRK_FormatArg(text, sizeof(text), id); }
+    char text[39];
+};
+} // namespace
+
+RuntimeBankModel *Manager::findBank(BankTag tag) const
+{
+    for (const ShadowBank *shadow : mBanks)
+        if (shadow->mBank && shadow->mBank->mBankTag == tag)
+            return shadow->mBank.get();
+    return nullptr;
+}
+
+RuntimeBankModel *Manager::findBank(const ZIRK_GUID &id) const
+{
+    for (const ShadowBank *shadow : mBanks)
+        if (shadow->mBank && shadow->mBank->mIsRegistered && shadow->mBank->mID == id)
+            return shadow->mBank.get();
+    return nullptr;
+}
+
+// --- Loading
+
+ZIRK_RESULT Manager::addBank(uint32_t *handle)
+{
+    Owned<ShadowBank> shadow = make<ShadowBank>();
+    ZIRK_ASSERT_TEXT(shadow, "_memory", ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(mHandles.add(*shadow));
+    *handle = shadow->mHandle;
+    return mBanks.pushBack(shadow.release());
+}
+
+ZIRK_RESULT Manager::startLoadBank(ShadowBank &shadow, const BankSource &source, uint32_t flags)
+{
+    const bool isEnciphered = !(flags & (RuntimeBankModel::NotEnciphered | RuntimeBankModel::LiveUpdate));
+    Owned<RuntimeBankModel> bank = make<RuntimeBankModel>(++mLastBankTag, flags);
+    ZIRK_RESULT result = ZIRK_ERR_NO_MEMORY;
+    if (bank)
+        result = bank->mFile.setSource(source, isEnciphered && !mEncryptionKey.isEmpty() ? mEncryptionKey.text()
+                                                                                          : nullptr);
+    else
+        BankSource(source).freeCopies();
+    if (result == ZIRK_OK)
+    {
+        bank->mShadow = &shadow;
+        shadow.mIsLoading = true;
+        RuntimeBankModel *model = bank.get();
+        {
+            const AsyncManager::HostScope lock(*mAsyncManager);
+            shadow.mBank = std::move(bank);
+        }
+        result = mBankLoader.queueBank({BankLoadEntry::Load, ZIRK_OK, model}, false);
+    }
+    if (result != ZIRK_OK)
+        finishLoadBankShadow(shadow, result);
+    return result;
+}
+
+ZIRK_RESULT Manager::updateBanks()
+{
+    ZIRK_RESULT first = ZIRK_OK;
+    mBankLoader.update();
+    for (BankLoadEntry entry; mBankLoader.popResult(&entry) == ZIRK_OK;)
+    {
+        ShadowBank &shadow = *entry.bank->mShadow;
+        if (entry.kind == BankLoadEntry::Load)
+            finishLoadBankShadow(shadow, entry.result == ZIRK_OK ? finishLoadBank(*entry.bank) : entry.result);
+        else if (const ZIRK_RESULT result = unloadBankNow(shadow); first == ZIRK_OK)
+            first = result;
+        mBankLoader.decrementPendingCount();
+    }
+    return first;
+}
+
+ZIRK_RESULT Manager::finishLoadBank(RuntimeBankModel &bank)
+{
+    ZIRK_ASSERT_TEXT(bank.mID != ZIRK_GUID{}, "runtimeBank->id().isValid()", ZIRK_ERR_INTERNAL_FAULT);
+    if (findBank(bank.mID))
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "Manager", "finishLoadBank", "Bank with guid %s has already been loaded\n",
+                 IDText(bank.mID).text);
+        return ZIRK_ERR_BANK_LOADED;
+    }
+    ZIRK_TRY(initEffects(bank));
+    const ZIRK_RESULT result = registerBank(bank);
+    if (result != ZIRK_OK) // nothing of it stays
+    {
+        bank.mIsRegistered = false;
+        releaseBankModels(bank);
+    }
+    return result;
+}
+
+ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
+{
+    const bool hadMasterBus = mMasterBus;
+    ZIRK_TRY(mModels.add(bank.mModels, bank));
+    for (const EventModel *event : bank.mModels.all<EventModel>())
+        ZIRK_TRY(checkEventParameterIDs(*event));
+    bank.mIsRegistered = true;
+    if (mMasterBus && !mPlayback->mMasterBus)
+        ZIRK_TRY(mPlayback->acquireMasterBus(*mMasterBus));
+    if (!mMasterBus)
+        return ZIRK_OK;
+    if (hadMasterBus)
+        return instantiateGlobalParameters(bank);
+    ZIRK_RESULT result = ZIRK_OK; // banks that came before the mixer have waited for it
+    eachBank(
+        [&](const ShadowBank &each)
+        {
+            if (result == ZIRK_OK && each.mBank->mIsRegistered)
+                result = instantiateGlobalParameters(*each.mBank);
+        });
+    return result;
+}
+
+ZIRK_RESULT Manager::initEffects(RuntimeBankModel &bank)
+{
+    constexpr uint32_t kAllowMissingPlugins = 0x2; // of the runtime's flags
+    const bool mayMiss = mFlags & kAllowMissingPlugins;
+    for (BuiltInEffectModel *effect : bank.mModels.all<BuiltInEffectModel>())
+        ZIRK_TRY(effect->init(mSystem));
+    for (PluginEffectModel *effect : bank.mModels.all<PluginEffectModel>())
+    {
+        const ZIRK_RESULT result = effect->init(mSystem, mayMiss);
+        if (result != ZIRK_ERR_PLUGIN_OTHER && result != ZIRK_ERR_PLUGIN_UNAVAILABLE)
+        {
+            ZIRK_TRY(result);
+            continue;
+        }
+        if (!mayMiss)
+        {
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "PostLoad", "initPluginEffects",
+                     "DSP plugin returned an error, bank will not load properly.\n");
+            return result;
+        }
+        ZIRK_LOG(result == ZIRK_ERR_PLUGIN_OTHER ? ZIRK_DEBUG_LEVEL_WARNING : ZIRK_DEBUG_LEVEL_LOG, "PostLoad",
+                 "initPluginEffects", "Creating stub DSP plugin model and continuing.\n");
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Manager::checkEventParameterIDs(const EventModel &event)
+{
+    const DynamicArray<ParameterModel::PublicID> &ids = event.mParameterIds;
+    for (int i = 0; i < ids.count(); ++i)
+        for (int j = i + 1; j < ids.count(); ++j)
+            if (ids[i] == ids[j])
+            {
+                ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "PostLoad", "checkEventParameterIDs",
+                         "Event %s has a duplicate parameter id { %08x, %08x } at indices %d and %d\n",
+                         IDText(event.mID).text, ids[i].data1, ids[i].data2, i, j);
+                return ZIRK_ERR_INTERNAL_FAULT;
+            }
+    return ZIRK_OK;
+}
+
+// The host may ask for them from now on.
+ZIRK_RESULT Manager::instantiateGlobalParameters(const RuntimeBankModel &bank)
+{
+    const AsyncManager::HostScope lock(*mAsyncManager);
+    for (const ParameterModel *parameter : bank.mModels.all<ParameterModel>())
+        if (parameter->isGlobal())
+            ZIRK_TRY(mPlayback->ensureGlobalParameter(*parameter));
+    for (const ParameterLayoutModel *layout : bank.mModels.all<ParameterLayoutModel>())
+        if (layout->mFlags & ParameterLayoutModel::Global)
+            ZIRK_TRY(mPlayback->ensureGlobalParameterLayout(*layout));
+    return ZIRK_OK;
+}
+
+void Manager::finishLoadBankShadow(ShadowBank &shadow, ZIRK_RESULT result)
+{
+    const AsyncManager::HostScope lock(*mAsyncManager);
+    if (result == ZIRK_OK)
+        shadow.holdPreloadedEvents();
+    shadow.mLoadResult = result;
+    if (shadow.mState != ZIRK_QUORIN_LOADING_STATE_UNLOADING)
+        shadow.mState = result == ZIRK_OK ? ZIRK_QUORIN_LOADING_STATE_LOADED : ZIRK_QUORIN_LOADING_STATE_ERROR;
+    shadow.mIsLoading = false;
+}
+
+// --- Models
+
+ZIRK_RESULT Manager::onRegistered(ModelBase &model, RuntimeBankModel &bank)
+{
+    if (EventModel *event = modelAs<EventModel>(&model))
+    {
+        event->mAPIData = make<EventModelAPIData>(*event, *this);
+        ZIRK_ASSERT_TEXT(event->mAPIData, "_memory", ZIRK_ERR_NO_MEMORY);
+        return event->mAPIData->addOwnerBank(bank.mBankTag);
+    }
+    if (MasterBusModel *bus = modelAs<MasterBusModel>(&model); bus && bus->isGlobal())
+    {
+        const CritScope lock(mModels.mLock);
+        mMasterBus = bus;
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Manager::onTwin(ModelBase &model, ModelBase &twin, RuntimeBankModel &bank)
+{
+    if (EventModel *event = modelAs<EventModel>(&model))
+        return event->mAPIData->addOwnerBank(bank.mBankTag);
+    if (BankWaveformResourceModel *waveform = modelAs<BankWaveformResourceModel>(&model))
+        return waveform->addBankSource(static_cast<const BankWaveformResourceModel &>(twin));
+    return ZIRK_OK;
+}
+
+void Manager::onLeaving(ModelBase &model)
+{
+    mLeaving.emplace(*mAsyncManager);
+    if (&model == mMasterBus)
+    {
+        mPlayback->relinquishMasterBus();
+        const CritScope lock(mModels.mLock);
+        mMasterBus = nullptr;
+    }
+    mPlayback->onModelLeaving(model);
+}
+
+void Manager::onLeft()
+{
+    mLeaving.reset();
+}
+
+// --- Unloading
+
+ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
+{
+    if (!shadow.mBank) // its load has never begun
+    {
+        destroyShadow(shadow);
+        return ZIRK_OK;
+    }
+    if (shadow.mIsUnloading)
+        return ZIRK_OK;
+    // What works with it now must come to its end first; and a load is followed through.
+    if (shadow.mIsLoading || mPlayback->mInUpdate || mAsyncManager->isInHostCallback())
+    {
+        shadow.mIsUnloading = true;
+        return mBankLoader.queueBank({BankLoadEntry::Unload, ZIRK_OK, shadow.mBank.get()}, !shadow.mIsLoading);
+    }
+    return unloadBankNow(shadow);
+}
+
+// All steps are done, whatever fails. The first failure is the result.
+ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
+{
+    ZIRK_RESULT first = ZIRK_OK;
+    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
+    if (shadow.mBank)
+    {
+        {
+            const AsyncManager::HostScope lock(*mAsyncManager);
+            shadow.releasePreloadedEvents();
+            shadow.releaseSampleData();
+            shadow.mLoadResult = ZIRK_ERR_NOT_YET_READY;
+            shadow.mBank->mIsRegistered = false;
+        }
+        note(mPlayback->mResourceLoader->flushBank(shadow.mBank.get()));
+        note(releaseBankModels(*shadow.mBank));
+        note(mPlayback->mSoundLoader->releasePendingSounds(true));
+        const AsyncManager::HostScope lock(*mAsyncManager);
+        shadow.mBank.reset();
+    }
+    note(executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED,
+                               reinterpret_cast<void *>(uintptr_t(shadow.mHandle))));
+    destroyShadow(shadow);
+    return first;
+}
+
+// What other banks hold stays, and gets its samples from them.
+ZIRK_RESULT Manager::releaseBankModels(RuntimeBankModel &bank)
+{
+    ZIRK_RESULT first = ZIRK_OK;
+    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
+    mModels.remove(bank.mModels);
+    const AsyncManager::HostScope lock(*mAsyncManager);
+    for (BankWaveformResourceModel *waveform : bank.mModels.all<BankWaveformResourceModel>())
+        note(waveform->removeBankSource(bank));
+    for (EventModel *event : bank.mModels.all<EventModel>())
+        note(event->mAPIData->removeOwnerBank(bank.mBankTag));
+    while (!bank.mDependentEvents.isEmpty())
+    {
+        EventModel *event = bank.mDependentEvents.last();
+        bank.mDependentEvents.removeAt(bank.mDependentEvents.count() - 1);
+        note(event->mAPIData->removeDependentBank(bank.mBankTag));
+    }
+    return first;
+}
+
+void Manager::destroyShadow(ShadowBank &shadow)
+{
+    const AsyncManager::HostScope lock(*mAsyncManager);
+    mHandles.remove(shadow);
+    IntrusiveList<ShadowBank>::unlink(&shadow);
+    PoolDelete()(&shadow);
+}
+
+ZIRK_RESULT Manager::unloadAll()
+{
+    {
+        const AsyncManager::HostScope lock(*mAsyncManager);
+        mPlayback->releaseAllEvents();
+    }
+    // A callback may ask for the same.
+    DynamicArray<uint32_t> handles;
+    for (const ShadowBank *shadow : mBanks)
+        ZIRK_TRY(handles.pushBack(shadow->mHandle));
+    ZIRK_RESULT first = ZIRK_OK;
+    for (uint32_t handle : handles)
+        if (ShadowBank *shadow = findObject<ShadowBank>(handle))
+            if (const ZIRK_RESULT result = unloadBank(*shadow); first == ZIRK_OK)
+                first = result;
+    return first;
+}

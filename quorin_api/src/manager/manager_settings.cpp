@@ -1,0 +1,196 @@
+#include "manager/manager.h"
+#include "model/effect.h"
+#include "runtime/debug.h"
+
+#include <bit>
+
+// --- Settings
+
+void Manager::applySettingsDefaults()
+{
+    const auto orElse = [](auto &value, auto standard) { value = value ? value : standard; };
+    mSettings.cbsize = sizeof(mSettings);
+    orElse(mSettings.commandqueuesize, 32768u);
+    mSettings.commandqueuesize = std::bit_ceil(std::clamp(mSettings.commandqueuesize, 1024u, CommandQueue::kMaxSize));
+    orElse(mSettings.handleinitialsize, 65536u);
+    orElse(mSettings.quorinupdateperiod, 20);
+    orElse(mSettings.idlesampledatapoolsize, 262144);
+    orElse(mSettings.streamingscheduledelay, 8192u);
+}
+
+static ZIRK_RESULT checkSize(int size)
+{
+    constexpr int kSize = sizeof(ZIRK_QUORIN_ADVANCEDSETTINGS);
+    if (size >= 4 && size <= kSize && size % 4 == 0)
+        return ZIRK_OK;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "Manager", "setAdvancedSettings",
+             "Advanced settings has invalid cbsize = %d.  Must be set to sizeof(ZIRK_QUORIN_ADVANCEDSETTINGS).\n", size);
+    return ZIRK_ERR_BAD_ARGUMENT;
+}
+
+// Older hosts know a shorter record: what it doesn't hold in whole stays as it was, but for the key.
+static ZIRK_QUORIN_ADVANCEDSETTINGS readSettings(const ZIRK_QUORIN_ADVANCEDSETTINGS &from,
+                                                 ZIRK_QUORIN_ADVANCEDSETTINGS record, int size)
+{
+    record.encryptionkey = nullptr;
+    const bool hasKey = size == int(sizeof(record));
+    std::memcpy(&record, &from, hasKey ? size_t(size) : std::min(size_t(size), offsetof(ZIRK_QUORIN_ADVANCEDSETTINGS, encryptionkey)));
+    return record;
+}
+
+ZIRK_RESULT Manager::setAdvancedSettings(const ZIRK_QUORIN_ADVANCEDSETTINGS *settings)
+{
+    if (mAsyncManager)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "Manager", "setAdvancedSettings",
+                 "Cannot set advanced settings after Quorin initialization\n");
+        return ZIRK_ERR_NOT_SUPPORTED;
+    }
+    ZIRK_ASSERT(settings, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_TRY(checkSize(settings->cbsize));
+    const ZIRK_QUORIN_ADVANCEDSETTINGS wanted = readSettings(*settings, mSettings, settings->cbsize);
+    ZIRK_TRY(mEncryptionKey.set(wanted.encryptionkey));
+    mSettings = wanted;
+    mSettings.encryptionkey = nullptr;
+    applySettingsDefaults();
+    return ZIRK_OK;
+}
+
+// The key is never handed out.
+ZIRK_RESULT Manager::getAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *settings) const
+{
+    ZIRK_ASSERT(settings, ZIRK_ERR_BAD_ARGUMENT);
+    const int size = settings->cbsize;
+    ZIRK_TRY(checkSize(size));
+    std::memcpy(settings, &mSettings, size_t(size));
+    settings->cbsize = size;
+    return ZIRK_OK;
+}
+
+// --- Callback and user data, which any thread may change
+
+ZIRK_RESULT Manager::setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback, uint32_t mask)
+{
+    const CritScope lock(mCallbackLock);
+    mCallback = callback;
+    mCallbackMask = mask;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Manager::setUserData(void *userData)
+{
+    const CritScope lock(mCallbackLock);
+    mUserData = userData;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Manager::getUserData(void **userData) const
+{
+    ZIRK_ASSERT_TEXT(userData, "userdata", ZIRK_ERR_BAD_ARGUMENT);
+    const CritScope lock(mCallbackLock);
+    *userData = mUserData;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Manager::executeSystemCallback(uint32_t type, void *commandData)
+{
+    CritScope lock(mCallbackLock);
+    const ZIRK_QUORIN_SYSTEM_CALLBACK callback = mCallbackMask & type ? mCallback : nullptr;
+    void *userData = mUserData;
+    lock.leave();
+    return callback ? callback(reinterpret_cast<ZIRK_QUORIN_SYSTEM *>(uintptr_t(handle())), type, commandData, userData)
+                    : ZIRK_OK;
+}
+
+// --- Figures
+
+ZIRK_RESULT Manager::getBufferUsage(ZIRK_QUORIN_BUFFER_USAGE &usage)
+{
+    usage = mBufferUsage;
+    usage.handles.currentusage = mHandles.currentUsage();
+    usage.handles.peakusage = mHandles.peakUsage();
+    usage.handles.capacity = mHandles.capacity();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Manager::resetBufferUsage()
+{
+    mBufferUsage = {};
+    mHandles.resetPeak();
+    return ZIRK_OK;
+}
+
+// --- Lookups
+
+// The first bank that knows it answers.
+template <class Ask> static ZIRK_RESULT askBanks(const Manager &manager, Ask ask)
+{
+    const CritScope lock(manager.mModels.mLock);
+    ZIRK_RESULT result = ZIRK_ERR_NOT_FOUND;
+    manager.eachBank(
+        [&](const ShadowBank &shadow)
+        {
+            if (result == ZIRK_ERR_NOT_FOUND && shadow.mBank->mIsRegistered)
+                result = ask(*shadow.mBank);
+        });
+    return result;
+}
+
+ZIRK_RESULT Manager::lookupID(const char *path, ZIRK_GUID *id)
+{
+    if (mMasterBus && std::strcmp(path, "bus:/") == 0)
+    {
+        *id = mMasterBus->mID;
+        return ZIRK_OK;
+    }
+    return askBanks(*this, [&](const RuntimeBankModel &bank)
+                    { return bank.mStringTable ? bank.mStringTable->find(path, id) : ZIRK_ERR_NOT_FOUND; });
+}
+
+ZIRK_RESULT Manager::lookupPath(const ZIRK_GUID &id, char *path, int size, int *retrieved)
+{
+    return askBanks(*this,
+                    [&](const RuntimeBankModel &bank)
+                    {
+                        return bank.mStringTable ? bank.mStringTable->findPath(id, path, size, retrieved)
+                                                 : ZIRK_ERR_NOT_FOUND;
+                    });
+}
+
+// The newest bank that has it.
+ZIRK_RESULT Manager::getSoundInfo(const char *key, ZIRK_QUORIN_SOUND_INFO *info)
+{
+    const uint64_t hash = SoundTable::keyOf(key);
+    SoundInfo found;
+    ZIRK_RESULT result = ZIRK_ERR_NOT_FOUND;
+    eachBank(
+        [&](const ShadowBank &shadow)
+        {
+            if (!shadow.mBank->mIsRegistered)
+                return;
+            SoundInfo newer;
+            const ZIRK_RESULT answer = shadow.mBank->getSoundInfo(hash, &newer);
+            if (answer != ZIRK_ERR_NOT_FOUND)
+                result = answer;
+            if (answer == ZIRK_OK)
+                found = newer;
+        });
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    *info = {found.nameOrData, found.mode, found.exinfo};
+    return ZIRK_OK;
+}
+
+// --- Plugins
+
+ZIRK_RESULT Manager::registerPlugin(const ZIRK_DSP_DESCRIPTION &description)
+{
+    const ZIRK_RESULT result = mSystem->registerDSP(&description, nullptr);
+    return result == ZIRK_ERR_DSP_STILL_LINKED ? ZIRK_OK : result; // it is registered already, and plays
+}
+
+ZIRK_RESULT Manager::unregisterPlugin(const char *name)
+{
+    uint32_t handle;
+    ZIRK_TRY(getPluginHandle(mSystem, name, &handle));
+    return mSystem->unloadPlugin(handle);
+}

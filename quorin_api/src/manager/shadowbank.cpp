@@ -1,0 +1,57 @@
+#include "manager/shadowbank.h"
+
+#include "model/eventapidata.h"
+
+ZIRK_RESULT ShadowBank::getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE &state)
+{
+    if (!mHoldsSampleData)
+        state = mSampleLoadCount > 0 ? ZIRK_QUORIN_LOADING_STATE_LOADING : ZIRK_QUORIN_LOADING_STATE_UNLOADED;
+    else if (mSampleLoadCount <= 0)
+        state = ZIRK_QUORIN_LOADING_STATE_UNLOADING;
+    else
+    {
+        state = ZIRK_QUORIN_LOADING_STATE_LOADED;
+        for (const EventModel *event : mBank->mModels.all<EventModel>())
+        {
+            const LoadingState samples = event->mAPIData->getSampleLoadingState();
+            if (samples == LoadingState::Error || samples == LoadingState::Loading)
+            {
+                state = ZIRK_QUORIN_LOADING_STATE(samples);
+                break;
+            }
+        }
+    }
+    return ZIRK_OK;
+}
+
+template <class Step> static void eachEvent(const RuntimeBankModel &bank, uint32_t flag, Step step)
+{
+    for (EventModel *event : bank.mModels.all<EventModel>())
+        if (!flag || event->mFlags & flag)
+            if (const ZIRK_RESULT result = (event->mAPIData.get()->*step)())
+                trace(result, __FILE__, __LINE__);
+}
+
+void ShadowBank::holdSampleData()
+{
+    if (!std::exchange(mHoldsSampleData, true))
+        eachEvent(*mBank, 0, &EventModelAPIData::incrementBankLoadCount);
+}
+
+void ShadowBank::releaseSampleData()
+{
+    if (std::exchange(mHoldsSampleData, false))
+        eachEvent(*mBank, 0, &EventModelAPIData::decrementBankLoadCount);
+}
+
+void ShadowBank::holdPreloadedEvents()
+{
+    if (!std::exchange(mHoldsPreloadedEvents, true))
+        eachEvent(*mBank, EventModel::PreloadWithBank, &EventModelAPIData::incrementBankLoadCount);
+}
+
+void ShadowBank::releasePreloadedEvents()
+{
+    if (std::exchange(mHoldsPreloadedEvents, false))
+        eachEvent(*mBank, EventModel::PreloadWithBank, &EventModelAPIData::decrementBankLoadCount);
+}
