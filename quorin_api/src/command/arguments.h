@@ -16,7 +16,10 @@ template <class R, class... Fields> consteval int countFields()
     if constexpr (requires { R{Fields()..., AnyField()}; })
         return countFields<R, Fields..., AnyField>();
     else
-        return int(sizeof...(Fields)) - requires { R::kName; }; // the base of a command counts, but has no fields
+        return int(sizeof...(Fields)) - requires
+        {
+            R::kName;
+        }; // the base of a command counts, but has no fields
 }
 
 // clang-format off

@@ -307,8 +307,8 @@ void AsyncManager::execute(QueuedCommand &command)
         return;
     ArgumentText text;
     command.type->show(command, text);
-    invokeErrorCallback(result, 10 + uint32_t(command.type->kind),
-                        reinterpret_cast<void *>(uintptr_t(command.object)), command.type->name, text.text());
+    invokeErrorCallback(result, 10 + uint32_t(command.type->kind), reinterpret_cast<void *>(uintptr_t(command.object)),
+                        command.type->name, text.text());
 }
 
 ZIRK_RESULT runCommand(QueuedCommand &command)

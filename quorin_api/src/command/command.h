@@ -28,10 +28,12 @@ template <size_t Size> struct CommandName
 
 consteval Kind kindOf(std::string_view name)
 {
-    constexpr std::pair<const char *, Kind> kNames[] = {
-        {"System::", Kind::System}, {"EventDescription::", Kind::EventDescription},
-        {"EventInstance::", Kind::EventInstance}, {"Bus::", Kind::Bus},
-        {"VCA::", Kind::VCA}, {"Bank::", Kind::Bank}};
+    constexpr std::pair<const char *, Kind> kNames[] = {{"System::", Kind::System},
+                                                        {"EventDescription::", Kind::EventDescription},
+                                                        {"EventInstance::", Kind::EventInstance},
+                                                        {"Bus::", Kind::Bus},
+                                                        {"VCA::", Kind::VCA},
+                                                        {"Bank::", Kind::Bank}};
     for (const auto &[start, kind] : kNames)
         if (name.starts_with(start))
             return kind;

@@ -9,8 +9,8 @@ std::atomic<HandlePage *> gHandlePages[kMaxRuntimes * kHandlePages];
 
 const char *kindName(Kind kind)
 {
-    constexpr const char *kNames[] = {
-        "", "System", "EventDescription", "EventInstance", "ParameterInstance", "Bus", "VCA", "Bank", "CommandReplay"};
+    constexpr const char *kNames[] = {"",    "System", "EventDescription", "EventInstance", "ParameterInstance", "Bus",
+                                      "VCA", "Bank",   "CommandReplay"};
     return kNames[int(kind)];
 }
 
@@ -67,8 +67,7 @@ ZIRK_RESULT HandleTable::add(HandleTarget &object, Kind kind)
     const uint64_t free = entry(number), generation = free >> kGenerationShift;
     mFirstFree = uint32_t(free) - 1;
     mPeak = std::max(mPeak, ++mLive);
-    object.mHandle =
-        uint32_t(generation << 21) | number % kPageEntries << 8 | mRuntime << 5 | number / kPageEntries;
+    object.mHandle = uint32_t(generation << 21) | number % kPageEntries << 8 | mRuntime << 5 | number / kPageEntries;
     entry(number) = (generation << 5 | uint64_t(kind)) << 48 | uintptr_t(&object);
     return ZIRK_OK;
 }

@@ -263,7 +263,21 @@ ZIRK_RESULT EventInstance::update(float elapsedSeconds)
         result = updatePlaying(elapsedSeconds);
     if (mState != State::Stopped)
         setState(mState);
+    publishFigures();
     return result;
+}
+
+void EventInstance::publishFigures()
+{
+    if (!mShadow)
+        return;
+    EventShadow::Figures &figures = mShadow->mFigures;
+    figures.position = int(timelinePosition() / 48);
+    figures.volume = mMasterTrack->getFinalVolume();
+    figures.pitch = mMasterTrack->getFinalPitch();
+    figures.isVirtual = mIsVirtual;
+    figures.minimumDistance = getMinimumDistance();
+    figures.maximumDistance = getMaximumDistance();
 }
 
 ZIRK_RESULT EventInstance::updatePlaying(float elapsedSeconds)

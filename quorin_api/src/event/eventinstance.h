@@ -205,6 +205,7 @@ private:
     ZIRK_RESULT beginStopping(ClockTime clock);
     ZIRK_RESULT resetToStopped(bool isRestarting);
     void setState(State state);
+    void publishFigures();
     void leaveLimits();
     ClockTime horizon();
     ZIRK_RESULT refreshOutputRouting();

@@ -117,6 +117,7 @@ void EventInstance::assignShadow(EventShadow *shadow)
     mOwner = mShadow = shadow;
     if (mShadow)
         mShadow->setPlaybackState(getPlaybackState());
+    publishFigures();
 }
 
 EventInstance::~EventInstance()

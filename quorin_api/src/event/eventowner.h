@@ -1,6 +1,7 @@
 // Whoever an event instance belongs to: the host, for whom its shadow listens, or the event that it is nested in. It hears
 // what happens, and gives what the event asks for.
 #pragma once
+#include "runtime/relaxed.h"
 #include "zirk.hpp"
 
 class EventInstance;
@@ -33,6 +34,16 @@ public:
     virtual ZIRK_RESULT applyParameters() = 0;
     virtual void onDestroyed() = 0; // its event instance goes
 
+    // Left here by each pass.
+    struct Figures
+    {
+        Relaxed<int> position = 0; // ms
+        Relaxed<float> volume = 1.0f, pitch = 1.0f;
+        Relaxed<bool> isVirtual = false;
+        Relaxed<float> minimumDistance = 0.0f, maximumDistance = 0.0f;
+    };
+    Figures mFigures;
+
 protected:
     ~EventShadow() = default;
 };
@@ -41,8 +52,6 @@ protected:
 class EventHostSide
 {
 public:
+    virtual ~EventHostSide() = default;
     virtual ZIRK_RESULT onEventStarted(EventInstance &started, EventInstance &by) = 0;
-
-protected:
-    ~EventHostSide() = default;
 };

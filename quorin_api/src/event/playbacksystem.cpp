@@ -243,6 +243,17 @@ void PlaybackSystem::releaseAllEvents()
             }
 }
 
+ZIRK_RESULT PlaybackSystem::getEventInstancesForBus(const BusInstance &bus, DynamicArray<EventInstance *> &events) const
+{
+    for (auto container = const_cast<PlaybackSystem *>(this)->mContainers.begin(); container.isValid();
+         container.advance())
+        for (EventInstance *event : container->value->mInstances)
+            for (const BusInstance *each = event->inputBus(); each; each = each->output())
+                if (each == &bus)
+                    ZIRK_TRY(events.pushBack(event));
+    return ZIRK_OK;
+}
+
 void PlaybackSystem::onInputBusLeaving(BusInstance &bus)
 {
     for (auto container = mContainers.begin(); container.isValid(); container.advance())

@@ -35,6 +35,7 @@ public:
     void releaseAllEvents(); // stops them, too
     void destroyReleasedEvents(bool all = false);
     void destroyEventBuses(EventInstance &event);
+    ZIRK_RESULT getEventInstancesForBus(const BusInstance &bus, DynamicArray<EventInstance *> &events) const;
 
     // --- Sample data, which are there as long as somebody holds them.
     static ZIRK_RESULT holdSampleData(EventModel &model);
@@ -43,7 +44,10 @@ public:
     static BankTag bankTagOf(const EventModel &model);
 
     // An event that a host starts in one of the event's own callbacks.
-    ZIRK_RESULT startLater(EventInstance &event) { return mLateStarts.contains(&event) ? ZIRK_OK : mLateStarts.pushBack(&event); }
+    ZIRK_RESULT startLater(EventInstance &event)
+    {
+        return mLateStarts.contains(&event) ? ZIRK_OK : mLateStarts.pushBack(&event);
+    }
     void forgetStart(EventInstance &event)
     {
         if (mLateStarts.contains(&event))
@@ -64,7 +68,7 @@ public:
 
     ZIRK_RESULT getOrCreateSharedPlaylistOrder(const PlaylistInstrumentModel &model, SequentialPlaylistOrder **order);
 
-    EventHostSide *mHostSide = nullptr; // who gives handles to events that other events start
+    Owned<EventHostSide> mHostSide; // who gives handles to events that other events start
     uint32_t mInstanceSerial = 0;
     uint32_t mStartCounter = 0;
     float mLastElapsedMs = 0;

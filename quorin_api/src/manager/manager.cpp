@@ -87,8 +87,8 @@ ZIRK_RESULT Manager::initServices()
     const bool isAsynchronous = !(mFlags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
     mAsyncManager = make<AsyncManager>(*this);
     ZIRK_ASSERT_TEXT(mAsyncManager, "_memory", ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(mAsyncManager->init(isAsynchronous, float(mSettings.quorinupdateperiod) * 0.001f,
-                                 mSettings.commandqueuesize));
+    ZIRK_TRY(
+        mAsyncManager->init(isAsynchronous, float(mSettings.quorinupdateperiod) * 0.001f, mSettings.commandqueuesize));
     uint32_t engineFlags = 0;
     engineFlags = mCore->mInitFlags;
     constexpr float kPassesAhead = 2; // the one that plans, and the one after it

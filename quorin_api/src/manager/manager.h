@@ -67,6 +67,16 @@ public:
     ZIRK_RESULT addBankDependentEvent(EventModel &event, BankTag bank) override;
     void removeBankDependentEvent(EventModel &event, BankTag bank) override;
 
+    // --- Listeners as the host has set them. Guarded by the API lock.
+    struct ShadowListener
+    {
+        ZIRK_3D_ATTRIBUTES attributes = kUnplaced;
+        ZIRK_VECTOR attenuationPosition = {};
+        float weight = 1;
+    };
+    int mNumListeners = 1;
+    ShadowListener mListeners[kMaxListeners];
+
     ModelRegistry mModels;
     Owned<PlaybackSystem> mPlayback;
     MasterBusModel *mMasterBus = nullptr; // of the mixer

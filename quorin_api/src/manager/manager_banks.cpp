@@ -46,8 +46,8 @@ ZIRK_RESULT Manager::startLoadBank(ShadowBank &shadow, const BankSource &source,
     Owned<RuntimeBankModel> bank = make<RuntimeBankModel>(++mLastBankTag, flags);
     ZIRK_RESULT result = ZIRK_ERR_NO_MEMORY;
     if (bank)
-        result = bank->mFile.setSource(source, isEnciphered && !mEncryptionKey.isEmpty() ? mEncryptionKey.text()
-                                                                                          : nullptr);
+        result =
+            bank->mFile.setSource(source, isEnciphered && !mEncryptionKey.isEmpty() ? mEncryptionKey.text() : nullptr);
     else
         BankSource(source).freeCopies();
     if (result == ZIRK_OK)

@@ -24,7 +24,8 @@ static ZIRK_RESULT checkSize(int size)
     if (size >= 4 && size <= kSize && size % 4 == 0)
         return ZIRK_OK;
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "Manager", "setAdvancedSettings",
-             "Advanced settings has invalid cbsize = %d.  Must be set to sizeof(ZIRK_QUORIN_ADVANCEDSETTINGS).\n", size);
+             "Advanced settings has invalid cbsize = %d.  Must be set to sizeof(ZIRK_QUORIN_ADVANCEDSETTINGS).\n",
+             size);
     return ZIRK_ERR_BAD_ARGUMENT;
 }
 
@@ -34,7 +35,8 @@ static ZIRK_QUORIN_ADVANCEDSETTINGS readSettings(const ZIRK_QUORIN_ADVANCEDSETTI
 {
     record.encryptionkey = nullptr;
     const bool hasKey = size == int(sizeof(record));
-    std::memcpy(&record, &from, hasKey ? size_t(size) : std::min(size_t(size), offsetof(ZIRK_QUORIN_ADVANCEDSETTINGS, encryptionkey)));
+    std::memcpy(&record, &from,
+                hasKey ? size_t(size) : std::min(size_t(size), offsetof(ZIRK_QUORIN_ADVANCEDSETTINGS, encryptionkey)));
     return record;
 }
 
@@ -149,12 +151,9 @@ ZIRK_RESULT Manager::lookupID(const char *path, ZIRK_GUID *id)
 
 ZIRK_RESULT Manager::lookupPath(const ZIRK_GUID &id, char *path, int size, int *retrieved)
 {
-    return askBanks(*this,
-                    [&](const RuntimeBankModel &bank)
-                    {
-                        return bank.mStringTable ? bank.mStringTable->findPath(id, path, size, retrieved)
-                                                 : ZIRK_ERR_NOT_FOUND;
-                    });
+    return askBanks(
+        *this, [&](const RuntimeBankModel &bank)
+        { return bank.mStringTable ? bank.mStringTable->findPath(id, path, size, retrieved) : ZIRK_ERR_NOT_FOUND; });
 }
 
 // The newest bank that has it.

@@ -51,6 +51,7 @@ public:
     // Set by the host's calls on the update thread; what plays follows them. A live update passes them on.
     float mAPIVolume = 1;
     Owned<ModelShadow> mShadow; // null until the host asks for it. Guarded by the API lock
+    ModelShadow *mPlayingShadow = nullptr; // the same, once the update thread knows of it
 
 protected:
     void serializeLevels(BankStream &s);

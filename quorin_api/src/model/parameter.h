@@ -48,6 +48,10 @@ public:
     ZIRK_RESULT getLabel(int index, char *buffer, int size, int *retrieved) const;
     ZIRK_RESULT getLabelIndex(const char *label, float *value) const; // ZIRK_ERR_NOT_FOUND
 
+    // Of a global one: what the host has set. Guarded by the API lock.
+    float mAPIValue = kNoDefault;
+    float apiValue() const { return mAPIValue == kNoDefault ? defaultValue() : mAPIValue; }
+
     uint32_t mKind = 0; // as ZIRK_QUORIN_PARAMETER_TYPE
     uint32_t mFlags = 0;
     float mMinimum = 0;

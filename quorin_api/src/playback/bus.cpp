@@ -64,6 +64,11 @@ ZIRK_RESULT BusInstance::createGroup()
 
 BusInstance::~BusInstance()
 {
+    if (BusShadow *known = shadow())
+    {
+        known->mGroup = nullptr;
+        known->mFinalVolume = 1.0f;
+    }
     ZIRK_CHECK_TEXT(mPlayingEvents.isEmpty(), "instance->mPolyphonyEvents.isEmpty()");
     while (SendEffectInstance *send = mConnectedSends.first())
     {
@@ -226,12 +231,22 @@ ZIRK_RESULT BusInstance::attachToOutputPort()
 
 // --- Volume and pitch.
 
+void BusInstance::publish()
+{
+    if (BusShadow *known = shadow())
+    {
+        known->mFinalVolume = mFinalVolume;
+        known->mGroup = mGroup;
+    }
+}
+
 ZIRK_RESULT BusInstance::applyVolume()
 {
     float volume = mVolume * mEventVolume * mModel.mAPIVolume * mAutomationVolume;
     for (const VCAInstance *vca : mVCAs)
         volume *= vca->getVolume();
     mFinalVolume = volume;
+    publish();
     ZIRK_TRY(mGroup->setVolume(volume));
     if (mEvent)
         mEvent->markAudibilityDirty();

@@ -16,6 +16,10 @@ class BusShadow : public ModelShadow
 public:
     virtual void setInheritedMute(bool muted) = 0;
     virtual void setInheritedPaused(bool paused) = 0;
+
+    // Left here while the bus plays.
+    Relaxed<float> mFinalVolume = 1.0f;
+    std::atomic<ZIRK::ChannelGroup *> mGroup = nullptr;
 };
 
 class BusInstance final : public PlaybackPropertyOwner, public ListNode<BusInstance, InBuses>
@@ -50,6 +54,7 @@ public:
     ZIRK_RESULT setPitch(float pitch);
     ZIRK_RESULT setAutomationPitchFromEvent(float pitch);
     ZIRK_RESULT applyVolume();
+    void publish(); // for the host
     float getFinalVolume() const { return mFinalVolume; }
     float getFinalPitch() const { return mFinalPitch; }
 
@@ -103,7 +108,7 @@ private:
     ZIRK_RESULT findPauseTime(ClockTime now, ClockTime *target, bool *isRamp) const;
     ZIRK_RESULT updateMetering();
     PlayingEvent *findVictim(uint32_t stealingMode) const;
-    BusShadow *shadow() const { return static_cast<BusShadow *>(mModel.mShadow.get()); }
+    BusShadow *shadow() const { return mEvent ? nullptr : static_cast<BusShadow *>(mModel.mPlayingShadow); }
 
     PlaybackCore &mCore;
     BusModel &mModel;

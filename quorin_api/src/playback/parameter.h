@@ -69,8 +69,8 @@ private:
     const ParameterModel &mModel;
     InstanceFactory &mFactory;
     PlayingEvent *const mEvent;
-    float mValue;
-    float mEffective;
+    Relaxed<float> mValue; // the host may ask
+    Relaxed<float> mEffective;
     float mResidual = 0; // of a whole number that moves by itself
     State mState = State::Inactive;
     ParameterInstance *mLinkedParent = nullptr;

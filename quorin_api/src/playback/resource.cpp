@@ -204,8 +204,7 @@ void WaveformStreams::remove(StreamResource &stream)
 // A stream reads on from its own file, once it has opened it. What lies in memory goes with the bank.
 ZIRK_RESULT WaveformStreams::bankSourceRemoved(const RuntimeBankModel &bank)
 {
-    const bool isInFile =
-        bank.mFile.location() == BankSource::File || bank.mFile.location() == BankSource::Custom;
+    const bool isInFile = bank.mFile.location() == BankSource::File || bank.mFile.location() == BankSource::Custom;
     char id[39], bankID[39];
     ZIRK_FormatArg(id, sizeof(id), mID);
     ZIRK_FormatArg(bankID, sizeof(bankID), bank.mID);
@@ -253,8 +252,12 @@ class ProgrammerResource final : public SoundResource
 public:
     ProgrammerResource(const ProgrammerInstrumentModel &instrument, PlayingEvent &event, ZIRK::Sound *sound,
                        int subsoundIndex)
-        : SoundResource(Type::Programmer), mInstrument(instrument), mEvent(event), mParentSound(sound),
-          mSubsoundIndex(subsoundIndex), mSubsound(subsoundIndex < 0 ? sound : nullptr)
+        : SoundResource(Type::Programmer),
+          mInstrument(instrument),
+          mEvent(event),
+          mParentSound(sound),
+          mSubsoundIndex(subsoundIndex),
+          mSubsound(subsoundIndex < 0 ? sound : nullptr)
     {
     }
     ~ProgrammerResource() override

@@ -59,6 +59,8 @@ ZIRK_RESULT VCAInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float
 
 ZIRK_RESULT VCAInstance::updateVolume()
 {
+    if (VCAShadow *shadow = static_cast<VCAShadow *>(mModel.mPlayingShadow))
+        shadow->mFinalVolume = getVolume();
     for (BusInstance *bus : mControlledBuses)
         ZIRK_TRY(bus->applyVolume());
     for (VCAInstance *child : mControlledVCAs)

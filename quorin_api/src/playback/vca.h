@@ -4,6 +4,13 @@
 #include "playback/playbackcore.h"
 #include "playback/property.h"
 
+// The game's side of a VCA.
+class VCAShadow : public ModelShadow
+{
+public:
+    Relaxed<float> mFinalVolume = 1.0f;
+};
+
 class VCAInstance final : public PlaybackPropertyOwner
 {
 public:

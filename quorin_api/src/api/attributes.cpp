@@ -1,0 +1,57 @@
+#include "api/attributes.h"
+
+#include "runtime/debug.h"
+
+#include <cmath>
+#include <initializer_list>
+
+static bool isFinite(const ZIRK_VECTOR &v)
+{
+    return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
+}
+
+static bool isInRange(const ZIRK_VECTOR &v)
+{
+    constexpr float kFar = 1e18f; // its square is still a float
+    return std::abs(v.x) < kFar && std::abs(v.y) < kFar && std::abs(v.z) < kFar;
+}
+
+static float dot(const ZIRK_VECTOR &a, const ZIRK_VECTOR &b)
+{
+    return a.x * b.x + a.y * b.y + a.z * b.z;
+}
+
+static bool isUnit(const ZIRK_VECTOR &v)
+{
+    return std::abs(dot(v, v) - 1) <= 0.01f;
+}
+
+#define WARN(...) ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, nullptr, "ZIRK_CHECKATTRIBUTES", __VA_ARGS__)
+#define PARTS(v) double((v).x), double((v).y), double((v).z)
+
+ZIRK_RESULT checkAttributes(const ZIRK_3D_ATTRIBUTES &place)
+{
+    const ZIRK_VECTOR &forward = place.forward, &up = place.up;
+    for (const ZIRK_VECTOR *each : {&place.position, &place.velocity, &forward, &up})
+        ZIRK_REQUIRE(isFinite(*each), ZIRK_ERR_BAD_ARGUMENT);
+    for (const ZIRK_VECTOR *each : {&forward, &up})
+        ZIRK_REQUIRE(each->x != 0 || each->y != 0 || each->z != 0, ZIRK_ERR_BAD_ARGUMENT);
+    if (!isInRange(place.position))
+        WARN("Position vector { %g, %g, %g } is out of range.\n", PARTS(place.position));
+    if (!isUnit(forward))
+        WARN("Forward vector { %g, %g, %g } is not a unit vector.\n", PARTS(forward));
+    if (!isUnit(up))
+        WARN("Up vector { %g, %g, %g } is not a unit vector.\n", PARTS(up));
+    if (std::abs(dot(forward, up)) > 0.01f)
+        WARN("Up vector { %g, %g, %g } is not orthogonal to forward vector { %g, %g, %g }.\n", PARTS(up),
+             PARTS(forward));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT checkAttenuationPosition(const ZIRK_VECTOR &position)
+{
+    ZIRK_REQUIRE(isFinite(position), ZIRK_ERR_BAD_ARGUMENT);
+    if (!isInRange(position))
+        WARN("Attenuation position vector { %g, %g, %g } is out of range.\n", PARTS(position));
+    return ZIRK_OK;
+}

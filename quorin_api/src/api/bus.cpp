@@ -1,0 +1,382 @@
+#include "api/shadowbus.h"
+
+#include "runtime/formatarg.h"
+
+#include <cmath>
+
+namespace
+{
+// From now on what plays tells the shadow.
+struct ConnectBus : Command<"Bus::connect">
+{
+    ZIRK_RESULT onUpdate(ShadowBus &shadow)
+    {
+        shadow.bus().mPlayingShadow = &shadow;
+        if (BusInstance *bus = shadow.playing())
+            bus->publish();
+        return ZIRK_OK;
+    }
+};
+
+struct SetVolume : Command<"Bus::setVolume">
+{
+    float volume;
+
+    ZIRK_RESULT onCall(ShadowBus &shadow)
+    {
+        ZIRK_REQUIRE(std::isfinite(volume), ZIRK_ERR_BAD_FLOAT);
+        shadow.mVolume = volume;
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT onUpdate(ShadowBus &shadow)
+    {
+        shadow.bus().mAPIVolume = volume;
+        return shadow.playing() ? shadow.playing()->applyVolume() : ZIRK_OK;
+    }
+};
+
+struct SetPaused : Command<"Bus::setPaused">
+{
+    bool paused;
+
+    ZIRK_RESULT onCall(ShadowBus &shadow)
+    {
+        shadow.mIsPaused = paused;
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT onUpdate(ShadowBus &shadow)
+    {
+        shadow.bus().mAPIPaused = paused;
+        return shadow.playing() ? shadow.playing()->applyPaused() : ZIRK_OK;
+    }
+};
+
+struct SetMute : Command<"Bus::setMute">
+{
+    bool mute;
+
+    ZIRK_RESULT onCall(ShadowBus &shadow)
+    {
+        shadow.mIsMuted = mute;
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT onUpdate(ShadowBus &shadow)
+    {
+        shadow.bus().mAPIMute = mute;
+        return shadow.playing() ? shadow.playing()->applyMute() : ZIRK_OK;
+    }
+};
+
+struct SetPortIndex : Command<"Bus::setPortIndex">
+{
+    uint64_t index;
+
+    ZIRK_RESULT onCall(ShadowBus &shadow)
+    {
+        if (shadow.bus().getBusType() != BusType::Port)
+        {
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, nullptr, "executeShadow",
+                     "Attempted to setPortIndex on a bus which is not an output port\n");
+            return ZIRK_ERR_NOT_SUPPORTED;
+        }
+        shadow.mPortIndex = index;
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT onUpdate(ShadowBus &shadow)
+    {
+        if (std::exchange(shadow.bus().mPortIndex, index) == index)
+            return ZIRK_OK;
+        return shadow.playing() ? shadow.playing()->attachToOutputPort() : ZIRK_OK;
+    }
+};
+
+struct LockChannelGroup : Command<"Bus::lockChannelGroup">
+{
+    ZIRK_RESULT onCall(ShadowBus &shadow)
+    {
+        return std::exchange(shadow.mIsLocked, true) ? ZIRK_ERR_ALREADY_LOCKED : ZIRK_OK;
+    }
+    ZIRK_RESULT onUpdate(ShadowBus &shadow)
+    {
+        BusInstance *bus;
+        const ZIRK_RESULT result = shadow.manager().mPlayback->acquireBusInstance(shadow.bus().mID, nullptr, &bus);
+        if (result != ZIRK_OK) // there is nothing to unlock
+        {
+            const AsyncManager::HostScope lock(*shadow.manager().mAsyncManager);
+            shadow.mIsLocked = false;
+            return result;
+        }
+        bus->publish();
+        return ZIRK_OK;
+    }
+};
+
+struct UnlockChannelGroup : Command<"Bus::unlockChannelGroup">
+{
+    ZIRK_RESULT onCall(ShadowBus &shadow)
+    {
+        return std::exchange(shadow.mIsLocked, false) ? ZIRK_OK : ZIRK_ERR_NOT_LOCKED;
+    }
+    ZIRK_RESULT onUpdate(ShadowBus &shadow)
+    {
+        if (BusInstance *bus = shadow.playing())
+            shadow.manager().mPlayback->relinquishBusInstance(bus);
+        return ZIRK_OK;
+    }
+};
+
+struct StopAllEvents : Command<"Bus::stopAllEvents">
+{
+    uint32_t mode;
+
+    ZIRK_RESULT onUpdate(ShadowBus &shadow)
+    {
+        const BusInstance *bus = shadow.playing();
+        if (!bus)
+            return ZIRK_OK;
+        LocalArray<EventInstance *, 64> events; // callbacks may start others
+        ZIRK_TRY(shadow.manager().mPlayback->getEventInstancesForBus(*bus, events));
+        ZIRK_RESULT first = ZIRK_OK;
+        for (EventInstance *event : events)
+            if (!event->isStopped())
+            {
+                const bool fades = mode == ZIRK_QUORIN_STOP_ALLOWFADEOUT;
+                const ZIRK_RESULT result = event->stop(fades ? StopMode_AllowFadeOut : StopMode_Immediate);
+                first = first == ZIRK_OK ? result : first;
+            }
+        return first;
+    }
+};
+
+struct ConnectVCA : Command<"VCA::connect">
+{
+    ZIRK_RESULT onUpdate(ShadowVCA &shadow)
+    {
+        shadow.vca().mPlayingShadow = &shadow;
+        if (const VCAInstance *vca = shadow.playing())
+            shadow.mFinalVolume = vca->getVolume();
+        return ZIRK_OK;
+    }
+};
+
+struct SetVCAVolume : Command<"VCA::setVolume">
+{
+    float volume;
+
+    ZIRK_RESULT onCall(ShadowVCA &shadow)
+    {
+        ZIRK_REQUIRE(std::isfinite(volume), ZIRK_ERR_BAD_FLOAT);
+        shadow.mVolume = volume;
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT onUpdate(ShadowVCA &shadow)
+    {
+        shadow.vca().mAPIVolume = volume;
+        return shadow.playing() ? shadow.playing()->updateVolume() : ZIRK_OK;
+    }
+};
+
+template <class Connect, class Shadow, class Model>
+ZIRK_RESULT getShadow(Manager &manager, Model &model, Shadow **shadow)
+{
+    if (!model.mShadow)
+    {
+        Owned<Shadow> made = make<Shadow>(manager, model);
+        ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
+        ZIRK_TRY(manager.mHandles.add(*made));
+        ZIRK_TRY(run<Connect>(made->mHandle));
+        model.mShadow = std::move(made);
+    }
+    *shadow = static_cast<Shadow *>(model.mShadow.get());
+    return ZIRK_OK;
+}
+} // namespace
+
+ZIRK_RESULT ShadowBus::get(Manager &manager, BusModel &bus, ShadowBus **shadow)
+{
+    return getShadow<ConnectBus>(manager, bus, shadow);
+}
+
+ZIRK_RESULT ShadowVCA::get(Manager &manager, VCAModel &vca, ShadowVCA **shadow)
+{
+    return getShadow<ConnectVCA>(manager, vca, shadow);
+}
+
+ZIRK_RESULT ShadowBus::getID(ZIRK_GUID &id)
+{
+    id = mBus->mID;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowBus::getPath(char *path, int size, int *retrieved)
+{
+    ZIRK_ASSERT_TEXT(path || size == 0, "path != 0 || size == 0", ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(size >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    return mManager.lookupPath(mBus->mID, path, size, retrieved);
+}
+
+ZIRK_RESULT ShadowBus::getVolume(float *volume, float *finalVolume)
+{
+    if (volume)
+        *volume = mVolume;
+    if (finalVolume)
+        *finalVolume = mFinalVolume;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowBus::getPaused(bool &paused)
+{
+    paused = mIsPaused || mInheritedPaused;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowBus::getMute(bool &mute)
+{
+    mute = mIsMuted || mInheritedMute;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowBus::getPortIndex(uint64_t &index)
+{
+    index = UINT64_MAX;
+    if (mBus->getBusType() != BusType::Port)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, nullptr, "bus_getPortIndex",
+                 "Attempted to getPortIndex on a bus which is not an output port\n");
+        return ZIRK_ERR_NOT_SUPPORTED;
+    }
+    index = mPortIndex;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowBus::getChannelGroup(ZIRK::ChannelGroup *&group)
+{
+    group = mGroup;
+    return group ? ZIRK_OK : ZIRK_ERR_RESOURCE_NOT_LOADED;
+}
+
+ZIRK_RESULT ShadowBus::getCPUUsage(unsigned int &exclusive, unsigned int &inclusive)
+{
+    exclusive = inclusive = 0;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowBus::getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE &usage)
+{
+    usage = {};
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowVCA::getID(ZIRK_GUID &id)
+{
+    id = mVCA->mID;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowVCA::getPath(char *path, int size, int *retrieved)
+{
+    ZIRK_ASSERT_TEXT(path || size == 0, "path != 0 || size == 0", ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(size >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    return mManager.lookupPath(mVCA->mID, path, size, retrieved);
+}
+
+ZIRK_RESULT ShadowVCA::getVolume(float *volume, float *finalVolume)
+{
+    if (volume)
+        *volume = mVolume;
+    if (finalVolume)
+        *finalVolume = mFinalVolume;
+    return ZIRK_OK;
+}
+
+// --- The exported methods
+
+bool Quorin::Bus::isValid() const
+{
+    return findObject<ShadowBus>(handleOf(this));
+}
+ZIRK_RESULT Quorin::Bus::getID(ZIRK_GUID *id)
+{
+    return CALL(&ShadowBus::getID, id);
+}
+ZIRK_RESULT Quorin::Bus::getPath(char *path, int size, int *retrieved)
+{
+    return CALL(&ShadowBus::getPath, path, size, retrieved);
+}
+ZIRK_RESULT Quorin::Bus::setVolume(float volume)
+{
+    return CALL(SetVolume, volume);
+}
+ZIRK_RESULT Quorin::Bus::getVolume(float *volume, float *finalvolume)
+{
+    return CALL(&ShadowBus::getVolume, volume, finalvolume);
+}
+ZIRK_RESULT Quorin::Bus::setPaused(bool paused)
+{
+    return CALL(SetPaused, paused);
+}
+ZIRK_RESULT Quorin::Bus::getPaused(bool *paused)
+{
+    return CALL(&ShadowBus::getPaused, paused);
+}
+ZIRK_RESULT Quorin::Bus::setMute(bool mute)
+{
+    return CALL(SetMute, mute);
+}
+ZIRK_RESULT Quorin::Bus::getMute(bool *mute)
+{
+    return CALL(&ShadowBus::getMute, mute);
+}
+ZIRK_RESULT Quorin::Bus::stopAllEvents(ZIRK_QUORIN_STOP_MODE mode)
+{
+    return CALL(StopAllEvents, mode);
+}
+ZIRK_RESULT Quorin::Bus::setPortIndex(uint64_t index)
+{
+    return CALL(SetPortIndex, index);
+}
+ZIRK_RESULT Quorin::Bus::getPortIndex(uint64_t *index)
+{
+    return CALL(&ShadowBus::getPortIndex, index);
+}
+ZIRK_RESULT Quorin::Bus::lockChannelGroup()
+{
+    return CALL(LockChannelGroup);
+}
+ZIRK_RESULT Quorin::Bus::unlockChannelGroup()
+{
+    return CALL(UnlockChannelGroup);
+}
+ZIRK_RESULT Quorin::Bus::getChannelGroup(ZIRK::ChannelGroup **group)
+{
+    return CALL(&ShadowBus::getChannelGroup, group);
+}
+ZIRK_RESULT Quorin::Bus::getCPUUsage(unsigned int *exclusive, unsigned int *inclusive)
+{
+    return CALL(&ShadowBus::getCPUUsage, exclusive, inclusive);
+}
+ZIRK_RESULT Quorin::Bus::getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE *memoryusage)
+{
+    return CALL(&ShadowBus::getMemoryUsage, memoryusage);
+}
+
+bool Quorin::VCA::isValid() const
+{
+    return findObject<ShadowVCA>(handleOf(this));
+}
+ZIRK_RESULT Quorin::VCA::getID(ZIRK_GUID *id)
+{
+    return CALL(&ShadowVCA::getID, id);
+}
+ZIRK_RESULT Quorin::VCA::getPath(char *path, int size, int *retrieved)
+{
+    return CALL(&ShadowVCA::getPath, path, size, retrieved);
+}
+ZIRK_RESULT Quorin::VCA::setVolume(float volume)
+{
+    return CALL(SetVCAVolume, volume);
+}
+ZIRK_RESULT Quorin::VCA::getVolume(float *volume, float *finalvolume)
+{
+    return CALL(&ShadowVCA::getVolume, volume, finalvolume);
+}

@@ -1,0 +1,24 @@
+#include "api/call.h"
+
+#include "runtime/errorcallback.h"
+
+// The name of one argument out of "name, value".
+ZIRK_RESULT refuse(const HostCall &call, int argument)
+{
+    const char *name = call.arguments;
+    for (; argument > 0 && std::strchr(name, ','); --argument)
+        name = std::strchr(name, ',') + 1;
+    while (*name == ' ')
+        ++name;
+    char text[64] = {};
+    std::memcpy(text, name, std::min(std::strcspn(name, ","), sizeof(text) - 1));
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, call.method, "assertion: '%s' failed\n", text);
+    return ZIRK_ERR_BAD_ARGUMENT;
+}
+
+void report(ZIRK_RESULT result, Kind kind, const HostCall &call, const char *arguments)
+{
+    char name[96];
+    snprintf(name, sizeof(name), "%s::%s", kindName(kind), call.method);
+    invokeErrorCallback(result, 10 + uint32_t(kind), objectOf<void>(call.handle), name, arguments);
+}

@@ -1,0 +1,202 @@
+// The frame of every exported method. The handle names the runtime and the object; the API lock is held while the work
+// is done, and a failure is traced and reported without it.
+//
+//     // A question goes to a method of the object, or to a function that takes the object first. What it takes by
+//     // reference the host must point to, and texts that it reads must be there.
+//     ZIRK_RESULT Quorin::Bus::getMute(bool *mute) { return CALL(&ShadowBus::getMute, mute); }
+//     // An action is a command.
+//     ZIRK_RESULT Quorin::Bus::setMute(bool mute) { return CALL(SetMute, mute); }
+#pragma once
+#include "command/command.h"
+#include "manager/manager.h"
+#include "runtime/errorcallback.h"
+#include "zirk_quorin.hpp"
+
+namespace Quorin = ZIRK::Quorin;
+
+struct HostCall
+{
+    uint32_t handle;
+    const char *arguments; // their names: "name, value"
+    const char *method = __builtin_FUNCTION();
+    const char *file = __builtin_FILE();
+    int line = __builtin_LINE();
+};
+inline uint32_t handleOf(const void *object)
+{
+    return uint32_t(uintptr_t(object));
+}
+template <class T> T *objectOf(uint32_t handle)
+{
+    return reinterpret_cast<T *>(uintptr_t(handle));
+}
+#define HOST_CALL(...)                                                                                                 \
+    HostCall                                                                                                           \
+    {                                                                                                                  \
+        handleOf(this), #__VA_ARGS__                                                                                   \
+    }
+#define CALL(work, ...) call<work>(HOST_CALL(__VA_ARGS__) __VA_OPT__(, ) __VA_ARGS__)
+// Before System::initialize, too, and beside everything else.
+#define CALL_UNLOCKED(work, ...) callUnlocked<work>(HOST_CALL(__VA_ARGS__) __VA_OPT__(, ) __VA_ARGS__)
+
+// The API lock of an initialised runtime.
+template <class Work> ZIRK_RESULT locked(uint32_t handle, Work work)
+{
+    Runtime *runtime = runtimeOf(handle);
+    ZIRK_REQUIRE(runtime, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(runtime->isInitialized(), ZIRK_ERR_RUNTIME_NOT_READY);
+    APILockScope lock;
+    const ZIRK_RESULT result = lock.enterLock(*runtime);
+    return result == ZIRK_OK ? work() : result;
+}
+
+// --- Failures
+
+ZIRK_RESULT refuse(const HostCall &call, int argument); // logs its name
+void report(ZIRK_RESULT result, Kind kind, const HostCall &call, const char *arguments);
+
+inline void showArguments(ArgumentText &) {}
+template <class Argument, class... Rest>
+void showArguments(ArgumentText &text, const Argument &argument, const Rest &...rest)
+{
+    if constexpr (std::is_function_v<std::remove_pointer_t<Argument>>)
+        text.add(reinterpret_cast<const void *>(argument));
+    else if constexpr (std::is_enum_v<Argument>)
+        text.add(int32_t(argument));
+    else
+        text.add(argument);
+    showArguments(text, rest...);
+}
+template <class... Rest>
+void showArguments(ArgumentText &text, char *const &buffer, const int &length, const Rest &...rest)
+{
+    text.add(buffer, length);
+    text.add(length);
+    showArguments(text, rest...);
+}
+
+template <class... Args>
+[[gnu::noinline, gnu::cold]] ZIRK_RESULT fail(ZIRK_RESULT result, Kind kind, const HostCall &call, const Args &...args)
+{
+    trace(result, call.file, call.line);
+    if (errorCallbackArmed())
+    {
+        ArgumentText text;
+        showArguments(text, args...);
+        report(result, kind, call, text.text());
+    }
+    return result;
+}
+
+// --- Questions
+
+// An answer is 0 until there is one.
+template <class Parameter, class Argument> bool prepare(const Argument &argument)
+{
+    if constexpr (std::is_pointer_v<Argument>)
+    {
+        using Value = std::remove_pointer_t<Argument>;
+        constexpr bool isNeeded = std::is_reference_v<Parameter> || std::is_same_v<Value, const char>;
+        constexpr bool isNumber = std::is_arithmetic_v<Value> && !std::is_same_v<Value, char>;
+        if (!argument)
+            return !isNeeded;
+        if constexpr (!std::is_const_v<Value> && (isNeeded || isNumber))
+            *argument = {};
+    }
+    return true;
+}
+template <class Parameter, class Argument> Parameter passOn(const Argument &argument)
+{
+    if constexpr (std::is_reference_v<Parameter>)
+        return *argument;
+    else
+        return argument;
+}
+
+template <class Object, class... P, class Method, class... Args>
+ZIRK_RESULT askObject(bool isLocked, Method method, const HostCall &call, const Args &...args)
+{
+    int index = -1;
+    const bool isComplete = (... && (++index, prepare<P>(args)));
+    const auto work = [&]
+    {
+        Object *object = findObject<Object>(call.handle);
+        return object ? std::invoke(method, *object, passOn<P>(args)...) : ZIRK_ERR_BAD_HANDLE;
+    };
+    ZIRK_RESULT result;
+    if (!isComplete)
+        result = refuse(call, index);
+    else if (isLocked)
+        result = locked(call.handle, work);
+    else
+        result = work();
+    return result == ZIRK_OK ? ZIRK_OK : fail(result, Object::kKind, call, args...);
+}
+template <class Object, class... P, class... Args>
+ZIRK_RESULT ask(bool isLocked, ZIRK_RESULT (Object::*method)(P...), const HostCall &call, const Args &...args)
+{
+    return askObject<Object, P...>(isLocked, method, call, args...);
+}
+template <class Object, class... P, class... Args>
+ZIRK_RESULT ask(bool isLocked, ZIRK_RESULT (Object::*method)(P...) const, const HostCall &call, const Args &...args)
+{
+    return askObject<Object, P...>(isLocked, method, call, args...);
+}
+template <class Object, class... P, class... Args>
+ZIRK_RESULT ask(bool isLocked, ZIRK_RESULT (*function)(Object &, P...), const HostCall &call, const Args &...args)
+{
+    return askObject<Object, P...>(isLocked, function, call, args...);
+}
+template <auto Method, class... Args> ZIRK_RESULT call(const HostCall &call, const Args &...args)
+{
+    return ask(true, Method, call, args...);
+}
+template <auto Method, class... Args> ZIRK_RESULT callUnlocked(const HostCall &call, const Args &...args)
+{
+    return ask(false, Method, call, args...);
+}
+
+// --- Commands
+
+// An argument of the host becomes a field. A record comes by pointer, and so does the place for a new handle.
+template <class Field, class Argument> bool accept(Field &field, const Argument &argument)
+{
+    if constexpr (requires { field.set(argument); })
+        return field.set(argument);
+    else if constexpr (std::is_same_v<Argument, const Field *>)
+        return argument && (field = *argument, true);
+    else
+        return field = Field(argument), true;
+}
+template <class T> bool accept(uint32_t &handle, T **const &host)
+{
+    return host && (*host = nullptr, handle = 0, true);
+}
+template <class Field, class Argument> void give(const Field &, const Argument &) {}
+template <class T> void give(uint32_t handle, T **host)
+{
+    *host = objectOf<T>(handle);
+}
+
+// In the order of the host's arguments, when the fields stand in another one.
+template <class C> auto argumentsOf(C &command)
+{
+    if constexpr (requires { command.arguments(); })
+        return command.arguments();
+    else
+        return fieldsOf(command);
+}
+
+template <class C, class... Args> ZIRK_RESULT call(const HostCall &call, const Args &...args)
+{
+    Queued<C> command(call.handle);
+    const auto fields = argumentsOf(command.fields);
+    int index = -1;
+    const bool isComplete = std::apply([&](auto &...each) { return (... && (++index, accept(each, args))); }, fields);
+    const auto work = [&] { return runCommand(command.trimmed()); };
+    const ZIRK_RESULT result = isComplete ? locked(call.handle, work) : refuse(call, index);
+    if (result != ZIRK_OK)
+        return fail(result, C::kKind, call, args...);
+    std::apply([&](auto &...each) { (give(each, args), ...); }, fields);
+    return ZIRK_OK;
+}

@@ -1,0 +1,243 @@
+// What a host may ask about an event that depends on all that it plays. The answers are kept with the event.
+#include "api/shadowevent.h"
+#include "model/effect.h"
+#include "model/instrument.h"
+#include "model/timeline.h"
+#include "runtime/formatarg.h"
+
+#include <cfloat>
+
+namespace
+{
+// Goes to each instrument and event that an event can play, once, so rings end.
+class ContentWalk
+{
+public:
+    // Events that a loaded bank should have are missed by name: "is3D", "isOneShot", "isStream".
+    ContentWalk(const ModelRegistry &models, const char *answer) : mModels(models), mAnswer(answer) {}
+
+    // `visit` returns true to end the walk, and so does the walk.
+    template <class Visit> bool run(const EventModel &event, bool withTimeline, Visit visit)
+    {
+        mWalk = mModels.beginWalk();
+        mPending.removeAll();
+        add(const_cast<EventModel &>(event));
+        for (int next = 0; next < mPending.count(); ++next)
+        {
+            ModelBase &model = *mPending[next];
+            if (visit(model))
+                return true;
+            if (const EventModel *inner = modelAs<EventModel>(&model))
+                addInstruments(*inner, withTimeline);
+            else if (const auto *playlist = modelAs<PlaylistInstrumentModel>(&model))
+                for (const PlaylistEntry &entry : playlist->mEntries)
+                    add(entry.instrument);
+            else if (const auto *nested = modelAs<EventInstrumentModel>(&model))
+                addNested(*nested);
+        }
+        return false;
+    }
+
+private:
+    void add(ModelBase &model)
+    {
+        if (std::exchange(model.mWalk, mWalk) != mWalk)
+            mPending.pushBack(&model);
+    }
+    void add(const Ref<InstrumentModel> &id)
+    {
+        if (InstrumentModel *instrument = mModels.get(id))
+            add(*instrument);
+    }
+    void addInstruments(const EventModel &event, bool withTimeline)
+    {
+        for (const Ref<ParameterLayoutModel> &id : event.mParameterLayouts)
+            if (const ParameterLayoutModel *layout = mModels.get(id))
+                for (const Ref<InstrumentModel> &instrument : layout->mInstruments)
+                    add(instrument);
+        const TimelineModel *timeline = withTimeline ? mModels.get(event.mTimeline) : nullptr;
+        if (!timeline)
+            return;
+        for (const auto *triggers : {&timeline->triggered(), &timeline->timeLocked()})
+            for (const TriggerRecord &trigger : *triggers)
+                add(trigger.instrument);
+    }
+    void addNested(const EventInstrumentModel &instrument)
+    {
+        if (EventModel *event = mModels.find(instrument.mEvent))
+            return add(*event);
+        char id[39];
+        ZIRK_FormatArg(id, sizeof(id), instrument.mEvent);
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "NestedEventVisitor", "visitEventInstrumentModel",
+                 "Nested event model %s not found, %s determination may be incorrect.\n", id, mAnswer);
+    }
+
+    const ModelRegistry &mModels;
+    const char *const mAnswer;
+    uint32_t mWalk = 0;
+    LocalArray<ModelBase *, 64> mPending;
+};
+
+// The parameters of the engine's panners that matter here.
+struct Panner
+{
+    uint32_t type;
+    int blend; // 0: the place doesn't count. -1: it always does
+    int extentMode, soundSize, minimumDistance;
+};
+constexpr Panner kPanners[] = {{ZIRK_DSP_TYPE_PAN, 17, 14, 15, 12}, {ZIRK_DSP_TYPE_OBJECTPAN, -1, 4, 5, 2}};
+
+float parameterOf(DSPEffectModel &effect, int index)
+{
+    const EffectParameterValue *parameter = effect.getParameter(index);
+    return parameter ? parameter->mFloat : 0;
+}
+int choiceOf(DSPEffectModel &effect, int index)
+{
+    const EffectParameterValue *parameter = effect.getParameter(index);
+    return parameter ? parameter->mInt : 0;
+}
+
+template <class Step> void eachEffect(const ModelRegistry &models, const Ref<BusModel> &id, Step step)
+{
+    const BusModel *track = models.get(id);
+    if (!track)
+        return;
+    for (const auto *effects : {&track->mPreFaderEffects, &track->mPostFaderEffects})
+        for (const Ref<EffectModel> &effect : *effects)
+            if (auto *unit = modelAs<DSPEffectModel>(models.get(effect)))
+                step(*unit);
+}
+
+bool followsPlace(DSPEffectModel &effect)
+{
+    const auto *builtIn = modelAs<BuiltInEffectModel>(&effect);
+    if (builtIn && builtIn->mDSPType == ZIRK_DSP_TYPE_PAN)
+        return parameterOf(effect, kPanners[0].blend) > 0;
+    for (const EffectParameterValue &parameter : effect.mParameters)
+        if (parameter.mType == EffectParameterValue::Type::Data &&
+            (parameter.mDataType == ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES ||
+             parameter.mDataType == ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES_MULTI))
+            return true;
+    return false;
+}
+
+bool isPlacedItself(const ModelRegistry &models, const EventModel &event)
+{
+    bool isPlaced = false;
+    const auto check = [&](DSPEffectModel &effect) { isPlaced |= followsPlace(effect); };
+    eachEffect(models, Ref<BusModel>(event.mMasterTrack), check);
+    for (const Ref<BusModel> &track : event.mTrackBuses)
+        eachEffect(models, track, check);
+    for (const Ref<ParameterLayoutModel> &id : event.mParameterLayouts)
+        if (const ParameterLayoutModel *layout = models.get(id))
+            if (const ParameterModel *parameter = models.get(layout->mParameter))
+                isPlaced |= parameter->isSpatialKind();
+    return isPlaced;
+}
+
+// It goes on for ever, by itself.
+bool isEndless(const ModelRegistry &models, const EventModel &event)
+{
+    if (event.mFlags & EventModel::DoesNotEnd)
+        return true;
+    const TimelineModel *timeline = models.get(event.mTimeline);
+    if (!timeline)
+        return false;
+    for (const TransitionRegion &region : timeline->mTransitionRegions)
+        if (const NamedMarker *destination = timeline->findMarker(region.mDestination))
+            if (destination->position < region.mStart)
+                return true;
+    return !timeline->mSustainPoints.isEmpty();
+}
+
+bool isEndless(const InstrumentModel &instrument)
+{
+    if (instrument.mType == ModelType::CommandInstrument)
+        return false;
+    if (instrument.mType == ModelType::EffectInstrument || instrument.mLoopCount == InstrumentModel::kEndless)
+        return true;
+    const auto *scatterer = modelAs<const ScattererInstrumentModel>(&instrument);
+    return scatterer && scatterer->mSpawnCount == ScattererInstrumentModel::kEndlessCount;
+}
+
+template <class Find> bool answerOnce(EventModelAPIData &data, uint32_t valid, uint32_t yes, Find find)
+{
+    if (!(data.mAnswers & valid))
+        data.mAnswers |= valid | (find() ? yes : 0);
+    return data.mAnswers & yes;
+}
+} // namespace
+
+using APIData = EventModelAPIData;
+
+ZIRK_RESULT ShadowEventDescription::is3D(bool &is3D)
+{
+    const ModelRegistry &models = mManager.mModels;
+    const CritScope lock(models.mLock);
+    const auto isPlaced = [&](const ModelBase &model)
+    {
+        if (const auto *event = modelAs<const EventModel>(&model))
+            return isPlacedItself(models, *event);
+        return model.mType != ModelType::SilenceInstrument &&
+               static_cast<const InstrumentModel &>(model).mPlacement > FLT_EPSILON;
+    };
+    is3D = answerOnce(*mEvent->mAPIData, APIData::Is3DValid, APIData::Is3D,
+                      [&] { return ContentWalk(models, "is3D").run(*mEvent, true, isPlaced); });
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventDescription::isOneshot(bool &oneshot)
+{
+    const ModelRegistry &models = mManager.mModels;
+    const CritScope lock(models.mLock);
+    const auto goesOn = [&](const ModelBase &model)
+    {
+        if (const auto *event = modelAs<const EventModel>(&model))
+            return isEndless(models, *event);
+        return isEndless(static_cast<const InstrumentModel &>(model));
+    };
+    oneshot = answerOnce(*mEvent->mAPIData, APIData::IsOneshotValid, APIData::IsOneshot,
+                         [&] { return !ContentWalk(models, "isOneShot").run(*mEvent, false, goesOn); });
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventDescription::isStream(bool &isStream)
+{
+    const ModelRegistry &models = mManager.mModels;
+    const CritScope lock(models.mLock);
+    const auto streams = [&](const ModelBase &model)
+    {
+        const auto *instrument = modelAs<const WaveformInstrumentModel>(&model);
+        if (!instrument || !instrument->mWaveform)
+            return false;
+        const WaveformResourceModel *waveform = models.get(instrument->mWaveform);
+        return waveform && waveform->mLoadingMode == WaveformLoadingMode::Stream;
+    };
+    isStream = answerOnce(*mEvent->mAPIData, APIData::IsStreamValid, APIData::IsStream,
+                          [&] { return ContentWalk(models, "isStream").run(*mEvent, true, streams); });
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventDescription::getSoundSize(float &size)
+{
+    const CritScope lock(mManager.mModels.mLock);
+    eachEffect(mManager.mModels, Ref<BusModel>(mEvent->mMasterTrack),
+               [&](DSPEffectModel &effect)
+               {
+                   const auto *builtIn = modelAs<BuiltInEffectModel>(&effect);
+                   for (const Panner &panner : kPanners)
+                   {
+                       if (!builtIn || builtIn->mDSPType != panner.type)
+                           continue;
+                       if (panner.blend >= 0 && !(parameterOf(effect, panner.blend) > 0))
+                           continue;
+                       const int mode = choiceOf(effect, panner.extentMode);
+                       if (mode == 0)
+                           size = std::fmax(size, 2 * parameterOf(effect, panner.minimumDistance));
+                       else if (mode == 1)
+                           size = std::fmax(size, parameterOf(effect, panner.soundSize));
+                   }
+               });
+    return ZIRK_OK;
+}

@@ -1,0 +1,182 @@
+#include "api/call.h"
+#include "api/shadowevent.h"
+
+namespace
+{
+struct CreateInstance : Command<"EventDescription::createInstance">
+{
+    uint32_t instance;
+
+    ZIRK_RESULT onCall(ShadowEventDescription &event) { return event.addInstance(&instance); }
+    ZIRK_RESULT onUpdate(ShadowEventDescription &event) { return event.play(instance); }
+};
+
+struct ReleaseAllInstances : Command<"EventDescription::releaseAllInstances">
+{
+    ZIRK_RESULT onUpdate(ShadowEventDescription &event)
+    {
+        for (ShadowEventInstance *instance : event.mInstances)
+            if (instance->playing())
+                instance->playing()->release();
+        return ZIRK_OK;
+    }
+};
+
+struct LoadSampleData : Command<"EventDescription::loadSampleData">
+{
+    ZIRK_RESULT onCall(ShadowEventDescription &event)
+    {
+        event.event().mAPIData->incrementEventLoadCountShadow();
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT onUpdate(ShadowEventDescription &event) { return event.event().mAPIData->incrementEventLoadCount(); }
+};
+
+struct UnloadSampleData : Command<"EventDescription::unloadSampleData">
+{
+    ZIRK_RESULT onCall(ShadowEventDescription &event)
+    {
+        return event.event().mAPIData->decrementEventLoadCountShadow();
+    }
+    ZIRK_RESULT onUpdate(ShadowEventDescription &event) { return event.event().mAPIData->decrementEventLoadCount(); }
+};
+} // namespace
+
+using Shadow = ShadowEventDescription;
+
+bool Quorin::EventDescription::isValid() const
+{
+    return findObject<Shadow>(handleOf(this));
+}
+
+ZIRK_RESULT Quorin::EventDescription::getID(ZIRK_GUID *id)
+{
+    return CALL(&Shadow::getID, id);
+}
+ZIRK_RESULT Quorin::EventDescription::getPath(char *path, int size, int *retrieved)
+{
+    return CALL(&Shadow::getPath, path, size, retrieved);
+}
+ZIRK_RESULT Quorin::EventDescription::createInstance(EventInstance **instance)
+{
+    return CALL(CreateInstance, instance);
+}
+ZIRK_RESULT Quorin::EventDescription::getInstanceCount(int *count)
+{
+    return CALL(&Shadow::getInstanceCount, count);
+}
+ZIRK_RESULT Quorin::EventDescription::getInstanceList(EventInstance **array, int capacity, int *count)
+{
+    return CALL(&Shadow::getInstanceList, array, capacity, count);
+}
+ZIRK_RESULT Quorin::EventDescription::releaseAllInstances()
+{
+    return CALL(ReleaseAllInstances);
+}
+ZIRK_RESULT Quorin::EventDescription::loadSampleData()
+{
+    return CALL(LoadSampleData);
+}
+ZIRK_RESULT Quorin::EventDescription::unloadSampleData()
+{
+    return CALL(UnloadSampleData);
+}
+ZIRK_RESULT Quorin::EventDescription::getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE *state)
+{
+    return CALL(&Shadow::getSampleLoadingState, state);
+}
+ZIRK_RESULT Quorin::EventDescription::getLength(int *length)
+{
+    return CALL(&Shadow::getLength, length);
+}
+ZIRK_RESULT Quorin::EventDescription::getMinMaxDistance(float *min, float *max)
+{
+    return CALL(&Shadow::getMinMaxDistance, min, max);
+}
+ZIRK_RESULT Quorin::EventDescription::isSnapshot(bool *snapshot)
+{
+    return CALL(&Shadow::isSnapshot, snapshot);
+}
+ZIRK_RESULT Quorin::EventDescription::isDopplerEnabled(bool *doppler)
+{
+    return CALL(&Shadow::isDopplerEnabled, doppler);
+}
+ZIRK_RESULT Quorin::EventDescription::is3D(bool *is3d)
+{
+    return CALL(&Shadow::is3D, is3d);
+}
+ZIRK_RESULT Quorin::EventDescription::isOneshot(bool *oneshot)
+{
+    return CALL(&Shadow::isOneshot, oneshot);
+}
+ZIRK_RESULT Quorin::EventDescription::isStream(bool *isstream)
+{
+    return CALL(&Shadow::isStream, isstream);
+}
+ZIRK_RESULT Quorin::EventDescription::getSoundSize(float *size)
+{
+    return CALL(&Shadow::getSoundSize, size);
+}
+ZIRK_RESULT Quorin::EventDescription::hasSustainPoint(bool *sustainpoint)
+{
+    return CALL(&Shadow::hasSustainPoint, sustainpoint);
+}
+ZIRK_RESULT Quorin::EventDescription::getParameterDescriptionCount(int *count)
+{
+    return CALL(&Shadow::getParameterDescriptionCount, count);
+}
+ZIRK_RESULT Quorin::EventDescription::getParameterDescriptionByIndex(int index,
+                                                                     ZIRK_QUORIN_PARAMETER_DESCRIPTION *parameter)
+{
+    return CALL(&Shadow::getParameterDescriptionByIndex, index, parameter);
+}
+ZIRK_RESULT Quorin::EventDescription::getParameterDescriptionByName(const char *name,
+                                                                    ZIRK_QUORIN_PARAMETER_DESCRIPTION *parameter)
+{
+    return CALL(&Shadow::getParameterDescriptionByName, name, parameter);
+}
+ZIRK_RESULT Quorin::EventDescription::getParameterDescriptionByID(ZIRK_QUORIN_PARAMETER_ID id,
+                                                                  ZIRK_QUORIN_PARAMETER_DESCRIPTION *parameter)
+{
+    return CALL(&Shadow::getParameterDescriptionByID, id, parameter);
+}
+ZIRK_RESULT Quorin::EventDescription::getParameterLabelByIndex(int index, int labelindex, char *label, int size,
+                                                               int *retrieved)
+{
+    return CALL(&Shadow::getParameterLabelByIndex, index, labelindex, label, size, retrieved);
+}
+ZIRK_RESULT Quorin::EventDescription::getParameterLabelByName(const char *name, int labelindex, char *label, int size,
+                                                              int *retrieved)
+{
+    return CALL(&Shadow::getParameterLabelByName, name, labelindex, label, size, retrieved);
+}
+ZIRK_RESULT Quorin::EventDescription::getParameterLabelByID(ZIRK_QUORIN_PARAMETER_ID id, int labelindex, char *label,
+                                                            int size, int *retrieved)
+{
+    return CALL(&Shadow::getParameterLabelByID, id, labelindex, label, size, retrieved);
+}
+ZIRK_RESULT Quorin::EventDescription::getUserPropertyCount(int *count)
+{
+    return CALL(&Shadow::getUserPropertyCount, count);
+}
+ZIRK_RESULT Quorin::EventDescription::getUserPropertyByIndex(int index, ZIRK_QUORIN_USER_PROPERTY *property)
+{
+    return CALL(&Shadow::getUserPropertyByIndex, index, property);
+}
+ZIRK_RESULT Quorin::EventDescription::getUserProperty(const char *name, ZIRK_QUORIN_USER_PROPERTY *property)
+{
+    return CALL(&Shadow::getUserProperty, name, property);
+}
+ZIRK_RESULT Quorin::EventDescription::setCallback(ZIRK_QUORIN_EVENT_CALLBACK callback,
+                                                  ZIRK_QUORIN_EVENT_CALLBACK_TYPE callbackmask)
+{
+    return CALL(&Shadow::setCallback, callback, callbackmask);
+}
+ZIRK_RESULT Quorin::EventDescription::setUserData(void *userdata)
+{
+    return CALL(&Shadow::setUserData, userdata);
+}
+ZIRK_RESULT Quorin::EventDescription::getUserData(void **userdata)
+{
+    return CALL(&Shadow::getUserData, userdata);
+}

@@ -1,0 +1,475 @@
+#include "api/attributes.h"
+#include "api/shadowevent.h"
+#include "model/timeline.h"
+#include "playback/bus.h"
+
+#include <cfloat>
+#include <cmath>
+
+using Shadow = ShadowEventInstance;
+
+namespace
+{
+// --- Playing
+
+// The host sees its own starts and stops until a pass has done them.
+struct Start : Command<"EventInstance::start">
+{
+    ZIRK_RESULT onCall(Shadow &shadow)
+    {
+        shadow.mIsStartWanted = true;
+        ++shadow.mQueuedCommands;
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT onUpdate(Shadow &shadow);
+};
+
+struct Stop : Command<"EventInstance::stop">
+{
+    uint32_t mode;
+
+    ZIRK_RESULT onCall(Shadow &shadow)
+    {
+        shadow.mIsStartWanted = false;
+        ++shadow.mQueuedCommands;
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT onUpdate(Shadow &shadow);
+};
+
+template <class Step> ZIRK_RESULT doQueued(Shadow &shadow, Step step)
+{
+    Manager &manager = shadow.description().manager();
+    const uint32_t handle = shadow.mHandle; // a callback may end more than this event
+    const ZIRK_RESULT result = shadow.playing() ? step(*shadow.playing()) : ZIRK_ERR_BAD_HANDLE;
+    const AsyncManager::HostScope lock(*manager.mAsyncManager);
+    if (Shadow *still = findObject<Shadow>(handle))
+        --still->mQueuedCommands;
+    return result;
+}
+
+ZIRK_RESULT Start::onUpdate(Shadow &shadow)
+{
+    return doQueued(shadow, [](EventInstance &event) { return event.start(); });
+}
+
+ZIRK_RESULT Stop::onUpdate(Shadow &shadow)
+{
+    const StopMode how = mode == ZIRK_QUORIN_STOP_ALLOWFADEOUT ? StopMode_AllowFadeOut : StopMode_Immediate;
+    return doQueued(shadow, [how](EventInstance &event) { return event.isStopped() ? ZIRK_OK : event.stop(how); });
+}
+
+struct Release : Command<"EventInstance::release">
+{
+    ZIRK_RESULT onCall(Shadow &) { return ZIRK_OK; }
+    ZIRK_RESULT onUpdate(EventInstance &event)
+    {
+        event.release();
+        return ZIRK_OK;
+    }
+};
+
+struct KeyOff : Command<"EventInstance::keyOff">
+{
+    ZIRK_RESULT onCall(Shadow &shadow)
+    {
+        const TimelineModel *timeline = shadow.description().timeline();
+        ZIRK_ASSERT_TEXT(timeline, "timeline != 0", ZIRK_ERR_INTERNAL_FAULT);
+        return timeline->mSustainPoints.isEmpty() ? ZIRK_ERR_NOT_FOUND : ZIRK_OK;
+    }
+    ZIRK_RESULT onUpdate(EventInstance &event) { return event.keyOff(); }
+};
+
+struct SetPaused : Command<"EventInstance::setPaused">
+{
+    bool paused;
+
+    ZIRK_RESULT onCall(Shadow &shadow)
+    {
+        shadow.mIsPaused = paused;
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT onUpdate(EventInstance &event) { return event.setPaused(paused); }
+};
+
+struct SetTimelinePosition : Command<"EventInstance::setTimelinePosition">
+{
+    int position;
+
+    ZIRK_RESULT onCall(Shadow &) { return ZIRK_OK; }
+    ZIRK_RESULT onUpdate(EventInstance &event)
+    {
+        return event.seekTo(Ticks(std::min(uint64_t(std::max(position, 0)) * 48, uint64_t(INT32_MAX))));
+    }
+};
+
+// --- Sound
+
+struct SetVolume : Command<"EventInstance::setVolume">
+{
+    float volume;
+
+    ZIRK_RESULT onCall(Shadow &shadow)
+    {
+        ZIRK_REQUIRE(std::isfinite(volume), ZIRK_ERR_BAD_FLOAT);
+        shadow.mVolume = volume;
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT onUpdate(EventInstance &event) { return event.setVolume(volume); }
+};
+
+struct SetPitch : Command<"EventInstance::setPitch">
+{
+    float pitch;
+
+    ZIRK_RESULT onCall(Shadow &shadow)
+    {
+        ZIRK_REQUIRE(std::isfinite(pitch), ZIRK_ERR_BAD_FLOAT);
+        ZIRK_ASSERT_TEXT(pitch >= 0 && pitch < FLT_MAX, "pitch >= 0.0f && pitch < 3.402823466e+38F",
+                         ZIRK_ERR_BAD_ARGUMENT);
+        shadow.mPitch = pitch;
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT onUpdate(EventInstance &event) { return event.setAPIPitch(pitch); }
+};
+
+struct SetReverbLevel : Command<"EventInstance::setReverbLevel">
+{
+    int index;
+    float level;
+
+    ZIRK_RESULT onCall(Shadow &shadow)
+    {
+        ZIRK_ASSERT(index >= 0 && index < 4, ZIRK_ERR_BAD_ARGUMENT);
+        ZIRK_REQUIRE(std::isfinite(level), ZIRK_ERR_BAD_FLOAT);
+        shadow.mReverbLevels[index] = level;
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT onUpdate(EventInstance &event) { return event.setReverbLevel(index, level); }
+};
+
+struct SetProperty : Command<"EventInstance::setProperty">
+{
+    int index;
+    float value;
+
+    ZIRK_RESULT onCall(Shadow &shadow)
+    {
+        ZIRK_REQUIRE(std::isfinite(value), ZIRK_ERR_BAD_FLOAT);
+        ZIRK_ASSERT(0 <= index && index < ZIRK_QUORIN_EVENT_PROPERTY_MAX, ZIRK_ERR_BAD_ARGUMENT);
+        if (index == ZIRK_QUORIN_EVENT_PROPERTY_CHANNELPRIORITY)
+            ZIRK_ASSERT_TEXT((0 <= value && value <= 256) || int(value) == -1,
+                             "(0 <= value && value <= 256) || (int)value == "
+                             "ZIRK::EventInstance::CHANNEL_PRIORITY_USE_MODEL",
+                             ZIRK_ERR_BAD_ARGUMENT);
+        else
+            ZIRK_ASSERT(value >= 0.0f || value == -1.0f, ZIRK_ERR_BAD_ARGUMENT);
+        shadow.mProperties[index] = value;
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT onUpdate(EventInstance &event) { return event.setProperty(index, value); }
+};
+
+// --- Place
+
+struct Set3DAttributes : Command<"EventInstance::set3DAttributes">
+{
+    ZIRK_3D_ATTRIBUTES attributes;
+
+    ZIRK_RESULT onCall(Shadow &shadow)
+    {
+        ZIRK_TRY(checkAttributes(attributes));
+        shadow.m3DAttributes = attributes;
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT onUpdate(EventInstance &event)
+    {
+        event.set3DAttributes(attributes);
+        return ZIRK_OK;
+    }
+};
+
+struct SetListenerMask : Command<"EventInstance::setListenerMask">
+{
+    uint32_t mask;
+
+    ZIRK_RESULT onCall(Shadow &shadow)
+    {
+        ZIRK_ASSERT(mask != 0, ZIRK_ERR_BAD_ARGUMENT);
+        shadow.mListenerMask = mask;
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT onUpdate(EventInstance &event)
+    {
+        event.setListenerMask(mask);
+        return ZIRK_OK;
+    }
+};
+
+// --- Parameters. Names and labels are settled in the call: a pass gets the ID and the value.
+
+ZIRK_RESULT setPlayingParameter(EventInstance &event, const Shadow &shadow, ZIRK_QUORIN_PARAMETER_ID id, float value,
+                                bool ignoreSeekSpeed)
+{
+    const int index = shadow.description().findParameter(id);
+    ParameterInstance *parameter =
+        index < 0 ? nullptr : event.findParameterByModel(shadow.mParameters[index].model->mID);
+    return parameter ? parameter->setValue(ignoreSeekSpeed, value) : ZIRK_OK;
+}
+
+ZIRK_RESULT setPlayingParameter(Shadow &shadow, ZIRK_QUORIN_PARAMETER_ID id, float value, bool ignoreSeekSpeed)
+{
+    EventInstance *event = shadow.playing();
+    return event ? setPlayingParameter(*event, shadow, id, value, ignoreSeekSpeed) : ZIRK_ERR_BAD_HANDLE;
+}
+
+struct SetParameterByID : Command<"EventInstance::setParameterByID">
+{
+    ZIRK_QUORIN_PARAMETER_ID id;
+    float value;
+    bool ignoreSeekSpeed;
+
+    ZIRK_RESULT onCall(Shadow &shadow)
+    {
+        ZIRK_REQUIRE(std::isfinite(value), ZIRK_ERR_BAD_FLOAT);
+        return shadow.storeParameter(shadow.description().findParameter(id), value);
+    }
+    ZIRK_RESULT onUpdate(Shadow &shadow) { return setPlayingParameter(shadow, id, value, ignoreSeekSpeed); }
+};
+
+// Either all can be set, or none is.
+struct SetParametersByIDs : Command<"EventInstance::setParametersByIDs">
+{
+    bool ignoreSeekSpeed;
+    ParameterList<ZIRK_QUORIN_PARAMETER_ID> parameters;
+
+    ZIRK_RESULT onCall(Shadow &shadow)
+    {
+        for (const bool isStoring : {false, true})
+            for (const auto &[id, value] : parameters)
+            {
+                if (id.data1 == 0 && id.data2 == 0)
+                    continue;
+                ZIRK_REQUIRE(std::isfinite(value), ZIRK_ERR_BAD_FLOAT);
+                const int index = shadow.description().findParameter(id);
+                ZIRK_TRY(isStoring ? shadow.storeParameter(index, value) : shadow.checkParameter(index));
+            }
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT onUpdate(Shadow &shadow)
+    {
+        for (const auto &[id, value] : parameters)
+            ZIRK_TRY(setPlayingParameter(shadow, id, value, ignoreSeekSpeed));
+        return ZIRK_OK;
+    }
+};
+
+ZIRK_RESULT setParameterAt(Shadow &shadow, int index, float value, bool ignoreSeekSpeed)
+{
+    ZIRK_REQUIRE(index >= 0, ZIRK_ERR_NOT_FOUND);
+    const ParameterModel::PublicID id = shadow.description().event().mParameterIds[index];
+    return run<SetParameterByID>(shadow.mHandle, ZIRK_QUORIN_PARAMETER_ID{id.data1, id.data2}, value, ignoreSeekSpeed);
+}
+
+ZIRK_RESULT setParameterAtWithLabel(Shadow &shadow, int index, const char *label, bool ignoreSeekSpeed)
+{
+    ZIRK_REQUIRE(index >= 0, ZIRK_ERR_NOT_FOUND);
+    float value;
+    ZIRK_TRY(shadow.mParameters[index].model->getLabelIndex(label, &value));
+    return setParameterAt(shadow, index, value, ignoreSeekSpeed);
+}
+
+ZIRK_RESULT setByName(Shadow &shadow, const char *name, float value, bool ignoreSeekSpeed)
+{
+    return setParameterAt(shadow, shadow.description().findParameter(name), value, ignoreSeekSpeed);
+}
+
+ZIRK_RESULT setByIDWithLabel(Shadow &shadow, ZIRK_QUORIN_PARAMETER_ID id, const char *label, bool ignoreSeekSpeed)
+{
+    return setParameterAtWithLabel(shadow, shadow.description().findParameter(id), label, ignoreSeekSpeed);
+}
+
+ZIRK_RESULT setByNameWithLabel(Shadow &shadow, const char *name, const char *label, bool ignoreSeekSpeed)
+{
+    return setParameterAtWithLabel(shadow, shadow.description().findParameter(name), label, ignoreSeekSpeed);
+}
+
+ZIRK_RESULT setByIDs(Shadow &shadow, const ZIRK_QUORIN_PARAMETER_ID *ids, const float *values, int count,
+                     bool ignoreSeekSpeed)
+{
+    ParameterList<ZIRK_QUORIN_PARAMETER_ID> list;
+    ZIRK_REQUIRE(list.set(ids, values, count), ZIRK_ERR_BAD_ARGUMENT);
+    return run<SetParametersByIDs>(shadow.mHandle, ignoreSeekSpeed, list);
+}
+
+ZIRK_RESULT getSystemOf(Shadow &shadow, Quorin::System *&system)
+{
+    system = objectOf<Quorin::System>(shadow.description().manager().handle());
+    return ZIRK_OK;
+}
+} // namespace
+
+bool Quorin::EventInstance::isValid() const
+{
+    return findObject<Shadow>(handleOf(this));
+}
+ZIRK_RESULT Quorin::EventInstance::getDescription(EventDescription **description)
+{
+    return CALL(&Shadow::getDescription, description);
+}
+ZIRK_RESULT Quorin::EventInstance::getSystem(System **system)
+{
+    return CALL(getSystemOf, system);
+}
+ZIRK_RESULT Quorin::EventInstance::start()
+{
+    return CALL(Start);
+}
+ZIRK_RESULT Quorin::EventInstance::stop(ZIRK_QUORIN_STOP_MODE mode)
+{
+    return CALL(Stop, mode);
+}
+ZIRK_RESULT Quorin::EventInstance::release()
+{
+    return CALL(Release);
+}
+ZIRK_RESULT Quorin::EventInstance::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE *state)
+{
+    const ZIRK_RESULT result = CALL(&Shadow::getPlaybackState, state);
+    if (result != ZIRK_OK && state)
+        *state = ZIRK_QUORIN_PLAYBACK_STOPPED;
+    return result;
+}
+ZIRK_RESULT Quorin::EventInstance::setPaused(bool paused)
+{
+    return CALL(SetPaused, paused);
+}
+ZIRK_RESULT Quorin::EventInstance::getPaused(bool *paused)
+{
+    return CALL(&Shadow::getPaused, paused);
+}
+ZIRK_RESULT Quorin::EventInstance::keyOff()
+{
+    return CALL(KeyOff);
+}
+ZIRK_RESULT Quorin::EventInstance::setTimelinePosition(int position)
+{
+    return CALL(SetTimelinePosition, position);
+}
+ZIRK_RESULT Quorin::EventInstance::getTimelinePosition(int *position)
+{
+    return CALL(&Shadow::getTimelinePosition, position);
+}
+ZIRK_RESULT Quorin::EventInstance::isVirtual(bool *virtualstate)
+{
+    return CALL(&Shadow::isVirtual, virtualstate);
+}
+ZIRK_RESULT Quorin::EventInstance::setVolume(float volume)
+{
+    return CALL(SetVolume, volume);
+}
+ZIRK_RESULT Quorin::EventInstance::getVolume(float *volume, float *finalvolume)
+{
+    return CALL(&Shadow::getVolume, volume, finalvolume);
+}
+ZIRK_RESULT Quorin::EventInstance::setPitch(float pitch)
+{
+    return CALL(SetPitch, pitch);
+}
+ZIRK_RESULT Quorin::EventInstance::getPitch(float *pitch, float *finalpitch)
+{
+    return CALL(&Shadow::getPitch, pitch, finalpitch);
+}
+ZIRK_RESULT Quorin::EventInstance::setReverbLevel(int index, float level)
+{
+    return CALL(SetReverbLevel, index, level);
+}
+ZIRK_RESULT Quorin::EventInstance::getReverbLevel(int index, float *level)
+{
+    return CALL(&Shadow::getReverbLevel, index, level);
+}
+ZIRK_RESULT Quorin::EventInstance::setProperty(ZIRK_QUORIN_EVENT_PROPERTY index, float value)
+{
+    return CALL(SetProperty, index, value);
+}
+ZIRK_RESULT Quorin::EventInstance::getProperty(ZIRK_QUORIN_EVENT_PROPERTY index, float *value)
+{
+    return CALL(&Shadow::getProperty, index, value);
+}
+ZIRK_RESULT Quorin::EventInstance::getChannelGroup(ZIRK::ChannelGroup **group)
+{
+    return CALL(&Shadow::getChannelGroup, group);
+}
+ZIRK_RESULT Quorin::EventInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES *attributes)
+{
+    return CALL(Set3DAttributes, attributes);
+}
+ZIRK_RESULT Quorin::EventInstance::get3DAttributes(ZIRK_3D_ATTRIBUTES *attributes)
+{
+    return CALL(&Shadow::get3DAttributes, attributes);
+}
+ZIRK_RESULT Quorin::EventInstance::setListenerMask(unsigned int mask)
+{
+    return CALL(SetListenerMask, mask);
+}
+ZIRK_RESULT Quorin::EventInstance::getListenerMask(unsigned int *mask)
+{
+    return CALL(&Shadow::getListenerMask, mask);
+}
+ZIRK_RESULT Quorin::EventInstance::getMinMaxDistance(float *min, float *max)
+{
+    return CALL(&Shadow::getMinMaxDistance, min, max);
+}
+ZIRK_RESULT Quorin::EventInstance::getParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalvalue)
+{
+    return CALL(&Shadow::getParameterByID, id, value, finalvalue);
+}
+ZIRK_RESULT Quorin::EventInstance::setParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float value, bool ignoreseekspeed)
+{
+    return CALL(SetParameterByID, id, value, ignoreseekspeed);
+}
+ZIRK_RESULT Quorin::EventInstance::setParameterByIDWithLabel(ZIRK_QUORIN_PARAMETER_ID id, const char *label,
+                                                             bool ignoreseekspeed)
+{
+    return CALL(setByIDWithLabel, id, label, ignoreseekspeed);
+}
+ZIRK_RESULT Quorin::EventInstance::setParametersByIDs(const ZIRK_QUORIN_PARAMETER_ID *ids, float *values, int count,
+                                                      bool ignoreseekspeed)
+{
+    const float *given = values;
+    return call<setByIDs>(HOST_CALL(ids, values, count, ignoreseekspeed), ids, given, count, ignoreseekspeed);
+}
+ZIRK_RESULT Quorin::EventInstance::getParameterByName(const char *name, float *value, float *finalvalue)
+{
+    return CALL(&Shadow::getParameterByName, name, value, finalvalue);
+}
+ZIRK_RESULT Quorin::EventInstance::setParameterByName(const char *name, float value, bool ignoreseekspeed)
+{
+    return CALL(setByName, name, value, ignoreseekspeed);
+}
+ZIRK_RESULT Quorin::EventInstance::setParameterByNameWithLabel(const char *name, const char *label,
+                                                               bool ignoreseekspeed)
+{
+    return CALL(setByNameWithLabel, name, label, ignoreseekspeed);
+}
+ZIRK_RESULT Quorin::EventInstance::getCPUUsage(unsigned int *exclusive, unsigned int *inclusive)
+{
+    return CALL(&Shadow::getCPUUsage, exclusive, inclusive);
+}
+ZIRK_RESULT Quorin::EventInstance::getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE *memoryusage)
+{
+    return CALL(&Shadow::getMemoryUsage, memoryusage);
+}
+ZIRK_RESULT Quorin::EventInstance::setCallback(ZIRK_QUORIN_EVENT_CALLBACK callback,
+                                               ZIRK_QUORIN_EVENT_CALLBACK_TYPE callbackmask)
+{
+    return CALL(&Shadow::setCallback, callback, callbackmask);
+}
+ZIRK_RESULT Quorin::EventInstance::setUserData(void *userdata)
+{
+    return CALL(&Shadow::setUserData, userdata);
+}
+ZIRK_RESULT Quorin::EventInstance::getUserData(void **userdata)
+{
+    return CALL(&Shadow::getUserData, userdata);
+}

@@ -1,0 +1,37 @@
+#include "api/guidtext.h"
+
+#include <cstring>
+
+static int digitOf(char c)
+{
+    if (c >= '0' && c <= '9')
+        return c - '0';
+    c |= 0x20;
+    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
+}
+
+ZIRK_RESULT parseGUID(const char *text, ZIRK_GUID *id)
+{
+    if (!id)
+        return ZIRK_ERR_BAD_ARGUMENT;
+    *id = {};
+    if (!text || std::strlen(text) != 38 || text[0] != '{' || text[37] != '}')
+        return ZIRK_ERR_BAD_ARGUMENT;
+    unsigned char bytes[16];
+    int at = 1;
+    for (unsigned char &byte : bytes)
+    {
+        if (at == 9 || at == 14 || at == 19 || at == 24) // between the groups
+            ++at;
+        const int high = digitOf(text[at]), low = digitOf(text[at + 1]);
+        if (high < 0 || low < 0)
+            return ZIRK_ERR_BAD_ARGUMENT;
+        byte = static_cast<unsigned char>(high << 4 | low);
+        at += 2;
+    }
+    id->Data1 = uint32_t(bytes[0]) << 24 | uint32_t(bytes[1]) << 16 | uint32_t(bytes[2]) << 8 | bytes[3];
+    id->Data2 = static_cast<unsigned short>(bytes[4] << 8 | bytes[5]);
+    id->Data3 = static_cast<unsigned short>(bytes[6] << 8 | bytes[7]);
+    std::memcpy(id->Data4, bytes + 8, 8);
+    return ZIRK_OK;
+}

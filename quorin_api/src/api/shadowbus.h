@@ -1,0 +1,66 @@
+// Buses and VCAs of the mixer as the host knows them. They stay with their models, whether something plays or not.
+#pragma once
+#include "api/call.h"
+#include "playback/bus.h"
+#include "playback/vca.h"
+
+class ShadowBus final : public BusShadow, public Handled<Kind::Bus>
+{
+public:
+    // The one of a bus; made when it is wanted first.
+    static ZIRK_RESULT get(Manager &manager, BusModel &bus, ShadowBus **shadow);
+    ShadowBus(Manager &manager, BusModel &bus) : mManager(manager), mBus(&bus) {}
+    ~ShadowBus() override { mManager.mHandles.remove(*this); }
+
+    Manager &manager() const { return mManager; }
+    BusModel &bus() const { return *mBus; }
+    BusInstance *playing() const { return mManager.mPlayback->findSharedBus(mBus->mID); } // in a pass
+
+    void setModel(ModelBase &model) override { mBus = static_cast<BusModel *>(&model); }
+    void setInheritedMute(bool muted) override { mInheritedMute = muted; }
+    void setInheritedPaused(bool paused) override { mInheritedPaused = paused; }
+
+    ZIRK_RESULT getID(ZIRK_GUID &id);
+    ZIRK_RESULT getPath(char *path, int size, int *retrieved);
+    ZIRK_RESULT getVolume(float *volume, float *finalVolume);
+    ZIRK_RESULT getPaused(bool &paused);
+    ZIRK_RESULT getMute(bool &mute);
+    ZIRK_RESULT getPortIndex(uint64_t &index);
+    ZIRK_RESULT getChannelGroup(ZIRK::ChannelGroup *&group);
+    ZIRK_RESULT getCPUUsage(unsigned int &exclusive, unsigned int &inclusive);
+    ZIRK_RESULT getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE &usage);
+
+    // As the host has set them.
+    float mVolume = 1;
+    bool mIsPaused = false;
+    bool mIsMuted = false;
+    bool mIsLocked = false;
+    uint64_t mPortIndex = UINT64_MAX;
+
+private:
+    Manager &mManager;
+    BusModel *mBus;
+    Relaxed<bool> mInheritedMute = false, mInheritedPaused = false;
+};
+
+class ShadowVCA final : public VCAShadow, public Handled<Kind::VCA>
+{
+public:
+    static ZIRK_RESULT get(Manager &manager, VCAModel &vca, ShadowVCA **shadow);
+    ShadowVCA(Manager &manager, VCAModel &vca) : mManager(manager), mVCA(&vca) {}
+    ~ShadowVCA() override { mManager.mHandles.remove(*this); }
+
+    VCAModel &vca() const { return *mVCA; }
+    VCAInstance *playing() const { return mManager.mPlayback->findVCA(mVCA->mID); } // in a pass
+    void setModel(ModelBase &model) override { mVCA = static_cast<VCAModel *>(&model); }
+
+    ZIRK_RESULT getID(ZIRK_GUID &id);
+    ZIRK_RESULT getPath(char *path, int size, int *retrieved);
+    ZIRK_RESULT getVolume(float *volume, float *finalVolume);
+
+    float mVolume = 1;
+
+private:
+    Manager &mManager;
+    VCAModel *mVCA;
+};

@@ -1,0 +1,332 @@
+#include "api/shadowevent.h"
+
+#include "model/timeline.h"
+#include "playback/bus.h"
+#include "runtime/formatarg.h"
+#include "runtime/strings.h"
+
+// --- Descriptions
+
+ZIRK_RESULT ShadowEventDescription::get(Manager &manager, EventModel &event, ShadowEventDescription **description)
+{
+    Owned<ModelShadow> &shadow = event.mAPIData->mShadow;
+    if (!shadow)
+    {
+        Owned<ShadowEventDescription> made = make<ShadowEventDescription>(manager, event);
+        ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
+        ZIRK_TRY(manager.mHandles.add(*made));
+        shadow = std::move(made);
+    }
+    *description = static_cast<ShadowEventDescription *>(shadow.get());
+    return ZIRK_OK;
+}
+
+// With its event. What played is gone by now; what a pass has not made yet goes here.
+ShadowEventDescription::~ShadowEventDescription()
+{
+    while (ShadowEventInstance *instance = mInstances.first())
+        PoolDelete()(instance);
+    mManager.mHandles.remove(*this);
+}
+
+ZIRK_RESULT ShadowEventDescription::makeInstance(Owned<ShadowEventInstance> *instance)
+{
+    *instance = make<ShadowEventInstance>(*this);
+    ZIRK_ASSERT_TEXT(*instance, "_memory", ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY((*instance)->init());
+    ZIRK_TRY(mManager.mHandles.add(**instance));
+    ++mInstanceCount;
+    return mInstances.pushBack(instance->get());
+}
+
+ZIRK_RESULT ShadowEventDescription::addInstance(uint32_t *handle)
+{
+    Owned<ShadowEventInstance> instance;
+    ZIRK_TRY(makeInstance(&instance));
+    *handle = instance.release()->mHandle;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventDescription::play(uint32_t handle)
+{
+    ShadowEventInstance *shadow = findObject<ShadowEventInstance>(handle);
+    if (!shadow)
+        return ZIRK_OK;
+    EventInstance *instance;
+    ZIRK_RESULT result = mManager.mPlayback->createEventInstance(mEvent->mID, &instance);
+    if (result != ZIRK_OK)
+    {
+        const AsyncManager::HostScope lock(*mManager.mAsyncManager);
+        PoolDelete()(shadow); // its handle is stale from now on
+        return result;
+    }
+    if (!(mEvent->mFlags & EventModel::NoPreload))
+        result = instance->preloadSoundData();
+    shadow->link(*instance);
+    const ZIRK_RESULT told = instance->fireCreatedCallback();
+    return result == ZIRK_OK ? told : result;
+}
+
+ZIRK_RESULT ShadowEventDescription::adopt(EventInstance &instance, uint32_t *handle)
+{
+    Owned<ShadowEventInstance> shadow;
+    ZIRK_TRY(makeInstance(&shadow));
+    *handle = shadow->mHandle;
+    shadow.release()->link(instance);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventDescription::getID(ZIRK_GUID &id)
+{
+    id = mEvent->mID;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventDescription::getPath(char *path, int size, int *retrieved)
+{
+    ZIRK_ASSERT(path ? size >= 0 : size == 0, ZIRK_ERR_BAD_ARGUMENT);
+    return mManager.lookupPath(mEvent->mID, path, size, retrieved);
+}
+
+ZIRK_RESULT ShadowEventDescription::getInstanceCount(int &count)
+{
+    count = mInstanceCount;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventDescription::getInstanceList(Quorin::EventInstance **array, int capacity, int *count)
+{
+    ZIRK_ASSERT(array, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(capacity >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    int written = 0;
+    for (auto each = mInstances.begin(); each.isValid() && written < capacity; each.advance())
+        array[written++] = objectOf<Quorin::EventInstance>(each->mHandle);
+    if (count)
+        *count = written;
+    else
+        std::fill(array + written, array + capacity, nullptr);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventDescription::getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE &state)
+{
+    const EventModelAPIData &data = *mEvent->mAPIData;
+    const bool isWanted = data.sampleLoadReferenceCountShadow() > 0, isHeld = data.sampleLoadReferenceCount() > 0;
+    if (isWanted)
+        state = isHeld ? ZIRK_QUORIN_LOADING_STATE(data.getSampleLoadingState()) : ZIRK_QUORIN_LOADING_STATE_LOADING;
+    else
+        state = isHeld ? ZIRK_QUORIN_LOADING_STATE_UNLOADING : ZIRK_QUORIN_LOADING_STATE_UNLOADED;
+    return ZIRK_OK;
+}
+
+// --- What the author has made
+
+const TimelineModel *ShadowEventDescription::timeline() const
+{
+    const CritScope lock(mManager.mModels.mLock);
+    return mManager.mModels.get(mEvent->mTimeline);
+}
+
+ZIRK_RESULT ShadowEventDescription::getLength(int &length)
+{
+    const TimelineModel *model = timeline();
+    ZIRK_ASSERT_TEXT(model, "timeline", ZIRK_ERR_INTERNAL_FAULT);
+    length = int(model->getLength() / 48);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventDescription::getMinMaxDistance(float *minimum, float *maximum)
+{
+    if (minimum)
+        *minimum = mEvent->mMinimumDistance;
+    if (maximum)
+        *maximum = mEvent->mMaximumDistance;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventDescription::isSnapshot(bool &snapshot)
+{
+    snapshot = bool(mEvent->mSnapshot);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventDescription::isDopplerEnabled(bool &doppler)
+{
+    doppler = mEvent->mFlags & EventModel::Doppler;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventDescription::hasSustainPoint(bool &sustainPoint)
+{
+    const TimelineModel *model = timeline();
+    ZIRK_ASSERT_TEXT(model, "timeline != 0", ZIRK_ERR_INTERNAL_FAULT);
+    sustainPoint = !model->mSustainPoints.isEmpty();
+    return ZIRK_OK;
+}
+
+// --- Parameters
+
+ZIRK_RESULT describeParameter(const ParameterModel &model, ZIRK_QUORIN_PARAMETER_ID id, bool isGlobal,
+                              ZIRK_QUORIN_PARAMETER_DESCRIPTION &description)
+{
+    uint32_t flags = 0;
+    flags |= model.isReadOnly(!isGlobal) ? ZIRK_QUORIN_PARAMETER_READONLY : 0;
+    flags |= model.mKind ? ZIRK_QUORIN_PARAMETER_AUTOMATIC : 0;
+    flags |= model.isGlobal() ? ZIRK_QUORIN_PARAMETER_GLOBAL : 0;
+    flags |= model.mFlags & ParameterModel::Discrete ? ZIRK_QUORIN_PARAMETER_DISCRETE : 0;
+    flags |= model.mFlags & ParameterModel::Labeled ? ZIRK_QUORIN_PARAMETER_LABELED : 0;
+    description = {.name = model.mName.text(),
+                   .id = id,
+                   .minimum = model.mMinimum,
+                   .maximum = model.mMaximum,
+                   .defaultvalue = model.defaultValue(),
+                   .type = ZIRK_QUORIN_PARAMETER_TYPE(model.mKind),
+                   .flags = flags,
+                   .guid = model.mID};
+    return ZIRK_OK;
+}
+
+const ParameterModel *ShadowEventDescription::parameterAt(int index) const
+{
+    const CritScope lock(mManager.mModels.mLock);
+    const ParameterLayoutModel *layout = mManager.mModels.get(mEvent->mParameterLayouts[index]);
+    return layout ? mManager.mModels.get(layout->mParameter) : nullptr;
+}
+
+int ShadowEventDescription::findParameter(ZIRK_QUORIN_PARAMETER_ID id) const
+{
+    const auto found = mEvent->mParameterIds.find({id.data1, id.data2});
+    return found.isValid() && found.index() < mEvent->mParameterLayouts.count() ? found.index() : -1;
+}
+
+int ShadowEventDescription::findParameter(const char *name) const
+{
+    constexpr const char kPath[] = "parameter:";
+    const bool isPath = strncasecmp(name, kPath, sizeof(kPath) - 1) == 0;
+    ZIRK_GUID id;
+    if (isPath && mManager.lookupID(name, &id) != ZIRK_OK)
+        return -1;
+    for (int i = 0; i < mEvent->mParameterLayouts.count(); ++i)
+        if (const ParameterModel *model = parameterAt(i))
+            if (isPath ? model->mID == id : strcasecmp(model->mName.text(), name) == 0)
+                return i;
+    return -1;
+}
+
+ZIRK_RESULT ShadowEventDescription::getParameterDescriptionCount(int &count)
+{
+    count = mEvent->mParameterLayouts.count();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventDescription::getParameterDescriptionByIndex(int index,
+                                                                   ZIRK_QUORIN_PARAMETER_DESCRIPTION &parameter)
+{
+    ZIRK_REQUIRE(index >= 0 && index < mEvent->mParameterLayouts.count(), ZIRK_ERR_BAD_ARGUMENT);
+    const ParameterModel *model = parameterAt(index);
+    ZIRK_ASSERT_TEXT(model, "*parameter", ZIRK_ERR_INTERNAL_FAULT);
+    const ParameterModel::PublicID id = model->calculatePublicID();
+    return describeParameter(*model, {id.data1, id.data2}, false, parameter);
+}
+
+ZIRK_RESULT ShadowEventDescription::getParameterDescriptionByName(const char *name,
+                                                                  ZIRK_QUORIN_PARAMETER_DESCRIPTION &parameter)
+{
+    const int index = findParameter(name);
+    return index < 0 ? ZIRK_ERR_NOT_FOUND : getParameterDescriptionByIndex(index, parameter);
+}
+
+ZIRK_RESULT ShadowEventDescription::getParameterDescriptionByID(ZIRK_QUORIN_PARAMETER_ID id,
+                                                                ZIRK_QUORIN_PARAMETER_DESCRIPTION &parameter)
+{
+    const int index = findParameter(id);
+    return index < 0 ? ZIRK_ERR_NOT_FOUND : getParameterDescriptionByIndex(index, parameter);
+}
+
+ZIRK_RESULT ShadowEventDescription::getParameterLabelByIndex(int index, int labelIndex, char *label, int size,
+                                                             int *retrieved)
+{
+    ZIRK_ASSERT(label ? size >= 0 : size == 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(index >= 0 && index < mEvent->mParameterLayouts.count(), ZIRK_ERR_BAD_ARGUMENT);
+    const ParameterModel *model = parameterAt(index);
+    ZIRK_ASSERT_TEXT(model, "*parameter", ZIRK_ERR_INTERNAL_FAULT);
+    return model->getLabel(labelIndex, label, size, retrieved);
+}
+
+ZIRK_RESULT ShadowEventDescription::getParameterLabelByName(const char *name, int labelIndex, char *label, int size,
+                                                            int *retrieved)
+{
+    const int index = findParameter(name);
+    return index < 0 ? ZIRK_ERR_NOT_FOUND : getParameterLabelByIndex(index, labelIndex, label, size, retrieved);
+}
+
+ZIRK_RESULT ShadowEventDescription::getParameterLabelByID(ZIRK_QUORIN_PARAMETER_ID id, int labelIndex, char *label,
+                                                          int size, int *retrieved)
+{
+    const int index = findParameter(id);
+    return index < 0 ? ZIRK_ERR_NOT_FOUND : getParameterLabelByIndex(index, labelIndex, label, size, retrieved);
+}
+
+// --- User properties
+
+ZIRK_RESULT ShadowEventDescription::getUserPropertyCount(int &count)
+{
+    count = mEvent->mFloatUserProperties.count() + mEvent->mStringUserProperties.count();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventDescription::getUserPropertyByIndex(int index, ZIRK_QUORIN_USER_PROPERTY &property)
+{
+    const int floats = mEvent->mFloatUserProperties.count();
+    ZIRK_REQUIRE(index >= 0 && index < floats + mEvent->mStringUserProperties.count(), ZIRK_ERR_BAD_ARGUMENT);
+    if (index < floats)
+    {
+        const UserProperty<float> &found = mEvent->mFloatUserProperties[index];
+        property = {found.name.text(), ZIRK_QUORIN_USER_PROPERTY_TYPE_FLOAT, {}};
+        property.value.floatvalue = found.value;
+    }
+    else
+    {
+        const UserProperty<String> &found = mEvent->mStringUserProperties[index - floats];
+        property = {found.name.text(), ZIRK_QUORIN_USER_PROPERTY_TYPE_STRING, {}};
+        property.value.stringvalue = found.value.text();
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventDescription::getUserProperty(const char *name, ZIRK_QUORIN_USER_PROPERTY &property)
+{
+    int count;
+    getUserPropertyCount(count);
+    for (int i = 0; i < count; ++i)
+    {
+        ZIRK_QUORIN_USER_PROPERTY each;
+        ZIRK_TRY(getUserPropertyByIndex(i, each));
+        if (std::strcmp(each.name, name) == 0)
+        {
+            property = each;
+            return ZIRK_OK;
+        }
+    }
+    return ZIRK_ERR_NOT_FOUND;
+}
+
+ZIRK_RESULT ShadowEventDescription::setCallback(ZIRK_QUORIN_EVENT_CALLBACK callback,
+                                                ZIRK_QUORIN_EVENT_CALLBACK_TYPE mask)
+{
+    mCallback = callback;
+    mCallbackMask = callback ? mask : 0;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventDescription::setUserData(void *userData)
+{
+    mUserData = userData;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventDescription::getUserData(void *&userData)
+{
+    userData = mUserData;
+    return ZIRK_OK;
+}

@@ -1,0 +1,170 @@
+// Events and their instances as the host knows them. What the host sets is here at once, and what plays follows with
+// the next pass; the figures that it asks for are left here by the pass.
+#pragma once
+#include "api/call.h"
+#include "event/eventinstance.h"
+#include "manager/manager.h"
+
+class ShadowEventInstance;
+
+// The values of a parameter that the host may set, in an event or in the whole runtime.
+struct ShadowParameter
+{
+    ZIRK_QUORIN_PARAMETER_ID id = {};
+    const ParameterModel *model = nullptr;
+    float value = 0;
+};
+
+class ShadowEventDescription final : public ModelShadow, public Handled<Kind::EventDescription>
+{
+public:
+    // The one of an event; made when it is wanted first.
+    static ZIRK_RESULT get(Manager &manager, EventModel &event, ShadowEventDescription **description);
+    ShadowEventDescription(Manager &manager, EventModel &event) : mManager(manager), mEvent(&event) {}
+    ~ShadowEventDescription() override;
+    void setModel(ModelBase &model) override { mEvent = static_cast<EventModel *>(&model); }
+
+    const EventModel &event() const { return *mEvent; }
+    Manager &manager() const { return mManager; }
+
+    ZIRK_RESULT addInstance(uint32_t *handle);
+    ZIRK_RESULT play(uint32_t instance); // in a pass
+    // Another event has started one.
+    ZIRK_RESULT adopt(EventInstance &instance, uint32_t *handle);
+
+    ZIRK_RESULT getID(ZIRK_GUID &id);
+    ZIRK_RESULT getPath(char *path, int size, int *retrieved);
+    ZIRK_RESULT getInstanceCount(int &count);
+    ZIRK_RESULT getInstanceList(Quorin::EventInstance **array, int capacity, int *count);
+    ZIRK_RESULT getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE &state);
+
+    ZIRK_RESULT getLength(int &length);
+    ZIRK_RESULT getMinMaxDistance(float *minimum, float *maximum);
+    ZIRK_RESULT isSnapshot(bool &snapshot);
+    ZIRK_RESULT isDopplerEnabled(bool &doppler);
+    ZIRK_RESULT is3D(bool &is3D);
+    ZIRK_RESULT isOneshot(bool &oneshot);
+    ZIRK_RESULT isStream(bool &isStream);
+    ZIRK_RESULT getSoundSize(float &size);
+    ZIRK_RESULT hasSustainPoint(bool &sustainPoint);
+    const TimelineModel *timeline() const;
+
+    ZIRK_RESULT getParameterDescriptionCount(int &count);
+    ZIRK_RESULT getParameterDescriptionByIndex(int index, ZIRK_QUORIN_PARAMETER_DESCRIPTION &parameter);
+    ZIRK_RESULT getParameterDescriptionByName(const char *name, ZIRK_QUORIN_PARAMETER_DESCRIPTION &parameter);
+    ZIRK_RESULT getParameterDescriptionByID(ZIRK_QUORIN_PARAMETER_ID id, ZIRK_QUORIN_PARAMETER_DESCRIPTION &parameter);
+    ZIRK_RESULT getParameterLabelByIndex(int index, int labelIndex, char *label, int size, int *retrieved);
+    ZIRK_RESULT getParameterLabelByName(const char *name, int labelIndex, char *label, int size, int *retrieved);
+    ZIRK_RESULT getParameterLabelByID(ZIRK_QUORIN_PARAMETER_ID id, int labelIndex, char *label, int size,
+                                      int *retrieved);
+    // Index among the event's parameters, or -1. A name is compared without case; "parameter:/..." is a path.
+    int findParameter(ZIRK_QUORIN_PARAMETER_ID id) const;
+    int findParameter(const char *name) const;
+    const ParameterModel *parameterAt(int index) const;
+
+    ZIRK_RESULT getUserPropertyCount(int &count);
+    ZIRK_RESULT getUserPropertyByIndex(int index, ZIRK_QUORIN_USER_PROPERTY &property);
+    ZIRK_RESULT getUserProperty(const char *name, ZIRK_QUORIN_USER_PROPERTY &property);
+
+    ZIRK_RESULT setCallback(ZIRK_QUORIN_EVENT_CALLBACK callback, ZIRK_QUORIN_EVENT_CALLBACK_TYPE mask);
+    ZIRK_RESULT setUserData(void *userData);
+    ZIRK_RESULT getUserData(void *&userData);
+
+    // Guarded by the API lock, like everything here.
+    IntrusiveList<ShadowEventInstance> mInstances; // owned, the oldest first
+    int mInstanceCount = 0;
+    ZIRK_QUORIN_EVENT_CALLBACK mCallback = nullptr;
+    uint32_t mCallbackMask = 0;
+    void *mUserData = nullptr;
+
+private:
+    ZIRK_RESULT makeInstance(Owned<ShadowEventInstance> *instance);
+
+    Manager &mManager;
+    EventModel *mEvent;
+};
+
+class ShadowEventInstance final : public CallbackTarget, public EventShadow, public ListNode<ShadowEventInstance>
+{
+public:
+    explicit ShadowEventInstance(ShadowEventDescription &description) : mDescription(description) {}
+    ~ShadowEventInstance();
+    ZIRK_RESULT init();
+
+    ShadowEventDescription &description() const { return mDescription; }
+    // Null until the pass has made it.
+    EventInstance *playing() const { return mPlaying; }
+    void link(EventInstance &instance);
+
+    // --- For the event that plays.
+    void setPlaybackState(uint32_t state) override { mState = state; }
+    ZIRK_RESULT applyParameters() override;
+    void onDestroyed() override;
+    uint32_t callbackMask() const override { return mCallbackMask; }
+    ZIRK_RESULT onEventCallback(uint32_t type, void *parameter) override;
+    ZIRK_RESULT createProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound,
+                                      int *subsound) override;
+    ZIRK_RESULT destroyProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound *sound,
+                                       int subsound) override;
+    ZIRK_RESULT pluginDSPCreated(const char *name, ZIRK::DSP *dsp) override;
+    ZIRK_RESULT pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp) override;
+    ZIRK_RESULT executeCallback(uint32_t type, void *parameters) override;
+
+    // --- For the host.
+    ZIRK_RESULT getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &state);
+    ZIRK_RESULT getPaused(bool &paused);
+    ZIRK_RESULT getTimelinePosition(int &position);
+    ZIRK_RESULT isVirtual(bool &virtualState);
+    ZIRK_RESULT getVolume(float *volume, float *finalVolume);
+    ZIRK_RESULT getPitch(float *pitch, float *finalPitch);
+    ZIRK_RESULT getReverbLevel(int index, float &level);
+    ZIRK_RESULT getProperty(ZIRK_QUORIN_EVENT_PROPERTY index, float &value);
+    ZIRK_RESULT getChannelGroup(ZIRK::ChannelGroup *&group);
+    ZIRK_RESULT get3DAttributes(ZIRK_3D_ATTRIBUTES &attributes);
+    ZIRK_RESULT getListenerMask(unsigned int &mask);
+    ZIRK_RESULT getMinMaxDistance(float *minimum, float *maximum);
+    ZIRK_RESULT getDescription(Quorin::EventDescription *&description);
+    ZIRK_RESULT getParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalValue);
+    ZIRK_RESULT getParameterByName(const char *name, float *value, float *finalValue);
+    ZIRK_RESULT getCPUUsage(unsigned int &exclusive, unsigned int &inclusive);
+    ZIRK_RESULT getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE &usage);
+    ZIRK_RESULT setCallback(ZIRK_QUORIN_EVENT_CALLBACK callback, ZIRK_QUORIN_EVENT_CALLBACK_TYPE mask);
+    ZIRK_RESULT setUserData(void *userData);
+    ZIRK_RESULT getUserData(void *&userData);
+
+    // ZIRK_ERR_BAD_ARGUMENT when the host can't set it here.
+    ZIRK_RESULT checkParameter(int index) const;
+    ZIRK_RESULT storeParameter(int index, float value);
+    ZIRK_RESULT readParameter(int index, float *value, float *finalValue) const;
+
+    // Guarded by the API lock.
+    int mQueuedCommands = 0; // starts and stops that no pass has seen yet
+    bool mIsStartWanted = false;
+    bool mIsPaused = false;
+    float mVolume = 1, mPitch = 1;
+    float mReverbLevels[kReverbInstances] = {};
+    float mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAX] = {-1, -1, -1, -1, -1, -1};
+    ZIRK_3D_ATTRIBUTES m3DAttributes = kUnplaced;
+    uint32_t mListenerMask = UINT32_MAX;
+    DynamicArray<ShadowParameter> mParameters; // as the event has them
+
+private:
+    ZIRK_RESULT callWithSound(uint32_t type, const char *name, ZIRK_QUORIN_HOST_SOUND &sound);
+
+    ShadowEventDescription &mDescription;
+    EventInstance *mPlaying = nullptr;
+    Relaxed<uint32_t> mState = uint32_t(ZIRK_QUORIN_PLAYBACK_STOPPED);
+    ZIRK_QUORIN_EVENT_CALLBACK mCallback = nullptr;
+    Relaxed<uint32_t> mCallbackMask = 0u;
+    void *mUserData = nullptr;
+};
+
+// What plays for a handle; null until a pass has made it.
+template <> inline EventInstance *findObject<EventInstance>(uint32_t handle)
+{
+    const ShadowEventInstance *shadow = findObject<ShadowEventInstance>(handle);
+    return shadow ? shadow->playing() : nullptr;
+}
+
+ZIRK_RESULT describeParameter(const ParameterModel &model, ZIRK_QUORIN_PARAMETER_ID id, bool isGlobal,
+                              ZIRK_QUORIN_PARAMETER_DESCRIPTION &description);

@@ -1,0 +1,292 @@
+#include "api/shadowevent.h"
+
+#include "playback/bus.h"
+
+ShadowEventInstance::~ShadowEventInstance()
+{
+    mDescription.manager().mHandles.remove(*this);
+    if (IntrusiveList<ShadowEventInstance>::isLinked(this))
+        --mDescription.mInstanceCount;
+}
+
+ZIRK_RESULT ShadowEventInstance::init()
+{
+    mCallback = mDescription.mCallback;
+    mCallbackMask = mDescription.mCallbackMask;
+    mUserData = mDescription.mUserData;
+    const EventModel &event = mDescription.event();
+    ZIRK_TRY(mParameters.resize(event.mParameterLayouts.count()));
+    for (int i = 0; i < mParameters.count(); ++i)
+    {
+        const ParameterModel *model = mDescription.parameterAt(i);
+        ZIRK_ASSERT_TEXT(model, "paramModel", ZIRK_ERR_INTERNAL_FAULT);
+        mParameters[i] = {{}, model, model->defaultValue()};
+    }
+    return ZIRK_OK;
+}
+
+void ShadowEventInstance::link(EventInstance &instance)
+{
+    const AsyncManager::HostScope lock(*mDescription.manager().mAsyncManager);
+    mPlaying = &instance;
+    instance.assignShadow(this);
+}
+
+// --- For the event that plays
+
+void ShadowEventInstance::onDestroyed()
+{
+    const AsyncManager::HostScope lock(*mDescription.manager().mAsyncManager);
+    PoolDelete()(this);
+}
+
+ZIRK_RESULT ShadowEventInstance::applyParameters()
+{
+    const AsyncManager::HostScope lock(*mDescription.manager().mAsyncManager);
+    for (const ShadowParameter &each : mParameters)
+        if (!each.model->isReadOnly(true) && !each.model->isBuiltInKind())
+            if (ParameterInstance *parameter = mPlaying->findParameterByModel(each.model->mID))
+                ZIRK_TRY(parameter->setValue(true, each.value));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventInstance::executeCallback(uint32_t type, void *parameters)
+{
+    if (!mCallback || !(mCallbackMask & type))
+        return ZIRK_OK;
+    const ZIRK_RESULT result =
+        mCallback(type, reinterpret_cast<ZIRK_QUORIN_EVENTINSTANCE *>(uintptr_t(mHandle)), parameters);
+    if (result != ZIRK_OK)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ShadowEventInstance", "enqueueCallback",
+                 "User callback returned error.  ZIRK_RESULT = %2d\n", int(result));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventInstance::onEventCallback(uint32_t type, void *parameter)
+{
+    if (!(mCallbackMask & type))
+        return ZIRK_OK;
+    constexpr uint32_t kDeferred =
+        ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_BEAT | ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT;
+    Manager &manager = mDescription.manager();
+    if (!(manager.mFlags & ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS) || !(type & kDeferred))
+    {
+        const AsyncManager::HostScope lock(*manager.mAsyncManager);
+        return lock.result() == ZIRK_OK ? executeCallback(type, parameter) : lock.result();
+    }
+    DeferredCallback callback = {.instance = mHandle, .type = type, .marker = {}, .name = {}};
+    if (type == ZIRK_QUORIN_EVENT_CALLBACK_MARKER)
+    {
+        callback.marker = *static_cast<ZIRK_QUORIN_MARKER *>(parameter);
+        std::strncpy(callback.name, callback.marker.name, sizeof(callback.name) - 1);
+    }
+    else if (type == ZIRK_QUORIN_EVENT_CALLBACK_BEAT)
+        callback.beat = *static_cast<ZIRK_QUORIN_BEAT *>(parameter);
+    else
+        callback.nestedBeat = *static_cast<ZIRK_QUORIN_NESTED_BEAT *>(parameter);
+    return manager.mAsyncManager->defer(callback);
+}
+
+ZIRK_RESULT ShadowEventInstance::createProgrammerSound(const ZIRK_GUID &, const char *name, ZIRK::Sound **sound,
+                                                       int *subsound)
+{
+    if (!(mCallbackMask & ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND))
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ShadowEventInstance", "createProgrammerSound",
+                 "Programmer sound callback is not set for instrument '%s'.\n", name);
+        return ZIRK_OK;
+    }
+    ZIRK_QUORIN_HOST_SOUND answer = {name, nullptr, -1};
+    ZIRK_TRY(onEventCallback(ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND, &answer));
+    *sound = answer.sound;
+    *subsound = answer.subsound;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventInstance::destroyProgrammerSound(const ZIRK_GUID &, const char *name, ZIRK::Sound *sound,
+                                                        int subsound)
+{
+    ZIRK_QUORIN_HOST_SOUND record = {name, sound, subsound};
+    return onEventCallback(ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND, &record);
+}
+
+ZIRK_RESULT ShadowEventInstance::pluginDSPCreated(const char *name, ZIRK::DSP *dsp)
+{
+    ZIRK_QUORIN_PLUGIN_INSTANCE record = {name, dsp};
+    return onEventCallback(ZIRK_QUORIN_EVENT_CALLBACK_PLUGINCREATED, &record);
+}
+
+ZIRK_RESULT ShadowEventInstance::pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp)
+{
+    ZIRK_QUORIN_PLUGIN_INSTANCE record = {name, dsp};
+    return onEventCallback(ZIRK_QUORIN_EVENT_CALLBACK_PLUGINDESTROYED, &record);
+}
+
+// --- For the host
+
+// What it has asked for counts from the call on.
+ZIRK_RESULT ShadowEventInstance::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &state)
+{
+    if (mQueuedCommands > 0)
+        state = mIsStartWanted ? ZIRK_QUORIN_PLAYBACK_STARTING : ZIRK_QUORIN_PLAYBACK_STOPPING;
+    else
+        state = ZIRK_QUORIN_PLAYBACK_STATE(uint32_t(mState));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventInstance::getPaused(bool &paused)
+{
+    paused = mIsPaused;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventInstance::getTimelinePosition(int &position)
+{
+    position = mFigures.position;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventInstance::isVirtual(bool &virtualState)
+{
+    virtualState = mFigures.isVirtual;
+    return ZIRK_OK;
+}
+
+static ZIRK_RESULT answer(float value, float finalValue, float *to, float *finalTo)
+{
+    if (to)
+        *to = value;
+    if (finalTo)
+        *finalTo = finalValue;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventInstance::getVolume(float *volume, float *finalVolume)
+{
+    return answer(mVolume, mFigures.volume, volume, finalVolume);
+}
+
+ZIRK_RESULT ShadowEventInstance::getPitch(float *pitch, float *finalPitch)
+{
+    return answer(mPitch, mFigures.pitch, pitch, finalPitch);
+}
+
+ZIRK_RESULT ShadowEventInstance::getReverbLevel(int index, float &level)
+{
+    ZIRK_ASSERT(index >= 0 && index < 4, ZIRK_ERR_BAD_ARGUMENT);
+    level = mReverbLevels[index];
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventInstance::getProperty(ZIRK_QUORIN_EVENT_PROPERTY index, float &value)
+{
+    ZIRK_ASSERT(0 <= index && index < ZIRK_QUORIN_EVENT_PROPERTY_MAX, ZIRK_ERR_BAD_ARGUMENT);
+    value = mProperties[index];
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventInstance::getChannelGroup(ZIRK::ChannelGroup *&group)
+{
+    ZIRK_REQUIRE(mPlaying, ZIRK_ERR_RESOURCE_NOT_LOADED);
+    group = mPlaying->masterTrack()->channelGroup();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventInstance::get3DAttributes(ZIRK_3D_ATTRIBUTES &attributes)
+{
+    attributes = m3DAttributes;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventInstance::getListenerMask(unsigned int &mask)
+{
+    mask = mListenerMask;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventInstance::getMinMaxDistance(float *minimum, float *maximum)
+{
+    const auto orElse = [](float own, float authored) { return own >= 0 ? own : authored; };
+    const float most = orElse(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE],
+                              mPlaying ? float(mFigures.maximumDistance) : mDescription.event().mMaximumDistance);
+    const float least = orElse(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE],
+                               mPlaying ? float(mFigures.minimumDistance) : mDescription.event().mMinimumDistance);
+    return answer(std::min(least, most), most, minimum, maximum);
+}
+
+ZIRK_RESULT ShadowEventInstance::getDescription(Quorin::EventDescription *&description)
+{
+    description = objectOf<Quorin::EventDescription>(mDescription.mHandle);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventInstance::readParameter(int index, float *value, float *finalValue) const
+{
+    ZIRK_REQUIRE(index >= 0, ZIRK_ERR_NOT_FOUND);
+    const ShadowParameter &parameter = mParameters[index];
+    ParameterInstance *playing = mPlaying ? mPlaying->findParameterByModel(parameter.model->mID) : nullptr;
+    const float heard = playing ? playing->effectiveValue() : parameter.value;
+    const bool isHosts = !parameter.model->isGlobal() && !parameter.model->isBuiltInKind();
+    return answer(isHosts || !playing ? parameter.value : playing->value(), heard, value, finalValue);
+}
+
+ZIRK_RESULT ShadowEventInstance::getParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalValue)
+{
+    return readParameter(mDescription.findParameter(id), value, finalValue);
+}
+
+ZIRK_RESULT ShadowEventInstance::getParameterByName(const char *name, float *value, float *finalValue)
+{
+    return readParameter(mDescription.findParameter(name), value, finalValue);
+}
+
+ZIRK_RESULT ShadowEventInstance::checkParameter(int index) const
+{
+    ZIRK_REQUIRE(index >= 0, ZIRK_ERR_NOT_FOUND);
+    const ParameterModel &model = *mParameters[index].model;
+    if (!model.isReadOnly(true))
+        return ZIRK_OK;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommand_eventInstance_setParameterByID", "executeShadow",
+             model.isGlobal() ? "Cannot set Global Parameter '%s' from an EventInstance\n"
+                              : "Parameter '%s' is readonly\n",
+             model.mName.text());
+    return ZIRK_ERR_BAD_ARGUMENT;
+}
+
+ZIRK_RESULT ShadowEventInstance::storeParameter(int index, float value)
+{
+    ZIRK_TRY(checkParameter(index));
+    mParameters[index].value = mParameters[index].model->clampValue(value);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventInstance::getCPUUsage(unsigned int &exclusive, unsigned int &inclusive)
+{
+    exclusive = inclusive = 0;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventInstance::getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE &usage)
+{
+    usage = {};
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventInstance::setCallback(ZIRK_QUORIN_EVENT_CALLBACK callback, ZIRK_QUORIN_EVENT_CALLBACK_TYPE mask)
+{
+    mCallback = callback;
+    mCallbackMask = callback ? mask : 0;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventInstance::setUserData(void *userData)
+{
+    mUserData = userData;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventInstance::getUserData(void *&userData)
+{
+    userData = mUserData;
+    return ZIRK_OK;
+}
