@@ -6,18 +6,10 @@
 
 namespace
 {
-// The engine's own output plugin: keeps what each update mixes.
-struct Recorder
-{
-    const EngineSetup &setup;
-    Signal &rendered;
-    int blockLength = 0;
-};
-
 ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int, ZIRK_INITFLAGS, int *rate, ZIRK_SPEAKERMODE *mode, int *channels,
-                 ZIRK_SOUND_FORMAT *format, int blockLength, int *, int *, void *recorder)
+                 ZIRK_SOUND_FORMAT *format, int blockLength, int *, int *, void *output)
 {
-    Recorder *self = new Recorder(*static_cast<Recorder *>(recorder));
+    OfflineOutput *self = static_cast<OfflineOutput *>(output);
     if (self->setup.deviceRate)
         *rate = self->setup.deviceRate;
     if (self->setup.deviceMode != ZIRK_SPEAKERMODE_DEFAULT)
@@ -34,18 +26,17 @@ ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int, ZIRK_INITFLAGS, int *rate, ZIRK_
 
 ZIRK_RESULT close(ZIRK_OUTPUT_STATE *state)
 {
-    delete static_cast<Recorder *>(state->plugindata);
     state->plugindata = nullptr;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT update(ZIRK_OUTPUT_STATE *state)
 {
-    const Recorder &recorder = *static_cast<Recorder *>(state->plugindata);
-    Samples &samples = recorder.rendered.samples;
+    OfflineOutput &output = *static_cast<OfflineOutput *>(state->plugindata);
+    Samples &samples = output.rendered.samples;
     const size_t before = samples.size();
-    samples.resize(before + size_t(recorder.blockLength) * recorder.rendered.channels);
-    return state->readfrommixer(state, samples.data() + before, recorder.blockLength);
+    samples.resize(before + size_t(output.blockLength) * output.rendered.channels);
+    return state->readfrommixer(state, samples.data() + before, output.blockLength);
 }
 } // namespace
 
@@ -56,30 +47,25 @@ int memoryInUse()
     return current;
 }
 
-const ZIRK_OUTPUT_DESCRIPTION *OfflineEngine::output()
+void OfflineOutput::select(ZIRK::System *system)
 {
-    static const ZIRK_OUTPUT_DESCRIPTION description = []
-    {
-        ZIRK_OUTPUT_DESCRIPTION d = {};
-        d.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
-        d.name = "Offline";
-        d.init = init;
-        d.close = close;
-        d.update = update;
-        return d;
-    }();
-    return &description;
-}
-
-OfflineEngine::OfflineEngine(const EngineSetup &setup) : mSetup(setup), mMemoryBefore(memoryInUse())
-{
-    unsigned int handle = 0;
-    EXPECT_EQ(ZIRK_System_Create(&mSystem, ZIRK_VERSION), ZIRK_OK);
-    ZIRK_OUTPUT_DESCRIPTION description = *output();
+    ZIRK_OUTPUT_DESCRIPTION description = {};
+    description.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
+    description.name = "Offline";
+    description.init = init;
+    description.close = close;
+    description.update = update;
     if (setup.hasPace)
         description.start = [](ZIRK_OUTPUT_STATE *) { return ZIRK_OK; };
-    EXPECT_EQ(mSystem->registerOutput(&description, &handle), ZIRK_OK);
-    EXPECT_EQ(mSystem->setOutputByPlugin(handle), ZIRK_OK);
+    unsigned int handle = 0;
+    EXPECT_EQ(system->registerOutput(&description, &handle), ZIRK_OK);
+    EXPECT_EQ(system->setOutputByPlugin(handle), ZIRK_OK);
+}
+
+OfflineEngine::OfflineEngine(const EngineSetup &setup) : mOutput{setup}, mMemoryBefore(memoryInUse())
+{
+    EXPECT_EQ(ZIRK_System_Create(&mSystem, ZIRK_VERSION), ZIRK_OK);
+    mOutput.select(mSystem);
     EXPECT_EQ(mSystem->setSoftwareFormat(setup.rate, setup.speakermode, setup.rawSpeakers), ZIRK_OK);
     EXPECT_EQ(mSystem->setDSPBufferSize(setup.blockLength, 2), ZIRK_OK);
     EXPECT_EQ(mSystem->setSoftwareChannels(setup.softwareChannels), ZIRK_OK);
@@ -91,8 +77,7 @@ OfflineEngine::OfflineEngine(const EngineSetup &setup) : mSetup(setup), mMemoryB
         settings.maxConvolutionThreads = setup.convolutionThreads;
         EXPECT_EQ(mSystem->setAdvancedSettings(&settings), ZIRK_OK);
     }
-    Recorder recorder = {mSetup, mRendered};
-    EXPECT_EQ(mSystem->init(setup.maxChannels, setup.flags, &recorder), ZIRK_OK);
+    EXPECT_EQ(mSystem->init(setup.maxChannels, setup.flags, mOutput.driverData()), ZIRK_OK);
 }
 
 OfflineEngine::~OfflineEngine()
@@ -105,10 +90,10 @@ OfflineEngine::~OfflineEngine()
 
 Signal OfflineEngine::renderBlocks(int count)
 {
-    mRendered.samples.clear();
+    mOutput.rendered.samples.clear();
     for (int i = 0; i < count; ++i)
         EXPECT_EQ(mSystem->update(), ZIRK_OK);
-    return mRendered;
+    return mOutput.rendered;
 }
 
 ZIRK::Sound *OfflineEngine::sound(const Signal &signal, int rate, ZIRK_MODE mode)

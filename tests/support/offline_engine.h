@@ -27,6 +27,17 @@ struct EngineSetup
 // What the library has allocated, without what only waits to be freed.
 int memoryInUse();
 
+// The output that does it.
+struct OfflineOutput
+{
+    void select(ZIRK::System *system);
+    void *driverData() { return this; } // for System::init
+
+    EngineSetup setup = {};
+    Signal rendered = {};
+    int blockLength = 0;
+};
+
 class OfflineEngine
 {
 public:
@@ -48,11 +59,8 @@ public:
     ZIRK::Channel *playPaused(ZIRK::Sound *sound) { return play(sound, true); }
 
 private:
-    static const ZIRK_OUTPUT_DESCRIPTION *output();
-
     ZIRK::System *mSystem = nullptr;
     std::vector<ZIRK::Sound *> mSounds;
-    EngineSetup mSetup;
-    Signal mRendered;
+    OfflineOutput mOutput;
     int mMemoryBefore = 0;
 };

@@ -67,6 +67,10 @@ void PlaybackSystem::cleanup()
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
         PoolDelete()(container->value);
     mContainers.removeAll();
+    if (mResourceLoader)
+        ZIRK_CHECK(mResourceLoader->close() == ZIRK_OK);
+    if (mSoundLoader)
+        mSoundLoader->close();
 }
 
 // --- The pass.

@@ -1,0 +1,108 @@
+// The road from a bank to the loudspeaker.
+#include "support/event_runtime.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+// Where sound begins and ends, in samples.
+struct Heard
+{
+    int first = -1, end = -1;
+    bool operator==(const Heard &) const = default;
+};
+Heard heardIn(const Samples &samples)
+{
+    Heard heard;
+    for (int i = 0; i < int(samples.size()); ++i)
+        if (samples[i] != 0)
+            heard = {heard.first < 0 ? i : heard.first, i + 1};
+    return heard;
+}
+std::ostream &operator<<(std::ostream &out, const Heard &heard)
+{
+    return out << heard.first << " to " << heard.end;
+}
+
+// One tone of 4800 samples, half a second after the start.
+EventBank bankWithTone(uint32_t number = 100)
+{
+    EventBank bank;
+    EventItem event{number};
+    event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), event), 24000, 4800}};
+    bank.add(event);
+    return bank;
+}
+} // namespace
+
+TEST(FirstEvent, SoundsOnTheSampleAndGoesWhenItIsOver)
+{
+    EventRuntime runtime;
+    runtime.load(bankWithTone());
+    for (int repeat = 0; repeat < 2; ++repeat)
+    {
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        EXPECT_EQ(instance->release(), ZIRK_OK);
+        const Signal out = runtime.renderBlocks(80);
+        EXPECT_EQ(heardIn(out.left()), (Heard{24000, 28800}));
+        EXPECT_EQ(out.left(), out.right());
+        EXPECT_FALSE(instance->isValid());
+    }
+}
+
+TEST(FirstEvent, StopsWhenTheHostSaysSo)
+{
+    EventRuntime runtime;
+    runtime.load(bankWithTone());
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    ZIRK_QUORIN_PLAYBACK_STATE state;
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
+    EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_STARTING);
+    runtime.renderBlocks(50); // it sounds from block 46 on
+    EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
+    EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_PLAYING);
+    EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+    runtime.renderBlocks(2);
+    EXPECT_EQ(peak(runtime.renderBlocks(10).left()), 0);
+    EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
+    EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_STOPPED);
+    EXPECT_EQ(instance->release(), ZIRK_OK);
+    runtime.renderBlocks(1);
+    EXPECT_FALSE(instance->isValid());
+}
+
+TEST(FirstEvent, LeavesNothingBehind)
+{
+    EventRuntime runtime;
+    int before = 0;
+    for (int repeat = 0; repeat < 100; ++repeat)
+    {
+        ZIRK::Quorin::Bank *bank = runtime.load(bankWithTone());
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(3);
+        EXPECT_EQ(bank->unload(), ZIRK_OK); // while it plays
+        runtime.renderBlocks(2);
+        EXPECT_FALSE(instance->isValid());
+        EXPECT_FALSE(bank->isValid());
+        if (repeat == 50) // by then the pools have their size
+            before = memoryInUse();
+    }
+    EXPECT_EQ(memoryInUse(), before);
+}
+
+TEST(FirstEvent, PlaysWithTheRuntimesOwnThreads)
+{
+    EventRuntime runtime(ZIRK_QUORIN_INIT_NORMAL);
+    ZIRK::Quorin::Bank *bank = runtime.load(bankWithTone());
+    ASSERT_TRUE(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    EXPECT_EQ(runtime->flushCommands(), ZIRK_OK);
+    EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
+    EXPECT_EQ(bank->unload(), ZIRK_OK);
+    EXPECT_EQ(runtime->flushCommands(), ZIRK_OK);
+    EXPECT_FALSE(instance->isValid());
+}

@@ -1,0 +1,53 @@
+#include "support/event_runtime.h"
+
+#include <gtest/gtest.h>
+
+EventRuntime::EventRuntime(ZIRK_QUORIN_INITFLAGS flags) : mMemoryBefore(memoryInUse())
+{
+    EXPECT_EQ(ZIRK::Quorin::System::create(&mSystem), ZIRK_OK);
+    ZIRK::System *engine = nullptr;
+    EXPECT_EQ(mSystem->getCoreSystem(&engine), ZIRK_OK);
+    mOutput.select(engine);
+    EXPECT_EQ(engine->setSoftwareFormat(48000, ZIRK_SPEAKERMODE_STEREO, 0), ZIRK_OK);
+    EXPECT_EQ(engine->setDSPBufferSize(512, 2), ZIRK_OK);
+    EXPECT_EQ(mSystem->initialize(128, flags, ZIRK_INIT_STREAM_FROM_UPDATE, mOutput.driverData()), ZIRK_OK);
+}
+
+EventRuntime::~EventRuntime()
+{
+    EXPECT_EQ(mSystem->release(), ZIRK_OK);
+    EXPECT_EQ(memoryInUse(), mMemoryBefore);
+}
+
+ZIRK::Quorin::Bank *EventRuntime::load(const BankBytes &bank, ZIRK_RESULT expected)
+{
+    const std::string file = bank.bytes();
+    ZIRK::Quorin::Bank *loaded = nullptr;
+    EXPECT_EQ(mSystem->loadBankMemory(file.data(), int(file.size()), ZIRK_QUORIN_LOAD_MEMORY,
+                                      ZIRK_QUORIN_LOAD_BANK_NORMAL, &loaded),
+              expected);
+    return loaded;
+}
+
+ZIRK::Quorin::EventDescription *EventRuntime::event(uint32_t number)
+{
+    const ZIRK_GUID id = guid(number);
+    ZIRK::Quorin::EventDescription *event = nullptr;
+    EXPECT_EQ(mSystem->getEventByID(&id, &event), ZIRK_OK);
+    return event;
+}
+
+ZIRK::Quorin::EventInstance *EventRuntime::create(uint32_t number)
+{
+    ZIRK::Quorin::EventInstance *instance = nullptr;
+    EXPECT_EQ(event(number)->createInstance(&instance), ZIRK_OK);
+    return instance;
+}
+
+Signal EventRuntime::renderBlocks(int count)
+{
+    mOutput.rendered.samples.clear();
+    for (int i = 0; i < count; ++i)
+        EXPECT_EQ(mSystem->update(), ZIRK_OK);
+    return mOutput.rendered;
+}
