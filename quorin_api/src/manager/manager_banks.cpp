@@ -226,6 +226,8 @@ void Manager::onLeaving(ModelBase &model)
         mMasterBus = nullptr;
     }
     mPlayback->onModelLeaving(model);
+    if (auto *waveform = modelAs<WaveformResourceModel>(&model); waveform && waveform->mInstance)
+        ZIRK_CHECK(waveform->mInstance->waveformSourceDestroyed() == ZIRK_OK);
 }
 
 void Manager::onLeft()
