@@ -85,6 +85,14 @@ public:
         mWritten.store(from + count, std::memory_order_release);
         return count;
     }
+    uint32_t writeSilence(uint32_t count)
+    {
+        const uint32_t from = mWritten.load(std::memory_order_relaxed);
+        count = std::min(count, room());
+        forEachPart(from, count, [](float *part, uint32_t samples) { std::fill_n(part, samples, 0.0f); });
+        mWritten.store(from + count, std::memory_order_release);
+        return count;
+    }
     uint32_t read(float *frames, uint32_t count)
     {
         const uint32_t from = mRead.load(std::memory_order_relaxed);

@@ -74,11 +74,19 @@ TEST_F(PortTest, AGroupIsHeardOnItsPortAloneBelowAnotherParentToo)
 TEST_F(PortTest, OneThatTheMixerCannotFeedIsClosedAgain)
 {
     LogCapture log;
-    device.port.channels = ZIRK_MAX_CHANNEL_WIDTH + 1;
     start();
     ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
-    EXPECT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_FALSE(device.portOpen);
+    const struct
+    {
+        int channels, rate;
+    } cases[] = {{ZIRK_MAX_CHANNEL_WIDTH + 1, 48000}, {0, 48000}, {2, 0}};
+    for (const auto &c : cases)
+    {
+        device.port.channels = c.channels;
+        device.portRate = c.rate;
+        EXPECT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_ERR_BAD_ARGUMENT);
+        EXPECT_FALSE(device.portOpen);
+    }
 }
 
 TEST_F(PortTest, TheUnitsOfAHostComeAndGo)
@@ -136,18 +144,61 @@ TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStepAtAnotherRate)
     staysInStep(44100);
 }
 
-TEST_F(PortTest, APortWithAnotherRateKeepsThePitch)
+// Each sample of a sine follows from the two before it. A hole breaks the rule.
+static float largestBreak(const Samples &samples, double frequency, int rate)
 {
-    LogCapture log;
-    device.port.channels = 1;
-    device.portRate = 24000;
-    device.portFramesPerRead = 256;
-    start();
-    ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
-    ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_OK);
-    play(mono(sine(1000, 48000, 48000, 0.5f)), group);
-    update(80);
-    const Samples heard = device.port.left(2400, 14400);
-    EXPECT_NEAR(periods(heard), 500, 1) << "in half a second";
-    EXPECT_GT(peak(heard), 0.3f);
+    const double next = 2 * std::cos(2 * M_PI * frequency / rate);
+    double largest = 0;
+    for (size_t i = 2; i < samples.size(); ++i)
+        largest = std::max(largest, std::abs(next * samples[i - 1] - samples[i - 2] - samples[i]));
+    return float(largest);
+}
+
+TEST_F(PortTest, APortWithAnotherRateKeepsThePitchAndHasNoHoles)
+{
+    const struct
+    {
+        ZIRK_OUTPUT_METHOD method;
+        int rate, frames, portRate, portFrames;
+    } cases[] = {
+        {ZIRK_OUTPUT_METHOD_DIRECT, 0, 512, 24000, 256},       {ZIRK_OUTPUT_METHOD_DIRECT, 0, 512, 96000, 1024},
+        {ZIRK_OUTPUT_METHOD_BUFFERED, 44100, 441, 48000, 480}, {ZIRK_OUTPUT_METHOD_BUFFERED, 24000, 240, 16000, 160},
+        {ZIRK_OUTPUT_METHOD_BUFFERED, 0, 480, 44100, 441},
+    };
+    for (const auto &c : cases)
+    {
+        LogCapture log;
+        device.~ScriptedDevice();
+        new (&device) ScriptedDevice;
+        device.method = c.method;
+        device.rate = c.rate;
+        device.framesPerRead = c.frames;
+        device.port.channels = 1;
+        device.portRate = c.portRate;
+        device.portFramesPerRead = c.portFrames;
+        start();
+        ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
+        play(mono(sine(200, 48000, 96000, 0.5f)), group);
+        if (c.method == ZIRK_OUTPUT_METHOD_DIRECT)
+            update(3);
+        ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_OK);
+        if (c.method == ZIRK_OUTPUT_METHOD_DIRECT)
+            update(80);
+        else
+            playOn(48000);
+        ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
+        const Samples all = device.port.left();
+        const auto first = std::find_if(all.begin(), all.end(), [](float sample) { return std::abs(sample) > 0.01f; });
+        ASSERT_GT(all.end() - first, c.portRate / 2 + 4);
+        const Samples heard(first + 4, first + 4 + c.portRate / 2);
+        EXPECT_NEAR(periods(heard), 100, 1) << "in half a second";
+        EXPECT_LT(largestBreak(heard, 200, c.portRate), 0.01f) << c.rate << " and " << c.portRate;
+        EXPECT_FALSE(log.contains("starvation")) << log.text();
+        if (&c != std::end(cases) - 1)
+        {
+            for (ZIRK::Sound *sound : std::exchange(sounds, {}))
+                EXPECT_EQ(sound->release(), ZIRK_OK);
+            EXPECT_EQ(system->release(), ZIRK_OK);
+        }
+    }
 }

@@ -60,9 +60,15 @@ static ZIRK_RESULT getParameterInt(ZIRK_DSP_STATE *, int, int *, char *)
     return ZIRK_OK;
 }
 
-void ZIRK_PortHead_ResetBuffer(DSPI *unit)
+void ZIRK_PortHead_ResetBuffer(DSPI *unit, int silentBlocks)
 {
-    ringOf(&unit->mState)->reset();
+    OutputRingBuffer &ring = *ringOf(&unit->mState);
+    ring.reset();
+    for (; silentBlocks > 0; --silentBlocks)
+    {
+        memset(ring.writePtr(), 0, ring.blockSizeBytes());
+        ring.writeAdvance();
+    }
 }
 
 ZIRK_RESULT ZIRK_PortHead_Read(DSPI *unit, void *buffer, uint32_t frames)

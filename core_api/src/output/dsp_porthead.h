@@ -6,7 +6,8 @@
 class OutputRingBuffer;
 
 const DSPRegistration *ZIRK_PortHead_GetDescription();
-void ZIRK_PortHead_ResetBuffer(DSPI *unit);
+// It then starts with so much silence.
+void ZIRK_PortHead_ResetBuffer(DSPI *unit, int silentBlocks);
 // Fills the buffer, with silence where data is missing.
 ZIRK_RESULT ZIRK_PortHead_Read(DSPI *unit, void *buffer, uint32_t frames);
 void ZIRK_PortHead_CopyCursors(DSPI *unit, const OutputRingBuffer &source, bool read, bool write);

@@ -4,6 +4,7 @@
 // the mixer thread renders blocks ahead into a ring, and the feeder thread, which drives the device, copies them out.
 // Outputs without a `mixer` callback render in the system's update.
 #pragma once
+#include "audiodevice.h"
 #include "container/intrusivelist.h"
 #include "output/output_description.h"
 #include "output/outputringbuffer.h"
@@ -30,10 +31,7 @@ struct OutputPort : ListNode<OutputPort>
     int channels = 0;
 
     // Buffered outputs: what was read from the head beside the main mix, until the device fetches it.
-    OwnedArray<char> stagingBuffer;
-    uint32_t stagingSizeBytes = 0;
-    uint32_t stagingWriteBytes = 0;
-    uint32_t stagingReadBytes = 0;
+    Owned<AudioRing> staging;
     bool syncResampler = false;   // to the main output's, before the next read
     bool copyReadCursor = false;  // from the main ring, before the next read
     bool copyWriteCursor = false; // on the next fill; silence until then

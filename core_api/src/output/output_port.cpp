@@ -7,21 +7,16 @@
 #include "output/output.h"
 
 #include <algorithm>
-#include <cstring>
 
 constexpr int kChannelCountParameter = 0;
-
-static uint32_t bytesOf(const OutputPort *port, uint32_t frames)
-{
-    return frames * uint32_t(port->channels) * uint32_t(sizeof(float));
-}
+constexpr uint32_t kResamplerLookahead = 16; // frames, more than any method needs
 
 ZIRK_RESULT Output::openport(OutputPort *info)
 {
     ZIRK_ASSERT(mDescription.openport, ZIRK_ERR_NOT_SUPPORTED);
     ZIRK_ASSERT(info, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT(!info->resampler, ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_ASSERT(!info->stagingBuffer, ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT(!info->staging, ZIRK_ERR_INTERNAL_FAULT);
 
     int id = 0;
     int rate = 0;
@@ -34,26 +29,32 @@ ZIRK_RESULT Output::openport(OutputPort *info)
     return result;
 }
 
-// Builds what lies between the port's head and the device.
+// Builds what lies between the port's head and the device. Beside a main mix at the same rate both are read in step. At
+// another rate a resampler may want the next block before the main mix does: then the port stays one block behind.
 ZIRK_RESULT Output::connectPort(OutputPort *info, int rate)
 {
+    ZIRK_REQUIRE(info->channels > 0 && rate > 0, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_TRY(info->head->setParameterInt(kChannelCountParameter, info->channels));
     ZIRK_TRY(info->head->setChannelFormat(0, info->channels, speakerModeFromChannels(info->channels)));
     if (rate != mSystem->mDSPSampleRate)
     {
         ZIRK_TRY(createResampler(mSystem, mSystem->mDSPBlockSize, info->channels, mSystem->mDSPSampleRate, rate,
                                  copyportResampleCallback, info, &info->resampler));
-        info->syncResampler = mSystem->mOutputResampler != nullptr;
+        info->syncResampler = mSystem->mOutputResampler && rate == mSampleRate;
     }
+    const uint32_t blockLength = mSystem->mDSPBlockSize;
+    const bool inStep = rate == mSampleRate;
     if (mSystem->mOutputRingBuffer)
     {
-        info->stagingSizeBytes = bytesOf(info, mSystem->mBlocksAhead * mSystem->mDSPBlockSize);
-        info->stagingBuffer = makeArray<char>(info->stagingSizeBytes);
-        ZIRK_REQUIRE(info->stagingBuffer, ZIRK_ERR_NO_MEMORY);
+        const uint32_t reserve = inStep ? 0 : blockLength + kResamplerLookahead;
+        info->staging = make<AudioRing>();
+        ZIRK_REQUIRE(info->staging, ZIRK_ERR_NO_MEMORY);
+        ZIRK_TRY(info->staging->init(mSystem->mBlocksAhead * blockLength + reserve, info->channels));
+        info->staging->writeSilence(reserve);
         info->copyReadCursor = info->copyWriteCursor = true;
     }
     else
-        ZIRK_PortHead_ResetBuffer(info->head);
+        ZIRK_PortHead_ResetBuffer(info->head, inStep ? 0 : 1);
     ZIRK_TRY(info->head->setActive(true));
     return ZIRK_OK;
 }
@@ -66,8 +67,7 @@ ZIRK_RESULT Output::closeport(OutputPort *info)
     if (mDescription.closeport)
         ZIRK_TRY(mDescription.closeport(&mState, info->portId));
     info->portId = -1;
-    info->stagingBuffer.reset();
-    info->stagingSizeBytes = info->stagingWriteBytes = info->stagingReadBytes = 0;
+    info->staging.reset();
     info->copyReadCursor = info->copyWriteCursor = info->syncResampler = false;
     return releaseResampler(info->resampler);
 }
@@ -79,33 +79,31 @@ void Output::stagePorts(uint32_t frames)
     SystemCrit lock{mSystem, CRIT_PORTS};
     for (OutputPort *info : mSystem->mPortList)
     {
-        if (!info->stagingBuffer)
+        if (!info->staging)
             continue;
-        const uint32_t bytes = std::min(bytesOf(info, frames), info->stagingSizeBytes);
-        if (info->stagingWriteBytes + bytes > info->stagingSizeBytes)
-            info->stagingWriteBytes = info->stagingReadBytes = 0;
-        char *staged = info->stagingBuffer.get() + info->stagingWriteBytes;
-        if (info->copyWriteCursor) // the port's ring is not in step with the main one yet
+        AudioRing &staging = *info->staging;
+        if (const uint32_t room = staging.room(); room < frames)
+            staging.skip(std::min(frames - room, staging.filled()));
+        float *staged = mPortBuffer.get(uint64_t(frames) * uint32_t(info->channels));
+        if (info->copyWriteCursor || !staged) // the port's ring is not in step with the main one yet
         {
-            memset(staged, 0, bytes);
+            staging.writeSilence(frames);
             info->copyReadCursor = true;
+            continue;
         }
-        else
-            ZIRK_PortHead_Read(info->head, staged, bytes / bytesOf(info, 1));
-        info->stagingWriteBytes += bytes;
+        ZIRK_PortHead_Read(info->head, staged, frames);
+        staging.write(staged, frames);
     }
 }
 
 // Frames of the port at the mixer's rate. What is missing is silent.
 static ZIRK_RESULT readPort(OutputPort *info, float *buffer, uint32_t frames)
 {
-    if (!info->stagingBuffer)
+    if (!info->staging)
         return ZIRK_PortHead_Read(info->head, buffer, frames);
-    const uint32_t wanted = bytesOf(info, frames);
-    const uint32_t bytes = std::min(wanted, info->stagingWriteBytes - info->stagingReadBytes);
-    memcpy(buffer, info->stagingBuffer.get() + info->stagingReadBytes, bytes);
-    memset(reinterpret_cast<char *>(buffer) + bytes, 0, wanted - bytes);
-    info->stagingReadBytes += bytes;
+    const uint32_t obtained = info->staging->read(buffer, frames);
+    std::fill_n(buffer + size_t(obtained) * uint32_t(info->channels), (frames - obtained) * uint32_t(info->channels),
+                0.0f);
     return ZIRK_OK;
 }
 
@@ -132,8 +130,6 @@ ZIRK_RESULT Output::copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer,
             ZIRK_TRY(info->resampler->readInternal(mixed, &channels, frames));
         else
             ZIRK_TRY(readPort(info, mixed, frames));
-        if (info->stagingReadBytes == info->stagingWriteBytes)
-            info->stagingReadBytes = info->stagingWriteBytes = 0;
         if (!direct)
             ZIRK_TRY(convertPCM(buffer, mixed, info->format, ZIRK_SOUND_FORMAT_PCMFLOAT, uint32_t(samples), 1, 1, false,
                                 1.0f));
