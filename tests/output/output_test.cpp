@@ -210,6 +210,28 @@ TEST(NoSound, KeepsTimeWithTheClock)
     EXPECT_LE(blocks, int(end - start) / 10 + 1) << "never ahead";
 }
 
+// A millisecond is 44.1, 22.05 or 11.025 frames: what is left over counts too.
+TEST(NoSound, LosesNoTimeAtRatesThatAMillisecondDoesNotDivide)
+{
+    for (const int each : {44100, 22050, 11025})
+    {
+        ZIRK_OUTPUT_STATE state = {};
+        int rate = each, channels = 2;
+        ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_STEREO;
+        ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCM16;
+        const OutputDescription &output = *getNoSoundOutputDescription();
+        ASSERT_EQ(output.init(&state, 0, 0, &rate, &mode, &channels, &format, rate / 25, nullptr, nullptr, nullptr),
+                  ZIRK_OK);
+        auto &device = *static_cast<BlockOutput *>(state.plugindata);
+        device.startClock(1);
+        int blocks = 0;
+        for (uint32_t ms = 2; ms <= 100'001; ++ms)
+            blocks += device.isBlockDue(ms);
+        EXPECT_EQ(blocks, 2500) << "of 40 ms in 100 seconds";
+        EXPECT_EQ(output.close(&state), ZIRK_OK);
+    }
+}
+
 TEST(NoSound, DropsTheTimeOfAStallAndGoesOn)
 {
     LogCapture log;

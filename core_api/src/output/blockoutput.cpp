@@ -80,7 +80,9 @@ bool BlockOutput::isBlockDue(uint32_t nowMs)
                  "Stall detected, %dms since last mix, audio will be discontinuous\n", int(elapsed));
         elapsed = 0;
     }
-    mFramesDue += uint32_t(uint64_t(mRate) * elapsed / 1000);
+    const uint64_t due = uint64_t(mRate) * elapsed + mDueRest;
+    mFramesDue += uint32_t(due / 1000);
+    mDueRest = uint32_t(due % 1000);
     if (mFramesDue - mFramesMixed < mBlockLength)
         return false;
     mFramesMixed += mBlockLength;

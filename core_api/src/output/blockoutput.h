@@ -57,4 +57,5 @@ private:
     uint32_t mLastMs = 0;
     uint32_t mFramesMixed = 0; // totals that wrap
     uint32_t mFramesDue = 0;
+    uint32_t mDueRest = 0; // thousandths of a frame
 };
