@@ -172,6 +172,24 @@ TEST(WavWriter, WritesEachFormat)
     }
 }
 
+TEST(WavWriter, GoesOnInTheHostsFileWithAnotherFormat)
+{
+    LogCapture log;
+    std::string name = testing::TempDir() + "zirk_driver_test.wav";
+    ZIRK::System *system = nullptr;
+    ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_WAVWRITER_NRT), ZIRK_OK);
+    ASSERT_EQ(system->setSoftwareFormat(48000, ZIRK_SPEAKERMODE_STEREO, 0), ZIRK_OK);
+    ASSERT_EQ(system->init(4, ZIRK_INIT_NORMAL, name.data()), ZIRK_OK);
+    ASSERT_EQ(system->setDriver(4), ZIRK_OK);
+    ASSERT_EQ(system->update(), ZIRK_OK);
+    ASSERT_EQ(system->release(), ZIRK_OK);
+    std::ifstream file(name);
+    std::string header(22, 0);
+    file.read(header.data(), 22);
+    EXPECT_EQ(header[20], 3) << "floats";
+}
+
 TEST(WavWriter, RefusesADriverThatItHasNot)
 {
     LogCapture log;

@@ -90,6 +90,8 @@ public:
     uint32_t mChannelOrder = 0; // see remapChannelOrder
     uint32_t mSpeakerMask = 0;  // a bit for each ZIRK_SPEAKER; 0 when the device does not say
 
+    OwnedArray<char> mFileName; // of an output to a file, from the first init on
+
     std::atomic<bool> mResetRequested = false; // the driver wants to be started anew
     std::atomic<bool> mInitialized = false;
 

@@ -100,8 +100,16 @@ ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int selecteddriver, ZIRK_INITFLAGS, i
     Owned<WavWriter> writer = make<WavWriter>();
     ZIRK_REQUIRE(writer, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(writer->init(state, outputRate, speakerMode, speakerModeChannels, outputFormat, dspbufferlength));
-    ZIRK_TRY(
-        writer->open(extradriverdata ? static_cast<const char *>(extradriverdata) : kDefaultFileName, *outputFormat));
+    OwnedArray<char> &name = Output::from(state)->mFileName;
+    if (const char *wanted = extradriverdata ? static_cast<const char *>(extradriverdata) : kDefaultFileName;
+        extradriverdata || !name)
+    {
+        const int size = ZIRK_strlen(wanted) + 1;
+        name = makeArray<char>(uint32_t(size));
+        ZIRK_REQUIRE(name, ZIRK_ERR_NO_MEMORY);
+        ZIRK_strcpy_safe(name.get(), wanted, size);
+    }
+    ZIRK_TRY(writer->open(name.get(), *outputFormat));
     state->plugindata = static_cast<BlockOutput *>(writer.release());
     return ZIRK_OK;
 }
