@@ -100,6 +100,66 @@ TEST_F(DeviceTest, ADeviceWithMoreSpeakersGetsStereoInFront)
         EXPECT_EQ(device.played.channel(channel, 512, 1024), constant(expected[channel], 512)) << channel;
 }
 
+// There sounds would have no place of their own.
+TEST_F(DeviceTest, ADeviceWithAnOddNumberOfChannelsGetsStereoUnlessTheHostWantsItRaw)
+{
+    LogCapture log;
+    device.channels = 3;
+    start(ZIRK_SPEAKERMODE_DEFAULT);
+    play(mono(constant(1.0f, 2048)));
+    update(3);
+    const float expected[3] = {std::sqrt(0.5f), std::sqrt(0.5f), 0};
+    for (int channel = 0; channel < 3; ++channel)
+        EXPECT_NEAR(device.played.channel(channel, 512, 1024)[0], expected[channel], 1e-5f) << channel;
+}
+
+TEST_F(DeviceTest, AUnitThatFailsBesideTheMixDoesNotSilenceIt)
+{
+    LogCapture log;
+    start();
+    static std::string told;
+    told.clear();
+    ZIRK_DSP_DESCRIPTION unit = {};
+    unit.sdkversion = ZIRK_DSP_SDK_VERSION;
+    unit.numinputbuffers = unit.numoutputbuffers = 1;
+    unit.read = [](ZIRK_DSP_STATE *, float *, float *, unsigned int, int, int *) -> ZIRK_RESULT { return ZIRK_OK; };
+    unit.mixstage = [](ZIRK_DSP_STATE *, ZIRK_DSP_MIXSTAGE) -> ZIRK_RESULT
+    {
+        told += 'a';
+        return ZIRK_ERR_INTERNAL_FAULT;
+    };
+    unsigned int handle = 0;
+    ASSERT_EQ(system->registerDSP(&unit, &handle), ZIRK_OK);
+    unit.name[0] = 'b';
+    unit.mixstage = [](ZIRK_DSP_STATE *, ZIRK_DSP_MIXSTAGE) -> ZIRK_RESULT
+    {
+        told += 'b';
+        return ZIRK_OK;
+    };
+    ASSERT_EQ(system->registerDSP(&unit, &handle), ZIRK_OK);
+    play(ramp(2000));
+    update(4);
+    EXPECT_EQ(device.played.left(0, 2000), ramp(2000).left());
+    EXPECT_EQ(std::count(told.begin(), told.end(), 'a'), 12) << "three times in each block";
+    EXPECT_EQ(std::count(told.begin(), told.end(), 'b'), 12);
+    EXPECT_TRUE(log.contains("Error during mix.  ZIRK_RESULT = 28")) << log.text();
+}
+
+// The device stands still, and the sound goes on where it was.
+TEST_F(DeviceTest, MixesNothingWhileTheHostHasSuspendedIt)
+{
+    LogCapture log;
+    start();
+    play(ramp(4000));
+    update(2);
+    ASSERT_EQ(system->mixerSuspend(), ZIRK_OK);
+    update(3);
+    EXPECT_EQ(device.played.frames(), 1024);
+    ASSERT_EQ(system->mixerResume(), ZIRK_OK);
+    update(6);
+    EXPECT_EQ(device.played.left(0, 4000), ramp(4000).left());
+}
+
 TEST_F(DeviceTest, TellsTheHostBeforeAndAfterEachBlock)
 {
     LogCapture log;

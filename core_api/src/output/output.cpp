@@ -7,8 +7,10 @@
 #include "dsp/object3d.h"
 #include "output/dsp_porthead.h"
 #include "runtime/debug.h"
+#include "runtime/guid.h"
 #include "runtime/plugin_services.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -213,6 +215,12 @@ void Output::fill()
 
 // ---- The way of one block, from the device's wish down to the graph. ----
 
+static void logMixError(ZIRK_RESULT result)
+{
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "Output", "mix", "Error during mix.  ZIRK_RESULT = %2d -- %s\n", result,
+             resultMessage(result));
+}
+
 ZIRK_RESULT Output::mix(void *buffer, uint32_t frames)
 {
     const bool direct = !mSystem->mOutputRingBuffer;
@@ -243,8 +251,7 @@ ZIRK_RESULT Output::mix(void *buffer, uint32_t frames)
         result = mixOutput(mixed, frames);
     if (result != ZIRK_OK)
     {
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "Output", __func__, "Error during mix.  ZIRK_RESULT = %2d -- %s\n", result,
-                 resultMessage(result));
+        logMixError(result);
         return result;
     }
     if (mixed != buffer)
@@ -282,8 +289,7 @@ ZIRK_RESULT Output::mixResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uin
     auto *output = static_cast<Output *>(static_cast<void *>(DSPI::from(state)->mUserData));
     const ZIRK_RESULT result = output->mixOutput(static_cast<float *>(buffer), *frames);
     if (result != ZIRK_OK)
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "Output", __func__, "Error during mix.  ZIRK_RESULT = %2d -- %s\n", result,
-                 resultMessage(result));
+        logMixError(result);
     return result;
 }
 
@@ -341,8 +347,20 @@ ZIRK_RESULT Output::mixSystem(float *buffer, uint32_t length)
     ZIRK_ASSERT_TEXT(length == mSystem->mDSPBlockSize, "length == blockSize", ZIRK_ERR_INTERNAL_FAULT);
     mSystem->callSystemCallback(ZIRK_SYSTEM_CALLBACK_PREMIX);
     const ZIRK_RESULT result = mixBlock(buffer, length);
+    if (result != ZIRK_OK)
+    {
+        logMixError(result);
+        std::fill_n(buffer, size_t(length) * uint32_t(mSystem->mSpeakerModeChannels), 0.0f);
+    }
     mSystem->callSystemCallback(ZIRK_SYSTEM_CALLBACK_POSTMIX);
-    return result;
+    return ZIRK_OK;
+}
+
+// A unit or a recording that fails is no reason for silence.
+static void report(ZIRK_RESULT result)
+{
+    if (result != ZIRK_OK)
+        logMixError(result);
 }
 
 ZIRK_RESULT Output::mixBlock(float *buffer, uint32_t length)
@@ -358,13 +376,13 @@ ZIRK_RESULT Output::mixBlock(float *buffer, uint32_t length)
     }
     SystemCrit graph{mSystem, CRIT_DSP_GRAPH};
     const uint32_t tick = uint32_t(mSystem->mMixerClock);
-    ZIRK_TRY(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_BEFORE_GRAPH));
+    report(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_BEFORE_GRAPH));
     mSystem->mDSPJobList->prepare(head, length, tick);
     premix.leave();
 
-    ZIRK_TRY(mSystem->updateRecordings());
+    report(mSystem->updateRecordings());
     mSystem->callInternalCallback(INTERNAL_MIXBLOCK, nullptr, nullptr);
-    ZIRK_TRY(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_BEFORE_MIX));
+    report(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_BEFORE_MIX));
 
     DSPBufferHandle mixed;
     ++mSystem->mMixerClock;
@@ -373,7 +391,7 @@ ZIRK_RESULT Output::mixBlock(float *buffer, uint32_t length)
     ZIRK_TRY(DSPI::read(*mSystem->mDSPJobList, length, mSystem->mSpeakerMode, channels, tick, &mixed));
     memcpy(buffer, mixed.get(), sizeof(float) * length * uint32_t(channels));
     mixed.release();
-    ZIRK_TRY(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_AFTER_MIX));
+    report(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_AFTER_MIX));
 
     mSystem->mObject3DWriteSlot = (mSystem->mObject3DWriteSlot + 1) % mSystem->mBlocksAhead;
     return ZIRK_OK;

@@ -532,10 +532,12 @@ void PluginFactory::forgetDSP(uint32_t handle)
 
 ZIRK_RESULT PluginFactory::notifyMixStage(ZIRK_DSP_MIXSTAGE stage)
 {
-    for (const DSPPlugin *dsp : mMixStages)
+    ZIRK_RESULT result = ZIRK_OK;
+    for (const DSPPlugin *dsp : mMixStages) // all, whatever one answers
     {
         ZIRK_DSP_STATE state = registrationState();
-        ZIRK_TRY(dsp->mRegistration.mDescription->mixstage(&state, stage));
+        const ZIRK_RESULT answer = dsp->mRegistration.mDescription->mixstage(&state, stage);
+        result = result == ZIRK_OK ? answer : result;
     }
-    return ZIRK_OK;
+    return result;
 }
