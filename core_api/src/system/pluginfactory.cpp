@@ -23,6 +23,18 @@ ZIRK_RESULT PluginFactory::release(bool force)
     return ZIRK_OK;
 }
 
+ZIRK_RESULT PluginFactory::releaseHostPlugins(uint32_t except)
+{
+    for (uint32_t handle = mFirstHostHandle; handle < mNextHandle; ++handle)
+    {
+        const Plugin *plugin = find(handle);
+        const Plugin *kept = find(except);
+        if (plugin && plugin != kept && (!plugin->mList || !kept || plugin->mList != kept->mList))
+            ZIRK_TRY(unloadPlugin(plugin->mList ? plugin->mList->first() : handle, true));
+    }
+    return ZIRK_OK;
+}
+
 ZIRK_RESULT PluginFactory::setPluginPath(const char *path)
 {
     ZIRK_REQUIRE(path && strlen(path) < sizeof mPath, ZIRK_ERR_BAD_ARGUMENT);

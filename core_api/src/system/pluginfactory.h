@@ -77,6 +77,9 @@ public:
 
     // Unregisters everything and frees the factory. Without `force`, living units stop it.
     ZIRK_RESULT release(bool force);
+    // Unregisters what came after `setBuiltIn`, except this plugin and those of its library.
+    ZIRK_RESULT releaseHostPlugins(uint32_t except);
+    void setBuiltIn() { mFirstHostHandle = mNextHandle; }
     ZIRK_RESULT setPluginPath(const char *path);
 
     // --- Registering. `handle` may be null.
@@ -141,6 +144,7 @@ private:
     SystemCore *const mSystem;
     char mPath[256] = {};
     uint32_t mNextHandle = 1;
+    uint32_t mFirstHostHandle = 1;
     IntrusiveList<Plugin> mPlugins[ZIRK_PLUGINTYPE_MAX]; // by type, in order of registration; codecs by priority
     OwnedCrit mCodecCrit;                                // for the list of codecs
     IntrusiveList<DSPPlugin, MixStages> mMixStages;      // CRIT_DSP_GRAPH

@@ -91,8 +91,8 @@ ZIRK_RESULT SystemI::init(int maxchannels, unsigned int flags, void *extradriver
         ZIRK_TRY(MemoryTracking::init());
     const MemoryTracking::ThreadOwnerScope owner(this);
 
-    const ZIRK_SPEAKERMODE speakerMode = mSpeakerMode;
-    const int speakerModeChannels = mSpeakerModeChannels;
+    mHostSpeakerMode = mSpeakerMode;
+    mHostSpeakerModeChannels = mSpeakerModeChannels;
     mInitFlags = flags | (flags & ZIRK_INIT_METER_ALL ? ZIRK_INIT_PROFILE_ENABLE : 0);
     ZIRK_RESULT result = createLocks();
     if (result == ZIRK_OK)
@@ -100,8 +100,6 @@ ZIRK_RESULT SystemI::init(int maxchannels, unsigned int flags, void *extradriver
     if (result != ZIRK_OK)
     {
         trace(result, __FILE__, __LINE__);
-        mSpeakerMode = speakerMode;
-        mSpeakerModeChannels = speakerModeChannels;
         closeInternal(true);
     }
     return result;
@@ -249,6 +247,8 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     mStreamThread.closeThread();
     if (mOutput)
         mOutput->stop();
+    mSpeakerMode = mHostSpeakerMode; // another device may have other speakers
+    mSpeakerModeChannels = mHostSpeakerModeChannels;
 
     // The mixer stands still: what is released now may go at once.
     ZIRK_TRY(releaseWorld());
@@ -272,8 +272,8 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     ZIRK_TRY(flushDSPReleaseList());
     while (Object3DVoice *voice = mObject3DList.first())
         Owned<Object3DVoice>{voice};
-    if (!afterFailedInit)
-        ZIRK_TRY(releasePlugins());
+    if (!afterFailedInit && mPluginFactory) // the next init may want the same output
+        ZIRK_TRY(mPluginFactory->releaseHostPlugins(mOutputHandle));
 
     ZIRK_TRY(closePools());
     releaseFFTs();

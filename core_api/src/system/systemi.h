@@ -303,6 +303,9 @@ private:
     Thread mStreamThread;
     uint32_t mLastUpdateMs = 0; // 0 before the first update
 
+    ZIRK_SPEAKERMODE mHostSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT; // as it was before init
+    int mHostSpeakerModeChannels = 0;
+
     int mSelectedDriver = 0;
     ZIRK_GUID mSelectedDriverGuid;
     int mRequestedOutputType = 0; // what the host asked for, while the silent output stands in

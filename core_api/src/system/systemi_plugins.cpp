@@ -84,6 +84,7 @@ ZIRK_RESULT SystemI::initPlugins()
         factory.release()->release(true);
         return result;
     }
+    factory->setBuiltIn();
     mPluginFactory = factory.release();
     return ZIRK_OK;
 }

@@ -8,8 +8,10 @@ ZIRK_RESULT SystemI::setSpeakerMode(ZIRK_SPEAKERMODE speakermode, int rawSpeaker
     ZIRK_CHECK(speakermode < ZIRK_SPEAKERMODE_MAX);
     if (speakermode == ZIRK_SPEAKERMODE_DEFAULT)
     {
-        mSpeakerMode = mOutput->mSpeakerMode;
-        mSpeakerModeChannels = mOutput->mChannels;
+        // Raw only when the host asks for it: there sounds have no place.
+        const bool isRaw = mOutput->mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
+        mSpeakerMode = isRaw ? ZIRK_SPEAKERMODE_STEREO : mOutput->mSpeakerMode;
+        mSpeakerModeChannels = isRaw ? 2 : mOutput->mChannels;
     }
     else
     {
