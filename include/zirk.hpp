@@ -56,7 +56,7 @@ public:
     ZIRK_RESULT update();
     /* The library's version as in ZIRK_VERSION, and its build number. */
     ZIRK_RESULT getVersion(unsigned int *version, unsigned int *buildnumber = nullptr);
-    /* Stops the device while the application sleeps; mixerResume starts it again where it was. */
+    /* Stops the device and the mixer while the application sleeps; mixerResume starts both again where they were. */
     ZIRK_RESULT mixerSuspend();
     ZIRK_RESULT mixerResume();
     /* Keeps the mixer from its next block, so that several changes are heard at the same time. Other threads that call
@@ -66,7 +66,8 @@ public:
 
     /* --- Output and driver: where the sound goes --- */
 
-    /* At any time; after init the sound moves over. */
+    /* At any time; after init the sound moves over. An output that can't be started is refused, and the old one plays
+       on. Without any device there is silence until one comes. After close, init starts the same output again. */
     ZIRK_RESULT setOutput(ZIRK_OUTPUTTYPE output);
     ZIRK_RESULT getOutput(ZIRK_OUTPUTTYPE *output);
     /* The same for an output that was registered or loaded, by its handle. */
@@ -79,6 +80,7 @@ public:
     /* `name` gets at most `namelen` bytes of UTF-8 with the terminator. The GUID stays the same for the same device. */
     ZIRK_RESULT getDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                               ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels);
+    /* When the device can't be started, the old one plays on. */
     ZIRK_RESULT setDriver(int driver);
     ZIRK_RESULT getDriver(int *driver);
 

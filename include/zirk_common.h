@@ -228,6 +228,9 @@ typedef void (*ZIRK_MEMORY_FREE_CALLBACK)(void *memory, ZIRK_MEMORY_TYPE type, c
    all that come while the system opens, closes or changes its output. None may close the system, and none of the mixer
    thread may change the output. */
 typedef unsigned int ZIRK_SYSTEM_CALLBACK_TYPE;
+/* Devices have come or gone. A host that asks for this chooses among them itself; else playback moves to the default
+   device when its own is no longer listed. When a device is lost and none is left, the engine plays on in silence, and
+   returns by itself as soon as there is one: for that no host has to do anything. */
 #define ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED 0x00000001
 #define ZIRK_SYSTEM_CALLBACK_MEMORYFAILED 0x00000004  /* data1: "file (line)", data2: the wanted size; no system */
 #define ZIRK_SYSTEM_CALLBACK_THREADCREATED 0x00000008 /* data1: the thread's handle, data2: its name */

@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <fcntl.h>
 #include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <poll.h>
 #include <string>
@@ -96,6 +97,9 @@ public:
     // A server that hangs.
     void freeze() const { mServer->signal(SIGSTOP); }
     void thaw() const { mServer->signal(SIGCONT); }
+
+    // As when a program of the session comes: something appears beside the server's socket.
+    void makeNews() const { std::ofstream(path("news")) << "\n"; }
 
     // What its speakers play next. They go on when the server has got what comes then from the program that plays.
     Signal hear(int frames) const

@@ -248,6 +248,43 @@ TEST(SoundServer, MayHangOrEndAndComeBack)
     EXPECT_NEAR(recorded.left(recorded.frames() - 1)[0], 0.5f * std::sqrt(0.5f), 1e-5f);
 }
 
+TEST(SoundServer, MayHangWhileDevicesComeAndGo)
+{
+    SoundServer server;
+    LogCapture log;
+    Engine engine;
+    engine.play(mono(constant(0.5f, 4800)));
+    engine.listen(server, 0.5);
+    server.freeze();
+    server.makeNews();
+    double longest = 0;
+    for (const auto start = Clock::now(); secondsSince(start) < 4; ZIRK_OS_Time_Sleep(10))
+    {
+        const auto call = Clock::now();
+        EXPECT_EQ(engine->update(), ZIRK_OK);
+        longest = std::max(longest, secondsSince(call));
+    }
+    EXPECT_LT(longest, 0.5) << "a host that draws pictures meanwhile";
+    EXPECT_EQ(engine.output(), ZIRK_OUTPUTTYPE_WASAPI);
+    server.thaw();
+    const Signal recorded = engine.listen(server, 0.5);
+    EXPECT_NEAR(recorded.left(recorded.frames() - 1)[0], 0.5f * std::sqrt(0.5f), 1e-5f);
+}
+
+TEST(SoundServer, MayBeTooSlowForInit)
+{
+    SoundServer server;
+    LogCapture log;
+    server.freeze();
+    Engine engine;
+    EXPECT_EQ(engine.output(), ZIRK_OUTPUTTYPE_NOSOUND);
+    server.thaw();
+    EXPECT_TRUE(engine.changesTo(ZIRK_OUTPUTTYPE_WASAPI));
+    engine.play(mono(constant(0.5f, 4800)));
+    const Signal recorded = engine.listen(server, 0.5);
+    EXPECT_NEAR(recorded.left(recorded.frames() - 1)[0], 0.5f * std::sqrt(0.5f), 1e-5f);
+}
+
 // The configuration may be all that hangs: it can name a server on a machine that is off, or lie on one.
 TEST(SoundServer, MayKeepItsConfigurationBack)
 {

@@ -66,7 +66,8 @@ protected:
     void waitForNews()
     {
         ZIRK_OS_Time_Sleep(1100);
-        EXPECT_EQ(system->update(), ZIRK_OK);
+        for (int i = 0; i < 20; ++i, ZIRK_OS_Time_Sleep(10)) // the devices are looked for meanwhile
+            EXPECT_EQ(system->update(), ZIRK_OK);
     }
 
     LogCapture log;
@@ -150,6 +151,82 @@ TEST_F(SoundDevice, WithoutAnyTheEngineStartsInSilenceAndAFailureIsReported)
 
     audio.plug({.id = "busy", .format = {48000, 2}, .answer = ZIRK_ERR_DEVICE_IN_USE});
     EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_ERR_DEVICE_IN_USE) << "the device is tried again";
+}
+
+// A sound server that starts slowly, or hangs for a moment, tells nobody when it is ready.
+TEST_F(SoundDevice, ThatAnswersLateIsFoundWithoutNews)
+{
+    FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
+    audio.answers = false;
+    init();
+    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
+    waitForNews();
+    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
+    audio.answers = true;
+    EXPECT_TRUE(movesTo(speakers));
+    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
+
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+    audio.unplug(speakers);
+    audio.plugAgain(speakers);
+    waitForNews();
+    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND) << "as the host wants it";
+}
+
+TEST_F(SoundDevice, PlaysOnWhileNobodyKnowsWhichDevicesThereAre)
+{
+    FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
+    init();
+    play(stereo(constant(0.25f, 480), constant(0.5f, 480)));
+    audio.keepsWaiting = true;
+    ZIRK_OS_DeviceListChanged();
+    waitForNews(); // a listing in the host's call would not come back
+    audio.run(3000);
+    EXPECT_EQ(lastLevel(speakers, 0), 0.25f);
+    audio.keepsWaiting = false;
+    waitForNews();
+    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
+    EXPECT_NE(speakers.stream, nullptr);
+}
+
+TEST_F(SoundDevice, ReturnsFromSilenceThoughTheHostIsToldOfDevices)
+{
+    FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
+    static int told;
+    told = 0;
+    const auto count = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    {
+        ++told;
+        return ZIRK_OK;
+    };
+    ASSERT_EQ(system->setCallback(count, ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED), ZIRK_OK);
+    init();
+    audio.unplug(speakers);
+    EXPECT_TRUE(happens(
+        [&]
+        {
+            EXPECT_EQ(system->update(), ZIRK_OK);
+            return output() == ZIRK_OUTPUTTYPE_NOSOUND;
+        }));
+    waitForNews();
+    audio.plugAgain(speakers);
+    EXPECT_TRUE(movesTo(speakers));
+    waitForNews();
+    EXPECT_EQ(told, 2);
+}
+
+TEST_F(SoundDevice, IsClosedWhileTheHostSuspendsTheMixer)
+{
+    FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
+    init();
+    play(stereo(constant(0.25f, 480), constant(0.5f, 480)));
+    audio.run(3000);
+    ASSERT_EQ(system->mixerSuspend(), ZIRK_OK);
+    EXPECT_EQ(speakers.stream, nullptr);
+    ASSERT_EQ(system->mixerResume(), ZIRK_OK);
+    speakers.signal.samples.clear();
+    audio.run(3000);
+    EXPECT_EQ(lastLevel(speakers, 0), 0.25f);
 }
 
 TEST_F(SoundDevice, ThatStallsHoldsNobodyUp)

@@ -94,7 +94,9 @@ public:
         change();
     }
 
-    ZIRK::System *engine = nullptr; // that plays on them
+    ZIRK::System *engine = nullptr;         // that plays on them
+    std::atomic<bool> answers = true;       // else it seems that there are no devices
+    std::atomic<bool> keepsWaiting = false; // who asks for the devices
 
 private:
     struct Stream final : AudioStream
@@ -112,6 +114,9 @@ private:
 
     int list(bool inputs, AudioEndpoint *endpoints, int capacity) override
     {
+        EXPECT_TRUE(happens([&] { return !keepsWaiting; }));
+        if (!answers)
+            return 0;
         std::lock_guard lock(mMutex);
         int count = 0;
         for (const FakeDevice *device : mDevices)
@@ -137,7 +142,8 @@ private:
             device->request = request;
             if (device->answer != ZIRK_OK)
                 return device->answer;
-            EXPECT_EQ(device->stream, nullptr) << "opened twice";
+            if (device->stream) // as hardware without a sound server
+                return ZIRK_ERR_DEVICE_IN_USE;
             auto *stream = make<Stream>(this, device).release();
             stream->format = device->format;
             if (request.convertRate)

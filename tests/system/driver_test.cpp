@@ -19,6 +19,7 @@ struct Device
     ZIRK_RESULT initResult = ZIRK_OK;
     ZIRK_RESULT portResult = ZIRK_OK;
     std::vector<int> drivers = {1, 2}; // their GUIDs
+    int busy = -1;                     // the driver that another program uses
     int started = -1;                  // the driver that plays
     int starts = 0;
 };
@@ -42,6 +43,8 @@ ZIRK_RESULT init(ZIRK_OUTPUT_STATE *, int driver, ZIRK_INITFLAGS, int *rate, ZIR
 {
     if (gDevice.initResult != ZIRK_OK)
         return gDevice.initResult;
+    if (driver == gDevice.busy)
+        return ZIRK_ERR_DEVICE_IN_USE;
     *rate = gDevice.rate;
     *mode = gDevice.mode;
     *channels = gDevice.channels;
@@ -156,10 +159,54 @@ TEST_F(Driver, AnOutputThatListsNoDriversMayBeChosenWhileAnotherPlays)
     changeDevices({});
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_PLUGIN);
 
-    gDevice.rate = 0; // nonsense leads to silence, not into the mixer
+    gDevice.rate = 0; // nonsense does not get into the mixer
     ASSERT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
-    EXPECT_EQ(mSystem->setOutputByPlugin(mHandle), ZIRK_OK);
+    EXPECT_EQ(mSystem->setOutputByPlugin(mHandle), ZIRK_ERR_INTERNAL_FAULT);
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
+}
+
+TEST_F(Driver, ABusyDeviceIsRefusedAndTheOldOnePlaysOn)
+{
+    ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    gDevice.busy = 1;
+    int driver = -1;
+    EXPECT_EQ(mSystem->setDriver(1), ZIRK_ERR_DEVICE_IN_USE);
+    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_PLUGIN);
+    EXPECT_EQ(mSystem->getDriver(&driver), ZIRK_OK);
+    EXPECT_EQ(driver, 0);
+    EXPECT_EQ(gDevice.started, 0);
+
+    ZIRK_OUTPUT_DESCRIPTION busy = {};
+    busy.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
+    busy.name = "Busy";
+    busy.init = [](ZIRK_OUTPUT_STATE *, int, ZIRK_INITFLAGS, int *, ZIRK_SPEAKERMODE *, int *, ZIRK_SOUND_FORMAT *, int,
+                   int *, int *, void *) -> ZIRK_RESULT { return ZIRK_ERR_DEVICE_IN_USE; };
+    unsigned int handle = 0, current = 0;
+    ASSERT_EQ(mSystem->registerOutput(&busy, &handle), ZIRK_OK);
+    EXPECT_EQ(mSystem->setOutputByPlugin(handle), ZIRK_ERR_DEVICE_IN_USE);
+    EXPECT_EQ(mSystem->getOutputByPlugin(&current), ZIRK_OK);
+    EXPECT_EQ(current, mHandle);
+    EXPECT_EQ(gDevice.started, 0);
+    EXPECT_EQ(mSystem->update(), ZIRK_OK);
+}
+
+TEST_F(Driver, TheHostsOwnOutputIsThereAgainAfterClose)
+{
+    for (const int channels : {2, 6}) // and the mixer has the speakers of each device
+    {
+        gDevice.channels = channels;
+        gDevice.mode = channels == 2 ? ZIRK_SPEAKERMODE_STEREO : ZIRK_SPEAKERMODE_5POINT1;
+        ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+        EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_PLUGIN);
+        ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT;
+        EXPECT_EQ(mSystem->getSoftwareFormat(nullptr, &mode, nullptr), ZIRK_OK);
+        EXPECT_EQ(mode, gDevice.mode);
+        ZIRK_DSP_DESCRIPTION unit = {}; // what else the host registers, it brings to each life
+        unit.sdkversion = ZIRK_DSP_SDK_VERSION;
+        snprintf(unit.name, sizeof unit.name, "Host's unit");
+        EXPECT_EQ(mSystem->registerDSP(&unit, nullptr), ZIRK_OK);
+        ASSERT_EQ(mSystem->close(), ZIRK_OK);
+    }
 }
 
 TEST_F(Driver, BlocksThatNoMemoryHoldsFailInit)

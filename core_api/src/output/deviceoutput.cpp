@@ -1,15 +1,12 @@
 #include "output/deviceoutput.h"
 #include "runtime/strings.h"
 
-#include <iterator>
-
-bool DeviceList::refresh()
+void DeviceList::refresh()
 {
     if (mCurrent)
-        return false;
+        return;
     mCount = AudioDevices::current().list(mInputs, mEndpoints, int(std::size(mEndpoints)));
-    mCurrent = true;
-    return true;
+    mCurrent = mHasNews = true;
 }
 
 const AudioEndpoint *DeviceList::find(int index) const
@@ -55,6 +52,16 @@ ZIRK_RESULT DeviceOutput::devicesChanged(ZIRK_OUTPUT_STATE *state)
         output->mInputs.expire();
     }
     return ZIRK_OK;
+}
+
+void DeviceOutput::takeDevices(ZIRK_OUTPUT_STATE *state, ZIRK_OUTPUT_STATE *newer)
+{
+    auto *output = from<DeviceOutput>(state);
+    const auto *found = from<DeviceOutput>(newer);
+    if (!output || !found)
+        return;
+    output->mOutputs = found->mOutputs;
+    output->mInputs = found->mInputs;
 }
 
 // ---- playing ----
@@ -106,7 +113,8 @@ ZIRK_RESULT DeviceOutput::recordGetNumDrivers(ZIRK_OUTPUT_STATE *state, int *num
     ZIRK_ASSERT(numDrivers, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT(enumerationChanged, ZIRK_ERR_BAD_ARGUMENT);
     DeviceList &devices = from<DeviceOutput>(state)->mInputs;
-    *enumerationChanged = devices.refresh();
+    devices.refresh();
+    *enumerationChanged = devices.takeNews();
     *numDrivers = devices.count();
     return ZIRK_OK;
 }

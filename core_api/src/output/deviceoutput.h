@@ -4,15 +4,27 @@
 #include "output/output_description.h"
 #include "runtime/debug.h"
 
+#include <iterator>
+#include <utility>
+
 // Devices as they were when somebody last asked; the default one comes first.
 class DeviceList
 {
 public:
     explicit DeviceList(bool inputs) : mInputs(inputs) {}
+    DeviceList &operator=(const DeviceList &newer)
+    {
+        std::copy(std::begin(newer.mEndpoints), std::end(newer.mEndpoints), mEndpoints);
+        mCount = newer.mCount;
+        mCurrent = mHasNews = true;
+        return *this;
+    }
 
-    // Asks the system when something may have changed since the last time. True when it did.
-    bool refresh();
+    // Asks the system when something may have changed since the last time.
+    void refresh();
     void expire() { mCurrent = false; }
+    // True once after each change.
+    bool takeNews() { return std::exchange(mHasNews, false); }
 
     int count() const { return mCount; }
     // Null when there is no such device; -1 means the default one.
@@ -22,6 +34,7 @@ public:
 private:
     const bool mInputs;
     bool mCurrent = false;
+    bool mHasNews = false;
     int mCount = 0;
     AudioEndpoint mEndpoints[32];
 };
@@ -44,14 +57,21 @@ public:
         record.getnumdrivers = [](ZIRK_OUTPUT_STATE *state, int *numDrivers)
         {
             ZIRK_ASSERT(numDrivers, ZIRK_ERR_BAD_ARGUMENT);
-            if (!state->plugindata)
-                state->plugindata = static_cast<DeviceOutput *>(make<T>().release());
-            ZIRK_REQUIRE(state->plugindata, ZIRK_ERR_NO_MEMORY);
+            ZIRK_REQUIRE(create<T>(state), ZIRK_ERR_NO_MEMORY);
             DeviceList &devices = from<DeviceOutput>(state)->mOutputs;
             devices.refresh();
             *numDrivers = devices.count();
             return ZIRK_OK;
         };
+        record.searchdevices = [](ZIRK_OUTPUT_STATE *state)
+        {
+            if (!create<T>(state))
+                return;
+            from<DeviceOutput>(state)->mOutputs.refresh();
+            from<DeviceOutput>(state)->mInputs.refresh();
+        };
+        record.takedevices = takeDevices;
+        record.restartOnSuspend = true;
         record.close = close;
         record.devicelistchanged = devicesChanged;
         record.record_getnumdrivers = recordGetNumDrivers;
@@ -80,6 +100,13 @@ protected:
     uint32_t mTotalFrames = 0; // that may be on their way to the listener
 
 private:
+    template <class T> static bool create(ZIRK_OUTPUT_STATE *state)
+    {
+        if (!state->plugindata)
+            state->plugindata = static_cast<DeviceOutput *>(make<T>().release());
+        return state->plugindata;
+    }
+    static void takeDevices(ZIRK_OUTPUT_STATE *state, ZIRK_OUTPUT_STATE *newer);
     static ZIRK_RESULT close(ZIRK_OUTPUT_STATE *state);
     static ZIRK_RESULT devicesChanged(ZIRK_OUTPUT_STATE *state);
     static ZIRK_RESULT recordGetNumDrivers(ZIRK_OUTPUT_STATE *state, int *numDrivers, bool *enumerationChanged);

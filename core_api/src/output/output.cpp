@@ -45,6 +45,35 @@ Output::Output(const OutputDescription &description, SystemCore *system) : mDesc
     mState.output = this;
 }
 
+ZIRK_RESULT Output::countDrivers(int *count)
+{
+    *count = 1;
+    if (mDescription.getnumdrivers)
+        ZIRK_TRY(mDescription.getnumdrivers(&mState, count));
+    return ZIRK_OK;
+}
+
+ZIRK_GUID Output::driverGuid(int driver)
+{
+    ZIRK_GUID guid = {};
+    int rate = 0;
+    int channels = 0;
+    ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT;
+    if (mDescription.getdriverinfo)
+        mDescription.getdriverinfo(&mState, driver, nullptr, 0, &guid, &rate, &mode, &channels);
+    return guid;
+}
+
+int Output::findDriver(const ZIRK_GUID &guid, int number, int count)
+{
+    if (guid == ZIRK_GUID{})
+        return number < count ? number : 0;
+    for (int i = 0; i < count; ++i)
+        if (driverGuid(i) == guid)
+            return i;
+    return 0;
+}
+
 ZIRK_RESULT Output::init(int driver, void *extraDriverData, int *blockCount, int *additionalBlocks)
 {
     int rate = mSystem->mDSPSampleRate;
@@ -60,7 +89,6 @@ ZIRK_RESULT Output::init(int driver, void *extraDriverData, int *blockCount, int
     mChannels = channels;
     mFormat = format;
     mResetRequested = false;
-    mSystem->mMixesInUpdate = !mDescription.mixer && !mDescription.start;
     mInitialized = true;
     return ZIRK_OK;
 }
@@ -132,13 +160,6 @@ ZIRK_RESULT Output::close()
     // An output may have begun to keep something when it was asked for its devices.
     if ((std::exchange(mOpened, false) || mState.plugindata) && mDescription.close)
         mDescription.close(&mState);
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT Output::release()
-{
-    close();
-    Owned<Output> self(this);
     return ZIRK_OK;
 }
 
@@ -341,7 +362,7 @@ ZIRK_RESULT Output::mixOutput(float *buffer, uint32_t frames)
     return remapChannelOrder(buffer, int(frames), mChannels, mChannelOrder);
 }
 
-// One block of the graph, with the host told before and after.
+// One block of the graph, with the host told before and after. One that can't be mixed is silent.
 ZIRK_RESULT Output::mixSystem(float *buffer, uint32_t length)
 {
     ZIRK_ASSERT_TEXT(length == mSystem->mDSPBlockSize, "length == blockSize", ZIRK_ERR_INTERNAL_FAULT);

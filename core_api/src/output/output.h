@@ -41,9 +41,15 @@ class Output
 {
 public:
     Output(const OutputDescription &description, SystemCore *system);
-    ~Output() = default;
+    ~Output() { close(); }
     Output(const Output &) = delete;
     Output &operator=(const Output &) = delete;
+
+    // Its drivers. One that does not tell has one.
+    ZIRK_RESULT countDrivers(int *count);
+    ZIRK_GUID driverGuid(int driver);
+    // The driver with that GUID, else the first. Without a GUID only the number tells drivers apart.
+    int findDriver(const ZIRK_GUID &guid, int number, int count);
 
     // Opens driver `driver` with the mixer's format, and keeps what the device really has. The block counts are those
     // of the ring buffer.
@@ -52,8 +58,6 @@ public:
     ZIRK_RESULT stop();
     ZIRK_RESULT close();
     ZIRK_RESULT update();
-    // Closes and frees it.
-    ZIRK_RESULT release();
 
     // Renders `frames` frames as the device wants them. Without ring buffer or resampler that must be one block.
     ZIRK_RESULT mix(void *buffer, uint32_t frames);

@@ -46,6 +46,11 @@ struct OutputDescription : ZIRK_OUTPUT_DESCRIPTION
     uint32_t handle = 0;           // given by the plugin factory
     bool restartOnSuspend = false; // suspending the mixer stops the driver
 
+    // Updates leave the devices of an output with these to a thread of their own: see OutputSearch. The first asks the
+    // system for all devices, the second takes over what another state of this kind of output has found.
+    void (*searchdevices)(ZIRK_OUTPUT_STATE *state) = nullptr;
+    void (*takedevices)(ZIRK_OUTPUT_STATE *state, ZIRK_OUTPUT_STATE *newer) = nullptr;
+
     ZIRK_RESULT (*mixersuspend)(ZIRK_OUTPUT_STATE *state, bool suspend) = nullptr;
     ZIRK_RESULT (*record_getnumdrivers)(ZIRK_OUTPUT_STATE *state, int *numdrivers, bool *enumerationChanged) = nullptr;
     ZIRK_RESULT(*record_getdriverinfo)

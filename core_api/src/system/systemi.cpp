@@ -233,6 +233,7 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     {
         SystemLockScope lock;
         lock.lockSystem(this);
+        mSearch.end();
         updateInternal(false);
         ZIRK_TRY(closeRecordings());
         for (const int playing : mPlaying) // all first: each unit that goes looks for a channel that plays it
@@ -264,7 +265,7 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     if (mOutput && afterFailedInit)
         mOutput->close();
     else if (mOutput)
-        ZIRK_TRY(releaseOutput());
+        releaseOutput();
     for (int type = 0; type < ZIRK_DSPCODECPOOL_MAX; ++type)
         ZIRK_TRY(releaseDSPCodecPool(type));
     freeChannels();
@@ -356,8 +357,7 @@ ZIRK_RESULT SystemI::release()
     // What came into being without init:
     ZIRK_TRY(releaseHostUnits());
     ZIRK_TRY(releaseWorld());
-    if (mOutput)
-        ZIRK_TRY(releaseOutput());
+    releaseOutput();
     ZIRK_TRY(releasePlugins());
     ZIRK_TRY(gGlobal.decRef());
     gGlobal.mSystem[mSystemIndex] = nullptr;
@@ -398,13 +398,14 @@ ZIRK_RESULT SystemI::getMasterSoundGroup(SoundGroupI **soundgroup)
 ZIRK_RESULT SystemI::mixerSuspend()
 {
     ZIRK_REQUIRE(mInitialized && !mMixerSuspended, ZIRK_OK);
+    ZIRK_REQUIRE(!isMixing(), ZIRK_ERR_WRONG_THREAD);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "mixerSuspend", "Suspending output.\n");
     const OutputDescription &output = mOutput->mDescription;
+    mSearch.cancel();
     ZIRK_TRY(suspendRecordings(true));
     if (output.mixersuspend)
         ZIRK_TRY(output.mixersuspend(mOutput->state(), true));
-    if (output.restartOnSuspend)
-        ZIRK_TRY(stopDriver());
+    ZIRK_TRY(output.restartOnSuspend ? stopDriver() : mOutput->stop());
     mMixerSuspended = true;
     return ZIRK_OK;
 }
@@ -414,11 +415,9 @@ ZIRK_RESULT SystemI::mixerResume()
     ZIRK_REQUIRE(mInitialized && mMixerSuspended, ZIRK_OK);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "mixerResume", "Resuming output.\n");
     mMixerSuspended = false;
-    const OutputDescription &output = mOutput->mDescription;
-    if (output.restartOnSuspend)
-        ZIRK_TRY(startDriver(mSelectedDriver));
-    if (output.mixersuspend)
-        ZIRK_TRY(output.mixersuspend(mOutput->state(), false));
+    ZIRK_TRY(mOutput->mDescription.restartOnSuspend ? restartDriver() : mOutput->start());
+    if (mOutput->mDescription.mixersuspend)
+        ZIRK_TRY(mOutput->mDescription.mixersuspend(mOutput->state(), false));
     ZIRK_TRY(suspendRecordings(false));
     return ZIRK_OK;
 }

@@ -9,6 +9,7 @@
 #include "core/threadsafe.h"
 #include "dsp/pan.h"
 #include "effect/fft.h"
+#include "output/outputsearch.h"
 
 class DSPConnectionI;
 class File;
@@ -255,18 +256,19 @@ private:
     ZIRK_RESULT chooseOutput(int type, uint32_t handle);
     ZIRK_RESULT findOutput(int type, uint32_t handle, const OutputDescription **description);
     ZIRK_RESULT fallBackToSilence(ZIRK_RESULT failure);
-    ZIRK_RESULT releaseOutput();
-    ZIRK_RESULT checkOutput();
+    ZIRK_RESULT openOutput(Output &output, int *blockCount, int *additionalBlocks);
+    ZIRK_RESULT replaceOutput(Owned<Output> output, int driver, int blockCount, int additionalBlocks);
+    void releaseOutput();
+    static ZIRK_RESULT checkOutput(const Output &output);
     ZIRK_RESULT connectOutput(int numBlocks, int additionalBlocks);
     ZIRK_RESULT disconnectOutput();
     ZIRK_RESULT createOutputRingBuffer(int numBlocks, int additionalBlocks);
 
     ZIRK_RESULT startDriver(int driver);
+    ZIRK_RESULT runDriver(int numBlocks, int additionalBlocks);
     ZIRK_RESULT stopDriver();
     ZIRK_RESULT restartDriver();
     ZIRK_RESULT setDriverInternal(int driver);
-    ZIRK_RESULT countDrivers(int *count);
-    int findSelectedDriver(int count);
     void settleSelectedDriver();
     ZIRK_RESULT readDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                                ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels);
@@ -274,6 +276,11 @@ private:
     ZIRK_RESULT updateDriver(bool fromUpdate);
     ZIRK_RESULT checkDeviceList(bool fromUpdate);
     ZIRK_RESULT followDeviceList();
+    const OutputDescription &wantedOutput();
+    ZIRK_RESULT searchDevices(const OutputDescription &wanted);
+    ZIRK_RESULT takeFoundDevices();
+    bool hostFollowsDevices() const;
+    ZIRK_RESULT expireDevices();
 
     ZIRK_RESULT openPort(ZIRK_PORT_TYPE type, uint64_t index, OutputPort **port);
     ZIRK_RESULT releasePort(OutputPort *port);
@@ -311,7 +318,11 @@ private:
     int mRequestedOutputType = 0; // what the host asked for, while the silent output stands in
     uint32_t mRequestedOutputHandle = 0;
     uint32_t mLastDeviceCheckMs = 0;
-    bool mStopsDriver = false; // and updates once more before
+    OutputSearch mSearch; // for devices, while updates go on
+    uint32_t mLastSearchMs = 0;
+    uint32_t mSearchPauseMs = 0;
+    bool mTellsOfDevices = false; // when the search is over
+    bool mStopsDriver = false;    // and updates once more before
 
     float mMaxWorldSize = 1000;
     bool mBlendsReverbs = false; // from the first zone until the host's own reverb is back

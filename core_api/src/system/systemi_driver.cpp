@@ -11,6 +11,9 @@
 #include <cstring>
 
 constexpr uint32_t kDeviceCheckIntervalMs = 1000;
+constexpr uint32_t kFirstSearchPauseMs = 2000; // between tries to leave the silence
+constexpr uint32_t kLongestSearchPauseMs = 8000;
+constexpr uint32_t kLostDevicePatienceMs = 100; // time stands still without a device
 
 // A change of the device list is noticed once in the process, and concerns every system.
 struct DeviceListChange
@@ -22,12 +25,13 @@ static DeviceListChange gDeviceListChange[ZIRK_SYSTEMI_MAX];
 
 // --------------------------------------------------------------------------------------------- choosing the output
 
-// What plays goes on until the new output is there.
+// What plays goes on until the new output is there, and also when that can't be had.
 ZIRK_RESULT SystemI::setOutputInternal(int type, uint32_t handle)
 {
-    if (type == ZIRK_OUTPUTTYPE_AUTODETECT)
+    if (type == ZIRK_OUTPUTTYPE_AUTODETECT && !handle)
         type = ZIRK_OUTPUTTYPE_WASAPI;
     ZIRK_REQUIRE(!mOutput || (handle ? handle != mOutputHandle : type != mOutputType), ZIRK_OK);
+    ZIRK_REQUIRE(!mInitialized || !isMixing(), ZIRK_ERR_WRONG_THREAD);
     ZIRK_TRY(initPlugins());
     const OutputDescription *description = nullptr;
     ZIRK_TRY(findOutput(type, handle, &description));
@@ -35,18 +39,60 @@ ZIRK_RESULT SystemI::setOutputInternal(int type, uint32_t handle)
     ZIRK_REQUIRE(output, ZIRK_ERR_NO_MEMORY);
 
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "setOutputInternal", "Setting output to '%s'\n", description->name);
-    if (mOutput && mInitialized)
-        ZIRK_TRY(stopDriver());
-    if (mOutput)
-        ZIRK_TRY(releaseOutput());
-    mOutput = output.release();
-    mOutputType = description->type;
-    mOutputHandle = description->handle;
     if (!mInitialized)
+    {
+        releaseOutput();
+        mOutput = output.release();
+        mOutputType = description->type;
+        mOutputHandle = description->handle;
         return ZIRK_OK;
+    }
+    int numBlocks = 0;
+    int additionalBlocks = 0;
+    ZIRK_RESULT result = openOutput(*output, &numBlocks, &additionalBlocks);
+    if (result == ZIRK_ERR_DEVICE_IN_USE) // perhaps by the one that plays
+    {
+        ZIRK_TRY(stopDriver());
+        result = openOutput(*output, &numBlocks, &additionalBlocks);
+        if (result != ZIRK_OK && startDriver(mSelectedDriver) != ZIRK_OK)
+            fallBackToSilence(result);
+    }
+    ZIRK_TRY(result);
+    return replaceOutput(std::move(output), 0, numBlocks, additionalBlocks);
+}
+
+// Its first driver, beside the one that plays.
+ZIRK_RESULT SystemI::openOutput(Output &output, int *numBlocks, int *additionalBlocks)
+{
+    const RebuildScope rebuild(this);
+    int count = 0;
+    ZIRK_TRY(output.countDrivers(&count));
+    ZIRK_REQUIRE(count > 0, ZIRK_ERR_NO_DEVICE);
+    getDSPBufferSize(nullptr, numBlocks);
+    *additionalBlocks = 0;
+    ZIRK_RESULT result = output.init(0, nullptr, numBlocks, additionalBlocks);
+    if (result == ZIRK_OK)
+        result = checkOutput(output);
+    if (result != ZIRK_OK)
+        output.close();
+    return result;
+}
+
+// By one that is open already.
+ZIRK_RESULT SystemI::replaceOutput(Owned<Output> output, int driver, int numBlocks, int additionalBlocks)
+{
+    ZIRK_TRY(stopDriver());
+    releaseOutput();
+    mOutput = output.release();
+    mOutputType = mOutput->mDescription.type;
+    mOutputHandle = mOutput->mDescription.handle;
+    mSelectedDriver = driver;
+    settleSelectedDriver();
     mDSPJobList->markChanged();
-    const ZIRK_RESULT result = startDriver(0);
-    return result == ZIRK_OK ? ZIRK_OK : fallBackToSilence(result);
+    const ZIRK_RESULT result = runDriver(numBlocks, additionalBlocks);
+    if (result != ZIRK_OK)
+        fallBackToSilence(result);
+    return result;
 }
 
 // By handle, or without one the first of the type.
@@ -54,6 +100,8 @@ ZIRK_RESULT SystemI::findOutput(int type, uint32_t handle, const OutputDescripti
 {
     if (handle)
         return mPluginFactory->getOutput(handle, description);
+    if (type == ZIRK_OUTPUTTYPE_AUTODETECT)
+        type = ZIRK_OUTPUTTYPE_WASAPI;
     int count = 0;
     ZIRK_TRY(mPluginFactory->getNumOutputs(&count));
     for (int i = 0; i < count; ++i)
@@ -74,16 +122,14 @@ ZIRK_RESULT SystemI::fallBackToSilence(ZIRK_RESULT failure)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemI::releaseOutput()
+void SystemI::releaseOutput()
 {
-    ZIRK_TRY(mOutput->release());
-    mOutput = nullptr;
+    Owned<Output>(std::exchange(mOutput, nullptr));
     if (mOutputType == ZIRK_OUTPUTTYPE_NOSOUND) // it may have stood in for another, which gets its chance again
     {
         mOutputType = mRequestedOutputType;
         mOutputHandle = mRequestedOutputHandle;
     }
-    return ZIRK_OK;
 }
 
 ZIRK_RESULT SystemI::chooseOutput(int type, uint32_t handle)
@@ -93,7 +139,12 @@ ZIRK_RESULT SystemI::chooseOutput(int type, uint32_t handle)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SystemI", "setOutput", "Cannot change output while suspended.\n");
         return ZIRK_ERR_DEVICE_INIT;
     }
-    ZIRK_TRY(setOutputInternal(type, handle));
+    if (!isMixing())
+        mSearch.cancel();
+    ZIRK_RESULT result = setOutputInternal(type, handle);
+    if (result == ZIRK_ERR_NO_DEVICE) // as in init, there is silence until one comes
+        result = setOutputInternal(ZIRK_OUTPUTTYPE_NOSOUND, 0);
+    ZIRK_TRY(result);
     mRequestedOutputType = type;
     mRequestedOutputHandle = handle;
     return ZIRK_OK;
@@ -136,12 +187,12 @@ ZIRK_RESULT SystemI::getOutputHandle(void **handle)
 // ------------------------------------------------------------------------------------------- between mixer and device
 
 // Has the output told sense in its init?
-ZIRK_RESULT SystemI::checkOutput()
+ZIRK_RESULT SystemI::checkOutput(const Output &output)
 {
-    const int rate = mOutput->mSampleRate;
-    const ZIRK_SPEAKERMODE speakermode = mOutput->mSpeakerMode;
-    const ZIRK_SOUND_FORMAT format = mOutput->mFormat;
-    const int speakermodechannels = mOutput->mChannels;
+    const int rate = output.mSampleRate;
+    const ZIRK_SPEAKERMODE speakermode = output.mSpeakerMode;
+    const ZIRK_SOUND_FORMAT format = output.mFormat;
+    const int speakermodechannels = output.mChannels;
     ZIRK_ASSERT((rate >= 8000) && (rate <= 384000), ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_ASSERT((speakermode > ZIRK_SPEAKERMODE_DEFAULT) && (speakermode < ZIRK_SPEAKERMODE_MAX),
                 ZIRK_ERR_INTERNAL_FAULT);
@@ -158,7 +209,8 @@ ZIRK_RESULT SystemI::checkOutput()
 // blocks.
 ZIRK_RESULT SystemI::connectOutput(int numBlocks, int additionalBlocks)
 {
-    ZIRK_TRY(checkOutput());
+    ZIRK_TRY(checkOutput(*mOutput));
+    mMixesInUpdate = !mOutput->mDescription.mixer && !mOutput->mDescription.start;
     ZIRK_TRY(setSpeakerMode(mSpeakerMode, mSpeakerModeChannels));
     if (mSpeakerModeChannels != mOutput->mChannels)
     {
@@ -203,23 +255,32 @@ ZIRK_RESULT SystemI::disconnectOutput()
 ZIRK_RESULT SystemI::startDriver(int driver)
 {
     int count = 0;
-    ZIRK_TRY(countDrivers(&count));
+    ZIRK_TRY(mOutput->countDrivers(&count));
     ZIRK_REQUIRE(driver >= -1 && driver < count, ZIRK_ERR_BAD_ARGUMENT);
     mSelectedDriver = driver;
     settleSelectedDriver();
 
+    int numBlocks = 0;
+    int additionalBlocks = 0;
+    getDSPBufferSize(nullptr, &numBlocks);
     {
         const RebuildScope rebuild(this);
-        int numBlocks = 0;
-        int additionalBlocks = 0;
-        getDSPBufferSize(nullptr, &numBlocks);
         ZIRK_TRY(mOutput->init(driver, nullptr, &numBlocks, &additionalBlocks));
+    }
+    return runDriver(numBlocks, additionalBlocks);
+}
+
+// The selected one, which is open.
+ZIRK_RESULT SystemI::runDriver(int numBlocks, int additionalBlocks)
+{
+    {
+        const RebuildScope rebuild(this);
         ZIRK_TRY(connectOutput(numBlocks, additionalBlocks));
         ZIRK_TRY(mOutput->start());
         restartRecordings();
     }
     callSystemCallback(ZIRK_SYSTEM_CALLBACK_DRIVERSTARTED, reinterpret_cast<void *>(intptr_t(mOutputType)),
-                       reinterpret_cast<void *>(intptr_t(driver)));
+                       reinterpret_cast<void *>(intptr_t(mSelectedDriver)));
     return ZIRK_OK;
 }
 
@@ -241,43 +302,21 @@ ZIRK_RESULT SystemI::stopDriver()
     return disconnectOutput();
 }
 
-// An output that does not tell has one.
-ZIRK_RESULT SystemI::countDrivers(int *count)
-{
-    *count = 1;
-    if (mOutput->mDescription.getnumdrivers)
-        ZIRK_TRY(mOutput->mDescription.getnumdrivers(mOutput->state(), count));
-    return ZIRK_OK;
-}
-
 // The host may have chosen it for another output, or its device has gone since: then it is the first one.
 void SystemI::settleSelectedDriver()
 {
     int count = 0;
-    if (countDrivers(&count) == ZIRK_OK && mSelectedDriver >= count)
+    if (mOutput->countDrivers(&count) == ZIRK_OK && mSelectedDriver >= count)
         mSelectedDriver = 0;
     memset(&mSelectedDriverGuid, 0xFF, sizeof mSelectedDriverGuid);
     readDriverInfo(mSelectedDriver, nullptr, 0, &mSelectedDriverGuid, nullptr, nullptr, nullptr);
 }
 
-// The driver with the GUID that was selected, else the first. Without a GUID only the number tells drivers apart.
-int SystemI::findSelectedDriver(int count)
-{
-    if (mSelectedDriverGuid == ZIRK_GUID{})
-        return mSelectedDriver < count ? mSelectedDriver : 0;
-    for (int i = 0; i < count; ++i)
-    {
-        ZIRK_GUID guid = {};
-        if (readDriverInfo(i, nullptr, 0, &guid, nullptr, nullptr, nullptr) == ZIRK_OK && guid == mSelectedDriverGuid)
-            return i;
-    }
-    return 0;
-}
-
+// When it can't be started, the old one plays on, and the failure is the answer.
 ZIRK_RESULT SystemI::setDriverInternal(int driver)
 {
     int count = 0;
-    ZIRK_TRY(countDrivers(&count));
+    ZIRK_TRY(mOutput->countDrivers(&count));
     ZIRK_REQUIRE(driver >= -1 && driver < count, ZIRK_ERR_BAD_ARGUMENT);
     driver = std::max(driver, 0);
     ZIRK_GUID guid = {};
@@ -289,10 +328,17 @@ ZIRK_RESULT SystemI::setDriverInternal(int driver)
         mSelectedDriverGuid = guid;
         return ZIRK_OK;
     }
+    const int oldDriver = mSelectedDriver;
+    const ZIRK_GUID oldGuid = mSelectedDriverGuid;
     ZIRK_TRY(stopDriver());
     mDSPJobList->markChanged();
     const ZIRK_RESULT result = startDriver(driver);
-    return result == ZIRK_OK ? ZIRK_OK : fallBackToSilence(result);
+    ZIRK_REQUIRE(result != ZIRK_OK, ZIRK_OK);
+    ZIRK_TRY(stopDriver());
+    if (mOutput->countDrivers(&count) != ZIRK_OK ||
+        startDriver(mOutput->findDriver(oldGuid, oldDriver, count)) != ZIRK_OK)
+        fallBackToSilence(result);
+    return result;
 }
 
 ZIRK_RESULT SystemI::updateDriver(bool fromUpdate)
@@ -300,13 +346,23 @@ ZIRK_RESULT SystemI::updateDriver(bool fromUpdate)
     DeviceListChange &change = gDeviceListChange[mSystemIndex];
     if (!change.mCheckDriver)
         ZIRK_TRY(checkDeviceList(fromUpdate));
-    if (change.mEnumerateAgain.exchange(false) && mOutput->mDescription.devicelistchanged)
-        ZIRK_TRY(mOutput->mDescription.devicelistchanged(mOutput->state()));
+    if (fromUpdate)
+        if (const OutputDescription &wanted = wantedOutput(); wanted.searchdevices)
+            return searchDevices(wanted);
+    ZIRK_TRY(expireDevices());
     ZIRK_REQUIRE(fromUpdate, ZIRK_OK);
     if (change.mCheckDriver.exchange(false))
         ZIRK_TRY(followDeviceList());
     if (mOutput->mResetRequested)
         ZIRK_TRY(restartDriver());
+    return ZIRK_OK;
+}
+
+// The host that asks next gets what there is after the latest news.
+ZIRK_RESULT SystemI::expireDevices()
+{
+    if (gDeviceListChange[mSystemIndex].mEnumerateAgain.exchange(false) && mOutput->mDescription.devicelistchanged)
+        ZIRK_TRY(mOutput->mDescription.devicelistchanged(mOutput->state()));
     return ZIRK_OK;
 }
 
@@ -325,35 +381,97 @@ ZIRK_RESULT SystemI::checkDeviceList(bool fromUpdate)
     return ZIRK_OK;
 }
 
-// The host may look after it itself. Else playback stays on the selected device, moves to the first one when that has
-// gone, and returns from silence when there is a device again.
+bool SystemI::hostFollowsDevices() const
+{
+    return mSystemCallback && (mSystemCallbackMask & ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
+}
+
+// Playback returns from silence when there is a device again. Else the host may look after it itself, or playback stays
+// on the selected device, and moves to the first one when that has gone.
 ZIRK_RESULT SystemI::followDeviceList()
 {
-    if (mSystemCallback && (mSystemCallbackMask & ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED))
+    if (mOutputType == ZIRK_OUTPUTTYPE_NOSOUND)
+        setOutputInternal(mRequestedOutputType, mRequestedOutputHandle); // there may be none yet
+    if (hostFollowsDevices())
     {
         callSystemCallback(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
         return ZIRK_OK;
     }
-    if (mOutputType == ZIRK_OUTPUTTYPE_NOSOUND)
-    {
-        if (setOutputInternal(mRequestedOutputType, mRequestedOutputHandle) != ZIRK_OK) // its plugin may have gone
-            ZIRK_TRY(setOutputInternal(ZIRK_OUTPUTTYPE_NOSOUND, 0));
-        return ZIRK_OK;
-    }
+    ZIRK_REQUIRE(mOutputType != ZIRK_OUTPUTTYPE_NOSOUND, ZIRK_OK);
     int count = 0;
-    ZIRK_RESULT result = countDrivers(&count);
-    if (result == ZIRK_OK)
-        result = count == 0 ? ZIRK_ERR_NO_DEVICE : setDriverInternal(findSelectedDriver(count));
-    return result == ZIRK_OK ? ZIRK_OK : fallBackToSilence(result);
+    if (mOutput->countDrivers(&count) != ZIRK_OK || count == 0)
+        return fallBackToSilence(ZIRK_ERR_NO_DEVICE);
+    setDriverInternal(mOutput->findDriver(mSelectedDriverGuid, mSelectedDriver, count));
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT SystemI::restartDriver()
 {
     ZIRK_TRY(stopDriver());
     int count = 0;
-    ZIRK_TRY(countDrivers(&count));
-    const ZIRK_RESULT result = startDriver(mSelectedDriver > 0 ? findSelectedDriver(count) : mSelectedDriver);
+    ZIRK_TRY(mOutput->countDrivers(&count));
+    const int driver =
+        mSelectedDriver > 0 ? mOutput->findDriver(mSelectedDriverGuid, mSelectedDriver, count) : mSelectedDriver;
+    const ZIRK_RESULT result = startDriver(driver);
     return result == ZIRK_OK ? ZIRK_OK : fallBackToSilence(result);
+}
+
+// The output that plays, or the one that silence stands in for.
+const OutputDescription &SystemI::wantedOutput()
+{
+    const OutputDescription *wanted = &mOutput->mDescription;
+    if (mOutputType == ZIRK_OUTPUTTYPE_NOSOUND)
+        findOutput(mRequestedOutputType, mRequestedOutputHandle, &wanted);
+    return wanted ? *wanted : mOutput->mDescription; // its plugin may have gone
+}
+
+// Looks for devices on a thread of its own: after news, when the device has gone, and now and then while silence stands
+// in for one. A later update takes what was found; as long as nothing is known, what plays goes on.
+ZIRK_RESULT SystemI::searchDevices(const OutputDescription &wanted)
+{
+    const bool isSilent = mOutputType == ZIRK_OUTPUTTYPE_NOSOUND;
+    const bool isLost = mOutput->mResetRequested;
+    ZIRK_REQUIRE(!mSearch.isDone(), takeFoundDevices());
+    unsigned int now = 0;
+    ZIRK_TRY(ZIRK_OS_Time_GetMs(&now));
+    const uint32_t passedMs = now - mLastSearchMs;
+    if (!mSearch.isIdle())
+        return isLost && passedMs >= kLostDevicePatienceMs ? fallBackToSilence(ZIRK_ERR_NO_DEVICE) : ZIRK_OK;
+
+    const bool hasNews = gDeviceListChange[mSystemIndex].mCheckDriver.exchange(false);
+    if (!isSilent || hasNews)
+        mSearchPauseMs = kFirstSearchPauseMs;
+    ZIRK_REQUIRE(hasNews || isLost || (isSilent && passedMs >= mSearchPauseMs), ZIRK_OK);
+    if (isSilent)
+        mSearchPauseMs = std::clamp(2 * mSearchPauseMs, kFirstSearchPauseMs, kLongestSearchPauseMs);
+    mLastSearchMs = now;
+    mTellsOfDevices = hasNews;
+    const OutputSearch::Aim aim = isSilent || isLost     ? OutputSearch::OPEN
+                                  : hostFollowsDevices() ? OutputSearch::LIST
+                                                         : OutputSearch::REPLACE;
+    return mSearch.begin(wanted, this, aim, mSelectedDriverGuid, mSelectedDriver);
+}
+
+ZIRK_RESULT SystemI::takeFoundDevices()
+{
+    OutputSearch::Found found = mSearch.take();
+    if (found.driver >= 0)
+    {
+        gDeviceListChange[mSystemIndex].mEnumerateAgain = false;
+        if (mOutput->mDescription.takedevices)
+        {
+            mOutput->mDescription.takedevices(mOutput->state(), found.output->state());
+            if (mOutput->driverGuid(found.driver) == mSelectedDriverGuid)
+                mSelectedDriver = found.driver;
+        }
+    }
+    if (found.isOpen)
+        replaceOutput(std::move(found.output), found.driver, found.blockCount, found.additionalBlocks);
+    else if (mOutput->mResetRequested && found.aim == OutputSearch::OPEN)
+        ZIRK_TRY(fallBackToSilence(ZIRK_ERR_NO_DEVICE));
+    if (std::exchange(mTellsOfDevices, false))
+        callSystemCallback(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
+    return ZIRK_OK;
 }
 
 // -------------------------------------------------------------------------------------------------- the host's view
@@ -372,7 +490,7 @@ ZIRK_RESULT SystemI::getNumDrivers(int *numdrivers)
     *numdrivers = 0;
     ZIRK_TRY(prepareDriverQuery());
     ZIRK_REQUIRE(mOutput->mDescription.getnumdrivers, ZIRK_OK);
-    ZIRK_TRY(countDrivers(numdrivers));
+    ZIRK_TRY(mOutput->countDrivers(numdrivers));
     return ZIRK_OK;
 }
 
@@ -388,7 +506,7 @@ ZIRK_RESULT SystemI::readDriverInfo(int id, char *name, int namelen, ZIRK_GUID *
                                     ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels)
 {
     int count = 0;
-    ZIRK_TRY(countDrivers(&count));
+    ZIRK_TRY(mOutput->countDrivers(&count));
     ZIRK_REQUIRE(id >= 0 && id < count, ZIRK_ERR_BAD_ARGUMENT);
 
     if (name && namelen > 0)
@@ -420,6 +538,8 @@ ZIRK_RESULT SystemI::readDriverInfo(int id, char *name, int namelen, ZIRK_GUID *
 
 ZIRK_RESULT SystemI::setDriver(int driver)
 {
+    if (!isMixing())
+        mSearch.cancel();
     ZIRK_TRY(prepareDriverQuery());
     ZIRK_TRY(setDriverInternal(driver));
     return ZIRK_OK;

@@ -98,6 +98,8 @@ ZIRK_RESULT SystemI::enumerateRecordDrivers(int count)
 
 ZIRK_RESULT SystemI::checkRecordDriver(int id, const char *function)
 {
+    ZIRK_REQUIRE(mInitialized, ZIRK_ERR_NOT_INITIALISED);
+    ZIRK_TRY(expireDevices());
     ZIRK_TRY(updateRecordCache());
     if (id >= 0 && id < mRecordDrivers.count())
         return ZIRK_OK;
@@ -107,6 +109,8 @@ ZIRK_RESULT SystemI::checkRecordDriver(int id, const char *function)
 
 ZIRK_RESULT SystemI::getRecordNumDrivers(int *numdrivers, int *numconnected)
 {
+    ZIRK_REQUIRE(mInitialized, ZIRK_ERR_NOT_INITIALISED);
+    ZIRK_TRY(expireDevices());
     ZIRK_TRY(updateRecordCache());
     give(numdrivers, mRecordDrivers.count());
     give(numconnected, mNumRecordDriversConnected);

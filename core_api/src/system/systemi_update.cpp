@@ -35,7 +35,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
         listener.mMoved = listener.mRotated = false;
     mGeometryChanged = false;
 
-    if (mOutput && !isMixing())
+    if (mOutput && !mMixerSuspended && !isMixing())
     {
         mUpdateMeter.setPaused(true);
         const ZIRK_RESULT result = mOutput->update();

@@ -1,0 +1,55 @@
+#include "output/outputsearch.h"
+#include "core/systemcore.h"
+#include "runtime/guid.h"
+
+#include <utility>
+
+ZIRK_RESULT OutputSearch::begin(const OutputDescription &description, SystemCore *system, Aim aim,
+                                const ZIRK_GUID &driverGuid, int driver)
+{
+    mFound = {.aim = aim, .output = make<Output>(description, system)};
+    ZIRK_REQUIRE(mFound.output, ZIRK_ERR_NO_MEMORY);
+    system->getDSPBufferSize(nullptr, &mFound.blockCount);
+    mDriverGuid = driverGuid;
+    mDriver = driver;
+    if (!running())
+        ZIRK_TRY(initThread("ZIRK device search", nullptr, nullptr, -1, true, 0, system, true));
+    mState = BUSY;
+    return wakeupThread();
+}
+
+ZIRK_RESULT OutputSearch::threadFunction()
+{
+    Output &output = *mFound.output;
+    output.mDescription.searchdevices(output.state());
+    int count = 0;
+    if (output.countDrivers(&count) == ZIRK_OK && count > 0)
+    {
+        mFound.driver = output.findDriver(mDriverGuid, mDriver, count);
+        const bool isWished = output.driverGuid(mFound.driver) == mDriverGuid;
+        if (mFound.aim == OPEN || (mFound.aim == REPLACE && !isWished))
+            mFound.isOpen =
+                output.init(mFound.driver, nullptr, &mFound.blockCount, &mFound.additionalBlocks) == ZIRK_OK;
+    }
+    mState = DONE;
+    return ZIRK_OK;
+}
+
+OutputSearch::Found OutputSearch::take()
+{
+    mState = IDLE;
+    return std::exchange(mFound, {});
+}
+
+void OutputSearch::cancel()
+{
+    if (mState == BUSY)
+        closeThread();
+    take();
+}
+
+void OutputSearch::end()
+{
+    closeThread();
+    take();
+}
