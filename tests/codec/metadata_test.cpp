@@ -110,11 +110,10 @@ std::string frame(const char *name, const std::string &data, int version = 3)
         return name + number(uint32_t(data.size()), 8).substr(1) + data;
     return name + number(uint32_t(data.size()), version == 4 ? 7 : 8) + std::string(2, '\0') + data;
 }
-std::string id3v2(const std::string &frames, int version = 3, bool footer = false)
+std::string id3v2(const std::string &frames, int version = 3, int flags = 0)
 {
-    const std::string rest =
-        std::string(1, char(version)) + '\0' + (footer ? '\x10' : '\0') + number(uint32_t(frames.size()), 7);
-    return "ID3" + rest + frames + (footer ? "3DI" + rest : "");
+    const std::string rest = std::string(1, char(version)) + '\0' + char(flags) + number(uint32_t(frames.size()), 7);
+    return "ID3" + rest + frames + (flags & 0x10 ? "3DI" + rest : "");
 }
 } // namespace
 
@@ -138,7 +137,16 @@ TEST(CodecTag, FindsTagsOnBothSidesAndLeavesTheSound)
                   "TIT2=Title* PRIV=raw* ", true},
              Case{id3v2(frame("TT2", std::string(1, '\0') + "Old", 2), 2) + id3v1("Front", 0, 0) + sound,
                   "TT2=Old* TITLE=Front* YEAR=1999* COMMENT=note* GENRE=0* ", true},
-             Case{sound + id3v2(frame("TIT2", "\3" + std::string("Behind"), 4), 4, true), "TIT2=Behind* ", true},
+             Case{sound + id3v2(frame("TIT2", "\3" + std::string("Behind"), 4), 4, 0x10), "TIT2=Behind* ", true},
+             // An extended header before the frames: flags and the size of the padding, or one of version 4.
+             Case{id3v2(number(6, 8) + std::string(2, '\0') + number(50, 8) + frame("TIT2", "\3Title") +
+                            std::string(50, '\0'),
+                        3, 0x40) +
+                      sound,
+                  "TIT2=Title* ", true},
+             Case{id3v2(number(6, 7) + std::string("\1\0", 2) + frame("TIT2", "\3Title", 4), 4, 0x40) + sound,
+                  "TIT2=Title* ", true},
+             Case{id3v2(frame("TIT2", "\3Title"), 3, 0x40) + sound, "TIT2=Title* ", true}, // the flag alone
              // Sizes that lie: nothing is cut off.
              Case{"ID3\3" + std::string(2, '\0') + "\x7f\x7f\x7f\x7f" + sound, "", false},
              Case{sound + "3DI\4" + std::string(2, '\0') + "\x7f\x7f\x7f\x7f", "", true},

@@ -8,6 +8,7 @@
 constexpr uint32_t kID3v1Bytes = 128;
 constexpr uint32_t kID3v2HeaderBytes = 10; // and those of its footer
 constexpr uint8_t kHasFooter = 0x10;
+constexpr uint8_t kHasExtendedHeader = 0x40; // in versions 3 and 4
 constexpr uint32_t kLargestFrame = 0xFFFFF;
 constexpr uint32_t kProbeBytes = 16;
 
@@ -76,7 +77,7 @@ ZIRK_RESULT CodecTag::readTagsAtEnd()
             break;
         const uint32_t framesEnd = end - kID3v2HeaderBytes;
         end -= uint32_t(whole);
-        ZIRK_REQUIRE(readID3v2(bytes[3], end + kID3v2HeaderBytes, framesEnd) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
+        ZIRK_REQUIRE(readID3v2(bytes[3], bytes[5], end + kID3v2HeaderBytes, framesEnd) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
     }
     return ZIRK_OK;
 }
@@ -97,7 +98,7 @@ ZIRK_RESULT CodecTag::readTagsAtStart(uint32_t *soundStart)
         if (!hasId(probe, "ID3"))
             return ZIRK_OK;
         const uint32_t frames = *soundStart + kID3v2HeaderBytes, framesEnd = frames + syncSafe(probe + 6);
-        const ZIRK_RESULT result = readID3v2(probe[3], frames, framesEnd);
+        const ZIRK_RESULT result = readID3v2(probe[3], probe[5], frames, framesEnd);
         ZIRK_REQUIRE(result == ZIRK_OK, result);
         *soundStart = framesEnd + (probe[5] & kHasFooter ? kID3v2HeaderBytes : 0);
     }
@@ -133,8 +134,26 @@ ZIRK_RESULT CodecTag::readID3v1(uint32_t position)
     return add("GENRE", number);
 }
 
-ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint32_t at, uint32_t end)
+// It begins with its size, in which version 3 does not count the size itself. Some writers set the flag and add none:
+// then the name of a frame stands there, which as a size would be far too large.
+ZIRK_RESULT CodecTag::passExtendedHeader(uint8_t version, uint32_t *at, uint32_t end)
 {
+    uint8_t bytes[4];
+    const ZIRK_RESULT result = readAt(*at, bytes, sizeof(bytes));
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    const uint64_t size = version == 4 ? syncSafe(bytes) : bigEndian<4>(bytes) + sizeof(bytes);
+    if (bytes[0] < 'A' && size <= end - *at)
+        *at += uint32_t(size);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint8_t flags, uint32_t at, uint32_t end)
+{
+    if (flags & kHasExtendedHeader && version > 2)
+    {
+        const ZIRK_RESULT result = passExtendedHeader(version, &at, end);
+        ZIRK_REQUIRE(result == ZIRK_OK, result);
+    }
     const uint32_t nameBytes = version == 2 ? 3 : 4;
     const uint32_t headerBytes = version == 2 ? 6 : 10;
     while (at + headerBytes < end)

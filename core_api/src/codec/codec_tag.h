@@ -20,7 +20,8 @@ private:
     ZIRK_RESULT readTagsAtStart(uint32_t *soundStart);
     ZIRK_RESULT readID3v1(uint32_t position);
     // The frames between two positions.
-    ZIRK_RESULT readID3v2(uint8_t version, uint32_t at, uint32_t end);
+    ZIRK_RESULT readID3v2(uint8_t version, uint8_t flags, uint32_t at, uint32_t end);
+    ZIRK_RESULT passExtendedHeader(uint8_t version, uint32_t *at, uint32_t end);
     ZIRK_RESULT readFrame(const char *name, uint32_t size);
 
     ZIRK_RESULT readAt(uint32_t position, void *buffer, uint32_t size);
