@@ -33,6 +33,8 @@ TEST(CodecPlaylist, ListsTheEntriesOfEveryLayout)
         {"\n#extm3u\n#EXTINF:-1,\nhttp://127.0.0.1/\nnot described.mp3\n# a remark: yes\n#EXTINF:7, "
          "B\n#EXTGRP:x\n\nb.ogg",
          "LENGTH=-1\nTITLE=No title\nFILE=http://127.0.0.1/\nLENGTH=7\nTITLE=B\nFILE=b.ogg\n"},
+        {"\xEF\xBB\xBF#EXTM3U\n#EXTINF:5,A\na.mp3", "LENGTH=5\nTITLE=A\nFILE=a.mp3\n"},
+        {"\xEF\xBB\xBF[playlist]\nFile1=a.mp3\n", "FILE=a.mp3\n"},
         {"#EXTM3U\r#EXTINF:1," + longName + "\r" + longName,
          "LENGTH=1\nTITLE=" + longName.substr(0, 511) + "\nFILE=" + longName.substr(0, 511) + "\n"},
         {"[playlist]\nNumberOfEntries=2\nFile1=http://127.0.0.1/"
@@ -66,12 +68,17 @@ TEST(CodecPlaylist, TrustsTheNameOfAPlainList)
 {
     const struct
     {
-        const char *name, *content;
+        std::string name;
+        const char *content;
         ZIRK_RESULT result;
         const char *tags;
     } cases[] = {
         {"list.m3u", "# a remark\n  a.mp3 \n[x]\n\xC3\xA4.mp3", ZIRK_OK, "FILE=a.mp3 \nFILE=\xC3\xA4.mp3\n"},
         {"list.wax", "a.mp3", ZIRK_OK, "FILE=a.mp3\n"},
+        {std::string(250, 'n') + ".m3u",
+         "\xEF\xBB\xBF"
+         "a.mp3",
+         ZIRK_OK, "FILE=a.mp3\n"},
         {"list.m3u", "a.mp3\n\xC3.mp3", ZIRK_ERR_FORMAT, "FILE=a.mp3\n"},
         {"list.txt", "a.mp3", ZIRK_ERR_FORMAT, ""},
     };

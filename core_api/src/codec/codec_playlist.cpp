@@ -111,10 +111,11 @@ private:
                 return -1;
             uint32_t got = 0;
             mResult = mFile->read(mBytes, 1, sizeof mBytes, &got);
+            // A mark in front says that the text is UTF-8.
+            mRead = !mTotal && got >= 3 && std::memcmp(mBytes, "\xEF\xBB\xBF", 3) == 0 ? 3 : 0;
             mTotal += got;
-            mRead = 0;
             mEnd = int(got);
-            if (!got)
+            if (mRead == mEnd)
                 return -1;
         }
         return mBytes[mRead++];

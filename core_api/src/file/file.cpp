@@ -57,7 +57,10 @@ ZIRK_RESULT File::open(const char *name, uint32_t length, uint32_t startOffset, 
     }
     mOpened = true;
     if (name && has(KEEP_NAME))
-        ZIRK_strcpy_safe(mName, name, sizeof(mName));
+    {
+        const uint32_t length = ZIRK_strlen(name), room = sizeof(mName) - 1;
+        ZIRK_strcpy_safe(mName, name + (length > room ? length - room : 0), sizeof(mName));
+    }
     if (!has(SEEKABLE))
     {
         // Such a source can only be read forwards, in blocks.

@@ -107,7 +107,7 @@ public:
     // Moves the start of the window and keeps its end.
     ZIRK_RESULT setStartOffset(uint32_t offset);
     uint32_t getStartOffset() const { return mStartOffset; }
-    const char *getName() const { return mName; }
+    const char *getName() const { return mName; } // the end of a long one
     // Only what comes from a disk is counted.
     void setFileCategory(FileCategory category);
 
