@@ -11,6 +11,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <sys/mman.h>
 #include <thread>
 #include <unistd.h>
@@ -764,6 +765,56 @@ TEST_F(SoundTest, LeavesTheDiskToTheHost)
     EXPECT_EQ(state, ZIRK_OPENSTATE_READY);
     EXPECT_EQ(background->release(), ZIRK_OK);
     EXPECT_EQ(here->release(), ZIRK_OK);
+}
+
+// It may do anything meanwhile: what it waits for does not wait for it.
+TEST(BusyDisk, HoldsUpNoCallOfItsHost)
+{
+    const TemporaryFile file("song.wav", makeWav(mono(ramp(480'000)), 48000));
+    struct Case
+    {
+        const char *name;
+        std::function<void(OfflineEngine &, ZIRK::Sound *stream, ZIRK::Channel *)> call;
+    };
+    const auto nothing = [](OfflineEngine &, ZIRK::Sound *, ZIRK::Channel *) {};
+    const Case cases[] = {
+        {"stop", [](auto &, ZIRK::Sound *, ZIRK::Channel *channel) { EXPECT_EQ(channel->stop(), ZIRK_OK); }},
+        {"seek",
+         [](auto &, ZIRK::Sound *, ZIRK::Channel *channel)
+         { EXPECT_EQ(channel->setPosition(400'000, ZIRK_TIMEUNIT_PCM), ZIRK_OK); }},
+        {"play again", [](OfflineEngine &engine, ZIRK::Sound *stream, ZIRK::Channel *) { engine.play(stream); }},
+        {"read",
+         [](auto &, ZIRK::Sound *stream, ZIRK::Channel *)
+         {
+             std::vector<char> bytes(400'000);
+             EXPECT_EQ(stream->readData(bytes.data(), unsigned(bytes.size()), nullptr), ZIRK_OK);
+         }},
+        {"close", [](OfflineEngine &engine, ZIRK::Sound *, ZIRK::Channel *) { EXPECT_EQ(engine->close(), ZIRK_OK); }},
+        {"release", nothing},
+    };
+    for (const Case &c : cases)
+    {
+        SCOPED_TRACE(c.name);
+        OfflineEngine engine({.hasPace = true, .flags = ZIRK_INIT_NORMAL});
+        ZIRK::Sound *streams[8], *loading = nullptr;
+        ZIRK::Channel *channel = nullptr;
+        for (ZIRK::Sound *&stream : streams)
+        {
+            ASSERT_EQ(engine->createSound(file.path.c_str(), ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL, nullptr, &stream),
+                      ZIRK_OK);
+            channel = engine.play(stream);
+        }
+        engine.renderBlocks(20);
+        ASSERT_EQ(ZIRK_File_SetDiskBusy(1), ZIRK_OK);
+        ASSERT_EQ(engine->createSound(file.path.c_str(), ZIRK_NONBLOCKING, nullptr, &loading), ZIRK_OK);
+        engine.renderBlocks(80); // all that the streams have
+        std::this_thread::sleep_for(std::chrono::milliseconds(30));
+        c.call(engine, streams[7], channel);
+        EXPECT_EQ(loading->release(), ZIRK_OK);
+        for (ZIRK::Sound *stream : streams)
+            EXPECT_EQ(stream->release(), ZIRK_OK);
+        EXPECT_EQ(ZIRK_File_SetDiskBusy(0), ZIRK_OK);
+    }
 }
 
 // A host may tidy up in any order.

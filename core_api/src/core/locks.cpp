@@ -1,5 +1,6 @@
 // Entering and leaving a system's locks, and the marks of who renders and who is inside a host's callback.
 #include "core/systemcore.h"
+#include "runtime/disk.h"
 #include "runtime/global.h"
 
 #include <utility>
@@ -74,12 +75,25 @@ ZIRK_RESULT SystemCore::freeLocks(int first, int last)
     return ZIRK_OK;
 }
 
+static ZIRK_RESULT enter(ZIRK_OS_CRITICALSECTION *lock)
+{
+    if (gGlobal.mDiskBusy) [[unlikely]]
+    {
+        bool entered = false;
+        ZIRK_TRY(ZIRK_OS_CriticalSection_TryEnter(lock, &entered));
+        ZIRK_REQUIRE(!entered, ZIRK_OK);
+        const DiskLoan loan; // whoever has the lock may be reading
+        return ZIRK_OS_CriticalSection_Enter(lock);
+    }
+    return ZIRK_OS_CriticalSection_Enter(lock);
+}
+
 ZIRK_RESULT SystemCore::enterCrit(int crit)
 {
     ZIRK_OS_CRITICALSECTION *lock = mCrit[crit];
     ZIRK_ASSERT_TEXT(lock, "mCrit[crit]", ZIRK_ERR_INTERNAL_FAULT);
     checkOrder(mSystemIndex, crit);
-    ZIRK_TRY(ZIRK_OS_CriticalSection_Enter(lock));
+    ZIRK_TRY(enter(lock));
     if (isMixerLock(crit) && mLockOwner[crit].mDepth++ == 0)
     {
         uint64_t thread = 0;

@@ -17,7 +17,7 @@ struct Global
     ZIRK_RESULT decRef();
 
     std::atomic<int32_t> gSystemInitCount = 0;
-    std::atomic<uint32_t> mDiskBusy = 0; // 1 while mDiskCrit is held through ZIRK_File_SetDiskBusy
+    std::atomic<uint32_t> mDiskBusy = 0; // 1 while a host has the disk to itself, and with it mDiskCrit: disk.h
 
     // The callback of the system that set one last, for what concerns no system.
     std::atomic<ZIRK_SYSTEM_CALLBACK> mCallback = nullptr;

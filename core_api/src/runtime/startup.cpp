@@ -86,5 +86,6 @@ ZIRK_RESULT Global::decRef()
     MemoryTracking::release();
     ZIRK_TRY(ZIRK_OS_Release());
     ZIRK_TRY(freeLock(mAsyncCrit));
+    mDiskBusy = 0; // a host may have forgotten it
     return freeLock(mDiskCrit);
 }

@@ -1,5 +1,6 @@
 #include "runtime/thread.h"
 #include "runtime/debug.h"
+#include "runtime/disk.h"
 #include "runtime/global.h"
 #include "runtime/memory_tracking.h"
 #include "runtime/strings.h"
@@ -138,7 +139,10 @@ ZIRK_RESULT Thread::closeThread()
         mRunning = false;
     if (mWake)
         ZIRK_TRY(ZIRK_OS_Semaphore_Signal(mWake));
-    ZIRK_TRY(ZIRK_OS_Thread_Join(mHandle));
+    {
+        const DiskLoan loan;
+        ZIRK_TRY(ZIRK_OS_Thread_Join(mHandle));
+    }
     mRunning = false;
     if (mWake)
         ZIRK_TRY(ZIRK_OS_Semaphore_Free(mWake));

@@ -1,5 +1,6 @@
 #include "sound/asyncthread.h"
 #include "core/systemcore.h"
+#include "runtime/disk.h"
 #include "runtime/global.h"
 #include "runtime/memory_tracking.h"
 #include "runtime/startup.h"
@@ -190,6 +191,7 @@ ZIRK_RESULT AsyncThread::threadFunction()
 
 void AsyncThread::endWorkFor(const SystemCore *system)
 {
+    const DiskLoan loan;
     for (int i = 0; i < kAsyncThreads; ++i)
     {
         AsyncThread *thread;

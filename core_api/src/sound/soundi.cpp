@@ -2,6 +2,7 @@
 #include "core/threadsafe.h"
 #include "file/file.h"
 #include "runtime/convert.h"
+#include "runtime/disk.h"
 #include "runtime/live_objects.h"
 #include "runtime/strings.h"
 #include "sound/asyncthread.h"
@@ -109,6 +110,7 @@ void SoundI::ensureCanRelease()
         return;
     if (mAsyncData->mThread)
         mAsyncData->mThread->remove(this);
+    const DiskLoan loan;
     while (mAsyncBusy.load(std::memory_order_acquire))
         ZIRK_OS_Time_Sleep(kWaitMs);
 }

@@ -1,0 +1,83 @@
+#include "runtime/disk.h"
+#include "runtime/debug.h"
+#include "runtime/global.h"
+#include "zirk.h"
+
+constexpr int kPauseMs = 1;
+
+static std::atomic<uint32_t> gReads = 0; // of the engine's threads, under way
+static std::atomic<uint32_t> gLoans = 0;
+
+static bool isMine()
+{
+    bool mine = false;
+    if (gGlobal.mDiskCrit)
+        ZIRK_OS_CriticalSection_IsLocked(gGlobal.mDiskCrit, &mine);
+    return mine;
+}
+
+// Of two hosts' threads the second waits for the first. Then what the engine reads comes to its end.
+ZIRK_API ZIRK_RESULT ZIRK_File_SetDiskBusy(int busy)
+{
+    ZIRK_OS_CRITICALSECTION *const crit = gGlobal.mDiskCrit;
+    ZIRK_REQUIRE(crit, ZIRK_OK); // without a system there is nobody to hold back
+    if (busy)
+    {
+        ZIRK_TRY(ZIRK_OS_CriticalSection_Enter(crit));
+        gGlobal.mDiskBusy = 1;
+        while (const uint32_t reads = gReads)
+            gReads.wait(reads);
+        return ZIRK_OK;
+    }
+    ZIRK_REQUIRE(isMine(), ZIRK_OK);
+    gGlobal.mDiskBusy = 0;
+    return ZIRK_OS_CriticalSection_Leave(crit);
+}
+
+ZIRK_API ZIRK_RESULT ZIRK_File_GetDiskBusy(int *busy)
+{
+    ZIRK_REQUIRE(busy, ZIRK_ERR_BAD_ARGUMENT);
+    *busy = gGlobal.mDiskBusy || gReads;
+    return ZIRK_OK;
+}
+
+ZIRK_API ZIRK_RESULT ZIRK5_File_SetDiskBusy(int) __attribute__((alias("ZIRK_File_SetDiskBusy")));
+ZIRK_API ZIRK_RESULT ZIRK5_File_GetDiskBusy(int *) __attribute__((alias("ZIRK_File_GetDiskBusy")));
+
+bool isDiskWithheld()
+{
+    return gGlobal.mDiskBusy && !gLoans;
+}
+
+// Counts first and looks then, as the host sets its mark first and looks then: one of them sees the other.
+bool DiskRead::begin()
+{
+    ++gReads;
+    mBegun = !isDiskWithheld();
+    if (!mBegun && --gReads == 0)
+        gReads.notify_all();
+    return mBegun;
+}
+
+void DiskRead::pause()
+{
+    ZIRK_OS_Time_Sleep(kPauseMs);
+}
+
+DiskRead::~DiskRead()
+{
+    if (mBegun && --gReads == 0)
+        gReads.notify_all();
+}
+
+DiskLoan::DiskLoan() : mLends(gGlobal.mDiskBusy && isMine())
+{
+    if (mLends)
+        ++gLoans;
+}
+
+DiskLoan::~DiskLoan()
+{
+    if (mLends)
+        --gLoans;
+}
