@@ -503,8 +503,10 @@ typedef unsigned int ZIRK_INITFLAGS;
 
 /* How a sound is opened and played: one of each group, added up. */
 typedef unsigned int ZIRK_MODE;
-#define ZIRK_DEFAULT 0x00000000 /* a 2D sample that does not loop */
-#define ZIRK_LOOP_OFF 0x00000001
+#define ZIRK_DEFAULT 0x00000000  /* a 2D sample that does not loop, unless its file holds a loop */
+#define ZIRK_LOOP_OFF 0x00000001 /* even when the file holds one, as sound editors write into WAV files */
+/* From the end back to the start, or between the loop points. WAV, AIFF, FLAC and Ogg files loop without a seam, and so
+   do parts that join in them. MP3 files don't: their encoders add silence at both ends. */
 #define ZIRK_LOOP_NORMAL 0x00000002
 #define ZIRK_LOOP_BIDIRECTIONAL 0x00000004 /* forward and backward in turn; samples only */
 #define ZIRK_2D 0x00000008

@@ -157,14 +157,12 @@ TEST(CodecWav, DecodesImaAdpcmAsAnotherDecoderDoes)
         OpenCodec codec(fileBytes((name + std::string(".wav")).c_str()), CodecWav::getDescription());
         ASSERT_EQ(codec.result, ZIRK_OK);
         const size_t frame = 2 * codec.format.channels;
-        // The last block is stored whole, so there are a few samples more than were put in.
-        ASSERT_GE(codec.format.lengthpcm * frame, expected.size());
+        // The last block is stored whole, and the file says how many of its samples count.
+        ASSERT_EQ(codec.format.lengthpcm * frame, expected.size());
         for (const uint32_t atOnce : {1u, 100u, 505u, 5000u})
         {
             ASSERT_EQ(codec->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-            const std::string all = codec.read(atOnce);
-            EXPECT_EQ(all.size(), codec.format.lengthpcm * frame);
-            EXPECT_EQ(all.substr(0, expected.size()), expected) << atOnce << " at once";
+            EXPECT_EQ(codec.read(atOnce), expected) << atOnce << " at once";
         }
         for (const uint32_t target : {1u, 504u, 505u, 506u, 1700u})
         {
@@ -191,6 +189,24 @@ TEST(CodecWav, TakesLoopAndNamedPointsFromTheFile)
     Points points;
     EXPECT_EQ(codec->mDescription.soundcreate(codec.operator->(), 0, reinterpret_cast<ZIRK_SOUND *>(&points)), ZIRK_OK);
     EXPECT_EQ(points.text, "20=" + std::string(255, 'x') + " 50=chorus 0 ");
+}
+
+// Some programs store loops that mean another sound. The end may be the sample behind the last one.
+TEST(CodecWav, IgnoresALoopOutsideTheSound)
+{
+    struct Case
+    {
+        uint32_t start, end;
+        bool loops;
+    };
+    for (const Case &c : {Case{0, 99, true}, Case{0, 100, true}, Case{50, 101, false}, Case{130, 180, false}})
+    {
+        const std::string sampler = std::string(28, '\0') + join(1u, 0u) + join(0u, 0u, c.start, c.end, 0u, 0u);
+        OpenCodec codec(riff(format(1, 1, 8000, 16) + chunk("smpl", sampler) + chunk("data", someBytes(200))),
+                        CodecWav::getDescription());
+        ASSERT_EQ(codec.result, ZIRK_OK);
+        EXPECT_EQ(codec.format.mode == ZIRK_LOOP_NORMAL, c.loops) << c.start << " to " << c.end;
+    }
 }
 
 TEST(CodecWav, RefusesWhatItCannotPlay)

@@ -62,6 +62,7 @@ ZIRK_RESULT CodecMPEG::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
     uint32_t numFrames = 0;
     ZIRK_TRY(readContents(&numFrames));
     ZIRK_TRY(findLength(mode & ZIRK_ACCURATE_LENGTH && mFile->has(File::SEEKABLE), numFrames));
+    mWave.applyLoop(&mWaveFormat);
     return mFile->seek(mDataOffset, SEEK_FROM_START);
 }
 
@@ -74,7 +75,6 @@ ZIRK_RESULT CodecMPEG::openWrapper()
     ZIRK_REQUIRE(tag == WaveFormat::MPEG || tag == WaveFormat::MPEG_LAYER3, ZIRK_ERR_FORMAT);
     mDataOffset = mWave.mDataOffset;
     mWaveFormat.lengthbytes = mWave.mDataBytes;
-    mWave.applyLoop(&mWaveFormat);
     return ZIRK_OK;
 }
 
@@ -106,7 +106,7 @@ ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t candidates)
         const bool goOn = result == ZIRK_OK || result == ZIRK_ERR_FORMAT || result == ZIRK_ERR_SEEK_FAILED;
         ZIRK_REQUIRE(goOn, result);
     }
-    CODEC_LOG(ZIRK_DEBUG_LEVEL_ERROR, "failed to open as mpeg\n");
+    CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "failed to open as mpeg\n");
     return ZIRK_ERR_FORMAT;
 }
 

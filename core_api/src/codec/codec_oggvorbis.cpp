@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint16_t kWaveTag = 0x6750;
 constexpr uint32_t kMostSamplesPerByte = 4096; // half a long block in the shortest packet
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecOggVorbis", __func__, __VA_ARGS__)
@@ -91,7 +90,7 @@ ZIRK_RESULT CodecOggVorbis::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     ZIRK_REQUIRE(result == ZIRK_OK, result);
     if (!hasId(magic, "OggS"))
     {
-        CODEC_LOG(ZIRK_DEBUG_LEVEL_ERROR, "failed to open as ogg\n");
+        CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "failed to open as ogg\n");
         return ZIRK_ERR_FORMAT;
     }
     ZIRK_TRY(mFile->seek(mStart, SEEK_FROM_START));
@@ -106,7 +105,9 @@ ZIRK_RESULT CodecOggVorbis::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     mWaveFormat.channelorder = ZIRK_CHANNELORDER_WAV;
     mWaveFormat.lengthbytes = mEnd == kUnknownLength ? kUnknownLength : mEnd - mStart;
     mDataOffset = mStart ? mStart : uint32_t(ov_raw_tell(&mVorbis));
-    return findLength();
+    ZIRK_TRY(findLength());
+    mWave.applyLoop(&mWaveFormat);
+    return ZIRK_OK;
 }
 
 // A RIFF/WAVE file whose data are Ogg pages.
@@ -114,10 +115,9 @@ ZIRK_RESULT CodecOggVorbis::openWrapper()
 {
     const ZIRK_RESULT result = mWave.read(mFile);
     ZIRK_REQUIRE(result == ZIRK_OK && mWave.mHasFormat && mWave.mHasData, ZIRK_OK);
-    ZIRK_REQUIRE(mWave.mFormat.tag == kWaveTag, ZIRK_ERR_FORMAT);
+    ZIRK_REQUIRE(mWave.mFormat.tag == WaveFormat::OGG_VORBIS, ZIRK_ERR_FORMAT);
     mStart = mWave.mDataOffset;
     mEnd = uint32_t(std::min<uint64_t>(uint64_t(mStart) + mWave.mDataBytes, kUnknownLength));
-    mWave.applyLoop(&mWaveFormat);
     return ZIRK_OK;
 }
 

@@ -99,7 +99,15 @@ ZIRK_RESULT CodecWav::chooseFormat(bool compressed)
     if (format.tag != WaveFormat::IMA_ADPCM && format.tag != WaveFormat::IMA_ADPCM_OLD)
     {
         mWaveFormat.format = sampleFormat(format);
-        ZIRK_REQUIRE(mWaveFormat.format != ZIRK_SOUND_FORMAT_NONE, ZIRK_ERR_FORMAT);
+        if (mWaveFormat.format == ZIRK_SOUND_FORMAT_NONE)
+        {
+            const bool isForOthers = format.tag == WaveFormat::MPEG || format.tag == WaveFormat::MPEG_LAYER3 ||
+                                     format.tag == WaveFormat::OGG_VORBIS;
+            if (!isForOthers)
+                ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "CodecWav", __func__,
+                         "A WAV file with format tag %d and %d bits can't be played.\n", format.tag, format.bits);
+            return ZIRK_ERR_FORMAT;
+        }
         mWaveFormat.lengthpcm = samplesInBytes(mWaveFormat, mWave.mDataBytes);
         return ZIRK_OK;
     }
@@ -115,8 +123,9 @@ ZIRK_RESULT CodecWav::chooseFormat(bool compressed)
     mBlockBytes = format.blockAlign;
     mSamplesPerBlock = format.samplesPerBlock;
     mWaveFormat.format = ZIRK_SOUND_FORMAT_PCM16;
-    mWaveFormat.lengthpcm =
-        uint32_t(std::min<uint64_t>(uint64_t(mWave.mDataBytes / mBlockBytes) * mSamplesPerBlock, UINT32_MAX - 1));
+    const uint64_t stored = uint64_t(mWave.mDataBytes / mBlockBytes) * mSamplesPerBlock, stated = mWave.mStatedSamples;
+    const bool endsInLastBlock = stated < stored && stored - stated < mSamplesPerBlock; // which is filled up
+    mWaveFormat.lengthpcm = uint32_t(std::min<uint64_t>(endsInLastBlock ? stated : stored, UINT32_MAX - 1));
     if (compressed)
     {
         mDescription.mKind = CODEC_KIND_ADPCM;
@@ -141,7 +150,8 @@ ZIRK_RESULT CodecWav::readBlock(int16_t *buffer, uint32_t samples, uint32_t *sam
 {
     uint32_t position = 0;
     ZIRK_TRY(mFile->tell(&position));
-    ZIRK_REQUIRE(uint64_t(position) + mBlockBytes <= uint64_t(mDataOffset) + waveformat->lengthbytes,
+    const uint32_t left = waveformat->lengthpcm - std::min(mPosition, waveformat->lengthpcm);
+    ZIRK_REQUIRE(left && uint64_t(position) + mBlockBytes <= uint64_t(mDataOffset) + waveformat->lengthbytes,
                  ZIRK_ERR_FILE_EOF);
     const void *block = nullptr;
     const ZIRK_RESULT pointed = mFile->getMemoryPointer(&block, mBlockBytes);
@@ -153,7 +163,7 @@ ZIRK_RESULT CodecWav::readBlock(int16_t *buffer, uint32_t samples, uint32_t *sam
         ZIRK_REQUIRE(result == ZIRK_OK, result);
         block = mBlock.get();
     }
-    samples = std::min(samples, mSamplesPerBlock);
+    samples = std::min({samples, mSamplesPerBlock, left});
     ZIRK_TRY(decodeImaAdpcm(static_cast<const uint8_t *>(block), mBlockBytes, waveformat->channels, samples, buffer));
     *samplesRead = samples;
     return ZIRK_OK;
@@ -162,12 +172,15 @@ ZIRK_RESULT CodecWav::readBlock(int16_t *buffer, uint32_t samples, uint32_t *sam
 // ADPCM starts at whole blocks: the framework skips what lies before the target.
 ZIRK_RESULT CodecWav::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
 {
-    const uint32_t block = unit == ZIRK_TIMEUNIT_PCM ? position / std::max(mSamplesPerBlock, 1u) : 0;
-    if (unit == ZIRK_TIMEUNIT_PCM)
-        mPosition = block * std::max(mSamplesPerBlock, 1u);
-    if (!isCompressed() || unit == ZIRK_TIMEUNIT_RAWBYTES)
+    const bool inBytes = unit == ZIRK_TIMEUNIT_RAWBYTES;
+    if (!isCompressed())
+    {
+        mPosition = inBytes ? samplesInBytes(*waveformat, position) : position;
         return seekPCM(*this, position, unit);
-    const uint64_t offset = uint64_t(block) * mBlockBytes;
+    }
+    const uint32_t block = position / (inBytes ? mBlockBytes : mSamplesPerBlock);
+    mPosition = block * mSamplesPerBlock;
+    const uint64_t offset = inBytes ? position : uint64_t(block) * mBlockBytes;
     return seekPCM(*this, uint32_t(std::min<uint64_t>(offset, UINT32_MAX)), ZIRK_TIMEUNIT_RAWBYTES);
 }
 
@@ -215,7 +228,7 @@ ZIRK_RESULT CodecWav::getContextInfo(ZIRK_CODEC_STATE *state, int, CodecContextI
 ZIRK_RESULT CodecWav::bindInternal(int channels, int, int, void *, Codec *source)
 {
     ZIRK_REQUIRE(source != this, ZIRK_OK); // its own file
-    mBlockBytes = mSamplesPerBlock = 0;
+    mBlockBytes = mSamplesPerBlock = mPosition = 0;
     if (source->mType == ZIRK_SOUND_TYPE_QPK && source->mDescription.mKind == CODEC_KIND_ADPCM)
     {
         mBlockBytes = kBankBytesPerBlock * uint32_t(channels);

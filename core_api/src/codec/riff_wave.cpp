@@ -75,6 +75,8 @@ ZIRK_RESULT RiffWave::parseChunk(File *file, uint64_t position, uint64_t end, in
             result = readLabel(file, size);
         else if (chunk.is("smpl"))
             result = readLoop(file, size);
+        else if (chunk.is("fact") && size >= sizeof(mStatedSamples))
+            result = file->get<uint32_t>(&mStatedSamples);
         ZIRK_REQUIRE(result == ZIRK_OK, result);
     }
     return ZIRK_OK;
@@ -136,9 +138,10 @@ ZIRK_RESULT RiffWave::readLoop(File *file, uint32_t size)
     return ZIRK_OK;
 }
 
+// Some programs write the end as the sample behind the last one.
 void RiffWave::applyLoop(ZIRK_CODEC_WAVEFORMAT *format) const
 {
-    if (mLoopEnd <= mLoopStart)
+    if (mLoopEnd <= mLoopStart || mLoopEnd > format->lengthpcm)
         return;
     format->loopstart = mLoopStart;
     format->loopend = mLoopEnd;

@@ -22,6 +22,7 @@ struct WaveFormat
         MPEG = 80,
         MPEG_LAYER3 = 85,
         IMA_ADPCM_OLD = 105,
+        OGG_VORBIS = 0x6750,
         EXTENSIBLE = 0xFFFE
     };
 
@@ -44,7 +45,7 @@ public:
     // From the start of the window. ZIRK_ERR_FORMAT when it is another kind of file. One that is cut off counts as
     // whole.
     ZIRK_RESULT read(File *file);
-    // What the sampler chunk says, if it names a loop.
+    // What the sampler chunk says, if it names a loop inside the sound, whose length is known by now.
     void applyLoop(ZIRK_CODEC_WAVEFORMAT *format) const;
     // The points become sync points of the sound and leave here.
     ZIRK_RESULT moveCuePoints(ZIRK_SOUND *sound, int subsound);
@@ -54,6 +55,7 @@ public:
     WaveFormat mFormat = {};
     uint32_t mDataOffset = 0; // in the window
     uint32_t mDataBytes = 0;  // those that are there
+    uint32_t mStatedSamples = 0;
 
 private:
     struct CuePoint
