@@ -54,8 +54,8 @@ ZIRK_API ZIRK_RESULT ZIRK_Memory_GetStats(int *currentallocated, int *maxallocat
 ZIRK_API ZIRK_RESULT ZIRK_Thread_SetAttributes(ZIRK_THREAD_TYPE type, ZIRK_THREAD_AFFINITY affinity,
                                                ZIRK_THREAD_PRIORITY priority, ZIRK_THREAD_STACK_SIZE stacksize);
 
-/* While it is busy, the engine's background threads do not read from the disk, unless the thread that keeps it busy waits
-   for one of them. 1 and 0 in turn, on the same thread. */
+/* While it is busy, the engine's background threads do not read from the disk, unless the thread that keeps it busy
+   waits for one of them. 1 and 0 in turn, on the same thread. */
 ZIRK_API ZIRK_RESULT ZIRK_File_SetDiskBusy(int busy);
 ZIRK_API ZIRK_RESULT ZIRK_File_GetDiskBusy(int *busy);
 

@@ -779,8 +779,7 @@ TEST(BusyDisk, HoldsUpNoCallOfItsHost)
     const auto nothing = [](OfflineEngine &, ZIRK::Sound *, ZIRK::Channel *) {};
     const Case cases[] = {
         {"stop", [](auto &, ZIRK::Sound *, ZIRK::Channel *channel) { EXPECT_EQ(channel->stop(), ZIRK_OK); }},
-        {"seek",
-         [](auto &, ZIRK::Sound *, ZIRK::Channel *channel)
+        {"seek", [](auto &, ZIRK::Sound *, ZIRK::Channel *channel)
          { EXPECT_EQ(channel->setPosition(400'000, ZIRK_TIMEUNIT_PCM), ZIRK_OK); }},
         {"play again", [](OfflineEngine &engine, ZIRK::Sound *stream, ZIRK::Channel *) { engine.play(stream); }},
         {"read",

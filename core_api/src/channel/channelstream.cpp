@@ -9,6 +9,7 @@
 #include <optional>
 
 constexpr uint32_t kLoopBits = ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL;
+constexpr uint32_t kLooksInReserve = 3; // of the stream thread, that the ring must last
 
 uint32_t ChannelStream::startOf(const Stream &stream)
 {
@@ -515,6 +516,7 @@ void ChannelStream::followPosition(const Stream &stream, uint32_t ringPosition)
     uint32_t consumed = ringPosition >= mLastRingPosition ? ringPosition - mLastRingPosition
                                                           : ringPosition + ringLength - mLastRingPosition;
     mLastRingPosition = ringPosition;
+    mPace = consumed;
     mToRefill += consumed;
     const uint32_t silent = std::min(consumed, mSilence);
     mSilence -= silent;
@@ -599,9 +601,17 @@ ZIRK_RESULT ChannelStream::updateStream()
         const uint32_t offset = mWritePosition;
         const uint32_t chunk = std::min(stream.mBlockLength, ringLength - offset);
         File *const file = stream.mCodec->mFile;
-        const bool late = file && file->isStarving(chunk * stream.bytesPerFrame());
-        if (late && mToRefill < ringLength / 4 * 3)
+        const uint32_t bytes = chunk * stream.bytesPerFrame();
+        bool late = file && file->isStarving(bytes);
+        if (late && ringLength - std::min(mToRefill, ringLength) > std::max(ringLength / 8, kLooksInReserve * mPace))
             break; // the ring lasts a while
+        if (late)
+        {
+            lock.leave();
+            late = !file->isAboutToCome(bytes);
+            lock.enter();
+            ZIRK_REQUIRE(mDriven && mPlay == play, ZIRK_OK);
+        }
         mWritePosition = (offset + chunk) % ringLength;
         mToRefill -= chunk;
         stream.setFlags(SOUND_RING_MOVED);

@@ -72,5 +72,6 @@ private:
     uint32_t mLastRingPosition = 0; // of the driven voice, as last seen
     uint32_t mWritePosition = 0;    // in the ring, of the next refill
     uint32_t mToRefill = 0;         // samples consumed and not replaced yet
+    uint32_t mPace = 0;             // samples consumed between the last two looks
     uint32_t mSilence = 0;          // samples of the ring that stand for data which was late, and don't count as played
 };

@@ -1,6 +1,7 @@
 #include "file/file.h"
 #include "core/systemcore.h"
 #include "file/filethread.h"
+#include "runtime/disk.h"
 #include "runtime/strings.h"
 
 #include <algorithm>
@@ -9,6 +10,7 @@
 constexpr uint32_t kNowhere = 0xFFFFFFFF; // the source stands where no read may start
 constexpr uint32_t kLargestBlock = 0x40000000;
 constexpr int kWaitMs = 1;
+constexpr uint32_t kPatienceMs = 3;
 
 // What a reader may carry on after.
 static bool isHarmless(ZIRK_RESULT result)
@@ -263,18 +265,39 @@ void File::requestFill(uint32_t position)
     set(BUSY);
     mPendingFills.store(1, std::memory_order_release);
     set(FILL_REQUESTED);
+    mFileThread->wakeupThread();
 }
 
 bool File::isStarving(uint32_t bytes)
 {
-    if (mKind != FILE_KIND_NET)
+    // Who mixes ahead of time waits for local files.
+    if (!isDoubleBuffered() || (mKind != FILE_KIND_NET && mSystem->mMixesInUpdate))
         return false;
-    const bool late = mPendingFills.load(std::memory_order_acquire) && heldFrom(mCurrentPosition) < bytes;
-    if (late)
-        set(STARVING);
-    else
+    if (!mPendingFills.load(std::memory_order_acquire) || heldFrom(mCurrentPosition) >= bytes)
+    {
         unset(STARVING);
-    return late;
+        return false;
+    }
+    if (mKind == FILE_KIND_NET)
+        set(STARVING);
+    else if (has(FILL_REQUESTED))
+        mFileThread->getHelp();
+    return true;
+}
+
+bool File::isAboutToCome(uint32_t bytes)
+{
+    uint32_t start = 0;
+    ZIRK_OS_Time_GetMs(&start);
+    for (uint32_t now = start; !has(STARVING); ZIRK_OS_Time_GetMs(&now))
+    {
+        if (!isStarving(bytes))
+            return true;
+        if (now - start > kPatienceMs || mFileThread->isHeldUp())
+            set(STARVING);
+        ZIRK_OS_Time_Sleep(0); // lets others have the processor
+    }
+    return false;
 }
 
 void File::waitForFills()
@@ -282,6 +305,7 @@ void File::waitForFills()
     if (!mPendingFills.load(std::memory_order_acquire) || takeFillBack())
         return;
     set(STARVING);
+    const DiskLoan loan;
     while (mPendingFills.load(std::memory_order_acquire))
         ZIRK_OS_Time_Sleep(kWaitMs);
     unset(STARVING);

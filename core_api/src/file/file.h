@@ -113,8 +113,11 @@ public:
 
     // Blocks of about `size` bytes, filled ahead by a file thread.
     ZIRK_RESULT enableDoubleBuffer(uint32_t size);
-    // A stream from the network whose next `bytes` have not come yet: who serves other streams too should not wait.
+    // A stream whose next `bytes` have not come yet: who serves other streams too should not wait for them.
     bool isStarving(uint32_t bytes);
+    // Will they come within a moment? Local files answer at once as a rule; one that did not is waited for no more
+    // until it has.
+    bool isAboutToCome(uint32_t bytes);
     // Reads through memory of the caller, which holds two blocks, until the file gets a buffer of its own.
     void useTemporaryBuffer(void *buffer);
     // Its own, with what the temporary one holds. Nothing happens when it has one.
@@ -232,5 +235,5 @@ private:
     std::atomic<uint32_t> mFlags = SEEKABLE | KEEP_NAME;
     bool mOpened = false;
     FileThread *mFileThread = nullptr; // that fills it ahead
-    uint32_t mPass = 0;                // of that thread: the last one that filled it
+    uint64_t mPass = 0;                // of that thread: the last one that filled it
 };

@@ -1,10 +1,11 @@
 #include "file/filethread.h"
 #include "core/systemcore.h"
-#include "runtime/global.h"
+#include "runtime/disk.h"
 #include "runtime/memory_tracking.h"
 #include "runtime/startup.h"
 
-constexpr uint32_t kPassMs = 10;
+constexpr uint32_t kAskAgainMs = 10; // a host that has not answered, or that keeps the disk busy
+constexpr uint32_t kHeldUpMs = 20;
 
 // Of all local files. Guarded by the lock of the background threads.
 static FileThread *gSharedFileThread = nullptr;
@@ -44,7 +45,7 @@ ZIRK_RESULT FileThread::getFileThread(File *file, FileThread **thread)
     if (!gSharedFileThread)
     {
         ZIRK_TRY(create(nullptr, &gSharedFileThread));
-        gGlobal.mFileThreadId = gSharedFileThread->id();
+        gGlobal.mFileThreadId[0] = gSharedFileThread->id();
     }
     *thread = gSharedFileThread;
     return ZIRK_OK;
@@ -57,43 +58,101 @@ ZIRK_RESULT FileThread::create(ThreadOwner *owner, FileThread **thread)
     Owned<FileThread> made = make<FileThread>();
     ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(made->mCrit.create());
-    ZIRK_TRY(
-        made->initThread("ZIRK file thread", nullptr, nullptr, ZIRK_THREAD_TYPE_FILE, false, kPassMs, owner, true));
+    ZIRK_TRY(made->initThread("ZIRK file thread", nullptr, nullptr, ZIRK_THREAD_TYPE_FILE, true, 0, owner, true));
     *thread = made.release();
     return ZIRK_OK;
 }
 
 ZIRK_RESULT FileThread::end(FileThread *thread)
 {
+    for (FileThread *helper : thread->mHelper)
+        if (helper)
+            ZIRK_TRY(end(helper));
     ZIRK_TRY(thread->closeThread());
     PoolDelete()(thread);
     return ZIRK_OK;
+}
+
+static uint32_t nowMs()
+{
+    uint32_t now = 0;
+    ZIRK_OS_Time_GetMs(&now);
+    return now;
+}
+
+bool FileThread::isHeldUp() const
+{
+    const uint32_t since = mFillsSinceMs;
+    return since && nowMs() - since > kHeldUpMs;
+}
+
+ZIRK_RESULT FileThread::getHelp()
+{
+    ZIRK_REQUIRE(!mOwnThread && isHeldUp(), ZIRK_OK);
+    CritScope scope(mCrit);
+    for (int i = 0; i < kFileThreads - 1; ++i)
+    {
+        FileThread *&helper = mHelper[i];
+        if (!helper)
+        {
+            ZIRK_TRY(create(nullptr, &helper));
+            helper->mServes = this;
+            gGlobal.mFileThreadId[i + 1] = helper->id();
+        }
+        if (!helper->isHeldUp())
+            return helper->mFillsSinceMs ? ZIRK_OK : helper->wakeupThread();
+    }
+    return ZIRK_OK;
+}
+
+// A file that asked for it and was not looked at in this pass or a later one. The caller holds mCrit.
+File *FileThread::nextToFill(uint64_t pass, bool *someWait)
+{
+    for (File *file : mFiles)
+    {
+        if (file->mPass >= pass || !file->has(File::FILL_REQUESTED))
+            continue;
+        if (file->mKind == FILE_KIND_DISK && isDiskWithheld())
+            *someWait = true;
+        else if (file->claimFill())
+        {
+            file->mPass = pass;
+            return file;
+        }
+    }
+    return nullptr;
 }
 
 // Each file that asked gets one fill, outside the lock. Its close waits for the fill and then takes it off the list, so
 // the search starts anew after each one.
 ZIRK_RESULT FileThread::threadFunction()
 {
-    ++mPass;
-    for (;;)
+    FileThread &owner = *mServes;
+    CritScope scope(owner.mCrit);
+    const uint64_t pass = ++owner.mPass;
+    scope.leave();
+    for (bool someWait = false;;)
     {
-        File *asking = nullptr;
+        CritScope search(owner.mCrit);
+        File *const file = owner.nextToFill(pass, &someWait);
+        search.leave();
+        if (!file)
         {
-            CritScope scope(mCrit);
-            for (File *file : mFiles)
-                if (!asking && file->mPass != mPass && file->claimFill())
-                    asking = file;
-            if (!asking)
-                return ZIRK_OK;
-            asking->mPass = mPass;
+            ZIRK_REQUIRE(someWait, ZIRK_OK);
+            ZIRK_OS_Time_Sleep(kAskAgainMs);
+            return wakeupThread();
         }
-        asking->flip(false);
+        mFillsSinceMs = nowMs();
+        someWait |= file->flip(false) == ZIRK_ERR_NOT_YET_READY;
+        mFillsSinceMs = 0;
     }
 }
 
 ZIRK_RESULT shutDownFileThreads()
 {
     FileThread *const thread = std::exchange(gSharedFileThread, nullptr);
-    gGlobal.mFileThreadId = 0;
-    return thread ? FileThread::end(thread) : ZIRK_OK;
+    const ZIRK_RESULT result = thread ? FileThread::end(thread) : ZIRK_OK;
+    for (auto &id : gGlobal.mFileThreadId)
+        id = 0;
+    return result;
 }

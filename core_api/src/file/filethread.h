@@ -1,7 +1,9 @@
 // The threads that fill the buffers of streams ahead of their readers: one for all local files, one for each network
-// stream, so that a slow server holds up nobody else.
+// stream, so that a slow server holds up nobody else. Where a local file keeps its thread waiting, a helper goes on
+// with the others.
 #pragma once
 #include "file/file.h"
+#include "runtime/global.h"
 #include "runtime/lock.h"
 #include "runtime/thread.h"
 
@@ -12,6 +14,11 @@ public:
     static ZIRK_RESULT join(File *file);
     static void leave(File *file);
 
+    // Has one of its files kept it waiting for a while?
+    bool isHeldUp() const;
+    // For those who wait behind that file. They may call it again and again.
+    ZIRK_RESULT getHelp();
+
 private:
     friend ZIRK_RESULT shutDownFileThreads();
 
@@ -19,9 +26,13 @@ private:
     static ZIRK_RESULT create(ThreadOwner *owner, FileThread **thread);
     static ZIRK_RESULT end(FileThread *thread);
     ZIRK_RESULT threadFunction() override;
+    File *nextToFill(uint64_t pass, bool *someWait);
 
     OwnedCrit mCrit;
     IntrusiveList<File> mFiles; // mCrit
-    uint32_t mPass = 0;
-    bool mOwnThread = false; // of one file
+    uint64_t mPass = 0;         // mCrit
+    bool mOwnThread = false;    // of one file
+    FileThread *mServes = this; // whose files it fills
+    FileThread *mHelper[kFileThreads - 1] = {}; // mCrit
+    std::atomic<uint32_t> mFillsSinceMs = 0;    // 0 between two fills
 };

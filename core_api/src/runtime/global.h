@@ -9,6 +9,7 @@ class SystemI;
 
 constexpr int ZIRK_SYSTEMI_MAX = 8;
 constexpr int kAsyncThreads = 5; // threads that open sounds in the background
+constexpr int kFileThreads = 8;  // threads that read ahead for streams of local files; nearly always one does
 
 struct Global
 {
@@ -26,7 +27,7 @@ struct Global
     std::atomic<uint32_t> mErrorCallbackDepth = 0;
 
     std::atomic<uint32_t> mMemoryTypeMask = 0xFFFFFFFF;
-    std::atomic<uint64_t> mFileThreadId = 0;
+    std::atomic<uint64_t> mFileThreadId[kFileThreads] = {};
     std::atomic<uint64_t> mAsyncThreadId[kAsyncThreads] = {};
 
     // By thread type; a thread takes them when it starts.

@@ -183,5 +183,8 @@ bool isInternalThread(const ThreadOwner &owner)
     for (const auto &id : gGlobal.mAsyncThreadId)
         if (id == current)
             return true;
-    return gGlobal.mFileThreadId == current;
+    for (const auto &id : gGlobal.mFileThreadId)
+        if (id == current)
+            return true;
+    return false;
 }

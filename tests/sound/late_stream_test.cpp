@@ -1,0 +1,188 @@
+// Streams whose data is late, in a running game: they pause, and they alone.
+#include "codec/codec.h"
+#include "file/file.h"
+#include "sound/soundi.h"
+#include "support/happens.h"
+#include "support/offline_engine.h"
+#include "support/wav_file.h"
+#include "system/systemi.h"
+#include "zirk.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <condition_variable>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+
+namespace
+{
+constexpr int kRate = 48000;
+
+// A file in memory that a host reads, and that answers nothing while it sleeps.
+struct SleepyFile
+{
+    explicit SleepyFile(float level)
+        : bytes(makeWav(stereo(Samples(10 * kRate, level), Samples(10 * kRate, level)), kRate))
+    {
+    }
+    ~SleepyFile()
+    {
+        if (answering.joinable())
+            answering.join();
+    }
+
+    void sleep(bool on)
+    {
+        std::lock_guard lock(mutex);
+        sleeps = on;
+        awake.notify_all();
+    }
+    void waitUntilAwake()
+    {
+        std::unique_lock lock(mutex);
+        awake.wait(lock, [this] { return !sleeps; });
+    }
+    ZIRK_RESULT read(unsigned int from, void *buffer, unsigned int size, unsigned int *got)
+    {
+        *got = unsigned(std::min<size_t>(size, bytes.size() - std::min<size_t>(from, bytes.size())));
+        std::memcpy(buffer, bytes.data() + from, *got);
+        position = from + *got;
+        return *got == size ? ZIRK_OK : ZIRK_ERR_FILE_EOF;
+    }
+
+    ZIRK_CREATESOUNDEXINFO info(bool asynchronous)
+    {
+        ZIRK_CREATESOUNDEXINFO info = {};
+        info.cbsize = sizeof info;
+        info.fileuserdata = this;
+        info.useropen = [](const char *, unsigned int *size, void **handle, void *self)
+        {
+            *size = unsigned(static_cast<SleepyFile *>(self)->bytes.size());
+            *handle = self;
+            return ZIRK_OK;
+        };
+        info.userclose = [](void *, void *) { return ZIRK_OK; };
+        if (asynchronous)
+        {
+            info.userasynccancel = [](ZIRK_ASYNCREADINFO *, void *) { return ZIRK_OK; };
+            info.userasyncread = [](ZIRK_ASYNCREADINFO *request, void *file)
+            {
+                SleepyFile *const self = static_cast<SleepyFile *>(file);
+                const auto answer = [=]
+                {
+                    self->waitUntilAwake();
+                    request->done(
+                        request, self->read(request->offset, request->buffer, request->sizebytes, &request->bytesread));
+                };
+                std::unique_lock lock(self->mutex);
+                const bool later = self->sleeps;
+                lock.unlock();
+                if (later)
+                    self->answering = std::thread(answer);
+                else
+                    answer();
+                return ZIRK_OK;
+            };
+            return info;
+        }
+        info.userread = [](void *, void *buffer, unsigned int size, unsigned int *got, void *file)
+        {
+            SleepyFile *const self = static_cast<SleepyFile *>(file);
+            self->waitUntilAwake();
+            return self->read(self->position, buffer, size, got);
+        };
+        info.userseek = [](void *, unsigned int position, void *file)
+        {
+            static_cast<SleepyFile *>(file)->position = position;
+            return ZIRK_OK;
+        };
+        return info;
+    }
+
+    const std::string bytes;
+    unsigned int position = 0;
+    bool sleeps = false;
+    std::mutex mutex;
+    std::condition_variable awake;
+    std::thread answering;
+};
+
+// All that was heard, without repeats.
+std::vector<float> levels(OfflineEngine &engine, ZIRK::Sound *healthy, int blocks)
+{
+    SoundI *inside = nullptr;
+    EXPECT_EQ(SoundI::validate(healthy, &inside, nullptr), ZIRK_OK);
+    SystemI *system = nullptr;
+    EXPECT_EQ(SystemI::validate(engine.system(), &system, nullptr), ZIRK_OK);
+    std::vector<float> found;
+    for (int i = 0; i < blocks; ++i)
+    {
+        system->updateStreams(); // the stream thread may be late on a busy machine
+        EXPECT_TRUE(happens([&] { return !inside->mCodec->mFile->isStarving(UINT32_MAX); }));
+        for (float sample : engine.renderBlocks(1).left())
+            if (found.empty() || std::abs(found.back() - sample) > 1e-3f)
+                found.push_back(sample);
+    }
+    return found;
+}
+} // namespace
+
+TEST(LateStream, HoldsUpNoOther)
+{
+    for (const char *reason : {"its host answers late", "its host's read is slow"})
+    {
+        SCOPED_TRACE(reason);
+        SleepyFile late[2] = {SleepyFile(0.25f), SleepyFile(0.125f)}, healthy(0.5f);
+        OfflineEngine engine({.hasPace = true, .flags = ZIRK_INIT_NORMAL});
+        ZIRK::Sound *streams[3];
+        const bool asynchronous = std::string(reason).ends_with("late");
+        for (int i = 0; i < 3; ++i)
+        {
+            ZIRK_CREATESOUNDEXINFO info = (i < 2 ? late[i] : healthy).info(asynchronous && i < 2);
+            ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL, &info, &streams[i]), ZIRK_OK);
+            engine.play(streams[i]);
+        }
+        engine.renderBlocks(2);
+        late[0].sleep(true);
+        late[1].sleep(true);
+        const std::vector<float> paused = levels(engine, streams[2], 200);
+        EXPECT_EQ(paused.front(), 0.875f);
+        EXPECT_EQ(paused.back(), 0.5f);
+        EXPECT_LE(paused.size(), 3u) << "each pauses once";
+        late[0].sleep(false);
+        late[1].sleep(false);
+        for (int i = 0; i < 2; ++i)
+        {
+            SoundI *inside = nullptr;
+            EXPECT_EQ(SoundI::validate(streams[i], &inside, nullptr), ZIRK_OK);
+            EXPECT_TRUE(happens([&] { return !inside->mCodec->mFile->isStarving(1); }));
+        }
+        EXPECT_EQ(levels(engine, streams[2], 60).back(), 0.875f);
+        for (ZIRK::Sound *stream : streams)
+            EXPECT_EQ(stream->release(), ZIRK_OK);
+    }
+}
+
+// All that comes from the disk is late then.
+TEST(LateStream, LeavesTheHostsOwnFilesAloneWhenTheDiskIsBusy)
+{
+    const std::string path = testing::TempDir() + "late.wav";
+    std::ofstream(path, std::ios::binary) << SleepyFile(0.25f).bytes;
+    SleepyFile healthy(0.5f);
+    OfflineEngine engine({.hasPace = true, .flags = ZIRK_INIT_NORMAL});
+    ZIRK::Sound *fromDisk = nullptr, *fromHost = nullptr;
+    ZIRK_CREATESOUNDEXINFO info = healthy.info(false);
+    ASSERT_EQ(engine->createSound(path.c_str(), ZIRK_CREATESTREAM, nullptr, &fromDisk), ZIRK_OK);
+    ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM, &info, &fromHost), ZIRK_OK);
+    engine.play(fromDisk);
+    engine.play(fromHost);
+    engine.renderBlocks(2);
+    EXPECT_EQ(ZIRK_File_SetDiskBusy(1), ZIRK_OK);
+    EXPECT_EQ(levels(engine, fromHost, 200), (std::vector{0.75f, 0.5f}));
+    EXPECT_EQ(ZIRK_File_SetDiskBusy(0), ZIRK_OK);
+    EXPECT_EQ(fromDisk->release(), ZIRK_OK);
+    EXPECT_EQ(fromHost->release(), ZIRK_OK);
+    std::filesystem::remove(path);
+}
