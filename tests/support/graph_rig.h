@@ -43,7 +43,6 @@ public:
         mConnections.close();
         EXPECT_EQ(mDSPLevelsPool.currentBytes(), 0u) << "mixer memory that nobody gave back";
         mDSPLevelsPool.close();
-        freeLocks();
     }
 
     // Active and in the running graph. The description must outlive the rig.

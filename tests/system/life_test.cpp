@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <thread>
 
 namespace
 {
@@ -153,6 +154,75 @@ TEST(SystemLife, RefusesWhatComesAtTheWrongTime)
 
     int somethingElse = 0;
     EXPECT_EQ(reinterpret_cast<ZIRK::System *>(&somethingElse)->update(), ZIRK_ERR_BAD_HANDLE);
+}
+
+// While one thread closes its system again and again, others work with it, and with figures of the whole process.
+TEST(SystemLife, MayCloseWhileOtherThreadsCall)
+{
+    const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
+    static const Samples samples(200, 0.1f);
+    ZIRK_CREATESOUNDEXINFO info = {};
+    info.cbsize = sizeof info;
+    info.length = 800;
+    info.numchannels = 1;
+    info.defaultfrequency = 48000;
+    info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+    const auto create = [&](ZIRK::System *system, ZIRK_MODE mode, ZIRK::Sound **sound)
+    {
+        return system->createSound(reinterpret_cast<const char *>(samples.data()),
+                                   mode | ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info, sound);
+    };
+    ZIRK::System *system = ::create();
+    ZIRK::System *other = ::create();
+    std::atomic<bool> end = false;
+    std::atomic<int> refused = 0;
+    const auto repeat = [&](auto call)
+    {
+        return std::thread(
+            [&, call]
+            {
+                while (!end)
+                    if (const ZIRK_RESULT result = call(); result != ZIRK_OK)
+                    {
+                        EXPECT_EQ(result, ZIRK_ERR_NOT_INITIALISED);
+                        ++refused;
+                    }
+            });
+    };
+    std::thread callers[] = {repeat([&] { return system->update(); }), repeat([&] { return system->update(); }),
+                             repeat([&] { return ZIRK_Memory_GetStats(nullptr, nullptr, true); }),
+                             repeat(
+                                 [&]
+                                 {
+                                     ZIRK::Sound *sound = nullptr;
+                                     const ZIRK_RESULT result = create(system, ZIRK_CREATESTREAM, &sound);
+                                     return result == ZIRK_OK ? sound->release() : result;
+                                 }),
+                             repeat(
+                                 [&]
+                                 {
+                                     ZIRK::Sound *sound = nullptr;
+                                     const ZIRK_RESULT result = create(system, ZIRK_NONBLOCKING, &sound);
+                                     return result == ZIRK_OK ? sound->release() : result;
+                                 })};
+    for (int life = 0; life < 40; ++life)
+    {
+        EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+        ASSERT_EQ(system->init(32, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+        ZIRK::Sound *sound = nullptr;
+        EXPECT_EQ(create(system, ZIRK_LOOP_NORMAL, &sound), ZIRK_OK);
+        for (int i = 0; i < 20; ++i)
+            EXPECT_EQ(system->playSound(sound, nullptr, false, nullptr), ZIRK_OK);
+        EXPECT_EQ(system->close(), ZIRK_OK);
+        EXPECT_EQ(other->release(), ZIRK_OK);
+        other = ::create();
+    }
+    end = true;
+    for (std::thread &caller : callers)
+        caller.join();
+    EXPECT_GT(refused, 0);
+    EXPECT_EQ(system->release(), ZIRK_OK);
+    EXPECT_EQ(other->release(), ZIRK_OK);
 }
 
 TEST(SystemLife, WithoutInitItStillTakesItsWorldAlong)

@@ -58,21 +58,16 @@ static bool isMixerLock(int crit)
 
 ZIRK_RESULT SystemCore::createLocks()
 {
-    for (auto &crit : mCrit)
-    {
-        ZIRK_OS_CRITICALSECTION *made = nullptr;
-        ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&made, false));
-        crit = made;
-    }
+    for (ZIRK_OS_CRITICALSECTION *&crit : mCrit)
+        ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&crit, false));
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemCore::freeLocks(int first, int last)
+void SystemCore::freeLocks()
 {
-    for (int i = first; i <= last; ++i)
-        if (ZIRK_OS_CRITICALSECTION *crit = mCrit[i].exchange(nullptr))
-            ZIRK_TRY(ZIRK_OS_CriticalSection_Free(crit, false));
-    return ZIRK_OK;
+    for (ZIRK_OS_CRITICALSECTION *&crit : mCrit)
+        if (crit)
+            ZIRK_OS_CriticalSection_Free(std::exchange(crit, nullptr), false);
 }
 
 static ZIRK_RESULT enter(ZIRK_OS_CRITICALSECTION *lock)
@@ -115,13 +110,15 @@ ZIRK_RESULT SystemCore::leaveCrit(int crit)
 
 ZIRK_RESULT SystemCore::enterMainUpdateLock()
 {
-    ZIRK_REQUIRE(mCrit[CRIT_API], ZIRK_OK);
     if (gUserCallback[mSystemIndex] == MUST_NOT_WAIT || isRebuilding())
         return refuseLock();
     if (isMixing())
         return enterMainUpdateLockWhileMixing();
     ZIRK_TRY(enterCrit(CRIT_API));
-    return ZIRK_OK;
+    if (!mCloses)
+        return ZIRK_OK;
+    leaveCrit(CRIT_API);
+    return ZIRK_ERR_NOT_INITIALISED;
 }
 
 ZIRK_RESULT SystemCore::refuseLock() const
@@ -147,12 +144,12 @@ ZIRK_RESULT SystemCore::enterMainUpdateLockWhileMixing()
         }
         if (mStopsOutput)
             return refuseLock();
+        ZIRK_REQUIRE(!mCloses, ZIRK_ERR_NOT_INITIALISED);
     }
 }
 
 ZIRK_RESULT SystemCore::leaveMainUpdateLock()
 {
-    ZIRK_REQUIRE(mCrit[CRIT_API], ZIRK_OK);
     ZIRK_TRY(leaveCrit(CRIT_API));
     return ZIRK_OK;
 }
@@ -161,7 +158,6 @@ ZIRK_RESULT SystemCore::leaveMainUpdateLock()
 // not wait comes from a thread that others may wait for, so it waits for no other callback either.
 ZIRK_RESULT SystemCore::enterUserCallback(bool refuseBlocking)
 {
-    ZIRK_REQUIRE(mCrit[CRIT_API], ZIRK_OK);
     UserCallback &callback = gUserCallback[mSystemIndex];
     ZIRK_ASSERT_TEXT(callback == NO_CALLBACK, "mUserCallbackThreadId == 0", ZIRK_ERR_INTERNAL_FAULT);
     if (!refuseBlocking)
@@ -176,7 +172,6 @@ ZIRK_RESULT SystemCore::enterUserCallback(bool refuseBlocking)
 
 ZIRK_RESULT SystemCore::leaveUserCallback()
 {
-    ZIRK_REQUIRE(mCrit[CRIT_API], ZIRK_OK);
     ZIRK_ASSERT_TEXT(isInUserCallback(), "mUserCallbackThreadId != 0", ZIRK_ERR_INTERNAL_FAULT);
     const ZIRK_RESULT result = tellOfUserCallback(INTERNAL_LEAVEUSERCALLBACK, nullptr);
     ZIRK_TRY(endUserCallback());
@@ -204,9 +199,29 @@ bool SystemCore::isInUserCallback() const
 bool SystemCore::isInsideCall() const
 {
     bool holdsAPI = false;
-    if (ZIRK_OS_CRITICALSECTION *lock = mCrit[CRIT_API])
-        ZIRK_OS_CriticalSection_IsLocked(lock, &holdsAPI);
-    return holdsAPI || isInUserCallback() || isInMixerThread() || isMixing() || isRebuilding();
+    ZIRK_OS_CriticalSection_IsLocked(mCrit[CRIT_API], &holdsAPI);
+    return holdsAPI || isInUserCallback() || isInMixerThread() || isMixing() || isRebuilding() ||
+           OpeningScope::isInside(this);
+}
+
+static constinit thread_local uint8_t gOpening[ZIRK_SYSTEMI_MAX] = {}; // how deep, by system
+
+OpeningScope::OpeningScope(SystemCore *system) : mSystem(system)
+{
+    ++mSystem->mOpening; // before the question: close asks the other way round
+    const bool isInner = gOpening[mSystem->mSystemIndex]++;
+    mRefused = !isInner && mSystem->mCloses;
+}
+
+OpeningScope::~OpeningScope()
+{
+    --gOpening[mSystem->mSystemIndex];
+    --mSystem->mOpening;
+}
+
+bool OpeningScope::isInside(const SystemCore *system)
+{
+    return gOpening[system->mSystemIndex];
 }
 
 static constinit thread_local const SystemCore *gMixesFor = nullptr;

@@ -18,7 +18,6 @@ ZIRK_RESULT SystemCore::setInternalCallback(int index, ZIRK_SYSTEM_CALLBACK call
 
 ZIRK_RESULT SystemCore::callInternalCallback(uint32_t type, void *data1, void *data2)
 {
-    ZIRK_REQUIRE(mCrit[CRIT_INTERNAL_CALLBACK], ZIRK_OK); // a unit that is made before init
     SystemCrit lock(this, CRIT_INTERNAL_CALLBACK);
     if (mInternalCallback)
         ZIRK_TRY(mInternalCallback(mHandle, type, data1, data2, mInternalUserData));

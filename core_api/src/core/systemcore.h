@@ -88,7 +88,7 @@ struct Listener
 class SystemCore : public ThreadOwner
 {
 public:
-    virtual ~SystemCore() = default;
+    virtual ~SystemCore() { freeLocks(); }
     SystemCore(const SystemCore &) = delete;
     SystemCore &operator=(const SystemCore &) = delete;
 
@@ -98,7 +98,7 @@ public:
     // --- Locks: core/locks.h says what each one guards and in which order they nest.
     ZIRK_RESULT enterCrit(int crit);
     ZIRK_RESULT leaveCrit(int crit);
-    // The API lock. Without locks, before init and after close, both succeed and do nothing.
+    // The API lock. ZIRK_ERR_NOT_INITIALISED while another thread takes the system down.
     ZIRK_RESULT enterMainUpdateLock();
     ZIRK_RESULT leaveMainUpdateLock();
     // Around each call of a host's callback, which has the API lock. With `refuseBlocking` it has not, and calls that
@@ -190,6 +190,8 @@ public:
     // are refused the API lock. 0 when there is none.
     std::atomic<uint64_t> mRebuildThread = 0;
     std::atomic<bool> mStopsOutput = false; // and waits for the threads that mix
+    std::atomic<bool> mCloses = false;      // and refuses calls; set under the API lock
+    std::atomic<int> mOpening = 0;          // threads inside an OpeningScope
     uint32_t mSystemIndex = 0;              // the slot in the process's table
     ZIRK_INITFLAGS mInitFlags = 0;
     ZIRK_ADVANCEDSETTINGS mAdvancedSettings = {};
@@ -295,13 +297,13 @@ public:
 protected:
     SystemCore() = default;
 
+    // They live as long as the system, so that a thread may wait for one while another closes it.
     ZIRK_RESULT createLocks();
-    ZIRK_RESULT freeLocks(int first = 0, int last = CRIT_MAX - 1);
 
-    // Host threads find the locks here while init and close make and free them.
-    std::atomic<ZIRK_OS_CRITICALSECTION *> mCrit[CRIT_MAX] = {};
+    ZIRK_OS_CRITICALSECTION *mCrit[CRIT_MAX] = {};
 
 private:
+    void freeLocks();
     ZIRK_RESULT postDSPQueueCmd(DSPCommand id, const void *payload, uint32_t size);
     ZIRK_RESULT endUserCallback();
     ZIRK_RESULT tellOfUserCallback(uint32_t type, void *refuseBlocking);
@@ -339,6 +341,37 @@ public:
 private:
     SystemCore *const mSystem;
     const uint64_t mOuter;
+};
+
+// While close takes the system down. Begins under the API lock, which need not be held until the end: other threads get
+// no more than the lock's refusal.
+class ClosingScope
+{
+public:
+    explicit ClosingScope(SystemCore *system) : mRebuild(system), mSystem(system) { mSystem->mCloses = true; }
+    ~ClosingScope() { mSystem->mCloses = false; }
+
+private:
+    const RebuildScope mRebuild;
+    SystemCore *const mSystem;
+};
+
+// Around the opening of a sound, which may take long and so does without the API lock: close waits for those who are
+// inside, and nobody enters any more.
+class OpeningScope
+{
+public:
+    explicit OpeningScope(SystemCore *system);
+    ~OpeningScope();
+    OpeningScope(const OpeningScope &) = delete;
+    OpeningScope &operator=(const OpeningScope &) = delete;
+
+    bool isRefused() const { return mRefused; }
+    static bool isInside(const SystemCore *system); // the calling thread
+
+private:
+    SystemCore *const mSystem;
+    bool mRefused;
 };
 
 // One of a system's locks for the length of a scope.

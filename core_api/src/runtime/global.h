@@ -49,10 +49,25 @@ struct Global
     std::atomic<uint32_t> mDebugLastTime = 0;
 
     std::atomic<SystemI *> mSystem[ZIRK_SYSTEMI_MAX] = {};
+    std::atomic<int> mVisitors[ZIRK_SYSTEMI_MAX] = {}; // threads inside a VisitScope
     MemPool *mMemPool = nullptr;
 };
 
 extern Global gGlobal;
+
+// For who looks at a system that the host did not name, and so may release meanwhile: it stays until the end of the
+// scope. Begins before the slot is read.
+class VisitScope
+{
+public:
+    explicit VisitScope(uint32_t slot) : mVisitors(gGlobal.mVisitors[slot]) { ++mVisitors; }
+    ~VisitScope() { --mVisitors; }
+    VisitScope(const VisitScope &) = delete;
+    VisitScope &operator=(const VisitScope &) = delete;
+
+private:
+    std::atomic<int> &mVisitors;
+};
 
 namespace ZIRK
 {

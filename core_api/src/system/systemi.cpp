@@ -78,6 +78,12 @@ int SystemCore::getNumOutputChannels() const
 
 // ------------------------------------------------------------------------------------------------- init
 
+ZIRK_RESULT SystemI::prepare(uint32_t slot)
+{
+    mSystemIndex = slot;
+    return createLocks();
+}
+
 ZIRK_RESULT SystemI::init(int maxchannels, unsigned int flags, void *extradriverdata)
 {
     ZIRK_REQUIRE(maxchannels >= 0 && maxchannels <= MAX_CHANNELS, ZIRK_ERR_BAD_ARGUMENT);
@@ -94,9 +100,7 @@ ZIRK_RESULT SystemI::init(int maxchannels, unsigned int flags, void *extradriver
     mHostSpeakerMode = mSpeakerMode;
     mHostSpeakerModeChannels = mSpeakerModeChannels;
     mInitFlags = flags | (flags & ZIRK_INIT_METER_ALL ? ZIRK_INIT_PROFILE_ENABLE : 0);
-    ZIRK_RESULT result = createLocks();
-    if (result == ZIRK_OK)
-        result = initInternal(maxchannels, extradriverdata);
+    const ZIRK_RESULT result = initInternal(maxchannels, extradriverdata);
     if (result != ZIRK_OK)
     {
         trace(result, __FILE__, __LINE__);
@@ -226,23 +230,24 @@ ZIRK_RESULT SystemI::requireNotSuspended(const char *function)
 // the system as it is then.
 ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
 {
-    if (!mCrit[CRIT_MAX - 1]) // not even the locks could be made
-        return freeLocks();
     AsyncThread::endWorkFor(this);
 
-    {
-        SystemLockScope lock;
-        lock.lockSystem(this);
-        mSearch.end();
-        updateInternal(false);
-        ZIRK_TRY(closeRecordings());
-        for (const int playing : mPlaying) // all first: each unit that goes looks for a channel that plays it
-            mChannel[playing].stopEx(STOP_CLOSE);
-        for (int i = 0; i < mNumChannels; ++i)
-            mChannel[i].close();
-        mMixerSuspended = false; // a callback may have done that meanwhile
-    }
-    const RebuildScope rebuild(this); // what a callback began from here on would stay
+    SystemCrit lock(this, CRIT_API);
+    ZIRK_REQUIRE(!mCloses && (mInitialized || afterFailedInit), ZIRK_OK); // another thread does it, or has done it
+    mSearch.end();
+    updateInternal(false);
+    ZIRK_TRY(closeRecordings());
+    for (const int playing : mPlaying) // all first: each unit that goes looks for a channel that plays it
+        mChannel[playing].stopEx(STOP_CLOSE);
+    for (int i = 0; i < mNumChannels; ++i)
+        mChannel[i].close();
+    mMixerSuspended = false; // a callback may have done that meanwhile
+
+    const ClosingScope closing(this); // what anybody began from here on would stay
+    lock.leave();
+    AsyncThread::endWorkFor(this);
+    while (mOpening)
+        ZIRK_OS_Time_Sleep(1);
     flushDSPQueueCmd(true);
     updateInternal(false);
     mStreamThread.closeThread();
@@ -278,7 +283,6 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
 
     ZIRK_TRY(closePools());
     releaseFFTs();
-    ZIRK_TRY(freeLocks());
     mInitialized = false;
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "closeInternal", "Closed.\n");
     return ZIRK_OK;
@@ -361,6 +365,8 @@ ZIRK_RESULT SystemI::release()
     ZIRK_TRY(releasePlugins());
     ZIRK_TRY(gGlobal.decRef());
     gGlobal.mSystem[mSystemIndex] = nullptr;
+    while (gGlobal.mVisitors[mSystemIndex])
+        ZIRK_OS_Time_Sleep(1);
     PoolDelete()(this);
     return ZIRK_OK;
 }

@@ -63,6 +63,8 @@ public:
     static ZIRK_RESULT validate(const void *handle, SystemI **system, SystemLockScope *scope);
 
     // --- Life: systemi.cpp
+    // Before anything else: the slot that it will have in the process's table.
+    ZIRK_RESULT prepare(uint32_t slot);
     ZIRK_RESULT init(int maxchannels, unsigned int flags, void *extradriverdata);
     ZIRK_RESULT close();
     // Frees the object.

@@ -25,7 +25,8 @@ ZIRK_RESULT SystemI::createStream(const char *nameOrData, unsigned int mode, con
 ZIRK_RESULT SystemI::createSound(const char *nameOrData, unsigned int mode, const ZIRK_CREATESOUNDEXINFO *exinfo,
                                  SoundI **sound)
 {
-    ZIRK_REQUIRE(mInitialized, ZIRK_ERR_NOT_INITIALISED);
+    const OpeningScope opening(this);
+    ZIRK_REQUIRE(mInitialized && !opening.isRefused(), ZIRK_ERR_NOT_INITIALISED);
     ZIRK_REQUIRE(sound && (nameOrData || mode & ZIRK_OPENUSER), ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_CREATESOUNDEXINFO info = {};
     int onlySubSound = 0;
@@ -66,6 +67,8 @@ ZIRK_RESULT SystemI::createSound(const char *nameOrData, unsigned int mode, cons
 ZIRK_RESULT SystemI::createSoundInternal(const char *nameOrData, uint32_t mode, uint32_t streamBufferSize,
                                          uint32_t streamBufferUnit, ZIRK_CREATESOUNDEXINFO *exinfo, SoundI **sound)
 {
+    const OpeningScope opening(this);
+    ZIRK_REQUIRE(!opening.isRefused(), ZIRK_ERR_NOT_INITIALISED);
     return SoundCreation{this, nameOrData, mode, exinfo}.run(streamBufferSize, streamBufferUnit, sound);
 }
 

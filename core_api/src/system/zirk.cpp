@@ -32,8 +32,12 @@ ZIRK_API ZIRK_RESULT ZIRK_System_Create(ZIRK_SYSTEM **system, unsigned int heade
              "Header version = %x.%02x.%02x. Current version = %x.%02x.%02x.\n", VERSION_PARTS(headerversion),
              VERSION_PARTS(ZIRK_VERSION));
     ZIRK_TRY(gGlobal.incRef());
-
-    created->mSystemIndex = slot;
+    const ZIRK_RESULT result = created->prepare(slot);
+    if (result != ZIRK_OK)
+    {
+        gGlobal.decRef();
+        return result;
+    }
     *system = created->mHandle;
     gGlobal.mSystem[slot] = created.release();
     return ZIRK_OK;
@@ -66,11 +70,18 @@ ZIRK_API ZIRK_RESULT ZIRK_Memory_Initialize(void *poolmem, int poollen, ZIRK_MEM
     return ZIRK_OK;
 }
 
-// Frees what only waits for its turn, so that the figures hold nothing that nobody uses.
-static ZIRK_RESULT releaseWaiting(SystemI *system)
+// Frees what only waits for its turn, so that the figures hold nothing that nobody uses. The host names no system and
+// may close any of them meanwhile: such a one is passed over.
+static ZIRK_RESULT releaseWaiting(uint32_t slot)
 {
+    const VisitScope visit(slot);
+    SystemI *const system = gGlobal.mSystem[slot];
+    ZIRK_REQUIRE(system && system->mInitialized, ZIRK_OK);
     SystemLockScope lock;
-    ZIRK_TRY(lock.lockSystem(system));
+    const ZIRK_RESULT result = lock.lockSystem(system);
+    ZIRK_REQUIRE(result != ZIRK_ERR_NOT_INITIALISED, ZIRK_OK);
+    ZIRK_TRY(result);
+    ZIRK_REQUIRE(system->mInitialized, ZIRK_OK);
     ZIRK_TRY(system->flushDSPQueueCmd(true));
     ZIRK_TRY(system->flushDSPReleaseList());
     return ZIRK_OK;
@@ -79,9 +90,8 @@ static ZIRK_RESULT releaseWaiting(SystemI *system)
 ZIRK_API ZIRK_RESULT ZIRK_Memory_GetStats(int *currentalloced, int *maxalloced, ZIRK_BOOL blocking)
 {
     if (blocking)
-        for (const std::atomic<SystemI *> &slot : gGlobal.mSystem)
-            if (SystemI *system = slot; system && system->mInitialized)
-                ZIRK_TRY(releaseWaiting(system));
+        for (uint32_t slot = 0; slot < ZIRK_SYSTEMI_MAX; ++slot)
+            ZIRK_TRY(releaseWaiting(slot));
     if (currentalloced)
         *currentalloced = int(MemPool::global().currentBytes());
     if (maxalloced)
