@@ -153,12 +153,13 @@ TEST(CodecWav, DecodesImaAdpcmAsAnotherDecoderDoes)
     for (const char *name : {"ima_mono", "ima_stereo"})
     {
         SCOPED_TRACE(name);
-        const std::string expected = fileBytes((name + std::string(".s16")).c_str());
+        std::string expected = fileBytes((name + std::string(".s16")).c_str());
         OpenCodec codec(fileBytes((name + std::string(".wav")).c_str()), CodecWav::getDescription());
         ASSERT_EQ(codec.result, ZIRK_OK);
         const size_t frame = 2 * codec.format.channels;
-        // The last block is stored whole, and the file says how many of its samples count.
-        ASSERT_EQ(codec.format.lengthpcm * frame, expected.size());
+        // The last block is stored whole, which that decoder takes as it is. The file says how many samples count.
+        ASSERT_EQ(codec.format.lengthpcm, 1800u);
+        expected.resize(1800 * frame);
         for (const uint32_t atOnce : {1u, 100u, 505u, 5000u})
         {
             ASSERT_EQ(codec->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
