@@ -54,14 +54,14 @@ struct FailureCallback
     FailureCallback()
     {
         heard.clear();
-        gGlobal.mCallbackMask = ZIRK_SYSTEM_CALLBACK_MEMORYFAILED;
-        gGlobal.mCallback = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *where, void *bytes, void *)
+        const auto hear = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *where, void *bytes, void *)
         {
             heard.emplace_back(static_cast<char *>(where), uint64_t(uintptr_t(bytes)));
             return ZIRK_OK;
         };
+        gGlobal.mHostCallbacks.set(0, hear, ZIRK_SYSTEM_CALLBACK_MEMORYFAILED);
     }
-    ~FailureCallback() { gGlobal.mCallback = nullptr; }
+    ~FailureCallback() { gGlobal.mHostCallbacks.remove(0); }
 };
 } // namespace
 

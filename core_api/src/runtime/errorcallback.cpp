@@ -3,13 +3,12 @@
 ZIRK_RESULT invokeErrorCallback(ZIRK_RESULT result, uint32_t instanceType, void *instance, const char *functionname,
                                 const char *functionparams)
 {
-    const ZIRK_SYSTEM_CALLBACK callback = gGlobal.mCallback;
     uint32_t idle = 0;
-    if (!errorCallbackArmed() || !callback || !gGlobal.mErrorCallbackDepth.compare_exchange_strong(idle, 1))
+    if (!errorCallbackArmed() || !gGlobal.mErrorCallbackDepth.compare_exchange_strong(idle, 1))
         return ZIRK_OK;
     ZIRK_ERROR_REPORT report = {result, static_cast<ZIRK_ERRORCALLBACK_INSTANCETYPE>(instanceType), instance,
                                 functionname, functionparams};
-    const ZIRK_RESULT answer = callback(nullptr, kErrorCallback, &report, nullptr, gGlobal.mUserData);
+    const ZIRK_RESULT answer = gGlobal.mHostCallbacks.call(kErrorCallback, &report, nullptr);
     gGlobal.mErrorCallbackDepth = 0;
     return answer;
 }

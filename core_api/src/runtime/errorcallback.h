@@ -7,7 +7,7 @@ constexpr ZIRK_SYSTEM_CALLBACK_TYPE kErrorCallback = 0x80;
 // Only then is the text of the arguments worth its time.
 inline bool errorCallbackArmed()
 {
-    return gGlobal.mCallbackMask.load(std::memory_order_relaxed) & kErrorCallback;
+    return gGlobal.mHostCallbacks.isWanted(kErrorCallback);
 }
 
 // `functionname` is class and method: "System::playSound". A call that the host makes from inside the callback and

@@ -1,5 +1,6 @@
 // The state that the whole process shares: settings of log, memory and threads, and the engine systems.
 #pragma once
+#include "runtime/hostcallbacks.h"
 #include "runtime/os.h"
 
 #include <atomic>
@@ -7,7 +8,6 @@
 class MemPool;
 class SystemI;
 
-constexpr int ZIRK_SYSTEMI_MAX = 8;
 constexpr int kAsyncThreads = 5; // threads that open sounds in the background
 constexpr int kFileThreads = 8;  // threads that read ahead for streams of local files; nearly always one does
 
@@ -20,10 +20,7 @@ struct Global
     std::atomic<int32_t> gSystemInitCount = 0;
     std::atomic<uint32_t> mDiskBusy = 0; // 1 while a host has the disk to itself, and with it mDiskCrit: disk.h
 
-    // The callback of the system that set one last, for what concerns no system.
-    std::atomic<ZIRK_SYSTEM_CALLBACK> mCallback = nullptr;
-    std::atomic<ZIRK_SYSTEM_CALLBACK_TYPE> mCallbackMask = 0;
-    std::atomic<void *> mUserData = nullptr;
+    HostCallbacks mHostCallbacks;
     std::atomic<uint32_t> mErrorCallbackDepth = 0;
 
     std::atomic<uint32_t> mMemoryTypeMask = 0xFFFFFFFF;

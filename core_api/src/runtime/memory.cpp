@@ -216,12 +216,11 @@ void MemPool::reportFailure(const char *function, uint64_t wanted, const char *f
              "Failed allocating %-45s line %5d.  Wanted %d bytes, current %d/%d\n", file, line,
              int(std::min<uint64_t>(wanted, INT32_MAX)), int(currentBytes()), 0);
     lock.leave();
-    const ZIRK_SYSTEM_CALLBACK callback = gGlobal.mCallback;
-    if (!callback || !(gGlobal.mCallbackMask & ZIRK_SYSTEM_CALLBACK_MEMORYFAILED))
+    if (!gGlobal.mHostCallbacks.isWanted(ZIRK_SYSTEM_CALLBACK_MEMORYFAILED))
         return;
     char place[256];
     ZIRK_snprintf(place, sizeof(place), "%s (%d)", file, line);
-    callback(nullptr, ZIRK_SYSTEM_CALLBACK_MEMORYFAILED, place, reinterpret_cast<void *>(wanted), gGlobal.mUserData);
+    gGlobal.mHostCallbacks.call(ZIRK_SYSTEM_CALLBACK_MEMORYFAILED, place, reinterpret_cast<void *>(wanted));
 }
 
 void *MemPool::allocateAligned(uint64_t size, int alignment, const char *file, int line, uint32_t type, bool clear)

@@ -168,9 +168,7 @@ void Thread::notifyHost(ZIRK_SYSTEM_CALLBACK_TYPE type)
             callback(mOwner->mHandle, type, mHandle, mName, mOwner->mUserData);
         return;
     }
-    const ZIRK_SYSTEM_CALLBACK callback = gGlobal.mCallback;
-    if (callback && gGlobal.mCallbackMask & type)
-        callback(nullptr, type, mHandle, mName, gGlobal.mUserData);
+    gGlobal.mHostCallbacks.call(type, mHandle, mName);
 }
 
 bool isInternalThread(const ThreadOwner &owner)

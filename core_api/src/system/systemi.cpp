@@ -364,6 +364,7 @@ ZIRK_RESULT SystemI::release()
     releaseOutput();
     ZIRK_TRY(releasePlugins());
     ZIRK_TRY(gGlobal.decRef());
+    gGlobal.mHostCallbacks.remove(mSystemIndex);
     gGlobal.mSystem[mSystemIndex] = nullptr;
     while (gGlobal.mVisitors[mSystemIndex])
         ZIRK_OS_Time_Sleep(1);

@@ -246,17 +246,18 @@ ZIRK_RESULT SystemI::getNetworkTimeout(int *timeout)
 
 // ------------------------------------------------------------------------------------------------ the host
 
-// The last system that sets them decides for what concerns no system, such as failed calls.
 ZIRK_RESULT SystemI::setCallback(ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE callbackmask)
 {
-    mSystemCallback = gGlobal.mCallback = callback;
-    mSystemCallbackMask = gGlobal.mCallbackMask = callbackmask;
+    mSystemCallback = callback;
+    mSystemCallbackMask = callbackmask;
+    gGlobal.mHostCallbacks.set(mSystemIndex, callback, callbackmask);
     return ZIRK_OK;
 }
 
 ZIRK_RESULT SystemI::setUserData(void *userdata)
 {
-    mUserData = gGlobal.mUserData = userdata;
+    mUserData = userdata;
+    gGlobal.mHostCallbacks.setUserData(mSystemIndex, userdata);
     return ZIRK_OK;
 }
 

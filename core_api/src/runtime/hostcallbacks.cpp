@@ -1,0 +1,46 @@
+#include "runtime/hostcallbacks.h"
+#include "runtime/os.h"
+
+static constinit thread_local int gDepth = 0; // of callbacks that the thread is inside of
+
+void HostCallbacks::set(uint32_t system, ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE mask)
+{
+    Entry &entry = mEntry[system];
+    entry.order = ++mOrder;
+    entry.mask = callback ? mask : 0;
+    entry.callback = callback;
+}
+
+// A callback may release its own system, and would wait for itself.
+void HostCallbacks::remove(uint32_t system)
+{
+    set(system, nullptr, 0);
+    while (gDepth == 0 && mEntry[system].calls)
+        ZIRK_OS_Time_Sleep(1);
+    setUserData(system, nullptr);
+}
+
+int HostCallbacks::find(ZIRK_SYSTEM_CALLBACK_TYPE type) const
+{
+    int last = -1;
+    for (int i = 0; i < ZIRK_SYSTEMI_MAX; ++i)
+        if (mEntry[i].mask.load(std::memory_order_relaxed) & type &&
+            (last < 0 || int32_t(mEntry[i].order - mEntry[last].order) > 0))
+            last = i;
+    return last;
+}
+
+ZIRK_RESULT HostCallbacks::call(ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1, void *data2)
+{
+    const int last = find(type);
+    if (last < 0)
+        return ZIRK_OK;
+    Entry &entry = mEntry[last];
+    ++entry.calls; // before the callback is read: remove asks the other way round
+    ++gDepth;
+    const ZIRK_SYSTEM_CALLBACK callback = entry.callback;
+    const ZIRK_RESULT answer = callback ? callback(nullptr, type, data1, data2, entry.userData) : ZIRK_OK;
+    --gDepth;
+    --entry.calls;
+    return answer;
+}
