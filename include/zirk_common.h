@@ -273,7 +273,8 @@ typedef enum ZIRK_ERRORCALLBACK_INSTANCETYPE ZIRK_INT32
     ZIRK_ERRORCALLBACK_INSTANCETYPE_QUORIN_COMMANDREPLAY = 18
 } ZIRK_ERRORCALLBACK_INSTANCETYPE;
 
-/* What the system callback gets for a failed call (type ZIRK_SYSTEM_CALLBACK_ERROR), as its first datum. */
+/* What the system callback gets for a failed call (type ZIRK_SYSTEM_CALLBACK_ERROR), as its first datum. Calls on a
+   channel that has ended are not reported. */
 typedef struct ZIRK_ERROR_REPORT
 {
     ZIRK_RESULT result;

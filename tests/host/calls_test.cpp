@@ -130,6 +130,59 @@ TEST_F(Calls, AFailureIsReportedWithItsArguments)
     EXPECT_EQ(reports.back().arguments, std::string(255, 'x'));
 }
 
+// The callback and its user data are those of one system, and go with it.
+TEST_F(Calls, FailuresGoToTheSystemThatAskedLast)
+{
+    const auto count = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *userdata)
+    {
+        ++*static_cast<int *>(userdata);
+        return ZIRK_OK;
+    };
+    int heard = 0;
+    const auto expectReports = [&](int first, int second, const char *when)
+    {
+        reports.clear();
+        heard = 0;
+        EXPECT_EQ(system->getOutput(nullptr), ZIRK_ERR_BAD_ARGUMENT);
+        EXPECT_EQ(int(reports.size()), first) << when;
+        EXPECT_EQ(heard, second) << when;
+    };
+    ZIRK::System *other = nullptr;
+    ASSERT_EQ(ZIRK_System_Create(&other, ZIRK_VERSION), ZIRK_OK);
+    EXPECT_EQ(other->setUserData(&heard), ZIRK_OK);
+    expectReports(1, 0, "the other has no callback");
+    EXPECT_EQ(other->setCallback(count, ZIRK_SYSTEM_CALLBACK_ERROR), ZIRK_OK);
+    expectReports(0, 1, "the other has asked last");
+    EXPECT_EQ(other->setCallback(nullptr), ZIRK_OK);
+    expectReports(1, 0, "the other asks no more");
+    EXPECT_EQ(other->setCallback(count), ZIRK_OK);
+    EXPECT_EQ(other->release(), ZIRK_OK);
+    expectReports(1, 0, "the other has gone");
+}
+
+TEST_F(Calls, AskingAnEndedChannelIsNoFailure)
+{
+    init();
+    ZIRK::Channel *ended = nullptr, *alive = nullptr;
+    ZIRK::ChannelGroup *gone = nullptr;
+    ZIRK::Sound *played = sound();
+    ASSERT_EQ(system->createChannelGroup("gone", &gone), ZIRK_OK);
+    ASSERT_EQ(gone->release(), ZIRK_OK);
+    ASSERT_EQ(system->playSound(played, nullptr, true, &ended), ZIRK_OK);
+    ASSERT_EQ(ended->stop(), ZIRK_OK);
+    ASSERT_EQ(system->playSound(played, nullptr, true, &alive), ZIRK_OK);
+    reports.clear();
+    bool playing = true;
+    int index = 0;
+    EXPECT_EQ(ended->isPlaying(&playing), ZIRK_ERR_CHANNEL_REUSED);
+    EXPECT_EQ(ended->getIndex(&index), ZIRK_ERR_CHANNEL_REUSED);
+    EXPECT_TRUE(reports.empty());
+    EXPECT_EQ(alive->setChannelGroup(gone), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(gone->stop(), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(reports.size(), 2u);
+    EXPECT_EQ(played->release(), ZIRK_OK);
+}
+
 TEST_F(Calls, ReportsShowNeitherPasswordsNorForeignMemory)
 {
     init();

@@ -211,6 +211,22 @@ template <class Object, class... Args>
     return result;
 }
 
+// Games go on asking the channel of a sound that may have ended: an answer, but no failure to tell of.
+inline bool isEndedChannel(ZIRK_RESULT result, const void *handle)
+{
+    return uintptr_t(handle) & 1 && (result == ZIRK_ERR_BAD_HANDLE || result == ZIRK_ERR_CHANNEL_REUSED);
+}
+
+// The handle itself was refused.
+template <class Object, class... Args>
+[[gnu::noinline, gnu::cold]] ZIRK_RESULT refuse(ZIRK_RESULT result, const CallSite &site, const Args &...args)
+{
+    if (!isEndedChannel(result, site.handle))
+        return fail<Object>(result, site, args...);
+    trace(result, site.file, site.line);
+    return result;
+}
+
 // --- The frame.
 
 // Some objects have no lock to take.
@@ -228,8 +244,9 @@ ZIRK_RESULT callScoped(SystemLockScope *scope, const CallSite &site, const Args 
     using Object = typename ObjectOf<decltype(Method)>::Type;
     Object *object = nullptr;
     ZIRK_RESULT result = resolve(site.handle, &object, scope);
-    if (result == ZIRK_OK)
-        result = run(object, Method, args...);
+    if (result != ZIRK_OK)
+        return refuse<Object>(result, site, args...);
+    result = run(object, Method, args...);
     return result == ZIRK_OK ? ZIRK_OK : fail<Object>(result, site, args...);
 }
 
