@@ -1,6 +1,10 @@
 #include "runtime/errorcallback.h"
 #include "runtime/formatarg.h"
 
+#include <clocale>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <string>
 
@@ -56,6 +60,30 @@ TEST(ArgumentText, CutsWithinTheBuffer)
     EXPECT_STREQ(ArgumentText(1, "two", 3.5f).text(), "1, two, 3.5");
 }
 
+// What is written must be readable everywhere: here as it would be on a German player's machine.
+TEST(ArgumentText, WritesPointsInEveryLocale)
+{
+    const std::string folder = testing::TempDir() + "zirk_locale";
+    std::filesystem::create_directories(folder);
+    std::ofstream(folder + "/source") << "LC_NUMERIC\ndecimal_point \",\"\nthousands_sep \"\"\ngrouping -1\n"
+                                         "END LC_NUMERIC\n";
+    // It warns of all that this locale leaves out.
+    std::system(("cd " + folder + " && localedef -c -i source ./comma 2>/dev/null || true").c_str());
+    setenv("LOCPATH", folder.c_str(), 1);
+    ASSERT_TRUE(setlocale(LC_NUMERIC, "comma"));
+    char hosts[8];
+    snprintf(hosts, sizeof hosts, "%g", 1.5);
+    const std::string text = written(-1.5f), vector = written(ZIRK_VECTOR{0.5f, 1.5f, 2.5f});
+    char after[8];
+    snprintf(after, sizeof after, "%g", 1.5);
+    setlocale(LC_NUMERIC, "C");
+    unsetenv("LOCPATH");
+    EXPECT_STREQ(hosts, "1,5");
+    EXPECT_EQ(text, "-1.5");
+    EXPECT_EQ(vector, "{0.5,1.5,2.5}");
+    EXPECT_STREQ(after, "1,5") << "the host's choice stays";
+}
+
 static int gReports;
 
 static ZIRK_RESULT reportAndFailAgain(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE type, void *data, void *,
@@ -76,16 +104,15 @@ static ZIRK_RESULT reportAndFailAgain(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_
 TEST(ErrorCallback, TellsOfAFailureOnceAndOnlyWhenArmed)
 {
     gReports = 0;
-    gGlobal.mCallback = reportAndFailAgain;
-    gGlobal.mUserData = &gReports;
+    gGlobal.mHostCallbacks.set(0, reportAndFailAgain, ~0x80u);
+    gGlobal.mHostCallbacks.setUserData(0, &gReports);
     invokeErrorCallback(ZIRK_ERR_BAD_ARGUMENT, 1, nullptr, "Class::method", "1, 2");
     EXPECT_EQ(gReports, 0);
-    gGlobal.mCallbackMask = 0x80;
+    gGlobal.mHostCallbacks.set(0, reportAndFailAgain, 0x80);
     for (int i = 1; i <= 3; ++i)
     {
         invokeErrorCallback(ZIRK_ERR_BAD_ARGUMENT, 1, nullptr, "Class::method", "1, 2");
         EXPECT_EQ(gReports, i) << "a failure inside the callback is not reported, a later one is";
     }
-    gGlobal.mCallbackMask = 0;
-    gGlobal.mCallback = nullptr;
+    gGlobal.mHostCallbacks.remove(0);
 }

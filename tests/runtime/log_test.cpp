@@ -1,3 +1,4 @@
+#include "runtime/strings.h"
 #include "support/log_capture.h"
 
 #include <cstring>
@@ -58,7 +59,21 @@ TEST(Log, WritesNothingThatWasNotAskedFor)
 
 TEST(Log, CutsALongLineAt511Characters)
 {
-    EXPECT_EQ(logged(0x20004, 0x4, "Room", std::string(600, 'x')).size(), 511u);
+    for (const int length : {400, 500, 600}) // cut with the columns in front, or before them
+    {
+        const std::string line = logged(0x20004, 0x4, "Room", std::string(length, 'x') + "\n");
+        EXPECT_EQ(line.size(), 511u);
+        EXPECT_EQ(line.substr(509), "x\n");
+    }
+    std::string umlauts;
+    for (int i = 0; i < 300; ++i)
+        umlauts += "ä";
+    for (const std::string start : {"", "x"}) // never in the middle of a character
+    {
+        const std::string line = logged(0x4, 0x4, "Room", start + umlauts + "\n");
+        EXPECT_TRUE(ZIRK_validate_utf8(line.c_str()));
+        EXPECT_EQ(line.back(), '\n');
+    }
 }
 
 TEST(Log, ImpliesTheGraverLevels)

@@ -3,6 +3,7 @@
 #include "zirk_os.h"
 
 #include <atomic>
+#include <cstdarg>
 #include <cstddef>
 
 // A counting semaphore, 0 at first, at most 65535. To wait in vain is no failure.
@@ -23,7 +24,8 @@ ZIRK_RESULT ZIRK_OS_Thread_GetCurrentID(uint64_t *id);
 ZIRK_RESULT ZIRK_OS_MixBlockBegin(unsigned int *state);
 ZIRK_RESULT ZIRK_OS_MixBlockEnd(unsigned int state);
 
-// Shared libraries by UTF-8 name. A missing one is ZIRK_ERR_FILE_MISSING without a log line.
+// Shared libraries by UTF-8 name. A missing one is ZIRK_ERR_FILE_MISSING without a log line; one that needs another
+// which is missing, ZIRK_ERR_PLUGIN_NEEDS_RESOURCE.
 struct ZIRK_OS_LIBRARY;
 ZIRK_RESULT ZIRK_OS_Library_Load(const char *name, ZIRK_OS_LIBRARY **library);
 ZIRK_RESULT ZIRK_OS_Library_GetProcAddress(ZIRK_OS_LIBRARY *library, const char *symbol, void **address);
@@ -50,6 +52,9 @@ ZIRK_RESULT ZIRK_OS_Net_Write(ZIRK_OS_SOCKET socket, const void *buff, unsigned 
 // Returns when there is something to read or accept, or the peer has closed.
 ZIRK_RESULT ZIRK_OS_Net_WaitForData(ZIRK_OS_SOCKET socket, unsigned int timeoutMs);
 ZIRK_RESULT ZIRK_OS_Net_Close(ZIRK_OS_SOCKET socket);
+
+// vsnprintf that always writes a point in numbers, whatever language the host has chosen.
+int ZIRK_OS_Format(char *buffer, size_t size, const char *format, va_list arguments);
 
 // Where finished log lines go: standard error, or the one log file, which a later one replaces.
 void ZIRK_OS_Debug_Write(const char *text);

@@ -1,8 +1,8 @@
 #include "runtime/strings.h"
 #include "runtime/debug.h"
 #include "runtime/memory.h"
+#include "runtime/os.h"
 
-#include <cstdio>
 #include <cstring>
 
 // The length of a character by its first byte; what cannot begin one stands for itself.
@@ -80,7 +80,7 @@ int ZIRK_vsnprintf(char *buffer, int size, const char *format, va_list arguments
 {
     if (size <= 0)
         return 0;
-    const int length = vsnprintf(buffer, size, format, arguments);
+    const int length = ZIRK_OS_Format(buffer, size, format, arguments);
     buffer[size - 1] = 0;
     return length < 0 || length >= size ? size : length;
 }
