@@ -47,7 +47,7 @@ public:
     ZIRK_RESULT init(int maxchannels, ZIRK_INITFLAGS flags, void *extradriverdata);
     /* Stops everything and closes the output; the settings stay, and init may follow. Release what you have created
        first. ZIRK_ERR_WRONG_THREAD inside any callback, as in release. Outputs that mix in update get two more blocks.
-     */
+       Calls that other threads make meanwhile answer ZIRK_ERR_NOT_INITIALISED. */
     ZIRK_RESULT close();
     /* Closes the system and frees it, with the sounds and sound groups that are left. */
     ZIRK_RESULT release();
@@ -122,8 +122,8 @@ public:
     ZIRK_RESULT setNetworkTimeout(int timeoutms);
     ZIRK_RESULT getNetworkTimeout(int *timeoutms);
 
-    /* What the host wants to be told: ZIRK_SYSTEM_CALLBACK_* added up. Failed calls of all systems go to the callback
-       that was set last. */
+    /* What the host wants to be told: ZIRK_SYSTEM_CALLBACK_* added up. What concerns no system in particular, such as
+       failed calls, goes to the callback that was set last of those that ask for it. */
     ZIRK_RESULT setCallback(ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE callbackmask = 0xFFFFFFFF);
     ZIRK_RESULT setUserData(void *userdata);
     ZIRK_RESULT getUserData(void **userdata);
@@ -140,8 +140,9 @@ public:
 
     /* The folder where loadPlugin looks first, at most 255 bytes. */
     ZIRK_RESULT setPluginPath(const char *path);
-    /* Loads a library; ".dll" is added to a name without it. `priority` counts for codecs: those with a low one are
-       asked first, the built-in ones have 250 to 2600. ZIRK_ERR_FILE_MISSING when there is none, ZIRK_ERR_FILE_LOAD
+    /* Loads a library by its name, with or without the ending ".dll". `priority` counts for codecs: those with a low
+       one are asked first, the built-in ones have 250 to 2600. ZIRK_ERR_FILE_MISSING when there is none,
+       ZIRK_ERR_PLUGIN_NEEDS_RESOURCE when it needs a library that is missing (the log names it), ZIRK_ERR_FILE_LOAD
        when it is no plugin, ZIRK_ERR_PLUGIN_SDK when it was built for another version. */
     ZIRK_RESULT loadPlugin(const char *filename, unsigned int *handle, unsigned int priority = 0);
     /* ZIRK_ERR_DSP_STILL_LINKED while one of the plugin's units lives. */

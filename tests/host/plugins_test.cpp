@@ -1,7 +1,9 @@
 // Plugins that a host registers or loads from libraries. tests/plugins has their sources.
 #include "host.h"
 
+#include <algorithm>
 #include <cstring>
+#include <filesystem>
 #include <thread>
 
 using Plugins = Host;
@@ -95,6 +97,15 @@ TEST_F(Plugins, LibrariesAreFoundByPathAndByName)
         EXPECT_EQ(system->loadPlugin("unit.dll", &handle), ZIRK_OK);
         EXPECT_EQ(system->unloadPlugin(handle), ZIRK_OK);
     }
+}
+
+TEST_F(Plugins, AFileIsLoadedUnderItsOwnName)
+{
+    const std::string name = testing::TempDir() + "zirk_unit.so";
+    std::filesystem::copy_file(ZIRK_TEST_PLUGINS "/unit.dll", name, std::filesystem::copy_options::overwrite_existing);
+    unsigned int handle = 0;
+    EXPECT_EQ(system->loadPlugin(name.c_str(), &handle), ZIRK_OK);
+    EXPECT_EQ(system->unloadPlugin(handle), ZIRK_OK);
 }
 
 TEST_F(Plugins, WhatIsNoPluginIsRefused)

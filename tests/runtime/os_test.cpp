@@ -262,6 +262,20 @@ TEST(Library, IsFoundByNameOrByTheNameItHasElsewhere)
     EXPECT_EQ(ZIRK_OS_Library_Load(tempFile("zirk_plugin.dll").c_str(), &library), ZIRK_OK);
     EXPECT_EQ(ZIRK_OS_Library_Free(library), ZIRK_OK);
 
+    // One that needs another, which is missing.
+    std::ostringstream bytes;
+    bytes << std::ifstream(some.dli_fname, std::ios::binary).rdbuf();
+    std::string needy = bytes.str();
+    const std::string needed = "libc.so.6";
+    for (size_t at = 0; (at = needy.find(needed, at)) != std::string::npos;)
+        needy.replace(at, needed.size(), "lib?.so.6");
+    std::ofstream(tempFile("needy.so"), std::ios::binary) << needy;
+    {
+        LogCapture log;
+        EXPECT_EQ(ZIRK_OS_Library_Load(tempFile("needy.so").c_str(), &library), ZIRK_ERR_PLUGIN_NEEDS_RESOURCE);
+        EXPECT_TRUE(log.contains("lib?.so.6")) << log.text();
+    }
+
     const std::string text = tempFile("not_a_library.so");
     std::ofstream(text) << std::string(4096, 'x');
     LogCapture log;

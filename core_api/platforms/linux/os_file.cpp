@@ -143,6 +143,7 @@ ZIRK_RESULT ZIRK_OS_Library_Load(const char *name, ZIRK_OS_LIBRARY **library)
     ZIRK_REQUIRE(*name, ZIRK_ERR_FILE_MISSING);
 
     void *opened = openLibrary(name);
+    const char *tried = name;
     const size_t length = strlen(name);
     char path[PATH_MAX];
     if (!opened && length > 4 && length < sizeof path && ZIRK_stricmp(name + length - 4, ".dll") == 0 &&
@@ -151,6 +152,7 @@ ZIRK_RESULT ZIRK_OS_Library_Load(const char *name, ZIRK_OS_LIBRARY **library)
         // Hosts may name their plugins as they do elsewhere.
         ZIRK_snprintf(path, sizeof path, "%.*s.so", int(length) - 4, name);
         opened = openLibrary(path);
+        tried = path;
     }
     if (opened)
     {
@@ -158,12 +160,17 @@ ZIRK_RESULT ZIRK_OS_Library_Load(const char *name, ZIRK_OS_LIBRARY **library)
         return ZIRK_OK;
     }
 
-    // The loader gives a text alone, in the user's language: what stays the same in it are the system's own error
-    // text and the name of the file format.
+    // The loader gives a text alone, in the user's language: what stays the same in it are the name of the file that it
+    // speaks of, in front of a colon, the system's own error text, and the name of the file format.
     const char *reason = dlerror();
     const int error = reason && strstr(reason, strerror(ENOENT)) ? ENOENT : ELIBBAD;
-    if (error == ENOENT)
+    if (error == ENOENT && access(tried, F_OK) != 0 && strncmp(reason, tried, strlen(tried)) == 0)
         return ZIRK_ERR_FILE_MISSING;
+    if (error == ENOENT)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "'%s' needs another library: %s\n", name, reason);
+        return ZIRK_ERR_PLUGIN_NEEDS_RESOURCE;
+    }
     if (reason && strstr(reason, "ELF"))
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__,
                  "LoadLibrary failed to open '%s', GetLastError = ERROR_BAD_EXE_FORMAT, 32bit DLL with 64bit app or "

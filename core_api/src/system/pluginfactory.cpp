@@ -7,6 +7,7 @@
 constexpr uint32_t kLastShortSdkVersion = 105; // whose descriptions end before the system callbacks
 constexpr size_t kUnitAlignment = 16;
 constexpr char kLibraryEnding[] = ".dll";
+constexpr size_t kLongestName = 2044;
 constexpr int kHiddenUnitType = 1010; // units that hosts do not see in the list
 
 ZIRK_RESULT PluginFactory::init()
@@ -179,28 +180,42 @@ ZIRK_DSP_STATE PluginFactory::registrationState() const
 
 // --- Libraries.
 
+// With the usual ending or, when there is no such file, under the very name; each in the plugin folder first. The first
+// file that is there, but can't be loaded, gives the answer when no other can.
+ZIRK_RESULT PluginFactory::openLibrary(const char *filename, ZIRK_OS_LIBRARY **library) const
+{
+    const size_t length = strlen(filename), ending = sizeof kLibraryEnding - 1;
+    const bool complete = length >= ending && strcmp(filename + length - ending, kLibraryEnding) == 0;
+    const size_t folder = strlen(mPath);
+    const bool separated = folder == 0 || mPath[folder - 1] == '/' || mPath[folder - 1] == '\\';
+    ZIRK_RESULT answer = ZIRK_ERR_FILE_MISSING;
+    for (const char *added : {kLibraryEnding, ""})
+        for (const bool inFolder : {true, false})
+        {
+            if ((complete && *added) || (inFolder && folder == 0))
+                continue;
+            char path[2048];
+            const int size = ZIRK_snprintf(path, sizeof path, "%s%s%s%s", inFolder ? mPath : "",
+                                           inFolder && !separated ? "/" : "", filename, added);
+            const ZIRK_RESULT result =
+                size < int(sizeof path) ? ZIRK_OS_Library_Load(path, library) : ZIRK_ERR_FILE_MISSING;
+            ZIRK_REQUIRE(result != ZIRK_OK, ZIRK_OK);
+            if (answer == ZIRK_ERR_FILE_MISSING)
+                answer = result;
+        }
+    return answer;
+}
+
 ZIRK_RESULT PluginFactory::loadPlugin(const char *filename, uint32_t *handle, uint32_t priority)
 {
     uint32_t loaded = 0;
     if (handle)
         *handle = 0;
     ZIRK_REQUIRE(filename && *filename, ZIRK_ERR_BAD_ARGUMENT);
-
-    char name[2048];
-    char path[2048];
-    const size_t length = strlen(filename);
-    const size_t ending = sizeof kLibraryEnding - 1;
-    const bool complete = length >= ending && strcmp(filename + length - ending, kLibraryEnding) == 0;
-    ZIRK_REQUIRE(length + ending < sizeof name, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_snprintf(name, sizeof name, "%s%s", filename, complete ? "" : kLibraryEnding);
-    const size_t folder = strlen(mPath);
-    const bool separated = folder == 0 || mPath[folder - 1] == '/' || mPath[folder - 1] == '\\';
-    const int pathLength = ZIRK_snprintf(path, sizeof path, "%s%s%s", mPath, separated ? "" : "/", name);
-
+    ZIRK_REQUIRE(strlen(filename) < kLongestName, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_OS_LIBRARY *library = nullptr;
-    if (pathLength >= int(sizeof path) || ZIRK_OS_Library_Load(path, &library) != ZIRK_OK)
-        ZIRK_TRY(ZIRK_OS_Library_Load(name, &library));
-    const ZIRK_RESULT result = registerFromLibrary(library, name, &loaded, priority);
+    ZIRK_TRY(openLibrary(filename, &library));
+    const ZIRK_RESULT result = registerFromLibrary(library, filename, &loaded, priority);
     if (result != ZIRK_OK)
     {
         ZIRK_OS_Library_Free(library);
