@@ -42,7 +42,8 @@ ZIRK_API ZIRK_RESULT ZIRK_Debug_Initialize(ZIRK_DEBUG_FLAGS flags, ZIRK_DEBUG_MO
 
 /* Where the engine's memory comes from: one block of `poolsize` bytes, a multiple of 256, or the host's callbacks
    (`useralloc` and `userfree`, `userrealloc` may be null), or for all null the C heap. `memorytypeflags` masks the
-   types that the callbacks get. Only while no system exists: ZIRK_ERR_AFTER_INIT. */
+   types that the callbacks get. Only while no system exists: ZIRK_ERR_AFTER_INIT. What the engine knows valid handles
+   by, some 100 KB, stays on the C heap, and does not count in ZIRK_Memory_GetStats. */
 ZIRK_API ZIRK_RESULT ZIRK_Memory_Initialize(void *poolmemory, int poolsize, ZIRK_MEMORY_ALLOC_CALLBACK useralloc,
                                             ZIRK_MEMORY_REALLOC_CALLBACK userrealloc,
                                             ZIRK_MEMORY_FREE_CALLBACK userfree, ZIRK_MEMORY_TYPE memorytypeflags);

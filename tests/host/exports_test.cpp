@@ -5,8 +5,10 @@
 
 #include <cstdio>
 #include <dlfcn.h>
+#include <filesystem>
 #include <fstream>
 #include <string>
+#include <unistd.h>
 
 static std::vector<std::string> names()
 {
@@ -29,6 +31,41 @@ TEST(Exports, EveryFunctionExistsTwice)
     for (const std::string &name : names())
         for (const std::string prefix : {"ZIRK_", "ZIRK5_"})
             EXPECT_TRUE(dlsym(RTLD_DEFAULT, (prefix + name).c_str())) << prefix << name;
+}
+
+// A second engine in one process, as two plugins of one host have, which ends later than the library: in the child,
+// what the host has registered before it loads the copy runs after all that the copy has.
+TEST(Exports, ACopyLoadsBesideItAndWorksUntilTheVeryEnd)
+{
+    Dl_info library;
+    ASSERT_TRUE(dladdr(reinterpret_cast<void *>(&ZIRK_System_Create), &library));
+    static const std::string copy = testing::TempDir() + "zirk_copy.so";
+    std::filesystem::copy_file(library.dli_fname, copy, std::filesystem::copy_options::overwrite_existing);
+    static void *loaded;
+    static ZIRK_SYSTEM *system;
+    const auto live = []
+    {
+        atexit(
+            []
+            {
+                const auto release =
+                    reinterpret_cast<ZIRK_RESULT (*)(ZIRK_SYSTEM *)>(dlsym(loaded, "ZIRK_System_Release"));
+                _exit(release(system) == ZIRK_OK ? 0 : 1);
+            });
+        loaded = dlopen(copy.c_str(), RTLD_NOW | RTLD_LOCAL);
+        if (!loaded)
+            puts(dlerror());
+        const auto create = reinterpret_cast<decltype(&ZIRK_System_Create)>(dlsym(loaded, "ZIRK_System_Create"));
+        const auto setOutput =
+            reinterpret_cast<ZIRK_RESULT (*)(ZIRK_SYSTEM *, ZIRK_OUTPUTTYPE)>(dlsym(loaded, "ZIRK_System_SetOutput"));
+        const auto init = reinterpret_cast<ZIRK_RESULT (*)(ZIRK_SYSTEM *, int, ZIRK_INITFLAGS, void *)>(
+            dlsym(loaded, "ZIRK_System_Init"));
+        if (create(&system, ZIRK_VERSION) == ZIRK_OK && setOutput(system, ZIRK_OUTPUTTYPE_NOSOUND) == ZIRK_OK &&
+            init(system, 16, ZIRK_INIT_NORMAL, nullptr) == ZIRK_OK)
+            exit(0);
+        _exit(2);
+    };
+    EXPECT_EXIT(live(), testing::ExitedWithCode(0), "");
 }
 
 // Anything else could clash with the host's own names, or keep the library from being unloaded.

@@ -11,3 +11,19 @@ foreach(step
         message(FATAL_ERROR "${step}\n${output}")
     endif()
 endforeach()
+
+# Inside a game's own build: the engine alone, and its headers where that game installs them.
+file(MAKE_DIRECTORY ${work}/game)
+file(WRITE ${work}/game/CMakeLists.txt "cmake_minimum_required(VERSION 3.25)
+project(game LANGUAGES C CXX)
+add_subdirectory(${CMAKE_CURRENT_LIST_DIR}/../.. zirk)
+")
+execute_process(COMMAND ${CMAKE_COMMAND} -G ${GENERATOR} -S ${work}/game -B ${work}/game/build
+        -DCMAKE_INSTALL_INCLUDEDIR=include/zirk-2 OUTPUT_VARIABLE output ERROR_VARIABLE output RESULT_VARIABLE result)
+file(GLOB_RECURSE parts RELATIVE ${work}/game/build/zirk ${work}/game/build/zirk/cmake_install.cmake
+    ${work}/game/build/zirk/*/cmake_install.cmake)
+file(GLOB_RECURSE config ${work}/game/build/zirk/CMakeFiles/Export/*/zirk-config.cmake)
+file(STRINGS "${config}" folder REGEX "INTERFACE_INCLUDE_DIRECTORIES.*/include/zirk-2\"")
+if(result OR NOT parts STREQUAL "cmake_install.cmake" OR NOT folder)
+    message(FATAL_ERROR "A game that builds the engine gets '${parts}', headers in '${folder}'\n${output}")
+endif()

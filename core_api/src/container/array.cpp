@@ -24,9 +24,11 @@ int ArrayMemory::grownCapacity(int capacity, int count, size_t elementSize)
     return std::max({int(float(capacity) * 1.5f), count, int(64 / elementSize)});
 }
 
+// One for all threads: memory of each thread's own is scarce where libraries are loaded late, and nobody should come
+// here.
 static void *zeroElement()
 {
-    alignas(16) static thread_local unsigned char element[ArrayMemory::kLargestElement];
+    alignas(16) static unsigned char element[ArrayMemory::kLargestElement];
     std::memset(element, 0, sizeof(element));
     return element;
 }

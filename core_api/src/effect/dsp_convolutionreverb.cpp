@@ -26,7 +26,7 @@ static constexpr auto kParameters =
 
 // Of each system.
 constexpr int kWorkers = 2;
-static Owned<ConvolutionWorker> gWorkers[ZIRK_SYSTEMI_MAX][kWorkers];
+static ConvolutionWorker *gWorkers[ZIRK_SYSTEMI_MAX][kWorkers]; // the end of the process leaves them
 
 namespace
 {
@@ -135,13 +135,14 @@ public:
             ZIRK_REQUIRE(workers[i], ZIRK_ERR_NO_MEMORY);
             ZIRK_TRY(workers[i]->init());
         }
-        std::move(std::begin(workers), std::end(workers), gWorkers[state->systemobject]);
+        for (int i = 0; i < kWorkers; ++i)
+            gWorkers[state->systemobject][i] = workers[i].release();
         return ZIRK_OK;
     }
     static ZIRK_RESULT systemDeregister(ZIRK_DSP_STATE *state)
     {
-        for (Owned<ConvolutionWorker> &worker : gWorkers[state->systemobject])
-            worker.reset();
+        for (ConvolutionWorker *&worker : gWorkers[state->systemobject])
+            Owned<ConvolutionWorker>(std::exchange(worker, nullptr));
         return ZIRK_OK;
     }
 
@@ -249,7 +250,7 @@ private:
             const int length = plan[i].blockLength * block;
             const int blocks = std::min<int>(plan[i].blocks, (response.frames() - first + length - 1) / length);
             const int thread = std::min(i, threads - 1); // 0 is the mixer's
-            ConvolutionWorker *const worker = thread > 0 ? gWorkers[mSystem->mSystemIndex][thread - 1].get() : nullptr;
+            ConvolutionWorker *const worker = thread > 0 ? gWorkers[mSystem->mSystemIndex][thread - 1] : nullptr;
             const OwnedArray<float> samples = makeArray<float>(length);
             room.part[i] = make<ConvolutionPart>();
             ZIRK_REQUIRE(samples && room.part[i], ZIRK_ERR_NO_MEMORY);

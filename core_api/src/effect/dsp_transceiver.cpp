@@ -42,7 +42,7 @@ struct SharedChannels
 {
     CarryBuffer mCarried[kChannels][FORMATS];
 };
-static Owned<SharedChannels> gSharedChannels[ZIRK_SYSTEMI_MAX];
+static SharedChannels *gSharedChannels[ZIRK_SYSTEMI_MAX]; // the end of the process leaves them: systems may outlive it
 
 class DSPTransceiver final : public Effect<DSPTransceiver, kParameters>
 {
@@ -51,12 +51,12 @@ public:
 
     static ZIRK_RESULT systemRegister(ZIRK_DSP_STATE *state)
     {
-        gSharedChannels[state->systemobject] = make<SharedChannels>();
+        gSharedChannels[state->systemobject] = make<SharedChannels>().release();
         return gSharedChannels[state->systemobject] ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
     }
     static ZIRK_RESULT systemDeregister(ZIRK_DSP_STATE *state)
     {
-        gSharedChannels[state->systemobject].reset();
+        Owned<SharedChannels>(std::exchange(gSharedChannels[state->systemobject], nullptr));
         return ZIRK_OK;
     }
 

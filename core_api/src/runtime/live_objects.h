@@ -5,9 +5,9 @@
 #include <cstdint>
 #include <cstdlib>
 
-// The objects that a host may still hold: one bit for each 8 bytes of address space, in pages that come when first
-// needed and stay. A handle is looked up here before it is read, so a stale one is refused without touching freed
-// memory. Nobody takes a lock.
+// The objects that a host may still hold: one bit for each 8 bytes of address space. A handle is looked up here before
+// it is read, so a stale one is refused without touching freed memory. Nobody takes a lock. The pages come when first
+// needed, and from the C heap: they stay, since a handle may be looked up even after the last system has gone.
 class LiveObjects
 {
 public:
@@ -36,8 +36,8 @@ private:
     }; // 64 KB of addresses
     struct Node
     {
-        std::atomic<void *> next[4096];
-    }; // 256 MB, or 1 TB in the first level
+        std::atomic<void *> next[1024];
+    }; // 64 MB, or 64 GB in the first level
 
     static uint64_t bit(const void *object) { return uint64_t(1) << (uintptr_t(object) >> 3 & 63); }
 
@@ -62,9 +62,9 @@ private:
     {
         if (address >> 48)
             return nullptr;
-        Node *middle = follow<Node>(mRoot[address >> 40]);
-        Node *low = middle ? follow<Node>(middle->next[address >> 28 & 4095]) : nullptr;
-        Leaf *leaf = low ? follow<Leaf>(low->next[address >> 16 & 4095]) : nullptr;
+        Node *middle = follow<Node>(mRoot[address >> 36]);
+        Node *low = middle ? follow<Node>(middle->next[address >> 26 & 1023]) : nullptr;
+        Leaf *leaf = low ? follow<Leaf>(low->next[address >> 16 & 1023]) : nullptr;
         return leaf ? &leaf->words[address >> 9 & 127] : nullptr;
     }
 
@@ -72,13 +72,13 @@ private:
     {
         if (address >> 48)
             return nullptr;
-        Node *middle = make<Node>(mRoot[address >> 40]);
-        Node *low = middle ? make<Node>(middle->next[address >> 28 & 4095]) : nullptr;
-        Leaf *leaf = low ? make<Leaf>(low->next[address >> 16 & 4095]) : nullptr;
+        Node *middle = make<Node>(mRoot[address >> 36]);
+        Node *low = middle ? make<Node>(middle->next[address >> 26 & 1023]) : nullptr;
+        Leaf *leaf = low ? make<Leaf>(low->next[address >> 16 & 1023]) : nullptr;
         return leaf ? &leaf->words[address >> 9 & 127] : nullptr;
     }
 
-    std::atomic<void *> mRoot[256] = {};
+    std::atomic<void *> mRoot[4096] = {}; // by far the most of it is never touched
 };
 
 // The whole process has one set for each class: memory that one object has left may hold one of another class.

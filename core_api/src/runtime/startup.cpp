@@ -38,7 +38,8 @@ struct Startup
 
     ~Startup()
     {
-        ZIRK_CHECK_TEXT(gGlobal.gSystemInitCount == 0, "gSystemInitCount == 0");
+        if (const int alive = gGlobal.gSystemInitCount)
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, nullptr, "exit", "The process ends without releasing %d system(s).\n", alive);
         ZIRK_OS_LogFile_Close();
     }
 };
