@@ -171,7 +171,8 @@ typedef struct ZIRK_DSP_PARAMETER_DESC
 } ZIRK_DSP_PARAMETER_DESC;
 
 /* A type of unit. Clear the record and set `sdkversion`, `name` and what the unit needs. The engine copies it with its
-   parameter descriptions. */
+   parameter descriptions; what these point to (descriptions, names of values, points of a mapping) must stay as long as
+   the type or a unit of it. */
 typedef struct ZIRK_DSP_DESCRIPTION
 {
     unsigned int sdkversion; /* ZIRK_DSP_SDK_VERSION */
