@@ -3,6 +3,7 @@
 #include "cpu_time.h"
 #include "unit_rig.h"
 
+#include <algorithm>
 #include <thread>
 #include <zita-convolver.h>
 

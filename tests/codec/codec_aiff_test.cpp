@@ -3,6 +3,7 @@
 #include "codec/codec_test_support.h"
 #include "support/log_capture.h"
 
+#include <algorithm>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <iterator>

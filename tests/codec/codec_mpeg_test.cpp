@@ -5,6 +5,7 @@
 #include "codec/mpeg_random_frames.h"
 #include "support/log_capture.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace

@@ -6,6 +6,7 @@
 #include "support/sample_bank.h"
 
 #include <gtest/gtest.h>
+#include <algorithm>
 #include <random>
 
 namespace

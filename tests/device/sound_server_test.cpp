@@ -4,6 +4,7 @@
 #include "support/mixer_ahead.h"
 #include "zirk.hpp"
 
+#include <algorithm>
 #include <fstream>
 #include <future>
 #include <sys/stat.h>

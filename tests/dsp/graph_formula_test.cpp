@@ -3,6 +3,7 @@
 #include "support/graph_rig.h"
 #include "support/stress.h"
 
+#include <algorithm>
 #include <array>
 #include <random>
 

@@ -1,6 +1,7 @@
 #include "support/graph_rig.h"
 #include "support/log_capture.h"
 
+#include <algorithm>
 #include <string>
 
 namespace

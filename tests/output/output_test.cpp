@@ -3,6 +3,7 @@
 #include "support/happens.h"
 #include "support/log_capture.h"
 
+#include <algorithm>
 #include <fstream>
 #include <sstream>
 

@@ -1,6 +1,8 @@
 #include "output/scripted_device.h"
 #include "support/log_capture.h"
 
+#include <algorithm>
+
 namespace
 {
 class PortTest : public DeviceTest

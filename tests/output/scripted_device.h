@@ -7,6 +7,7 @@
 #include "system/systemi.h"
 #include "zirk.hpp"
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <gtest/gtest.h>

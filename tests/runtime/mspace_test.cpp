@@ -1,5 +1,6 @@
 #include "runtime/mspace.h"
 
+#include <algorithm>
 #include <cstring>
 #include <gtest/gtest.h>
 #include <map>

@@ -156,6 +156,18 @@ TEST(SystemLife, RefusesWhatComesAtTheWrongTime)
     EXPECT_EQ(reinterpret_cast<ZIRK::System *>(&somethingElse)->update(), ZIRK_ERR_BAD_HANDLE);
 }
 
+TEST(SystemLife, TellsOfAnOutputThatCannotBeOpenedAndOfNothingElse)
+{
+    ZIRK::System *system = create();
+    EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_WAVWRITER), ZIRK_OK);
+    LogCapture log(ZIRK_DEBUG_LEVEL_ERROR);
+    char name[] = "/missing/sound.wav";
+    EXPECT_NE(system->init(16, ZIRK_INIT_NORMAL, name), ZIRK_OK);
+    EXPECT_TRUE(log.contains(name)) << log.text();
+    EXPECT_FALSE(log.contains("blocking")) << log.text();
+    EXPECT_EQ(system->release(), ZIRK_OK);
+}
+
 // While one thread closes its system again and again, others work with it, and with figures of the whole process.
 TEST(SystemLife, MayCloseWhileOtherThreadsCall)
 {

@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 // A host's unit that lends its state to the test.
 class UnitServices : public testing::Test
 {
