@@ -93,7 +93,7 @@ public:
         Stereo sum = {};
         for (const Sound &sound : mSounds)
         {
-            if (sound.priority >= kHeard || isMutedByTeam(sound))
+            if (!hasVoice(sound) || isMutedByTeam(sound))
                 continue;
             const Stereo place = panned(sound.isPanned ? sound.pan : 0);
             const double level = sound.played * mTeams[sound.team].volume;
@@ -151,6 +151,20 @@ private:
             if (group == 0)
                 return false;
         return true;
+    }
+
+    bool isPaused(const Sound &sound) const
+    {
+        bool paused = sound.isPaused;
+        for (int group = sound.group; group > 0; group = mGroups[group].parent)
+            paused |= mGroups[group].isPaused;
+        return paused;
+    }
+    // What is paused needs none.
+    bool hasVoice(const Sound &sound) const
+    {
+        return std::ranges::count_if(mSounds, [&](const Sound &other)
+                                     { return other.priority < sound.priority && !isPaused(other); }) < kHeard;
     }
 
     bool isMutedByTeam(const Sound &sound) const

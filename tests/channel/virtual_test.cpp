@@ -42,14 +42,13 @@ TEST_F(VirtualVoices, TheMostImportantChannelIsHeardAndTheOtherGoesOnWhereItWoul
     EXPECT_EQ(position(first), 8u * kBlock);
 
     second->stop();
-    Signal out = engine.renderBlocks(2);
+    const Samples heard = engine.renderBlocks(1).left();
     EXPECT_FALSE(isVirtual(first));
     // It fades in over 64 samples, on the place that it would have reached.
-    const Samples heard = out.left(kBlock);
     for (int i = 64; i < kBlock; ++i)
-        ASSERT_EQ(heard[i], long_[9 * kBlock + i]) << i;
+        ASSERT_EQ(heard[i], long_[8 * kBlock + i]) << i;
     for (int i = 1; i < 64; ++i)
-        ASSERT_LT(heard[i], long_[9 * kBlock + i]) << i;
+        ASSERT_LT(heard[i], long_[8 * kBlock + i]) << i;
 }
 
 TEST_F(VirtualVoices, GoingVirtualFadesOutFirst)
@@ -81,7 +80,7 @@ ZIRK_RESULT changeWhenReal(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYP
     if (type != ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE || isVirtual)
         return ZIRK_OK;
     ZIRK::Channel *channel = reinterpret_cast<ZIRK::Channel *>(control);
-    EXPECT_EQ(channel->setLoopPoints(5 * kBlock, ZIRK_TIMEUNIT_PCM, 9 * kBlock - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(channel->setLoopPoints(4 * kBlock, ZIRK_TIMEUNIT_PCM, 8 * kBlock - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     return channel->setFrequency(-12000);
 }
 
@@ -122,6 +121,116 @@ TEST_F(VirtualVoices, AVirtualChannelEndsOnTimeAndTellsSo)
     engine.renderBlocks(3);
     ASSERT_EQ(gCalls.size(), 1u);
     EXPECT_EQ(gCalls[0].first, ZIRK_CHANNELCONTROL_CALLBACK_END);
+}
+
+// Sounds that start while others have all voices. They matter more, so nothing of them is lost.
+class BusyVoices : public testing::Test
+{
+protected:
+    static constexpr int kVoices = 4;
+    static constexpr int kShort = 3 * kBlock / 2;
+
+    ZIRK::Channel *prepare(ZIRK::Sound *sound, int priority)
+    {
+        ZIRK::Channel *channel = engine.playPaused(sound);
+        channel->setPriority(priority);
+        return channel;
+    }
+    void fillWithLoops(int count)
+    {
+        for (int i = 0; i < count; ++i)
+            prepare(loop, 200)->setPaused(false);
+    }
+    void expectWhole(ZIRK::Channel *channel, const char *what, float level = 0.5f)
+    {
+        EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+        Samples expected = constant(level, kShort);
+        expected.resize(2 * kBlock);
+        EXPECT_LE(difference(engine.renderBlocks(2).left(), expected), 1e-6f) << what;
+    }
+
+    OfflineEngine engine{{.maxChannels = 16, .softwareChannels = kVoices}};
+    const Samples half = constant(0.5f, kShort), none = silence(100 * kBlock);
+    const Signal blip = stereo(half, half); // a stream reads it while it plays
+    ZIRK::Sound *loop = engine.sound(stereo(none, none), 48000, ZIRK_LOOP_NORMAL);
+    ZIRK::Sound *brief = engine.sound(blip);
+};
+
+TEST_F(BusyVoices, LetMoreImportantSoundsBeHeardFromTheirFirstSample)
+{
+    fillWithLoops(2 * kVoices);
+    engine.renderBlocks(4);
+    const struct
+    {
+        const char *what;
+        ZIRK_MODE mode;
+        float level;
+    } kinds[] = {{"a sample", ZIRK_DEFAULT, 0.5f},
+                 {"a stream", ZIRK_CREATESTREAM, 0.5f},
+                 {"around the listener", ZIRK_3D, 0.5f * std::sqrt(2.0f)}}; // both sides on each speaker, equal power
+    for (const auto &[what, mode, level] : kinds)
+        for (int again = 0; again < 3; ++again)
+            expectWhole(prepare(engine.sound(blip, 48000, mode), 0), what, level);
+    int real = 0;
+    engine.renderBlocks(4);
+    EXPECT_EQ(engine->getChannelsPlaying(nullptr, &real), ZIRK_OK);
+    EXPECT_EQ(real, kVoices);
+}
+
+TEST_F(BusyVoices, AreNotThoseThatWaitForTheirMoment)
+{
+    fillWithLoops(1);
+    ZIRK::Channel *waiting[3 * kVoices];
+    for (ZIRK::Channel *&channel : waiting)
+        channel = prepare(brief, 128);
+    engine.renderBlocks(4);
+    for (ZIRK::Channel *channel : waiting)
+        expectWhole(channel, "paused until now");
+}
+
+TEST_F(BusyVoices, StartAtOnceInThePlaceOfAStolenChannel)
+{
+    fillWithLoops(16);
+    engine.renderBlocks(4);
+    for (int i = 0; i < 3; ++i)
+        expectWhole(prepare(brief, 0), "all channels were in use");
+}
+
+TEST_F(BusyVoices, AreFreeWhileOthersArePaused)
+{
+    ZIRK::ChannelGroup *game = nullptr;
+    EXPECT_EQ(engine->createChannelGroup("game", &game), ZIRK_OK);
+    ZIRK::Sound *hum = engine.sound(mono(constant(0.1f, 40 * kBlock)), 48000, ZIRK_LOOP_NORMAL);
+    ZIRK::Channel *playing[kVoices];
+    for (ZIRK::Channel *&channel : playing)
+    {
+        channel = prepare(hum, 100);
+        EXPECT_EQ(channel->setChannelGroup(game), ZIRK_OK);
+        channel->setPaused(false);
+    }
+    const float before = engine.renderBlocks(4).left().back();
+    game->setPaused(true);
+    engine.renderBlocks(1);
+    for (int i = 0; i < kVoices; ++i)
+        expectWhole(prepare(brief, 128), "in a pause menu");
+    ZIRK::Channel *menu = prepare(loop, 128);
+    menu->setPaused(false);
+    engine.renderBlocks(4);
+
+    game->setPaused(false);
+    EXPECT_EQ(engine.renderBlocks(1).left().back(), before) << "all of them go on at once";
+    EXPECT_EQ(game->release(), ZIRK_OK);
+}
+
+TEST(NoVoices, LetEverythingPlayUnheard)
+{
+    OfflineEngine engine{{.softwareChannels = 0}};
+    ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1, 4 * kBlock))));
+    ASSERT_NE(channel, nullptr);
+    EXPECT_EQ(peak(engine.renderBlocks(2).left()), 0);
+    unsigned int samples = 0;
+    EXPECT_EQ(channel->getPosition(&samples, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(samples, 2u * kBlock);
 }
 
 TEST(SilentChannels, GiveTheirSourceAwayButNotTheirPlace)

@@ -45,7 +45,8 @@ enum ControlFlag : uint32_t
     kGroupUpdate = 0x80,       // stays on the system's update list for one more pass
 
     kChannelStarting = 0x10000, // until the first time that it is not paused
-    kChannelMadeReal = 0x80000  // the voice got its source back in this update: it fades in
+    kChannelMadeReal = 0x80000, // the voice got its source back in this update: it fades in
+    kChannelClaims = 0x100000   // it may take a source from the reserve
 };
 
 constexpr uint32_t kRolloffModes = ZIRK_3D_ROLLOFF_INVERSE | ZIRK_3D_ROLLOFF_LINEAR | ZIRK_3D_ROLLOFF_LINEARSQUARE |

@@ -276,6 +276,8 @@ ZIRK_RESULT ChannelGroupI::setPaused(bool paused)
     const InUse keep(this);
     setFlag(kControlPaused, paused);
     markPaused(mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused);
+    if (!paused) // by this the channels know which of them are heard
+        ZIRK_TRY(updateEffectiveVolume());
     ZIRK_TRY(pauseChannels());
     ZIRK_REQUIRE(!mReleased, ZIRK_OK);
     if (!paused && mMode & ZIRK_3D)

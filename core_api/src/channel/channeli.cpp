@@ -332,7 +332,9 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
     change(kControlAudibility);
     const bool groupPaused = mChannelGroupParent->mFlags & kGroupPaused;
     paused = paused || groupPaused;
-    if (!paused && mFlags & kChannelStarting)
+    const bool starts = !paused && mFlags & kChannelStarting;
+    const bool goesOn = !paused && mRealChannel->has(kVoicePaused);
+    if (starts)
     {
         // Nothing was heard yet: all levels are to be in place with the first sample.
         if (!(mRealChannel->mMode & ZIRK_2D))
@@ -348,9 +350,21 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
             ZIRK_TRY(result);
         }
         mFlags &= ~kChannelStarting;
-        ZIRK_TRY(updateSortKey());
     }
+    const bool wasVirtual = mOwnVoice.has(kVoiceVirtual);
+    if (goesOn && !isInternal())
+    {
+        ZIRK_TRY(followGroup());
+        ZIRK_TRY(updateSortKey());
+        ZIRK_TRY(claimVoice(starts));
+    }
+    ZIRK_TRY(activate(paused, groupPaused));
+    const bool isHeardAgain = goesOn && !starts && wasVirtual && !mOwnVoice.has(kVoiceVirtual);
+    return isHeardAgain ? tellVirtual(false) : ZIRK_OK;
+}
 
+ZIRK_RESULT ChannelI::activate(bool paused, bool groupPaused)
+{
     SystemCrit voice(mSystem, CRIT_STREAM_CHANNEL, mRealChannel->isStream());
     SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // all units start in one block
     if (!groupPaused && paused)

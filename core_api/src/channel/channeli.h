@@ -164,6 +164,11 @@ private:
     ZIRK_RESULT updateSyncPoints(bool seek);
     ZIRK_RESULT takeUpChanges();
     ZIRK_RESULT wantsVirtual(VoiceUse &use, bool *wanted);
+    bool isAmongHeard() const;
+    ZIRK_RESULT claimVoice(bool starts);
+    ZIRK_RESULT tellVirtual(bool isVirtual);
+    ZIRK_RESULT followGroup();
+    ZIRK_RESULT activate(bool paused, bool groupPaused);
     // Without what the sound group makes of it.
     float audibility(float soundGroupGain) const;
     // So soft that the host wants it to be virtual?

@@ -200,14 +200,18 @@ ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)
         ZIRK_TRY(update3D(elapsedMs, force || (mRealChannel->has(kVoicePaused) && mRealChannel->has(kVoicePlaying))));
     if (hasLeft(play))
         return ZIRK_OK;
-    if (mGroupAudibility != mChannelGroupParent->mAudibility)
-    {
-        mGroupAudibility = mChannelGroupParent->mAudibility;
-        mFlags |= kControlAudibility;
-        ZIRK_TRY(setVolume(false, mVolume)); // the reverb sends follow the group
-    }
+    ZIRK_TRY(followGroup());
     ZIRK_TRY(updateSyncPoints(false));
     return hasLeft(play) ? ZIRK_OK : takeUpChanges();
+}
+
+ZIRK_RESULT ChannelI::followGroup()
+{
+    if (mGroupAudibility == mChannelGroupParent->mAudibility)
+        return ZIRK_OK;
+    mGroupAudibility = mChannelGroupParent->mAudibility;
+    mFlags |= kControlAudibility;
+    return setVolume(false, mVolume); // the reverb sends follow the group
 }
 
 ZIRK_RESULT ChannelI::followListeners()

@@ -63,6 +63,7 @@ ZIRK_RESULT ChannelI::updateSortKey()
     if (mFlags & kChannelStarting || isInternal())
         return ZIRK_OK;
     const float audible = audibility(1);
+    mSystem->mPlaying.setPaused(int(mIndex), mFlags & kControlPaused || mChannelGroupParent->mFlags & kGroupPaused);
     mSystem->mPlaying.setKey(int(mIndex), makeKey(mPriority, audible * mSoundGroupGain, 1000));
     mSystem->mPlaying.setInaudible(int(mIndex), isInaudible());
     mAudibilityKey = makeKey(mPriority, audible, 10000);
@@ -110,6 +111,41 @@ ZIRK_RESULT ChannelI::wantsVirtual(VoiceUse &use, bool *wanted)
     return ZIRK_OK;
 }
 
+// Would the next update give it a voice?
+bool ChannelI::isAmongHeard() const
+{
+    const PlayingChannels &playing = mSystem->mPlaying;
+    if (playing.isInaudible(int(mIndex)) ||
+        !playing.isAmongFirst(mSystem->mSoftwareChannels, int(mIndex), [](int) { return true; }))
+        return false;
+    const auto poolOf = [](const ChannelI &channel)
+    {
+        const SoundI *sound = channel.mRealChannel ? channel.mRealChannel->mSound : nullptr;
+        return sound ? codecPoolType(*sound) : 0;
+    };
+    const int type = poolOf(*this);
+    if (type == 0) // as many sources as voices
+        return true;
+    DSPCodecPool *pool = nullptr;
+    int total = 0;
+    return mSystem->getDSPCodecPool(type, &pool) == ZIRK_OK && pool->getUsage(nullptr, &total) == ZIRK_OK &&
+           playing.isAmongFirst(total, int(mIndex),
+                                [&](int other) { return poolOf(mSystem->mChannel[other]) == type; });
+}
+
+// What starts or goes on now is heard at once when it matters more than one that has a voice. The next update takes the
+// voice from that one.
+ZIRK_RESULT ChannelI::claimVoice(bool starts)
+{
+    if (!mOwnVoice.has(kVoiceVirtual | kVoiceGoingVirtual) || !isAmongHeard())
+        return ZIRK_OK;
+    mFlags |= kChannelClaims;
+    setFlag(kControlFirst3DUpdate, starts);
+    const ZIRK_RESULT result = mRealChannel->setVirtual(false);
+    mFlags &= ~(kChannelClaims | kControlFirst3DUpdate | kChannelMadeReal);
+    return result;
+}
+
 // A unit may say that it is not to be interrupted.
 static bool mustStayReal(DSPI *dsp)
 {
@@ -134,7 +170,12 @@ ZIRK_RESULT ChannelI::updateVirtualState(VoiceUse &use)
     if (wanted == before || (!wanted && mRealChannel->has(kVoiceVirtual))) // no source was free
         return ZIRK_OK;
 
-    if (wanted)
+    return tellVirtual(wanted);
+}
+
+ZIRK_RESULT ChannelI::tellVirtual(bool isVirtual)
+{
+    if (isVirtual)
     {
         const float audible = audibility(mSoundGroupGain);
         if (audible > kStillHeard)
@@ -145,6 +186,6 @@ ZIRK_RESULT ChannelI::updateVirtualState(VoiceUse &use)
         ZIRK_LOG(ZIRK_DEBUG_TYPE_VIRTUAL, "ChannelI", "updateVirtualState",
                  "Channel unvirtualized. Channel: 0x%X Sound: %s\n", uint32_t(mHandle), nameOf(mRealChannel->mSound));
     return mCallback ? invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE,
-                                      reinterpret_cast<void *>(uintptr_t(wanted)), nullptr)
+                                      reinterpret_cast<void *>(uintptr_t(isVirtual)), nullptr)
                      : ZIRK_OK;
 }

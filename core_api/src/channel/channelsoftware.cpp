@@ -49,7 +49,7 @@ ZIRK_RESULT ChannelSoftware::takeSource(DSPSource **source)
 {
     DSPCodecPool *pool = nullptr;
     ZIRK_TRY(mSystem->getDSPCodecPool(codecPoolType(*mSound), &pool));
-    if (pool->alloc(source) != ZIRK_OK)
+    if (pool->alloc(source, mChannel->mFlags & kChannelClaims) != ZIRK_OK)
         *source = &mChannel->mVirtualDSP;
     return ZIRK_OK;
 }
@@ -252,7 +252,8 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool wanted)
         return ZIRK_OK; // no source is free: stays virtual
     ZIRK_TRY(replaceSource(source));
     set(kVoiceVirtual, false);
-    mChannel->mFlags |= kChannelMadeReal;
+    if (!(mChannel->mFlags & (kChannelStarting | kControlFirst3DUpdate))) // else nothing was heard yet
+        mChannel->mFlags |= kChannelMadeReal;
     return mChannel->refreshMix();
 }
 

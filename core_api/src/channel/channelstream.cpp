@@ -149,7 +149,8 @@ ZIRK_RESULT ChannelStream::setVirtual(bool wanted)
     if (!wanted && has(kVoiceVirtual))
     {
         set(kVoiceVirtual, false);
-        if (!stream.hasFlag(SOUND_IN_RING) && stream.hasFlag(SOUND_RING_MOVED) && !has(kVoiceHoldPause))
+        if (!stream.hasFlag(SOUND_IN_RING) && stream.hasFlag(SOUND_RING_MOVED) && !has(kVoiceHoldPause) &&
+            !hasWhatFollows(stream))
         {
             set(kVoiceRefill);
             if (stream.mMode & ZIRK_NONBLOCKING && stream.mAsyncData)
@@ -395,6 +396,16 @@ bool ChannelStream::isAhead(const Stream &stream, uint32_t position) const
     const bool loops = mMode & ZIRK_LOOP_NORMAL && mLoopCount != 0;
     return mToRefill <= ringLength / 2 && !mSilence && stream.mPosition == read && !stream.hasFlag(SOUND_ENDED) &&
            (!loops || read <= uint64_t(mLoopStart) + mLoopLength);
+}
+
+// After a pause or a short absence it has. The caller holds CRIT_STREAM_CHANNEL, and no refill is under way.
+bool ChannelStream::hasWhatFollows(const Stream &stream)
+{
+    uint64_t ringPosition = 0;
+    if (mDriven->getPosition(&ringPosition) != ZIRK_OK)
+        return false;
+    followPosition(stream, uint32_t(ringPosition >> 32));
+    return stream.mLoopsLeft == mLoopCount && isAhead(stream, uint32_t(mPosition >> 32));
 }
 
 // Brings the stream's data to where the driven voice is in the ring now, so that it goes on where it would have been.

@@ -57,6 +57,7 @@ private:
     ZIRK_RESULT moveStream(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit);
     bool isAhead(const Stream &stream, uint32_t position) const;
+    bool hasWhatFollows(const Stream &stream);
     ZIRK_RESULT refill(Stream &stream);
     ZIRK_RESULT decodeAgain(Stream &stream);
     ZIRK_RESULT followVoice();

@@ -7,6 +7,7 @@
 ZIRK_RESULT PlayingChannels::init(int numChannels)
 {
     mCount = 0;
+    mNumPaused = 0;
     mCapacity = 2 * numChannels;
     mChannels = makeArray<Channel>(numChannels);
     mOrder = makeArray<uint16_t>(mCapacity);
@@ -18,7 +19,9 @@ void PlayingChannels::add(int channel)
 {
     if (mCount == mCapacity)
         closeGaps();
-    mChannels[channel] = {.mKey = kLastKey, .mPlace = uint16_t(mCount), .mQueued = true, .mInaudible = false};
+    mChannels[channel] = {
+        .mKey = kLastKey, .mPlace = uint16_t(mCount), .mQueued = true, .mInaudible = false, .mPaused = true};
+    ++mNumPaused;
     mOrder[mCount++] = uint16_t(channel);
     mSorted = false;
 }
@@ -26,6 +29,7 @@ void PlayingChannels::add(int channel)
 void PlayingChannels::remove(int channel)
 {
     mOrder[mChannels[channel].mPlace] = kNone;
+    mNumPaused -= mChannels[channel].mPaused;
     mSorted = false;
     while (mCount && mOrder[mCount - 1] == kNone)
         --mCount;

@@ -30,6 +30,27 @@ public:
     // Equal ones keep their order.
     void sort();
 
+    // One that is paused needs no voice: it comes after all that play. Each starts so.
+    void setPaused(int channel, bool paused)
+    {
+        mNumPaused += paused - mChannels[channel].mPaused;
+        mChannels[channel].mPaused = paused;
+    }
+    bool isPaused(int channel) const { return mChannels[channel].mPaused; }
+    bool isAnyPaused() const { return mNumPaused > 0; }
+    // Is there a place left for it when those that are as important choose first? Only those count that `counts` names.
+    template <class Counts> bool isAmongFirst(int places, int channel, Counts counts) const
+    {
+        for (const int other : *this)
+        {
+            if (places <= 0)
+                break;
+            const Channel &its = mChannels[other];
+            places -= its.mKey <= mChannels[channel].mKey && !its.mPaused && other != channel && counts(other);
+        }
+        return places > 0;
+    }
+
     // For the next update.
     void setQueued(int channel, bool queued) { mChannels[channel].mQueued = queued; }
     bool isQueued(int channel) const { return mChannels[channel].mQueued; }
@@ -72,7 +93,8 @@ private:
         uint32_t mKey;
         uint16_t mPlace; // in mOrder
         bool mQueued;
-        bool mInaudible;
+        bool mInaudible : 1;
+        bool mPaused : 1;
     };
 
     void closeGaps();
@@ -81,6 +103,7 @@ private:
     OwnedArray<uint16_t> mOrder, mScratch; // twice as long as there are channels: gaps may stay for a while
     int mCapacity = 0;
     int mCount = 0;       // with gaps
+    int mNumPaused = 0;
     bool mSorted = false; // and without any
     std::atomic<bool> mAllQueued = false;
 };

@@ -3,6 +3,13 @@
 #include "dsp/dsp_codec.h"
 #include "dsp/dsp_wavetable.h"
 
+// Sounds that may start between two updates although others have all units. Decoders take much memory.
+static int reserveFor(int type, int count)
+{
+    constexpr int kWaveTables = 32;
+    return type ? count / 4 : count ? kWaveTables : 0;
+}
+
 ZIRK_RESULT DSPCodecPool::init(int type, const ZIRK_CODEC_DESCRIPTION_EX *description, int count, int maxChannels)
 {
     if (type && !(description && description->getcontextinfo))
@@ -15,7 +22,9 @@ ZIRK_RESULT DSPCodecPool::init(int type, const ZIRK_CODEC_DESCRIPTION_EX *descri
     }
     const SystemCrit building(mSystem, CRIT_DSP_CODECPOOL);
     if (mNumUnits)
-        return count == mNumUnits ? ZIRK_OK : ZIRK_ERR_INTERNAL_FAULT;
+        return count == mNumUnits - mReserve ? ZIRK_OK : ZIRK_ERR_INTERNAL_FAULT;
+    mReserve = reserveFor(type, count);
+    count += mReserve;
     mSlots = makeArray<Slot>(count);
     ZIRK_REQUIRE(mSlots, ZIRK_ERR_NO_MEMORY);
     for (int i = 0; i < count; ++i)
@@ -62,9 +71,10 @@ ZIRK_RESULT DSPCodecPool::close()
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPCodecPool::alloc(DSPSource **unit)
+ZIRK_RESULT DSPCodecPool::alloc(DSPSource **unit, bool fromReserve)
 {
-    for (int i = 0; i < mNumUnits; ++i)
+    const int count = mNumUnits - (fromReserve ? 0 : mReserve);
+    for (int i = 0; i < count && mNumInUse < count; ++i)
     {
         Slot &slot = mSlots[i];
         if (slot.inUse || !slot.unit->isAvailable())
@@ -90,6 +100,6 @@ ZIRK_RESULT DSPCodecPool::getUsage(int *inUse, int *total) const
     if (inUse)
         *inUse = mNumInUse;
     if (total)
-        *total = mNumUnits;
+        *total = mNumUnits - mReserve;
     return ZIRK_OK;
 }

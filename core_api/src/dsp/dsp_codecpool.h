@@ -11,14 +11,16 @@ public:
     explicit DSPCodecPool(SystemCore *system) : mSystem(system) {}
     ~DSPCodecPool() { close(); }
 
-    // Type 0 holds wavetable units and needs no description; units of other types decode with this codec.
+    // Type 0 holds wavetable units and needs no description; units of other types decode with this codec. There are
+    // some more than `count`, in reserve.
     ZIRK_RESULT init(int type, const ZIRK_CODEC_DESCRIPTION_EX *description, int count, int maxChannels);
     ZIRK_RESULT close();
 
-    // ZIRK_ERR_NO_CHANNEL when every unit plays.
-    ZIRK_RESULT alloc(DSPSource **unit);
+    // ZIRK_ERR_NO_CHANNEL when every unit plays. Those in reserve are for sounds that matter more than one which has a
+    // unit: that fades out first, and gives it back soon.
+    ZIRK_RESULT alloc(DSPSource **unit, bool fromReserve = false);
     void release(DSPSource *unit);
-    // Either may be null.
+    // Either may be null. The total is without the reserve.
     ZIRK_RESULT getUsage(int *inUse, int *total) const;
 
 private:
@@ -33,5 +35,6 @@ private:
     SystemCore *mSystem;
     OwnedArray<Slot> mSlots;
     int mNumUnits = 0;
+    int mReserve = 0; // of these
     int mNumInUse = 0;
 };

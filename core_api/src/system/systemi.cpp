@@ -202,9 +202,7 @@ ZIRK_RESULT SystemI::initCodecPools()
     for (const auto &[kind, count] : planned)
         if (count > 0)
             ZIRK_TRY(DSPCodecPoolRegister(kind, getDecoderDescription(kind), count, kPooledChannels));
-    if (mSoftwareChannels > 0)
-        ZIRK_TRY(DSPCodecPoolRegister(CODEC_KIND_PCM, nullptr, mSoftwareChannels, kPooledChannels));
-    return ZIRK_OK;
+    return DSPCodecPoolRegister(CODEC_KIND_PCM, nullptr, mSoftwareChannels, kPooledChannels);
 }
 
 // ------------------------------------------------------------------------------------------------ close

@@ -140,14 +140,20 @@ void SystemI::updateChannels(int elapsedMs)
 
     mPlaying.sort();
     VoiceUse use;
-    for (const uint16_t index : choose([](int) { return true; }))
+    const auto giveVoices = [&](std::span<const uint16_t> channels)
     {
-        const bool staysVirtual = use.mVoices >= mSoftwareChannels || mPlaying.isInaudible(index);
-        if (staysVirtual && !mPlaying.isQueued(index))
-            ++use.mVoices; // takes its place all the same
-        else if (mChannel[index].mRealChannel)
-            mChannel[index].updateVirtualState(use);
-    }
+        for (const uint16_t index : channels)
+        {
+            const bool staysVirtual = use.mVoices >= mSoftwareChannels || mPlaying.isInaudible(index);
+            if (staysVirtual && !mPlaying.isQueued(index))
+                ++use.mVoices; // takes its place all the same
+            else if (mChannel[index].mRealChannel)
+                mChannel[index].updateVirtualState(use);
+        }
+    };
+    giveVoices(choose([this](int channel) { return !mPlaying.isPaused(channel); }));
+    if (mPlaying.isAnyPaused()) // they keep theirs as long as nobody else needs them
+        giveVoices(choose([this](int channel) { return mPlaying.isPaused(channel); }));
 }
 
 // Fades the members of groups that mute what exceeds their limit: the most important stay heard.
