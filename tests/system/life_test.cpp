@@ -336,3 +336,18 @@ TEST(Memory, ServesFromTheHostsBlockOrRefusesWhatMakesNoSense)
     EXPECT_EQ(initialize(nullptr, 0, nullptr, nullptr), ZIRK_OK);
 }
 } // namespace
+
+// The thread that keeps the mixer from its next block can't wait for the mixer's end.
+TEST(SystemLife, KeepsItsOutputWhileAHostKeepsTheMixer)
+{
+    ZIRK::System *system = create();
+    EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+    EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    EXPECT_EQ(system->lockDSP(), ZIRK_OK);
+    EXPECT_EQ(system->mixerSuspend(), ZIRK_ERR_WRONG_THREAD);
+    EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_ERR_WRONG_THREAD);
+    EXPECT_EQ(system->unlockDSP(), ZIRK_OK);
+    EXPECT_EQ(system->mixerSuspend(), ZIRK_OK);
+    EXPECT_EQ(system->mixerResume(), ZIRK_OK);
+    EXPECT_EQ(system->release(), ZIRK_OK);
+}

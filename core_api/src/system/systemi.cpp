@@ -403,7 +403,7 @@ ZIRK_RESULT SystemI::getMasterSoundGroup(SoundGroupI **soundgroup)
 ZIRK_RESULT SystemI::mixerSuspend()
 {
     ZIRK_REQUIRE(mInitialized && !mMixerSuspended, ZIRK_OK);
-    ZIRK_REQUIRE(!isMixing(), ZIRK_ERR_WRONG_THREAD);
+    ZIRK_REQUIRE(!isMixing() && !isInMixerThread(), ZIRK_ERR_WRONG_THREAD); // whose end it would wait for
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "mixerSuspend", "Suspending output.\n");
     const OutputDescription &output = mOutput->mDescription;
     mSearch.cancel();

@@ -286,7 +286,7 @@ ZIRK_RESULT SystemI::runDriver(int numBlocks, int additionalBlocks)
 
 ZIRK_RESULT SystemI::stopDriver()
 {
-    ZIRK_REQUIRE(!isMixing(), ZIRK_ERR_WRONG_THREAD);
+    ZIRK_REQUIRE(!isMixing() && !isInMixerThread(), ZIRK_ERR_WRONG_THREAD);
     // A callback in the update may change the output as well, which must end once.
     if (!std::exchange(mStopsDriver, true))
     {
