@@ -4,7 +4,7 @@
 #include "codec/codec_test_support.h"
 #include "cpu_time.h"
 #include "support/graph_rig.h"
-#include "support/sample_bank.h"
+#include "bank_writer/sample_bank.h"
 #include "vorbis_setups/bank_vorbis.h"
 
 #include <benchmark/benchmark.h>

@@ -3,7 +3,7 @@
 #include "file/file_memory.h"
 #include "model/curve.h"
 #include "model/instrument.h"
-#include "support/bank_file.h"
+#include "bank_writer/bank.h"
 
 #include <benchmark/benchmark.h>
 #include <numeric>

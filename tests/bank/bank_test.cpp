@@ -3,7 +3,7 @@
 #include "bank/resourceloader.h"
 #include "model/curve.h"
 #include "model/effect.h"
-#include "support/bank_file.h"
+#include "bank_writer/bank.h"
 #include "support/happens.h"
 #include "support/offline_engine.h"
 

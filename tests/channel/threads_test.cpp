@@ -1,6 +1,6 @@
 // Host threads that play and move channels while another updates, with far more channels than voices.
 #include "support/log_capture.h"
-#include "support/signal.h"
+#include "bank_writer/signal.h"
 #include "support/stress.h"
 #include "zirk.hpp"
 

@@ -3,7 +3,7 @@
 #include "codec/codec_test_support.h"
 #include "codec/syncpoint.h"
 #include "support/log_capture.h"
-#include "support/sample_bank.h"
+#include "bank_writer/sample_bank.h"
 
 #include <gtest/gtest.h>
 #include <algorithm>

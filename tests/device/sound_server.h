@@ -2,7 +2,7 @@
 // nothing that is heard depends on the speed of the machine.
 #pragma once
 #include "support/happens.h"
-#include "support/signal.h"
+#include "bank_writer/signal.h"
 
 #include <csignal>
 #include <cstdio>

@@ -7,7 +7,7 @@
 #include "model/snapshot.h"
 #include "model/timeline.h"
 #include "model/vca.h"
-#include "support/bank_bytes.h"
+#include "bank_writer/bytes.h"
 
 #include <gtest/gtest.h>
 

@@ -2,7 +2,7 @@
 #include "file/file_memory.h"
 #include "model/curve.h"
 #include "model/timeline.h"
-#include "support/bank_bytes.h"
+#include "bank_writer/bytes.h"
 
 #include <gtest/gtest.h>
 

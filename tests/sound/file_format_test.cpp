@@ -3,7 +3,7 @@
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 #include "support/ogg_file.h"
-#include "support/sample_bank.h"
+#include "bank_writer/sample_bank.h"
 #include "support/wav_file.h"
 
 #include <gtest/gtest.h>

@@ -6,7 +6,7 @@
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 #include "support/ogg_file.h"
-#include "support/sample_bank.h"
+#include "bank_writer/sample_bank.h"
 #include "support/stress.h"
 #include "support/wav_file.h"
 

@@ -4,7 +4,7 @@
 #include "support/happens.h"
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
-#include "support/sample_bank.h"
+#include "bank_writer/sample_bank.h"
 #include "support/stress.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 // A whole event runtime that mixes only when a test asks, block by block, and hands over exactly what it mixed.
 #pragma once
-#include "support/event_bank.h"
+#include "bank_writer/event_bank.h"
 #include "support/offline_engine.h"
 #include "zirk_quorin.hpp"
 

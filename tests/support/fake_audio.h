@@ -10,7 +10,7 @@
 #include "audiodevice.h"
 #include "support/happens.h"
 #include "support/mixer_ahead.h"
-#include "support/signal.h"
+#include "bank_writer/signal.h"
 
 #include <cstring>
 #include <gtest/gtest.h>

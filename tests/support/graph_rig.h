@@ -7,7 +7,7 @@
 #pragma once
 #include "dsp/dsp_connectioni.h"
 #include "dsp/expandingpool.h"
-#include "support/signal.h"
+#include "bank_writer/signal.h"
 
 #include <gtest/gtest.h>
 #include <list>

@@ -6,7 +6,7 @@
 //     const Signal out = engine.renderBlocks(1);
 //     EXPECT_EQ(out.left(), constant(1.0f, 512));
 #pragma once
-#include "support/signal.h"
+#include "bank_writer/signal.h"
 #include "zirk.hpp"
 
 struct EngineSetup

@@ -1,7 +1,7 @@
 // Ogg Vorbis files from libvorbisenc, and what libvorbisfile makes of them. Channels stand in the order of Vorbis.
 #pragma once
 #define OV_EXCLUDE_STATIC_CALLBACKS
-#include "support/signal.h"
+#include "bank_writer/signal.h"
 
 #include <vorbis/vorbisenc.h>
 #include <vorbis/vorbisfile.h>

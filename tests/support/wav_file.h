@@ -1,6 +1,6 @@
 // Reads and makes WAV files without any of the engine's code.
 #pragma once
-#include "support/signal.h"
+#include "bank_writer/signal.h"
 
 #include <cstdint>
 #include <cstring>

@@ -2,7 +2,7 @@
 //
 //     chunk("MAP ", id(7), array({bytes(0.0f, -80.0f), bytes(1.0f, 0.0f)}))
 #pragma once
-#include "support/sample_bank.h"
+#include "bank_writer/sample_bank.h"
 #include "zirk_common.h"
 
 #include <vector>

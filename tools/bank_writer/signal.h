@@ -1,4 +1,4 @@
-// A piece of sound for tests: interleaved floats, and what one compares them with.
+// A piece of sound: interleaved floats, and what one compares them with.
 #pragma once
 #include <cmath>
 #include <vector>

@@ -5,7 +5,8 @@
 //     bank.sampleBanks = {SampleBank{...}.bytes()};
 //     const std::string file = bank.bytes();
 #pragma once
-#include "support/bank_bytes.h"
+#include "bank_writer/bytes.h"
+#include "bank_writer/paths.h"
 
 #include <map>
 
@@ -36,7 +37,8 @@ struct BankBytes
                 body += list("SUBS");
         }
         std::string offsets; // known once all that stands before them is
-        const std::string tail = chunk("STDT", paths) + (version >= 45 ? chunk("STBL", soundTable) : "") +
+        const std::string tail = chunk("STDT", names.empty() ? paths : pathTree(names)) +
+                                 (version >= 45 ? chunk("STBL", soundTable) : "") +
                                  (version >= 89 ? chunk("HASH") : "") + (version >= 93 ? chunk("DEL ") : "") +
                                  (version >= 95 ? chunk("MUTE") : "") + (version >= 98 ? chunk("REFI") : "") +
                                  (version >= 120 ? chunk("PLAT") : "");
@@ -62,6 +64,7 @@ struct BankBytes
     uint32_t flags = 0;
     std::map<std::string, std::vector<std::string>> lists = {};
     std::vector<std::string> sampleBanks = {};
-    std::string paths = "";
+    std::string paths = ""; // as they stand in the file
+    Paths names = {};       // or for the writer to store
     std::string soundTable = "";
 };

@@ -4,7 +4,7 @@
 //     bank.sounds = {vorbisBankSound(stereo(left, right), 48000, 0.5f)};
 //     const std::string file = bank.bytes();
 #pragma once
-#include "support/signal.h"
+#include "bank_writer/signal.h"
 
 #include <cstdint>
 #include <string>
@@ -51,6 +51,9 @@ template <class T> std::string bytesOf(T value)
     return {reinterpret_cast<const char *>(&value), sizeof(value)};
 }
 
+int16_t sample16(float value);
+
 BankSound pcmBankSound(const Signal &signal, int rate);
+// These two need test packages: tests/support/coded_bank_sounds.cpp.
 BankSound zadpcmBankSound(const Signal &signal, int rate);
 BankSound vorbisBankSound(const Signal &signal, int rate, float quality);

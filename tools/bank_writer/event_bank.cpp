@@ -1,0 +1,15 @@
+#include "bank_writer/event_bank.h"
+
+#include "runtime/hash.h"
+
+// The host's name for a parameter: a hash over the fields of its ID, one after the other.
+std::string EventBank::publicId(uint32_t number)
+{
+    const ZIRK_GUID id = guid(number);
+    uint32_t first = 0, second = 0;
+    hashlittle2(&id.Data1, sizeof id.Data1, &first, &second);
+    hashlittle2(&id.Data2, sizeof id.Data2, &first, &second);
+    hashlittle2(&id.Data3, sizeof id.Data3, &first, &second);
+    hashlittle2(&id.Data4, sizeof id.Data4, &first, &second);
+    return ::bytes(first, second);
+}

@@ -1,0 +1,128 @@
+// Writes the bank that examples/events.cpp plays, with sounds that it computes itself.
+//
+//     make_example_bank FILE
+#include "bank_writer/event_bank.h"
+
+#include <cstdio>
+#include <fstream>
+#include <random>
+
+namespace
+{
+constexpr int kRate = 48000;
+
+// A struck bar: partials that are no harmonics, the higher the shorter.
+Samples bell(float frequency)
+{
+    Samples sound(size_t(1.8f * kRate));
+    const struct
+    {
+        float ratio, level, seconds;
+    } partials[] = {{1, 0.4f, 0.5f}, {2.76f, 0.15f, 0.25f}, {5.4f, 0.06f, 0.1f}};
+    for (size_t i = 0; i < sound.size(); ++i)
+        for (const auto &[ratio, level, seconds] : partials)
+        {
+            const double time = double(i) / kRate;
+            sound[i] += float(level * std::exp(-time / seconds) * std::sin(2 * M_PI * frequency * ratio * time));
+        }
+    return sound;
+}
+
+// Soft noise whose end meets its beginning.
+Samples wind()
+{
+    constexpr int kLength = 4 * kRate, kSeam = kRate / 2;
+    std::mt19937 random(1);
+    std::normal_distribution<float> noise(0, 1);
+    Samples sound;
+    float low = 0, lower = 0;
+    for (int i = 0; i < kLength + kSeam; ++i)
+    {
+        low += 0.06f * (noise(random) - low);
+        lower += 0.06f * (low - lower);
+        sound.push_back(1.2f * lower);
+    }
+    for (int i = 0; i < kSeam; ++i)
+    {
+        const float part = float(i) / kSeam;
+        sound[i] = std::sqrt(part) * sound[i] + std::sqrt(1 - part) * sound[kLength + i];
+    }
+    sound.resize(kLength);
+    return sound;
+}
+
+// A foot on gravel.
+Samples step(int seed)
+{
+    std::mt19937 random(seed);
+    std::normal_distribution<float> noise(0, 0.3f);
+    Samples sound;
+    for (int i = 0; i < kRate / 8; ++i)
+        sound.push_back(noise(random) * std::exp(-float(i) / 1200) * (random() % 3 ? 0.3f : 1.0f));
+    return sound;
+}
+
+void addChimes(EventBank &bank, uint32_t bus)
+{
+    const uint32_t tone = bank.waveform(bell(523.25f));
+    EventItem chimes{.number = 100, .inputBus = bus};
+    const int melody[] = {0, 7, 4, 12, 9, 7, 16, 12}; // semitones
+    uint32_t position = 0;
+    for (const int note : melody)
+    {
+        chimes.triggered.push_back(
+            {bank.instrument(tone, chimes, {.volume = -6, .pitch = float(note)}), position, 9600});
+        position += 12000;
+    }
+    bank.add(chimes);
+    bank.names["event:/Chimes"] = chimes.number;
+}
+
+// Blows until it is stopped; "Storm", 0 to 1, makes it louder and higher.
+void addWind(EventBank &bank, uint32_t bus)
+{
+    EventItem wind{.number = 200, .inputBus = bus};
+    const uint32_t louder = bank.curve(wind.masterTrack(), 0, {{0, -18}, {1, 0}});
+    const uint32_t higher = bank.curve(wind.masterTrack(), 1, {{0, -5}, {1, 7}});
+    wind.trackProperties = {{.index = 0, .curves = {louder}}, {.index = 1, .curves = {higher}}};
+    wind.parameters = {bank.parameter({.name = "Storm", .value = 0.2f}, {louder, higher})};
+    wind.triggered = {{bank.instrument(bank.waveform(::wind()), wind, {.loopCount = -1}), 0, 480}};
+    bank.add(wind);
+    bank.names["event:/Wind"] = wind.number;
+}
+
+// Each start is another step.
+void addStep(EventBank &bank, uint32_t bus)
+{
+    EventItem walk{.number = 300, .inputBus = bus};
+    std::vector<uint32_t> steps;
+    for (int seed = 1; seed <= 4; ++seed)
+        steps.push_back(bank.instrument(bank.waveform(step(seed)), walk));
+    constexpr uint32_t kShuffled = 2;
+    walk.triggered = {{bank.multi(steps, walk, kShuffled), 0, 480}};
+    bank.add(walk);
+    bank.names["event:/Step"] = walk.number;
+}
+} // namespace
+
+int main(int argc, char **argv)
+{
+    if (argc != 2)
+    {
+        std::fprintf(stderr, "make_example_bank FILE\n");
+        return 2;
+    }
+    EventBank bank;
+    const uint32_t music = bank.groupBus("bus:/Music"), world = bank.groupBus("bus:/World");
+    bank.vca("vca:/All", {music, world});
+    constexpr uint32_t kMusicInput = 10, kWorldInput = 11;
+    bank.inputBus(kMusicInput, music);
+    bank.inputBus(kWorldInput, world);
+    addChimes(bank, kMusicInput);
+    addWind(bank, kWorldInput);
+    addStep(bank, kWorldInput);
+    bank.names["bank:/Master"] = bank.bankID;
+    std::ofstream file(argv[1], std::ios::binary);
+    file << bank.bytes();
+    return file.good() ? 0 : 1;
+}
