@@ -12,10 +12,13 @@ ZIRK_RESULT OutputSearch::begin(const OutputDescription &description, SystemCore
     system->getDSPBufferSize(nullptr, &mFound.blockCount);
     mDriverGuid = driverGuid;
     mDriver = driver;
-    if (!running())
-        ZIRK_TRY(initThread("ZIRK device search", nullptr, nullptr, -1, true, 0, system, true));
     mState = BUSY;
-    return wakeupThread();
+    const ZIRK_RESULT started =
+        running() ? ZIRK_OK : initThread("ZIRK device search", nullptr, nullptr, -1, true, 0, system, true);
+    if (started != ZIRK_OK)
+        take();
+    ZIRK_TRY(started);
+    return mState == BUSY ? wakeupThread() : ZIRK_OK; // the host, told of the thread, may have cancelled it
 }
 
 ZIRK_RESULT OutputSearch::threadFunction()
