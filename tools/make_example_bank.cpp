@@ -86,7 +86,8 @@ void addWind(EventBank &bank, uint32_t bus)
     const uint32_t higher = bank.curve(wind.masterTrack(), 1, {{0, -5}, {1, 7}});
     wind.trackProperties = {{.index = 0, .curves = {louder}}, {.index = 1, .curves = {higher}}};
     wind.parameters = {bank.parameter({.name = "Storm", .value = 0.2f}, {louder, higher})};
-    wind.triggered = {{bank.instrument(bank.waveform(::wind()), wind, {.loopCount = -1}), 0, 480}};
+    wind.triggered = {{bank.instrument(bank.waveform(::wind()), wind, {.loopCount = -1}), 0, 48000}};
+    wind.sustainPoints = {480}; // it stays there
     bank.add(wind);
     bank.names["event:/Wind"] = wind.number;
 }
@@ -97,7 +98,7 @@ void addStep(EventBank &bank, uint32_t bus)
     EventItem walk{.number = 300, .inputBus = bus};
     std::vector<uint32_t> steps;
     for (int seed = 1; seed <= 4; ++seed)
-        steps.push_back(bank.instrument(bank.waveform(step(seed)), walk));
+        steps.push_back(bank.instrument(bank.waveform(step(seed)), walk, {.isEntry = true}));
     constexpr uint32_t kShuffled = 2;
     walk.triggered = {{bank.multi(steps, walk, kShuffled), 0, 480}};
     bank.add(walk);
@@ -113,8 +114,9 @@ int main(int argc, char **argv)
         return 2;
     }
     EventBank bank;
-    const uint32_t music = bank.groupBus("bus:/Music"), world = bank.groupBus("bus:/World");
-    bank.vca("vca:/All", {music, world});
+    const uint32_t all = bank.vca("vca:/All");
+    const uint32_t music = bank.groupBus("bus:/Music", EventBank::kMasterBus, 0, {}, {all});
+    const uint32_t world = bank.groupBus("bus:/World", EventBank::kMasterBus, 0, {}, {all});
     constexpr uint32_t kMusicInput = 10, kWorldInput = 11;
     bank.inputBus(kMusicInput, music);
     bank.inputBus(kWorldInput, world);

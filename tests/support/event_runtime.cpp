@@ -19,7 +19,7 @@ EventRuntime::~EventRuntime()
     EXPECT_EQ(memoryInUse(), mMemoryBefore);
 }
 
-ZIRK::Quorin::Bank *EventRuntime::load(const BankBytes &bank, ZIRK_RESULT expected)
+ZIRK::Quorin::Bank *EventRuntime::load(const EventBank &bank, ZIRK_RESULT expected)
 {
     const std::string file = bank.bytes();
     ZIRK::Quorin::Bank *loaded = nullptr;

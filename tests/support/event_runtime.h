@@ -16,7 +16,7 @@ public:
     ZIRK::Quorin::System *operator->() const { return mSystem; }
     ZIRK::Quorin::System *system() const { return mSystem; }
 
-    ZIRK::Quorin::Bank *load(const BankBytes &bank, ZIRK_RESULT expected = ZIRK_OK);
+    ZIRK::Quorin::Bank *load(const EventBank &bank, ZIRK_RESULT expected = ZIRK_OK);
     ZIRK::Quorin::EventDescription *event(uint32_t number);
     // Of an event of the host's own.
     ZIRK::Quorin::EventInstance *create(uint32_t event);

@@ -84,6 +84,7 @@ struct InstrumentItem
     uint32_t flags = 0;
     float probability = 100;
     uint32_t startOffset = 0;
+    bool isEntry = false; // of a playlist, whose track it shares
     std::string conditions = ::bytes(0u);
     std::vector<PropertyItem> properties = {};
 };
@@ -239,16 +240,18 @@ struct EventBank : BankBytes
                       const std::vector<uint32_t> &effects = {}, const std::vector<uint32_t> &vcas = {})
     {
         const uint32_t number = next();
+        for (uint32_t vca : vcas)
+            mStrips[vca].push_back(number);
         lists["GBSS"].push_back(list("GBUS", chunk("GBSB", id(number), routing(output)),
                                      busBody(true, volume, effects, vcas), kNoProperties));
         names[path] = number;
         return number;
     }
-    uint32_t vca(const std::string &path, const std::vector<uint32_t> &strips)
+    // Before the buses that name it.
+    uint32_t vca(const std::string &path)
     {
         const uint32_t number = next();
-        lists["VCAS"].push_back(
-            list("VCA ", chunk("VCAB", id(number), array(ids(strips)), element(0.0f, 0.0f), array({})), kNoProperties));
+        mStrips[number]; // none yet
         names[path] = number;
         return number;
     }
@@ -285,6 +288,16 @@ struct EventBank : BankBytes
                                      busBody(false, event.trackVolume, event.effects),
                                      properties(event.trackProperties)));
         addTimeline(event);
+    }
+
+    // The file, with the VCAs that know by now what they control.
+    std::string bytes() const
+    {
+        BankBytes bank = *this;
+        for (const auto &[number, strips] : mStrips)
+            bank.lists["VCAS"].push_back(list(
+                "VCA ", chunk("VCAB", id(number), array(ids(strips)), element(0.0f, 0.0f), array({})), kNoProperties));
+        return bank.bytes();
     }
 
     uint32_t next() { return mNext++; }
@@ -328,12 +341,12 @@ private:
     uint32_t add(const char *where, const char *name, Own own, const EventItem &event, const InstrumentItem &item)
     {
         const uint32_t number = next();
-        lists[where].push_back(
-            list(name, own(number),
-                 chunk("INST", id(event.timeline()), item.volume, item.pitch, item.loopCount, item.flags, 0.0f,
-                       item.probability, 0.0f, 0.0f, 0u, 0, id(0), 1.0f, 0.0f, INT32_MAX, routing(event.masterTrack()),
-                       0u, item.startOffset, 0.0f, 0.0f, item.conditions),
-                 properties(item.properties)));
+        lists[where].push_back(list(name, own(number),
+                                    chunk("INST", id(event.timeline()), item.volume, item.pitch, item.loopCount,
+                                          item.flags, 0.0f, item.probability, 0.0f, 0.0f, 0u, 0, id(0), 1.0f, 0.0f,
+                                          INT32_MAX, routing(item.isEntry ? 0 : event.masterTrack()), 0u,
+                                          item.startOffset, 0.0f, 0.0f, item.conditions),
+                                    properties(item.properties)));
         return number;
     }
 
@@ -368,5 +381,6 @@ private:
     }
 
     SampleBank mSounds{SampleBank::PCM16};
+    std::map<uint32_t, std::vector<uint32_t>> mStrips; // of each VCA
     uint32_t mNext = 10000;
 };

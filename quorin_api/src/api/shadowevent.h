@@ -99,6 +99,7 @@ public:
     // --- For the event that plays.
     void setPlaybackState(uint32_t state) override { mState = state; }
     ZIRK_RESULT applyParameters() override;
+    void unlink() override;
     void onDestroyed() override;
     uint32_t callbackMask() const override { return mCallbackMask; }
     ZIRK_RESULT onEventCallback(uint32_t type, void *parameter) override;

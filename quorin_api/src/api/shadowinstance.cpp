@@ -34,6 +34,12 @@ void ShadowEventInstance::link(EventInstance &instance)
 
 // --- For the event that plays
 
+void ShadowEventInstance::unlink()
+{
+    const AsyncManager::HostScope lock(*mDescription.manager().mAsyncManager);
+    mPlaying = nullptr;
+}
+
 void ShadowEventInstance::onDestroyed()
 {
     const AsyncManager::HostScope lock(*mDescription.manager().mAsyncManager);

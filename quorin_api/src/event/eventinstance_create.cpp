@@ -122,8 +122,19 @@ void EventInstance::assignShadow(EventShadow *shadow)
 
 EventInstance::~EventInstance()
 {
-    ++mBusy; // nothing starts any more
+    // Its end makes callbacks, in which the host may do anything: but not to this event.
+    ++mBusy;
+    if (mShadow)
+        mShadow->unlink();
     mSystem.forgetStart(*this);
+    leaveLimits();
+    if (mContainer)
+    {
+        mContainer->onStopped(*this);
+        if (IntrusiveList<EventInstance>::isLinked(this))
+            --mContainer->mInstanceCount;
+        IntrusiveList<EventInstance>::unlink(this);
+    }
     mTimeLockedInstruments.clear();
     mTriggeredInstruments.clear();
     while (EventInstance *nested = mNestedEvents.first()) // their instruments have gone
@@ -143,13 +154,6 @@ EventInstance::~EventInstance()
         mInstrument->onEventDestroyed();
     mOwner = mShadow = nullptr;
 
-    if (mContainer)
-    {
-        mContainer->onStopped(*this);
-        if (IntrusiveList<EventInstance>::isLinked(this))
-            --mContainer->mInstanceCount;
-        IntrusiveList<EventInstance>::unlink(this);
-    }
     mSnapshot.reset();
     mModulators.stop(0);
     while (ParameterLayoutInstance *layout = mLayouts.first())
@@ -159,7 +163,6 @@ EventInstance::~EventInstance()
     while (TriggerState *trigger = mTriggers.first())
         PoolDelete()(trigger);
     releaseProperties();
-    leaveLimits();
     if (mMasterTrack && mMasterTrack->event() == this)
         mSystem.destroyEventBuses(*this);
     if (mInputBus)

@@ -32,7 +32,9 @@ public:
     virtual void setPlaybackState(uint32_t state) = 0; // a ZIRK_QUORIN_PLAYBACK_STATE
     // The host has set parameters while the event was stopped: they count from the start on.
     virtual ZIRK_RESULT applyParameters() = 0;
-    virtual void onDestroyed() = 0; // its event instance goes
+    // The event instance goes: no command of the host reaches it any more. It may still call back until onDestroyed.
+    virtual void unlink() = 0;
+    virtual void onDestroyed() = 0;
 
     // Left here by each pass.
     struct Figures

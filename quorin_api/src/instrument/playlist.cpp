@@ -81,12 +81,6 @@ ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &start)
                  "play at incorrect time. SCHEDULE_DELAY: %.2fms.\n",
                  id, double(mCore.mRate.seconds(mNow - mStart)) * 1000, double(mCore.mRate.seconds(delay)) * 1000);
     }
-    if (start.offset || start.percent != 0)
-    {
-        mFadeInEnd = start.start + kFadeClocks;
-        ZIRK_TRY(mGroup->addFadePoint(0, 0));
-        ZIRK_TRY(mGroup->setFadePointRamp(mFadeInEnd, 1));
-    }
     ZIRK_TRY(applyPitch());
     ZIRK_TRY(applyVolume());
     ZIRK_TRY(mGroup->setDelay(start.start, 0, true));

@@ -49,7 +49,7 @@ private:
     bool isPlaying() override;
     void stopNow() override;
     ZIRK_RESULT applyPitch() override { return mGroup->setPitch(getPitch()); }
-    ZIRK_RESULT applyVolume() override { return addVolumePoint(*mGroup, mVolumeTime, mFadeInEnd, volume()); }
+    ZIRK_RESULT applyVolume() override { return addVolumePoint(*mGroup, mVolumeTime, volume()); }
     ZIRK_RESULT onPositionedChanged() override;
     ZIRK_SPEAKERMODE sourceSpeakerMode() override;
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) override;
@@ -58,7 +58,6 @@ private:
 
     ClockTime mPendingStop = 0;   // until it is known how long the entries last
     ClockTime mEffectiveStop = 0; // both on the parent's clock
-    ClockTime mFadeInEnd = 0;
     bool mIsCut = false;
 };
 

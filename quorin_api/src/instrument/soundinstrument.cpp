@@ -83,12 +83,11 @@ ZIRK_RESULT SoundInstrumentInstance::setupChannelFormat()
     return setMixMatrix(matrix, out, in);
 }
 
-ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, ClockTime rampEnd,
-                                                    float volume)
+ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, float volume)
 {
     const ClockTime when = std::max(mNow, clock);
-    if (when > mStart || rampEnd)
-        return unlessGone(target.setFadePointRamp(std::max(when + kFadeClocks, rampEnd), volume));
+    if (when > mStart)
+        return unlessGone(target.setFadePointRamp(when + kFadeClocks, volume));
     if (!mFadesIn || volume == 0)
         return unlessGone(target.addFadePoint(when, volume));
     ZIRK_TRY(unlessGone(target.addFadePoint(when, 0)));

@@ -35,7 +35,7 @@ protected:
     float startOffsetPercent() const override { return mStartOffsetPercent; }
     float volume() const { return mVolume * mGain * mFadeVolume; }
     // A change of volume at some clock: with a short ramp, unless nothing has been heard yet.
-    ZIRK_RESULT addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, ClockTime rampEnd, float volume);
+    ZIRK_RESULT addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, float volume);
 
     const InstrumentPlace mPlace;
     ClockTime mVolumeTime = 0; // when the last change is to be heard; 0: now

@@ -218,9 +218,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyVolume()
         return mPendingVolumes.pushBack({mVolumeTime, now});
     }
     for (const VolumePoint &point : mPendingVolumes)
-        ZIRK_TRY(addVolumePoint(*mChannel, point.clock, mFadeInEnd, point.volume));
+        ZIRK_TRY(addVolumePoint(*mChannel, point.clock, point.volume));
     mPendingVolumes.removeAll();
-    ZIRK_TRY(addVolumePoint(*mChannel, mVolumeTime, mFadeInEnd, now));
+    ZIRK_TRY(addVolumePoint(*mChannel, mVolumeTime, now));
     return mNeedsFadeOut ? unlessGone(mChannel->setFadePointRamp(mStop, 0)) : ZIRK_OK;
 }
 
@@ -315,7 +315,6 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
     if (mSourceState != SourceState::Playing)
         return ZIRK_OK;
     const SoundTiming now = timing();
-    ClockTime fadeIn = 0;
     if (mStop && mStop < mStart)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "setDelaysIfReady",
@@ -325,8 +324,6 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
     }
     else
     {
-        if (now.position != 0 && mStartOffset != 0 && !mFadeInEnd && mNow <= mStart)
-            fadeIn = mStart + kFadeClocks; // it begins in the middle
         if (mStop && mIsCut)
         {
             const ClockTime natural = std::max(mNow, mStart) + toClocks(now.samplesLeft(mInfo));
@@ -336,12 +333,6 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
             ZIRK_TRY(extendToNaturalEnd(now));
     }
     ZIRK_TRY(unlessGone(mChannel->setDelay(mStart, mStop, true)));
-    if (fadeIn)
-    {
-        ZIRK_TRY(unlessGone(mChannel->addFadePoint(0, 0)));
-        ZIRK_TRY(unlessGone(mChannel->setFadePointRamp(fadeIn, 1)));
-        mFadeInEnd = fadeIn;
-    }
     return mNeedsFadeOut ? unlessGone(mChannel->setFadePointRamp(mStop, 0)) : ZIRK_OK;
 }
 

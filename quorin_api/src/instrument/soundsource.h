@@ -74,7 +74,6 @@ private:
     ClockTime mRequestedStop = 0; // an uncut sound goes on from there to its end
     bool mIsCut = false;
     bool mNeedsFadeOut = false;
-    ClockTime mFadeInEnd = 0;
     Ticks mStartOffset = 0;
     float mStartPercent = 0;
     int32_t mLoopCount = 0;

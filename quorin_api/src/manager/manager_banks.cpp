@@ -260,6 +260,7 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
 {
     ZIRK_RESULT first = ZIRK_OK;
     const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
+    shadow.mIsUnloading = true; // a callback may ask for the same
     if (shadow.mBank)
     {
         {

@@ -47,7 +47,7 @@ ZIRK_RESULT PlaybackPropertyOwner::resetProperty(uint32_t index)
 {
     if (PlaybackProperty *property = findProperty(index))
         return property->refresh();
-    return onPropertyChangedFloat(index, 0, PlaybackPropertyOwner::defaultValue(index));
+    return onPropertyChangedFloat(index, 0, defaultValue(index));
 }
 
 ZIRK_RESULT PlaybackPropertyOwner::reapplyProperty(uint32_t index)

@@ -1,0 +1,197 @@
+// What each kind of instrument plays.
+#include "support/event_runtime.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+const float kSide = std::sqrt(0.5f); // of a mono sound, on each speaker
+
+// The levels that are heard one after the other, without silence.
+std::vector<float> levelsIn(const Samples &samples)
+{
+    std::vector<float> levels;
+    float last = 0;
+    for (float sample : samples)
+    {
+        const float level = std::round(sample / kSide * 100) / 100;
+        if (level != last && level != 0)
+            levels.push_back(level);
+        last = level;
+    }
+    return levels;
+}
+
+struct Rig
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    // A short sound of that level.
+    uint32_t blip(float level)
+    {
+        return bank.instrument(bank.waveform(constant(level, 2400)), event, {.isEntry = true});
+    }
+    void play(EventRuntime &runtime)
+    {
+        bank.add(event);
+        runtime.load(bank);
+    }
+};
+
+std::vector<float> startedOnce(EventRuntime &runtime, int blocks = 20)
+{
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    EXPECT_EQ(instance->release(), ZIRK_OK);
+    return levelsIn(runtime.renderBlocks(blocks).left());
+}
+} // namespace
+
+TEST(Instruments, APlaylistGoesThroughItsEntries)
+{
+    Rig rig;
+    const uint32_t kGlobal = 3; // all event instances share the place
+    rig.event.triggered = {
+        {rig.bank.multi({rig.blip(0.1f), rig.blip(0.2f), rig.blip(0.3f)}, rig.event, kGlobal), 0, 480}};
+    EventRuntime runtime;
+    rig.play(runtime);
+    std::vector<float> heard;
+    for (int i = 0; i < 4; ++i)
+        for (float level : startedOnce(runtime))
+            heard.push_back(level);
+    EXPECT_EQ(heard, (std::vector{0.1f, 0.2f, 0.3f, 0.1f}));
+}
+
+TEST(Instruments, AShuffledPlaylistRepeatsNone)
+{
+    Rig rig;
+    const uint32_t kShuffle = 2;
+    const uint32_t list =
+        rig.bank.multi({rig.blip(0.1f), rig.blip(0.2f), rig.blip(0.3f)}, rig.event, kShuffle, {.loopCount = -1});
+    rig.event.triggered = {{list, 0, 96000}};
+    EventRuntime runtime;
+    rig.play(runtime);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    const std::vector<float> heard = levelsIn(runtime.renderBlocks(150).left());
+    EXPECT_GE(heard.size(), 25u); // one after the other without a gap
+    for (size_t i = 1; i < heard.size(); ++i)
+        EXPECT_NE(heard[i], heard[i - 1]);
+}
+
+TEST(Instruments, AScattererPlaysAtItsIntervals)
+{
+    Rig rig;
+    rig.event.triggered = {{rig.bank.scatterer({rig.blip(0.1f)}, 0.1f, 4, rig.event), 0, 48000}};
+    EventRuntime runtime;
+    rig.play(runtime);
+    EXPECT_EQ(startedOnce(runtime, 80), (std::vector{0.1f, 0.1f, 0.1f, 0.1f}));
+}
+
+TEST(Instruments, AnEventPlaysWithinAnother)
+{
+    Rig rig;
+    EventItem inner{.number = 200, .trackVolume = -6.0206f, .flags = 0};
+    inner.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(0.4f, 2400)), inner), 4800, 480}};
+    rig.bank.add(inner);
+    rig.event.triggered = {{rig.bank.nested(200, rig.event), 4800, 9600}};
+    EventRuntime runtime;
+    rig.play(runtime);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(40).left();
+    EXPECT_EQ(levelsIn(out), (std::vector{0.2f}));
+    EXPECT_EQ(out[9599], 0);
+    EXPECT_NE(out[9600], 0);
+}
+
+TEST(Instruments, TheHostGivesASound)
+{
+    static OfflineEngine *unused = nullptr;
+    (void)unused;
+    Rig rig;
+    rig.event.triggered = {{rig.bank.programmer("line", rig.event), 0, 4800}};
+    EventRuntime runtime;
+    rig.play(runtime);
+    static ZIRK::Sound *sound;
+    static int given, returned;
+    given = returned = 0;
+    ZIRK::System *engine = nullptr;
+    EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+    const Samples samples = constant(0.3f, 2400);
+    ZIRK_CREATESOUNDEXINFO info = {};
+    info.cbsize = sizeof info;
+    info.length = unsigned(samples.size() * sizeof(float));
+    info.numchannels = 1;
+    info.defaultfrequency = 48000;
+    info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+    ASSERT_EQ(engine->createSound(reinterpret_cast<const char *>(samples.data()), ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info,
+                                  &sound),
+              ZIRK_OK);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    const auto give = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
+    {
+        auto &record = *static_cast<ZIRK_QUORIN_HOST_SOUND *>(parameters);
+        EXPECT_STREQ(record.name, "line");
+        if (type == ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND)
+        {
+            record.sound = sound;
+            ++given;
+        }
+        else
+            ++returned;
+        return ZIRK_OK;
+    };
+    EXPECT_EQ(
+        instance->setCallback(give, ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND | ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND),
+        ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    EXPECT_EQ(levelsIn(runtime.renderBlocks(40).left()), (std::vector{0.3f}));
+    EXPECT_EQ(instance->release(), ZIRK_OK);
+    runtime.renderBlocks(10);
+    EXPECT_EQ(given, 1);
+    EXPECT_EQ(returned, 1);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+}
+
+TEST(Instruments, ACommandStopsAnotherEvent)
+{
+    Rig rig;
+    EventItem loop{.number = 200};
+    loop.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(0.2f, 4800)), loop, {.loopCount = -1}), 0, 480}};
+    rig.bank.add(loop);
+    const uint32_t kStopAtOnce = 1;
+    rig.event.triggered = {{rig.bank.command(kStopAtOnce, 200, 0, rig.event), 4800, 480}};
+    EventRuntime runtime;
+    rig.play(runtime);
+    ZIRK::Quorin::EventInstance *looping = runtime.create(200);
+    EXPECT_EQ(looping->start(), ZIRK_OK);
+    EXPECT_EQ(levelsIn(runtime.renderBlocks(50).left()), (std::vector{0.2f}));
+    startedOnce(runtime, 30);
+    EXPECT_EQ(peak(runtime.renderBlocks(10).left()), 0);
+}
+
+TEST(Instruments, LimitsStealTheOldestOrRefuse)
+{
+    for (const auto &[mode, expected] : {std::pair{2u, 0.2f}, {0u, 0.1f}}) // the oldest; none
+    {
+        Rig rig;
+        rig.event.maxInstances = 1;
+        rig.event.stealingMode = mode;
+        rig.event.parameters = {};
+        const uint32_t kGlobal = 3;
+        const uint32_t first =
+            rig.bank.instrument(rig.bank.waveform(constant(0.1f, 48000)), rig.event, {.isEntry = true});
+        const uint32_t second =
+            rig.bank.instrument(rig.bank.waveform(constant(0.2f, 48000)), rig.event, {.isEntry = true});
+        rig.event.triggered = {{rig.bank.multi({first, second}, rig.event, kGlobal), 0, 480}};
+        EventRuntime runtime;
+        rig.play(runtime);
+        for (int i = 0; i < 2; ++i)
+        {
+            EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+            runtime.renderBlocks(10);
+        }
+        EXPECT_NEAR(runtime.renderBlocks(1).left()[0], expected * kSide, 1e-4f) << mode;
+    }
+}

@@ -1,0 +1,258 @@
+// A host that does anything in any order, also inside callbacks: nothing breaks, and nothing stays behind.
+#include "support/event_runtime.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <thread>
+
+namespace Quorin = ZIRK::Quorin;
+
+namespace
+{
+// Two banks that share their events but for one each; every kind of instrument is in them.
+EventBank someBank(uint32_t number)
+{
+    EventBank bank;
+    bank.bankID = number;
+    const uint32_t all = bank.vca("vca:/All");
+    const uint32_t group = bank.groupBus("bus:/Group", EventBank::kMasterBus, 0, {}, {all});
+    bank.inputBus(10, group);
+    EventItem loop{.number = 200, .inputBus = 10};
+    const uint32_t curve = bank.curve(loop.masterTrack(), 0, {{0, -20}, {1, 0}});
+    const uint32_t envelope = bank.envelope(loop.masterTrack(), 0, -80, 0, -6, 20, 0, 20, 60, -80);
+    loop.trackProperties = {{.index = 0, .curves = {curve}, .modulators = {envelope}}};
+    loop.parameters = {bank.parameter({.name = "Power"}, {curve}), bank.parameter({.name = "Night", .flags = 1}, {})};
+    const uint32_t tone = bank.waveform(sine(440, 48000, 4800, 0.1f)),
+                   stream = bank.waveform(sine(220, 48000, 48000, 0.1f), 2);
+    loop.triggered = {{bank.instrument(tone, loop, {.loopCount = -1}), 0, 48000}};
+    loop.sustainPoints = {9600};
+    loop.maxInstances = 3;
+    bank.add(loop);
+
+    EventItem mix{.number = 300, .inputBus = 10};
+    const InstrumentItem entry{.isEntry = true};
+    mix.triggered = {{bank.multi({bank.instrument(tone, mix, entry), bank.silence(20, mix, entry),
+                                  bank.instrument(tone, mix, entry)},
+                                 mix, 2, {.loopCount = 3}),
+                      0, 9600},
+                     {bank.scatterer({bank.instrument(tone, mix, entry)}, 0.03f, 5, mix), 2400, 9600},
+                     {bank.nested(200, mix), 4800, 9600},
+                     {bank.programmer("line", mix), 4800, 4800},
+                     {bank.command(4, 200, 0, mix), 7200, 480}, // starts an event
+                     {bank.instrument(stream, mix), 9600, 4800}};
+    mix.markers = {{50, 12000, "mark"}};
+    mix.tempos = {{0}};
+    bank.add(mix);
+
+    EventItem own{.number = 1000 + number};
+    own.triggered = {{bank.instrument(tone, own), 0, 480}};
+    bank.add(own);
+    return bank;
+}
+
+class Host
+{
+public:
+    Host(Quorin::System *system, uint32_t seed, const std::vector<std::string> &banks)
+        : mSystem(system), mRandom(seed), mBanks(banks)
+    {
+    }
+
+    void act()
+    {
+        Quorin::EventInstance *&instance = mInstances[below(kInstances)];
+        switch (below(22))
+        {
+        case 0:
+        case 1:
+            load();
+            break;
+        case 2:
+            mLoaded[below(2)]->unload(); // or a handle that has gone
+            break;
+        case 3:
+        case 4:
+        case 5:
+        case 6:
+            create(&instance);
+            break;
+        case 7:
+        case 8:
+            instance->start();
+            break;
+        case 9:
+            instance->stop(ZIRK_QUORIN_STOP_MODE(below(2)));
+            break;
+        case 10:
+            instance->release();
+            break;
+        case 11:
+            instance->setPaused(below(2));
+            break;
+        case 12:
+            instance->setParameterByName("Power", float(below(100)) / 100);
+            break;
+        case 13:
+            instance->setTimelinePosition(int(below(400)));
+            break;
+        case 14:
+            instance->keyOff();
+            break;
+        case 15:
+            instance->setPitch(0.5f + float(below(20)) / 10);
+            break;
+        case 16:
+            mSystem->setParameterByName("Night", float(below(2)));
+            break;
+        case 17:
+            changeBus();
+            break;
+        case 18:
+            ask(instance);
+            break;
+        case 19:
+            if (below(20) == 0)
+                mSystem->unloadAll();
+            break;
+        case 20:
+            mLoaded[below(2)]->loadSampleData();
+            mLoaded[below(2)]->unloadSampleData();
+            break;
+        case 21:
+            instance->setCallback(onEvent);
+            break;
+        }
+    }
+    uint32_t below(uint32_t limit) { return mRandom() % limit; }
+    static inline thread_local Host *sHost = nullptr;
+
+private:
+    static constexpr int kInstances = 12;
+
+    void load()
+    {
+        const uint32_t which = below(2);
+        const std::string &file = mBanks[which];
+        Quorin::Bank *bank = nullptr;
+        if (mSystem->loadBankMemory(file.data(), int(file.size()), ZIRK_QUORIN_LOAD_MEMORY,
+                                    ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &bank) == ZIRK_OK)
+        {
+            mLoaded[which]->unload(); // the one before, or the new one is refused and stays in its state
+            mLoaded[which] = bank;
+        }
+    }
+    void create(Quorin::EventInstance **instance)
+    {
+        const ZIRK_GUID ids[] = {guid(200), guid(300), guid(1001), guid(1002)};
+        Quorin::EventDescription *event = nullptr;
+        if (mSystem->getEventByID(&ids[below(4)], &event) != ZIRK_OK)
+            return;
+        (*instance)->release();
+        event->createInstance(instance);
+        (*instance)->setCallback(onEvent);
+        if (below(2))
+            (*instance)->start();
+    }
+    void changeBus()
+    {
+        Quorin::Bus *bus = nullptr;
+        Quorin::VCA *vca = nullptr;
+        if (mSystem->getBus("bus:/Group", &bus) != ZIRK_OK || mSystem->getVCA("vca:/All", &vca) != ZIRK_OK)
+            return;
+        bus->setVolume(float(below(10)) / 10);
+        vca->setVolume(1);
+        bus->setPaused(below(4) == 0);
+        bus->setMute(below(4) == 0);
+        if (below(4) == 0)
+            bus->stopAllEvents(ZIRK_QUORIN_STOP_MODE(below(2)));
+        below(2) ? bus->lockChannelGroup() : bus->unlockChannelGroup();
+    }
+    void ask(Quorin::EventInstance *instance)
+    {
+        ZIRK_QUORIN_PLAYBACK_STATE state;
+        int number = 0;
+        float volume = 0, heard = 0;
+        Quorin::EventDescription *event = nullptr;
+        Quorin::EventInstance *all[8];
+        instance->getPlaybackState(&state);
+        instance->getTimelinePosition(&number);
+        instance->getVolume(&volume, &heard);
+        instance->getParameterByName("Power", &volume, &heard);
+        if (instance->getDescription(&event) == ZIRK_OK)
+        {
+            bool answer = false;
+            event->getInstanceList(all, 8, &number);
+            event->is3D(&answer);
+            event->isOneshot(&answer);
+            event->isStream(&answer);
+        }
+    }
+
+    // Callbacks do what hosts do there.
+    static ZIRK_RESULT onEvent(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
+    {
+        Host *host = sHost;
+        if (!host || type == ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND || host->mDepth > 1 || host->below(4))
+            return ZIRK_OK;
+        ++host->mDepth;
+        if (host->below(3) == 0)
+            instance->release();
+        host->act();
+        --host->mDepth;
+        return ZIRK_OK;
+    }
+
+    Quorin::System *mSystem;
+    std::mt19937 mRandom;
+    const std::vector<std::string> &mBanks;
+    Quorin::Bank *mLoaded[2] = {};
+    Quorin::EventInstance *mInstances[kInstances] = {};
+    int mDepth = 0;
+};
+} // namespace
+
+TEST(RandomEvents, NothingBreaksInOneThread)
+{
+    ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
+    const std::vector<std::string> banks = {someBank(1).bytes(), someBank(2).bytes()};
+    for (uint32_t seed = 0; seed < 30; ++seed)
+    {
+        SCOPED_TRACE(seed);
+        EventRuntime runtime;
+        Host host(runtime.system(), seed, banks);
+        Host::sHost = &host;
+        for (int frame = 0; frame < 400; ++frame)
+        {
+            for (uint32_t i = host.below(4); i > 0; --i)
+                host.act();
+            runtime.renderBlocks(1);
+        }
+    }
+    Host::sHost = nullptr;
+}
+
+TEST(RandomEvents, NothingBreaksBetweenThreads)
+{
+    ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
+    const std::vector<std::string> banks = {someBank(1).bytes(), someBank(2).bytes()};
+    EventRuntime runtime(ZIRK_QUORIN_INIT_NORMAL);
+    std::atomic<bool> ends = false;
+    std::vector<std::thread> hosts;
+    for (uint32_t seed = 0; seed < 4; ++seed)
+        hosts.emplace_back(
+            [&, seed]
+            {
+                Host host(runtime.system(), seed, banks);
+                while (!ends)
+                    host.act();
+            });
+    for (int frame = 0; frame < 100; ++frame)
+    {
+        runtime->update();
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    ends = true;
+    for (std::thread &host : hosts)
+        host.join();
+}

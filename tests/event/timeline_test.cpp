@@ -1,0 +1,178 @@
+// When instruments begin and end, and how the timeline moves.
+#include "support/event_runtime.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+namespace
+{
+constexpr int kBlock = 512;
+const float kSide = std::sqrt(0.5f); // of a mono sound, on each speaker
+
+// Where sound begins and ends, in samples.
+using Span = std::pair<int, int>;
+std::vector<Span> spansIn(const Samples &samples)
+{
+    std::vector<Span> spans;
+    for (int i = 0; i < int(samples.size()); ++i)
+        if (samples[i] != 0)
+        {
+            if (spans.empty() || spans.back().second != i)
+                spans.push_back({i, i});
+            spans.back().second = i + 1;
+        }
+    return spans;
+}
+
+ZIRK::Quorin::EventInstance *start(EventRuntime &runtime, uint32_t event = 100)
+{
+    ZIRK::Quorin::EventInstance *instance = runtime.create(event);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    return instance;
+}
+
+struct Told
+{
+    uint32_t type;
+    int position;
+    std::string name;
+    bool operator==(const Told &) const = default;
+};
+std::vector<Told> gTold;
+ZIRK_RESULT tell(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
+{
+    if (type == ZIRK_QUORIN_EVENT_CALLBACK_MARKER)
+    {
+        const auto &marker = *static_cast<ZIRK_QUORIN_MARKER *>(parameters);
+        gTold.push_back({type, marker.position, marker.name});
+    }
+    else if (type == ZIRK_QUORIN_EVENT_CALLBACK_BEAT)
+    {
+        const auto &beat = *static_cast<ZIRK_QUORIN_BEAT *>(parameters);
+        gTold.push_back({type, beat.position, std::to_string(beat.bar) + "." + std::to_string(beat.beat)});
+    }
+    return ZIRK_OK;
+}
+} // namespace
+
+TEST(Timeline, InstrumentsEndWithTheirPlaceOrPlayOut)
+{
+    EventBank bank;
+    const uint32_t tone = bank.waveform(constant(0.5f, 9600));
+    EventItem event{.number = 100};
+    event.triggered = {{bank.instrument(tone, event), 4800, 2400}};
+    event.timeLocked = {{bank.instrument(tone, event, {.flags = 1}), 24000, 2400}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    start(runtime);
+    EXPECT_EQ(spansIn(runtime.renderBlocks(80).left()), (std::vector<Span>{{4800, 14400}, {24000, 26400}}));
+}
+
+TEST(Timeline, SoundsLoopAndBeginInTheMiddle)
+{
+    EventBank bank;
+    const Samples ramp = count(2400);
+    const uint32_t wave = bank.waveform(ramp);
+    EventItem event{.number = 100};
+    event.triggered = {{bank.instrument(wave, event, {.loopCount = 2}), 0, 480},
+                       {bank.instrument(wave, event, {.startOffset = 1000}), 24000, 480}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    start(runtime);
+    const Samples out = runtime.renderBlocks(60).left();
+    for (int i = 1; i < 7200; ++i)
+        ASSERT_NEAR(out[i], std::round(ramp[i % 2400] * 32768) / 32768 * kSide, 2e-5f) << i;
+    EXPECT_EQ(out[7201], 0);
+    for (int i = 64; i < 1400; ++i) // it fades in, as it begins in the middle
+        ASSERT_NEAR(out[24000 + i], std::round(ramp[1000 + i] * 32768) / 32768 * kSide, 2e-5f) << i;
+}
+
+TEST(Timeline, WaitsAtASustainPointForTheKey)
+{
+    EventBank bank;
+    const uint32_t tone = bank.waveform(constant(0.5f, 480));
+    EventItem event{.number = 100};
+    event.triggered = {{bank.instrument(tone, event), 0, 480}, {bank.instrument(tone, event), 9600, 480}};
+    event.sustainPoints = {4800};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = start(runtime);
+    ZIRK_QUORIN_PLAYBACK_STATE state;
+    EXPECT_EQ(spansIn(runtime.renderBlocks(100).left()), (std::vector<Span>{{0, 480}}));
+    EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
+    EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_SUSTAINING);
+    EXPECT_EQ(instance->keyOff(), ZIRK_OK);
+    const std::vector<Span> spans = spansIn(runtime.renderBlocks(40).left());
+    ASSERT_EQ(spans.size(), 1u);
+    EXPECT_EQ(spans[0].second - spans[0].first, 480);
+    EXPECT_NEAR(spans[0].first, 4800, 12 * kBlock); // from the point on, behind what was planned
+}
+
+TEST(Timeline, JumpsToAMarkerAsLongAsTheRegionSays)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 480)), event), 4800, 480}};
+    event.markers = {{50, 2400, "again"}};
+    event.transitions = {{51, 50, 9600, 9600}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    start(runtime);
+    const std::vector<Span> spans = spansIn(runtime.renderBlocks(60).left());
+    EXPECT_EQ(spans, (std::vector<Span>{{4800, 5280}, {12000, 12480}, {19200, 19680}, {26400, 26880}}));
+}
+
+TEST(Timeline, TellsOfMarkersAndBeats)
+{
+    for (const ZIRK_QUORIN_INITFLAGS deferred : {0u, unsigned(ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS)})
+    {
+        gTold.clear();
+        EventBank bank;
+        EventItem event{.number = 100};
+        event.triggered = {{bank.silence(2000, event), 0, 96000}};
+        event.markers = {{50, 30000, "door"}};
+        event.tempos = {{0, 120, 3, 4}};
+        bank.add(event);
+        EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE | deferred);
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->setCallback(tell, ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_BEAT),
+                  ZIRK_OK);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(188);
+        EXPECT_EQ(gTold, (std::vector<Told>{{ZIRK_QUORIN_EVENT_CALLBACK_BEAT, 0, "1.1"},
+                                            {ZIRK_QUORIN_EVENT_CALLBACK_BEAT, 500, "1.2"},
+                                            {ZIRK_QUORIN_EVENT_CALLBACK_MARKER, 625, "door"},
+                                            {ZIRK_QUORIN_EVENT_CALLBACK_BEAT, 1000, "1.3"},
+                                            {ZIRK_QUORIN_EVENT_CALLBACK_BEAT, 1500, "2.1"}}));
+    }
+}
+
+TEST(Timeline, StandsStillDuringAPauseAndSeeks)
+{
+    EventBank bank;
+    const uint32_t tone = bank.waveform(constant(0.5f, 480));
+    EventItem event{.number = 100};
+    event.triggered = {{bank.instrument(tone, event), 9600, 480}, {bank.instrument(tone, event), 96000, 480}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = start(runtime);
+    runtime.renderBlocks(4);
+    EXPECT_EQ(instance->setPaused(true), ZIRK_OK);
+    EXPECT_EQ(peak(runtime.renderBlocks(50).left()), 0);
+    int position = 0;
+    EXPECT_EQ(instance->getTimelinePosition(&position), ZIRK_OK);
+    EXPECT_LT(position, 200);
+    EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
+    EXPECT_EQ(spansIn(runtime.renderBlocks(40).left()).size(), 1u);
+    EXPECT_EQ(instance->setTimelinePosition(1900), ZIRK_OK); // 100 ms before the second one
+    const std::vector<Span> spans = spansIn(runtime.renderBlocks(40).left());
+    ASSERT_EQ(spans.size(), 1u);
+    EXPECT_NEAR(spans[0].first, 4800, 12 * kBlock);
+}

@@ -1,0 +1,155 @@
+// What parameters, modulators, buses and VCAs do to the sound.
+#include "support/event_runtime.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr int kBlock = 512;
+const float kSide = std::sqrt(0.5f);
+
+// An endless tone of 0.5, whose track curves and modulators can move.
+struct Drone
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    EventRuntime runtime;
+    ZIRK::Quorin::EventInstance *instance = nullptr;
+
+    void start()
+    {
+        event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), event, {.loopCount = -1}), 0, 48000}};
+        event.sustainPoints = {480}; // it stays there
+        bank.add(event);
+        runtime.load(bank);
+        instance = runtime.create(event.number);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+    }
+    // At the end of some blocks, as a factor on the tone.
+    float gain(int blocks = 8) { return runtime.renderBlocks(blocks).left().back() / (0.5f * kSide); }
+};
+
+float decibels(float value)
+{
+    return std::pow(10.0f, value / 20);
+}
+} // namespace
+
+TEST(Values, AParameterMovesTheVolumeByItsCurve)
+{
+    Drone drone;
+    const uint32_t curve = drone.bank.curve(drone.event.masterTrack(), 0, {{0, -20}, {10, 0}});
+    drone.event.trackProperties = {{.index = 0, .curves = {curve}}};
+    drone.event.parameters = {drone.bank.parameter({.name = "Power", .maximum = 10}, {curve})};
+    drone.start();
+    EXPECT_NEAR(drone.gain(), decibels(-20), 1e-3f);
+    EXPECT_EQ(drone.instance->setParameterByName("power", 5), ZIRK_OK);
+    EXPECT_NEAR(drone.gain(), decibels(-10), 1e-3f);
+    EXPECT_EQ(drone.instance->setParameterByName("Power", 50), ZIRK_OK);
+    EXPECT_NEAR(drone.gain(), 1, 1e-3f);
+    float value = 0, heard = 0;
+    EXPECT_EQ(drone.instance->getParameterByName("Power", &value, &heard), ZIRK_OK);
+    EXPECT_EQ(value, 10);
+    EXPECT_EQ(heard, 10);
+}
+
+TEST(Values, AGlobalParameterMovesAllEvents)
+{
+    Drone drone;
+    constexpr uint32_t kGlobal = 1;
+    const uint32_t curve = drone.bank.curve(drone.event.masterTrack(), 0, {{0, 0}, {1, -6}});
+    drone.event.trackProperties = {{.index = 0, .curves = {curve}}};
+    drone.event.parameters = {drone.bank.parameter({.name = "Night", .flags = kGlobal}, {curve})};
+    drone.start();
+    EXPECT_NEAR(drone.gain(), 1, 1e-3f);
+    EXPECT_EQ(drone.instance->setParameterByName("Night", 1), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(drone.runtime->setParameterByName("Night", 1), ZIRK_OK);
+    EXPECT_NEAR(drone.gain(), decibels(-6), 1e-3f);
+}
+
+TEST(Values, AnEnvelopeRisesAndFalls)
+{
+    Drone drone;
+    const uint32_t envelope =
+        drone.bank.envelope(drone.event.masterTrack(), 0, -80, 0, -6, 100, 0, 100, 100, -80); // ms
+    drone.event.trackProperties = {{.index = 0, .modulators = {envelope}}};
+    drone.start();
+    const Samples attack = drone.runtime.renderBlocks(12).left();
+    EXPECT_LT(attack[100], 0.01f);
+    EXPECT_NEAR(attack[5200] / (0.5f * kSide), 1, 0.1f);
+    EXPECT_NEAR(drone.gain(20), decibels(-6), 0.02f); // sustained
+    EXPECT_EQ(drone.instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+    EXPECT_GT(drone.gain(2), 0.05f); // not at once
+    drone.runtime.renderBlocks(30);
+    ZIRK_QUORIN_PLAYBACK_STATE state;
+    EXPECT_EQ(drone.instance->getPlaybackState(&state), ZIRK_OK);
+    EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_STOPPED);
+}
+
+TEST(Values, AnOscillatorSwingsAroundTheValue)
+{
+    Drone drone;
+    const uint32_t kSquare = 1;
+    const uint32_t lfo =
+        drone.bank.modulator(drone.event.masterTrack(), 0, 3, bytes(kSquare, 0u, 5.0f, 12.0f, 0.0f, 0.0f));
+    drone.event.trackProperties = {{.index = 0, .modulators = {lfo}}};
+    drone.start();
+    const Samples out = drone.runtime.renderBlocks(100).left();
+    float least = 1, most = 0;
+    for (size_t i = 5000; i < out.size(); ++i)
+    {
+        least = std::min(least, out[i] / (0.5f * kSide));
+        most = std::max(most, out[i] / (0.5f * kSide));
+    }
+    EXPECT_NEAR(most, decibels(6), 0.02f);
+    EXPECT_NEAR(least, decibels(-6), 0.02f);
+}
+
+TEST(Values, BusesAndVCAsScaleWhatPlaysThroughThem)
+{
+    Drone drone;
+    const uint32_t all = drone.bank.vca("vca:/All");
+    const uint32_t group = drone.bank.groupBus("bus:/Music", EventBank::kMasterBus, -6, {}, {all});
+    drone.bank.inputBus(10, group);
+    drone.event.inputBus = 10;
+    drone.start();
+    EXPECT_NEAR(drone.gain(), decibels(-6), 1e-3f);
+    ZIRK::Quorin::Bus *bus = nullptr;
+    ZIRK::Quorin::VCA *vca = nullptr;
+    ASSERT_EQ(drone.runtime->getBus("bus:/music", &bus), ZIRK_OK);
+    ASSERT_EQ(drone.runtime->getVCA("vca:/All", &vca), ZIRK_OK);
+    EXPECT_EQ(bus->setVolume(0.5f), ZIRK_OK);
+    EXPECT_NEAR(drone.gain(), 0.5f * decibels(-6), 1e-3f);
+    EXPECT_EQ(vca->setVolume(0.5f), ZIRK_OK);
+    EXPECT_NEAR(drone.gain(), 0.25f * decibels(-6), 1e-3f);
+    float volume = 0, heard = 0;
+    EXPECT_EQ(bus->getVolume(&volume, &heard), ZIRK_OK);
+    EXPECT_EQ(volume, 0.5f);
+    EXPECT_NEAR(heard, 0.25f * decibels(-6), 1e-3f);
+    EXPECT_EQ(bus->setMute(true), ZIRK_OK);
+    EXPECT_EQ(drone.gain(), 0);
+    EXPECT_EQ(bus->setMute(false), ZIRK_OK);
+    EXPECT_EQ(bus->setPaused(true), ZIRK_OK);
+    drone.gain();
+    EXPECT_EQ(peak(drone.runtime.renderBlocks(4).left()), 0);
+    EXPECT_EQ(bus->setPaused(false), ZIRK_OK);
+    EXPECT_NEAR(drone.gain(), 0.25f * decibels(-6), 1e-3f);
+    EXPECT_EQ(bus->stopAllEvents(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+    drone.runtime.renderBlocks(2);
+    EXPECT_EQ(peak(drone.runtime.renderBlocks(4).left()), 0);
+}
+
+TEST(Values, TheHostSetsVolumeAndPitch)
+{
+    Drone drone;
+    drone.start();
+    EXPECT_EQ(drone.instance->setVolume(0.25f), ZIRK_OK);
+    EXPECT_NEAR(drone.gain(), 0.25f, 1e-3f);
+    float volume = 0, heard = 0;
+    EXPECT_EQ(drone.instance->getVolume(&volume, &heard), ZIRK_OK);
+    EXPECT_EQ(volume, 0.25f);
+    EXPECT_NEAR(heard, 0.25f, 1e-6f);
+    EXPECT_EQ(drone.instance->setPitch(-1), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(drone.instance->setPitch(2), ZIRK_OK);
+    EXPECT_NEAR(drone.gain(), 0.25f, 1e-3f);
+}
