@@ -222,6 +222,48 @@ TEST_F(BusyVoices, AreFreeWhileOthersArePaused)
     EXPECT_EQ(game->release(), ZIRK_OK);
 }
 
+TEST_F(BusyVoices, AreBackWithTheNextBlockOfAPausedStream)
+{
+    const Samples some = count(100 * kBlock);
+    const Signal song = stereo(some, some);
+    ZIRK::Channel *music = prepare(engine.sound(song, 48000, ZIRK_CREATESTREAM), 0);
+    music->setPaused(false);
+    engine.renderBlocks(40);
+    music->setPaused(true);
+    fillWithLoops(kVoices);
+    engine.renderBlocks(4);
+    bool isVirtual = false;
+    EXPECT_EQ(music->isVirtual(&isVirtual), ZIRK_OK);
+    EXPECT_TRUE(isVirtual);
+    music->setPaused(false);
+    const Samples out = engine.renderBlocks(1).left();
+    EXPECT_EQ(Samples(out.begin() + 64, out.end()), song.left(40 * kBlock + 64, 41 * kBlock)) << "after a fade-in";
+}
+
+TEST(BusyDecoders, LetMoreImportantSoundsBeHeardFromTheirFirstSample)
+{
+    constexpr int kDecoders = 32; // unless the host asks for others
+    OfflineEngine engine{{.maxChannels = 2 * kDecoders}};
+    ZIRK::Sound *sound = nullptr;
+    ASSERT_EQ(engine->createSound(ZIRK_TEST_DATA "/ima_mono.wav", ZIRK_CREATECOMPRESSEDSAMPLE, nullptr, &sound),
+              ZIRK_OK);
+    ZIRK::Channel *alone = engine.play(sound);
+    const Samples expected = engine.renderBlocks(2).left();
+    EXPECT_GT(peak(expected), 0.1f);
+    alone->stop();
+    for (int i = 0; i < kDecoders; ++i)
+    {
+        ZIRK::Channel *channel = engine.playPaused(sound);
+        channel->setMode(ZIRK_LOOP_NORMAL);
+        channel->setVolume(0);
+        channel->setPaused(false);
+    }
+    engine.renderBlocks(4);
+    engine.play(sound);
+    EXPECT_EQ(engine.renderBlocks(2).left(), expected);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+}
+
 TEST(NoVoices, LetEverythingPlayUnheard)
 {
     OfflineEngine engine{{.softwareChannels = 0}};
