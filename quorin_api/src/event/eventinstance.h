@@ -1,12 +1,13 @@
-// One playing event: its tracks, its timeline with the instruments, its parameters and modulators, and the states that it
-// passes through from its start to its end.
+// One playing event: its tracks, its timeline with the instruments, its parameters and modulators, and the states that
+// it passes through from its start to its end.
 //
 //     eventinstance.cpp             start, update, stop
 //     eventinstance_settings.cpp    what the host sets, and the place in the world
 //     eventinstance_triggers.cpp    which instruments play now
 //     eventinstance_create.cpp      how it and its instruments are made
 //
-// It ends in a pass, never under a call: whatever a host does in a callback, the event that it came from is still there.
+// It ends in a pass, never under a call: whatever a host does in a callback, the event that it came from is still
+// there.
 #pragma once
 #include "event/eventowner.h"
 #include "instrument/instrument.h"
@@ -174,14 +175,21 @@ public:
     EventInstrumentInstance *mInstrument = nullptr; // that plays it within its parent
 
 private:
-    // While the event works, what a host wants of it in a callback waits until it is done.
+    // While the event works, what a host wants of it in a callback waits until it is done. So does what he wants of
+    // those that it is nested in: it would go with them.
     class BusyScope
     {
     public:
-        explicit BusyScope(EventInstance &event) : mEvent(event) { ++event.mBusy; }
-        ~BusyScope() { --mEvent.mBusy; }
+        explicit BusyScope(EventInstance &event) : mEvent(event) { count(1); }
+        ~BusyScope() { count(-1); }
 
     private:
+        void count(int change)
+        {
+            for (EventInstance *event = &mEvent; event; event = event->mParent)
+                event->mBusy += change;
+        }
+
         EventInstance &mEvent;
     };
 
@@ -247,9 +255,9 @@ private:
     ModulatorManager mModulators;
     TimelineInstance mTimeline;
     InstrumentInstanceManager mTimeLockedInstruments, mTriggeredInstruments;
-    IntrusiveList<TriggerState> mTriggers;            // owned, like the next two
-    IntrusiveList<ParameterInstance> mParameters;     // of its own
-    IntrusiveList<ParameterLayoutInstance> mLayouts;  // in the order of the model
+    IntrusiveList<TriggerState> mTriggers;           // owned, like the next two
+    IntrusiveList<ParameterInstance> mParameters;    // of its own
+    IntrusiveList<ParameterLayoutInstance> mLayouts; // in the order of the model
     BusInstance *mMasterTrack = nullptr;
     BusInstance *mInputBus = nullptr; // where it leaves for the mixer; null for snapshots and nested events
     Owned<SnapshotInstance> mSnapshot;

@@ -79,7 +79,7 @@ public:
 
     ModelRegistry mModels;
     Owned<PlaybackSystem> mPlayback;
-    MasterBusModel *mMasterBus = nullptr; // of the mixer
+    MasterBusModel *mMasterBus = nullptr; // of the mixer. Guarded by the API lock
 
 private:
     ZIRK_RESULT initServices();
@@ -100,6 +100,7 @@ private:
     ZIRK_RESULT releaseBankModels(RuntimeBankModel &bank);
     void destroyShadow(ShadowBank &shadow);
     RuntimeBankModel *findBank(BankTag tag) const;
+    bool isLoaded(const ZIRK_GUID &id) const;
     void applySettingsDefaults();
 
     int mMaxChannels = 0;

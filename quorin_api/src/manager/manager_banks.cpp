@@ -29,6 +29,12 @@ RuntimeBankModel *Manager::findBank(const ZIRK_GUID &id) const
     return nullptr;
 }
 
+bool Manager::isLoaded(const ZIRK_GUID &id) const
+{
+    const AsyncManager::HostScope lock(*mAsyncManager);
+    return findBank(id);
+}
+
 // --- Loading
 
 ZIRK_RESULT Manager::addBank(uint32_t *handle)
@@ -85,7 +91,7 @@ ZIRK_RESULT Manager::updateBanks()
 ZIRK_RESULT Manager::finishLoadBank(RuntimeBankModel &bank)
 {
     ZIRK_ASSERT_TEXT(bank.mID != ZIRK_GUID{}, "runtimeBank->id().isValid()", ZIRK_ERR_INTERNAL_FAULT);
-    if (findBank(bank.mID))
+    if (isLoaded(bank.mID))
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "Manager", "finishLoadBank", "Bank with guid %s has already been loaded\n",
                  IDText(bank.mID).text);
@@ -95,7 +101,10 @@ ZIRK_RESULT Manager::finishLoadBank(RuntimeBankModel &bank)
     const ZIRK_RESULT result = registerBank(bank);
     if (result != ZIRK_OK) // nothing of it stays
     {
-        bank.mIsRegistered = false;
+        {
+            const AsyncManager::HostScope lock(*mAsyncManager);
+            bank.mIsRegistered = false;
+        }
         releaseBankModels(bank);
     }
     return result;
@@ -103,6 +112,7 @@ ZIRK_RESULT Manager::finishLoadBank(RuntimeBankModel &bank)
 
 ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
 {
+    const AsyncManager::HostScope lock(*mAsyncManager); // a host finds all of it or nothing
     const bool hadMasterBus = mMasterBus;
     ZIRK_TRY(mModels.add(bank.mModels, bank));
     for (const EventModel *event : bank.mModels.all<EventModel>())
@@ -165,10 +175,8 @@ ZIRK_RESULT Manager::checkEventParameterIDs(const EventModel &event)
     return ZIRK_OK;
 }
 
-// The host may ask for them from now on.
 ZIRK_RESULT Manager::instantiateGlobalParameters(const RuntimeBankModel &bank)
 {
-    const AsyncManager::HostScope lock(*mAsyncManager);
     for (const ParameterModel *parameter : bank.mModels.all<ParameterModel>())
         if (parameter->isGlobal())
             ZIRK_TRY(mPlayback->ensureGlobalParameter(*parameter));
@@ -200,10 +208,7 @@ ZIRK_RESULT Manager::onRegistered(ModelBase &model, RuntimeBankModel &bank)
         return event->mAPIData->addOwnerBank(bank.mBankTag);
     }
     if (MasterBusModel *bus = modelAs<MasterBusModel>(&model); bus && bus->isGlobal())
-    {
-        const CritScope lock(mModels.mLock);
         mMasterBus = bus;
-    }
     return ZIRK_OK;
 }
 
@@ -222,7 +227,6 @@ void Manager::onLeaving(ModelBase &model)
     if (&model == mMasterBus)
     {
         mPlayback->relinquishMasterBus();
-        const CritScope lock(mModels.mLock);
         mMasterBus = nullptr;
     }
     mPlayback->onModelLeaving(model);
@@ -312,14 +316,13 @@ void Manager::destroyShadow(ShadowBank &shadow)
 
 ZIRK_RESULT Manager::unloadAll()
 {
+    DynamicArray<uint32_t> handles; // a callback may ask for the same
     {
         const AsyncManager::HostScope lock(*mAsyncManager);
         mPlayback->releaseAllEvents();
+        for (const ShadowBank *shadow : mBanks)
+            ZIRK_TRY(handles.pushBack(shadow->mHandle));
     }
-    // A callback may ask for the same.
-    DynamicArray<uint32_t> handles;
-    for (const ShadowBank *shadow : mBanks)
-        ZIRK_TRY(handles.pushBack(shadow->mHandle));
     ZIRK_RESULT first = ZIRK_OK;
     for (uint32_t handle : handles)
         if (ShadowBank *shadow = findObject<ShadowBank>(handle))
