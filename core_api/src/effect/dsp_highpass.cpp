@@ -12,7 +12,7 @@ class DSPHighpass final : public GlidingFilter<DSPHighpass, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Highpass", ZIRK_DSP_TYPE_HIGHPASS};
 
-    void clear() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, BiquadHistory{}); }
+    void clear() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, StateHistory{}); }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
@@ -23,7 +23,7 @@ public:
         {
             std::fill_n(out, (frames - done) * channels, 0.0f);
             if (done < frames)
-                std::fill_n(mHistory, channels, BiquadHistory{});
+                std::fill_n(mHistory, channels, StateHistory{});
         }
         else
             filter(in, out, frames - done, channels);
@@ -32,21 +32,20 @@ public:
 
     void updateCoefficients()
     {
-        const float w0 = mCutoff * kTwoPi / mSystem->mDSPSampleRate;
-        mBiquad = Biquad::highpass(w0, std::sin(w0) * (0.5f / mResonance));
+        const float damping = 1 / mResonance;
+        mFilter = StateFilter(mCutoff * kTwoPi / mSystem->mDSPSampleRate, damping, -damping, -1);
     }
 
     void filter(const float *in, float *out, uint32_t frames, int channels)
     {
-        const Biquad biquad = mBiquad;
-        const float overA0 = 1 / biquad.a0;
+        const StateFilter filter = mFilter;
         filterFrames(in, out, frames, channels, mGuard,
-                     [&](int channel, float x) { return mHistory[channel].next(biquad, overA0, x); });
+                     [&](int channel, float x) { return mHistory[channel].next(filter, x); });
     }
 
 private:
-    Biquad mBiquad;
-    BiquadHistory mHistory[ZIRK_MAX_CHANNEL_WIDTH];
+    StateFilter mFilter;
+    StateHistory mHistory[ZIRK_MAX_CHANNEL_WIDTH];
     DenormalGuard mGuard;
 };
 

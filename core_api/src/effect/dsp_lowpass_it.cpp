@@ -30,7 +30,7 @@ public:
         if (mCutoff != value<float>(CUTOFF) || mResonance != value<float>(RESONANCE))
             updateCoefficients();
 
-        if (mGain == 0 && mFeedback1 == 2 && mFeedback2 == -1) // lets nothing through
+        if (mGain == 0) // lets nothing through
         {
             std::fill_n(out, frames * channels, 0.0f);
             std::fill_n(mHistory, channels, History{});
@@ -55,7 +55,12 @@ private:
 
     void updateCoefficients()
     {
-        mCutoff = value<float>(CUTOFF);
+        // What was a gentle slope to a high cutoff is an enormous one to a low one.
+        const float cutoff = value<float>(CUTOFF);
+        if (cutoff < mCutoff)
+            for (History &history : mHistory)
+                history.y2 = history.y1 - (history.y1 - history.y2) * (cutoff / mCutoff);
+        mCutoff = cutoff;
         mResonance = value<float>(RESONANCE);
 
         const float w = kTwoPi / mSystem->mDSPSampleRate * mCutoff;
@@ -65,11 +70,6 @@ private:
         const float gain = 1 / (1 + d + e);
         mFeedback1 = (e + d + e) * gain;
         mFeedback2 = -(gain * e);
-        if (mFeedback1 > 1.999f && mFeedback2 < -0.999f)
-        {
-            mFeedback1 = 2;
-            mFeedback2 = -1;
-        }
         mGain = gain < 0.00001f ? 0 : gain;
     }
 

@@ -30,17 +30,16 @@ public:
         updateCoefficients();
         return ZIRK_OK;
     }
-    void clear() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, BiquadHistory{}); }
+    void clear() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, StateHistory{}); }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         if (mCenter != value<float>(CENTER) || mBandwidth != value<float>(BANDWIDTH) || mGain != value<float>(GAIN))
             updateCoefficients();
 
-        const Biquad biquad = mBiquad;
-        const float overA0 = 1 / biquad.a0;
+        const StateFilter filter = mFilter;
         filterFrames(in, out, frames, channels,
-                     [&](int channel, float x) { return mHistory[channel].next(biquad, overA0, x); });
+                     [&](int channel, float x) { return mHistory[channel].next(filter, x); });
         return ZIRK_OK;
     }
 
@@ -51,15 +50,16 @@ private:
         mBandwidth = value<float>(BANDWIDTH);
         mGain = value<float>(GAIN);
 
-        const float w0 = mCenter * kTwoPi / mSystem->mDSPSampleRate;
-        mBiquad = Biquad::peaking(w0, std::sin(w0) * mBandwidth * 0.5f, std::pow(10.0f, mGain * 0.05f));
+        // (s^2 + bandwidth gain s + 1) / (s^2 + bandwidth / gain s + 1)
+        const float gain = std::pow(10.0f, mGain * 0.05f), damping = mBandwidth / gain;
+        mFilter = StateFilter(mCenter * kTwoPi / mSystem->mDSPSampleRate, damping, mBandwidth * gain - damping, 0);
     }
 
     float mCenter = 0; // what the coefficients were made for
     float mBandwidth = 0;
     float mGain = 0;
-    Biquad mBiquad;
-    BiquadHistory mHistory[ZIRK_MAX_CHANNEL_WIDTH];
+    StateFilter mFilter;
+    StateHistory mHistory[ZIRK_MAX_CHANNEL_WIDTH];
 };
 
 constinit const BuiltInUnit kParamEQUnit = effectUnit<DSPParamEQ>();

@@ -42,20 +42,37 @@ struct Biquad
     }
 };
 
-// One channel's memory of a biquad in its first direct form.
-struct BiquadHistory
+// A second-order filter that remembers its own band and low output, which are about as large as the signal at any
+// frequency. So it may jump from one to another; the last two outputs of a direct form would be an enormous slope to a
+// much lower filter.
+//
+// With s = i tan(w / 2) / tan(w0 / 2), band = s / (s^2 + damping s + 1), low = 1 / (the same).
+struct StateFilter
 {
-    float x1 = 0, x2 = 0; // the last two inputs
-    float y1 = 0, y2 = 0; // and outputs
+    float g1 = 1, g2 = 0, g3 = 0;
+    float band = 0, low = 0; // of which this much is added to the input
 
-    float next(const Biquad &c, float overA0, float x)
+    StateFilter() = default;
+    StateFilter(float w0, float damping, float band, float low) : band(band), low(low)
     {
-        const float y = (c.b0 * x + c.b1 * x1 + c.b2 * x2 - c.a1 * y1 - c.a2 * y2) * overA0;
-        x2 = x1;
-        x1 = x;
-        y2 = y1;
-        y1 = y;
-        return y;
+        const float g = std::tan(w0 * 0.5f);
+        g1 = 1 / (1 + g * (g + damping));
+        g2 = g * g1;
+        g3 = g * g2;
+    }
+};
+
+// One channel's memory of it.
+struct StateHistory
+{
+    float s1 = 0, s2 = 0;
+
+    float next(const StateFilter &c, float x)
+    {
+        const float rest = x - s2, band = c.g1 * s1 + c.g2 * rest, low = s2 + c.g2 * s1 + c.g3 * rest;
+        s1 = 2 * band - s1;
+        s2 = 2 * low - s2;
+        return x + c.band * band + c.low * low;
     }
 };
 
