@@ -217,3 +217,107 @@ TEST(MultibandEqualizer, ReachesNewSettingsWithinOneBlock)
     for (int i = 1; i < 1024; ++i)
         EXPECT_LT(std::abs(out[i] - out[i - 1]), 0.02f) << i;
 }
+
+static void set(EffectRig &rig, int parameter, float value)
+{
+    if (rig->setParameterFloat(parameter, value) == ZIRK_OK)
+        return;
+    ASSERT_EQ(rig->setParameterInt(parameter, int(value)), ZIRK_OK);
+}
+
+using Setting = std::pair<int, float>;
+
+// On its way from one frequency to another, no filter is much louder than at the louder end.
+TEST(MovingFilters, StayAsQuietAsTheirEnds)
+{
+    const struct
+    {
+        ZIRK_DSP_TYPE type;
+        std::vector<Setting> settings;
+        int parameter;
+        float low, high;
+    } cases[] = {{ZIRK_DSP_TYPE_MULTIBAND_EQ, {{0, 3}}, 1, 200, 22000}, // lowpass, 48 dB
+                 {ZIRK_DSP_TYPE_MULTIBAND_EQ, {{0, 2}}, 1, 200, 22000},
+                 {ZIRK_DSP_TYPE_THREE_EQ, {{ZIRK_DSP_THREE_EQ_SLOPE, 1}}, ZIRK_DSP_THREE_EQ_HIGH_CROSSOVER, 400, 22000},
+                 {ZIRK_DSP_TYPE_THREE_EQ, {{ZIRK_DSP_THREE_EQ_SLOPE, 2}}, ZIRK_DSP_THREE_EQ_HIGH_CROSSOVER, 400, 22000},
+                 {ZIRK_DSP_TYPE_PARAMEQ, {{2, 6}}, 0, 100, 8000},
+                 {ZIRK_DSP_TYPE_PARAMEQ, {{2, 12}}, 0, 100, 8000},
+                 {ZIRK_DSP_TYPE_ITLOWPASS, {{1, 1}}, 0, 100, 22000},
+                 {ZIRK_DSP_TYPE_ITLOWPASS, {{1, 60}}, 0, 100, 22000},
+                 {ZIRK_DSP_TYPE_ITLOWPASS, {{1, 127}}, 0, 100, 22000},
+                 {ZIRK_DSP_TYPE_HIGHPASS, {{1, 8}}, 0, 20, 5000}};
+    Samples noise(512 * 400);
+    uint32_t random = 1;
+    for (float &sample : noise)
+        sample = float(int32_t(random = random * 1664525 + 1013904223)) / 4294967296.0f;
+    for (const auto &test : cases)
+    {
+        EffectRig rig(test.type);
+        for (const auto &[parameter, value] : test.settings)
+            set(rig, parameter, value);
+        set(rig, test.parameter, test.high);
+        rig.play(stereo(noise, noise));
+        rig.render(512 * 40);
+        const float atHigh = peak(rig.render(512 * 60).left());
+        set(rig, test.parameter, test.low);
+        const float down = peak(rig.render(512 * 40).left());
+        const float atLow = peak(rig.render(512 * 100).left());
+        set(rig, test.parameter, test.high);
+        const float up = peak(rig.render(512 * 40).left());
+        EXPECT_LT(std::max(down, up), 1.5f * std::max(atHigh, atLow))
+            << test.type << " " << test.settings[0].second << ": " << down << " down, " << up << " up";
+    }
+}
+
+// Low filters have coefficients near 2, where small errors make them unstable.
+TEST(MovingFilters, StayStableAtLowFrequencies)
+{
+    constexpr int kSeconds = 8;
+    const struct
+    {
+        ZIRK_DSP_TYPE type;
+        std::vector<Setting> settings;
+        int parameter;
+        unsigned int blockLength;
+        float loudest; // at rest 0.8, with the low shelf 3.1
+    } cases[] = {{ZIRK_DSP_TYPE_THREE_EQ, {{ZIRK_DSP_THREE_EQ_SLOPE, 1}}, 3, 512, 3},
+                 {ZIRK_DSP_TYPE_THREE_EQ, {{ZIRK_DSP_THREE_EQ_SLOPE, 2}}, 3, 512, 3},
+                 {ZIRK_DSP_TYPE_MULTIBAND_EQ, {{0, 7}, {3, 12}}, 1, 1024, 4.5f},
+                 {ZIRK_DSP_TYPE_MULTIBAND_EQ, {{0, 7}, {3, 12}}, 1, 4096, 4.5f},
+                 {ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS, {}, ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, 4096, 1.5f}};
+    Samples in = sine(38, 48000, 48000 * kSeconds, 0.3f);
+    for (float &sample : in)
+        sample += 0.5f;
+    for (const auto &test : cases)
+    {
+        EffectRig rig(test.type, {.blockLength = test.blockLength});
+        for (const auto &[parameter, value] : test.settings)
+            set(rig, parameter, value);
+        rig.play(stereo(in, in));
+        float loudest = 0;
+        uint32_t random = 1;
+        for (uint32_t done = 0; done + 3 * test.blockLength < in.size(); done += 3 * test.blockLength)
+        {
+            random = random * 1664525 + 1013904223;
+            set(rig, test.parameter, 24 + 120 * (random >> 8) / 16777216.0f);
+            for (float sample : rig.engine().renderBlocks(3).left())
+                loudest = std::abs(sample) <= loudest ? loudest : std::abs(sample); // a NaN stays
+        }
+        EXPECT_LT(loudest, test.loudest) << test.type << ", blocks of " << test.blockLength;
+    }
+}
+
+// Far above its cutoff it lets little through, whatever its resonance.
+TEST(ITLowpass, StaysQuietWhenItIsNearlyClosed)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_ITLOWPASS);
+    rig->setParameterFloat(0, 40);
+    rig->setParameterFloat(1, 127);
+    Samples in = sine(110, 48000, 48000 * 4, 0.5f);
+    for (float &sample : in)
+        sample += 0.01f;
+    const Samples out = rig.process(in);
+    EXPECT_LT(peak(out), 0.4f);
+    // 1 / |s^2 + damping s + 1| of the tone, and the offset
+    EXPECT_NEAR(peak(Samples(out.end() - 48000, out.end())), 0.5f / (2.75f * 2.75f - 1) + 0.01f, 0.01f);
+}

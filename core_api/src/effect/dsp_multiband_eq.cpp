@@ -1,5 +1,5 @@
 // Multiband equaliser: up to five filters, A to E, one after the other. New settings of a filter move its coefficients
-// in a straight line over one block; another type is there at once.
+// in a straight line over one block, or in several when the frequency goes far; another type is there at once.
 #include "effect/effect.h"
 #include "effect/filter.h"
 #include "effect/lane_filter.h"
@@ -78,6 +78,11 @@ struct Settings
         const bool four = filter == LOWPASS_48DB || filter == HIGHPASS_48DB;
         return four ? 4 : two ? 2 : 1;
     }
+    Settings onTheWayTo(const Settings &end, float along) const
+    {
+        return {end.filter, frequencyBetween(frequency, end.frequency, along), std::lerp(q, end.q, along),
+                std::lerp(gain, end.gain, along)};
+    }
     Biquad design(float rate) const;
 };
 
@@ -137,13 +142,9 @@ struct Coefficients : LaneFilter
         return {(end.b0 - b0) / steps, (end.b1 - b1) / steps, (end.b2 - b2) / steps, (end.a1 - a1) / steps,
                 (end.a2 - a2) / steps};
     }
-    void operator+=(const Coefficients &step)
+    Coefficients operator+(const Coefficients &other) const
     {
-        b0 += step.b0;
-        b1 += step.b1;
-        b2 += step.b2;
-        a1 += step.a1;
-        a2 += step.a2;
+        return {b0 + other.b0, b1 + other.b1, b2 + other.b2, a1 + other.a1, a2 + other.a2};
     }
 };
 
@@ -151,7 +152,7 @@ constexpr int kMaxStages = 4, kLanes = 4;
 
 // Filters `kCount` neighbouring channels of interleaved frames. Coefficients that stand still come without a step.
 template <int kStages, int kCount>
-void filter(const Coefficients &start, const Coefficients *step, LaneMemory *memory, const float *in, float *out,
+void filter(const Coefficients start, const Coefficients *step, LaneMemory *memory, const float *in, float *out,
             uint32_t frames, int hop)
 {
     Coefficients coefficients = start;
@@ -170,7 +171,16 @@ void filter(const Coefficients &start, const Coefficients *step, LaneMemory *mem
         }
     };
     if (step)
-        run([&] { coefficients += *step; });
+    {
+        // The steps add up apart: most of each would be lost in a coefficient near 2.
+        Coefficients moved = {};
+        run(
+            [&, each = *step]
+            {
+                moved = moved + each;
+                coefficients = start + moved;
+            });
+    }
     else
         run([] {});
     std::copy_n(stages, kStages, memory);
@@ -217,23 +227,13 @@ public:
                 band.applied.filter = DISABLED;
                 continue;
             }
-            const bool changed = wanted != band.applied;
-            const Coefficients end =
-                changed ? Coefficients::from(wanted.design(float(mSystem->mDSPSampleRate))) : band.coefficients;
             if (wanted.filter != band.applied.filter)
-                band.coefficients = end;
+                band.coefficients = Coefficients::from(wanted.design(float(mSystem->mDSPSampleRate)));
+            if (wanted.filter != band.applied.filter || wanted == band.applied)
+                filterBand(band, wanted.stages(), nullptr, in, out, frames, channels);
+            else
+                moveBand(band, wanted, in, out, frames, channels);
             band.applied = wanted;
-            const Coefficients step = band.coefficients.stepTo(end, float(mSystem->mDSPBlockSize));
-            for (int first = 0; first < channels; first += kLanes)
-            {
-                const int stages = wanted.stages(), count = std::min(channels - first, kLanes);
-                const auto &kernels = stages == 1   ? kFilterChannels<1>
-                                      : stages == 2 ? kFilterChannels<2>
-                                                    : kFilterChannels<4>;
-                kernels[count - 1](band.coefficients, changed ? &step : nullptr, band.memory[first / kLanes],
-                                   in + first, out + first, frames, channels);
-            }
-            band.coefficients = end;
             in = out; // the next one goes on with that
         }
         if (in != out)
@@ -248,6 +248,33 @@ private:
         Coefficients coefficients = {};
         LaneMemory memory[ZIRK_MAX_CHANNEL_WIDTH / kLanes][kMaxStages];
     };
+
+    static void filterBand(Band &band, int stages, const Coefficients *step, const float *in, float *out,
+                           uint32_t frames, int channels)
+    {
+        const auto &kernels = stages == 1 ? kFilterChannels<1> : stages == 2 ? kFilterChannels<2> : kFilterChannels<4>;
+        for (int first = 0; first < channels; first += kLanes)
+            kernels[std::min(channels - first, kLanes) - 1](band.coefficients, step, band.memory[first / kLanes],
+                                                            in + first, out + first, frames, channels);
+    }
+
+    void moveBand(Band &band, const Settings &wanted, const float *in, float *out, uint32_t frames, int channels)
+    {
+        const uint32_t legs = legsBetween(band.applied.frequency, wanted.frequency);
+        for (uint32_t leg = 1, done = 0; leg <= legs; ++leg)
+        {
+            const Settings stop = band.applied.onTheWayTo(wanted, float(leg) / legs);
+            const Coefficients end = Coefficients::from(stop.design(float(mSystem->mDSPSampleRate)));
+            const uint32_t part = frames * leg / legs - done;
+            if (part > 0)
+            {
+                const Coefficients step = band.coefficients.stepTo(end, float(part));
+                filterBand(band, wanted.stages(), &step, in + done * channels, out + done * channels, part, channels);
+            }
+            band.coefficients = end;
+            done += part;
+        }
+    }
 
     Settings settings(int band) const
     {

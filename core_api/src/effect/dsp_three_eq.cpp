@@ -93,6 +93,8 @@ public:
     {
         std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{});
         mSlope = value<int>(SLOPE);
+        mWanted = mStop = crossovers();
+        mLegsLeft = 0;
         design(0);
         setGains(0);
     }
@@ -101,14 +103,42 @@ public:
     {
         if (mSlope != value<int>(SLOPE))
             clear();
-        if (mLowCrossover != value<float>(LOW_CROSSOVER) || mHighCrossover != value<float>(HIGH_CROSSOVER))
-            design(kCrossoverFrames);
+        if (mWanted != crossovers())
+            moveCrossovers();
         if (mLowGain != value<float>(LOW_GAIN) || mMidGain != value<float>(MID_GAIN) ||
             mHighGain != value<float>(HIGH_GAIN))
             setGains(kGainFrames);
-        if (frames == 0)
-            return ZIRK_OK;
+        while (frames > 0)
+        {
+            if (mNetwork.left == 0 && mLegsLeft > 0)
+                nextLeg();
+            const uint32_t part = mLegsLeft > 0 ? std::min(frames, mNetwork.left) : frames;
+            filterChannels(in, out, part, channels);
+            in += part * channels;
+            out += part * channels;
+            frames -= part;
+        }
+        return ZIRK_OK;
+    }
 
+private:
+    static constexpr uint32_t kGainFrames = 256;
+    static constexpr uint32_t kCrossoverFrames = 1024;
+
+    struct Crossovers
+    {
+        float low, high;
+        bool operator==(const Crossovers &) const = default;
+
+        Crossovers onTheWayTo(const Crossovers &end, float along) const
+        {
+            return {frequencyBetween(low, end.low, along), frequencyBetween(high, end.high, along)};
+        }
+    };
+    Crossovers crossovers() const { return {value<float>(LOW_CROSSOVER), value<float>(HIGH_CROSSOVER)}; }
+
+    void filterChannels(const float *in, float *out, uint32_t frames, int channels)
+    {
         const Glide<Network> network = mNetwork;
         const Glide<Float4> gains = mGains;
         for (int channel = 0; channel < channels; ++channel)
@@ -127,12 +157,7 @@ public:
                 filter<4>(mHistory[channel], in + channel, out + channel, frames, channels);
             }
         }
-        return ZIRK_OK;
     }
-
-private:
-    static constexpr uint32_t kGainFrames = 256;
-    static constexpr uint32_t kCrossoverFrames = 1024;
 
     template <int kStages> void filter(History &stored, const float *in, float *out, uint32_t frames, int hop)
     {
@@ -161,19 +186,35 @@ private:
         stored = history;
     }
 
+    void moveCrossovers()
+    {
+        if (mNetwork.left > 0) // still on its way
+            mStop = mStart.onTheWayTo(mStop, 1 - float(mNetwork.left) / mLegFrames);
+        mWanted = crossovers();
+        mLegsLeft = std::max(legsBetween(mStop.low, mWanted.low), legsBetween(mStop.high, mWanted.high));
+        mLegFrames = kCrossoverFrames / mLegsLeft;
+        nextLeg();
+    }
+    void nextLeg()
+    {
+        mStart = mStop;
+        mStop = mStart.onTheWayTo(mWanted, 1.0f / mLegsLeft);
+        mLegsLeft--;
+        design(mLegFrames);
+    }
+
+    // For the crossovers of the next stop.
     void design(uint32_t frames)
     {
-        mLowCrossover = value<float>(LOW_CROSSOVER);
-        mHighCrossover = value<float>(HIGH_CROSSOVER);
         const float rate = float(mSystem->mDSPSampleRate);
         for (int i = 0; i < 2; ++i)
         {
             const float q = kSlopes[mSlope].q[i];
             LaneFilter &stage = mNetwork.target.pair[i];
-            stage.set(LOW, true, rate, mLowCrossover, q);
-            stage.set(MID_FIRST, false, rate, mLowCrossover, q);
-            stage.set(MID_SECOND, true, rate, mHighCrossover, q);
-            stage.set(HIGH, false, rate, mHighCrossover, q);
+            stage.set(LOW, true, rate, mStop.low, q);
+            stage.set(MID_FIRST, false, rate, mStop.low, q);
+            stage.set(MID_SECOND, true, rate, mStop.high, q);
+            stage.set(HIGH, false, rate, mStop.high, q);
         }
         mNetwork.start(frames);
     }
@@ -192,9 +233,13 @@ private:
     Glide<Float4> mGains;
     History mHistory[ZIRK_MAX_CHANNEL_WIDTH];
 
+    // The way of the crossovers to where they are wanted.
+    Crossovers mWanted = {}, mStart = {}, mStop = {}; // the last two: of this leg
+    int mLegsLeft = 0;                                // after this one
+    uint32_t mLegFrames = 0;
+
     // Parameters that the above was made for.
     int mSlope = 1;
-    float mLowCrossover = 0, mHighCrossover = 0;
     float mLowGain = 0, mMidGain = 0, mHighGain = 0;
 };
 

@@ -29,6 +29,18 @@ struct LaneFilter
     }
 };
 
+// Halfway along a straight line between the coefficients of a low and of a high frequency lies a filter that rings
+// hard. So moves of more than an octave go by way of stops half an octave apart; this is the number of legs.
+inline int legsBetween(float from, float to)
+{
+    const float octaves = std::abs(std::log2(to / from));
+    return octaves > 1 ? int(std::ceil(octaves * 2)) : 1;
+}
+inline float frequencyBetween(float from, float to, float along)
+{
+    return along == 1 ? to : from * std::pow(to / from, along);
+}
+
 // What one stage remembers: sums that are as large as the signal, so that coefficients may glide under a deep tone.
 // (Two memories before the zeros in place of behind them hold such a tone many times as large, and it would burst out.)
 struct LaneMemory
@@ -45,6 +57,8 @@ struct LaneMemory
 };
 
 // Numbers that move to their targets in a straight line, a step for each frame. `Values` consists of vectors alone.
+// Each frame is worked out from the target: tiny steps that add up in a coefficient near 2 lose most of themselves, and
+// a low filter becomes unstable.
 template <class Values> struct Glide
 {
     static constexpr int kCount = sizeof(Values) / sizeof(Float4);
@@ -64,10 +78,9 @@ template <class Values> struct Glide
     {
         if (left == 0)
             return;
+        --left;
         for (int i = 0; i < kCount; ++i)
-            lanes(now)[i] += lanes(step)[i];
-        if (--left == 0)
-            now = target;
+            lanes(now)[i] = lanes(target)[i] - lanes(step)[i] * float(left);
     }
 
 private:
