@@ -93,7 +93,9 @@ private:
             mEdge[i] = shape * (1 - std::cos(line * 3.1415927f)) / 2 + (1 - shape) * line;
         }
         const float rise = (1 - duty) * skew, fall = (1 - skew) * duty + skew;
-        const float riseHalf = std::min(rise, skew - rise) * slant, fallHalf = (1 - fall) * slant;
+        // Neither edge reaches past the middle between them, or the end of the cycle.
+        const float riseHalf = std::min(rise, skew - rise) * slant;
+        const float fallHalf = std::min(1 - fall, fall - skew) * slant;
         mRiseStart = rise - riseHalf;
         mRiseEnd = rise + riseHalf;
         mFallStart = fall - fallHalf;
