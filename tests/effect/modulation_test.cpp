@@ -74,3 +74,13 @@ TEST(Tremolo, HasNoStepWhateverItsDuty)
         EXPECT_LT(largestStep(rig.process(constant(1, 9600 * 3)), 256), 0.01f) << duty;
     }
 }
+
+// Its longest delay, a tenth of a second, fits behind a whole block.
+TEST(Chorus, SweepsWithoutAStepInLongBlocks)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_CHORUS, {.blockLength = 2048});
+    rig->setParameterFloat(2, 100);
+    const Samples tone = sine(100, 48000, 2048 * 60, 0.5f);
+    rig.play(stereo(tone, tone));
+    EXPECT_LT(largestStep(rig.engine().renderBlocks(59).left(), 1), 0.02f);
+}

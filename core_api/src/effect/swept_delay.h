@@ -47,14 +47,15 @@ private:
 class SweptDelay
 {
 public:
-    // Room for `ms` milliseconds of so many channels, in whole blocks. `fresh` says that the line was made anew.
+    // Room for `ms` milliseconds of so many channels, in whole blocks, and for the block that is written before any of
+    // it is read. `fresh` says that the line was made anew.
     ZIRK_RESULT layout(const SystemCore &system, int channels, int ms, bool *fresh)
     {
         *fresh = false;
         if (channels == mChannels && mRing)
             return ZIRK_OK;
         const uint32_t block = system.mDSPBlockSize;
-        const uint32_t blocks = std::max<uint64_t>(uint64_t(system.mDSPSampleRate) * ms / 1000 / block + 1, 2);
+        const uint32_t blocks = uint32_t(uint64_t(system.mDSPSampleRate) * ms / 1000 / block) + 2;
         mRing = makeArray<int16_t>(uint64_t(blocks) * block * channels);
         ZIRK_REQUIRE(mRing, ZIRK_ERR_NO_MEMORY);
         mChannels = channels;
