@@ -84,3 +84,20 @@ TEST(Chorus, SweepsWithoutAStepInLongBlocks)
     rig.play(stereo(tone, tone));
     EXPECT_LT(largestStep(rig.engine().renderBlocks(59).left(), 1), 0.02f);
 }
+
+TEST(Oscillator, KeepsFullScaleAboveTheMixersRate)
+{
+    for (int waveform = 0; waveform < 5; ++waveform)
+    {
+        OfflineEngine engine({.rate = 8000});
+        ZIRK::DSP *oscillator = nullptr;
+        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &oscillator), ZIRK_OK);
+        oscillator->setParameterInt(0, waveform);
+        oscillator->setParameterFloat(1, 22000);
+        ZIRK::Channel *channel = nullptr;
+        ASSERT_EQ(engine->playDSP(oscillator, nullptr, false, &channel), ZIRK_OK);
+        EXPECT_LE(peak(engine.renderBlocks(20).left()), 1.0f) << waveform;
+        channel->stop();
+        EXPECT_EQ(oscillator->release(), ZIRK_OK);
+    }
+}

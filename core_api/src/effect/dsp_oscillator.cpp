@@ -73,7 +73,8 @@ private:
         {
             mPhase += step;
             const bool over = mPhase >= 1;
-            mPhase -= over;
+            while (mPhase >= 1) // a slow mixer has less than one sample for a cycle
+                mPhase -= 1;
             return over;
         };
 
@@ -86,7 +87,8 @@ private:
                     constexpr float kTurn = 6.2831855f;
                     const float sample = std::sin(mPhase);
                     mPhase += step * kTurn;
-                    mPhase -= mPhase >= kTurn ? kTurn : 0;
+                    while (mPhase >= kTurn)
+                        mPhase -= kTurn;
                     return sample;
                 });
         case SQUARE:
