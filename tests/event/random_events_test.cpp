@@ -45,6 +45,7 @@ EventBank someBank(uint32_t number)
     mix.tempos = {{0}};
     bank.add(mix);
 
+    bank.section("only in " + std::to_string(number));
     EventItem own{.number = 1000 + number};
     own.triggered = {{bank.instrument(tone, own), 0, 480}};
     bank.add(own);

@@ -13,3 +13,10 @@ std::string EventBank::publicId(uint32_t number)
     hashlittle2(&id.Data4, sizeof id.Data4, &first, &second);
     return ::bytes(first, second);
 }
+
+uint64_t EventBank::keyOf(const std::string &text)
+{
+    uint32_t low = 0, high = 0;
+    hashlittle2(text.data(), uint32_t(text.size()), &low, &high);
+    return uint64_t(high) << 32 | low;
+}

@@ -6,107 +6,12 @@
 //     bank.add(bell);
 //     bank.names["event:/Bell"] = bell.number;
 //
-// A model's number is the first field of its ID. Positions and lengths are ticks of 48 kHz.
+// A model's number is the first field of its ID; items.h has what can be said of each.
 #pragma once
 #include "bank_writer/bank.h"
+#include "bank_writer/items.h"
 
-// What moves a property: curves and modulators by their numbers.
-struct PropertyItem
-{
-    uint32_t index;
-    std::vector<uint32_t> curves = {}, modulators = {};
-    uint32_t method = 2; // they add up
-    uint32_t type = 0;
-    uint32_t mapping = 0;
-};
-
-struct TriggerItem
-{
-    uint32_t instrument;
-    uint32_t position = 0;
-    uint32_t length = 48000;
-};
-
-struct TransitionItem
-{
-    uint32_t number;
-    uint32_t destination; // a marker
-    uint32_t start, end;
-    std::string conditions = ::bytes(0u);
-    uint32_t flags = 0;
-    uint32_t quantizationUnit = 0;
-    int quantizationCount = 0;
-};
-
-struct MarkerItem
-{
-    uint32_t number, position;
-    std::string name;
-};
-
-struct TempoItem
-{
-    uint32_t position;
-    float tempo = 120;
-    uint32_t upper = 4, lower = 4;
-};
-
-// Its timeline and its master track have the next two numbers.
-struct EventItem
-{
-    uint32_t number;
-    std::vector<TriggerItem> triggered = {}, timeLocked = {};
-    std::vector<uint32_t> sustainPoints = {};
-    std::vector<TransitionItem> transitions = {};
-    std::vector<MarkerItem> markers = {};
-    std::vector<TempoItem> tempos = {};
-    std::vector<uint32_t> curves = {};     // that follow the timeline
-    std::vector<uint32_t> parameters = {}; // see EventBank::parameter
-    std::vector<PropertyItem> trackProperties = {};
-    float trackVolume = 0; // dB
-    std::vector<uint32_t> effects = {};
-    int maxInstances = 32;
-    uint32_t stealingMode = 1; // virtual ones
-    uint32_t flags = 1;        // the host may start it
-    float cooldown = 0;
-    uint32_t inputBus = 3;
-    uint32_t snapshot = 0;
-
-    uint32_t timeline() const { return number + 1; }
-    uint32_t masterTrack() const { return number + 2; }
-};
-
-struct InstrumentItem
-{
-    float volume = 0; // dB
-    float pitch = 0;  // semitones
-    int loopCount = 0;
-    uint32_t flags = 0;
-    float probability = 100;
-    uint32_t startOffset = 0;
-    bool isEntry = false; // of a playlist, whose track it shares
-    std::string conditions = ::bytes(0u);
-    std::vector<PropertyItem> properties = {};
-};
-
-struct ParameterItem
-{
-    std::string name;
-    float minimum = 0, maximum = 1;
-    float value = 3.4028235e38f; // the minimum
-    uint32_t kind = 0;
-    uint32_t flags = 0;
-    std::vector<std::string> labels = {};
-    std::vector<PropertyItem> properties = {};
-};
-
-struct CurvePointItem
-{
-    float position; // of a parameter; a timeline's is whole ticks
-    float value;
-    float shape = 0;
-    uint32_t kind = 0;
-};
+#include <algorithm>
 
 struct EventBank : BankBytes
 {
@@ -114,20 +19,36 @@ struct EventBank : BankBytes
 
     EventBank()
     {
-        lists["MBSS"] = {list("MBUS", chunk("MBSB", id(kMasterBus), routing(0)), busBody(true), kNoProperties)};
+        masterBus({.output = 0});
         inputBus(kInputBus, kMasterBus);
         sampleBanks = {""};
         names["bus:/"] = kMasterBus;
     }
 
+    // Several banks share a model when its number is the same in all of them. What they share stands in sections of one
+    // name and comes in the same order there; what only one has stands in a section that no other bank has.
+    void section(const std::string &name) { mNext = (1 + uint32_t(keyOf(name) % 0xFFFE)) << 16; }
+
     // --- Sounds.
-    uint32_t waveform(const Samples &samples, uint32_t mode = 1)
+    // `mode`: 0 stays compressed, 1 is decoded when it loads, 2 streams.
+    uint32_t waveform(const Signal &signal, uint32_t mode = 1, int rate = 48000)
     {
         const uint32_t number = next();
-        lists["WAVS"].push_back(chunk("WAV ", id(number), element(0u, uint32_t(mSounds.sounds.size()), mode)));
-        mSounds.sounds.push_back(pcmBankSound(mono(samples), 48000));
-        sampleBanks[0] = mSounds.bytes();
+        lists["WAVS"].push_back(chunk("WAV ", id(number), element(0u, addSound(signal, rate), mode)));
         return number;
+    }
+    uint32_t waveform(const Samples &samples, uint32_t mode = 1) { return waveform(mono(samples), mode); }
+    // A file beside the bank.
+    uint32_t looseWaveform(const std::string &path, uint32_t mode = 1)
+    {
+        const uint32_t number = next();
+        lists["LWVS"].push_back(chunk("LWAV", id(number), text(path), mode, 0u));
+        return number;
+    }
+    // Which the host finds by its key, for programmer instruments.
+    void sound(const std::string &key, const Signal &signal, int rate = 48000)
+    {
+        mKeys[keyOf(key)] = addSound(signal, rate);
     }
 
     // --- Instruments.
@@ -143,16 +64,45 @@ struct EventBank : BankBytes
             "MUIS", "MUIT", [&](uint32_t number) { return chunk("MUIB", id(number)) + playlist(entries, playMode); },
             event, item);
     }
+    uint32_t scatterer(const std::vector<uint32_t> &entries, const ScattererItem &spawn, const EventItem &event,
+                       const InstrumentItem &item = {})
+    {
+        return add(
+            "SPIS", "SPIT",
+            [&](uint32_t number)
+            {
+                return chunk("SPIB", id(number), spawn.maxPolyphony, spawn.count, spawn.minimumInterval,
+                             spawn.maximumInterval, spawn.stealingMode, spawn.rate, spawn.gridUnit, spawn.gridCount) +
+                       playlist(entries, spawn.playMode);
+            },
+            event, item);
+    }
+    uint32_t scatterer(const std::vector<uint32_t> &entries, float seconds, int count, const EventItem &event,
+                       const InstrumentItem &item = {})
+    {
+        return scatterer(entries, ScattererItem{seconds, seconds, count}, event, item);
+    }
     uint32_t programmer(const std::string &name, const EventItem &event, const InstrumentItem &item = {})
     {
         return add(
             "PRIS", "PRIT", [&](uint32_t number) { return chunk("PRIB", id(number), text(name)); }, event, item);
     }
-    uint32_t nested(uint32_t inner, const EventItem &event, const InstrumentItem &item = {})
+    // `values` are parameters of the inner event, which become properties 1000 and on of the instrument.
+    uint32_t nested(uint32_t inner, const EventItem &event, const InstrumentItem &item = {}, float intensity = 100,
+                    const std::vector<std::pair<uint32_t, float>> &values = {})
+    {
+        std::vector<std::string> stored;
+        for (const auto &[parameter, value] : values)
+            stored.push_back(::bytes(uint32_t(1000 + stored.size()), id(parameter), value));
+        return add(
+            "EVIS", "EVIT",
+            [&](uint32_t number) { return chunk("EVIB", id(number), id(inner), intensity, array(stored)); }, event,
+            item);
+    }
+    uint32_t effectInstrument(uint32_t effect, const EventItem &event, const InstrumentItem &item = {})
     {
         return add(
-            "EVIS", "EVIT", [&](uint32_t number) { return chunk("EVIB", id(number), id(inner), 100.0f, array({})); },
-            event, item);
+            "EFIS", "EFIT", [&](uint32_t number) { return chunk("EFIB", id(number), id(effect)); }, event, item);
     }
     uint32_t silence(float milliseconds, const EventItem &event, const InstrumentItem &item = {})
     {
@@ -166,30 +116,19 @@ struct EventBank : BankBytes
             "CMDS", "CMDI", [&](uint32_t number) { return chunk("CMDB", id(number), what, id(target), value); }, event,
             item);
     }
-    uint32_t scatterer(const std::vector<uint32_t> &entries, float seconds, int count, const EventItem &event,
-                       const InstrumentItem &item = {})
-    {
-        return add(
-            "SPIS", "SPIT",
-            [&](uint32_t number) {
-                return chunk("SPIB", id(number), INT32_MAX, count, seconds, seconds, 0u, 100.0f, 0u, 0) +
-                       playlist(entries, 0);
-            },
-            event, item);
-    }
 
     // --- Values.
     // With the use of it in one event, whose number it returns.
     uint32_t parameter(const ParameterItem &item, const std::vector<uint32_t> &curves = {},
                        const std::vector<uint32_t> &instruments = {})
     {
-        const uint32_t number = next();
+        const uint32_t number = numberOf(item);
         std::vector<std::string> labels;
         for (const std::string &label : item.labels)
             labels.push_back(text(label));
         lists["PRMS"].push_back(list("PARM",
                                      chunk("PRMB", id(number), item.flags, item.kind, text(item.name), item.minimum,
-                                           item.maximum, item.value, 0.0f, array(labels, false)),
+                                           item.maximum, item.value, item.velocity, array(labels, false)),
                                      properties(item.properties)));
         return use(number, curves, instruments);
     }
@@ -197,25 +136,51 @@ struct EventBank : BankBytes
     uint32_t use(uint32_t parameter, const std::vector<uint32_t> &curves, const std::vector<uint32_t> &instruments)
     {
         const uint32_t layout = next();
+        mParameters[layout] = parameter;
         lists["PMLS"].push_back(list("PMLO", chunk("PMLB", id(layout), id(parameter), array(ids(instruments)), 0u),
                                      chunk("CTRO", array(ids(curves)))));
         return layout;
     }
-    static uint32_t parameterOf(uint32_t layout) { return layout - 1; } // as `parameter` has made them
+    uint32_t parameterOf(uint32_t layout) const { return mParameters.at(layout); }
+    // A condition: the parameter is in this range.
+    static std::string within(uint32_t parameter, float minimum, float maximum)
+    {
+        constexpr uint32_t kParameter = 0x11, kInRange = 0x5020;
+        const std::string program = ::bytes(kParameter, id(parameter), kInRange, minimum, maximum);
+        return ::bytes(uint32_t(program.size()), program);
+    }
 
     // From a parameter or timeline to a property of some model. Returns the number of the controller.
     uint32_t curve(uint32_t target, uint32_t property, const std::vector<CurvePointItem> &points,
                    bool isTimeline = false)
     {
+        const uint32_t curve = shape(points, isTimeline), controller = next();
+        lists["CTRS"].push_back(chunk("CTRL", id(controller), id(target), id(curve), property));
+        return controller;
+    }
+    // A curve alone, for transitions.
+    uint32_t shape(const std::vector<CurvePointItem> &points, bool isTimeline = false)
+    {
         std::vector<std::string> stored;
         for (const CurvePointItem &point : points)
             stored.push_back((isTimeline ? ::bytes(uint32_t(point.position)) : ::bytes(point.position)) +
                              ::bytes(point.value, point.shape, point.kind));
-        const uint32_t curve = next(), controller = next();
-        lists["CRVS"].push_back(chunk("CURV", id(curve), id(0), array(stored)));
-        lists["CTRS"].push_back(chunk("CTRL", id(controller), id(target), id(curve), property));
-        return controller;
+        const uint32_t number = next();
+        lists["CRVS"].push_back(chunk("CURV", id(number), id(0), array(stored)));
+        return number;
     }
+    // From stored values to those that the author saw.
+    uint32_t mapping(const std::vector<std::pair<float, float>> &points)
+    {
+        std::vector<std::string> stored;
+        for (const auto &[x, y] : points)
+            stored.push_back(::bytes(x, y));
+        const uint32_t number = next();
+        lists["MPGS"].push_back(chunk("MAP ", id(number), array(stored)));
+        return number;
+    }
+
+    // Amounts and levels are in units of the property; times are milliseconds.
     uint32_t modulator(uint32_t target, uint32_t property, uint32_t kind, const std::string &own)
     {
         const uint32_t number = next();
@@ -223,28 +188,84 @@ struct EventBank : BankBytes
             list("MODU", chunk("MODB", element(id(number), id(target), property, kind, 0u, 0u), own), kNoProperties));
         return number;
     }
-    // Milliseconds; levels in units of the property.
     uint32_t envelope(uint32_t target, uint32_t property, float initial, float peak, float sustain, float attack,
                       float hold, float decay, float release, float final)
     {
         return modulator(target, property, 0,
                          ::bytes(initial, peak, sustain, attack, hold, decay, release, 0.0f, 0.0f, 0.0f, final));
     }
+    uint32_t random(uint32_t target, uint32_t property, float amount)
+    {
+        return modulator(target, property, 1, ::bytes(amount));
+    }
+    // Of a side chain's level, in decibels.
+    uint32_t follower(uint32_t target, uint32_t property, float amount, float minimum, float maximum, float attack,
+                      float release, bool usesRMS = false)
+    {
+        return modulator(target, property, 2, ::bytes(amount, minimum, maximum, attack, release, usesRMS));
+    }
+    uint32_t oscillator(uint32_t target, uint32_t property, uint32_t shape, float rate, float amount, float phase = 0,
+                        float offset = 0, uint32_t flags = 0)
+    {
+        return modulator(target, property, 3, ::bytes(shape, flags, rate, amount, phase, offset));
+    }
+    uint32_t seek(uint32_t parameter, float speedUp, float speedDown)
+    {
+        constexpr uint32_t kValue = 2, kSeparateSpeeds = 1;
+        return modulator(parameter, kValue, 4, ::bytes(kSeparateSpeeds, speedUp, speedDown));
+    }
+    // `analysis`: 0 the level, 1 the centre of the spectrum.
+    uint32_t spectralFollower(uint32_t target, uint32_t property, float amount, uint32_t analysis, float minimum,
+                              float maximum, float attack, float release, uint32_t mapping = 0)
+    {
+        return modulator(target, property, 5,
+                         ::bytes(amount, analysis, minimum, maximum, attack, release, id(mapping)));
+    }
 
     // --- The mixer.
+    void masterBus(const BusItem &item)
+    {
+        const std::string bus = busItem("MBUS", "MBSB", kMasterBus, item, true);
+        if (lists["MBSS"].empty())
+            lists["MBSS"].push_back(bus);
+        lists["MBSS"][0] = bus;
+    }
     void inputBus(uint32_t number, uint32_t output)
     {
-        lists["IBSS"].push_back(list("IBUS", chunk("IBSB", id(number), routing(output)), busBody(true), kNoProperties));
+        lists["IBSS"].push_back(busItem("IBUS", "IBSB", number, {.output = output}, true));
+    }
+    uint32_t groupBus(const std::string &path, const BusItem &item)
+    {
+        const uint32_t number = names[path] = numberOf(item);
+        lists["GBSS"].push_back(busItem("GBUS", "GBSB", number, item, true));
+        return number;
     }
     uint32_t groupBus(const std::string &path, uint32_t output = kMasterBus, float volume = 0,
                       const std::vector<uint32_t> &effects = {}, const std::vector<uint32_t> &vcas = {})
     {
-        const uint32_t number = next();
-        for (uint32_t vca : vcas)
-            mStrips[vca].push_back(number);
-        lists["GBSS"].push_back(list("GBUS", chunk("GBSB", id(number), routing(output)),
-                                     busBody(true, volume, effects, vcas), kNoProperties));
-        names[path] = number;
+        return groupBus(path, BusItem{.output = output, .volume = volume, .effects = effects, .vcas = vcas});
+    }
+    // Where sends lead.
+    uint32_t returnBus(const std::string &path, const BusItem &item)
+    {
+        const uint32_t number = names[path] = numberOf(item);
+        lists["RBSS"].push_back(busItem("RBUS", "RBSB", number, item, true));
+        return number;
+    }
+    // `type` is a ZIRK_PORT_TYPE.
+    uint32_t outputPort(const std::string &path, uint32_t type, const BusItem &item = {.output = 0})
+    {
+        const uint32_t number = names[path] = numberOf(item);
+        lists["PRTS"].push_back(busItem("PORT", "PRTB", number, item, true, type));
+        return number;
+    }
+    // One more track of an event, which leads to its master track.
+    uint32_t track(EventItem &event, BusItem item)
+    {
+        const uint32_t number = numberOf(item);
+        item.output = event.masterTrack();
+        lists["GBSS"].push_back(busItem("GBUS", "GBSB", number, item, false));
+        event.tracks.push_back(number);
         return number;
     }
     // Before the buses that name it.
@@ -255,38 +276,90 @@ struct EventBank : BankBytes
         names[path] = number;
         return number;
     }
-    // `type` as banks number them; each parameter is its kind and its value: bytes(0u, 0.5f).
-    uint32_t effect(uint32_t type, const std::vector<std::string> &parameters,
-                    const std::vector<PropertyItem> &moved = {})
+
+    // `type` as banks number them; each parameter is its kind and its value: bytes(0u, 0.5f). The unit's own values
+    // stand in for those that are missing at the end.
+    uint32_t effect(uint32_t type, const std::vector<std::string> &parameters, const EffectItem &item = {})
+    {
+        const uint32_t number = numberOf(item);
+        lists["BEFX"].push_back(
+            list("BEFF", chunk("BEFB", id(number), type), unitParameters(parameters, item), effectEnd(item)));
+        return number;
+    }
+    uint32_t plugin(const std::string &name, const std::vector<std::string> &parameters, const EffectItem &item = {})
+    {
+        const uint32_t number = numberOf(item);
+        lists["PEFX"].push_back(list("PEFF", chunk("PEFB", id(number), text(name), text("")),
+                                     unitParameters(parameters, item), effectEnd(item)));
+        return number;
+    }
+    uint32_t send(uint32_t returnBus, float level, const EffectItem &item = {})
+    {
+        const uint32_t number = numberOf(item);
+        lists["SEFX"].push_back(list("SEFF", chunk("SEFB", id(number), id(returnBus), level), effectEnd(item)));
+        return number;
+    }
+    // Feeds other effects, and the modulators that follow it.
+    uint32_t sideChain(const std::vector<uint32_t> &effects, const std::vector<uint32_t> &modulators, float level = 0,
+                       const EffectItem &item = {})
+    {
+        const uint32_t number = numberOf(item);
+        lists["SCFX"].push_back(
+            list("SCFF", chunk("SCEF", id(number), true, array(ids(effects)), array(ids(modulators)), level),
+                 effectEnd(item)));
+        return number;
+    }
+    // `minimum` and `maximum` in Hz; `settings`: the window, and 0x100 for a downmix.
+    uint32_t spectralSideChain(const std::vector<uint32_t> &modulators, float minimum, float maximum, uint32_t settings,
+                               float level = 0, const EffectItem &item = {})
+    {
+        const uint32_t number = numberOf(item);
+        lists["SSFX"].push_back(
+            list("SSFF", chunk("SSEF", id(number), level, minimum, maximum, settings, 0u, 0u, array(ids(modulators))),
+                 effectEnd(item)));
+        return number;
+    }
+
+    // For an event that holds it while it plays: {.flags = 3, .inputBus = 0, .snapshot = bank.snapshot(...)}.
+    uint32_t snapshot(const SnapshotItem &item)
     {
         const uint32_t number = next();
-        std::string all;
-        for (const std::string &parameter : parameters)
-            all += parameter;
-        lists["BEFX"].push_back(list("BEFF", chunk("BEFB", id(number), type),
-                                     chunk("PMEF", uint32_t(parameters.size()), all, false),
-                                     chunk("EFFB", 0u, 100.0f, 0.0f, -80.0f, 0.0f), properties(moved)));
+        std::vector<std::string> entries;
+        for (const SnapshotItem::Entry &entry : item.entries)
+            entries.push_back(::bytes(uint32_t(1000 + entries.size()), id(entry.target), entry.property, entry.value));
+        lists["SNAS"].push_back(list("SNAP",
+                                     chunk("SNAB", id(number), item.priority, array(entries), item.scalesVolumes,
+                                           item.blendMethod, item.intensity),
+                                     properties(item.properties)));
         return number;
     }
 
     void add(const EventItem &event)
     {
-        std::vector<std::string> layouts, publicIds;
+        std::vector<std::string> layouts, publicIds, numbers, texts;
         for (uint32_t layout : event.parameters)
         {
             layouts.push_back(id(layout));
             publicIds.push_back(publicId(parameterOf(layout)));
         }
+        for (const auto &[name, value] : event.userNumbers)
+            numbers.push_back(text(name) + ::bytes(value));
+        for (const auto &[name, value] : event.userTexts)
+            texts.push_back(text(name) + text(value));
+        std::vector<std::string> tracks = ids(event.tracks);
+        std::sort(tracks.begin(), tracks.end());
         lists["EVTS"].push_back(
             list("EVNT",
                  chunk("EVTB", id(event.number), id(event.snapshot), id(event.timeline()), id(event.inputBus),
-                       id(event.masterTrack()), event.maxInstances, 128u, false, 0u, array(layouts), array({}),
-                       array({}), 0.0f, event.stealingMode, event.cooldown, event.flags, array({}), array(publicIds),
-                       array({}), 1.0f, 20.0f),
-                 kNoProperties));
-        lists["MBSS"].push_back(list("MBUS", chunk("MBSB", id(event.masterTrack()), routing(0)),
-                                     busBody(false, event.trackVolume, event.effects),
-                                     properties(event.trackProperties)));
+                       id(event.masterTrack()), event.maxInstances, event.priority, false, event.schedulingMode,
+                       array(layouts), array(numbers, false), array(texts, false), event.dopplerScale,
+                       event.stealingMode, event.cooldown, event.flags, array(tracks), array(publicIds),
+                       array(ids(event.instruments)), event.minimumDistance, event.maximumDistance),
+                 properties(event.properties)));
+        lists["MBSS"].push_back(busItem(
+            "MBUS", "MBSB", event.masterTrack(),
+            {.output = 0, .volume = event.trackVolume, .effects = event.effects, .properties = event.trackProperties},
+            false));
         addTimeline(event);
     }
 
@@ -297,6 +370,8 @@ struct EventBank : BankBytes
         for (const auto &[number, strips] : mStrips)
             bank.lists["VCAS"].push_back(list(
                 "VCA ", chunk("VCAB", id(number), array(ids(strips)), element(0.0f, 0.0f), array({})), kNoProperties));
+        if (!mKeys.empty())
+            bank.soundTable = keyTable();
         return bank.bytes();
     }
 
@@ -304,6 +379,27 @@ struct EventBank : BankBytes
     static std::string publicId(uint32_t number);
 
 private:
+    static uint64_t keyOf(const std::string &text);
+    std::string keyTable() const
+    {
+        constexpr uint32_t kDecoded = 2;
+        std::string keys, places;
+        for (const auto &[key, place] : mKeys)
+        {
+            keys += ::bytes(key);
+            places += ::bytes(place).substr(0, 3);
+        }
+        const uint16_t count = uint16_t(mKeys.size());
+        return ::bytes(1u, 0u, count, keys, count, places, kDecoded);
+    }
+    uint32_t addSound(const Signal &signal, int rate)
+    {
+        mSounds.sounds.push_back(pcmBankSound(signal, rate));
+        sampleBanks[0] = mSounds.bytes();
+        return uint32_t(mSounds.sounds.size() - 1);
+    }
+
+    template <class Item> uint32_t numberOf(const Item &item) { return item.number ? item.number : next(); }
     static std::string routing(uint32_t bus) { return element(id(bus), 0u, -1); }
     static std::vector<std::string> ids(const std::vector<uint32_t> &numbers)
     {
@@ -312,12 +408,31 @@ private:
             all.push_back(id(number));
         return all;
     }
-    static std::string busBody(bool isGlobal, float volume = 0, const std::vector<uint32_t> &effects = {},
-                               const std::vector<uint32_t> &vcas = {})
+    std::string busItem(const char *name, const char *body, uint32_t number, const BusItem &item, bool isGlobal,
+                        uint32_t portType = 0)
     {
-        const std::vector<std::string> modes(effects.size(), ::bytes(0u));
-        return chunk("BUS ", uint32_t(isGlobal), 0u, array(ids(effects)), array({}), element(volume, 0.0f),
-                     array(ids(vcas)), INT32_MAX, 0u, array(modes), array({}), -1, 0u);
+        for (uint32_t vca : item.vcas)
+            mStrips[vca].push_back(number);
+        const auto modes = [](const std::vector<uint32_t> &effects)
+        { return array(std::vector<std::string>(effects.size(), ::bytes(0u))); };
+        return list(name, chunk(body, id(number), routing(item.output)),
+                    chunk("BUS ", uint32_t(isGlobal), item.speakerMode, array(ids(item.effects)),
+                          array(ids(item.postEffects)), element(item.volume, item.pitch), array(ids(item.vcas)),
+                          item.maxPolyphony, item.stealingMode, modes(item.effects), modes(item.postEffects), -1,
+                          portType),
+                    properties(item.properties));
+    }
+    static std::string unitParameters(const std::vector<std::string> &parameters, const EffectItem &item)
+    {
+        std::string all;
+        for (const std::string &parameter : parameters)
+            all += parameter;
+        return chunk("PMEF", uint32_t(parameters.size()), all, item.hasSideChain);
+    }
+    static std::string effectEnd(const EffectItem &item)
+    {
+        return chunk("EFFB", item.flags, item.mix, item.wetLevel, item.dryLevel, item.inputLevel) +
+               properties(item.properties);
     }
     static std::string properties(const std::vector<PropertyItem> &items)
     {
@@ -329,50 +444,70 @@ private:
                          array(ids(item.curves)), array(ids(item.modulators)));
         return list("PRPS", all);
     }
-    static std::string playlist(const std::vector<uint32_t> &entries, uint32_t playMode)
+    std::string playlist(const std::vector<uint32_t> &entries, uint32_t playMode) const
     {
+        constexpr uint32_t kEveryTrigger = 1;
         std::vector<std::string> stored;
         for (uint32_t entry : entries)
-            stored.push_back(::bytes(id(entry), 1.0f));
-        return chunk("PLST", playMode, 1u, array(stored));
+            stored.push_back(::bytes(id(entry), mWeights.at(entry)));
+        return chunk("PLST", playMode, kEveryTrigger, array(stored));
     }
 
     template <class Own>
     uint32_t add(const char *where, const char *name, Own own, const EventItem &event, const InstrumentItem &item)
     {
-        const uint32_t number = next();
-        lists[where].push_back(list(name, own(number),
-                                    chunk("INST", id(event.timeline()), item.volume, item.pitch, item.loopCount,
-                                          item.flags, 0.0f, item.probability, 0.0f, 0.0f, 0u, 0, id(0), 1.0f, 0.0f,
-                                          INT32_MAX, routing(item.isEntry ? 0 : event.masterTrack()), 0u,
-                                          item.startOffset, 0.0f, 0.0f, item.conditions),
-                                    properties(item.properties)));
+        const uint32_t number = numberOf(item);
+        const uint32_t track = item.track ? item.track : event.masterTrack();
+        mWeights[number] = item.weight;
+        lists[where].push_back(
+            list(name, own(number),
+                 chunk("INST", id(event.timeline()), item.volume, item.pitch, item.loopCount, item.flags,
+                       item.placement, item.probability, item.minimumDelay, item.maximumDelay, item.quantizationUnit,
+                       item.quantizationCount, id(item.pitchParameter), item.pitchReference, item.startOffsetMs,
+                       item.maxPolyphony, routing(item.isEntry ? 0 : track), item.stealingMode, item.startOffset,
+                       item.startOffsetPercent, item.pitchAtMinimum, item.conditions),
+                 properties(item.properties)));
         return number;
     }
 
-    void addTimeline(const EventItem &event)
+    static std::string places(const std::vector<TriggerItem> &items)
     {
-        const auto places = [](const std::vector<TriggerItem> &items)
+        std::vector<std::string> all;
+        for (const TriggerItem &item : items)
+            all.push_back(::bytes(id(item.instrument), item.position, item.length));
+        return array(all);
+    }
+    static std::string transitionTimeline(const TransitionTimelineItem &item)
+    {
+        if (item.length == 0)
+            return chunk("TRTL");
+        const auto pairs = [](const TransitionTimelineItem::Pairs &numbers)
         {
             std::vector<std::string> all;
-            for (const TriggerItem &item : items)
-                all.push_back(::bytes(id(item.instrument), item.position, item.length));
+            for (const auto &[first, second] : numbers)
+                all.push_back(id(first) + id(second));
             return array(all);
         };
+        return chunk("TRTL", item.length, pairs(item.automations), places(item.timeLocked), places(item.triggered),
+                     item.leadIn, item.leadOut, pairs(item.fadeOut), pairs(item.fadeIn), id(item.fadeMapping),
+                     pairs(item.absoluteAutomations));
+    }
+    void addTimeline(const EventItem &event)
+    {
         std::vector<std::string> sustains, markers, tempos;
-        for (uint32_t position : event.sustainPoints)
-            sustains.push_back(::bytes(position, 0u));
+        for (const SustainItem &point : event.sustainPoints)
+            sustains.push_back(::bytes(point.position, point.conditions));
         for (const MarkerItem &marker : event.markers)
-            markers.push_back(::bytes(id(marker.number), marker.position, text(marker.name), 0u));
+            markers.push_back(::bytes(id(marker.number), marker.position, text(marker.name), marker.length));
         for (const TempoItem &tempo : event.tempos)
             tempos.push_back(::bytes(id(next()), tempo.upper, tempo.lower, tempo.position, tempo.tempo));
         std::string transitions = event.transitions.empty() ? "" : chunk("LCNT", uint32_t(event.transitions.size()));
         for (const TransitionItem &item : event.transitions)
-            transitions += list(
-                "TRAN",
-                chunk("TRNB", id(item.number), id(item.destination), item.start, item.end, item.conditions,
-                      item.quantizationUnit, item.quantizationCount, 100.0f, item.flags),
-                chunk("TRTL", 0u, array({}), array({}), array({}), 0u, 0u, array({}), array({}), id(0), array({})));
+            transitions +=
+                list("TRAN",
+                     chunk("TRNB", id(item.number), id(item.destination), item.start, item.end, item.conditions,
+                           item.quantizationUnit, item.quantizationCount, item.probability, item.flags),
+                     transitionTimeline(item.timeline));
         lists["TLNS"].push_back(
             list("TMLN",
                  chunk("TLNB", id(event.timeline()), places(event.triggered), places(event.timeLocked),
@@ -381,6 +516,9 @@ private:
     }
 
     SampleBank mSounds{SampleBank::PCM16};
+    std::map<uint64_t, uint32_t> mKeys;                // subsounds
     std::map<uint32_t, std::vector<uint32_t>> mStrips; // of each VCA
+    std::map<uint32_t, uint32_t> mParameters;          // by the layouts that use them
+    std::map<uint32_t, float> mWeights;                // of instruments
     uint32_t mNext = 10000;
 };

@@ -1,0 +1,205 @@
+// What an author says about each thing in a bank with events. Models go by their numbers; 0 is none, or for `number`
+// the next free one. Positions and lengths are ticks of 48 kHz, volumes are decibels, pitches semitones.
+#pragma once
+#include "bank_writer/bytes.h"
+
+#include <climits>
+
+// What moves a property: curves and modulators by their numbers.
+struct PropertyItem
+{
+    uint32_t index;
+    std::vector<uint32_t> curves = {}, modulators = {};
+    uint32_t method = 2; // they add up
+    uint32_t type = 0;
+    uint32_t mapping = 0;
+};
+
+// --- The mixer.
+struct BusItem
+{
+    uint32_t output = 2; // EventBank::kMasterBus
+    float volume = 0;
+    float pitch = 0;
+    std::vector<uint32_t> effects = {}, postEffects = {}; // before and after the fader
+    std::vector<uint32_t> vcas = {};
+    int maxPolyphony = INT_MAX;
+    uint32_t stealingMode = 0;
+    uint32_t speakerMode = 0; // the mixer's
+    std::vector<PropertyItem> properties = {};
+    uint32_t number = 0;
+};
+
+struct EffectItem
+{
+    uint32_t flags = 0;
+    float mix = 100;
+    float wetLevel = 0, dryLevel = -80, inputLevel = 0;
+    bool hasSideChain = false;
+    std::vector<PropertyItem> properties = {};
+    uint32_t number = 0;
+};
+
+struct SnapshotItem
+{
+    struct Entry
+    {
+        uint32_t target, property;
+        float value;
+    };
+    std::vector<Entry> entries;
+    uint32_t priority = 0;
+    bool scalesVolumes = false;
+    uint32_t blendMethod = 5; // the last one has the say
+    float intensity = 100;
+    std::vector<PropertyItem> properties = {}; // entry n is property 1000 + n
+};
+
+// --- Timelines.
+struct TriggerItem
+{
+    uint32_t instrument;
+    uint32_t position = 0;
+    uint32_t length = 48000;
+};
+
+struct SustainItem
+{
+    SustainItem(uint32_t at, const std::string &program = ::bytes(0u)) : position(at), conditions(program) {}
+    uint32_t position;
+    std::string conditions;
+};
+
+// What plays on the way to the destination. Fades are pairs of a track and a curve, the others of a controller and the
+// curve that stands in for its own.
+struct TransitionTimelineItem
+{
+    using Pairs = std::vector<std::pair<uint32_t, uint32_t>>;
+
+    uint32_t length = 0; // 0: there is none
+    uint32_t leadIn = 0, leadOut = 0;
+    std::vector<TriggerItem> triggered = {}, timeLocked = {};
+    Pairs fadeOut = {}, fadeIn = {};
+    uint32_t fadeMapping = 0;
+    Pairs automations = {}, absoluteAutomations = {};
+};
+
+struct TransitionItem
+{
+    uint32_t number;
+    uint32_t destination; // a marker
+    uint32_t start, end;
+    std::string conditions = ::bytes(0u);
+    uint32_t flags = 0;
+    uint32_t quantizationUnit = 0;
+    int quantizationCount = 0;
+    float probability = 100;
+    TransitionTimelineItem timeline = {};
+};
+
+struct MarkerItem
+{
+    uint32_t number, position;
+    std::string name;
+    uint32_t length = 0;
+};
+
+struct TempoItem
+{
+    uint32_t position;
+    float tempo = 120;
+    uint32_t upper = 4, lower = 4;
+};
+
+// --- Events. The timeline and the master track have the two numbers after the event's.
+struct EventItem
+{
+    uint32_t number;
+    std::vector<TriggerItem> triggered = {}, timeLocked = {};
+    std::vector<SustainItem> sustainPoints = {};
+    std::vector<TransitionItem> transitions = {};
+    std::vector<MarkerItem> markers = {};
+    std::vector<TempoItem> tempos = {};
+    std::vector<uint32_t> curves = {};     // that follow the timeline
+    std::vector<uint32_t> parameters = {}; // see EventBank::parameter
+    std::vector<PropertyItem> trackProperties = {};
+    float trackVolume = 0;
+    std::vector<uint32_t> effects = {};
+    int maxInstances = 32;
+    uint32_t stealingMode = 1; // virtual ones
+    uint32_t flags = 1;        // the host may start it
+    float cooldown = 0;
+    uint32_t inputBus = 3;
+    uint32_t snapshot = 0;
+    std::vector<uint32_t> tracks = {};      // see EventBank::track
+    std::vector<uint32_t> instruments = {}; // that start with it, wherever the timeline is
+    std::vector<std::pair<std::string, float>> userNumbers = {};
+    std::vector<std::pair<std::string, std::string>> userTexts = {};
+    uint32_t priority = 128;
+    uint32_t schedulingMode = 0;
+    float dopplerScale = 0;
+    float minimumDistance = 1, maximumDistance = 20;
+    std::vector<PropertyItem> properties = {};
+
+    uint32_t timeline() const { return number + 1; }
+    uint32_t masterTrack() const { return number + 2; }
+};
+
+struct InstrumentItem
+{
+    float volume = 0;
+    float pitch = 0;
+    int loopCount = 0;
+    uint32_t flags = 0;
+    float probability = 100;
+    uint32_t startOffset = 0;
+    bool isEntry = false; // of a playlist, whose track it shares
+    std::string conditions = ::bytes(0u);
+    std::vector<PropertyItem> properties = {};
+    float weight = 1;   // of an entry
+    uint32_t track = 0; // the master track
+    float placement = 0;
+    float minimumDelay = 0, maximumDelay = 0; // ms
+    uint32_t quantizationUnit = 0;
+    int quantizationCount = 0;
+    uint32_t pitchParameter = 0;
+    float pitchReference = 1, pitchAtMinimum = 0;
+    float startOffsetMs = 0, startOffsetPercent = 0;
+    int maxPolyphony = INT_MAX;
+    uint32_t stealingMode = 0;
+    uint32_t number = 0;
+};
+
+struct ScattererItem
+{
+    float minimumInterval, maximumInterval; // seconds
+    int count = 33;                         // without end
+    int maxPolyphony = INT_MAX;
+    uint32_t stealingMode = 0;
+    float rate = 100; // percent
+    uint32_t gridUnit = 0;
+    int gridCount = 0;
+    uint32_t playMode = 0;
+};
+
+// --- Values.
+struct ParameterItem
+{
+    std::string name;
+    float minimum = 0, maximum = 1;
+    float value = 3.4028235e38f; // the minimum
+    uint32_t kind = 0;
+    uint32_t flags = 0;
+    std::vector<std::string> labels = {};
+    std::vector<PropertyItem> properties = {};
+    float velocity = 0; // a second
+    uint32_t number = 0;
+};
+
+struct CurvePointItem
+{
+    float position; // of a parameter; a timeline's is whole ticks
+    float value;
+    float shape = 0;
+    uint32_t kind = 0;
+};
