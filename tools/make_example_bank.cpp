@@ -62,6 +62,36 @@ Samples step(int seed)
     return sound;
 }
 
+// A soft chord that swells and meets its beginning: whole periods of each tone.
+Signal chord()
+{
+    constexpr int kLength = 4 * kRate;
+    Samples sides[2];
+    for (int side = 0; side < 2; ++side)
+        for (int i = 0; i < kLength; ++i)
+        {
+            double sum = 0;
+            for (const double frequency : {110.0, 164.75, 220.25, 277.25})
+                for (int partial = 1; partial <= 12; ++partial)
+                {
+                    const double detuned = frequency * partial + (side ? 0.25 : -0.25);
+                    sum += std::sin(2 * M_PI * detuned * i / kRate + partial * side) / partial;
+                }
+            sides[side].push_back(float(0.06 * sum));
+        }
+    return stereo(sides[0], sides[1]);
+}
+
+// A parameter of an effect's unit, for those that are numbers.
+std::string number(float value)
+{
+    return bytes(0u, value);
+}
+std::string number(int value)
+{
+    return bytes(1u, value);
+}
+
 void addChimes(EventBank &bank, uint32_t bus)
 {
     const uint32_t tone = bank.waveform(bell(523.25f));
@@ -92,6 +122,23 @@ void addWind(EventBank &bank, uint32_t bus)
     bank.names["event:/Wind"] = wind.number;
 }
 
+// Plays until it is stopped; "Tension", 0 to 1, opens its low-pass.
+void addPad(EventBank &bank, uint32_t bus)
+{
+    EventItem pad{.number = 400, .inputBus = bus};
+    constexpr uint32_t kLowpass = 3, kCutoff = 1000; // its first parameter
+    const uint32_t filter = bank.next();
+    const uint32_t opens = bank.curve(filter, kCutoff, {{0, 300}, {1, 8000, 0.5f}});
+    bank.effect(kLowpass, {number(300.0f), number(1.0f)},
+                {.properties = {{.index = kCutoff, .curves = {opens}, .method = 5}}, .number = filter});
+    pad.effects = {filter};
+    pad.parameters = {bank.parameter({.name = "Tension"}, {opens})};
+    pad.triggered = {{bank.instrument(bank.waveform(chord()), pad, {.loopCount = -1}), 0, 48000}};
+    pad.sustainPoints = {480};
+    bank.add(pad);
+    bank.names["event:/Pad"] = pad.number;
+}
+
 // Each start is another step.
 void addStep(EventBank &bank, uint32_t bus)
 {
@@ -101,6 +148,8 @@ void addStep(EventBank &bank, uint32_t bus)
         steps.push_back(bank.instrument(bank.waveform(step(seed)), walk, {.isEntry = true}));
     constexpr uint32_t kShuffled = 2;
     walk.triggered = {{bank.multi(steps, walk, kShuffled), 0, 480}};
+    constexpr uint32_t kPitch = 1;
+    walk.trackProperties = {{.index = kPitch, .modulators = {bank.random(walk.masterTrack(), kPitch, 4)}}};
     bank.add(walk);
     bank.names["event:/Step"] = walk.number;
 }
@@ -115,7 +164,10 @@ int main(int argc, char **argv)
     }
     EventBank bank;
     const uint32_t all = bank.vca("vca:/All");
-    const uint32_t music = bank.groupBus("bus:/Music", EventBank::kMasterBus, 0, {}, {all});
+    constexpr uint32_t kReverb = 19;
+    const uint32_t hall =
+        bank.returnBus("bus:/Hall", {.effects = {bank.effect(kReverb, {number(2500.0f)}, {.wetLevel = 0})}});
+    const uint32_t music = bank.groupBus("bus:/Music", {.effects = {bank.send(hall, -9)}, .vcas = {all}});
     const uint32_t world = bank.groupBus("bus:/World", EventBank::kMasterBus, 0, {}, {all});
     constexpr uint32_t kMusicInput = 10, kWorldInput = 11;
     bank.inputBus(kMusicInput, music);
@@ -123,6 +175,7 @@ int main(int argc, char **argv)
     addChimes(bank, kMusicInput);
     addWind(bank, kWorldInput);
     addStep(bank, kWorldInput);
+    addPad(bank, kMusicInput);
     bank.names["bank:/Master"] = bank.bankID;
     std::ofstream file(argv[1], std::ios::binary);
     file << bank.bytes();

@@ -153,3 +153,14 @@ TEST(Values, TheHostSetsVolumeAndPitch)
     EXPECT_EQ(drone.instance->setPitch(2), ZIRK_OK);
     EXPECT_NEAR(drone.gain(), 0.25f, 1e-3f);
 }
+
+TEST(Values, ASendAddsWhatItsReturnPlays)
+{
+    Drone drone;
+    const uint32_t hall = drone.bank.returnBus("bus:/Hall", {.volume = -6});
+    const uint32_t group = drone.bank.groupBus("bus:/Dry", {.effects = {drone.bank.send(hall, -3)}});
+    drone.bank.inputBus(10, group);
+    drone.event.inputBus = 10;
+    drone.start();
+    EXPECT_NEAR(drone.gain(), 1 + decibels(-9), 1e-3f);
+}
