@@ -630,8 +630,8 @@ typedef enum ZIRK_TAGDATATYPE ZIRK_INT32
     ZIRK_TAGDATATYPE_UTF8 = 6
 } ZIRK_TAGDATATYPE;
 
-/* A piece of text or data that a file or stream carries about itself. The pointers stay valid while the sound lives and
-   the tag does not change. */
+/* A piece of text or data that a file or stream carries about itself. The pointers stay valid until the same
+   tag is asked for again or the sound is released, also when a stream changes the tag meanwhile. */
 typedef struct ZIRK_TAG
 {
     ZIRK_TAGTYPE type;

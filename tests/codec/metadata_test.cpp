@@ -53,6 +53,27 @@ TEST(Metadata, TellsAPollerWhatHasChanged)
     EXPECT_EQ(all(fresh), "");
 }
 
+// A station changes its title whenever it likes, also while the host copies the old one.
+TEST(Metadata, KeepsWhatAReaderHasUntilItAsksAgain)
+{
+    Metadata tags;
+    add(tags, "TITLE", "first title", true);
+    ZIRK_TAG tag;
+    ASSERT_EQ(tags.getTag("TITLE", 0, &tag), ZIRK_OK);
+    const uint32_t before = MemPool::global().currentBytes();
+    for (int i = 0; i < 20; ++i)
+    {
+        const std::string title = "other " + std::string(5, char('a' + i));
+        Metadata fresh;
+        add(i % 2 ? tags : fresh, "TITLE", title.c_str(), true);
+        tags.add(fresh);
+        ASSERT_STREQ(static_cast<char *>(tag.data), "first title") << i;
+    }
+    EXPECT_LT(MemPool::global().currentBytes(), before + 200) << "only the one that was read is kept";
+    ASSERT_EQ(tags.getTag("TITLE", 0, &tag), ZIRK_OK);
+    EXPECT_STREQ(static_cast<char *>(tag.data), "other ttttt");
+}
+
 TEST(Metadata, EndsTextWithATerminatorThatCounts)
 {
     const std::pair<ZIRK_TAGDATATYPE, uint32_t> cases[] = {{ZIRK_TAGDATATYPE_BINARY, 5},

@@ -6,11 +6,14 @@
 struct Metadata::Tag : ListNode<Metadata::Tag>
 {
     ZIRK_RESULT setData(const void *data, uint32_t length, ZIRK_TAGDATATYPE type);
+    void replaceData(OwnedArray<uint8_t> data);
 
     ZIRK_TAGTYPE mType = ZIRK_TAGTYPE_UNKNOWN;
     ZIRK_TAGDATATYPE mDataType = ZIRK_TAGDATATYPE_BINARY;
     OwnedArray<char> mName;
     OwnedArray<uint8_t> mData;
+    OwnedArray<uint8_t> mOldData; // that a reader may still look at
+    bool mIsGiven = false;        // a reader has the address of mData
     uint32_t mLength = 0; // with the terminator
     bool mUpdated = true;
     bool mUnique = false;
@@ -31,6 +34,15 @@ static uint32_t terminatorBytes(ZIRK_TAGDATATYPE type)
     }
 }
 
+// A stream brings new data at any moment, also while the host copies the old.
+void Metadata::Tag::replaceData(OwnedArray<uint8_t> data)
+{
+    if (mIsGiven)
+        mOldData = std::move(mData);
+    mData = std::move(data);
+    mIsGiven = false;
+}
+
 ZIRK_RESULT Metadata::Tag::setData(const void *data, uint32_t length, ZIRK_TAGDATATYPE type)
 {
     const uint64_t total = uint64_t(length) + terminatorBytes(type);
@@ -41,7 +53,7 @@ ZIRK_RESULT Metadata::Tag::setData(const void *data, uint32_t length, ZIRK_TAGDA
         ZIRK_REQUIRE(copy, ZIRK_ERR_NO_MEMORY);
         if (length)
             std::memcpy(copy.get(), data, length);
-        mData = std::move(copy);
+        replaceData(std::move(copy));
     }
     mDataType = type;
     mLength = uint32_t(total);
@@ -90,7 +102,7 @@ void Metadata::add(Metadata &other)
             mTags.pushBack(tag.release());
             continue;
         }
-        known->mData = std::move(tag->mData);
+        known->replaceData(std::move(tag->mData));
         known->mDataType = tag->mDataType;
         known->mLength = tag->mLength;
         known->mUpdated = true;
@@ -122,6 +134,8 @@ ZIRK_RESULT Metadata::getTag(const char *name, int index, ZIRK_TAG *tag)
             continue;
         *tag = {each->mType, each->mDataType, each->mName.get(), each->mData.get(), each->mLength, each->mUpdated};
         each->mUpdated = false;
+        each->mIsGiven = true;
+        each->mOldData.reset();
         return ZIRK_OK;
     }
     return ZIRK_ERR_TAG_MISSING;

@@ -18,7 +18,7 @@ public:
     // Either may be null. A tag is updated until it is read.
     void getNumTags(int *count, int *updated) const;
     // The tag at `index` among those of `name`, or among all when it is null; below 0 the first updated one.
-    // What `tag` points to stays as long as the tag.
+    // What `tag` points to stays until this tag is asked for again, even when a stream changes it meanwhile.
     ZIRK_RESULT getTag(const char *name, int index, ZIRK_TAG *tag);
     // As if nobody had read it.
     void markUpdated(const ZIRK_TAG &tag);
