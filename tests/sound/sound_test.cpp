@@ -727,10 +727,20 @@ TEST_F(SoundTest, ComesFromTheHostsFileSystem)
 
 TEST_F(SoundTest, LetsTheHostWatchItsFiles)
 {
+    const auto open = [](const char *name, unsigned *size, void **handle, void *user)
+    {
+        *static_cast<void **>(user) = &HostDisk::bytes;
+        return HostDisk::open(name, size, handle, nullptr);
+    };
+    const auto close = [](void *handle, void *user)
+    {
+        EXPECT_EQ(user, &HostDisk::bytes) << "what the open callback has left";
+        return HostDisk::close(handle, user);
+    };
     const std::string wav = makeWav(mono(ramp(3000)), 48000);
     const TemporaryFile file("watched.wav", wav);
     HostDisk::reset(wav);
-    ASSERT_EQ(engine->attachFileSystem(HostDisk::open, HostDisk::close, HostDisk::read, HostDisk::seek), ZIRK_OK);
+    ASSERT_EQ(engine->attachFileSystem(open, close, HostDisk::read, HostDisk::seek), ZIRK_OK);
     int64_t before = 0, after = 0;
     EXPECT_EQ(engine->getFileUsage(&before, nullptr, nullptr), ZIRK_OK);
     ZIRK::Sound *sound = nullptr;

@@ -76,7 +76,7 @@ ZIRK_RESULT File::open(const char *name, uint32_t length, uint32_t startOffset, 
             ZIRK_TRY(allocateBuffer());
     }
     if (mSystem && mSystem->mFileObserver.open)
-        mSystem->mFileObserver.open(name, &mFileSize, &mHandle, mUserData);
+        mSystem->mFileObserver.open(name, &mFileSize, &mHandle, &mUserData);
 
     if (mFileSize == kUnknownLength)
         mLength = length ? length : kUnknownLength;
