@@ -193,7 +193,7 @@ TEST(FileNet, FollowsRedirectsAndTellsThePasswordToNobodyElse)
     LogCapture log(ZIRK_DEBUG_LEVEL_LOG | ZIRK_DEBUG_TYPE_FILE | ZIRK_DEBUG_TYPE_TRACE);
     HttpServer other(respond(kOk, "Content-Length: 5\r\n", "audio"));
     HttpServer first({respond("HTTP/1.1 301 Moved", "Location: /folder/list?x=/y\r\n"),
-                      respond("HTTP/1.1 302 Found", "location: song\r\n"),
+                      respond("HTTP/1.1 308 For good", "location: song\r\n"),
                       respond("HTTP/1.1 307 There", "Location: " + other.url("/else", "thief:x@") + "\r\n")});
     NetFile file(first.url("/start", "me:p@ss@"));
     ASSERT_EQ(file.opened, ZIRK_OK);
@@ -209,6 +209,46 @@ TEST(FileNet, FollowsRedirectsAndTellsThePasswordToNobodyElse)
     EXPECT_EQ(other.request(0).find("Authorization"), std::string::npos);
     for (const char *secret : {"p@ss", "bWU6", "thief"})
         EXPECT_FALSE(log.contains(secret)) << log.text();
+}
+
+// The examples of RFC 3986, section 5.4.
+TEST(URL, FollowsRelativeAddresses)
+{
+    const struct
+    {
+        const char *location, *host, *path;
+    } cases[] = {
+        {"g", "a", "/b/c/g"},
+        {"./g", "a", "/b/c/g"},
+        {"g/", "a", "/b/c/g/"},
+        {"/g", "a", "/g"},
+        {"//g", "g", "/"},
+        {"//g:81/x?y", "g", "/x?y"},
+        {"?y", "a", "/b/c/d;p?y"},
+        {"g?y", "a", "/b/c/g?y"},
+        {"#s", "a", "/b/c/d;p?q"},
+        {"g#s", "a", "/b/c/g"},
+        {"g?y#s", "a", "/b/c/g?y"},
+        {";x", "a", "/b/c/;x"},
+        {".", "a", "/b/c/"},
+        {"./", "a", "/b/c/"},
+        {"..", "a", "/b/"},
+        {"../g", "a", "/b/g"},
+        {"../..", "a", "/"},
+        {"../../../g", "a", "/g"},
+        {"g;x=1/../y", "a", "/b/c/y"},
+        {"g..", "a", "/b/c/g.."},
+        {"g?y/../x", "a", "/b/c/g?y/../x"},
+        {"http://g/x#s", "g", "/x"},
+    };
+    for (const auto &c : cases)
+    {
+        URL url;
+        ASSERT_EQ(url.parse("http://a/b/c/d;p?q"), ZIRK_OK);
+        EXPECT_EQ(url.follow(c.location), ZIRK_OK) << c.location;
+        EXPECT_STREQ(url.host, c.host) << c.location;
+        EXPECT_STREQ(url.path, c.path) << c.location;
+    }
 }
 
 TEST(FileNet, SendsNoPasswordWhereEncryptionWasAskedFor)

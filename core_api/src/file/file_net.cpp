@@ -74,6 +74,7 @@ static ZIRK_RESULT refuse(int status)
         {303, ZIRK_ERR_HTTP_OTHER, "See Other"},
         {305, ZIRK_ERR_HTTP_OTHER, "Use Proxy"},
         {307, ZIRK_ERR_HTTP_OTHER, "Temporary Redirect"},
+        {308, ZIRK_ERR_HTTP_OTHER, "Permanent Redirect"},
         {401, ZIRK_ERR_HTTP_FORBIDDEN, "Unauthorized"},
         {403, ZIRK_ERR_HTTP_FORBIDDEN, "Forbidden"},
         {404, ZIRK_ERR_FILE_MISSING, "Not Found"},
@@ -125,6 +126,7 @@ ZIRK_RESULT FileNet::openAsHTTP(uint32_t startOffset, HttpHead &head)
         case 303:
         case 305:
         case 307:
+        case 308:
         {
             const URL from = mTarget;
             ZIRK_REQUIRE(head.location[0] && redirects++ < kMostRedirects, refuse(head.status));

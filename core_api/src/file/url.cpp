@@ -98,19 +98,56 @@ ZIRK_RESULT URL::parse(const char *url)
     return ZIRK_OK;
 }
 
+// "/a/./b/../c" is "/a/c".
+static void resolveDots(char *path)
+{
+    char *const end = path + std::strcspn(path, "?");
+    char *out = path;
+    for (char *name = path; name < end;) // each with the slash before it
+    {
+        char *const next = std::find(name + 1, end, '/');
+        const bool here = next - name == 2 && name[1] == '.';
+        const bool up = next - name == 3 && name[1] == '.' && name[2] == '.';
+        while (up && out > path && *--out != '/')
+            ;
+        if (!here && !up)
+            out = std::copy(name, next, out);
+        else if (next == end)
+            *out++ = '/';
+        name = next;
+    }
+    std::memmove(out, end, std::strlen(end) + 1);
+}
+
+// As RFC 3986 resolves references, in section 5.2.
 ZIRK_RESULT URL::follow(const char *location)
 {
-    if (isURL(location))
-        return parse(location);
-    // Another path on the same server, or another name in the same folder.
-    const uint32_t length = ZIRK_strlen(location);
-    ZIRK_REQUIRE(length && !hasControls(location, length), ZIRK_ERR_BAD_ARGUMENT);
+    constexpr char kScheme[] = "http:";
+    char target[sizeof kScheme + sizeof path + sizeof host];
+    const bool namesServer = location[0] == '/' && location[1] == '/';
+    const uint32_t length = uint32_t(std::strcspn(location, "#")); // the rest is for the reader of the document
+    const uint32_t start = namesServer ? sizeof kScheme - 1 : 0;
+    ZIRK_REQUIRE(location[0] && start + length < sizeof target && !hasControls(location, length),
+                 ZIRK_ERR_BAD_ARGUMENT);
+    std::memcpy(target, kScheme, start);
+    std::memcpy(target + start, location, length);
+    target[start + length] = 0;
+    if (isURL(target))
+        return parse(target);
+
+    // Another path on the same server, another name in the same folder, or another query.
     uint32_t kept = 0;
-    for (uint32_t i = 0; location[0] != '/' && path[i] && path[i] != '?'; ++i)
-        if (path[i] == '/')
-            kept = i + 1;
+    if (!length)
+        kept = ZIRK_strlen(path);
+    else if (location[0] == '?')
+        kept = uint32_t(std::strcspn(path, "?"));
+    else
+        for (uint32_t i = 0; location[0] != '/' && path[i] && path[i] != '?'; ++i)
+            if (path[i] == '/')
+                kept = i + 1;
     ZIRK_REQUIRE(kept + length < sizeof path, ZIRK_ERR_BAD_ARGUMENT);
-    std::memcpy(path + kept, location, length + 1);
+    std::memcpy(path + kept, target, length + 1);
+    resolveDots(path);
     return ZIRK_OK;
 }
 
