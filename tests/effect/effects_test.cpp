@@ -117,3 +117,34 @@ INSTANTIATE_TEST_SUITE_P(All, EveryEffect, testing::ValuesIn(kBuiltInUnits),
                              std::erase_if(name, [](char c) { return !std::isalnum(c); });
                              return name;
                          });
+
+TEST(Effects, NameTheirValues)
+{
+    const struct
+    {
+        ZIRK_DSP_TYPE type;
+        int index;
+        float value;
+        const char *name;
+    } cases[] = {
+        {ZIRK_DSP_TYPE_ITECHO, 4, 0, "off"},         {ZIRK_DSP_TYPE_ITECHO, 4, 1, "on"},
+        {ZIRK_DSP_TYPE_THREE_EQ, 5, 0, "12dB"},      {ZIRK_DSP_TYPE_THREE_EQ, 5, 2, "48dB"},
+        {ZIRK_DSP_TYPE_CHANNELMIX, 0, 0, "Default"}, {ZIRK_DSP_TYPE_CHANNELMIX, 0, 7, "All 7.1.4"},
+        {ZIRK_DSP_TYPE_CHANNELMIX, 33, 7, "7"},
+    };
+    for (const auto &each : cases)
+    {
+        EffectRig rig(each.type);
+        char text[ZIRK_DSP_VALUESTR_LENGTH] = {};
+        float number = 0;
+        int whole = 0;
+        if (rig->setParameterFloat(each.index, each.value) == ZIRK_OK)
+            rig->getParameterFloat(each.index, &number, text, sizeof text);
+        else
+        {
+            rig->setParameterInt(each.index, int(each.value));
+            rig->getParameterInt(each.index, &whole, text, sizeof text);
+        }
+        EXPECT_STREQ(text, each.name);
+    }
+}

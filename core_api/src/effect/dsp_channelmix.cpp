@@ -45,6 +45,8 @@ class DSPChannelMix final : public Effect<DSPChannelMix, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Channel Mix", ZIRK_DSP_TYPE_CHANNELMIX, 0x00010000};
 
+    const char *nameOf(int index, int value) const { return index == FORMAT ? kLayouts[value].name : nullptr; }
+
     ZIRK_RESULT prepare()
     {
         mMix = make<DSPConnectionI>(mSystem);

@@ -38,7 +38,12 @@ class DSPITEcho final : public Effect<DSPITEcho, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK IT Echo", ZIRK_DSP_TYPE_ITECHO};
 
-    const char *format(int index) const { return index == LEFT_DELAY || index == RIGHT_DELAY ? "%.02f" : "%.1f"; }
+    const char *format(int index) const
+    {
+        if (index == PAN_DELAY)
+            return value<float>(PAN_DELAY) != 0 ? "on" : "off";
+        return index == LEFT_DELAY || index == RIGHT_DELAY ? "%.02f" : "%.1f";
+    }
     // Kept for modules that set it; it is on or off, and never changed the sound.
     float limit(int index, float value) const { return index == PAN_DELAY ? value >= 0.5f : value; }
 

@@ -84,6 +84,12 @@ class DSPThreeEQ final : public Effect<DSPThreeEQ, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK 3-EQ", ZIRK_DSP_TYPE_THREE_EQ, 0x00010100};
 
+    const char *nameOf(int, int slope) const
+    {
+        static constexpr const char *kSlopes[] = {"12dB", "24dB", "48dB"};
+        return kSlopes[slope];
+    }
+
     ZIRK_RESULT start()
     {
         clear();
