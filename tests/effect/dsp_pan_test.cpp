@@ -12,6 +12,8 @@ enum
     EXTENT = 3,
     LFE_LEVEL = 5,
     STEREO_MODE = 6,
+    SEPARATION = 7,
+    AXIS = 8,
     ENABLED_SPEAKERS = 9,
     POSITION_3D = 10,
     ROLLOFF = 11,
@@ -90,6 +92,39 @@ TEST(PanUnit, PassesWhatItDoesNotPan)
     EXPECT_EQ(difference(out.right(), signal.right()), 0);
 }
 
+// The left channel alone is a point that the axis and the separation move.
+TEST(PanUnit, TurnsAndNarrowsAStereoSourceBetweenTwoSpeakers)
+{
+    PanRig rig(ZIRK_SPEAKERMODE_STEREO, stereo(constant(1, 512 * 40), silence(512 * 40)));
+    rig->setParameterFloat(SEPARATION, 0);
+    rig.expect({kRoot, kRoot}, "in the middle");
+    rig->setParameterFloat(SEPARATION, 60);
+    rig->setParameterFloat(AXIS, 90);
+    const Samples right = rig.gains();
+    EXPECT_GT(right[1], 0.98f);
+    EXPECT_NEAR(std::hypot(right[0], right[1]), 1, 1e-3);
+    rig->setParameterFloat(AXIS, 0);
+    rig->setParameterFloat(LFE_LEVEL, -6);
+    rig.expect({1, 0}, "no speaker for low frequencies");
+}
+
+// Counts of channels that no speakers go with.
+TEST(PanUnit, HearsEveryChannelOfAWideSource)
+{
+    for (int channels : {3, 7, 9, 13})
+        for (int channel = 0; channel < channels; ++channel)
+        {
+            Signal signal{silence(512 * 8 * channels), channels};
+            for (size_t i = channel; i < signal.samples.size(); i += channels)
+                signal.samples[i] = 1;
+            PanRig rig(ZIRK_SPEAKERMODE_STEREO, signal);
+            rig->setParameterFloat(DIRECTION, 30);
+            rig->setParameterFloat(EXTENT, 90);
+            const Samples gains = rig.gains();
+            EXPECT_GT(std::hypot(gains[0], gains[1]), 0.3f) << channel << " of " << channels;
+        }
+}
+
 TEST(PanUnit, TurnsAMonoSourceAroundTheListener)
 {
     PanRig rig(ZIRK_SPEAKERMODE_5POINT1);
@@ -159,6 +194,27 @@ TEST(PanUnit, SharesASourceBetweenListeners)
     auto two = heardFrom({{{3, 0, -3}, 0.0f}, {{-5 * kRoot, 0, 5 * kRoot}, 0.8f}});
     rig->setParameterData(POSITION_3D, &two, sizeof(two));
     rig.expect({0.4f, 0, 0, 0}, "two listeners");
+}
+
+TEST(PanUnit, IsAsLoudForTwoListenersInOnePlaceAsForOne)
+{
+    for (ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_5POINT1})
+        for (int channels : {1, 2, 6})
+        {
+            Signal signal{silence(512 * 16 * channels), channels};
+            for (size_t i = 0; i < signal.samples.size(); ++i)
+                signal.samples[i] = 0.1f * float(i % channels + 1);
+            PanRig rig(mode, signal);
+            rig->setParameterFloat(PAN_BLEND, 1);
+            rig->setParameterFloat(LFE_LEVEL, -6);
+            auto one = heardFrom({{{3, 0, 5}, 1}});
+            rig->setParameterData(POSITION_3D, &one, sizeof one);
+            const Samples alone = rig.gains();
+            EXPECT_GT(peak(alone), 0.05f);
+            auto two = heardFrom({{{3, 0, 5}, 0.5f}, {{3, 0, 5}, 0.5f}});
+            rig->setParameterData(POSITION_3D, &two, sizeof two);
+            rig.expect(alone, channels == 1 ? "mono" : channels == 2 ? "stereo" : "5.1");
+        }
 }
 
 TEST(PanUnit, RefusesRecordsThatItCannotRead)

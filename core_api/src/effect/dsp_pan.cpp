@@ -180,12 +180,13 @@ private:
     // The mixer, or the creator.
     ZIRK_RESULT apply(const PanParameters &parameters);
     ZIRK_RESULT updateLayouts();
-    ZIRK_RESULT updateMatrix(ZIRK_SPEAKERMODE inputMode);
+    ZIRK_RESULT updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannels);
     ZIRK_RESULT query(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY &in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle);
     bool canPan() const;
     bool isPlain() const;
     ZIRK_SPEAKERMODE outputMode() const;
     void place(const Pan &target, Matrix &matrix, const Placement &placement) const;
+    ZIRK_RESULT fold(Matrix &matrix, float (&folded)[kKernelSize]) const;
     void pan3D(Matrix &matrix, float lfeGain) const;
     void pan2D(Matrix &matrix, float lfeGain) const;
     float gainAt(const HeardSource &heard) const;
@@ -203,6 +204,7 @@ private:
     // The mixer's.
     PanParameters mParam = {};
     ZIRK_SPEAKERMODE mInputMode = ZIRK_SPEAKERMODE_DEFAULT;
+    int mInputChannels = 0; // other than the mode's: folded into it first
     int mMatrixOutputs = 0;
     bool mReset = false; // the next block starts at the matrix, without a ramp
     const Pan *mInput = nullptr;
@@ -353,7 +355,7 @@ ZIRK_RESULT DSPPanner::apply(const PanParameters &parameters)
         ZIRK_TRY(updateLayouts());
     ZIRK_TRY(mSystem->getChannelLayout(outputMode(), &mOutput));
     if (mInput) // else the first block finds out what comes in
-        ZIRK_TRY(updateMatrix(mInputMode));
+        ZIRK_TRY(updateMatrix(mInputMode, mInputChannels));
     return ZIRK_OK;
 }
 
@@ -415,41 +417,51 @@ void DSPPanner::place(const Pan &target, Matrix &matrix, const Placement &at) co
     }
 }
 
-// Each listener hears the source from another side. Together they make it as loud as their weights say, which may not
-// add up to more than 1.
+// Each listener hears the source from another side. Together they make each of its channels as loud as their weights
+// say, which may not add up to more than 1.
 void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
 {
     if (!ZIRK_CHECK_TEXT(mParam.listeners > 0 && mParam.listeners <= ZIRK_MAX_LISTENERS,
                          "mParam.mNumListeners > 0 && mParam.mNumListeners <= ZIRK_MAX_LISTENERS"))
         return;
-    const auto placeFor = [&](const HeardSource &heard, float level)
-    {
-        place(*mSurround, matrix,
+    constexpr int kHop = Matrix::kHop;
+    const auto placeFor = [&](const HeardSource &heard, float level, Matrix &to) {
+        place(*mSurround, to,
               {heard.azimuth, extentOf(heard), heard.forwardAzimuth, STEREO_DISTRIBUTED, lfeGain, level});
     };
+    const auto levelOf = [](const Matrix &of, int channel)
+    {
+        float power = 0;
+        for (int row = 0; row < ZIRK_SPEAKER_MAX; ++row)
+            power += of.gains[row * kHop + channel] * of.gains[row * kHop + channel];
+        return std::sqrt(power);
+    };
     if (mParam.listeners == 1)
-        return placeFor(mParam.heard[0], gainAt(mParam.heard[0]) * mParam.panBlend);
+        return placeFor(mParam.heard[0], gainAt(mParam.heard[0]) * mParam.panBlend, matrix);
 
-    float together = 0;
+    float wanted[kHop] = {}; // of each input channel
     float left = 1;
     for (int i = 0; i < mParam.listeners; ++i)
     {
         const HeardSource &heard = mParam.heard[i];
         if (heard.weight <= 0)
             continue;
-        const float gain = gainAt(heard);
         const float share = std::min(left, heard.weight);
-        together += gain * share;
         left -= share;
-        if (gain != 0)
-            placeFor(heard, gain * heard.weight);
+        Matrix alone;
+        placeFor(heard, gainAt(heard), alone);
+        for (int channel = 0; channel < kHop; ++channel)
+            wanted[channel] += levelOf(alone, channel) * share;
+        for (size_t i = 0; i < std::size(alone.gains); ++i)
+            matrix.gains[i] += alone.gains[i] * heard.weight;
     }
-    float power = 0;
-    for (float gain : matrix.gains)
-        power += gain * gain;
-    const float scale = power > 0 ? together / std::sqrt(power) * mParam.panBlend : 0;
-    for (float &gain : matrix.gains)
-        gain *= scale;
+    for (int channel = 0; channel < kHop; ++channel)
+    {
+        const float level = levelOf(matrix, channel);
+        const float scale = level > 0 ? wanted[channel] / level * mParam.panBlend : 0;
+        for (int row = 0; row < ZIRK_SPEAKER_MAX; ++row)
+            matrix.gains[row * kHop + channel] *= scale;
+    }
 }
 
 void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
@@ -481,12 +493,27 @@ void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
         placeHeight(mSurroundHeight, 1 - down);
 }
 
-ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode)
+// The way of an input that has no speakers of its own: to those of its mode as usual, and from there by the matrix.
+ZIRK_RESULT DSPPanner::fold(Matrix &matrix, float (&folded)[kKernelSize]) const
+{
+    float toMode[kKernelSize] = {};
+    const int modeChannels = mInput->channels();
+    ZIRK_TRY(buildDefaultMixMatrix(toMode, false, modeChannels, mInputChannels, 1));
+    for (int row = 0; row < mOutput->channels(); ++row)
+        for (int between = 0; between < modeChannels; ++between)
+            for (int channel = 0; channel < mInputChannels; ++channel)
+                folded[row * kKernelStride + channel] +=
+                    matrix.gains[row * Matrix::kHop + between] * toMode[between * kKernelStride + channel];
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannels)
 {
     constexpr int kHop = Matrix::kHop;
-    const bool sameInput = mInput && inputMode == mInputMode;
+    const bool sameInput = mInput && inputMode == mInputMode && inputChannels == mInputChannels;
     if (!sameInput)
     {
+        mInputChannels = inputChannels;
         ZIRK_TRY(mSystem->getChannelLayout(inputMode, &mInput));
         mInputMode = inputMode;
         mInputHeight = Pan();
@@ -526,7 +553,15 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode)
     }
 
     const bool follows = sameInput && outputs == mMatrixOutputs && !mReset;
-    ZIRK_TRY(mConnection->setMixMatrix(matrix.gains, outputs, inputs, kHop, follows ? kRampSamples : 0, false));
+    const uint32_t ramp = follows ? kRampSamples : 0;
+    if (mInputChannels == inputs)
+        ZIRK_TRY(mConnection->setMixMatrix(matrix.gains, outputs, inputs, kHop, ramp, false));
+    else
+    {
+        float folded[kKernelSize] = {};
+        ZIRK_TRY(fold(matrix, folded));
+        ZIRK_TRY(mConnection->setMixMatrix(folded, outputs, mInputChannels, kKernelStride, ramp, false));
+    }
     mMatrixOutputs = outputs;
     mReset = false;
     return ZIRK_OK;
@@ -545,8 +580,11 @@ bool DSPPanner::isPlain() const
         return false;
     if (mParam.mode != PAN_SURROUND)
         return mParam.mode == PAN_MONO || mParam.stereoPosition == 0;
+    const bool twoPoints = mInputMode == ZIRK_SPEAKERMODE_STEREO && mParam.stereoMode == STEREO_DISCRETE;
+    if (twoPoints && (mParam.separation != kParameters[STEREO_SEPARATION].floatdesc.defaultvalue || mParam.axis != 0))
+        return false;
     return mParam.panBlend == 0 && mSurround != &mSurroundChosen && mParam.extent == 360 && mParam.rotation == 0 &&
-           mParam.lfeLevelDb == 0 && mParam.heightBlend == 0;
+           (mParam.lfeLevelDb == 0 || mInput->lfeChannel() < 0) && mParam.heightBlend == 0;
 }
 
 ZIRK_RESULT DSPPanner::query(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY &in, ZIRK_DSP_BUFFER_ARRAY *out,
@@ -562,8 +600,9 @@ ZIRK_RESULT DSPPanner::query(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY &in, Z
     if (frames == 0)
         return ZIRK_OK;
     const ZIRK_SPEAKERMODE mode = speakerModeOf(in, mSystem->mSpeakerMode);
-    if (!mInput || mode != mInputMode || mReset)
-        ZIRK_TRY(updateMatrix(mode));
+    const int channels = in.buffernumchannels[0];
+    if (!mInput || mode != mInputMode || channels != mInputChannels || mReset)
+        ZIRK_TRY(updateMatrix(mode, channels));
     if (!canPan())
         return ZIRK_ERR_DSP_DONTPROCESS;
     mConnection->beginBlock(mJob.mTick);
