@@ -99,6 +99,23 @@ TEST(LowpassFilter, IsTransparentWhenItIsOpen)
 }
 
 // Bands at the same level add up to the signal; a band that is shut is gone.
+// Far below the sample rate the coefficients differ from those of a filter without an end by very little.
+TEST(LowpassFilter, KeepsTheLevelOfWhatLiesBelowIt)
+{
+    const struct
+    {
+        int rate;
+        float cutoff, resonance;
+    } cases[] = {{96000, 10, 1}, {192000, 13, 1}, {192000, 10, 10}};
+    for (const auto &each : cases)
+    {
+        EffectRig rig(ZIRK_DSP_TYPE_LOWPASS, {.rate = each.rate});
+        rig->setParameterFloat(0, each.cutoff);
+        rig->setParameterFloat(1, each.resonance);
+        EXPECT_NEAR(rig.process(constant(0.5f, each.rate * 6)).back(), 0.5f, 0.005f) << each.rate << " " << each.cutoff;
+    }
+}
+
 TEST(ThreeBandEqualiser, IsFlatUntilABandIsShut)
 {
     for (int slope : {0, 1, 2})

@@ -2,6 +2,8 @@
 #include "effect/filter.h"
 #include "effect/units.h"
 
+#include <numbers>
+
 static constexpr auto kParameters = parameterTable(
     floatParameter("Cutoff freq", "hz", 10, 22000, 5000,
                    "Lowpass cutoff frequency in hz.   1.0 to output 22000.0.  Default = 5000.0."),
@@ -32,21 +34,21 @@ public:
     // Each section is 1 / (s^2 + damping s + 1) at the cutoff, brought to samples by the bilinear transform.
     void updateCoefficients()
     {
-        static constexpr float kDamping[2] = {0.765367f, 1.847759f}; // the two factors of a Butterworth filter
+        static constexpr double kDamping[2] = {0.765367, 1.847759}; // the two factors of a Butterworth filter
 
-        const float rate = float(mSystem->mDSPSampleRate);
-        const float w = 2 * rate * std::tan(kTwoPi * 0.5f * mCutoff / rate);
-        const float square = 4 * rate * rate / (w * w);
+        const double rate = mSystem->mDSPSampleRate;
+        const double w = 2 * rate * std::tan(std::numbers::pi * mCutoff / rate);
+        const double square = 4 * rate * rate / (w * w);
         mGain = 1;
         for (int i = 0; i < 2; ++i)
         {
-            const float damping = 2 * kDamping[i] / mResonance * rate / w;
-            const float denominator = 1 + damping + square;
+            const double damping = 2 * kDamping[i] / mResonance * rate / w;
+            const double denominator = 1 + damping + square;
             mSection[i].p1 = (2 - 2 * square) / denominator;
             mSection[i].p2 = (1 - damping + square) / denominator;
 
             // What a section remembers is scaled by its gain.
-            const float gain = 1 / denominator;
+            const double gain = 1 / denominator;
             if (mSectionGain[i] != 0)
                 for (History &history : mHistory)
                     history.h[i] *= gain / mSectionGain[i];
@@ -61,35 +63,36 @@ public:
         filterFrames(in, out, frames, channels, mGuard,
                      [&](int channel, float x)
                      {
-                         float(&h)[4] = mHistory[channel].h;
-                         const float w1 = mGain * x - first.p1 * h[0] - first.p2 * h[1];
-                         const float y1 = w1 + 2 * h[0] + h[1];
-                         const float w2 = y1 - second.p1 * h[2] - second.p2 * h[3];
-                         const float y2 = w2 + 2 * h[2] + h[3];
+                         double(&h)[4] = mHistory[channel].h;
+                         const double w1 = mGain * x - first.p1 * h[0] - first.p2 * h[1];
+                         const double y1 = w1 + 2 * h[0] + h[1];
+                         const double w2 = y1 - second.p1 * h[2] - second.p2 * h[3];
+                         const double y2 = w2 + 2 * h[2] + h[3];
                          h[1] = h[0];
                          h[0] = w1;
                          h[3] = h[2];
                          h[2] = w2;
-                         return y2;
+                         return float(y2);
                      });
     }
 
 private:
     static constexpr uint32_t kTailSamples = 4;
 
+    // Doubles: a low cutoff at a high rate lies in the last digits of the coefficients.
     struct History
     {
-        float h[4] = {}; // the first section's last two states, then the second's
+        double h[4] = {}; // the first section's last two states, then the second's
     };
     struct Section
     {
-        float p1, p2;
+        double p1, p2;
     };
 
     History mHistory[ZIRK_MAX_CHANNEL_WIDTH];
     Section mSection[2] = {};
-    float mSectionGain[2] = {1, 1};
-    float mGain = 1;
+    double mSectionGain[2] = {1, 1};
+    double mGain = 1;
     DenormalGuard mGuard;
 };
 
