@@ -71,6 +71,23 @@ TEST(ConvolutionReverb, IsTheConvolutionWithItsResponse)
     }
 }
 
+// The transforms that the last part would like are too long.
+TEST(ConvolutionReverb, HearsLongResponsesInLongBlocks)
+{
+    constexpr int kFrames = 4096 * 42;
+    const std::vector<int16_t> data = room(2, 150000);
+    const std::vector<Click> left = {{3, 0, 1}, {9001, 0, 0.7f}};
+    for (int threads : {1, 3})
+    {
+        EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.blockLength = 4096, .convolutionThreads = threads});
+        set(rig, data);
+        rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, false);
+        rig.play(clicks(kFrames, left));
+        const Signal out = rig.engine().renderBlocks(kFrames / 4096);
+        EXPECT_LT(difference(out.left(), expected(data, 0, left, kFrames)), 1e-5f) << threads;
+    }
+}
+
 // Linked, both rooms hear the mix of the input; a change counts for what comes after it, also within a long block.
 TEST(ConvolutionReverb, HearsOneSignalOrOneForEachChannel)
 {

@@ -248,7 +248,11 @@ private:
         for (int i = 0; i < kParts && first < response.frames(); ++i)
         {
             const int length = plan[i].blockLength * block;
-            const int blocks = std::min<int>(plan[i].blocks, (response.frames() - first + length - 1) / length);
+            // In long blocks the later parts would need longer transforms than there are: the one before takes the
+            // rest.
+            const bool isLast = i + 1 == kParts || int64_t(plan[i + 1].blockLength) * block * 2 > FFT::kLargest;
+            const int left = (response.frames() - first + length - 1) / length;
+            const int blocks = isLast ? left : std::min(plan[i].blocks, left);
             const int thread = std::min(i, threads - 1); // 0 is the mixer's
             ConvolutionWorker *const worker = thread > 0 ? gWorkers[mSystem->mSystemIndex][thread - 1] : nullptr;
             const OwnedArray<float> samples = makeArray<float>(length);

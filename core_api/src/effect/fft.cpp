@@ -48,8 +48,6 @@ template <class Step> inline void forEachBin(int last, Step step)
 
 ZIRK_RESULT FFT::init(int size)
 {
-    constexpr int kSmallest = 16;
-    constexpr int kLargest = 65536;
     ZIRK_REQUIRE(mSize == 0, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(size >= kSmallest && size <= kLargest && std::has_single_bit(unsigned(size)), ZIRK_ERR_BAD_ARGUMENT);
     const int half = size / 2;

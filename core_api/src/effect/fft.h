@@ -9,6 +9,9 @@
 class FFT : public ListNode<FFT>
 {
 public:
+    static constexpr int kSmallest = 16;
+    static constexpr int kLargest = 65536;
+
     // `size` is a power of two.
     ZIRK_RESULT init(int size);
     int size() const { return mSize; }
