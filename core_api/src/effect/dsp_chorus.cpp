@@ -1,5 +1,6 @@
 // Chorus: each channel gets a copy of itself whose delay swings slowly. Neighbouring channels swing a quarter or half a
 // cycle apart, and Mix brings the three voices in one after another.
+#include "effect/gain_ramp.h"
 #include "effect/swept_delay.h"
 #include "effect/units.h"
 
@@ -21,13 +22,23 @@ class DSPChorus final : public SweptEffect<DSPChorus, kParameters, 120>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Chorus", ZIRK_DSP_TYPE_CHORUS};
 
+    void clear()
+    {
+        SweptEffect::clear();
+        mMix.restart();
+    }
+
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         ZIRK_TRY(beginBlock(channels));
+        mMix.moveTo(value<float>(MIX));
+        setGains(mMix.next());
 
         mDelay.run(in, frames,
                    [&](uint32_t frame)
                    {
+                       if (mMix.isMoving())
+                           setGains(mMix.next());
                        mDelay.followDepth(1.0f / 32);
                        float position[kVoices];
                        for (int voice = 0; voice < std::min(channels, kVoices); ++voice)
@@ -44,11 +55,7 @@ public:
 
     void applyParameters()
     {
-        const float mix = value<float>(MIX), depth = value<float>(DEPTH), rate = float(mSystem->mDSPSampleRate);
-        mDryGain = 200 / (mix + 200);
-        mVoiceGain[0] = std::clamp(2 * mix, 0.0f, 100.0f) * 0.01f * mDryGain;
-        mVoiceGain[1] = std::clamp(4 * mix - 200, 0.0f, 100.0f) * 0.01f * mDryGain;
-        mVoiceGain[2] = std::clamp(4 * mix - 300, 0.0f, 100.0f) * 0.01f * mDryGain;
+        const float depth = value<float>(DEPTH), rate = float(mSystem->mDSPSampleRate);
         mDelay.mTargetDepth = rate * depth * (depth * 1e-5f); // a tenth of a second at most
         mDelay.mPhaseStep = value<float>(RATE) / rate;
     }
@@ -57,6 +64,15 @@ private:
     static constexpr int kVoices = 3;
     static constexpr float kVoiceOffset[kVoices] = {0, 0.25f, 0.5f}; // cycles
 
+    void setGains(float mix)
+    {
+        mDryGain = 200 / (mix + 200);
+        mVoiceGain[0] = std::clamp(2 * mix, 0.0f, 100.0f) * 0.01f * mDryGain;
+        mVoiceGain[1] = std::clamp(4 * mix - 200, 0.0f, 100.0f) * 0.01f * mDryGain;
+        mVoiceGain[2] = std::clamp(4 * mix - 300, 0.0f, 100.0f) * 0.01f * mDryGain;
+    }
+
+    GainRamp mMix;
     float mDryGain = 1;
     float mVoiceGain[kVoices] = {};
 };

@@ -3,6 +3,7 @@
 #include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/envelope.h"
+#include "effect/gain_ramp.h"
 #include "effect/sidechain.h"
 #include "effect/units.h"
 
@@ -45,6 +46,7 @@ public:
     {
         std::fill_n(mEnergy, ZIRK_MAX_CHANNEL_WIDTH, Envelope<float>{});
         mIdleSince = 0;
+        mMakeUp.restart();
     }
 
     // Stops at once; the envelopes fall all the same, see wakeUp.
@@ -66,10 +68,10 @@ public:
 
         const float threshold = std::pow(10.0f, value<float>(THRESHOLD) * 0.1f);
         const float exponent = 0.5f / value<float>(RATIO) - 0.5f;
-        const float makeUp = decibelsToLinear(value<float>(MAKE_UP));
+        mMakeUp.moveTo(decibelsToLinear(value<float>(MAKE_UP)));
         const float *key = mSidechain.isOn() && mState.sidechaindata ? mState.sidechaindata : in;
 
-        const auto gainFor = [&](Envelope<float> &envelope, float energy)
+        const auto gainFor = [&](Envelope<float> &envelope, float energy, float makeUp)
         {
             envelope.follow(energy, energy > envelope.second ? attack : release);
             return envelope.second > threshold ? makeUp * std::pow(envelope.second / threshold, exponent) : makeUp;
@@ -80,17 +82,19 @@ public:
                     {
                         for (uint32_t frame = 0; frame < frames; ++frame, in += count, out += count, key += count)
                         {
+                            const float makeUp = mMakeUp.next();
                             float gain = 0;
                             if (linked)
                             {
                                 float energy = 0;
                                 for (int channel = 0; channel < count; ++channel)
                                     energy += key[channel] * key[channel];
-                                gain = gainFor(mEnergy[0], energy);
+                                gain = gainFor(mEnergy[0], energy, makeUp);
                             }
                             for (int channel = 0; channel < count; ++channel)
-                                out[channel] = in[channel] *
-                                               (linked ? gain : gainFor(mEnergy[channel], key[channel] * key[channel]));
+                                out[channel] =
+                                    in[channel] *
+                                    (linked ? gain : gainFor(mEnergy[channel], key[channel] * key[channel], makeUp));
                         }
                     });
         return ZIRK_OK;
@@ -109,6 +113,7 @@ private:
 
     Envelope<float> mEnergy[ZIRK_MAX_CHANNEL_WIDTH]; // the first alone when the channels are linked
     uint64_t mIdleSince = 0;                         // the unit's clock; 0 while it runs
+    GainRamp mMakeUp;
     SidechainSwitch mSidechain;
 };
 

@@ -1,5 +1,6 @@
 // Distortion: every sample goes through a curve that keeps 0 and full scale and lifts what lies between.
 #include "effect/effect.h"
+#include "effect/gain_ramp.h"
 #include "effect/units.h"
 
 #include <cmath>
@@ -17,16 +18,27 @@ class DSPDistortion final : public Effect<DSPDistortion, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Distortion", ZIRK_DSP_TYPE_DISTORTION};
 
+    void clear() { mLevel.restart(); }
+
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        constexpr float kHardestDrive = 19994.682f;
-        const float level = value<float>(LEVEL);
-        const float drive = level < 1 ? 2 * level / (1 - level) : kHardestDrive;
-
-        for (uint32_t i = 0; i < frames * channels; ++i)
-            out[i] = in[i] * (1 + drive) / (std::fabs(in[i]) * drive + 1);
+        mLevel.moveTo(value<float>(LEVEL));
+        for (; frames > 0 && mLevel.isMoving(); --frames, in += channels, out += channels)
+            bend(in, out, channels, mLevel.next());
+        bend(in, out, frames * channels, mLevel.next());
         return ZIRK_OK;
     }
+
+private:
+    static void bend(const float *in, float *out, uint32_t samples, float level)
+    {
+        constexpr float kHardestDrive = 19994.682f;
+        const float drive = level < 1 ? 2 * level / (1 - level) : kHardestDrive;
+        for (uint32_t i = 0; i < samples; ++i)
+            out[i] = in[i] * (1 + drive) / (std::fabs(in[i]) * drive + 1);
+    }
+
+    GainRamp mLevel;
 };
 
 constinit const BuiltInUnit kDistortionUnit = effectUnit<DSPDistortion>();

@@ -1,4 +1,5 @@
 // Flange: the signal mixed with a copy whose short delay swings, all channels together.
+#include "effect/gain_ramp.h"
 #include "effect/swept_delay.h"
 #include "effect/units.h"
 
@@ -21,20 +22,26 @@ public:
 
     const char *format(int index) const { return index == MIX ? "%.1f" : "%.02f"; }
 
+    void clear()
+    {
+        SweptEffect::clear();
+        mWet.restart();
+    }
+
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         ZIRK_TRY(beginBlock(channels));
+        mWet.moveTo(value<float>(MIX) * 0.01f);
 
-        const float dry = 1 - mWetGain;
         mDelay.run(in, frames,
                    [&](uint32_t frame)
                    {
                        mDelay.followDepth(1.0f / 64);
-                       const float position = mDelay.position(0);
+                       const float position = mDelay.position(0), wet = mWet.next(), dry = 1 - wet;
                        for (int channel = 0; channel < channels; ++channel)
                        {
                            const uint32_t at = frame * channels + channel;
-                           out[at] = in[at] * dry + mDelay.tap(position, channel) * mWetGain;
+                           out[at] = in[at] * dry + mDelay.tap(position, channel) * wet;
                        }
                    });
         return ZIRK_OK;
@@ -43,7 +50,6 @@ public:
     void applyParameters()
     {
         const float depth = value<float>(DEPTH), rate = float(mSystem->mDSPSampleRate);
-        mWetGain = value<float>(MIX) * 0.01f;
         mDelay.mTargetDepth = std::max(kLeastDepth, rate * depth * 0.04f * (depth * 0.5f));
         mDelay.mPhaseStep = value<float>(RATE) / rate;
     }
@@ -51,7 +57,7 @@ public:
 private:
     static constexpr float kLeastDepth = 4; // samples
 
-    float mWetGain = 0;
+    GainRamp mWet;
 };
 
 constinit const BuiltInUnit kFlangeUnit = effectUnit<DSPFlange>();

@@ -2,6 +2,7 @@
 #include "dsp/decibels.h"
 #include "effect/delay_ring.h"
 #include "effect/effect.h"
+#include "effect/gain_ramp.h"
 #include "effect/units.h"
 
 enum
@@ -51,6 +52,8 @@ public:
     {
         mLine[0].clear();
         mLine[1].clear();
+        for (GainRamp &wet : mWet)
+            wet.restart();
     }
 
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
@@ -71,14 +74,15 @@ public:
         if (channels > 2)
             std::copy_n(in, frames * channels, out);
 
-        const float wet = value<float>(MIX) * 0.01f, feedback = value<float>(FEEDBACK) * 0.01f;
+        const float feedback = value<float>(FEEDBACK) * 0.01f;
         for (int channel = 0; channel < std::min(channels, 2); ++channel)
         {
             DelayRing<float> &line = mLine[channel];
+            mWet[channel].moveTo(value<float>(MIX) * 0.01f);
             const auto delay = uint32_t(mDelayMs[channel] * mSystem->mDSPSampleRate) / 1000;
             for (uint32_t i = channel; i < frames * channels; i += channels, line.advance())
             {
-                const float x = in[i], delayed = *line.ago(delay);
+                const float x = in[i], delayed = *line.ago(delay), wet = mWet[channel].next();
                 *line.now() = feedback * delayed + x;
                 out[i] = wet * delayed + (1 - wet) * x;
             }
@@ -98,6 +102,7 @@ private:
     }
 
     DelayRing<float> mLine[2];
+    GainRamp mWet[2];
     float mDelayMs[2] = {}; // that the lines were made for
 };
 

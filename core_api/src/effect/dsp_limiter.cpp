@@ -2,6 +2,7 @@
 // peak and falls back by itself, for each channel or for all together.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
+#include "effect/gain_ramp.h"
 #include "effect/units.h"
 
 #include <algorithm>
@@ -38,13 +39,19 @@ public:
         clear();
         return ZIRK_OK;
     }
-    void clear() { std::fill_n(mPeak, ZIRK_MAX_CHANNEL_WIDTH, 1.0f); }
+    void clear()
+    {
+        std::fill_n(mPeak, ZIRK_MAX_CHANNEL_WIDTH, 1.0f);
+        mCeiling.restart();
+        mMost.restart();
+    }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         const float release = value<float>(RELEASE) * 0.001f;
         const float keep = release / (1.0f / mSystem->mDSPSampleRate + release);
-        const float ceiling = decibelsToLinear(value<float>(CEILING)), most = decibelsToLinear(value<float>(MAXIMIZER));
+        mCeiling.moveTo(decibelsToLinear(value<float>(CEILING)));
+        mMost.moveTo(decibelsToLinear(value<float>(MAXIMIZER)));
         const bool linked = value<bool>(LINKED);
 
         forChannels(channels,
@@ -52,6 +59,7 @@ public:
                     {
                         for (uint32_t frame = 0; frame < frames; ++frame, in += count, out += count)
                         {
+                            const float ceiling = mCeiling.next(), most = mMost.next();
                             for (int channel = 0; channel < (linked ? 1 : count); ++channel)
                                 mPeak[channel] *= keep;
                             for (int channel = 0; channel < count; ++channel)
@@ -67,6 +75,7 @@ public:
 
 private:
     float mPeak[ZIRK_MAX_CHANNEL_WIDTH] = {}; // the first alone when the channels are linked
+    GainRamp mCeiling, mMost;
 };
 
 constinit const BuiltInUnit kLimiterUnit = effectUnit<DSPLimiter>();

@@ -1,6 +1,7 @@
 // Normalize: lifts quiet passages towards full scale. The tracker holds the last peak and sinks in a straight line; its
 // inverse is the gain.
 #include "effect/effect.h"
+#include "effect/gain_ramp.h"
 #include "effect/units.h"
 
 #include <algorithm>
@@ -28,18 +29,23 @@ class DSPNormalize final : public Effect<DSPNormalize, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Normalize", ZIRK_DSP_TYPE_NORMALIZE};
 
-    void clear() { mPeak = 1; }
+    void clear()
+    {
+        mPeak = 1;
+        mMost.restart();
+    }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        const float fadeMs = value<float>(FADE_TIME), threshold = value<float>(THRESHOLD), most = value<float>(MAXIMUM);
+        const float fadeMs = value<float>(FADE_TIME), threshold = value<float>(THRESHOLD);
+        mMost.moveTo(value<float>(MAXIMUM));
         const float step = fadeMs == 0 ? 1 : 1000 / (mSystem->mDSPSampleRate * fadeMs);
         for (uint32_t frame = 0; frame < frames; ++frame, in += channels, out += channels)
         {
             mPeak = std::max(mPeak - step, threshold);
             for (int channel = 0; channel < channels; ++channel)
                 mPeak = std::max(mPeak, std::fabs(in[channel]));
-            const float gain = std::min(1 / mPeak, most);
+            const float gain = std::min(1 / mPeak, mMost.next());
             for (int channel = 0; channel < channels; ++channel)
                 out[channel] = in[channel] * gain;
         }
@@ -48,6 +54,7 @@ public:
 
 private:
     float mPeak = 1;
+    GainRamp mMost;
 };
 
 constinit const BuiltInUnit kNormalizeUnit = effectUnit<DSPNormalize>();
