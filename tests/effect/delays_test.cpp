@@ -47,6 +47,42 @@ TEST(Echo, KeepsItsSoundWhileTheDelayChanges)
     }
 }
 
+TEST(Echo, HasItsNewDelayAtOnceAfterAReset)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_ECHO);
+    rig->setParameterFloat(0, 10);
+    rig->setParameterFloat(1, 0);
+    rig.process(constant(0.5f, 2048));
+    rig->setParameterFloat(0, 30); // 1440 samples
+    rig->reset();
+    Samples out = rig.process(impulse(4096));
+    EXPECT_EQ(out[0], 1);
+    EXPECT_NEAR(out[1440], 1, 1e-4f);
+    out[0] = out[1440] = 0;
+    EXPECT_EQ(peak(out), 0);
+}
+
+// The fade begins with what was heard last, not with where the delay was going.
+TEST(Echo, FadesFromTheMiddleOfAGlide)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_ECHO);
+    rig->setParameterFloat(0, 100);
+    rig->setParameterFloat(1, 0);
+    rig->setParameterFloat(2, -80); // the echo alone
+    rig->setParameterInt(4, 1);
+    const Samples tone = sine(100, 48000, 512 * 60, 0.5f);
+    rig.play(stereo(tone, tone));
+    rig.render(512 * 20);
+    rig->setParameterFloat(0, 200);
+    Samples out = rig.render(512 * 11).left();
+    rig->setParameterInt(4, 0);
+    rig->setParameterFloat(0, 50);
+    const Samples rest = rig.render(512 * 10).left();
+    out.insert(out.end(), rest.begin(), rest.end());
+    for (size_t i = 1; i < out.size(); ++i)
+        ASSERT_NEAR(out[i], out[i - 1], 0.03f) << i;
+}
+
 TEST(ITEcho, DelaysLeftAndRightApart)
 {
     EffectRig rig(ZIRK_DSP_TYPE_ITECHO);

@@ -3,6 +3,7 @@
 #include "dsp/decibels.h"
 #include "effect/delay_ring.h"
 #include "effect/effect.h"
+#include "effect/gain_ramp.h"
 #include "effect/units.h"
 
 enum
@@ -40,11 +41,13 @@ public:
 
     const char *format(int index) const { return index == DELAY ? "%.02f" : "%.1f"; }
 
+    // After this the delay is the one that is set.
     void clear()
     {
         mRing.clear();
-        mFadeLeft = 0;
-        mGlideStep = 0;
+        mRestart = true;
+        mDry.restart();
+        mWet.restart();
     }
 
     // Rings on until the echoes have fallen to -100 dB; without decay for ever.
@@ -60,10 +63,12 @@ public:
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         ZIRK_TRY(followDelay(channels));
-        const float dry = decibelsToLinear(value<float>(DRY_LEVEL)), wet = decibelsToLinear(value<float>(WET_LEVEL));
+        mDry.moveTo(decibelsToLinear(value<float>(DRY_LEVEL)));
+        mWet.moveTo(decibelsToLinear(value<float>(WET_LEVEL)));
         const float feedback = value<float>(FEEDBACK) * 0.01f;
         const auto echo = [&](auto sampleAgo)
         {
+            const float dry = mDry.next(), wet = mWet.next();
             for (int channel = 0; channel < channels; ++channel)
             {
                 const float delayed = sampleAgo(channel) * (1 / kScale);
@@ -78,15 +83,11 @@ public:
             if (mFadeLeft > 0)
             {
                 const float old = mFadeLeft-- * (1.0f / kFadeFrames);
-                echo([&](int channel)
-                     { return mRing.ago(mDelay)[channel] * (1 - old) + mRing.ago(mOldDelay)[channel] * old; });
+                echo([&](int channel) { return mRing.ago(mDelay)[channel] * (1 - old) + agoByGlide(channel) * old; });
             }
             else if (mGlideStep != 0)
             {
-                const auto whole = uint32_t(mGlide);
-                const float between = mGlide - whole;
-                echo([&](int channel)
-                     { return mRing.ago(whole)[channel] * (1 - between) + mRing.ago(whole + 1)[channel] * between; });
+                echo([&](int channel) { return agoByGlide(channel); });
                 mGlide += mGlideStep;
                 if (mGlideStep > 0 ? mGlide >= mDelay : mGlide <= mDelay)
                     mGlideStep = 0;
@@ -109,14 +110,25 @@ private:
     // Whole samples, up to a multiple of 8.
     uint32_t samples(float ms) const { return (toUInt32(ms * 0.001f * mSystem->mDSPSampleRate + 0.5f) + 7) & ~7u; }
 
+    float agoByGlide(int channel)
+    {
+        const auto whole = uint32_t(mGlide);
+        const float between = mGlide - whole;
+        return mRing.ago(whole)[channel] * (1 - between) + mRing.ago(whole + 1)[channel] * between;
+    }
+
     ZIRK_RESULT followDelay(int channels)
     {
         const uint32_t wanted = samples(value<float>(DELAY));
-        if (mRing.isEmpty() || channels != mRing.channels())
+        const bool fits = !mRing.isEmpty() && channels == mRing.channels();
+        if (!fits || mRestart)
         {
-            ZIRK_TRY(mRing.allocate(wanted + kSpareFrames, channels, false));
-            clear();
+            if (!fits || wanted + kSpareFrames > mRing.length())
+                ZIRK_TRY(mRing.allocate(wanted + kSpareFrames, channels, false));
             mDelay = wanted;
+            mFadeLeft = 0;
+            mGlideStep = 0;
+            mRestart = false;
             return ZIRK_OK;
         }
         const int mode = value<int>(CHANGE_MODE);
@@ -133,20 +145,21 @@ private:
                 for (int channel = 0; channel < channels; ++channel)
                     mRing.ago(history - i)[channel] *= float(i) / kSpareFrames;
         }
-        const float from = mGlideStep != 0 ? mGlide : mDelay;
-        mOldDelay = std::exchange(mDelay, wanted);
+        if (mGlideStep == 0)
+            mGlide = mDelay;
+        mDelay = wanted;
         mFadeLeft = mode == FADE ? kFadeFrames : 0;
-        mGlide = from;
-        mGlideStep = mode == LERP ? (float(wanted) - from) / kGlideFrames : 0;
+        mGlideStep = mode == LERP ? (float(wanted) - mGlide) / kGlideFrames : 0;
         return ZIRK_OK;
     }
 
     DelayRing<int16_t> mRing;
-    uint32_t mDelay = 0; // frames
-    uint32_t mOldDelay = 0;
+    uint32_t mDelay = 0;    // frames
     uint32_t mFadeLeft = 0; // frames until the old delay has gone
-    float mGlide = 0;       // the delay while it moves
+    float mGlide = 0;       // the delay while it moves, or the one that fades out
     float mGlideStep = 0;   // for each frame; 0 when it stands
+    bool mRestart = false;  // there is no old delay
+    GainRamp mDry, mWet;
 };
 
 constinit const BuiltInUnit kEchoUnit = effectUnit<DSPEcho>();
