@@ -5,6 +5,7 @@
 enum
 {
     DECAY_TIME = 0,
+    EARLY_DELAY = 1,
     HF_DECAY_RATIO = 4,
     EARLY_LATE_MIX = 10,
     WET_LEVEL = 11,
@@ -47,4 +48,35 @@ TEST(Reverb, IsTheDrySignalWithoutWetLevel)
     EffectRig rig(ZIRK_DSP_TYPE_SFXREVERB);
     rig->setParameterFloat(WET_LEVEL, -80);
     EXPECT_EQ(difference(rig.process(tone), tone), 0);
+}
+
+// The high cut lies above what a slow mixer has, and takes nothing away.
+TEST(Reverb, IsAsLoudAtLowSampleRates)
+{
+    const auto energy = [](int rate)
+    {
+        EffectRig rig(ZIRK_DSP_TYPE_SFXREVERB, {.rate = rate});
+        rig->setParameterFloat(DRY_LEVEL, -80);
+        rig.process(constant(1e-6f, 1024));
+        const Samples response = rig.process(impulse(rate * 2));
+        return std::inner_product(response.begin(), response.end(), response.begin(), 0.0f);
+    };
+    const float usual = energy(48000);
+    for (int rate : {20000, 22050, 24000, 32000})
+        EXPECT_NEAR(energy(rate) / usual, 1, 0.25) << rate;
+}
+
+TEST(Reverb, KeepsItsPreDelayFromTheFirstBlockOn)
+{
+    for (int delayMs : {20, 100})
+    {
+        EffectRig rig(ZIRK_DSP_TYPE_SFXREVERB);
+        rig->setParameterFloat(DRY_LEVEL, -80);
+        rig->setParameterFloat(EARLY_DELAY, float(delayMs));
+        Samples click = silence(8192);
+        click[256] = 1;
+        const Samples out = rig.process(click);
+        EXPECT_LT(peak(Samples(out.begin(), out.begin() + 256 + delayMs * 48 - 2)), 1e-9f) << delayMs;
+        EXPECT_GT(peak(out), 0.01f);
+    }
 }

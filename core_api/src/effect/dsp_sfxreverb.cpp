@@ -7,6 +7,7 @@
 // counter, which falls by one for each sample, is the place that is written, and places behind it lie above it.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
+#include "effect/gain_ramp.h"
 #include "effect/units.h"
 
 #include <algorithm>
@@ -173,6 +174,8 @@ public:
 
     void clear()
     {
+        mRestart = true;
+        mDry.restart();
         std::fill_n(mMemory.get(), mFloats, 0.0f);
         for (Line &line : mLine)
             line.damped = 0;
@@ -193,19 +196,22 @@ public:
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        const float dry = decibelsToLinear(value<float>(DRY_LEVEL));
+        mDry.moveTo(decibelsToLinear(value<float>(DRY_LEVEL)));
         if (!mSounding)
         {
-            for (uint32_t i = 0; i < frames * channels; ++i)
-                out[i] = in[i] * dry;
+            for (; frames > 0 && mDry.isMoving(); --frames, in += channels, out += channels)
+                copyScaled(in, out, channels, mDry.next());
+            copyScaled(in, out, frames * channels, mDry.next());
             return ZIRK_OK;
         }
 
         followParameters(false);
+        if (std::exchange(mRestart, false))
+            settleTaps();
         beginBlock();
         for (uint32_t frame = 0; frame < frames; ++frame, in += channels, out += channels)
         {
-            const float progress = float(frame) / frames;
+            const float progress = float(frame) / frames, dry = mDry.next();
             float early[kEarlyTaps], late[kLines];
             mNow--;
             mPreDelay[mNow] = filter(std::accumulate(in, in + channels, 0.0f), progress);
@@ -225,6 +231,12 @@ public:
     }
 
 private:
+    static void copyScaled(const float *in, float *out, uint32_t samples, float gain)
+    {
+        for (uint32_t i = 0; i < samples; ++i)
+            out[i] = in[i] * gain;
+    }
+
     float filter(float sample, float progress)
     {
         const float cut = mHighCut.at(progress);
@@ -278,6 +290,17 @@ private:
         {
             mLine[i].ring[mNow] = mix[(i + 1) % kLines];
             late[i] = mLine[i].ring.behind(mNow, mLine[i].outputTap);
+        }
+    }
+
+    // Nothing was heard at other places yet.
+    void settleTaps()
+    {
+        mEarlyTap.to = mEarlyTap.target;
+        for (int i = 0; i < kLines; ++i)
+        {
+            mLateTap[i].to = mLateTap[i].target;
+            mLine[i].tap.to = mLine[i].tap.target;
         }
     }
 
@@ -364,12 +387,14 @@ private:
         }
     }
 
-    // The factor of a lowpass y += factor (x - y) that has this gain at this frequency.
+    // The factor of a lowpass y += factor (x - y) that has this gain at this frequency, or at the highest that there
+    // is.
     float onePole(float gain, float frequency) const
     {
         if (gain >= 1)
             return 1;
-        const float square = gain * gain, q = square - 1, p = 1 - std::cos(2 * kPi * frequency / mRate) * square;
+        const float angle = 2 * kPi * std::min(frequency / mRate, 0.5f);
+        const float square = gain * gain, q = square - 1, p = 1 - std::cos(angle) * square;
         const float keep = (std::sqrt(std::max(4 * p * p - 4 * q * q, 0.0f)) - 2 * p) * 0.5f / q;
         return 1 - std::clamp(keep, 0.0f, 0.99f);
     }
@@ -403,6 +428,8 @@ private:
     float mApplied[DRY_LEVEL] = {}; // parameters, as of the last block
     uint32_t mTail = 0;             // samples until silence
     bool mSounding = false;
+    bool mRestart = true; // the next block is the first
+    GainRamp mDry;
 
     OwnedArray<float> mMemory; // of all rings
     size_t mFloats = 0;
