@@ -118,6 +118,54 @@ INSTANTIATE_TEST_SUITE_P(All, EveryEffect, testing::ValuesIn(kBuiltInUnits),
                              return name;
                          });
 
+// A level that a host sets while a loud tone plays comes in as a short ramp.
+TEST(Effects, ChangeTheirLevelsWithoutAClick)
+{
+    struct Setting
+    {
+        int index;
+        float value;
+    };
+    const struct
+    {
+        ZIRK_DSP_TYPE type;
+        Setting change;
+        float to;
+        std::vector<Setting> others;
+    } cases[] = {
+        {ZIRK_DSP_TYPE_COMPRESSOR, {4, 0}, 12, {}},
+        {ZIRK_DSP_TYPE_ECHO, {2, 0}, -80, {{3, -80}}},
+        {ZIRK_DSP_TYPE_ECHO, {3, 0}, -80, {{2, -80}}},
+        {ZIRK_DSP_TYPE_ITECHO, {0, 0}, 100, {{1, 0}, {2, 105}, {3, 105}}},
+        {ZIRK_DSP_TYPE_FLANGE, {0, 0}, 100, {{2, 1}}},
+        {ZIRK_DSP_TYPE_CHORUS, {0, 0}, 100, {{2, 50}}},
+        {ZIRK_DSP_TYPE_DISTORTION, {0, 0}, 0.6f, {}},
+        {ZIRK_DSP_TYPE_LIMITER, {1, 0}, -12, {}},
+        {ZIRK_DSP_TYPE_LIMITER, {2, 0}, 12, {}},
+        {ZIRK_DSP_TYPE_NORMALIZE, {2, 2}, 1, {{0, 0}}},
+        {ZIRK_DSP_TYPE_SFXREVERB, {12, 0}, -80, {{11, -80}}},
+        {ZIRK_DSP_TYPE_SFXREVERB, {12, 0}, -80, {{11, -40}}},
+    };
+    const Samples tone = sine(100, 48000, 512 * 70, 0.5f);
+    for (const auto &each : cases)
+    {
+        EffectRig rig(each.type);
+        for (const Setting &other : each.others)
+            rig->setParameterFloat(other.index, other.value);
+        rig->setParameterFloat(each.change.index, each.change.value);
+        rig.play(stereo(tone, tone));
+        Samples out = rig.render(512 * 64).left(); // to a crest of the tone
+        const size_t before = out.size() - 1;
+        rig->setParameterFloat(each.change.index, each.to);
+        const Samples rest = rig.render(512 * 2).left();
+        out.insert(out.end(), rest.begin(), rest.end());
+        float steepest = 0;
+        for (size_t i = before; i + 1 < out.size(); ++i)
+            steepest = std::max(steepest, std::abs(out[i + 1] - out[i]));
+        EXPECT_LT(steepest, 0.06f) << "type " << each.type << ", parameter " << each.change.index;
+    }
+}
+
 TEST(Effects, NameTheirValues)
 {
     const struct
