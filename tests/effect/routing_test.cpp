@@ -4,6 +4,7 @@
 class SendAndReturn : public testing::Test
 {
 protected:
+    explicit SendAndReturn(const EngineSetup &setup = {}) : engine(setup) {}
     void SetUp() override
     {
         ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_RETURN, &back), ZIRK_OK);
@@ -55,6 +56,21 @@ TEST_F(SendAndReturn, AddsWhatIsSentOneBlockLater)
     const Signal out = engine.renderBlocks(4);
     EXPECT_EQ(peak(out.left(0, 512)), 0);
     EXPECT_NEAR(out.left()[1024 + 100], 0.375f, 1e-6f);
+}
+
+class RawSendAndReturn : public SendAndReturn
+{
+protected:
+    RawSendAndReturn() : SendAndReturn({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = 2}) {}
+};
+
+TEST_F(RawSendAndReturn, HasTheChannelsOfTheMixer)
+{
+    engine.renderBlocks(2);
+    playSent(0.25f, 1);
+    const Signal out = engine.renderBlocks(4);
+    EXPECT_NEAR(out.left()[1024 + 100], 0.25f, 1e-6f);
+    EXPECT_NEAR(out.right()[1024 + 100], 0.25f, 1e-6f);
 }
 
 TEST_F(SendAndReturn, MakesWhoSendsAsAudibleAsTheReturnsGroup)

@@ -34,10 +34,10 @@ public:
         exchange(block);
         return mRead.hasData ? mRead.samples : nullptr;
     }
-    // Where this block's sound belongs. `overwrite` says that nobody has brought anything yet. Null before layOut.
+    // Where this block's sound belongs. `overwrite` says that nobody has brought anything yet. Null when there is no room.
     float *gather(uint32_t block, uint32_t frames, bool *overwrite)
     {
-        if (frames > mFrames)
+        if (frames > mFrames || mChannels == 0)
             return nullptr;
         exchange(block);
         *overwrite = !std::exchange(mWrite.hasData, true);

@@ -41,13 +41,12 @@ ZIRK_RESULT DSPReturn::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *, Z
 {
     if (operation == ZIRK_DSP_PROCESS_QUERY)
     {
-        const int wanted = value<int>(SPEAKER_MODE);
-        const ZIRK_SPEAKERMODE mode = wanted ? ZIRK_SPEAKERMODE(wanted) : mSystem->mSpeakerMode;
-        int channels = 0;
-        ZIRK_TRY(mSystem->getSpeakerModeChannels(mode, &channels));
+        const ZIRK_SPEAKERMODE wanted = ZIRK_SPEAKERMODE(value<int>(SPEAKER_MODE));
+        int channels = 0; // a raw mixer has them, though raw as a mode has none
+        ZIRK_TRY(mSystem->getSpeakerModeChannels(wanted, &channels));
         ZIRK_TRY(mCarried.layOut(mSystem->mDSPBlockSize, channels));
         out->buffernumchannels[0] = channels;
-        out->speakermode = mode;
+        out->speakermode = wanted ? wanted : mSystem->mSpeakerMode;
         return mCarried.read(mSystem->mMixerClock) ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
     }
     const float *carried = mCarried.read(mSystem->mMixerClock);
