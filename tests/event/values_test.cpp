@@ -139,6 +139,38 @@ TEST(Values, BusesAndVCAsScaleWhatPlaysThroughThem)
     EXPECT_EQ(peak(drone.runtime.renderBlocks(4).left()), 0);
 }
 
+// Music steps back by up to 12 dB, as loud as speech is between -40 dB and full scale.
+TEST(Values, ASideChainLetsOneBusDuckAnother)
+{
+    EventBank bank;
+    constexpr uint32_t kVolume = 0;
+    const uint32_t duck = bank.follower(0, kVolume, -12, -40, 0, 100, 200);
+    bank.inputBus(10, bank.groupBus("bus:/Speech", BusItem{.effects = {bank.sideChain({}, {duck})}}));
+    bank.inputBus(11, bank.groupBus("bus:/Music", BusItem{.properties = {{.index = kVolume, .modulators = {duck}}}}));
+    EventItem speech{.number = 100, .inputBus = 10}, music{.number = 200, .inputBus = 11};
+    for (EventItem *event : {&speech, &music})
+    {
+        const uint32_t tone = bank.waveform(constant(0.5f, 4800));
+        event->triggered = {{bank.instrument(tone, *event, {.loopCount = -1}), 0, 48000}};
+        event->sustainPoints = {480}; // it stays there
+        bank.add(*event);
+    }
+    EventRuntime runtime;
+    runtime.load(bank);
+    const float tone = 0.5f * kSide;
+    const auto level = [&](int blocks) { return runtime.renderBlocks(blocks).left().back() / tone; };
+    EXPECT_EQ(runtime.create(music.number)->start(), ZIRK_OK);
+    EXPECT_NEAR(level(40), 1, 1e-3f);
+    ZIRK::Quorin::EventInstance *voice = runtime.create(speech.number);
+    EXPECT_EQ(voice->start(), ZIRK_OK);
+    const float ducked = decibels(-12 * (1 + 20 * std::log10(tone) / 40));
+    EXPECT_GT(level(6) - 1, ducked + 0.2f); // it takes its time
+    EXPECT_NEAR(level(20) - 1, ducked, 1e-3f);
+    EXPECT_EQ(voice->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+    EXPECT_LT(level(6), 0.8f);
+    EXPECT_NEAR(level(30), 1, 1e-3f);
+}
+
 TEST(Values, TheHostSetsVolumeAndPitch)
 {
     Drone drone;

@@ -77,8 +77,12 @@ BusInstance::~BusInstance()
     }
     while (!mInputs.isEmpty())
         mInputs.last()->disconnectOutput();
-    mPreFaderEffects.clear();
-    mPostFaderEffects.clear();
+    for (auto *effects : {&mPreFaderEffects, &mPostFaderEffects})
+    {
+        for (const Owned<EffectInstance> &effect : *effects)
+            mGroup->removeDSP(effect->dsp());
+        effects->clear();
+    }
     BusInstance *output = mOutput;
     disconnectOutput();
     if (output)
@@ -217,8 +221,8 @@ ZIRK_RESULT BusInstance::attachToOutputPort()
                      ZIRK_ERR_INTERNAL_FAULT);
     if (std::exchange(mIsOnPort, false))
         ZIRK_TRY(mCore.mSystem->detachChannelGroupFromPort(mGroup));
-    mIsOnPort = mCore.mSystem->attachChannelGroupToPort(ZIRK_PORT_TYPE(mModel.mPortType), mModel.mPortIndex, mGroup) ==
-                ZIRK_OK;
+    mIsOnPort =
+        mCore.mSystem->attachChannelGroupToPort(ZIRK_PORT_TYPE(mModel.mPortType), mModel.mPortIndex, mGroup) == ZIRK_OK;
     if (!mIsOnPort)
     {
         char id[39];

@@ -5,6 +5,7 @@
 #include "playback/modulator_lfo.h"
 #include "playback/modulator_random.h"
 #include "playback/modulator_seek.h"
+#include "playback/modulator_sidechain.h"
 #include "playback/playbackcore.h"
 #include "playback/snapshot.h"
 #include "runtime/formatarg.h"
@@ -96,6 +97,10 @@ Owned<ModulatorInstance> makeModulator(const ModulatorContext &context, const Mo
         return make<LFOModulatorInstance>(context, model);
     case ModulatorModel::Kind::Seek:
         return make<SeekModulatorInstance>(context, model);
+    case ModulatorModel::Kind::SideChain:
+        return make<SideChainModulatorInstance>(context, model);
+    case ModulatorModel::Kind::SpectralSideChain:
+        return make<SpectralSideChainModulatorInstance>(context, model);
     default:
         return nullptr;
     }

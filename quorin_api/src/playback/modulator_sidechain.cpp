@@ -1,0 +1,163 @@
+#include "playback/modulator_sidechain.h"
+#include "playback/effect_sidechain.h"
+#include "playback/playbackcore.h"
+#include "playback/playingevent.h"
+
+#include <cmath>
+
+constexpr float kSilence = -80; // dB
+
+static float toFactor(float decibels)
+{
+    return decibels > kSilence ? std::pow(10.0f, decibels * 0.05f) : 0;
+}
+
+static float toDecibels(float factor)
+{
+    return factor > 0 ? 20 * std::log10(factor) : kSilence;
+}
+
+// --- What both kinds share.
+
+const DynamicArray<EffectInstance *> &LevelFollower::effects() const
+{
+    return mContext.event ? mContext.event->sideChainEffects() : mContext.core.mSideChainEffects;
+}
+
+ZIRK_RESULT LevelFollower::onPropertyChangedFloat(uint32_t index, ClockTime, float amount)
+{
+    ZIRK_ASSERT_TEXT(index == PropertyIndex::Amount || index == PropertyIndex::MappedAmount, "false",
+                     ZIRK_ERR_INTERNAL_FAULT);
+    const bool isMapped = index == PropertyIndex::MappedAmount;
+    mBase = isMapped ? unmapped(0) : 0;
+    mTarget = isMapped ? unmapped(-amount) : amount;
+    return refresh();
+}
+
+ZIRK_RESULT LevelFollower::start()
+{
+    mPosition = mReleaseStart = 0;
+    mIsRunning = true;
+    return refresh();
+}
+
+ZIRK_RESULT LevelFollower::refresh()
+{
+    if (!mIsRunning)
+        return ZIRK_OK;
+    if (deltaTime() > 0)
+    {
+        float target = mPosition;
+        ZIRK_TRY(measure(target));
+        target = std::clamp(target, 0.0f, 1.0f);
+        const float milliseconds = deltaTime() * 1000;
+        if (target > mPosition)
+        {
+            const float done = mPosition / target + milliseconds / attackTime();
+            mPosition = mReleaseStart = target * std::min(done, 1.0f);
+        }
+        else if (target < mPosition)
+        {
+            mReleaseStart = std::max(mReleaseStart, mPosition);
+            const float done = (mReleaseStart - mPosition) / (mReleaseStart - target) + milliseconds / releaseTime();
+            mPosition = mReleaseStart + (target - mReleaseStart) * std::min(done, 1.0f);
+        }
+    }
+    return setValue(mBase + mPosition * (mTarget - mBase));
+}
+
+// --- Level.
+
+ZIRK_RESULT SideChainModulatorInstance::measure(float &position)
+{
+    const SideChainModulatorModel &model = follower();
+    float peak = 0, power = 0;
+    for (EffectInstance *effect : effects())
+    {
+        if (effect->effectModel().mType != ModelType::SideChainEffect)
+            continue;
+        const auto *sideChain = static_cast<const SideChainEffectInstance *>(effect);
+        if (!sideChain->sideChainModel().mModulators.contains(mModel.mID))
+            continue;
+        ZIRK_DSP_METERING_INFO levels = {};
+        if (sideChain->dsp()->getMeteringInfo(nullptr, &levels) != ZIRK_OK || levels.numsamples == 0)
+            continue; // it has measured nothing yet
+        const float gain = toFactor(sideChain->level());
+        for (int i = 0; i < levels.numchannels; ++i)
+        {
+            peak = std::max(peak, gain * levels.peaklevel[i]);
+            power += gain * gain * levels.rmslevel[i] * levels.rmslevel[i];
+        }
+    }
+    const float range = model.mMaximumLevel - model.mMinimumLevel;
+    const float level = toDecibels(model.mUseRMS ? std::sqrt(power) : peak);
+    position = range > 0 ? (level - model.mMinimumLevel) / range : 0;
+    return ZIRK_OK;
+}
+
+// --- Spectrum.
+
+template <class Visit>
+static ZIRK_RESULT eachAnalyser(const DynamicArray<EffectInstance *> &effects, const ModulatorModel &modulator,
+                                int parameter, Visit visit)
+{
+    for (EffectInstance *effect : effects)
+    {
+        if (effect->effectModel().mType != ModelType::SpectralSideChainEffect)
+            continue;
+        const auto *sideChain = static_cast<const SpectralSideChainEffectInstance *>(effect);
+        if (!sideChain->spectralModel().mModulators.contains(modulator.mID))
+            continue;
+        bool isIdle = false;
+        float value = 0;
+        ZIRK_TRY(sideChain->dsp()->getIdle(&isIdle));
+        if (isIdle)
+            continue;
+        ZIRK_TRY(sideChain->dsp()->getParameterFloat(parameter, &value, nullptr, 0));
+        visit(value, toFactor(sideChain->level()));
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SpectralSideChainModulatorInstance::measureLevel(float &decibels)
+{
+    float power = 0;
+    ZIRK_TRY(eachAnalyser(effects(), mModel, ZIRK_DSP_FFT_RMS,
+                          [&](float level, float gain) { power += gain * gain * level * level; }));
+    decibels = toDecibels(std::sqrt(power));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SpectralSideChainModulatorInstance::measureCentroid(float &hertz)
+{
+    float sum = 0;
+    int count = 0;
+    ZIRK_TRY(eachAnalyser(effects(), mModel, ZIRK_DSP_FFT_CENTROID,
+                          [&](float centroid, float)
+                          {
+                              sum += centroid;
+                              count += centroid > 0;
+                          }));
+    if (count > 0)
+        hertz = sum / float(count);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT SpectralSideChainModulatorInstance::measure(float &position)
+{
+    const SpectralSideChainModulatorModel &model = analyser();
+    const MappingModel *mapping = mContext.core.mLookup->get(model.mMapping);
+    const float low = mapping ? mapping->inverseTransform(model.mMinimumValue) : 0;
+    const float range = mapping ? mapping->inverseTransform(model.mMaximumValue) - low : 0;
+    if (!(range > 0)) // nothing to follow
+    {
+        position = 0;
+        return ZIRK_OK;
+    }
+    float value = mapping->transform(low + position * range);
+    ZIRK_TRY(model.mAnalysis == SpectralSideChainModulatorModel::Analysis::Level ? measureLevel(value)
+                                                                                 : measureCentroid(value));
+    value = std::clamp(value, model.mMinimumValue, std::max(model.mMinimumValue, model.mMaximumValue));
+    position = (mapping->inverseTransform(value) - low) / range;
+    return ZIRK_OK;
+}
