@@ -149,9 +149,32 @@ TEST(FileNet, ReadsWhatTheServerSendsHoweverItIsCut)
             EXPECT_TRUE(file.readAll() == bytes);
             EXPECT_EQ(file.result, ZIRK_ERR_FILE_EOF);
         }
-    // A connection that ends too soon is the end of the file.
-    HttpServer server(respond(kOk, "Content-Length: 1000000\r\n", bytes));
-    EXPECT_TRUE(NetFile(server.url("/song")).readAll() == bytes);
+}
+
+TEST(FileNet, GoesOnWhereTheServerHungUp)
+{
+    const std::string bytes = noise(100'000);
+    const auto hangsUp = [&](const char *ranges)
+    {
+        return [&, ranges](HttpConnection &client)
+        {
+            const size_t range = client.request.find("Range: bytes=");
+            const size_t from = range == std::string::npos ? 0 : std::stoul(client.request.substr(range + 13));
+            client.send((from ? "HTTP/1.1 206 Partial Content\r\n" : "HTTP/1.1 200 OK\r\n") + std::string(ranges) +
+                        "Content-Length: " + std::to_string(bytes.size() - from) + "\r\n\r\n" +
+                        bytes.substr(from, 30'000));
+        };
+    };
+    HttpServer server(hangsUp("Accept-Ranges: bytes\r\n"));
+    NetFile whole(server.url("/song"));
+    EXPECT_TRUE(whole.readAll() == bytes);
+    EXPECT_EQ(whole.result, ZIRK_ERR_FILE_EOF);
+    EXPECT_EQ(server.numRequests(), 4);
+
+    HttpServer simple(hangsUp(""));
+    NetFile part(simple.url("/song"));
+    EXPECT_TRUE(bytes.starts_with(part.readAll()));
+    EXPECT_EQ(part.result, ZIRK_ERR_NET_SOCKET_FAULT) << "this is not the end";
 }
 
 TEST(FileNet, AsksForTheRestWhenItSeeks)

@@ -210,10 +210,30 @@ ZIRK_RESULT FileNet::reallyRead(void *buffer, uint32_t size, uint32_t *read)
 {
     ZIRK_RESULT result = ZIRK_ERR_FILE_EOF;
     if (mPosition < mSize && !mStopped)
-        result = readAudio(buffer, std::min({size, mSize - mPosition, kMostAtOnce}), read);
+    {
+        size = std::min({size, mSize - mPosition, kMostAtOnce});
+        result = readAudio(buffer, size, read);
+        if (result == ZIRK_ERR_FILE_EOF && mSize != kUnknownLength && !mStopped)
+            result = *read ? ZIRK_OK : readOn(buffer, size, read);
+    }
     if (mStopped)
         mCancelled = true; // this is not the end of the stream
     return result;
+}
+
+// The server has hung up before the end that it stated, perhaps after a long pause.
+ZIRK_RESULT FileNet::readOn(void *buffer, uint32_t size, uint32_t *read)
+{
+    ZIRK_RESULT result = ZIRK_ERR_FILE_EOF;
+    if (has(SEEKABLE))
+    {
+        HttpHead head;
+        result = openAsHTTP(mPosition, head);
+        if (result == ZIRK_OK)
+            result = readAudio(buffer, size, read);
+        ZIRK_REQUIRE(!*read, ZIRK_OK);
+    }
+    return result == ZIRK_ERR_FILE_EOF && !mStopped ? ZIRK_ERR_NET_SOCKET_FAULT : result;
 }
 
 ZIRK_RESULT FileNet::readAudio(void *buffer, uint32_t size, uint32_t *read)
