@@ -102,9 +102,10 @@ TEST(CodecMPEG, SeeksToTheExactSample)
     } cases[] = {
         {"variable, in memory", lame("-V 4", 2, 150000), false, 0},
         {"variable, with its frames counted", lame("-V 4 --resample 24", 1, 150000), true, ZIRK_ACCURATE_LENGTH},
-        {"constant", lame("--cbr -b 128 -t", 2, 150000), true, 0},
-        {"constant, low rate", lame("--cbr -b 64 -t --resample 22.05", 2, 150000), true, 0},
-        {"layer II", twolame("-s 44100 -b 192 -d", 2, 150000), true, 0},
+        {"small frames", lame("-V 9 --resample 24 --scale 0.003", 1, 300000), true, ZIRK_ACCURATE_LENGTH},
+        {"constant", lame("--cbr -b 128 -t", 2, 150000), true, ZIRK_CREATESTREAM},
+        {"constant, low rate", lame("--cbr -b 64 -t --resample 22.05", 2, 300000), true, ZIRK_CREATESTREAM},
+        {"layer II", twolame("-s 44100 -b 192 -d", 2, 150000), true, ZIRK_CREATESTREAM},
     };
     for (const auto &c : cases)
     {
@@ -116,7 +117,10 @@ TEST(CodecMPEG, SeeksToTheExactSample)
         {
             const uint32_t channels = uint32_t(codec.format.channels);
             const uint32_t length = uint32_t(all.size()) / channels;
-            for (const uint32_t position : {length / 2, 1u, 1152u, 0u, 5000u, length / 3 + 7, length - 3000, 20000u})
+            std::vector<uint32_t> positions = {length / 2, 1, 1152, 0, 5000, length / 3 + 7, length - 3000, 20000};
+            for (uint32_t i = 1; i < 50; ++i)
+                positions.push_back(i * (length - 2000) / 50);
+            for (const uint32_t position : positions)
             {
                 ASSERT_EQ(codec->reset(), ZIRK_OK);
                 ASSERT_EQ(codec->setPosition(0, position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
@@ -134,17 +138,20 @@ TEST(CodecMPEG, SeeksToTheExactSample)
 
 TEST(CodecMPEG, KnowsItsLength)
 {
-    const std::string constant = lame("--cbr -b 128 -t"), variable = lame("-V 4");
+    const std::string constant = lame("--cbr -b 128 -t", 2, 150000), variable = lame("-V 4");
     const uint32_t frames = uint32_t(decodeIndependently(constant).size()) / 2 / 1152;
     const auto length = [](const std::string &file, ZIRK_MODE mode)
     {
-        OpenCodec codec(file, CodecMPEG::getDescription(), mode);
-        EXPECT_EQ(codec->has(Codec::LENGTH_EXACT), mode || file.find("Xing") != std::string::npos);
+        const std::string path = testing::TempDir() + "length.mp3";
+        std::ofstream(path, std::ios::binary) << file;
+        OpenCodec codec(path.c_str(), CodecMPEG::getDescription(), mode);
+        EXPECT_EQ(codec->has(Codec::LENGTH_EXACT), mode != ZIRK_CREATESTREAM || file.find("Xing") != std::string::npos);
         return codec.format.lengthpcm;
     };
     EXPECT_EQ(length(constant, ZIRK_ACCURATE_LENGTH), frames * 1152);
-    EXPECT_NEAR(length(constant, 0) / 1152.0, frames, 2); // a guess that is never too short
-    EXPECT_GE(length(constant, 0), frames * 1152);
+    EXPECT_EQ(length(constant, 0), frames * 1152) << "a sample is read whole";
+    EXPECT_EQ(length(constant, ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL), frames * 1152) << "a loop needs its end";
+    EXPECT_NEAR(length(constant, ZIRK_CREATESTREAM) / 1152.0, frames, 2);
     // The first frame holds a table in place of sound.
     EXPECT_EQ(length(variable, 0), decode(variable).size() / 2);
     EXPECT_EQ(length(variable, ZIRK_ACCURATE_LENGTH), decode(variable).size() / 2);

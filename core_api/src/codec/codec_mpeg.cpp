@@ -9,8 +9,11 @@
 
 constexpr uint32_t kBlockSamples = 1152;    // the longest frame
 constexpr uint32_t kProbeCandidates = 4096; // bytes at which the first frame may begin
-constexpr uint32_t kLeadIn = 9;             // frames to decode before the one that is wanted
-constexpr uint32_t kBankLeadIn = 3;
+constexpr uint32_t kLeadIn = 2;             // frames to decode before the one that is wanted
+constexpr uint32_t kLeastPassed = 7; // frames before those, to fill the reservoir, when their sizes are not known
+constexpr uint32_t kMostPassed = 128;
+constexpr uint32_t kFramesPerPlace = 16;
+constexpr uint32_t kShortBytes = 32768; // counted at once
 constexpr uint32_t kMostMissed = 10000; // places that look like a frame and are none, in the time of the mixer
 constexpr uint32_t kID3v1Bytes = 128;
 
@@ -61,7 +64,7 @@ ZIRK_RESULT CodecMPEG::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
     mWaveFormat.pcmblocksize = kBlockSamples;
     uint32_t numFrames = 0;
     ZIRK_TRY(readContents(&numFrames));
-    ZIRK_TRY(findLength(mode & ZIRK_ACCURATE_LENGTH && mFile->has(File::SEEKABLE), numFrames));
+    ZIRK_TRY(findLength(isToBeCounted(mode, numFrames), numFrames));
     mWave.applyLoop(&mWaveFormat);
     return mFile->seek(mDataOffset, SEEK_FROM_START);
 }
@@ -140,6 +143,20 @@ ZIRK_RESULT CodecMPEG::readContents(uint32_t *numFrames)
     return ZIRK_OK;
 }
 
+// Samples are read whole anyway, and while they are compressed nobody has the time to look for frames. A loop needs its
+// end. Other streams end with their data.
+bool CodecMPEG::isToBeCounted(ZIRK_MODE mode, uint32_t numFrames)
+{
+    const void *memory = nullptr;
+    if (!mFile->has(File::SEEKABLE))
+        return false;
+    if (mode & (ZIRK_ACCURATE_LENGTH | ZIRK_CREATECOMPRESSEDSAMPLE) ||
+        (mFile->getMemoryPointer(&memory, 0) == ZIRK_OK && memory))
+        return true;
+    return !numFrames &&
+           (!(mode & ZIRK_CREATESTREAM) || mode & ZIRK_LOOP_NORMAL || mWaveFormat.lengthbytes <= kShortBytes);
+}
+
 ZIRK_RESULT CodecMPEG::findLength(bool exactly, uint32_t numFrames)
 {
     const uint32_t bytes = mWaveFormat.lengthbytes;
@@ -148,10 +165,11 @@ ZIRK_RESULT CodecMPEG::findLength(bool exactly, uint32_t numFrames)
     uint64_t frames = 0;
     if (exactly)
     {
-        uint32_t end = 0;
-        ZIRK_TRY(passFrames(UINT32_MAX, &mOwnOffsets, &end));
-        frames = uint32_t(mOwnOffsets.count());
-        ZIRK_REQUIRE(frames, ZIRK_ERR_FORMAT);
+        uint32_t counted = 0;
+        ZIRK_TRY(extendPlaces(UINT32_MAX, &counted));
+        ZIRK_REQUIRE(counted, ZIRK_ERR_FORMAT);
+        frames = counted;
+        mIsCounted = true;
     }
     else if (numFrames)
         frames = std::min(numFrames, bytes / (MPEGHeader::kBytes + MPEGHeader::kSmallestBody) + 1);
@@ -184,14 +202,26 @@ ZIRK_RESULT CodecMPEG::bindInternal(int channels, int, int, void *memory, Codec 
 {
     mPairs = static_cast<Pair *>(memory);
     mNumPairs = mPairs ? uint32_t(channels + 1) / 2 : 0;
-    if (source->mType == ZIRK_SOUND_TYPE_MPEG)
+    ZIRK_TRY(resetInternal());
+    const bool isFile = source->mType == ZIRK_SOUND_TYPE_MPEG;
+    if (isFile)
     {
         const CodecMPEG *const codec = static_cast<CodecMPEG *>(source);
-        mOffsets = &codec->mOwnOffsets;
+        mPlaces = codec->mIsCounted ? &codec->mOwnPlaces : nullptr;
         mFirst = codec->mFirst;
         mHasContents = codec->mHasContents;
         std::copy_n(codec->mContents, sizeof(mContents), mContents);
     }
+    if (mPlaces || (isFile && !has(POOLED)))
+        return ZIRK_OK;
+
+    // The table grows with the seeks of a bank's stream. The mixer has no time for that.
+    ZIRK_TRY(mOwnPlaces.removeAll());
+    mPlaces = &mOwnPlaces;
+    ZIRK_REQUIRE(has(POOLED), ZIRK_OK);
+    uint32_t numFrames = 0;
+    ZIRK_TRY(extendPlaces(UINT32_MAX, &numFrames));
+    ZIRK_TRY(mFile->seek(mDataOffset, SEEK_FROM_START));
     return resetInternal();
 }
 
@@ -199,7 +229,7 @@ ZIRK_RESULT CodecMPEG::unbindInternal()
 {
     mPairs = nullptr;
     mNumPairs = 0;
-    mOffsets = nullptr;
+    mPlaces = nullptr;
     return ZIRK_OK;
 }
 
@@ -315,6 +345,11 @@ ZIRK_RESULT CodecMPEG::nextFrame(const Pair &pair, int channels, MPEGHeader *hea
 // One frame for each pair of channels, whatever is asked for.
 ZIRK_RESULT CodecMPEG::readInternal(void *buffer, unsigned int, unsigned int *samplesRead)
 {
+    return readFrames(buffer, true, samplesRead);
+}
+
+ZIRK_RESULT CodecMPEG::readFrames(void *buffer, bool decodes, uint32_t *samplesRead)
+{
     *samplesRead = 0;
     ZIRK_REQUIRE(numPairs() <= mNumPairs, ZIRK_ERR_INTERNAL_FAULT);
     uint32_t samples = kBlockSamples;
@@ -330,6 +365,11 @@ ZIRK_RESULT CodecMPEG::readInternal(void *buffer, unsigned int, unsigned int *sa
         if (pair.storedBytes > header.frameBytes())
             ZIRK_TRY(mFile->seek(int(pair.storedBytes - header.frameBytes()), SEEK_FROM_HERE));
 
+        if (!decodes)
+        {
+            pair.decoder.pass(header);
+            continue;
+        }
         int16_t *const out = buffer ? static_cast<int16_t *>(buffer) + 2 * i : nullptr;
         samples = std::min(samples, pair.decoder.decode(header, out, waveformat->channels));
         if (header.frequency != waveformat->frequency && !has(BANK_DATA) && !has(POOLED))
@@ -356,73 +396,115 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
     if (has(BANK_DATA) && position)
         ZIRK_TRY(readHeaderAt(0, &mFirst));
     const uint32_t frame = position / mFirst.samples();
-    uint32_t leadIn = std::min(frame, has(BANK_DATA) ? kBankLeadIn : kLeadIn);
-    uint32_t offset = 0;
-    if (frame > leadIn)
-        ZIRK_TRY(findOffset(frame - leadIn, &offset));
-    if (offset >= waveformat->lengthbytes) // there is no such place
-        offset = leadIn = 0;
+    const uint32_t firstDecoded = frame - std::min(frame, kLeadIn);
+    uint32_t next = frame, offset = 0;
+    if (mPlaces)
+    {
+        uint32_t known = 0;
+        if (has(BANK_DATA) && !has(POOLED))
+            ZIRK_TRY(extendPlaces(firstDecoded, &known));
+        const Walk start = findStart(firstDecoded);
+        next = start.frame;
+        offset = start.position;
+    }
+    else
+    {
+        const uint32_t mainBytes = std::max(mFirst.bodyBytes - mFirst.sideBytes(), 1u);
+        const uint32_t passed = std::clamp(MPEGDecoder::kReservoir / mainBytes + 1, kLeastPassed, kMostPassed);
+        const uint32_t first = firstDecoded - std::min(firstDecoded, passed);
+        offset = first ? guessOffset(first) : 0;
+        if (offset < waveformat->lengthbytes)
+            next = first;
+        else // there is no such place
+            offset = 0;
+        if (offset)
+            mFlags |= MPEG_VERIFY_NEXT_FRAME;
+    }
     ZIRK_TRY(seekPCM(*this, offset, ZIRK_TIMEUNIT_RAWBYTES));
-    if (offset && !has(BANK_DATA))
-        mFlags |= MPEG_VERIFY_NEXT_FRAME;
-    for (; leadIn; --leadIn)
+    for (; next < frame; ++next)
     {
         uint32_t samples = 0;
-        const ZIRK_RESULT result = readInternal(nullptr, kBlockSamples, &samples);
+        const ZIRK_RESULT result = readFrames(nullptr, next >= firstDecoded, &samples);
         ZIRK_REQUIRE(result == ZIRK_OK, result);
     }
     return ZIRK_OK;
 }
 
-ZIRK_RESULT CodecMPEG::passFrames(uint32_t most, DynamicArray<uint32_t> *offsets, uint32_t *end)
+ZIRK_RESULT CodecMPEG::passFrame(Walk *walk)
 {
     const uint32_t length = waveformat->lengthbytes;
-    uint32_t position = 0, missed = 0;
-    for (uint32_t i = 0; i < mNumPairs; ++i)
-        mPairs[i].storedBytes = 0;
-    for (uint32_t passed = 0; passed < most && position < length;)
+    uint32_t mainBytes = MPEGDecoder::kReservoir;
+    bool sure = true; // nothing had to be looked for
+    for (uint32_t pair = 0; pair < numPairs();)
     {
-        const uint32_t pair = passed % numPairs();
+        ZIRK_REQUIRE(walk->position < length, ZIRK_ERR_FILE_EOF);
         MPEGHeader header;
-        const ZIRK_RESULT result = readHeaderAt(position, &header);
-        if (result != ZIRK_OK && result != ZIRK_ERR_FORMAT)
-            break;
+        ZIRK_RESULT result = readHeaderAt(walk->position, &header);
+        ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FORMAT, result);
+        const uint32_t stored = storedBytes(header, pair < mNumPairs ? mPairs[pair].storedBytes : 0);
         const bool fits = result == ZIRK_OK && header.channels == pairChannels(pair) && header.layer == mFirst.layer &&
-                          header.frameBytes() <= length - position;
+                          header.frameBytes() <= length - walk->position && (sure || isFollowed(header, stored));
         if (!fits)
         {
-            if (has(POOLED) && ++missed == kMostMissed)
-                break;
-            ++position;
-            if (mFile->seek(int64_t(mDataOffset) + position, SEEK_FROM_START) != ZIRK_OK ||
-                passOther(&position) != ZIRK_OK)
-                break;
+            sure = false;
+            ++walk->position;
+            result = mFile->seek(int64_t(mDataOffset) + walk->position, SEEK_FROM_START);
+            if (result == ZIRK_OK)
+                result = passOther(&walk->position);
+            ZIRK_REQUIRE(result == ZIRK_OK, result);
             continue;
         }
-        if (offsets)
-            ZIRK_TRY(offsets->pushBack(position));
-        const uint32_t stored = storedBytes(header, pair < mNumPairs ? mPairs[pair].storedBytes : 0);
+        if (header.layer == 3)
+            mainBytes = std::min(mainBytes, header.bodyBytes - header.sideBytes());
         if (pair < mNumPairs)
             mPairs[pair].storedBytes = stored;
-        position += stored;
-        ++passed;
+        walk->position += stored;
+        ++pair;
     }
-    *end = position;
+    walk->mainBytes += mainBytes;
+    ++walk->frame;
     return ZIRK_OK;
 }
 
-ZIRK_RESULT CodecMPEG::findOffset(uint32_t frame, uint32_t *offset)
+CodecMPEG::Walk CodecMPEG::walkFrom(const DynamicArray<uint32_t> &places, uint32_t place)
 {
-    if (mOffsets && !mOffsets->isEmpty())
-    {
-        *offset = mOffsets->data()[std::min(frame, uint32_t(mOffsets->count() - 1))];
-        return ZIRK_OK;
-    }
-    const void *memory = nullptr;
-    ZIRK_TRY(mFile->getMemoryPointer(&memory, 0));
-    if (memory)
-        return passFrames(frame * numPairs(), nullptr, offset);
+    const uint32_t *const known = place ? places.data() + size_t(place - 1) * placeSize() : nullptr;
+    for (uint32_t i = 0; i < mNumPairs; ++i)
+        mPairs[i].storedBytes = known && i < numPairs() ? known[2 + i] : 0;
+    return {.frame = place * kFramesPerPlace, .position = known ? known[0] : 0};
+}
 
+ZIRK_RESULT CodecMPEG::extendPlaces(uint32_t frame, uint32_t *numFrames)
+{
+    *numFrames = 0;
+    if (has(BANK_DATA) && readHeaderAt(0, &mFirst) != ZIRK_OK)
+        return ZIRK_OK; // it is silent
+    Walk walk = walkFrom(mOwnPlaces, uint32_t(mOwnPlaces.count()) / placeSize());
+    while (walk.frame < frame && passFrame(&walk) == ZIRK_OK)
+    {
+        if (walk.frame % kFramesPerPlace)
+            continue;
+        ZIRK_TRY(mOwnPlaces.pushBack(walk.position));
+        ZIRK_TRY(mOwnPlaces.pushBack(walk.mainBytes));
+        for (uint32_t i = 0; i < numPairs(); ++i)
+            ZIRK_TRY(mOwnPlaces.pushBack(i < mNumPairs ? mPairs[i].storedBytes : 0));
+        walk.mainBytes = 0;
+    }
+    *numFrames = walk.frame;
+    return ZIRK_OK;
+}
+
+// The last place from which on the frames fill the reservoir before that one comes.
+CodecMPEG::Walk CodecMPEG::findStart(uint32_t frame)
+{
+    uint32_t place = std::min(frame / kFramesPerPlace, uint32_t(mPlaces->count()) / placeSize());
+    for (uint32_t bytes = 0; place && bytes < MPEGDecoder::kReservoir; --place)
+        bytes += mPlaces->data()[size_t(place - 1) * placeSize() + 1];
+    return walkFrom(*mPlaces, place);
+}
+
+uint32_t CodecMPEG::guessOffset(uint32_t frame)
+{
     const uint64_t length = waveformat->lengthbytes;
     const uint64_t frames = std::max(waveformat->lengthpcm / mFirst.samples(), 1u);
     uint64_t place = length * frame / frames;
@@ -437,13 +519,9 @@ ZIRK_RESULT CodecMPEG::findOffset(uint32_t frame, uint32_t *offset)
     {
         // A constant bit rate, unless that gives quite another number of frames than there are. A byte before, since
         // frames are rounded in either way.
-        const uint64_t stored = storedBytes(mFirst, 0);
-        const auto constant = [&](uint64_t count)
-        { return has(BANK_DATA) ? count * numPairs() * stored : mFirst.bytesOfFrames(count); };
-        const int64_t off = int64_t(constant(frames)) - int64_t(length);
-        if (!has(LENGTH_EXACT) || std::abs(off) < int64_t(8 * stored))
-            place = constant(frame) - !has(BANK_DATA);
+        const int64_t off = int64_t(mFirst.bytesOfFrames(frames)) - int64_t(length);
+        if (!has(LENGTH_EXACT) || std::abs(off) < int64_t(8 * mFirst.frameBytes()))
+            place = mFirst.bytesOfFrames(frame) - 1;
     }
-    *offset = uint32_t(std::min<uint64_t>(place, kUnknownLength));
-    return ZIRK_OK;
+    return uint32_t(std::min<uint64_t>(place, kUnknownLength));
 }

@@ -26,6 +26,8 @@ struct Layer3Granule;
 class MPEGDecoder
 {
 public:
+    static constexpr uint32_t kReservoir = 511; // the most that a frame may take from those before
+
     // For a jump: the bytes of the frames before are not those that the next one begins in.
     void forgetReservoir() { mKept = 0; }
 
@@ -33,14 +35,17 @@ public:
     // Puts each channel's samples `stride` apart; `out` may be null. Returns the samples of each channel. Damaged parts
     // of a frame are silent.
     uint32_t decode(const MPEGHeader &header, int16_t *out, int stride);
+    // In place of decode: only keeps what later frames may begin in.
+    void pass(const MPEGHeader &header);
 
 private:
-    static constexpr uint32_t kReservoir = 511; // the most that a frame may take from those before
-    static constexpr int kHistory = 15;         // spectra that the synthesis looks back on
-    static constexpr int kSums = 64;            // cosine sums of a spectrum
+    static constexpr int kHistory = 15; // spectra that the synthesis looks back on
+    static constexpr int kSums = 64;    // cosine sums of a spectrum
 
     void decodeLayer2(const MPEGHeader &header, int16_t *out, int stride);
     void decodeLayer3(const MPEGHeader &header, int16_t *out, int stride);
+    uint8_t *joinMainData(const MPEGHeader &header, uint32_t *bytes);
+    void keep(const uint8_t *data, uint32_t bytes);
     bool readGranule(BitReader &bits, uint32_t end, const MPEGHeader &header, Layer3Granule &granule, int channel,
                      float *lines);
     void joinStereo(const MPEGHeader &header, Layer3Granule *granules, float (*lines)[kSpectrumLines]);

@@ -28,6 +28,12 @@ struct MPEGHeader
     bool isLowRate() const { return rateIndex > 2; } // MPEG-2 and 2.5
     uint32_t samples() const { return layer == 3 && isLowRate() ? 576 : 1152; }
     uint32_t frameBytes() const { return kBytes + bodyBytes; }
+    // Layer III: of the CRC and what says how the main data behind it are coded.
+    uint32_t sideBytes() const
+    {
+        const uint32_t side = isLowRate() ? (channels == 1 ? 9 : 17) : (channels == 1 ? 17 : 32);
+        return std::min(side + (hasCRC ? 2 : 0), bodyBytes);
+    }
     // As many frames of this bit rate as a whole: single ones may be a byte longer or shorter.
     uint64_t bytesOfFrames(uint64_t count) const
     {

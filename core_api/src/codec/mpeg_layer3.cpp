@@ -302,6 +302,30 @@ void MPEGDecoder::joinStereo(const MPEGHeader &header, Layer3Granule *granules, 
 
 // --- Frames
 
+// Puts what was kept of the frames before right in front of this one's main data, over its side information.
+uint8_t *MPEGDecoder::joinMainData(const MPEGHeader &header, uint32_t *bytes)
+{
+    uint8_t *const data = frameBody() + header.sideBytes() - mKept;
+    std::memmove(data, frameBody() - mKept, mKept);
+    *bytes = mKept + header.bodyBytes - header.sideBytes();
+    return data;
+}
+
+void MPEGDecoder::keep(const uint8_t *data, uint32_t bytes)
+{
+    mKept = std::min(kReservoir, bytes);
+    std::memmove(frameBody() - mKept, data + bytes - mKept, mKept);
+}
+
+void MPEGDecoder::pass(const MPEGHeader &header)
+{
+    if (header.layer != 3)
+        return;
+    uint32_t bytes = 0;
+    const uint8_t *const data = joinMainData(header, &bytes);
+    keep(data, bytes);
+}
+
 void MPEGDecoder::decodeLayer3(const MPEGHeader &header, int16_t *out, int stride)
 {
     const int channels = header.channels;
@@ -321,11 +345,8 @@ void MPEGDecoder::decodeLayer3(const MPEGHeader &header, int16_t *out, int strid
             granules[i][channel].scaleFactorShared = i ? shared[channel] : 0;
         }
 
-    // What was kept of the frames before goes right in front of this one's main data.
-    const uint32_t sideBytes = std::min(side.position() / 8, header.bodyBytes);
-    uint8_t *const data = frameBody() + sideBytes - mKept;
-    std::memmove(data, frameBody() - mKept, mKept);
-    const uint32_t dataBytes = mKept + header.bodyBytes - sideBytes;
+    uint32_t dataBytes = 0;
+    const uint8_t *const data = joinMainData(header, &dataBytes);
     BitReader bits(data, dataBytes);
     int32_t position = 8 * (int32_t(mKept) - int32_t(bytesBack));
     for (int i = 0; i < numGranules; ++i)
@@ -357,6 +378,5 @@ void MPEGDecoder::decodeLayer3(const MPEGHeader &header, int16_t *out, int strid
         synthesise(block, channels, out, stride);
         out = out ? out + kSpectrumLines * stride : nullptr;
     }
-    mKept = std::min(kReservoir, dataBytes);
-    std::memmove(frameBody() - mKept, data + dataBytes - mKept, mKept);
+    keep(data, dataBytes);
 }

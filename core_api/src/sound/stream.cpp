@@ -127,7 +127,7 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, bool playing)
     {
         const bool loops = mMode & ZIRK_LOOP_NORMAL && mLoopsLeft != 0 &&
                            (mLength != kUnknownLength || mMode & ZIRK_OPENUSER) && !fitsIntoRing();
-        const uint32_t end = loops ? mLoopStart + mLoopLength : mLength;
+        const uint32_t end = loops ? mLoopStart + mLoopLength : mIsLengthGuessed ? kUnknownLength : uint32_t(mLength);
         const uint32_t chunk = std::min({samples - done, ringLength - offset, end > mPosition ? end - mPosition : 0});
         uint32_t got = 0;
         const ZIRK_RESULT result = !chunk    ? ZIRK_OK
@@ -138,6 +138,8 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, bool playing)
         mPosition += got;
         if (mPosition == kUnknownLength) // a station that plays for a day
             mPosition = 0;
+        if (mPosition > mLength) // which was a guess
+            mLength = mPosition;
         done += got;
         inThisPass += got;
 
@@ -184,7 +186,7 @@ void Stream::markEnded()
 
 bool Stream::fitsIntoRing() const
 {
-    return mRing && !(mMode & ZIRK_OPENUSER) && mLength <= mRing->mLength &&
+    return mRing && !(mMode & ZIRK_OPENUSER) && !mIsLengthGuessed && mLength <= mRing->mLength &&
            !(mCodec && mCodec->mDescription.getmusicnumchannels);
 }
 

@@ -203,6 +203,7 @@ ZIRK_RESULT SoundCreation::buildStream()
     ZIRK_TRY(takeSound(&stream));
     ZIRK_CODEC_WAVEFORMAT format = mWaveFormat;
     format.channels = mChannels;
+    stream->mIsLengthGuessed = !mCodec->has(Codec::LENGTH_EXACT);
     ZIRK_TRY(buildRing(*stream, format));
 
     const uint32_t loops = (mMode | format.mode) & kLoopBits;
@@ -253,7 +254,7 @@ ZIRK_RESULT SoundCreation::buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT
         length = length / block * block;
         if (length <= block)
             length = 2 * block;
-        if (!mNumSubSounds)
+        if (!mNumSubSounds && !stream.mIsLengthGuessed)
             length = std::min<uint64_t>(length, format.lengthpcm);
     }
     ZIRK_REQUIRE(length <= INT32_MAX, ZIRK_ERR_NO_MEMORY);

@@ -1,0 +1,73 @@
+// MPEG files say little about themselves: how long they are, and where their frames lie.
+#include "bank_writer/sample_bank.h"
+#include "codec/codec_qpk5.h"
+#include "codec/codec_test_support.h"
+#include "codec/mpeg_files.h"
+#include "codec/mpeg_frame.h"
+#include "support/offline_engine.h"
+
+// The first frames are large, the others small: their average says half of the length.
+TEST(MPEGLength, IsThatOfTheDataWhateverTheFirstFrameSuggests)
+{
+    const std::string mpeg = lame("-t --cbr -b 320") + lame("-t --cbr -b 64 --resample 44.1", 2, 200'000);
+    const std::vector<float> decoded = decodeIndependently(mpeg);
+    const std::string path = testing::TempDir() + "length.mp3";
+    std::ofstream(path, std::ios::binary) << mpeg;
+    const int blocks = int(decoded.size() / 1024) + 20;
+    Samples expected(decoded.begin(), decoded.end());
+    expected.resize(size_t(blocks) * 1024);
+    for (const ZIRK_MODE mode : {ZIRK_CREATESTREAM, ZIRK_CREATESAMPLE, ZIRK_CREATECOMPRESSEDSAMPLE})
+    {
+        OfflineEngine engine({.rate = 44100});
+        ZIRK::Sound *sound = nullptr;
+        ASSERT_EQ(engine->createSound(path.c_str(), mode, nullptr, &sound), ZIRK_OK);
+        engine.play(sound);
+        const Samples out = engine.renderBlocks(blocks).samples;
+        for (size_t i = 0; i < out.size(); ++i)
+            ASSERT_NEAR(out[i], expected[i], 2.0f / 32768) << mode << " at " << i << " of " << decoded.size();
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+    }
+}
+
+// Banks fill layer III frames up to 4 bytes.
+static std::string forBank(const std::string &mpeg)
+{
+    std::string data;
+    MPEGHeader header;
+    for (size_t at = 0; at + 4 < mpeg.size(); at += header.frameBytes())
+    {
+        EXPECT_TRUE(header.read(reinterpret_cast<const uint8_t *>(&mpeg[at]), false));
+        data += mpeg.substr(at, header.frameBytes());
+        data.resize((data.size() + 3) / 4 * 4);
+    }
+    return data;
+}
+
+// Small frames begin far back in those before them, and others are not all of the same size.
+TEST(MPEGLength, LetsStreamsOfBanksSeekToTheExactSample)
+{
+    for (const char *options : {"-t -b 48 --resample 48", "-t -V 5", "-t -V 9 --resample 24", "-t --cbr -b 320"})
+    {
+        const std::string mpeg = lame(options, 1, 200'000);
+        const uint32_t length = uint32_t(decodeIndependently(mpeg).size());
+        SampleBank bank{SampleBank::MPEG};
+        bank.sounds = {{1, 48000, length, forBank(mpeg)}};
+        const std::string path = testing::TempDir() + "mpeg.bank";
+        std::ofstream(path, std::ios::binary) << bank.bytes();
+        OpenCodec codec(path.c_str(), CodecQPK5::getDescription());
+        ASSERT_EQ(codec.result, ZIRK_OK);
+        const auto read = [&](uint32_t position, uint32_t count)
+        {
+            EXPECT_EQ(codec->reset(), ZIRK_OK);
+            EXPECT_EQ(codec->setPosition(0, position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            return codec.read(1000, count);
+        };
+        const std::string all = read(0, UINT32_MAX);
+        ASSERT_EQ(all.size(), 2 * length);
+        for (uint32_t i = 1; i < 60; ++i)
+        {
+            const uint32_t position = i * 7 % 60 * (length / 60) + i;
+            EXPECT_TRUE(read(position, 1500) == all.substr(2 * position, 3000)) << options << ": " << position;
+        }
+    }
+}
