@@ -17,8 +17,10 @@ struct EventBank : BankBytes
 {
     static constexpr uint32_t kMasterBus = 2, kInputBus = 3;
 
-    EventBank()
+    // Of any version from 112 on; before 130 without transitions, before 136 without side chains.
+    explicit EventBank(uint32_t fileVersion = 146)
     {
+        version = fileVersion;
         masterBus({.output = 0});
         inputBus(kInputBus, kMasterBus);
         sampleBanks = {""};
@@ -120,24 +122,30 @@ struct EventBank : BankBytes
     // --- Values.
     // With the use of it in one event, whose number it returns.
     uint32_t parameter(const ParameterItem &item, const std::vector<uint32_t> &curves = {},
-                       const std::vector<uint32_t> &instruments = {})
+                       const std::vector<uint32_t> &instruments = {}, const RangeItem &range = {})
     {
         const uint32_t number = numberOf(item);
         std::vector<std::string> labels;
         for (const std::string &label : item.labels)
             labels.push_back(text(label));
-        lists["PRMS"].push_back(list("PARM",
-                                     chunk("PRMB", id(number), item.flags, item.kind, text(item.name), item.minimum,
-                                           item.maximum, item.value, item.velocity, array(labels, false)),
-                                     properties(item.properties)));
-        return use(number, curves, instruments);
+        lists["PRMS"].push_back(
+            list("PARM",
+                 chunk("PRMB", id(number), item.flags, item.kind, text(item.name), item.minimum, item.maximum,
+                       item.value, item.velocity, version < 143 ? ::bytes(item.seekSpeed, item.seekSpeedDown) : "",
+                       array(labels, false)),
+                 properties(item.properties)));
+        return use(number, curves, instruments, range);
     }
     // Another event's use of a parameter that is there.
-    uint32_t use(uint32_t parameter, const std::vector<uint32_t> &curves, const std::vector<uint32_t> &instruments)
+    uint32_t use(uint32_t parameter, const std::vector<uint32_t> &curves, const std::vector<uint32_t> &instruments,
+                 const RangeItem &range = {})
     {
         const uint32_t layout = next();
+        std::vector<std::string> triggered = ids(instruments);
+        for (std::string &instrument : triggered)
+            instrument += version < 130 ? ::bytes(range.start, range.end, true) : "";
         mParameters[layout] = parameter;
-        lists["PMLS"].push_back(list("PMLO", chunk("PMLB", id(layout), id(parameter), array(ids(instruments)), 0u),
+        lists["PMLS"].push_back(list("PMLO", chunk("PMLB", id(layout), id(parameter), array(triggered), 0u),
                                      chunk("CTRO", array(ids(curves)))));
         return layout;
     }
@@ -180,7 +188,7 @@ struct EventBank : BankBytes
         return number;
     }
 
-    // Amounts and levels are in units of the property; times are milliseconds.
+    // Amounts and levels are in units of the property; times are milliseconds, before version 117 seconds.
     uint32_t modulator(uint32_t target, uint32_t property, uint32_t kind, const std::string &own)
     {
         const uint32_t number = next();
@@ -283,20 +291,21 @@ struct EventBank : BankBytes
     {
         const uint32_t number = numberOf(item);
         lists["BEFX"].push_back(
-            list("BEFF", chunk("BEFB", id(number), type), unitParameters(parameters, item), effectEnd(item)));
+            list("BEFF", chunk("BEFB", id(number), type, bypass()), unitParameters(parameters, item), effectEnd(item)));
         return number;
     }
     uint32_t plugin(const std::string &name, const std::vector<std::string> &parameters, const EffectItem &item = {})
     {
         const uint32_t number = numberOf(item);
-        lists["PEFX"].push_back(list("PEFF", chunk("PEFB", id(number), text(name), text("")),
+        lists["PEFX"].push_back(list("PEFF", chunk("PEFB", id(number), text(name), text(""), bypass()),
                                      unitParameters(parameters, item), effectEnd(item)));
         return number;
     }
     uint32_t send(uint32_t returnBus, float level, const EffectItem &item = {})
     {
         const uint32_t number = numberOf(item);
-        lists["SEFX"].push_back(list("SEFF", chunk("SEFB", id(number), id(returnBus), level), effectEnd(item)));
+        lists["SEFX"].push_back(
+            list("SEFF", chunk("SEFB", id(number), id(returnBus), level, bypass()), effectEnd(item)));
         return number;
     }
     // Feeds other effects, and the modulators that follow it.
@@ -416,10 +425,10 @@ private:
         const auto modes = [](const std::vector<uint32_t> &effects)
         { return array(std::vector<std::string>(effects.size(), ::bytes(0u))); };
         return list(name, chunk(body, id(number), routing(item.output)),
-                    chunk("BUS ", uint32_t(isGlobal), item.speakerMode, array(ids(item.effects)),
-                          array(ids(item.postEffects)), element(item.volume, item.pitch), array(ids(item.vcas)),
-                          item.maxPolyphony, item.stealingMode, modes(item.effects), modes(item.postEffects), -1,
-                          portType),
+                    chunk("BUS ", version < 140 ? ::bytes(isGlobal) : ::bytes(uint32_t(isGlobal)), item.speakerMode,
+                          array(ids(item.effects)), array(ids(item.postEffects)), element(item.volume, item.pitch),
+                          array(ids(item.vcas)), item.maxPolyphony, item.stealingMode, modes(item.effects),
+                          modes(item.postEffects), -1, portType),
                     properties(item.properties));
     }
     static std::string unitParameters(const std::vector<std::string> &parameters, const EffectItem &item)
@@ -429,6 +438,7 @@ private:
             all += parameter;
         return chunk("PMEF", uint32_t(parameters.size()), all, item.hasSideChain);
     }
+    std::string bypass() const { return version < 146 ? ::bytes(false) : ""; }
     static std::string effectEnd(const EffectItem &item)
     {
         return chunk("EFFB", item.flags, item.mix, item.wetLevel, item.dryLevel, item.inputLevel) +
@@ -461,8 +471,9 @@ private:
         mWeights[number] = item.weight;
         lists[where].push_back(
             list(name, own(number),
-                 chunk("INST", id(event.timeline()), item.volume, item.pitch, item.loopCount, item.flags,
-                       item.placement, item.probability, item.minimumDelay, item.maximumDelay, item.quantizationUnit,
+                 chunk("INST", id(event.timeline()), item.volume, item.pitch, item.loopCount,
+                       version < 130 ? ::bytes(bool(item.flags)) : ::bytes(item.flags), item.placement,
+                       item.probability, item.minimumDelay, item.maximumDelay, item.quantizationUnit,
                        item.quantizationCount, id(item.pitchParameter), item.pitchReference, item.startOffsetMs,
                        item.maxPolyphony, routing(item.isEntry ? 0 : track), item.stealingMode, item.startOffset,
                        item.startOffsetPercent, item.pitchAtMinimum, item.conditions),
@@ -496,7 +507,7 @@ private:
     {
         std::vector<std::string> sustains, markers, tempos;
         for (const SustainItem &point : event.sustainPoints)
-            sustains.push_back(::bytes(point.position, point.conditions));
+            sustains.push_back(::bytes(point.position, version < 132 ? "" : point.conditions));
         for (const MarkerItem &marker : event.markers)
             markers.push_back(::bytes(id(marker.number), marker.position, text(marker.name), marker.length));
         for (const TempoItem &tempo : event.tempos)

@@ -194,6 +194,13 @@ struct ParameterItem
     std::vector<PropertyItem> properties = {};
     float velocity = 0; // a second
     uint32_t number = 0;
+    float seekSpeed = 0, seekSpeedDown = 0; // a second; before version 143
+};
+
+// Of a parameter, in which instruments play; before version 130.
+struct RangeItem
+{
+    float start = 0, end = 1;
 };
 
 struct CurvePointItem
