@@ -92,6 +92,7 @@ private:
     ZIRK_RESULT updateBanks();
     ZIRK_RESULT finishLoadBank(RuntimeBankModel &bank);
     ZIRK_RESULT registerBank(RuntimeBankModel &bank);
+    ZIRK_RESULT fixUp(RuntimeBankModel &bank);
     ZIRK_RESULT initEffects(RuntimeBankModel &bank);
     static ZIRK_RESULT checkEventParameterIDs(const EventModel &event);
     ZIRK_RESULT instantiateGlobalParameters(const RuntimeBankModel &bank);

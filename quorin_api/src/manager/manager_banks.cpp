@@ -1,3 +1,4 @@
+#include "manager/bankfixups.h"
 #include "manager/manager.h"
 #include "model/effect.h"
 #include "playback/bus.h"
@@ -115,6 +116,7 @@ ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
     const AsyncManager::HostScope lock(*mAsyncManager); // a host finds all of it or nothing
     const bool hadMasterBus = mMasterBus;
     ZIRK_TRY(mModels.add(bank.mModels, bank));
+    ZIRK_TRY(fixUp(bank));
     for (const EventModel *event : bank.mModels.all<EventModel>())
         ZIRK_TRY(checkEventParameterIDs(*event));
     bank.mIsRegistered = true;
@@ -132,6 +134,22 @@ ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
                 result = instantiateGlobalParameters(*each.mBank);
         });
     return result;
+}
+
+ZIRK_RESULT Manager::fixUp(RuntimeBankModel &bank)
+{
+    if (mMasterBus)
+        ZIRK_TRY(fixUpSpeakerModes(bank, mModels, *mMasterBus));
+    if (mMasterBus &&
+        bank.mHasGlobalMasterBus) // others may have waited for it. What is wrong with them isn't its fault
+        eachBank(
+            [&](const ShadowBank &each)
+            {
+                if (each.mBank->mIsRegistered)
+                    ZIRK_CHECK(fixUpSpeakerModes(*each.mBank, mModels, *mMasterBus) == ZIRK_OK);
+            });
+    ZIRK_TRY(fixUpBank(bank, mModels));
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT Manager::initEffects(RuntimeBankModel &bank)

@@ -1,0 +1,51 @@
+#include "manager/bankfixups.h"
+
+#include "manager/oldbank.h"
+#include "runtime/debug.h"
+
+namespace
+{
+struct VersionStep
+{
+    uint32_t version; // that needs it no more
+    ZIRK_RESULT (*apply)(const OldBank &);
+};
+// Each builds on those before it, so they don't stand in the order of the versions.
+constexpr VersionStep kSteps[] = {
+    {70, BankStep::moveLoadingModes},
+    {80, BankStep::findAutoPitchAtMinimum},
+    {83, BankStep::replaceEnvelopeFollowers},
+    {84, BankStep::repeatTimeLocked},
+    {85, BankStep::convertAmounts},
+    {86, BankStep::moveVolumesIntoCurves},
+    {87, BankStep::straightenEnvelopes},
+    {88, BankStep::cutEndlessPlaylists},
+    {89, BankStep::bypassLoudnessMeters},
+    {91, BankStep::moveSpeakerModes},
+    {97, BankStep::findTopLevelEvents},
+    {100, BankStep::markSnapshotEvents},
+    {107, BankStep::assignTracksToEvents},
+    {108, BankStep::linkVCAs},
+    {110, BankStep::findSideChainInputs},
+    {111, BankStep::findMeteringEffects},
+    {114, BankStep::markReadOnlyParameters},
+    {116, BankStep::findFinalValues},
+    {117, BankStep::convertSecondsToMs},
+    {99, BankStep::removeOldProperties},
+    {134, BankStep::removeEmptyLayouts},
+    {118, BankStep::calculateParameterIDs},
+    {130, BankStep::moveRangesIntoConditions},
+    {137, BankStep::findDistances},
+    {141, BankStep::markLabeledParameters},
+    {143, BankStep::makeSeekModulators},
+};
+} // namespace
+
+ZIRK_RESULT fixUpBank(RuntimeBankModel &bank, ModelRegistry &models)
+{
+    const OldBank old{bank, models};
+    for (const VersionStep &step : kSteps)
+        if (bank.mFileVersion < step.version)
+            ZIRK_TRY(step.apply(old));
+    return ZIRK_OK;
+}

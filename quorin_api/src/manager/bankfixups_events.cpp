@@ -1,0 +1,354 @@
+// What old banks lack in the mixer, in events and in parameters.
+#include "manager/bankfixups.h"
+#include "manager/oldbank.h"
+#include "model/effect.h"
+#include "model/vca.h"
+#include "runtime/debug.h"
+#include "runtime/formatarg.h"
+#include "zirk_dsp.h"
+#include "zirk_units.h"
+
+#include <cmath>
+
+namespace
+{
+// Into a list in the order of the IDs, which has each of them once.
+template <class Kind> ZIRK_RESULT addOnce(DynamicArray<Ref<Kind>> &ids, const ZIRK_GUID &id)
+{
+    const auto place = std::lower_bound(ids.begin(), ids.end(), id, isBefore);
+    if (place == ids.end() || *place != id)
+        ZIRK_TRY(ids.insertAt(int(place - ids.begin()), id));
+    return ZIRK_OK;
+}
+
+struct IDText
+{
+    explicit IDText(const ZIRK_GUID &id) { ZIRK_FormatArg(text, sizeof(text), id); }
+    char text[39];
+};
+
+// Which event a track belongs to shows where it leads, from track to track.
+class TrackOwners
+{
+public:
+    explicit TrackOwners(const OldBank &old) : mOld(old) {}
+
+    ZIRK_RESULT addEvent(EventModel &event)
+    {
+        const MasterBusModel *masterTrack = mOld.bank.mModels.find(event.mMasterTrack);
+        ZIRK_ASSERT(masterTrack, ZIRK_ERR_INTERNAL_FAULT);
+        ZIRK_TRY(mEvents.insert(event.mMasterTrack, &event));
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT addTrack(const BusModel &first)
+    {
+        if (first.isGlobal())
+            return ZIRK_OK;
+        const uint32_t walk = mOld.models.beginWalk();
+        const BusModel *track = &first;
+        while (!mEvents.contains(track->mID))
+            ZIRK_TRY(next(&track, walk));
+        EventModel *event = mEvents.get(track->mID);
+        for (track = &first; !mEvents.contains(track->mID); track = mOld.bank.mModels.find(track->mOutput.bus))
+        {
+            ZIRK_TRY(mEvents.insert(track->mID, event));
+            ZIRK_TRY(addOnce(event->mTrackBuses, track->mID));
+        }
+        return ZIRK_OK;
+    }
+
+private:
+    ZIRK_RESULT next(const BusModel **track, uint32_t walk) const
+    {
+        BusModel *parentTrack = mOld.bank.mModels.find((*track)->mOutput.bus);
+        if ((*track)->mType == ModelType::MasterBus)
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "BuildHelper", "addTrackToEvent",
+                     "Couldn't find the parent event for master track %s in bank %s\n", IDText((*track)->mID).text,
+                     IDText(mOld.bank.mID).text);
+        else if (!parentTrack)
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "BuildHelper", "addTrackToEvent",
+                     "Couldn't find output %s for track %s in bank %s\n", IDText((*track)->mOutput.bus).text,
+                     IDText((*track)->mID).text, IDText(mOld.bank.mID).text);
+        ZIRK_ASSERT_TEXT((*track)->mType != ModelType::MasterBus, "track->modelType() != ModelType::MasterBus",
+                         ZIRK_ERR_INTERNAL_FAULT);
+        ZIRK_ASSERT(parentTrack, ZIRK_ERR_INTERNAL_FAULT);
+        ZIRK_ASSERT_TEXT(parentTrack->mWalk != walk, "tracks lead in a ring", ZIRK_ERR_INTERNAL_FAULT);
+        parentTrack->mWalk = walk;
+        *track = parentTrack;
+        return ZIRK_OK;
+    }
+
+    const OldBank &mOld;
+    Map<ZIRK_GUID, EventModel *> mEvents; // by the track
+};
+
+// Every bank makes the same one for a parameter.
+ZIRK_GUID seekModulatorOf(const ZIRK_GUID &parameter)
+{
+    static constexpr ZIRK_GUID kDifference = {
+        0xA8F00CC0, 0x1169, 0x4FA2, {0x8A, 0x79, 0x73, 0xD6, 0x55, 0x1A, 0x10, 0xCA}};
+    ZIRK_GUID id = parameter;
+    id.Data1 ^= kDifference.Data1;
+    id.Data2 ^= kDifference.Data2;
+    id.Data3 ^= kDifference.Data3;
+    for (size_t i = 0; i < std::size(id.Data4); ++i)
+        id.Data4[i] ^= kDifference.Data4[i];
+    return id;
+}
+} // namespace
+
+namespace BankStep
+{
+// --- The mixer and effects
+
+ZIRK_RESULT bypassLoudnessMeters(const OldBank &old)
+{
+    return old.each<BuiltInEffectModel>(
+        [](BuiltInEffectModel &effect)
+        {
+            if (effect.mDSPType == ZIRK_DSP_TYPE_LOUDNESS_METER)
+                effect.mFlags |= EffectModel::Bypassed;
+        });
+}
+
+ZIRK_RESULT moveSpeakerModes(const OldBank &old)
+{
+    return old.each<InputBusModel, GroupBusModel, ReturnBusModel, MasterBusModel>(
+        [&](BusModel &bus) { return copySpeakerModes(bus, old.models); });
+}
+
+// VCAs knew what they control, but not the other way round. They may have come with any bank.
+ZIRK_RESULT linkVCAs(const OldBank &old)
+{
+    ZIRK_RESULT result = ZIRK_OK;
+    old.models.each<VCAModel>(
+        [&](const VCAModel &vca)
+        {
+            for (const Ref<MixerStripModel> &id : vca.mStrips)
+                if (MixerStripModel *strip = old.models.find(id); strip && !vca.mIsDeleted && result == ZIRK_OK)
+                    result = addOnce(strip->mVCAs, vca.mID);
+        });
+    return result;
+}
+
+ZIRK_RESULT findSideChainInputs(const OldBank &old)
+{
+    return old.each<BuiltInEffectModel, PluginEffectModel>(
+        [](DSPEffectModel &effect)
+        {
+            for (const EffectParameterValue &parameter : effect.mParameters)
+            {
+                uint32_t isEnabled = 0;
+                if (parameter.mType == EffectParameterValue::Type::Data &&
+                    parameter.mDataType == ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN &&
+                    parameter.mData.size() >= sizeof(isEnabled))
+                    std::memcpy(&isEnabled, parameter.mData.data(), sizeof(isEnabled));
+                effect.mIsSideChainEnabled |= isEnabled != 0;
+            }
+        });
+}
+
+// The object panner of a track; one behind the fader counts first.
+ZIRK_RESULT findMeteringEffects(const OldBank &old)
+{
+    const auto find = [&](const DynamicArray<Ref<EffectModel>> &effects)
+    {
+        for (int i = 0; i < effects.count(); ++i)
+        {
+            const auto *effect = modelAs<BuiltInEffectModel>(old.bank.mModels.find(effects[i]));
+            if (effect && effect->mDSPType == ZIRK_DSP_TYPE_OBJECTPAN)
+                return i;
+        }
+        return -1;
+    };
+    return old.each<MasterBusModel>(
+        [&](MasterBusModel &bus)
+        {
+            if (bus.isGlobal())
+                return;
+            const int behindFader = find(bus.mPostFaderEffects);
+            bus.mMeteringEffect =
+                behindFader >= 0 ? bus.mPreFaderEffects.count() + behindFader : find(bus.mPreFaderEffects);
+        });
+}
+
+// --- Events
+
+ZIRK_RESULT findTopLevelEvents(const OldBank &old)
+{
+    old.bank.mEventCount = 0;
+    for (EventModel *event : old.bank.mModels.all<EventModel>())
+        if (!event->isNested(old.models))
+        {
+            ++old.bank.mEventCount;
+            if (OldBank::isNew(*event))
+                event->mFlags |= EventModel::TopLevel;
+        }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT markSnapshotEvents(const OldBank &old)
+{
+    return old.each<EventModel>([](EventModel &event)
+                                { event.mFlags |= event.mSnapshot ? uint32_t(EventModel::DoesNotEnd) : 0; });
+}
+
+ZIRK_RESULT assignTracksToEvents(const OldBank &old)
+{
+    TrackOwners owners(old);
+    for (EventModel *event : old.bank.mModels.all<EventModel>())
+        ZIRK_TRY(owners.addEvent(*event));
+    return old.each<GroupBusModel, ReturnBusModel>([&](const BusModel &bus) { return owners.addTrack(bus); });
+}
+
+// By the panners on the master track.
+ZIRK_RESULT findDistances(const OldBank &old)
+{
+    return old.each<EventModel>(
+        [&](EventModel &event) -> ZIRK_RESULT
+        {
+            const MasterBusModel *masterTrack = old.models.get(event.mMasterTrack);
+            ZIRK_ASSERT_TEXT(masterTrack, "masterTrack != 0", ZIRK_ERR_INTERNAL_FAULT);
+            float minimum = INFINITY, maximum = 0;
+            for (const auto *effects : {&masterTrack->mPreFaderEffects, &masterTrack->mPostFaderEffects})
+                for (const Ref<EffectModel> &id : *effects)
+                {
+                    EffectModel *effect = old.models.get(id);
+                    ZIRK_ASSERT_TEXT(effect, "effect != 0", ZIRK_ERR_INTERNAL_FAULT);
+                    auto *unit = modelAs<BuiltInEffectModel>(effect);
+                    const bool isPanner = unit && unit->mDSPType == ZIRK_DSP_TYPE_PAN;
+                    if (!isPanner && !(unit && unit->mDSPType == ZIRK_DSP_TYPE_OBJECTPAN))
+                        continue;
+                    const EffectParameterValue *blendParam = unit->getParameter(ZIRK_DSP_PAN_3D_PAN_BLEND);
+                    ZIRK_ASSERT(blendParam || !isPanner, ZIRK_ERR_INTERNAL_FAULT);
+                    if (isPanner && !(blendParam->mFloat > 0))
+                        continue;
+                    const EffectParameterValue *minDistanceParam = unit->getParameter(
+                        isPanner ? int(ZIRK_DSP_PAN_3D_MIN_DISTANCE) : int(ZIRK_DSP_OBJECTPAN_3D_MIN_DISTANCE));
+                    const EffectParameterValue *maxDistanceParam = unit->getParameter(
+                        isPanner ? int(ZIRK_DSP_PAN_3D_MAX_DISTANCE) : int(ZIRK_DSP_OBJECTPAN_3D_MAX_DISTANCE));
+                    ZIRK_ASSERT(minDistanceParam, ZIRK_ERR_INTERNAL_FAULT);
+                    ZIRK_ASSERT(maxDistanceParam, ZIRK_ERR_INTERNAL_FAULT);
+                    minimum = std::min(minimum, minDistanceParam->mFloat);
+                    maximum = std::max(maximum, maxDistanceParam->mFloat);
+                }
+            event.mMinimumDistance = minimum == INFINITY ? 0 : minimum;
+            event.mMaximumDistance = maximum;
+            return ZIRK_OK;
+        });
+}
+
+// --- Parameters
+
+ZIRK_RESULT markReadOnlyParameters(const OldBank &old)
+{
+    return old.each<ParameterModel>(
+        [](ParameterModel &parameter)
+        {
+            if (parameter.mKind || parameter.hasValueAutomation())
+                parameter.mFlags |= ParameterModel::ReadOnly;
+        });
+}
+
+ZIRK_RESULT removeEmptyLayouts(const OldBank &old)
+{
+    return old.each<EventModel>(
+        [&](EventModel &event) -> ZIRK_RESULT
+        {
+            const bool hasIds = event.mParameterIds.count() == event.mParameterLayouts.count();
+            int kept = 0;
+            for (int i = 0; i < event.mParameterLayouts.count(); ++i)
+            {
+                const ParameterLayoutModel *layout = old.models.get(event.mParameterLayouts[i]);
+                if (!layout || !old.models.find(layout->mParameter))
+                    continue;
+                event.mParameterLayouts[kept] = event.mParameterLayouts[i];
+                if (hasIds)
+                    event.mParameterIds[kept] = event.mParameterIds[i];
+                ++kept;
+            }
+            if (hasIds)
+                ZIRK_TRY(event.mParameterIds.resize(kept));
+            ZIRK_TRY(event.mParameterLayouts.resize(kept));
+            return ZIRK_OK;
+        });
+}
+
+ZIRK_RESULT calculateParameterIDs(const OldBank &old)
+{
+    return old.each<EventModel>(
+        [&](EventModel &event) -> ZIRK_RESULT
+        {
+            if (!event.mParameterIds.isEmpty())
+                return ZIRK_OK;
+            ZIRK_TRY(event.mParameterIds.reserve(event.mParameterLayouts.count()));
+            for (const Ref<ParameterLayoutModel> &id : event.mParameterLayouts) // all of them are there by now
+                ZIRK_TRY(event.mParameterIds.pushBack(
+                    old.models.find(old.models.find(id)->mParameter)->calculatePublicID()));
+            return ZIRK_OK;
+        });
+}
+
+// The range of a parameter in which an instrument plays became a condition of the instrument.
+ZIRK_RESULT moveRangesIntoConditions(const OldBank &old)
+{
+    return old.each<ParameterLayoutModel>(
+        [&](ParameterLayoutModel &layout) -> ZIRK_RESULT
+        {
+            for (const ParameterLayoutModel::LegacyRegion &region : layout.mLegacyRegions)
+                if (InstrumentModel *instrument = old.findNew(region.instrument))
+                    ZIRK_TRY(instrument->mConditions.addParameterCondition(layout.mParameter, region.start, region.end,
+                                                                           region.isEndInclusive));
+            return layout.mLegacyRegions.clear();
+        });
+}
+
+ZIRK_RESULT markLabeledParameters(const OldBank &old)
+{
+    return old.each<ParameterModel>(
+        [](ParameterModel &parameter)
+        { parameter.mFlags |= parameter.mLabels.isEmpty() ? 0 : uint32_t(ParameterModel::Labeled); });
+}
+
+// How fast a parameter moves became a modulator, which belongs to each bank that has the parameter.
+ZIRK_RESULT makeSeekModulators(const OldBank &old)
+{
+    DynamicArray<ModelBase *> &list = old.bank.mModels.mLists[int(ModelType::Modulator)];
+    for (ParameterModel *parameter : old.bank.mModels.all<ParameterModel>())
+    {
+        const bool isSeparate = parameter->mFlags & ParameterModel::SeparateSeekSpeeds;
+        const float up = parameter->mSeekSpeed;
+        const float down = isSeparate ? parameter->mSeekSpeedDown : up;
+        const Ref<ModulatorModel> id = seekModulatorOf(parameter->mID);
+        if ((up == 0 && down == 0) || old.bank.mModels.find(id))
+            continue;
+        const auto isEarlier = [](const ModelBase *model, const ZIRK_GUID &than) { return isBefore(model->mID, than); };
+        const int place = int(std::lower_bound(list.begin(), list.end(), id, isEarlier) - list.begin());
+        if (ModulatorModel *known = old.models.find(id))
+        {
+            ZIRK_TRY(list.insertAt(place, known));
+            ++known->mBanks;
+            continue;
+        }
+        PropertyModel *value;
+        ZIRK_TRY(parameter->findOrCreateProperty(PropertyIndex::Value, &value));
+        const MappingModel *mapping = findMapping(old, *value);
+        const float range = mapping ? mapping->outputRange() : 0;
+        Owned<SeekModulatorModel> modulator = make<SeekModulatorModel>();
+        ZIRK_ASSERT_TEXT(modulator, "_memory", ZIRK_ERR_NO_MEMORY);
+        modulator->mID = id;
+        modulator->mTarget = parameter->mID;
+        modulator->mTargetProperty = PropertyIndex::Value;
+        modulator->mTimeBase = ModulatorModel::TimeBase::Parent;
+        modulator->mSeekOptions = isSeparate ? uint32_t(SeekModulatorModel::SeparateSpeeds) : 0;
+        modulator->mSeekSpeed = range > 0 ? up / range : up;
+        modulator->mSeekSpeedDown = range > 0 ? down / range : down;
+        ZIRK_TRY(value->mModulators.pushBack(id));
+        ZIRK_TRY(list.ensureCapacity(list.count() + 1)); // once registered it must get into the list
+        ModelBase *model = modulator.get();
+        ZIRK_TRY(old.models.add(std::move(modulator)));
+        ZIRK_TRY(list.insertAt(place, model));
+    }
+    return ZIRK_OK;
+}
+} // namespace BankStep

@@ -1,0 +1,284 @@
+// What old banks lack in instruments and modulators.
+#include "manager/oldbank.h"
+#include "model/effect.h"
+#include "model/timeline.h"
+#include "runtime/debug.h"
+
+namespace
+{
+// Several models for one ID.
+class Links
+{
+public:
+    struct Link
+    {
+        ZIRK_GUID from;
+        ModelBase *to;
+    };
+
+    ZIRK_RESULT add(const ZIRK_GUID &from, ModelBase &to) { return mLinks.pushBack({from, &to}); }
+    void sort() { std::sort(mLinks.begin(), mLinks.end(), Order()); } // before the first search
+    std::span<const Link> of(const ZIRK_GUID &from) const
+    {
+        const auto [first, end] = std::equal_range(mLinks.begin(), mLinks.end(), Link{from, nullptr}, Order());
+        return {first, end};
+    }
+
+private:
+    struct Order
+    {
+        bool operator()(const Link &a, const Link &b) const { return isBefore(a.from, b.from); }
+    };
+    DynamicArray<Link> mLinks;
+};
+
+ZIRK_RESULT findTarget(const OldBank &old, const ModulatorModel &modulator, const PropertyModel **property)
+{
+    const PropertyOwner *targetPropertyOwner = old.models.get(modulator.mTarget);
+    ZIRK_ASSERT(targetPropertyOwner, ZIRK_ERR_INTERNAL_FAULT);
+    const PropertyModel *targetProperty = targetPropertyOwner->findProperty(modulator.mTargetProperty);
+    ZIRK_ASSERT(targetProperty, ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT_TEXT(targetProperty->mType <= PropertyType_Volume, "false", ZIRK_ERR_INTERNAL_FAULT);
+    *property = targetProperty;
+    return ZIRK_OK;
+}
+} // namespace
+
+namespace BankStep
+{
+// --- Instruments
+
+// How a waveform is loaded stood in the instruments that play it.
+ZIRK_RESULT moveLoadingModes(const OldBank &old)
+{
+    return old.each<WaveformInstrumentModel>(
+        [&](const WaveformInstrumentModel &instrument)
+        {
+            WaveformResourceModel *waveform = old.models.find(instrument.mWaveform);
+            if (waveform && waveform->mLoadingMode == WaveformLoadingMode::Undefined)
+                waveform->mLoadingMode = instrument.mOldLoadingMode;
+        });
+}
+
+ZIRK_RESULT findAutoPitchAtMinimum(const OldBank &old)
+{
+    return old.eachInstrument(
+        [&](InstrumentModel &instrument)
+        {
+            const ParameterModel *parameter = old.models.find(instrument.mAutoPitchParameter);
+            if (parameter && parameter->mMinimum > 0 && instrument.mAutoPitchReference > 0)
+                instrument.mAutoPitchAtMinimum = parameter->mMinimum / instrument.mAutoPitchReference;
+        });
+}
+
+// What was time-locked was repeated as long as its place lasts.
+ZIRK_RESULT repeatTimeLocked(const OldBank &old)
+{
+    const auto repeat = [&](const DynamicArray<TriggerRecord> &places)
+    {
+        for (const TriggerRecord &place : places)
+            if (InstrumentModel *instrument = old.findNew(place.instrument))
+                instrument->mLoopCount = InstrumentModel::kEndless;
+    };
+    return old.each<TimelineModel>(
+        [&](const TimelineModel &timeline)
+        {
+            repeat(timeline.timeLocked());
+            for (const TransitionRegion &region : timeline.mTransitionRegions)
+                if (region.mTimeline.mLength)
+                    repeat(region.mTimeline.timeLocked());
+        });
+}
+
+// The curves of an automated volume didn't contain the instrument's own volume yet.
+ZIRK_RESULT moveVolumesIntoCurves(const OldBank &old)
+{
+    Links overrides; // of curves, by the controller
+    ZIRK_TRY(old.each<TimelineModel>(
+        [&](const TimelineModel &timeline) -> ZIRK_RESULT
+        {
+            for (const TransitionRegion &region : timeline.mTransitionRegions)
+                for (const CurveOverride &automation : region.mTimeline.mAutomations)
+                    if (CurveModel *curve = old.findNew(automation.curve))
+                        ZIRK_TRY(overrides.add(automation.controller, *curve));
+            return ZIRK_OK;
+        }));
+    overrides.sort();
+
+    const auto moveVolume = [&](const InstrumentModel &instrument, const PropertyModel &property) -> ZIRK_RESULT
+    {
+        const MappingModel *mapping = old.models.get(property.mMapping);
+        ZIRK_ASSERT(mapping, ZIRK_ERR_INTERNAL_FAULT);
+        const ControllerModel *controller = old.models.get(property.mAutomations[0]);
+        ZIRK_ASSERT(controller, ZIRK_ERR_INTERNAL_FAULT);
+        CurveModel *curve = old.models.get(controller->mCurve);
+        ZIRK_ASSERT(curve, ZIRK_ERR_INTERNAL_FAULT);
+        const auto raise = [&](CurveModel &each)
+        {
+            for (CurvePoint &point : each.mPoints)
+                point.value = mapping->inverseTransform(mapping->transform(point.value) + instrument.mVolume);
+        };
+        if (OldBank::isNew(*curve))
+            raise(*curve);
+        for (const Links::Link &link : overrides.of(controller->mID))
+            raise(static_cast<CurveModel &>(*link.to));
+        return ZIRK_OK;
+    };
+    return old.eachInstrument(
+        [&](InstrumentModel &instrument) -> ZIRK_RESULT
+        {
+            const PropertyModel *volume = instrument.findProperty(PropertyIndex::Volume);
+            const bool isAutomated = volume && !volume->mAutomations.isEmpty();
+            const bool isModulated = volume && !volume->mModulators.isEmpty();
+            if (isAutomated)
+                ZIRK_TRY(moveVolume(instrument, *volume));
+            if (old.bank.mFileVersion >= 56 || (!isAutomated && isModulated))
+                instrument.mVolume += instrument.mVolume;
+            return ZIRK_OK;
+        });
+}
+
+ZIRK_RESULT cutEndlessPlaylists(const OldBank &old)
+{
+    return old.each<MultiInstrumentModel, ScattererInstrumentModel>(
+        [&](PlaylistInstrumentModel &playlist)
+        {
+            const auto isEndless = [&](const PlaylistEntry &entry)
+            {
+                const InstrumentModel *instrument = old.models.get(entry.instrument);
+                return instrument && instrument->mLoopCount == InstrumentModel::kEndless;
+            };
+            if (std::any_of(playlist.mEntries.begin(), playlist.mEntries.end(), isEndless))
+                playlist.mFlags |= InstrumentModel::Cut;
+        });
+}
+
+ZIRK_RESULT removeOldProperties(const OldBank &old)
+{
+    return old.each<EventInstrumentModel, WaveformInstrumentModel, ScattererInstrumentModel, ProgrammerInstrumentModel,
+                    EffectInstrumentModel>(
+        [](InstrumentModel &instrument) -> ZIRK_RESULT
+        {
+            for (uint32_t index : {5, 6, 7})
+                ZIRK_TRY(instrument.removeProperty(index));
+            return ZIRK_OK;
+        });
+}
+
+// --- Modulators
+
+// Envelope followers were effects, to which side chains led. Now side chains lead to the modulators themselves.
+ZIRK_RESULT replaceEnvelopeFollowers(const OldBank &old)
+{
+    Links followers; // modulators, by the effect
+    ZIRK_TRY(old.each<ModulatorModel>(
+        [&](ModulatorModel &model) -> ZIRK_RESULT
+        {
+            if (model.mKind != ModulatorModel::Kind::SideChain)
+                return ZIRK_OK;
+            auto &modulator = static_cast<SideChainModulatorModel &>(model);
+            auto *effect = modelAs<BuiltInEffectModel>(old.models.get(modulator.mSourceEffect));
+            ZIRK_ASSERT(effect, ZIRK_ERR_INTERNAL_FAULT);
+            ZIRK_ASSERT_TEXT(effect->mDSPType == ZIRK_DSP_TYPE_UNKNOWN, "effect->DSPType() == ZIRK_DSP_TYPE_UNKNOWN",
+                             ZIRK_ERR_INTERNAL_FAULT);
+            const EffectParameterValue *attack = effect->getParameter(0);
+            const EffectParameterValue *release = effect->getParameter(1);
+            ZIRK_ASSERT_TEXT(attack && release, "effect->getParameter(parameterIndex[i])", ZIRK_ERR_INTERNAL_FAULT);
+            modulator.mAttackTime = attack->mFloat;
+            modulator.mReleaseTime = release->mFloat;
+            modulator.mSourceEffect = {};
+            return followers.add(effect->mID, modulator);
+        }));
+    followers.sort();
+
+    ZIRK_RESULT result = ZIRK_OK;
+    old.models.each<SideChainEffectModel>(
+        [&](SideChainEffectModel &sideChain)
+        {
+            int kept = 0;
+            for (int i = 0; i < sideChain.mTargets.count(); ++i)
+            {
+                const Ref<EffectModel> target = sideChain.mTargets[i];
+                const std::span<const Links::Link> modulators = followers.of(target);
+                for (const Links::Link &link : modulators)
+                    if (result == ZIRK_OK)
+                        result = sideChain.mModulators.pushBack(link.to->mID);
+                if (modulators.empty())
+                    sideChain.mTargets[kept++] = target;
+            }
+            if (result == ZIRK_OK)
+                result = sideChain.mTargets.resize(kept);
+        });
+    return result;
+}
+
+// Amounts were ranges, and in stored units even where the author saw others.
+ZIRK_RESULT convertAmounts(const OldBank &old)
+{
+    return old.each<ModulatorModel>(
+        [&](ModulatorModel &model) -> ZIRK_RESULT
+        {
+            const PropertyModel *property;
+            ZIRK_TRY(findTarget(old, model, &property));
+            const bool isMapped = property->mType == PropertyType_Volume;
+            const MappingModel *mapping = findMapping(old, *property);
+            const auto seen = [&](float value) { return mapping ? mapping->transform(value) : value; };
+            model.mValueMode = isMapped ? ModulatorModel::ValueMode::Mapped : ModulatorModel::ValueMode::Plain;
+            if (model.mKind == ModulatorModel::Kind::AHDSR)
+            {
+                auto &envelope = static_cast<AHDSRModulatorModel &>(model);
+                for (float *level : {&envelope.mInitialValue, &envelope.mPeakValue, &envelope.mSustainValue})
+                    *level = isMapped ? seen(*level) : *level;
+            }
+            else if (model.mKind == ModulatorModel::Kind::Random)
+            {
+                auto &random = static_cast<RandomModulatorModel &>(model);
+                random.mAmount = isMapped ? -seen(random.mOldMinimum) : 2 * random.mOldAmount;
+            }
+            else
+            {
+                ZIRK_ASSERT_TEXT(model.mKind == ModulatorModel::Kind::SideChain, "false", ZIRK_ERR_INTERNAL_FAULT);
+                auto &follower = static_cast<SideChainModulatorModel &>(model);
+                follower.mAmount = isMapped ? -seen(follower.mOldAmount) : follower.mOldAmount;
+            }
+            return ZIRK_OK;
+        });
+}
+
+ZIRK_RESULT straightenEnvelopes(const OldBank &old)
+{
+    return old.eachEnvelope(
+        [](AHDSRModulatorModel &envelope)
+        {
+            envelope.mAttackShape = envelope.mDecayShape = envelope.mReleaseShape = 0;
+            envelope.updateCurveWarps();
+        });
+}
+
+// Envelopes ended where the property has no effect: volumes in silence.
+ZIRK_RESULT findFinalValues(const OldBank &old)
+{
+    constexpr float kSilenceDb = -80;
+    return old.eachEnvelope(
+        [&](AHDSRModulatorModel &envelope) -> ZIRK_RESULT
+        {
+            const PropertyModel *property;
+            ZIRK_TRY(findTarget(old, envelope, &property));
+            const MappingModel *mapping = findMapping(old, *property);
+            if (property->mType == PropertyType_Volume)
+                envelope.mFinalValue = mapping ? mapping->inverseTransform(kSilenceDb) : kSilenceDb;
+            return ZIRK_OK;
+        });
+}
+
+ZIRK_RESULT convertSecondsToMs(const OldBank &old)
+{
+    return old.eachEnvelope(
+        [](AHDSRModulatorModel &envelope)
+        {
+            for (float *time :
+                 {&envelope.mAttackTime, &envelope.mHoldTime, &envelope.mDecayTime, &envelope.mReleaseTime})
+                *time *= 1000;
+        });
+}
+} // namespace BankStep

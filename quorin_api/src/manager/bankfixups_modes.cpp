@@ -1,0 +1,141 @@
+// The speaker modes that old banks leave open.
+#include "manager/bankfixups.h"
+#include "model/effect.h"
+#include "model/instrument.h"
+#include "runtime/debug.h"
+#include "runtime/formatarg.h"
+#include "zirk_common.h"
+#include "zirk_units.h"
+
+namespace
+{
+void copyMode(OutputRouting &to, const OutputRouting &from)
+{
+    to.speakerMode = from.speakerMode;
+    to.word = from.word;
+}
+
+// Tracks have the mode of the bus that their event leads to.
+void findTrackModes(RuntimeBankModel &bank, const ModelRegistry &models, MasterBusModel &masterBus)
+{
+    for (const EventModel *event : bank.mModels.all<EventModel>())
+    {
+        MasterBusModel *track = models.find(event->mMasterTrack);
+        const BusModel *from = event->mInputBus ? static_cast<BusModel *>(models.find(event->mInputBus)) : track;
+        if (track && from)
+            track->mOutput.speakerMode = from->mSpeakerMode;
+    }
+    if (bank.mHasGlobalMasterBus)
+        masterBus.mOutput.speakerMode = masterBus.mSpeakerMode;
+}
+
+ZIRK_RESULT findNestedEventModes(RuntimeBankModel &bank, const ModelRegistry &models)
+{
+    for (EventInstrumentModel *instrument : bank.mModels.all<EventInstrumentModel>())
+    {
+        const EventModel *event = models.get(instrument->mEvent);
+        ZIRK_ASSERT(event, ZIRK_ERR_INTERNAL_FAULT);
+        if (const InputBusModel *bus = models.find(event->mInputBus))
+        {
+            copyMode(instrument->mOutput, bus->mOutput);
+            continue;
+        }
+        char id[64], busId[64];
+        ZIRK_FormatArg(id, sizeof(id), event->mID);
+        ZIRK_FormatArg(busId, sizeof(busId), event->mInputBus);
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PostLoad", "fixUpSpeakerModes",
+                 "Event instrument '%s' has missing input bus '%s'\n", id, busId);
+    }
+    return ZIRK_OK;
+}
+
+void findEntryModes(RuntimeBankModel &bank, const ModelRegistry &models)
+{
+    for (const ScattererInstrumentModel *scatterer : bank.mModels.all<ScattererInstrumentModel>())
+        for (const PlaylistEntry &entry : scatterer->mEntries)
+            if (auto *multi = modelAs<MultiInstrumentModel>(models.find(entry.instrument)))
+                copyMode(multi->mOutput, scatterer->mOutput);
+}
+
+// A side chain hears its bus as the next effect behind it leaves it.
+template <class Bus> ZIRK_RESULT findSideChainModes(RuntimeBankModel &bank, const ModelRegistry &models)
+{
+    for (Bus *bus : bank.mModels.all<Bus>())
+    {
+        SpeakerMode mode = bus->mOutput.speakerMode;
+        for (const auto *effects : {&bus->mPostFaderEffects, &bus->mPreFaderEffects})
+            for (int i = effects->count() - 1; i >= 0; --i)
+            {
+                EffectModel *effect = models.find((*effects)[i]);
+                if (effect && effect->mType == ModelType::SideChainEffect)
+                    effect->mSpeakerMode = mode;
+                else if (effect)
+                    mode = effect->mSpeakerMode;
+            }
+        ZIRK_TRY(copySpeakerModes(*bus, models));
+    }
+    return ZIRK_OK;
+}
+
+// What still has no mode gets that of the mixer.
+void useMixerMode(RuntimeBankModel &bank, SpeakerMode mode)
+{
+    for (BuiltInEffectModel *effect : bank.mModels.all<BuiltInEffectModel>())
+    {
+        EffectParameterValue *output =
+            effect->mDSPType == ZIRK_DSP_TYPE_PAN ? effect->getParameter(ZIRK_DSP_PAN_OUTPUT_SPEAKER_MODE) : nullptr;
+        if (output && output->mType == EffectParameterValue::Type::Int && output->mInt == 0)
+            output->mInt = int32_t(mode.mode);
+    }
+    const auto use = [&](auto instruments)
+    {
+        for (InstrumentModel *instrument : instruments)
+            if (!instrument->mOutput.speakerMode)
+                instrument->mOutput.speakerMode = mode;
+    };
+    use(bank.mModels.all<ScattererInstrumentModel>());
+    use(bank.mModels.all<MultiInstrumentModel>());
+}
+} // namespace
+
+ZIRK_RESULT copySpeakerModes(BusModel &bus, const ModelRegistry &models)
+{
+    const auto copy = [&](const DynamicArray<Ref<EffectModel>> &effects, DynamicArray<uint32_t> &modes) -> ZIRK_RESULT
+    {
+        ZIRK_TRY(modes.resize(effects.count()));
+        for (int i = 0; i < modes.count(); ++i)
+        {
+            const EffectModel *effect = models.get(effects[i]);
+            modes[i] = effect ? effect->mSpeakerMode : SpeakerMode(); // the others keep their places
+        }
+        return ZIRK_OK;
+    };
+    ZIRK_TRY(copy(bus.mPostFaderEffects, bus.mPostFaderModes));
+    ZIRK_TRY(copy(bus.mPreFaderEffects, bus.mPreFaderModes));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT fixUpSpeakerModes(RuntimeBankModel &bank, const ModelRegistry &models, MasterBusModel &masterBus)
+{
+    const uint32_t version = bank.mFileVersion;
+    if (version < 73)
+        findTrackModes(bank, models, masterBus);
+    if (version < 58)
+        ZIRK_TRY(findNestedEventModes(bank, models));
+    if (version < 63)
+        findEntryModes(bank, models);
+    if (version >= 59 && version < 75)
+        for (ProgrammerInstrumentModel *instrument : bank.mModels.all<ProgrammerInstrumentModel>())
+            if (!instrument->mOutput.speakerMode)
+                instrument->mOutput.speakerMode = {ZIRK_SPEAKERMODE_MONO};
+    if (version < 74)
+    {
+        ZIRK_TRY(findSideChainModes<InputBusModel>(bank, models));
+        ZIRK_TRY(findSideChainModes<GroupBusModel>(bank, models));
+        ZIRK_TRY(findSideChainModes<ReturnBusModel>(bank, models));
+        ZIRK_TRY(findSideChainModes<MasterBusModel>(bank, models));
+    }
+    if (version < 76 && masterBus.mOutput.speakerMode)
+        useMixerMode(bank, masterBus.mOutput.speakerMode);
+    return ZIRK_OK;
+}

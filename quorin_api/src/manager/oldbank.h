@@ -1,0 +1,99 @@
+// An old bank while it is mended, and the steps that do it. Which versions need them stands in bankfixups.cpp.
+#pragma once
+#include "bank/runtimebank.h"
+#include "model/instrument.h"
+#include "model/modulator.h"
+
+struct OldBank
+{
+    RuntimeBankModel &bank;
+    ModelRegistry &models;
+
+    // Another bank has brought the others, and they have been mended then.
+    static bool isNew(const ModelBase &model) { return model.mBanks == 1; }
+    template <class Kind> Kind *findNew(const Ref<Kind> &id) const
+    {
+        Kind *model = models.get(id);
+        return model && isNew(*model) ? model : nullptr;
+    }
+
+    // A step for each new model of these classes; it may return a result.
+    template <class... Kinds, class Step> ZIRK_RESULT each(Step step) const
+    {
+        ZIRK_RESULT result = ZIRK_OK;
+        (void)((eachOf<Kinds>(step, result) && ...));
+        return result;
+    }
+    // The instruments that have a volume of their own in old banks.
+    template <class Step> ZIRK_RESULT eachInstrument(Step step) const
+    {
+        return each<EventInstrumentModel, WaveformInstrumentModel, MultiInstrumentModel, ScattererInstrumentModel,
+                    ProgrammerInstrumentModel>(step);
+    }
+    template <class Step> ZIRK_RESULT eachEnvelope(Step step) const
+    {
+        return each<ModulatorModel>(
+            [&](ModulatorModel &modulator)
+            {
+                return modulator.mKind == ModulatorModel::Kind::AHDSR
+                           ? call(step, static_cast<AHDSRModulatorModel &>(modulator))
+                           : ZIRK_OK;
+            });
+    }
+
+private:
+    template <class Step, class Model> static ZIRK_RESULT call(Step &step, Model &model)
+    {
+        if constexpr (std::is_void_v<decltype(step(model))>)
+            return step(model), ZIRK_OK;
+        else
+            return step(model);
+    }
+    template <class Kind, class Step> bool eachOf(Step &step, ZIRK_RESULT &result) const
+    {
+        for (Kind *model : bank.mModels.all<Kind>())
+            if (isNew(*model) && result == ZIRK_OK)
+                result = call(step, *model);
+        return result == ZIRK_OK;
+    }
+};
+
+// Null when there is nothing to map by.
+inline const MappingModel *findMapping(const OldBank &old, const PropertyModel &property)
+{
+    const MappingModel *mapping = old.models.find(property.mMapping);
+    return mapping && !mapping->mPoints.isEmpty() ? mapping : nullptr;
+}
+
+namespace BankStep
+{
+// Instruments and modulators.
+ZIRK_RESULT moveLoadingModes(const OldBank &old);
+ZIRK_RESULT findAutoPitchAtMinimum(const OldBank &old);
+ZIRK_RESULT replaceEnvelopeFollowers(const OldBank &old);
+ZIRK_RESULT repeatTimeLocked(const OldBank &old);
+ZIRK_RESULT convertAmounts(const OldBank &old);
+ZIRK_RESULT moveVolumesIntoCurves(const OldBank &old);
+ZIRK_RESULT straightenEnvelopes(const OldBank &old);
+ZIRK_RESULT cutEndlessPlaylists(const OldBank &old);
+ZIRK_RESULT findFinalValues(const OldBank &old);
+ZIRK_RESULT convertSecondsToMs(const OldBank &old);
+ZIRK_RESULT removeOldProperties(const OldBank &old);
+
+// The mixer, events and parameters.
+ZIRK_RESULT bypassLoudnessMeters(const OldBank &old);
+ZIRK_RESULT moveSpeakerModes(const OldBank &old);
+ZIRK_RESULT findTopLevelEvents(const OldBank &old);
+ZIRK_RESULT markSnapshotEvents(const OldBank &old);
+ZIRK_RESULT assignTracksToEvents(const OldBank &old);
+ZIRK_RESULT linkVCAs(const OldBank &old);
+ZIRK_RESULT findSideChainInputs(const OldBank &old);
+ZIRK_RESULT findMeteringEffects(const OldBank &old);
+ZIRK_RESULT markReadOnlyParameters(const OldBank &old);
+ZIRK_RESULT removeEmptyLayouts(const OldBank &old);
+ZIRK_RESULT calculateParameterIDs(const OldBank &old);
+ZIRK_RESULT moveRangesIntoConditions(const OldBank &old);
+ZIRK_RESULT findDistances(const OldBank &old);
+ZIRK_RESULT markLabeledParameters(const OldBank &old);
+ZIRK_RESULT makeSeekModulators(const OldBank &old);
+} // namespace BankStep

@@ -1,0 +1,321 @@
+// Banks of old versions, and what they become when they load.
+#include "manager/bankfixups.h"
+#include "model/effect.h"
+#include "model/instrument.h"
+#include "model/modulator.h"
+#include "model/vca.h"
+#include "support/event_runtime.h"
+#include "zirk_units.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+struct Models final : ModelRegistry::Owner
+{
+    Models() { EXPECT_EQ(registry.init(this), ZIRK_OK); }
+    ZIRK_RESULT onRegistered(ModelBase &, RuntimeBankModel &) override { return ZIRK_OK; }
+    ZIRK_RESULT onTwin(ModelBase &, ModelBase &, RuntimeBankModel &) override { return ZIRK_OK; }
+    void onLeaving(ModelBase &) override {}
+
+    ModelRegistry registry;
+};
+
+// What an old file has brought. The numbers of each class ascend.
+struct OldFile
+{
+    OldFile(Models &models, uint32_t version) : registry(models.registry) { bank.mFileVersion = version; }
+    ~OldFile() { registry.remove(bank.mModels); }
+
+    template <class Model> Model &add(uint32_t number)
+    {
+        Model *model = make<Model>().release();
+        model->mID = guid(number);
+        EXPECT_EQ(bank.mModels.mLists[int(Model::kTypes.first())].pushBack(model), ZIRK_OK);
+        return *model;
+    }
+    BuiltInEffectModel &addEffect(uint32_t number, uint32_t type, std::initializer_list<std::pair<int, float>> values)
+    {
+        BuiltInEffectModel &effect = add<BuiltInEffectModel>(number);
+        effect.mDSPType = type;
+        EXPECT_EQ(effect.mParameters.resize(ZIRK_DSP_PAN_NUM_PARAMETERS), ZIRK_OK);
+        for (const auto &[index, value] : values)
+            effect.mParameters[index].mFloat = value;
+        return effect;
+    }
+    EventModel &addEvent(uint32_t number, uint32_t masterTrack)
+    {
+        EventModel &event = add<EventModel>(number);
+        event.mMasterTrack = guid(masterTrack);
+        add<MasterBusModel>(masterTrack);
+        return event;
+    }
+    ZIRK_RESULT load()
+    {
+        EXPECT_EQ(registry.add(bank.mModels, bank), ZIRK_OK);
+        return fixUpBank(bank, registry);
+    }
+
+    RuntimeBankModel bank{1, 0};
+    ModelRegistry &registry;
+};
+
+template <class Array, class Value> void push(Array &array, const Value &value)
+{
+    EXPECT_EQ(array.pushBack(value), ZIRK_OK);
+}
+
+PropertyModel &property(PropertyOwner &owner, uint32_t index, uint16_t type = PropertyType_Normal)
+{
+    PropertyModel *created = nullptr;
+    EXPECT_EQ(owner.findOrCreateProperty(index, &created), ZIRK_OK);
+    created->mType = type;
+    return *created;
+}
+
+template <class Kind> std::vector<uint32_t> numbers(const DynamicArray<Ref<Kind>> &ids)
+{
+    std::vector<uint32_t> all;
+    for (const ZIRK_GUID &id : ids)
+        all.push_back(id.Data1);
+    return all;
+}
+using Numbers = std::vector<uint32_t>;
+} // namespace
+
+TEST(OldBank, PlaysAsItDid)
+{
+    EventRuntime runtime;
+    EventBank bank{116};
+    EventItem event{.number = 100, .sustainPoints = {96000}}; // so long the timeline lasts
+    const uint32_t instrument = bank.instrument(bank.waveform(constant(0.5f, 96000)), event);
+    event.parameters = {bank.parameter({.name = "Power", .seekSpeed = 2}, {}, {instrument}, {0.5f, 1})};
+    const uint32_t envelope = bank.envelope(event.masterTrack(), 0, -80, 0, 0, 2, 0, 0, 0, -80); // seconds
+    event.trackProperties = {{.index = 0, .modulators = {envelope}}};
+    bank.add(event);
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0); // outside of the range
+    EXPECT_EQ(instance->setParameterByName("Power", 1), ZIRK_OK);
+    EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0); // on its way: half of the range takes 12000 samples
+    const Samples rising = runtime.renderBlocks(10).left();
+    EXPECT_GT(peak(rising), 0);
+    EXPECT_LT(peak(rising), 0.25f); // the envelope still rises
+}
+
+TEST(OldBank, EnvelopesCountMillisecondsAndEndInSilence)
+{
+    struct Case
+    {
+        uint32_t version;
+        float attack, final;
+    };
+    for (const Case &each : {Case{115, 200, -80}, {116, 200, -7}, {117, 0.2f, -7}})
+    {
+        Models models;
+        const auto fill = [](OldFile &file)
+        {
+            property(file.add<GroupBusModel>(1), PropertyIndex::Volume, PropertyType_Volume);
+            auto &envelope = file.add<AHDSRModulatorModel>(2);
+            envelope.mTarget = guid(1);
+            envelope.mAttackTime = 0.2f;
+            envelope.mFinalValue = -7;
+        };
+        OldFile first(models, each.version), second(models, each.version);
+        fill(first);
+        fill(second);
+        EXPECT_EQ(first.load(), ZIRK_OK);
+        EXPECT_EQ(second.load(), ZIRK_OK); // shares the envelope, which is right by now
+        const auto *envelope = static_cast<AHDSRModulatorModel *>(models.registry.find<ModulatorModel>(guid(2)));
+        EXPECT_FLOAT_EQ(envelope->mAttackTime, each.attack) << each.version;
+        EXPECT_EQ(envelope->mFinalValue, each.final) << each.version;
+    }
+}
+
+TEST(OldBank, SeekSpeedsBecomeAModulatorThatStaysWithItsParameter)
+{
+    Models models;
+    const auto fill = [](OldFile &file)
+    {
+        auto &parameter = file.add<ParameterModel>(1);
+        parameter.mSeekSpeed = 20;
+        parameter.mSeekSpeedDown = 50;
+        parameter.mFlags = ParameterModel::SeparateSeekSpeeds;
+        property(parameter, PropertyIndex::Value).mMapping = guid(2);
+        auto &mapping = file.add<MappingModel>(2);
+        push(mapping.mPoints, MappingModel::Point{0, 0});
+        push(mapping.mPoints, MappingModel::Point{1, 100});
+    };
+    OldFile second(models, 142);
+    fill(second);
+    {
+        OldFile first(models, 142);
+        fill(first);
+        EXPECT_EQ(first.load(), ZIRK_OK);
+        EXPECT_EQ(second.load(), ZIRK_OK);
+    }
+    const ParameterModel *parameter = models.registry.find<ParameterModel>(guid(1));
+    const auto &modulators = parameter->findProperty(PropertyIndex::Value)->mModulators;
+    ASSERT_EQ(modulators.count(), 1);
+    const auto *seek = static_cast<SeekModulatorModel *>(models.registry.find(modulators[0]));
+    ASSERT_TRUE(seek);
+    EXPECT_EQ(seek->mBanks, 1u);
+    EXPECT_EQ(seek->mTarget, guid(1));
+    EXPECT_FLOAT_EQ(seek->mSeekSpeed, 0.2f);
+    EXPECT_FLOAT_EQ(seek->mSeekSpeedDown, 0.5f);
+    EXPECT_EQ(seek->mSeekOptions, uint32_t(SeekModulatorModel::SeparateSpeeds));
+}
+
+TEST(OldBank, EventsReachAsFarAsTheirPanners)
+{
+    Models models;
+    OldFile file(models, 136);
+    EventModel &event = file.addEvent(1, 2), &flat = file.addEvent(3, 4);
+    const auto panner = [&](uint32_t number, float blend, float from, float to)
+    {
+        file.addEffect(number, ZIRK_DSP_TYPE_PAN,
+                       {{ZIRK_DSP_PAN_3D_PAN_BLEND, blend},
+                        {ZIRK_DSP_PAN_3D_MIN_DISTANCE, from},
+                        {ZIRK_DSP_PAN_3D_MAX_DISTANCE, to}});
+    };
+    panner(10, 0, 1, 100); // 2D
+    panner(11, 1, 3, 30);
+    file.addEffect(12, ZIRK_DSP_TYPE_OBJECTPAN,
+                   {{ZIRK_DSP_OBJECTPAN_3D_MIN_DISTANCE, 5}, {ZIRK_DSP_OBJECTPAN_3D_MAX_DISTANCE, 40}});
+    MasterBusModel &track = *file.bank.mModels.find(event.mMasterTrack);
+    push(track.mPreFaderEffects, guid(10));
+    push(track.mPreFaderEffects, guid(11));
+    push(track.mPostFaderEffects, guid(12));
+    push(file.bank.mModels.find(flat.mMasterTrack)->mPreFaderEffects, guid(10));
+    EXPECT_EQ(file.load(), ZIRK_OK);
+    EXPECT_EQ(event.mMinimumDistance, 3);
+    EXPECT_EQ(event.mMaximumDistance, 40);
+    EXPECT_EQ(flat.mMinimumDistance, 0);
+    EXPECT_EQ(flat.mMaximumDistance, 0);
+}
+
+TEST(OldBank, EventsLoseParametersThatAreMissing)
+{
+    for (uint32_t version : {117, 133}) // without the public IDs, and with them
+    {
+        Models models;
+        OldFile file(models, version);
+        EventModel &event = file.addEvent(1, 2);
+        const ParameterModel &parameter = file.add<ParameterModel>(5);
+        file.add<ParameterLayoutModel>(6).mParameter = guid(99);
+        file.add<ParameterLayoutModel>(7).mParameter = guid(5);
+        for (uint32_t layout : {6, 7})
+        {
+            push(event.mParameterLayouts, guid(layout));
+            if (version >= 118)
+                push(event.mParameterIds, layout == 7 ? parameter.calculatePublicID() : ParameterModel::PublicID{1, 2});
+        }
+        EXPECT_EQ(file.load(), ZIRK_OK);
+        EXPECT_EQ(numbers(event.mParameterLayouts), Numbers{7});
+        ASSERT_EQ(event.mParameterIds.count(), 1);
+        EXPECT_EQ(event.mParameterIds[0], parameter.calculatePublicID());
+    }
+}
+
+TEST(OldBank, TracksBelongToTheEventThatTheyLeadTo)
+{
+    for (const auto &[end, result, tracks] : {std::tuple{2u, ZIRK_OK, Numbers{10, 11, 12}},
+                                              {10u, ZIRK_ERR_INTERNAL_FAULT, {}}, // in a ring
+                                              {99u, ZIRK_ERR_INTERNAL_FAULT, {}}})
+    {
+        Models models;
+        OldFile file(models, 106);
+        EventModel &event = file.addEvent(1, 2);
+        file.add<GroupBusModel>(10).mOutput.bus = guid(11);
+        file.add<GroupBusModel>(11).mOutput.bus = guid(12);
+        file.add<GroupBusModel>(12).mOutput.bus = guid(end);
+        EXPECT_EQ(file.load(), result);
+        EXPECT_EQ(numbers(event.mTrackBuses), tracks);
+    }
+}
+
+TEST(OldBank, BusesKnowTheVCAsOfEveryBank)
+{
+    Models models;
+    OldFile vcas(models, 146), buses(models, 107);
+    push(vcas.add<VCAModel>(8).mStrips, guid(1));
+    push(buses.add<VCAModel>(7).mStrips, guid(1));
+    const GroupBusModel &bus = buses.add<GroupBusModel>(1);
+    EXPECT_EQ(vcas.load(), ZIRK_OK);
+    EXPECT_EQ(buses.load(), ZIRK_OK);
+    EXPECT_EQ(numbers(bus.mVCAs), (Numbers{7, 8}));
+}
+
+TEST(OldBank, SideChainsLeadToModulatorsInPlaceOfEnvelopeFollowers)
+{
+    Models models;
+    OldFile mixer(models, 82), file(models, 82);
+    SideChainEffectModel &sideChain = mixer.add<SideChainEffectModel>(1);
+    push(sideChain.mTargets, guid(10));
+    push(sideChain.mTargets, guid(20)); // a compressor
+    EXPECT_EQ(mixer.load(), ZIRK_OK);
+    file.addEffect(10, ZIRK_DSP_TYPE_UNKNOWN, {{0, 15}, {1, 250}});
+    property(file.add<InputBusModel>(2), PropertyIndex::Volume);
+    auto &modulator = file.add<SideChainModulatorModel>(3);
+    modulator.mTarget = guid(2);
+    modulator.mSourceEffect = guid(10);
+    modulator.mOldAmount = -12;
+    EXPECT_EQ(file.load(), ZIRK_OK);
+    EXPECT_EQ(numbers(sideChain.mTargets), Numbers{20});
+    EXPECT_EQ(numbers(sideChain.mModulators), Numbers{3});
+    EXPECT_EQ(modulator.mAttackTime, 15);
+    EXPECT_EQ(modulator.mReleaseTime, 250);
+    EXPECT_EQ(modulator.mAmount, -12);
+}
+
+TEST(OldBank, AutomatedVolumesContainThatOfTheInstrument)
+{
+    Models models;
+    OldFile file(models, 85);
+    auto &instrument = file.add<WaveformInstrumentModel>(1);
+    instrument.mVolume = -6;
+    PropertyModel &volume = property(instrument, PropertyIndex::Volume, PropertyType_Volume);
+    volume.mMapping = guid(2);
+    push(volume.mAutomations, guid(3));
+    auto &mapping = file.add<MappingModel>(2); // half a unit for each decibel
+    push(mapping.mPoints, MappingModel::Point{-40, -80});
+    push(mapping.mPoints, MappingModel::Point{0, 0});
+    file.add<ControllerModel>(3).mCurve = guid(4);
+    CurveModel &curve = file.add<CurveModel>(4);
+    push(curve.mPoints, CurvePoint{.value = -10});
+    push(curve.mPoints, CurvePoint{.value = -39});
+    EXPECT_EQ(file.load(), ZIRK_OK);
+    EXPECT_FLOAT_EQ(curve.mPoints[0].value, -13);
+    EXPECT_FLOAT_EQ(curve.mPoints[1].value, -40); // silence is the end
+}
+
+TEST(OldBank, TheMixerDecidesAboutSpeakerModesThatWereLeftOpen)
+{
+    Models models;
+    OldFile file(models, 72);
+    MasterBusModel masterBus;
+    masterBus.mOutput.speakerMode = {ZIRK_SPEAKERMODE_5POINT1};
+    const auto &multi = file.add<MultiInstrumentModel>(1);
+    const auto &programmer = file.add<ProgrammerInstrumentModel>(2);
+    auto &panner = file.addEffect(3, ZIRK_DSP_TYPE_PAN, {});
+    panner.mSpeakerMode = {ZIRK_SPEAKERMODE_QUAD};
+    EffectParameterValue &output = panner.mParameters[ZIRK_DSP_PAN_OUTPUT_SPEAKER_MODE];
+    output.mType = EffectParameterValue::Type::Int;
+    output.mInt = 0;
+    InputBusModel &bus = file.add<InputBusModel>(4);
+    bus.mOutput.speakerMode = {ZIRK_SPEAKERMODE_STEREO};
+    for (uint32_t effect : {5, 3, 6})
+        push(bus.mPreFaderEffects, guid(effect));
+    file.add<SideChainEffectModel>(5);
+    file.add<SideChainEffectModel>(6);
+    EXPECT_EQ(file.load(), ZIRK_OK);
+    for (int repeat = 0; repeat < 2; ++repeat) // as for each bank with a mixer
+        EXPECT_EQ(fixUpSpeakerModes(file.bank, models.registry, masterBus), ZIRK_OK);
+    EXPECT_EQ(multi.mOutput.speakerMode, uint32_t(ZIRK_SPEAKERMODE_5POINT1));
+    EXPECT_EQ(programmer.mOutput.speakerMode, uint32_t(ZIRK_SPEAKERMODE_MONO));
+    EXPECT_EQ(output.mInt, ZIRK_SPEAKERMODE_5POINT1);
+    ASSERT_EQ(bus.mPreFaderModes.count(), 3);
+    EXPECT_EQ(bus.mPreFaderModes[0], uint32_t(ZIRK_SPEAKERMODE_QUAD));
+    EXPECT_EQ(bus.mPreFaderModes[2], uint32_t(ZIRK_SPEAKERMODE_STEREO));
+}
