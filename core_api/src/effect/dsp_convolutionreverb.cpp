@@ -157,10 +157,14 @@ public:
 
     void clear()
     {
+        clearParts();
+        mIdleTail = 0;
+    }
+    void clearParts()
+    {
         for (Owned<ConvolutionPart> &part : mConvolution->part)
             if (part)
                 part->clear();
-        mIdleTail = 0;
     }
 
     // The new response is built beside the old one, and the mixer waits for no more than their exchange.
@@ -211,17 +215,27 @@ private:
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames, float wet, float dry, bool sameWidth)
     {
         const bool isWet = mWet.now > 0 || wet > 0;
-        if ((inputsIdle && !isWet) || ringOn(*this, inputsIdle, frames, mConvolution->frames) != ZIRK_OK)
+        if (inputsIdle && !isWet)
+        {
+            mIdleTail = 0;
+            mIsStale = true;
+            return ZIRK_ERR_DSP_SILENCE;
+        }
+        if (ringOn(*this, inputsIdle, frames, mConvolution->frames) != ZIRK_OK)
             return ZIRK_ERR_DSP_SILENCE;
         if (isWet || !sameWidth)
             return ZIRK_OK;
-        if (mDry.now == 1 && dry == 1)
-            return ZIRK_ERR_DSP_DONTPROCESS;
-        return mDry.now > 0 || dry > 0 ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
+        const ZIRK_RESULT answer = mDry.now == 1 && dry == 1 ? ZIRK_ERR_DSP_DONTPROCESS
+                                   : mDry.now > 0 || dry > 0 ? ZIRK_OK
+                                                             : ZIRK_ERR_DSP_SILENCE;
+        mIsStale |= answer != ZIRK_OK;
+        return answer;
     }
 
     ZIRK_RESULT mix(const float *in, int inChannels, float *out, uint32_t frames, float wet, float dry)
     {
+        if (std::exchange(mIsStale, false))
+            clearParts();
         Convolution &room = *mConvolution;
         const int inputs = value<bool>(LINKED) ? 1 : room.channels;
         ZIRK_TRY(DSPI::deinterleave(in, room.in, inChannels, inputs, frames));
@@ -272,6 +286,7 @@ private:
 
     Owned<Convolution> mConvolution; // the graph lock
     Level mWet = {1}, mDry;
+    bool mIsStale = false; // the parts stood still while nothing of them was heard
 };
 
 constinit const BuiltInUnit kConvolutionReverbUnit = effectUnit<DSPConvolutionReverb>();

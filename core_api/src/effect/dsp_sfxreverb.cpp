@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 enum
 {
@@ -183,13 +184,18 @@ public:
         std::fill_n(mLowShelfMemory, 2, 0.0f);
     }
 
-    // The tail ends when it has fallen to -100 dB.
+    // The tail begins after the pre-delay and ends when it has fallen to -100 dB.
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
     {
         const float wet = value<float>(WET_LEVEL);
         if (!inputsIdle && wet > kSilenceDb)
-            mTail = toUInt32((wet + 100) * value<float>(DECAY_TIME) * mRate / 60000);
-        mSounding = mTail > 0;
+        {
+            const float preDelay =
+                (value<float>(EARLY_DELAY) + value<float>(LATE_DELAY)) / 1000 + kLateTime[kLines - 1];
+            mTail = toUInt32(((wet + 100) * value<float>(DECAY_TIME) / 60000 + preDelay) * mRate);
+        }
+        const bool sounded = std::exchange(mSounding, mTail > 0);
+        mIsStale |= sounded && !mSounding;
         mTail -= std::min(mTail, frames);
         return inputsIdle && !mSounding ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
     }
@@ -205,6 +211,8 @@ public:
             return ZIRK_OK;
         }
 
+        if (std::exchange(mIsStale, false))
+            clear();
         followParameters(false);
         if (std::exchange(mRestart, false))
             settleTaps();
@@ -430,6 +438,7 @@ private:
     bool mSounding = false;
     bool mRestart = true; // the next block is the first
     GainRamp mDry;
+    bool mIsStale = false; // the rings stood still, with what was in them
 
     OwnedArray<float> mMemory; // of all rings
     size_t mFloats = 0;
