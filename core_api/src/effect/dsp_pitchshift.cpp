@@ -79,7 +79,8 @@ struct Channel
     float ready[kLargest / kOverlap]; // what has all its windows
     float heardPhase[kBins];          // of each bin, in the last window
     float madePhase[kBins];
-    int filled; // samples since then
+    int filled;       // samples since then
+    uint32_t ringing; // samples until nothing is left of the last sound
     bool pitchChanged;
 };
 } // namespace
@@ -113,6 +114,11 @@ public:
             std::memset(mChannel.get(), 0, mChannels * sizeof(Channel));
     }
 
+    ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
+    {
+        return ringOn(*this, inputsIdle, frames, tail(int(value<float>(FFT_SIZE))));
+    }
+
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         if (channels > mChannels)
@@ -132,6 +138,9 @@ public:
     }
 
 private:
+    // A sample waits for a step, stays in the window for its length, and in the sums for as long.
+    static constexpr uint32_t tail(int size) { return 2 * size + size / kOverlap; }
+
     ZIRK_RESULT makeChannels()
     {
         const int wanted = int(value<float>(MAX_CHANNELS));
@@ -162,7 +171,11 @@ private:
         float sound = 0;
         for (uint32_t i = 0; i < frames; ++i)
             sound += std::abs(in[i * hop]);
-        if (sound < kSilence)
+        if (sound >= kSilence)
+            channel.ringing = tail(mSize);
+        else if (channel.ringing > 0)
+            channel.ringing -= std::min(channel.ringing, frames);
+        else
         {
             for (uint32_t i = 0; i < frames; ++i)
                 out[i * hop] = 0;
