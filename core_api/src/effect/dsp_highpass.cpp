@@ -13,6 +13,7 @@ public:
     static constexpr EffectInfo kInfo = {"ZIRK Highpass", ZIRK_DSP_TYPE_HIGHPASS};
 
     void clear() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, StateHistory{}); }
+    void forget() { clear(); }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {

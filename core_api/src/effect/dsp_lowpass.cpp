@@ -15,6 +15,7 @@ public:
     static constexpr EffectInfo kInfo = {"ZIRK Lowpass", ZIRK_DSP_TYPE_LOWPASS};
 
     void clear() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{}); }
+    void forget() { clear(); }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
@@ -27,9 +28,6 @@ public:
             filter(in, out, frames - done, channels);
         return ZIRK_OK;
     }
-
-    // One block more after the input went idle.
-    ZIRK_RESULT query(bool inputsIdle, uint32_t frames) { return ringOn(*this, inputsIdle, frames, kTailSamples); }
 
     // Each section is 1 / (s^2 + damping s + 1) at the cutoff, brought to samples by the bilinear transform.
     void updateCoefficients()
@@ -77,8 +75,6 @@ public:
     }
 
 private:
-    static constexpr uint32_t kTailSamples = 4;
-
     // Doubles: a low cutoff at a high rate lies in the last digits of the coefficients.
     struct History
     {

@@ -299,9 +299,12 @@ private:
         }
     }
 
-    // What the envelopes would have come to while the unit did not run.
+    // What the envelopes would have come to while the unit did not run. The filters have nothing left of the last
+    // sound.
     void wakeUp()
     {
+        std::fill_n(mSignal, ZIRK_MAX_CHANNEL_WIDTH, Splitter{});
+        std::fill_n(mKey, ZIRK_MAX_CHANNEL_WIDTH, Splitter{});
         const float samples = float(mJob.mClock - mIdleSince) / DSPClock::kUnity;
         Float4 decay = {};
         for (int band = 0; band < kBands; ++band)

@@ -202,15 +202,19 @@ public:
         for (Band &band : mBand)
             band = {};
     }
-
-    ZIRK_RESULT query(bool inputsIdle, uint32_t) const
+    void forget()
     {
-        if (inputsIdle)
-            return ZIRK_ERR_DSP_SILENCE;
+        for (Band &band : mBand)
+            band.forget();
+    }
+
+    ZIRK_RESULT query(bool inputsIdle, uint32_t)
+    {
         for (int band = 0; band < kBands; ++band)
             if (value<int>(band * BAND_PARAMETERS + FILTER) != DISABLED)
-                return ZIRK_OK;
-        return ZIRK_ERR_DSP_DONTPROCESS;
+                return mRinging.query(inputsIdle);
+        mRinging.stop();
+        return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_ERR_DSP_DONTPROCESS;
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
@@ -227,6 +231,8 @@ public:
                 band.applied.filter = DISABLED;
                 continue;
             }
+            if (band.applied.filter == DISABLED)
+                band.forget();
             if (wanted.filter != band.applied.filter)
                 band.coefficients = Coefficients::from(wanted.design(float(mSystem->mDSPSampleRate)));
             if (wanted.filter != band.applied.filter || wanted == band.applied)
@@ -247,6 +253,8 @@ private:
         Settings applied = {}; // what the coefficients are for
         Coefficients coefficients = {};
         LaneMemory memory[ZIRK_MAX_CHANNEL_WIDTH / kLanes][kMaxStages];
+
+        void forget() { std::fill_n(memory[0], std::size(memory) * kMaxStages, LaneMemory{}); }
     };
 
     static void filterBand(Band &band, int stages, const Coefficients *step, const float *in, float *out,

@@ -31,6 +31,7 @@ public:
         return ZIRK_OK;
     }
     void clear() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, StateHistory{}); }
+    void forget() { clear(); }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {

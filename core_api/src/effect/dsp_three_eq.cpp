@@ -97,13 +97,14 @@ public:
     }
     void clear()
     {
-        std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{});
+        forget();
         mSlope = value<int>(SLOPE);
         mWanted = mStop = crossovers();
         mLegsLeft = 0;
         design(0);
         setGains(0);
     }
+    void forget() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{}); }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {

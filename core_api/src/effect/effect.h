@@ -22,6 +22,9 @@
 //     inputsIdle,
 //                         ZIRK_DSP_PROCESS_OPERATION operation)      instead, when the unit chooses its own format
 //     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)      when it rings on: ZIRK_ERR_DSP_SILENCE once it is silent
+//     void forget()                     forget the sound so far and nothing else. A unit that has this rings on until
+//     it
+//                                       is quiet, and forgets what is left before the next sound: the mixer
 //     ZIRK_RESULT event(uint32_t event, void *data1, void *data2)      those of kInfo.events
 //     T limit(int index, T value)      the value to keep, when the table's range is not all: float or int
 //     ZIRK_RESULT refuse(int index, T value)   ZIRK_ERR_NOT_SUPPORTED for a parameter that only tells something
@@ -41,9 +44,12 @@
 #include "runtime/debug.h"
 #include "runtime/strings.h"
 
+#include <algorithm>
 #include <bit>
+#include <cmath>
 #include <concepts>
 #include <type_traits>
+#include <utility>
 
 struct EffectInfo
 {
@@ -55,10 +61,45 @@ struct EffectInfo
     bool texts = true;   // parameter values can be read as text
 };
 
+// When a unit whose sound has no fixed end, as a filter's, may stop, and that it starts afresh then.
+class Ringing
+{
+public:
+    // The answer before each block.
+    ZIRK_RESULT query(bool inputsIdle)
+    {
+        mInputsIdle = inputsIdle;
+        if (std::exchange(mRings, !inputsIdle) || !inputsIdle)
+            return ZIRK_OK;
+        mIsStale = true;
+        return ZIRK_ERR_DSP_SILENCE;
+    }
+    // The unit does not run for a while, whatever comes in.
+    void stop()
+    {
+        mRings = false;
+        mIsStale = true;
+    }
+    bool startsAfresh() { return std::exchange(mIsStale, false); }
+    void listen(const float *out, uint32_t samples)
+    {
+        constexpr float kQuiet = 1e-5f; // -100 dB
+        if (mInputsIdle)
+            mRings = std::any_of(out, out + samples, [](float sample) { return std::abs(sample) > kQuiet; });
+    }
+
+private:
+    bool mInputsIdle = false;
+    bool mRings = false;
+    bool mIsStale = false; // there may be something left of an earlier sound
+};
+
 template <class Unit, const auto &kTable> class Effect : public DSPI
 {
 public:
     static constexpr auto &kParameterTable = kTable;
+
+    Ringing mRinging; // for units that have forget()
 
     template <class T> T value(int index) const
     {
@@ -108,7 +149,19 @@ template <class Unit> struct EffectCallbacks
     }
     static ZIRK_RESULT read(ZIRK_DSP_STATE *state, float *in, float *out, unsigned int frames, int channels, int *)
     {
-        return in ? unit(state).render(in, out, frames, channels) : ZIRK_OK;
+        Unit &self = unit(state);
+        if (!in)
+            return ZIRK_OK;
+        if constexpr (requires { self.forget(); })
+        {
+            if (self.mRinging.startsAfresh())
+                self.forget();
+            ZIRK_TRY(self.render(in, out, frames, channels));
+            self.mRinging.listen(out, frames * channels);
+            return ZIRK_OK;
+        }
+        else
+            return self.render(in, out, frames, channels);
     }
     static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int frames, const ZIRK_DSP_BUFFER_ARRAY *in,
                                ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation)
@@ -118,7 +171,11 @@ template <class Unit> struct EffectCallbacks
     static ZIRK_RESULT query(ZIRK_DSP_STATE *state, bool inputsIdle, unsigned int frames, unsigned int, int,
                              ZIRK_SPEAKERMODE)
     {
-        return unit(state).query(inputsIdle, frames);
+        Unit &self = unit(state);
+        if constexpr (requires { self.query(inputsIdle, frames); })
+            return self.query(inputsIdle, frames);
+        else
+            return self.mRinging.query(inputsIdle);
     }
     static ZIRK_RESULT event(ZIRK_DSP_STATE *state, uint32_t event, void *data1, void *data2)
     {
@@ -246,7 +303,8 @@ constexpr ZIRK_DSP_DESCRIPTION kEffectDescription = []
     else
     {
         description.read = Callbacks::read;
-        if constexpr (requires(Unit unit) { unit.query(false, 0); })
+        if constexpr (
+            requires(Unit unit) { unit.query(false, 0); } || requires(Unit unit) { unit.forget(); })
             description.processquery = Callbacks::query;
         else
             description.processquery = DSPI::defaultProcessQuery;

@@ -69,6 +69,10 @@ public:
     {
         mWrite = 0;
         mPhase = 0;
+        forget();
+    }
+    void forget()
+    {
         if (mRing)
             std::fill_n(mRing.get(), size_t(mFrames) * mChannels, int16_t(0));
     }
@@ -149,6 +153,7 @@ public:
         static_cast<Unit *>(this)->applyParameters();
         mDelay.mDepth = mDelay.mTargetDepth;
     }
+    void forget() { mDelay.forget(); }
 
 protected:
     ZIRK_RESULT beginBlock(int channels)

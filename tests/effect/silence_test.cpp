@@ -1,0 +1,104 @@
+// What a unit remembers of one sound must not come out in front of the next.
+#include "support/effect_rig.h"
+#include "zirk_units.h"
+
+// A unit at the head of the master group, which stays while sounds come and go.
+class GroupRig
+{
+public:
+    explicit GroupRig(ZIRK_DSP_TYPE type, unsigned int blockLength = 512)
+        : mEngine({.blockLength = blockLength}), mBlockLength(blockLength)
+    {
+        EXPECT_EQ(mEngine->createDSPByType(type, &mUnit), ZIRK_OK);
+        EXPECT_EQ(mEngine->getMasterChannelGroup(&mGroup), ZIRK_OK);
+        EXPECT_EQ(mGroup->addDSP(0, mUnit), ZIRK_OK);
+    }
+    ~GroupRig()
+    {
+        mGroup->removeDSP(mUnit);
+        EXPECT_EQ(mUnit->release(), ZIRK_OK);
+    }
+    ZIRK::DSP *operator->() const { return mUnit; }
+
+    void set(int parameter, float value)
+    {
+        if (mUnit->setParameterFloat(parameter, value) == ZIRK_OK)
+            return;
+        EXPECT_EQ(mUnit->setParameterInt(parameter, int(value)), ZIRK_OK);
+    }
+    void play(const Samples &sound) { mEngine.play(mEngine.sound(stereo(sound, sound))); }
+    Samples render(float seconds) { return mEngine.renderBlocks(int(seconds * 48000 / mBlockLength)).left(); }
+
+    // The level of what comes out together with a sound that can't be heard.
+    float leftOver()
+    {
+        play(constant(1e-5f, 48000));
+        return peak(render(0.9f));
+    }
+
+private:
+    OfflineEngine mEngine;
+    unsigned int mBlockLength;
+    ZIRK::DSP *mUnit = nullptr;
+    ZIRK::ChannelGroup *mGroup = nullptr;
+};
+
+TEST(AfterASound, UnitsRingOutAndKeepNothingForTheNext)
+{
+    const struct
+    {
+        ZIRK_DSP_TYPE type;
+        std::vector<std::pair<int, float>> settings;
+        unsigned int blockLength = 512;
+    } cases[] = {{ZIRK_DSP_TYPE_PITCHSHIFT, {}},
+                 {ZIRK_DSP_TYPE_PITCHSHIFT, {{1, 4096}}},
+                 {ZIRK_DSP_TYPE_LOWPASS, {{0, 100}, {1, 10}}},
+                 {ZIRK_DSP_TYPE_LOWPASS_SIMPLE, {{0, 50}}},
+                 {ZIRK_DSP_TYPE_ITLOWPASS, {{0, 100}, {1, 100}}},
+                 {ZIRK_DSP_TYPE_HIGHPASS, {{0, 100}, {1, 10}}},
+                 {ZIRK_DSP_TYPE_PARAMEQ, {{0, 100}, {2, 12}}},
+                 {ZIRK_DSP_TYPE_THREE_EQ, {{ZIRK_DSP_THREE_EQ_LOW_CROSSOVER, 50}}},
+                 {ZIRK_DSP_TYPE_MULTIBAND_EQ, {{0, 1}, {1, 100}}},
+                 {ZIRK_DSP_TYPE_CHORUS, {{2, 50}}, 256},
+                 {ZIRK_DSP_TYPE_FLANGE, {{1, 1}}, 256},
+                 {ZIRK_DSP_TYPE_SFXREVERB, {{0, 100}, {1, 300}, {2, 100}}}};
+    for (const auto &test : cases)
+    {
+        GroupRig rig(test.type, test.blockLength);
+        for (const auto &[parameter, value] : test.settings)
+            rig.set(parameter, value);
+        rig.play(sine(110, 48000, 48000, 0.5f));
+        rig.render(0.9f);
+        const Samples end = rig.render(4);
+        const auto last = std::find_if(end.rbegin(), end.rend(), [](float sample) { return sample != 0; });
+        ASSERT_NE(last, end.rend()) << test.type;
+        EXPECT_NE(last, end.rbegin()) << test.type << " never ends";
+        EXPECT_LT(std::abs(*last), 0.01f) << test.type << " is cut off"; // the tone itself ends at 0.007
+        EXPECT_LT(rig.leftOver(), 1e-3f) << test.type;
+    }
+}
+
+TEST(AfterASound, AReverbThatWasMutedBringsNothingBack)
+{
+    GroupRig reverb(ZIRK_DSP_TYPE_SFXREVERB);
+    reverb.set(0, 100);
+    reverb.play(sine(110, 48000, 48000 * 2, 0.5f));
+    reverb.render(0.5f);
+    reverb.set(11, -80);
+    reverb.render(3);
+    reverb.set(11, 0);
+    EXPECT_LT(reverb.leftOver(), 1e-3f);
+
+    GroupRig convolution(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);
+    std::vector<int16_t> response(1 + 2 * 24000, 300);
+    response[0] = 2;
+    ASSERT_EQ(convolution->setParameterData(0, response.data(), (unsigned int)(response.size() * 2)), ZIRK_OK);
+    convolution.set(ZIRK_DSP_CONVOLUTIONREVERB_DRY_LEVEL, 0);
+    convolution.play(constant(0.5f, 48000));
+    convolution.render(1.1f);
+    convolution.set(ZIRK_DSP_CONVOLUTIONREVERB_WET_LEVEL, -80);
+    convolution.render(2);
+    convolution.set(ZIRK_DSP_CONVOLUTIONREVERB_WET_LEVEL, 0);
+    EXPECT_EQ(peak(convolution.render(1)), 0);
+    EXPECT_LT(convolution.leftOver(), 0.02f); // the response makes 100 times as much of a constant
+}
