@@ -98,15 +98,17 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
             });
         return first;
     }
-    // A copy, as what starts or stops meanwhile changes the list. It is kept, so that a pass needs no memory.
+    // A copy, as what starts or stops meanwhile changes the list: in the host's callbacks some may even go. It is kept,
+    // so that a pass needs no memory.
     DynamicArray<EventInstance *> &byAudibility = mSystem.mScratch;
     ZIRK_TRY(byAudibility.removeAll());
     mPlaying.each([&](EventInstance *event) { byAudibility.pushBack(event); });
     std::sort(byAudibility.begin(), byAudibility.end(),
               [&](EventInstance *a, EventInstance *b) { return isMoreImportant(*a, *b); });
     for (int i = byAudibility.count() - 1; i >= 0; --i)
-        if (const ZIRK_RESULT result = byAudibility[i]->setVirtual(i >= limit); first == ZIRK_OK)
-            first = result;
+        if (mPlaying.contains(byAudibility[i]))
+            if (const ZIRK_RESULT result = byAudibility[i]->setVirtual(i >= limit); first == ZIRK_OK)
+                first = result;
     return first;
 }
 
