@@ -78,6 +78,7 @@ void EventContainer::onStopped(EventInstance &event)
     if (!mPlaying.contains(&event))
         return;
     mPlaying.remove(&event);
+    ++mStops;
     if (mPlaying.isEmpty())
         mSystem.mActiveContainers.remove(this);
 }
@@ -105,8 +106,9 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
     mPlaying.each([&](EventInstance *event) { byAudibility.pushBack(event); });
     std::sort(byAudibility.begin(), byAudibility.end(),
               [&](EventInstance *a, EventInstance *b) { return isMoreImportant(*a, *b); });
+    const uint32_t stopsBefore = mStops;
     for (int i = byAudibility.count() - 1; i >= 0; --i)
-        if (mPlaying.contains(byAudibility[i]))
+        if (mStops == stopsBefore || mPlaying.contains(byAudibility[i]))
             if (const ZIRK_RESULT result = byAudibility[i]->setVirtual(i >= limit); first == ZIRK_OK)
                 first = result;
     return first;

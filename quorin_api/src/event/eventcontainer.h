@@ -31,6 +31,7 @@ private:
     static bool counts(const EventInstance &event);
     EventInstance *findLeastImportant();
 
+    uint32_t mStops = 0; // so many have left mPlaying
     PlaybackSystem &mSystem;
     const EventModel &mModel;
 };

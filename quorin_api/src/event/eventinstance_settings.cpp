@@ -35,6 +35,7 @@ ZIRK_RESULT EventInstance::setVirtual(bool isVirtual)
 {
     if (std::exchange(mIsVirtual, isVirtual) == isVirtual)
         return ZIRK_OK;
+    const BusyScope busy(*this);
     ZIRK_TRY(mMasterTrack->setVirtualMute(isVirtual));
     return fireCallback(isVirtual ? ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL : ZIRK_QUORIN_EVENT_CALLBACK_TOREAL, nullptr);
 }

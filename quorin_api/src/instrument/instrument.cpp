@@ -290,11 +290,18 @@ void InstrumentInstanceManager::destroyIdle()
 {
     for (InstrumentInstance *instance = mInstances.first(); instance;)
     {
-        InstrumentInstance *next = mInstances.next(instance);
-        if (instance->state() == InstrumentInstance::State::Idle)
-            PoolDelete()(instance);
-        instance = next;
+        const bool isIdle = instance->state() == InstrumentInstance::State::Idle;
+        if (isIdle)
+            destroy(instance);
+        instance = isIdle ? mInstances.first() : mInstances.next(instance); // others may have gone with it
     }
+}
+
+// Its end may tell the host, who then must not reach it any more.
+void InstrumentInstanceManager::destroy(InstrumentInstance *instance)
+{
+    IntrusiveList<InstrumentInstance>::unlink(instance);
+    PoolDelete()(instance);
 }
 
 EndTime InstrumentInstanceManager::getEndTime()
@@ -335,5 +342,5 @@ void InstrumentInstanceManager::destroyInstrumentsForModel(const ZIRK_GUID &mode
 void InstrumentInstanceManager::clear()
 {
     while (InstrumentInstance *instance = mInstances.first())
-        PoolDelete()(instance);
+        destroy(instance);
 }

@@ -184,6 +184,7 @@ private:
     ZIRK_RESULT findPlace(const InstrumentModel &model, InstrumentPlace *place);
     ZIRK_RESULT toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock);
     void destroyIdle();
+    static void destroy(InstrumentInstance *instance);
     void onEnded(InstrumentInstance &instance);
 
     PlaybackCore &mCore;
