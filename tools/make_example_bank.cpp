@@ -139,6 +139,26 @@ void addPad(EventBank &bank, uint32_t bus)
     bank.names["event:/Pad"] = pad.number;
 }
 
+// Rings where the host places it.
+void addBell(EventBank &bank, uint32_t bus)
+{
+    EventItem bell{.number = 500, .inputBus = bus};
+    bell.effects = {bank.panner()};
+    bell.triggered = {{bank.instrument(bank.waveform(::bell(880)), bell), 0, 48000}};
+    bank.add(bell);
+    bank.names["event:/Bell"] = bell.number;
+}
+
+// Turns the world down as long as it plays.
+void addCalm(EventBank &bank, uint32_t world)
+{
+    constexpr uint32_t kVolume = 0, kHostMayStart = 1, kDoesNotEnd = 2;
+    EventItem calm{.number = 600, .flags = kHostMayStart | kDoesNotEnd, .inputBus = 0};
+    calm.snapshot = bank.snapshot({.entries = {{world, kVolume, -18}}});
+    bank.add(calm);
+    bank.names["snapshot:/Calm"] = calm.number;
+}
+
 // Each start is another step.
 void addStep(EventBank &bank, uint32_t bus)
 {
@@ -168,7 +188,8 @@ int main(int argc, char **argv)
     const uint32_t hall =
         bank.returnBus("bus:/Hall", {.effects = {bank.effect(kReverb, {number(2500.0f)}, {.wetLevel = 0})}});
     const uint32_t music = bank.groupBus("bus:/Music", {.effects = {bank.send(hall, -9)}, .vcas = {all}});
-    const uint32_t world = bank.groupBus("bus:/World", EventBank::kMasterBus, 0, {}, {all});
+    const uint32_t world =
+        bank.groupBus("bus:/World", {.vcas = {all}, .properties = {{.index = 0, .type = 1}}}); // for the snapshot
     constexpr uint32_t kMusicInput = 10, kWorldInput = 11;
     bank.inputBus(kMusicInput, music);
     bank.inputBus(kWorldInput, world);
@@ -176,6 +197,8 @@ int main(int argc, char **argv)
     addWind(bank, kWorldInput);
     addStep(bank, kWorldInput);
     addPad(bank, kMusicInput);
+    addBell(bank, kWorldInput);
+    addCalm(bank, world);
     bank.names["bank:/Master"] = bank.bankID;
     std::ofstream file(argv[1], std::ios::binary);
     file << bank.bytes();

@@ -196,3 +196,45 @@ TEST(Values, ASendAddsWhatItsReturnPlays)
     drone.start();
     EXPECT_NEAR(drone.gain(), 1 + decibels(-9), 1e-3f);
 }
+
+TEST(Values, ASnapshotHoldsABusWhileItPlays)
+{
+    Drone drone;
+    const uint32_t world = drone.bank.groupBus("bus:/World", {.volume = -3, .properties = {{.index = 0, .type = 1}}});
+    drone.bank.inputBus(10, world);
+    drone.event.inputBus = 10;
+    EventItem calm{.number = 300, .flags = 3, .inputBus = 0};
+    calm.snapshot = drone.bank.snapshot({.entries = {{world, 0, -18}}});
+    drone.bank.add(calm);
+    drone.start();
+    EXPECT_NEAR(drone.gain(), decibels(-3), 1e-3f);
+    ZIRK::Quorin::EventInstance *snapshot = drone.runtime.create(calm.number);
+    EXPECT_EQ(snapshot->start(), ZIRK_OK);
+    EXPECT_NEAR(drone.gain(), decibels(-18), 1e-3f);
+    EXPECT_EQ(snapshot->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+    EXPECT_NEAR(drone.gain(), decibels(-3), 1e-3f);
+}
+
+TEST(Values, APannerPlacesTheEvent)
+{
+    Drone drone;
+    drone.event.effects = {drone.bank.panner(1, 20)};
+    drone.start();
+    const auto heardAt = [&](float x)
+    {
+        ZIRK_3D_ATTRIBUTES place = {};
+        place.position.x = x;
+        place.forward.z = place.up.y = 1;
+        EXPECT_EQ(drone.instance->set3DAttributes(&place), ZIRK_OK);
+        drone.gain();
+        const Signal out = drone.runtime.renderBlocks(2);
+        return std::pair{peak(out.left()), peak(out.right())};
+    };
+    const auto [left, right] = heardAt(10);
+    EXPECT_GT(right, 0.01f);
+    EXPECT_LT(left, 0.01f * right);
+    const auto [mirroredLeft, mirroredRight] = heardAt(-10);
+    EXPECT_NEAR(mirroredLeft, right, 1e-4f);
+    EXPECT_NEAR(mirroredRight, left, 1e-4f);
+    EXPECT_EQ(heardAt(21).second, 0); // behind the farthest distance
+}

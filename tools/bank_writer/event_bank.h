@@ -294,6 +294,21 @@ struct EventBank : BankBytes
             list("BEFF", chunk("BEFB", id(number), type, bypass()), unitParameters(parameters, item), effectEnd(item)));
         return number;
     }
+    // Places an event in the world: on its master track. Up to `minimum` it is as loud as it can be, from `maximum` on
+    // silent.
+    uint32_t panner(float minimum = 1, float maximum = 20, const EffectItem &item = {})
+    {
+        constexpr uint32_t kType = 27;
+        const auto number = [](float value) { return ::bytes(0u, value); };
+        const auto choice = [](int value) { return ::bytes(1u, value); };
+        const std::string place = ::bytes(3u, uint16_t(0)); // none yet
+        constexpr int kSurround = 2, kTwoPoints = 1, kAllSpeakers = 0xFFF, kLinearSquared = 0;
+        return effect(kType,
+                      {choice(kSurround), number(0), number(0), number(360), number(0), number(0), choice(kTwoPoints),
+                       number(60), number(0), choice(kAllSpeakers), place, choice(kLinearSquared), number(minimum),
+                       number(maximum), choice(0), number(0), number(0), number(1)},
+                      item);
+    }
     uint32_t plugin(const std::string &name, const std::vector<std::string> &parameters, const EffectItem &item = {})
     {
         const uint32_t number = numberOf(item);
@@ -329,6 +344,8 @@ struct EventBank : BankBytes
         return number;
     }
 
+    // It reaches the properties that its targets list, even if nothing else moves them: {.index = 0, .type = 1} for the
+    // volume of a bus.
     // For an event that holds it while it plays: {.flags = 3, .inputBus = 0, .snapshot = bank.snapshot(...)}.
     uint32_t snapshot(const SnapshotItem &item)
     {
