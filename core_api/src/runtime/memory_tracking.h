@@ -81,17 +81,32 @@ private:
     const ThreadState mBefore;
 };
 
+// Names the engine that the calling thread works for, for the length of a scope.
+class ThreadSystemScope
+{
+public:
+    explicit ThreadSystemScope(const ThreadOwner *system) : mBefore(setThreadSystem(system)) {}
+    ~ThreadSystemScope()
+    {
+        setThreadSystem(mBefore == kNobody ? nullptr : reinterpret_cast<const ThreadOwner *>(mBefore));
+    }
+    ThreadSystemScope(const ThreadSystemScope &) = delete;
+    ThreadSystemScope &operator=(const ThreadSystemScope &) = delete;
+
+private:
+    const Owner mBefore;
+};
+
 // Charges nobody: for what the whole process shares, whichever system needed it first.
 class SharedScope
 {
 public:
-    SharedScope() : mSystem(setThreadSystem(nullptr)) {}
-    ~SharedScope() { setThreadSystem(mSystem == kNobody ? nullptr : reinterpret_cast<const ThreadOwner *>(mSystem)); }
+    SharedScope() = default;
     SharedScope(const SharedScope &) = delete;
     SharedScope &operator=(const SharedScope &) = delete;
 
 private:
     const ThreadOwnerScope mOwner{nullptr};
-    const Owner mSystem;
+    const ThreadSystemScope mSystem{nullptr};
 };
 } // namespace MemoryTracking

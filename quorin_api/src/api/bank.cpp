@@ -296,6 +296,12 @@ ZIRK_RESULT waitForBank(ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Quorin::Bank **bank)
     if (flags & ZIRK_QUORIN_LOAD_BANK_NONBLOCKING)
         return ZIRK_OK;
     const uint32_t handle = handleOf(*bank);
+    const RuntimeScope scope(handle);
+    if (!scope.isInside()) // released meanwhile
+    {
+        *bank = nullptr;
+        return ZIRK_ERR_BAD_HANDLE;
+    }
     AsyncManager &manager = *runtimeOf(handle)->mAsyncManager;
     manager.flush(false); // what other calls have asked for may fail
     const ZIRK_RESULT result = locked(handle,
@@ -315,7 +321,8 @@ ZIRK_RESULT waitForBank(ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Quorin::Bank **bank)
 // A callback can't wait for the pass that it holds up.
 bool mayLoad(const Quorin::System *system, ZIRK_QUORIN_LOAD_BANK_FLAGS flags)
 {
-    const Runtime *runtime = runtimeOf(handleOf(system));
+    const RuntimeScope scope(handleOf(system));
+    const Runtime *runtime = scope.isInside() ? runtimeOf(handleOf(system)) : nullptr;
     const bool isReady = runtime && runtime->isInitialized(); // else the call says so
     return flags & ZIRK_QUORIN_LOAD_BANK_NONBLOCKING || !isReady || runtime->mAsyncManager->mayWait();
 }
@@ -364,7 +371,7 @@ ZIRK_RESULT Quorin::System::getBankList(Bank **array, int capacity, int *count)
 
 bool Quorin::Bank::isValid() const
 {
-    return findObject<ShadowBank>(handleOf(this));
+    return isAlive<ShadowBank>(this);
 }
 ZIRK_RESULT Quorin::Bank::getID(ZIRK_GUID *id)
 {

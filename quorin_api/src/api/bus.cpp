@@ -293,7 +293,7 @@ ZIRK_RESULT ShadowVCA::getVolume(float *volume, float *finalVolume)
 
 bool Quorin::Bus::isValid() const
 {
-    return findObject<ShadowBus>(handleOf(this));
+    return isAlive<ShadowBus>(this);
 }
 ZIRK_RESULT Quorin::Bus::getID(ZIRK_GUID *id)
 {
@@ -362,7 +362,7 @@ ZIRK_RESULT Quorin::Bus::getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE *memoryusage)
 
 bool Quorin::VCA::isValid() const
 {
-    return findObject<ShadowVCA>(handleOf(this));
+    return isAlive<ShadowVCA>(this);
 }
 ZIRK_RESULT Quorin::VCA::getID(ZIRK_GUID *id)
 {

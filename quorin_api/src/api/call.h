@@ -42,12 +42,25 @@ template <class T> T *objectOf(uint32_t handle)
 // The API lock of an initialised runtime.
 template <class Work> ZIRK_RESULT locked(uint32_t handle, Work work)
 {
-    Runtime *runtime = runtimeOf(handle);
+    const RuntimeScope scope(handle);
+    Runtime *runtime = scope.isInside() ? runtimeOf(handle) : nullptr;
     ZIRK_REQUIRE(runtime, ZIRK_ERR_BAD_HANDLE);
     ZIRK_REQUIRE(runtime->isInitialized(), ZIRK_ERR_RUNTIME_NOT_READY);
     APILockScope lock;
     const ZIRK_RESULT result = lock.enterLock(*runtime);
     return result == ZIRK_OK ? work() : result;
+}
+
+template <class Work> ZIRK_RESULT unlocked(uint32_t handle, Work work)
+{
+    const RuntimeScope scope(handle);
+    return scope.isInside() ? work() : ZIRK_ERR_BAD_HANDLE;
+}
+// For the isValid methods.
+template <class Object> bool isAlive(const void *object)
+{
+    const RuntimeScope scope(handleOf(object));
+    return scope.isInside() && findObject<Object>(handleOf(object));
 }
 
 // --- Failures
@@ -129,7 +142,7 @@ ZIRK_RESULT askObject(bool isLocked, Method method, const HostCall &call, const 
     else if (isLocked)
         result = locked(call.handle, work);
     else
-        result = work();
+        result = unlocked(call.handle, work);
     return result == ZIRK_OK ? ZIRK_OK : fail(result, Object::kKind, call, args...);
 }
 template <class Object, class... P, class... Args>

@@ -46,7 +46,7 @@ using Shadow = ShadowEventDescription;
 
 bool Quorin::EventDescription::isValid() const
 {
-    return findObject<Shadow>(handleOf(this));
+    return isAlive<Shadow>(this);
 }
 
 ZIRK_RESULT Quorin::EventDescription::getID(ZIRK_GUID *id)

@@ -311,7 +311,7 @@ ZIRK_RESULT getSystemOf(Shadow &shadow, Quorin::System *&system)
 
 bool Quorin::EventInstance::isValid() const
 {
-    return findObject<Shadow>(handleOf(this));
+    return isAlive<Shadow>(this);
 }
 ZIRK_RESULT Quorin::EventInstance::getDescription(EventDescription **description)
 {

@@ -548,7 +548,7 @@ ZIRK_RESULT Quorin::System::getCoreSystem(ZIRK::System **coresystem)
 }
 bool Quorin::System::isValid() const
 {
-    return runtimeOf(handleOf(this));
+    return isAlive<Manager>(this);
 }
 ZIRK_RESULT Quorin::System::setAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *settings)
 {

@@ -7,6 +7,17 @@
 #include "zirk.hpp"
 
 std::atomic<Runtime *> gRuntimes[kMaxRuntimes];
+constinit RuntimeScope::Gate RuntimeScope::gGates[kMaxRuntimes];
+
+bool RuntimeScope::close(int runtime)
+{
+    Gate &gate = gGates[runtime];
+    if (gate.isClosed.exchange(true))
+        return false;
+    while (gate.calls > 1) // the one that asks for it stays
+        ZIRK_OS_Time_Sleep(1);
+    return true;
+}
 
 // Whose pass the calling thread runs, and for which runtimes it is in a callback that must not wait.
 static constinit thread_local const AsyncManager *gPassOf = nullptr;
@@ -160,6 +171,7 @@ void AsyncManager::wakeIfIdle()
 ZIRK_RESULT AsyncManager::threadLoop(void *manager)
 {
     AsyncManager *self = static_cast<AsyncManager *>(manager);
+    gPassOf = self; // also when it tells the host of an error between two passes
     while (!self->mRuntime.isInitialized() && !self->mWantsStop)
         ZIRK_OS_Time_Sleep(5);
     while (!self->mWantsStop)
@@ -253,6 +265,7 @@ ZIRK_RESULT AsyncManager::defer(const DeferredCallback &callback)
 // One failure doesn't keep the rest from being done.
 ZIRK_RESULT AsyncManager::runPass()
 {
+    const MemoryTracking::ThreadSystemScope system(mRuntime.mCore);
     const MemoryTracking::ThreadOwnerScope owner(nullptr);
     const AsyncManager *outer = std::exchange(gPassOf, this);
     ZIRK_RESULT first = ZIRK_OK;
@@ -269,10 +282,10 @@ ZIRK_RESULT AsyncManager::runPass()
     return first;
 }
 
-ZIRK_RESULT AsyncManager::tellHost(uint32_t type)
+ZIRK_RESULT AsyncManager::tellHost(uint32_t type, void *commandData)
 {
     ++mHostCallbacks;
-    const ZIRK_RESULT result = mRuntime.executeSystemCallback(type, nullptr);
+    const ZIRK_RESULT result = mRuntime.executeSystemCallback(type, commandData);
     --mHostCallbacks;
     return result;
 }

@@ -62,8 +62,9 @@ public:
 
     // --- The pass.
     ZIRK_RESULT defer(const DeferredCallback &callback);
-    bool isInHostCallback() const { return mHostCallbacks > 0; } // of the pass
-    float updatePeriod() const { return mUpdatePeriod; }         // seconds, in whole blocks of the mixer
+    ZIRK_RESULT tellHost(uint32_t type, void *commandData = nullptr); // a ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE
+    bool isInHostCallback() const { return mHostCallbacks > 0; }      // of the pass
+    float updatePeriod() const { return mUpdatePeriod; }              // seconds, in whole blocks of the mixer
     ZIRK_RESULT getCPUUsage(float *usage) const { return mTimer.getCPUUsage(usage); }
 
     // Around every call of the host from the pass, or from what belongs to it.
@@ -88,7 +89,6 @@ private:
     void onBlockMixed();
     void wakeIfIdle();
     ZIRK_RESULT runPass();
-    ZIRK_RESULT tellHost(uint32_t type);
     void processCommands();
     void deliverCallbacks();
 

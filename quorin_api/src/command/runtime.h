@@ -45,8 +45,46 @@ protected:
 
 extern std::atomic<Runtime *> gRuntimes[kMaxRuntimes];
 
-// The one that any handle belongs to, or null.
+// The one that any handle belongs to, or null. It stays as long as the caller is in a RuntimeScope, or in a pass.
 inline Runtime *runtimeOf(uint32_t handle)
 {
     return handle ? gRuntimes[runtimeIndexOf(handle)].load(std::memory_order_acquire) : nullptr;
 }
+
+// Around each call of a host, so that a runtime can end while other threads call: it waits until they have left, and
+// whoever comes later is refused.
+class RuntimeScope
+{
+public:
+    explicit RuntimeScope(uint32_t handle) : mGate(gGates[runtimeIndexOf(handle)])
+    {
+        if (mGate.isClosed.load(std::memory_order_relaxed))
+            return;
+        ++mGate.calls; // before the question: whoever closes asks the other way round
+        mIsInside = !mGate.isClosed;
+        if (!mIsInside)
+            --mGate.calls;
+    }
+    ~RuntimeScope()
+    {
+        if (mIsInside)
+            --mGate.calls;
+    }
+    RuntimeScope(const RuntimeScope &) = delete;
+    bool isInside() const { return mIsInside; }
+
+    // For the one call that ends the runtime. False when another one does that already.
+    static bool close(int runtime);
+    static void open(int runtime) { gGates[runtime].isClosed = false; }
+
+private:
+    struct alignas(64) Gate
+    {
+        std::atomic<int> calls = 0;
+        std::atomic<bool> isClosed = false;
+    };
+    static Gate gGates[kMaxRuntimes];
+
+    Gate &mGate;
+    bool mIsInside = false;
+};

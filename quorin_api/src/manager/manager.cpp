@@ -35,6 +35,7 @@ ZIRK_RESULT Manager::create(Manager **result)
         if (!gRuntimes[manager->mIndex].compare_exchange_strong(nobody, manager.get()))
             continue;
         next = (manager->mIndex + 1) % kMaxRuntimes;
+        RuntimeScope::open(manager->mIndex);
         *result = manager.release();
         return ZIRK_OK;
     }
@@ -66,6 +67,7 @@ ZIRK_RESULT Manager::init(int maxChannels, uint32_t flags, uint32_t engineFlags,
     mMaxChannels = maxChannels;
     mFlags = flags;
 
+    const MemoryTracking::ThreadSystemScope system(mCore);
     const MemoryTracking::ThreadOwnerScope owner(nullptr);
     ZIRK_RESULT result = mHandles.open(mIndex, int(mSettings.handleinitialsize));
     if (result == ZIRK_OK)
@@ -89,8 +91,7 @@ ZIRK_RESULT Manager::initServices()
     ZIRK_ASSERT_TEXT(mAsyncManager, "_memory", ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(
         mAsyncManager->init(isAsynchronous, float(mSettings.quorinupdateperiod) * 0.001f, mSettings.commandqueuesize));
-    uint32_t engineFlags = 0;
-    engineFlags = mCore->mInitFlags;
+    const uint32_t engineFlags = mCore->mInitFlags;
     constexpr float kPassesAhead = 2; // the one that plans, and the one after it
     const float ahead = std::max(mAsyncManager->updatePeriod(), 0.0f) * kPassesAhead;
     ZIRK_TRY(mPlayback->init({.system = mSystem,
@@ -119,16 +120,16 @@ void Manager::close()
     mPlayback.reset();
     mAsyncManager.reset();
     mHandles.close();
-    if (mSystem)
+    if (std::exchange(mCore, nullptr))
         ZIRK_CHECK(mSystem->release() == ZIRK_OK);
-    mSystem = nullptr;
-    mCore = nullptr;
 }
 
 ZIRK_RESULT Manager::release()
 {
-    if (mAsyncManager)
-        ZIRK_REQUIRE(mAsyncManager->mayWait(), ZIRK_ERR_WRONG_THREAD);
+    ZIRK_REQUIRE(!mCore || !mCore->isInsideCall(), ZIRK_ERR_WRONG_THREAD);
+    ZIRK_REQUIRE(RuntimeScope::close(mIndex), ZIRK_ERR_BAD_HANDLE);
+    if (isInitialized()) // what other threads have asked for last may hold memory
+        mAsyncManager->flush(false);
     close();
     gRuntimes[mIndex] = nullptr;
     PoolDelete()(this);
