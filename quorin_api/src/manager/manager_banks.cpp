@@ -107,8 +107,17 @@ ZIRK_RESULT Manager::finishLoadBank(RuntimeBankModel &bank)
             bank.mIsRegistered = false;
         }
         releaseBankModels(bank);
+        return result;
     }
-    return result;
+    // Events that were held before may have waited for its sounds.
+    mModels.each<EventModel>(
+        [](EventModel &event)
+        {
+            if (event.mAPIData->sampleLoadReferenceCount() > 0)
+                if (const ZIRK_RESULT loaded = event.mAPIData->onBankLoaded())
+                    trace(loaded, __FILE__, __LINE__);
+        });
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
@@ -261,13 +270,13 @@ void Manager::onLeft()
 
 ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
 {
+    if (shadow.mIsUnloading)
+        return ZIRK_OK;
     if (!shadow.mBank) // its load has never begun
     {
         destroyShadow(shadow);
         return ZIRK_OK;
     }
-    if (shadow.mIsUnloading)
-        return ZIRK_OK;
     // What works with it now must come to its end first; and a load is followed through.
     if (shadow.mIsLoading || mPlayback->mInUpdate || mAsyncManager->isInHostCallback())
     {
@@ -298,8 +307,8 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
         const AsyncManager::HostScope lock(*mAsyncManager);
         shadow.mBank.reset();
     }
-    note(executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED,
-                               reinterpret_cast<void *>(uintptr_t(shadow.mHandle))));
+    note(mAsyncManager->tellHost(ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED,
+                                 reinterpret_cast<void *>(uintptr_t(shadow.mHandle))));
     destroyShadow(shadow);
     return first;
 }
@@ -321,6 +330,9 @@ ZIRK_RESULT Manager::releaseBankModels(RuntimeBankModel &bank)
         bank.mDependentEvents.removeAt(bank.mDependentEvents.count() - 1);
         note(event->mAPIData->removeDependentBank(bank.mBankTag));
     }
+    // A bank whose load has failed is unloaded once more.
+    for (DynamicArray<ModelBase *> &models : bank.mModels.mLists)
+        models.clear();
     return first;
 }
 
