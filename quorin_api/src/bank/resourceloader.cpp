@@ -147,12 +147,24 @@ ZIRK_RESULT ResourceLoader::unloadSample(SampleInstance &sample)
     return ZIRK_OK;
 }
 
-// The last one takes its waveform with it.
+// The last one takes its waveform with it. Whoever lets it go may hold locks that the loader needs to finish.
 ZIRK_RESULT ResourceLoader::destroySample(SampleInstance &sample)
 {
-    const ZIRK_RESULT result = unloadSample(sample);
     WaveformSamples *owner = &sample.mOwner;
-    PoolDelete()(&sample);
+    CritScope lock(mLock);
+    const bool isLoading = sample.mState == LoadState::Loading;
+    if (isLoading)
+    {
+        IntrusiveList<SampleInstance, InWaveform>::unlink(&sample);
+        sample.mState = LoadState::Abandoned;
+    }
+    lock.leave();
+    ZIRK_RESULT result = ZIRK_OK;
+    if (!isLoading)
+    {
+        result = unloadSample(sample);
+        PoolDelete()(&sample);
+    }
     if (owner->mSamples.isEmpty())
         PoolDelete()(owner);
     return result;
@@ -176,10 +188,12 @@ ZIRK_RESULT ResourceLoader::update(bool processAll)
 
 bool ResourceLoader::isWanted(const RuntimeBankModel *bank) const
 {
-    if (mIsInBatch && (!bank || mBatchBank == bank))
+    // Files of their own may belong to models that the bank takes along.
+    const auto isOf = [bank](const RuntimeBankModel *source) { return !bank || !source || source == bank; };
+    if (mIsInBatch && isOf(mBatchBank))
         return true;
     for (const SampleInstance *each : mQueue)
-        if (!bank || each->mSource.mBank == bank)
+        if (isOf(each->mSource.mBank))
             return true;
     return false;
 }
@@ -250,6 +264,7 @@ bool ResourceLoader::loadNextBatch()
     for (;;)
     {
         SampleInstance *sample;
+        const WaveformResourceModel *model;
         {
             const CritScope lock(mLock);
             sample = mBatch.first();
@@ -257,8 +272,9 @@ bool ResourceLoader::loadNextBatch()
                 break;
             mBatch.unlink(sample);
             sample->mState = LoadState::Loading;
+            model = sample->mOwner.mModel; // from now on the owner may go
         }
-        loadOne(*sample, file.get(), opened);
+        loadOne(*sample, *model, file.get(), opened);
     }
     if (file)
         file->close();
@@ -282,10 +298,9 @@ static uint32_t bytesOf(ZIRK::Sound *sound)
     return sound->getLength(&bytes, unit) == ZIRK_OK && bytes != UINT32_MAX ? bytes : 0;
 }
 
-void ResourceLoader::loadOne(SampleInstance &sample, File *file, ZIRK_RESULT result)
+void ResourceLoader::loadOne(SampleInstance &sample, const WaveformResourceModel &model, File *file, ZIRK_RESULT result)
 {
     const MemoryTracking::ThreadOwnerScope charged(&sample.mOwner);
-    const WaveformResourceModel &model = *sample.mOwner.mModel;
     ZIRK::Sound *sound = nullptr;
     ZIRK::Sound *subsound = nullptr;
     int count = 0;
@@ -300,7 +315,7 @@ void ResourceLoader::loadOne(SampleInstance &sample, File *file, ZIRK_RESULT res
     {
         const auto *loose = modelAs<const LooseWaveformResourceModel>(&model);
         char id[64];
-        ZIRK_FormatArg(id, sizeof(id), sample.mOwner.mID);
+        ZIRK_FormatArg(id, sizeof(id), model.mID);
         if (loose)
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ResourceLoader", "asyncLoadBatch",
                      "Failed to load waveform '%s' (error %d)\n", loose->mPath.text(), int(result));
@@ -312,8 +327,11 @@ void ResourceLoader::loadOne(SampleInstance &sample, File *file, ZIRK_RESULT res
     // From the moment that the state says so, the sample belongs to whoever waits for it.
     CritScope lock(mLock);
     const bool isCancelled = sample.mState == LoadState::Cancelled;
+    const bool isAbandoned = sample.mState == LoadState::Abandoned;
     if (isCancelled)
         sample.mState = LoadState::Unloaded;
+    else if (isAbandoned)
+        PoolDelete()(&sample);
     else if (result == ZIRK_OK)
     {
         sample.mSound = std::exchange(sound, nullptr);

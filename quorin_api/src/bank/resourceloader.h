@@ -28,7 +28,8 @@ public:
         Cancelled, // while it loads: whoever wants it to go waits
         Completed,
         Error,
-        Idle // loaded, and nobody uses it
+        Idle,     // loaded, and nobody uses it
+        Abandoned // while it loads: the loader frees it
     };
 
     SampleInstance(WaveformSamples &owner, const WaveformSource *source);
@@ -123,12 +124,12 @@ private:
     void acquireIdleSample(SampleInstance &sample);
     ZIRK_RESULT releaseSample(SampleInstance &sample, bool allowIdle);
     ZIRK_RESULT unloadSample(SampleInstance &sample); // waits for one that is being loaded
-    ZIRK_RESULT destroySample(SampleInstance &sample);
+    ZIRK_RESULT destroySample(SampleInstance &sample); // never waits
     ZIRK_RESULT trimIdleSamples();
 
     static ZIRK_RESULT threadLoop(void *loader);
     bool loadNextBatch(); // false when nothing is wanted
-    void loadOne(SampleInstance &sample, File *file, ZIRK_RESULT opened);
+    void loadOne(SampleInstance &sample, const WaveformResourceModel &model, File *file, ZIRK_RESULT opened);
     bool isWanted(const RuntimeBankModel *bank) const;
 
     ZIRK::System *mSystem = nullptr;
