@@ -25,6 +25,7 @@ public:
     int mInstanceCount = 0;
     SparseArray<EventInstance> mPlaying; // in the order of their starts
     ClockTime mLastStartClock = kNeverStarted;
+    bool mIsLeaving = false; // with its model: no instance comes any more
 
 private:
     bool isMoreImportant(EventInstance &a, EventInstance &b) const;

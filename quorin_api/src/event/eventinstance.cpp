@@ -391,7 +391,8 @@ ZIRK_RESULT EventInstance::stop(StopMode mode)
     mSystem.forgetStart(*this);
     if (mState == State::Stopped)
         return ZIRK_OK;
-    if (mBusy > 0 && mode != StopMode_Quick) // its own instruments are on the way
+    const bool isCut = mode != StopMode_Quick || mIsPaused || mState < State::Playing;
+    if (mBusy > 0 && isCut) // its own instruments are on the way
     {
         if (mode != StopMode_AllowFadeOut || mState < State::Playing)
             mode = StopMode_AtNextUpdate;

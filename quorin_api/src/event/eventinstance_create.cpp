@@ -26,6 +26,8 @@ ZIRK_RESULT EventInstance::create(PlaybackSystem &system, EventModel &model, Eve
     ZIRK_ASSERT_TEXT(model.mMasterTrack, "model->masterTrack().isValid()", ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT_TEXT(parent || model.mSnapshot || model.mInputBus, "model->inputBus().isValid()",
                      ZIRK_ERR_BAD_ARGUMENT);
+    const EventContainer *container = system.findContainer(model.mID);
+    ZIRK_REQUIRE(!container || !container->mIsLeaving, ZIRK_ERR_NOT_FOUND);
     Owned<EventInstance> made = make<EventInstance>(system, model, *timeline, parent);
     ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
     const MemoryTracking::ThreadOwnerScope owner(made.get());

@@ -12,7 +12,9 @@
 
 ZIRK_RESULT EventInstance::setVolume(float volume)
 {
-    return mMasterTrack->setVolume(volume);
+    ZIRK_TRY(mMasterTrack->setVolume(volume));
+    publishFigures(); // what doesn't play is not updated
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::applyPitch()
@@ -22,7 +24,11 @@ ZIRK_RESULT EventInstance::applyPitch()
 
 ZIRK_RESULT EventInstance::setAPIPitch(float pitch)
 {
-    return std::exchange(mAPIPitch, pitch) == pitch ? ZIRK_OK : applyPitch();
+    if (std::exchange(mAPIPitch, pitch) == pitch)
+        return ZIRK_OK;
+    ZIRK_TRY(applyPitch());
+    publishFigures();
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::setReverbLevel(int instance, float level)

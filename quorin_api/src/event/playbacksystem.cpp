@@ -185,14 +185,18 @@ ZIRK_RESULT PlaybackSystem::createEventInstance(const Ref<EventModel> &id, Event
     return ZIRK_OK;
 }
 
+// What a host makes in the callbacks of those that go has time until the next pass.
 void PlaybackSystem::destroyReleasedEvents(bool all)
 {
+    const uint32_t newest = mInstanceSerial;
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
         for (EventInstance *event = container->value->mInstances.first(); event;)
         {
             EventInstance *next = container->value->mInstances.next(event);
             const bool isNested = event->parentStage(); // it goes with its instrument
-            if (!isNested && (all || (event->isReleased() && event->state() == EventInstance::State::Stopped)))
+            const bool isNew = int32_t(event->serial() - newest) > 0;
+            if (!isNested && !isNew &&
+                (all || (event->isReleased() && event->state() == EventInstance::State::Stopped)))
             {
                 PoolDelete()(event);
                 next = container->value->mInstances.first(); // others may have gone with it
@@ -238,13 +242,16 @@ BankTag PlaybackSystem::bankTagOf(const EventModel &model)
 
 void PlaybackSystem::releaseAllEvents()
 {
+    LocalArray<EventInstance *, 64> events; // callbacks may make others
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
         for (EventInstance *event : container->value->mInstances)
             if (!event->parentStage())
-            {
-                event->release();
-                event->stop(StopMode_Immediate);
-            }
+                ZIRK_CHECK(events.pushBack(event) == ZIRK_OK);
+    for (EventInstance *event : events)
+    {
+        event->release();
+        event->stop(StopMode_Immediate);
+    }
 }
 
 ZIRK_RESULT PlaybackSystem::getEventInstancesForBus(const BusInstance &bus, DynamicArray<EventInstance *> &events) const
@@ -357,6 +364,7 @@ void PlaybackSystem::onModelLeaving(ModelBase &model)
         EventContainer *container = findContainer(model.mID);
         if (!container)
             return;
+        container->mIsLeaving = true;
         while (EventInstance *event = container->mInstances.first())
         {
             if (event->shadow() && !event->isReleased())
