@@ -1,4 +1,5 @@
-// Every function that a host may look up is there, under both prefixes.
+// Every function that a host may look up is there: those of the engine under two prefixes, those of the event runtime
+// under one.
 #include <gtest/gtest.h>
 
 #include "zirk.h"
@@ -10,12 +11,13 @@
 #include <string>
 #include <unistd.h>
 
-static std::vector<std::string> names()
+static std::vector<std::string> names(bool ofEvents = false)
 {
     std::vector<std::string> all;
     std::ifstream file(ZIRK_TEST_DATA "/exports.txt");
     for (std::string name; std::getline(file, name);)
-        all.push_back(name);
+        if (name.starts_with("Quorin_") == ofEvents)
+            all.push_back(name);
     return all;
 }
 
@@ -31,6 +33,27 @@ TEST(Exports, EveryFunctionExistsTwice)
     for (const std::string &name : names())
         for (const std::string prefix : {"ZIRK_", "ZIRK5_"})
             EXPECT_TRUE(dlsym(RTLD_DEFAULT, (prefix + name).c_str())) << prefix << name;
+}
+
+TEST(Exports, EveryFunctionOfTheEventRuntimeAnswersWithoutAnObject)
+{
+    ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
+    ASSERT_EQ(names(true).size(), 192u);
+    // Nobody reads arguments that a function doesn't have.
+    using Function = ZIRK_RESULT (*)(void *handle, void *, void *, void *, void *, void *);
+    for (const std::string &name : names(true))
+    {
+        void *function = dlsym(RTLD_DEFAULT, ("ZIRK_" + name).c_str());
+        ASSERT_TRUE(function) << name;
+        const ZIRK_RESULT result =
+            reinterpret_cast<Function>(function)(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+        if (name.ends_with("_IsValid"))
+            EXPECT_EQ(int(result), 0) << name;
+        else
+            EXPECT_TRUE(result == ZIRK_ERR_BAD_HANDLE || result == ZIRK_ERR_BAD_ARGUMENT ||
+                        result == ZIRK_ERR_NOT_BUILT)
+                << name << ": " << result;
+    }
 }
 
 // A second engine in one process, as two plugins of one host have, which ends later than the library: in the child,

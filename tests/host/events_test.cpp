@@ -1,0 +1,321 @@
+// What a host of the event runtime relies on, whether the runtime has threads of its own or works in the host's update.
+#include "event_host.h"
+
+#include <fstream>
+#include <thread>
+
+namespace
+{
+class Events : public testing::TestWithParam<ZIRK_QUORIN_INITFLAGS>
+{
+protected:
+    void SetUp() override
+    {
+        ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
+        system = createRuntime(GetParam());
+    }
+    void TearDown() override
+    {
+        EXPECT_EQ(ZIRK_Quorin_System_Release(system), ZIRK_OK);
+        EXPECT_EQ(allocatedBytes(), 0);
+    }
+
+    ZIRK_QUORIN_BANK *load(const World &bank, ZIRK_RESULT expected = ZIRK_OK)
+    {
+        ZIRK_QUORIN_BANK *loaded = nullptr;
+        EXPECT_EQ(loadBank(system, bank.bytes(), &loaded), expected);
+        return loaded;
+    }
+    ZIRK_QUORIN_EVENTDESCRIPTION *event(uint32_t number, ZIRK_RESULT expected = ZIRK_OK)
+    {
+        const ZIRK_GUID id = guid(number);
+        ZIRK_QUORIN_EVENTDESCRIPTION *event = nullptr;
+        EXPECT_EQ(ZIRK_Quorin_System_GetEventByID(system, &id, &event), expected);
+        return event;
+    }
+    ZIRK_QUORIN_EVENTINSTANCE *create(uint32_t number)
+    {
+        ZIRK_QUORIN_EVENTINSTANCE *instance = nullptr;
+        EXPECT_EQ(ZIRK_Quorin_EventDescription_CreateInstance(event(number), &instance), ZIRK_OK);
+        return instance;
+    }
+    void settle() { EXPECT_EQ(ZIRK_Quorin_System_FlushCommands(system), ZIRK_OK); }
+
+    ZIRK_QUORIN_SYSTEM *system = nullptr;
+};
+INSTANTIATE_TEST_SUITE_P(Modes, Events, testing::Values(0x0, 0x14));
+
+// The value of a getter that has one answer, or of the first of two.
+template <class Value, class Object> Value get(ZIRK_RESULT (*getter)(Object *, Value *), Object *object)
+{
+    Value value = {};
+    EXPECT_EQ(getter(object, &value), ZIRK_OK);
+    return value;
+}
+template <class Value, class Object> Value get(ZIRK_RESULT (*getter)(Object *, Value *, Value *), Object *object)
+{
+    Value value = {}, final = {};
+    EXPECT_EQ(getter(object, &value, &final), ZIRK_OK);
+    return value;
+}
+} // namespace
+
+TEST_P(Events, WhatTheHostSetsItGetsAtOnceAndAfterAnUpdate)
+{
+    const World world;
+    load(world);
+    ZIRK_QUORIN_EVENTINSTANCE *bell = create(World::kBell);
+    ZIRK_QUORIN_BUS *bus = nullptr;
+    ZIRK_QUORIN_VCA *vca = nullptr;
+    ASSERT_EQ(ZIRK_Quorin_System_GetBus(system, "bus:/Music", &bus), ZIRK_OK);
+    ASSERT_EQ(ZIRK_Quorin_System_GetVCA(system, "vca:/All", &vca), ZIRK_OK);
+    const ZIRK_3D_ATTRIBUTES place = {{1, 2, 3}, {4, 5, 6}, {0, 0, 1}, {0, 1, 0}};
+    const auto wind = world.parameterID(world.wind), weather = world.parameterID(world.weather);
+
+    const ZIRK_RESULT results[] = {
+        ZIRK_Quorin_EventInstance_SetVolume(bell, 0.5f),
+        ZIRK_Quorin_EventInstance_SetPitch(bell, 2),
+        ZIRK_Quorin_EventInstance_SetPaused(bell, 1),
+        ZIRK_Quorin_EventInstance_SetListenerMask(bell, 5),
+        ZIRK_Quorin_EventInstance_SetReverbLevel(bell, 3, 0.25f),
+        ZIRK_Quorin_EventInstance_SetProperty(bell, ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN, 3),
+        ZIRK_Quorin_EventInstance_Set3DAttributes(bell, &place),
+        ZIRK_Quorin_EventInstance_SetParameterByID(bell, wind, 12, 0), // which ends at 10
+        ZIRK_Quorin_EventInstance_SetParameterByNameWithLabel(bell, "season", "Winter", 0),
+        ZIRK_Quorin_System_SetParameterByID(system, weather, 7, 1),
+        ZIRK_Quorin_System_SetNumListeners(system, 2),
+        ZIRK_Quorin_System_SetListenerAttributes(system, 1, &place, nullptr),
+        ZIRK_Quorin_System_SetListenerWeight(system, 1, 0.5f),
+        ZIRK_Quorin_Bus_SetVolume(bus, 0.75f),
+        ZIRK_Quorin_Bus_SetPaused(bus, 1),
+        ZIRK_Quorin_Bus_SetMute(bus, 1),
+        ZIRK_Quorin_VCA_SetVolume(vca, 0.125f),
+    };
+    for (const ZIRK_RESULT &result : results)
+        EXPECT_EQ(result, ZIRK_OK) << &result - results;
+    for (const bool isDone : {false, true})
+    {
+        SCOPED_TRACE(isDone);
+        float value = 0, final = 0;
+        EXPECT_EQ(get(ZIRK_Quorin_EventInstance_GetVolume, bell), 0.5f);
+        EXPECT_EQ(get(ZIRK_Quorin_EventInstance_GetPitch, bell), 2);
+        EXPECT_EQ(get(ZIRK_Quorin_EventInstance_GetPaused, bell), 1);
+        EXPECT_EQ(get(ZIRK_Quorin_EventInstance_GetListenerMask, bell), 5u);
+        EXPECT_EQ(ZIRK_Quorin_EventInstance_GetReverbLevel(bell, 3, &value), ZIRK_OK);
+        EXPECT_EQ(value, 0.25f);
+        EXPECT_EQ(ZIRK_Quorin_EventInstance_GetProperty(bell, ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN, &value), ZIRK_OK);
+        EXPECT_EQ(value, 3);
+        EXPECT_EQ(get(ZIRK_Quorin_EventInstance_Get3DAttributes, bell).velocity.z, 6);
+        EXPECT_EQ(ZIRK_Quorin_EventInstance_GetParameterByName(bell, "Wind", &value, &final), ZIRK_OK);
+        EXPECT_EQ(value, 10);
+        EXPECT_EQ(ZIRK_Quorin_EventInstance_GetParameterByName(bell, "Season", &value, nullptr), ZIRK_OK);
+        EXPECT_EQ(value, 1);
+        EXPECT_EQ(ZIRK_Quorin_System_GetParameterByName(system, "Weather", &value, nullptr), ZIRK_OK);
+        EXPECT_EQ(value, 7);
+        EXPECT_EQ(get(ZIRK_Quorin_System_GetNumListeners, system), 2);
+        ZIRK_3D_ATTRIBUTES listener = {};
+        EXPECT_EQ(ZIRK_Quorin_System_GetListenerAttributes(system, 1, &listener, nullptr), ZIRK_OK);
+        EXPECT_EQ(listener.position.y, 2);
+        EXPECT_EQ(ZIRK_Quorin_System_GetListenerWeight(system, 1, &value), ZIRK_OK);
+        EXPECT_EQ(value, 0.5f);
+        EXPECT_EQ(get(ZIRK_Quorin_Bus_GetVolume, bus), 0.75f);
+        EXPECT_EQ(get(ZIRK_Quorin_Bus_GetPaused, bus), 1);
+        EXPECT_EQ(get(ZIRK_Quorin_Bus_GetMute, bus), 1);
+        EXPECT_EQ(get(ZIRK_Quorin_VCA_GetVolume, vca), 0.125f);
+        settle();
+    }
+}
+
+TEST_P(Events, FilesThatAreNoBanksLeaveNothing)
+{
+    const std::string whole = World().bytes(), path = testing::TempDir() + "zirk_host.bank";
+    std::string newer = whole;
+    newer[20] = newer[24] = 127; // its version, and the oldest reader that understands it
+    const std::pair<std::string, ZIRK_RESULT> files[] = {{whole.substr(0, whole.size() / 2), ZIRK_ERR_FILE_LOAD},
+                                                         {std::string(4096, 'x'), ZIRK_ERR_FORMAT},
+                                                         {"", ZIRK_ERR_FILE_LOAD},
+                                                         {whole, ZIRK_OK},
+                                                         {whole, ZIRK_ERR_BANK_LOADED}};
+    ZIRK_QUORIN_BANK *bank = nullptr;
+    EXPECT_EQ(ZIRK_Quorin_System_LoadBankFile(system, "/no/such.bank", 0, &bank), ZIRK_ERR_FILE_MISSING);
+    for (const auto &[bytes, expected] : files)
+    {
+        std::ofstream(path, std::ios::binary) << bytes;
+        EXPECT_EQ(ZIRK_Quorin_System_LoadBankFile(system, path.c_str(), 0, &bank), expected) << bytes.size();
+        EXPECT_EQ(bank != nullptr, expected == ZIRK_OK);
+    }
+    EXPECT_EQ(get(ZIRK_Quorin_System_GetBankCount, system), 1);
+
+    // A host that doesn't wait keeps the handle of what has failed until it unloads it.
+    ASSERT_EQ(ZIRK_Quorin_System_LoadBankFile(system, "/no/such.bank", ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &bank),
+              ZIRK_OK);
+    ZIRK_Quorin_System_FlushCommands(system);
+    ZIRK_QUORIN_LOADING_STATE state;
+    EXPECT_EQ(ZIRK_Quorin_Bank_GetLoadingState(bank, &state), ZIRK_ERR_FILE_MISSING);
+    EXPECT_EQ(state, ZIRK_QUORIN_LOADING_STATE_ERROR);
+    EXPECT_EQ(ZIRK_Quorin_Bank_Unload(bank), ZIRK_OK);
+    settle();
+    EXPECT_FALSE(ZIRK_Quorin_Bank_IsValid(bank));
+}
+
+TEST_P(Events, WhatTwoBanksShareStaysWithTheLast)
+{
+    // The third one is refused when half of it is there already.
+    World faulty(3);
+    EventItem twice{.number = 400};
+    twice.parameters = {faulty.wind, faulty.wind};
+    faulty.add(twice);
+    ZIRK_QUORIN_BANK *first = load(World(1)), *second = load(World(2));
+    load(faulty, ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_QUORIN_EVENTINSTANCE *drone = create(World::kDrone);
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(drone), ZIRK_OK);
+    settle();
+    EXPECT_EQ(ZIRK_Quorin_Bank_Unload(first), ZIRK_OK);
+    settle();
+    EXPECT_TRUE(ZIRK_Quorin_EventInstance_IsValid(drone));
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(create(World::kTower)), ZIRK_OK);
+    settle();
+    EXPECT_EQ(ZIRK_Quorin_Bank_Unload(second), ZIRK_OK);
+    settle();
+    EXPECT_FALSE(ZIRK_Quorin_EventInstance_IsValid(drone));
+    event(World::kDrone, ZIRK_ERR_NOT_FOUND);
+}
+
+TEST_P(Events, AHostThatNeverUpdatesIsToldAndGoesOnAfterAnUpdate)
+{
+    load(World());
+    ZIRK_QUORIN_EVENTINSTANCE *bell = create(World::kBell);
+    ZIRK_RESULT result = ZIRK_OK;
+    int calls = 0;
+    for (; result == ZIRK_OK && calls < 20'000'000; ++calls)
+        result = ZIRK_Quorin_EventInstance_SetVolume(bell, 0.5f);
+    EXPECT_EQ(result, ZIRK_ERR_NO_MEMORY) << calls;
+    settle();
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_SetVolume(bell, 0.25f), ZIRK_OK);
+    settle();
+    float volume = 0, final = 0;
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_GetVolume(bell, &volume, &final), ZIRK_OK);
+    EXPECT_EQ(final, 0.25f);
+}
+
+namespace
+{
+struct InCallback
+{
+    ZIRK_QUORIN_SYSTEM *system;
+    ZIRK_QUORIN_BANK *bank;
+    std::vector<ZIRK_RESULT> results;
+    int endings = 0;
+};
+InCallback *gHost;
+} // namespace
+
+TEST_P(Events, ACallbackMayDoAnythingButWait)
+{
+    InCallback host{system, load(World()), {}};
+    gHost = &host;
+    const auto callback = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
+    {
+        ZIRK_QUORIN_BANK *bank = nullptr;
+        ZIRK_QUORIN_EVENTDESCRIPTION *event = nullptr;
+        ZIRK_QUORIN_EVENTINSTANCE *other = nullptr;
+        gHost->results = {ZIRK_Quorin_System_Update(gHost->system),
+                          ZIRK_Quorin_System_FlushCommands(gHost->system),
+                          ZIRK_Quorin_System_FlushSampleLoading(gHost->system),
+                          ZIRK_Quorin_System_LoadBankFile(gHost->system, "any", 0, &bank),
+                          ZIRK_Quorin_System_Release(gHost->system),
+                          ZIRK_Quorin_EventInstance_GetDescription(instance, &event),
+                          ZIRK_Quorin_EventDescription_CreateInstance(event, &other),
+                          ZIRK_Quorin_EventInstance_Start(other),
+                          ZIRK_Quorin_Bank_Unload(gHost->bank), // which all of this comes from
+                          ZIRK_Quorin_EventInstance_SetVolume(instance, 0.5f)};
+        return ZIRK_OK;
+    };
+    ZIRK_QUORIN_EVENTINSTANCE *bell = create(World::kBell);
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_SetCallback(bell, callback, ZIRK_QUORIN_EVENT_CALLBACK_STARTED), ZIRK_OK);
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(bell), ZIRK_OK);
+    settle();
+    ZIRK_Quorin_System_FlushSampleLoading(system);
+    std::vector<ZIRK_RESULT> expected(5, ZIRK_ERR_WRONG_THREAD);
+    expected.resize(10, ZIRK_OK);
+    EXPECT_EQ(host.results, expected);
+    settle();
+    EXPECT_FALSE(ZIRK_Quorin_Bank_IsValid(host.bank));
+    EXPECT_FALSE(ZIRK_Quorin_EventInstance_IsValid(bell));
+}
+
+// As a host does that wants something to go on for ever.
+TEST_P(Events, WhatComesBackWhenItEndsStillGoesWithItsBank)
+{
+    InCallback host{system, load(World()), {}};
+    gHost = &host;
+    const auto again = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
+    {
+        ZIRK_QUORIN_EVENTDESCRIPTION *event = nullptr;
+        ZIRK_QUORIN_EVENTINSTANCE *next = nullptr;
+        ++gHost->endings;
+        if (ZIRK_Quorin_EventInstance_GetDescription(instance, &event) == ZIRK_OK &&
+            ZIRK_Quorin_EventDescription_CreateInstance(event, &next) == ZIRK_OK)
+        {
+            ZIRK_Quorin_EventInstance_Start(next);
+            ZIRK_Quorin_EventInstance_Release(next);
+        }
+        return ZIRK_OK;
+    };
+    EXPECT_EQ(ZIRK_Quorin_EventDescription_SetCallback(event(World::kBell), again,
+                                                       ZIRK_QUORIN_EVENT_CALLBACK_STOPPED |
+                                                           ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED),
+              ZIRK_OK);
+    ZIRK_QUORIN_EVENTINSTANCE *bell = create(World::kBell);
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(bell), ZIRK_OK);
+    settle();
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_Stop(bell, ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_Release(bell), ZIRK_OK);
+    settle();
+    EXPECT_GE(host.endings, 2);
+    EXPECT_EQ(ZIRK_Quorin_System_UnloadAll(system), ZIRK_OK);
+    settle();
+    EXPECT_EQ(get(ZIRK_Quorin_System_GetBankCount, system), 0);
+}
+
+// Asks for the same bank, and for another one, when it hears that one goes.
+TEST_P(Events, BanksMayBeUnloadedWhileOneGoes)
+{
+    InCallback host{system, load(World(1)), {}};
+    ZIRK_QUORIN_BANK *other = load(World(2));
+    gHost = &host;
+    host.results.push_back(ZIRK_OK);
+    const auto onSystem = [](ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, void *bank, void *second)
+    {
+        ++gHost->endings;
+        ZIRK_Quorin_Bank_Unload(static_cast<ZIRK_QUORIN_BANK *>(bank));
+        ZIRK_Quorin_Bank_Unload(static_cast<ZIRK_QUORIN_BANK *>(second));
+        return ZIRK_OK;
+    };
+    EXPECT_EQ(ZIRK_Quorin_System_SetUserData(system, other), ZIRK_OK);
+    EXPECT_EQ(ZIRK_Quorin_System_SetCallback(system, onSystem, ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED), ZIRK_OK);
+    EXPECT_EQ(ZIRK_Quorin_Bank_Unload(host.bank), ZIRK_OK);
+    settle();
+    settle();
+    EXPECT_EQ(host.endings, 2);
+    EXPECT_EQ(get(ZIRK_Quorin_System_GetBankCount, system), 0);
+}
+
+TEST_P(Events, RuntimesLiveSideBySide)
+{
+    std::vector<ZIRK_QUORIN_SYSTEM *> others;
+    for (int i = 0; i < 3; ++i)
+        others.push_back(createRuntime(GetParam()));
+    load(World());
+    ZIRK_QUORIN_EVENTINSTANCE *bell = create(World::kBell);
+    const ZIRK_GUID id = guid(World::kBell);
+    ZIRK_QUORIN_EVENTDESCRIPTION *event = nullptr;
+    EXPECT_EQ(ZIRK_Quorin_System_GetEventByID(others[0], &id, &event), ZIRK_ERR_NOT_FOUND);
+    for (ZIRK_QUORIN_SYSTEM *other : others)
+    {
+        EXPECT_EQ(ZIRK_Quorin_System_Release(other), ZIRK_OK);
+        EXPECT_EQ(ZIRK_Quorin_System_Release(other), ZIRK_ERR_BAD_HANDLE);
+    }
+    settle();
+    EXPECT_TRUE(ZIRK_Quorin_EventInstance_IsValid(bell));
+}
