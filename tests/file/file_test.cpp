@@ -39,7 +39,8 @@ std::string writeTemporary(const Bytes &bytes)
 {
     const std::string path = testing::TempDir() + "zirk_file_test.bin";
     FILE *file = fopen(path.c_str(), "wb");
-    fwrite(bytes.data(), 1, bytes.size(), file);
+    if (!bytes.empty())
+        fwrite(bytes.data(), 1, bytes.size(), file);
     fclose(file);
     return path;
 }
