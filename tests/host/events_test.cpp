@@ -234,8 +234,12 @@ TEST_P(Events, ACallbackMayDoAnythingButWait)
     ZIRK_QUORIN_EVENTINSTANCE *bell = create(World::kBell);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_SetCallback(bell, callback, ZIRK_QUORIN_EVENT_CALLBACK_STARTED), ZIRK_OK);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(bell), ZIRK_OK);
-    settle();
     ZIRK_Quorin_System_FlushSampleLoading(system);
+    for (int i = 0; i < 2000 && host.results.empty(); ++i) // it starts when its sounds are there
+    {
+        settle();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
     std::vector<ZIRK_RESULT> expected(5, ZIRK_ERR_WRONG_THREAD);
     expected.resize(10, ZIRK_OK);
     EXPECT_EQ(host.results, expected);
