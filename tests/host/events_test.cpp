@@ -3,6 +3,7 @@
 
 #include <fstream>
 #include <thread>
+#include <unistd.h>
 
 namespace
 {
@@ -128,7 +129,8 @@ TEST_P(Events, WhatTheHostSetsItGetsAtOnceAndAfterAnUpdate)
 
 TEST_P(Events, FilesThatAreNoBanksLeaveNothing)
 {
-    const std::string whole = World().bytes(), path = testing::TempDir() + "zirk_host.bank";
+    const std::string whole = World().bytes();
+    const std::string path = testing::TempDir() + "zirk_host" + std::to_string(getpid()) + ".bank"; // of this run
     std::string newer = whole;
     newer[20] = newer[24] = 127; // its version, and the oldest reader that understands it
     const std::pair<std::string, ZIRK_RESULT> files[] = {{whole.substr(0, whole.size() / 2), ZIRK_ERR_FILE_LOAD},
