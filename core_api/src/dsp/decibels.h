@@ -1,4 +1,4 @@
-// Levels as factors and back. -80 dB counts as silence.
+// Levels as factors and back. -80 dB counts as silence, as does what is no number.
 #pragma once
 #include <cmath>
 
@@ -6,9 +6,9 @@ constexpr float kSilenceDb = -80;
 
 inline float decibelsToLinear(float decibels)
 {
-    return decibels <= kSilenceDb ? 0 : std::pow(10.0f, decibels * 0.05f);
+    return decibels > kSilenceDb ? std::pow(10.0f, decibels * 0.05f) : 0;
 }
 inline float linearToDecibels(float level)
 {
-    return level <= 0 ? kSilenceDb : 20 * std::log10(level);
+    return level > 0 ? 20 * std::log10(level) : kSilenceDb;
 }

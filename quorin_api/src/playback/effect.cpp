@@ -1,9 +1,10 @@
 #include "playback/effect.h"
 #include "core/threadsafe.h"
+#include "dsp/decibels.h"
 #include "dsp/dspi.h"
 #include "model/registry.h"
-#include "playback/effect_sidechain.h"
 #include "playback/effect_send.h"
+#include "playback/effect_sidechain.h"
 #include "playback/effect_unit.h"
 #include "playback/instancefactory.h"
 #include "playback/playbackcore.h"
@@ -116,15 +117,10 @@ DynamicArray<EffectInstance *> &EffectInstance::sideChainEffects() const
     return mPlace.event ? mPlace.event->sideChainEffects() : mCore.mSideChainEffects;
 }
 
-static float toFactor(float decibels)
-{
-    return decibels > -80 ? std::pow(10.0f, decibels * 0.05f) : 0;
-}
-
 ZIRK_RESULT EffectInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float value)
 {
     const bool hasLevels = mModel.mFlags & EffectModel::SeparateLevels;
-    const float factor = toFactor(value);
+    const float factor = decibelsToLinear(value);
     if (index == PropertyIndex::Mix)
     {
         const float wet = std::clamp(value * 0.01f, 0.0f, 1.0f), dry = 1 - wet;

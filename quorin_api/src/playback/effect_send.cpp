@@ -1,4 +1,5 @@
 #include "playback/effect_send.h"
+#include "dsp/decibels.h"
 #include "playback/bus.h"
 #include "playback/playbackcore.h"
 #include "zirk_units.h"
@@ -43,6 +44,6 @@ ZIRK_RESULT SendEffectInstance::setMuted(bool muted)
 
 ZIRK_RESULT SendEffectInstance::applyLevel()
 {
-    const float gain = !mIsMuted && mLevel > -80 ? std::pow(10.0f, mLevel * 0.05f) : 0;
+    const float gain = mIsMuted ? 0 : decibelsToLinear(mLevel);
     return mDSP->setParameterFloat(ZIRK_DSP_SEND_SEND_LEVEL, gain);
 }

@@ -1,13 +1,7 @@
 #include "playback/effect_sidechain.h"
+#include "dsp/decibels.h"
 #include "playback/playbackcore.h"
 #include "zirk_units.h"
-
-#include <cmath>
-
-static float toFactor(float decibels)
-{
-    return decibels > -80 ? std::pow(10.0f, decibels * 0.05f) : 0;
-}
 
 static SideChainEffectInstance *asSideChain(EffectInstance *effect)
 {
@@ -68,7 +62,7 @@ ZIRK_RESULT SideChainEffectInstance::connectTarget(EffectInstance &target)
     // Made with its level, so that it doesn't start too loud.
     ZIRK::DSPConnection *connection;
     ZIRK_TRY(mCore.mSystem->createDSPConnection(ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN, &connection));
-    ZIRK_TRY(connection->setMix(toFactor(mLevel)));
+    ZIRK_TRY(connection->setMix(decibelsToLinear(mLevel)));
     ZIRK_TRY(target.dsp()->addInputPreallocated(mDSP, &connection));
     return mTargets.pushBack({&target, connection});
 }
@@ -106,7 +100,7 @@ ZIRK_RESULT SideChainEffectInstance::onOwnPropertyChanged(uint32_t index, float 
     ZIRK_ASSERT_TEXT(index == PropertyIndex::Volume, "false", ZIRK_ERR_INTERNAL_FAULT);
     mLevel = value;
     for (const Target &target : mTargets)
-        ZIRK_TRY(target.connection->setMix(toFactor(value)));
+        ZIRK_TRY(target.connection->setMix(decibelsToLinear(value)));
     return ZIRK_OK;
 }
 
@@ -129,9 +123,8 @@ ZIRK_RESULT SpectralSideChainEffectInstance::createDSP()
 
 ZIRK_RESULT SpectralSideChainEffectInstance::connect()
 {
-    for (const uint32_t index :
-         {uint32_t(PropertyIndex::Volume), uint32_t(PropertyIndex::AnalysisMinimum),
-          uint32_t(PropertyIndex::AnalysisMaximum)})
+    for (const uint32_t index : {uint32_t(PropertyIndex::Volume), uint32_t(PropertyIndex::AnalysisMinimum),
+                                 uint32_t(PropertyIndex::AnalysisMaximum)})
         ZIRK_TRY(resetProperty(index));
     return sideChainEffects().pushBack(this);
 }

@@ -1,21 +1,10 @@
 #include "playback/modulator_sidechain.h"
+#include "dsp/decibels.h"
 #include "playback/effect_sidechain.h"
 #include "playback/playbackcore.h"
 #include "playback/playingevent.h"
 
 #include <cmath>
-
-constexpr float kSilence = -80; // dB
-
-static float toFactor(float decibels)
-{
-    return decibels > kSilence ? std::pow(10.0f, decibels * 0.05f) : 0;
-}
-
-static float toDecibels(float factor)
-{
-    return factor > 0 ? 20 * std::log10(factor) : kSilence;
-}
 
 // --- What both kinds share.
 
@@ -82,7 +71,7 @@ ZIRK_RESULT SideChainModulatorInstance::measure(float &position)
         ZIRK_DSP_METERING_INFO levels = {};
         if (sideChain->dsp()->getMeteringInfo(nullptr, &levels) != ZIRK_OK || levels.numsamples == 0)
             continue; // it has measured nothing yet
-        const float gain = toFactor(sideChain->level());
+        const float gain = decibelsToLinear(sideChain->level());
         for (int i = 0; i < levels.numchannels; ++i)
         {
             peak = std::max(peak, gain * levels.peaklevel[i]);
@@ -90,7 +79,7 @@ ZIRK_RESULT SideChainModulatorInstance::measure(float &position)
         }
     }
     const float range = model.mMaximumLevel - model.mMinimumLevel;
-    const float level = toDecibels(model.mUseRMS ? std::sqrt(power) : peak);
+    const float level = linearToDecibels(model.mUseRMS ? std::sqrt(power) : peak);
     position = range > 0 ? (level - model.mMinimumLevel) / range : 0;
     return ZIRK_OK;
 }
@@ -114,7 +103,7 @@ static ZIRK_RESULT eachAnalyser(const DynamicArray<EffectInstance *> &effects, c
         if (isIdle)
             continue;
         ZIRK_TRY(sideChain->dsp()->getParameterFloat(parameter, &value, nullptr, 0));
-        visit(value, toFactor(sideChain->level()));
+        visit(value, decibelsToLinear(sideChain->level()));
     }
     return ZIRK_OK;
 }
@@ -124,7 +113,7 @@ ZIRK_RESULT SpectralSideChainModulatorInstance::measureLevel(float &decibels)
     float power = 0;
     ZIRK_TRY(eachAnalyser(effects(), mModel, ZIRK_DSP_FFT_RMS,
                           [&](float level, float gain) { power += gain * gain * level * level; }));
-    decibels = toDecibels(std::sqrt(power));
+    decibels = linearToDecibels(std::sqrt(power));
     return ZIRK_OK;
 }
 

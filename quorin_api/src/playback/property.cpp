@@ -1,4 +1,5 @@
 #include "playback/property.h"
+#include "dsp/decibels.h"
 #include "model/curve.h"
 #include "model/modulator.h"
 #include "playback/automation.h"
@@ -10,7 +11,7 @@
 
 float decibelsToLevel(float decibels)
 {
-    return decibels > -80 ? std::pow(10.0f, std::min(decibels, 10.0f) * 0.05f) : 0;
+    return decibelsToLinear(std::min(decibels, 10.0f));
 }
 
 float semitonesToPitch(float semitones)

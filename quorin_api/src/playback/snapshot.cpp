@@ -1,4 +1,5 @@
 #include "playback/snapshot.h"
+#include "dsp/decibels.h"
 #include "model/curve.h"
 #include "playback/instancefactory.h"
 
@@ -128,8 +129,7 @@ ZIRK_RESULT SnapshotManager::update()
         IntrusiveList<SnapshotInstance>::unlink(snapshot);
         markEntriesDirty(snapshot->snapshotModel());
         auto place = mSnapshots.begin();
-        while (place != mSnapshots.end() &&
-               (*place)->snapshotModel().mPriority <= snapshot->snapshotModel().mPriority)
+        while (place != mSnapshots.end() && (*place)->snapshotModel().mPriority <= snapshot->snapshotModel().mPriority)
             ++place;
         ZIRK_TRY(place == mSnapshots.end() ? mSnapshots.pushBack(snapshot) : mSnapshots.insertBefore(place, snapshot));
     }
@@ -170,17 +170,15 @@ ZIRK_RESULT SnapshotManager::recalculateProperty(PlaybackProperty &property)
 
 namespace
 {
-constexpr float kSilenceDb = -80;
-
 float toFactor(const PlaybackProperty &property, float value)
 {
     if (property.mapping())
         value = property.mapping()->transform(value);
-    return value > kSilenceDb ? std::pow(10.0f, value * 0.05f) : 0;
+    return decibelsToLinear(value);
 }
 float fromFactor(const PlaybackProperty &property, float factor)
 {
-    const float value = factor > 0 ? 20 * std::log10(factor) : kSilenceDb;
+    const float value = linearToDecibels(factor);
     return property.mapping() ? property.mapping()->inverseTransform(value) : value;
 }
 } // namespace
