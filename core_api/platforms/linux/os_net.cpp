@@ -253,7 +253,7 @@ static ZIRK_RESULT startListening(int socket, uint16_t port, bool nonBlocking)
     sockaddr_in address = {};
     address.sin_family = AF_INET;
     address.sin_port = htons(port);
-    address.sin_addr.s_addr = htonl(INADDR_ANY);
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     const bool bound = bind(socket, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0;
     if (bound && listen(socket, kBacklog) == 0)
         return ZIRK_OK;
@@ -366,6 +366,12 @@ ZIRK_RESULT ZIRK_OS_Net_Write(ZIRK_OS_SOCKET socket, const void *buff, unsigned 
 ZIRK_RESULT ZIRK_OS_Net_WaitForData(ZIRK_OS_SOCKET socket, unsigned int timeoutMs)
 {
     return waitFor(socket, POLLIN, timeoutMs);
+}
+
+void ZIRK_OS_Net_Disconnect(ZIRK_OS_SOCKET socket);
+void ZIRK_OS_Net_Disconnect(ZIRK_OS_SOCKET socket)
+{
+    shutdown(socket, SHUT_RDWR);
 }
 
 ZIRK_RESULT ZIRK_OS_Net_Close(ZIRK_OS_SOCKET socket)

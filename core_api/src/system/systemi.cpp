@@ -10,6 +10,7 @@
 #include "dsp/expandingpool.h"
 #include "dsp/object3d.h"
 #include "output/output.h"
+#include "profile/profile.h"
 #include "runtime/global.h"
 #include "runtime/live_objects.h"
 #include "runtime/memory_tracking.h"
@@ -142,6 +143,8 @@ ZIRK_RESULT SystemI::initInternal(int maxchannels, void *extradriverdata)
         ZIRK_TRY(mStreamThread.initThread("ZIRK stream thread", streamThread, this, ZIRK_THREAD_TYPE_STREAM, false,
                                           kStreamThreadSleepMs, this, true));
     ZIRK_TRY(initCodecPools());
+    if (mInitFlags & ZIRK_INIT_PROFILE_ENABLE)
+        ZIRK_TRY(initProfile());
     ZIRK_TRY(mOutput->start());
     mInitialized = true;
     return ZIRK_OK;
@@ -205,6 +208,11 @@ ZIRK_RESULT SystemI::initCodecPools()
     return DSPCodecPoolRegister(CODEC_KIND_PCM, nullptr, mSoftwareChannels, kPooledChannels);
 }
 
+ZIRK_RESULT SystemI::initProfile()
+{
+    return Profile::create(&mProfile, true, mAdvancedSettings.profilePort);
+}
+
 // ------------------------------------------------------------------------------------------------ close
 
 ZIRK_RESULT SystemI::close()
@@ -228,6 +236,8 @@ ZIRK_RESULT SystemI::requireNotSuspended(const char *function)
 // the system as it is then.
 ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
 {
+    if (mProfile)
+        mProfile->stop(); // background threads may wait for a tool's file
     AsyncThread::endWorkFor(this);
 
     SystemCrit lock(this, CRIT_API);
@@ -251,6 +261,8 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     mStreamThread.closeThread();
     if (mOutput)
         mOutput->stop();
+    if (mProfile)
+        std::exchange(mProfile, nullptr)->release();
     mSpeakerMode = mHostSpeakerMode; // another device may have other speakers
     mSpeakerModeChannels = mHostSpeakerModeChannels;
 

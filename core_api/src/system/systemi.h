@@ -13,6 +13,7 @@
 
 class DSPConnectionI;
 class File;
+class Profile;
 struct OutputDescription;
 struct RecordInfo;
 struct ZIRK_CODEC_DESCRIPTION;
@@ -229,12 +230,14 @@ public:
     int mOutputType = 0; // ZIRK_OUTPUTTYPE and plugin handle of mOutput
     uint32_t mOutputHandle = 0;
     char mPluginPath[256] = {};
+    Profile *mProfile = nullptr; // the link to tools, where the host wants it
 
 private:
     ZIRK_RESULT initInternal(int maxchannels, void *extradriverdata);
     ZIRK_RESULT initOutput(void *extradriverdata);
     ZIRK_RESULT initChannels(int maxchannels);
     ZIRK_RESULT initCodecPools();
+    ZIRK_RESULT initProfile();
     ZIRK_RESULT requireNotSuspended(const char *function);
     ZIRK_RESULT closeInternal(bool afterFailedInit);
     ZIRK_RESULT releaseHostUnits();

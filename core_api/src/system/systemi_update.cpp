@@ -5,6 +5,7 @@
 #include "dsp/dsp_metering.h"
 #include "dsp/dspi.h"
 #include "output/output.h"
+#include "profile/profile.h"
 #include "sound/soundgroupi.h"
 #include "sound/stream.h"
 #include "system/systemi.h"
@@ -53,6 +54,8 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     updateMetering();
     ZIRK_TRY(flushDSPReleaseList());
     updatePendingParameters();
+    if (mProfile)
+        mProfile->update();
 
     mUpdateMeter.stampOut(kMeterSmoothing);
     callSystemCallback(ZIRK_SYSTEM_CALLBACK_POSTUPDATE);

@@ -1,0 +1,307 @@
+#include "profile/profile.h"
+#include "file/net.h"
+#include "profile/profile_client.h"
+
+constexpr uint32_t kListenPauseMs = 5000; // after a failure
+
+// What goes wrong with a tool is logged, and the game goes on.
+static void tolerate(ZIRK_RESULT result, int line = __builtin_LINE())
+{
+    if (result != ZIRK_OK)
+        trace(result, __FILE__, line);
+}
+
+// --- Life
+
+ZIRK_RESULT Profile::create(Profile **profile, bool listen, uint16_t port)
+{
+    ZIRK_REQUIRE(profile, ZIRK_ERR_BAD_ARGUMENT);
+    *profile = nullptr;
+    Owned<Profile> made = make<Profile>(listen, port);
+    ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(made->mLock.create());
+    ZIRK_TRY(ZIRK_Net_Init());
+    *profile = made.release();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Profile::release()
+{
+    close();
+    while (ProfileModule *module = mModules.first())
+    {
+        mModules.unlink(module);
+        tolerate(module->release());
+    }
+    Owned<Profile>{this};
+    return ZIRK_Net_Shutdown();
+}
+
+void Profile::stop()
+{
+    mStopped = true;
+    disconnectAll();
+}
+
+void Profile::close()
+{
+    stop();
+    while (ProfileClient *client = nextClient(nullptr))
+        removeClient(client);
+    ZIRK_OS_Net_Close(std::exchange(mSocket, ZIRK_OS_NO_SOCKET));
+}
+
+// --- Modules
+
+ZIRK_RESULT Profile::registerModule(ProfileModule *module)
+{
+    ZIRK_REQUIRE(module, ZIRK_ERR_BAD_ARGUMENT);
+    CritScope lock(mLock);
+    ZIRK_TRY(mModules.pushBack(module));
+    ZIRK_ASSERT_TEXT(mClients.isEmpty(), "mClientHead.isEmpty()", ZIRK_ERR_INTERNAL_FAULT);
+    return ZIRK_OK;
+}
+
+ProfileModule *Profile::findModule(uint8_t type) const
+{
+    for (ProfileModule *module : mModules)
+        if (module->getDataType() == type)
+            return module;
+    return nullptr;
+}
+
+ProfileModule *Profile::findAsyncReadModule(uint8_t type) const
+{
+    ProfileModule *const module = findModule(type);
+    return module && module->asyncPacketLimit() ? module : nullptr;
+}
+
+ZIRK_RESULT Profile::clientStartRequestingDataAsync(ProfileClient *client, ProfileDataType type)
+{
+    ProfileModule *const module = findModule(type.type);
+    return module ? module->clientStartRequestingDataAsync(client, type) : ZIRK_OK;
+}
+
+ZIRK_RESULT Profile::clientStopRequestingDataAsync(ProfileClient *client, ProfileDataType type)
+{
+    ProfileModule *const module = findModule(type.type);
+    return module ? module->clientStopRequestingDataAsync(client, type) : ZIRK_OK;
+}
+
+// --- The pass
+
+void Profile::update()
+{
+    if (mIsUpdating) // a module has called the host, who updates again
+        return;
+    mIsUpdating = true;
+    if (isListening() && (mSocket != ZIRK_OS_NO_SOCKET || startListening()))
+        acceptClient();
+    if (ProfileClient *client = nextClient(nullptr))
+    {
+        for (ProfileModule *module : mModules)
+            writePackets(*module);
+        while (client)
+        {
+            ProfileClient *const next = nextClient(client);
+            if (client->hasEnded())
+                removeClient(client);
+            else
+                readPackets(*client);
+            client = next;
+        }
+    }
+    mIsUpdating = false;
+}
+
+// Only this thread takes any out.
+ProfileClient *Profile::nextClient(const ProfileClient *client)
+{
+    CritScope lock(mLock);
+    return client ? mClients.next(client) : mClients.first();
+}
+
+bool Profile::startListening()
+{
+    uint32_t now;
+    ZIRK_OS_Time_GetMs(&now);
+    if (mHasFailed && now - mFailedMs < kListenPauseMs)
+        return false;
+    mHasFailed = ZIRK_OS_Net_Listen(mPort, true, &mSocket) != ZIRK_OK;
+    mFailedMs = now;
+    if (!mHasFailed)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "Profile", "update", "Profiler listening on port: %d\n", mPort);
+    return !mHasFailed;
+}
+
+void Profile::acceptClient()
+{
+    ZIRK_OS_SOCKET socket;
+    const ZIRK_RESULT result = ZIRK_OS_Net_Accept(mSocket, false, &socket);
+    if (result == ZIRK_OK)
+        tolerate(addClient(socket));
+    else if (result != ZIRK_ERR_NET_PENDING)
+        ZIRK_OS_Net_Close(std::exchange(mSocket, ZIRK_OS_NO_SOCKET));
+}
+
+ZIRK_RESULT Profile::addClient(ZIRK_OS_SOCKET socket)
+{
+    Owned<ProfileClient> made = make<ProfileClient>(this);
+    if (!made)
+        ZIRK_OS_Net_Close(socket);
+    ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(made->init(socket));
+    ProfileClient *const client = made.release();
+    {
+        CritScope lock(mLock);
+        mClients.pushBack(client);
+        if (mStopped)
+            client->markDead();
+    }
+    for (ProfileModule *module : mModules)
+        tolerate(module->clientConnected(client));
+    return ZIRK_OK;
+}
+
+void Profile::removeClient(ProfileClient *client)
+{
+    for (ProfileModule *module : mModules)
+        tolerate(module->clientDisconnected(client));
+    {
+        CritScope lock(mLock);
+        mClients.unlink(client);
+    }
+    Owned<ProfileClient>{client};
+}
+
+void Profile::writePackets(ProfileModule &module)
+{
+    while (isDue(module.getPendingDataType()))
+    {
+        ProfilePacketWriter writer(this);
+        const ZIRK_RESULT result = module.writePackets(writer);
+        if (result == ZIRK_ERR_NET_PENDING)
+            return;
+        tolerate(result);
+        if (result != ZIRK_OK || writer.mWriteCount == 0)
+            return;
+    }
+}
+
+// Peers that want the same wait for each other.
+bool Profile::isDue(ProfileDataType type)
+{
+    if (type.type == ZIRK_PROFILE_DATATYPE_NONE)
+        return false;
+    CritScope lock(mLock);
+    bool isWanted = false;
+    for (const ProfileClient *client : mClients)
+        if (client->isDataTypeRequested(type))
+        {
+            isWanted = true;
+            if (!client->isReadyToSend(type))
+                return false;
+        }
+    return isWanted;
+}
+
+// What comes meanwhile is for the next pass: no peer can keep this one going.
+void Profile::readPackets(ProfileClient &client)
+{
+    for (int left = client.receivedPackets(); left > 0 && !client.isDead(); --left)
+    {
+        const OwnedPacket packet = client.receivePacket();
+        ProfileModule *const module = packet ? findModule(packet->mPacket.type) : nullptr;
+        if (module)
+            module->readPacket(&packet->mPacket, &client);
+    }
+}
+
+// --- Sending
+
+ZIRK_RESULT ProfilePacketWriter::writePacket(const ProfilePacketHeader *packet, ProfileClient *client)
+{
+    ZIRK_ASSERT(mWriteCount < MAX_WRITES, ZIRK_ERR_INTERNAL_FAULT);
+    const ZIRK_RESULT result = mProfile->offerPacket(packet, client);
+    if (result == ZIRK_OK)
+        ++mWriteCount;
+    return result;
+}
+
+ZIRK_RESULT Profile::offerPacket(const ProfilePacketHeader *packet, ProfileClient *only)
+{
+    ZIRK_ASSERT(packet, ZIRK_ERR_INTERNAL_FAULT);
+    CritScope lock(mLock);
+    const auto isWantedBy = [&](const ProfileClient *client) {
+        return only ? client == only : client->isDataTypeRequested({packet->type, packet->subtype});
+    };
+    for (const ProfileClient *client : mClients)
+        ZIRK_REQUIRE(!isWantedBy(client) || client->hasRoomFor(*packet), ZIRK_ERR_NET_PENDING);
+    for (ProfileClient *client : mClients)
+        if (isWantedBy(client))
+        {
+            const ZIRK_RESULT result = client->writePacket(packet);
+            if (result == ZIRK_ERR_NO_MEMORY) // it would miss something that others have got
+                client->markDead();
+            else
+                ZIRK_TRY(result);
+        }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Profile::sendPacket(const ProfilePacketHeader *packet, ProfileClient *client)
+{
+    CritScope lock(mLock);
+    return mClients.contains(client) ? client->writePacket(packet) : ZIRK_OK;
+}
+
+ZIRK_RESULT Profile::requestDataType(ProfileDataType type, uint32_t intervalMs, ProfileClient *client)
+{
+    struct
+    {
+        ProfilePacketHeader header;
+        ProfileDataType type;
+        uint16_t interval[2]; // one number, which stands at an odd place
+    } const packet = {
+        {.size = 18, .type = ZIRK_PROFILE_DATATYPE_CONTROL}, type, {uint16_t(intervalMs), uint16_t(intervalMs >> 16)}};
+    return sendPacket(&packet.header, client);
+}
+
+bool Profile::isDataTypeRequested(ProfileDataType type)
+{
+    CritScope lock(mLock);
+    for (const ProfileClient *client : mClients)
+        if (client->isDataTypeRequested(type))
+            return true;
+    return false;
+}
+
+// --- Connections
+
+ZIRK_RESULT Profile::connect(uint16_t port, const char *host, uint32_t timeoutMs)
+{
+    ZIRK_ASSERT_TEXT(!mListen, "mListen == false", ZIRK_ERR_INTERNAL_FAULT);
+    port = port ? port : kDefaultPort;
+    ZIRK_OS_SOCKET socket;
+    ZIRK_TRY(ZIRK_OS_Net_Connect(host, port, false, timeoutMs, nullptr, &socket));
+    ZIRK_TRY(addClient(socket));
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "Profile", __func__, "Profiler connected to %s:%d\n", host, port);
+    return ZIRK_OK;
+}
+
+void Profile::disconnectAll()
+{
+    CritScope lock(mLock);
+    for (ProfileClient *client : mClients)
+        client->markDead();
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "Profile", __func__, "Profiler disconnecting all clients\n");
+}
+
+ZIRK_RESULT Profile::disconnectClient(ProfileClient *client)
+{
+    ZIRK_ASSERT(client, ZIRK_ERR_INTERNAL_FAULT);
+    CritScope lock(mLock);
+    if (mClients.contains(client))
+        client->markDead();
+    return ZIRK_OK;
+}

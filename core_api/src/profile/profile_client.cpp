@@ -1,0 +1,317 @@
+#include "profile/profile_client.h"
+#include "runtime/debug.h"
+
+#include <algorithm>
+#include <cstring>
+
+constexpr uint32_t kQueueBytes = 0x20000;
+constexpr uint32_t kFirstBytes = 0x10000; // that a packet gets before they have come
+
+void ZIRK_OS_Net_Disconnect(ZIRK_OS_SOCKET socket); // whatever other threads wait for in it returns
+
+static uint32_t milliseconds()
+{
+    unsigned int now;
+    ZIRK_OS_Time_GetMs(&now);
+    return now;
+}
+
+static uint64_t blockBytes(uint32_t packetSize)
+{
+    return std::max(offsetof(PacketBlock, mPacket) + uint64_t(packetSize), uint64_t(sizeof(PacketBlock)));
+}
+
+// --- Queues
+
+PacketQueue::~PacketQueue()
+{
+    while (pop(false))
+        ;
+}
+
+bool PacketQueue::hasRoom(uint32_t size) const
+{
+    CritScope lock(mLock);
+    return !mFirst || uint64_t(mBytes) + size <= kQueueBytes;
+}
+
+void PacketQueue::push(OwnedPacket packet, bool wait)
+{
+    const uint32_t size = packet->mPacket.size;
+    packet->mNext = nullptr;
+    for (;;)
+    {
+        const uint32_t seen = mChanges;
+        CritScope lock(mLock);
+        if (mClosed)
+            return;
+        if (!wait || !mFirst || uint64_t(mBytes) + size <= kQueueBytes)
+        {
+            *mEnd = packet.release();
+            mEnd = &(*mEnd)->mNext;
+            mBytes += size;
+            ++mCount;
+            break;
+        }
+        lock.leave();
+        mChanges.wait(seen);
+    }
+    changed();
+}
+
+OwnedPacket PacketQueue::pop(bool wait)
+{
+    OwnedPacket packet;
+    for (;;)
+    {
+        const uint32_t seen = mChanges;
+        CritScope lock(mLock);
+        if (mClosed && wait)
+            return nullptr;
+        if (mFirst)
+        {
+            packet.reset(mFirst);
+            mFirst = packet->mNext;
+            if (!mFirst)
+                mEnd = &mFirst;
+            mBytes -= packet->mPacket.size;
+            --mCount;
+            break;
+        }
+        if (!wait)
+            return nullptr;
+        lock.leave();
+        mChanges.wait(seen);
+    }
+    changed();
+    return packet;
+}
+
+int PacketQueue::count() const
+{
+    CritScope lock(mLock);
+    return mCount;
+}
+
+void PacketQueue::close()
+{
+    {
+        CritScope lock(mLock);
+        mClosed = true;
+    }
+    changed();
+}
+
+void PacketQueue::changed()
+{
+    ++mChanges;
+    mChanges.notify_all();
+}
+
+// --- Life
+
+ZIRK_RESULT ProfileClient::init(ZIRK_OS_SOCKET socket)
+{
+    mSocket = socket;
+    ZIRK_TRY(mLock.create());
+    ZIRK_TRY(mSendQueue.create());
+    ZIRK_TRY(mReceiveQueue.create());
+    const auto start = [this](Thread &thread, const char *name, Thread::Entry entry)
+    {
+        ++mRunningThreads;
+        const ZIRK_RESULT result =
+            thread.initThread(name, entry, this, ZIRK_THREAD_TYPE_PROFILER, false, 0, nullptr, false);
+        if (result != ZIRK_OK)
+            --mRunningThreads;
+        return result;
+    };
+    ZIRK_TRY(start(mReceiveThread, "ZIRK profiler thread (recv)", receiveThread));
+    ZIRK_TRY(start(mSendThread, "ZIRK profiler thread (send)", sendThread));
+    return ZIRK_OK;
+}
+
+ProfileClient::~ProfileClient()
+{
+    markDead();
+    mReceiveThread.closeThread();
+    mSendThread.closeThread();
+    ZIRK_OS_Net_Close(mSocket);
+}
+
+// The socket stays open until the threads have ended: its number could be another connection's by then.
+void ProfileClient::markDead()
+{
+    {
+        CritScope lock(mLock);
+        if (mDead.exchange(true))
+            return;
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "ProfileClient", __func__, "Closing client connection\n");
+        for (const Request &request : requests())
+            mProfile->clientStopRequestingDataAsync(this, request.type);
+    }
+    mSendQueue.close();
+    mReceiveQueue.close();
+    ZIRK_OS_Net_Disconnect(mSocket);
+}
+
+// --- Requests
+
+ZIRK_RESULT ProfileClient::requestDataType(ProfileDataType type, uint32_t intervalMs)
+{
+    CritScope lock(mLock);
+    const std::span<const Request> known = requests();
+    const auto isSame = [&](const Request &request) { return request.type == type; };
+    if (mDead || std::any_of(known.begin(), known.end(), isSame))
+        return ZIRK_OK;
+    ZIRK_ASSERT_TEXT(known.size() < kMaxRequests, "0", ZIRK_ERR_INTERNAL_FAULT);
+    Request &request = mRequests[known.size()];
+    request.type = type;
+    request.intervalMs = intervalMs;
+    ++mNumRequests;
+    ZIRK_TRY(mProfile->clientStartRequestingDataAsync(this, type));
+    return ZIRK_OK;
+}
+
+bool ProfileClient::isDataTypeRequested(ProfileDataType type) const
+{
+    const std::span<const Request> known = requests();
+    return !mDead &&
+           std::any_of(known.begin(), known.end(), [&](const Request &request) { return request.type.covers(type); });
+}
+
+bool ProfileClient::isReadyToSend(ProfileDataType type) const
+{
+    const std::span<const Request> known = requests();
+    const uint32_t now = milliseconds();
+    const auto isDue = [&](const Request &request)
+    {
+        return request.type.covers(type) &&
+               (request.intervalMs == kNoInterval || request.lastMs == 0 || now - request.lastMs > request.intervalMs);
+    };
+    return !mDead && std::any_of(known.begin(), known.end(), isDue);
+}
+
+// --- Sending
+
+ZIRK_RESULT ProfileClient::writePacket(const ProfilePacketHeader *packet, bool wait)
+{
+    ZIRK_ASSERT(packet, ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT(packet->size <= MAX_ALLOWED_PACKET_SIZE, ZIRK_ERR_INTERNAL_FAULT);
+    if (mDead)
+        return ZIRK_OK;
+    OwnedPacket copy(static_cast<PacketBlock *>(MemPool::global().alloc(blockBytes(packet->size))));
+    ZIRK_REQUIRE(copy, ZIRK_ERR_NO_MEMORY);
+    memcpy(&copy->mPacket, packet, packet->size);
+    copy->mPacket.timestamp = milliseconds();
+    for (Request &request : std::span(mRequests, size_t(mNumRequests.load())))
+        if (request.type == ProfileDataType{packet->type, packet->subtype})
+            request.lastMs = copy->mPacket.timestamp;
+    mSendQueue.push(std::move(copy), wait);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ProfileClient::sendThread(void *client)
+{
+    ProfileClient *const self = static_cast<ProfileClient *>(client);
+    ZIRK_RESULT result = ZIRK_OK;
+    uint32_t written;
+    while (const OwnedPacket packet = result == ZIRK_OK ? self->mSendQueue.pop(true) : nullptr)
+        result = ZIRK_OS_Net_Write(self->mSocket, &packet->mPacket, packet->mPacket.size, &written);
+    if (result != ZIRK_OK && !self->mDead)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ProfileClient", __func__, "Send thread loop returned %d\n", result);
+    self->markDead();
+    --self->mRunningThreads;
+    return result;
+}
+
+// --- Receiving
+
+ZIRK_RESULT ProfileClient::receiveThread(void *client)
+{
+    ProfileClient *const self = static_cast<ProfileClient *>(client);
+    ZIRK_RESULT result = ZIRK_OK;
+    while (result == ZIRK_OK && !self->mDead)
+        result = self->receiveNext();
+    if (result == ZIRK_ERR_FILE_EOF)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "ProfileClient", __func__, "Socket disconnected\n");
+    else if (result != ZIRK_OK)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ProfileClient", __func__, "Recv thread loop returned %d\n", result);
+    self->markDead();
+    --self->mRunningThreads;
+    return result;
+}
+
+ZIRK_RESULT ProfileClient::receiveNext()
+{
+    ProfilePacketHeader header;
+    uint32_t got;
+    const ZIRK_RESULT result = ZIRK_OS_Net_Read(mSocket, &header, sizeof header, &got);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_ASSERT(header.size >= sizeof(ProfilePacketHeader), ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT(header.size <= MAX_ALLOWED_PACKET_SIZE, ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT(header.type < ZIRK_PROFILE_DATATYPE_MAX, ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT(header.flags == 0, ZIRK_ERR_INTERNAL_FAULT);
+    if (header.type == ZIRK_PROFILE_DATATYPE_CONTROL && header.subtype == 0)
+        return receiveRequest(header);
+
+    ProfileModule *const module = mProfile->findAsyncReadModule(header.type);
+    if (module)
+        ZIRK_ASSERT(header.size <= module->asyncPacketLimit(), ZIRK_ERR_INTERNAL_FAULT);
+    else if (!isDataTypeRequested({header.type, header.subtype}))
+        return skip(header.size - sizeof header);
+    OwnedPacket packet;
+    const ZIRK_RESULT received = receivePayload(header, packet);
+    ZIRK_REQUIRE(received == ZIRK_OK, received);
+    if (module)
+        return module->readPacketAsync(&packet->mPacket, this);
+    mReceiveQueue.push(std::move(packet), true);
+    return ZIRK_OK;
+}
+
+//   12  u8   data type
+//   13  u8   subtype, 255 for all
+//   14  u32  milliseconds between two packets at least
+ZIRK_RESULT ProfileClient::receiveRequest(const ProfilePacketHeader &header)
+{
+    uint8_t bytes[6];
+    uint32_t got;
+    ZIRK_ASSERT(header.size >= sizeof header + sizeof bytes, ZIRK_ERR_INTERNAL_FAULT);
+    const ZIRK_RESULT result = ZIRK_OS_Net_Read(mSocket, bytes, sizeof bytes, &got);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    uint32_t intervalMs;
+    memcpy(&intervalMs, bytes + 2, sizeof intervalMs);
+    ZIRK_TRY(requestDataType({bytes[0], bytes[1]}, intervalMs));
+    return skip(header.size - sizeof header - sizeof bytes);
+}
+
+// Memory comes with the bytes: a peer that only promises them costs next to nothing.
+ZIRK_RESULT ProfileClient::receivePayload(const ProfilePacketHeader &header, OwnedPacket &packet)
+{
+    for (uint32_t done = sizeof header, room = 0; room < header.size;)
+    {
+        room = std::min(header.size, std::max(kFirstBytes, room * 2));
+        void *const grown = MemPool::global().realloc(packet.get(), blockBytes(room));
+        ZIRK_REQUIRE(grown, ZIRK_ERR_NO_MEMORY);
+        static_cast<void>(packet.release());
+        packet.reset(static_cast<PacketBlock *>(grown));
+        packet->mPacket = header;
+        uint32_t got;
+        const ZIRK_RESULT result =
+            ZIRK_OS_Net_Read(mSocket, reinterpret_cast<uint8_t *>(&packet->mPacket) + done, room - done, &got);
+        ZIRK_REQUIRE(result == ZIRK_OK, result);
+        done = room;
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ProfileClient::skip(uint32_t bytes)
+{
+    uint8_t dropped[4096];
+    uint32_t got;
+    for (; bytes; bytes -= got)
+    {
+        const ZIRK_RESULT result = ZIRK_OS_Net_Read(mSocket, dropped, std::min(bytes, uint32_t(sizeof dropped)), &got);
+        ZIRK_REQUIRE(result == ZIRK_OK, result);
+    }
+    return ZIRK_OK;
+}

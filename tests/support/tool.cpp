@@ -1,0 +1,133 @@
+#include "support/tool.h"
+#include "support/happens.h"
+
+#include <algorithm>
+#include <arpa/inet.h>
+#include <gtest/gtest.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+static sockaddr_in loopback(int port)
+{
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(uint16_t(port));
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    return address;
+}
+
+int freePort()
+{
+    const int probe = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address = loopback(0);
+    socklen_t size = sizeof address;
+    EXPECT_EQ(bind(probe, reinterpret_cast<sockaddr *>(&address), size), 0);
+    EXPECT_EQ(getsockname(probe, reinterpret_cast<sockaddr *>(&address), &size), 0);
+    close(probe);
+    return ntohs(address.sin_port);
+}
+
+Tool::Tool(int port, std::function<void()> update) : mUpdate(std::move(update))
+{
+    const sockaddr_in address = loopback(port);
+    const auto connects = [&]
+    {
+        disconnect();
+        mUpdate();
+        mSocket = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        return connect(mSocket, reinterpret_cast<const sockaddr *>(&address), sizeof address) == 0;
+    };
+    EXPECT_TRUE(happens(connects));
+}
+
+void Tool::disconnect()
+{
+    if (mSocket >= 0)
+        close(mSocket);
+    mSocket = -1;
+}
+
+void Tool::ask(uint8_t type, uint8_t subtype, uint32_t intervalMs)
+{
+    send(0, 0, bytesOf(type, subtype, intervalMs));
+}
+
+void Tool::send(uint8_t type, uint8_t subtype, const std::string &payload, uint8_t version)
+{
+    sendBytes(bytesOf(uint32_t(12 + payload.size()), uint32_t(0), type, subtype, version, uint8_t(0), payload));
+}
+
+void Tool::sendBytes(const std::string &bytes)
+{
+    const auto sends = [&, sent = size_t(0)]() mutable
+    {
+        const ssize_t count = ::send(mSocket, bytes.data() + sent, bytes.size() - sent, MSG_NOSIGNAL | MSG_DONTWAIT);
+        if (count < 0 && errno != EAGAIN)
+            return true; // the game has hung up
+        sent += size_t(std::max(count, ssize_t(0)));
+        if (sent < bytes.size())
+            mUpdate();
+        return sent == bytes.size();
+    };
+    EXPECT_TRUE(happens(sends));
+}
+
+void Tool::receive()
+{
+    char bytes[65536];
+    for (ssize_t count; !mIsCutOff && (count = recv(mSocket, bytes, sizeof bytes, MSG_DONTWAIT)) != -1;)
+    {
+        mIsCutOff = count == 0;
+        mReceived.append(bytes, size_t(count));
+    }
+    mIsCutOff |= errno == ECONNRESET;
+    for (uint32_t size; mReceived.size() >= 12; mReceived.erase(0, size))
+    {
+        memcpy(&size, mReceived.data(), sizeof size);
+        ASSERT_GE(size, 12u);
+        if (mReceived.size() < size)
+            break;
+        mPackets.push_back({mReceived.substr(0, size)});
+        EXPECT_EQ(mPackets.back().at<uint8_t>(11), 0); // flags
+    }
+}
+
+std::deque<ToolPacket>::iterator Tool::find(uint8_t type, uint8_t subtype)
+{
+    receive();
+    return std::find_if(mPackets.begin(), mPackets.end(),
+                        [&](const ToolPacket &packet)
+                        { return packet.type() == type && (subtype == 255 || packet.subtype() == subtype); });
+}
+
+bool Tool::has(uint8_t type, uint8_t subtype)
+{
+    return find(type, subtype) != mPackets.end();
+}
+
+ToolPacket Tool::next(uint8_t type, uint8_t subtype)
+{
+    const auto comes = [&] { return mIsCutOff || has(type, subtype) || (mUpdate(), has(type, subtype)); };
+    EXPECT_TRUE(happens(comes));
+    const auto found = find(type, subtype);
+    if (found == mPackets.end())
+    {
+        ADD_FAILURE() << "no packet of type " << int(type) << ", subtype " << int(subtype);
+        return {};
+    }
+    const ToolPacket packet = std::move(*found);
+    mPackets.erase(found);
+    return packet;
+}
+
+bool Tool::isCutOff()
+{
+    return happens(
+        [&]
+        {
+            mUpdate();
+            receive();
+            return mIsCutOff;
+        });
+}
