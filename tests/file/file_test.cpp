@@ -347,6 +347,39 @@ TEST(File, ReadsASourceThatCannotSeekForwards)
         }
 }
 
+// A station that plays for days. What the host gives begins with its place.
+TEST(File, GoesOnBehindFourGigabytesOfAStation)
+{
+    constexpr uint32_t kBlock = 1 << 26;
+    uint64_t position = 0;
+    FileCallbacks station;
+    station.open = [](const char *, unsigned int *size, void **handle, void *position)
+    {
+        *size = kUnknownLength;
+        *handle = position;
+        return ZIRK_OK;
+    };
+    station.close = [](void *, void *) { return ZIRK_OK; };
+    station.read = [](void *, void *buffer, unsigned int size, unsigned int *got, void *position)
+    {
+        memcpy(buffer, position, sizeof(uint64_t));
+        *static_cast<uint64_t *>(position) += *got = size;
+        return ZIRK_OK;
+    };
+    station.seek = [](void *, unsigned int, void *) { return ZIRK_ERR_SEEK_FAILED; };
+    UserFile file(station, FileCallbacks{}, &position);
+    file.init(nullptr, 0, kBlock);
+    ASSERT_EQ(file.open("station", 0, 0, nullptr), ZIRK_OK);
+    for (uint64_t at = 0; at < 5ull << 30; at += kBlock)
+    {
+        uint64_t place = 0;
+        ASSERT_EQ(file.read(&place, 1, sizeof place, nullptr), ZIRK_OK) << at;
+        ASSERT_EQ(place, at);
+        ASSERT_EQ(file.seek(kBlock - sizeof place, SEEK_FROM_HERE), ZIRK_OK);
+    }
+    file.close();
+}
+
 TEST(File, EndsWhileTheHostStillOwesARead)
 {
     HostFiles host(noise(100000), true);

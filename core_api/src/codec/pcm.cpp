@@ -10,7 +10,8 @@ ZIRK_RESULT readPCM(Codec &codec, bool unsigned8, void *buffer, uint32_t samples
     ZIRK_REQUIRE(frame, ZIRK_ERR_PLUGIN_UNAVAILABLE);
     uint32_t position = 0;
     ZIRK_TRY(codec.mFile->tell(&position));
-    const uint64_t end = uint64_t(codec.mDataOffset) + codec.waveformat->lengthbytes;
+    const uint32_t length = codec.waveformat->lengthbytes;
+    const uint64_t end = length == kUnknownLength ? UINT64_MAX : uint64_t(codec.mDataOffset) + length;
     const uint32_t wanted = uint32_t(std::min<uint64_t>(samples, position < end ? (end - position) / frame : 0));
     ZIRK_REQUIRE(wanted, ZIRK_ERR_FILE_EOF);
 

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint32_t kNowhere = 0xFFFFFFFF; // the source stands where no read may start
+constexpr uint64_t kNowhere = UINT64_MAX; // the source stands where no read may start
 constexpr uint32_t kLargestBlock = 0x40000000;
 constexpr int kWaitMs = 1;
 constexpr uint32_t kPatienceMs = 3;
@@ -217,7 +217,7 @@ ZIRK_RESULT File::readBuffered(uint8_t *out, uint32_t bytes, uint32_t *read)
     const ZIRK_RESULT result = checkBufferedStatus();
     if (result != ZIRK_OK)
         return result;
-    const uint32_t here = mCurrentPosition;
+    const uint64_t here = mCurrentPosition;
     *read = std::min(bytes, heldFrom(here));
     std::memcpy(out, mBuffer + here % mBufferSize, *read);
     return ZIRK_OK;
@@ -226,14 +226,14 @@ ZIRK_RESULT File::readBuffered(uint8_t *out, uint32_t bytes, uint32_t *read)
 // Sees to it that the buffer holds the byte at the reader's position, and that the block behind it is on its way.
 ZIRK_RESULT File::checkBufferedStatus()
 {
-    const uint32_t here = mCurrentPosition;
+    const uint64_t here = mCurrentPosition;
     if (!isHarmless(mFillResult))
         return mFillResult;
     if (!heldFrom(here))
         waitForFills();
     while (!heldFrom(here))
     {
-        const uint32_t blockStart = here - here % mBlockSize;
+        const uint64_t blockStart = here - here % mBlockSize;
         const bool continues =
             mFilePosition > blockStart && mFilePosition <= here && slotOf(mFilePosition).end == mFilePosition;
         if (has(SEEKABLE) && !continues)
@@ -248,14 +248,14 @@ ZIRK_RESULT File::checkBufferedStatus()
     {
         // The rest of this block, if the source stands there, or the next one.
         const bool partial = slotOf(here).end == mFilePosition;
-        const uint64_t next = partial ? uint64_t(mFilePosition) : uint64_t(here) - here % mBlockSize + mBlockSize;
-        if (next < windowEnd() && next < kUnknownLength && !heldFrom(uint32_t(next)))
-            requestFill(uint32_t(next));
+        const uint64_t next = partial ? uint64_t(mFilePosition) : here - here % mBlockSize + mBlockSize;
+        if (next < windowEnd() && next <= lastPosition() && !heldFrom(next))
+            requestFill(next);
     }
     return ZIRK_OK;
 }
 
-void File::requestFill(uint32_t position)
+void File::requestFill(uint64_t position)
 {
     if (mFilePosition != position && (!has(SEEKABLE) || moveSource(position) != ZIRK_OK))
         return;
@@ -331,12 +331,12 @@ bool File::takeFillBack()
 ZIRK_RESULT File::flip(bool blocking)
 {
     set(BUSY);
-    const uint64_t blockEnd = uint64_t(mFilePosition) - mFilePosition % mBlockSize + mBlockSize;
+    const uint64_t blockEnd = mFilePosition - mFilePosition % mBlockSize + mBlockSize;
     Slot &slot = slotOf(mFilePosition);
     if (slot.end != mFilePosition || mFilePosition % mBlockSize == 0)
         slot = {mFilePosition, mFilePosition};
 
-    const uint64_t end = std::min<uint64_t>(blockEnd, kLastPosition);
+    const uint64_t end = std::min(blockEnd, lastPosition());
     ZIRK_RESULT result = ZIRK_OK;
     while (result == ZIRK_OK && slot.end < blockEnd)
     {
@@ -379,7 +379,7 @@ ZIRK_RESULT File::transfer(void *buffer, uint32_t size, uint32_t *read, bool blo
         mRequest = {};
         mRequest.file = this;
         mRequest.handle = this;
-        mRequest.offset = mFilePosition;
+        mRequest.offset = uint32_t(mFilePosition);
         mRequest.sizebytes = size;
         mRequest.priority = has(URGENT) ? 100 : blocking ? 0 : 50;
         mRequest.buffer = buffer;
@@ -402,26 +402,27 @@ ZIRK_RESULT File::transfer(void *buffer, uint32_t size, uint32_t *read, bool blo
     if (mSystem && mSystem->mFileObserver.read)
         mSystem->mFileObserver.read(mHandle, buffer, *read, nullptr, mUserData);
     mFilePosition = isHarmless(result) ? mFilePosition + *read : kNowhere;
-    if (result == ZIRK_ERR_FILE_EOF && !mCancelled && mLength == kUnknownLength && mFilePosition)
+    const bool hasPlace = mFilePosition && mFilePosition <= kLastPosition;
+    if (result == ZIRK_ERR_FILE_EOF && !mCancelled && mLength == kUnknownLength && hasPlace)
     {
         // A source without a length shows it at its end.
-        mFileSize = mFilePosition;
-        mLength = mFilePosition > mStartOffset ? mFilePosition - mStartOffset : 0;
+        mFileSize = uint32_t(mFilePosition);
+        mLength = mFileSize > mStartOffset ? mFileSize - mStartOffset : 0;
     }
     return result == ZIRK_OK && (mCancelled || !*read) ? ZIRK_ERR_FILE_EOF : result;
 }
 
-ZIRK_RESULT File::moveSource(uint32_t position)
+ZIRK_RESULT File::moveSource(uint64_t position)
 {
     waitForFills();
     if (position == mFilePosition)
         return ZIRK_OK;
-    ZIRK_REQUIRE(has(SEEKABLE), ZIRK_ERR_SEEK_FAILED);
+    ZIRK_REQUIRE(has(SEEKABLE) && position <= kLastPosition, ZIRK_ERR_SEEK_FAILED);
     ZIRK_REQUIRE(!mGivenUp, ZIRK_ERR_FILE_EOF);
     mFilePosition = kNowhere;
-    const ZIRK_RESULT result = reallySeek(position);
+    const ZIRK_RESULT result = reallySeek(uint32_t(position));
     if (mSystem && mSystem->mFileObserver.seek)
-        mSystem->mFileObserver.seek(mHandle, position, mUserData);
+        mSystem->mFileObserver.seek(mHandle, uint32_t(position), mUserData);
     if (result == ZIRK_OK)
         mFilePosition = position;
     return result;
@@ -435,8 +436,9 @@ ZIRK_RESULT File::seek(int64_t offset, int origin)
     const int64_t from = origin == SEEK_FROM_START  ? int64_t(mStartOffset)
                          : origin == SEEK_FROM_HERE ? int64_t(mCurrentPosition)
                                                     : int64_t(windowEnd());
-    const int64_t last = int64_t(std::min<uint64_t>(windowEnd(), kLastPosition));
-    const uint32_t target = uint32_t(std::clamp(from + offset, std::min<int64_t>(mStartOffset, last), last));
+    const uint64_t most = origin == SEEK_FROM_HERE ? lastPosition() : kLastPosition;
+    const int64_t last = int64_t(std::min(windowEnd(), most));
+    const uint64_t target = uint64_t(std::clamp(from + offset, std::min<int64_t>(mStartOffset, last), last));
 
     if (!has(SEEKABLE) && !isDoubleBuffered())
     {
@@ -447,7 +449,7 @@ ZIRK_RESULT File::seek(int64_t offset, int origin)
     }
     mCurrentPosition = target;
     if (mKeyLength)
-        mKeyPosition = (target - mStartOffset) % mKeyLength;
+        mKeyPosition = uint32_t((target - mStartOffset) % mKeyLength);
     return mBlockSize ? ZIRK_OK : moveSource(target);
 }
 
@@ -472,7 +474,8 @@ ZIRK_RESULT File::goTo(uint64_t position)
 ZIRK_RESULT File::tell(uint32_t *position)
 {
     ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
-    *position = mCurrentPosition > mStartOffset ? mCurrentPosition - mStartOffset : 0;
+    const uint64_t here = mCurrentPosition;
+    *position = uint32_t(std::min<uint64_t>(here - std::min<uint64_t>(here, mStartOffset), kLastPosition));
     return ZIRK_OK;
 }
 

@@ -18,8 +18,8 @@ class Metadata;
 class SystemCore;
 
 constexpr uint32_t kUnknownLength = 0xFFFFFFFF;
-constexpr uint32_t kLastPosition = kUnknownLength - 1; // where every source ends at the latest
-constexpr uint32_t kMinimumBlock = 2048; // bytes: a stream's blocks are never smaller
+constexpr uint32_t kLastPosition = kUnknownLength - 1; // where every source with a length ends at the latest
+constexpr uint32_t kMinimumBlock = 2048;               // bytes: a stream's blocks are never smaller
 
 enum FileKind : uint32_t
 {
@@ -84,7 +84,7 @@ public:
     ZIRK_RESULT seek(int64_t offset, int origin);
     // To a place in the window. A source that can't seek is read up to it.
     ZIRK_RESULT goTo(uint64_t position);
-    // Within the window.
+    // Within the window. A station that has played for long stays at kLastPosition.
     ZIRK_RESULT tell(uint32_t *position);
 
     // Little-endian numbers, or big-endian with BYTE_SWAP, one element at a time. A null `value` skips it.
@@ -153,7 +153,7 @@ protected:
     std::atomic<uint32_t> mLength = 0; // of the window; kUnknownLength until a fill meets the end
     uint32_t mFileSize = 0;            // of the source
     uint32_t mStartOffset = 0;
-    Relaxed<uint32_t> mCurrentPosition = 0; // of the reader, in the source
+    Relaxed<uint64_t> mCurrentPosition = 0; // of the reader, in the source
     std::atomic<bool> mCancelled = false;
     std::atomic<bool> mGivenUp = false;
     struct Request : ZIRK_ASYNCREADINFO
@@ -168,12 +168,12 @@ private:
     // A part of the source that the buffer holds: block n of the source goes to slot n modulo the number of slots.
     struct Slot
     {
-        uint32_t begin = 0; // positions in the source; empty when equal
-        uint32_t end = 0;
-        bool holds(uint32_t position) const { return begin <= position && position < end; }
+        uint64_t begin = 0; // positions in the source; empty when equal
+        uint64_t end = 0;
+        bool holds(uint64_t position) const { return begin <= position && position < end; }
     };
-    uint32_t slotIndex(uint32_t position) const { return position / mBlockSize % mNumBlocks; }
-    Slot &slotOf(uint32_t position) { return mSlot[slotIndex(position)]; }
+    uint32_t slotIndex(uint64_t position) const { return uint32_t(position / mBlockSize % mNumBlocks); }
+    Slot &slotOf(uint64_t position) { return mSlot[slotIndex(position)]; }
     void setBlocks(uint32_t size, uint32_t count)
     {
         mBlockSize = size;
@@ -181,12 +181,12 @@ private:
         mBufferSize = size * count;
     }
     // How far the buffer can be read from there. While a block is being filled, it is what that held before.
-    uint32_t heldFrom(uint32_t position) const
+    uint32_t heldFrom(uint64_t position) const
     {
         const uint32_t index = slotIndex(position);
         const bool filling = mPendingFills.load(std::memory_order_acquire) && index == mFillSlot;
         const Slot &slot = filling ? mBeforeFill : mSlot[index];
-        return slot.holds(position) ? slot.end - position : 0;
+        return slot.holds(position) ? uint32_t(slot.end - position) : 0;
     }
 
     uint64_t windowEnd() const
@@ -194,13 +194,15 @@ private:
         const uint32_t length = mLength;
         return length == kUnknownLength ? UINT64_MAX : uint64_t(mStartOffset) + length;
     }
+    // No source is read further. One without a length may go on for days.
+    uint64_t lastPosition() const { return mLength == kUnknownLength ? uint64_t(INT64_MAX) : kLastPosition; }
     ZIRK_RESULT readDirect(uint8_t *out, uint32_t bytes, uint32_t *read);
     ZIRK_RESULT readBuffered(uint8_t *out, uint32_t bytes, uint32_t *read);
     ZIRK_RESULT checkBufferedStatus();
     ZIRK_RESULT flip(bool blocking);
     ZIRK_RESULT transfer(void *buffer, uint32_t size, uint32_t *read, bool blocking);
-    ZIRK_RESULT moveSource(uint32_t position);
-    void requestFill(uint32_t position);
+    ZIRK_RESULT moveSource(uint64_t position);
+    void requestFill(uint64_t position);
     void waitForFills();
     // Who gets true does the fill that was requested.
     bool claimFill() { return mFlags.fetch_and(~uint32_t(FILL_REQUESTED), std::memory_order_acq_rel) & FILL_REQUESTED; }
@@ -226,7 +228,7 @@ private:
     Slot mBeforeFill;
 
     // A background fill owns these and the slot that it fills while mPendingFills is not 0.
-    Relaxed<uint32_t> mFilePosition = 0; // where the source reads next
+    Relaxed<uint64_t> mFilePosition = 0; // where the source reads next
     uint32_t mFillSlot = 0;
     bool mOutstanding = false; // mRequest waits for the host
     std::atomic<uint32_t> mPendingFills = 0;

@@ -209,9 +209,10 @@ ZIRK_RESULT FileNet::readHead(HttpHead &head)
 ZIRK_RESULT FileNet::reallyRead(void *buffer, uint32_t size, uint32_t *read)
 {
     ZIRK_RESULT result = ZIRK_ERR_FILE_EOF;
-    if (mPosition < mSize && !mStopped)
+    const uint64_t end = mSize == kUnknownLength ? UINT64_MAX : mSize; // a station may play for days
+    if (mPosition < end && !mStopped)
     {
-        size = std::min({size, mSize - mPosition, kMostAtOnce});
+        size = uint32_t(std::min<uint64_t>({size, end - mPosition, kMostAtOnce}));
         result = readAudio(buffer, size, read);
         if (result == ZIRK_ERR_FILE_EOF && mSize != kUnknownLength && !mStopped)
             result = *read ? ZIRK_OK : readOn(buffer, size, read);
@@ -228,7 +229,7 @@ ZIRK_RESULT FileNet::readOn(void *buffer, uint32_t size, uint32_t *read)
     if (has(SEEKABLE))
     {
         HttpHead head;
-        result = openAsHTTP(mPosition, head);
+        result = openAsHTTP(uint32_t(mPosition), head);
         if (result == ZIRK_OK)
             result = readAudio(buffer, size, read);
         ZIRK_REQUIRE(!*read, ZIRK_OK);

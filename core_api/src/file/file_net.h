@@ -38,7 +38,7 @@ private:
     URL mTarget; // where redirects have led
     ZIRK_OS_SOCKET mSocket = ZIRK_OS_NO_SOCKET;
     std::atomic<bool> mStopped = false; // by another thread, until the next seek
-    uint32_t mPosition = 0;             // bytes of audio
+    uint64_t mPosition = 0;             // bytes of audio
     uint32_t mSize = kUnknownLength;
     uint32_t mTitleInterval = 0;
     uint32_t mUntilTitles = 0;
