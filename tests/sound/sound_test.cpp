@@ -180,13 +180,16 @@ TEST_F(SoundTest, TrustsTheTitleOfItsFormatFirst)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// All other callbacks may be null: then it reads once from its start to its end.
-TEST_F(SoundTest, NeedsNoMoreThanOpenAndReadOfACodec)
+// Counts its samples, of which there may be fewer than it says.
+namespace counter
 {
-    static ZIRK_CODEC_WAVEFORMAT format;
-    static unsigned position;
-    format = {.format = ZIRK_SOUND_FORMAT_PCM16, .channels = 1, .frequency = 48000, .lengthpcm = 30000};
-    format.loopstart = 100; // and no end: up to the last sample
+ZIRK_CODEC_WAVEFORMAT format;
+unsigned held, position;
+
+void registerAt(OfflineEngine &engine, unsigned stated, unsigned samplesHeld)
+{
+    format = {.format = ZIRK_SOUND_FORMAT_PCM16, .channels = 1, .frequency = 48000, .lengthpcm = stated};
+    held = samplesHeld;
     ZIRK_CODEC_DESCRIPTION codec = {};
     codec.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
     codec.name = "Counter";
@@ -200,12 +203,20 @@ TEST_F(SoundTest, NeedsNoMoreThanOpenAndReadOfACodec)
     };
     codec.read = [](ZIRK_CODEC_STATE *, void *buffer, unsigned samples, unsigned *read)
     {
-        for (*read = 0; *read < samples && position < format.lengthpcm; ++*read)
+        for (*read = 0; *read < samples && position < held; ++*read)
             static_cast<int16_t *>(buffer)[*read] = int16_t(position++);
         return *read < samples ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
     };
     unsigned handle = 0;
     ASSERT_EQ(engine->registerCodec(&codec, &handle, 0), ZIRK_OK);
+}
+} // namespace counter
+
+// All other callbacks may be null: then it reads once from its start to its end.
+TEST_F(SoundTest, NeedsNoMoreThanOpenAndReadOfACodec)
+{
+    counter::registerAt(engine, 30000, 30000);
+    counter::format.loopstart = 100; // and no end: up to the last sample
     for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
     {
         ZIRK::Sound *sound = fromMemory("1234", mode);
@@ -218,6 +229,24 @@ TEST_F(SoundTest, NeedsNoMoreThanOpenAndReadOfACodec)
         for (int i = 1; i < 30000; ++i)
             ASSERT_NEAR(out[i], out[29999] * float(i) / 29999, 1e-5) << i;
         EXPECT_GT(out[29999], 0.5f);
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+    }
+}
+
+// Some files state more than they hold: a sample ends with its data, and so does its loop.
+TEST_F(SoundTest, EndsWithWhatTheCodecHolds)
+{
+    counter::registerAt(engine, 30000, 29000);
+    for (const unsigned loopStart : {0u, 100u, 29500u})
+    {
+        counter::format.loopstart = loopStart;
+        ZIRK::Sound *sound = fromMemory("1234", ZIRK_CREATESAMPLE);
+        unsigned length = 0, start = 0, end = 0;
+        EXPECT_EQ(sound->getLength(&length, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_EQ(sound->getLoopPoints(&start, ZIRK_TIMEUNIT_PCM, &end, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_EQ(length, 29000u);
+        EXPECT_EQ(start, loopStart < length ? loopStart : 0);
+        EXPECT_EQ(end, length - 1);
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
 }

@@ -37,6 +37,13 @@ void Sample::setFrames(uint32_t length, int channels, int channelOrder)
     std::memset(static_cast<uint8_t *>(const_cast<void *>(mData)) + mDataBytes, 0, kPaddingFrames * bytesPerFrame());
 }
 
+void Sample::endAt(uint32_t length)
+{
+    mLength = length;
+    const uint32_t start = mLoopStart < length ? uint32_t(mLoopStart) : 0;
+    setLoop(start, uint32_t(std::min<uint64_t>(uint64_t(mLoopStart) + mLoopLength, length)) - 1);
+}
+
 void Sample::releaseData()
 {
     mMemory.reset();

@@ -14,6 +14,8 @@ public:
     ZIRK_RESULT allocate(uint32_t mode, const ZIRK_CODEC_WAVEFORMAT &format);
     // Other frames from now on, in the same memory, which must have room for them.
     void setFrames(uint32_t length, int channels, int channelOrder);
+    // There were fewer samples than was said.
+    void endAt(uint32_t length);
     // The host's memory, in place. Nothing is ever written there, and nothing may be read beside it.
     void setBufferMemory(const void *memory) { mData = memory; }
 

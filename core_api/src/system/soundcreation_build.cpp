@@ -179,8 +179,8 @@ ZIRK_RESULT SoundCreation::readSample(Sample &sample, uint32_t length, bool comp
                  result);
         return ZIRK_ERR_FILE_LOAD;
     }
-    if (sample.mLoopLength == sample.mLength)
-        sample.mLoopLength = compressed ? sample.mLength : got;
+    if (got != length)
+        sample.endAt(got);
     return sample.mPCMSetPosCallback ? sample.seek(0) : ZIRK_OK; // a host's source starts anew
 }
 
