@@ -2,6 +2,7 @@
 #include "support/effect_rig.h"
 #include "zirk_units.h"
 
+#include <pthread.h>
 #include <random>
 #include <thread>
 
@@ -86,6 +87,25 @@ TEST(ConvolutionReverb, HearsLongResponsesInLongBlocks)
         const Signal out = rig.engine().renderBlocks(kFrames / 4096);
         EXPECT_LT(difference(out.left(), expected(data, 0, left, kFrames)), 1e-5f) << threads;
     }
+}
+
+// The threads of job systems have small stacks.
+TEST(ConvolutionReverb, NeedsLittleStackForALongResponse)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.convolutionThreads = 1});
+    pthread_attr_t attributes;
+    pthread_attr_init(&attributes);
+    ASSERT_EQ(pthread_attr_setstacksize(&attributes, 128 * 1024), 0);
+    const auto job = [](void *rig) -> void *
+    {
+        set(*static_cast<EffectRig *>(rig), room(2, 100000));
+        static_cast<EffectRig *>(rig)->process(constant(0.5f, 512 * 40));
+        return nullptr;
+    };
+    pthread_t thread;
+    ASSERT_EQ(pthread_create(&thread, &attributes, job, &rig), 0);
+    pthread_join(thread, nullptr);
+    pthread_attr_destroy(&attributes);
 }
 
 // Linked, both rooms hear the mix of the input; a change counts for what comes after it, also within a long block.

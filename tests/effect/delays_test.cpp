@@ -47,6 +47,35 @@ TEST(Echo, KeepsItsSoundWhileTheDelayChanges)
     }
 }
 
+// What a full line holds is still heard when it has grown, and grown again.
+TEST(Echo, HearsWhatItKeptBeforeItsLineGrew)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_ECHO);
+    rig->setParameterFloat(1, 0);
+    rig->setParameterFloat(2, -80); // the echo alone
+    rig->setParameterInt(4, 2);     // new delays at once
+    Samples clicks = silence(512 * 500);
+    for (size_t i = 0; i < clicks.size(); i += 7000)
+        clicks[i] = 0.5f;
+    rig.play(stereo(clicks, clicks));
+    constexpr int kGrows = 512 * 150, kFirstLine = 32768;
+    const struct
+    {
+        int delayMs, start, blocks, kept;
+    } cases[] = {
+        {600, 0, 150, 0}, {1000, kGrows, 20, kGrows - kFirstLine}, {2000, kGrows + 512 * 20, 300, kGrows - kFirstLine}};
+    for (const auto &test : cases)
+    {
+        rig->setParameterFloat(0, float(test.delayMs));
+        const Samples out = rig.render(512 * test.blocks).left();
+        for (int i = 0; i < int(out.size()); ++i)
+        {
+            const int heard = test.start + i - test.delayMs * 48;
+            ASSERT_NEAR(out[i], heard >= test.kept ? clicks[heard] : 0, 1e-4f) << test.delayMs << " ms, sample " << i;
+        }
+    }
+}
+
 TEST(Echo, HasItsNewDelayAtOnceAfterAReset)
 {
     EffectRig rig(ZIRK_DSP_TYPE_ECHO);

@@ -92,6 +92,35 @@ TEST_P(EveryEffect, StaysFiniteWhateverItsParametersDo)
     }
 }
 
+// The mixer can't wait for memory: what a setting needs is there before the mixer sees the setting.
+TEST_P(EveryEffect, MixesWithoutTakingMemory)
+{
+    static int before, blocks, changed;
+    blocks = changed = 0;
+    const auto look = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE when, void *, void *, void *)
+    {
+        int now = 0;
+        EXPECT_EQ(ZIRK_Memory_GetStats(&now, nullptr, false), ZIRK_OK);
+        if (when == ZIRK_SYSTEM_CALLBACK_PREMIX)
+            before = now;
+        else if (++blocks)
+            changed += now != before;
+        return ZIRK_OK;
+    };
+    EffectRig rig(type());
+    std::mt19937 random(3);
+    rig.engine()->setCallback(look, ZIRK_SYSTEM_CALLBACK_PREMIX | ZIRK_SYSTEM_CALLBACK_POSTMIX);
+    rig.play(noise(512 * 200, random));
+    for (int round = 0; round < 60; ++round)
+    {
+        rig.render(512 * 3);
+        EXPECT_EQ(changed, 0) << "round " << round;
+        EXPECT_EQ(blocks, 3 * (round + 1));
+        setAll(rig, random);
+    }
+    rig.engine()->setCallback(nullptr, 0);
+}
+
 // They take no lock. Meant for the sanitizers.
 TEST_P(EveryEffect, TakesParametersWhileItPlays)
 {

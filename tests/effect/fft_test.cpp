@@ -28,7 +28,9 @@ TEST(FFT, AgreesWithTheDefinitionAndComesBack)
         for (float &sample : signal)
             sample = noise(random);
         std::vector<ZIRK_COMPLEX> spectrum(size);
-        ASSERT_EQ(fft.realForward(signal.data(), spectrum.data(), nullptr, 1), ZIRK_OK);
+        std::vector<float> room(size > FFT::kLargestOnStack ? FFT::workFloats(size) : 0);
+        float *const work = room.empty() ? nullptr : room.data();
+        ASSERT_EQ(fft.realForward(signal.data(), spectrum.data(), nullptr, 1, work), ZIRK_OK);
 
         const double tolerance = 2e-6 * std::sqrt(double(size)) * 4;
         for (int step = 0; step < 64; ++step)
@@ -40,21 +42,21 @@ TEST(FFT, AgreesWithTheDefinitionAndComesBack)
         }
 
         std::vector<float> back(size);
-        ASSERT_EQ(fft.realInverse(spectrum.data(), back.data(), nullptr, 1), ZIRK_OK);
+        ASSERT_EQ(fft.realInverse(spectrum.data(), back.data(), nullptr, 1, work), ZIRK_OK);
         for (int n = 0; n < size; ++n)
             ASSERT_NEAR(back[n] / float(size), signal[n], 2e-6) << n << " of " << size;
 
         // The half that says it all.
         std::vector<float> half(size);
         const FFT::Buffers parts{half.data(), half.data() + size / 2};
-        ASSERT_EQ(fft.halfForward(signal.data(), parts), ZIRK_OK);
+        ASSERT_EQ(fft.halfForward(signal.data(), parts, work), ZIRK_OK);
         ASSERT_NEAR(parts.im[0], spectrum[size / 2].real, tolerance);
         for (int k = 0; k < size / 2; ++k)
         {
             ASSERT_NEAR(parts.re[k], spectrum[k].real, tolerance) << k << " of " << size;
             ASSERT_TRUE(k == 0 || std::abs(parts.im[k] - spectrum[k].imag) < tolerance) << k << " of " << size;
         }
-        ASSERT_EQ(fft.halfInverse(parts, back.data()), ZIRK_OK);
+        ASSERT_EQ(fft.halfInverse(parts, back.data(), work), ZIRK_OK);
         for (int n = 0; n < size; ++n)
             ASSERT_NEAR(back[n] / float(size), signal[n], 2e-6) << n << " of " << size;
     }

@@ -378,6 +378,14 @@ public:
     ChannelControlI *mOwner = nullptr;
     int mGainParameter = -1; // the unit's overall gain, which counts for audibility
 
+    // Charges what the unit allocates to its own memory, while the result lives and tracking is on.
+    std::optional<MemoryTracking::ThreadOwnerScope> chargeMemory() const
+    {
+        if (!MemoryTracking::isEnabled())
+            return std::nullopt;
+        return std::optional<MemoryTracking::ThreadOwnerScope>(std::in_place, mMemory ? mMemory : this);
+    }
+
 protected:
     // For a query that answers ZIRK_ERR_DSP_DONTPROCESS: the graph mixes the unit's input through these levels on its
     // way to the next unit, which spares a buffer. False when the unit must process after all.
@@ -403,13 +411,6 @@ private:
     IntrusiveList<DSPConnectionI, InputConnections> &wakeInputs();
 
     ZIRK_RESULT getFlag(DSPFlag flag, bool *set) const;
-    // Charges what the unit allocates to its own memory, while the result lives and tracking is on.
-    std::optional<MemoryTracking::ThreadOwnerScope> chargeMemory() const
-    {
-        if (!MemoryTracking::isEnabled())
-            return std::nullopt;
-        return std::optional<MemoryTracking::ThreadOwnerScope>(std::in_place, mMemory ? mMemory : this);
-    }
     // The host may change the mode while the mixer reads it.
     std::atomic_ref<ZIRK_SPEAKERMODE> speakerMode() const
     {

@@ -1,5 +1,5 @@
 // Carries sound from one place of the graph to another, in whatever order the graph runs them: what is gathered in one
-// block comes out in the next. The mixer alone uses it.
+// block comes out in the next. The mixer alone uses it once it is laid out.
 #pragma once
 #include "runtime/debug.h"
 #include "runtime/memory.h"
@@ -12,12 +12,9 @@ class CarryBuffer
 public:
     ZIRK_RESULT layOut(uint32_t frames, int channels)
     {
-        if (frames == mFrames && channels == mChannels)
-            return ZIRK_OK;
         const uint64_t half = uint64_t(frames) * channels;
-        OwnedArray<float> memory = makeArray<float>(2 * half);
-        ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
-        mMemory = std::move(memory);
+        mMemory = makeArray<float>(2 * half);
+        ZIRK_REQUIRE(mMemory, ZIRK_ERR_NO_MEMORY);
         mRead = {&mMemory[0], false};
         mWrite = {&mMemory[half], false};
         mFrames = frames;
@@ -34,7 +31,8 @@ public:
         exchange(block);
         return mRead.hasData ? mRead.samples : nullptr;
     }
-    // Where this block's sound belongs. `overwrite` says that nobody has brought anything yet. Null when there is no room.
+    // Where this block's sound belongs. `overwrite` says that nobody has brought anything yet. Null when there is no
+    // room.
     float *gather(uint32_t block, uint32_t frames, bool *overwrite)
     {
         if (frames > mFrames || mChannels == 0)

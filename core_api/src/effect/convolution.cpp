@@ -48,10 +48,14 @@ ZIRK_RESULT ConvolutionPart::init(SystemCore *system, const Plan &plan, int chan
     mTail = makeArray<float>(block);
     mSum = makeArray<float>(block * 2);
     mSamples = makeArray<float>(mLength * 2);
-    ZIRK_REQUIRE(mInput && mOutput && mIsShared && mHistory && mResponse && mTail && mSum && mSamples,
+    const int size = mLength * 2;
+    if (size > FFT::kLargestOnStack)
+        mWork = makeArray<float>(FFT::workFloats(size));
+    ZIRK_REQUIRE(mInput && mOutput && mIsShared && mHistory && mResponse && mTail && mSum && mSamples &&
+                     (mWork || size <= FFT::kLargestOnStack),
                  ZIRK_ERR_NO_MEMORY);
     mMultiplyAdd = ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector) ? multiplyAddWide : multiplyAdd<Float4>;
-    ZIRK_TRY(system->getFFT(mLength * 2, &mFFT));
+    ZIRK_TRY(system->getFFT(size, &mFFT));
     return plan.worker ? plan.worker->add(this) : ZIRK_OK;
 }
 
@@ -62,7 +66,7 @@ ZIRK_RESULT ConvolutionPart::setResponse(int channel, int block, const float *sa
         mSamples[i] = samples[i] / float(mLength * 2);
     std::fill_n(mSamples.get() + mLength, mLength, 0.0f);
     float *const spectrum = mResponse.get() + (size_t(channel) * mBlocks + block) * mLength * 2;
-    return mFFT->halfForward(mSamples.get(), {spectrum, spectrum + mLength});
+    return mFFT->halfForward(mSamples.get(), {spectrum, spectrum + mLength}, mWork.get());
 }
 
 float *ConvolutionPart::input(uint32_t job, int channel) const
@@ -181,7 +185,7 @@ ZIRK_RESULT ConvolutionPart::convolve(uint32_t job)
         std::copy_n(input(job, i), mLength, mSamples.get());
         std::fill_n(mSamples.get() + mLength, mLength, 0.0f);
         float *const to = mHistory.get() + (size_t(mNewest) * mChannels + i) * spectrum;
-        ZIRK_TRY(mFFT->halfForward(mSamples.get(), {to, to + mLength}));
+        ZIRK_TRY(mFFT->halfForward(mSamples.get(), {to, to + mLength}, mWork.get()));
     }
 
     multiply();
@@ -189,7 +193,7 @@ ZIRK_RESULT ConvolutionPart::convolve(uint32_t job)
     for (int channel = 0; channel < mChannels; ++channel)
     {
         float *const sum = mSum.get() + channel * spectrum;
-        ZIRK_TRY(mFFT->halfInverse({sum, sum + mLength}, mSamples.get()));
+        ZIRK_TRY(mFFT->halfInverse({sum, sum + mLength}, mSamples.get(), mWork.get()));
         float *const out = output(job, channel), *const tail = mTail.get() + size_t(channel) * mLength;
         for (int i = 0; i < mLength; ++i)
             out[i] = mSamples[i] + tail[i];

@@ -91,4 +91,5 @@ private:
     OwnedArray<float> mTail;     // what the last block has left for the next, by channel
     OwnedArray<float> mSum;      // a spectrum for each channel
     OwnedArray<float> mSamples;  // two blocks
+    OwnedArray<float> mWork;     // for long transforms
 };

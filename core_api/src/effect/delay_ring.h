@@ -1,10 +1,11 @@
-// The last frames of an interleaved signal. Frames are known by a count that only grows, so that a ring can be made
-// larger without losing what it holds.
+// The last frames of an interleaved signal. Host threads bring its memory before they ask for a longer delay, and the
+// mixer neither clears nor copies it: the ring knows how much of it was written, and reads what is older where that
+// still lies.
 #pragma once
 #include "dsp/decibels.h"
 #include "runtime/convert.h"
 #include "runtime/debug.h"
-#include "runtime/memory.h"
+#include "runtime/handover.h"
 
 #include <algorithm>
 #include <bit>
@@ -12,41 +13,151 @@
 template <class Sample> class DelayRing
 {
 public:
-    // Room for at least so many frames. With `keep` the history stays, as far as it goes.
-    ZIRK_RESULT allocate(uint32_t frames, int channels, bool keep)
+    ~DelayRing()
+    {
+        forgetOlder();
+        const Owned<Room> last(mRoom);
+    }
+
+    // Host threads: room for at least so many frames of so many channels. The mixer has it from its next block on.
+    ZIRK_RESULT reserve(uint32_t frames, int channels)
     {
         const uint32_t length = std::bit_ceil(frames);
-        OwnedArray<Sample> memory = makeArray<Sample>(uint64_t(length) * channels);
-        ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
-        if (keep && mMemory && channels == mChannels)
-            for (uint32_t age = 1; age <= std::min(mLength, length); ++age)
-                std::copy_n(frame(mNow - age), channels, &memory[size_t((mNow - age) & (length - 1)) * channels]);
-        mMemory = std::move(memory);
-        mLength = length;
+        ZIRK_REQUIRE(length > mReserved, ZIRK_OK);
+        Owned<Room> made = makeRoom(length, std::max(channels, int(mWidest)));
+        ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
+        mReserved = length;
+        while (made) // the longest stays, whichever thread comes first
+        {
+            const uint32_t offered = made->length;
+            made = mRooms.offer(std::move(made));
+            if (made && made->length <= offered)
+                made.reset();
+        }
+        return ZIRK_OK;
+    }
+
+    // The mixer, before each block. `fresh` says that the ring is empty, since it had another number of channels.
+    ZIRK_RESULT begin(int channels, bool *fresh)
+    {
+        if (Room *made = mRooms.take())
+            moveTo(made);
+        ZIRK_ASSERT(mRoom, ZIRK_ERR_INTERNAL_FAULT);
+        if (channels > mRoom->width) // more than anybody expected: this once the mixer must see to it
+        {
+            Room *const wide = makeRoom(mRoom->length, channels).release();
+            ZIRK_REQUIRE(wide, ZIRK_ERR_NO_MEMORY);
+            mWidest = channels;
+            moveTo(wide);
+        }
+        if (mKnown == mMask)
+            forgetOlder();
+        *fresh = channels != mChannels;
         mChannels = channels;
+        if (*fresh)
+            clear();
         return ZIRK_OK;
     }
     void clear()
     {
-        if (mMemory)
-            std::fill_n(mMemory.get(), size_t(mLength) * mChannels, Sample());
+        mKnown = 0;
+        forgetOlder();
     }
 
-    bool isEmpty() const { return !mMemory; }
-    uint32_t length() const { return mLength; }
-    int channels() const { return mChannels; }
-
-    Sample *frame(uint32_t number) { return &mMemory[size_t(number & (mLength - 1)) * mChannels]; }
     // The frame that is written now, and those written before it.
-    Sample *now() { return frame(mNow); }
-    Sample *ago(uint32_t frames) { return frame(mNow - frames); }
-    void advance() { mNow++; }
+    Sample *now() { return frame(mSamples, mMask, 0); }
+    const Sample *ago(uint32_t frames) const
+    {
+        return frames <= mKnown ? frame(mSamples, mMask, frames) : older(frames);
+    }
+    void advance()
+    {
+        mNow++;
+        mKnown += mKnown < mMask;
+    }
 
 private:
-    OwnedArray<Sample> mMemory;
-    uint32_t mLength = 0; // frames, a power of two
+    struct Room
+    {
+        Room *mNext = nullptr; // the one before, while the ring still reads there
+        OwnedArray<Sample> samples;
+        uint32_t length = 0; // frames, a power of two
+        int width = 0;       // channels at most
+        uint32_t known = 0;  // frames that were written here, when the ring moved on
+    };
+
+    static Owned<Room> makeRoom(uint32_t length, int width)
+    {
+        Owned<Room> room = make<Room>();
+        if (!room)
+            return nullptr;
+        room->samples = makeArray<Sample>(uint64_t(length) * width);
+        room->length = length;
+        room->width = width;
+        return room->samples ? std::move(room) : nullptr;
+    }
+
+    Sample *frame(Sample *samples, uint32_t mask, uint32_t frames) const
+    {
+        return samples + size_t((mNow - frames) & mask) * mChannels;
+    }
+
+    // Goes on in another room; the old one is read until the new one is full.
+    void moveTo(Room *room)
+    {
+        if (mRoom && room->length < mRoom->length)
+            return mRooms.giveBack(room);
+        if (mRoom && mKnown == mMask)
+            fadeEnd();
+        if (mRoom)
+            mRoom->known = mKnown;
+        room->mNext = mRoom;
+        mRoom = room;
+        mSamples = room->samples.get();
+        mMask = room->length - 1;
+        mKnown = 0;
+    }
+    // What lies behind the end of a full ring is lost, and a longer delay will come by that place.
+    void fadeEnd()
+    {
+        constexpr uint32_t kFadeFrames = 128;
+        for (uint32_t i = 1; i < std::min(kFadeFrames, mMask); ++i)
+            for (int channel = 0; channel < mChannels; ++channel)
+                frame(mSamples, mMask, mMask + 1 - i)[channel] *= float(i) / kFadeFrames;
+    }
+    const Sample *older(uint32_t frames) const
+    {
+        static constexpr Sample kSilence[ZIRK_MAX_CHANNEL_WIDTH] = {};
+        uint32_t known = mKnown;
+        for (const Room *room = mRoom->mNext; room; room = room->mNext)
+        {
+            known += room->known;
+            if (frames <= known)
+                return frame(room->samples.get(), room->length - 1, frames);
+        }
+        return kSilence;
+    }
+    void forgetOlder()
+    {
+        while (Room *room = mRoom ? mRoom->mNext : nullptr)
+        {
+            mRoom->mNext = room->mNext;
+            mRooms.giveBack(room);
+        }
+    }
+
+    // Host threads.
+    Handover<Room> mRooms;
+    std::atomic<uint32_t> mReserved = 0; // frames
+    std::atomic<int> mWidest = 0;        // channels that have come
+
+    // The mixer.
+    Room *mRoom = nullptr;
+    Sample *mSamples = nullptr; // its own
+    uint32_t mMask = 0;
     int mChannels = 0;
     uint32_t mNow = 0;
+    uint32_t mKnown = 0; // frames before this one that were written here
 };
 
 // For how many samples echoes are heard: until they have fallen to -100 dB. The first has this level, and each next one

@@ -26,18 +26,21 @@ class DSPDelay final : public Effect<DSPDelay, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Delay", ZIRK_DSP_TYPE_DELAY};
 
+    ZIRK_RESULT makeRoom(int index, float value)
+    {
+        return index == MAX_DELAY ? mRing.reserve(samples(value) + 1, usualChannels()) : ZIRK_OK;
+    }
     void clear() { mRing.clear(); }
     // The line may hold sound for ever.
     ZIRK_RESULT query(bool, uint32_t) { return ZIRK_OK; }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
+        bool fresh = false;
+        ZIRK_TRY(mRing.begin(channels, &fresh));
         const float most = value<float>(MAX_DELAY);
-        if (mRing.isEmpty() || channels != mRing.channels() || most != mMost)
-        {
-            ZIRK_TRY(mRing.allocate(samples(most) + 1, channels, false));
-            mMost = most;
-        }
+        if (std::exchange(mMost, most) != most)
+            mRing.clear();
         uint32_t delay[ZIRK_MAX_CHANNEL_WIDTH] = {}; // channels beyond the parameters pass at once
         for (int channel = 0; channel < std::min(channels, kDelayChannels); ++channel)
         {
@@ -63,7 +66,7 @@ private:
     uint32_t samples(float ms) const { return toUInt32(ms * mSystem->mDSPSampleRate * 0.001f + 0.5f); }
 
     DelayRing<float> mRing;
-    float mMost = 0; // ms, that the ring was made for
+    float mMost = 0; // ms
 };
 
 constinit const BuiltInUnit kDelayUnit = effectUnit<DSPDelay>();

@@ -41,6 +41,12 @@ public:
 
     const char *format(int index) const { return index == DELAY ? "%.02f" : "%.1f"; }
 
+    ZIRK_RESULT makeRoom(int index, float value)
+    {
+        constexpr uint32_t kSpareFrames = 128;
+        return index == DELAY ? mRing.reserve(samples(value) + kSpareFrames, usualChannels()) : ZIRK_OK;
+    }
+
     // After this the delay is the one that is set.
     void clear()
     {
@@ -62,7 +68,10 @@ public:
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        ZIRK_TRY(followDelay(channels));
+        bool fresh = false;
+        ZIRK_TRY(mRing.begin(channels, &fresh));
+        mRestart |= fresh;
+        followDelay();
         mDry.moveTo(decibelsToLinear(value<float>(DRY_LEVEL)));
         mWet.moveTo(decibelsToLinear(value<float>(WET_LEVEL)));
         const float feedback = value<float>(FEEDBACK) * 0.01f;
@@ -94,7 +103,7 @@ public:
             }
             else
             {
-                const int16_t *delayed = mRing.ago(mDelay);
+                const int16_t *const delayed = mRing.ago(mDelay);
                 echo([&](int channel) { return float(delayed[channel]); });
             }
         }
@@ -105,7 +114,6 @@ private:
     static constexpr float kScale = 32767;
     static constexpr uint32_t kFadeFrames = 2048;
     static constexpr uint32_t kGlideFrames = 20000;
-    static constexpr uint32_t kSpareFrames = 128;
 
     // Whole samples, up to a multiple of 8.
     uint32_t samples(float ms) const { return (toUInt32(ms * 0.001f * mSystem->mDSPSampleRate + 0.5f) + 7) & ~7u; }
@@ -117,40 +125,27 @@ private:
         return mRing.ago(whole)[channel] * (1 - between) + mRing.ago(whole + 1)[channel] * between;
     }
 
-    ZIRK_RESULT followDelay(int channels)
+    void followDelay()
     {
         const uint32_t wanted = samples(value<float>(DELAY));
-        const bool fits = !mRing.isEmpty() && channels == mRing.channels();
-        if (!fits || mRestart)
+        if (std::exchange(mRestart, false))
         {
-            if (!fits || wanted + kSpareFrames > mRing.length())
-                ZIRK_TRY(mRing.allocate(wanted + kSpareFrames, channels, false));
             mDelay = wanted;
             mFadeLeft = 0;
             mGlideStep = 0;
-            mRestart = false;
-            return ZIRK_OK;
+            return;
         }
         const int mode = value<int>(CHANGE_MODE);
         if (mode != FADE)
             mFadeLeft = 0;
         if (wanted == mDelay || mFadeLeft > 0)
-            return ZIRK_OK;
+            return;
 
-        if (wanted + kSpareFrames > mRing.length())
-        {
-            const uint32_t history = mRing.length();
-            ZIRK_TRY(mRing.allocate(wanted + kSpareFrames, channels, true));
-            for (uint32_t i = 0; i < kSpareFrames; ++i) // where the old ring ended
-                for (int channel = 0; channel < channels; ++channel)
-                    mRing.ago(history - i)[channel] *= float(i) / kSpareFrames;
-        }
         if (mGlideStep == 0)
             mGlide = mDelay;
         mDelay = wanted;
         mFadeLeft = mode == FADE ? kFadeFrames : 0;
         mGlideStep = mode == LERP ? (float(wanted) - mGlide) / kGlideFrames : 0;
-        return ZIRK_OK;
     }
 
     DelayRing<int16_t> mRing;
@@ -158,7 +153,7 @@ private:
     uint32_t mFadeLeft = 0; // frames until the old delay has gone
     float mGlide = 0;       // the delay while it moves, or the one that fades out
     float mGlideStep = 0;   // for each frame; 0 when it stands
-    bool mRestart = false;  // there is no old delay
+    bool mRestart = true;   // there is no old delay
     GainRamp mDry, mWet;
 };
 

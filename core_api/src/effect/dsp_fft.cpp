@@ -5,6 +5,7 @@
 #include "effect/effect.h"
 #include "effect/fft.h"
 #include "effect/units.h"
+#include "runtime/handover.h"
 
 #include <algorithm>
 #include <cmath>
@@ -50,6 +51,52 @@ constexpr int kTriangle = 1;
 constexpr double kWindows[][4] = {
     {1}, {}, {0.54, -0.46}, {0.5, -0.5}, {0.42, -0.5, 0.08}, {0.35875, -0.48829, 0.14128, -0.01168}};
 
+namespace
+{
+// All that follows from the size and shape of the window, and the history that it goes over.
+struct Analysis
+{
+    ZIRK_RESULT init(SystemCore *system, int windowSize, int shape, int channelCount)
+    {
+        size = windowSize;
+        width = channelCount;
+        historyLength = std::max<uint32_t>(size, system->mDSPBlockSize);
+        history = makeArray<float>(uint64_t(historyLength) * width);
+        samples = makeArray<float>(size);
+        window = makeArray<float>(size);
+        bins = makeArray<ZIRK_COMPLEX>(size);
+        work = makeArray<float>(FFT::workFloats(size));
+        ZIRK_REQUIRE(history && samples && window && bins && work, ZIRK_ERR_NO_MEMORY);
+        double sum = 0, power = 0;
+        for (int n = 0; n < size; ++n)
+        {
+            const double x = double(n) / size;
+            double weight = shape == kTriangle ? 1 - std::abs(2 * x - 1) : 0;
+            for (int i = 0; i < 4; ++i)
+                weight += kWindows[shape][i] * std::cos(2 * std::numbers::pi * i * x);
+            window[n] = float(weight);
+            sum += weight;
+            power += weight * weight;
+        }
+        windowSum = float(sum);
+        windowPower = float(power);
+        return system->getFFT(size, &fft);
+    }
+
+    Analysis *mNext = nullptr; // Handover's
+    FFT *fft = nullptr;        // the system's
+    int size = 0;
+    int width = 0;             // channels at most
+    OwnedArray<float> history; // a ring for each channel
+    uint32_t historyLength = 0;
+    OwnedArray<float> samples; // one window, in order
+    OwnedArray<float> window;
+    OwnedArray<ZIRK_COMPLEX> bins;
+    OwnedArray<float> work; // the transform's
+    float windowSum = 0, windowPower = 0;
+};
+} // namespace
+
 class DSPFFT final : public Effect<DSPFFT, kParameters>
 {
 public:
@@ -65,11 +112,19 @@ public:
     {
         return index != SIZE || std::has_single_bit(unsigned(wanted)) ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
     }
-    ZIRK_RESULT changed(int index)
+    ZIRK_RESULT makeRoom(int index, int wanted)
     {
-        FFT *made = nullptr; // here, so that the mixer finds it
-        return index == SIZE ? mSystem->getFFT(value<int>(SIZE), &made) : ZIRK_OK;
+        if (!mIsReady || (index != SIZE && index != WINDOW))
+            return ZIRK_OK;
+        return makeAnalysis(index == SIZE ? wanted : value<int>(SIZE), index == WINDOW ? wanted : value<int>(WINDOW));
     }
+    ZIRK_RESULT start()
+    {
+        ZIRK_TRY(makeMagnitudes(usualChannels()));
+        mIsReady = true;
+        return makeAnalysis(value<int>(SIZE), value<int>(WINDOW));
+    }
+
     ZIRK_RESULT getData(int, void **data, uint32_t *length, char *text)
     {
         *data = &mSpectrum;
@@ -96,28 +151,49 @@ public:
         std::copy_n(in, frames * channels, out);
         const bool mono = value<int>(DOWNMIX) == 1, immediate = value<bool>(IMMEDIATE);
         const int channel = value<int>(CHANNEL);
-        ZIRK_TRY(layOut(value<int>(SIZE), mono || channel >= 0 ? 1 : channels));
-        shapeWindow(value<int>(WINDOW));
+        if (Analysis *made = mMade.take())
+            moveTo(made);
+        ZIRK_TRY(layOut(mono || channel >= 0 ? 1 : channels));
 
         float energy = 0;
         if (mCaptured && !immediate)
             ZIRK_TRY(measure(energy));
         for (uint32_t done = 0; done < frames;)
         {
-            const uint32_t part = std::min(frames - done, mHistoryLength - mWritten);
+            const uint32_t part = std::min(frames - done, mNow->historyLength - mWritten);
             ZIRK_TRY(capture(in + done * channels, channels, part, mono ? -1 : channel));
-            mWritten = (mWritten + part) % mHistoryLength;
+            mWritten = (mWritten + part) % mNow->historyLength;
             done += part;
         }
         mCaptured = !immediate;
         if (immediate)
             ZIRK_TRY(measure(energy));
-        setValue(RMS, std::sqrt(energy / (mWindowPower * mSize)));
+        setValue(RMS, std::sqrt(energy / (mNow->windowPower * mNow->size)));
         return ZIRK_OK;
     }
 
 private:
-    float *history(int channel) { return mHistory.get() + size_t(channel) * mHistoryLength; }
+    ZIRK_RESULT makeAnalysis(int size, int shape)
+    {
+        Owned<Analysis> made = make<Analysis>();
+        ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
+        ZIRK_TRY(made->init(mSystem, size, shape, usualChannels()));
+        mMade.offer(std::move(made));
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT makeMagnitudes(int channels)
+    {
+        for (int i = 0; i < channels; ++i)
+            if (!mMagnitudes[i])
+            {
+                mMagnitudes[i] = makeArray<float>(kLargest);
+                ZIRK_REQUIRE(mMagnitudes[i], ZIRK_ERR_NO_MEMORY);
+                mSpectrum.spectrum[i] = mMagnitudes[i].get();
+            }
+        return ZIRK_OK;
+    }
+
+    float *history(int channel) { return mNow->history.get() + size_t(channel) * mNow->historyLength; }
 
     // One channel, or, with -1, all of them, mixed down when there is less room than that.
     ZIRK_RESULT capture(const float *in, int channels, uint32_t frames, int channel)
@@ -135,28 +211,30 @@ private:
         return ZIRK_OK;
     }
 
-    // The spectra of the last `mSize` samples; adds the energy of the band.
+    // The spectra of the last window; adds the energy of the band.
     ZIRK_RESULT measure(float &energy)
     {
-        const float binWidth = float(mSystem->mDSPSampleRate) / mSize;
+        const int size = mNow->size, middle = size / 2;
+        const uint32_t length = mNow->historyLength;
+        const float binWidth = float(mSystem->mDSPSampleRate) / size;
         const float start = value<float>(BAND_START), stop = std::max(start, value<float>(BAND_STOP));
-        const int middle = mSize / 2;
-        const uint32_t oldest = (mWritten + mHistoryLength - mSize) % mHistoryLength;
+        const uint32_t oldest = (mWritten + length - size) % length;
         for (int channel = 0; channel < mChannels; ++channel)
         {
-            const uint32_t first = std::min<uint32_t>(mSize, mHistoryLength - oldest);
-            std::copy_n(history(channel) + oldest, first, mSamples.get());
-            std::copy_n(history(channel), mSize - first, mSamples.get() + first);
-            ZIRK_TRY(mFFT->realForward(mSamples.get(), mBins.get(), mWindow.get(), 1));
+            float *const samples = mNow->samples.get();
+            const uint32_t first = std::min<uint32_t>(size, length - oldest);
+            std::copy_n(history(channel) + oldest, first, samples);
+            std::copy_n(history(channel), size - first, samples + first);
+            ZIRK_TRY(mNow->fft->realForward(samples, mNow->bins.get(), mNow->window.get(), 1, mNow->work.get()));
 
             float *const magnitudes = mMagnitudes[channel].get();
             float weighted = 0, total = 0;
             for (int k = 0; k <= middle; ++k)
             {
-                const ZIRK_COMPLEX bin = mBins[k];
+                const ZIRK_COMPLEX bin = mNow->bins[k];
                 const float both = k == 0 || k == middle ? 1 : 2; // the mirrored bin belongs to it
                 const float amplitude = std::sqrt(bin.real * bin.real + bin.imag * bin.imag) * both;
-                const float magnitude = magnitudes[k] = amplitude / mWindowSum;
+                const float magnitude = magnitudes[k] = amplitude / mNow->windowSum;
                 if (k * binWidth >= stop || k * binWidth + binWidth <= start)
                     continue;
                 energy += amplitude * amplitude * (k == 0 ? 1 : 0.5f);
@@ -169,81 +247,50 @@ private:
             if (channel == 0)
                 setValue(CENTROID, total > kFloor ? binWidth * weighted / total : 0);
         }
-        mSpectrum.length = mSize;
+        mSpectrum.length = size;
         mSpectrum.numchannels = mChannels;
         return ZIRK_OK;
     }
 
-    // Room for windows of `size` samples. What is there stays as it is until all of the new is.
-    ZIRK_RESULT layOut(int size, int channels)
+    // A window of another shape goes over the same history.
+    void moveTo(Analysis *made)
     {
-        for (int i = 0; i < channels; ++i)
-            if (!mMagnitudes[i])
-            {
-                mMagnitudes[i] = makeArray<float>(kLargest);
-                ZIRK_REQUIRE(mMagnitudes[i], ZIRK_ERR_NO_MEMORY);
-                mSpectrum.spectrum[i] = mMagnitudes[i].get();
-            }
-        if (size == mSize && channels == mChannels)
+        if (mNow && made->size == mNow->size && made->width == mNow->width)
+            made->history.swap(mNow->history);
+        else
+            mChannels = 0;
+        if (Analysis *const before = mNow.release())
+            mMade.giveBack(before);
+        mNow.reset(made);
+    }
+    ZIRK_RESULT layOut(int channels)
+    {
+        if (channels == mChannels)
             return ZIRK_OK;
-
-        const uint32_t length = std::max<uint32_t>(size, mSystem->mDSPBlockSize);
-        FFT *fft = nullptr;
-        ZIRK_TRY(mSystem->getFFT(size, &fft));
-        OwnedArray<float> history = makeArray<float>(uint64_t(length) * channels);
-        OwnedArray<float> samples = makeArray<float>(size), window = makeArray<float>(size);
-        OwnedArray<ZIRK_COMPLEX> bins = makeArray<ZIRK_COMPLEX>(size);
-        ZIRK_REQUIRE(history && samples && window && bins, ZIRK_ERR_NO_MEMORY);
-        mFFT = fft;
-        mHistory = std::move(history);
-        mSamples = std::move(samples);
-        mWindow = std::move(window);
-        mBins = std::move(bins);
-        mHistoryLength = length;
+        if (channels > mNow->width) // more than anybody expected: this once the mixer must see to it
+        {
+            OwnedArray<float> history = makeArray<float>(uint64_t(mNow->historyLength) * channels);
+            ZIRK_REQUIRE(history, ZIRK_ERR_NO_MEMORY);
+            ZIRK_TRY(makeMagnitudes(channels));
+            mNow->history = std::move(history);
+            mNow->width = channels;
+        }
+        std::fill_n(mNow->history.get(), size_t(mNow->historyLength) * channels, 0.0f);
         mWritten = 0;
-        mSize = size;
         mChannels = channels;
-        mWindowType = -1;
         mCaptured = false;
         return ZIRK_OK;
     }
 
-    void shapeWindow(int type)
-    {
-        if (type == mWindowType)
-            return;
-        mWindowType = type;
-        double sum = 0, power = 0;
-        for (int n = 0; n < mSize; ++n)
-        {
-            const double x = double(n) / mSize;
-            double weight = type == kTriangle ? 1 - std::abs(2 * x - 1) : 0;
-            for (int i = 0; i < 4; ++i)
-                weight += kWindows[type][i] * std::cos(2 * std::numbers::pi * i * x);
-            mWindow[n] = float(weight);
-            sum += weight;
-            power += weight * weight;
-        }
-        mWindowSum = float(sum);
-        mWindowPower = float(power);
-    }
-
     static constexpr float kFloor = 0.001f; // what is weaker does not move the centroid
 
-    FFT *mFFT = nullptr; // the system's
-    int mSize = 0;       // of the window
-    int mChannels = 0;   // that are measured
+    Handover<Analysis> mMade;
+    bool mIsReady = false; // all parameters have their defaults
 
-    OwnedArray<float> mHistory; // a ring for each channel
-    uint32_t mHistoryLength = 0;
+    Owned<Analysis> mNow;
+    int mChannels = 0;      // that are measured
     uint32_t mWritten = 0;  // where the next sample goes in each ring
     bool mCaptured = false; // a block waits to be measured
-
-    int mWindowType = -1;
-    float mWindowSum = 0, mWindowPower = 0;
-    OwnedArray<float> mWindow;
-    OwnedArray<float> mSamples; // one window, in order
-    OwnedArray<ZIRK_COMPLEX> mBins;
 
     OwnedArray<float> mMagnitudes[ZIRK_MAX_CHANNEL_WIDTH]; // for the largest window, so that they stay where they are
     ZIRK_DSP_PARAMETER_FFT mSpectrum = {};

@@ -48,6 +48,13 @@ public:
     // Kept for modules that set it; it is on or off, and never changed the sound.
     float limit(int index, float value) const { return index == PAN_DELAY ? value >= 0.5f : value; }
 
+    ZIRK_RESULT makeRoom(int index, float value)
+    {
+        if (index != LEFT_DELAY && index != RIGHT_DELAY)
+            return ZIRK_OK;
+        return mLine[index - LEFT_DELAY].reserve(toUInt32(value * mSystem->mDSPSampleRate * 0.001f) + 1, 1);
+    }
+
     void clear()
     {
         mLine[0].clear();
@@ -69,8 +76,7 @@ public:
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        if (mDelayMs[0] != value<float>(LEFT_DELAY) || mDelayMs[1] != value<float>(RIGHT_DELAY))
-            ZIRK_TRY(layOut());
+        followDelays();
         if (channels > 2)
             std::copy_n(in, frames * channels, out);
 
@@ -78,6 +84,8 @@ public:
         for (int channel = 0; channel < std::min(channels, 2); ++channel)
         {
             DelayRing<float> &line = mLine[channel];
+            bool fresh = false;
+            ZIRK_TRY(line.begin(1, &fresh));
             mWet[channel].moveTo(value<float>(MIX) * 0.01f);
             const auto delay = uint32_t(mDelayMs[channel] * mSystem->mDSPSampleRate) / 1000;
             for (uint32_t i = channel; i < frames * channels; i += channels, line.advance())
@@ -91,19 +99,21 @@ public:
     }
 
 private:
-    ZIRK_RESULT layOut()
+    // A new delay starts both lines afresh.
+    void followDelays()
     {
-        for (int i = 0; i < 2; ++i)
-        {
-            mDelayMs[i] = value<float>(LEFT_DELAY + i);
-            ZIRK_TRY(mLine[i].allocate(toUInt32(mDelayMs[i] * mSystem->mDSPSampleRate * 0.001f) + 1, 1, false));
-        }
-        return ZIRK_OK;
+        const float left = value<float>(LEFT_DELAY), right = value<float>(RIGHT_DELAY);
+        if (left == mDelayMs[0] && right == mDelayMs[1])
+            return;
+        mDelayMs[0] = left;
+        mDelayMs[1] = right;
+        mLine[0].clear();
+        mLine[1].clear();
     }
 
     DelayRing<float> mLine[2];
     GainRamp mWet[2];
-    float mDelayMs[2] = {}; // that the lines were made for
+    float mDelayMs[2] = {};
 };
 
 constinit const BuiltInUnit kITEchoUnit = effectUnit<DSPITEcho>();

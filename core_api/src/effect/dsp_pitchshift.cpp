@@ -102,10 +102,12 @@ public:
     // What takes memory is made here, not in the mixer.
     ZIRK_RESULT changed(int index)
     {
+        if (index != FFT_SIZE)
+            return index == MAX_CHANNELS ? makeChannels() : ZIRK_OK;
         FFT *made = nullptr;
-        if (index == FFT_SIZE)
-            return mSystem->getFFT(int(value<float>(FFT_SIZE)), &made);
-        return index == MAX_CHANNELS ? makeChannels() : ZIRK_OK;
+        ZIRK_TRY(mSystem->getFFT(int(value<float>(FFT_SIZE)), &made));
+        mWantedFFT = made;
+        return ZIRK_OK;
     }
 
     void clear()
@@ -126,8 +128,8 @@ public:
             std::copy_n(in, frames * channels, out);
             return ZIRK_OK;
         }
-        if (value<float>(FFT_SIZE) != mSize)
-            ZIRK_TRY(resize(int(value<float>(FFT_SIZE))));
+        if (FFT *const wanted = mWantedFFT; wanted != mFFT)
+            moveTo(wanted);
         if (value<float>(PITCH) != mPitch)
             for (int i = 0; i < mChannels; ++i)
                 mChannel[i].pitchChanged = true;
@@ -155,14 +157,13 @@ private:
         return mSystem->unlockDSPGraph();
     }
 
-    ZIRK_RESULT resize(int size)
+    void moveTo(FFT *fft)
     {
-        ZIRK_TRY(mSystem->getFFT(size, &mFFT));
-        mSize = size;
-        for (int i = 0; i < size; ++i)
-            mWindow[i] = float((0.5 - 0.5 * std::cos(2 * std::numbers::pi * i / size)) / std::sqrt(double(size)));
+        mFFT = fft;
+        mSize = fft->size();
+        for (int i = 0; i < mSize; ++i)
+            mWindow[i] = float((0.5 - 0.5 * std::cos(2 * std::numbers::pi * i / mSize)) / std::sqrt(double(mSize)));
         clear();
-        return ZIRK_OK;
     }
 
     void shift(Channel &channel, const float *in, float *out, uint32_t frames, int hop)
@@ -252,6 +253,7 @@ private:
     float mPitch = 1;
     int mSize = 0;       // of the window
     FFT *mFFT = nullptr; // the system's
+    std::atomic<FFT *> mWantedFFT = nullptr;
     float mWindow[kLargest];
     Relaxed<int> mChannels; // changes with mChannel, under the graph lock; host threads look first
     OwnedArray<Channel> mChannel;

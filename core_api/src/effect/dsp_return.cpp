@@ -11,6 +11,8 @@ ZIRK_RESULT DSPReturn::prepare()
 
 ZIRK_RESULT DSPReturn::start()
 {
+    ZIRK_TRY(makeBuffer(ZIRK_SPEAKERMODE(value<int>(SPEAKER_MODE))));
+    mCarried.reset(mMade.take());
     return mSystem->post(UnitEventCmd{this});
 }
 
@@ -19,6 +21,24 @@ ZIRK_RESULT DSPReturn::refuse(int index, int value) const
     if (index == ID)
         return ZIRK_ERR_NOT_SUPPORTED;
     return value == ZIRK_SPEAKERMODE_RAW ? ZIRK_ERR_BAD_ARGUMENT : ZIRK_OK;
+}
+
+ZIRK_RESULT DSPReturn::makeRoom(int index, int wanted)
+{
+    const bool isNew = index == SPEAKER_MODE && wanted != value<int>(SPEAKER_MODE);
+    return isNew ? makeBuffer(ZIRK_SPEAKERMODE(wanted)) : ZIRK_OK;
+}
+
+ZIRK_RESULT DSPReturn::makeBuffer(ZIRK_SPEAKERMODE mode)
+{
+    int channels = 0; // a raw mixer has them, though raw as a mode has none
+    ZIRK_TRY(mSystem->getSpeakerModeChannels(mode, &channels));
+    Owned<Buffer> made = make<Buffer>();
+    ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(made->layOut(mSystem->mDSPBlockSize, channels));
+    made->mode = mode ? mode : mSystem->mSpeakerMode;
+    mMade.offer(std::move(made));
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT DSPReturn::event(uint32_t event, void *, void *)
@@ -33,7 +53,7 @@ ZIRK_RESULT DSPReturn::event(uint32_t event, void *, void *)
 
 void DSPReturn::clear()
 {
-    mCarried.clear();
+    mCarried->clear();
 }
 
 ZIRK_RESULT DSPReturn::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *, ZIRK_DSP_BUFFER_ARRAY *out, bool,
@@ -41,17 +61,18 @@ ZIRK_RESULT DSPReturn::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *, Z
 {
     if (operation == ZIRK_DSP_PROCESS_QUERY)
     {
-        const ZIRK_SPEAKERMODE wanted = ZIRK_SPEAKERMODE(value<int>(SPEAKER_MODE));
-        int channels = 0; // a raw mixer has them, though raw as a mode has none
-        ZIRK_TRY(mSystem->getSpeakerModeChannels(wanted, &channels));
-        ZIRK_TRY(mCarried.layOut(mSystem->mDSPBlockSize, channels));
-        out->buffernumchannels[0] = channels;
-        out->speakermode = wanted ? wanted : mSystem->mSpeakerMode;
-        return mCarried.read(mSystem->mMixerClock) ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
+        if (Buffer *made = mMade.take())
+        {
+            mMade.giveBack(mCarried.release());
+            mCarried.reset(made);
+        }
+        out->buffernumchannels[0] = mCarried->channels();
+        out->speakermode = mCarried->mode;
+        return mCarried->read(mSystem->mMixerClock) ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
     }
-    const float *carried = mCarried.read(mSystem->mMixerClock);
+    const float *carried = mCarried->read(mSystem->mMixerClock);
     ZIRK_ASSERT(carried && frames <= mSystem->mDSPBlockSize, ZIRK_ERR_INTERNAL_FAULT);
-    std::copy_n(carried, frames * mCarried.channels(), out->buffers[0]);
+    std::copy_n(carried, frames * mCarried->channels(), out->buffers[0]);
     return ZIRK_OK;
 }
 

@@ -4,6 +4,7 @@
 #include "container/intrusivelist.h"
 #include "effect/carry_buffer.h"
 #include "effect/effect.h"
+#include "runtime/handover.h"
 
 class DSPSend;
 
@@ -26,6 +27,7 @@ public:
     ZIRK_RESULT prepare();
     ZIRK_RESULT start();
     ZIRK_RESULT refuse(int index, int value) const;
+    ZIRK_RESULT makeRoom(int index, int wanted);
     ZIRK_RESULT event(uint32_t event, void *data1, void *data2);
     void clear();
     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle,
@@ -36,9 +38,18 @@ public:
     float gain() const { return mGain; }
 
     // Of the mixer.
-    CarryBuffer mCarried;
+    CarryBuffer &carried() { return *mCarried; }
     IntrusiveList<DSPSend> mSends;
 
 private:
+    struct Buffer : CarryBuffer
+    {
+        Buffer *mNext = nullptr; // Handover's
+        ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT;
+    };
+    ZIRK_RESULT makeBuffer(ZIRK_SPEAKERMODE mode);
+
+    Handover<Buffer> mMade;
+    Owned<Buffer> mCarried;
     Relaxed<float> mGain = 1.0f;
 };

@@ -62,7 +62,7 @@ ZIRK_RESULT DSPSend::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, Z
         mLevel->setMixInternal(kRampSamples, false, level);
     mLevel->beginBlock(mSystem->mMixerClock);
     bool overwrite = false;
-    CarryBuffer &carried = mReturn->mCarried;
+    CarryBuffer &carried = mReturn->carried();
     float *const to = carried.gather(mSystem->mMixerClock, frames, &overwrite);
     return to ? mLevel->mix(to, in->buffers[0], carried.channels(), channels, frames, overwrite) : ZIRK_OK;
 }

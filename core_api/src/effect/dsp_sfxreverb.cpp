@@ -70,6 +70,12 @@ struct Ring
     float &operator[](uint32_t place) { return data[place & mask]; }
     // What was written `length` - 1 samples before `now`.
     float behind(uint32_t now, uint32_t length) const { return data[(now + length - 1) & mask]; }
+    void clear(uint32_t place, uint32_t count)
+    {
+        const uint32_t first = place & mask, toEnd = std::min(count, mask + 1 - first);
+        std::fill_n(data + first, toEnd, 0.0f);
+        std::fill_n(data, count - toEnd, 0.0f);
+    }
 };
 
 // A value that moves in a straight line from one block to the next.
@@ -146,12 +152,14 @@ public:
             seconds[2 + i] = kLongestLine * std::pow(kLineGrowth, float(i));
         std::copy_n(kAllpassTime, 2, seconds + 2 + kLines);
 
+        size_t floats = 0;
         for (size_t i = 0; i < std::size(rings); ++i)
         {
             rings[i]->mask = std::bit_ceil(uint32_t(seconds[i] * mRate) + 1) - 1;
-            mFloats += rings[i]->mask + 1;
+            floats += rings[i]->mask + 1;
+            mLongest = std::max(mLongest, rings[i]->mask);
         }
-        mMemory = makeArray<float>(mFloats);
+        mMemory = makeArray<float>(floats);
         ZIRK_REQUIRE(mMemory, ZIRK_ERR_NO_MEMORY);
         float *next = mMemory.get();
         for (Ring *ring : rings)
@@ -177,7 +185,7 @@ public:
     {
         mRestart = true;
         mDry.restart();
-        std::fill_n(mMemory.get(), mFloats, 0.0f);
+        mWritten = 0;
         for (Line &line : mLine)
             line.damped = 0;
         std::fill_n(mHighCutMemory, 2, 0.0f);
@@ -217,6 +225,8 @@ public:
         if (std::exchange(mRestart, false))
             settleTaps();
         beginBlock();
+        if (mWritten <= mLongest)
+            hushOldSound(frames);
         for (uint32_t frame = 0; frame < frames; ++frame, in += channels, out += channels)
         {
             const float progress = float(frame) / frames, dry = mDry.next();
@@ -324,6 +334,35 @@ private:
             mLine[i].gain.begin();
             mLine[i].damping.begin();
         }
+    }
+
+    // After a restart the rings still hold what was before it. To clear them all would hold up the mixer: instead each
+    // block clears the places that it will read.
+    void hushOldSound(uint32_t frames)
+    {
+        const auto hush = [&](Ring &ring, uint32_t length)
+        {
+            const uint32_t oldest = length - 1, newest = oldest - std::min(oldest, frames);
+            if (const uint32_t first = std::max(newest, mWritten); first < oldest)
+                ring.clear(mNow + first, oldest - first);
+        };
+        const auto hushTap = [&](Ring &ring, const Tap &tap)
+        {
+            hush(ring, tap.to);
+            hush(ring, tap.from);
+        };
+        hushTap(mPreDelay, mEarlyTap);
+        for (int i = 0; i < kLines; ++i)
+        {
+            hushTap(mPreDelay, mLateTap[i]);
+            hushTap(mLine[i].ring, mLine[i].tap);
+            hush(mLine[i].ring, mLine[i].outputTap);
+        }
+        for (uint32_t length : mEarlyLength)
+            hush(mEarly, length);
+        for (int i = 0; i < 2; ++i)
+            hush(mAllpass[i], mAllpassLength[i]);
+        mWritten += frames;
     }
 
     void followParameters(bool all)
@@ -441,7 +480,8 @@ private:
     bool mIsStale = false; // the rings stood still, with what was in them
 
     OwnedArray<float> mMemory; // of all rings
-    size_t mFloats = 0;
+    uint32_t mLongest = 0;     // of the rings: samples
+    uint32_t mWritten = 0;     // samples since the last restart, up to that
     uint32_t mNow = 0;
 
     Ramp mHighCut = {0.98f};

@@ -37,10 +37,40 @@ static constexpr auto kParameters =
                    intParameter("Speaker Mode", "", AUTO, SURROUND, AUTO, "Speaker mode", kSpeakerModes),
                    dataParameter("Overall Gain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, "Overall Gain"));
 
-// The channels of one system: its mixer's alone.
+// The channels of one system. Whoever wants to transmit makes the buffers, which then stay; what they hold is the
+// mixer's.
 struct SharedChannels
 {
-    CarryBuffer mCarried[kChannels][FORMATS];
+    ~SharedChannels()
+    {
+        for (auto &channel : mCarried)
+            for (std::atomic<CarryBuffer *> &format : channel)
+                Owned<CarryBuffer>(format.load());
+    }
+    ZIRK_RESULT open(int channel, uint32_t frames, int surround)
+    {
+        for (int format = MONO; format < FORMATS; ++format)
+        {
+            std::atomic<CarryBuffer *> &carried = mCarried[channel][format];
+            if (carried.load(std::memory_order_relaxed))
+                continue;
+            Owned<CarryBuffer> made = make<CarryBuffer>();
+            ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
+            ZIRK_TRY(made->layOut(frames, format == SURROUND ? surround : format + 1));
+            CarryBuffer *nobodys = nullptr;
+            if (carried.compare_exchange_strong(nobodys, made.get(), std::memory_order_release))
+                made.release();
+        }
+        return ZIRK_OK;
+    }
+    // Null while nobody transmits there.
+    CarryBuffer *find(int channel, int format) const
+    {
+        return mCarried[channel][format].load(std::memory_order_acquire);
+    }
+
+private:
+    std::atomic<CarryBuffer *> mCarried[kChannels][FORMATS] = {};
 };
 static SharedChannels *gSharedChannels[ZIRK_SYSTEMI_MAX]; // the end of the process leaves them: systems may outlive it
 
@@ -68,6 +98,14 @@ public:
         mLevel = make<DSPConnectionI>(mSystem);
         return mLevel ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
     }
+    ZIRK_RESULT makeRoom(int index, int wanted) const
+    {
+        const bool transmits = index == TRANSMIT ? wanted : value<bool>(TRANSMIT);
+        if (!transmits || (index != TRANSMIT && index != CHANNEL))
+            return ZIRK_OK;
+        return shared().open(index == CHANNEL ? wanted : value<int>(CHANNEL), mSystem->mDSPBlockSize,
+                             mSystem->getNumOutputChannels());
+    }
     void clear() { mLevel->snapToTarget(); }
 
     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle,
@@ -75,14 +113,14 @@ public:
     {
         const int channels = in->buffernumchannels[0];
         const bool transmits = value<bool>(TRANSMIT);
-        CarryBuffer(&carried)[FORMATS] = gSharedChannels[mSystem->mSystemIndex]->mCarried[value<int>(CHANNEL)];
+        const int channel = value<int>(CHANNEL);
         if (operation == ZIRK_DSP_PROCESS_QUERY)
         {
             out->buffernumchannels[0] = channels;
             out->speakermode = in->speakermode;
             bool heard = !inputsIdle;
-            for (CarryBuffer &format : carried)
-                heard |= !transmits && format.read(mSystem->mMixerClock);
+            for (int format = MONO; format < FORMATS && !transmits; ++format)
+                heard |= received(channel, format) != nullptr;
             return heard ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
         }
 
@@ -90,8 +128,8 @@ public:
         if (const float level = decibelsToLinear(value<float>(LEVEL)); level != mLevel->mVolume)
             mLevel->setMixInternal(kRampSamples, false, level);
         mLevel->beginBlock(mSystem->mMixerClock);
-        return transmits ? transmit(carried, in->buffers[0], frames, channels)
-                         : receive(carried, out->buffers[0], frames, channels);
+        return transmits ? transmit(channel, in->buffers[0], frames, channels)
+                         : receive(channel, out->buffers[0], frames, channels);
     }
 
     ZIRK_RESULT setData(int, const void *, uint32_t) { return ZIRK_OK; } // the gain only tells something
@@ -104,24 +142,31 @@ public:
     }
 
 private:
-    ZIRK_RESULT transmit(CarryBuffer (&carried)[FORMATS], const float *in, uint32_t frames, int channels)
+    SharedChannels &shared() const { return *gSharedChannels[mSystem->mSystemIndex]; }
+
+    ZIRK_RESULT transmit(int channel, const float *in, uint32_t frames, int channels)
     {
         const int surround = mSystem->getNumOutputChannels(), wanted = value<int>(SPEAKER_MODE);
         const int width = wanted == AUTO ? channels : wanted == SURROUND ? surround : wanted + 1;
-        const int format = width == 1 ? MONO : width == 2 ? STEREO : SURROUND;
-        ZIRK_TRY(carried[format].layOut(mSystem->mDSPBlockSize, format == SURROUND ? surround : format + 1));
+        CarryBuffer *const carried = shared().find(channel, width == 1 ? MONO : width == 2 ? STEREO : SURROUND);
+        ZIRK_REQUIRE(carried, ZIRK_OK);
 
         bool overwrite = false;
-        float *const to = carried[format].gather(mSystem->mMixerClock, frames, &overwrite);
+        float *const to = carried->gather(mSystem->mMixerClock, frames, &overwrite);
         ZIRK_ASSERT(to, ZIRK_ERR_INTERNAL_FAULT);
-        return mLevel->mix(to, in, carried[format].channels(), channels, frames, overwrite);
+        return mLevel->mix(to, in, carried->channels(), channels, frames, overwrite);
     }
 
-    ZIRK_RESULT receive(CarryBuffer (&carried)[FORMATS], float *out, uint32_t frames, int channels)
+    const float *received(int channel, int format) const
     {
-        for (CarryBuffer &format : carried)
-            if (const float *from = format.read(mSystem->mMixerClock))
-                ZIRK_TRY(mLevel->mix(out, from, channels, format.channels(), frames, false));
+        CarryBuffer *const carried = shared().find(channel, format);
+        return carried ? carried->read(mSystem->mMixerClock) : nullptr;
+    }
+    ZIRK_RESULT receive(int channel, float *out, uint32_t frames, int channels)
+    {
+        for (int format = MONO; format < FORMATS; ++format)
+            if (const float *from = received(channel, format))
+                ZIRK_TRY(mLevel->mix(out, from, channels, shared().find(channel, format)->channels(), frames, false));
         return ZIRK_OK;
     }
 

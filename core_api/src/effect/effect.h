@@ -28,6 +28,9 @@
 //     ZIRK_RESULT event(uint32_t event, void *data1, void *data2)      those of kInfo.events
 //     T limit(int index, T value)      the value to keep, when the table's range is not all: float or int
 //     ZIRK_RESULT refuse(int index, T value)   ZIRK_ERR_NOT_SUPPORTED for a parameter that only tells something
+//     ZIRK_RESULT makeRoom(int index, T value)      makes what the mixer needs for a value, before it gets that, since
+//     it
+//                                       must not allocate: the thread that sets it
 //     ZIRK_RESULT changed(int index)    a parameter has a new value: the thread that set it
 //     ZIRK_RESULT setData(int index, void *data, uint32_t length)
 //     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text)
@@ -110,6 +113,10 @@ public:
     {
         mValue[index].store(std::bit_cast<uint32_t>(value), std::memory_order_relaxed);
     }
+
+protected:
+    // That sounds have, but for rare ones: a unit has memory for so many before it runs.
+    int usualChannels() const { return std::max(mSystem->mSpeakerModeChannels, 2); }
 
 private:
     std::atomic<uint32_t> mValue[kTable.size()] = {};
@@ -194,6 +201,11 @@ template <class Unit> struct EffectCallbacks
                               } -> std::same_as<T>;
                       })
             value = self.limit(index, value);
+        if constexpr (requires { self.makeRoom(index, value); })
+        {
+            const auto charge = self.chargeMemory();
+            ZIRK_TRY(self.makeRoom(index, value));
+        }
         self.setValue(index, value);
         if constexpr (requires { self.changed(index); })
             return self.changed(index);

@@ -69,9 +69,11 @@ ZIRK_RESULT FFT::init(int size)
     return ZIRK_OK;
 }
 
-// Room for two complex signals of half the size, on the caller's stack.
+// Room for two complex signals of half the size.
 #define WORK_BUFFERS(first, second)                                                                                    \
-    float *const work = static_cast<float *>(__builtin_alloca_with_align(size_t(mSize) * 2 * sizeof(float), 128));     \
+    ZIRK_ASSERT(work || mSize <= kLargestOnStack, ZIRK_ERR_BAD_ARGUMENT);                                              \
+    if (!work)                                                                                                         \
+        work = static_cast<float *>(__builtin_alloca_with_align(size_t(workFloats(mSize)) * sizeof(float), 128));      \
     const Buffers first{work, work + mSize / 2};                                                                       \
     const Buffers second                                                                                               \
     {                                                                                                                  \
@@ -118,7 +120,8 @@ template <class Load> void FFT::join(const Buffers &packed, Load load) const
                });
 }
 
-ZIRK_RESULT FFT::realForward(const float *signal, ZIRK_COMPLEX *spectrum, const float *window, int hop) const
+ZIRK_RESULT FFT::realForward(const float *signal, ZIRK_COMPLEX *spectrum, const float *window, int hop,
+                             float *work) const
 {
     ZIRK_REQUIRE(mSize, ZIRK_ERR_NOT_INITIALISED);
     ZIRK_REQUIRE(hop, ZIRK_ERR_BAD_ARGUMENT);
@@ -151,7 +154,7 @@ ZIRK_RESULT FFT::realForward(const float *signal, ZIRK_COMPLEX *spectrum, const 
     return ZIRK_OK;
 }
 
-ZIRK_RESULT FFT::halfForward(const float *signal, const Buffers &spectrum) const
+ZIRK_RESULT FFT::halfForward(const float *signal, const Buffers &spectrum, float *work) const
 {
     ZIRK_REQUIRE(mSize, ZIRK_ERR_NOT_INITIALISED);
     WORK_BUFFERS(packed, scratch);
@@ -172,7 +175,8 @@ ZIRK_RESULT FFT::halfForward(const float *signal, const Buffers &spectrum) const
     return ZIRK_OK;
 }
 
-ZIRK_RESULT FFT::realInverse(const ZIRK_COMPLEX *spectrum, float *signal, const float *window, int hop) const
+ZIRK_RESULT FFT::realInverse(const ZIRK_COMPLEX *spectrum, float *signal, const float *window, int hop,
+                             float *work) const
 {
     ZIRK_REQUIRE(mSize, ZIRK_ERR_NOT_INITIALISED);
     ZIRK_REQUIRE(hop, ZIRK_ERR_BAD_ARGUMENT);
@@ -192,7 +196,7 @@ ZIRK_RESULT FFT::realInverse(const ZIRK_COMPLEX *spectrum, float *signal, const 
     return ZIRK_OK;
 }
 
-ZIRK_RESULT FFT::halfInverse(const Buffers &spectrum, float *signal) const
+ZIRK_RESULT FFT::halfInverse(const Buffers &spectrum, float *signal, float *work) const
 {
     ZIRK_REQUIRE(mSize, ZIRK_ERR_NOT_INITIALISED);
     WORK_BUFFERS(packed, scratch);

@@ -48,22 +48,23 @@ class SweptDelay
 {
 public:
     // Room for `ms` milliseconds of so many channels, in whole blocks, and for the block that is written before any of
-    // it is read. `fresh` says that the line was made anew.
-    ZIRK_RESULT layout(const SystemCore &system, int channels, int ms, bool *fresh)
+    // it is read.
+    ZIRK_RESULT reserve(const SystemCore &system, int channels, int ms)
     {
-        *fresh = false;
-        if (channels == mChannels && mRing)
-            return ZIRK_OK;
         const uint32_t block = system.mDSPBlockSize;
         const uint32_t blocks = uint32_t(uint64_t(system.mDSPSampleRate) * ms / 1000 / block) + 2;
-        mRing = makeArray<int16_t>(uint64_t(blocks) * block * channels);
-        ZIRK_REQUIRE(mRing, ZIRK_ERR_NO_MEMORY);
-        mChannels = channels;
+        OwnedArray<int16_t> ring = makeArray<int16_t>(uint64_t(blocks) * block * channels);
+        ZIRK_REQUIRE(ring, ZIRK_ERR_NO_MEMORY);
+        mRing = std::move(ring);
+        mWidth = mChannels = channels;
         mFrames = blocks * block;
         mWrap = std::nextafter(float(mFrames), 0.0f);
-        *fresh = true;
         return ZIRK_OK;
     }
+    int width() const { return mWidth; }
+    int channels() const { return mChannels; }
+    // As many as there is room for; what is in the line makes no sense any more.
+    void setChannels(int channels) { mChannels = channels; }
 
     void clear()
     {
@@ -71,11 +72,7 @@ public:
         mPhase = 0;
         forget();
     }
-    void forget()
-    {
-        if (mRing)
-            std::fill_n(mRing.get(), size_t(mFrames) * mChannels, int16_t(0));
-    }
+    void forget() { std::fill_n(mRing.get(), size_t(mFrames) * mChannels, int16_t(0)); }
 
     // Calls each(frame): the samples of one frame are in the line, and tap() reads behind it.
     template <class Each> void run(const float *in, uint32_t frames, Each each)
@@ -129,6 +126,7 @@ private:
     static constexpr float kScale = 16384;
 
     OwnedArray<int16_t> mRing;
+    int mWidth = 0; // channels at most
     int mChannels = 0;
     uint32_t mFrames = 0;
     uint32_t mWrite = 0;
@@ -143,6 +141,7 @@ template <class Unit, const auto &kTable, int kLongestMs> class SweptEffect : pu
 public:
     ZIRK_RESULT start()
     {
+        ZIRK_TRY(mDelay.reserve(*this->mSystem, this->usualChannels(), kLongestMs));
         clear();
         return ZIRK_OK;
     }
@@ -158,12 +157,15 @@ public:
 protected:
     ZIRK_RESULT beginBlock(int channels)
     {
-        bool fresh;
-        ZIRK_TRY(mDelay.layout(*this->mSystem, channels, kLongestMs, &fresh));
-        if (fresh)
-            clear();
-        else
+        if (channels == mDelay.channels())
+        {
             static_cast<Unit *>(this)->applyParameters();
+            return ZIRK_OK;
+        }
+        if (channels > mDelay.width()) // more than anybody expected: this once the mixer must see to it
+            ZIRK_TRY(mDelay.reserve(*this->mSystem, channels, kLongestMs));
+        mDelay.setChannels(channels);
+        clear();
         return ZIRK_OK;
     }
 

@@ -113,27 +113,47 @@ ZIRK_RESULT getUserData(ZIRK_DSP_STATE *state, void **userdata)
 }
 
 // --- Fourier transforms.
-ZIRK_RESULT transformFor(ZIRK_DSP_STATE *state, int size, const float *signal, const ZIRK_COMPLEX *dft, FFT *&fft)
+// The transform for a call, with room to work for as long as that takes.
+class Transform
 {
-    ZIRK_REQUIRE(state && signal && dft, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_TRY(DSPI::from(state)->mSystem->getFFT(size, &fft));
-    return ZIRK_OK;
-}
+public:
+    explicit Transform(const ZIRK_DSP_STATE *state) : mSystem(state ? DSPI::from(state)->mSystem : nullptr) {}
+    ~Transform()
+    {
+        if (mWork)
+            mSystem->mDSPCachePool.free(mWork);
+    }
+    ZIRK_RESULT init(int size, const float *signal, const ZIRK_COMPLEX *dft)
+    {
+        ZIRK_REQUIRE(mSystem && signal && dft, ZIRK_ERR_BAD_ARGUMENT);
+        ZIRK_TRY(mSystem->getFFT(size, &mFFT));
+        ZIRK_REQUIRE(size > FFT::kLargestOnStack, ZIRK_OK);
+        mWork = static_cast<float *>(mSystem->mDSPCachePool.alloc(FFT::workFloats(size) * sizeof(float)));
+        return mWork ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
+    }
+    const FFT *operator->() const { return mFFT; }
+    float *work() const { return mWork; }
+
+private:
+    SystemCore *const mSystem;
+    FFT *mFFT = nullptr;
+    float *mWork = nullptr;
+};
 
 ZIRK_RESULT fftreal(ZIRK_DSP_STATE *state, int size, const float *signal, ZIRK_COMPLEX *dft, const float *window,
                     int signalhop)
 {
-    FFT *fft = nullptr;
-    ZIRK_TRY(transformFor(state, size, signal, dft, fft));
-    return fft->realForward(signal, dft, window, signalhop);
+    Transform fft(state);
+    ZIRK_TRY(fft.init(size, signal, dft));
+    return fft->realForward(signal, dft, window, signalhop, fft.work());
 }
 
 ZIRK_RESULT inversefftreal(ZIRK_DSP_STATE *state, int size, const ZIRK_COMPLEX *dft, float *signal, const float *window,
                            int signalhop)
 {
-    FFT *fft = nullptr;
-    ZIRK_TRY(transformFor(state, size, signal, dft, fft));
-    return fft->realInverse(dft, signal, window, signalhop);
+    Transform fft(state);
+    ZIRK_TRY(fft.init(size, signal, dft));
+    return fft->realInverse(dft, signal, window, signalhop, fft.work());
 }
 
 // --- Panning.
