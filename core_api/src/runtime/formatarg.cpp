@@ -1,45 +1,40 @@
 #include "runtime/formatarg.h"
 #include "runtime/strings.h"
 
-#include <bit>
+#include <charconv>
 #include <cstring>
 
-// The most frequent values need no formatter.
-static bool isDigit(uint32_t value, int capacity)
+// The same text whatever the host's locale is.
+template <class T, class... Format> static int writeNumber(char *buffer, int capacity, T value, Format... format)
 {
-    return value <= 9 && capacity >= 2;
-}
-
-static int writeDigit(char *buffer, uint32_t value)
-{
-    buffer[0] = char('0' + value);
-    buffer[1] = 0;
-    return 1;
+    constexpr int kLongest = 24; // "-9223372036854775808"
+    char text[kLongest];
+    const bool fits = capacity >= kLongest;
+    char *start = fits ? buffer : text;
+    char *end = std::to_chars(start, start + kLongest - 1, value, format...).ptr;
+    *end = 0;
+    return fits ? int(end - start) : ZIRK_FormatArg(buffer, capacity, static_cast<const char *>(text));
 }
 
 int ZIRK_FormatArg(char *buffer, int capacity, int32_t value)
 {
-    return isDigit(uint32_t(value), capacity) ? writeDigit(buffer, uint32_t(value))
-                                              : ZIRK_snprintf(buffer, capacity, "%d", value);
+    return writeNumber(buffer, capacity, value);
 }
 
 int ZIRK_FormatArg(char *buffer, int capacity, uint32_t value)
 {
-    return isDigit(value, capacity) ? writeDigit(buffer, value) : ZIRK_snprintf(buffer, capacity, "%u", value);
+    return writeNumber(buffer, capacity, value);
 }
 
 int ZIRK_FormatArg(char *buffer, int capacity, uint64_t value)
 {
-    return ZIRK_snprintf(buffer, capacity, "%llu", static_cast<unsigned long long>(value));
+    return writeNumber(buffer, capacity, value);
 }
 
+// As "%g", but with all the digits that it takes to read the same value back.
 int ZIRK_FormatArg(char *buffer, int capacity, float value)
 {
-    // By its bits, since -0 equals 0.
-    const auto bits = std::bit_cast<uint32_t>(value);
-    if (capacity >= 2 && (bits == 0 || value == 1.0f))
-        return writeDigit(buffer, bits != 0);
-    return ZIRK_snprintf(buffer, capacity, "%g", value);
+    return writeNumber(buffer, capacity, value, std::chars_format::general);
 }
 
 int ZIRK_FormatArg(char *buffer, int capacity, bool value)
@@ -85,7 +80,8 @@ int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_VECTOR &value)
         memcpy(buffer, text, sizeof text);
         return 7;
     }
-    return ZIRK_snprintf(buffer, capacity, "{%g,%g,%g}", value.x, value.y, value.z);
+    const float parts[] = {value.x, value.y, value.z};
+    return ZIRK_FormatArg(buffer, capacity, parts, 3);
 }
 
 // Appends to the text that is there: `used` is its length, or the capacity once it was cut.
@@ -147,10 +143,14 @@ int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_GUID *value)
 
 int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_VECTOR *value)
 {
-    if (!value)
-        return writeOut(buffer, capacity, value);
-    return ZIRK_snprintf(buffer, capacity, "%p:{%g,%g,%g}", static_cast<const void *>(value), value->x, value->y,
-                         value->z);
+    int used = ZIRK_FormatArg(buffer, capacity, static_cast<const void *>(value));
+    if (value)
+    {
+        const float parts[] = {value->x, value->y, value->z};
+        append(buffer, capacity, used, ":");
+        used += ZIRK_FormatArg(buffer + used, capacity - used, parts, 3);
+    }
+    return used;
 }
 
 template <class T> static int writeArray(char *buffer, int capacity, const T *values, int count)
@@ -176,8 +176,8 @@ int ZIRK_FormatArg(char *buffer, int capacity, const float *values, int count)
     return writeArray(buffer, capacity, values, count);
 }
 
-void ArgumentText::add(const char *buffer, int length)
+void ArgumentWriter::add(const char *buffer, int length)
 {
     separate();
-    mUsed += ZIRK_snprintf(mText + mUsed, kSize - mUsed, "%.*s", buffer && length > 0 ? length : 0, buffer);
+    mUsed += ZIRK_snprintf(mText + mUsed, mCapacity - mUsed, "%.*s", buffer && length > 0 ? length : 0, buffer);
 }

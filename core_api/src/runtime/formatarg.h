@@ -29,30 +29,45 @@ int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_VECTOR *value);
 int ZIRK_FormatArg(char *buffer, int capacity, const int32_t *values, int count);
 int ZIRK_FormatArg(char *buffer, int capacity, const float *values, int count);
 
-// All arguments of one call, with ", " between them.
-class ArgumentText
+// The arguments of one call, with ", " between them, in a buffer of the caller.
+class ArgumentWriter
 {
 public:
-    template <class... Args> explicit ArgumentText(const Args &...args) { (add(args), ...); }
+    ArgumentWriter(char *buffer, int capacity) : mText(buffer), mCapacity(capacity) { mText[0] = 0; }
+    ArgumentWriter(const ArgumentWriter &) = delete;
 
     template <class T> void add(const T &value)
     {
         separate();
-        mUsed += ZIRK_FormatArg(mText + mUsed, kSize - mUsed, value);
+        mUsed += ZIRK_FormatArg(mText + mUsed, mCapacity - mUsed, value);
     }
     // A buffer for text, which may hold anything: nothing behind its length is read.
     void add(const char *buffer, int length);
 
     const char *text() const { return mText; }
+    int length() const { return isCut() ? mCapacity - 1 : mUsed; }
+    bool isCut() const { return mUsed == mCapacity; }
 
 private:
     void separate()
     {
         if (mUsed > 0)
-            mUsed += ZIRK_FormatArg(mText + mUsed, kSize - mUsed, ", ");
+            mUsed += ZIRK_FormatArg(mText + mUsed, mCapacity - mUsed, ", ");
     }
 
-    static constexpr int kSize = 256;
-    char mText[kSize] = {};
-    int mUsed = 0; // kSize once the text was cut: nothing more fits
+    char *const mText;
+    const int mCapacity;
+    int mUsed = 0; // mCapacity once the text was cut: nothing more fits
+};
+
+class ArgumentText : public ArgumentWriter
+{
+public:
+    template <class... Args> explicit ArgumentText(const Args &...args) : ArgumentWriter(mBuffer, sizeof(mBuffer))
+    {
+        (add(args), ...);
+    }
+
+private:
+    char mBuffer[256];
 };

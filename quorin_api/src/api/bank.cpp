@@ -1,5 +1,6 @@
-#include "api/shadowbus.h"
-#include "api/shadowevent.h"
+#include "api/finditem.h"
+#include "api/initialstate.h"
+#include "command/markers.h"
 #include "model/vca.h"
 
 namespace
@@ -15,7 +16,7 @@ ZIRK_RESULT startLoad(uint32_t handle, const BankSource &source, uint32_t flags)
     return shadow ? manager.startLoadBank(*shadow, source, flags) : ZIRK_ERR_BAD_HANDLE;
 }
 
-struct LoadBankFile : Command<"System::loadBankFile">
+struct LoadBankFile : Command<"System::loadBankFile", Kind::Bank>
 {
     uint32_t flags;
     uint32_t bank;
@@ -26,9 +27,10 @@ struct LoadBankFile : Command<"System::loadBankFile">
     ZIRK_RESULT onUpdate(Manager &) { return startLoad(bank, {.location = BankSource::File, .path = filename}, flags); }
 };
 
-struct LoadBankMemory : Command<"System::loadBankMemory">
+struct LoadBankMemory : Command<"System::loadBankMemory", Kind::Bank>
 {
-    const char *buffer;
+    static constexpr bool kIsReplayable = false;
+    const void *buffer;
     int length;
     uint32_t mode;
     uint32_t flags;
@@ -48,7 +50,7 @@ struct LoadBankMemory : Command<"System::loadBankMemory">
         ZIRK_ASSERT(mode == ZIRK_QUORIN_LOAD_MEMORY || mode == ZIRK_QUORIN_LOAD_MEMORY_POINT, ZIRK_ERR_BAD_ARGUMENT);
         if (mode == ZIRK_QUORIN_LOAD_MEMORY)
         {
-            buffer = static_cast<char *>(BankSource::copyMemory(buffer, uint32_t(length)));
+            buffer = BankSource::copyMemory(buffer, uint32_t(length));
             ZIRK_ASSERT_TEXT(buffer, "bufferCopy", ZIRK_ERR_NO_MEMORY);
         }
         const ZIRK_RESULT result = manager.addBank(&bank);
@@ -87,13 +89,20 @@ struct BankInfo : ZIRK_QUORIN_BANK_INFO
         return true;
     }
 };
-int ZIRK_FormatArg(char *buffer, int capacity, const BankInfo &info)
+// Addresses mean nothing to whoever reads a capture.
+int ZIRK_FormatArg(char *buffer, int capacity, const BankInfo &)
 {
-    return ::ZIRK_FormatArg(buffer, capacity, static_cast<const void *>(&info));
+    return ::ZIRK_FormatArg(buffer, capacity, "{}");
+}
+ZIRK_RESULT ZIRK_ParseArg(char *&cursor, BankInfo &)
+{
+    char *field;
+    return ZIRK_ParseNextField(cursor, field);
 }
 
-struct LoadBankCustom : Command<"System::loadBankCustom">
+struct LoadBankCustom : Command<"System::loadBankCustom", Kind::Bank>
 {
+    static constexpr bool kIsReplayable = false;
     BankInfo info;
     uint32_t flags;
     uint32_t bank;
@@ -218,30 +227,100 @@ template <class Step> void eachItem(const RuntimeBankModel &bank, BusModel *, St
     pass(bank.mModels.all<MasterBusModel>());
 }
 
-template <class Model> ZIRK_RESULT countItems(ShadowBank &shadow, int &count)
+// What a capture shows of them.
+template <CommandName Name> struct Count : Command<Name>
 {
+    int count;
+};
+template <CommandName Name> struct List : Command<Name>
+{
+    int capacity;
+    int count;
+};
+// Found again by its ID, whatever bank it was listed for.
+template <CommandName Name, class Items> struct ListItem : Command<Name, Items::Shadow::kKind>
+{
+    int index;
+    ZIRK_GUID id;
+    uint32_t item;
+
+    ZIRK_RESULT onCall(Manager &manager)
+    {
+        typename Items::Shadow *shadow;
+        ZIRK_TRY(findItem(manager, id, &shadow));
+        item = shadow->mHandle;
+        return ZIRK_OK;
+    }
+};
+
+struct Events
+{
+    using Model = EventModel;
+    using Shadow = ShadowEventDescription;
+    using Count = ::Count<"Bank::getEventCount">;
+    using List = ::List<"Bank::getEventList">;
+    using Item = ListItem<"Bank::getEventListItem", Events>;
+};
+struct Buses
+{
+    using Model = BusModel;
+    using Shadow = ShadowBus;
+    using Count = ::Count<"Bank::getBusCount">;
+    using List = ::List<"Bank::getBusList">;
+    using Item = ListItem<"Bank::getBusListItem", Buses>;
+};
+struct VCAs
+{
+    using Model = VCAModel;
+    using Shadow = ShadowVCA;
+    using Count = ::Count<"Bank::getVCACount">;
+    using List = ::List<"Bank::getVCAList">;
+    using Item = ListItem<"Bank::getVCAListItem", VCAs>;
+};
+
+template <class Items> ZIRK_RESULT countItems(ShadowBank &shadow, int &count)
+{
+    using Model = typename Items::Model;
     ZIRK_REQUIRE(shadow.isLoaded(), ZIRK_ERR_NOT_YET_READY);
     eachItem(*shadow.mBank, static_cast<Model *>(nullptr), [&](const Model &) { ++count; });
+    return record<typename Items::Count>(shadow.mHandle, count);
+}
+
+template <class Items, class Handle>
+ZIRK_RESULT recordList(const ShadowBank &shadow, Handle *const *array, int capacity, int count)
+{
+    ZIRK_TRY(record<typename Items::List>(shadow.mHandle, capacity, count));
+    for (int i = 0; i < count; ++i)
+    {
+        const uint32_t handle = handleOf(array[i]);
+        ZIRK_GUID id;
+        ZIRK_TRY(findObject<typename Items::Shadow>(handle)->getID(id));
+        ZIRK_TRY(record<typename Items::Item>(shadow.mHandle, i, id, handle));
+    }
     return ZIRK_OK;
 }
 
-template <class Shadow, class Model, class Handle>
+template <class Items, class Handle>
 ZIRK_RESULT listItems(ShadowBank &shadow, Handle **array, int capacity, int *count)
 {
     ZIRK_ASSERT(array, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT(capacity >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    using Model = typename Items::Model;
+    Manager &manager = *findObject<Manager>(shadow.mHandle);
     ZIRK_RESULT result = shadow.isLoaded() ? ZIRK_OK : ZIRK_ERR_NOT_YET_READY;
     int written = 0;
     if (result == ZIRK_OK)
         eachItem(*shadow.mBank, static_cast<Model *>(nullptr),
                  [&](Model &model)
                  {
-                     Shadow *item = nullptr;
+                     typename Items::Shadow *item = nullptr;
                      if (written < capacity && result == ZIRK_OK)
-                         result = Shadow::get(*findObject<Manager>(shadow.mHandle), model, &item);
+                         result = Items::Shadow::get(manager, model, &item);
                      if (item)
                          array[written++] = objectOf<Handle>(item->mHandle);
                  });
+    if (result == ZIRK_OK && manager.mAsyncManager->isCaptured())
+        result = recordList<Items>(shadow, array, capacity, written);
     if (count)
         *count = result == ZIRK_OK ? written : 0;
     else
@@ -266,10 +345,18 @@ ZIRK_RESULT getStringInfo(ShadowBank &shadow, int index, ZIRK_GUID *id, char *pa
     return stringTable->getStringInfo(index, id, path, size, retrieved);
 }
 
+using GetBankCount = Count<"System::getBankCount">;
+using GetBankList = List<"System::getBankList">;
+struct GetBankListItem : Command<"System::getBankListItem">
+{
+    int index;
+    uint32_t bank;
+};
+
 ZIRK_RESULT getBankCount(Manager &manager, int &count)
 {
     manager.eachBank([&](const ShadowBank &) { ++count; });
-    return ZIRK_OK;
+    return record<GetBankCount>(manager.handle(), count);
 }
 
 ZIRK_RESULT getBankList(Manager &manager, Quorin::Bank **array, int capacity, int *count)
@@ -287,7 +374,32 @@ ZIRK_RESULT getBankList(Manager &manager, Quorin::Bank **array, int capacity, in
         *count = written;
     else
         std::fill(array + written, array + capacity, nullptr);
+    ZIRK_TRY(record<GetBankList>(manager.handle(), capacity, written));
+    for (int i = 0; i < written; ++i)
+        ZIRK_TRY(record<GetBankListItem>(manager.handle(), i, handleOf(array[i])));
     return ZIRK_OK;
+}
+
+struct GetLoadingState : Command<"Bank::getLoadingState">
+{
+    int state;
+};
+struct GetSampleLoadingState : Command<"Bank::getSampleLoadingState">
+{
+    int state;
+};
+
+ZIRK_RESULT getLoadingState(ShadowBank &shadow, ZIRK_QUORIN_LOADING_STATE &state)
+{
+    const ZIRK_RESULT loaded = shadow.getLoadingState(state);
+    ZIRK_TRY(record<GetLoadingState>(shadow.mHandle, int(state)));
+    return loaded;
+}
+
+ZIRK_RESULT getSampleLoadingState(ShadowBank &shadow, ZIRK_QUORIN_LOADING_STATE &state)
+{
+    ZIRK_TRY(shadow.getSampleLoadingState(state));
+    return record<GetSampleLoadingState>(shadow.mHandle, int(state));
 }
 
 // Unless the host follows the load itself, the call lasts as long.
@@ -327,6 +439,55 @@ bool mayLoad(const Quorin::System *system, ZIRK_QUORIN_LOAD_BANK_FLAGS flags)
     return flags & ZIRK_QUORIN_LOAD_BANK_NONBLOCKING || !isReady || runtime->mAsyncManager->mayWait();
 }
 } // namespace
+
+// --- For captures that begin late
+
+static void printLoad(CommandPrinter &printer, const ShadowBank &bank)
+{
+    const uint32_t runtime = findObject<Manager>(bank.mHandle)->handle();
+    const BankSource &source = bank.mBank->mFile.source();
+    if (source.location == BankSource::File)
+        print<LoadBankFile>(printer, runtime, source.path, 0, bank.mHandle);
+    else if (source.location == BankSource::Custom)
+        print<LoadBankCustom>(printer, runtime, BankInfo{}, 0, bank.mHandle);
+    else
+        print<LoadBankMemory>(printer, runtime, source.memory, int(source.length),
+                              source.location == BankSource::Memory ? ZIRK_QUORIN_LOAD_MEMORY
+                                                                    : ZIRK_QUORIN_LOAD_MEMORY_POINT,
+                              0, bank.mHandle);
+    print<BankLoadedMarker>(printer, runtime, bank.isLoaded() ? bank.mBank->mID : ZIRK_GUID{}, bank.mHandle, ZIRK_OK);
+}
+
+template <class Items, class Models, class ShadowOf>
+static void printItems(CommandPrinter &printer, const ShadowBank &bank, int &index, const Models &models,
+                       ShadowOf shadowOf)
+{
+    for (auto *model : models)
+        if (const auto *item = static_cast<const typename Items::Shadow *>(shadowOf(*model)))
+        {
+            print<typename Items::Item>(printer, bank.mHandle, index++, model->mID, item->mHandle);
+            printState(printer, *item);
+        }
+}
+
+void printState(CommandPrinter &printer, const ShadowBank &bank)
+{
+    printLoad(printer, bank);
+    for (int i = 0; i < bank.mSampleLoadCount; ++i)
+        print<LoadSampleData>(printer, bank.mHandle);
+    if (!bank.isLoaded())
+        return;
+    const BankModels &models = bank.mBank->mModels;
+    int events = 0, buses = 0, vcas = 0;
+    printItems<Events>(printer, bank, events, models.all<EventModel>(),
+                       [](const EventModel &event) { return event.mAPIData->mShadow.get(); });
+    const auto shadowOf = [](const auto &model) { return model.mShadow.get(); };
+    printItems<Buses>(printer, bank, buses, models.all<GroupBusModel>(), shadowOf);
+    printItems<Buses>(printer, bank, buses, models.all<ReturnBusModel>(), shadowOf);
+    printItems<Buses>(printer, bank, buses, models.all<MasterBusModel>(), shadowOf);
+    printItems<Buses>(printer, bank, buses, models.all<OutputPortModel>(), shadowOf);
+    printItems<VCAs>(printer, bank, vcas, models.all<VCAModel>(), shadowOf);
+}
 
 ZIRK_RESULT unloadAllBanks(uint32_t runtime)
 {
@@ -392,7 +553,7 @@ ZIRK_RESULT Quorin::Bank::unload()
 }
 ZIRK_RESULT Quorin::Bank::getLoadingState(ZIRK_QUORIN_LOADING_STATE *state)
 {
-    const ZIRK_RESULT result = CALL(&ShadowBank::getLoadingState, state);
+    const ZIRK_RESULT result = CALL(::getLoadingState, state);
     if (result == ZIRK_ERR_BAD_HANDLE && state)
         *state = ZIRK_QUORIN_LOADING_STATE_UNLOADED;
     return result;
@@ -407,34 +568,31 @@ ZIRK_RESULT Quorin::Bank::unloadSampleData()
 }
 ZIRK_RESULT Quorin::Bank::getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE *state)
 {
-    return CALL(&ShadowBank::getSampleLoadingState, state);
+    return CALL(::getSampleLoadingState, state);
 }
 ZIRK_RESULT Quorin::Bank::getEventCount(int *count)
 {
-    return CALL(countItems<EventModel>, count);
+    return CALL(countItems<Events>, count);
 }
 ZIRK_RESULT Quorin::Bank::getEventList(EventDescription **array, int capacity, int *count)
 {
-    constexpr auto list = listItems<ShadowEventDescription, EventModel, EventDescription>;
-    return CALL(list, array, capacity, count);
+    return CALL((listItems<Events, EventDescription>), array, capacity, count);
 }
 ZIRK_RESULT Quorin::Bank::getBusCount(int *count)
 {
-    return CALL(countItems<BusModel>, count);
+    return CALL(countItems<Buses>, count);
 }
 ZIRK_RESULT Quorin::Bank::getBusList(Bus **array, int capacity, int *count)
 {
-    constexpr auto list = listItems<ShadowBus, BusModel, Bus>;
-    return CALL(list, array, capacity, count);
+    return CALL((listItems<Buses, Bus>), array, capacity, count);
 }
 ZIRK_RESULT Quorin::Bank::getVCACount(int *count)
 {
-    return CALL(countItems<VCAModel>, count);
+    return CALL(countItems<VCAs>, count);
 }
 ZIRK_RESULT Quorin::Bank::getVCAList(VCA **array, int capacity, int *count)
 {
-    constexpr auto list = listItems<ShadowVCA, VCAModel, VCA>;
-    return CALL(list, array, capacity, count);
+    return CALL((listItems<VCAs, VCA>), array, capacity, count);
 }
 ZIRK_RESULT Quorin::Bank::getStringCount(int *count)
 {

@@ -1,4 +1,4 @@
-#include "api/shadowbus.h"
+#include "api/initialstate.h"
 
 #include "runtime/formatarg.h"
 
@@ -9,6 +9,7 @@ namespace
 // From now on what plays tells the shadow.
 struct ConnectBus : Command<"Bus::connect">
 {
+    static constexpr bool kIsCaptured = false; // whatever finds a bus brings it
     ZIRK_RESULT onUpdate(ShadowBus &shadow)
     {
         shadow.bus().mPlayingShadow = &shadow;
@@ -150,6 +151,7 @@ struct StopAllEvents : Command<"Bus::stopAllEvents">
 
 struct ConnectVCA : Command<"VCA::connect">
 {
+    static constexpr bool kIsCaptured = false;
     ZIRK_RESULT onUpdate(ShadowVCA &shadow)
     {
         shadow.vca().mPlayingShadow = &shadow;
@@ -176,6 +178,11 @@ struct SetVCAVolume : Command<"VCA::setVolume">
     }
 };
 
+struct GetChannelGroup : Command<"Bus::getChannelGroup">
+{
+    const void *group;
+};
+
 template <class Connect, class Shadow, class Model>
 ZIRK_RESULT getShadow(Manager &manager, Model &model, Shadow **shadow)
 {
@@ -191,6 +198,22 @@ ZIRK_RESULT getShadow(Manager &manager, Model &model, Shadow **shadow)
     return ZIRK_OK;
 }
 } // namespace
+
+void printState(CommandPrinter &printer, const ShadowBus &bus)
+{
+    if (bus.mVolume != 1)
+        print<SetVolume>(printer, bus.mHandle, bus.mVolume);
+    if (bus.mIsPaused)
+        print<SetPaused>(printer, bus.mHandle, true);
+    if (bus.mIsMuted)
+        print<SetMute>(printer, bus.mHandle, true);
+}
+
+void printState(CommandPrinter &printer, const ShadowVCA &vca)
+{
+    if (vca.mVolume != 1)
+        print<SetVCAVolume>(printer, vca.mHandle, vca.mVolume);
+}
 
 ZIRK_RESULT ShadowBus::get(Manager &manager, BusModel &bus, ShadowBus **shadow)
 {
@@ -252,7 +275,7 @@ ZIRK_RESULT ShadowBus::getPortIndex(uint64_t &index)
 ZIRK_RESULT ShadowBus::getChannelGroup(ZIRK::ChannelGroup *&group)
 {
     group = mGroup;
-    return group ? ZIRK_OK : ZIRK_ERR_RESOURCE_NOT_LOADED;
+    return group ? record<GetChannelGroup>(mHandle, group) : ZIRK_ERR_RESOURCE_NOT_LOADED;
 }
 
 ZIRK_RESULT ShadowBus::getCPUUsage(unsigned int &exclusive, unsigned int &inclusive)

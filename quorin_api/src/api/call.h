@@ -191,15 +191,6 @@ template <class T> void give(uint32_t handle, T **host)
     *host = objectOf<T>(handle);
 }
 
-// In the order of the host's arguments, when the fields stand in another one.
-template <class C> auto argumentsOf(C &command)
-{
-    if constexpr (requires { command.arguments(); })
-        return command.arguments();
-    else
-        return fieldsOf(command);
-}
-
 template <class C, class... Args> ZIRK_RESULT call(const HostCall &call, const Args &...args)
 {
     Queued<C> command(call.handle);

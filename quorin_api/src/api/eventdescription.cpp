@@ -1,9 +1,8 @@
-#include "api/call.h"
-#include "api/shadowevent.h"
+#include "api/initialstate.h"
 
 namespace
 {
-struct CreateInstance : Command<"EventDescription::createInstance">
+struct CreateInstance : Command<"EventDescription::createInstance", Kind::EventInstance>
 {
     uint32_t instance;
 
@@ -40,9 +39,75 @@ struct UnloadSampleData : Command<"EventDescription::unloadSampleData">
     }
     ZIRK_RESULT onUpdate(ShadowEventDescription &event) { return event.event().mAPIData->decrementEventLoadCount(); }
 };
-} // namespace
+
+// --- Questions
+
+struct GetInstanceCount : Command<"EventDescription::getInstanceCount">
+{
+    int count;
+};
+struct GetInstanceList : Command<"EventDescription::getInstanceList">
+{
+    int capacity;
+    int count;
+};
+struct GetInstanceListItem : Command<"EventDescription::getInstanceListItem">
+{
+    int index;
+    uint32_t instance;
+};
+struct GetSampleLoadingState : Command<"EventDescription::getSampleLoadingState">
+{
+    int state;
+};
 
 using Shadow = ShadowEventDescription;
+
+ZIRK_RESULT getInstanceCount(Shadow &event, int &count)
+{
+    count = event.mInstanceCount;
+    return record<GetInstanceCount>(event.mHandle, count);
+}
+
+ZIRK_RESULT getInstanceList(Shadow &event, Quorin::EventInstance **array, int capacity, int *count)
+{
+    ZIRK_ASSERT(array, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(capacity >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    int written = 0;
+    for (auto each = event.mInstances.begin(); each.isValid() && written < capacity; each.advance())
+        array[written++] = objectOf<Quorin::EventInstance>(each->mHandle);
+    if (count)
+        *count = written;
+    else
+        std::fill(array + written, array + capacity, nullptr);
+    ZIRK_TRY(record<GetInstanceList>(event.mHandle, capacity, written));
+    for (int i = 0; i < written; ++i)
+        ZIRK_TRY(record<GetInstanceListItem>(event.mHandle, i, handleOf(array[i])));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT getSampleLoadingState(Shadow &event, ZIRK_QUORIN_LOADING_STATE &state)
+{
+    ZIRK_TRY(event.getSampleLoadingState(state));
+    return record<GetSampleLoadingState>(event.mHandle, int(state));
+}
+} // namespace
+
+void printState(CommandPrinter &printer, const Shadow &event)
+{
+    for (int i = 0; i < event.event().mAPIData->eventLoadCount(); ++i)
+        print<LoadSampleData>(printer, event.mHandle);
+}
+
+void printInstances(CommandPrinter &printer, const Shadow &event)
+{
+    for (ShadowEventInstance *instance : event.mInstances)
+        if (instance->playing()) // else its command is still to come
+        {
+            print<CreateInstance>(printer, event.mHandle, instance->mHandle);
+            printState(printer, *instance);
+        }
+}
 
 bool Quorin::EventDescription::isValid() const
 {
@@ -63,11 +128,11 @@ ZIRK_RESULT Quorin::EventDescription::createInstance(EventInstance **instance)
 }
 ZIRK_RESULT Quorin::EventDescription::getInstanceCount(int *count)
 {
-    return CALL(&Shadow::getInstanceCount, count);
+    return CALL(::getInstanceCount, count);
 }
 ZIRK_RESULT Quorin::EventDescription::getInstanceList(EventInstance **array, int capacity, int *count)
 {
-    return CALL(&Shadow::getInstanceList, array, capacity, count);
+    return CALL(::getInstanceList, array, capacity, count);
 }
 ZIRK_RESULT Quorin::EventDescription::releaseAllInstances()
 {
@@ -83,7 +148,7 @@ ZIRK_RESULT Quorin::EventDescription::unloadSampleData()
 }
 ZIRK_RESULT Quorin::EventDescription::getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE *state)
 {
-    return CALL(&Shadow::getSampleLoadingState, state);
+    return CALL(::getSampleLoadingState, state);
 }
 ZIRK_RESULT Quorin::EventDescription::getLength(int *length)
 {

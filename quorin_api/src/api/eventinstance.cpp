@@ -1,5 +1,5 @@
 #include "api/attributes.h"
-#include "api/shadowevent.h"
+#include "api/initialstate.h"
 #include "model/timeline.h"
 #include "playback/bus.h"
 
@@ -206,7 +206,7 @@ struct SetListenerMask : Command<"EventInstance::setListenerMask">
     }
 };
 
-// --- Parameters. Names and labels are settled in the call: a pass gets the ID and the value.
+// --- Parameters. Names and labels are looked up in the call: the pass gets the ID and the value.
 
 ZIRK_RESULT setPlayingParameter(EventInstance &event, const Shadow &shadow, ZIRK_QUORIN_PARAMETER_ID id, float value,
                                 bool ignoreSeekSpeed)
@@ -229,10 +229,59 @@ struct SetParameterByID : Command<"EventInstance::setParameterByID">
     float value;
     bool ignoreSeekSpeed;
 
+    ZIRK_RESULT onCall(Shadow &shadow) { return shadow.storeParameter(shadow.description().findParameter(id), value); }
+    ZIRK_RESULT onUpdate(Shadow &shadow) { return setPlayingParameter(shadow, id, value, ignoreSeekSpeed); }
+};
+
+struct SetParameterByIDWithLabel : Command<"EventInstance::setParameterByIDWithLabel">
+{
+    ZIRK_QUORIN_PARAMETER_ID id;
+    float value; // of the label
+    bool ignoreSeekSpeed;
+    Text<128> label;
+
+    auto arguments() { return std::tie(id, label, ignoreSeekSpeed); }
     ZIRK_RESULT onCall(Shadow &shadow)
     {
-        ZIRK_REQUIRE(std::isfinite(value), ZIRK_ERR_BAD_FLOAT);
-        return shadow.storeParameter(shadow.description().findParameter(id), value);
+        return shadow.storeParameter(shadow.description().findParameter(id), label, value);
+    }
+    ZIRK_RESULT onUpdate(Shadow &shadow) { return setPlayingParameter(shadow, id, value, ignoreSeekSpeed); }
+};
+
+struct SetParameterByName : Command<"EventInstance::setParameterByName">
+{
+    ZIRK_QUORIN_PARAMETER_ID id;
+    float value;
+    bool ignoreSeekSpeed;
+    Text<128> name;
+
+    auto arguments() { return std::tie(name, value, ignoreSeekSpeed); }
+    bool isGiven(int argument, uint32_t version) const { return argument < 2 || version >= 0x00011100; }
+    ZIRK_RESULT onCall(Shadow &shadow)
+    {
+        const int index = shadow.description().findParameter(name);
+        ZIRK_TRY(shadow.storeParameter(index, value));
+        id = shadow.description().parameterID(index);
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT onUpdate(Shadow &shadow) { return setPlayingParameter(shadow, id, value, ignoreSeekSpeed); }
+};
+
+struct SetParameterByNameWithLabel : Command<"EventInstance::setParameterByNameWithLabel">
+{
+    ZIRK_QUORIN_PARAMETER_ID id;
+    float value;
+    bool ignoreSeekSpeed;
+    Text<128> name;
+    Text<128> label;
+
+    auto arguments() { return std::tie(name, label, ignoreSeekSpeed); }
+    ZIRK_RESULT onCall(Shadow &shadow)
+    {
+        const int index = shadow.description().findParameter(name);
+        ZIRK_TRY(shadow.storeParameter(index, label, value));
+        id = shadow.description().parameterID(index);
+        return ZIRK_OK;
     }
     ZIRK_RESULT onUpdate(Shadow &shadow) { return setPlayingParameter(shadow, id, value, ignoreSeekSpeed); }
 };
@@ -243,16 +292,16 @@ struct SetParametersByIDs : Command<"EventInstance::setParametersByIDs">
     bool ignoreSeekSpeed;
     ParameterList<ZIRK_QUORIN_PARAMETER_ID> parameters;
 
+    auto arguments() { return std::tie(parameters, ignoreSeekSpeed); }
     ZIRK_RESULT onCall(Shadow &shadow)
     {
         for (const bool isStoring : {false, true})
-            for (const auto &[id, value] : parameters)
+            for (auto &[id, value] : parameters)
             {
                 if (id.data1 == 0 && id.data2 == 0)
                     continue;
-                ZIRK_REQUIRE(std::isfinite(value), ZIRK_ERR_BAD_FLOAT);
                 const int index = shadow.description().findParameter(id);
-                ZIRK_TRY(isStoring ? shadow.storeParameter(index, value) : shadow.checkParameter(index));
+                ZIRK_TRY(isStoring ? shadow.storeParameter(index, value) : shadow.checkParameter(index, value));
             }
         return ZIRK_OK;
     }
@@ -264,42 +313,37 @@ struct SetParametersByIDs : Command<"EventInstance::setParametersByIDs">
     }
 };
 
-ZIRK_RESULT setParameterAt(Shadow &shadow, int index, float value, bool ignoreSeekSpeed)
-{
-    ZIRK_REQUIRE(index >= 0, ZIRK_ERR_NOT_FOUND);
-    const ParameterModel::PublicID id = shadow.description().event().mParameterIds[index];
-    return run<SetParameterByID>(shadow.mHandle, ZIRK_QUORIN_PARAMETER_ID{id.data1, id.data2}, value, ignoreSeekSpeed);
-}
-
-ZIRK_RESULT setParameterAtWithLabel(Shadow &shadow, int index, const char *label, bool ignoreSeekSpeed)
-{
-    ZIRK_REQUIRE(index >= 0, ZIRK_ERR_NOT_FOUND);
-    float value;
-    ZIRK_TRY(shadow.mParameters[index].model->getLabelIndex(label, &value));
-    return setParameterAt(shadow, index, value, ignoreSeekSpeed);
-}
-
-ZIRK_RESULT setByName(Shadow &shadow, const char *name, float value, bool ignoreSeekSpeed)
-{
-    return setParameterAt(shadow, shadow.description().findParameter(name), value, ignoreSeekSpeed);
-}
-
-ZIRK_RESULT setByIDWithLabel(Shadow &shadow, ZIRK_QUORIN_PARAMETER_ID id, const char *label, bool ignoreSeekSpeed)
-{
-    return setParameterAtWithLabel(shadow, shadow.description().findParameter(id), label, ignoreSeekSpeed);
-}
-
-ZIRK_RESULT setByNameWithLabel(Shadow &shadow, const char *name, const char *label, bool ignoreSeekSpeed)
-{
-    return setParameterAtWithLabel(shadow, shadow.description().findParameter(name), label, ignoreSeekSpeed);
-}
-
 ZIRK_RESULT setByIDs(Shadow &shadow, const ZIRK_QUORIN_PARAMETER_ID *ids, const float *values, int count,
                      bool ignoreSeekSpeed)
 {
     ParameterList<ZIRK_QUORIN_PARAMETER_ID> list;
     ZIRK_REQUIRE(list.set(ids, values, count), ZIRK_ERR_BAD_ARGUMENT);
-    return run<SetParametersByIDs>(shadow.mHandle, ignoreSeekSpeed, list);
+    return run<SetParametersByIDs>(shadow.mHandle, list, ignoreSeekSpeed);
+}
+
+// --- Questions
+
+struct GetDescription : Command<"EventInstance::getDescription">
+{
+    uint32_t description;
+};
+struct GetChannelGroup : Command<"EventInstance::getChannelGroup">
+{
+    const void *group;
+};
+
+ZIRK_RESULT getDescription(Shadow &shadow, Quorin::EventDescription *&description)
+{
+    const uint32_t handle = shadow.description().mHandle;
+    description = objectOf<Quorin::EventDescription>(handle);
+    return record<GetDescription>(shadow.mHandle, handle);
+}
+
+ZIRK_RESULT getChannelGroup(Shadow &shadow, ZIRK::ChannelGroup *&group)
+{
+    ZIRK_REQUIRE(shadow.playing(), ZIRK_ERR_RESOURCE_NOT_LOADED);
+    group = shadow.playing()->masterTrack()->channelGroup();
+    return record<GetChannelGroup>(shadow.mHandle, group);
 }
 
 ZIRK_RESULT getSystemOf(Shadow &shadow, Quorin::System *&system)
@@ -309,13 +353,48 @@ ZIRK_RESULT getSystemOf(Shadow &shadow, Quorin::System *&system)
 }
 } // namespace
 
+void printState(CommandPrinter &printer, Shadow &instance)
+{
+    const uint32_t handle = instance.mHandle;
+    for (const ShadowParameter &parameter : instance.mParameters)
+        if (!parameter.model->isReadOnly(true) && parameter.value != parameter.model->defaultValue())
+            print<SetParameterByName>(printer, handle, parameter.model->mName.text(), parameter.value, false);
+    bool is3D = false;
+    instance.description().is3D(is3D);
+    if (is3D && std::memcmp(&instance.m3DAttributes, &kUnplaced, sizeof(kUnplaced)) != 0)
+        print<Set3DAttributes>(printer, handle, instance.m3DAttributes);
+    if (instance.mVolume != 1)
+        print<SetVolume>(printer, handle, instance.mVolume);
+    if (instance.mPitch != 1)
+        print<SetPitch>(printer, handle, instance.mPitch);
+    for (int i = 0; i < kReverbInstances; ++i)
+        if (instance.mReverbLevels[i] != 0)
+            print<SetReverbLevel>(printer, handle, i, instance.mReverbLevels[i]);
+    for (int i = 0; i < ZIRK_QUORIN_EVENT_PROPERTY_MAX; ++i)
+        if (instance.mProperties[i] != -1)
+            print<SetProperty>(printer, handle, i, instance.mProperties[i]);
+
+    const EventInstance &event = *instance.playing();
+    const int position = int(event.timelinePosition() / 48);
+    if (position > 0)
+        print<SetTimelinePosition>(printer, handle, position);
+    if (event.isPaused())
+        print<SetPaused>(printer, handle, true);
+    if (!event.isStopped())
+        print<Start>(printer, handle);
+    if (event.getPlaybackState() == ZIRK_QUORIN_PLAYBACK_STOPPING)
+        print<Stop>(printer, handle, ZIRK_QUORIN_STOP_ALLOWFADEOUT);
+    if (event.isReleased())
+        print<Release>(printer, handle);
+}
+
 bool Quorin::EventInstance::isValid() const
 {
     return isAlive<Shadow>(this);
 }
 ZIRK_RESULT Quorin::EventInstance::getDescription(EventDescription **description)
 {
-    return CALL(&Shadow::getDescription, description);
+    return CALL(::getDescription, description);
 }
 ZIRK_RESULT Quorin::EventInstance::getSystem(System **system)
 {
@@ -398,7 +477,7 @@ ZIRK_RESULT Quorin::EventInstance::getProperty(ZIRK_QUORIN_EVENT_PROPERTY index,
 }
 ZIRK_RESULT Quorin::EventInstance::getChannelGroup(ZIRK::ChannelGroup **group)
 {
-    return CALL(&Shadow::getChannelGroup, group);
+    return CALL(::getChannelGroup, group);
 }
 ZIRK_RESULT Quorin::EventInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES *attributes)
 {
@@ -431,7 +510,7 @@ ZIRK_RESULT Quorin::EventInstance::setParameterByID(ZIRK_QUORIN_PARAMETER_ID id,
 ZIRK_RESULT Quorin::EventInstance::setParameterByIDWithLabel(ZIRK_QUORIN_PARAMETER_ID id, const char *label,
                                                              bool ignoreseekspeed)
 {
-    return CALL(setByIDWithLabel, id, label, ignoreseekspeed);
+    return CALL(SetParameterByIDWithLabel, id, label, ignoreseekspeed);
 }
 ZIRK_RESULT Quorin::EventInstance::setParametersByIDs(const ZIRK_QUORIN_PARAMETER_ID *ids, float *values, int count,
                                                       bool ignoreseekspeed)
@@ -445,12 +524,12 @@ ZIRK_RESULT Quorin::EventInstance::getParameterByName(const char *name, float *v
 }
 ZIRK_RESULT Quorin::EventInstance::setParameterByName(const char *name, float value, bool ignoreseekspeed)
 {
-    return CALL(setByName, name, value, ignoreseekspeed);
+    return CALL(SetParameterByName, name, value, ignoreseekspeed);
 }
 ZIRK_RESULT Quorin::EventInstance::setParameterByNameWithLabel(const char *name, const char *label,
                                                                bool ignoreseekspeed)
 {
-    return CALL(setByNameWithLabel, name, label, ignoreseekspeed);
+    return CALL(SetParameterByNameWithLabel, name, label, ignoreseekspeed);
 }
 ZIRK_RESULT Quorin::EventInstance::getCPUUsage(unsigned int *exclusive, unsigned int *inclusive)
 {

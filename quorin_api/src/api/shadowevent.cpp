@@ -88,26 +88,6 @@ ZIRK_RESULT ShadowEventDescription::getPath(char *path, int size, int *retrieved
     return mManager.lookupPath(mEvent->mID, path, size, retrieved);
 }
 
-ZIRK_RESULT ShadowEventDescription::getInstanceCount(int &count)
-{
-    count = mInstanceCount;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ShadowEventDescription::getInstanceList(Quorin::EventInstance **array, int capacity, int *count)
-{
-    ZIRK_ASSERT(array, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_ASSERT(capacity >= 0, ZIRK_ERR_BAD_ARGUMENT);
-    int written = 0;
-    for (auto each = mInstances.begin(); each.isValid() && written < capacity; each.advance())
-        array[written++] = objectOf<Quorin::EventInstance>(each->mHandle);
-    if (count)
-        *count = written;
-    else
-        std::fill(array + written, array + capacity, nullptr);
-    return ZIRK_OK;
-}
-
 ZIRK_RESULT ShadowEventDescription::getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE &state)
 {
     const EventModelAPIData &data = *mEvent->mAPIData;

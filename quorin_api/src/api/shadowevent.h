@@ -34,8 +34,6 @@ public:
 
     ZIRK_RESULT getID(ZIRK_GUID &id);
     ZIRK_RESULT getPath(char *path, int size, int *retrieved);
-    ZIRK_RESULT getInstanceCount(int &count);
-    ZIRK_RESULT getInstanceList(Quorin::EventInstance **array, int capacity, int *count);
     ZIRK_RESULT getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE &state);
 
     ZIRK_RESULT getLength(int &length);
@@ -61,6 +59,11 @@ public:
     int findParameter(ZIRK_QUORIN_PARAMETER_ID id) const;
     int findParameter(const char *name) const;
     const ParameterModel *parameterAt(int index) const;
+    ZIRK_QUORIN_PARAMETER_ID parameterID(int index) const
+    {
+        const ParameterModel::PublicID id = mEvent->mParameterIds[index];
+        return {id.data1, id.data2};
+    }
 
     ZIRK_RESULT getUserPropertyCount(int &count);
     ZIRK_RESULT getUserPropertyByIndex(int index, ZIRK_QUORIN_USER_PROPERTY &property);
@@ -120,11 +123,9 @@ public:
     ZIRK_RESULT getPitch(float *pitch, float *finalPitch);
     ZIRK_RESULT getReverbLevel(int index, float &level);
     ZIRK_RESULT getProperty(ZIRK_QUORIN_EVENT_PROPERTY index, float &value);
-    ZIRK_RESULT getChannelGroup(ZIRK::ChannelGroup *&group);
     ZIRK_RESULT get3DAttributes(ZIRK_3D_ATTRIBUTES &attributes);
     ZIRK_RESULT getListenerMask(unsigned int &mask);
     ZIRK_RESULT getMinMaxDistance(float *minimum, float *maximum);
-    ZIRK_RESULT getDescription(Quorin::EventDescription *&description);
     ZIRK_RESULT getParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalValue);
     ZIRK_RESULT getParameterByName(const char *name, float *value, float *finalValue);
     ZIRK_RESULT getCPUUsage(unsigned int &exclusive, unsigned int &inclusive);
@@ -134,8 +135,9 @@ public:
     ZIRK_RESULT getUserData(void *&userData);
 
     // ZIRK_ERR_BAD_ARGUMENT when the host can't set it here.
-    ZIRK_RESULT checkParameter(int index) const;
-    ZIRK_RESULT storeParameter(int index, float value);
+    ZIRK_RESULT checkParameter(int index, float value) const;
+    ZIRK_RESULT storeParameter(int index, float &value); // which becomes one that the parameter can have
+    ZIRK_RESULT storeParameter(int index, const char *label, float &value);
     ZIRK_RESULT readParameter(int index, float *value, float *finalValue) const;
 
     // Guarded by the API lock.

@@ -1,6 +1,6 @@
 #include "api/shadowevent.h"
 
-#include "playback/bus.h"
+#include <cmath>
 
 ShadowEventInstance::~ShadowEventInstance()
 {
@@ -191,13 +191,6 @@ ZIRK_RESULT ShadowEventInstance::getProperty(ZIRK_QUORIN_EVENT_PROPERTY index, f
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ShadowEventInstance::getChannelGroup(ZIRK::ChannelGroup *&group)
-{
-    ZIRK_REQUIRE(mPlaying, ZIRK_ERR_RESOURCE_NOT_LOADED);
-    group = mPlaying->masterTrack()->channelGroup();
-    return ZIRK_OK;
-}
-
 ZIRK_RESULT ShadowEventInstance::get3DAttributes(ZIRK_3D_ATTRIBUTES &attributes)
 {
     attributes = m3DAttributes;
@@ -220,12 +213,6 @@ ZIRK_RESULT ShadowEventInstance::getMinMaxDistance(float *minimum, float *maximu
     return answer(std::min(least, most), most, minimum, maximum);
 }
 
-ZIRK_RESULT ShadowEventInstance::getDescription(Quorin::EventDescription *&description)
-{
-    description = objectOf<Quorin::EventDescription>(mDescription.mHandle);
-    return ZIRK_OK;
-}
-
 ZIRK_RESULT ShadowEventInstance::readParameter(int index, float *value, float *finalValue) const
 {
     ZIRK_REQUIRE(index >= 0, ZIRK_ERR_NOT_FOUND);
@@ -246,8 +233,9 @@ ZIRK_RESULT ShadowEventInstance::getParameterByName(const char *name, float *val
     return readParameter(mDescription.findParameter(name), value, finalValue);
 }
 
-ZIRK_RESULT ShadowEventInstance::checkParameter(int index) const
+ZIRK_RESULT ShadowEventInstance::checkParameter(int index, float value) const
 {
+    ZIRK_REQUIRE(std::isfinite(value), ZIRK_ERR_BAD_FLOAT);
     ZIRK_REQUIRE(index >= 0, ZIRK_ERR_NOT_FOUND);
     const ParameterModel &model = *mParameters[index].model;
     if (!model.isReadOnly(true))
@@ -259,11 +247,18 @@ ZIRK_RESULT ShadowEventInstance::checkParameter(int index) const
     return ZIRK_ERR_BAD_ARGUMENT;
 }
 
-ZIRK_RESULT ShadowEventInstance::storeParameter(int index, float value)
+ZIRK_RESULT ShadowEventInstance::storeParameter(int index, float &value)
 {
-    ZIRK_TRY(checkParameter(index));
-    mParameters[index].value = mParameters[index].model->clampValue(value);
+    ZIRK_TRY(checkParameter(index, value));
+    mParameters[index].value = value = mParameters[index].model->clampValue(value);
     return ZIRK_OK;
+}
+
+ZIRK_RESULT ShadowEventInstance::storeParameter(int index, const char *label, float &value)
+{
+    ZIRK_REQUIRE(index >= 0, ZIRK_ERR_NOT_FOUND);
+    ZIRK_TRY(mParameters[index].model->getLabelIndex(label, &value));
+    return storeParameter(index, value);
 }
 
 ZIRK_RESULT ShadowEventInstance::getCPUUsage(unsigned int &exclusive, unsigned int &inclusive)

@@ -1,7 +1,8 @@
 #include "api/attributes.h"
+#include "api/finditem.h"
 #include "api/guidtext.h"
-#include "api/shadowbus.h"
-#include "api/shadowevent.h"
+#include "api/initialstate.h"
+#include "capture/asynccommandprinter.h"
 #include "system/systemi.h"
 #include "zirk.h"
 
@@ -40,61 +41,36 @@ ZIRK_RESULT findID(Manager &manager, const char *path, ZIRK_GUID *id)
     return path[0] == '{' ? parseGUID(path, id) : manager.lookupID(path, id);
 }
 
-template <class Model> Model *findModel(Manager &manager, const ZIRK_GUID &id)
+template <CommandName Name, class Shadow> struct Lookup : Command<Name, Shadow::kKind>
 {
-    const CritScope lock(manager.mModels.mLock);
-    return manager.mModels.get(Ref<Model>(id));
-}
+    ZIRK_GUID id;
+    uint32_t item;
 
-ZIRK_RESULT findItem(Manager &manager, const ZIRK_GUID &id, Quorin::EventDescription *&event)
-{
-    EventModel *model = findModel<EventModel>(manager, id);
-    ZIRK_REQUIRE(model, ZIRK_ERR_NOT_FOUND);
-    ShadowEventDescription *shadow;
-    ZIRK_TRY(ShadowEventDescription::get(manager, *model, &shadow));
-    event = objectOf<Quorin::EventDescription>(shadow->mHandle);
-    return ZIRK_OK;
-}
+    ZIRK_RESULT onCall(Manager &manager)
+    {
+        Shadow *shadow;
+        ZIRK_TRY(findItem(manager, id, &shadow));
+        item = shadow->mHandle;
+        return ZIRK_OK;
+    }
+};
+using GetEvent = Lookup<"System::getEvent", ShadowEventDescription>;
+using GetEventByID = Lookup<"System::getEventByID", ShadowEventDescription>;
+using GetBus = Lookup<"System::getBus", ShadowBus>;
+using GetBusByID = Lookup<"System::getBusByID", ShadowBus>;
+using GetVCA = Lookup<"System::getVCA", ShadowVCA>;
+using GetVCAByID = Lookup<"System::getVCAByID", ShadowVCA>;
+using GetBank = Lookup<"System::getBank", ShadowBank>;
+using GetBankByID = Lookup<"System::getBankByID", ShadowBank>;
 
-ZIRK_RESULT findItem(Manager &manager, const ZIRK_GUID &id, Quorin::Bus *&bus)
-{
-    BusModel *model = findModel<BusModel>(manager, id);
-    ZIRK_REQUIRE(model && model->isGlobal(), ZIRK_ERR_NOT_FOUND);
-    ShadowBus *shadow;
-    ZIRK_TRY(ShadowBus::get(manager, *model, &shadow));
-    bus = objectOf<Quorin::Bus>(shadow->mHandle);
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT findItem(Manager &manager, const ZIRK_GUID &id, Quorin::VCA *&vca)
-{
-    VCAModel *model = findModel<VCAModel>(manager, id);
-    ZIRK_REQUIRE(model, ZIRK_ERR_NOT_FOUND);
-    ShadowVCA *shadow;
-    ZIRK_TRY(ShadowVCA::get(manager, *model, &shadow));
-    vca = objectOf<Quorin::VCA>(shadow->mHandle);
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT findItem(Manager &manager, const ZIRK_GUID &id, Quorin::Bank *&bank)
-{
-    const RuntimeBankModel *model = manager.findBank(id);
-    ZIRK_REQUIRE(model, ZIRK_ERR_NOT_FOUND);
-    bank = objectOf<Quorin::Bank>(model->mShadow->mHandle);
-    return ZIRK_OK;
-}
-
-template <class Handle> ZIRK_RESULT findByPath(Manager &manager, const char *path, Handle *&item)
+template <class Get, class Handle> ZIRK_RESULT findByPath(Manager &manager, const char *path, Handle *&item)
 {
     ZIRK_REQUIRE(std::strlen(path) < 512, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_GUID id;
-    ZIRK_TRY(findID(manager, path, &id));
-    return findItem(manager, id, item);
-}
-
-template <class Handle> ZIRK_RESULT findByID(Manager &manager, const ZIRK_GUID &id, Handle *&item)
-{
-    return findItem(manager, id, item);
+    Queued<Get> lookup(manager.handle());
+    ZIRK_TRY(findID(manager, path, &lookup.fields.id));
+    ZIRK_TRY(runCommand(lookup));
+    item = objectOf<Handle>(lookup.fields.item);
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT lookupID(Manager &manager, const char *path, ZIRK_GUID &id)
@@ -154,6 +130,10 @@ struct SetListenerAttributes : Command<"System::setListenerAttributes">
     ZIRK_VECTOR attenuationPosition;
     bool hasAttenuationPosition;
 
+    bool isGiven(int argument, uint32_t version) const
+    {
+        return argument == 1 || version >= (argument == 0 ? 0x00010600 : 0x00020100);
+    }
     ZIRK_RESULT onCall(Manager &manager)
     {
         ZIRK_TRY(checkAttributes(attributes));
@@ -181,7 +161,7 @@ ZIRK_RESULT setListenerAttributes(Manager &manager, int index, const ZIRK_3D_ATT
                                   const ZIRK_VECTOR *attenuationPosition)
 {
     return run<SetListenerAttributes>(manager.handle(), index, attributes,
-                                      attenuationPosition ? *attenuationPosition : attributes.position,
+                                      attenuationPosition ? *attenuationPosition : ZIRK_VECTOR{},
                                       attenuationPosition != nullptr);
 }
 
@@ -298,6 +278,21 @@ ZIRK_RESULT checkGlobal(const ParameterInstance *parameter, float value)
     return ZIRK_ERR_BAD_ARGUMENT;
 }
 
+ZIRK_RESULT storeGlobal(const ParameterInstance *parameter, float &value)
+{
+    ZIRK_TRY(checkGlobal(parameter, value));
+    ParameterModel &model = modelOf(*parameter);
+    model.mAPIValue = value = model.clampValue(value);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT storeGlobal(const ParameterInstance *parameter, const char *label, float &value)
+{
+    ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
+    ZIRK_TRY(parameter->parameterModel().getLabelIndex(label, &value));
+    return storeGlobal(parameter, value);
+}
+
 ZIRK_RESULT setPlaying(Manager &manager, ZIRK_QUORIN_PARAMETER_ID id, float value, bool ignoreSeekSpeed)
 {
     ParameterInstance *parameter = findGlobal(manager, id);
@@ -310,11 +305,55 @@ struct SetParameterByID : Command<"System::setParameterByID">
     float value;
     bool ignoreSeekSpeed;
 
+    ZIRK_RESULT onCall(Manager &manager) { return storeGlobal(findGlobal(manager, id), value); }
+    ZIRK_RESULT onUpdate(Manager &manager) { return setPlaying(manager, id, value, ignoreSeekSpeed); }
+};
+
+struct SetParameterByIDWithLabel : Command<"System::setParameterByIDWithLabel">
+{
+    ZIRK_QUORIN_PARAMETER_ID id;
+    float value; // of the label
+    bool ignoreSeekSpeed;
+    Text<128> label;
+
+    auto arguments() { return std::tie(id, label, ignoreSeekSpeed); }
+    ZIRK_RESULT onCall(Manager &manager) { return storeGlobal(findGlobal(manager, id), label, value); }
+    ZIRK_RESULT onUpdate(Manager &manager) { return setPlaying(manager, id, value, ignoreSeekSpeed); }
+};
+
+// A name is looked up in the call: the pass gets the ID.
+struct SetParameterByName : Command<"System::setParameterByName">
+{
+    ZIRK_QUORIN_PARAMETER_ID id;
+    float value;
+    bool ignoreSeekSpeed;
+    Text<128> name;
+
+    auto arguments() { return std::tie(name, value, ignoreSeekSpeed); }
     ZIRK_RESULT onCall(Manager &manager)
     {
-        const ParameterInstance *parameter = findGlobal(manager, id);
-        ZIRK_TRY(checkGlobal(parameter, value));
-        modelOf(*parameter).mAPIValue = modelOf(*parameter).clampValue(value);
+        const ParameterInstance *parameter = findGlobal(manager, name.text());
+        ZIRK_TRY(storeGlobal(parameter, value));
+        id = publicID(parameter->parameterModel());
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT onUpdate(Manager &manager) { return setPlaying(manager, id, value, ignoreSeekSpeed); }
+};
+
+struct SetParameterByNameWithLabel : Command<"System::setParameterByNameWithLabel">
+{
+    ZIRK_QUORIN_PARAMETER_ID id;
+    float value;
+    bool ignoreSeekSpeed;
+    Text<128> name;
+    Text<128> label;
+
+    auto arguments() { return std::tie(name, label, ignoreSeekSpeed); }
+    ZIRK_RESULT onCall(Manager &manager)
+    {
+        const ParameterInstance *parameter = findGlobal(manager, name.text());
+        ZIRK_TRY(storeGlobal(parameter, label, value));
+        id = publicID(parameter->parameterModel());
         return ZIRK_OK;
     }
     ZIRK_RESULT onUpdate(Manager &manager) { return setPlaying(manager, id, value, ignoreSeekSpeed); }
@@ -325,18 +364,16 @@ struct SetParametersByIDs : Command<"System::setParametersByIDs">
     bool ignoreSeekSpeed;
     ParameterList<ZIRK_QUORIN_PARAMETER_ID> parameters;
 
+    auto arguments() { return std::tie(parameters, ignoreSeekSpeed); }
     ZIRK_RESULT onCall(Manager &manager)
     {
         for (const bool isStoring : {false, true})
-            for (const auto &[id, value] : parameters)
+            for (auto &[id, value] : parameters)
             {
                 if (id.data1 == 0 && id.data2 == 0)
                     continue;
                 const ParameterInstance *parameter = findGlobal(manager, id);
-                if (isStoring)
-                    modelOf(*parameter).mAPIValue = modelOf(*parameter).clampValue(value);
-                else
-                    ZIRK_TRY(checkGlobal(parameter, value));
+                ZIRK_TRY(isStoring ? storeGlobal(parameter, value) : checkGlobal(parameter, value));
             }
         return ZIRK_OK;
     }
@@ -348,29 +385,12 @@ struct SetParametersByIDs : Command<"System::setParametersByIDs">
     }
 };
 
-ZIRK_RESULT setParameterByName(Manager &manager, const char *name, float value, bool ignoreSeekSpeed)
-{
-    const ParameterInstance *parameter = findGlobal(manager, name);
-    ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
-    return run<SetParameterByID>(manager.handle(), publicID(parameter->parameterModel()), value, ignoreSeekSpeed);
-}
-
-template <class Key>
-ZIRK_RESULT setParameterWithLabel(Manager &manager, Key key, const char *label, bool ignoreSeekSpeed)
-{
-    const ParameterInstance *parameter = findGlobal(manager, key);
-    ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
-    float value;
-    ZIRK_TRY(parameter->parameterModel().getLabelIndex(label, &value));
-    return run<SetParameterByID>(manager.handle(), publicID(parameter->parameterModel()), value, ignoreSeekSpeed);
-}
-
 ZIRK_RESULT setParametersByIDs(Manager &manager, const ZIRK_QUORIN_PARAMETER_ID *ids, const float *values, int count,
                                bool ignoreSeekSpeed)
 {
     ParameterList<ZIRK_QUORIN_PARAMETER_ID> list;
     ZIRK_REQUIRE(list.set(ids, values, count), ZIRK_ERR_BAD_ARGUMENT);
-    return run<SetParametersByIDs>(manager.handle(), ignoreSeekSpeed, list);
+    return run<SetParametersByIDs>(manager.handle(), list, ignoreSeekSpeed);
 }
 
 ZIRK_RESULT describe(const ParameterInstance *parameter, ZIRK_QUORIN_PARAMETER_DESCRIPTION &description)
@@ -385,10 +405,20 @@ ZIRK_RESULT getParameterDescription(Manager &manager, Key key, ZIRK_QUORIN_PARAM
     return describe(findGlobal(manager, key), parameter);
 }
 
+struct GetParameterDescriptionCount : Command<"System::getParameterDescriptionCount">
+{
+    int count;
+};
+struct GetParameterDescriptionList : Command<"System::getParameterDescriptionList">
+{
+    int capacity;
+    int count;
+};
+
 ZIRK_RESULT getParameterDescriptionCount(Manager &manager, int &count)
 {
     count = manager.mPlayback->mGlobalParameters.count();
-    return ZIRK_OK;
+    return record<GetParameterDescriptionCount>(manager.handle(), count);
 }
 
 ZIRK_RESULT getParameterDescriptionList(Manager &manager, ZIRK_QUORIN_PARAMETER_DESCRIPTION *array, int capacity,
@@ -399,7 +429,7 @@ ZIRK_RESULT getParameterDescriptionList(Manager &manager, ZIRK_QUORIN_PARAMETER_
     for (const ParameterInstance *parameter : manager.mPlayback->mGlobalParameters)
         if (count < capacity)
             ZIRK_TRY(describe(parameter, array[count++]));
-    return ZIRK_OK;
+    return record<GetParameterDescriptionList>(manager.handle(), capacity, count);
 }
 
 template <class Key>
@@ -419,18 +449,18 @@ using ByName = const char *;
 
 struct RegisterPlugin : Command<"System::registerPlugin">
 {
-    struct Description
-    {
-        ZIRK_DSP_DESCRIPTION record;
-        bool set(const ZIRK_DSP_DESCRIPTION *description) { return description && (record = *description, true); }
-    };
-    Description description;
+    static constexpr bool kIsReplayable = false;
+    ZIRK_DSP_DESCRIPTION description;
 
-    ZIRK_RESULT onUpdate(Manager &manager) { return manager.registerPlugin(description.record); }
+    auto arguments() { return std::tuple<>(); }
+    ZIRK_RESULT onUpdate(Manager &manager) { return manager.registerPlugin(description); }
 };
-int ZIRK_FormatArg(char *buffer, int capacity, const RegisterPlugin::Description &description)
+
+ZIRK_RESULT registerPlugin(Manager &manager, const ZIRK_DSP_DESCRIPTION &description)
 {
-    return ::ZIRK_FormatArg(buffer, capacity, static_cast<const char *>(description.record.name));
+    Queued<RegisterPlugin> command(manager.handle());
+    command.fields.description = description;
+    return runCommand(command);
 }
 
 struct UnregisterPlugin : Command<"System::unregisterPlugin">
@@ -463,6 +493,10 @@ ZIRK_RESULT release(Manager &manager)
     if (manager.isInitialized())
     {
         ZIRK_REQUIRE(manager.mAsyncManager->mayWait(), ZIRK_ERR_WRONG_THREAD);
+        if (const ZIRK_RESULT result = objectOf<Quorin::System>(manager.handle())->stopCommandCapture())
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "system_release",
+                     "Failed to call stopRecordCommands during system release (Error code %d)\n", int(result));
+        manager.mAsyncManager->removeSources();
         if (const ZIRK_RESULT result = unloadAllBanks(manager.handle()))
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "system_release",
                      "Failed to call unloadAll during system release (Error code %d)\n", int(result));
@@ -479,10 +513,22 @@ ZIRK_RESULT update(Manager &manager)
     return manager.mAsyncManager->update();
 }
 
-template <bool WaitForSamples> ZIRK_RESULT flush(Manager &manager)
+struct FlushCommands : Command<"System::flushCommands">
+{
+};
+struct FlushSampleLoading : Command<"System::flushSampleLoading">
+{
+};
+
+template <class Flush> ZIRK_RESULT flush(Manager &manager)
 {
     ZIRK_REQUIRE(manager.isInitialized(), ZIRK_ERR_RUNTIME_NOT_READY);
-    return manager.mAsyncManager->flush(WaitForSamples);
+    ZIRK_REQUIRE(manager.mAsyncManager->mayWait(), ZIRK_ERR_WRONG_THREAD);
+    APILockScope lock;
+    ZIRK_TRY(lock.enterLock(manager));
+    ZIRK_TRY(record<Flush>(manager.handle())); // before it, so that a capture that ends now has it
+    lock.leaveLock();
+    return manager.mAsyncManager->flush(std::is_same_v<Flush, FlushSampleLoading>);
 }
 
 ZIRK_RESULT getCPUUsage(Manager &manager, ZIRK_QUORIN_CPU_USAGE &usage, ZIRK_CPU_USAGE *coreUsage)
@@ -498,6 +544,36 @@ ZIRK_RESULT getMemoryUsage(Manager &, ZIRK_QUORIN_MEMORY_USAGE &usage)
     return ZIRK_OK;
 }
 } // namespace
+
+void printInitialState(Manager &manager, AsyncCommandPrinter &printer)
+{
+    printer.startFrame(true);
+    printer.printComment("# Printing initial instance state\n");
+    manager.eachBank([&](const ShadowBank &bank) { printState(printer, bank); });
+    if (manager.mNumListeners != 1)
+        print<SetNumListeners>(printer, manager.handle(), manager.mNumListeners);
+    for (int i = 0; i < manager.mNumListeners; ++i)
+    {
+        const Manager::ShadowListener &listener = manager.mListeners[i];
+        const ZIRK_VECTOR &ears = listener.attenuationPosition, &position = listener.attributes.position;
+        const bool isElsewhere = std::memcmp(&ears, &position, sizeof(ears)) != 0;
+        print<SetListenerAttributes>(printer, manager.handle(), i, listener.attributes, ears, isElsewhere);
+    }
+    for (const ParameterInstance *parameter : manager.mPlayback->mGlobalParameters)
+    {
+        const ParameterModel &model = parameter->parameterModel();
+        if (!model.isReadOnly(false) && model.apiValue() != model.defaultValue())
+            print<SetParameterByName>(printer, manager.handle(), model.mName.text(), model.apiValue(), false);
+    }
+    manager.mModels.each<EventModel>(
+        [&](const EventModel &event)
+        {
+            if (event.mAPIData->mShadow)
+                printInstances(printer, static_cast<const ShadowEventDescription &>(*event.mAPIData->mShadow));
+        });
+    printer.printComment("# Finished printing initial instance state\n");
+    printer.finishFrame();
+}
 
 ZIRK_RESULT Quorin::System::create(System **system, unsigned int headerversion)
 {
@@ -536,11 +612,11 @@ ZIRK_RESULT Quorin::System::update()
 }
 ZIRK_RESULT Quorin::System::flushCommands()
 {
-    return CALL_UNLOCKED(flush<false>);
+    return CALL_UNLOCKED(flush<FlushCommands>);
 }
 ZIRK_RESULT Quorin::System::flushSampleLoading()
 {
-    return CALL_UNLOCKED(flush<true>);
+    return CALL_UNLOCKED(flush<FlushSampleLoading>);
 }
 ZIRK_RESULT Quorin::System::getCoreSystem(ZIRK::System **coresystem)
 {
@@ -575,35 +651,35 @@ ZIRK_RESULT Quorin::System::getUserData(void **userdata)
 
 ZIRK_RESULT Quorin::System::getEvent(const char *path, EventDescription **event)
 {
-    return CALL(findByPath<EventDescription>, path, event);
+    return CALL((findByPath<GetEvent, EventDescription>), path, event);
 }
 ZIRK_RESULT Quorin::System::getBus(const char *path, Bus **bus)
 {
-    return CALL(findByPath<Bus>, path, bus);
+    return CALL((findByPath<GetBus, Bus>), path, bus);
 }
 ZIRK_RESULT Quorin::System::getVCA(const char *path, VCA **vca)
 {
-    return CALL(findByPath<VCA>, path, vca);
+    return CALL((findByPath<GetVCA, VCA>), path, vca);
 }
 ZIRK_RESULT Quorin::System::getBank(const char *path, Bank **bank)
 {
-    return CALL(findByPath<Bank>, path, bank);
+    return CALL((findByPath<GetBank, Bank>), path, bank);
 }
 ZIRK_RESULT Quorin::System::getEventByID(const ZIRK_GUID *id, EventDescription **event)
 {
-    return CALL(findByID<EventDescription>, id, event);
+    return CALL(GetEventByID, id, event);
 }
 ZIRK_RESULT Quorin::System::getBusByID(const ZIRK_GUID *id, Bus **bus)
 {
-    return CALL(findByID<Bus>, id, bus);
+    return CALL(GetBusByID, id, bus);
 }
 ZIRK_RESULT Quorin::System::getVCAByID(const ZIRK_GUID *id, VCA **vca)
 {
-    return CALL(findByID<VCA>, id, vca);
+    return CALL(GetVCAByID, id, vca);
 }
 ZIRK_RESULT Quorin::System::getBankByID(const ZIRK_GUID *id, Bank **bank)
 {
-    return CALL(findByID<Bank>, id, bank);
+    return CALL(GetBankByID, id, bank);
 }
 ZIRK_RESULT Quorin::System::lookupID(const char *path, ZIRK_GUID *id)
 {
@@ -629,7 +705,7 @@ ZIRK_RESULT Quorin::System::setParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float 
 ZIRK_RESULT Quorin::System::setParameterByIDWithLabel(ZIRK_QUORIN_PARAMETER_ID id, const char *label,
                                                       bool ignoreseekspeed)
 {
-    return CALL(setParameterWithLabel<ByID>, id, label, ignoreseekspeed);
+    return CALL(SetParameterByIDWithLabel, id, label, ignoreseekspeed);
 }
 ZIRK_RESULT Quorin::System::setParametersByIDs(const ZIRK_QUORIN_PARAMETER_ID *ids, float *values, int count,
                                                bool ignoreseekspeed)
@@ -644,11 +720,11 @@ ZIRK_RESULT Quorin::System::getParameterByName(const char *name, float *value, f
 }
 ZIRK_RESULT Quorin::System::setParameterByName(const char *name, float value, bool ignoreseekspeed)
 {
-    return CALL(::setParameterByName, name, value, ignoreseekspeed);
+    return CALL(SetParameterByName, name, value, ignoreseekspeed);
 }
 ZIRK_RESULT Quorin::System::setParameterByNameWithLabel(const char *name, const char *label, bool ignoreseekspeed)
 {
-    return CALL(setParameterWithLabel<ByName>, name, label, ignoreseekspeed);
+    return CALL(SetParameterByNameWithLabel, name, label, ignoreseekspeed);
 }
 ZIRK_RESULT Quorin::System::getParameterDescriptionByName(const char *name,
                                                           ZIRK_QUORIN_PARAMETER_DESCRIPTION *parameter)
@@ -725,7 +801,7 @@ ZIRK_RESULT Quorin::System::getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE *memoryusage
 }
 ZIRK_RESULT Quorin::System::registerPlugin(const ZIRK_DSP_DESCRIPTION *description)
 {
-    return CALL(RegisterPlugin, description);
+    return CALL(::registerPlugin, description);
 }
 ZIRK_RESULT Quorin::System::unregisterPlugin(const char *name)
 {

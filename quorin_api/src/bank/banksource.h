@@ -80,6 +80,7 @@ public:
     // Takes the copies over, even if it fails. `key` deciphers the sample banks; null for none. It stays valid as long
     // as the bank.
     ZIRK_RESULT setSource(const BankSource &source, const char *key);
+    const BankSource &source() const { return mSource; }
     BankSource::Location location() const { return mSource.location; }
 
     ZIRK_RESULT openFile(ZIRK::System *system, Owned<::File> *file) const;

@@ -1,7 +1,11 @@
-// Arguments of calls: the fields of a record or a command in their order, and their text.
+// Arguments of calls: the fields of a record or a command in their order, their text, and the way back.
 #pragma once
+#include "command/parsearg.h"
+#include "runtime/debug.h"
 #include "runtime/formatarg.h"
+#include "runtime/strings.h"
 
+#include <algorithm>
 #include <cstring>
 #include <tuple>
 #include <type_traits>
@@ -48,12 +52,25 @@ int ZIRK_FormatArg(char *buffer, int capacity, const R &record)
     put("}");
     return used;
 }
+template <class R>
+requires std::is_class_v<R> && std::is_aggregate_v<R>
+ZIRK_RESULT ZIRK_ParseArg(char *&cursor, R &record)
+{
+    char *inside;
+    ZIRK_TRY(ZIRK_ParseNextField(cursor, inside));
+    ZIRK_RESULT result = ZIRK_OK;
+    const auto take = [&](auto &field) { return (result = ZIRK_ParseArg(inside, field)) == ZIRK_OK; };
+    std::apply([&](auto &...fields) { static_cast<void>((... && take(fields))); }, fieldsOf(record));
+    return result;
+}
 
 // Less than Size characters. The queue does without what a text or a list at the end of a command doesn't use.
 template <int Size> class Text
 {
 public:
     operator const char *() const { return mText; }
+    const char *text() const { return mText; }
+    void operator=(const char *text) { ZIRK_strcpy_safe(mText, text, Size); } // as much as fits
     bool set(const char *text)
     {
         if (!text || std::strlen(text) >= Size)
@@ -70,6 +87,27 @@ template <int Size> int ZIRK_FormatArg(char *buffer, int capacity, const Text<Si
 {
     return ZIRK_FormatArg(buffer, capacity, static_cast<const char *>(text));
 }
+template <int Size> ZIRK_RESULT ZIRK_ParseArg(char *&cursor, Text<Size> &text)
+{
+    char *field;
+    ZIRK_TRY(ZIRK_ParseNextField(cursor, field));
+    ZIRK_ASSERT_TEXT(text.set(field), "ZIRK_strlen(field) < bufferLength", ZIRK_ERR_FORMAT);
+    return ZIRK_OK;
+}
+
+// A text that holds commas, quotes or braces, with so many fields behind it.
+template <int Size> ZIRK_RESULT parseOddText(char *&cursor, int fieldsBehind, Text<Size> &text)
+{
+    char *field;
+    ZIRK_TRY(ZIRK_ParseTextField(cursor, fieldsBehind, field));
+    return text.set(field) ? ZIRK_OK : ZIRK_ERR_FORMAT;
+}
+
+template <class Fields> constexpr int countTexts = 0;
+template <int Size, class... Fields>
+constexpr int countTexts<std::tuple<Text<Size> &, Fields...>> = 1 + countTexts<std::tuple<Fields...>>;
+template <class Field, class... Fields>
+constexpr int countTexts<std::tuple<Field, Fields...>> = countTexts<std::tuple<Fields...>>;
 
 // Up to 32 parameters. As text "2, {{1,2},{3,4}}, {0.5,1}": their number, what names them, their values.
 template <class Key> struct ParameterList
@@ -87,6 +125,15 @@ template <class Key> struct ParameterList
     const Item *begin() const { return items; }
     const Item *end() const { return items + count; }
     uint32_t unusedBytes() const { return uint32_t(size_t(32 - count) * sizeof(Item)); }
+    int32_t bytes() const { return count * int32_t(sizeof(Item)); }
+    // Leaves the first half here, and gives the second one to `rest`. False when there is none.
+    bool split(ParameterList &rest)
+    {
+        rest.count = count / 2;
+        count -= rest.count;
+        std::copy_n(end(), rest.count, rest.items);
+        return rest.count > 0;
+    }
     bool set(const Key *keys, const float *values, int number)
     {
         if (number < 0 || number > 32 || !keys || !values)
@@ -113,6 +160,23 @@ template <class Key> int ZIRK_FormatArg(char *buffer, int capacity, const Parame
     putAll(&ParameterList<Key>::Item::key);
     putAll(&ParameterList<Key>::Item::value);
     return used;
+}
+
+template <class Key> ZIRK_RESULT ZIRK_ParseArg(char *&cursor, ParameterList<Key> &list)
+{
+    list.count = 0;
+    int32_t count;
+    ZIRK_TRY(ZIRK_ParseArg(cursor, count));
+    ZIRK_REQUIRE(count >= 0 && count <= 32, ZIRK_ERR_FORMAT);
+    char *keys, *values;
+    ZIRK_TRY(ZIRK_ParseNextField(cursor, keys));
+    ZIRK_TRY(ZIRK_ParseNextField(cursor, values));
+    for (; list.count < count; ++list.count)
+    {
+        ZIRK_TRY(ZIRK_ParseArg(keys, list.items[list.count].key));
+        ZIRK_TRY(ZIRK_ParseArg(values, list.items[list.count].value));
+    }
+    return ZIRK_OK;
 }
 
 template <class Field> uint32_t unusedBytes(const Field &field)

@@ -40,6 +40,7 @@ ZIRK_RESULT AsyncManager::init(bool asynchronous, float updatePeriodSeconds, uin
              static_cast<void *>(&mRuntime), int(asynchronous), double(updatePeriodSeconds));
     ZIRK_TRY(mLock.create());
     ZIRK_TRY(mUpdateLock.create());
+    ZIRK_TRY(mPassLock.create());
     ZIRK_TRY(mCallbackLock.create());
     ZIRK_TRY(mQueue.init(queueSize));
     if (asynchronous)
@@ -265,6 +266,7 @@ ZIRK_RESULT AsyncManager::defer(const DeferredCallback &callback)
 // One failure doesn't keep the rest from being done.
 ZIRK_RESULT AsyncManager::runPass()
 {
+    const CritScope pass(mPassLock);
     const MemoryTracking::ThreadSystemScope system(mRuntime.mCore);
     const MemoryTracking::ThreadOwnerScope owner(nullptr);
     const AsyncManager *outer = std::exchange(gPassOf, this);
@@ -273,7 +275,7 @@ ZIRK_RESULT AsyncManager::runPass()
     mTimer.stampIn();
     note(tellHost(ZIRK_QUORIN_SYSTEM_CALLBACK_PREUPDATE));
     note(mRuntime.cacheClocks());
-    processCommands();
+    note(processCommands());
     note(mRuntime.update(&mTimer));
     note(tellHost(ZIRK_QUORIN_SYSTEM_CALLBACK_POSTUPDATE));
     mTimer.stampOut(kMeterSmoothing);
@@ -290,7 +292,7 @@ ZIRK_RESULT AsyncManager::tellHost(uint32_t type, void *commandData)
     return result;
 }
 
-void AsyncManager::processCommands()
+ZIRK_RESULT AsyncManager::processCommands()
 {
     ZIRK_OS_CriticalSection_Enter(mLock.get());
     const uint32_t bytes = mQueue.beginRead();
@@ -299,13 +301,34 @@ void AsyncManager::processCommands()
     usage.peakusage = std::max(usage.peakusage, int(bytes));
     usage.capacity = int(mQueue.capacity());
     leaveLock();
-    if (bytes == 0)
-        return;
-    while (QueuedCommand *command = mQueue.next())
-        execute(*command);
-    ZIRK_OS_CriticalSection_Enter(mLock.get());
-    mQueue.endRead();
-    leaveLock();
+    for (int i = 0; i < mPrinters.count(); ++i) // a callback may add one
+        mPrinters[i]->startFrame(bytes > 0);
+    if (bytes > 0)
+    {
+        while (QueuedCommand *command = mQueue.next())
+            execute(*command);
+        ZIRK_OS_CriticalSection_Enter(mLock.get());
+        mQueue.endRead();
+        leaveLock();
+    }
+    const ZIRK_RESULT result = mSources.isEmpty() ? ZIRK_OK : updateSources();
+    for (int i = 0; i < mPrinters.count(); ++i)
+        mPrinters[i]->finishFrame();
+    return result;
+}
+
+ZIRK_RESULT AsyncManager::updateSources()
+{
+    const HostScope lock(*this);
+    ZIRK_TRY(lock.result());
+    ZIRK_RESULT first = ZIRK_OK;
+    for (int i = 0; i < mSources.count(); ++i)
+        if (const ZIRK_RESULT result = mSources[i]->update(); first == ZIRK_OK)
+            first = result;
+    for (int i = mSources.count() - 1; i >= 0; --i)
+        if (mSources[i]->isReleased())
+            mSources.removeAt(i);
+    return first;
 }
 
 ZIRK_RESULT AsyncManager::makeRoom(uint32_t size)
@@ -315,8 +338,15 @@ ZIRK_RESULT AsyncManager::makeRoom(uint32_t size)
 
 void AsyncManager::execute(QueuedCommand &command)
 {
-    const ZIRK_RESULT result = command.type->onUpdate(command);
-    if (result == ZIRK_OK || !errorCallbackArmed())
+    for (int i = 0; command.type->isCaptured && i < mPrinters.count(); ++i)
+        mPrinters[i]->print(command);
+    if (const ZIRK_RESULT result = command.type->onUpdate(command))
+        report(command, result);
+}
+
+void AsyncManager::report(const QueuedCommand &command, ZIRK_RESULT result)
+{
+    if (!errorCallbackArmed())
         return;
     ArgumentText text;
     command.type->show(command, text);
@@ -327,13 +357,49 @@ void AsyncManager::execute(QueuedCommand &command)
 ZIRK_RESULT runCommand(QueuedCommand &command)
 {
     AsyncManager &manager = *runtimeOf(command.object)->mAsyncManager;
-    ZIRK_TRY(manager.makeRoom(command.size)); // refused before anything has changed
+    const bool isQueued = !command.type->isQuestion || manager.isCaptured();
+    if (isQueued)
+        ZIRK_TRY(manager.makeRoom(command.size)); // refused before anything has changed
     const ZIRK_RESULT result = command.type->onCall(command);
-    if (result != ZIRK_OK)
+    if (result != ZIRK_OK || !isQueued)
         return result == kNothingLeft ? ZIRK_OK : result;
     if (manager.isInPass())
-        AsyncManager::execute(command);
+        manager.execute(command);
     else
         manager.add(command);
     return ZIRK_OK;
+}
+
+// --- Captures and replays
+
+ZIRK_RESULT AsyncManager::addPrinter(Owned<CommandPrinter> printer)
+{
+    ZIRK_TRY(mPrinters.pushBack());
+    mPrinters.last() = std::move(printer);
+    return ZIRK_OK;
+}
+
+Owned<CommandPrinter> AsyncManager::removePrinter(const CommandPrinter *printer)
+{
+    Owned<CommandPrinter> removed;
+    for (int i = 0; i < mPrinters.count() && !removed; ++i)
+        if (mPrinters[i].get() == printer)
+        {
+            removed = std::move(mPrinters[i]);
+            mPrinters.removeAt(i);
+        }
+    return removed;
+}
+
+ZIRK_RESULT AsyncManager::addSource(Owned<CommandSource> source)
+{
+    ZIRK_TRY(mSources.pushBack());
+    mSources.last() = std::move(source);
+    return ZIRK_OK;
+}
+
+void AsyncManager::removeSources()
+{
+    const PassScope lock(*this);
+    mSources.clear();
 }

@@ -1,8 +1,9 @@
 // The two sides of a runtime. The host's threads queue commands, the update pass carries them out: on a thread of its
 // own that the mixer wakes, or in the host's System::update.
 //
-// Locks, in the order in which a thread may take them: the engine's API lock, the runtime's API lock, that of the
-// registry. Whoever calls the host or the engine while he holds the runtime's takes the engine's first (HostScope).
+// Locks, in the order in which a thread may take them: the one of the pass, the engine's API lock, the runtime's API
+// lock, that of the registry. Whoever calls the host or the engine while he holds the runtime's takes the engine's first
+// (HostScope).
 #pragma once
 #include "command/commandqueue.h"
 #include "command/runtime.h"
@@ -35,6 +36,26 @@ struct DeferredCallback
     char name[128];
 };
 
+// Sees each command before it is carried out, also between the frames, which are the passes. What fails is its own
+// affair: the commands go on.
+class CommandPrinter
+{
+public:
+    virtual ~CommandPrinter() = default;
+    virtual void startFrame(bool hasCommands) = 0;
+    virtual void print(const QueuedCommand &command) = 0;
+    virtual void finishFrame() = 0;
+};
+
+// Gives commands in each pass, as a host would in a callback.
+class CommandSource
+{
+public:
+    virtual ~CommandSource() = default;
+    virtual ZIRK_RESULT update() = 0;
+    virtual bool isReleased() const = 0; // it goes after the update
+};
+
 class AsyncManager
 {
 public:
@@ -58,7 +79,16 @@ public:
     bool isInPass() const;
     ZIRK_RESULT makeRoom(uint32_t size);
     void add(const QueuedCommand &command) { mQueue.add(command); }
-    static void execute(QueuedCommand &command);
+    void execute(QueuedCommand &command);
+    static void report(const QueuedCommand &command, ZIRK_RESULT result); // a failure, to the host
+
+    // --- Captures and replays. They change while no pass runs, or in one: inside a PassScope.
+    bool isCaptured() const { return !mPrinters.isEmpty(); }
+    ZIRK_RESULT addPrinter(Owned<CommandPrinter> printer);
+    Owned<CommandPrinter> removePrinter(const CommandPrinter *printer); // null when it isn't there
+    CommandPrinter *mPrimaryPrinter = nullptr; // the host's own capture, if there is one
+    ZIRK_RESULT addSource(Owned<CommandSource> source);
+    void removeSources();
 
     // --- The pass.
     ZIRK_RESULT defer(const DeferredCallback &callback);
@@ -82,6 +112,18 @@ public:
         ZIRK_RESULT mResult;
     };
 
+    // Waits for the end of a pass that runs, and takes the other locks, too.
+    class PassScope
+    {
+    public:
+        explicit PassScope(AsyncManager &manager) : mPass(manager.mPassLock), mHost(manager) {}
+        ZIRK_RESULT result() const { return mHost.result(); }
+
+    private:
+        CritScope mPass;
+        HostScope mHost;
+    };
+
 private:
     static ZIRK_RESULT systemCallback(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *thread, void *mustNotWait,
                                       void *manager);
@@ -89,12 +131,14 @@ private:
     void onBlockMixed();
     void wakeIfIdle();
     ZIRK_RESULT runPass();
-    void processCommands();
+    ZIRK_RESULT processCommands();
+    ZIRK_RESULT updateSources();
     void deliverCallbacks();
 
     Runtime &mRuntime;
     OwnedCrit mLock;       // the API lock
     OwnedCrit mUpdateLock; // one host thread updates at a time
+    OwnedCrit mPassLock;
     CommandQueue mQueue;
 
     bool mIsAsynchronous = false;
@@ -111,6 +155,9 @@ private:
     std::atomic<ZIRK_RESULT> mLastResult = ZIRK_OK;
     int mHostCallbacks = 0;
     TimeStamp mTimer;
+
+    DynamicArray<Owned<CommandPrinter>> mPrinters;
+    DynamicArray<Owned<CommandSource>> mSources;
 
     OwnedCrit mCallbackLock; // guards the list
     DynamicArray<Owned<DeferredCallback>> mCallbacks;

@@ -1,5 +1,6 @@
 // Whatever a host asks of the event runtime to do is a command: a record of its arguments with two steps. All else
-// follows from its name and its fields.
+// follows from its name and its fields: its place in the queue, its line in a capture and the way back, the text in
+// error reports.
 //
 //     struct SetPitch : Command<"EventInstance::setPitch">
 //     {
@@ -11,8 +12,11 @@
 //         ZIRK_RESULT onUpdate(EventInstance &instance) { return instance.setPitch(pitch); }
 //     };
 //
+// Without onUpdate it is a question, whose answer is there at once: only a capture wants to see it.
+//
 // Commands stand in unnamed namespaces, beside the exported methods that are their only users. Their fields are plain
-// data, at most five; a text or a list comes last.
+// data, at most five; a text or a list comes last. Lines and hosts may have them in another order, or without those
+// that only the steps need: `auto arguments() { return std::tie(name, value); }`.
 #pragma once
 #include "command/arguments.h"
 #include "command/asyncmanager.h"
@@ -31,6 +35,7 @@ consteval Kind kindOf(std::string_view name)
     constexpr std::pair<const char *, Kind> kNames[] = {{"System::", Kind::System},
                                                         {"EventDescription::", Kind::EventDescription},
                                                         {"EventInstance::", Kind::EventInstance},
+                                                        {"ParameterInstance::", Kind::ParameterInstance},
                                                         {"Bus::", Kind::Bus},
                                                         {"VCA::", Kind::VCA},
                                                         {"Bank::", Kind::Bank}};
@@ -40,19 +45,69 @@ consteval Kind kindOf(std::string_view name)
     return Kind::None;
 }
 
-template <CommandName Name> struct Command
+// `Output` is the kind of object that it finds or makes. Then its last argument is the handle.
+template <CommandName Name, Kind Output = Kind::None> struct Command
 {
     static constexpr const char *kName = Name.text;
     static constexpr Kind kKind = kindOf(Name.text);
+    static constexpr Kind kOutputKind = Output;
+    static constexpr bool kIsCaptured = true;
+    static constexpr bool kIsReplayable = true;
 };
+
+template <class C> concept HasUpdate = requires { &C::onUpdate; };
+
+template <class C> auto argumentsOf(C &command)
+{
+    if constexpr (requires { command.arguments(); })
+        return command.arguments();
+    else
+        return fieldsOf(command);
+}
+
+constexpr uint32_t kMaxCommandSize = 768;
 
 struct CommandType
 {
     const char *name;
     Kind kind;
-    void (*show)(const QueuedCommand &, ArgumentText &);
+    Kind outputKind;
+    bool isQuestion;
+    bool isCaptured;
+    bool isReplayable;
+
+    void (*show)(const QueuedCommand &, ArgumentWriter &);
+    // Makes one in `memory`, which has room for kMaxCommandSize, from the arguments in a line. `version` is that of the
+    // library that has written it.
+    ZIRK_RESULT (*parse)(void *memory, char *line, uint32_t version);
+    uint32_t *(*output)(QueuedCommand &); // the handle that it gives, or null
+    // A list goes into a line behind the size that its command once had; 0 for other commands.
+    int32_t (*listSize)(const QueuedCommand &);
+    // Leaves the first half of a list, and the second one in `rest`, a copy. False when there is nothing to split.
+    bool (*split)(QueuedCommand &, QueuedCommand &rest);
+
     ZIRK_RESULT (*onCall)(QueuedCommand &);
     ZIRK_RESULT (*onUpdate)(QueuedCommand &);
+};
+
+// Every command that there is, so that a replay can find it.
+class ListedCommand
+{
+public:
+    explicit ListedCommand(const CommandType &type) : mType(type), mNext(std::exchange(sFirst, this)) {}
+    // Null when there is none of that name.
+    static const CommandType *find(std::string_view name)
+    {
+        for (const ListedCommand *each = sFirst; each; each = each->mNext)
+            if (name == each->mType.name)
+                return &each->mType;
+        return nullptr;
+    }
+
+private:
+    const CommandType &mType;
+    const ListedCommand *const mNext;
+    static constinit inline const ListedCommand *sFirst = nullptr;
 };
 
 // A step names in its parameter what it works on. What plays has a findObject of its own, beside its shadow.
@@ -69,7 +124,9 @@ template <class C> struct Queued : QueuedCommand
 
     explicit Queued(uint32_t object) : QueuedCommand{&kType, sizeof(Queued), object}
     {
-        static_assert(std::is_trivially_copyable_v<C> && sizeof(Queued) <= 768 && sizeof(QueuedCommand) == 16);
+        static_assert(std::is_trivially_copyable_v<C> && sizeof(Queued) <= kMaxCommandSize);
+        static_assert(sizeof(QueuedCommand) == 16);
+        static_cast<void>(sListed); // so that it is
     }
     static C &in(QueuedCommand &command) { return static_cast<Queued &>(command).fields; }
 
@@ -81,20 +138,131 @@ template <class C> struct Queued : QueuedCommand
         return *this;
     }
 
-    static void show(const QueuedCommand &command, ArgumentText &text)
+    static void show(const QueuedCommand &command, ArgumentWriter &text)
     {
-        std::apply([&](const auto &...each) { (text.add(each), ...); },
-                   fieldsOf(static_cast<const Queued &>(command).fields));
+        if (C::kKind > Kind::System)
+            text.add(command.object);
+        std::apply([&](const auto &...each) { (text.add(each), ...); }, argumentsOf(in(const_cast<QueuedCommand &>(command))));
     }
+
+    static ZIRK_RESULT parse(void *memory, char *line, uint32_t version)
+    {
+        Queued &command = *new (memory) Queued(0);
+        command.fields = C();
+        int32_t size = 0;
+        if constexpr (kHasList)
+            ZIRK_TRY(ZIRK_ParseArg(line, size));
+        if (C::kKind > Kind::System)
+            ZIRK_TRY(ZIRK_ParseArg(line, command.object));
+        ZIRK_TRY(parseArguments(command.fields, line, version));
+        ZIRK_REQUIRE(size >= listSize(command), ZIRK_ERR_FORMAT);
+        command.trimmed();
+        return ZIRK_OK;
+    }
+
+    static uint32_t *output(QueuedCommand &command)
+    {
+        if constexpr (C::kOutputKind == Kind::None)
+            return nullptr;
+        else
+            return &std::get<kArguments - 1>(argumentsOf(in(command)));
+    }
+
+    static int32_t listSize(const QueuedCommand &command)
+    {
+        constexpr int32_t kHead = C::kKind == Kind::System ? 24 : 32;
+        if constexpr (kHasList)
+            return kHead + static_cast<const Queued &>(command).fields.parameters.bytes();
+        return 0;
+    }
+    static bool split(QueuedCommand &command, QueuedCommand &rest)
+    {
+        if constexpr (kHasList)
+            return in(command).parameters.split(in(rest).parameters);
+        return false;
+    }
+
     static ZIRK_RESULT onCall(QueuedCommand &command)
     {
         if constexpr (requires { &C::onCall; })
             return take(&C::onCall, in(command), command.object);
         return ZIRK_OK;
     }
-    static ZIRK_RESULT onUpdate(QueuedCommand &command) { return take(&C::onUpdate, in(command), command.object); }
+    static ZIRK_RESULT onUpdate(QueuedCommand &command)
+    {
+        if constexpr (HasUpdate<C>)
+            return take(&C::onUpdate, in(command), command.object);
+        return ZIRK_OK;
+    }
 
-    static constexpr CommandType kType = {C::kName, C::kKind, show, onCall, onUpdate};
+    static constexpr CommandType kType = {
+        .name = C::kName,
+        .kind = C::kKind,
+        .outputKind = C::kOutputKind,
+        .isQuestion = !HasUpdate<C>,
+        .isCaptured = C::kIsCaptured,
+        .isReplayable = C::kIsReplayable,
+        .show = show,
+        .parse = parse,
+        .output = output,
+        .listSize = listSize,
+        .split = split,
+        .onCall = onCall,
+        .onUpdate = onUpdate,
+    };
+    static inline const ListedCommand sListed{kType};
+
+private:
+    using Arguments = decltype(argumentsOf(std::declval<C &>()));
+    static constexpr int kArguments = std::tuple_size_v<Arguments>;
+    static constexpr bool kHasList = requires(C command) { command.parameters.count; };
+
+    // Older lines lack some: bool isGiven(int argument, uint32_t version).
+    static bool isGiven([[maybe_unused]] const C &fields, [[maybe_unused]] int argument,
+                        [[maybe_unused]] uint32_t version)
+    {
+        if constexpr (requires { fields.isGiven(argument, version); })
+            return fields.isGiven(argument, version);
+        return true;
+    }
+
+    // A name may hold what ends a field. Then those behind it count from the end of the line.
+    static ZIRK_RESULT parseArguments(C &fields, char *line, uint32_t version)
+    {
+        if constexpr (countTexts<Arguments> != 1)
+            return readArguments(fields, line, version, false);
+        char copy[kMaxLineLength + 1];
+        ZIRK_strcpy_safe(copy, line, sizeof(copy));
+        const ZIRK_RESULT result = readArguments(fields, line, version, false);
+        if (result == ZIRK_OK && !*ZIRK_skipWhitespace(line))
+            return ZIRK_OK;
+        C others = C();
+        line = copy;
+        if (readArguments(others, line, version, true) != ZIRK_OK)
+            return result;
+        fields = others;
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT readArguments(C &fields, char *&line, uint32_t version, bool hasOddText)
+    {
+        ZIRK_RESULT result = ZIRK_OK;
+        int index = -1;
+        const auto read = [&](auto &field)
+        {
+            if (!isGiven(fields, ++index, version))
+                return true;
+            int behind = 0;
+            for (int i = index + 1; hasOddText && i < kArguments; ++i)
+                behind += isGiven(fields, i, version);
+            if constexpr (countTexts<std::tuple<decltype(field)>> == 1)
+                result = hasOddText ? parseOddText(line, behind, field) : ZIRK_ParseArg(line, field);
+            else
+                result = ZIRK_ParseArg(line, field);
+            return result == ZIRK_OK;
+        };
+        std::apply([&](auto &...each) { static_cast<void>((... && read(each))); }, argumentsOf(fields));
+        return result;
+    }
 };
 
 constexpr ZIRK_RESULT kNothingLeft = ZIRK_RESULT(-1); // from an onCall that makes onUpdate needless
@@ -105,6 +273,21 @@ ZIRK_RESULT runCommand(QueuedCommand &command);
 template <class C, class... Values> ZIRK_RESULT run(uint32_t object, const Values &...values)
 {
     Queued<C> command(object);
-    fieldsOf(command.fields) = std::tie(values...);
+    argumentsOf(command.fields) = std::tie(values...);
     return runCommand(command.trimmed());
+}
+
+// A question that has its answer: a capture shows that it was asked.
+template <class C, class... Values> ZIRK_RESULT record(uint32_t object, const Values &...values)
+{
+    static_assert(!HasUpdate<C>);
+    return runtimeOf(object)->mAsyncManager->isCaptured() ? run<C>(object, values...) : ZIRK_OK;
+}
+
+// As if the host had just asked for it: a capture that begins late tells how things have come to be.
+template <class C, class... Values> void print(CommandPrinter &printer, uint32_t object, const Values &...values)
+{
+    Queued<C> command(object);
+    argumentsOf(command.fields) = std::tie(values...);
+    printer.print(command);
 }

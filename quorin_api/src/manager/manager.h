@@ -20,6 +20,7 @@ public:
     static ZIRK_RESULT create(Manager **manager);
     ZIRK_RESULT init(int maxChannels, uint32_t flags, uint32_t engineFlags, void *extraDriverData);
     ZIRK_RESULT release(); // frees it
+    int maxChannels() const { return mMaxChannels; }
 
     // --- The pass.
     ZIRK_RESULT cacheClocks() override { return mPlayback->cacheMasterClock(); }

@@ -1,3 +1,4 @@
+#include "command/markers.h"
 #include "manager/bankfixups.h"
 #include "manager/manager.h"
 #include "model/effect.h"
@@ -216,6 +217,8 @@ ZIRK_RESULT Manager::instantiateGlobalParameters(const RuntimeBankModel &bank)
 void Manager::finishLoadBankShadow(ShadowBank &shadow, ZIRK_RESULT result)
 {
     const AsyncManager::HostScope lock(*mAsyncManager);
+    const ZIRK_GUID id = result == ZIRK_OK ? shadow.mBank->mID : ZIRK_GUID{};
+    ZIRK_CHECK(record<BankLoadedMarker>(handle(), id, shadow.mHandle, result) == ZIRK_OK);
     if (result == ZIRK_OK)
         shadow.holdPreloadedEvents();
     shadow.mLoadResult = result;

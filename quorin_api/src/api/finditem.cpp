@@ -1,0 +1,36 @@
+#include "api/finditem.h"
+
+template <class Model> static Model *findModel(Manager &manager, const ZIRK_GUID &id)
+{
+    const CritScope lock(manager.mModels.mLock);
+    return manager.mModels.get(Ref<Model>(id));
+}
+
+ZIRK_RESULT findItem(Manager &manager, const ZIRK_GUID &id, ShadowEventDescription **event)
+{
+    EventModel *model = findModel<EventModel>(manager, id);
+    ZIRK_REQUIRE(model, ZIRK_ERR_NOT_FOUND);
+    return ShadowEventDescription::get(manager, *model, event);
+}
+
+ZIRK_RESULT findItem(Manager &manager, const ZIRK_GUID &id, ShadowBus **bus)
+{
+    BusModel *model = findModel<BusModel>(manager, id);
+    ZIRK_REQUIRE(model && model->isGlobal(), ZIRK_ERR_NOT_FOUND);
+    return ShadowBus::get(manager, *model, bus);
+}
+
+ZIRK_RESULT findItem(Manager &manager, const ZIRK_GUID &id, ShadowVCA **vca)
+{
+    VCAModel *model = findModel<VCAModel>(manager, id);
+    ZIRK_REQUIRE(model, ZIRK_ERR_NOT_FOUND);
+    return ShadowVCA::get(manager, *model, vca);
+}
+
+ZIRK_RESULT findItem(Manager &manager, const ZIRK_GUID &id, ShadowBank **bank)
+{
+    const RuntimeBankModel *model = manager.findBank(id);
+    ZIRK_REQUIRE(model, ZIRK_ERR_NOT_FOUND);
+    *bank = model->mShadow;
+    return ZIRK_OK;
+}

@@ -1,0 +1,9 @@
+// The host's side of what has an ID; made when it is wanted first. ZIRK_ERR_NOT_FOUND when no bank has brought it.
+#pragma once
+#include "api/shadowbus.h"
+#include "api/shadowevent.h"
+
+ZIRK_RESULT findItem(Manager &manager, const ZIRK_GUID &id, ShadowEventDescription **event);
+ZIRK_RESULT findItem(Manager &manager, const ZIRK_GUID &id, ShadowBus **bus);
+ZIRK_RESULT findItem(Manager &manager, const ZIRK_GUID &id, ShadowVCA **vca);
+ZIRK_RESULT findItem(Manager &manager, const ZIRK_GUID &id, ShadowBank **bank);

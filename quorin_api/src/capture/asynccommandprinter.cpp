@@ -1,0 +1,191 @@
+#include "capture/asynccommandprinter.h"
+
+#include "command/markers.h"
+#include "system/systemi.h"
+
+// --- Frames
+
+uint64_t AsyncCommandPrinter::readClock()
+{
+    ZIRK::ChannelGroup *master;
+    uint64_t clock = 0;
+    note(mManager.mSystem->getMasterChannelGroup(&master));
+    if (mResult == ZIRK_OK)
+        note(master->getDSPClock(&clock, nullptr));
+    return mManager.mPlayback->mRate.ticks(clock);
+}
+
+void AsyncCommandPrinter::startFrame(bool hasCommands)
+{
+    constexpr uint64_t kIdleTicks = 48000; // a second without commands gets a line, too
+    mInFrame = true;
+    mIsFramePrinted = false;
+    mNow = readClock();
+    if (hasCommands || !mHasFrame || mNow - mLastFrame >= kIdleTicks)
+        printFrame();
+}
+
+void AsyncCommandPrinter::printFrame()
+{
+    Queued<FrameMarker> marker(0);
+    marker.fields.ticks = mHasFrame ? mNow - mLastFrame : 0;
+    mLastFrame = mNow;
+    mHasFrame = mIsFramePrinted = true;
+    printLine(marker);
+}
+
+void AsyncCommandPrinter::finishFrame()
+{
+    note(finishFrameInternal());
+    mInFrame = false;
+}
+
+// --- Commands
+
+void AsyncCommandPrinter::print(const QueuedCommand &command)
+{
+    const bool isAlone = !mInFrame; // between two passes, or after a pass has finished its frame
+    if (isAlone)
+        startFrame(true);
+    else if (!mIsFramePrinted) // it comes from a replay, or from a callback
+        printFrame();
+    printLine(command);
+    if (isAlone)
+        finishFrame();
+}
+
+void AsyncCommandPrinter::printLine(const QueuedCommand &command)
+{
+    char buffer[1024];
+    ArgumentWriter line(buffer + 2, sizeof(buffer) - 3);
+    line.add(command.type->name);
+    if (const int32_t size = command.type->listSize(command))
+        line.add(size);
+    command.type->show(command, line);
+    int length = line.length();
+    char *text = buffer + 2;
+    if (length > kMaxLineLength)
+    {
+        alignas(QueuedCommand) char halves[2][kMaxCommandSize];
+        for (char *half : halves)
+            std::memcpy(half, &command, command.size);
+        QueuedCommand &first = *reinterpret_cast<QueuedCommand *>(halves[0]);
+        QueuedCommand &second = *reinterpret_cast<QueuedCommand *>(halves[1]);
+        if (command.type->split(first, second))
+        {
+            printLine(first);
+            return printLine(second);
+        }
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPrinter", "print",
+                 "%s is too long for a line of the capture, and no replay will do it.\n", command.type->name);
+        note(ZIRK_ERR_TEXT_CUT);
+        *--text = ' ';
+        *--text = '#';
+        length += 2;
+    }
+    std::replace_if(text, text + length, [](char c) { return c == '\n' || c == '\r'; }, ' '); // in names
+    text[length] = '\n';
+    note(write(text, length + 1));
+}
+
+// --- The header
+
+void AsyncCommandPrinter::printComment(const char *format, ...)
+{
+    char text[1024];
+    va_list values;
+    va_start(values, format);
+    const int length = ZIRK_vsnprintf(text, sizeof(text), format, values);
+    va_end(values);
+    note(write(text, length));
+}
+
+ZIRK_RESULT AsyncCommandPrinter::printHeader()
+{
+    Queued<VersionMarker> version(0);
+    version.fields.captureVersion = VersionMarker::kNewest;
+    version.fields.libraryVersion = ZIRK_VERSION;
+    print(version);
+
+    ZIRK::System &engine = *mManager.mSystem;
+    int channels, rate, rawSpeakers, buffers;
+    unsigned int blockLength;
+    ZIRK_SPEAKERMODE speakerMode;
+    ZIRK_ADVANCEDSETTINGS core = {.cbSize = sizeof(core)};
+    ZIRK_QUORIN_ADVANCEDSETTINGS own = {.cbsize = sizeof(own)};
+    ZIRK_TRY(engine.getSoftwareChannels(&channels));
+    ZIRK_TRY(engine.getDSPBufferSize(&blockLength, &buffers));
+    ZIRK_TRY(engine.getSoftwareFormat(&rate, &speakerMode, &rawSpeakers));
+    ZIRK_TRY(engine.getAdvancedSettings(&core));
+    ZIRK_TRY(mManager.getAdvancedSettings(&own));
+
+    printComment("#\n");
+    printComment("# ZIRK v%x.%02x.%02x command capture\n", ZIRK_VERSION >> 16, ZIRK_VERSION >> 8 & 0xFF,
+                 ZIRK_VERSION & 0xFF);
+    printComment("#   System::setSoftwareChannels(numsoftwarechannels: %d)\n", channels);
+    printComment("#   System::setDSPBufferSize(bufferlength: %d, numbuffers: %d)\n", blockLength, buffers);
+    printComment("#   System::setSoftwareFormat(samplerate: %d, speakermode: %u, numrawspeakers: %d)\n", rate, speakerMode,
+                 rawSpeakers);
+    printComment("#   System::setAdvancedSettings(settings: {maxMPEGCodecs: %d, maxADPCMCodecs: %d, maxXMACodecs: %d, "
+                 "maxVorbisCodecs: %d, maxAT9Codecs: %d, maxZADPCMCodecs: %d, maxOpusCodecs: %d\n",
+                 core.maxMPEGCodecs, core.maxADPCMCodecs, core.maxXMACodecs, core.maxVorbisCodecs, core.maxAT9Codecs,
+                 core.maxZADPCMCodecs, core.maxOpusCodecs);
+    printComment("#       ASIONumChannels: %d, vol0virtualvol: %s, defaultDecodeBufferSize: %u, geometryMaxFadeTime: %u,\n",
+                 core.ASIONumChannels, ArgumentText(core.vol0virtualvol).text(), core.defaultDecodeBufferSize,
+                 core.geometryMaxFadeTime);
+    printComment("#       distanceFilterCenterFreq: %s, reverb3Dinstance: %d, DSPBufferPoolSize: %d, resamplerMethod: %d, "
+                 "randomSeed: %u})\n",
+                 ArgumentText(core.distanceFilterCenterFreq).text(), core.reverb3Dinstance, core.DSPBufferPoolSize,
+                 core.resamplerMethod, core.randomSeed);
+    printComment("#   Quorin::System::setAdvancedSettings(settings: {commandqueuesize: %u, handleinitialsize: %u, "
+                 "quorinupdateperiod: %d, idlesampledatapoolsize: %d})\n",
+                 own.commandqueuesize, own.handleinitialsize, own.quorinupdateperiod, own.idlesampledatapoolsize);
+    printComment("#   Quorin::System::initialize(maxchannels: %d, quorinflags: 0x%08x, flags: 0x%08x)\n",
+                 mManager.maxChannels(), mManager.mFlags, mManager.mCore->mInitFlags);
+    printComment("#\n");
+    return mResult;
+}
+
+// --- Files
+
+ZIRK_RESULT AsyncCommandFilePrinter::open(const char *name, bool flushes)
+{
+    mFlushes = flushes;
+    mBuffer = makeArray<char>(kBufferSize);
+    ZIRK_REQUIRE(mBuffer, ZIRK_ERR_NO_MEMORY);
+    unsigned int size;
+    if (ZIRK_OS_File_Open(name, ZIRK_OS_FILE_WRITE, &size, &mFile) != ZIRK_OK)
+        mFile = nullptr;
+    ZIRK_ASSERT(mFile, ZIRK_ERR_FILE_LOAD);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT AsyncCommandFilePrinter::close()
+{
+    if (!mFile)
+        return result();
+    const ZIRK_RESULT flushed = flush();
+    const ZIRK_RESULT closed = ZIRK_OS_File_Close(std::exchange(mFile, nullptr));
+    for (const ZIRK_RESULT each : {result(), flushed, closed})
+        if (each != ZIRK_OK)
+            return each;
+    return ZIRK_OK;
+}
+
+// After a failure nothing more is written: a capture with a gap would tell something else.
+ZIRK_RESULT AsyncCommandFilePrinter::flush()
+{
+    const unsigned int size = unsigned(std::exchange(mUsed, 0));
+    if (size == 0 || result() == ZIRK_ERR_FILE_LOAD)
+        return ZIRK_OK;
+    return ZIRK_OS_File_Write(mFile, mBuffer.get(), size, false) == ZIRK_OK ? ZIRK_OK : ZIRK_ERR_FILE_LOAD;
+}
+
+ZIRK_RESULT AsyncCommandFilePrinter::write(const char *text, int length)
+{
+    if (mUsed + length > kBufferSize)
+        ZIRK_TRY(flush());
+    std::memcpy(mBuffer.get() + mUsed, text, size_t(length));
+    mUsed += length;
+    return mFlushes ? flush() : ZIRK_OK;
+}

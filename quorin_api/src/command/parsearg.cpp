@@ -1,0 +1,187 @@
+#include "command/parsearg.h"
+
+#include "runtime/debug.h"
+
+#include <algorithm>
+#include <bit>
+#include <charconv>
+#include <cstring>
+
+static bool isLineEnd(char c)
+{
+    return c == '\n' || c == '\r';
+}
+
+ZIRK_RESULT ZIRK_ParseNextField(char *&cursor, char *&field)
+{
+    char *c = cursor;
+    while (*c == ' ' || *c == '\t' || isLineEnd(*c))
+        ++c;
+    cursor = c;
+    ZIRK_REQUIRE(*c, ZIRK_ERR_FORMAT);
+    field = c;
+    char *lastBrace = nullptr;
+    bool isQuoted = false;
+    int depth = 0;
+    for (; *c && !isLineEnd(*c); ++c)
+    {
+        if (*c == '"')
+            isQuoted = !isQuoted;
+        else if (isQuoted)
+            continue;
+        else if (*c == '{')
+            ++depth;
+        else if (*c == '}')
+        {
+            lastBrace = c;
+            if (depth == 0) // of what the field stands in
+                break;
+            --depth;
+        }
+        else if (*c == ',' && depth == 0)
+            break;
+    }
+    cursor = c;
+    ZIRK_REQUIRE(!isQuoted && depth == 0, ZIRK_ERR_FORMAT);
+    if (*c && *c != '}')
+        *cursor++ = 0;
+    if (*field == '{' && lastBrace)
+    {
+        ++field;
+        *lastBrace = 0;
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ZIRK_ParseTextField(char *&cursor, int fieldsBehind, char *&field)
+{
+    while (*cursor == ' ' || *cursor == '\t')
+        ++cursor;
+    field = cursor;
+    char *end = field + std::strcspn(field, "\r\n");
+    *end = 0;
+    cursor = end;
+    for (; fieldsBehind > 0; --fieldsBehind)
+    {
+        do
+            ZIRK_REQUIRE(end-- != field, ZIRK_ERR_FORMAT);
+        while (*end != ',');
+        cursor = end + 1;
+    }
+    *end = 0;
+    return ZIRK_OK;
+}
+
+// Characters behind the number don't matter.
+template <class T> static ZIRK_RESULT parseNumber(char *&cursor, T &value, int base = 10)
+{
+    char *field;
+    ZIRK_TRY(ZIRK_ParseNextField(cursor, field));
+    const std::from_chars_result read = std::from_chars(field, field + std::strlen(field), value, base);
+    ZIRK_ASSERT_TEXT(read.ec == std::errc(), "ret == 1", ZIRK_ERR_FORMAT);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ZIRK_ParseArg(char *&cursor, int32_t &value)
+{
+    return parseNumber(cursor, value);
+}
+
+// Some lines have them with a sign: the stop mode -1.
+ZIRK_RESULT ZIRK_ParseArg(char *&cursor, uint32_t &value)
+{
+    int64_t wide;
+    ZIRK_TRY(parseNumber(cursor, wide));
+    ZIRK_ASSERT_TEXT(wide >= INT32_MIN && wide <= UINT32_MAX, "ret == 1", ZIRK_ERR_FORMAT);
+    value = uint32_t(wide);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ZIRK_ParseArg(char *&cursor, uint64_t &value)
+{
+    return parseNumber(cursor, value);
+}
+
+ZIRK_RESULT ZIRK_ParseArg(char *&cursor, const void *&value)
+{
+    char *field;
+    ZIRK_TRY(ZIRK_ParseNextField(cursor, field));
+    if (field[0] == '0' && field[1] == 'x')
+        field += 2;
+    uintptr_t address = 0;
+    const bool isNull = std::strcmp(field, "(nil)") == 0;
+    const std::from_chars_result read = std::from_chars(field, field + std::strlen(field), address, 16);
+    ZIRK_ASSERT_TEXT(isNull || read.ec == std::errc(), "ret == 1", ZIRK_ERR_FORMAT);
+    value = reinterpret_cast<const void *>(address);
+    return ZIRK_OK;
+}
+
+// What some systems write for numbers that are none: "1.#INF", "-1.#IND".
+static ZIRK_RESULT parseSpecial(const char *field, float &value)
+{
+    const uint32_t sign = *field == '-' ? 0x80000000 : 0;
+    if (std::strstr(field, "INF"))
+        value = std::bit_cast<float>(0x7F800000 | sign);
+    else if (std::strstr(field, "IND"))
+        value = std::bit_cast<float>(0x7FC00000 | sign);
+    else if (std::strstr(field, "NAN") || std::strstr(field, "nan") || std::strstr(field, "NaN"))
+        value = std::bit_cast<float>(0x7FFFFFFF | sign);
+    else
+        return ZIRK_ERR_FORMAT;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ZIRK_ParseArg(char *&cursor, float &value)
+{
+    char *field;
+    ZIRK_TRY(ZIRK_ParseNextField(cursor, field));
+    const char *end = field + std::strlen(field);
+    const std::from_chars_result read = std::from_chars(field, end, value);
+    if (read.ec == std::errc::result_out_of_range) // it has left the value alone
+    {
+        double wide = 0;
+        ZIRK_REQUIRE(std::from_chars(field, end, wide).ec == std::errc(), ZIRK_ERR_FORMAT);
+        value = float(wide);
+    }
+    else if (read.ec != std::errc())
+        value = 0;
+    if (read.ptr == end)
+        return ZIRK_OK;
+    if (*read.ptr == ' ')
+    {
+        ZIRK_ASSERT_TEXT(read.ptr != field, "end != field", ZIRK_ERR_FORMAT);
+        return ZIRK_OK;
+    }
+    return parseSpecial(field, value);
+}
+
+ZIRK_RESULT ZIRK_ParseArg(char *&cursor, bool &value)
+{
+    char *field;
+    ZIRK_TRY(ZIRK_ParseNextField(cursor, field));
+    value = std::strcmp(field, "true") == 0;
+    ZIRK_ASSERT_TEXT(value || std::strcmp(field, "false") == 0, "0", ZIRK_ERR_FORMAT);
+    return ZIRK_OK;
+}
+
+// Its groups may have fewer digits than they are written with.
+ZIRK_RESULT ZIRK_ParseArg(char *&cursor, ZIRK_GUID &value)
+{
+    char *field;
+    ZIRK_TRY(ZIRK_ParseNextField(cursor, field));
+    const char *next = field, *end = field + std::strlen(field);
+    uint32_t numbers[11];
+    for (int i = 0; i < 11; ++i)
+    {
+        const int digits = i == 0 ? 8 : i < 3 ? 4 : 2;
+        const bool hasDash = i < 3 || i == 4;
+        const std::from_chars_result read = std::from_chars(next, std::min(next + digits, end), numbers[i], 16);
+        next = read.ptr;
+        ZIRK_ASSERT_TEXT(read.ec == std::errc() && (!hasDash || *next++ == '-'), "ret == 11", ZIRK_ERR_FORMAT);
+    }
+    value.Data1 = numbers[0];
+    value.Data2 = static_cast<unsigned short>(numbers[1]);
+    value.Data3 = static_cast<unsigned short>(numbers[2]);
+    std::copy_n(numbers + 3, 8, value.Data4);
+    return ZIRK_OK;
+}
