@@ -133,6 +133,12 @@ private:
     }
 };
 
+// In captures of the runtime's own doings. The bank was in a memory that is gone.
+struct DirectLoadBankMemory : Command<"Manager::directLoadBankMemory">
+{
+    static constexpr bool kIsReplayable = false;
+};
+
 // --- Unloading
 
 struct UnloadAll : Command<"System::unloadAll">
@@ -439,6 +445,8 @@ bool mayLoad(const Quorin::System *system, ZIRK_QUORIN_LOAD_BANK_FLAGS flags)
     return flags & ZIRK_QUORIN_LOAD_BANK_NONBLOCKING || !isReady || runtime->mAsyncManager->mayWait();
 }
 } // namespace
+
+template struct Queued<DirectLoadBankMemory>;
 
 // --- For captures that begin late
 

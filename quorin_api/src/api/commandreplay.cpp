@@ -1,5 +1,6 @@
 // Capture and replay of the host's calls.
-#include "api/call.h"
+#include "api/shadowevent.h"
+#include "capture/asynccommandplayback.h"
 #include "capture/asynccommandprinter.h"
 
 // --- Capture
@@ -54,36 +55,136 @@ ZIRK_RESULT Quorin::System::stopCommandCapture()
     return CALL_UNLOCKED(stopCapture);
 }
 
-#define NOT_BUILT(method)                                                                                              \
-    ZIRK_RESULT Quorin::method                                                                                         \
-    {                                                                                                                  \
-        return fail(ZIRK_ERR_NOT_BUILT, Kind::System, HOST_CALL());                                                    \
-    }
+// --- Replay
 
-NOT_BUILT(System::loadCommandReplay(const char *, ZIRK_QUORIN_REPLAY_FLAGS, CommandReplay **))
+namespace
+{
+// Other calls go on while it loads.
+ZIRK_RESULT loadReplay(Manager &manager, const char *filename, ZIRK_QUORIN_REPLAY_FLAGS flags,
+                       Quorin::CommandReplay *&replay)
+{
+    ZIRK_REQUIRE(manager.isInitialized(), ZIRK_ERR_RUNTIME_NOT_READY);
+    AsyncManager &commands = *manager.mAsyncManager;
+    ZIRK_REQUIRE(commands.isInPass() || commands.mayWait(), ZIRK_ERR_WRONG_THREAD);
+    Owned<AsyncCommandPlayback> playback = make<AsyncCommandPlayback>(manager);
+    ZIRK_ASSERT_TEXT(playback, "_memory", ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(playback->load(filename, flags));
+    const AsyncManager::PassScope lock(commands);
+    ZIRK_TRY(lock.result());
+    ZIRK_TRY(manager.mHandles.add(*playback));
+    const uint32_t handle = playback->mHandle;
+    ZIRK_TRY(commands.addSource(std::move(playback)));
+    replay = objectOf<Quorin::CommandReplay>(handle);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT getSystemOf(AsyncCommandPlayback &replay, Quorin::System *&system)
+{
+    system = objectOf<Quorin::System>(replay.manager().handle());
+    return ZIRK_OK;
+}
+
+using Playback = AsyncCommandPlayback;
+} // namespace
+
+bool isOneshot(uint32_t eventInstance)
+{
+    const ShadowEventInstance *instance = findObject<ShadowEventInstance>(eventInstance);
+    bool isOneshot = false;
+    return instance && instance->description().isOneshot(isOneshot) == ZIRK_OK && isOneshot;
+}
+
+ZIRK_RESULT Quorin::System::loadCommandReplay(const char *filename, ZIRK_QUORIN_REPLAY_FLAGS flags,
+                                              CommandReplay **replay)
+{
+    return CALL_UNLOCKED(loadReplay, filename, flags, replay);
+}
 
 bool Quorin::CommandReplay::isValid() const
 {
-    return false;
+    return isAlive<Playback>(this);
 }
-NOT_BUILT(CommandReplay::getSystem(System **))
-NOT_BUILT(CommandReplay::getLength(float *))
-NOT_BUILT(CommandReplay::getCommandCount(int *))
-NOT_BUILT(CommandReplay::getCommandInfo(int, ZIRK_QUORIN_COMMAND_INFO *))
-NOT_BUILT(CommandReplay::getCommandString(int, char *, int))
-NOT_BUILT(CommandReplay::getCommandAtTime(float, int *))
-NOT_BUILT(CommandReplay::setBankPath(const char *))
-NOT_BUILT(CommandReplay::start())
-NOT_BUILT(CommandReplay::stop())
-NOT_BUILT(CommandReplay::seekToTime(float))
-NOT_BUILT(CommandReplay::seekToCommand(int))
-NOT_BUILT(CommandReplay::setPaused(bool))
-NOT_BUILT(CommandReplay::getPaused(bool *))
-NOT_BUILT(CommandReplay::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE *))
-NOT_BUILT(CommandReplay::getCurrentCommand(int *, float *))
-NOT_BUILT(CommandReplay::release())
-NOT_BUILT(CommandReplay::setFrameCallback(ZIRK_QUORIN_REPLAY_FRAME_CALLBACK))
-NOT_BUILT(CommandReplay::setLoadBankCallback(ZIRK_QUORIN_REPLAY_LOADBANK_CALLBACK))
-NOT_BUILT(CommandReplay::setCreateInstanceCallback(ZIRK_QUORIN_REPLAY_CREATEINSTANCE_CALLBACK))
-NOT_BUILT(CommandReplay::setUserData(void *))
-NOT_BUILT(CommandReplay::getUserData(void **))
+ZIRK_RESULT Quorin::CommandReplay::getSystem(System **system)
+{
+    return CALL(getSystemOf, system);
+}
+ZIRK_RESULT Quorin::CommandReplay::getLength(float *length)
+{
+    return CALL(&Playback::getLength, length);
+}
+ZIRK_RESULT Quorin::CommandReplay::getCommandCount(int *count)
+{
+    return CALL(&Playback::getCommandCount, count);
+}
+ZIRK_RESULT Quorin::CommandReplay::getCommandInfo(int commandindex, ZIRK_QUORIN_COMMAND_INFO *info)
+{
+    return CALL(&Playback::getCommandInfo, commandindex, info);
+}
+ZIRK_RESULT Quorin::CommandReplay::getCommandString(int commandindex, char *buffer, int length)
+{
+    return CALL(&Playback::getCommandString, commandindex, buffer, length);
+}
+ZIRK_RESULT Quorin::CommandReplay::getCommandAtTime(float time, int *commandindex)
+{
+    return CALL(&Playback::findCommandAtTime, time, commandindex);
+}
+ZIRK_RESULT Quorin::CommandReplay::setBankPath(const char *bankpath)
+{
+    return CALL(&Playback::setBankPath, bankpath);
+}
+ZIRK_RESULT Quorin::CommandReplay::start()
+{
+    return CALL(&Playback::start);
+}
+ZIRK_RESULT Quorin::CommandReplay::stop()
+{
+    return CALL(&Playback::stop);
+}
+ZIRK_RESULT Quorin::CommandReplay::seekToTime(float time)
+{
+    return CALL(&Playback::seekToTime, time);
+}
+ZIRK_RESULT Quorin::CommandReplay::seekToCommand(int commandindex)
+{
+    return CALL(&Playback::seekToCommand, commandindex);
+}
+ZIRK_RESULT Quorin::CommandReplay::setPaused(bool paused)
+{
+    return CALL(&Playback::setPaused, paused);
+}
+ZIRK_RESULT Quorin::CommandReplay::getPaused(bool *paused)
+{
+    return CALL(&Playback::getPaused, paused);
+}
+ZIRK_RESULT Quorin::CommandReplay::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE *state)
+{
+    return CALL(&Playback::getPlaybackState, state);
+}
+ZIRK_RESULT Quorin::CommandReplay::getCurrentCommand(int *commandindex, float *currenttime)
+{
+    return CALL(&Playback::getCurrentCommand, commandindex, currenttime);
+}
+ZIRK_RESULT Quorin::CommandReplay::release()
+{
+    return CALL(&Playback::release);
+}
+ZIRK_RESULT Quorin::CommandReplay::setFrameCallback(ZIRK_QUORIN_REPLAY_FRAME_CALLBACK callback)
+{
+    return CALL(&Playback::setFrameCallback, callback);
+}
+ZIRK_RESULT Quorin::CommandReplay::setLoadBankCallback(ZIRK_QUORIN_REPLAY_LOADBANK_CALLBACK callback)
+{
+    return CALL(&Playback::setLoadBankCallback, callback);
+}
+ZIRK_RESULT Quorin::CommandReplay::setCreateInstanceCallback(ZIRK_QUORIN_REPLAY_CREATEINSTANCE_CALLBACK callback)
+{
+    return CALL(&Playback::setCreateInstanceCallback, callback);
+}
+ZIRK_RESULT Quorin::CommandReplay::setUserData(void *userdata)
+{
+    return CALL(&Playback::setUserData, userdata);
+}
+ZIRK_RESULT Quorin::CommandReplay::getUserData(void **userdata)
+{
+    return CALL(&Playback::getUserData, userdata);
+}

@@ -321,6 +321,107 @@ ZIRK_RESULT setByIDs(Shadow &shadow, const ZIRK_QUORIN_PARAMETER_ID *ids, const 
     return run<SetParametersByIDs>(shadow.mHandle, list, ignoreSeekSpeed);
 }
 
+// --- Parameters as captures of older versions set them: by their place in the event, or by handles of their own.
+
+ZIRK_RESULT getParameterHandle(Shadow &shadow, int index, uint32_t *handle)
+{
+    ShadowParameter &parameter = shadow.mParameters[index];
+    if (!parameter.mHandle)
+        ZIRK_TRY(shadow.description().manager().mHandles.add(parameter));
+    *handle = parameter.mHandle;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT checkIndex(const Shadow &shadow, int index)
+{
+    ZIRK_ASSERT_TEXT(index >= 0 && index < shadow.mParameters.count(),
+                     "index >= 0 && index < shadowInstance->getParameterCount()", ZIRK_ERR_BAD_ARGUMENT);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT setPlayingParameter(const ShadowParameter &parameter, float value)
+{
+    EventInstance *event = parameter.instance->playing();
+    ZIRK_REQUIRE(event, ZIRK_ERR_BAD_HANDLE);
+    ParameterInstance *playing = event->findParameterByModel(parameter.model->mID);
+    return playing ? playing->setValue(false, value) : ZIRK_OK;
+}
+
+struct GetParameter : Command<"EventInstance::getParameter", Kind::ParameterInstance>
+{
+    uint32_t parameter;
+    Text<128> name;
+
+    auto arguments() { return std::tie(name, parameter); }
+    ZIRK_RESULT onCall(Shadow &shadow)
+    {
+        const int index = shadow.description().findParameter(name);
+        return index < 0 ? ZIRK_ERR_NOT_FOUND : getParameterHandle(shadow, index, &parameter);
+    }
+};
+
+struct GetParameterByIndex : Command<"EventInstance::getParameterByIndex", Kind::ParameterInstance>
+{
+    int index;
+    uint32_t parameter;
+
+    ZIRK_RESULT onCall(Shadow &shadow)
+    {
+        ZIRK_TRY(checkIndex(shadow, index));
+        return getParameterHandle(shadow, index, &parameter);
+    }
+};
+
+struct SetParameterValue : Command<"ParameterInstance::setValue">
+{
+    float value;
+
+    ZIRK_RESULT onCall(ShadowParameter &parameter)
+    {
+        return parameter.instance->storeParameter(int(&parameter - parameter.instance->mParameters.begin()), value);
+    }
+    ZIRK_RESULT onUpdate(ShadowParameter &parameter) { return setPlayingParameter(parameter, value); }
+};
+
+struct SetParameterValueByIndex : Command<"EventInstance::setParameterValueByIndex">
+{
+    int index;
+    float value;
+
+    ZIRK_RESULT onCall(Shadow &shadow)
+    {
+        ZIRK_TRY(checkIndex(shadow, index));
+        return shadow.storeParameter(index, value);
+    }
+    ZIRK_RESULT onUpdate(Shadow &shadow) { return setPlayingParameter(shadow.mParameters[index], value); }
+};
+
+struct SetParameterValuesByIndices : Command<"EventInstance::setParameterValuesByIndices">
+{
+    ParameterList<int32_t> parameters;
+
+    ZIRK_RESULT onCall(Shadow &shadow)
+    {
+        for (const bool isStoring : {false, true})
+            for (auto &[index, value] : parameters)
+            {
+                if (index == -1)
+                    continue;
+                ZIRK_TRY(checkIndex(shadow, index));
+                ZIRK_REQUIRE(!shadow.mParameters[index].model->isBuiltInKind(), ZIRK_ERR_BAD_ARGUMENT);
+                ZIRK_TRY(isStoring ? shadow.storeParameter(index, value) : shadow.checkParameter(index, value));
+            }
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT onUpdate(Shadow &shadow)
+    {
+        for (const auto &[index, value] : parameters)
+            if (index != -1)
+                ZIRK_TRY(setPlayingParameter(shadow.mParameters[index], value));
+        return ZIRK_OK;
+    }
+};
+
 // --- Questions
 
 struct GetDescription : Command<"EventInstance::getDescription">
@@ -352,6 +453,12 @@ ZIRK_RESULT getSystemOf(Shadow &shadow, Quorin::System *&system)
     return ZIRK_OK;
 }
 } // namespace
+
+template struct Queued<GetParameter>;
+template struct Queued<GetParameterByIndex>;
+template struct Queued<SetParameterValue>;
+template struct Queued<SetParameterValueByIndex>;
+template struct Queued<SetParameterValuesByIndices>;
 
 void printState(CommandPrinter &printer, Shadow &instance)
 {

@@ -7,10 +7,10 @@
 
 class ShadowEventInstance;
 
-// The values of a parameter that the host may set, in an event or in the whole runtime.
-struct ShadowParameter
+// A parameter of one event instance. Captures of older versions know it by a handle.
+struct ShadowParameter : Handled<Kind::ParameterInstance>
 {
-    ZIRK_QUORIN_PARAMETER_ID id = {};
+    ShadowEventInstance *instance = nullptr;
     const ParameterModel *model = nullptr;
     float value = 0;
 };

@@ -5,6 +5,8 @@
 ShadowEventInstance::~ShadowEventInstance()
 {
     mDescription.manager().mHandles.remove(*this);
+    for (ShadowParameter &parameter : mParameters)
+        mDescription.manager().mHandles.remove(parameter);
     if (IntrusiveList<ShadowEventInstance>::isLinked(this))
         --mDescription.mInstanceCount;
 }
@@ -20,7 +22,9 @@ ZIRK_RESULT ShadowEventInstance::init()
     {
         const ParameterModel *model = mDescription.parameterAt(i);
         ZIRK_ASSERT_TEXT(model, "paramModel", ZIRK_ERR_INTERNAL_FAULT);
-        mParameters[i] = {{}, model, model->defaultValue()};
+        mParameters[i].instance = this;
+        mParameters[i].model = model;
+        mParameters[i].value = model->defaultValue();
     }
     return ZIRK_OK;
 }

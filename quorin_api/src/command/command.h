@@ -16,7 +16,8 @@
 //
 // Commands stand in unnamed namespaces, beside the exported methods that are their only users. Their fields are plain
 // data, at most five; a text or a list comes last. Lines and hosts may have them in another order, or without those
-// that only the steps need: `auto arguments() { return std::tie(name, value); }`.
+// that only the steps need: `auto arguments() { return std::tie(name, value); }`. One that only captures bring is made
+// known by `template struct Queued<SetPitch>;`.
 #pragma once
 #include "command/arguments.h"
 #include "command/asyncmanager.h"
@@ -90,18 +91,15 @@ struct CommandType
     ZIRK_RESULT (*onUpdate)(QueuedCommand &);
 };
 
-// Every command that there is, so that a replay can find it.
+// Every command that there is, so that replays know it by its name.
 class ListedCommand
 {
 public:
     explicit ListedCommand(const CommandType &type) : mType(type), mNext(std::exchange(sFirst, this)) {}
-    // Null when there is none of that name.
-    static const CommandType *find(std::string_view name)
+    template <class Step> static void each(Step step)
     {
-        for (const ListedCommand *each = sFirst; each; each = each->mNext)
-            if (name == each->mType.name)
-                return &each->mType;
-        return nullptr;
+        for (const ListedCommand *listed = sFirst; listed; listed = listed->mNext)
+            step(listed->mType);
     }
 
 private:

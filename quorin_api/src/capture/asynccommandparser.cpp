@@ -1,0 +1,161 @@
+#include "capture/asynccommandparser.h"
+
+#include "command/markers.h"
+
+// --- Names
+
+namespace
+{
+constexpr struct
+{
+    const char *name;
+    ParseRole role;
+} kRoles[] = {
+    {"Playback::version", ParseRole::Version},
+    {"Playback::frame", ParseRole::Frame},
+    {"Playback::loadBankFinished", ParseRole::BankLoaded},
+    {"System::loadBankFile", ParseRole::LoadBankFile},
+    {"System::loadBankMemory", ParseRole::LoadBank},
+    {"System::loadBankCustom", ParseRole::LoadBank},
+    {"System::flushCommands", ParseRole::FlushCommands},
+    {"System::flushSampleLoading", ParseRole::FlushSampleLoading},
+    {"System::unloadAll", ParseRole::UnloadAll},
+    {"Bank::getEventListItem", ParseRole::ListItem},
+    {"Bank::getBusListItem", ParseRole::ListItem},
+    {"Bank::getVCAListItem", ParseRole::ListItem},
+    {"EventDescription::createInstance", ParseRole::CreateInstance},
+    {"EventInstance::start", ParseRole::Start},
+    {"EventInstance::release", ParseRole::Release},
+    {"Bus::lockChannelGroup", ParseRole::LockChannelGroup},
+    {"Bus::unlockChannelGroup", ParseRole::UnlockChannelGroup},
+    {"EventInstance::getCue", ParseRole::GetCue},
+    {"EventInstance::getCueByIndex", ParseRole::GetCue},
+    {"CueInstance::trigger", ParseRole::TriggerCue},
+};
+
+// As older versions called them.
+constexpr struct
+{
+    const char *name;
+    const char *now; // null: nobody asks for it any more
+} kOldNames[] = {
+    {"EventInstance::getCue", "EventInstance::keyOff"},
+    {"EventInstance::getCueByIndex", "EventInstance::keyOff"},
+    {"CueInstance::trigger", "EventInstance::keyOff"},
+    {"EventInstance::triggerCue", "EventInstance::keyOff"},
+    {"EventInstance::setParameterValue", "EventInstance::setParameterByName"},
+    {"Bus::setFaderLevel", "Bus::setVolume"},
+    {"VCA::setFaderLevel", "VCA::setVolume"},
+    {"System::getListenerAttributes"},
+    {"Bank::getID"},
+    {"Bank::getPath"},
+    {"EventDescription::getID"},
+    {"EventDescription::getPath"},
+    {"EventDescription::getParameterCount"},
+    {"EventDescription::getParameterByIndex"},
+    {"EventDescription::getParameter"},
+    {"EventInstance::getCueCount"},
+    {"EventInstance::getParameterCount"},
+    {"EventInstance::getVolume"},
+    {"EventInstance::getPitch"},
+    {"EventInstance::get3DAttributes"},
+    {"EventInstance::getProperty"},
+    {"EventInstance::getPaused"},
+    {"EventInstance::getTimelinePosition"},
+    {"EventInstance::getPlaybackState"},
+    {"ParameterInstance::getDescription"},
+    {"ParameterInstance::getValue"},
+    {"Bus::getID"},
+    {"Bus::getPath"},
+    {"Bus::getFaderLevel"},
+    {"Bus::getPaused"},
+    {"Bus::getMute"},
+    {"VCA::getID"},
+    {"VCA::getPath"},
+    {"VCA::getFaderLevel"},
+};
+
+// All names that captures may have, found by their hash.
+class ParseTable
+{
+public:
+    ParseTable()
+    {
+        ListedCommand::each(
+            [this](const CommandType &type)
+            {
+                if (type.isCaptured)
+                    place(type.name) = {type.name, ParseRole::Ordinary, &type};
+            });
+        for (const auto &old : kOldNames)
+            place(old.name) = old.now ? ParseEntry{old.name, ParseRole::Ordinary, place(old.now).command}
+                                      : ParseEntry{old.name, ParseRole::Ignored, nullptr};
+        for (const auto &special : kRoles)
+            place(special.name).role = special.role;
+    }
+    // That of the name, or an empty one.
+    ParseEntry &place(std::string_view name)
+    {
+        uint32_t hash = 2166136261;
+        for (const char c : name)
+            hash = (hash ^ uint8_t(c)) * 16777619;
+        for (uint32_t i = hash;; ++i)
+            if (ParseEntry &entry = mEntries[i % kSize]; !entry.name || name == entry.name)
+                return entry;
+    }
+
+private:
+    static constexpr uint32_t kSize = 512; // four times as many as there are names
+    ParseEntry mEntries[kSize] = {};
+};
+} // namespace
+
+const ParseEntry *findParseEntry(const char *name)
+{
+    static ParseTable table;
+    const ParseEntry &entry = table.place(name);
+    return entry.name ? &entry : nullptr;
+}
+
+// --- Lines
+
+ZIRK_RESULT CaptureParser::parse(char *line, const ParseEntry **entry, QueuedCommand **command)
+{
+    *command = nullptr;
+    while (*line == ' ')
+        ++line;
+    if (std::strchr("\n\r#", *line)) // or nothing at all
+        return ZIRK_OK;
+    char *name;
+    ZIRK_TRY(ZIRK_ParseNextField(line, name));
+    const ParseEntry *found = findParseEntry(name);
+    if (!found)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandParser", "findParseEntry", "Unknown command '%s'\n", name);
+        return ZIRK_ERR_TAG_MISSING;
+    }
+    if (found->role == ParseRole::Ignored)
+        return ZIRK_OK;
+    if (found->role == ParseRole::GetCue)
+        return parseCue(line);
+    ZIRK_TRY(found->command->parse(mCommand, line, mVersion));
+    QueuedCommand &parsed = *reinterpret_cast<QueuedCommand *>(mCommand);
+    if (found->role == ParseRole::TriggerCue)
+        parsed.object = mCues.get(parsed.object);
+    if (found->role == ParseRole::Version)
+        mVersion = Queued<VersionMarker>::in(parsed).libraryVersion;
+    *entry = found;
+    *command = &parsed;
+    return ZIRK_OK;
+}
+
+// The event instance, which cue of it, and the handle that the cue got.
+ZIRK_RESULT CaptureParser::parseCue(char *line)
+{
+    uint32_t instance, cue;
+    char *which;
+    ZIRK_TRY(ZIRK_ParseArg(line, instance));
+    ZIRK_TRY(ZIRK_ParseNextField(line, which));
+    ZIRK_TRY(ZIRK_ParseArg(line, cue));
+    return mCues.forceInsert(cue, instance);
+}

@@ -1,0 +1,283 @@
+#include "capture/asynccommandplayback.h"
+
+#include "command/markers.h"
+#include "system/systemi.h"
+
+static float secondsOf(uint64_t ticks)
+{
+    return float(double(ticks) / kTicksPerSecond);
+}
+
+// --- Loading
+
+class AsyncCommandPlayback::Loader
+{
+public:
+    explicit Loader(AsyncCommandPlayback &replay) : mReplay(replay) {}
+    ~Loader()
+    {
+        if (mFile)
+            mFile->close();
+    }
+
+    ZIRK_RESULT open(const char *filename)
+    {
+        ::File *file = nullptr;
+        bool isNetwork;
+        ZIRK_TRY(mReplay.mManager.mCore->createDiskFile(filename, nullptr, &file, &isNetwork));
+        Owned<::File> owned(file);
+        ZIRK_TRY(owned->open(filename, 0, 0, nullptr));
+        mFile = std::move(owned);
+        return ZIRK_OK;
+    }
+
+    ZIRK_RESULT readAll()
+    {
+        OwnedArray<char> buffer = makeArray<char>(kBlockSize);
+        ZIRK_ASSERT_TEXT(buffer, "mBuffer", ZIRK_ERR_NO_MEMORY);
+        for (bool isLast = false; !isLast;)
+        {
+            uint32_t size = 0;
+            const ZIRK_RESULT result = mFile->read(buffer.get(), 1, kBlockSize, &size);
+            isLast = result == ZIRK_ERR_FILE_EOF || size < kBlockSize;
+            ZIRK_TRY(result == ZIRK_ERR_FILE_EOF ? ZIRK_OK : result);
+            ZIRK_TRY(addText(buffer.get(), buffer.get() + size));
+        }
+        return mLength > 0 ? endLine() : ZIRK_OK;
+    }
+
+private:
+    ZIRK_RESULT addText(const char *text, const char *end)
+    {
+        while (text != end)
+        {
+            const void *lineFeed = std::memchr(text, '\n', size_t(end - text));
+            const char *stop = lineFeed ? static_cast<const char *>(lineFeed) : end;
+            const size_t fitting = std::min(size_t(stop - text), sizeof(mLine) - mLength);
+            std::memcpy(mLine + mLength, text, fitting);
+            mLength += fitting;
+            if (!lineFeed)
+                break;
+            ZIRK_TRY(endLine());
+            text = stop + 1;
+        }
+        return ZIRK_OK;
+    }
+
+    ZIRK_RESULT endLine()
+    {
+        ++mNumber;
+        const size_t length = std::exchange(mLength, 0);
+        if (length == sizeof(mLine))
+        {
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPlayback", "load",
+                     "Line %d is too long and has been skipped.\n", mNumber);
+            return ZIRK_OK;
+        }
+        mLine[length] = 0;
+        const ParseEntry *parsed;
+        QueuedCommand *command;
+        const ZIRK_RESULT result = mParser.parse(mLine, &parsed, &command);
+        if (result == ZIRK_ERR_TAG_MISSING || result == ZIRK_ERR_FORMAT)
+        {
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPlayback", "load",
+                     "Line %d is corrupted and has been skipped.\n", mNumber);
+            return ZIRK_OK;
+        }
+        ZIRK_TRY(result);
+        return command ? addCommand(*parsed, *command) : ZIRK_OK;
+    }
+
+    ZIRK_RESULT addCommand(const ParseEntry &parsed, QueuedCommand &command)
+    {
+        const int index = mReplay.mCommandEntries.count();
+        if (parsed.role == ParseRole::Version)
+            ZIRK_TRY(checkVersion(Queued<VersionMarker>::in(command)));
+        if (parsed.role == ParseRole::Frame)
+            ZIRK_TRY(addFrame(index, Queued<FrameMarker>::in(command).ticks));
+        CommandEntry entry = {.parsed = &parsed, .parent = kNone, .frame = mReplay.mFrames.count() - 1};
+        if (command.type->kind > Kind::System)
+            if (const auto creator = mCreators.find(keyOf(command.object)); creator.isValid())
+                entry.parent = creator->value;
+        if (const uint32_t *output = command.type->output(command))
+            ZIRK_TRY(mCreators.forceInsert(keyOf(*output), index));
+        if (parsed.role == ParseRole::Release && entry.parent != kNone)
+            mReplay.mCommandEntries[entry.parent].release = index;
+        entry.command = mReplay.mEmbeddedCommands.add(command);
+        ZIRK_REQUIRE(entry.command, ZIRK_ERR_NO_MEMORY);
+        return mReplay.mCommandEntries.pushBack(entry);
+    }
+
+    static ZIRK_RESULT checkVersion(const VersionMarker &version)
+    {
+        if (version.captureVersion <= VersionMarker::kNewest)
+            return ZIRK_OK;
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "AsyncCommandPlayback", "load",
+                 "Command replay has unsupported version %u (zirk version %u)\n", uint32_t(version.captureVersion),
+                 version.libraryVersion);
+        return ZIRK_ERR_FILE_VERSION;
+    }
+
+    // No capture lasts for ever, whatever the file says.
+    ZIRK_RESULT addFrame(int command, uint64_t elapsed)
+    {
+        constexpr uint64_t kLongest = uint64_t(1) << 60;
+        const uint64_t before = mReplay.mFrames.isEmpty() ? 0 : mReplay.mFrames.last().ticks;
+        return mReplay.mFrames.pushBack({command, std::min(before + std::min(elapsed, kLongest), kLongest)});
+    }
+
+    static constexpr uint32_t kBlockSize = 32768;
+    AsyncCommandPlayback &mReplay;
+    Owned<::File> mFile;
+    CaptureParser mParser;
+    Map<uint32_t, int> mCreators; // which command made what has the handle now
+    char mLine[kMaxLineLength + 1];
+    size_t mLength = 0; // all of it: the line is too long
+    int mNumber = 0;
+};
+
+ZIRK_RESULT AsyncCommandPlayback::load(const char *filename, uint32_t flags)
+{
+    ZIRK_ASSERT((flags & 0xFF000000) == 0, ZIRK_ERR_INTERNAL_FAULT);
+    mFlags = flags;
+    unsigned int start = 0, end = 0;
+    ZIRK_OS_Time_GetMs(&start);
+    Loader loader(*this);
+    ZIRK_TRY(loader.open(filename));
+    ZIRK_TRY(loader.readAll());
+    ZIRK_OS_Time_GetMs(&end);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "AsyncCommandPlayback", "load", "Loaded command replay in %.3f seconds\n",
+             double(end - start) * 0.001);
+    return ZIRK_OK;
+}
+
+// --- What a host may ask
+
+ZIRK_RESULT AsyncCommandPlayback::getLength(float &length)
+{
+    length = mFrames.isEmpty() ? 0 : secondsOf(mFrames.last().ticks);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT AsyncCommandPlayback::getCommandCount(int &count)
+{
+    count = mCommandEntries.count();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT AsyncCommandPlayback::getCommand(int index, const CommandEntry **entry) const
+{
+    ZIRK_ASSERT_TEXT(isCommand(index), "commandIndex >= 0 && commandIndex < mCommandEntries.count()",
+                     ZIRK_ERR_BAD_ARGUMENT);
+    *entry = &mCommandEntries[index];
+    return ZIRK_OK;
+}
+
+uint32_t AsyncCommandPlayback::outputOf(const CommandEntry &entry)
+{
+    const uint32_t *output = entry.command->type->output(*entry.command);
+    return output ? *output : 0;
+}
+
+ZIRK_RESULT AsyncCommandPlayback::getCommandInfo(int index, ZIRK_QUORIN_COMMAND_INFO &info)
+{
+    const CommandEntry *entry;
+    ZIRK_TRY(getCommand(index, &entry));
+    const CommandType &type = *entry->command->type;
+    info = {.commandname = entry->parsed->name,
+            .parentcommandindex = entry->parent,
+            .framenumber = std::max(entry->frame, 0),
+            .frametime = secondsOf(ticksOf(*entry)),
+            .instancetype = ZIRK_QUORIN_INSTANCETYPE(type.kind),
+            .outputtype = ZIRK_QUORIN_INSTANCETYPE(type.outputKind),
+            .instancehandle = type.kind > Kind::System ? entry->command->object : 0,
+            .outputhandle = outputOf(*entry)};
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT AsyncCommandPlayback::getCommandString(int index, char *buffer, int length)
+{
+    const CommandEntry *entry;
+    ZIRK_TRY(getCommand(index, &entry));
+    char text[1024];
+    ArgumentWriter line(text, sizeof(text));
+    line.add(entry->command->type->name);
+    entry->command->type->show(*entry->command, line);
+    ZIRK_REQUIRE(length > 0, ZIRK_ERR_TEXT_CUT);
+    ZIRK_strcpy_safe(buffer, line.text(), length);
+    return line.length() < length ? ZIRK_OK : ZIRK_ERR_TEXT_CUT;
+}
+
+// The first one at that time or later, or how many there are.
+int AsyncCommandPlayback::findFrame(float time) const
+{
+    const auto isBefore = [](const Frame &frame, float wanted) { return !(secondsOf(frame.ticks) >= wanted); };
+    return int(std::lower_bound(mFrames.begin(), mFrames.end(), time, isBefore) - mFrames.begin());
+}
+
+ZIRK_RESULT AsyncCommandPlayback::findCommandAtTime(float time, int &index)
+{
+    const int frame = findFrame(time);
+    ZIRK_REQUIRE(frame < mFrames.count(), ZIRK_ERR_NOT_FOUND);
+    index = mFrames[frame].command;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT AsyncCommandPlayback::getCurrentCommand(int *index, float *time)
+{
+    if (index)
+        *index = mCurrentCommand;
+    if (time)
+        *time = secondsOf(mCurrentTicks);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT AsyncCommandPlayback::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &state)
+{
+    state = mIsRunning ? ZIRK_QUORIN_PLAYBACK_PLAYING : ZIRK_QUORIN_PLAYBACK_STOPPED;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT AsyncCommandPlayback::getPaused(bool &paused)
+{
+    paused = mIsPaused;
+    return ZIRK_OK;
+}
+
+// --- What it may set
+
+ZIRK_RESULT AsyncCommandPlayback::setPaused(bool paused)
+{
+    mIsPaused = paused;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT AsyncCommandPlayback::setFrameCallback(ZIRK_QUORIN_REPLAY_FRAME_CALLBACK callback)
+{
+    mFrameCallback = callback;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT AsyncCommandPlayback::setLoadBankCallback(ZIRK_QUORIN_REPLAY_LOADBANK_CALLBACK callback)
+{
+    mLoadBankCallback = callback;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT AsyncCommandPlayback::setCreateInstanceCallback(ZIRK_QUORIN_REPLAY_CREATEINSTANCE_CALLBACK callback)
+{
+    mCreateInstanceCallback = callback;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT AsyncCommandPlayback::setUserData(void *userData)
+{
+    mUserData = userData;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT AsyncCommandPlayback::getUserData(void *&userData)
+{
+    userData = mUserData;
+    return ZIRK_OK;
+}

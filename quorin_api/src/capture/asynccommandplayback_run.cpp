@@ -1,0 +1,406 @@
+#include "capture/asynccommandplayback.h"
+
+#include "command/markers.h"
+
+template <class T> static T *objectOf(uint32_t handle)
+{
+    return reinterpret_cast<T *>(uintptr_t(handle));
+}
+
+// --- Start, stop and seek
+
+ZIRK_RESULT AsyncCommandPlayback::start()
+{
+    restart();
+    mIsRunning = true;
+    return ZIRK_OK;
+}
+
+void AsyncCommandPlayback::restart()
+{
+    mIsStopWanted = true;
+    mHasStartClock = false;
+    mCurrentTicks = 0;
+    mCurrentCommand = 0;
+}
+
+ZIRK_RESULT AsyncCommandPlayback::stop()
+{
+    mSeekTarget = kNone;
+    mIsRunning = false;
+    mIsStopWanted = true;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT AsyncCommandPlayback::release()
+{
+    mIsReleased = true;
+    mManager.mHandles.remove(*this);
+    return stop();
+}
+
+// Up to a frame, which then sets the clock: the next one at or behind the command.
+ZIRK_RESULT AsyncCommandPlayback::seekToCommand(int index)
+{
+    const int count = mCommandEntries.count();
+    index = std::clamp(index, 0, count);
+    const auto isBefore = [](const Frame &frame, int command) { return frame.command < command; };
+    const Frame *target = std::lower_bound(mFrames.begin(), mFrames.end(), index, isBefore);
+    mSeekTarget = target == mFrames.end() ? count : target->command;
+    mSeekTicks = count == 0 ? 0 : ticksOf(mCommandEntries[std::min(index, count - 1)]);
+    mHasStartClock = false;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT AsyncCommandPlayback::seekToTime(float time)
+{
+    float length;
+    getLength(length);
+    time = time > length ? length : time;
+    int command;
+    ZIRK_TRY(findCommandAtTime(time, command));
+    mSeekTarget = command;
+    mSeekTicks = uint64_t(double(std::max(time, 0.0f)) * kTicksPerSecond);
+    mHasStartClock = false;
+    return ZIRK_OK;
+}
+
+// --- The pass
+
+ZIRK_RESULT AsyncCommandPlayback::update()
+{
+    if (std::exchange(mIsStopWanted, false))
+        cleanUp();
+    if (!mIsRunning)
+        return ZIRK_OK;
+    const uint64_t before = std::exchange(mClock, mManager.mPlayback->mRate.ticks(mManager.mPlayback->mMasterClock));
+    if (mIsPaused)
+    {
+        mStartClock += mClock - before; // its time stands still
+        return ZIRK_OK;
+    }
+    int framesLeft = 10; // in one update
+    for (bool isWaiting = false; !isWaiting && !mIsPaused;)
+    {
+        if (mSeekTarget != kNone && mSeekTarget < mCurrentCommand) // back: the next update begins again
+        {
+            restart();
+            return ZIRK_OK;
+        }
+        ZIRK_TRY(executeNextCommand(framesLeft, &isWaiting));
+    }
+    return ZIRK_OK;
+}
+
+// What it has made goes, and what it has changed is set back.
+void AsyncCommandPlayback::cleanUp()
+{
+    DynamicArray<uint32_t> banks; // go last, the newest first
+    for (auto each = mHandleMap.begin(); each.isValid(); each.advance())
+    {
+        const Live live = each->value;
+        if (mFlags & ZIRK_QUORIN_REPLAY_KEEP_OBJECTS || !isOwn(live.handle, live.kind))
+            continue;
+        switch (live.kind)
+        {
+        case Kind::EventDescription:
+            while (run("EventDescription::unloadSampleData", live.handle) == ZIRK_OK)
+                ;
+            break;
+        case Kind::EventInstance:
+            run("EventInstance::stop", live.handle, "1");
+            run("EventInstance::release", live.handle);
+            break;
+        case Kind::Bus:
+            run("Bus::setVolume", live.handle, "1");
+            run("Bus::setPaused", live.handle, "false");
+            run("Bus::setMute", live.handle, "false");
+            if (live.isLocked)
+                run("Bus::unlockChannelGroup", live.handle);
+            break;
+        case Kind::VCA:
+            run("VCA::setVolume", live.handle, "1");
+            break;
+        case Kind::Bank:
+            if (!(mFlags & ZIRK_QUORIN_REPLAY_NO_BANKS)) // else they are the host's
+                banks.pushBack(live.handle);
+            break;
+        default:
+            break;
+        }
+    }
+    for (int i = banks.count() - 1; i >= 0; --i)
+        run("Bank::unload", banks[i]);
+    for (CommandEntry &entry : mCommandEntries)
+        entry.isDead = false;
+    mHandleMap.removeAll();
+}
+
+// A command of its own.
+ZIRK_RESULT AsyncCommandPlayback::run(const char *command, uint32_t object, const char *arguments)
+{
+    alignas(QueuedCommand) char memory[kMaxCommandSize];
+    char line[64];
+    ZIRK_snprintf(line, sizeof(line), "%u, %s", object, arguments);
+    ZIRK_TRY(findParseEntry(command)->command->parse(memory, line, ZIRK_VERSION));
+    return runCommand(*reinterpret_cast<QueuedCommand *>(memory));
+}
+
+ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &framesLeft, bool *isWaiting)
+{
+    if (mCurrentCommand >= mCommandEntries.count())
+    {
+        *isWaiting = true;
+        return stop();
+    }
+    CommandEntry &entry = mCommandEntries[mCurrentCommand];
+    if (entry.parsed->role == ParseRole::Frame)
+        ZIRK_TRY(reachFrame(entry, framesLeft, isWaiting));
+    else
+        *isWaiting = mustWait(entry);
+    if (*isWaiting)
+        return ZIRK_OK;
+    executeCommand(entry);
+    if (mIsStopWanted) // by a callback: where to go on is settled
+        *isWaiting = true;
+    else
+        ++mCurrentCommand;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT AsyncCommandPlayback::reachFrame(const CommandEntry &entry, int &framesLeft, bool *isWaiting)
+{
+    const uint64_t ticks = ticksOf(entry);
+    if (mCurrentCommand < mSeekTarget)
+        return ZIRK_OK;
+    const uint64_t begin = mSeekTarget == kNone ? ticks : mSeekTicks;
+    mSeekTarget = kNone;
+    mCurrentTicks = ticks;
+    if (!std::exchange(mHasStartClock, true))
+        mStartClock = mClock - begin; // may be before the mixer's own beginning
+    *isWaiting = !(mFlags & ZIRK_QUORIN_REPLAY_FAST) && int64_t(mClock - mStartClock) <= int64_t(ticks);
+    if (mFrameCallback)
+    {
+        const int command = mCurrentCommand;
+        ZIRK_TRY(mFrameCallback(objectOf<ZIRK_QUORIN_COMMANDREPLAY>(mHandle), command,
+                                float(double(ticks) / kTicksPerSecond), mUserData));
+        *isWaiting |= mIsStopWanted || mIsPaused || mSeekTarget != kNone;
+    }
+    if (!*isWaiting && framesLeft-- == 0)
+        *isWaiting = true;
+    return ZIRK_OK;
+}
+
+// For what the host that was captured had waited for.
+bool AsyncCommandPlayback::mustWait(const CommandEntry &entry)
+{
+    switch (entry.parsed->role)
+    {
+    case ParseRole::FlushCommands:
+        return mManager.isLoadingBanks();
+    case ParseRole::FlushSampleLoading:
+        return mManager.isLoadingBanks() || mManager.isLoadingSamples();
+    case ParseRole::BankLoaded:
+    {
+        const Live *live = findLive(Queued<BankLoadedMarker>::in(*entry.command).bank);
+        const ShadowBank *bank = live ? findObject<ShadowBank>(live->handle) : nullptr;
+        return bank && bank->mState == ZIRK_QUORIN_LOADING_STATE_LOADING;
+    }
+    default:
+        return false;
+    }
+}
+
+// --- One command
+
+void AsyncCommandPlayback::executeCommand(CommandEntry &entry)
+{
+    const ParseRole role = entry.parsed->role;
+    if (role == ParseRole::Frame || role == ParseRole::Version || role == ParseRole::BankLoaded)
+        return;
+    entry.isDead = !isWanted(entry);
+    if (entry.isDead)
+        return;
+    alignas(QueuedCommand) char memory[kMaxCommandSize];
+    QueuedCommand &command = *static_cast<QueuedCommand *>(std::memcpy(memory, entry.command, entry.command->size));
+    uint32_t *output = command.type->output(command);
+    const uint32_t recorded = output ? std::exchange(*output, 0) : 0;
+    const ZIRK_RESULT result = fixupInput(entry, command) ? perform(entry, command) : ZIRK_ERR_BAD_HANDLE;
+    if (result != ZIRK_OK)
+        AsyncManager::report(command, result);
+    if (output)
+        fixupOutput(entry, recorded, result == ZIRK_OK ? *output : 0);
+}
+
+bool AsyncCommandPlayback::isWanted(const CommandEntry &entry) const
+{
+    const ParseRole role = entry.parsed->role;
+    const bool isOrphan = entry.parent != kNone && mCommandEntries[entry.parent].isDead;
+    if (mFlags & ZIRK_QUORIN_REPLAY_NO_BANKS)
+    {
+        if (role == ParseRole::LoadBankFile || role == ParseRole::LoadBank || role == ParseRole::UnloadAll)
+            return false;
+        if (role == ParseRole::ListItem) // it has an ID
+            return true;
+    }
+    const bool endsBeforeTarget = entry.release > 0 && entry.release < mSeekTarget;
+    return !isOrphan && !(role == ParseRole::CreateInstance && endsBeforeTarget);
+}
+
+ZIRK_RESULT AsyncCommandPlayback::perform(const CommandEntry &entry, QueuedCommand &command)
+{
+    switch (entry.parsed->role)
+    {
+    case ParseRole::LoadBankFile:
+    case ParseRole::LoadBank:
+        return loadBank(entry, command);
+    case ParseRole::CreateInstance:
+        return createInstance(command);
+    default:
+        break;
+    }
+    ZIRK_REQUIRE(command.type->isReplayable, ZIRK_ERR_NOT_SUPPORTED);
+    ZIRK_TRY(runCommand(command));
+    if (entry.parsed->role == ParseRole::Start && mSeekTarget != kNone)
+        skipToSeekTarget(entry, command.object);
+    else if (entry.parsed->role == ParseRole::LockChannelGroup)
+        findLive(entry.command->object)->isLocked = true;
+    else if (entry.parsed->role == ParseRole::UnlockChannelGroup)
+        findLive(entry.command->object)->isLocked = false;
+    return ZIRK_OK;
+}
+
+// The last part of "C:\\banks\\Master.bank" or "banks/Master.bank".
+static const char *nameOf(const char *path)
+{
+    const char *name = path;
+    for (; *path; ++path)
+        if (*path == '/' || *path == '\\')
+            name = path + 1;
+    return name;
+}
+
+ZIRK_RESULT AsyncCommandPlayback::loadBank(const CommandEntry &entry, QueuedCommand &command)
+{
+    char arguments[1024], path[512];
+    const bool isFile = entry.parsed->role == ParseRole::LoadBankFile;
+    if (isFile)
+    {
+        ArgumentWriter line(arguments, sizeof(arguments));
+        command.type->show(command, line);
+        char *rest = arguments, *name;
+        ZIRK_TRY(ZIRK_ParseTextField(rest, 2, name));
+        path[0] = 0;
+        if (!mBankPath.isEmpty())
+        {
+            ZIRK_strcpy_safe(path, mBankPath.text(), sizeof(path));
+            if (*nameOf(path))
+                ZIRK_strcat_safe(path, "/", sizeof(path));
+            name = const_cast<char *>(nameOf(name));
+        }
+        ZIRK_strcat_safe(path, name, sizeof(path));
+        ZIRK_snprintf(arguments, sizeof(arguments), "%s, 0, 0", path);
+        ZIRK_TRY(command.type->parse(&command, arguments, ZIRK_VERSION));
+        command.object = mManager.handle();
+    }
+    if (!mLoadBankCallback)
+        return isFile ? runCommand(command) : ZIRK_ERR_NOT_SUPPORTED;
+    const ZIRK_GUID id = getBankGUIDForCommand(entry);
+    ZIRK_QUORIN_BANK *bank = nullptr;
+    ZIRK_TRY(mLoadBankCallback(objectOf<ZIRK_QUORIN_COMMANDREPLAY>(mHandle), mCurrentCommand, &id,
+                               isFile ? path : nullptr, ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &bank, mUserData));
+    return takeFromHost(bank, command);
+}
+
+ZIRK_RESULT AsyncCommandPlayback::createInstance(QueuedCommand &command)
+{
+    if (!mCreateInstanceCallback)
+        return runCommand(command);
+    ZIRK_QUORIN_EVENTINSTANCE *instance = nullptr;
+    ZIRK_TRY(mCreateInstanceCallback(objectOf<ZIRK_QUORIN_COMMANDREPLAY>(mHandle), mCurrentCommand,
+                                     objectOf<ZIRK_QUORIN_EVENTDESCRIPTION>(command.object), &instance, mUserData));
+    return takeFromHost(instance, command);
+}
+
+// What a callback has made in place of the command.
+ZIRK_RESULT AsyncCommandPlayback::takeFromHost(const void *object, QueuedCommand &command)
+{
+    const uint32_t handle = uint32_t(uintptr_t(object));
+    ZIRK_REQUIRE(!handle || isOwn(handle, command.type->outputKind), ZIRK_ERR_BAD_HANDLE);
+    *command.type->output(command) = handle;
+    return ZIRK_OK;
+}
+
+// As if it had played since then.
+void AsyncCommandPlayback::skipToSeekTarget(const CommandEntry &entry, uint32_t instance)
+{
+    const uint64_t started = ticksOf(entry);
+    if (started >= mSeekTicks || !isOneshot(instance))
+        return;
+    const uint64_t milliseconds = (mSeekTicks - started) / (kTicksPerSecond / 1000);
+    run("EventInstance::setTimelinePosition", instance, ArgumentText(std::min(milliseconds, uint64_t(INT32_MAX))).text());
+}
+
+// The ID stands where the load has ended.
+ZIRK_GUID AsyncCommandPlayback::getBankGUIDForCommand(const CommandEntry &entry) const
+{
+    for (const CommandEntry *later = &entry; later != mCommandEntries.end(); ++later)
+        if (later->parsed->role == ParseRole::BankLoaded)
+            if (const BankLoadedMarker &marker = Queued<BankLoadedMarker>::in(*later->command);
+                marker.bank == outputOf(entry))
+                return marker.id;
+    return {};
+}
+
+// --- Handles
+
+bool AsyncCommandPlayback::isOwn(uint32_t handle, Kind kind) const
+{
+    return runtimeIndexOf(handle) == mManager.mIndex && findTarget(handle, kind);
+}
+
+AsyncCommandPlayback::Live *AsyncCommandPlayback::findLive(uint32_t recorded)
+{
+    const auto found = mHandleMap.find(keyOf(recorded));
+    return found.isValid() ? &found->value : nullptr;
+}
+
+// False when there is nothing that it could be done to.
+bool AsyncCommandPlayback::fixupInput(const CommandEntry &entry, QueuedCommand &command)
+{
+    const uint32_t recorded = std::exchange(command.object, mManager.handle());
+    if (command.type->kind <= Kind::System)
+        return true;
+    if (const Live *live = findLive(recorded))
+    {
+        command.object = live->handle;
+        return true;
+    }
+    if (entry.parsed->role == ParseRole::ListItem)
+        return true;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPlayback", "fixupInput",
+             "WARNING.  Command %s (%d) handle %d failed to match any runtime handle\n", command.type->name,
+             mCurrentCommand, int(recorded));
+    command.object = 0;
+    return false;
+}
+
+void AsyncCommandPlayback::fixupOutput(CommandEntry &entry, uint32_t recorded, uint32_t live)
+{
+    entry.isDead = !live;
+    const Kind kind = entry.command->type->outputKind;
+    if (recorded && live)
+    {
+        if (Live *known = findLive(recorded); known && known->handle == live)
+            return;
+        ZIRK_CHECK(mHandleMap.forceInsert(keyOf(recorded), {kind, live, false}) == ZIRK_OK);
+    }
+    else if (live)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPlayback", "fixupOutput",
+                 "WARNING.   Command %s (%d) handle %d now exists, in playback file it was not found\n",
+                 entry.command->type->name, mCurrentCommand, int(live));
+    else if (recorded)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPlayback", "fixupOutput",
+                 "WARNING.   Command %s (%d) handle %d no longer exists\n", entry.command->type->name, mCurrentCommand,
+                 int(recorded));
+}
