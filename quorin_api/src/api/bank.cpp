@@ -306,8 +306,7 @@ ZIRK_RESULT recordList(const ShadowBank &shadow, Handle *const *array, int capac
     return ZIRK_OK;
 }
 
-template <class Items, class Handle>
-ZIRK_RESULT listItems(ShadowBank &shadow, Handle **array, int capacity, int *count)
+template <class Items, class Handle> ZIRK_RESULT listItems(ShadowBank &shadow, Handle **array, int capacity, int *count)
 {
     ZIRK_ASSERT(array, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT(capacity >= 0, ZIRK_ERR_BAD_ARGUMENT);

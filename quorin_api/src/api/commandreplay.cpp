@@ -37,7 +37,7 @@ ZIRK_RESULT stopCapture(Manager &manager)
         if (!commands.mPrimaryPrinter)
             return ZIRK_OK;
     }
-    if (!commands.isInPass()) // there all has been done that is to be in it
+    if (!commands.isInPass())                                        // there all has been done that is to be in it
         objectOf<Quorin::System>(manager.handle())->flushCommands(); // what others have asked for may fail
     const AsyncManager::PassScope lock(commands);
     ZIRK_TRY(lock.result());

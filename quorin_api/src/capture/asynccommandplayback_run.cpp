@@ -338,7 +338,8 @@ void AsyncCommandPlayback::skipToSeekTarget(const CommandEntry &entry, uint32_t 
     if (started >= mSeekTicks || !isOneshot(instance))
         return;
     const uint64_t milliseconds = (mSeekTicks - started) / (kTicksPerSecond / 1000);
-    run("EventInstance::setTimelinePosition", instance, ArgumentText(std::min(milliseconds, uint64_t(INT32_MAX))).text());
+    run("EventInstance::setTimelinePosition", instance,
+        ArgumentText(std::min(milliseconds, uint64_t(INT32_MAX))).text());
 }
 
 // The ID stands where the load has ended.

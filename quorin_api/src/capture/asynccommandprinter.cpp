@@ -83,7 +83,8 @@ void AsyncCommandPrinter::printLine(const QueuedCommand &command)
         *--text = '#';
         length += 2;
     }
-    std::replace_if(text, text + length, [](char c) { return c == '\n' || c == '\r'; }, ' '); // in names
+    std::replace_if(
+        text, text + length, [](char c) { return c == '\n' || c == '\r'; }, ' '); // in names
     text[length] = '\n';
     note(write(text, length + 1));
 }
@@ -124,19 +125,21 @@ ZIRK_RESULT AsyncCommandPrinter::printHeader()
                  ZIRK_VERSION & 0xFF);
     printComment("#   System::setSoftwareChannels(numsoftwarechannels: %d)\n", channels);
     printComment("#   System::setDSPBufferSize(bufferlength: %d, numbuffers: %d)\n", blockLength, buffers);
-    printComment("#   System::setSoftwareFormat(samplerate: %d, speakermode: %u, numrawspeakers: %d)\n", rate, speakerMode,
-                 rawSpeakers);
+    printComment("#   System::setSoftwareFormat(samplerate: %d, speakermode: %u, numrawspeakers: %d)\n", rate,
+                 speakerMode, rawSpeakers);
     printComment("#   System::setAdvancedSettings(settings: {maxMPEGCodecs: %d, maxADPCMCodecs: %d, maxXMACodecs: %d, "
                  "maxVorbisCodecs: %d, maxAT9Codecs: %d, maxZADPCMCodecs: %d, maxOpusCodecs: %d\n",
                  core.maxMPEGCodecs, core.maxADPCMCodecs, core.maxXMACodecs, core.maxVorbisCodecs, core.maxAT9Codecs,
                  core.maxZADPCMCodecs, core.maxOpusCodecs);
-    printComment("#       ASIONumChannels: %d, vol0virtualvol: %s, defaultDecodeBufferSize: %u, geometryMaxFadeTime: %u,\n",
-                 core.ASIONumChannels, ArgumentText(core.vol0virtualvol).text(), core.defaultDecodeBufferSize,
-                 core.geometryMaxFadeTime);
-    printComment("#       distanceFilterCenterFreq: %s, reverb3Dinstance: %d, DSPBufferPoolSize: %d, resamplerMethod: %d, "
-                 "randomSeed: %u})\n",
-                 ArgumentText(core.distanceFilterCenterFreq).text(), core.reverb3Dinstance, core.DSPBufferPoolSize,
-                 core.resamplerMethod, core.randomSeed);
+    printComment(
+        "#       ASIONumChannels: %d, vol0virtualvol: %s, defaultDecodeBufferSize: %u, geometryMaxFadeTime: %u,\n",
+        core.ASIONumChannels, ArgumentText(core.vol0virtualvol).text(), core.defaultDecodeBufferSize,
+        core.geometryMaxFadeTime);
+    printComment(
+        "#       distanceFilterCenterFreq: %s, reverb3Dinstance: %d, DSPBufferPoolSize: %d, resamplerMethod: %d, "
+        "randomSeed: %u})\n",
+        ArgumentText(core.distanceFilterCenterFreq).text(), core.reverb3Dinstance, core.DSPBufferPoolSize,
+        core.resamplerMethod, core.randomSeed);
     printComment("#   Quorin::System::setAdvancedSettings(settings: {commandqueuesize: %u, handleinitialsize: %u, "
                  "quorinupdateperiod: %d, idlesampledatapoolsize: %d})\n",
                  own.commandqueuesize, own.handleinitialsize, own.quorinupdateperiod, own.idlesampledatapoolsize);

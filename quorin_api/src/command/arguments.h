@@ -53,8 +53,7 @@ int ZIRK_FormatArg(char *buffer, int capacity, const R &record)
     return used;
 }
 template <class R>
-requires std::is_class_v<R> && std::is_aggregate_v<R>
-ZIRK_RESULT ZIRK_ParseArg(char *&cursor, R &record)
+requires std::is_class_v<R> && std::is_aggregate_v<R> ZIRK_RESULT ZIRK_ParseArg(char *&cursor, R &record)
 {
     char *inside;
     ZIRK_TRY(ZIRK_ParseNextField(cursor, inside));

@@ -2,8 +2,8 @@
 // own that the mixer wakes, or in the host's System::update.
 //
 // Locks, in the order in which a thread may take them: the one of the pass, the engine's API lock, the runtime's API
-// lock, that of the registry. Whoever calls the host or the engine while he holds the runtime's takes the engine's first
-// (HostScope).
+// lock, that of the registry. Whoever calls the host or the engine while he holds the runtime's takes the engine's
+// first (HostScope).
 #pragma once
 #include "command/commandqueue.h"
 #include "command/runtime.h"
@@ -86,7 +86,7 @@ public:
     bool isCaptured() const { return !mPrinters.isEmpty(); }
     ZIRK_RESULT addPrinter(Owned<CommandPrinter> printer);
     Owned<CommandPrinter> removePrinter(const CommandPrinter *printer); // null when it isn't there
-    CommandPrinter *mPrimaryPrinter = nullptr; // the host's own capture, if there is one
+    CommandPrinter *mPrimaryPrinter = nullptr;                          // the host's own capture, if there is one
     ZIRK_RESULT addSource(Owned<CommandSource> source);
     void removeSources();
 

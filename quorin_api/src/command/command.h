@@ -56,7 +56,11 @@ template <CommandName Name, Kind Output = Kind::None> struct Command
     static constexpr bool kIsReplayable = true;
 };
 
-template <class C> concept HasUpdate = requires { &C::onUpdate; };
+template <class C>
+concept HasUpdate = requires
+{
+    &C::onUpdate;
+};
 
 template <class C> auto argumentsOf(C &command)
 {
@@ -140,7 +144,8 @@ template <class C> struct Queued : QueuedCommand
     {
         if (C::kKind > Kind::System)
             text.add(command.object);
-        std::apply([&](const auto &...each) { (text.add(each), ...); }, argumentsOf(in(const_cast<QueuedCommand &>(command))));
+        std::apply([&](const auto &...each) { (text.add(each), ...); },
+                   argumentsOf(in(const_cast<QueuedCommand &>(command))));
     }
 
     static ZIRK_RESULT parse(void *memory, char *line, uint32_t version)

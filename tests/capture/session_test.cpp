@@ -1,0 +1,152 @@
+// A busy session, captured and played again.
+#include "capture_host.h"
+
+#include <map>
+#include <regex>
+
+namespace Quorin = ZIRK::Quorin;
+
+namespace
+{
+// What a game does in `blocks` updates, and how that sounds.
+class Game
+{
+public:
+    Game(EventRuntime &runtime, const std::string &bankFile) : mRuntime(runtime), mBankFile(bankFile) {}
+
+    Signal play(int blocks)
+    {
+        Signal all;
+        for (int i = 0; i < blocks; ++i)
+        {
+            act(i);
+            const Signal block = mRuntime.renderBlocks(1);
+            all.samples.insert(all.samples.end(), block.samples.begin(), block.samples.end());
+        }
+        return all;
+    }
+
+private:
+    float number(float most) { return std::uniform_real_distribution<float>(0, most)(mRandom); }
+
+    void act(int update)
+    {
+        Quorin::System *system = mRuntime.system();
+        const auto done = [](ZIRK_RESULT result) { EXPECT_EQ(result, ZIRK_OK); };
+        if (update == 0)
+        {
+            done(system->loadBankFile(mBankFile.c_str(), ZIRK_QUORIN_LOAD_BANK_NORMAL, &mBank));
+            done(system->getEvent("event:/Car", &mCar));
+            done(system->getEvent("event:/Horn", &mHorn));
+            done(system->getBus("bus:/Traffic", &mBus));
+            done(system->getVCA("vca:/City", &mVCA));
+            done(system->setNumListeners(2));
+            done(system->flushSampleLoading());
+        }
+        if (update % 40 == 0)
+        {
+            mCars.emplace_back();
+            done(mCar->createInstance(&mCars.back()));
+            done(mCars.back()->setPitch(0.5f + number(1)));
+            done(mCars.back()->start());
+        }
+        if (update % 7 == 3)
+            return; // a game needn't say something each time
+        for (Quorin::EventInstance *car : mCars)
+        {
+            const ZIRK_3D_ATTRIBUTES place = {{number(30), 0, number(30)}, {}, {0, 0, 1}, {0, 1, 0}};
+            done(car->set3DAttributes(&place));
+            done(car->setParameterByName("Speed", number(100)));
+        }
+        if (update % 25 == 10)
+        {
+            Quorin::EventInstance *horn;
+            done(mHorn->createInstance(&horn));
+            done(horn->setVolume(number(1)));
+            done(horn->start());
+            done(horn->release());
+        }
+        if (update % 30 == 20)
+        {
+            done(mBus->setVolume(0.25f + number(1)));
+            done(mVCA->setVolume(0.5f + number(0.5f)));
+            done(mCars.front()->setParameterByNameWithLabel("Gear", "High"));
+            done(mCars.front()->setPaused(update % 60 == 20));
+            const ZIRK_3D_ATTRIBUTES place = {{number(30), 0, number(30)}, {}, {0, 0, 1}, {0, 1, 0}};
+            done(system->setListenerAttributes(1, &place));
+        }
+        if (update == 150)
+            done(mCars[1]->keyOff());
+        if (update == 170)
+        {
+            done(mCars[2]->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT));
+            done(mCars[2]->release());
+            mCars.erase(mCars.begin() + 2);
+        }
+    }
+
+    EventRuntime &mRuntime;
+    std::string mBankFile;
+    std::mt19937 mRandom;
+    Quorin::Bank *mBank = nullptr;
+    Quorin::EventDescription *mCar = nullptr, *mHorn = nullptr;
+    Quorin::Bus *mBus = nullptr;
+    Quorin::VCA *mVCA = nullptr;
+    std::vector<Quorin::EventInstance *> mCars;
+};
+
+// From the first sample that is heard.
+Samples soundOf(const Signal &signal, int length = -1)
+{
+    const auto first = std::find_if(signal.samples.begin(), signal.samples.end(), [](float x) { return x != 0; });
+    return {first, length < 0 ? signal.samples.end() : first + length};
+}
+
+// From the first bank on. Handles are numbers from 1 on, in the order in which they come.
+std::vector<std::string> commandsIn(const std::string &path)
+{
+    std::vector<std::string> lines = linesOf(path);
+    const auto isLoad = [](const std::string &line) { return line.starts_with("System::loadBank"); };
+    lines.erase(lines.begin(), std::find_if(lines.begin(), lines.end(), isLoad));
+    std::map<std::string, std::string> numbers;
+    const std::regex handle(", (2[01][0-9]{5})\\b");
+    for (std::string &line : lines)
+        for (std::smatch found; std::regex_search(line, found, handle);)
+        {
+            std::string &number = numbers[found[1]];
+            if (number.empty())
+                number = "#" + std::to_string(numbers.size());
+            line.replace(size_t(found.position(1)), size_t(found.length(1)), number);
+        }
+    return lines;
+}
+} // namespace
+
+TEST(CaptureSession, GivesTheSameCommandsAndTheSameSamplesAgain)
+{
+    const std::string bank = Street().save("street.bank"), first = testing::TempDir() + "first.txt",
+                      second = testing::TempDir() + "second.txt";
+    constexpr int kBlocks = 220;
+    Signal played, again;
+    {
+        EventRuntime runtime;
+        ASSERT_EQ(runtime->startCommandCapture(first.c_str(), ZIRK_QUORIN_CAPTURE_NORMAL), ZIRK_OK);
+        played = Game(runtime, bank).play(kBlocks);
+        ASSERT_EQ(runtime->stopCommandCapture(), ZIRK_OK);
+    }
+    {
+        EventRuntime runtime;
+        Quorin::CommandReplay *replay = nullptr;
+        ASSERT_EQ(runtime->loadCommandReplay(first.c_str(), ZIRK_QUORIN_REPLAY_NORMAL, &replay), ZIRK_OK);
+        ASSERT_EQ(runtime->startCommandCapture(second.c_str(), ZIRK_QUORIN_CAPTURE_NORMAL), ZIRK_OK);
+        ASSERT_EQ(replay->start(), ZIRK_OK);
+        again = runtime.renderBlocks(kBlocks + 10);
+        ASSERT_EQ(runtime->stopCommandCapture(), ZIRK_OK);
+    }
+    // A replay begins when the host wants it to, and its runtime has other handles.
+    EXPECT_EQ(soundOf(again, int(soundOf(played).size())), soundOf(played));
+    const std::vector<std::string> captured = commandsIn(first), repeated = commandsIn(second);
+    ASSERT_GT(captured.size(), 1000);
+    for (size_t i = 0; i < captured.size(); ++i)
+        ASSERT_EQ(captured[i], i < repeated.size() ? repeated[i] : "") << i;
+}
