@@ -176,9 +176,14 @@ public:
 
     /* --- Capture and replay --- */
 
-    /* Writes every call into a text file, until it is stopped. ZIRK_ERR_BANK_LOADED when a capture runs already. */
+    /* Writes every call into a text file, until it is stopped. Unless the flags say otherwise, it begins with what is
+       there and plays already. ZIRK_ERR_BANK_LOADED when a capture runs already. */
     ZIRK_RESULT startCommandCapture(const char *filename, ZIRK_QUORIN_CAPTURE_FLAGS flags);
+    /* ZIRK_ERR_FILE_LOAD when the file is not complete, as on a full disk; ZIRK_ERR_TEXT_CUT when it lacks a call whose
+       arguments were too long for a line, as with the path of a bank that has over 450 characters. */
     ZIRK_RESULT stopCommandCapture();
+    /* What can't be read is left out, with a warning in the log. The replay waits for CommandReplay::start, and goes on
+       in the updates. Its banks have to be where they were, or see CommandReplay::setBankPath. */
     ZIRK_RESULT loadCommandReplay(const char *filename, ZIRK_QUORIN_REPLAY_FLAGS flags, CommandReplay **replay);
 
     System(const System &) = delete;

@@ -176,3 +176,15 @@ TEST(Timeline, StandsStillDuringAPauseAndSeeks)
     ASSERT_EQ(spans.size(), 1u);
     EXPECT_NEAR(spans[0].first, 4800, 12 * kBlock);
 }
+
+TEST(Timeline, ASeekCountsWhileTheSoundsStillLoad)
+{
+    EventRuntime runtime;
+    EventBank bank;
+    EventItem event{100};
+    event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), event), 48000, 4800}};
+    bank.add(event);
+    runtime.load(bank);
+    EXPECT_EQ(start(runtime)->setTimelinePosition(900), ZIRK_OK);
+    EXPECT_EQ(spansIn(runtime.renderBlocks(30).left()), (std::vector<Span>{{4800, 9600}}));
+}

@@ -165,30 +165,29 @@ ZIRK_RESULT AsyncCommandFilePrinter::open(const char *name, bool flushes)
 
 ZIRK_RESULT AsyncCommandFilePrinter::close()
 {
-    if (!mFile)
-        return result();
-    const ZIRK_RESULT flushed = flush();
-    const ZIRK_RESULT closed = ZIRK_OS_File_Close(std::exchange(mFile, nullptr));
-    for (const ZIRK_RESULT each : {result(), flushed, closed})
-        if (each != ZIRK_OK)
-            return each;
-    return ZIRK_OK;
+    if (mFile)
+    {
+        flush();
+        mHasFailed |= ZIRK_OS_File_Close(std::exchange(mFile, nullptr)) != ZIRK_OK;
+    }
+    return mHasFailed ? ZIRK_ERR_FILE_LOAD : result();
 }
 
 // After a failure nothing more is written: a capture with a gap would tell something else.
-ZIRK_RESULT AsyncCommandFilePrinter::flush()
+void AsyncCommandFilePrinter::flush()
 {
     const unsigned int size = unsigned(std::exchange(mUsed, 0));
-    if (size == 0 || result() == ZIRK_ERR_FILE_LOAD)
-        return ZIRK_OK;
-    return ZIRK_OS_File_Write(mFile, mBuffer.get(), size, false) == ZIRK_OK ? ZIRK_OK : ZIRK_ERR_FILE_LOAD;
+    if (!mHasFailed && size > 0)
+        mHasFailed = ZIRK_OS_File_Write(mFile, mBuffer.get(), size, false) != ZIRK_OK;
 }
 
 ZIRK_RESULT AsyncCommandFilePrinter::write(const char *text, int length)
 {
     if (mUsed + length > kBufferSize)
-        ZIRK_TRY(flush());
+        flush();
     std::memcpy(mBuffer.get() + mUsed, text, size_t(length));
     mUsed += length;
-    return mFlushes ? flush() : ZIRK_OK;
+    if (mFlushes)
+        flush();
+    return ZIRK_OK;
 }

@@ -49,17 +49,18 @@ public:
     ~AsyncCommandFilePrinter() override { close(); }
 
     ZIRK_RESULT open(const char *name, bool flushes); // each line at once, or a lot of them together
-    ZIRK_RESULT close();                              // the first failure of all
+    ZIRK_RESULT close();                              // ZIRK_ERR_FILE_LOAD when the file is not complete
 
 private:
     ZIRK_RESULT write(const char *text, int length) override;
-    ZIRK_RESULT flush();
+    void flush();
 
     static constexpr int kBufferSize = 0x10000;
     ZIRK_OS_FILE *mFile = nullptr;
     OwnedArray<char> mBuffer;
     int mUsed = 0;
     bool mFlushes = false;
+    bool mHasFailed = false;
 };
 
 // What is there and what plays, as the commands that would bring it about. Stands with the host's side, which knows.

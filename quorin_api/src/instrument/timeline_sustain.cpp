@@ -50,7 +50,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     const ClockTime now = mStage.clock();
     if (!mStage.isTimelineActive())
     {
-        mCursor = position;
+        mCursor = mBase.position = position; // it may have been started, and wait for its sounds
         showPosition();
         return ZIRK_OK;
     }

@@ -1,0 +1,211 @@
+// What a capture writes, and when it can't.
+#include "capture_host.h"
+
+#include "support/log_capture.h"
+
+#include <clocale>
+
+namespace Quorin = ZIRK::Quorin;
+
+namespace
+{
+const std::string kFile = testing::TempDir() + "capture.txt";
+
+class Capture : public testing::Test
+{
+protected:
+    void start(ZIRK_QUORIN_CAPTURE_FLAGS flags = ZIRK_QUORIN_CAPTURE_NO_INITIAL_STATE)
+    {
+        EXPECT_EQ(runtime->startCommandCapture(kFile.c_str(), flags), ZIRK_OK);
+    }
+    // All behind the header, without the flush at the end.
+    std::vector<std::string> stop(ZIRK_RESULT expected = ZIRK_OK)
+    {
+        EXPECT_EQ(runtime->stopCommandCapture(), expected);
+        std::vector<std::string> lines = linesOf(kFile);
+        EXPECT_EQ(lines.back(), "System::flushCommands");
+        lines.pop_back();
+        if (lines.back().starts_with("Playback::frame")) // that has nothing else
+            lines.pop_back();
+        lines.erase(lines.begin(), lines.begin() + 13);
+        return lines;
+    }
+    EventRuntime runtime;
+};
+using Lines = std::vector<std::string>;
+} // namespace
+
+TEST_F(Capture, HasAFrameForEachPassWithCommandsAndForEachIdleSecond)
+{
+    start();
+    runtime.renderBlocks(1);
+    EXPECT_EQ(runtime->setNumListeners(2), ZIRK_OK);
+    runtime.renderBlocks(1);
+    runtime.renderBlocks(200); // 2.13 seconds
+    EXPECT_EQ(runtime->setListenerWeight(1, 0.5f), ZIRK_OK);
+    EXPECT_EQ(stop(), (Lines{"Playback::frame, 512", "System::setNumListeners, 2", "Playback::frame, 48128",
+                             "Playback::frame, 48128", "Playback::frame, 6656", "System::setListenerWeight, 1, 0.5"}));
+}
+
+TEST_F(Capture, WritesTheSameInEveryLocale)
+{
+    const char *locales[] = {"de_DE.UTF-8", "fr_FR.UTF-8", "de_DE", "C.UTF-8"};
+    for (const char *locale : locales)
+        if (std::setlocale(LC_NUMERIC, locale))
+            break;
+    start();
+    EXPECT_EQ(runtime->setListenerWeight(0, 0.1f), ZIRK_OK);
+    const Lines lines = stop();
+    std::setlocale(LC_NUMERIC, "C");
+    EXPECT_EQ(lines.back(), "System::setListenerWeight, 0, 0.1");
+}
+
+TEST_F(Capture, BeginsWithWhatIsThere)
+{
+    const Street bank;
+    const std::string path = bank.save("street.bank");
+    Quorin::Bank *loaded;
+    Quorin::Bus *bus;
+    Quorin::VCA *vca;
+    ASSERT_EQ(runtime->loadBankFile(path.c_str(), 0, &loaded), ZIRK_OK);
+    ASSERT_EQ(runtime->getBus("bus:/Traffic", &bus), ZIRK_OK);
+    ASSERT_EQ(runtime->getVCA("vca:/City", &vca), ZIRK_OK);
+    Quorin::EventInstance *car = runtime.create(Street::kCar);
+    const ZIRK_3D_ATTRIBUTES place = {{1, 2, 3}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
+    const ZIRK_VECTOR ears = {4, 5, 6};
+    const ZIRK_RESULT results[] = {
+        loaded->loadSampleData(),
+        loaded->loadSampleData(),
+        runtime.event(Street::kCar)->loadSampleData(),
+        bus->setVolume(0.5f),
+        bus->setMute(true),
+        vca->setVolume(0.25f),
+        runtime->setNumListeners(2),
+        runtime->setListenerAttributes(1, &place, &ears),
+        runtime->setParameterByName("Weather", 3),
+        car->setParameterByName("Speed", 50),
+        car->set3DAttributes(&place),
+        car->setVolume(0.5f),
+        car->setPitch(2),
+        car->setReverbLevel(1, 0.75f),
+        car->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN, 3),
+        car->start(),
+    };
+    for (const ZIRK_RESULT &result : results)
+        EXPECT_EQ(result, ZIRK_OK) << &result - results;
+    runtime.renderBlocks(10);
+    EXPECT_EQ(car->setPaused(true), ZIRK_OK);
+    EXPECT_EQ(car->release(), ZIRK_OK);
+    runtime.renderBlocks(1);
+    int position = 0;
+    EXPECT_EQ(car->getTimelinePosition(&position), ZIRK_OK);
+    const auto number = [](const void *handle) { return std::to_string(uintptr_t(handle)); };
+    const auto id = [](uint32_t which)
+    {
+        char text[40];
+        snprintf(text, sizeof(text), "{%08x-0000-0000-0000-000000000000}", which);
+        return std::string(text);
+    };
+    const std::string b = number(loaded), e = number(runtime.event(Street::kCar)), i = number(car),
+                      at = "{{1,2,3},{0,0,0},{0,0,1},{0,1,0}}";
+    start(ZIRK_QUORIN_CAPTURE_NORMAL);
+    EXPECT_EQ(stop(), (Lines{"Playback::frame, 0",
+                             "# Printing initial instance state",
+                             "System::loadBankFile, " + path + ", 0, " + b,
+                             "Playback::loadBankFinished, " + id(1) + ", " + b + ", 0",
+                             "Bank::loadSampleData, " + b,
+                             "Bank::loadSampleData, " + b,
+                             "Bank::getEventListItem, " + b + ", 0, " + id(Street::kCar) + ", " + e,
+                             "EventDescription::loadSampleData, " + e,
+                             "Bank::getBusListItem, " + b + ", 0, " + id(bank.traffic) + ", " + number(bus),
+                             "Bus::setVolume, " + number(bus) + ", 0.5",
+                             "Bus::setMute, " + number(bus) + ", true",
+                             "Bank::getVCAListItem, " + b + ", 0, " + id(bank.city) + ", " + number(vca),
+                             "VCA::setVolume, " + number(vca) + ", 0.25",
+                             "System::setNumListeners, 2",
+                             "System::setListenerAttributes, 0, {{0,0,0},{0,0,0},{0,0,1},{0,1,0}}, {0,0,0}, false",
+                             "System::setListenerAttributes, 1, " + at + ", {4,5,6}, true",
+                             "System::setParameterByName, Weather, 3, false",
+                             "EventDescription::createInstance, " + e + ", " + i,
+                             "EventInstance::setParameterByName, " + i + ", Speed, 50, false",
+                             "EventInstance::set3DAttributes, " + i + ", " + at,
+                             "EventInstance::setVolume, " + i + ", 0.5",
+                             "EventInstance::setPitch, " + i + ", 2",
+                             "EventInstance::setReverbLevel, " + i + ", 1, 0.75",
+                             "EventInstance::setProperty, " + i + ", " +
+                                 std::to_string(ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN) + ", 3",
+                             "EventInstance::setTimelinePosition, " + i + ", " + std::to_string(position),
+                             "EventInstance::setPaused, " + i + ", true",
+                             "EventInstance::start, " + i,
+                             "EventInstance::release, " + i,
+                             "# Finished printing initial instance state"}));
+}
+
+// Old readers stop at 511 characters.
+TEST_F(Capture, SplitsListsThatAreTooLongForALine)
+{
+    Street bank;
+    runtime.load(bank);
+    constexpr int kCount = 32;
+    ZIRK_QUORIN_PARAMETER_ID ids[kCount];
+    float values[kCount];
+    std::fill_n(ids, kCount, bank.parameterID(bank.weather));
+    for (int i = 0; i < kCount; ++i)
+        values[i] = float(i) / 7;
+    start();
+    EXPECT_EQ(runtime->setParametersByIDs(ids, values, kCount), ZIRK_OK);
+    int items = 0;
+    const Lines lines = stop();
+    for (const std::string &line : lines)
+    {
+        EXPECT_LT(line.size(), 512u);
+        int size = 0, count = 0;
+        if (sscanf(line.c_str(), "System::setParametersByIDs, %d, %d", &size, &count) == 2)
+        {
+            EXPECT_EQ(size, 12 * (count + 2));
+            items += count;
+        }
+    }
+    EXPECT_EQ(items, kCount);
+    EXPECT_EQ(lines.size(), 5u);
+}
+
+TEST_F(Capture, SaysWhenSomethingIsMissing)
+{
+    const std::string longPath = "/" + std::string(500, 'x');
+    start();
+    Quorin::Bank *bank;
+    EXPECT_EQ(runtime->loadBankFile(longPath.c_str(), ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &bank), ZIRK_OK);
+    runtime.renderBlocks(1);
+    const Lines lines = stop(ZIRK_ERR_TEXT_CUT);
+    ASSERT_EQ(lines.size(), 4u);
+    EXPECT_TRUE(lines[1].starts_with("# System::loadBankFile, /xxx")) << lines[1];
+    EXPECT_TRUE(lines[3].starts_with("Playback::loadBankFinished")) << lines[3];
+
+    // A full disk.
+    EXPECT_EQ(runtime->startCommandCapture("/dev/full", ZIRK_QUORIN_CAPTURE_NORMAL), ZIRK_OK);
+    runtime.renderBlocks(1);
+    EXPECT_EQ(runtime->stopCommandCapture(), ZIRK_ERR_FILE_LOAD);
+}
+
+TEST_F(Capture, GoesOnWhenAnotherOneIsWanted)
+{
+    EXPECT_EQ(runtime->stopCommandCapture(), ZIRK_OK);
+    EXPECT_EQ(runtime->startCommandCapture("/no/such/folder/x", 0), ZIRK_ERR_FILE_LOAD);
+    EXPECT_EQ(runtime->startCommandCapture(nullptr, 0), ZIRK_ERR_BAD_ARGUMENT);
+    start(ZIRK_QUORIN_CAPTURE_FLUSH | ZIRK_QUORIN_CAPTURE_NO_INITIAL_STATE);
+    EXPECT_EQ(linesOf(kFile).size(), 13u); // all is there at once
+    EXPECT_EQ(runtime->startCommandCapture(kFile.c_str(), 0), ZIRK_ERR_BANK_LOADED);
+    EXPECT_EQ(runtime->setNumListeners(2), ZIRK_OK);
+    EXPECT_EQ(stop().back(), "System::setNumListeners, 2");
+
+    start(); // and ends with its runtime
+}
+
+// A name can't add a command.
+TEST_F(Capture, KeepsEachCommandToOneLine)
+{
+    start();
+    EXPECT_EQ(runtime->unregisterPlugin("x\nSystem::unloadAll\r"), ZIRK_OK);
+    EXPECT_EQ(stop().back(), "System::unregisterPlugin, x System::unloadAll ");
+}

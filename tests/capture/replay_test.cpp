@@ -1,0 +1,348 @@
+// How a replay goes: its time, its jumps, the host's part in it, and what is left when it ends.
+#include "capture_host.h"
+
+#include "support/log_capture.h"
+
+namespace Quorin = ZIRK::Quorin;
+
+namespace
+{
+constexpr int kBlockTicks = 512;
+const std::string kFrame = "Playback::frame, ";
+
+std::string idOf(uint32_t number)
+{
+    char text[40];
+    snprintf(text, sizeof(text), "{%08x-0000-0000-0000-000000000000}", number);
+    return text;
+}
+
+class Replay : public testing::Test
+{
+protected:
+    Quorin::CommandReplay *load(const std::string &text, ZIRK_QUORIN_REPLAY_FLAGS flags = ZIRK_QUORIN_REPLAY_NORMAL)
+    {
+        const std::string path = testing::TempDir() + "replay.txt";
+        std::ofstream(path, std::ios::binary) << "Playback::version, 2, 131858\n" << text;
+        EXPECT_EQ(runtime->loadCommandReplay(path.c_str(), flags, &replay), ZIRK_OK);
+        return replay;
+    }
+    int current()
+    {
+        int command = -1;
+        EXPECT_EQ(replay->getCurrentCommand(&command, nullptr), ZIRK_OK);
+        return command;
+    }
+    bool isPlaying()
+    {
+        ZIRK_QUORIN_PLAYBACK_STATE state;
+        EXPECT_EQ(replay->getPlaybackState(&state), ZIRK_OK);
+        return state == ZIRK_QUORIN_PLAYBACK_PLAYING;
+    }
+    void update(int times = 1) { runtime.renderBlocks(times); }
+    int listeners()
+    {
+        int count = 0;
+        EXPECT_EQ(runtime->getNumListeners(&count), ZIRK_OK);
+        return count;
+    }
+    int instances(uint32_t event)
+    {
+        int count = 0;
+        EXPECT_EQ(runtime.event(event)->getInstanceCount(&count), ZIRK_OK);
+        return count;
+    }
+    int banks()
+    {
+        int count = 0;
+        EXPECT_EQ(runtime->getBankCount(&count), ZIRK_OK);
+        return count;
+    }
+
+    const std::string street = Street().save("street.bank");
+    // With the bank 7, the horn 8 and one instance of it, 9, which plays from the second frame on.
+    const std::string horn = kFrame + "0\nSystem::loadBankFile, " + street + ", 0, 7\nPlayback::loadBankFinished, " +
+                             idOf(1) + ", 7, 0\nSystem::getEvent, " + idOf(Street::kHorn) +
+                             ", 8\nEventDescription::createInstance, 8, 9\n" + kFrame +
+                             "4800\nEventInstance::start, 9\n";
+    EventRuntime runtime;
+    Quorin::CommandReplay *replay = nullptr;
+};
+} // namespace
+
+TEST_F(Replay, EachFrameComesWhenItsTimeHasPassed)
+{
+    load("System::setNumListeners, 2\n" + kFrame + "0\nSystem::setNumListeners, 3\n" + kFrame +
+         std::to_string(4 * kBlockTicks) + "\nSystem::setNumListeners, 4\n");
+    update(3);
+    EXPECT_EQ(listeners(), 1);
+    EXPECT_EQ(replay->start(), ZIRK_OK);
+    const int expected[] = {2, 3, 3, 3, 3, 4};
+    for (int count : expected)
+    {
+        EXPECT_TRUE(isPlaying());
+        update();
+        EXPECT_EQ(listeners(), count);
+    }
+    EXPECT_FALSE(isPlaying());
+
+    // While it is paused its time stands still.
+    EXPECT_EQ(replay->start(), ZIRK_OK);
+    update(2);
+    EXPECT_EQ(replay->setPaused(true), ZIRK_OK);
+    update(20);
+    EXPECT_EQ(listeners(), 3);
+    EXPECT_EQ(replay->setPaused(false), ZIRK_OK);
+    update(3);
+    EXPECT_EQ(listeners(), 3);
+    update();
+    EXPECT_EQ(listeners(), 4);
+}
+
+TEST_F(Replay, InAHurryDoesTenFramesInEachUpdate)
+{
+    std::string text;
+    for (int i = 0; i < 25; ++i)
+        text += kFrame + "48000\n";
+    load(text, ZIRK_QUORIN_REPLAY_FAST);
+    EXPECT_EQ(replay->start(), ZIRK_OK);
+    for (int expected : {11, 21, 26}) // with the version's line
+    {
+        update();
+        EXPECT_EQ(current(), expected);
+    }
+}
+
+TEST_F(Replay, TellsWhatItHolds)
+{
+    load("System::flushCommands\n" + kFrame + "0\nEventDescription::createInstance, 8, 9\n" + kFrame + "48000\n" +
+         kFrame + "24000\nEventInstance::release, 9\nEventInstance::triggerCue, 10");
+    float length = 0;
+    EXPECT_EQ(replay->getLength(&length), ZIRK_OK);
+    EXPECT_EQ(length, 1.5f);
+    const struct
+    {
+        std::string name;
+        int parent, frame;
+        float time;
+        int kind, output;
+        unsigned int object, made;
+    } kExpected[] = {
+        {"Playback::version", -1, 0, 0, 0, 0, 0, 0},        {"System::flushCommands", -1, 0, 0, 1, 0, 0, 0},
+        {"Playback::frame", -1, 0, 0, 0, 0, 0, 0},          {"EventDescription::createInstance", -1, 0, 0, 2, 3, 8, 9},
+        {"Playback::frame", -1, 1, 1, 0, 0, 0, 0},          {"Playback::frame", -1, 2, 1.5f, 0, 0, 0, 0},
+        {"EventInstance::release", 3, 2, 1.5f, 3, 0, 9, 0}, {"EventInstance::triggerCue", -1, 2, 1.5f, 3, 0, 10, 0}};
+    for (const auto &each : kExpected)
+    {
+        ZIRK_QUORIN_COMMAND_INFO info;
+        EXPECT_EQ(replay->getCommandInfo(int(&each - kExpected), &info), ZIRK_OK);
+        EXPECT_EQ(info.commandname, each.name);
+        EXPECT_EQ(info.parentcommandindex, each.parent) << each.name;
+        EXPECT_EQ(info.framenumber, each.frame) << each.name;
+        EXPECT_EQ(info.frametime, each.time) << each.name;
+        EXPECT_EQ(info.instancetype, each.kind) << each.name;
+        EXPECT_EQ(info.outputtype, each.output) << each.name;
+        EXPECT_EQ(info.instancehandle, each.object) << each.name;
+        EXPECT_EQ(info.outputhandle, each.made) << each.name;
+    }
+    const std::pair<float, int> kTimes[] = {{-1, 2}, {0, 2}, {0.5f, 4}, {1, 4}, {1.25f, 5}};
+    int command = -1;
+    for (const auto &[time, expected] : kTimes)
+    {
+        EXPECT_EQ(replay->getCommandAtTime(time, &command), ZIRK_OK);
+        EXPECT_EQ(command, expected) << time;
+    }
+    EXPECT_EQ(replay->getCommandAtTime(2, &command), ZIRK_ERR_NOT_FOUND);
+    EXPECT_EQ(command, 0);
+    EXPECT_EQ(replay->seekToTime(NAN), ZIRK_ERR_NOT_FOUND);
+    char text[8] = "#######";
+    EXPECT_EQ(replay->getCommandString(1, text, 0), ZIRK_ERR_TEXT_CUT);
+    EXPECT_EQ(std::string(text), "#######");
+    EXPECT_EQ(replay->getCommandString(1, text, sizeof(text)), ZIRK_ERR_TEXT_CUT);
+    EXPECT_EQ(std::string(text), "System:");
+    EXPECT_EQ(replay->getCommandString(8, text, sizeof(text)), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(replay->getCommandInfo(-1, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+}
+
+TEST_F(Replay, TakesBackWhatItHasMadeUnlessItIsToStay)
+{
+    const std::string text = horn + "System::getBus, " + idOf(Street().traffic) +
+                             ", 10\nBus::setVolume, 10, 0.5\nBus::setMute, 10, true\nBus::lockChannelGroup, 10\n";
+    load(text, ZIRK_QUORIN_REPLAY_KEEP_OBJECTS);
+    EXPECT_EQ(replay->start(), ZIRK_OK);
+    update(15);
+    EXPECT_FALSE(isPlaying());
+    EXPECT_EQ(banks(), 1);
+    EXPECT_EQ(instances(Street::kHorn), 1);
+    EXPECT_EQ(replay->release(), ZIRK_OK);
+    EXPECT_FALSE(replay->isValid());
+    EXPECT_EQ(runtime->unloadAll(), ZIRK_OK);
+    update(2);
+
+    load(text);
+    EXPECT_EQ(replay->start(), ZIRK_OK);
+    update(8);
+    EXPECT_EQ(instances(Street::kHorn), 1);
+    EXPECT_EQ(replay->stop(), ZIRK_OK);
+    update(2);
+    EXPECT_EQ(banks(), 0);
+}
+
+// The host's own lock on a bus stays, and so does a bank that it has loaded itself.
+TEST_F(Replay, LeavesTheHostWhatIsItsOwn)
+{
+    Quorin::Bank *bank = nullptr;
+    Quorin::Bus *bus = nullptr;
+    ASSERT_EQ(runtime->loadBankFile(street.c_str(), 0, &bank), ZIRK_OK);
+    ASSERT_EQ(runtime->getBus("bus:/Traffic", &bus), ZIRK_OK);
+    ASSERT_EQ(bus->lockChannelGroup(), ZIRK_OK);
+    load(kFrame + "0\nSystem::loadBankFile, /not/there.bank, 0, 7\nPlayback::loadBankFinished, " + idOf(1) +
+             ", 7, 0\nBank::getEventListItem, 7, 0, " + idOf(Street::kHorn) +
+             ", 8\nEventDescription::createInstance, 8, 9\nEventInstance::start, "
+             "9\nSystem::unloadAll\nSystem::getBank, " +
+             idOf(1) + ", 7\nSystem::getBus, " + idOf(Street().traffic) + ", 10\nBus::setVolume, 10, 0.5\n" + kFrame +
+             "4800\n",
+         ZIRK_QUORIN_REPLAY_NO_BANKS);
+    EXPECT_EQ(replay->start(), ZIRK_OK);
+    update(5);
+    EXPECT_EQ(instances(Street::kHorn), 1);
+    update(10);
+    EXPECT_FALSE(isPlaying());
+    EXPECT_EQ(instances(Street::kHorn), 0);
+    EXPECT_TRUE(bank->isValid());
+    ZIRK::ChannelGroup *group = nullptr;
+    EXPECT_EQ(bus->getChannelGroup(&group), ZIRK_OK);
+    EXPECT_EQ(bus->unlockChannelGroup(), ZIRK_OK);
+}
+
+// What was released before the target isn't made again; a sound that ends by itself is where it would be.
+TEST_F(Replay, JumpsAsIfItHadPlayed)
+{
+    load(horn + "EventDescription::createInstance, 8, 11\nEventInstance::start, 11\n" + kFrame +
+         "4800\nEventInstance::release, 9\n" + kFrame + "48000\nSystem::setNumListeners, 2\n");
+    EXPECT_EQ(replay->start(), ZIRK_OK);
+    EXPECT_EQ(replay->seekToTime(0.3f), ZIRK_OK);
+    update(2);
+    EXPECT_EQ(instances(Street::kHorn), 1);
+    EXPECT_EQ(listeners(), 1);
+    Quorin::EventInstance *playing = nullptr;
+    int position = 0;
+    EXPECT_EQ(runtime.event(Street::kHorn)->getInstanceList(&playing, 1, nullptr), ZIRK_OK);
+    update();
+    EXPECT_EQ(playing->getTimelinePosition(&position), ZIRK_OK);
+    EXPECT_NEAR(position, 200, 35);
+
+    // Back, and to the very end.
+    EXPECT_EQ(replay->seekToCommand(0), ZIRK_OK);
+    update(5);
+    EXPECT_EQ(current(), 6);
+    EXPECT_EQ(instances(Street::kHorn), 1);
+    EXPECT_EQ(replay->seekToCommand(1000), ZIRK_OK);
+    update(2);
+    EXPECT_EQ(listeners(), 2);
+    EXPECT_FALSE(isPlaying());
+    EXPECT_EQ(replay->start(), ZIRK_OK); // it doesn't hurry any more
+    update(5);
+    EXPECT_EQ(current(), 6);
+}
+
+namespace
+{
+struct Host
+{
+    Quorin::System *system;
+    std::string street;
+    std::vector<std::string> calls;
+    ZIRK_RESULT result = ZIRK_OK;
+    bool stops = false;
+};
+
+ZIRK_RESULT onFrame(ZIRK_QUORIN_COMMANDREPLAY *replay, int command, float, void *user)
+{
+    Host &host = *static_cast<Host *>(user);
+    host.calls.push_back("frame " + std::to_string(command));
+    if (host.stops)
+        replay->stop();
+    return host.result;
+}
+
+ZIRK_RESULT onLoadBank(ZIRK_QUORIN_COMMANDREPLAY *, int command, const ZIRK_GUID *id, const char *name,
+                       ZIRK_QUORIN_LOAD_BANK_FLAGS flags, ZIRK_QUORIN_BANK **bank, void *user)
+{
+    Host &host = *static_cast<Host *>(user);
+    host.calls.push_back("bank " + std::to_string(command) + " " + std::to_string(id->Data1) + " " +
+                         (name ? name : "from memory"));
+    return host.system->loadBankFile(host.street.c_str(), flags, bank);
+}
+
+ZIRK_RESULT onCreate(ZIRK_QUORIN_COMMANDREPLAY *, int command, ZIRK_QUORIN_EVENTDESCRIPTION *event,
+                     ZIRK_QUORIN_EVENTINSTANCE **instance, void *user)
+{
+    static_cast<Host *>(user)->calls.push_back("instance " + std::to_string(command));
+    return event->createInstance(instance);
+}
+} // namespace
+
+TEST_F(Replay, LetsTheHostLoadBanksAndMakeInstances)
+{
+    Host host{runtime.system(), street, {}};
+    load(kFrame + "0\nSystem::loadBankMemory, 0x10, 100, 0, 0, 7\nPlayback::loadBankFinished, " + idOf(1) +
+         ", 7, 0\nSystem::getEvent, " + idOf(Street::kHorn) +
+         ", 8\nEventDescription::createInstance, 8, 9\nEventInstance::start, 9\n" + kFrame + "48000\n");
+    EXPECT_EQ(replay->setUserData(&host), ZIRK_OK);
+    EXPECT_EQ(replay->setFrameCallback(onFrame), ZIRK_OK);
+    EXPECT_EQ(replay->setLoadBankCallback(onLoadBank), ZIRK_OK);
+    EXPECT_EQ(replay->setCreateInstanceCallback(onCreate), ZIRK_OK);
+    EXPECT_EQ(replay->start(), ZIRK_OK);
+    update(3);
+    const std::vector<std::string> expected = {"frame 1", "frame 1", "bank 2 1 from memory", "instance 5", "frame 7"};
+    EXPECT_EQ(host.calls, expected);
+    EXPECT_EQ(instances(Street::kHorn), 1);
+
+    // It may stop the replay, and a failure of its own keeps it where it is.
+    host.result = ZIRK_ERR_PLUGIN_OTHER;
+    EXPECT_EQ(runtime->update(), ZIRK_ERR_PLUGIN_OTHER);
+    host.result = ZIRK_OK;
+    host.stops = true;
+    update();
+    EXPECT_FALSE(isPlaying());
+    EXPECT_EQ(current(), 7);
+    update(2);
+    EXPECT_EQ(banks(), 0);
+}
+
+TEST_F(Replay, FindsBanksInAnotherFolder)
+{
+    const std::string folder = testing::TempDir();
+    for (const std::string &path : {folder, folder.substr(0, folder.size() - 1)})
+    {
+        load(kFrame + "0\nSystem::loadBankFile, D:\\proj\\street.bank, 0, 7\n" + kFrame + "4800\n");
+        EXPECT_EQ(replay->setBankPath(path.c_str()), ZIRK_OK);
+        EXPECT_EQ(replay->start(), ZIRK_OK);
+        update(3);
+        EXPECT_EQ(banks(), 1) << path;
+        EXPECT_EQ(replay->release(), ZIRK_OK);
+        update(2);
+        EXPECT_EQ(banks(), 0);
+    }
+}
+
+// Handles that nobody has given, that have gone, or that name something else; commands that can't be done again.
+TEST_F(Replay, GoesOnWhateverTheFileHolds)
+{
+    LogCapture log(ZIRK_DEBUG_LEVEL_WARNING);
+    load(horn +
+         "EventInstance::start, 0\nBus::setVolume, 9, 0.5\nEventInstance::start, 7\nEventInstance::start, 12345\n"
+         "System::loadBankMemory, 0x10, 1000, 1, 0, 20\nSystem::loadBankCustom, {}, 0, 21\nBank::unload, 20\n"
+         "System::registerPlugin\nManager::directLoadBankMemory\nEventDescription::createInstance, 99, 22\n"
+         "EventInstance::start, 22\nBank::unload, 7\nBank::unload, 7\nEventInstance::start, 9\n"
+         "System::getBus, {00000000-0000-0000-0000-000000000000}, 23\nBus::lockChannelGroup, 23\n"
+         "EventInstance::setParameterValueByIndex, 9, 100, 1\nSystem::setListenerAttributes, 100, "
+         "{{0,0,0},{0,0,0},{0,0,1},{0,1,0}}, {0,0,0}, false\nSystem::setNumListeners, 5\n");
+    EXPECT_EQ(replay->start(), ZIRK_OK);
+    update(14);
+    EXPECT_FALSE(isPlaying());
+    EXPECT_EQ(listeners(), 5);
+    EXPECT_TRUE(
+        log.contains("WARNING.  Command EventInstance::start (11) handle 12345 failed to match any runtime handle\n"));
+}
