@@ -394,8 +394,9 @@ public:
     ZIRK_RESULT getPitch(float *pitch);
     ZIRK_RESULT setMute(bool mute);
     ZIRK_RESULT getMute(bool *mute);
-    /* How much goes to one of the system's reverbs, 0 to 3: 1 is as loud as the sound itself. Channels and groups
-       start with 1 for each; what a group sends adds to what its channels send. */
+    /* How much goes to one of the system's reverbs, 0 to 3: 1 is as loud as the sound itself. Channels start with 1 for
+       each. Groups start with 0, and what one sends adds to what its channels send: music stays dry when each of its
+       channels is set to 0. */
     ZIRK_RESULT setReverbProperties(int instance, float wet);
     ZIRK_RESULT getReverbProperties(int instance, float *wet);
     /* Channels of a system with ZIRK_INIT_CHANNEL_LOWPASS: 1 is open, 0 closed. */
@@ -589,7 +590,8 @@ public:
     /* --- The graph --- */
 
     /* Makes `input` feed this unit. One that feeds several runs once for all of them, and a channel or group keeps the
-       speed and the delay of its place in the tree of groups. ZIRK_ERR_DSP_CONNECT when one of them has no such side. */
+       speed and the delay of its place in the tree of groups. ZIRK_ERR_DSP_CONNECT when one of them has no such side.
+     */
     ZIRK_RESULT addInput(DSP *input, DSPConnection **connection = nullptr,
                          ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD);
     /* The same through a connection of System::createDSPConnection. */

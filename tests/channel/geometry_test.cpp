@@ -326,4 +326,47 @@ TEST(ReverbZones, BlendWithTheHostsOwnSetting)
     EXPECT_EQ(zone->release(), ZIRK_OK);
     EXPECT_LT(tail(0), inside / 1000) << "without a zone";
 }
+
+TEST(ReverbZones, KeepTheirColourAndBringNothingBackThatWasSwitchedOff)
+{
+    OfflineEngine engine;
+    const ZIRK_REVERB_PROPERTIES hall = {2000, 7, 11, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
+    const ZIRK_VECTOR centre = {0, 0, 0};
+    ZIRK::Reverb3D *zone = nullptr;
+    ASSERT_EQ(engine->createReverb3D(&zone), ZIRK_OK);
+    ASSERT_EQ(zone->setProperties(&hall), ZIRK_OK);
+    ASSERT_EQ(zone->set3DAttributes(&centre, 10, 20), ZIRK_OK);
+
+    struct Tail
+    {
+        float level;
+        float highs; // mostly those above 8 kHz
+    };
+    ZIRK::Sound *click = engine.sound(mono({1}));
+    const auto tail = [&](float distance)
+    {
+        const ZIRK_VECTOR listener = {distance, 0, 0};
+        engine->set3DListenerAttributes(0, &listener, nullptr, nullptr, nullptr);
+        engine.renderBlocks(600); // the last tail is over
+        engine.play(click);
+        engine.renderBlocks(5);
+        const Samples out = engine.renderBlocks(20).left();
+        Samples steps;
+        for (size_t i = 1; i < out.size(); ++i)
+            steps.push_back(out[i] - out[i - 1]);
+        return Tail{rms(out), rms(steps)};
+    };
+    tail(0); // during which the hall takes its shape
+    const Tail inside = tail(0), halfWay = tail(15);
+    const float half = std::pow(10.0f, 5 * std::log(0.5f) / 20); // loudness grows as e^(dB / 5)
+    EXPECT_NEAR(halfWay.level / inside.level, half, 0.01f);
+    EXPECT_NEAR(halfWay.highs / inside.highs, half, 0.01f);
+
+    EXPECT_EQ(engine->setReverbProperties(0, &hall), ZIRK_OK);
+    EXPECT_NEAR(tail(1000).level, inside.level, inside.level / 20);
+    EXPECT_EQ(engine->setReverbProperties(0, nullptr), ZIRK_OK);
+    EXPECT_LT(tail(1000).level, inside.level / 1000);
+    EXPECT_NEAR(tail(0).level, inside.level, inside.level / 20);
+    EXPECT_EQ(zone->release(), ZIRK_OK);
+}
 } // namespace

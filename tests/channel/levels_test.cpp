@@ -186,4 +186,37 @@ TEST(Sends, ComeBackAfterAHostHasCutThem)
     }
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
+
+TEST(Sends, AreAsLoudInEveryGroup)
+{
+    OfflineEngine engine;
+    ZIRK::ChannelGroup *groups[5] = {};
+    engine->getMasterChannelGroup(&groups[0]);
+    for (int i = 1; i < 5; ++i)
+    {
+        EXPECT_EQ(engine->createChannelGroup("", &groups[i]), ZIRK_OK);
+        EXPECT_EQ(groups[i - 1]->addGroup(groups[i]), ZIRK_OK);
+    }
+    const ZIRK_REVERB_PROPERTIES hall = {2000, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
+    EXPECT_EQ(engine->setReverbProperties(0, &hall), ZIRK_OK);
+    ZIRK::Sound *click = engine.sound(mono(constant(1.0f, kBlock)));
+    const auto tail = [&](ZIRK::ChannelGroup *group)
+    {
+        EXPECT_EQ(engine->playSound(click, group, false, nullptr), ZIRK_OK);
+        engine.renderBlocks(3);
+        const float level = rms(engine.renderBlocks(20).left());
+        engine.renderBlocks(600);
+        return level;
+    };
+    tail(groups[0]);
+    const float full = tail(groups[0]);
+    EXPECT_NEAR(tail(groups[4]), full, full / 100);
+    float wet = 1;
+    EXPECT_EQ(groups[1]->getReverbProperties(0, &wet), ZIRK_OK);
+    EXPECT_EQ(wet, 0);
+    EXPECT_EQ(groups[1]->setReverbProperties(0, 1), ZIRK_OK);
+    EXPECT_NEAR(tail(groups[4]), 2 * full, full / 50); // its own send comes on top
+    for (int i = 4; i > 0; --i)
+        EXPECT_EQ(groups[i]->release(), ZIRK_OK);
+}
 } // namespace

@@ -250,7 +250,8 @@ protected:
     int mNumGainModifiers = 0; // chain units that tell their overall gain
 
     MixMatrix mMixMatrix; // the host's
-    float mReverbWet[ZIRK_REVERB_MAXINSTANCES] = {1, 1, 1, 1};
+    // Channels start with 1 for each. A group sends by itself only what the host asks for: its channels do already.
+    float mReverbWet[ZIRK_REVERB_MAXINSTANCES] = {};
     ZIRK_CHANNELCONTROL_CALLBACK mCallback = nullptr;
     void *mUserData = nullptr;
 

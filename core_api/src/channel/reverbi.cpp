@@ -53,6 +53,10 @@ ZIRK_REVERB_PROPERTIES clampReverb(const ZIRK_REVERB_PROPERTIES &properties)
 
 void ReverbBlend::add(const ZIRK_REVERB_PROPERTIES &properties, float weight)
 {
+    mWeight += weight;
+    if (properties.WetLevel <= kSilence)
+        return;
+    mHeardWeight += weight;
     for (const Property &row : kProperties)
     {
         const float value = properties.*row.value;
@@ -61,15 +65,16 @@ void ReverbBlend::add(const ZIRK_REVERB_PROPERTIES &properties, float weight)
                                                  : std::log(value);
         mSum.*row.value += weight * part;
     }
-    mWeight += weight;
 }
 
 ZIRK_REVERB_PROPERTIES ReverbBlend::result() const
 {
+    ZIRK_REQUIRE(mHeardWeight > 0, kSilentReverb);
     ZIRK_REVERB_PROPERTIES result;
     for (const Property &row : kProperties)
     {
-        const float mean = mSum.*row.value / mWeight;
+        const bool isLoudness = row.value == &ZIRK_REVERB_PROPERTIES::WetLevel;
+        const float mean = mSum.*row.value / (isLoudness ? mWeight : mHeardWeight);
         result.*row.value = row.domain == LINEAR      ? mean
                             : row.domain == FREQUENCY ? std::exp(mean)
                             : mean > 0                ? 5 * std::log(mean)

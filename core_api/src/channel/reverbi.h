@@ -11,7 +11,8 @@ ZIRK_REVERB_PROPERTIES clampReverb(const ZIRK_REVERB_PROPERTIES &properties);
 // What nobody hears: instances and zones start with it.
 extern const ZIRK_REVERB_PROPERTIES kSilentReverb;
 
-// A weighted mean of reverbs: times and percentages as they are, frequencies by octaves, levels by loudness.
+// A weighted mean of reverbs: times and percentages as they are, frequencies by octaves, levels by loudness. What is
+// silent makes the others softer, but gives them no colour.
 class ReverbBlend
 {
 public:
@@ -22,6 +23,7 @@ public:
 private:
     ZIRK_REVERB_PROPERTIES mSum = {};
     float mWeight = 0;
+    float mHeardWeight = 0;
 };
 
 class ReverbI : public ListNode<ReverbI>

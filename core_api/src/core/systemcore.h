@@ -279,6 +279,7 @@ public:
     bool mGeometryChanged = false;                // what this update follows
     DSPI *mReverb[ZIRK_REVERB_MAXINSTANCES] = {}; // the units that every channel can send to
     ZIRK_REVERB_PROPERTIES mReverbProperties[ZIRK_REVERB_MAXINSTANCES] = {};
+    bool mReverbIsOff[ZIRK_REVERB_MAXINSTANCES] = {}; // by the host: the zones alone are heard
     IntrusiveList<ReverbI> mReverb3DList;
 
     // Spatial objects: CRIT_OBJECT3D.

@@ -118,6 +118,7 @@ ZIRK_RESULT SystemI::initInternal(int maxchannels, void *extradriverdata)
         bytes = 0;
     for (ZIRK_REVERB_PROPERTIES &properties : mReverbProperties)
         properties = kSilentReverb;
+    std::fill(std::begin(mReverbIsOff), std::end(mReverbIsOff), false);
 
     ZIRK_TRY(setOutputInternal(mOutputType, mOutputHandle));
     mDSPJobList = make<DSPJobList>().release();

@@ -15,6 +15,7 @@ constexpr int kReverbDryLevel = 12;    // the parameter behind those of ZIRK_REV
 ZIRK_RESULT SystemI::setReverbProperties(int instance, const ZIRK_REVERB_PROPERTIES *prop)
 {
     ZIRK_REQUIRE(instance >= 0 && instance < ZIRK_REVERB_MAXINSTANCES, ZIRK_ERR_REVERB_BAD_INSTANCE);
+    mReverbIsOff[instance] = !prop;
     if (!prop)
         return setReverbPropertiesInternal(instance, nullptr, false);
     mReverbProperties[instance] = clampReverb(*prop);
@@ -129,7 +130,7 @@ ZIRK_RESULT SystemI::update3DReverbs()
             blend.add(zone->properties(), weight);
     }
     if (blend.weight() < 1)
-        blend.add(mReverbProperties[instance], 1 - blend.weight());
+        blend.add(mReverbIsOff[instance] ? kSilentReverb : mReverbProperties[instance], 1 - blend.weight());
     const ZIRK_REVERB_PROPERTIES properties = blend.result();
     return setReverbPropertiesInternal(instance, &properties, true);
 }
