@@ -406,4 +406,21 @@ TEST_F(Spatial3D, Refusals)
     EXPECT_EQ(channel->get3DDistanceFilter(nullptr, nullptr, &frequency), ZIRK_OK);
     EXPECT_EQ(frequency, 1500);
 }
+
+TEST(RightHanded, ZPointsBackwardInTheHeadToo)
+{
+    OfflineEngine engine(
+        {.speakermode = ZIRK_SPEAKERMODE_5POINT1, .flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_3D_RIGHTHANDED});
+    const ZIRK_VECTOR front = {0, 0, -1}, up = {0, 1, 0};
+    EXPECT_EQ(engine->set3DListenerAttributes(0, nullptr, nullptr, &front, &up), ZIRK_OK);
+    for (const ZIRK_MODE mode : {ZIRK_3D_WORLDRELATIVE, ZIRK_3D_HEADRELATIVE})
+    {
+        ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1, 100)), 48000, ZIRK_3D | mode));
+        EXPECT_EQ(channel->set3DAttributes(&front, nullptr), ZIRK_OK);
+        EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+        const Signal out = engine.renderBlocks(1);
+        for (int speaker = 0; speaker < 6; ++speaker)
+            EXPECT_NEAR(peak(out.channel(speaker)), speaker == ZIRK_SPEAKER_FRONT_CENTER ? 1 : 0, 1e-6f) << speaker;
+    }
+}
 } // namespace

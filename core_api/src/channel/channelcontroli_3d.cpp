@@ -503,12 +503,13 @@ ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
         ZIRK_VECTOR relative = headRelative ? mPosition : mPosition - listener.mPosition;
         if (const float distance = std::sqrt(dot(relative, relative)); distance > 0)
             relative = {relative.x / distance, relative.y / distance, relative.z / distance};
+        const bool rightHanded = mSystem->mInitFlags & ZIRK_INIT_3D_RIGHTHANDED;
         if (headRelative)
-            from = {relative.x, relative.z};
+            from = {relative.x, rightHanded ? -relative.z : relative.z};
         else
         {
             from.z = dot(relative, listener.mForward);
-            if (mSystem->mInitFlags & ZIRK_INIT_3D_RIGHTHANDED) // as the listener's right was made
+            if (rightHanded) // as the listener's right was made
                 relative.z = -relative.z;
             from.x = dot(relative, listener.mRight);
         }
