@@ -304,4 +304,48 @@ TEST_F(Streams, AreSoughtOnlyWhenTheirLoopChanges)
     EXPECT_EQ(seeks, 2);
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
+
+// What a host makes itself, such as a voice from the network, is heard from its first sample on and without a gap.
+TEST_F(Streams, OfAHostAreHeardAsTheyComeWhateverTheirLength)
+{
+    static int made, seeks;
+    struct Case
+    {
+        const char *name;
+        unsigned decodeBuffer, length;
+        ZIRK_MODE loop;
+    };
+    for (const Case &c : {Case{"short blocks", 256, 100000, ZIRK_LOOP_OFF},
+                          {"odd blocks", 301, 100000, ZIRK_LOOP_OFF},
+                          {"middling blocks", 800, 100000, ZIRK_LOOP_OFF},
+                          {"shorter than the ring", 0, 4800, ZIRK_LOOP_NORMAL},
+                          {"over soon", 0, 4800, ZIRK_LOOP_OFF}})
+    {
+        made = seeks = 0;
+        ZIRK_CREATESOUNDEXINFO info = {};
+        info.cbsize = sizeof info;
+        info.length = c.length * sizeof(float);
+        info.numchannels = 1;
+        info.defaultfrequency = 48000;
+        info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+        info.decodebuffersize = c.decodeBuffer;
+        info.pcmreadcallback = [](ZIRK_SOUND *, void *data, unsigned int bytes)
+        {
+            for (unsigned i = 0; i < bytes / sizeof(float); ++i)
+                static_cast<float *>(data)[i] = float(made++) / 262144;
+            return ZIRK_OK;
+        };
+        info.pcmsetposcallback = [](ZIRK_SOUND *, int, unsigned int, ZIRK_TIMEUNIT) { return ++seeks, ZIRK_OK; };
+        ZIRK::Sound *sound = nullptr;
+        ASSERT_EQ(engine->createSound(nullptr, ZIRK_OPENUSER | ZIRK_CREATESTREAM | c.loop, &info, &sound), ZIRK_OK);
+        seeks = 0;
+        engine.play(sound);
+        const int frames = c.loop == ZIRK_LOOP_OFF ? std::min(int(c.length), 80 * kBlock) : 80 * kBlock;
+        Samples expected = heard(count(frames));
+        expected.resize(80 * kBlock);
+        EXPECT_LT(difference(render(80), expected), 1e-6f) << c.name;
+        EXPECT_TRUE(seeks == 0 || c.loop == ZIRK_LOOP_NORMAL) << c.name;
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+    }
+}
 } // namespace

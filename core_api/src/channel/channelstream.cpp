@@ -288,8 +288,13 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         const bool whole = stream.hasFlag(SOUND_IN_RING);
         const uint32_t first = whole ? 0 : startOf(stream);
-        const bool fresh = starting && !stream.hasFlag(SOUND_RING_MOVED) &&
-                           (isAhead(stream, uint32_t(mPosition >> 32)) || !canSeek(stream));
+        const bool unplayed = starting && !stream.hasFlag(SOUND_RING_MOVED);
+        if (unplayed && !whole && position == first && !stream.hasNewLoop())
+        {
+            restartRing(0, position); // whatever loops and ends it holds already
+            return mDriven->setPosition(0);
+        }
+        const bool fresh = unplayed && (isAhead(stream, uint32_t(mPosition >> 32)) || !canSeek(stream));
         const uint32_t ringLength = stream.mRing->mLength;
         if (position >= first && position - first < (whole ? ringLength : fresh ? ringLength / 2 : 0))
         {

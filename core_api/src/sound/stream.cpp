@@ -199,6 +199,7 @@ ZIRK_RESULT Stream::flush()
     if (mVoice->mFinished && fitsIntoRing()) // one of unknown length may have shown its end just now
         mRing->setFrames(std::max(mLength, 1u), mRing->mChannels, mRing->mChannelOrder);
     clearFlags(SOUND_RING_MOVED);
+    mFilledFor = loop();
     return ZIRK_OK;
 }
 

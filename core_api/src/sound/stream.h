@@ -26,6 +26,8 @@ public:
     // The sample at which so many bytes of the file's data are passed: no decoder can begin at any byte. False when the
     // length is unknown, or the codec does not count bytes.
     bool bytesToSamples(uint32_t bytes, uint32_t *samples) const;
+    // Has the loop changed since the ring was filled for a play from the start?
+    bool hasNewLoop() const { return !(mFilledFor == loop()); }
     // Where the last fill began.
     ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit);
     // The child plays another subsound from now on: its format, length and loop.
@@ -47,9 +49,19 @@ protected:
     StreamVoice *streamVoice() override { return mVoice; }
 
 private:
+    struct Loop
+    {
+        uint32_t mode = 0, start = 0, length = 0;
+        int count = 0;
+        bool operator==(const Loop &) const = default;
+    };
+    Loop loop() const { return {mMode & ZIRK_LOOP_NORMAL, mLoopStart, mLoopLength, mLoopCount}; }
+
     ZIRK_RESULT returnToLoopStart();
     void markEnded();
     bool isBusy() const;
     bool canAnswer() const;
     void forgetEnd();
+
+    Loop mFilledFor;
 };

@@ -7,6 +7,7 @@
 #include <algorithm>
 
 constexpr uint32_t kShortestBlock = 256; // samples that a stream decodes at a time
+constexpr uint32_t kLeastAheadMs = 20;   // that the ring of a host's own stream lasts
 constexpr uint32_t kLoopBits = ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL;
 constexpr uint32_t kDimensions = ZIRK_2D | ZIRK_3D;
 
@@ -243,8 +244,12 @@ ZIRK_RESULT SoundCreation::buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT
     uint64_t block = std::max(format.pcmblocksize, 1u);
     if (mMode & ZIRK_OPENUSER)
     {
+        // Between two refills the mixer takes whole blocks of its own.
+        const uint64_t rate = uint32_t(std::max(mFrequency, 1));
+        const uint64_t mixed = mSystem->mDSPBlockSize * rate / uint32_t(mSystem->mDSPSampleRate);
+        const uint64_t ahead = std::max(mixed, rate * kLeastAheadMs / 1000);
         block = std::max<uint64_t>(length, 1);
-        length = 2 * block;
+        length = (ahead + block - 1) / block * block + block;
     }
     else
     {
