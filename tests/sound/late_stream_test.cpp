@@ -23,8 +23,8 @@ constexpr int kRate = 48000;
 // A file in memory that a host reads, and that answers nothing while it sleeps.
 struct SleepyFile
 {
-    explicit SleepyFile(float level)
-        : bytes(makeWav(stereo(Samples(10 * kRate, level), Samples(10 * kRate, level)), kRate))
+    explicit SleepyFile(float level, int seconds = 10)
+        : bytes(makeWav(stereo(Samples(seconds * kRate, level), Samples(seconds * kRate, level)), kRate))
     {
     }
     ~SleepyFile()
@@ -48,6 +48,8 @@ struct SleepyFile
     {
         *got = unsigned(std::min<size_t>(size, bytes.size() - std::min<size_t>(from, bytes.size())));
         std::memcpy(buffer, bytes.data() + from, *got);
+        if (slowness)
+            ZIRK_OS_Time_Sleep(slowness);
         position = from + *got;
         return *got == size ? ZIRK_OK : ZIRK_ERR_FILE_EOF;
     }
@@ -102,7 +104,8 @@ struct SleepyFile
     }
 
     const std::string bytes;
-    unsigned int position = 0;
+    std::atomic<unsigned int> position = 0;
+    int slowness = 0; // ms for each read
     bool sleeps = false;
     std::mutex mutex;
     std::condition_variable awake;
@@ -185,4 +188,79 @@ TEST(LateStream, LeavesTheHostsOwnFilesAloneWhenTheDiskIsBusy)
     EXPECT_EQ(fromDisk->release(), ZIRK_OK);
     EXPECT_EQ(fromHost->release(), ZIRK_OK);
     std::filesystem::remove(path);
+}
+
+TEST(LateStream, IsNotWhatWaitsForALoad)
+{
+    SleepyFile late(0.25f), healthy(0.5f);
+    OfflineEngine engine;
+    const auto open = [&](SleepyFile &file, ZIRK_MODE mode)
+    {
+        ZIRK_CREATESOUNDEXINFO info = file.info(false);
+        ZIRK::Sound *sound = nullptr;
+        EXPECT_EQ(engine->createSound("", ZIRK_NONBLOCKING | mode, &info, &sound), ZIRK_OK);
+        return sound;
+    };
+    const auto isReady = [](ZIRK::Sound *sound)
+    {
+        ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;
+        EXPECT_EQ(sound->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
+        return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_PLAYING;
+    };
+    ZIRK::Sound *stream = open(healthy, ZIRK_CREATESTREAM);
+    EXPECT_TRUE(happens([&] { return isReady(stream); }));
+    late.sleep(true);
+    ZIRK::Sound *level = open(late, ZIRK_CREATESAMPLE);
+    ZIRK::Channel *channel = engine.play(stream);
+    engine.renderBlocks(2);
+    EXPECT_EQ(channel->setPosition(kRate, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_TRUE(happens([&] { return isReady(stream); })) << "the seek";
+    EXPECT_FALSE(isReady(level));
+    EXPECT_EQ(peak(engine.renderBlocks(2).left()), 0.5f);
+    late.sleep(false);
+    EXPECT_EQ(level->release(), ZIRK_OK);
+    EXPECT_EQ(stream->release(), ZIRK_OK);
+}
+
+TEST(LateStream, IsRefilledWhileTheHostReadsAnother)
+{
+    SleepyFile slow(0.25f), healthy(0.5f);
+    OfflineEngine engine;
+    ZIRK::Sound *read = nullptr, *played = nullptr;
+    ZIRK_CREATESOUNDEXINFO info = slow.info(false);
+    ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM | ZIRK_OPENONLY, &info, &read), ZIRK_OK);
+    info = healthy.info(false);
+    ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM, &info, &played), ZIRK_OK);
+    engine.play(played);
+    slow.slowness = 4;
+    std::atomic<bool> done = false;
+    std::thread reader(
+        [&]
+        {
+            std::vector<char> all(slow.bytes.size());
+            unsigned int got = 0;
+            EXPECT_EQ(read->readData(all.data(), 5 * kRate * 4, &got), ZIRK_OK);
+            EXPECT_EQ(got, 5u * kRate * 4);
+            done = true;
+        });
+    int updates = 0;
+    for (; !done; ++updates)
+        engine.renderBlocks(1);
+    reader.join();
+    EXPECT_GT(updates, 5);
+    EXPECT_EQ(read->release(), ZIRK_OK);
+    EXPECT_EQ(played->release(), ZIRK_OK);
+}
+
+TEST(LateStream, OrSampleIsNotReadToTheEndWhenItIsReleased)
+{
+    SleepyFile slow(0.25f, 100);
+    slow.slowness = 20;
+    OfflineEngine engine;
+    ZIRK_CREATESOUNDEXINFO info = slow.info(false);
+    ZIRK::Sound *sound = nullptr;
+    ASSERT_EQ(engine->createSound("", ZIRK_NONBLOCKING | ZIRK_CREATESAMPLE, &info, &sound), ZIRK_OK);
+    EXPECT_TRUE(happens([&] { return slow.position > 100'000; }));
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+    EXPECT_LT(slow.position, slow.bytes.size());
 }

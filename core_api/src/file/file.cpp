@@ -9,6 +9,7 @@
 
 constexpr uint64_t kNowhere = UINT64_MAX; // the source stands where no read may start
 constexpr uint32_t kLargestBlock = 0x40000000;
+constexpr uint32_t kLongestRead = 0x100000;
 constexpr int kWaitMs = 1;
 constexpr uint32_t kPatienceMs = 3;
 
@@ -205,10 +206,12 @@ void File::decipher(uint8_t *bytes, uint32_t count)
     }
 }
 
-// Whole blocks, or everything when there is no buffer, straight into the caller's memory.
+// Whole blocks, or everything when there is no buffer, straight into the caller's memory. Not too much at once: who
+// gives the file up waits for the end of a read.
 ZIRK_RESULT File::readDirect(uint8_t *out, uint32_t bytes, uint32_t *read)
 {
     ZIRK_TRY(moveSource(mCurrentPosition));
+    bytes = std::min(bytes, std::max(kLongestRead, mBlockSize));
     return transfer(out, mBlockSize ? bytes / mBlockSize * mBlockSize : bytes, read, true);
 }
 

@@ -8,8 +8,9 @@
 class MemPool;
 class SystemI;
 
-constexpr int kAsyncThreads = 5; // threads that open sounds in the background
-constexpr int kFileThreads = 8;  // threads that read ahead for streams of local files; nearly always one does
+constexpr int kOpeningThreads = 5;                 // that open sounds in the background
+constexpr int kAsyncThreads = 2 * kOpeningThreads; // with those that seek among the streams of each
+constexpr int kFileThreads = 8; // threads that read ahead for streams of local files; nearly always one does
 
 struct Global
 {

@@ -16,7 +16,7 @@ constexpr int kWaitMs = 2;
 
 #define ASYNC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "AsyncThread", __func__, __VA_ARGS__)
 
-// Guarded by the lock of the background threads.
+// Those that open sounds, then those that seek for each. Guarded by the lock of the background threads.
 static AsyncThread *gAsyncThread[kAsyncThreads];
 
 ZIRK_RESULT AsyncRecord::copyInfo(const ZIRK_CREATESOUNDEXINFO &info)
@@ -45,34 +45,48 @@ ZIRK_RESULT AsyncRecord::copyInfo(const ZIRK_CREATESOUNDEXINFO &info)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT AsyncThread::getAsyncThread(int index, AsyncThread **thread)
+ZIRK_RESULT AsyncThread::getAsyncThread(int index, bool seeks, AsyncThread **thread)
 {
-    if (index < 0 || index >= kAsyncThreads)
+    if (index < 0 || index >= kOpeningThreads)
     {
-        ASYNC_LOG("index = %d / %d\n", index, kAsyncThreads);
+        ASYNC_LOG("index = %d / %d\n", index, kOpeningThreads);
         return ZIRK_ERR_BAD_ARGUMENT;
     }
     CritScope scope(gGlobal.mAsyncCrit);
-    if (!gAsyncThread[index])
+    ZIRK_TRY(start(index, nullptr));
+    AsyncThread *const opener = gAsyncThread[index];
+    if (seeks)
     {
-        const MemoryTracking::SharedScope shared;
-        Owned<AsyncThread> asyncthread = make<AsyncThread>();
-        ZIRK_ASSERT(asyncthread, ZIRK_ERR_NO_MEMORY);
-        ZIRK_TRY(asyncthread->mCrit.create());
-        char name[64];
-        ZIRK_snprintf(name, sizeof(name), "ZIRK nonblocking thread (%d)", index);
-        ZIRK_TRY(asyncthread->initThread(name, nullptr, nullptr, ZIRK_THREAD_TYPE_NONBLOCKING, true, 0, nullptr, true));
-        gGlobal.mAsyncThreadId[index] = asyncthread->id();
-        gAsyncThread[index] = asyncthread.release();
+        const int seeker = kOpeningThreads + index;
+        ZIRK_TRY(start(seeker, opener));
+        opener->mSeeker = gAsyncThread[seeker];
     }
-    *thread = gAsyncThread[index];
+    *thread = opener;
     return ZIRK_OK;
 }
 
-// The threads are joined outside the lock, which their work may need.
+ZIRK_RESULT AsyncThread::start(int index, AsyncThread *opener)
+{
+    ZIRK_REQUIRE(!gAsyncThread[index], ZIRK_OK);
+    const MemoryTracking::SharedScope shared;
+    Owned<AsyncThread> made = make<AsyncThread>();
+    ZIRK_ASSERT_TEXT(made, "asyncthread", ZIRK_ERR_NO_MEMORY);
+    if (!opener)
+        ZIRK_TRY(made->mOwnCrit.create());
+    made->mCrit = opener ? opener->mCrit : made->mOwnCrit.get();
+    char name[64];
+    ZIRK_snprintf(name, sizeof(name), "ZIRK nonblocking thread (%d)", index);
+    ZIRK_TRY(made->initThread(name, nullptr, nullptr, ZIRK_THREAD_TYPE_NONBLOCKING, true, 0, nullptr, true));
+    gGlobal.mAsyncThreadId[index] = made->id();
+    gAsyncThread[index] = made.release();
+    return ZIRK_OK;
+}
+
+// The threads are joined outside the lock, which their work may need, and those that seek before the others, whose lock
+// they share.
 ZIRK_RESULT shutDownAsyncThreads()
 {
-    for (int i = 0; i < kAsyncThreads; ++i)
+    for (int i = kAsyncThreads - 1; i >= 0; --i)
     {
         AsyncThread *thread;
         {
@@ -107,6 +121,7 @@ static void countBusy(SoundI *sound, int change)
 
 ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
 {
+    AsyncThread &worker = task == ZIRK_OPENSTATE_LOADING ? *this : *mSeeker;
     AsyncRecord *const record = sound->mAsyncData;
     {
         CritScope scope(mCrit);
@@ -123,14 +138,14 @@ ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
         ZIRK_ASSERT_TEXT(!IntrusiveList<AsyncRecord>::isLinked(record), "sound->mAsyncData->mNode.isEmpty()",
                          ZIRK_ERR_INTERNAL_FAULT);
         ASYNC_LOG("add sound to async queue : soundi = %p, queue head = %p, queue count = %d\n",
-                  static_cast<void *>(sound), static_cast<void *>(&mQueue), mQueue.count());
+                  static_cast<void *>(sound), static_cast<void *>(&worker.mQueue), worker.mQueue.count());
         if (record->mSound != sound) // the thread may be at work on it
             record->mSound = sound;
         countBusy(sound, 1);
         setStates(sound, task);
-        ZIRK_TRY(mQueue.pushBack(record));
+        ZIRK_TRY(worker.mQueue.pushBack(record));
     }
-    return wakeupThread();
+    return worker.wakeupThread();
 }
 
 bool AsyncThread::remove(SoundI *sound)

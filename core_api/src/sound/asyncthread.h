@@ -1,5 +1,6 @@
-// The threads that open sounds in the background, and later seek and switch the streams among them. The process has up
-// to five, made when first needed; each works on one sound at a time, in the order of asking.
+// The threads that open sounds in the background. The process has up to five, made when first needed; each works on one
+// sound at a time, in the order of asking. The streams among them seek and switch on a second thread: what plays must
+// not wait until a whole level is loaded.
 #pragma once
 #include "container/intrusivelist.h"
 #include "runtime/lock.h"
@@ -38,8 +39,8 @@ struct AsyncRecord : ListNode<AsyncRecord>
 class AsyncThread final : public Thread
 {
 public:
-    // ZIRK_ERR_BAD_ARGUMENT from index 5 on.
-    static ZIRK_RESULT getAsyncThread(int index, AsyncThread **thread);
+    // ZIRK_ERR_BAD_ARGUMENT from index 5 on. With `seeks` it can do for a stream what comes after the opening.
+    static ZIRK_RESULT getAsyncThread(int index, bool seeks, AsyncThread **thread);
 
     // When a system closes: its sounds leave the queues, with ZIRK_ERR_NOT_INITIALISED, and what is under way ends.
     static void endWorkFor(const SystemCore *system);
@@ -53,10 +54,13 @@ public:
 private:
     friend ZIRK_RESULT shutDownAsyncThreads();
 
+    static ZIRK_RESULT start(int index, AsyncThread *opener);
     ZIRK_RESULT threadFunction() override;
     static ZIRK_RESULT work(AsyncRecord &record);
 
-    OwnedCrit mCrit;
-    IntrusiveList<AsyncRecord> mQueue; // mCrit
-    SoundI *mWorksOn = nullptr;        // mCrit
+    OwnedCrit mOwnCrit;
+    ZIRK_OS_CRITICALSECTION *mCrit = nullptr; // one for both: a sound may wait with either
+    IntrusiveList<AsyncRecord> mQueue;        // mCrit
+    SoundI *mWorksOn = nullptr;               // mCrit
+    AsyncThread *mSeeker = nullptr;           // has all that is not opening
 };

@@ -14,6 +14,7 @@
 
 constexpr uint32_t kNameSize = 256;
 constexpr int kWaitMs = 2;
+constexpr uint32_t kReadStep = 4096; // frames
 
 SoundI::SoundI()
 {
@@ -426,19 +427,29 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
     ZIRK_REQUIRE(buffer, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(isStream() || mCodec->mFile, ZIRK_ERR_NOT_SUPPORTED);
     ZIRK_REQUIRE(openState() != ZIRK_OPENSTATE_SETPOSITION, ZIRK_ERR_NOT_YET_READY);
-    SystemCrit lock{mSystem, CRIT_STREAM_UPDATE, isStream() && isRunning(mSystem)};
 
     const bool compressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE;
     const uint32_t unit = compressed ? 1 : bytesPerFrame();
     ZIRK_REQUIRE(unit, ZIRK_ERR_NOT_SUPPORTED);
-    if (mSharesCodec && mCodec->mSubSoundIndex != mSubSoundIndex) // another subsound was read last
-        ZIRK_TRY(mCodec->setPosition(mSubSoundIndex, mDataPosition, dataUnit()));
-    leaveRingBehind();
+    const uint32_t wanted = length / unit;
+    // All streams need this lock to be refilled: they get their turn in the middle of a long read.
+    const uint32_t step = isStream() && !mPCMReadCallback ? kReadStep : wanted;
+    uint32_t done = 0;
     uint32_t got = 0;
-    const ZIRK_RESULT result = decode(buffer, length / unit, &got);
-    mDataPosition = uint32_t(std::min<uint64_t>(uint64_t(mDataPosition) + got, compressed ? mLengthBytes : mLength));
+    ZIRK_RESULT result;
+    do
+    {
+        SystemCrit lock{mSystem, CRIT_STREAM_UPDATE, isStream() && isRunning(mSystem)};
+        if (mSharesCodec && mCodec->mSubSoundIndex != mSubSoundIndex) // another subsound was read last
+            ZIRK_TRY(mCodec->setPosition(mSubSoundIndex, mDataPosition, dataUnit()));
+        leaveRingBehind();
+        result = decode(static_cast<uint8_t *>(buffer) + uint64_t(done) * unit, std::min(step, wanted - done), &got);
+        mDataPosition =
+            uint32_t(std::min<uint64_t>(uint64_t(mDataPosition) + got, compressed ? mLengthBytes : mLength));
+        done += got;
+    } while (result == ZIRK_OK && got == step && done < wanted);
     if (read)
-        *read = got * unit;
+        *read = done * unit;
     return result;
 }
 

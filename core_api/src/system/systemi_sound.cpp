@@ -90,7 +90,7 @@ ZIRK_RESULT SystemI::queueSound(const char *nameOrData, uint32_t mode, const ZIR
              "ZIRK_NONBLOCKING specified.  Putting into queue to be opened asynchronously!\n");
 
     AsyncThread *thread = nullptr;
-    ZIRK_TRY(AsyncThread::getAsyncThread(info ? info->asyncthreadindex : 0, &thread));
+    ZIRK_TRY(AsyncThread::getAsyncThread(info ? info->asyncthreadindex : 0, mode & ZIRK_CREATESTREAM, &thread));
     Owned<SoundI> made;
     if (mode & ZIRK_CREATESTREAM)
         made = make<Stream>();
