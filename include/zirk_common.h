@@ -224,9 +224,9 @@ typedef void (*ZIRK_MEMORY_FREE_CALLBACK)(void *memory, ZIRK_MEMORY_TYPE type, c
 
 /* What a host can be told while the engine runs. A mask of these chooses the types; each call brings one of them. Where
    nothing else is said, `data1` and `data2` are null. The callbacks around a mixer block run on the mixer thread: be
-   brief there and wait for nothing. Calls that take a lock give ZIRK_ERR_WRONG_THREAD in that for recorded sound, and in
-   all that come while the system opens, closes or changes its output. None may close the system, and none of the mixer
-   thread may change the output. */
+   brief there and wait for nothing. Calls that take a lock give ZIRK_ERR_WRONG_THREAD in that for recorded sound, and
+   in all that come while the system opens, closes or changes its output. None may close the system, and none of the
+   mixer thread may change the output. */
 typedef unsigned int ZIRK_SYSTEM_CALLBACK_TYPE;
 /* Devices have come or gone. A host that asks for this chooses among them itself; else playback moves to the default
    device when its own is no longer listed. When a device is lost and none is left, the engine plays on in silence, and
@@ -742,8 +742,8 @@ typedef enum ZIRK_CHANNELCONTROL_CALLBACK_TYPE ZIRK_INT32
     ZIRK_CHANNELCONTROL_CALLBACK_OCCLUSION = 3     /* float *direct, float *reverb, for the host to change */
 } ZIRK_CHANNELCONTROL_CALLBACK_TYPE;
 
-/* Runs in the call that brings it about, most often System::update. No callback comes within another: a channel that
-   one stops, or takes for a new sound, ends without a word. */
+/* Runs in the call that brings it about, most often System::update. No callback comes within another: when one stops a
+   channel, or takes it for a new sound, that channel's end follows after it, at the latest in the next update. */
 typedef ZIRK_RESULT (*ZIRK_CHANNELCONTROL_CALLBACK)(ZIRK_CHANNELCONTROL *channelcontrol,
                                                     ZIRK_CHANNELCONTROL_TYPE controltype,
                                                     ZIRK_CHANNELCONTROL_CALLBACK_TYPE callbacktype, void *commanddata1,

@@ -341,7 +341,7 @@ TEST(Play, AnEndCallbackStopsTheChannelThatTheUpdateWouldVisitNext)
     }
     gChain.victim = channels[1];
     engine.renderBlocks(4);
-    EXPECT_EQ(gChain.ends, 7); // the one that was stopped inside a callback tells nobody
+    EXPECT_EQ(gChain.ends, 8); // with the one that was stopped inside a callback
     engine.renderBlocks(4);
     int playing = -1;
     engine->getChannelsPlaying(&playing);

@@ -3,6 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <functional>
+
 namespace
 {
 bool isPlaying(ZIRK::Channel *channel)
@@ -210,5 +213,127 @@ TEST(Playing, AMixerUnitPlaysWhatFeedsIt)
     EXPECT_EQ(channel->stop(), ZIRK_OK);
     for (ZIRK::DSP *unit : {mixer, tones[0], tones[1]})
         EXPECT_EQ(unit->release(), ZIRK_OK);
+}
+
+// A host is told of each end, and finds there what it needs, even when the end comes about inside another callback.
+struct Ends
+{
+    std::vector<std::pair<void *, ZIRK::Sound *>> told;
+    int inside = 0;
+    std::function<void()> onFirst;
+} gTold;
+ZIRK_RESULT tellEnd(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
+                    void *, void *)
+{
+    EXPECT_EQ(gTold.inside++, 0);
+    ZIRK::Channel *channel = reinterpret_cast<ZIRK::Channel *>(control);
+    void *name = nullptr;
+    ZIRK::Sound *sound = nullptr;
+    EXPECT_EQ(channel->getUserData(&name), ZIRK_OK);
+    EXPECT_EQ(channel->getCurrentSound(&sound), ZIRK_OK);
+    if (type == ZIRK_CHANNELCONTROL_CALLBACK_END)
+        gTold.told.emplace_back(name, sound);
+    if (const auto act = std::exchange(gTold.onFirst, nullptr))
+        act();
+    --gTold.inside;
+    return ZIRK_OK;
+}
+
+TEST(Playing, TellsOfEndsThatComeAboutInACallback)
+{
+    OfflineEngine engine({.maxChannels = 4});
+    ZIRK::Sound *sounds[4] = {}, *next = engine.sound(mono(silence(48000)));
+    ZIRK::Channel *channels[4] = {};
+    for (int i = 0; i < 4; ++i)
+        sounds[i] = engine.sound(mono(silence(48000)));
+    const auto play = [&](int i)
+    {
+        channels[i] = engine.play(sounds[i]);
+        EXPECT_EQ(channels[i]->setCallback(tellEnd), ZIRK_OK);
+        EXPECT_EQ(channels[i]->setUserData(&sounds[i]), ZIRK_OK);
+    };
+    const auto playAll = [&]
+    {
+        gTold = {};
+        for (int i = 0; i < 4; ++i)
+            play(i);
+    };
+    const auto expectAll = [&](const char *what)
+    {
+        std::sort(gTold.told.begin(), gTold.told.end());
+        ASSERT_EQ(gTold.told.size(), 4u) << what;
+        for (int i = 0; i < 4; ++i)
+            EXPECT_EQ(gTold.told[i], std::pair(static_cast<void *>(&sounds[i]), sounds[i])) << what;
+    };
+
+    playAll();
+    gTold.onFirst = [&]
+    {
+        for (int i = 1; i < 4; ++i)
+            EXPECT_EQ(channels[i]->stop(), ZIRK_OK);
+    };
+    EXPECT_EQ(channels[0]->stop(), ZIRK_OK);
+    expectAll("stopped");
+
+    for (int i = 0; i < 3; ++i)
+        engine.play(next);
+    gTold = {};
+    play(0);
+    gTold.onFirst = [&]
+    {
+        for (int i = 1; i < 4; ++i) // each in the place of the last one
+            play(i);
+        engine.play(next);
+    };
+    EXPECT_EQ(channels[0]->stop(), ZIRK_OK);
+    expectAll("taken");
+    int playing = 0;
+    EXPECT_EQ(engine->getChannelsPlaying(&playing, nullptr), ZIRK_OK);
+    EXPECT_EQ(playing, 4);
+    ZIRK::ChannelGroup *all = nullptr;
+    EXPECT_EQ(engine->getMasterChannelGroup(&all), ZIRK_OK);
+    EXPECT_EQ(all->stop(), ZIRK_OK);
+
+    // Each ends another one: no call goes on for ever, and the last is told in an update.
+    playAll();
+    int last = 0;
+    std::function<void()> stopNext = [&]
+    {
+        EXPECT_EQ(channels[++last]->stop(), ZIRK_OK);
+        if (last < 3)
+            gTold.onFirst = stopNext;
+    };
+    gTold.onFirst = stopNext;
+    EXPECT_EQ(channels[0]->stop(), ZIRK_OK);
+    EXPECT_EQ(gTold.told.size(), 2u);
+    engine.renderBlocks(2);
+    expectAll("one by one");
+}
+
+TEST(Playing, AHandleFromBeforeACloseFitsNothing)
+{
+    ZIRK::System *system = nullptr;
+    ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
+    ZIRK::Channel *before = nullptr;
+    for (int life = 0; life < 3; ++life)
+    {
+        ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
+        ASSERT_EQ(system->init(1, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+        ZIRK::DSP *tone = nullptr;
+        ZIRK::Channel *channel = nullptr;
+        EXPECT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &tone), ZIRK_OK);
+        EXPECT_EQ(system->playDSP(tone, nullptr, false, &channel), ZIRK_OK);
+        EXPECT_TRUE(!before || before->stop() == ZIRK_ERR_BAD_HANDLE);
+        EXPECT_TRUE(isPlaying(channel));
+        before = channel;
+        if (life == 1) // the next system in the same place of the process's table
+        {
+            EXPECT_EQ(system->release(), ZIRK_OK);
+            ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
+        }
+        else
+            EXPECT_EQ(system->close(), ZIRK_OK);
+    }
+    EXPECT_EQ(system->release(), ZIRK_OK);
 }
 } // namespace

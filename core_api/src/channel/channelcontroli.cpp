@@ -2,6 +2,7 @@
 
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
+#include "channel/lateends.h"
 #include "dsp/dsp_fader.h"
 
 #include <algorithm>
@@ -23,10 +24,12 @@ ZIRK_RESULT ChannelControlI::validate(const void *handle, ChannelControlI **cont
 
 ZIRK_RESULT ChannelControlI::invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *data1, void *data2)
 {
-    ZIRK_REQUIRE(mSystem->enterUserCallback(false) == ZIRK_OK, ZIRK_OK); // lost inside another, and nothing else is
+    SystemCore *const system = mSystem;
+    ZIRK_REQUIRE(system->enterUserCallback(false) == ZIRK_OK, ZIRK_OK); // lost inside another, and nothing else is
     const ZIRK_RESULT result =
         mCallback(reinterpret_cast<ZIRK_CHANNELCONTROL *>(uintptr_t(mHandle)), controlType(), type, data1, data2);
-    ZIRK_TRY(mSystem->leaveUserCallback());
+    ZIRK_TRY(system->leaveUserCallback());
+    system->mLateEnds->tell();
     return result;
 }
 

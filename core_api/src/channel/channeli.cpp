@@ -2,9 +2,11 @@
 
 #include "channel/channelgroupi.h"
 #include "channel/channelstream.h"
+#include "channel/lateends.h"
 #include "core/threadsafe.h"
 #include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_fader.h"
+#include "runtime/hostcallbacks.h"
 #include "sound/soundgroupi.h"
 #include "sound/stream.h"
 
@@ -12,6 +14,11 @@
 
 // A handle: marker (1 bit), generation (16), index in the pool (12), system (3).
 constexpr uint32_t kAnyGeneration = 0xFFFF;
+constexpr uint32_t kMaxIndex = 0xFFF;
+
+// How far the generations of the slots had come when their system closed, by its place in the process's table. They run
+// on with the next one: a handle from before must not fit what plays now.
+static Relaxed<uint16_t> gLastGeneration[ZIRK_SYSTEMI_MAX][kMaxIndex + 1];
 
 // Channel orders that say what the channels are together, not which is which.
 constexpr int kAllMono = 3;
@@ -34,15 +41,21 @@ ZIRK_RESULT ChannelI::validate(const void *handle, ChannelI **channel, SystemLoc
     if (scope)
         ZIRK_TRY(scope->lockSystem(system));
     ZIRK_REQUIRE(system->mChannel, ZIRK_ERR_NOT_INITIALISED);
-    const uint32_t index = packed >> 17 & 0xFFF;
+    const uint32_t index = packed >> 17 & kMaxIndex;
     ZIRK_REQUIRE(index < uint32_t(system->mNumChannels), ZIRK_ERR_BAD_HANDLE);
 
     ChannelI &slot = system->mChannel[index];
     if (generation != kAnyGeneration && packed != slot.mHandle)
     {
-        // One generation behind, the slot has only stopped. Two or more, it plays something else.
+        if (ChannelI *const ended = system->mLateEnds->find(packed))
+        {
+            *channel = ended;
+            return ZIRK_OK;
+        }
+        // One generation behind, the slot has only stopped. Two or more, it plays something else, unless the system has
+        // closed since then.
         const uint64_t behind = uint64_t(generationOf(uint32_t(slot.mHandle))) - generation;
-        return behind >= 2 ? ZIRK_ERR_CHANNEL_REUSED : ZIRK_ERR_BAD_HANDLE;
+        return behind >= 2 && generation > slot.mFirstGeneration ? ZIRK_ERR_CHANNEL_REUSED : ZIRK_ERR_BAD_HANDLE;
     }
     *channel = &slot;
     return ZIRK_OK;
@@ -65,7 +78,9 @@ ZIRK_RESULT ChannelI::init(int index, SystemCore *system)
 {
     mIndex = uint32_t(index);
     mSystem = system;
-    mHandleAtStart = (mIndex << 17 | mSystem->mSystemIndex << 29) | 1 << 1; // without the marker: no handle fits it
+    mFirstGeneration = gLastGeneration[mSystem->mSystemIndex][mIndex] + 1;
+    // Without the marker: no handle fits it.
+    mHandleAtStart = mIndex << 17 | mSystem->mSystemIndex << 29 | mFirstGeneration << 1;
     mHandle = mHandleAtStart;
 
     DSPRegistration fader = *DSPFader::getDescription();
@@ -83,6 +98,11 @@ ZIRK_RESULT ChannelI::init(int index, SystemCore *system)
     mVirtualDSP.setFree(true, true, false);
     mVirtualDSP.mJob.set(DSP_SYSTEM_OWNED | DSP_IN_CHAIN | DSP_OWNER_FREES);
     return mOwnVoice.init(system);
+}
+
+void ChannelI::retire() const
+{
+    gLastGeneration[mSystem->mSystemIndex][mIndex] = uint16_t(generationOf(uint32_t(mHandle)) % (kAnyGeneration - 1));
 }
 
 ZIRK_RESULT ChannelI::close()
@@ -295,18 +315,25 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
     }
 
     // The slot is free already: the callback may play something on it, and then nothing is left to do here.
-    if (options & STOP_CALLBACK && mCallback)
+    if (options & STOP_CALLBACK && mCallback && mSystem->isInUserCallback())
+        mSystem->mLateEnds->add(*this);
+    else if (options & STOP_CALLBACK && mCallback)
     {
         const uint32_t play = mStarts;
-        ChannelI *const outer = std::exchange(mSystem->mEndingChannel, this);
-        invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_END, nullptr, nullptr);
-        mSystem->mEndingChannel = outer;
+        tellEnd();
         if (mStarts != play)
             return ZIRK_OK;
     }
     releaseVoice();
     mCallback = nullptr;
     return options & STOP_ADVANCE_HANDLE ? advanceHandle(false) : ZIRK_OK;
+}
+
+void ChannelI::tellEnd()
+{
+    ChannelI *const outer = std::exchange(mSystem->mEndingChannel, this);
+    invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_END, nullptr, nullptr);
+    mSystem->mEndingChannel = outer;
 }
 
 ZIRK_RESULT ChannelI::isPlaying(bool *playing)

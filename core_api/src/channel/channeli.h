@@ -40,11 +40,15 @@ public:
 
     ZIRK_RESULT init(int index, SystemCore *system);
     ZIRK_RESULT close();
+    // The pool goes, and leaves to the next one which generation comes next.
+    void retire() const;
 
     // Start the slot that the system chose, paused. The first time that it is not, callbacks may do anything with it.
     ZIRK_RESULT playSound(SoundI *sound, ChannelGroupI *group, bool startMuted);
     ZIRK_RESULT playDSP(DSPI *dsp, ChannelGroupI *group, bool startMuted);
     ZIRK_RESULT stopEx(uint32_t options);
+    // Of a channel that has stopped.
+    void tellEnd();
     // A new generation. With `store` it is the one that a successful start gives out.
     ZIRK_RESULT advanceHandle(bool store);
 
@@ -141,6 +145,8 @@ public:
     float mGroupAudibility = 1; // the group's factor as last seen
 
 private:
+    friend class LateEnds; // has a copy of what a channel was
+
     void resetToDefaults();
     void takeVoice(ChannelReal *voice);
     void clearChain();
@@ -175,6 +181,7 @@ private:
     bool isInaudible() const;
 
     uint32_t mIndex = 0;
+    uint32_t mFirstGeneration = 0; // which no handle has
     uint32_t mHandleAtStart = 0;
     uint32_t mStarts = 0; // plays of this slot
     int mPriority = 128;  // 0 is the most important, 256 the least

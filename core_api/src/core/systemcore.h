@@ -29,6 +29,7 @@ class ExpandingPool;
 class FFT;
 class GeometryI;
 class GeometryMgr;
+class LateEnds;
 class Object3DVoice;
 class Output;
 class OutputRingBuffer;
@@ -240,6 +241,7 @@ public:
     int mSoftwareChannels = 64; // real voices
     PlayingChannels mPlaying;
     ChannelI *mEndingChannel = nullptr; // plays no more, and its callback is being told
+    LateEnds *mLateEnds = nullptr;      // as long as there are channels
     IntrusiveList<ChannelI> mFreeList;
     std::atomic<int> mNumChannelsPlaying = 0;
     std::atomic<uint32_t> mUpdateCount = 0; // passes of the update

@@ -93,12 +93,15 @@ template <class Object> class Remembered
 public:
     explicit Remembered(const Object *object) : mObject(object), mBirth(object ? object->mBirth : 0) {}
 
-    // Null never goes.
-    bool isGone() const
+    // Null when it has gone.
+    Object *get() const
     {
         Object *found = nullptr;
-        return mObject && (Object::validate(mObject, &found, nullptr) != ZIRK_OK || found->mBirth != mBirth);
+        return mObject && Object::validate(mObject, &found, nullptr) == ZIRK_OK && found->mBirth == mBirth ? found
+                                                                                                           : nullptr;
     }
+    // Null never goes.
+    bool isGone() const { return mObject && !get(); }
 
 private:
     const Object *const mObject;

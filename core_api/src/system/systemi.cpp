@@ -3,6 +3,7 @@
 
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
+#include "channel/lateends.h"
 #include "channel/reverbi.h"
 #include "codec/decoders.h"
 #include "dsp/dsp_emulated.h"
@@ -180,6 +181,9 @@ ZIRK_RESULT SystemI::initOutput(void *extradriverdata)
 // The free list starts with the highest index.
 ZIRK_RESULT SystemI::initChannels(int maxchannels)
 {
+    mLateEnds = make<LateEnds>().release();
+    ZIRK_REQUIRE(mLateEnds, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(mLateEnds->init(this));
     ZIRK_REQUIRE(maxchannels > 0, ZIRK_OK);
     ZIRK_TRY(mPlaying.init(maxchannels));
     ZIRK_TRY(mRestingVoices->init(maxchannels));
@@ -250,6 +254,8 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
         mChannel[playing].stopEx(STOP_CLOSE);
     for (int i = 0; i < mNumChannels; ++i)
         mChannel[i].close();
+    if (mLateEnds)
+        mLateEnds->close();
     mMixerSuspended = false; // a callback may have done that meanwhile
 
     const ClosingScope closing(this); // what anybody began from here on would stay
@@ -314,9 +320,13 @@ ZIRK_RESULT SystemI::releaseHostUnits()
 void SystemI::freeChannels()
 {
     for (int i = 0; i < mNumChannels; ++i)
+    {
+        mChannel[i].retire();
         mChannel[i].~ChannelI();
+    }
     MemPool::global().free(mChannel);
     mChannel = nullptr;
+    Owned<LateEnds>(std::exchange(mLateEnds, nullptr));
     mNumChannels = 0;
     mNumChannelsPlaying = 0;
 }

@@ -2,6 +2,7 @@
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
 #include "channel/channelstream.h"
+#include "channel/lateends.h"
 #include "dsp/dsp_metering.h"
 #include "dsp/dspi.h"
 #include "output/output.h"
@@ -26,6 +27,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
 
     const int elapsedMs = elapsedSinceLastUpdate();
     mGeometryChanged |= mGeometryEdited.exchange(false); // hosts go on editing meanwhile
+    mLateEnds->tell();
     ZIRK_TRY(update3DReverbs());
     ZIRK_TRY(updateGroups(elapsedMs)); // channels take over what comes from them
     updateChannels(elapsedMs);
