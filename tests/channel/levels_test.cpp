@@ -219,4 +219,31 @@ TEST(Sends, AreAsLoudInEveryGroup)
     for (int i = 4; i > 0; --i)
         EXPECT_EQ(groups[i]->release(), ZIRK_OK);
 }
+
+TEST(LowPass, SetsInAndOpensWithoutAClickAndForgetsTheLastSound)
+{
+    OfflineEngine engine({.maxChannels = 1, .flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_CHANNEL_LOWPASS});
+    ZIRK::Sound *tone = engine.sound(mono(sine(100, 48000, 200 * kBlock)));
+    ZIRK::Channel *channel = engine.play(tone);
+    Samples out = engine.renderBlocks(3).left();
+    for (const float gain : {0.5f, 1.0f, 0.1f, 0.9f, 0.2f, 1.0f, 0.99f, 1.0f})
+    {
+        EXPECT_EQ(channel->setLowPassGain(gain), ZIRK_OK);
+        const Samples more = engine.renderBlocks(3).left();
+        out.insert(out.end(), more.begin(), more.end());
+    }
+    // The tone's own bend is 0.00012 from one sample to the next. Where the filter lags most, it has half a swing to
+    // make up for in some milliseconds.
+    float bend = 0;
+    for (size_t i = 2; i < out.size(); ++i)
+        bend = std::max(bend, std::abs(out[i] - 2 * out[i - 1] + out[i - 2]));
+    EXPECT_LT(bend, 0.001f);
+
+    EXPECT_EQ(channel->setLowPassGain(0.1f), ZIRK_OK);
+    engine.renderBlocks(3);
+    channel = engine.playPaused(engine.sound(mono(silence(10 * kBlock))));
+    EXPECT_EQ(channel->setLowPassGain(0.1f), ZIRK_OK);
+    EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+    EXPECT_LT(peak(engine.renderBlocks(3).left()), 1e-6f);
+}
 } // namespace

@@ -57,6 +57,9 @@ ZIRK_RESULT ChannelSoftware::takeSource(DSPSource **source)
 ZIRK_RESULT ChannelSoftware::alloc(SoundI *sound)
 {
     ZIRK_TRY(ChannelReal::alloc(sound));
+    for (DSPI *filter : {mLowPass, mHighPass})
+        if (filter)
+            ZIRK_TRY(filter->reset()); // they remember the slot's last sound
     const int poolType = codecPoolType(*sound);
     mMinFrequency = poolType ? std::max(mMinFrequency, 100.0f) : -mMaxFrequency;
     ZIRK_TRY(takeSource(&mSource));
@@ -353,9 +356,6 @@ ZIRK_RESULT ChannelSoftware::updateFilters(float openness)
             ZIRK_TRY(mHighPass->setParameterFloat(0, std::lerp(kLowestCutoff, center, far * far)));
     }
     const float pass = channel.mLowPassGain * openness;
-    ZIRK_TRY(mLowPass->setBypass(pass >= 1 && far <= 0));
-    if (pass >= 1 && far <= 0)
-        return ZIRK_OK;
     const float byDistance = far > 0 ? std::lerp(center, kHighestCutoff, (1 - far) * (1 - far)) : kHighestCutoff;
     return mLowPass->setParameterFloat(0, std::min(byDistance, pass * pass * kHighestCutoff));
 }

@@ -15,26 +15,42 @@ public:
         updateCoefficient();
         return ZIRK_OK;
     }
-    void clear() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{}); }
-    void forget() { clear(); }
+    void clear()
+    {
+        forget();
+        mAlpha = mTarget;
+        mGlides = false;
+    }
+    void forget() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{}); }
 
-    ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
+    // Open, a channel's own is no more than a wire.
+    ZIRK_RESULT query(bool inputsIdle, uint32_t)
     {
         if (mCutoff != value<float>(0))
             updateCoefficient();
+        if (!isOfChannel() || mAlpha != 1 || mTarget != 1)
+            return mRinging.query(inputsIdle);
+        mGlides = !inputsIdle;
+        return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_ERR_DSP_DONTPROCESS;
+    }
 
-        if (mAlpha == 1) // lets everything through
+    ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
+    {
+        if (mAlpha != mTarget)
         {
+            glide(in, out, frames, channels);
+            return ZIRK_OK;
+        }
+        if (mAlpha == 1)
+        {
+            for (int c = 0; c < channels; ++c) // where it goes on from
+                mHistory[c] = {in[(frames - 1) * channels + c], in[(frames - 1) * channels + c]};
             std::copy_n(in, frames * channels, out);
             return ZIRK_OK;
         }
+        mGlides = isOfChannel();
         filterFrames(in, out, frames, channels, mGuard,
-                     [this](int channel, float x)
-                     {
-                         History &history = mHistory[channel];
-                         history.first += mAlpha * (x - history.first);
-                         return history.second += mAlpha * (history.first - history.second);
-                     });
+                     [this](int channel, float x) { return mHistory[channel].next(x, mAlpha); });
         return ZIRK_OK;
     }
 
@@ -42,16 +58,46 @@ private:
     struct History
     {
         float first = 0, second = 0; // the sections' last outputs
+
+        float next(float x, float alpha)
+        {
+            first += alpha * (x - first);
+            return second += alpha * (first - second);
+        }
     };
+
+    bool isOfChannel() const { return !mJob.is(DSP_FROM_HOST); }
+
+    // Walls and distance move a channel's filter all the time, and the way up is audible: a filter that opens at once
+    // jumps to where the sound has been for long.
+    void glide(const float *in, float *out, uint32_t frames, int channels)
+    {
+        constexpr float kGlideSeconds = 0.01f; // from one end to the other
+        const float step = 1 / (kGlideSeconds * float(mSystem->mDSPSampleRate));
+        if (mAlpha == 1) // until now it remembered nothing
+            for (int channel = 0; channel < channels; ++channel)
+                mHistory[channel] = {in[channel], in[channel]};
+        for (uint32_t frame = 0; frame < frames; ++frame)
+        {
+            mAlpha = approach(mAlpha, mTarget, step);
+            const float offset = mGuard.next();
+            for (int channel = 0; channel < channels; ++channel)
+                *out++ = mHistory[channel].next(*in++ + offset, mAlpha);
+        }
+    }
 
     void updateCoefficient()
     {
         mCutoff = value<float>(0);
-        mAlpha = 1 - onePoleHighpassFactor(mCutoff, float(mSystem->mDSPSampleRate));
+        mTarget = 1 - onePoleHighpassFactor(mCutoff, float(mSystem->mDSPSampleRate));
+        if (!mGlides)
+            mAlpha = mTarget;
     }
 
     float mCutoff = 0; // what alpha was made for
-    float mAlpha = 1;
+    float mAlpha = 1;  // 1 lets everything through
+    float mTarget = 1;
+    bool mGlides = false; // a sound is under way
     History mHistory[ZIRK_MAX_CHANNEL_WIDTH];
     DenormalGuard mGuard;
 };
