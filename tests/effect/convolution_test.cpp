@@ -161,6 +161,13 @@ TEST(ConvolutionReverb, RefusesDataThatHoldsNoResponse)
     EXPECT_NEAR(rig.process(ones).back(), 0.1f, 1e-5f);
 }
 
+TEST(ConvolutionReverb, RefusesARoomThatItCannotPlay)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.blockLength = 800});
+    set(rig, room(2, 3000), ZIRK_ERR_NOT_SUPPORTED);
+    EXPECT_EQ(rig->setParameterData(0, nullptr, 0), ZIRK_OK);
+}
+
 TEST(ConvolutionReverb, ForgetsItsTailWhenItIsReset)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);

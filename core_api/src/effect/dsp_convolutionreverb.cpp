@@ -176,13 +176,16 @@ public:
         if (data)
             ZIRK_TRY(response.read(data, length));
         const uint32_t block = mSystem->mDSPBlockSize;
-        ZIRK_TRY(made->init(data ? response.channels() : currentChannels(), response.frames(), block));
-        if (data && std::has_single_bit(block))
-            ZIRK_TRY(build(*made, response));
-        else if (data)
+        if (data && !std::has_single_bit(block))
+        {
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "DSPConvolutionReverb", __func__,
                      "Not setting impulse repsonse data. System block size is not a power of 2 and convolution reverb "
                      "DSP requires that the system block size is a power of 2 to process with IR data.\n");
+            return ZIRK_ERR_NOT_SUPPORTED;
+        }
+        ZIRK_TRY(made->init(data ? response.channels() : currentChannels(), response.frames(), block));
+        if (data)
+            ZIRK_TRY(build(*made, response));
 
         ZIRK_TRY(mSystem->lockDSPGraph());
         mConvolution.swap(made);

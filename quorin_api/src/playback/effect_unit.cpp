@@ -93,7 +93,7 @@ ZIRK_RESULT UnitEffectInstance::setParameter(int index, EffectParameterValue &pa
     const ZIRK_RESULT result = mDSP->setParameterData(int(unsigned(index) | 0x80000000u), lent, data.size());
     if (result != ZIRK_OK && lent)
         EffectParameterData::takeBack(lent);
-    return result;
+    return result == ZIRK_ERR_NOT_SUPPORTED ? ZIRK_OK : result; // no reason to lose the whole event
 }
 
 ZIRK_RESULT UnitEffectInstance::onOwnPropertyChanged(uint32_t index, float value)
