@@ -3,6 +3,7 @@
 #include "file/file.h"
 #include "sound/soundi.h"
 #include "support/happens.h"
+#include "support/log_capture.h"
 #include "support/offline_engine.h"
 #include "support/wav_file.h"
 #include "system/systemi.h"
@@ -257,10 +258,12 @@ TEST(LateStream, OrSampleIsNotReadToTheEndWhenItIsReleased)
     SleepyFile slow(0.25f, 100);
     slow.slowness = 20;
     OfflineEngine engine;
+    const LogCapture errors(ZIRK_DEBUG_LEVEL_ERROR);
     ZIRK_CREATESOUNDEXINFO info = slow.info(false);
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(engine->createSound("", ZIRK_NONBLOCKING | ZIRK_CREATESAMPLE, &info, &sound), ZIRK_OK);
     EXPECT_TRUE(happens([&] { return slow.position > 100'000; }));
     EXPECT_EQ(sound->release(), ZIRK_OK);
     EXPECT_LT(slow.position, slow.bytes.size());
+    EXPECT_EQ(errors.text(), "") << "the file is good";
 }

@@ -99,6 +99,9 @@ TEST_F(SoundTest, IsRefusedWithTheResultThatSaysWhy)
     auto raw = info(100), sized = info(wav.size()), empty = info();
     raw.format = ZIRK_SOUND_FORMAT_PCM16;
     raw.numchannels = 1; // and no frequency
+    auto endless = raw;
+    endless.defaultfrequency = 48000;
+    endless.length = 0;
     const auto cb = [&](int size)
     {
         auto changed = sized;
@@ -124,7 +127,8 @@ TEST_F(SoundTest, IsRefusedWithTheResultThatSaysWhy)
           Case{wav.data(), ZIRK_OPENMEMORY, &large, ZIRK_ERR_BAD_ARGUMENT},
           Case{wav.data(), ZIRK_OPENMEMORY_POINT, &keyed, ZIRK_ERR_POINT_NEEDS_PCM},
           Case{nullptr, ZIRK_OPENUSER, nullptr, ZIRK_ERR_BAD_ARGUMENT},
-          Case{nullptr, ZIRK_OPENUSER, &raw, ZIRK_ERR_BAD_ARGUMENT}})
+          Case{nullptr, ZIRK_OPENUSER, &raw, ZIRK_ERR_BAD_ARGUMENT},
+          Case{nullptr, ZIRK_OPENUSER, &endless, ZIRK_ERR_BAD_ARGUMENT}})
     {
         ZIRK::Sound *sound = reinterpret_cast<ZIRK::Sound *>(this);
         EXPECT_EQ(engine->createSound(c.name, c.mode, c.info, &sound), c.result)
@@ -568,6 +572,11 @@ TEST_F(SoundTest, OpensInTheBackgroundAndTellsTheHost)
             unsigned length = 0;
             EXPECT_EQ(sound->getLength(&length, ZIRK_TIMEUNIT_PCM), exists ? ZIRK_OK : ZIRK_ERR_NOT_YET_READY);
             EXPECT_EQ(length, exists ? 50000u : 0u);
+            char name[64];
+            EXPECT_EQ(sound->getName(name, sizeof name), ZIRK_OK);
+            EXPECT_STREQ(name, std::filesystem::path(path).filename().c_str());
+            EXPECT_EQ(quiet.contains("'/nowhere.wav': File not found."), !exists);
+            EXPECT_EQ(engine->playSound(sound, nullptr, true, nullptr), expected);
             EXPECT_EQ(sound->release(), ZIRK_OK);
         }
     exinfo.asyncthreadindex = 5;

@@ -56,8 +56,8 @@ ZIRK_RESULT CodecAIFF::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     {
         std::replace_if(
             form, std::end(form), [](uint8_t byte) { return byte < 1 || byte > 127; }, '?');
-        CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "'FORM' or 'AIFF' ID check failed [%c%c%c%c] : [%c%c%c%c]\n", form[0],
-                  form[1], form[2], form[3], form[8], form[9], form[10], form[11]);
+        CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "'FORM' or 'AIFF' ID check failed [%c%c%c%c] : [%c%c%c%c]\n", form[0], form[1],
+                  form[2], form[3], form[8], form[9], form[10], form[11]);
         return ZIRK_ERR_FORMAT;
     }
 
@@ -65,7 +65,7 @@ ZIRK_RESULT CodecAIFF::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF, result);
     if (!mDataOffset)
     {
-        CODEC_LOG(ZIRK_DEBUG_LEVEL_ERROR, "couldn't find a data chunk\n");
+        CODEC_LOG(mFile->failureLevel(), "couldn't find a data chunk\n");
         return ZIRK_ERR_FILE_LOAD;
     }
     ZIRK_REQUIRE(mWaveFormat.channels, ZIRK_ERR_BAD_ARGUMENT);

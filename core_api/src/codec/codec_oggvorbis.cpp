@@ -130,7 +130,7 @@ ZIRK_RESULT CodecOggVorbis::openStream()
     mProbe = nullptr;
     if (status >= 0 && !probe.isFloor0() && canDecode())
         return ZIRK_OK;
-    CODEC_LOG(ZIRK_DEBUG_LEVEL_ERROR, "failed to open as ogg, format error.\n");
+    CODEC_LOG(mFile->failureLevel(), "failed to open as ogg, format error.\n");
     if (probe.isFloor0())
         CODEC_LOG(ZIRK_DEBUG_LEVEL_ERROR, "OLD FLOOR0 TYPE OGG FILE.  Please re-encode sound with a newer encoder.\n");
     return ZIRK_ERR_FORMAT;
@@ -157,7 +157,7 @@ ZIRK_RESULT CodecOggVorbis::findLength()
     const ogg_int64_t length = ov_pcm_total(&mVorbis, -1);
     if (length <= 0)
     {
-        CODEC_LOG(ZIRK_DEBUG_LEVEL_ERROR, "failed to open as ogg\n");
+        CODEC_LOG(mFile->failureLevel(), "failed to open as ogg\n");
         return ZIRK_ERR_FORMAT;
     }
     // A file that lies must not make anybody wait for memory that its sound can't fill.

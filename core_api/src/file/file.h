@@ -76,6 +76,8 @@ public:
     ZIRK_RESULT cancel();
     // And all that might follow: the file is about to be closed.
     ZIRK_RESULT giveUp();
+    // How loud to log what the file is to blame for: not at all loud when it only ended because it was given up.
+    ZIRK_DEBUG_FLAGS failureLevel() const { return mGivenUp ? ZIRK_DEBUG_LEVEL_LOG : ZIRK_DEBUG_LEVEL_ERROR; }
     // Since the last read or seek began: an end of file may be none.
     bool isCancelled() const { return mCancelled; }
 

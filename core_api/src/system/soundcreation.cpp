@@ -68,12 +68,28 @@ ZIRK_RESULT SoundCreation::run(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBu
         *sound = mSound;
         return ZIRK_OK;
     }
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "System", "createSoundInternal", "sound open failed with error %d\n", result);
+    logFailure(result);
     if (mFillsObject)
+    {
         mSound->releaseContents();
+        mSound->setName(fileName()); // a host that loads many sounds asks which one it was
+    }
     else if (mSound)
         mSound->destroy();
     return result;
+}
+
+// A host that has released the sound meanwhile need not hear of it.
+void SoundCreation::logFailure(ZIRK_RESULT result) const
+{
+    const bool isWanted = !mFillsObject || !mSound->hasFlag(SOUND_RELEASED);
+    const ZIRK_DEBUG_FLAGS level = isWanted ? ZIRK_DEBUG_LEVEL_ERROR : ZIRK_DEBUG_LEVEL_LOG;
+    ZIRK_LOG(level, "System", "createSoundInternal", "sound open failed with error %d\n", result);
+    if (!fileName())
+        return;
+    char name[256];
+    ZIRK_hideCredentials(name, mNameOrData, sizeof(name));
+    ZIRK_LOG(level, "System", "createSoundInternal", "'%s': %s\n", name, resultMessage(result));
 }
 
 void SoundCreation::logArguments() const
@@ -161,6 +177,11 @@ ZIRK_RESULT SoundCreation::checkMode()
                        "ERROR - Tried to use ZIRK_OPENUSER or ZIRK_OPENRAW without all 3 required parameters set "
                        "correctly - format = %d, numchannels = %d defaultfrequency = %d.\n",
                        mInfo.format, mInfo.numchannels, mInfo.defaultfrequency);
+            return ZIRK_ERR_BAD_ARGUMENT;
+        }
+        if (mMode & ZIRK_OPENUSER && !mInfo.length)
+        {
+            SYSTEM_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ERROR - Tried to use ZIRK_OPENUSER without setting length.\n");
             return ZIRK_ERR_BAD_ARGUMENT;
         }
     }
@@ -281,7 +302,7 @@ ZIRK_RESULT SoundCreation::tryCodec(const ZIRK_CODEC_DESCRIPTION_EX &description
         codec->mFile = nullptr;
         codec->release();
         ZIRK_REQUIRE(result != ZIRK_ERR_FORMAT && result != ZIRK_ERR_FILE_EOF, ZIRK_ERR_FORMAT);
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemI", "createCodec",
+        ZIRK_LOG(mCodec->mFile->failureLevel(), "SystemI", "createCodec",
                  "Fatal error (%d) scanning the codecs.  (ie not ZIRK_ERR_FORMAT or ZIRK_ERR_FILE_EOF)\n", result);
         return result;
     }

@@ -21,6 +21,7 @@ public:
 private:
     // Opening.
     void logArguments() const;
+    void logFailure(ZIRK_RESULT result) const;
     ZIRK_RESULT checkMode();
     ZIRK_RESULT openFile();
     ZIRK_RESULT readTags();
@@ -50,6 +51,8 @@ private:
     ZIRK_RESULT setName();
 
     bool isMemory() const { return mMode & (ZIRK_OPENMEMORY | ZIRK_OPENMEMORY_POINT); }
+    // Without its folder; null when the sound comes from no file.
+    const char *fileName() const;
     bool isIncluded(int index) const;
     ZIRK_RESULT getWaveFormat(int index, ZIRK_CODEC_WAVEFORMAT *format);
 

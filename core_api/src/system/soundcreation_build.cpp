@@ -175,7 +175,7 @@ ZIRK_RESULT SoundCreation::readSample(Sample &sample, uint32_t length, bool comp
     ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF, result);
     if (got != length && (!got || compressed))
     {
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "System", "createSoundInternal",
+        ZIRK_LOG(mCodec->mFile->failureLevel(), "System", "createSoundInternal",
                  "sound open failed - tried to read %d samples and got %d.  result = %d\n", int(length), int(got),
                  result);
         return ZIRK_ERR_FILE_LOAD;
@@ -403,11 +403,13 @@ ZIRK_RESULT SoundCreation::setName()
         ZIRK_strfromlatin1(name, sizeof(name), text);
     if (tag.data)
         mSound->mCodec->mTags->markUpdated(tag); // the host has not seen it yet
-    if (!name[0] && !isMemory() && !(mMode & ZIRK_OPENUSER))
-    {
-        const char *const path = isURL(mNameOrData) ? hostInURL(mNameOrData) : mNameOrData;
-        const char *const slash = std::max(ZIRK_strrchr(path, '/'), ZIRK_strrchr(path, '\\'));
-        return mSound->setName(slash ? slash + 1 : path);
-    }
-    return mSound->setName(name);
+    return mSound->setName(!name[0] && fileName() ? fileName() : name);
+}
+
+const char *SoundCreation::fileName() const
+{
+    ZIRK_REQUIRE(mNameOrData && !isMemory() && !(mMode & ZIRK_OPENUSER), nullptr);
+    const char *const path = isURL(mNameOrData) ? hostInURL(mNameOrData) : mNameOrData;
+    const char *const slash = std::max(ZIRK_strrchr(path, '/'), ZIRK_strrchr(path, '\\'));
+    return slash ? slash + 1 : path;
 }

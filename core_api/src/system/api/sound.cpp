@@ -7,6 +7,7 @@ enum Readiness
 {
     READY,              // nothing is going on, or a stream seeks
     READY_OR_SWITCHING, // or it switches its subsound: for values that the sound keeps
+    READY_OR_FAILED,    // for what still tells the host which sound it was
     SUBSOUND,           // a switch that met the end of an ejected medium may be tried again
     ANY
 };
@@ -20,6 +21,8 @@ static bool isReady(const SoundI &sound, Readiness wanted)
         return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_SETPOSITION;
     case READY_OR_SWITCHING:
         return state == ZIRK_OPENSTATE_SWITCHING || isReady(sound, READY);
+    case READY_OR_FAILED:
+        return state == ZIRK_OPENSTATE_ERROR || isReady(sound, READY);
     case SUBSOUND:
         return state == ZIRK_OPENSTATE_READY ||
                (sound.mAsyncData && sound.mAsyncData->mResult == ZIRK_ERR_MEDIA_EJECTED);
@@ -120,7 +123,8 @@ ZIRK_RESULT Sound::getSubSoundParent(Sound **parentsound)
 ZIRK_RESULT Sound::getNumSubSounds(int *numsubsounds)
 { return callWithoutLock<&SoundI::getNumSubSounds>(this, numsubsounds); }
 
-ZIRK_RESULT Sound::getName(char *name, int namelen) { return callLocked<&SoundI::getName>(this, name, namelen); }
+ZIRK_RESULT Sound::getName(char *name, int namelen)
+{ return callLocked<&SoundI::getName, READY_OR_FAILED>(this, name, namelen); }
 ZIRK_RESULT Sound::getLength(unsigned int *length, ZIRK_TIMEUNIT lengthtype)
 { return callLocked<&SoundI::getLength>(this, length, lengthtype); }
 ZIRK_RESULT Sound::getFormat(ZIRK_SOUND_TYPE *type, ZIRK_SOUND_FORMAT *format, int *channels, int *bits)
