@@ -17,8 +17,8 @@
    ZIRK::ChannelControl::setVolume. A null handle gives ZIRK_ERR_BAD_ARGUMENT. Truth values are an int: 0 is false, and
    results are 0 or 1.
 
-   The library exports every function a second time, with ZIRK5_ in place of ZIRK_, for bindings that look names up and
-   want those of this major version. */
+   The library exports every function a second time, with ZIRK5_ in place of ZIRK_, for bindings that look names up:
+   these stay as they are as long as the interface does. The 5 counts interfaces, not versions. */
 #ifndef ZIRK_H
 #define ZIRK_H
 

@@ -91,11 +91,13 @@ public:
     ZIRK_RESULT setSoftwareChannels(int numsoftwarechannels);
     ZIRK_RESULT getSoftwareChannels(int *numsoftwarechannels);
     /* The mixer's format: 8000 to 192000 Hz, 0 keeps 48000; `numrawspeakers`, up to 32, counts for
-       ZIRK_SPEAKERMODE_RAW alone. */
+       ZIRK_SPEAKERMODE_RAW alone. On a mono mixer both sides of a stereo sound add up, each with 0.71: what is loud on
+       both is clipped unless the host turns it down. */
     ZIRK_RESULT setSoftwareFormat(int samplerate, ZIRK_SPEAKERMODE speakermode, int numrawspeakers);
     ZIRK_RESULT getSoftwareFormat(int *samplerate, ZIRK_SPEAKERMODE *speakermode, int *numrawspeakers);
     /* The mixer's block in frames, a multiple of 4, and how many blocks it may be ahead of the device, at least 2; 512
-       and 4 at first. Fewer and shorter blocks are heard sooner and are more likely to run dry. */
+       and 4 at first. Fewer and shorter blocks are heard sooner and are more likely to run dry. The convolution reverb
+       needs a power of two. */
     ZIRK_RESULT setDSPBufferSize(unsigned int bufferlength, int numbuffers);
     ZIRK_RESULT getDSPBufferSize(unsigned int *bufferlength, int *numbuffers);
     /* How much of its file each new stream holds ready, in ms, samples, PCM bytes or raw bytes. */
@@ -314,7 +316,8 @@ public:
        when there is none. */
     ZIRK_RESULT getTag(const char *name, int index, ZIRK_TAG *tag);
     /* How far a background open is, how full a stream's buffer is in percent, whether it ran dry, and whether its disk
-       is busy. Returns what the open ended with. */
+       is busy. Samples have no percentage: for a bar that shows how much is loaded, count the sounds. Returns what the
+       open ended with. */
     ZIRK_RESULT getOpenState(ZIRK_OPENSTATE *openstate, unsigned int *percentbuffered, bool *starving, bool *diskbusy);
 
     /* Decodes by hand, for sounds opened with ZIRK_OPENONLY: `length` bytes. ZIRK_ERR_FILE_EOF at the end. */
@@ -378,7 +381,9 @@ public:
     /* Ends the channel, or all channels of the group and of those below it: at once, with the next block. For a soft
        end use setFadePointRamp and setDelay. */
     ZIRK_RESULT stop();
-    /* With the next block, without a fade. */
+    /* With the next block, without a fade: loud sounds click. For a soft pause fade out first (setFadePointRamp), and
+       pause some updates later. The clock that delays and fades are timed by is the parent's, and goes on while a
+       channel is paused: plan them anew when it continues. */
     ZIRK_RESULT setPaused(bool paused);
     ZIRK_RESULT getPaused(bool *paused);
     /* 1 is as it is, 0 silent; negative turns the signal over. */
@@ -387,7 +392,8 @@ public:
     /* Whether changes of volume are smoothed, as they are at first. */
     ZIRK_RESULT setVolumeRamp(bool ramp);
     ZIRK_RESULT getVolumeRamp(bool *ramp);
-    /* How loud it is after volumes, fades, distance and occlusion; decides who is heard when channels are short. */
+    /* How loud it is after volumes, distance and occlusion; decides who is heard when channels are short. Fade points
+       don't count: a channel that has faded out keeps its voice until it is stopped. */
     ZIRK_RESULT getAudibility(float *audibility);
     /* The speed: 2 is an octave up, 0 and less stand still. */
     ZIRK_RESULT setPitch(float pitch);
@@ -468,7 +474,8 @@ public:
     /* See Sound::set3DCustomRolloff. */
     ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int numpoints);
     ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *numpoints);
-    /* What is in the way, 0 to 1, of the sound itself and of its way to the reverbs. Multiplies with the geometry's. */
+    /* What is in the way, 0 to 1, of the sound itself and of its way to the reverbs. Multiplies with the geometry's.
+       With ZIRK_INIT_CHANNEL_LOWPASS a channel gets only duller by it, see Geometry. */
     ZIRK_RESULT set3DOcclusion(float directocclusion, float reverbocclusion);
     /* Of a channel what was set, of a group what the geometry takes. */
     ZIRK_RESULT get3DOcclusion(float *directocclusion, float *reverbocclusion);
@@ -690,8 +697,9 @@ public:
     DSPConnection(const DSPConnection &) = delete;
 };
 
-/* Walls between sounds and the first listener. 3D channels and groups behind them get quieter and, in systems with
-   ZIRK_INIT_CHANNEL_LOWPASS, duller, within half a second (geometryMaxFadeTime in ZIRK_ADVANCEDSETTINGS). */
+/* Walls between sounds and the first listener. 3D channels and groups behind them get quieter within half a second
+   (geometryMaxFadeTime in ZIRK_ADVANCEDSETTINGS). In systems with ZIRK_INIT_CHANNEL_LOWPASS channels get duller
+   instead: what is deep, such as an engine's hum, keeps its level. Lower their volume too where a wall should stop it. */
 class ZIRK_EXPORT Geometry
 {
 public:

@@ -466,7 +466,7 @@ typedef struct ZIRK_ADVANCEDSETTINGS
     float distanceFilterCenterFreq;       /* 10 to 22050 Hz */
     int reverb3Dinstance;                 /* 0 to 3: the reverb that Reverb3D zones drive */
     int DSPBufferPoolSize;                /* buffers by which the mixer's pool grows */
-    int resamplerMethod;                  /* 1 none, 2 linear, 3 cubic, 4 spline */
+    int resamplerMethod;                  /* 1 none, 2 linear, 3 cubic, 4 spline; 2 at first, 4 is best */
     unsigned int randomSeed;
     int maxConvolutionThreads; /* 1 to 3 */
     int maxSpatialObjects;     /* -1 to 65535 */

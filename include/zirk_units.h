@@ -11,7 +11,7 @@ enum
     ZIRK_DSP_OSCILLATOR_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_LOWPASS: a low-pass with resonance. */
+/* ZIRK_DSP_TYPE_LOWPASS: a low-pass with resonance. It glides to a new cutoff: the one for a pause menu. */
 enum
 {
     ZIRK_DSP_LOWPASS_CUTOFF_FREQ, /* 10 to 22000 Hz */
@@ -19,7 +19,7 @@ enum
     ZIRK_DSP_LOWPASS_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_ITLOWPASS: the low-pass of IT modules. */
+/* ZIRK_DSP_TYPE_ITLOWPASS: the low-pass of IT modules. It jumps to a new cutoff, and may click when it opens wide. */
 enum
 {
     ZIRK_DSP_ITLOWPASS_CUTOFF_FREQ, /* 1 to 22000 Hz */
@@ -160,14 +160,16 @@ enum
     ZIRK_DSP_SFXREVERB_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_LOWPASS_SIMPLE: a gentle low-pass that costs little. */
+/* ZIRK_DSP_TYPE_LOWPASS_SIMPLE: a gentle low-pass that costs little. It jumps to a new cutoff, and may click when it
+   opens wide. */
 enum
 {
     ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ, /* 10 to 22000 Hz */
     ZIRK_DSP_LOWPASS_SIMPLE_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_DELAY: a delay for each channel. */
+/* ZIRK_DSP_TYPE_DELAY: a delay for each channel. Set the longest first: it is 10 ms at the beginning, and longer delays
+   are taken but last no longer than it. */
 enum
 {
     ZIRK_DSP_DELAY_DELAY_CH0,      /* 0 to 10000 ms; the other 15 channels follow */
@@ -280,7 +282,9 @@ enum
     ZIRK_DSP_LOUDNESS_METER_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_CONVOLUTIONREVERB: a room as it was recorded. */
+/* ZIRK_DSP_TYPE_CONVOLUTIONREVERB: a room as it was recorded. It needs a mixer whose block length is a power of two, as
+   the usual 512 is (System::setDSPBufferSize): others get ZIRK_ERR_NOT_SUPPORTED for an impulse response. Until the dry
+   level is raised, only the room is heard. */
 enum
 {
     ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, /* 16-bit values: the channel count, then the samples; null for none */
