@@ -439,7 +439,7 @@ public:
     ZIRK_RESULT getDelay(uint64_t *dspclock_start, uint64_t *dspclock_end, bool *stopchannels = nullptr);
     /* Between fade points the volume moves in a straight line; they multiply with setVolume. */
     ZIRK_RESULT addFadePoint(uint64_t dspclock, float volume);
-    /* Reaches a volume at that clock in 64 samples, from wherever it is. */
+    /* Reaches a volume at that clock in 64 samples, from wherever it is: for a soft change now, add 64 to the clock. */
     ZIRK_RESULT setFadePointRamp(uint64_t dspclock, float volume);
     ZIRK_RESULT removeFadePoints(uint64_t dspclock_start, uint64_t dspclock_end);
     /* `numpoints` comes in as the room in the arrays. With null arrays it receives how many there are. */
@@ -448,8 +448,9 @@ public:
     /* --- The chain of units that the sound passes, from the highest index to 0 --- */
 
     /* `index` may be ZIRK_CHANNELCONTROL_DSP_HEAD, _FADER or _TAIL. The unit leaves the chain that it was in. It is not
-       released with the channel. The first unit of a group's chain, at the TAIL, always works in the mixer's speaker
-       mode; that of a channel follows the sound. */
+       released with the channel. It is heard at once: to let it come and go softly while something plays, add it
+       bypassed (DSP::setBypass), and bypass it some updates before it is removed. The first unit of a group's chain, at
+       the TAIL, always works in the mixer's speaker mode; that of a channel follows the sound. */
     ZIRK_RESULT addDSP(int index, DSP *dsp);
     /* Null removes all that the host has put there. What it has connected by DSP::addInput stays with the unit. */
     ZIRK_RESULT removeDSP(DSP *dsp);

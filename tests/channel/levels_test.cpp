@@ -246,4 +246,29 @@ TEST(LowPass, SetsInAndOpensWithoutAClickAndForgetsTheLastSound)
     EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
     EXPECT_LT(peak(engine.renderBlocks(3).left()), 1e-6f);
 }
+
+TEST(Sends, AndTheirReverbComeAndGoWithoutAClick)
+{
+    OfflineEngine engine;
+    const ZIRK_REVERB_PROPERTIES hall = {1500, 7, 11, 5000, 83, 100, 100, 250, 0, 14500, 96, -8};
+    ZIRK::Channel *channel = engine.play(engine.sound(mono(sine(100, 48000, 200 * kBlock, 0.5f))));
+    EXPECT_EQ(engine->setReverbProperties(0, &hall), ZIRK_OK);
+    Samples out = engine.renderBlocks(20).left();
+    const auto render = [&]
+    {
+        const Samples more = engine.renderBlocks(20).left();
+        out.insert(out.end(), more.begin(), more.end());
+    };
+    for (const float wet : {0.0f, 1.0f, 0.0f, 1.0f})
+    {
+        EXPECT_EQ(channel->setReverbProperties(0, wet), ZIRK_OK);
+        render();
+    }
+    EXPECT_EQ(engine->setReverbProperties(0, nullptr), ZIRK_OK);
+    render();
+    float bend = 0; // 0.00006 for the tone alone
+    for (size_t i = 2; i < out.size(); ++i)
+        bend = std::max(bend, std::abs(out[i] - 2 * out[i - 1] + out[i - 2]));
+    EXPECT_LT(bend, 0.01f);
+}
 } // namespace

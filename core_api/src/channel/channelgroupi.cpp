@@ -154,8 +154,6 @@ ZIRK_RESULT ChannelGroupI::dissolve(bool recursive)
             ZIRK_TRY(channel->setChannelGroup(nullptr));
         while (ChannelGroupI *child = mGroups.first())
             ZIRK_TRY(master->addGroup(child, true, nullptr));
-        for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
-            ZIRK_TRY(setReverbProperties(i, 0));
     }
     if (mPort)
         ZIRK_TRY(mSystem->detachChannelGroupFromPort(this));
@@ -470,12 +468,10 @@ ZIRK_RESULT ChannelGroupI::updateReverbConnection(int instance)
         send = nullptr; // it went with the reverb
         return ZIRK_OK;
     }
-    if (mReverbWet[instance] == 0)
-    {
-        DSPConnectionI *old = std::exchange(send, nullptr);
-        return old ? reverb->disconnectFrom(mFader, old) : ZIRK_OK;
-    }
-    if (!gLiveObjects<DSPConnectionI>.contains(send)) // a host may have cut it
+    const bool isConnected = gLiveObjects<DSPConnectionI>.contains(send); // a host may have cut it
+    if (mReverbWet[instance] == 0 && !isConnected)
+        return ZIRK_OK;
+    if (!isConnected) // it stays, so that a level that comes and goes does so softly
         ZIRK_TRY(reverb->addInput(mFader, &send, ZIRK_DSPCONNECTION_TYPE_SEND));
     return updateReverbLevel(instance);
 }

@@ -396,9 +396,12 @@ ZIRK_RESULT ChannelSoftware::disconnectSend(int instance)
 ZIRK_RESULT ChannelSoftware::setReverbWet(int instance, float wet)
 {
     DSPI *reverb = mSystem->mReverb[instance];
-    if (!reverb || wet == 0 || has(kVoiceInternal | kVoiceStopped))
+    if (!reverb || has(kVoiceInternal | kVoiceStopped))
         return disconnectSend(instance);
-    if (!gLiveObjects<DSPConnectionI>.contains(mSend[instance])) // a host may have cut it
+    const bool isConnected = gLiveObjects<DSPConnectionI>.contains(mSend[instance]); // a host may have cut it
+    if (wet == 0 && !isConnected)
+        return ZIRK_OK;
+    if (!isConnected)
         ZIRK_TRY(reverb->addInput(mChannel->mFader, &mSend[instance], ZIRK_DSPCONNECTION_TYPE_SEND));
     return setSendLevel(instance);
 }

@@ -167,6 +167,7 @@ public:
     ZIRK_RESULT setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties, bool force);
     ZIRK_RESULT updateReverbConnections(int instance);
     ZIRK_RESULT releaseReverb(int instance);
+    ZIRK_RESULT freeFadedReverb(int instance);
     ZIRK_RESULT releaseWorld();
 
     // --- Speakers: systemi_speaker.cpp
@@ -331,6 +332,11 @@ private:
 
     float mMaxWorldSize = 1000;
     bool mBlendsReverbs = false; // from the first zone until the host's own reverb is back
+    struct FadingReverb
+    {
+        DSPI *unit = nullptr;
+        uint64_t since = 0; // block
+    } mFadingReverb[ZIRK_REVERB_MAXINSTANCES]; // that were switched off just now
 
     Pan mLayouts[ZIRK_SPEAKERMODE_MAX]; // by mode
     IntrusiveList<FFT> mFFTList;        // CRIT_FFT; one for each length

@@ -10,7 +10,8 @@
 #include <cmath>
 
 constexpr float kLeastWeight = 0.001f; // of a zone that counts
-constexpr int kReverbDryLevel = 12;    // the parameter behind those of ZIRK_REVERB_PROPERTIES
+constexpr uint64_t kFadeOutBlocks = 2;
+constexpr int kReverbDryLevel = 12; // the parameter behind those of ZIRK_REVERB_PROPERTIES
 
 ZIRK_RESULT SystemI::setReverbProperties(int instance, const ZIRK_REVERB_PROPERTIES *prop)
 {
@@ -72,13 +73,21 @@ ZIRK_RESULT SystemI::createReverb(int instance)
     return unit->setActive(true);
 }
 
+// Its tail may be loud: it fades out before it goes.
 ZIRK_RESULT SystemI::releaseReverb(int instance)
 {
-    DSPI *const unit = mReverb[instance];
-    if (!unit)
-        return ZIRK_OK;
-    mReverb[instance] = nullptr;
+    ZIRK_REQUIRE(mReverb[instance], ZIRK_OK);
+    ZIRK_TRY(freeFadedReverb(instance)); // the one before
+    FadingReverb &fading = mFadingReverb[instance];
+    fading = {std::exchange(mReverb[instance], nullptr), mMixerClock};
     ZIRK_TRY(updateReverbConnections(instance));
+    return fading.unit->setWetDryMix(1, 0, 0);
+}
+
+ZIRK_RESULT SystemI::freeFadedReverb(int instance)
+{
+    DSPI *const unit = std::exchange(mFadingReverb[instance].unit, nullptr);
+    ZIRK_REQUIRE(unit, ZIRK_OK);
     ZIRK_TRY(unit->disconnectFrom(nullptr));
     return unit->release();
 }
@@ -109,6 +118,9 @@ ZIRK_RESULT SystemI::createReverb3D(ReverbI **reverb)
 // Inside the zones they dominate; what they leave comes from the host's own setting, as all does after the last zone.
 ZIRK_RESULT SystemI::update3DReverbs()
 {
+    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
+        if (mFadingReverb[i].unit && mMixerClock - mFadingReverb[i].since >= kFadeOutBlocks)
+            ZIRK_TRY(freeFadedReverb(i));
     if (!mBlendsReverbs || !mInitialized)
         return ZIRK_OK;
     const int instance = mAdvancedSettings.reverb3Dinstance;
@@ -201,7 +213,10 @@ ZIRK_RESULT SystemI::releaseWorld()
     }
     mBlendsReverbs = false;
     for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
+    {
         ZIRK_TRY(releaseReverb(i));
+        ZIRK_TRY(freeFadedReverb(i));
+    }
     if (mGeometryMgr)
         ZIRK_TRY(mGeometryMgr->release());
     mGeometryMgr = nullptr;
