@@ -1,3 +1,4 @@
+#include "linux/os_rtkit.h"
 #include "runtime/os.h"
 #include "support/happens.h"
 #include "support/log_capture.h"
@@ -8,7 +9,10 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <sched.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <thread>
+#include <unistd.h>
 
 static std::string tempFile(const char *name)
 {
@@ -118,6 +122,86 @@ TEST(CriticalSection, LendsItsOwnerThePriorityOfWhoWaits)
     mixer.join();
     EXPECT_EQ(priority(), own);
     ZIRK_OS_CriticalSection_Free(crit, false);
+}
+
+namespace
+{
+// A message bus with the service that gives priorities. It says something of its own before each answer.
+class FakeBus
+{
+public:
+    explicit FakeBus(char answer) : mAnswer(answer)
+    {
+        sockaddr_un address = {.sun_family = AF_UNIX};
+        mPath.copy(address.sun_path, sizeof address.sun_path - 1);
+        EXPECT_EQ(bind(mSocket, reinterpret_cast<sockaddr *>(&address), sizeof address), 0);
+        EXPECT_EQ(listen(mSocket, 1), 0);
+        setenv("DBUS_SYSTEM_BUS_ADDRESS", ("unix:path=" + mPath + ",guid=1").c_str(), 1);
+        mThread = std::thread([this] { serve(); });
+    }
+    ~FakeBus()
+    {
+        mThread.join();
+        close(mSocket);
+        unsetenv("DBUS_SYSTEM_BUS_ADDRESS");
+        std::filesystem::remove(mPath);
+    }
+
+    std::string asked; // the last message
+
+private:
+    std::string read(int peer, size_t size)
+    {
+        std::string bytes(size, 0);
+        return recv(peer, bytes.data(), size, MSG_WAITALL) == ssize_t(size) ? bytes : "";
+    }
+    void serve()
+    {
+        const int peer = accept(mSocket, nullptr, nullptr);
+        std::string line;
+        while (!line.ends_with("\r\n"))
+            line += read(peer, 1);
+        EXPECT_TRUE(line.starts_with(std::string(1, 0) + "AUTH EXTERNAL 3")) << line; // the code of a digit
+        send(peer, "OK 1\r\n", 6, 0);
+        EXPECT_EQ(read(peer, 7), "BEGIN\r\n");
+        for (int i = 0; i < 2; ++i)
+        {
+            asked = read(peer, 16);
+            uint32_t body, fields;
+            memcpy(&body, &asked[4], 4);
+            memcpy(&fields, &asked[12], 4);
+            asked += read(peer, (fields + 7) / 8 * 8 + body);
+            const char signal[] = "l\4\0\1\3\0\0\0\1\0\0\0\2\0\0\0"
+                                  "fields..abc";
+            send(peer, signal, 16 + 8 + 3, 0);
+            const char answer[] = {'l', i ? mAnswer : '\2', 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0};
+            send(peer, answer, sizeof answer, 0);
+        }
+        close(peer);
+    }
+
+    const char mAnswer; // 2 grants, 3 refuses
+    const std::string mPath = tempFile("zirk_bus") + std::to_string(getpid());
+    const int mSocket = socket(AF_UNIX, SOCK_STREAM, 0);
+    std::thread mThread;
+};
+} // namespace
+
+TEST(ThreadPriority, IsAskedOfTheDesktopsService)
+{
+    for (const bool granted : {true, false})
+    {
+        FakeBus bus(granted ? 2 : 3);
+        EXPECT_EQ(askForNice(4711, -15), granted);
+        const uint64_t thread = 4711;
+        const int32_t nice = -15;
+        EXPECT_NE(bus.asked.find("MakeThreadHighPriority"), std::string::npos);
+        EXPECT_EQ(memcmp(&bus.asked[bus.asked.size() - 12], &thread, 8), 0);
+        EXPECT_EQ(memcmp(&bus.asked[bus.asked.size() - 4], &nice, 4), 0);
+    }
+    setenv("DBUS_SYSTEM_BUS_ADDRESS", "unix:path=/nowhere", 1);
+    EXPECT_FALSE(askForNice(4711, -15));
+    unsetenv("DBUS_SYSTEM_BUS_ADDRESS");
 }
 
 TEST(Semaphore, LetsOneWaitPassForEachSignal)

@@ -1,4 +1,5 @@
 // Threads of the operating system: a new one gives itself its name, priority and processors before its entry runs.
+#include "linux/os_rtkit.h"
 #include "linux/os_threadid.h"
 #include "runtime/debug.h"
 #include "runtime/os.h"
@@ -100,6 +101,8 @@ static bool setPriority(ZIRK_THREAD_PRIORITY priority)
         return true;
     if (errno != EACCES && errno != EPERM)
         return false;
+    if (nice == -15 && askForNice(gettid(), nice))
+        return true;
     rlimit limit = {};
     getrlimit(RLIMIT_NICE, &limit);
     const int best = 20 - int(std::min<rlim_t>(limit.rlim_cur, 40));

@@ -1,0 +1,192 @@
+// Speaks just enough of the message bus's protocol for one call, so that the engine needs no library for it:
+//
+//     "\0AUTH EXTERNAL <user id in hex>", "OK ...", "BEGIN", then messages. Each is a head, its fields padded to 8
+//     bytes, and a body:
+//     'l', type 8, flags 8, version 8, body length 32, serial 32, length of the fields 32,
+//     fields: code 8, signature of the value, value; each begins at a multiple of 8
+//
+// The service also gives real-time scheduling, but only to processes that let the kernel kill them when a thread runs
+// on for 200 ms. No busy moment of a mixer is worth that.
+#include "linux/os_rtkit.h"
+
+#include "runtime/strings.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <cstdlib>
+#include <cstring>
+#include <string_view>
+#include <sys/socket.h>
+#include <sys/time.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+constexpr int kPatienceMs = 250; // for each step
+constexpr uint32_t kHeadSize = 16;
+
+namespace
+{
+enum Type : uint8_t
+{
+    CALL = 1,
+    ANSWER,
+    FAILURE
+};
+
+class Message
+{
+public:
+    // A call of `member`, whose arguments have these types.
+    Message(uint32_t serial, std::string_view service, std::string_view path, std::string_view member,
+            std::string_view types)
+    {
+        for (const char byte : {'l', char(CALL), '\0', '\1'})
+            add(byte);
+        add(uint32_t(0)); // both lengths are known later
+        add(serial);
+        add(uint32_t(0));
+        addField(1, 'o', path);
+        addField(2, 's', service);
+        addField(3, 's', member);
+        addField(6, 's', service);
+        if (!types.empty())
+        {
+            align(8);
+            for (const char byte : {'\10', '\1', 'g', '\0', char(types.size())})
+                add(byte);
+            addText(types);
+        }
+        put(kHeadSize - 4, mSize - kHeadSize);
+        align(8);
+        mBody = mSize;
+    }
+    // Numbers stand at multiples of their size.
+    template <class T> void add(T value)
+    {
+        align(sizeof value);
+        std::memcpy(mBytes + mSize, &value, sizeof value);
+        mSize += sizeof value;
+        if (mBody)
+            put(4, mSize - mBody);
+    }
+    std::string_view bytes() const { return {mBytes, mSize}; }
+
+private:
+    void align(uint32_t size)
+    {
+        while (mSize % size)
+            mBytes[mSize++] = 0;
+    }
+    void put(uint32_t place, uint32_t value) { std::memcpy(mBytes + place, &value, sizeof value); }
+    void addText(std::string_view text)
+    {
+        std::memcpy(mBytes + mSize, text.data(), text.size());
+        mSize += uint32_t(text.size());
+        mBytes[mSize++] = 0;
+    }
+    void addField(char code, char type, std::string_view text)
+    {
+        align(8);
+        for (const char byte : {code, '\1', type, '\0'})
+            add(byte);
+        add(uint32_t(text.size()));
+        addText(text);
+    }
+
+    char mBytes[512];
+    uint32_t mSize = 0;
+    uint32_t mBody = 0; // where it begins
+};
+
+class Bus
+{
+public:
+    ~Bus()
+    {
+        if (mSocket >= 0)
+            close(mSocket);
+    }
+    bool connect()
+    {
+        sockaddr_un address = {.sun_family = AF_UNIX};
+        const char *const given = std::getenv("DBUS_SYSTEM_BUS_ADDRESS");
+        constexpr std::string_view kPath = "unix:path=";
+        const std::string_view all = given ? given : "unix:path=/run/dbus/system_bus_socket";
+        if (!all.starts_with(kPath))
+            return false;
+        const std::string_view path = all.substr(kPath.size(), all.find_first_of(",;") - kPath.size());
+        if (path.size() >= sizeof address.sun_path)
+            return false;
+        path.copy(address.sun_path, path.size());
+
+        mSocket = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        const timeval patience = {.tv_sec = 0, .tv_usec = kPatienceMs * 1000};
+        for (const int way : {SO_RCVTIMEO, SO_SNDTIMEO})
+            if (setsockopt(mSocket, SOL_SOCKET, way, &patience, sizeof patience) != 0)
+                return false;
+        return ::connect(mSocket, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0 && logIn();
+    }
+    bool send(std::string_view bytes) const
+    {
+        return ::send(mSocket, bytes.data(), bytes.size(), MSG_NOSIGNAL) == ssize_t(bytes.size());
+    }
+    // Passes over signals to the next answer.
+    bool isAnswered() const
+    {
+        for (;;)
+        {
+            struct
+            {
+                uint8_t order, type, flags, version;
+                uint32_t body, serial, fields;
+            } head;
+            static_assert(sizeof head == kHeadSize);
+            if (!receive(reinterpret_cast<char *>(&head), sizeof head) || head.order != 'l')
+                return false;
+            for (uint64_t left = (uint64_t(head.fields) + 7) / 8 * 8 + head.body; left;)
+            {
+                char passed[256];
+                const size_t part = std::min<uint64_t>(left, sizeof passed);
+                if (!receive(passed, part))
+                    return false;
+                left -= part;
+            }
+            if (head.type == ANSWER || head.type == FAILURE)
+                return head.type == ANSWER;
+        }
+    }
+
+private:
+    bool receive(char *bytes, size_t size) const { return recv(mSocket, bytes, size, MSG_WAITALL) == ssize_t(size); }
+    bool logIn() const
+    {
+        char user[16], line[64];
+        const int digits = ZIRK_snprintf(user, sizeof user, "%u", unsigned(getuid()));
+        int length = ZIRK_snprintf(line + 1, sizeof line - 1, "AUTH EXTERNAL ") + 1;
+        line[0] = 0;
+        for (int i = 0; i < digits; ++i)
+            length += ZIRK_snprintf(line + length, int(sizeof line) - length, "%x", unsigned(user[i]));
+        if (!send({line, size_t(length)}) || !send("\r\n"))
+            return false;
+        char answer[2];
+        if (!receive(answer, sizeof answer) || std::string_view(answer, 2) != "OK")
+            return false;
+        for (char byte = 0; byte != '\n';)
+            if (!receive(&byte, 1))
+                return false;
+        return send("BEGIN\r\n");
+    }
+
+    int mSocket = -1;
+};
+} // namespace
+
+bool askForNice(pid_t thread, int nice)
+{
+    Message hello(1, "org.freedesktop.DBus", "/org/freedesktop/DBus", "Hello", "");
+    Message ask(2, "org.freedesktop.RealtimeKit1", "/org/freedesktop/RealtimeKit1", "MakeThreadHighPriority", "ti");
+    ask.add(uint64_t(thread));
+    ask.add(int32_t(nice));
+    Bus bus;
+    return bus.connect() && bus.send(hello.bytes()) && bus.isAnswered() && bus.send(ask.bytes()) && bus.isAnswered();
+}
