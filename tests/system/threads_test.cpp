@@ -1,4 +1,5 @@
 // Many threads of one host at work on one engine, while another updates it and the mixer has a thread of its own.
+#include "support/happens.h"
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 #include "support/stress.h"
@@ -9,6 +10,8 @@
 
 #include <atomic>
 #include <chrono>
+#include <filesystem>
+#include <fstream>
 #include <random>
 #include <thread>
 
@@ -77,6 +80,50 @@ void work(ZIRK::System *system, unsigned int seed, const std::atomic<bool> &end)
         EXPECT_EQ(group->release(), ZIRK_OK);
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
+}
+
+// How often the stream thread has gone to sleep.
+int sleepsOfStreamThread()
+{
+    for (const auto &task : std::filesystem::directory_iterator("/proc/self/task"))
+    {
+        std::ifstream status(task.path() / "status");
+        bool isIt = false;
+        for (std::string line; std::getline(status, line);)
+        {
+            isIt |= line.starts_with("Name:") && line.find("ZIRK stream") != line.npos;
+            if (isIt && line.starts_with("voluntary_ctxt_switches:"))
+                return std::stoi(line.substr(line.find(':') + 1));
+        }
+    }
+    return -1;
+}
+
+TEST(Threads, TheStreamThreadSleepsWhileThereAreNoStreams)
+{
+    OfflineEngine engine({.flags = ZIRK_INIT_NORMAL});
+    const auto comesToRest = []
+    {
+        int before = 0, now = -1;
+        for (int i = 0; i < 100 && now != before; ++i)
+        {
+            before = sleepsOfStreamThread();
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            now = sleepsOfStreamThread();
+        }
+        return now > 0 && now == before;
+    };
+    EXPECT_TRUE(comesToRest());
+    const int before = sleepsOfStreamThread();
+    const std::string file = makeWav(mono(silence(100000)), 48000);
+    ZIRK_CREATESOUNDEXINFO info = {};
+    info.cbsize = sizeof info;
+    info.length = unsigned(file.size());
+    ZIRK::Sound *stream = nullptr;
+    ASSERT_EQ(engine->createStream(file.data(), ZIRK_OPENMEMORY, &info, &stream), ZIRK_OK);
+    EXPECT_TRUE(happens([&] { return sleepsOfStreamThread() > before + 5; }));
+    EXPECT_EQ(stream->release(), ZIRK_OK);
+    EXPECT_TRUE(comesToRest());
 }
 
 TEST(Threads, AStreamThatCannotOpenLeavesThePlayingOnesAlone)

@@ -230,6 +230,7 @@ ZIRK_RESULT SoundCreation::buildStream()
         // From here on the stream thread finds it, with its subsounds.
         SystemCrit list{mSystem, CRIT_STREAM_LIST};
         ZIRK_TRY(mSystem->mStreamSoundList.pushBack(stream));
+        mSystem->wakeStreamThread();
     }
     ZIRK_TRY(startStream(*stream));
     return mMode & ZIRK_OPENUSER || mSystem->mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE ? mCodec->mFile->allocateBuffer()

@@ -265,6 +265,10 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
         ZIRK_OS_Time_Sleep(1);
     flushDSPQueueCmd(true);
     updateInternal(false);
+    {
+        SystemCrit list(this, CRIT_STREAM_LIST);
+        wakeStreamThread();
+    }
     mStreamThread.closeThread();
     if (mOutput)
         mOutput->stop();

@@ -254,6 +254,7 @@ private:
     void updateMetering();
     void updatePendingParameters();
     static ZIRK_RESULT streamThread(void *system);
+    ZIRK_RESULT measureStreams();
     void markFinishedStreams();
 
     ZIRK_RESULT applySoundGroupLimit(SoundGroupI *group, int *index, bool *startMuted);

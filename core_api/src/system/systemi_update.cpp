@@ -50,7 +50,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     ZIRK_TRY(finishRecordings(updateDevices));
 
     if (mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE)
-        streamThread(this);
+        measureStreams();
     else if (mMixesInUpdate)
         updateStreams(); // an output that mixes here may be far ahead of the stream thread
     updateMetering();
@@ -243,9 +243,17 @@ void SystemI::updatePendingParameters()
 ZIRK_RESULT SystemI::streamThread(void *system)
 {
     SystemI *const self = static_cast<SystemI *>(system);
-    self->mStreamMeter.stampIn();
-    self->updateStreams();
-    return self->mStreamMeter.stampOut(kMeterSmoothing);
+    if (!self->mHasStreams)
+        self->mStreamMeter.rest();
+    self->mHasStreams.wait(false);
+    return self->measureStreams();
+}
+
+ZIRK_RESULT SystemI::measureStreams()
+{
+    mStreamMeter.stampIn();
+    updateStreams();
+    return mStreamMeter.stampOut(kMeterSmoothing);
 }
 
 ZIRK_RESULT SystemI::updateStreams()
@@ -270,6 +278,7 @@ ZIRK_RESULT SystemI::updateStreams()
         list.enter();
     }
     markFinishedStreams();
+    mHasStreams = mStreamVoiceList.first() || mStreamSoundList.first() || mCloses;
     return ZIRK_OK;
 }
 
