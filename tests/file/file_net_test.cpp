@@ -197,6 +197,27 @@ TEST(FileNet, AsksForTheRestWhenItSeeks)
     EXPECT_NE(server.request(1).find("-\r\n"), std::string::npos) << "an open end: the size may not be known";
 }
 
+// For what is read whole the server need not know ranges.
+TEST(FileNet, AsksOnceForWhatItKeeps)
+{
+    const std::string bytes = noise(50'000);
+    HttpServer server(respond(kOk, "Content-Length: 50000\r\n", bytes));
+    FileNet file;
+    file.keepAll();
+    file.init(nullptr, 0, 2048);
+    ASSERT_EQ(file.open(server.url("/song").c_str(), 0, 0, nullptr), ZIRK_OK);
+    for (const uint32_t at : {0u, 49'000u, 100u, 20'000u, 45'000u})
+    {
+        std::string part(9000, 0);
+        uint32_t got = 0;
+        ASSERT_EQ(file.seek(at, SEEK_FROM_START), ZIRK_OK);
+        EXPECT_EQ(file.read(part.data(), 1, 9000, &got), at + 9000 > 50'000 ? ZIRK_ERR_FILE_EOF : ZIRK_OK);
+        EXPECT_TRUE(part.substr(0, got) == bytes.substr(at, 9000)) << at;
+    }
+    EXPECT_EQ(server.numRequests(), 1);
+    file.close();
+}
+
 // It would play the wrong place.
 TEST(FileNet, RefusesAWholeFileInPlaceOfItsRest)
 {

@@ -10,6 +10,7 @@ constexpr int kMostHeaders = 256;
 constexpr int kMostRedirects = 16;
 constexpr uint32_t kMostAtOnce = 4096;
 constexpr uint32_t kLongestTitles = 255 * 16;
+constexpr uint32_t kMostKept = INT32_MAX - kMostAtOnce;
 
 FileNet::FileNet() : File(FILE_KIND_NET)
 {
@@ -43,7 +44,9 @@ ZIRK_RESULT FileNet::reallyOpen(const char *name, uint32_t *size)
         reallyClose();
         return result;
     }
-    if (head.acceptsRanges)
+    mHasRanges = head.acceptsRanges;
+    mKeepsAll &= head.length <= kMostKept; // which leaves out what has no end
+    if (mHasRanges || mKeepsAll)
         set(SEEKABLE);
     mTags = std::move(head.tags);
     *size = mSize = head.length;
@@ -208,6 +211,32 @@ ZIRK_RESULT FileNet::readHead(HttpHead &head)
 
 ZIRK_RESULT FileNet::reallyRead(void *buffer, uint32_t size, uint32_t *read)
 {
+    return mKeepsAll ? readKept(buffer, size, read) : readNew(buffer, size, read);
+}
+
+// All that lies before it comes first.
+ZIRK_RESULT FileNet::readKept(void *buffer, uint32_t size, uint32_t *read)
+{
+    const uint64_t wanted = std::min<uint64_t>(uint64_t(mPlace) + size, mSize);
+    ZIRK_RESULT result = ZIRK_OK;
+    while (result == ZIRK_OK && uint64_t(mKept.count()) < wanted)
+    {
+        const int known = mKept.count();
+        uint32_t got = 0;
+        ZIRK_TRY(mKept.ensureCapacity(known + int(kMostAtOnce)));
+        ZIRK_TRY(mKept.resize(known + int(kMostAtOnce)));
+        result = readNew(&mKept[known], kMostAtOnce, &got);
+        ZIRK_TRY(mKept.resize(known + int(got)));
+    }
+    const uint32_t known = uint32_t(mKept.count());
+    *read = std::min(size, known - std::min(mPlace, known));
+    std::copy_n(mKept.data() + mPlace, *read, static_cast<uint8_t *>(buffer));
+    mPlace += *read;
+    return *read ? ZIRK_OK : result == ZIRK_OK ? ZIRK_ERR_FILE_EOF : result;
+}
+
+ZIRK_RESULT FileNet::readNew(void *buffer, uint32_t size, uint32_t *read)
+{
     ZIRK_RESULT result = ZIRK_ERR_FILE_EOF;
     const uint64_t end = mSize == kUnknownLength ? UINT64_MAX : mSize; // a station may play for days
     if (mPosition < end && !mStopped)
@@ -226,7 +255,7 @@ ZIRK_RESULT FileNet::reallyRead(void *buffer, uint32_t size, uint32_t *read)
 ZIRK_RESULT FileNet::readOn(void *buffer, uint32_t size, uint32_t *read)
 {
     ZIRK_RESULT result = ZIRK_ERR_FILE_EOF;
-    if (has(SEEKABLE))
+    if (mHasRanges)
     {
         HttpHead head;
         result = openAsHTTP(uint32_t(mPosition), head);
@@ -311,6 +340,8 @@ ZIRK_RESULT FileNet::reallySeek(uint32_t position)
 {
     mStopped = false;
     ZIRK_REQUIRE(!mGivenUp, ZIRK_ERR_FILE_EOF);
+    mPlace = position;
+    ZIRK_REQUIRE(!mKeepsAll, ZIRK_OK);
     HttpHead head; // the same as before, with the same tags
     return openAsHTTP(position, head);
 }

@@ -4,6 +4,7 @@
 // Nothing here waits longer than the network time-out for a silent peer, and any wait can be cancelled. There is no
 // encryption: "https" addresses are fetched in the open too, and never get a password.
 #pragma once
+#include "container/array.h"
 #include "file/file.h"
 #include "file/http.h"
 #include "file/net.h"
@@ -15,6 +16,9 @@ public:
     FileNet();
     ~FileNet() override { close(); }
 
+    // Before open, for a sound that is read whole: what has come stays. Nothing is asked for twice, and seeks need no
+    // help from the server.
+    void keepAll() { mKeepsAll = true; }
     ZIRK_RESULT getMetadata(Metadata **tags) override;
 
 protected:
@@ -28,6 +32,8 @@ private:
     ZIRK_RESULT openAsHTTP(uint32_t startOffset, HttpHead &head);
     ZIRK_RESULT sendRequest(uint32_t startOffset, const char *userAgent);
     ZIRK_RESULT readHead(HttpHead &head);
+    ZIRK_RESULT readKept(void *buffer, uint32_t size, uint32_t *read);
+    ZIRK_RESULT readNew(void *buffer, uint32_t size, uint32_t *read);
     ZIRK_RESULT readOn(void *buffer, uint32_t size, uint32_t *read);
     ZIRK_RESULT readAudio(void *buffer, uint32_t size, uint32_t *read);
     ZIRK_RESULT readBody(void *buffer, uint32_t size, uint32_t *read);
@@ -44,5 +50,9 @@ private:
     uint32_t mUntilTitles = 0;
     bool mChunked = false;
     uint64_t mChunkLeft = 0;
+    bool mHasRanges = false;
+    bool mKeepsAll = false;
+    DynamicArray<uint8_t> mKept;
+    uint32_t mPlace = 0;   // of the reader, in that
     Owned<Metadata> mTags; // that the codec has not taken yet; CRIT_NET_METADATA
 };

@@ -2,6 +2,7 @@
 #include "codec/codec_tag.h"
 #include "codec/decoders.h"
 #include "core/systemcore.h"
+#include "file/file_net.h"
 #include "file/file_null.h"
 #include "runtime/strings.h"
 #include "system/pluginfactory.h"
@@ -213,6 +214,8 @@ ZIRK_RESULT SoundCreation::openFile()
         ZIRK_TRY(isMemory() ? mSystem->createMemoryFile(&file)
                             : mSystem->createDiskFile(mNameOrData, mHasInfo ? &mInfo : nullptr, &file, &network));
         mFile.reset(file);
+        if (network && !(mMode & ZIRK_CREATESTREAM))
+            static_cast<FileNet *>(file)->keepAll();
     }
     mFile->setFileCategory(mMode & ZIRK_CREATESTREAM ? FILE_CATEGORY_STREAM : FILE_CATEGORY_SAMPLE);
     if (mFillsObject)
