@@ -29,6 +29,28 @@ TEST(MPEGLength, IsThatOfTheDataWhateverTheFirstFrameSuggests)
     }
 }
 
+// The stream learns of the loop when its length is a guess already: half of it, or twice as much.
+TEST(MPEGLength, IsWhereALoopReturnsThatIsTurnedOnLate)
+{
+    const std::string large = lame("-t --cbr -b 320", 2, 90'000),
+                      small = lame("-t --cbr -b 64 --resample 44.1", 2, 90'000);
+    for (const std::string &mpeg : {large + small, small + large})
+    {
+        const std::vector<float> decoded = decodeIndependently(mpeg);
+        const std::string path = testing::TempDir() + "loop.mp3";
+        std::ofstream(path, std::ios::binary) << mpeg;
+        OfflineEngine engine({.rate = 44100});
+        ZIRK::Sound *sound = nullptr;
+        ASSERT_EQ(engine->createSound(path.c_str(), ZIRK_CREATESTREAM, nullptr, &sound), ZIRK_OK);
+        ASSERT_EQ(sound->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK);
+        engine.play(sound);
+        const Samples out = engine.renderBlocks(int(decoded.size() / 1024) * 3).samples;
+        for (size_t i = 0; i < out.size(); ++i)
+            ASSERT_NEAR(out[i], decoded[i % decoded.size()], 2.0f / 32768) << i << " of " << decoded.size();
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+    }
+}
+
 // Banks fill layer III frames up to 4 bytes.
 static std::string forBank(const std::string &mpeg)
 {

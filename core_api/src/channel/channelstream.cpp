@@ -83,7 +83,9 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
     mMinFrequency = std::max(mDriven->mMinFrequency, 100.0f); // streams don't play backwards
     mMaxFrequency = mDriven->mMaxFrequency;
     SystemCrit list(mSystem, CRIT_STREAM_LIST);
-    return mSystem->mStreamVoiceList.pushBack(this);
+    ZIRK_TRY(mSystem->mStreamVoiceList.pushBack(this));
+    mSystem->wakeStreamThread();
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelStream::start()
@@ -446,7 +448,12 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     if (canSeek(stream)) // else it goes on with what comes
         ZIRK_TRY(moveStream(stream, next, ZIRK_TIMEUNIT_PCM));
     stream.mLoopsLeft = loopsLeft;
+    const uint32_t loopLength = stream.mLoopLength;
     ZIRK_TRY(stream.fill(ringPosition, stream.mRing->mLength, true));
+    {
+        SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+        learnLoopEnd(stream, loopLength);
+    }
     stream.setFlags(SOUND_RING_MOVED);
     set(kVoiceRefill, false);
     return ZIRK_OK;
@@ -509,6 +516,14 @@ bool ChannelStream::followSound(const Stream &stream)
     if (newCount)
         mLoopCount = mSoundLoopCount = stream.mLoopCount;
     return true;
+}
+
+// A loop may go up to an end that was a guess before this fill. To know it now is no change by the host. The caller
+// holds CRIT_STREAM_CHANNEL.
+void ChannelStream::learnLoopEnd(const Stream &stream, uint32_t lengthBefore)
+{
+    if (mLoopLength == lengthBefore)
+        mLoopLength = stream.mLoopLength;
 }
 
 bool ChannelStream::isThroughLoop(uint64_t position) const
@@ -638,9 +653,11 @@ ZIRK_RESULT ChannelStream::updateStream()
             continue;
         }
         lock.leave(); // decoding takes its time
+        const uint32_t loopLength = stream.mLoopLength;
         const ZIRK_RESULT result = stream.fill(offset, chunk);
         lock.enter();
         ZIRK_REQUIRE(mDriven && mPlay == play, ZIRK_OK);
+        learnLoopEnd(stream, loopLength);
         if (result != ZIRK_OK)
         {
             if (stream.mAsyncData)

@@ -62,6 +62,7 @@ private:
     ZIRK_RESULT decodeAgain(Stream &stream);
     ZIRK_RESULT followVoice();
     bool followSound(const Stream &stream);
+    void learnLoopEnd(const Stream &stream, uint32_t lengthBefore);
     bool isThroughLoop(uint64_t position) const;
     uint32_t enterLoop(uint32_t position, int *loopsLeft) const;
     void followPosition(const Stream &stream, uint32_t ringPosition);

@@ -127,7 +127,10 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, bool playing)
     {
         const bool loops = mMode & ZIRK_LOOP_NORMAL && mLoopsLeft != 0 &&
                            (mLength != kUnknownLength || mMode & ZIRK_OPENUSER) && !fitsIntoRing();
-        const uint32_t end = loops ? mLoopStart + mLoopLength : mIsLengthGuessed ? kUnknownLength : uint32_t(mLength);
+        // Where the length is a guess, sound and loop go on up to the end of the data.
+        const uint32_t loopEnd = mLoopStart + mLoopLength;
+        const bool loopsToEnd = loopEnd == mLength, isGuess = mIsLengthGuessed && (!loops || loopsToEnd);
+        const uint32_t end = isGuess ? kUnknownLength : loops ? loopEnd : uint32_t(mLength);
         const uint32_t chunk = std::min({samples - done, ringLength - offset, end > mPosition ? end - mPosition : 0});
         uint32_t got = 0;
         const ZIRK_RESULT result = !chunk    ? ZIRK_OK
@@ -138,13 +141,18 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, bool playing)
         mPosition += got;
         if (mPosition == kUnknownLength) // a station that plays for a day
             mPosition = 0;
-        if (mPosition > mLength) // which was a guess
+        const bool cancelled = mCodec->mFile && mCodec->mFile->isCancelled();
+        const bool isOver = result == ZIRK_ERR_FILE_EOF && !cancelled;
+        if (mPosition > mLength || (isGuess && loops && isOver))
+        {
             mLength = mPosition;
+            if (loopsToEnd && mPosition > mLoopStart)
+                mLoopLength = mPosition - mLoopStart;
+        }
         done += got;
         inThisPass += got;
 
-        const bool cancelled = mCodec->mFile && mCodec->mFile->isCancelled();
-        if (mPosition < end && (result != ZIRK_ERR_FILE_EOF || cancelled))
+        if (mPosition < end && !isOver)
         {
             if (!got || cancelled)
                 break; // more may come later
