@@ -89,6 +89,24 @@ TEST(ConvolutionReverb, HearsLongResponsesInLongBlocks)
     }
 }
 
+// The transforms that the first part would like are too short.
+TEST(ConvolutionReverb, HearsResponsesInTheShortestBlocks)
+{
+    constexpr int kFrames = 4096;
+    const std::vector<int16_t> data = room(2, 1000);
+    const std::vector<Click> left = {{3, 0, 1}, {701, 0, 0.7f}};
+    for (const unsigned int block : {4u, 8u})
+        for (int threads : {1, 3})
+        {
+            EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.blockLength = block, .convolutionThreads = threads});
+            set(rig, data);
+            rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, false);
+            rig.play(clicks(kFrames, left));
+            const Signal out = rig.engine().renderBlocks(kFrames / int(block));
+            EXPECT_LT(difference(out.left(), expected(data, 0, left, kFrames)), 2e-6f) << block << " " << threads;
+        }
+}
+
 // The threads of job systems have small stacks.
 TEST(ConvolutionReverb, NeedsLittleStackForALongResponse)
 {

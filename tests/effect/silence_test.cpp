@@ -59,6 +59,7 @@ TEST(AfterASound, UnitsRingOutAndKeepNothingForTheNext)
                  {ZIRK_DSP_TYPE_PARAMEQ, {{0, 100}, {2, 12}}},
                  {ZIRK_DSP_TYPE_THREE_EQ, {{ZIRK_DSP_THREE_EQ_LOW_CROSSOVER, 50}}},
                  {ZIRK_DSP_TYPE_MULTIBAND_EQ, {{0, 1}, {1, 100}}},
+                 {ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS, {{ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, 30}}},
                  {ZIRK_DSP_TYPE_CHORUS, {{2, 50}}, 256},
                  {ZIRK_DSP_TYPE_FLANGE, {{1, 1}}, 256},
                  {ZIRK_DSP_TYPE_SFXREVERB, {{0, 100}, {1, 300}, {2, 100}}}};

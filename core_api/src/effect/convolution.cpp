@@ -37,18 +37,19 @@ ZIRK_RESULT ConvolutionPart::init(SystemCore *system, const Plan &plan, int chan
 {
     mSystem = system;
     mLength = plan.blockLength;
+    mBins = std::max(mLength, FFT::kSmallest / 2);
     mBlocks = plan.blocks;
     mChannels = channels;
-    const uint64_t block = uint64_t(mLength) * channels, spectra = 2 * block * mBlocks;
+    const uint64_t block = uint64_t(mLength) * channels, spectrum = uint64_t(mBins) * 2 * channels;
     mInput = makeArray<float>(block * kJobs);
     mOutput = makeArray<float>(block * 2);
     mIsShared = makeArray<bool>(mBlocks);
-    mHistory = makeArray<float>(spectra);
-    mResponse = makeArray<float>(spectra);
+    mHistory = makeArray<float>(spectrum * mBlocks);
+    mResponse = makeArray<float>(spectrum * mBlocks);
     mTail = makeArray<float>(block);
-    mSum = makeArray<float>(block * 2);
-    mSamples = makeArray<float>(mLength * 2);
-    const int size = mLength * 2;
+    mSum = makeArray<float>(spectrum);
+    mSamples = makeArray<float>(mBins * 2);
+    const int size = mBins * 2;
     if (size > FFT::kLargestOnStack)
         mWork = makeArray<float>(FFT::workFloats(size));
     ZIRK_REQUIRE(mInput && mOutput && mIsShared && mHistory && mResponse && mTail && mSum && mSamples &&
@@ -63,10 +64,10 @@ ZIRK_RESULT ConvolutionPart::setResponse(int channel, int block, const float *sa
 {
     // Transforms there and back make everything louder.
     for (int i = 0; i < mLength; ++i)
-        mSamples[i] = samples[i] / float(mLength * 2);
-    std::fill_n(mSamples.get() + mLength, mLength, 0.0f);
-    float *const spectrum = mResponse.get() + (size_t(channel) * mBlocks + block) * mLength * 2;
-    return mFFT->halfForward(mSamples.get(), {spectrum, spectrum + mLength}, mWork.get());
+        mSamples[i] = samples[i] / float(mBins * 2);
+    std::fill_n(mSamples.get() + mLength, mBins * 2 - mLength, 0.0f);
+    float *const spectrum = mResponse.get() + (size_t(channel) * mBlocks + block) * mBins * 2;
+    return mFFT->halfForward(mSamples.get(), {spectrum, spectrum + mBins}, mWork.get());
 }
 
 float *ConvolutionPart::input(uint32_t job, int channel) const
@@ -171,7 +172,7 @@ ZIRK_RESULT ConvolutionPart::work()
 ZIRK_RESULT ConvolutionPart::convolve(uint32_t job)
 {
     const Job &block = mJob[job % kJobs];
-    const size_t spectrum = size_t(mLength) * 2;
+    const size_t spectrum = size_t(mBins) * 2;
     if (block.afresh)
     {
         mKnown = 0;
@@ -183,9 +184,9 @@ ZIRK_RESULT ConvolutionPart::convolve(uint32_t job)
     for (int i = 0; i < block.inputs; ++i)
     {
         std::copy_n(input(job, i), mLength, mSamples.get());
-        std::fill_n(mSamples.get() + mLength, mLength, 0.0f);
+        std::fill_n(mSamples.get() + mLength, spectrum - mLength, 0.0f);
         float *const to = mHistory.get() + (size_t(mNewest) * mChannels + i) * spectrum;
-        ZIRK_TRY(mFFT->halfForward(mSamples.get(), {to, to + mLength}, mWork.get()));
+        ZIRK_TRY(mFFT->halfForward(mSamples.get(), {to, to + mBins}, mWork.get()));
     }
 
     multiply();
@@ -193,7 +194,7 @@ ZIRK_RESULT ConvolutionPart::convolve(uint32_t job)
     for (int channel = 0; channel < mChannels; ++channel)
     {
         float *const sum = mSum.get() + channel * spectrum;
-        ZIRK_TRY(mFFT->halfInverse({sum, sum + mLength}, mSamples.get(), mWork.get()));
+        ZIRK_TRY(mFFT->halfInverse({sum, sum + mBins}, mSamples.get(), mWork.get()));
         float *const out = output(job, channel), *const tail = mTail.get() + size_t(channel) * mLength;
         for (int i = 0; i < mLength; ++i)
             out[i] = mSamples[i] + tail[i];
@@ -207,9 +208,9 @@ ZIRK_RESULT ConvolutionPart::convolve(uint32_t job)
 void ConvolutionPart::multiply()
 {
     constexpr int kPiece = 512;
-    const size_t spectrum = size_t(mLength) * 2;
+    const size_t spectrum = size_t(mBins) * 2;
     std::fill_n(mSum.get(), spectrum * mChannels, 0.0f);
-    for (int first = 0; first < mLength; first += kPiece)
+    for (int first = 0; first < mBins; first += kPiece)
         for (int channel = 0; channel < mChannels; ++channel)
         {
             float *const sum = mSum.get() + channel * spectrum;
@@ -221,13 +222,13 @@ void ConvolutionPart::multiply()
                     mHistory.get() + (size_t(past) * mChannels + (mIsShared[past] ? 0 : channel)) * spectrum;
                 const float *const response = mResponse.get() + (size_t(channel) * mBlocks + k) * spectrum;
                 lowest += response[0] * heard[0];
-                highest += response[mLength] * heard[mLength];
-                mMultiplyAdd(response + first, heard + first, sum + first, std::min(mLength, kPiece), mLength);
+                highest += response[mBins] * heard[mBins];
+                mMultiplyAdd(response + first, heard + first, sum + first, std::min(mBins, kPiece), mBins);
             }
             if (first == 0)
             {
                 sum[0] = lowest;
-                sum[mLength] = highest;
+                sum[mBins] = highest;
             }
         }
 }

@@ -60,6 +60,7 @@ private:
     SystemCore *mSystem = nullptr;
     ConvolutionWorker *mWorker = nullptr;
     int mLength = 0; // of a block
+    int mBins = 0;   // of its spectrum: as many, but for blocks that are too short for a transform
     int mBlocks = 0;
     int mChannels = 0;
     FFT *mFFT = nullptr; // the system's, for two blocks

@@ -179,18 +179,22 @@ public:
     }
     void clear()
     {
-        std::fill_n(mSignal, ZIRK_MAX_CHANNEL_WIDTH, Splitter{});
-        std::fill_n(mKey, ZIRK_MAX_CHANNEL_WIDTH, Splitter{});
+        forget();
         std::fill_n(mEnergy, ZIRK_MAX_CHANNEL_WIDTH, Envelope<Float4>{});
         showNoResponse();
         mIdleSince = 0;
         mFresh = true;
     }
 
-    // Runs one block longer than its input.
-    ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
+    void forget()
     {
-        if (ringOn(*this, inputsIdle, frames, mSystem->mDSPBlockSize) != ZIRK_OK)
+        std::fill_n(mSignal, ZIRK_MAX_CHANNEL_WIDTH, Splitter{});
+        std::fill_n(mKey, ZIRK_MAX_CHANNEL_WIDTH, Splitter{});
+    }
+
+    ZIRK_RESULT query(bool inputsIdle, uint32_t)
+    {
+        if (mRinging.query(inputsIdle) != ZIRK_OK)
         {
             if (!mIdleSince)
                 mIdleSince = mJob.mClock;
@@ -200,6 +204,7 @@ public:
         for (int band = 0; band < kBands; ++band)
             if (value<int>(FIRST_BAND + band * BAND_PARAMETERS + MODE) != DISABLED)
                 return ZIRK_OK;
+        mRinging.stop();
         return ZIRK_ERR_DSP_DONTPROCESS;
     }
 
@@ -299,12 +304,9 @@ private:
         }
     }
 
-    // What the envelopes would have come to while the unit did not run. The filters have nothing left of the last
-    // sound.
+    // What the envelopes would have come to while the unit did not run.
     void wakeUp()
     {
-        std::fill_n(mSignal, ZIRK_MAX_CHANNEL_WIDTH, Splitter{});
-        std::fill_n(mKey, ZIRK_MAX_CHANNEL_WIDTH, Splitter{});
         const float samples = float(mJob.mClock - mIdleSince) / DSPClock::kUnity;
         Float4 decay = {};
         for (int band = 0; band < kBands; ++band)
