@@ -3,6 +3,8 @@
 #include "core/complexfft.h"
 
 #include "core/complexlanes.h"
+#include "runtime/os.h"
+#include "wide.h"
 
 #include <cmath>
 #include <numbers>
@@ -89,6 +91,39 @@ void lastPassOfTwo(const Buffers &from, const Buffers &to, int stride)
         storeParts(to, q + stride, a - b);
     }
 }
+
+// All passes of a transform. `Widest` is for those whose neighbours lie far enough apart.
+template <class Widest> Buffers runPasses(const Buffers &data, const Buffers &scratch, int size, const float *twiddles)
+{
+    constexpr int kLanes = sizeof(Widest) / sizeof(float);
+    const Buffers *from = &data;
+    const Buffers *to = &scratch;
+    int stride = 1;
+    int length = size;
+    for (; length >= 4; length /= 4, stride *= 4)
+    {
+        if (stride >= kLanes)
+            pass<Widest>(*from, *to, length, stride, twiddles);
+        else if (stride > 1)
+            pass<Float4>(*from, *to, length, stride, twiddles);
+        else if (length >= 16)
+            firstPass(*from, *to, length, twiddles);
+        else
+            pass<float>(*from, *to, length, stride, twiddles);
+        twiddles += ComplexFFT::tableSizeOfPass(length);
+        std::swap(from, to);
+    }
+    if (length == 2)
+    {
+        lastPassOfTwo(*from, *to, stride);
+        std::swap(from, to);
+    }
+    return *from;
+}
+ZIRK_WIDE Buffers runPassesWide(const Buffers &data, const Buffers &scratch, int size, const float *twiddles)
+{
+    return runPasses<Lanes<float, 8>>(data, scratch, size, twiddles);
+}
 } // namespace
 
 void ComplexFFT::init(int size, float *table)
@@ -96,6 +131,7 @@ void ComplexFFT::init(int size, float *table)
     constexpr double kCircle = 2 * std::numbers::pi;
     mSize = size;
     mTable = table;
+    mRun = ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector) ? runPassesWide : runPasses<Float4>;
     for (int length = size; length >= 4; length /= 4)
         for (int turn = 1; turn < 4; ++turn)
         {
@@ -111,26 +147,5 @@ void ComplexFFT::init(int size, float *table)
 
 ComplexFFT::Buffers ComplexFFT::transform(const Buffers &data, const Buffers &scratch) const
 {
-    const Buffers *from = &data;
-    const Buffers *to = &scratch;
-    const float *twiddles = mTable;
-    int stride = 1;
-    int length = mSize;
-    for (; length >= 4; length /= 4, stride *= 4)
-    {
-        if (stride > 1)
-            pass<Float4>(*from, *to, length, stride, twiddles);
-        else if (length >= 16)
-            firstPass(*from, *to, length, twiddles);
-        else
-            pass<float>(*from, *to, length, stride, twiddles);
-        twiddles += tableSizeOfPass(length);
-        std::swap(from, to);
-    }
-    if (length == 2)
-    {
-        lastPassOfTwo(*from, *to, stride);
-        std::swap(from, to);
-    }
-    return *from;
+    return mRun(data, scratch, mSize, mTable);
 }

@@ -11,6 +11,8 @@ public:
         float *im;
     };
 
+    // Of groups of `length`: six rows of a quarter of that, real and imaginary for each of three turns.
+    static constexpr int tableSizeOfPass(int length) { return length / 4 * 6; }
     // Floats that the tables of a transform need.
     static constexpr int tableSize(int size)
     {
@@ -27,9 +29,7 @@ public:
     Buffers transform(const Buffers &data, const Buffers &scratch) const;
 
 private:
-    // Of groups of `length`: six rows of a quarter of that, real and imaginary for each of three turns.
-    static constexpr int tableSizeOfPass(int length) { return length / 4 * 6; }
-
+    Buffers (*mRun)(const Buffers &, const Buffers &, int, const float *) = nullptr; // for this processor
     const float *mTable = nullptr;
     int mSize = 0;
 };
