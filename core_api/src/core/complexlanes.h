@@ -1,4 +1,4 @@
-// Complex numbers, one at a time or four, with real and imaginary parts in arrays of their own.
+// Complex numbers, one at a time, four or eight, with real and imaginary parts in arrays of their own.
 #pragma once
 #include "core/complexfft.h"
 #include "runtime/lanes.h"
@@ -7,9 +7,9 @@ template <class T> struct Complex
 {
     T re;
     T im;
-    Complex operator+(Complex b) const { return {re + b.re, im + b.im}; }
-    Complex operator-(Complex b) const { return {re - b.re, im - b.im}; }
-    Complex operator*(Complex b) const { return {re * b.re - im * b.im, re * b.im + im * b.re}; }
+    Complex operator+(const Complex &b) const { return {re + b.re, im + b.im}; }
+    Complex operator-(const Complex &b) const { return {re - b.re, im - b.im}; }
+    Complex operator*(const Complex &b) const { return {re * b.re - im * b.im, re * b.im + im * b.re}; }
     Complex timesI() const { return {-im, re}; }
     Complex conjugate() const { return {re, -im}; }
 };
@@ -22,7 +22,11 @@ inline Float4 reversed(Float4 value)
 {
     return __builtin_shufflevector(value, value, 3, 2, 1, 0);
 }
-template <class T> inline Complex<T> reversed(Complex<T> value)
+inline Lanes<float, 8> reversed(const Lanes<float, 8> &value)
+{
+    return __builtin_shufflevector(value, value, 7, 6, 5, 4, 3, 2, 1, 0);
+}
+template <class T> inline Complex<T> reversed(const Complex<T> &value)
 {
     return {reversed(value.re), reversed(value.im)};
 }
@@ -31,7 +35,7 @@ template <class T> inline Complex<T> loadParts(const ComplexFFT::Buffers &from, 
 {
     return {loadLanes<T>(from.re + at), loadLanes<T>(from.im + at)};
 }
-template <class T> inline void storeParts(const ComplexFFT::Buffers &to, int at, Complex<T> value)
+template <class T> inline void storeParts(const ComplexFFT::Buffers &to, int at, const Complex<T> &value)
 {
     storeLanes(to.re + at, value.re);
     storeLanes(to.im + at, value.im);

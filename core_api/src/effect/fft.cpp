@@ -3,6 +3,8 @@
 
 #include "core/complexlanes.h"
 #include "runtime/debug.h"
+#include "runtime/os.h"
+#include "wide.h"
 
 #include <bit>
 #include <cmath>
@@ -35,14 +37,17 @@ template <class T> inline Complex<T> loadPairs(const ZIRK_COMPLEX *from)
     }
 }
 
-// Calls step(k, a value of its kind) for every k from 1 to `last`, by fours as long as they don't reach past it.
-template <class Step> inline void forEachBin(int last, Step step)
+// Calls step(k, its type) for every k from 1 to `last`, by so many at a time as don't reach past it.
+template <class Widest, class Step> inline void forEachBin(int last, Step step)
 {
+    constexpr int kLanes = sizeof(Widest) / sizeof(float);
     int k = 1;
+    for (; k + kLanes - 1 < last; k += kLanes)
+        step(k, std::type_identity<Widest>{});
     for (; k + 3 < last; k += 4)
-        step(k, Float4{});
+        step(k, std::type_identity<Float4>{});
     for (; k <= last; ++k)
-        step(k, float{});
+        step(k, std::type_identity<float>{});
 }
 } // namespace
 
@@ -66,6 +71,7 @@ ZIRK_RESULT FFT::init(int size)
     mTwiddles = std::move(twiddles);
     mSplit = std::move(split);
     mSize = size;
+    mIsWide = ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector);
     return ZIRK_OK;
 }
 
@@ -83,41 +89,42 @@ ZIRK_RESULT FFT::init(int size)
 // Z, of the packed signal, is the even samples' spectrum E plus i times that of the odd ones, O. Both repeat themselves
 // mirrored, which tells them apart; and X[k] = E[k] + exp(2 pi i k / size) * O[k]. `store` gets X[k], and the mirrored
 // value of the other half, upside down.
-template <class Store> void FFT::separate(const Buffers &z, Store store) const
+template <class Widest, class Store> inline void FFT::separate(const Buffers &z, Store store) const
 {
     const int half = mSize / 2;
     const float *const cosine = mSplit.get();
     const float *const sine = cosine + half;
-    forEachBin(half / 2,
-               [&]<class T>(int k, T)
-               {
-                   const int mirror = half - k - int(sizeof(T) / sizeof(float)) + 1;
-                   const Complex<T> a = loadParts<T>(z, k);
-                   const Complex<T> b = reversed(loadParts<T>(z, mirror));
-                   const Complex<T> even{(a.re + b.re) / 2, (a.im - b.im) / 2};
-                   const Complex<T> odd{(a.im + b.im) / 2, (b.re - a.re) / 2};
-                   const Complex<T> turned = odd * Complex<T>{loadLanes<T>(cosine + k), loadLanes<T>(sine + k)};
-                   store(k, mirror, even + turned, even - turned);
-               });
+    forEachBin<Widest>(half / 2,
+                       [&]<class T>(int k, std::type_identity<T>)
+                       {
+                           const int mirror = half - k - int(sizeof(T) / sizeof(float)) + 1;
+                           const Complex<T> a = loadParts<T>(z, k);
+                           const Complex<T> b = reversed(loadParts<T>(z, mirror));
+                           const Complex<T> even{(a.re + b.re) / 2, (a.im - b.im) / 2};
+                           const Complex<T> odd{(a.im + b.im) / 2, (b.re - a.re) / 2};
+                           const Complex<T> turned = odd * Complex<T>{loadLanes<T>(cosine + k), loadLanes<T>(sine + k)};
+                           store(k, mirror, even + turned, even - turned);
+                       });
 }
 
 // The same steps backwards, without halving. `load` gives X[k] and the mirrored value as it stands.
-template <class Load> void FFT::join(const Buffers &packed, Load load) const
+template <class Widest, class Load> inline void FFT::join(const Buffers &packed, Load load) const
 {
     const int half = mSize / 2;
     const float *const cosine = mSplit.get();
     const float *const sine = cosine + half;
-    forEachBin(half / 2,
-               [&]<class T>(int k, T kind)
-               {
-                   const int mirror = half - k - int(sizeof(T) / sizeof(float)) + 1;
-                   const Complex<T> low = load(k, kind);
-                   const Complex<T> high = reversed(load(mirror, kind)).conjugate();
-                   const Complex<T> even = low + high;
-                   const Complex<T> odd = (low - high) * Complex<T>{loadLanes<T>(cosine + k), -loadLanes<T>(sine + k)};
-                   storeParts(packed, k, even + odd.timesI());
-                   storeParts(packed, mirror, reversed((even - odd.timesI()).conjugate()));
-               });
+    forEachBin<Widest>(
+        half / 2,
+        [&]<class T>(int k, std::type_identity<T> kind)
+        {
+            const int mirror = half - k - int(sizeof(T) / sizeof(float)) + 1;
+            const Complex<T> low = load(k, kind);
+            const Complex<T> high = reversed(load(mirror, kind)).conjugate();
+            const Complex<T> even = low + high;
+            const Complex<T> odd = (low - high) * Complex<T>{loadLanes<T>(cosine + k), -loadLanes<T>(sine + k)};
+            storeParts(packed, k, even + odd.timesI());
+            storeParts(packed, mirror, reversed((even - odd.timesI()).conjugate()));
+        });
 }
 
 ZIRK_RESULT FFT::realForward(const float *signal, ZIRK_COMPLEX *spectrum, const float *window, int hop,
@@ -143,14 +150,14 @@ ZIRK_RESULT FFT::realForward(const float *signal, ZIRK_COMPLEX *spectrum, const 
     const Buffers z = mTransform.transform(packed, scratch);
     spectrum[0] = {z.re[0] + z.im[0], 0};
     spectrum[half] = {z.re[0] - z.im[0], 0};
-    separate(z,
-             [&]<class T>(int k, int mirror, Complex<T> low, Complex<T> high)
-             {
-                 storePairs(spectrum + k, low);
-                 storePairs(spectrum + mirror, reversed(high.conjugate()));
-                 storePairs(spectrum + half + k, high);
-                 storePairs(spectrum + half + mirror, reversed(low.conjugate()));
-             });
+    separate<Float4>(z,
+                     [&]<class T>(int k, int mirror, const Complex<T> &low, const Complex<T> &high)
+                     {
+                         storePairs(spectrum + k, low);
+                         storePairs(spectrum + mirror, reversed(high.conjugate()));
+                         storePairs(spectrum + half + k, high);
+                         storePairs(spectrum + half + mirror, reversed(low.conjugate()));
+                     });
     return ZIRK_OK;
 }
 
@@ -158,6 +165,14 @@ ZIRK_RESULT FFT::halfForward(const float *signal, const Buffers &spectrum, float
 {
     ZIRK_REQUIRE(mSize, ZIRK_ERR_NOT_INITIALISED);
     WORK_BUFFERS(packed, scratch);
+    mIsWide ? forwardWide(signal, spectrum, packed, scratch) : forward<Float4>(signal, spectrum, packed, scratch);
+    return ZIRK_OK;
+}
+
+template <class Widest>
+inline void FFT::forward(const float *signal, const Buffers &spectrum, const Buffers &packed,
+                         const Buffers &scratch) const
+{
     for (int k = 0; k < mSize / 2; ++k)
     {
         packed.re[k] = signal[k * 2];
@@ -166,13 +181,17 @@ ZIRK_RESULT FFT::halfForward(const float *signal, const Buffers &spectrum, float
     const Buffers z = mTransform.transform(packed, scratch);
     spectrum.re[0] = z.re[0] + z.im[0];
     spectrum.im[0] = z.re[0] - z.im[0];
-    separate(z,
-             [&]<class T>(int k, int mirror, Complex<T> low, Complex<T> high)
-             {
-                 storeParts(spectrum, k, low);
-                 storeParts(spectrum, mirror, reversed(high.conjugate()));
-             });
-    return ZIRK_OK;
+    separate<Widest>(z,
+                     [&]<class T>(int k, int mirror, const Complex<T> &low, const Complex<T> &high)
+                     {
+                         storeParts(spectrum, k, low);
+                         storeParts(spectrum, mirror, reversed(high.conjugate()));
+                     });
+}
+ZIRK_WIDE void FFT::forwardWide(const float *signal, const Buffers &spectrum, const Buffers &packed,
+                                const Buffers &scratch) const
+{
+    forward<Lanes<float, 8>>(signal, spectrum, packed, scratch);
 }
 
 ZIRK_RESULT FFT::realInverse(const ZIRK_COMPLEX *spectrum, float *signal, const float *window, int hop,
@@ -184,7 +203,7 @@ ZIRK_RESULT FFT::realInverse(const ZIRK_COMPLEX *spectrum, float *signal, const 
     const int half = mSize / 2;
     packed.re[0] = spectrum[0].real + spectrum[half].real;
     packed.im[0] = spectrum[0].real - spectrum[half].real;
-    join(packed, [&]<class T>(int k, T) { return loadPairs<T>(spectrum + k); });
+    join<Float4>(packed, [&]<class T>(int k, std::type_identity<T>) { return loadPairs<T>(spectrum + k); });
 
     // With both parts exchanged the transform turns the other way.
     const Buffers z = mTransform.transform({packed.im, packed.re}, {scratch.im, scratch.re});
@@ -200,14 +219,25 @@ ZIRK_RESULT FFT::halfInverse(const Buffers &spectrum, float *signal, float *work
 {
     ZIRK_REQUIRE(mSize, ZIRK_ERR_NOT_INITIALISED);
     WORK_BUFFERS(packed, scratch);
+    mIsWide ? inverseWide(spectrum, signal, packed, scratch) : inverse<Float4>(spectrum, signal, packed, scratch);
+    return ZIRK_OK;
+}
+
+template <class Widest>
+inline void FFT::inverse(const Buffers &spectrum, float *signal, const Buffers &packed, const Buffers &scratch) const
+{
     packed.re[0] = spectrum.re[0] + spectrum.im[0];
     packed.im[0] = spectrum.re[0] - spectrum.im[0];
-    join(packed, [&]<class T>(int k, T) { return loadParts<T>(spectrum, k); });
+    join<Widest>(packed, [&]<class T>(int k, std::type_identity<T>) { return loadParts<T>(spectrum, k); });
     const Buffers z = mTransform.transform({packed.im, packed.re}, {scratch.im, scratch.re});
     for (int k = 0; k < mSize / 2; ++k)
     {
         signal[k * 2] = z.im[k];
         signal[k * 2 + 1] = z.re[k];
     }
-    return ZIRK_OK;
+}
+ZIRK_WIDE void FFT::inverseWide(const Buffers &spectrum, float *signal, const Buffers &packed,
+                                const Buffers &scratch) const
+{
+    inverse<Lanes<float, 8>>(spectrum, signal, packed, scratch);
 }

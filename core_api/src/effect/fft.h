@@ -34,9 +34,16 @@ public:
     ZIRK_RESULT halfInverse(const Buffers &spectrum, float *signal, float *work = nullptr) const;
 
 private:
-    template <class Store> void separate(const Buffers &packed, Store store) const;
-    template <class Load> void join(const Buffers &packed, Load load) const;
+    template <class Widest, class Store> void separate(const Buffers &packed, Store store) const;
+    template <class Widest, class Load> void join(const Buffers &packed, Load load) const;
+    template <class Widest>
+    void forward(const float *signal, const Buffers &spectrum, const Buffers &packed, const Buffers &scratch) const;
+    template <class Widest>
+    void inverse(const Buffers &spectrum, float *signal, const Buffers &packed, const Buffers &scratch) const;
+    void forwardWide(const float *signal, const Buffers &spectrum, const Buffers &packed, const Buffers &scratch) const;
+    void inverseWide(const Buffers &spectrum, float *signal, const Buffers &packed, const Buffers &scratch) const;
 
+    bool mIsWide = false; // the processor has vectors of eight
     int mSize = 0;
     ComplexFFT mTransform;
     OwnedArray<float> mTwiddles; // its table
