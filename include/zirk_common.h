@@ -615,6 +615,7 @@ typedef enum ZIRK_TAGTYPE ZIRK_INT32
     ZIRK_TAGTYPE_VORBISCOMMENT = 3,
     ZIRK_TAGTYPE_ICY = 4, /* network stream */
     ZIRK_TAGTYPE_ICECAST = 5,
+    ZIRK_TAGTYPE_MIDI = 7,
     ZIRK_TAGTYPE_PLAYLIST = 8,
     ZIRK_TAGTYPE_ENGINE = 9 /* a notice of the engine, such as a changed sample rate */
 } ZIRK_TAGTYPE;

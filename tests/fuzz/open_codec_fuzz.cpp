@@ -14,6 +14,12 @@
 #include "codec/decoders.h"
 #include "codec/syncpoint.h"
 #include "file/file_memory.h"
+#include "music/codec_dls.h"
+#include "music/codec_it.h"
+#include "music/codec_midi.h"
+#include "music/codec_mod.h"
+#include "music/codec_s3m.h"
+#include "music/codec_xm.h"
 
 #include <cstdlib>
 #include <cstring>
@@ -61,9 +67,11 @@ extern "C" const char *__lsan_default_suppressions()
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
 {
     static const ZIRK_CODEC_DESCRIPTION_EX *const kCodecs[] = {
-        CodecWav::getDescription(),      CodecTag::getDescription(),      CodecMPEG::getDescription(),
-        CodecPlaylist::getDescription(), CodecQPK5::getDescription(),     CodecAIFF::getDescription(),
-        CodecFLAC::getDescription(),     CodecOggVorbis::getDescription()};
+        CodecWav::getDescription(),      CodecTag::getDescription(),       CodecMPEG::getDescription(),
+        CodecPlaylist::getDescription(), CodecQPK5::getDescription(),      CodecAIFF::getDescription(),
+        CodecFLAC::getDescription(),     CodecOggVorbis::getDescription(), CodecMOD::getDescription(),
+        CodecS3M::getDescription(),      CodecXM::getDescription(),        CodecIT::getDescription(),
+        CodecMIDI::getDescription(),     CodecDLS::getDescription()};
     if (size < 2)
         return 0;
     const ZIRK_CODEC_DESCRIPTION_EX &description = *kCodecs[data[0] % std::size(kCodecs)];

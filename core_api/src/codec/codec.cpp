@@ -61,11 +61,12 @@ ZIRK_RESULT Codec::release()
         PoolDelete()(std::exchange(mFile, nullptr));
     }
     const CodecObject *const object = mDescription.mObject;
+    void *memory = this;
     if (object)
-        object->destroy(this);
+        memory = object->destroy(this);
     else
         this->~Codec();
-    MemPool::global().free(this);
+    MemPool::global().free(memory);
     CODEC_LOG("done\n");
     ZIRK_TRY(result);
     return ZIRK_OK;

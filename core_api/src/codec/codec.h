@@ -40,7 +40,7 @@ struct CodecContextInfo
 struct CodecObject
 {
     Codec *(*construct)(void *memory);
-    void (*destroy)(Codec *codec);
+    void *(*destroy)(Codec *codec); // gives back its memory
 };
 
 // The whole record of a codec: the public part and what the engine's own codecs add. What is not said is null.
@@ -79,6 +79,7 @@ public:
         LENGTH_EXACT = 0x1,
         BANK_DATA = 0x2,
         MPEG_VERIFY_NEXT_FRAME = 0x4,
+        IN_MEMORY = 0x8, // open has read all that it needs: a stream goes on without the file
         POOLED = 0x100, // decodes for a pool: its data is in the engine's form already
         BOUND = 0x200   // bind was called
     };
@@ -164,7 +165,12 @@ template <auto Method> constexpr auto codecCallback = CodecCallback<Method>::cal
 template <class T> ZIRK_CODEC_DESCRIPTION_EX describeCodec(const char *name, ZIRK_SOUND_TYPE type, ZIRK_TIMEUNIT units)
 {
     static constexpr CodecObject object = {[](void *memory) -> Codec * { return new (memory) T(); },
-                                           [](Codec *codec) { static_cast<T *>(codec)->~T(); }};
+                                           [](Codec *codec) -> void *
+                                           {
+                                               T *const object = static_cast<T *>(codec);
+                                               object->~T();
+                                               return object;
+                                           }};
     ZIRK_CODEC_DESCRIPTION_EX description = {};
     description.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
     description.name = name;

@@ -27,6 +27,7 @@ enum Crit : int
     CRIT_SOUND = 12,  // the sound lock
     CRIT_API = 13,    // the API lock
     CRIT_CLOCKS = 14, // which units getDSPClock reads; inside all others
+    CRIT_RANDOM = 15, // the generator of seeds; inside all others
     CRIT_RECORD = 16, // record drivers and active recordings
     CRIT_OBJECT3D = 17,
     CRIT_SAMPLEBANK = 18,  // what sounds of one sample bank share

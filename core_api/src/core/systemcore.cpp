@@ -47,6 +47,12 @@ ZIRK_RESULT SystemCore::addFileBytesRead(int category, uint64_t bytes)
     return ZIRK_OK;
 }
 
+uint32_t SystemCore::drawRandom()
+{
+    const SystemCrit lock(this, CRIT_RANDOM);
+    return mRandom();
+}
+
 ZIRK_RESULT SystemCore::get3DSettings(float *dopplerscale, float *distancefactor, float *rolloffscale)
 {
     if (dopplerscale)

@@ -146,6 +146,8 @@ public:
     int getNumOutputChannels() const;
     ZIRK_RESULT getSpeakerModeChannels(ZIRK_SPEAKERMODE mode, int *channels);
     ZIRK_RESULT addFileBytesRead(int category, uint64_t bytes);
+    // A seed for what should sound random. Any thread may ask.
+    uint32_t drawRandom();
 
     // --- Metering: the caller holds CRIT_METERING.
     ZIRK_RESULT addDSPMeteringContext(DSPMeteringContext *context);
@@ -296,7 +298,7 @@ public:
     IntrusiveList<Object3DVoice> mObject3DList;
     uint32_t mObject3DWriteSlot = 0; // the mixer's
 
-    Random mRandom{0xDEF5EED1}; // seeds for what should sound random: API lock
+    Random mRandom{0xDEF5EED1}; // CRIT_RANDOM: ask drawRandom
 
     // Where the time goes.
     TimeStamp mMixerMeter;

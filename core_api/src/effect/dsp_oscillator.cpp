@@ -36,7 +36,7 @@ public:
 
     ZIRK_RESULT prepare()
     {
-        mNoise = Random(mSystem->mRandom());
+        mNoise = Random(mSystem->drawRandom());
         return ZIRK_OK;
     }
 

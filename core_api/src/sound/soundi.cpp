@@ -467,7 +467,7 @@ ZIRK_RESULT SoundI::decode(void *buffer, uint32_t length, uint32_t *read)
 ZIRK_RESULT SoundI::seekData(uint32_t position)
 {
     ZIRK_REQUIRE(mCodec, ZIRK_ERR_PLUGIN_UNAVAILABLE);
-    ZIRK_REQUIRE(mCodec->mFile, ZIRK_ERR_SEEK_FAILED);
+    ZIRK_REQUIRE(mCodec->mFile || isStream(), ZIRK_ERR_SEEK_FAILED);
     ZIRK_REQUIRE(openState() != ZIRK_OPENSTATE_SETPOSITION, ZIRK_ERR_NOT_YET_READY);
     SystemCrit lock{mSystem, CRIT_STREAM_UPDATE, isStream() && isRunning(mSystem)};
     leaveRingBehind();
@@ -477,7 +477,7 @@ ZIRK_RESULT SoundI::seekData(uint32_t position)
 // The codec no longer continues what a stream's ring holds: the next play must seek first.
 void SoundI::leaveRingBehind()
 {
-    if (isStream() && mCodec->mFile && mCodec->mFile->has(File::SEEKABLE))
+    if (isStream() && (!mCodec->mFile || mCodec->mFile->has(File::SEEKABLE)))
         setFlags(SOUND_RING_MOVED);
 }
 
@@ -713,7 +713,8 @@ ZIRK_RESULT SoundI::getMusicChannelVolume(int channel, float *volume)
 ZIRK_RESULT SoundI::setMusicSpeed(float speed)
 {
     ZIRK_REQUIRE(mCodec && mCodec->mDescription.setmusicspeed, ZIRK_ERR_FORMAT);
-    return mCodec->mDescription.setmusicspeed(mCodec, speed);
+    ZIRK_REQUIRE(!std::isnan(speed), ZIRK_ERR_BAD_FLOAT);
+    return mCodec->mDescription.setmusicspeed(mCodec, std::clamp(speed, 0.01f, 100.0f));
 }
 
 ZIRK_RESULT SoundI::getMusicSpeed(float *speed)

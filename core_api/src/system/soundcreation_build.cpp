@@ -233,6 +233,11 @@ ZIRK_RESULT SoundCreation::buildStream()
         mSystem->wakeStreamThread();
     }
     ZIRK_TRY(startStream(*stream));
+    if (mCodec->has(Codec::IN_MEMORY))
+    {
+        closeFile();
+        return ZIRK_OK;
+    }
     return mMode & ZIRK_OPENUSER || mSystem->mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE ? mCodec->mFile->allocateBuffer()
                                                                                        : enableDoubleBuffer(*stream);
 }

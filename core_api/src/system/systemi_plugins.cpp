@@ -9,6 +9,12 @@
 #include "codec/codec_user.h"
 #include "codec/codec_wav.h"
 #include "effect/units.h"
+#include "music/codec_dls.h"
+#include "music/codec_it.h"
+#include "music/codec_midi.h"
+#include "music/codec_mod.h"
+#include "music/codec_s3m.h"
+#include "music/codec_xm.h"
 #include "runtime/strings.h"
 #include "system/pluginfactory.h"
 #include "system/systemi.h"
@@ -16,14 +22,6 @@
 #include <cstring>
 
 // --- What is built in, in the order in which hosts see it.
-
-// A place in the list for a format that is not built yet: it knows no file.
-template <ZIRK_SOUND_TYPE type> static const ZIRK_CODEC_DESCRIPTION_EX *noCodec(const char *name)
-{
-    static ZIRK_CODEC_DESCRIPTION_EX description = describeCodec<Codec>(name, type, ZIRK_TIMEUNIT_PCM);
-    description.open = [](ZIRK_CODEC_STATE *, ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *) { return ZIRK_ERR_FORMAT; };
-    return &description;
-}
 
 static ZIRK_RESULT registerOutputs(PluginFactory &factory)
 {
@@ -41,20 +39,13 @@ static ZIRK_RESULT registerCodecs(PluginFactory &factory)
         const ZIRK_CODEC_DESCRIPTION_EX *description;
         uint32_t priority;
     } codecs[] = {
-        {CodecQPK5::getDescription(), 250},
-        {CodecWav::getDescription(), 600},
-        {CodecOggVorbis::getDescription(), 800},
-        {CodecAIFF::getDescription(), 1000},
-        {CodecFLAC::getDescription(), 1100},
-        {noCodec<ZIRK_SOUND_TYPE_MOD>("ZIRK MOD Codec"), 1200},
-        {noCodec<ZIRK_SOUND_TYPE_S3M>("ZIRK S3M Codec"), 1300},
-        {noCodec<ZIRK_SOUND_TYPE_XM>("ZIRK XM Codec"), 1400},
-        {noCodec<ZIRK_SOUND_TYPE_IT>("ZIRK IT Codec"), 1500},
-        {noCodec<ZIRK_SOUND_TYPE_MIDI>("ZIRK MIDI Codec"), 1600},
-        {noCodec<ZIRK_SOUND_TYPE_DLS>("ZIRK DLS Codec"), 1700},
-        {CodecMPEG::getDescription(), 2400},
-        {CodecPlaylist::getDescription(), 2450},
-        {CodecRaw::getDescription(), 2500},
+        {CodecQPK5::getDescription(), 250},      {CodecWav::getDescription(), 600},
+        {CodecOggVorbis::getDescription(), 800}, {CodecAIFF::getDescription(), 1000},
+        {CodecFLAC::getDescription(), 1100},     {CodecMOD::getDescription(), 1200},
+        {CodecS3M::getDescription(), 1300},      {CodecXM::getDescription(), 1400},
+        {CodecIT::getDescription(), 1500},       {CodecMIDI::getDescription(), 1600},
+        {CodecDLS::getDescription(), 1700},      {CodecMPEG::getDescription(), 2400},
+        {CodecPlaylist::getDescription(), 2450}, {CodecRaw::getDescription(), 2500},
         {CodecUser::getDescription(), 2600},
     };
     for (const auto &codec : codecs)

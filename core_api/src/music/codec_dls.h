@@ -1,0 +1,12 @@
+// DLS files.
+#pragma once
+#include "codec/codec.h"
+
+class CodecDLS final : public Codec
+{
+public:
+    static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
+
+private:
+    ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
+};

@@ -1,0 +1,437 @@
+#include "music/music.h"
+
+#include "dsp/mix_kernels.h"
+#include "file/file.h"
+
+#include <algorithm>
+
+constexpr uint32_t kBlockFrames = 256;               // what streams ask for at a time
+constexpr uint64_t kLongestSong = uint64_t(1) << 28; // frames: no sample of floats can be longer
+constexpr int kVoiceFadeout = 1024;
+
+// The octave of the longest periods, in quarters. Each higher one halves them, and some were rounded up in the first
+// trackers, whose modules count on it.
+constexpr int kMusicPeriods[kMusicNotes] = {
+    27392, 25856, 24384, 23040, 21696, 20480, 19328, 18240, 17216, 16256, 15360, 14496, //
+    13696, 12928, 12192, 11520, 10848, 10240, 9664,  9120,  8608,  8128,  7680,  7248,  //
+    6848,  6464,  6096,  5760,  5424,  5120,  4832,  4560,  4304,  4064,  3840,  3624,  //
+    3424,  3232,  3048,  2880,  2712,  2560,  2416,  2280,  2152,  2032,  1920,  1812,  //
+    1712,  1616,  1524,  1440,  1356,  1280,  1208,  1140,  1076,  1016,  960,   906,   //
+    856,   808,   762,   720,   678,   640,   604,   570,   538,   508,   480,   453,   //
+    428,   404,   381,   360,   339,   320,   302,   285,   269,   254,   240,   226,   //
+    214,   202,   190,   180,   170,   160,   151,   143,   135,   127,   120,   113,   //
+    107,   101,   95,    90,    85,    80,    75,    71,    67,    63,    60,    56,    //
+    53,    50,    47,    45,    42,    40,    37,    35,    33,    31,    30,    28,    //
+    26,    25,    23,    22,    21,    20,    18,    17,    16,    15,    15,    14};
+
+constexpr uint8_t kMusicSine[32] = {0,   24,  49,  74,  97,  120, 141, 161, 180, 197, 212, 224, 235, 244, 250, 253,
+                                    255, 253, 250, 244, 235, 224, 212, 197, 180, 161, 141, 120, 97,  74,  49,  24};
+
+// --- Samples
+
+ZIRK_RESULT MusicSample::allocate(ZIRK_SOUND_FORMAT format, int channels, uint32_t frames)
+{
+    const uint64_t bytes = uint64_t(frames) * bytesPerSample(format) * uint32_t(channels);
+    mMemory.reset(static_cast<uint8_t *>(MemPool::global().callocAligned(bytes, 16)));
+    ZIRK_REQUIRE(mMemory, ZIRK_ERR_NO_MEMORY);
+    mData = mMemory.get();
+    mDataBytes = uint32_t(bytes);
+    mFormat = format;
+    mChannels = channels;
+    mLength = frames;
+    setLoop(0, 0, 0);
+    return ZIRK_OK;
+}
+
+void MusicSample::setLoop(uint32_t kind, uint32_t start, uint32_t length)
+{
+    const bool loops = kind && start < mLength && length;
+    mMode = loops ? kind : 0;
+    mLoopStart = loops ? start : 0;
+    mLoopLength = loops ? std::min(length, mLength - start) : mLength;
+}
+
+ZIRK_RESULT MusicSong::finetuneToRate(uint8_t finetune, uint32_t *rate)
+{
+    static constexpr uint16_t kRates[] = {8363, 8413, 8463, 8529, 8581, 8651, 8723, 8757,
+                                          7895, 7941, 7985, 8046, 8107, 8169, 8232, 8280};
+    ZIRK_REQUIRE(rate, ZIRK_ERR_BAD_ARGUMENT);
+    *rate = kRates[finetune < std::size(kRates) ? finetune : 0];
+    return ZIRK_OK;
+}
+
+// --- Opening
+
+MusicSong::MusicSong()
+{
+    for (Relaxed<float> &volume : mChannelVolume)
+        volume = 1.0f;
+}
+
+ZIRK_RESULT MusicSong::createSources(int count)
+{
+    ZIRK_TRY(mSources.resize(count));
+    for (Owned<MusicSource> &source : mSources)
+    {
+        source = make<MusicSource>(mSystem);
+        ZIRK_REQUIRE(source, ZIRK_ERR_NO_MEMORY);
+    }
+    return ZIRK_OK;
+}
+
+// A sample has to know how long it will be; so does a stream whose host wants to.
+static bool needsLength(ZIRK_MODE mode)
+{
+    constexpr ZIRK_MODE kSamples = ZIRK_CREATESAMPLE | ZIRK_CREATECOMPRESSEDSAMPLE | ZIRK_NONBLOCKING;
+    return mode & ZIRK_ACCURATE_LENGTH || (!(mode & ZIRK_CREATESTREAM) && mode & kSamples);
+}
+
+ZIRK_RESULT MusicSong::openSong(ZIRK_MODE mode, const ZIRK_CREATESOUNDEXINFO *exinfo)
+{
+    mBlockLength = kBlockFrames;
+    mMix = makeArray<float>(2 * mBlockLength);
+    mScratch = makeArray<float>(MusicSource::kMaxChannels * mBlockLength);
+    ZIRK_REQUIRE(mMix && mScratch, ZIRK_ERR_NO_MEMORY);
+
+    mFlags |= IN_MEMORY;
+    ZIRK_TRY(mFile->getSize(&mWaveFormat.lengthbytes));
+    mWaveFormat.name = mTitle;
+    mWaveFormat.format = exinfo && bytesPerSample(exinfo->format) ? exinfo->format : ZIRK_SOUND_FORMAT_PCMFLOAT;
+    mWaveFormat.channels = 2;
+    mWaveFormat.frequency = mSystem ? mSystem->mDSPSampleRate : 48000;
+    mWaveFormat.lengthpcm = kUnknownLength;
+    waveformat = &mWaveFormat;
+    if (needsLength(mode))
+    {
+        mVisited = makeArray<uint8_t>(kMaxMusicOrders * kMaxMusicRows);
+        ZIRK_REQUIRE(mVisited, ZIRK_ERR_NO_MEMORY);
+        measure();
+    }
+    reset(true);
+    return ZIRK_OK;
+}
+
+void MusicSong::measure()
+{
+    reset(false);
+    uint64_t length = 0;
+    for (update(false); mPlaying && !mRepeats && length <= kLongestSong; update(false))
+        length += mSamplesPerTick;
+    mWaveFormat.lengthpcm = length > kLongestSong ? kUnknownLength : uint32_t(std::max<uint64_t>(length, 1));
+}
+
+// --- Voices
+
+ZIRK_RESULT MusicSong::allocVoice(MusicChannel &channel, MusicVoice **voice)
+{
+    for (int i = 0; i < mVoices.count() - 1; ++i)
+    {
+        MusicVoice &free = mVoices[i];
+        if (free.isUsed)
+            continue;
+        free.isUsed = true;
+        free.next = std::exchange(channel.voice, &free);
+        free.volumeEnvelope = {.value = 64 << 16, .output = 64};
+        free.panEnvelope = {.value = 128 << 16, .output = 128};
+        free.pitchEnvelope = {};
+        free.fadeout = kVoiceFadeout;
+        if (voice)
+            *voice = &free;
+        return ZIRK_OK;
+    }
+    return ZIRK_ERR_INTERNAL_FAULT;
+}
+
+void MusicSong::releaseVoice(MusicChannel &channel, MusicVoice &voice)
+{
+    if (voice.source)
+        voice.source->fadeOut();
+    for (MusicVoice **link = &channel.voice; *link; link = &(*link)->next)
+        if (*link == &voice)
+        {
+            *link = voice.next;
+            break;
+        }
+    voice.next = nullptr;
+    voice.update = 0;
+    voice.isUsed = false;
+}
+
+void MusicSong::releaseVoiceIfStopped(MusicChannel &channel, MusicVoice &voice)
+{
+    if (!voice.source || !voice.source->isPlaying())
+        releaseVoice(channel, voice);
+}
+
+void MusicSong::playSample(MusicVoice &voice, MusicSample &sample)
+{
+    if (&voice == &idleVoice())
+        return;
+    if (voice.source)
+        voice.source->fadeOut();
+    const uint32_t offset = std::exchange(voice.startOffset, 0);
+    if (!sample.mData)
+        return;
+    MusicSource *const first = mSources[2 * voice.index].get();
+    voice.source = voice.source == first ? mSources[2 * voice.index + 1].get() : first;
+    voice.source->start(sample, offset);
+}
+
+void MusicSong::stopAll()
+{
+    for (int i = 0; i < mChannels.count(); ++i)
+        while (mChannels[i].voice)
+            releaseVoice(mChannels[i], *mChannels[i].voice);
+    for (const Owned<MusicSource> &source : mSources)
+        source->stop();
+    mPlaying = false;
+    mFinished = true;
+}
+
+// --- Time
+
+void MusicSong::reset(bool newSeed)
+{
+    stopAll();
+    mOrder = mRow = mNextOrder = mNextRow = 0;
+    mTick = mDelayTicks = 0;
+    mSamplesLeft = mPosition = 0;
+    mStartsElsewhere = mRepeats = false;
+    mSpeed = mInitialSpeed > 0 ? mInitialSpeed : 6;
+    setTempo(mInitialTempo);
+    mGlobalVolume = mInitialGlobalVolume;
+    if (mVisited)
+        std::fill_n(mVisited.get(), kMaxMusicOrders * kMaxMusicRows, uint8_t(0));
+    if (newSeed && mSystem)
+        mRandom = Random(mSystem->drawRandom());
+
+    mVoices.clear();
+    mChannels.clear();
+    for (int i = 0; i < mChannels.count(); ++i)
+    {
+        mChannels[i].initialPan = mInitialPan[i];
+        mChannels[i].initialVolume = mInitialVolume[i];
+        if (newSeed)
+            mChannelVolume[i] = 1.0f;
+    }
+    mPlaying = true;
+    mFinished = false;
+}
+
+int MusicSong::rowsOfPattern(int order) const
+{
+    const int pattern = mOrders[order];
+    return pattern < mPatterns.count() ? mPatterns[pattern].rows : 0;
+}
+
+MusicPattern *MusicSong::pattern()
+{
+    const int pattern = mOrders[mOrder];
+    return pattern < mPatterns.count() && mPatterns[pattern].cells ? &mPatterns[pattern] : nullptr;
+}
+
+bool MusicSong::enterRow()
+{
+    if (!mVisited)
+        return true;
+    uint8_t &visited = mVisited[mOrder * kMaxMusicRows + mRow];
+    mRepeats = std::exchange(visited, uint8_t(1));
+    mFinished |= mRepeats;
+    return !mRepeats;
+}
+
+void MusicSong::repeatRows(int first)
+{
+    if (mVisited)
+        for (int row = first; row <= mRow; ++row)
+            mVisited[mOrder * kMaxMusicRows + row] = 0;
+}
+
+void MusicSong::advanceRow()
+{
+    if (mNextRow >= 0)
+        return;
+    mNextRow = mRow + 1;
+    if (mNextRow < rowsOfPattern(mOrder))
+        return;
+    mNextRow = 0;
+    mNextOrder = mOrder + 1 < mNumOrders ? mOrder + 1 : mRestartOrder;
+}
+
+void MusicSong::update(bool heard)
+{
+    if (mTick == 0 && mFinished && !mLoops)
+        stopAll();
+    else if (mTick == 0)
+    {
+        if (mNextOrder >= 0)
+        {
+            mOrder = std::exchange(mNextOrder, -1);
+            skipMarks();
+        }
+        if (mNextRow >= 0)
+            mRow = std::exchange(mNextRow, -1);
+        if (mRow >= rowsOfPattern(mOrder)) // of a shorter pattern than the one that led here
+            mRow = 0;
+        if (enterRow())
+            updateRow(heard);
+        advanceRow();
+    }
+    else if (heard && !mRepeats)
+        updateEffects();
+    endTick(mSpeed + mDelayTicks);
+}
+
+void MusicSong::endTick(int ticksOfRow)
+{
+    if (++mTick >= ticksOfRow)
+        mTick = mDelayTicks = 0;
+    const float ticksPerSecond = float(mTempo) * 0.4f * mSpeedFactor;
+    if (ticksPerSecond >= 0.01f)
+        mSamplesPerTick = std::max(uint32_t(float(mWaveFormat.frequency) / ticksPerSecond), 1u);
+    mPosition = mPosition + mSamplesPerTick;
+}
+
+// --- Sound
+
+void MusicSong::render(float *mix, uint32_t frames)
+{
+    for (const Owned<MusicSource> &source : mSources)
+    {
+        if (!source->isPlaying())
+            continue;
+        if (mix)
+            source->mix(mix, mScratch.get(), frames);
+        else
+            source->play(nullptr, frames);
+    }
+}
+
+ZIRK_RESULT MusicSong::readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead)
+{
+    uint8_t *out = static_cast<uint8_t *>(buffer);
+    const uint32_t frameBytes = uint32_t(bytesPerFrame(mWaveFormat));
+    *samplesRead = samples;
+    while (samples)
+    {
+        if (mPlaying && !mSamplesLeft)
+        {
+            update(true);
+            mSamplesLeft = mSamplesPerTick;
+        }
+        if (!mPlaying) // it has ended itself
+        {
+            if (out)
+                std::fill_n(out, uint64_t(samples) * frameBytes, uint8_t(0));
+            return ZIRK_OK;
+        }
+        const uint32_t frames = std::min({mSamplesLeft, samples, mBlockLength});
+        if (out)
+        {
+            std::fill_n(mMix.get(), 2 * frames, 0.0f);
+            render(mMix.get(), frames);
+            ZIRK_TRY(convertPCM(out, mMix.get(), mWaveFormat.format, ZIRK_SOUND_FORMAT_PCMFLOAT, 2 * frames, 1, 1,
+                                false, 1.0f));
+            out += uint64_t(frames) * frameBytes;
+        }
+        else
+            render(nullptr, frames);
+        mSamplesLeft -= frames;
+        samples -= frames;
+    }
+    return ZIRK_OK;
+}
+
+// Forwards, the voices play on in silence. Backwards, everything happens again from the start, but what sounded at the
+// target stays silent until its next note.
+ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
+{
+    if (unit == ZIRK_TIMEUNIT_ORDER)
+    {
+        ZIRK_REQUIRE(position < uint32_t(mNumOrders), ZIRK_ERR_BAD_POSITION);
+        reset(false);
+        mOrder = mNextOrder = int(position);
+        mStartsElsewhere = position > 0;
+        return ZIRK_OK;
+    }
+    ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_PCM, ZIRK_ERR_FORMAT);
+    const auto here = [this] { return mPosition - mSamplesLeft; };
+    const bool again = position < here() || mStartsElsewhere;
+    if (again)
+        reset(false);
+    while (mPlaying && here() < position)
+    {
+        if (!mSamplesLeft)
+        {
+            update(true);
+            mSamplesLeft = mSamplesPerTick;
+        }
+        const uint32_t frames = std::min(mSamplesLeft, position - here());
+        if (!again)
+            render(nullptr, frames);
+        mSamplesLeft -= frames;
+    }
+    if (again && mPlaying)
+    {
+        const bool finished = mFinished;
+        stopAll();
+        mPlaying = true;
+        mFinished = finished;
+    }
+    return ZIRK_OK;
+}
+
+// --- What the host asks for. Another thread may be playing.
+
+ZIRK_RESULT MusicSong::getLength(unsigned int *length, ZIRK_TIMEUNIT unit)
+{
+    if (unit == ZIRK_TIMEUNIT_ORDER)
+        *length = uint32_t(mNumOrders);
+    else if (unit == ZIRK_TIMEUNIT_ROW)
+        *length = uint32_t(rowsOfPattern(mOrder));
+    else if (unit == ZIRK_TIMEUNIT_PATTERN)
+        *length = uint32_t(mPatterns.count());
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT MusicSong::getPosition(unsigned int *position, ZIRK_TIMEUNIT unit)
+{
+    *position = unit == ZIRK_TIMEUNIT_ORDER     ? uint32_t(mOrder)
+                : unit == ZIRK_TIMEUNIT_ROW     ? uint32_t(mRow)
+                : unit == ZIRK_TIMEUNIT_PATTERN ? mOrders[mOrder]
+                                                : uint32_t(mPosition);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT MusicSong::getMusicNumChannels(int *count)
+{
+    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
+    *count = mChannels.count();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT MusicSong::setMusicChannelVolume(int channel, float volume)
+{
+    ZIRK_REQUIRE(channel >= 0 && channel < mChannels.count() && volume >= 0 && volume <= 1, ZIRK_ERR_BAD_ARGUMENT);
+    mChannelVolume[channel] = volume;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT MusicSong::getMusicChannelVolume(int channel, float *volume)
+{
+    ZIRK_REQUIRE(channel >= 0 && channel < mChannels.count() && volume, ZIRK_ERR_BAD_ARGUMENT);
+    *volume = mChannelVolume[channel];
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT MusicSong::setMusicSpeed(float speed)
+{
+    mSpeedFactor = speed;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT MusicSong::getMusicSpeed(float *speed)
+{
+    *speed = mSpeedFactor;
+    return ZIRK_OK;
+}

@@ -1,0 +1,101 @@
+#include "music/music_source.h"
+
+#include <algorithm>
+#include <cmath>
+
+MusicSource::MusicSource(const SystemCore *system)
+{
+    mJob.mUnit = this;
+    mJob.set(DSP_OUTSIDE_GRAPH);
+    mDefaultFrequency = system ? float(system->mDSPSampleRate) : 48000.0f;
+    mResamplerMethod = system ? system->mAdvancedSettings.resamplerMethod : 0;
+    stop();
+}
+
+void MusicSource::start(SoundData &sound, uint32_t offset)
+{
+    setSound(&sound);
+    setPositionInternal(uint64_t(offset) << 32);
+    mIsNew = true;
+    mFadesOut = false;
+}
+
+void MusicSource::setLevel(float volume, float pan)
+{
+    if (mFadesOut)
+        return;
+    pan = std::clamp(pan, -1.0f, 1.0f);
+    mTarget = {volume * std::sqrt((1 - pan) * 0.5f), volume * std::sqrt((1 + pan) * 0.5f)};
+    if (mIsNew)
+        mGains = mTarget;
+    mRampLeft = mIsNew || (mGains.left == mTarget.left && mGains.right == mTarget.right) ? 0 : kRampFrames;
+    mIsNew = false;
+}
+
+void MusicSource::fadeOut()
+{
+    setLevel(0, 0);
+    mFadesOut = true;
+    if (!mRampLeft)
+        stop();
+}
+
+void MusicSource::play(float *out, uint32_t frames)
+{
+    perform(out, frames);
+    if (!out && mFadesOut)
+        stop();
+}
+
+template <int channels> void MusicSource::addRamp(const float *played, float *sum, uint32_t frames)
+{
+    const Gains step = {(mTarget.left - mGains.left) / float(mRampLeft),
+                        (mTarget.right - mGains.right) / float(mRampLeft)};
+    for (uint32_t i = 0; i < frames; ++i)
+    {
+        mGains.left += step.left;
+        mGains.right += step.right;
+        sum[2 * i] += played[channels * i] * mGains.left;
+        sum[2 * i + 1] += played[channels * i + channels - 1] * mGains.right;
+    }
+    mRampLeft -= frames;
+    if (!mRampLeft)
+        mGains = mTarget;
+}
+
+template <int channels> void MusicSource::addSteady(const float *played, float *sum, uint32_t frames) const
+{
+    const Gains gains = mGains;
+    for (uint32_t i = 0; i < frames; ++i)
+    {
+        sum[2 * i] += played[channels * i] * gains.left;
+        sum[2 * i + 1] += played[channels * i + channels - 1] * gains.right;
+    }
+}
+
+template <int channels> void MusicSource::addAll(const float *played, float *sum, uint32_t frames)
+{
+    const uint32_t ramped = std::min(frames, mRampLeft);
+    if (ramped)
+        addRamp<channels>(played, sum, ramped);
+    if (mFadesOut && !mRampLeft)
+        stop();
+    else if (mGains.left != 0 || mGains.right != 0)
+        addSteady<channels>(played + channels * ramped, sum + 2 * ramped, frames - ramped);
+}
+
+void MusicSource::add(const float *played, float *sum, uint32_t frames)
+{
+    if (mSound->mChannels == 1)
+        addAll<1>(played, sum, frames);
+    else
+        addAll<2>(played, sum, frames);
+}
+
+void MusicSource::mix(float *sum, float *scratch, uint32_t frames)
+{
+    if (mFadesOut)
+        frames = std::min(frames, mRampLeft);
+    play(scratch, frames);
+    add(scratch, sum, frames);
+}
