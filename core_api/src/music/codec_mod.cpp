@@ -1,16 +1,403 @@
 #include "music/codec_mod.h"
 
+#include "file/file.h"
+
+#include <algorithm>
+
+constexpr uint32_t kSignatureOffset = 1080;
+constexpr int kNumSamples = 31;
+constexpr int kRows = 64;
+constexpr int kMaxOrders = 128;
+constexpr int kMaxChannels = 32;
+constexpr int kNotes = 108;        // that a cell can name
+constexpr int kOctavesBelow = 24;  // table entries between a voice's period and the one in the file
+constexpr int kShortestSlide = 56; // where a slide up ends
+
 const ZIRK_CODEC_DESCRIPTION_EX *CodecMOD::getDescription()
 {
     static const ZIRK_CODEC_DESCRIPTION_EX description = describe<CodecMOD>("ZIRK MOD Codec", ZIRK_SOUND_TYPE_MOD);
     return &description;
 }
 
-ZIRK_RESULT CodecMOD::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
+// --- Reading
+
+int CodecMOD::channelsFromSignature(const uint8_t *signature)
 {
-    return ZIRK_ERR_FORMAT;
+    for (const char *four : {"M.K.", "M!K!", "FLT4"})
+        if (hasId(signature, four))
+            return 4;
+    const auto digit = [](uint8_t c) { return c >= '0' && c <= '9' ? c - '0' : -1000; };
+    if (hasId(signature + 2, "CH"))
+        return 10 * digit(signature[0]) + digit(signature[1]);
+    return hasId(signature + 1, "CHN") ? digit(signature[0]) : 0;
 }
 
-void CodecMOD::updateRow(bool) {}
+ZIRK_RESULT CodecMOD::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo)
+{
+    mType = ZIRK_SOUND_TYPE_MOD;
+    ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecMOD", __func__, "attempting to open as MOD..\n");
+    uint8_t signature[4];
+    ZIRK_REQUIRE(mFile->has(File::SEEKABLE) && mFile->seek(kSignatureOffset, SEEK_FROM_START) == ZIRK_OK &&
+                     mFile->read(signature, 1, sizeof(signature), nullptr) == ZIRK_OK,
+                 ZIRK_ERR_FORMAT);
+    const int channels = channelsFromSignature(signature);
+    if (!channels)
+        logWrongId("CodecMOD", "'M.K.' etc", signature);
+    ZIRK_REQUIRE(channels > 0 && channels <= kMaxChannels, ZIRK_ERR_FORMAT);
+    ModuleReader file;
+    ZIRK_TRY(file.load(*mFile));
+    ZIRK_TRY(load(file, channels));
+    return openSong(mode, exinfo);
+}
 
-void CodecMOD::updateEffects() {}
+ZIRK_RESULT CodecMOD::load(ModuleReader &file, int channels)
+{
+    ZIRK_TRY(createChannels<TrackerChannel>(channels));
+    ZIRK_TRY(createVoices<MusicVoice>(channels));
+    ZIRK_TRY(tagChannels());
+    mLoops = true;
+    for (int i = 0; i < channels; ++i)
+        mInitialPan[i] = (i + 1) & 2 ? 255 : 0;
+
+    file.getName(mTitle, 20);
+    ZIRK_TRY(mSamples.resize(kNumSamples));
+    for (int i = 0; i < kNumSamples; ++i)
+    {
+        ZIRK_TRY(tagSample(i, file.take(22)));
+        ZIRK_TRY(readSampleHeader(file, mSamples[i]));
+    }
+
+    mNumOrders = std::min<int>(file.get<uint8_t>(), kMaxOrders);
+    ZIRK_REQUIRE(mNumOrders, ZIRK_ERR_FORMAT);
+    file.skip(1);
+    file.copy(mOrders, kMaxOrders);
+    file.skip(4);
+    // Those that no order plays stand in the file as well.
+    ZIRK_TRY(createPatterns(1 + *std::max_element(mOrders, mOrders + kMaxOrders)));
+    const int lastPlayed = *std::max_element(mOrders, mOrders + mNumOrders);
+    for (int i = 0; i < mPatterns.count(); ++i)
+    {
+        const bool isWhole = file.left() >= uint32_t(kRows * channels * 4);
+        ZIRK_REQUIRE(isWhole || i > lastPlayed, ZIRK_ERR_FILE_EOF);
+        ZIRK_TRY(readPattern(file, mPatterns[i]));
+    }
+    readSamples(file);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecMOD::readSampleHeader(ModuleReader &file, MusicSample &sample)
+{
+    const uint32_t length = 2 * file.getBig<uint16_t>();
+    const uint8_t finetune = file.get<uint8_t>();
+    const uint8_t volume = file.get<uint8_t>();
+    uint32_t loopStart = file.getBig<uint16_t>();
+    const uint32_t loopLength = 2 * file.getBig<uint16_t>();
+    if (2 * loopStart < length) // else some trackers have counted bytes
+        loopStart *= 2;
+
+    if (length)
+        ZIRK_TRY(sample.allocate(ZIRK_SOUND_FORMAT_PCM8, 1, length));
+    sample.setLoop(loopLength > 2 ? kLoopNormal : 0, loopStart, loopLength);
+    sample.mVolume = std::min<uint8_t>(volume, 64);
+    ZIRK_TRY(finetuneToRate(finetune, &sample.mFileRate));
+    return ZIRK_OK;
+}
+
+// The file has periods: the first note that is not above one is meant.
+static uint8_t noteOfPeriod(int period)
+{
+    const int *const first = kMusicPeriods + kOctavesBelow;
+    const int *const found = std::find_if(first, first + kNotes, [&](int each) { return period >= each; });
+    return found == first + kNotes ? 0 : uint8_t(found - first + 1);
+}
+
+ZIRK_RESULT CodecMOD::readPattern(ModuleReader &file, MusicPattern &pattern)
+{
+    ZIRK_TRY(createCells(pattern, kRows));
+    for (int row = 0; row < kRows; ++row)
+        for (int channel = 0; channel < mChannels.count(); ++channel)
+        {
+            uint8_t bytes[4];
+            file.copy(bytes, sizeof(bytes));
+            cellAt(pattern, row, channel) = {.note = noteOfPeriod((bytes[0] & 15) << 8 | bytes[1]),
+                                             .instrument = uint8_t((bytes[0] & 0xF0) | bytes[2] >> 4),
+                                             .volume = 0,
+                                             .effect = uint8_t(bytes[2] & 15),
+                                             .parameter = bytes[3]};
+        }
+    return ZIRK_OK;
+}
+
+// They end with the file, whatever stands between them and the patterns.
+void CodecMOD::readSamples(ModuleReader &file)
+{
+    uint32_t total = 0;
+    for (const MusicSample &sample : mSamples)
+        total += sample.mDataBytes;
+    if (file.left() < total && file.size() > total + kSignatureOffset)
+        file.seek(file.size() - total);
+    for (MusicSample &sample : mSamples)
+        file.copy(sample.data(), sample.mDataBytes);
+}
+
+// --- Playing
+
+static int periodOf(int note, const MusicSample &sample)
+{
+    return int(uint32_t(kMusicPeriods[std::clamp(note - 1, 0, kMusicNotes - 1)]) * 8363 / sample.mMiddleCRate);
+}
+
+void CodecMOD::send(TrackerChannel &channel)
+{
+    const MusicVoice &voice = voiceOf(channel);
+    sendVoice(channel, sampleOf(channel), float(voice.volume + voice.volumeDelta) / 128,
+              frequencyOf(voice.period + voice.periodDelta));
+}
+
+void CodecMOD::startNote(TrackerChannel &channel, MusicVoice &voice)
+{
+    voice.pan = channel.initialPan;
+    voice.period = channel.notePeriod;
+    voice.update |= MUSIC_START;
+}
+
+enum
+{
+    ARPEGGIO = 0x0,
+    SLIDE_UP = 0x1,
+    SLIDE_DOWN = 0x2,
+    SLIDE_TO_NOTE = 0x3,
+    VIBRATO = 0x4,
+    SLIDE_TO_NOTE_AND_VOLUME = 0x5,
+    VIBRATO_AND_VOLUME = 0x6,
+    TREMOLO = 0x7,
+    PAN = 0x8,
+    OFFSET = 0x9,
+    SLIDE_VOLUME = 0xA,
+    JUMP = 0xB,
+    VOLUME = 0xC,
+    BREAK = 0xD,
+    EXTENDED = 0xE,
+    SPEED = 0xF
+};
+
+// The high half of an extended effect's parameter.
+enum
+{
+    FINE_UP = 0x1,
+    FINE_DOWN = 0x2,
+    VIBRATO_WAVE = 0x4,
+    FINETUNE = 0x5,
+    LOOP = 0x6,
+    TREMOLO_WAVE = 0x7,
+    COARSE_PAN = 0x8,
+    RETRIGGER = 0x9,
+    FINE_VOLUME_UP = 0xA,
+    FINE_VOLUME_DOWN = 0xB,
+    CUT = 0xC,
+    DELAY = 0xD,
+    DELAY_PATTERN = 0xE
+};
+
+static bool slidesToNote(const MusicCell &cell)
+{
+    return cell.effect == SLIDE_TO_NOTE || cell.effect == SLIDE_TO_NOTE_AND_VOLUME;
+}
+
+void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool heard)
+{
+    if (cell.instrument)
+        channel.instrument = cell.instrument - 1;
+    MusicSample &sample = sampleOf(channel);
+    MusicVoice &voice = cell.note ? voiceForNote(channel) : voiceOf(channel);
+    const int period = voice.period, volume = voice.volume;
+    if (channel.lastEffect == TREMOLO && cell.effect != TREMOLO)
+        voice.volume += voice.volumeDelta;
+    channel.lastEffect = cell.effect;
+    voice.volumeDelta = voice.periodDelta = 0;
+    voice.update = MUSIC_FREQUENCY | MUSIC_VOLUME | MUSIC_PAN;
+    if (cell.note)
+    {
+        channel.note = cell.note;
+        channel.notePeriod = periodOf(cell.note, sample);
+        channel.vibrato.restart();
+        channel.tremolo.restart();
+        const int sliding = voice.period;
+        startNote(channel, voice);
+        if (slidesToNote(cell))
+            voice.period = sliding;
+    }
+    if (cell.instrument)
+        voice.volume = sample.mVolume;
+
+    const int parameter = cell.parameter;
+    switch (cell.effect)
+    {
+    case SLIDE_TO_NOTE:
+        TrackerChannel::remember(&channel.slideSpeed, parameter);
+        [[fallthrough]];
+    case SLIDE_TO_NOTE_AND_VOLUME:
+        channel.slideTarget = channel.notePeriod;
+        voice.update &= ~(MUSIC_START | MUSIC_FREQUENCY);
+        break;
+    case VIBRATO:
+        channel.vibrato.set(cell);
+        break;
+    case TREMOLO:
+        channel.tremolo.set(cell);
+        voice.update &= ~MUSIC_VOLUME;
+        break;
+    case PAN:
+        voice.pan = 2 * parameter;
+        break;
+    case OFFSET:
+        voice.startOffset = std::min(uint32_t(TrackerChannel::remember(&channel.offset, parameter)) * 256,
+                                     std::max(sample.end(), 1u) - 1);
+        break;
+    case JUMP:
+        jumpToOrder(parameter);
+        break;
+    case VOLUME:
+        voice.volume = std::min(parameter, 64);
+        break;
+    case BREAK:
+        breakToRow(cell);
+        break;
+    case EXTENDED:
+        startExtended(channel, voice, cell, period, volume);
+        break;
+    case SPEED:
+        if (parameter >= 32)
+            setTempo(parameter);
+        else if (parameter)
+            mSpeed = parameter;
+        break;
+    }
+    if (heard)
+        send(channel);
+}
+
+void CodecMOD::startExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, int period, int volume)
+{
+    const int value = cell.low();
+    switch (cell.high())
+    {
+    case FINE_UP:
+        voice.period -= kFinestStep * value;
+        break;
+    case FINE_DOWN:
+        voice.period += kFinestStep * value;
+        break;
+    case VIBRATO_WAVE:
+        channel.vibrato.control = uint8_t(value);
+        break;
+    case FINETUNE:
+        finetuneToRate(uint8_t(value), &sampleOf(channel).mMiddleCRate);
+        break;
+    case LOOP:
+        loopPattern(channel, value);
+        break;
+    case TREMOLO_WAVE:
+        channel.tremolo.control = uint8_t(value);
+        break;
+    case COARSE_PAN:
+        voice.pan = 16 * value;
+        break;
+    case FINE_VOLUME_UP:
+        changeVolume(voice, value);
+        break;
+    case FINE_VOLUME_DOWN:
+        changeVolume(voice, -value);
+        break;
+    case DELAY:
+        voice.period = period;
+        voice.volume = volume;
+        voice.update = 0;
+        break;
+    case DELAY_PATTERN:
+        mDelayTicks = mSpeed * value;
+        break;
+    }
+}
+
+void CodecMOD::continueCell(TrackerChannel &channel, const MusicCell &cell)
+{
+    MusicVoice &voice = voiceOf(channel);
+    voice.volumeDelta = voice.periodDelta = 0;
+    voice.update = 0;
+    const int step = kFinestStep * cell.parameter;
+    switch (cell.effect)
+    {
+    case ARPEGGIO:
+        if (cell.parameter)
+        {
+            const int offset = mTick % 3 == 1 ? cell.high() : mTick % 3 == 2 ? cell.low() : 0;
+            const MusicSample &sample = sampleOf(channel);
+            voice.periodDelta = periodOf(channel.note + offset, sample) - periodOf(channel.note, sample);
+            voice.update = MUSIC_FREQUENCY;
+        }
+        break;
+    case SLIDE_UP:
+        voice.period = std::max(voice.period - step, kShortestSlide);
+        voice.update = MUSIC_FREQUENCY;
+        break;
+    case SLIDE_DOWN:
+        voice.period += step;
+        voice.update = MUSIC_FREQUENCY;
+        break;
+    case SLIDE_TO_NOTE:
+        slideToNote(channel, voice);
+        break;
+    case SLIDE_TO_NOTE_AND_VOLUME:
+        slideToNote(channel, voice);
+        changeVolume(voice, cell.high() ? cell.high() : -cell.low());
+        break;
+    case VIBRATO:
+        vibrato(channel, voice);
+        break;
+    case VIBRATO_AND_VOLUME:
+        vibrato(channel, voice);
+        changeVolume(voice, cell.high() ? cell.high() : -cell.low());
+        break;
+    case TREMOLO:
+        tremolo(channel, voice,
+                channel.tremolo.waveform() == MusicOscillator::RANDOM ? MusicOscillator::SINE
+                                                                      : channel.tremolo.waveform());
+        break;
+    case SLIDE_VOLUME:
+        changeVolume(voice, cell.high() ? cell.high() : -cell.low());
+        break;
+    case EXTENDED:
+        continueExtended(channel, voice, cell);
+        break;
+    }
+    send(channel);
+}
+
+void CodecMOD::continueExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell)
+{
+    const int value = cell.low();
+    switch (cell.high())
+    {
+    case RETRIGGER:
+        if (value && mTick % value == 0)
+            voice.update = MUSIC_START;
+        break;
+    case CUT:
+        if (mTick == value)
+        {
+            voice.volume = 0;
+            voice.update = MUSIC_VOLUME;
+        }
+        break;
+    case DELAY:
+        if (mTick == value)
+        {
+            MusicVoice &delayed = voiceForNote(channel);
+            if (cell.instrument)
+                delayed.volume = sampleOf(channel).mVolume;
+            startNote(channel, delayed);
+        }
+        break;
+    }
+}

@@ -1,8 +1,16 @@
-// MOD modules.
+// MOD modules: up to 32 channels, 31 samples and patterns of 64 rows. Numbers are big-endian.
+//
+//     0     title, 20 characters
+//     20    31 samples of 30 bytes: name (22), length, finetune (8 bits), volume (8 bits), loop start, loop length;
+//     lengths
+//           are 16 bits and count pairs of bytes
+//     950   number of orders, a byte that nobody uses, 128 orders
+//     1080  signature, which tells the number of channels
+//     1084  patterns: 64 rows of cells of 4 bytes; then the samples, signed bytes
 #pragma once
-#include "music/music.h"
+#include "music/tracker.h"
 
-class CodecMOD final : public MusicSong
+class CodecMOD final : public TrackerSong
 {
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
@@ -10,6 +18,16 @@ public:
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
 
 private:
-    void updateRow(bool heard) override;
-    void updateEffects() override;
+    static int channelsFromSignature(const uint8_t *signature);
+    ZIRK_RESULT load(ModuleReader &file, int channels);
+    ZIRK_RESULT readSampleHeader(ModuleReader &file, MusicSample &sample);
+    ZIRK_RESULT readPattern(ModuleReader &file, MusicPattern &pattern);
+    void readSamples(ModuleReader &file);
+
+    void startCell(TrackerChannel &channel, const MusicCell &cell, bool heard) override;
+    void continueCell(TrackerChannel &channel, const MusicCell &cell) override;
+    void startExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, int period, int volume);
+    void continueExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell);
+    void startNote(TrackerChannel &channel, MusicVoice &voice);
+    void send(TrackerChannel &channel);
 };

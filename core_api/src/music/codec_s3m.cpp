@@ -1,16 +1,548 @@
 #include "music/codec_s3m.h"
 
+#include "file/file.h"
+
+#include <algorithm>
+
+constexpr int kRows = 64;
+constexpr int kMaxSamples = 255; // that a cell can name
+constexpr uint8_t kFirstMark = 254;
+constexpr uint8_t kNoteOff = 255;
+
 const ZIRK_CODEC_DESCRIPTION_EX *CodecS3M::getDescription()
 {
     static const ZIRK_CODEC_DESCRIPTION_EX description = describe<CodecS3M>("ZIRK S3M Codec", ZIRK_SOUND_TYPE_S3M);
     return &description;
 }
 
-ZIRK_RESULT CodecS3M::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
+// --- Reading
+
+ZIRK_RESULT CodecS3M::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo)
 {
-    return ZIRK_ERR_FORMAT;
+    constexpr uint32_t kIdOffset = 44;
+    mType = ZIRK_SOUND_TYPE_S3M;
+    ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecS3M", __func__, "attempting to open as S3M..\n");
+    uint8_t id[4];
+    ZIRK_REQUIRE(mFile->has(File::SEEKABLE) && mFile->seek(kIdOffset, SEEK_FROM_START) == ZIRK_OK &&
+                     mFile->read(id, 1, sizeof(id), nullptr) == ZIRK_OK,
+                 ZIRK_ERR_FORMAT);
+    if (!hasId(id, "SCRM"))
+    {
+        logWrongId("CodecS3M", "'SCRM'", id);
+        return ZIRK_ERR_FORMAT;
+    }
+    ModuleReader file;
+    ZIRK_TRY(file.load(*mFile));
+    ZIRK_TRY(load(file));
+    return openSong(mode, exinfo);
 }
 
-void CodecS3M::updateRow(bool) {}
+ZIRK_RESULT CodecS3M::load(ModuleReader &file)
+{
+    constexpr int kHasPans = 252;
+    file.getName(mTitle, 28);
+    file.seek(32);
+    const int positions = file.get<uint16_t>();
+    const int instruments = file.get<uint16_t>();
+    const int patterns = file.get<uint16_t>();
+    const int flags = file.get<uint16_t>();
+    const int version = file.get<uint16_t>() & 0xFFF;
+    mFastSlides = flags & 0x40 || version == 0x300 || version == 0x12C;
+    file.seek(48);
+    mInitialGlobalVolume = std::min<int>(file.get<uint8_t>(), 64);
+    mInitialSpeed = file.get<int8_t>();
+    mInitialTempo = file.get<uint8_t>();
+    const bool isStereo = file.get<uint8_t>() & 0x80;
+    file.skip(1);
+    const bool hasPans = file.get<uint8_t>() == kHasPans;
 
-void CodecS3M::updateEffects() {}
+    ZIRK_TRY(readChannels(file));
+    ZIRK_TRY(readOrders(file, positions));
+    const uint32_t pointers = file.position();
+    if (hasPans)
+    {
+        file.skip(2 * uint32_t(instruments + patterns));
+        for (int channel : mChannelOfSetting)
+            if (const int pan = file.get<uint8_t>(); channel >= 0 && pan & 0x30)
+                mInitialPan[channel] = uint8_t((pan & 15) * 16);
+    }
+    if (!isStereo)
+        std::fill_n(mInitialPan, mChannels.count(), uint8_t(128));
+
+    const auto goTo = [&](int index)
+    {
+        file.seek(pointers + 2 * uint64_t(index));
+        const uint32_t pointer = file.get<uint16_t>();
+        file.seek(pointer * 16);
+        return pointer != 0;
+    };
+    ZIRK_TRY(mSamples.resize(std::min(instruments, kMaxSamples)));
+    for (int i = 0; i < mSamples.count(); ++i)
+        if (goTo(i))
+            ZIRK_TRY(readInstrument(file, i));
+    const int lastPlayed = *std::max_element(mOrders, mOrders + mNumOrders);
+    ZIRK_TRY(createPatterns(lastPlayed + 1));
+    for (int i = 0; i <= lastPlayed; ++i)
+    {
+        ZIRK_TRY(createCells(mPatterns[i], kRows));
+        if (i < patterns && goTo(instruments + i)) // else it is empty
+            ZIRK_TRY(readPattern(file, mPatterns[i]));
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecS3M::readChannels(ModuleReader &file)
+{
+    file.seek(64);
+    int count = 0;
+    for (int &channel : mChannelOfSetting)
+    {
+        const int setting = file.get<uint8_t>();
+        channel = setting < 16 ? count++ : -1;
+        if (channel >= 0)
+            mInitialPan[channel] = setting < 8 ? 0 : 255;
+    }
+    ZIRK_REQUIRE(count, ZIRK_ERR_FORMAT);
+    ZIRK_TRY(createChannels<TrackerChannel>(count));
+    ZIRK_TRY(createVoices<MusicVoice>(count));
+    return tagChannels();
+}
+
+ZIRK_RESULT CodecS3M::readOrders(ModuleReader &file, int count)
+{
+    mNumPositions = std::min(count, kMaxMusicOrders);
+    const uint32_t end = file.position() + uint32_t(count);
+    for (int i = 0; i < mNumPositions; ++i)
+    {
+        const uint8_t order = file.get<uint8_t>();
+        mOrderOfPosition[i] = uint8_t(mNumOrders);
+        if (order < kFirstMark)
+            mOrders[mNumOrders++] = order;
+    }
+    file.seek(end);
+    return mNumOrders ? ZIRK_OK : ZIRK_ERR_FORMAT;
+}
+
+// type (8 bits), file name (12), pointer to the data (its upper 8 bits, then 16), length, loop begin, loop end (32
+// each), volume (8), 2 bytes, flags (8), rate (16), 14 bytes, name (28)
+ZIRK_RESULT CodecS3M::readInstrument(ModuleReader &file, int index)
+{
+    constexpr int kSampled = 1; // others are for synthesizer chips
+    enum
+    {
+        LOOP = 1,
+        STEREO = 2,
+        BITS_16 = 4
+    };
+    const int type = file.get<uint8_t>();
+    file.skip(12);
+    const uint64_t high = file.get<uint8_t>();
+    const uint64_t data = (high << 16 | file.get<uint16_t>()) * 16;
+    uint32_t length = file.get<uint32_t>();
+    const uint32_t loopBegin = file.get<uint32_t>(), loopEnd = file.get<uint32_t>();
+    const int volume = file.get<uint8_t>();
+    file.skip(2);
+    const int flags = file.get<uint8_t>();
+    const uint32_t rate = file.get<uint16_t>();
+    file.skip(14);
+    ZIRK_TRY(tagSample(index, file.take(28)));
+
+    MusicSample &sample = mSamples[index];
+    sample.mVolume = uint8_t(std::min(volume, 64));
+    sample.mFileRate = rate;
+    file.seek(data);
+    const uint32_t bytes = flags & BITS_16 ? 2 : 1, channels = flags & STEREO ? 2 : 1;
+    length = std::min(length, file.left() / (bytes * channels));
+    ZIRK_REQUIRE(type == kSampled && length, ZIRK_OK);
+    ZIRK_TRY(sample.allocate(bytes == 2 ? ZIRK_SOUND_FORMAT_PCM16 : ZIRK_SOUND_FORMAT_PCM8, int(channels), length));
+    const bool loops = flags & LOOP && loopEnd > loopBegin && loopEnd - loopBegin > 2;
+    sample.setLoop(loops ? kLoopNormal : 0, loopBegin, loopEnd - loopBegin);
+
+    // One channel after the other, and unsigned: the top bit is the other way round.
+    for (uint32_t channel = 0; channel < channels; ++channel)
+        for (uint32_t frame = 0; frame < length; ++frame)
+        {
+            uint8_t *const to = sample.data() + (frame * channels + channel) * bytes;
+            file.copy(to, bytes);
+            to[bytes - 1] ^= 0x80;
+        }
+    return ZIRK_OK;
+}
+
+// A length (16 bits), then for each cell that is not empty a byte: its channel, and what follows it. 0 ends a row.
+ZIRK_RESULT CodecS3M::readPattern(ModuleReader &file, MusicPattern &pattern)
+{
+    file.skip(2);
+    for (int row = 0; row < kRows;)
+    {
+        ZIRK_REQUIRE(!file.isAtEnd(), ZIRK_ERR_FILE_EOF);
+        const int what = file.get<uint8_t>();
+        if (!what)
+        {
+            ++row;
+            continue;
+        }
+        const int channel = mChannelOfSetting[what & 31];
+        MusicCell dropped = {};
+        MusicCell &cell = channel >= 0 ? cellAt(pattern, row, channel) : dropped;
+        if (what & 0x20)
+        {
+            const int note = file.get<uint8_t>();
+            cell.note = note == 254 ? kNoteOff : note == 255 ? 0 : uint8_t((note >> 4) * 12 + (note & 15) + 1);
+            cell.instrument = file.get<uint8_t>();
+        }
+        if (what & 0x40)
+            cell.volume = uint8_t(file.get<uint8_t>() + 1);
+        if (what & 0x80)
+        {
+            cell.effect = file.get<uint8_t>();
+            cell.parameter = file.get<uint8_t>();
+        }
+    }
+    return ZIRK_OK;
+}
+
+// --- Playing
+
+ZIRK_RESULT CodecS3M::seekOrder(int order)
+{
+    if (!knowsEnd())
+        return MusicSong::seekOrder(order);
+    // The end is known, so no module can keep this going for ever.
+    reset(false);
+    while (mPlaying && !mFinished && !(mTick == 0 && mNextOrder == order))
+        skipTick();
+    return ZIRK_OK;
+}
+
+static int periodOf(int note, const MusicSample &sample)
+{
+    const uint32_t period = uint32_t(kMusicPeriods[std::clamp(note, 0, kMusicNotes - 1)]);
+    return int(sample.mMiddleCRate ? period * 8363 / sample.mMiddleCRate : period);
+}
+
+void CodecS3M::send(TrackerChannel &channel)
+{
+    const MusicVoice &voice = voiceOf(channel);
+    sendVoice(channel, sampleOf(channel), float((voice.volume + voice.volumeDelta) * mGlobalVolume) * 0x1p-13f,
+              frequencyOf(voice.period + voice.periodDelta));
+}
+
+enum
+{
+    SPEED = 1, // A
+    JUMP,
+    BREAK,
+    SLIDE_VOLUME,
+    SLIDE_DOWN,
+    SLIDE_UP,
+    SLIDE_TO_NOTE,
+    VIBRATO,
+    TREMOR,
+    ARPEGGIO,
+    VIBRATO_AND_VOLUME,
+    SLIDE_TO_NOTE_AND_VOLUME,
+    OFFSET = 15, // O
+    RETRIGGER = 17,
+    TREMOLO,
+    EXTENDED,
+    TEMPO,
+    FINE_VIBRATO,
+    GLOBAL_VOLUME,
+    PAN = 24 // X
+};
+
+// The high half of an extended effect's parameter.
+enum
+{
+    FINETUNE = 0x2,
+    VIBRATO_WAVE = 0x3,
+    TREMOLO_WAVE = 0x4,
+    COARSE_PAN = 0x8,
+    STEREO_CONTROL = 0xA,
+    LOOP = 0xB,
+    CUT = 0xC,
+    DELAY = 0xD,
+    DELAY_PATTERN = 0xE
+};
+
+static bool slidesToNote(const MusicCell &cell)
+{
+    return cell.effect == SLIDE_TO_NOTE || cell.effect == SLIDE_TO_NOTE_AND_VOLUME;
+}
+
+static bool isNote(const MusicCell &cell)
+{
+    return cell.note && cell.note != kNoteOff;
+}
+
+// What a volume slide does on the first tick, and on the others: up by x0, down by 0y, and once by xF or Fy.
+static int slideOnce(int parameter)
+{
+    const int up = parameter >> 4, down = parameter & 15;
+    return down == 15 ? up : up == 15 ? -down : 0;
+}
+static int slideOnward(int parameter)
+{
+    const int up = parameter >> 4, down = parameter & 15;
+    return !down ? up : !up ? -down : 0;
+}
+
+static void restartWaves(TrackerChannel &channel)
+{
+    channel.tremor.count = 0;
+    channel.vibrato.restart();
+    channel.tremolo.restart();
+}
+
+void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool heard)
+{
+    if (cell.instrument)
+        channel.instrument = cell.instrument - 1;
+    if (isNote(cell))
+        channel.note = cell.note - 1;
+    MusicSample &sample = sampleOf(channel);
+    MusicVoice &voice = isNote(cell) ? voiceForNote(channel) : voiceOf(channel);
+    const int period = voice.period, volume = voice.volume;
+    if (channel.lastEffect == TREMOLO && cell.effect != TREMOLO)
+        voice.volume += voice.volumeDelta;
+    channel.lastEffect = cell.effect;
+    voice.volumeDelta = voice.periodDelta = 0;
+    voice.update = MUSIC_FREQUENCY | MUSIC_VOLUME | MUSIC_PAN;
+    if (isNote(cell))
+    {
+        channel.notePeriod = periodOf(channel.note, sample);
+        voice.pan = channel.initialPan;
+        if (!slidesToNote(cell))
+            voice.period = channel.notePeriod;
+        voice.update |= MUSIC_START;
+    }
+    if (cell.instrument)
+    {
+        voice.volume = sample.mVolume;
+        restartWaves(channel);
+    }
+    if (cell.volume)
+        voice.volume = std::min(cell.volume - 1, 64);
+    if (cell.note == kNoteOff)
+        voice.volume = 0;
+
+    const int parameter = cell.parameter;
+    switch (cell.effect)
+    {
+    case SPEED:
+        mSpeed = parameter ? parameter : mSpeed;
+        break;
+    case JUMP:
+        jumpToOrder(parameter < mNumPositions ? mOrderOfPosition[parameter] : 0);
+        break;
+    case BREAK:
+        breakToRow(cell);
+        break;
+    case SLIDE_VOLUME:
+    {
+        const int slide = TrackerChannel::remember(&channel.volumeSlide, parameter);
+        const bool isFine = slide >> 4 == 15 || (slide & 15) == 15;
+        changeVolume(voice, isFine ? slideOnce(slide) : mFastSlides ? slideOnward(slide) : 0);
+        break;
+    }
+    case SLIDE_DOWN:
+    case SLIDE_UP:
+    {
+        const int slide = TrackerChannel::remember(&channel.portamento, parameter);
+        const int step = slide >> 4 == 15 ? kFinestStep * (slide & 15) : slide >> 4 == 14 ? slide & 15 : 0;
+        voice.period += cell.effect == SLIDE_DOWN ? step : -step;
+        break;
+    }
+    case SLIDE_TO_NOTE:
+        TrackerChannel::remember(&channel.slideSpeed, parameter);
+        break;
+    case VIBRATO:
+    case FINE_VIBRATO:
+        channel.vibrato.set(cell);
+        break;
+    case TREMOR:
+        channel.tremor.set(cell);
+        tremor(channel, voice);
+        break;
+    case ARPEGGIO:
+        TrackerChannel::remember(&channel.arpeggio, parameter);
+        break;
+    case VIBRATO_AND_VOLUME:
+    case SLIDE_TO_NOTE_AND_VOLUME:
+        TrackerChannel::remember(&channel.volumeSlide, parameter);
+        break;
+    case OFFSET:
+        if (256 * uint32_t(parameter) < sample.end())
+            voice.startOffset = 256 * uint32_t(parameter);
+        else
+            voice.update = (voice.update & ~MUSIC_START) | MUSIC_STOP;
+        break;
+    case RETRIGGER:
+        if (parameter)
+        {
+            channel.retriggerAction = uint8_t(cell.high());
+            channel.retriggerInterval = uint8_t(cell.low());
+        }
+        break;
+    case TREMOLO:
+        channel.tremolo.set(cell);
+        break;
+    case EXTENDED:
+        startExtended(channel, voice, cell, period, volume);
+        break;
+    case TEMPO:
+        if (parameter >= 32)
+            setTempo(parameter);
+        break;
+    case GLOBAL_VOLUME:
+        mGlobalVolume = std::min(parameter, 64);
+        break;
+    case PAN:
+        voice.pan = 2 * parameter;
+        break;
+    }
+    if (slidesToNote(cell))
+    {
+        channel.slideTarget = channel.notePeriod;
+        voice.update &= ~(MUSIC_START | MUSIC_FREQUENCY);
+    }
+    if (heard)
+        send(channel);
+}
+
+void CodecS3M::startExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, int period, int volume)
+{
+    const int value = cell.low();
+    switch (cell.high())
+    {
+    case FINETUNE:
+        finetuneToRate(uint8_t(value), &sampleOf(channel).mMiddleCRate);
+        break;
+    case VIBRATO_WAVE:
+        channel.vibrato.control = uint8_t(value);
+        break;
+    case TREMOLO_WAVE:
+        channel.tremolo.control = uint8_t(value);
+        break;
+    case COARSE_PAN:
+        voice.pan = 16 * value;
+        break;
+    case STEREO_CONTROL:
+        voice.pan = 16 * (value ^ 8);
+        break;
+    case LOOP:
+        loopPattern(channel, value);
+        break;
+    case DELAY:
+        voice.period = period;
+        voice.volume = volume;
+        voice.update = 0;
+        break;
+    case DELAY_PATTERN:
+        mDelayTicks = mSpeed * value;
+        break;
+    }
+}
+
+void CodecS3M::continueCell(TrackerChannel &channel, const MusicCell &cell)
+{
+    MusicVoice &voice = voiceOf(channel);
+    voice.volumeDelta = voice.periodDelta = 0;
+    voice.update = 0;
+    switch (cell.effect)
+    {
+    case SLIDE_VOLUME:
+        changeVolume(voice, slideOnward(channel.volumeSlide));
+        break;
+    case SLIDE_DOWN:
+        portamento(channel, voice, 1);
+        break;
+    case SLIDE_UP:
+        portamento(channel, voice, -1);
+        break;
+    case SLIDE_TO_NOTE:
+        slideToNote(channel, voice);
+        break;
+    case VIBRATO:
+        vibrato(channel, voice);
+        break;
+    case TREMOR:
+        tremor(channel, voice);
+        break;
+    case ARPEGGIO:
+        if (channel.arpeggio)
+        {
+            const int offsets[] = {0, channel.arpeggio >> 4, channel.arpeggio & 15};
+            const MusicSample &sample = sampleOf(channel);
+            voice.periodDelta = periodOf(channel.note + offsets[mTick % 3], sample) - periodOf(channel.note, sample);
+            voice.update = MUSIC_FREQUENCY;
+        }
+        break;
+    case VIBRATO_AND_VOLUME:
+        vibrato(channel, voice);
+        changeVolume(voice, slideOnward(channel.volumeSlide));
+        break;
+    case SLIDE_TO_NOTE_AND_VOLUME:
+        slideToNote(channel, voice);
+        changeVolume(voice, slideOnward(channel.volumeSlide));
+        break;
+    case RETRIGGER:
+        if (channel.retriggerInterval && mTick % channel.retriggerInterval == 0)
+            retrigger(channel, voice);
+        break;
+    case TREMOLO:
+        tremolo(channel, voice, channel.tremolo.waveform());
+        break;
+    case EXTENDED:
+        if (cell.high() == CUT && mTick == cell.low())
+        {
+            voice.volume = 0;
+            voice.update = MUSIC_VOLUME;
+        }
+        else if (cell.high() == DELAY && mTick == cell.low())
+            startDelayed(channel, cell);
+        break;
+    case FINE_VIBRATO:
+        vibrato(channel, voice, true);
+        break;
+    }
+    send(channel);
+}
+
+void CodecS3M::startDelayed(TrackerChannel &channel, const MusicCell &cell)
+{
+    MusicVoice &voice = voiceForNote(channel);
+    if (cell.instrument)
+    {
+        voice.volume = sampleOf(channel).mVolume;
+        restartWaves(channel);
+    }
+    if (cell.volume)
+        voice.volume = std::min(cell.volume - 1, 64);
+    voice.pan = channel.initialPan;
+    voice.period = channel.notePeriod;
+    voice.update = MUSIC_START;
+}
+
+void CodecS3M::portamento(TrackerChannel &channel, MusicVoice &voice, int direction)
+{
+    if (channel.portamento >= 0xE0) // a fine slide, which is over
+        return;
+    voice.period += direction * kFinestStep * channel.portamento;
+    voice.update |= voice.period > 0 ? MUSIC_FREQUENCY : MUSIC_STOP;
+}
+
+void CodecS3M::retrigger(TrackerChannel &channel, MusicVoice &voice)
+{
+    static constexpr int kSteps[16] = {0, -1, -2, -4, -8, -16, 0, 0, 0, 1, 2, 4, 8, 16, 0, 0};
+    const int action = channel.retriggerAction;
+    const int scaled = action == 6    ? 0
+                       : action == 7  ? voice.volume / 2
+                       : action == 15 ? 2 * voice.volume
+                                      : voice.volume;
+    voice.volume = std::clamp(scaled + kSteps[action], 0, 64);
+    voice.pan = channel.initialPan;
+    voice.period = channel.notePeriod;
+    voice.update = MUSIC_START;
+}

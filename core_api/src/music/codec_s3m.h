@@ -1,8 +1,15 @@
-// S3M modules.
+// S3M modules: up to 32 channels, patterns of 64 rows, and samples of any rate. Numbers are little-endian; pointers
+// count 16 bytes.
+//
+//     0     title (28), a byte
+//     32    numbers of orders, instruments and patterns, flags, version; 16 bits each, as what no size is given for
+//     44    "SCRM", global volume, speed, tempo, master volume, a byte, whether there are pans; 8 bits each
+//     64    channels (32 bytes): 0 to 7 left, 8 to 15 right, others are off
+//     96    orders (8 bits each), pointers to the instruments, pointers to the patterns, pans (32 bytes)
 #pragma once
-#include "music/music.h"
+#include "music/tracker.h"
 
-class CodecS3M final : public MusicSong
+class CodecS3M final : public TrackerSong
 {
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
@@ -10,6 +17,24 @@ public:
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
 
 private:
-    void updateRow(bool heard) override;
-    void updateEffects() override;
+    ZIRK_RESULT load(ModuleReader &file);
+    ZIRK_RESULT readChannels(ModuleReader &file);
+    ZIRK_RESULT readOrders(ModuleReader &file, int count);
+    ZIRK_RESULT readInstrument(ModuleReader &file, int index);
+    ZIRK_RESULT readPattern(ModuleReader &file, MusicPattern &pattern);
+
+    ZIRK_RESULT seekOrder(int order) override;
+    void startCell(TrackerChannel &channel, const MusicCell &cell, bool heard) override;
+    void continueCell(TrackerChannel &channel, const MusicCell &cell) override;
+    void startExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, int period, int volume);
+    void startDelayed(TrackerChannel &channel, const MusicCell &cell);
+    void portamento(TrackerChannel &channel, MusicVoice &voice, int direction);
+    void retrigger(TrackerChannel &channel, MusicVoice &voice);
+    void send(TrackerChannel &channel);
+
+    static constexpr int kSettings = 32;
+    int mChannelOfSetting[kSettings] = {};          // -1: off
+    uint8_t mOrderOfPosition[kMaxMusicOrders] = {}; // the list in the file has marks, which no order is
+    int mNumPositions = 0;
+    bool mFastSlides = false; // volumes move on the first tick too
 };

@@ -1,16 +1,266 @@
 #include "music/codec_xm.h"
 
+#include "codec/codec_oggvorbis.h"
+#include "file/file_memory.h"
+
+#include <algorithm>
+
+constexpr int kMaxPatterns = 256;
+constexpr int kMaxInstruments = 128;
+constexpr int kEmptyRows = 64;
+constexpr uint8_t kFirstMark = 254;
+constexpr uint8_t kFileKeyOff = 97;
+constexpr uint8_t kKeyOff = 255;
+
+// Bits of a sample's type.
+enum
+{
+    FORWARD_LOOP = 0x1,
+    PING_PONG_LOOP = 0x2,
+    BITS_16 = 0x10,
+    STEREO = 0x20 // the left half comes first, and is all that is played
+};
+
 const ZIRK_CODEC_DESCRIPTION_EX *CodecXM::getDescription()
 {
     static const ZIRK_CODEC_DESCRIPTION_EX description = describe<CodecXM>("ZIRK XM Codec", ZIRK_SOUND_TYPE_XM);
     return &description;
 }
 
-ZIRK_RESULT CodecXM::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
+ZIRK_RESULT CodecXM::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo)
 {
-    return ZIRK_ERR_FORMAT;
+    mType = ZIRK_SOUND_TYPE_XM;
+    ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecXM", __func__, "attempting to open as XM..\n");
+    uint8_t id[17];
+    ZIRK_REQUIRE(mFile->has(File::SEEKABLE) && mFile->seek(0, SEEK_FROM_START) == ZIRK_OK &&
+                     mFile->read(id, 1, sizeof(id), nullptr) == ZIRK_OK,
+                 ZIRK_ERR_FORMAT);
+    if (!hasId(id, "Extended Module: "))
+    {
+        logWrongId("CodecXM", "'Extended Module: '", id);
+        return ZIRK_ERR_FORMAT;
+    }
+    ModuleReader file;
+    ZIRK_TRY(file.load(*mFile));
+    ZIRK_TRY(load(file));
+    return openSong(mode, exinfo);
 }
 
-void CodecXM::updateRow(bool) {}
+ZIRK_RESULT CodecXM::load(ModuleReader &file)
+{
+    constexpr uint32_t kHeader = 60;
+    constexpr int kLinearPeriods = 1;
+    file.seek(17);
+    file.getName(mTitle, 20);
+    ZIRK_REQUIRE(file.get<uint8_t>() == 0x1A, ZIRK_ERR_FORMAT);
+    file.seek(kHeader);
+    const uint64_t headerSize = file.get<uint32_t>();
+    mNumOrders = file.get<uint16_t>();
+    mRestartOrder = file.get<uint16_t>();
+    const int channels = file.get<uint16_t>();
+    const int patterns = file.get<uint16_t>();
+    const int instruments = file.get<uint16_t>();
+    mIsLinear = file.get<uint16_t>() & kLinearPeriods;
+    mInitialSpeed = file.get<uint16_t>();
+    mInitialTempo = file.get<uint16_t>();
+    file.copy(mOrders, sizeof(mOrders));
+    ZIRK_REQUIRE(!file.isAtEnd(), ZIRK_ERR_FILE_EOF);
+    ZIRK_REQUIRE(channels > 0 && channels <= kMaxMusicChannels && mNumOrders > 0 && mNumOrders <= kMaxMusicOrders &&
+                     patterns <= kMaxPatterns,
+                 ZIRK_ERR_FORMAT);
+    if (mRestartOrder >= mNumOrders)
+        mRestartOrder = 0;
+    mPanScale = 1.0f / 127;
+    std::fill_n(mInitialPan, channels, uint8_t(128));
+    ZIRK_TRY(createChannels<XMChannel>(channels));
+    ZIRK_TRY(createVoices<XMVoice>(channels));
+    ZIRK_TRY(tagChannels());
 
-void CodecXM::updateEffects() {}
+    bool isPlayed[kMaxPatterns] = {};
+    int count = patterns;
+    for (uint8_t order : std::span(mOrders, size_t(mNumOrders)))
+        if (order < kFirstMark)
+        {
+            isPlayed[order] = true;
+            count = std::max(count, order + 1);
+        }
+    ZIRK_TRY(createPatterns(count));
+    file.seek(kHeader + headerSize);
+    for (int i = 0; i < patterns; ++i)
+        ZIRK_TRY(readPattern(file, i, isPlayed[i]));
+    for (int i = patterns; i < count; ++i)
+        ZIRK_TRY(createCells(mPatterns[i], kEmptyRows));
+
+    ZIRK_TRY(mInstruments.resize(std::min(instruments, kMaxInstruments)));
+    for (int i = 0; i < mInstruments.count() && file.left() >= sizeof(uint32_t); ++i)
+        ZIRK_TRY(readInstrument(file, i));
+    return ZIRK_OK;
+}
+
+// A header of 9 bytes: its size (32 bits), a byte, rows and packed size (16 bits each). Then cells: a byte with the top
+// bit set says which of the five bytes follow, any other is the first of them.
+ZIRK_RESULT CodecXM::readPattern(ModuleReader &file, int index, bool isPlayed)
+{
+    file.skip(5);
+    const int rows = file.get<uint16_t>();
+    const uint32_t size = file.get<uint16_t>();
+    const bool isWhole = file.left() >= size && !(file.isAtEnd() && !rows);
+    ZIRK_REQUIRE(isWhole || !isPlayed, ZIRK_ERR_FILE_EOF);
+    ZIRK_REQUIRE(!isWhole || (rows > 0 && rows <= kMaxMusicRows), ZIRK_ERR_FORMAT);
+    ZIRK_TRY(createCells(mPatterns[index], std::clamp(rows, 1, kMaxMusicRows)));
+    const std::span<const uint8_t> packed = file.take(size);
+    size_t at = 0;
+    const auto next = [&] { return at < packed.size() ? packed[at++] : uint8_t(0); };
+    for (int row = 0; row < mPatterns[index].rows; ++row)
+        for (int channel = 0; channel < mChannels.count() && at < packed.size(); ++channel)
+        {
+            constexpr int kAll = 0x1F;
+            const int first = packed[at];
+            const int mask = first & 0x80 ? next() : kAll;
+            MusicCell &cell = cellAt(mPatterns[index], row, channel);
+            int bit = 1;
+            for (uint8_t *field : {&cell.note, &cell.instrument, &cell.volume, &cell.effect, &cell.parameter})
+            {
+                if (mask & bit)
+                    *field = next();
+                bit *= 2;
+            }
+            cell.note = cell.note == kFileKeyOff ? kKeyOff : cell.note < kFileKeyOff ? cell.note : 0;
+            if (cell.instrument > kMaxInstruments)
+                cell.instrument = 0;
+        }
+    return ZIRK_OK;
+}
+
+static void readEnvelope(XMEnvelope &envelope, int count, const uint8_t *marks, int flags)
+{
+    enum
+    {
+        ON = 1,
+        SUSTAIN = 2,
+        LOOP = 4
+    };
+    envelope.count = std::min(count, XMEnvelope::kMaxPoints);
+    envelope.isOn = flags & ON && count >= 2;
+    const auto point = [&](int mark, int flag) { return flags & flag && mark < envelope.count ? mark : -1; };
+    envelope.sustain = point(marks[0], SUSTAIN);
+    envelope.loopStart = point(marks[1], LOOP);
+    envelope.loopEnd = envelope.loopStart < 0 ? -1 : point(marks[2], LOOP);
+}
+
+// size of all this but the samples (32 bits), name (22), type (8 bits), number of samples (16 bits). With samples: size
+// of their headers (32 bits), the sample of each key (96 bytes), two envelopes of 12 points (tick and value, 16 bits
+// each), then what the code reads.
+ZIRK_RESULT CodecXM::readInstrument(ModuleReader &file, int index)
+{
+    constexpr uint32_t kSampleHeader = 40;
+    XMInstrument &instrument = mInstruments[index];
+    const uint64_t start = file.position();
+    const uint32_t size = file.get<uint32_t>();
+    file.skip(22 + 1);
+    const int count = file.get<uint16_t>();
+    if (!count)
+    {
+        file.seek(start + size);
+        return ZIRK_OK;
+    }
+    file.skip(4);
+    file.copy(instrument.sampleOfKey, sizeof(instrument.sampleOfKey));
+    file.copy(instrument.volumeEnvelope.points, sizeof(instrument.volumeEnvelope.points));
+    file.copy(instrument.panEnvelope.points, sizeof(instrument.panEnvelope.points));
+    const int volumePoints = file.get<uint8_t>(), panPoints = file.get<uint8_t>();
+    uint8_t marks[6]; // sustain, loop start and end of both
+    file.copy(marks, sizeof(marks));
+    readEnvelope(instrument.volumeEnvelope, volumePoints, marks, file.get<uint8_t>());
+    readEnvelope(instrument.panEnvelope, panPoints, marks + 3, file.get<uint8_t>());
+    instrument.vibratoType = file.get<uint8_t>();
+    instrument.vibratoSweep = file.get<uint8_t>();
+    instrument.vibratoDepth = file.get<uint8_t>();
+    instrument.vibratoRate = file.get<uint8_t>();
+    instrument.fadeout = 2 * file.get<uint16_t>();
+
+    instrument.firstSample = mXMSamples.count();
+    instrument.numSamples = std::min(count, XMInstrument::kMaxSamples);
+    ZIRK_TRY(mXMSamples.resize(instrument.firstSample + instrument.numSamples));
+    const uint64_t headers = start + size;
+    uint64_t data = headers + uint64_t(count) * kSampleHeader;
+    for (int i = 0; i < count; ++i)
+    {
+        file.seek(headers + uint64_t(i) * kSampleHeader);
+        const uint32_t length = file.get<uint32_t>();
+        const uint32_t loopStart = file.get<uint32_t>(), loopLength = file.get<uint32_t>();
+        if (i < instrument.numSamples)
+        {
+            XMSample &sample = mXMSamples[instrument.firstSample + i];
+            sample.mVolume = std::min<uint8_t>(file.get<uint8_t>(), 64);
+            sample.mFileFinetune = file.get<int8_t>();
+            const int type = file.get<uint8_t>();
+            sample.mPan = file.get<uint8_t>();
+            sample.mRelativeNote = file.get<int8_t>();
+            file.skip(1);
+            ZIRK_TRY(tagSample(index, file.take(22)));
+            file.seek(data);
+            ZIRK_TRY(readSampleData(sample, file.take(length), length, type));
+            const int shift = (type & BITS_16 ? 1 : 0) + (type & STEREO ? 1 : 0);
+            const uint32_t loop = type & PING_PONG_LOOP ? kLoopBidirectional : type & FORWARD_LOOP ? kLoopNormal : 0;
+            sample.setLoop(loop, loopStart >> shift, loopLength >> shift);
+        }
+        data += length;
+    }
+    file.seek(data);
+    return ZIRK_OK;
+}
+
+// Each value is the step from the one before.
+template <class Value> static void sumUp(uint8_t *to, std::span<const uint8_t> data)
+{
+    Value sum = 0;
+    for (size_t at = 0; at + sizeof(Value) <= data.size(); at += sizeof(Value))
+    {
+        sum = Value(sum + load<Value>(&data[at]));
+        std::memcpy(to + at, &sum, sizeof(Value));
+    }
+}
+
+ZIRK_RESULT CodecXM::readSampleData(XMSample &sample, std::span<const uint8_t> data, uint32_t length, int type)
+{
+    if (data.size() >= 8 && hasId(&data[4], "OggS"))
+        return decodeOgg(sample, data.subspan(4));
+    if (type & STEREO)
+        data = data.first(std::min<size_t>(data.size(), length / 2));
+    const uint32_t bytes = type & BITS_16 ? 2 : 1;
+    const uint32_t frames = uint32_t(data.size()) / bytes;
+    ZIRK_REQUIRE(frames, ZIRK_OK);
+    ZIRK_TRY(sample.allocate(bytes == 2 ? ZIRK_SOUND_FORMAT_PCM16 : ZIRK_SOUND_FORMAT_PCM8, 1, frames));
+    (bytes == 2 ? sumUp<uint16_t> : sumUp<uint8_t>)(sample.data(), data.first(frames * bytes));
+    return ZIRK_OK;
+}
+
+// A sample that can't be decoded stays silent.
+ZIRK_RESULT CodecXM::decodeOgg(XMSample &sample, std::span<const uint8_t> data)
+{
+    constexpr uint32_t kMostFrames = 1 << 27;
+    const ZIRK_CODEC_DESCRIPTION_EX &description = *CodecOggVorbis::getDescription();
+    Codec *codec = nullptr;
+    ZIRK_TRY(Codec::create(description, mSystem, &codec));
+    const auto decode = [&]() -> ZIRK_RESULT
+    {
+        codec->mFile = make<MemoryFile>().release();
+        ZIRK_REQUIRE(codec->mFile, ZIRK_ERR_NO_MEMORY);
+        codec->mFile->init(mSystem, 0, 0);
+        ZIRK_TRY(codec->mFile->open(reinterpret_cast<const char *>(data.data()), uint32_t(data.size()), 0, nullptr));
+        ZIRK_TRY(description.open(codec, 0, nullptr));
+        ZIRK_CODEC_WAVEFORMAT format;
+        ZIRK_TRY(codec->getWaveFormat(0, &format));
+        ZIRK_REQUIRE(format.channels > 0 && format.channels <= MusicSource::kMaxChannels &&
+                         format.lengthpcm <= kMostFrames,
+                     ZIRK_ERR_FORMAT);
+        ZIRK_TRY(sample.allocate(format.format, format.channels, format.lengthpcm));
+        uint32_t read = 0;
+        const ZIRK_RESULT result = codec->read(sample.data(), format.lengthpcm, &read);
+        return result == ZIRK_ERR_FILE_EOF ? ZIRK_OK : result;
+    };
+    if (decode() != ZIRK_OK)
+        sample.mData = nullptr;
+    return codec->release();
+}

@@ -1,15 +1,139 @@
-// XM modules.
+// XM modules: up to 64 channels, patterns of any length, and instruments with several samples, envelopes and a vibrato
+// of their own. Numbers are little-endian.
+//
+//     0     "Extended Module: ", title (20), 0x1A, tracker (20), version
+//     60    size of this header from here on (32 bits); numbers of orders, restart order, numbers of channels, patterns
+//     and
+//           instruments, flags, speed, tempo (16 bits each); 256 orders
+//
+// Then the patterns, and the instruments with their samples. xm_player.cpp plays them.
 #pragma once
-#include "music/music.h"
+#include "music/tracker.h"
 
-class CodecXM final : public MusicSong
+struct XMSample : MusicSample
+{
+    uint8_t mPan = 128;
+    int mRelativeNote = 0; // semitones
+    int mFinetune = 0;     // 1/128 of one; commands change it
+    int mFileFinetune = 0;
+};
+template <> inline constexpr bool isBitwiseMovable<XMSample> = true;
+
+struct XMEnvelope
+{
+    static constexpr int kMaxPoints = 12;
+    struct Point
+    {
+        uint16_t tick;
+        uint16_t value;
+    };
+
+    // One tick. It stays at the sustain point until the key is off.
+    void step(MusicEnvelope &state, bool keyOff) const;
+    void goTo(MusicEnvelope &state, int tick) const;
+
+    bool isOn = false;
+    Point points[kMaxPoints] = {};
+    int count = 0;
+    // -1: none.
+    int sustain = -1;
+    int loopStart = -1;
+    int loopEnd = -1;
+
+private:
+    int delta(int point) const; // for each tick on the way to the next one
+    int value(int point) const { return std::min<int>(points[point].value, 64) << 16; }
+};
+
+struct XMInstrument
+{
+    static constexpr int kMaxSamples = 16;
+
+    int firstSample = 0; // of the song's
+    int numSamples = 0;
+    uint8_t sampleOfKey[96] = {};
+    XMEnvelope volumeEnvelope;
+    XMEnvelope panEnvelope;
+    uint8_t vibratoType = 0;
+    uint8_t vibratoSweep = 0; // ticks until its full depth
+    uint8_t vibratoDepth = 0;
+    uint8_t vibratoRate = 0;
+    int fadeout = 0; // of kFullFadeout, for each tick after the key is off
+};
+
+struct XMChannel : TrackerChannel
+{
+    int key = 0; // counted from 0
+    uint8_t portamentoUp = 0;
+    uint8_t finePortamentoUp = 0;
+    uint8_t finePortamentoDown = 0;
+    uint8_t extraFineUp = 0;
+    uint8_t extraFineDown = 0;
+    uint8_t fineVolume = 0;
+    uint8_t globalVolumeSlide = 0;
+    uint8_t panSlide = 0;
+};
+
+struct XMVoice : MusicVoice
+{
+    bool keyOff = false;
+    uint8_t vibratoPosition = 0; // of the instrument's vibrato
+    uint8_t vibratoTicks = 0;    // since it began, up to its sweep
+};
+
+class CodecXM final : public TrackerSong
 {
 public:
+    static constexpr int kFullFadeout = 65536;
+
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
 
 private:
-    void updateRow(bool heard) override;
-    void updateEffects() override;
+    // --- codec_xm.cpp
+    ZIRK_RESULT load(ModuleReader &file);
+    ZIRK_RESULT readPattern(ModuleReader &file, int index, bool isPlayed);
+    ZIRK_RESULT readInstrument(ModuleReader &file, int index);
+    ZIRK_RESULT readSampleData(XMSample &sample, std::span<const uint8_t> data, uint32_t length, int type);
+    ZIRK_RESULT decodeOgg(XMSample &sample, std::span<const uint8_t> data);
+
+    // --- xm_player.cpp
+    void skipMarks() override;
+    void reset(bool newSeed) override;
+    void startCell(TrackerChannel &channel, const MusicCell &cell, bool heard) override;
+    void continueCell(TrackerChannel &channel, const MusicCell &cell) override;
+    // What a cell acts on.
+    struct Note
+    {
+        XMChannel &channel;
+        XMVoice &voice;
+        const XMInstrument &instrument;
+        XMSample &sample;
+        const MusicCell &cell;
+    };
+    Note noteOf(XMChannel &channel, const MusicCell &cell);
+    void startNote(const Note &note);
+    void restartVoice(const Note &note);
+    void stepEnvelopes(const Note &note);
+    void startVolumeColumn(const Note &note);
+    void continueVolumeColumn(const Note &note);
+    void startEffect(const Note &note, bool holds);
+    void continueEffect(const Note &note);
+    void startExtended(const Note &note);
+    void continueExtended(const Note &note);
+    void multiRetrigger(const Note &note);
+    void vibrato(const Note &note);
+    void instrumentVibrato(const Note &note);
+    void send(const Note &note);
+
+    int periodOf(int note, int finetune) const;
+    int arpeggio(const Note &note, int semitones) const;
+    float frequency(int period) const;
+
+    bool mIsLinear = false; // periods: 64 to a semitone, or those of the first modules
+    DynamicArray<XMInstrument> mInstruments;
+    DynamicArray<XMSample> mXMSamples;
+    XMInstrument mNoInstrument;
+    XMSample mNoXMSample;
 };

@@ -175,6 +175,7 @@ void MusicSong::playSample(MusicVoice &voice, MusicSample &sample)
     MusicSource *const first = mSources[2 * voice.index].get();
     voice.source = voice.source == first ? mSources[2 * voice.index + 1].get() : first;
     voice.source->start(sample, offset);
+    voice.source->setFrequency(float(sample.mMiddleCRate ? sample.mMiddleCRate : 8363));
 }
 
 void MusicSong::stopAll()
@@ -261,13 +262,18 @@ void MusicSong::advanceRow()
 void MusicSong::update(bool heard)
 {
     if (mTick == 0 && mFinished && !mLoops)
+    {
         stopAll();
-    else if (mTick == 0)
+        return;
+    }
+    if (mTick == 0)
     {
         if (mNextOrder >= 0)
         {
             mOrder = std::exchange(mNextOrder, -1);
             skipMarks();
+            if (!mPlaying)
+                return;
         }
         if (mNextRow >= 0)
             mRow = std::exchange(mNextRow, -1);
@@ -290,6 +296,18 @@ void MusicSong::endTick(int ticksOfRow)
     if (ticksPerSecond >= 0.01f)
         mSamplesPerTick = std::max(uint32_t(float(mWaveFormat.frequency) / ticksPerSecond), 1u);
     mPosition = mPosition + mSamplesPerTick;
+}
+
+void MusicSong::beginTick()
+{
+    update(true);
+    mSamplesLeft = mPlaying ? mSamplesPerTick : 0;
+}
+
+void MusicSong::skipTick()
+{
+    beginTick();
+    render(nullptr, std::exchange(mSamplesLeft, 0));
 }
 
 // --- Sound
@@ -315,10 +333,7 @@ ZIRK_RESULT MusicSong::readInternal(void *buffer, unsigned int samples, unsigned
     while (samples)
     {
         if (mPlaying && !mSamplesLeft)
-        {
-            update(true);
-            mSamplesLeft = mSamplesPerTick;
-        }
+            beginTick();
         if (!mPlaying) // it has ended itself
         {
             if (out)
@@ -342,6 +357,14 @@ ZIRK_RESULT MusicSong::readInternal(void *buffer, unsigned int samples, unsigned
     return ZIRK_OK;
 }
 
+ZIRK_RESULT MusicSong::seekOrder(int order)
+{
+    reset(false);
+    mOrder = mNextOrder = order;
+    mStartsElsewhere = order > 0;
+    return ZIRK_OK;
+}
+
 // Forwards, the voices play on in silence. Backwards, everything happens again from the start, but what sounded at the
 // target stays silent until its next note.
 ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
@@ -349,10 +372,7 @@ ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIME
     if (unit == ZIRK_TIMEUNIT_ORDER)
     {
         ZIRK_REQUIRE(position < uint32_t(mNumOrders), ZIRK_ERR_BAD_POSITION);
-        reset(false);
-        mOrder = mNextOrder = int(position);
-        mStartsElsewhere = position > 0;
-        return ZIRK_OK;
+        return seekOrder(int(position));
     }
     ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_PCM, ZIRK_ERR_FORMAT);
     const auto here = [this] { return mPosition - mSamplesLeft; };
@@ -362,10 +382,7 @@ ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIME
     while (mPlaying && here() < position)
     {
         if (!mSamplesLeft)
-        {
-            update(true);
-            mSamplesLeft = mSamplesPerTick;
-        }
+            beginTick();
         const uint32_t frames = std::min(mSamplesLeft, position - here());
         if (!again)
             render(nullptr, frames);

@@ -37,6 +37,7 @@ struct MusicSample : SoundData
     uint32_t end() const { return mMode & (kLoopNormal | kLoopBidirectional) ? mLoopStart + mLoopLength : mLength; }
 
     uint32_t mMiddleCRate = 8363; // Hz
+    uint32_t mFileRate = 8363;    // and at the start of the song, for formats that change it
     uint8_t mVolume = 255;        // of notes that bring none
 
 private:
@@ -49,6 +50,7 @@ struct MusicPattern
     OwnedArray<uint8_t> cells; // as the format keeps them
 };
 template <> inline constexpr bool isBitwiseMovable<MusicPattern> = true;
+template <> inline constexpr bool isBitwiseMovable<MusicSample> = true; // while nothing plays it
 
 struct MusicEnvelope
 {
@@ -170,6 +172,8 @@ protected:
     virtual void update(bool heard);
     // To the start of the song. `newSeed` is for a fresh start: seeks and loops keep what the host has set.
     virtual void reset(bool newSeed);
+    // To the start of an order. Notes and tempo of those before it are left out.
+    virtual ZIRK_RESULT seekOrder(int order);
     // Adds the next frames to a stereo mix, which is silent until then; a null one only moves on.
     virtual void render(float *mix, uint32_t frames);
 
@@ -182,6 +186,10 @@ protected:
     void advanceRow();
     // Counts this tick, and those of the row up to its end.
     void endTick(int ticksOfRow);
+    // A whole tick, without its sound.
+    void skipTick();
+    // Does the song find out when it repeats itself?
+    bool knowsEnd() const { return mVisited != nullptr; }
     void setTempo(int bpm) { mTempo = std::max(bpm, 1); }
     int rowsOfPattern(int order) const;
     // Of the current order; null when there is none, or it has no cells.
@@ -237,7 +245,7 @@ protected:
 private:
     ZIRK_RESULT createSources(int count);
     void measure();
-    void skip(uint32_t frames);
+    void beginTick();
 
     // The codec's callbacks.
     ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);

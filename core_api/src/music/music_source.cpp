@@ -1,5 +1,8 @@
 #include "music/music_source.h"
 
+#include "dsp/mix_kernels.h"
+#include "dsp/mixmatrix.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -43,8 +46,18 @@ void MusicSource::fadeOut()
 void MusicSource::play(float *out, uint32_t frames)
 {
     perform(out, frames);
-    if (!out && mFadesOut)
+    if (out)
+        return;
+    if (mFadesOut)
         stop();
+    const uint32_t ramped = std::min(frames, mRampLeft);
+    if (ramped)
+    {
+        const float part = float(ramped) / float(mRampLeft);
+        mGains.left += (mTarget.left - mGains.left) * part;
+        mGains.right += (mTarget.right - mGains.right) * part;
+        mRampLeft -= ramped;
+    }
 }
 
 template <int channels> void MusicSource::addRamp(const float *played, float *sum, uint32_t frames)
@@ -65,12 +78,9 @@ template <int channels> void MusicSource::addRamp(const float *played, float *su
 
 template <int channels> void MusicSource::addSteady(const float *played, float *sum, uint32_t frames) const
 {
-    const Gains gains = mGains;
-    for (uint32_t i = 0; i < frames; ++i)
-    {
-        sum[2 * i] += played[channels * i] * gains.left;
-        sum[2 * i + 1] += played[channels * i + channels - 1] * gains.right;
-    }
+    float matrix[kKernelStride + channels] = {mGains.left};
+    matrix[kKernelStride + channels - 1] = mGains.right;
+    gMixKernels[channels == 1 ? kMixMonoToStereo : kMixStereoToStereo](played, sum, frames, matrix, channels, 2, false);
 }
 
 template <int channels> void MusicSource::addAll(const float *played, float *sum, uint32_t frames)

@@ -1,0 +1,80 @@
+// Playing modules in the time of libopenmpt, both with linear interpolation: `ratio` is what counts. They play in turn,
+// in the blocks that streams ask for, and the smallest times are compared.
+#include "codec/codec_test_support.h"
+#include "cpu_time.h"
+#include "music/codec_xm.h"
+#include "support/module_file.h"
+
+#include <benchmark/benchmark.h>
+#include <libopenmpt/libopenmpt.h>
+
+namespace
+{
+constexpr int kVoices = 64;
+constexpr uint32_t kBlock = 256;
+constexpr uint32_t kRate = 48000;
+
+// Each channel holds a note of its own for all of the song.
+std::string chord(int minutes)
+{
+    constexpr int kPatternMs = 64 * 6 * 20;
+    ModuleFile file;
+    file.channels = kVoices;
+    file.orders = {0};
+    file.orders.resize(size_t(minutes * 60000 / kPatternMs + 1), 1);
+    file.patterns = {{}, {}};
+    for (int i = 0; i < kVoices; ++i)
+        file.patterns[0].push_back({.channel = i, .note = 30 + i / 2, .instrument = 1});
+    ModuleSample sample = {.frames = std::vector<int8_t>(20000), .loopLength = 20000};
+    for (size_t i = 0; i < sample.frames.size(); ++i)
+        sample.frames[i] = int8_t(i * i >> 8);
+    file.samples = {sample};
+    return file.xm();
+}
+
+void playVoices(benchmark::State &state)
+{
+    const std::string file = chord(1);
+    static float samples[2 * kBlock];
+    double ours = 1e9, theirs = 1e9;
+    for (auto _ : state)
+    {
+        OpenCodec song(file, CodecXM::getDescription());
+        openmpt_module *const module = openmpt_module_create_from_memory2(
+            file.data(), file.size(), openmpt_log_func_silent, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+        openmpt_module_set_render_param(module, OPENMPT_MODULE_RENDER_INTERPOLATIONFILTER_LENGTH, 2);
+        double start = cpuSeconds();
+        for (uint32_t at = 0, got = 0; at < kRate; at += kBlock)
+            song->read(samples, kBlock, &got);
+        ours = std::min(ours, cpuSeconds() - start);
+        start = cpuSeconds();
+        for (uint32_t at = 0; at < kRate; at += kBlock)
+            openmpt_module_read_interleaved_float_stereo(module, kRate, kBlock, samples);
+        theirs = std::min(theirs, cpuSeconds() - start);
+        openmpt_module_destroy(module);
+    }
+    state.counters["ratio"] = ours / theirs;
+    state.counters["us_per_block"] = ours * 1e6 * kBlock / kRate;
+}
+BENCHMARK(playVoices)->Name("music/64_voices");
+
+// Forwards with all voices moving on, and back from the start again.
+void seek(benchmark::State &state, bool back)
+{
+    constexpr uint32_t kTarget = 600 * kRate;
+    const std::string file = chord(11);
+    double best = 1e9;
+    for (auto _ : state)
+    {
+        OpenCodec song(file, CodecXM::getDescription());
+        if (back)
+            song->setPosition(0, kTarget + kRate, ZIRK_TIMEUNIT_PCM);
+        const double start = cpuSeconds();
+        song->setPosition(0, kTarget, ZIRK_TIMEUNIT_PCM);
+        best = std::min(best, cpuSeconds() - start);
+    }
+    state.counters["ms"] = best * 1e3;
+}
+BENCHMARK_CAPTURE(seek, forwards, false)->Name("music/seek_10_minutes");
+BENCHMARK_CAPTURE(seek, back, true)->Name("music/seek_back_10_minutes");
+} // namespace

@@ -1,0 +1,197 @@
+#include "music/tracker.h"
+
+#include "runtime/strings.h"
+
+#include <algorithm>
+
+int MusicOscillator::level(Waveform waveform, Random &random) const
+{
+    const int step = position & 31;
+    switch (waveform)
+    {
+    case RAMP:
+        return position < 0 ? 255 - step * 8 : step * 8;
+    case SQUARE:
+        return 255;
+    case RANDOM:
+        return random() & 255;
+    default:
+        return kMusicSine[step];
+    }
+}
+
+// --- Reading
+
+ZIRK_RESULT TrackerSong::createCells(MusicPattern &pattern, int rows)
+{
+    pattern.rows = rows;
+    pattern.cells = makeArray<uint8_t>(uint64_t(rows) * uint32_t(mChannels.count()) * sizeof(MusicCell));
+    return pattern.cells ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
+}
+
+ZIRK_RESULT TrackerSong::tagChannels()
+{
+    const int count = mChannels.count();
+    return metaData(ZIRK_TAGTYPE_ENGINE, "Number of channels", &count, sizeof(count), ZIRK_TAGDATATYPE_INT, false);
+}
+
+ZIRK_RESULT TrackerSong::tagSample(int index, std::span<const uint8_t> name)
+{
+    char tag[32], text[32] = {};
+    ZIRK_snprintf(tag, sizeof(tag), "Sample name %d", index);
+    const size_t length = std::min(name.size(), sizeof(text));
+    std::transform(name.begin(), name.begin() + length, text,
+                   [](uint8_t c) { return c < 0x20 || c > 0x7F ? '\0' : char(c); });
+    return metaData(ZIRK_TAGTYPE_ENGINE, tag, text, uint32_t(length), ZIRK_TAGDATATYPE_STRING, false);
+}
+
+void TrackerSong::logWrongId(const char *codec, const char *id, const uint8_t *found)
+{
+    char text[4];
+    std::transform(found, found + 4, text, [](uint8_t c) { return c && c <= 0x7F ? char(c) : '?'; });
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, codec, "openInternal", "%s ID check failed [%c%c%c%c]\n", id, text[0], text[1],
+             text[2], text[3]);
+}
+
+// --- Rows
+
+void TrackerSong::reset(bool newSeed)
+{
+    MusicSong::reset(newSeed);
+    for (MusicSample &sample : mSamples)
+        sample.mMiddleCRate = sample.mFileRate; // which finetune commands change
+}
+
+MusicSample &TrackerSong::sampleOf(const TrackerChannel &channel)
+{
+    return channel.instrument < mSamples.count() ? mSamples[channel.instrument] : mNoSample;
+}
+
+const MusicCell *TrackerSong::cells()
+{
+    MusicPattern *const here = pattern();
+    return here && mRow < here->rows ? &cellAt(*here, mRow, 0) : nullptr;
+}
+
+void TrackerSong::updateRow(bool heard)
+{
+    mHasJumped = false;
+    if (const MusicCell *const row = cells())
+        for (int i = 0; i < mChannels.count(); ++i)
+            startCell(static_cast<TrackerChannel &>(mChannels[i]), row[i], heard);
+}
+
+void TrackerSong::updateEffects()
+{
+    if (const MusicCell *const row = cells())
+        for (int i = 0; i < mChannels.count(); ++i)
+            continueCell(static_cast<TrackerChannel &>(mChannels[i]), row[i]);
+}
+
+MusicVoice &TrackerSong::voiceForNote(TrackerChannel &channel)
+{
+    if (!channel.voice)
+        allocVoice(channel, nullptr);
+    return voiceOf(channel);
+}
+
+void TrackerSong::sendVoice(TrackerChannel &channel, MusicSample &sample, float volume, float hz)
+{
+    MusicVoice &voice = voiceOf(channel);
+    if (voice.update & MUSIC_START)
+    {
+        playSample(voice, sample);
+        voice.update |= MUSIC_FREQUENCY | MUSIC_VOLUME | MUSIC_PAN;
+    }
+    if (!voice.source)
+        return;
+    if (voice.update & MUSIC_FREQUENCY && hz > 0)
+        voice.source->setFrequency(hz);
+    if (voice.update & (MUSIC_VOLUME | MUSIC_PAN))
+        voice.source->setLevel(volume * channelVolume(channel), float(voice.pan - 128) * mPanScale);
+    if (voice.update & MUSIC_STOP)
+    {
+        voice.source->fadeOut();
+        voice.startOffset = 0;
+    }
+}
+
+// --- Effects
+
+void TrackerSong::jumpToOrder(int order)
+{
+    mNextOrder = order < mNumOrders ? order : 0;
+    mNextRow = 0;
+    mHasJumped = true;
+}
+
+// To a row of the next order, or of the one that a jump before it in this row named. The number is decimal.
+void TrackerSong::breakToRow(const MusicCell &cell)
+{
+    const int row = 10 * cell.high() + cell.low();
+    mNextRow = row < 64 ? row : 0;
+    if (!mHasJumped)
+        mNextOrder = mOrder + 1;
+    if (mNextOrder >= mNumOrders)
+        mNextOrder = 0;
+}
+
+void TrackerSong::loopPattern(TrackerChannel &channel, int count)
+{
+    if (!count)
+    {
+        channel.loopRow = mRow;
+        return;
+    }
+    channel.loopsLeft = channel.loopsLeft ? channel.loopsLeft - 1 : count;
+    if (!channel.loopsLeft)
+        return;
+    mNextRow = channel.loopRow;
+    repeatRows(channel.loopRow);
+}
+
+void TrackerSong::changeVolume(MusicVoice &voice, int change)
+{
+    voice.volume = std::clamp(voice.volume + change, 0, 64);
+    voice.update |= MUSIC_VOLUME;
+}
+
+void TrackerSong::slideToNote(const TrackerChannel &channel, MusicVoice &voice)
+{
+    const int step = kFinestStep * channel.slideSpeed;
+    voice.period += std::clamp(channel.slideTarget - voice.period, -step, step);
+    voice.update |= MUSIC_FREQUENCY;
+}
+
+int TrackerSong::vibratoDelta(const MusicOscillator &wave, bool fine)
+{
+    const int product = wave.depth * wave.level(wave.waveform(), mRandom);
+    const int delta = fine ? product >> 7 : product >> 5 & ~(kFinestStep - 1);
+    return wave.position < 0 ? -delta : delta;
+}
+
+void TrackerSong::vibrato(TrackerChannel &channel, MusicVoice &voice, bool fine)
+{
+    voice.periodDelta = vibratoDelta(channel.vibrato, fine);
+    voice.update |= MUSIC_FREQUENCY;
+    channel.vibrato.advance();
+}
+
+void TrackerSong::tremolo(TrackerChannel &channel, MusicVoice &voice, MusicOscillator::Waveform waveform)
+{
+    MusicOscillator &wave = channel.tremolo;
+    const int delta = wave.depth * wave.level(waveform, mRandom) >> 6;
+    voice.volumeDelta = wave.position < 0 ? -std::min(delta, voice.volume) : std::min(delta, 64 - voice.volume);
+    voice.update |= MUSIC_VOLUME;
+    wave.advance();
+}
+
+void TrackerSong::tremor(TrackerChannel &channel, MusicVoice &voice)
+{
+    MusicTremor &tremor = channel.tremor;
+    if (tremor.count >= tremor.on)
+        voice.volumeDelta = -voice.volume;
+    if (++tremor.count >= tremor.on + tremor.off)
+        tremor.count = 0;
+    voice.update |= MUSIC_VOLUME;
+}

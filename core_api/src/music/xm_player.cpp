@@ -1,0 +1,676 @@
+// What the cells of XM modules do: notes, the volume column, effects, and what instruments add to each of their notes.
+#include "music/codec_xm.h"
+
+#include <algorithm>
+#include <cmath>
+
+constexpr uint8_t kSkippedOrder = 254;
+constexpr uint8_t kLastOrder = 255;
+constexpr uint8_t kKeyOff = 255;
+constexpr int kShortestSlide = 56; // where a slide up ends
+
+enum
+{
+    ARPEGGIO = 0x0,
+    SLIDE_UP = 0x1,
+    SLIDE_DOWN = 0x2,
+    SLIDE_TO_NOTE = 0x3,
+    VIBRATO = 0x4,
+    SLIDE_TO_NOTE_AND_VOLUME = 0x5,
+    VIBRATO_AND_VOLUME = 0x6,
+    TREMOLO = 0x7,
+    PAN = 0x8,
+    OFFSET = 0x9,
+    SLIDE_VOLUME = 0xA,
+    JUMP = 0xB,
+    VOLUME = 0xC,
+    BREAK = 0xD,
+    EXTENDED = 0xE,
+    SPEED = 0xF,
+    GLOBAL_VOLUME = 16, // G, and so on
+    SLIDE_GLOBAL_VOLUME = 17,
+    KEY_OFF = 20,
+    ENVELOPE_POSITION = 21,
+    SLIDE_PAN = 25,
+    MULTI_RETRIGGER = 27,
+    TREMOR = 29,
+    EXTRA_FINE_SLIDE = 33
+};
+
+// The high half of an extended effect's parameter.
+enum
+{
+    FINE_UP = 0x1,
+    FINE_DOWN = 0x2,
+    VIBRATO_WAVE = 0x4,
+    FINETUNE = 0x5,
+    LOOP = 0x6,
+    TREMOLO_WAVE = 0x7,
+    COARSE_PAN = 0x8,
+    RETRIGGER = 0x9,
+    FINE_VOLUME_UP = 0xA,
+    FINE_VOLUME_DOWN = 0xB,
+    CUT = 0xC,
+    DELAY = 0xD,
+    DELAY_PATTERN = 0xE
+};
+
+// And that of a byte in the volume column; 1 to 5 set the volume.
+enum
+{
+    COLUMN_SLIDE_DOWN = 0x6,
+    COLUMN_SLIDE_UP = 0x7,
+    COLUMN_FINE_DOWN = 0x8,
+    COLUMN_FINE_UP = 0x9,
+    COLUMN_VIBRATO_SPEED = 0xA,
+    COLUMN_VIBRATO = 0xB,
+    COLUMN_PAN = 0xC,
+    COLUMN_PAN_LEFT = 0xD,
+    COLUMN_PAN_RIGHT = 0xE,
+    COLUMN_SLIDE_TO_NOTE = 0xF
+};
+
+static bool isNote(const MusicCell &cell)
+{
+    return cell.note && cell.note != kKeyOff;
+}
+
+// --- Envelopes
+
+int XMEnvelope::delta(int point) const
+{
+    const int ticks = points[point + 1].tick - points[point].tick;
+    return ticks ? (value(point + 1) - value(point)) / ticks : 0;
+}
+
+void XMEnvelope::step(MusicEnvelope &state, bool keyOff) const
+{
+    const auto isReached = [&] { return state.point < count && state.tick == points[state.point].tick; };
+    if (state.point < count && (!state.tick || isReached()))
+    {
+        int rounds = 0;
+        do
+        {
+            if (state.point == loopEnd)
+            {
+                state.point = loopStart;
+                state.tick = points[loopStart].tick;
+            }
+            const bool isLast = state.point == count - 1;
+            if (isLast || (state.point == sustain && !keyOff))
+            {
+                state.output = value(state.point) >> 16;
+                state.finished = isLast;
+                return;
+            }
+            state.delta = delta(state.point);
+            state.value = value(state.point);
+            ++state.point;
+        } while (isReached() && ++rounds < kMaxPoints); // points may share a tick
+    }
+    else
+        state.value = std::clamp(state.value + state.delta, 0, 64 << 16);
+    state.output = state.value >> 16;
+    ++state.tick;
+}
+
+void XMEnvelope::goTo(MusicEnvelope &state, int tick) const
+{
+    int point = 0;
+    while (point < count - 1 && points[point + 1].tick < tick)
+        ++point;
+    state.finished = point >= count - 1;
+    if (state.finished)
+    {
+        state.output = value(count - 1) >> 16;
+        return;
+    }
+    state.tick = tick;
+    state.delta = delta(point);
+    const int64_t moved = int64_t(tick - points[point].tick) * state.delta;
+    state.value = int(std::clamp<int64_t>(value(point) + moved, 0, 64 << 16));
+    state.output = state.value >> 16;
+    state.point = point + 1;
+}
+
+// --- Pitch
+
+int CodecXM::periodOf(int note, int finetune) const
+{
+    if (mIsLinear)
+        return (120 - note) * 64 - finetune / 2;
+    const int *const at = &kMusicPeriods[std::clamp(note, 1, kMusicNotes - 2)];
+    return at[0] + (finetune < 0 ? at[0] - at[-1] : at[1] - at[0]) * finetune / 128;
+}
+
+int CodecXM::arpeggio(const Note &note, int semitones) const
+{
+    const int finetune = note.sample.mFinetune;
+    return periodOf(note.channel.note + semitones, finetune) - periodOf(note.channel.note, finetune);
+}
+
+float CodecXM::frequency(int period) const
+{
+    if (!mIsLinear || !period)
+        return frequencyOf(period);
+    return std::floor(std::exp2(float(4608 - std::max(period, 1)) / 768) * 8363 + 0.5f);
+}
+
+// --- Notes
+
+void CodecXM::reset(bool newSeed)
+{
+    TrackerSong::reset(newSeed);
+    for (XMSample &sample : mXMSamples)
+        sample.mFinetune = sample.mFileFinetune;
+}
+
+void CodecXM::skipMarks()
+{
+    int left = mNumOrders; // a list of nothing but marks has no end
+    while (mOrders[mOrder] >= kSkippedOrder && left--)
+    {
+        const bool isEnd = mOrders[mOrder] == kLastOrder;
+        if (!isEnd && mOrder + 1 >= mNumOrders)
+        {
+            stopAll();
+            return;
+        }
+        mOrder = isEnd ? mRestartOrder : mOrder + 1;
+    }
+    if (mOrders[mOrder] >= kSkippedOrder)
+        stopAll();
+}
+
+CodecXM::Note CodecXM::noteOf(XMChannel &channel, const MusicCell &cell)
+{
+    const bool exists = channel.instrument < mInstruments.count();
+    const XMInstrument &instrument = exists ? mInstruments[channel.instrument] : mNoInstrument;
+    const int slot = instrument.sampleOfKey[channel.key];
+    XMSample &sample = slot < instrument.numSamples ? mXMSamples[instrument.firstSample + slot] : mNoXMSample;
+    return {channel, static_cast<XMVoice &>(voiceOf(channel)), instrument, sample, cell};
+}
+
+void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, bool heard)
+{
+    XMChannel &channel = static_cast<XMChannel &>(trackerChannel);
+    const bool slides = cell.effect == SLIDE_TO_NOTE || cell.effect == SLIDE_TO_NOTE_AND_VOLUME;
+    const bool holds = slides && channel.voice; // the note that sounds goes on
+    if (cell.instrument && !holds)
+        channel.instrument = cell.instrument - 1;
+    if (isNote(cell) && !holds)
+        channel.key = cell.note - 1;
+    if (isNote(cell))
+        voiceForNote(channel);
+    const Note note = noteOf(channel, cell);
+    XMVoice &voice = note.voice;
+    const XMVoice before = voice;
+    if (channel.lastEffect == TREMOLO && cell.effect != TREMOLO)
+        voice.volume += voice.volumeDelta;
+    channel.lastEffect = cell.effect;
+    voice.volumeDelta = voice.periodDelta = 0;
+    voice.update = MUSIC_FREQUENCY | MUSIC_VOLUME;
+    if (isNote(cell))
+    {
+        channel.note = cell.note - 1 + note.sample.mRelativeNote;
+        channel.notePeriod = periodOf(channel.note, note.sample.mFinetune);
+        if (!holds)
+            voice.period = channel.notePeriod;
+        voice.update |= MUSIC_START;
+    }
+    startNote(note);
+    startEffect(note, holds);
+    if (cell.effect == EXTENDED && cell.high() == DELAY)
+    {
+        voice.volume = before.volume;
+        voice.period = before.period;
+        voice.pan = before.pan;
+        voice.update = 0;
+    }
+    instrumentVibrato(note);
+    if (heard)
+        send(note);
+}
+
+void CodecXM::restartVoice(const Note &note)
+{
+    XMVoice &voice = note.voice;
+    voice.volume = note.sample.mVolume;
+    voice.pan = note.sample.mPan;
+    voice.volumeEnvelope = {.output = 64};
+    voice.panEnvelope = {.output = 32};
+    voice.fadeout = kFullFadeout;
+    voice.keyOff = false;
+    voice.vibratoPosition = voice.vibratoTicks = 0;
+    note.channel.vibrato.restart();
+    note.channel.tremolo.restart();
+    note.channel.tremor.count = 0;
+    voice.update |= MUSIC_VOLUME | MUSIC_PAN;
+}
+
+void CodecXM::startNote(const Note &note)
+{
+    if (note.cell.instrument)
+        restartVoice(note);
+    if (note.cell.volume)
+        startVolumeColumn(note);
+    note.voice.keyOff |= note.cell.note == kKeyOff || note.cell.effect == KEY_OFF;
+    if (note.voice.keyOff && !note.instrument.volumeEnvelope.isOn)
+        note.voice.volumeEnvelope.output = 0;
+    stepEnvelopes(note);
+}
+
+void CodecXM::stepEnvelopes(const Note &note)
+{
+    XMVoice &voice = note.voice;
+    if (note.instrument.volumeEnvelope.isOn && !voice.volumeEnvelope.finished)
+    {
+        note.instrument.volumeEnvelope.step(voice.volumeEnvelope, voice.keyOff);
+        voice.update |= MUSIC_VOLUME;
+    }
+    if (note.instrument.panEnvelope.isOn && !voice.panEnvelope.finished)
+    {
+        note.instrument.panEnvelope.step(voice.panEnvelope, voice.keyOff);
+        voice.update |= MUSIC_PAN;
+    }
+    if (voice.keyOff)
+    {
+        voice.fadeout = std::max(voice.fadeout - note.instrument.fadeout, 0);
+        voice.update |= MUSIC_VOLUME;
+    }
+}
+
+void CodecXM::continueCell(TrackerChannel &channel, const MusicCell &cell)
+{
+    const Note note = noteOf(static_cast<XMChannel &>(channel), cell);
+    note.voice.volumeDelta = note.voice.periodDelta = 0;
+    note.voice.update = 0;
+    stepEnvelopes(note);
+    continueVolumeColumn(note);
+    continueEffect(note);
+    const Note sounding = noteOf(static_cast<XMChannel &>(channel), cell); // a delayed note may have taken a voice
+    instrumentVibrato(sounding);
+    send(sounding);
+}
+
+void CodecXM::send(const Note &note)
+{
+    const XMVoice &voice = note.voice;
+    const float volume = float(voice.volume + voice.volumeDelta) * float(voice.volumeEnvelope.output) *
+                         float(voice.fadeout) * float(mGlobalVolume) * 0x1p-35f;
+    sendVoice(note.channel, note.sample, volume, frequency(voice.period + voice.periodDelta));
+}
+
+// --- The volume column
+
+void CodecXM::startVolumeColumn(const Note &note)
+{
+    XMVoice &voice = note.voice;
+    XMChannel &channel = note.channel;
+    const int value = note.cell.volume & 15;
+    switch (note.cell.volume >> 4)
+    {
+    case COLUMN_SLIDE_DOWN:
+    case COLUMN_FINE_DOWN:
+        changeVolume(voice, -value);
+        break;
+    case COLUMN_SLIDE_UP:
+    case COLUMN_FINE_UP:
+        changeVolume(voice, value);
+        break;
+    case COLUMN_VIBRATO_SPEED:
+        channel.vibrato.speed = uint8_t(value);
+        break;
+    case COLUMN_VIBRATO:
+        channel.vibrato.depth = uint8_t(value);
+        break;
+    case COLUMN_PAN:
+        voice.pan = 16 * value;
+        voice.update |= MUSIC_PAN;
+        break;
+    case COLUMN_PAN_LEFT:
+    case COLUMN_PAN_RIGHT:
+        continueVolumeColumn(note);
+        break;
+    case COLUMN_SLIDE_TO_NOTE:
+        if (value)
+            channel.slideSpeed = uint8_t(16 * value);
+        channel.slideTarget = channel.notePeriod;
+        voice.update &= ~MUSIC_START;
+        break;
+    default:
+        if (note.cell.volume >= 0x10 && note.cell.volume <= 0x50)
+            voice.volume = note.cell.volume - 0x10;
+        break;
+    }
+}
+
+void CodecXM::continueVolumeColumn(const Note &note)
+{
+    XMVoice &voice = note.voice;
+    const int value = note.cell.volume & 15;
+    switch (note.cell.volume >> 4)
+    {
+    case COLUMN_SLIDE_DOWN:
+        changeVolume(voice, -value);
+        break;
+    case COLUMN_SLIDE_UP:
+        changeVolume(voice, value);
+        break;
+    case COLUMN_VIBRATO:
+        note.channel.vibrato.depth = uint8_t(value);
+        vibrato(note);
+        note.channel.vibrato.advance();
+        break;
+    case COLUMN_PAN_LEFT:
+        voice.pan -= value;
+        voice.update |= MUSIC_PAN;
+        break;
+    case COLUMN_PAN_RIGHT:
+        voice.pan += value;
+        voice.update |= MUSIC_PAN;
+        break;
+    case COLUMN_SLIDE_TO_NOTE:
+        slideToNote(note.channel, voice);
+        break;
+    }
+}
+
+// --- Effects
+
+void CodecXM::startEffect(const Note &note, bool holds)
+{
+    const auto [channel, voice, instrument, sample, cell] = note;
+    const int parameter = cell.parameter;
+    switch (cell.effect)
+    {
+    case SLIDE_UP:
+        TrackerChannel::remember(&channel.portamentoUp, parameter);
+        break;
+    case SLIDE_DOWN:
+        TrackerChannel::remember(&channel.portamento, parameter);
+        break;
+    case SLIDE_TO_NOTE:
+    case SLIDE_TO_NOTE_AND_VOLUME:
+        TrackerChannel::remember(cell.effect == SLIDE_TO_NOTE ? &channel.slideSpeed : &channel.volumeSlide, parameter);
+        channel.slideTarget = channel.notePeriod;
+        voice.update &= holds ? ~(MUSIC_START | MUSIC_FREQUENCY) : ~MUSIC_FREQUENCY;
+        break;
+    case VIBRATO:
+        channel.vibrato.set(cell);
+        vibrato(note);
+        break;
+    case VIBRATO_AND_VOLUME:
+        TrackerChannel::remember(&channel.volumeSlide, parameter);
+        vibrato(note);
+        break;
+    case TREMOLO:
+        channel.tremolo.set(cell);
+        break;
+    case PAN:
+        voice.pan = parameter;
+        voice.update |= MUSIC_PAN;
+        break;
+    case OFFSET:
+    {
+        const uint32_t offset = 256u * TrackerChannel::remember(&channel.offset, parameter);
+        if (offset < sample.end())
+            voice.startOffset = offset;
+        else
+            voice.update = (voice.update & ~MUSIC_START) | MUSIC_STOP;
+        break;
+    }
+    case SLIDE_VOLUME:
+        TrackerChannel::remember(&channel.volumeSlide, parameter);
+        break;
+    case JUMP:
+        jumpToOrder(parameter);
+        mFinished |= parameter >= mNumOrders;
+        break;
+    case VOLUME:
+        voice.volume = parameter;
+        break;
+    case BREAK:
+        breakToRow(cell);
+        break;
+    case EXTENDED:
+        startExtended(note);
+        break;
+    case SPEED:
+        if (parameter >= 32)
+            setTempo(parameter);
+        else if (parameter)
+            mSpeed = parameter;
+        break;
+    case GLOBAL_VOLUME:
+        mGlobalVolume = std::min(parameter, 64);
+        break;
+    case SLIDE_GLOBAL_VOLUME:
+        TrackerChannel::remember(&channel.globalVolumeSlide, parameter);
+        break;
+    case ENVELOPE_POSITION:
+        if (instrument.volumeEnvelope.isOn)
+            instrument.volumeEnvelope.goTo(voice.volumeEnvelope, parameter);
+        break;
+    case SLIDE_PAN:
+        TrackerChannel::remember(&channel.panSlide, parameter);
+        break;
+    case MULTI_RETRIGGER:
+        if (parameter)
+        {
+            channel.retriggerAction = uint8_t(cell.high());
+            channel.retriggerInterval = uint8_t(cell.low());
+        }
+        break;
+    case TREMOR:
+        channel.tremor.set(cell);
+        tremor(channel, voice);
+        break;
+    case EXTRA_FINE_SLIDE:
+        if (cell.high() == 1)
+            voice.period -= TrackerChannel::remember(&channel.extraFineUp, cell.low());
+        else if (cell.high() == 2)
+            voice.period += TrackerChannel::remember(&channel.extraFineDown, cell.low());
+        break;
+    }
+}
+
+void CodecXM::startExtended(const Note &note)
+{
+    const auto [channel, voice, instrument, sample, cell] = note;
+    const int value = cell.low();
+    switch (cell.high())
+    {
+    case FINE_UP:
+        voice.period -= kFinestStep * TrackerChannel::remember(&channel.finePortamentoUp, value);
+        break;
+    case FINE_DOWN:
+        voice.period += kFinestStep * TrackerChannel::remember(&channel.finePortamentoDown, value);
+        break;
+    case VIBRATO_WAVE:
+        channel.vibrato.control = uint8_t(value);
+        break;
+    case FINETUNE:
+        sample.mFinetune = value;
+        break;
+    case LOOP:
+        loopPattern(channel, value);
+        break;
+    case TREMOLO_WAVE:
+        channel.tremolo.control = uint8_t(value);
+        break;
+    case COARSE_PAN:
+        voice.pan = 16 * value;
+        voice.update |= MUSIC_PAN;
+        break;
+    case FINE_VOLUME_UP:
+        changeVolume(voice, TrackerChannel::remember(&channel.fineVolume, value));
+        break;
+    case FINE_VOLUME_DOWN:
+        changeVolume(voice, -TrackerChannel::remember(&channel.fineVolume, value));
+        break;
+    case DELAY_PATTERN:
+        mDelayTicks = mSpeed * value;
+        break;
+    }
+}
+
+static int slide(int value, int parameter, int most)
+{
+    return std::clamp(value + (parameter >> 4 ? parameter >> 4 : -(parameter & 15)), 0, most);
+}
+
+void CodecXM::continueEffect(const Note &note)
+{
+    const auto [channel, voice, instrument, sample, cell] = note;
+    const int step = channel.volumeSlide >> 4 ? channel.volumeSlide >> 4 : -(channel.volumeSlide & 15);
+    switch (cell.effect)
+    {
+    case ARPEGGIO:
+        if (cell.parameter)
+        {
+            voice.periodDelta += mTick % 3 == 1   ? arpeggio(note, cell.high())
+                                 : mTick % 3 == 2 ? arpeggio(note, cell.low())
+                                                  : 0;
+            voice.update |= MUSIC_FREQUENCY;
+        }
+        break;
+    case SLIDE_UP:
+        voice.period = std::max(voice.period - kFinestStep * channel.portamentoUp, kShortestSlide);
+        voice.update |= MUSIC_FREQUENCY;
+        break;
+    case SLIDE_DOWN:
+        voice.period += kFinestStep * channel.portamento;
+        voice.update |= MUSIC_FREQUENCY;
+        break;
+    case SLIDE_TO_NOTE:
+        slideToNote(channel, voice);
+        break;
+    case SLIDE_TO_NOTE_AND_VOLUME:
+        slideToNote(channel, voice);
+        changeVolume(voice, step);
+        break;
+    case VIBRATO:
+        vibrato(note);
+        channel.vibrato.advance();
+        break;
+    case VIBRATO_AND_VOLUME:
+        vibrato(note);
+        channel.vibrato.advance();
+        changeVolume(voice, step);
+        break;
+    case TREMOLO:
+        tremolo(channel, voice,
+                channel.tremolo.waveform() == MusicOscillator::RANDOM ? MusicOscillator::SINE
+                                                                      : channel.tremolo.waveform());
+        break;
+    case SLIDE_VOLUME:
+        changeVolume(voice, step);
+        break;
+    case EXTENDED:
+        continueExtended(note);
+        break;
+    case SLIDE_GLOBAL_VOLUME:
+        mGlobalVolume = slide(mGlobalVolume, channel.globalVolumeSlide, 64);
+        break;
+    case SLIDE_PAN:
+        voice.pan = slide(voice.pan, channel.panSlide, 255);
+        voice.update |= MUSIC_PAN;
+        break;
+    case MULTI_RETRIGGER:
+        if (channel.retriggerInterval && mTick % channel.retriggerInterval == 0)
+            multiRetrigger(note);
+        break;
+    case TREMOR:
+        tremor(channel, voice);
+        break;
+    }
+}
+
+void CodecXM::continueExtended(const Note &note)
+{
+    const auto [channel, voice, instrument, sample, cell] = note;
+    const int value = cell.low();
+    switch (cell.high())
+    {
+    case RETRIGGER:
+        if (value && mTick % value == 0)
+            voice.update |= MUSIC_START;
+        break;
+    case CUT:
+        if (mTick == value)
+        {
+            voice.volume = 0;
+            voice.update |= MUSIC_VOLUME;
+        }
+        break;
+    case DELAY:
+        if (mTick != value)
+        {
+            voice.update = 0;
+            break;
+        }
+        voiceForNote(channel);
+        const Note delayed = noteOf(channel, cell);
+        delayed.voice.period = channel.notePeriod;
+        delayed.voice.update = MUSIC_START;
+        startNote(delayed);
+        break;
+    }
+}
+
+void CodecXM::multiRetrigger(const Note &note)
+{
+    static constexpr int kSteps[16] = {0, -1, -2, -4, -8, -16, 0, 0, 0, 1, 2, 4, 8, 16, 0, 0};
+    const int action = note.channel.retriggerAction, volume = note.voice.volume;
+    const int scaled = action == 6    ? volume * 2 / 3
+                       : action == 7  ? volume / 2
+                       : action == 14 ? volume * 3 / 2
+                       : action == 15 ? volume * 2
+                                      : volume;
+    if (action)
+        note.voice.volume = std::clamp(scaled + kSteps[action], 0, 64);
+    note.voice.update |= MUSIC_START;
+}
+
+// The other way round than in older modules: the pitch rises first.
+void CodecXM::vibrato(const Note &note)
+{
+    note.voice.periodDelta = -vibratoDelta(note.channel.vibrato, false);
+    note.voice.update |= MUSIC_FREQUENCY;
+}
+
+void CodecXM::instrumentVibrato(const Note &note)
+{
+    const XMInstrument &instrument = note.instrument;
+    XMVoice &voice = note.voice;
+    if (!instrument.vibratoDepth)
+        return;
+    constexpr float kStep = 2 * 3.14159265f / 256;
+    const int position = voice.vibratoPosition;
+    int wave = 0;
+    switch (instrument.vibratoType)
+    {
+    case 0:
+        wave = int(std::lround(64 * std::sin(float(position) * kStep)));
+        break;
+    case 1:
+        wave = position < 128 ? 64 : -64;
+        break;
+    case 2: // falls
+        wave = (128 - ((position + 128) & 255)) >> 1;
+        break;
+    case 3: // rises
+        wave = (128 - ((384 - position) & 255)) >> 1;
+        break;
+    }
+    wave *= instrument.vibratoDepth;
+    if (instrument.vibratoSweep)
+    {
+        wave = wave * voice.vibratoTicks / instrument.vibratoSweep;
+        voice.vibratoTicks = std::min<uint8_t>(uint8_t(voice.vibratoTicks + 1), instrument.vibratoSweep);
+    }
+    voice.periodDelta += wave >> 6;
+    voice.vibratoPosition = uint8_t(position + instrument.vibratoRate);
+    voice.update |= MUSIC_FREQUENCY;
+}

@@ -1,0 +1,400 @@
+// MOD, S3M and XM songs. What is heard follows from the formats: a row takes `speed` ticks of 1/50 s, a period divides
+// the clock of 14317056 Hz or is linear in semitones, and volumes are 64ths.
+#include "codec/codec_test_support.h"
+#include "music/codec_mod.h"
+#include "music/codec_s3m.h"
+#include "music/codec_xm.h"
+#include "support/module_file.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+
+namespace
+{
+constexpr uint32_t kTick = 960; // frames at 48000 Hz and 125 beats per minute
+
+enum Format
+{
+    MOD,
+    S3M,
+    XM
+};
+
+const ZIRK_CODEC_DESCRIPTION_EX &codecOf(Format format)
+{
+    return *(format == MOD   ? CodecMOD::getDescription()
+             : format == S3M ? CodecS3M::getDescription()
+                             : CodecXM::getDescription());
+}
+
+std::string bytesOf(const ModuleFile &file, Format format)
+{
+    return format == MOD ? file.mod() : format == S3M ? file.s3m() : file.xm();
+}
+
+class OpenSong : public OpenCodec
+{
+public:
+    OpenSong(Format type, const std::string &bytes) : OpenCodec(bytes, &codecOf(type), ZIRK_ACCURATE_LENGTH) {}
+    // Interleaved stereo.
+    std::vector<float> read(uint32_t frames)
+    {
+        const std::string bytes = OpenCodec::read(frames, frames);
+        std::vector<float> samples(bytes.size() / sizeof(float));
+        std::memcpy(samples.data(), bytes.data(), bytes.size());
+        return samples;
+    }
+    int position(ZIRK_TIMEUNIT unit)
+    {
+        uint32_t position = 0;
+        (*this)->getPosition(&position, unit);
+        return int(position);
+    }
+};
+
+// The first is a constant, the second climbs by 1/128 with each frame.
+std::vector<ModuleSample> levelAndSlope()
+{
+    ModuleSample level = {.frames = std::vector<int8_t>(64, 64), .loopLength = 64};
+    ModuleSample slope = {.frames = std::vector<int8_t>(256), .loopLength = 256};
+    for (int i = 0; i < 256; ++i)
+        slope.frames[size_t(i)] = int8_t(i - 128);
+    return {level, slope};
+}
+
+// Of the end of a tick, in 64ths of the loudest volume.
+double volume(const std::vector<float> &tick)
+{
+    return std::hypot(tick[tick.size() - 2], tick[tick.size() - 1]) * 4 * 64;
+}
+
+// Frames of the sample per second, at full volume.
+double rate(const std::vector<float> &tick)
+{
+    std::vector<double> steps;
+    for (size_t i = 2 * 128; i < tick.size(); i += 2) // the ramp of its level is over
+        steps.push_back(std::hypot(tick[i] - tick[i - 2], tick[i + 1] - tick[i - 1]));
+    std::nth_element(steps.begin(), steps.begin() + long(steps.size() / 2), steps.end());
+    return steps[steps.size() / 2] * 2 * 128 * 48000;
+}
+
+struct Effect
+{
+    const char *name;
+    Format format;
+    ModuleCell first;  // the note
+    ModuleCell second; // of the next row; when it is empty, only the first counts
+    std::vector<double> expected;
+};
+
+template <class Measure> void expectTicks(const Effect &effect, int instrument, double tolerance, Measure measure)
+{
+    ModuleFile file;
+    file.samples = levelAndSlope();
+    ModuleCell first = effect.first, second = effect.second;
+    first.note = kMiddleC;
+    first.instrument = instrument;
+    second.row = 1;
+    file.patterns = {{first, second}};
+    OpenSong song(effect.format, bytesOf(file, effect.format));
+    ASSERT_EQ(song.result, ZIRK_OK) << effect.name;
+    const bool isSecond = second.note || second.instrument || second.volume || second.effect || second.parameter;
+    for (int i = 0; i < (isSecond ? 6 : 0); ++i)
+        song.read(kTick);
+    std::vector<double> heard;
+    for (size_t i = 0; i < effect.expected.size(); ++i)
+        heard.push_back(measure(song.read(kTick)));
+    for (size_t i = 0; i < heard.size(); ++i)
+        EXPECT_NEAR(heard[i], effect.expected[i], tolerance) << effect.name << ", tick " << i;
+}
+
+constexpr int letter(char c)
+{
+    return c - 'A' + 1;
+}
+} // namespace
+
+TEST(Tracker, EffectsMoveVolumes)
+{
+    const Effect effects[] = {
+        {"MOD set", MOD, {.effect = 0xC, .parameter = 0x20}, {}, {32, 32}},
+        {"MOD slide down", MOD, {.effect = 0xA, .parameter = 0x04}, {}, {64, 60, 56, 52, 48, 44, 44}},
+        {"MOD fine slides", MOD, {.effect = 0xE, .parameter = 0xB4}, {.effect = 0xE, .parameter = 0xA2}, {62, 62}},
+        {"MOD cut", MOD, {.effect = 0xE, .parameter = 0xC2}, {}, {64, 64, 0, 0}},
+        {"MOD delay", MOD, {.effect = 0xE, .parameter = 0xD2}, {}, {0, 0, 64, 64}},
+        // Depth 8 at steps of 4 of a sine: 8 * (0, 97, 180) / 64.
+        {"MOD tremolo", MOD, {.effect = 0xC, .parameter = 0x20}, {.effect = 7, .parameter = 0x48}, {32, 32, 44, 54}},
+        {"S3M volume byte", S3M, {.volume = 16}, {}, {16, 16}},
+        {"S3M slide", S3M, {.effect = letter('D'), .parameter = 0x05}, {}, {64, 59, 54, 49}},
+        {"S3M slide once", S3M, {.effect = letter('D'), .parameter = 0xF3}, {}, {61, 61, 61}},
+        {"S3M global volume", S3M, {.effect = letter('V'), .parameter = 16}, {}, {16, 16}},
+        {"S3M note off", S3M, {}, {.note = kModuleKeyOff}, {0, 0}},
+        {"S3M retrigger", S3M, {.effect = letter('Q'), .parameter = 0x72}, {}, {64, 64, 32, 32, 16}},
+        {"S3M tremor", S3M, {.effect = letter('I'), .parameter = 0x10}, {}, {64, 64, 0, 64, 64, 0}},
+        {"XM volume column", XM, {.volume = 0x10 + 40}, {}, {40, 40}},
+        {"XM column slide", XM, {.volume = 0x65}, {}, {59, 54, 49}},
+        {"XM column slides once", XM, {.volume = 0x85}, {}, {59, 59}},
+        {"XM above full", XM, {.effect = 0xC, .parameter = 80}, {}, {80, 80}},
+        {"XM global slide", XM, {.effect = 17, .parameter = 0x08}, {.effect = 0xC, .parameter = 64}, {24, 24}},
+        {"XM key off without envelope", XM, {}, {.note = kModuleKeyOff}, {0, 0}},
+        {"XM retrigger", XM, {.effect = 27, .parameter = 0x62}, {}, {64, 64, 42, 42, 28}},
+    };
+    for (const Effect &effect : effects)
+        expectTicks(effect, 1, 0.01, volume);
+}
+
+TEST(Tracker, EffectsMovePitches)
+{
+    const auto periods = [](std::vector<int> list)
+    {
+        std::vector<double> rates;
+        for (int period : list)
+            rates.push_back(14317056 / period);
+        return rates;
+    };
+    const auto linear = [](std::vector<int> list) // 64ths of a semitone from middle C
+    {
+        std::vector<double> rates;
+        for (int step : list)
+            rates.push_back(std::round(8363 * std::exp2(step / 768.0)));
+        return rates;
+    };
+    const Effect effects[] = {
+        {"MOD up", MOD, {.effect = 1, .parameter = 2}, {}, periods({1712, 1704, 1696})},
+        {"MOD down", MOD, {.effect = 2, .parameter = 2}, {}, periods({1712, 1720, 1728})},
+        {"MOD arpeggio", MOD, {.parameter = 0x47}, {}, periods({1712, 1356, 1140, 1712})},
+        {"MOD slide to note",
+         MOD,
+         {},
+         {.note = kMiddleC + 4, .effect = 3, .parameter = 0x20},
+         periods({1712, 1584, 1456, 1356, 1356})},
+        // Depth 8 at steps of 8 of a sine: 8 * (0, 180, 255, 180) / 32, in whole quarters of a period.
+        {"MOD vibrato",
+         MOD,
+         {.effect = 4, .parameter = 0x88},
+         {},
+         periods({1712, 1712, 1712 + 44, 1712 + 60, 1712 + 44})},
+        {"S3M fine slide", S3M, {.effect = letter('F'), .parameter = 0xF2}, {}, periods({1704, 1704})},
+        {"S3M finest slide", S3M, {.effect = letter('E'), .parameter = 0xE3}, {}, periods({1715, 1715})},
+        {"S3M slide", S3M, {.effect = letter('E'), .parameter = 4}, {}, periods({1712, 1728, 1744})},
+        {"XM up", XM, {.effect = 1, .parameter = 4}, {}, linear({0, 16, 32})},
+        {"XM arpeggio", XM, {.parameter = 0x37}, {}, linear({0, 3 * 64, 7 * 64, 0})},
+        {"XM extra fine", XM, {.effect = 33, .parameter = 0x15}, {}, linear({5, 5})},
+        {"XM slide to note",
+         XM,
+         {},
+         {.note = kMiddleC - 1, .effect = 3, .parameter = 6},
+         linear({0, -24, -48, -64, -64})},
+    };
+    for (const Effect &effect : effects)
+        expectTicks(effect, 2, 25, rate); // floats: a frame's step is 1/128 of what they hold
+}
+
+TEST(Tracker, InstrumentsShapeTheirNotes)
+{
+    ModuleFile file;
+    file.samples = {levelAndSlope()[0]};
+    file.samples[0].envelope = {{0, 64}, {4, 32}, {8, 0}};
+    file.samples[0].fadeout = 8192; // a quarter of all in each tick
+    file.patterns = {{{.note = kMiddleC, .instrument = 1}, {.row = 1, .note = kModuleKeyOff}}};
+    OpenSong song(XM, file.xm());
+    // Down to the second point, where it stays. Then both the rest of the envelope and the fade.
+    for (double expected : {64.0, 56.0, 48.0, 40.0, 32.0, 32.0, 32 * 0.75, 24 * 0.5, 16 * 0.25, 0.0})
+        EXPECT_NEAR(volume(song.read(kTick)), expected, 0.01);
+}
+
+TEST(Tracker, RowsFollowJumpsBreaksAndLoops)
+{
+    struct Case
+    {
+        const char *name;
+        Format format;
+        std::vector<int> orders;
+        std::vector<std::vector<ModuleCell>> patterns;
+        std::vector<int> rows; // order * 100 + row of those that follow another than the one before
+        int numRows;
+    };
+    constexpr int kMODJump = 0xB, kMODBreak = 0xD, kS3MJump = letter('B'), kS3MBreak = letter('C');
+    const Case cases[] = {
+        {"through", MOD, {0, 0}, {{}}, {0, 100}, 128},
+        {"break", MOD, {0, 0}, {{{.row = 9, .effect = kMODBreak, .parameter = 0x12}}}, {0, 112, 12}, 10 + 52},
+        {"break beyond the pattern",
+         MOD,
+         {0, 1},
+         {{{.row = 0, .effect = kMODBreak, .parameter = 0x64}}, {}},
+         {0, 100},
+         65},
+        {"jump, then break",
+         MOD,
+         {0, 1, 2},
+         {{{.row = 1, .effect = kMODJump, .parameter = 2},
+           {.row = 1, .channel = 1, .effect = kMODBreak, .parameter = 0x60}},
+          {},
+          {}},
+         {0, 260},
+         2 + 4},
+        {"break, then jump",
+         MOD,
+         {0, 1, 2},
+         {{{.row = 1, .effect = kMODBreak, .parameter = 0x60},
+           {.row = 1, .channel = 1, .effect = kMODJump, .parameter = 2}},
+          {},
+          {}},
+         {0, 200},
+         2 + 64},
+        {"loop",
+         MOD,
+         {0},
+         {{{.row = 4, .effect = 0xE, .parameter = 0x60}, {.row = 8, .effect = 0xE, .parameter = 0x62}}},
+         {0, 4, 4},
+         64 + 10},
+        {"marks", S3M, {0, 254, 1, 255, 2}, {{}, {}, {}}, {0, 100, 200}, 192},
+        {"a jump counts marks",
+         S3M,
+         {0, 254, 1, 2},
+         {{{.row = 0, .effect = kS3MJump, .parameter = 3}}, {}, {{.row = 0, .effect = kS3MBreak}}},
+         {0, 200},
+         2},
+        {"marks", XM, {0, 254, 1, 255}, {{}, {}}, {0, 200}, 128},
+    };
+    for (const Case &test : cases)
+    {
+        ModuleFile file;
+        file.orders = test.orders;
+        file.patterns = test.patterns;
+        OpenSong song(test.format, bytesOf(file, test.format));
+        ASSERT_EQ(song.result, ZIRK_OK) << test.name;
+        EXPECT_EQ(song.format.lengthpcm, uint32_t(test.numRows) * 6 * kTick) << test.name;
+        std::vector<int> rows;
+        for (int i = 0, before = -2; i < test.numRows; ++i)
+        {
+            song.read(6 * kTick);
+            const int here = 100 * song.position(ZIRK_TIMEUNIT_ORDER) + song.position(ZIRK_TIMEUNIT_ROW);
+            if (here != before + 1)
+                rows.push_back(here);
+            before = here;
+        }
+        // The last one may only say where the song would go on.
+        EXPECT_TRUE(rows == test.rows || std::equal(rows.begin(), rows.end(), test.rows.begin())) << test.name;
+    }
+}
+
+TEST(Tracker, TimeFollowsSpeedTempoAndDelays)
+{
+    ModuleFile file;
+    file.patterns = {{{.row = 0, .effect = 0xF, .parameter = 3},
+                      {.row = 1, .effect = 0xF, .parameter = 250},
+                      {.row = 2, .effect = 0xE, .parameter = 0xE2},
+                      {.row = 3, .effect = 0xD}}};
+    for (Format format : {MOD, XM})
+    {
+        OpenSong song(format, bytesOf(file, format));
+        EXPECT_EQ(song.format.lengthpcm, 3 * kTick + (3 + 9 + 3) * kTick / 2);
+        EXPECT_EQ(song->mDescription.setmusicspeed(song.operator->(), 2.0f), ZIRK_OK);
+        song.read(3 * kTick / 2 + 1);
+        EXPECT_EQ(song.position(ZIRK_TIMEUNIT_ROW), 1);
+    }
+}
+
+TEST(Tracker, SeeksBringWhatPlayingWould)
+{
+    ModuleFile file;
+    file.samples = levelAndSlope();
+    file.patterns = {{{.note = kMiddleC, .instrument = 2, .effect = 4, .parameter = 0x48},
+                      {.row = 3, .effect = 2, .parameter = 3},
+                      {.row = 4, .note = kMiddleC + 7, .instrument = 1},
+                      {.row = 5, .channel = 1, .note = kMiddleC, .instrument = 2}}};
+    for (Format format : {MOD, S3M, XM})
+    {
+        const std::string bytes = bytesOf(file, format);
+        OpenSong played(format, bytes), sought(format, bytes);
+        const std::vector<float> all = played.read(50000);
+        for (uint32_t target : {1000u, 1501u, 17777u, 30000u})
+        {
+            ASSERT_EQ(sought->setPosition(0, target, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            const std::vector<float> part = sought.read(500);
+            for (size_t i = 0; i < part.size(); ++i)
+                ASSERT_NEAR(part[i], all[2 * target + i], 1e-3) << format << " at " << target << " + " << i / 2;
+        }
+        // Back, notes begin anew.
+        ASSERT_EQ(sought->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_EQ(sought.read(5000), std::vector<float>(all.begin(), all.begin() + 10000));
+        ASSERT_EQ(sought->setPosition(0, 2880, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_EQ(sought->setPosition(0, 1, ZIRK_TIMEUNIT_ORDER), ZIRK_ERR_BAD_POSITION);
+    }
+}
+
+// MOD and XM begin there afresh. S3M takes along what came before, as it knows where the song ends.
+TEST(Tracker, SeeksToOrders)
+{
+    ModuleFile file;
+    file.orders = {0, 1};
+    file.patterns = {{}, {}};
+    for (Format format : {MOD, S3M, XM})
+    {
+        OpenSong song(format, bytesOf(file, format));
+        song.read(100);
+        ASSERT_EQ(song->setPosition(0, 1, ZIRK_TIMEUNIT_ORDER), ZIRK_OK);
+        EXPECT_EQ(song.position(ZIRK_TIMEUNIT_PCM), format == S3M ? int(64 * 6 * kTick) : 0);
+        song.read(1);
+        EXPECT_EQ(song.position(ZIRK_TIMEUNIT_ORDER), 1);
+        EXPECT_EQ(song.position(ZIRK_TIMEUNIT_ROW), 0);
+        // From the song's start again.
+        ASSERT_EQ(song->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        song.read(1);
+        EXPECT_EQ(song.position(ZIRK_TIMEUNIT_ORDER), 0);
+    }
+}
+
+TEST(Tracker, RefusesWhatIsNoModule)
+{
+    struct Case
+    {
+        Format format;
+        size_t at;
+        std::string bytes;
+        ZIRK_RESULT result;
+    };
+    const Case cases[] = {
+        {MOD, 1080, "M!K!", ZIRK_OK},
+        {MOD, 1080, "FLT4", ZIRK_OK},
+        {MOD, 1080, "2CHN", ZIRK_OK},
+        {MOD, 1080, "33CH", ZIRK_ERR_FORMAT},
+        {MOD, 1080, "xxCH", ZIRK_ERR_FORMAT},
+        {MOD, 1080, "ABCD", ZIRK_ERR_FORMAT},
+        {MOD, 950, std::string(1, 0), ZIRK_ERR_FORMAT}, // no orders
+        {S3M, 44, "SCRN", ZIRK_ERR_FORMAT},
+        {S3M, 64, std::string(32, -1), ZIRK_ERR_FORMAT}, // no channels
+        {XM, 37, "A", ZIRK_ERR_FORMAT},
+        {XM, 68, "A", ZIRK_ERR_FORMAT}, // 65 channels
+    };
+    ModuleFile file;
+    file.samples = levelAndSlope();
+    for (const Case &test : cases)
+    {
+        std::string bytes = bytesOf(file, test.format);
+        bytes.replace(test.at, test.bytes.size(), test.bytes);
+        EXPECT_EQ(OpenSong(test.format, bytes).result, test.result) << test.bytes;
+    }
+}
+
+// Whatever is missing at the end of a file, the rest plays; without its patterns it is refused.
+TEST(Tracker, PlaysCutFiles)
+{
+    ModuleFile file;
+    file.samples = levelAndSlope();
+    file.patterns = {{{.note = kMiddleC, .instrument = 1}}};
+    for (Format format : {MOD, S3M, XM})
+    {
+        const std::string bytes = bytesOf(file, format);
+        EXPECT_EQ(OpenSong(format, bytes.substr(0, bytes.size() - (format == S3M ? 0 : 200))).result, ZIRK_OK);
+        for (size_t size = 0; size < bytes.size(); size += 61)
+        {
+            OpenSong song(format, bytes.substr(0, size));
+            if (song.result == ZIRK_OK)
+                song.read(2000);
+        }
+    }
+}
