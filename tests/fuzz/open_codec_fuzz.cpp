@@ -99,8 +99,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
             {
                 const int subSound = codec->numsubsounds ? int(i) % codec->numsubsounds : 0;
                 codec->getWaveFormat(subSound, &format);
-                if (i && codec->setPosition(subSound, uint32_t(uint64_t(format.lengthpcm) * (i - 1) / 7),
-                                            ZIRK_TIMEUNIT_PCM) != ZIRK_OK)
+                // Songs play on without an end, and a seek plays up to its target.
+                const uint32_t length = description.getmusicspeed ? 1 << 20 : format.lengthpcm;
+                if (i && codec->setPosition(subSound, uint32_t(uint64_t(length) * (i - 1) / 7), ZIRK_TIMEUNIT_PCM) !=
+                             ZIRK_OK)
                     continue;
                 if (description.soundcreate)
                     description.soundcreate(codec, subSound, reinterpret_cast<ZIRK_SOUND *>(&points));
