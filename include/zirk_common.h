@@ -501,6 +501,10 @@ typedef unsigned int ZIRK_INITFLAGS;
 #define ZIRK_INIT_NO_SOUND_LOCK 0x00100000          /* the host never calls one Sound from two threads at once */
 #define ZIRK_INIT_METER_ALL 0x00200000              /* meter the output of every unit; brings PROFILE_ENABLE */
 #define ZIRK_INIT_MEMORY_TRACKING 0x00400000
+/* With the profiler link: let in tools on other machines too, not only those on this one. There is no password. Whoever
+   reaches the port hears the mix, reads each file that the game can read, and changes what plays: only for development,
+   in a network that you trust. */
+#define ZIRK_INIT_PROFILE_ALL_ADDRESSES 0x00800000
 
 /* How a sound is opened and played: one of each group, added up. */
 typedef unsigned int ZIRK_MODE;

@@ -470,10 +470,10 @@ TEST(Sockets, ListenAcceptAndSayWhenTheyWouldWait)
     LogCapture log;
     ZIRK_OS_SOCKET listener = ZIRK_OS_NO_SOCKET;
     unsigned short port = 20'000;
-    while (ZIRK_OS_Net_Listen(port, true, &listener) != ZIRK_OK && port < 21'000)
+    while (ZIRK_OS_Net_Listen(port, true, true, &listener) != ZIRK_OK && port < 21'000)
         ++port;
     ZIRK_OS_SOCKET second, server, client;
-    EXPECT_EQ(ZIRK_OS_Net_Listen(port, true, &second), ZIRK_ERR_NET_SOCKET_FAULT);
+    EXPECT_EQ(ZIRK_OS_Net_Listen(port, true, true, &second), ZIRK_ERR_NET_SOCKET_FAULT);
     EXPECT_TRUE(log.contains("is currently in use.")) << log.text();
     EXPECT_EQ(ZIRK_OS_Net_Accept(listener, true, &server), ZIRK_ERR_NET_PENDING);
     ASSERT_EQ(ZIRK_OS_Net_Connect("localhost", port, true, 5000, nullptr, &client), ZIRK_OK);

@@ -1,6 +1,7 @@
 // The link itself: who gets what and when, and that no tool can hold up the game.
 #include "profile/profile_client.h"
 #include "support/happens.h"
+#include "support/log_capture.h"
 #include "support/tool.h"
 
 #include <gtest/gtest.h>
@@ -44,17 +45,24 @@ struct Messages final : ProfileModule
     int clients = 0;
 };
 
+// A game's end, with such a module alone.
 struct Link
 {
-    Link()
+    explicit Link(int port = freePort()) : port(port)
     {
         EXPECT_EQ(Profile::create(&profile, true, uint16_t(port)), ZIRK_OK);
         EXPECT_EQ(profile->registerModule(&messages), ZIRK_OK);
     }
-    ~Link() { EXPECT_EQ(profile->release(), ZIRK_OK); }
+    ~Link() { end(); }
+    void end()
+    {
+        if (!profile)
+            return;
+        EXPECT_EQ(std::exchange(profile, nullptr)->release(), ZIRK_OK);
+    }
 
     std::function<void()> update = [this] { profile->update(); };
-    const int port = freePort();
+    const int port;
     Messages messages;
     Profile *profile = nullptr;
 };
@@ -77,4 +85,118 @@ TEST(ProfileLink, CarriesWhatAToolAsksForBothWays)
     EXPECT_EQ(messages.clients, 1);
     tool.disconnect();
     EXPECT_TRUE(happens([&] { return link.update(), messages.clients == 0; }));
+}
+
+TEST(ProfileLink, HangsUpOnWhoBreaksItsRules)
+{
+    const auto header = [](uint32_t size, uint8_t type, uint8_t flags = 0)
+    { return bytesOf(size, uint32_t(0), type, uint8_t(0), uint8_t(0), flags); };
+    std::string manyRequests;
+    for (int i = 0; i < 33; ++i)
+        manyRequests += header(18, 0) + bytesOf(uint8_t(7), uint8_t(i), uint32_t(0));
+    const std::pair<const char *, std::string> cases[] = {
+        {"smaller than its header", header(11, 7)},
+        {"larger than allowed", header(0x6400001, 7)},
+        {"of an unknown type", header(12, 11)},
+        {"with flags", header(12, 7, 1)},
+        {"a request without its interval", header(17, 0) + "12345"},
+        {"more requests than there is room for", manyRequests},
+        {"a web browser", "GET / HTTP/1.1\r\n\r\n"},
+    };
+    Link link;
+    for (const auto &[name, bytes] : cases)
+    {
+        Tool tool(link.port, link.update);
+        tool.sendBytes(bytes);
+        EXPECT_TRUE(tool.isCutOff()) << name;
+    }
+}
+
+TEST(ProfileLink, WaitsForNoToolThatStopsInAPacketOrStopsReading)
+{
+    constexpr int kPackets = 100;
+    constexpr size_t kSize = 100'000;
+    Link link;
+    Tool silent(link.port, link.update), deaf(link.port, link.update), other(link.port, link.update);
+    silent.ask(Messages::kType, 1);
+    silent.send(Messages::kType, 1, "arrives"); // and so has the request
+    EXPECT_TRUE(happens([&] { return link.update(), !link.messages.incoming.empty(); }));
+    const int before = memoryInUse();
+    silent.sendBytes(bytesOf(uint32_t(100'000'000), uint32_t(0), Messages::kType, uint8_t(1), uint8_t(0), uint8_t(0)));
+
+    deaf.ask(Messages::kType, 2);
+    for (int i = 0; i < kPackets; ++i)
+        link.messages.put(2, std::string(kSize, char(i)));
+    other.ask(Messages::kType, 3);
+    const auto updates = [&] // until what the system buffers is full, too
+    {
+        const size_t left = link.messages.outgoing.size();
+        for (int i = 0; i < 100; ++i)
+        {
+            link.update();
+            ZIRK_OS_Time_Sleep(1);
+        }
+        return left < kPackets && left == link.messages.outgoing.size();
+    };
+    EXPECT_TRUE(happens(updates));
+    EXPECT_GT(link.messages.outgoing.size(), 0u);
+    EXPECT_LT(memoryInUse() - before, 1'000'000);
+
+    for (int i = 0; i < kPackets; ++i)
+        EXPECT_EQ(deaf.next(Messages::kType, 2).bytes.substr(12), std::string(kSize, char(i)));
+}
+
+TEST(ProfileLink, SendsNoMoreOftenThanEachToolWants)
+{
+    Link link;
+    Tool rare(link.port, link.update), eager(link.port, link.update);
+    rare.ask(Messages::kType, 1, 3'600'000);
+    rare.ask(Messages::kType, 1, 0); // the first counts
+    eager.ask(Messages::kType);      // all of them
+    for (Tool *tool : {&rare, &eager})
+    {
+        link.messages.incoming.clear();
+        tool->send(Messages::kType, 1, "their requests have come");
+        EXPECT_TRUE(happens([&] { return link.update(), !link.messages.incoming.empty(); }));
+    }
+    link.messages.put(1, "first");
+    link.messages.put(1, "second");
+    EXPECT_EQ(rare.next(Messages::kType, 1).bytes.substr(12), "first");
+    EXPECT_EQ(eager.next(Messages::kType, 1).bytes.substr(12), "first");
+    EXPECT_FALSE(eager.has(Messages::kType, 1));
+    EXPECT_EQ(link.messages.outgoing.size(), 1u);
+    rare.disconnect();
+    EXPECT_EQ(eager.next(Messages::kType, 1).bytes.substr(12), "second");
+}
+
+TEST(ProfileLink, ListensWhenThePortIsFreeAgain)
+{
+    LogCapture log;
+    Link first;
+    first.update();
+    Link second(first.port);
+    second.update();
+    EXPECT_TRUE(log.contains("port " + std::to_string(first.port) + " is currently in use"));
+    first.end();
+    Tool tool(second.port, second.update);
+    tool.ask(Messages::kType);
+    second.messages.put(0, "here");
+    EXPECT_EQ(tool.next(Messages::kType).bytes.substr(12), "here");
+}
+
+TEST(ProfileLink, ConnectsTwoGames)
+{
+    Link server;
+    server.update();
+    Profile *client = nullptr;
+    ASSERT_EQ(Profile::create(&client, false, 0), ZIRK_OK);
+    Messages messages;
+    EXPECT_EQ(client->registerModule(&messages), ZIRK_OK);
+    EXPECT_EQ(server.profile->connect(uint16_t(server.port), "127.0.0.1", 1000), ZIRK_ERR_INTERNAL_FAULT);
+    EXPECT_EQ(client->connect(uint16_t(freePort()), "127.0.0.1", 1000), ZIRK_ERR_NET_NO_CONNECTION);
+    EXPECT_EQ(client->connect(uint16_t(server.port), "127.0.0.1", 1000), ZIRK_OK);
+    EXPECT_EQ(messages.clients, 1);
+    server.end();
+    EXPECT_TRUE(happens([&] { return client->update(), messages.clients == 0; }));
+    EXPECT_EQ(client->release(), ZIRK_OK);
 }

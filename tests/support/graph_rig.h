@@ -129,6 +129,7 @@ public:
     ZIRK_RESULT stopDSP(DSPI *) override { return ZIRK_OK; }
     void forgetPluginDSP(uint32_t) override {}
     ZIRK_RESULT stopSound(SoundI *) override { return ZIRK_OK; }
+    ZIRK_RESULT getChannelsPlaying(int *, int *) override { return ZIRK_OK; }
     ZIRK_RESULT createSoundInternal(const char *, uint32_t, uint32_t, uint32_t, ZIRK_CREATESOUNDEXINFO *,
                                     SoundI **) override
     {
@@ -141,6 +142,7 @@ public:
     ZIRK_RESULT getFFT(int, FFT **) override { return ZIRK_ERR_NOT_BUILT; }
     ZIRK_RESULT getHeadUnit(DSPI **) override { return ZIRK_ERR_NOT_BUILT; }
     ZIRK_RESULT notifyMixStage(int) override { return ZIRK_OK; }
+    void showGraph(DSPI *) override {}
 
 private:
     struct Playing

@@ -69,14 +69,13 @@ OfflineEngine::OfflineEngine(const EngineSetup &setup) : mOutput{setup}, mMemory
     EXPECT_EQ(mSystem->setSoftwareFormat(setup.rate, setup.speakermode, setup.rawSpeakers), ZIRK_OK);
     EXPECT_EQ(mSystem->setDSPBufferSize(setup.blockLength, 2), ZIRK_OK);
     EXPECT_EQ(mSystem->setSoftwareChannels(setup.softwareChannels), ZIRK_OK);
+    ZIRK_ADVANCEDSETTINGS settings = {};
+    settings.cbSize = sizeof settings;
+    EXPECT_EQ(mSystem->getAdvancedSettings(&settings), ZIRK_OK);
     if (setup.convolutionThreads)
-    {
-        ZIRK_ADVANCEDSETTINGS settings = {};
-        settings.cbSize = sizeof settings;
-        EXPECT_EQ(mSystem->getAdvancedSettings(&settings), ZIRK_OK);
         settings.maxConvolutionThreads = setup.convolutionThreads;
-        EXPECT_EQ(mSystem->setAdvancedSettings(&settings), ZIRK_OK);
-    }
+    settings.profilePort = uint16_t(setup.profilePort);
+    EXPECT_EQ(mSystem->setAdvancedSettings(&settings), ZIRK_OK);
     EXPECT_EQ(mSystem->init(setup.maxChannels, setup.flags, mOutput.driverData()), ZIRK_OK);
 }
 

@@ -20,6 +20,7 @@ struct EngineSetup
     int maxChannels = 32;
     int softwareChannels = 64;
     int convolutionThreads = 0;                          // the usual number
+    int profilePort = 0;                                 // like that
     bool hasPace = false;                                // as a device has: the mixer does not wait for its helpers
     ZIRK_INITFLAGS flags = ZIRK_INIT_STREAM_FROM_UPDATE; // nothing depends on the speed of another thread
 };

@@ -28,6 +28,24 @@ int freePort()
     return ntohs(address.sin_port);
 }
 
+EngineSetup withLink(ZIRK_INITFLAGS flags)
+{
+    EngineSetup setup;
+    setup.flags |= ZIRK_INIT_PROFILE_ENABLE | flags;
+    setup.profilePort = freePort();
+    return setup;
+}
+
+static int portOf(ZIRK::System *system)
+{
+    ZIRK_ADVANCEDSETTINGS settings = {};
+    settings.cbSize = sizeof settings;
+    EXPECT_EQ(system->getAdvancedSettings(&settings), ZIRK_OK);
+    return settings.profilePort;
+}
+
+Tool::Tool(ZIRK::System *system) : Tool(portOf(system), [system] { system->update(); }) {}
+
 Tool::Tool(int port, std::function<void()> update) : mUpdate(std::move(update))
 {
     const sockaddr_in address = loopback(port);
@@ -36,7 +54,11 @@ Tool::Tool(int port, std::function<void()> update) : mUpdate(std::move(update))
         disconnect();
         mUpdate();
         mSocket = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-        return connect(mSocket, reinterpret_cast<const sockaddr *>(&address), sizeof address) == 0;
+        sockaddr_in own = {};
+        socklen_t size = sizeof own;
+        return connect(mSocket, reinterpret_cast<const sockaddr *>(&address), sizeof address) == 0 &&
+               getsockname(mSocket, reinterpret_cast<sockaddr *>(&own), &size) == 0 &&
+               own.sin_port != address.sin_port; // where nobody listens, a socket may meet itself
     };
     EXPECT_TRUE(happens(connects));
 }
@@ -103,7 +125,8 @@ std::deque<ToolPacket>::iterator Tool::find(uint8_t type, uint8_t subtype)
 
 bool Tool::has(uint8_t type, uint8_t subtype)
 {
-    return find(type, subtype) != mPackets.end();
+    const auto found = find(type, subtype); // which may move the end
+    return found != mPackets.end();
 }
 
 ToolPacket Tool::next(uint8_t type, uint8_t subtype)

@@ -1,9 +1,11 @@
 // A tool that connects to a running game and speaks the protocol of the profiler link from its own side.
 //
-//     Tool tool(port, [&] { profile->update(); });
+//     OfflineEngine engine(withLink());
+//     Tool tool(engine.system());
 //     tool.ask(9);                                  // engine figures
 //     EXPECT_EQ(tool.next(9).at<int16_t>(34), 32);  // channels
 #pragma once
+#include "support/offline_engine.h"
 
 #include <cstring>
 #include <deque>
@@ -43,12 +45,15 @@ template <class... Values> std::string bytesOf(Values... values)
 }
 
 int freePort();
+// An engine with the link, on such a port.
+EngineSetup withLink(ZIRK_INITFLAGS flags = 0);
 
 class Tool
 {
 public:
     // The game goes on by `update` while the tool waits.
     Tool(int port, std::function<void()> update);
+    explicit Tool(ZIRK::System *system);
     ~Tool() { disconnect(); }
     Tool(const Tool &) = delete;
 

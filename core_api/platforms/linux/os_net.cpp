@@ -245,7 +245,7 @@ ZIRK_RESULT ZIRK_OS_Net_Connect(const char *host, unsigned short port, bool nonB
     return result;
 }
 
-static ZIRK_RESULT startListening(int socket, uint16_t port, bool nonBlocking)
+static ZIRK_RESULT startListening(int socket, uint16_t port, bool nonBlocking, bool allAddresses)
 {
     ZIRK_TRY(setOptions(socket, !nonBlocking));
     const int yes = 1; // at once after a listener before this one
@@ -253,7 +253,7 @@ static ZIRK_RESULT startListening(int socket, uint16_t port, bool nonBlocking)
     sockaddr_in address = {};
     address.sin_family = AF_INET;
     address.sin_port = htons(port);
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    address.sin_addr.s_addr = htonl(allAddresses ? INADDR_ANY : INADDR_LOOPBACK);
     const bool bound = bind(socket, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0;
     if (bound && listen(socket, kBacklog) == 0)
         return ZIRK_OK;
@@ -269,7 +269,7 @@ static ZIRK_RESULT startListening(int socket, uint16_t port, bool nonBlocking)
     return ZIRK_ERR_NET_SOCKET_FAULT;
 }
 
-ZIRK_RESULT ZIRK_OS_Net_Listen(unsigned short port, bool nonBlocking, ZIRK_OS_SOCKET *handle)
+ZIRK_RESULT ZIRK_OS_Net_Listen(unsigned short port, bool nonBlocking, bool allAddresses, ZIRK_OS_SOCKET *handle)
 {
     ZIRK_ASSERT(port, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT(handle, ZIRK_ERR_BAD_ARGUMENT);
@@ -280,7 +280,7 @@ ZIRK_RESULT ZIRK_OS_Net_Listen(unsigned short port, bool nonBlocking, ZIRK_OS_SO
         NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, "socket failed %d\n", errno);
         return ZIRK_ERR_NET_SOCKET_FAULT;
     }
-    const ZIRK_RESULT result = startListening(made, port, nonBlocking);
+    const ZIRK_RESULT result = startListening(made, port, nonBlocking, allAddresses);
     if (result == ZIRK_OK)
         *handle = made;
     else
@@ -368,7 +368,6 @@ ZIRK_RESULT ZIRK_OS_Net_WaitForData(ZIRK_OS_SOCKET socket, unsigned int timeoutM
     return waitFor(socket, POLLIN, timeoutMs);
 }
 
-void ZIRK_OS_Net_Disconnect(ZIRK_OS_SOCKET socket);
 void ZIRK_OS_Net_Disconnect(ZIRK_OS_SOCKET socket)
 {
     shutdown(socket, SHUT_RDWR);

@@ -172,6 +172,7 @@ public:
     // One unit less of that plugin, which may be unloaded when none is left.
     virtual void forgetPluginDSP(uint32_t handle) = 0;
     virtual ZIRK_RESULT stopSound(SoundI *sound) = 0;
+    virtual ZIRK_RESULT getChannelsPlaying(int *channels, int *realchannels) = 0;
     // The whole work of opening a sound; `*sound` may hold the object to be filled. `exinfo` may be null.
     virtual ZIRK_RESULT createSoundInternal(const char *nameOrData, uint32_t mode, uint32_t streamBufferSize,
                                             uint32_t streamBufferUnit, ZIRK_CREATESOUNDEXINFO *exinfo,
@@ -186,6 +187,8 @@ public:
     virtual ZIRK_RESULT getHeadUnit(DSPI **unit) = 0;
     // Tells the registered units that want to know where in a block the mixer is: ZIRK_DSP_MIXSTAGE_*.
     virtual ZIRK_RESULT notifyMixStage(int stage) = 0;
+    // After each block, while the mixer holds the graph: tools may want to see it.
+    virtual void showGraph(DSPI *head) = 0;
 
     // --- State. What stays as it is between init and close needs no lock; the rest says what guards it.
     std::atomic<bool> mInitialized = false;

@@ -374,8 +374,8 @@ public:
     Relaxed<void *> mUserData;
     Relaxed<ZIRK_DSP_CALLBACK> mCallback;
 
-    // Of the channel or group whose chain the unit is in: API lock.
-    ChannelControlI *mOwner = nullptr;
+    Relaxed<ChannelControlI *> mOwner; // the channel or group whose chain the unit is in; set with the API lock
+    uint32_t mShownIn = 0;             // the last picture of the graph for tools that has it: the mixer
     int mGainParameter = -1; // the unit's overall gain, which counts for audibility
 
     // Charges what the unit allocates to its own memory, while the result lives and tracking is on.

@@ -35,6 +35,7 @@ public:
 
     // The mixer. Null for none.
     void connect(DSPReturn *to);
+    DSPReturn *getReturn() const { return mReturn; }
 
 private:
     DSPReturn *mReturn = nullptr;

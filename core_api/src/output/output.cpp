@@ -413,6 +413,7 @@ ZIRK_RESULT Output::mixBlock(float *buffer, uint32_t length)
     memcpy(buffer, mixed.get(), sizeof(float) * length * uint32_t(channels));
     mixed.release();
     report(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_AFTER_MIX));
+    mSystem->showGraph(head);
 
     mSystem->mObject3DWriteSlot = (mSystem->mObject3DWriteSlot + 1) % mSystem->mBlocksAhead;
     return ZIRK_OK;

@@ -13,11 +13,11 @@ static void tolerate(ZIRK_RESULT result, int line = __builtin_LINE())
 
 // --- Life
 
-ZIRK_RESULT Profile::create(Profile **profile, bool listen, uint16_t port)
+ZIRK_RESULT Profile::create(Profile **profile, bool listen, uint16_t port, bool allAddresses)
 {
     ZIRK_REQUIRE(profile, ZIRK_ERR_BAD_ARGUMENT);
     *profile = nullptr;
-    Owned<Profile> made = make<Profile>(listen, port);
+    Owned<Profile> made = make<Profile>(listen, port, allAddresses);
     ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(made->mLock.create());
     ZIRK_TRY(ZIRK_Net_Init());
@@ -127,7 +127,7 @@ bool Profile::startListening()
     ZIRK_OS_Time_GetMs(&now);
     if (mHasFailed && now - mFailedMs < kListenPauseMs)
         return false;
-    mHasFailed = ZIRK_OS_Net_Listen(mPort, true, &mSocket) != ZIRK_OK;
+    mHasFailed = ZIRK_OS_Net_Listen(mPort, true, mAllAddresses, &mSocket) != ZIRK_OK;
     mFailedMs = now;
     if (!mHasFailed)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "Profile", "update", "Profiler listening on port: %d\n", mPort);

@@ -109,9 +109,13 @@ public:
 class Profile
 {
 public:
-    // With `listen` it waits for tools on this port, 0 for the usual one; else it connects to them.
-    static ZIRK_RESULT create(Profile **profile, bool listen, uint16_t port);
-    Profile(bool listen, uint16_t port) : mListen(listen), mPort(port ? port : kDefaultPort) {}
+    // With `listen` it waits for tools on this port, 0 for the usual one; else it connects to them. `allAddresses` lets
+    // in other machines.
+    static ZIRK_RESULT create(Profile **profile, bool listen, uint16_t port, bool allAddresses = false);
+    Profile(bool listen, uint16_t port, bool allAddresses)
+        : mListen(listen), mAllAddresses(allAddresses), mPort(port ? port : kDefaultPort)
+    {
+    }
     // Frees it, after the modules' release.
     ZIRK_RESULT release();
 
@@ -162,6 +166,7 @@ private:
     IntrusiveList<ProfileModule> mModules;
     const bool mListen;
     std::atomic<bool> mStopped = false;
+    const bool mAllAddresses;
     const uint16_t mPort;
     ZIRK_OS_SOCKET mSocket = ZIRK_OS_NO_SOCKET; // that listens
     bool mHasFailed = false;                    // to listen

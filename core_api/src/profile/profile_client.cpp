@@ -7,8 +7,6 @@
 constexpr uint32_t kQueueBytes = 0x20000;
 constexpr uint32_t kFirstBytes = 0x10000; // that a packet gets before they have come
 
-void ZIRK_OS_Net_Disconnect(ZIRK_OS_SOCKET socket); // whatever other threads wait for in it returns
-
 static uint32_t milliseconds()
 {
     unsigned int now;
@@ -21,36 +19,63 @@ static uint64_t blockBytes(uint32_t packetSize)
     return std::max(offsetof(PacketBlock, mPacket) + uint64_t(packetSize), uint64_t(sizeof(PacketBlock)));
 }
 
+OwnedPacket allocatePacket(uint32_t size)
+{
+    return OwnedPacket(static_cast<PacketBlock *>(MemPool::global().alloc(blockBytes(size))));
+}
+
 // --- Queues
 
-PacketQueue::~PacketQueue()
+void PacketList::pushBack(OwnedPacket packet)
 {
-    while (pop(false))
+    packet->mNext = nullptr;
+    ++mCount;
+    mBytes += packet->mPacket.size;
+    *mEnd = packet.release();
+    mEnd = &(*mEnd)->mNext;
+}
+
+OwnedPacket PacketList::popFront()
+{
+    OwnedPacket packet(mFirst);
+    if (!packet)
+        return packet;
+    mFirst = packet->mNext;
+    if (!mFirst)
+        mEnd = &mFirst;
+    --mCount;
+    mBytes -= packet->mPacket.size;
+    return packet;
+}
+
+void PacketList::clear()
+{
+    while (popFront())
         ;
+}
+
+bool PacketQueue::fits(uint32_t size) const
+{
+    return !mPackets.count() || mPackets.bytes() + size <= kQueueBytes;
 }
 
 bool PacketQueue::hasRoom(uint32_t size) const
 {
     CritScope lock(mLock);
-    return !mFirst || uint64_t(mBytes) + size <= kQueueBytes;
+    return fits(size);
 }
 
 void PacketQueue::push(OwnedPacket packet, bool wait)
 {
-    const uint32_t size = packet->mPacket.size;
-    packet->mNext = nullptr;
     for (;;)
     {
         const uint32_t seen = mChanges;
         CritScope lock(mLock);
         if (mClosed)
             return;
-        if (!wait || !mFirst || uint64_t(mBytes) + size <= kQueueBytes)
+        if (!wait || fits(packet->mPacket.size))
         {
-            *mEnd = packet.release();
-            mEnd = &(*mEnd)->mNext;
-            mBytes += size;
-            ++mCount;
+            mPackets.pushBack(std::move(packet));
             break;
         }
         lock.leave();
@@ -68,16 +93,9 @@ OwnedPacket PacketQueue::pop(bool wait)
         CritScope lock(mLock);
         if (mClosed && wait)
             return nullptr;
-        if (mFirst)
-        {
-            packet.reset(mFirst);
-            mFirst = packet->mNext;
-            if (!mFirst)
-                mEnd = &mFirst;
-            mBytes -= packet->mPacket.size;
-            --mCount;
+        packet = mPackets.popFront();
+        if (packet)
             break;
-        }
         if (!wait)
             return nullptr;
         lock.leave();
@@ -90,7 +108,7 @@ OwnedPacket PacketQueue::pop(bool wait)
 int PacketQueue::count() const
 {
     CritScope lock(mLock);
-    return mCount;
+    return mPackets.count();
 }
 
 void PacketQueue::close()
@@ -197,16 +215,21 @@ ZIRK_RESULT ProfileClient::writePacket(const ProfilePacketHeader *packet, bool w
 {
     ZIRK_ASSERT(packet, ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_ASSERT(packet->size <= MAX_ALLOWED_PACKET_SIZE, ZIRK_ERR_INTERNAL_FAULT);
-    if (mDead)
-        return ZIRK_OK;
-    OwnedPacket copy(static_cast<PacketBlock *>(MemPool::global().alloc(blockBytes(packet->size))));
+    OwnedPacket copy = allocatePacket(packet->size);
     ZIRK_REQUIRE(copy, ZIRK_ERR_NO_MEMORY);
     memcpy(&copy->mPacket, packet, packet->size);
-    copy->mPacket.timestamp = milliseconds();
+    return writePacket(std::move(copy), wait);
+}
+
+ZIRK_RESULT ProfileClient::writePacket(OwnedPacket packet, bool wait)
+{
+    ProfilePacketHeader &header = packet->mPacket;
+    ZIRK_ASSERT(header.size <= MAX_ALLOWED_PACKET_SIZE, ZIRK_ERR_INTERNAL_FAULT);
+    header.timestamp = milliseconds();
     for (Request &request : std::span(mRequests, size_t(mNumRequests.load())))
-        if (request.type == ProfileDataType{packet->type, packet->subtype})
-            request.lastMs = copy->mPacket.timestamp;
-    mSendQueue.push(std::move(copy), wait);
+        if (request.type == ProfileDataType{header.type, header.subtype})
+            request.lastMs = header.timestamp;
+    mSendQueue.push(std::move(packet), wait);
     return ZIRK_OK;
 }
 

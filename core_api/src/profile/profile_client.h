@@ -15,13 +15,36 @@ struct PacketBlock
     ProfilePacketHeader mPacket; // and behind it what it carries
 };
 using OwnedPacket = std::unique_ptr<PacketBlock, PoolFree>;
+// Null when there is no memory.
+OwnedPacket allocatePacket(uint32_t size);
 
-// Whole packets in their order. There is room when it is empty, or when all that waits stays small.
+// Whole packets in their order.
+class PacketList
+{
+public:
+    PacketList() = default;
+    ~PacketList() { clear(); }
+    PacketList(const PacketList &) = delete;
+
+    void pushBack(OwnedPacket packet);
+    OwnedPacket popFront();
+    void clear();
+    // Null when it is empty.
+    const ProfilePacketHeader *first() const { return mFirst ? &mFirst->mPacket : nullptr; }
+    int count() const { return mCount; }
+    uint64_t bytes() const { return mBytes; }
+
+private:
+    PacketBlock *mFirst = nullptr;
+    PacketBlock **mEnd = &mFirst;
+    int mCount = 0;
+    uint64_t mBytes = 0;
+};
+
+// Packets between two threads. There is room when it is empty, or when all that waits stays small.
 class PacketQueue
 {
 public:
-    ~PacketQueue();
-
     ZIRK_RESULT create() { return mLock.create(); }
     bool hasRoom(uint32_t size) const;
     // `wait` lasts until there is room. After close packets are dropped.
@@ -33,13 +56,11 @@ public:
     void close();
 
 private:
+    bool fits(uint32_t size) const;
     void changed();
 
     OwnedCrit mLock; // held for moments only
-    PacketBlock *mFirst = nullptr;
-    PacketBlock **mEnd = &mFirst;
-    uint32_t mBytes = 0;
-    int mCount = 0;
+    PacketList mPackets;
     bool mClosed = false;
     std::atomic<uint32_t> mChanges = 0; // what the threads wait for
 };
@@ -61,10 +82,18 @@ public:
 
     // --- Packets.
     bool hasRoomFor(const ProfilePacketHeader &packet) const { return mSendQueue.hasRoom(packet.size); }
-    // Sends a copy. `wait` is for the connection's own thread.
+    // Sends a copy, or the packet itself. `wait` is for the connection's own thread.
     ZIRK_RESULT writePacket(const ProfilePacketHeader *packet, bool wait = false);
+    ZIRK_RESULT writePacket(OwnedPacket packet, bool wait);
     int receivedPackets() const { return mReceiveQueue.count(); }
     OwnedPacket receivePacket() { return mReceiveQueue.pop(false); }
+
+    // What a module that reads on the connection's thread keeps there. It goes with the connection.
+    struct State
+    {
+        virtual ~State() = default;
+    };
+    Owned<State> mState;
 
     // --- Its end. Any thread.
     void markDead();

@@ -34,6 +34,9 @@ ZIRK_RESULT ZIRK_OS_Library_Free(ZIRK_OS_LIBRARY *library);
 // Waits until the thread has ended and gives the handle back. For the rest, ZIRK_OS_Thread_Destroy.
 ZIRK_RESULT ZIRK_OS_Thread_Join(ZIRK_OS_THREAD *handle);
 
+// Only a regular file whose size has 32 bits; all else fails at once.
+ZIRK_RESULT ZIRK_OS_File_OpenRegular(const char *name, unsigned int *size, ZIRK_OS_FILE **handle);
+
 // TCP connections. A call on a non-blocking socket answers ZIRK_ERR_NET_PENDING where it would have to wait, and counts
 // what it has done; ZIRK_ERR_FILE_EOF says that the peer has closed.
 typedef int ZIRK_OS_SOCKET;
@@ -44,13 +47,15 @@ ZIRK_RESULT ZIRK_OS_Net_Shutdown();
 // `cancelled`: then ZIRK_ERR_FILE_EOF.
 ZIRK_RESULT ZIRK_OS_Net_Connect(const char *host, unsigned short port, bool nonBlocking, unsigned int timeoutMs,
                                 const std::atomic<bool> *cancelled, ZIRK_OS_SOCKET *handle);
-// On all addresses of this machine.
-ZIRK_RESULT ZIRK_OS_Net_Listen(unsigned short port, bool nonBlocking, ZIRK_OS_SOCKET *handle);
+// On all addresses of this machine, or for programs on it alone.
+ZIRK_RESULT ZIRK_OS_Net_Listen(unsigned short port, bool nonBlocking, bool allAddresses, ZIRK_OS_SOCKET *handle);
 ZIRK_RESULT ZIRK_OS_Net_Accept(ZIRK_OS_SOCKET listening, bool nonBlocking, ZIRK_OS_SOCKET *clientHandle);
 ZIRK_RESULT ZIRK_OS_Net_Read(ZIRK_OS_SOCKET socket, void *buff, unsigned int size, unsigned int *bytesRead);
 ZIRK_RESULT ZIRK_OS_Net_Write(ZIRK_OS_SOCKET socket, const void *buff, unsigned int size, unsigned int *bytesWritten);
 // Returns when there is something to read or accept, or the peer has closed.
 ZIRK_RESULT ZIRK_OS_Net_WaitForData(ZIRK_OS_SOCKET socket, unsigned int timeoutMs);
+// Ends a connection that other threads still use: whatever they wait for in it returns.
+void ZIRK_OS_Net_Disconnect(ZIRK_OS_SOCKET socket);
 ZIRK_RESULT ZIRK_OS_Net_Close(ZIRK_OS_SOCKET socket);
 
 // vsnprintf that always writes a point in numbers, whatever language the host has chosen.

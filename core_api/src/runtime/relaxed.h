@@ -15,6 +15,7 @@ public:
         return *this;
     }
     operator T() const { return mValue.load(std::memory_order_relaxed); }
+    T operator->() const { return *this; } // of a pointer
 
 private:
     std::atomic<T> mValue;

@@ -12,6 +12,9 @@
 #include "dsp/object3d.h"
 #include "output/output.h"
 #include "profile/profile.h"
+#include "profile/profile_dsp.h"
+#include "profile/profile_remotefile.h"
+#include "profile/profile_stats.h"
 #include "runtime/global.h"
 #include "runtime/live_objects.h"
 #include "runtime/memory_tracking.h"
@@ -215,7 +218,18 @@ ZIRK_RESULT SystemI::initCodecPools()
 
 ZIRK_RESULT SystemI::initProfile()
 {
-    return Profile::create(&mProfile, true, mAdvancedSettings.profilePort);
+    ZIRK_TRY(Profile::create(&mProfile, true, mAdvancedSettings.profilePort,
+                             mInitFlags & ZIRK_INIT_PROFILE_ALL_ADDRESSES));
+    ZIRK_TRY(ProfileRemoteFile::create(mProfile));
+    ZIRK_TRY(ProfileDsp::create(mProfile, this, &mProfileDsp));
+    return ProfileStats::create(mProfile, this);
+}
+
+ZIRK_RESULT SystemI::createClientProfile()
+{
+    ZIRK_ASSERT(mProfile == nullptr, ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_TRY(Profile::create(&mProfile, false, 0));
+    return ProfileRemoteFile::create(mProfile);
 }
 
 // ------------------------------------------------------------------------------------------------ close
@@ -272,6 +286,7 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     mStreamThread.closeThread();
     if (mOutput)
         mOutput->stop();
+    mProfileDsp = nullptr; // goes with the others
     if (mProfile)
         std::exchange(mProfile, nullptr)->release();
     mSpeakerMode = mHostSpeakerMode; // another device may have other speakers

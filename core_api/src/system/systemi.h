@@ -14,6 +14,7 @@
 class DSPConnectionI;
 class File;
 class Profile;
+class ProfileDsp;
 struct OutputDescription;
 struct RecordInfo;
 struct ZIRK_CODEC_DESCRIPTION;
@@ -90,7 +91,7 @@ public:
     // For a play on this channel, or with -1 on any: when none is free, the least important that plays is stopped.
     ZIRK_RESULT makeRoom(int index);
     ChannelI *getFreeChannel(int index);
-    ZIRK_RESULT getChannelsPlaying(int *channels, int *realchannels);
+    ZIRK_RESULT getChannelsPlaying(int *channels, int *realchannels) override;
 
     // --- Settings and figures: systemi_settings.cpp
     ZIRK_RESULT setSoftwareChannels(int numsoftwarechannels);
@@ -179,6 +180,9 @@ public:
     ZIRK_RESULT getDefaultMixMatrix(ZIRK_SPEAKERMODE sourceSpeakerMode, ZIRK_SPEAKERMODE targetSpeakerMode,
                                     float *matrix, int matrixHop);
 
+    // A link for the event runtime that connects to a tool in place of waiting for one.
+    ZIRK_EXPORT ZIRK_RESULT createClientProfile();
+
     // --- Units, connections, codec pools: systemi_dsp.cpp
     ZIRK_RESULT stopDSP(DSPI *unit) override;
     ZIRK_RESULT createDSPConnection(ZIRK_DSPCONNECTION_TYPE type, DSPConnectionI **connection);
@@ -227,6 +231,7 @@ public:
                           bool clear = true) override;
     void forgetPluginDSP(uint32_t handle) override;
     ZIRK_RESULT notifyMixStage(int stage) override;
+    void showGraph(DSPI *head) override;
 
     int mOutputType = 0; // ZIRK_OUTPUTTYPE and plugin handle of mOutput
     uint32_t mOutputHandle = 0;
@@ -313,6 +318,7 @@ private:
     ZIRK_RESULT createReverb(int instance);
     ZIRK_RESULT makeGeometry(int maxPolygons, int maxVertices, const void *data, int size, GeometryI **geometry);
 
+    ProfileDsp *mProfileDsp = nullptr; // that the mixer shows the graph to
     std::atomic<bool> mMixerSuspended = false;
     Thread mStreamThread;
     uint32_t mLastUpdateMs = 0; // 0 before the first update

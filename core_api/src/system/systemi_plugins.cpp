@@ -15,6 +15,7 @@
 #include "music/codec_mod.h"
 #include "music/codec_s3m.h"
 #include "music/codec_xm.h"
+#include "profile/profile_dsp.h"
 #include "runtime/strings.h"
 #include "system/pluginfactory.h"
 #include "system/systemi.h"
@@ -192,6 +193,12 @@ void SystemI::forgetPluginDSP(uint32_t handle)
 ZIRK_RESULT SystemI::notifyMixStage(int stage)
 {
     return mPluginFactory->notifyMixStage(ZIRK_DSP_MIXSTAGE(stage));
+}
+
+void SystemI::showGraph(DSPI *head)
+{
+    if (mProfileDsp)
+        mProfileDsp->prepareGraph(head);
 }
 
 // --- Units.

@@ -5,6 +5,7 @@
 #include "file/file_net.h"
 #include "file/file_user.h"
 #include "output/output.h"
+#include "profile/file_remote.h"
 #include "runtime/live_objects.h"
 #include "runtime/strings.h"
 #include "sound/asyncthread.h"
@@ -139,7 +140,13 @@ ZIRK_RESULT SystemI::createDiskFile(const char *name, const ZIRK_CREATESOUNDEXIN
     const bool fromHost = !(info && info->ignoresetfilesystem) && (own.open || own.close || mFileSystem.isComplete());
     *file = nullptr;
     *network = false;
-    if (fromHost)
+    uint32_t blockSize = mFileBlockSize;
+    if (RemoteFile::isRemoteName(name))
+    {
+        *file = make<RemoteFile>(mProfile).release();
+        blockSize = MAX_READ_CHUNK_SIZE; // each block is a question and an answer
+    }
+    else if (fromHost)
     {
         ZIRK_ASSERT_TEXT(own.isComplete() || (!own.open && !own.close),
                          "(open && close && read && seek) || (open && close && asyncread && asynccancel)",
@@ -153,7 +160,7 @@ ZIRK_RESULT SystemI::createDiskFile(const char *name, const ZIRK_CREATESOUNDEXIN
     }
     ZIRK_REQUIRE(*file, ZIRK_ERR_NO_MEMORY);
     const uint32_t wanted = info ? info->fileblocksize : 0;
-    (*file)->init(this, 0, wanted == kUnbuffered ? 0 : wanted ? wanted : mFileBlockSize);
+    (*file)->init(this, 0, wanted == kUnbuffered ? 0 : wanted ? wanted : blockSize);
     return ZIRK_OK;
 }
 

@@ -1,0 +1,27 @@
+// A file that a tool serves over the profiler link: names that begin with "zirk:///remote/".
+#pragma once
+#include "file/file.h"
+#include "profile/profile_remotefile.h"
+
+class RemoteFile final : public File, private RemoteFileEntry
+{
+public:
+    // A null link has no files.
+    explicit RemoteFile(Profile *profile);
+    ~RemoteFile() override;
+
+    static bool isRemoteName(const char *name);
+
+protected:
+    ZIRK_RESULT reallyOpen(const char *name, uint32_t *size) override;
+    ZIRK_RESULT reallyClose() override;
+    ZIRK_RESULT reallyRead(void *buffer, uint32_t size, uint32_t *read) override;
+    ZIRK_RESULT reallySeek(uint32_t position) override;
+    ZIRK_RESULT reallyCancel(ZIRK_ASYNCREADINFO *request) override;
+
+private:
+    bool isCalledOff() const override { return mCancelled || mGivenUp; }
+
+    ProfileRemoteFile *const mModule;
+    uint32_t mPosition = 0;
+};

@@ -1,0 +1,260 @@
+#include "profile/profile_dsp.h"
+#include "core/systemcore.h"
+#include "core/threadsafe.h"
+#include "dsp/decibels.h"
+#include "dsp/dsp_connectioni.h"
+#include "dsp/dspi.h"
+#include "effect/dsp_return.h"
+#include "effect/dsp_send.h"
+#include "runtime/strings.h"
+
+#include <cinttypes>
+#include <cstring>
+
+constexpr uint8_t kVersion = 6;
+constexpr uint32_t kFirstNodes = 300;
+constexpr uint32_t kRecentBlocks = 3; // in which a unit must have run to count as active
+constexpr int kLoudestDb = 10;
+constexpr int kClockFraction = 20; // bits
+
+// As it is sent. All numbers are packed.
+struct [[gnu::packed]] ProfileDsp::Node
+{
+    static constexpr int MAX_CHANNELS = 32;
+    enum : uint8_t
+    {
+        ACTIVE = 1,
+        BYPASSED = 2,
+        SEND = 4, // how it is connected to the unit above
+        SIDECHAIN = 8
+    };
+
+    uint64_t unit;     // its handle
+    uint64_t owner;    // the channel or group whose chain it is in
+    uint64_t returnTo; // that a send feeds
+    int16_t numInputs;
+    uint16_t cpuMicroseconds;
+    uint8_t flags;
+    uint8_t numChannels;
+    int8_t peakDb[MAX_CHANNELS];
+    char name[32];
+};
+
+struct [[gnu::packed]] ProfileDsp::Picture
+{
+    uint8_t header[sizeof(ProfilePacketHeader)];
+    uint32_t sampleRate;
+    uint32_t blockLength;
+    Node nodes[];
+};
+
+// --- Life
+
+ZIRK_RESULT ProfileDsp::create(Profile *profile, SystemCore *system, ProfileDsp **module)
+{
+    static_assert(sizeof(Node) == 94 && sizeof(Picture) == 20);
+    *module = nullptr;
+    Owned<ProfileDsp> made = make<ProfileDsp>(system);
+    ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(made->makeRoom(kFirstNodes));
+    ZIRK_TRY(profile->registerModule(made.get()));
+    *module = made.release();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ProfileDsp::release()
+{
+    Owned<ProfileDsp>{this};
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ProfileDsp::makeRoom(uint32_t nodes)
+{
+    OwnedArray<uint8_t> packet = makeArray<uint8_t>(sizeof(Picture) + uint64_t(nodes) * sizeof(Node));
+    OwnedArray<Window> windows = makeArray<Window>(nodes);
+    OwnedArray<Step> path = makeArray<Step>(nodes);
+    ZIRK_REQUIRE(packet && windows && path, ZIRK_ERR_NO_MEMORY);
+    mPacket = std::move(packet);
+    mWindows = std::move(windows);
+    mPath = std::move(path);
+    mCapacity = nodes;
+    return ZIRK_OK;
+}
+
+// --- The mixer
+
+void ProfileDsp::prepareGraph(DSPI *head)
+{
+    if (!mViewers.load(std::memory_order_relaxed) || mState.load(std::memory_order_acquire) != EMPTY)
+        return;
+    mCount = 0;
+    mIsNamed = false;
+    ++mNumber;
+    bool isWhole;
+    {
+        SystemCrit levels(mSystem, CRIT_METERING);
+        isWhole = walk(head);
+    }
+    mState.store(isWhole ? READY : TOO_SMALL, std::memory_order_release);
+}
+
+// Down to the sources, the first input first. A unit that feeds several stands there for each of them, with its own
+// inputs only once: so circles end.
+bool ProfileDsp::walk(DSPI *head)
+{
+    const uint32_t tick = head->mJob.mTick;
+    uint32_t depth = 0;
+    const auto enter = [&](DSPI *unit)
+    {
+        unit->mShownIn = mNumber;
+        mPath[depth++] = {unit, unit->mJob.mInputs.first(), false};
+    };
+    if (!addNode(head, nullptr, tick))
+        return false;
+    enter(head);
+    while (depth)
+    {
+        Step &step = mPath[depth - 1];
+        if (!step.next && !step.isResting)
+        {
+            step.next = step.unit->mJob.mRestingInputs.first();
+            step.isResting = true;
+        }
+        const DSPConnectionI *const connection = step.next;
+        if (!connection)
+        {
+            --depth;
+            continue;
+        }
+        step.next = (step.isResting ? step.unit->mJob.mRestingInputs : step.unit->mJob.mInputs).next(connection);
+        DSPI *const unit = connection->mInputUnit;
+        if (!addNode(unit, connection, tick))
+            return false;
+        if (unit->mShownIn != mNumber)
+            enter(unit);
+    }
+    return true;
+}
+
+bool ProfileDsp::addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t tick)
+{
+    if (mCount == mCapacity)
+        return false;
+    const DSPClock &job = unit->mJob;
+    mWindows[mCount] = {job.mDelayStart >> kClockFraction, job.mDelayEnd >> kClockFraction};
+    Node &node = reinterpret_cast<Picture *>(mPacket.get())->nodes[mCount++];
+    node = {};
+    node.unit = uint64_t(unit);
+    node.owner = uint64_t(static_cast<ChannelControlI *>(unit->mOwner));
+    if (unit->mDescription.mType == ZIRK_DSP_TYPE_SEND)
+        node.returnTo = uint64_t(static_cast<DSPI *>(static_cast<DSPSend *>(unit)->getReturn()));
+    node.numInputs = int16_t(std::min(unit->mNumInputs, INT16_MAX));
+    if (job.is(DSP_ACTIVE) && tick - job.mTick < kRecentBlocks)
+    {
+        node.flags = Node::ACTIVE;
+        node.cpuMicroseconds = uint16_t(std::min<uint32_t>(unit->mCPUExclusive, UINT16_MAX));
+    }
+    if (job.is(DSP_BYPASS))
+        node.flags |= Node::BYPASSED;
+    if (connection && connection->mFlags & CONNECTION_SEND)
+        node.flags |= Node::SEND;
+    if (connection && connection->mFlags & CONNECTION_SIDECHAIN)
+        node.flags |= Node::SIDECHAIN;
+    ZIRK_strcpy_safe(node.name, unit->name(), sizeof node.name);
+
+    ZIRK_DSP_METERING_INFO levels;
+    if (unit->getMeteringInfo(nullptr, &levels) != ZIRK_OK)
+        return true;
+    node.numChannels = uint8_t(std::clamp<int>(levels.numchannels, 0, Node::MAX_CHANNELS));
+    for (int channel = 0; channel < node.numChannels; ++channel)
+        node.peakDb[channel] =
+            int8_t(std::clamp(linearToDecibels(levels.peaklevel[channel]), kSilenceDb, float(kLoudestDb)));
+    return true;
+}
+
+// --- Updates
+
+ProfileDataType ProfileDsp::getPendingDataType()
+{
+    const int state = mState.load(std::memory_order_acquire);
+    if (state == TOO_SMALL && makeRoom(mCapacity * 2) == ZIRK_OK)
+        mState.store(EMPTY, std::memory_order_release);
+    if (state == READY && !mViewers)
+        mState.store(EMPTY, std::memory_order_release); // it would be old news to the next one
+    return state == READY && mViewers ? ProfileDataType{getDataType(), 0} : ProfileDataType{};
+}
+
+ZIRK_RESULT ProfileDsp::writePackets(ProfilePacketWriter &writer)
+{
+    if (mShowsWindows && !std::exchange(mIsNamed, true))
+        nameWindows();
+    const ProfilePacketHeader header = {
+        .size = uint32_t(sizeof(Picture) + mCount * sizeof(Node)), .type = getDataType(), .version = kVersion};
+    Picture *const picture = reinterpret_cast<Picture *>(mPacket.get());
+    memcpy(picture->header, &header, sizeof header);
+    picture->sampleRate = uint32_t(mSystem->mDSPSampleRate);
+    picture->blockLength = mSystem->mDSPBlockSize;
+    const ZIRK_RESULT result = writer.writePacket(reinterpret_cast<const ProfilePacketHeader *>(mPacket.get()));
+    if (result != ZIRK_ERR_NET_PENDING)
+        mState.store(EMPTY, std::memory_order_release);
+    return result;
+}
+
+void ProfileDsp::nameWindows()
+{
+    Node *const nodes = reinterpret_cast<Picture *>(mPacket.get())->nodes;
+    for (uint32_t i = 0; i < mCount; ++i)
+    {
+        char name[sizeof Node::name];
+        memcpy(name, nodes[i].name, sizeof name);
+        ZIRK_snprintf(nodes[i].name, sizeof name, "%s [%" PRIu64 " %" PRIu64 "]", name, mWindows[i].start,
+                      mWindows[i].end);
+    }
+}
+
+ZIRK_RESULT ProfileDsp::clientStartRequestingDataAsync(ProfileClient *, ProfileDataType)
+{
+    ++mViewers;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ProfileDsp::clientStopRequestingDataAsync(ProfileClient *, ProfileDataType)
+{
+    --mViewers;
+    return ZIRK_OK;
+}
+
+// --- Commands
+
+ZIRK_RESULT ProfileDsp::readPacket(const ProfilePacketHeader *packet, ProfileClient *)
+{
+    enum : uint8_t
+    {
+        SHOW = 1, // text
+        SET_ACTIVE = 2,
+        SET_BYPASS = 3
+    };
+    if (packet->version != 5 && packet->version != kVersion)
+        return ZIRK_OK;
+    const char *const payload = reinterpret_cast<const char *>(packet + 1);
+    const uint32_t size = packet->size - sizeof *packet;
+    if (packet->subtype == SHOW)
+    {
+        char text[16] = {};
+        memcpy(text, payload, std::min<uint32_t>(size, sizeof text - 1));
+        if (ZIRK_stricmp(text, "Show Delays") == 0)
+            mShowsWindows = true;
+        else if (ZIRK_stricmp(text, "Show None") == 0)
+            mShowsWindows = false;
+        return ZIRK_OK;
+    }
+    uint64_t handle;
+    if ((packet->subtype != SET_ACTIVE && packet->subtype != SET_BYPASS) || size <= sizeof handle)
+        return ZIRK_OK;
+    memcpy(&handle, payload, sizeof handle);
+    const bool on = payload[sizeof handle];
+    DSPI *unit;
+    SystemLockScope scope;
+    ZIRK_TRY(DSPI::validate(reinterpret_cast<const void *>(handle), &unit, &scope));
+    return packet->subtype == SET_ACTIVE ? unit->setActive(on) : unit->setBypass(on);
+}

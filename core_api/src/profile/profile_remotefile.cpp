@@ -1,0 +1,292 @@
+#include "profile/profile_remotefile.h"
+#include "profile/servedfiles.h"
+#include "runtime/disk.h"
+#include "runtime/strings.h"
+
+#include <cstring>
+
+static const char *resultText(uint32_t result)
+{
+    constexpr const char *texts[] = {"OK", "ERR_CONNECTION", "ERR_VERSION", "ERR_FILE"};
+    return result < std::size(texts) ? texts[result] : "UNKNOWN";
+}
+
+void RemoteFileEntry::wake()
+{
+    ++mChanges;
+    mChanges.notify_all();
+}
+
+// --- Life
+
+ZIRK_RESULT ProfileRemoteFile::create(Profile *profile)
+{
+    Owned<ProfileRemoteFile> made = make<ProfileRemoteFile>(profile);
+    ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(made->mLinkLock.create());
+    ZIRK_TRY(made->mLock.create());
+    ZIRK_TRY(profile->registerModule(made.get()));
+    static_cast<void>(made.release());
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ProfileRemoteFile::release()
+{
+    {
+        CritScope lock(mLinkLock);
+        mProfile = nullptr;
+    }
+    letGo();
+    return ZIRK_OK;
+}
+
+void ProfileRemoteFile::letGo()
+{
+    if (--mHolders == 0)
+        Owned<ProfileRemoteFile>{this};
+}
+
+// --- Peers
+
+ZIRK_RESULT ProfileRemoteFile::clientConnected(ProfileClient *client)
+{
+    return mProfile->requestDataType({getDataType(), kAnySubtype}, 0, client);
+}
+
+ZIRK_RESULT ProfileRemoteFile::clientStartRequestingDataAsync(ProfileClient *client, ProfileDataType type)
+{
+    CritScope lock(mLock);
+    const bool isNew = type.covers({getDataType(), REMOTE_OPEN}) && !mPeers.contains(client);
+    return isNew ? mPeers.pushBack(client) : ZIRK_OK;
+}
+
+ZIRK_RESULT ProfileRemoteFile::clientStopRequestingDataAsync(ProfileClient *client, ProfileDataType)
+{
+    CritScope lock(mLock);
+    if (!mPeers.contains(client))
+        return ZIRK_OK;
+    mPeers.remove(client);
+    for (RemoteFileEntry *entry : mFiles)
+    {
+        if (entry->mServer != client && !entry->mAsked.contains(client))
+            continue;
+        if (entry->mServer == client)
+        {
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "ProfileRemoteFile", __func__,
+                     "Client disconnected, shutting down remote file '%s'\n", entry->mPath);
+            entry->mServer = nullptr;
+        }
+        else
+            entry->mAsked.remove(client);
+        entry->mResult = ZIRK_PROFILE_REMOTEFILE_RESULT_ERR_CONNECTION;
+        entry->wake();
+    }
+    return ZIRK_OK;
+}
+
+void ProfileRemoteFile::send(const ProfilePacketHeader &packet, ProfileClient *client)
+{
+    CritScope lock(mLinkLock);
+    if (mProfile && mProfile->sendPacket(&packet, client) != ZIRK_OK)
+        mProfile->disconnectClient(client); // or somebody would wait for its answer
+}
+
+void ProfileRemoteFile::sendClose(uint32_t index, ProfileClient *client)
+{
+    send(RemoteCloseRequest{remoteFileHeader<RemoteCloseRequest>(REMOTE_CLOSE), index}.header, client);
+}
+
+template <class Packet> static const Packet *packetAs(const ProfilePacketHeader *packet)
+{
+    return packet->size == sizeof(Packet) ? reinterpret_cast<const Packet *>(packet) : nullptr;
+}
+
+ZIRK_RESULT ProfileRemoteFile::readPacketAsync(const ProfilePacketHeader *packet, ProfileClient *client)
+{
+    if (packet->subtype == REMOTE_OPENED)
+    {
+        const auto *const response = packetAs<RemoteOpenResponse>(packet);
+        ZIRK_ASSERT(response, ZIRK_ERR_INTERNAL_FAULT);
+        opened(*response, client);
+        return ZIRK_OK;
+    }
+    if (packet->subtype == REMOTE_DATA)
+    {
+        ZIRK_ASSERT(packet->size >= sizeof(RemoteReadResponse), ZIRK_ERR_INTERNAL_FAULT);
+        return received(*reinterpret_cast<const RemoteReadResponse *>(packet), client);
+    }
+    if (packet->subtype > REMOTE_CLOSE)
+        return ZIRK_OK;
+
+    if (!client->mState)
+        client->mState = make<ServedFiles>(*client);
+    auto *const served = static_cast<ServedFiles *>(client->mState.get());
+    ZIRK_REQUIRE(served, ZIRK_ERR_NO_MEMORY);
+    if (packet->subtype == REMOTE_OPEN)
+    {
+        const auto *const request = packetAs<RemoteOpenRequest>(packet);
+        ZIRK_ASSERT(request && memchr(request->path, 0, sizeof request->path), ZIRK_ERR_INTERNAL_FAULT);
+        return served->open(*request);
+    }
+    if (packet->subtype == REMOTE_READ)
+    {
+        const auto *const request = packetAs<RemoteReadRequest>(packet);
+        ZIRK_ASSERT(request, ZIRK_ERR_INTERNAL_FAULT);
+        return served->read(*request);
+    }
+    const auto *const request = packetAs<RemoteCloseRequest>(packet);
+    ZIRK_ASSERT(request, ZIRK_ERR_INTERNAL_FAULT);
+    return served->close(*request);
+}
+
+RemoteFileEntry *ProfileRemoteFile::find(uint32_t index)
+{
+    for (RemoteFileEntry *entry : mFiles)
+        if (entry->mFileIndex == index)
+            return entry;
+    return nullptr;
+}
+
+// --- Reading what peers have
+
+template <class IsDone> void ProfileRemoteFile::wait(RemoteFileEntry &entry, IsDone isDone)
+{
+    const DiskLoan loan;
+    for (;;)
+    {
+        const uint32_t seen = entry.mChanges;
+        {
+            CritScope lock(mLock);
+            if (entry.isCalledOff() || isDone())
+                return;
+        }
+        entry.mChanges.wait(seen);
+    }
+}
+
+ZIRK_RESULT ProfileRemoteFile::fileOpen(const char *name, RemoteFileEntry &entry, uint32_t *size)
+{
+    if (ZIRK_strncmp(name, kRemotePrefix, sizeof kRemotePrefix - 1) == 0)
+        name += sizeof kRemotePrefix - 1;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "ProfileRemoteFile", __func__, "Attemping to open remote file '%s'\n", name);
+    RemoteOpenRequest request = {.header = remoteFileHeader<RemoteOpenRequest>(REMOTE_OPEN)};
+    ZIRK_strcpy_safe(request.path, name, sizeof request.path);
+    LocalArray<ProfileClient *, 8> peers;
+    {
+        CritScope lock(mLock);
+        ZIRK_REQUIRE(!mPeers.isEmpty(), ZIRK_ERR_FILE_MISSING);
+        ZIRK_TRY(peers.copy(mPeers));
+        ZIRK_TRY(entry.mAsked.copy(mPeers));
+        entry.mFileIndex = request.index = mNextIndex++;
+        entry.mServer = nullptr;
+        entry.mIsOpening = true;
+        memcpy(entry.mPath, request.path, sizeof entry.mPath);
+        mFiles.pushBack(&entry);
+    }
+    for (ProfileClient *peer : peers)
+        send(request.header, peer);
+    wait(entry, [&] { return entry.mServer || entry.mAsked.isEmpty(); });
+
+    CritScope lock(mLock);
+    entry.mIsOpening = false;
+    *size = entry.mFileSize;
+    ZIRK_REQUIRE(!entry.mServer, ZIRK_OK);
+    mFiles.unlink(&entry);
+    ZIRK_REQUIRE(!entry.isCalledOff(), ZIRK_ERR_FILE_EOF);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ProfileRemoteFile", __func__, "Remote file '%s' failed to open (%s)\n",
+             entry.mPath, resultText(entry.mResult));
+    return ZIRK_ERR_FILE_MISSING;
+}
+
+// Several peers may have the file: the others close theirs.
+void ProfileRemoteFile::opened(const RemoteOpenResponse &response, ProfileClient *client)
+{
+    const bool isOpen = response.result == ZIRK_PROFILE_REMOTEFILE_RESULT_OK;
+    {
+        CritScope lock(mLock);
+        RemoteFileEntry *const entry = find(response.index);
+        if (!entry || !entry->mAsked.contains(client))
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ProfileRemoteFile", __func__,
+                     "Received unknown file %d open response\n", int(response.index));
+        else
+        {
+            entry->mAsked.remove(client);
+            if (entry->mIsOpening && !entry->mServer)
+            {
+                entry->mServer = isOpen ? client : nullptr;
+                entry->mFileSize = response.fileSize;
+                entry->mResult = response.result;
+                entry->wake();
+                return;
+            }
+        }
+        if (!isOpen || (entry && entry->mServer == client))
+            return;
+    }
+    sendClose(response.index, client);
+}
+
+ZIRK_RESULT ProfileRemoteFile::fileRead(RemoteFileEntry &entry, void *buffer, uint32_t size, uint32_t offset,
+                                        uint32_t *read)
+{
+    ZIRK_ASSERT_TEXT(size <= MAX_READ_CHUNK_SIZE, "size <= ProfileRemoteFile::MAX_READ_CHUNK_SIZE",
+                     ZIRK_ERR_INTERNAL_FAULT);
+    const RemoteReadRequest request = {remoteFileHeader<RemoteReadRequest>(REMOTE_READ), entry.mFileIndex, offset,
+                                       size};
+    ProfileClient *server;
+    {
+        CritScope lock(mLock);
+        server = entry.mServer;
+        if (server)
+            entry.mRead = {buffer, offset, size};
+    }
+    if (server)
+    {
+        send(request.header, server);
+        wait(entry, [&] { return !entry.mServer || !entry.mRead.buffer; });
+    }
+    CritScope lock(mLock);
+    const bool hasAnswer = server && !std::exchange(entry.mRead.buffer, nullptr);
+    if (hasAnswer && entry.mResult == ZIRK_PROFILE_REMOTEFILE_RESULT_OK)
+    {
+        *read = entry.mRead.received;
+        return *read < size ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
+    }
+    ZIRK_REQUIRE(!entry.isCalledOff(), ZIRK_ERR_FILE_EOF);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ProfileRemoteFile", __func__, "Remote file '%s' could not be read (%s)\n",
+             entry.mPath, resultText(entry.mResult));
+    return ZIRK_ERR_FILE_LOAD;
+}
+
+// What nobody waits for any more may still come.
+ZIRK_RESULT ProfileRemoteFile::received(const RemoteReadResponse &response, const ProfileClient *client)
+{
+    ZIRK_ASSERT_TEXT(response.header.size - sizeof response == response.bytesDelivered &&
+                         response.bytesDelivered <= response.bytesRequested,
+                     "response->bytesDelivered <= entry->mReadBytesRequested", ZIRK_ERR_INTERNAL_FAULT);
+    CritScope lock(mLock);
+    RemoteFileEntry *const entry = find(response.index);
+    if (!entry)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ProfileRemoteFile", __func__, "Received unknown file %d read response\n",
+                 int(response.index));
+    if (!entry || entry->mServer != client || !entry->mRead.buffer || entry->mRead.offset != response.offset ||
+        entry->mRead.size != response.bytesRequested)
+        return ZIRK_OK;
+    entry->mResult = response.result;
+    entry->mRead.received = response.bytesDelivered;
+    memcpy(std::exchange(entry->mRead.buffer, nullptr), &response + 1, response.bytesDelivered);
+    entry->wake();
+    return ZIRK_OK;
+}
+
+void ProfileRemoteFile::fileClose(RemoteFileEntry &entry)
+{
+    ProfileClient *server;
+    {
+        CritScope lock(mLock);
+        server = std::exchange(entry.mServer, nullptr);
+        mFiles.unlink(&entry);
+    }
+    if (server)
+        sendClose(entry.mFileIndex, server);
+}

@@ -1,0 +1,86 @@
+#include "profile/profile_stats.h"
+#include "core/systemcore.h"
+#include "dsp/dsp_codecpool.h"
+
+namespace
+{
+struct Usage
+{
+    int16_t inUse;
+    int16_t total;
+};
+
+struct StatsPacket
+{
+    ProfilePacketHeader header;
+    float mixerCpu; // percent
+    float streamCpu;
+    float updateCpu;
+    float geometryCpu;
+    int16_t realChannels;
+    int16_t softwareChannels;
+    int16_t virtualChannels;
+    int16_t maxChannels;
+    Usage decoders[7];
+    uint32_t memory; // bytes
+    uint32_t peakMemory;
+};
+static_assert(sizeof(StatsPacket) == 72);
+} // namespace
+
+// In their order in the packet. Two kinds are not known here.
+constexpr int kDecoders[] = {CODEC_KIND_ADPCM, CODEC_KIND_ZADPCM, CODEC_KIND_MPEG, CODEC_KIND_VORBIS, 3, 5,
+                             CODEC_KIND_PCM};
+
+ZIRK_RESULT ProfileStats::create(Profile *profile, SystemCore *system)
+{
+    Owned<ProfileStats> made = make<ProfileStats>(system);
+    ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(profile->registerModule(made.get()));
+    made.release();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ProfileStats::release()
+{
+    Owned<ProfileStats>{this};
+    return ZIRK_OK;
+}
+
+ProfileDataType ProfileStats::getPendingDataType()
+{
+    return std::exchange(mIsWritten, false) ? ProfileDataType{} : ProfileDataType{getDataType(), 0};
+}
+
+ZIRK_RESULT ProfileStats::writePackets(ProfilePacketWriter &writer)
+{
+    StatsPacket packet = {.header = {.size = sizeof packet, .type = getDataType()}};
+    mSystem->mMixerMeter.getCPUUsage(&packet.mixerCpu);
+    mSystem->mStreamMeter.getCPUUsage(&packet.streamCpu);
+    mSystem->mUpdateMeter.getCPUUsage(&packet.updateCpu);
+    mSystem->mGeometryMeter.getCPUUsage(&packet.geometryCpu);
+
+    int playing = 0;
+    int real = 0;
+    mSystem->getChannelsPlaying(&playing, &real);
+    packet.realChannels = int16_t(real);
+    packet.softwareChannels = int16_t(mSystem->mSoftwareChannels);
+    packet.virtualChannels = int16_t(playing - real);
+    packet.maxChannels = int16_t(mSystem->mNumChannels);
+
+    for (size_t i = 0; i < std::size(kDecoders); ++i)
+    {
+        DSPCodecPool *pool;
+        int inUse = 0;
+        int total = 0;
+        if (mSystem->getDSPCodecPool(kDecoders[i], &pool) == ZIRK_OK)
+            pool->getUsage(&inUse, &total);
+        packet.decoders[i] = {int16_t(inUse), int16_t(total)};
+    }
+    packet.memory = MemPool::global().currentBytes();
+    packet.peakMemory = MemPool::global().peakBytes();
+
+    const ZIRK_RESULT result = writer.writePacket(&packet.header);
+    mIsWritten = result == ZIRK_OK;
+    return result;
+}

@@ -1,0 +1,22 @@
+// Tells tools what the engine costs: processor time, channels, decoders and memory.
+#pragma once
+#include "profile/profile.h"
+
+class SystemCore;
+
+class ProfileStats final : public ProfileModule
+{
+public:
+    static ZIRK_RESULT create(Profile *profile, SystemCore *system);
+    explicit ProfileStats(SystemCore *system) : mSystem(system) {}
+    ZIRK_RESULT release() override;
+
+    uint8_t getDataType() const override { return ZIRK_PROFILE_DATATYPE_STATS; }
+    // There is always something, but once in an update is enough.
+    ProfileDataType getPendingDataType() override;
+    ZIRK_RESULT writePackets(ProfilePacketWriter &writer) override;
+
+private:
+    SystemCore *const mSystem;
+    bool mIsWritten = false; // in this update
+};

@@ -1,0 +1,66 @@
+// What peers say to each other about files. Whoever asks for a file gives it a number, which names it from then on.
+#pragma once
+#include "profile/profile.h"
+
+enum RemoteFileMessage : uint8_t // subtypes
+{
+    REMOTE_OPEN = 0,
+    REMOTE_OPENED = 1,
+    REMOTE_READ = 2,
+    REMOTE_DATA = 3,
+    REMOTE_CLOSE = 4 // has no answer
+};
+
+enum ZIRK_PROFILE_REMOTEFILE_RESULT : uint32_t
+{
+    ZIRK_PROFILE_REMOTEFILE_RESULT_OK = 0,
+    ZIRK_PROFILE_REMOTEFILE_RESULT_ERR_CONNECTION = 1,
+    ZIRK_PROFILE_REMOTEFILE_RESULT_ERR_VERSION = 2,
+    ZIRK_PROFILE_REMOTEFILE_RESULT_ERR_FILE = 3
+};
+
+constexpr char kRemotePrefix[] = "zirk:///remote/"; // of the names that lead to peers
+constexpr uint32_t MAX_READ_CHUNK_SIZE = 0x10000;
+constexpr int kRemotePathSize = 256;
+
+struct RemoteOpenRequest
+{
+    ProfilePacketHeader header;
+    uint32_t index;
+    uint32_t reserved;
+    char path[kRemotePathSize];
+};
+struct RemoteOpenResponse
+{
+    ProfilePacketHeader header;
+    uint32_t index;
+    uint32_t result;
+    uint32_t fileSize;
+};
+struct RemoteReadRequest
+{
+    ProfilePacketHeader header;
+    uint32_t index;
+    uint32_t offset;
+    uint32_t length;
+};
+struct RemoteReadResponse // and behind it the bytes
+{
+    ProfilePacketHeader header;
+    uint32_t index;
+    uint32_t result;
+    uint32_t offset;
+    uint32_t bytesRequested;
+    uint32_t bytesDelivered;
+};
+struct RemoteCloseRequest
+{
+    ProfilePacketHeader header;
+    uint32_t index;
+};
+constexpr uint32_t PACKET_READ_BUFFER_LENGTH = sizeof(RemoteReadResponse) + MAX_READ_CHUNK_SIZE; // the largest
+
+template <class Packet> ProfilePacketHeader remoteFileHeader(RemoteFileMessage message)
+{
+    return {.size = sizeof(Packet), .type = ZIRK_PROFILE_DATATYPE_REMOTEFILE, .subtype = message};
+}

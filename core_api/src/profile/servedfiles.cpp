@@ -1,0 +1,125 @@
+#include "profile/servedfiles.h"
+#include "runtime/disk.h"
+#include "runtime/strings.h"
+
+constexpr uint32_t kLongestRead = 128 * 1024 * 1024;
+constexpr int kMostFiles = 256; // the game needs some of its own
+
+#define SERVED_LOG(level, function, ...) ZIRK_LOG(level, "ProfileClient", function, __VA_ARGS__)
+
+ServedFiles::~ServedFiles()
+{
+    for (const ServedFile &file : mFiles)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "ProfileRemoteFile", "clientStopRequestingDataAsync",
+                 "Client disconnected, shutting down remote file '%s'\n", file.path);
+        ZIRK_OS_File_Close(file.handle);
+    }
+}
+
+ServedFiles::ServedFile *ServedFiles::find(uint32_t index)
+{
+    ServedFile *const file =
+        std::find_if(mFiles.begin(), mFiles.end(), [&](const ServedFile &each) { return each.index == index; });
+    return file == mFiles.end() ? nullptr : file;
+}
+
+ZIRK_RESULT ServedFiles::open(const RemoteOpenRequest &request)
+{
+    RemoteOpenResponse response = {.header = remoteFileHeader<RemoteOpenResponse>(REMOTE_OPENED),
+                                   .index = request.index};
+    response.result = openFile(request, &response.fileSize);
+    return mClient.writePacket(&response.header, true);
+}
+
+uint32_t ServedFiles::openFile(const RemoteOpenRequest &request, uint32_t *size)
+{
+    if (request.header.version != 0)
+    {
+        SERVED_LOG(ZIRK_DEBUG_LEVEL_WARNING, "open", "Received open request with invalid version %d\n",
+                   request.header.version);
+        return ZIRK_PROFILE_REMOTEFILE_RESULT_ERR_VERSION;
+    }
+    if (find(request.index))
+    {
+        SERVED_LOG(ZIRK_DEBUG_LEVEL_WARNING, "open", "Received open request for index %d that is already open\n",
+                   int(request.index));
+        return ZIRK_PROFILE_REMOTEFILE_RESULT_ERR_FILE;
+    }
+    ServedFile file = {.index = request.index};
+    const ZIRK_RESULT result = mFiles.count() < kMostFiles
+                                   ? ZIRK_OS_File_OpenRegular(request.path, &file.size, &file.handle)
+                                   : ZIRK_ERR_FILE_LOAD;
+    if (result != ZIRK_OK)
+    {
+        SERVED_LOG(ZIRK_DEBUG_LEVEL_WARNING, "open",
+                   "File '%s' could not be opened for remote access (error code %d)\n", request.path, result);
+        return ZIRK_PROFILE_REMOTEFILE_RESULT_ERR_FILE;
+    }
+    ZIRK_strcpy_safe(file.path, request.path, sizeof file.path);
+    if (mFiles.pushBack(file) != ZIRK_OK)
+    {
+        ZIRK_OS_File_Close(file.handle);
+        return ZIRK_PROFILE_REMOTEFILE_RESULT_ERR_FILE;
+    }
+    SERVED_LOG(ZIRK_DEBUG_LEVEL_LOG, "open", "File '%s' opened for remote access\n", file.path);
+    *size = file.size;
+    return ZIRK_PROFILE_REMOTEFILE_RESULT_OK;
+}
+
+ZIRK_RESULT ServedFiles::read(const RemoteReadRequest &request)
+{
+    ZIRK_ASSERT_TEXT(request.length <= kLongestRead, "request->length <= 128*1024*1024", ZIRK_ERR_INTERNAL_FAULT);
+    const ServedFile *const file = find(request.index);
+    const uint32_t left = file && file->size > request.offset ? file->size - request.offset : 0;
+    const uint32_t most = std::min(request.length, left);
+    OwnedPacket packet = allocatePacket(sizeof(RemoteReadResponse) + most);
+    ZIRK_REQUIRE(packet, ZIRK_ERR_NO_MEMORY);
+    auto *const response = reinterpret_cast<RemoteReadResponse *>(&packet->mPacket);
+    *response = {.header = remoteFileHeader<RemoteReadResponse>(REMOTE_DATA),
+                 .index = request.index,
+                 .offset = request.offset,
+                 .bytesRequested = request.length,
+                 .bytesDelivered = most};
+    response->result = readFile(request, response + 1, &response->bytesDelivered);
+    response->header.size += response->bytesDelivered;
+    return mClient.writePacket(std::move(packet), true);
+}
+
+uint32_t ServedFiles::readFile(const RemoteReadRequest &request, void *data, uint32_t *size)
+{
+    const uint32_t wanted = std::exchange(*size, 0);
+    const ServedFile *const file = find(request.index);
+    if (!file)
+    {
+        SERVED_LOG(ZIRK_DEBUG_LEVEL_WARNING, "read", "Received unknown file %d read request\n", int(request.index));
+        return ZIRK_PROFILE_REMOTEFILE_RESULT_ERR_FILE;
+    }
+    const DiskRead turn([this] { return mClient.isDead(); });
+    ZIRK_REQUIRE(turn.mayRead(), ZIRK_PROFILE_REMOTEFILE_RESULT_ERR_FILE);
+    ZIRK_RESULT result = ZIRK_OS_File_Seek(file->handle, request.offset);
+    if (result != ZIRK_OK)
+    {
+        SERVED_LOG(ZIRK_DEBUG_LEVEL_WARNING, "read", "Received file error %d seeking file\n", result);
+        return ZIRK_PROFILE_REMOTEFILE_RESULT_ERR_FILE;
+    }
+    result = ZIRK_OS_File_Read(file->handle, data, wanted, size);
+    if (result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF)
+        return ZIRK_PROFILE_REMOTEFILE_RESULT_OK;
+    SERVED_LOG(ZIRK_DEBUG_LEVEL_WARNING, "read", "Received file error %d reading file\n", result);
+    *size = 0;
+    return ZIRK_PROFILE_REMOTEFILE_RESULT_ERR_FILE;
+}
+
+ZIRK_RESULT ServedFiles::close(const RemoteCloseRequest &request)
+{
+    const ServedFile *const file = find(request.index);
+    if (!file)
+    {
+        SERVED_LOG(ZIRK_DEBUG_LEVEL_WARNING, "close", "Received unknown file %d close request\n", int(request.index));
+        return ZIRK_OK;
+    }
+    const ZIRK_OS_FILE *const handle = file->handle;
+    mFiles.removeAt(int(file - mFiles.begin()));
+    return ZIRK_OS_File_Close(const_cast<ZIRK_OS_FILE *>(handle));
+}

@@ -1,0 +1,188 @@
+// What tools see of the graph of units and of the engine's costs, and what they change there.
+#include "support/happens.h"
+#include "support/tool.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr uint8_t kGraph = 1;
+constexpr uint8_t kFigures = 9;
+constexpr size_t kFirstNode = 20;
+constexpr size_t kNodeSize = 94;
+
+struct Node
+{
+    uint64_t unit, owner, returnTo;
+    int inputs, flags;
+    std::vector<int> levels;
+    std::string name;
+};
+
+std::vector<Node> nodesOf(const ToolPacket &picture)
+{
+    std::vector<Node> nodes;
+    EXPECT_EQ((picture.bytes.size() - kFirstNode) % kNodeSize, 0u);
+    for (size_t at = kFirstNode; at < picture.bytes.size(); at += kNodeSize)
+    {
+        nodes.push_back({picture.at<uint64_t>(at), picture.at<uint64_t>(at + 8), picture.at<uint64_t>(at + 16),
+                         picture.at<int16_t>(at + 24), picture.at<uint8_t>(at + 28)});
+        for (int channel = 0; channel < picture.at<uint8_t>(at + 29); ++channel)
+            nodes.back().levels.push_back(picture.at<int8_t>(at + 30 + channel));
+        nodes.back().name = picture.bytes.substr(at + 62, 32).c_str();
+    }
+    return nodes;
+}
+
+std::vector<Node> nodesOf(ZIRK::DSP *unit, const std::vector<Node> &all)
+{
+    std::vector<Node> found;
+    std::copy_if(all.begin(), all.end(), std::back_inserter(found),
+                 [&](const Node &node) { return node.unit == uint64_t(unit); });
+    return found;
+}
+} // namespace
+
+TEST(ProfileGraph, ShowsEachUnitBelowTheOneThatItFeeds)
+{
+    OfflineEngine engine(withLink(ZIRK_INIT_METER_ALL));
+    Tool tool(engine.system());
+    ZIRK::ChannelGroup *master = nullptr, *group = nullptr;
+    ZIRK::DSP *head = nullptr, *shared = nullptr, *left = nullptr, *right = nullptr, *source = nullptr;
+    EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+    EXPECT_EQ(engine->createChannelGroup("group", &group), ZIRK_OK);
+    EXPECT_EQ(master->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
+    for (ZIRK::DSP **unit : {&left, &right, &shared})
+        EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, unit), ZIRK_OK);
+    EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &source), ZIRK_OK);
+    EXPECT_EQ(group->addDSP(0, left), ZIRK_OK);
+    EXPECT_EQ(left->addInput(right), ZIRK_OK);
+    EXPECT_EQ(right->addInput(shared), ZIRK_OK);
+    EXPECT_EQ(left->addInput(shared, nullptr, ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN), ZIRK_OK);
+    EXPECT_EQ(shared->addInput(source), ZIRK_OK);
+    for (ZIRK::DSP *unit : {left, right, shared, source})
+        EXPECT_EQ(unit->setActive(true), ZIRK_OK);
+    EXPECT_EQ(right->setBypass(true), ZIRK_OK);
+    engine.renderBlocks(4);
+
+    tool.ask(kGraph);
+    const ToolPacket picture = tool.next(kGraph);
+    EXPECT_EQ(picture.version(), 6);
+    EXPECT_EQ(picture.at<uint32_t>(12), 48000u);
+    EXPECT_EQ(picture.at<uint32_t>(16), 512u);
+    const std::vector<Node> all = nodesOf(picture);
+    ASSERT_FALSE(all.empty());
+    EXPECT_EQ(all[0].unit, uint64_t(head));
+    EXPECT_EQ(all[0].owner, uint64_t(master));
+    EXPECT_EQ(all[0].flags, 1);
+
+    EXPECT_EQ(nodesOf(left, all).at(0).owner, uint64_t(group));
+    EXPECT_EQ(nodesOf(right, all).at(0).flags, 1 | 2);
+    const std::vector<Node> twice = nodesOf(shared, all); // below each unit that it feeds
+    ASSERT_EQ(twice.size(), 2u);
+    EXPECT_EQ(twice[0].flags, 1);
+    EXPECT_EQ(twice[1].flags, 1 | 4 | 8);
+    EXPECT_EQ(twice[0].inputs, 1);
+    EXPECT_EQ(nodesOf(source, all).size(), 1u) << "what feeds it stands there once";
+    EXPECT_EQ(nodesOf(source, all)[0].name, "ZIRK Oscillator");
+
+    for (ZIRK::DSP *unit : {source, shared, right})
+        EXPECT_EQ(unit->release(), ZIRK_OK);
+    EXPECT_EQ(group->removeDSP(left), ZIRK_OK);
+    EXPECT_EQ(left->release(), ZIRK_OK);
+    EXPECT_EQ(group->release(), ZIRK_OK);
+}
+
+TEST(ProfileGraph, TellsLevelsInWholeDecibels)
+{
+    OfflineEngine engine(withLink(ZIRK_INIT_METER_ALL));
+    Tool tool(engine.system());
+    tool.ask(kGraph);
+    ZIRK::ChannelGroup *master = nullptr;
+    ZIRK::DSP *head = nullptr;
+    EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+    EXPECT_EQ(master->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
+    // 20 log10, cut towards 0: 2 is 6.02 dB, 0.5 is -6.02 dB, 10 is 20 dB and more than is shown.
+    for (const auto &[peak, level] : {std::pair(2.0f, 6), {0.5f, -6}, {10.0f, 10}})
+    {
+        ZIRK::Channel *channel =
+            engine.play(engine.sound(stereo(constant(peak, 480), silence(480)), 48000, ZIRK_LOOP_NORMAL));
+        engine.renderBlocks(8);
+        const auto shows = [&]
+        {
+            const std::vector<Node> nodes = nodesOf(head, nodesOf(tool.next(kGraph)));
+            return nodes.size() == 1 && nodes[0].levels == std::vector<int>{level, -80};
+        };
+        EXPECT_TRUE(happens(shows)) << peak;
+        channel->stop();
+    }
+}
+
+TEST(ProfileGraph, FollowsTheToolsCommands)
+{
+    OfflineEngine engine(withLink());
+    Tool tool(engine.system());
+    tool.ask(kGraph);
+    ZIRK::ChannelGroup *master = nullptr;
+    ZIRK::DSP *head = nullptr;
+    EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+    EXPECT_EQ(master->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
+    const auto isBypassed = [&]
+    {
+        bool bypassed = false;
+        EXPECT_EQ(head->getBypass(&bypassed), ZIRK_OK);
+        return bypassed;
+    };
+    const auto showsName = [&](const char *name)
+    { return happens([&] { return nodesOf(tool.next(kGraph)).at(0).name.find(name) != std::string::npos; }); };
+
+    tool.send(kGraph, 3, bytesOf(uint64_t(head)), 6); // without the value
+    tool.send(kGraph, 3, bytesOf(uint64_t(123), uint8_t(1)), 6);
+    tool.send(kGraph, 3, bytesOf(uint64_t(head), uint8_t(1)), 4); // an old version
+    tool.send(kGraph, 1, "show DELAYS", 6);
+    EXPECT_TRUE(showsName(" [0 0]"));
+    EXPECT_FALSE(isBypassed());
+    tool.send(kGraph, 3, bytesOf(uint64_t(head), uint8_t(1)), 6);
+    EXPECT_TRUE(happens([&] { return engine->update(), isBypassed(); }));
+    tool.send(kGraph, 1, bytesOf("Show None", uint8_t(0)), 6);
+    EXPECT_TRUE(happens([&] { return nodesOf(tool.next(kGraph)).at(0).name.find('[') == std::string::npos; }));
+}
+
+TEST(ProfileGraph, HasRoomForAnyNumberOfUnits)
+{
+    constexpr int kUnits = 1000;
+    OfflineEngine engine(withLink());
+    Tool tool(engine.system());
+    ZIRK::ChannelGroup *groups[kUnits];
+    for (ZIRK::ChannelGroup *&group : groups)
+        EXPECT_EQ(engine->createChannelGroup("one", &group), ZIRK_OK);
+    engine.renderBlocks(1);
+    tool.ask(kGraph);
+    EXPECT_GT(nodesOf(tool.next(kGraph)).size(), size_t(kUnits));
+    for (ZIRK::ChannelGroup *group : groups)
+        EXPECT_EQ(group->release(), ZIRK_OK);
+}
+
+TEST(ProfileStats, TellsWhatPlays)
+{
+    EngineSetup setup = withLink();
+    setup.maxChannels = 20;
+    setup.softwareChannels = 2;
+    OfflineEngine engine(setup);
+    Tool tool(engine.system());
+    for (int i = 0; i < 5; ++i)
+        engine.play(engine.sound(mono(constant(0.1f, 100)), 48000, ZIRK_LOOP_NORMAL));
+    engine.renderBlocks(2);
+    tool.ask(kFigures);
+    const ToolPacket figures = tool.next(kFigures);
+    EXPECT_EQ(figures.bytes.size(), 72u);
+    EXPECT_GT(figures.at<float>(12), 0);     // mixer
+    EXPECT_EQ(figures.at<int16_t>(28), 2);   // real
+    EXPECT_EQ(figures.at<int16_t>(30), 2);   // software
+    EXPECT_EQ(figures.at<int16_t>(32), 3);   // virtual
+    EXPECT_EQ(figures.at<int16_t>(34), 20);  // most
+    EXPECT_EQ(figures.at<uint32_t>(36), 0u); // no ADPCM decoders
+    EXPECT_EQ(figures.at<int16_t>(62), 2);   // sources for plain samples
+    EXPECT_GT(figures.at<uint32_t>(64), 1000u);
+    EXPECT_GE(figures.at<uint32_t>(68), figures.at<uint32_t>(64));
+}

@@ -1,0 +1,207 @@
+// Files on the other end of the link, both ways.
+#include "support/happens.h"
+#include "support/tool.h"
+#include "support/wav_file.h"
+
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <map>
+#include <sys/stat.h>
+#include <thread>
+
+namespace
+{
+constexpr uint8_t kFiles = 10;
+enum : uint8_t
+{
+    OPEN,
+    OPENED,
+    READ,
+    DATA,
+    CLOSE
+};
+constexpr uint32_t OK = 0;
+constexpr uint32_t REFUSED = 3;
+
+std::string pathField(const std::string &path)
+{
+    std::string field = path;
+    field.resize(256);
+    return field;
+}
+
+// A tool that has some files, and says which it was asked for.
+struct FileTool : Tool
+{
+    FileTool(ZIRK::System *system, const std::map<std::string, std::string> &files) : Tool(system), files(files)
+    {
+        ask(kFiles);
+        next(0); // the game asks the tool for the same
+    }
+
+    void serve()
+    {
+        while (has(kFiles))
+        {
+            const ToolPacket request = next(kFiles);
+            const uint32_t index = request.at<uint32_t>(12);
+            if (request.subtype() == OPEN)
+            {
+                asked.push_back(request.bytes.substr(20).c_str());
+                const auto found = files.find(asked.back());
+                const bool exists = found != files.end();
+                if (exists)
+                    open[index] = found->second;
+                send(kFiles, OPENED,
+                     bytesOf(index, exists ? OK : REFUSED, exists ? uint32_t(found->second.size()) : 0));
+            }
+            else if (request.subtype() == READ)
+            {
+                const uint32_t offset = request.at<uint32_t>(16), length = request.at<uint32_t>(20);
+                lengths.push_back(length);
+                const std::string data = offset < open[index].size() ? open[index].substr(offset, length) : "";
+                send(kFiles, DATA, bytesOf(index, OK, offset, length, uint32_t(data.size()), data));
+            }
+            else
+                open.erase(index);
+        }
+    }
+
+    const std::map<std::string, std::string> files;
+    std::map<uint32_t, std::string> open;
+    std::vector<std::string> asked;
+    std::vector<uint32_t> lengths;
+};
+
+// Opens a sound without waiting, since it is the test that answers.
+struct OpeningSound
+{
+    OpeningSound(OfflineEngine &engine, const char *name, ZIRK_MODE mode = ZIRK_DEFAULT) : engine(engine)
+    {
+        EXPECT_EQ(engine->createSound(name, mode | ZIRK_NONBLOCKING, nullptr, &sound), ZIRK_OK);
+    }
+    ~OpeningSound() { EXPECT_EQ(sound->release(), ZIRK_OK); }
+    ZIRK_OPENSTATE finish(std::initializer_list<FileTool *> tools)
+    {
+        ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
+        EXPECT_TRUE(happens(
+            [&]
+            {
+                engine->update();
+                for (FileTool *tool : tools)
+                    tool->serve();
+                sound->getOpenState(&state, nullptr, nullptr, nullptr);
+                return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_ERROR;
+            }));
+        return state;
+    }
+
+    OfflineEngine &engine;
+    ZIRK::Sound *sound = nullptr;
+};
+} // namespace
+
+TEST(RemoteFile, PlaysWhatTheFirstToolHasThatKnowsIt)
+{
+    const Samples wave = constant(0.25f, 100'000);
+    OfflineEngine engine(withLink());
+    FileTool poor(engine.system(), {}), rich(engine.system(), {{"music/long.wav", makeWav(stereo(wave, wave), 48000)}});
+    {
+        OpeningSound opening(engine, "zirk:///remote/music/long.wav");
+        ASSERT_EQ(opening.finish({&poor, &rich}), ZIRK_OPENSTATE_READY);
+        EXPECT_EQ(poor.asked, std::vector<std::string>{"music/long.wav"});
+        EXPECT_TRUE(poor.lengths.empty());
+        EXPECT_EQ(*std::max_element(rich.lengths.begin(), rich.lengths.end()), 65536u);
+        engine.play(opening.sound);
+        EXPECT_NEAR(engine.renderBlocks(10).left().back(), 0.25f, 1e-4f);
+
+        OpeningSound missing(engine, "ZIRK:///Remote/none.wav");
+        EXPECT_EQ(missing.finish({&poor, &rich}), ZIRK_OPENSTATE_ERROR);
+        EXPECT_EQ(rich.asked.back(), "ZIRK:///Remote/none.wav");
+    }
+    EXPECT_TRUE(happens([&] { return engine->update(), rich.serve(), rich.open.empty(); })) << "all are closed";
+}
+
+TEST(RemoteFile, GivesUpOnAToolThatGoes)
+{
+    OfflineEngine engine(withLink());
+    FileTool tool(engine.system(), {});
+    OpeningSound opening(engine, "zirk:///remote/a.wav");
+    EXPECT_EQ(tool.next(kFiles).subtype(), OPEN);
+    tool.disconnect();
+    EXPECT_EQ(opening.finish({}), ZIRK_OPENSTATE_ERROR);
+    OpeningSound alone(engine, "zirk:///remote/a.wav");
+    EXPECT_EQ(alone.finish({}), ZIRK_OPENSTATE_ERROR);
+}
+
+TEST(RemoteFile, KeepsNeitherSoundsNorSystemsThatEnd)
+{
+    OfflineEngine engine(withLink());
+    FileTool tool(engine.system(), {});
+    {
+        OpeningSound released(engine, "zirk:///remote/a.wav");
+        EXPECT_EQ(tool.next(kFiles).subtype(), OPEN);
+    }
+    ZIRK::Sound *left = nullptr;
+    EXPECT_EQ(engine->createSound("zirk:///remote/b.wav", ZIRK_NONBLOCKING, nullptr, &left), ZIRK_OK);
+    EXPECT_EQ(tool.next(kFiles).subtype(), OPEN);
+}
+
+TEST(ServedFile, GivesToolsWhatTheyAskFor)
+{
+    const std::string path = testing::TempDir() + "served.bin", pipe = testing::TempDir() + "pipe";
+    std::string bytes(200'000, 0);
+    for (size_t i = 0; i < bytes.size(); ++i)
+        bytes[i] = char(i * i >> 7);
+    std::ofstream(path) << bytes;
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+
+    OfflineEngine engine(withLink());
+    Tool tool(engine.system());
+    const auto open = [&](uint32_t index, const std::string &name, uint8_t version = 0)
+    {
+        tool.send(kFiles, OPEN, bytesOf(index, uint32_t(0), pathField(name)), version);
+        return tool.next(kFiles, OPENED);
+    };
+    const auto read = [&](uint32_t index, uint32_t offset, uint32_t length)
+    {
+        tool.send(kFiles, READ, bytesOf(index, offset, length));
+        const ToolPacket answer = tool.next(kFiles, DATA);
+        EXPECT_EQ(answer.at<uint32_t>(20), offset);
+        EXPECT_EQ(answer.at<uint32_t>(24), length);
+        EXPECT_EQ(answer.at<uint32_t>(28), answer.bytes.size() - 32);
+        return std::pair(answer.at<uint32_t>(16), answer.bytes.substr(32));
+    };
+
+    const ToolPacket opened = open(7, path);
+    EXPECT_EQ(opened.at<uint32_t>(12), 7u);
+    EXPECT_EQ(opened.at<uint32_t>(16), OK);
+    EXPECT_EQ(opened.at<uint32_t>(20), bytes.size());
+    EXPECT_EQ(open(7, path).at<uint32_t>(16), REFUSED) << "the number is taken";
+    EXPECT_EQ(open(8, path, 1).at<uint32_t>(16), 2u) << "another version";
+    for (const std::string &name : {pipe, testing::TempDir(), std::string("/dev/zero"), path + "x"})
+        EXPECT_EQ(open(8, name).at<uint32_t>(16), REFUSED) << name;
+
+    EXPECT_EQ(read(7, 0, 300'000), std::pair(OK, bytes));
+    EXPECT_EQ(read(7, 199'990, 4), std::pair(OK, bytes.substr(199'990, 4)));
+    EXPECT_EQ(read(7, 200'000, 10), std::pair(OK, std::string()));
+    EXPECT_EQ(read(8, 0, 10), std::pair(REFUSED, std::string()));
+    tool.send(kFiles, CLOSE, bytesOf(uint32_t(7)));
+    EXPECT_EQ(read(7, 0, 10).first, REFUSED);
+
+    const std::pair<uint8_t, std::string> broken[] = {
+        {OPEN, bytesOf(uint32_t(1), uint32_t(0), std::string(256, 'x'))},
+        {READ, bytesOf(uint32_t(1), uint32_t(0))},
+        {READ, bytesOf(uint32_t(1), uint32_t(0), uint32_t(128 * 1024 * 1024 + 1))},
+        {DATA, bytesOf(uint32_t(1), OK, uint32_t(0), uint32_t(10), uint32_t(10))},
+        {CLOSE, ""},
+        {CLOSE, std::string(70'000, 0)},
+    };
+    for (const auto &[subtype, payload] : broken)
+    {
+        Tool other(engine.system());
+        other.send(kFiles, subtype, payload);
+        EXPECT_TRUE(other.isCutOff()) << int(subtype) << " with " << payload.size() << " bytes";
+    }
+}
