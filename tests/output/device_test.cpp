@@ -52,14 +52,16 @@ protected:
         EXPECT_EQ(system->getOutput(&type), ZIRK_OK);
         return type;
     }
-    // The mixer must see first that the old one has gone.
+    // The mixer must see first that the old one has gone. Who looks for another opens it before the engine plays there.
     bool movesTo(const FakeDevice &device)
     {
         return happens(
             [&]
             {
                 EXPECT_EQ(system->update(), ZIRK_OK);
-                return device.stream != nullptr;
+                bool plays = false;
+                audio.change([&] { plays = device.stream && device.stream->queued() > 0; });
+                return plays;
             });
     }
     // A change counts when the list has been quiet for a second.
@@ -227,6 +229,19 @@ TEST_F(SoundDevice, IsClosedWhileTheHostSuspendsTheMixer)
     speakers.signal.samples.clear();
     audio.run(3000);
     EXPECT_EQ(lastLevel(speakers, 0), 0.25f);
+}
+
+TEST_F(SoundDevice, IsNotChangedWhileTheHostSuspendsTheMixer)
+{
+    audio.plug({.id = "speakers", .format = {48000, 2}});
+    FakeDevice &headset = audio.plug({.id = "headset", .format = {48000, 2}});
+    init();
+    ASSERT_EQ(system->mixerSuspend(), ZIRK_OK);
+    EXPECT_EQ(system->setDriver(1), ZIRK_ERR_DEVICE_INIT) << "it would sound at once, and start again on resuming";
+    EXPECT_EQ(headset.stream, nullptr);
+    ASSERT_EQ(system->mixerResume(), ZIRK_OK);
+    EXPECT_EQ(system->setDriver(1), ZIRK_OK);
+    EXPECT_NE(headset.stream, nullptr);
 }
 
 TEST_F(SoundDevice, ThatStallsHoldsNobodyUp)

@@ -452,7 +452,13 @@ ZIRK_RESULT SystemI::mixerSuspend()
     ZIRK_TRY(suspendRecordings(true));
     if (output.mixersuspend)
         ZIRK_TRY(output.mixersuspend(mOutput->state(), true));
-    ZIRK_TRY(output.restartOnSuspend ? stopDriver() : mOutput->stop());
+    if (output.restartOnSuspend)
+        ZIRK_TRY(stopDriver());
+    else
+    {
+        const RebuildScope rebuild(this); // the host, told of the threads, must not start them again
+        ZIRK_TRY(mOutput->stop());
+    }
     mMixerSuspended = true;
     return ZIRK_OK;
 }
@@ -462,7 +468,13 @@ ZIRK_RESULT SystemI::mixerResume()
     ZIRK_REQUIRE(mInitialized && mMixerSuspended, ZIRK_OK);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "mixerResume", "Resuming output.\n");
     mMixerSuspended = false;
-    ZIRK_TRY(mOutput->mDescription.restartOnSuspend ? restartDriver() : mOutput->start());
+    if (mOutput->mDescription.restartOnSuspend)
+        ZIRK_TRY(restartDriver());
+    else
+    {
+        const RebuildScope rebuild(this);
+        ZIRK_TRY(mOutput->start());
+    }
     if (mOutput->mDescription.mixersuspend)
         ZIRK_TRY(mOutput->mDescription.mixersuspend(mOutput->state(), false));
     ZIRK_TRY(suspendRecordings(false));

@@ -266,6 +266,7 @@ private:
 
     ZIRK_RESULT setOutputInternal(int type, uint32_t handle);
     ZIRK_RESULT chooseOutput(int type, uint32_t handle);
+    ZIRK_RESULT refuseWhileSuspended() const;
     ZIRK_RESULT findOutput(int type, uint32_t handle, const OutputDescription **description);
     ZIRK_RESULT fallBackToSilence(ZIRK_RESULT failure);
     ZIRK_RESULT openOutput(Output &output, int *blockCount, int *additionalBlocks);

@@ -132,13 +132,17 @@ void SystemI::releaseOutput()
     }
 }
 
+// What starts another device would be heard, and started once more when the mixer resumes.
+ZIRK_RESULT SystemI::refuseWhileSuspended() const
+{
+    ZIRK_REQUIRE(mMixerSuspended, ZIRK_OK);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SystemI", "setOutput", "Cannot change output while suspended.\n");
+    return ZIRK_ERR_DEVICE_INIT;
+}
+
 ZIRK_RESULT SystemI::chooseOutput(int type, uint32_t handle)
 {
-    if (mMixerSuspended)
-    {
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SystemI", "setOutput", "Cannot change output while suspended.\n");
-        return ZIRK_ERR_DEVICE_INIT;
-    }
+    ZIRK_TRY(refuseWhileSuspended());
     if (!isMixing())
         mSearch.cancel();
     ZIRK_RESULT result = setOutputInternal(type, handle);
@@ -328,6 +332,7 @@ ZIRK_RESULT SystemI::setDriverInternal(int driver)
         mSelectedDriverGuid = guid;
         return ZIRK_OK;
     }
+    ZIRK_TRY(refuseWhileSuspended());
     const int oldDriver = mSelectedDriver;
     const ZIRK_GUID oldGuid = mSelectedDriverGuid;
     ZIRK_TRY(stopDriver());
