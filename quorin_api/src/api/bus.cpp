@@ -280,13 +280,14 @@ ZIRK_RESULT ShadowBus::getChannelGroup(ZIRK::ChannelGroup *&group)
 
 ZIRK_RESULT ShadowBus::getCPUUsage(unsigned int &exclusive, unsigned int &inclusive)
 {
-    exclusive = inclusive = 0;
+    exclusive = mUsage.update;
+    inclusive = mUsage.updateInclusive;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ShadowBus::getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE &usage)
 {
-    usage = {};
+    usage = mUsage.memory();
     return ZIRK_OK;
 }
 

@@ -267,13 +267,21 @@ ZIRK_RESULT ShadowEventInstance::storeParameter(int index, const char *label, fl
 
 ZIRK_RESULT ShadowEventInstance::getCPUUsage(unsigned int &exclusive, unsigned int &inclusive)
 {
-    exclusive = inclusive = 0;
+    ZIRK_REQUIRE(mPlaying, ZIRK_OK);
+    if (!mDescription.manager().mPlayback->mMeasuresTime)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "EventInstance", "getCPUUsage",
+                 "CPU Profiling not enabled. Use ZIRK_INIT_PROFILE_ENABLE.\n");
+        return ZIRK_ERR_WRONG_TYPE;
+    }
+    exclusive = mUsage.update;
+    inclusive = mUsage.updateInclusive;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ShadowEventInstance::getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE &usage)
 {
-    usage = {};
+    usage = mUsage.memory();
     return ZIRK_OK;
 }
 

@@ -538,9 +538,13 @@ ZIRK_RESULT getCPUUsage(Manager &manager, ZIRK_QUORIN_CPU_USAGE &usage, ZIRK_CPU
     return coreUsage ? manager.mSystem->getCPUUsage(coreUsage) : ZIRK_OK;
 }
 
-ZIRK_RESULT getMemoryUsage(Manager &, ZIRK_QUORIN_MEMORY_USAGE &usage)
+ZIRK_RESULT getMemoryUsage(Manager &manager, ZIRK_QUORIN_MEMORY_USAGE &usage)
 {
     usage = {};
+    ZIRK_REQUIRE(manager.isInitialized(), ZIRK_OK);
+    usage.exclusive = int(MemoryTracking::getOwnerBytes(uintptr_t(static_cast<const ThreadOwner *>(manager.mCore))));
+    usage.inclusive = usage.exclusive + int(manager.mPlayback->mMixerBytes);
+    usage.sampledata = int(manager.mPlayback->mSampleBytes);
     return ZIRK_OK;
 }
 } // namespace

@@ -44,6 +44,7 @@ public:
     // ZIRK_ERR_RESOURCE_NOT_LOADED when it never will be.
     ZIRK_RESULT isLoaded(bool *loaded) const;
     bool canSurviveBankUnload() const;
+    const WaveformSamples &samples() const { return mOwner; }
 
 private:
     friend ResourceLoader;
@@ -123,7 +124,7 @@ private:
     ZIRK_RESULT loadSample(WaveformSamples &owner, const WaveformSource *source, SampleInstance **sample);
     void acquireIdleSample(SampleInstance &sample);
     ZIRK_RESULT releaseSample(SampleInstance &sample, bool allowIdle);
-    ZIRK_RESULT unloadSample(SampleInstance &sample); // waits for one that is being loaded
+    ZIRK_RESULT unloadSample(SampleInstance &sample);  // waits for one that is being loaded
     ZIRK_RESULT destroySample(SampleInstance &sample); // never waits
     ZIRK_RESULT trimIdleSamples();
 

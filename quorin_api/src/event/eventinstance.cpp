@@ -95,6 +95,7 @@ ZIRK_RESULT EventInstance::start()
 
 ZIRK_RESULT EventInstance::startNow()
 {
+    const WorkTimer timer(*this);
     const MemoryTracking::ThreadOwnerScope owner(this);
     bool isRestart = false;
     if (mState != State::Stopped)
@@ -254,6 +255,7 @@ ZIRK_RESULT EventInstance::update(float elapsedSeconds)
 {
     if (mState == State::Stopped)
         return ZIRK_OK;
+    const WorkTimer timer(*this);
     const MemoryTracking::ThreadOwnerScope owner(this);
     const BusyScope busy(*this);
     ZIRK_RESULT result = ZIRK_OK;
@@ -621,10 +623,9 @@ ZIRK_RESULT EventInstance::fireCallback(uint32_t type, void *parameter)
 // Of what nested events tell, the host hears what it could not know otherwise.
 ZIRK_RESULT EventInstance::onEventCallback(uint32_t type, void *parameter)
 {
-    constexpr uint32_t kPassedOn =
-        ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED |
-        ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED | ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED |
-        ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT;
+    constexpr uint32_t kPassedOn = ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED |
+                                   ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED | ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED |
+                                   ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT;
     return type & kPassedOn ? fireCallback(type, parameter) : ZIRK_OK;
 }
 

@@ -5,6 +5,7 @@
 //     eventinstance_settings.cpp    what the host sets, and the place in the world
 //     eventinstance_triggers.cpp    which instruments play now
 //     eventinstance_create.cpp      how it and its instruments are made
+//     eventinstance_usage.cpp       what it costs
 //
 // It ends in a pass, never under a call: whatever a host does in a callback, the event that it came from is still
 // there.
@@ -171,6 +172,14 @@ public:
     ZIRK_RESULT pluginDSPCreated(const char *name, ZIRK::DSP *dsp) override;
     ZIRK_RESULT pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp) override;
 
+    // --- What it costs, with what is nested in it.
+    void sumTimeUsage();
+    ZIRK_RESULT sumMemoryUsage();
+    ZIRK_RESULT collectSampleData(SampleDataSet &samples);
+    const TimeUsage &timeUsage() const { return mTimeUsage; }
+    uint32_t mixerTimeInclusive() const { return mMixerTimeInclusive; }
+    const MemoryUsage &memoryUsage() const { return mMemoryUsage; }
+
     IntrusiveList<EventInstance, InParent> mNestedEvents;
     EventInstrumentInstance *mInstrument = nullptr; // that plays it within its parent
 
@@ -192,6 +201,20 @@ private:
 
         EventInstance &mEvent;
     };
+
+    // Measures what starts and passes take, while somebody wants to know.
+    class WorkTimer
+    {
+    public:
+        explicit WorkTimer(EventInstance &event);
+        ~WorkTimer();
+
+    private:
+        EventInstance &mEvent;
+        const bool mIsOn;
+        uint32_t mBegin = 0;
+    };
+    void addWork(uint32_t microseconds);
 
     // --- Creation.
     ZIRK_RESULT init();
@@ -284,6 +307,11 @@ private:
     ClockTime mParentClock = 0;
     ClockTime mStopClock = 0;
     ClockTime mFadeStopClock = 0, mStopDelayClock = 0; // given by the instrument that plays it
+
+    TimeUsage mTimeUsage;
+    uint32_t mMixerTimeInclusive = 0;
+    uint32_t mWorkPass = 0; // in which the measurement began
+    MemoryUsage mMemoryUsage;
 
     Event3DState mState3D;
     float mListenerDistance = -1; // below 0: not known

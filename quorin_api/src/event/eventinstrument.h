@@ -19,6 +19,10 @@ public:
     EndTime getEndTime() override;
     ZIRK_RESULT updateClocks() override;
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes) override;
+    ZIRK_RESULT collectSampleData(SampleDataSet &samples) override
+    {
+        return mInner ? mInner->collectSampleData(samples) : ZIRK_OK;
+    }
 
 private:
     ZIRK_RESULT linkParameters();

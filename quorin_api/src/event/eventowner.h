@@ -1,7 +1,7 @@
-// Whoever an event instance belongs to: the host, for whom its shadow listens, or the event that it is nested in. It hears
-// what happens, and gives what the event asks for.
+// Whoever an event instance belongs to: the host, for whom its shadow listens, or the event that it is nested in. It
+// hears what happens, and gives what the event asks for.
 #pragma once
-#include "runtime/relaxed.h"
+#include "playback/usage.h"
 #include "zirk.hpp"
 
 class EventInstance;
@@ -45,6 +45,7 @@ public:
         Relaxed<float> minimumDistance = 0.0f, maximumDistance = 0.0f;
     };
     Figures mFigures;
+    PublishedUsage mUsage;
 
 protected:
     ~EventShadow() = default;

@@ -5,6 +5,7 @@
 #include "playback/bus.h"
 #include "playback/vca.h"
 #include "runtime/formatarg.h"
+#include "runtime/global.h"
 #include "zirk_quorin_common.h"
 
 ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
@@ -29,6 +30,7 @@ ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
     mMemoryTracking = settings.runtimeFlags & ZIRK_QUORIN_INIT_MEMORY_TRACKING;
     mRightHanded = settings.engineFlags & ZIRK_INIT_3D_RIGHTHANDED;
     mMeterAll = settings.engineFlags & ZIRK_INIT_METER_ALL;
+    mIsProfiled = settings.engineFlags & ZIRK_INIT_PROFILE_ENABLE;
     mLookahead = mAsynchronous ? settings.lookahead : kSynchronousLookahead;
     mStreamingScheduleDelay = settings.streamingScheduleDelay;
 
@@ -104,6 +106,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     const float elapsed = mRate.seconds(clocksBetween(mLastUpdateClock, mMasterClock));
     mLastUpdateClock = mMasterClock;
     mLastElapsedMs = elapsed * 1000;
+    mMeasuresTime = mIsProfiled || gGlobal.mProfilingForced;
 
     for (ParameterInstance *parameter : mGlobalParameters)
         note(parameter->update(elapsed));
@@ -120,6 +123,10 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     destroyIdleBuses();
     destroyReleasedEvents();
     note(mSnapshotManager->update());
+    if (mMeasuresTime)
+        sumTimeUsage();
+    if (mMemoryTracking)
+        note(sumMemoryUsage());
     mInUpdate = false;
 
     if (timer)
@@ -158,6 +165,35 @@ ZIRK_RESULT PlaybackSystem::updateModulatedProperties()
             Moving::unlink(property);
         property = next;
     }
+    return first;
+}
+
+// --- What it all costs.
+
+template <class Step> void PlaybackSystem::eachRootEvent(Step step)
+{
+    for (auto container = mContainers.begin(); container.isValid(); container.advance())
+        for (EventInstance *event : container->value->mInstances)
+            if (!event->parentStage())
+                step(*event);
+}
+
+void PlaybackSystem::sumTimeUsage()
+{
+    eachRootEvent([](EventInstance &event) { event.sumTimeUsage(); });
+    if (mMasterBus)
+        mMasterBus->sumTimeUsage();
+}
+
+ZIRK_RESULT PlaybackSystem::sumMemoryUsage()
+{
+    ZIRK_RESULT first = ZIRK_OK;
+    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
+    eachRootEvent([&](EventInstance &event) { note(event.sumMemoryUsage()); });
+    if (mMasterBus)
+        note(mMasterBus->sumMemoryUsage());
+    mMixerBytes = mMasterBus ? mMasterBus->memoryUsage().inclusive : 0;
+    mSampleBytes = mResourceLoader->usedBytes();
     return first;
 }
 

@@ -68,6 +68,8 @@ public:
 
     ZIRK_RESULT getOrCreateSharedPlaylistOrder(const PlaylistInstrumentModel &model, SequentialPlaylistOrder **order);
 
+    Relaxed<uint32_t> mMixerBytes = 0u, mSampleBytes = 0u; // with memory tracking, as the last pass saw them
+
     Owned<EventHostSide> mHostSide; // who gives handles to events that other events start
     uint32_t mInstanceSerial = 0;
     uint32_t mStartCounter = 0;
@@ -80,6 +82,10 @@ private:
     void onInputBusLeaving(BusInstance &bus) override;
     ZIRK_RESULT updateModulatedProperties();
     ZIRK_RESULT startLateOnes();
+    template <class Step> void eachRootEvent(Step step);
+    void sumTimeUsage();
+    ZIRK_RESULT sumMemoryUsage();
+    bool mIsProfiled = false;
 
     Map<ZIRK_GUID, EventContainer *> mContainers;
     DynamicArray<EventInstance *> mLateStarts;

@@ -327,6 +327,13 @@ ZIRK_RESULT InstrumentInstanceManager::set3DAttributes(const ZIRK_3D_ATTRIBUTES 
     return ZIRK_OK;
 }
 
+ZIRK_RESULT InstrumentInstanceManager::collectSampleData(SampleDataSet &samples)
+{
+    for (InstrumentInstance *instance : mInstances)
+        ZIRK_TRY(instance->collectSampleData(samples));
+    return ZIRK_OK;
+}
+
 void InstrumentInstanceManager::destroyInstrumentsForModel(const ZIRK_GUID &model)
 {
     for (InstrumentInstance *instance : mInstances)

@@ -12,6 +12,7 @@
 #include "playback/modulator.h"
 #include "playback/playbackcore.h"
 #include "playback/property.h"
+#include "playback/usage.h"
 #include "zirk.hpp"
 
 class PlaylistInstrumentInstance;
@@ -59,8 +60,8 @@ public:
     ClockTime startClock() const { return mStart; }
 
     ZIRK_RESULT start(ClockTime now, const InstrumentStart &start, const TimelinePoint &context);
-    // Clock 0: now. `immediate`: no playing out. `mayRelease`: an envelope's release comes first. `forceCancel`: what has
-    // not begun by then never will. `isOver`: it counts as stopped from here on.
+    // Clock 0: now. `immediate`: no playing out. `mayRelease`: an envelope's release comes first. `forceCancel`: what
+    // has not begun by then never will. `isOver`: it counts as stopped from here on.
     ZIRK_RESULT stop(ClockTime clock, bool immediate, bool mayRelease, bool forceCancel, bool *isOver);
     void cancel();
     // Once for each pass. What begins before the horizon is placed now.
@@ -76,6 +77,7 @@ public:
     virtual PlaylistInstrumentInstance *asPlaylist() { return nullptr; }
     virtual ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &) { return ZIRK_OK; }
     virtual void setPositioned(bool) {}
+    virtual ZIRK_RESULT collectSampleData(SampleDataSet &) { return ZIRK_OK; } // that it uses now
 
     // Transitions fade what they find playing and what starts in them, each in its own way.
     void enterTransition(ClockTime clock);
@@ -177,6 +179,7 @@ public:
     EndTime getEndTime();
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
     void setPositioned(bool positioned) { mIsPositioned = positioned; }
+    ZIRK_RESULT collectSampleData(SampleDataSet &samples);
     void destroyInstrumentsForModel(const ZIRK_GUID &model);
     void clear();
 

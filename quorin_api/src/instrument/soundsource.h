@@ -3,8 +3,8 @@
 #include "instrument/soundinstrument.h"
 #include "playback/resource.h"
 
-// How far a sound is when it begins somewhere in the middle, and how long it still lasts. Positions and lengths count in
-// samples of the sound, unless something else is said.
+// How far a sound is when it begins somewhere in the middle, and how long it still lasts. Positions and lengths count
+// in samples of the sound, unless something else is said.
 struct SoundTiming
 {
     uint32_t position = 0;
@@ -31,6 +31,11 @@ public:
     EndTime getEndTime() override;
     ZIRK_RESULT updateClocks() override;
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes) override;
+    ZIRK_RESULT collectSampleData(SampleDataSet &samples) override
+    {
+        const void *owner = mResource->memoryOwner();
+        return owner ? samples.add(owner) : ZIRK_OK;
+    }
 
 private:
     enum class SourceState : uint8_t

@@ -1,10 +1,11 @@
-// Buses while they play: a group of channels for each, with the bus's effects in its chain. Buses of the mixer exist once
-// and are counted; the tracks of an event exist for each instance and go with it.
+// Buses while they play: a group of channels for each, with the bus's effects in its chain. Buses of the mixer exist
+// once and are counted; the tracks of an event exist for each instance and go with it.
 #pragma once
 #include "model/bus.h"
 #include "playback/effect.h"
 #include "playback/playbackcore.h"
 #include "playback/property.h"
+#include "playback/usage.h"
 
 class SendEffectInstance;
 class VCAInstance;
@@ -20,6 +21,7 @@ public:
     // Left here while the bus plays.
     Relaxed<float> mFinalVolume = 1.0f;
     std::atomic<ZIRK::ChannelGroup *> mGroup = nullptr;
+    PublishedUsage mUsage;
 };
 
 class BusInstance final : public PlaybackPropertyOwner, public ListNode<BusInstance, InBuses>
@@ -80,6 +82,14 @@ public:
     void removePlayingEvent(PlayingEvent &event);
     void letGoOfEvents() { mPlayingEvents.clear(); }
 
+    // --- What it costs. Events add theirs; then the sum of all that leads here is taken, from the master bus down.
+    TimeUsage &timeUsage();
+    MemoryUsage &memoryUsage();
+    void sumTimeUsage();
+    ZIRK_RESULT sumMemoryUsage();
+    // Microseconds of the last block: of its own units with the events that play through it, and of all that feeds it.
+    ZIRK_RESULT getMixerTime(uint32_t *exclusive, uint32_t *inclusive);
+
     const PropertyOwner *model() const override { return &mModel; }
     bool isActive() const override { return !mEvent || mEvent->isStarted(); }
     bool isSnapshotTarget() const override { return mModel.isGlobal(); }
@@ -121,6 +131,10 @@ private:
     DynamicArray<Owned<EffectInstance>> mPreFaderEffects, mPostFaderEffects;
     DynamicArray<PlayingEvent *> mPlayingEvents; // oldest first; empty without a limit
     ClockTime mClock = 0;
+
+    TimeUsage mTimeUsage;
+    MemoryUsage mMemoryUsage;
+    uint32_t mTimePass = 0, mMemoryPass = 0; // in which they began
 
     float mVolume = 1, mAutomationVolume = 1, mEventVolume = 1, mFinalVolume = 1;
     float mPitch = 1, mAutomationPitch = 1, mEventPitch = 1, mFinalPitch = 1;

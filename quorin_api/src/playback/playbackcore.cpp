@@ -7,6 +7,8 @@
 #include "playback/vca.h"
 #include "runtime/formatarg.h"
 
+#include <optional>
+
 PlaybackCore::PlaybackCore() = default;
 PlaybackCore::~PlaybackCore() = default;
 
@@ -45,7 +47,17 @@ ZIRK_RESULT PlaybackCore::acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent 
     ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
     const InstanceKey key = {bus, made->index()};
     ZIRK_TRY(mBuses.insert(key, made.get())); // what it is made of may look for it
-    const ZIRK_RESULT result = made->init();
+    ZIRK_RESULT result;
+    {
+        // What a bus of the mixer takes is its own, whichever event needed it first.
+        std::optional<MemoryTracking::ThreadOwnerScope> charged;
+        if (model->isGlobal())
+        {
+            MemoryTracking::setAllocationOwner(made.get(), uintptr_t(made.get()));
+            charged.emplace(made.get());
+        }
+        result = made->init();
+    }
     if (result != ZIRK_OK)
         mBuses.find(key).removeAndAdvance();
     ZIRK_TRY(result);

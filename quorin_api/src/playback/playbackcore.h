@@ -70,7 +70,8 @@ public:
     bool mRightHanded = false;
     bool mMeterAll = false; // all units measure their levels, for tools
     bool mMemoryTracking = false;
-    bool mInUpdate = false; // what a host releases now goes at the end of the pass
+    Relaxed<bool> mMeasuresTime = false; // in this pass
+    bool mInUpdate = false;              // what a host releases now goes at the end of the pass
 
     // In [minimum, maximum); the order of calls decides who gets which number.
     float random(float minimum, float maximum);
@@ -80,8 +81,8 @@ public:
 
     // --- What all events share.
     Owned<SnapshotManager> mSnapshotManager;
-    Owned<ModulatorManager> mModulators;      // their clock is the master clock
-    Owned<InstanceFactory> mInstanceFactory;  // for what belongs to no event
+    Owned<ModulatorManager> mModulators;     // their clock is the master clock
+    Owned<InstanceFactory> mInstanceFactory; // for what belongs to no event
     Owned<SoundLoader> mSoundLoader;
     Owned<ResourceLoader> mResourceLoader;
     IntrusiveList<PlaybackProperty, InModulatedProperties> mModulatedProperties;

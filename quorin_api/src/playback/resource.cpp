@@ -96,6 +96,7 @@ public:
     }
     bool isDataAvailable() const override { return playable(); }
     ZIRK_GUID id() const override { return mWaveform; }
+    const void *memoryOwner() const override { return mSample ? &mSample->samples() : nullptr; }
 
 private:
     ZIRK::Sound *playable() const override { return mSample ? mSample->sound() : nullptr; }

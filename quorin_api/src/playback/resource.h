@@ -45,8 +45,10 @@ public:
     virtual bool isDataAvailable() const { return true; }
     virtual ZIRK_RESULT getInfo(ResourceInfo *info) = 0;
     // A paused channel.
-    virtual ZIRK_RESULT play(ZIRK::System &system, ZIRK::ChannelGroup *group, int priority, ZIRK::Channel **channel) = 0;
-    virtual ZIRK_GUID id() const { return {}; } // of the waveform
+    virtual ZIRK_RESULT play(ZIRK::System &system, ZIRK::ChannelGroup *group, int priority,
+                             ZIRK::Channel **channel) = 0;
+    virtual ZIRK_GUID id() const { return {}; }                 // of the waveform
+    virtual const void *memoryOwner() const { return nullptr; } // to whom its sample data are charged
 
     const Type mType;
 };

@@ -1,0 +1,67 @@
+#include "event/eventinstance.h"
+#include "event/playbacksystem.h"
+#include "playback/bus.h"
+
+EventInstance::WorkTimer::WorkTimer(EventInstance &event) : mEvent(event), mIsOn(event.mSystem.mMeasuresTime)
+{
+    if (mIsOn)
+        mBegin = TimeStamp::clock();
+}
+
+EventInstance::WorkTimer::~WorkTimer()
+{
+    if (mIsOn)
+        mEvent.addWork(TimeStamp::clock() - mBegin);
+}
+
+// A start and the update behind it belong to one pass.
+void EventInstance::addWork(uint32_t microseconds)
+{
+    if (std::exchange(mWorkPass, mSystem.mUpdateCounter) != mSystem.mUpdateCounter)
+        mTimeUsage.update = 0;
+    mTimeUsage.update = mState == State::Stopped ? 0 : mTimeUsage.update + microseconds;
+}
+
+void EventInstance::sumTimeUsage()
+{
+    ZIRK::DSP *head = nullptr;
+    uint32_t mixer = 0;
+    if (mMasterTrack->channelGroup()->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head) == ZIRK_OK)
+        head->getCPUUsage(nullptr, &mixer);
+    mMixerTimeInclusive = mixer;
+    mTimeUsage.updateInclusive = mTimeUsage.update;
+    for (EventInstance *nested : mNestedEvents)
+    {
+        nested->sumTimeUsage();
+        mixer -= std::min(mixer, nested->mMixerTimeInclusive);
+        mTimeUsage.updateInclusive += nested->mTimeUsage.updateInclusive;
+    }
+    mTimeUsage.mixer = mixer;
+    if (mShadow)
+        mShadow->mUsage.publish(mTimeUsage);
+    if (mInputBus)
+        mInputBus->timeUsage().add(mTimeUsage);
+}
+
+ZIRK_RESULT EventInstance::sumMemoryUsage()
+{
+    ZIRK_TRY(mMasterTrack->sumMemoryUsage());
+    mMemoryUsage.exclusive = MemoryTracking::getOwnerBytes(uintptr_t(this)) + mMasterTrack->memoryUsage().inclusive;
+    mMemoryUsage.inclusive = mMemoryUsage.exclusive;
+    for (EventInstance *nested : mNestedEvents)
+    {
+        ZIRK_TRY(nested->sumMemoryUsage());
+        mMemoryUsage.inclusive += nested->mMemoryUsage.inclusive;
+    }
+    mMemoryUsage.samples.clear();
+    ZIRK_TRY(collectSampleData(mMemoryUsage.samples));
+    if (mShadow)
+        mShadow->mUsage.publish(mMemoryUsage);
+    return mInputBus ? mInputBus->memoryUsage().add(mMemoryUsage) : ZIRK_OK;
+}
+
+ZIRK_RESULT EventInstance::collectSampleData(SampleDataSet &samples)
+{
+    ZIRK_TRY(mTimeLockedInstruments.collectSampleData(samples));
+    return mTriggeredInstruments.collectSampleData(samples);
+}

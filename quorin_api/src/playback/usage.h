@@ -1,0 +1,81 @@
+// What events and buses cost. Each pass gathers it anew, and only while somebody measures: the events add theirs to the
+// buses that they lead to, then the buses are summed from the master bus down.
+#pragma once
+#include "container/map.h"
+#include "runtime/memory_tracking.h"
+#include "runtime/relaxed.h"
+#include "runtime/timestamp.h"
+#include "zirk_quorin_common.h"
+
+// Microseconds: of the passes on the update thread, and of the last block in the mixer.
+struct TimeUsage
+{
+    uint32_t update = 0;
+    uint32_t updateInclusive = 0;
+    uint32_t mixer = 0;
+
+    void add(const TimeUsage &other)
+    {
+        update += other.update;
+        updateInclusive += other.updateInclusive;
+        mixer += other.mixer;
+    }
+};
+
+// Sample data in use. What several instruments share counts once.
+class SampleDataSet
+{
+public:
+    ZIRK_RESULT add(const void *owner) { return mOwners.forceInsert(uint64_t(uintptr_t(owner)), true); }
+    ZIRK_RESULT addAll(SampleDataSet &other)
+    {
+        for (auto each = other.mOwners.begin(); each.isValid(); each.advance())
+            ZIRK_TRY(mOwners.forceInsert(each->key, true));
+        return ZIRK_OK;
+    }
+    void clear() { mOwners.removeAll(); }
+    uint32_t bytes()
+    {
+        uint32_t sum = 0;
+        for (auto each = mOwners.begin(); each.isValid(); each.advance())
+            sum += MemoryTracking::getOwnerBytes(each->key);
+        return sum;
+    }
+
+private:
+    Map<uint64_t, bool> mOwners;
+};
+
+struct MemoryUsage
+{
+    uint32_t exclusive = 0; // bytes
+    uint32_t inclusive = 0;
+    SampleDataSet samples;
+
+    ZIRK_RESULT add(MemoryUsage &other)
+    {
+        exclusive += other.exclusive;
+        inclusive += other.inclusive;
+        return samples.addAll(other.samples);
+    }
+};
+
+// For the game's side, which reads at any time.
+struct PublishedUsage
+{
+    Relaxed<uint32_t> update = 0u, updateInclusive = 0u;
+    Relaxed<uint32_t> exclusive = 0u, inclusive = 0u, sampleData = 0u;
+
+    ZIRK_QUORIN_MEMORY_USAGE memory() const { return {int(exclusive), int(inclusive), int(sampleData)}; }
+    void publish(const TimeUsage &time)
+    {
+        update = time.update;
+        updateInclusive = time.updateInclusive;
+    }
+    void publish(MemoryUsage &memory)
+    {
+        exclusive = memory.exclusive;
+        inclusive = memory.inclusive;
+        sampleData = memory.samples.bytes();
+    }
+};

@@ -1,0 +1,106 @@
+// What events and buses cost, as a host reads it.
+#include "host/event_host.h"
+
+namespace
+{
+class Figures : public testing::Test
+{
+protected:
+    void open(ZIRK_QUORIN_INITFLAGS flags, ZIRK_INITFLAGS engineFlags)
+    {
+        system =
+            createRuntime(flags | ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, engineFlags);
+        ZIRK_QUORIN_BANK *bank = nullptr;
+        ASSERT_EQ(loadBank(system, world.bytes(), &bank), ZIRK_OK);
+        const ZIRK_GUID id = guid(world.music);
+        ASSERT_EQ(ZIRK_Quorin_System_GetBusByID(system, &id, &music), ZIRK_OK);
+        for (ZIRK_QUORIN_EVENTINSTANCE *&bell : bells)
+        {
+            bell = createEvent(World::kBell);
+            ASSERT_EQ(ZIRK_Quorin_EventInstance_Start(bell), ZIRK_OK);
+        }
+        pass(5);
+    }
+    void TearDown() override { EXPECT_EQ(ZIRK_Quorin_System_Release(system), ZIRK_OK); }
+
+    ZIRK_QUORIN_EVENTINSTANCE *createEvent(uint32_t number)
+    {
+        const ZIRK_GUID id = guid(number);
+        ZIRK_QUORIN_EVENTDESCRIPTION *event = nullptr;
+        ZIRK_QUORIN_EVENTINSTANCE *instance = nullptr;
+        EXPECT_EQ(ZIRK_Quorin_System_GetEventByID(system, &id, &event), ZIRK_OK);
+        EXPECT_EQ(ZIRK_Quorin_EventDescription_CreateInstance(event, &instance), ZIRK_OK);
+        return instance;
+    }
+    void pass(int count)
+    {
+        for (int i = 0; i < count; ++i)
+            EXPECT_EQ(ZIRK_Quorin_System_Update(system), ZIRK_OK);
+    }
+    ZIRK_QUORIN_MEMORY_USAGE memoryOf(ZIRK_QUORIN_EVENTINSTANCE *event)
+    {
+        ZIRK_QUORIN_MEMORY_USAGE usage = {};
+        EXPECT_EQ(ZIRK_Quorin_EventInstance_GetMemoryUsage(event, &usage), ZIRK_OK);
+        return usage;
+    }
+
+    World world;
+    ZIRK_QUORIN_SYSTEM *system = nullptr;
+    ZIRK_QUORIN_BUS *music = nullptr;
+    ZIRK_QUORIN_EVENTINSTANCE *bells[2] = {};
+};
+} // namespace
+
+TEST_F(Figures, OfABusAreThoseOfTheEventsThatPlayThroughIt)
+{
+    open(ZIRK_QUORIN_INIT_NORMAL, ZIRK_INIT_PROFILE_ENABLE);
+    unsigned sum = 0;
+    for (int passes = 0; sum == 0 && passes < 1000; ++passes) // one may take less than a microsecond
+    {
+        pass(1);
+        sum = 0;
+        for (ZIRK_QUORIN_EVENTINSTANCE *bell : bells)
+        {
+            unsigned exclusive, inclusive;
+            EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(bell), ZIRK_OK);
+            EXPECT_EQ(ZIRK_Quorin_EventInstance_GetCPUUsage(bell, &exclusive, &inclusive), ZIRK_OK);
+            EXPECT_EQ(exclusive, inclusive) << "nothing is nested in a bell";
+            sum += inclusive;
+        }
+        unsigned exclusive, inclusive;
+        EXPECT_EQ(ZIRK_Quorin_Bus_GetCPUUsage(music, &exclusive, &inclusive), ZIRK_OK);
+        EXPECT_EQ(exclusive, 0u) << "they play through the bus for strings, which leads here";
+        EXPECT_EQ(inclusive, sum);
+    }
+    EXPECT_GT(sum, 0u);
+}
+
+TEST_F(Figures, OfMemoryCountSharedSamplesOnce)
+{
+    open(ZIRK_QUORIN_INIT_MEMORY_TRACKING, ZIRK_INIT_NORMAL);
+    ZIRK_QUORIN_MEMORY_USAGE bus = {}, all = {};
+    ASSERT_EQ(ZIRK_Quorin_Bus_GetMemoryUsage(music, &bus), ZIRK_OK);
+    ASSERT_EQ(ZIRK_Quorin_System_GetMemoryUsage(system, &all), ZIRK_OK);
+    const ZIRK_QUORIN_MEMORY_USAGE one = memoryOf(bells[0]), other = memoryOf(bells[1]);
+    EXPECT_GT(one.exclusive, 1000);
+    EXPECT_EQ(one.inclusive, one.exclusive);
+    EXPECT_GE(one.sampledata, 4800 * 2) << "of at least 16 bits";
+    EXPECT_EQ(bus.sampledata, one.sampledata);
+    EXPECT_GT(bus.inclusive, one.inclusive + other.inclusive);
+    EXPECT_GE(all.inclusive, all.exclusive + bus.inclusive);
+
+    ZIRK_QUORIN_EVENTINSTANCE *tower = createEvent(World::kTower);
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(tower), ZIRK_OK);
+    pass(3);
+    const ZIRK_QUORIN_MEMORY_USAGE outer = memoryOf(tower);
+    EXPECT_GT(outer.inclusive, outer.exclusive) << "a bell is nested in it";
+    EXPECT_EQ(outer.sampledata, one.sampledata);
+}
+
+TEST_F(Figures, OfTimeAreRefusedWhenNobodyMeasures)
+{
+    open(ZIRK_QUORIN_INIT_NORMAL, ZIRK_INIT_NORMAL);
+    unsigned exclusive, inclusive;
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_GetCPUUsage(bells[0], &exclusive, &inclusive), ZIRK_ERR_WRONG_TYPE);
+    EXPECT_EQ(memoryOf(bells[0]).inclusive, 0);
+}
