@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-EventRuntime::EventRuntime(ZIRK_QUORIN_INITFLAGS flags) : mMemoryBefore(memoryInUse())
+EventRuntime::EventRuntime(ZIRK_QUORIN_INITFLAGS flags, const EngineSetup &setup) : mMemoryBefore(memoryInUse())
 {
     EXPECT_EQ(ZIRK::Quorin::System::create(&mSystem), ZIRK_OK);
     ZIRK::System *engine = nullptr;
@@ -10,7 +10,12 @@ EventRuntime::EventRuntime(ZIRK_QUORIN_INITFLAGS flags) : mMemoryBefore(memoryIn
     mOutput.select(engine);
     EXPECT_EQ(engine->setSoftwareFormat(48000, ZIRK_SPEAKERMODE_STEREO, 0), ZIRK_OK);
     EXPECT_EQ(engine->setDSPBufferSize(512, 2), ZIRK_OK);
-    EXPECT_EQ(mSystem->initialize(128, flags, ZIRK_INIT_STREAM_FROM_UPDATE, mOutput.driverData()), ZIRK_OK);
+    ZIRK_ADVANCEDSETTINGS settings = {};
+    settings.cbSize = sizeof settings;
+    EXPECT_EQ(engine->getAdvancedSettings(&settings), ZIRK_OK);
+    settings.profilePort = uint16_t(setup.profilePort);
+    EXPECT_EQ(engine->setAdvancedSettings(&settings), ZIRK_OK);
+    EXPECT_EQ(mSystem->initialize(128, flags, setup.flags, mOutput.driverData()), ZIRK_OK);
 }
 
 EventRuntime::~EventRuntime()

@@ -8,7 +8,8 @@ class EventRuntime
 {
 public:
     explicit EventRuntime(ZIRK_QUORIN_INITFLAGS flags = ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE |
-                                                        ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE);
+                                                        ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
+                          const EngineSetup &engine = {});
     // A test fails when memory stays behind.
     ~EventRuntime();
     EventRuntime(const EventRuntime &) = delete;

@@ -63,6 +63,7 @@ static ZIRK_RESULT setOptions(int socket, bool blocking)
         int level, name, value;
         const char *failure;
     } options[] = {{SOL_SOCKET, SO_KEEPALIVE, 1, "setsockopt SO_KEEPALIVE failed %d\n"},
+                   {IPPROTO_TCP, TCP_NODELAY, 1, "setsockopt TCP_NODELAY failed %d\n"},
                    {IPPROTO_TCP, TCP_KEEPIDLE, kKeepAliveSeconds, "WSAIoctl SIO_KEEPALIVE_VALS failed %d\n"},
                    {IPPROTO_TCP, TCP_KEEPINTVL, kKeepAliveSeconds, "WSAIoctl SIO_KEEPALIVE_VALS failed %d\n"}};
     for (const auto &option : options)

@@ -135,6 +135,8 @@ public:
     ZIRK_RESULT sendPacket(const ProfilePacketHeader *packet, ProfileClient *client);
     // Asks the peer for data, at most one packet in each interval.
     ZIRK_RESULT requestDataType(ProfileDataType type, uint32_t intervalMs, ProfileClient *client);
+    // Would a module's packet of this type go now: somebody wants it, and all who do may have one again?
+    bool isDue(ProfileDataType type);
     // Does a peer want such packets?
     bool isDataTypeRequested(ProfileDataType type);
     bool isListening() const { return mListen && !mStopped; }
@@ -155,7 +157,6 @@ private:
     void acceptClient();
     ZIRK_RESULT addClient(ZIRK_OS_SOCKET socket);
     void writePackets(ProfileModule &module);
-    bool isDue(ProfileDataType type);
     ZIRK_RESULT offerPacket(const ProfilePacketHeader *packet, ProfileClient *client);
     void readPackets(ProfileClient &client);
     void removeClient(ProfileClient *client);

@@ -100,6 +100,7 @@ public:
     void link(EventInstance &instance);
 
     // --- For the event that plays.
+    uint32_t handle() const override { return mHandle; }
     void setPlaybackState(uint32_t state) override { mState = state; }
     ZIRK_RESULT applyParameters() override;
     void unlink() override;

@@ -540,11 +540,7 @@ ZIRK_RESULT getCPUUsage(Manager &manager, ZIRK_QUORIN_CPU_USAGE &usage, ZIRK_CPU
 
 ZIRK_RESULT getMemoryUsage(Manager &manager, ZIRK_QUORIN_MEMORY_USAGE &usage)
 {
-    usage = {};
-    ZIRK_REQUIRE(manager.isInitialized(), ZIRK_OK);
-    usage.exclusive = int(MemoryTracking::getOwnerBytes(uintptr_t(static_cast<const ThreadOwner *>(manager.mCore))));
-    usage.inclusive = usage.exclusive + int(manager.mPlayback->mMixerBytes);
-    usage.sampledata = int(manager.mPlayback->mSampleBytes);
+    usage = manager.isInitialized() ? manager.memoryUsage() : ZIRK_QUORIN_MEMORY_USAGE{};
     return ZIRK_OK;
 }
 } // namespace

@@ -115,6 +115,7 @@ ZIRK_RESULT EventInstance::startNow()
         return refuseStart();
 
     mStartCounter = ++mSystem.mStartCounter;
+    mStartPass = mSystem.mUpdateCounter;
     mContainer->mLastStartClock = mSystem.mLastUpdateClock;
     ZIRK_TRY(mContainer->onStarted(*this));
     if (mInputBus)

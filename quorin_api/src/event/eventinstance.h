@@ -82,6 +82,8 @@ public:
     ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool fade); // of an event within an event
     ZIRK_RESULT setVirtual(bool isVirtual);
     bool isVirtual() const { return mIsVirtual; }
+    const SnapshotInstance *snapshot() const { return mSnapshot.get(); } // null for other events
+    uint32_t startPass() const { return mStartPass; }                    // in which it was started last
     ZIRK_RESULT setSnapshotIntensity(float percent) { return mSnapshot ? mSnapshot->setIntensity(percent) : ZIRK_OK; }
     // The instrument that plays it has been stopped: its modulators or conditions bring it to its end.
     ZIRK_RESULT instrumentStopped(ClockTime clock);
@@ -178,7 +180,7 @@ public:
     ZIRK_RESULT collectSampleData(SampleDataSet &samples);
     const TimeUsage &timeUsage() const { return mTimeUsage; }
     uint32_t mixerTimeInclusive() const { return mMixerTimeInclusive; }
-    const MemoryUsage &memoryUsage() const { return mMemoryUsage; }
+    MemoryUsage &memoryUsage() { return mMemoryUsage; }
 
     IntrusiveList<EventInstance, InParent> mNestedEvents;
     EventInstrumentInstance *mInstrument = nullptr; // that plays it within its parent
@@ -303,6 +305,7 @@ private:
     bool mIsIdleReported = false;
 
     uint32_t mStartCounter = 0;
+    uint32_t mStartPass = 0;
     uint32_t mSampleDataWaitStart = 0; // ms
     ClockTime mParentClock = 0;
     ClockTime mStopClock = 0;

@@ -29,6 +29,7 @@ protected:
 class EventShadow : public EventOwner
 {
 public:
+    virtual uint32_t handle() const = 0;               // by which the host knows it
     virtual void setPlaybackState(uint32_t state) = 0; // a ZIRK_QUORIN_PLAYBACK_STATE
     // The host has set parameters while the event was stopped: they count from the start on.
     virtual ZIRK_RESULT applyParameters() = 0;

@@ -31,6 +31,11 @@ public:
     // --- Events. An instance belongs to its container, and goes at the end of a pass after its release.
     ZIRK_RESULT createEventInstance(const Ref<EventModel> &id, EventInstance **instance);
     EventContainer *findContainer(const ZIRK_GUID &event) const { return mContainers.get(event); }
+    template <class Step> void eachContainer(Step step)
+    {
+        for (auto container = mContainers.begin(); container.isValid(); container.advance())
+            step(*container->value);
+    }
     ZIRK_RESULT getOrCreateContainer(const EventModel &model, EventContainer **container);
     void releaseAllEvents(); // stops them, too
     void destroyReleasedEvents(bool all = false);

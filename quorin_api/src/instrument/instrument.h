@@ -75,6 +75,7 @@ public:
     virtual ZIRK_RESULT setFadeVolume(float) { return ZIRK_OK; } // of a transition
     virtual ZIRK_RESULT saveTransitionState(ClockTime, Map<ZIRK_GUID, uint64_t> &) { return ZIRK_OK; }
     virtual PlaylistInstrumentInstance *asPlaylist() { return nullptr; }
+    virtual ZIRK::Channel *channel() const { return nullptr; } // on which it plays; may be over
     virtual ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &) { return ZIRK_OK; }
     virtual void setPositioned(bool) {}
     virtual ZIRK_RESULT collectSampleData(SampleDataSet &) { return ZIRK_OK; } // that it uses now

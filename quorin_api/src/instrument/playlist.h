@@ -17,6 +17,7 @@ public:
     EndTime getEndTime() override;
     ZIRK_RESULT updateClocks() override;
     PlaylistInstrumentInstance *asPlaylist() override { return this; }
+    InstrumentInstanceManager &children() { return mChildren; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples) override { return mChildren.collectSampleData(samples); }
     void forbidChaining() { mIsLast = true; }
 

@@ -26,6 +26,7 @@ public:
     }
     ~SoundSourceInstrumentInstance() override;
 
+    ZIRK::Channel *channel() const override { return mChannel; }
     ClockTime getStopTime() const override { return mStop; }
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
     EndTime getEndTime() override;

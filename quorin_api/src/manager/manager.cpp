@@ -101,7 +101,8 @@ ZIRK_RESULT Manager::initServices()
                               .lookahead = Ticks(ahead * float(kTicksPerSecond)),
                               .streamingScheduleDelay = mSettings.streamingscheduledelay,
                               .idleSampleDataPoolSize = uint32_t(std::max(mSettings.idlesampledatapoolsize, 0))}));
-    return mBankLoader.init(mSystem, !(mFlags & ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE));
+    ZIRK_TRY(mBankLoader.init(mSystem, !(mFlags & ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE)));
+    return createRuntimeTools(*this, &mTools);
 }
 
 // After this nothing of the runtime is left but the object and its place.
@@ -110,6 +111,7 @@ void Manager::close()
     mIsInitialized = false;
     if (mAsyncManager)
         mAsyncManager->stop();
+    mTools.reset();
     ZIRK_CHECK(mBankLoader.release() == ZIRK_OK);
     for (BankLoadEntry entry; mBankLoader.popResult(&entry) == ZIRK_OK;)
         mBankLoader.decrementPendingCount();
@@ -145,6 +147,8 @@ ZIRK_RESULT Manager::update(TimeStamp *timer)
     note(mPlayback->mSoundLoader->update());
     note(mPlayback->mResourceLoader->update());
     note(mPlayback->update(timer));
+    if (mTools)
+        mTools->update();
     return first;
 }
 

@@ -7,6 +7,7 @@
 #include "bank/bankloader.h"
 #include "command/asyncmanager.h"
 #include "event/playbacksystem.h"
+#include "manager/runtimetools.h"
 #include "manager/shadowbank.h"
 #include "model/eventapidata.h"
 #include "model/registry.h"
@@ -55,6 +56,7 @@ public:
     ZIRK_RESULT getUserData(void **userData) const;
     ZIRK_RESULT getBufferUsage(ZIRK_QUORIN_BUFFER_USAGE &usage); // like the next with the API lock
     ZIRK_RESULT resetBufferUsage();
+    ZIRK_QUORIN_MEMORY_USAGE memoryUsage() const; // with memory tracking
 
     // --- Plugins, in a pass.
     ZIRK_RESULT registerPlugin(const ZIRK_DSP_DESCRIPTION &description);
@@ -80,6 +82,7 @@ public:
 
     ModelRegistry mModels;
     Owned<PlaybackSystem> mPlayback;
+    Owned<RuntimeTools> mTools; // null without a link to tools
     MasterBusModel *mMasterBus = nullptr; // of the mixer. Guarded by the API lock
 
 private:

@@ -1,6 +1,8 @@
 #include "manager/manager.h"
 #include "model/effect.h"
 #include "runtime/debug.h"
+#include "runtime/memory_tracking.h"
+#include "system/systemi.h"
 
 #include <bit>
 
@@ -120,6 +122,12 @@ ZIRK_RESULT Manager::resetBufferUsage()
     mBufferUsage = {};
     mHandles.resetPeak();
     return ZIRK_OK;
+}
+
+ZIRK_QUORIN_MEMORY_USAGE Manager::memoryUsage() const
+{
+    const int own = int(MemoryTracking::getOwnerBytes(uintptr_t(static_cast<const ThreadOwner *>(mCore))));
+    return {own, own + int(mPlayback->mMixerBytes), int(mPlayback->mSampleBytes)};
 }
 
 // --- Lookups

@@ -513,6 +513,17 @@ ZIRK_RESULT BusInstance::updateMetering()
     return fader->setMeteringEnabled(isFaderFirst && mIsMetered, isAllMetered || (isFaderLast && mIsMetered));
 }
 
+ZIRK_RESULT BusInstance::getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP_METERING_INFO *output) const
+{
+    ZIRK::DSP *fader;
+    ZIRK_TRY(mGroup->getDSP(kFader, &fader));
+    ZIRK::DSP *const first = mPreFaderEffects.isEmpty() ? fader : mPreFaderEffects.begin()->get()->dsp();
+    ZIRK::DSP *const last = mPostFaderEffects.isEmpty() ? fader : (mPostFaderEffects.end() - 1)->get()->dsp();
+    if (input)
+        ZIRK_TRY(first->getMeteringInfo(input, nullptr));
+    return output ? last->getMeteringInfo(nullptr, output) : ZIRK_OK;
+}
+
 // --- Limits.
 
 static bool isLessImportant(PlayingEvent &a, PlayingEvent &b, uint32_t stealingMode)

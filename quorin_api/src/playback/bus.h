@@ -75,6 +75,7 @@ public:
     ZIRK_RESULT resetDSPs(); // nothing of what was heard comes back
     ZIRK_RESULT isIdle(bool *idle) const;
     ZIRK_RESULT setMeteringEnabled(bool enabled);
+    ZIRK_RESULT getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP_METERING_INFO *output) const; // or null
 
     // --- Limits: on how many events play through it, or through what it leads to.
     bool canStartEvent(PlayingEvent &event);

@@ -102,6 +102,7 @@ public:
     BusInstance *mMasterBus = nullptr;
     bool isModelMarked(const ZIRK_GUID &model) const { return mMarkedModels.contains(model); } // muted by a tool
     Map<ZIRK_GUID, bool> mMarkedModels;
+    Map<ZIRK_GUID, bool> mMeteredEffects; // that a tool wants to see in detail
 
     // Of the mixer; see PlayingEvent::sideChainEffects.
     DynamicArray<EffectInstance *> mSideChainEffects;

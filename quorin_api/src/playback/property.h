@@ -129,6 +129,8 @@ public:
     float value() const { return mValue; } // as the owner has it
     bool isDiscrete() const { return mExists && mOwner.isPropertyDiscrete(*this); }
     bool hasModulators() const { return !mModulators.isEmpty(); }
+    // Does anything but the author's value count now?
+    bool isMoved() const { return hasActiveInputs() || (mIsAddedForSnapshots && mValue != mUnsnapshottedValue); }
     bool isBeingModulated() const { return IntrusiveList<PlaybackProperty, InModulatedProperties>::isLinked(this); }
 
     ZIRK_RESULT addModulator(Owned<PropertyModulator> modulator);

@@ -1,0 +1,162 @@
+// What the tools of a runtime have in it, and what each pass does for them.
+#include "manager/manager.h"
+#include "manager/runtimetools.h"
+#include "monitor/monitoring_builder.h"
+#include "monitor/monitoring_dsp.h"
+#include "monitor/monitoring_metering.h"
+#include "monitor/monitoring_module.h"
+#include "monitor/profile_quoringroups.h"
+#include "monitor/streamprinter.h"
+#include "system/systemi.h"
+
+using namespace Monitoring;
+
+constexpr uint32_t kFiguresVersion = 5;
+
+namespace
+{
+class Monitor final : public RuntimeTools
+{
+public:
+    explicit Monitor(Manager &manager) : mManager(manager), mGroups(manager) {}
+    ~Monitor() override;
+    ZIRK_RESULT init();
+    void update() override;
+
+private:
+    void send(Subtype subtype);
+    void putFigures();
+    void updatePrinter();
+
+    Manager &mManager;
+    Module mModule;
+    ProfileQuorinGroups mGroups;
+    Builder mBuilder;
+    MeteringBuilder mMeters;
+    CaptureDSP mCapture;
+    const CommandPrinter *mPrinter = nullptr; // the runtime has it
+    PacketStream mPayload;
+    bool mIsMetering = false;
+    int64_t mFileUsage[3] = {}; // of the last pass: other files, samples, streams
+};
+} // namespace
+
+ZIRK_RESULT createRuntimeTools(Manager &manager, Owned<RuntimeTools> *tools)
+{
+    ZIRK_REQUIRE(manager.mCore->mProfile, ZIRK_OK);
+    Owned<Monitor> monitor = make<Monitor>(manager);
+    ZIRK_REQUIRE(monitor, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(monitor->init());
+    *tools = std::move(monitor);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Monitor::init()
+{
+    Profile *const profile = mManager.mCore->mProfile;
+    ZIRK_TRY(mModule.init(profile));
+    return profile->isListening() ? mGroups.init(profile) : ZIRK_OK;
+}
+
+// The link ends with the runtime: nobody asks its modules for anything afterwards.
+Monitor::~Monitor()
+{
+    if (mPrinter)
+        mManager.mAsyncManager->removePrinter(mPrinter);
+    SystemLockScope lock;
+    lock.lockSystem(mManager.mCore);
+    mManager.mCore->mProfile->close();
+}
+
+// A picture that fails is missing in this pass alone.
+void Monitor::update()
+{
+    if (mModule.isRequested(RuntimeFigures))
+    {
+        putFigures();
+        send(RuntimeFigures);
+    }
+    if (mModule.isRequested(Hierarchy))
+    {
+        mBuilder.build(mManager, mPayload);
+        send(Hierarchy);
+    }
+    if (mModule.isRequested(Meters))
+    {
+        mMeters.build(mManager, mPayload);
+        send(Meters);
+        mIsMetering = true;
+    }
+    else if (std::exchange(mIsMetering, false))
+        MeteringBuilder::switchOff(mManager);
+
+    if (!mModule.isRequested(CapturedOutput))
+        mCapture.release();
+    else if (mCapture.isCreated() || mCapture.create(*mManager.mSystem) == ZIRK_OK)
+        mCapture.send(mModule);
+    updatePrinter();
+}
+
+// The first text says how things stand.
+void Monitor::updatePrinter()
+{
+    if (mModule.isRequested(CapturedCommands) == bool(mPrinter))
+        return;
+    AsyncManager &commands = *mManager.mAsyncManager;
+    if (mPrinter)
+    {
+        commands.removePrinter(std::exchange(mPrinter, nullptr));
+        return;
+    }
+    Owned<AsyncCommandStreamPrinter> printer = make<AsyncCommandStreamPrinter>(mManager, mModule);
+    const AsyncManager::HostScope lock(commands);
+    if (!printer || lock.result() != ZIRK_OK || printer->printHeader() != ZIRK_OK)
+        return;
+    printInitialState(mManager, *printer);
+    const CommandPrinter *const added = printer.get();
+    if (commands.addPrinter(std::move(printer)) == ZIRK_OK)
+        mPrinter = added;
+}
+
+void Monitor::send(Subtype subtype)
+{
+    const ZIRK_RESULT result =
+        mModule.addData(mPayload.toPacket(ZIRK_PROFILE_DATATYPE_MONITORING, subtype, kPacketVersion));
+    if (result != ZIRK_OK)
+        trace(result, __FILE__, __LINE__);
+    mPayload.clear();
+}
+
+static int32_t microseconds(double seconds)
+{
+    return int32_t(seconds * 1e6);
+}
+
+void Monitor::putFigures()
+{
+    const PlaybackSystem &playback = *mManager.mPlayback;
+    const Listeners &listeners = playback.mListeners;
+    mPayload.put(kFiguresVersion, playback.mRate.ticks(playback.mMasterClock), uint8_t(listeners.count()));
+    for (int i = 0; i < listeners.count(); ++i)
+        mPayload.put(listeners[i].attributes);
+    mPayload.compact(playback.mRightHanded);
+    mPayload.put(MemPool::global().currentBytes());
+    mPayload.compactSigned(microseconds(double(mManager.mCore->mDSPBlockSize) / playback.mRate.hz));
+    ZIRK_QUORIN_ADVANCEDSETTINGS settings = {.cbsize = sizeof settings};
+    mManager.getAdvancedSettings(&settings);
+    mPayload.compactSigned(settings.quorinupdateperiod * 1000);
+
+    ZIRK_CPU_USAGE cpu = {};
+    float ownCpu = 0;
+    mManager.mSystem->getCPUUsage(&cpu);
+    mManager.mAsyncManager->getCPUUsage(&ownCpu);
+    mPayload.put(cpu.dsp, cpu.stream, cpu.geometry, cpu.convolution1, cpu.convolution2, cpu.update, ownCpu);
+
+    int64_t samples, streams, others;
+    mManager.mSystem->getFileUsage(&samples, &streams, &others);
+    const int64_t now[] = {others, samples, streams};
+    for (int i = 0; i < 3; ++i)
+        mPayload.put(uint64_t(now[i] - std::exchange(mFileUsage[i], now[i])));
+    const ZIRK_QUORIN_MEMORY_USAGE memory = mManager.memoryUsage();
+    mPayload.put(uint32_t(memory.exclusive), uint32_t(memory.inclusive), uint32_t(memory.sampledata));
+}

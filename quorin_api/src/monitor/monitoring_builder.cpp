@@ -1,0 +1,221 @@
+#include "monitor/monitoring_builder.h"
+#include "channel/channelgroupi.h"
+#include "channel/channeli.h"
+#include "core/threadsafe.h"
+#include "manager/manager.h"
+#include "playback/bus.h"
+
+using namespace Monitoring;
+
+constexpr uint32_t kVersion = 6;
+constexpr uint32_t kIntensity = 3; // the property of a snapshot that stands for its weight
+
+enum InstanceFlag : uint32_t
+{
+    NotStopped = 0x1,
+    Stopping = 0x2,
+    Paused = 0x4,
+    Starting = 0x8,
+    Heard = 0x10,
+    Placed = 0x20, // in the world: its attributes follow
+    Virtual = 0x40,
+    IsSnapshot = 0x80,
+    Nested = 0x100,
+    HasMeterEffect = 0x200,
+    JustStarted = 0x400
+};
+
+void Builder::build(Manager &manager, PacketStream &payload)
+{
+    mManager = &manager;
+    PlaybackSystem &playback = *manager.mPlayback;
+    PacketArray *const arrays[] = {&mEvents, &mInstances, &mParameterIDs, &mParameterValues, &mBuses, &mProperties};
+    for (PacketArray *array : arrays)
+        array->clear();
+
+    for (const ParameterInstance *parameter : playback.mGlobalParameters)
+    {
+        mParameterIDs.records.put(parameter->parameterModel().mID);
+        mParameterValues.records.put(parameter->value());
+        ++mParameterValues.count;
+    }
+    const uint32_t globalParameters = mParameterIDs.count = mParameterValues.count;
+    playback.eachContainer([this](EventContainer &event) { addEvent(event); });
+    for (const auto *buses : {&playback.mGlobalBuses, &playback.mInputBuses})
+        for (const BusInstance *bus : *buses)
+            addBus(*bus);
+
+    payload.put(kVersion, playback.mRate.ticks(playback.mMasterClock));
+    for (const PacketArray *array : {&mEvents, &mInstances, &mParameterIDs, &mParameterValues})
+        array->appendTo(payload);
+    payload.put(uint32_t(0)); // instruments
+    mBuses.appendTo(payload);
+    mProperties.appendTo(payload);
+    payload.put(globalParameters);
+}
+
+void Builder::addEvent(EventContainer &event)
+{
+    const EventModel &model = event.eventModel();
+    const uint32_t playing = uint32_t(event.mPlaying.count());
+    PacketStream &record = mEvents.records;
+    ++mEvents.count;
+    record.put(model.mID);
+    record.compact(model.mSnapshot ? 1 : 0);
+    record.count(uint32_t(event.mInstanceCount));
+    record.count(playing);
+    if (!playing)
+        return;
+
+    mParameters.removeAll();
+    for (const Ref<ParameterLayoutModel> &id : model.mParameterLayouts)
+        if (const ParameterLayoutModel *layout = mManager->mModels.get(id))
+            mParameters.pushBack(layout->mParameter);
+    record.count(mInstances.count);
+    record.count(uint32_t(mParameters.count()));
+    record.count(mParameterIDs.count);
+    mParameterIDs.records.bytes(mParameters.data(), uint32_t(mParameters.count() * sizeof(ZIRK_GUID)));
+    mParameterIDs.count += uint32_t(mParameters.count());
+    event.mPlaying.each([this](EventInstance *instance) { addInstance(*instance); });
+}
+
+namespace
+{
+struct ChannelCount
+{
+    uint32_t real = 0;
+    uint32_t all = 0;
+
+    void add(const ChannelGroupI &group)
+    {
+        for (ChannelI *channel : group.mChannels)
+        {
+            bool isVirtual;
+            if (channel->isVirtual(&isVirtual) != ZIRK_OK)
+                continue;
+            ++all;
+            real += !isVirtual;
+        }
+        for (const ChannelGroupI *child : group.mGroups)
+            add(*child);
+    }
+};
+} // namespace
+
+static bool isPlaced(const ZIRK_3D_ATTRIBUTES &attributes)
+{
+    return memcmp(&attributes, &kUnplaced, sizeof attributes) != 0;
+}
+
+void Builder::addInstance(EventInstance &instance)
+{
+    const BusInstance &track = *instance.masterTrack();
+    const uint32_t state = instance.getPlaybackState();
+    const ZIRK_3D_ATTRIBUTES &attributes = instance.state3D().attributes;
+    const auto *const parent = static_cast<EventInstance *>(instance.parentStage());
+    const bool isStarting = instance.state() == EventInstance::State::PreparingToStart ||
+                            instance.state() == EventInstance::State::DelayedForSampleData;
+    bool isIdle = true;
+    track.isIdle(&isIdle);
+    uint32_t flags = 0;
+    const auto flag = [&](InstanceFlag bit, bool isSet) { flags |= isSet ? uint32_t(bit) : 0; };
+    flag(NotStopped, state != ZIRK_QUORIN_PLAYBACK_STOPPED);
+    flag(Stopping, state == ZIRK_QUORIN_PLAYBACK_STOPPING);
+    flag(Paused, instance.isPaused());
+    flag(Starting, isStarting);
+    flag(Heard, !isIdle);
+    flag(Placed, isPlaced(attributes));
+    flag(Virtual, instance.isVirtual());
+    flag(IsSnapshot, instance.snapshot());
+    flag(Nested, parent);
+    flag(HasMeterEffect, track.busModel().mMeteringEffect != -1);
+    flag(JustStarted, instance.startPass() == mManager->mPlayback->mUpdateCounter);
+
+    PacketStream &record = mInstances.records;
+    ++mInstances.count;
+    record.put(instance.shadow() ? instance.shadow()->handle() : 0u);
+    record.compact(flags);
+    if (flags & Placed)
+        record.put(attributes);
+    record.count(instance.timelinePosition() / kTicksPerMs);
+
+    ChannelCount channels;
+    ChannelGroupI *group;
+    SystemLockScope scope;
+    if (ChannelGroupI::validate(track.channelGroup(), &group, &scope) == ZIRK_OK)
+        channels.add(*group);
+    scope.unlock();
+    record.count(channels.real);
+    record.count(channels.all);
+
+    record.count(mParameters.isEmpty() ? 0 : mParameterValues.count);
+    for (const ZIRK_GUID &id : mParameters)
+    {
+        const ParameterInstance *const parameter = instance.findParameterByModel(id);
+        mParameterValues.records.put(parameter ? parameter->value() : 0.0f);
+    }
+    mParameterValues.count += uint32_t(mParameters.count());
+    if (parent)
+        record.put(parent->shadow() ? parent->shadow()->handle() : 0u, parent->eventModel().mID);
+
+    uint32_t exclusive = 0, inclusive = 0;
+    if (!instance.isVirtual() && state != ZIRK_QUORIN_PLAYBACK_STOPPED)
+        const_cast<BusInstance &>(track).getMixerTime(&exclusive, &inclusive);
+    record.compact(inclusive);
+    record.compact(exclusive);
+
+    Range properties = addProperties(instance);
+    const SnapshotInstance *const snapshot = instance.snapshot();
+    if (snapshot && !instance.findProperty(kIntensity))
+    {
+        mProperties.records.put(kIntensity, snapshot->effectiveIntensity());
+        ++mProperties.count;
+        ++properties.count;
+    }
+    record.compactSigned(properties.start);
+    record.compactSigned(properties.count);
+}
+
+void Builder::addBus(const BusInstance &bus)
+{
+    mEffects.clear();
+    uint32_t index = 0;
+    bus.eachEffect(
+        [&](const EffectInstance &effect)
+        {
+            const Range moved = addProperties(effect);
+            if (moved.count)
+            {
+                mEffects.records.put(effect.effectModel().mID);
+                mEffects.records.count(index);
+                mEffects.records.compactSigned(moved.start);
+                mEffects.records.compactSigned(moved.count);
+                ++mEffects.count;
+            }
+            ++index;
+        });
+    const Range own = addProperties(bus);
+    if (!own.count && !mEffects.count)
+        return;
+    PacketStream &record = mBuses.records;
+    ++mBuses.count;
+    record.put(bus.busModel().mID);
+    record.count(bus.index());
+    record.varint(uint32_t(bus.preFaderEffects().count()));
+    record.compactSigned(own.start);
+    record.compactSigned(own.count);
+    mEffects.appendTo(record);
+}
+
+// Those that something moves.
+Builder::Range Builder::addProperties(const PlaybackPropertyOwner &owner)
+{
+    const uint32_t start = mProperties.count;
+    for (const Owned<PlaybackProperty> &property : owner.mProperties)
+        if (property->isMoved())
+        {
+            mProperties.records.put(property->propertyModel().mIndex, property->value());
+            ++mProperties.count;
+        }
+    return {int32_t(start), int32_t(mProperties.count - start)};
+}

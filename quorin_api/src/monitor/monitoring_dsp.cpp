@@ -1,0 +1,164 @@
+#include "monitor/monitoring_dsp.h"
+#include "runtime/convert.h"
+#include "zirk_dsp.h"
+
+#include <cfloat>
+#include <cmath>
+#include <cstring>
+
+using namespace Monitoring;
+
+constexpr uint32_t kBlocks = 64; // more than half a second
+constexpr uint32_t kLayout = 2;
+
+// One writer, the mixer, and one reader.
+class Monitoring::CaptureRing
+{
+public:
+    struct Block
+    {
+        uint64_t clock;
+        uint32_t frames;
+        uint32_t channels;
+    };
+
+    ZIRK_RESULT init(uint32_t samplesPerBlock)
+    {
+        mSamplesPerBlock = samplesPerBlock;
+        mSamples = makeArray<float>(uint64_t(samplesPerBlock) * kBlocks);
+        return mSamples ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
+    }
+
+    // A block for which there is no room is lost.
+    void write(const Block &block, const float *samples)
+    {
+        const uint32_t size = block.frames * block.channels;
+        const uint32_t written = mWritten.load(std::memory_order_relaxed);
+        if (size > mSamplesPerBlock || written - mRead.load(std::memory_order_acquire) == kBlocks)
+            return;
+        mBlocks[written % kBlocks] = block;
+        memcpy(samplesOf(written), samples, size * sizeof(float));
+        mWritten.store(written + 1, std::memory_order_release);
+    }
+    template <class Use> void read(Use use)
+    {
+        const uint32_t end = mWritten.load(std::memory_order_acquire);
+        for (uint32_t read = mRead.load(std::memory_order_relaxed); read != end;)
+        {
+            use(mBlocks[read % kBlocks], samplesOf(read));
+            mRead.store(++read, std::memory_order_release);
+        }
+    }
+
+private:
+    float *samplesOf(uint32_t block) { return mSamples.get() + size_t(block % kBlocks) * mSamplesPerBlock; }
+
+    Block mBlocks[kBlocks];
+    OwnedArray<float> mSamples;
+    uint32_t mSamplesPerBlock = 0;
+    std::atomic<uint32_t> mWritten = 0;
+    std::atomic<uint32_t> mRead = 0;
+};
+
+static CaptureRing *ringOf(ZIRK_DSP_STATE *state)
+{
+    void *ring = nullptr;
+    state->functions->getuserdata(state, &ring);
+    return static_cast<CaptureRing *>(ring);
+}
+
+static ZIRK_RESULT read(ZIRK_DSP_STATE *state, float *in, float *out, unsigned int length, int channels, int *)
+{
+    memcpy(out, in, length * uint32_t(channels) * sizeof(float));
+    uint64_t clock = 0;
+    unsigned int offset, heard;
+    state->functions->getclock(state, &clock, &offset, &heard);
+    ringOf(state)->write({clock, length, uint32_t(channels)}, in);
+    return ZIRK_OK;
+}
+
+static ZIRK_RESULT releaseRing(ZIRK_DSP_STATE *state)
+{
+    Owned<CaptureRing>{ringOf(state)};
+    return ZIRK_OK;
+}
+
+// Silence is heard, too.
+static ZIRK_RESULT processAlways(ZIRK_DSP_STATE *, bool, unsigned int, unsigned int, int, ZIRK_SPEAKERMODE)
+{
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CaptureDSP::create(ZIRK::System &system)
+{
+    unsigned int blockLength;
+    ZIRK_SPEAKERMODE mode;
+    int channels;
+    ZIRK_TRY(system.getDSPBufferSize(&blockLength, nullptr));
+    ZIRK_TRY(system.getSoftwareFormat(&mRate, &mode, &channels));
+    if (mode != ZIRK_SPEAKERMODE_RAW)
+        ZIRK_TRY(system.getSpeakerModeChannels(mode, &channels));
+    ZIRK_TRY(system.getMasterChannelGroup(&mGroup));
+    Owned<CaptureRing> ring = make<CaptureRing>();
+    ZIRK_REQUIRE(ring, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(ring->init(blockLength * uint32_t(channels)));
+
+    const ZIRK_DSP_DESCRIPTION description = {.sdkversion = ZIRK_DSP_SDK_VERSION,
+                                              .name = "Profile",
+                                              .version = 0x20000,
+                                              .numinputbuffers = 1,
+                                              .numoutputbuffers = 1,
+                                              .release = releaseRing,
+                                              .read = read,
+                                              .processquery = processAlways,
+                                              .userdata = ring.get()};
+    ZIRK_TRY(system.createDSP(&description, &mDSP));
+    mRing = ring.release();
+    const ZIRK_RESULT result = mGroup->addDSP(0, mDSP);
+    if (result != ZIRK_OK)
+        release();
+    return result;
+}
+
+// The engine frees the unit, and the ring with it, when the mixer has let go.
+void CaptureDSP::release()
+{
+    if (!mDSP)
+        return;
+    mGroup->removeDSP(mDSP);
+    ZIRK_CHECK(mDSP->release() == ZIRK_OK);
+    mDSP = nullptr;
+    mRing = nullptr;
+}
+
+//   12  u32   layout, 2
+//   16  GUID  0
+//   32  u64   clock
+//   40  u32   frames
+//   44  u32   channels
+//   48  f32   peak
+//   52  u32   sample rate
+//   56  i16   the samples, of which the loudest has the full range
+ZIRK_RESULT CaptureDSP::send(Module &module)
+{
+    ZIRK_REQUIRE(mRing, ZIRK_OK);
+    ZIRK_RESULT first = ZIRK_OK;
+    mRing->read(
+        [&](const CaptureRing::Block &block, const float *samples)
+        {
+            const uint32_t count = block.frames * block.channels;
+            float peak = 0;
+            for (uint32_t i = 0; i < count; ++i)
+                peak = std::fabs(samples[i]) > peak ? std::fabs(samples[i]) : peak; // what is no number is none
+            peak = std::min(peak, FLT_MAX);
+            mPacket.clear();
+            mPacket.put(kLayout, ZIRK_GUID{}, block.clock, block.frames, block.channels, peak, uint32_t(mRate));
+            const double scale = peak > FLT_EPSILON ? 32767.0 / peak : 0;
+            for (uint32_t i = 0; i < count; ++i)
+                mPacket.put(saturate<int16_t>(samples[i] * scale));
+            const ZIRK_RESULT result =
+                module.addData(mPacket.toPacket(ZIRK_PROFILE_DATATYPE_MONITORING, CapturedOutput, kPacketVersion));
+            first = first == ZIRK_OK ? result : first;
+        });
+    return first;
+}

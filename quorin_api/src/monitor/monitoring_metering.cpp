@@ -1,0 +1,316 @@
+#include "monitor/monitoring_metering.h"
+#include "dsp/decibels.h"
+#include "manager/manager.h"
+#include "playback/bus.h"
+#include "runtime/convert.h"
+#include "zirk_units.h"
+
+#include <cmath>
+
+using namespace Monitoring;
+
+constexpr uint32_t kVersion = 3;
+constexpr float kLoudestLevel = 4; // of a meter; above it looks the same
+constexpr float kLoudestBinDb = 10;
+
+enum RecordFlag : uint16_t
+{
+    HasOwner = 0x1,
+    HasMixerTime = 0x2,
+    HasInput = 0x4,
+    HasOutput = 0x8,
+    HasEffects = 0x10,
+    HasLoudness = 0x20,
+    HasUpdateTime = 0x40,
+    HasEvent = 0x80,
+    HasMemory = 0x100,
+    HasSpectra = 0x200,
+    HasResponses = 0x400
+};
+
+void MeteringBuilder::build(Manager &manager, PacketStream &payload)
+{
+    mManager = &manager;
+    PlaybackSystem &playback = *manager.mPlayback;
+    mRecords.clear();
+    for (const auto *buses : {&playback.mGlobalBuses, &playback.mInputBuses})
+        for (BusInstance *bus : *buses)
+            addBus(*bus, {});
+    for (BusInstance *bus : playback.mEventBuses)
+        if (!bus->event()->isStopped())
+            addBus(*bus, bus->event()->eventModel().mID);
+    playback.mActiveContainers.each([this](EventContainer *event) { addEvent(*event); });
+    payload.put(kVersion, playback.mRate.ticks(playback.mMasterClock));
+    mRecords.appendTo(payload);
+}
+
+void MeteringBuilder::switchOff(Manager &manager)
+{
+    const PlaybackSystem &playback = *manager.mPlayback;
+    for (const auto *buses : {&playback.mGlobalBuses, &playback.mInputBuses, &playback.mEventBuses})
+        for (BusInstance *bus : *buses)
+        {
+            bus->setMeteringEnabled(false);
+            bus->eachEffect([](EffectInstance &effect) { effect.setMetering(EffectInstance::Monitoring, 0); });
+        }
+}
+
+// --- Buses
+
+static uint32_t handleOf(const BusInstance &bus)
+{
+    const EventShadow *const host = bus.event() ? static_cast<EventInstance *>(bus.event())->shadow() : nullptr;
+    return host ? host->handle() : 0;
+}
+
+void MeteringBuilder::addBus(BusInstance &bus, const ZIRK_GUID &event)
+{
+    MemoryUsage &memory = bus.memoryUsage();
+    Record record = {.bus = bus.busModel().mID,
+                     .event = event,
+                     .busType = uint32_t(bus.busModel().mType),
+                     .preFaderEffects = uint32_t(bus.preFaderEffects().count()),
+                     .owner = handleOf(bus),
+                     .updateInclusive = bus.timeUsage().updateInclusive,
+                     .updateExclusive = bus.timeUsage().update,
+                     .memory = {int(memory.exclusive), int(memory.inclusive), int(memory.samples.bytes())}};
+    bus.getMixerTime(&record.mixerExclusive, &record.mixerInclusive);
+    if (!bus.event() || !static_cast<EventInstance *>(bus.event())->isVirtual())
+    {
+        bus.setMeteringEnabled(true);
+        bus.getMeteringInfo(&record.input, &record.output);
+    }
+    for (PacketArray *array : {&mEffects, &mLoudness, &mSpectra, &mResponses})
+        array->clear();
+    bus.eachEffect([&](EffectInstance &effect) { addEffect(effect, mEffects.count); });
+    write(record);
+}
+
+// --- Effects. A tool names those that it wants to see in detail.
+
+static void putLevels(PacketStream &stream, const ZIRK_DSP_METERING_INFO &levels)
+{
+    const auto put = [&](float level)
+    { stream.put(saturate<uint16_t>(std::clamp(level / kLoudestLevel, 0.0f, 1.0f) * 65535)); };
+    stream.put(uint8_t(levels.numchannels));
+    for (int channel = 0; channel < levels.numchannels; ++channel)
+    {
+        put(levels.peaklevel[channel]);
+        put(levels.rmslevel[channel]);
+    }
+}
+
+void MeteringBuilder::addEffect(EffectInstance &effect, uint32_t index)
+{
+    ZIRK_DSP_METERING_INFO levels = {};
+    ZIRK_DSP_TYPE type = ZIRK_DSP_TYPE_UNKNOWN;
+    unsigned int microseconds = 0;
+    effect.dsp()->getType(&type);
+    effect.dsp()->getCPUUsage(&microseconds, nullptr);
+    if (mManager->mPlayback->mMeteredEffects.contains(effect.effectModel().mID))
+    {
+        effect.setMetering(EffectInstance::Monitoring, EffectInstance::Monitoring);
+        effect.getEffectMeteringInfo(&levels);
+        if (type == ZIRK_DSP_TYPE_LOUDNESS_METER)
+            addLoudness(effect, index);
+        else if (type == ZIRK_DSP_TYPE_FFT)
+            addSpectrum(effect, index);
+        else if (type == ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS)
+            addResponse(effect, index);
+    }
+    PacketStream &record = mEffects.records;
+    ++mEffects.count;
+    record.put(effect.effectModel().mID, uint8_t(levels.numchannels != 0));
+    if (levels.numchannels)
+        putLevels(record, levels);
+    record.compact(microseconds);
+    record.varint(uint32_t(type));
+}
+
+// Null when the unit has nothing of that kind to say.
+template <class Data> static const Data *dataOf(EffectInstance &effect, int parameter)
+{
+    void *data = nullptr;
+    unsigned int size = 0;
+    const ZIRK_RESULT result = effect.dsp()->getParameterData(parameter, &data, &size, nullptr, 0);
+    return result == ZIRK_OK && size == sizeof(Data) ? static_cast<const Data *>(data) : nullptr;
+}
+
+void MeteringBuilder::addLoudness(EffectInstance &effect, uint32_t index)
+{
+    const auto *const loudness = dataOf<ZIRK_DSP_LOUDNESS_METER_INFO_TYPE>(effect, ZIRK_DSP_LOUDNESS_METER_LOUDNESS);
+    if (!loudness)
+        return;
+    mLoudness.records.varint(index);
+    mLoudness.records.bytes(loudness, offsetof(ZIRK_DSP_LOUDNESS_METER_INFO_TYPE, maxmomentaryloudness));
+    ++mLoudness.count;
+}
+
+void MeteringBuilder::addSpectrum(EffectInstance &effect, uint32_t index)
+{
+    const auto *const fft = dataOf<ZIRK_DSP_PARAMETER_FFT>(effect, ZIRK_DSP_FFT_SPECTRUM_DATA);
+    if (!fft || fft->numchannels > ZIRK_MAX_CHANNEL_WIDTH)
+        return;
+    const int bins = std::max(fft->length / 2, 0);
+    float rms = 0, centroid = 0;
+    effect.dsp()->getParameterFloat(ZIRK_DSP_FFT_RMS, &rms, nullptr, 0);
+    effect.dsp()->getParameterFloat(ZIRK_DSP_FFT_CENTROID, &centroid, nullptr, 0);
+    PacketStream &record = mSpectra.records;
+    ++mSpectra.count;
+    record.varint(index);
+    record.count(uint32_t(fft->numchannels));
+    record.put(bins ? float(mManager->mPlayback->mRate.hz) / float(fft->length) : 0, bins ? linearToDecibels(rms) : 0,
+               centroid);
+    for (int channel = 0; channel < fft->numchannels; ++channel)
+    {
+        record.put(uint32_t(bins));
+        for (int bin = 0; bin < bins; ++bin)
+        {
+            const float height =
+                (linearToDecibels(fft->spectrum[channel][bin]) - kSilenceDb) / (kLoudestBinDb - kSilenceDb);
+            record.put(saturate<uint8_t>(std::clamp(height, 0.0f, 1.0f) * 255));
+        }
+    }
+}
+
+void MeteringBuilder::addResponse(EffectInstance &effect, uint32_t index)
+{
+    float mean[3] = {};
+    int channels = 0;
+    for (int band = 0; band < 3; ++band)
+    {
+        constexpr int kBand = ZIRK_DSP_MULTIBAND_DYNAMICS_B_MODE - ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE;
+        const auto *const response =
+            dataOf<ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE>(effect, ZIRK_DSP_MULTIBAND_DYNAMICS_A_RESPONSE + band * kBand);
+        if (!response)
+            return;
+        if (band == 0)
+            channels = std::clamp(response->numchannels, 0, ZIRK_MAX_CHANNEL_WIDTH);
+        for (int channel = 0; channel < channels; ++channel)
+            mean[band] += response->rms[channel] * response->rms[channel] / float(channels);
+    }
+    mResponses.records.varint(index);
+    mResponses.records.put(std::sqrt(mean[0]), std::sqrt(mean[1]), std::sqrt(mean[2]));
+    ++mResponses.count;
+}
+
+// --- Events. One whose instances share a bus of the mixer is as loud as that; else their levels are added up.
+
+void MeteringBuilder::addEvent(EventContainer &event)
+{
+    const EventModel &model = event.eventModel();
+    const MasterBusModel *const master = mManager->mModels.get(model.mMasterTrack);
+    const InputBusModel *const input = model.mInputBus ? mManager->mModels.get(model.mInputBus) : nullptr;
+    if (!master || !input)
+        return;
+    bool isApart = master->mMeteringEffect != -1;
+    event.mPlaying.each([&](const EventInstance *instance) { isApart |= !instance->inputBus(); });
+    if (!isApart)
+    {
+        if (BusInstance *bus = mManager->mPlayback->findSharedBus(input->mID))
+            addBus(*bus, model.mID);
+        return;
+    }
+    if (event.mPlaying.isEmpty())
+        return;
+    Record sum = {.bus = input->mID, .event = model.mID};
+    event.mPlaying.each([&](EventInstance *instance) { accumulate(*instance, sum); });
+    for (float &level : sum.output.rmslevel)
+        level = std::sqrt(level);
+    for (PacketArray *array : {&mEffects, &mLoudness, &mSpectra, &mResponses})
+        array->clear();
+    write(sum);
+}
+
+// The squares of the levels: what plays together adds its power.
+void MeteringBuilder::accumulate(EventInstance &instance, Record &sum)
+{
+    const bool isFirst = !sum.memory.sampledata && !sum.mixerInclusive && !sum.output.numchannels;
+    sum.mixerInclusive += instance.mixerTimeInclusive();
+    sum.mixerExclusive += instance.timeUsage().mixer;
+    sum.updateInclusive += instance.timeUsage().updateInclusive;
+    sum.updateExclusive += instance.timeUsage().update;
+    sum.memory.exclusive += int(instance.memoryUsage().exclusive);
+    sum.memory.inclusive += int(instance.memoryUsage().inclusive);
+    if (isFirst)
+        sum.memory.sampledata = int(instance.memoryUsage().samples.bytes());
+    if (instance.isVirtual())
+        return;
+
+    BusInstance &track = *instance.masterTrack();
+    ZIRK_DSP_METERING_INFO levels = {};
+    int left = track.busModel().mMeteringEffect;
+    if (left == -1)
+    {
+        track.setMeteringEnabled(true);
+        track.getMeteringInfo(nullptr, &levels);
+    }
+    else
+        track.eachEffect(
+            [&](EffectInstance &effect)
+            {
+                if (left-- != 0)
+                    return;
+                effect.setMetering(EffectInstance::Monitoring, EffectInstance::Monitoring);
+                effect.getEffectMeteringInfo(&levels);
+            });
+    sum.output.numchannels = std::max(sum.output.numchannels, levels.numchannels);
+    for (int channel = 0; channel < levels.numchannels; ++channel)
+    {
+        sum.output.peaklevel[channel] = std::max(sum.output.peaklevel[channel], levels.peaklevel[channel]);
+        sum.output.rmslevel[channel] += levels.rmslevel[channel] * levels.rmslevel[channel];
+    }
+}
+
+// --- The bytes
+
+void MeteringBuilder::write(const Record &record)
+{
+    const ZIRK_QUORIN_MEMORY_USAGE &memory = record.memory;
+    uint16_t flags = 0;
+    const auto has = [&](RecordFlag bit, bool isThere)
+    {
+        flags |= isThere ? bit : 0;
+        return isThere;
+    };
+    has(HasOwner, record.owner);
+    has(HasMixerTime, record.mixerInclusive || record.mixerExclusive);
+    has(HasInput, record.input.numchannels);
+    has(HasOutput, record.output.numchannels);
+    has(HasEffects, mEffects.count);
+    has(HasLoudness, mLoudness.count);
+    has(HasUpdateTime, record.updateInclusive || record.updateExclusive);
+    has(HasEvent, !(record.event == ZIRK_GUID{}));
+    has(HasMemory, memory.inclusive || memory.exclusive || memory.sampledata);
+    has(HasSpectra, mSpectra.count);
+    has(HasResponses, mResponses.count);
+
+    PacketStream &stream = mRecords.records;
+    ++mRecords.count;
+    stream.put(record.bus, record.busType, flags);
+    stream.varint(record.preFaderEffects);
+    if (flags & HasOwner)
+        stream.put(record.owner);
+    if (flags & HasMixerTime)
+    {
+        stream.compact(record.mixerInclusive);
+        stream.compact(record.mixerExclusive);
+    }
+    if (flags & HasInput)
+        putLevels(stream, record.input);
+    if (flags & HasOutput)
+        putLevels(stream, record.output);
+    for (const PacketArray *array : {&mEffects, &mLoudness, &mSpectra, &mResponses})
+        if (array->count)
+            array->appendTo(stream);
+    if (flags & HasUpdateTime)
+    {
+        stream.compact(record.updateInclusive);
+        stream.compact(record.updateExclusive);
+    }
+    if (flags & HasEvent)
+        stream.put(record.event);
+    if (flags & HasMemory)
+        for (const int figure : {memory.inclusive, memory.exclusive, memory.sampledata})
+            stream.compactSigned(figure);
+}

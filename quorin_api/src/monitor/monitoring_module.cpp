@@ -1,0 +1,150 @@
+#include "monitor/monitoring_module.h"
+
+#include <algorithm>
+
+using namespace Monitoring;
+
+constexpr uint64_t kLargestBacklog = 0x200000; // bytes
+
+namespace
+{
+struct SwitchPacket
+{
+    ProfilePacketHeader header;
+    uint32_t kind; // 0
+    uint32_t subtype;
+    uint32_t isOn;
+    uint32_t unused[4]; // tools may leave it out
+};
+static_assert(sizeof(SwitchPacket) == 40);
+} // namespace
+
+ZIRK_RESULT Module::init(Profile *profile)
+{
+    ZIRK_ASSERT_TEXT(!mLock.get(), "mMutex == 0", ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_TRY(mLock.create());
+    mProfile = profile;
+    return profile ? profile->registerModule(this) : ZIRK_OK;
+}
+
+bool Module::isRequested(Subtype subtype) const
+{
+    CritScope lock(mLock);
+    return std::any_of(mViewers.begin(), mViewers.end(),
+                       [&](const Viewer &viewer) { return viewer.requested >> subtype & 1; });
+}
+
+// --- The queues
+
+ZIRK_RESULT Module::addData(OwnedPacket packet)
+{
+    ZIRK_REQUIRE(packet, ZIRK_ERR_NO_MEMORY);
+    CritScope lock(mLock);
+    if (mViewers.isEmpty())
+        return ZIRK_OK;
+    uint64_t bytes = 0;
+    int count = 0;
+    for (const PacketList &queue : mQueues)
+    {
+        bytes += queue.bytes();
+        count += queue.count();
+    }
+    if (bytes > kLargestBacklog)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Monitoring::Module", __func__,
+                 "Not enough bandwidth to send monitoring data, discarding %d commands (%d bytes worth) due to "
+                 "backlog!!\n",
+                 count, int(bytes));
+        clearQueue();
+    }
+    mQueues[std::min<uint8_t>(packet->mPacket.subtype, NumSubtypes - 1)].pushBack(std::move(packet));
+    return ZIRK_OK;
+}
+
+void Module::clearQueue()
+{
+    CritScope lock(mLock);
+    for (PacketList &queue : mQueues)
+        queue.clear();
+}
+
+void Module::announceState()
+{
+    for (uint32_t subtype = 0; subtype < NumSubtypes; ++subtype)
+    {
+        OwnedPacket packet = allocatePacket(sizeof(SwitchPacket));
+        if (!packet)
+            return;
+        reinterpret_cast<SwitchPacket &>(packet->mPacket) = {.header = {.size = sizeof(SwitchPacket),
+                                                                        .type = getDataType(),
+                                                                        .subtype = SwitchState,
+                                                                        .version = kPacketVersion},
+                                                             .subtype = subtype};
+        CritScope lock(mLock);
+        mQueues[SwitchState].pushBack(std::move(packet));
+    }
+}
+
+// --- The link
+
+ProfileDataType Module::getPendingDataType()
+{
+    CritScope lock(mLock);
+    for (mPending = 0; mPending < NumSubtypes; ++mPending)
+        if (const ProfileDataType type = {getDataType(), uint8_t(mPending)};
+            mQueues[mPending].first() && mProfile->isDue(type))
+            return type;
+    return {};
+}
+
+ZIRK_RESULT Module::writePackets(ProfilePacketWriter &writer)
+{
+    CritScope lock(mLock);
+    PacketList &queue = mQueues[mPending];
+    ZIRK_REQUIRE(queue.first(), ZIRK_OK);
+    const ZIRK_RESULT result = writer.writePacket(queue.first());
+    if (result != ZIRK_ERR_NET_PENDING)
+        queue.popFront();
+    return result;
+}
+
+ZIRK_RESULT Module::readPacket(const ProfilePacketHeader *packet, ProfileClient *client)
+{
+    const auto *const message = reinterpret_cast<const SwitchPacket *>(packet);
+    if (packet->version != kPacketVersion || packet->subtype != SwitchState ||
+        packet->size < offsetof(SwitchPacket, unused))
+        return ZIRK_OK;
+    if (message->kind != 0)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Monitoring::Module", __func__, "Unsupported packet message type %d\n",
+                 int(message->kind));
+    else if (message->subtype >= NumSubtypes)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Monitoring::Module", __func__, "Unsupported packet data sub type %d\n",
+                 int(message->subtype));
+    else
+    {
+        CritScope lock(mLock);
+        const uint32_t bit = 1u << message->subtype;
+        for (Viewer &viewer : mViewers)
+            if (viewer.client == client)
+                viewer.requested = message->isOn ? viewer.requested | bit : viewer.requested & ~bit;
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Module::clientConnected(ProfileClient *client)
+{
+    CritScope lock(mLock);
+    return mViewers.pushBack({client, 0});
+}
+
+ZIRK_RESULT Module::clientDisconnected(ProfileClient *client)
+{
+    CritScope lock(mLock);
+    for (int i = mViewers.count() - 1; i >= 0; --i)
+        if (mViewers[i].client == client)
+            mViewers.removeAt(i);
+    for (int subtype = 0; subtype < NumSubtypes; ++subtype)
+        if (mViewers.isEmpty() || (subtype != SwitchState && !isRequested(Subtype(subtype))))
+            mQueues[subtype].clear();
+    return ZIRK_OK;
+}

@@ -1,0 +1,48 @@
+// The payload of a packet in the making. Numbers are little-endian and packed; the memory stays for the next payload.
+#pragma once
+#include "profile/profile_client.h"
+
+class PacketStream
+{
+public:
+    template <class... T> void put(const T &...values) { (bytes(&values, sizeof values), ...); }
+    void bytes(const void *data, uint32_t size);
+    void append(const PacketStream &other) { bytes(other.mBytes.get(), other.mSize); }
+    // Below 2^30, in two bytes when they are enough; the form of bank files.
+    void compact(uint32_t value) { shortened(value, value < 0x8000); }
+    void compactSigned(int32_t value) { shortened(uint32_t(value), value >= -0x4000 && value < 0x4000); }
+    // Seven bits to a byte, the lowest first.
+    void varint(uint32_t value);
+    void count(uint32_t value) { varint(value + 1); } // -1 is the shortest
+
+    void clear();
+    uint32_t size() const { return mSize; }
+    // Null when there was no memory.
+    OwnedPacket toPacket(uint8_t type, uint8_t subtype, uint8_t version) const;
+
+private:
+    void shortened(uint32_t value, bool isShort);
+
+    OwnedArray<uint8_t> mBytes;
+    uint32_t mSize = 0;
+    uint32_t mCapacity = 0;
+    bool mIsWhole = true;
+};
+
+// Records of one kind behind their number.
+struct PacketArray
+{
+    PacketStream records;
+    uint32_t count = 0;
+
+    void clear()
+    {
+        records.clear();
+        count = 0;
+    }
+    void appendTo(PacketStream &stream) const
+    {
+        stream.put(count);
+        stream.append(records);
+    }
+};

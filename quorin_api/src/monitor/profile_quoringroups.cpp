@@ -1,0 +1,171 @@
+#include "monitor/profile_quoringroups.h"
+#include "channel/channeli.h"
+#include "instrument/playlist.h"
+#include "manager/manager.h"
+#include "playback/bus.h"
+#include "runtime/strings.h"
+
+#include <cstring>
+
+constexpr uint32_t kFirstGroups = 300;
+constexpr uint32_t kEventPrefix = 7; // "event:/"
+constexpr uint32_t kBusPrefix = 5;   // "bus:/"
+
+// As it is sent, behind the packet's header.
+struct [[gnu::packed]] ProfileQuorinGroups::Group
+{
+    uint64_t object;
+    uint64_t parent; // 0: none
+    uint8_t model[sizeof(ZIRK_GUID)];
+    uint32_t unused;
+    char name[256];
+    uint32_t padding;
+};
+
+// --- The list
+
+// Null when there is no memory: then the list ends there.
+ProfileQuorinGroups::Group *ProfileQuorinGroups::add(const void *object, const void *parent, const ZIRK_GUID &model)
+{
+    static_assert(sizeof(Group) == 296);
+    if (mCount == mCapacity)
+    {
+        const uint32_t capacity = std::max(kFirstGroups, mCapacity * 2);
+        void *const grown =
+            MemPool::global().realloc(mPacket.get(), sizeof(ProfilePacketHeader) + uint64_t(capacity) * sizeof(Group));
+        if (!grown)
+            return nullptr;
+        static_cast<void>(mPacket.release());
+        mPacket.reset(static_cast<uint8_t *>(grown));
+        mCapacity = capacity;
+    }
+    auto *const group = reinterpret_cast<Group *>(mPacket.get() + sizeof(ProfilePacketHeader)) + mCount++;
+    *group = {.object = uint64_t(object), .parent = uint64_t(parent)};
+    memcpy(group->model, &model, sizeof group->model);
+    return group;
+}
+
+static float audibilityOf(ChannelControlI *control)
+{
+    float audibility = -1;
+    return control && control->getAudibility(&audibility) == ZIRK_OK ? audibility : -1;
+}
+
+void ProfileQuorinGroups::addBus(BusInstance &bus)
+{
+    static constexpr const char *kKinds[] = {"Input", "Group", "Return", "Master", "Port"};
+    const BusModel &model = bus.busModel();
+    Group *const group = add(&bus, nullptr, model.mID);
+    if (!group)
+        return;
+    const bool isGlobal = model.isGlobal() || !bus.event();
+    const char *const path = nameOf(isGlobal ? model.mID : bus.event()->eventModel().mID);
+    const uint32_t prefix = isGlobal ? kBusPrefix : kEventPrefix;
+    const bool hasPath = ZIRK_strlen(path) > prefix;
+    char audibility[16] = "";
+    auto *const channels = reinterpret_cast<ChannelControlI *>(bus.channelGroup());
+    if (mShowsAudibility && channels)
+        ZIRK_snprintf(audibility, sizeof audibility, " [%.3f]", double(audibilityOf(channels)));
+    ZIRK_snprintf(group->name, sizeof group->name, "%s%s Bus%s%s%s", isGlobal ? "Global " : "",
+                  kKinds[int(model.getBusType())], hasPath ? ": " : "", hasPath ? path + prefix : "", audibility);
+    if (channels)
+        add(channels, &bus);
+}
+
+void ProfileQuorinGroups::addEvent(EventInstance &event, const EventInstance *parent)
+{
+    const ZIRK_GUID &model = event.eventModel().mID;
+    Group *const group = add(&event, parent, model);
+    if (!group)
+        return;
+    const char *const path = nameOf(model);
+    const bool hasPath = ZIRK_strlen(path) > kEventPrefix;
+    ZIRK_snprintf(group->name, sizeof group->name, "Event%s%s", hasPath ? ": " : "",
+                  hasPath ? path + kEventPrefix : "");
+    addInstruments(event.triggeredInstruments(), event);
+    addInstruments(event.timeLockedInstruments(), event);
+    for (EventInstance *nested : event.mNestedEvents)
+        addEvent(*nested, &event);
+}
+
+// All that an event plays stands directly below it.
+void ProfileQuorinGroups::addInstruments(InstrumentInstanceManager &instruments, const EventInstance &event)
+{
+    for (InstrumentInstance *instrument : instruments.instances())
+    {
+        ChannelI *channel;
+        if (ZIRK::Channel *const handle = instrument->channel();
+            handle && ChannelI::validate(handle, &channel, nullptr) == ZIRK_OK)
+            if (Group *const group = add(static_cast<ChannelControlI *>(channel), &event))
+            {
+                if (mShowsAudibility)
+                    ZIRK_snprintf(group->name, sizeof group->name, "Instrument [%.3f]", double(audibilityOf(channel)));
+                else
+                    ZIRK_strcpy_safe(group->name, "Instrument", sizeof group->name);
+            }
+        if (PlaylistInstrumentInstance *const playlist = instrument->asPlaylist())
+            addInstruments(playlist->children(), event);
+    }
+}
+
+// Without a bank that knows it: "".
+const char *ProfileQuorinGroups::nameOf(const ZIRK_GUID &model)
+{
+    if (const auto known = mNameIndex.find(model); known.isValid())
+        return mNames[known->value].text;
+    Name name;
+    const ZIRK_RESULT result = mManager.lookupPath(model, name.text, sizeof name.text, nullptr);
+    const bool isKnown = result == ZIRK_OK || result == ZIRK_ERR_TEXT_CUT;
+    if (!isKnown || mNames.pushBack(name) != ZIRK_OK || mNameIndex.insert(model, mNames.count() - 1) != ZIRK_OK)
+        return "";
+    return mNames.last().text;
+}
+
+// --- The link
+
+ProfileDataType ProfileQuorinGroups::getPendingDataType()
+{
+    return std::exchange(mIsWritten, false) ? ProfileDataType{} : ProfileDataType{getDataType(), 0};
+}
+
+ZIRK_RESULT ProfileQuorinGroups::writePackets(ProfilePacketWriter &writer)
+{
+    mCount = 0;
+    PlaybackSystem &playback = *mManager.mPlayback;
+    for (const auto *buses : {&playback.mGlobalBuses, &playback.mInputBuses, &playback.mEventBuses})
+        for (BusInstance *bus : *buses)
+            addBus(*bus);
+    playback.eachContainer(
+        [this](EventContainer &container)
+        {
+            for (EventInstance *event : container.mInstances)
+                if (!event->parentStage())
+                    addEvent(*event, nullptr);
+        });
+    ZIRK_REQUIRE(mPacket, ZIRK_OK);
+    auto *const header = reinterpret_cast<ProfilePacketHeader *>(mPacket.get());
+    *header = {.size = uint32_t(sizeof *header + mCount * sizeof(Group)), .type = getDataType()};
+    const ZIRK_RESULT result = writer.writePacket(header);
+    mIsWritten = result == ZIRK_OK;
+    return result;
+}
+
+ZIRK_RESULT ProfileQuorinGroups::readPacket(const ProfilePacketHeader *packet, ProfileClient *)
+{
+    if (packet->subtype != 1)
+        return ZIRK_OK;
+    char text[20] = {};
+    memcpy(text, packet + 1, std::min<size_t>(packet->size - sizeof *packet, sizeof text - 1));
+    if (ZIRK_stricmp(text, "Show Audibility") == 0)
+        mShowsAudibility = true;
+    else if (ZIRK_stricmp(text, "Show Off") == 0 || ZIRK_stricmp(text, "Show None") == 0)
+        mShowsAudibility = false;
+    return ZIRK_OK;
+}
+
+// The next tool may come when other banks have come.
+ZIRK_RESULT ProfileQuorinGroups::clientDisconnected(ProfileClient *)
+{
+    mNameIndex.clear();
+    return mNames.clear();
+}

@@ -1,0 +1,46 @@
+// Tells tools which of the engine's channels and groups belong to which bus and event, by name.
+#pragma once
+#include "container/array.h"
+#include "container/map.h"
+#include "profile/profile.h"
+
+class BusInstance;
+class EventInstance;
+class InstrumentInstanceManager;
+class Manager;
+
+class ProfileQuorinGroups final : public ProfileModule
+{
+public:
+    explicit ProfileQuorinGroups(Manager &manager) : mManager(manager) {}
+    ZIRK_RESULT init(Profile *profile) { return profile->registerModule(this); }
+
+    uint8_t getDataType() const override { return ZIRK_PROFILE_DATATYPE_GROUPS; }
+    // There is always something, but once in an update is enough.
+    ProfileDataType getPendingDataType() override;
+    ZIRK_RESULT writePackets(ProfilePacketWriter &writer) override;
+    ZIRK_RESULT readPacket(const ProfilePacketHeader *packet, ProfileClient *client) override;
+    ZIRK_RESULT clientDisconnected(ProfileClient *client) override;
+
+private:
+    struct Group;
+    struct Name
+    {
+        char text[256];
+    };
+
+    Group *add(const void *object, const void *parent, const ZIRK_GUID &model = {});
+    void addBus(BusInstance &bus);
+    void addEvent(EventInstance &event, const EventInstance *parent);
+    void addInstruments(InstrumentInstanceManager &instruments, const EventInstance &event);
+    const char *nameOf(const ZIRK_GUID &model);
+
+    Manager &mManager;
+    OwnedArray<uint8_t> mPacket;
+    uint32_t mCapacity = 0; // groups
+    uint32_t mCount = 0;
+    bool mShowsAudibility = false;
+    bool mIsWritten = false;        // in this update
+    Map<ZIRK_GUID, int> mNameIndex; // paths that have been looked up
+    DynamicArray<Name> mNames;
+};

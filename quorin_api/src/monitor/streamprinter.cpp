@@ -1,0 +1,22 @@
+#include "monitor/streamprinter.h"
+
+constexpr uint32_t kLayout = 1;
+constexpr uint32_t kEnough = 0x40000; // bytes for one packet
+
+ZIRK_RESULT AsyncCommandStreamPrinter::write(const char *text, int length)
+{
+    if (!mPacket.size())
+        mPacket.put(kLayout, mManager.mPlayback->mRate.ticks(mManager.mPlayback->mMasterClock));
+    mPacket.bytes(text, uint32_t(length));
+    return mPacket.size() < kEnough ? ZIRK_OK : finishFrameInternal();
+}
+
+ZIRK_RESULT AsyncCommandStreamPrinter::finishFrameInternal()
+{
+    ZIRK_REQUIRE(mPacket.size(), ZIRK_OK);
+    mPacket.put('\0');
+    const ZIRK_RESULT result = mModule.addData(
+        mPacket.toPacket(mModule.getDataType(), Monitoring::CapturedCommands, Monitoring::kPacketVersion));
+    mPacket.clear();
+    return result;
+}

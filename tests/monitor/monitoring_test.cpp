@@ -1,0 +1,310 @@
+// What tools see and hear of a runtime, read as a tool reads it.
+#include "support/event_runtime.h"
+#include "support/happens.h"
+#include "support/tool.h"
+
+#include <gtest/gtest.h>
+#include <map>
+
+namespace
+{
+constexpr uint8_t kMonitoring = 8;
+constexpr uint8_t kGroups = 7;
+enum Subtype : uint8_t
+{
+    SWITCH,
+    FIGURES,
+    HIERARCHY,
+    OUTPUT = 4,
+    COMMANDS,
+    METERS
+};
+constexpr uint32_t kEvent = 100, kParameter = 200;
+
+struct Reader
+{
+    explicit Reader(const ToolPacket &packet, size_t place = 12) : packet(packet), place(place) {}
+
+    template <class T> T get()
+    {
+        const T value = packet.at<T>(place);
+        place += sizeof value;
+        return value;
+    }
+    // A second word follows where bit 15 is set.
+    uint32_t compact()
+    {
+        const uint32_t low = get<uint16_t>();
+        return low & 0x8000 ? (low & 0x7FFF) | uint32_t(get<uint16_t>()) << 15 : low;
+    }
+    int compactSigned()
+    {
+        const uint16_t low = get<uint16_t>();
+        return low & 0x8000 ? int((low & 0x7FFF) | uint32_t(get<uint16_t>()) << 15) : int(int16_t(low << 1)) >> 1;
+    }
+    uint32_t varint()
+    {
+        uint32_t value = 0;
+        for (int shift = 0;; shift += 7)
+        {
+            const uint8_t byte = get<uint8_t>();
+            value |= uint32_t(byte & 0x7F) << shift;
+            if (!(byte & 0x80))
+                return value;
+        }
+    }
+    int count() { return int(varint() - 1); }
+    uint32_t model() { return get<ZIRK_GUID>().Data1; }
+    bool isAtEnd() const { return place == packet.bytes.size(); }
+
+    const ToolPacket &packet;
+    size_t place;
+};
+
+struct Levels
+{
+    std::vector<float> peak, rms;
+
+    static Levels read(Reader &in)
+    {
+        Levels levels;
+        for (int left = in.get<uint8_t>(); left > 0; --left)
+        {
+            levels.peak.push_back(float(in.get<uint16_t>()) / 65535 * 4);
+            levels.rms.push_back(float(in.get<uint16_t>()) / 65535 * 4);
+        }
+        return levels;
+    }
+};
+
+// A runtime that plays a steady tone on both channels, with a tool.
+struct Watched
+{
+    Watched()
+    {
+        EventBank bank;
+        EventItem event{kEvent};
+        event.parameters = {bank.parameter({.name = "size", .maximum = 10, .value = 3, .number = kParameter})};
+        event.triggered = {
+            {bank.instrument(bank.waveform(stereo(constant(0.5f, 480'000), constant(0.25f, 480'000))), event), 0,
+             480'000}};
+        bank.add(event);
+        bank.names["event:/Tone"] = kEvent;
+        runtime.load(bank);
+        instance = runtime.create(kEvent);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(5);
+    }
+
+    void switchTo(Tool &tool, Subtype subtype, bool on)
+    {
+        tool.send(kMonitoring, SWITCH, bytesOf(uint32_t(0), uint32_t(subtype), uint32_t(on)), 3);
+    }
+    ToolPacket next(Subtype subtype)
+    {
+        tool.ask(kMonitoring);
+        switchTo(tool, subtype, true);
+        return tool.next(kMonitoring, subtype);
+    }
+
+    const EngineSetup setup = withLink();
+    EventRuntime runtime{ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, setup};
+    const std::function<void()> update = [this] { runtime.renderBlocks(1); };
+    Tool tool{setup.profilePort, update};
+    ZIRK::Quorin::EventInstance *instance = nullptr;
+};
+} // namespace
+
+TEST(Monitoring, TellsTheRuntimesFigures)
+{
+    Watched watched;
+    const ToolPacket packet = watched.next(FIGURES);
+    EXPECT_EQ(packet.version(), 3);
+    Reader in(packet);
+    EXPECT_EQ(in.get<uint32_t>(), 5u);
+    EXPECT_EQ(in.get<uint64_t>() % 512, 0u);
+    EXPECT_EQ(in.get<uint8_t>(), 1);
+    EXPECT_EQ(in.get<ZIRK_3D_ATTRIBUTES>().up.y, 1);
+    EXPECT_EQ(in.compact(), 0u); // left-handed
+    EXPECT_GT(in.get<uint32_t>(), 1000u);
+    EXPECT_EQ(in.compactSigned(), 10666); // 512 samples
+    EXPECT_EQ(in.compactSigned(), 20000);
+    EXPECT_GT(in.get<float>(), 0);
+    in.place += 6 * sizeof(float) + 3 * sizeof(uint64_t) + 3 * sizeof(uint32_t);
+    EXPECT_TRUE(in.isAtEnd());
+}
+
+TEST(Monitoring, ShowsWhatPlays)
+{
+    Watched watched;
+    const ToolPacket packet = watched.next(HIERARCHY);
+    Reader in(packet);
+    EXPECT_EQ(in.get<uint32_t>(), 6u);
+    in.get<uint64_t>();
+
+    ASSERT_EQ(in.get<uint32_t>(), 1u); // events
+    EXPECT_EQ(in.model(), kEvent);
+    EXPECT_EQ(in.compact(), 0u);
+    EXPECT_EQ(in.count(), 1); // instances
+    EXPECT_EQ(in.count(), 1); // that play
+    EXPECT_EQ(in.count(), 0); // the first of them
+    EXPECT_EQ(in.count(), 1); // parameters
+    EXPECT_EQ(in.count(), 0);
+
+    ASSERT_EQ(in.get<uint32_t>(), 1u); // instances
+    EXPECT_EQ(in.get<uint32_t>(), uint32_t(uintptr_t(watched.instance)));
+    EXPECT_EQ(in.compact(), 0x1u | 0x10u); // plays and is heard
+    EXPECT_GT(in.count(), 0);              // ms
+    EXPECT_EQ(in.count(), 1);              // channels
+    EXPECT_EQ(in.count(), 1);
+    EXPECT_EQ(in.count(), 0); // its first value
+    in.compact();
+    in.compact();
+    in.compactSigned();
+    EXPECT_EQ(in.compactSigned(), 0); // nothing moves its properties
+
+    ASSERT_EQ(in.get<uint32_t>(), 1u);
+    EXPECT_EQ(in.model(), kParameter);
+    ASSERT_EQ(in.get<uint32_t>(), 1u);
+    EXPECT_EQ(in.get<float>(), 3);
+    for (int empty = 0; empty < 4; ++empty) // instruments, buses, properties, global parameters
+        EXPECT_EQ(in.get<uint32_t>(), 0u);
+    EXPECT_TRUE(in.isAtEnd());
+}
+
+TEST(Monitoring, MetersBusesAndEvents)
+{
+    Watched watched;
+    watched.next(METERS); // what is measured from now on comes with the next ones
+    std::map<uint32_t, Levels> outputs;
+    const auto reads = [&]
+    {
+        const ToolPacket packet = watched.tool.next(kMonitoring, METERS);
+        Reader in(packet);
+        EXPECT_EQ(in.get<uint32_t>(), 3u);
+        in.get<uint64_t>();
+        for (uint32_t left = in.get<uint32_t>(); left > 0; --left)
+        {
+            const uint32_t bus = in.model();
+            in.get<uint32_t>();
+            const uint16_t flags = in.get<uint16_t>();
+            EXPECT_EQ(in.varint(), 0u);
+            if (flags & 0x1)
+                in.get<uint32_t>();
+            if (flags & 0x2)
+                in.compact(), in.compact();
+            if (flags & 0x4)
+                Levels::read(in);
+            if (flags & 0x8)
+                outputs[bus] = Levels::read(in);
+            EXPECT_FALSE(flags & (0x10 | 0x20 | 0x200 | 0x400));
+            if (flags & 0x40)
+                in.compact(), in.compact();
+            const uint32_t event = flags & 0x80 ? in.model() : kEvent;
+            EXPECT_EQ(event, kEvent);
+            if (flags & 0x100)
+                in.compactSigned(), in.compactSigned(), in.compactSigned();
+        }
+        EXPECT_TRUE(in.isAtEnd());
+        return outputs.size() > 1 && !outputs[EventBank::kMasterBus].peak.empty();
+    };
+    ASSERT_TRUE(happens(reads));
+    for (const uint32_t bus : {EventBank::kMasterBus, EventBank::kInputBus})
+    {
+        ASSERT_EQ(outputs[bus].peak.size(), 2u) << bus;
+        EXPECT_NEAR(outputs[bus].peak[0], 0.5f, 1e-4f);
+        EXPECT_NEAR(outputs[bus].rms[1], 0.25f, 1e-4f);
+    }
+}
+
+TEST(Monitoring, HearsTheMix)
+{
+    Watched watched;
+    ToolPacket packet = watched.next(OUTPUT);
+    for (int block = 0; block < 20; ++block)
+    {
+        const uint64_t clock = packet.at<uint64_t>(32);
+        ASSERT_EQ(packet.bytes.size(), 56u + 512 * 2 * 2);
+        EXPECT_EQ(packet.at<uint32_t>(12), 2u);
+        EXPECT_EQ(packet.at<uint32_t>(40), 512u);
+        EXPECT_EQ(packet.at<uint32_t>(44), 2u);
+        EXPECT_NEAR(packet.at<float>(48), 0.5f, 1e-4f);
+        EXPECT_EQ(packet.at<uint32_t>(52), 48000u);
+        for (size_t frame = 0; frame < 512; ++frame)
+        {
+            ASSERT_EQ(packet.at<int16_t>(56 + frame * 4), 32767);
+            ASSERT_NEAR(packet.at<int16_t>(58 + frame * 4), 16383, 1);
+        }
+        packet = watched.tool.next(kMonitoring, OUTPUT);
+        EXPECT_EQ(packet.at<uint64_t>(32), clock + 512) << "no block is missing";
+    }
+    EXPECT_EQ(peak(watched.runtime.renderBlocks(1).left()), 0.5f) << "the game hears the same";
+}
+
+TEST(Monitoring, WritesDownWhatTheHostAsksFor)
+{
+    Watched watched;
+    const ToolPacket first = watched.next(COMMANDS);
+    EXPECT_EQ(first.at<uint32_t>(12), 1u);
+    EXPECT_EQ(watched.instance->setPitch(0.5f), ZIRK_OK);
+    const std::string line =
+        "EventInstance::setPitch, " + std::to_string(uint32_t(uintptr_t(watched.instance))) + ", 0.5\n";
+    const auto comes = [&]
+    {
+        const std::string text = watched.tool.next(kMonitoring, COMMANDS).bytes.substr(24);
+        EXPECT_EQ(text.find('\0'), text.size() - 1);
+        return text.find(line) != std::string::npos;
+    };
+    EXPECT_TRUE(happens(comes));
+}
+
+TEST(Monitoring, NamesChannelsByTheirEvents)
+{
+    Watched watched;
+    watched.tool.ask(kGroups);
+    const ToolPacket packet = watched.tool.next(kGroups);
+    ASSERT_EQ((packet.bytes.size() - 12) % 296, 0u);
+    std::map<std::string, uint64_t> objects, parents;
+    for (size_t at = 12; at < packet.bytes.size(); at += 296)
+    {
+        const std::string name = packet.bytes.substr(at + 36, 256).c_str();
+        objects[name] = packet.at<uint64_t>(at);
+        parents[name] = packet.at<uint64_t>(at + 8);
+    }
+    EXPECT_TRUE(objects.contains("Global Master Bus"));
+    EXPECT_TRUE(objects.contains("Master Bus: Tone"));
+    EXPECT_TRUE(objects.contains("Event: Tone"));
+    EXPECT_EQ(parents["Instrument"], objects["Event: Tone"]);
+
+    watched.tool.send(kGroups, 1, "show audibility");
+    const auto shows = [&] { return watched.tool.next(kGroups).bytes.find("Instrument [1.000]") != std::string::npos; };
+    EXPECT_TRUE(happens(shows));
+}
+
+TEST(Monitoring, LosesWhatAToolIsTooSlowToTake)
+{
+    Watched watched;
+    watched.next(OUTPUT);
+    Tool other(watched.setup.profilePort, watched.update);
+    const int before = memoryInUse();
+    int most = 0;
+    for (int i = 0; i < 5000; ++i) // 10 MB
+    {
+        watched.runtime.renderBlocks(1);
+        most = std::max(most, memoryInUse());
+    }
+    EXPECT_LT(most - before, 3'000'000);
+
+    watched.tool.disconnect();
+    other.ask(kMonitoring);
+    watched.switchTo(other, FIGURES, true);
+    other.next(kMonitoring, FIGURES);
+    const auto isQuiet = [&] // nobody has switched the mix on any more
+    {
+        while (other.has(kMonitoring, OUTPUT))
+            other.next(kMonitoring, OUTPUT);
+        watched.runtime.renderBlocks(20);
+        return !other.has(kMonitoring, OUTPUT);
+    };
+    EXPECT_TRUE(happens(isQuiet));
+}

@@ -1,0 +1,149 @@
+// Tools that say anything, stop in the middle, don't listen, and come and go, while an event plays: it must be heard as
+// if they were not there.
+#include "support/event_runtime.h"
+#include "support/stress.h"
+#include "support/tool.h"
+
+#include <arpa/inet.h>
+#include <random>
+#include <sys/socket.h>
+#include <thread>
+#include <unistd.h>
+
+namespace
+{
+class RandomTool
+{
+public:
+    RandomTool(int port, unsigned seed) : mPort(port), mRandom(seed) {}
+
+    void run(const std::atomic<bool> &isOver)
+    {
+        while (!isOver)
+        {
+            const int socket = connect();
+            for (int left = below(200); left > 0 && !isOver; --left)
+                step(socket);
+            close(socket);
+        }
+    }
+
+private:
+    unsigned below(unsigned end) { return unsigned(mRandom() % end); }
+    std::string bytes(size_t count)
+    {
+        std::string all(count, 0);
+        for (char &byte : all)
+            byte = char(mRandom());
+        return all;
+    }
+    // Small numbers lead further than others.
+    uint32_t number()
+    {
+        constexpr uint32_t kEdges[] = {0, 1, 12, 0x8000, 0x10000, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF};
+        return below(3) ? below(8) : below(2) ? kEdges[below(std::size(kEdges))] : uint32_t(mRandom());
+    }
+
+    int connect() const
+    {
+        sockaddr_in address = {};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(uint16_t(mPort));
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        const int made = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        if (::connect(made, reinterpret_cast<const sockaddr *>(&address), sizeof address) != 0)
+            usleep(1000);
+        return made;
+    }
+
+    void step(int socket)
+    {
+        std::string out;
+        switch (below(8))
+        {
+        case 0:
+            usleep(below(2000));
+            return;
+        case 1:
+        case 2:
+        {
+            char in[65536];
+            recv(socket, in, sizeof in, MSG_DONTWAIT);
+            return;
+        }
+        case 3:
+            out = message(0, 0, bytesOf(uint8_t(below(12)), uint8_t(below(3) ? 255 : below(8)), number()));
+            break;
+        case 4:
+            out = message(8, 0, bytesOf(below(10) ? 0 : number(), number(), number()));
+            break;
+        case 5: // files
+            out = below(2)
+                      ? message(10, 0, bytesOf(number(), 0u, path()))
+                      : message(10, uint8_t(1 + below(5)), bytesOf(number(), number(), number(), number(), number()));
+            break;
+        case 6: // names, display modes
+            out = message(below(2) ? 1 : 7, uint8_t(below(2) ? 1 : 4), below(2) ? "Show Delays" : "Show Audibility");
+            break;
+        case 7:
+            out = message(uint8_t(below(12)), uint8_t(below(8)), bytes(below(100)));
+            if (!below(4))
+                out = bytes(below(40));
+        }
+        if (!below(100))
+            out.resize(out.size() / 2);
+        send(socket, out.data(), out.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
+    }
+
+    std::string path()
+    {
+        constexpr const char *kPaths[] = {"/proc/self/exe", "/dev/zero", "/tmp", "/etc/passwd", ""};
+        std::string path = below(8) ? kPaths[below(std::size(kPaths))] : bytes(255);
+        path.resize(256);
+        return path;
+    }
+    std::string message(uint8_t type, uint8_t subtype, const std::string &payload)
+    {
+        const uint32_t size = below(50) ? uint32_t(12 + payload.size()) : number();
+        constexpr uint8_t kVersions[] = {0, 3, 6};
+        const uint8_t version = type == 8 ? 3 : type == 1 ? 6 : kVersions[below(3)];
+        return bytesOf(size, 0u, type, subtype, version, uint8_t(0), payload);
+    }
+
+    const int mPort;
+    std::mt19937 mRandom;
+};
+} // namespace
+
+TEST(RandomTools, AreNotHeard)
+{
+    constexpr int kTools = 4;
+    for (const int seed : Seeds(2))
+    {
+        const EngineSetup setup = withLink();
+        EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, setup);
+        EventBank bank;
+        EventItem event{100};
+        event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4'800'000)), event), 0, 4'800'000}};
+        bank.add(event);
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        const float level = runtime.renderBlocks(10).left().back();
+        EXPECT_GT(level, 0);
+
+        std::atomic<bool> isOver = false;
+        std::vector<std::thread> tools;
+        for (int i = 0; i < kTools; ++i)
+            tools.emplace_back([&, i] { RandomTool(setup.profilePort, unsigned(seed * kTools + i)).run(isOver); });
+        for (int i = 0; i < 50; ++i)
+        {
+            const Samples heard = runtime.renderBlocks(5).left();
+            EXPECT_EQ(std::count(heard.begin(), heard.end(), level), 5 * 512) << "seed " << seed;
+            usleep(500);
+        }
+        isOver = true;
+        for (std::thread &tool : tools)
+            tool.join();
+    }
+}
