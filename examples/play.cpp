@@ -1,6 +1,9 @@
 // Plays files and URLs one after the other, or a short piece of its own when none is given.
 //
 //     zirk_play [FILE or URL ...]
+//     zirk_play SONG.mid BANK.dls
+//
+// MIDI files need a bank of instruments (DLS): the first one among the names serves them all.
 //
 // Without an audio device the sound goes to zirkoutput.wav, as fast as it can be computed. Streams from the network
 // come at their own pace, so with them the file is written in real time.
@@ -85,16 +88,21 @@ private:
     unsigned int shownMs = ~0u;
 };
 
-static bool playFile(Player &player, const char *name)
+static bool playFile(Player &player, const char *name, const char *instruments)
 {
     ZIRK::Sound *sound = nullptr;
     ZIRK::Channel *channel = nullptr;
-    ZIRK_RESULT result = player.system->createStream(name, ZIRK_DEFAULT, nullptr, &sound);
+    ZIRK_CREATESOUNDEXINFO info = {};
+    info.cbsize = sizeof info;
+    info.dlsname = instruments;
+    ZIRK_RESULT result = player.system->createStream(name, ZIRK_DEFAULT, &info, &sound);
     if (result == ZIRK_OK)
         result = player.system->playSound(sound, nullptr, false, &channel);
     if (result != ZIRK_OK)
     {
         std::fprintf(stderr, "%s cannot be played: result %d (see ZIRK_RESULT in zirk_common.h).\n", name, result);
+        if (result == ZIRK_ERR_PLUGIN_NEEDS_RESOURCE)
+            std::fprintf(stderr, "Name a bank of instruments (.dls) too.\n");
         ZIRK_TAG entry; // a playlist opens, but only names what to play
         for (int i = 0; sound && sound->getTag("FILE", i, &entry) == ZIRK_OK; ++i)
             std::fprintf(stderr, "It names %s\n", static_cast<const char *>(entry.data));
@@ -183,16 +191,28 @@ static void playPiece(Player &player)
     hall->release();
 }
 
+static bool isBank(const char *name)
+{
+    const char *const dot = std::strrchr(name, '.');
+    return dot && (std::strcmp(dot, ".dls") == 0 || std::strcmp(dot, ".DLS") == 0);
+}
+
 int main(int count, char **names)
 {
     bool network = false;
+    const char *instruments = nullptr;
     for (int i = 1; i < count; ++i)
+    {
         network |= std::strstr(names[i], "://") != nullptr;
+        if (!instruments && isBank(names[i]))
+            instruments = names[i];
+    }
     Player player(network);
     if (count < 2)
         playPiece(player);
     bool played = true;
     for (int i = 1; i < count; ++i)
-        played &= playFile(player, names[i]);
+        if (names[i] != instruments)
+            played &= playFile(player, names[i], instruments);
     return played ? 0 : 1;
 }

@@ -360,7 +360,8 @@ public:
     /* 0 to 1. */
     ZIRK_RESULT setMusicChannelVolume(int channel, float volume);
     ZIRK_RESULT getMusicChannelVolume(int channel, float *volume);
-    /* 1 is the speed that the file asks for; from 0.01 to 100. */
+    /* 1 is the speed that the file asks for; from 0.01 to 100. The length of a MIDI file stays as it is, so that a slow
+       one ends early. */
     ZIRK_RESULT setMusicSpeed(float speed);
     ZIRK_RESULT getMusicSpeed(float *speed);
 

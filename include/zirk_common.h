@@ -705,7 +705,9 @@ typedef struct ZIRK_CREATESOUNDEXINFO
     ZIRK_SOUND_PCMREAD_CALLBACK pcmreadcallback;
     ZIRK_SOUND_PCMSETPOS_CALLBACK pcmsetposcallback;
     ZIRK_SOUND_NONBLOCK_CALLBACK nonblockcallback;
-    const char *dlsname;                /* the instruments of a MIDI file */
+    const char *dlsname;                /* the instruments of a MIDI file: a DLS bank. Without a name the one that comes
+                                           with Windows plays; Linux has none, so there a MIDI file does not open then:
+                                           ZIRK_ERR_PLUGIN_NEEDS_RESOURCE */
     const char *encryptionkey;          /* of a sample bank */
     int maxpolyphony;                   /* music modules and MIDI: voices at once */
     void *userdata;                     /* becomes the sound's */

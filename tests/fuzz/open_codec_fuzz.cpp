@@ -16,7 +16,6 @@
 #include "file/file_memory.h"
 #include "music/codec_dls.h"
 #include "music/codec_it.h"
-#include "music/codec_midi.h"
 #include "music/codec_mod.h"
 #include "music/codec_s3m.h"
 #include "music/codec_xm.h"
@@ -71,7 +70,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
         CodecPlaylist::getDescription(), CodecQPK5::getDescription(),      CodecAIFF::getDescription(),
         CodecFLAC::getDescription(),     CodecOggVorbis::getDescription(), CodecMOD::getDescription(),
         CodecS3M::getDescription(),      CodecXM::getDescription(),        CodecIT::getDescription(),
-        CodecMIDI::getDescription(),     CodecDLS::getDescription()};
+        CodecDLS::getDescription()};
     if (size < 2)
         return 0;
     const ZIRK_CODEC_DESCRIPTION_EX &description = *kCodecs[data[0] % std::size(kCodecs)];

@@ -135,6 +135,10 @@ public:
     {
         return ZIRK_ERR_NOT_BUILT;
     }
+    ZIRK_RESULT createDiskFile(const char *, const ZIRK_CREATESOUNDEXINFO *, File **, bool *) override
+    {
+        return ZIRK_ERR_NOT_BUILT;
+    }
     ZIRK_RESULT update() override { return flushDSPReleaseList(); }
     ZIRK_RESULT update3DReverbs() override { return ZIRK_OK; }
     ZIRK_RESULT updateRecordings() override { return ZIRK_OK; }

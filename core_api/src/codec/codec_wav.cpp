@@ -4,7 +4,6 @@
 #include "file/file.h"
 
 #include <algorithm>
-#include <cstring>
 
 constexpr uint32_t kBankSamplesPerBlock = 64;
 constexpr uint32_t kBankBytesPerBlock = 36; // for each channel
@@ -28,39 +27,6 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecWav::getDescription()
         return d;
     }();
     return &description;
-}
-
-// The subtype of an extensible format is a tag in front of a fixed tail.
-static uint16_t plainTag(const WaveFormat &format)
-{
-    constexpr ZIRK_GUID tail = {0, 0, 0x0010, {0x80, 0, 0, 0xaa, 0, 0x38, 0x9b, 0x71}};
-    if (format.tag != WaveFormat::EXTENSIBLE)
-        return format.tag;
-    const ZIRK_GUID &guid = format.subFormat;
-    const bool known = guid.Data1 <= UINT16_MAX && std::memcmp(&guid.Data2, &tail.Data2, sizeof(guid) - 4) == 0;
-    return known ? uint16_t(guid.Data1) : 0;
-}
-
-static ZIRK_SOUND_FORMAT sampleFormat(const WaveFormat &format)
-{
-    const uint16_t tag = plainTag(format);
-    if (tag == WaveFormat::FLOAT)
-        return format.bits == 32 ? ZIRK_SOUND_FORMAT_PCMFLOAT : ZIRK_SOUND_FORMAT_NONE;
-    if (tag != WaveFormat::PCM)
-        return ZIRK_SOUND_FORMAT_NONE;
-    switch (format.bits)
-    {
-    case 8:
-        return ZIRK_SOUND_FORMAT_PCM8;
-    case 16:
-        return ZIRK_SOUND_FORMAT_PCM16;
-    case 24:
-        return ZIRK_SOUND_FORMAT_PCM24;
-    case 32:
-        return ZIRK_SOUND_FORMAT_PCM32;
-    default:
-        return ZIRK_SOUND_FORMAT_NONE;
-    }
 }
 
 ZIRK_RESULT CodecWav::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)

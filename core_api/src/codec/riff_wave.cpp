@@ -1,21 +1,46 @@
 #include "codec/riff_wave.h"
-#include "codec/bytes.h"
 #include "codec/syncpoint.h"
 #include "file/file.h"
 
 #include <algorithm>
 
 constexpr int kDeepestList = 8;
-constexpr uint32_t kChunkHeader = 8;
+constexpr uint32_t kChunkHeader = sizeof(ChunkHeader);
 constexpr uint32_t kCueBytes = 24;
 constexpr uint32_t kNameSize = 256;
 
-struct ChunkHeader
+// The subtype of an extensible format is a tag in front of a fixed tail.
+static uint16_t plainTag(const WaveFormat &format)
 {
-    char id[4];
-    uint32_t size;
-    bool is(const char *name) const { return hasId(id, name); }
-};
+    constexpr ZIRK_GUID tail = {0, 0, 0x0010, {0x80, 0, 0, 0xaa, 0, 0x38, 0x9b, 0x71}};
+    if (format.tag != WaveFormat::EXTENSIBLE)
+        return format.tag;
+    const ZIRK_GUID &guid = format.subFormat;
+    const bool known = guid.Data1 <= UINT16_MAX && std::memcmp(&guid.Data2, &tail.Data2, sizeof(guid) - 4) == 0;
+    return known ? uint16_t(guid.Data1) : 0;
+}
+
+ZIRK_SOUND_FORMAT sampleFormat(const WaveFormat &format)
+{
+    const uint16_t tag = plainTag(format);
+    if (tag == WaveFormat::FLOAT)
+        return format.bits == 32 ? ZIRK_SOUND_FORMAT_PCMFLOAT : ZIRK_SOUND_FORMAT_NONE;
+    if (tag != WaveFormat::PCM)
+        return ZIRK_SOUND_FORMAT_NONE;
+    switch (format.bits)
+    {
+    case 8:
+        return ZIRK_SOUND_FORMAT_PCM8;
+    case 16:
+        return ZIRK_SOUND_FORMAT_PCM16;
+    case 24:
+        return ZIRK_SOUND_FORMAT_PCM24;
+    case 32:
+        return ZIRK_SOUND_FORMAT_PCM32;
+    default:
+        return ZIRK_SOUND_FORMAT_NONE;
+    }
+}
 
 ZIRK_RESULT RiffWave::read(File *file)
 {

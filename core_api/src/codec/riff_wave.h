@@ -6,11 +6,20 @@
 //     "cue "  count, then points of 24 bytes: identifier at 0, sample at 20
 //     "LIST"  a type, then chunks; "labl" in it: identifier of a point, text
 #pragma once
+#include "codec/bytes.h"
 #include "container/array.h"
 #include "runtime/memory.h"
 #include "zirk_codec.h"
 
 class File;
+
+struct ChunkHeader
+{
+    char id[4];
+    uint32_t size;
+    bool is(const char *name) const { return hasId(id, name); }
+};
+static_assert(sizeof(ChunkHeader) == 8);
 
 struct WaveFormat
 {
@@ -38,6 +47,9 @@ struct WaveFormat
     ZIRK_GUID subFormat;      // its first two bytes are the tag
 };
 static_assert(sizeof(WaveFormat) == 40);
+
+// Of plain samples; ZIRK_SOUND_FORMAT_NONE for all else.
+ZIRK_SOUND_FORMAT sampleFormat(const WaveFormat &format);
 
 class RiffWave
 {

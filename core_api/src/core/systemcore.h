@@ -20,6 +20,7 @@
 class ChannelGroupI;
 class ChannelI;
 class ChannelStream;
+class DLSBank;
 class DSPCodecPool;
 class DSPI;
 class DSPReturn;
@@ -27,6 +28,7 @@ class DSPResampler;
 class DownMix;
 class ExpandingPool;
 class FFT;
+class File;
 class GeometryI;
 class GeometryMgr;
 class LateEnds;
@@ -177,6 +179,9 @@ public:
     virtual ZIRK_RESULT createSoundInternal(const char *nameOrData, uint32_t mode, uint32_t streamBufferSize,
                                             uint32_t streamBufferUnit, ZIRK_CREATESOUNDEXINFO *exinfo,
                                             SoundI **sound) = 0;
+    // For a name or URL, as hosts give them to createSound. It has to be opened, and is the caller's.
+    virtual ZIRK_RESULT createDiskFile(const char *name, const ZIRK_CREATESOUNDEXINFO *info, File **file,
+                                       bool *network) = 0;
     virtual ZIRK_RESULT update() = 0;
     virtual ZIRK_RESULT update3DReverbs() = 0;
     virtual ZIRK_RESULT updateRecordings() = 0;
@@ -273,6 +278,7 @@ public:
         mHasStreams.notify_one();
     }
     IntrusiveList<QPK5CacheEntry> mQPK5CacheList; // CRIT_SAMPLEBANK; the newest first
+    IntrusiveList<DLSBank> mDLSBanks;             // CRIT_SAMPLEBANK
     FileCallbacks mFileSystem;                    // the host's, for all files
     FileCallbacks mFileObserver;                  // open, close, read and seek, called after the engine's own
     uint32_t mFileBlockSize = 2048;               // bytes that files read at a time

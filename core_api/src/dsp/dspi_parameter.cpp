@@ -172,7 +172,7 @@ ZIRK_RESULT DSPI::setParameterData(int givenIndex, void *data, uint32_t length)
     const ZIRK_DSP_DATA_PARAMETER_INFO info = {data, length, givenIndex};
     if (mDescription.mType == ZIRK_DSP_TYPE_LOUDNESS_METER || mDescription.mType == ZIRK_DSP_TYPE_CONVOLUTIONREVERB)
         return returnToHost(info); // they have copied it
-    Owned<ParameterData> node = make<ParameterData>(nullptr, info);
+    Owned<ParameterData> node = make<ParameterData>(ParameterData{nullptr, info});
     ZIRK_ASSERT_TEXT(node, "_memory", ZIRK_ERR_NO_MEMORY);
     node->mNext = mParameterDataList.load(std::memory_order_relaxed);
     while (!mParameterDataList.compare_exchange_weak(node->mNext, node.get(), std::memory_order_release,

@@ -1,4 +1,12 @@
 #include "music/codec_dls.h"
+#include "file/file.h"
+
+#include <algorithm>
+#include <cstring>
+
+constexpr uint32_t kChunkHeader = sizeof(ChunkHeader);
+constexpr int kDeepestList = 16;
+constexpr uint32_t kNameSize = 256;
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecDLS::getDescription()
 {
@@ -6,6 +14,9 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecDLS::getDescription()
     {
         ZIRK_CODEC_DESCRIPTION_EX d = describeCodec<CodecDLS>("ZIRK DLS Codec", ZIRK_SOUND_TYPE_DLS, ZIRK_TIMEUNIT_PCM);
         d.open = codecCallback<&CodecDLS::openInternal>;
+        d.read = codecCallback<&CodecDLS::readInternal>;
+        d.setposition = codecCallback<&CodecDLS::setPositionInternal>;
+        d.getwaveformat = codecCallback<&CodecDLS::getWaveFormatInternal>;
         return d;
     }();
     return &description;
@@ -13,5 +24,222 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecDLS::getDescription()
 
 ZIRK_RESULT CodecDLS::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
 {
-    return ZIRK_ERR_FORMAT;
+    mType = ZIRK_SOUND_TYPE_DLS;
+    ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecDLS", __func__, "attempting to open as DLS..\n");
+    struct
+    {
+        ChunkHeader riff;
+        char form[4];
+    } header;
+    const ZIRK_RESULT result = mFile->read(&header, sizeof(header), 1, nullptr);
+    ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF, result);
+    ZIRK_REQUIRE(result == ZIRK_OK && header.riff.is("RIFF") && hasId(header.form, "DLS "), ZIRK_ERR_FORMAT);
+    uint32_t fileSize = 0;
+    ZIRK_TRY(mFile->getSize(&fileSize));
+    const uint64_t end = std::min<uint64_t>(kChunkHeader + uint64_t(header.riff.size), fileSize);
+    ZIRK_TRY(parseList({}, sizeof(header), end, 0));
+    ZIRK_REQUIRE(!mInstruments.isEmpty() && !mWaves.isEmpty(), ZIRK_ERR_FORMAT);
+    followLinks();
+    numsubsounds = mWaves.count();
+    return ZIRK_OK;
+}
+
+// --- Chunks. The numbers of instruments, regions and waves that a file states are not needed: what is there counts.
+
+template <class T> static ZIRK_RESULT readRecord(File *file, uint32_t size, T *record)
+{
+    *record = {}; // an old writer's may be shorter
+    return file->read(record, 1, std::min<uint32_t>(size, sizeof(T)), nullptr);
+}
+
+// A header that tells its own size and the number of elements behind it. Only the first table of a kind counts.
+template <class T> static ZIRK_RESULT readTable(File *file, uint32_t size, DynamicArray<T> *table)
+{
+    struct
+    {
+        uint32_t headerBytes, count;
+    } header;
+    ZIRK_REQUIRE(size >= sizeof(header) && table->isEmpty(), ZIRK_OK);
+    ZIRK_TRY(readRecord(file, size, &header));
+    const uint32_t headerBytes = std::clamp<uint32_t>(header.headerBytes, sizeof(header), size);
+    const uint32_t count = std::min<uint32_t>(header.count, (size - headerBytes) / sizeof(T));
+    ZIRK_REQUIRE(count, ZIRK_OK);
+    ZIRK_TRY(file->seek(headerBytes - sizeof(header), SEEK_FROM_HERE));
+    ZIRK_TRY(table->resize(int(count)));
+    return file->read(table->data(), sizeof(T), count, nullptr);
+}
+
+// The chunks between two positions of the file.
+ZIRK_RESULT CodecDLS::parseList(const Owner &owner, uint64_t position, uint64_t end, int depth)
+{
+    while (position + kChunkHeader <= end)
+    {
+        ChunkHeader chunk;
+        ZIRK_TRY(mFile->goTo(position));
+        ZIRK_TRY(mFile->read(&chunk, sizeof(chunk), 1, nullptr));
+        const uint64_t body = position + kChunkHeader;
+        const uint64_t next = body + chunk.size + (chunk.size & 1);
+        chunk.size = uint32_t(std::min<uint64_t>(chunk.size, end - body));
+        if (!chunk.is("LIST"))
+            ZIRK_TRY(parseChunk(owner, chunk, body));
+        else if (depth < kDeepestList)
+        {
+            char type[4] = {};
+            ZIRK_TRY(mFile->read(type, 1, std::min<uint32_t>(chunk.size, sizeof(type)), nullptr));
+            Owner inner = owner;
+            ZIRK_TRY(enterList(type, position, &inner));
+            ZIRK_TRY(parseList(inner, body + sizeof(type), body + chunk.size, depth + 1));
+        }
+        position = next;
+    }
+    return ZIRK_OK;
+}
+
+// Each list of these kinds brings something new, but never inside another of its kind.
+ZIRK_RESULT CodecDLS::enterList(const char *type, uint64_t position, Owner *owner)
+{
+    if (hasId(type, "ins ") && !owner->instrument)
+        return mInstruments.pushBack(&owner->instrument);
+    if (hasId(type, "rgn ") && owner->instrument && !owner->region)
+        return owner->instrument->regions.pushBack(&owner->region);
+    if (hasId(type, "wvpl") && !mPool)
+        mPool = position + kChunkHeader + 4;
+    if (hasId(type, "wave") && !owner->wave)
+    {
+        ZIRK_TRY(mWaves.pushBack(&owner->wave));
+        owner->wave->poolOffset = uint32_t(position - mPool);
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecDLS::parseChunk(const Owner &owner, const ChunkHeader &chunk, uint64_t position)
+{
+    DLSInstrument *const instrument = owner.instrument;
+    DLSRegion *const region = owner.region;
+    DLSWave *const wave = owner.wave;
+    if (chunk.is("ptbl"))
+        return readTable(mFile, chunk.size, &mLinks);
+    if (chunk.is("INAM") && (wave || (instrument && !region)))
+        return readName(chunk.size, wave ? &wave->name : &instrument->name);
+    if (chunk.is("insh") && instrument)
+    {
+        struct
+        {
+            uint32_t numRegions, bank, program;
+        } header;
+        ZIRK_TRY(readRecord(mFile, chunk.size, &header));
+        instrument->bank = header.bank;
+        instrument->program = header.program;
+    }
+    else if (chunk.is("art1") && instrument)
+        return readTable(mFile, chunk.size, region ? &region->articulation : &instrument->articulation);
+    else if (chunk.is("rgnh") && region)
+        return readRecord(mFile, chunk.size, &region->header);
+    else if (chunk.is("wlnk") && region)
+    {
+        struct
+        {
+            uint16_t options, phaseGroup;
+            uint32_t channel, wave;
+        } link;
+        ZIRK_TRY(readRecord(mFile, chunk.size, &link));
+        region->wave = link.wave;
+    }
+    else if (chunk.is("wsmp") && (wave || region))
+        return readRecord(mFile, chunk.size, wave ? &wave->sampleInfo : &region->sampleInfo);
+    else if (chunk.is("fmt ") && wave)
+        return readRecord(mFile, chunk.size, &wave->format);
+    else if (chunk.is("data") && wave)
+    {
+        wave->dataOffset = uint32_t(position);
+        wave->dataBytes = chunk.size;
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecDLS::readName(uint32_t size, OwnedArray<char> *name)
+{
+    size = std::min(size, kNameSize - 1);
+    *name = makeArray<char>(size + 1);
+    ZIRK_REQUIRE(*name, ZIRK_ERR_NO_MEMORY);
+    return mFile->read(name->get(), 1, size, nullptr);
+}
+
+// Regions name links, and links name waves by their place. Where one leads nowhere, none is to be trusted: most banks
+// link their waves in order.
+void CodecDLS::followLinks()
+{
+    for (uint32_t &link : mLinks)
+    {
+        const DLSWave *const wave = std::lower_bound(
+            mWaves.begin(), mWaves.end(), link, [](const DLSWave &a, uint32_t place) { return a.poolOffset < place; });
+        if (wave == mWaves.end() || wave->poolOffset != link)
+            return;
+        link = uint32_t(wave - mWaves.begin());
+    }
+    for (DLSInstrument &instrument : mInstruments)
+        for (DLSRegion &region : instrument.regions)
+            if (region.wave < uint32_t(mLinks.count()))
+                region.wave = mLinks[int(region.wave)];
+}
+
+// --- Waves
+
+bool DLSWave::isPlayable() const
+{
+    return sampleFormat(format) != ZIRK_SOUND_FORMAT_NONE && format.channels > 0 &&
+           format.channels <= ZIRK_MAX_CHANNEL_WIDTH && format.frequency > 0 && format.frequency <= INT32_MAX &&
+           dataBytes >= format.bits / 8u * format.channels;
+}
+
+ZIRK_CODEC_WAVEFORMAT DLSWave::getFormat() const
+{
+    ZIRK_CODEC_WAVEFORMAT out = {.name = name.get()};
+    if (!isPlayable())
+    {
+        out.format = ZIRK_SOUND_FORMAT_PCM16;
+        out.channels = 1;
+        out.frequency = 44100;
+        out.lengthpcm = 1;
+        return out;
+    }
+    out.format = sampleFormat(format);
+    out.channels = format.channels;
+    out.frequency = int(format.frequency);
+    out.lengthbytes = dataBytes;
+    out.lengthpcm = samplesInBytes(out, dataBytes);
+    const uint64_t loopEnd = std::min<uint64_t>(uint64_t(sampleInfo.loopStart) + sampleInfo.loopLength, out.lengthpcm);
+    if (sampleInfo.numLoops && loopEnd > uint64_t(sampleInfo.loopStart) + 1)
+    {
+        out.loopstart = sampleInfo.loopStart;
+        out.loopend = uint32_t(loopEnd - 1);
+        out.mode = ZIRK_LOOP_NORMAL;
+    }
+    return out;
+}
+
+ZIRK_RESULT CodecDLS::getWaveFormatInternal(int subsound, ZIRK_CODEC_WAVEFORMAT *format)
+{
+    ZIRK_REQUIRE(subsound >= 0 && subsound < mWaves.count(), ZIRK_ERR_BAD_ARGUMENT);
+    *format = mWaves[subsound].getFormat();
+    return ZIRK_OK;
+}
+
+// The decoder for plain samples reads the part of the file that the last seek gave it.
+ZIRK_RESULT CodecDLS::readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead)
+{
+    ZIRK_ASSERT(mDecoder && mSubSoundIndex >= 0, ZIRK_ERR_INTERNAL_FAULT);
+    const DLSWave &wave = mWaves[mSubSoundIndex];
+    if (wave.isPlayable())
+        return mDecoder->read(buffer, samples, samplesRead);
+    std::memset(buffer, 0, uint64_t(samples) * bytesPerFrame(wave.getFormat()));
+    *samplesRead = samples;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecDLS::setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit)
+{
+    ZIRK_ASSERT(mDecoder, ZIRK_ERR_INTERNAL_FAULT);
+    mDecoder->mDataOffset = mWaves[subsound].dataOffset;
+    return mWaves[subsound].isPlayable() ? mDecoder->setPosition(0, position, unit) : ZIRK_OK;
 }

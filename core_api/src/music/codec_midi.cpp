@@ -1,4 +1,21 @@
 #include "music/codec_midi.h"
+#include "core/systemcore.h"
+#include "dsp/mix_kernels.h"
+#include "file/file.h"
+#include "runtime/convert.h"
+#include "runtime/strings.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+constexpr uint32_t kHeaderBytes = 14;
+constexpr uint32_t kUsualTempo = 500000; // microseconds of a quarter note
+constexpr int kUsualVoices = 64;
+constexpr int kMostVoices = 2048; // a key of each channel
+constexpr uint32_t kScanTicks = 10;
+
+#define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecMIDI", __func__, __VA_ARGS__)
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecMIDI::getDescription()
 {
@@ -6,13 +23,366 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecMIDI::getDescription()
     {
         ZIRK_CODEC_DESCRIPTION_EX d =
             describeCodec<CodecMIDI>("ZIRK MIDI Codec", ZIRK_SOUND_TYPE_MIDI, ZIRK_TIMEUNIT_PCM);
+        d.defaultasstream = 1;
         d.open = codecCallback<&CodecMIDI::openInternal>;
+        d.close = codecCallback<&CodecMIDI::closeInternal>;
+        d.read = codecCallback<&CodecMIDI::readInternal>;
+        d.setposition = codecCallback<&CodecMIDI::setPositionInternal>;
+        d.getmusicnumchannels = codecCallback<&CodecMIDI::getMusicNumChannels>;
+        d.setmusicchannelvolume = codecCallback<&CodecMIDI::setMusicChannelVolume>;
+        d.getmusicchannelvolume = codecCallback<&CodecMIDI::getMusicChannelVolume>;
+        d.setmusicspeed = codecCallback<&CodecMIDI::setMusicSpeed>;
+        d.getmusicspeed = codecCallback<&CodecMIDI::getMusicSpeed>;
         return d;
     }();
     return &description;
 }
 
-ZIRK_RESULT CodecMIDI::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
+// --- Opening
+
+ZIRK_RESULT CodecMIDI::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *exinfo)
 {
-    return ZIRK_ERR_FORMAT;
+    mType = ZIRK_SOUND_TYPE_MIDI;
+    CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "attempting to open as MIDI..\n");
+    uint8_t header[kHeaderBytes] = {};
+    const ZIRK_RESULT result = mFile->read(header, 1, sizeof(header), nullptr);
+    ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF, result);
+    if (!hasId(header, "MThd"))
+    {
+        const auto shown = [&](int i) { return header[i] && header[i] < 0x80 ? header[i] : '?'; };
+        CODEC_LOG(ZIRK_DEBUG_LEVEL_ERROR, "'HThd' ID check failed [%c%c%c%c]\n", shown(0), shown(1), shown(2),
+                  shown(3));
+        return ZIRK_ERR_FORMAT;
+    }
+    mDivision = uint16_t(bigEndian<2>(header + 12));
+    ZIRK_REQUIRE(mDivision & (isFilm() ? 0xFF : 0xFFFF), ZIRK_ERR_FORMAT);
+    const int voices = exinfo && exinfo->maxpolyphony > 0 ? exinfo->maxpolyphony : kUsualVoices;
+    if (exinfo && exinfo->minmidigranularity)
+        mGranularity = exinfo->minmidigranularity;
+
+    const ZIRK_RESULT bankResult = acquireBank(exinfo);
+    ZIRK_REQUIRE(bankResult == ZIRK_OK, bankResult);
+    ZIRK_TRY(mData.load(*mFile));
+    ZIRK_TRY(readTracks());
+    ZIRK_TRY(createVoices(std::min(voices, kMostVoices)));
+
+    mWaveFormat = {};
+    mWaveFormat.format = exinfo && bytesPerSample(exinfo->format) ? exinfo->format : ZIRK_SOUND_FORMAT_PCMFLOAT;
+    mWaveFormat.channels = 2;
+    mWaveFormat.frequency = mSystem->mDSPSampleRate;
+    waveformat = &mWaveFormat;
+    for (int i = 0; i < kChannels; ++i)
+        mChannels[i].init(this, i + 1);
+    reset();
+    ZIRK_TRY(scan());
+    mFlags |= IN_MEMORY;
+    if (exinfo && exinfo->length == kUnknownLength)
+        mWaveFormat.lengthpcm = kUnknownLength;
+    reset();
+    return ZIRK_OK;
+}
+
+// The host's, or the one that comes with some operating systems.
+ZIRK_RESULT CodecMIDI::acquireBank(const ZIRK_CREATESOUNDEXINFO *exinfo)
+{
+    const bool ignoreFileSystem = exinfo && exinfo->ignoresetfilesystem;
+    if (exinfo && exinfo->dlsname)
+        return DLSBank::acquire(mSystem, exinfo->dlsname, ignoreFileSystem, &mBank);
+    const char *const folder = std::getenv("windir");
+    ZIRK_RESULT result = ZIRK_ERR_PLUGIN_NEEDS_RESOURCE;
+    for (const char *place : {"/system32/drivers/gm.dls", "/system32/drivers/etc/gm.dls"})
+    {
+        char name[512];
+        if (!folder || result != ZIRK_ERR_PLUGIN_NEEDS_RESOURCE)
+            break;
+        ZIRK_snprintf(name, sizeof(name), "%s%s", folder, place);
+        result = DLSBank::acquire(mSystem, name, true, &mBank);
+    }
+    return result;
+}
+
+// One that is cut off plays as far as it goes.
+ZIRK_RESULT CodecMIDI::readTracks()
+{
+    mData.seek(kHeaderBytes);
+    while (mData.left() > 8)
+    {
+        const std::span<const uint8_t> id = mData.take(4);
+        const uint32_t size = mData.getBig<uint32_t>();
+        CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "chunk: id %c%c%c%c size %d\n", id[0], id[1], id[2], id[3], int(size));
+        const std::span<const uint8_t> events = mData.take(size);
+        CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "offset = %d / %d\n", int(mData.position()), int(mData.size() - 8));
+        if (!hasId(id.data(), "MTrk"))
+            continue;
+        CodecMIDITrack *track = nullptr;
+        ZIRK_TRY(mTracks.pushBack(&track));
+        track->init(this, mTracks.count() - 1, events);
+    }
+    return mTracks.isEmpty() ? ZIRK_ERR_FORMAT : ZIRK_OK;
+}
+
+ZIRK_RESULT CodecMIDI::createVoices(int count)
+{
+    ZIRK_TRY(mVoices.resize(count));
+    for (Owned<CodecMIDIVoice> &voice : mVoices)
+    {
+        voice = make<CodecMIDIVoice>(mSystem);
+        ZIRK_REQUIRE(voice, ZIRK_ERR_NO_MEMORY);
+        ZIRK_TRY(mFreeVoices.pushFront(voice.get()));
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecMIDI::scan()
+{
+    mNeededWaves = makeArray<bool>(uint64_t(mBank->waves().count()));
+    ZIRK_REQUIRE(mNeededWaves, ZIRK_ERR_NO_MEMORY);
+    for (double tick = 0, next = 0; std::isfinite(next);)
+    {
+        next = INFINITY;
+        for (CodecMIDITrack &track : mTracks)
+        {
+            track.process(tick, MIDIPass::SCAN);
+            if (!track.isFinished())
+                next = std::min(next, track.nextTick());
+        }
+        const double steps = std::isfinite(next) ? std::ceil((next - tick) / kScanTicks) : 1;
+        tick += steps * kScanTicks;
+        mScannedMs += steps * kScanTicks * mMsPerTick;
+    }
+    const double samples = mScannedMs * 0.001 * mWaveFormat.frequency;
+    mWaveFormat.lengthpcm = uint32_t(std::clamp(samples, 1.0, double(kUnknownLength - 1)));
+    mBank->loadWaves(mNeededWaves.get());
+    mNeededWaves.reset();
+    return addChannelTags();
+}
+
+ZIRK_RESULT CodecMIDI::addChannelTags()
+{
+    uint32_t count = 0, mask = 0;
+    for (int i = 0; i < kChannels; ++i)
+    {
+        count += mChannels[i].isInUse();
+        mask |= uint32_t(mChannels[i].isInUse()) << i;
+    }
+    const auto add = [&](const char *name, uint32_t value)
+    { return metaData(ZIRK_TAGTYPE_ENGINE, name, &value, sizeof(value), ZIRK_TAGDATATYPE_INT, false); };
+    ZIRK_TRY(add("Number of channels", count));
+    return add("Channel mask", mask);
+}
+
+void CodecMIDI::addText(const char *name, std::span<const uint8_t> text, bool withTime)
+{
+    metaData(ZIRK_TAGTYPE_MIDI, name, text.data(), uint32_t(text.size()), ZIRK_TAGDATATYPE_STRING, false);
+    const uint32_t ms = saturate<uint32_t>(mScannedMs);
+    if (withTime)
+        metaData(ZIRK_TAGTYPE_MIDI, "Text (Time Ms)", &ms, sizeof(ms), ZIRK_TAGDATATYPE_INT, false);
+}
+
+ZIRK_RESULT CodecMIDI::closeInternal()
+{
+    if (mBank)
+        mBank->release();
+    mBank = nullptr;
+    return ZIRK_OK;
+}
+
+// --- Time
+
+void CodecMIDI::setTempo(uint32_t tempo)
+{
+    if (!tempo)
+        return;
+    mTempo = tempo;
+    calculateTiming();
+}
+
+void CodecMIDI::calculateTiming()
+{
+    mTickOfTempo = tick();
+    mStepsOfTempo = 0;
+    mTimedSpeed = mSpeed;
+    const int frames = -int8_t(mDivision >> 8); // a second; 29 stands for 29.97
+    const double ticksPerSecond =
+        isFilm() ? (frames == 29 ? 30000 / 1001.0 : frames) * (mDivision & 0xFF) : mDivision * 1e6 / mTempo;
+    mMsPerTick = 1000 / (ticksPerSecond * double(mTimedSpeed));
+    const double samplesPerTick = mSystem->mDSPSampleRate * mMsPerTick * 0.001;
+    mSamplesPerStep = std::max(saturate<uint32_t>(samplesPerTick + 0.5), mGranularity);
+    mTicksPerStep = mSamplesPerStep / samplesPerTick;
+    mMsPerStep = mTicksPerStep * mMsPerTick;
+}
+
+// The host's speed and volumes stay.
+void CodecMIDI::reset()
+{
+    for (CodecMIDITrack &track : mTracks)
+        track.reset();
+    for (CodecMIDIChannel &channel : mChannels)
+    {
+        while (CodecMIDIVoice *const voice = channel.mVoices.first())
+            freeVoice(voice);
+        channel.reset();
+    }
+    for (const Owned<CodecMIDIVoice> &voice : mVoices)
+        voice->silence();
+    mTicksPerStep = 0;
+    mTickOfTempo = 0;
+    mSamplesLeft = 0;
+    mPosition = 0;
+    setTempo(kUsualTempo);
+}
+
+// --- Playing
+
+const DLSInstrument *CodecMIDI::findInstrument(uint32_t bank, uint32_t program) const
+{
+    for (const DLSInstrument &instrument : mBank->instruments())
+        if (instrument.bank == bank && instrument.program == program)
+            return &instrument;
+    return nullptr;
+}
+
+CodecMIDIVoice *CodecMIDI::takeVoice()
+{
+    if (mFreeVoices.isEmpty())
+    {
+        CodecMIDIVoice *quietest = nullptr;
+        float least = INFINITY;
+        for (const Owned<CodecMIDIVoice> &voice : mVoices)
+        {
+            const float level = voice->level();
+            const bool better = !quietest || voice->isFading() > quietest->isFading() ||
+                                (voice->isFading() == quietest->isFading() && level < least);
+            if (better)
+            {
+                quietest = voice.get();
+                least = level;
+            }
+        }
+        freeVoice(quietest);
+    }
+    CodecMIDIVoice *const voice = mFreeVoices.first();
+    IntrusiveList<CodecMIDIVoice>::unlink(voice);
+    return voice;
+}
+
+void CodecMIDI::freeVoice(CodecMIDIVoice *voice)
+{
+    voice->stop();
+    IntrusiveList<CodecMIDIVoice>::unlink(voice);
+    mFreeVoices.pushFront(voice);
+}
+
+void CodecMIDI::update(MIDIPass pass)
+{
+    if (mTimedSpeed != mSpeed)
+        calculateTiming();
+    const double now = tick();
+    for (CodecMIDITrack &track : mTracks)
+        track.process(now, pass);
+    forEachNote(
+        [&](CodecMIDIVoice *voice)
+        {
+            if (!voice->update(mMsPerStep))
+                freeVoice(voice);
+        });
+    ++mStepsOfTempo;
+    mSamplesLeft = mSamplesPerStep;
+}
+
+template <class Visit> void CodecMIDI::forEachNote(Visit visit)
+{
+    for (CodecMIDIChannel &channel : mChannels)
+        for (auto at = channel.mVoices.begin(); at != channel.mVoices.end();)
+        {
+            CodecMIDIVoice *const voice = *at;
+            ++at; // it may leave the list
+            visit(voice);
+        }
+}
+
+void CodecMIDI::render(float *mix, uint32_t frames)
+{
+    std::fill_n(mix, 2 * frames, 0.0f);
+    forEachNote([&](CodecMIDIVoice *voice) { voice->mix(mix, mScratch, frames); });
+    // Those that ended with the last step may still fade.
+    if (mSamplesPerStep - mSamplesLeft < MusicSource::kRampFrames)
+        for (CodecMIDIVoice *voice : mFreeVoices)
+            voice->mix(mix, mScratch, frames);
+}
+
+ZIRK_RESULT CodecMIDI::advance(uint8_t *out, uint32_t samples, MIDIPass pass)
+{
+    while (samples)
+    {
+        if (!mSamplesLeft)
+            update(pass);
+        uint32_t count = std::min(samples, mSamplesLeft);
+        if (out)
+        {
+            count = std::min(count, kBlockFrames);
+            render(mMix, count);
+            ZIRK_TRY(convertPCM(out, mMix, mWaveFormat.format, ZIRK_SOUND_FORMAT_PCMFLOAT, 2 * count, 1, 1, false, 1));
+            out += count * bytesPerFrame(mWaveFormat);
+        }
+        else
+            forEachNote([&](CodecMIDIVoice *voice) { voice->skip(count); });
+        samples -= count;
+        mSamplesLeft -= count;
+        mPosition += count;
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecMIDI::readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead)
+{
+    ZIRK_TRY(advance(static_cast<uint8_t *>(buffer), samples, MIDIPass::PLAY));
+    *samplesRead = samples;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecMIDI::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT)
+{
+    ZIRK_REQUIRE(position != mPosition, ZIRK_OK);
+    if (position < mPosition)
+        reset();
+    const ZIRK_RESULT result = advance(nullptr, position - mPosition, MIDIPass::SEEK);
+    for (const Owned<CodecMIDIVoice> &voice : mVoices)
+        voice->endFades();
+    return result;
+}
+
+// --- What hosts ask of music
+
+ZIRK_RESULT CodecMIDI::getMusicNumChannels(int *count)
+{
+    *count = int(std::count_if(std::begin(mChannels), std::end(mChannels),
+                               [](const CodecMIDIChannel &channel) { return channel.isInUse(); }));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecMIDI::setMusicChannelVolume(int channel, float volume)
+{
+    ZIRK_REQUIRE(channel >= 0 && channel < kChannels && volume >= 0 && volume <= 1, ZIRK_ERR_BAD_ARGUMENT);
+    mChannels[channel].mVolume = volume;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecMIDI::getMusicChannelVolume(int channel, float *volume)
+{
+    ZIRK_REQUIRE(channel >= 0 && channel < kChannels, ZIRK_ERR_BAD_ARGUMENT);
+    *volume = mChannels[channel].mVolume;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecMIDI::setMusicSpeed(float speed)
+{
+    mSpeed = speed;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecMIDI::getMusicSpeed(float *speed)
+{
+    *speed = mSpeed;
+    return ZIRK_OK;
 }

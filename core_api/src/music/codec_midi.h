@@ -1,12 +1,90 @@
-// MIDI files.
+// MIDI files, played with the instruments of a bank. Events are carried out in steps of at least so many samples;
+// between two steps the voices only sound.
+//
+//     "MThd" size, then big-endian: format, tracks, ticks of a quarter note (16 bits each)
+//     "MTrk" size, then events: ticks since the one before, status, data
+//
+// Opening goes through the whole song once: that gives its length and its tags, and tells which waves to load.
 #pragma once
-#include "codec/codec.h"
+#include "music/dls_bank.h"
+#include "music/midi_voice.h"
+#include "music/module_reader.h"
 
 class CodecMIDI final : public Codec
 {
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
+    // --- For the tracks.
+    CodecMIDIChannel &channel(int index) { return mChannels[index]; }
+    // Microseconds of a quarter note.
+    void setTempo(uint32_t tempo);
+    void addText(const char *name, std::span<const uint8_t> text, bool withTime);
+
+    // --- For the channels.
+    const DLSBank &bank() const { return *mBank; }
+    // Null when the bank has none.
+    const DLSInstrument *findInstrument(uint32_t bank, uint32_t program) const;
+    void needWave(uint32_t index) { mNeededWaves[index] = true; }
+    // An idle one, or else the one that is missed least.
+    CodecMIDIVoice *takeVoice();
+    void freeVoice(CodecMIDIVoice *voice);
+
 private:
+    static constexpr int kChannels = 16;
+    static constexpr uint32_t kBlockFrames = 256;
+
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
+    ZIRK_RESULT closeInternal();
+    ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
+    ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
+    ZIRK_RESULT getMusicNumChannels(int *count);
+    ZIRK_RESULT setMusicChannelVolume(int channel, float volume);
+    ZIRK_RESULT getMusicChannelVolume(int channel, float *volume);
+    ZIRK_RESULT setMusicSpeed(float speed);
+    ZIRK_RESULT getMusicSpeed(float *speed);
+
+    ZIRK_RESULT acquireBank(const ZIRK_CREATESOUNDEXINFO *exinfo);
+    ZIRK_RESULT readTracks();
+    ZIRK_RESULT createVoices(int count);
+    ZIRK_RESULT scan();
+    ZIRK_RESULT addChannelTags();
+    // To the start of the song.
+    void reset();
+    void calculateTiming();
+    double tick() const { return mTickOfTempo + double(mStepsOfTempo) * mTicksPerStep; }
+    // One step.
+    void update(MIDIPass pass);
+    // Null moves on without a sound.
+    ZIRK_RESULT advance(uint8_t *out, uint32_t samples, MIDIPass pass);
+    void render(float *mix, uint32_t frames);
+    template <class Visit> void forEachNote(Visit visit);
+
+    ModuleReader mData;
+    DynamicArray<CodecMIDITrack> mTracks;
+    CodecMIDIChannel mChannels[kChannels];
+    DynamicArray<Owned<CodecMIDIVoice>> mVoices;
+    IntrusiveList<CodecMIDIVoice> mFreeVoices; // the last one freed first
+    DLSBank *mBank = nullptr;
+    OwnedArray<bool> mNeededWaves; // while it opens
+    double mScannedMs = 0;
+
+    // Files for film count in parts of a frame instead of a quarter note.
+    bool isFilm() const { return mDivision & 0x8000; }
+    uint16_t mDivision = 0;
+    uint32_t mGranularity = 512; // samples of a step, at least
+    uint32_t mTempo = 0;
+    Relaxed<float> mSpeed = 1.0f; // the host's
+    float mTimedSpeed = 1;        // that the next four go by
+    double mMsPerTick = 0;
+    double mMsPerStep = 0;
+    double mTicksPerStep = 0;
+    uint32_t mSamplesPerStep = 0;
+
+    double mTickOfTempo = 0; // when it was last set
+    uint32_t mStepsOfTempo = 0;
+    uint32_t mSamplesLeft = 0; // of this step
+    uint32_t mPosition = 0;    // samples
+    float mMix[2 * kBlockFrames];
+    float mScratch[2 * kBlockFrames];
 };

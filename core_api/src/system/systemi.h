@@ -203,7 +203,7 @@ public:
                                     uint32_t streamBufferUnit, ZIRK_CREATESOUNDEXINFO *exinfo, SoundI **sound) override;
     // What the name leads to: the host's file system, the network or the disk. `info` may be null.
     ZIRK_EXPORT ZIRK_RESULT createDiskFile(const char *name, const ZIRK_CREATESOUNDEXINFO *info, File **file,
-                                           bool *network);
+                                           bool *network) override;
     ZIRK_EXPORT ZIRK_RESULT createMemoryFile(File **file);
     ZIRK_RESULT stopSound(SoundI *sound) override;
 

@@ -1,0 +1,133 @@
+#include "music/dls_bank.h"
+#include "codec/decoders.h"
+#include "core/systemcore.h"
+#include "file/file.h"
+#include "music/music.h"
+#include "runtime/disk.h"
+#include "runtime/memory_tracking.h"
+#include "runtime/strings.h"
+
+ZIRK_RESULT DLSBank::join(SystemCore *system, const char *name, DLSBank **joined)
+{
+    SystemCrit list(system, CRIT_SAMPLEBANK);
+    for (DLSBank *bank : system->mDLSBanks)
+        if (ZIRK_strcmp(bank->mName.get(), name) == 0)
+        {
+            ++bank->mUsers;
+            *joined = bank;
+            return ZIRK_OK;
+        }
+    Owned<DLSBank> made = make<DLSBank>();
+    ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
+    made->mSystem = system;
+    made->mName.reset(ZIRK_strdup(name));
+    ZIRK_REQUIRE(made->mName, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(made->mLoading.create());
+    ZIRK_TRY(system->mDLSBanks.pushBack(made.get()));
+    made->mUsers = 1;
+    *joined = made.release();
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DLSBank::acquire(SystemCore *system, const char *name, bool ignoreFileSystem, DLSBank **bank)
+{
+    const MemoryTracking::ThreadOwnerScope shared(nullptr); // none of the songs is charged for it
+    DLSBank *joined = nullptr;
+    ZIRK_TRY(join(system, name, &joined));
+    const ZIRK_RESULT result = joined->openOnce(ignoreFileSystem);
+    if (result != ZIRK_OK)
+    {
+        joined->release();
+        return result == ZIRK_ERR_FILE_MISSING ? ZIRK_ERR_PLUGIN_NEEDS_RESOURCE : result;
+    }
+    *bank = joined;
+    return ZIRK_OK;
+}
+
+bool DLSBank::leave()
+{
+    const SystemCrit list(mSystem, CRIT_SAMPLEBANK);
+    if (--mUsers)
+        return false;
+    IntrusiveList<DLSBank>::unlink(this);
+    return true;
+}
+
+void DLSBank::release()
+{
+    if (leave())
+        PoolDelete()(this);
+}
+
+DLSBank::~DLSBank()
+{
+    for (int i = 0; mSamples && i < waves().count(); ++i)
+        if (MusicSample *const sample = mSamples[i])
+            PoolDelete()(sample);
+    if (mCodec)
+        mCodec->release();
+}
+
+ZIRK_RESULT DLSBank::openOnce(bool ignoreFileSystem)
+{
+    const DiskLoan loan; // whoever has the lock may be reading
+    const CritScope loading(mLoading);
+    if (!std::exchange(mTried, true))
+        mResult = open(ignoreFileSystem);
+    return mResult;
+}
+
+// The file stays open: the next song may need other waves.
+ZIRK_RESULT DLSBank::open(bool ignoreFileSystem)
+{
+    ZIRK_CREATESOUNDEXINFO info = {};
+    info.ignoresetfilesystem = ignoreFileSystem;
+    File *file = nullptr;
+    bool network = false;
+    ZIRK_TRY(mSystem->createDiskFile(mName.get(), &info, &file, &network));
+    Owned<File> owned(file);
+    const ZIRK_RESULT opened = file->open(mName.get(), 0, 0, nullptr);
+    ZIRK_REQUIRE(opened == ZIRK_OK, opened);
+
+    Codec *codec = nullptr;
+    ZIRK_TRY(Codec::create(*CodecDLS::getDescription(), mSystem, &codec));
+    mCodec = static_cast<CodecDLS *>(codec);
+    mCodec->mFile = owned.release();
+    const ZIRK_RESULT result = mCodec->mDescription.open(mCodec, ZIRK_OPENONLY, nullptr);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    const ZIRK_CODEC_WAVEFORMAT format = waves().first().getFormat();
+    int channels = format.channels, frequency = format.frequency;
+    ZIRK_TRY(prepareDecoding(*mCodec, format, &channels, &frequency));
+    mSamples = makeArray<std::atomic<MusicSample *>>(uint64_t(waves().count()));
+    return mSamples ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
+}
+
+void DLSBank::loadWaves(const bool *needed)
+{
+    const MemoryTracking::ThreadOwnerScope shared(nullptr);
+    const DiskLoan loan;
+    const CritScope loading(mLoading);
+    for (int i = 0; i < waves().count(); ++i)
+        if (needed[i] && !mSamples[i])
+            mSamples[i] = loadWave(i).release();
+}
+
+Owned<MusicSample> DLSBank::loadWave(int index)
+{
+    const ZIRK_CODEC_WAVEFORMAT format = waves()[index].getFormat();
+    ZIRK_REQUIRE(waves()[index].isPlayable() && format.channels <= MusicSource::kMaxChannels, nullptr);
+    Owned<MusicSample> sample = make<MusicSample>();
+    ZIRK_REQUIRE(sample && sample->allocate(format.format, format.channels, format.lengthpcm) == ZIRK_OK, nullptr);
+    sample->mDefaultFrequency = float(format.frequency);
+    if (format.mode & ZIRK_LOOP_NORMAL)
+        sample->setLoop(kLoopNormal, format.loopstart, format.loopend - format.loopstart + 1);
+    uint32_t got = 0; // a file that is cut off has less
+    if (mCodec->setPosition(index, 0, ZIRK_TIMEUNIT_PCM) == ZIRK_OK)
+        mCodec->read(sample->data(), format.lengthpcm, &got);
+    return got ? std::move(sample) : nullptr;
+}
+
+MusicSample *DLSBank::wave(uint32_t index) const
+{
+    return index < uint32_t(waves().count()) ? mSamples[index].load(std::memory_order_acquire) : nullptr;
+}

@@ -1,0 +1,194 @@
+#include "music/midi_articulation.h"
+#include "dsp/decibels.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+constexpr float kSilentDb = -96;
+constexpr float kShortestReleaseMs = 50; // or it clicks
+constexpr double kUnit = 65536;          // scales have 16 bits of fraction
+
+enum Source : uint16_t // and controls
+{
+    SOURCE_NONE = 0,
+    SOURCE_WAVE = 1,
+    SOURCE_VELOCITY = 2,
+    SOURCE_KEY = 3,
+    SOURCE_VOLUME_ENVELOPE = 4,
+    SOURCE_PITCH_ENVELOPE = 5,
+    SOURCE_MODULATION = 0x81,
+    SOURCE_VOLUME = 0x87,
+    SOURCE_PAN = 0x8A,
+    SOURCE_EXPRESSION = 0x8B
+};
+
+enum Destination : uint16_t
+{
+    TO_VOLUME = 1,
+    TO_PITCH = 3,
+    TO_WAVE_FREQUENCY = 0x104,
+    TO_WAVE_DELAY = 0x105,
+    TO_VOLUME_ATTACK = 0x206,
+    TO_VOLUME_DECAY = 0x207,
+    TO_VOLUME_RELEASE = 0x209,
+    TO_VOLUME_SUSTAIN = 0x20A,
+    TO_PITCH_ATTACK = 0x30A,
+    TO_PITCH_DECAY = 0x30B,
+    TO_PITCH_SUSTAIN = 0x30E
+};
+
+constexpr uint16_t kConcave = 1; // a transform: such a connection counts, but adds nothing
+
+// --- The envelope
+
+// Of a note that is past its attack.
+float MIDIEnvelope::decibels() const
+{
+    if (mReleased)
+        return float(std::max<double>(kSilentDb, kSilentDb * mTime / double(releaseMs)));
+    const double time = mTime - double(attackMs);
+    return time < double(decayMs) ? std::max(sustainDb, float(kSilentDb * time / double(decayMs))) : sustainDb;
+}
+
+// In steps of half a decibel.
+float MIDIEnvelope::gain() const
+{
+    if (!mReleased && mTime < double(attackMs))
+        return float(mTime / double(attackMs));
+    return std::pow(10.0f, std::trunc(decibels() * 2) / 40);
+}
+
+void MIDIEnvelope::release()
+{
+    const bool rising = mTime < double(attackMs);
+    const float level = rising ? std::max(kSilentDb, linearToDecibels(float(mTime / double(attackMs)))) : decibels();
+    mTime = double(level / kSilentDb * releaseMs);
+    mReleased = true;
+}
+
+// --- Connections
+
+static float factorOf(uint16_t source, const MIDIControls &controls)
+{
+    switch (source)
+    {
+    case SOURCE_VELOCITY:
+        return controls.velocity / 128.0f;
+    case SOURCE_KEY:
+        return controls.key / 128.0f;
+    case SOURCE_MODULATION:
+        return controls.modulation / 128.0f;
+    case SOURCE_VOLUME:
+        return controls.volume / 128.0f;
+    case SOURCE_PAN:
+        return controls.pan / 128.0f;
+    case SOURCE_EXPRESSION:
+        return controls.expression / 128.0f;
+    default:
+        return 1;
+    }
+}
+
+// Nothing when no connection leads there from a source that `takes` accepts.
+template <class Takes>
+static std::optional<int32_t> sum(std::span<const DLSConnection> connections, Destination destination,
+                                  const MIDIControls &controls, Takes takes)
+{
+    bool found = false;
+    int64_t total = 0;
+    for (const DLSConnection &each : connections)
+    {
+        if (each.destination != destination || !takes(each.source))
+            continue;
+        found = true;
+        const bool isNote = each.source == SOURCE_VELOCITY || each.source == SOURCE_KEY;
+        const float factor = factorOf(each.control, controls) * (isNote ? factorOf(each.source, controls) : 1);
+        if (each.transform != kConcave)
+            total += int64_t(double(each.scale) * double(factor));
+    }
+    if (!found)
+        return std::nullopt;
+    return int32_t(std::clamp<int64_t>(total, INT32_MIN, INT32_MAX));
+}
+
+static bool isFixed(uint16_t source)
+{
+    return source != SOURCE_WAVE && source != SOURCE_VOLUME_ENVELOPE && source != SOURCE_PITCH_ENVELOPE;
+}
+template <Source wanted> static bool isSource(uint16_t source)
+{
+    return source == wanted;
+}
+
+// Times are logarithms, and come in 128 steps between 1 ms and 42 s.
+static float milliseconds(int32_t timecents)
+{
+    if (timecents == INT32_MIN)
+        return 0;
+    const double index = std::clamp(timecents * 1.0850695e-7 + 85.333336, 0.0, 127.0);
+    return float(1000 * std::exp2(std::trunc(index) * 31 / 256 - 10));
+}
+
+void MIDIArticulation::set(std::span<const DLSConnection> blocks, const MIDIControls &controls)
+{
+    *this = {};
+    connections = blocks;
+    const auto value = [&](Destination destination) { return sum(blocks, destination, controls, isFixed); };
+    // What only changes a time that the bank does not give changes nothing.
+    const auto setTime = [&](Destination destination, float *ms, auto takes)
+    {
+        if (sum(blocks, destination, controls, isSource<SOURCE_NONE>))
+            *ms = milliseconds(*sum(blocks, destination, controls, takes));
+    };
+    setTime(TO_VOLUME_ATTACK, &volume.attackMs, isFixed);
+    setTime(TO_VOLUME_DECAY, &volume.decayMs, isFixed);
+    setTime(TO_VOLUME_RELEASE, &volume.releaseMs, isFixed);
+    volume.releaseMs = std::max(volume.releaseMs, kShortestReleaseMs);
+    if (const auto sustain = value(TO_VOLUME_SUSTAIN)) // in a thousandth of the whole
+        volume.sustainDb = float(std::clamp(kSilentDb * (1 - *sustain / (1000 * kUnit)), double(kSilentDb), 0.0));
+
+    if (const auto depth = sum(blocks, TO_PITCH, controls, isSource<SOURCE_PITCH_ENVELOPE>))
+    {
+        pitchDepth = float(*depth / kUnit);
+        setTime(TO_PITCH_ATTACK, &pitchAttackMs, isSource<SOURCE_NONE>);
+        setTime(TO_PITCH_DECAY, &pitchDecayMs, isSource<SOURCE_NONE>);
+        if (const auto sustain = sum(blocks, TO_PITCH_SUSTAIN, controls, isSource<SOURCE_NONE>))
+            pitchSustain = float(std::clamp(*sustain / (1000 * kUnit), 0.0, 1.0));
+    }
+
+    if (const auto frequency = value(TO_WAVE_FREQUENCY)) // cents, from key 0 on
+        waveFrequency = float(440 * std::exp2(*frequency / kUnit / 1200 - 5.75));
+    if (const auto delay = value(TO_WAVE_DELAY))
+        waveDelayMs = milliseconds(*delay);
+    trembles = std::any_of(blocks.begin(), blocks.end(),
+                           [](const DLSConnection &each)
+                           { return each.source == SOURCE_WAVE && each.destination <= TO_PITCH; });
+}
+
+float MIDIArticulation::pitchEnvelope(double ms) const
+{
+    if (ms < double(pitchAttackMs))
+        return float(ms / double(pitchAttackMs)) * pitchDepth;
+    ms -= double(pitchAttackMs);
+    const float level = ms < double(pitchDecayMs) ? float(1 - ms / double(pitchDecayMs)) : 0;
+    return std::max(level, pitchSustain) * pitchDepth;
+}
+
+float MIDIArticulation::tremble(double ms) const
+{
+    const double time = ms - double(waveDelayMs);
+    return time < 0 ? 0 : float(std::sin(time * 0.002 * M_PI * double(waveFrequency)));
+}
+
+float MIDIArticulation::tremoloDepth(const MIDIControls &controls) const
+{
+    const auto depth = sum(connections, TO_VOLUME, controls, isSource<SOURCE_WAVE>);
+    return depth ? 1 - std::pow(10.0f, float(*depth / (10 * kUnit) / -20)) : 0;
+}
+
+float MIDIArticulation::vibratoDepth(const MIDIControls &controls) const
+{
+    const auto depth = sum(connections, TO_PITCH, controls, isSource<SOURCE_WAVE>);
+    return depth ? float(*depth / kUnit) : 0;
+}

@@ -1,0 +1,205 @@
+#include "music/midi_channel.h"
+#include "music/codec_midi.h"
+#include "music/midi_voice.h"
+#include "runtime/strings.h"
+
+enum Controller : uint8_t
+{
+    BANK_HIGH = 0,
+    MODULATION = 1,
+    DATA_HIGH = 6,
+    VOLUME = 7,
+    PAN = 10,
+    EXPRESSION = 11,
+    BANK_LOW = 32,
+    DATA_LOW = 38,
+    PEDAL = 64,
+    OTHER_PARAMETER_LOW = 98, // those of makers
+    OTHER_PARAMETER_HIGH = 99,
+    PARAMETER_LOW = 100,
+    PARAMETER_HIGH = 101
+};
+
+constexpr uint16_t kBendRange = 0;
+constexpr uint16_t kNoParameter = 0x7F7F;
+
+void CodecMIDIChannel::init(CodecMIDI *song, int number)
+{
+    mSong = song;
+    mNumber = number;
+    reset();
+}
+
+void CodecMIDIChannel::reset()
+{
+    mControls = {};
+    mPedal = false;
+    mBank = mProgram = 0;
+    mParameter = kNoParameter;
+    mBendRange = 2 << 8;
+    mBend = 0;
+}
+
+float CodecMIDIChannel::pitchBend() const
+{
+    return float(mBend) / 8192 * float(mBendRange) / 256 * 100;
+}
+
+void CodecMIDIChannel::processEvent(uint8_t message, uint8_t data1, uint8_t data2, MIDIPass pass)
+{
+    mInUse = true;
+    switch (message)
+    {
+    case MIDI_NOTE_OFF:
+        return noteOff(data1);
+    case MIDI_NOTE_ON:
+        return data2 ? noteOn(data1, data2, pass) : noteOff(data1);
+    case MIDI_CONTROL:
+        return control(data1, data2);
+    case MIDI_PROGRAM:
+        mProgram = data1;
+        if (isDrums() && !mSong->findInstrument(DLSInstrument::kDrums, mProgram))
+            mProgram = 0;
+        return;
+    case MIDI_PITCH_BEND:
+        mBend = data1 + (data2 - 64) * 128;
+        return;
+    default: // key and channel pressure
+        return;
+    }
+}
+
+static void setHigh(uint16_t *value, uint8_t high)
+{
+    *value = uint16_t(high << 8 | (*value & 0xFF));
+}
+static void setLow(uint16_t *value, uint8_t low)
+{
+    *value = uint16_t((*value & 0xFF00) | low);
+}
+
+void CodecMIDIChannel::control(uint8_t controller, uint8_t value)
+{
+    switch (controller)
+    {
+    case BANK_HIGH:
+        mBank = uint16_t(value << 8);
+        break;
+    case BANK_LOW:
+        setLow(&mBank, value);
+        break;
+    case MODULATION:
+        mControls.modulation = value;
+        break;
+    case VOLUME:
+        mControls.volume = value;
+        break;
+    case PAN:
+        mControls.pan = value;
+        break;
+    case EXPRESSION:
+        mControls.expression = value;
+        break;
+    case PEDAL:
+        mPedal = value != 0;
+        break;
+    case PARAMETER_HIGH:
+        setHigh(&mParameter, value);
+        break;
+    case PARAMETER_LOW:
+        setLow(&mParameter, value);
+        break;
+    case OTHER_PARAMETER_HIGH:
+    case OTHER_PARAMETER_LOW:
+        mParameter = kNoParameter;
+        break;
+    case DATA_HIGH:
+        if (mParameter == kBendRange)
+            setHigh(&mBendRange, value);
+        break;
+    case DATA_LOW:
+        if (mParameter == kBendRange)
+            setLow(&mBendRange, value);
+        break;
+    default:
+        break;
+    }
+}
+
+// --- Notes
+
+void CodecMIDIChannel::noteOff(uint8_t key)
+{
+    for (CodecMIDIVoice *voice : mVoices)
+        if (voice->plays(key))
+            return voice->release();
+}
+
+// Variations of an instrument that the bank lacks are played by the instrument itself.
+const DLSInstrument *CodecMIDIChannel::findInstrument() const
+{
+    if (isDrums())
+        return mSong->findInstrument(DLSInstrument::kDrums, mProgram);
+    const DLSInstrument *const found = mSong->findInstrument(mBank, mProgram);
+    return found ? found : mSong->findInstrument(0, mProgram);
+}
+
+// Once for each note of the song, when it opens.
+static void logMissing(const char *sample, const DLSInstrument &instrument, int channel, uint8_t key)
+{
+    static constexpr const char *kPitches[] = {"C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B"};
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "CodecMIDIChannel", "processEvent",
+             "Cannot find sample%s for instrument %s (%d): Key %s%d (%d)\n", sample, instrument.getName(), channel,
+             kPitches[key % 12], key / 12, key);
+}
+
+void CodecMIDIChannel::noteOn(uint8_t key, uint8_t velocity, MIDIPass pass)
+{
+    const DLSInstrument *const instrument = findInstrument();
+    if (!instrument)
+        return;
+    const DLSRegion *const region = getSound(*instrument, key);
+    const bool isScan = pass == MIDIPass::SCAN;
+    if (!region || region->wave == DLSRegion::kNoWave)
+        return isScan ? logMissing("", *instrument, mNumber, key) : void();
+    const DLSBank &bank = mSong->bank();
+    if (region->wave >= uint32_t(bank.waves().count()))
+    {
+        char number[16];
+        ZIRK_snprintf(number, sizeof(number), " (%d)", int(region->wave));
+        return isScan ? logMissing(number, *instrument, mNumber, key) : void();
+    }
+    if (isScan)
+        return mSong->needWave(region->wave);
+
+    noteOff(key);
+    for (auto voice = mVoices.begin(); region->header.keyGroup && voice != mVoices.end();)
+    {
+        CodecMIDIVoice *const each = *voice;
+        ++voice;
+        if (each->keyGroup() == region->header.keyGroup)
+            mSong->freeVoice(each);
+    }
+    MusicSample *const wave = bank.wave(region->wave);
+    if (!wave || (isDrums() && pass == MIDIPass::SEEK))
+        return;
+
+    static constexpr DLSSampleInfo kPlain = {.unityNote = 60};
+    const DLSSampleInfo &ofWave = bank.waves()[int(region->wave)].sampleInfo;
+    MIDINote note = {.key = key, .velocity = velocity, .keyGroup = region->header.keyGroup, .wave = wave};
+    note.sampleInfo = region->sampleInfo.size ? region->sampleInfo : ofWave.size ? ofWave : kPlain;
+    const auto &connections = instrument->articulation.isEmpty() ? region->articulation : instrument->articulation;
+    note.articulation = {connections.data(), size_t(connections.count())};
+    CodecMIDIVoice *const voice = mSong->takeVoice();
+    mVoices.pushFront(voice);
+    voice->start(*this, note);
+}
+
+// Which velocities a region is for doesn't matter.
+const DLSRegion *CodecMIDIChannel::getSound(const DLSInstrument &instrument, uint8_t key)
+{
+    for (const DLSRegion &region : instrument.regions)
+        if (region.header.keyLow <= key && key <= region.header.keyHigh)
+            return &region;
+    return nullptr;
+}

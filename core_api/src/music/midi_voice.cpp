@@ -1,0 +1,99 @@
+#include "music/midi_voice.h"
+#include "music/music.h"
+
+#include <algorithm>
+#include <cmath>
+
+constexpr float kInaudible = 1.0f / 1024;
+constexpr double kHighestHz = 1e9;
+constexpr float kUnitsOfTenfold = 200 * 65536; // of the attenuation of a wave
+
+void CodecMIDIVoice::start(const CodecMIDIChannel &channel, const MIDINote &note)
+{
+    mChannel = &channel;
+    mNote = note;
+    mReleased = false;
+    mAge = 0;
+    mGain = std::pow(10.0f, std::clamp(float(note.sampleInfo.attenuation) / kUnitsOfTenfold, -5.0f, 5.0f));
+    followControllers();
+    mArticulation.set(note.articulation, mControls);
+
+    mCurrent = !mCurrent;
+    source().start(*note.wave, 0);
+    source().setFrequency(note.wave->mDefaultFrequency);
+    mPitch = 0;
+    const DLSSampleInfo &info = note.sampleInfo;
+    if (info.numLoops && info.loopLength > 1 && uint64_t(info.loopStart) + info.loopLength <= note.wave->mLength)
+    {
+        source().mLoopPoints = LoopPoints{info.loopStart, info.loopLength};
+        source().mMode = kLoopNormal;
+    }
+}
+
+void CodecMIDIVoice::endFades()
+{
+    for (MusicSource &each : mSources)
+        if (each.isFadingOut())
+            each.stop();
+}
+
+void CodecMIDIVoice::silence()
+{
+    for (MusicSource &each : mSources)
+        each.stop();
+}
+
+void CodecMIDIVoice::followControllers()
+{
+    mControls = mChannel->mControls;
+    mControls.key = mNote.key;
+    mControls.velocity = mNote.velocity;
+}
+
+bool CodecMIDIVoice::update(double ms)
+{
+    followControllers();
+    MIDIEnvelope &envelope = mArticulation.volume;
+    // A note that was over within one step is heard all the same.
+    if (mReleased && !mChannel->mPedal && !envelope.isReleased() && !envelope.isStillSilent())
+        envelope.release();
+    const float gain = level();
+    if (!source().isPlaying() || envelope.hasEnded() || (envelope.isReleased() && gain < kInaudible))
+        return false;
+    source().setLevel(gain, mControls.pan / 64.0f - 1);
+    if (const float cents = pitch(); cents != mPitch)
+    {
+        mPitch = cents;
+        const double hz = std::exp2(double(cents) / 1200) * double(mNote.wave->mDefaultFrequency);
+        source().setFrequency(float(std::min(hz, kHighestHz)));
+    }
+    envelope.elapse(ms);
+    mAge += ms;
+    return true;
+}
+
+void CodecMIDIVoice::mix(float *sum, float *scratch, uint32_t frames)
+{
+    for (MusicSource &each : mSources)
+        if (each.isPlaying())
+            each.mix(sum, scratch, frames);
+}
+
+// What MIDI says counts by its square.
+float CodecMIDIVoice::level() const
+{
+    const float controls = mControls.velocity / 127.0f * (mControls.volume / 127.0f) * (mControls.expression / 127.0f);
+    const float level = mChannel->mVolume * controls * controls * mGain * mArticulation.volume.gain();
+    const float depth = mArticulation.trembles ? mArticulation.tremoloDepth(mControls) : 0;
+    return depth != 0 ? level * std::clamp(1 + depth * mArticulation.tremble(mAge), 0.0f, 1.0f) : level;
+}
+
+float CodecMIDIVoice::pitch() const
+{
+    float cents = 100.0f * float(mNote.key - mNote.sampleInfo.unityNote) + float(mNote.sampleInfo.fineTune) +
+                  mChannel->pitchBend();
+    if (mArticulation.pitchDepth != 0 && !mArticulation.volume.isReleased())
+        cents += mArticulation.pitchEnvelope(mAge);
+    const float depth = mArticulation.trembles ? mArticulation.vibratoDepth(mControls) : 0;
+    return depth != 0 ? cents + depth * mArticulation.tremble(mAge) : cents;
+}

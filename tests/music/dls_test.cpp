@@ -1,0 +1,84 @@
+#include "codec/codec_test_support.h"
+#include "music/codec_dls.h"
+#include "support/dls_file.h"
+
+#include <gtest/gtest.h>
+
+TEST(DlsBank, EachWaveIsASubsoundInItsOwnFormat)
+{
+    const Samples ramp = {0, 0.25f, 0.5f, -0.25f, -0.5f, 0.75f};
+    DlsFile bank;
+    bank.waves = {{.samples = ramp, .rate = 22050, .name = "first"},
+                  {.samples = ramp, .bits = 8, .sample = {.loopStart = 1, .loopLength = 4}, .name = "odd"},
+                  {.samples = ramp, .bits = 24, .channels = 2},
+                  {.samples = ramp, .bits = 4}, // nobody can play it
+                  {.samples = ramp, .bits = 32}};
+    OpenCodec codec(bank.bytes(), CodecDLS::getDescription());
+    ASSERT_EQ(codec.result, ZIRK_OK);
+    ASSERT_EQ(codec->numsubsounds, 5);
+    for (int i = 0; i < 5; ++i)
+    {
+        const DlsWaveFile &wave = bank.waves[i];
+        const bool playable = wave.bits >= 8;
+        ASSERT_EQ(codec->getWaveFormat(i, &codec.format), ZIRK_OK);
+        ASSERT_EQ(codec->setPosition(i, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_STREQ(codec.format.name ? codec.format.name : "", wave.name.c_str());
+        EXPECT_EQ(codec.format.lengthpcm, playable ? ramp.size() / wave.channels : 1);
+        if (!playable)
+            continue;
+        EXPECT_EQ(codec.format.frequency, wave.rate);
+        EXPECT_EQ(codec.format.mode, wave.sample.loopLength ? ZIRK_LOOP_NORMAL : 0);
+        const std::string bytes = codec.read(100);
+        ASSERT_EQ(bytes.size(), ramp.size() * wave.bits / 8);
+        for (size_t k = 0; k < ramp.size(); ++k) // by their highest byte
+            EXPECT_NEAR(int8_t(bytes[(k + 1) * wave.bits / 8 - 1]), ramp[k] * 127, 1.01) << i;
+    }
+    codec->getWaveFormat(1, &codec.format);
+    EXPECT_EQ(codec.format.loopstart, 1u);
+    EXPECT_EQ(codec.format.loopend, 4u);
+}
+
+TEST(DlsBank, InstrumentsHaveTheirKeysWavesAndConnections)
+{
+    const DlsConnection slow = {0, 0, 0x206, 1000}, loud = {0, 0, 1, 7};
+    DlsFile bank;
+    bank.waves = {{.samples = silence(10), .name = "a"}, {.samples = silence(20), .name = "b"}};
+    bank.instruments = {{.program = 3,
+                         .regions = {{.wave = 1, .keyHigh = 59, .articulation = {slow}}, {.wave = 0, .keyLow = 60}},
+                         .name = "Bells"},
+                        {.bank = 0x80000000, .articulation = {slow, loud}}};
+    std::string bytes = bank.bytes();
+    // The links in another order than the waves.
+    const size_t links = bytes.find("ptbl") + 16;
+    std::swap_ranges(&bytes[links], &bytes[links] + 4, &bytes[links] + 4);
+    OpenCodec opened(bytes, CodecDLS::getDescription());
+    ASSERT_EQ(opened.result, ZIRK_OK);
+    const CodecDLS &codec = *static_cast<CodecDLS *>(opened.operator->());
+    ASSERT_EQ(codec.mInstruments.count(), 2);
+    const DLSInstrument &bells = codec.mInstruments[0], &drums = codec.mInstruments[1];
+    EXPECT_STREQ(bells.getName(), "Bells");
+    EXPECT_EQ(bells.program, 3u);
+    ASSERT_EQ(bells.regions.count(), 2);
+    EXPECT_EQ(bells.regions[0].wave, 0u);
+    EXPECT_EQ(bells.regions[1].wave, 1u);
+    EXPECT_EQ(bells.regions[1].header.keyLow, 60);
+    ASSERT_EQ(bells.regions[0].articulation.count(), 1);
+    EXPECT_EQ(bells.regions[0].articulation[0].scale, 1000);
+    EXPECT_EQ(bells.articulation.count(), 0);
+    EXPECT_EQ(drums.bank, 0x80000000);
+    EXPECT_EQ(drums.articulation.count(), 2);
+    EXPECT_EQ(drums.regions[0].articulation.count(), 0);
+}
+
+TEST(DlsBank, WhatIsNoBankIsRefused)
+{
+    DlsFile bank;
+    bank.waves = {{.samples = silence(10)}};
+    const std::string good = bank.bytes();
+    DlsFile noInstruments = bank, noWaves = bank;
+    noInstruments.instruments.clear();
+    noWaves.waves.clear();
+    for (const std::string &bytes : {std::string("RIFX") + good.substr(4), good.substr(0, 8) + "WAVE" + good.substr(12),
+                                     good.substr(0, 10), noInstruments.bytes(), noWaves.bytes()})
+        EXPECT_EQ(OpenCodec(bytes, CodecDLS::getDescription()).result, ZIRK_ERR_FORMAT);
+}

@@ -1,0 +1,414 @@
+// The waves of these banks are steady, so that what a song gives is the gain of its notes, or sines, whose periods tell
+// the pitch.
+#include "support/dls_file.h"
+#include "support/midi_file.h"
+#include "support/offline_engine.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <cstring>
+#include <fstream>
+#include <list>
+
+namespace
+{
+constexpr int kRate = 48000;
+constexpr int kStep = 512;             // samples between two rounds of events
+constexpr int kTick = kRate / 960;     // samples, at 480 for a quarter note of half a second
+constexpr float kMiddle = 0.70710678f; // of a mono sound on each side
+
+DlsWaveFile steady(float level = 0.5f)
+{
+    return {.samples = constant(level, 100), .rate = kRate, .sample = {.loopLength = 100}};
+}
+
+// Played by all instruments of a channel that has not chosen one.
+DlsFile bankWith(const DlsWaveFile &wave)
+{
+    DlsFile bank;
+    bank.waves = {wave};
+    return bank;
+}
+
+class Music
+{
+public:
+    explicit Music(const DlsFile &bank = bankWith(steady())) : mBankPath(testing::TempDir() + "bank.dls")
+    {
+        std::ofstream(mBankPath, std::ios::binary) << bank.bytes();
+        info.dlsname = mBankPath.c_str();
+    }
+
+    ZIRK_RESULT open(const MidiFile &song, ZIRK_MODE mode, ZIRK::Sound **sound)
+    {
+        return openBytes(song.bytes(), mode, sound);
+    }
+    ZIRK_RESULT openBytes(const std::string &bytes, ZIRK_MODE mode, ZIRK::Sound **sound)
+    {
+        mBytes.push_back(bytes); // a stream goes on without them, but opens from there
+        info.cbsize = sizeof(info);
+        info.length = unsigned(bytes.size());
+        return engine->createSound(mBytes.back().data(), mode | ZIRK_OPENMEMORY, &info, sound);
+    }
+    // The whole song as its codec makes it.
+    Signal render(const MidiFile &song)
+    {
+        ZIRK::Sound *sound = nullptr;
+        EXPECT_EQ(open(song, ZIRK_CREATESAMPLE, &sound), ZIRK_OK);
+        void *data = nullptr;
+        unsigned int length = 0;
+        sound->getLength(&length, ZIRK_TIMEUNIT_PCMBYTES);
+        EXPECT_EQ(sound->lock(0, length, &data, nullptr, &length, nullptr), ZIRK_OK);
+        Signal out;
+        out.samples.resize(length / sizeof(float));
+        std::memcpy(out.samples.data(), data, length);
+        sound->release();
+        return out;
+    }
+
+    OfflineEngine engine;
+    ZIRK_CREATESOUNDEXINFO info = {};
+
+private:
+    const std::string mBankPath;
+    std::list<std::string> mBytes;
+};
+
+// Near the end of a step, when its new level has long come.
+float levelInStep(const Samples &samples, int step)
+{
+    return samples.at(step * kStep + kStep - 1);
+}
+
+int firstSound(const Samples &samples)
+{
+    return int(std::find_if(samples.begin(), samples.end(), [](float each) { return each != 0; }) - samples.begin());
+}
+
+int32_t timecents(double seconds)
+{
+    return int32_t(1200 * std::log2(seconds) * 65536);
+}
+} // namespace
+
+TEST(Midi, NotesBeginWithTheNextStep)
+{
+    MidiFile song;
+    song.track().note(480, 480, 60).end(1920);
+    const Signal out = Music().render(song);
+    EXPECT_EQ(firstSound(out.left()), (480 * kTick + kStep - 1) / kStep * kStep);
+    EXPECT_EQ(out.frames(), (1920 + 10) * kTick);
+}
+
+TEST(Midi, TempoAndDivisionSetTheTime)
+{
+    struct
+    {
+        int division;
+        int tempo;   // from tick 480 on
+        int samples; // up to tick 960
+    } cases[] = {{480, 500000, kRate},
+                 {480, 1000000, kRate * 3 / 2},
+                 {960, 500000, kRate / 2},
+                 {0xE728, 250000, kRate * 960 / 1000}}; // 25 frames of 40 ticks: the tempo says nothing
+    for (const auto &each : cases)
+    {
+        MidiFile song(each.division);
+        song.track().tempo(480, each.tempo).end(960 + 9600);
+        song.track().note(960, 480, 60);
+        const int first = firstSound(Music().render(song).left());
+        EXPECT_GE(first, each.samples - kStep) << each.division;
+        EXPECT_LE(first, each.samples + 2 * kStep) << each.division;
+    }
+}
+
+// By the square of each, as the standard for instruments has it.
+TEST(Midi, LevelFollowsVelocityAndControllers)
+{
+    struct
+    {
+        int velocity, volume, expression, pan;
+        float left, right;
+    } cases[] = {{127, 127, 127, 64, kMiddle, kMiddle},
+                 {64, 127, 127, 64, 0.25396f * kMiddle, 0.25396f * kMiddle},
+                 {127, 64, 127, 64, 0.25396f * kMiddle, 0.25396f * kMiddle},
+                 {127, 127, 64, 64, 0.25396f * kMiddle, 0.25396f * kMiddle},
+                 {127, 127, 127, 0, 1, 0},
+                 {127, 127, 127, 96, 0.5f, 0.86603f}};
+    Music music;
+    for (const auto &each : cases)
+    {
+        MidiFile song;
+        song.track().control(0, 7, each.volume).control(0, 11, each.expression).control(0, 10, each.pan);
+        song.track().note(0, 480, 60, each.velocity).end(480);
+        const Signal out = music.render(song);
+        EXPECT_NEAR(levelInStep(out.left(), 10), each.left / 2, 1e-4);
+        EXPECT_NEAR(levelInStep(out.right(), 10), each.right / 2, 1e-4);
+    }
+}
+
+TEST(Midi, PitchFollowsKeyBendAndTuning)
+{
+    struct
+    {
+        int key;
+        int bend;     // -8192 to 8191
+        int range;    // semitones
+        int fineTune; // cents
+        double frequency;
+    } cases[] = {{69, 0, 2, 0, 1000},       {81, 0, 2, 0, 2000},     {57, 0, 2, 0, 500},
+                 {69, 8191, 2, 0, 1122.46}, {69, -8192, 12, 0, 500}, {69, 0, 2, -50, 971.53}};
+    for (const auto &each : cases)
+    {
+        DlsFile bank = bankWith({.samples = sine(1000, 44100, 44100), .sample = {69, each.fineTune, 0, 0, 44100}});
+        MidiFile song;
+        song.track()
+            .control(0, 101, 0)
+            .control(0, 100, 0)
+            .control(0, 6, each.range)
+            .control(0, 99, 1)
+            .control(0, 98, 8)
+            .control(0, 6, 64) // another parameter, of some maker
+            .event(0, {0xE0, (each.bend + 8192) & 0x7F, (each.bend + 8192) >> 7})
+            .note(0, 1920, each.key)
+            .end(1920);
+        EXPECT_NEAR(periods(Music(bank).render(song).left(0, kRate * 2)) / 2.0, each.frequency, 1);
+    }
+}
+
+// Times come in 128 steps: a second as 1225.16 ms, four as 5103.77 ms.
+TEST(Midi, EnvelopesRiseFallAndHold)
+{
+    DlsFile bank = bankWith(steady());
+    bank.instruments[0].regions[0].articulation = {{0, 0, 0x206, timecents(1)},
+                                                   {0, 0, 0x207, timecents(4)},
+                                                   {0, 0, 0x209, timecents(4)},
+                                                   {0, 0, 0x20A, 750 * 65536}}; // -24 dB
+    MidiFile song;
+    song.track().control(0, 7, 127).note(0, 4800, 60).end(9600);
+    const Samples out = Music(bank).render(song).left();
+    const auto gainAt = [&](double seconds) { return levelInStep(out, int(seconds * kRate / kStep)) / 0.5f / kMiddle; };
+    const double step = double(kStep) / kRate;
+    EXPECT_NEAR(gainAt(0.5), 0.5 / 1.22516, step);
+    EXPECT_NEAR(gainAt(1.0), 1.0 / 1.22516, step);
+    // Half a decibel is the resolution of what falls.
+    EXPECT_NEAR(20 * std::log10(gainAt(1.8)), -96 * (1.8 - 1.22516) / 5.10377, 0.7);
+    EXPECT_NEAR(20 * std::log10(gainAt(4)), -24, 0.01);
+    EXPECT_NEAR(20 * std::log10(gainAt(4.9)), -24, 0.01);
+    EXPECT_NEAR(20 * std::log10(gainAt(6)), -24 - 96 * (6 - 5) / 5.10377, 0.7);
+}
+
+TEST(Midi, InstrumentsCanTremble)
+{
+    DlsFile bank = bankWith(steady());
+    bank.instruments[0].articulation = {{0, 0, 0x104, int32_t(1200 * 65536 * std::log2(2 / 8.1758))}, // 2 Hz
+                                        {1, 0x81, 1, 12 * 655360}};                                   // by the wheel
+    MidiFile song;
+    song.track().control(0, 7, 127).control(960, 1, 127).note(0, 4800, 60).end(4800);
+    const Samples out = Music(bank).render(song).left();
+    const auto lowest = [&](int from, int to) { return *std::min_element(out.begin() + from, out.begin() + to); };
+    EXPECT_NEAR(lowest(kRate / 2, kRate), 0.5f * kMiddle, 1e-4);
+    EXPECT_NEAR(lowest(2 * kRate, 3 * kRate), 0.5f * kMiddle * 0.2538f, 0.01); // -11.9 dB
+}
+
+// What is heard in each quarter of a second of a song; the wave of instrument n has the level n / 10.
+TEST(Midi, ChannelsChooseTheirInstruments)
+{
+    DlsFile bank;
+    bank.instruments.clear();
+    const auto add = [&](uint32_t number, uint32_t program)
+    {
+        bank.instruments.push_back({.bank = number, .program = program, .regions = {{int(bank.waves.size())}}});
+        bank.waves.push_back(steady(float(bank.waves.size() + 1) / 10));
+    };
+    add(0, 5);
+    add(0x101, 5);
+    add(0x80000000, 0);
+    add(0x80000000, 8);
+    struct
+    {
+        int channel, high, low, program;
+        float wave;
+    } cases[] = {{0, 0, 0, 5, 1}, {0, 1, 1, 5, 2}, {0, 2, 0, 5, 1}, // a variation that is missing
+                 {0, 0, 0, 6, 0}, {9, 0, 0, 0, 3}, {9, 1, 1, 8, 4},
+                 {9, 0, 0, 7, 3}}; // the usual drums for others that are missing
+    for (const auto &each : cases)
+    {
+        MidiFile song;
+        song.track()
+            .control(0, 7, 127, each.channel)
+            .control(0, 0, each.high, each.channel)
+            .control(0, 32, each.low, each.channel)
+            .program(0, each.program, each.channel)
+            .note(0, 480, 60, 127, each.channel)
+            .end(480);
+        EXPECT_NEAR(levelInStep(Music(bank).render(song).left(), 10), each.wave / 10 * kMiddle, 1e-4)
+            << each.channel << " " << each.high << " " << each.program;
+    }
+}
+
+TEST(Midi, NotesEndAsTheirKeysAndPedalSay)
+{
+    DlsFile bank = bankWith(steady());
+    bank.instruments[0].regions = {{.keyLow = 0, .keyHigh = 59, .keyGroup = 1}, {.keyLow = 60}};
+    const auto notesAt = [&](MidiTrack track, double seconds)
+    {
+        MidiFile song;
+        song.track() = track.control(0, 7, 127).end(1920);
+        return levelInStep(Music(bank).render(song).left(), int(seconds * kRate / kStep)) / 0.5f / kMiddle;
+    };
+    const auto note = [](int key) { return MidiTrack().event(0, {0x90, key, 127}); };
+    EXPECT_NEAR(notesAt(note(60).event(480, {0x80, 60, 0}), 0.6), 0, 1e-3);
+    EXPECT_NEAR(notesAt(note(60).event(480, {0x90, 60, 0}), 0.6), 0, 1e-3) << "no velocity is the end";
+    EXPECT_NEAR(notesAt(note(60).event(480, {0x80, 61, 0}), 0.6), 1, 1e-3) << "another key";
+    EXPECT_NEAR(notesAt(note(60).event(480, {0x90, 60, 127}), 0.6), 1, 1e-3) << "struck again";
+    EXPECT_NEAR(notesAt(note(60).event(480, {0x90, 62, 127}), 0.6), 2, 1e-3);
+    EXPECT_NEAR(notesAt(note(50).event(480, {0x90, 52, 127}), 0.6), 1, 1e-3) << "of the same group";
+    const MidiTrack held = note(60).control(10, 64, 127).event(480, {0x80, 60, 0}).control(960, 64, 0);
+    EXPECT_NEAR(notesAt(held, 0.9), 1, 1e-3);
+    EXPECT_NEAR(notesAt(held, 1.1), 0, 1e-3);
+    // A drum that is struck and let go at once still sounds.
+    bank.instruments[0].regions[1].articulation = {{0, 0, 0x206, timecents(0.001)}, {0, 0, 0x209, timecents(2)}};
+    EXPECT_GT(notesAt(note(60).event(1, {0x80, 60, 0}), 0.05), 0.5);
+}
+
+TEST(Midi, TheQuietestNoteGivesWayToANewOne)
+{
+    Music music;
+    music.info.maxpolyphony = 2;
+    MidiFile song;
+    song.track().control(0, 7, 127).note(0, 960, 60, 127).note(0, 960, 62, 64).note(480, 480, 64, 90).end(960);
+    const Samples out = music.render(song).left();
+    const auto squareOf = [](float velocity) { return velocity * velocity / 127 / 127 * 0.5f * kMiddle; };
+    EXPECT_NEAR(levelInStep(out, 10), squareOf(127) + squareOf(64), 1e-4);
+    EXPECT_NEAR(levelInStep(out, 60), squareOf(127) + squareOf(90), 1e-4);
+}
+
+// But for drums, which ring only where they were struck.
+TEST(Midi, ASeekBringsWhatPlayingWouldHaveBrought)
+{
+    DlsFile bank = bankWith({.samples = sine(300, 44100, 44100, 0.3f), .sample = {.loopLength = 44100}});
+    bank.instruments[0].articulation = {{0, 0, 0x207, timecents(1)},
+                                        {0, 0, 0x20A, 0}, // falls
+                                        {0, 0, 0x104, 0},
+                                        {1, 0, 3, 50 * 65536}}; // and trembles
+    MidiFile song;
+    MidiTrack &track = song.track();
+    for (int i = 0; i < 40; ++i)
+        track.note(i * 100, 350, 40 + i * 7 % 30, 60 + i)
+            .event(i * 90, {0xE0, 0, i * 3})
+            .tempo(i * 95, 400000 + 9000 * i);
+    track.end(5000);
+    Music music(bank);
+    const Signal whole = music.render(song);
+
+    ZIRK::Sound *stream = nullptr;
+    ASSERT_EQ(music.open(song, ZIRK_CREATESTREAM, &stream), ZIRK_OK);
+    for (int position : {100000, 100001, 150000, 777, 0, 60 * kStep, whole.frames() - 1000})
+    {
+        Signal heard;
+        heard.samples.resize(2000);
+        unsigned int got = 0;
+        ASSERT_EQ(stream->seekData(unsigned(position)), ZIRK_OK);
+        ASSERT_EQ(stream->readData(heard.samples.data(), 8000, &got), ZIRK_OK);
+        EXPECT_LT(difference(heard.left(), whole.left(position, position + 1000)), 1e-6) << position;
+    }
+    stream->release();
+}
+
+TEST(Midi, FilesTellAboutThemselves)
+{
+    MidiFile song;
+    song.track().text(0, 3, "Piano").text(0, 1, "Hello").text(1440, 1, "There").note(0, 480, 60, 90, 3).end(1920);
+    song.track().text(0, 3, "Drums").text(0, 2, "Nobody").note(0, 480, 40, 90, 9);
+    Music music;
+    ZIRK::Sound *sound = nullptr;
+    ASSERT_EQ(music.open(song, ZIRK_CREATESTREAM, &sound), ZIRK_OK);
+    const auto tag = [&](const char *name, int index)
+    {
+        ZIRK_TAG found = {};
+        EXPECT_EQ(sound->getTag(name, index, &found), ZIRK_OK) << name;
+        return found;
+    };
+    const auto number = [&](const char *name, int index) { return *static_cast<int *>(tag(name, index).data); };
+    EXPECT_STREQ(static_cast<char *>(tag("Track 0 Name", 0).data), "Piano");
+    EXPECT_STREQ(static_cast<char *>(tag("Track 1 Name", 0).data), "Drums");
+    EXPECT_STREQ(static_cast<char *>(tag("Copyright", 0).data), "Nobody");
+    EXPECT_STREQ(static_cast<char *>(tag("Text", 1).data), "There");
+    EXPECT_EQ(tag("Text", 1).type, ZIRK_TAGTYPE_MIDI);
+    EXPECT_EQ(number("Text (Time Ms)", 1), 1500);
+    EXPECT_EQ(number("Number of channels", 0), 2);
+    EXPECT_EQ(number("Channel mask", 0), 1 << 3 | 1 << 9);
+    int channels = 0;
+    EXPECT_EQ(sound->getMusicNumChannels(&channels), ZIRK_OK);
+    EXPECT_EQ(channels, 2);
+    sound->release();
+}
+
+TEST(Midi, TheHostSetsSpeedAndVolumes)
+{
+    MidiFile song;
+    song.track().control(0, 7, 127).note(0, 1920, 60).control(0, 7, 127, 1).note(960, 960, 60, 127, 1).end(1920);
+    Music music;
+    ZIRK::Sound *stream = nullptr;
+    ASSERT_EQ(music.open(song, ZIRK_CREATESTREAM, &stream), ZIRK_OK);
+    EXPECT_EQ(stream->setMusicSpeed(2), ZIRK_OK);
+    EXPECT_EQ(stream->setMusicChannelVolume(0, 0.5f), ZIRK_OK);
+    EXPECT_EQ(stream->setMusicChannelVolume(16, 0.5f), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(stream->setMusicChannelVolume(0, 1.5f), ZIRK_ERR_BAD_ARGUMENT);
+    Signal heard;
+    heard.samples.resize(2 * kRate);
+    unsigned int got = 0;
+    ASSERT_EQ(stream->seekData(0), ZIRK_OK);
+    ASSERT_EQ(stream->readData(heard.samples.data(), unsigned(heard.samples.size() * 4), &got), ZIRK_OK);
+    EXPECT_NEAR(levelInStep(heard.left(), 40), 0.25f * kMiddle, 1e-4);
+    EXPECT_NEAR(levelInStep(heard.left(), 50), 0.75f * kMiddle, 1e-4); // half a second
+    stream->release();
+}
+
+TEST(Midi, SongsShareABankAsLongAsOneNeedsIt)
+{
+    Music music;
+    MidiFile song;
+    song.track().note(0, 480, 60).end(480);
+    ZIRK::Sound *first = nullptr, *second = nullptr, *third = nullptr;
+    ASSERT_EQ(music.open(song, ZIRK_CREATESTREAM, &first), ZIRK_OK);
+    std::remove(music.info.dlsname);
+    EXPECT_EQ(music.open(song, ZIRK_CREATESTREAM, &second), ZIRK_OK);
+    first->release();
+    second->release();
+    EXPECT_EQ(music.open(song, ZIRK_CREATESTREAM, &third), ZIRK_ERR_PLUGIN_NEEDS_RESOURCE);
+}
+
+TEST(Midi, DamagedSongsAreRefusedOrPlayWhatTheyHave)
+{
+    MidiFile song;
+    song.track().control(0, 7, 127).note(0, 960, 60).note(960, 960, 60).end(1920);
+    const std::string good = song.bytes();
+    const auto with = [&](size_t at, const std::string &bytes)
+    { return std::string(good).replace(at, bytes.size(), bytes); };
+    struct
+    {
+        const char *what;
+        std::string bytes;
+        ZIRK_RESULT result;
+    } cases[] = {{"another kind of file", with(3, "x"), ZIRK_ERR_FORMAT},
+                 {"ticks without a length", with(12, std::string(2, 0)), ZIRK_ERR_FORMAT},
+                 {"no track", good.substr(0, 14), ZIRK_ERR_FORMAT},
+                 {"cut off", good.substr(0, good.size() - 9), ZIRK_OK},
+                 {"a track longer than the file", with(18, "\xFF\xFF\xFF\xFF"), ZIRK_OK},
+                 {"more tracks than it says", with(10, std::string(2, 0)), ZIRK_OK}};
+    Music music;
+    for (const auto &each : cases)
+    {
+        ZIRK::Sound *sound = nullptr;
+        EXPECT_EQ(music.openBytes(each.bytes, ZIRK_CREATESAMPLE, &sound), each.result) << each.what;
+        if (sound)
+            sound->release();
+    }
+    unsetenv("windir");
+    music.info.dlsname = nullptr;
+    ZIRK::Sound *sound = nullptr;
+    EXPECT_EQ(music.open(song, ZIRK_CREATESAMPLE, &sound), ZIRK_ERR_PLUGIN_NEEDS_RESOURCE);
+}

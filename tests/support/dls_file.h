@@ -1,0 +1,141 @@
+// Makes banks of instruments (DLS Level 1) without any of the engine's code.
+//
+//     DlsFile bank;
+//     bank.waves = {{.samples = sine(440, 44100, 44100), .unityNote = 69}};
+//     bank.instruments = {{.program = 5, .regions = {{.wave = 0}}}};
+//     const std::string bytes = bank.bytes();
+#pragma once
+#include "bank_writer/signal.h"
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+struct DlsConnection
+{
+    int source, control, destination;
+    int32_t scale;
+    int transform = 0;
+};
+
+struct DlsSample // "wsmp"
+{
+    int unityNote = 60;
+    int fineTune = 0;
+    int32_t attenuation = 0;
+    int loopStart = 0;
+    int loopLength = 0; // 0: none
+};
+
+struct DlsWaveFile
+{
+    Samples samples;
+    int rate = 44100;
+    int bits = 16;
+    int channels = 1;
+    bool hasSample = true;
+    DlsSample sample = {};
+    std::string name = "";
+    int tag = 1;
+};
+
+struct DlsRegionFile
+{
+    int wave = 0;
+    int keyLow = 0, keyHigh = 127;
+    int keyGroup = 0;
+    bool hasSample = false;
+    DlsSample sample = {};
+    std::vector<DlsConnection> articulation = {};
+};
+
+struct DlsInstrumentFile
+{
+    uint32_t bank = 0;
+    uint32_t program = 0;
+    std::vector<DlsRegionFile> regions = {{}};
+    std::vector<DlsConnection> articulation = {};
+    std::string name = "";
+};
+
+class DlsFile
+{
+public:
+    std::string bytes() const
+    {
+        std::string instrumentList, pool, links;
+        for (const DlsInstrumentFile &each : instruments)
+            instrumentList += instrument(each);
+        for (const DlsWaveFile &each : waves)
+        {
+            links += number(uint32_t(pool.size()));
+            pool += wave(each);
+        }
+        return chunk("RIFF", "DLS " + chunk("colh", number(instruments.size())) + list("lins", instrumentList) +
+                                 chunk("ptbl", number(8) + number(waves.size()) + links) + list("wvpl", pool));
+    }
+
+    std::vector<DlsInstrumentFile> instruments = {{}};
+    std::vector<DlsWaveFile> waves = {};
+
+    static std::string number(uint64_t value, int size = 4)
+    {
+        return {reinterpret_cast<const char *>(&value), size_t(size)};
+    }
+    static std::string chunk(const std::string &id, const std::string &data)
+    {
+        return id + number(data.size()) + data + std::string(data.size() % 2, 0);
+    }
+    static std::string list(const std::string &type, const std::string &chunks) { return chunk("LIST", type + chunks); }
+
+private:
+    static std::string names(const std::string &name)
+    {
+        return name.empty() ? "" : list("INFO", chunk("INAM", name + '\0'));
+    }
+    static std::string sample(const DlsSample &each)
+    {
+        const bool loops = each.loopLength;
+        return chunk("wsmp", number(20) + number(each.unityNote, 2) + number(each.fineTune, 2) +
+                                 number(each.attenuation) + number(0) + number(loops) +
+                                 (loops ? number(16) + number(0) + number(each.loopStart) + number(each.loopLength)
+                                        : std::string()));
+    }
+    static std::string articulation(const std::vector<DlsConnection> &connections)
+    {
+        std::string data = number(8) + number(connections.size());
+        for (const DlsConnection &each : connections)
+            data += number(each.source, 2) + number(each.control, 2) + number(each.destination, 2) +
+                    number(each.transform, 2) + number(each.scale);
+        return connections.empty() ? "" : list("lart", chunk("art1", data));
+    }
+    static std::string region(const DlsRegionFile &each)
+    {
+        return list("rgn ", chunk("rgnh", number(each.keyLow, 2) + number(each.keyHigh, 2) + number(0, 2) +
+                                              number(127, 2) + number(0, 2) + number(each.keyGroup, 2)) +
+                                (each.hasSample ? sample(each.sample) : "") +
+                                chunk("wlnk", number(0, 2) + number(0, 2) + number(1) + number(each.wave)) +
+                                articulation(each.articulation));
+    }
+    static std::string instrument(const DlsInstrumentFile &each)
+    {
+        std::string regions;
+        for (const DlsRegionFile &one : each.regions)
+            regions += region(one);
+        return list("ins ", chunk("insh", number(each.regions.size()) + number(each.bank) + number(each.program)) +
+                                list("lrgn", regions) + articulation(each.articulation) + names(each.name));
+    }
+    // 8-bit samples are unsigned.
+    static std::string wave(const DlsWaveFile &each)
+    {
+        std::string data;
+        for (float value : each.samples)
+            data += each.bits == 8
+                        ? number(uint8_t(std::lrint(value * 127) + 128), 1)
+                        : number(uint32_t(int32_t(std::lrint(value * 32767.0f)) << (each.bits - 16)), each.bits / 8);
+        const int frame = each.channels * each.bits / 8;
+        return list("wave", chunk("fmt ", number(each.tag, 2) + number(each.channels, 2) + number(each.rate) +
+                                              number(each.rate * frame) + number(frame, 2) + number(each.bits, 2)) +
+                                chunk("data", data) + (each.hasSample ? sample(each.sample) : "") + names(each.name));
+    }
+};

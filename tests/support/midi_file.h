@@ -1,0 +1,100 @@
+// Makes MIDI files without any of the engine's code.
+//
+//     MidiFile song;
+//     song.track().note(0, 480, 60).tempo(960, 250000).end(1920);
+//     const std::string bytes = song.bytes();
+#pragma once
+#include <algorithm>
+#include <cstdint>
+#include <deque>
+#include <string>
+#include <vector>
+
+// Everything is at its tick; the order of the calls counts only for events at the same one.
+class MidiTrack
+{
+public:
+    MidiTrack &event(int tick, std::initializer_list<int> bytes)
+    {
+        return event(tick, std::string(bytes.begin(), bytes.end()));
+    }
+    MidiTrack &event(int tick, const std::string &bytes)
+    {
+        mEvents.push_back({tick, bytes});
+        return *this;
+    }
+    MidiTrack &note(int tick, int length, int key, int velocity = 127, int channel = 0)
+    {
+        return event(tick, {0x90 | channel, key, velocity}).event(tick + length, {0x80 | channel, key, 64});
+    }
+    MidiTrack &control(int tick, int controller, int value, int channel = 0)
+    {
+        return event(tick, {0xB0 | channel, controller, value});
+    }
+    MidiTrack &program(int tick, int number, int channel = 0) { return event(tick, {0xC0 | channel, number}); }
+    MidiTrack &tempo(int tick, int microseconds)
+    {
+        return event(tick, {0xFF, 0x51, 3, microseconds >> 16, microseconds >> 8 & 0xFF, microseconds & 0xFF});
+    }
+    MidiTrack &text(int tick, int type, const std::string &text)
+    {
+        return event(tick, std::string{char(0xFF), char(type)} + variable(int(text.size())) + text);
+    }
+    MidiTrack &end(int tick) { return event(tick, {0xFF, 0x2F, 0}); }
+
+    std::string bytes() const
+    {
+        std::vector<Event> events(mEvents.begin(), mEvents.end());
+        std::stable_sort(events.begin(), events.end(), [](const Event &a, const Event &b) { return a.tick < b.tick; });
+        std::string out;
+        int before = 0;
+        for (const Event &each : events)
+        {
+            out += variable(each.tick - before) + each.bytes;
+            before = each.tick;
+        }
+        return out;
+    }
+    static std::string variable(int value)
+    {
+        std::string out(1, char(value & 0x7F));
+        while (value >>= 7)
+            out.insert(out.begin(), char(0x80 | (value & 0x7F)));
+        return out;
+    }
+
+private:
+    struct Event
+    {
+        int tick;
+        std::string bytes;
+    };
+    std::vector<Event> mEvents;
+};
+
+class MidiFile
+{
+public:
+    explicit MidiFile(int division = 480) : mDivision(division) {}
+
+    MidiTrack &track() { return mTracks.emplace_back(); }
+    std::string bytes() const
+    {
+        std::string out = "MThd" + big(6, 4) + big(1, 2) + big(int(mTracks.size()), 2) + big(mDivision, 2);
+        for (const MidiTrack &each : mTracks)
+            out += "MTrk" + big(int(each.bytes().size()), 4) + each.bytes();
+        return out;
+    }
+
+private:
+    static std::string big(int value, int size)
+    {
+        std::string out;
+        for (int i = size - 1; i >= 0; --i)
+            out += char(value >> 8 * i);
+        return out;
+    }
+
+    std::deque<MidiTrack> mTracks; // references stay good
+    int mDivision;
+};
