@@ -104,7 +104,8 @@ TEST(Exports, NothingElseIsExported)
         const std::string name = std::string(line).substr(19); // behind the address and the kind
         const bool forCompanions =
             name.starts_with("SoundI::setUserDataInternal(") || name.starts_with("SoundI::getUserDataInternal(") ||
-            name.starts_with("SystemI::createDiskFile(") || name.starts_with("SystemI::createMemoryFile(");
+            name.starts_with("SystemI::createDiskFile(") || name.starts_with("SystemI::createMemoryFile(") ||
+            name.starts_with("SystemI::createClientProfile(");
         EXPECT_TRUE(forCompanions || name.starts_with("ZIRK_") || name.starts_with("ZIRK5_") ||
                     name.starts_with("ZIRK::"))
             << name;

@@ -50,8 +50,7 @@ ZIRK_RESULT CodecMIDI::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *exinfo)
     if (!hasId(header, "MThd"))
     {
         const auto shown = [&](int i) { return header[i] && header[i] < 0x80 ? header[i] : '?'; };
-        CODEC_LOG(ZIRK_DEBUG_LEVEL_ERROR, "'HThd' ID check failed [%c%c%c%c]\n", shown(0), shown(1), shown(2),
-                  shown(3));
+        CODEC_LOG(mFile->failureLevel(), "'HThd' ID check failed [%c%c%c%c]\n", shown(0), shown(1), shown(2), shown(3));
         return ZIRK_ERR_FORMAT;
     }
     mDivision = uint16_t(bigEndian<2>(header + 12));

@@ -305,7 +305,7 @@ ZIRK_RESULT SoundCreation::tryCodec(const ZIRK_CODEC_DESCRIPTION_EX &description
         codec->mFile = nullptr;
         codec->release();
         ZIRK_REQUIRE(result != ZIRK_ERR_FORMAT && result != ZIRK_ERR_FILE_EOF, ZIRK_ERR_FORMAT);
-        ZIRK_LOG(mCodec->mFile->failureLevel(), "SystemI", "createCodec",
+        ZIRK_LOG(mFile->failureLevel(), "SystemI", "createCodec",
                  "Fatal error (%d) scanning the codecs.  (ie not ZIRK_ERR_FORMAT or ZIRK_ERR_FILE_EOF)\n", result);
         return result;
     }
