@@ -4,6 +4,9 @@
 
 #include <atomic>
 #include <benchmark/benchmark.h>
+#include <cmath>
+#include <fstream>
+#include <unistd.h>
 
 namespace
 {
@@ -114,4 +117,65 @@ void createAndStart(benchmark::State &state)
         benchmark::Counter(kEvents, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
 BENCHMARK(createAndStart)->ArgName("others")->Arg(0)->Arg(10000)->Unit(benchmark::kMicrosecond);
+
+// --- Captures
+
+const std::string kCapture = "/tmp/zirk_bench_" + std::to_string(getpid()) + ".txt";
+
+// An update in which 500 instances move, each to another place. The difference is what the capture costs.
+void moveInstances(benchmark::State &state)
+{
+    Runtime runtime;
+    std::vector<ZIRK_QUORIN_EVENTINSTANCE *> instances(500);
+    for (ZIRK_QUORIN_EVENTINSTANCE *&each : instances)
+        each = runtime.create();
+    runtime.update();
+    if (state.range(0))
+        ZIRK_Quorin_System_StartCommandCapture(runtime.system, "/dev/null", ZIRK_QUORIN_CAPTURE_NORMAL);
+    float step = 0;
+    for (auto _ : state)
+    {
+        for (ZIRK_QUORIN_EVENTINSTANCE *each : instances)
+        {
+            step += 0.0137f;
+            const ZIRK_VECTOR at = {step, 0.3f * step, 100 - step}, forward = {std::sin(step), 0, std::cos(step)};
+            const ZIRK_3D_ATTRIBUTES place = {at, forward, forward, {0, 1, 0}};
+            ZIRK_Quorin_EventInstance_Set3DAttributes(each, &place);
+        }
+        runtime.update();
+    }
+}
+BENCHMARK(moveInstances)->ArgName("captured")->Arg(false)->Arg(true)->Unit(benchmark::kMicrosecond);
+
+// What a game of an hour says: mostly places and parameters.
+void loadReplay(benchmark::State &state)
+{
+    Runtime runtime;
+    std::string text;
+    for (int i = 0; text.size() < 20'000'000; ++i)
+    {
+        char lines[512];
+        const double x = i % 9973 / 97.0;
+        text.append(lines, size_t(snprintf(
+                               lines, sizeof(lines),
+                               "Playback::frame, 1024\n"
+                               "EventInstance::set3DAttributes, 2097440, {{%.7g,%.7g,3.5},{0,0,0},{0,0,1},{0,1,0}}\n"
+                               "EventInstance::setParameterByName, 2097440, Speed, %.7g, false\n"
+                               "EventInstance::setVolume, 2097440, %.7g\n",
+                               x, x / 3, x / 7, x / 103)));
+    }
+    std::ofstream(kCapture) << text;
+    for (auto _ : state)
+    {
+        ZIRK_QUORIN_COMMANDREPLAY *replay = nullptr;
+        ZIRK_Quorin_System_LoadCommandReplay(runtime.system, kCapture.c_str(), ZIRK_QUORIN_REPLAY_NORMAL, &replay);
+        state.PauseTiming();
+        ZIRK_Quorin_CommandReplay_Release(replay);
+        runtime.update();
+        state.ResumeTiming();
+    }
+    state.SetBytesProcessed(int64_t(state.iterations() * text.size()));
+    std::remove(kCapture.c_str());
+}
+BENCHMARK(loadReplay)->Unit(benchmark::kMillisecond);
 } // namespace

@@ -161,7 +161,9 @@ TEST_F(Replay, TellsWhatItHolds)
     EXPECT_EQ(replay->getCommandString(1, text, sizeof(text)), ZIRK_ERR_TEXT_CUT);
     EXPECT_EQ(std::string(text), "System:");
     EXPECT_EQ(replay->getCommandString(8, text, sizeof(text)), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(replay->getCommandString(1, nullptr, 8), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(replay->getCommandInfo(-1, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(replay->setBankPath(nullptr), ZIRK_OK);
 }
 
 TEST_F(Replay, TakesBackWhatItHasMadeUnlessItIsToStay)

@@ -2,7 +2,6 @@
 #include "capture_host.h"
 
 #include <map>
-#include <regex>
 
 namespace Quorin = ZIRK::Quorin;
 
@@ -109,14 +108,19 @@ std::vector<std::string> commandsIn(const std::string &path)
     const auto isLoad = [](const std::string &line) { return line.starts_with("System::loadBank"); };
     lines.erase(lines.begin(), std::find_if(lines.begin(), lines.end(), isLoad));
     std::map<std::string, std::string> numbers;
-    const std::regex handle(", (2[01][0-9]{5})\\b");
     for (std::string &line : lines)
-        for (std::smatch found; std::regex_search(line, found, handle);)
+        for (size_t start = 0, end; (start = line.find(", ", start)) != std::string::npos; start = end)
         {
-            std::string &number = numbers[found[1]];
+            start += 2;
+            end = std::min(line.find(',', start), line.size());
+            const std::string argument = line.substr(start, end - start);
+            if (argument.size() != 7 || argument.find_first_not_of("0123456789") != std::string::npos)
+                continue;
+            std::string &number = numbers[argument];
             if (number.empty())
                 number = "#" + std::to_string(numbers.size());
-            line.replace(size_t(found.position(1)), size_t(found.length(1)), number);
+            line.replace(start, argument.size(), number);
+            end = start + number.size();
         }
     return lines;
 }

@@ -5,9 +5,11 @@
 
 #include <atomic>
 #include <cmath>
+#include <filesystem>
 #include <memory>
 #include <random>
 #include <thread>
+#include <unistd.h>
 
 namespace
 {
@@ -35,7 +37,8 @@ template <class T> [[gnu::noinline]] T *object()
 template <class T>
 constexpr bool isObject = std::is_same_v<T, ZIRK_QUORIN_SYSTEM> || std::is_same_v<T, ZIRK_QUORIN_EVENTDESCRIPTION> ||
                           std::is_same_v<T, ZIRK_QUORIN_EVENTINSTANCE> || std::is_same_v<T, ZIRK_QUORIN_BUS> ||
-                          std::is_same_v<T, ZIRK_QUORIN_VCA> || std::is_same_v<T, ZIRK_QUORIN_BANK>;
+                          std::is_same_v<T, ZIRK_QUORIN_VCA> || std::is_same_v<T, ZIRK_QUORIN_BANK> ||
+                          std::is_same_v<T, ZIRK_QUORIN_COMMANDREPLAY>;
 
 // Room for every answer, however much of it is asked for.
 [[gnu::noinline]] void *room() // for the compiler's sake: hundreds of calls are made here
@@ -210,8 +213,24 @@ ZIRK_RESULT onSystem(ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, voi
     return ZIRK_OK;
 }
 
+// Captures are written to files of any name, and some are played again.
 class RandomEvents : public testing::TestWithParam<ZIRK_QUORIN_INITFLAGS>
 {
+protected:
+    void SetUp() override
+    {
+        std::filesystem::create_directory(mFolder);
+        std::filesystem::current_path(mFolder);
+    }
+    void TearDown() override
+    {
+        std::filesystem::current_path(mBefore);
+        std::filesystem::remove_all(mFolder);
+    }
+
+private:
+    const std::filesystem::path mBefore = std::filesystem::current_path();
+    const std::string mFolder = testing::TempDir() + "zirk_random_" + std::to_string(getpid());
 };
 } // namespace
 

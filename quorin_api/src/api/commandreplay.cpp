@@ -11,7 +11,6 @@ ZIRK_RESULT startCapture(Manager &manager, const char *filename, ZIRK_QUORIN_CAP
 {
     ZIRK_REQUIRE(manager.isInitialized(), ZIRK_ERR_RUNTIME_NOT_READY);
     AsyncManager &commands = *manager.mAsyncManager;
-    ZIRK_REQUIRE(commands.isInPass() || commands.mayWait(), ZIRK_ERR_WRONG_THREAD);
     const AsyncManager::PassScope lock(commands);
     ZIRK_TRY(lock.result());
     ZIRK_REQUIRE(!commands.mPrimaryPrinter, ZIRK_ERR_BANK_LOADED); // its file may be the same
@@ -65,7 +64,6 @@ ZIRK_RESULT loadReplay(Manager &manager, const char *filename, ZIRK_QUORIN_REPLA
 {
     ZIRK_REQUIRE(manager.isInitialized(), ZIRK_ERR_RUNTIME_NOT_READY);
     AsyncManager &commands = *manager.mAsyncManager;
-    ZIRK_REQUIRE(commands.isInPass() || commands.mayWait(), ZIRK_ERR_WRONG_THREAD);
     Owned<AsyncCommandPlayback> playback = make<AsyncCommandPlayback>(manager);
     ZIRK_ASSERT_TEXT(playback, "_memory", ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(playback->load(filename, flags));
@@ -130,7 +128,8 @@ ZIRK_RESULT Quorin::CommandReplay::getCommandAtTime(float time, int *commandinde
 }
 ZIRK_RESULT Quorin::CommandReplay::setBankPath(const char *bankpath)
 {
-    return CALL(&Playback::setBankPath, bankpath);
+    const char *path = bankpath ? bankpath : ""; // which is none, too
+    return call<&Playback::setBankPath>(HOST_CALL(bankpath), path);
 }
 ZIRK_RESULT Quorin::CommandReplay::start()
 {

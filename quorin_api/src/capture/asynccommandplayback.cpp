@@ -197,6 +197,9 @@ ZIRK_RESULT AsyncCommandPlayback::getCommandInfo(int index, ZIRK_QUORIN_COMMAND_
 
 ZIRK_RESULT AsyncCommandPlayback::getCommandString(int index, char *buffer, int length)
 {
+    ZIRK_ASSERT(buffer, ZIRK_ERR_BAD_ARGUMENT);
+    if (length > 0)
+        buffer[0] = 0;
     const CommandEntry *entry;
     ZIRK_TRY(getCommand(index, &entry));
     char text[1024];

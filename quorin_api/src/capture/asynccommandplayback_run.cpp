@@ -289,7 +289,9 @@ ZIRK_RESULT AsyncCommandPlayback::loadBank(const CommandEntry &entry, QueuedComm
         ArgumentWriter line(arguments, sizeof(arguments));
         command.type->show(command, line);
         char *rest = arguments, *name;
+        uint32_t flags;
         ZIRK_TRY(ZIRK_ParseTextField(rest, 2, name));
+        ZIRK_TRY(ZIRK_ParseArg(rest, flags));
         path[0] = 0;
         if (!mBankPath.isEmpty())
         {
@@ -299,7 +301,7 @@ ZIRK_RESULT AsyncCommandPlayback::loadBank(const CommandEntry &entry, QueuedComm
             name = const_cast<char *>(nameOf(name));
         }
         ZIRK_strcat_safe(path, name, sizeof(path));
-        ZIRK_snprintf(arguments, sizeof(arguments), "%s, 0, 0", path);
+        ZIRK_snprintf(arguments, sizeof(arguments), "%s, %u, 0", path, flags);
         ZIRK_TRY(command.type->parse(&command, arguments, ZIRK_VERSION));
         command.object = mManager.handle();
     }

@@ -13,6 +13,8 @@
 #include "runtime/os.h"
 #include "runtime/thread.h"
 
+#include <optional>
+
 // An event instance as the host knows it, for callbacks that wait until the host's next update.
 class CallbackTarget : public Handled<Kind::EventInstance>
 {
@@ -112,16 +114,23 @@ public:
         ZIRK_RESULT mResult;
     };
 
-    // Waits for the end of a pass that runs, and takes the other locks, too.
+    // Waits for the end of a pass that runs, and takes the other locks, too. ZIRK_ERR_WRONG_THREAD where nobody may
+    // wait.
     class PassScope
     {
     public:
-        explicit PassScope(AsyncManager &manager) : mPass(manager.mPassLock), mHost(manager) {}
-        ZIRK_RESULT result() const { return mHost.result(); }
+        explicit PassScope(AsyncManager &manager)
+        {
+            if (!manager.isInPass() && !manager.mayWait())
+                return;
+            mPass.emplace(manager.mPassLock);
+            mHost.emplace(manager);
+        }
+        ZIRK_RESULT result() const { return mHost ? mHost->result() : ZIRK_ERR_WRONG_THREAD; }
 
     private:
-        CritScope mPass;
-        HostScope mHost;
+        std::optional<CritScope> mPass;
+        std::optional<HostScope> mHost;
     };
 
 private:
