@@ -1,5 +1,6 @@
 #include "api/attributes.h"
 #include "api/initialstate.h"
+#include "api/parametercommands.h"
 #include "model/timeline.h"
 #include "playback/bus.h"
 
@@ -206,120 +207,48 @@ struct SetListenerMask : Command<"EventInstance::setListenerMask">
     }
 };
 
-// --- Parameters. Names and labels are looked up in the call: the pass gets the ID and the value.
+// --- Parameters
 
-ZIRK_RESULT setPlayingParameter(EventInstance &event, const Shadow &shadow, ZIRK_QUORIN_PARAMETER_ID id, float value,
-                                bool ignoreSeekSpeed)
+struct EventParameters
 {
-    const int index = shadow.description().findParameter(id);
-    ParameterInstance *parameter =
-        index < 0 ? nullptr : event.findParameterByModel(shadow.mParameters[index].model->mID);
-    return parameter ? parameter->setValue(ignoreSeekSpeed, value) : ZIRK_OK;
-}
+    using Owner = Shadow;
+    using ID = ZIRK_QUORIN_PARAMETER_ID;
 
-ZIRK_RESULT setPlayingParameter(Shadow &shadow, ZIRK_QUORIN_PARAMETER_ID id, float value, bool ignoreSeekSpeed)
-{
-    EventInstance *event = shadow.playing();
-    return event ? setPlayingParameter(*event, shadow, id, value, ignoreSeekSpeed) : ZIRK_ERR_BAD_HANDLE;
-}
-
-struct SetParameterByID : Command<"EventInstance::setParameterByID">
-{
-    ZIRK_QUORIN_PARAMETER_ID id;
-    float value;
-    bool ignoreSeekSpeed;
-
-    ZIRK_RESULT onCall(Shadow &shadow) { return shadow.storeParameter(shadow.description().findParameter(id), value); }
-    ZIRK_RESULT onUpdate(Shadow &shadow) { return setPlayingParameter(shadow, id, value, ignoreSeekSpeed); }
-};
-
-struct SetParameterByIDWithLabel : Command<"EventInstance::setParameterByIDWithLabel">
-{
-    ZIRK_QUORIN_PARAMETER_ID id;
-    float value; // of the label
-    bool ignoreSeekSpeed;
-    Text<128> label;
-
-    auto arguments() { return std::tie(id, label, ignoreSeekSpeed); }
-    ZIRK_RESULT onCall(Shadow &shadow)
-    {
-        return shadow.storeParameter(shadow.description().findParameter(id), label, value);
-    }
-    ZIRK_RESULT onUpdate(Shadow &shadow) { return setPlayingParameter(shadow, id, value, ignoreSeekSpeed); }
-};
-
-struct SetParameterByName : Command<"EventInstance::setParameterByName">
-{
-    ZIRK_QUORIN_PARAMETER_ID id;
-    float value;
-    bool ignoreSeekSpeed;
-    Text<128> name;
-
-    auto arguments() { return std::tie(name, value, ignoreSeekSpeed); }
-    bool isGiven(int argument, uint32_t version) const { return argument < 2 || version >= 0x00011100; }
-    ZIRK_RESULT onCall(Shadow &shadow)
+    static uint32_t handleOf(const Shadow &shadow) { return shadow.mHandle; }
+    static ZIRK_RESULT find(Shadow &shadow, const char *name, ID *id)
     {
         const int index = shadow.description().findParameter(name);
-        ZIRK_TRY(shadow.storeParameter(index, value));
-        id = shadow.description().parameterID(index);
+        ZIRK_REQUIRE(index >= 0, ZIRK_ERR_NOT_FOUND);
+        *id = shadow.description().parameterID(index);
         return ZIRK_OK;
     }
-    ZIRK_RESULT onUpdate(Shadow &shadow) { return setPlayingParameter(shadow, id, value, ignoreSeekSpeed); }
-};
-
-struct SetParameterByNameWithLabel : Command<"EventInstance::setParameterByNameWithLabel">
-{
-    ZIRK_QUORIN_PARAMETER_ID id;
-    float value;
-    bool ignoreSeekSpeed;
-    Text<128> name;
-    Text<128> label;
-
-    auto arguments() { return std::tie(name, label, ignoreSeekSpeed); }
-    ZIRK_RESULT onCall(Shadow &shadow)
+    static ZIRK_RESULT getLabelValue(Shadow &shadow, ID id, const char *label, float *value)
     {
-        const int index = shadow.description().findParameter(name);
-        ZIRK_TRY(shadow.storeParameter(index, label, value));
-        id = shadow.description().parameterID(index);
-        return ZIRK_OK;
+        const int index = shadow.description().findParameter(id);
+        return index < 0 ? ZIRK_ERR_NOT_FOUND : shadow.mParameters[index].model->getLabelIndex(label, value);
     }
-    ZIRK_RESULT onUpdate(Shadow &shadow) { return setPlayingParameter(shadow, id, value, ignoreSeekSpeed); }
-};
-
-// Either all can be set, or none is.
-struct SetParametersByIDs : Command<"EventInstance::setParametersByIDs">
-{
-    bool ignoreSeekSpeed;
-    ParameterList<ZIRK_QUORIN_PARAMETER_ID> parameters;
-
-    auto arguments() { return std::tie(parameters, ignoreSeekSpeed); }
-    ZIRK_RESULT onCall(Shadow &shadow)
+    static ZIRK_RESULT check(Shadow &shadow, ID id, float value)
     {
-        for (const bool isStoring : {false, true})
-            for (auto &[id, value] : parameters)
-            {
-                if (id.data1 == 0 && id.data2 == 0)
-                    continue;
-                const int index = shadow.description().findParameter(id);
-                ZIRK_TRY(isStoring ? shadow.storeParameter(index, value) : shadow.checkParameter(index, value));
-            }
-        return ZIRK_OK;
+        return shadow.checkParameter(shadow.description().findParameter(id), value);
     }
-    ZIRK_RESULT onUpdate(Shadow &shadow)
+    static ZIRK_RESULT store(Shadow &shadow, ID id, float &value)
     {
-        for (const auto &[id, value] : parameters)
-            ZIRK_TRY(setPlayingParameter(shadow, id, value, ignoreSeekSpeed));
-        return ZIRK_OK;
+        return shadow.storeParameter(shadow.description().findParameter(id), value);
+    }
+    static ZIRK_RESULT setPlaying(Shadow &shadow, ID id, float value, bool ignoreSeekSpeed)
+    {
+        ZIRK_REQUIRE(shadow.playing(), ZIRK_ERR_BAD_HANDLE);
+        const int index = shadow.description().findParameter(id);
+        ParameterInstance *parameter =
+            index < 0 ? nullptr : shadow.playing()->findParameterByModel(shadow.mParameters[index].model->mID);
+        return parameter ? parameter->setValue(ignoreSeekSpeed, value) : ZIRK_OK;
     }
 };
-
-ZIRK_RESULT setByIDs(Shadow &shadow, const ZIRK_QUORIN_PARAMETER_ID *ids, const float *values, int count,
-                     bool ignoreSeekSpeed)
-{
-    ParameterList<ZIRK_QUORIN_PARAMETER_ID> list;
-    ZIRK_REQUIRE(list.set(ids, values, count), ZIRK_ERR_BAD_ARGUMENT);
-    return run<SetParametersByIDs>(shadow.mHandle, list, ignoreSeekSpeed);
-}
+using SetByID = SetParameterByID<"EventInstance::setParameterByID", EventParameters>;
+using SetByIDWithLabel = SetParameterByIDWithLabel<"EventInstance::setParameterByIDWithLabel", EventParameters>;
+using SetByIDs = SetParametersByIDs<"EventInstance::setParametersByIDs", EventParameters>;
+using SetByName = SetParameterByName<"EventInstance::setParameterByName", EventParameters>;
+using SetByNameWithLabel = SetParameterByNameWithLabel<"EventInstance::setParameterByNameWithLabel", EventParameters>;
 
 // --- Parameters as captures of older versions set them: by their place in the event, or by handles of their own.
 
@@ -465,7 +394,7 @@ void printState(CommandPrinter &printer, Shadow &instance)
     const uint32_t handle = instance.mHandle;
     for (const ShadowParameter &parameter : instance.mParameters)
         if (!parameter.model->isReadOnly(true) && parameter.value != parameter.model->defaultValue())
-            print<SetParameterByName>(printer, handle, parameter.model->mName.text(), parameter.value, false);
+            print<SetByName>(printer, handle, parameter.model->mName.text(), parameter.value, false);
     bool is3D = false;
     instance.description().is3D(is3D);
     if (is3D && std::memcmp(&instance.m3DAttributes, &kUnplaced, sizeof(kUnplaced)) != 0)
@@ -612,18 +541,18 @@ ZIRK_RESULT Quorin::EventInstance::getParameterByID(ZIRK_QUORIN_PARAMETER_ID id,
 }
 ZIRK_RESULT Quorin::EventInstance::setParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float value, bool ignoreseekspeed)
 {
-    return CALL(SetParameterByID, id, value, ignoreseekspeed);
+    return CALL(SetByID, id, value, ignoreseekspeed);
 }
 ZIRK_RESULT Quorin::EventInstance::setParameterByIDWithLabel(ZIRK_QUORIN_PARAMETER_ID id, const char *label,
                                                              bool ignoreseekspeed)
 {
-    return CALL(SetParameterByIDWithLabel, id, label, ignoreseekspeed);
+    return CALL(SetByIDWithLabel, id, label, ignoreseekspeed);
 }
 ZIRK_RESULT Quorin::EventInstance::setParametersByIDs(const ZIRK_QUORIN_PARAMETER_ID *ids, float *values, int count,
                                                       bool ignoreseekspeed)
 {
     const float *given = values;
-    return call<setByIDs>(HOST_CALL(ids, values, count, ignoreseekspeed), ids, given, count, ignoreseekspeed);
+    return call<SetByIDs::set>(HOST_CALL(ids, values, count, ignoreseekspeed), ids, given, count, ignoreseekspeed);
 }
 ZIRK_RESULT Quorin::EventInstance::getParameterByName(const char *name, float *value, float *finalvalue)
 {
@@ -631,12 +560,12 @@ ZIRK_RESULT Quorin::EventInstance::getParameterByName(const char *name, float *v
 }
 ZIRK_RESULT Quorin::EventInstance::setParameterByName(const char *name, float value, bool ignoreseekspeed)
 {
-    return CALL(SetParameterByName, name, value, ignoreseekspeed);
+    return CALL(SetByName, name, value, ignoreseekspeed);
 }
 ZIRK_RESULT Quorin::EventInstance::setParameterByNameWithLabel(const char *name, const char *label,
                                                                bool ignoreseekspeed)
 {
-    return CALL(SetParameterByNameWithLabel, name, label, ignoreseekspeed);
+    return CALL(SetByNameWithLabel, name, label, ignoreseekspeed);
 }
 ZIRK_RESULT Quorin::EventInstance::getCPUUsage(unsigned int *exclusive, unsigned int *inclusive)
 {

@@ -138,7 +138,6 @@ public:
     // ZIRK_ERR_BAD_ARGUMENT when the host can't set it here.
     ZIRK_RESULT checkParameter(int index, float value) const;
     ZIRK_RESULT storeParameter(int index, float &value); // which becomes one that the parameter can have
-    ZIRK_RESULT storeParameter(int index, const char *label, float &value);
     ZIRK_RESULT readParameter(int index, float *value, float *finalValue) const;
 
     // Guarded by the API lock.

@@ -258,13 +258,6 @@ ZIRK_RESULT ShadowEventInstance::storeParameter(int index, float &value)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ShadowEventInstance::storeParameter(int index, const char *label, float &value)
-{
-    ZIRK_REQUIRE(index >= 0, ZIRK_ERR_NOT_FOUND);
-    ZIRK_TRY(mParameters[index].model->getLabelIndex(label, &value));
-    return storeParameter(index, value);
-}
-
 ZIRK_RESULT ShadowEventInstance::getCPUUsage(unsigned int &exclusive, unsigned int &inclusive)
 {
     ZIRK_REQUIRE(mPlaying, ZIRK_OK);

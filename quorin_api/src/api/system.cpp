@@ -2,6 +2,7 @@
 #include "api/finditem.h"
 #include "api/guidtext.h"
 #include "api/initialstate.h"
+#include "api/parametercommands.h"
 #include "capture/asynccommandprinter.h"
 #include "system/systemi.h"
 #include "zirk.h"
@@ -267,131 +268,53 @@ template <class Key> ZIRK_RESULT getParameter(Manager &manager, Key key, float *
     return ZIRK_OK;
 }
 
-ZIRK_RESULT checkGlobal(const ParameterInstance *parameter, float value)
+struct GlobalParameters
 {
-    ZIRK_REQUIRE(std::isfinite(value), ZIRK_ERR_BAD_FLOAT);
-    ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
-    if (!parameter->parameterModel().isReadOnly(false))
-        return ZIRK_OK;
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommand_system_setParameterByID", "executeShadow",
-             "Parameter '%s' is readonly\n", parameter->parameterModel().mName.text());
-    return ZIRK_ERR_BAD_ARGUMENT;
-}
+    using Owner = Manager;
+    using ID = ZIRK_QUORIN_PARAMETER_ID;
 
-ZIRK_RESULT storeGlobal(const ParameterInstance *parameter, float &value)
-{
-    ZIRK_TRY(checkGlobal(parameter, value));
-    ParameterModel &model = modelOf(*parameter);
-    model.mAPIValue = value = model.clampValue(value);
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT storeGlobal(const ParameterInstance *parameter, const char *label, float &value)
-{
-    ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
-    ZIRK_TRY(parameter->parameterModel().getLabelIndex(label, &value));
-    return storeGlobal(parameter, value);
-}
-
-ZIRK_RESULT setPlaying(Manager &manager, ZIRK_QUORIN_PARAMETER_ID id, float value, bool ignoreSeekSpeed)
-{
-    ParameterInstance *parameter = findGlobal(manager, id);
-    return parameter ? parameter->setValue(ignoreSeekSpeed, value) : ZIRK_OK;
-}
-
-struct SetParameterByID : Command<"System::setParameterByID">
-{
-    ZIRK_QUORIN_PARAMETER_ID id;
-    float value;
-    bool ignoreSeekSpeed;
-
-    ZIRK_RESULT onCall(Manager &manager) { return storeGlobal(findGlobal(manager, id), value); }
-    ZIRK_RESULT onUpdate(Manager &manager) { return setPlaying(manager, id, value, ignoreSeekSpeed); }
-};
-
-struct SetParameterByIDWithLabel : Command<"System::setParameterByIDWithLabel">
-{
-    ZIRK_QUORIN_PARAMETER_ID id;
-    float value; // of the label
-    bool ignoreSeekSpeed;
-    Text<128> label;
-
-    auto arguments() { return std::tie(id, label, ignoreSeekSpeed); }
-    ZIRK_RESULT onCall(Manager &manager) { return storeGlobal(findGlobal(manager, id), label, value); }
-    ZIRK_RESULT onUpdate(Manager &manager) { return setPlaying(manager, id, value, ignoreSeekSpeed); }
-};
-
-// A name is looked up in the call: the pass gets the ID.
-struct SetParameterByName : Command<"System::setParameterByName">
-{
-    ZIRK_QUORIN_PARAMETER_ID id;
-    float value;
-    bool ignoreSeekSpeed;
-    Text<128> name;
-
-    auto arguments() { return std::tie(name, value, ignoreSeekSpeed); }
-    ZIRK_RESULT onCall(Manager &manager)
+    static uint32_t handleOf(const Manager &manager) { return manager.handle(); }
+    static ZIRK_RESULT find(Manager &manager, const char *name, ID *id)
     {
-        const ParameterInstance *parameter = findGlobal(manager, name.text());
-        ZIRK_TRY(storeGlobal(parameter, value));
-        id = publicID(parameter->parameterModel());
+        const ParameterInstance *parameter = findGlobal(manager, name);
+        ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
+        *id = publicID(parameter->parameterModel());
         return ZIRK_OK;
     }
-    ZIRK_RESULT onUpdate(Manager &manager) { return setPlaying(manager, id, value, ignoreSeekSpeed); }
-};
-
-struct SetParameterByNameWithLabel : Command<"System::setParameterByNameWithLabel">
-{
-    ZIRK_QUORIN_PARAMETER_ID id;
-    float value;
-    bool ignoreSeekSpeed;
-    Text<128> name;
-    Text<128> label;
-
-    auto arguments() { return std::tie(name, label, ignoreSeekSpeed); }
-    ZIRK_RESULT onCall(Manager &manager)
+    static ZIRK_RESULT getLabelValue(Manager &manager, ID id, const char *label, float *value)
     {
-        const ParameterInstance *parameter = findGlobal(manager, name.text());
-        ZIRK_TRY(storeGlobal(parameter, label, value));
-        id = publicID(parameter->parameterModel());
+        const ParameterInstance *parameter = findGlobal(manager, id);
+        return parameter ? parameter->parameterModel().getLabelIndex(label, value) : ZIRK_ERR_NOT_FOUND;
+    }
+    static ZIRK_RESULT check(Manager &manager, ID id, float value)
+    {
+        ZIRK_REQUIRE(std::isfinite(value), ZIRK_ERR_BAD_FLOAT);
+        const ParameterInstance *parameter = findGlobal(manager, id);
+        ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
+        if (!parameter->parameterModel().isReadOnly(false))
+            return ZIRK_OK;
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommand_system_setParameterByID", "executeShadow",
+                 "Parameter '%s' is readonly\n", parameter->parameterModel().mName.text());
+        return ZIRK_ERR_BAD_ARGUMENT;
+    }
+    static ZIRK_RESULT store(Manager &manager, ID id, float &value)
+    {
+        ZIRK_TRY(check(manager, id, value));
+        ParameterModel &model = modelOf(*findGlobal(manager, id));
+        model.mAPIValue = value = model.clampValue(value);
         return ZIRK_OK;
     }
-    ZIRK_RESULT onUpdate(Manager &manager) { return setPlaying(manager, id, value, ignoreSeekSpeed); }
-};
-
-struct SetParametersByIDs : Command<"System::setParametersByIDs">
-{
-    bool ignoreSeekSpeed;
-    ParameterList<ZIRK_QUORIN_PARAMETER_ID> parameters;
-
-    auto arguments() { return std::tie(parameters, ignoreSeekSpeed); }
-    ZIRK_RESULT onCall(Manager &manager)
+    static ZIRK_RESULT setPlaying(Manager &manager, ID id, float value, bool ignoreSeekSpeed)
     {
-        for (const bool isStoring : {false, true})
-            for (auto &[id, value] : parameters)
-            {
-                if (id.data1 == 0 && id.data2 == 0)
-                    continue;
-                const ParameterInstance *parameter = findGlobal(manager, id);
-                ZIRK_TRY(isStoring ? storeGlobal(parameter, value) : checkGlobal(parameter, value));
-            }
-        return ZIRK_OK;
-    }
-    ZIRK_RESULT onUpdate(Manager &manager)
-    {
-        for (const auto &[id, value] : parameters)
-            ZIRK_TRY(setPlaying(manager, id, value, ignoreSeekSpeed));
-        return ZIRK_OK;
+        ParameterInstance *parameter = findGlobal(manager, id);
+        return parameter ? parameter->setValue(ignoreSeekSpeed, value) : ZIRK_OK;
     }
 };
-
-ZIRK_RESULT setParametersByIDs(Manager &manager, const ZIRK_QUORIN_PARAMETER_ID *ids, const float *values, int count,
-                               bool ignoreSeekSpeed)
-{
-    ParameterList<ZIRK_QUORIN_PARAMETER_ID> list;
-    ZIRK_REQUIRE(list.set(ids, values, count), ZIRK_ERR_BAD_ARGUMENT);
-    return run<SetParametersByIDs>(manager.handle(), list, ignoreSeekSpeed);
-}
+using SetByID = SetParameterByID<"System::setParameterByID", GlobalParameters>;
+using SetByIDWithLabel = SetParameterByIDWithLabel<"System::setParameterByIDWithLabel", GlobalParameters>;
+using SetByIDs = SetParametersByIDs<"System::setParametersByIDs", GlobalParameters>;
+using SetByName = SetParameterByName<"System::setParameterByName", GlobalParameters>;
+using SetByNameWithLabel = SetParameterByNameWithLabel<"System::setParameterByNameWithLabel", GlobalParameters>;
 
 ZIRK_RESULT describe(const ParameterInstance *parameter, ZIRK_QUORIN_PARAMETER_DESCRIPTION &description)
 {
@@ -563,7 +486,7 @@ void printInitialState(Manager &manager, AsyncCommandPrinter &printer)
     {
         const ParameterModel &model = parameter->parameterModel();
         if (!model.isReadOnly(false) && model.apiValue() != model.defaultValue())
-            print<SetParameterByName>(printer, manager.handle(), model.mName.text(), model.apiValue(), false);
+            print<SetByName>(printer, manager.handle(), model.mName.text(), model.apiValue(), false);
     }
     manager.mModels.each<EventModel>(
         [&](const EventModel &event)
@@ -700,19 +623,18 @@ ZIRK_RESULT Quorin::System::getParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float 
 }
 ZIRK_RESULT Quorin::System::setParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float value, bool ignoreseekspeed)
 {
-    return CALL(SetParameterByID, id, value, ignoreseekspeed);
+    return CALL(SetByID, id, value, ignoreseekspeed);
 }
 ZIRK_RESULT Quorin::System::setParameterByIDWithLabel(ZIRK_QUORIN_PARAMETER_ID id, const char *label,
                                                       bool ignoreseekspeed)
 {
-    return CALL(SetParameterByIDWithLabel, id, label, ignoreseekspeed);
+    return CALL(SetByIDWithLabel, id, label, ignoreseekspeed);
 }
 ZIRK_RESULT Quorin::System::setParametersByIDs(const ZIRK_QUORIN_PARAMETER_ID *ids, float *values, int count,
                                                bool ignoreseekspeed)
 {
     const float *given = values;
-    return call<::setParametersByIDs>(HOST_CALL(ids, values, count, ignoreseekspeed), ids, given, count,
-                                      ignoreseekspeed);
+    return call<SetByIDs::set>(HOST_CALL(ids, values, count, ignoreseekspeed), ids, given, count, ignoreseekspeed);
 }
 ZIRK_RESULT Quorin::System::getParameterByName(const char *name, float *value, float *finalvalue)
 {
@@ -720,11 +642,11 @@ ZIRK_RESULT Quorin::System::getParameterByName(const char *name, float *value, f
 }
 ZIRK_RESULT Quorin::System::setParameterByName(const char *name, float value, bool ignoreseekspeed)
 {
-    return CALL(SetParameterByName, name, value, ignoreseekspeed);
+    return CALL(SetByName, name, value, ignoreseekspeed);
 }
 ZIRK_RESULT Quorin::System::setParameterByNameWithLabel(const char *name, const char *label, bool ignoreseekspeed)
 {
-    return CALL(SetParameterByNameWithLabel, name, label, ignoreseekspeed);
+    return CALL(SetByNameWithLabel, name, label, ignoreseekspeed);
 }
 ZIRK_RESULT Quorin::System::getParameterDescriptionByName(const char *name,
                                                           ZIRK_QUORIN_PARAMETER_DESCRIPTION *parameter)

@@ -1,0 +1,122 @@
+// The commands that set parameters, those of one event or those of the whole runtime. `Parameters` says how:
+//
+//     using Owner = Manager;                                                // what the command is for
+//     static uint32_t handleOf(const Owner &);
+//     static ZIRK_RESULT find(Owner &, const char *name, ID *id);
+//     static ZIRK_RESULT getLabelValue(Owner &, ID, const char *label, float *value);
+//     static ZIRK_RESULT check(Owner &, ID, float value);                   // whether the host may set it
+//     static ZIRK_RESULT store(Owner &, ID, float &value);                  // and as what
+//     static ZIRK_RESULT setPlaying(Owner &, ID, float value, bool ignoreSeekSpeed);
+//
+// Names and labels are looked up in the call: the pass gets the ID and the value.
+#pragma once
+#include "command/command.h"
+
+template <CommandName Name, class Parameters> struct SetParameterByID : Command<Name>
+{
+    ZIRK_QUORIN_PARAMETER_ID id;
+    float value;
+    bool ignoreSeekSpeed;
+
+    ZIRK_RESULT onCall(typename Parameters::Owner &owner) { return Parameters::store(owner, id, value); }
+    ZIRK_RESULT onUpdate(typename Parameters::Owner &owner)
+    {
+        return Parameters::setPlaying(owner, id, value, ignoreSeekSpeed);
+    }
+};
+
+template <CommandName Name, class Parameters> struct SetParameterByIDWithLabel : Command<Name>
+{
+    ZIRK_QUORIN_PARAMETER_ID id;
+    float value;
+    bool ignoreSeekSpeed;
+    Text<128> label;
+
+    auto arguments() { return std::tie(id, label, ignoreSeekSpeed); }
+    ZIRK_RESULT onCall(typename Parameters::Owner &owner)
+    {
+        ZIRK_TRY(Parameters::getLabelValue(owner, id, label, &value));
+        return Parameters::store(owner, id, value);
+    }
+    ZIRK_RESULT onUpdate(typename Parameters::Owner &owner)
+    {
+        return Parameters::setPlaying(owner, id, value, ignoreSeekSpeed);
+    }
+};
+
+template <CommandName Name, class Parameters> struct SetParameterByName : Command<Name>
+{
+    ZIRK_QUORIN_PARAMETER_ID id;
+    float value;
+    bool ignoreSeekSpeed;
+    Text<128> name;
+
+    auto arguments() { return std::tie(name, value, ignoreSeekSpeed); }
+    bool isGiven(int argument, uint32_t version) const
+    {
+        return argument < 2 || Command<Name>::kKind == Kind::System || version >= 0x00011100;
+    }
+    ZIRK_RESULT onCall(typename Parameters::Owner &owner)
+    {
+        ZIRK_TRY(Parameters::find(owner, name, &id));
+        return Parameters::store(owner, id, value);
+    }
+    ZIRK_RESULT onUpdate(typename Parameters::Owner &owner)
+    {
+        return Parameters::setPlaying(owner, id, value, ignoreSeekSpeed);
+    }
+};
+
+template <CommandName Name, class Parameters> struct SetParameterByNameWithLabel : Command<Name>
+{
+    ZIRK_QUORIN_PARAMETER_ID id;
+    float value;
+    bool ignoreSeekSpeed;
+    Text<128> name;
+    Text<128> label;
+
+    auto arguments() { return std::tie(name, label, ignoreSeekSpeed); }
+    ZIRK_RESULT onCall(typename Parameters::Owner &owner)
+    {
+        ZIRK_TRY(Parameters::find(owner, name, &id));
+        ZIRK_TRY(Parameters::getLabelValue(owner, id, label, &value));
+        return Parameters::store(owner, id, value);
+    }
+    ZIRK_RESULT onUpdate(typename Parameters::Owner &owner)
+    {
+        return Parameters::setPlaying(owner, id, value, ignoreSeekSpeed);
+    }
+};
+
+// Either all can be set, or none is.
+template <CommandName Name, class Parameters> struct SetParametersByIDs : Command<Name>
+{
+    using Owner = typename Parameters::Owner;
+    bool ignoreSeekSpeed;
+    ParameterList<ZIRK_QUORIN_PARAMETER_ID> parameters;
+
+    auto arguments() { return std::tie(parameters, ignoreSeekSpeed); }
+    ZIRK_RESULT onCall(Owner &owner)
+    {
+        for (const bool isStoring : {false, true})
+            for (auto &[id, value] : parameters)
+                if (id.data1 != 0 || id.data2 != 0)
+                    ZIRK_TRY(isStoring ? Parameters::store(owner, id, value) : Parameters::check(owner, id, value));
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT onUpdate(Owner &owner)
+    {
+        for (const auto &[id, value] : parameters)
+            ZIRK_TRY(Parameters::setPlaying(owner, id, value, ignoreSeekSpeed));
+        return ZIRK_OK;
+    }
+
+    // The host's call.
+    static ZIRK_RESULT set(Owner &owner, const ZIRK_QUORIN_PARAMETER_ID *ids, const float *values, int count,
+                           bool ignoreSeekSpeed)
+    {
+        ParameterList<ZIRK_QUORIN_PARAMETER_ID> list;
+        ZIRK_REQUIRE(list.set(ids, values, count), ZIRK_ERR_BAD_ARGUMENT);
+        return run<SetParametersByIDs>(Parameters::handleOf(owner), list, ignoreSeekSpeed);
+    }
+};
