@@ -1,9 +1,9 @@
 // The two sides of a runtime. The host's threads queue commands, the update pass carries them out: on a thread of its
 // own that the mixer wakes, or in the host's System::update.
 //
-// Locks, in the order in which a thread may take them: the one of the pass, the engine's API lock, the runtime's API
-// lock, that of the registry. Whoever calls the host or the engine while he holds the runtime's takes the engine's
-// first (HostScope).
+// Locks, in the order in which a thread may take them: those of an update and of the pass, the engine's API lock, the
+// runtime's API lock, that of the registry. Whoever calls the host or the engine while he holds the runtime's takes the
+// engine's first (HostScope).
 #pragma once
 #include "command/commandqueue.h"
 #include "command/runtime.h"
@@ -121,15 +121,19 @@ public:
     public:
         explicit PassScope(AsyncManager &manager)
         {
-            if (!manager.isInPass() && !manager.mayWait())
-                return;
+            if (!manager.isInPass())
+            {
+                if (!manager.mayWait())
+                    return;
+                mUpdate.emplace(manager.mUpdateLock);
+            }
             mPass.emplace(manager.mPassLock);
             mHost.emplace(manager);
         }
         ZIRK_RESULT result() const { return mHost ? mHost->result() : ZIRK_ERR_WRONG_THREAD; }
 
     private:
-        std::optional<CritScope> mPass;
+        std::optional<CritScope> mUpdate, mPass;
         std::optional<HostScope> mHost;
     };
 
