@@ -83,9 +83,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
     mMinFrequency = std::max(mDriven->mMinFrequency, 100.0f); // streams don't play backwards
     mMaxFrequency = mDriven->mMaxFrequency;
     SystemCrit list(mSystem, CRIT_STREAM_LIST);
-    ZIRK_TRY(mSystem->mStreamVoiceList.pushBack(this));
-    mSystem->wakeStreamThread();
-    return ZIRK_OK;
+    return mSystem->mStreamVoiceList.pushBack(this);
 }
 
 ZIRK_RESULT ChannelStream::start()

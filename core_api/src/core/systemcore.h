@@ -269,14 +269,6 @@ public:
     // then waits for CRIT_STREAM_UPDATE before it frees the voice: CRIT_STREAM_LIST, entered inside CRIT_STREAM_UPDATE.
     ChannelStream *mStreamNext = nullptr;
     std::atomic<ChannelStream *> mStreamCurrent = nullptr;
-    // False while both lists are empty: then the stream thread sleeps until somebody lists a stream and wakes it.
-    // CRIT_STREAM_LIST to change it.
-    std::atomic<bool> mHasStreams = false;
-    void wakeStreamThread()
-    {
-        mHasStreams = true;
-        mHasStreams.notify_one();
-    }
     IntrusiveList<QPK5CacheEntry> mQPK5CacheList; // CRIT_SAMPLEBANK; the newest first
     IntrusiveList<DLSBank> mDLSBanks;             // CRIT_SAMPLEBANK
     FileCallbacks mFileSystem;                    // the host's, for all files

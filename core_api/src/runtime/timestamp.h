@@ -17,8 +17,6 @@ public:
     ZIRK_RESULT stampOut(int percent, uint32_t now = clock());
     // Leaves a stretch out of the measurement. Calls nest.
     ZIRK_RESULT setPaused(bool paused, uint32_t now = clock());
-    // There is nothing to do for a while.
-    void rest() { mUsage = mUsageSum = 0; }
     ZIRK_RESULT getCPUUsage(float *usage) const;
 
 private:

@@ -238,6 +238,13 @@ public:
     char mPluginPath[256] = {};
     Profile *mProfile = nullptr; // the link to tools, where the host wants it
 
+    // Somebody has listed a stream. The caller holds CRIT_STREAM_LIST.
+    void wakeStreamThread()
+    {
+        mHasStreams = true;
+        mHasStreams.notify_one();
+    }
+
 private:
     ZIRK_RESULT initInternal(int maxchannels, void *extradriverdata);
     ZIRK_RESULT initOutput(void *extradriverdata);
@@ -322,7 +329,8 @@ private:
     ProfileDsp *mProfileDsp = nullptr; // that the mixer shows the graph to
     std::atomic<bool> mMixerSuspended = false;
     Thread mStreamThread;
-    uint32_t mLastUpdateMs = 0; // 0 before the first update
+    std::atomic<bool> mHasStreams = false; // changes under CRIT_STREAM_LIST; the stream thread sleeps until it is true
+    uint32_t mLastUpdateMs = 0;            // 0 before the first update
 
     ZIRK_SPEAKERMODE mHostSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT; // as it was before init
     int mHostSpeakerModeChannels = 0;

@@ -273,6 +273,8 @@ ZIRK_RESULT SystemI::getCPUUsage(ZIRK_CPU_USAGE *usage)
     ZIRK_REQUIRE(usage, ZIRK_ERR_BAD_ARGUMENT);
     mMixerMeter.getCPUUsage(&usage->dsp);
     mStreamMeter.getCPUUsage(&usage->stream);
+    if (!mHasStreams)
+        usage->stream = 0;
     mGeometryMeter.getCPUUsage(&usage->geometry);
     mUpdateMeter.getCPUUsage(&usage->update);
     mConvolutionMeter[0].getCPUUsage(&usage->convolution1);

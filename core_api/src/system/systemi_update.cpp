@@ -243,8 +243,6 @@ void SystemI::updatePendingParameters()
 ZIRK_RESULT SystemI::streamThread(void *system)
 {
     SystemI *const self = static_cast<SystemI *>(system);
-    if (!self->mHasStreams)
-        self->mStreamMeter.rest();
     self->mHasStreams.wait(false);
     return self->measureStreams();
 }
@@ -278,7 +276,7 @@ ZIRK_RESULT SystemI::updateStreams()
         list.enter();
     }
     markFinishedStreams();
-    mHasStreams = mStreamVoiceList.first() || mStreamSoundList.first() || mCloses;
+    mHasStreams = mStreamSoundList.first() || mCloses;
     return ZIRK_OK;
 }
 
