@@ -82,6 +82,7 @@ TEST(Song, LoopsOnTheExactFrame)
     ZIRK::Sound *const sound = open(engine, bytes, ZIRK_CREATESTREAM | ZIRK_ACCURATE_LENGTH | ZIRK_LOOP_NORMAL);
     engine.play(sound);
     const Signal out = engine.renderBlocks(4 * int(kLength) / 512);
+    EXPECT_NE(out.left(0, 512), silence(512));
     EXPECT_EQ(out.left(int(2 * kLength), int(3 * kLength)), out.left(0, int(kLength)));
     sound->release();
 }

@@ -1,6 +1,7 @@
 #include "music/codec_mod.h"
 
 #include "file/file.h"
+#include "music/mod_effects.h"
 
 #include <algorithm>
 
@@ -9,9 +10,8 @@ constexpr int kNumSamples = 31;
 constexpr int kRows = 64;
 constexpr int kMaxOrders = 128;
 constexpr int kMaxChannels = 32;
-constexpr int kNotes = 108;        // that a cell can name
-constexpr int kOctavesBelow = 24;  // table entries between a voice's period and the one in the file
-constexpr int kShortestSlide = 56; // where a slide up ends
+constexpr int kNotes = 108;       // that a cell can name
+constexpr int kOctavesBelow = 24; // table entries between a voice's period and the one in the file
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecMOD::getDescription()
 {
@@ -161,44 +161,6 @@ void CodecMOD::startNote(TrackerChannel &channel, MusicVoice &voice)
     voice.update |= MUSIC_START;
 }
 
-enum
-{
-    ARPEGGIO = 0x0,
-    SLIDE_UP = 0x1,
-    SLIDE_DOWN = 0x2,
-    SLIDE_TO_NOTE = 0x3,
-    VIBRATO = 0x4,
-    SLIDE_TO_NOTE_AND_VOLUME = 0x5,
-    VIBRATO_AND_VOLUME = 0x6,
-    TREMOLO = 0x7,
-    PAN = 0x8,
-    OFFSET = 0x9,
-    SLIDE_VOLUME = 0xA,
-    JUMP = 0xB,
-    VOLUME = 0xC,
-    BREAK = 0xD,
-    EXTENDED = 0xE,
-    SPEED = 0xF
-};
-
-// The high half of an extended effect's parameter.
-enum
-{
-    FINE_UP = 0x1,
-    FINE_DOWN = 0x2,
-    VIBRATO_WAVE = 0x4,
-    FINETUNE = 0x5,
-    LOOP = 0x6,
-    TREMOLO_WAVE = 0x7,
-    COARSE_PAN = 0x8,
-    RETRIGGER = 0x9,
-    FINE_VOLUME_UP = 0xA,
-    FINE_VOLUME_DOWN = 0xB,
-    CUT = 0xC,
-    DELAY = 0xD,
-    DELAY_PATTERN = 0xE
-};
-
 static bool slidesToNote(const MusicCell &cell)
 {
     return cell.effect == SLIDE_TO_NOTE || cell.effect == SLIDE_TO_NOTE_AND_VOLUME;
@@ -338,7 +300,7 @@ void CodecMOD::continueCell(TrackerChannel &channel, const MusicCell &cell)
         }
         break;
     case SLIDE_UP:
-        voice.period = std::max(voice.period - step, kShortestSlide);
+        voice.period = std::max(voice.period - step, kShortestPeriod);
         voice.update = MUSIC_FREQUENCY;
         break;
     case SLIDE_DOWN:

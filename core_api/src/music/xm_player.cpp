@@ -1,5 +1,6 @@
 // What the cells of XM modules do: notes, the volume column, effects, and what instruments add to each of their notes.
 #include "music/codec_xm.h"
+#include "music/mod_effects.h"
 
 #include <algorithm>
 #include <cmath>
@@ -7,27 +8,11 @@
 constexpr uint8_t kSkippedOrder = 254;
 constexpr uint8_t kLastOrder = 255;
 constexpr uint8_t kKeyOff = 255;
-constexpr int kShortestSlide = 56; // where a slide up ends
 
+// Beyond those of MOD modules: letters from G on.
 enum
 {
-    ARPEGGIO = 0x0,
-    SLIDE_UP = 0x1,
-    SLIDE_DOWN = 0x2,
-    SLIDE_TO_NOTE = 0x3,
-    VIBRATO = 0x4,
-    SLIDE_TO_NOTE_AND_VOLUME = 0x5,
-    VIBRATO_AND_VOLUME = 0x6,
-    TREMOLO = 0x7,
-    PAN = 0x8,
-    OFFSET = 0x9,
-    SLIDE_VOLUME = 0xA,
-    JUMP = 0xB,
-    VOLUME = 0xC,
-    BREAK = 0xD,
-    EXTENDED = 0xE,
-    SPEED = 0xF,
-    GLOBAL_VOLUME = 16, // G, and so on
+    GLOBAL_VOLUME = 16,
     SLIDE_GLOBAL_VOLUME = 17,
     KEY_OFF = 20,
     ENVELOPE_POSITION = 21,
@@ -37,25 +22,7 @@ enum
     EXTRA_FINE_SLIDE = 33
 };
 
-// The high half of an extended effect's parameter.
-enum
-{
-    FINE_UP = 0x1,
-    FINE_DOWN = 0x2,
-    VIBRATO_WAVE = 0x4,
-    FINETUNE = 0x5,
-    LOOP = 0x6,
-    TREMOLO_WAVE = 0x7,
-    COARSE_PAN = 0x8,
-    RETRIGGER = 0x9,
-    FINE_VOLUME_UP = 0xA,
-    FINE_VOLUME_DOWN = 0xB,
-    CUT = 0xC,
-    DELAY = 0xD,
-    DELAY_PATTERN = 0xE
-};
-
-// And that of a byte in the volume column; 1 to 5 set the volume.
+// The high half of a byte in the volume column; 1 to 5 set the volume.
 enum
 {
     COLUMN_SLIDE_DOWN = 0x6,
@@ -536,7 +503,7 @@ void CodecXM::continueEffect(const Note &note)
         }
         break;
     case SLIDE_UP:
-        voice.period = std::max(voice.period - kFinestStep * channel.portamentoUp, kShortestSlide);
+        voice.period = std::max(voice.period - kFinestStep * channel.portamentoUp, kShortestPeriod);
         voice.update |= MUSIC_FREQUENCY;
         break;
     case SLIDE_DOWN:
