@@ -95,6 +95,11 @@ TEST(Song, ObeysItsHost)
     int channels = 0;
     EXPECT_EQ(sound->getMusicNumChannels(&channels), ZIRK_OK);
     EXPECT_EQ(channels, 4);
+    ZIRK_TAG tag = {};
+    ASSERT_EQ(sound->getTag("Number of channels", 0, &tag), ZIRK_OK);
+    EXPECT_EQ(*static_cast<int *>(tag.data), 4);
+    ASSERT_EQ(sound->getTag("Sample name 0", 0, &tag), ZIRK_OK);
+    EXPECT_STREQ(static_cast<char *>(tag.data), "Sample");
     EXPECT_EQ(sound->setMusicChannelVolume(4, 0.5f), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(sound->setMusicChannelVolume(0, 1.5f), ZIRK_ERR_BAD_ARGUMENT);
     for (int channel = 0; channel < channels; ++channel)

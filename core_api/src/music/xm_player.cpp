@@ -106,8 +106,11 @@ int CodecXM::periodOf(int note, int finetune) const
 {
     if (mIsLinear)
         return (120 - note) * 64 - finetune / 2;
-    const int *const at = &kMusicPeriods[std::clamp(note, 1, kMusicNotes - 2)];
-    return at[0] + (finetune < 0 ? at[0] - at[-1] : at[1] - at[0]) * finetune / 128;
+    // On the way to a neighbour, in 128 steps.
+    note = std::clamp(note, 0, kMusicNotes - 1);
+    const bool isBelow = (finetune < 0 && note) || note == kMusicNotes - 1;
+    const int *const next = &kMusicPeriods[isBelow ? note : note + 1];
+    return kMusicPeriods[note] + (next[0] - next[-1]) * finetune / 128;
 }
 
 int CodecXM::arpeggio(const Note &note, int semitones) const
