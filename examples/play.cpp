@@ -95,7 +95,9 @@ static bool playFile(Player &player, const char *name, const char *instruments)
     ZIRK_CREATESOUNDEXINFO info = {};
     info.cbsize = sizeof info;
     info.dlsname = instruments;
-    ZIRK_RESULT result = player.system->createStream(name, ZIRK_DEFAULT, &info, &sound);
+    // Without its length, a music module would play for ever.
+    const ZIRK_MODE mode = std::strstr(name, "://") ? ZIRK_DEFAULT : ZIRK_ACCURATE_LENGTH;
+    ZIRK_RESULT result = player.system->createStream(name, mode, &info, &sound);
     if (result == ZIRK_OK)
         result = player.system->playSound(sound, nullptr, false, &channel);
     if (result != ZIRK_OK)

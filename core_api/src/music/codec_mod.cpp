@@ -245,10 +245,10 @@ void CodecMOD::startExtended(TrackerChannel &channel, MusicVoice &voice, const M
     switch (cell.high())
     {
     case FINE_UP:
-        voice.period -= kFinestStep * value;
+        voice.period -= kSlideStep * value;
         break;
     case FINE_DOWN:
-        voice.period += kFinestStep * value;
+        voice.period += kSlideStep * value;
         break;
     case VIBRATO_WAVE:
         channel.vibrato.control = uint8_t(value);
@@ -287,7 +287,7 @@ void CodecMOD::continueCell(TrackerChannel &channel, const MusicCell &cell)
     MusicVoice &voice = voiceOf(channel);
     voice.volumeDelta = voice.periodDelta = 0;
     voice.update = 0;
-    const int step = kFinestStep * cell.parameter;
+    const int step = kSlideStep * cell.parameter;
     switch (cell.effect)
     {
     case ARPEGGIO:

@@ -350,7 +350,7 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
     case SLIDE_UP:
     {
         const int slide = TrackerChannel::remember(&channel.portamento, parameter);
-        const int step = slide >> 4 == 15 ? kFinestStep * (slide & 15) : slide >> 4 == 14 ? slide & 15 : 0;
+        const int step = slide >> 4 == 15 ? kSlideStep * (slide & 15) : slide >> 4 == 14 ? slide & 15 : 0;
         voice.period += cell.effect == SLIDE_DOWN ? step : -step;
         break;
     }
@@ -529,7 +529,7 @@ void CodecS3M::portamento(TrackerChannel &channel, MusicVoice &voice, int direct
 {
     if (channel.portamento >= 0xE0) // a fine slide, which is over
         return;
-    voice.period += direction * kFinestStep * channel.portamento;
+    voice.period += direction * kSlideStep * channel.portamento;
     voice.update |= voice.period > 0 ? MUSIC_FREQUENCY : MUSIC_STOP;
 }
 

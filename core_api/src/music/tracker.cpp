@@ -158,7 +158,7 @@ void TrackerSong::changeVolume(MusicVoice &voice, int change)
 
 void TrackerSong::slideToNote(const TrackerChannel &channel, MusicVoice &voice)
 {
-    const int step = kFinestStep * channel.slideSpeed;
+    const int step = kSlideStep * channel.slideSpeed;
     voice.period += std::clamp(channel.slideTarget - voice.period, -step, step);
     voice.update |= MUSIC_FREQUENCY;
 }
@@ -166,7 +166,7 @@ void TrackerSong::slideToNote(const TrackerChannel &channel, MusicVoice &voice)
 int TrackerSong::vibratoDelta(const MusicOscillator &wave, bool fine)
 {
     const int product = wave.depth * wave.level(wave.waveform(), mRandom);
-    const int delta = fine ? product >> 7 : product >> 5 & ~(kFinestStep - 1);
+    const int delta = fine ? product >> 7 : product >> 5 & ~(kSlideStep - 1);
     return wave.position < 0 ? -delta : delta;
 }
 

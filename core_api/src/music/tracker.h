@@ -93,7 +93,7 @@ struct TrackerChannel : MusicChannel
 class TrackerSong : public MusicSong
 {
 protected:
-    static constexpr int kFinestStep = 4; // periods have two bits more than those of the first modules
+    static constexpr int kSlideStep = 4; // periods have two bits more than those of the first modules
 
     // A cell at the start of its row, and on the later ticks.
     virtual void startCell(TrackerChannel &channel, const MusicCell &cell, bool heard) = 0;

@@ -452,10 +452,10 @@ void CodecXM::startExtended(const Note &note)
     switch (cell.high())
     {
     case FINE_UP:
-        voice.period -= kFinestStep * TrackerChannel::remember(&channel.finePortamentoUp, value);
+        voice.period -= kSlideStep * TrackerChannel::remember(&channel.finePortamentoUp, value);
         break;
     case FINE_DOWN:
-        voice.period += kFinestStep * TrackerChannel::remember(&channel.finePortamentoDown, value);
+        voice.period += kSlideStep * TrackerChannel::remember(&channel.finePortamentoDown, value);
         break;
     case VIBRATO_WAVE:
         channel.vibrato.control = uint8_t(value);
@@ -506,11 +506,11 @@ void CodecXM::continueEffect(const Note &note)
         }
         break;
     case SLIDE_UP:
-        voice.period = std::max(voice.period - kFinestStep * channel.portamentoUp, kShortestPeriod);
+        voice.period = std::max(voice.period - kSlideStep * channel.portamentoUp, kShortestPeriod);
         voice.update |= MUSIC_FREQUENCY;
         break;
     case SLIDE_DOWN:
-        voice.period += kFinestStep * channel.portamento;
+        voice.period += kSlideStep * channel.portamento;
         voice.update |= MUSIC_FREQUENCY;
         break;
     case SLIDE_TO_NOTE:
