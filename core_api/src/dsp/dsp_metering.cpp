@@ -55,22 +55,23 @@ void DSPI::meter(DSPMeter DSPMeteringContext::*which, uint32_t length)
 
 void DSPI::cacheAndResetMeteringInfo(DSPMeter &meter, uint32_t tick)
 {
-    ZIRK_DSP_METERING_INFO info = {};
-    if (int32_t(meter.mTick + 2 - tick) >= 0) // else the unit does not run any more
+    if (int32_t(meter.mTick + 2 - tick) < 0) // the unit does not run any more
+        return clear(meter);
+    if (!meter.mSamples)
+        return;
+    ZIRK_DSP_METERING_INFO &info = meter.mInfo;
+    const int channels = std::max(info.numchannels, meter.mChannels); // those that have gone are silent
+    info.numsamples = saturate<int32_t>(double(meter.mSamples));
+    info.numchannels = meter.mChannels;
+    for (int channel = 0; channel < channels; ++channel)
     {
-        if (!meter.mSamples)
-            return;
-        info.numsamples = saturate<int32_t>(double(meter.mSamples));
-        info.numchannels = meter.mChannels;
-        for (int channel = 0; channel < ZIRK_MAX_CHANNEL_WIDTH; ++channel)
-        {
-            const float meanSquare = meter.mSumSquares[channel] / float(meter.mSamples);
-            info.peaklevel[channel] = meter.mPeak[channel];
-            info.rmslevel[channel] = meanSquare > 0.0f ? std::sqrt(meanSquare) : 0.0f;
-        }
+        const float meanSquare = meter.mSumSquares[channel] / float(meter.mSamples);
+        info.peaklevel[channel] = meter.mPeak[channel];
+        info.rmslevel[channel] = meanSquare > 0.0f ? std::sqrt(meanSquare) : 0.0f;
     }
-    clear(meter);
-    meter.mInfo = info;
+    std::fill(std::begin(meter.mSumSquares), std::end(meter.mSumSquares), 0.0f);
+    std::fill(std::begin(meter.mPeak), std::end(meter.mPeak), 0.0f);
+    meter.mSamples = 0;
 }
 
 void DSPI::resetMetering()

@@ -66,14 +66,15 @@ static uint32_t handleOf(const BusInstance &bus)
 void MeteringBuilder::addBus(BusInstance &bus, const ZIRK_GUID &event)
 {
     MemoryUsage &memory = bus.memoryUsage();
-    Record record = {.bus = bus.busModel().mID,
-                     .event = event,
-                     .busType = uint32_t(bus.busModel().mType),
-                     .preFaderEffects = uint32_t(bus.preFaderEffects().count()),
-                     .owner = handleOf(bus),
-                     .updateInclusive = bus.timeUsage().updateInclusive,
-                     .updateExclusive = bus.timeUsage().update,
-                     .memory = {int(memory.exclusive), int(memory.inclusive), int(memory.samples.bytes())}};
+    Record record;
+    record.bus = bus.busModel().mID;
+    record.event = event;
+    record.busType = uint32_t(bus.busModel().mType);
+    record.preFaderEffects = uint32_t(bus.preFaderEffects().count());
+    record.owner = handleOf(bus);
+    record.updateInclusive = bus.timeUsage().updateInclusive;
+    record.updateExclusive = bus.timeUsage().update;
+    record.memory = {int(memory.exclusive), int(memory.inclusive), int(memory.samples.bytes())};
     bus.getMixerTime(&record.mixerExclusive, &record.mixerInclusive);
     if (!bus.event() || !static_cast<EventInstance *>(bus.event())->isVirtual())
     {
@@ -213,7 +214,10 @@ void MeteringBuilder::addEvent(EventContainer &event)
     }
     if (event.mPlaying.isEmpty())
         return;
-    Record sum = {.bus = input->mID, .event = model.mID};
+    Record sum;
+    sum.bus = input->mID;
+    sum.event = model.mID;
+    sum.output = {};
     event.mPlaying.each([&](EventInstance *instance) { accumulate(*instance, sum); });
     for (float &level : sum.output.rmslevel)
         level = std::sqrt(level);

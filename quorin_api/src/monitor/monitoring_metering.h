@@ -33,8 +33,9 @@ private:
         uint32_t updateInclusive = 0;
         uint32_t updateExclusive = 0;
         ZIRK_QUORIN_MEMORY_USAGE memory = {};
-        ZIRK_DSP_METERING_INFO input = {};
-        ZIRK_DSP_METERING_INFO output = {};
+        ZIRK_DSP_METERING_INFO input, output; // without channels: not measured
+
+        Record() { input.numchannels = output.numchannels = 0; }
     };
 
     void addBus(BusInstance &bus, const ZIRK_GUID &event);

@@ -20,6 +20,14 @@ struct [[gnu::packed]] ProfileQuorinGroups::Group
     uint32_t unused;
     char name[256];
     uint32_t padding;
+
+    void setName(std::initializer_list<const char *> parts)
+    {
+        int length = 0;
+        for (const char *part : parts)
+            while (*part && length < int(sizeof name) - 1)
+                name[length++] = *part++;
+    }
 };
 
 // --- The list
@@ -62,12 +70,12 @@ void ProfileQuorinGroups::addBus(BusInstance &bus)
     const char *const path = nameOf(isGlobal ? model.mID : bus.event()->eventModel().mID);
     const uint32_t prefix = isGlobal ? kBusPrefix : kEventPrefix;
     const bool hasPath = ZIRK_strlen(path) > prefix;
-    char audibility[16] = "";
     auto *const channels = reinterpret_cast<ChannelControlI *>(bus.channelGroup());
+    char audibility[16] = "";
     if (mShowsAudibility && channels)
         ZIRK_snprintf(audibility, sizeof audibility, " [%.3f]", double(audibilityOf(channels)));
-    ZIRK_snprintf(group->name, sizeof group->name, "%s%s Bus%s%s%s", isGlobal ? "Global " : "",
-                  kKinds[int(model.getBusType())], hasPath ? ": " : "", hasPath ? path + prefix : "", audibility);
+    group->setName({isGlobal ? "Global " : "", kKinds[int(model.getBusType())], " Bus", hasPath ? ": " : "",
+                    hasPath ? path + prefix : "", audibility});
     if (channels)
         add(channels, &bus);
 }
@@ -80,8 +88,7 @@ void ProfileQuorinGroups::addEvent(EventInstance &event, const EventInstance *pa
         return;
     const char *const path = nameOf(model);
     const bool hasPath = ZIRK_strlen(path) > kEventPrefix;
-    ZIRK_snprintf(group->name, sizeof group->name, "Event%s%s", hasPath ? ": " : "",
-                  hasPath ? path + kEventPrefix : "");
+    group->setName({"Event", hasPath ? ": " : "", hasPath ? path + kEventPrefix : ""});
     addInstruments(event.triggeredInstruments(), event);
     addInstruments(event.timeLockedInstruments(), event);
     for (EventInstance *nested : event.mNestedEvents)
@@ -98,10 +105,10 @@ void ProfileQuorinGroups::addInstruments(InstrumentInstanceManager &instruments,
             handle && ChannelI::validate(handle, &channel, nullptr) == ZIRK_OK)
             if (Group *const group = add(static_cast<ChannelControlI *>(channel), &event))
             {
+                char audibility[16] = "";
                 if (mShowsAudibility)
-                    ZIRK_snprintf(group->name, sizeof group->name, "Instrument [%.3f]", double(audibilityOf(channel)));
-                else
-                    ZIRK_strcpy_safe(group->name, "Instrument", sizeof group->name);
+                    ZIRK_snprintf(audibility, sizeof audibility, " [%.3f]", double(audibilityOf(channel)));
+                group->setName({"Instrument", audibility});
             }
         if (PlaylistInstrumentInstance *const playlist = instrument->asPlaylist())
             addInstruments(playlist->children(), event);
