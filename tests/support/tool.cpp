@@ -129,6 +129,12 @@ bool Tool::has(uint8_t type, uint8_t subtype)
     return found != mPackets.end();
 }
 
+void Tool::dropAll()
+{
+    receive();
+    mPackets.clear();
+}
+
 ToolPacket Tool::next(uint8_t type, uint8_t subtype)
 {
     const auto comes = [&] { return mIsCutOff || has(type, subtype) || (mUpdate(), has(type, subtype)); };

@@ -64,6 +64,7 @@ public:
     ToolPacket next(uint8_t type, uint8_t subtype = 255);
     // Has one come by now?
     bool has(uint8_t type, uint8_t subtype = 255);
+    void dropAll(); // that has come
     // Waits until the game has hung up.
     bool isCutOff();
     void disconnect();

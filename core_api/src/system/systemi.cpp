@@ -255,11 +255,13 @@ ZIRK_RESULT SystemI::requireNotSuspended(const char *function)
 // the system as it is then.
 ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
 {
-    if (mProfile)
-        mProfile->stop(); // background threads may wait for a tool's file
+    SystemCrit lock(this, CRIT_API);
+    if (!mCloses && mProfile) // else another thread frees it
+        mProfile->stop();     // background threads may wait for a tool's file
+    lock.leave();
     AsyncThread::endWorkFor(this);
 
-    SystemCrit lock(this, CRIT_API);
+    lock.enter();
     ZIRK_REQUIRE(!mCloses && (mInitialized || afterFailedInit), ZIRK_OK); // another thread does it, or has done it
     mSearch.end();
     updateInternal(false);
