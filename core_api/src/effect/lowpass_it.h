@@ -1,0 +1,57 @@
+// The two-pole resonant lowpass of tracker instruments, without a unit around it: for a cutoff in Hz and a resonance
+// from 0 to 127.
+#pragma once
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+
+struct ITLowpass
+{
+    float gain = 0; // 0: it lets nothing through
+    float feedback1 = 0;
+    float feedback2 = 0;
+
+    ITLowpass() = default;
+    ITLowpass(float cutoff, float resonance, float rate)
+    {
+        const float w = 6.2831855f / rate * cutoff;
+        const float damping = std::pow(10.0f, resonance * -0.009375f);
+        const float d = (2 * damping - std::min((1 - 2 * damping) * w, 2.0f)) / w;
+        const float e = 1 / (w * w);
+        gain = 1 / (1 + d + e);
+        feedback1 = (e + d + e) * gain;
+        feedback2 = -(gain * e);
+        if (gain < 0.00001f)
+            gain = 0;
+    }
+};
+
+// One channel's memory of it.
+struct ITLowpassHistory
+{
+    float y1 = 0, y2 = 0; // the last two outputs
+
+    float next(const ITLowpass &filter, float x)
+    {
+        const float y =
+            filter.gain * x + filter.feedback2 * y2 + filter.feedback1 * y1; // what is ready last comes last
+        y2 = y1;
+        return y1 = y;
+    }
+    // In place; `stride` is that of the channel's samples.
+    void run(const ITLowpass &filter, float *samples, uint32_t count, int stride)
+    {
+        constexpr float kNoDenormals = 1e-20f;
+        const ITLowpass own = filter; // so that the compiler sees that nobody changes them
+        ITLowpassHistory history = *this;
+        for (uint32_t i = 0; i < count; ++i, samples += stride)
+            *samples = history.next(own, *samples + kNoDenormals);
+        *this = history;
+    }
+    // What was a gentle slope to a high cutoff is an enormous one to a low one.
+    void moveCutoff(float from, float to)
+    {
+        if (to < from)
+            y2 = y1 - (y1 - y2) * (to / from);
+    }
+};
