@@ -1,16 +1,468 @@
 #include "music/codec_it.h"
 
+#include "file/file.h"
+#include "music/it_compression.h"
+#include "runtime/strings.h"
+
+#include <algorithm>
+
+#define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecIT", __func__, __VA_ARGS__)
+
+constexpr int kMaxRecords = 256; // instruments, samples or patterns: cells have a byte for them
+constexpr int kVoices = 64;
+constexpr int kMostVoices = 4096;
+
+constexpr uint32_t kMidiBytes = 4896;
+constexpr uint16_t kTwiceVersion = 0x215;  // of the first files whose samples may be packed in the later way
+constexpr uint32_t kMostFramesForByte = 8; // of a compressed sample, of up to 2 bytes
+
+enum SongFlag : uint16_t
+{
+    SONG_INSTRUMENTS = 0x4,
+    SONG_LINEAR = 0x8,
+    SONG_OLD_EFFECTS = 0x10,
+    SONG_OWN_PORTAMENTO = 0x20,
+    SONG_MIDI = 0x80,
+    SONG_WIDE_FILTER = 0x1000
+};
+
+enum SampleFlag : uint8_t
+{
+    SAMPLE_16BIT = 0x2,
+    SAMPLE_STEREO = 0x4,
+    SAMPLE_COMPRESSED = 0x8,
+    SAMPLE_LOOP = 0x10,
+    SAMPLE_BIDIRECTIONAL = 0x40
+};
+
+enum ConvertFlag : uint8_t
+{
+    CONVERT_SIGNED = 0x1,
+    CONVERT_DELTA = 0x4
+};
+
 const ZIRK_CODEC_DESCRIPTION_EX *CodecIT::getDescription()
 {
     static const ZIRK_CODEC_DESCRIPTION_EX description = describe<CodecIT>("ZIRK IT Codec", ZIRK_SOUND_TYPE_IT);
     return &description;
 }
 
-ZIRK_RESULT CodecIT::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
+// --- The file: a header, the orders, tables with the offsets of instruments, samples and patterns, and what editors
+// have added behind that.
+
+struct CodecIT::Header
 {
-    return ZIRK_ERR_FORMAT;
+    char id[4]; // IMPM
+    char name[26];
+    uint16_t highlight;
+    uint16_t orders;
+    uint16_t instruments;
+    uint16_t samples;
+    uint16_t patterns;
+    uint16_t version;
+    uint16_t compatibleVersion;
+    uint16_t flags;
+    uint16_t special;
+    uint8_t globalVolume;
+    uint8_t mixingVolume;
+    uint8_t speed;
+    uint8_t tempo;
+    uint8_t separation;
+    uint8_t pitchWheel;
+    uint16_t messageLength;
+    uint32_t messageOffset;
+    uint32_t reserved;
+    uint8_t pan[kMaxMusicChannels]; // 0 to 64; bit 7: the channel is off
+    uint8_t volume[kMaxMusicChannels];
+};
+
+// Where records begin.
+struct CodecIT::Offsets
+{
+    uint32_t at[kMaxRecords] = {}; // 0: nowhere
+    int count = 0;
+
+    void read(ModuleReader &file, uint16_t stated)
+    {
+        count = std::min<int>(stated, kMaxRecords);
+        file.copy(at, 4 * uint32_t(count));
+        file.skip(4 * uint32_t(stated - count));
+    }
+    uint32_t first(uint32_t end) const
+    {
+        for (uint32_t offset : at)
+            end = offset ? std::min(end, offset) : end;
+        return end;
+    }
+};
+
+ZIRK_RESULT CodecIT::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo)
+{
+    CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "attempting to open as IT..\n");
+    mType = ZIRK_SOUND_TYPE_IT;
+    char id[4] = {};
+    ZIRK_REQUIRE(mFile->has(File::SEEKABLE), ZIRK_ERR_FORMAT);
+    ZIRK_TRY(mFile->seek(0, SEEK_FROM_START));
+    mFile->read(id, 1, sizeof id, nullptr);
+    if (!hasId(id, "IMPM"))
+    {
+        const auto shown = [](char c) { return c > 0 ? c : '?'; };
+        CODEC_LOG(ZIRK_DEBUG_LEVEL_ERROR, "'IMPM' etc ID check failed [%c%c%c%c]\n", shown(id[0]), shown(id[1]),
+                  shown(id[2]), shown(id[3]));
+        return ZIRK_ERR_FORMAT;
+    }
+
+    ModuleReader file;
+    ZIRK_TRY(file.load(*mFile));
+    const ZIRK_RESULT result = readSong(file);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    const int polyphony = exinfo && exinfo->maxpolyphony > 0 ? std::min(exinfo->maxpolyphony, kMostVoices) : kVoices;
+    ZIRK_TRY(createChannels<ITChannel>(kMaxMusicChannels));
+    ZIRK_TRY(createVoices<ITVoice>(polyphony));
+    ZIRK_TRY(mOutputs.resize(2 * polyphony));
+    ZIRK_TRY(openSong(mode, exinfo));
+    ZIRK_TRY(mSlots.connect(mBlockLength));
+    CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "done.\n");
+    return ZIRK_OK;
 }
 
-void CodecIT::updateRow(bool) {}
+ZIRK_RESULT CodecIT::readSong(ModuleReader &file)
+{
+    CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "read song information..\n");
+    const Header header = file.get<Header>();
+    readSettings(header);
+    file.seek(offsetof(Header, name));
+    file.getName(mTitle, sizeof header.name);
+    file.seek(sizeof(Header));
+    int patterns = readOrders(file, header.orders);
 
-void CodecIT::updateEffects() {}
+    Offsets instruments, samples, stored;
+    instruments.read(file, header.instruments);
+    samples.read(file, header.samples);
+    stored.read(file, header.patterns);
+    const uint32_t message = header.messageLength && header.messageOffset ? header.messageOffset : file.size();
+    ZIRK_TRY(readExtensions(file, header.flags & SONG_MIDI, instruments.first(samples.first(stored.first(message)))));
+    ZIRK_TRY(readMessage(file, header.messageOffset, header.messageLength));
+    const int channels = kMaxMusicChannels;
+    ZIRK_TRY(
+        metaData(ZIRK_TAGTYPE_ENGINE, "Number of channels", &channels, sizeof channels, ZIRK_TAGDATATYPE_INT, false));
+
+    CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "read instrument information..\n");
+    ZIRK_TRY(mInstruments.resize(instruments.count));
+    for (int i = 0; i < instruments.count; ++i)
+    {
+        file.seek(instruments.at[i]);
+        const ZIRK_RESULT result = readInstrument(file, &mInstruments[i]);
+        ZIRK_REQUIRE(result == ZIRK_OK, result);
+    }
+
+    CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "read pattern information..\n");
+    patterns = std::max(patterns, stored.count);
+    ZIRK_TRY(createPatterns(patterns));
+    for (int i = 0; i < patterns; ++i)
+        ZIRK_TRY(readPattern(file, stored.at[i], &mPatterns[i]));
+
+    CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "read sample information..\n");
+    CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "load sample data..\n");
+    mSampleBytesLeft = uint64_t(file.size()) * kMostFramesForByte * sizeof(int16_t);
+    ZIRK_TRY(mSamples.resize(samples.count));
+    for (int i = 0; i < samples.count; ++i)
+    {
+        mSamples[i] = make<ITSample>();
+        ZIRK_REQUIRE(mSamples[i], ZIRK_ERR_NO_MEMORY);
+        file.seek(samples.at[i]);
+        const ZIRK_RESULT result = readSample(file, i, header.compatibleVersion >= kTwiceVersion, mSamples[i].get());
+        ZIRK_REQUIRE(result == ZIRK_OK, result);
+    }
+    return ZIRK_OK;
+}
+
+void CodecIT::readSettings(const Header &header)
+{
+    mHasInstruments = header.flags & SONG_INSTRUMENTS;
+    mPitch.isLinear = header.flags & SONG_LINEAR;
+    mHasOldEffects = header.flags & SONG_OLD_EFFECTS;
+    mHasOwnTonePortamento = header.flags & SONG_OWN_PORTAMENTO;
+    mHasWideFilter = header.flags & SONG_WIDE_FILTER;
+    mInitialGlobalVolume = std::min<int>(header.globalVolume, 128);
+    mMixingVolume = std::min<int>(header.mixingVolume, 128);
+    mInitialSpeed = int8_t(header.speed);
+    mInitialTempo = header.tempo;
+    std::copy_n(header.pan, kMaxMusicChannels, mInitialPan);
+    for (int i = 0; i < kMaxMusicChannels; ++i)
+        mInitialVolume[i] = std::min<uint8_t>(header.volume[i], 64);
+}
+
+// Gives the number of patterns that they need.
+int CodecIT::readOrders(ModuleReader &file, uint16_t count)
+{
+    mNumOrders = std::min<int>(count, kMaxMusicOrders);
+    file.copy(mOrders, uint32_t(mNumOrders));
+    file.skip(count - uint32_t(mNumOrders));
+    while (mNumOrders && mOrders[mNumOrders - 1] == kITOrderEnd)
+        mNumOrders--;
+    int patterns = 0;
+    for (int i = mNumOrders - 1; i >= 0; --i)
+        if (mOrders[i] < kITOrderSkip)
+        {
+            mFirstOrder = i;
+            patterns = std::max(patterns, mOrders[i] + 1);
+        }
+    mNumOrders = std::max(mNumOrders, 1);
+    return patterns;
+}
+
+// An edit history, which not all files have, MIDI settings, and chunks. Only what ends before the song's own data is
+// one of these.
+ZIRK_RESULT CodecIT::readExtensions(ModuleReader &file, bool hasMidi, uint32_t end)
+{
+    const auto fits = [&](uint64_t bytes) { return file.position() + bytes <= end; };
+    const uint32_t start = file.position();
+    const uint32_t history = 8u * file.get<uint16_t>();
+    if (fits(history))
+        file.skip(history);
+    else
+        file.seek(start);
+    if (hasMidi && fits(kMidiBytes))
+        file.skip(kMidiBytes);
+
+    constexpr uint32_t kChunkHeader = 8;
+    while (fits(kChunkHeader))
+    {
+        char id[4];
+        file.copy(id, sizeof id);
+        const uint32_t length = file.get<uint32_t>();
+        const bool isSlot = hasId(id, "FX") && id[2] >= '0' && id[3] >= '0';
+        if (!isSlot && !hasId(id, "PNAM") && !hasId(id, "CNAM") && !hasId(id, "CHFX") && !hasId(id, "EQFX"))
+            break;
+        const std::span<const uint8_t> chunk = file.take(length);
+        if (hasId(id, "CHFX"))
+            for (size_t i = 0; i < std::min<size_t>(chunk.size() / 4, kMaxMusicChannels); ++i)
+                mChannelSlot[i] = load<int32_t>(&chunk[4 * i]);
+        const int slot = isSlot ? (id[2] - '0') * 10 + (id[3] - '0') : -1;
+        if (slot >= 0 && slot < ITEffectSlots::kCount)
+            ZIRK_TRY(mSlots.create(mSystem, slot, chunk));
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecIT::readMessage(ModuleReader &file, uint32_t offset, uint32_t length)
+{
+    if (!length)
+        return ZIRK_OK;
+    OwnedArray<char> text = makeArray<char>(length + 1);
+    ZIRK_REQUIRE(text, ZIRK_ERR_NO_MEMORY);
+    file.seek(offset);
+    file.copy(text.get(), length);
+    std::replace(text.get(), text.get() + length, '\r', '\n');
+    return metaData(ZIRK_TAGTYPE_ENGINE, "Song message", text.get(), length, ZIRK_TAGDATATYPE_STRING, false);
+}
+
+// --- Instruments
+
+static void readEnvelope(ModuleReader &file, ITEnvelope *envelope)
+{
+    enum : uint8_t
+    {
+        ON = 0x1,
+        LOOP = 0x2,
+        SUSTAIN = 0x4,
+        CARRY = 0x8,
+        FILTER = 0x80
+    };
+    const uint8_t flags = file.get<uint8_t>(), nodes = file.get<uint8_t>();
+    envelope->nodeCount = std::min<int>(nodes, kMaxITNodes);
+    const auto readLoop = [&](bool isOn) -> ITEnvelope::Loop
+    {
+        const int last = std::max(envelope->nodeCount - 1, 0);
+        const int begin = file.get<uint8_t>(), end = file.get<uint8_t>();
+        return {isOn, uint8_t(std::min(begin, last)), uint8_t(std::min(end, last))};
+    };
+    envelope->loop = readLoop(flags & LOOP);
+    envelope->sustain = readLoop(flags & SUSTAIN);
+    uint16_t tick = 0;
+    for (ITEnvelope::Node &node : envelope->nodes)
+    {
+        node.value = file.get<int8_t>();
+        node.tick = tick = std::max(file.get<uint16_t>(), tick);
+    }
+    file.skip(1);
+    envelope->isOn = flags & ON && envelope->nodeCount > 1;
+    envelope->isCarried = envelope->isOn && flags & CARRY;
+    envelope->isFilter = envelope->isOn && flags & FILTER;
+    envelope->loop.isOn &= envelope->isOn;
+}
+
+ZIRK_RESULT CodecIT::readInstrument(ModuleReader &file, ITInstrument *instrument)
+{
+    struct Record
+    {
+        char id[4]; // IMPI
+        char filename[13];
+        uint8_t newNote;
+        uint8_t duplicate;
+        uint8_t duplicateAction;
+        uint16_t fadeout;
+        uint8_t panSeparation;
+        uint8_t panCentre;
+        uint8_t globalVolume;
+        uint8_t pan; // bit 7: none
+        uint8_t randomVolume;
+        uint8_t randomPan;
+        uint16_t trackerVersion;
+        uint8_t samples;
+        uint8_t reserved;
+        char name[26];
+        uint8_t cutoff; // bit 7: there is a filter
+        uint8_t resonance;
+        uint8_t midiChannel; // with bit 7 an effect slot, from 1 on
+        uint8_t midiProgram;
+        uint16_t midiBank;
+        ITInstrument::Key keys[kITNotes];
+    };
+    static_assert(sizeof(Record) == 304);
+    const Record record = file.get<Record>();
+    ZIRK_REQUIRE(hasId(record.id, "IMPI"), ZIRK_ERR_FORMAT);
+    if (record.newNote <= uint8_t(ITNoteEnd::FADE))
+        instrument->newNote = ITNoteEnd(record.newNote);
+    if (record.duplicate <= uint8_t(ITDuplicate::INSTRUMENT))
+        instrument->duplicate = ITDuplicate(record.duplicate);
+    if (record.duplicateAction == 1 || record.duplicateAction == 2)
+        instrument->duplicateAction = ITNoteEnd(record.duplicateAction + 1); // there is no "continue"
+    instrument->fadeout = record.fadeout;
+    instrument->panSeparation = record.panSeparation;
+    instrument->panCentre = record.panCentre;
+    instrument->globalVolume = std::min<int>(record.globalVolume, 128);
+    instrument->pan = record.pan & 0x80 ? -1 : record.pan;
+    instrument->hasFilter = record.cutoff & 0x80;
+    instrument->cutoff = record.cutoff & 127;
+    instrument->resonance = record.resonance & 127;
+    instrument->effectSlot = record.midiChannel & 0x80 ? (record.midiChannel & 127) - 1 : -1;
+    std::copy_n(record.keys, kITNotes, instrument->keys);
+    readEnvelope(file, &instrument->volumeEnvelope);
+    readEnvelope(file, &instrument->panEnvelope);
+    readEnvelope(file, &instrument->pitchEnvelope);
+    return ZIRK_OK;
+}
+
+// --- Samples
+
+ZIRK_RESULT CodecIT::readSample(ModuleReader &file, int index, bool isNew, ITSample *sample)
+{
+    struct Record
+    {
+        char id[4]; // IMPS
+        char filename[13];
+        uint8_t globalVolume;
+        uint8_t flags;
+        uint8_t volume;
+        char name[26];
+        uint8_t convert;
+        uint8_t pan;     // bit 7: its own
+        uint32_t length; // frames, as the loops
+        uint32_t loopBegin;
+        uint32_t loopEnd;
+        uint32_t rate; // of note 60
+        uint32_t sustainBegin;
+        uint32_t sustainEnd;
+        uint32_t offset;
+        uint8_t vibratoSpeed;
+        uint8_t vibratoDepth;
+        uint8_t vibratoRate;
+        uint8_t vibratoWave;
+    };
+    static_assert(sizeof(Record) == 80);
+    const Record record = file.get<Record>();
+    ZIRK_REQUIRE(hasId(record.id, "IMPS"), ZIRK_ERR_FORMAT);
+    char tag[32];
+    ZIRK_snprintf(tag, sizeof tag, "Sample name %d", index);
+    ZIRK_TRY(metaData(ZIRK_TAGTYPE_ENGINE, tag, record.name, sizeof record.name, ZIRK_TAGDATATYPE_STRING, false));
+
+    sample->globalVolume = std::min<int>(record.globalVolume, 64);
+    sample->mVolume = std::min<uint8_t>(record.volume, 64);
+    sample->pan = record.pan & 0x80 ? record.pan & 127 : -1;
+    if (record.rate)
+        sample->mMiddleCRate = record.rate;
+    sample->vibratoSpeed = record.vibratoSpeed;
+    sample->vibratoDepth = record.vibratoDepth;
+    sample->vibratoRate = record.vibratoRate;
+    sample->vibratoWave = record.vibratoWave;
+    if (!record.length)
+        return ZIRK_OK;
+
+    file.seek(record.offset);
+    const ZIRK_RESULT result = readSampleData(file, record.length, record.flags, record.convert, isNew, sample);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    const uint32_t kind = !(record.flags & SAMPLE_LOOP)         ? 0
+                          : record.flags & SAMPLE_BIDIRECTIONAL ? kLoopBidirectional
+                                                                : kLoopNormal;
+    sample->setLoop(kind, record.loopBegin, record.loopEnd - std::min(record.loopBegin, record.loopEnd));
+    return ZIRK_OK;
+}
+
+// One channel behind the other. Where the file is cut, the rest is silence.
+template <class Sample>
+static ZIRK_RESULT fill(std::span<const uint8_t> data, uint64_t length, int flags, int convert, bool isNew,
+                        ITSample &sample)
+{
+    const int channels = sample.mChannels;
+    const uint32_t frames = sample.mLength;
+    for (int channel = 0; channel < channels; ++channel)
+    {
+        Sample *out = reinterpret_cast<Sample *>(sample.data()) + channel;
+        if (flags & SAMPLE_COMPRESSED)
+        {
+            const bool isTwice = isNew && convert & CONVERT_DELTA;
+            ZIRK_REQUIRE(ITCompression::decompress(&data, out, frames, isTwice, channels) == ZIRK_OK, ZIRK_ERR_FORMAT);
+            continue;
+        }
+        const Sample middle = convert & CONVERT_SIGNED ? 0 : Sample(1 << (8 * sizeof(Sample) - 1));
+        const uint64_t first = length * channel * sizeof(Sample);
+        const uint64_t held = first < data.size() ? (data.size() - first) / sizeof(Sample) : 0;
+        for (uint32_t i = 0; i < std::min<uint64_t>(frames, held); ++i, out += channels)
+            *out = Sample(load<Sample>(&data[first + i * sizeof(Sample)]) ^ middle);
+    }
+    return ZIRK_OK;
+}
+
+// As many frames as the rest of the file can hold.
+ZIRK_RESULT CodecIT::readSampleData(ModuleReader &file, uint32_t length, int flags, int convert, bool isNew,
+                                    ITSample *sample)
+{
+    const bool is16Bit = flags & SAMPLE_16BIT;
+    const int channels = flags & SAMPLE_STEREO ? 2 : 1;
+    const uint32_t sampleBytes = is16Bit ? 2 : 1, frameBytes = sampleBytes * uint32_t(channels);
+    const uint64_t held =
+        flags & SAMPLE_COMPRESSED ? uint64_t(file.left()) * kMostFramesForByte : file.left() / sampleBytes;
+    const uint64_t room = std::min<uint64_t>(mSampleBytesLeft, INT32_MAX) / frameBytes;
+    const auto frames = uint32_t(std::min({uint64_t(length), held, room}));
+    if (!frames)
+        return ZIRK_OK;
+    mSampleBytesLeft -= frames * frameBytes;
+    ZIRK_TRY(sample->allocate(is16Bit ? ZIRK_SOUND_FORMAT_PCM16 : ZIRK_SOUND_FORMAT_PCM8, channels, frames));
+    const std::span<const uint8_t> data = file.take(file.left());
+    return is16Bit ? fill<int16_t>(data, length, flags, convert, isNew, *sample)
+                   : fill<int8_t>(data, length, flags, convert, isNew, *sample);
+}
+
+// --- Patterns: packed length, rows, 4 bytes, packed rows. They stay packed.
+
+ZIRK_RESULT CodecIT::readPattern(ModuleReader &file, uint32_t offset, MusicPattern *pattern)
+{
+    uint32_t length = 0;
+    pattern->rows = 64;
+    if (offset)
+    {
+        file.seek(offset);
+        length = file.get<uint16_t>();
+        pattern->rows = std::clamp<int>(file.get<uint16_t>(), 1, kMaxMusicRows);
+        file.skip(4);
+    }
+    // A row ends with a 0. So with enough of them behind the data no row is read beyond, however it is cut.
+    constexpr uint32_t kLongestCell = 7;
+    const std::span<const uint8_t> packed = file.take(length);
+    pattern->cells = makeArray<uint8_t>(packed.size() + kLongestCell + uint32_t(pattern->rows));
+    ZIRK_REQUIRE(pattern->cells, ZIRK_ERR_NO_MEMORY);
+    std::copy(packed.begin(), packed.end(), pattern->cells.get());
+    return ZIRK_OK;
+}

@@ -1,6 +1,14 @@
-// IT modules.
+// IT modules: instruments with envelopes and filters, notes that go on in the background of their channel, and effects
+// that the module brings along.
+//
+//     codec_it.cpp    reads the file
+//     it_player.cpp   rows, ticks and what the commands in them do to a channel
+//     it_voices.cpp   notes, and what becomes of their voices
 #pragma once
-#include "music/music.h"
+#include "effect/lowpass_it.h"
+#include "music/it_effect_slots.h"
+#include "music/it_pitch.h"
+#include "music/it_records.h"
 
 class CodecIT final : public MusicSong
 {
@@ -10,6 +18,111 @@ public:
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
 
 private:
+    // --- The file
+    struct Header;
+    struct Offsets;
+    ZIRK_RESULT readSong(ModuleReader &file);
+    void readSettings(const Header &header);
+    int readOrders(ModuleReader &file, uint16_t count);
+    ZIRK_RESULT readExtensions(ModuleReader &file, bool hasMidi, uint32_t end);
+    ZIRK_RESULT readMessage(ModuleReader &file, uint32_t offset, uint32_t length);
+    ZIRK_RESULT readInstrument(ModuleReader &file, ITInstrument *instrument);
+    ZIRK_RESULT readSample(ModuleReader &file, int index, bool isNew, ITSample *sample);
+    ZIRK_RESULT readSampleData(ModuleReader &file, uint32_t length, int flags, int convert, bool isNew,
+                               ITSample *sample);
+    ZIRK_RESULT readPattern(ModuleReader &file, uint32_t offset, MusicPattern *pattern);
+
+    // --- The song
+    void reset(bool newSeed) override;
+    ZIRK_RESULT seekOrder(int order) override;
+    void update(bool heard) override;
+    void skipMarks() override;
     void updateRow(bool heard) override;
     void updateEffects() override;
+    void render(float *mix, uint32_t frames) override;
+
+    bool beginRow();
+    void unpackRow();
+    ITChannel &channel(int index) { return static_cast<ITChannel &>(mChannels[index]); }
+    ITVoice &voiceOf(const ITChannel &channel) { return static_cast<ITVoice &>(MusicSong::voiceOf(channel)); }
+
+    // --- Commands
+    void followRow(ITChannel &channel, bool *jumped);
+    void breakPattern(int row, bool jumped);
+    void loopPattern(ITChannel &channel, int count);
+    void slideTempo(const ITCell &cell);
+    void processTick();
+    void processChannel(ITChannel &channel);
+    void processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFirst);
+    void remember(ITChannel &channel);
+    void processCommand(ITChannel &channel, ITVoice &voice);
+    void processSpecial(ITChannel &channel, ITVoice &voice);
+    void changeNewNote(ITChannel &channel, ITVoice &voice, int kind);
+    void setPan(ITChannel &channel, ITVoice &voice, int pan);
+    void setOffset(ITChannel &channel, ITVoice &voice);
+    void slidePitch(ITVoice &voice, int periods);
+    uint8_t &tonePortamentoMemory(ITChannel &channel);
+    void aimTonePortamento(ITChannel &channel);
+    void tonePortamento(ITChannel &channel, ITVoice &voice);
+    void arpeggio(ITChannel &channel, ITVoice &voice);
+    void vibrato(ITChannel &channel, ITVoice &voice);
+    void tremolo(ITChannel &channel);
+    void tremor(ITChannel &channel);
+    void panbrello(ITChannel &channel, ITVoice &voice);
+    void retrigger(ITChannel &channel, ITVoice &voice);
+
+    // --- Notes and their voices. The instrument is null when cells name samples.
+    const ITInstrument *instrumentOf(const ITVoice &voice) const;
+    void beginNote(ITChannel &channel);
+    void playNote(ITChannel &channel);
+    void endDuplicates(ITChannel &channel, const ITInstrument &instrument);
+    ITVoice &takeVoice(ITChannel &channel);
+    void end(ITVoice &voice, ITNoteEnd how);
+    void letGo(ITVoice &voice);
+    void startVoice(ITChannel &channel, ITVoice &voice, const ITInstrument *instrument);
+    void startEnvelopes(ITVoice &voice, const ITVoice *before, const ITInstrument *instrument);
+    void processVoice(ITChannel &channel, ITVoice &voice);
+    void processEnvelopes(ITChannel &channel, ITVoice &voice, const ITInstrument &instrument);
+    void processAutoVibrato(ITVoice &voice);
+    void startSource(ITChannel &channel, ITVoice &voice, const ITInstrument *instrument);
+    void setLevel(ITChannel &channel, ITVoice &voice, const ITInstrument *instrument);
+    void setFrequency(ITVoice &voice, const ITInstrument *instrument);
+    void setFilter(ITVoice &voice, const ITInstrument &instrument);
+
+    struct Output // of a source
+    {
+        float *slot = nullptr; // null: the mix
+        float cutoff = 0;      // 0: no filter
+        ITLowpass filter;
+        ITLowpassHistory history[MusicSource::kMaxChannels];
+    };
+    Output &outputOf(const ITVoice &voice);
+
+    // What the file says.
+    DynamicArray<ITInstrument> mInstruments; // empty: cells name samples
+    DynamicArray<Owned<ITSample>> mSamples;
+    ITPitch mPitch;
+    bool mHasInstruments = false;
+    bool mHasOldEffects = false;
+    bool mHasOwnTonePortamento = false; // G and E, F remember apart
+    bool mHasWideFilter = false;
+    int mMixingVolume = 128;
+    int mFirstOrder = -1;                     // with a pattern; -1: none has
+    int mChannelSlot[kMaxMusicChannels] = {}; // from 1 on; 0: none
+    ITEffectSlots mSlots;
+    uint64_t mSampleBytesLeft = 0; // that samples may take
+
+    // Where the player is.
+    struct Packed // the last values of a channel, which a row can repeat
+    {
+        uint8_t mask = 0;
+        ITCell cell;
+    };
+    Packed mPacked[kMaxMusicChannels];
+    const uint8_t *mNextCells = nullptr; // of the row behind this one
+    int mFineDelayTicks = 0;
+    uint8_t mGlobalVolumeSlide = 0;
+    bool mSlidesTempo = false;     // a cell of this row does
+    DynamicArray<Output> mOutputs; // as mSources
+    ITSample mSilence;             // of notes whose sample isn't there
 };

@@ -1,0 +1,138 @@
+#include "music/it_compression.h"
+
+#include "codec/bytes.h"
+#include "runtime/debug.h"
+
+#include <algorithm>
+
+namespace
+{
+// The bits of a block, the lowest of each byte first. Behind its end they are 0.
+class Bits
+{
+public:
+    explicit Bits(std::span<const uint8_t> bytes) : mBytes(bytes) {}
+
+    uint32_t get(int count)
+    {
+        while (mCount < count)
+        {
+            mBits |= uint32_t(mNext < mBytes.size() ? mBytes[mNext] : 0) << mCount;
+            mNext++;
+            mCount += 8;
+        }
+        const uint32_t bits = mBits & ((1u << count) - 1);
+        mBits >>= count;
+        mCount -= count;
+        return bits;
+    }
+    bool isPastEnd() const { return mNext > mBytes.size(); }
+
+private:
+    std::span<const uint8_t> mBytes;
+    size_t mNext = 0;
+    uint32_t mBits = 0; // those that are left of the bytes so far
+    int mCount = 0;
+};
+
+template <class Sample> struct Coding;
+template <> struct Coding<int8_t>
+{
+    static constexpr uint32_t kBlockFrames = 32768;
+    static constexpr int kEscapeBits = 3;
+};
+template <> struct Coding<int16_t>
+{
+    static constexpr uint32_t kBlockFrames = 16384;
+    static constexpr int kEscapeBits = 4;
+};
+} // namespace
+
+// A 16-bit number of bytes and then those.
+static std::span<const uint8_t> readCompressedBlock(std::span<const uint8_t> *packed)
+{
+    if (packed->size() < sizeof(uint16_t))
+        return *packed = {};
+    const size_t stated = load<uint16_t>(packed->data());
+    const std::span<const uint8_t> rest = packed->subspan(sizeof(uint16_t));
+    const std::span<const uint8_t> block = rest.first(std::min(stated, rest.size()));
+    *packed = rest.subspan(block.size());
+    return block;
+}
+
+// Codes of up to 6 bits have one value, and those up to the width of a sample a range of them, that says a new width
+// instead of a difference. The widest codes have a bit for that.
+template <class Sample>
+static ZIRK_RESULT decodeBlock(std::span<const uint8_t> block, Sample *out, uint32_t frames, bool twice, int stride)
+{
+    constexpr int kSampleBits = 8 * sizeof(Sample), kFullWidth = kSampleBits + 1, kWideCodes = 7;
+    constexpr uint32_t kWidths = kSampleBits; // that the range in wide codes stands for
+    Bits bits(block);
+    int width = kFullWidth;
+    Sample first = 0, second = 0;
+    while (frames)
+    {
+        const uint32_t code = bits.get(width);
+        if (bits.isPastEnd())
+            return ZIRK_OK;
+
+        int newWidth = 0; // none
+        if (width == kFullWidth)
+        {
+            if (code >> kSampleBits)
+            {
+                width = uint8_t(code + 1);
+                ZIRK_REQUIRE(width <= kFullWidth, ZIRK_ERR_FORMAT);
+                continue;
+            }
+        }
+        else if (width >= kWideCodes)
+        {
+            const uint32_t border = (((1u << kSampleBits) - 1) >> (kFullWidth - width)) - kWidths / 2;
+            if (code > border && code <= border + kWidths)
+                newWidth = int(code - border);
+        }
+        else if (width && code == 1u << (width - 1))
+            newWidth = int(bits.get(Coding<Sample>::kEscapeBits)) + 1;
+        if (newWidth)
+        {
+            width = newWidth < width ? newWidth : newWidth + 1; // never the same again
+            continue;
+        }
+
+        const int unused = 32 - std::min(width, kSampleBits);
+        const int difference = width ? int(code << unused) >> unused : 0;
+        first = Sample(first + difference);
+        second = Sample(second + first);
+        *out = twice ? second : first;
+        out += stride;
+        frames--;
+    }
+    return ZIRK_OK;
+}
+
+template <class Sample>
+static ZIRK_RESULT decode(std::span<const uint8_t> *packed, Sample *out, uint32_t frames, bool twice, int stride)
+{
+    ZIRK_REQUIRE(packed && out, ZIRK_ERR_BAD_ARGUMENT);
+    while (frames && !packed->empty())
+    {
+        const uint32_t now = std::min(frames, Coding<Sample>::kBlockFrames);
+        ZIRK_REQUIRE(decodeBlock(readCompressedBlock(packed), out, now, twice, stride) == ZIRK_OK, ZIRK_ERR_FORMAT);
+        out += size_t(now) * stride;
+        frames -= now;
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ITCompression::decompress(std::span<const uint8_t> *packed, int8_t *out, uint32_t frames, bool twice,
+                                      int stride)
+{
+    return decode(packed, out, frames, twice, stride);
+}
+
+ZIRK_RESULT ITCompression::decompress(std::span<const uint8_t> *packed, int16_t *out, uint32_t frames, bool twice,
+                                      int stride)
+{
+    return decode(packed, out, frames, twice, stride);
+}

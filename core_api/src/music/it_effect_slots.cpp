@@ -1,0 +1,156 @@
+#include "music/it_effect_slots.h"
+
+#include "codec/bytes.h"
+#include "runtime/debug.h"
+
+#include <algorithm>
+
+// A chunk: two ids, 32 bits each, then as below, and behind that the parameters as floats.
+constexpr size_t kInputRouting = 8; // bit 0: master effect, bit 1: bypass
+constexpr size_t kOutputRouting = 12;
+constexpr size_t kLibraryName = 64;
+constexpr size_t kDataSize = 128;
+constexpr size_t kData = 132;
+
+// What the engine has for an effect of that name and number of parameters.
+struct KnownEffect
+{
+    const char *name;
+    size_t parameters;
+    ZIRK_DSP_TYPE type;
+    void (*set)(DSPI &unit, const float *p);
+};
+
+static constexpr KnownEffect kKnownEffects[] = {
+    {"Echo", 6, ZIRK_DSP_TYPE_ITECHO,
+     [](DSPI &unit, const float *p)
+     {
+         const float values[] = {p[1] * 100, p[2] * 100, p[3] * 2000, p[4] * 2000, p[5]};
+         for (int i = 0; i < int(std::size(values)); ++i)
+             unit.setParameterFloat(i, values[i]); // mix, feedback, left and right delay, swap
+     }},
+    {"Flanger", 8, ZIRK_DSP_TYPE_FLANGE,
+     [](DSPI &unit, const float *p)
+     {
+         unit.setParameterFloat(0, p[1] * 100);         // mix
+         unit.setParameterFloat(1, p[7] * p[4] * 0.5f); // depth
+         unit.setParameterFloat(2, p[3] * 10);          // rate
+     }},
+    {"Chorus", 8, ZIRK_DSP_TYPE_CHORUS,
+     [](DSPI &unit, const float *p)
+     {
+         unit.setParameterFloat(0, std::min(p[1] * 200, 100.0f)); // mix
+         unit.setParameterFloat(2, p[2] * 100);                   // depth
+         unit.setParameterFloat(1, p[3] * 10);                    // rate
+     }},
+};
+
+ITEffectSlots::~ITEffectSlots()
+{
+    for (Slot &slot : mSlots)
+        if (slot.unit)
+            slot.unit->releaseInternal();
+}
+
+ZIRK_RESULT ITEffectSlots::create(SystemCore *system, int number, std::span<const uint8_t> chunk)
+{
+    if (!system || chunk.size() < kData || mSlots[number].unit)
+        return ZIRK_OK;
+    const size_t dataSize = load<uint32_t>(&chunk[kDataSize]);
+    const auto *known = std::find_if(std::begin(kKnownEffects), std::end(kKnownEffects),
+                                     [&](const KnownEffect &effect) {
+                                         return hasId(&chunk[kLibraryName], effect.name) &&
+                                                dataSize == effect.parameters * sizeof(float);
+                                     });
+    if (known == std::end(kKnownEffects) || chunk.size() - kData < dataSize)
+        return ZIRK_OK;
+
+    float parameters[8];
+    std::memcpy(parameters, &chunk[kData], dataSize);
+    Slot &slot = mSlots[number];
+    ZIRK_TRY(system->createDSPByType(known->type, &slot.unit));
+    slot.unit->mJob.set(DSP_OUTSIDE_GRAPH);
+    known->set(*slot.unit, parameters);
+    const uint32_t routing = load<uint32_t>(&chunk[kInputRouting]);
+    slot.isMaster = routing & 1;
+    slot.isBypassed = routing & 2;
+    const int output = load<uint32_t>(&chunk[kOutputRouting]) & 127;
+    slot.output = output && output != number && output < kCount ? output : -1;
+    return ZIRK_OK;
+}
+
+// More than there are slots: the way goes round in circles.
+int ITEffectSlots::stepsToMix(int slot) const
+{
+    int steps = 0;
+    while (steps <= kCount && slot >= 0 && !mSlots[slot].isMaster)
+    {
+        slot = mSlots[slot].output;
+        steps++;
+    }
+    return steps;
+}
+
+ZIRK_RESULT ITEffectSlots::connect(uint32_t frames)
+{
+    for (int i = 0; i < kCount; ++i)
+    {
+        Slot &slot = mSlots[i];
+        if (!slot.unit)
+            continue;
+        mOrder[mNumUsed++] = int8_t(i);
+        slot.input = makeArray<float>(2 * frames);
+        ZIRK_REQUIRE(slot.input, ZIRK_ERR_NO_MEMORY);
+        if (slot.output >= 0 && (!mSlots[slot.output].unit || stepsToMix(i) > kCount))
+            slot.output = -1;
+    }
+    if (!mNumUsed)
+        return ZIRK_OK;
+    std::stable_sort(mOrder, mOrder + mNumUsed, [&](int a, int b) { return stepsToMix(a) > stepsToMix(b); });
+    mOutput = makeArray<float>(2 * frames);
+    ZIRK_REQUIRE(mOutput, ZIRK_ERR_NO_MEMORY);
+    return ZIRK_OK;
+}
+
+// In place.
+void ITEffectSlots::process(Slot &slot, float *samples, uint32_t frames)
+{
+    if (slot.isBypassed)
+        return;
+    const uint32_t longest = slot.unit->mSystem->mDSPBlockSize;
+    for (uint32_t done = 0, now; done < frames; done += now)
+    {
+        now = std::min(frames - done, longest);
+        int inChannels = 2, outChannels = 2;
+        unsigned int mask = 0;
+        float *from = samples + 2 * done, *to = mOutput.get();
+        ZIRK_DSP_BUFFER_ARRAY in = {1, &inChannels, &mask, &from, ZIRK_SPEAKERMODE_STEREO};
+        ZIRK_DSP_BUFFER_ARRAY out = {1, &outChannels, &mask, &to, ZIRK_SPEAKERMODE_STEREO};
+        ZIRK_DSP_STATE *const state = &slot.unit->mState;
+        if (slot.unit->mProcess(state, now, &in, &out, false, ZIRK_DSP_PROCESS_QUERY) == ZIRK_OK &&
+            slot.unit->mProcess(state, now, &in, &out, false, ZIRK_DSP_PROCESS_PERFORM) == ZIRK_OK)
+            std::copy_n(to, 2 * now, from);
+    }
+}
+
+void ITEffectSlots::run(float *mix, uint32_t frames)
+{
+    for (int i = 0; i < mNumUsed; ++i)
+    {
+        Slot &slot = mSlots[mOrder[i]];
+        float *const input = slot.input.get();
+        float *const output = !slot.isMaster && slot.output >= 0 ? mSlots[slot.output].input.get() : mix;
+        if (slot.isMaster)
+            std::transform(input, input + 2 * frames, mix, mix, std::plus<float>());
+        process(slot, slot.isMaster ? mix : input, frames);
+        if (!slot.isMaster)
+            std::transform(input, input + 2 * frames, output, output, std::plus<float>());
+        std::fill_n(input, 2 * frames, 0.0f);
+    }
+}
+
+void ITEffectSlots::reset()
+{
+    for (int i = 0; i < mNumUsed; ++i)
+        mSlots[mOrder[i]].unit->resetInternal();
+}

@@ -1,0 +1,38 @@
+#include "music/it_pitch.h"
+
+#include "music/music.h"
+
+#include <algorithm>
+#include <cmath>
+
+// One octave below the lowest that all formats share.
+static uint32_t clockPeriod(int note)
+{
+    constexpr int kOctave = 12;
+    note = std::clamp(note, 0, kMusicNotes + kOctave - 1);
+    return uint32_t(note < kOctave ? 2 * kMusicPeriods[note] : kMusicPeriods[note - kOctave]);
+}
+
+int ITPitch::period(int note, uint32_t rate) const
+{
+    constexpr float kOneByMiddleC = 0.00011957432f; // 8363 Hz
+    constexpr float kLogarithmUnits = 1107.99f;     // 768 / ln 2
+    if (isLinear)
+        return (120 - note) * 64 - int(std::log(float(rate) * kOneByMiddleC) * kLogarithmUnits);
+    return int(clockPeriod(note) * 8363 / rate);
+}
+
+float ITPitch::frequency(int period) const
+{
+    if (isLinear)
+        return std::floor(std::exp2(float(double(3840 - period) / 768)) * 8363.0f);
+    return period > 0 ? float(kMusicClock / uint32_t(period)) : 0;
+}
+
+int ITPitch::bend(int note, int halves, uint32_t rate) const
+{
+    if (isLinear)
+        return halves * 32;
+    const int below = halves >> 1, above = below + (halves & 1);
+    return period(note, rate) - (period(note + below, rate) + period(note + above, rate)) / 2;
+}

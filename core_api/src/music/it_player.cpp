@@ -1,0 +1,697 @@
+// The order in which IT modules play their rows, and what the commands in them do to a channel.
+#include "music/codec_it.h"
+
+#include <algorithm>
+#include <string_view>
+
+constexpr int kFullVolume = 64; // of notes and channels
+constexpr int kFullGlobalVolume = 128;
+constexpr int kFullPan = 64;
+constexpr int kFastestTempo = 255;
+constexpr int kLongestPeriod = 1 << 20; // no sound is that low
+
+// --- The song
+
+void CodecIT::reset(bool newSeed)
+{
+    MusicSong::reset(newSeed);
+    mFineDelayTicks = 0;
+    mNextCells = nullptr;
+    for (int i = 0; i < mChannels.count(); ++i)
+    {
+        channel(i).pan = mInitialPan[i];
+        channel(i).channelVolume = mInitialVolume[i];
+    }
+    if (mFirstOrder < 0)
+        stopAll();
+}
+
+ZIRK_RESULT CodecIT::seekOrder(int order)
+{
+    mSlots.reset();
+    return MusicSong::seekOrder(order);
+}
+
+void CodecIT::skipMarks()
+{
+    int order = mOrder;
+    while (order < mNumOrders && mOrders[order] == kITOrderSkip)
+        order++;
+    if (order == mNumOrders)
+        stopAll();
+    mOrder = order < mNumOrders && mOrders[order] != kITOrderEnd ? order : mFirstOrder;
+}
+
+// A song that has come round plays on, unless it ends itself: rows that were played before only let their notes sound.
+void CodecIT::update(bool heard)
+{
+    if (!mPlaying)
+        return;
+    if (mTick == 0)
+    {
+        if (!beginRow())
+            return;
+        if (enterRow())
+            updateRow(heard);
+        advanceRow();
+    }
+    else
+    {
+        for (int i = 0; mSlidesTempo && i < mChannels.count(); ++i)
+            slideTempo(channel(i).cell);
+        if (heard)
+            updateEffects();
+    }
+    endTick(mSpeed + mDelayTicks + mFineDelayTicks);
+    if (mTick == 0)
+        mFineDelayTicks = 0;
+}
+
+// False when the song has ended.
+bool CodecIT::beginRow()
+{
+    const bool isElsewhere = mNextOrder >= 0 || mNextRow != mRow + 1;
+    if (mNextOrder >= 0)
+    {
+        mOrder = std::exchange(mNextOrder, -1);
+        skipMarks();
+        if (!mPlaying)
+            return false;
+    }
+    mRow = std::exchange(mNextRow, -1);
+    if (mRow >= rowsOfPattern(mOrder)) // it was meant for a longer pattern
+        mRow = 0;
+    if (isElsewhere)
+    {
+        mNextCells = pattern()->cells.get();
+        for (int row = 0; row < mRow; ++row)
+            unpackRow();
+    }
+    unpackRow();
+    return true;
+}
+
+// Each cell begins with its channel, from 1 on; 0 ends the row. With bit 7 a mask follows, else the last one holds. Its
+// lower half says what comes, its upper half what is as it was.
+void CodecIT::unpackRow()
+{
+    for (int i = 0; i < mChannels.count(); ++i)
+        channel(i).cell = {};
+    mSlidesTempo = false;
+    const uint8_t *next = mNextCells;
+    while (const uint8_t begin = *next++)
+    {
+        const int index = (begin - 1) & 63;
+        Packed &last = mPacked[index];
+        if (begin & 0x80)
+            last.mask = *next++;
+        const uint8_t mask = last.mask;
+        if (mask & 0x1)
+        {
+            const uint8_t note = *next++;
+            last.cell.note = note < kITNotes ? note + 1 : std::max(note, kITNoteFade);
+        }
+        if (mask & 0x2)
+            last.cell.instrument = *next++;
+        if (mask & 0x4)
+            last.cell.volume = uint8_t(*next++ + 1);
+        if (mask & 0x8)
+        {
+            const uint8_t command = *next++;
+            last.cell.command = command >= 1 && command <= 26 ? char('A' + command - 1) : 0;
+            last.cell.parameter = *next++;
+        }
+
+        ITCell &cell = channel(index).cell;
+        if (mask & 0x11)
+            cell.note = last.cell.note;
+        if (mask & 0x22)
+            cell.instrument = last.cell.instrument;
+        if (mask & 0x44)
+            cell.volume = last.cell.volume;
+        if (mask & 0x88)
+        {
+            cell.command = last.cell.command;
+            cell.parameter = last.cell.parameter;
+        }
+        mSlidesTempo |= cell.command == 'T' && cell.parameter < 0x20;
+    }
+    mNextCells = next;
+}
+
+void CodecIT::updateRow(bool heard)
+{
+    bool jumped = false;
+    for (int i = 0; i < mChannels.count(); ++i)
+        followRow(channel(i), &jumped);
+    if (heard)
+        processTick();
+}
+
+void CodecIT::updateEffects()
+{
+    processTick();
+}
+
+static uint8_t recall(uint8_t *memory, uint8_t parameter)
+{
+    if (parameter)
+        *memory = parameter;
+    return *memory;
+}
+
+// The commands that lead through the song.
+void CodecIT::followRow(ITChannel &channel, bool *jumped)
+{
+    const ITCell &cell = channel.cell;
+    switch (cell.command)
+    {
+    case 'A':
+        if (cell.parameter)
+            mSpeed = cell.parameter;
+        break;
+    case 'B':
+        mNextRow = 0;
+        mNextOrder = cell.parameter < mNumOrders ? cell.parameter : 0;
+        *jumped = true;
+        break;
+    case 'C':
+        breakPattern(cell.parameter, *jumped);
+        break;
+    case 'T':
+        if (cell.parameter >= 0x20)
+            setTempo(cell.parameter);
+        else
+            slideTempo(cell);
+        break;
+    case 'S':
+        switch (const uint8_t special = recall(&channel.special, cell.parameter); special >> 4)
+        {
+        case 0x6:
+            mFineDelayTicks = special & 15;
+            break;
+        case 0xB:
+            loopPattern(channel, special & 15);
+            break;
+        case 0xE:
+            mDelayTicks = mSpeed * (special & 15);
+            break;
+        }
+        break;
+    }
+}
+
+// To the next pattern. Behind the last one before an end mark that is the first one after the mark before it: a list of
+// orders may hold several songs.
+void CodecIT::breakPattern(int row, bool jumped)
+{
+    mNextRow = row < rowsOfPattern(mOrder) ? row : 0;
+    if (jumped)
+        return;
+    int next = mOrder + 1;
+    if (next < kMaxMusicOrders && mOrders[next] == kITOrderEnd)
+        for (next = mOrder; next > 0 && mOrders[next - 1] != kITOrderEnd;)
+            next--;
+    mNextOrder = next < mNumOrders ? next : 0;
+}
+
+void CodecIT::loopPattern(ITChannel &channel, int count)
+{
+    if (!count)
+    {
+        channel.loopRow = mRow;
+        return;
+    }
+    channel.loopCount = channel.loopCount ? channel.loopCount - 1 : count;
+    if (!channel.loopCount)
+        return;
+    mNextRow = channel.loopRow;
+    repeatRows(channel.loopRow);
+}
+
+void CodecIT::slideTempo(const ITCell &cell)
+{
+    if (cell.command == 'T' && cell.high() == 0)
+        setTempo(mTempo - cell.low());
+    else if (cell.command == 'T' && cell.high() == 1)
+        setTempo(std::min(mTempo + cell.low(), kFastestTempo));
+}
+
+// --- Channels
+
+void CodecIT::processTick()
+{
+    for (int i = 0; i < mChannels.count(); ++i)
+        processChannel(channel(i));
+    for (int i = 0; i < mChannels.count(); ++i)
+        for (MusicVoice *voice = mChannels[i].voice, *next; voice; voice = next)
+        {
+            next = voice->next;
+            processVoice(channel(i), static_cast<ITVoice &>(*voice));
+        }
+}
+
+void CodecIT::processChannel(ITChannel &channel)
+{
+    for (MusicVoice *voice = channel.voice; voice; voice = voice->next)
+        voice->periodDelta = 0;
+
+    const ITCell &cell = channel.cell;
+    const bool isDelayed = cell.command == 'S' && cell.high() == 0xD;
+    const int firstTick = isDelayed ? std::max(cell.low(), 1) : 0;
+    if (mTick < firstTick)
+        return;
+    if (mTick == firstTick)
+        beginNote(channel);
+
+    ITVoice &voice = voiceOf(channel);
+    if (cell.volume)
+        processVolumeColumn(channel, voice, mTick == firstTick);
+    if (cell.note == kITNoteCut)
+        voice.update |= MUSIC_STOP;
+    else if (cell.note == kITNoteOff && mHasInstruments)
+        letGo(voice);
+    else if (cell.note == kITNoteFade && mHasInstruments)
+        voice.isFading = true;
+    if (cell.command)
+        processCommand(channel, voice);
+}
+
+// Up by the high digit or down by the low one: on each later tick, or once on the first when the other digit is 15.
+static int slide(uint8_t parameter, bool isFirst)
+{
+    const int up = parameter >> 4, down = parameter & 15, other = isFirst ? 15 : 0;
+    return down == other ? up : up == other ? -down : 0;
+}
+
+static int portamento(uint8_t parameter, bool isFirst)
+{
+    const int fine = parameter & 15;
+    if (parameter < 0xE0)
+        return isFirst ? 0 : 4 * parameter;
+    return !isFirst ? 0 : parameter >= 0xF0 ? 4 * fine : fine;
+}
+
+static void moveVolume(int *volume, int change, int full = kFullVolume)
+{
+    *volume = std::clamp(*volume + change, 0, full);
+}
+
+void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFirst)
+{
+    const int value = channel.cell.volume - 1;
+    // The ranges of ten values behind the volumes, and those behind the pans.
+    const int range = (value - 65) / 10, amount = (value - 65) % 10;
+    const int lateRange = (value - 193) / 10, lateAmount = (value - 193) % 10;
+    if (value <= 64)
+    {
+        if (isFirst)
+            channel.volume = value;
+    }
+    else if (range < 2)
+    {
+        if (isFirst)
+            moveVolume(&channel.volume, range == 0 ? amount : -amount);
+    }
+    else if (range < 4)
+    {
+        if (isFirst)
+            recall(&channel.columnSlide, uint8_t(amount));
+        else
+            moveVolume(&channel.volume, range == 2 ? channel.columnSlide : -channel.columnSlide);
+    }
+    else if (range < 6)
+    {
+        const int periods = portamento(recall(&channel.portamento, uint8_t(4 * amount)), false);
+        if (!voice.isBackground)
+            slidePitch(voice, range == 4 ? periods : -periods);
+    }
+    else if (value >= 128 && value <= 192)
+    {
+        if (isFirst)
+            setPan(channel, voice, value - 128);
+    }
+    else if (value >= 193 && lateRange == 0)
+    {
+        if (!isFirst)
+            tonePortamento(channel, voice);
+        else
+        {
+            recall(&tonePortamentoMemory(channel), uint8_t(16 * lateAmount));
+            aimTonePortamento(channel);
+        }
+    }
+    else if (value >= 193 && lateRange == 1)
+    {
+        if (isFirst && lateAmount)
+        {
+            channel.vibrato.depth = lateAmount;
+            channel.vibratoIsFine = false;
+        }
+        if (!voice.isBackground && !(isFirst && mHasOldEffects))
+            vibrato(channel, voice);
+    }
+}
+
+// What a command brings for later, whoever hears it now.
+void CodecIT::remember(ITChannel &channel)
+{
+    const ITCell &cell = channel.cell;
+    const auto setSwing = [&](ITChannel::Swing &swing)
+    {
+        if (cell.high())
+            swing.speed = cell.high();
+        if (cell.low())
+            swing.depth = cell.low();
+    };
+    switch (cell.command)
+    {
+    case 'L':
+        aimTonePortamento(channel);
+        [[fallthrough]];
+    case 'D':
+    case 'K':
+        recall(&channel.volumeSlide, cell.parameter);
+        break;
+    case 'E':
+    case 'F':
+        recall(&channel.portamento, cell.parameter);
+        break;
+    case 'G':
+        recall(&tonePortamentoMemory(channel), cell.parameter);
+        aimTonePortamento(channel);
+        break;
+    case 'H':
+    case 'U':
+        setSwing(channel.vibrato);
+        if (cell.low())
+            channel.vibratoIsFine = cell.command == 'U';
+        break;
+    case 'I':
+        if (cell.parameter)
+        {
+            channel.tremorOn = cell.high() + 1;
+            channel.tremorOff = cell.low() + 1;
+        }
+        break;
+    case 'J':
+        recall(&channel.arpeggio, cell.parameter);
+        break;
+    case 'N':
+        recall(&channel.channelVolumeSlide, cell.parameter);
+        break;
+    case 'P':
+        recall(&channel.panSlide, cell.parameter);
+        break;
+    case 'Q':
+        recall(&channel.retrigger, cell.parameter);
+        break;
+    case 'R':
+        setSwing(channel.tremolo);
+        break;
+    case 'W':
+        recall(&mGlobalVolumeSlide, cell.parameter);
+        break;
+    case 'Y':
+        setSwing(channel.panbrello);
+        break;
+    }
+}
+
+void CodecIT::processCommand(ITChannel &channel, ITVoice &voice)
+{
+    constexpr std::string_view kNotOfTheVoice = "MOSVWX";
+    const ITCell &cell = channel.cell;
+    const bool isFirst = mTick == 0;
+    if (isFirst)
+        remember(channel);
+    if (voice.isBackground && kNotOfTheVoice.find(cell.command) == std::string_view::npos)
+        return;
+
+    switch (cell.command)
+    {
+    case 'D':
+        moveVolume(&channel.volume, slide(channel.volumeSlide, isFirst));
+        break;
+    case 'E':
+        slidePitch(voice, portamento(channel.portamento, isFirst));
+        break;
+    case 'F':
+        slidePitch(voice, -portamento(channel.portamento, isFirst));
+        break;
+    case 'G':
+        if (!isFirst)
+            tonePortamento(channel, voice);
+        break;
+    case 'H':
+    case 'U':
+        if (!isFirst || !mHasOldEffects)
+            vibrato(channel, voice);
+        break;
+    case 'I':
+        tremor(channel);
+        break;
+    case 'J':
+        arpeggio(channel, voice);
+        break;
+    case 'K':
+        if (!isFirst || !mHasOldEffects)
+            vibrato(channel, voice);
+        moveVolume(&channel.volume, slide(channel.volumeSlide, isFirst));
+        break;
+    case 'L':
+        if (!isFirst)
+            tonePortamento(channel, voice);
+        moveVolume(&channel.volume, slide(channel.volumeSlide, isFirst));
+        break;
+    case 'M':
+        if (isFirst)
+            channel.channelVolume = std::min<int>(cell.parameter, kFullVolume);
+        break;
+    case 'N':
+        moveVolume(&channel.channelVolume, slide(channel.channelVolumeSlide, isFirst));
+        break;
+    case 'O':
+        if (isFirst)
+            setOffset(channel, voice);
+        break;
+    case 'P':
+        // Slides go the other way round, but for those of the first tick.
+        if (const int change = slide(channel.panSlide, isFirst))
+            setPan(channel, voice, std::clamp(channel.pan + (isFirst ? change : -change), 0, kFullPan));
+        break;
+    case 'Q':
+        retrigger(channel, voice);
+        break;
+    case 'R':
+        tremolo(channel);
+        break;
+    case 'S':
+        processSpecial(channel, voice);
+        break;
+    case 'V':
+        if (isFirst)
+            mGlobalVolume = std::min<int>(cell.parameter, kFullGlobalVolume);
+        break;
+    case 'W':
+        moveVolume(&mGlobalVolume, slide(mGlobalVolumeSlide, isFirst), kFullGlobalVolume);
+        break;
+    case 'X':
+        if (isFirst)
+            setPan(channel, voice, cell.parameter / 4);
+        break;
+    case 'Y':
+        panbrello(channel, voice);
+        break;
+    }
+}
+
+void CodecIT::processSpecial(ITChannel &channel, ITVoice &voice)
+{
+    const int kind = channel.special >> 4, value = channel.special & 15;
+    if (kind == 0xC && mTick == std::max(value, 1))
+    {
+        channel.volume = 0;
+        voice.update |= MUSIC_STOP;
+    }
+    if (mTick)
+        return;
+    switch (kind)
+    {
+    case 0x3:
+        channel.vibrato.wave = value & 3;
+        break;
+    case 0x4:
+        channel.tremolo.wave = value & 3;
+        break;
+    case 0x5:
+        channel.panbrello.wave = value & 3;
+        break;
+    case 0x7:
+        if (mHasInstruments)
+            changeNewNote(channel, voice, value);
+        break;
+    case 0x8:
+        setPan(channel, voice, 4 * value);
+        break;
+    case 0x9:
+        if (value >= 0xE && !voice.isBackground)
+            voice.isBackwards = value == 0xF;
+        break;
+    case 0xA:
+        channel.highOffset = uint8_t(value);
+        break;
+    }
+}
+
+void CodecIT::setPan(ITChannel &channel, ITVoice &voice, int pan)
+{
+    channel.pan = pan;
+    if (!voice.isBackground)
+        voice.pan = pan;
+}
+
+// For the next start of the voice.
+void CodecIT::setOffset(ITChannel &channel, ITVoice &voice)
+{
+    if (!voice.sample)
+        return;
+    const uint32_t offset = (recall(&channel.offset, channel.cell.parameter) + 256u * channel.highOffset) * 256;
+    const uint32_t end = voice.sample->end();
+    voice.startOffset = offset < end || !end ? offset : end - 1;
+}
+
+// --- Pitch
+
+void CodecIT::slidePitch(ITVoice &voice, int periods)
+{
+    voice.period = std::min(voice.period + periods, kLongestPeriod);
+    if (periods < 0 && voice.period < 1)
+        voice.update |= MUSIC_STOP;
+}
+
+uint8_t &CodecIT::tonePortamentoMemory(ITChannel &channel)
+{
+    return mHasOwnTonePortamento ? channel.tonePortamento : channel.portamento;
+}
+
+void CodecIT::aimTonePortamento(ITChannel &channel)
+{
+    if (channel.cell.note && channel.cell.note <= kITNotes)
+        channel.isReached = false;
+}
+
+void CodecIT::tonePortamento(ITChannel &channel, ITVoice &voice)
+{
+    if (channel.isReached || voice.isBackground)
+        return;
+    const int step = 4 * tonePortamentoMemory(channel), distance = channel.notePeriod - voice.period;
+    channel.isReached = std::abs(distance) <= step;
+    voice.period += std::clamp(distance, -step, step);
+}
+
+void CodecIT::arpeggio(ITChannel &channel, ITVoice &voice)
+{
+    const int notes[] = {0, channel.arpeggio >> 4, channel.arpeggio & 15};
+    if (const int up = notes[mTick % 3]; up && voice.sample)
+        voice.periodDelta -= mPitch.bend(channel.note, 2 * up, voice.sample->mMiddleCRate);
+}
+
+// --- What swings. Positions go from -32 to 31, those of the panbrello from 0 to 255.
+
+static void advance(ITChannel::Swing *swing)
+{
+    swing->position += swing->speed;
+    if (swing->position > 31)
+        swing->position -= 64;
+}
+
+// Half a wave; who asks makes the other one negative.
+static int halfWave(const ITChannel::Swing &swing)
+{
+    const int at = swing.position & 31;
+    if (swing.wave == 1)
+        return swing.position < 0 ? 255 - 8 * at : 8 * at;
+    return swing.wave == 2 ? 255 : kMusicSine[at];
+}
+
+void CodecIT::vibrato(ITChannel &channel, ITVoice &voice)
+{
+    constexpr int kRandomWave = 3;
+    ITChannel::Swing &swing = channel.vibrato;
+    const int wave = swing.wave == kRandomWave ? int(mRandom() & 255) : halfWave(swing);
+    const int doubled = mHasOldEffects ? 2 : 1;
+    const bool wasNegative = swing.position < 0;
+    advance(&swing);
+    if (channel.vibratoIsFine)
+    {
+        const int change = swing.depth * wave / 128 * doubled;
+        voice.periodDelta += wasNegative ? -change : change;
+    }
+    else
+    {
+        const int change = (swing.depth * wave / 64 & ~1) * doubled;
+        voice.periodDelta += swing.position < 0 ? change : -change;
+    }
+}
+
+void CodecIT::tremolo(ITChannel &channel)
+{
+    ITChannel::Swing &swing = channel.tremolo;
+    const int change = swing.depth * halfWave(swing) / 64;
+    channel.volumeDelta =
+        swing.position < 0 ? -std::min(change, channel.volume) : std::min(change, kFullVolume - channel.volume);
+    advance(&swing);
+}
+
+void CodecIT::tremor(ITChannel &channel)
+{
+    if (channel.tremorCount >= channel.tremorOn)
+        channel.volumeDelta = -channel.volume;
+    if (++channel.tremorCount >= channel.tremorOn + channel.tremorOff)
+        channel.tremorCount = 0;
+}
+
+void CodecIT::panbrello(ITChannel &channel, ITVoice &voice)
+{
+    ITChannel::Swing &swing = channel.panbrello;
+    const int at = swing.position;
+    const int wave = swing.wave == 1 ? (128 - at) >> 1 : swing.wave == 2 ? (at < 128 ? 64 : -64) : itSine(at);
+    voice.panDelta = std::min(swing.depth * wave >> 5, kFullPan - voice.pan);
+    swing.position = (at + swing.speed) & 255;
+}
+
+// Of the voices that newer notes have pushed aside, and of this one when the next note comes.
+void CodecIT::changeNewNote(ITChannel &channel, ITVoice &voice, int kind)
+{
+    constexpr ITNoteEnd kPast[] = {ITNoteEnd::CUT, ITNoteEnd::NOTE_OFF, ITNoteEnd::FADE};
+    if (kind < 3)
+    {
+        for (MusicVoice *each = channel.voice; each; each = each->next)
+            if (ITVoice &past = static_cast<ITVoice &>(*each); past.isBackground)
+                end(past, kPast[kind]);
+    }
+    else if (kind < 7)
+        voice.newNote = ITNoteEnd(kind - 3);
+    else if (const ITInstrument *instrument = instrumentOf(voice); instrument && kind < 9)
+        voice.hasVolumeEnvelope = kind == 8 && instrument->volumeEnvelope.nodeCount > 1;
+}
+
+void CodecIT::retrigger(ITChannel &channel, ITVoice &voice)
+{
+    const int interval = channel.retrigger & 15;
+    if (channel.retriggerCount && !interval)
+        return;
+    if (channel.retriggerCount && channel.retriggerCount % interval == 0)
+    {
+        static constexpr int8_t kChanges[] = {0, -1, -2, -4, -8, -16, 0, 0, 0, 1, 2, 4, 8, 16, 0, 0};
+        const int kind = channel.retrigger >> 4;
+        const int change = kind == 0x6   ? -channel.volume
+                           : kind == 0x7 ? -((channel.volume + 1) / 2)
+                           : kind == 0xF ? channel.volume
+                                         : kChanges[kind];
+        moveVolume(&channel.volume, change);
+        voice.update |= MUSIC_START;
+    }
+    channel.retriggerCount++;
+}

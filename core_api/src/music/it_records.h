@@ -1,0 +1,177 @@
+// What an IT module says of its instruments, and what its player remembers of channels and voices.
+#pragma once
+#include "music/music.h"
+
+// A wave of 256 steps, from -64 to 64.
+int itSine(int position);
+
+constexpr int kITNotes = 120;
+constexpr uint8_t kITOrderSkip = 254; // in the list of orders
+constexpr uint8_t kITOrderEnd = 255;
+constexpr int kMaxITNodes = 25;
+
+// --- The file
+
+// What happens to a voice when another note comes.
+enum class ITNoteEnd : uint8_t
+{
+    CUT,
+    CONTINUE,
+    NOTE_OFF,
+    FADE
+};
+
+enum class ITDuplicate : uint8_t // what makes two notes the same
+{
+    OFF,
+    NOTE,
+    SAMPLE,
+    INSTRUMENT
+};
+
+struct ITEnvelope
+{
+    // A loop, between two of the nodes.
+    struct Loop
+    {
+        bool isOn = false;
+        uint8_t begin = 0;
+        uint8_t end = 0;
+    };
+    struct Node
+    {
+        uint16_t tick = 0; // never before that of the node in front
+        int8_t value = 0;
+    };
+
+    bool isOn = false;
+    bool isCarried = false; // a new note goes on where the one before it was
+    bool isFilter = false;  // of the pitch envelope: it moves the filter instead
+    Loop loop;
+    Loop sustain; // until the note is let go
+    int nodeCount = 0;
+    Node nodes[kMaxITNodes];
+};
+
+struct ITInstrument
+{
+    struct Key
+    {
+        uint8_t note = 0;
+        uint8_t sample = 0; // from 1 on; 0: none
+    };
+
+    ITNoteEnd newNote = ITNoteEnd::CUT;
+    ITDuplicate duplicate = ITDuplicate::OFF;
+    ITNoteEnd duplicateAction = ITNoteEnd::CUT;
+    int fadeout = 0;       // for each tick, of 1024
+    int panSeparation = 0; // how far each note lies from the one before it, in eighths
+    int panCentre = 0;     // the note in the middle
+    int globalVolume = 128;
+    int pan = -1; // 0 to 64; -1: none of its own
+    int cutoff = 127;
+    int resonance = 0;
+    bool hasFilter = false;
+    int effectSlot = -1;
+    Key keys[kITNotes];
+    ITEnvelope volumeEnvelope;
+    ITEnvelope panEnvelope;
+    ITEnvelope pitchEnvelope;
+
+    bool usesFilter() const { return hasFilter && (cutoff != 127 || pitchEnvelope.isFilter); }
+};
+
+struct ITSample : MusicSample
+{
+    int globalVolume = 64;
+    int pan = -1; // 0 to 127; -1: none of its own
+    int vibratoSpeed = 0;
+    int vibratoDepth = 0;
+    int vibratoRate = 0;
+    int vibratoWave = 0;
+};
+
+constexpr uint8_t kITNoteFade = 253;
+constexpr uint8_t kITNoteCut = 254;
+constexpr uint8_t kITNoteOff = 255;
+
+struct ITCell
+{
+    uint8_t note = 0;       // from 1 on, and kITNoteFade and others
+    uint8_t instrument = 0; // from 1 on
+    uint8_t volume = 0;     // its column's byte and 1
+    char command = 0;       // a capital letter
+    uint8_t parameter = 0;
+
+    int high() const { return parameter >> 4; }
+    int low() const { return parameter & 15; }
+};
+
+// --- The player
+
+struct ITVoice : MusicVoice
+{
+    int instrument = -1; // from 0 on
+    int note = 0;
+    int sampleIndex = -1;
+    bool isBackground = false; // a newer note has taken its channel: effects don't reach it any more
+    ITNoteEnd newNote = ITNoteEnd::CUT;
+    bool hasVolumeEnvelope = false;
+    int panDelta = 0;
+    bool isBackwards = false;
+    int globalVolume = 64; // of sample and instrument
+    bool isLetGo = false;
+    bool isFading = false;
+    int vibratoPosition = 0; // of the sample's own vibrato
+    int vibratoSweep = 0;    // how far it has grown, of 65536
+};
+
+struct ITChannel : MusicChannel
+{
+    // The speed and depth of something that swings, and where it is.
+    struct Swing
+    {
+        int position = 0;
+        int speed = 0;
+        int depth = 0;
+        int wave = 0;
+    };
+
+    ITCell cell;
+    int instrument = 0; // from 0 on, as the next two
+    int note = 0;
+    int sampleIndex = 0;
+    int notePeriod = 0;     // where a slide to the note ends
+    bool isReached = false; // it has ended
+    char lastCommand = 0;
+
+    int volume = 0;      // 0 to 64
+    int volumeDelta = 0; // until the next row
+    int pan = 0;         // 0 to 64
+    int channelVolume = 0;
+
+    // The last parameter that was not 0, for a command that repeats it.
+    uint8_t portamento = 0;
+    uint8_t tonePortamento = 0;
+    uint8_t volumeSlide = 0;
+    uint8_t columnSlide = 0; // of the volume column
+    uint8_t panSlide = 0;
+    uint8_t channelVolumeSlide = 0;
+    uint8_t offset = 0;
+    uint8_t highOffset = 0;
+    uint8_t arpeggio = 0;
+    uint8_t special = 0;
+
+    uint8_t retrigger = 0; // what the volume does, and after how many ticks
+    int retriggerCount = 0;
+    Swing vibrato;
+    bool vibratoIsFine = false;
+    Swing tremolo;
+    Swing panbrello;
+    int tremorCount = 0;
+    int tremorOn = 1; // ticks, as the next
+    int tremorOff = 1;
+
+    int loopRow = 0;
+    int loopCount = 0;
+};

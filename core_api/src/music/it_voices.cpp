@@ -1,0 +1,353 @@
+// Notes of IT modules: which instrument and sample they play, what becomes of the note before, and how envelopes, fades
+// and filters shape each voice from tick to tick.
+#include "music/codec_it.h"
+#include "music/it_envelope.h"
+
+#include <algorithm>
+#include <cmath>
+
+constexpr int kFullFadeout = 1024;
+constexpr int kFullSweep = 65536;
+
+// 64 sin(2 pi position / 256)
+int itSine(int position)
+{
+    static constexpr int8_t kQuarter[] = {0,  2,  3,  5,  6,  8,  9,  11, 12, 14, 16, 17, 19, 20, 22, 23, 24,
+                                          26, 27, 29, 30, 32, 33, 34, 36, 37, 38, 39, 41, 42, 43, 44, 45, 46,
+                                          47, 48, 49, 50, 51, 52, 53, 54, 55, 56, 56, 57, 58, 59, 59, 60, 60,
+                                          61, 61, 62, 62, 62, 63, 63, 63, 64, 64, 64, 64, 64, 64};
+    const int half = position & 127, value = kQuarter[half <= 64 ? half : 128 - half];
+    return position & 128 ? -value : value;
+}
+
+const ITInstrument *CodecIT::instrumentOf(const ITVoice &voice) const
+{
+    return mHasInstruments && voice.instrument >= 0 && voice.instrument < mInstruments.count()
+               ? &mInstruments[voice.instrument]
+               : nullptr;
+}
+
+// --- Notes
+
+void CodecIT::beginNote(ITChannel &channel)
+{
+    const ITCell &cell = channel.cell;
+    if (channel.lastCommand == 'R' && cell.command != 'R')
+        channel.volume = std::clamp(channel.volume + channel.volumeDelta, 0, 64);
+    channel.volumeDelta = 0;
+    channel.lastCommand = cell.command;
+    voiceOf(channel).panDelta = 0;
+
+    const bool hasNote = cell.note && cell.note <= kITNotes;
+    if (hasNote)
+        channel.note = cell.note - 1;
+    if (cell.instrument)
+        channel.instrument = cell.instrument - 1;
+    const bool isOn = !(mInitialPan[channel.index] & 0x80);
+    if (isOn && (hasNote || (cell.instrument && !channel.voice)))
+        playNote(channel);
+    if (const ITVoice &voice = voiceOf(channel); cell.instrument && voice.sample)
+        channel.volume = std::min<int>(voice.sample->mVolume, 64);
+}
+
+void CodecIT::playNote(ITChannel &channel)
+{
+    const ITInstrument *const instrument =
+        mHasInstruments && channel.instrument < mInstruments.count() ? &mInstruments[channel.instrument] : nullptr;
+    if (mHasInstruments && !instrument)
+        return;
+    const ITInstrument::Key key =
+        instrument ? instrument->keys[channel.note]
+                   : ITInstrument::Key{uint8_t(channel.note), uint8_t(std::min(channel.instrument + 1, 255))};
+    if (!key.sample)
+        return;
+    channel.sampleIndex = key.sample - 1;
+    if (instrument && channel.voice)
+        endDuplicates(channel, *instrument);
+
+    // A slide to the note keeps the voice as it is.
+    const ITCell &cell = channel.cell;
+    const bool slides = cell.command == 'G' || cell.command == 'L' || (cell.volume > 193 && cell.volume <= 203);
+    const bool hadVoice = channel.voice, isHeld = slides && hadVoice;
+    const ITVoice before = voiceOf(channel);
+    ITVoice &voice = isHeld ? voiceOf(channel) : takeVoice(channel);
+    if (!isHeld)
+    {
+        voice.isBackground = false;
+        voice.instrument = channel.instrument;
+        voice.note = channel.note;
+        voice.sampleIndex = channel.sampleIndex;
+        const bool hasSample = channel.sampleIndex < mSamples.count() && mSamples[channel.sampleIndex]->mData;
+        voice.sample = hasSample ? mSamples[channel.sampleIndex].get() : &mSilence;
+        if (instrument)
+        {
+            voice.newNote = instrument->newNote;
+            voice.hasVolumeEnvelope = instrument->volumeEnvelope.isOn;
+        }
+    }
+    channel.notePeriod = mPitch.period(key.note, voice.sample->mMiddleCRate);
+    if (!isHeld)
+        startVoice(channel, voice, instrument);
+    if (!isHeld || mHasOwnTonePortamento)
+        startEnvelopes(voice, hadVoice ? &before : nullptr, instrument);
+}
+
+void CodecIT::endDuplicates(ITChannel &channel, const ITInstrument &instrument)
+{
+    const auto isDuplicate = [&](const ITVoice &voice)
+    {
+        switch (instrument.duplicate)
+        {
+        case ITDuplicate::NOTE:
+            return voice.note == channel.note;
+        case ITDuplicate::SAMPLE:
+            return voice.sampleIndex == channel.sampleIndex;
+        case ITDuplicate::INSTRUMENT:
+            return voice.instrument == channel.instrument;
+        default:
+            return false;
+        }
+    };
+    for (MusicVoice *each = channel.voice; each; each = each->next)
+        if (ITVoice &voice = static_cast<ITVoice &>(*each); isDuplicate(voice))
+            end(voice, instrument.duplicateAction);
+}
+
+// For a new note. What the channel plays goes on in the background, when its instrument says so.
+ITVoice &CodecIT::takeVoice(ITChannel &channel)
+{
+    if (channel.voice)
+    {
+        ITVoice &voice = voiceOf(channel);
+        if (!mHasInstruments || voice.newNote == ITNoteEnd::CUT)
+            return voice;
+        voice.isBackground = true;
+        end(voice, channel.volume ? voice.newNote : ITNoteEnd::CUT);
+    }
+    MusicVoice *voice = &idleVoice();
+    allocVoice(channel, &voice);
+    return static_cast<ITVoice &>(*voice);
+}
+
+void CodecIT::end(ITVoice &voice, ITNoteEnd how)
+{
+    if (how == ITNoteEnd::CUT)
+        voice.update |= MUSIC_STOP;
+    else if (how == ITNoteEnd::NOTE_OFF)
+        letGo(voice);
+    else if (how == ITNoteEnd::FADE)
+        voice.isFading = true;
+}
+
+void CodecIT::letGo(ITVoice &voice)
+{
+    const ITInstrument *const instrument = instrumentOf(voice);
+    voice.isLetGo = true;
+    if (!voice.hasVolumeEnvelope || (instrument && instrument->volumeEnvelope.loop.isOn))
+        voice.isFading = true;
+}
+
+void CodecIT::startVoice(ITChannel &channel, ITVoice &voice, const ITInstrument *instrument)
+{
+    channel.vibrato.position = channel.tremolo.position = channel.panbrello.position = 0;
+    channel.tremorCount = channel.retriggerCount = 0;
+    voice.period = channel.notePeriod;
+    voice.isBackwards = false;
+    voice.update = MUSIC_START;
+
+    const auto &sample = static_cast<const ITSample &>(*voice.sample);
+    voice.globalVolume = sample.globalVolume;
+    voice.pan = channel.pan;
+    if (instrument && instrument->pan >= 0)
+        voice.pan = instrument->pan * 64 / 63;
+    if (sample.pan >= 0)
+        voice.pan = sample.pan;
+    if (instrument)
+    {
+        voice.globalVolume = sample.globalVolume * instrument->globalVolume / 128;
+        voice.pan += (channel.note - instrument->panCentre) * instrument->panSeparation / 8;
+    }
+}
+
+// From their beginning, or from where those of the note before are.
+void CodecIT::startEnvelopes(ITVoice &voice, const ITVoice *before, const ITInstrument *instrument)
+{
+    voice.isLetGo = voice.isFading = false;
+    voice.fadeout = kFullFadeout;
+    voice.vibratoPosition = voice.vibratoSweep = 0;
+    if (!instrument)
+        return;
+    const auto start = [&](MusicEnvelope MusicVoice::*state, const ITEnvelope &envelope, int output)
+    {
+        const bool goesOn = before && envelope.isCarried && voice.newNote != ITNoteEnd::CUT;
+        voice.*state = goesOn ? before->*state : MusicEnvelope{.value = output * 65536, .output = output};
+        (voice.*state).finished = false;
+    };
+    start(&MusicVoice::volumeEnvelope, instrument->volumeEnvelope, 64);
+    start(&MusicVoice::panEnvelope, instrument->panEnvelope, 0);
+    start(&MusicVoice::pitchEnvelope, instrument->pitchEnvelope, 0);
+}
+
+// --- Each tick of a voice
+
+void CodecIT::processVoice(ITChannel &channel, ITVoice &voice)
+{
+    const ITInstrument *const instrument = instrumentOf(voice);
+    if (instrument)
+        processEnvelopes(channel, voice, *instrument);
+    processAutoVibrato(voice);
+    if (!voice.isBackground)
+        voice.volume = channel.volume;
+
+    const uint8_t update = std::exchange(voice.update, uint8_t(0));
+    if (update & MUSIC_STOP)
+    {
+        voice.startOffset = 0;
+        releaseVoice(channel, voice);
+        return;
+    }
+    if (update & MUSIC_START)
+        startSource(channel, voice, instrument);
+    if (voice.source)
+    {
+        setLevel(channel, voice, instrument);
+        setFrequency(voice, instrument);
+        if (instrument && instrument->usesFilter())
+            setFilter(voice, *instrument);
+    }
+    releaseVoiceIfStopped(channel, voice);
+}
+
+void CodecIT::processEnvelopes(ITChannel &channel, ITVoice &voice, const ITInstrument &instrument)
+{
+    const auto asItIs = [](int value) { return value; };
+    if (voice.hasVolumeEnvelope && !voice.volumeEnvelope.finished)
+        stepEnvelope(instrument.volumeEnvelope, &voice.volumeEnvelope, voice.isLetGo, asItIs);
+    else if (voice.hasVolumeEnvelope)
+    {
+        voice.isFading = true;
+        if (!voice.volumeEnvelope.output)
+            voice.update |= MUSIC_STOP;
+    }
+    if (instrument.panEnvelope.isOn && !voice.panEnvelope.finished)
+        stepEnvelope(instrument.panEnvelope, &voice.panEnvelope, voice.isLetGo, asItIs);
+    if (instrument.pitchEnvelope.isOn && !voice.pitchEnvelope.finished)
+    {
+        constexpr int kMostPeriods = 16383; // what an envelope can hold
+        const uint32_t rate = voice.sample->mMiddleCRate;
+        const auto periods = [&](int value)
+        {
+            return instrument.pitchEnvelope.isFilter
+                       ? value * 32
+                       : std::clamp(mPitch.bend(channel.note, value, rate), -kMostPeriods, kMostPeriods);
+        };
+        stepEnvelope(instrument.pitchEnvelope, &voice.pitchEnvelope, voice.isLetGo, periods);
+    }
+    if (voice.isFading)
+    {
+        voice.fadeout -= instrument.fadeout;
+        if (voice.fadeout <= 0)
+            voice.update |= MUSIC_STOP;
+    }
+}
+
+// The sample's own, which grows after the note has begun.
+void CodecIT::processAutoVibrato(ITVoice &voice)
+{
+    const auto &sample = static_cast<const ITSample &>(*voice.sample);
+    if (!sample.vibratoDepth)
+        return;
+    const int at = voice.vibratoPosition;
+    const int wave = sample.vibratoWave == 1   ? (128 - ((at + 128) & 255)) >> 1
+                     : sample.vibratoWave == 2 ? (at < 128 ? 64 : -64)
+                                               : itSine(at);
+    voice.periodDelta -= -(sample.vibratoDepth * voice.vibratoSweep * wave) >> 22;
+    voice.vibratoSweep = std::min(voice.vibratoSweep + 16 * sample.vibratoRate, kFullSweep);
+    voice.vibratoPosition = (at + sample.vibratoSpeed) & 255;
+}
+
+// --- What is heard of it
+
+CodecIT::Output &CodecIT::outputOf(const ITVoice &voice)
+{
+    const int first = 2 * voice.index;
+    return mOutputs[voice.source == mSources[first].get() ? first : first + 1];
+}
+
+void CodecIT::startSource(ITChannel &channel, ITVoice &voice, const ITInstrument *instrument)
+{
+    playSample(voice, *voice.sample);
+    if (!voice.source || !voice.sample->mData)
+        return;
+    if (voice.isBackwards)
+        voice.source->setPositionInternal(uint64_t(voice.sample->mLength - 1) << 32);
+    const int ofChannel = mChannelSlot[channel.index];
+    Output &output = outputOf(voice) = {};
+    output.slot = mSlots.input(ofChannel ? ofChannel - 1 : instrument ? instrument->effectSlot : -1);
+}
+
+void CodecIT::setLevel(ITChannel &channel, ITVoice &voice, const ITInstrument *instrument)
+{
+    const int delta = voice.isBackground ? 0 : channel.volumeDelta;
+    float volume = float(std::clamp(voice.volume + delta, 0, 64)) * float(channel.channelVolume) *
+                   float(voice.globalVolume) * float(mGlobalVolume) * float(mMixingVolume) * 0x1p-33f;
+    int pan = voice.pan + voice.panDelta;
+    if (instrument)
+    {
+        volume *= float(voice.volumeEnvelope.output) * float(voice.fadeout) * 0x1p-16f;
+        pan += voice.panEnvelope.output;
+    }
+    constexpr float kPanScale = 0.0317460336f; // 2 / 63
+    voice.source->setLevel(volume * channelVolume(channel), float(pan) * kPanScale - 1);
+}
+
+void CodecIT::setFrequency(ITVoice &voice, const ITInstrument *instrument)
+{
+    int period = voice.period + voice.periodDelta;
+    if (instrument && !instrument->pitchEnvelope.isFilter)
+        period -= voice.pitchEnvelope.output;
+    if (const float hz = mPitch.frequency(period); hz > 0)
+        voice.source->setFrequency(voice.isBackwards ? -hz : hz);
+}
+
+void CodecIT::setFilter(ITVoice &voice, const ITInstrument &instrument)
+{
+    const float rate = float(mWaveFormat.frequency);
+    const int envelope = instrument.pitchEnvelope.isFilter ? voice.pitchEnvelope.output / 4 : 256;
+    const float octaves = float((envelope + 256) * instrument.cutoff) / (mHasWideFilter ? 10240 : 12288);
+    const float cutoff = std::min(std::clamp(110 * std::exp2(octaves + 0.25f), 120.0f, 20000.0f), rate / 2);
+    Output &output = outputOf(voice);
+    if (output.cutoff == cutoff)
+        return;
+    for (ITLowpassHistory &history : output.history)
+        history.moveCutoff(output.cutoff, cutoff);
+    output.cutoff = cutoff;
+    output.filter = ITLowpass(cutoff, float(std::max(instrument.resonance, 1)), rate);
+}
+
+void CodecIT::render(float *mix, uint32_t frames)
+{
+    for (int i = 0; i < mSources.count(); ++i)
+    {
+        MusicSource &source = *mSources[i];
+        Output &output = mOutputs[i];
+        if (!source.isPlaying())
+            continue;
+        float *const to = output.slot ? output.slot : mix;
+        if (!mix)
+            source.play(nullptr, frames);
+        else if (!output.cutoff)
+            source.mix(to, mScratch.get(), frames);
+        else
+        {
+            float *const played = mScratch.get();
+            const int channels = source.mSound->mChannels;
+            source.play(played, frames);
+            for (int channel = 0; channel < channels; ++channel)
+                output.history[channel].run(output.filter, played + channel, frames, channels);
+            source.add(played, to, frames);
+        }
+    }
+    if (mix)
+        mSlots.run(mix, frames);
+}

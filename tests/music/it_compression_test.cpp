@@ -1,0 +1,147 @@
+// The packer here writes what the format's rules say, with a new width wherever another one would do, too.
+#include "music/it_compression.h"
+
+#include <gtest/gtest.h>
+#include <random>
+#include <string>
+#include <vector>
+
+namespace
+{
+class BitWriter
+{
+public:
+    void put(uint32_t value, int count)
+    {
+        for (int i = 0; i < count; ++i, ++mBits)
+        {
+            if (mBits % 8 == 0)
+                mBytes.push_back(0);
+            mBytes.back() |= (value >> i & 1) << mBits % 8;
+        }
+    }
+    std::vector<uint8_t> block() const
+    {
+        std::vector<uint8_t> block = {uint8_t(mBytes.size()), uint8_t(mBytes.size() >> 8)};
+        block.insert(block.end(), mBytes.begin(), mBytes.end());
+        return block;
+    }
+
+private:
+    std::vector<uint8_t> mBytes;
+    int mBits = 0;
+};
+
+// One code of `width` bits, or a change of the width.
+template <class Sample> struct Packer
+{
+    static constexpr int kBits = 8 * sizeof(Sample), kFull = kBits + 1;
+    BitWriter out;
+    int width = kFull;
+
+    // In two's complement, without the values that say something else.
+    bool fits(int value, int bits) const
+    {
+        if (bits == kFull)
+            return true;
+        const int half = 1 << (bits - 1);
+        if (value < -half || value >= half)
+            return false;
+        const uint32_t code = uint32_t(value) & ((1u << bits) - 1);
+        const int border = (((1 << kBits) - 1) >> (kFull - bits)) - kBits / 2;
+        return bits < 7 ? code != 1u << (bits - 1) : int(code) <= border || int(code) > border + kBits;
+    }
+    void change(int to)
+    {
+        const int other = to < width ? to : to - 1; // the width that is there needs no number
+        if (width == kFull)
+            out.put(uint32_t(1 << kBits) | uint32_t(to - 1), kFull);
+        else if (width < 7)
+        {
+            out.put(1u << (width - 1), width);
+            out.put(uint32_t(other - 1), kBits == 16 ? 4 : 3);
+        }
+        else
+            out.put(uint32_t((((1 << kBits) - 1) >> (kFull - width)) - kBits / 2 + other), width);
+        width = to;
+    }
+};
+
+template <class Sample>
+std::vector<uint8_t> pack(const std::vector<Sample> &samples, size_t blockLength, bool twice, std::mt19937 &random)
+{
+    using Wide = Packer<Sample>;
+    std::vector<uint8_t> packed;
+    for (size_t begin = 0; begin < samples.size(); begin += blockLength)
+    {
+        Wide packer;
+        Sample last = 0, lastDifference = 0;
+        for (size_t i = begin; i < std::min(samples.size(), begin + blockLength); ++i)
+        {
+            Sample value = Sample(samples[i] - last);
+            last = samples[i];
+            if (twice)
+                value = Sample(value - std::exchange(lastDifference, value));
+            const int wish = int(random() % Wide::kFull) + 1;
+            if (wish != packer.width && packer.fits(value, wish))
+                packer.change(wish);
+            else if (!packer.fits(value, packer.width))
+                packer.change(Wide::kFull);
+            packer.out.put(uint32_t(value) & ((1u << Wide::kBits) - 1) & ((1u << packer.width) - 1), packer.width);
+        }
+        const std::vector<uint8_t> block = packer.out.block();
+        packed.insert(packed.end(), block.begin(), block.end());
+    }
+    return packed;
+}
+
+template <class Sample> void expectRoundTrip(size_t blockLength, bool twice)
+{
+    std::mt19937 random(7);
+    std::vector<Sample> channels[2];
+    for (std::vector<Sample> &channel : channels)
+        for (size_t i = 0; i < blockLength + 100; ++i)
+            channel.push_back(Sample(i % 50 ? channel.back() + int(random() % 9) - 4 : int(random())));
+    std::vector<uint8_t> packed = pack(channels[0], blockLength, twice, random);
+    const std::vector<uint8_t> second = pack(channels[1], blockLength, twice, random);
+    packed.insert(packed.end(), second.begin(), second.end());
+
+    std::vector<Sample> out(2 * channels[0].size());
+    std::span<const uint8_t> left = packed;
+    for (int channel = 0; channel < 2; ++channel)
+        ASSERT_EQ(ITCompression::decompress(&left, out.data() + channel, uint32_t(channels[0].size()), twice, 2),
+                  ZIRK_OK);
+    EXPECT_TRUE(left.empty());
+    for (size_t i = 0; i < out.size(); ++i)
+        ASSERT_EQ(out[i], channels[i % 2][i / 2]) << i;
+}
+} // namespace
+
+TEST(ITCompression, GivesBackWhatWasPacked)
+{
+    for (const bool twice : {false, true})
+    {
+        expectRoundTrip<int8_t>(32768, twice);
+        expectRoundTrip<int16_t>(16384, twice);
+    }
+}
+
+TEST(ITCompression, RefusesImpossibleWidthsAndEndsWithTheData)
+{
+    int16_t out[100];
+    std::fill_n(out, 100, int16_t(-1));
+    BitWriter bits;
+    bits.put(5, 17);
+    std::vector<uint8_t> cut = bits.block();
+    cut[0] = 200; // more than there is
+    std::span<const uint8_t> packed = cut;
+    EXPECT_EQ(ITCompression::decompress(&packed, out, 100, false, 1), ZIRK_OK);
+    EXPECT_EQ(out[0], 5);
+    EXPECT_EQ(out[1], -1); // as it was
+
+    bits.put(0x10000 | 17, 17); // a width of 18
+    const std::vector<uint8_t> wide = bits.block();
+    packed = wide;
+    EXPECT_EQ(ITCompression::decompress(&packed, out, 100, false, 1), ZIRK_ERR_FORMAT);
+    EXPECT_EQ(ITCompression::decompress(&packed, static_cast<int8_t *>(nullptr), 1, false, 1), ZIRK_ERR_BAD_ARGUMENT);
+}

@@ -1,0 +1,197 @@
+// Which IT modules open, and what is read from them.
+#include "codec/codec_test_support.h"
+#include "music/codec_it.h"
+#include "support/it_file.h"
+#include "support/log_capture.h"
+#include "support/offline_engine.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+ITFile oneNote(const ITFile::Sample &sample = {.frames = std::vector<int16_t>(5000, 16384)})
+{
+    ITFile file;
+    file.samples = {sample};
+    file.patterns = {{"C-5 1"}};
+    return file;
+}
+ZIRK_RESULT open(const std::string &bytes)
+{
+    LogCapture quiet;
+    return OpenCodec(bytes, CodecIT::getDescription(), ZIRK_ACCURATE_LENGTH).result;
+}
+// Of the first frames, after the ramp.
+std::vector<float> play(const ITFile &file, uint32_t frames = 200)
+{
+    OpenCodec song(file.bytes(), CodecIT::getDescription());
+    EXPECT_EQ(song.result, ZIRK_OK);
+    std::vector<float> out(2 * frames);
+    uint32_t got = 0;
+    song->read(out.data(), frames, &got);
+    return out;
+}
+std::string chunk(const char *id, const std::string &body)
+{
+    return id + ITFile::dword(uint32_t(body.size())) + body;
+}
+std::string effect(const std::string &library, const std::vector<float> &parameters, int inputRouting = 0,
+                   int outputRouting = 0)
+{
+    std::string body = std::string(8, 0) + ITFile::dword(inputRouting) + ITFile::dword(outputRouting) +
+                       std::string(16 + 32, 0) + ITFile::padded(library, 64) +
+                       ITFile::dword(uint32_t(parameters.size() * sizeof(float)));
+    body.append(reinterpret_cast<const char *>(parameters.data()), parameters.size() * sizeof(float));
+    return body;
+}
+} // namespace
+
+TEST(ITFiles, OpenWithAndWithoutWhatEditorsAdd)
+{
+    const std::string midi(4896, 1), names = chunk("PNAM", std::string(64, 'n')) + chunk("CNAM", std::string(20, 'c'));
+    const struct
+    {
+        std::string extensions;
+        int flags;
+    } cases[] = {
+        {"", 8},
+        {std::string("\2\0", 2) + std::string(16, 'h'), 8}, // an edit history
+        {std::string("\xFF\xFF", 2), 8},                    // none
+        {std::string("\0\0", 2) + midi + names, 0x88},
+        {std::string("\0\0", 2) + names + chunk("CHFX", std::string(8, 1)) + chunk("EQFX", "?") + "XTPM", 8},
+        {std::string("\0\0", 2) + chunk("FX99", "?") + chunk("FX00", "short"), 8},
+    };
+    const std::vector<float> plain = play(oneNote());
+    for (const auto &c : cases)
+    {
+        ITFile file = oneNote();
+        file.extensions = c.extensions;
+        file.flags = c.flags;
+        EXPECT_EQ(play(file), plain) << c.extensions.size();
+    }
+}
+
+TEST(ITFiles, OpenWhenTheyAreOddAndNotWhenTheyAreNone)
+{
+    const std::string good = oneNote().bytes();
+    const auto changed = [&](const char *id)
+    {
+        std::string bytes = good;
+        bytes.replace(bytes.find(id), 4, "????");
+        return bytes;
+    };
+    EXPECT_EQ(open(good), ZIRK_OK);
+    EXPECT_EQ(open(changed("IMPM")), ZIRK_ERR_FORMAT);
+    EXPECT_EQ(open(changed("IMPS")), ZIRK_ERR_FORMAT);
+    ITFile file = oneNote();
+    file.emptySamples = 3;
+    EXPECT_EQ(open(file.bytes()), ZIRK_OK);
+
+    file = oneNote();
+    file.orders = {255, 255};
+    OpenCodec silent(file.bytes(), CodecIT::getDescription(), ZIRK_ACCURATE_LENGTH);
+    EXPECT_EQ(silent.result, ZIRK_OK);
+    EXPECT_EQ(silent.format.lengthpcm, 1u);
+    EXPECT_EQ(silent.read(100, 100), std::string(800, 0));
+    file.orders = {255, 254, 5, 255}; // a pattern that isn't there has 64 empty rows
+    EXPECT_EQ(OpenCodec(file.bytes(), CodecIT::getDescription(), ZIRK_ACCURATE_LENGTH).format.lengthpcm, 64u * 6 * 960);
+}
+
+// However it is cut, what opens also plays.
+TEST(ITFiles, SurviveTheirEnd)
+{
+    ITFile file = oneNote({.frames = std::vector<int16_t>(40, 100), .packed = std::string(60, '\x77')});
+    file.instruments = {{}};
+    file.message = "Hello";
+    const std::string all = file.bytes();
+    LogCapture quiet;
+    for (size_t size = 0; size < all.size(); size += 1 + size / 50)
+    {
+        OpenCodec song(all.substr(0, size), CodecIT::getDescription(), ZIRK_ACCURATE_LENGTH);
+        if (song.result == ZIRK_OK)
+        {
+            EXPECT_EQ(song.read(1000, 3000).size(), 3000u * 8) << size;
+        }
+    }
+}
+
+TEST(ITFiles, TellTheirTextsAndChannels)
+{
+    ITFile file = oneNote();
+    file.message = "First\rsecond";
+    OpenCodec song(file.bytes(), CodecIT::getDescription());
+    EXPECT_STREQ(song.format.name, "A song");
+    const auto tag = [&](const char *name)
+    {
+        ZIRK_TAG tag = {};
+        EXPECT_EQ(song->mTags->getTag(name, 0, &tag), ZIRK_OK) << name;
+        return tag;
+    };
+    EXPECT_STREQ(static_cast<const char *>(tag("Song message").data), "First\nsecond");
+    EXPECT_STREQ(static_cast<const char *>(tag("Sample name 0").data), "A sample");
+    EXPECT_EQ(*static_cast<const int *>(tag("Number of channels").data), 64);
+}
+
+// The right channel stands behind the left one, and is half as loud.
+TEST(ITFiles, HoldSamplesInSeveralForms)
+{
+    std::vector<int16_t> frames(5000, 16384), raised(5000);
+    std::fill(frames.begin() + 2500, frames.end(), int16_t(8192));
+    std::transform(frames.begin(), frames.end(), raised.begin(), [](int16_t frame) { return frame ^ -32768; });
+    for (const int bits : {8, 16})
+        for (const int isSigned : {0, 1})
+        {
+            const std::vector<float> out =
+                play(oneNote({.frames = isSigned ? frames : raised, .channels = 2, .bits = bits, .convert = isSigned}));
+            EXPECT_NEAR(out[2 * 150], 0.5 * 0.5 * std::sqrt(0.5), 0.002) << bits << isSigned;
+            EXPECT_NEAR(out[2 * 150 + 1], 0.5 * 0.25 * std::sqrt(0.5), 0.002) << bits << isSigned;
+        }
+}
+
+// A click goes into a slot with an echo of 100 ms, which lets nothing else through: by way of its channel or of its
+// instrument, and on to another slot or as an effect on all.
+TEST(ITFiles, BringEffectsAlong)
+{
+    constexpr int kDelay = 4800;
+    const std::vector<float> echo = {0, 1, 0, 0.05f, 0.05f, 0};
+    const std::string toSlot1 = chunk("CHFX", ITFile::dword(1));
+    const struct
+    {
+        std::string extensions;
+        int slotOfInstrument;
+        int delay;
+    } cases[] = {
+        {chunk("FX00", effect("Echo", echo)), 0, 0},
+        {chunk("FX00", effect("Echo", echo)) + toSlot1, 0, kDelay},
+        {chunk("FX00", effect("Echo", echo)), 129, kDelay},
+        {chunk("FX00", effect("Echo", echo, 2)), 129, 0}, // bypassed
+        {chunk("FX00", effect("Echo", echo, 1)), 0, kDelay},
+        {chunk("FX00", effect("Echo", echo, 0, 7)) + chunk("FX07", effect("Echo", echo)) + toSlot1, 0, 2 * kDelay},
+        {chunk("FX00", effect("Echo", echo, 0, 7)) + chunk("FX07", effect("Echo", echo, 0, 0x80)) + toSlot1, 0,
+         2 * kDelay},
+        {chunk("FX00", effect("Echo", echo, 0, 7)) + toSlot1, 0, kDelay}, // there is no such slot
+        {chunk("FX00", effect("Echo", {0, 1})) + toSlot1, 0, 0},
+        {chunk("FX00", effect("Unknown", echo)) + toSlot1, 0, 0},
+    };
+    for (const auto &c : cases)
+    {
+        OfflineEngine engine;
+        ITFile file = oneNote({.frames = {32767, 32767, 32767, 32767, 32767}, .rate = 48000});
+        file.instruments = {{.effectSlot = c.slotOfInstrument}};
+        file.patterns[0].resize(3);
+        file.extensions = std::string("\0\0", 2) + c.extensions;
+        const std::string bytes = file.bytes();
+        ZIRK_CREATESOUNDEXINFO info = {};
+        info.cbsize = sizeof info;
+        info.length = uint32_t(bytes.size());
+        ZIRK::Sound *song = nullptr;
+        ASSERT_EQ(
+            engine->createSound(bytes.data(), ZIRK_OPENMEMORY | ZIRK_ACCURATE_LENGTH | ZIRK_CREATESAMPLE, &info, &song),
+            ZIRK_OK);
+        engine.play(song);
+        const Samples out = engine.renderBlocks(30).left();
+        const int loudest = int(std::max_element(out.begin(), out.end()) - out.begin());
+        EXPECT_NEAR(loudest, c.delay, 20) << &c - cases;
+        song->release();
+    }
+}

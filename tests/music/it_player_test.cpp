@@ -1,0 +1,387 @@
+// What the commands of IT modules do, heard tick by tick. Every note plays a sample that never changes, so that the mix
+// is its volume and its pan, or one that rises by the same amount with each frame, so that it is its pitch.
+#include "codec/codec_test_support.h"
+#include "music/codec_it.h"
+#include "support/it_file.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+#include <numeric>
+
+namespace
+{
+constexpr uint32_t kTick = 960; // frames at 125 beats per minute
+
+struct Heard
+{
+    int volume = 0;       // 0 to 64 for one voice that nothing else makes softer
+    int pan = 0;          // 0 to 63
+    double semitones = 0; // above the sample's own pitch
+};
+
+ITFile::Sample level()
+{
+    return {.frames = std::vector<int16_t>(1000, 16384), .loopEnd = 1000};
+}
+// Long enough for some seconds.
+ITFile::Sample slope()
+{
+    ITFile::Sample sample = {.frames = std::vector<int16_t>(65535)};
+    std::iota(sample.frames.begin(), sample.frames.end(), int16_t(-32768));
+    return sample;
+}
+
+class Song
+{
+public:
+    explicit Song(const ITFile &file, ZIRK_MODE mode = ZIRK_ACCURATE_LENGTH)
+        : mCodec(file.bytes(), CodecIT::getDescription(), mode)
+    {
+        EXPECT_EQ(mCodec.result, ZIRK_OK);
+    }
+
+    // A tick, from its last frames: what begins with it has settled there.
+    Heard tick()
+    {
+        std::vector<float> out(2 * kTick);
+        uint32_t got = 0;
+        EXPECT_EQ(mCodec->read(out.data(), kTick, &got), ZIRK_OK);
+        const float *const end = &out[2 * kTick - 4];
+        const double left = end[2], right = end[3], power = left * left + right * right;
+        Heard heard;
+        heard.volume =
+            int(std::lround(std::sqrt(power) * 2 * 2 * 64)); // the sample is half of full scale, so are voices
+        heard.pan = power > 0 ? int(std::lround((right * right - left * left) / power * 31.5 + 31.5)) : 0;
+        constexpr int kSpan = 1600; // behind the ramp
+        const double gain = 0.5 * std::abs(left) / std::sqrt(power);
+        const double step = (end[2] - end[2 - kSpan]) / (kSpan / 2) * 32768 / gain; // frames of the sample
+        heard.semitones = step > 0 ? 12 * std::log2(step * 48000 / 8363) : -100;
+        return heard;
+    }
+    std::vector<int> volumes(int ticks)
+    {
+        std::vector<int> volumes;
+        for (int i = 0; i < ticks; ++i)
+            volumes.push_back(tick().volume);
+        return volumes;
+    }
+    uint32_t position(ZIRK_TIMEUNIT unit)
+    {
+        uint32_t position = 0;
+        mCodec->getPosition(&position, unit);
+        return position;
+    }
+    OpenCodec &codec() { return mCodec; }
+
+private:
+    OpenCodec mCodec;
+};
+
+// One pattern with six ticks to a row.
+ITFile oneChannel(const std::vector<std::string> &rows, const ITFile::Sample &sample = level())
+{
+    ITFile file;
+    file.samples = {sample};
+    file.patterns = {rows};
+    return file;
+}
+} // namespace
+
+TEST(ITPlayer, ChangesVolumes)
+{
+    const struct
+    {
+        std::vector<std::string> rows;
+        std::vector<int> volumes; // of each tick
+    } cases[] = {
+        {{"C-5 1"}, {64, 64, 64, 64, 64, 64}},
+        {{"C-5 1 40", ". . 65", ". . 68", ". . 78"}, {40, 40, 40, 40, 40, 40, 40, 40, 40, 40, 40, 40, //
+                                                      43, 43, 43, 43, 43, 43, 40, 40, 40, 40, 40, 40}},
+        {{"C-5 1 40 D04", ". . . D00"}, {40, 36, 32, 28, 24, 20, 20, 16, 12, 8, 4, 0}},
+        {{"C-5 1 40 D40", ". . . DF4"}, {40, 44, 48, 52, 56, 60, 56, 56, 56, 56, 56, 56}},
+        {{"C-5 1 40", ". . . D4F", ". . 97"}, {40, 40, 40, 40, 40, 40, 44, 44, 44, 44, 44, 44, 44, 42, 40, 38, 36, 34}},
+        {{"C-5 1 32 M20", ". . . N0F"}, {16, 16, 16, 16, 16, 16, 16, 9, 1, 0, 0, 0}},
+        {{"C-5 1 32 V40", ". . . WF8", ". . . W40"},
+         {16, 16, 16, 16, 16, 16, 14, 14, 14, 14, 14, 14, //
+          14, 15, 16, 17, 18, 19}},
+        {{"C-5 1 . I10", ". . . I00"}, {64, 64, 0, 0, 0, 0, 64, 64, 0, 0, 0, 0}},
+        {{"C-5 1 . SC2"}, {64, 64, 0, 0, 0, 0}},
+        {{"C-5 1", "^^^"}, {64, 64, 64, 64, 64, 64, 0, 0, 0, 0, 0, 0}},
+        {{"C-5 1 . SD3", "C-5 1 20 SD9"}, {0, 0, 0, 64, 64, 64, 64, 64, 64, 64, 64, 64}},
+        {{"C-5 1 40 Q52", ". . . Q02"}, {40, 40, 24, 24, 8, 8, 8, 8, 8, 8, 8, 8}},
+        {{"C-5 1 32 R44"}, {32, 38, 43, 46, 47, 46}},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(Song(oneChannel(c.rows)).volumes(int(c.volumes.size())), c.volumes) << c.rows[0];
+}
+
+// Linear periods are 64 to a semitone; the others are compared with the formula for them.
+TEST(ITPlayer, ChangesPitches)
+{
+    const auto clock = [](double period) { return 12 * std::log2(1712 / period); }; // of middle C: 1712
+    const struct
+    {
+        std::vector<std::string> rows;
+        std::vector<double> semitones;
+        int flags = 8;
+    } cases[] = {
+        {{"C-5 1", "E-5 1"}, {0, 0, 0, 0, 0, 0, 4, 4}},
+        {{"C-5 1 . E10", ". . . E00", ". . . FF4"}, {0, -1, -2, -3, -4, -5, -5, -6, -7, -8, -9, -10, -9.75, -9.75}},
+        {{"C-5 1 . FE4"}, {0.0625, 0.0625}},
+        {{"C-5 1", "E-5 . . G10", "C-5 . . G00"}, {0, 0, 0, 0, 0, 0, 0, 1, 2, 3, 4, 4, 4, 3, 2, 1, 0, 0}},
+        {{"C-5 1 . J47"}, {0, 4, 7, 0, 4, 7}},
+        {{"C-5 1 117", ". . 107"}, {0.5, 1, 1.5, 2, 2.5, 3, 2.5, 2, 1.5, 1, 0.5, 0}},
+        {{"C-5 1 . H88"}, {0, 22 / 64., 30 / 64., -22 / 64., 0, -22 / 64.}},
+        {{"C-5 1"}, {0, 0}, 0},
+        {{"C-5 1 . F10", "C-6 1"}, {0, clock(1712 - 64), clock(1712 - 128), clock(1712 - 192)}, 0},
+        {{"C-5 1 . J0C"}, {0, 0, 12}, 0},
+    };
+    for (const auto &c : cases)
+    {
+        ITFile file = oneChannel(c.rows, slope());
+        file.flags = c.flags;
+        Song song(file);
+        for (size_t i = 0; i < c.semitones.size(); ++i)
+            EXPECT_NEAR(song.tick().semitones, c.semitones[i], 0.02) << c.rows[0] << ", tick " << i;
+    }
+}
+
+TEST(ITPlayer, ChangesPans)
+{
+    const struct
+    {
+        std::vector<std::string> rows;
+        std::vector<int> pans;
+    } cases[] = {
+        {{"C-5 1", ". . 128", ". . . X80"}, {32, 32, 32, 32, 32, 32, 0, 0, 0, 0, 0, 0, 32}},
+        {{"C-5 1 . S84", ". . . P04", ". . . P20"}, {16, 16, 16, 16, 16, 16, 16, 20, 24, 28, 32, 36, 36, 34, 32}},
+    };
+    for (const auto &c : cases)
+    {
+        Song song(oneChannel(c.rows));
+        for (size_t i = 0; i < c.pans.size(); ++i)
+            EXPECT_EQ(song.tick().pan, c.pans[i]) << c.rows[0] << ", tick " << i;
+    }
+}
+
+// Each pattern has three rows, of one tick each.
+TEST(ITPlayer, GoesThroughTheOrders)
+{
+    const struct
+    {
+        std::vector<int> orders;
+        std::vector<std::pair<int, const char *>> begins; // the first rows of some patterns
+        std::vector<int> rows;                            // that are played: ten times the order, and the row
+    } cases[] = {
+        {{0, 1}, {}, {0, 1, 2, 10, 11, 12}},
+        {{0, 254, 1, 255, 255}, {}, {0, 1, 2, 20, 21, 22}},
+        {{0, 1, 2}, {{0, ". . . B02"}}, {0, 20, 21, 22}},
+        {{0, 1, 2}, {{0, ". . . B99"}}, {0}},
+        {{0, 1}, {{0, ". . . C01"}}, {0, 11, 12}},
+        {{0, 1}, {{0, ". . . C03"}}, {0, 10, 11, 12}}, // there is no such row
+        {{0, 1, 2}, {{0, ". . . B02 | . . . C01"}}, {0, 21, 22}},
+        {{0, 1, 2}, {{0, ". . . C01 | . . . B02"}}, {0, 20, 21, 22}},
+        {{0, 255, 1, 2, 255}, {{0, ". . . B02"}, {2, ". . . C00"}}, {0, 20, 21, 22, 30}}, // a song behind another
+        {{0}, {{0, ". . . SE2"}}, {0, 0, 0, 1, 2}},
+        {{0}, {{0, ". . . S63"}}, {0, 0, 0, 0, 1, 2}},
+        {{0}, {{0, ". . . A03"}}, {0, 0, 0, 1, 1, 1, 2, 2, 2}},
+    };
+    for (const auto &c : cases)
+    {
+        ITFile file = oneChannel({});
+        file.speed = 1;
+        file.orders = c.orders;
+        file.patterns.assign(3, {"", "", ""});
+        for (const auto &[pattern, row] : c.begins)
+            file.patterns[pattern][0] = row;
+        Song song(file);
+        EXPECT_EQ(song.codec().format.lengthpcm, kTick * c.rows.size()) << &c - cases;
+        std::vector<int> rows;
+        for (size_t i = 0; i < c.rows.size(); ++i)
+        {
+            song.tick();
+            rows.push_back(int(10 * song.position(ZIRK_TIMEUNIT_ORDER) + song.position(ZIRK_TIMEUNIT_ROW)));
+        }
+        EXPECT_EQ(rows, c.rows) << &c - cases;
+    }
+}
+
+TEST(ITPlayer, RepeatsRows)
+{
+    ITFile file = oneChannel({". . . SB0", "", ". . . SB2"});
+    file.speed = 1;
+    Song song(file);
+    EXPECT_EQ(song.codec().format.lengthpcm, 9 * kTick);
+}
+
+// At 125 beats per minute a tick takes 960 frames, at 120 a thousand.
+TEST(ITPlayer, SlidesTheTempo)
+{
+    const struct
+    {
+        const char *command;
+        uint32_t length;
+    } cases[] = {
+        {"T78", 6000}, {"T05", 1000 + 1043 + 1090 + 1142 + 1200 + 1263}, {"T1F", 857 + 774 + 705 + 648 + 600 + 558}};
+    for (const auto &c : cases)
+        EXPECT_EQ(Song(oneChannel({std::string(". . . ") + c.command})).codec().format.lengthpcm, c.length)
+            << c.command;
+}
+
+// --- Instruments
+
+namespace
+{
+// A note for each of the first rows, all on one channel.
+ITFile instruments(const std::vector<ITFile::Instrument> &instruments, const std::vector<std::string> &rows)
+{
+    ITFile file = oneChannel(rows);
+    file.instruments = instruments;
+    file.speed = 3;
+    return file;
+}
+} // namespace
+
+// The second note is silent, so what is heard is the first one.
+TEST(ITPlayer, LetsNotesEndAsTheirInstrumentsSay)
+{
+    enum
+    {
+        CUT,
+        CONTINUE,
+        NOTE_OFF,
+        FADE
+    };
+    const struct
+    {
+        ITFile::Instrument first;
+        const char *next;
+        std::vector<int> volumes; // from the next note on
+    } cases[] = {
+        {{.newNote = CUT}, "D-5 1 0", {0, 0, 0}},
+        {{.newNote = CONTINUE}, "D-5 1 0", {64, 64, 64}},
+        {{.newNote = NOTE_OFF, .fadeout = 256}, "D-5 1 0", {48, 32, 16, 0}},
+        {{.newNote = FADE, .fadeout = 256}, "D-5 1 0", {48, 32, 16, 0}},
+        {{.newNote = CONTINUE, .duplicate = 1}, "D-5 1 0", {64, 64, 64}},
+        {{.newNote = CONTINUE, .duplicate = 1}, "C-5 1 0", {0, 0, 0}},
+        {{.newNote = CONTINUE, .duplicate = 2, .duplicateAction = 2, .fadeout = 256}, "D-5 1 0", {48, 32, 16, 0}},
+        {{.newNote = CONTINUE, .duplicate = 3, .duplicateAction = 1, .fadeout = 512}, "D-5 1 0", {32, 0}},
+        {{.newNote = CUT}, "D-5 1 0 S74", {0, 0, 0}}, // for the note after it
+        {{.newNote = CONTINUE}, "===", {64, 64}},     // no fadeout
+        {{.fadeout = 512}, "===", {32, 0}},
+    };
+    for (const auto &c : cases)
+    {
+        Song song(instruments({c.first}, {"C-5 1", c.next, ". . . S70"}));
+        song.volumes(3);
+        EXPECT_EQ(song.volumes(int(c.volumes.size())), c.volumes) << c.next << " after " << c.first.newNote;
+    }
+}
+
+TEST(ITPlayer, EndsNotesInTheBackgroundByCommand)
+{
+    Song song(instruments({{.newNote = 1}}, {"C-5 1", "D-5 1 0", ". . . S70"}));
+    EXPECT_EQ(song.volumes(8), (std::vector<int>{64, 64, 64, 64, 64, 64, 0, 0}));
+}
+
+TEST(ITPlayer, FollowsEnvelopes)
+{
+    const struct
+    {
+        ITFile::Envelope envelope;
+        const char *second; // row, after six ticks
+        std::vector<int> volumes;
+    } cases[] = {
+        {{.flags = 1, .nodes = {{0, 64}, {4, 0}}}, "", {64, 48, 32, 16, 0, 0}},
+        {{.flags = 1, .nodes = {{0, 0}, {2, 32}, {2, 64}, {3, 16}}}, "", {0, 16, 64, 16, 16, 16}},
+        // From the second round on a loop shows all of its nodes.
+        {{.flags = 3, .nodes = {{0, 16}, {2, 48}}, .loop = {0, 1}}, "", {16, 32, 16, 32, 48, 16}},
+        {{.flags = 5, .nodes = {{0, 64}, {1, 32}, {3, 0}}, .loop = {0, 0, 1, 1}},
+         "===",
+         {64, 32, 32, 32, 32, 32, 32, 16, 0, 0}},
+        {{.flags = 0, .nodes = {{0, 0}, {1, 0}}}, "", {64, 64}},
+        {{.flags = 1, .nodes = {{0, 0}}}, "", {64, 64}}, // one node is none
+    };
+    for (const auto &c : cases)
+    {
+        ITFile file = instruments({{.volumeEnvelope = c.envelope}}, {"C-5 1", c.second});
+        file.speed = 6;
+        EXPECT_EQ(Song(file).volumes(int(c.volumes.size())), c.volumes) << c.envelope.flags;
+    }
+}
+
+TEST(ITPlayer, BendsAndPansByEnvelopes)
+{
+    ITFile file = instruments({{.panEnvelope = {.flags = 1, .nodes = {{0, 0}, {1, -32}}},
+                                .pitchEnvelope = {.flags = 1, .nodes = {{0, 0}, {1, 24}}}}},
+                              {"C-5 1"});
+    file.samples = {slope()};
+    for (const int flags : {8, 0})
+    {
+        file.flags = flags;
+        Song song(file);
+        for (const auto &[pan, semitones] : {std::pair{32, 0}, {0, 12}, {0, 12}})
+        {
+            const Heard heard = song.tick();
+            EXPECT_EQ(heard.pan, pan);
+            EXPECT_NEAR(heard.semitones, semitones, 0.02);
+        }
+    }
+}
+
+// A tone that the filter should weaken as a two-pole lowpass does: beyond its cutoff, by the square of their ratio.
+TEST(ITPlayer, Filters)
+{
+    constexpr int kPeriod = 8; // frames
+    ITFile::Sample tone = {.frames = std::vector<int16_t>(8 * kPeriod), .loopEnd = 8 * kPeriod, .rate = 48000};
+    for (size_t i = 0; i < tone.frames.size(); ++i)
+        tone.frames[i] = int16_t(16000 * std::sin(2 * M_PI * double(i) / kPeriod));
+    const auto loudness = [&](const ITFile::Instrument &instrument, int flags)
+    {
+        ITFile file = instruments({instrument}, {"C-5 1"});
+        file.samples = {tone};
+        file.flags = flags;
+        Song song(file);
+        std::vector<float> out(2 * 2 * kTick);
+        uint32_t got = 0;
+        song.codec()->read(out.data(), 2 * kTick, &got);
+        return std::sqrt(std::inner_product(out.end() - kTick, out.end(), out.end() - kTick, 0.0));
+    };
+    const double open = loudness({}, 8), frequency = 48000 / kPeriod;
+    const struct
+    {
+        int cutoff;
+        int flags;
+        double hz;
+    } cases[] = {{0xC0, 8, 110 * std::exp2(512 * 64 / 12288. + 0.25)},
+                 {0xC0, 0x1008, 110 * std::exp2(512 * 64 / 10240. + 0.25)}};
+    for (const auto &c : cases)
+        EXPECT_NEAR(20 * std::log10(loudness({.cutoff = c.cutoff}, c.flags) / open), 40 * std::log10(c.hz / frequency),
+                    2);
+    EXPECT_EQ(loudness({.cutoff = 0xFF}, 8), open); // wide open is none
+    EXPECT_LT(loudness({.cutoff = 0xFF, .pitchEnvelope = {.flags = 129, .nodes = {{0, -32}, {9, -32}}}}, 8),
+              0.01 * open);
+}
+
+// Forwards a seek brings what playing up to there would have brought, backwards the same from the next note on.
+TEST(ITPlayer, SeeksToTheExactFrame)
+{
+    ITFile file = oneChannel({"C-5 1 . H84", "E-5 1 . D04", "G-5 1 . T60", "", "C-6 1"}, slope());
+    file.speed = 3;
+    constexpr uint32_t kLength = 20000, kTarget = 7777, kLastNote = 2 * 3 * kTick + 2 * 3 * 1250, kFadeout = 64;
+    Song song(file);
+    const std::string all = song.codec().read(1000, kLength);
+    const struct
+    {
+        uint32_t from, same;
+    } cases[] = {{0, kTarget}, {kTarget - 1, kTarget}, {kTarget, kTarget}, {kLength, kLastNote + kFadeout}};
+    for (const auto &c : cases)
+    {
+        Song other(file);
+        other.codec().read(1000, c.from);
+        EXPECT_EQ(other.codec()->setPosition(0, kTarget, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        const std::string rest = other.codec().read(1000, kLength - kTarget);
+        EXPECT_TRUE(rest.substr(8 * (c.same - kTarget)) == all.substr(8 * c.same)) << c.from;
+    }
+    EXPECT_EQ(song.codec()->setPosition(0, 1, ZIRK_TIMEUNIT_ORDER), ZIRK_ERR_BAD_POSITION);
+}

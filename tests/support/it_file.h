@@ -1,0 +1,208 @@
+// IT modules as a tracker would save them. Patterns are written like on its screen: each channel has a note,
+// instrument, byte of the volume column and command, with dots for what stays empty and bars between the channels.
+//
+//     ITFile file;
+//     file.samples = {{.frames = {...}}};
+//     file.patterns = {{"C-5 1 . D04 | E-5 1", ". . . T80"}};
+//     file.bytes()
+#pragma once
+#include <cstdint>
+#include <cstdlib>
+#include <cstring>
+#include <sstream>
+#include <string>
+#include <vector>
+
+struct ITFile
+{
+    struct Sample
+    {
+        std::vector<int16_t> frames; // channel by channel
+        int channels = 1;
+        int bits = 16; // or 8: the upper half
+        int loopBegin = 0, loopEnd = 0;
+        int flags = 0; // besides those for what stands here
+        int rate = 8363;
+        int volume = 64;
+        int globalVolume = 64;
+        int pan = 0;             // with 128 its own
+        int vibrato[4] = {};     // speed, depth, rate, wave
+        std::string packed = {}; // instead of plain frames
+        int convert = 1;
+    };
+    struct Envelope
+    {
+        int flags = 0;                               // 1 on, 2 loop, 4 sustain, 8 carry, 128 filter
+        std::vector<std::pair<int, int>> nodes = {}; // tick and value
+        int loop[4] = {};                            // begin and end, and those of the sustain loop
+    };
+    struct Instrument
+    {
+        int sample = 1;
+        int newNote = 0;
+        int duplicate = 0, duplicateAction = 0;
+        int fadeout = 0;
+        int panSeparation = 0, panCentre = 60;
+        int globalVolume = 128;
+        int pan = 128;
+        int cutoff = 0, resonance = 0; // with 128
+        int effectSlot = 0;            // with 128
+        Envelope volumeEnvelope = {}, panEnvelope = {}, pitchEnvelope = {};
+    };
+    using Pattern = std::vector<std::string>; // rows
+
+    int flags = 8; // linear pitch; 4 is added for instruments
+    int speed = 6, tempo = 125;
+    int globalVolume = 128;
+    int compatibleVersion = 0x214;
+    std::vector<int> orders = {0};
+    std::vector<Sample> samples;
+    std::vector<Instrument> instruments = {};
+    std::vector<Pattern> patterns;
+    std::string extensions = {}; // behind the tables
+    std::string message = {};
+    std::vector<std::pair<int, int>> pans = {}; // of some channels; the others are in the middle
+    int emptySamples = 0;                       // behind the others
+
+    std::string bytes() const
+    {
+        const int numSamples = int(samples.size()) + emptySamples;
+        std::string file = "IMPM" + padded("A song", 26) +
+                           words({0x1004, int(orders.size()), int(instruments.size()), numSamples, int(patterns.size()),
+                                  0x214, compatibleVersion, flags | (instruments.empty() ? 0 : 4), 0}) +
+                           chars({globalVolume, 128, speed, tempo, 128, 0}) + words({int(message.size())});
+        const size_t messageAt = file.size();
+        file += std::string(8, 0) + std::string(64, 32) + std::string(64, 64);
+        for (const auto &[channel, pan] : pans)
+            file[64 + channel] = char(pan);
+        file += chars(orders);
+        size_t offsets = file.size();
+        file += std::string(4 * (instruments.size() + samples.size() + emptySamples + patterns.size()), 0) + extensions;
+        const auto begin = [&](size_t &at)
+        {
+            put(file, at, uint32_t(file.size()));
+            at += 4;
+        };
+        if (size_t at = messageAt; !message.empty())
+            begin(at);
+        file += message;
+        for (const Instrument &instrument : instruments)
+        {
+            begin(offsets);
+            file += header(instrument);
+        }
+        std::vector<size_t> data;
+        for (const Sample &sample : samples)
+        {
+            begin(offsets);
+            data.push_back(file.size() + 72);
+            file += header(sample);
+        }
+        for (int i = 0; i < emptySamples; ++i)
+        {
+            begin(offsets);
+            file += header(Sample());
+        }
+        for (const Pattern &pattern : patterns)
+        {
+            begin(offsets);
+            std::string packed;
+            for (const std::string &row : pattern)
+                packed += packedRow(row);
+            file += words({int(packed.size()), int(pattern.size())}) + std::string(4, 0) + packed;
+        }
+        for (size_t i = 0; i < samples.size(); ++i)
+        {
+            begin(data[i]);
+            file += samples[i].packed;
+            if (samples[i].packed.empty())
+                for (int16_t frame : samples[i].frames)
+                    file += samples[i].bits == 16 ? words({frame}) : chars({frame >> 8});
+        }
+        return file;
+    }
+
+    static std::string chars(const std::vector<int> &values) { return std::string(values.begin(), values.end()); }
+    static std::string words(const std::vector<int> &values)
+    {
+        std::string bytes;
+        for (int value : values)
+            bytes += {char(value), char(value >> 8)};
+        return bytes;
+    }
+    static std::string dword(uint32_t value) { return words({int(value & 0xFFFF), int(value >> 16)}); }
+    static std::string padded(std::string text, size_t size)
+    {
+        text.resize(size);
+        return text;
+    }
+
+private:
+    static void put(std::string &file, size_t at, uint32_t value) { std::memcpy(&file[at], &value, sizeof value); }
+
+    static std::string header(const Sample &s)
+    {
+        const int flags = s.flags | 1 | (s.bits == 16 ? 2 : 0) | (s.channels > 1 ? 4 : 0) | (s.packed.empty() ? 0 : 8) |
+                          (s.loopEnd > s.loopBegin ? 16 : 0);
+        return "IMPS" + std::string(13, 0) + chars({s.globalVolume, flags, s.volume}) + padded("A sample", 26) +
+               chars({s.convert, s.pan}) + dword(uint32_t(s.frames.size()) / s.channels) + dword(s.loopBegin) +
+               dword(s.loopEnd) + dword(s.rate) + std::string(12, 0) +
+               chars({s.vibrato[0], s.vibrato[1], s.vibrato[2], s.vibrato[3]});
+    }
+    static std::string header(const Envelope &e)
+    {
+        std::string nodes;
+        for (const auto &[tick, value] : e.nodes)
+            nodes += chars({value}) + words({tick});
+        return chars({e.flags, int(e.nodes.size()), e.loop[0], e.loop[1], e.loop[2], e.loop[3]}) + padded(nodes, 76);
+    }
+    static std::string header(const Instrument &i)
+    {
+        std::string keys;
+        for (int note = 0; note < 120; ++note)
+            keys += chars({note, i.sample});
+        return "IMPI" + std::string(13, 0) + chars({i.newNote, i.duplicate, i.duplicateAction}) + words({i.fadeout}) +
+               chars({i.panSeparation, i.panCentre, i.globalVolume, i.pan, 0, 0}) + std::string(4, 0) +
+               padded("An instrument", 26) + chars({i.cutoff, i.resonance, i.effectSlot}) + std::string(3, 0) + keys +
+               header(i.volumeEnvelope) + header(i.panEnvelope) + header(i.pitchEnvelope) + std::string(4, 0);
+    }
+
+    static int note(const std::string &text)
+    {
+        if (text == "===" || text == "^^^")
+            return text == "===" ? 255 : 254;
+        const std::string names = "C-C#D-D#E-F-F#G-G#A-A#B-";
+        return int(names.find(text.substr(0, 2))) / 2 + 12 * (text[2] - '0');
+    }
+    static std::string packedRow(const std::string &row)
+    {
+        std::string packed, cell;
+        std::istringstream cells(row);
+        for (int channel = 1; std::getline(cells, cell, '|'); ++channel)
+        {
+            std::istringstream words(cell);
+            std::string part[4];
+            for (std::string &each : part)
+                words >> each;
+            int mask = 0;
+            std::string values;
+            const auto add = [&](int index, std::vector<int> bytes)
+            {
+                mask |= 1 << index;
+                values += chars(bytes);
+            };
+            const auto has = [&](int index) { return !part[index].empty() && part[index] != "."; };
+            if (has(0))
+                add(0, {note(part[0])});
+            if (has(1))
+                add(1, {std::stoi(part[1])});
+            if (has(2))
+                add(2, {std::stoi(part[2])});
+            if (has(3))
+                add(3, {part[3][0] - 'A' + 1, std::stoi(part[3].substr(1), nullptr, 16)});
+            if (mask)
+                packed += chars({channel | 128, mask}) + values;
+        }
+        return packed + char(0);
+    }
+};
