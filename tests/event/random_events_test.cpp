@@ -1,8 +1,9 @@
 // A host that does anything in any order, also inside callbacks: nothing breaks, and nothing stays behind.
+#include "manager/manager.h"
 #include "support/event_runtime.h"
 
+#include <fstream>
 #include <gtest/gtest.h>
-
 #include <random>
 #include <thread>
 
@@ -10,38 +11,75 @@ namespace Quorin = ZIRK::Quorin;
 
 namespace
 {
-// Two banks that share their events but for one each; every kind of instrument is in them.
-EventBank someBank(uint32_t number)
+// Two banks that share their events but for one each; every kind of instrument is in them. With a seed, an author has
+// changed this and that, deleted some of it, and muted a bus.
+EventBank someBank(uint32_t number, uint32_t seed = 0)
 {
+    std::mt19937 random(seed);
+    const auto changes = [&](int often = 3) { return seed && random() % uint32_t(often) == 0; };
+    const auto level = [&] { return changes() ? -float(random() % 20) : 0.0f; };
+    const auto keepSome = [&](auto items)
+    {
+        std::erase_if(items, [&](const auto &) { return changes(6); });
+        if (changes())
+            std::reverse(items.begin(), items.end());
+        return items;
+    };
+    const auto move = [&](std::vector<TriggerItem> items)
+    {
+        for (TriggerItem &item : items)
+            if (changes())
+                item = {item.instrument, uint32_t(random() % 24000), uint32_t(random() % 24000)};
+        return keepSome(items);
+    };
+
     EventBank bank;
     bank.bankID = number;
-    const uint32_t all = bank.vca("vca:/All");
-    const uint32_t group = bank.groupBus("bus:/Group", EventBank::kMasterBus, 0, {}, {all});
-    bank.inputBus(10, group);
-    EventItem loop{.number = 200, .inputBus = 10};
-    const uint32_t curve = bank.curve(loop.masterTrack(), 0, {{0, -20}, {1, 0}});
-    const uint32_t envelope = bank.envelope(loop.masterTrack(), 0, -80, 0, -6, 20, 0, 20, 60, -80);
-    loop.trackProperties = {{.index = 0, .curves = {curve}, .modulators = {envelope}}};
-    loop.parameters = {bank.parameter({.name = "Power"}, {curve}), bank.parameter({.name = "Night", .flags = 1}, {})};
+    const uint32_t all = bank.vca("vca:/All"), some = bank.vca("vca:/Some");
+    const uint32_t echo = bank.returnBus("bus:/Echo", {});
+    const std::vector<uint32_t> effects = {bank.send(echo, level() - 10), bank.effect(3, {}), bank.effect(6, {}),
+                                           bank.effect(17, {})};
+    const uint32_t other = bank.groupBus("bus:/Other", EventBank::kMasterBus, level(), keepSome(effects), {some});
+    const uint32_t group = bank.groupBus("bus:/Group", changes() ? other : EventBank::kMasterBus, level(), {},
+                                         keepSome(std::vector{all, some}));
+    bank.inputBus(10, changes() ? other : group);
+    EventItem loop{.number = 200, .trackVolume = level(), .inputBus = 10};
+    const uint32_t curve = bank.curve(loop.masterTrack(), 0, {{0, -20 + level()}, {1, 0}});
+    const uint32_t envelope = bank.envelope(loop.masterTrack(), 0, -80, 0, -6 + level(), 20, 0, 20, 60, -80);
+    const uint32_t wave = bank.oscillator(loop.masterTrack(), 0, 0, 3, 6);
+    loop.trackProperties = {
+        {.index = 0, .curves = keepSome(std::vector{curve}), .modulators = keepSome(std::vector{envelope, wave})}};
+    loop.parameters = keepSome(
+        std::vector{bank.parameter({.name = "Power"}, {curve}), bank.parameter({.name = "Night", .flags = 1}, {})});
     const uint32_t tone = bank.waveform(sine(440, 48000, 4800, 0.1f)),
                    stream = bank.waveform(sine(220, 48000, 48000, 0.1f), 2);
-    loop.triggered = {{bank.instrument(tone, loop, {.loopCount = -1}), 0, 48000}};
-    loop.sustainPoints = {9600};
-    loop.maxInstances = 3;
+    loop.effects = keepSome(std::vector{bank.effect(3, {}), bank.effect(17, {})});
+    const uint32_t track = bank.track(loop, {.volume = level()});
+    loop.triggered = move({{bank.instrument(tone, loop, {.volume = level(), .loopCount = -1}), 0, 48000},
+                           {bank.instrument(tone, loop, {.loopCount = -1, .track = changes() ? 0 : track}), 0, 48000}});
+    if (changes())
+        loop.tracks.clear();
+    loop.sustainPoints = keepSome(std::vector<SustainItem>{9600});
+    loop.maxInstances = changes() ? 1 : 3;
+    loop.stealingMode = changes() ? 2 : 1;
     bank.add(loop);
 
     EventItem mix{.number = 300, .inputBus = 10};
     const InstrumentItem entry{.isEntry = true};
-    mix.triggered = {{bank.multi({bank.instrument(tone, mix, entry), bank.silence(20, mix, entry),
-                                  bank.instrument(tone, mix, entry)},
-                                 mix, 2, {.loopCount = 3}),
-                      0, 9600},
-                     {bank.scatterer({bank.instrument(tone, mix, entry)}, 0.03f, 5, mix), 2400, 9600},
-                     {bank.nested(200, mix), 4800, 9600},
-                     {bank.programmer("line", mix), 4800, 4800},
-                     {bank.command(4, 200, 0, mix), 7200, 480}, // starts an event
-                     {bank.instrument(stream, mix), 9600, 4800}};
-    mix.markers = {{50, 12000, "mark"}};
+    mix.triggered =
+        move({{bank.multi(keepSome(std::vector{bank.instrument(tone, mix, entry), bank.silence(20, mix, entry),
+                                               bank.instrument(tone, mix, entry)}),
+                          mix, 2, {.loopCount = 3}),
+               0, 9600},
+              {bank.scatterer({bank.instrument(tone, mix, entry)}, 0.03f, 5, mix), 2400, 9600},
+              {bank.nested(changes() ? 1000 + number : 200, mix), 4800, 9600},
+              {bank.programmer("line", mix), 4800, 4800},
+              {bank.command(4, 200, 0, mix), 7200, 480}, // starts an event
+              {bank.instrument(changes() ? tone : stream, mix), 9600, 4800}});
+    mix.timeLocked = move({{bank.instrument(tone, mix), 0, 4800}});
+    mix.markers = keepSome(std::vector<MarkerItem>{{50, 12000, "mark"}, {52, 2400, "back"}});
+    mix.transitions = keepSome(std::vector<TransitionItem>{
+        {51, 52, 14400, 14400, ::bytes(0u), 0, 0, 0, 50, {.length = 4800, .leadIn = 2400, .leadOut = 1200}}});
     mix.tempos = {{0}};
     bank.add(mix);
 
@@ -49,6 +87,17 @@ EventBank someBank(uint32_t number)
     EventItem own{.number = 1000 + number};
     own.triggered = {{bank.instrument(tone, own), 0, 480}};
     bank.add(own);
+    if (!seed)
+        return bank;
+    constexpr uint32_t kGroupBus = 1, kVCA = 8, kEvent = 20;
+    bank.flags = BankBytes::kHasLiveUpdate;
+    bank.muted = array(changes() ? std::vector{id(group)} : std::vector<std::string>()) + array({id(other)});
+    const std::vector<std::string> deleted = {::bytes(id(track), kGroupBus), ::bytes(id(other), kGroupBus),
+                                              ::bytes(id(some), kVCA), ::bytes(id(1000 + number), kEvent)};
+    bank.deleted = array(changes(2) ? keepSome(deleted) : std::vector<std::string>());
+    for (const char *list : {"GBSS", "EVTS", "VCAS"}) // else they are there again
+        if (changes() && !bank.lists[list].empty())
+            bank.lists[list].pop_back();
     return bank;
 }
 
@@ -60,10 +109,12 @@ public:
     {
     }
 
+    ~Host() { sHost = nullptr; } // the end of the runtime calls back, too
+
     void act()
     {
         Quorin::EventInstance *&instance = mInstances[below(kInstances)];
-        switch (below(22))
+        switch (below(mUpdates.empty() ? 22 : 23))
         {
         case 0:
         case 1:
@@ -123,9 +174,14 @@ public:
         case 21:
             instance->setCallback(onEvent);
             break;
+        case 22:
+            if (Manager *manager = findObject<Manager>(uint32_t(reinterpret_cast<uintptr_t>(mSystem))))
+                manager->receiveLiveUpdateBank(mUpdates[below(uint32_t(mUpdates.size()))].c_str());
+            break;
         }
     }
     uint32_t below(uint32_t limit) { return mRandom() % limit; }
+    std::vector<std::string> mUpdates; // files that a tool sends now and then
     static inline thread_local Host *sHost = nullptr;
 
 private:
@@ -230,7 +286,32 @@ TEST(RandomEvents, NothingBreaksInOneThread)
             runtime.renderBlocks(1);
         }
     }
-    Host::sHost = nullptr;
+}
+
+TEST(RandomEvents, NothingBreaksWhileAnAuthorChangesThem)
+{
+    ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
+    const std::vector<std::string> banks = {someBank(1).bytes(), someBank(2).bytes()};
+    std::vector<std::string> updates;
+    for (uint32_t seed = 1; seed <= 40; ++seed)
+    {
+        updates.push_back(testing::TempDir() + "update" + std::to_string(seed));
+        std::ofstream(updates.back(), std::ios::binary) << someBank(1 + seed % 2, seed).bytes();
+    }
+    for (uint32_t seed = 0; seed < 30; ++seed)
+    {
+        SCOPED_TRACE(seed);
+        EventRuntime runtime;
+        Host host(runtime.system(), seed, banks);
+        host.mUpdates = updates;
+        Host::sHost = &host;
+        for (int frame = 0; frame < 400; ++frame)
+        {
+            for (uint32_t i = host.below(4); i > 0; --i)
+                host.act();
+            runtime->update(); // what an author has broken fails, and the rest goes on
+        }
+    }
 }
 
 TEST(RandomEvents, NothingBreaksBetweenThreads)

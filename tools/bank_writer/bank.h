@@ -37,11 +37,11 @@ struct BankBytes
                 body += list("SUBS");
         }
         std::string offsets; // known once all that stands before them is
-        const std::string tail = chunk("STDT", names.empty() ? paths : pathTree(names)) +
-                                 (version >= 45 ? chunk("STBL", soundTable) : "") +
-                                 (version >= 89 ? chunk("HASH") : "") + (version >= 93 ? chunk("DEL ") : "") +
-                                 (version >= 95 ? chunk("MUTE") : "") + (version >= 98 ? chunk("REFI") : "") +
-                                 (version >= 120 ? chunk("PLAT") : "");
+        const std::string tail =
+            chunk("STDT", names.empty() ? paths : pathTree(names)) + (version >= 45 ? chunk("STBL", soundTable) : "") +
+            (version >= 89 ? chunk("HASH", hashes) : "") + (version >= 93 ? chunk("DEL ", updated(deleted)) : "") +
+            (version >= 95 ? chunk("MUTE", updated(muted)) : "") +
+            (version >= 98 ? chunk("REFI", updated(refreshed)) : "") + (version >= 120 ? chunk("PLAT") : "");
         const size_t offsetsSize = sampleBanks.empty() ? 0 : 4 + 8 * sampleBanks.size();
         const size_t bodySize = 4 + body.size() + 8 + offsetsSize + tail.size();
         size_t at = 12 + 16 + 8 + bodySize + 8; // behind the heads of the file, its version and the body
@@ -67,4 +67,13 @@ struct BankBytes
     std::string paths = ""; // as they stand in the file
     Paths names = {};       // or for the writer to store
     std::string soundTable = "";
+    // For live updates, as they stand in the file. The first needs its flag, the others need theirs.
+    static constexpr uint32_t kHasHashes = 0x4, kHasLiveUpdate = 0x8;
+    std::string hashes = "", deleted = "", muted = "", refreshed = "";
+
+private:
+    std::string updated(const std::string &arrays) const
+    {
+        return flags & kHasLiveUpdate && arrays.empty() ? ::bytes(0u) : arrays;
+    }
 };

@@ -74,6 +74,17 @@ public:
         mSize = std::exchange(other.mSize, 0);
         mCapacity = std::exchange(other.mCapacity, 0);
     }
+    // The two trade their elements.
+    DynamicArray &operator=(DynamicArray &&other) noexcept
+    {
+        if (ZIRK_CHECK(mCapacity >= 0 && other.mCapacity >= 0))
+        {
+            std::swap(mData, other.mData);
+            std::swap(mSize, other.mSize);
+            std::swap(mCapacity, other.mCapacity);
+        }
+        return *this;
+    }
     DynamicArray(const DynamicArray &) = delete;
     DynamicArray &operator=(const DynamicArray &) = delete;
 

@@ -227,7 +227,7 @@ ZIRK_RESULT ShadowVCA::get(Manager &manager, VCAModel &vca, ShadowVCA **shadow)
 
 ZIRK_RESULT ShadowBus::getID(ZIRK_GUID &id)
 {
-    id = mBus->mID;
+    id = mBus.mID;
     return ZIRK_OK;
 }
 
@@ -235,7 +235,7 @@ ZIRK_RESULT ShadowBus::getPath(char *path, int size, int *retrieved)
 {
     ZIRK_ASSERT_TEXT(path || size == 0, "path != 0 || size == 0", ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT(size >= 0, ZIRK_ERR_BAD_ARGUMENT);
-    return mManager.lookupPath(mBus->mID, path, size, retrieved);
+    return mManager.lookupPath(mBus.mID, path, size, retrieved);
 }
 
 ZIRK_RESULT ShadowBus::getVolume(float *volume, float *finalVolume)
@@ -262,7 +262,7 @@ ZIRK_RESULT ShadowBus::getMute(bool &mute)
 ZIRK_RESULT ShadowBus::getPortIndex(uint64_t &index)
 {
     index = UINT64_MAX;
-    if (mBus->getBusType() != BusType::Port)
+    if (mBus.getBusType() != BusType::Port)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, nullptr, "bus_getPortIndex",
                  "Attempted to getPortIndex on a bus which is not an output port\n");
@@ -293,7 +293,7 @@ ZIRK_RESULT ShadowBus::getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE &usage)
 
 ZIRK_RESULT ShadowVCA::getID(ZIRK_GUID &id)
 {
-    id = mVCA->mID;
+    id = mVCA.mID;
     return ZIRK_OK;
 }
 
@@ -301,7 +301,7 @@ ZIRK_RESULT ShadowVCA::getPath(char *path, int size, int *retrieved)
 {
     ZIRK_ASSERT_TEXT(path || size == 0, "path != 0 || size == 0", ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT(size >= 0, ZIRK_ERR_BAD_ARGUMENT);
-    return mManager.lookupPath(mVCA->mID, path, size, retrieved);
+    return mManager.lookupPath(mVCA.mID, path, size, retrieved);
 }
 
 ZIRK_RESULT ShadowVCA::getVolume(float *volume, float *finalVolume)

@@ -182,8 +182,8 @@ ZIRK_RESULT ShadowEventDescription::is3D(bool &is3D)
         return model.mType != ModelType::SilenceInstrument &&
                static_cast<const InstrumentModel &>(model).mPlacement > FLT_EPSILON;
     };
-    is3D = answerOnce(*mEvent->mAPIData, APIData::Is3DValid, APIData::Is3D,
-                      [&] { return ContentWalk(models, "is3D").run(*mEvent, true, isPlaced); });
+    is3D = answerOnce(*mEvent.mAPIData, APIData::Is3DValid, APIData::Is3D,
+                      [&] { return ContentWalk(models, "is3D").run(mEvent, true, isPlaced); });
     return ZIRK_OK;
 }
 
@@ -197,8 +197,8 @@ ZIRK_RESULT ShadowEventDescription::isOneshot(bool &oneshot)
             return isEndless(models, *event);
         return isEndless(static_cast<const InstrumentModel &>(model));
     };
-    oneshot = answerOnce(*mEvent->mAPIData, APIData::IsOneshotValid, APIData::IsOneshot,
-                         [&] { return !ContentWalk(models, "isOneShot").run(*mEvent, false, goesOn); });
+    oneshot = answerOnce(*mEvent.mAPIData, APIData::IsOneshotValid, APIData::IsOneshot,
+                         [&] { return !ContentWalk(models, "isOneShot").run(mEvent, false, goesOn); });
     return ZIRK_OK;
 }
 
@@ -214,15 +214,15 @@ ZIRK_RESULT ShadowEventDescription::isStream(bool &isStream)
         const WaveformResourceModel *waveform = models.get(instrument->mWaveform);
         return waveform && waveform->mLoadingMode == WaveformLoadingMode::Stream;
     };
-    isStream = answerOnce(*mEvent->mAPIData, APIData::IsStreamValid, APIData::IsStream,
-                          [&] { return ContentWalk(models, "isStream").run(*mEvent, true, streams); });
+    isStream = answerOnce(*mEvent.mAPIData, APIData::IsStreamValid, APIData::IsStream,
+                          [&] { return ContentWalk(models, "isStream").run(mEvent, true, streams); });
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ShadowEventDescription::getSoundSize(float &size)
 {
     const CritScope lock(mManager.mModels.mLock);
-    eachEffect(mManager.mModels, Ref<BusModel>(mEvent->mMasterTrack),
+    eachEffect(mManager.mModels, Ref<BusModel>(mEvent.mMasterTrack),
                [&](DSPEffectModel &effect)
                {
                    const auto *builtIn = modelAs<BuiltInEffectModel>(&effect);

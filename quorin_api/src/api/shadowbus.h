@@ -9,14 +9,13 @@ class ShadowBus final : public BusShadow, public Handled<Kind::Bus>
 public:
     // The one of a bus; made when it is wanted first.
     static ZIRK_RESULT get(Manager &manager, BusModel &bus, ShadowBus **shadow);
-    ShadowBus(Manager &manager, BusModel &bus) : mManager(manager), mBus(&bus) {}
+    ShadowBus(Manager &manager, BusModel &bus) : mManager(manager), mBus(bus) {}
     ~ShadowBus() override { mManager.mHandles.remove(*this); }
 
     Manager &manager() const { return mManager; }
-    BusModel &bus() const { return *mBus; }
-    BusInstance *playing() const { return mManager.mPlayback->findSharedBus(mBus->mID); } // in a pass
+    BusModel &bus() const { return mBus; }
+    BusInstance *playing() const { return mManager.mPlayback->findSharedBus(mBus.mID); } // in a pass
 
-    void setModel(ModelBase &model) override { mBus = static_cast<BusModel *>(&model); }
     void setInheritedMute(bool muted) override { mInheritedMute = muted; }
     void setInheritedPaused(bool paused) override { mInheritedPaused = paused; }
 
@@ -39,7 +38,7 @@ public:
 
 private:
     Manager &mManager;
-    BusModel *mBus;
+    BusModel &mBus;
     Relaxed<bool> mInheritedMute = false, mInheritedPaused = false;
 };
 
@@ -47,12 +46,11 @@ class ShadowVCA final : public VCAShadow, public Handled<Kind::VCA>
 {
 public:
     static ZIRK_RESULT get(Manager &manager, VCAModel &vca, ShadowVCA **shadow);
-    ShadowVCA(Manager &manager, VCAModel &vca) : mManager(manager), mVCA(&vca) {}
+    ShadowVCA(Manager &manager, VCAModel &vca) : mManager(manager), mVCA(vca) {}
     ~ShadowVCA() override { mManager.mHandles.remove(*this); }
 
-    VCAModel &vca() const { return *mVCA; }
-    VCAInstance *playing() const { return mManager.mPlayback->findVCA(mVCA->mID); } // in a pass
-    void setModel(ModelBase &model) override { mVCA = static_cast<VCAModel *>(&model); }
+    VCAModel &vca() const { return mVCA; }
+    VCAInstance *playing() const { return mManager.mPlayback->findVCA(mVCA.mID); } // in a pass
 
     ZIRK_RESULT getID(ZIRK_GUID &id);
     ZIRK_RESULT getPath(char *path, int size, int *retrieved);
@@ -62,5 +60,5 @@ public:
 
 private:
     Manager &mManager;
-    VCAModel *mVCA;
+    VCAModel &mVCA;
 };

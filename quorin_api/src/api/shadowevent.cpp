@@ -29,6 +29,12 @@ ShadowEventDescription::~ShadowEventDescription()
     mManager.mHandles.remove(*this);
 }
 
+void ShadowEventDescription::hotswapModels()
+{
+    for (ShadowEventInstance *instance : mInstances)
+        ZIRK_CHECK(instance->hotswapModels() == ZIRK_OK);
+}
+
 ZIRK_RESULT ShadowEventDescription::makeInstance(Owned<ShadowEventInstance> *instance)
 {
     *instance = make<ShadowEventInstance>(*this);
@@ -53,14 +59,14 @@ ZIRK_RESULT ShadowEventDescription::play(uint32_t handle)
     if (!shadow)
         return ZIRK_OK;
     EventInstance *instance;
-    ZIRK_RESULT result = mManager.mPlayback->createEventInstance(mEvent->mID, &instance);
+    ZIRK_RESULT result = mManager.mPlayback->createEventInstance(mEvent.mID, &instance);
     if (result != ZIRK_OK)
     {
         const AsyncManager::HostScope lock(*mManager.mAsyncManager);
         PoolDelete()(shadow); // its handle is stale from now on
         return result;
     }
-    if (!(mEvent->mFlags & EventModel::NoPreload))
+    if (!(mEvent.mFlags & EventModel::NoPreload))
         result = instance->preloadSoundData();
     shadow->link(*instance);
     const ZIRK_RESULT told = instance->fireCreatedCallback();
@@ -78,19 +84,19 @@ ZIRK_RESULT ShadowEventDescription::adopt(EventInstance &instance, uint32_t *han
 
 ZIRK_RESULT ShadowEventDescription::getID(ZIRK_GUID &id)
 {
-    id = mEvent->mID;
+    id = mEvent.mID;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ShadowEventDescription::getPath(char *path, int size, int *retrieved)
 {
     ZIRK_ASSERT(path ? size >= 0 : size == 0, ZIRK_ERR_BAD_ARGUMENT);
-    return mManager.lookupPath(mEvent->mID, path, size, retrieved);
+    return mManager.lookupPath(mEvent.mID, path, size, retrieved);
 }
 
 ZIRK_RESULT ShadowEventDescription::getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE &state)
 {
-    const EventModelAPIData &data = *mEvent->mAPIData;
+    const EventModelAPIData &data = *mEvent.mAPIData;
     const bool isWanted = data.sampleLoadReferenceCountShadow() > 0, isHeld = data.sampleLoadReferenceCount() > 0;
     if (isWanted)
         state = isHeld ? ZIRK_QUORIN_LOADING_STATE(data.getSampleLoadingState()) : ZIRK_QUORIN_LOADING_STATE_LOADING;
@@ -104,7 +110,7 @@ ZIRK_RESULT ShadowEventDescription::getSampleLoadingState(ZIRK_QUORIN_LOADING_ST
 const TimelineModel *ShadowEventDescription::timeline() const
 {
     const CritScope lock(mManager.mModels.mLock);
-    return mManager.mModels.get(mEvent->mTimeline);
+    return mManager.mModels.get(mEvent.mTimeline);
 }
 
 ZIRK_RESULT ShadowEventDescription::getLength(int &length)
@@ -118,21 +124,21 @@ ZIRK_RESULT ShadowEventDescription::getLength(int &length)
 ZIRK_RESULT ShadowEventDescription::getMinMaxDistance(float *minimum, float *maximum)
 {
     if (minimum)
-        *minimum = mEvent->mMinimumDistance;
+        *minimum = mEvent.mMinimumDistance;
     if (maximum)
-        *maximum = mEvent->mMaximumDistance;
+        *maximum = mEvent.mMaximumDistance;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ShadowEventDescription::isSnapshot(bool &snapshot)
 {
-    snapshot = bool(mEvent->mSnapshot);
+    snapshot = bool(mEvent.mSnapshot);
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ShadowEventDescription::isDopplerEnabled(bool &doppler)
 {
-    doppler = mEvent->mFlags & EventModel::Doppler;
+    doppler = mEvent.mFlags & EventModel::Doppler;
     return ZIRK_OK;
 }
 
@@ -169,14 +175,14 @@ ZIRK_RESULT describeParameter(const ParameterModel &model, ZIRK_QUORIN_PARAMETER
 const ParameterModel *ShadowEventDescription::parameterAt(int index) const
 {
     const CritScope lock(mManager.mModels.mLock);
-    const ParameterLayoutModel *layout = mManager.mModels.get(mEvent->mParameterLayouts[index]);
+    const ParameterLayoutModel *layout = mManager.mModels.get(mEvent.mParameterLayouts[index]);
     return layout ? mManager.mModels.get(layout->mParameter) : nullptr;
 }
 
 int ShadowEventDescription::findParameter(ZIRK_QUORIN_PARAMETER_ID id) const
 {
-    const auto found = mEvent->mParameterIds.find({id.data1, id.data2});
-    return found.isValid() && found.index() < mEvent->mParameterLayouts.count() ? found.index() : -1;
+    const auto found = mEvent.mParameterIds.find({id.data1, id.data2});
+    return found.isValid() && found.index() < mEvent.mParameterLayouts.count() ? found.index() : -1;
 }
 
 int ShadowEventDescription::findParameter(const char *name) const
@@ -186,7 +192,7 @@ int ShadowEventDescription::findParameter(const char *name) const
     ZIRK_GUID id;
     if (isPath && mManager.lookupID(name, &id) != ZIRK_OK)
         return -1;
-    for (int i = 0; i < mEvent->mParameterLayouts.count(); ++i)
+    for (int i = 0; i < mEvent.mParameterLayouts.count(); ++i)
         if (const ParameterModel *model = parameterAt(i))
             if (isPath ? model->mID == id : strcasecmp(model->mName.text(), name) == 0)
                 return i;
@@ -195,14 +201,14 @@ int ShadowEventDescription::findParameter(const char *name) const
 
 ZIRK_RESULT ShadowEventDescription::getParameterDescriptionCount(int &count)
 {
-    count = mEvent->mParameterLayouts.count();
+    count = mEvent.mParameterLayouts.count();
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ShadowEventDescription::getParameterDescriptionByIndex(int index,
                                                                    ZIRK_QUORIN_PARAMETER_DESCRIPTION &parameter)
 {
-    ZIRK_REQUIRE(index >= 0 && index < mEvent->mParameterLayouts.count(), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(index >= 0 && index < mEvent.mParameterLayouts.count(), ZIRK_ERR_BAD_ARGUMENT);
     const ParameterModel *model = parameterAt(index);
     ZIRK_ASSERT_TEXT(model, "*parameter", ZIRK_ERR_INTERNAL_FAULT);
     const ParameterModel::PublicID id = model->calculatePublicID();
@@ -227,7 +233,7 @@ ZIRK_RESULT ShadowEventDescription::getParameterLabelByIndex(int index, int labe
                                                              int *retrieved)
 {
     ZIRK_ASSERT(label ? size >= 0 : size == 0, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(index >= 0 && index < mEvent->mParameterLayouts.count(), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(index >= 0 && index < mEvent.mParameterLayouts.count(), ZIRK_ERR_BAD_ARGUMENT);
     const ParameterModel *model = parameterAt(index);
     ZIRK_ASSERT_TEXT(model, "*parameter", ZIRK_ERR_INTERNAL_FAULT);
     return model->getLabel(labelIndex, label, size, retrieved);
@@ -251,23 +257,23 @@ ZIRK_RESULT ShadowEventDescription::getParameterLabelByID(ZIRK_QUORIN_PARAMETER_
 
 ZIRK_RESULT ShadowEventDescription::getUserPropertyCount(int &count)
 {
-    count = mEvent->mFloatUserProperties.count() + mEvent->mStringUserProperties.count();
+    count = mEvent.mFloatUserProperties.count() + mEvent.mStringUserProperties.count();
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ShadowEventDescription::getUserPropertyByIndex(int index, ZIRK_QUORIN_USER_PROPERTY &property)
 {
-    const int floats = mEvent->mFloatUserProperties.count();
-    ZIRK_REQUIRE(index >= 0 && index < floats + mEvent->mStringUserProperties.count(), ZIRK_ERR_BAD_ARGUMENT);
+    const int floats = mEvent.mFloatUserProperties.count();
+    ZIRK_REQUIRE(index >= 0 && index < floats + mEvent.mStringUserProperties.count(), ZIRK_ERR_BAD_ARGUMENT);
     if (index < floats)
     {
-        const UserProperty<float> &found = mEvent->mFloatUserProperties[index];
+        const UserProperty<float> &found = mEvent.mFloatUserProperties[index];
         property = {found.name.text(), ZIRK_QUORIN_USER_PROPERTY_TYPE_FLOAT, {}};
         property.value.floatvalue = found.value;
     }
     else
     {
-        const UserProperty<String> &found = mEvent->mStringUserProperties[index - floats];
+        const UserProperty<String> &found = mEvent.mStringUserProperties[index - floats];
         property = {found.name.text(), ZIRK_QUORIN_USER_PROPERTY_TYPE_STRING, {}};
         property.value.stringvalue = found.value.text();
     }

@@ -20,11 +20,11 @@ class ShadowEventDescription final : public ModelShadow, public Handled<Kind::Ev
 public:
     // The one of an event; made when it is wanted first.
     static ZIRK_RESULT get(Manager &manager, EventModel &event, ShadowEventDescription **description);
-    ShadowEventDescription(Manager &manager, EventModel &event) : mManager(manager), mEvent(&event) {}
+    ShadowEventDescription(Manager &manager, EventModel &event) : mManager(manager), mEvent(event) {}
     ~ShadowEventDescription() override;
-    void setModel(ModelBase &model) override { mEvent = static_cast<EventModel *>(&model); }
+    void hotswapModels() override;
 
-    const EventModel &event() const { return *mEvent; }
+    const EventModel &event() const { return mEvent; }
     Manager &manager() const { return mManager; }
 
     ZIRK_RESULT addInstance(uint32_t *handle);
@@ -61,7 +61,7 @@ public:
     const ParameterModel *parameterAt(int index) const;
     ZIRK_QUORIN_PARAMETER_ID parameterID(int index) const
     {
-        const ParameterModel::PublicID id = mEvent->mParameterIds[index];
+        const ParameterModel::PublicID id = mEvent.mParameterIds[index];
         return {id.data1, id.data2};
     }
 
@@ -84,7 +84,7 @@ private:
     ZIRK_RESULT makeInstance(Owned<ShadowEventInstance> *instance);
 
     Manager &mManager;
-    EventModel *mEvent;
+    EventModel &mEvent;
 };
 
 class ShadowEventInstance final : public CallbackTarget, public EventShadow, public ListNode<ShadowEventInstance>
@@ -93,6 +93,7 @@ public:
     explicit ShadowEventInstance(ShadowEventDescription &description) : mDescription(description) {}
     ~ShadowEventInstance();
     ZIRK_RESULT init();
+    ZIRK_RESULT hotswapModels(); // the event may have other parameters now
 
     ShadowEventDescription &description() const { return mDescription; }
     // Null until the pass has made it.

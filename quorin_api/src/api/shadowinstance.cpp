@@ -16,16 +16,33 @@ ZIRK_RESULT ShadowEventInstance::init()
     mCallback = mDescription.mCallback;
     mCallbackMask = mDescription.mCallbackMask;
     mUserData = mDescription.mUserData;
-    const EventModel &event = mDescription.event();
-    ZIRK_TRY(mParameters.resize(event.mParameterLayouts.count()));
-    for (int i = 0; i < mParameters.count(); ++i)
+    return hotswapModels();
+}
+
+// Those that stay keep their values.
+ZIRK_RESULT ShadowEventInstance::hotswapModels()
+{
+    const int count = mDescription.event().mParameterLayouts.count();
+    for (int i = 0; i < count; ++i)
+        ZIRK_ASSERT_TEXT(mDescription.parameterAt(i), "paramModel", ZIRK_ERR_INTERNAL_FAULT);
+    DynamicArray<ShadowParameter> now;
+    ZIRK_TRY(now.resize(count));
+    for (int i = 0; i < count; ++i)
     {
         const ParameterModel *model = mDescription.parameterAt(i);
-        ZIRK_ASSERT_TEXT(model, "paramModel", ZIRK_ERR_INTERNAL_FAULT);
-        mParameters[i].instance = this;
-        mParameters[i].model = model;
-        mParameters[i].value = model->defaultValue();
+        now[i].instance = this;
+        now[i].model = model;
+        now[i].value = model->defaultValue();
+        for (ShadowParameter &before : mParameters)
+            if (before.model == model)
+            {
+                now[i].value = model->clampValue(before.value);
+                mDescription.manager().mHandles.move(before, now[i]);
+            }
     }
+    mParameters = std::move(now);
+    for (ShadowParameter &gone : now)
+        mDescription.manager().mHandles.remove(gone);
     return ZIRK_OK;
 }
 
@@ -219,7 +236,7 @@ ZIRK_RESULT ShadowEventInstance::getMinMaxDistance(float *minimum, float *maximu
 
 ZIRK_RESULT ShadowEventInstance::readParameter(int index, float *value, float *finalValue) const
 {
-    ZIRK_REQUIRE(index >= 0, ZIRK_ERR_NOT_FOUND);
+    ZIRK_REQUIRE(index >= 0 && index < mParameters.count(), ZIRK_ERR_NOT_FOUND);
     const ShadowParameter &parameter = mParameters[index];
     ParameterInstance *playing = mPlaying ? mPlaying->findParameterByModel(parameter.model->mID) : nullptr;
     const float heard = playing ? playing->effectiveValue() : parameter.value;
@@ -240,7 +257,7 @@ ZIRK_RESULT ShadowEventInstance::getParameterByName(const char *name, float *val
 ZIRK_RESULT ShadowEventInstance::checkParameter(int index, float value) const
 {
     ZIRK_REQUIRE(std::isfinite(value), ZIRK_ERR_BAD_FLOAT);
-    ZIRK_REQUIRE(index >= 0, ZIRK_ERR_NOT_FOUND);
+    ZIRK_REQUIRE(index >= 0 && index < mParameters.count(), ZIRK_ERR_NOT_FOUND);
     const ParameterModel &model = *mParameters[index].model;
     if (!model.isReadOnly(true))
         return ZIRK_OK;

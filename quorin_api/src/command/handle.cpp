@@ -72,11 +72,25 @@ ZIRK_RESULT HandleTable::add(HandleTarget &object, Kind kind)
     return ZIRK_OK;
 }
 
+static uint32_t numberOf(uint32_t handle)
+{
+    return (handle & 31) * kPageEntries + (handle >> 8 & (kPageEntries - 1));
+}
+
+void HandleTable::move(HandleTarget &from, HandleTarget &to)
+{
+    if (!from.mHandle || mPages == 0)
+        return;
+    std::atomic<uint64_t> &place = entry(numberOf(from.mHandle));
+    place = place >> 48 << 48 | uintptr_t(&to);
+    to.mHandle = std::exchange(from.mHandle, 0);
+}
+
 void HandleTable::remove(HandleTarget &object)
 {
     if (!object.mHandle || mPages == 0)
         return;
-    const uint32_t number = (object.mHandle & 31) * kPageEntries + (object.mHandle >> 8 & (kPageEntries - 1));
+    const uint32_t number = numberOf(object.mHandle);
     addFree(number, (object.mHandle >> 21) % kLastGeneration + 1);
     object.mHandle = 0;
     --mLive;

@@ -74,6 +74,7 @@ public:
 
     template <class Object> ZIRK_RESULT add(Object &object) { return add(object, Object::kKind); }
     void remove(HandleTarget &object);
+    void move(HandleTarget &from, HandleTarget &to); // the object has another place now
 
     // In bytes.
     int currentUsage() const { return mLive * int(sizeof(uint64_t)); }

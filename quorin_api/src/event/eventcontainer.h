@@ -19,6 +19,7 @@ public:
     ZIRK_RESULT cacheClocks();
     // Above the limit the least audible ones go on unheard.
     ZIRK_RESULT refreshVirtualEvents();
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup); // the limit may have changed
 
     const EventModel &eventModel() const { return mModel; }
     IntrusiveList<EventInstance> mInstances; // owned, but for nested ones

@@ -6,6 +6,7 @@
 //     eventinstance_triggers.cpp    which instruments play now
 //     eventinstance_create.cpp      how it and its instruments are made
 //     eventinstance_usage.cpp       what it costs
+//     eventinstance_hotswap.cpp     an author changes it while it plays
 //
 // It ends in a pass, never under a call: whatever a host does in a callback, the event that it came from is still
 // there.
@@ -68,6 +69,9 @@ public:
     ZIRK_RESULT cacheClocks();
     // Its sample data, from its creation on, so that its start need not wait.
     ZIRK_RESULT preloadSoundData();
+    // After a live update. Nested events follow with their instruments.
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
+    ZIRK_RESULT rejoinLimits(); // of the buses that it leads to
     // When its content will have ended, for the instrument that plays it.
     EndTime getEndTime();
 
@@ -242,6 +246,14 @@ private:
     void leaveLimits();
     ClockTime horizon();
     ZIRK_RESULT refreshOutputRouting();
+
+    // --- Live update.
+    ZIRK_RESULT changeInputBus();
+    ZIRK_RESULT hotswapLayouts(const HotSwapLookup &lookup);
+    ZIRK_RESULT hotswapTriggers();
+    ZIRK_RESULT startNewInstruments(const EventModel &before);
+    void removeTracks(const EventModel &before);
+    bool isConditioned(const ZIRK_GUID &instrument) const; // on one of its parameters
 
     // --- Settings.
     ZIRK_RESULT update3DAttributes();

@@ -98,7 +98,8 @@ ZIRK_RESULT EventInstance::registerTriggers()
             TriggerState *trigger;
             ZIRK_TRY(getOrCreateTrigger(place.instrument, &trigger));
             trigger->isOnTimeline = true;
-            trigger->isTimeLocked = timeLocked;
+            if (!trigger->isActive())
+                trigger->isTimeLocked = timeLocked;
             trigger->isInTransition = inTransition;
         }
         return ZIRK_OK;

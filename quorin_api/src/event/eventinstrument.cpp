@@ -1,9 +1,10 @@
 #include "event/eventinstrument.h"
 #include "event/playbacksystem.h"
+#include "model/registry.h"
 #include "playback/bus.h"
 #include "runtime/convert.h"
+#include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
-#include "model/registry.h"
 
 #include <cmath>
 
@@ -18,9 +19,9 @@ static int depthOf(EventInstance &event)
     return depth;
 }
 
-ZIRK_RESULT EventInstrumentInstance::create(PlaybackSystem &system, EventInstance &event,
-                                            const EventInstrumentModel &model, const InstrumentPlace &place,
-                                            Owned<InstrumentInstance> *instance)
+ZIRK_RESULT EventInstrumentInstance::createInner(PlaybackSystem &system, EventInstance &event,
+                                                 const EventInstrumentModel &model, ZIRK::ChannelGroup &parent,
+                                                 Owned<EventInstance> *result)
 {
     ZIRK_ASSERT_TEXT(model.mEvent, "instrument->event().isValid()", ZIRK_ERR_INTERNAL_FAULT);
     EventModel *inner = system.mLookup->find(model.mEvent);
@@ -38,11 +39,22 @@ ZIRK_RESULT EventInstrumentInstance::create(PlaybackSystem &system, EventInstanc
     ZIRK_TRY(EventInstance::create(system, *inner, &event, &made));
     ZIRK::ChannelGroup *group = made->masterTrack()->channelGroup();
     ZIRK_TRY(group->setPaused(true));
-    ZIRK_TRY(place.group->addGroup(group));
+    ZIRK_TRY(parent.addGroup(group));
     made->assignOwner(&event);
     ZIRK_TRY(event.mNestedEvents.pushBack(made.get()));
     ZIRK_TRY(made->fireCreatedCallback());
+    *result = std::move(made);
+    return ZIRK_OK;
+}
 
+ZIRK_RESULT EventInstrumentInstance::create(PlaybackSystem &system, EventInstance &event,
+                                            const EventInstrumentModel &model, const InstrumentPlace &place,
+                                            Owned<InstrumentInstance> *instance)
+{
+    Owned<EventInstance> made;
+    ZIRK_TRY(createInner(system, event, model, *place.group, &made));
+    if (!made)
+        return ZIRK_OK;
     auto instrument = make<EventInstrumentInstance>(system, event, model, place, std::move(made));
     ZIRK_ASSERT_TEXT(instrument, "_memory", ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(instrument->linkParameters());
@@ -55,7 +67,7 @@ ZIRK_RESULT EventInstrumentInstance::create(PlaybackSystem &system, EventInstanc
 EventInstrumentInstance::EventInstrumentInstance(PlaybackSystem &system, EventInstance &event,
                                                  const EventInstrumentModel &model, const InstrumentPlace &place,
                                                  Owned<EventInstance> inner)
-    : SoundInstrumentInstance(system, event, model, place), mEvent(event), mInner(std::move(inner))
+    : SoundInstrumentInstance(system, event, model, place), mSystem(system), mEvent(event), mInner(std::move(inner))
 {
     mInner->mInstrument = this;
 }
@@ -75,7 +87,7 @@ ZIRK_RESULT EventInstrumentInstance::linkParameters()
     {
         ParameterInstance *outer = mEvent.findParameter(each.parameter);
         ParameterInstance *inner = mInner->findParameter(each.parameter);
-        if (outer && inner && !mModel.findProperty(each.index))
+        if (outer && inner && !inner->isLinked() && !mModel.findProperty(each.index))
             ZIRK_TRY(inner->setLinkedParent(*outer));
     }
     return ZIRK_OK;
@@ -217,4 +229,57 @@ ZIRK_RESULT EventInstrumentInstance::onOwnPropertyChanged(uint32_t index, ClockT
             return parameter && !parameter->isLinked() ? parameter->setValue(false, value) : ZIRK_OK;
         }
     ZIRK_ASSERT_TEXT(false, "false", ZIRK_ERR_INTERNAL_FAULT);
+}
+
+// --- Live update
+
+ZIRK_RESULT EventInstrumentInstance::moveTo(ZIRK::ChannelGroup &group)
+{
+    return mInner ? group.addGroup(innerGroup(), false) : ZIRK_OK;
+}
+
+ZIRK_RESULT EventInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
+{
+    FirstFailure result;
+    result.note(SoundInstrumentInstance::hotswapModels(lookup));
+    const EventInstrumentModel *before = lookup.before(eventInstrument());
+    if (before && before->mEvent != eventInstrument().mEvent)
+        result.note(replaceInner());
+    else if (mInner)
+        result.note(mInner->hotswapModels(lookup));
+    if (!before || !mInner)
+        return result;
+    result.note(resetProperty(PropertyIndex::Intensity));
+    for (const EventInstrumentModel::ParameterValue &each : eventInstrument().mParameterValues)
+    {
+        ParameterInstance *inner = mInner->findParameter(each.parameter);
+        if (inner && mModel.findProperty(each.index))
+            inner->clearLinkedParent();
+        if (!inner || !inner->isLinked())
+            result.note(reapplyProperty(each.index));
+    }
+    result.note(linkParameters());
+    return result;
+}
+
+// The other event begins where this one is cut off.
+ZIRK_RESULT EventInstrumentInstance::replaceInner()
+{
+    const ClockTime stop = getStopTime();
+    if (mInner)
+    {
+        mInner->mInstrument = nullptr;
+        mInner->stop(StopMode_Immediate);
+        mInner.reset();
+    }
+    if (eventInstrument().mEvent)
+        ZIRK_TRY(createInner(mSystem, mEvent, eventInstrument(), *mPlace.group, &mInner));
+    if (!mInner)
+        return ZIRK_OK;
+    mInner->mInstrument = this;
+    ZIRK_TRY(linkParameters());
+    ZIRK_TRY(setupChannelFormat());
+    ZIRK_TRY(applyPitch());
+    ZIRK_TRY(applyVolume());
+    return startHook({.start = std::max(mStart, mNow), .stop = stop});
 }

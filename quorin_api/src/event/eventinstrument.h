@@ -23,9 +23,14 @@ public:
     {
         return mInner ? mInner->collectSampleData(samples) : ZIRK_OK;
     }
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
 
 private:
+    // Null, without an error, when no bank has the event.
+    static ZIRK_RESULT createInner(PlaybackSystem &system, EventInstance &event, const EventInstrumentModel &model,
+                                   ZIRK::ChannelGroup &group, Owned<EventInstance> *inner);
     ZIRK_RESULT linkParameters();
+    ZIRK_RESULT replaceInner();
     ZIRK_RESULT startHook(const InstrumentStart &start) override;
     ZIRK_RESULT updateHook(ClockTime, ClockTime) override { return ZIRK_OK; }
     bool isPlaying() override;
@@ -39,9 +44,11 @@ private:
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;
     ZIRK_SPEAKERMODE sourceSpeakerMode() override { return ZIRK_SPEAKERMODE(uint32_t(mModel.mOutput.speakerMode)); }
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) override;
+    ZIRK_RESULT moveTo(ZIRK::ChannelGroup &group) override;
     ZIRK::ChannelGroup *innerGroup() const;
     const EventInstrumentModel &eventInstrument() const { return static_cast<const EventInstrumentModel &>(mModel); }
 
+    PlaybackSystem &mSystem;
     EventInstance &mEvent;
     Owned<EventInstance> mInner;
     ClockTime mInnerClock = 0;

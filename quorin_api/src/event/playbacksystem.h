@@ -59,6 +59,9 @@ public:
             mLateStarts.remove(&event);
     }
 
+    // After a live update everything that plays follows its models.
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
+
     // --- The mixer.
     ZIRK_RESULT acquireMasterBus(const MasterBusModel &model);
     void relinquishMasterBus();
@@ -91,6 +94,7 @@ private:
     void sumTimeUsage();
     ZIRK_RESULT sumMemoryUsage();
     bool mIsProfiled = false;
+    ZIRK_RESULT hotswapGlobalParameters(const HotSwapLookup &lookup);
 
     Map<ZIRK_GUID, EventContainer *> mContainers;
     DynamicArray<EventInstance *> mLateStarts;

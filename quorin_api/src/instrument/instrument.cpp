@@ -22,7 +22,7 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
     if (mModel.mPlacement != 0)
         setPositioned(true);
     ZIRK_TRY(mModulators.start(start.start, false));
-    for (const uint32_t index : {uint32_t(PropertyIndex::Volume), 4u, uint32_t(PropertyIndex::Pitch),
+    for (const uint32_t index : {uint32_t(PropertyIndex::Volume), kGain, uint32_t(PropertyIndex::Pitch),
                                  uint32_t(PropertyIndex::StartOffsetMs), uint32_t(PropertyIndex::StartOffsetPercent)})
         ZIRK_TRY(resetProperty(index));
 

@@ -17,6 +17,8 @@
 
 class PlaylistInstrumentInstance;
 
+constexpr uint32_t kGain = 4; // a property: a factor, by which timelines fade instruments in and out
+
 // When something comes to its end by itself.
 struct EndTime
 {
@@ -60,6 +62,8 @@ public:
     ClockTime startClock() const { return mStart; }
 
     ZIRK_RESULT start(ClockTime now, const InstrumentStart &start, const TimelinePoint &context);
+    // After a live update.
+    virtual ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     // Clock 0: now. `immediate`: no playing out. `mayRelease`: an envelope's release comes first. `forceCancel`: what
     // has not begun by then never will. `isOver`: it counts as stopped from here on.
     ZIRK_RESULT stop(ClockTime clock, bool immediate, bool mayRelease, bool forceCancel, bool *isOver);
@@ -76,6 +80,7 @@ public:
     virtual ZIRK_RESULT saveTransitionState(ClockTime, Map<ZIRK_GUID, uint64_t> &) { return ZIRK_OK; }
     virtual PlaylistInstrumentInstance *asPlaylist() { return nullptr; }
     virtual ZIRK::Channel *channel() const { return nullptr; } // on which it plays; may be over
+    virtual const BusInstance *track() const { return nullptr; } // that it is heard on, or null
     virtual ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &) { return ZIRK_OK; }
     virtual void setPositioned(bool) {}
     virtual ZIRK_RESULT collectSampleData(SampleDataSet &) { return ZIRK_OK; } // that it uses now
@@ -159,6 +164,7 @@ public:
 
     const IntrusiveList<InstrumentInstance> &instances() const { return mInstances; }
     void setClock(ClockTime clock) { mNow = clock; }
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     ZIRK_RESULT cacheClocks();
 
     ZIRK_RESULT scheduleInstrument(const InstrumentModel &model, const InstrumentStart &start,
@@ -182,12 +188,13 @@ public:
     void setPositioned(bool positioned) { mIsPositioned = positioned; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples);
     void destroyInstrumentsForModel(const ZIRK_GUID &model);
+    void destroyInstrumentsOnTrack(const BusInstance &track); // it goes
+    void destroyIdle();
     void clear();
 
 private:
     ZIRK_RESULT findPlace(const InstrumentModel &model, InstrumentPlace *place);
     ZIRK_RESULT toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock);
-    void destroyIdle();
     static void destroy(InstrumentInstance *instance);
     void onEnded(InstrumentInstance &instance);
 

@@ -11,10 +11,16 @@ enum : uint32_t
     kDistance = 7
 };
 
-ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const InstrumentStart &all)
+ZIRK_RESULT MultiInstrumentInstance::resetOwnProperties()
 {
     for (const uint32_t index : {kAzimuth, kElevation, kDistance})
         ZIRK_TRY(resetProperty(index));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const InstrumentStart &all)
+{
+    ZIRK_TRY(resetOwnProperties());
     mEntriesLeft = all.loopCount;
 
     // After a halt of the timeline the same entry goes on where it stood.

@@ -20,8 +20,11 @@ public:
     InstrumentInstanceManager &children() { return mChildren; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples) override { return mChildren.collectSampleData(samples); }
     void forbidChaining() { mIsLast = true; }
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
 
 protected:
+    // Its own properties, once their model has changed.
+    virtual ZIRK_RESULT resetOwnProperties() = 0;
     // Plays the first entry, or the first few.
     virtual ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &all) = 0;
     // Places what begins before these clocks, which are one moment.
@@ -55,6 +58,7 @@ private:
     ZIRK_RESULT onPositionedChanged() override;
     ZIRK_SPEAKERMODE sourceSpeakerMode() override;
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) override;
+    ZIRK_RESULT moveTo(ZIRK::ChannelGroup &group) override { return group.addGroup(mGroup, false); }
     ZIRK_RESULT resolvePendingStop();
     ZIRK_RESULT updateChildren(ClockTime now, ClockTime horizon);
 
@@ -68,10 +72,12 @@ class MultiInstrumentInstance final : public PlaylistInstrumentInstance
 {
 public:
     using PlaylistInstrumentInstance::PlaylistInstrumentInstance;
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
     ZIRK_RESULT saveTransitionState(ClockTime clock, Map<ZIRK_GUID, uint64_t> &places) override;
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes) override;
 
 private:
+    ZIRK_RESULT resetOwnProperties() override;
     ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &all) override;
     ZIRK_RESULT scheduleUpTo(ClockTime local, ClockTime parent) override;
     ZIRK_RESULT stopChildren(ClockTime local, bool immediate) override;
@@ -97,6 +103,7 @@ public:
     }
 
 private:
+    ZIRK_RESULT resetOwnProperties() override;
     ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &all) override;
     ZIRK_RESULT scheduleUpTo(ClockTime local, ClockTime parent) override;
     ZIRK_RESULT stopChildren(ClockTime local, bool immediate) override;

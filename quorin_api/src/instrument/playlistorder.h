@@ -3,6 +3,7 @@
 #pragma once
 #include "model/instrument.h"
 
+class HotSwapLookup;
 class PlaybackCore;
 
 class SequentialPlaylistOrder
@@ -13,6 +14,7 @@ public:
     {
     }
     ZIRK_RESULT init();
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
 
     static bool isShared(const PlaylistInstrumentModel &playlist)
     {

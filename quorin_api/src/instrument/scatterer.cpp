@@ -8,11 +8,16 @@
 // After a long wait the newest ones make up for it; nobody wants to hear hundreds at once.
 constexpr int kMostSpawns = 32;
 
+ZIRK_RESULT ScattererInstrumentInstance::resetOwnProperties()
+{
+    ZIRK_TRY(resetProperty(PropertyIndex::SpawnRate));
+    return resetProperty(PropertyIndex::SpawnCount);
+}
+
 ZIRK_RESULT ScattererInstrumentInstance::startPlaylist(ClockTime start, const InstrumentStart &)
 {
     mProcessed = std::max(mStart, toParent(start));
-    ZIRK_TRY(resetProperty(PropertyIndex::SpawnRate));
-    ZIRK_TRY(resetProperty(PropertyIndex::SpawnCount));
+    ZIRK_TRY(resetOwnProperties());
     const ClockTime until = mStart + std::max<ClockTime>(mStage.scheduleDelay(), 1);
     return scheduleUpTo(toLocal(until), until);
 }

@@ -1,8 +1,6 @@
 #include "instrument/soundinstrument.h"
 #include "playback/bus.h"
 
-constexpr uint32_t kGain = 4; // a factor, by which timelines fade instruments in and out
-
 ZIRK_RESULT SoundInstrumentInstance::attachAutoPitchParameter()
 {
     ParameterInstance *parameter =

@@ -14,7 +14,9 @@ public:
     // Once it is made: the pitch follows its parameter.
     ZIRK_RESULT attachAutoPitchParameter();
     ZIRK_RESULT setupChannelFormat();
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
 
+    const BusInstance *track() const override { return mPlace.track; }
     float getPitch() const override { return mPropertyPitch * mAutoPitchMultiplier; }
     ZIRK_RESULT setFadeVolume(float volume) override;
     void setPositioned(bool positioned) override;
@@ -29,6 +31,7 @@ protected:
     virtual ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) = 0;
     virtual ZIRK_SPEAKERMODE sourceSpeakerMode() = 0;
     virtual ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) = 0; // null: the engine's own
+    virtual ZIRK_RESULT moveTo(ZIRK::ChannelGroup &group) = 0;                            // another track
     ZIRK_SPEAKERMODE parentSpeakerMode() const;
 
     float startOffsetMs() const override { return mStartOffsetMs; }
@@ -37,7 +40,7 @@ protected:
     // A change of volume at some clock: with a short ramp, unless nothing has been heard yet.
     ZIRK_RESULT addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, float volume);
 
-    const InstrumentPlace mPlace;
+    InstrumentPlace mPlace;
     ClockTime mVolumeTime = 0; // when the last change is to be heard; 0: now
     bool mIsPositioned = false;
 

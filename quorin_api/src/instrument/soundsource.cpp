@@ -268,7 +268,9 @@ ZIRK_SPEAKERMODE SoundSourceInstrumentInstance::sourceSpeakerMode()
 
 ZIRK_RESULT SoundSourceInstrumentInstance::setMixMatrix(float *matrix, int outChannels, int inChannels)
 {
-    return mChannel ? unlessGone(mChannel->setMixMatrix(matrix, outChannels, inChannels, inChannels)) : ZIRK_OK;
+    if (!mChannel || mIsPositioned)
+        return ZIRK_OK;
+    return unlessGone(mChannel->setMixMatrix(matrix, outChannels, inChannels, inChannels));
 }
 
 // --- Ending. Cut sounds end on the exact sample; all others play out, from the loop that they are in to their end.

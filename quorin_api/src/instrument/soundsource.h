@@ -37,6 +37,7 @@ public:
         const void *owner = mResource->memoryOwner();
         return owner ? samples.add(owner) : ZIRK_OK;
     }
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
 
 private:
     enum class SourceState : uint8_t
@@ -60,6 +61,8 @@ private:
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;
     ZIRK_SPEAKERMODE sourceSpeakerMode() override;
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) override;
+    ZIRK_RESULT moveTo(ZIRK::ChannelGroup &group) override;
+    ZIRK_RESULT changeResource(const WaveformInstrumentModel &instrument);
 
     ZIRK_RESULT startChannelIfReady();
     ZIRK_RESULT createChannel();
@@ -72,7 +75,7 @@ private:
     SoundTiming timing();
     ZIRK_RESULT tellHost(uint32_t callback);
 
-    const Owned<PlayedResource> mResource;
+    Owned<PlayedResource> mResource;
     ZIRK::Channel *mChannel = nullptr;
     ResourceInfo mInfo;
     SourceState mSourceState = SourceState::Stopped;

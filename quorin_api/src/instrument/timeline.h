@@ -7,6 +7,7 @@
 //     timeline_transition.cpp   timelines that play between two sections
 //     timeline_sustain.cpp      halts, key-offs, seeks
 //     timeline_markers.cpp      what the host hears of markers and beats
+//     timeline_hotswap.cpp      an author changes it while it plays
 #pragma once
 #include "container/map.h"
 #include "instrument/scheduler.h"
@@ -55,6 +56,8 @@ public:
 
     ZIRK_RESULT keyOff(ClockTime horizon);
     ZIRK_RESULT seekTo(Ticks position, ClockTime horizon);
+    // After a live update. The event knows all instruments of the new timeline.
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, ClockTime horizon);
 
     // --- Questions.
     Ticks currentPosition() const { return mShownPosition; } // from any thread
@@ -169,6 +172,18 @@ private:
     ZIRK_RESULT cancelSustain(ClockTime horizon);
     ZIRK_RESULT seekToImpl(Ticks position, ClockTime horizon, bool fromSustain);
 
+    // --- Live update.
+    ZIRK_RESULT hotswapHalt(ClockTime horizon);
+    ZIRK_RESULT hotswapTransition(ClockTime horizon);
+    ZIRK_RESULT hotswapRegions(const TimelineModel &before, ClockTime horizon);
+    ZIRK_RESULT hotswapInstruments(const DynamicArray<TriggerRecord> &before, const DynamicArray<TriggerRecord> &now,
+                                   bool timeLocked);
+    ZIRK_RESULT hotswapControllers(const HotSwapLookup &lookup);
+    ZIRK_RESULT moveTimeLocked(const TriggerRecord &before, const TriggerRecord &now);
+    ZIRK_RESULT moveTriggered(const TriggerRecord &before, const TriggerRecord &now);
+    ZIRK_RESULT enterInstrument(const TriggerRecord &place, Ticks at, bool timeLocked);
+    TickWindow plannedWindow() const;
+
     // --- Markers.
     void scheduleMarkerCallbacks(const TickWindow &window, const TimelineAnchor &anchor);
     void scheduleBeats(const TickWindow &window, const TimelineAnchor &anchor);
@@ -178,7 +193,7 @@ private:
     PlaybackCore &mCore;
     Stage &mStage;
     const TimelineModel &mModel;
-    const Ticks mLength;
+    Ticks mLength;
     IntrusiveList<ControllerInstance, InController> mControllers; // owned
 
     State mState = State::Started;

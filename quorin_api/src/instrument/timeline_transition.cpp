@@ -206,11 +206,11 @@ ZIRK_RESULT TimelineInstance::refreshAllFades()
     ClockTime until = UINT64_MAX;
     for (int i = mRecords.count() - 1; i >= 0; --i)
     {
-        if (mRecords[i].kind == CursorRecord::Transition)
+        if (mRecords[i].region)
             ZIRK_TRY(refreshFades(mRecords[i], 0, until));
         until = mRecords[i].clock;
     }
-    return mBase.kind == CursorRecord::Transition ? refreshFades(mBase, mTransitionCursor, until) : ZIRK_OK;
+    return mBase.region ? refreshFades(mBase, mTransitionCursor, until) : ZIRK_OK;
 }
 
 ZIRK_RESULT TimelineInstance::refreshFades(const CursorRecord &record, Ticks position, ClockTime until)

@@ -41,9 +41,9 @@ constexpr VersionStep kSteps[] = {
 };
 } // namespace
 
-ZIRK_RESULT fixUpBank(RuntimeBankModel &bank, ModelRegistry &models)
+ZIRK_RESULT fixUpBank(RuntimeBankModel &bank, ModelRegistry &models, const HotSwapLookup *update)
 {
-    const OldBank old{bank, models};
+    const OldBank old{bank, models, update};
     for (const VersionStep &step : kSteps)
         if (bank.mFileVersion < step.version)
             ZIRK_TRY(step.apply(old));

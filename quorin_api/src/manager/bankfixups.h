@@ -3,9 +3,9 @@
 #pragma once
 #include "bank/runtimebank.h"
 
-// Once for each bank, when the registry has its models. Only those change that no other bank has brought before: these
-// have been through it. A failure ends the load of the bank.
-ZIRK_RESULT fixUpBank(RuntimeBankModel &bank, ModelRegistry &models);
+// Once for each bank, when the registry has its models. Only those change that no other bank has brought before, or
+// that the live update has changed: the others have been through it. A failure ends the load of the bank.
+ZIRK_RESULT fixUpBank(RuntimeBankModel &bank, ModelRegistry &models, const HotSwapLookup *update = nullptr);
 
 // Old banks leave some speaker modes to the mixer: before fixUpBank, or later, when the bank with the mixer comes.
 // Doing it again changes nothing.

@@ -125,7 +125,7 @@ ZIRK_RESULT linkVCAs(const OldBank &old)
         [&](const VCAModel &vca)
         {
             for (const Ref<MixerStripModel> &id : vca.mStrips)
-                if (MixerStripModel *strip = old.models.find(id); strip && !vca.mIsDeleted && result == ZIRK_OK)
+                if (MixerStripModel *strip = old.models.find(id); strip && result == ZIRK_OK)
                     result = addOnce(strip->mVCAs, vca.mID);
         });
     return result;
@@ -181,7 +181,7 @@ ZIRK_RESULT findTopLevelEvents(const OldBank &old)
         if (!event->isNested(old.models))
         {
             ++old.bank.mEventCount;
-            if (OldBank::isNew(*event))
+            if (old.isNew(*event))
                 event->mFlags |= EventModel::TopLevel;
         }
     return ZIRK_OK;

@@ -118,7 +118,7 @@ ZIRK_RESULT moveVolumesIntoCurves(const OldBank &old)
             for (CurvePoint &point : each.mPoints)
                 point.value = mapping->inverseTransform(mapping->transform(point.value) + instrument.mVolume);
         };
-        if (OldBank::isNew(*curve))
+        if (old.isNew(*curve))
             raise(*curve);
         for (const Links::Link &link : overrides.of(controller->mID))
             raise(static_cast<CurveModel &>(*link.to));

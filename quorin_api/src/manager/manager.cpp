@@ -113,13 +113,16 @@ void Manager::close()
         mAsyncManager->stop();
     mTools.reset();
     ZIRK_CHECK(mBankLoader.release() == ZIRK_OK);
-    for (BankLoadEntry entry; mBankLoader.popResult(&entry) == ZIRK_OK;)
-        mBankLoader.decrementPendingCount();
+    for (BankLoadEntry entry; mBankLoader.popResult(&entry) == ZIRK_OK; mBankLoader.decrementPendingCount())
+        if (entry.bank->isLiveUpdateBank())
+            PoolDelete()(entry.bank);
     if (mPlayback && mPlayback->mSystem)
         mPlayback->releaseAllEvents();
     while (ShadowBank *shadow = mBanks.first())
         unloadBankNow(*shadow);
+    releaseHotswapBank();
     mPlayback.reset();
+    mDeletedModels.clear();
     mAsyncManager.reset();
     mHandles.close();
     if (std::exchange(mCore, nullptr))

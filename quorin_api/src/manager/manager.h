@@ -2,6 +2,7 @@
 //
 //     manager.cpp           its life and its pass
 //     manager_banks.cpp     banks come and go
+//     manager_hotswap.cpp   a tool changes them while they play
 //     manager_settings.cpp  settings, callbacks, figures, lookups
 #pragma once
 #include "bank/bankloader.h"
@@ -42,6 +43,9 @@ public:
                 step(*shadow);
     }
     RuntimeBankModel *findBank(const ZIRK_GUID &id) const; // registered
+
+    // --- Live update, in a pass.
+    ZIRK_RESULT receiveLiveUpdateBank(const char *path);
 
     // --- Lookups, with the API lock.
     ZIRK_RESULT lookupID(const char *path, ZIRK_GUID *id);
@@ -96,7 +100,7 @@ private:
     ZIRK_RESULT updateBanks();
     ZIRK_RESULT finishLoadBank(RuntimeBankModel &bank);
     ZIRK_RESULT registerBank(RuntimeBankModel &bank);
-    ZIRK_RESULT fixUp(RuntimeBankModel &bank);
+    ZIRK_RESULT fixUp(RuntimeBankModel &bank, const HotSwapLookup *update = nullptr);
     ZIRK_RESULT initEffects(RuntimeBankModel &bank);
     static ZIRK_RESULT checkEventParameterIDs(const EventModel &event);
     ZIRK_RESULT instantiateGlobalParameters(const RuntimeBankModel &bank);
@@ -108,6 +112,16 @@ private:
     bool isLoaded(const ZIRK_GUID &id) const;
     void applySettingsDefaults();
 
+    void finishLiveUpdateBank(Owned<RuntimeBankModel> bank, ZIRK_RESULT result);
+    ZIRK_RESULT checkHotswapBank(const RuntimeBankModel &bank);
+    ZIRK_RESULT hotswapModels(RuntimeBankModel &bank);
+    ZIRK_RESULT processModelDeleteInfo(const RuntimeBankModel &bank);
+    ZIRK_RESULT removeDeletedModels(const RuntimeBankModel &bank);
+    ZIRK_RESULT removeDeletedModel(ModelBase &model);
+    void dropDeletedModels(RuntimeBankModel &bank) const; // before the registry has them
+    void dropKnownWaveforms(RuntimeBankModel &bank) const;
+    void releaseHotswapBank();
+
     int mMaxChannels = 0;
     BankLoader mBankLoader;
     IntrusiveList<ShadowBank> mBanks; // owned, the oldest first. Guarded by the API lock
@@ -115,6 +129,12 @@ private:
     std::optional<AsyncManager::HostScope> mLeaving; // while a model goes
     int mHostLocks = 0;                              // of EventHost, which may nest
     std::optional<AsyncManager::HostScope> mHostLock;
+
+    // What live updates have brought and changed. It stays when its banks go and come again.
+    Owned<RuntimeBankModel> mHotswapBank;
+    bool mReleasesHotswapBank = false;             // in the next update
+    Map<ZIRK_GUID, ModelType> mDeletedModelIDs;    // by their author: later banks come without them
+    DynamicArray<Owned<ModelBase>> mDeletedModels; // as long as they may play
 
     ZIRK_QUORIN_ADVANCEDSETTINGS mSettings = {};
     String mEncryptionKey;

@@ -17,6 +17,8 @@ struct IDText
 
 RuntimeBankModel *Manager::findBank(BankTag tag) const
 {
+    if (mHotswapBank && mHotswapBank->mBankTag == tag)
+        return mHotswapBank.get();
     for (const ShadowBank *shadow : mBanks)
         if (shadow->mBank && shadow->mBank->mBankTag == tag)
             return shadow->mBank.get();
@@ -50,7 +52,10 @@ ZIRK_RESULT Manager::addBank(uint32_t *handle)
 
 ZIRK_RESULT Manager::startLoadBank(ShadowBank &shadow, const BankSource &source, uint32_t flags)
 {
-    const bool isEnciphered = !(flags & (RuntimeBankModel::NotEnciphered | RuntimeBankModel::LiveUpdate));
+    flags &= ~RuntimeBankModel::LiveUpdate; // these have no host
+    if (mFlags & ZIRK_QUORIN_INIT_LIVE_UPDATE)
+        flags |= RuntimeBankModel::KeepHashes;
+    const bool isEnciphered = !(flags & RuntimeBankModel::NotEnciphered);
     Owned<RuntimeBankModel> bank = make<RuntimeBankModel>(++mLastBankTag, flags);
     ZIRK_RESULT result = ZIRK_ERR_NO_MEMORY;
     if (bank)
@@ -78,15 +83,21 @@ ZIRK_RESULT Manager::updateBanks()
 {
     ZIRK_RESULT first = ZIRK_OK;
     mBankLoader.update();
-    for (BankLoadEntry entry; mBankLoader.popResult(&entry) == ZIRK_OK;)
+    for (BankLoadEntry entry; mBankLoader.popResult(&entry) == ZIRK_OK; mBankLoader.decrementPendingCount())
     {
+        if (entry.bank->isLiveUpdateBank())
+        {
+            finishLiveUpdateBank(Owned<RuntimeBankModel>(entry.bank), entry.result);
+            continue;
+        }
         ShadowBank &shadow = *entry.bank->mShadow;
         if (entry.kind == BankLoadEntry::Load)
             finishLoadBankShadow(shadow, entry.result == ZIRK_OK ? finishLoadBank(*entry.bank) : entry.result);
         else if (const ZIRK_RESULT result = unloadBankNow(shadow); first == ZIRK_OK)
             first = result;
-        mBankLoader.decrementPendingCount();
     }
+    if (std::exchange(mReleasesHotswapBank, false))
+        releaseHotswapBank();
     return first;
 }
 
@@ -125,6 +136,7 @@ ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
 {
     const AsyncManager::HostScope lock(*mAsyncManager); // a host finds all of it or nothing
     const bool hadMasterBus = mMasterBus;
+    dropDeletedModels(bank);
     ZIRK_TRY(mModels.add(bank.mModels, bank));
     ZIRK_TRY(fixUp(bank));
     for (const EventModel *event : bank.mModels.all<EventModel>())
@@ -146,7 +158,7 @@ ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
     return result;
 }
 
-ZIRK_RESULT Manager::fixUp(RuntimeBankModel &bank)
+ZIRK_RESULT Manager::fixUp(RuntimeBankModel &bank, const HotSwapLookup *update)
 {
     if (mMasterBus)
         ZIRK_TRY(fixUpSpeakerModes(bank, mModels, *mMasterBus));
@@ -158,7 +170,7 @@ ZIRK_RESULT Manager::fixUp(RuntimeBankModel &bank)
                 if (each.mBank->mIsRegistered)
                     ZIRK_CHECK(fixUpSpeakerModes(*each.mBank, mModels, *mMasterBus) == ZIRK_OK);
             });
-    ZIRK_TRY(fixUpBank(bank, mModels));
+    ZIRK_TRY(fixUpBank(bank, mModels, update));
     return ZIRK_OK;
 }
 
@@ -246,6 +258,8 @@ ZIRK_RESULT Manager::onTwin(ModelBase &model, ModelBase &twin, RuntimeBankModel 
 {
     if (EventModel *event = modelAs<EventModel>(&model))
         return event->mAPIData->addOwnerBank(bank.mBankTag);
+    if (MasterBusModel *bus = modelAs<MasterBusModel>(&model); bus && bus->isGlobal())
+        mMasterBus = bus; // a live update has held it
     if (BankWaveformResourceModel *waveform = modelAs<BankWaveformResourceModel>(&model))
         return waveform->addBankSource(static_cast<const BankWaveformResourceModel &>(twin));
     return ZIRK_OK;
@@ -361,5 +375,6 @@ ZIRK_RESULT Manager::unloadAll()
         if (ShadowBank *shadow = findObject<ShadowBank>(handle))
             if (const ZIRK_RESULT result = unloadBank(*shadow); first == ZIRK_OK)
                 first = result;
+    mReleasesHotswapBank = true;
     return first;
 }

@@ -8,9 +8,10 @@ struct OldBank
 {
     RuntimeBankModel &bank;
     ModelRegistry &models;
+    const HotSwapLookup *update; // null for a bank that has loaded
 
     // Another bank has brought the others, and they have been mended then.
-    static bool isNew(const ModelBase &model) { return model.mBanks == 1; }
+    bool isNew(const ModelBase &model) const { return update ? update->contains(model) : model.mBanks == 1; }
     template <class Kind> Kind *findNew(const Ref<Kind> &id) const
     {
         Kind *model = models.get(id);

@@ -141,6 +141,7 @@ public:
     uint64_t mPosition = 0;
     ZIRK_RESULT mResult = ZIRK_OK;
     class RuntimeBankModel *mBank = nullptr; // that is being read
+    DynamicArray<ZIRK_GUID> *mWrittenIDs = nullptr; // gets all IDs, for who wants to know what a model names
 
 private:
     friend class BankScope;
@@ -150,6 +151,9 @@ private:
     template <Plain T> void value(T &number)
     {
         bytes(&number, sizeof(number));
+        if constexpr (std::is_base_of_v<ZIRK_GUID, T>)
+            if (mWrittenIDs) [[unlikely]]
+                require(mWrittenIDs->pushBack(number) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
         if constexpr (std::is_enum_v<T>)
             check(number < T::Count, "value >= 0 && value < range");
     }

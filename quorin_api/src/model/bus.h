@@ -33,7 +33,15 @@ struct OutputRouting
     void serialize(BankStream &s);
 };
 
-class MixerStripModel : public PropertyOwner
+// Set by the host's calls on the update thread; what plays follows them.
+struct MixerStripState
+{
+    float mAPIVolume = 1;
+    Owned<ModelShadow> mShadow;            // null until the host asks for it. Guarded by the API lock
+    ModelShadow *mPlayingShadow = nullptr; // the same, once the update thread knows of it
+};
+
+class MixerStripModel : public PropertyOwner, public Kept<MixerStripState>
 {
 public:
     using PropertyOwner::PropertyOwner;
@@ -48,11 +56,6 @@ public:
     float mPitch = 0;                        // semitones; a VCA's is not heard
     DynamicArray<Ref<class VCAModel>> mVCAs; // that control it
 
-    // Set by the host's calls on the update thread; what plays follows them. A live update passes them on.
-    float mAPIVolume = 1;
-    Owned<ModelShadow> mShadow; // null until the host asks for it. Guarded by the API lock
-    ModelShadow *mPlayingShadow = nullptr; // the same, once the update thread knows of it
-
 protected:
     void serializeLevels(BankStream &s);
 };
@@ -66,7 +69,15 @@ enum class BusType : uint32_t
     Port
 };
 
-class BusModel : public MixerStripModel
+// As MixerStripState.
+struct BusState
+{
+    bool mAPIPaused = false;
+    bool mAPIMute = false;
+    uint64_t mPortIndex = UINT64_MAX; // none
+};
+
+class BusModel : public MixerStripModel, public Kept<BusState>
 {
 public:
     enum Flag : uint32_t
@@ -92,11 +103,6 @@ public:
     int32_t mMaxPolyphony = kUnlimited;                     // event instances at once
     uint32_t mStealingMode = StealingMode_None;
     uint32_t mPortType = 0; // a ZIRK_PORT_TYPE, for output ports
-
-    // As mAPIVolume.
-    bool mAPIPaused = false;
-    bool mAPIMute = false;
-    uint64_t mPortIndex = UINT64_MAX; // none
 };
 
 class InputBusModel final : public BusModel

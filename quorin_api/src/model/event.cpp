@@ -8,6 +8,8 @@ EventModel::EventModel() : PropertyOwner(ModelType::Event) {}
 
 EventModel::~EventModel() = default;
 
+EventModel &EventModel::operator=(EventModel &&) noexcept = default;
+
 float *EventModel::findValue(uint32_t index)
 {
     switch (index)

@@ -11,7 +11,12 @@ template <class Value> struct UserProperty
     void serialize(BankStream &s) { s.values(name, value); }
 };
 
-class EventModel final : public PropertyOwner
+struct EventState
+{
+    Owned<class EventModelAPIData> mAPIData; // while it is registered
+};
+
+class EventModel final : public PropertyOwner, public Kept<EventState>
 {
 public:
     enum Flag : uint32_t
@@ -22,8 +27,7 @@ public:
         PreloadWithBank = 0x8,    // its sample data load together with those of its bank
         StopsByConditions = 0x10, // a stop with fade-out lets its conditions end it, instead of releasing modulators
         Is3D = 0x20,
-        Is3DValid = 0x40,    // the author's tool knew the answer
-        APIDataMoved = 0x80, // a live update has replaced the model, which left its mAPIData to the new one
+        Is3DValid = 0x40, // the author's tool knew the answer
         Doppler = 0x100,
         IsStream = 0x200,
         IsStreamValid = 0x400,
@@ -33,6 +37,7 @@ public:
 
     EventModel();
     ~EventModel() override;
+    EventModel &operator=(EventModel &&) noexcept;
     static constexpr TypeSet kTypes = {ModelType::Event};
     static constexpr const char *kName = "EventModel";
 
@@ -65,8 +70,6 @@ public:
     float mMinimumDistance = 0;      // between which its effects fade it
     float mMaximumDistance = 0;
     uint32_t mFlags = 0;
-
-    Owned<class EventModelAPIData> mAPIData; // while it is registered
 
 private:
     float *findValue(uint32_t index);

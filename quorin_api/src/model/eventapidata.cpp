@@ -119,7 +119,7 @@ private:
 };
 } // namespace
 
-EventModelAPIData::EventModelAPIData(EventModel &event, EventHost &host) : mEvent(&event), mHost(host)
+EventModelAPIData::EventModelAPIData(EventModel &event, EventHost &host) : mEvent(event), mHost(host)
 {
     takeAnswers();
 }
@@ -128,13 +128,13 @@ EventModelAPIData::~EventModelAPIData()
 {
     ZIRK_CHECK(releaseLoadedSamples(false) == ZIRK_OK);
     for (BankTag bank : mDependentBanks)
-        mHost.removeBankDependentEvent(*mEvent, bank);
+        mHost.removeBankDependentEvent(mEvent, bank);
 }
 
 // The author's tool may have known them.
 void EventModelAPIData::takeAnswers()
 {
-    const uint32_t flags = mEvent->mFlags;
+    const uint32_t flags = mEvent.mFlags;
     const auto take = [&](uint32_t valid, uint32_t yes, uint32_t answerValid, uint32_t answerYes)
     {
         if (flags & valid)
@@ -201,7 +201,7 @@ LoadingState EventModelAPIData::getSampleLoadingState() const
         if (state == LoadingState::Error)
         {
             char id[64];
-            ZIRK_FormatArg(id, sizeof(id), mEvent->mID);
+            ZIRK_FormatArg(id, sizeof(id), mEvent.mID);
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventModelAPIData", "getSampleLoadingState",
                      "Event '%s' waveform in error state\n", id);
         }
@@ -257,7 +257,7 @@ ZIRK_RESULT EventModelAPIData::loadMissing()
             sample->removeReference(false);
         return listed == ZIRK_OK ? addDependentBank(sample->bankTag()) : listed;
     };
-    ZIRK_TRY(PreloadWalk(models).run(*mEvent, load));
+    ZIRK_TRY(PreloadWalk(models).run(mEvent, load));
     return ZIRK_OK;
 }
 
@@ -275,13 +275,13 @@ ZIRK_RESULT EventModelAPIData::releaseLoadedSamples(bool allowIdle)
     return result;
 }
 
-ZIRK_RESULT EventModelAPIData::releaseSamplesOfResource(const WaveformResourceModel &waveform)
+ZIRK_RESULT EventModelAPIData::releaseSamplesOfResource(const ZIRK_GUID &waveform)
 {
     ZIRK_RESULT result = ZIRK_OK;
     for (int i = mLoadedSamples.count() - 1; i >= 0; --i)
     {
         SampleReference *sample = mLoadedSamples[i];
-        if (sample->waveform() != waveform.mID)
+        if (sample->waveform() != waveform)
             continue;
         ZIRK_TRY(mLoadedSamples.removeAt(i));
         const ZIRK_RESULT released = sample->removeReference(false);
@@ -297,7 +297,7 @@ ZIRK_RESULT EventModelAPIData::addDependentBank(BankTag bank)
     if (!bank || mDependentBanks.contains(bank) || mOwnerBanks.contains(bank))
         return ZIRK_OK;
     ZIRK_TRY(mDependentBanks.pushBack(bank));
-    ZIRK_TRY(mHost.addBankDependentEvent(*mEvent, bank));
+    ZIRK_TRY(mHost.addBankDependentEvent(mEvent, bank));
     return ZIRK_OK;
 }
 
@@ -338,22 +338,28 @@ ZIRK_RESULT EventModelAPIData::onBankLoaded()
     return sampleLoadReferenceCount() > 0 ? resolveSamples() : ZIRK_OK;
 }
 
-ZIRK_RESULT EventModelAPIData::replaceEventModel(EventModel &event)
+ZIRK_RESULT EventModelAPIData::hotswapModels(const HotSwapLookup &lookup)
 {
-    EventModel &old = *std::exchange(mEvent, &event);
-    for (BankTag bank : mDependentBanks)
-    {
-        mHost.removeBankDependentEvent(old, bank);
-        ZIRK_TRY(mHost.addBankDependentEvent(event, bank));
-    }
+    ZIRK_RESULT first = ZIRK_OK;
+    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
     // One count for each bank that loads its events' data.
-    if ((old.mFlags ^ event.mFlags) & EventModel::PreloadWithBank)
-        for (uint32_t i = 0; i < event.mBanks; ++i)
-            ZIRK_TRY(event.mFlags & EventModel::PreloadWithBank ? incrementBankLoadCount() : decrementBankLoadCount());
-    if (mShadow)
-        mShadow->setModel(event);
+    const EventModel *before = lookup.before(mEvent);
+    if (before && (before->mFlags ^ mEvent.mFlags) & EventModel::PreloadWithBank)
+        for (uint32_t i = 0; i < mEvent.mBanks; ++i)
+            note(mEvent.mFlags & EventModel::PreloadWithBank ? incrementBankLoadCount() : decrementBankLoadCount());
+    for (int i = mLoadedSamples.count() - 1; i >= 0; --i)
+    {
+        const Ref<WaveformResourceModel> id = mLoadedSamples[i]->waveform();
+        if (const WaveformResourceModel *waveform = mHost.models().find(id); !waveform || lookup.contains(*waveform))
+        {
+            note(releaseSamplesOfResource(id));
+            i = std::min(i, mLoadedSamples.count());
+        }
+    }
+    if (sampleLoadReferenceCount() > 0)
+        note(resolveSamples());
     takeAnswers();
-    return ZIRK_OK;
+    return first;
 }
 
 uint32_t EventModel::scheduleDelayMode() const

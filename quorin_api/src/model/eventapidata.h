@@ -45,6 +45,8 @@ protected:
     ~EventHost() = default;
 };
 
+class HotSwapLookup;
+
 class EventModelAPIData
 {
 public:
@@ -75,9 +77,8 @@ public:
     BankTag ownerBank() const { return mOwnerBanks.isEmpty() ? 0 : mOwnerBanks[0]; } // whose samples come first
     ZIRK_RESULT removeDependentBank(BankTag bank);
     ZIRK_RESULT onBankLoaded(); // which may have brought what was missing
-    ZIRK_RESULT releaseSamplesOfResource(const WaveformResourceModel &waveform);
-    // A live update has brought another model. The old one leaves this record to it.
-    ZIRK_RESULT replaceEventModel(EventModel &event);
+    // A live update has changed the event, or something that it plays.
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
 
     enum Answer : uint32_t // what was found out about the event
     {
@@ -93,7 +94,7 @@ public:
     std::atomic<uint32_t> mAnswers = 0;   // changed with the API lock
     uint64_t mLastStartTime = UINT64_MAX; // mixer clock of the last start that counted; never, at first
     Owned<ModelShadow> mShadow;           // the host's event description. Guarded by the API lock
-    EventModel &event() const { return *mEvent; }
+    EventModel &event() const { return mEvent; }
 
 private:
     ZIRK_RESULT increment(int &count);
@@ -104,9 +105,10 @@ private:
     ZIRK_RESULT releaseLoadedSamples(bool allowIdle);
     ZIRK_RESULT addDependentBank(BankTag bank);
     ZIRK_RESULT replaceSamplesOfBank(BankTag bank);
+    ZIRK_RESULT releaseSamplesOfResource(const ZIRK_GUID &waveform);
     void takeAnswers();
 
-    EventModel *mEvent;
+    EventModel &mEvent;
     EventHost &mHost;
     DynamicArray<BankTag> mOwnerBanks;     // that have the event
     DynamicArray<BankTag> mDependentBanks; // that have data for it

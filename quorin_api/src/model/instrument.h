@@ -193,6 +193,13 @@ public:
     static constexpr TypeSet kTypes = {ModelType::MultiInstrument, ModelType::ScattererInstrument};
     static constexpr const char *kName = "PlaylistInstrumentModel";
 
+    int findEntry(const ZIRK_GUID &instrument) const // -1 for none
+    {
+        const auto isIt = [&](const PlaylistEntry &entry) { return entry.instrument == instrument; };
+        const auto found = std::find_if(mEntries.begin(), mEntries.end(), isIt);
+        return found == mEntries.end() ? -1 : int(found - mEntries.begin());
+    }
+
     DynamicArray<PlaylistEntry> mEntries;
     PlaylistPlayMode mPlayMode = PlaylistPlayMode::Undefined;
     PlaylistSelectionMode mSelectionMode = PlaylistSelectionMode::Undefined;

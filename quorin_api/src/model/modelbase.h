@@ -79,6 +79,8 @@ public:
     explicit ModelBase(ModelType type) : mType(type) {}
     virtual ~ModelBase() = default;
     ModelBase(const ModelBase &) = delete;
+    // Takes over what an author has made of another model of its class. Who it is, and who holds it, stays.
+    ModelBase &operator=(ModelBase &&) noexcept { return *this; }
 
     // Its chunks in a bank file: reads or writes them.
     virtual void serialize(BankStream &s) = 0;
@@ -88,9 +90,15 @@ public:
     ZIRK_GUID mID = {};
     uint32_t mWalk = 0; // the last walk that came by, see ModelRegistry::beginWalk
     const ModelType mType;
-    uint32_t mBanks = 0;     // so many loaded banks hold it. 0: not registered
-    bool mIsLive = false;    // the bank that collects live updates holds it, too
-    bool mIsDeleted = false; // an author has deleted it; it plays on until its banks go
+    uint32_t mBanks = 0;  // so many loaded banks hold it. 0: not registered
+    bool mIsLive = false; // the bank that collects live updates holds it, too
+};
+
+// What the runtime keeps in a model stays there, too.
+template <class State> struct Kept : State
+{
+    Kept() = default;
+    Kept &operator=(Kept &&) noexcept { return *this; }
 };
 
 // The model as the class that the caller expects, or null. There is no other way to ask.
@@ -105,5 +113,5 @@ class ModelShadow
 {
 public:
     virtual ~ModelShadow() = default;
-    virtual void setModel(ModelBase &model) = 0; // a live update has brought another one
+    virtual void hotswapModels() {} // a live update has changed them
 };

@@ -42,7 +42,7 @@ public:
 
     Ref<PropertyOwner> mTarget;
     uint32_t mTargetProperty = 0;
-    const Kind mKind;
+    Kind mKind; // its class follows from it
     ValueMode mValueMode = ValueMode::Plain;
     TimeBase mTimeBase = TimeBase::Owner;
 

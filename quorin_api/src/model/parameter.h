@@ -2,7 +2,14 @@
 #pragma once
 #include "model/propertyowner.h"
 
-class ParameterModel final : public PropertyOwner
+struct ParameterState
+{
+    static constexpr float kNoDefault = 3.4028235e38f; // the largest float
+
+    float mAPIValue = kNoDefault; // of a global one: what the host has set. Guarded by the API lock
+};
+
+class ParameterModel final : public PropertyOwner, public Kept<ParameterState>
 {
 public:
     enum Flag : uint32_t
@@ -15,7 +22,6 @@ public:
         Labeled = 0x20
     };
     static constexpr uint32_t kKinds = 10; // 0: the host sets it; the others follow the game's world by themselves
-    static constexpr float kNoDefault = 3.4028235e38f; // the largest float
 
     // The host's name for it: a hash of the ID.
     struct PublicID
@@ -48,8 +54,6 @@ public:
     ZIRK_RESULT getLabel(int index, char *buffer, int size, int *retrieved) const;
     ZIRK_RESULT getLabelIndex(const char *label, float *value) const; // ZIRK_ERR_NOT_FOUND
 
-    // Of a global one: what the host has set. Guarded by the API lock.
-    float mAPIValue = kNoDefault;
     float apiValue() const { return mAPIValue == kNoDefault ? defaultValue() : mAPIValue; }
 
     uint32_t mKind = 0; // as ZIRK_QUORIN_PARAMETER_TYPE

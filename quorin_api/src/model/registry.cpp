@@ -12,10 +12,28 @@ BankModels::~BankModels()
 {
     if (!mOwnsModels)
         return;
+    dropRest();
+}
+
+void BankModels::dropRest()
+{
     for (DynamicArray<ModelBase *> &models : mLists)
+    {
+        int kept = 0;
         for (ModelBase *model : models)
-            if (!model->mBanks)
+            if (model->mBanks || model->mIsLive)
+                models[kept++] = model;
+            else
                 PoolDelete()(model);
+        models.resize(kept);
+    }
+}
+
+ZIRK_RESULT BankModels::insert(ModelBase &model)
+{
+    DynamicArray<ModelBase *> &models = mLists[int(model.mType)];
+    const auto place = std::lower_bound(models.begin(), models.end(), &model, isModelBefore);
+    return place != models.end() && *place == &model ? ZIRK_OK : models.insertAt(int(place - models.begin()), &model);
 }
 
 void BankModels::readList(BankStream &s, const char *id, ModelType type, Owned<ModelBase> (*next)(BankStream &))
@@ -132,11 +150,27 @@ ZIRK_RESULT ModelRegistry::add(Owned<ModelBase> model)
 // Whether the model went, too.
 bool ModelRegistry::release(ModelBase *model)
 {
-    if (model->mBanks > 1 || (model->mBanks && model->mIsLive))
+    if (model->mBanks > 1)
     {
         --model->mBanks;
         return false;
     }
+    if (model->mBanks && model->mIsLive)
+    {
+        model->mBanks = 0;
+        if (model->mType == ModelType::Event)
+        {
+            mOwner->onLeaving(*model);
+            mOwner->onLeft();
+        }
+        return false;
+    }
+    destroy(model);
+    return true;
+}
+
+void ModelRegistry::destroy(ModelBase *model)
+{
     const bool isRegistered = model->mBanks || model->mIsLive;
     if (isRegistered)
     {
@@ -147,5 +181,99 @@ bool ModelRegistry::release(ModelBase *model)
     PoolDelete()(model);
     if (isRegistered)
         mOwner->onLeft();
-    return true;
+}
+
+// --- Live updates
+
+ZIRK_RESULT ModelRegistry::replace(BankModels &incoming, BankModels &live, RuntimeBankModel &liveBank,
+                                   HotSwapLookup &lookup)
+{
+    ZIRK_RESULT first = ZIRK_OK; // what can change does
+    ModelComparison comparison;
+    for (int i = int(std::size(kLeavingOrder)) - 1; i >= 0; --i)
+        if (kLeavingOrder[i] != ModelType::BankWaveformResource) // their sounds lie in the banks that are there
+            for (ModelBase *&model : incoming.mLists[int(kLeavingOrder[i])])
+                if (const ZIRK_RESULT result = replaceOne(model, live, liveBank, lookup, comparison); first == ZIRK_OK)
+                    first = result;
+    incoming.dropRest();
+    incoming.mOwnsModels = false;
+    for (const DynamicArray<ModelBase *> &models : incoming.mLists)
+        for (ModelBase *model : models)
+            if (lookup.contains(*model))
+                if (const ZIRK_RESULT result = holdWhatItNames(*model, live); first == ZIRK_OK)
+                    first = result;
+    return first;
+}
+
+ZIRK_RESULT ModelRegistry::holdWhatItNames(ModelBase &model, BankModels &live)
+{
+    LocalArray<ModelBase *, 64> pending;
+    DynamicArray<ZIRK_GUID> ids;
+    ZIRK_TRY(pending.pushBack(&model));
+    while (!pending.isEmpty())
+    {
+        BankStream s({});
+        s.mWrittenIDs = &ids;
+        pending.last()->serialize(s);
+        pending.removeAt(pending.count() - 1);
+        for (const ZIRK_GUID &id : ids)
+            for (ModelType type : kLeavingOrder)
+            {
+                // Events are looked up when they start, and sounds stay in their banks.
+                const bool isHeld = type != ModelType::Event && type != ModelType::BankWaveformResource;
+                ModelBase *named = isHeld ? mModels[int(type)].get(id) : nullptr;
+                if (!named || named->mIsLive)
+                    continue;
+                ZIRK_TRY(live.insert(*named));
+                named->mIsLive = true;
+                ZIRK_TRY(pending.pushBack(named));
+            }
+        ZIRK_TRY(ids.removeAll());
+    }
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ModelRegistry::replaceOne(ModelBase *&model, BankModels &live, RuntimeBankModel &liveBank,
+                                      HotSwapLookup &lookup, ModelComparison &comparison)
+{
+    const CritScope lock(mLock);
+    ModelBase *known = mModels[int(model->mType)].get(model->mID);
+    if (!known)
+    {
+        DynamicArray<ModelBase *> &list = live.mLists[int(model->mType)];
+        ZIRK_TRY(list.ensureCapacity(list.count() + 1));
+        ZIRK_TRY(lookup.addNew(*model));
+        ZIRK_TRY(mModels[int(model->mType)].insert(model->mID, model));
+        model->mIsLive = mOwner->onRegistered(*model, liveBank) == ZIRK_OK;
+        if (!model->mIsLive)
+            mModels[int(model->mType)].remove(model->mID);
+        ZIRK_REQUIRE(model->mIsLive, ZIRK_ERR_NO_MEMORY);
+        return live.insert(*model);
+    }
+    Owned<ModelBase> twin(std::exchange(model, known));
+    if (comparison.areEqual(*known, *twin))
+        return ZIRK_OK;
+    ZIRK_TRY(live.insert(*known));
+    known->mIsLive = true;
+    return lookup.replace(*known, std::move(twin));
+}
+
+void ModelRegistry::removeLive(BankModels &live)
+{
+    for (ModelType type : kLeavingOrder)
+        for (ModelBase *model : live.mLists[int(type)])
+            if (model->mBanks)
+                model->mIsLive = false;
+            else
+                destroy(model);
+    for (DynamicArray<ModelBase *> &models : live.mLists)
+        models.clear();
+}
+
+void ModelRegistry::forget(ModelBase &model)
+{
+    const CritScope lock(mLock);
+    mModels[int(model.mType)].remove(model.mID);
+    model.mBanks = 0;
+    model.mIsLive = false;
 }

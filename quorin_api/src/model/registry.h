@@ -8,7 +8,7 @@
 // use what they have found, or the runtime's API lock, under which nothing goes that a host can reach.
 #pragma once
 #include "container/map.h"
-#include "model/modelbase.h"
+#include "model/hotswaplookup.h"
 #include "runtime/lock.h"
 
 // In this order the models of a bank go: first what plays, and buses before the effects on them. They come the other
@@ -94,6 +94,11 @@ public:
     ModelBase *find(TypeSet types, const ZIRK_GUID &id) const;
     template <class Kind> Kind *find(const Ref<Kind> &id) const { return static_cast<Kind *>(find(Kind::kTypes, id)); }
 
+    // In its place. One that is there already stays alone.
+    ZIRK_RESULT insert(ModelBase &model);
+    // Lets those go that no registry has taken.
+    void dropRest();
+
     DynamicArray<ModelBase *> mLists[kModelTypes];
     bool mOwnsModels = true; // until a registry has removed them: what is left belongs to other banks
 };
@@ -109,7 +114,8 @@ public:
         virtual ZIRK_RESULT onRegistered(ModelBase &model, RuntimeBankModel &bank) = 0;
         // One more bank has it. The twin that this bank has brought goes after the call.
         virtual ZIRK_RESULT onTwin(ModelBase &model, ModelBase &twin, RuntimeBankModel &bank) = 0;
-        // Its last bank goes, and then the model. Whatever plays it lets go.
+        // Its last bank goes, and then the model. Whatever plays it lets go. An event that a live update holds stays,
+        // but it ends, too.
         virtual void onLeaving(ModelBase &model) = 0;
         // And now it is gone. What the host may still reach has to be locked from the one call to the other.
         virtual void onLeft() {}
@@ -144,6 +150,14 @@ public:
     ZIRK_RESULT add(BankModels &models, RuntimeBankModel &bank);
     // What other banks hold stays in these lists, everything else goes.
     void remove(BankModels &models);
+    // A live update: models that have changed get their new content, and new ones come. `live`, which belongs to a bank
+    // of its own, then has them, too, and all that they name: so they stay when their banks go and come again.
+    ZIRK_RESULT replace(BankModels &incoming, BankModels &live, RuntimeBankModel &liveBank, HotSwapLookup &lookup);
+    void removeLive(BankModels &live);
+    // Of no bank any more. The first lets what plays the model go, and frees it; the second leaves it to the caller.
+    void destroy(ModelBase *model);
+    void forget(ModelBase &model);
+
     // Models that no bank has brought: those that mend old banks. They count as one bank more.
     ZIRK_RESULT add(Owned<ModelBase> model);
     void remove(ModelBase &model) { release(&model); }
@@ -156,6 +170,9 @@ public:
 
 private:
     static void reportMissing(const char *name, const ZIRK_GUID &id);
+    ZIRK_RESULT replaceOne(ModelBase *&model, BankModels &live, RuntimeBankModel &liveBank, HotSwapLookup &lookup,
+                           ModelComparison &comparison);
+    ZIRK_RESULT holdWhatItNames(ModelBase &model, BankModels &live);
     bool release(ModelBase *model);
 
     Owner *mOwner = nullptr;

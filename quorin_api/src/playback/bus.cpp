@@ -190,12 +190,13 @@ ZIRK_RESULT BusInstance::acquireOutput()
     return result;
 }
 
-ZIRK_RESULT BusInstance::connectOutput(BusInstance &output)
+// While it plays, its clock goes on.
+ZIRK_RESULT BusInstance::connectOutput(BusInstance &output, bool isPlaying)
 {
     ZIRK_ASSERT(!mOutput, ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_TRY(output.mInputs.pushBack(this));
     mOutput = &output;
-    ZIRK_TRY(output.mGroup->addGroup(mGroup));
+    ZIRK_TRY(output.mGroup->addGroup(mGroup, !isPlaying));
     setInheritedPaused(output.isPaused());
     return ZIRK_OK;
 }

@@ -30,6 +30,7 @@ public:
     BusInstance(PlaybackCore &core, BusModel &model, PlayingEvent *event);
     ~BusInstance() override;
     ZIRK_RESULT init();
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
 
     BusModel &busModel() const { return mModel; }
     uint32_t index() const { return mEvent ? mEvent->serial() : kSharedIndex; }
@@ -109,8 +110,12 @@ private:
     ZIRK_RESULT createEffectsAt(const DynamicArray<Ref<EffectModel>> &models, const DynamicArray<uint32_t> &modes,
                                 DynamicArray<Owned<EffectInstance>> &effects, int chainIndex);
     ZIRK_RESULT applyChannelFormats();
+    ZIRK_RESULT changeOutput();
+    ZIRK_RESULT changeVCAs();
+    ZIRK_RESULT changeEffects(const DynamicArray<Ref<EffectModel>> &models, const DynamicArray<uint32_t> &modes,
+                              DynamicArray<Owned<EffectInstance>> &effects, int side);
     ZIRK_RESULT acquireOutput();
-    ZIRK_RESULT connectOutput(BusInstance &output);
+    ZIRK_RESULT connectOutput(BusInstance &output, bool isPlaying = false);
     void disconnectOutput();
     ZIRK_RESULT applyPitch();
     ZIRK_RESULT applyMuteState(bool inherited);

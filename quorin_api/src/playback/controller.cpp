@@ -6,14 +6,14 @@
 
 ControllerInstance::ControllerInstance(const ModelRegistry &models, const ControllerModel &model,
                                        const CurveModel &curve, AutomationDistributor &distributor)
-    : mModels(models), mModel(model), mCurve(curve), mDistributor(distributor)
+    : mModels(models), mModel(model), mCurve(&curve), mDistributor(&distributor)
 {
-    mDistributor.addController(*this);
+    mDistributor->addController(*this);
 }
 
 ControllerInstance::~ControllerInstance()
 {
-    mDistributor.removeController(*this);
+    mDistributor->removeController(*this);
 }
 
 // --- Input.
@@ -26,10 +26,10 @@ ZIRK_RESULT ControllerInstance::setActive(bool active)
 // Outside its points a curve keeps the value of the last one.
 bool ControllerInstance::isFlatBetween(float a, float b) const
 {
-    if (mCurve.mPoints.isEmpty())
+    if (mCurve->mPoints.isEmpty())
         return false;
-    const float first = mCurve.mPoints.first().position.value;
-    const float last = mCurve.mPoints.last().position.value;
+    const float first = mCurve->mPoints.first().position.value;
+    const float last = mCurve->mPoints.last().position.value;
     return (a <= first && b <= first) || (a >= last && b >= last);
 }
 
@@ -70,7 +70,7 @@ ZIRK_RESULT ControllerInstance::refreshOutput(ClockTime time)
 {
     if (!mIsActive)
         return ZIRK_OK;
-    if (mCurve.mPoints.isEmpty())
+    if (mCurve->mPoints.isEmpty())
     {
         mOutput = 0;
         mHasOutput = mTransition.kind != Transition::None;
@@ -82,10 +82,10 @@ ZIRK_RESULT ControllerInstance::refreshOutput(ClockTime time)
     }
     else
     {
-        mOutput = mInput == Input::Timeline ? mCurve.transform(mPoint.position) : mCurve.transform(mParameterValue);
+        mOutput = mInput == Input::Timeline ? mCurve->transform(mPoint.position) : mCurve->transform(mParameterValue);
         mHasOutput = true;
     }
-    return mDistributor.updateProperties(time);
+    return mDistributor->updateProperties(time);
 }
 
 const CurveModel *ControllerInstance::findCurve(const DynamicArray<CurveOverride> &overrides) const
@@ -139,11 +139,11 @@ float ControllerInstance::currentValue(const TimelinePoint *context, float &inte
     Transition transition = context ? Transition() : mTransition;
     if (context)
         calculateTransition(*context, transition);
-    const float source = context ? mCurve.transform(context->position) : mOutput;
-    const float destination = mCurve.transform((context ? context : &mPoint)->destination);
+    const float source = context ? mCurve->transform(context->position) : mOutput;
+    const float destination = mCurve->transform((context ? context : &mPoint)->destination);
     const auto blend = [&](float from, float to) { return from + transition.progress * (to - from); };
 
-    if (mCurve.mPoints.isEmpty())
+    if (mCurve->mPoints.isEmpty())
     {
         const bool hasValue = transition.kind != Transition::None && transition.kind != Transition::Direct;
         intensity = hasValue ? transition.progress : 0;

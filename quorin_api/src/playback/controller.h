@@ -5,6 +5,7 @@
 #include "playback/automation.h"
 
 class ModelRegistry;
+class TimelineModel;
 
 class ControllerInstance final : public AutomationInput, public ListNode<ControllerInstance, InController>
 {
@@ -14,6 +15,8 @@ public:
     ~ControllerInstance() override;
 
     const ControllerModel &controllerModel() const { return mModel; }
+    // After a live update. `timeline`: that it stands on, or null.
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, InstanceFactory &factory, const TimelineModel *timeline);
     ZIRK_RESULT setActive(bool active);
     // `time` is the clock at which the change is to be heard, 0 at once.
     ZIRK_RESULT setParameterInput(ClockTime time, float value);
@@ -54,8 +57,8 @@ private:
 
     const ModelRegistry &mModels;
     const ControllerModel &mModel;
-    const CurveModel &mCurve;
-    AutomationDistributor &mDistributor;
+    const CurveModel *mCurve;
+    AutomationDistributor *mDistributor;
     float mOutput = 0;
     bool mHasOutput = false;
     bool mIsActive = false;
@@ -64,3 +67,7 @@ private:
     TimelinePoint mPoint;
     Transition mTransition;
 };
+
+// The one of that model, or null.
+ControllerInstance *findController(const IntrusiveList<ControllerInstance, InController> &controllers,
+                                   const ZIRK_GUID &model);

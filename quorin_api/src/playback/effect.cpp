@@ -46,13 +46,19 @@ ZIRK_RESULT EffectInstance::init()
     if (mPlace.event && isPositionDependent())
         ZIRK_TRY(mPlace.event->addPositionDependentEffect(*this));
     ZIRK_TRY(instanceFactory().createPropertyInstances(*this));
-    ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE(mPlace.speakerMode);
-    if (mode == ZIRK_SPEAKERMODE_DEFAULT)
-        ZIRK_TRY(mCore.mSystem->getSoftwareFormat(nullptr, &mode, nullptr));
-    mDSP->setChannelFormat(0, 0, mode); // some units have a format of their own
+    ZIRK_TRY(setSpeakerMode(mPlace.speakerMode));
     ZIRK_TRY(mDSP->setBypass(mModel.mFlags & EffectModel::Bypassed));
     ZIRK_TRY(applyWetDryProperties());
     return connect();
+}
+
+ZIRK_RESULT EffectInstance::setSpeakerMode(uint32_t speakerMode)
+{
+    ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE(speakerMode);
+    if (mode == ZIRK_SPEAKERMODE_DEFAULT)
+        ZIRK_TRY(mCore.mSystem->getSoftwareFormat(nullptr, &mode, nullptr));
+    mDSP->setChannelFormat(0, 0, mode); // some units have a format of their own
+    return ZIRK_OK;
 }
 
 EffectInstance::~EffectInstance()

@@ -23,6 +23,9 @@ public:
                               Owned<EffectInstance> *effect);
     ~EffectInstance() override;
 
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
+    ZIRK_RESULT setSpeakerMode(uint32_t speakerMode); // behind it
+
     const EffectModel &effectModel() const { return mModel; }
     ZIRK::DSP *dsp() const { return mDSP; }
 
@@ -64,6 +67,8 @@ protected:
     virtual ZIRK_RESULT createDSP() = 0;
     // Once all of it is there.
     virtual ZIRK_RESULT connect() { return ZIRK_OK; }
+    // A live update has changed the model, which has been `before`.
+    virtual ZIRK_RESULT followModel(const EffectModel &before) = 0;
     // A property that only this kind has.
     virtual ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) = 0;
     virtual uint32_t meteringUsersOfInput() const { return BusInput; }

@@ -8,10 +8,23 @@
 
 SendEffectInstance::~SendEffectInstance()
 {
+    disconnect();
+}
+
+void SendEffectInstance::disconnect()
+{
     if (!mReturnBus)
         return;
     IntrusiveList<SendEffectInstance, InReturnBus>::unlink(this);
-    mCore.relinquishBusInstance(mReturnBus);
+    mCore.relinquishBusInstance(std::exchange(mReturnBus, nullptr));
+}
+
+ZIRK_RESULT SendEffectInstance::followModel(const EffectModel &before)
+{
+    if (static_cast<const SendEffectModel &>(before).mReturnBus == mSendModel.mReturnBus)
+        return resetProperty(PropertyIndex::Volume);
+    disconnect();
+    return connect();
 }
 
 ZIRK_RESULT SendEffectInstance::connect()

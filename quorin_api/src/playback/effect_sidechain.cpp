@@ -44,6 +44,19 @@ ZIRK_RESULT SideChainEffectInstance::connect()
     return shouldBeConnected() ? connectTargets() : ZIRK_OK;
 }
 
+ZIRK_RESULT SideChainEffectInstance::followModel(const EffectModel &)
+{
+    ZIRK_TRY(resetProperty(PropertyIndex::Volume));
+    ZIRK_TRY(setMetering(Modulators, mSideChainModel.mModulators.isEmpty() ? 0u : Modulators));
+    for (int i = mTargets.count() - 1; i >= 0; --i)
+        if (!mSideChainModel.mTargets.contains(mTargets[i].effect->effectModel().mID))
+            disconnectTarget(*mTargets[i].effect);
+    if (shouldBeConnected())
+        return connectTargets();
+    disconnectTargets();
+    return ZIRK_OK;
+}
+
 ZIRK_RESULT SideChainEffectInstance::connectTargets()
 {
     mIsConnected = true;
@@ -117,16 +130,33 @@ ZIRK_RESULT SpectralSideChainEffectInstance::createDSP()
     ZIRK_TRY(mDSP->setParameterInt(ZIRK_DSP_FFT_SIZE, 1024));
     constexpr int kHann = 3;
     ZIRK_TRY(mDSP->setParameterInt(ZIRK_DSP_FFT_TYPE, kHann));
+    return applySettings();
+}
+
+ZIRK_RESULT SpectralSideChainEffectInstance::applySettings()
+{
     ZIRK_TRY(mDSP->setParameterInt(ZIRK_DSP_FFT_DOWNMIX_MODE, int(mSpectralModel.downmix())));
     return mDSP->setParameterInt(ZIRK_DSP_FFT_CHANNEL, int(mSpectralModel.windowType()));
 }
 
 ZIRK_RESULT SpectralSideChainEffectInstance::connect()
 {
+    ZIRK_TRY(resetProperties());
+    return sideChainEffects().pushBack(this);
+}
+
+ZIRK_RESULT SpectralSideChainEffectInstance::followModel(const EffectModel &)
+{
+    ZIRK_TRY(applySettings());
+    return resetProperties();
+}
+
+ZIRK_RESULT SpectralSideChainEffectInstance::resetProperties()
+{
     for (const uint32_t index : {uint32_t(PropertyIndex::Volume), uint32_t(PropertyIndex::AnalysisMinimum),
                                  uint32_t(PropertyIndex::AnalysisMaximum)})
         ZIRK_TRY(resetProperty(index));
-    return sideChainEffects().pushBack(this);
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT SpectralSideChainEffectInstance::onOwnPropertyChanged(uint32_t index, float value)

@@ -27,6 +27,7 @@ private:
 
     ZIRK_RESULT createDSP() override { return createUnit(ZIRK_DSP_TYPE_MIXER); }
     ZIRK_RESULT connect() override;
+    ZIRK_RESULT followModel(const EffectModel &before) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) override;
     ZIRK_RESULT connectTargets();
     void disconnectTargets();
@@ -53,7 +54,10 @@ public:
 
 private:
     ZIRK_RESULT createDSP() override;
+    ZIRK_RESULT applySettings();
+    ZIRK_RESULT resetProperties();
     ZIRK_RESULT connect() override;
+    ZIRK_RESULT followModel(const EffectModel &before) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) override;
 
     const SpectralSideChainEffectModel &mSpectralModel;

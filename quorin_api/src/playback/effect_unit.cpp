@@ -44,14 +44,33 @@ UnitEffectInstance::~UnitEffectInstance()
         leaveSideChains(*this, sideChainEffects());
 }
 
+ZIRK_RESULT UnitEffectInstance::followModel(const EffectModel &before)
+{
+    const DSPEffectModel &unit = static_cast<const DSPEffectModel &>(before);
+    if (unit.mIsSideChainEnabled && !mUnitModel.mIsSideChainEnabled)
+        leaveSideChains(*this, sideChainEffects());
+    if (!unit.mIsSideChainEnabled)
+        ZIRK_TRY(connect());
+    return isStub() ? ZIRK_OK : updateParameterValues(&unit);
+}
+
 // --- Parameters.
 
-ZIRK_RESULT UnitEffectInstance::updateParameterValues()
+static bool isSameData(const EffectParameterValue &a, const EffectParameterValue &b)
+{
+    return a.mType == EffectParameterValue::Type::Data && b.mType == a.mType && a.mData.size() == b.mData.size() &&
+           std::memcmp(a.mData.data(), b.mData.data(), a.mData.size()) == 0;
+}
+
+// Units may have much to do when they get new data.
+ZIRK_RESULT UnitEffectInstance::updateParameterValues(const DSPEffectModel *before)
 {
     for (int i = 0; i < mUnitModel.getNumDSPParameters(); ++i)
     {
         EffectParameterValue *parameter = mUnitModel.getParameter(i);
         ZIRK_ASSERT_TEXT(parameter, "param", ZIRK_ERR_INTERNAL_FAULT);
+        if (before && i < before->mParameters.count() && isSameData(*parameter, before->mParameters[i]))
+            continue;
         const ZIRK_RESULT result = setParameter(i, *parameter);
         if (result != ZIRK_ERR_NOT_SUPPORTED) // a unit may refuse one
             ZIRK_TRY(result);

@@ -17,9 +17,10 @@ public:
 private:
     ZIRK_RESULT createDSP() override;
     ZIRK_RESULT connect() override;
+    ZIRK_RESULT followModel(const EffectModel &before) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) override;
     uint32_t meteringUsersOfInput() const override;
-    ZIRK_RESULT updateParameterValues();
+    ZIRK_RESULT updateParameterValues(const DSPEffectModel *before = nullptr);
     ZIRK_RESULT setParameter(int index, EffectParameterValue &parameter);
     const PluginEffectModel *plugin() const;
     bool isObjectPan() const;

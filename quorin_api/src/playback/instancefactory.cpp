@@ -54,13 +54,9 @@ ZIRK_RESULT InstanceFactory::createPropertyInstance(PlaybackPropertyOwner &owner
     const bool exists = model.getPropertyInfo(record.mIndex, authored);
     auto property = make<PlaybackProperty>(mCore, owner, record, exists, findMapping(model, record));
     ZIRK_ASSERT_TEXT(property, "_memory", ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(addModulators(owner, *property));
-    if (!record.mAutomations.isEmpty())
-    {
-        AutomationDistributor *distributor;
-        ZIRK_TRY(getOrCreateAutomationDistributor(model, record.mIndex, &distributor));
-        property->setAutomationDistributor(distributor);
-    }
+    for (const Ref<ModulatorModel> &id : record.mModulators)
+        ZIRK_TRY(addModulator(owner, *property, id));
+    ZIRK_TRY(attachDistributor(owner, *property));
     if (owner.isSnapshotTarget())
         ZIRK_TRY(mCore.mSnapshotManager->addProperty(*property));
     PlaybackProperty &added = *property;
@@ -68,20 +64,26 @@ ZIRK_RESULT InstanceFactory::createPropertyInstance(PlaybackPropertyOwner &owner
     return added.refresh();
 }
 
-ZIRK_RESULT InstanceFactory::addModulators(PlaybackPropertyOwner &owner, PlaybackProperty &property)
+ZIRK_RESULT InstanceFactory::addModulator(PlaybackPropertyOwner &owner, PlaybackProperty &property,
+                                          const Ref<ModulatorModel> &id)
 {
-    for (const Ref<ModulatorModel> &id : property.propertyModel().mModulators)
-    {
-        const ModulatorModel *model = mCore.mLookup->get(id);
-        ZIRK_ASSERT_TEXT(model, "modulator != 0", ZIRK_ERR_INTERNAL_FAULT);
-        Owned<ModulatorInstance> modulator =
-            makeModulator({mCore, *this, owner.modulatorManager(), mEvent, property}, *model);
-        if (!modulator)
-            continue;
-        ZIRK_TRY(createPropertyInstances(*modulator));
-        ZIRK_TRY(modulator->init());
-        ZIRK_TRY(property.addModulator(std::move(modulator)));
-    }
+    const ModulatorModel *model = mCore.mLookup->get(id);
+    ZIRK_ASSERT_TEXT(model, "modulator != 0", ZIRK_ERR_INTERNAL_FAULT);
+    Owned<ModulatorInstance> modulator =
+        makeModulator({mCore, *this, owner.modulatorManager(), mEvent, property}, *model);
+    if (!modulator)
+        return ZIRK_OK;
+    ZIRK_TRY(createPropertyInstances(*modulator));
+    ZIRK_TRY(modulator->init());
+    return property.addModulator(std::move(modulator));
+}
+
+ZIRK_RESULT InstanceFactory::attachDistributor(PlaybackPropertyOwner &owner, PlaybackProperty &property)
+{
+    AutomationDistributor *distributor = nullptr;
+    if (!property.propertyModel().mAutomations.isEmpty())
+        ZIRK_TRY(getOrCreateAutomationDistributor(*owner.model(), property.propertyModel().mIndex, &distributor));
+    property.setAutomationDistributor(distributor);
     return ZIRK_OK;
 }
 
@@ -143,15 +145,8 @@ ZIRK_RESULT InstanceFactory::createControllerInstance(const Ref<ControllerModel>
     ZIRK_ASSERT_TEXT(model, "controller", ZIRK_ERR_INTERNAL_FAULT);
     const CurveModel *curve = mCore.mLookup->get(model->mCurve);
     ZIRK_ASSERT(curve, ZIRK_ERR_INTERNAL_FAULT);
-    const PropertyOwner *owner = mCore.mLookup->find(model->mOutput);
-    if (!owner)
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "InstanceFactory", "getOrCreateAutomationDistributor",
-                 "Could not locate PropertyOwner %s for controller %s (property index: %d)\n",
-                 IDText(model->mOutput).text, IDText(model->mID).text, int(model->mPropertyIndex));
-    ZIRK_ASSERT_TEXT(owner, "propertyOwner", ZIRK_ERR_INTERNAL_FAULT);
-
     AutomationDistributor *distributor;
-    ZIRK_TRY(getOrCreateAutomationDistributor(*owner, model->mPropertyIndex, &distributor));
+    ZIRK_TRY(getDistributorOf(*model, &distributor));
     if (!distributor)
         return ZIRK_OK;
     *controller = make<ControllerInstance>(*mCore.mLookup, *model, *curve, *distributor);
@@ -159,6 +154,17 @@ ZIRK_RESULT InstanceFactory::createControllerInstance(const Ref<ControllerModel>
         distributor->releaseIfEmpty();
     ZIRK_ASSERT_TEXT(*controller, "_memory", ZIRK_ERR_NO_MEMORY);
     return ZIRK_OK;
+}
+
+ZIRK_RESULT InstanceFactory::getDistributorOf(const ControllerModel &controller, AutomationDistributor **distributor)
+{
+    const PropertyOwner *owner = mCore.mLookup->find(controller.mOutput);
+    if (!owner)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "InstanceFactory", "getOrCreateAutomationDistributor",
+                 "Could not locate PropertyOwner %s for controller %s (property index: %d)\n",
+                 IDText(controller.mOutput).text, IDText(controller.mID).text, int(controller.mPropertyIndex));
+    ZIRK_ASSERT_TEXT(owner, "propertyOwner", ZIRK_ERR_INTERNAL_FAULT);
+    return getOrCreateAutomationDistributor(*owner, controller.mPropertyIndex, distributor);
 }
 
 AutomationDistributor *InstanceFactory::findDistributor(const PropertyOwner &owner, uint32_t index) const

@@ -16,11 +16,16 @@ public:
 
     ZIRK_RESULT createPropertyInstances(PlaybackPropertyOwner &owner);
     ZIRK_RESULT createPropertyInstance(PlaybackPropertyOwner &owner, const PropertyModel &property);
+    // After a live update: those that its model has now, and as it has them.
+    ZIRK_RESULT hotswapProperties(PlaybackPropertyOwner &owner, const HotSwapLookup &lookup);
     ZIRK_RESULT createParameterInstance(const ParameterModel &model, Owned<ParameterInstance> *parameter);
     ZIRK_RESULT createParameterLayoutInstance(const ParameterLayoutModel &model, ParameterInstance &parameter,
                                               Owned<ParameterLayoutInstance> *layout);
     // None, without an error, when its curve leads to a property of a missing plugin.
     ZIRK_RESULT createControllerInstance(const Ref<ControllerModel> &id, Owned<ControllerInstance> *controller);
+
+    // Null, without an error, when its plugin is missing.
+    ZIRK_RESULT getDistributorOf(const ControllerModel &controller, AutomationDistributor **distributor);
 
     // What curves make of a property of something that doesn't play yet.
     ZIRK_RESULT calculateAutomationForProperty(const PropertyOwner &owner, uint32_t index, float *value);
@@ -29,7 +34,11 @@ private:
     AutomationDistributor *findDistributor(const PropertyOwner &owner, uint32_t index) const;
     ZIRK_RESULT getOrCreateAutomationDistributor(const PropertyOwner &owner, uint32_t index,
                                                  AutomationDistributor **distributor);
-    ZIRK_RESULT addModulators(PlaybackPropertyOwner &owner, PlaybackProperty &property);
+    ZIRK_RESULT addModulator(PlaybackPropertyOwner &owner, PlaybackProperty &property, const Ref<ModulatorModel> &id);
+    ZIRK_RESULT attachDistributor(PlaybackPropertyOwner &owner, PlaybackProperty &property);
+    ZIRK_RESULT hotswapProperty(PlaybackPropertyOwner &owner, PlaybackProperty &property, const PropertyModel &record,
+                                const HotSwapLookup &lookup);
+    ZIRK_RESULT hotswapModulators(PlaybackPropertyOwner &owner, PlaybackProperty &property);
     const MappingModel *findMapping(const PropertyOwner &owner, const PropertyModel &property) const;
 
     PlaybackCore &mCore;

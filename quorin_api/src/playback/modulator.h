@@ -77,6 +77,7 @@ public:
 
     PlaybackProperty &modulatedProperty() const { return mContext.property; }
     const ModulatorModel &modulatorModel() const override { return mModel; }
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
     ZIRK_RESULT update(ModulationAccumulator &accumulator) override;
 
     const PropertyOwner *model() const override { return &mModel; }

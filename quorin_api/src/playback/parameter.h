@@ -42,10 +42,12 @@ public:
     // `resetSeek`: it jumps there, however slowly it would move.
     ZIRK_RESULT setValue(bool resetSeek, float value);
     ZIRK_RESULT setState(State state);
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     ZIRK_RESULT update(float elapsedSeconds);
     ZIRK_RESULT updateBuiltInValue(const Event3DState &place, float minimumDistance, float maximumDistance);
 
     ZIRK_RESULT addObserver(ParameterObserver &observer) { return mObservers.pushBack(&observer); }
+    bool hasObservers() const { return !mObservers.isEmpty(); }
     // Follows a parameter of the event that this one is nested in.
     ZIRK_RESULT setLinkedParent(ParameterInstance &parent);
     void clearLinkedParent();
@@ -88,6 +90,7 @@ public:
     // Null once the bank that brought it has gone; the event plays on without it.
     ParameterInstance *parameter() const { return mParameter; }
     ZIRK_RESULT addController(Owned<ControllerInstance> controller);
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, InstanceFactory &factory);
 
     // In this order when an event starts: the curves get the value, then instruments whose conditions ask for it begin.
     ZIRK_RESULT refreshControllers();

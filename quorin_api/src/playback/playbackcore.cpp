@@ -119,6 +119,20 @@ void PlaybackCore::destroyBusInstances(const ZIRK_GUID &bus)
         }
 }
 
+ZIRK_RESULT PlaybackCore::setModelMarked(const ZIRK_GUID &bus, bool marked)
+{
+    if (isModelMarked(bus) == marked)
+        return ZIRK_OK;
+    ZIRK_TRY(marked ? mMarkedModels.insert(bus, true) : mMarkedModels.remove(bus));
+    ZIRK_RESULT first = ZIRK_OK;
+    for (auto *list : {&mInputBuses, &mGlobalBuses, &mEventBuses})
+        for (BusInstance *each : *list)
+            if (each->busModel().mID == bus)
+                if (const ZIRK_RESULT result = each->applyMute(); first == ZIRK_OK)
+                    first = result;
+    return first;
+}
+
 // --- VCAs.
 
 ZIRK_RESULT PlaybackCore::acquireVCAInstance(const ZIRK_GUID &vca, VCAInstance **instance)

@@ -15,6 +15,7 @@
 
 class BusInstance;
 class EffectInstance;
+class HotSwapLookup;
 class InstanceFactory;
 class ModulatorManager;
 class ParameterInstance;
@@ -101,11 +102,14 @@ public:
     IntrusiveList<BusInstance, InBuses> mEventBuses;
     BusInstance *mMasterBus = nullptr;
     bool isModelMarked(const ZIRK_GUID &model) const { return mMarkedModels.contains(model); } // muted by a tool
-    Map<ZIRK_GUID, bool> mMarkedModels;
     Map<ZIRK_GUID, bool> mMeteredEffects; // that a tool wants to see in detail
+    ZIRK_RESULT setModelMarked(const ZIRK_GUID &bus, bool marked);
 
     // Of the mixer; see PlayingEvent::sideChainEffects.
     DynamicArray<EffectInstance *> mSideChainEffects;
+
+    // After a live update: buses and VCAs, also those of events.
+    ZIRK_RESULT hotswapBuses(const HotSwapLookup &lookup);
 
     // Null, without an error, when no bank has brought the VCA.
     ZIRK_RESULT acquireVCAInstance(const ZIRK_GUID &vca, VCAInstance **instance);
@@ -117,6 +121,7 @@ protected:
     virtual void onInputBusLeaving(BusInstance &) {}
 
 private:
+    Map<ZIRK_GUID, bool> mMarkedModels;
     Map<InstanceKey, BusInstance *> mBuses;
     DynamicArray<BusInstance *> mReleasedBuses; // still heard, but needed by nobody
     Map<ZIRK_GUID, VCAInstance *> mVCAs;

@@ -76,6 +76,12 @@ PlaybackProperty::~PlaybackProperty()
         PoolDelete()(modulator);
 }
 
+void PlaybackProperty::setModel(const PropertyModel &model, const MappingModel *mapping)
+{
+    mModel = &model;
+    mMapping = mapping;
+}
+
 ZIRK_RESULT PlaybackProperty::addModulator(Owned<PropertyModulator> modulator)
 {
     ZIRK_TRY(mModulators.pushBack(modulator.get()));

@@ -12,6 +12,7 @@
 #include "runtime/memory.h"
 
 class AutomationDistributor;
+class HotSwapLookup;
 class InstanceFactory;
 class MappingModel;
 class ModulationAccumulator;
@@ -85,6 +86,7 @@ public:
     // Advances, and adds what it has to say.
     virtual ZIRK_RESULT update(ModulationAccumulator &accumulator) = 0;
     virtual bool isStillActive(float) { return true; }
+    virtual ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) = 0;
 };
 
 // What the modulators of one property add up to.
@@ -132,6 +134,10 @@ public:
     // Does anything but the author's value count now?
     bool isMoved() const { return hasActiveInputs() || (mIsAddedForSnapshots && mValue != mUnsnapshottedValue); }
     bool isBeingModulated() const { return IntrusiveList<PlaybackProperty, InModulatedProperties>::isLinked(this); }
+
+    // For the factory, when a live update has changed them.
+    void setModel(const PropertyModel &model, const MappingModel *mapping);
+    IntrusiveList<PropertyModulator, InProperty> &modulators() { return mModulators; }
 
     ZIRK_RESULT addModulator(Owned<PropertyModulator> modulator);
     void setAutomationDistributor(AutomationDistributor *distributor);

@@ -18,6 +18,7 @@ public:
     ~SnapshotInstance() override;
 
     ZIRK_RESULT setActive(bool active);
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     ZIRK_RESULT setIntensity(float percent); // from the instrument that plays it
     const SnapshotModel &snapshotModel() const { return mModel; }
     float effectiveIntensity() const { return mIntensityProperty * mIntensity * 0.01f; }

@@ -5,22 +5,25 @@
 ZIRK_RESULT VCAInstance::init()
 {
     for (const Ref<VCAModel> &id : mModel.mVCAs)
-    {
-        VCAInstance *parent;
-        ZIRK_TRY(mCore.acquireVCAInstance(id, &parent));
-        if (!parent)
-            continue;
-        // A circle, which only a broken bank can have, would never come to an end.
-        if (parent == this || parent->isControlledBy(*this) || mControllingVCAs.pushBack(parent) != ZIRK_OK)
-        {
-            mCore.relinquishVCAInstance(parent);
-            continue;
-        }
-        ZIRK_TRY(parent->mControlledVCAs.pushBack(this));
-    }
+        ZIRK_TRY(addParent(id));
     ZIRK_TRY(updateParentGain());
     ZIRK_TRY(mCore.mInstanceFactory->createPropertyInstances(*this));
     return resetProperty(PropertyIndex::Volume);
+}
+
+ZIRK_RESULT VCAInstance::addParent(const Ref<VCAModel> &id)
+{
+    VCAInstance *parent;
+    ZIRK_TRY(mCore.acquireVCAInstance(id, &parent));
+    if (!parent)
+        return ZIRK_OK;
+    // A circle, which only a broken bank can have, would never come to an end.
+    if (parent == this || parent->isControlledBy(*this) || mControllingVCAs.pushBack(parent) != ZIRK_OK)
+    {
+        mCore.relinquishVCAInstance(parent);
+        return ZIRK_OK;
+    }
+    return parent->mControlledVCAs.pushBack(this);
 }
 
 VCAInstance::~VCAInstance()

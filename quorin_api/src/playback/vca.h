@@ -17,6 +17,7 @@ public:
     VCAInstance(PlaybackCore &core, VCAModel &model) : mCore(core), mModel(model) {}
     ~VCAInstance() override;
     ZIRK_RESULT init();
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
 
     VCAModel &vcaModel() const { return mModel; }
     float getVolume() const { return mParentGain * mModel.mAPIVolume * mAutomationVolume; }
@@ -34,6 +35,7 @@ public:
     int mReferences = 1;
 
 private:
+    ZIRK_RESULT addParent(const Ref<VCAModel> &id);
     ZIRK_RESULT updateParentGain();
     bool isControlledBy(const VCAInstance &other) const;
 

@@ -1,0 +1,199 @@
+#include "event/eventinstance.h"
+#include "event/playbacksystem.h"
+#include "instrument/playlistorder.h"
+#include "model/registry.h"
+#include "playback/bus.h"
+#include "runtime/firstfailure.h"
+
+// What is new comes first, so that everything finds its place; what has gone goes last.
+ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
+{
+    const MemoryTracking::ThreadOwnerScope owner(this);
+    const BusyScope busy(*this);
+    const EventModel *before = lookup.before(mModel);
+    FirstFailure result;
+    result.note(cacheClocks());
+    result.note(mFactory.hotswapProperties(*this, lookup));
+    if (before)
+    {
+        for (const Ref<BusModel> &track : mModel.mTrackBuses)
+        {
+            BusInstance *bus; // it belongs to the event
+            result.note(mSystem.acquireBusInstance(track, this, &bus));
+        }
+        result.note(changeInputBus());
+    }
+    for (const Owned<SequentialPlaylistOrder> &order : mPlaylistOrders)
+        result.note(order->hotswapModels(lookup));
+    result.note(hotswapLayouts(lookup));
+    if (mSnapshot)
+        result.note(mSnapshot->hotswapModels(lookup));
+    result.note(mTriggeredInstruments.hotswapModels(lookup));
+    result.note(mTimeLockedInstruments.hotswapModels(lookup));
+
+    for (TriggerState *trigger : mTriggers)
+        trigger->isOnTimeline = trigger->isInTransition = false;
+    result.note(registerTriggers());
+    result.note(mTimeline.hotswapModels(lookup, horizon()));
+    if (before && isTimelineActive())
+        result.note(startNewInstruments(*before));
+    result.note(hotswapTriggers());
+    mTriggeredInstruments.destroyIdle();
+    mTimeLockedInstruments.destroyIdle();
+    if (before)
+    {
+        removeTracks(*before);
+        for (const uint32_t index : {uint32_t(PropertyIndex::DopplerScale), uint32_t(PropertyIndex::MinimumDistance),
+                                     uint32_t(PropertyIndex::MaximumDistance)})
+            result.note(resetProperty(index));
+    }
+    mState3D.hasChanged = true; // for effects that are new
+    markAudibilityDirty();
+    return result;
+}
+
+// --- Buses
+
+ZIRK_RESULT EventInstance::changeInputBus()
+{
+    if (!mInputBus || mInputBus->busModel().mID == mModel.mInputBus)
+        return ZIRK_OK;
+    BusInstance *bus;
+    ZIRK_TRY(mSystem.acquireBusInstance(mModel.mInputBus, nullptr, &bus));
+    mSystem.relinquishBusInstance(std::exchange(mInputBus, bus));
+    ZIRK_TRY(mInputBus->channelGroup()->addGroup(mMasterTrack->channelGroup(), false));
+    mIsConnected = true;
+    return refreshOutputRouting();
+}
+
+ZIRK_RESULT EventInstance::rejoinLimits()
+{
+    return mIsInLimits && mInputBus ? mInputBus->addPlayingEvent(*this) : ZIRK_OK;
+}
+
+void EventInstance::removeTracks(const EventModel &before)
+{
+    for (const Ref<BusModel> &id : before.mTrackBuses)
+    {
+        BusInstance *track = mModel.mTrackBuses.contains(id) ? nullptr : mMasterTrack->findTrack(id);
+        if (!track || track == mMasterTrack)
+            continue;
+        mTriggeredInstruments.destroyInstrumentsOnTrack(*track);
+        mTimeLockedInstruments.destroyInstrumentsOnTrack(*track);
+        mSystem.destroyBusInstance(track);
+    }
+}
+
+// --- Parameters
+
+ZIRK_RESULT EventInstance::hotswapLayouts(const HotSwapLookup &lookup)
+{
+    FirstFailure result;
+    const auto fits = [&](const ParameterLayoutInstance &layout)
+    {
+        const ParameterInstance *parameter = layout.parameter();
+        return parameter && parameter->parameterModel().mID == layout.layoutModel().mParameter &&
+               parameter->parameterModel().isGlobal() == parameter->isGlobal() &&
+               mModel.mParameterLayouts.contains(layout.layoutModel().mID);
+    };
+    IntrusiveList<ParameterLayoutInstance> before;
+    while (ParameterLayoutInstance *layout = mLayouts.first())
+    {
+        IntrusiveList<ParameterLayoutInstance>::unlink(layout);
+        if (fits(*layout))
+            before.pushBack(layout);
+        else
+            PoolDelete()(layout);
+    }
+    for (const Ref<ParameterLayoutModel> &id : mModel.mParameterLayouts)
+    {
+        ParameterLayoutInstance *layout = before.first();
+        while (layout && layout->layoutModel().mID != id)
+            layout = before.next(layout);
+        if (layout)
+        {
+            IntrusiveList<ParameterLayoutInstance>::unlink(layout);
+            result.note(mLayouts.pushBack(layout));
+            result.note(layout->hotswapModels(lookup, mFactory));
+            continue;
+        }
+        const int count = mLayouts.count();
+        result.note(addParameterLayout(id));
+        if (mLayouts.count() > count && mState != State::Stopped)
+        {
+            layout = mLayouts.last();
+            if (!layout->parameter()->isGlobal())
+                result.note(layout->parameter()->setState(ParameterInstance::State::Active));
+            result.note(layout->refreshControllers());
+            result.note(layout->start(false));
+        }
+    }
+    for (ParameterInstance *parameter = mParameters.first(); parameter;)
+    {
+        ParameterInstance *next = mParameters.next(parameter);
+        if (findParameterByModel(parameter->parameterModel().mID) == parameter)
+            result.note(parameter->hotswapModels(lookup));
+        else
+            PoolDelete()(parameter);
+        parameter = next;
+    }
+    return result;
+}
+
+// --- Instruments
+
+ZIRK_RESULT EventInstance::startNewInstruments(const EventModel &before)
+{
+    FirstFailure result;
+    for (const Ref<InstrumentModel> &id : mModel.mInstruments)
+    {
+        if (before.mInstruments.contains(id))
+            continue;
+        TriggerState *trigger;
+        ZIRK_TRY(getOrCreateTrigger(id, &trigger));
+        trigger->startsWithEvent = true;
+        if (trigger->mayPlay())
+            result.note(mTimeline.scheduler().schedule(*trigger, true, false));
+    }
+    return result;
+}
+
+bool EventInstance::isConditioned(const ZIRK_GUID &instrument) const
+{
+    for (const ParameterLayoutInstance *layout : mLayouts)
+        if (layout->layoutModel().mInstruments.contains(instrument))
+            return true;
+    return false;
+}
+
+ZIRK_RESULT EventInstance::hotswapTriggers()
+{
+    FirstFailure result;
+    const ClockTime clock = this->clock() + scheduleDelay(false) + kFadeClocks;
+    for (TriggerState *trigger = mTriggers.first(); trigger;)
+    {
+        TriggerState *next = mTriggers.next(trigger);
+        const InstrumentModel &model = *trigger->model;
+        const bool startsWithEvent = mModel.mInstruments.contains(model.mID);
+        if (!trigger->isOnTimeline && !startsWithEvent && (trigger->startsWithEvent || !isConditioned(model.mID)))
+        {
+            mTriggeredInstruments.destroyInstrumentsForModel(model.mID);
+            mTimeLockedInstruments.destroyInstrumentsForModel(model.mID);
+            PoolDelete()(trigger);
+            trigger = next;
+            continue;
+        }
+        if (!trigger->isOnTimeline)
+            trigger->slots[kMainSlot] = trigger->slots[kLeavingSlot] = {};
+        const bool hasConditions = !model.mConditions.isEmpty();
+        if (hasConditions && !std::exchange(trigger->hasConditions, true))
+            trigger->areConditionsMet = isTimelineActive(); // as it has played without them
+        result.note(reevaluateParameters(model.mID, clock));
+        trigger->hasConditions = hasConditions;
+        trigger = next;
+    }
+    for (const ParameterLayoutInstance *layout : mLayouts)
+        for (const Ref<InstrumentModel> &id : layout->layoutModel().mInstruments)
+            result.note(reevaluateParameters(id, clock)); // some may be new
+    return result;
+}

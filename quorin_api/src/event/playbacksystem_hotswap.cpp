@@ -1,0 +1,73 @@
+#include "event/playbacksystem.h"
+#include "instrument/playlistorder.h"
+#include "model/registry.h"
+#include "playback/bus.h"
+#include "runtime/firstfailure.h"
+
+ZIRK_RESULT PlaybackSystem::hotswapModels(const HotSwapLookup &lookup)
+{
+    FirstFailure result;
+    result.note(hotswapBuses(lookup));
+    result.note(hotswapGlobalParameters(lookup));
+    for (auto order = mPlaylistOrders.begin(); order.isValid(); order.advance())
+        result.note(order->value->hotswapModels(lookup));
+
+    // Nested events follow with those that play them. Callbacks may make others, which need nothing.
+    LocalArray<EventInstance *, 64> events;
+    LocalArray<EventContainer *, 64> containers;
+    for (auto container = mContainers.begin(); container.isValid(); container.advance())
+    {
+        result.note(containers.pushBack(container->value));
+        for (EventInstance *event : container->value->mInstances)
+            if (!event->parentStage())
+                result.note(events.pushBack(event));
+    }
+    for (EventInstance *event : events)
+        result.note(event->hotswapModels(lookup));
+
+    for (auto *list : {&mInputBuses, &mGlobalBuses})
+        for (BusInstance *bus : *list)
+            bus->letGoOfEvents();
+    const auto isOlder = [](const EventInstance *a, const EventInstance *b)
+    { return int32_t(a->startCounter() - b->startCounter()) < 0; };
+    std::sort(events.begin(), events.end(), isOlder);
+    for (EventInstance *event : events)
+        result.note(event->rejoinLimits());
+    for (EventContainer *container : containers)
+        result.note(container->hotswapModels(lookup));
+    return result;
+}
+
+ZIRK_RESULT PlaybackSystem::hotswapGlobalParameters(const HotSwapLookup &lookup)
+{
+    FirstFailure result;
+    for (ParameterLayoutInstance *layout : mGlobalLayouts)
+        result.note(layout->hotswapModels(lookup, *mInstanceFactory));
+    for (ParameterInstance *parameter = mGlobalParameters.first(); parameter;)
+    {
+        ParameterInstance *next = mGlobalParameters.next(parameter);
+        if (parameter->parameterModel().isGlobal() || parameter->hasObservers())
+            result.note(parameter->hotswapModels(lookup));
+        else
+            PoolDelete()(parameter);
+        parameter = next;
+    }
+    return result;
+}
+
+ZIRK_RESULT EventContainer::hotswapModels(const HotSwapLookup &lookup)
+{
+    if (!lookup.contains(mModel) || mModel.mStealingMode == StealingMode_Virtualize) // the next update decides
+        return ZIRK_OK;
+    FirstFailure result;
+    if (mModel.mStealingMode >= StealingMode_Oldest && mModel.mStealingMode <= StealingMode_Furthest)
+    {
+        int active = 0;
+        mPlaying.each([&](EventInstance *event) { active += counts(*event); });
+        for (; active > std::max(mModel.mMaxInstances, 0); --active)
+            if (EventInstance *victim = findLeastImportant())
+                result.note(victim->stop(StopMode_Quick));
+    }
+    mPlaying.each([&](EventInstance *event) { result.note(event->setVirtual(false)); });
+    return result;
+}

@@ -1,0 +1,170 @@
+// Instruments that play while an author changes them, or what they play in.
+#include "instrument/playlist.h"
+#include "instrument/soundsource.h"
+#include "instrument/timeline.h"
+#include "model/registry.h"
+#include "playback/bus.h"
+#include "playback/instancefactory.h"
+#include "runtime/firstfailure.h"
+#include "runtime/formatarg.h"
+#include "zirk_quorin_common.h"
+
+ZIRK_RESULT InstrumentInstanceManager::hotswapModels(const HotSwapLookup &lookup)
+{
+    FirstFailure result;
+    for (InstrumentInstance *instance : mInstances)
+        result.note(instance->hotswapModels(lookup));
+    return result;
+}
+
+void InstrumentInstanceManager::destroyInstrumentsOnTrack(const BusInstance &track)
+{
+    for (InstrumentInstance *instance : mInstances)
+        if (instance->track() == &track)
+            instance->cancel();
+    destroyIdle();
+}
+
+ZIRK_RESULT InstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
+{
+    FirstFailure result;
+    result.note(instanceFactory().hotswapProperties(*this, lookup));
+    if (mContext.region)
+        mContext.region = mStage.timeline().timelineModel().findTimelineRecord(mContext.region->mID);
+    if (lookup.contains(mModel))
+        for (const uint32_t index : {uint32_t(PropertyIndex::Volume), kGain, uint32_t(PropertyIndex::Pitch)})
+            result.note(resetProperty(index));
+    return result;
+}
+
+ZIRK_RESULT SoundInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
+{
+    FirstFailure result;
+    result.note(InstrumentInstance::hotswapModels(lookup));
+    const bool isChanged = lookup.contains(mModel);
+    if (mPlace.track && mModel.mOutput.bus != mPlace.track->busModel().mID)
+    {
+        BusInstance *track = mPlace.track;
+        result.note(mStage.getTrack(mModel.mOutput.bus, &track));
+        if (track && track != mPlace.track)
+        {
+            mPlace.track = track;
+            mPlace.group = track->channelGroup();
+            result.note(moveTo(*mPlace.group));
+        }
+    }
+    const ParameterInstance *pitch = mStage.findParameterByModel(mModel.mAutoPitchParameter);
+    if (isChanged || (pitch && lookup.contains(pitch->parameterModel())))
+    {
+        IntrusiveList<ParameterObserver>::unlink(this);
+        mAutoPitchMultiplier = 1;
+        result.note(pitch ? attachAutoPitchParameter() : applyPitch());
+    }
+    const ModelBase &place = mPlace.track ? static_cast<const ModelBase &>(mPlace.track->busModel()) : *mPlace.playlist;
+    if (isChanged || lookup.contains(place))
+        result.note(setupChannelFormat());
+    return result;
+}
+
+// --- Sounds
+
+ZIRK_RESULT SoundSourceInstrumentInstance::moveTo(ZIRK::ChannelGroup &group)
+{
+    return mChannel ? unlessGone(mChannel->setChannelGroup(&group)) : ZIRK_OK;
+}
+
+ZIRK_RESULT SoundSourceInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
+{
+    FirstFailure result;
+    result.note(SoundInstrumentInstance::hotswapModels(lookup));
+    if (const auto *instrument = modelAs<const WaveformInstrumentModel>(&mModel))
+    {
+        const WaveformResourceModel *waveform = mCore.mLookup->find(instrument->mWaveform);
+        const bool isOther = instrument->mWaveform != mResource->id() || (waveform && lookup.contains(*waveform));
+        if (isOther && changeResource(*instrument) != ZIRK_OK)
+        {
+            char id[39];
+            ZIRK_FormatArg(id, sizeof(id), mModel.mID);
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SoundSourceInstrumentInstance", "hotswapModels",
+                     "Failed to hotswap instrument %s resource\n", id);
+        }
+    }
+    const InstrumentModel *before = lookup.before(mModel);
+    if (before && before->mLoopCount != mModel.mLoopCount && mState < State::Stopping)
+    {
+        mLoopCount = mModel.mLoopCount;
+        if (mChannel)
+            result.note(unlessGone(mChannel->setLoopCount(mLoopCount)));
+    }
+    return result;
+}
+
+// The other sound goes on from the place that this one has reached.
+ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrumentModel &instrument)
+{
+    Owned<PlayedResource> resource;
+    if (instrument.mWaveform)
+        ZIRK_TRY(createWaveformResource(mCore, instrument.mWaveform, &resource));
+    const double seconds = mInfo.defaultFrequency > 0 ? double(timing().position) / mInfo.defaultFrequency : 0;
+    if (std::exchange(mIsHostTold, false))
+        tellHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED);
+    if (mChannel)
+        mChannel->stop();
+    mChannel = nullptr;
+    mInfo = {};
+    if (!resource)
+    {
+        cancel();
+        return ZIRK_OK;
+    }
+    mResource = std::move(resource);
+    if (mSourceState == SourceState::Stopped)
+        return ZIRK_OK;
+    if (mSourceState == SourceState::Playing)
+    {
+        mStartOffset = addTicks(0, uint64_t(seconds * kTicksPerSecond));
+        mStartPercent = 0;
+        mStart = std::max(mStart, mNow);
+    }
+    mSourceState = SourceState::Loading;
+    ZIRK_TRY(mResource->beginLoad(mStartOffset, mStage.rootStage().bankTag()));
+    return startChannelIfReady();
+}
+
+// --- Playlists
+
+ZIRK_RESULT SequentialPlaylistOrder::hotswapModels(const HotSwapLookup &lookup)
+{
+    const PlaylistInstrumentModel *before = lookup.before(mPlaylist);
+    if (!before)
+        return ZIRK_OK;
+    for (int *entry : {&mPrevious, &mLastAudible})
+        if (*entry >= 0)
+            *entry = mPlaylist.findEntry(before->mEntries[*entry].instrument);
+    mCards.removeAll();
+    return init();
+}
+
+ZIRK_RESULT PlaylistInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
+{
+    FirstFailure result;
+    const PlaylistInstrumentModel *before = lookup.before(playlist());
+    if (before)
+        for (const PlaylistEntry &entry : before->mEntries)
+            if (playlist().findEntry(entry.instrument) < 0)
+                mChildren.destroyInstrumentsForModel(entry.instrument);
+    result.note(mChildren.hotswapModels(lookup));
+    if (!mChildren.instances().isEmpty())
+        mChildrenEnd = mChildren.getEndTime();
+    result.note(SoundInstrumentInstance::hotswapModels(lookup));
+    if (before)
+        result.note(resetOwnProperties());
+    return result;
+}
+
+ZIRK_RESULT MultiInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
+{
+    if (const PlaylistInstrumentModel *before = lookup.before(playlist()); before && mEntry >= 0)
+        mEntry = playlist().findEntry(before->mEntries[mEntry].instrument);
+    return PlaylistInstrumentInstance::hotswapModels(lookup);
+}

@@ -1,0 +1,212 @@
+#include "instrument/instrument.h"
+#include "instrument/timeline.h"
+#include "model/registry.h"
+#include "playback/instancefactory.h"
+#include "runtime/firstfailure.h"
+
+// The cursor stays where it is. What has been laid out already, but is not heard yet, is mended here; all that lies
+// behind it the next updates lay out from the new model.
+ZIRK_RESULT TimelineInstance::hotswapModels(const HotSwapLookup &lookup, ClockTime horizon)
+{
+    FirstFailure result;
+    if (const TimelineModel *before = lookup.before(mModel))
+    {
+        mLength = mModel.getLength();
+        mTempoMarker = -1;
+        for (auto failed = mFailedRolls.begin(); failed.isValid();)
+            if (mModel.findTimelineRecord(failed->key))
+                failed.advance();
+            else
+                failed.removeAndAdvance();
+        if (mStage.isTimelineActive())
+        {
+            result.note(hotswapHalt(horizon));
+            result.note(hotswapTransition(horizon));
+        }
+        const auto follow = [&](CursorRecord &record)
+        {
+            if (record.region)
+                record.region = mModel.findTimelineRecord(record.region->mID);
+        };
+        follow(mBase);
+        follow(mPendingSeek);
+        for (CursorRecord &record : mRecords)
+            follow(record);
+        if (mStage.isTimelineActive())
+        {
+            result.note(hotswapInstruments(before->timeLocked(), mModel.timeLocked(), true));
+            result.note(hotswapInstruments(before->triggered(), mModel.triggered(), false));
+            result.note(hotswapRegions(*before, horizon));
+        }
+    }
+    result.note(hotswapControllers(lookup));
+    return result;
+}
+
+ZIRK_RESULT TimelineInstance::hotswapHalt(ClockTime horizon)
+{
+    if (latestRecord().kind != CursorRecord::Sustain)
+        return ZIRK_OK;
+    for (const SustainPoint &point : mModel.mSustainPoints)
+        if (point.position == latestRecord().position && point.conditions.evaluateParameters(mStage))
+            return ZIRK_OK;
+    return cancelSustain(horizon);
+}
+
+// A transition goes on as long as it still makes sense. Else the timeline goes back to where it has left.
+ZIRK_RESULT TimelineInstance::hotswapTransition(ClockTime horizon)
+{
+    if (!mTransition)
+        return ZIRK_OK;
+    CursorRecord &record = mRecords.isEmpty() ? mBase : mRecords.last();
+    const TransitionRegion *region = mModel.findTimelineRecord(mTransition->mID);
+    const NamedMarker *marker = region ? mModel.findMarker(region->mDestination) : nullptr;
+    if (marker)
+    {
+        const TransitionTimeline &timeline = region->mTimeline;
+        const Ticks leadOutStart = timeline.mLength - std::min(timeline.mLeadOut, timeline.mLength);
+        const bool isInside = region->mStart <= record.position && record.position <= region->mEnd;
+        if ((mHasLeadInEnded || isInside) && mTransitionScheduled < timeline.mLength &&
+            (mHasLeadOutBegun || mTransitionScheduled <= leadOutStart))
+        {
+            mTransition = record.region = region;
+            record.destination = mHasLeadOutBegun ? record.destination : marker->position;
+            return ZIRK_OK;
+        }
+    }
+    return seekToImpl(record.position, horizon, false);
+}
+
+// A region that now ends before the cursor would never fire: the cursor goes back into it.
+ZIRK_RESULT TimelineInstance::hotswapRegions(const TimelineModel &before, ClockTime horizon)
+{
+    for (const TransitionRegion &region : mModel.mTransitionRegions)
+    {
+        const TransitionRegion *old = before.findTimelineRecord(region.mID);
+        if (!old || old->mEnd <= mLastSchedulePoint || region.mEnd >= mLastSchedulePoint || region.mEnd == 0)
+            continue;
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "TimelineInstance", "hotswapModels",
+                 "Moving cursor back due to region move (%u to %u)\n", old->mEnd, region.mEnd);
+        return seekToImpl(region.mEnd - 1, horizon, false);
+    }
+    return ZIRK_OK;
+}
+
+// --- Instruments
+
+TickWindow TimelineInstance::plannedWindow() const
+{
+    const CursorRecord &record = latestRecord();
+    if (record.kind != CursorRecord::Play)
+        return {record.position, record.position};
+    Ticks inTransition;
+    const Ticks start = cursorAt(record, mLastUpdateClock + scheduleDelay(false), &inTransition);
+    return {start, std::max(mLastSchedulePoint, start)};
+}
+
+ZIRK_RESULT TimelineInstance::hotswapInstruments(const DynamicArray<TriggerRecord> &before,
+                                                 const DynamicArray<TriggerRecord> &now, bool timeLocked)
+{
+    FirstFailure result;
+    for (const TriggerRecord &place : now)
+    {
+        const auto isIt = [&](const TriggerRecord &each) { return each.instrument == place.instrument; };
+        const auto old = std::find_if(before.begin(), before.end(), isIt);
+        const TriggerRecord nowhere = {place.instrument, kLastTick, 0};
+        const TriggerRecord &from = old == before.end() ? nowhere : *old;
+        if (from.start != place.start || from.length != place.length)
+            result.note(timeLocked ? moveTimeLocked(from, place) : moveTriggered(from, place));
+    }
+    return result;
+}
+
+ZIRK_RESULT TimelineInstance::enterInstrument(const TriggerRecord &place, Ticks at, bool timeLocked)
+{
+    Scheduler scheduler(mStage);
+    scheduler.mStart = at;
+    scheduler.mEnd = place.end();
+    scheduler.mAnchor = latestRecord().anchor();
+    scheduler.mWindow = plannedWindow();
+    const ClockTime placeStart = timeLocked ? scheduler.mAnchor.clockAt(place.start, mCore.mRate) : 0;
+    ZIRK_TRY(mStage.activateTriggerForTimeline(place.instrument, scheduler, timeLocked, placeStart, true, kMainSlot));
+    if (!scheduler.mWindow.contains(place.end()))
+        return ZIRK_OK;
+    return mStage.deactivateTriggerForTimeline(place.instrument, scheduler.mAnchor.clockAt(place.end(), mCore.mRate),
+                                               timeLocked, true, kMainSlot);
+}
+
+// The sound stands still on the timeline, so a new start makes it begin anew, somewhere in the middle.
+ZIRK_RESULT TimelineInstance::moveTimeLocked(const TriggerRecord &before, const TriggerRecord &now)
+{
+    if (latestRecord().kind == CursorRecord::Sustain)
+        return ZIRK_OK;
+    const TickWindow window = plannedWindow();
+    const ClockTime end = latestRecord().anchor().clockAt(now.end(), mCore.mRate);
+    const bool isActive = mStage.isTriggerActiveOnTimeline(now.instrument);
+    if (before.start == now.start && isActive)
+    {
+        if (now.end() <= window.start)
+            return mStage.deactivateTriggerForTimeline(now.instrument, end, true, false, kMainSlot);
+        if (window.contains(now.end()))
+            for (InstrumentInstance *instance : mStage.timeLockedInstruments().instances())
+                if (instance->instrumentModel().mID == now.instrument && instance->isActive())
+                    ZIRK_TRY(instance->setStopTime(end, true));
+        return ZIRK_OK;
+    }
+    if (isActive)
+        ZIRK_TRY(mStage.deactivateTriggerForTimeline(now.instrument, mLastUpdateClock + scheduleDelay(false), true,
+                                                     false, kMainSlot));
+    if (window.contains(now.start))
+        return enterInstrument(now, now.start, true);
+    const uint64_t shortest = mCore.mRate.ticks(kFadeClocks); // less isn't worth a click
+    if (now.start < window.start && window.start + shortest < now.end())
+        return enterInstrument(now, window.start, true);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT TimelineInstance::moveTriggered(const TriggerRecord &before, const TriggerRecord &now)
+{
+    const TickWindow window = plannedWindow();
+    const bool isRunning = before.start < window.end && before.end() >= window.end;
+    const bool isCovered = window.contains(now.start) || (now.start <= window.start && window.start < now.end());
+    if (isRunning && !isCovered)
+    {
+        const ClockTime clock = mLastUpdateClock + scheduleDelay(false);
+        ZIRK_TRY(mStage.deactivateTriggerForTimeline(now.instrument, clock, false, false, kMainSlot));
+        mStage.triggeredInstruments().destroyInstrumentsForModel(now.instrument);
+        return ZIRK_OK;
+    }
+    if (!isRunning && isCovered)
+        return enterInstrument(now, std::max(now.start, window.start), false);
+    if (!window.contains(now.end()))
+        return ZIRK_OK;
+    return mStage.deactivateTriggerForTimeline(now.instrument, latestRecord().anchor().clockAt(now.end(), mCore.mRate),
+                                               false, true, kMainSlot);
+}
+
+// --- Curves
+
+ZIRK_RESULT TimelineInstance::hotswapControllers(const HotSwapLookup &lookup)
+{
+    FirstFailure result;
+    for (ControllerInstance *controller = mControllers.first(); controller;)
+    {
+        ControllerInstance *next = mControllers.next(controller);
+        if (mModel.mControllers.contains(controller->controllerModel().mID))
+            result.note(controller->hotswapModels(lookup, mStage.eventInstanceFactory(), &mModel));
+        else
+            PoolDelete()(controller);
+        controller = next;
+    }
+    for (const Ref<ControllerModel> &id : mModel.mControllers)
+    {
+        if (findController(mControllers, id))
+            continue;
+        result.note(addController(id));
+        if (mStage.isTimelineActive() && !mControllers.isEmpty())
+            result.note(mControllers.last()->setActive(true));
+    }
+    if (mStage.isTimelineActive())
+        result.note(refreshControllers());
+    return result;
+}

@@ -1,0 +1,204 @@
+// A tool has sent a bank in which an author has changed something. Its models take the place of those that are there,
+// and what plays follows them without a break. Whatever is wrong with the bank stays in the log: the game goes on as it
+// was.
+#include "manager/bankfixups.h"
+#include "manager/manager.h"
+#include "model/effect.h"
+#include "model/modulator.h"
+#include "model/vca.h"
+#include "runtime/firstfailure.h"
+
+ZIRK_RESULT Manager::receiveLiveUpdateBank(const char *path)
+{
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "Manager", "receiveLiveUpdateBank", "Received live update bank path: %s\n", path);
+    Owned<RuntimeBankModel> bank =
+        make<RuntimeBankModel>(++mLastBankTag, RuntimeBankModel::LiveUpdate | RuntimeBankModel::KeepHashes);
+    ZIRK_ASSERT_TEXT(bank, "_memory", ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(bank->mFile.setSource({.location = BankSource::File, .path = path}, nullptr));
+    ZIRK_TRY(mBankLoader.queueBank({BankLoadEntry::Load, ZIRK_OK, bank.get()}, false));
+    bank.release();
+    return ZIRK_OK;
+}
+
+void Manager::finishLiveUpdateBank(Owned<RuntimeBankModel> bank, ZIRK_RESULT result)
+{
+    if (result == ZIRK_OK)
+        result = checkHotswapBank(*bank);
+    if (result == ZIRK_OK)
+        result = initEffects(*bank);
+    if (result == ZIRK_OK)
+        result = hotswapModels(*bank);
+    if (result != ZIRK_OK)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "Manager", "finishLoadBank", "Live update failed (error %d)\n", int(result));
+}
+
+// --- The models
+
+// What can't take the place of its predecessor while that plays is refused before anything changes.
+ZIRK_RESULT Manager::checkHotswapBank(const RuntimeBankModel &bank)
+{
+    for (const MasterBusModel *bus : bank.mModels.all<MasterBusModel>())
+        if (mMasterBus && bus->isGlobal() && bus->mID != mMasterBus->mID)
+        {
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Manager", "finishLoadBank",
+                     "Hotswap bank global master bus ID does not match runtime global master bus ID.\n");
+            return ZIRK_ERR_FILE_LOAD;
+        }
+    for (const BuiltInEffectModel *effect : bank.mModels.all<BuiltInEffectModel>())
+        if (const auto *known = mModels.find<BuiltInEffectModel>(effect->mID))
+            ZIRK_ASSERT_TEXT(effect->mDSPType == known->mDSPType, "obj->DSPType() == existing->DSPType()",
+                             ZIRK_ERR_INTERNAL_FAULT);
+    for (const PluginEffectModel *effect : bank.mModels.all<PluginEffectModel>())
+        if (const auto *known = mModels.find<PluginEffectModel>(effect->mID))
+            ZIRK_ASSERT(known->mPluginName == effect->mPluginName.text(), ZIRK_ERR_INTERNAL_FAULT);
+    for (const ModulatorModel *modulator : bank.mModels.all<ModulatorModel>())
+        if (const auto *known = mModels.find<ModulatorModel>(modulator->mID))
+            ZIRK_ASSERT(known->mKind == modulator->mKind, ZIRK_ERR_INTERNAL_FAULT);
+    for (const EventModel *event : bank.mModels.all<EventModel>())
+        ZIRK_TRY(checkEventParameterIDs(*event));
+    return ZIRK_OK;
+}
+
+// Everything is done, whatever fails: half of it would leave the game with models that don't fit each other.
+ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
+{
+    const AsyncManager::HostScope lock(*mAsyncManager); // a host sees all of it or nothing
+    if (!mHotswapBank)
+        mHotswapBank = make<RuntimeBankModel>(++mLastBankTag, RuntimeBankModel::LiveUpdate);
+    ZIRK_ASSERT(mHotswapBank, ZIRK_ERR_NO_MEMORY);
+    FirstFailure result;
+    result.note(processModelDeleteInfo(bank));
+    dropKnownWaveforms(bank);
+    if (bank.mModels.all<LooseWaveformResourceModel>().size() > 0)
+        result.note(mPlayback->mResourceLoader->flush()); // their files must not change while they are read
+
+    HotSwapLookup lookup;
+    result.note(mModels.replace(bank.mModels, mHotswapBank->mModels, *mHotswapBank, lookup));
+    result.note(fixUp(bank, &lookup));
+    mModels.each<EventModel>([&](EventModel &event) { result.note(event.mAPIData->hotswapModels(lookup)); });
+    if (mMasterBus && !mPlayback->mMasterBus)
+        result.note(mPlayback->acquireMasterBus(*mMasterBus));
+    result.note(mPlayback->hotswapModels(lookup));
+    if (mMasterBus)
+        result.note(instantiateGlobalParameters(bank));
+    mModels.each<EventModel>(
+        [&](EventModel &event)
+        {
+            if (event.mAPIData->mShadow)
+                event.mAPIData->mShadow->hotswapModels();
+        });
+    for (const LooseWaveformResourceModel *waveform : bank.mModels.all<LooseWaveformResourceModel>())
+        if (const LooseWaveformResourceModel *before = lookup.before(*waveform); before && before->mInstance)
+            result.note(before->mInstance->waveformSourceDestroyed());
+
+    for (const ZIRK_GUID &bus : bank.mUnmarked)
+        result.note(mPlayback->setModelMarked(bus, false));
+    for (const ZIRK_GUID &bus : bank.mMarked)
+        result.note(mPlayback->setModelMarked(bus, true));
+    result.note(removeDeletedModels(bank));
+    return result;
+}
+
+// A file of its own that holds the same sound as a bank that is there.
+void Manager::dropKnownWaveforms(RuntimeBankModel &bank) const
+{
+    DynamicArray<ModelBase *> &waveforms = bank.mModels.mLists[int(ModelType::LooseWaveformResource)];
+    for (int i = waveforms.count() - 1; i >= 0; --i)
+    {
+        const ZIRK_GUID id = waveforms[i]->mID;
+        const auto *known = mModels.find<BankWaveformResourceModel>(id);
+        if (!known || !known->mSource.mBank || mModels.find<LooseWaveformResourceModel>(id))
+            continue;
+        const uint32_t *hash = bank.findModelHash(id), *knownHash = known->mSource.mBank->findModelHash(id);
+        if (!hash || !knownHash || *hash != *knownHash)
+            continue;
+        PoolDelete()(waveforms[i]);
+        waveforms.removeAt(i);
+    }
+}
+
+void Manager::releaseHotswapBank()
+{
+    if (mHotswapBank)
+        mModels.removeLive(mHotswapBank->mModels);
+    mHotswapBank.reset();
+}
+
+// --- What an author has deleted
+
+static constexpr TypeSet kDeletedForGood = {
+    ModelType::VCA,       ModelType::Event,           ModelType::Snapshot,
+    ModelType::InputBus,  ModelType::GroupBus,        ModelType::ReturnBus,
+    ModelType::MasterBus, ModelType::EventInstrument, ModelType::ParameterLayout};
+static constexpr TypeSet kDeletedOnce = {ModelType::OutputPort, ModelType::SideChainEffect,
+                                         ModelType::SpectralSideChainEffect};
+
+ZIRK_RESULT Manager::processModelDeleteInfo(const RuntimeBankModel &bank)
+{
+    for (const RuntimeBankModel::ModelRecord &record : bank.mDeleted)
+        if (kDeletedForGood.has(record.type))
+            ZIRK_TRY(mDeletedModelIDs.forceInsert(record.id, record.type));
+        else
+            ZIRK_CHECK_TEXT(kDeletedOnce.has(record.type), "!\"Delete record has unsupported model type\"");
+    // What comes with the bank is there again.
+    for (const DynamicArray<ModelBase *> &models : bank.mModels.mLists)
+        for (const ModelBase *model : models)
+            if (model->isA(kDeletedForGood))
+                mDeletedModelIDs.remove(model->mID);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Manager::removeDeletedModels(const RuntimeBankModel &bank)
+{
+    FirstFailure result;
+    for (const RuntimeBankModel::ModelRecord &record : bank.mDeleted)
+    {
+        const bool isDeleted = kDeletedForGood.has(record.type) || kDeletedOnce.has(record.type);
+        ModelBase *model = isDeleted ? mModels.find({record.type}, record.id) : nullptr;
+        if (model && !bank.mModels.find({record.type}, record.id))
+            result.note(removeDeletedModel(*model));
+    }
+    return result;
+}
+
+ZIRK_RESULT Manager::removeDeletedModel(ModelBase &model)
+{
+    ZIRK_TRY(mDeletedModels.ensureCapacity(mDeletedModels.count() + 1));
+    const int type = int(model.mType);
+    eachBank(
+        [&](ShadowBank &shadow)
+        {
+            if (shadow.mBank->mIsRegistered) // else it is still with the loader
+                shadow.mBank->mModels.mLists[type].remove(&model);
+        });
+    mHotswapBank->mModels.mLists[type].remove(&model);
+    const BusModel *bus = modelAs<BusModel>(&model);
+    if (model.mType == ModelType::Event || (bus && bus->isGlobal()))
+    {
+        mModels.destroy(&model); // with all that plays it
+        return ZIRK_OK;
+    }
+    // An event may still play it.
+    if (VCAModel *vca = modelAs<VCAModel>(&model))
+    {
+        vca->mPlayingShadow = nullptr;
+        vca->mShadow.reset();
+    }
+    mModels.forget(model);
+    mDeletedModels.pushBack();
+    mDeletedModels.last().reset(&model);
+    return ZIRK_OK;
+}
+
+void Manager::dropDeletedModels(RuntimeBankModel &bank) const
+{
+    if (mDeletedModelIDs.isEmpty())
+        return;
+    for (DynamicArray<ModelBase *> &models : bank.mModels.mLists)
+        for (int i = models.count() - 1; i >= 0; --i)
+            if (mDeletedModelIDs.contains(models[i]->mID) && mDeletedModelIDs.get(models[i]->mID) == models[i]->mType)
+            {
+                PoolDelete()(models[i]);
+                models.removeAt(i);
+            }
+}

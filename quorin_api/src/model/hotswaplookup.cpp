@@ -1,0 +1,94 @@
+#include "model/hotswaplookup.h"
+
+#include "model/effect.h"
+#include "model/event.h"
+#include "model/instrument.h"
+#include "model/modulator.h"
+#include "model/snapshot.h"
+#include "model/timeline.h"
+#include "model/vca.h"
+
+template <class Model> static bool exchange(ModelBase &a, ModelBase &b)
+{
+    Model spare;
+    spare = std::move(static_cast<Model &>(a));
+    static_cast<Model &>(a) = std::move(static_cast<Model &>(b));
+    static_cast<Model &>(b) = std::move(spare);
+    return true;
+}
+
+template <class... Models> static void exchangeAsOneOf(ModelBase &a, ModelBase &b)
+{
+    (void)((a.isA(Models::kTypes) && exchange<Models>(a, b)) || ...);
+}
+
+static void exchangeModulators(ModelBase &a, ModelBase &b)
+{
+    switch (static_cast<const ModulatorModel &>(a).mKind)
+    {
+    case ModulatorModel::Kind::AHDSR:
+        exchange<AHDSRModulatorModel>(a, b);
+        break;
+    case ModulatorModel::Kind::Random:
+        exchange<RandomModulatorModel>(a, b);
+        break;
+    case ModulatorModel::Kind::SideChain:
+        exchange<SideChainModulatorModel>(a, b);
+        break;
+    case ModulatorModel::Kind::LFO:
+        exchange<LFOModulatorModel>(a, b);
+        break;
+    case ModulatorModel::Kind::Seek:
+        exchange<SeekModulatorModel>(a, b);
+        break;
+    default:
+        exchange<SpectralSideChainModulatorModel>(a, b);
+    }
+}
+
+HotSwapLookup::~HotSwapLookup()
+{
+    for (auto before = mBefore.begin(); before.isValid(); before.advance())
+        Owned<ModelBase>(before->value).reset();
+}
+
+ZIRK_RESULT HotSwapLookup::replace(ModelBase &model, Owned<ModelBase> incoming)
+{
+    ZIRK_ASSERT(model.mType == incoming->mType, ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_TRY(mBefore.insert(key(model), incoming.get()));
+    ModelBase &before = *incoming.release();
+    if (model.mType == ModelType::Modulator)
+        exchangeModulators(model, before);
+    else
+        exchangeAsOneOf<InputBusModel, GroupBusModel, ReturnBusModel, MasterBusModel, OutputPortModel,
+                        BuiltInEffectModel, PluginEffectModel, SendEffectModel, SideChainEffectModel,
+                        SpectralSideChainEffectModel, VCAModel, TimelineModel, ProgrammerInstrumentModel,
+                        EffectInstrumentModel, MultiInstrumentModel, ScattererInstrumentModel, EventInstrumentModel,
+                        WaveformInstrumentModel, CommandInstrumentModel, SilenceInstrumentModel,
+                        LooseWaveformResourceModel, ControllerModel, EventModel, SnapshotModel, ParameterModel,
+                        ParameterLayoutModel, CurveModel, MappingModel>(model, before);
+    return ZIRK_OK;
+}
+
+// Zero when there is no room for it.
+static uint64_t serializeModel(ModelBase &model, DynamicArray<uint8_t> &bytes)
+{
+    for (;;)
+    {
+        BankStream s({bytes.data(), size_t(bytes.count())});
+        model.serialize(s);
+        if (s.mResult != ZIRK_OK)
+            return 0;
+        if (s.mPosition <= uint64_t(bytes.count()))
+            return s.mPosition;
+        if (s.mPosition > INT32_MAX / 2 || bytes.resize(int(s.mPosition) * 3 / 2) != ZIRK_OK)
+            return 0;
+    }
+}
+
+bool ModelComparison::areEqual(ModelBase &a, ModelBase &b)
+{
+    const uint64_t size = serializeModel(a, mBytes[0]);
+    return size > 0 && serializeModel(b, mBytes[1]) == size &&
+           std::memcmp(mBytes[0].data(), mBytes[1].data(), size_t(size)) == 0;
+}

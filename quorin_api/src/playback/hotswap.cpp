@@ -1,0 +1,385 @@
+// A live update has changed models while they play. They have their new content by now; here everything that plays one
+// of them follows it. What fails is left as it is, and the rest goes on.
+#include "model/registry.h"
+#include "model/timeline.h"
+#include "playback/bus.h"
+#include "playback/controller.h"
+#include "playback/instancefactory.h"
+#include "playback/modulator.h"
+#include "playback/snapshot.h"
+#include "playback/vca.h"
+#include "runtime/firstfailure.h"
+
+// --- Properties
+
+ZIRK_RESULT InstanceFactory::hotswapProperties(PlaybackPropertyOwner &owner, const HotSwapLookup &lookup)
+{
+    FirstFailure result;
+    const PropertyOwner &model = *owner.model();
+    for (int i = owner.mProperties.count() - 1; i >= 0; --i)
+    {
+        PlaybackProperty &property = *owner.mProperties[i];
+        if (const PropertyModel *record = model.findProperty(property.propertyModel().mIndex))
+            result.note(hotswapProperty(owner, property, *record, lookup));
+        else
+            owner.mProperties.removeAt(i);
+    }
+    if (lookup.contains(model))
+        for (const Owned<PropertyModel> &record : model.mProperties)
+            if (!owner.findProperty(record->mIndex))
+                result.note(createPropertyInstance(owner, *record));
+    return result;
+}
+
+ZIRK_RESULT InstanceFactory::hotswapProperty(PlaybackPropertyOwner &owner, PlaybackProperty &property,
+                                             const PropertyModel &record, const HotSwapLookup &lookup)
+{
+    const MappingModel *mapping = findMapping(*owner.model(), record);
+    const bool isNew = &record != &property.propertyModel();
+    const bool isMappingNew = mapping != property.mapping() || (mapping && lookup.contains(*mapping));
+    property.setModel(record, mapping);
+    FirstFailure result;
+    if (isNew)
+    {
+        result.note(hotswapModulators(owner, property));
+        result.note(attachDistributor(owner, property));
+    }
+    for (PropertyModulator *modulator : property.modulators())
+        result.note(modulator->hotswapModels(lookup));
+    if (isNew || isMappingNew)
+        result.note(property.refresh());
+    return result;
+}
+
+// Those that stay go on where they are.
+ZIRK_RESULT InstanceFactory::hotswapModulators(PlaybackPropertyOwner &owner, PlaybackProperty &property)
+{
+    using Modulators = IntrusiveList<PropertyModulator, InProperty>;
+    Modulators before;
+    while (PropertyModulator *modulator = property.modulators().first())
+    {
+        Modulators::unlink(modulator);
+        before.pushBack(modulator);
+    }
+    FirstFailure result;
+    for (const Ref<ModulatorModel> &id : property.propertyModel().mModulators)
+    {
+        PropertyModulator *known = before.first();
+        while (known && known->modulatorModel().mID != id)
+            known = before.next(known);
+        if (known)
+        {
+            Modulators::unlink(known);
+            result.note(property.modulators().pushBack(known));
+        }
+        else
+            result.note(addModulator(owner, property, id));
+    }
+    while (PropertyModulator *modulator = before.first())
+        PoolDelete()(modulator);
+    if (property.hasModulators())
+        result.note(property.scheduleModulationUpdate());
+    return result;
+}
+
+ZIRK_RESULT ModulatorInstance::hotswapModels(const HotSwapLookup &lookup)
+{
+    FirstFailure result;
+    result.note(mContext.factory.hotswapProperties(*this, lookup));
+    result.note(createProperties()); // also when only the units of its amount have changed
+    return result;
+}
+
+// --- Curves and parameters
+
+ControllerInstance *findController(const IntrusiveList<ControllerInstance, InController> &controllers,
+                                   const ZIRK_GUID &model)
+{
+    for (ControllerInstance *controller : controllers)
+        if (controller->controllerModel().mID == model)
+            return controller;
+    return nullptr;
+}
+
+ZIRK_RESULT ControllerInstance::hotswapModels(const HotSwapLookup &lookup, InstanceFactory &factory,
+                                              const TimelineModel *timeline)
+{
+    if (mPoint.region)
+        mPoint.region = timeline ? timeline->findTimelineRecord(mPoint.region->mID) : nullptr;
+    if (!lookup.contains(mModel) && !lookup.contains(*mCurve))
+        return ZIRK_OK;
+    const CurveModel *curve = mModels.get(mModel.mCurve);
+    ZIRK_ASSERT_TEXT(curve, "mCurve", ZIRK_ERR_INTERNAL_FAULT);
+    mCurve = curve;
+    AutomationDistributor *distributor;
+    ZIRK_TRY(factory.getDistributorOf(mModel, &distributor));
+    if (distributor && distributor != mDistributor)
+    {
+        std::exchange(mDistributor, distributor)->removeController(*this);
+        ZIRK_TRY(mDistributor->addController(*this));
+    }
+    return refreshOutput(0);
+}
+
+ZIRK_RESULT ParameterInstance::hotswapModels(const HotSwapLookup &lookup)
+{
+    FirstFailure result;
+    result.note(mFactory.hotswapProperties(*this, lookup));
+    if (lookup.contains(mModel))
+    {
+        mValue = mModel.clampValue(mValue);
+        result.note(notifyValueChanged());
+    }
+    return result;
+}
+
+ZIRK_RESULT ParameterLayoutInstance::hotswapModels(const HotSwapLookup &lookup, InstanceFactory &factory)
+{
+    FirstFailure result;
+    if (lookup.contains(mModel))
+    {
+        for (ControllerInstance *controller = mControllers.first(); controller;)
+        {
+            ControllerInstance *next = mControllers.next(controller);
+            if (!mModel.mControllers.contains(controller->controllerModel().mID))
+                PoolDelete()(controller);
+            controller = next;
+        }
+        for (const Ref<ControllerModel> &id : mModel.mControllers)
+        {
+            if (findController(mControllers, id))
+                continue;
+            Owned<ControllerInstance> controller;
+            result.note(factory.createControllerInstance(id, &controller));
+            if (controller)
+                result.note(addController(std::move(controller)));
+        }
+    }
+    for (ControllerInstance *controller : mControllers)
+        result.note(controller->hotswapModels(lookup, factory, nullptr));
+    if (IntrusiveList<ParameterObserver>::isLinked(this))
+        result.note(refreshControllers());
+    return result;
+}
+
+// --- Snapshots
+
+ZIRK_RESULT SnapshotInstance::hotswapModels(const HotSwapLookup &lookup)
+{
+    FirstFailure result;
+    result.note(instanceFactory().hotswapProperties(*this, lookup));
+    const SnapshotModel *before = lookup.before(mModel);
+    if (!before)
+        return result;
+    for (int i = mMovedValues.count() - 1; i >= 0; --i)
+        if (!mModel.findProperty(mMovedValues[i].index))
+            mMovedValues.removeAt(i);
+    if (mIsActive)
+    {
+        mManager.markEntriesDirty(*before);
+        mManager.markEntriesDirty(mModel);
+        if (before->mPriority != mModel.mPriority)
+        {
+            mManager.deactivate(*this);
+            result.note(mManager.activate(*this));
+        }
+    }
+    result.note(resetProperty(PropertyIndex::Intensity));
+    return result;
+}
+
+// --- VCAs
+
+ZIRK_RESULT VCAInstance::hotswapModels(const HotSwapLookup &lookup)
+{
+    FirstFailure result;
+    result.note(mCore.mInstanceFactory->hotswapProperties(*this, lookup));
+    if (!lookup.contains(mModel))
+        return result;
+    result.note(resetProperty(PropertyIndex::Volume));
+    for (int i = mControllingVCAs.count() - 1; i >= 0; --i)
+    {
+        VCAInstance *parent = mControllingVCAs[i];
+        if (mModel.mVCAs.contains(parent->mModel.mID))
+            continue;
+        mControllingVCAs.removeAt(i);
+        parent->mControlledVCAs.remove(this);
+        mCore.relinquishVCAInstance(parent);
+    }
+    for (const Ref<VCAModel> &id : mModel.mVCAs)
+    {
+        const auto isKnown = [&](const VCAInstance *parent) { return parent->mModel.mID == id; };
+        if (std::none_of(mControllingVCAs.begin(), mControllingVCAs.end(), isKnown))
+            result.note(addParent(id));
+    }
+    result.note(updateParentGain());
+    return result;
+}
+
+// --- Buses
+
+// Others may come and go with each.
+ZIRK_RESULT PlaybackCore::hotswapBuses(const HotSwapLookup &lookup)
+{
+    FirstFailure result;
+    for (auto *list : {&mGlobalBuses, &mInputBuses, &mEventBuses})
+        for (BusInstance *bus = list->first(); bus; bus = list->next(bus))
+            result.note(bus->hotswapModels(lookup));
+    LocalArray<ZIRK_GUID, 32> vcas;
+    for (auto vca = mVCAs.begin(); vca.isValid(); vca.advance())
+        result.note(vcas.pushBack(vca->key));
+    for (const ZIRK_GUID &id : vcas)
+        if (VCAInstance *vca = findVCA(id))
+            result.note(vca->hotswapModels(lookup));
+    return result;
+}
+
+ZIRK_RESULT BusInstance::hotswapModels(const HotSwapLookup &lookup)
+{
+    FirstFailure result;
+    result.note(instanceFactory().hotswapProperties(*this, lookup));
+    if (const BusModel *before = lookup.before(mModel))
+    {
+        result.note(resetProperty(PropertyIndex::Pitch));
+        result.note(resetProperty(PropertyIndex::Volume));
+        if (mModel.getBusType() != BusType::Port)
+            result.note(changeOutput());
+        else if (before->mPortType != mModel.mPortType)
+            result.note(attachToOutputPort());
+        result.note(changeVCAs());
+        result.note(changeEffects(mModel.mPreFaderEffects, mModel.mPreFaderModes, mPreFaderEffects, 1));
+        result.note(changeEffects(mModel.mPostFaderEffects, mModel.mPostFaderModes, mPostFaderEffects, -1));
+        result.note(applyChannelFormats());
+        result.note(updateMetering());
+        result.note(applyMute());
+    }
+    eachEffect([&](EffectInstance &effect) { result.note(effect.hotswapModels(lookup)); });
+    return result;
+}
+
+static bool isInCircle(const ModelRegistry &models, BusModel &bus)
+{
+    const uint32_t walk = models.beginWalk();
+    for (BusModel *each = &bus; each; each = models.find(each->mOutput.bus))
+        if (std::exchange(each->mWalk, walk) == walk)
+            return true;
+    return false;
+}
+
+// What it leads to comes first, which may have changed, too. So no circle appears on the way.
+ZIRK_RESULT BusInstance::changeOutput()
+{
+    const Ref<BusModel> &id = mModel.mOutput.bus;
+    if (id == (mOutput ? mOutput->mModel.mID : ZIRK_GUID{}))
+        return ZIRK_OK;
+    ZIRK_ASSERT_TEXT(id, "mBusModel->output().isValid()", ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT(!isInCircle(*mCore.mLookup, mModel), ZIRK_ERR_INTERNAL_FAULT);
+    BusInstance *output;
+    ZIRK_TRY(mCore.acquireBusInstance(id, mEvent, &output));
+    FirstFailure result;
+    result.note(output->changeOutput());
+    BusInstance *before = std::exchange(mOutput, nullptr);
+    if (before)
+        before->mInputs.remove(this);
+    result.note(connectOutput(*output, true));
+    if (before)
+        mCore.relinquishBusInstance(before);
+    return result;
+}
+
+ZIRK_RESULT BusInstance::changeVCAs()
+{
+    for (int i = mVCAs.count() - 1; i >= 0; --i)
+    {
+        VCAInstance *vca = mVCAs[i];
+        if (mModel.mVCAs.contains(vca->vcaModel().mID))
+            continue;
+        vca->removeControlledBus(*this);
+        mCore.relinquishVCAInstance(vca);
+    }
+    FirstFailure result;
+    for (const Ref<VCAModel> &id : mModel.mVCAs)
+    {
+        const auto isKnown = [&](const VCAInstance *vca) { return vca->vcaModel().mID == id; };
+        VCAInstance *vca = nullptr;
+        if (std::none_of(mVCAs.begin(), mVCAs.end(), isKnown))
+            result.note(mCore.acquireVCAInstance(id, &vca));
+        if (vca)
+            result.note(vca->addControlledBus(*this));
+    }
+    result.note(applyVolume());
+    return result;
+}
+
+// `side`: 1 before the fader, -1 behind it. Units that stay go on as they are, in their new place.
+ZIRK_RESULT BusInstance::changeEffects(const DynamicArray<Ref<EffectModel>> &models,
+                                       const DynamicArray<uint32_t> &modes,
+                                       DynamicArray<Owned<EffectInstance>> &effects, int side)
+{
+    DynamicArray<Owned<EffectInstance>> now;
+    ZIRK_TRY(now.reserve(models.count()));
+    FirstFailure result;
+    ZIRK::DSP *neighbour;
+    int index;
+    ZIRK_TRY(mGroup->getDSP(ZIRK_CHANNELCONTROL_DSP_FADER, &neighbour));
+    for (int i = 0; i < models.count(); ++i)
+    {
+        const uint32_t mode = i < modes.count() ? modes[i] : 0;
+        const auto isKnown = [&](const Owned<EffectInstance> &each) { return each->effectModel().mID == models[i]; };
+        const auto known = std::find_if(effects.begin(), effects.end(), isKnown);
+        Owned<EffectInstance> effect;
+        if (known != effects.end())
+        {
+            effect = std::move(*known);
+            effects.removeAt(int(known - effects.begin()));
+            effect->setMetering(EffectInstance::BusInput | EffectInstance::BusOutput, 0);
+            result.note(effect->setSpeakerMode(mode));
+        }
+        else
+        {
+            result.note(EffectInstance::create(mCore, models[i], {mEvent, nullptr, mModel.isGlobal(), mode}, &effect));
+            if (!effect)
+                continue;
+            result.note(mGroup->getDSPIndex(neighbour, &index));
+            result.note(mGroup->addDSP(side > 0 ? index + 1 : index, effect->dsp()));
+            effect->fireCreatedCallback(true);
+        }
+        now.pushBack();
+        now.last() = std::move(effect);
+    }
+    for (const Owned<EffectInstance> &gone : effects)
+    {
+        gone->fireCreatedCallback(false);
+        mGroup->removeDSP(gone->dsp());
+    }
+    effects.clear();
+    effects = std::move(now);
+
+    // From the fader outwards, each next to the one before it.
+    for (int i = 0; i < effects.count(); ++i)
+    {
+        ZIRK::DSP *unit = effects[side > 0 ? effects.count() - 1 - i : i]->dsp();
+        int place;
+        ZIRK_TRY(mGroup->getDSPIndex(neighbour, &index));
+        ZIRK_TRY(mGroup->getDSPIndex(unit, &place));
+        if (place != index + side)
+            ZIRK_TRY(mGroup->setDSPIndex(unit, (place < index ? index - 1 : index) + (side > 0)));
+        neighbour = unit;
+    }
+    return result;
+}
+
+// --- Effects
+
+ZIRK_RESULT EffectInstance::hotswapModels(const HotSwapLookup &lookup)
+{
+    FirstFailure result;
+    result.note(instanceFactory().hotswapProperties(*this, lookup));
+    if (const EffectModel *before = lookup.before(mModel))
+    {
+        result.note(mDSP->setBypass(mModel.mFlags & EffectModel::Bypassed));
+        result.note(applyWetDryProperties());
+        result.note(followModel(*before));
+    }
+    return result;
+}

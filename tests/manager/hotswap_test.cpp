@@ -1,0 +1,140 @@
+// Banks that an author changes while their events play.
+#include "manager/manager.h"
+#include "support/event_runtime.h"
+
+#include <cmath>
+#include <fstream>
+#include <functional>
+#include <gtest/gtest.h>
+
+namespace
+{
+const float kSide = std::sqrt(0.5f); // of a mono sound, on each speaker
+constexpr float kTone = 0.125f;
+
+struct Tones
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    uint32_t wave = bank.waveform(constant(kTone, 480000));
+    uint32_t group = 0;
+    TriggerItem first = {bank.instrument(wave, event), 0, 480000};
+};
+
+// One tone on a group of the mixer, as the game has it.
+using Change = std::function<void(Tones &)>;
+EventBank tones(const Change &change = {})
+{
+    Tones tones;
+    tones.bank.section("changes"); // what has been there keeps its number
+    if (change)
+        change(tones);
+    tones.event.triggered.insert(tones.event.triggered.begin(), tones.first);
+    tones.bank.add(tones.event);
+    return tones.bank;
+}
+
+Manager &managerOf(const EventRuntime &runtime)
+{
+    return *findObject<Manager>(uint32_t(reinterpret_cast<uintptr_t>(runtime.system())));
+}
+
+void push(EventRuntime &runtime, const EventBank &bank)
+{
+    const std::string path = testing::TempDir() + "update.bank";
+    std::ofstream(path, std::ios::binary) << bank.bytes();
+    EXPECT_EQ(managerOf(runtime).receiveLiveUpdateBank(path.c_str()), ZIRK_OK);
+}
+
+float levelOf(const Signal &signal)
+{
+    return signal.left().back();
+}
+} // namespace
+
+TEST(LiveUpdate, WhatPlaysFollowsItsAuthorWithoutABreak)
+{
+    const float half = -6.0206f;
+    const struct
+    {
+        const char *name;
+        Change before, after;
+        float expected; // in tones
+    } cases[] = {
+        {"a track's volume", {}, [&](Tones &t) { t.event.trackVolume = half; }, 0.5f},
+        {"an instrument's volume",
+         {},
+         [&](Tones &t)
+         {
+             t.bank.lists["WAIS"].clear();
+             t.bank.instrument(t.wave, t.event, {.volume = half, .number = t.first.instrument});
+         },
+         0.5f},
+        {"an instrument more",
+         {},
+         [](Tones &t) {
+             t.event.triggered = {{t.bank.instrument(t.wave, t.event), 0, 480000}};
+         },
+         2},
+        {"an instrument more on a track of its own",
+         {},
+         [&](Tones &t)
+         {
+             const uint32_t track = t.bank.track(t.event, {.volume = half});
+             t.event.triggered = {{t.bank.instrument(t.wave, t.event, {.track = track}), 0, 480000}};
+         },
+         1.5f},
+        {"a track less",
+         [](Tones &t)
+         {
+             const uint32_t track = t.bank.track(t.event, {});
+             t.event.triggered = {{t.bank.instrument(t.wave, t.event, {.track = track}), 0, 480000}};
+         },
+         {},
+         1},
+        {"an instrument that starts with the event",
+         {},
+         [](Tones &t) { t.event.instruments = {t.bank.instrument(t.wave, t.event)}; },
+         2},
+        {"a curve on the track's volume",
+         {},
+         [&](Tones &t)
+         {
+             const uint32_t curve = t.bank.curve(t.event.masterTrack(), 0, {{0, half}, {1, half}});
+             t.event.parameters = {t.bank.parameter({.name = "bend"}, {curve})};
+             t.event.trackProperties = {{.index = 0, .curves = {curve}, .type = 1}};
+         },
+         0.5f},
+        {"the volume of the mixer", {}, [&](Tones &t) { t.bank.masterBus({.output = 0, .volume = half}); }, 0.5f},
+        {"another way through the mixer",
+         {},
+         [&](Tones &t)
+         {
+             const uint32_t group = t.bank.groupBus("bus:/quiet", EventBank::kMasterBus, half);
+             t.bank.lists["IBSS"].clear();
+             t.bank.inputBus(EventBank::kInputBus, group);
+         },
+         0.5f},
+    };
+    for (const auto &each : cases)
+    {
+        SCOPED_TRACE(each.name);
+        EventRuntime runtime;
+        runtime.load(tones(each.before));
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        const float before = levelOf(runtime.renderBlocks(20));
+        push(runtime, tones(each.after));
+        const Signal out = runtime.renderBlocks(20);
+        const float after = each.expected * kTone * kSide;
+        EXPECT_NEAR(levelOf(out), after, 1e-4f);
+        for (float sample : out.left())
+            ASSERT_TRUE(sample > std::min(before, after) - 1e-4f && sample < std::max(before, after) + 1e-4f) << sample;
+        ZIRK_QUORIN_PLAYBACK_STATE state;
+        EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
+        EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_PLAYING);
+        // And back again.
+        push(runtime, tones(each.before));
+        EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), before, 1e-4f);
+    }
+}
