@@ -107,7 +107,7 @@ ZIRK_RESULT CodecIT::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo
     if (!hasId(id, "IMPM"))
     {
         const auto shown = [](char c) { return c > 0 ? c : '?'; };
-        CODEC_LOG(ZIRK_DEBUG_LEVEL_ERROR, "'IMPM' etc ID check failed [%c%c%c%c]\n", shown(id[0]), shown(id[1]),
+        CODEC_LOG(mFile->failureLevel(), "'IMPM' etc ID check failed [%c%c%c%c]\n", shown(id[0]), shown(id[1]),
                   shown(id[2]), shown(id[3]));
         return ZIRK_ERR_FORMAT;
     }

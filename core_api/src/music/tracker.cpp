@@ -1,4 +1,5 @@
 #include "music/tracker.h"
+#include "file/file.h"
 
 #include "runtime/strings.h"
 
@@ -45,11 +46,11 @@ ZIRK_RESULT TrackerSong::tagSample(int index, std::span<const uint8_t> name)
     return metaData(ZIRK_TAGTYPE_ENGINE, tag, text, uint32_t(length), ZIRK_TAGDATATYPE_STRING, false);
 }
 
-void TrackerSong::logWrongId(const char *codec, const char *id, const uint8_t *found)
+void TrackerSong::logWrongId(const char *codec, const char *id, const uint8_t *found) const
 {
     char text[4];
     std::transform(found, found + 4, text, [](uint8_t c) { return c && c <= 0x7F ? char(c) : '?'; });
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, codec, "openInternal", "%s ID check failed [%c%c%c%c]\n", id, text[0], text[1],
+    ZIRK_LOG(mFile->failureLevel(), codec, "openInternal", "%s ID check failed [%c%c%c%c]\n", id, text[0], text[1],
              text[2], text[3]);
 }
 

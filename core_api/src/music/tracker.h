@@ -110,7 +110,7 @@ protected:
     {
         return reinterpret_cast<MusicCell *>(pattern.cells.get())[row * mChannels.count() + channel];
     }
-    static void logWrongId(const char *codec, const char *id, const uint8_t *found);
+    void logWrongId(const char *codec, const char *id, const uint8_t *found) const;
     ZIRK_RESULT tagChannels();
     ZIRK_RESULT tagSample(int index, std::span<const uint8_t> name);
 

@@ -112,8 +112,10 @@ void OutputRingBuffer::syncReadPosition(const OutputRingBuffer &other)
     mFramesRead = other.mFramesRead.load();
 }
 
+// What was written before lies where it would be heard at the wrong time.
 void OutputRingBuffer::syncWritePosition(const OutputRingBuffer &other)
 {
+    memset(mBuffer, 0, size_t(mLength) * mBytesPerSample);
     mWritePos = other.mWritePos;
     mFramesWritten = other.mFramesWritten.load();
 }
