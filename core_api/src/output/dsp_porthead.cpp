@@ -38,6 +38,8 @@ static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIR
     ZIRK_CHECK_TEXT(bytes == ring.blockSizeBytes(),
                     "length * channels * sizeof(float) == (unsigned int)instance->mRingBuffer.blockSizeBytes()");
     const uint32_t stored = std::min(bytes, ring.blockSizeBytes());
+    if (const OutputRingBuffer *main = DSPI::from(state)->mSystem->mOutputRingBuffer; main && !ring.isInStep(*main))
+        ring.syncWritePosition(*main); // its first block, or one before it could not be mixed
     auto *block = static_cast<char *>(ring.writePtr());
     memcpy(block, in->buffers[0], stored);
     memset(block + stored, 0, ring.blockSizeBytes() - stored);
@@ -78,13 +80,14 @@ ZIRK_RESULT ZIRK_PortHead_Read(DSPI *unit, void *buffer, uint32_t frames)
     return ZIRK_OK;
 }
 
-void ZIRK_PortHead_CopyCursors(DSPI *unit, const OutputRingBuffer &source, bool read, bool write)
+void ZIRK_PortHead_CopyReadCursor(DSPI *unit, const OutputRingBuffer &main)
 {
-    OutputRingBuffer &ring = *ringOf(&unit->mState);
-    if (read)
-        ring.syncReadPosition(source);
-    if (write)
-        ring.syncWritePosition(source);
+    ringOf(&unit->mState)->syncReadPosition(main);
+}
+
+bool ZIRK_PortHead_IsInStep(DSPI *unit, const OutputRingBuffer &main)
+{
+    return ringOf(&unit->mState)->isInStep(main);
 }
 
 const DSPRegistration *ZIRK_PortHead_GetDescription()

@@ -10,4 +10,6 @@ const DSPRegistration *ZIRK_PortHead_GetDescription();
 void ZIRK_PortHead_ResetBuffer(DSPI *unit, int silentBlocks);
 // Fills the buffer, with silence where data is missing.
 ZIRK_RESULT ZIRK_PortHead_Read(DSPI *unit, void *buffer, uint32_t frames);
-void ZIRK_PortHead_CopyCursors(DSPI *unit, const OutputRingBuffer &source, bool read, bool write);
+void ZIRK_PortHead_CopyReadCursor(DSPI *unit, const OutputRingBuffer &main);
+// Has it written what belongs to the main ring's last block?
+bool ZIRK_PortHead_IsInStep(DSPI *unit, const OutputRingBuffer &main);

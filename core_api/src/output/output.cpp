@@ -213,15 +213,6 @@ void Output::fill()
 {
     MixBlock block{mSystem, &mSystem->mMixerMeter};
     OutputRingBuffer &ring = *mSystem->mOutputRingBuffer;
-    {
-        SystemCrit ports{mSystem, CRIT_PORTS};
-        for (OutputPort *port : mSystem->mPortList)
-            if (port->copyWriteCursor)
-            {
-                ZIRK_PortHead_CopyCursors(port->head, ring, false, true);
-                port->copyWriteCursor = false;
-            }
-    }
     if (ring.isFilled())
     {
         mSystem->callSystemCallback(ZIRK_SYSTEM_CALLBACK_BUFFERFULL);
@@ -231,6 +222,10 @@ void Output::fill()
     {
         mixSystem(static_cast<float *>(ring.writePtr()), mSystem->mDSPBlockSize);
         ring.writeAdvance();
+        SystemCrit ports{mSystem, CRIT_PORTS};
+        for (OutputPort *port : mSystem->mPortList)
+            if (port->isBehind)
+                port->isBehind = !ZIRK_PortHead_IsInStep(port->head, ring);
     } while (!ring.isFilled());
 }
 
@@ -331,7 +326,7 @@ ZIRK_RESULT Output::mixOutput(float *buffer, uint32_t frames)
             for (OutputPort *port : mSystem->mPortList)
                 if (port->copyReadCursor)
                 {
-                    ZIRK_PortHead_CopyCursors(port->head, *ring, true, false);
+                    ZIRK_PortHead_CopyReadCursor(port->head, *ring);
                     port->copyReadCursor = false;
                 }
         }

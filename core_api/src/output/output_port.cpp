@@ -51,7 +51,7 @@ ZIRK_RESULT Output::connectPort(OutputPort *info, int rate)
         ZIRK_REQUIRE(info->staging, ZIRK_ERR_NO_MEMORY);
         ZIRK_TRY(info->staging->init(mSystem->mBlocksAhead * blockLength + reserve, info->channels));
         info->staging->writeSilence(reserve);
-        info->copyReadCursor = info->copyWriteCursor = true;
+        info->copyReadCursor = info->isBehind = true;
     }
     else
         ZIRK_PortHead_ResetBuffer(info->head, inStep ? 0 : 1);
@@ -68,7 +68,7 @@ ZIRK_RESULT Output::closeport(OutputPort *info)
         ZIRK_TRY(mDescription.closeport(&mState, info->portId));
     info->portId = -1;
     info->staging.reset();
-    info->copyReadCursor = info->copyWriteCursor = info->syncResampler = false;
+    info->copyReadCursor = info->isBehind = info->syncResampler = false;
     return releaseResampler(info->resampler);
 }
 
@@ -85,7 +85,7 @@ void Output::stagePorts(uint32_t frames)
         if (const uint32_t room = staging.room(); room < frames)
             staging.skip(std::min(frames - room, staging.filled()));
         float *staged = mPortBuffer.get(uint64_t(frames) * uint32_t(info->channels));
-        if (info->copyWriteCursor || !staged) // the port's ring is not in step with the main one yet
+        if (info->isBehind || !staged) // the port's ring is not in step with the main one yet
         {
             staging.writeSilence(frames);
             info->copyReadCursor = true;

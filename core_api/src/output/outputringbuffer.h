@@ -31,6 +31,7 @@ public:
 
     void syncReadPosition(const OutputRingBuffer &other);
     void syncWritePosition(const OutputRingBuffer &other);
+    bool isInStep(const OutputRingBuffer &other) const { return mFramesWritten.load() == other.mFramesWritten.load(); }
 
     uint32_t bytesPerSample() const { return mBytesPerSample; }
     uint32_t blockSizeBytes() const { return mBlockSize * mBytesPerSample; }
