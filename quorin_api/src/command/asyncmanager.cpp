@@ -126,6 +126,18 @@ AsyncManager::HostScope::~HostScope()
     mManager.leaveLock();
 }
 
+ZIRK_RESULT APILockScope::enterLock(Runtime &runtime)
+{
+    AsyncManager *manager = runtime.mAsyncManager.get();
+    if (!manager)
+        return ZIRK_OK;
+    if (manager->isInPass()) // a callback's commands are carried out at once, and call the engine
+        ZIRK_TRY(mEngine.lockSystem(runtime.mCore));
+    ZIRK_TRY(manager->enterLock());
+    mManager = manager;
+    return ZIRK_OK;
+}
+
 // --- The mixer sets the pace
 
 ZIRK_RESULT AsyncManager::systemCallback(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *mustNotWait,

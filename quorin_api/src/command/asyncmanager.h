@@ -184,14 +184,7 @@ public:
     APILockScope(const APILockScope &) = delete;
 
     // A runtime that isn't initialised has no lock.
-    ZIRK_RESULT enterLock(Runtime &runtime)
-    {
-        if (!runtime.mAsyncManager)
-            return ZIRK_OK;
-        ZIRK_TRY(runtime.mAsyncManager->enterLock());
-        mManager = runtime.mAsyncManager.get();
-        return ZIRK_OK;
-    }
+    ZIRK_RESULT enterLock(Runtime &runtime);
     void leaveLock()
     {
         if (AsyncManager *manager = std::exchange(mManager, nullptr))
@@ -199,5 +192,6 @@ public:
     }
 
 private:
+    SystemLockScope mEngine;
     AsyncManager *mManager = nullptr;
 };
