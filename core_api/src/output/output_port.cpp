@@ -68,7 +68,7 @@ ZIRK_RESULT Output::closeport(OutputPort *info)
         ZIRK_TRY(mDescription.closeport(&mState, info->portId));
     info->portId = -1;
     info->staging.reset();
-    info->copyReadCursor = info->isBehind = info->syncResampler = false;
+    info->copyReadCursor = info->isBehind = info->isStaged = info->syncResampler = false;
     return releaseResampler(info->resampler);
 }
 
@@ -82,6 +82,7 @@ void Output::stagePorts(uint32_t frames)
         if (!info->staging)
             continue;
         AudioRing &staging = *info->staging;
+        info->isStaged = true;
         if (const uint32_t room = staging.room(); room < frames)
             staging.skip(std::min(frames - room, staging.filled()));
         float *staged = mPortBuffer.get(uint64_t(frames) * uint32_t(info->channels));
@@ -126,7 +127,9 @@ ZIRK_RESULT Output::copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer,
         float *mixed = direct ? static_cast<float *>(buffer) : output->mPortBuffer.get(samples);
         ZIRK_REQUIRE(mixed, ZIRK_ERR_NO_MEMORY);
         int channels = info->channels;
-        if (info->resampler)
+        if (info->staging && !info->isStaged) // it was opened between the device's read of the main mix and this one
+            std::fill_n(mixed, samples, 0.0f);
+        else if (info->resampler)
             ZIRK_TRY(info->resampler->readInternal(mixed, &channels, frames));
         else
             ZIRK_TRY(readPort(info, mixed, frames));
