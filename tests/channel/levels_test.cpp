@@ -252,13 +252,14 @@ TEST(Sends, AndTheirReverbComeAndGoWithoutAClick)
     OfflineEngine engine;
     const ZIRK_REVERB_PROPERTIES hall = {1500, 7, 11, 5000, 83, 100, 100, 250, 0, 14500, 96, -8};
     ZIRK::Channel *channel = engine.play(engine.sound(mono(sine(100, 48000, 200 * kBlock, 0.5f))));
+    Samples out = engine.renderBlocks(3).left();
     EXPECT_EQ(engine->setReverbProperties(0, &hall), ZIRK_OK);
-    Samples out = engine.renderBlocks(20).left();
     const auto render = [&]
     {
         const Samples more = engine.renderBlocks(20).left();
         out.insert(out.end(), more.begin(), more.end());
     };
+    render();
     for (const float wet : {0.0f, 1.0f, 0.0f, 1.0f})
     {
         EXPECT_EQ(channel->setReverbProperties(0, wet), ZIRK_OK);

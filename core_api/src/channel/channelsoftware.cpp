@@ -403,11 +403,11 @@ ZIRK_RESULT ChannelSoftware::setReverbWet(int instance, float wet)
         return ZIRK_OK;
     if (!isConnected)
         ZIRK_TRY(reverb->addInput(mChannel->mFader, &mSend[instance], ZIRK_DSPCONNECTION_TYPE_SEND));
-    return setSendLevel(instance);
+    return setSendLevel(instance, !isConnected);
 }
 
 // The fader has given the signal the channel's own volume. What the groups do to it comes after the send.
-ZIRK_RESULT ChannelSoftware::setSendLevel(int instance)
+ZIRK_RESULT ChannelSoftware::setSendLevel(int instance, bool isNew)
 {
     if (!gLiveObjects<DSPConnectionI>.contains(mSend[instance]))
         return ZIRK_OK;
@@ -415,7 +415,8 @@ ZIRK_RESULT ChannelSoftware::setSendLevel(int instance)
     const ChannelGroupI &group = *channel.mChannelGroupParent;
     const double level = double(channel.reverbWet(instance)) * channel.mOcclusion.reverbPath() *
                          channel.mGeometryOcclusion.reverbPath() * group.mReverbPath * group.mAudibility;
-    return mSend[instance]->setMix(channel.ramp(), true, false, finiteLevel(level));
+    const uint32_t ramp = channel.ramp();
+    return mSend[instance]->setMix(ramp, true, isNew && ramp, finiteLevel(level));
 }
 
 // --- Position and loops.

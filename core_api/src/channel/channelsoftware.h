@@ -61,7 +61,7 @@ private:
     ZIRK_RESULT connectSource();
     ZIRK_RESULT connectSends();
     ZIRK_RESULT disconnectSend(int instance);
-    ZIRK_RESULT setSendLevel(int instance);
+    ZIRK_RESULT setSendLevel(int instance, bool isNew = false);
     ZIRK_RESULT updateFilters(float openness);
     float soundGroupVolume() const;
     DSPI *ownUnit() const;
