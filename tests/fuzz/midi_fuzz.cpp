@@ -74,6 +74,13 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
     ZIRK::Sound *sound = nullptr;
     if (system->createStream(song.data(), ZIRK_OPENMEMORY, &info, &sound) != ZIRK_OK)
         return 0;
+    ZIRK_SOUND_TYPE type = ZIRK_SOUND_TYPE_UNKNOWN;
+    sound->getFormat(&type, nullptr, nullptr, nullptr);
+    if (type != ZIRK_SOUND_TYPE_MIDI) // the other codecs have a fuzzer of their own
+    {
+        sound->release();
+        return 0;
+    }
     float samples[2048];
     unsigned int length = 0, got = 0;
     sound->getLength(&length, ZIRK_TIMEUNIT_PCM);

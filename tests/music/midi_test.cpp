@@ -210,6 +210,9 @@ TEST(Midi, InstrumentsCanTremble)
     const auto lowest = [&](int from, int to) { return *std::min_element(out.begin() + from, out.begin() + to); };
     EXPECT_NEAR(lowest(kRate / 2, kRate), 0.5f * kMiddle, 1e-4);
     EXPECT_NEAR(lowest(2 * kRate, 3 * kRate), 0.5f * kMiddle * 0.2538f, 0.01); // -11.9 dB
+
+    bank.instruments[0].articulation[1].scale = INT32_MIN; // of a damaged bank
+    EXPECT_LE(peak(Music(bank).render(song).left()), 0.5f);
 }
 
 // What is heard in each quarter of a second of a song; the wave of instrument n has the level n / 10.

@@ -184,7 +184,8 @@ float MIDIArticulation::tremble(double ms) const
 float MIDIArticulation::tremoloDepth(const MIDIControls &controls) const
 {
     const auto depth = sum(connections, TO_VOLUME, controls, isSource<SOURCE_WAVE>);
-    return depth ? 1 - std::pow(10.0f, float(*depth / (10 * kUnit) / -20)) : 0;
+    const double decibels = depth ? std::clamp<double>(*depth / (10 * kUnit), kSilentDb, -kSilentDb) : 0;
+    return float(1 - std::pow(10, decibels / -20));
 }
 
 float MIDIArticulation::vibratoDepth(const MIDIControls &controls) const
