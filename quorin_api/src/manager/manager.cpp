@@ -49,7 +49,6 @@ ZIRK_RESULT Manager::init(int maxChannels, uint32_t flags, uint32_t engineFlags,
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "Manager", "init",
              "maxchannels = %d quorinflags = %08x flags %08x extradriverdata %p.\n", maxChannels, flags, engineFlags,
              extraDriverData);
-    ZIRK_REQUIRE(!(flags & ZIRK_QUORIN_INIT_LIVE_UPDATE), ZIRK_ERR_NOT_BUILT);
     ZIRK_OUTPUTTYPE output;
     ZIRK_TRY(mSystem->getOutput(&output));
     const bool isOffline = output == ZIRK_OUTPUTTYPE_NOSOUND_NRT || output == ZIRK_OUTPUTTYPE_WAVWRITER_NRT;
@@ -62,6 +61,8 @@ ZIRK_RESULT Manager::init(int maxChannels, uint32_t flags, uint32_t engineFlags,
     engineFlags |= ZIRK_INIT_VOL0_VIRTUAL;
     if (flags & ZIRK_QUORIN_INIT_MEMORY_TRACKING)
         engineFlags |= ZIRK_INIT_MEMORY_TRACKING;
+    if (flags & ZIRK_QUORIN_INIT_LIVE_UPDATE)
+        engineFlags |= ZIRK_INIT_PROFILE_ENABLE;
     // If this fails the host may choose another output and try again.
     ZIRK_TRY(mSystem->init(maxChannels, engineFlags, extraDriverData));
     mMaxChannels = maxChannels;

@@ -1,6 +1,7 @@
 // What the tools of a runtime have in it, and what each pass does for them.
 #include "manager/manager.h"
 #include "manager/runtimetools.h"
+#include "monitor/liveupdate.h"
 #include "monitor/monitoring_builder.h"
 #include "monitor/monitoring_dsp.h"
 #include "monitor/monitoring_metering.h"
@@ -18,7 +19,7 @@ namespace
 class Monitor final : public RuntimeTools
 {
 public:
-    explicit Monitor(Manager &manager) : mManager(manager), mGroups(manager) {}
+    explicit Monitor(Manager &manager) : mManager(manager), mGroups(manager), mLiveUpdate(manager, mModule) {}
     ~Monitor() override;
     ZIRK_RESULT init();
     void update() override;
@@ -31,6 +32,7 @@ private:
     Manager &mManager;
     Module mModule;
     ProfileQuorinGroups mGroups;
+    LiveUpdate mLiveUpdate;
     Builder mBuilder;
     MeteringBuilder mMeters;
     CaptureDSP mCapture;
@@ -55,6 +57,8 @@ ZIRK_RESULT Monitor::init()
 {
     Profile *const profile = mManager.mCore->mProfile;
     ZIRK_TRY(mModule.init(profile));
+    if (mManager.mFlags & ZIRK_QUORIN_INIT_LIVE_UPDATE)
+        ZIRK_TRY(mLiveUpdate.init(profile));
     return profile->isListening() ? mGroups.init(profile) : ZIRK_OK;
 }
 
@@ -71,6 +75,7 @@ Monitor::~Monitor()
 // A picture that fails is missing in this pass alone.
 void Monitor::update()
 {
+    mLiveUpdate.update();
     if (mModule.isRequested(RuntimeFigures))
     {
         putFigures();

@@ -1,0 +1,271 @@
+#include "monitor/liveupdate.h"
+
+#include "manager/manager.h"
+#include "system/systemi.h"
+
+enum Subtype : uint8_t
+{
+    WhoIAm = 1,
+    FromGame = 3
+};
+enum CommandID : uint32_t
+{
+    BankHash,
+    LiveUpdateBank,
+    EffectMetering,
+    CommandCount
+};
+constexpr uint8_t kVersion = 3;         // of introductions
+constexpr uint32_t kCommandStart = 16;  // behind the header and the number of the command
+constexpr uint32_t kSmallestIntro = 25; // what an old tool doesn't send counts as zero
+
+// What lies beyond the end is zero.
+template <class T> static T at(const ProfilePacketHeader &packet, uint32_t place)
+{
+    T value = {};
+    if (place + sizeof value <= packet.size)
+        std::memcpy(&value, reinterpret_cast<const char *>(&packet) + place, sizeof value);
+    return value;
+}
+
+ZIRK_RESULT LiveUpdate::init(Profile *profile)
+{
+    ZIRK_TRY(profile->registerModule(this));
+    mProfile = profile;
+    return ZIRK_OK;
+}
+
+// --- Packets, in the engine's update
+
+ZIRK_RESULT LiveUpdate::readPacket(const ProfilePacketHeader *packet, ProfileClient *client)
+{
+    ZIRK_RESULT result = ZIRK_OK;
+    if (packet->subtype == WhoIAm)
+        result = readInitPacket(*packet, client);
+    else if (client == mControllingClient)
+        result = readCommand(*packet);
+    else if (!mControllingClient)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "LiveUpdate", "readPacket",
+                 "Received message (subtype %d) while in state %s, ignoring message\n", packet->subtype,
+                 "Disconnected");
+    if (result == ZIRK_OK)
+        return ZIRK_OK;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "LiveUpdate", "readPacket",
+             "Error serializing live update command.  ZIRK_RESULT = %2d -- %s\n", int(result), resultMessage(result));
+    return mProfile->disconnectClient(client);
+}
+
+ZIRK_RESULT LiveUpdate::readInitPacket(const ProfilePacketHeader &packet, ProfileClient *client)
+{
+    ZIRK_REQUIRE(packet.size >= kSmallestIntro, ZIRK_ERR_INTERNAL_FAULT);
+    const void *const id = client;
+    const auto version = at<uint32_t>(packet, 21);
+    if (at<uint8_t>(packet, 20)) // nobody has asked it
+        return ZIRK_OK;
+    if (packet.version < 2)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "LiveUpdate", "readPacket",
+                 "Received obsolete init message, rejecting client %p\n", id);
+        return reject(client);
+    }
+    if (mControllingClient)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "LiveUpdate", "readPacket",
+                 "Received init message while in state %s, rejecting client %p\n", "Syncing", id);
+        return reject(client);
+    }
+    if ((version ^ ZIRK_VERSION) >> 8)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "LiveUpdate", "readPacket",
+                 "Received init message with incorrect API version: theirs = 0x%08x, ours = 0x%08x\n", version,
+                 ZIRK_VERSION);
+        return reject(client);
+    }
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "LiveUpdate", "readPacket", "Accepting init message for client %p\n", id);
+    mMaxCommandID = at<uint32_t>(packet, 12);
+    mPeerMasterBus = at<ZIRK_GUID>(packet, 25);
+    mIsOldPeer = packet.version < 3;
+    ZIRK_TRY(introduce(client));
+    mControllingClient = client;
+    ++mConnections;
+
+    // Of the other side we want to hear its commands, and what its monitor is switched to.
+    constexpr uint32_t kPromptly = 50;
+    ZIRK_TRY(mProfile->requestDataType({getDataType(), 0}, kNoInterval, client));
+    ZIRK_TRY(mProfile->requestDataType({getDataType(), 2}, kPromptly, client));
+    for (uint8_t subtype = 0; subtype < Monitoring::NumSubtypes; ++subtype)
+        ZIRK_TRY(mProfile->requestDataType({ZIRK_PROFILE_DATATYPE_MONITORING, subtype}, kNoInterval, client));
+    mMonitoring.announceState();
+    return ZIRK_OK;
+}
+
+// As its place in these modes, from 1 on; 0 for others.
+static uint32_t speakerModeCode(ZIRK::System &system)
+{
+    constexpr ZIRK_SPEAKERMODE kModes[] = {ZIRK_SPEAKERMODE_MONO,    ZIRK_SPEAKERMODE_STEREO,
+                                           ZIRK_SPEAKERMODE_QUAD,    ZIRK_SPEAKERMODE_SURROUND,
+                                           ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKERMODE_7POINT1};
+    ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT;
+    system.getSoftwareFormat(nullptr, &mode, nullptr);
+    const auto found = std::find(std::begin(kModes), std::end(kModes), mode);
+    return found == std::end(kModes) ? 0 : uint32_t(found - kModes) + 1;
+}
+
+ZIRK_RESULT LiveUpdate::introduce(ProfileClient *client)
+{
+    const AsyncManager::HostScope lock(*mManager.mAsyncManager);
+    ZIRK_GUID platform = {};
+    mManager.eachBank(
+        [&](const ShadowBank &bank)
+        {
+            if (bank.mBank->mIsRegistered && bank.mBank->mHasGlobalMasterBus)
+                platform = bank.mBank->mPlatformInfo;
+        });
+    mPayload.put(uint32_t(CommandCount), speakerModeCode(*mManager.mSystem), uint8_t(0), uint32_t(ZIRK_VERSION),
+                 mManager.mMasterBus ? mManager.mMasterBus->mID : ZIRK_GUID{}, platform);
+    return send(WhoIAm, kVersion, client);
+}
+
+ZIRK_RESULT LiveUpdate::reject(ProfileClient *client)
+{
+    mPayload.put(0u, 0u, uint8_t(1), uint32_t(ZIRK_VERSION), ZIRK_GUID{}, ZIRK_GUID{});
+    return send(WhoIAm, kVersion, client);
+}
+
+// Only what the tool wants to hear.
+ZIRK_RESULT LiveUpdate::send(uint8_t subtype, uint8_t version, ProfileClient *client)
+{
+    const OwnedPacket packet = mPayload.toPacket(getDataType(), subtype, version);
+    mPayload.clear();
+    ZIRK_REQUIRE(packet, ZIRK_ERR_NO_MEMORY);
+    return client->isDataTypeRequested({getDataType(), subtype}) ? mProfile->sendPacket(&packet->mPacket, client)
+                                                                 : ZIRK_OK;
+}
+
+ZIRK_RESULT LiveUpdate::readCommand(const ProfilePacketHeader &packet)
+{
+    ZIRK_REQUIRE(packet.size >= kCommandStart, ZIRK_ERR_INTERNAL_FAULT);
+    const auto command = at<uint32_t>(packet, 12);
+    if (command != LiveUpdateBank && command != EffectMetering) // of a newer tool, or what it has loaded itself
+        return ZIRK_OK;
+    Request *request;
+    ZIRK_TRY(mRequests.pushBack(&request));
+    if (command == EffectMetering)
+    {
+        ZIRK_REQUIRE(packet.size == kCommandStart + 17, ZIRK_ERR_INTERNAL_FAULT);
+        request->effect = at<ZIRK_GUID>(packet, kCommandStart);
+        request->isMetered = at<uint8_t>(packet, kCommandStart + 16);
+        return ZIRK_OK;
+    }
+    uint32_t length = at<uint16_t>(packet, kCommandStart), start = kCommandStart + 2;
+    if (length & 0x8000)
+    {
+        length = (length & 0x7FFF) | uint32_t(at<uint16_t>(packet, start)) << 15;
+        start += 2;
+    }
+    ZIRK_REQUIRE(uint64_t(start) + length == packet.size, ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_TRY(request->path.resize(int(length)));
+    if (length)
+        std::memcpy(request->path.data(), reinterpret_cast<const char *>(&packet) + start, length);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT LiveUpdate::clientDisconnected(ProfileClient *client)
+{
+    if (client != mControllingClient)
+        return ZIRK_OK;
+    mControllingClient = nullptr;
+    mRequests.clear();
+    return ZIRK_OK;
+}
+
+// --- What it asks for, in the runtime's pass
+
+void LiveUpdate::update()
+{
+    if (!mProfile)
+        return;
+    uint32_t connection;
+    {
+        const AsyncManager::HostScope lock(*mManager.mAsyncManager);
+        connection = mControllingClient ? mConnections : 0;
+    }
+    if (connection != mToldConnection)
+        tellHost(connection);
+    const AsyncManager::HostScope lock(*mManager.mAsyncManager);
+    if (!mControllingClient || mConnections != mToldConnection) // a new one comes first in the next pass
+        return;
+    const ZIRK_GUID masterBus = mManager.mMasterBus ? mManager.mMasterBus->mID : ZIRK_GUID{};
+    const bool wasSynced = std::exchange(mSynced, mIsOldPeer || mPeerMasterBus == masterBus);
+    if (mSynced && !wasSynced)
+        ZIRK_CHECK(sendBankHash({}, 0) == ZIRK_OK);
+    sendNewHashes();
+    for (const Request &request : mRequests)
+        carryOut(request);
+    mRequests.removeAll();
+}
+
+void LiveUpdate::tellHost(uint32_t connection)
+{
+    if (std::exchange(mToldConnection, connection))
+    {
+        mManager.mPlayback->mMeteredEffects.removeAll();
+        mManager.mAsyncManager->tellHost(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLDISCONNECTED);
+    }
+    mSynced = false;
+    mLastHashedBank = UINT32_MAX; // what is there now
+    if (connection)
+        mManager.mAsyncManager->tellHost(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED);
+}
+
+void LiveUpdate::carryOut(const Request &request)
+{
+    Map<ZIRK_GUID, bool> &metered = mManager.mPlayback->mMeteredEffects;
+    if (request.effect != ZIRK_GUID{})
+        ZIRK_CHECK((request.isMetered ? metered.forceInsert(request.effect, true) : metered.remove(request.effect)) ==
+                   ZIRK_OK);
+    else if (mSynced)
+        ZIRK_CHECK(mManager.receiveLiveUpdateBank(request.path.text()) == ZIRK_OK);
+}
+
+// So that the tool knows what is not as it has it.
+void LiveUpdate::sendNewHashes()
+{
+    BankTag last = 0;
+    mManager.eachBank(
+        [&](const ShadowBank &bank)
+        {
+            if (!bank.mBank->mIsRegistered)
+                return;
+            last = std::max(last, bank.mBank->mBankTag);
+            if (bank.mBank->mBankTag > mLastHashedBank)
+                ZIRK_CHECK(sendBankHash(bank.mBank->mID, bank.mBank->mBankTag) == ZIRK_OK);
+        });
+    if (mLastHashedBank == UINT32_MAX || last > mLastHashedBank)
+        mLastHashedBank = last;
+}
+
+// Of one bank, or of all.
+ZIRK_RESULT LiveUpdate::sendBankHash(const ZIRK_GUID &id, BankTag only)
+{
+    ZIRK_REQUIRE(mMaxCommandID > BankHash, ZIRK_OK);
+    uint32_t count = 0;
+    const auto each = [&](auto step)
+    {
+        mManager.eachBank(
+            [&](const ShadowBank &bank)
+            {
+                if (bank.mBank->mIsRegistered && (!only || bank.mBank->mBankTag == only))
+                    step(bank.mBank->mHashes);
+            });
+    };
+    each([&](const DynamicArray<RuntimeBankModel::ModelHash> &hashes) { count += uint32_t(hashes.count()); });
+    mPayload.put(uint32_t(BankHash), id, count);
+    each(
+        [&](const DynamicArray<RuntimeBankModel::ModelHash> &hashes)
+        {
+            for (const RuntimeBankModel::ModelHash &hash : hashes)
+                mPayload.put(hash.id, hash.hash);
+        });
+    return send(FromGame, 0, mControllingClient);
+}

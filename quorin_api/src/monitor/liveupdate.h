@@ -1,0 +1,72 @@
+// Lets one authoring tool change what a runtime plays. It introduces itself; from then on it hears which models are
+// loaded, and sends the paths of banks in which something has changed.
+//
+//     header   12 bytes, see ProfilePacketHeader
+//     subtype 1, both ways: who I am
+//       u32 commands that I know, u32 speaker mode, u8 whether this is a refusal, u32 version, 16 bytes master bus,
+//       16 bytes of my platform
+//     others: u32 command, then
+//       0, to the tool    which bank (none: all), u32 count, and for each model its ID and a u32 hash
+//       1, from the tool  the path of a bank: its length in two or four bytes, and so many characters
+//       2, from the tool  the ID of an effect, u8 whether it wants to see its levels
+//
+// A tool that breaks these rules is cut off.
+#pragma once
+#include "container/array.h"
+#include "container/string.h"
+#include "model/waveform.h"
+#include "monitor/monitoring_module.h"
+#include "monitor/packetstream.h"
+
+class Manager;
+
+class LiveUpdate final : public ProfileModule
+{
+public:
+    LiveUpdate(Manager &manager, Monitoring::Module &monitoring) : mManager(manager), mMonitoring(monitoring) {}
+    ZIRK_RESULT init(Profile *profile);
+    // In each pass: does what the tool has asked for since the last one.
+    void update();
+
+    uint8_t getDataType() const override { return ZIRK_PROFILE_DATATYPE_LIVEUPDATE; }
+    ProfileDataType getPendingDataType() override { return {}; } // all is sent at once
+    ZIRK_RESULT writePackets(ProfilePacketWriter &) override { return ZIRK_OK; }
+    ZIRK_RESULT readPacket(const ProfilePacketHeader *packet, ProfileClient *client) override;
+    ZIRK_RESULT clientDisconnected(ProfileClient *client) override;
+
+private:
+    struct Request
+    {
+        String path;           // of a bank; or, without one,
+        ZIRK_GUID effect = {}; // whose levels the tool wants to see, or no longer
+        bool isMetered = false;
+    };
+
+    ZIRK_RESULT readInitPacket(const ProfilePacketHeader &packet, ProfileClient *client);
+    ZIRK_RESULT readCommand(const ProfilePacketHeader &packet);
+    ZIRK_RESULT introduce(ProfileClient *client);
+    ZIRK_RESULT reject(ProfileClient *client);
+    ZIRK_RESULT send(uint8_t subtype, uint8_t version, ProfileClient *client);
+    void tellHost(uint32_t connection);
+    void carryOut(const Request &request);
+    void sendNewHashes();
+    ZIRK_RESULT sendBankHash(const ZIRK_GUID &id, BankTag only);
+
+    Manager &mManager;
+    Monitoring::Module &mMonitoring;
+    Profile *mProfile = nullptr;
+
+    // Guarded by the engine's API lock, under which packets come.
+    ProfileClient *mControllingClient = nullptr;
+    uint32_t mConnections = 0;  // so many have been accepted
+    uint32_t mMaxCommandID = 0; // the tool knows the commands below it
+    ZIRK_GUID mPeerMasterBus = {};
+    bool mIsOldPeer = false; // which doesn't name its master bus, and is believed
+    DynamicArray<Request> mRequests;
+    PacketStream mPayload;
+
+    // The pass's own.
+    uint32_t mToldConnection = 0; // of which the host knows; 0: none
+    bool mSynced = false;         // the tool edits what is loaded here
+    BankTag mLastHashedBank = 0;
+};

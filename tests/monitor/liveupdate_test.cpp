@@ -1,0 +1,136 @@
+// An authoring tool that changes what a game plays, from its own side.
+#include "support/event_runtime.h"
+#include "support/happens.h"
+#include "support/tool.h"
+
+#include <cmath>
+#include <fstream>
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr uint8_t kLiveUpdate = 6, kIntroduction = 1, kFromGame = 3;
+constexpr uint32_t kVersion = 0x00020312;
+
+// One tone, as loud as its author wants it.
+EventBank tone(float decibels)
+{
+    EventBank bank;
+    EventItem event{.number = 100, .trackVolume = decibels};
+    event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), event, {.loopCount = -1}), 0, 480000}};
+    bank.add(event);
+    bank.flags = BankBytes::kHasHashes;
+    bank.hashes = array({::bytes(id(100), 0xABCDu)});
+    return bank;
+}
+
+int gConnected = 0;
+ZIRK_RESULT onTool(ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE type, void *, void *)
+{
+    gConnected += type == ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED ? 1 : -1;
+    return ZIRK_OK;
+}
+
+struct Game
+{
+    Game()
+    {
+        gConnected = 0;
+        EXPECT_EQ(runtime->setCallback(onTool, ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED |
+                                                   ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLDISCONNECTED),
+                  ZIRK_OK);
+        runtime.load(tone(0));
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    }
+    float level() { return std::fabs(runtime.renderBlocks(1).left().back()); }
+
+    const EngineSetup setup = {.profilePort = freePort()};
+    EventRuntime runtime{
+        ZIRK_QUORIN_INIT_LIVE_UPDATE | ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, setup};
+    const std::function<void()> update = [this] { runtime.renderBlocks(1); };
+};
+
+std::string introduction(uint32_t version, uint32_t masterBus)
+{
+    return bytesOf(3u, 2u, uint8_t(0), version, id(masterBus), id(0));
+}
+
+void introduce(Tool &tool, uint32_t masterBus = EventBank::kMasterBus)
+{
+    tool.ask(kLiveUpdate);
+    tool.send(kLiveUpdate, kIntroduction, introduction(kVersion, masterBus), 3);
+}
+
+void push(Tool &tool, const EventBank &bank)
+{
+    const std::string path = testing::TempDir() + "pushed.bank";
+    std::ofstream(path, std::ios::binary) << bank.bytes();
+    tool.send(kLiveUpdate, 2, bytesOf(1u, uint16_t(path.size()), path));
+}
+} // namespace
+
+TEST(LiveUpdateLink, AToolChangesAnEventWhileItPlays)
+{
+    Game game;
+    Tool tool(game.setup.profilePort, game.update);
+    introduce(tool);
+    const ToolPacket answer = tool.next(kLiveUpdate, kIntroduction);
+    EXPECT_EQ(answer.bytes.size(), 57u);
+    EXPECT_EQ(answer.version(), 3);
+    EXPECT_EQ(answer.at<uint32_t>(12), 3u); // commands
+    EXPECT_EQ(answer.at<uint32_t>(16), 2u); // stereo
+    EXPECT_EQ(answer.at<uint8_t>(20), 0);   // no refusal
+    EXPECT_EQ(answer.at<uint32_t>(21), kVersion);
+    EXPECT_EQ(answer.at<uint32_t>(25), EventBank::kMasterBus);
+    const ToolPacket hashes = tool.next(kLiveUpdate, kFromGame); // what is loaded, as it has its master bus
+    EXPECT_EQ(hashes.bytes.substr(12), bytesOf(0u, id(0), 1u, id(100), 0xABCDu));
+    EXPECT_EQ(gConnected, 1);
+
+    const float before = game.level();
+    push(tool, tone(-6.0206f));
+    EXPECT_TRUE(happens([&] { return std::fabs(game.level() - before / 2) < 1e-4f; }));
+    tool.disconnect();
+    EXPECT_TRUE(happens([&] { return game.update(), gConnected == 0; }));
+    EXPECT_NEAR(game.level(), before / 2, 1e-4f); // it stays
+}
+
+TEST(LiveUpdateLink, RefusesWhoeverDoesNotFit)
+{
+    Game game;
+    Tool first(game.setup.profilePort, game.update), second(game.setup.profilePort, game.update);
+    first.ask(kLiveUpdate);
+    first.send(kLiveUpdate, kIntroduction, introduction(0x00020200, EventBank::kMasterBus), 3);
+    EXPECT_EQ(first.next(kLiveUpdate, kIntroduction).at<uint8_t>(20), 1);
+    introduce(first, 77); // another game's mixer
+    EXPECT_EQ(first.next(kLiveUpdate, kIntroduction).at<uint8_t>(20), 0);
+    introduce(second); // one at a time
+    EXPECT_EQ(second.next(kLiveUpdate, kIntroduction).at<uint8_t>(20), 1);
+
+    const float before = game.level();
+    push(first, tone(-6.0206f));
+    push(second, tone(-6.0206f));
+    for (int i = 0; i < 50; ++i)
+        EXPECT_NEAR(game.level(), before, 1e-4f);
+    EXPECT_FALSE(first.has(kLiveUpdate, kFromGame));
+}
+
+TEST(LiveUpdateLink, CutsOffAToolThatBreaksTheRulesAndPlaysOn)
+{
+    const std::string broken[] = {
+        "",                                              // no command
+        bytesOf(1u, uint16_t(40), "short"),              // a path that goes on behind the end
+        bytesOf(1u, uint16_t(2), "long"),                // or ends before it
+        bytesOf(1u, uint16_t(0xFFFF), uint16_t(0xFFFF)), // or is endless
+        bytesOf(2u, id(5)),                              // levels, on or off?
+    };
+    Game game;
+    for (const std::string &payload : broken)
+    {
+        Tool tool(game.setup.profilePort, game.update);
+        introduce(tool);
+        tool.next(kLiveUpdate, kIntroduction);
+        tool.send(kLiveUpdate, 2, payload);
+        EXPECT_TRUE(tool.isCutOff());
+        EXPECT_GT(game.level(), 0);
+    }
+}
