@@ -132,7 +132,8 @@ private:
         for (float value : each.samples)
             data += each.bits == 8
                         ? number(uint8_t(std::lrint(value * 127) + 128), 1)
-                        : number(uint32_t(int32_t(std::lrint(value * 32767.0f)) << (each.bits - 16)), each.bits / 8);
+                        : number(uint32_t(int32_t(std::lrint(value * 32767.0f)) << std::max(each.bits - 16, 0)),
+                                 each.bits / 8);
         const int frame = each.channels * each.bits / 8;
         return list("wave", chunk("fmt ", number(each.tag, 2) + number(each.channels, 2) + number(each.rate) +
                                               number(each.rate * frame) + number(frame, 2) + number(each.bits, 2)) +
