@@ -107,8 +107,6 @@ TEST(Instruments, AnEventPlaysWithinAnother)
 
 TEST(Instruments, TheHostGivesASound)
 {
-    static OfflineEngine *unused = nullptr;
-    (void)unused;
     Rig rig;
     rig.event.triggered = {{rig.bank.programmer("line", rig.event), 0, 4800}};
     EventRuntime runtime;

@@ -127,6 +127,28 @@ TEST(Timeline, JumpsToAMarkerAsLongAsTheRegionSays)
     EXPECT_EQ(spans, (std::vector<Span>{{4800, 5280}, {12000, 12480}, {19200, 19680}, {26400, 26880}}));
 }
 
+TEST(Timeline, ATransitionPlaysWhatBelongsToIt)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    const auto tone = [&](float level, int length)
+    { return bank.instrument(bank.waveform(constant(level, length)), event); };
+    event.triggered = {{tone(0.5f, 4800), 0, 4800}, {tone(0.125f, 480), 9600, 480}};
+    event.markers = {{50, 9600, "chorus"}};
+    event.transitions = {{.number = 51, .destination = 50, .start = 4800, .end = 4800}};
+    event.transitions[0].timeline = {.length = 2400, .triggered = {{tone(0.25f, 2400), 0, 2400}}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    start(runtime);
+    const Samples heard = runtime.renderBlocks(20).left();
+    EXPECT_NEAR(heard[4799], 0.5f * kSide, 1e-6f);
+    EXPECT_NEAR(heard[4800], 0.25f * kSide, 1e-6f);
+    EXPECT_NEAR(heard[7199], 0.25f * kSide, 1e-6f);
+    EXPECT_NEAR(heard[7200], 0.125f * kSide, 1e-6f);
+    EXPECT_EQ(spansIn(heard), (std::vector<Span>{{0, 7680}}));
+}
+
 TEST(Timeline, TellsOfMarkersAndBeats)
 {
     for (const ZIRK_QUORIN_INITFLAGS deferred : {0u, unsigned(ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS)})

@@ -215,6 +215,69 @@ TEST(Values, ASnapshotHoldsABusWhileItPlays)
     EXPECT_NEAR(drone.gain(), decibels(-3), 1e-3f);
 }
 
+// Volumes blend as gains, from the lowest priority to the highest.
+TEST(Values, SnapshotsBlendByIntensityAndPriority)
+{
+    const float base = decibels(-3), low = decibels(-18), lowest = decibels(-40);
+    const auto between = [](float from, float to, float share) { return from + (to - from) * share; };
+    constexpr uint32_t kAverage = 3;
+    const struct
+    {
+        const char *what;
+        std::vector<SnapshotItem> snapshots;
+        float expected;
+    } cases[] = {
+        {"half of one", {{.intensity = 50}}, between(base, low, 0.5f)},
+        {"one that scales", {{.scalesVolumes = true}}, base * low},
+        {"half of one that scales", {{.scalesVolumes = true, .intensity = 50}}, base * between(1, low, 0.5f)},
+        {"the later of two", {{}, {}}, lowest},
+        {"the more important of two", {{.priority = 1}, {.intensity = 50}}, low},
+        {"half of the more important", {{.priority = 1, .intensity = 50}, {}}, between(lowest, low, 0.5f)},
+        {"a group", {{.blendMethod = kAverage}, {.blendMethod = kAverage, .intensity = 50}}, (low + lowest / 2) / 1.5f},
+    };
+    for (const auto &c : cases)
+    {
+        SCOPED_TRACE(c.what);
+        Drone drone;
+        const uint32_t world =
+            drone.bank.groupBus("bus:/World", {.volume = -3, .properties = {{.index = 0, .type = 1}}});
+        drone.bank.inputBus(10, world);
+        drone.event.inputBus = 10;
+        uint32_t number = 300;
+        for (SnapshotItem item : c.snapshots)
+        {
+            item.entries = {{world, 0, number == 300 ? -18.0f : -40.0f}};
+            EventItem event{.number = number, .flags = 3, .inputBus = 0};
+            event.snapshot = drone.bank.snapshot(item);
+            drone.bank.add(event);
+            number += 10;
+        }
+        drone.start();
+        for (uint32_t each = 300; each < number; each += 10)
+        {
+            EXPECT_EQ(drone.runtime.create(each)->start(), ZIRK_OK);
+            drone.gain(1);
+        }
+        EXPECT_NEAR(drone.gain(), c.expected, 1e-3f);
+    }
+}
+
+TEST(Values, ASendStandsBeforeOrBehindTheFader)
+{
+    for (const bool isBehind : {false, true})
+    {
+        Drone drone;
+        const uint32_t hall = drone.bank.returnBus("bus:/Hall", {});
+        const std::vector<uint32_t> sends = {drone.bank.send(hall, -6)};
+        const uint32_t group = drone.bank.groupBus("bus:/Dry", isBehind ? BusItem{.volume = -20, .postEffects = sends}
+                                                                        : BusItem{.volume = -20, .effects = sends});
+        drone.bank.inputBus(10, group);
+        drone.event.inputBus = 10;
+        drone.start();
+        EXPECT_NEAR(drone.gain(), decibels(-20) + decibels(isBehind ? -26 : -6), 1e-3f);
+    }
+}
+
 TEST(Values, APannerPlacesTheEvent)
 {
     Drone drone;

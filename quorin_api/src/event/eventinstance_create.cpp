@@ -125,8 +125,8 @@ void EventInstance::assignShadow(EventShadow *shadow)
 
 EventInstance::~EventInstance()
 {
-    // Its end makes callbacks, in which the host may do anything: but not to this event.
-    ++mBusy;
+    // Its end makes callbacks, in which the host may do anything: but not to this event, nor to those around it.
+    const BusyScope busy(*this);
     if (mShadow)
         mShadow->unlink();
     mSystem.forgetStart(*this);
