@@ -121,7 +121,7 @@ static void countBusy(SoundI *sound, int change)
 
 ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
 {
-    AsyncThread &worker = task == ZIRK_OPENSTATE_LOADING ? *this : *mSeeker;
+    AsyncThread &worker = task == ZIRK_OPENSTATE_LOADING ? *this : *mSeeker.load();
     AsyncRecord *const record = sound->mAsyncData;
     {
         CritScope scope(mCrit);

@@ -59,8 +59,8 @@ private:
     static ZIRK_RESULT work(AsyncRecord &record);
 
     OwnedCrit mOwnCrit;
-    ZIRK_OS_CRITICALSECTION *mCrit = nullptr; // one for both: a sound may wait with either
-    IntrusiveList<AsyncRecord> mQueue;        // mCrit
-    SoundI *mWorksOn = nullptr;               // mCrit
-    AsyncThread *mSeeker = nullptr;           // has all that is not opening
+    ZIRK_OS_CRITICALSECTION *mCrit = nullptr;     // one for both: a sound may wait with either
+    IntrusiveList<AsyncRecord> mQueue;            // mCrit
+    SoundI *mWorksOn = nullptr;                   // mCrit
+    std::atomic<AsyncThread *> mSeeker = nullptr; // has all that is not opening
 };
