@@ -4,6 +4,7 @@
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
+#include <algorithm>
 #include <cmath>
 #include <gtest/gtest.h>
 #include <random>

@@ -1,6 +1,8 @@
 #include "support/effect_rig.h"
 #include "zirk_units.h"
 
+#include <algorithm>
+
 static ZIRK_DSP_PARAMETER_FFT spectrum(EffectRig &rig)
 {
     void *data = nullptr;

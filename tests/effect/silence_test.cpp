@@ -2,6 +2,8 @@
 #include "support/effect_rig.h"
 #include "zirk_units.h"
 
+#include <algorithm>
+
 // A unit at the head of the master group, which stays while sounds come and go.
 class GroupRig
 {

@@ -3,6 +3,7 @@
 #include "support/tool.h"
 #include "support/wav_file.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
