@@ -151,6 +151,8 @@ private:
 extern const ZIRK_CODEC_STATE_FUNCTIONS kCodecServices;
 
 // A method of a codec as a callback: `d.read = codecCallback<&CodecWav::readInternal>;`.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wnonnull" // g++ 12 for Arm warns where a codec has virtual methods
 template <auto Method> struct CodecCallback;
 template <class T, class... Arguments, ZIRK_RESULT (T::*Method)(Arguments...)> struct CodecCallback<Method>
 {
@@ -159,6 +161,7 @@ template <class T, class... Arguments, ZIRK_RESULT (T::*Method)(Arguments...)> s
         return (static_cast<T *>(codec)->*Method)(arguments...);
     }
 };
+#pragma GCC diagnostic pop
 template <auto Method> constexpr auto codecCallback = CodecCallback<Method>::call;
 
 // The record of the codec class T, for its getDescription to complete.
