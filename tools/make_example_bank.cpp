@@ -82,6 +82,20 @@ Signal chord()
     return stereo(sides[0], sides[1]);
 }
 
+// Two short whistles, each falling.
+Samples bird()
+{
+    Samples sound(kRate / 4);
+    double phase = 0;
+    for (size_t i = 0; i < sound.size(); ++i)
+    {
+        const double part = std::fmod(double(i) / double(sound.size()) * 2, 1);
+        phase += 2 * M_PI * (4200 - 1400 * part) / kRate;
+        sound[i] = float(0.25 * std::sin(M_PI * part) * std::sin(phase));
+    }
+    return sound;
+}
+
 // A parameter of an effect's unit, for those that are numbers.
 std::string number(float value)
 {
@@ -159,6 +173,67 @@ void addCalm(EventBank &bank, uint32_t world)
     bank.names["snapshot:/Calm"] = calm.number;
 }
 
+// One bird, somewhere between left and right.
+void addBird(EventBank &bank, uint32_t bus)
+{
+    EventItem bird{.number = 700, .inputBus = bus};
+    constexpr uint32_t kPan = 27, kPosition = 1001; // its second parameter
+    constexpr int kStereo = 1;
+    const uint32_t place = bank.next();
+    bank.effect(
+        kPan, {number(kStereo), number(0.0f)},
+        {.properties = {{.index = kPosition, .modulators = {bank.random(place, kPosition, 200)}}}, .number = place});
+    bird.effects = {place};
+    bird.triggered = {{bank.instrument(bank.waveform(::bird()), bird, {.volume = -12}), 0, 12000}};
+    bank.add(bird);
+    bank.names["event:/Bird"] = bird.number;
+}
+
+// Music between birds. From "Danger" 0.5 on it changes to its second part with the next beat, and back below.
+void addJourney(EventBank &bank, uint32_t bus)
+{
+    EventItem journey{.number = 800, .inputBus = bus};
+    constexpr uint32_t kBeat = 24000, kCalm = 0, kCalmEnd = 8 * kBeat, kWild = 12 * kBeat, kWildEnd = 20 * kBeat;
+    const uint32_t tone = bank.waveform(bell(261.63f));
+    const auto note = [&](uint32_t position, float pitch, float volume)
+    {
+        journey.triggered.push_back(
+            {bank.instrument(tone, journey, {.volume = volume, .pitch = pitch}), position, kBeat / 2});
+    };
+    const float calm[] = {0, 7, 12, 7, 5, 9, 12, 9}, wild[] = {-12, 0, -9, 0, -11, 1, -7, 1};
+    for (uint32_t i = 0; i < 8; ++i)
+    {
+        note(kCalm + i * kBeat, calm[i], -9);
+        note(kWild + i * kBeat, wild[i], -3);
+        note(kWild + i * kBeat + kBeat / 2, wild[i] + 12, -9);
+    }
+    const uint32_t danger = bank.parameter({.name = "Danger"});
+    const uint32_t calmMarker = bank.next(), wildMarker = bank.next();
+    journey.parameters = {danger};
+    journey.tempos = {{0, 120}};
+    journey.markers = {{calmMarker, kCalm, "calm"}, {wildMarker, kWild, "wild"}};
+    constexpr uint32_t kEighths = 2;
+    const auto onTheBeat = [&](uint32_t destination, uint32_t start, uint32_t end, float minimum, float maximum)
+    {
+        return TransitionItem{.number = bank.next(),
+                              .destination = destination,
+                              .start = start,
+                              .end = end,
+                              .conditions = EventBank::within(bank.parameterOf(danger), minimum, maximum),
+                              .quantizationUnit = kEighths,
+                              .quantizationCount = 2};
+    };
+    journey.transitions = {onTheBeat(wildMarker, kCalm, kCalmEnd, 0.5f, 1),
+                           onTheBeat(calmMarker, kWild, kWildEnd, 0, 0.499f),
+                           {bank.next(), calmMarker, kCalmEnd, kCalmEnd},
+                           {bank.next(), wildMarker, kWildEnd, kWildEnd}};
+    constexpr uint32_t kBird = 700;
+    const uint32_t call = bank.nested(kBird, journey, {.isEntry = true});
+    journey.instruments = {bank.scatterer({call}, {.minimumInterval = 0.3f, .maximumInterval = 1.5f}, journey)};
+    bank.add(journey);
+    bank.names["event:/Journey"] = journey.number;
+}
+
 // Each start is another step.
 void addStep(EventBank &bank, uint32_t bus)
 {
@@ -199,6 +274,8 @@ int main(int argc, char **argv)
     addPad(bank, kMusicInput);
     addBell(bank, kWorldInput);
     addCalm(bank, world);
+    addBird(bank, kWorldInput);
+    addJourney(bank, kMusicInput);
     bank.names["bank:/Master"] = bank.bankID;
     std::ofstream file(argv[1], std::ios::binary);
     file << bank.bytes();
