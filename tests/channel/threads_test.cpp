@@ -1,11 +1,12 @@
 // Host threads that play and move channels while another updates, with far more channels than voices.
-#include "support/log_capture.h"
 #include "bank_writer/signal.h"
+#include "support/log_capture.h"
 #include "support/stress.h"
 #include "zirk.hpp"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <random>

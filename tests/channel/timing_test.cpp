@@ -1,6 +1,7 @@
 // Delays and fades of channels and groups happen on their exact sample.
 #include "support/offline_engine.h"
 
+#include <algorithm>
 #include <functional>
 #include <gtest/gtest.h>
 

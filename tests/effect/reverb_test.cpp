@@ -1,5 +1,6 @@
 #include "support/effect_rig.h"
 
+#include <algorithm>
 #include <numeric>
 
 enum

@@ -6,6 +6,7 @@
 #include "runtime/startup.h"
 #include "support/log_capture.h"
 
+#include <algorithm>
 #include <condition_variable>
 #include <cstdio>
 #include <deque>

@@ -1,6 +1,7 @@
 // The packer here writes what the format's rules say, with a new width wherever another one would do, too.
 #include "music/it_compression.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <random>
 #include <string>

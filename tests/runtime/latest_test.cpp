@@ -1,5 +1,6 @@
 #include "runtime/latest.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <thread>
 
