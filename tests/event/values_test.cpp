@@ -246,7 +246,7 @@ TEST(Values, SnapshotsBlendByIntensityAndPriority)
         uint32_t number = 300;
         for (SnapshotItem item : c.snapshots)
         {
-            item.entries = {{world, 0, number == 300 ? -18.0f : -40.0f}};
+            item.entries.push_back({world, 0, number == 300 ? -18.0f : -40.0f});
             EventItem event{.number = number, .flags = 3, .inputBus = 0};
             event.snapshot = drone.bank.snapshot(item);
             drone.bank.add(event);
