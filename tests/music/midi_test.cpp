@@ -384,6 +384,18 @@ TEST(Midi, SongsShareABankAsLongAsOneNeedsIt)
     EXPECT_EQ(music.open(song, ZIRK_CREATESTREAM, &third), ZIRK_ERR_PLUGIN_NEEDS_RESOURCE);
 }
 
+TEST(Midi, SamplesThatAreNoNumbersAreSilent)
+{
+    DlsWaveFile wave = steady();
+    wave.tag = 3; // floats
+    wave.bits = 32;
+    wave.samples.assign(wave.samples.size(), 0x7FC0 / 32767.0f); // the writer makes 0x7FC00000 of it
+    MidiFile song;
+    song.track().note(0, 480, 60).end(960);
+    const Signal out = Music(bankWith(wave)).render(song);
+    EXPECT_EQ(out.left(), silence(out.frames()));
+}
+
 TEST(Midi, DamagedSongsAreRefusedOrPlayWhatTheyHave)
 {
     MidiFile song;

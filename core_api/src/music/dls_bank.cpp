@@ -7,6 +7,9 @@
 #include "runtime/memory_tracking.h"
 #include "runtime/strings.h"
 
+#include <algorithm>
+#include <cmath>
+
 ZIRK_RESULT DLSBank::join(SystemCore *system, const char *name, DLSBank **joined)
 {
     SystemCrit list(system, CRIT_SAMPLEBANK);
@@ -124,6 +127,11 @@ Owned<MusicSample> DLSBank::loadWave(int index)
     uint32_t got = 0; // a file that is cut off has less
     if (mCodec->setPosition(index, 0, ZIRK_TIMEUNIT_PCM) == ZIRK_OK)
         mCodec->read(sample->data(), format.lengthpcm, &got);
+    if (format.format == ZIRK_SOUND_FORMAT_PCMFLOAT) // what is no number would silence the mix for good
+        std::replace_if(
+            reinterpret_cast<float *>(sample->data()),
+            reinterpret_cast<float *>(sample->data()) + size_t(got) * size_t(format.channels),
+            [](float value) { return !std::isfinite(value); }, 0.0f);
     return got ? std::move(sample) : nullptr;
 }
 
