@@ -123,9 +123,9 @@ TEST(LiveUpdateLink, CutsOffAToolThatBreaksTheRulesAndPlaysOn)
         bytesOf(1u, uint16_t(0xFFFF), uint16_t(0xFFFF)), // or is endless
         bytesOf(2u, id(5)),                              // levels, on or off?
     };
-    Game game;
     for (const std::string &payload : broken)
     {
+        Game game; // another one: as long as a tool leaves, the next one is refused
         Tool tool(game.setup.profilePort, game.update);
         introduce(tool);
         tool.next(kLiveUpdate, kIntroduction);
