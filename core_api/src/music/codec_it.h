@@ -49,7 +49,6 @@ private:
     // --- Commands
     void followRow(ITChannel &channel, bool *jumped);
     void breakPattern(int row, bool jumped);
-    void loopPattern(ITChannel &channel, int count);
     void slideTempo(const ITCell &cell);
     void processTick();
     void processChannel(ITChannel &channel);

@@ -312,14 +312,14 @@ void CodecMOD::continueCell(TrackerChannel &channel, const MusicCell &cell)
         break;
     case SLIDE_TO_NOTE_AND_VOLUME:
         slideToNote(channel, voice);
-        changeVolume(voice, cell.high() ? cell.high() : -cell.low());
+        changeVolume(voice, slideStep(cell.parameter));
         break;
     case VIBRATO:
         vibrato(channel, voice);
         break;
     case VIBRATO_AND_VOLUME:
         vibrato(channel, voice);
-        changeVolume(voice, cell.high() ? cell.high() : -cell.low());
+        changeVolume(voice, slideStep(cell.parameter));
         break;
     case TREMOLO:
         tremolo(channel, voice,
@@ -327,7 +327,7 @@ void CodecMOD::continueCell(TrackerChannel &channel, const MusicCell &cell)
                                                                       : channel.tremolo.waveform());
         break;
     case SLIDE_VOLUME:
-        changeVolume(voice, cell.high() ? cell.high() : -cell.low());
+        changeVolume(voice, slideStep(cell.parameter));
         break;
     case EXTENDED:
         continueExtended(channel, voice, cell);

@@ -215,20 +215,6 @@ void CodecIT::breakPattern(int row, bool jumped)
     mNextOrder = next < mNumOrders ? next : 0;
 }
 
-void CodecIT::loopPattern(ITChannel &channel, int count)
-{
-    if (!count)
-    {
-        channel.loopRow = mRow;
-        return;
-    }
-    channel.loopCount = channel.loopCount ? channel.loopCount - 1 : count;
-    if (!channel.loopCount)
-        return;
-    mNextRow = channel.loopRow;
-    repeatRows(channel.loopRow);
-}
-
 void CodecIT::slideTempo(const ITCell &cell)
 {
     if (cell.command == 'T' && cell.high() == 0)

@@ -171,7 +171,4 @@ struct ITChannel : MusicChannel
     int tremorCount = 0;
     int tremorOn = 1; // ticks, as the next
     int tremorOff = 1;
-
-    int loopRow = 0;
-    int loopCount = 0;
 };

@@ -39,5 +39,11 @@ enum
     DELAY_PATTERN = 0xE
 };
 
+// Up by the high half of a parameter, or else down by the low one.
+constexpr int slideStep(int parameter)
+{
+    return parameter >> 4 ? parameter >> 4 : -(parameter & 15);
+}
+
 // Slides up end here.
 constexpr int kShortestPeriod = 56;

@@ -241,10 +241,19 @@ bool MusicSong::enterRow()
     return !mRepeats;
 }
 
-void MusicSong::repeatRows(int first)
+void MusicSong::loopPattern(MusicChannel &channel, int count)
 {
+    if (!count)
+    {
+        channel.loopRow = mRow;
+        return;
+    }
+    channel.loopsLeft = channel.loopsLeft ? channel.loopsLeft - 1 : count;
+    if (!channel.loopsLeft)
+        return;
+    mNextRow = channel.loopRow;
     if (mVisited)
-        for (int row = first; row <= mRow; ++row)
+        for (int row = channel.loopRow; row <= mRow; ++row)
             mVisited[mOrder * kMaxMusicRows + row] = 0;
 }
 

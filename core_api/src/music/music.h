@@ -100,6 +100,8 @@ struct MusicChannel
     MusicVoice *voice = nullptr; // the newest; null: none
     int initialPan = 0;
     int initialVolume = 0;
+    int loopRow = 0; // where its loops begin
+    int loopsLeft = 0;
 };
 
 // An array of T, or of one type that a format derives from it.
@@ -180,8 +182,8 @@ protected:
     // --- Tools for that.
     // False, and the song is finished, when this row was played before and somebody needs to know.
     bool enterRow();
-    // The rows from there to this one will be played again.
-    void repeatRows(int first);
+    // Plays the rows from the channel's mark to this one so many times more. 0 sets the mark.
+    void loopPattern(MusicChannel &channel, int count);
     // After a row that has not said what follows it.
     void advanceRow();
     // Counts this tick, and those of the row up to its end.

@@ -137,20 +137,6 @@ void TrackerSong::breakToRow(const MusicCell &cell)
         mNextOrder = 0;
 }
 
-void TrackerSong::loopPattern(TrackerChannel &channel, int count)
-{
-    if (!count)
-    {
-        channel.loopRow = mRow;
-        return;
-    }
-    channel.loopsLeft = channel.loopsLeft ? channel.loopsLeft - 1 : count;
-    if (!channel.loopsLeft)
-        return;
-    mNextRow = channel.loopRow;
-    repeatRows(channel.loopRow);
-}
-
 void TrackerSong::changeVolume(MusicVoice &voice, int change)
 {
     voice.volume = std::clamp(voice.volume + change, 0, 64);

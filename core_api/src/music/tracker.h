@@ -86,8 +86,6 @@ struct TrackerChannel : MusicChannel
     MusicOscillator vibrato;
     MusicOscillator tremolo;
     MusicTremor tremor;
-    int loopRow = 0;
-    int loopsLeft = 0;
 };
 
 class TrackerSong : public MusicSong
@@ -127,7 +125,6 @@ protected:
     // --- Effects
     void jumpToOrder(int order);
     void breakToRow(const MusicCell &cell);
-    void loopPattern(TrackerChannel &channel, int count);
     static void changeVolume(MusicVoice &voice, int change);
     static void slideToNote(const TrackerChannel &channel, MusicVoice &voice);
     // What the wave adds to a period. Coarse vibrato goes in steps of the first modules' periods.

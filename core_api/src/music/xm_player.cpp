@@ -487,13 +487,13 @@ void CodecXM::startExtended(const Note &note)
 
 static int slide(int value, int parameter, int most)
 {
-    return std::clamp(value + (parameter >> 4 ? parameter >> 4 : -(parameter & 15)), 0, most);
+    return std::clamp(value + slideStep(parameter), 0, most);
 }
 
 void CodecXM::continueEffect(const Note &note)
 {
     const auto [channel, voice, instrument, sample, cell] = note;
-    const int step = channel.volumeSlide >> 4 ? channel.volumeSlide >> 4 : -(channel.volumeSlide & 15);
+    const int step = slideStep(channel.volumeSlide);
     switch (cell.effect)
     {
     case ARPEGGIO:
