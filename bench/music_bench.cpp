@@ -1,12 +1,21 @@
-// Playing modules in the time of libopenmpt, both with linear interpolation: `ratio` is what counts. They play in turn,
-// in the blocks that streams ask for, and the smallest times are compared.
+// Playing modules and MIDI songs in the time that libopenmpt takes for a module of as many voices, all with linear
+// interpolation: `ratio` is what counts. They play in turn, in the blocks that streams ask for, and the smallest times
+// are compared.
 #include "codec/codec_test_support.h"
 #include "cpu_time.h"
 #include "music/codec_xm.h"
+#include "support/dls_file.h"
+#include "support/midi_file.h"
 #include "support/module_file.h"
+#include "support/offline_engine.h"
 
 #include <benchmark/benchmark.h>
+#include <gtest/gtest.h>
 #include <libopenmpt/libopenmpt.h>
+
+#include <cstdio>
+#include <fstream>
+#include <memory>
 
 namespace
 {
@@ -32,31 +41,84 @@ std::string chord(int minutes)
     return file.xm();
 }
 
-void playVoices(benchmark::State &state)
+// The time for a second of music. `read` fills one block.
+template <class Read> double secondsOfPlaying(Read read)
+{
+    const double start = cpuSeconds();
+    for (uint32_t at = 0; at < kRate; at += kBlock)
+        read();
+    return cpuSeconds() - start;
+}
+
+// `open` makes what `read` then plays.
+template <class Open, class Read> void besideAModule(benchmark::State &state, Open open, Read read)
 {
     const std::string file = chord(1);
     static float samples[2 * kBlock];
     double ours = 1e9, theirs = 1e9;
     for (auto _ : state)
     {
-        OpenCodec song(file, CodecXM::getDescription());
+        auto song = open();
+        ours = std::min(ours, secondsOfPlaying([&] { read(song, samples); }));
         openmpt_module *const module = openmpt_module_create_from_memory2(
             file.data(), file.size(), openmpt_log_func_silent, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
         openmpt_module_set_render_param(module, OPENMPT_MODULE_RENDER_INTERPOLATIONFILTER_LENGTH, 2);
-        double start = cpuSeconds();
-        for (uint32_t at = 0, got = 0; at < kRate; at += kBlock)
-            song->read(samples, kBlock, &got);
-        ours = std::min(ours, cpuSeconds() - start);
-        start = cpuSeconds();
-        for (uint32_t at = 0; at < kRate; at += kBlock)
-            openmpt_module_read_interleaved_float_stereo(module, kRate, kBlock, samples);
-        theirs = std::min(theirs, cpuSeconds() - start);
+        theirs = std::min(
+            theirs,
+            secondsOfPlaying([&] { openmpt_module_read_interleaved_float_stereo(module, kRate, kBlock, samples); }));
         openmpt_module_destroy(module);
     }
     state.counters["ratio"] = ours / theirs;
     state.counters["us_per_block"] = ours * 1e6 * kBlock / kRate;
 }
-BENCHMARK(playVoices)->Name("music/64_voices");
+
+void playModule(benchmark::State &state)
+{
+    const std::string file = chord(1);
+    besideAModule(
+        state, [&] { return std::make_unique<OpenCodec>(file, CodecXM::getDescription()); },
+        [](auto &song, float *samples)
+        {
+            uint32_t got = 0;
+            (*song)->read(samples, kBlock, &got);
+        });
+}
+BENCHMARK(playModule)->Name("music/64_voices");
+
+void playMidi(benchmark::State &state)
+{
+    DlsFile bank;
+    bank.waves = {{.samples = Samples(20000), .sample = {.loopLength = 20000}}};
+    for (size_t i = 0; i < bank.waves[0].samples.size(); ++i)
+        bank.waves[0].samples[i] = float(int8_t(i * i >> 8)) / 128;
+    const std::string bankPath = testing::TempDir() + "bench.dls";
+    std::ofstream(bankPath, std::ios::binary) << bank.bytes();
+
+    MidiFile song;
+    MidiTrack &track = song.track();
+    for (int i = 0; i < kVoices; ++i)
+        track.note(0, 480 * 20, 30 + i / 2, 100, i % 2);
+    const std::string bytes = song.bytes();
+
+    OfflineEngine engine;
+    ZIRK_CREATESOUNDEXINFO info = {};
+    info.cbsize = sizeof info;
+    info.length = unsigned(bytes.size());
+    info.dlsname = bankPath.c_str();
+    info.maxpolyphony = kVoices;
+    besideAModule(
+        state,
+        [&]
+        {
+            ZIRK::Sound *sound = nullptr;
+            engine->createStream(bytes.data(), ZIRK_OPENMEMORY | ZIRK_OPENONLY, &info, &sound);
+            return std::unique_ptr<ZIRK::Sound, void (*)(ZIRK::Sound *)>(sound,
+                                                                         [](ZIRK::Sound *each) { each->release(); });
+        },
+        [](auto &sound, float *samples) { sound->readData(samples, 2 * kBlock * sizeof(float), nullptr); });
+    std::remove(bankPath.c_str());
+}
+BENCHMARK(playMidi)->Name("music/64_midi_voices");
 
 // Forwards with all voices moving on, and back from the start again.
 void seek(benchmark::State &state, bool back)
