@@ -235,6 +235,61 @@ TEST(OldBank, TracksBelongToTheEventThatTheyLeadTo)
     }
 }
 
+TEST(OldBank, TracksShowTheLevelOfTheirObjectPanner)
+{
+    const uint32_t other = 20, panner = 21; // effects
+    const struct
+    {
+        Numbers preFader, postFader;
+        int expected;
+    } cases[] = {{{other, panner, other}, {other, panner}, 4}, {{other, panner}, {other}, 1}, {{other}, {other}, -1}};
+    for (const auto &each : cases)
+    {
+        Models models;
+        OldFile file(models, 110);
+        const EventModel &event = file.addEvent(1, 2);
+        file.addEffect(other, ZIRK_DSP_TYPE_PAN, {});
+        file.addEffect(panner, ZIRK_DSP_TYPE_OBJECTPAN, {});
+        MasterBusModel &track = *file.bank.mModels.find(event.mMasterTrack);
+        for (uint32_t effect : each.preFader)
+            push(track.mPreFaderEffects, guid(effect));
+        for (uint32_t effect : each.postFader)
+            push(track.mPostFaderEffects, guid(effect));
+        EXPECT_EQ(file.load(), ZIRK_OK);
+        EXPECT_EQ(track.mMeteringEffect, each.expected);
+    }
+}
+
+TEST(OldBank, BusesKnowTheSpeakerModesOfTheirEffects)
+{
+    Models models;
+    OldFile file(models, 90);
+    file.addEffect(20, ZIRK_DSP_TYPE_PAN, {}).mSpeakerMode = {ZIRK_SPEAKERMODE_QUAD};
+    InputBusModel &bus = file.add<InputBusModel>(1);
+    for (uint32_t effect : {99, 20}) // one is missing
+        push(bus.mPostFaderEffects, guid(effect));
+    EXPECT_EQ(file.load(), ZIRK_OK);
+    ASSERT_EQ(bus.mPostFaderModes.count(), 2);
+    EXPECT_EQ(bus.mPostFaderModes[1], uint32_t(ZIRK_SPEAKERMODE_QUAD));
+}
+
+TEST(OldBank, InstrumentsLoseThePropertiesThatAreNoMore)
+{
+    Models models;
+    OldFile file(models, 98);
+    auto &waveform = file.add<WaveformInstrumentModel>(1);
+    auto &multi = file.add<MultiInstrumentModel>(2); // has never had them
+    for (uint32_t index : {0, 5, 6, 7, 8})
+        for (InstrumentModel *instrument : std::initializer_list<InstrumentModel *>{&waveform, &multi})
+            property(*instrument, index);
+    EXPECT_EQ(file.load(), ZIRK_OK);
+    Numbers left;
+    for (const Owned<PropertyModel> &each : waveform.mProperties)
+        left.push_back(each->mIndex);
+    EXPECT_EQ(left, (Numbers{0, 8}));
+    EXPECT_EQ(multi.mProperties.count(), 5);
+}
+
 TEST(OldBank, BusesKnowTheVCAsOfEveryBank)
 {
     Models models;

@@ -17,7 +17,7 @@ struct EventBank : BankBytes
 {
     static constexpr uint32_t kMasterBus = 2, kInputBus = 3;
 
-    // Of any version from 112 on; before 130 without transitions, before 136 without side chains.
+    // Of any version from 69 on; before 130 without transitions.
     explicit EventBank(uint32_t fileVersion = 146)
     {
         version = fileVersion;
@@ -36,7 +36,8 @@ struct EventBank : BankBytes
     uint32_t waveform(const Signal &signal, uint32_t mode = 1, int rate = 48000)
     {
         const uint32_t number = next();
-        lists["WAVS"].push_back(chunk("WAV ", id(number), element(0u, addSound(signal, rate), mode)));
+        mModes[number] = mode;
+        lists["WAVS"].push_back(chunk("WAV ", id(number), element(0u, addSound(signal, rate), since(70, mode))));
         return number;
     }
     uint32_t waveform(const Samples &samples, uint32_t mode = 1) { return waveform(mono(samples), mode); }
@@ -44,6 +45,7 @@ struct EventBank : BankBytes
     uint32_t looseWaveform(const std::string &path, uint32_t mode = 1)
     {
         const uint32_t number = next();
+        mModes[number] = mode;
         lists["LWVS"].push_back(chunk("LWAV", id(number), text(path), mode, 0u));
         return number;
     }
@@ -57,7 +59,9 @@ struct EventBank : BankBytes
     uint32_t instrument(uint32_t waveform, const EventItem &event, const InstrumentItem &item = {})
     {
         return add(
-            "WAIS", "WAIT", [&](uint32_t number) { return chunk("WAIB", id(number), id(waveform)); }, event, item);
+            "WAIS", "WAIT",
+            [&](uint32_t number) { return chunk("WAIB", id(number), before(70, mModes[waveform]), id(waveform)); },
+            event, item);
     }
     uint32_t multi(const std::vector<uint32_t> &entries, const EventItem &event, uint32_t playMode = 0,
                    const InstrumentItem &item = {})
@@ -74,7 +78,8 @@ struct EventBank : BankBytes
             [&](uint32_t number)
             {
                 return chunk("SPIB", id(number), spawn.maxPolyphony, spawn.count, spawn.minimumInterval,
-                             spawn.maximumInterval, spawn.stealingMode, spawn.rate, spawn.gridUnit, spawn.gridCount) +
+                             spawn.maximumInterval, before(104, 0u, 0u), spawn.stealingMode, since(94, spawn.rate),
+                             spawn.gridUnit, spawn.gridCount) +
                        playlist(entries, spawn.playMode);
             },
             event, item);
@@ -124,15 +129,18 @@ struct EventBank : BankBytes
     uint32_t parameter(const ParameterItem &item, const std::vector<uint32_t> &curves = {},
                        const std::vector<uint32_t> &instruments = {}, const RangeItem &range = {})
     {
+        constexpr uint32_t kGlobal = 1, kHeld = 2, kSeparateSpeeds = 4;
         const uint32_t number = numberOf(item);
         std::vector<std::string> labels;
         for (const std::string &label : item.labels)
             labels.push_back(text(label));
         lists["PRMS"].push_back(
             list("PARM",
-                 chunk("PRMB", id(number), item.flags, item.kind, text(item.name), item.minimum, item.maximum,
-                       item.value, item.velocity, version < 143 ? ::bytes(item.seekSpeed, item.seekSpeedDown) : "",
-                       array(labels, false)),
+                 chunk("PRMB", id(number), before(112, bool(item.flags & kGlobal)), since(112, item.flags), item.kind,
+                       text(item.name), item.minimum, item.maximum, item.value, item.velocity,
+                       before(143, item.seekSpeed), before(112, bool(item.flags & kHeld)), before(96, array({})),
+                       version >= 82 ? before(143, item.seekSpeedDown) : "",
+                       version >= 82 ? before(112, bool(item.flags & kSeparateSpeeds)) : "", array(labels, false)),
                  properties(item.properties)));
         return use(number, curves, instruments, range);
     }
@@ -143,9 +151,11 @@ struct EventBank : BankBytes
         const uint32_t layout = next();
         std::vector<std::string> triggered = ids(instruments);
         for (std::string &instrument : triggered)
-            instrument += version < 130 ? ::bytes(range.start, range.end, true) : "";
+            instrument += version < 106 ? ::bytes(range.start, range.end - range.start)
+                                        : before(130, range.start, range.end, true);
         mParameters[layout] = parameter;
-        lists["PMLS"].push_back(list("PMLO", chunk("PMLB", id(layout), id(parameter), array(triggered), 0u),
+        lists["PMLS"].push_back(list("PMLO",
+                                     chunk("PMLB", id(layout), id(parameter), before(109, id(0)), array(triggered), 0u),
                                      chunk("CTRO", array(ids(curves)))));
         return layout;
     }
@@ -163,7 +173,7 @@ struct EventBank : BankBytes
                    bool isTimeline = false)
     {
         const uint32_t curve = shape(points, isTimeline), controller = next();
-        lists["CTRS"].push_back(chunk("CTRL", id(controller), id(target), id(curve), property));
+        lists["CTRS"].push_back(chunk("CTRL", id(controller), id(target), before(90, id(0)), id(curve), property));
         return controller;
     }
     // A curve alone, for transitions.
@@ -188,12 +198,14 @@ struct EventBank : BankBytes
         return number;
     }
 
-    // Amounts and levels are in units of the property; times are milliseconds, before version 117 seconds.
+    // Amounts and levels are in units of the property; times are milliseconds, before version 117 seconds. `own` stands
+    // as its version has it.
     uint32_t modulator(uint32_t target, uint32_t property, uint32_t kind, const std::string &own)
     {
         const uint32_t number = next();
-        lists["MODS"].push_back(
-            list("MODU", chunk("MODB", element(id(number), id(target), property, kind, 0u, 0u), own), kNoProperties));
+        const std::string head = ::bytes(id(number), id(target), property, kind);
+        lists["MODS"].push_back(version < 85 ? chunk("MODU", head, element(own))
+                                             : list("MODU", chunk("MODB", element(head, 0u, 0u), own), kNoProperties));
         return number;
     }
     uint32_t envelope(uint32_t target, uint32_t property, float initial, float peak, float sustain, float attack,
@@ -291,7 +303,8 @@ struct EventBank : BankBytes
     {
         const uint32_t number = numberOf(item);
         lists["BEFX"].push_back(
-            list("BEFF", chunk("BEFB", id(number), type, bypass()), unitParameters(parameters, item), effectEnd(item)));
+            list("BEFF", chunk("BEFB", id(number), before(91, 0u), type, before(146, bool(item.flags & kBypassed))),
+                 unitParameters(parameters, item), effectEnd(item)));
         return number;
     }
     // Places an event in the world: on its master track. Up to `minimum` it is as loud as it can be, from `maximum` on
@@ -312,15 +325,19 @@ struct EventBank : BankBytes
     uint32_t plugin(const std::string &name, const std::vector<std::string> &parameters, const EffectItem &item = {})
     {
         const uint32_t number = numberOf(item);
-        lists["PEFX"].push_back(list("PEFF", chunk("PEFB", id(number), text(name), text(""), bypass()),
-                                     unitParameters(parameters, item), effectEnd(item)));
+        lists["PEFX"].push_back(list(
+            "PEFF",
+            chunk("PEFB", id(number), before(91, 0u), text(name), text(""), before(146, bool(item.flags & kBypassed))),
+            unitParameters(parameters, item), effectEnd(item)));
         return number;
     }
     uint32_t send(uint32_t returnBus, float level, const EffectItem &item = {})
     {
         const uint32_t number = numberOf(item);
-        lists["SEFX"].push_back(
-            list("SEFF", chunk("SEFB", id(number), id(returnBus), level, bypass()), effectEnd(item)));
+        lists["SEFX"].push_back(list(
+            "SEFF",
+            chunk("SEFB", id(number), before(91, 0u), id(returnBus), level, before(146, bool(item.flags & kBypassed))),
+            effectEnd(item)));
         return number;
     }
     // Feeds other effects, and the modulators that follow it.
@@ -328,9 +345,9 @@ struct EventBank : BankBytes
                        const EffectItem &item = {})
     {
         const uint32_t number = numberOf(item);
-        lists["SCFX"].push_back(
-            list("SCFF", chunk("SCEF", id(number), true, array(ids(effects)), array(ids(modulators)), level),
-                 effectEnd(item)));
+        const std::string body = chunk("SCEF", id(number), true, array(ids(effects)),
+                                       version >= 74 ? before(91, 0u) : "", since(83, array(ids(modulators))), level);
+        lists["SCFX"].push_back(version < 136 ? body : list("SCFF", body, effectEnd(item)));
         return number;
     }
     // `minimum` and `maximum` in Hz; `settings`: the window, and 0x100 for a downmix.
@@ -405,6 +422,18 @@ struct EventBank : BankBytes
     static std::string publicId(uint32_t number);
 
 private:
+    static constexpr uint32_t kBypassed = 1; // of effects
+
+    // What files have from a version on, or had before it.
+    template <class... T> std::string since(uint32_t first, const T &...each) const
+    {
+        return version >= first ? ::bytes(each...) : "";
+    }
+    template <class... T> std::string before(uint32_t first, const T &...each) const
+    {
+        return version < first ? ::bytes(each...) : "";
+    }
+
     static uint64_t keyOf(const std::string &text);
     std::string keyTable() const
     {
@@ -442,9 +471,9 @@ private:
         const auto modes = [](const std::vector<uint32_t> &effects)
         { return array(std::vector<std::string>(effects.size(), ::bytes(0u))); };
         return list(name, chunk(body, id(number), routing(item.output)),
-                    chunk("BUS ", version < 140 ? ::bytes(isGlobal) : ::bytes(uint32_t(isGlobal)), item.speakerMode,
+                    chunk("BUS ", before(140, isGlobal), since(140, uint32_t(isGlobal)), item.speakerMode,
                           array(ids(item.effects)), array(ids(item.postEffects)), element(item.volume, item.pitch),
-                          array(ids(item.vcas)), item.maxPolyphony, item.stealingMode, modes(item.effects),
+                          since(108, array(ids(item.vcas))), item.maxPolyphony, item.stealingMode, modes(item.effects),
                           modes(item.postEffects), -1, portType),
                     properties(item.properties));
     }
@@ -455,10 +484,9 @@ private:
             all += parameter;
         return chunk("PMEF", uint32_t(parameters.size()), all, item.hasSideChain);
     }
-    std::string bypass() const { return version < 146 ? ::bytes(false) : ""; }
-    static std::string effectEnd(const EffectItem &item)
+    std::string effectEnd(const EffectItem &item) const
     {
-        return chunk("EFFB", item.flags, item.mix, item.wetLevel, item.dryLevel, item.inputLevel) +
+        return since(146, chunk("EFFB", item.flags, item.mix, item.wetLevel, item.dryLevel, item.inputLevel)) +
                properties(item.properties);
     }
     static std::string properties(const std::vector<PropertyItem> &items)
@@ -477,7 +505,7 @@ private:
         std::vector<std::string> stored;
         for (uint32_t entry : entries)
             stored.push_back(::bytes(id(entry), mWeights.at(entry)));
-        return chunk("PLST", playMode, kEveryTrigger, array(stored));
+        return chunk("PLST", playMode, kEveryTrigger, array(stored), version > 100 ? before(104, false) : "");
     }
 
     template <class Own>
@@ -486,15 +514,14 @@ private:
         const uint32_t number = numberOf(item);
         const uint32_t track = item.track ? item.track : event.masterTrack();
         mWeights[number] = item.weight;
-        lists[where].push_back(
-            list(name, own(number),
-                 chunk("INST", id(event.timeline()), item.volume, item.pitch, item.loopCount,
-                       version < 130 ? ::bytes(bool(item.flags)) : ::bytes(item.flags), item.placement,
-                       item.probability, item.minimumDelay, item.maximumDelay, item.quantizationUnit,
-                       item.quantizationCount, id(item.pitchParameter), item.pitchReference, item.startOffsetMs,
-                       item.maxPolyphony, routing(item.isEntry ? 0 : track), item.stealingMode, item.startOffset,
-                       item.startOffsetPercent, item.pitchAtMinimum, item.conditions),
-                 properties(item.properties)));
+        lists[where].push_back(list(
+            name, own(number),
+            chunk("INST", id(event.timeline()), item.volume, item.pitch, item.loopCount, before(130, bool(item.flags)),
+                  since(130, item.flags), item.placement, item.probability, item.minimumDelay, item.maximumDelay,
+                  item.quantizationUnit, item.quantizationCount, id(item.pitchParameter), item.pitchReference,
+                  item.startOffsetMs, item.maxPolyphony, routing(item.isEntry ? 0 : track), item.stealingMode,
+                  item.startOffset, item.startOffsetPercent, item.pitchAtMinimum, item.conditions),
+            properties(item.properties)));
         return number;
     }
 
@@ -524,7 +551,7 @@ private:
     {
         std::vector<std::string> sustains, markers, tempos;
         for (const SustainItem &point : event.sustainPoints)
-            sustains.push_back(::bytes(point.position, version < 132 ? "" : point.conditions));
+            sustains.push_back(::bytes(point.position, since(132, point.conditions)));
         for (const MarkerItem &marker : event.markers)
             markers.push_back(::bytes(id(marker.number), marker.position, text(marker.name), marker.length));
         for (const TempoItem &tempo : event.tempos)
@@ -538,8 +565,8 @@ private:
                      transitionTimeline(item.timeline));
         lists["TLNS"].push_back(
             list("TMLN",
-                 chunk("TLNB", id(event.timeline()), places(event.triggered), places(event.timeLocked),
-                       array(sustains, false), array(markers, false), array(tempos)),
+                 chunk("TLNB", id(event.timeline()), before(109, id(0)), places(event.triggered),
+                       places(event.timeLocked), array(sustains, false), array(markers, false), array(tempos)),
                  list("TRNS", transitions), chunk("CTRO", array(ids(event.curves)))));
     }
 
@@ -548,5 +575,6 @@ private:
     std::map<uint32_t, std::vector<uint32_t>> mStrips; // of each VCA
     std::map<uint32_t, uint32_t> mParameters;          // by the layouts that use them
     std::map<uint32_t, float> mWeights;                // of instruments
+    std::map<uint32_t, uint32_t> mModes;               // of waveforms
     uint32_t mNext = 10000;
 };

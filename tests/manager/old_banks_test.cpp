@@ -1,0 +1,229 @@
+// Banks of old versions: what a host hears and sees of them.
+#include "support/event_runtime.h"
+#include "zirk_units.h"
+
+#include <cmath>
+#include <functional>
+#include <gtest/gtest.h>
+
+namespace
+{
+namespace Quorin = ZIRK::Quorin;
+const float kSide = std::sqrt(0.5f); // of a mono sound, on each speaker
+constexpr float kTone = 0.5f;
+constexpr uint32_t kEvent = 100;
+
+// One event of an old bank. It stays at the sustain point while a test listens.
+struct Old
+{
+    explicit Old(uint32_t version) : bank(version) {}
+
+    void load()
+    {
+        bank.add(event);
+        loaded = runtime.load(bank);
+    }
+    // The level after so many samples, as a factor on the tone.
+    float levelAt(int samples)
+    {
+        load();
+        EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
+        return runtime.renderBlocks(samples / 512 + 3).left()[size_t(samples)] / (kTone * kSide);
+    }
+
+    EventBank bank;
+    EventItem event{.number = kEvent};
+    EventRuntime runtime;
+    Quorin::Bank *loaded = nullptr;
+};
+
+unsigned parameterFlags(Old &old, const ParameterItem &parameter)
+{
+    old.event.parameters = {old.bank.parameter(parameter)};
+    old.load();
+    ZIRK_QUORIN_PARAMETER_DESCRIPTION description = {};
+    EXPECT_EQ(old.runtime.event(kEvent)->getParameterDescriptionByIndex(0, &description), ZIRK_OK);
+    return description.flags;
+}
+
+bool isBypassed(ZIRK::ChannelGroup *track, ZIRK_DSP_TYPE wanted)
+{
+    int count = 0;
+    EXPECT_EQ(track->getNumDSPs(&count), ZIRK_OK);
+    for (int i = 0; i < count; ++i)
+    {
+        ZIRK::DSP *unit = nullptr;
+        ZIRK_DSP_TYPE type;
+        bool bypass = false;
+        if (track->getDSP(i, &unit) == ZIRK_OK && unit->getType(&type) == ZIRK_OK && type == wanted)
+            return unit->getBypass(&bypass) == ZIRK_OK && bypass;
+    }
+    ADD_FAILURE() << "no such unit";
+    return false;
+}
+} // namespace
+
+TEST(OldBanks, OfEveryVersionPlayTheSame)
+{
+    for (uint32_t version = 69; version <= 146; ++version)
+    {
+        Old old(version);
+        old.event.triggered = {{old.bank.instrument(old.bank.waveform(constant(kTone, 48000)), old.event)}};
+        EXPECT_NEAR(old.levelAt(10000), 1, 1e-3f) << version;
+    }
+}
+
+// What a later version stores was found when the bank had loaded.
+TEST(OldBanks, GetWhatTheyLack)
+{
+    const struct
+    {
+        const char *name;
+        uint32_t since; // the first version that has it
+        std::function<float(Old &)> answer;
+        float before, after;
+    } cases[] = {
+        {"waveforms stream as their instruments say", 70,
+         [](Old &old)
+         {
+             old.event.triggered = {{old.bank.instrument(old.bank.waveform(constant(kTone, 48000), 2), old.event)}};
+             old.load();
+             bool isStream = false;
+             EXPECT_EQ(old.runtime.event(kEvent)->isStream(&isStream), ZIRK_OK);
+             return float(isStream);
+         },
+         1, 1},
+        {"the pitch at a parameter's minimum", 80,
+         [](Old &old)
+         {
+             Samples ramp(48000);
+             for (size_t i = 0; i < ramp.size(); ++i)
+                 ramp[i] = float(i) / float(ramp.size());
+             const uint32_t speed = old.bank.parameter({.name = "Speed", .minimum = 2, .maximum = 8});
+             old.event.parameters = {speed};
+             old.event.triggered = {{old.bank.instrument(
+                 old.bank.waveform(ramp), old.event,
+                 {.pitchParameter = old.bank.parameterOf(speed), .pitchReference = 8, .pitchAtMinimum = 0.5f})}};
+             return old.levelAt(24000) * kTone * 2;
+         },
+         0.25f, 0.5f},
+        {"time-locked instruments repeat as long as their place lasts", 84,
+         [](Old &old)
+         {
+             old.event.timeLocked = {{old.bank.instrument(old.bank.waveform(constant(kTone, 4800)), old.event)}};
+             return old.levelAt(30000);
+         },
+         1, 0},
+        {"others play as often as they say", 84,
+         [](Old &old)
+         {
+             old.event.triggered = {{old.bank.instrument(old.bank.waveform(constant(kTone, 4800)), old.event)}};
+             return old.levelAt(30000);
+         },
+         0, 0},
+        {"envelopes rise straight", 87,
+         [](Old &old)
+         {
+             const float seconds = 0.512f, steep = 1;
+             const uint32_t envelope =
+                 old.bank.modulator(old.event.masterTrack(), 0, 0,
+                                    bytes(-20.0f, 0.0f, 0.0f, seconds, 0.0f, 0.0f, 0.0f, steep, 0.0f, 0.0f));
+             old.event.trackProperties = {{.index = 0, .modulators = {envelope}}};
+             old.event.triggered = {{old.bank.instrument(old.bank.waveform(constant(kTone, 48000)), old.event)}};
+             return 20 * std::log10(old.levelAt(12288 + 512)); // half of it, as the last update has found it
+         },
+         -10, -20 + 20 / (1 + 32.333336f)},
+        {"playlists that don't end by themselves are cut", 88,
+         [](Old &old)
+         {
+             const uint32_t entry = old.bank.instrument(old.bank.waveform(constant(kTone, 4800)), old.event,
+                                                        {.loopCount = -1, .isEntry = true});
+             old.event.triggered = {{old.bank.multi({entry}, old.event), 0, 12000}};
+             return old.levelAt(14000);
+         },
+         0, 1},
+        {"loudness meters rest", 89,
+         [](Old &old)
+         {
+             constexpr uint32_t kMeter = 30;
+             old.event.effects = {old.bank.effect(kMeter, {})};
+             old.load();
+             Quorin::EventInstance *instance = old.runtime.create(kEvent);
+             EXPECT_EQ(instance->start(), ZIRK_OK);
+             old.runtime.renderBlocks(2);
+             ZIRK::ChannelGroup *track = nullptr;
+             EXPECT_EQ(instance->getChannelGroup(&track), ZIRK_OK);
+             return float(isBypassed(track, ZIRK_DSP_TYPE_LOUDNESS_METER));
+         },
+         1, 0},
+        {"events within others are none of the host's", 97,
+         [](Old &old)
+         {
+             old.bank.inputBus(20, 0);
+             EventItem inner{.number = 200, .flags = 0, .inputBus = 20};
+             old.bank.add(inner);
+             old.event.flags = 0;
+             old.load();
+             int count = 0;
+             EXPECT_EQ(old.loaded->getEventCount(&count), ZIRK_OK);
+             return float(count);
+         },
+         1, 0},
+        {"snapshots don't end by themselves", 100,
+         [](Old &old)
+         {
+             old.event.inputBus = 0;
+             old.event.snapshot = old.bank.snapshot({});
+             old.load();
+             Quorin::EventInstance *instance = old.runtime.create(kEvent);
+             EXPECT_EQ(instance->start(), ZIRK_OK);
+             old.runtime.renderBlocks(10);
+             ZIRK_QUORIN_PLAYBACK_STATE state;
+             EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
+             return float(state);
+         },
+         ZIRK_QUORIN_PLAYBACK_PLAYING, ZIRK_QUORIN_PLAYBACK_STOPPED},
+        {"compressors know whether they listen to side chains", 110,
+         [](Old &old)
+         {
+             constexpr uint32_t kCompressor = 18, kSpeech = 200;
+             const auto number = [](float value) { return bytes(0u, value); };
+             const std::string listens = bytes(3u, uint16_t(sizeof(int)), 1);
+             const uint32_t compressor =
+                 old.bank.effect(kCompressor, {number(-60), number(50), number(1), number(10), number(0), listens});
+             const uint32_t sideChain = old.bank.sideChain({compressor}, {});
+             old.bank.inputBus(10, old.bank.groupBus("bus:/Music", BusItem{.effects = {compressor}}));
+             old.bank.inputBus(20, old.bank.groupBus("bus:/Speech", BusItem{.effects = {sideChain}}));
+             const uint32_t tone = old.bank.waveform(constant(kTone, 48000));
+             EventItem speech{.number = kSpeech, .inputBus = 20};
+             speech.triggered = {{old.bank.instrument(tone, speech)}};
+             old.bank.add(speech);
+             old.event.inputBus = 10;
+             old.event.triggered = {{old.bank.instrument(tone, old.event)}};
+             old.load();
+             EXPECT_EQ(old.runtime.create(kSpeech)->start(), ZIRK_OK);
+             EXPECT_EQ(old.runtime.create(kEvent)->start(), ZIRK_OK);
+             return std::round(old.runtime.renderBlocks(40).left().back() / (kTone * kSide));
+         },
+         1, 2}, // with the speech
+        {"automatic parameters are read-only", 114,
+         [](Old &old)
+         { return float(parameterFlags(old, {.name = "Distance", .kind = 1}) & ZIRK_QUORIN_PARAMETER_READONLY); },
+         1, 0},
+        {"parameters with labels say so", 141,
+         [](Old &old) {
+             return float(parameterFlags(old, {.name = "Night", .labels = {"No", "Yes"}}) &
+                          ZIRK_QUORIN_PARAMETER_LABELED);
+         },
+         ZIRK_QUORIN_PARAMETER_LABELED, 0},
+    };
+    for (const auto &each : cases)
+    {
+        SCOPED_TRACE(each.name);
+        for (const auto &[version, expected] : {std::pair{each.since - 1, each.before}, {each.since, each.after}})
+        {
+            Old old(version);
+            EXPECT_NEAR(each.answer(old), expected, 1e-3f) << version;
+        }
+    }
+}
