@@ -227,3 +227,53 @@ TEST(OldBanks, GetWhatTheyLack)
         }
     }
 }
+
+TEST(OldBanks, PlayWaveformsOfOthersInWhateverOrderTheyLoad)
+{
+    EventBank sounds(69), events(69);
+    sounds.bankID = 2;
+    sounds.section("sounds");
+    EventItem event{.number = kEvent};
+    event.triggered = {{events.instrument(sounds.waveform(constant(kTone, 48000)), event)}};
+    events.add(event);
+    for (const auto &[first, second] : {std::pair{&sounds, &events}, {&events, &sounds}})
+    {
+        EventRuntime runtime;
+        runtime.load(*first);
+        runtime.load(*second);
+        EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
+        EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kTone * kSide, 1e-3f);
+    }
+}
+
+// An effect on the music's side measured the speech; now a modulator does. Each may come first, and play already.
+TEST(OldBanks, DuckMusicInWhateverOrderTheyLoad)
+{
+    constexpr uint32_t kFollower = 50, kMusicBus = 60, kSpeech = 200, kVersion = 82;
+    const auto number = [](float value) { return bytes(0u, value); };
+    EventBank speech(kVersion), music(kVersion);
+    speech.inputBus(20, speech.groupBus("bus:/Speech", BusItem{.effects = {speech.sideChain({kFollower}, {})}}));
+    music.bankID = 2;
+    music.section("music");
+    music.effect(0, {number(10), number(10)}, {.number = kFollower});
+    const uint32_t duck = music.modulator(kMusicBus, 0, 2, bytes(0u, -12.0f, -60.0f, -50.0f, id(kFollower)));
+    music.inputBus(10, music.groupBus("bus:/Music", BusItem{.properties = {{.index = 0, .modulators = {duck}}},
+                                                            .number = kMusicBus}));
+    EventItem talk{.number = kSpeech, .inputBus = 20}, song{.number = kEvent, .inputBus = 10};
+    talk.triggered = {{speech.instrument(speech.waveform(constant(0.01f, 480000)), talk)}};
+    song.triggered = {{music.instrument(music.waveform(constant(kTone, 480000)), song)}};
+    speech.add(talk);
+    music.add(song);
+    for (const auto &[first, firstEvent, second, secondEvent] :
+         {std::tuple{&speech, kSpeech, &music, kEvent}, {&music, kEvent, &speech, kSpeech}})
+    {
+        EventRuntime runtime;
+        runtime.load(*first);
+        EXPECT_EQ(runtime.create(firstEvent)->start(), ZIRK_OK);
+        runtime.renderBlocks(20);
+        runtime.load(*second);
+        EXPECT_EQ(runtime.create(secondEvent)->start(), ZIRK_OK);
+        const float level = (runtime.renderBlocks(40).left().back() / kSide - 0.01f) / kTone;
+        EXPECT_NEAR(20 * std::log10(level), -12, 0.1f) << firstEvent;
+    }
+}

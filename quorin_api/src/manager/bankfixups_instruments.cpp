@@ -3,6 +3,7 @@
 #include "model/effect.h"
 #include "model/timeline.h"
 #include "runtime/debug.h"
+#include "runtime/firstfailure.h"
 
 namespace
 {
@@ -48,16 +49,17 @@ namespace BankStep
 {
 // --- Instruments
 
-// How a waveform is loaded stood in the instruments that play it.
+// How a waveform is loaded stood in the instruments that play it. They may have come with another bank.
 ZIRK_RESULT moveLoadingModes(const OldBank &old)
 {
-    return old.each<WaveformInstrumentModel>(
+    old.models.each<WaveformInstrumentModel>(
         [&](const WaveformInstrumentModel &instrument)
         {
             WaveformResourceModel *waveform = old.models.find(instrument.mWaveform);
             if (waveform && waveform->mLoadingMode == WaveformLoadingMode::Undefined)
                 waveform->mLoadingMode = instrument.mOldLoadingMode;
         });
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT findAutoPitchAtMinimum(const OldBank &old)
@@ -167,10 +169,10 @@ ZIRK_RESULT removeOldProperties(const OldBank &old)
 
 // --- Modulators
 
-// Envelope followers were effects, to which side chains led. Now side chains lead to the modulators themselves.
+// Envelope followers were effects, to which side chains led. Now side chains lead to the modulators themselves. Each
+// may have come with another bank.
 ZIRK_RESULT replaceEnvelopeFollowers(const OldBank &old)
 {
-    Links followers; // modulators, by the effect
     ZIRK_TRY(old.each<ModulatorModel>(
         [&](ModulatorModel &model) -> ZIRK_RESULT
         {
@@ -186,12 +188,20 @@ ZIRK_RESULT replaceEnvelopeFollowers(const OldBank &old)
             ZIRK_ASSERT_TEXT(attack && release, "effect->getParameter(parameterIndex[i])", ZIRK_ERR_INTERNAL_FAULT);
             modulator.mAttackTime = attack->mFloat;
             modulator.mReleaseTime = release->mFloat;
-            modulator.mSourceEffect = {};
-            return followers.add(effect->mID, modulator);
+            return ZIRK_OK;
         }));
-    followers.sort();
 
-    ZIRK_RESULT result = ZIRK_OK;
+    FirstFailure result;
+    Links followers; // modulators, by the effect
+    old.models.each<ModulatorModel>(
+        [&](ModulatorModel &model)
+        {
+            if (model.mKind != ModulatorModel::Kind::SideChain)
+                return;
+            if (const Ref<EffectModel> &effect = static_cast<SideChainModulatorModel &>(model).mSourceEffect)
+                result.note(followers.add(effect, model));
+        });
+    followers.sort();
     old.models.each<SideChainEffectModel>(
         [&](SideChainEffectModel &sideChain)
         {
@@ -201,13 +211,11 @@ ZIRK_RESULT replaceEnvelopeFollowers(const OldBank &old)
                 const Ref<EffectModel> target = sideChain.mTargets[i];
                 const std::span<const Links::Link> modulators = followers.of(target);
                 for (const Links::Link &link : modulators)
-                    if (result == ZIRK_OK)
-                        result = sideChain.mModulators.pushBack(link.to->mID);
+                    result.note(sideChain.mModulators.pushBack(link.to->mID));
                 if (modulators.empty())
                     sideChain.mTargets[kept++] = target;
             }
-            if (result == ZIRK_OK)
-                result = sideChain.mTargets.resize(kept);
+            result.note(sideChain.mTargets.resize(kept));
         });
     return result;
 }

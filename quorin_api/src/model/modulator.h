@@ -115,7 +115,7 @@ public:
     float mMinimumLevel = 0, mMaximumLevel = 0; // dB
     float mAttackTime = 0, mReleaseTime = 0;    // ms
     bool mUseRMS = false;                       // else the peak
-    Ref<class EffectModel> mSourceEffect;       // in banks before version 83
+    Ref<class EffectModel> mSourceEffect;       // in banks before version 83: stood for it in side chains
     uint32_t mOldWord = 0;                      // in banks before version 85
     float mOldAmount = 0;
 

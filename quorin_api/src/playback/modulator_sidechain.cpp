@@ -68,6 +68,8 @@ ZIRK_RESULT SideChainModulatorInstance::measure(float &position)
         const auto *sideChain = static_cast<const SideChainEffectInstance *>(effect);
         if (!sideChain->sideChainModel().mModulators.contains(mModel.mID))
             continue;
+        // One of an old bank may have begun to play before the bank with its first modulator came.
+        ZIRK_TRY(effect->setMetering(EffectInstance::Modulators, EffectInstance::Modulators));
         ZIRK_DSP_METERING_INFO levels = {};
         if (sideChain->dsp()->getMeteringInfo(nullptr, &levels) != ZIRK_OK || levels.numsamples == 0)
             continue; // it has measured nothing yet
