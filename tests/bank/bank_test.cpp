@@ -1,10 +1,11 @@
 // Whole banks: from each source, with their paths, tables and sample data, and what a damaged one may do.
 #include "bank/bankloader.h"
 #include "bank/resourceloader.h"
+#include "bank_writer/bank.h"
 #include "model/curve.h"
 #include "model/effect.h"
-#include "bank_writer/bank.h"
 #include "support/happens.h"
+#include "support/host_bank.h"
 #include "support/offline_engine.h"
 
 #include <cmath>
@@ -63,42 +64,6 @@ BankSource inMemory(const std::string &file)
     source.length = uint32_t(file.size());
     return source;
 }
-
-// The host's own files: text in memory that counts who has it open.
-struct HostFile
-{
-    static inline int opened = 0;
-    const std::string *text;
-    size_t position = 0;
-
-    static ZIRK_RESULT open(const char *, unsigned int *size, void **handle, void *userData)
-    {
-        auto *file = new HostFile{*static_cast<const std::string **>(userData)};
-        *size = unsigned(file->text->size());
-        *handle = file;
-        ++opened;
-        return ZIRK_OK;
-    }
-    static ZIRK_RESULT close(void *handle, void *)
-    {
-        delete static_cast<HostFile *>(handle);
-        --opened;
-        return ZIRK_OK;
-    }
-    static ZIRK_RESULT read(void *handle, void *buffer, unsigned int size, unsigned int *bytesRead, void *)
-    {
-        auto *file = static_cast<HostFile *>(handle);
-        *bytesRead = unsigned(file->text->copy(static_cast<char *>(buffer), size, file->position));
-        file->position += *bytesRead;
-        return *bytesRead == size ? ZIRK_OK : ZIRK_ERR_FILE_EOF;
-    }
-    static ZIRK_RESULT seek(void *handle, unsigned int position, void *)
-    {
-        static_cast<HostFile *>(handle)->position =
-            std::min<size_t>(position, static_cast<HostFile *>(handle)->text->size());
-        return ZIRK_OK;
-    }
-};
 
 Samples decoded(ZIRK::Sound *sound)
 {

@@ -1,6 +1,8 @@
 // A host that does anything in any order, also inside callbacks: nothing breaks, and nothing stays behind.
 #include "manager/manager.h"
 #include "support/event_runtime.h"
+#include "support/host_bank.h"
+#include "support/stress.h"
 
 #include <fstream>
 #include <gtest/gtest.h>
@@ -104,7 +106,7 @@ EventBank someBank(uint32_t number, uint32_t seed = 0)
 class Host
 {
 public:
-    Host(Quorin::System *system, uint32_t seed, const std::vector<std::string> &banks)
+    Host(Quorin::System *system, uint32_t seed, std::span<const HostBank> banks)
         : mSystem(system), mRandom(seed), mBanks(banks)
     {
     }
@@ -190,10 +192,8 @@ private:
     void load()
     {
         const uint32_t which = below(2);
-        const std::string &file = mBanks[which];
         Quorin::Bank *bank = nullptr;
-        if (mSystem->loadBankMemory(file.data(), int(file.size()), ZIRK_QUORIN_LOAD_MEMORY,
-                                    ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &bank) == ZIRK_OK)
+        if (mBanks[which].load(mSystem, below(HostBank::kWays), ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &bank) == ZIRK_OK)
         {
             mLoaded[which]->unload(); // the one before, or the new one is refused and stays in its state
             mLoaded[which] = bank;
@@ -262,7 +262,7 @@ private:
 
     Quorin::System *mSystem;
     std::mt19937 mRandom;
-    const std::vector<std::string> &mBanks;
+    std::span<const HostBank> mBanks;
     Quorin::Bank *mLoaded[2] = {};
     Quorin::EventInstance *mInstances[kInstances] = {};
     int mDepth = 0;
@@ -272,12 +272,13 @@ private:
 TEST(RandomEvents, NothingBreaksInOneThread)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
-    const std::vector<std::string> banks = {someBank(1).bytes(), someBank(2).bytes()};
-    for (uint32_t seed = 0; seed < 30; ++seed)
+    HostFile::failing = 100;
+    const HostBank banks[] = {HostBank(someBank(1).bytes()), HostBank(someBank(2).bytes())};
+    for (const int seed : Seeds(30))
     {
         SCOPED_TRACE(seed);
         EventRuntime runtime;
-        Host host(runtime.system(), seed, banks);
+        Host host(runtime.system(), uint32_t(seed), banks);
         Host::sHost = &host;
         for (int frame = 0; frame < 400; ++frame)
         {
@@ -291,14 +292,15 @@ TEST(RandomEvents, NothingBreaksInOneThread)
 TEST(RandomEvents, NothingBreaksWhileAnAuthorChangesThem)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
-    const std::vector<std::string> banks = {someBank(1).bytes(), someBank(2).bytes()};
+    HostFile::failing = 100;
+    const HostBank banks[] = {HostBank(someBank(1).bytes()), HostBank(someBank(2).bytes())};
     std::vector<std::string> updates;
     for (uint32_t seed = 1; seed <= 40; ++seed)
     {
         updates.push_back(testing::TempDir() + "update" + std::to_string(seed));
         std::ofstream(updates.back(), std::ios::binary) << someBank(1 + seed % 2, seed).bytes();
     }
-    for (uint32_t seed = 0; seed < 30; ++seed)
+    for (const int seed : Seeds(30))
     {
         SCOPED_TRACE(seed);
         EventRuntime runtime;
@@ -317,24 +319,29 @@ TEST(RandomEvents, NothingBreaksWhileAnAuthorChangesThem)
 TEST(RandomEvents, NothingBreaksBetweenThreads)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
-    const std::vector<std::string> banks = {someBank(1).bytes(), someBank(2).bytes()};
-    EventRuntime runtime(ZIRK_QUORIN_INIT_NORMAL);
-    std::atomic<bool> ends = false;
-    std::vector<std::thread> hosts;
-    for (uint32_t seed = 0; seed < 4; ++seed)
-        hosts.emplace_back(
-            [&, seed]
-            {
-                Host host(runtime.system(), seed, banks);
-                while (!ends)
-                    host.act();
-            });
-    for (int frame = 0; frame < 100; ++frame)
+    HostFile::failing = 100;
+    const HostBank banks[] = {HostBank(someBank(1).bytes()), HostBank(someBank(2).bytes())};
+    for (const int seed : Seeds(1))
     {
-        runtime->update();
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        SCOPED_TRACE(seed);
+        EventRuntime runtime(ZIRK_QUORIN_INIT_NORMAL);
+        std::atomic<bool> ends = false;
+        std::vector<std::thread> hosts;
+        for (int i = 0; i < 4; ++i)
+            hosts.emplace_back(
+                [&, i]
+                {
+                    Host host(runtime.system(), uint32_t(seed * 4 + i), banks);
+                    while (!ends)
+                        host.act();
+                });
+        for (int frame = 0; frame < 100; ++frame)
+        {
+            runtime->update();
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        }
+        ends = true;
+        for (std::thread &host : hosts)
+            host.join();
     }
-    ends = true;
-    for (std::thread &host : hosts)
-        host.join();
 }

@@ -1,5 +1,6 @@
 // What a host of the event runtime relies on, whether the runtime has threads of its own or works in the host's update.
 #include "event_host.h"
+#include "support/host_bank.h"
 
 #include <fstream>
 #include <thread>
@@ -158,6 +159,23 @@ TEST_P(Events, FilesThatAreNoBanksLeaveNothing)
     EXPECT_EQ(ZIRK_Quorin_Bank_Unload(bank), ZIRK_OK);
     settle();
     EXPECT_FALSE(ZIRK_Quorin_Bank_IsValid(bank));
+}
+
+TEST_P(Events, BanksHaveTheirSoundsWhereverTheirBytesAre)
+{
+    const HostBank file(World().bytes());
+    for (unsigned way = 0; way < HostBank::kWays; ++way)
+    {
+        SCOPED_TRACE(way);
+        ZIRK_QUORIN_BANK *bank = nullptr;
+        ASSERT_EQ(file.load(system, way, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
+        EXPECT_EQ(ZIRK_Quorin_Bank_LoadSampleData(bank), ZIRK_OK);
+        EXPECT_EQ(ZIRK_Quorin_System_FlushSampleLoading(system), ZIRK_OK);
+        EXPECT_EQ(get(ZIRK_Quorin_Bank_GetSampleLoadingState, bank), ZIRK_QUORIN_LOADING_STATE_LOADED);
+        EXPECT_EQ(ZIRK_Quorin_Bank_Unload(bank), ZIRK_OK);
+        settle();
+        EXPECT_EQ(HostFile::opened, 0);
+    }
 }
 
 TEST_P(Events, WhatTwoBanksShareStaysWithTheLast)

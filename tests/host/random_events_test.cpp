@@ -1,6 +1,7 @@
 // Eight threads ask the event runtime for anything, in any order and with any values, also from inside its callbacks,
 // while banks come and go and until it has been released.
 #include "event_host.h"
+#include "support/host_bank.h"
 #include "support/stress.h"
 
 #include <atomic>
@@ -170,11 +171,12 @@ void play(ZIRK_QUORIN_SYSTEM *system)
 
 void load(ZIRK_QUORIN_SYSTEM *system)
 {
-    static const std::string whole = World(1).bytes(), twin = World(9).bytes();
-    static const std::string broken = whole.substr(0, whole.size() / 2);
-    const std::string *file = pick({&whole, &whole, &twin, &twin, &broken});
+    static const std::string bytes = World(1).bytes();
+    static const HostBank whole(bytes), twin(World(9).bytes()), broken(bytes.substr(0, bytes.size() / 2));
     ZIRK_QUORIN_BANK *bank = nullptr;
-    loadBank(system, *file, &bank, gRandom() % 4 ? ZIRK_QUORIN_LOAD_BANK_NONBLOCKING : ZIRK_QUORIN_LOAD_BANK_NORMAL);
+    pick({&whole, &whole, &twin, &twin, &broken})
+        ->load(system, gRandom() % HostBank::kWays,
+               gRandom() % 4 ? ZIRK_QUORIN_LOAD_BANK_NONBLOCKING : ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank);
     keep(bank);
 }
 
@@ -237,6 +239,7 @@ private:
 TEST_P(RandomEvents, AreAllAnsweredUntilTheEnd)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
+    HostFile::failing = 100;
     for (const int seed : Seeds(3))
     {
         SCOPED_TRACE(seed);

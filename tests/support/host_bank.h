@@ -1,0 +1,103 @@
+// The bytes of a bank as hosts hand them over: in a file, in memory that is copied or used in place, or through
+// callbacks.
+#pragma once
+#include "zirk_quorin.h"
+
+#include <atomic>
+#include <cstdio>
+#include <cstring>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <memory>
+#include <string>
+#include <unistd.h>
+
+// Callbacks that read a text. Their user data is the address of a pointer to it, so that a copy serves as well.
+struct HostFile
+{
+    static inline std::atomic<int> opened = 0;
+    static inline std::atomic<unsigned> reads = 0;
+    static inline std::atomic<unsigned> failing = 0; // each read of that number fails; 0: none
+    const std::string *text;
+    size_t position = 0;
+
+    static ZIRK_RESULT open(const char *, unsigned int *size, void **handle, void *userData)
+    {
+        auto *file = new HostFile{*static_cast<const std::string *const *>(userData)};
+        *size = unsigned(file->text->size());
+        *handle = file;
+        ++opened;
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT close(void *handle, void *)
+    {
+        delete static_cast<HostFile *>(handle);
+        --opened;
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT read(void *handle, void *buffer, unsigned int size, unsigned int *bytesRead, void *)
+    {
+        auto *file = static_cast<HostFile *>(handle);
+        if (failing && ++reads % failing == 0)
+            return *bytesRead = 0, ZIRK_ERR_FILE_LOAD;
+        *bytesRead = unsigned(file->text->copy(static_cast<char *>(buffer), size, file->position));
+        file->position += *bytesRead;
+        return *bytesRead == size ? ZIRK_OK : ZIRK_ERR_FILE_EOF;
+    }
+    static ZIRK_RESULT seek(void *handle, unsigned int position, void *)
+    {
+        auto *file = static_cast<HostFile *>(handle);
+        file->position = std::min<size_t>(position, file->text->size());
+        return ZIRK_OK;
+    }
+};
+
+// It has to outlive the runtimes that load it.
+class HostBank
+{
+public:
+    explicit HostBank(const std::string &bytes) : mBytes(bytes), mAligned(new Line[bytes.size() / sizeof(Line) + 1])
+    {
+        std::memcpy(mAligned.get(), bytes.data(), bytes.size());
+        std::ofstream(mPath, std::ios::binary) << bytes;
+    }
+    ~HostBank() { std::remove(mPath.c_str()); }
+    HostBank(const HostBank &) = delete;
+
+    static constexpr unsigned kWays = 5;
+    ZIRK_RESULT load(ZIRK_QUORIN_SYSTEM *system, unsigned way, ZIRK_QUORIN_LOAD_BANK_FLAGS flags,
+                     ZIRK_QUORIN_BANK **bank) const
+    {
+        const int size = int(mBytes.size());
+        ZIRK_QUORIN_BANK_INFO info = {
+            sizeof(info),  const_cast<const std::string **>(&mText), 0, HostFile::open, HostFile::close, HostFile::read,
+            HostFile::seek};
+        switch (way)
+        {
+        case 0:
+            return ZIRK_Quorin_System_LoadBankFile(system, mPath.c_str(), flags, bank);
+        case 1:
+            return ZIRK_Quorin_System_LoadBankMemory(system, mBytes.data(), size, ZIRK_QUORIN_LOAD_MEMORY, flags, bank);
+        case 2:
+            return ZIRK_Quorin_System_LoadBankMemory(system, mAligned.get()->bytes, size, ZIRK_QUORIN_LOAD_MEMORY_POINT,
+                                                     flags, bank);
+        case 3:
+            info.userdatalength = sizeof(mText);
+            [[fallthrough]];
+        default:
+            return ZIRK_Quorin_System_LoadBankCustom(system, &info, flags, bank);
+        }
+    }
+
+private:
+    struct alignas(ZIRK_QUORIN_LOAD_MEMORY_ALIGNMENT) Line
+    {
+        char bytes[ZIRK_QUORIN_LOAD_MEMORY_ALIGNMENT];
+    };
+    const std::string mBytes;
+    const std::string *const mText = &mBytes;
+    const std::unique_ptr<Line[]> mAligned;
+    static inline std::atomic<int> sCount = 0;
+    const std::string mPath =
+        testing::TempDir() + "zirk_" + std::to_string(getpid()) + "_" + std::to_string(++sCount) + ".bank";
+};
