@@ -14,6 +14,7 @@ struct ReleaseAllInstances : Command<"EventDescription::releaseAllInstances">
 {
     ZIRK_RESULT onUpdate(ShadowEventDescription &event)
     {
+        const AsyncManager::HostScope lock(*event.manager().mAsyncManager); // a host may create more of them now
         for (ShadowEventInstance *instance : event.mInstances)
             if (instance->playing())
                 instance->playing()->release();
