@@ -75,7 +75,7 @@ void queuedCall(benchmark::State &state)
 }
 BENCHMARK(queuedCall);
 
-// Both mix a block; the difference is the event runtime's.
+// Both mix a block; the difference is the event runtime's. The whole of it should stay below 2 us.
 void idleUpdate(benchmark::State &state)
 {
     Runtime runtime;

@@ -1,0 +1,80 @@
+// How long banks hold up the game: the longest update while one with 20,000 models comes, and while it goes. Another
+// thread reads its file; the rest has to happen between two blocks of sound, in less than 5 ms.
+#include "host/event_host.h"
+
+#include <benchmark/benchmark.h>
+#include <chrono>
+
+namespace
+{
+constexpr uint32_t kEvents = 3334; // with five other models each
+
+std::string bankOf(uint32_t number, uint32_t shared)
+{
+    EventBank bank;
+    bank.bankID = number;
+    const uint32_t tone = bank.waveform(constant(0.5f, 480));
+    for (uint32_t i = 0; i < kEvents; ++i)
+    {
+        if (i == shared)
+            bank.section("only in " + std::to_string(number));
+        EventItem event{.number = 1'000'000 + 4 * i + (i < shared ? 0 : number * 100'000)};
+        event.triggered = {{bank.instrument(tone, event)}};
+        event.parameters = {bank.parameter({.name = "Power"})};
+        bank.add(event);
+    }
+    return bank.bytes();
+}
+
+// Milliseconds; of each the smallest of all rounds, as the machine may do other things, too.
+struct Longest
+{
+    double come = 1e9, go = 1e9;
+};
+
+double longestUpdate(ZIRK_QUORIN_SYSTEM *system, ZIRK_QUORIN_BANK *bank, bool comes)
+{
+    using Clock = std::chrono::steady_clock; // waits for others count, too
+    std::chrono::duration<double, std::milli> longest = {};
+    ZIRK_QUORIN_LOADING_STATE state = ZIRK_QUORIN_LOADING_STATE_LOADING;
+    while (comes ? state == ZIRK_QUORIN_LOADING_STATE_LOADING : ZIRK_Quorin_Bank_IsValid(bank))
+    {
+        const Clock::time_point start = Clock::now();
+        ZIRK_Quorin_System_Update(system);
+        longest = std::max<decltype(longest)>(longest, Clock::now() - start);
+        ZIRK_Quorin_Bank_GetLoadingState(bank, &state);
+    }
+    return longest.count();
+}
+
+// `shared`: so many events are in a second bank, too, which is there all the time.
+void longestUpdateWithBankOf20000Models(benchmark::State &state)
+{
+    ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
+    ZIRK_QUORIN_SYSTEM *system = createRuntime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
+    const std::string file = bankOf(1, uint32_t(state.range(0)));
+    ZIRK_QUORIN_BANK *bank = nullptr;
+    if (state.range(0))
+        loadBank(system, bankOf(2, uint32_t(state.range(0))), &bank);
+    Longest best;
+    for (auto _ : state)
+    {
+        loadBank(system, file, &bank, ZIRK_QUORIN_LOAD_BANK_NONBLOCKING);
+        best.come = std::min(best.come, longestUpdate(system, bank, true));
+        int events = 0;
+        if (ZIRK_Quorin_Bank_GetEventCount(bank, &events) != ZIRK_OK || events != int(kEvents))
+            state.SkipWithError("the bank has not come");
+        ZIRK_Quorin_Bank_Unload(bank);
+        best.go = std::min(best.go, longestUpdate(system, bank, false));
+    }
+    ZIRK_Quorin_System_Release(system);
+    state.counters["come"] = best.come;
+    state.counters["go"] = best.go;
+}
+BENCHMARK(longestUpdateWithBankOf20000Models)
+    ->ArgName("shared")
+    ->Arg(0)
+    ->Arg(kEvents / 2)
+    ->Arg(kEvents)
+    ->Unit(benchmark::kMillisecond);
+} // namespace
