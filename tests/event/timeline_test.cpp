@@ -210,3 +210,28 @@ TEST(Timeline, ASeekCountsWhileTheSoundsStillLoad)
     EXPECT_EQ(start(runtime)->setTimelinePosition(900), ZIRK_OK);
     EXPECT_EQ(spansIn(runtime.renderBlocks(30).left()), (std::vector<Span>{{4800, 9600}}));
 }
+
+// The first sound calls back while the way up to the halt is being planned.
+TEST(Timeline, ACallbackMayMoveIt)
+{
+    EventBank bank;
+    const uint32_t tone = bank.waveform(constant(0.5f, 480));
+    EventItem event{.number = 100};
+    event.triggered = {{bank.instrument(tone, event), 480, 480}, {bank.instrument(tone, event), 96000, 480}};
+    event.sustainPoints = {960};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    const auto seek = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *itself, void *)
+    {
+        itself->setCallback(nullptr);
+        return itself->setTimelinePosition(1900); // 100 ms before the second one
+    };
+    EXPECT_EQ(instance->setCallback(seek, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    const std::vector<Span> spans = spansIn(runtime.renderBlocks(40).left());
+    ASSERT_FALSE(spans.empty());
+    EXPECT_NEAR(spans.back().first, 4800, 12 * kBlock);
+    EXPECT_EQ(spans.back().second - spans.back().first, 480);
+}
