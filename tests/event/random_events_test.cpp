@@ -13,9 +13,9 @@ namespace Quorin = ZIRK::Quorin;
 
 namespace
 {
-// Two banks that share their events but for one each; every kind of instrument is in them. With a seed, an author has
+// Banks that share their events but for one each; every kind of instrument is in them. With a seed, an author has
 // changed this and that, deleted some of it, and muted a bus.
-EventBank someBank(uint32_t number, uint32_t seed = 0)
+EventBank someBank(uint32_t number, uint32_t seed = 0, uint32_t version = 146)
 {
     std::mt19937 random(seed);
     const auto changes = [&](int often = 3) { return seed && random() % uint32_t(often) == 0; };
@@ -35,7 +35,7 @@ EventBank someBank(uint32_t number, uint32_t seed = 0)
         return keepSome(items);
     };
 
-    EventBank bank;
+    EventBank bank(version);
     bank.bankID = number;
     const uint32_t all = bank.vca("vca:/All"), some = bank.vca("vca:/Some");
     const uint32_t echo = bank.returnBus("bus:/Echo", {});
@@ -68,20 +68,23 @@ EventBank someBank(uint32_t number, uint32_t seed = 0)
 
     EventItem mix{.number = 300, .inputBus = 10};
     const InstrumentItem entry{.isEntry = true};
+    const uint32_t beat = bank.instrument(tone, mix, entry), rest = bank.silence(20, mix, entry),
+                   start = bank.command(4, 200, 0, mix); // starts an event
+    const bool isOld = version < 130;                    // and has neither rests nor commands nor transitions
     mix.triggered =
-        move({{bank.multi(keepSome(std::vector{bank.instrument(tone, mix, entry), bank.silence(20, mix, entry),
-                                               bank.instrument(tone, mix, entry)}),
-                          mix, 2, {.loopCount = 3}),
+        move({{bank.multi(keepSome(std::vector{beat, isOld ? beat : rest, bank.instrument(tone, mix, entry)}), mix, 2,
+                          {.loopCount = 3}),
                0, 9600},
               {bank.scatterer({bank.instrument(tone, mix, entry)}, 0.03f, 5, mix), 2400, 9600},
               {bank.nested(changes() ? 1000 + number : 200, mix), 4800, 9600},
               {bank.programmer("line", mix), 4800, 4800},
-              {bank.command(4, 200, 0, mix), 7200, 480}, // starts an event
+              {isOld ? bank.instrument(tone, mix) : start, 7200, 480},
               {bank.instrument(changes() ? tone : stream, mix), 9600, 4800}});
     mix.timeLocked = move({{bank.instrument(tone, mix), 0, 4800}});
     mix.markers = keepSome(std::vector<MarkerItem>{{50, 12000, "mark"}, {52, 2400, "back"}});
-    mix.transitions = keepSome(std::vector<TransitionItem>{
-        {51, 52, 14400, 14400, ::bytes(0u), 0, 0, 0, 50, {.length = 4800, .leadIn = 2400, .leadOut = 1200}}});
+    if (!isOld)
+        mix.transitions = keepSome(std::vector<TransitionItem>{
+            {51, 52, 14400, 14400, ::bytes(0u), 0, 0, 0, 50, {.length = 4800, .leadIn = 2400, .leadOut = 1200}}});
     mix.tempos = {{0}};
     bank.add(mix);
 
@@ -101,6 +104,14 @@ EventBank someBank(uint32_t number, uint32_t seed = 0)
         if (changes() && !bank.lists[list].empty())
             bank.lists[list].pop_back();
     return bank;
+}
+
+constexpr uint32_t kBanks = 3;
+std::span<const HostBank> someBanks()
+{
+    static const HostBank banks[kBanks] = {HostBank(someBank(1).bytes()), HostBank(someBank(2).bytes()),
+                                           HostBank(someBank(3, 0, 100).bytes())}; // an old one
+    return banks;
 }
 
 class Host
@@ -123,7 +134,7 @@ public:
             load();
             break;
         case 2:
-            mLoaded[below(2)]->unload(); // or a handle that has gone
+            mLoaded[below(kBanks)]->unload(); // or a handle that has gone
             break;
         case 3:
         case 4:
@@ -170,8 +181,8 @@ public:
                 mSystem->unloadAll();
             break;
         case 20:
-            mLoaded[below(2)]->loadSampleData();
-            mLoaded[below(2)]->unloadSampleData();
+            mLoaded[below(kBanks)]->loadSampleData();
+            mLoaded[below(kBanks)]->unloadSampleData();
             break;
         case 21:
             instance->setCallback(onEvent);
@@ -191,7 +202,7 @@ private:
 
     void load()
     {
-        const uint32_t which = below(2);
+        const uint32_t which = below(kBanks);
         Quorin::Bank *bank = nullptr;
         if (mBanks[which].load(mSystem, below(HostBank::kWays), ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &bank) == ZIRK_OK)
         {
@@ -201,9 +212,9 @@ private:
     }
     void create(Quorin::EventInstance **instance)
     {
-        const ZIRK_GUID ids[] = {guid(200), guid(300), guid(1001), guid(1002)};
+        const ZIRK_GUID ids[] = {guid(200), guid(300), guid(1001), guid(1002), guid(1003)};
         Quorin::EventDescription *event = nullptr;
-        if (mSystem->getEventByID(&ids[below(4)], &event) != ZIRK_OK)
+        if (mSystem->getEventByID(&ids[below(5)], &event) != ZIRK_OK)
             return;
         (*instance)->release();
         event->createInstance(instance);
@@ -263,7 +274,7 @@ private:
     Quorin::System *mSystem;
     std::mt19937 mRandom;
     std::span<const HostBank> mBanks;
-    Quorin::Bank *mLoaded[2] = {};
+    Quorin::Bank *mLoaded[kBanks] = {};
     Quorin::EventInstance *mInstances[kInstances] = {};
     int mDepth = 0;
 };
@@ -273,12 +284,11 @@ TEST(RandomEvents, NothingBreaksInOneThread)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
     HostFile::failing = 100;
-    const HostBank banks[] = {HostBank(someBank(1).bytes()), HostBank(someBank(2).bytes())};
     for (const int seed : Seeds(30))
     {
         SCOPED_TRACE(seed);
         EventRuntime runtime;
-        Host host(runtime.system(), uint32_t(seed), banks);
+        Host host(runtime.system(), uint32_t(seed), someBanks());
         Host::sHost = &host;
         for (int frame = 0; frame < 400; ++frame)
         {
@@ -293,7 +303,6 @@ TEST(RandomEvents, NothingBreaksWhileAnAuthorChangesThem)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
     HostFile::failing = 100;
-    const HostBank banks[] = {HostBank(someBank(1).bytes()), HostBank(someBank(2).bytes())};
     std::vector<std::string> updates;
     for (uint32_t seed = 1; seed <= 40; ++seed)
     {
@@ -304,7 +313,7 @@ TEST(RandomEvents, NothingBreaksWhileAnAuthorChangesThem)
     {
         SCOPED_TRACE(seed);
         EventRuntime runtime;
-        Host host(runtime.system(), seed, banks);
+        Host host(runtime.system(), seed, someBanks());
         host.mUpdates = updates;
         Host::sHost = &host;
         for (int frame = 0; frame < 400; ++frame)
@@ -320,7 +329,6 @@ TEST(RandomEvents, NothingBreaksBetweenThreads)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
     HostFile::failing = 100;
-    const HostBank banks[] = {HostBank(someBank(1).bytes()), HostBank(someBank(2).bytes())};
     for (const int seed : Seeds(1))
     {
         SCOPED_TRACE(seed);
@@ -331,7 +339,7 @@ TEST(RandomEvents, NothingBreaksBetweenThreads)
             hosts.emplace_back(
                 [&, i]
                 {
-                    Host host(runtime.system(), uint32_t(seed * 4 + i), banks);
+                    Host host(runtime.system(), uint32_t(seed * 4 + i), someBanks());
                     while (!ends)
                         host.act();
                 });

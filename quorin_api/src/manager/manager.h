@@ -96,6 +96,7 @@ private:
     ZIRK_RESULT onTwin(ModelBase &model, ModelBase &twin, RuntimeBankModel &bank) override;
     void onLeaving(ModelBase &model) override;
     void onLeft() override;
+    BankModels *findOtherBank(const ModelBase &model, const BankModels &than) override;
 
     ZIRK_RESULT updateBanks();
     ZIRK_RESULT finishLoadBank(RuntimeBankModel &bank);

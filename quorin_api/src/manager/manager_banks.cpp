@@ -283,6 +283,15 @@ void Manager::onLeft()
     mLeaving.reset();
 }
 
+BankModels *Manager::findOtherBank(const ModelBase &model, const BankModels &than)
+{
+    for (const ShadowBank *shadow : mBanks)
+        if (shadow->mBank && shadow->mBank->mIsRegistered && &shadow->mBank->mModels != &than &&
+            shadow->mBank->mModels.has(model))
+            return &shadow->mBank->mModels;
+    return model.mIsLive && &mHotswapBank->mModels != &than ? &mHotswapBank->mModels : nullptr;
+}
+
 // --- Unloading
 
 ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
@@ -335,6 +344,10 @@ ZIRK_RESULT Manager::releaseBankModels(RuntimeBankModel &bank)
 {
     ZIRK_RESULT first = ZIRK_OK;
     const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
+    {
+        const AsyncManager::HostScope lock(*mAsyncManager); // hosts may ask the others what they have
+        note(mModels.handOn(bank.mModels));
+    }
     mModels.remove(bank.mModels);
     const AsyncManager::HostScope lock(*mAsyncManager);
     for (BankWaveformResourceModel *waveform : bank.mModels.all<BankWaveformResourceModel>())

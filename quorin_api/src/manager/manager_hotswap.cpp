@@ -66,6 +66,7 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
     if (!mHotswapBank)
         mHotswapBank = make<RuntimeBankModel>(++mLastBankTag, RuntimeBankModel::LiveUpdate);
     ZIRK_ASSERT(mHotswapBank, ZIRK_ERR_NO_MEMORY);
+    mHotswapBank->mModels.mIsLive = true;
     FirstFailure result;
     result.note(processModelDeleteInfo(bank));
     dropKnownWaveforms(bank);
@@ -119,8 +120,13 @@ void Manager::dropKnownWaveforms(RuntimeBankModel &bank) const
 
 void Manager::releaseHotswapBank()
 {
-    if (mHotswapBank)
-        mModels.removeLive(mHotswapBank->mModels);
+    if (!mHotswapBank)
+        return;
+    {
+        const AsyncManager::HostScope lock(*mAsyncManager);
+        ZIRK_CHECK(mModels.handOn(mHotswapBank->mModels) == ZIRK_OK);
+    }
+    mModels.removeLive(mHotswapBank->mModels);
     mHotswapBank.reset();
 }
 

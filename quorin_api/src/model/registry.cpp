@@ -1,6 +1,8 @@
 #include "model/registry.h"
 
+#include "model/bus.h"
 #include "runtime/debug.h"
+#include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
 
 static bool isModelBefore(const ModelBase *a, const ModelBase *b)
@@ -29,11 +31,15 @@ void BankModels::dropRest()
     }
 }
 
-ZIRK_RESULT BankModels::insert(ModelBase &model)
+ZIRK_RESULT BankModels::hold(ModelBase &model)
 {
     DynamicArray<ModelBase *> &models = mLists[int(model.mType)];
     const auto place = std::lower_bound(models.begin(), models.end(), &model, isModelBefore);
-    return place != models.end() && *place == &model ? ZIRK_OK : models.insertAt(int(place - models.begin()), &model);
+    if (place != models.end() && *place == &model)
+        return ZIRK_OK;
+    ZIRK_TRY(models.insertAt(int(place - models.begin()), &model));
+    mIsLive ? void(model.mIsLive = true) : void(++model.mBanks);
+    return ZIRK_OK;
 }
 
 void BankModels::readList(BankStream &s, const char *id, ModelType type, Owned<ModelBase> (*next)(BankStream &))
@@ -139,6 +145,80 @@ void ModelRegistry::remove(BankModels &models)
     }
 }
 
+// Events are looked up when they start, and sounds stay in their banks.
+static constexpr TypeSet kNotHeld = {ModelType::Event, ModelType::BankWaveformResource};
+
+// All IDs in what a bank file holds of it.
+static ZIRK_RESULT findNamed(ModelBase &model, DynamicArray<ZIRK_GUID> &ids)
+{
+    ZIRK_TRY(ids.removeAll());
+    BankStream s({});
+    s.mWrittenIDs = &ids;
+    model.serialize(s);
+    return s.mResult;
+}
+
+// And what those name.
+template <class Condition>
+ZIRK_RESULT ModelRegistry::holdWhatItNames(ModelBase &model, BankModels &bank, Condition mayHold) const
+{
+    FirstFailure result;
+    LocalArray<ModelBase *, 64> pending;
+    LocalArray<ZIRK_GUID, 64> ids;
+    ZIRK_TRY(pending.pushBack(&model));
+    while (!pending.isEmpty())
+    {
+        result.note(findNamed(*pending.last(), ids));
+        pending.removeAt(pending.count() - 1);
+        for (const ZIRK_GUID &id : ids)
+            for (ModelType type : kLeavingOrder)
+            {
+                ModelBase *named = kNotHeld.has(type) ? nullptr : mModels[int(type)].get(id);
+                if (!named || !mayHold(*named))
+                    continue;
+                ZIRK_TRY(bank.hold(*named));
+                ZIRK_TRY(pending.pushBack(named));
+            }
+    }
+    return result;
+}
+
+ZIRK_RESULT ModelRegistry::handOn(const BankModels &leaving)
+{
+    const auto isShared = [](const ModelBase &model) { return model.mBanks + model.mIsLive > 1; };
+    const auto goes = [&](const ModelBase &model)
+    {
+        // The mixer's buses go with their banks, whoever is led to them.
+        const BusModel *bus = modelAs<const BusModel>(&model);
+        return !isShared(model) && !model.isA(kNotHeld) && !(bus && bus->isGlobal());
+    };
+    DynamicArray<ModelBase *> shared;
+    for (const DynamicArray<ModelBase *> &models : leaving.mLists)
+        for (ModelBase *model : models)
+            if (isShared(*model))
+                ZIRK_TRY(shared.pushBack(model));
+    if (shared.isEmpty())
+        return ZIRK_OK;
+    Map<ZIRK_GUID, bool> going;
+    for (const DynamicArray<ModelBase *> &models : leaving.mLists)
+        for (const ModelBase *model : models)
+            if (goes(*model))
+                ZIRK_TRY(going.forceInsert(model->mID, true));
+
+    FirstFailure result;
+    LocalArray<ZIRK_GUID, 64> ids;
+    for (ModelBase *model : shared)
+    {
+        result.note(findNamed(*model, ids));
+        if (std::none_of(ids.begin(), ids.end(), [&](const ZIRK_GUID &id) { return going.contains(id); }))
+            continue;
+        if (BankModels *other = mOwner->findOtherBank(*model, leaving))
+            result.note(holdWhatItNames(*model, *other,
+                                        [&](const ModelBase &named) { return goes(named) && leaving.has(named); }));
+    }
+    return result;
+}
+
 ZIRK_RESULT ModelRegistry::add(Owned<ModelBase> model)
 {
     const CritScope lock(mLock);
@@ -197,40 +277,13 @@ ZIRK_RESULT ModelRegistry::replace(BankModels &incoming, BankModels &live, Runti
                     first = result;
     incoming.dropRest();
     incoming.mOwnsModels = false;
+    const auto isNotLive = [](const ModelBase &model) { return !model.mIsLive; };
     for (const DynamicArray<ModelBase *> &models : incoming.mLists)
         for (ModelBase *model : models)
             if (lookup.contains(*model))
-                if (const ZIRK_RESULT result = holdWhatItNames(*model, live); first == ZIRK_OK)
+                if (const ZIRK_RESULT result = holdWhatItNames(*model, live, isNotLive); first == ZIRK_OK)
                     first = result;
     return first;
-}
-
-ZIRK_RESULT ModelRegistry::holdWhatItNames(ModelBase &model, BankModels &live)
-{
-    LocalArray<ModelBase *, 64> pending;
-    DynamicArray<ZIRK_GUID> ids;
-    ZIRK_TRY(pending.pushBack(&model));
-    while (!pending.isEmpty())
-    {
-        BankStream s({});
-        s.mWrittenIDs = &ids;
-        pending.last()->serialize(s);
-        pending.removeAt(pending.count() - 1);
-        for (const ZIRK_GUID &id : ids)
-            for (ModelType type : kLeavingOrder)
-            {
-                // Events are looked up when they start, and sounds stay in their banks.
-                const bool isHeld = type != ModelType::Event && type != ModelType::BankWaveformResource;
-                ModelBase *named = isHeld ? mModels[int(type)].get(id) : nullptr;
-                if (!named || named->mIsLive)
-                    continue;
-                ZIRK_TRY(live.insert(*named));
-                named->mIsLive = true;
-                ZIRK_TRY(pending.pushBack(named));
-            }
-        ZIRK_TRY(ids.removeAll());
-    }
-    return ZIRK_OK;
 }
 
 ZIRK_RESULT ModelRegistry::replaceOne(ModelBase *&model, BankModels &live, RuntimeBankModel &liveBank,
@@ -248,13 +301,12 @@ ZIRK_RESULT ModelRegistry::replaceOne(ModelBase *&model, BankModels &live, Runti
         if (!model->mIsLive)
             mModels[int(model->mType)].remove(model->mID);
         ZIRK_REQUIRE(model->mIsLive, ZIRK_ERR_NO_MEMORY);
-        return live.insert(*model);
+        return live.hold(*model);
     }
     Owned<ModelBase> twin(std::exchange(model, known));
     if (comparison.areEqual(*known, *twin))
         return ZIRK_OK;
-    ZIRK_TRY(live.insert(*known));
-    known->mIsLive = true;
+    ZIRK_TRY(live.hold(*known));
     return lookup.replace(*known, std::move(twin));
 }
 

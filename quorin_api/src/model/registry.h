@@ -94,12 +94,14 @@ public:
     ModelBase *find(TypeSet types, const ZIRK_GUID &id) const;
     template <class Kind> Kind *find(const Ref<Kind> &id) const { return static_cast<Kind *>(find(Kind::kTypes, id)); }
 
-    // In its place. One that is there already stays alone.
-    ZIRK_RESULT insert(ModelBase &model);
+    // One that is registered, in its place. It counts once.
+    ZIRK_RESULT hold(ModelBase &model);
+    bool has(const ModelBase &model) const { return find({model.mType}, model.mID) == &model; }
     // Lets those go that no registry has taken.
     void dropRest();
 
     DynamicArray<ModelBase *> mLists[kModelTypes];
+    bool mIsLive = false;    // it collects what live updates bring
     bool mOwnsModels = true; // until a registry has removed them: what is left belongs to other banks
 };
 
@@ -119,6 +121,8 @@ public:
         virtual void onLeaving(ModelBase &model) = 0;
         // And now it is gone. What the host may still reach has to be locked from the one call to the other.
         virtual void onLeft() {}
+        // Another bank that has the model, or null.
+        virtual BankModels *findOtherBank(const ModelBase &, const BankModels &) { return nullptr; }
 
     protected:
         ~Owner() = default;
@@ -148,6 +152,9 @@ public:
     // Of what another bank has brought too, the new bank gets that one. After a failure `remove` takes back what was
     // added.
     ZIRK_RESULT add(BankModels &models, RuntimeBankModel &bank);
+    // Before a bank goes: what another bank holds, too, stays and may play. So that one gets what it names, if it has
+    // not brought that itself.
+    ZIRK_RESULT handOn(const BankModels &leaving);
     // What other banks hold stays in these lists, everything else goes.
     void remove(BankModels &models);
     // A live update: models that have changed get their new content, and new ones come. `live`, which belongs to a bank
@@ -172,7 +179,7 @@ private:
     static void reportMissing(const char *name, const ZIRK_GUID &id);
     ZIRK_RESULT replaceOne(ModelBase *&model, BankModels &live, RuntimeBankModel &liveBank, HotSwapLookup &lookup,
                            ModelComparison &comparison);
-    ZIRK_RESULT holdWhatItNames(ModelBase &model, BankModels &live);
+    template <class Condition> ZIRK_RESULT holdWhatItNames(ModelBase &model, BankModels &bank, Condition mayHold) const;
     bool release(ModelBase *model);
 
     Owner *mOwner = nullptr;

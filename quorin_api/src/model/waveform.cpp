@@ -17,7 +17,8 @@ void BankWaveformResourceModel::serialize(BankStream &s)
     const BankScope element{s};
     s.values(mSource);
     s.since(70, mLoadingMode);
-    mSource.mBank = s.mBank;
+    if (s.isReading())
+        mSource.mBank = s.mBank;
 }
 
 const WaveformSource *BankWaveformResourceModel::findBankSource(BankTag tag) const
