@@ -62,6 +62,27 @@ TEST(Instruments, APlaylistGoesThroughItsEntries)
     EXPECT_EQ(heard, (std::vector{0.1f, 0.2f, 0.3f, 0.1f}));
 }
 
+// The host pauses its event and lets it go while the playlist begins an entry.
+TEST(Instruments, APlaylistSurvivesThatItsEventEnds)
+{
+    Rig rig;
+    rig.event.triggered = {{rig.bank.multi({rig.blip(0.1f)}, rig.event, 0, {.loopCount = 9}), 0, 48000}};
+    EventRuntime runtime;
+    rig.play(runtime);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    const auto end = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *itself, void *)
+    {
+        itself->setPaused(true);
+        itself->release();
+        return itself->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT);
+    };
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(1);
+    EXPECT_EQ(instance->setCallback(end, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
+    runtime.renderBlocks(20);
+    EXPECT_FALSE(instance->isValid());
+}
+
 TEST(Instruments, AShuffledPlaylistRepeatsNone)
 {
     Rig rig;

@@ -394,12 +394,11 @@ ZIRK_RESULT EventInstance::stop(StopMode mode)
     mSystem.forgetStart(*this);
     if (mState == State::Stopped)
         return ZIRK_OK;
-    const bool isCut = mode != StopMode_Quick || mIsPaused || mState < State::Playing;
+    if (mode == StopMode_AllowFadeOut && mState == State::Playing && mIsPaused && mIsReleased)
+        mode = StopMode_Immediate; // nobody could ever let it go on
+    const bool isCut = mState < State::Playing || (mode == StopMode_Quick ? mIsPaused : mode != StopMode_AllowFadeOut);
     if (mBusy > 0 && isCut) // its own instruments are on the way
-    {
-        if (mode != StopMode_AllowFadeOut || mState < State::Playing)
-            mode = StopMode_AtNextUpdate;
-    }
+        mode = StopMode_AtNextUpdate;
     leaveLimits();
     const BusyScope busy(*this);
     if (mode == StopMode_Immediate || (mState < State::Playing && mode != StopMode_AtNextUpdate))
@@ -409,8 +408,6 @@ ZIRK_RESULT EventInstance::stop(StopMode mode)
     case StopMode_AllowFadeOut:
         if (mState != State::Playing)
             return ZIRK_OK;
-        if (mIsPaused && mIsReleased) // nobody could ever let it go on
-            return resetToStopped(false);
         return mModel.mFlags & EventModel::StopsByConditions ? beginStopping(clock()) : stopWithRelease();
     case StopMode_Quick:
         return mIsPaused ? resetToStopped(false) : stopAtClock();
