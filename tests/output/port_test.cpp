@@ -91,6 +91,21 @@ TEST_F(PortTest, OneThatTheMixerCannotFeedIsClosedAgain)
     }
 }
 
+TEST_F(PortTest, ADeviceThatFailsToCloseItLeavesNothingBehind)
+{
+    LogCapture log;
+    device.portRate = 24000; // through a resampler
+    playOnPort(false);
+    device.portCloseAnswer = ZIRK_ERR_PLUGIN_OTHER;
+    EXPECT_EQ(system->detachChannelGroupFromPort(group), ZIRK_ERR_PLUGIN_OTHER);
+    device.portCloseAnswer = ZIRK_OK;
+    EXPECT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_OK);
+    update(10);
+    device.port.samples.clear();
+    update(1);
+    EXPECT_EQ(peak(device.port.right()), 0.25f) << "it is heard once";
+}
+
 TEST_F(PortTest, TheUnitsOfAHostComeAndGo)
 {
     ZIRK::DSP *unit = nullptr;

@@ -30,6 +30,7 @@ struct ScriptedDevice
     int portFramesPerRead = 0; // 0: as many as of the main sound
     Signal port;
     int portStart = 0; // the first frame of `played` that it goes with
+    ZIRK_RESULT portCloseAnswer = ZIRK_OK;
 
     // One input: `input` is what its microphone hears, from the first update on.
     int inputRate = 48000;
@@ -218,7 +219,7 @@ private:
         {
             EXPECT_EQ(id, 7);
             of(state).portOpen = false;
-            return ZIRK_OK;
+            return of(state).portCloseAnswer;
         };
 
         d.record_getnumdrivers = [](ZIRK_OUTPUT_STATE *state, int *count, bool *changed)

@@ -7,6 +7,7 @@
 #include "dsp/object3d.h"
 #include "output/dsp_porthead.h"
 #include "runtime/debug.h"
+#include "runtime/firstfailure.h"
 #include "runtime/guid.h"
 #include "runtime/plugin_services.h"
 
@@ -132,9 +133,10 @@ ZIRK_RESULT Output::stop()
     ZIRK_TRY(result);
     freeObjects3D();
     SystemCrit ports{mSystem, CRIT_PORTS};
+    FirstFailure closed;
     for (OutputPort *port : mSystem->mPortList)
-        ZIRK_TRY(closeport(port));
-    return ZIRK_OK;
+        closed.note(closeport(port));
+    return closed;
 }
 
 // Those of an output that has its own end with its `stop`.

@@ -5,8 +5,10 @@
 #include "dsp/mix_kernels.h"
 #include "output/dsp_porthead.h"
 #include "output/output.h"
+#include "runtime/firstfailure.h"
 
 #include <algorithm>
+#include <utility>
 
 constexpr int kChannelCountParameter = 0;
 constexpr uint32_t kResamplerLookahead = 16; // frames, more than any method needs
@@ -59,17 +61,20 @@ ZIRK_RESULT Output::connectPort(OutputPort *info, int rate)
     return ZIRK_OK;
 }
 
+// What stands between the port's head and the device goes, whatever the device answers.
 ZIRK_RESULT Output::closeport(OutputPort *info)
 {
     ZIRK_ASSERT(info, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(info->portId != -1, ZIRK_OK);
-    ZIRK_TRY(info->head->setActive(false));
+    FirstFailure result;
+    result.note(info->head->setActive(false));
+    const int id = std::exchange(info->portId, -1);
     if (mDescription.closeport)
-        ZIRK_TRY(mDescription.closeport(&mState, info->portId));
-    info->portId = -1;
+        result.note(mDescription.closeport(&mState, id));
     info->staging.reset();
     info->copyReadCursor = info->isBehind = info->isStaged = info->syncResampler = false;
-    return releaseResampler(info->resampler);
+    result.note(releaseResampler(info->resampler));
+    return result;
 }
 
 // Keeps what each port plays beside the frames that the device has just read, until it asks for the port. What a device

@@ -5,6 +5,7 @@
 #include "dsp/dsp_fader.h"
 #include "output/dsp_porthead.h"
 #include "output/output.h"
+#include "runtime/firstfailure.h"
 #include "system/systemi.h"
 
 // How loud the group is where it feeds its parent.
@@ -66,9 +67,11 @@ ZIRK_RESULT SystemI::releasePort(OutputPort *port)
         SystemCrit ports{this, CRIT_PORTS};
         IntrusiveList<OutputPort>::unlink(port);
     }
-    Owned<OutputPort> last(port);
-    ZIRK_TRY(mOutput->closeport(port));
-    return port->head->release();
+    const Owned<OutputPort> last(port);
+    FirstFailure result;
+    result.note(mOutput->closeport(port));
+    result.note(port->head->release());
+    return result;
 }
 
 ZIRK_RESULT SystemI::attachChannelGroupToPort(ZIRK_PORT_TYPE portType, uint64_t portIndex, ChannelGroupI *channelgroup,
