@@ -40,6 +40,27 @@ TEST(Update, KeepsStreamsFilledWithoutAThreadForThem)
     EXPECT_EQ(peak(out.left(int(samples.size()))), 0.0f);
 }
 
+// Time passes with the mixed blocks on an output that mixes in each update, and with the clock on the others.
+TEST(Update, FadesKeepTheirPaceWhenTheOutputChanges)
+{
+    OfflineEngine engine;
+    ZIRK::SoundGroup *group = nullptr;
+    ASSERT_EQ(engine->getMasterSoundGroup(&group), ZIRK_OK);
+    EXPECT_EQ(group->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE), ZIRK_OK);
+    EXPECT_EQ(group->setMuteFadeSpeed(1000), ZIRK_OK);
+    ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1, 100)), 48000, ZIRK_LOOP_NORMAL));
+    EXPECT_EQ(group->setMaxAudible(0), ZIRK_OK);
+    engine.renderBlocks(100);
+    for (const ZIRK_OUTPUTTYPE output : {ZIRK_OUTPUTTYPE_NOSOUND, ZIRK_OUTPUTTYPE_NOSOUND_NRT})
+    {
+        EXPECT_EQ(engine->setOutput(output), ZIRK_OK);
+        EXPECT_EQ(engine->update(), ZIRK_OK);
+        float audibility = 0;
+        EXPECT_EQ(channel->getAudibility(&audibility), ZIRK_OK);
+        EXPECT_GT(audibility, 0.99f) << "a second or so has passed of a thousand";
+    }
+}
+
 // A callback may release what the pass is about to visit.
 ZIRK::ChannelGroup *gGroup;
 ZIRK::Channel *gOther;

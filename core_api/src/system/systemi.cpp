@@ -116,7 +116,6 @@ ZIRK_RESULT SystemI::init(int maxchannels, unsigned int flags, void *extradriver
 
 ZIRK_RESULT SystemI::initInternal(int maxchannels, void *extradriverdata)
 {
-    mLastUpdateMs = 0;
     mRandom = Random(mAdvancedSettings.randomSeed ^ 0xF30D5EED);
     for (auto &bytes : mFileBytesRead)
         bytes = 0;
@@ -218,8 +217,8 @@ ZIRK_RESULT SystemI::initCodecPools()
 
 ZIRK_RESULT SystemI::initProfile()
 {
-    ZIRK_TRY(Profile::create(&mProfile, true, mAdvancedSettings.profilePort,
-                             mInitFlags & ZIRK_INIT_PROFILE_ALL_ADDRESSES));
+    ZIRK_TRY(
+        Profile::create(&mProfile, true, mAdvancedSettings.profilePort, mInitFlags & ZIRK_INIT_PROFILE_ALL_ADDRESSES));
     ZIRK_TRY(ProfileRemoteFile::create(mProfile));
     ZIRK_TRY(ProfileDsp::create(mProfile, this, &mProfileDsp));
     return ProfileStats::create(mProfile, this);

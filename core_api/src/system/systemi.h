@@ -330,7 +330,7 @@ private:
     std::atomic<bool> mMixerSuspended = false;
     Thread mStreamThread;
     std::atomic<bool> mHasStreams = false; // changes under CRIT_STREAM_LIST; the stream thread sleeps until it is true
-    uint32_t mLastUpdateMs = 0;            // 0 before the first update
+    uint32_t mLastUpdateMs = 0;            // 0 before the output's first one
 
     ZIRK_SPEAKERMODE mHostSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT; // as it was before init
     int mHostSpeakerModeChannels = 0;
@@ -351,7 +351,7 @@ private:
     struct FadingReverb
     {
         DSPI *unit = nullptr;
-        uint64_t since = 0; // block
+        uint64_t since = 0;                    // block
     } mFadingReverb[ZIRK_REVERB_MAXINSTANCES]; // that were switched off just now
 
     Pan mLayouts[ZIRK_SPEAKERMODE_MAX]; // by mode

@@ -215,6 +215,7 @@ ZIRK_RESULT SystemI::connectOutput(int numBlocks, int additionalBlocks)
 {
     ZIRK_TRY(checkOutput(*mOutput));
     mMixesInUpdate = !mOutput->mDescription.mixer && !mOutput->mDescription.start;
+    mLastUpdateMs = 0; // which was taken from another clock, perhaps
     ZIRK_TRY(setSpeakerMode(mSpeakerMode, mSpeakerModeChannels));
     if (mSpeakerModeChannels != mOutput->mChannels)
     {

@@ -73,9 +73,7 @@ int SystemI::elapsedSinceLastUpdate()
     else
         ZIRK_OS_Time_GetMs(&now);
     const uint32_t last = std::exchange(mLastUpdateMs, now);
-    if (last == 0)
-        return 0;
-    return int(now < last ? now : now - last); // the clock wraps after 49 days
+    return last ? int(now - last) : 0; // also when the clock wraps, after 49 days
 }
 
 // Callbacks may release any group: what is still to come stands in a list of its own, which a released group leaves.
