@@ -60,7 +60,7 @@ public:
     ZIRK_RESULT mixerSuspend();
     ZIRK_RESULT mixerResume();
     /* Keeps the mixer from its next block, so that several changes are heard at the same time. Other threads that call
-       the engine wait meanwhile: be quick. */
+       the engine wait meanwhile: be quick, and unlock it as often as you locked it, on the same thread. */
     ZIRK_RESULT lockDSP();
     ZIRK_RESULT unlockDSP();
 
@@ -127,6 +127,7 @@ public:
     /* What the host wants to be told: ZIRK_SYSTEM_CALLBACK_* added up. What concerns no system in particular, such as
        failed calls, goes to the callback that was set last of those that ask for it. */
     ZIRK_RESULT setCallback(ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE callbackmask = 0xFFFFFFFF);
+    /* The host's own pointer, which the callback gets too. */
     ZIRK_RESULT setUserData(void *userdata);
     ZIRK_RESULT getUserData(void **userdata);
 
@@ -152,6 +153,7 @@ public:
     /* A library may bring several plugins; loadPlugin gives the handle of the first. */
     ZIRK_RESULT getNumNestedPlugins(unsigned int handle, int *count);
     ZIRK_RESULT getNestedPlugin(unsigned int handle, int index, unsigned int *nestedhandle);
+    /* All plugins of a kind, the built-in ones first. */
     ZIRK_RESULT getNumPlugins(ZIRK_PLUGINTYPE plugintype, int *numplugins);
     ZIRK_RESULT getPluginHandle(ZIRK_PLUGINTYPE plugintype, int index, unsigned int *handle);
     ZIRK_RESULT getPluginInfo(unsigned int handle, ZIRK_PLUGINTYPE *plugintype, char *name, int namelen,
@@ -161,6 +163,7 @@ public:
     /* ZIRK_ERR_DSP_STILL_LINKED when there is a unit of that name already. */
     ZIRK_RESULT registerDSP(const ZIRK_DSP_DESCRIPTION *description, unsigned int *handle);
     ZIRK_RESULT registerOutput(const ZIRK_OUTPUT_DESCRIPTION *description, unsigned int *handle);
+    /* What a registered or loaded unit is like, and one of its kind. */
     ZIRK_RESULT getDSPInfoByPlugin(unsigned int handle, const ZIRK_DSP_DESCRIPTION **description);
     ZIRK_RESULT createDSPByPlugin(unsigned int handle, DSP **dsp);
 
@@ -177,12 +180,14 @@ public:
     ZIRK_RESULT createStream(const char *name_or_data, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo, Sound **sound);
     /* A unit from the host's own description. It makes no sound before it is played or put into a chain. */
     ZIRK_RESULT createDSP(const ZIRK_DSP_DESCRIPTION *description, DSP **dsp);
+    /* A built-in unit. zirk_units.h has the parameters of each. */
     ZIRK_RESULT createDSPByType(ZIRK_DSP_TYPE type, DSP **dsp);
     ZIRK_RESULT getDSPInfoByType(ZIRK_DSP_TYPE type, const ZIRK_DSP_DESCRIPTION **description);
     /* A connection whose levels can be set before DSP::addInputPreallocated uses it. */
     ZIRK_RESULT createDSPConnection(ZIRK_DSPCONNECTION_TYPE type, DSPConnection **connection);
     /* A bus below the master group. `name` may be null. */
     ZIRK_RESULT createChannelGroup(const char *name, ChannelGroup **channelgroup);
+    /* `name` may be null. */
     ZIRK_RESULT createSoundGroup(const char *name, SoundGroup **soundgroup);
     /* A zone of the world with a reverb of its own. */
     ZIRK_RESULT createReverb3D(Reverb3D **reverb);
@@ -201,6 +206,8 @@ public:
     ZIRK_RESULT playDSP(DSP *dsp, ChannelGroup *channelgroup, bool paused, Channel **channel);
     /* A channel by its number, 0 to maxchannels - 1, whatever it plays. */
     ZIRK_RESULT getChannel(int channelid, Channel **channel);
+    /* The bus at the top, through which all goes that is heard. A unit of your own at its head gets the whole mix: to
+       record it while a device plays, for one. */
     ZIRK_RESULT getMasterChannelGroup(ChannelGroup **channelgroup);
     /* The group of all sounds that are in no other. */
     ZIRK_RESULT getMasterSoundGroup(SoundGroup **soundgroup);
@@ -244,6 +251,7 @@ public:
        start of a driver brings all back to their usual places: ZIRK_SYSTEM_CALLBACK_DRIVERSTARTED tells of it. */
     ZIRK_RESULT setSpeakerPosition(ZIRK_SPEAKER speaker, float x, float y, bool active);
     ZIRK_RESULT getSpeakerPosition(ZIRK_SPEAKER speaker, float *x, float *y, bool *active);
+    /* Of ZIRK_SPEAKERMODE_DEFAULT those of the mixer. */
     ZIRK_RESULT getSpeakerModeChannels(ZIRK_SPEAKERMODE mode, int *channels);
     /* The gains by which the engine turns one mode into another: a row for each target channel, `matrixhop` values
        apart (0: as many as source channels, at most 32). */
@@ -287,7 +295,7 @@ public:
     /* Hz, and 0, the most important, to 256. */
     ZIRK_RESULT setDefaults(float frequency, int priority);
     ZIRK_RESULT getDefaults(float *frequency, int *priority);
-    /* Nearer than `min` it gets no louder, farther than `max` no quieter; 1 and 10000 at first. */
+    /* Nearer than `min` it gets no louder, farther than `max` no quieter; 1 and 10000 metres at first. */
     ZIRK_RESULT set3DMinMaxDistance(float min, float max);
     ZIRK_RESULT get3DMinMaxDistance(float *min, float *max);
     /* Full angles in degrees: as loud as it is inside the first, `outsidevolume` outside the second. */
@@ -302,15 +310,20 @@ public:
 
     /* The subsounds belong to this sound. Those of a stream share its decoder: one plays at a time. */
     ZIRK_RESULT getSubSound(int index, Sound **subsound);
+    /* Null for a sound that is no subsound. */
     ZIRK_RESULT getSubSoundParent(Sound **parentsound);
+    /* 0 for a plain sound. */
     ZIRK_RESULT getNumSubSounds(int *numsubsounds);
 
     /* --- What it is --- */
 
+    /* A title among the tags, else the name of the file without its folder. */
     ZIRK_RESULT getName(char *name, int namelen);
     /* 0xFFFFFFFF when nobody can know. */
     ZIRK_RESULT getLength(unsigned int *length, ZIRK_TIMEUNIT lengthtype);
+    /* What it was made from, and its samples: `bits` are those of a decoded one. */
     ZIRK_RESULT getFormat(ZIRK_SOUND_TYPE *type, ZIRK_SOUND_FORMAT *format, int *channels, int *bits);
+    /* All tags, and those that are new or have changed since they were asked for. */
     ZIRK_RESULT getNumTags(int *numtags, int *numtagsupdated);
     /* `name` may be null for any. An `index` of -1 finds the next tag that is new or has changed. ZIRK_ERR_TAG_MISSING
        when there is none. */
@@ -334,9 +347,11 @@ public:
     /* --- Sync points: marks that a channel's callback tells of when it passes them --- */
 
     ZIRK_RESULT getNumSyncPoints(int *numsyncpoints);
+    /* By their place in the sound: 0 is the first. */
     ZIRK_RESULT getSyncPoint(int index, ZIRK_SYNCPOINT **point);
     ZIRK_RESULT getSyncPointInfo(ZIRK_SYNCPOINT *point, char *name, int namelen, unsigned int *offset,
                                  ZIRK_TIMEUNIT offsettype);
+    /* Beside those that the file has. `name` and `point` may be null. */
     ZIRK_RESULT addSyncPoint(unsigned int offset, ZIRK_TIMEUNIT offsettype, const char *name, ZIRK_SYNCPOINT **point);
     ZIRK_RESULT deleteSyncPoint(ZIRK_SYNCPOINT *point);
 
@@ -399,6 +414,7 @@ public:
     /* The speed: 2 is an octave up, 0 and less stand still. */
     ZIRK_RESULT setPitch(float pitch);
     ZIRK_RESULT getPitch(float *pitch);
+    /* Silent without a change of its volume. */
     ZIRK_RESULT setMute(bool mute);
     ZIRK_RESULT getMute(bool *mute);
     /* How much goes to one of the system's reverbs, 0 to 3: 1 is as loud as the sound itself. Channels start with 1 for
@@ -412,6 +428,7 @@ public:
     /* The ZIRK_LOOP_* and ZIRK_3D_* bits. */
     ZIRK_RESULT setMode(ZIRK_MODE mode);
     ZIRK_RESULT getMode(ZIRK_MODE *mode);
+    /* Tells of the end, of sync points and more: see ZIRK_CHANNELCONTROL_CALLBACK_TYPE. */
     ZIRK_RESULT setCallback(ZIRK_CHANNELCONTROL_CALLBACK callback);
     /* False after any failure. */
     ZIRK_RESULT isPlaying(bool *isplaying);
@@ -442,6 +459,8 @@ public:
     ZIRK_RESULT addFadePoint(uint64_t dspclock, float volume);
     /* Reaches a volume at that clock in 64 samples, from wherever it is: for a soft change now, add 64 to the clock. */
     ZIRK_RESULT setFadePointRamp(uint64_t dspclock, float volume);
+    /* Those from one clock to another, both included. The volume stays where it has got to; with 0 to UINT64_MAX all
+       fades end and it is 1 again. */
     ZIRK_RESULT removeFadePoints(uint64_t dspclock_start, uint64_t dspclock_end);
     /* `numpoints` comes in as the room in the arrays. With null arrays it receives how many there are. */
     ZIRK_RESULT getFadePoints(unsigned int *numpoints, uint64_t *point_dspclock, float *point_volume);
@@ -457,6 +476,7 @@ public:
     ZIRK_RESULT removeDSP(DSP *dsp);
     ZIRK_RESULT getDSP(int index, DSP **dsp);
     ZIRK_RESULT getNumDSPs(int *numdsps);
+    /* Moves a unit to another place. */
     ZIRK_RESULT setDSPIndex(DSP *dsp, int index);
     ZIRK_RESULT getDSPIndex(DSP *dsp, int *index);
 
@@ -519,9 +539,10 @@ public:
     /* Null for the master group. */
     ZIRK_RESULT setChannelGroup(ChannelGroup *channelgroup);
     ZIRK_RESULT getChannelGroup(ChannelGroup **channelgroup);
-    /* See Sound::setLoopCount and setLoopPoints. */
+    /* See Sound::setLoopCount. As it plays it counts down. */
     ZIRK_RESULT setLoopCount(int loopcount);
     ZIRK_RESULT getLoopCount(int *loopcount);
+    /* Both ends are heard, and lie inside the sound: ZIRK_ERR_BAD_ARGUMENT. */
     ZIRK_RESULT setLoopPoints(unsigned int loopstart, ZIRK_TIMEUNIT loopstarttype, unsigned int loopend,
                               ZIRK_TIMEUNIT loopendtype);
     ZIRK_RESULT getLoopPoints(unsigned int *loopstart, ZIRK_TIMEUNIT loopstarttype, unsigned int *loopend,
@@ -544,12 +565,14 @@ public:
 
     /* Moves another group below this one. `propagatedspclock` starts its clock, and those below, from this one's. */
     ZIRK_RESULT addGroup(ChannelGroup *group, bool propagatedspclock = true, DSPConnection **connection = nullptr);
+    /* Those directly below it. */
     ZIRK_RESULT getNumGroups(int *numgroups);
     ZIRK_RESULT getGroup(int index, ChannelGroup **group);
     /* Null for the master group. */
     ZIRK_RESULT getParentGroup(ChannelGroup **group);
 
     ZIRK_RESULT getName(char *name, int namelen);
+    /* Without those of the groups below it. */
     ZIRK_RESULT getNumChannels(int *numchannels);
     ZIRK_RESULT getChannel(int index, Channel **channel);
 };
@@ -562,9 +585,10 @@ public:
     ZIRK_RESULT release();
     ZIRK_RESULT getSystemObject(System **system);
 
-    /* -1 is no limit. */
+    /* -1, as at first, is no limit. */
     ZIRK_RESULT setMaxAudible(int maxaudible);
     ZIRK_RESULT getMaxAudible(int *maxaudible);
+    /* What happens to one more. At first it is refused. */
     ZIRK_RESULT setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR behavior);
     ZIRK_RESULT getMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR *behavior);
     /* How many seconds ZIRK_SOUNDGROUP_BEHAVIOR_MUTE takes to fade one sound out and another in. */
@@ -573,6 +597,7 @@ public:
     /* 0 to 1. */
     ZIRK_RESULT setVolume(float volume);
     ZIRK_RESULT getVolume(float *volume);
+    /* All channels that play its sounds. */
     ZIRK_RESULT stop();
 
     ZIRK_RESULT getName(char *name, int namelen);
@@ -599,8 +624,7 @@ public:
     /* --- The graph --- */
 
     /* Makes `input` feed this unit. One that feeds several runs once for all of them, and a channel or group keeps the
-       speed and the delay of its place in the tree of groups. ZIRK_ERR_DSP_CONNECT when one of them has no such side.
-     */
+       speed and the delay of its place in the tree of groups. ZIRK_ERR_DSP_CONNECT when one has no such side. */
     ZIRK_RESULT addInput(DSP *input, DSPConnection **connection = nullptr,
                          ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD);
     /* The same through a connection of System::createDSPConnection. */
@@ -636,9 +660,10 @@ public:
                                        unsigned int *outmask, int *outchannels, ZIRK_SPEAKERMODE *outspeakermode);
     /* Forgets the sound so far: echoes, filters, meters. */
     ZIRK_RESULT reset();
+    /* Tells when the unit needs the data of setParameterData no longer. */
     ZIRK_RESULT setCallback(ZIRK_DSP_CALLBACK callback);
 
-    /* --- Parameters: by index; values out of range are moved to the nearest end --- */
+    /* --- Parameters: by index, see zirk_units.h; values out of range are moved to the nearest end --- */
 
     ZIRK_RESULT setParameterFloat(int index, float value);
     ZIRK_RESULT setParameterInt(int index, int value);
@@ -653,6 +678,7 @@ public:
     /* The data belongs to the unit and changes with it. */
     ZIRK_RESULT getParameterData(int index, void **data, unsigned int *length, char *valuestr, int valuestrlen);
     ZIRK_RESULT getNumParameters(int *numparams);
+    /* Its name, type, range and default. */
     ZIRK_RESULT getParameterInfo(int index, ZIRK_DSP_PARAMETER_DESC **desc);
     /* The first parameter with a ZIRK_DSP_PARAMETER_DATA_TYPE; -1 and ZIRK_ERR_BAD_ARGUMENT when there is none. */
     ZIRK_RESULT getDataParameterIndex(int datatype, int *index);
@@ -701,7 +727,7 @@ public:
 
 /* Walls between sounds and the first listener. 3D channels and groups behind them get quieter within half a second
    (geometryMaxFadeTime in ZIRK_ADVANCEDSETTINGS). In systems with ZIRK_INIT_CHANNEL_LOWPASS channels get duller
-   instead: what is deep, such as an engine's hum, keeps its level. Lower their volume too where a wall should stop it. */
+   instead: what is deep, such as an engine's hum, keeps its level. Where a wall should stop it, lower their volume. */
 class ZIRK_EXPORT Geometry
 {
 public:
@@ -721,6 +747,7 @@ public:
     ZIRK_RESULT getPolygonNumVertices(int index, int *numvertices);
     ZIRK_RESULT setPolygonVertex(int index, int vertexindex, const ZIRK_VECTOR *vertex);
     ZIRK_RESULT getPolygonVertex(int index, int vertexindex, ZIRK_VECTOR *vertex);
+    /* See addPolygon. */
     ZIRK_RESULT setPolygonAttributes(int index, float directocclusion, float reverbocclusion, bool doublesided);
     ZIRK_RESULT getPolygonAttributes(int index, float *directocclusion, float *reverbocclusion, bool *doublesided);
 
@@ -758,6 +785,7 @@ public:
     /* Full inside `mindistance`, gone at `maxdistance`. Walls before the centre hold it back. */
     ZIRK_RESULT set3DAttributes(const ZIRK_VECTOR *position, float mindistance, float maxdistance);
     ZIRK_RESULT get3DAttributes(ZIRK_VECTOR *position, float *mindistance, float *maxdistance);
+    /* How it sounds there. */
     ZIRK_RESULT setProperties(const ZIRK_REVERB_PROPERTIES *properties);
     ZIRK_RESULT getProperties(ZIRK_REVERB_PROPERTIES *properties);
     ZIRK_RESULT setActive(bool active);

@@ -215,7 +215,8 @@ typedef enum ZIRK_DEBUG_MODE ZIRK_INT32
 typedef ZIRK_RESULT (*ZIRK_DEBUG_CALLBACK)(ZIRK_DEBUG_FLAGS flags, const char *file, int line, const char *function,
                                            const char *message);
 
-/* What a host may give instead of the C heap. `type` says what the memory is for, `source` which code asks. */
+/* What a host may give instead of the C heap. `type` has bits for what the memory is for, such as 0x10 for plugins; 0
+   is nothing in particular. `source` says which code asks. */
 typedef unsigned int ZIRK_MEMORY_TYPE;
 typedef void *(*ZIRK_MEMORY_ALLOC_CALLBACK)(unsigned int size, ZIRK_MEMORY_TYPE type, const char *source);
 typedef void *(*ZIRK_MEMORY_REALLOC_CALLBACK)(void *memory, unsigned int size, ZIRK_MEMORY_TYPE type,
@@ -444,8 +445,8 @@ typedef struct ZIRK_REVERB_PROPERTIES
     float WetLevel;          /* -80 to 20 dB */
 } ZIRK_REVERB_PROPERTIES;
 
-/* Settings that few hosts need. Set cbSize, call System::getAdvancedSettings, change what you want, and hand the record
-   to System::setAdvancedSettings; what sizes the engine counts from the next System::init. */
+/* Settings that few hosts need. Clear the record, set cbSize, call System::getAdvancedSettings, change what you want,
+   and hand the record to System::setAdvancedSettings; what sizes the engine counts from the next System::init. */
 typedef struct ZIRK_ADVANCEDSETTINGS
 {
     int cbSize;        /* sizeof(ZIRK_ADVANCEDSETTINGS) */

@@ -352,7 +352,8 @@ typedef struct ZIRK_DSP_STATE_PAN_FUNCTIONS
      float maxdistance);
 } ZIRK_DSP_STATE_PAN_FUNCTIONS;
 
-/* The services of the engine. `source` says in the log who asks for memory: a file name. */
+/* The services of the engine. `source` says in the log who asks for memory: a file name. The `type` of memory may
+   always be 0. */
 typedef struct ZIRK_DSP_STATE_FUNCTIONS
 {
     void *(*alloc)(unsigned int size, ZIRK_MEMORY_TYPE type, const char *source); /* zeroed, or null */

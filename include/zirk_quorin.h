@@ -19,8 +19,7 @@
 
    Each function does what the method of the same name does, and zirk_quorin.hpp says what that is:
    ZIRK_Quorin_Bus_SetVolume is ZIRK::Quorin::Bus::setVolume. Handles of one interface work in the other. Truth values
-   are an int: 0 is false, and results are 0 or 1. The IsValid functions answer with one, all others with a ZIRK_RESULT.
- */
+   are an int: 0 is false, and results are 0 or 1. The IsValid functions answer with one, all others with a result. */
 #ifndef ZIRK_QUORIN_H
 #define ZIRK_QUORIN_H
 

@@ -76,10 +76,10 @@ public:
     ZIRK_RESULT setAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *settings);
     /* Set `cbsize` first. */
     ZIRK_RESULT getAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *settings);
-    /* What the host wants to be told: ZIRK_QUORIN_SYSTEM_CALLBACK_* added up. The callback runs on the update thread.
-     */
+    /* What the host wants to be told: ZIRK_QUORIN_SYSTEM_CALLBACK_* added up. It runs on the update thread. */
     ZIRK_RESULT setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback,
                             ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE callbackmask = ZIRK_QUORIN_SYSTEM_CALLBACK_ALL);
+    /* The host's own pointer, which the callback gets too. */
     ZIRK_RESULT setUserData(void *userdata);
     ZIRK_RESULT getUserData(void **userdata);
 
@@ -276,6 +276,7 @@ public:
 
     /* From the beginning, also while it plays. */
     ZIRK_RESULT start();
+    /* An event that has stopped can be started again, until it is released. */
     ZIRK_RESULT stop(ZIRK_QUORIN_STOP_MODE mode);
     /* Gives the instance back: it goes when it has stopped, and stops nothing. Until then the handle works. */
     ZIRK_RESULT release();
@@ -302,6 +303,7 @@ public:
     /* How much goes to the engine's reverbs, 0 to 3 (ZIRK::System::setReverbProperties); 0 at first. */
     ZIRK_RESULT setReverbLevel(int index, float level);
     ZIRK_RESULT getReverbLevel(int index, float *level);
+    /* In place of what the author has set; -1 goes back to that. */
     ZIRK_RESULT setProperty(ZIRK_QUORIN_EVENT_PROPERTY index, float value);
     ZIRK_RESULT getProperty(ZIRK_QUORIN_EVENT_PROPERTY index, float *value);
     /* The group of the engine in which all of the event plays: for units of the host's own. It goes with the instance.
@@ -310,6 +312,7 @@ public:
 
     /* --- Place --- */
 
+    /* Of a 3D event, as often as it moves. The two directions have length 1 and stand at a right angle. */
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES *attributes);
     ZIRK_RESULT get3DAttributes(ZIRK_3D_ATTRIBUTES *attributes);
     /* Which listeners hear it: bit 0 is the first one. At least one. */
@@ -444,6 +447,7 @@ public:
     /* Seconds. */
     ZIRK_RESULT getLength(float *length);
     ZIRK_RESULT getCommandCount(int *count);
+    /* What was called, on what, and when. */
     ZIRK_RESULT getCommandInfo(int commandindex, ZIRK_QUORIN_COMMAND_INFO *info);
     /* The call as text. ZIRK_ERR_TEXT_CUT when it does not fit into `length` bytes. */
     ZIRK_RESULT getCommandString(int commandindex, char *buffer, int length);

@@ -64,11 +64,9 @@ typedef struct ZIRK_QUORIN_ADVANCEDSETTINGS
 
 /* What the host can be told about a runtime. A mask of these chooses the types; each call brings one of them. */
 typedef unsigned int ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE;
-#define ZIRK_QUORIN_SYSTEM_CALLBACK_PREUPDATE 0x00000001  /* a pass begins */
-#define ZIRK_QUORIN_SYSTEM_CALLBACK_POSTUPDATE 0x00000002 /* a pass has ended */
-#define ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED                                                                       \
-    0x00000004 /* commanddata: the ZIRK_QUORIN_BANK, gone after the call                                               \
-                */
+#define ZIRK_QUORIN_SYSTEM_CALLBACK_PREUPDATE 0x00000001    /* a pass begins */
+#define ZIRK_QUORIN_SYSTEM_CALLBACK_POSTUPDATE 0x00000002   /* a pass has ended */
+#define ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED 0x00000004 /* commanddata: the ZIRK_QUORIN_BANK, gone afterwards */
 #define ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED 0x00000008
 #define ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLDISCONNECTED 0x00000010
 #define ZIRK_QUORIN_SYSTEM_CALLBACK_ALL 0xFFFFFFFF
