@@ -5,6 +5,7 @@
 #include "support/tool.h"
 
 #include <arpa/inet.h>
+#include <fstream>
 #include <random>
 #include <sys/socket.h>
 #include <thread>
@@ -12,10 +13,23 @@
 
 namespace
 {
+constexpr uint32_t kEvent = 100, kSpectrum = 200, kLoudness = 201;
+
+EventBank tone()
+{
+    EventBank bank;
+    EventItem event{kEvent};
+    event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4'800'000)), event), 0, 4'800'000}};
+    event.effects = {bank.effect(29, {}, {.number = kSpectrum}), bank.effect(30, {}, {.number = kLoudness})};
+    bank.add(event);
+    return bank;
+}
+
 class RandomTool
 {
 public:
-    RandomTool(int port, unsigned seed) : mPort(port), mRandom(seed) {}
+    // `bank` is a file with what the game plays already.
+    RandomTool(int port, unsigned seed, const std::string &bank) : mPort(port), mRandom(seed), mBank(bank) {}
 
     void run(const std::atomic<bool> &isOver)
     {
@@ -59,7 +73,7 @@ private:
     void step(int socket)
     {
         std::string out;
-        switch (below(8))
+        switch (below(10))
         {
         case 0:
             usleep(below(2000));
@@ -78,17 +92,36 @@ private:
             out = message(8, 0, bytesOf(below(10) ? 0 : number(), number(), number()));
             break;
         case 5: // files
-            out = below(2)
-                      ? message(10, 0, bytesOf(number(), 0u, path()))
-                      : message(10, uint8_t(1 + below(5)), bytesOf(number(), number(), number(), number(), number()));
+            if (below(2))
+                out = message(10, 0, bytesOf(number(), 0u, path()));
+            else
+            {
+                constexpr size_t kNumbers[] = {3, 3, 5, 1};
+                const unsigned subtype = below(4);
+                const std::string numbers = bytesOf(number(), number(), number(), number(), number());
+                out = message(10, uint8_t(1 + subtype), numbers.substr(0, kNumbers[subtype] * 4));
+            }
             break;
         case 6: // names, display modes
             out = message(below(2) ? 1 : 7, uint8_t(below(2) ? 1 : 4), below(2) ? "Show Delays" : "Show Audibility");
             break;
         case 7:
             out = message(uint8_t(below(12)), uint8_t(below(8)), bytes(below(100)));
-            if (!below(4))
+            if (!below(10))
                 out = bytes(below(40));
+            break;
+        case 8: // an editor introduces itself
+            out = message(0, 0, bytesOf(uint8_t(6), uint8_t(255), 0xFFFFFFFFu)) +
+                  message(6, 1, bytesOf(3u, 2u, uint8_t(!below(8)), 0x00020312u, id(below(4)), id(0)), 3);
+            break;
+        case 9: // and changes something
+            if (below(2))
+                out = message(6, 2, bytesOf(2u, id(below(2) ? kSpectrum : kLoudness), uint8_t(below(2))));
+            else
+            {
+                const std::string file = below(3) ? mBank : path().c_str();
+                out = message(6, 2, bytesOf(1u, uint16_t(file.size()), file));
+            }
         }
         if (!below(100))
             out.resize(out.size() / 2);
@@ -102,32 +135,33 @@ private:
         path.resize(256);
         return path;
     }
-    std::string message(uint8_t type, uint8_t subtype, const std::string &payload)
+    std::string message(uint8_t type, uint8_t subtype, const std::string &payload, uint8_t version = 0)
     {
         const uint32_t size = below(50) ? uint32_t(12 + payload.size()) : number();
         constexpr uint8_t kVersions[] = {0, 3, 6};
-        const uint8_t version = type == 8 ? 3 : type == 1 ? 6 : kVersions[below(3)];
+        version = version ? version : type == 8 ? 3 : type == 1 ? 6 : kVersions[below(3)];
         return bytesOf(size, 0u, type, subtype, version, uint8_t(0), payload);
     }
 
     const int mPort;
     std::mt19937 mRandom;
+    const std::string mBank;
 };
 } // namespace
 
 TEST(RandomTools, AreNotHeard)
 {
     constexpr int kTools = 4;
+    const std::string file = testing::TempDir() + "tone.bank";
+    std::ofstream(file, std::ios::binary) << tone().bytes();
     for (const int seed : Seeds(2))
     {
         const EngineSetup setup = withLink();
-        EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, setup);
-        EventBank bank;
-        EventItem event{100};
-        event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4'800'000)), event), 0, 4'800'000}};
-        bank.add(event);
-        runtime.load(bank);
-        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EventRuntime runtime(ZIRK_QUORIN_INIT_LIVE_UPDATE | ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE |
+                                 ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
+                             setup);
+        runtime.load(tone());
+        ZIRK::Quorin::EventInstance *instance = runtime.create(kEvent);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         const float level = runtime.renderBlocks(10).left().back();
         EXPECT_GT(level, 0);
@@ -135,7 +169,8 @@ TEST(RandomTools, AreNotHeard)
         std::atomic<bool> isOver = false;
         std::vector<std::thread> tools;
         for (int i = 0; i < kTools; ++i)
-            tools.emplace_back([&, i] { RandomTool(setup.profilePort, unsigned(seed * kTools + i)).run(isOver); });
+            tools.emplace_back([&, i]
+                               { RandomTool(setup.profilePort, unsigned(seed * kTools + i), file).run(isOver); });
         for (int i = 0; i < 50; ++i)
         {
             const Samples heard = runtime.renderBlocks(5).left();
