@@ -260,7 +260,7 @@ TEST(LateStream, IsRefilledWhileTheHostReadsAnother)
 TEST(LateStream, OrSampleIsNotReadToTheEndWhenItIsReleased)
 {
     SleepyFile slow(0.25f, 100);
-    slow.slowness = 20;
+    slow.slowness = 100;
     OfflineEngine engine;
     const LogCapture errors(ZIRK_DEBUG_LEVEL_ERROR);
     ZIRK_CREATESOUNDEXINFO info = slow.info(false);
