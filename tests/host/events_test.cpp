@@ -268,6 +268,37 @@ TEST_P(Events, ACallbackMayDoAnythingButWait)
     EXPECT_FALSE(ZIRK_Quorin_EventInstance_IsValid(bell));
 }
 
+// The event starts before the lock has its turn, and a bus that nobody holds goes with what it has played.
+TEST_P(Events, ACallbackMayUnlockABusAheadOfItsLock)
+{
+    load(World());
+    ZIRK_QUORIN_BUS *bus = nullptr;
+    ASSERT_EQ(ZIRK_Quorin_System_GetBus(system, "bus:/Music", &bus), ZIRK_OK);
+    const auto unlock = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
+    {
+        void *music = nullptr;
+        ZIRK_Quorin_EventInstance_GetUserData(instance, &music);
+        return ZIRK_Quorin_Bus_UnlockChannelGroup(static_cast<ZIRK_QUORIN_BUS *>(music));
+    };
+    ZIRK_QUORIN_EVENTINSTANCE *bell = create(World::kBell);
+    settle();
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_SetUserData(bell, bus), ZIRK_OK);
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_SetCallback(bell, unlock, ZIRK_QUORIN_EVENT_CALLBACK_STARTING), ZIRK_OK);
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(bell), ZIRK_OK);
+    EXPECT_EQ(ZIRK_Quorin_Bus_LockChannelGroup(bus), ZIRK_OK);
+    settle();
+    EXPECT_EQ(ZIRK_Quorin_Bus_UnlockChannelGroup(bus), ZIRK_ERR_NOT_LOCKED);
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_Stop(bell, ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_Release(bell), ZIRK_OK);
+    ZIRK_CHANNELGROUP *group = nullptr;
+    for (int i = 0; i < 2000 && ZIRK_Quorin_Bus_GetChannelGroup(bus, &group) == ZIRK_OK; ++i)
+    {
+        settle();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_FALSE(group);
+}
+
 // As a host does that wants something to go on for ever.
 TEST_P(Events, WhatComesBackWhenItEndsStillGoesWithItsBank)
 {

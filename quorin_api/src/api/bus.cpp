@@ -91,25 +91,36 @@ struct SetPortIndex : Command<"Bus::setPortIndex">
     }
 };
 
+// A callback may be ahead of calls that still wait, so each follows what the host wants by now.
+ZIRK_RESULT followLock(ShadowBus &shadow)
+{
+    const AsyncManager::HostScope lock(*shadow.manager().mAsyncManager);
+    if (shadow.mIsLocked == shadow.mHoldsGroup)
+        return ZIRK_OK;
+    PlaybackSystem &playback = *shadow.manager().mPlayback;
+    shadow.mHoldsGroup = shadow.mIsLocked;
+    if (!shadow.mIsLocked)
+    {
+        if (BusInstance *bus = shadow.playing())
+            playback.relinquishBusInstance(bus);
+        return ZIRK_OK;
+    }
+    BusInstance *bus;
+    const ZIRK_RESULT result = playback.acquireBusInstance(shadow.bus().mID, nullptr, &bus);
+    if (result == ZIRK_OK)
+        bus->publish();
+    else // there is nothing to unlock
+        shadow.mIsLocked = shadow.mHoldsGroup = false;
+    return result;
+}
+
 struct LockChannelGroup : Command<"Bus::lockChannelGroup">
 {
     ZIRK_RESULT onCall(ShadowBus &shadow)
     {
         return std::exchange(shadow.mIsLocked, true) ? ZIRK_ERR_ALREADY_LOCKED : ZIRK_OK;
     }
-    ZIRK_RESULT onUpdate(ShadowBus &shadow)
-    {
-        BusInstance *bus;
-        const ZIRK_RESULT result = shadow.manager().mPlayback->acquireBusInstance(shadow.bus().mID, nullptr, &bus);
-        if (result != ZIRK_OK) // there is nothing to unlock
-        {
-            const AsyncManager::HostScope lock(*shadow.manager().mAsyncManager);
-            shadow.mIsLocked = false;
-            return result;
-        }
-        bus->publish();
-        return ZIRK_OK;
-    }
+    ZIRK_RESULT onUpdate(ShadowBus &shadow) { return followLock(shadow); }
 };
 
 struct UnlockChannelGroup : Command<"Bus::unlockChannelGroup">
@@ -118,12 +129,7 @@ struct UnlockChannelGroup : Command<"Bus::unlockChannelGroup">
     {
         return std::exchange(shadow.mIsLocked, false) ? ZIRK_OK : ZIRK_ERR_NOT_LOCKED;
     }
-    ZIRK_RESULT onUpdate(ShadowBus &shadow)
-    {
-        if (BusInstance *bus = shadow.playing())
-            shadow.manager().mPlayback->relinquishBusInstance(bus);
-        return ZIRK_OK;
-    }
+    ZIRK_RESULT onUpdate(ShadowBus &shadow) { return followLock(shadow); }
 };
 
 struct StopAllEvents : Command<"Bus::stopAllEvents">

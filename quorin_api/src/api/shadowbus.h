@@ -35,6 +35,7 @@ public:
     bool mIsMuted = false;
     bool mIsLocked = false;
     uint64_t mPortIndex = UINT64_MAX;
+    bool mHoldsGroup = false; // the update thread's, which follows mIsLocked
 
 private:
     Manager &mManager;
