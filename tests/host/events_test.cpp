@@ -268,30 +268,53 @@ TEST_P(Events, ACallbackMayDoAnythingButWait)
     EXPECT_FALSE(ZIRK_Quorin_EventInstance_IsValid(bell));
 }
 
-// The event starts before the lock has its turn, and a bus that nobody holds goes with what it has played.
-TEST_P(Events, ACallbackMayUnlockABusAheadOfItsLock)
+namespace
 {
-    load(World());
-    ZIRK_QUORIN_BUS *bus = nullptr;
-    ASSERT_EQ(ZIRK_Quorin_System_GetBus(system, "bus:/Music", &bus), ZIRK_OK);
-    const auto unlock = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
+struct Held
+{
+    ZIRK_QUORIN_BUS *bus;
+    ZIRK_QUORIN_BANK *bank;
+    ZIRK_QUORIN_EVENTDESCRIPTION *event;
+};
+} // namespace
+
+// The event starts before what the host has asked for behind it has its turn.
+TEST_P(Events, ACallbackMayTakeBackWhatStillWaits)
+{
+    Held held = {nullptr, load(World()), event(World::kDrone)};
+    ASSERT_EQ(ZIRK_Quorin_System_GetBus(system, "bus:/Music", &held.bus), ZIRK_OK);
+    const auto takeBack = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
     {
-        void *music = nullptr;
-        ZIRK_Quorin_EventInstance_GetUserData(instance, &music);
-        return ZIRK_Quorin_Bus_UnlockChannelGroup(static_cast<ZIRK_QUORIN_BUS *>(music));
+        void *data = nullptr;
+        ZIRK_Quorin_EventInstance_GetUserData(instance, &data);
+        const Held &held = *static_cast<Held *>(data);
+        EXPECT_EQ(ZIRK_Quorin_Bus_UnlockChannelGroup(held.bus), ZIRK_OK);
+        EXPECT_EQ(ZIRK_Quorin_Bank_UnloadSampleData(held.bank), ZIRK_OK);
+        EXPECT_EQ(ZIRK_Quorin_EventDescription_UnloadSampleData(held.event), ZIRK_OK);
+        return ZIRK_OK;
     };
     ZIRK_QUORIN_EVENTINSTANCE *bell = create(World::kBell);
     settle();
-    EXPECT_EQ(ZIRK_Quorin_EventInstance_SetUserData(bell, bus), ZIRK_OK);
-    EXPECT_EQ(ZIRK_Quorin_EventInstance_SetCallback(bell, unlock, ZIRK_QUORIN_EVENT_CALLBACK_STARTING), ZIRK_OK);
-    EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(bell), ZIRK_OK);
-    EXPECT_EQ(ZIRK_Quorin_Bus_LockChannelGroup(bus), ZIRK_OK);
+    const ZIRK_RESULT results[] = {
+        ZIRK_Quorin_EventInstance_SetUserData(bell, &held),
+        ZIRK_Quorin_EventInstance_SetCallback(bell, takeBack, ZIRK_QUORIN_EVENT_CALLBACK_STARTING),
+        ZIRK_Quorin_EventInstance_Start(bell),
+        ZIRK_Quorin_Bus_LockChannelGroup(held.bus),
+        ZIRK_Quorin_Bank_LoadSampleData(held.bank),
+        ZIRK_Quorin_EventDescription_LoadSampleData(held.event),
+    };
+    for (const ZIRK_RESULT &result : results)
+        EXPECT_EQ(result, ZIRK_OK) << &result - results;
     settle();
-    EXPECT_EQ(ZIRK_Quorin_Bus_UnlockChannelGroup(bus), ZIRK_ERR_NOT_LOCKED);
+    EXPECT_EQ(get(ZIRK_Quorin_Bank_GetSampleLoadingState, held.bank), ZIRK_QUORIN_LOADING_STATE_UNLOADED);
+    EXPECT_EQ(get(ZIRK_Quorin_EventDescription_GetSampleLoadingState, held.event), ZIRK_QUORIN_LOADING_STATE_UNLOADED);
+    EXPECT_EQ(ZIRK_Quorin_Bus_UnlockChannelGroup(held.bus), ZIRK_ERR_NOT_LOCKED);
+
+    // A bus that nobody holds goes with what it has played.
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Stop(bell, ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Release(bell), ZIRK_OK);
     ZIRK_CHANNELGROUP *group = nullptr;
-    for (int i = 0; i < 2000 && ZIRK_Quorin_Bus_GetChannelGroup(bus, &group) == ZIRK_OK; ++i)
+    for (int i = 0; i < 2000 && ZIRK_Quorin_Bus_GetChannelGroup(held.bus, &group) == ZIRK_OK; ++i)
     {
         settle();
         std::this_thread::sleep_for(std::chrono::milliseconds(1));

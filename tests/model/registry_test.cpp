@@ -212,7 +212,9 @@ TEST(EventData, LoadOnceForAllWhoCount)
 
     EXPECT_EQ(data.decrementEventLoadCount(), ZIRK_OK);
     EXPECT_EQ(runtime.loaded(), "");
-    EXPECT_EQ(data.decrementEventLoadCount(), ZIRK_ERR_INTERNAL_FAULT);
+    EXPECT_EQ(data.decrementEventLoadCount(), ZIRK_OK); // in a callback, ahead of its load
+    EXPECT_EQ(data.incrementEventLoadCount(), ZIRK_OK);
+    EXPECT_EQ(runtime.loaded(), "");
     EXPECT_EQ(data.decrementEventLoadCountShadow(), ZIRK_ERR_RESOURCE_NOT_LOADED);
     runtime.registry.remove(assets);
     runtime.registry.remove(bank);

@@ -156,7 +156,16 @@ struct Unload : Command<"Bank::unload">
     ZIRK_RESULT onUpdate(ShadowBank &shadow) { return findObject<Manager>(shadow.mHandle)->unloadBank(shadow); }
 };
 
-// --- Sample data. Calls are counted; only the first and the last reach the pass.
+// --- Sample data. Calls are counted; only the first and the last reach the pass. A callback may be ahead of calls that
+// still wait, so each follows what the host wants by now.
+
+ZIRK_RESULT followSampleLoadCount(ShadowBank &shadow)
+{
+    const AsyncManager::HostScope lock(*findObject<Manager>(shadow.mHandle)->mAsyncManager);
+    ZIRK_REQUIRE(shadow.isLoaded(), ZIRK_ERR_NOT_YET_READY);
+    shadow.mSampleLoadCount > 0 ? shadow.holdSampleData() : shadow.releaseSampleData();
+    return ZIRK_OK;
+}
 
 struct LoadSampleData : Command<"Bank::loadSampleData">
 {
@@ -165,13 +174,7 @@ struct LoadSampleData : Command<"Bank::loadSampleData">
         ZIRK_REQUIRE(shadow.isLoaded(), ZIRK_ERR_NOT_YET_READY);
         return shadow.mSampleLoadCount++ == 0 ? ZIRK_OK : kNothingLeft;
     }
-    ZIRK_RESULT onUpdate(ShadowBank &shadow)
-    {
-        const AsyncManager::HostScope lock(*findObject<Manager>(shadow.mHandle)->mAsyncManager);
-        ZIRK_REQUIRE(shadow.isLoaded(), ZIRK_ERR_NOT_YET_READY);
-        shadow.holdSampleData();
-        return ZIRK_OK;
-    }
+    ZIRK_RESULT onUpdate(ShadowBank &shadow) { return followSampleLoadCount(shadow); }
 };
 
 struct UnloadSampleData : Command<"Bank::unloadSampleData">
@@ -182,13 +185,7 @@ struct UnloadSampleData : Command<"Bank::unloadSampleData">
         ZIRK_REQUIRE(shadow.mSampleLoadCount > 0, ZIRK_ERR_RESOURCE_NOT_LOADED);
         return --shadow.mSampleLoadCount == 0 ? ZIRK_OK : kNothingLeft;
     }
-    ZIRK_RESULT onUpdate(ShadowBank &shadow)
-    {
-        const AsyncManager::HostScope lock(*findObject<Manager>(shadow.mHandle)->mAsyncManager);
-        ZIRK_REQUIRE(shadow.isLoaded(), ZIRK_ERR_NOT_YET_READY);
-        shadow.releaseSampleData();
-        return ZIRK_OK;
-    }
+    ZIRK_RESULT onUpdate(ShadowBank &shadow) { return followSampleLoadCount(shadow); }
 };
 
 // --- Questions

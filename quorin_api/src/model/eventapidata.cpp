@@ -152,8 +152,9 @@ ZIRK_RESULT EventModelAPIData::increment(int &count)
 {
     const HostLock lock(mHost);
     ZIRK_TRY(lock.result());
+    const bool wasHeld = sampleLoadReferenceCount() > 0;
     ++count;
-    if (sampleLoadReferenceCount() == 1)
+    if (!wasHeld && sampleLoadReferenceCount() > 0)
         ZIRK_TRY(createLoadedSamples());
     return ZIRK_OK;
 }
@@ -162,8 +163,9 @@ ZIRK_RESULT EventModelAPIData::decrement(int &count, bool allowIdle)
 {
     const HostLock lock(mHost);
     ZIRK_TRY(lock.result());
+    const bool wasHeld = sampleLoadReferenceCount() > 0;
     --count;
-    if (sampleLoadReferenceCount() == 0)
+    if (wasHeld && sampleLoadReferenceCount() == 0)
         ZIRK_TRY(releaseLoadedSamples(allowIdle));
     return ZIRK_OK;
 }
@@ -178,12 +180,6 @@ ZIRK_RESULT EventModelAPIData::decrementBankLoadCount()
 {
     ZIRK_ASSERT(mBankLoadCount > 0, ZIRK_ERR_INTERNAL_FAULT);
     return decrement(mBankLoadCount, false);
-}
-
-ZIRK_RESULT EventModelAPIData::decrementEventLoadCount()
-{
-    ZIRK_ASSERT(mEventLoadCount > 0, ZIRK_ERR_INTERNAL_FAULT);
-    return decrement(mEventLoadCount, false);
 }
 
 ZIRK_RESULT EventModelAPIData::decrementEventLoadCountShadow()

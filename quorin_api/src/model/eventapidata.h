@@ -59,8 +59,8 @@ public:
     ZIRK_RESULT incrementBankLoadCount() { return increment(mBankLoadCount); }
     ZIRK_RESULT decrementBankLoadCount();
     ZIRK_RESULT incrementEventLoadCount() { return increment(mEventLoadCount); }
-    ZIRK_RESULT decrementEventLoadCount();
-    int sampleLoadReferenceCount() const { return mInstanceCount + mBankLoadCount + mEventLoadCount; }
+    ZIRK_RESULT decrementEventLoadCount() { return decrement(mEventLoadCount, false); }
+    int sampleLoadReferenceCount() const { return mInstanceCount + mBankLoadCount + std::max(mEventLoadCount, 0); }
     int eventLoadCount() const { return mEventLoadCount; }
 
     // At once on the host's thread, ahead of mEventLoadCount. ZIRK_ERR_RESOURCE_NOT_LOADED when there was no load.
@@ -115,6 +115,6 @@ private:
     DynamicArray<SampleReference *> mLoadedSamples;
     int mInstanceCount = 0;
     int mBankLoadCount = 0;
-    int mEventLoadCount = 0;
+    int mEventLoadCount = 0; // below 0 when a callback has unloaded ahead of a load that still waits
     int mEventLoadCountShadow = 0;
 };
