@@ -1,8 +1,8 @@
 #include "bank/resourceloader.h"
 
+#include "container/idtext.h"
 #include "file/file.h"
 #include "runtime/debug.h"
-#include "runtime/formatarg.h"
 #include "runtime/memory_tracking.h"
 #include "system/systemi.h"
 #include "zirk.hpp"
@@ -77,10 +77,8 @@ ZIRK_RESULT ResourceLoader::loadSample(WaveformSamples &owner, const WaveformSou
     if (source &&
         (source->mSoundBankIndex == WaveformSource::kNowhere || source->mSubsoundIndex == WaveformSource::kNowhere))
     {
-        char id[64];
-        ZIRK_FormatArg(id, sizeof(id), owner.mID);
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ResourceLoader", "loadSample", "Failed to load waveform %s (not in bank)\n",
-                 id);
+                 IDText(owner.mID).text);
         found->mState = LoadState::Error;
         return ZIRK_OK;
     }
@@ -314,14 +312,12 @@ void ResourceLoader::loadOne(SampleInstance &sample, const WaveformResourceModel
     if (result != ZIRK_OK)
     {
         const auto *loose = modelAs<const LooseWaveformResourceModel>(&model);
-        char id[64];
-        ZIRK_FormatArg(id, sizeof(id), model.mID);
         if (loose)
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ResourceLoader", "asyncLoadBatch",
                      "Failed to load waveform '%s' (error %d)\n", loose->mPath.text(), int(result));
         else
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ResourceLoader", "asyncLoadBatch",
-                     "Failed to load waveform %s (error %d)\n", id, int(result));
+                     "Failed to load waveform %s (error %d)\n", IDText(model.mID).text, int(result));
     }
 
     // From the moment that the state says so, the sample belongs to whoever waits for it.

@@ -57,8 +57,10 @@ void RuntimeBankModel::readInfo(BankStream &s)
     const BankScope chunk{s, "BNKI"};
     mFileVersion = s.mVersion;
     s.values(mID);
-    s.since(55, mInfo);
-    s.since(65, mEventCount);
+    if (s.mVersion >= 55)
+        s.obsolete(8);
+    if (s.mVersion >= 65)
+        s.obsolete(4); // the number of its events
     s.since(77, mBankFlags);
 }
 
@@ -102,9 +104,11 @@ void RuntimeBankModel::readTables(BankStream &s)
                  "Unsupported sound table type (%d)\n", int(type));
         s.require(false);
     }
-    else if (type != 1) // the events play without it
-        return ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "RuntimeBankModel", "serializeSoundTable",
-                        "Skipping unknown sound table type (%d) and continuing loading.\n", int(type));
+    if (type > 1) // the events play without it
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "RuntimeBankModel", "serializeSoundTable",
+                 "Skipping unknown sound table type (%d) and continuing loading.\n", int(type));
+    if (type != 1)
+        return;
     mSoundTable = make<SoundTable>();
     s.check(mSoundTable != nullptr, "_memory", ZIRK_ERR_NO_MEMORY);
     if (mSoundTable)
@@ -126,8 +130,7 @@ void RuntimeBankModel::readLiveUpdate(BankStream &s)
     };
     chunk(89, "HASH", mLoadFlags & KeepHashes && mBankFlags & HasHashes, mHashes);
     chunk(93, "DEL ", isLive, mDeleted);
-    chunk(95, "MUTE", isLive, mMarked, mUnmarked);
-    chunk(98, "REFI", isLive, mRefreshed);
+    chunk(95, "MUTE", isLive, mMarked, mUnmarked); // behind it stands what should follow: all that plays does
     if (s.mVersion < 120)
         return;
     const BankScope platform{s, "PLAT"};

@@ -3,11 +3,10 @@
 #include "bank/banksource.h"
 #include "bank/radixtree.h"
 #include "bank/soundtable.h"
-#include "container/intrusivelist.h"
 #include "model/event.h"
 #include "model/registry.h"
 
-class RuntimeBankModel final : public ModelBase, public ListNode<RuntimeBankModel>
+class RuntimeBankModel final : public ModelBase
 {
 public:
     enum LoadFlag : uint32_t
@@ -40,8 +39,6 @@ public:
         : ModelBase(ModelType::RuntimeBank), mBankTag(tag), mLoadFlags(loadFlags)
     {
     }
-    static constexpr TypeSet kTypes = {ModelType::RuntimeBank};
-    static constexpr const char *kName = "RuntimeBankModel";
 
     // The body of a bank file, behind its version. Only reads.
     void serialize(BankStream &s) override;
@@ -59,14 +56,12 @@ public:
     Owned<SoundTable> mSoundTable; // null without sounds for the host
 
     uint32_t mFileVersion = 0;
-    uint64_t mInfo = 0;       // nobody reads it
-    uint32_t mEventCount = 0; // that the host may start
     uint32_t mBankFlags = 0;
     bool mHasGlobalMasterBus = false;
 
     // For live update.
     DynamicArray<ModelHash> mHashes; // in the order of their IDs
-    DynamicArray<ModelRecord> mDeleted, mRefreshed;
+    DynamicArray<ModelRecord> mDeleted;
     DynamicArray<ZIRK_GUID> mMarked, mUnmarked;
     ZIRK_GUID mPlatformInfo = {}; // null without
 

@@ -1,6 +1,7 @@
 #include "bank/soundloader.h"
 
 #include "runtime/debug.h"
+#include "runtime/firstfailure.h"
 #include "zirk.hpp"
 
 ZIRK_RESULT SoundLoader::init(ZIRK::System *system)
@@ -78,15 +79,14 @@ ZIRK_RESULT SoundLoader::releaseSound(ZIRK::Sound *sound)
 
 ZIRK_RESULT SoundLoader::releasePendingSounds(bool force)
 {
-    ZIRK_RESULT result = ZIRK_OK;
+    FirstFailure result;
     for (int i = mPendingSounds.count() - 1; i >= 0; --i)
     {
         ZIRK::Sound *sound = mPendingSounds[i];
         if (!force && !isSettled(sound))
             continue;
         mPendingSounds.removeAt(i);
-        const ZIRK_RESULT released = sound->release();
-        result = result == ZIRK_OK ? released : result;
+        result.note(sound->release());
     }
     return result;
 }

@@ -1,7 +1,9 @@
+// The sample data of a waveform, as resourceloader.h has it: one sample for each bank that was asked.
 #include "bank/resourceloader.h"
 
+#include "container/idtext.h"
 #include "runtime/debug.h"
-#include "runtime/formatarg.h"
+#include "runtime/firstfailure.h"
 
 using LoadState = SampleInstance::LoadState;
 
@@ -130,11 +132,8 @@ ZIRK_RESULT WaveformSamples::bankSourceRemoved(const RuntimeBankModel &bank)
             continue;
         if (sample->canSurviveBankUnload())
             return ZIRK_OK;
-        char id[64], bankID[64];
-        ZIRK_FormatArg(id, sizeof(id), mID);
-        ZIRK_FormatArg(bankID, sizeof(bankID), bank.mID);
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SampleWaveformResourceInstance", "bankSourceRemoved",
-                 "Force unload sample data %s due to bank %s unload\n", id, bankID);
+                 "Force unload sample data %s due to bank %s unload\n", IDText(mID).text, IDText(bank.mID).text);
         return sample->mReferences ? mLoader.unloadSample(*sample) : mLoader.destroySample(*sample);
     }
     return ZIRK_OK;
@@ -147,18 +146,11 @@ ZIRK_RESULT WaveformSamples::waveformSourceDestroyed()
     for (const SampleInstance *sample : mSamples)
         isHeld |= sample->mReferences > 0;
     if (isHeld)
-    {
-        char id[64];
-        ZIRK_FormatArg(id, sizeof(id), mID);
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SampleWaveformResourceInstance", "waveformSourceDestroyed",
-                 "Force unload sample data %s due to bank unload\n", id);
-    }
-    ZIRK_RESULT result = ZIRK_OK;
+                 "Force unload sample data %s due to bank unload\n", IDText(mID).text);
+    FirstFailure result;
     for (SampleInstance *sample : mSamples)
-    {
-        const ZIRK_RESULT unloaded = mLoader.unloadSample(*sample);
-        result = result == ZIRK_OK ? unloaded : result;
-    }
+        result.note(mLoader.unloadSample(*sample));
     clearModel();
     for (auto each = mSamples.begin(); each.isValid();)
         if (each->mReferences)

@@ -1,10 +1,10 @@
+#include "container/idtext.h"
 #include "event/eventinstance.h"
 #include "event/eventcontainer.h"
 #include "event/playbacksystem.h"
 #include "instrument/playlist.h"
 #include "playback/bus.h"
 #include "runtime/convert.h"
-#include "runtime/formatarg.h"
 #include "runtime/os.h"
 #include "zirk_quorin_common.h"
 
@@ -13,12 +13,6 @@ constexpr int kTail = ZIRK_CHANNELCONTROL_DSP_TAIL;
 
 namespace
 {
-struct IDText
-{
-    explicit IDText(const ZIRK_GUID &id) { ZIRK_FormatArg(text, sizeof(text), id); }
-    char text[39];
-};
-
 uint32_t milliseconds()
 {
     unsigned int ms = 0;

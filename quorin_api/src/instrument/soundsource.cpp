@@ -1,22 +1,13 @@
+#include "container/idtext.h"
 #include "instrument/soundsource.h"
 #include "instrument/timeline.h"
 #include "model/event.h"
 #include "runtime/convert.h"
-#include "runtime/formatarg.h"
 #include "zirk_quorin_common.h"
 
 #include <cmath>
 
 constexpr int32_t kEndless = InstrumentModel::kEndless;
-
-namespace
-{
-struct IDText
-{
-    explicit IDText(const ZIRK_GUID &id) { ZIRK_FormatArg(text, sizeof(text), id); }
-    char text[39];
-};
-} // namespace
 
 // --- Where it is.
 

@@ -1,3 +1,4 @@
+// Which version of a bank needs which steps. They stand in bankfixups_events.cpp and bankfixups_instruments.cpp.
 #include "manager/bankfixups.h"
 
 #include "manager/oldbank.h"

@@ -1,10 +1,10 @@
 // What old banks lack in the mixer, in events and in parameters.
+#include "container/idtext.h"
 #include "manager/bankfixups.h"
 #include "manager/oldbank.h"
 #include "model/effect.h"
 #include "model/vca.h"
 #include "runtime/debug.h"
-#include "runtime/formatarg.h"
 #include "zirk_dsp.h"
 #include "zirk_units.h"
 
@@ -20,12 +20,6 @@ template <class Kind> ZIRK_RESULT addOnce(DynamicArray<Ref<Kind>> &ids, const ZI
         ZIRK_TRY(ids.insertAt(int(place - ids.begin()), id));
     return ZIRK_OK;
 }
-
-struct IDText
-{
-    explicit IDText(const ZIRK_GUID &id) { ZIRK_FormatArg(text, sizeof(text), id); }
-    char text[39];
-};
 
 // Which event a track belongs to shows where it leads, from track to track.
 class TrackOwners
@@ -176,15 +170,8 @@ ZIRK_RESULT findMeteringEffects(const OldBank &old)
 
 ZIRK_RESULT findTopLevelEvents(const OldBank &old)
 {
-    old.bank.mEventCount = 0;
-    for (EventModel *event : old.bank.mModels.all<EventModel>())
-        if (!event->isNested(old.models))
-        {
-            ++old.bank.mEventCount;
-            if (old.isNew(*event))
-                event->mFlags |= EventModel::TopLevel;
-        }
-    return ZIRK_OK;
+    return old.each<EventModel>([&](EventModel &event)
+                                { event.mFlags |= event.isNested(old.models) ? 0 : uint32_t(EventModel::TopLevel); });
 }
 
 ZIRK_RESULT markSnapshotEvents(const OldBank &old)

@@ -1,9 +1,9 @@
 // The speaker modes that old banks leave open.
+#include "container/idtext.h"
 #include "manager/bankfixups.h"
 #include "model/effect.h"
 #include "model/instrument.h"
 #include "runtime/debug.h"
-#include "runtime/formatarg.h"
 #include "zirk_common.h"
 #include "zirk_units.h"
 
@@ -40,11 +40,9 @@ ZIRK_RESULT findNestedEventModes(RuntimeBankModel &bank, const ModelRegistry &mo
             copyMode(instrument->mOutput, bus->mOutput);
             continue;
         }
-        char id[64], busId[64];
-        ZIRK_FormatArg(id, sizeof(id), event->mID);
-        ZIRK_FormatArg(busId, sizeof(busId), event->mInputBus);
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PostLoad", "fixUpSpeakerModes",
-                 "Event instrument '%s' has missing input bus '%s'\n", id, busId);
+                 "Event instrument '%s' has missing input bus '%s'\n", IDText(event->mID).text,
+                 IDText(event->mInputBus).text);
     }
     return ZIRK_OK;
 }

@@ -1,6 +1,8 @@
+// A runtime's life, and the pass in which everything happens.
 #include "manager/manager.h"
 
 #include "playback/resource.h"
+#include "runtime/firstfailure.h"
 #include "runtime/memory_tracking.h"
 #include "system/systemi.h"
 #include "zirk.h"
@@ -146,14 +148,14 @@ ZIRK_RESULT Manager::release()
 
 ZIRK_RESULT Manager::update(TimeStamp *timer)
 {
-    ZIRK_RESULT first = updateBanks();
-    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
-    note(mPlayback->mSoundLoader->update());
-    note(mPlayback->mResourceLoader->update());
-    note(mPlayback->update(timer));
+    FirstFailure result;
+    result.note(updateBanks());
+    result.note(mPlayback->mSoundLoader->update());
+    result.note(mPlayback->mResourceLoader->update());
+    result.note(mPlayback->update(timer));
     if (mTools)
         mTools->update();
-    return first;
+    return result;
 }
 
 // --- As the models know it

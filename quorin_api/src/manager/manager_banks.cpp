@@ -1,19 +1,12 @@
+// Banks come and go: loads, their models in the registry, and unloads.
 #include "command/markers.h"
+#include "container/idtext.h"
 #include "manager/bankfixups.h"
 #include "manager/manager.h"
 #include "model/effect.h"
 #include "playback/bus.h"
-#include "runtime/formatarg.h"
+#include "runtime/firstfailure.h"
 #include "system/systemi.h"
-
-namespace
-{
-struct IDText
-{
-    explicit IDText(const ZIRK_GUID &id) { ZIRK_FormatArg(text, sizeof(text), id); }
-    char text[39];
-};
-} // namespace
 
 RuntimeBankModel *Manager::findBank(BankTag tag) const
 {
@@ -81,7 +74,7 @@ ZIRK_RESULT Manager::startLoadBank(ShadowBank &shadow, const BankSource &source,
 
 ZIRK_RESULT Manager::updateBanks()
 {
-    ZIRK_RESULT first = ZIRK_OK;
+    FirstFailure result;
     mBankLoader.update();
     for (BankLoadEntry entry; mBankLoader.popResult(&entry) == ZIRK_OK; mBankLoader.decrementPendingCount())
     {
@@ -93,12 +86,12 @@ ZIRK_RESULT Manager::updateBanks()
         ShadowBank &shadow = *entry.bank->mShadow;
         if (entry.kind == BankLoadEntry::Load)
             finishLoadBankShadow(shadow, entry.result == ZIRK_OK ? finishLoadBank(*entry.bank) : entry.result);
-        else if (const ZIRK_RESULT result = unloadBankNow(shadow); first == ZIRK_OK)
-            first = result;
+        else
+            result.note(unloadBankNow(shadow));
     }
     if (std::exchange(mReleasesHotswapBank, false))
         releaseHotswapBank();
-    return first;
+    return result;
 }
 
 ZIRK_RESULT Manager::finishLoadBank(RuntimeBankModel &bank)
@@ -148,12 +141,12 @@ ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
         return ZIRK_OK;
     if (hadMasterBus)
         return instantiateGlobalParameters(bank);
-    ZIRK_RESULT result = ZIRK_OK; // banks that came before the mixer have waited for it
+    FirstFailure result; // banks that came before the mixer have waited for it
     eachBank(
         [&](const ShadowBank &each)
         {
-            if (result == ZIRK_OK && each.mBank->mIsRegistered)
-                result = instantiateGlobalParameters(*each.mBank);
+            if (each.mBank->mIsRegistered)
+                result.note(instantiateGlobalParameters(*each.mBank));
         });
     return result;
 }
@@ -162,8 +155,8 @@ ZIRK_RESULT Manager::fixUp(RuntimeBankModel &bank, const HotSwapLookup *update)
 {
     if (mMasterBus)
         ZIRK_TRY(fixUpSpeakerModes(bank, mModels, *mMasterBus));
-    if (mMasterBus &&
-        bank.mHasGlobalMasterBus) // others may have waited for it. What is wrong with them isn't its fault
+    // Others may have waited for the mixer. What is wrong with them isn't the fault of this bank.
+    if (mMasterBus && bank.mHasGlobalMasterBus)
         eachBank(
             [&](const ShadowBank &each)
             {
@@ -315,8 +308,7 @@ ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
 // All steps are done, whatever fails. The first failure is the result.
 ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
 {
-    ZIRK_RESULT first = ZIRK_OK;
-    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
+    FirstFailure result;
     shadow.mIsUnloading = true; // a callback may ask for the same
     if (shadow.mBank)
     {
@@ -327,43 +319,42 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
             shadow.mLoadResult = ZIRK_ERR_NOT_YET_READY;
             shadow.mBank->mIsRegistered = false;
         }
-        note(mPlayback->mResourceLoader->flushBank(shadow.mBank.get()));
-        note(releaseBankModels(*shadow.mBank));
-        note(mPlayback->mSoundLoader->releasePendingSounds(true));
+        result.note(mPlayback->mResourceLoader->flushBank(shadow.mBank.get()));
+        result.note(releaseBankModels(*shadow.mBank));
+        result.note(mPlayback->mSoundLoader->releasePendingSounds(true));
         const AsyncManager::HostScope lock(*mAsyncManager);
         shadow.mBank.reset();
     }
-    note(mAsyncManager->tellHost(ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED,
-                                 reinterpret_cast<void *>(uintptr_t(shadow.mHandle))));
+    result.note(mAsyncManager->tellHost(ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED,
+                                        reinterpret_cast<void *>(uintptr_t(shadow.mHandle))));
     destroyShadow(shadow);
-    return first;
+    return result;
 }
 
 // What other banks hold stays, and gets its samples from them.
 ZIRK_RESULT Manager::releaseBankModels(RuntimeBankModel &bank)
 {
-    ZIRK_RESULT first = ZIRK_OK;
-    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
+    FirstFailure result;
     {
         const AsyncManager::HostScope lock(*mAsyncManager); // hosts may ask the others what they have
-        note(mModels.handOn(bank.mModels));
+        result.note(mModels.handOn(bank.mModels));
     }
     mModels.remove(bank.mModels);
     const AsyncManager::HostScope lock(*mAsyncManager);
     for (BankWaveformResourceModel *waveform : bank.mModels.all<BankWaveformResourceModel>())
-        note(waveform->removeBankSource(bank));
+        result.note(waveform->removeBankSource(bank));
     for (EventModel *event : bank.mModels.all<EventModel>())
-        note(event->mAPIData->removeOwnerBank(bank.mBankTag));
+        result.note(event->mAPIData->removeOwnerBank(bank.mBankTag));
     while (!bank.mDependentEvents.isEmpty())
     {
         EventModel *event = bank.mDependentEvents.last();
         bank.mDependentEvents.removeAt(bank.mDependentEvents.count() - 1);
-        note(event->mAPIData->removeDependentBank(bank.mBankTag));
+        result.note(event->mAPIData->removeDependentBank(bank.mBankTag));
     }
     // A bank whose load has failed is unloaded once more.
     for (DynamicArray<ModelBase *> &models : bank.mModels.mLists)
         models.clear();
-    return first;
+    return result;
 }
 
 void Manager::destroyShadow(ShadowBank &shadow)
@@ -383,11 +374,10 @@ ZIRK_RESULT Manager::unloadAll()
         for (const ShadowBank *shadow : mBanks)
             ZIRK_TRY(handles.pushBack(shadow->mHandle));
     }
-    ZIRK_RESULT first = ZIRK_OK;
+    FirstFailure result;
     for (uint32_t handle : handles)
         if (ShadowBank *shadow = findObject<ShadowBank>(handle))
-            if (const ZIRK_RESULT result = unloadBank(*shadow); first == ZIRK_OK)
-                first = result;
+            result.note(unloadBank(*shadow));
     mReleasesHotswapBank = true;
-    return first;
+    return result;
 }

@@ -1,3 +1,4 @@
+// What a host sets and asks of a runtime as a whole.
 #include "manager/manager.h"
 #include "model/effect.h"
 #include "runtime/debug.h"

@@ -1,10 +1,10 @@
 #include "model/eventapidata.h"
 
+#include "container/idtext.h"
 #include "model/instrument.h"
 #include "model/registry.h"
 #include "model/timeline.h"
 #include "runtime/debug.h"
-#include "runtime/formatarg.h"
 
 namespace
 {
@@ -106,10 +106,9 @@ private:
                 note(add(*event));
             return;
         }
-        char id[64];
-        ZIRK_FormatArg(id, sizeof(id), instrument.mEvent);
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventModelPreloadVisitor", "visitEventInstrumentModel",
-                 "Nested event model %s not found. Make sure a bank containing the event has been loaded.\n", id);
+                 "Nested event model %s not found. Make sure a bank containing the event has been loaded.\n",
+                 IDText(instrument.mEvent).text);
     }
 
     const ModelRegistry &mModels;
@@ -195,12 +194,8 @@ LoadingState EventModelAPIData::getSampleLoadingState() const
     {
         const LoadingState state = sample->getLoadingState();
         if (state == LoadingState::Error)
-        {
-            char id[64];
-            ZIRK_FormatArg(id, sizeof(id), mEvent.mID);
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventModelAPIData", "getSampleLoadingState",
-                     "Event '%s' waveform in error state\n", id);
-        }
+                     "Event '%s' waveform in error state\n", IDText(mEvent.mID).text);
         if (state == LoadingState::Error || state == LoadingState::Loading)
             return state;
     }

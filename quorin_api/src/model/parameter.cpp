@@ -1,8 +1,8 @@
 #include "model/parameter.h"
 
+#include "container/idtext.h"
 #include "model/curve.h"
 #include "runtime/debug.h"
-#include "runtime/formatarg.h"
 #include "runtime/hash.h"
 
 #include <cmath>
@@ -40,12 +40,9 @@ ParameterModel::PublicID ParameterModel::calculatePublicID() const
     hashlittle2(&mID.Data3, sizeof(mID.Data3), &id.data1, &id.data2);
     hashlittle2(&mID.Data4, sizeof(mID.Data4), &id.data1, &id.data2);
     if (id == PublicID{})
-    {
-        char text[64];
-        ZIRK_FormatArg(text, sizeof(text), mID);
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ParameterModel", "calculatePublicID",
-                 "Parameter ID %s produced an invalid handle value: { %08x, %08x }\n", text, id.data1, id.data2);
-    }
+                 "Parameter ID %s produced an invalid handle value: { %08x, %08x }\n", IDText(mID).text, id.data1,
+                 id.data2);
     return id;
 }
 

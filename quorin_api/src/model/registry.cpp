@@ -1,9 +1,9 @@
 #include "model/registry.h"
 
+#include "container/idtext.h"
 #include "model/bus.h"
 #include "runtime/debug.h"
 #include "runtime/firstfailure.h"
-#include "runtime/formatarg.h"
 
 static bool isModelBefore(const ModelBase *a, const ModelBase *b)
 {
@@ -100,9 +100,7 @@ ModelBase *ModelRegistry::find(TypeSet types, const ZIRK_GUID &id) const
 
 void ModelRegistry::reportMissing(const char *name, const ZIRK_GUID &id)
 {
-    char text[64];
-    ZIRK_FormatArg(text, sizeof(text), id);
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ObjectLookup", "get", "Lookup failed for %s: %s\n", name, text);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ObjectLookup", "get", "Lookup failed for %s: %s\n", name, IDText(id).text);
 }
 
 ZIRK_RESULT ModelRegistry::add(BankModels &models, RuntimeBankModel &bank)
@@ -268,22 +266,20 @@ void ModelRegistry::destroy(ModelBase *model)
 ZIRK_RESULT ModelRegistry::replace(BankModels &incoming, BankModels &live, RuntimeBankModel &liveBank,
                                    HotSwapLookup &lookup)
 {
-    ZIRK_RESULT first = ZIRK_OK; // what can change does
+    FirstFailure result; // what can change does
     ModelComparison comparison;
     for (int i = int(std::size(kLeavingOrder)) - 1; i >= 0; --i)
         if (kLeavingOrder[i] != ModelType::BankWaveformResource) // their sounds lie in the banks that are there
             for (ModelBase *&model : incoming.mLists[int(kLeavingOrder[i])])
-                if (const ZIRK_RESULT result = replaceOne(model, live, liveBank, lookup, comparison); first == ZIRK_OK)
-                    first = result;
+                result.note(replaceOne(model, live, liveBank, lookup, comparison));
     incoming.dropRest();
     incoming.mOwnsModels = false;
     const auto isNotLive = [](const ModelBase &model) { return !model.mIsLive; };
     for (const DynamicArray<ModelBase *> &models : incoming.mLists)
         for (ModelBase *model : models)
             if (lookup.contains(*model))
-                if (const ZIRK_RESULT result = holdWhatItNames(*model, live, isNotLive); first == ZIRK_OK)
-                    first = result;
-    return first;
+                result.note(holdWhatItNames(*model, live, isNotLive));
+    return result;
 }
 
 ZIRK_RESULT ModelRegistry::replaceOne(ModelBase *&model, BankModels &live, RuntimeBankModel &liveBank,

@@ -1,3 +1,4 @@
+#include "container/idtext.h"
 #include "playback/instancefactory.h"
 #include "model/registry.h"
 #include "playback/controller.h"
@@ -8,16 +9,6 @@
 #include "playback/modulator_sidechain.h"
 #include "playback/playbackcore.h"
 #include "playback/snapshot.h"
-#include "runtime/formatarg.h"
-
-namespace
-{
-struct IDText
-{
-    explicit IDText(const ZIRK_GUID &id) { ZIRK_FormatArg(text, sizeof(text), id); }
-    char text[39];
-};
-} // namespace
 
 InstanceFactory::~InstanceFactory()
 {
