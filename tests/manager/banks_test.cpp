@@ -1,5 +1,6 @@
 // Banks that share what they bring, as they come and go.
 #include "support/event_runtime.h"
+#include "support/host_bank.h"
 
 #include <cmath>
 #include <gtest/gtest.h>
@@ -48,4 +49,37 @@ TEST(Banks, ThatMissHalfOfAnEventGetItFromOneThatGoes)
         runtime.renderBlocks(1);
         EXPECT_FALSE(playing->isValid());
     }
+}
+
+// The last event of the first bank calls back as it goes. Both banks have the other event; the sound is still to be
+// read from the file that leaves.
+TEST(Banks, GiveSamplesThatAreWantedWhileTheyGo)
+{
+    constexpr uint32_t kOwn = 200;
+    EventBank own = bankWithTone(1);
+    EventItem event{.number = kOwn};
+    event.timeLocked = {{own.silence(1000, event)}};
+    own.add(event);
+    const HostBank first(own.bytes()), second(bankWithTone(2).bytes());
+    EventRuntime runtime;
+    ZIRK::Quorin::Bank *leaving = nullptr, *staying = nullptr;
+    ASSERT_EQ(first.load(runtime.system(), 0, ZIRK_QUORIN_LOAD_BANK_NORMAL, &leaving), ZIRK_OK);
+    ASSERT_EQ(second.load(runtime.system(), 0, ZIRK_QUORIN_LOAD_BANK_NORMAL, &staying), ZIRK_OK);
+    ZIRK::Quorin::EventDescription *shared = runtime.event(100);
+    ZIRK::Quorin::EventInstance *playing = runtime.create(kOwn);
+    const auto load = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
+    {
+        void *data = nullptr;
+        instance->getUserData(&data);
+        return static_cast<ZIRK::Quorin::EventDescription *>(data)->loadSampleData();
+    };
+    EXPECT_EQ(playing->setUserData(shared), ZIRK_OK);
+    EXPECT_EQ(playing->setCallback(load, ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED), ZIRK_OK);
+    EXPECT_EQ(playing->start(), ZIRK_OK);
+    runtime.renderBlocks(2);
+    EXPECT_EQ(leaving->unload(), ZIRK_OK);
+    runtime.renderBlocks(3);
+    ZIRK_QUORIN_LOADING_STATE state;
+    EXPECT_EQ(shared->getSampleLoadingState(&state), ZIRK_OK);
+    EXPECT_EQ(state, ZIRK_QUORIN_LOADING_STATE_LOADED);
 }

@@ -321,6 +321,7 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
         }
         result.note(mPlayback->mResourceLoader->flushBank(shadow.mBank.get()));
         result.note(releaseBankModels(*shadow.mBank));
+        result.note(mPlayback->mResourceLoader->flushBank(shadow.mBank.get())); // callbacks may have wanted more of it
         result.note(mPlayback->mSoundLoader->releasePendingSounds(true));
         const AsyncManager::HostScope lock(*mAsyncManager);
         shadow.mBank.reset();
