@@ -50,12 +50,17 @@ static bool isRunning(const SystemCore *system)
     return system && system->mInitialized;
 }
 
-ZIRK_RESULT SoundI::release()
+ZIRK_RESULT SoundI::release(bool *isBusy)
 {
     ZIRK_REQUIRE(!isSharedSubSound(), ZIRK_ERR_SUBSOUND_FIXED);
-    ZIRK_REQUIRE(!(mFlags.fetch_or(SOUND_RELEASED) & SOUND_RELEASED), ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(!hasFlag(SOUND_FREED), ZIRK_ERR_BAD_HANDLE);
+    setFlags(SOUND_RELEASED);
     if (!mSharesCodec)
         giveUpFile();
+    leaveQueue();
+    if (isBusy && (*isBusy = mAsyncBusy))
+        return ZIRK_OK;
+    ZIRK_REQUIRE(!(mFlags.fetch_or(SOUND_FREED) & SOUND_FREED), ZIRK_ERR_BAD_HANDLE);
     ensureCanRelease();
     if (isRunning(mSystem))
         ZIRK_TRY(mSystem->stopSound(this));
@@ -107,13 +112,16 @@ void SoundI::releaseContents()
 // called the host's callback.
 void SoundI::ensureCanRelease()
 {
-    if (!mAsyncData)
-        return;
-    if (mAsyncData->mThread)
-        mAsyncData->mThread->remove(this);
+    leaveQueue();
     const DiskLoan loan;
     while (mAsyncBusy.load(std::memory_order_acquire))
         ZIRK_OS_Time_Sleep(kWaitMs);
+}
+
+void SoundI::leaveQueue()
+{
+    if (mAsyncData && mAsyncData->mThread)
+        mAsyncData->mThread->remove(this);
 }
 
 void SoundI::giveUpFile()

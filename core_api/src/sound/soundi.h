@@ -19,12 +19,13 @@ struct AsyncRecord;
 enum SoundFlag : uint32_t
 {
     SOUND_PLAYED = 0x4,
-    SOUND_ENDED = 0x8,       // a stream that has no more data
-    SOUND_RING_MOVED = 0x10, // the ring no longer starts with the stream's beginning
-    SOUND_RELEASED = 0x20,
+    SOUND_ENDED = 0x8,            // a stream that has no more data
+    SOUND_RING_MOVED = 0x10,      // the ring no longer starts with the stream's beginning
+    SOUND_RELEASED = 0x20,        // nobody waits for it any more
     SOUND_THREAD_FINISHED = 0x40, // the stream thread has let go of it, or has never had it
     SOUND_IN_RING = 0x80,         // the whole stream fits into its ring
-    SOUND_HAS_SYNCPOINTS = 0x100  // or had some
+    SOUND_HAS_SYNCPOINTS = 0x100, // or had some
+    SOUND_FREED = 0x200           // its release is on the way, and may be calling the host
 };
 
 class SoundI : public SyncPointOwner,
@@ -43,8 +44,9 @@ public:
     static ZIRK_RESULT validate(const void *handle, SoundI **sound, SoundLockScope *scope);
 
     virtual bool isStream() const { return false; }
-    // Stops all that plays it, waits for the threads that work on it, and frees it.
-    ZIRK_RESULT release();
+    // Stops all that plays it, waits for the threads that work on it, and frees it. With `isBusy` it doesn't wait: the
+    // caller comes back for it.
+    ZIRK_RESULT release(bool *isBusy = nullptr);
     ZIRK_RESULT getSystemObject(ZIRK_SYSTEM **system);
 
     // Samples as they lie in memory; a region that passes the end comes in two parts. In bytes. A sound that is no
@@ -191,6 +193,7 @@ protected:
 
 private:
     bool isSharedSubSound() const { return mSubSoundParent && isStream(); }
+    void leaveQueue();
     void ensureCanRelease();
     void leaveSoundGroup();
     ZIRK_OPENSTATE playingState(const File *file);

@@ -1,5 +1,7 @@
 // The exported methods of Sound. While a sound opens in the background, or a stream of it seeks, most of them must wait
 // for its end.
+#include "runtime/disk.h"
+#include "runtime/os.h"
 #include "sound/asyncthread.h"
 #include "system/api/call.h"
 
@@ -87,8 +89,21 @@ static ZIRK_RESULT callWithApiLock(CallSite site, Args... args)
 
 using namespace ZIRK;
 
+// The thread that opens the sound may be in a host's own file, which may ask the engine: so the wait for it is without
+// the lock.
+ZIRK_RESULT Sound::release()
+{
+    const DiskLoan loan;
+    for (;; ZIRK_OS_Time_Sleep(1))
+    {
+        bool isBusy = false;
+        const ZIRK_RESULT result = callWithApiLock<&SoundI::release, ANY>(this, hidden(&isBusy));
+        if (!isBusy)
+            return result;
+    }
+}
+
 // clang-format off
-ZIRK_RESULT Sound::release() { return callWithApiLock<&SoundI::release, ANY>(this); }
 ZIRK_RESULT Sound::getSystemObject(System **system)
 { return callWithoutLock<&SoundI::getSystemObject, ANY>(this, system); }
 ZIRK_RESULT Sound::lock(unsigned int offset, unsigned int length, void **ptr1, void **ptr2, unsigned int *len1,
