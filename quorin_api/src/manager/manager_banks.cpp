@@ -341,9 +341,11 @@ ZIRK_RESULT Manager::releaseBankModels(RuntimeBankModel &bank)
         result.note(mModels.handOn(bank.mModels));
     }
     mModels.remove(bank.mModels);
-    const AsyncManager::HostScope lock(*mAsyncManager);
+    // Only the update thread asks for sources. This may wait for a read in the host's own file, which may want the
+    // lock.
     for (BankWaveformResourceModel *waveform : bank.mModels.all<BankWaveformResourceModel>())
         result.note(waveform->removeBankSource(bank));
+    const AsyncManager::HostScope lock(*mAsyncManager);
     for (EventModel *event : bank.mModels.all<EventModel>())
         result.note(event->mAPIData->removeOwnerBank(bank.mBankTag));
     while (!bank.mDependentEvents.isEmpty())

@@ -6,8 +6,8 @@
 #include "playback/effect.h"
 #include "playback/playbackcore.h"
 #include "runtime/debug.h"
+#include "runtime/disk.h"
 #include "runtime/formatarg.h"
-
 #include "runtime/os.h"
 
 namespace
@@ -221,6 +221,7 @@ ZIRK_RESULT WaveformStreams::bankSourceRemoved(const RuntimeBankModel &bank)
             stream->releaseSound();
             continue;
         }
+        const DiskLoan loan;
         while (stream->isOpening())
         {
             if (!std::exchange(isReported, true))

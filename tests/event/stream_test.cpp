@@ -1,0 +1,97 @@
+// Events that play from the file of their bank, while that goes.
+#include "support/event_runtime.h"
+
+#include <cstring>
+#include <gtest/gtest.h>
+#include <thread>
+
+namespace
+{
+// A bank in the host's own files. Each read takes its time and asks the engine, as a host does that shows what is read.
+class HostFile
+{
+public:
+    HostFile(const EventBank &bank, ZIRK::Quorin::System *system) : mBytes(bank.bytes())
+    {
+        system->getCoreSystem(&mEngine);
+        ZIRK_QUORIN_BANK_INFO info = {sizeof(info), this, 0, open, close, read, seek};
+        EXPECT_EQ(system->loadBankCustom(&info, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bankOf(*this)), ZIRK_OK);
+        mIsSlow = true;
+    }
+    ZIRK::Quorin::Bank *bank = nullptr;
+    std::atomic<bool> isRead = false; // since it is loaded
+
+private:
+    struct Place
+    {
+        HostFile &file;
+        unsigned int position;
+    };
+    static ZIRK::Quorin::Bank *&bankOf(HostFile &file) { return file.bank; }
+    static ZIRK_RESULT open(const char *, unsigned int *size, void **handle, void *file)
+    {
+        *size = unsigned(static_cast<HostFile *>(file)->mBytes.size());
+        *handle = new Place{*static_cast<HostFile *>(file), 0};
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT close(void *handle, void *)
+    {
+        delete static_cast<Place *>(handle);
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT seek(void *handle, unsigned int position, void *)
+    {
+        static_cast<Place *>(handle)->position = position;
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT read(void *handle, void *buffer, unsigned int size, unsigned int *read, void *)
+    {
+        Place &place = *static_cast<Place *>(handle);
+        if (place.file.mIsSlow)
+        {
+            place.file.isRead = true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            int playing = 0, heard = 0;
+            EXPECT_EQ(place.file.mEngine->getChannelsPlaying(&playing, &heard), ZIRK_OK);
+        }
+        *read = std::min(size, unsigned(place.file.mBytes.size()) - place.position);
+        std::memcpy(buffer, place.file.mBytes.data() + place.position, *read);
+        place.position += *read;
+        return *read < size ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
+    }
+
+    const std::string mBytes;
+    ZIRK::System *mEngine = nullptr;
+    std::atomic<bool> mIsSlow = false;
+};
+
+EventBank bankWithStream(uint32_t number)
+{
+    EventBank bank;
+    bank.bankID = number;
+    EventItem event{.number = 100};
+    event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 48000), 2), event), 0, 48000}};
+    bank.add(event);
+    return bank;
+}
+} // namespace
+
+TEST(Stream, OpensToItsEndWhileItsBankGoes)
+{
+    for (const bool hasTwin : {true, false}) // that keeps the event alive
+    {
+        SCOPED_TRACE(hasTwin);
+        EventRuntime runtime;
+        HostFile file(bankWithStream(1), runtime.system());
+        if (hasTwin)
+            runtime.load(bankWithStream(2));
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        EXPECT_EQ(runtime->update(), ZIRK_OK);
+        while (!file.isRead)
+            std::this_thread::yield();
+        EXPECT_EQ(file.bank->unload(), ZIRK_OK);
+        EXPECT_EQ(runtime->update(), ZIRK_OK);
+        EXPECT_EQ(instance->isValid(), hasTwin);
+    }
+}
