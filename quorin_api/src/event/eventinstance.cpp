@@ -111,15 +111,15 @@ ZIRK_RESULT EventInstance::startNow()
     mStartCounter = ++mSystem.mStartCounter;
     mStartPass = mSystem.mUpdateCounter;
     mContainer->mLastStartClock = mSystem.mLastUpdateClock;
-    ZIRK_TRY(mContainer->onStarted(*this));
-    if (mInputBus)
-    {
-        mIsInLimits = true;
-        ZIRK_TRY(mInputBus->addPlayingEvent(*this));
-    }
-    if (!isRestart)
+    ZIRK_RESULT result = mContainer->onStarted(*this);
+    if (result == ZIRK_OK)
+        result = joinLimits();
+    if (result == ZIRK_OK && !isRestart && mState != State::StopPending)
         fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTING, nullptr);
-    const ZIRK_RESULT result = updateForStart(isRestart);
+    if (mState == State::StopPending) // by the host, in one of these callbacks
+        return resetToStopped(false);
+    if (result == ZIRK_OK)
+        result = updateForStart(isRestart);
     if (result != ZIRK_OK) // half of it would hang on for ever
     {
         leaveLimits();
@@ -237,7 +237,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
     ZIRK_TRY(mMasterTrack->resetAndSetPaused(mIsPausedAtStart));
     mIsPaused = std::exchange(mIsPausedAtStart, false);
     mIsStarted = true;
-    setState(State::Playing);
+    setState(mState); // a callback may have stopped it
     fireCallback(isRestart ? ZIRK_QUORIN_EVENT_CALLBACK_RESTARTED : ZIRK_QUORIN_EVENT_CALLBACK_STARTED, nullptr);
     if (first != ZIRK_OK)
         trace(first, __FILE__, __LINE__);
@@ -453,8 +453,7 @@ ZIRK_RESULT EventInstance::instrumentStopped(ClockTime clock)
 // The one way back to the start.
 ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
 {
-    const bool wasStarting = mState < State::Playing;
-    mIsStarted = false;
+    const bool wasStarting = !std::exchange(mIsStarted, false);
     mTimeLockedInstruments.clear();
     mTriggeredInstruments.clear();
     for (TriggerState *trigger : mTriggers)
@@ -488,6 +487,18 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     if (!isRestarting)
         note(fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STOPPED, nullptr));
     return first;
+}
+
+// Those that make room call their host, who may stop this one.
+ZIRK_RESULT EventInstance::joinLimits()
+{
+    if (!mInputBus)
+        return ZIRK_OK;
+    mIsInLimits = true;
+    const ZIRK_RESULT result = mInputBus->addPlayingEvent(*this);
+    if (!mIsInLimits && mInputBus)
+        mInputBus->removePlayingEvent(*this);
+    return result;
 }
 
 void EventInstance::leaveLimits()

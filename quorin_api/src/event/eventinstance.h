@@ -243,6 +243,7 @@ private:
     ZIRK_RESULT resetToStopped(bool isRestarting);
     void setState(State state);
     void publishFigures();
+    ZIRK_RESULT joinLimits();
     void leaveLimits();
     ClockTime horizon();
     ZIRK_RESULT refreshOutputRouting();

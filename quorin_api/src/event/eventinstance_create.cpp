@@ -12,9 +12,15 @@
 
 EventInstance::EventInstance(PlaybackSystem &system, EventModel &model, const TimelineModel &timeline,
                              EventInstance *parent)
-    : mSystem(system), mModel(model), mParent(parent), mSerial(++system.mInstanceSerial), mFactory(system, this),
-      mModulators(system.mRate.hz, system.mModulators.get()), mTimeline(system, *this, timeline),
-      mTimeLockedInstruments(system, *this), mTriggeredInstruments(system, *this)
+    : mSystem(system),
+      mModel(model),
+      mParent(parent),
+      mSerial(++system.mInstanceSerial),
+      mFactory(system, this),
+      mModulators(system.mRate.hz, system.mModulators.get()),
+      mTimeline(system, *this, timeline),
+      mTimeLockedInstruments(system, *this),
+      mTriggeredInstruments(system, *this)
 {
 }
 
@@ -228,13 +234,15 @@ public:
         case ModelType::ProgrammerInstrument:
         {
             Owned<PlayedResource> resource;
-            ZIRK_TRY(createProgrammerResource(static_cast<const ProgrammerInstrumentModel &>(model), mEvent, &resource));
+            ZIRK_TRY(
+                createProgrammerResource(static_cast<const ProgrammerInstrumentModel &>(model), mEvent, &resource));
             return resource ? createSource(model, std::move(resource), instance) : ZIRK_OK;
         }
         case ModelType::EffectInstrument:
             return createEffect(static_cast<const EffectInstrumentModel &>(model), instance);
         case ModelType::MultiInstrument:
-            return createPlaylist<MultiInstrumentInstance>(static_cast<const PlaylistInstrumentModel &>(model), instance);
+            return createPlaylist<MultiInstrumentInstance>(static_cast<const PlaylistInstrumentModel &>(model),
+                                                           instance);
         case ModelType::ScattererInstrument:
             return createPlaylist<ScattererInstrumentInstance>(static_cast<const PlaylistInstrumentModel &>(model),
                                                                instance);
@@ -244,9 +252,9 @@ public:
         case ModelType::CommandInstrument:
             if (static_cast<const CommandInstrumentModel &>(model).mCommand > CommandInstrumentModel::StartEvent)
                 return ZIRK_OK;
-            return finish(make<CommandInstrumentInstance>(mSystem, mEvent,
-                                                          static_cast<const CommandInstrumentModel &>(model)),
-                          instance);
+            return finish(
+                make<CommandInstrumentInstance>(mSystem, mEvent, static_cast<const CommandInstrumentModel &>(model)),
+                instance);
         default:
             return finish(make<SilenceInstrumentInstance>(mSystem, mEvent, model, mPlace), instance);
         }
@@ -265,7 +273,8 @@ private:
     ZIRK_RESULT createSource(const InstrumentModel &model, Owned<PlayedResource> resource,
                              Owned<InstrumentInstance> *instance)
     {
-        return finish(make<SoundSourceInstrumentInstance>(mSystem, mEvent, model, mPlace, std::move(resource)), instance);
+        return finish(make<SoundSourceInstrumentInstance>(mSystem, mEvent, model, mPlace, std::move(resource)),
+                      instance);
     }
 
     ZIRK_RESULT createWaveform(const WaveformInstrumentModel &model, Owned<InstrumentInstance> *instance)
@@ -315,7 +324,8 @@ private:
 ZIRK_RESULT InstrumentMaker::createEffect(const EffectInstrumentModel &model, Owned<InstrumentInstance> *instance)
 {
     Owned<EffectInstance> effect;
-    if (const ZIRK_RESULT result = EffectInstance::create(mSystem, model.mEffect, {&mEvent, nullptr, false, 0}, &effect))
+    if (const ZIRK_RESULT result =
+            EffectInstance::create(mSystem, model.mEffect, {&mEvent, nullptr, false, 0}, &effect))
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "InstrumentInstanceCreationVisitor", "visitEffectInstrumentModel",
                  "Received error code %d when attempting to instantiate effect instrument, substituting an empty "

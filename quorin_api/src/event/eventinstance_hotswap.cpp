@@ -68,7 +68,7 @@ ZIRK_RESULT EventInstance::changeInputBus()
 
 ZIRK_RESULT EventInstance::rejoinLimits()
 {
-    return mIsInLimits && mInputBus ? mInputBus->addPlayingEvent(*this) : ZIRK_OK;
+    return mIsInLimits ? joinLimits() : ZIRK_OK;
 }
 
 void EventInstance::removeTracks(const EventModel &before)

@@ -1,8 +1,8 @@
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
+#include "model/registry.h"
 #include "playback/bus.h"
 #include "runtime/formatarg.h"
-#include "model/registry.h"
 
 // --- Finding things.
 

@@ -1,0 +1,97 @@
+// What a host does to events in their own callbacks.
+#include "support/event_runtime.h"
+
+#include <functional>
+#include <gtest/gtest.h>
+
+namespace
+{
+// Does something once, in the first callback of one kind.
+struct Reaction
+{
+    ZIRK_QUORIN_EVENT_CALLBACK_TYPE in;
+    std::function<void(ZIRK::Quorin::EventInstance *)> what;
+    bool isDone = false;
+
+    void listenTo(ZIRK::Quorin::EventInstance *instance)
+    {
+        EXPECT_EQ(instance->setUserData(this), ZIRK_OK);
+        EXPECT_EQ(instance->setCallback(react, in), ZIRK_OK);
+    }
+    static ZIRK_RESULT react(ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *handle, void *)
+    {
+        auto *instance = reinterpret_cast<ZIRK::Quorin::EventInstance *>(handle);
+        void *self = nullptr;
+        instance->getUserData(&self);
+        if (Reaction &reaction = *static_cast<Reaction *>(self); !std::exchange(reaction.isDone, true))
+            reaction.what(instance);
+        return ZIRK_OK;
+    }
+};
+
+EventBank bankWithDrone()
+{
+    EventBank bank;
+    const uint32_t group = bank.groupBus("bus:/Group", {.maxPolyphony = 1, .stealingMode = 2});
+    bank.inputBus(10, group);
+    EventItem drone{.number = 100, .inputBus = 10};
+    const uint32_t tone = bank.waveform(constant(0.5f, 4800));
+    drone.triggered = {{bank.instrument(tone, drone, {.loopCount = -1}), 0, 48000}, {bank.programmer("line", drone)}};
+    drone.sustainPoints = {4800};
+    bank.add(drone);
+    return bank;
+}
+
+ZIRK_QUORIN_PLAYBACK_STATE stateOf(ZIRK::Quorin::EventInstance *instance)
+{
+    ZIRK_QUORIN_PLAYBACK_STATE state = {};
+    EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
+    return state;
+}
+} // namespace
+
+TEST(Callback, MayStopTheEventThatBegins)
+{
+    constexpr ZIRK_QUORIN_EVENT_CALLBACK_TYPE kWhileStarting[] = {
+        ZIRK_QUORIN_EVENT_CALLBACK_STARTING, ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND, ZIRK_QUORIN_EVENT_CALLBACK_STARTED,
+        ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED};
+    for (const auto callback : kWhileStarting)
+        for (const auto mode : {ZIRK_QUORIN_STOP_IMMEDIATE, ZIRK_QUORIN_STOP_ALLOWFADEOUT})
+        {
+            SCOPED_TRACE(std::to_string(callback) + ", mode " + std::to_string(mode));
+            EventRuntime runtime;
+            runtime.load(bankWithDrone());
+            ZIRK::Quorin::EventInstance *drone = runtime.create(100);
+            Reaction stop{callback, [&](auto *instance) { EXPECT_EQ(instance->stop(mode), ZIRK_OK); }};
+            stop.listenTo(drone);
+            EXPECT_EQ(drone->start(), ZIRK_OK);
+            runtime.renderBlocks(4);
+            EXPECT_TRUE(stop.isDone);
+            EXPECT_EQ(stateOf(drone), ZIRK_QUORIN_PLAYBACK_STOPPED);
+            EXPECT_EQ(peak(runtime.renderBlocks(4).left()), 0);
+            EXPECT_EQ(drone->start(), ZIRK_OK); // it has become no other event by it
+            EXPECT_GT(peak(runtime.renderBlocks(4).left()), 0.3f);
+        }
+}
+
+// The bus lets one of them play.
+TEST(Callback, OfAnEventThatMakesRoomMayStopTheOneThatItIsFor)
+{
+    EventRuntime runtime;
+    runtime.load(bankWithDrone());
+    ZIRK::Quorin::EventInstance *first = runtime.create(100), *second = runtime.create(100);
+    Reaction stop{ZIRK_QUORIN_EVENT_CALLBACK_STOPPED, [&](auto *) { second->stop(ZIRK_QUORIN_STOP_IMMEDIATE); }};
+    stop.listenTo(first);
+    EXPECT_EQ(first->start(), ZIRK_OK);
+    EXPECT_EQ(first->setPaused(true), ZIRK_OK); // so that its end needs no fade
+    runtime.renderBlocks(4);
+    EXPECT_EQ(second->start(), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_TRUE(stop.isDone);
+    EXPECT_EQ(stateOf(second), ZIRK_QUORIN_PLAYBACK_STOPPED);
+    EXPECT_EQ(second->release(), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_EQ(first->start(), ZIRK_OK); // asks the bus who plays
+    EXPECT_EQ(first->setPaused(false), ZIRK_OK);
+    EXPECT_GT(peak(runtime.renderBlocks(4).left()), 0.3f);
+}
