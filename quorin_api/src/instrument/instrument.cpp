@@ -334,6 +334,12 @@ ZIRK_RESULT InstrumentInstanceManager::collectSampleData(SampleDataSet &samples)
     return ZIRK_OK;
 }
 
+void InstrumentInstanceManager::cancelAll()
+{
+    for (InstrumentInstance *instance : mInstances)
+        instance->cancel();
+}
+
 void InstrumentInstanceManager::destroyInstrumentsForModel(const ZIRK_GUID &model)
 {
     for (InstrumentInstance *instance : mInstances)

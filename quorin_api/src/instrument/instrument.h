@@ -187,6 +187,7 @@ public:
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
     void setPositioned(bool positioned) { mIsPositioned = positioned; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples);
+    void cancelAll(); // the next update frees them, or clear
     void destroyInstrumentsForModel(const ZIRK_GUID &model);
     void destroyInstrumentsOnTrack(const BusInstance &track); // it goes
     void destroyIdle();

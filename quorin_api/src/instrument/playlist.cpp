@@ -10,7 +10,9 @@ PlaylistInstrumentInstance::PlaylistInstrumentInstance(PlaybackCore &core, Stage
                                                        const PlaylistInstrumentModel &model,
                                                        const InstrumentPlace &place, ZIRK::ChannelGroup *group,
                                                        SequentialPlaylistOrder &order)
-    : SoundInstrumentInstance(core, stage, model, place), mGroup(group), mOrder(order),
+    : SoundInstrumentInstance(core, stage, model, place),
+      mGroup(group),
+      mOrder(order),
       mChildren(core, stage, InstrumentPlace{nullptr, &model, group})
 {
 }
@@ -76,10 +78,11 @@ ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &start)
     {
         char id[39];
         ZIRK_FormatArg(id, sizeof(id), mModel.mID);
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaylistInstrumentInstance", "startHook",
-                 "Attempted to schedule a sound in the past. Instrument %s started %.2fms later than expected, sound may "
-                 "play at incorrect time. SCHEDULE_DELAY: %.2fms.\n",
-                 id, double(mCore.mRate.seconds(mNow - mStart)) * 1000, double(mCore.mRate.seconds(delay)) * 1000);
+        ZIRK_LOG(
+            ZIRK_DEBUG_LEVEL_WARNING, "PlaylistInstrumentInstance", "startHook",
+            "Attempted to schedule a sound in the past. Instrument %s started %.2fms later than expected, sound may "
+            "play at incorrect time. SCHEDULE_DELAY: %.2fms.\n",
+            id, double(mCore.mRate.seconds(mNow - mStart)) * 1000, double(mCore.mRate.seconds(delay)) * 1000);
     }
     ZIRK_TRY(applyPitch());
     ZIRK_TRY(applyVolume());
@@ -123,7 +126,7 @@ bool PlaylistInstrumentInstance::isPlaying()
 
 void PlaylistInstrumentInstance::stopNow()
 {
-    mChildren.clear();
+    mChildren.cancelAll(); // one of them may be on the stack, in a callback
     mIsFinished = true;
 }
 
