@@ -77,17 +77,18 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
     result.note(mModels.replace(bank.mModels, mHotswapBank->mModels, *mHotswapBank, lookup));
     result.note(fixUp(bank, &lookup));
     mModels.each<EventModel>([&](EventModel &event) { result.note(event.mAPIData->hotswapModels(lookup)); });
-    if (mMasterBus && !mPlayback->mMasterBus)
-        result.note(mPlayback->acquireMasterBus(*mMasterBus));
-    result.note(mPlayback->hotswapModels(lookup));
-    if (mMasterBus)
-        result.note(instantiateGlobalParameters(bank));
+    // The host's side first: what plays may call the host while it changes.
     mModels.each<EventModel>(
         [&](EventModel &event)
         {
             if (event.mAPIData->mShadow)
                 event.mAPIData->mShadow->hotswapModels();
         });
+    if (mMasterBus && !mPlayback->mMasterBus)
+        result.note(mPlayback->acquireMasterBus(*mMasterBus));
+    result.note(mPlayback->hotswapModels(lookup));
+    if (mMasterBus)
+        result.note(instantiateGlobalParameters(bank));
     for (const LooseWaveformResourceModel *waveform : bank.mModels.all<LooseWaveformResourceModel>())
         if (const LooseWaveformResourceModel *before = lookup.before(*waveform); before && before->mInstance)
             result.note(before->mInstance->waveformSourceDestroyed());
