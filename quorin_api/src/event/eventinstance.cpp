@@ -388,15 +388,14 @@ ZIRK_RESULT EventInstance::stop(StopMode mode)
     mSystem.forgetStart(*this);
     if (mState == State::Stopped)
         return ZIRK_OK;
-    if (mode == StopMode_AllowFadeOut && mState == State::Playing && mIsPaused && mIsReleased)
-        mode = StopMode_Immediate; // nobody could ever let it go on
-    const bool isCut = mState < State::Playing || (mode == StopMode_Quick ? mIsPaused : mode != StopMode_AllowFadeOut);
-    if (mBusy > 0 && isCut) // its own instruments are on the way
-        mode = StopMode_AtNextUpdate;
     leaveLimits();
+    // Nothing is heard of it that could fade; and a paused event that the host has released would never go on.
+    const bool isSilent = mState < State::Playing || (mIsPaused && (mode == StopMode_Quick || mIsReleased));
+    if (isSilent && mode != StopMode_AtNextUpdate)
+        mode = StopMode_Immediate;
+    if (mBusy > 0 && mode == StopMode_Immediate) // its own instruments are on the way
+        mode = StopMode_AtNextUpdate;
     const BusyScope busy(*this);
-    if (mode == StopMode_Immediate || (mState < State::Playing && mode != StopMode_AtNextUpdate))
-        return resetToStopped(false);
     switch (mode)
     {
     case StopMode_AllowFadeOut:
@@ -404,7 +403,9 @@ ZIRK_RESULT EventInstance::stop(StopMode mode)
             return ZIRK_OK;
         return mModel.mFlags & EventModel::StopsByConditions ? beginStopping(clock()) : stopWithRelease();
     case StopMode_Quick:
-        return mIsPaused ? resetToStopped(false) : stopAtClock();
+        return stopAtClock();
+    case StopMode_Immediate:
+        return resetToStopped(false);
     default:
         setState(State::StopPending);
         return ZIRK_OK;
