@@ -148,6 +148,8 @@ public:
     int getNumOutputChannels() const;
     ZIRK_RESULT getSpeakerModeChannels(ZIRK_SPEAKERMODE mode, int *channels);
     ZIRK_RESULT addFileBytesRead(int category, uint64_t bytes);
+    // Does the host, or a tool, want to know what units and events cost?
+    bool isProfiled() const { return mInitFlags & ZIRK_INIT_PROFILE_ENABLE; }
     // A seed for what should sound random. Any thread may ask.
     uint32_t drawRandom();
 

@@ -5,7 +5,6 @@
 #include "core/threadsafe.h"
 #include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_emulated.h"
-#include "runtime/global.h"
 #include "runtime/live_objects.h"
 #include "runtime/strings.h"
 
@@ -394,7 +393,7 @@ ZIRK_RESULT DSPI::getSystemObject(SystemCore **system)
 
 ZIRK_RESULT DSPI::getCPUUsage(uint32_t *exclusive, uint32_t *inclusive)
 {
-    if (!(mSystem->mInitFlags & ZIRK_INIT_PROFILE_ENABLE) && !gGlobal.mProfilingForced)
+    if (!mSystem->isProfiled())
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "DSPI", "getCPUUsage",
                  "DSP Profiling not enabled. Use ZIRK_INIT_PROFILE_ENABLE.\n");

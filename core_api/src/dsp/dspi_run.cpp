@@ -5,7 +5,6 @@
 
 #include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_metering.h"
-#include "runtime/global.h"
 
 #include <algorithm>
 #include <cmath>
@@ -85,23 +84,23 @@ ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speak
 {
     ZIRK_ASSERT_TEXT(output, "outbuffer_handle", ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_CHECK(jobs.mSystem->isInMixerThread());
-    const bool profiling = (jobs.mSystem->mInitFlags & ZIRK_INIT_PROFILE_ENABLE) || gGlobal.mProfilingForced;
+    const bool isProfiled = jobs.mSystem->isProfiled();
+    unsigned int start = 0, end = 0; // microseconds: each unit begins where the one before it has ended
+    if (isProfiled)
+        ZIRK_OS_Time_GetUs(&start);
     output->release();
     for (int i = 0; i < jobs.mNumJobs; ++i)
     {
         jobs.prefetch(i + 4, sizeof(DSPI));
         DSPI *unit = jobs.mJobs[i]->mUnit;
-        unsigned int start = 0, end = 0;
-        if (profiling)
-            ZIRK_OS_Time_GetUs(&start);
         ZIRK_RESULT processed = ZIRK_OK;
         ZIRK_TRY(unit->runJob(jobs, length, speakermode, tick, unit == jobs.mHead ? output : nullptr, &processed));
         if (ended)
             *ended |= processed == ZIRK_ERR_FILE_EOF;
-        if (!profiling)
+        if (!isProfiled)
             continue;
         ZIRK_OS_Time_GetUs(&end);
-        uint32_t inclusive = end - start;
+        uint32_t inclusive = end - std::exchange(start, end);
         unit->mCPUExclusive = inclusive;
         for (const DSPConnectionI *input : unit->mJob.mInputs)
             if (input->isStandard() && input->mInputUnit->mCPUTick == tick)

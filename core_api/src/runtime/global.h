@@ -35,7 +35,6 @@ struct Global
 
     ZIRK_OS_CRITICALSECTION *mDiskCrit = nullptr;
     ZIRK_OS_CRITICALSECTION *mAsyncCrit = nullptr; // the background threads, and the shared Vorbis setups
-    std::atomic<bool> mProfilingForced = false;
     char mWatermark[256] = {};
 
     // The log reads these without a lock; the mode is written last.

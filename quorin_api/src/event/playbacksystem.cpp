@@ -5,7 +5,6 @@
 #include "playback/bus.h"
 #include "playback/vca.h"
 #include "runtime/formatarg.h"
-#include "runtime/global.h"
 #include "zirk_quorin_common.h"
 
 ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
@@ -28,9 +27,9 @@ ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
     constexpr Ticks kSynchronousLookahead = 4800;
     mAsynchronous = !(settings.runtimeFlags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
     mMemoryTracking = settings.runtimeFlags & ZIRK_QUORIN_INIT_MEMORY_TRACKING;
-    mRightHanded = settings.engineFlags & ZIRK_INIT_3D_RIGHTHANDED;
-    mMeterAll = settings.engineFlags & ZIRK_INIT_METER_ALL;
-    mIsProfiled = settings.engineFlags & ZIRK_INIT_PROFILE_ENABLE;
+    mRightHanded = settings.core->mInitFlags & ZIRK_INIT_3D_RIGHTHANDED;
+    mMeterAll = settings.core->mInitFlags & ZIRK_INIT_METER_ALL;
+    mMeasuresTime = settings.core->isProfiled();
     mLookahead = mAsynchronous ? settings.lookahead : kSynchronousLookahead;
     mStreamingScheduleDelay = settings.streamingScheduleDelay;
 
@@ -106,7 +105,6 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     const float elapsed = mRate.seconds(clocksBetween(mLastUpdateClock, mMasterClock));
     mLastUpdateClock = mMasterClock;
     mLastElapsedMs = elapsed * 1000;
-    mMeasuresTime = mIsProfiled || gGlobal.mProfilingForced;
 
     for (ParameterInstance *parameter : mGlobalParameters)
         note(parameter->update(elapsed));

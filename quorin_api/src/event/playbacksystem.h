@@ -10,7 +10,7 @@ struct PlaybackSettings
     ZIRK::System *system;
     ModelRegistry *models;
     uint32_t runtimeFlags;
-    uint32_t engineFlags;
+    const SystemCore *core; // of the same engine
     Ticks lookahead; // with a thread of its own
     uint32_t streamingScheduleDelay;
     uint32_t idleSampleDataPoolSize;
@@ -93,7 +93,6 @@ private:
     template <class Step> void eachRootEvent(Step step);
     void sumTimeUsage();
     ZIRK_RESULT sumMemoryUsage();
-    bool mIsProfiled = false;
     ZIRK_RESULT hotswapGlobalParameters(const HotSwapLookup &lookup);
 
     Map<ZIRK_GUID, EventContainer *> mContainers;

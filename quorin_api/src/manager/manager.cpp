@@ -94,13 +94,12 @@ ZIRK_RESULT Manager::initServices()
     ZIRK_ASSERT_TEXT(mAsyncManager, "_memory", ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(
         mAsyncManager->init(isAsynchronous, float(mSettings.quorinupdateperiod) * 0.001f, mSettings.commandqueuesize));
-    const uint32_t engineFlags = mCore->mInitFlags;
     constexpr float kPassesAhead = 2; // the one that plans, and the one after it
     const float ahead = std::max(mAsyncManager->updatePeriod(), 0.0f) * kPassesAhead;
     ZIRK_TRY(mPlayback->init({.system = mSystem,
                               .models = &mModels,
                               .runtimeFlags = mFlags,
-                              .engineFlags = engineFlags,
+                              .core = mCore,
                               .lookahead = Ticks(ahead * float(kTicksPerSecond)),
                               .streamingScheduleDelay = mSettings.streamingscheduledelay,
                               .idleSampleDataPoolSize = uint32_t(std::max(mSettings.idlesampledatapoolsize, 0))}));

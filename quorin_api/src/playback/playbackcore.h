@@ -71,7 +71,7 @@ public:
     bool mRightHanded = false;
     bool mMeterAll = false; // all units measure their levels, for tools
     bool mMemoryTracking = false;
-    Relaxed<bool> mMeasuresTime = false; // in this pass
+    bool mMeasuresTime = false; // of events, for hosts and tools
     bool mInUpdate = false;              // what a host releases now goes at the end of the pass
 
     // In [minimum, maximum); the order of calls decides who gets which number.
