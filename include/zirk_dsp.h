@@ -272,7 +272,7 @@ typedef struct ZIRK_DSP_LOUDNESS_METER_INFO_TYPE
 /* What DSP::getMeteringInfo gives. */
 typedef struct ZIRK_DSP_METERING_INFO
 {
-    int numsamples;                          /* frames measured since the last System::update */
+    int numsamples; /* frames measured since the last System::update; 0 after a while of silence */
     float peaklevel[ZIRK_MAX_CHANNEL_WIDTH]; /* 1.0 is full scale */
     float rmslevel[ZIRK_MAX_CHANNEL_WIDTH];
     short numchannels;

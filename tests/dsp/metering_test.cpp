@@ -1,6 +1,31 @@
 #include "dsp/dsp_metering.h"
 #include "support/graph_rig.h"
 
+// All channels have levels of their own, however many lie side by side, and also behind the last whole vector.
+TEST(Metering, KeepsChannelsApart)
+{
+    constexpr int kFrames = 101;
+    for (const int channels : {1, 2, 3, 5, 6, 8, 12, 16, 32})
+    {
+        SCOPED_TRACE(channels);
+        Samples samples(size_t(kFrames * channels));
+        for (int i = 0; i < kFrames * channels; ++i)
+            samples[size_t(i)] = float(i % channels + 1) * (i / channels % 2 ? -0.125f : 0.0625f);
+        BlockLevels levels;
+        levels.measure(samples.data(), channels, kFrames);
+        for (int channel = 0; channel < channels; ++channel)
+        {
+            const float loud = float(channel + 1) * 0.125f; // 50 frames; the other 51 have half of it
+            EXPECT_EQ(levels.peak[channel], loud) << channel;
+            EXPECT_NEAR(levels.sumSquares[channel] / (loud * loud), 50 + 51 / 4.0f, 1e-3f) << channel;
+        }
+        samples[size_t(17 * channels)] = NAN;
+        levels.measure(samples.data(), channels, kFrames);
+        EXPECT_TRUE(std::isnan(levels.peak[0])) << "a sample that is no number has no level";
+        EXPECT_EQ(channels > 1 && std::isnan(levels.peak[1]), false);
+    }
+}
+
 TEST(Metering, MeasuresWhatPassesSinceTheLastUpdate)
 {
     constexpr int kBlock = 480;

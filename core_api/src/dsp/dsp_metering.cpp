@@ -2,30 +2,94 @@
 
 #include "dsp/dspi.h"
 #include "runtime/convert.h"
+#include "runtime/lanes.h"
+#include "runtime/os.h"
+#include "wide.h"
 
 #include <algorithm>
 #include <cmath>
 #include <utility>
 
-// Once a sample is no number the peak is none either.
-static float higherPeak(float peak, float magnitude)
+// --- One block. Lanes go through the samples as they lie there, and each stays with one channel, as `kPeriod` vectors
+// hold whole frames. Several vectors in a row don't wait for each other's sums. Gives the samples that it got through.
+
+template <class Vector, int kPeriod>
+static uint32_t measureLanes(const float *samples, int channels, uint32_t count, BlockLevels &levels)
 {
-    return magnitude <= peak || std::isnan(peak) ? peak : magnitude;
+    using Bits = Lanes<int32_t, sizeof(Vector) / sizeof(int32_t)>;
+    constexpr int kLanes = sizeof(Vector) / sizeof(float), kVectors = 4 / kPeriod * kPeriod;
+    Vector sums[kVectors], peaks[kVectors];
+    for (int i = 0; i < kVectors; ++i)
+        sums[i] = peaks[i] = Vector{};
+    uint32_t at = 0;
+    for (; at + kVectors * kLanes <= count; at += kVectors * kLanes)
+        for (int i = 0; i < kVectors; ++i)
+        {
+            const Vector x = loadLanes<Vector>(samples + at + i * kLanes);
+            const Vector magnitude = Vector(Bits(x) & INT32_MAX);
+            sums[i] += x * x;
+            peaks[i] = magnitude > peaks[i] ? magnitude : peaks[i];
+        }
+    for (int i = kPeriod; i < kVectors; ++i)
+    {
+        sums[i % kPeriod] += sums[i];
+        peaks[i % kPeriod] = peaks[i] > peaks[i % kPeriod] ? peaks[i] : peaks[i % kPeriod];
+    }
+    for (int i = 0, channel = 0; i < kPeriod * kLanes; ++i, channel = channel + 1 == channels ? 0 : channel + 1)
+    {
+        levels.sumSquares[channel] += sums[i / kLanes][i % kLanes];
+        levels.peak[channel] = std::max(levels.peak[channel], peaks[i / kLanes][i % kLanes]);
+    }
+    return at;
 }
 
-static void measure(DSPMeter &meter, const float *samples, int channels, uint32_t length)
+template <class Vector>
+static uint32_t measureMost(const float *samples, int channels, uint32_t count, BlockLevels &levels)
 {
-    for (int channel = 0; channel < channels; ++channel)
-    {
-        float peak = meter.mPeak[channel], sumSquares = meter.mSumSquares[channel];
-        for (uint32_t frame = 0; frame < length; ++frame)
+    constexpr int kLanes = sizeof(Vector) / sizeof(float);
+    return kLanes % channels == 0       ? measureLanes<Vector, 1>(samples, channels, count, levels)
+           : 2 * kLanes % channels == 0 ? measureLanes<Vector, 2>(samples, channels, count, levels)
+           : 3 * kLanes % channels == 0 ? measureLanes<Vector, 3>(samples, channels, count, levels)
+                                        : 0;
+}
+ZIRK_WIDE static uint32_t measureWide(const float *samples, int channels, uint32_t count, BlockLevels &levels)
+{
+    return measureMost<Lanes<float, 8>>(samples, channels, count, levels);
+}
+
+void BlockLevels::measure(const float *samples, int numChannels, uint32_t frames)
+{
+    static const auto kernel = ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector) ? measureWide : measureMost<Float4>;
+    channels = numChannels;
+    std::fill_n(sumSquares, channels, 0.0f);
+    std::fill_n(peak, channels, 0.0f);
+    if (!samples)
+        return;
+    const uint32_t count = frames * uint32_t(channels);
+    for (uint32_t at = kernel(samples, channels, count, *this); at < count; at += uint32_t(channels))
+        for (int channel = 0; channel < channels; ++channel)
         {
-            const float sample = samples[uint64_t(frame) * channels + channel];
-            peak = higherPeak(peak, std::fabs(sample));
-            sumSquares += sample * sample;
+            const float sample = samples[at + uint32_t(channel)];
+            sumSquares[channel] += sample * sample;
+            peak[channel] = std::max(peak[channel], std::fabs(sample));
         }
-        meter.mPeak[channel] = peak;
-        meter.mSumSquares[channel] = sumSquares;
+    for (int channel = 0; channel < channels; ++channel) // once a sample is no number the peak is none either
+        if (std::isnan(sumSquares[channel]))
+            peak[channel] = sumSquares[channel];
+}
+
+// --- A unit's meters.
+
+static void add(DSPMeter &meter, const BlockLevels &levels, uint32_t frames, uint32_t tick)
+{
+    meter.mChannels = int16_t(levels.channels);
+    meter.mTick = tick;
+    meter.mSamples += frames;
+    for (int channel = 0; channel < levels.channels; ++channel)
+    {
+        meter.mSumSquares[channel] += levels.sumSquares[channel];
+        if (!(levels.peak[channel] <= meter.mPeak[channel]) && !std::isnan(meter.mPeak[channel]))
+            meter.mPeak[channel] = levels.peak[channel];
     }
 }
 
@@ -37,20 +101,43 @@ static void clear(DSPMeter &meter)
     meter.mEnabled = old.mEnabled;
 }
 
-void DSPI::meter(DSPMeter DSPMeteringContext::*which, uint32_t length)
+void DSPI::meterInput(uint32_t frames, BlockLevels *input)
 {
-    if (!mMetering.load(std::memory_order_relaxed)) [[likely]]
+    const int meters = mMeters.load(std::memory_order_relaxed);
+    if (!meters) [[likely]]
         return;
+    if (!mOutputBuffer.isEmpty())
+        mSilentBlocks = 0;
+    if (meters & METERS_INPUT)
+        input->measure(mOutputBuffer.get(), mOutputBuffer.mNumChannels, frames);
+}
+
+// `isSame`: what goes out is what has come in. A unit that stays silent is left alone after a while: most are.
+void DSPI::meterOutput(uint32_t frames, const BlockLevels &input, bool isSame)
+{
+    const int meters = mMeters.load(std::memory_order_relaxed);
+    if (!meters) [[likely]]
+        return;
+    if (!mOutputBuffer.isEmpty())
+        mSilentBlocks = 0;
+    else if (mSilentBlocks == kMostSilentBlocks)
+        return;
+    else
+        ++mSilentBlocks;
+    BlockLevels output;
+    const bool isMeasured = isSame && meters & METERS_INPUT;
+    if (meters & METERS_OUTPUT && !isMeasured)
+        output.measure(mOutputBuffer.get(), mOutputBuffer.mNumChannels, frames);
+
     SystemCrit lock(mSystem, CRIT_METERING);
     DSPMeteringContext *context = mMetering;
-    if (!context || !(context->*which).mEnabled)
+    if (!context)
         return;
-    DSPMeter &meter = context->*which;
-    meter.mChannels = int16_t(mOutputBuffer.mNumChannels);
-    meter.mTick = uint32_t(mSystem->mMixerClock - 1); // a unit that is played apart counts its blocks otherwise
-    meter.mSamples += length;
-    if (!mOutputBuffer.isEmpty())
-        measure(meter, mOutputBuffer.get(), mOutputBuffer.mNumChannels, length);
+    const uint32_t tick = uint32_t(mSystem->mMixerClock - 1); // a unit that is played apart counts its blocks otherwise
+    if (meters & METERS_INPUT && context->mInput.mEnabled)
+        add(context->mInput, input, frames, tick);
+    if (meters & METERS_OUTPUT && context->mOutput.mEnabled)
+        add(context->mOutput, isMeasured ? input : output, frames, tick);
 }
 
 void DSPI::cacheAndResetMeteringInfo(DSPMeter &meter, uint32_t tick)
@@ -76,7 +163,7 @@ void DSPI::cacheAndResetMeteringInfo(DSPMeter &meter, uint32_t tick)
 
 void DSPI::resetMetering()
 {
-    if (!mMetering.load(std::memory_order_relaxed))
+    if (!mMeters.load(std::memory_order_relaxed))
         return;
     SystemCrit lock(mSystem, CRIT_METERING);
     if (DSPMeteringContext *context = mMetering)
@@ -109,6 +196,7 @@ ZIRK_RESULT DSPI::setMeteringEnabled(bool input, bool output)
     };
     enable(context->mInput, input);
     enable(context->mOutput, output);
+    mMeters = (input ? METERS_INPUT : 0) | (output ? METERS_OUTPUT : 0);
     if (!input && !output)
     {
         mMetering = nullptr;
@@ -142,6 +230,11 @@ ZIRK_RESULT DSPI::getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP_METERI
     if (output)
         *output = context->mOutput.mInfo;
     return ZIRK_OK;
+}
+
+const ZIRK_DSP_METERING_INFO *DSPI::outputLevels() const
+{
+    return mMetering && mMetering->mOutput.mEnabled ? &mMetering->mOutput.mInfo : nullptr;
 }
 
 // --- The metered units of a system.

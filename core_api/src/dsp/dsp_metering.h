@@ -15,6 +15,16 @@ struct DSPMeter
     bool mEnabled = false;
 };
 
+// What one block adds to a meter.
+struct BlockLevels
+{
+    int channels; // so many of these are set
+    float sumSquares[ZIRK_MAX_CHANNEL_WIDTH];
+    float peak[ZIRK_MAX_CHANNEL_WIDTH];
+
+    void measure(const float *samples, int numChannels, uint32_t frames);
+};
+
 // In the system's list while at least one of the two is on.
 struct DSPMeteringContext : ListNode<DSPMeteringContext>
 {

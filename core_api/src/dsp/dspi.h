@@ -23,6 +23,7 @@ class DSPConnectionI;
 class DSPEmulated;
 class DSPI;
 class SystemLockScope;
+struct BlockLevels;
 struct DSPMeter;
 
 struct InputConnections;  // a unit's inputs
@@ -278,6 +279,8 @@ public:
     ZIRK_RESULT setMeteringEnabled(bool input, bool output);
     ZIRK_RESULT getMeteringEnabled(bool *input, bool *output);
     ZIRK_RESULT getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP_METERING_INFO *output);
+    // The output's, without a copy; null when it is not metered. The caller holds CRIT_METERING.
+    const ZIRK_DSP_METERING_INFO *outputLevels() const;
     // What the update pass does with each meter that is on. The caller holds CRIT_METERING.
     static void cacheAndResetMeteringInfo(DSPMeter &meter, uint32_t tick);
 
@@ -376,7 +379,7 @@ public:
 
     Relaxed<ChannelControlI *> mOwner; // the channel or group whose chain the unit is in; set with the API lock
     uint32_t mShownIn = 0;             // the last picture of the graph for tools that has it: the mixer
-    int mGainParameter = -1; // the unit's overall gain, which counts for audibility
+    int mGainParameter = -1;           // the unit's overall gain, which counts for audibility
 
     // Charges what the unit allocates to its own memory, while the result lives and tracking is on.
     std::optional<MemoryTracking::ThreadOwnerScope> chargeMemory() const
@@ -391,7 +394,7 @@ protected:
     // way to the next unit, which spares a buffer. False when the unit must process after all.
     bool leaveLevels(DSPConnectionI *levels)
     {
-        const bool possible = mNumOutputs == 1 && !mMetering.load(std::memory_order_relaxed) && mWetDry == WetDry{} &&
+        const bool possible = mNumOutputs == 1 && !mMeters.load(std::memory_order_relaxed) && mWetDry == WetDry{} &&
                               mWetDryCurrent == WetDry{} && !mWetDryRamp;
         mLevels = possible ? levels : nullptr;
         return possible;
@@ -453,13 +456,22 @@ private:
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
     ZIRK_RESULT clearOutsideWindow(uint32_t length);
     ZIRK_RESULT process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed);
-    ZIRK_RESULT passThrough(uint32_t length, bool silent);
+    ZIRK_RESULT passThrough(uint32_t length, bool silent, bool *isSame);
     ZIRK_RESULT push(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick, DSPBufferHandle *head);
     ZIRK_RESULT pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t tick, bool isHead);
-    void meter(DSPMeter DSPMeteringContext::*which, uint32_t length);
+    void meterInput(uint32_t frames, BlockLevels *input);
+    void meterOutput(uint32_t frames, const BlockLevels &input, bool isSame);
     void resetMetering();
 
     std::atomic<ParameterData *> mParameterDataList = nullptr; // the host's blocks that it gets back at the end
-    std::atomic<DSPMeteringContext *> mMetering = nullptr;     // CRIT_METERING
-    DSPConnectionI *mLevels = nullptr;                         // between the query and the push of one block
+    enum : uint8_t
+    {
+        METERS_INPUT = 1,
+        METERS_OUTPUT = 2
+    };
+    static constexpr uint8_t kMostSilentBlocks = 4;
+    uint8_t mSilentBlocks = 0;               // in a row, while it is metered: the mixer
+    std::atomic<uint8_t> mMeters = 0;        // which are on; written under CRIT_METERING
+    DSPMeteringContext *mMetering = nullptr; // CRIT_METERING
+    DSPConnectionI *mLevels = nullptr;       // between the query and the push of one block
 };

@@ -155,14 +155,19 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
     const ZIRK_RESULT query = queryOutput({mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode}, mJob.mBlockLength,
                                           inputsIdle, rests, &format);
 
-    meter(&DSPMeteringContext::mInput, length);
+    BlockLevels input;
+    meterInput(length, &input);
+    bool isSame = rests;
     if (query == ZIRK_OK)
         ZIRK_TRY(process(length, tick, format, processed));
     else if (!rests)
-        ZIRK_TRY(passThrough(length, query == ZIRK_ERR_DSP_SILENCE));
+        ZIRK_TRY(passThrough(length, query == ZIRK_ERR_DSP_SILENCE, &isSame));
     if (mJob.mBlockLength < length)
+    {
         ZIRK_TRY(clearOutsideWindow(length));
-    meter(&DSPMeteringContext::mOutput, length);
+        isSame = false;
+    }
+    meterOutput(length, input, isSame);
     mJob.set(DSP_IDLE, mOutputBuffer.isEmpty());
     return ZIRK_OK;
 }
@@ -358,7 +363,7 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
 }
 
 // A unit that does not process still has its levels.
-ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent)
+ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent, bool *isSame)
 {
     const auto [from, to, rampFrames] = moveLevels(mOutputBuffer.isEmpty() ? kRampSamples : length);
     const bool unity = from == WetDry{} && to == WetDry{};
@@ -366,6 +371,7 @@ ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent)
     {
         if (silent)
             mOutputBuffer.release();
+        *isSame = !silent;
         return ZIRK_OK;
     }
     const auto gain = [silent](const WetDry &mix) { return mix.mDry + (silent ? 0.0f : mix.mPostWet * mix.mPreWet); };
