@@ -13,7 +13,8 @@
 
 constexpr uint8_t kVersion = 6;
 constexpr uint32_t kFirstNodes = 300;
-constexpr uint32_t kRecentBlocks = 3; // in which a unit must have run to count as active
+constexpr uint32_t kPicturesPerSecond = 25; // at most: each costs the mixer as much as a few voices
+constexpr uint32_t kRecentBlocks = 3;       // in which a unit must have run to count as active
 constexpr int kLoudestDb = 10;
 constexpr int kClockFraction = 20; // bits
 
@@ -38,6 +39,13 @@ struct [[gnu::packed]] ProfileDsp::Node
     uint8_t numChannels;
     int8_t peakDb[MAX_CHANNELS];
     char name[32];
+};
+
+struct ProfileDsp::Detail
+{
+    uint64_t start; // of the window in which the unit is heard, in samples of its clock
+    uint64_t end;
+    float peaks[Node::MAX_CHANNELS];
 };
 
 struct [[gnu::packed]] ProfileDsp::Picture
@@ -71,11 +79,11 @@ ZIRK_RESULT ProfileDsp::release()
 ZIRK_RESULT ProfileDsp::makeRoom(uint32_t nodes)
 {
     OwnedArray<uint8_t> packet = makeArray<uint8_t>(sizeof(Picture) + uint64_t(nodes) * sizeof(Node));
-    OwnedArray<Window> windows = makeArray<Window>(nodes);
+    OwnedArray<Detail> details = makeArray<Detail>(nodes);
     OwnedArray<Step> path = makeArray<Step>(nodes);
-    ZIRK_REQUIRE(packet && windows && path, ZIRK_ERR_NO_MEMORY);
+    ZIRK_REQUIRE(packet && details && path, ZIRK_ERR_NO_MEMORY);
     mPacket = std::move(packet);
-    mWindows = std::move(windows);
+    mDetails = std::move(details);
     mPath = std::move(path);
     mCapacity = nodes;
     return ZIRK_OK;
@@ -87,14 +95,20 @@ void ProfileDsp::prepareGraph(DSPI *head)
 {
     if (!mViewers.load(std::memory_order_relaxed) || mState.load(std::memory_order_acquire) != EMPTY)
         return;
+    const uint32_t tick = uint32_t(mSystem->mMixerClock);
+    const uint64_t frames = uint64_t(tick - mLastTick) * mSystem->mDSPBlockSize;
+    if (mNumber && frames * kPicturesPerSecond < uint32_t(mSystem->mDSPSampleRate))
+        return;
     mCount = 0;
-    mIsNamed = false;
+    mIsFinished = false;
     ++mNumber;
     bool isWhole;
     {
         SystemCrit levels(mSystem, CRIT_METERING);
         isWhole = walk(head);
     }
+    if (isWhole)
+        mLastTick = tick;
     mState.store(isWhole ? READY : TOO_SMALL, std::memory_order_release);
 }
 
@@ -141,7 +155,9 @@ bool ProfileDsp::addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t 
     if (mCount == mCapacity)
         return false;
     const DSPClock &job = unit->mJob;
-    mWindows[mCount] = {job.mDelayStart >> kClockFraction, job.mDelayEnd >> kClockFraction};
+    Detail &detail = mDetails[mCount];
+    detail.start = job.mDelayStart >> kClockFraction;
+    detail.end = job.mDelayEnd >> kClockFraction;
     Node &node = reinterpret_cast<Picture *>(mPacket.get())->nodes[mCount++];
     node = {};
     node.unit = uint64_t(unit);
@@ -160,15 +176,13 @@ bool ProfileDsp::addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t 
         node.flags |= Node::SEND;
     if (connection && connection->mFlags & CONNECTION_SIDECHAIN)
         node.flags |= Node::SIDECHAIN;
-    ZIRK_strcpy_safe(node.name, unit->name(), sizeof node.name);
-
-    ZIRK_DSP_METERING_INFO levels;
-    if (unit->getMeteringInfo(nullptr, &levels) != ZIRK_OK)
-        return true;
-    node.numChannels = uint8_t(std::clamp<int>(levels.numchannels, 0, Node::MAX_CHANNELS));
-    for (int channel = 0; channel < node.numChannels; ++channel)
-        node.peakDb[channel] =
-            int8_t(std::clamp(linearToDecibels(levels.peaklevel[channel]), kSilenceDb, float(kLoudestDb)));
+    const char *const name = unit->name();
+    std::memcpy(node.name, name, strnlen(name, sizeof node.name - 1));
+    if (const ZIRK_DSP_METERING_INFO *levels = unit->outputLevels())
+    {
+        node.numChannels = uint8_t(std::clamp<int>(levels->numchannels, 0, Node::MAX_CHANNELS));
+        std::copy_n(levels->peaklevel, node.numChannels, detail.peaks);
+    }
     return true;
 }
 
@@ -186,8 +200,8 @@ ProfileDataType ProfileDsp::getPendingDataType()
 
 ZIRK_RESULT ProfileDsp::writePackets(ProfilePacketWriter &writer)
 {
-    if (mShowsWindows && !std::exchange(mIsNamed, true))
-        nameWindows();
+    if (!std::exchange(mIsFinished, true))
+        finishPicture();
     const ProfilePacketHeader header = {
         .size = uint32_t(sizeof(Picture) + mCount * sizeof(Node)), .type = getDataType(), .version = kVersion};
     Picture *const picture = reinterpret_cast<Picture *>(mPacket.get());
@@ -200,15 +214,21 @@ ZIRK_RESULT ProfileDsp::writePackets(ProfilePacketWriter &writer)
     return result;
 }
 
-void ProfileDsp::nameWindows()
+// What takes long, and needs no unit any more.
+void ProfileDsp::finishPicture()
 {
-    Node *const nodes = reinterpret_cast<Picture *>(mPacket.get())->nodes;
     for (uint32_t i = 0; i < mCount; ++i)
     {
+        Node &node = reinterpret_cast<Picture *>(mPacket.get())->nodes[i];
+        const Detail &detail = mDetails[i];
+        for (int channel = 0; channel < node.numChannels; ++channel)
+            node.peakDb[channel] =
+                int8_t(std::clamp(linearToDecibels(detail.peaks[channel]), kSilenceDb, float(kLoudestDb)));
+        if (!mShowsWindows)
+            continue;
         char name[sizeof Node::name];
-        memcpy(name, nodes[i].name, sizeof name);
-        ZIRK_snprintf(nodes[i].name, sizeof name, "%s [%" PRIu64 " %" PRIu64 "]", name, mWindows[i].start,
-                      mWindows[i].end);
+        memcpy(name, node.name, sizeof name);
+        ZIRK_snprintf(node.name, sizeof name, "%s [%" PRIu64 " %" PRIu64 "]", name, detail.start, detail.end);
     }
 }
 

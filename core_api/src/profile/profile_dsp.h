@@ -29,12 +29,8 @@ public:
 private:
     struct Node;
     struct Picture;
-    struct Window // of the unit's clock, in samples
-    {
-        uint64_t start;
-        uint64_t end;
-    };
-    struct Step // of the way down
+    struct Detail; // that updates put into words
+    struct Step    // of the way down
     {
         DSPI *unit;
         DSPConnectionI *next; // input to follow
@@ -50,17 +46,18 @@ private:
     ZIRK_RESULT makeRoom(uint32_t nodes);
     bool addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t tick);
     bool walk(DSPI *head);
-    void nameWindows();
+    void finishPicture();
 
     SystemCore *const mSystem;
     std::atomic<int> mViewers = 0;
     std::atomic<int> mState = EMPTY; // whose the rest is
     OwnedArray<uint8_t> mPacket;
-    OwnedArray<Window> mWindows;
+    OwnedArray<Detail> mDetails; // of each node
     OwnedArray<Step> mPath;
     uint32_t mCapacity = 0;
     uint32_t mCount = 0;
-    uint32_t mNumber = 0; // of the picture
+    uint32_t mNumber = 0;   // of the picture
+    uint32_t mLastTick = 0; // the mixer's block after which it was taken
     bool mShowsWindows = false;
-    bool mIsNamed = false; // and this picture does
+    bool mIsFinished = false; // this picture
 };
