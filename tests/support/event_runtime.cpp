@@ -1,5 +1,6 @@
 #include "support/event_runtime.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 
 EventRuntime::EventRuntime(ZIRK_QUORIN_INITFLAGS flags, const EngineSetup &setup) : mMemoryBefore(memoryInUse())
@@ -10,12 +11,13 @@ EventRuntime::EventRuntime(ZIRK_QUORIN_INITFLAGS flags, const EngineSetup &setup
     mOutput.select(engine);
     EXPECT_EQ(engine->setSoftwareFormat(48000, ZIRK_SPEAKERMODE_STEREO, 0), ZIRK_OK);
     EXPECT_EQ(engine->setDSPBufferSize(512, 2), ZIRK_OK);
+    EXPECT_EQ(engine->setSoftwareChannels(setup.softwareChannels), ZIRK_OK);
     ZIRK_ADVANCEDSETTINGS settings = {};
     settings.cbSize = sizeof settings;
     EXPECT_EQ(engine->getAdvancedSettings(&settings), ZIRK_OK);
     settings.profilePort = uint16_t(setup.profilePort);
     EXPECT_EQ(engine->setAdvancedSettings(&settings), ZIRK_OK);
-    EXPECT_EQ(mSystem->initialize(128, flags, setup.flags, mOutput.driverData()), ZIRK_OK);
+    EXPECT_EQ(mSystem->initialize(std::max(128, setup.maxChannels), flags, setup.flags, mOutput.driverData()), ZIRK_OK);
 }
 
 EventRuntime::~EventRuntime()
