@@ -330,7 +330,7 @@ ZIRK_RESULT ZIRK_OS_Net_Read(ZIRK_OS_SOCKET socket, void *buff, unsigned int siz
             return ZIRK_ERR_NET_PENDING;
         else if (errno == ECONNRESET)
         {
-            NET_LOG(ZIRK_DEBUG_LEVEL_LOG, "Connection reset by peer.");
+            NET_LOG(ZIRK_DEBUG_LEVEL_LOG, "Connection reset by peer.\n");
             return ZIRK_ERR_FILE_EOF;
         }
         else if (errno != EINTR)

@@ -80,8 +80,8 @@ public:
         BANK_DATA = 0x2,
         MPEG_VERIFY_NEXT_FRAME = 0x4,
         IN_MEMORY = 0x8, // open has read all that it needs: a stream goes on without the file
-        POOLED = 0x100, // decodes for a pool: its data is in the engine's form already
-        BOUND = 0x200   // bind was called
+        POOLED = 0x100,  // decodes for a pool: its data is in the engine's form already
+        BOUND = 0x200    // bind was called
     };
 
     Codec() : ZIRK_CODEC_STATE() {}

@@ -1,3 +1,7 @@
+// Layer II: from the bytes of a frame to the values of its subbands.
+//
+//     CRC 16 if the header says so; for each subband and channel: how many levels, how many scales 2, the scales 6
+//     each; then 12 groups of three samples for each of them. Three samples of few levels share a code.
 #include "codec/mpeg_decoder.h"
 
 #include <bit>

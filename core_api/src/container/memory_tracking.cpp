@@ -1,3 +1,4 @@
+// The books of runtime/memory_tracking.h: a record for each allocation, found by its address, in the list of its owner.
 #include "runtime/memory_tracking.h"
 
 #include "container/freelist.h"

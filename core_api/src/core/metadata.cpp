@@ -14,7 +14,7 @@ struct Metadata::Tag : ListNode<Metadata::Tag>
     OwnedArray<uint8_t> mData;
     OwnedArray<uint8_t> mOldData; // that a reader may still look at
     bool mIsGiven = false;        // a reader has the address of mData
-    uint32_t mLength = 0; // with the terminator
+    uint32_t mLength = 0;         // with the terminator
     bool mUpdated = true;
     bool mUnique = false;
 };

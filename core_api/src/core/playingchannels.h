@@ -102,7 +102,7 @@ private:
     OwnedArray<Channel> mChannels;
     OwnedArray<uint16_t> mOrder, mScratch; // twice as long as there are channels: gaps may stay for a while
     int mCapacity = 0;
-    int mCount = 0;       // with gaps
+    int mCount = 0; // with gaps
     int mNumPaused = 0;
     bool mSorted = false; // and without any
     std::atomic<bool> mAllQueued = false;

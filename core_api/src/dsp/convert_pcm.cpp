@@ -1,3 +1,4 @@
+// Samples of every PCM format from and to floats, and channels from one order to another.
 #include "dsp/mix_kernels.h"
 #include "dsp/sample_formats.h"
 #include "runtime/convert.h"

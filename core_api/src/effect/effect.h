@@ -18,9 +18,9 @@
 //     ZIRK_RESULT finish()              before the unit goes; what Owned members hold goes by itself
 //     void clear()                      forget the sound so far, keep the parameters: the mixer
 //     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)      interleaved, in place or not
-//     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out, bool
-//     inputsIdle,
-//                         ZIRK_DSP_PROCESS_OPERATION operation)      instead, when the unit chooses its own format
+//     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out,
+//                         bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation)
+//                                       instead, when the unit chooses its own format
 //     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)      when it rings on: ZIRK_ERR_DSP_SILENCE once it is silent
 //     void forget()                     forget the sound so far and nothing else. A unit that has this rings on until
 //     it
@@ -28,9 +28,8 @@
 //     ZIRK_RESULT event(uint32_t event, void *data1, void *data2)      those of kInfo.events
 //     T limit(int index, T value)      the value to keep, when the table's range is not all: float or int
 //     ZIRK_RESULT refuse(int index, T value)   ZIRK_ERR_NOT_SUPPORTED for a parameter that only tells something
-//     ZIRK_RESULT makeRoom(int index, T value)      makes what the mixer needs for a value, before it gets that, since
-//     it
-//                                       must not allocate: the thread that sets it
+//     ZIRK_RESULT makeRoom(int index, T value)      makes what the mixer needs for a value, before the mixer gets that,
+//                                       since it must not allocate: the thread that sets it
 //     ZIRK_RESULT changed(int index)    a parameter has a new value: the thread that set it
 //     ZIRK_RESULT setData(int index, void *data, uint32_t length)
 //     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text)

@@ -29,10 +29,10 @@ private:
     File *nextToFill(uint64_t pass, bool *someWait);
 
     OwnedCrit mCrit;
-    IntrusiveList<File> mFiles; // mCrit
-    uint64_t mPass = 0;         // mCrit
-    bool mOwnThread = false;    // of one file
-    FileThread *mServes = this; // whose files it fills
+    IntrusiveList<File> mFiles;                 // mCrit
+    uint64_t mPass = 0;                         // mCrit
+    bool mOwnThread = false;                    // of one file
+    FileThread *mServes = this;                 // whose files it fills
     FileThread *mHelper[kFileThreads - 1] = {}; // mCrit
     std::atomic<uint32_t> mFillsSinceMs = 0;    // 0 between two fills
 };

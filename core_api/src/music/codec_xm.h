@@ -2,9 +2,8 @@
 // of their own. Numbers are little-endian.
 //
 //     0     "Extended Module: ", title (20), 0x1A, tracker (20), version
-//     60    size of this header from here on (32 bits); numbers of orders, restart order, numbers of channels, patterns
-//     and
-//           instruments, flags, speed, tempo (16 bits each); 256 orders
+//     60    size of this header from here on (32 bits); number of orders, restart order, numbers of channels, of
+//           patterns and of instruments, flags, speed, tempo (16 bits each); 256 orders
 //
 // Then the patterns, and the instruments with their samples. xm_player.cpp plays them.
 #pragma once

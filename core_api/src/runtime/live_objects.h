@@ -1,3 +1,6 @@
+// The objects that a host may still hold: one bit for each 8 bytes of address space. A handle is looked up here before
+// it is read, so a stale one is refused without touching freed memory. Nobody takes a lock. The pages come when first
+// needed, and from the C heap: they stay, since a handle may be looked up even after the last system has gone.
 #pragma once
 #include "zirk_common.h"
 
@@ -5,9 +8,6 @@
 #include <cstdint>
 #include <cstdlib>
 
-// The objects that a host may still hold: one bit for each 8 bytes of address space. A handle is looked up here before
-// it is read, so a stale one is refused without touching freed memory. Nobody takes a lock. The pages come when first
-// needed, and from the C heap: they stay, since a handle may be looked up even after the last system has gone.
 class LiveObjects
 {
 public:

@@ -39,7 +39,8 @@ struct Startup
     ~Startup()
     {
         if (const int alive = gGlobal.gSystemInitCount)
-            ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, nullptr, "exit", "The process ends without releasing %d system(s).\n", alive);
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, nullptr, "exit", "The process ends without releasing %d system(s).\n",
+                     alive);
         ZIRK_OS_LogFile_Close();
     }
 };

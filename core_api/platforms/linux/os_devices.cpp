@@ -1,121 +1,15 @@
-// The rest of the system's services: debug text and the log file, the C heap, the processor, and the watch over the
-// sound devices.
+// The watch over the sound devices: the kernel reports when one comes or goes. A list changes several times while a
+// device settles, so the news is told once it has been quiet for a while.
 #include "runtime/debug.h"
 #include "runtime/os.h"
 #include "runtime/strings.h"
 
 #include <atomic>
 #include <cstdlib>
-#include <fcntl.h>
 #include <sys/inotify.h>
 #include <unistd.h>
 
 constexpr uint32_t kDeviceQuietMs = 1000;
-
-// ---- debug text ----
-
-static std::atomic<int> gLogFile = -1;
-
-static void writeText(int file, const char *text)
-{
-    // One call for the whole line, so that lines of several threads do not mix.
-    if (write(file, text, ZIRK_strlen(text)) < 0)
-    {
-        // Nobody could be told.
-    }
-}
-
-void ZIRK_OS_Debug_Write(const char *text)
-{
-    writeText(STDERR_FILENO, text);
-}
-
-void ZIRK_OS_Debug_Output(const char *format, ...)
-{
-    char text[512];
-    va_list arguments;
-    va_start(arguments, format);
-    ZIRK_vsnprintf(text, sizeof text, format, arguments);
-    va_end(arguments);
-    ZIRK_OS_Debug_Write(text);
-}
-
-bool ZIRK_OS_LogFile_Open(const char *name)
-{
-    const int file = open(name, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
-    if (file < 0)
-        return false;
-    int none = -1;
-    if (gLogFile.compare_exchange_strong(none, file))
-        return true;
-    // Threads may be writing: the new file takes the descriptor over.
-    dup3(file, none, O_CLOEXEC);
-    close(file);
-    return true;
-}
-
-void ZIRK_OS_LogFile_Write(const char *text)
-{
-    writeText(gLogFile, text);
-}
-
-void ZIRK_OS_LogFile_Close()
-{
-    const int file = gLogFile.exchange(-1);
-    if (file >= 0)
-        close(file);
-}
-
-// ---- processor ----
-
-bool ZIRK_OS_CpuHasFeature(int feature)
-{
-#if defined(__x86_64__)
-    __builtin_cpu_init(); // the library asks while it is loaded
-    if (feature == kCpuFeatureWideVector)
-        return __builtin_cpu_supports("avx2");
-#endif
-    return feature == kCpuFeatureVector; // every processor that this system is built for has four lanes
-}
-
-#if defined(__x86_64__)
-constexpr unsigned int kFlushToZero = 0x8040; // results and operands
-static unsigned int floatControl()
-{
-    return __builtin_ia32_stmxcsr();
-}
-static void setFloatControl(unsigned int control)
-{
-    __builtin_ia32_ldmxcsr(control);
-}
-#else
-constexpr unsigned int kFlushToZero = 1u << 24;
-static unsigned int floatControl()
-{
-    uint64_t control;
-    __asm__ volatile("mrs %0, fpcr" : "=r"(control));
-    return static_cast<unsigned int>(control);
-}
-static void setFloatControl(unsigned int control)
-{
-    __asm__ volatile("msr fpcr, %0" : : "r"(uint64_t(control)));
-}
-#endif
-
-ZIRK_RESULT ZIRK_OS_MixBlockBegin(unsigned int *state)
-{
-    *state = floatControl();
-    setFloatControl(*state | kFlushToZero);
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ZIRK_OS_MixBlockEnd(unsigned int state)
-{
-    setFloatControl(state);
-    return ZIRK_OK;
-}
-
-// ---- sound devices ----
 
 // Where sound devices and the socket of the sound server appear. A folder may exist only while there is one.
 struct DeviceFolder

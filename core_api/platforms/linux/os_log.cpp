@@ -1,0 +1,60 @@
+// Debug text and the log file. Any thread writes, and may while the file is opened or closed.
+#include "runtime/debug.h"
+#include "runtime/os.h"
+#include "runtime/strings.h"
+
+#include <atomic>
+#include <fcntl.h>
+#include <unistd.h>
+
+static std::atomic<int> gLogFile = -1;
+
+static void writeText(int file, const char *text)
+{
+    // One call for the whole line, so that lines of several threads do not mix.
+    if (write(file, text, ZIRK_strlen(text)) < 0)
+    {
+        // Nobody could be told.
+    }
+}
+
+void ZIRK_OS_Debug_Write(const char *text)
+{
+    writeText(STDERR_FILENO, text);
+}
+
+void ZIRK_OS_Debug_Output(const char *format, ...)
+{
+    char text[512];
+    va_list arguments;
+    va_start(arguments, format);
+    ZIRK_vsnprintf(text, sizeof text, format, arguments);
+    va_end(arguments);
+    ZIRK_OS_Debug_Write(text);
+}
+
+bool ZIRK_OS_LogFile_Open(const char *name)
+{
+    const int file = open(name, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+    if (file < 0)
+        return false;
+    int none = -1;
+    if (gLogFile.compare_exchange_strong(none, file))
+        return true;
+    // Threads may be writing: the new file takes the descriptor over.
+    dup3(file, none, O_CLOEXEC);
+    close(file);
+    return true;
+}
+
+void ZIRK_OS_LogFile_Write(const char *text)
+{
+    writeText(gLogFile, text);
+}
+
+void ZIRK_OS_LogFile_Close()
+{
+    const int file = gLogFile.exchange(-1);
+    if (file >= 0)
+        close(file);
+}

@@ -1,0 +1,50 @@
+// What the processor can do, and how it treats numbers next to nothing while the mixer works: as 0, since they would
+// slow every decaying sound down.
+#include "runtime/os.h"
+
+bool ZIRK_OS_CpuHasFeature(int feature)
+{
+#if defined(__x86_64__)
+    __builtin_cpu_init(); // the library asks while it is loaded
+    if (feature == kCpuFeatureWideVector)
+        return __builtin_cpu_supports("avx2");
+#endif
+    return feature == kCpuFeatureVector; // every processor that this system is built for has four lanes
+}
+
+#if defined(__x86_64__)
+constexpr unsigned int kFlushToZero = 0x8040; // results and operands
+static unsigned int floatControl()
+{
+    return __builtin_ia32_stmxcsr();
+}
+static void setFloatControl(unsigned int control)
+{
+    __builtin_ia32_ldmxcsr(control);
+}
+#else
+constexpr unsigned int kFlushToZero = 1u << 24;
+static unsigned int floatControl()
+{
+    uint64_t control;
+    __asm__ volatile("mrs %0, fpcr" : "=r"(control));
+    return static_cast<unsigned int>(control);
+}
+static void setFloatControl(unsigned int control)
+{
+    __asm__ volatile("msr fpcr, %0" : : "r"(uint64_t(control)));
+}
+#endif
+
+ZIRK_RESULT ZIRK_OS_MixBlockBegin(unsigned int *state)
+{
+    *state = floatControl();
+    setFloatControl(*state | kFlushToZero);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT ZIRK_OS_MixBlockEnd(unsigned int state)
+{
+    setFloatControl(state);
+    return ZIRK_OK;
+}
