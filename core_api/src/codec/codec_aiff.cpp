@@ -46,8 +46,7 @@ ZIRK_RESULT CodecAIFF::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     numsubsounds = 0;
     waveformat = &mWaveFormat;
     uint8_t form[kFormHeader];
-    ZIRK_RESULT result = mFile->read(form, 1, sizeof(form), nullptr);
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE_OK(mFile->read(form, 1, sizeof(form), nullptr));
     ZIRK_REQUIRE(hasId(form, "FORM"), ZIRK_ERR_FORMAT);
     mIsAIFFC = hasId(form + 8, "AIFC");
     if (mIsAIFFC)
@@ -61,7 +60,7 @@ ZIRK_RESULT CodecAIFF::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
         return ZIRK_ERR_FORMAT;
     }
 
-    result = readChunks(uint32_t(bigEndian<4>(form + 4)));
+    const ZIRK_RESULT result = readChunks(uint32_t(bigEndian<4>(form + 4)));
     ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF, result);
     if (!mDataOffset)
     {
@@ -82,22 +81,19 @@ ZIRK_RESULT CodecAIFF::readChunks(uint32_t end)
     do
     {
         uint8_t header[kChunkHeader];
-        ZIRK_RESULT result = mFile->goTo(position);
-        if (result == ZIRK_OK)
-            result = mFile->read(header, 1, sizeof(header), nullptr);
-        ZIRK_REQUIRE(result == ZIRK_OK, result);
+        ZIRK_REQUIRE_OK(mFile->goTo(position));
+        ZIRK_REQUIRE_OK(mFile->read(header, 1, sizeof(header), nullptr));
         const uint32_t size = uint32_t(bigEndian<4>(header + 4));
         CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "chunk : id %c%c%c%c size %d\n", header[0], header[1], header[2], header[3],
                   int(size));
         if (hasId(header, "COMM"))
-            result = readCommon(size);
+            ZIRK_REQUIRE_OK(readCommon(size));
         else if (hasId(header, "SSND") && !mDataOffset)
         {
-            result = readSoundStart(size);
+            ZIRK_REQUIRE_OK(readSoundStart(size));
             if (!mFile->has(File::SEEKABLE))
-                return result; // a stream can't go on behind its sound
+                return ZIRK_OK; // a stream can't go on behind its sound
         }
-        ZIRK_REQUIRE(result == ZIRK_OK, result);
         position += kChunkHeader + uint64_t(size) + (size & 1);
         CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "offset = %d / %d\n", int(position), int(end));
     } while (position < end && position <= kLastPosition);
@@ -107,8 +103,7 @@ ZIRK_RESULT CodecAIFF::readChunks(uint32_t end)
 ZIRK_RESULT CodecAIFF::readCommon(uint32_t size)
 {
     uint8_t common[kCommonBytes + 4] = {};
-    const ZIRK_RESULT result = mFile->read(common, 1, std::min<uint32_t>(size, sizeof(common)), nullptr);
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE_OK(mFile->read(common, 1, std::min<uint32_t>(size, sizeof(common)), nullptr));
     if (mIsAIFFC)
     {
         mIsLittleEndian = hasId(common + kCommonBytes, "sowt");
@@ -128,8 +123,7 @@ ZIRK_RESULT CodecAIFF::readSoundStart(uint32_t size)
 {
     uint8_t header[kSoundHeader];
     uint32_t position = 0, fileSize = 0;
-    const ZIRK_RESULT result = mFile->read(header, 1, sizeof(header), nullptr);
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE_OK(mFile->read(header, 1, sizeof(header), nullptr));
     ZIRK_TRY(mFile->tell(&position));
     ZIRK_TRY(mFile->getSize(&fileSize));
     const uint64_t start = position + bigEndian<4>(header);

@@ -109,8 +109,7 @@ ZIRK_RESULT CodecFLAC::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
     numsubsounds = 0;
     waveformat = &mWaveFormat;
     char magic[4];
-    const ZIRK_RESULT result = mFile->read(magic, 1, sizeof(magic), nullptr);
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE_OK(mFile->read(magic, 1, sizeof(magic), nullptr));
     ZIRK_REQUIRE(hasId(magic, "fLaC"), ZIRK_ERR_FORMAT);
     ZIRK_TRY(mFile->seek(0, SEEK_FROM_START));
     ZIRK_TRY(mFile->getSize(&mWaveFormat.lengthbytes));

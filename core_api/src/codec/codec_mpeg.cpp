@@ -54,10 +54,8 @@ ZIRK_RESULT CodecMPEG::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
     numsubsounds = 0;
     waveformat = &mWaveFormat;
     ZIRK_TRY(mFile->getSize(&mWaveFormat.lengthbytes));
-    ZIRK_RESULT result = openWrapper();
-    if (result == ZIRK_OK)
-        result = findFirstFrame(mode & ZIRK_MPEG_SEARCH ? UINT32_MAX : kProbeCandidates);
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE_OK(openWrapper());
+    ZIRK_REQUIRE_OK(findFirstFrame(mode & ZIRK_MPEG_SEARCH ? UINT32_MAX : kProbeCandidates));
     mWaveFormat.format = ZIRK_SOUND_FORMAT_PCM16;
     mWaveFormat.channels = mFirst.channels;
     mWaveFormat.frequency = mFirst.frequency;
@@ -260,10 +258,8 @@ ZIRK_RESULT CodecMPEG::readHeaderAt(uint32_t position, MPEGHeader *header)
     uint8_t bytes[MPEGHeader::kBytes];
     const uint64_t place = uint64_t(mDataOffset) + position;
     ZIRK_REQUIRE(place <= kLastPosition, ZIRK_ERR_FILE_EOF);
-    ZIRK_RESULT result = mFile->seek(int64_t(place), SEEK_FROM_START);
-    if (result == ZIRK_OK)
-        result = readExactly(bytes, sizeof(bytes));
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE_OK(mFile->seek(int64_t(place), SEEK_FROM_START));
+    ZIRK_REQUIRE_OK(readExactly(bytes, sizeof(bytes)));
     return header->read(bytes, has(BANK_DATA)) ? ZIRK_OK : ZIRK_ERR_FORMAT;
 }
 
@@ -323,8 +319,7 @@ ZIRK_RESULT CodecMPEG::nextFrame(const Pair &pair, int channels, MPEGHeader *hea
     {
         const bool sure = !missed && !has(MPEG_VERIFY_NEXT_FRAME);
         uint8_t bytes[MPEGHeader::kBytes];
-        const ZIRK_RESULT result = readExactly(bytes, sizeof(bytes));
-        ZIRK_REQUIRE(result == ZIRK_OK, result);
+        ZIRK_REQUIRE_OK(readExactly(bytes, sizeof(bytes)));
         const bool fits = header->read(bytes, has(BANK_DATA)) && header->channels == channels;
         if (fits &&
             (sure ? !mLayer || header->layer == mLayer : isFollowed(*header, storedBytes(*header, pair.storedBytes))))
@@ -357,10 +352,8 @@ ZIRK_RESULT CodecMPEG::readFrames(void *buffer, bool decodes, uint32_t *samplesR
     {
         Pair &pair = mPairs[i];
         MPEGHeader header;
-        ZIRK_RESULT result = nextFrame(pair, pairChannels(i), &header);
-        if (result == ZIRK_OK)
-            result = readExactly(pair.decoder.frameBody(), header.bodyBytes);
-        ZIRK_REQUIRE(result == ZIRK_OK, result);
+        ZIRK_REQUIRE_OK(nextFrame(pair, pairChannels(i), &header));
+        ZIRK_REQUIRE_OK(readExactly(pair.decoder.frameBody(), header.bodyBytes));
         pair.storedBytes = storedBytes(header, pair.storedBytes);
         if (pair.storedBytes > header.frameBytes())
             ZIRK_TRY(mFile->seek(int(pair.storedBytes - header.frameBytes()), SEEK_FROM_HERE));
@@ -424,8 +417,7 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
     for (; next < frame; ++next)
     {
         uint32_t samples = 0;
-        const ZIRK_RESULT result = readFrames(nullptr, next >= firstDecoded, &samples);
-        ZIRK_REQUIRE(result == ZIRK_OK, result);
+        ZIRK_REQUIRE_OK(readFrames(nullptr, next >= firstDecoded, &samples));
     }
     return ZIRK_OK;
 }
@@ -448,10 +440,8 @@ ZIRK_RESULT CodecMPEG::passFrame(Walk *walk)
         {
             sure = false;
             ++walk->position;
-            result = mFile->seek(int64_t(mDataOffset) + walk->position, SEEK_FROM_START);
-            if (result == ZIRK_OK)
-                result = passOther(&walk->position);
-            ZIRK_REQUIRE(result == ZIRK_OK, result);
+            ZIRK_REQUIRE_OK(mFile->seek(int64_t(mDataOffset) + walk->position, SEEK_FROM_START));
+            ZIRK_REQUIRE_OK(passOther(&walk->position));
             continue;
         }
         if (header.layer == 3)

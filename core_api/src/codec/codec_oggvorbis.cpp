@@ -81,21 +81,17 @@ ZIRK_RESULT CodecOggVorbis::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     numsubsounds = 0;
     waveformat = &mWaveFormat;
     ZIRK_TRY(mFile->getSize(&mEnd));
-    ZIRK_RESULT result = openWrapper();
+    ZIRK_REQUIRE_OK(openWrapper());
     char magic[4] = {};
-    if (result == ZIRK_OK)
-        result = mFile->seek(mStart, SEEK_FROM_START);
-    if (result == ZIRK_OK)
-        result = mFile->read(magic, 1, sizeof(magic), nullptr);
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE_OK(mFile->seek(mStart, SEEK_FROM_START));
+    ZIRK_REQUIRE_OK(mFile->read(magic, 1, sizeof(magic), nullptr));
     if (!hasId(magic, "OggS"))
     {
         CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "failed to open as ogg\n");
         return ZIRK_ERR_FORMAT;
     }
     ZIRK_TRY(mFile->seek(mStart, SEEK_FROM_START));
-    result = openStream();
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE_OK(openStream());
 
     ZIRK_TRY(addComments(true));
     const vorbis_info &info = *ov_info(&mVorbis, -1);

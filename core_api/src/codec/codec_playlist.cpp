@@ -188,8 +188,7 @@ ZIRK_RESULT CodecPlaylist::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
 
     ZIRK_TRY(mFile->seek(0, SEEK_FROM_START));
     PlaylistText text(mFile);
-    const ZIRK_RESULT result = (this->*read)(text);
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE_OK((this->*read)(text));
     ZIRK_TRY(text.failure());
     CODEC_LOG("open successful\n");
     return ZIRK_OK;

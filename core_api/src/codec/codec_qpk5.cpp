@@ -36,8 +36,7 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecQPK5::getDescription()
 
 ZIRK_RESULT CodecQPK5::readHeader(QPK5Header *header)
 {
-    const ZIRK_RESULT result = mFile->read(header, 1, sizeof(*header), nullptr);
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE_OK(mFile->read(header, 1, sizeof(*header), nullptr));
     if (hasId(header->magic, "QPK4"))
     {
         CODEC_ERROR("Header check failed. QPK4 deprecated\n");
@@ -101,10 +100,7 @@ ZIRK_RESULT CodecQPK5::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exin
     if (guid)
         mCache = cacheFetch(*guid);
     if (!mCache)
-    {
-        const ZIRK_RESULT result = readBank(!(mode & ZIRK_NO_NAME));
-        ZIRK_REQUIRE(result == ZIRK_OK, result);
-    }
+        ZIRK_REQUIRE_OK(readBank(!(mode & ZIRK_NO_NAME)));
     if (guid && !(*guid == mCache->mGUID)) // sounds that open at the same time may share it
         *guid = mCache->mGUID;
     numsubsounds = mCache->mNumSubSounds;
@@ -127,8 +123,7 @@ ZIRK_RESULT CodecQPK5::readBank(bool withNames)
 {
     const MemoryTracking::ThreadOwnerScope shared(nullptr);
     QPK5Header header;
-    const ZIRK_RESULT result = readHeader(&header);
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE_OK(readHeader(&header));
     mCache = cacheFetch(header.guid);
     ZIRK_REQUIRE(!mCache, ZIRK_OK);
 

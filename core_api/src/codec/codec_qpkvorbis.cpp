@@ -168,17 +168,15 @@ ZIRK_RESULT CodecVorbis::resetDecoder(int channels, int frequency, int subsound,
 [[gnu::noinline]] ZIRK_RESULT CodecVorbis::readPacket()
 {
     uint16_t length = 0;
-    ZIRK_RESULT result = mFile->read(&length, 1, sizeof(length), nullptr);
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE_OK(mFile->read(&length, 1, sizeof(length), nullptr));
     const void *packet = nullptr;
-    result = mFile->getMemoryPointer(&packet, length);
-    if (result == ZIRK_OK && !packet)
+    ZIRK_REQUIRE_OK(mFile->getMemoryPointer(&packet, length));
+    if (!packet)
     {
         void *const copy = __builtin_alloca(length);
-        result = mFile->read(copy, 1, length, nullptr);
+        ZIRK_REQUIRE_OK(mFile->read(copy, 1, length, nullptr));
         packet = copy;
     }
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
     return mVorbis.decode(packet, length) ? ZIRK_OK : ZIRK_ERR_FILE_LOAD;
 }
 
@@ -195,8 +193,7 @@ ZIRK_RESULT CodecVorbis::readInternal(void *buffer, unsigned int frames, unsigne
             to += size_t(count) * uint32_t(waveformat->channels);
         if (*framesRead == frames)
             return ZIRK_OK;
-        const ZIRK_RESULT result = readPacket();
-        ZIRK_REQUIRE(result == ZIRK_OK, result);
+        ZIRK_REQUIRE_OK(readPacket());
     }
 }
 

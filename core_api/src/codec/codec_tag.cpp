@@ -51,8 +51,7 @@ ZIRK_RESULT CodecTag::readExactly(void *buffer, uint32_t size)
 
 ZIRK_RESULT CodecTag::readAt(uint32_t position, void *buffer, uint32_t size)
 {
-    const ZIRK_RESULT result = mFile->goTo(position);
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE_OK(mFile->goTo(position));
     return readExactly(buffer, size);
 }
 
@@ -90,16 +89,14 @@ ZIRK_RESULT CodecTag::readTagsAtStart(uint32_t *soundStart)
         ZIRK_REQUIRE(readAt(*soundStart, probe, sizeof(probe)) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
         if (hasId(probe, "TAG"))
         {
-            const ZIRK_RESULT result = readID3v1(*soundStart);
-            ZIRK_REQUIRE(result == ZIRK_OK, result);
+            ZIRK_REQUIRE_OK(readID3v1(*soundStart));
             *soundStart += kID3v1Bytes;
             continue;
         }
         if (!hasId(probe, "ID3"))
             return ZIRK_OK;
         const uint32_t frames = *soundStart + kID3v2HeaderBytes, framesEnd = frames + syncSafe(probe + 6);
-        const ZIRK_RESULT result = readID3v2(probe[3], probe[5], frames, framesEnd);
-        ZIRK_REQUIRE(result == ZIRK_OK, result);
+        ZIRK_REQUIRE_OK(readID3v2(probe[3], probe[5], frames, framesEnd));
         *soundStart = framesEnd + (probe[5] & kHasFooter ? kID3v2HeaderBytes : 0);
     }
 }
@@ -113,8 +110,7 @@ ZIRK_RESULT CodecTag::readID3v1(uint32_t position)
     } constexpr kFields[] = {
         {"TITLE", 3, 30}, {"ARTIST", 33, 30}, {"ALBUM", 63, 30}, {"YEAR", 93, 4}, {"COMMENT", 97, 30}};
     uint8_t tag[kID3v1Bytes];
-    const ZIRK_RESULT result = readAt(position, tag, sizeof(tag));
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE_OK(readAt(position, tag, sizeof(tag)));
     const auto add = [&](const char *name, const char *text)
     { return metaData(ZIRK_TAGTYPE_ID3V1, name, text, ZIRK_strlen(text) + 1, ZIRK_TAGDATATYPE_STRING, false); };
     for (const auto &field : kFields)
@@ -139,8 +135,7 @@ ZIRK_RESULT CodecTag::readID3v1(uint32_t position)
 ZIRK_RESULT CodecTag::passExtendedHeader(uint8_t version, uint32_t *at, uint32_t end)
 {
     uint8_t bytes[4];
-    const ZIRK_RESULT result = readAt(*at, bytes, sizeof(bytes));
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE_OK(readAt(*at, bytes, sizeof(bytes)));
     const uint64_t size = version == 4 ? syncSafe(bytes) : bigEndian<4>(bytes) + sizeof(bytes);
     if (bytes[0] < 'A' && size <= end - *at)
         *at += uint32_t(size);
@@ -150,17 +145,13 @@ ZIRK_RESULT CodecTag::passExtendedHeader(uint8_t version, uint32_t *at, uint32_t
 ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint8_t flags, uint32_t at, uint32_t end)
 {
     if (flags & kHasExtendedHeader && version > 2)
-    {
-        const ZIRK_RESULT result = passExtendedHeader(version, &at, end);
-        ZIRK_REQUIRE(result == ZIRK_OK, result);
-    }
+        ZIRK_REQUIRE_OK(passExtendedHeader(version, &at, end));
     const uint32_t nameBytes = version == 2 ? 3 : 4;
     const uint32_t headerBytes = version == 2 ? 6 : 10;
     while (at + headerBytes < end)
     {
         uint8_t frame[10];
-        const ZIRK_RESULT result = readAt(at, frame, headerBytes);
-        ZIRK_REQUIRE(result == ZIRK_OK, result);
+        ZIRK_REQUIRE_OK(readAt(at, frame, headerBytes));
         if (!frame[0])
             break; // padding up to the end
         const uint8_t *const bytes = frame + nameBytes;
@@ -188,8 +179,7 @@ ZIRK_RESULT CodecTag::readFrame(const char *name, uint32_t size)
                                                ZIRK_TAGDATATYPE_UTF16BE, ZIRK_TAGDATATYPE_UTF8};
     OwnedArray<uint8_t> data = makeArray<uint8_t>(size);
     ZIRK_REQUIRE(data, ZIRK_ERR_NO_MEMORY);
-    const ZIRK_RESULT result = readExactly(data.get(), size);
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE_OK(readExactly(data.get(), size));
     const bool text = name[0] == 'T';
     const ZIRK_TAGDATATYPE type = text && data[0] < 4 ? kEncodings[data[0]] : ZIRK_TAGDATATYPE_BINARY;
     return metaData(ZIRK_TAGTYPE_ID3V2, name, data.get() + text, size - text, type, false);

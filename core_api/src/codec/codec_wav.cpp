@@ -34,8 +34,7 @@ ZIRK_RESULT CodecWav::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
     CODEC_LOG("attempting to open as WAV..\n");
     mType = ZIRK_SOUND_TYPE_WAV;
     numsubsounds = 0;
-    const ZIRK_RESULT result = mWave.read(mFile);
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE_OK(mWave.read(mFile));
     ZIRK_REQUIRE(mWave.mHasFormat && mWave.mHasData, ZIRK_ERR_FORMAT);
 
     const WaveFormat &format = mWave.mFormat;
@@ -125,8 +124,7 @@ ZIRK_RESULT CodecWav::readBlock(int16_t *buffer, uint32_t samples, uint32_t *sam
     if (!block)
     {
         ZIRK_REQUIRE(mBlock, ZIRK_ERR_INTERNAL_FAULT);
-        const ZIRK_RESULT result = mFile->read(mBlock.get(), 1, mBlockBytes, nullptr);
-        ZIRK_REQUIRE(result == ZIRK_OK, result);
+        ZIRK_REQUIRE_OK(mFile->read(mBlock.get(), 1, mBlockBytes, nullptr));
         block = mBlock.get();
     }
     samples = std::min({samples, mSamplesPerBlock, left});

@@ -76,13 +76,12 @@ ZIRK_RESULT CodecZADPCM::readInternal(void *buffer, unsigned int, unsigned int *
     {
         uint8_t copy[kBlockBytes];
         const void *block = nullptr;
-        ZIRK_RESULT result = mFile->getMemoryPointer(&block, kBlockBytes);
-        if (result == ZIRK_OK && !block)
+        ZIRK_REQUIRE_OK(mFile->getMemoryPointer(&block, kBlockBytes));
+        if (!block)
         {
-            result = mFile->read(copy, 1, kBlockBytes, nullptr);
+            ZIRK_REQUIRE_OK(mFile->read(copy, 1, kBlockBytes, nullptr));
             block = copy;
         }
-        ZIRK_REQUIRE(result == ZIRK_OK, result);
         decodeBlock(static_cast<const uint8_t *>(block), static_cast<int16_t *>(buffer) + channel, channels);
     }
     *samples_out = BLOCK_SIZE;

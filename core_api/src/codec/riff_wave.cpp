@@ -111,8 +111,7 @@ ZIRK_RESULT RiffWave::readCuePoints(File *file, uint32_t size)
 {
     uint32_t count = 0;
     ZIRK_REQUIRE(size >= 4, ZIRK_OK);
-    const ZIRK_RESULT result = file->get<uint32_t>(&count);
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE_OK(file->get<uint32_t>(&count));
     count = std::min(count, (size - 4) / kCueBytes);
     ZIRK_REQUIRE(count, ZIRK_OK);
     ZIRK_TRY(mCuePoints.clear());
@@ -138,8 +137,7 @@ ZIRK_RESULT RiffWave::readLabel(File *file, uint32_t size)
 {
     ZIRK_REQUIRE(size > 4, ZIRK_OK);
     uint32_t identifier = 0;
-    const ZIRK_RESULT result = file->get<uint32_t>(&identifier);
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE_OK(file->get<uint32_t>(&identifier));
     CuePoint *const point = std::lower_bound(mCuePoints.begin(), mCuePoints.end(), identifier,
                                              [](const CuePoint &a, uint32_t id) { return a.identifier < id; });
     ZIRK_REQUIRE(point != mCuePoints.end() && point->identifier == identifier, ZIRK_OK);
@@ -153,8 +151,7 @@ ZIRK_RESULT RiffWave::readLoop(File *file, uint32_t size)
 {
     uint8_t chunk[60];
     ZIRK_REQUIRE(size >= sizeof(chunk), ZIRK_OK);
-    const ZIRK_RESULT result = file->read(chunk, 1, sizeof(chunk), nullptr);
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE_OK(file->read(chunk, 1, sizeof(chunk), nullptr));
     if (load<uint32_t>(chunk + 28))
     {
         mLoopStart = load<uint32_t>(chunk + 44);

@@ -467,8 +467,7 @@ ZIRK_RESULT File::goTo(uint64_t position)
     {
         uint8_t passed[256];
         const uint32_t step = uint32_t(std::min<uint64_t>(position - at, sizeof(passed)));
-        const ZIRK_RESULT result = read(passed, 1, step, nullptr);
-        ZIRK_REQUIRE(result == ZIRK_OK, result);
+        ZIRK_REQUIRE_OK(read(passed, 1, step, nullptr));
         at += step;
     }
     return ZIRK_OK;

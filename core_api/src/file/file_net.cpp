@@ -270,8 +270,7 @@ ZIRK_RESULT FileNet::readAudio(void *buffer, uint32_t size, uint32_t *read)
 {
     if (mTitleInterval && !mUntilTitles)
     {
-        const ZIRK_RESULT result = readTitles();
-        ZIRK_REQUIRE(result == ZIRK_OK, result);
+        ZIRK_REQUIRE_OK(readTitles());
         mUntilTitles = mTitleInterval;
     }
     if (mTitleInterval)
@@ -293,8 +292,7 @@ ZIRK_RESULT FileNet::readBody(void *buffer, uint32_t size, uint32_t *read)
         char line[256];
         if (!mChunkLeft)
         {
-            const ZIRK_RESULT result = ZIRK_Net_ReadLine(mSocket, line, sizeof line, wait);
-            ZIRK_REQUIRE(result == ZIRK_OK, result);
+            ZIRK_REQUIRE_OK(ZIRK_Net_ReadLine(mSocket, line, sizeof line, wait));
             ZIRK_REQUIRE(readChunkLength(line, &mChunkLeft), ZIRK_ERR_HTTP_OTHER);
             ZIRK_REQUIRE(mChunkLeft, ZIRK_ERR_FILE_EOF);
         }
@@ -314,11 +312,10 @@ ZIRK_RESULT FileNet::readTitles()
 {
     uint8_t blocks = 0;
     uint32_t got = 0;
-    ZIRK_RESULT result = readBody(&blocks, 1, &got);
+    const ZIRK_RESULT result = readBody(&blocks, 1, &got);
     ZIRK_REQUIRE(result == ZIRK_OK && blocks, result);
     char text[kLongestTitles + 1] = {};
-    result = readBody(text, blocks * 16u, &got);
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE_OK(readBody(text, blocks * 16u, &got));
     SystemCrit lock{mSystem, CRIT_NET_METADATA, mSystem != nullptr};
     if (!mTags)
         mTags = make<Metadata>();

@@ -26,10 +26,7 @@ static ZIRK_RESULT missing(const char *operation)
 ZIRK_RESULT UserFile::reallyOpen(const char *name, uint32_t *size)
 {
     if (mCallbacks.open)
-    {
-        const ZIRK_RESULT result = mCallbacks.open(name, size, &mUserHandle, mFileUserData);
-        ZIRK_REQUIRE(result == ZIRK_OK, result);
-    }
+        ZIRK_REQUIRE_OK(mCallbacks.open(name, size, &mUserHandle, mFileUserData));
     if (!mUserHandle)
         missing(__func__);
     const ZIRK_RESULT result = reallySeek(0);

@@ -103,10 +103,10 @@ ZIRK_RESULT ZIRK_Net_ReadTimeout(ZIRK_OS_SOCKET socket, void *buffer, uint32_t s
     *bytesRead = 0;
     while (*bytesRead < size)
     {
-        ZIRK_RESULT result = wait.forData(socket);
-        ZIRK_REQUIRE(result == ZIRK_OK, result);
+        ZIRK_REQUIRE_OK(wait.forData(socket));
         uint32_t got = 0;
-        result = ZIRK_OS_Net_Read(socket, static_cast<char *>(buffer) + *bytesRead, size - *bytesRead, &got);
+        const ZIRK_RESULT result =
+            ZIRK_OS_Net_Read(socket, static_cast<char *>(buffer) + *bytesRead, size - *bytesRead, &got);
         *bytesRead += got;
         ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_NET_PENDING, result);
     }

@@ -114,8 +114,7 @@ ZIRK_RESULT CodecIT::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo
 
     ModuleReader file;
     ZIRK_TRY(file.load(*mFile));
-    const ZIRK_RESULT result = readSong(file);
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE_OK(readSong(file));
     const int polyphony = exinfo && exinfo->maxpolyphony > 0 ? std::min(exinfo->maxpolyphony, kMostVoices) : kVoices;
     ZIRK_TRY(createChannels<ITChannel>(kMaxMusicChannels));
     ZIRK_TRY(createVoices<ITVoice>(polyphony));
@@ -152,8 +151,7 @@ ZIRK_RESULT CodecIT::readSong(ModuleReader &file)
     for (int i = 0; i < instruments.count; ++i)
     {
         file.seek(instruments.at[i]);
-        const ZIRK_RESULT result = readInstrument(file, &mInstruments[i]);
-        ZIRK_REQUIRE(result == ZIRK_OK, result);
+        ZIRK_REQUIRE_OK(readInstrument(file, &mInstruments[i]));
     }
 
     CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "read pattern information..\n");
@@ -171,8 +169,7 @@ ZIRK_RESULT CodecIT::readSong(ModuleReader &file)
         mSamples[i] = make<ITSample>();
         ZIRK_REQUIRE(mSamples[i], ZIRK_ERR_NO_MEMORY);
         file.seek(samples.at[i]);
-        const ZIRK_RESULT result = readSample(file, i, header.compatibleVersion >= kTwiceVersion, mSamples[i].get());
-        ZIRK_REQUIRE(result == ZIRK_OK, result);
+        ZIRK_REQUIRE_OK(readSample(file, i, header.compatibleVersion >= kTwiceVersion, mSamples[i].get()));
     }
     return ZIRK_OK;
 }
@@ -391,8 +388,7 @@ ZIRK_RESULT CodecIT::readSample(ModuleReader &file, int index, bool isNew, ITSam
         return ZIRK_OK;
 
     file.seek(record.offset);
-    const ZIRK_RESULT result = readSampleData(file, record.length, record.flags, record.convert, isNew, sample);
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE_OK(readSampleData(file, record.length, record.flags, record.convert, isNew, sample));
     const uint32_t kind = !(record.flags & SAMPLE_LOOP)         ? 0
                           : record.flags & SAMPLE_BIDIRECTIONAL ? kLoopBidirectional
                                                                 : kLoopNormal;

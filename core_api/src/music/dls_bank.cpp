@@ -96,8 +96,7 @@ ZIRK_RESULT DLSBank::open(bool ignoreFileSystem)
     ZIRK_TRY(Codec::create(*CodecDLS::getDescription(), mSystem, &codec));
     mCodec = static_cast<CodecDLS *>(codec);
     mCodec->mFile = owned.release();
-    const ZIRK_RESULT result = mCodec->mDescription.open(mCodec, ZIRK_OPENONLY, nullptr);
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    ZIRK_REQUIRE_OK(mCodec->mDescription.open(mCodec, ZIRK_OPENONLY, nullptr));
     const ZIRK_CODEC_WAVEFORMAT format = waves().first().getFormat();
     int channels = format.channels, frequency = format.frequency;
     ZIRK_TRY(prepareDecoding(*mCodec, format, &channels, &frequency));
