@@ -1,3 +1,4 @@
+// Voices with a place in space, between a device that takes a few of them and the speakers.
 #include "dsp/object3d.h"
 #include "output/scripted_device.h"
 #include "support/log_capture.h"

@@ -1,3 +1,4 @@
+// The unit that leaves the placing to the output.
 #include "output/scripted_device.h"
 #include "support/log_capture.h"
 

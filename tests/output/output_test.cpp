@@ -1,3 +1,4 @@
+// How mixed blocks reach an output, and the outputs without a device.
 #include "output/blockoutput.h"
 #include "output/scripted_device.h"
 #include "support/happens.h"

@@ -1,3 +1,4 @@
+// The ring between the mixer and a device with a pace of its own.
 #include "output/outputringbuffer.h"
 #include "support/log_capture.h"
 

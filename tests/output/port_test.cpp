@@ -1,3 +1,4 @@
+// Groups on a further way out of the device, such as a controller's speaker.
 #include "output/scripted_device.h"
 #include "support/log_capture.h"
 

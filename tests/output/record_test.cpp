@@ -1,3 +1,4 @@
+// What a microphone hears, in a sound.
 #include "output/scripted_device.h"
 #include "support/log_capture.h"
 

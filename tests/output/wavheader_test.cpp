@@ -1,3 +1,4 @@
+// The start of the WAV files that the engine writes.
 #include "output/wavheader.h"
 
 #include <fstream>

@@ -1,9 +1,9 @@
 // Files of every format as a host plays them. AIFF files are SoX's, the others come from the encoders of their makers.
+#include "bank_writer/sample_bank.h"
 #include "support/flac_file.h"
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 #include "support/ogg_file.h"
-#include "bank_writer/sample_bank.h"
 #include "support/wav_file.h"
 
 #include <gtest/gtest.h>

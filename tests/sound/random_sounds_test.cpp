@@ -1,12 +1,12 @@
 // A host that opens sounds of every format from every kind of source, some of which fail, end early, stall or lie, and
 // does anything with them in any order, inside its callbacks too. What fails are the engine's own checks, its count of
 // memory and open files, and the sanitizers where they are built in.
+#include "bank_writer/sample_bank.h"
 #include "support/flac_file.h"
 #include "support/http_server.h"
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 #include "support/ogg_file.h"
-#include "bank_writer/sample_bank.h"
 #include "support/stress.h"
 #include "support/wav_file.h"
 

@@ -1,6 +1,6 @@
 // Sample banks through the public interface: each format as samples, as compressed samples and as streams.
-#include "support/offline_engine.h"
 #include "bank_writer/sample_bank.h"
+#include "support/offline_engine.h"
 
 #include <gtest/gtest.h>
 

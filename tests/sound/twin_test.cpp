@@ -1,10 +1,10 @@
 // A stream or a compressed sample plays the same sound as a sample, and the host does the same to both: they can't be
 // told apart.
+#include "bank_writer/sample_bank.h"
 #include "sound/soundi.h"
 #include "support/happens.h"
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
-#include "bank_writer/sample_bank.h"
 #include "support/stress.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// A host that gives the engine one block of memory for all it does.
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 

@@ -1,3 +1,4 @@
+// Speaker modes, and the places of speakers.
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 

@@ -1,3 +1,4 @@
+// What units may ask of the engine.
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 #include "zirk_dsp.h"

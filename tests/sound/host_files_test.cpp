@@ -1,0 +1,188 @@
+// Sounds from a host's own file system, and what a host sees and holds up of the engine's files.
+#include "sound/sound_rig.h"
+#include "support/wav_file.h"
+
+#include <cstring>
+#include <functional>
+#include <thread>
+
+using HostFilesTest = SoundTest;
+
+namespace
+{
+// Keeps what the engine asks of a file system with one file.
+struct HostDisk
+{
+    static ZIRK_RESULT open(const char *name, unsigned *size, void **handle, void *user)
+    {
+        events += "open " + std::string(name) + (user ? " for a sound; " : "; ");
+        if (size)
+            *size = unsigned(content.size());
+        if (handle)
+            *handle = &content;
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT close(void *, void *) { return events += "close; ", ZIRK_OK; }
+    static ZIRK_RESULT read(void *, void *buffer, unsigned size, unsigned *read, void *)
+    {
+        const unsigned got = unsigned(std::min<size_t>(size, content.size() - position));
+        bytes += got;
+        if (!read)
+            return ZIRK_OK; // an observer
+        memcpy(buffer, content.data() + position, got);
+        position += got;
+        *read = got;
+        return got == size ? ZIRK_OK : ZIRK_ERR_FILE_EOF;
+    }
+    static ZIRK_RESULT seek(void *, unsigned to, void *) { return position = to, ZIRK_OK; }
+    static void reset(std::string bytesOfFile)
+    {
+        content = std::move(bytesOfFile);
+        events.clear();
+        position = bytes = 0;
+    }
+    static inline std::string content, events;
+    static inline size_t position, bytes;
+};
+} // namespace
+
+TEST_F(HostFilesTest, ComesFromTheHostsFileSystem)
+{
+    const Samples samples = ramp(3000);
+    const auto expectSamples = [&](ZIRK::Sound *sound)
+    {
+        void *data = nullptr;
+        unsigned length = 0;
+        ASSERT_EQ(sound->lock(0, 6000, &data, nullptr, &length, nullptr), ZIRK_OK);
+        for (int i = 0; i < 3000; ++i)
+            ASSERT_EQ(static_cast<int16_t *>(data)[i], i);
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+    };
+    HostDisk::reset(makeWav(mono(samples), 48000));
+    ASSERT_EQ(
+        engine->setFileSystem(HostDisk::open, HostDisk::close, HostDisk::read, HostDisk::seek, nullptr, nullptr, 512),
+        ZIRK_OK);
+    ZIRK::Sound *sound = nullptr;
+    ASSERT_EQ(engine->createSound("archive:drum", ZIRK_DEFAULT, nullptr, &sound), ZIRK_OK);
+    EXPECT_EQ(HostDisk::events, "open archive:drum; close; ");
+    expectSamples(sound);
+
+    // Callbacks of one sound go before those of all, and a sound may ask for the disk in spite of both.
+    auto exinfo = info();
+    exinfo.useropen = HostDisk::open;
+    exinfo.userclose = HostDisk::close;
+    exinfo.userread = HostDisk::read;
+    exinfo.userseek = HostDisk::seek;
+    exinfo.fileuserdata = this;
+    HostDisk::reset(HostDisk::content);
+    ASSERT_EQ(engine->createSound("own", ZIRK_DEFAULT, &exinfo, &sound), ZIRK_OK);
+    EXPECT_EQ(HostDisk::events, "open own for a sound; close; ");
+    expectSamples(sound);
+    const TemporaryFile file("real.wav", HostDisk::content);
+    HostDisk::reset("");
+    exinfo.ignoresetfilesystem = 1;
+    ASSERT_EQ(engine->createSound(file.path.c_str(), ZIRK_DEFAULT, &exinfo, &sound), ZIRK_OK);
+    EXPECT_EQ(HostDisk::events, "");
+    expectSamples(sound);
+}
+
+TEST_F(HostFilesTest, LetsTheHostWatchItsFiles)
+{
+    const auto open = [](const char *name, unsigned *size, void **handle, void *user)
+    {
+        *static_cast<void **>(user) = &HostDisk::bytes;
+        return HostDisk::open(name, size, handle, nullptr);
+    };
+    const auto close = [](void *handle, void *user)
+    {
+        EXPECT_EQ(user, &HostDisk::bytes) << "what the open callback has left";
+        return HostDisk::close(handle, user);
+    };
+    const std::string wav = makeWav(mono(ramp(3000)), 48000);
+    const TemporaryFile file("watched.wav", wav);
+    HostDisk::reset(wav);
+    ASSERT_EQ(engine->attachFileSystem(open, close, HostDisk::read, HostDisk::seek), ZIRK_OK);
+    int64_t before = 0, after = 0;
+    EXPECT_EQ(engine->getFileUsage(&before, nullptr, nullptr), ZIRK_OK);
+    ZIRK::Sound *sound = nullptr;
+    ASSERT_EQ(engine->createSound(file.path.c_str(), ZIRK_DEFAULT, nullptr, &sound), ZIRK_OK);
+    EXPECT_EQ(HostDisk::events, "open " + file.path + "; close; ");
+    EXPECT_EQ(engine->getFileUsage(&after, nullptr, nullptr), ZIRK_OK);
+    EXPECT_GE(after - before, int64_t(wav.size()));
+    EXPECT_EQ(HostDisk::bytes, size_t(after - before)) << "both count what came from the disk";
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+    EXPECT_EQ(engine->attachFileSystem(nullptr, nullptr, nullptr, nullptr), ZIRK_OK);
+}
+
+// While a host has the disk to itself, the engine's own threads wait for it.
+TEST_F(HostFilesTest, LeavesTheDiskToTheHost)
+{
+    const TemporaryFile file("busy.wav", makeWav(mono(ramp(100)), 48000));
+    ASSERT_EQ(ZIRK_File_SetDiskBusy(1), ZIRK_OK);
+    ZIRK::Sound *background = nullptr, *here = nullptr;
+    ASSERT_EQ(engine->createSound(file.path.c_str(), ZIRK_NONBLOCKING, nullptr, &background), ZIRK_OK);
+    ASSERT_EQ(engine->createSound(file.path.c_str(), ZIRK_DEFAULT, nullptr, &here), ZIRK_OK);
+    std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    ZIRK_OPENSTATE state;
+    EXPECT_EQ(background->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
+    EXPECT_EQ(state, ZIRK_OPENSTATE_LOADING);
+    int busy = 0;
+    EXPECT_EQ(ZIRK_File_GetDiskBusy(&busy), ZIRK_OK);
+    EXPECT_EQ(busy, 1);
+    EXPECT_EQ(ZIRK_File_SetDiskBusy(0), ZIRK_OK);
+    EXPECT_EQ(ZIRK_File_SetDiskBusy(0), ZIRK_OK) << "once too often does no harm";
+    while (state == ZIRK_OPENSTATE_LOADING)
+        EXPECT_EQ(background->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
+    EXPECT_EQ(state, ZIRK_OPENSTATE_READY);
+    EXPECT_EQ(background->release(), ZIRK_OK);
+    EXPECT_EQ(here->release(), ZIRK_OK);
+}
+
+// It may do anything meanwhile: what it waits for does not wait for it.
+TEST(BusyDisk, HoldsUpNoCallOfItsHost)
+{
+    const TemporaryFile file("song.wav", makeWav(mono(ramp(480'000)), 48000));
+    struct Case
+    {
+        const char *name;
+        std::function<void(OfflineEngine &, ZIRK::Sound *stream, ZIRK::Channel *)> call;
+    };
+    const auto nothing = [](OfflineEngine &, ZIRK::Sound *, ZIRK::Channel *) {};
+    const Case cases[] = {
+        {"stop", [](auto &, ZIRK::Sound *, ZIRK::Channel *channel) { EXPECT_EQ(channel->stop(), ZIRK_OK); }},
+        {"seek", [](auto &, ZIRK::Sound *, ZIRK::Channel *channel)
+         { EXPECT_EQ(channel->setPosition(400'000, ZIRK_TIMEUNIT_PCM), ZIRK_OK); }},
+        {"play again", [](OfflineEngine &engine, ZIRK::Sound *stream, ZIRK::Channel *) { engine.play(stream); }},
+        {"read",
+         [](auto &, ZIRK::Sound *stream, ZIRK::Channel *)
+         {
+             std::vector<char> bytes(400'000);
+             EXPECT_EQ(stream->readData(bytes.data(), unsigned(bytes.size()), nullptr), ZIRK_OK);
+         }},
+        {"close", [](OfflineEngine &engine, ZIRK::Sound *, ZIRK::Channel *) { EXPECT_EQ(engine->close(), ZIRK_OK); }},
+        {"release", nothing},
+    };
+    for (const Case &c : cases)
+    {
+        SCOPED_TRACE(c.name);
+        OfflineEngine engine({.hasPace = true, .flags = ZIRK_INIT_NORMAL});
+        ZIRK::Sound *streams[8], *loading = nullptr;
+        ZIRK::Channel *channel = nullptr;
+        for (ZIRK::Sound *&stream : streams)
+        {
+            ASSERT_EQ(engine->createSound(file.path.c_str(), ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL, nullptr, &stream),
+                      ZIRK_OK);
+            channel = engine.play(stream);
+        }
+        engine.renderBlocks(20);
+        ASSERT_EQ(ZIRK_File_SetDiskBusy(1), ZIRK_OK);
+        ASSERT_EQ(engine->createSound(file.path.c_str(), ZIRK_NONBLOCKING, nullptr, &loading), ZIRK_OK);
+        engine.renderBlocks(80); // all that the streams have
+        std::this_thread::sleep_for(std::chrono::milliseconds(30));
+        c.call(engine, streams[7], channel);
+        EXPECT_EQ(loading->release(), ZIRK_OK);
+        for (ZIRK::Sound *stream : streams)
+            EXPECT_EQ(stream->release(), ZIRK_OK);
+        EXPECT_EQ(ZIRK_File_SetDiskBusy(0), ZIRK_OK);
+    }
+}

@@ -1,0 +1,48 @@
+// What the tests of sounds share: an engine that renders on demand, samples that tell their place, and files.
+#pragma once
+#include "support/offline_engine.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+// Every sample has its own value.
+inline Samples ramp(int count, float from = 0)
+{
+    Samples out;
+    for (int i = 0; i < count; ++i)
+        out.push_back((from + float(i)) / 32768);
+    return out;
+}
+
+inline ZIRK_CREATESOUNDEXINFO info(size_t length = 0)
+{
+    ZIRK_CREATESOUNDEXINFO info = {};
+    info.cbsize = sizeof(info);
+    info.length = unsigned(length);
+    return info;
+}
+
+struct SoundTest : testing::Test
+{
+    ZIRK::Sound *fromMemory(const std::string &bytes, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO exinfo = info())
+    {
+        ZIRK::Sound *sound = nullptr;
+        exinfo.length = unsigned(bytes.size());
+        EXPECT_EQ(engine->createSound(bytes.data(), mode | ZIRK_OPENMEMORY, &exinfo, &sound), ZIRK_OK);
+        return sound;
+    }
+
+    OfflineEngine engine;
+};
+
+struct TemporaryFile
+{
+    TemporaryFile(const char *name, const std::string &bytes) : path(testing::TempDir() + name)
+    {
+        std::ofstream(path, std::ios::binary) << bytes;
+    }
+    ~TemporaryFile() { std::filesystem::remove(path); }
+    const std::string path;
+};
