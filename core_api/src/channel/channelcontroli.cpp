@@ -4,6 +4,7 @@
 #include "channel/channeli.h"
 #include "channel/lateends.h"
 #include "dsp/dsp_fader.h"
+#include "runtime/give.h"
 
 #include <algorithm>
 
@@ -232,11 +233,8 @@ ZIRK_RESULT ChannelControlI::setDelay(uint64_t start, uint64_t end, bool stopCha
 
 ZIRK_RESULT ChannelControlI::getDelay(uint64_t *start, uint64_t *end, bool *stopChannels)
 {
-    if (start)
-        *start = mDelayStart;
-    if (end)
-        *end = mDelayEnd;
-    if (stopChannels)
-        *stopChannels = mDelayStopChannels;
+    give(start, mDelayStart);
+    give(end, mDelayEnd);
+    give(stopChannels, mDelayStopChannels);
     return ZIRK_OK;
 }

@@ -6,6 +6,7 @@
 #include "channel/occlusion.h"
 #include "core/systemcore.h"
 #include "dsp/mixmatrix.h"
+#include "sound/mode.h"
 
 #include <algorithm>
 #include <cmath>
@@ -48,9 +49,6 @@ enum ControlFlag : uint32_t
     kChannelMadeReal = 0x80000, // the voice got its source back in this update: it fades in
     kChannelClaims = 0x100000   // it may take a source from the reserve
 };
-
-constexpr uint32_t kRolloffModes = ZIRK_3D_ROLLOFF_INVERSE | ZIRK_3D_ROLLOFF_LINEAR | ZIRK_3D_ROLLOFF_LINEARSQUARE |
-                                   ZIRK_3D_ROLLOFF_INVERSETAPERED | ZIRK_3D_ROLLOFF_CUSTOM;
 
 // The object in the 3D world, and what the last 3D update made of it.
 struct Spatial

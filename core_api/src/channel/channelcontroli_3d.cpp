@@ -4,6 +4,7 @@
 #include "channel/geometrymgr.h"
 #include "core/vector.h"
 #include "dsp/pan.h"
+#include "runtime/give.h"
 
 #include <algorithm>
 #include <numbers>
@@ -24,12 +25,6 @@ bool isFinite(const ZIRK_VECTOR *vector)
 float toPart(float answer)
 {
     return answer > 0 ? std::min(answer, 1.0f) : 0;
-}
-
-template <class T> void give(T *out, const T &value)
-{
-    if (out)
-        *out = value;
 }
 
 // A direction in the horizontal plane: x to the right, z to the front. Zero is from everywhere.

@@ -5,6 +5,7 @@
 #include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_fader.h"
 #include "effect/dsp_return.h"
+#include "runtime/give.h"
 #include "runtime/live_objects.h"
 #include "runtime/strings.h"
 
@@ -561,10 +562,8 @@ ZIRK_RESULT ChannelGroupI::set3DOcclusionInternal(bool setTarget, float direct, 
 
 ZIRK_RESULT ChannelGroupI::get3DOcclusion(float *direct, float *reverb)
 {
-    if (direct)
-        *direct = mGeometryOcclusion.direct;
-    if (reverb)
-        *reverb = mGeometryOcclusion.reverb;
+    give(direct, mGeometryOcclusion.direct);
+    give(reverb, mGeometryOcclusion.reverb);
     return ZIRK_OK;
 }
 

@@ -6,6 +6,7 @@
 #include "core/threadsafe.h"
 #include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_fader.h"
+#include "runtime/give.h"
 #include "runtime/hostcallbacks.h"
 #include "sound/soundgroupi.h"
 #include "sound/stream.h"
@@ -546,13 +547,6 @@ ZIRK_RESULT ChannelI::getCurrentSound(SoundI **sound)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelI::getCurrentDSP(DSPI **dsp)
-{
-    ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
-    *dsp = mRealChannel ? mRealChannel->mDSP : nullptr;
-    return *dsp ? ZIRK_OK : ZIRK_ERR_BAD_HANDLE;
-}
-
 ZIRK_RESULT ChannelI::setCallback(ZIRK_CHANNELCONTROL_CALLBACK callback)
 {
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
@@ -709,10 +703,8 @@ ZIRK_RESULT ChannelI::get3DOcclusion(float *direct, float *reverb)
 {
     ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
     ZIRK_REQUIRE(mRealChannel->mMode & ZIRK_3D, ZIRK_ERR_NOT_3D);
-    if (direct)
-        *direct = mOcclusion.direct;
-    if (reverb)
-        *reverb = mOcclusion.reverb;
+    give(direct, mOcclusion.direct);
+    give(reverb, mOcclusion.reverb);
     return ZIRK_OK;
 }
 

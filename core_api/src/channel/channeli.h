@@ -69,7 +69,6 @@ public:
     ZIRK_RESULT setPriority(int priority);
     ZIRK_RESULT getIndex(int *index);
     ZIRK_RESULT getCurrentSound(SoundI **sound);
-    ZIRK_RESULT getCurrentDSP(DSPI **dsp);
     ZIRK_RESULT getChannelGroup(ChannelGroupI **group);
     // Null is the master group.
     ZIRK_RESULT setChannelGroup(ChannelGroupI *group);

@@ -2,6 +2,7 @@
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
 #include "runtime/convert.h"
+#include "runtime/give.h"
 #include "sound/soundi.h"
 
 // How the host's units relate to what the voice plays.
@@ -90,10 +91,8 @@ ZIRK_RESULT ChannelI::getLoopPoints(unsigned int *start, ZIRK_TIMEUNIT startUnit
     ZIRK_REQUIRE(Units::known(startUnit) && Units::known(endUnit), ZIRK_ERR_FORMAT);
     const uint32_t first = mRealChannel->mLoopStart;
     const uint32_t length = mRealChannel->mLoopLength;
-    if (start)
-        *start = units().fromSamples(first, startUnit);
-    if (end)
-        *end = units().fromSamples(length ? first + length - 1 : first, endUnit);
+    give(start, units().fromSamples(first, startUnit));
+    give(end, units().fromSamples(length ? first + length - 1 : first, endUnit));
     return ZIRK_OK;
 }
 

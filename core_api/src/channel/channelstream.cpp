@@ -3,12 +3,12 @@
 #include "channel/channeli.h"
 #include "file/file.h"
 #include "sound/asyncthread.h"
+#include "sound/mode.h"
 #include "sound/stream.h"
 
 #include <algorithm>
 #include <optional>
 
-constexpr uint32_t kLoopBits = ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL;
 constexpr uint32_t kLooksInReserve = 3; // of the stream thread, that the ring must last
 
 uint32_t ChannelStream::startOf(const Stream &stream)
@@ -67,7 +67,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
         mDriven->mChannel = channel;
         mDriven->mSound = &ring;
         mDriven->mDSP = nullptr;
-        mDriven->mMode = whole ? uint32_t(mMode) : (mMode & ~kLoopBits) | ZIRK_LOOP_NORMAL;
+        mDriven->mMode = whole ? uint32_t(mMode) : (mMode & ~kLoopModes) | ZIRK_LOOP_NORMAL;
         mDriven->mLoopStart = whole ? uint32_t(mLoopStart) : 0;
         mDriven->mLoopLength = whole ? uint32_t(mLoopLength) : ring.mLength;
         mDriven->mLoopCount = whole ? int(mLoopCount) : -1;
@@ -205,7 +205,7 @@ ZIRK_RESULT ChannelStream::setMode(unsigned int mode)
         ZIRK_TRY(stream.setMode(mode));
     }
     const bool whole = stream.hasFlag(SOUND_IN_RING);
-    ZIRK_TRY(mDriven->setMode(whole ? mode : mode & ~kLoopBits));
+    ZIRK_TRY(mDriven->setMode(whole ? mode : mode & ~kLoopModes));
     return (old ^ stream.mMode) & ZIRK_LOOP_NORMAL && !whole ? decodeAgain(stream) : ZIRK_OK;
 }
 
@@ -508,7 +508,7 @@ bool ChannelStream::followSound(const Stream &stream)
     if (!newCount && !((mMode ^ stream.mMode) & ZIRK_LOOP_NORMAL) && mLoopStart == stream.mLoopStart &&
         mLoopLength == stream.mLoopLength)
         return false;
-    mMode = (mMode & ~kLoopBits) | (stream.mMode & kLoopBits);
+    mMode = (mMode & ~kLoopModes) | (stream.mMode & kLoopModes);
     mLoopStart = stream.mLoopStart;
     mLoopLength = stream.mLoopLength;
     if (newCount)
@@ -601,7 +601,7 @@ ZIRK_RESULT ChannelStream::updateStream()
         mLoopCount = loopsLeft;
         if (!followSound(stream))
             return ZIRK_OK;
-        ZIRK_TRY(mDriven->setMode(mMode & kLoopBits));
+        ZIRK_TRY(mDriven->setMode(mMode & kLoopModes));
         ZIRK_TRY(mDriven->setLoopPoints(mLoopStart, mLoopLength));
         return mDriven->setLoopCount(mLoopCount);
     }

@@ -1,6 +1,7 @@
 #include "channel/geometryi.h"
 
 #include "channel/geometrymgr.h"
+#include "runtime/give.h"
 #include "runtime/live_objects.h"
 #include "runtime/lock.h"
 
@@ -92,10 +93,8 @@ ZIRK_RESULT GeometryI::getNumPolygons(int *count)
 
 ZIRK_RESULT GeometryI::getMaxPolygons(int *maxPolygons, int *maxVertices)
 {
-    if (maxPolygons)
-        *maxPolygons = mMaxPolygons;
-    if (maxVertices)
-        *maxVertices = mMaxVertices;
+    give(maxPolygons, mMaxPolygons);
+    give(maxVertices, mMaxVertices);
     return ZIRK_OK;
 }
 
@@ -150,12 +149,9 @@ ZIRK_RESULT GeometryI::getPolygonAttributes(int index, float *directOcclusion, f
     CritScope lock(mManager->geometryCrit());
     const Polygon *found = polygon(index);
     ZIRK_REQUIRE(found, ZIRK_ERR_BAD_ARGUMENT);
-    if (directOcclusion)
-        *directOcclusion = found->occlusion.direct;
-    if (reverbOcclusion)
-        *reverbOcclusion = found->occlusion.reverb;
-    if (doubleSided)
-        *doubleSided = found->doubleSided;
+    give(directOcclusion, found->occlusion.direct);
+    give(reverbOcclusion, found->occlusion.reverb);
+    give(doubleSided, found->doubleSided);
     return ZIRK_OK;
 }
 
@@ -194,10 +190,8 @@ ZIRK_RESULT GeometryI::setRotation(const ZIRK_VECTOR *forward, const ZIRK_VECTOR
 ZIRK_RESULT GeometryI::getRotation(ZIRK_VECTOR *forward, ZIRK_VECTOR *up)
 {
     CritScope lock(mManager->geometryCrit());
-    if (forward)
-        *forward = mForward;
-    if (up)
-        *up = mUp;
+    give(forward, mForward);
+    give(up, mUp);
     return ZIRK_OK;
 }
 

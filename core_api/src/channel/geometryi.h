@@ -66,8 +66,6 @@ public:
     int mIndex = -1; // in the manager's tree
 
 private:
-    friend class GeometryFile;
-
     struct Polygon
     {
         int firstVertex;

@@ -6,7 +6,6 @@
 #include "channel/occlusion.h"
 #include "runtime/lock.h"
 #include "runtime/thread.h"
-#include "runtime/timestamp.h"
 
 class SystemCore;
 

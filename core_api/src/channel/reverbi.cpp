@@ -2,6 +2,7 @@
 
 #include "core/threadsafe.h"
 #include "core/vector.h"
+#include "runtime/give.h"
 #include "runtime/live_objects.h"
 
 #include <algorithm>
@@ -119,12 +120,9 @@ ZIRK_RESULT ReverbI::set3DAttributes(const ZIRK_VECTOR *position, float minDista
 
 ZIRK_RESULT ReverbI::get3DAttributes(ZIRK_VECTOR *position, float *minDistance, float *maxDistance)
 {
-    if (position)
-        *position = mPosition;
-    if (minDistance)
-        *minDistance = mMinDistance;
-    if (maxDistance)
-        *maxDistance = mMaxDistance;
+    give(position, mPosition);
+    give(minDistance, mMinDistance);
+    give(maxDistance, mMaxDistance);
     return ZIRK_OK;
 }
 

@@ -4,9 +4,6 @@
 #include "runtime/debug.h"
 
 #include <algorithm>
-#include <numbers>
-
-constexpr float kDegrees = 180 / std::numbers::pi_v<float>;
 
 ZIRK_RESULT SpatialRenderer::init(const SpeakerConfiguration &speakers, uint32_t blockFrames)
 {
@@ -37,7 +34,7 @@ void SpatialRenderer::findGains(const ZIRK_OUTPUT_OBJECT3DINFO &info, float *gai
 {
     const float distance = length(info.position);
     const ZIRK_VECTOR place = distance > 0 ? info.position * (1 / distance) : ZIRK_VECTOR{0, 1, 0};
-    const float direction = std::atan2(place.x, place.z) * kDegrees;
+    const float direction = std::atan2(place.x, place.z) * kDegreesPerRadian;
     const float height = std::clamp(place.y, -1.0f, 1.0f);
     if (!mRing.hasHeight())
         return mRing.panToDirection(true, 1, gains, direction, std::fabs(height) * 360, info.gain);

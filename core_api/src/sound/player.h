@@ -7,9 +7,6 @@
 
 class SoundI;
 
-// Lays a new mode over an old one, for sounds, channels and groups: of bits that exclude each other, the new one stays.
-uint32_t mergeMode(uint32_t old, uint32_t mode);
-
 // A channel that plays a sound of a group. The lower its key, the more important it is to the group.
 // Guarded by the API lock and CRIT_SOUNDGROUP.
 class SoundGroupChannel : public ListNode<SoundGroupChannel>

@@ -3,9 +3,11 @@
 #include "file/file.h"
 #include "runtime/convert.h"
 #include "runtime/disk.h"
+#include "runtime/give.h"
 #include "runtime/live_objects.h"
 #include "runtime/strings.h"
 #include "sound/asyncthread.h"
+#include "sound/mode.h"
 #include "sound/player.h"
 #include "sound/soundgroupi.h"
 
@@ -153,10 +155,8 @@ ZIRK_RESULT SoundI::setDefaults(float frequency, int priority)
 
 ZIRK_RESULT SoundI::getDefaults(float *frequency, int *priority)
 {
-    if (frequency)
-        *frequency = mDefaultFrequency;
-    if (priority)
-        *priority = mDefaultPriority;
+    give(frequency, mDefaultFrequency);
+    give(priority, mDefaultPriority);
     return ZIRK_OK;
 }
 
@@ -175,10 +175,8 @@ ZIRK_RESULT SoundI::set3DMinMaxDistance(float min, float max)
 
 ZIRK_RESULT SoundI::get3DMinMaxDistance(float *min, float *max)
 {
-    if (min)
-        *min = mMinDistance;
-    if (max)
-        *max = mMaxDistance;
+    give(min, mMinDistance);
+    give(max, mMaxDistance);
     return ZIRK_OK;
 }
 
@@ -198,12 +196,9 @@ ZIRK_RESULT SoundI::set3DConeSettings(float insideAngle, float outsideAngle, flo
 
 ZIRK_RESULT SoundI::get3DConeSettings(float *insideAngle, float *outsideAngle, float *outsideVolume)
 {
-    if (insideAngle)
-        *insideAngle = mConeInsideAngle;
-    if (outsideAngle)
-        *outsideAngle = mConeOutsideAngle;
-    if (outsideVolume)
-        *outsideVolume = mConeOutsideVolume;
+    give(insideAngle, mConeInsideAngle);
+    give(outsideAngle, mConeOutsideAngle);
+    give(outsideVolume, mConeOutsideVolume);
     return ZIRK_OK;
 }
 
@@ -224,10 +219,8 @@ ZIRK_RESULT SoundI::set3DCustomRolloff(ZIRK_VECTOR *points, int count)
 ZIRK_RESULT SoundI::get3DCustomRolloff(ZIRK_VECTOR **points, int *count)
 {
     SystemCrit lock{mSystem, CRIT_STREAM_CHANNEL, isRunning(mSystem)};
-    if (points)
-        *points = mRolloffPoints;
-    if (count)
-        *count = mNumRolloffPoints;
+    give(points, mRolloffPoints);
+    give(count, mNumRolloffPoints);
     return ZIRK_OK;
 }
 
@@ -276,14 +269,10 @@ ZIRK_RESULT SoundI::getName(char *name, int length)
 
 ZIRK_RESULT SoundI::getFormat(ZIRK_SOUND_TYPE *type, ZIRK_SOUND_FORMAT *format, int *channels, int *bits)
 {
-    if (type)
-        *type = mType;
-    if (format)
-        *format = mMode & ZIRK_CREATECOMPRESSEDSAMPLE && !mNumSubSounds ? ZIRK_SOUND_FORMAT_BITSTREAM : mFormat;
-    if (channels)
-        *channels = mChannels;
-    if (bits)
-        *bits = int(bytesPerSample(mFormat) * 8);
+    give(type, mType);
+    give(format, mMode & ZIRK_CREATECOMPRESSEDSAMPLE && !mNumSubSounds ? ZIRK_SOUND_FORMAT_BITSTREAM : mFormat);
+    give(channels, mChannels);
+    give(bits, int(bytesPerSample(mFormat) * 8));
     return ZIRK_OK;
 }
 
@@ -363,10 +352,8 @@ ZIRK_RESULT SoundI::getSubSoundParent(SoundI **parent)
 
 ZIRK_RESULT SoundI::getNumTags(int *count, int *updated)
 {
-    if (count)
-        *count = 0;
-    if (updated)
-        *updated = 0;
+    give(count, 0);
+    give(updated, 0);
     ZIRK_REQUIRE(mCodec, ZIRK_OK);
     SystemCrit lock{mSystem, CRIT_NET_METADATA, isRunning(mSystem)};
     if (mCodec->mTags)
@@ -391,16 +378,12 @@ ZIRK_RESULT SoundI::getOpenState(ZIRK_OPENSTATE *state, uint32_t *percentBuffere
     const File *const file = mAsyncBusy ? mOpeningFile : mCodec ? mCodec->mFile : nullptr;
     if (now == ZIRK_OPENSTATE_READY && hasFlag(SOUND_PLAYED))
         now = playingState(file);
-    if (state)
-        *state = now;
-    if (percentBuffered)
-        *percentBuffered = file && (now == ZIRK_OPENSTATE_READY || now == ZIRK_OPENSTATE_BUFFERING)
-                               ? uint32_t(file->percentBuffered())
-                               : 0;
-    if (starving)
-        *starving = file && file->has(File::STARVING);
-    if (diskBusy)
-        *diskBusy = file && file->has(File::BUSY);
+    give(state, now);
+    give(percentBuffered, file && (now == ZIRK_OPENSTATE_READY || now == ZIRK_OPENSTATE_BUFFERING)
+                              ? uint32_t(file->percentBuffered())
+                              : 0);
+    give(starving, file && file->has(File::STARVING));
+    give(diskBusy, file && file->has(File::BUSY));
     return mAsyncData ? mAsyncData->mResult.load() : ZIRK_OK;
 }
 

@@ -166,7 +166,6 @@ public:
     OwnedArray<SoundI *> mSubSound;
     int mNumSubSounds = 0;
     int mNumSubSoundsSet = 0;
-    int mCurrentSubSound = 0; // of a stream
     SoundI *mSubSoundParent = nullptr;
     bool mSharesCodec = false; // the parent owns the codec
 

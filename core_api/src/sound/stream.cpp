@@ -1,6 +1,7 @@
 #include "sound/stream.h"
 #include "file/file.h"
 #include "sound/asyncthread.h"
+#include "sound/mode.h"
 #include "sound/player.h"
 
 #include <algorithm>
@@ -64,7 +65,6 @@ ZIRK_RESULT Stream::getSubSound(int index, SoundI **sound)
     if (!untouched && mMode & ZIRK_NONBLOCKING && mAsyncData)
     {
         child->mSubSoundIndex = index;
-        mCurrentSubSound = index;
         ZIRK_TRY(mAsyncData->mThread->add(child, ZIRK_OPENSTATE_SWITCHING));
     }
     else if (!untouched)
@@ -86,10 +86,8 @@ ZIRK_RESULT Stream::updateSubSound(int index)
     ZIRK_CODEC_WAVEFORMAT format;
     ZIRK_TRY(mCodec->getWaveFormat(index, &format));
     forgetEnd();
-    constexpr uint32_t kLoopBits = ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL;
-    mMode = (mMode & ~kLoopBits) | (mSubSoundParent->mMode & kLoopBits);
+    mMode = (mMode & ~kLoopModes) | (mSubSoundParent->mMode & kLoopModes);
     mSubSoundIndex = index;
-    mSubSoundParent->mCurrentSubSound = index;
     ZIRK_TRY(setFormat(format));
 
     // It has room for the most channels of all subsounds. A short one plays from it as a sample, to its own end.

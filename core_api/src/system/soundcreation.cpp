@@ -5,15 +5,14 @@
 #include "file/file_net.h"
 #include "file/file_null.h"
 #include "runtime/strings.h"
+#include "sound/mode.h"
 #include "system/pluginfactory.h"
 #include "system/systemi.h"
 
 #include <algorithm>
 
 constexpr int kDefaultPoolSize = 32;
-constexpr uint32_t k3DOptions = ZIRK_3D_HEADRELATIVE | ZIRK_3D_WORLDRELATIVE | ZIRK_3D_ROLLOFF_INVERSE |
-                                ZIRK_3D_ROLLOFF_LINEAR | ZIRK_3D_ROLLOFF_LINEARSQUARE | ZIRK_3D_ROLLOFF_INVERSETAPERED |
-                                ZIRK_3D_ROLLOFF_CUSTOM;
+constexpr uint32_t k3DOptions = ZIRK_3D_HEADRELATIVE | ZIRK_3D_WORLDRELATIVE | kRolloffModes;
 
 #define SYSTEM_LOG(level, ...) ZIRK_LOG(level, "SystemI", "createSoundInternal", __VA_ARGS__)
 #define SCAN_LOG(...) SYSTEM_LOG(ZIRK_DEBUG_TYPE_CODEC, __VA_ARGS__)

@@ -1,6 +1,7 @@
 #include "channel/channelstream.h"
 #include "file/url.h"
 #include "runtime/strings.h"
+#include "sound/mode.h"
 #include "system/soundcreation.h"
 #include "system/systemi.h"
 
@@ -8,8 +9,6 @@
 
 constexpr uint32_t kShortestBlock = 256; // samples that a stream decodes at a time
 constexpr uint32_t kLeastAheadMs = 20;   // that the ring of a host's own stream lasts
-constexpr uint32_t kLoopBits = ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL;
-constexpr uint32_t kDimensions = ZIRK_2D | ZIRK_3D;
 
 #define SYSTEM_LOG(level, ...) ZIRK_LOG(level, "SystemI", "createSoundInternal", __VA_ARGS__)
 #define WAVEFORMAT_TEXT                                                                                                \
@@ -49,11 +48,11 @@ ZIRK_RESULT SoundCreation::setCommonFields(SoundI &sound)
 static uint32_t resolveMode(uint32_t mode, uint32_t formatMode)
 {
     const uint32_t dimension = (mode | formatMode) & ZIRK_3D ? ZIRK_3D : ZIRK_2D;
-    const uint32_t loops = mode & kLoopBits ? mode : formatMode;
+    const uint32_t loops = mode & kLoopModes ? mode : formatMode;
     const uint32_t loop = loops & ZIRK_LOOP_NORMAL          ? ZIRK_LOOP_NORMAL
                           : loops & ZIRK_LOOP_BIDIRECTIONAL ? ZIRK_LOOP_BIDIRECTIONAL
                                                             : ZIRK_LOOP_OFF;
-    return (mode & ~(kLoopBits | kDimensions)) | dimension | loop;
+    return (mode & ~(kLoopModes | kDimensionModes)) | dimension | loop;
 }
 
 // The object that the host has already, or a new one. It answers for the codec from now on.
@@ -207,10 +206,10 @@ ZIRK_RESULT SoundCreation::buildStream()
     stream->mIsLengthGuessed = !mCodec->has(Codec::LENGTH_EXACT);
     ZIRK_TRY(buildRing(*stream, format));
 
-    const uint32_t loops = (mMode | format.mode) & kLoopBits;
+    const uint32_t loops = (mMode | format.mode) & kLoopModes;
     const bool looped = loops & ZIRK_LOOP_NORMAL && !(loops & ZIRK_LOOP_OFF);
-    stream->mMode = (mMode & ~(kLoopBits | kDimensions)) | ZIRK_CREATESTREAM | ZIRK_ONE_AT_A_TIME |
-                    (stream->mRing->mMode & kDimensions) | (looped ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF);
+    stream->mMode = (mMode & ~(kLoopModes | kDimensionModes)) | ZIRK_CREATESTREAM | ZIRK_ONE_AT_A_TIME |
+                    (stream->mRing->mMode & kDimensionModes) | (looped ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF);
     ZIRK_TRY(stream->setFormat(format));
 
     Owned<ChannelStream> voice = make<ChannelStream>(mSystem);
@@ -282,7 +281,7 @@ ZIRK_RESULT SoundCreation::buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT
     ring->mPCMReadCallback = mInfo.pcmreadcallback;
     ring->mPCMSetPosCallback = mInfo.pcmsetposcallback;
     ring->mCallbackSound = &stream;
-    constexpr uint32_t kNotForRing = ZIRK_OPENMEMORY_POINT | ZIRK_CREATECOMPRESSEDSAMPLE | kLoopBits;
+    constexpr uint32_t kNotForRing = ZIRK_OPENMEMORY_POINT | ZIRK_CREATECOMPRESSEDSAMPLE | kLoopModes;
     ring->mMode = resolveMode((mMode & ~kNotForRing) | ZIRK_LOOP_NORMAL, format.mode);
     ZIRK_TRY(ring->setFormat(ringFormat));
     ZIRK_TRY(ring->allocate(ring->mMode, ringFormat));

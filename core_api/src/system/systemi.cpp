@@ -15,6 +15,7 @@
 #include "profile/profile_dsp.h"
 #include "profile/profile_remotefile.h"
 #include "profile/profile_stats.h"
+#include "runtime/give.h"
 #include "runtime/global.h"
 #include "runtime/live_objects.h"
 #include "runtime/memory_tracking.h"
@@ -417,10 +418,8 @@ ZIRK_RESULT SystemI::release()
 
 ZIRK_RESULT SystemI::getVersion(unsigned int *version, unsigned int *buildnumber)
 {
-    if (version)
-        *version = ZIRK_VERSION;
-    if (buildnumber)
-        *buildnumber = ZIRK_BUILD_NUMBER;
+    give(version, ZIRK_VERSION);
+    give(buildnumber, ZIRK_BUILD_NUMBER);
     return ZIRK_OK;
 }
 

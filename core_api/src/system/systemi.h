@@ -25,12 +25,6 @@ struct ZIRK_OUTPUT_DESCRIPTION;
 constexpr uint32_t ZIRK_BUILD_NUMBER = 160365;
 constexpr int MAX_CHANNELS = 4095;
 
-enum RecordDriverState : uint32_t
-{
-    RECORD_DRIVER_CONNECTED = 1,
-    RECORD_DRIVER_DEFAULT = 2
-};
-
 // One recording device. Entries stay until the system closes, so that an index keeps its device.
 struct RecordDriver
 {
@@ -39,7 +33,7 @@ struct RecordDriver
     int mSystemRate = 0;
     int mSpeakerModeChannels = 0;
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
-    uint32_t mState = 0; // RecordDriverState
+    uint32_t mState = 0; // ZIRK_RECORD_DRIVER_*
     ZIRK_GUID mGuid = {};
     RecordInfo *mRecordInfo = nullptr; // while it records
 

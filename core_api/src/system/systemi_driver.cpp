@@ -3,6 +3,7 @@
 #include "dsp/downmix.h"
 #include "output/output.h"
 #include "output/outputringbuffer.h"
+#include "runtime/give.h"
 #include "runtime/global.h"
 #include "runtime/guid.h"
 #include "system/pluginfactory.h"

@@ -1,6 +1,7 @@
 // Recording from the output's input devices into sounds. A device keeps its index while others come and go.
 #include "core/speakers.h"
 #include "output/output.h"
+#include "runtime/give.h"
 #include "runtime/guid.h"
 #include "runtime/strings.h"
 #include "sound/soundi.h"
@@ -9,12 +10,6 @@
 #include <algorithm>
 
 constexpr uint32_t kPollMs = 1000;
-
-template <class T> static void give(T *out, const T &value)
-{
-    if (out)
-        *out = value;
-}
 
 // Asks the output for its devices, at most once a second.
 ZIRK_RESULT SystemI::updateRecordCache()
@@ -45,7 +40,7 @@ ZIRK_RESULT SystemI::enumerateRecordDrivers(int count)
     const OutputDescription &output = mOutput->mDescription;
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "updateRecordCache", "Enumerating %d record drivers\n", count);
     for (RecordDriver &driver : mRecordDrivers)
-        driver.mState &= ~RECORD_DRIVER_CONNECTED;
+        driver.mState &= ~ZIRK_RECORD_DRIVER_CONNECTED;
     mNumRecordDriversConnected = 0;
 
     for (int i = 0; i < count; ++i)
@@ -75,9 +70,9 @@ ZIRK_RESULT SystemI::enumerateRecordDrivers(int count)
         if (found.mSystemRate == 0)
             found.mSystemRate = 48000;
         found.mDriver = uint32_t(i);
-        found.mState = RECORD_DRIVER_CONNECTED;
+        found.mState = ZIRK_RECORD_DRIVER_CONNECTED;
         if (i == 0)
-            found.mState |= RECORD_DRIVER_DEFAULT;
+            found.mState |= ZIRK_RECORD_DRIVER_DEFAULT;
 
         SystemCrit record{this, CRIT_RECORD}; // the mixer walks the array
         const auto known = std::find_if(mRecordDrivers.begin(), mRecordDrivers.end(),
@@ -134,7 +129,7 @@ ZIRK_RESULT SystemI::getRecordDriverInfo(int id, char *name, int namelen, ZIRK_G
 
 static ZIRK_RESULT connectedOrLost(const RecordDriver &driver)
 {
-    return driver.mState & RECORD_DRIVER_CONNECTED ? ZIRK_OK : ZIRK_ERR_RECORD_LOST;
+    return driver.mState & ZIRK_RECORD_DRIVER_CONNECTED ? ZIRK_OK : ZIRK_ERR_RECORD_LOST;
 }
 
 ZIRK_RESULT SystemI::getRecordPosition(int id, unsigned int *position)
@@ -264,7 +259,7 @@ ZIRK_RESULT SystemI::saveRecordings()
         if (!info)
             continue;
         RecordDriver::Saved saved;
-        if ((driver.mState & RECORD_DRIVER_CONNECTED) && !info->finished)
+        if ((driver.mState & ZIRK_RECORD_DRIVER_CONNECTED) && !info->finished)
             saved = {info->sound, info->position, info->loop};
         ZIRK_TRY(stopRecording(driver));
         driver.mSaved = saved;

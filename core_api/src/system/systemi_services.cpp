@@ -3,6 +3,7 @@
 #include "dsp/dspi.h"
 #include "effect/fft.h"
 #include "output/output.h"
+#include "runtime/give.h"
 #include "runtime/global.h"
 #include "runtime/plugin_services.h"
 #include "system/systemi.h"
@@ -60,10 +61,8 @@ ZIRK_RESULT getSystemSpeakerMode(ZIRK_DSP_STATE *dsp_state, ZIRK_SPEAKERMODE *mi
     ZIRK_TRY(systemOf(dsp_state, sys));
     ZIRK_ASSERT(sys->mInitialized, ZIRK_ERR_NOT_INITIALISED);
     ZIRK_ASSERT(sys->mOutput, ZIRK_ERR_INTERNAL_FAULT);
-    if (mixer)
-        *mixer = sys->mSpeakerMode;
-    if (output)
-        *output = sys->mOutput->mSpeakerMode;
+    give(mixer, sys->mSpeakerMode);
+    give(output, sys->mOutput->mSpeakerMode);
     return ZIRK_OK;
 }
 
@@ -71,12 +70,9 @@ ZIRK_RESULT getClock(ZIRK_DSP_STATE *state, uint64_t *clock, unsigned int *offse
 {
     ZIRK_REQUIRE(state, ZIRK_ERR_BAD_ARGUMENT);
     const DSPClock &job = DSPI::from(state)->mJob;
-    if (clock)
-        *clock = job.mClock / DSPClock::kUnity;
-    if (offset)
-        *offset = job.mBlockOffset;
-    if (length)
-        *length = job.mBlockLength;
+    give(clock, job.mClock / DSPClock::kUnity);
+    give(offset, job.mBlockOffset);
+    give(length, job.mBlockLength);
     return ZIRK_OK;
 }
 

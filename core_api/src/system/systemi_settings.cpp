@@ -1,5 +1,6 @@
 // What a host sets before and after init, and what it can ask about the engine's work.
 #include "file/net.h"
+#include "runtime/give.h"
 #include "runtime/global.h"
 #include "system/systemi.h"
 
@@ -156,12 +157,9 @@ ZIRK_RESULT SystemI::setSoftwareFormat(int samplerate, ZIRK_SPEAKERMODE speakerm
 
 ZIRK_RESULT SystemI::getSoftwareFormat(int *samplerate, ZIRK_SPEAKERMODE *speakermode, int *numrawspeakers)
 {
-    if (samplerate)
-        *samplerate = mDSPSampleRate;
-    if (speakermode)
-        *speakermode = mSpeakerMode;
-    if (numrawspeakers)
-        *numrawspeakers = mSpeakerModeChannels;
+    give(samplerate, mDSPSampleRate);
+    give(speakermode, mSpeakerMode);
+    give(numrawspeakers, mSpeakerModeChannels);
     return ZIRK_OK;
 }
 
@@ -197,10 +195,8 @@ ZIRK_RESULT SystemI::setStreamBufferSize(unsigned int size, unsigned int unit)
 ZIRK_RESULT SystemI::getStreamBufferSize(unsigned int *size, unsigned int *unit)
 {
     SystemCrit lock{this, CRIT_STREAM_LIST, mInitialized};
-    if (size)
-        *size = mStreamBufferSize;
-    if (unit)
-        *unit = mStreamBufferUnit;
+    give(size, mStreamBufferSize);
+    give(unit, mStreamBufferUnit);
     return ZIRK_OK;
 }
 

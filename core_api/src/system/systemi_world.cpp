@@ -4,6 +4,7 @@
 #include "channel/geometrymgr.h"
 #include "channel/reverbi.h"
 #include "dsp/dspi.h"
+#include "runtime/give.h"
 #include "runtime/live_objects.h"
 #include "system/systemi.h"
 
@@ -194,10 +195,8 @@ ZIRK_RESULT SystemI::getGeometryOcclusion(const ZIRK_VECTOR *listener, const ZIR
     Occlusion occlusion;
     if (mHasGeometry)
         ZIRK_TRY(mGeometryMgr->lineTestAll(*listener, *source, &occlusion.direct, &occlusion.reverb));
-    if (direct)
-        *direct = occlusion.direct;
-    if (reverb)
-        *reverb = occlusion.reverb;
+    give(direct, occlusion.direct);
+    give(reverb, occlusion.reverb);
     return ZIRK_OK;
 }
 

@@ -1,4 +1,5 @@
 // Where a host enters the library: the first system, and the memory that all of them use.
+#include "runtime/give.h"
 #include "runtime/global.h"
 #include "system/systemi.h"
 
@@ -92,10 +93,8 @@ ZIRK_API ZIRK_RESULT ZIRK_Memory_GetStats(int *currentalloced, int *maxalloced, 
     if (blocking)
         for (uint32_t slot = 0; slot < ZIRK_SYSTEMI_MAX; ++slot)
             ZIRK_TRY(releaseWaiting(slot));
-    if (currentalloced)
-        *currentalloced = int(MemPool::global().currentBytes());
-    if (maxalloced)
-        *maxalloced = int(MemPool::global().peakBytes());
+    give(currentalloced, int(MemPool::global().currentBytes()));
+    give(maxalloced, int(MemPool::global().peakBytes()));
     return ZIRK_OK;
 }
 

@@ -1,4 +1,4 @@
-#include "sound/player.h"
+#include "sound/mode.h"
 
 uint32_t mergeMode(uint32_t old, uint32_t mode)
 {
