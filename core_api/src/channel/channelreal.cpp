@@ -1,31 +1,13 @@
 #include "channel/channelreal.h"
 
 #include "channel/channeli.h"
+#include "sound/mode.h"
 #include "sound/soundi.h"
 
-ZIRK_RESULT ChannelReal::init(SystemCore *system)
-{
-    mSystem = system;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ChannelReal::close()
-{
-    return stop();
-}
-
-ZIRK_RESULT ChannelReal::alloc(DSPI *)
+void ChannelReal::forgetLastPlay()
 {
     set(~kVoiceInternal, false);
     mPosition = 0;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ChannelReal::alloc(SoundI *)
-{
-    set(~kVoiceInternal, false);
-    mPosition = 0;
-    return ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelReal::start()
@@ -42,11 +24,6 @@ ZIRK_RESULT ChannelReal::stop()
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelReal::setVirtual(bool)
-{
-    return ZIRK_OK;
-}
-
 ZIRK_RESULT ChannelReal::isVirtual(bool *isVirtual)
 {
     ZIRK_REQUIRE(isVirtual, ZIRK_ERR_BAD_ARGUMENT);
@@ -57,28 +34,6 @@ ZIRK_RESULT ChannelReal::isVirtual(bool *isVirtual)
 ZIRK_RESULT ChannelReal::setPaused(bool paused)
 {
     set(kVoicePaused, paused);
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ChannelReal::isPlaying(bool *playing)
-{
-    ZIRK_REQUIRE(playing, ZIRK_ERR_BAD_ARGUMENT);
-    *playing = has(kVoicePlaying);
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ChannelReal::setVolume(float)
-{
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ChannelReal::setFrequency(float)
-{
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ChannelReal::setReverbWet(int, float)
-{
     return ZIRK_OK;
 }
 
@@ -101,16 +56,6 @@ ZIRK_RESULT ChannelReal::getPosition(uint64_t *position)
     ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
     *position = mPosition;
     return ZIRK_OK;
-}
-
-ZIRK_RESULT ChannelReal::setPosition(uint32_t, ZIRK_TIMEUNIT)
-{
-    return ZIRK_ERR_NOT_SUPPORTED;
-}
-
-ZIRK_RESULT ChannelReal::getPosition(uint32_t *, ZIRK_TIMEUNIT)
-{
-    return ZIRK_ERR_NOT_SUPPORTED;
 }
 
 ZIRK_RESULT ChannelReal::setLoopPoints(uint32_t start, uint32_t length)

@@ -37,29 +37,26 @@ public:
     ChannelReal &operator=(const ChannelReal &) = delete;
 
     virtual bool isStream() const { return false; }
-    virtual ZIRK_RESULT init(SystemCore *system);
-    virtual ZIRK_RESULT close();
-    virtual ZIRK_RESULT alloc(DSPI *dsp);
-    virtual ZIRK_RESULT alloc(SoundI *sound);
+    virtual ZIRK_RESULT alloc(SoundI *sound) = 0;
     virtual ZIRK_RESULT start();
     virtual ZIRK_RESULT stop();
 
     // A virtual voice counts on without a source, at almost no cost.
-    virtual ZIRK_RESULT setVirtual(bool wanted);
+    virtual ZIRK_RESULT setVirtual(bool wanted) = 0;
     virtual ZIRK_RESULT isVirtual(bool *isVirtual);
     virtual ZIRK_RESULT setPaused(bool paused);
-    virtual ZIRK_RESULT isPlaying(bool *playing);
+    virtual ZIRK_RESULT isPlaying(bool *playing) = 0;
 
-    virtual ZIRK_RESULT setVolume(float volume);
-    virtual ZIRK_RESULT setFrequency(float frequency);
-    virtual ZIRK_RESULT setReverbWet(int instance, float wet);
+    virtual ZIRK_RESULT setVolume(float volume) = 0;
+    virtual ZIRK_RESULT setFrequency(float frequency) = 0;
+    virtual ZIRK_RESULT setReverbWet(int instance, float wet) = 0;
     virtual ZIRK_RESULT setMode(unsigned int mode);
 
     virtual ZIRK_RESULT setPosition(uint64_t position);
     virtual ZIRK_RESULT getPosition(uint64_t *position);
     // In the units that are not a count of samples, milliseconds or bytes.
-    virtual ZIRK_RESULT setPosition(uint32_t position, ZIRK_TIMEUNIT unit);
-    virtual ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit);
+    virtual ZIRK_RESULT setPosition(uint32_t position, ZIRK_TIMEUNIT unit) = 0;
+    virtual ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit) = 0;
     virtual ZIRK_RESULT setLoopPoints(uint32_t start, uint32_t length);
     virtual ZIRK_RESULT setLoopCount(int count);
     virtual ZIRK_RESULT getLoopCount(int *count);
@@ -82,4 +79,8 @@ public:
 
     float mMinFrequency = 100; // Hz; negative plays backwards
     float mMaxFrequency = 1000000;
+
+protected:
+    // The first step of each `alloc`: nothing is left of the last play.
+    void forgetLastPlay();
 };

@@ -22,7 +22,7 @@ int codecPoolType(const SoundI &sound)
 
 ZIRK_RESULT ChannelSoftware::init(SystemCore *system)
 {
-    ZIRK_TRY(ChannelReal::init(system));
+    mSystem = system;
     if (system->mInitFlags & (ZIRK_INIT_CHANNEL_LOWPASS | ZIRK_INIT_CHANNEL_DISTANCEFILTER))
         ZIRK_TRY(system->createDSPByType(ZIRK_DSP_TYPE_LOWPASS_SIMPLE, &mLowPass));
     if (system->mInitFlags & ZIRK_INIT_CHANNEL_DISTANCEFILTER)
@@ -32,7 +32,7 @@ ZIRK_RESULT ChannelSoftware::init(SystemCore *system)
 
 ZIRK_RESULT ChannelSoftware::close()
 {
-    ZIRK_TRY(ChannelReal::close());
+    ZIRK_TRY(stop());
     for (DSPI **filter : {&mLowPass, &mHighPass})
         if (*filter)
         {
@@ -56,7 +56,7 @@ ZIRK_RESULT ChannelSoftware::takeSource(DSPSource **source)
 
 ZIRK_RESULT ChannelSoftware::alloc(SoundI *sound)
 {
-    ZIRK_TRY(ChannelReal::alloc(sound));
+    forgetLastPlay();
     for (DSPI *filter : {mLowPass, mHighPass})
         if (filter)
             ZIRK_TRY(filter->reset()); // they remember the slot's last sound
@@ -84,7 +84,7 @@ ZIRK_RESULT ChannelSoftware::alloc(SoundI *sound)
 
 ZIRK_RESULT ChannelSoftware::alloc(DSPI *dsp)
 {
-    ZIRK_TRY(ChannelReal::alloc(dsp));
+    forgetLastPlay();
     if (dsp == mSystem->mMasterChannelGroup->mDSPHead)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ChannelSoftware", "alloc",

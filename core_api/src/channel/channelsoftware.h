@@ -17,9 +17,9 @@ public:
     using ChannelReal::getPosition;
     using ChannelReal::setPosition;
 
-    ZIRK_RESULT init(SystemCore *system) override;
-    ZIRK_RESULT close() override;
-    ZIRK_RESULT alloc(DSPI *dsp) override;
+    ZIRK_RESULT init(SystemCore *system);
+    ZIRK_RESULT close();
+    ZIRK_RESULT alloc(DSPI *dsp);
     ZIRK_RESULT alloc(SoundI *sound) override;
     ZIRK_RESULT start() override;
     ZIRK_RESULT stop() override;

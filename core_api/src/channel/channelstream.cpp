@@ -43,7 +43,7 @@ Stream *ChannelStream::stream() const
 
 ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
 {
-    ZIRK_TRY(ChannelReal::alloc(sound));
+    forgetLastPlay();
     ChannelI *channel = mChannel;
     Stream &stream = static_cast<Stream &>(*sound);
     Sample &ring = *stream.mRing;
