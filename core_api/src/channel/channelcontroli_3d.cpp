@@ -124,6 +124,39 @@ float customRolloff(std::span<const ZIRK_VECTOR> points, float distance)
     return from.y + (to.y - from.y) * (distance - from.x) / (to.x - from.x);
 }
 
+// What a listener hears of a source that does not face it; `relative` is where the source is, seen from there.
+float coneGain(const Spatial &source, const ZIRK_VECTOR &relative)
+{
+    const float inside = source.mConeInsideAngle, outside = source.mConeOutsideAngle;
+    if (inside >= 360 && outside >= 360)
+        return 1;
+    const float cosine = source.mDistance > 0 ? -dot(relative, source.mConeOrientation) / source.mDistance : 1;
+    const float angle = 2 * std::acos(std::clamp(cosine, -1.0f, 1.0f)) * 180 / std::numbers::pi_v<float>;
+    if (angle >= outside)
+        return source.mConeOutsideVolume;
+    return angle >= inside ? std::lerp(1.0f, source.mConeOutsideVolume, (angle - inside) / (outside - inside)) : 1;
+}
+
+// Where the one listener of a system hears a source. With several, each sound comes from everywhere.
+ZIRK_RESULT directionOf(const SystemCore &system, const ZIRK_VECTOR &position, bool headRelative, Direction *from)
+{
+    *from = {};
+    ZIRK_REQUIRE(system.mNumListeners == 1, ZIRK_OK);
+    const Listener &listener = system.mListener[0];
+    ZIRK_VECTOR relative = headRelative ? position : position - listener.mPosition;
+    if (const float distance = length(relative); distance > 0)
+        relative = {relative.x / distance, relative.y / distance, relative.z / distance};
+    const bool rightHanded = system.mInitFlags & ZIRK_INIT_3D_RIGHTHANDED;
+    const ZIRK_VECTOR leftHanded = {relative.x, relative.y, rightHanded ? -relative.z : relative.z};
+    if (headRelative)
+        *from = {leftHanded.x, leftHanded.z};
+    else
+        *from = {dot(leftHanded, listener.mRight), dot(relative, listener.mForward)}; // as each of them was made
+    ZIRK_REQUIRE(std::fabs(from->x) <= kUnitTolerance && std::fabs(from->z) <= kUnitTolerance, ZIRK_ERR_BAD_VECTORS);
+    *from = {std::clamp(from->x, -1.0f, 1.0f), std::clamp(from->z, -1.0f, 1.0f)};
+    return ZIRK_OK;
+}
+
 Pan::Rolloff rolloffOf(unsigned int mode)
 {
     if (mode & ZIRK_3D_ROLLOFF_LINEARSQUARE)
@@ -431,7 +464,7 @@ ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
             relative = here;
         }
     }
-    mDistance = std::sqrt(dot(relative, relative));
+    mDistance = length(relative);
 
     float rolloff = 1;
     if (mSystem->m3DRolloffCallback)
@@ -452,17 +485,7 @@ ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
                                        mSystem->mRolloffScale));
     mRolloffGain = toPart(rolloff);
 
-    mConeGain = 1;
-    if (mConeInsideAngle < 360 || mConeOutsideAngle < 360)
-    {
-        const float cosine = mDistance > 0 ? -dot(relative, mConeOrientation) / mDistance : 1;
-        const float angle = 2 * std::acos(std::clamp(cosine, -1.0f, 1.0f)) * 180 / std::numbers::pi_v<float>;
-        if (angle >= mConeOutsideAngle)
-            mConeGain = mConeOutsideVolume;
-        else if (angle >= mConeInsideAngle)
-            mConeGain = std::lerp(1.0f, mConeOutsideVolume,
-                                  (angle - mConeInsideAngle) / (mConeOutsideAngle - mConeInsideAngle));
-    }
+    mConeGain = coneGain(*this, relative);
 
     mDopplerFactor = 1;
     const float doppler = mSystem->mDopplerScale * mDopplerLevel;
@@ -491,26 +514,7 @@ ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
     }
 
     Direction from;
-    if (mSystem->mNumListeners == 1)
-    {
-        const Listener &listener = mSystem->mListener[0];
-        const bool headRelative = mode & ZIRK_3D_HEADRELATIVE;
-        ZIRK_VECTOR relative = headRelative ? mPosition : mPosition - listener.mPosition;
-        if (const float distance = std::sqrt(dot(relative, relative)); distance > 0)
-            relative = {relative.x / distance, relative.y / distance, relative.z / distance};
-        const bool rightHanded = mSystem->mInitFlags & ZIRK_INIT_3D_RIGHTHANDED;
-        if (headRelative)
-            from = {relative.x, rightHanded ? -relative.z : relative.z};
-        else
-        {
-            from.z = dot(relative, listener.mForward);
-            if (rightHanded) // as the listener's right was made
-                relative.z = -relative.z;
-            from.x = dot(relative, listener.mRight);
-        }
-        ZIRK_REQUIRE(std::fabs(from.x) <= kUnitTolerance && std::fabs(from.z) <= kUnitTolerance, ZIRK_ERR_BAD_VECTORS);
-        from = {std::clamp(from.x, -1.0f, 1.0f), std::clamp(from.z, -1.0f, 1.0f)};
-    }
+    ZIRK_TRY(directionOf(*mSystem, mPosition, mode & ZIRK_3D_HEADRELATIVE, &from));
 
     const int outputs = mSystem->mSpeakerModeChannels;
     float matrix[kKernelSize];

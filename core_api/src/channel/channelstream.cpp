@@ -277,36 +277,13 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
     const bool loops = mMode & ZIRK_LOOP_NORMAL && loopsLeft != 0;
     const uint32_t end = loops ? mLoopStart + mLoopLength : stream.mLength;
     ZIRK_REQUIRE(!position || position < end || unit != ZIRK_TIMEUNIT_PCM, ZIRK_ERR_BAD_POSITION);
-    const bool starting = mChannel->mFlags & kChannelStarting;
-    if (starting && position)
+    if (position && mChannel->mFlags & kChannelStarting)
         mDriven->set(kVoiceMoved);
-
+    bool moved = false;
     if (unit == ZIRK_TIMEUNIT_PCM)
-    {
-        // What the ring has already needs no seek: all of a short stream, and the beginning of one that was not played.
-        // Of that half must be left, which lasts until there is more.
-        SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-        const bool whole = stream.hasFlag(SOUND_IN_RING);
-        const uint32_t first = whole ? 0 : startOf(stream);
-        const bool unplayed = starting && !stream.hasFlag(SOUND_RING_MOVED);
-        if (unplayed && !whole && position == first && !stream.hasNewLoop())
-        {
-            restartRing(0, position); // whatever loops and ends it holds already
-            return mDriven->setPosition(0);
-        }
-        const bool fresh = unplayed && (isAhead(stream, uint32_t(mPosition >> 32)) || !canSeek(stream));
-        const uint32_t ringLength = stream.mRing->mLength;
-        if (position >= first && position - first < (whole ? ringLength : fresh ? ringLength / 2 : 0))
-        {
-            const uint32_t skipped = position - first;
-            ZIRK_TRY(mDriven->setPosition(wholeSamples(skipped)));
-            restartRing(0, position);
-            mLastRingPosition = skipped;
-            mToRefill = skipped;
-            stream.mLoopsLeft = mLoopCount;
-            return ZIRK_OK;
-        }
-    }
+        ZIRK_TRY(moveWithinRing(stream, position, &moved));
+    if (moved)
+        return ZIRK_OK;
     if (stream.mMode & ZIRK_NONBLOCKING && stream.mAsyncData && !isInternalThread(*mSystem))
     {
         {
@@ -320,6 +297,33 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
     }
     SystemCrit update(mSystem, CRIT_STREAM_UPDATE);
     return seek(stream, position, unit);
+}
+
+// What the ring has already needs no seek: all of a short stream, and the beginning of one that was not played. Of that
+// half must be left, which lasts until there is more.
+ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, bool *moved)
+{
+    SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+    const bool whole = stream.hasFlag(SOUND_IN_RING);
+    const uint32_t first = whole ? 0 : startOf(stream);
+    const bool unplayed = mChannel->mFlags & kChannelStarting && !stream.hasFlag(SOUND_RING_MOVED);
+    if (unplayed && !whole && position == first && !stream.hasNewLoop())
+    {
+        restartRing(0, position); // whatever loops and ends it holds already
+        *moved = true;
+        return mDriven->setPosition(0);
+    }
+    const bool fresh = unplayed && (isAhead(stream, uint32_t(mPosition >> 32)) || !canSeek(stream));
+    const uint32_t ringLength = stream.mRing->mLength;
+    *moved = position >= first && position - first < (whole ? ringLength : fresh ? ringLength / 2 : 0);
+    ZIRK_REQUIRE(*moved, ZIRK_OK);
+    const uint32_t skipped = position - first;
+    ZIRK_TRY(mDriven->setPosition(wholeSamples(skipped)));
+    restartRing(0, position);
+    mLastRingPosition = skipped;
+    mToRefill = skipped;
+    stream.mLoopsLeft = mLoopCount;
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelStream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
@@ -579,13 +583,25 @@ ZIRK_RESULT ChannelStream::finish(Stream &stream)
     return mDriven->setUnitsActive(false);
 }
 
+// A stream that lies in its ring as a whole plays by itself, and only has to be told of a new loop.
+ZIRK_RESULT ChannelStream::followSample(const Stream &stream, uint64_t position)
+{
+    mPosition = position;
+    int loopsLeft = 0;
+    ZIRK_TRY(mDriven->getLoopCount(&loopsLeft));
+    mLoopCount = loopsLeft;
+    ZIRK_REQUIRE(followSound(stream), ZIRK_OK);
+    ZIRK_TRY(mDriven->setMode(mMode & kLoopModes));
+    ZIRK_TRY(mDriven->setLoopPoints(mLoopStart, mLoopLength));
+    return mDriven->setLoopCount(mLoopCount);
+}
+
 ZIRK_RESULT ChannelStream::updateStream()
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     ZIRK_REQUIRE(mDriven && has(kVoicePlaying), ZIRK_OK);
     Stream &stream = *this->stream();
     ZIRK_REQUIRE(stream.openState() == ZIRK_OPENSTATE_READY, ZIRK_ERR_NOT_YET_READY);
-    const uint32_t play = mPlay;
 
     bool playing = false;
     ZIRK_TRY(mDriven->isPlaying(&playing));
@@ -594,17 +610,7 @@ ZIRK_RESULT ChannelStream::updateStream()
     uint64_t ringPosition = 0;
     ZIRK_TRY(mDriven->getPosition(&ringPosition));
     if (stream.hasFlag(SOUND_IN_RING))
-    {
-        mPosition = ringPosition;
-        int loopsLeft = 0;
-        ZIRK_TRY(mDriven->getLoopCount(&loopsLeft));
-        mLoopCount = loopsLeft;
-        if (!followSound(stream))
-            return ZIRK_OK;
-        ZIRK_TRY(mDriven->setMode(mMode & kLoopModes));
-        ZIRK_TRY(mDriven->setLoopPoints(mLoopStart, mLoopLength));
-        return mDriven->setLoopCount(mLoopCount);
-    }
+        return followSample(stream, ringPosition);
     followPosition(stream, uint32_t(ringPosition >> 32));
     if (followSound(stream))
     {
@@ -623,7 +629,14 @@ ZIRK_RESULT ChannelStream::updateStream()
         lock.leave();
         return stream.mMode & ZIRK_NONBLOCKING ? ZIRK_OK : refill(stream);
     }
+    return replaceConsumed(stream, lock);
+}
 
+// Block by block, decodes what follows in the place of what was played. While that goes on, `lock` is free: it may come
+// back to another play.
+ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
+{
+    const uint32_t play = mPlay;
     const uint32_t ringLength = stream.mRing->mLength;
     while (mToRefill >= stream.mBlockLength)
     {
@@ -650,7 +663,7 @@ ZIRK_RESULT ChannelStream::updateStream()
             mSilence += chunk;
             continue;
         }
-        lock.leave(); // decoding takes its time
+        lock.leave();
         const uint32_t loopLength = stream.mLoopLength;
         const ZIRK_RESULT result = stream.fill(offset, chunk);
         lock.enter();

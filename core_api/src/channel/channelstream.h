@@ -9,6 +9,7 @@
 
 class ChannelSoftware;
 class Stream;
+class SystemCrit;
 
 class ChannelStream final : public ChannelReal, public StreamVoice, public ListNode<ChannelStream>
 {
@@ -56,6 +57,7 @@ private:
     Stream *stream() const;
     ZIRK_RESULT moveStream(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit);
+    ZIRK_RESULT moveWithinRing(Stream &stream, uint32_t position, bool *moved);
     bool isAhead(const Stream &stream, uint32_t position) const;
     bool hasWhatFollows(const Stream &stream);
     ZIRK_RESULT refill(Stream &stream);
@@ -67,6 +69,8 @@ private:
     uint32_t enterLoop(uint32_t position, int *loopsLeft) const;
     void followPosition(const Stream &stream, uint32_t ringPosition);
     void restartRing(uint32_t ringPosition, uint32_t position);
+    ZIRK_RESULT followSample(const Stream &stream, uint64_t position);
+    ZIRK_RESULT replaceConsumed(Stream &stream, SystemCrit &lock);
     ZIRK_RESULT finish(Stream &stream);
 
     int mSoundLoopCount = -1;       // as the sound has it, where mLoopCount counts down

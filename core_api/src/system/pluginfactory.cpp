@@ -1,5 +1,6 @@
 #include "system/pluginfactory.h"
 
+#include "runtime/firstfailure.h"
 #include "runtime/strings.h"
 
 #include <cstring>
@@ -559,12 +560,11 @@ void PluginFactory::forgetDSP(uint32_t handle)
 
 ZIRK_RESULT PluginFactory::notifyMixStage(ZIRK_DSP_MIXSTAGE stage)
 {
-    ZIRK_RESULT result = ZIRK_OK;
-    for (const DSPPlugin *dsp : mMixStages) // all, whatever one answers
+    FirstFailure result;
+    for (const DSPPlugin *dsp : mMixStages)
     {
         ZIRK_DSP_STATE state = registrationState();
-        const ZIRK_RESULT answer = dsp->mRegistration.mDescription->mixstage(&state, stage);
-        result = result == ZIRK_OK ? answer : result;
+        result.note(dsp->mRegistration.mDescription->mixstage(&state, stage));
     }
     return result;
 }

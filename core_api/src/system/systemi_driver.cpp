@@ -509,6 +509,18 @@ ZIRK_RESULT SystemI::getDriverInfo(int id, char *name, int namelen, ZIRK_GUID *g
 }
 
 // Completes what an output leaves open.
+void SystemI::completeDriverFormat(int *rate, ZIRK_SPEAKERMODE *mode, int *channels, ZIRK_SPEAKERMODE usualMode)
+{
+    if (*rate == 0)
+        *rate = 48000;
+    if (*channels)
+        *mode = speakerModeFromChannels(*channels);
+    else if (*mode == ZIRK_SPEAKERMODE_DEFAULT)
+        *mode = usualMode;
+    if (*channels == 0)
+        *channels = speakerModeChannels(*mode);
+}
+
 ZIRK_RESULT SystemI::readDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                                     ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels)
 {
@@ -524,22 +536,11 @@ ZIRK_RESULT SystemI::readDriverInfo(int id, char *name, int namelen, ZIRK_GUID *
     ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT;
     if (const auto getInfo = mOutput->mDescription.getdriverinfo)
         ZIRK_TRY(getInfo(mOutput->state(), id, name, namelen, &foundGuid, &rate, &mode, &channels));
-    if (rate == 0)
-        rate = 48000;
-    if (channels)
-        mode = speakerModeFromChannels(channels);
-    else if (mode == ZIRK_SPEAKERMODE_DEFAULT)
-        mode = ZIRK_SPEAKERMODE_STEREO;
-    if (channels == 0)
-        channels = speakerModeChannels(mode);
-    if (guid)
-        *guid = foundGuid;
-    if (systemrate)
-        *systemrate = rate;
-    if (speakermode)
-        *speakermode = mode;
-    if (speakermodechannels)
-        *speakermodechannels = channels;
+    completeDriverFormat(&rate, &mode, &channels, ZIRK_SPEAKERMODE_STEREO);
+    give(guid, foundGuid);
+    give(systemrate, rate);
+    give(speakermode, mode);
+    give(speakermodechannels, channels);
     return ZIRK_OK;
 }
 

@@ -1,5 +1,4 @@
 // Recording from the output's input devices into sounds. A device keeps its index while others come and go.
-#include "core/speakers.h"
 #include "output/output.h"
 #include "runtime/give.h"
 #include "runtime/guid.h"
@@ -58,17 +57,8 @@ ZIRK_RESULT SystemI::enumerateRecordDrivers(int count)
         ZIRK_ASSERT_TEXT(found.mGuid != ZIRK_GUID{}, "memcmp(&guid, &nullGUID, sizeof(ZIRK_GUID)) != 0",
                          ZIRK_ERR_INTERNAL_FAULT);
 
-        if (found.mSpeakerModeChannels != 0)
-            found.mSpeakerMode = speakerModeFromChannels(found.mSpeakerModeChannels);
-        else if (found.mSpeakerMode != ZIRK_SPEAKERMODE_DEFAULT)
-            found.mSpeakerModeChannels = speakerModeChannels(found.mSpeakerMode);
-        else
-        {
-            found.mSpeakerMode = ZIRK_SPEAKERMODE_MONO;
-            found.mSpeakerModeChannels = 1;
-        }
-        if (found.mSystemRate == 0)
-            found.mSystemRate = 48000;
+        completeDriverFormat(&found.mSystemRate, &found.mSpeakerMode, &found.mSpeakerModeChannels,
+                             ZIRK_SPEAKERMODE_MONO);
         found.mDriver = uint32_t(i);
         found.mState = ZIRK_RECORD_DRIVER_CONNECTED;
         if (i == 0)
