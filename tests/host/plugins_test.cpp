@@ -56,6 +56,28 @@ TEST_F(Plugins, WhatIsBuiltInComesFirst)
     EXPECT_EQ(system->registerDSP(&description, nullptr), ZIRK_ERR_DSP_STILL_LINKED); // the name is taken
 }
 
+// A unit may keep something for all of its kind in one system.
+TEST_F(Plugins, UnitsComeAndGoWithTheirSystemWhateverTheyAnswer)
+{
+    static int systems;
+    systems = 0;
+    init();
+    ZIRK_DSP_DESCRIPTION description = {};
+    description.sdkversion = ZIRK_DSP_SDK_VERSION;
+    strcpy(description.name, "Sharing");
+    description.systemregister = [](ZIRK_DSP_STATE *) { return ++systems, ZIRK_OK; };
+    description.systemderegister = [](ZIRK_DSP_STATE *) { return --systems, ZIRK_ERR_PLUGIN_OTHER; };
+    unsigned int handle = 0;
+    ASSERT_EQ(system->registerDSP(&description, &handle), ZIRK_OK);
+    EXPECT_EQ(systems, 1);
+    EXPECT_EQ(system->unloadPlugin(handle), ZIRK_OK);
+    EXPECT_EQ(systems, 0);
+    ASSERT_EQ(system->registerDSP(&description, &handle), ZIRK_OK);
+    EXPECT_EQ(system->close(), ZIRK_OK);
+    EXPECT_EQ(systems, 0);
+    init();
+}
+
 TEST_F(Plugins, CodecsAreKeptByPriority)
 {
     ZIRK_CODEC_DESCRIPTION description = {};

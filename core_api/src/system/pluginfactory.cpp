@@ -341,7 +341,8 @@ ZIRK_RESULT PluginFactory::remove(Plugin *plugin)
         const ZIRK_DSP_DESCRIPTION &description = *dsp->mRegistration.mDescription;
         ZIRK_DSP_STATE state = registrationState();
         if (description.systemderegister)
-            ZIRK_TRY(description.systemderegister(&state));
+            if (const ZIRK_RESULT answer = description.systemderegister(&state); answer != ZIRK_OK)
+                trace(answer, __FILE__, __LINE__); // it goes all the same: its system may be closing
         if (description.mixstage)
         {
             SystemCrit lock(mSystem, CRIT_DSP_GRAPH, mSystem->mInitialized);
