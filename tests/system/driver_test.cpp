@@ -18,6 +18,7 @@ struct Device
     ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCMFLOAT;
     ZIRK_RESULT initResult = ZIRK_OK;
     ZIRK_RESULT portResult = ZIRK_OK;
+    ZIRK_RESULT stopResult = ZIRK_OK;
     std::vector<int> drivers = {1, 2}; // their GUIDs
     int busy = -1;                     // the driver that another program uses
     int started = -1;                  // the driver that plays
@@ -73,6 +74,7 @@ protected:
             d.getnumdrivers = getNumDrivers;
             d.getdriverinfo = getDriverInfo;
             d.init = init;
+            d.stop = [](ZIRK_OUTPUT_STATE *) { return gDevice.stopResult; };
             d.close = close;
             d.openport = [](ZIRK_OUTPUT_STATE *, ZIRK_PORT_TYPE, uint64_t, int *id, int *rate, int *channels,
                             ZIRK_SOUND_FORMAT *format)
@@ -188,6 +190,18 @@ TEST_F(Driver, ABusyDeviceIsRefusedAndTheOldOnePlaysOn)
     EXPECT_EQ(current, mHandle);
     EXPECT_EQ(gDevice.started, 0);
     EXPECT_EQ(mSystem->update(), ZIRK_OK);
+}
+
+TEST_F(Driver, OneThatFailsToStopIsReplacedAllTheSame)
+{
+    const LogCapture quiet;
+    ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    gDevice.stopResult = ZIRK_ERR_DRIVER_FAILED;
+    EXPECT_EQ(mSystem->setDriver(1), ZIRK_OK);
+    EXPECT_EQ(gDevice.started, 1);
+    EXPECT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
+    EXPECT_EQ(gDevice.started, -1);
 }
 
 TEST_F(Driver, TheHostsOwnOutputIsThereAgainAfterClose)

@@ -139,13 +139,14 @@ ZIRK_RESULT Output::stop()
     return closed;
 }
 
-// Those of an output that has its own end with its `stop`.
+// Those of an output that has its own end with its `stop`. One that fails to stop must not keep others from playing.
 ZIRK_RESULT Output::stopThreads()
 {
     ZIRK_TRY(mFeederThread.closeThread());
     ZIRK_TRY(mMixerThread.closeThread());
     if (std::exchange(mStarted, false) && mDescription.stop)
-        ZIRK_TRY(mDescription.stop(&mState));
+        if (const ZIRK_RESULT answer = mDescription.stop(&mState); answer != ZIRK_OK)
+            trace(answer, __FILE__, __LINE__);
     return ZIRK_OK;
 }
 
