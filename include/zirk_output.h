@@ -27,7 +27,8 @@ typedef ZIRK_RESULT (*ZIRK_OUTPUT_GETNUMDRIVERS_CALLBACK)(ZIRK_OUTPUT_STATE *sta
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_GETDRIVERINFO_CALLBACK)(ZIRK_OUTPUT_STATE *state, int id, char *name, int namelen,
                                                           ZIRK_GUID *guid, int *systemrate,
                                                           ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels);
-/* The format that the engine would like comes in; what the device takes goes out. Blocks have `dspbufferlength` frames.
+/* The format that the engine would like comes in; what the device takes goes out. A ZIRK_SPEAKERMODE_DEFAULT leaves the
+   mode and the channels to the device: set both then. Blocks have `dspbufferlength` frames.
    ZIRK_ERR_NO_DEVICE makes the engine go on in silence. `extradriverdata` is that of System::init. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_INIT_CALLBACK)(ZIRK_OUTPUT_STATE *state, int selecteddriver, ZIRK_INITFLAGS flags,
                                                  int *outputrate, ZIRK_SPEAKERMODE *speakermode,
