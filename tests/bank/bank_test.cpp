@@ -7,6 +7,7 @@
 #include "support/happens.h"
 #include "support/host_bank.h"
 #include "support/offline_engine.h"
+#include "system/systemi.h"
 
 #include <cmath>
 #include <fstream>
@@ -304,7 +305,8 @@ TEST(BankLoader, DoesRequestsInTheirOrder)
     }
 }
 
-// Events end at any time: before the thread has seen what they want, while it loads, and after.
+// Events end at any time: before the thread has seen what they want, while it loads, and after. Whoever ends them holds
+// the engine's lock, for which the thread may be waiting.
 TEST(ResourceLoader, LetsSamplesGoWhileTheyLoad)
 {
     OfflineEngine engine;
@@ -315,6 +317,8 @@ TEST(ResourceLoader, LetsSamplesGoWhileTheyLoad)
     ResourceLoader loader;
     sounds.init(engine.system());
     ASSERT_EQ(loader.init(engine.system(), &sounds, 0, true), ZIRK_OK);
+    SystemI *core = nullptr;
+    ASSERT_EQ(SystemI::validate(engine.system(), &core, nullptr), ZIRK_OK);
     for (int i = 0; i < 300; ++i)
     {
         SampleInstance *samples[] = {samplesOf(bank, 20, loader), samplesOf(bank, 21, loader),
@@ -322,6 +326,8 @@ TEST(ResourceLoader, LetsSamplesGoWhileTheyLoad)
         loader.update();
         for (int wait = 0; wait < i; ++wait)
             std::this_thread::yield();
+        SystemLockScope lock;
+        ASSERT_EQ(lock.lockSystem(core), ZIRK_OK);
         for (SampleInstance *sample : samples)
             ASSERT_EQ(sample->removeReference(false), ZIRK_OK);
         EXPECT_EQ(loader.usedBytes(), 0u);

@@ -123,49 +123,48 @@ ZIRK_RESULT ResourceLoader::trimIdleSamples()
 ZIRK_RESULT ResourceLoader::unloadSample(SampleInstance &sample)
 {
     CritScope lock(mLock);
-    const LoadState state = sample.mState;
-    if (state == LoadState::Loading)
-    {
-        sample.mState = LoadState::Cancelled;
-        lock.leave();
-        ZIRK_TRY(ZIRK_OS_Semaphore_Wait(mCancelled));
-        return ZIRK_OK;
-    }
-    if (state == LoadState::Completed)
-        mUsedBytes -= sample.mBytes;
-    if (state == LoadState::Idle)
-        mIdleBytes -= sample.mBytes;
-    IntrusiveList<SampleInstance, InLoader>::unlink(&sample);
-    sample.mState = LoadState::Unloaded;
-    sample.mSubsound = nullptr;
-    ZIRK::Sound *sound = std::exchange(sample.mSound, nullptr);
+    if (sample.mState != LoadState::Loading)
+        return dropData(sample, lock);
+    sample.mState = LoadState::Cancelled;
     lock.leave();
-    if (sound)
-        ZIRK_TRY(sound->release());
-    return ZIRK_OK;
+    return ZIRK_OS_Semaphore_Wait(mCancelled);
 }
 
 // The last one takes its waveform with it. Whoever lets it go may hold locks that the loader needs to finish.
 ZIRK_RESULT ResourceLoader::destroySample(SampleInstance &sample)
 {
     WaveformSamples *owner = &sample.mOwner;
+    ZIRK_RESULT result = ZIRK_OK;
     CritScope lock(mLock);
-    const bool isLoading = sample.mState == LoadState::Loading;
-    if (isLoading)
+    if (sample.mState == LoadState::Loading)
     {
         IntrusiveList<SampleInstance, InWaveform>::unlink(&sample);
         sample.mState = LoadState::Abandoned;
+        lock.leave();
     }
-    lock.leave();
-    ZIRK_RESULT result = ZIRK_OK;
-    if (!isLoading)
+    else
     {
-        result = unloadSample(sample);
+        result = dropData(sample, lock);
         PoolDelete()(&sample);
     }
     if (owner->mSamples.isEmpty())
         PoolDelete()(owner);
     return result;
+}
+
+// Takes it out of the queue, too. The engine may make its release wait, so that comes after the lock.
+ZIRK_RESULT ResourceLoader::dropData(SampleInstance &sample, CritScope &lock)
+{
+    if (sample.mState == LoadState::Completed)
+        mUsedBytes -= sample.mBytes;
+    if (sample.mState == LoadState::Idle)
+        mIdleBytes -= sample.mBytes;
+    IntrusiveList<SampleInstance, InLoader>::unlink(&sample);
+    sample.mState = LoadState::Unloaded;
+    sample.mSubsound = nullptr;
+    ZIRK::Sound *sound = std::exchange(sample.mSound, nullptr);
+    lock.leave();
+    return sound ? sound->release() : ZIRK_OK;
 }
 
 ZIRK_RESULT ResourceLoader::update(bool processAll)

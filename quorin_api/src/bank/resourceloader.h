@@ -124,8 +124,9 @@ private:
     ZIRK_RESULT loadSample(WaveformSamples &owner, const WaveformSource *source, SampleInstance **sample);
     void acquireIdleSample(SampleInstance &sample);
     ZIRK_RESULT releaseSample(SampleInstance &sample, bool allowIdle);
-    ZIRK_RESULT unloadSample(SampleInstance &sample);  // waits for one that is being loaded
-    ZIRK_RESULT destroySample(SampleInstance &sample); // never waits
+    ZIRK_RESULT unloadSample(SampleInstance &sample);              // waits for one that is being loaded
+    ZIRK_RESULT destroySample(SampleInstance &sample);             // never waits
+    ZIRK_RESULT dropData(SampleInstance &sample, CritScope &lock); // of one that isn't being loaded
     ZIRK_RESULT trimIdleSamples();
 
     static ZIRK_RESULT threadLoop(void *loader);
