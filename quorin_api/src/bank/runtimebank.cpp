@@ -130,7 +130,8 @@ void RuntimeBankModel::readLiveUpdate(BankStream &s)
     };
     chunk(89, "HASH", mLoadFlags & KeepHashes && mBankFlags & HasHashes, mHashes);
     chunk(93, "DEL ", isLive, mDeleted);
-    chunk(95, "MUTE", isLive, mMarked, mUnmarked); // behind it stands what should follow: all that plays does
+    chunk(95, "MUTE", isLive, mMarked, mUnmarked);
+    // Behind it stands who should follow the changes. Whatever plays does, so nobody reads that.
     if (s.mVersion < 120)
         return;
     const BankScope platform{s, "PLAT"};
