@@ -66,6 +66,21 @@ BankSource inMemory(const std::string &file)
     return source;
 }
 
+// The bank owns the copy of the user data.
+BankSource throughCallbacks(const std::string &file)
+{
+    const std::string *text = &file;
+    BankSource source;
+    source.location = BankSource::Custom;
+    source.custom = {BankSource::copyUserData(&text, sizeof(text)),
+                     sizeof(text),
+                     HostFile::open,
+                     HostFile::close,
+                     HostFile::read,
+                     HostFile::seek};
+    return source;
+}
+
 Samples decoded(ZIRK::Sound *sound)
 {
     void *data = nullptr, *rest = nullptr;
@@ -109,7 +124,6 @@ TEST_P(BankSources, GiveTheSameSampleData)
     const std::string file = bankWithSound(key).bytes();
     const std::string path = testing::TempDir() + "sounds.bank";
     std::ofstream(path, std::ios::binary) << file;
-    const std::string *text = &file;
 
     BankSource source = inMemory(file);
     source.location = location;
@@ -117,12 +131,7 @@ TEST_P(BankSources, GiveTheSameSampleData)
     if (location == BankSource::Memory)
         source.memory = BankSource::copyMemory(file.data(), uint32_t(file.size()));
     if (location == BankSource::Custom)
-        source.custom = {BankSource::copyUserData(&text, sizeof(text)),
-                         sizeof(text),
-                         HostFile::open,
-                         HostFile::close,
-                         HostFile::read,
-                         HostFile::seek};
+        source = throughCallbacks(file);
     {
         RuntimeBankModel bank(2, 0);
         ASSERT_EQ(bank.mFile.setSource(source, key), ZIRK_OK);
@@ -369,21 +378,12 @@ TEST(SoundLoader, StreamsPlayOnWhenTheirBankHasGone)
 {
     OfflineEngine engine;
     const std::string file = bankWithSound().bytes();
-    const std::string *text = &file;
-    BankSource source;
-    source.location = BankSource::Custom;
-    source.custom = {BankSource::copyUserData(&text, sizeof(text)),
-                     sizeof(text),
-                     HostFile::open,
-                     HostFile::close,
-                     HostFile::read,
-                     HostFile::seek};
     SoundLoader loader;
     loader.init(engine.system());
     ZIRK::Sound *stream = nullptr;
     {
         RuntimeBankModel bank(2, 0);
-        ASSERT_EQ(bank.mFile.setSource(source, nullptr), ZIRK_OK);
+        ASSERT_EQ(bank.mFile.setSource(throughCallbacks(file), nullptr), ZIRK_OK);
         ASSERT_EQ(BankLoader::serializeBank(bank, engine.system()), ZIRK_OK);
         const BankWaveformResourceModel &waveform = waveformOf(bank, 23);
         ASSERT_EQ(loader.loadSound(waveform, &waveform.mSource, nullptr, 480, true, &stream), ZIRK_OK);

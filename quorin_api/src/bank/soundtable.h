@@ -36,7 +36,7 @@ public:
         s.check(mKeys.count() == mIndices.count(), "mKeys.count() == mIndices.count()");
     }
 
-    uint32_t mSoundBankIndex = 0; // in RuntimeBankModel::mSoundBankOffsets
+    uint32_t mSoundBankIndex = 0; // among the sample banks of the file
     uint32_t mModeFlags = 0;
 
 private:

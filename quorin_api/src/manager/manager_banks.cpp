@@ -48,12 +48,11 @@ ZIRK_RESULT Manager::startLoadBank(ShadowBank &shadow, const BankSource &source,
     flags &= ~RuntimeBankModel::LiveUpdate; // these have no host
     if (mFlags & ZIRK_QUORIN_INIT_LIVE_UPDATE)
         flags |= RuntimeBankModel::KeepHashes;
-    const bool isEnciphered = !(flags & RuntimeBankModel::NotEnciphered);
+    const bool isEnciphered = !mEncryptionKey.isEmpty() && !(flags & RuntimeBankModel::NotEnciphered);
     Owned<RuntimeBankModel> bank = make<RuntimeBankModel>(++mLastBankTag, flags);
     ZIRK_RESULT result = ZIRK_ERR_NO_MEMORY;
     if (bank)
-        result =
-            bank->mFile.setSource(source, isEnciphered && !mEncryptionKey.isEmpty() ? mEncryptionKey.text() : nullptr);
+        result = bank->mFile.setSource(source, isEnciphered ? mEncryptionKey.text() : nullptr);
     else
         BankSource(source).freeCopies();
     if (result == ZIRK_OK)
@@ -299,8 +298,10 @@ ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
     // What works with it now must come to its end first; and a load is followed through.
     if (shadow.mIsLoading || mPlayback->mInUpdate || mAsyncManager->isInHostCallback())
     {
-        shadow.mIsUnloading = true;
-        return mBankLoader.queueBank({BankLoadEntry::Unload, ZIRK_OK, shadow.mBank.get()}, !shadow.mIsLoading);
+        const ZIRK_RESULT result =
+            mBankLoader.queueBank({BankLoadEntry::Unload, ZIRK_OK, shadow.mBank.get()}, !shadow.mIsLoading);
+        shadow.mIsUnloading = result == ZIRK_OK; // else the host may try again
+        return result;
     }
     return unloadBankNow(shadow);
 }
