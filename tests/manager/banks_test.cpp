@@ -83,3 +83,43 @@ TEST(Banks, GiveSamplesThatAreWantedWhileTheyGo)
     EXPECT_EQ(shared->getSampleLoadingState(&state), ZIRK_OK);
     EXPECT_EQ(state, ZIRK_QUORIN_LOADING_STATE_LOADED);
 }
+
+// The thread that loads is busy with another bank, and goes on with a sound that the leaving one has alone.
+TEST(Banks, GoWhileTheirSoundsBeginToLoad)
+{
+    constexpr uint32_t kOwn = 200;
+    EventBank own = bankWithTone(1), half = bankWithTone(2), busy;
+    EventItem event{.number = kOwn}, other{.number = 300};
+    event.timeLocked = {{own.silence(1000, event)}};
+    own.add(event);
+    half.lists["WAVS"].clear();
+    busy.bankID = 3;
+    busy.section("busy");
+    other.triggered = {{busy.instrument(busy.waveform(constant(0.5f, 4800)), other)}};
+    busy.add(other);
+    const HostBank files[] = {HostBank(own.bytes()), HostBank(half.bytes()), HostBank(busy.bytes())};
+    EventRuntime runtime(ZIRK_QUORIN_INIT_NORMAL);
+    ZIRK::Quorin::Bank *banks[3] = {};
+    for (int i = 0; i < 3; ++i)
+        ASSERT_EQ(files[i].load(runtime.system(), 3, ZIRK_QUORIN_LOAD_BANK_NORMAL, &banks[i]), ZIRK_OK);
+    ZIRK::Quorin::EventInstance *playing = runtime.create(kOwn);
+    const auto load = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
+    {
+        void *data = nullptr;
+        instance->getUserData(&data);
+        EXPECT_EQ(static_cast<ZIRK::Quorin::EventDescription *>(data)->loadSampleData(), ZIRK_OK);
+        std::this_thread::sleep_for(std::chrono::milliseconds(170));
+        return ZIRK_OK;
+    };
+    EXPECT_EQ(playing->setUserData(runtime.event(100)), ZIRK_OK);
+    EXPECT_EQ(playing->setCallback(load, ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED), ZIRK_OK);
+    EXPECT_EQ(playing->start(), ZIRK_OK);
+    EXPECT_EQ(runtime->flushCommands(), ZIRK_OK);
+    HostFile::delayMs = 40;
+    EXPECT_EQ(banks[2]->loadSampleData(), ZIRK_OK);
+    EXPECT_EQ(runtime->flushCommands(), ZIRK_OK);
+    EXPECT_EQ(banks[0]->unload(), ZIRK_OK);
+    EXPECT_EQ(runtime->flushCommands(), ZIRK_OK);
+    HostFile::delayMs = 0;
+    EXPECT_FALSE(banks[0]->isValid());
+}

@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 #include <memory>
 #include <string>
+#include <thread>
 #include <unistd.h>
 
 // Callbacks that read a text. Their user data is the address of a pointer to it, so that a copy serves as well.
@@ -18,6 +19,7 @@ struct HostFile
     static inline std::atomic<int> opened = 0;
     static inline std::atomic<unsigned> reads = 0;
     static inline std::atomic<unsigned> failing = 0; // each read of that number fails; 0: none
+    static inline std::atomic<int> delayMs = 0;      // of each read
     const std::string *text;
     size_t position = 0;
 
@@ -38,6 +40,7 @@ struct HostFile
     static ZIRK_RESULT read(void *handle, void *buffer, unsigned int size, unsigned int *bytesRead, void *)
     {
         auto *file = static_cast<HostFile *>(handle);
+        std::this_thread::sleep_for(std::chrono::milliseconds(delayMs));
         if (failing && ++reads % failing == 0)
             return *bytesRead = 0, ZIRK_ERR_FILE_LOAD;
         *bytesRead = unsigned(file->text->copy(static_cast<char *>(buffer), size, file->position));

@@ -83,9 +83,7 @@ ZIRK_RESULT ResourceLoader::loadSample(WaveformSamples &owner, const WaveformSou
         return ZIRK_OK;
     }
     found->mState = LoadState::Queued;
-    mHasNew = true;
-    ZIRK_TRY(mQueue.pushBack(found));
-    return ZIRK_OK;
+    return mNew.pushBack(found);
 }
 
 void ResourceLoader::acquireIdleSample(SampleInstance &sample)
@@ -169,17 +167,18 @@ ZIRK_RESULT ResourceLoader::dropData(SampleInstance &sample, CritScope &lock)
 
 ZIRK_RESULT ResourceLoader::update(bool processAll)
 {
-    if (!mIsAsynchronous)
-    {
-        while (loadNextBatch() && processAll)
-            ;
-        return ZIRK_OK;
-    }
     CritScope lock(mLock);
-    const bool hasNew = std::exchange(mHasNew, false);
+    const bool hasNew = !mNew.isEmpty();
+    while (SampleInstance *sample = mNew.first())
+    {
+        mNew.unlink(sample);
+        mQueue.pushBack(sample);
+    }
     lock.leave();
-    if (hasNew)
-        ZIRK_TRY(ZIRK_OS_Semaphore_Signal(mWork));
+    if (mIsAsynchronous)
+        return hasNew ? ZIRK_OS_Semaphore_Signal(mWork) : ZIRK_OK;
+    while (loadNextBatch() && processAll)
+        ;
     return ZIRK_OK;
 }
 
@@ -189,9 +188,10 @@ bool ResourceLoader::isWanted(const RuntimeBankModel *bank) const
     const auto isOf = [bank](const RuntimeBankModel *source) { return !bank || !source || source == bank; };
     if (mIsInBatch && isOf(mBatchBank))
         return true;
-    for (const SampleInstance *each : mQueue)
-        if (isOf(each->mSource.mBank))
-            return true;
+    for (const auto *list : {&mNew, &mQueue})
+        for (const SampleInstance *each : *list)
+            if (isOf(each->mSource.mBank))
+                return true;
     return false;
 }
 

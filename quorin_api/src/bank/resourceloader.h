@@ -101,7 +101,8 @@ public:
     ZIRK_RESULT init(ZIRK::System *system, SoundLoader *soundLoader, int idleBytes, bool asynchronous);
     ZIRK_RESULT close();
 
-    // Wakes the thread, or loads what is wanted of one bank, or of all.
+    // Hands what is wanted to the thread, or loads it: of one bank, or of all. Nothing begins to load between two
+    // updates, so that whoever lets a model go, with locks that the thread may need, never waits for it.
     ZIRK_RESULT update(bool processAll = false);
     // Returns when nothing of that bank is wanted or being loaded any more, and lets its idle samples go. Null: any
     // bank.
@@ -144,13 +145,13 @@ private:
     ZIRK_OS_SEMAPHORE *mCancelled = nullptr; // a load that somebody waits for has ended
     ZIRK_OS_SEMAPHORE *mBatchDone = nullptr; // if mIsAwaited
 
-    OwnedCrit mLock; // guards the rest. Nobody opens a file or sound while he holds it
+    OwnedCrit mLock;                              // guards the rest. Nobody opens a file or sound while he holds it
+    IntrusiveList<SampleInstance, InLoader> mNew; // since the last update
     IntrusiveList<SampleInstance, InLoader> mQueue;
     IntrusiveList<SampleInstance, InLoader> mBatch; // of one bank, in the order of its file
     bool mIsInBatch = false;
     const RuntimeBankModel *mBatchBank = nullptr;
     bool mIsAwaited = false;
-    bool mHasNew = false;
     IntrusiveList<SampleInstance, InLoader> mIdle; // the oldest first
     std::atomic<uint32_t> mUsedBytes = 0;
     std::atomic<uint32_t> mIdleBytes = 0;

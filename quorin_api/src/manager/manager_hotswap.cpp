@@ -62,16 +62,18 @@ ZIRK_RESULT Manager::checkHotswapBank(const RuntimeBankModel &bank)
 // Everything is done, whatever fails: half of it would leave the game with models that don't fit each other.
 ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
 {
+    // Their files must not change while they are read, which may need the lock.
+    FirstFailure result;
+    if (bank.mModels.all<LooseWaveformResourceModel>().size() > 0)
+        result.note(mPlayback->mResourceLoader->flush());
+
     const AsyncManager::HostScope lock(*mAsyncManager); // a host sees all of it or nothing
     if (!mHotswapBank)
         mHotswapBank = make<RuntimeBankModel>(++mLastBankTag, RuntimeBankModel::LiveUpdate);
     ZIRK_ASSERT(mHotswapBank, ZIRK_ERR_NO_MEMORY);
     mHotswapBank->mModels.mIsLive = true;
-    FirstFailure result;
     result.note(processModelDeleteInfo(bank));
     dropKnownWaveforms(bank);
-    if (bank.mModels.all<LooseWaveformResourceModel>().size() > 0)
-        result.note(mPlayback->mResourceLoader->flush()); // their files must not change while they are read
 
     HotSwapLookup lookup;
     result.note(mModels.replace(bank.mModels, mHotswapBank->mModels, *mHotswapBank, lookup));
