@@ -278,6 +278,12 @@ private:
     Quorin::EventInstance *mInstances[kInstances] = {};
     int mDepth = 0;
 };
+
+// Banks and sounds load in updates, or on threads of their own.
+ZIRK_QUORIN_INITFLAGS modeOf(int seed)
+{
+    return ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | (seed % 2 ? ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE : 0);
+}
 } // namespace
 
 TEST(RandomEvents, NothingBreaksInOneThread)
@@ -287,7 +293,7 @@ TEST(RandomEvents, NothingBreaksInOneThread)
     for (const int seed : Seeds(30))
     {
         SCOPED_TRACE(seed);
-        EventRuntime runtime;
+        EventRuntime runtime(modeOf(seed));
         Host host(runtime.system(), uint32_t(seed), someBanks());
         Host::sHost = &host;
         for (int frame = 0; frame < 400; ++frame)
@@ -312,7 +318,7 @@ TEST(RandomEvents, NothingBreaksWhileAnAuthorChangesThem)
     for (const int seed : Seeds(30))
     {
         SCOPED_TRACE(seed);
-        EventRuntime runtime;
+        EventRuntime runtime(modeOf(seed));
         Host host(runtime.system(), seed, someBanks());
         host.mUpdates = updates;
         Host::sHost = &host;
