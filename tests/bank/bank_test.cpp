@@ -296,9 +296,9 @@ TEST(BankLoader, DoesRequestsInTheirOrder)
         second.mFile.setSource(inMemory(file), nullptr);
         BankLoader loader;
         ASSERT_EQ(loader.init(engine.system(), isAsynchronous), ZIRK_OK);
-        EXPECT_EQ(loader.queueBank({BankLoadEntry::Load, ZIRK_OK, &first}, false), ZIRK_OK);
-        EXPECT_EQ(loader.queueBank({BankLoadEntry::Load, ZIRK_OK, &second}, false), ZIRK_OK);
-        EXPECT_EQ(loader.queueBank({BankLoadEntry::Unload, ZIRK_OK, &leaving}, false), ZIRK_OK);
+        EXPECT_EQ(loader.queueBank({BankLoadEntry::Load, &first}), ZIRK_OK);
+        EXPECT_EQ(loader.queueBank({BankLoadEntry::Load, &second}), ZIRK_OK);
+        EXPECT_EQ(loader.queueBank({BankLoadEntry::Unload, &leaving}), ZIRK_OK);
         for (RuntimeBankModel *expected : {&first, &second, &leaving})
         {
             BankLoadEntry done;

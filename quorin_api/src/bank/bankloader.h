@@ -15,8 +15,8 @@ struct BankLoadEntry
     };
 
     Kind kind = Load;
-    ZIRK_RESULT result = ZIRK_OK; // of a load
     RuntimeBankModel *bank = nullptr;
+    ZIRK_RESULT result = ZIRK_OK; // of a load
 };
 
 class BankLoader
@@ -28,7 +28,7 @@ public:
     ZIRK_RESULT release();
 
     // Between this call and its return through popResult nobody else touches the bank.
-    ZIRK_RESULT queueBank(const BankLoadEntry &entry, bool atFront);
+    ZIRK_RESULT queueBank(const BankLoadEntry &entry, bool atFront = false);
     // ZIRK_ERR_NOT_FOUND when nothing is done yet.
     ZIRK_RESULT popResult(BankLoadEntry *entry);
     // Once for each result, when all has been done with it.

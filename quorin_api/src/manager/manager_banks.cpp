@@ -64,7 +64,7 @@ ZIRK_RESULT Manager::startLoadBank(ShadowBank &shadow, const BankSource &source,
             const AsyncManager::HostScope lock(*mAsyncManager);
             shadow.mBank = std::move(bank);
         }
-        result = mBankLoader.queueBank({BankLoadEntry::Load, ZIRK_OK, model}, false);
+        result = mBankLoader.queueBank({BankLoadEntry::Load, model});
     }
     if (result != ZIRK_OK)
         finishLoadBankShadow(shadow, result);
@@ -299,7 +299,7 @@ ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
     if (shadow.mIsLoading || mPlayback->mInUpdate || mAsyncManager->isInHostCallback())
     {
         const ZIRK_RESULT result =
-            mBankLoader.queueBank({BankLoadEntry::Unload, ZIRK_OK, shadow.mBank.get()}, !shadow.mIsLoading);
+            mBankLoader.queueBank({BankLoadEntry::Unload, shadow.mBank.get()}, !shadow.mIsLoading);
         shadow.mIsUnloading = result == ZIRK_OK; // else the host may try again
         return result;
     }

@@ -15,7 +15,7 @@ ZIRK_RESULT Manager::receiveLiveUpdateBank(const char *path)
         make<RuntimeBankModel>(++mLastBankTag, RuntimeBankModel::LiveUpdate | RuntimeBankModel::KeepHashes);
     ZIRK_ASSERT_TEXT(bank, "_memory", ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(bank->mFile.setSource({.location = BankSource::File, .path = path}, nullptr));
-    ZIRK_TRY(mBankLoader.queueBank({BankLoadEntry::Load, ZIRK_OK, bank.get()}, false));
+    ZIRK_TRY(mBankLoader.queueBank({BankLoadEntry::Load, bank.get()}));
     bank.release();
     return ZIRK_OK;
 }
