@@ -105,9 +105,13 @@ ZIRK_RESULT EventInstance::setPaused(bool paused)
         ZIRK_TRY(group->setFadePointRamp(end, 0));
         return group->setDelay(0, end, false);
     }
+    ClockTime pausedFrom;
+    ZIRK_TRY(group->getDelay(nullptr, &pausedFrom));
     ZIRK_TRY(group->setPaused(false));
-    const ClockTime start = mParentClock + clocksBetween(kFadeClocks, delay);
     ZIRK_TRY(group->removeFadePoints(0, UINT64_MAX));
+    if (pausedFrom >= mParentClock + kFadeClocks) // it has not begun to fade yet
+        return group->setDelay(0, 0, false);
+    const ClockTime start = mParentClock + clocksBetween(kFadeClocks, delay);
     ZIRK_TRY(group->addFadePoint(0, 0));
     ZIRK_TRY(group->setFadePointRamp(start + kFadeClocks, 1));
     return group->setDelay(start, 0, false);

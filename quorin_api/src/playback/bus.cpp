@@ -247,9 +247,11 @@ void BusInstance::publish()
 
 ZIRK_RESULT BusInstance::applyVolume()
 {
-    float volume = mVolume * mEventVolume * mModel.mAPIVolume * mAutomationVolume;
+    float volume = 1;
+    for (const float each : {mVolume, mEventVolume, mModel.mAPIVolume, mAutomationVolume})
+        volume = multiplyLevels(volume, each);
     for (const VCAInstance *vca : mVCAs)
-        volume *= vca->getVolume();
+        volume = multiplyLevels(volume, vca->getVolume());
     mFinalVolume = volume;
     publish();
     ZIRK_TRY(mGroup->setVolume(volume));
@@ -421,10 +423,17 @@ ZIRK_RESULT BusInstance::applyPauseFade()
     ZIRK_TRY(mGroup->getDSPClock(nullptr, &now));
     if (!mModel.mAPIPaused && now < mPauseClock)
     {
-        // The pause has not come yet, and never will.
-        ZIRK_TRY(mGroup->setDelay(0, 0, false));
+        // The pause has not come yet, and never will. The end of the one before may still be to come.
+        ClockTime begin;
+        ZIRK_TRY(mGroup->getDelay(&begin, nullptr));
+        mPauseClock = begin + kFadeClocks > now ? begin : 0;
+        ZIRK_TRY(mGroup->setDelay(mPauseClock, 0, false));
         ZIRK_TRY(mGroup->removeFadePoints(0, UINT64_MAX));
-        mPauseClock = 0;
+        if (mPauseClock)
+        {
+            ZIRK_TRY(mGroup->addFadePoint(mPauseClock, 0));
+            ZIRK_TRY(mGroup->addFadePoint(mPauseClock + kFadeClocks, 1));
+        }
         mIsPausing = false;
         return ZIRK_OK;
     }

@@ -11,6 +11,8 @@
 #include "playback/clock.h"
 #include "runtime/memory.h"
 
+#include <cfloat>
+
 class AutomationDistributor;
 class HotSwapLookup;
 class InstanceFactory;
@@ -180,5 +182,10 @@ public: // for the snapshot manager
 
 // -80 dB and below are silence, +10 dB is the most.
 float decibelsToLevel(float decibels);
+// Hosts may set levels whose product no float holds.
+inline float multiplyLevels(float a, float b)
+{
+    return float(std::min(double(a) * double(b), double(FLT_MAX)));
+}
 // Four octaves down or up are the most.
 float semitonesToPitch(float semitones);

@@ -75,7 +75,7 @@ ZIRK_RESULT VCAInstance::updateParentGain()
 {
     float gain = 1;
     for (const VCAInstance *parent : mControllingVCAs)
-        gain *= parent->getVolume();
+        gain = multiplyLevels(gain, parent->getVolume());
     return std::exchange(mParentGain, gain) == gain ? ZIRK_OK : updateVolume();
 }
 

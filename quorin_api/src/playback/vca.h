@@ -20,7 +20,10 @@ public:
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
 
     VCAModel &vcaModel() const { return mModel; }
-    float getVolume() const { return mParentGain * mModel.mAPIVolume * mAutomationVolume; }
+    float getVolume() const
+    {
+        return multiplyLevels(multiplyLevels(mParentGain, mModel.mAPIVolume), mAutomationVolume);
+    }
     ZIRK_RESULT updateVolume(); // of all that it controls
     ZIRK_RESULT addControlledBus(BusInstance &bus);
     void removeControlledBus(BusInstance &bus);

@@ -1,0 +1,135 @@
+// What the host does to playing events is heard as a new level, which sets in softly: no click, no hole, no double
+// level.
+#include "support/event_runtime.h"
+
+#include <functional>
+#include <gtest/gtest.h>
+
+namespace
+{
+// An endless tone of 0.5, heard as 1 here, on a bus with a VCA; the bus plays two such events at most.
+struct Stage
+{
+    EventRuntime runtime;
+    ZIRK::Quorin::EventInstance *drone = nullptr;
+    ZIRK::Quorin::Bus *bus = nullptr;
+    ZIRK::Quorin::VCA *vca = nullptr;
+
+    Stage()
+    {
+        EventBank bank;
+        const uint32_t all = bank.vca("vca:/All");
+        const uint32_t group = bank.groupBus(
+            "bus:/Group",
+            {.vcas = {all}, .maxPolyphony = 2, .stealingMode = 2, .properties = {{.index = 0, .type = 1}}});
+        bank.inputBus(10, group);
+        const uint32_t tone = bank.waveform(constant(0.5f, 4800));
+        EventItem drone{.number = 100, .maxInstances = 1, .stealingMode = 1, .inputBus = 10};
+        drone.triggered = {{bank.instrument(tone, drone, {.loopCount = -1}), 0, 48000}};
+        drone.sustainPoints = {480};
+        bank.add(drone);
+        EventItem other{.number = 200, .inputBus = 10}; // heard by nobody
+        other.triggered = {{bank.instrument(bank.waveform(constant(0, 4800)), other, {.loopCount = -1}), 0, 48000}};
+        other.sustainPoints = {480};
+        bank.add(other);
+        EventItem calm{.number = 300, .flags = 3, .inputBus = 0};
+        calm.snapshot = bank.snapshot({.entries = {{group, 0, -20}}});
+        bank.add(calm);
+        runtime.load(bank);
+        EXPECT_EQ(runtime->getBus("bus:/Group", &bus), ZIRK_OK);
+        EXPECT_EQ(runtime->getVCA("vca:/All", &vca), ZIRK_OK);
+        this->drone = runtime.create(100);
+        EXPECT_EQ(this->drone->start(), ZIRK_OK);
+        render(8);
+    }
+    Samples render(int blocks)
+    {
+        Samples out = runtime.renderBlocks(blocks).left();
+        for (float &sample : out)
+            sample /= 0.5f * std::sqrt(0.5f);
+        return out;
+    }
+    void start(uint32_t number, int count = 1)
+    {
+        while (count-- > 0)
+            EXPECT_EQ(runtime.create(number)->start(), ZIRK_OK);
+    }
+};
+} // namespace
+
+TEST(Levels, FollowTheHostWithoutAClick)
+{
+    struct Step
+    {
+        std::function<ZIRK_RESULT(Stage &)> act;
+        int blocks; // until the next one
+    };
+    const auto pause = [](bool paused) { return [=](Stage &s) { return s.drone->setPaused(paused); }; };
+    const auto pauseBus = [](bool paused) { return [=](Stage &s) { return s.bus->setPaused(paused); }; };
+    const auto stop = [](Stage &s) { return s.drone->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT); };
+    const auto startQuiet = [](Stage &s) // where only the loudest is heard
+    {
+        ZIRK::Quorin::EventInstance *quiet = s.runtime.create(100);
+        EXPECT_EQ(quiet->setVolume(0.5f), ZIRK_OK);
+        return quiet->start();
+    };
+    const struct
+    {
+        const char *what;
+        std::vector<Step> steps;
+        float level;
+    } cases[] = {
+        {"paused", {{pause(true), 8}}, 0},
+        {"paused for a while", {{pause(true), 8}, {pause(false), 8}}, 1},
+        {"paused and resumed within a block", {{pause(true), 0}, {pause(false), 8}}, 1},
+        {"paused and resumed within two blocks", {{pause(true), 1}, {pause(false), 8}}, 1},
+        {"its bus paused", {{pauseBus(true), 8}}, 0},
+        {"its bus paused for a while", {{pauseBus(true), 8}, {pauseBus(false), 8}}, 1},
+        {"its bus paused and resumed at once", {{pauseBus(true), 1}, {pauseBus(false), 8}}, 1},
+        {"its bus paused in the end", {{pauseBus(true), 1}, {pauseBus(false), 1}, {pauseBus(true), 8}}, 0},
+        {"its bus resumed in the end",
+         {{pauseBus(true), 8}, {pauseBus(false), 1}, {pauseBus(true), 1}, {pauseBus(false), 8}},
+         1},
+        {"both paused, and one resumed", {{pause(true), 1}, {pauseBus(true), 8}, {pauseBus(false), 8}}, 0},
+        {"muted", {{[](Stage &s) { return s.bus->setMute(true); }, 8}}, 0},
+        {"softer", {{[](Stage &s) { return s.drone->setVolume(0.25f); }, 8}}, 0.25f},
+        {"softer by its VCA", {{[](Stage &s) { return s.vca->setVolume(0.25f); }, 8}}, 0.25f},
+        {"softer by a snapshot", {{[](Stage &s) { return s.start(300), ZIRK_OK; }, 8}}, 0.1f},
+        {"stopped", {{stop, 8}}, 0},
+        {"stolen", {{[](Stage &s) { return s.start(200, 2), ZIRK_OK; }, 8}}, 0},
+        {"beside one that is too quiet to be heard", {{startQuiet, 8}}, 1},
+        {"followed by that one", {{startQuiet, 8}, {stop, 8}}, 0.5f},
+    };
+    for (const auto &c : cases)
+    {
+        SCOPED_TRACE(c.what);
+        Stage stage;
+        Samples out = stage.render(1);
+        for (const Step &step : c.steps)
+        {
+            EXPECT_EQ(step.act(stage), ZIRK_OK);
+            const Samples next = stage.render(step.blocks);
+            out.insert(out.end(), next.begin(), next.end());
+        }
+        constexpr float kSteepest = 3.0f / 64; // up to three fades of 64 samples in one
+        for (size_t i = 1; i < out.size(); ++i)
+        {
+            ASSERT_LE(std::abs(out[i] - out[i - 1]), kSteepest) << "at sample " << i;
+            ASSERT_LE(out[i], 1.0001f) << "at sample " << i;
+        }
+        EXPECT_NEAR(out.front(), 1, 1e-4f);
+        EXPECT_NEAR(out.back(), c.level, 1e-4f);
+    }
+}
+
+TEST(Levels, ThatNoNumberHoldsFailNoUpdate)
+{
+    Stage stage;
+    EXPECT_EQ(stage.drone->setVolume(1e30f), ZIRK_OK);
+    EXPECT_EQ(stage.bus->setVolume(1e30f), ZIRK_OK);
+    EXPECT_EQ(stage.vca->setVolume(1e30f), ZIRK_OK);
+    stage.render(2); // expects the updates to succeed
+    EXPECT_EQ(stage.vca->setVolume(0), ZIRK_OK);
+    stage.render(2);
+    EXPECT_EQ(stage.render(1).back(), 0);
+}
