@@ -95,3 +95,27 @@ TEST(Callback, OfAnEventThatMakesRoomMayStopTheOneThatItIsFor)
     EXPECT_EQ(first->setPaused(false), ZIRK_OK);
     EXPECT_GT(peak(runtime.renderBlocks(4).left()), 0.3f);
 }
+
+// Its own sounds are being placed when it asks.
+TEST(Callback, MaySeekInTheTimelineThatCallsIt)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    const auto tone = [&](float level)
+    { return bank.instrument(bank.waveform(constant(level, 4800)), event, {.loopCount = -1}); };
+    event.timeLocked = {{tone(0.25f), 0, 9600}, {tone(0.125f), 0, 9600}, {tone(0.5f), 48000, 48000}};
+    event.markers = {{50, 480, "from"}, {52, 9600, "back"}};
+    event.transitions = {{51, 52, 960, 4800, ::bytes(0u), 0, 0, 0, 100, {.length = 4800, .leadIn = 2400}}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    Reaction seek{ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED,
+                  [](auto *each) { EXPECT_EQ(each->setTimelinePosition(1100), ZIRK_OK); }};
+    seek.listenTo(instance);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(8);
+    EXPECT_TRUE(seek.isDone);
+    for (const float sample : runtime.renderBlocks(16).left())
+        ASSERT_NEAR(sample, 0.5f * std::sqrt(0.5f), 1e-4f);
+}

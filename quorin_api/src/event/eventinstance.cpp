@@ -252,16 +252,19 @@ ZIRK_RESULT EventInstance::update(float elapsedSeconds)
         return ZIRK_OK;
     const WorkTimer timer(*this);
     const MemoryTracking::ThreadOwnerScope owner(this);
-    const BusyScope busy(*this);
     ZIRK_RESULT result = ZIRK_OK;
-    if (mState < State::Playing)
-        result = updateForStart(false);
-    if (mState >= State::Playing)
-        result = updatePlaying(elapsedSeconds);
+    {
+        const BusyScope busy(*this);
+        if (mState < State::Playing)
+            result = updateForStart(false);
+        if (mState >= State::Playing)
+            result = updatePlaying(elapsedSeconds);
+    }
+    const ZIRK_RESULT late = moveLate();
     if (mState != State::Stopped)
         setState(mState);
     publishFigures();
-    return result;
+    return result == ZIRK_OK ? late : result;
 }
 
 void EventInstance::publishFigures()
@@ -480,6 +483,8 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     if (wasStarting)
         note(mMasterTrack->channelGroup()->setPaused(mIsPausedAtStart));
     mIsStopping = mWasFadedOut = false;
+    mLateSeek.reset();
+    mLateKeyOffs = 0;
     mFadeStopClock = mStopDelayClock = 0;
     setState(State::Stopped);
     note(refreshOutputRouting());
@@ -533,17 +538,39 @@ ZIRK_RESULT EventInstance::refreshOutputRouting()
     return ZIRK_OK;
 }
 
+// A callback may come from the midst of the timeline, which must come to its end first.
 ZIRK_RESULT EventInstance::keyOff()
 {
+    if (mBusy > 0 && isTimelineActive())
+    {
+        ++mLateKeyOffs;
+        return ZIRK_OK;
+    }
     const BusyScope busy(*this);
     return mTimeline.keyOff(horizon());
 }
 
 ZIRK_RESULT EventInstance::seekTo(Ticks position)
 {
+    if (mBusy > 0 && isTimelineActive())
+    {
+        mLateSeek = position;
+        return ZIRK_OK;
+    }
     const BusyScope busy(*this);
     ZIRK_TRY(cacheClocks());
     return mTimeline.seekTo(position, horizon());
+}
+
+ZIRK_RESULT EventInstance::moveLate()
+{
+    ZIRK_RESULT first = ZIRK_OK;
+    if (const std::optional<Ticks> position = std::exchange(mLateSeek, std::nullopt))
+        first = seekTo(*position);
+    for (int left = std::exchange(mLateKeyOffs, 0); left > 0; --left)
+        if (const ZIRK_RESULT result = keyOff(); first == ZIRK_OK)
+            first = result;
+    return first;
 }
 
 EndTime EventInstance::getEndTime()

@@ -18,6 +18,8 @@
 #include "playback/instancefactory.h"
 #include "playback/snapshot.h"
 
+#include <optional>
+
 class EventContainer;
 class EventInstrumentInstance;
 class PlaybackSystem;
@@ -236,6 +238,7 @@ private:
     bool isWaitingForSampleData();
     ZIRK_RESULT updatePlaying(float elapsedSeconds);
     ZIRK_RESULT updateStopping();
+    ZIRK_RESULT moveLate();
     bool hasEnded() const;
     ZIRK_RESULT stopWithRelease();
     ZIRK_RESULT stopAtClock();
@@ -305,6 +308,8 @@ private:
 
     State mState = State::Stopped;
     int mBusy = 0;
+    std::optional<Ticks> mLateSeek; // that the host has asked for in a callback, like the next ones
+    int mLateKeyOffs = 0;
     bool mIsReleased = false;
     bool mIsStarted = false;
     bool mIsStopping = false; // on its way to the end, by its conditions
