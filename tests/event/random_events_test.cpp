@@ -1,361 +1,414 @@
-// A host that does anything in any order, also inside callbacks: nothing breaks, and nothing stays behind.
+// Hosts that do anything in any order and with any values, also inside callbacks, while banks come, go and are changed
+// by their author: nothing breaks, and nothing stays behind.
+#include "event/random_bank.h"
 #include "manager/manager.h"
 #include "support/event_runtime.h"
 #include "support/host_bank.h"
 #include "support/stress.h"
+#include "zirk_quorin.h"
 
+#include <cmath>
+#include <filesystem>
 #include <fstream>
-#include <gtest/gtest.h>
-#include <random>
+#include <memory>
 #include <thread>
-
-namespace Quorin = ZIRK::Quorin;
+#include <unistd.h>
 
 namespace
 {
-// Banks that share their events but for one each; every kind of instrument is in them. With a seed, an author has
-// changed this and that, deleted some of it, and muted a bus.
-EventBank someBank(uint32_t number, uint32_t seed = 0, uint32_t version = 146)
+thread_local std::mt19937 gRandom;
+thread_local int gDepth = 0; // of callbacks
+
+template <class T, size_t N> T pick(const T (&values)[N])
 {
-    std::mt19937 random(seed);
-    const auto changes = [&](int often = 3) { return seed && random() % uint32_t(often) == 0; };
-    const auto level = [&] { return changes() ? -float(random() % 20) : 0.0f; };
-    const auto keepSome = [&](auto items)
-    {
-        std::erase_if(items, [&](const auto &) { return changes(6); });
-        if (changes())
-            std::reverse(items.begin(), items.end());
-        return items;
-    };
-    const auto move = [&](std::vector<TriggerItem> items)
-    {
-        for (TriggerItem &item : items)
-            if (changes())
-                item = {item.instrument, uint32_t(random() % 24000), uint32_t(random() % 24000)};
-        return keepSome(items);
-    };
-
-    EventBank bank(version);
-    bank.bankID = number;
-    const uint32_t all = bank.vca("vca:/All"), some = bank.vca("vca:/Some");
-    const uint32_t echo = bank.returnBus("bus:/Echo", {});
-    const std::vector<uint32_t> effects = {bank.send(echo, level() - 10), bank.effect(3, {}), bank.effect(6, {}),
-                                           bank.effect(17, {})};
-    const uint32_t other = bank.groupBus("bus:/Other", EventBank::kMasterBus, level(), keepSome(effects), {some});
-    const uint32_t group = bank.groupBus("bus:/Group", changes() ? other : EventBank::kMasterBus, level(), {},
-                                         keepSome(std::vector{all, some}));
-    bank.inputBus(10, changes() ? other : group);
-    EventItem loop{.number = 200, .trackVolume = level(), .inputBus = 10};
-    const uint32_t curve = bank.curve(loop.masterTrack(), 0, {{0, -20 + level()}, {1, 0}});
-    const uint32_t envelope = bank.envelope(loop.masterTrack(), 0, -80, 0, -6 + level(), 20, 0, 20, 60, -80);
-    const uint32_t wave = bank.oscillator(loop.masterTrack(), 0, 0, 3, 6);
-    loop.trackProperties = {
-        {.index = 0, .curves = keepSome(std::vector{curve}), .modulators = keepSome(std::vector{envelope, wave})}};
-    loop.parameters = keepSome(
-        std::vector{bank.parameter({.name = "Power"}, {curve}), bank.parameter({.name = "Night", .flags = 1}, {})});
-    const uint32_t tone = bank.waveform(sine(440, 48000, 4800, 0.1f)),
-                   stream = bank.waveform(sine(220, 48000, 48000, 0.1f), 2);
-    loop.effects = keepSome(std::vector{bank.effect(3, {}), bank.effect(17, {})});
-    const uint32_t track = bank.track(loop, {.volume = level()});
-    loop.triggered = move({{bank.instrument(tone, loop, {.volume = level(), .loopCount = -1}), 0, 48000},
-                           {bank.instrument(tone, loop, {.loopCount = -1, .track = changes() ? 0 : track}), 0, 48000}});
-    if (changes())
-        loop.tracks.clear();
-    loop.sustainPoints = keepSome(std::vector<SustainItem>{9600});
-    loop.maxInstances = changes() ? 1 : 3;
-    loop.stealingMode = changes() ? 2 : 1;
-    bank.add(loop);
-
-    EventItem mix{.number = 300, .inputBus = 10};
-    const InstrumentItem entry{.isEntry = true};
-    const uint32_t beat = bank.instrument(tone, mix, entry), rest = bank.silence(20, mix, entry),
-                   start = bank.command(4, 200, 0, mix); // starts an event
-    const bool isOld = version < 130;                    // and has neither rests nor commands nor transitions
-    mix.triggered =
-        move({{bank.multi(keepSome(std::vector{beat, isOld ? beat : rest, bank.instrument(tone, mix, entry)}), mix, 2,
-                          {.loopCount = 3}),
-               0, 9600},
-              {bank.scatterer({bank.instrument(tone, mix, entry)}, 0.03f, 5, mix), 2400, 9600},
-              {bank.nested(changes() ? 1000 + number : 200, mix), 4800, 9600},
-              {bank.programmer("line", mix), 4800, 4800},
-              {isOld ? bank.instrument(tone, mix) : start, 7200, 480},
-              {bank.instrument(changes() ? tone : stream, mix), 9600, 4800}});
-    mix.timeLocked = move({{bank.instrument(tone, mix), 0, 4800}});
-    mix.markers = keepSome(std::vector<MarkerItem>{{50, 12000, "mark"}, {52, 2400, "back"}});
-    if (!isOld)
-        mix.transitions = keepSome(std::vector<TransitionItem>{
-            {51, 52, 14400, 14400, ::bytes(0u), 0, 0, 0, 50, {.length = 4800, .leadIn = 2400, .leadOut = 1200}}});
-    mix.tempos = {{0}};
-    bank.add(mix);
-
-    bank.section("only in " + std::to_string(number));
-    EventItem own{.number = 1000 + number};
-    own.triggered = {{bank.instrument(tone, own), 0, 480}};
-    bank.add(own);
-    if (!seed)
-        return bank;
-    constexpr uint32_t kGroupBus = 1, kVCA = 8, kEvent = 20;
-    bank.flags = BankBytes::kHasLiveUpdate;
-    bank.muted = array(changes() ? std::vector{id(group)} : std::vector<std::string>()) + array({id(other)});
-    const std::vector<std::string> deleted = {::bytes(id(track), kGroupBus), ::bytes(id(other), kGroupBus),
-                                              ::bytes(id(some), kVCA), ::bytes(id(1000 + number), kEvent)};
-    bank.deleted = array(changes(2) ? keepSome(deleted) : std::vector<std::string>());
-    for (const char *list : {"GBSS", "EVTS", "VCAS"}) // else they are there again
-        if (changes() && !bank.lists[list].empty())
-            bank.lists[list].pop_back();
-    return bank;
+    return values[gRandom() % N];
+}
+bool oneIn(uint32_t count)
+{
+    return gRandom() % count == 0;
 }
 
-constexpr uint32_t kBanks = 3;
-std::span<const HostBank> someBanks()
+// --- Any values.
+
+// What calls have given, gone ones too.
+constexpr int kObjects = 24;
+template <class T> std::atomic<T *> gObjects[kObjects];
+template <class T> [[gnu::noinline]] void keep(T *object)
 {
-    static const HostBank banks[kBanks] = {HostBank(someBank(1).bytes()), HostBank(someBank(2).bytes()),
-                                           HostBank(someBank(3, 0, 100).bytes())}; // an old one
-    return banks;
+    if (object)
+        gObjects<T>[gRandom() % kObjects] = object;
+}
+template <class T> [[gnu::noinline]] T *object()
+{
+    if (oneIn(64)) // another kind
+        return reinterpret_cast<T *>(gObjects<ZIRK_QUORIN_BANK>[gRandom() % kObjects].load());
+    return gObjects<T>[gRandom() % kObjects];
+}
+template <class... T> void forgetObjects()
+{
+    (std::fill(std::begin(gObjects<T>), std::end(gObjects<T>), nullptr), ...);
+}
+template <class T>
+constexpr bool isObject = std::is_same_v<T, ZIRK_QUORIN_SYSTEM> || std::is_same_v<T, ZIRK_QUORIN_EVENTDESCRIPTION> ||
+                          std::is_same_v<T, ZIRK_QUORIN_EVENTINSTANCE> || std::is_same_v<T, ZIRK_QUORIN_BUS> ||
+                          std::is_same_v<T, ZIRK_QUORIN_VCA> || std::is_same_v<T, ZIRK_QUORIN_BANK> ||
+                          std::is_same_v<T, ZIRK_QUORIN_COMMANDREPLAY>;
+
+// Room for every answer, however much of it is asked for.
+[[gnu::noinline]] void *room() // for the compiler's sake: hundreds of calls are made here
+{
+    constexpr size_t kSize = 1 << 19;
+    thread_local const std::unique_ptr<char[]> rooms(new char[8 * kSize]());
+    thread_local int next = 0;
+    char *place = rooms.get() + kSize * size_t(next++ % 8);
+    for (int i = 0; i < 16; ++i)
+        reinterpret_cast<float *>(place)[i] = float(gRandom() % 3) - 1;
+    return place;
 }
 
-class Host
+template <class T> [[gnu::noinline]] T number()
 {
-public:
-    Host(Quorin::System *system, uint32_t seed, std::span<const HostBank> banks)
-        : mSystem(system), mRandom(seed), mBanks(banks)
-    {
-    }
+    if constexpr (std::is_enum_v<T>)
+        return T(gRandom() % 8);
+    else if constexpr (std::is_floating_point_v<T>)
+        return gRandom() % 8 ? T(gRandom() % 1001) / 500 : pick<T>({0, -1, 1e30f, 1e-40f, NAN, INFINITY});
+    else
+        return gRandom() % 4 ? T(gRandom() % 4) : pick<T>({T(-1), T(8), T(32), T(33), T(100), T(4096)});
+}
 
-    ~Host() { sHost = nullptr; } // the end of the runtime calls back, too
+ZIRK_RESULT onEvent(ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *);
+ZIRK_RESULT onSystem(ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, void *, void *);
 
-    void act()
-    {
-        Quorin::EventInstance *&instance = mInstances[below(kInstances)];
-        switch (below(mUpdates.empty() ? 22 : 23))
-        {
-        case 0:
-        case 1:
-            load();
-            break;
-        case 2:
-            mLoaded[below(kBanks)]->unload(); // or a handle that has gone
-            break;
-        case 3:
-        case 4:
-        case 5:
-        case 6:
-            create(&instance);
-            break;
-        case 7:
-        case 8:
-            instance->start();
-            break;
-        case 9:
-            instance->stop(ZIRK_QUORIN_STOP_MODE(below(2)));
-            break;
-        case 10:
-            instance->release();
-            break;
-        case 11:
-            instance->setPaused(below(2));
-            break;
-        case 12:
-            instance->setParameterByName("Power", float(below(100)) / 100);
-            break;
-        case 13:
-            instance->setTimelinePosition(int(below(400)));
-            break;
-        case 14:
-            instance->keyOff();
-            break;
-        case 15:
-            instance->setPitch(0.5f + float(below(20)) / 10);
-            break;
-        case 16:
-            mSystem->setParameterByName("Night", float(below(2)));
-            break;
-        case 17:
-            changeBus();
-            break;
-        case 18:
-            ask(instance);
-            break;
-        case 19:
-            if (below(20) == 0)
-                mSystem->unloadAll();
-            break;
-        case 20:
-            mLoaded[below(kBanks)]->loadSampleData();
-            mLoaded[below(kBanks)]->unloadSampleData();
-            break;
-        case 21:
-            instance->setCallback(onEvent);
-            break;
-        case 22:
-            if (Manager *manager = findObject<Manager>(uint32_t(reinterpret_cast<uintptr_t>(mSystem))))
-                manager->receiveLiveUpdateBank(mUpdates[below(uint32_t(mUpdates.size()))].c_str());
-            break;
-        }
-    }
-    uint32_t below(uint32_t limit) { return mRandom() % limit; }
-    std::vector<std::string> mUpdates; // files that a tool sends now and then
-    static inline thread_local Host *sHost = nullptr;
-
-private:
-    static constexpr int kInstances = 12;
-
-    void load()
-    {
-        const uint32_t which = below(kBanks);
-        Quorin::Bank *bank = nullptr;
-        if (mBanks[which].load(mSystem, below(HostBank::kWays), ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &bank) == ZIRK_OK)
-        {
-            mLoaded[which]->unload(); // the one before, or the new one is refused and stays in its state
-            mLoaded[which] = bank;
-        }
-    }
-    void create(Quorin::EventInstance **instance)
-    {
-        const ZIRK_GUID ids[] = {guid(200), guid(300), guid(1001), guid(1002), guid(1003)};
-        Quorin::EventDescription *event = nullptr;
-        if (mSystem->getEventByID(&ids[below(5)], &event) != ZIRK_OK)
-            return;
-        (*instance)->release();
-        event->createInstance(instance);
-        (*instance)->setCallback(onEvent);
-        if (below(2))
-            (*instance)->start();
-    }
-    void changeBus()
-    {
-        Quorin::Bus *bus = nullptr;
-        Quorin::VCA *vca = nullptr;
-        if (mSystem->getBus("bus:/Group", &bus) != ZIRK_OK || mSystem->getVCA("vca:/All", &vca) != ZIRK_OK)
-            return;
-        bus->setVolume(float(below(10)) / 10);
-        vca->setVolume(1);
-        bus->setPaused(below(4) == 0);
-        bus->setMute(below(4) == 0);
-        if (below(4) == 0)
-            bus->stopAllEvents(ZIRK_QUORIN_STOP_MODE(below(2)));
-        below(2) ? bus->lockChannelGroup() : bus->unlockChannelGroup();
-    }
-    void ask(Quorin::EventInstance *instance)
-    {
-        ZIRK_QUORIN_PLAYBACK_STATE state;
-        int number = 0;
-        float volume = 0, heard = 0;
-        Quorin::EventDescription *event = nullptr;
-        Quorin::EventInstance *all[8];
-        instance->getPlaybackState(&state);
-        instance->getTimelinePosition(&number);
-        instance->getVolume(&volume, &heard);
-        instance->getParameterByName("Power", &volume, &heard);
-        if (instance->getDescription(&event) == ZIRK_OK)
-        {
-            bool answer = false;
-            event->getInstanceList(all, 8, &number);
-            event->is3D(&answer);
-            event->isOneshot(&answer);
-            event->isStream(&answer);
-        }
-    }
-
-    // Callbacks do what hosts do there.
-    static ZIRK_RESULT onEvent(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
-    {
-        Host *host = sHost;
-        if (!host || type == ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND || host->mDepth > 1 || host->below(4))
-            return ZIRK_OK;
-        ++host->mDepth;
-        if (host->below(3) == 0)
-            instance->release();
-        host->act();
-        --host->mDepth;
-        return ZIRK_OK;
-    }
-
-    Quorin::System *mSystem;
-    std::mt19937 mRandom;
-    std::span<const HostBank> mBanks;
-    Quorin::Bank *mLoaded[kBanks] = {};
-    Quorin::EventInstance *mInstances[kInstances] = {};
-    int mDepth = 0;
+template <class T> struct Argument
+{
+    T value = number<T>();
 };
+template <class T> struct Argument<T *>
+{
+    Argument()
+    {
+        if constexpr (isObject<T>)
+            value = object<T>();
+        else if constexpr (!std::is_function_v<T>)
+            value = gRandom() % 16 ? static_cast<T *>(room()) : nullptr;
+    }
+    T *value = nullptr;
+};
+template <class T> struct Argument<T **>
+{
+    Argument() { *value = nullptr; }
+    ~Argument()
+    {
+        if constexpr (isObject<T>)
+            keep(*value);
+    }
+    T **value = static_cast<T **>(room());
+};
+constexpr const char *kNames[] = {"event:/Loop", "event:/Mix", "bus:/",  "bus:/Group", "bus:/Other", "vca:/All",
+                                  "vca:/Some",   "Power",      "Season", "Winter",     "Night",      nullptr};
+template <> struct Argument<const char *>
+{
+    const char *value = pick(kNames);
+};
+template <> struct Argument<const ZIRK_GUID *>
+{
+    ZIRK_GUID id = guid(pick<uint32_t>({200, 300, 400, 1001, 1002, 1003, 1, 2, 3, 9, 10000}));
+    const ZIRK_GUID *value = &id;
+};
+template <> struct Argument<const ZIRK_3D_ATTRIBUTES *>
+{
+    ZIRK_3D_ATTRIBUTES at = {{number<float>(), 0, 1}, {}, {0, 0, 1}, {0, 1, 0}};
+    const ZIRK_3D_ATTRIBUTES *value = &at;
+};
+template <> struct Argument<ZIRK_QUORIN_PARAMETER_ID>
+{
+    static ZIRK_QUORIN_PARAMETER_ID idOf(uint32_t parameter)
+    {
+        ZIRK_QUORIN_PARAMETER_ID id;
+        std::memcpy(&id, EventBank::publicId(parameter).data(), sizeof(id));
+        return id;
+    }
+    ZIRK_QUORIN_PARAMETER_ID value = idOf(pick({kPower, kSeason, kNight}));
+};
+template <> struct Argument<ZIRK_QUORIN_EVENT_CALLBACK>
+{
+    ZIRK_QUORIN_EVENT_CALLBACK value = gRandom() % 4 ? onEvent : nullptr;
+};
+template <> struct Argument<ZIRK_QUORIN_SYSTEM_CALLBACK>
+{
+    ZIRK_QUORIN_SYSTEM_CALLBACK value = gRandom() % 4 ? onSystem : nullptr;
+};
+
+// --- Any calls.
+
+template <class Result, class... Types> int call(Result (*function)(Types...))
+{
+    return std::apply([&](const auto &...arguments) { return int(function(arguments.value...)); },
+                      std::tuple<Argument<Types>...>());
+}
+
+struct Call
+{
+    const char *name;
+    int (*make)();
+};
+#define CALL(name)                                                                                                     \
+    {                                                                                                                  \
+#name, [] { return call(ZIRK_Quorin_##name); }                                                                 \
+    }
+constexpr Call kCalls[] = {
+#include "support/every_event_call.h"
+};
+// What games do all the time.
+constexpr Call kUsualCalls[] = {
+    CALL(EventInstance_Start),
+    CALL(EventInstance_Start),
+    CALL(EventInstance_Stop),
+    CALL(EventInstance_Release),
+    CALL(EventInstance_SetPaused),
+    CALL(EventInstance_SetPaused),
+    CALL(EventInstance_SetTimelinePosition),
+    CALL(EventInstance_KeyOff),
+    CALL(EventInstance_SetPitch),
+    CALL(EventInstance_SetParameterByName),
+    CALL(EventInstance_Set3DAttributes),
+    CALL(System_SetParameterByName),
+    CALL(Bus_SetPaused),
+    CALL(Bus_SetMute),
+    CALL(Bus_SetVolume),
+    CALL(Bus_StopAllEvents),
+    CALL(VCA_SetVolume),
+    CALL(System_GetBus),
+    CALL(System_GetVCA),
+    CALL(EventDescription_LoadSampleData),
+    CALL(EventDescription_UnloadSampleData),
+};
+
+template <size_t N> void callOneOf(const Call (&calls)[N])
+{
+    const Call &call = pick(calls);
+    const int result = call.make();
+    if (result < ZIRK_OK || result > ZIRK_ERR_TOO_LONG)
+        ADD_FAILURE() << call.name << ": " << result;
+}
+
+void play(ZIRK_QUORIN_SYSTEM *system)
+{
+    ZIRK_QUORIN_EVENTDESCRIPTION *event = nullptr;
+    ZIRK_QUORIN_EVENTINSTANCE *instance = nullptr;
+    const ZIRK_GUID id = guid(pick<uint32_t>({200, 300, 400, 1001, 1002, 1003}));
+    if (ZIRK_Quorin_System_GetEventByID(system, &id, &event) != ZIRK_OK)
+        return;
+    keep(event);
+    if (ZIRK_Quorin_EventDescription_CreateInstance(event, &instance) != ZIRK_OK)
+        return;
+    ZIRK_Quorin_EventInstance_SetCallback(instance, onEvent, ZIRK_QUORIN_EVENT_CALLBACK_ALL);
+    ZIRK_Quorin_EventInstance_Start(instance);
+    // What the host forgets would play for ever.
+    ZIRK_QUORIN_EVENTINSTANCE *forgotten = gObjects<ZIRK_QUORIN_EVENTINSTANCE>[gRandom() % kObjects].exchange(instance);
+    ZIRK_Quorin_EventInstance_Stop(forgotten, ZIRK_QUORIN_STOP_ALLOWFADEOUT);
+    ZIRK_Quorin_EventInstance_Release(forgotten);
+}
+
+void load(ZIRK_QUORIN_SYSTEM *system)
+{
+    static const std::string one = someBank(1).bytes(), old = someBank(3, 0, 100).bytes();
+    static const HostBank banks[] = {HostBank(one), HostBank(someBank(2).bytes()), HostBank(old),
+                                     HostBank(one.substr(0, one.size() / 2))};
+    if (oneIn(3))
+        ZIRK_Quorin_Bank_Unload(object<ZIRK_QUORIN_BANK>());
+    ZIRK_QUORIN_BANK *bank = nullptr;
+    banks[oneIn(16) ? 3 : gRandom() % 3].load(
+        system, gRandom() % HostBank::kWays,
+        gRandom() % 4 ? ZIRK_QUORIN_LOAD_BANK_NONBLOCKING : ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank);
+    keep(bank);
+}
+
+// Files that a tool sends now and then.
+std::vector<std::string> gUpdates;
+
+void changeBank(ZIRK_QUORIN_SYSTEM *system)
+{
+    if (Manager *manager = findObject<Manager>(uint32_t(reinterpret_cast<uintptr_t>(system))))
+        manager->receiveLiveUpdateBank(gUpdates[gRandom() % gUpdates.size()].c_str());
+}
+
+bool gCallsAnything = true; // else what games do all the time
+bool gIsQuiet = false;      // nothing happens in callbacks
+
+void doAnything(ZIRK_QUORIN_SYSTEM *system)
+{
+    const uint32_t what = gRandom() % 32;
+    if (what == 0)
+        load(system);
+    else if (what == 1 && !gUpdates.empty())
+        changeBank(system);
+    else if (what < 6)
+        play(system);
+    else if (what < 20 || !gCallsAnything)
+        callOneOf(kUsualCalls);
+    else
+        callOneOf(kCalls);
+}
+
+void inCallback()
+{
+    ZIRK_QUORIN_SYSTEM *const system = gObjects<ZIRK_QUORIN_SYSTEM>[0];
+    if (!system || gIsQuiet || gDepth > 1 || !oneIn(4))
+        return;
+    ++gDepth;
+    doAnything(system);
+    --gDepth;
+}
+ZIRK_RESULT onEvent(ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
+{
+    if (oneIn(12))
+        ZIRK_Quorin_EventInstance_Release(instance);
+    inCallback();
+    return ZIRK_OK;
+}
+ZIRK_RESULT onSystem(ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, void *, void *)
+{
+    inCallback();
+    return ZIRK_OK;
+}
 
 // Banks and sounds load in updates, or on threads of their own.
 ZIRK_QUORIN_INITFLAGS modeOf(int seed)
 {
     return ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | (seed % 2 ? ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE : 0);
 }
+
+class RandomEvents : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
+        std::filesystem::create_directory(mFolder); // for captures, of any name
+        std::filesystem::current_path(mFolder);
+        HostFile::failing = 100;
+    }
+    void TearDown() override
+    {
+        gUpdates.clear();
+        gCallsAnything = true;
+        HostFile::failing = 0;
+        std::filesystem::current_path(mBefore);
+        std::filesystem::remove_all(mFolder);
+    }
+
+    static void begin(EventRuntime &runtime, uint32_t seed)
+    {
+        gRandom.seed(seed);
+        forgetObjects<ZIRK_QUORIN_EVENTDESCRIPTION, ZIRK_QUORIN_EVENTINSTANCE, ZIRK_QUORIN_BUS, ZIRK_QUORIN_VCA,
+                      ZIRK_QUORIN_BANK, ZIRK_QUORIN_COMMANDREPLAY>();
+        for (auto &each : gObjects<ZIRK_QUORIN_SYSTEM>)
+            each = reinterpret_cast<ZIRK_QUORIN_SYSTEM *>(runtime.system());
+    }
+    static void act(int most)
+    {
+        for (uint32_t i = gRandom() % uint32_t(most + 1); i > 0; --i)
+            doAnything(gObjects<ZIRK_QUORIN_SYSTEM>[0]);
+    }
+
+private:
+    const std::filesystem::path mBefore = std::filesystem::current_path();
+    const std::string mFolder = testing::TempDir() + "zirk_random_" + std::to_string(getpid());
+};
 } // namespace
 
-TEST(RandomEvents, NothingBreaksInOneThread)
+TEST_F(RandomEvents, BreakNothingInOneThread)
 {
-    ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
-    HostFile::failing = 100;
-    for (const int seed : Seeds(30))
+    for (const int seed : Seeds(12))
     {
         SCOPED_TRACE(seed);
         EventRuntime runtime(modeOf(seed));
-        Host host(runtime.system(), uint32_t(seed), someBanks());
-        Host::sHost = &host;
-        for (int frame = 0; frame < 400; ++frame)
+        begin(runtime, uint32_t(seed));
+        for (int block = 0; block < 400; ++block)
         {
-            for (uint32_t i = host.below(4); i > 0; --i)
-                host.act();
+            act(3);
             runtime.renderBlocks(1);
         }
     }
 }
 
-TEST(RandomEvents, NothingBreaksWhileAnAuthorChangesThem)
+TEST_F(RandomEvents, BreakNothingWhileAnAuthorChangesThem)
 {
-    ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
-    HostFile::failing = 100;
-    std::vector<std::string> updates;
     for (uint32_t seed = 1; seed <= 40; ++seed)
     {
-        updates.push_back(testing::TempDir() + "update" + std::to_string(seed));
-        std::ofstream(updates.back(), std::ios::binary) << someBank(1 + seed % 2, seed).bytes();
+        gUpdates.push_back("update" + std::to_string(seed));
+        std::ofstream(gUpdates.back(), std::ios::binary) << someBank(1 + seed % 2, seed).bytes();
     }
-    for (const int seed : Seeds(30))
+    for (const int seed : Seeds(12))
     {
         SCOPED_TRACE(seed);
         EventRuntime runtime(modeOf(seed));
-        Host host(runtime.system(), seed, someBanks());
-        host.mUpdates = updates;
-        Host::sHost = &host;
-        for (int frame = 0; frame < 400; ++frame)
+        begin(runtime, uint32_t(seed));
+        for (int block = 0; block < 400; ++block)
         {
-            for (uint32_t i = host.below(4); i > 0; --i)
-                host.act();
+            act(3);
             runtime->update(); // what an author has broken fails, and the rest goes on
         }
     }
 }
 
-TEST(RandomEvents, NothingBreaksBetweenThreads)
+// Also while the runtime goes.
+TEST_F(RandomEvents, BreakNothingBetweenThreads)
 {
-    ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
-    HostFile::failing = 100;
-    for (const int seed : Seeds(1))
-    {
-        SCOPED_TRACE(seed);
-        EventRuntime runtime(ZIRK_QUORIN_INIT_NORMAL);
-        std::atomic<bool> ends = false;
-        std::vector<std::thread> hosts;
-        for (int i = 0; i < 4; ++i)
-            hosts.emplace_back(
-                [&, i]
-                {
-                    Host host(runtime.system(), uint32_t(seed * 4 + i), someBanks());
-                    while (!ends)
-                        host.act();
-                });
-        for (int frame = 0; frame < 100; ++frame)
+    for (const int seed : Seeds(2))
+        for (const ZIRK_QUORIN_INITFLAGS mode :
+             {ZIRK_QUORIN_INIT_NORMAL, ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS,
+              ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE})
         {
-            runtime->update();
-            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            SCOPED_TRACE(std::to_string(seed) + " in mode " + std::to_string(mode));
+            std::vector<std::thread> hosts;
+            std::atomic<bool> isOver = false;
+            {
+                EventRuntime runtime(mode);
+                begin(runtime, uint32_t(seed));
+                for (int i = 0; i < 8; ++i)
+                    hosts.emplace_back(
+                        [&, i]
+                        {
+                            gRandom.seed(uint32_t(seed * 8 + i));
+                            while (!isOver)
+                                act(1);
+                        });
+                for (int i = 0; i < 100; ++i)
+                {
+                    runtime->update();
+                    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+                }
+            }
+            isOver = true;
+            for (std::thread &host : hosts)
+                host.join();
         }
-        ends = true;
-        for (std::thread &host : hosts)
-            host.join();
+}
+
+// A game goes on, and now and then it begins a new level.
+TEST_F(RandomEvents, NeedNoMoreMemoryAfterHours)
+{
+    gCallsAnything = false; // with values that a game may have
+    EventRuntime runtime;
+    begin(runtime, 1);
+    int most = 0;
+    for (const int level : Seeds(12))
+    {
+        for (int block = 0; block < 1000; ++block)
+        {
+            act(3);
+            runtime.renderBlocks(1);
+        }
+        gIsQuiet = true;
+        EXPECT_EQ(runtime->unloadAll(), ZIRK_OK);
+        EXPECT_EQ(runtime->flushCommands(), ZIRK_OK);
+        runtime.renderBlocks(4);
+        gIsQuiet = false;
+        if (level < 6) // by then pools and lists have their size
+            most = std::max(most, memoryInUse());
+        else
+            EXPECT_LE(memoryInUse(), most + most / 4) << level;
     }
 }

@@ -49,15 +49,13 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
     if (!mStage.isTimelineActive())
         return ZIRK_OK;
     ZIRK_RESULT first = ZIRK_OK;
-    if (const std::optional<Ticks> position = std::exchange(mSeekLater, {}))
-        ZIRK_TRY(seekTo(*position, horizon));
     if (latestRecord().kind == CursorRecord::Sustain)
     {
         const Ticks position = latestRecord().position;
         const auto isHere = [&](const SustainPoint &point) { return point.position == position; };
         const auto point = std::find_if(mModel.mSustainPoints.begin(), mModel.mSustainPoints.end(), isHere);
         ZIRK_ASSERT_TEXT(point != mModel.mSustainPoints.end(), "it.isValid()", ZIRK_ERR_INTERNAL_FAULT);
-        if (mKeyOffs > 0 || !point->conditions.evaluateParameters(mStage))
+        if (!point->conditions.evaluateParameters(mStage))
             first = cancelSustain(horizon);
     }
     else
@@ -85,7 +83,6 @@ void TimelineInstance::reset()
     mCursor = mTransitionCursor = 0;
     mTempoMarker = -1;
     mKeyOffs = 0;
-    mSeekLater.reset();
     mTransition = nullptr;
     mTransitionScheduled = 0;
     mHasTransitionBegun = mHasLeadInEnded = mHasLeadOutBegun = mIsLeadInPreset = false;

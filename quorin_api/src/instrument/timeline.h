@@ -16,8 +16,6 @@
 #include "playback/controller.h"
 #include "playback/playbackcore.h"
 
-#include <optional>
-
 struct CursorRecord
 {
     enum Kind : uint8_t
@@ -213,8 +211,6 @@ private:
     Map<ZIRK_GUID, bool> mFailedRolls;   // of regions that the cursor is still in
     int mTempoMarker = -1;               // whose beats are next
     int mKeyOffs = 0;                    // that no halt has used up
-    bool mIsPlanning = false;            // what begins or ends may call the host
-    std::optional<Ticks> mSeekLater;     // that the host has asked for meanwhile
 
     // The transition that is being laid out.
     const TransitionRegion *mTransition = nullptr;

@@ -35,7 +35,6 @@ ZIRK_RESULT TimelineInstance::performScheduling(State state, ClockTime horizon)
         mState = State::Jumped;
 
     ZIRK_RESULT first = ZIRK_OK;
-    mIsPlanning = true;
     while (pass.left > 0)
     {
         const ZIRK_RESULT result = mTransition ? scheduleTransition(pass) : scheduleUpTo(pass);
@@ -43,7 +42,6 @@ ZIRK_RESULT TimelineInstance::performScheduling(State state, ClockTime horizon)
         if (result == ZIRK_ERR_INTERNAL_FAULT) // the way ahead is broken; an instrument that fails doesn't end it
             break;
     }
-    mIsPlanning = false;
     return first;
 }
 

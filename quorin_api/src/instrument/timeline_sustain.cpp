@@ -30,7 +30,7 @@ ZIRK_RESULT TimelineInstance::sustainAt(const SustainPoint &point, ClockTime clo
 ZIRK_RESULT TimelineInstance::keyOff(ClockTime horizon)
 {
     ++mKeyOffs;
-    return latestRecord().kind == CursorRecord::Sustain && !mIsPlanning ? cancelSustain(horizon) : ZIRK_OK;
+    return latestRecord().kind == CursorRecord::Sustain ? cancelSustain(horizon) : ZIRK_OK;
 }
 
 // What passes over the point then uses up the key-off, if there was one.
@@ -41,11 +41,6 @@ ZIRK_RESULT TimelineInstance::cancelSustain(ClockTime horizon)
 
 ZIRK_RESULT TimelineInstance::seekTo(Ticks position, ClockTime horizon)
 {
-    if (mIsPlanning)
-    {
-        mSeekLater = position;
-        return ZIRK_OK;
-    }
     mTransitionScheduled = 0;
     return seekToImpl(position, horizon, false);
 }

@@ -1,0 +1,113 @@
+// Banks for hosts that do anything.
+#pragma once
+#include "bank_writer/event_bank.h"
+
+#include <random>
+
+constexpr uint32_t kPower = 91, kSeason = 92, kNight = 93;
+
+// Banks that share their events but for one each; every kind of instrument is in them, unless they are old. With a
+// seed, an author has changed this and that, deleted some of it, and muted a bus.
+inline EventBank someBank(uint32_t number, uint32_t seed = 0, uint32_t version = 146)
+{
+    std::mt19937 random(seed);
+    const auto changes = [&](int often = 3) { return seed && random() % uint32_t(often) == 0; };
+    const auto level = [&] { return changes() ? -float(random() % 20) : 0.0f; };
+    const auto keepSome = [&](auto items)
+    {
+        std::erase_if(items, [&](const auto &) { return changes(6); });
+        if (changes())
+            std::reverse(items.begin(), items.end());
+        return items;
+    };
+    const auto move = [&](std::vector<TriggerItem> items)
+    {
+        for (TriggerItem &item : items)
+            if (changes())
+                item = {item.instrument, uint32_t(random() % 24000), uint32_t(random() % 24000)};
+        return keepSome(items);
+    };
+
+    EventBank bank(version);
+    const bool isOld = version < 130; // without rests, commands and transitions
+    bank.bankID = number;
+    const uint32_t all = bank.vca("vca:/All"), some = bank.vca("vca:/Some");
+    const uint32_t echo = bank.returnBus("bus:/Echo", {});
+    const std::vector<uint32_t> effects = {bank.send(echo, level() - 10), bank.effect(3, {}), bank.effect(6, {}),
+                                           bank.effect(17, {})};
+    const uint32_t other = bank.groupBus("bus:/Other", EventBank::kMasterBus, level(), keepSome(effects), {some});
+    const uint32_t group = bank.groupBus("bus:/Group", {.output = changes() ? other : EventBank::kMasterBus,
+                                                        .volume = level(),
+                                                        .vcas = keepSome(std::vector{all, some}),
+                                                        .maxPolyphony = changes() ? 1 : 6,
+                                                        .stealingMode = changes() ? 3u : 2u,
+                                                        .properties = {{.index = 0, .type = 1}}});
+    bank.inputBus(10, changes() ? other : group);
+    EventItem loop{.number = 200, .trackVolume = level(), .inputBus = 10};
+    const uint32_t curve = bank.curve(loop.masterTrack(), 0, {{0, -20 + level()}, {1, 0}});
+    const uint32_t envelope = bank.envelope(loop.masterTrack(), 0, -80, 0, -6 + level(), 20, 0, 20, 60, -80);
+    const uint32_t wave = bank.oscillator(loop.masterTrack(), 0, 0, 3, 6);
+    loop.trackProperties = {
+        {.index = 0, .curves = keepSome(std::vector{curve}), .modulators = keepSome(std::vector{envelope, wave})}};
+    loop.parameters = keepSome(std::vector{
+        bank.parameter({.name = "Power", .number = kPower}, {curve}),
+        bank.parameter({.name = "Season", .flags = 0x28, .labels = {"Summer", "Winter"}, .number = kSeason}),
+        bank.parameter({.name = "Night", .flags = 1, .number = kNight})});
+    const uint32_t tone = bank.waveform(sine(440, 48000, 4800, 0.1f)),
+                   stream = bank.waveform(sine(220, 48000, 48000, 0.1f), 2);
+    loop.effects = keepSome(std::vector{bank.effect(3, {}), bank.effect(17, {})});
+    const uint32_t track = bank.track(loop, {.volume = level()});
+    loop.triggered = move({{bank.instrument(tone, loop, {.volume = level(), .loopCount = -1}), 0, 48000},
+                           {bank.instrument(tone, loop, {.loopCount = -1, .track = changes() ? 0 : track}), 0, 48000}});
+    if (changes())
+        loop.tracks.clear();
+    loop.sustainPoints = keepSome(std::vector<SustainItem>{9600});
+    loop.maxInstances = changes() ? 1 : 3;
+    loop.stealingMode = changes() ? 2 : 1;
+    bank.add(loop);
+
+    EventItem mix{.number = 300, .inputBus = 10};
+    const InstrumentItem entry{.isEntry = true};
+    // An old one makes them too, so that all have the same numbers.
+    const uint32_t beat = bank.instrument(tone, mix, entry), rest = bank.silence(20, mix, entry),
+                   start = bank.command(4, 200, 0, mix); // an event
+    mix.triggered =
+        move({{bank.multi(keepSome(std::vector{beat, isOld ? beat : rest, bank.instrument(tone, mix, entry)}), mix, 2,
+                          {.loopCount = 3}),
+               0, 9600},
+              {bank.scatterer({bank.instrument(tone, mix, entry)}, 0.03f, 5, mix), 2400, 9600},
+              {bank.nested(changes() ? 1000 + number : 200, mix), 4800, 9600},
+              {bank.programmer("line", mix), 4800, 4800},
+              {isOld ? bank.instrument(tone, mix) : start, 7200, 480},
+              {bank.instrument(changes() ? tone : stream, mix), 9600, 4800}});
+    mix.timeLocked = move({{bank.instrument(tone, mix), 0, 4800}});
+    mix.markers = keepSome(std::vector<MarkerItem>{{50, 12000, "mark"}, {52, 2400, "back"}});
+    if (!isOld)
+        mix.transitions = keepSome(std::vector<TransitionItem>{
+            {51, 52, 14400, 14400, ::bytes(0u), 0, 0, 0, 50, {.length = 4800, .leadIn = 2400, .leadOut = 1200}}});
+    mix.tempos = {{0}};
+    bank.add(mix);
+
+    EventItem calm{.number = 400, .flags = 3, .inputBus = 0};
+    calm.snapshot = bank.snapshot({.entries = {{group, 0, -18 + level()}}});
+    bank.add(calm);
+    bank.names["event:/Loop"] = 200;
+    bank.names["event:/Mix"] = 300;
+
+    bank.section("only in " + std::to_string(number));
+    EventItem own{.number = 1000 + number};
+    own.triggered = {{bank.instrument(tone, own), 0, 480}};
+    bank.add(own);
+    if (!seed)
+        return bank;
+    constexpr uint32_t kGroupBus = 1, kVCA = 8, kEvent = 20;
+    bank.flags = BankBytes::kHasLiveUpdate;
+    bank.muted = array(changes() ? std::vector{id(group)} : std::vector<std::string>()) + array({id(other)});
+    const std::vector<std::string> deleted = {::bytes(id(track), kGroupBus), ::bytes(id(other), kGroupBus),
+                                              ::bytes(id(some), kVCA), ::bytes(id(1000 + number), kEvent)};
+    bank.deleted = array(changes(2) ? keepSome(deleted) : std::vector<std::string>());
+    for (const char *list : {"GBSS", "EVTS", "VCAS"}) // else they are there again
+        if (changes() && !bank.lists[list].empty())
+            bank.lists[list].pop_back();
+    return bank;
+}
