@@ -1,6 +1,7 @@
 // Banks that an author changes while their events play.
 #include "manager/manager.h"
 #include "support/event_runtime.h"
+#include "support/log_capture.h"
 
 #include <cmath>
 #include <fstream>
@@ -137,4 +138,35 @@ TEST(LiveUpdate, WhatPlaysFollowsItsAuthorWithoutABreak)
         push(runtime, tones(each.before));
         EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), before, 1e-4f);
     }
+}
+
+// Each event hears of its new instrument while others still have the old model.
+TEST(LiveUpdate, LetsAHostMoveEventsThatHaveNotFollowedYet)
+{
+    static ZIRK::Quorin::EventInstance *instances[2];
+    static int moved;
+    moved = 0;
+    EventRuntime runtime;
+    runtime.load(tones());
+    for (ZIRK::Quorin::EventInstance *&instance : instances)
+    {
+        instance = runtime.create(100);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+    }
+    runtime.renderBlocks(20);
+    const auto moveOther = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
+    {
+        ZIRK::Quorin::EventInstance *const other = instances[instance == instances[0]];
+        if (moved++ > 0)
+            return ZIRK_OK;
+        EXPECT_EQ(other->setTimelinePosition(1000), ZIRK_OK);
+        return ZIRK_OK;
+    };
+    for (ZIRK::Quorin::EventInstance *instance : instances)
+        EXPECT_EQ(instance->setCallback(moveOther, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
+    const LogCapture log(ZIRK_DEBUG_LEVEL_ERROR);
+    push(runtime, tones([](Tones &t) { t.event.triggered = {{t.bank.instrument(t.wave, t.event), 0, 480000}}; }));
+    EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), 4 * kTone * kSide, 1e-4f);
+    EXPECT_GT(moved, 0);
+    EXPECT_EQ(log.text(), "");
 }

@@ -77,8 +77,9 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
                                                       bool timeLocked, ClockTime timeLockedStart, bool skipIfActive,
                                                       TimelineSlot slot)
 {
-    TriggerState *trigger = findTrigger(instrument);
-    ZIRK_ASSERT_TEXT(trigger, "state", ZIRK_ERR_INTERNAL_FAULT);
+    // It is there, unless a host moves the event in a callback before that has followed a live update.
+    TriggerState *trigger;
+    ZIRK_TRY(getOrCreateTrigger(instrument, &trigger));
     if (trigger->slots[slot].isActive && skipIfActive)
         return ZIRK_OK;
     trigger->isTimeLocked = timeLocked;
@@ -97,7 +98,7 @@ ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrum
                                                         bool onlyIfActive, TimelineSlot slot)
 {
     TriggerState *trigger = findTrigger(instrument);
-    ZIRK_ASSERT_TEXT(trigger, "state", ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_REQUIRE(trigger, ZIRK_OK); // the same: then there is nothing to stop
     TriggerState::Slot &state = trigger->slots[slot];
     if (onlyIfActive && !state.isActive)
         return ZIRK_OK;
@@ -125,7 +126,7 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock)
 bool EventInstance::isTriggerActiveOnTimeline(const ZIRK_GUID &instrument)
 {
     const TriggerState *trigger = findTrigger(instrument);
-    return ZIRK_CHECK_TEXT(trigger, "state") && trigger->slots[kMainSlot].isActive;
+    return trigger && trigger->slots[kMainSlot].isActive;
 }
 
 ZIRK_RESULT EventInstance::moveTriggersToTransition(ClockTime clock)
