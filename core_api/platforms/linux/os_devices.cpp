@@ -64,9 +64,7 @@ ZIRK_RESULT ZIRK_OS_Release()
 
 void ZIRK_OS_DeviceListChanged(uint32_t msAgo)
 {
-    uint32_t now;
-    ZIRK_OS_Time_GetMs(&now);
-    gDeviceChangeMs = now - msAgo;
+    gDeviceChangeMs = nowMs() - msAgo;
 }
 
 ZIRK_RESULT ZIRK_OS_CheckDeviceListChanged(bool *changed)
@@ -88,9 +86,7 @@ ZIRK_RESULT ZIRK_OS_CheckDeviceListChanged(bool *changed)
         if (gDeviceNews >= 0 && folder.watch < 0 && watch(folder))
             ZIRK_OS_DeviceListChanged();
 
-    uint32_t now;
-    ZIRK_OS_Time_GetMs(&now);
     uint32_t change = gDeviceChangeMs;
-    *changed = change != 0 && now - change > kDeviceQuietMs && gDeviceChangeMs.compare_exchange_strong(change, 0);
+    *changed = change != 0 && nowMs() - change > kDeviceQuietMs && gDeviceChangeMs.compare_exchange_strong(change, 0);
     return ZIRK_OK;
 }

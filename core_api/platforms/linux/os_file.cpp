@@ -50,6 +50,11 @@ static int descriptor(const ZIRK_OS_FILE *handle)
     return int(reinterpret_cast<intptr_t>(handle)) - 1;
 }
 
+static ZIRK_OS_FILE *toHandle(int descriptor)
+{
+    return reinterpret_cast<ZIRK_OS_FILE *>(intptr_t(descriptor) + 1);
+}
+
 static ZIRK_RESULT failed(const char *function, const char *call, int error)
 {
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, function, "%s failed, GetLastError = %d.\n", call, error);
@@ -81,7 +86,7 @@ ZIRK_RESULT ZIRK_OS_File_Open(const char *name, int mode, unsigned int *size, ZI
     if (status.st_size > kLargest)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, nullptr, __func__, "Only the first 4 GB of %s can be read.\n", name);
     *size = uint32_t(std::min(status.st_size, kLargest));
-    *handle = reinterpret_cast<ZIRK_OS_FILE *>(intptr_t(file) + 1);
+    *handle = toHandle(file);
     return ZIRK_OK;
 }
 
@@ -98,7 +103,7 @@ ZIRK_RESULT ZIRK_OS_File_OpenRegular(const char *name, unsigned int *size, ZIRK_
         return ZIRK_ERR_FILE_LOAD;
     }
     *size = uint32_t(status.st_size);
-    *handle = reinterpret_cast<ZIRK_OS_FILE *>(intptr_t(file) + 1);
+    *handle = toHandle(file);
     return ZIRK_OK;
 }
 

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <netdb.h>
@@ -30,13 +29,6 @@ ZIRK_RESULT ZIRK_OS_Net_Init()
 ZIRK_RESULT ZIRK_OS_Net_Shutdown()
 {
     return ZIRK_OK;
-}
-
-static uint32_t now()
-{
-    uint32_t ms;
-    ZIRK_OS_Time_GetMs(&ms);
-    return ms;
 }
 
 static ZIRK_RESULT waitFor(int socket, short event, uint32_t timeoutMs)
@@ -141,10 +133,10 @@ static ZIRK_RESULT resolve(Lookup &lookup, uint32_t timeoutMs, const std::atomic
             return ZIRK_ERR_NO_MEMORY;
         }
         pthread_detach(thread);
-        for (const uint32_t start = now(); !lookup.done; ZIRK_OS_Time_Sleep(1))
+        for (const uint32_t start = nowMs(); !lookup.done; ZIRK_OS_Time_Sleep(1))
         {
             const bool calledOff = cancelled && *cancelled;
-            if (!calledOff && now() - start < timeoutMs)
+            if (!calledOff && nowMs() - start < timeoutMs)
                 continue;
             keepLibraryLoaded();
             return calledOff ? ZIRK_ERR_FILE_EOF : ZIRK_ERR_NET_UNRESOLVED;
@@ -182,10 +174,10 @@ static ZIRK_RESULT tryAddress(int socket, const addrinfo &address, uint32_t time
         return ZIRK_ERR_NET_NO_CONNECTION;
     }
     ZIRK_RESULT result;
-    for (const uint32_t start = now(); (result = waitFor(socket, POLLOUT, kStepMs)) == ZIRK_ERR_NET_PENDING;)
+    for (const uint32_t start = nowMs(); (result = waitFor(socket, POLLOUT, kStepMs)) == ZIRK_ERR_NET_PENDING;)
     {
         ZIRK_REQUIRE(!cancelled || !*cancelled, ZIRK_ERR_FILE_EOF);
-        if (now() - start >= timeoutMs)
+        if (nowMs() - start >= timeoutMs)
         {
             NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, "select timed out\n");
             return ZIRK_ERR_NET_NO_CONNECTION;

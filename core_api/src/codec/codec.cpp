@@ -6,7 +6,6 @@
 #include <cstring>
 
 constexpr uint32_t kSmallestObject = 384; // what plugins were promised
-constexpr int kAlignment = 16;
 
 #define CODEC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "Codec", __func__, __VA_ARGS__)
 
@@ -95,7 +94,7 @@ ZIRK_RESULT Codec::getWaveFormat(int index, ZIRK_CODEC_WAVEFORMAT *format)
 ZIRK_RESULT Codec::allocateContext(uint32_t bytes)
 {
     ZIRK_REQUIRE(bytes, ZIRK_OK);
-    mContext.reset(static_cast<uint8_t *>(MemPool::global().callocAligned(bytes, kAlignment)));
+    mContext = makeAlignedArray<uint8_t>(bytes);
     return mContext ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
 }
 
@@ -104,7 +103,7 @@ ZIRK_RESULT Codec::allocateStaging(uint32_t samples, int channels, ZIRK_SOUND_FO
     const uint64_t bytes = uint64_t(samples) * uint32_t(channels) * std::max(bytesPerSample(format), 1u);
     if (bytes > mStagingBytes || !mStaging)
     {
-        mStaging.reset(static_cast<uint8_t *>(MemPool::global().callocAligned(bytes, kAlignment)));
+        mStaging = makeAlignedArray<uint8_t>(bytes);
         ZIRK_REQUIRE(mStaging, ZIRK_ERR_NO_MEMORY);
         mStagingBytes = bytes;
     }

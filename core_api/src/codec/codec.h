@@ -12,12 +12,6 @@ class File;
 class SystemCore;
 class Codec;
 
-struct PoolFreeAligned
-{
-    void operator()(void *block) const { MemPool::global().freeAligned(block); }
-};
-using AlignedArray = std::unique_ptr<uint8_t[], PoolFreeAligned>; // to 16 bytes
-
 // Which decoder plays the data while it is compressed: the type of its pool.
 enum CodecKind : uint32_t
 {
@@ -136,11 +130,11 @@ public:
     File *mFile = nullptr;
     Codec *mDecoder = nullptr; // decodes the data of a container
     Owned<Metadata> mTags;
-    AlignedArray mContext; // what bind gets
+    AlignedArray<uint8_t> mContext; // what bind gets
 
 private:
-    bool mIsRead = false;  // or was begun with
-    AlignedArray mStaging; // one decoded block
+    bool mIsRead = false;           // or was begun with
+    AlignedArray<uint8_t> mStaging; // one decoded block
     uint64_t mStagingBytes = 0;
     uint32_t mStagingLength = 0; // samples, as the next two
     uint32_t mStagingRead = 0;

@@ -10,7 +10,6 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr int kAlignment = 16;
 constexpr uint32_t kLengthBytes = 2; // in front of each packet
 constexpr uint32_t kStateBytes = 96; // of the block that a decoder gets, before its samples
 constexpr uint32_t kHeaderBytes = 4; // of a packet, enough to see its block size
@@ -43,7 +42,7 @@ struct CodecSetup : ListNode<CodecSetup>
 {
     uint32_t hash = 0;
     uint32_t refCount = 1;
-    AlignedArray block;
+    AlignedArray<uint8_t> block;
     VorbisSetup *setup = nullptr; // in the block
 };
 } // namespace
@@ -76,7 +75,7 @@ static ZIRK_RESULT unpackCodecSetup(const PackedCodecSetup &packed, int channels
         CODEC_ERROR("addCodecSetup", "Error getting memory required for unpacking codec setup.\n");
         return ZIRK_ERR_INTERNAL_FAULT;
     }
-    made->block.reset(static_cast<uint8_t *>(MemPool::global().callocAligned(uint64_t(size), kAlignment)));
+    made->block = makeAlignedArray<uint8_t>(uint64_t(size));
     ZIRK_REQUIRE(made->block, ZIRK_ERR_NO_MEMORY);
     made->setup = vorbisSetupUnpack(packet, packed.length, channels, made->block.get());
     if (!made->setup)

@@ -33,7 +33,7 @@ ZIRK_RESULT DSPCodec::makeRoom(Codec *codec, int channels)
     ZIRK_TRY((codec ? codec : mCodec)->mDescription.getcontextinfo(codec, channels, &info));
     if (info.size > mContextSize)
     {
-        mCodec->mContext.reset(static_cast<uint8_t *>(MemPool::global().callocAligned(info.size, 16)));
+        mCodec->mContext = makeAlignedArray<uint8_t>(info.size);
         mContextSize = mCodec->mContext ? info.size : 0;
         ZIRK_REQUIRE(mCodec->mContext, ZIRK_ERR_NO_MEMORY);
     }

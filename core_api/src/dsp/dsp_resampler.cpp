@@ -39,7 +39,7 @@ ZIRK_RESULT DSPResampler::allocateBuffer(uint32_t frames, int channels, ZIRK_SOU
     const uint64_t bytes = (uint64_t(frames) + kHistory) * channels * bytesPerSample(format);
     if (bytes > mResampleBufferBytes)
     {
-        mResampleBuffer.reset(static_cast<uint8_t *>(MemPool::global().allocAligned(bytes, 16)));
+        mResampleBuffer = makeAlignedArray<uint8_t>(bytes);
         mResampleBufferBytes = mResampleBuffer ? bytes : 0;
         ZIRK_REQUIRE(mResampleBuffer, ZIRK_ERR_NO_MEMORY);
     }

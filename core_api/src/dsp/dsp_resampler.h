@@ -66,7 +66,7 @@ private:
     ZIRK_RESULT passInput(float *out, uint32_t frames, int channels);
     void advance(uint64_t distance);
 
-    AlignedArray mResampleBuffer; // history, then mResampleBufferLength frames
+    AlignedArray<uint8_t> mResampleBuffer; // history, then mResampleBufferLength frames
     uint64_t mResampleBufferBytes = 0;
     uint32_t mResampleBufferLength = 0; // frames asked for at once
     int mResampleChannels = 0;          // for which there is room

@@ -18,20 +18,13 @@ ZIRK_RESULT Object3DVoice::makeSlots(uint32_t count)
 {
     const uint32_t blockSize = mConnection.mSystem->mDSPBlockSize;
     OwnedArray<Object3DSlot> slots = makeArray<Object3DSlot>(count);
-    auto *samples =
-        static_cast<float *>(MemPool::global().callocAligned(uint64_t(count) * blockSize * sizeof(float), 16));
-    MemPool::global().freeAligned(std::exchange(mSamples, samples));
+    mSamples = makeAlignedArray<float>(uint64_t(count) * blockSize);
     mSlots = std::move(slots);
     mNumSlots = mSlots && mSamples ? count : 0;
     ZIRK_REQUIRE(mNumSlots, ZIRK_ERR_NO_MEMORY);
     for (uint32_t i = 0; i < count; ++i)
-        mSlots[i].mBuffer = mSamples + size_t(i) * blockSize;
+        mSlots[i].mBuffer = mSamples.get() + size_t(i) * blockSize;
     return ZIRK_OK;
-}
-
-Object3DVoice::~Object3DVoice()
-{
-    MemPool::global().freeAligned(mSamples);
 }
 
 Object3DSlot *Object3DVoice::prepare()

@@ -29,7 +29,6 @@ public:
     // New ones in place of those that there are. Only while nothing is mixed.
     ZIRK_RESULT makeSlots(uint32_t count);
     explicit Object3DVoice(SystemCore *system) : mConnection(system) {}
-    ~Object3DVoice();
 
     // --- The mixer.
     // The slot of the block that is being mixed; commit it in the same block.
@@ -49,6 +48,6 @@ public:
     DSPConnectionI mConnection; // onto the speakers
 
 private:
-    float *mSamples = nullptr; // of all slots
-    Object3DPlace mPlace;      // as of the last block
+    AlignedArray<float> mSamples; // of all slots
+    Object3DPlace mPlace;         // as of the last block
 };

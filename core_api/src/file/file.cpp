@@ -290,13 +290,11 @@ bool File::isStarving(uint32_t bytes)
 
 bool File::isAboutToCome(uint32_t bytes)
 {
-    uint32_t start = 0;
-    ZIRK_OS_Time_GetMs(&start);
-    for (uint32_t now = start; !has(STARVING); ZIRK_OS_Time_GetMs(&now))
+    for (const uint32_t start = nowMs(); !has(STARVING);)
     {
         if (!isStarving(bytes))
             return true;
-        if (now - start > kPatienceMs || mFileThread->isHeldUp())
+        if (nowMs() - start > kPatienceMs || mFileThread->isHeldUp())
             set(STARVING);
         ZIRK_OS_Time_Sleep(0); // lets others have the processor
     }

@@ -73,13 +73,6 @@ ZIRK_RESULT FileThread::end(FileThread *thread)
     return ZIRK_OK;
 }
 
-static uint32_t nowMs()
-{
-    uint32_t now = 0;
-    ZIRK_OS_Time_GetMs(&now);
-    return now;
-}
-
 bool FileThread::isHeldUp() const
 {
     const uint32_t since = mFillsSinceMs;

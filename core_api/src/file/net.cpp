@@ -77,9 +77,9 @@ ZIRK_RESULT ZIRK_Net_GetTimeout(int *ms)
 
 // --- Reading
 
-NetWait::NetWait(const std::atomic<bool> *cancelled) : mCancelled(cancelled), mTimeoutMs(uint32_t(gTimeoutMs.load()))
+NetWait::NetWait(const std::atomic<bool> *cancelled)
+    : mCancelled(cancelled), mStartMs(nowMs()), mTimeoutMs(uint32_t(gTimeoutMs.load()))
 {
-    ZIRK_OS_Time_GetMs(&mStartMs);
 }
 
 // A peer that always has something to say gets no more time than others.
@@ -87,12 +87,10 @@ ZIRK_RESULT NetWait::forData(ZIRK_OS_SOCKET socket) const
 {
     for (;;)
     {
-        uint32_t now;
-        ZIRK_OS_Time_GetMs(&now);
+        const uint32_t waited = nowMs() - mStartMs;
         ZIRK_REQUIRE(!mCancelled || !*mCancelled, ZIRK_ERR_FILE_EOF);
-        ZIRK_REQUIRE(now - mStartMs <= mTimeoutMs, ZIRK_ERR_NET_SOCKET_FAULT);
-        const ZIRK_RESULT result =
-            ZIRK_OS_Net_WaitForData(socket, std::min(kStepMs, mTimeoutMs - (now - mStartMs) + 1));
+        ZIRK_REQUIRE(waited <= mTimeoutMs, ZIRK_ERR_NET_SOCKET_FAULT);
+        const ZIRK_RESULT result = ZIRK_OS_Net_WaitForData(socket, std::min(kStepMs, mTimeoutMs - waited + 1));
         ZIRK_REQUIRE(result == ZIRK_ERR_NET_PENDING, result);
     }
 }

@@ -32,7 +32,7 @@ constexpr uint8_t kMusicSine[32] = {0,   24,  49,  74,  97,  120, 141, 161, 180,
 ZIRK_RESULT MusicSample::allocate(ZIRK_SOUND_FORMAT format, int channels, uint32_t frames)
 {
     const uint64_t bytes = uint64_t(frames) * bytesPerSample(format) * uint32_t(channels);
-    mMemory.reset(static_cast<uint8_t *>(MemPool::global().callocAligned(bytes, 16)));
+    mMemory = makeAlignedArray<uint8_t>(bytes);
     ZIRK_REQUIRE(mMemory, ZIRK_ERR_NO_MEMORY);
     mData = mMemory.get();
     mDataBytes = uint32_t(bytes);

@@ -41,7 +41,7 @@ struct MusicSample : SoundData
     uint8_t mVolume = 255;        // of notes that bring none
 
 private:
-    AlignedArray mMemory;
+    AlignedArray<uint8_t> mMemory;
 };
 
 struct MusicPattern

@@ -6,24 +6,19 @@
 class WorkBuffer
 {
 public:
-    WorkBuffer() = default;
-    ~WorkBuffer() { MemPool::global().freeAligned(mSamples); }
-    WorkBuffer(const WorkBuffer &) = delete;
-    WorkBuffer &operator=(const WorkBuffer &) = delete;
-
     // Aligned to 16 bytes; null when there is no room. What was in it is lost.
     float *get(uint64_t samples)
     {
         if (samples > mSize)
         {
-            MemPool::global().freeAligned(mSamples);
-            mSamples = static_cast<float *>(MemPool::global().callocAligned(samples * sizeof(float), 16));
+            mSamples.reset(); // first, so that both are not held at once
+            mSamples = makeAlignedArray<float>(samples);
             mSize = mSamples ? samples : 0;
         }
-        return mSamples;
+        return mSamples.get();
     }
 
 private:
-    float *mSamples = nullptr;
+    AlignedArray<float> mSamples;
     uint64_t mSize = 0;
 };

@@ -60,8 +60,7 @@ void Debug_LogV(ZIRK_DEBUG_FLAGS flags, const char *file, int line, const char *
     char timeColumn[32] = "";
     if (wanted & ZIRK_DEBUG_DISPLAY_TIMESTAMPS)
     {
-        uint32_t now;
-        ZIRK_OS_Time_GetMs(&now);
+        const uint32_t now = nowMs();
         const uint32_t previous = gGlobal.mDebugLastTime.exchange(now, std::memory_order_relaxed);
         ZIRK_snprintf(timeColumn, sizeof timeColumn, "%8u ms %+5d : ", now, previous ? int(now - previous) : 0);
     }

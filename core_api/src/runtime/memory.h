@@ -147,9 +147,16 @@ struct PoolFree
     void operator()(void *block) const { MemPool::global().free(block); }
 };
 
+struct PoolFreeAligned
+{
+    void operator()(void *block) const { MemPool::global().freeAligned(block); }
+};
+
 template <class T> using Owned = std::unique_ptr<T, PoolDelete>;
 // Plain data: nothing is constructed or destroyed.
 template <class T> using OwnedArray = std::unique_ptr<T[], PoolFree>;
+// The same for samples and decoders: aligned to 16 bytes, for instructions that work on four numbers at once.
+template <class T> using AlignedArray = std::unique_ptr<T[], PoolFreeAligned>;
 
 template <class T, class... Args> Owned<T> make(Args &&...args)
 {
@@ -165,4 +172,11 @@ OwnedArray<T> makeArray(uint64_t count, const char *file = __builtin_FILE(), int
     static_assert(alignof(T) <= 8 && std::is_trivially_destructible_v<T>);
     const uint64_t bytes = count > UINT32_MAX ? UINT64_MAX : count * sizeof(T);
     return OwnedArray<T>(static_cast<T *>(MemPool::global().calloc(bytes, 0, file, line)));
+}
+template <class T>
+AlignedArray<T> makeAlignedArray(uint64_t count, const char *file = __builtin_FILE(), int line = __builtin_LINE())
+{
+    static_assert(alignof(T) <= 16 && std::is_trivially_destructible_v<T>);
+    const uint64_t bytes = count > UINT32_MAX ? UINT64_MAX : count * sizeof(T);
+    return AlignedArray<T>(static_cast<T *>(MemPool::global().callocAligned(bytes, 16, 0, file, line)));
 }

@@ -16,6 +16,12 @@ ZIRK_RESULT ZIRK_OS_Semaphore_WaitFor(ZIRK_OS_SEMAPHORE *semaphore, unsigned int
 
 // Milliseconds, wrapping after 49 days, never 0.
 ZIRK_RESULT ZIRK_OS_Time_GetMs(unsigned int *ms);
+inline uint32_t nowMs()
+{
+    unsigned int ms = 0;
+    ZIRK_OS_Time_GetMs(&ms);
+    return ms;
+}
 // Never 0: "nobody" is 0.
 ZIRK_RESULT ZIRK_OS_Thread_GetCurrentID(uint64_t *id);
 

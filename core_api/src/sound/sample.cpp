@@ -16,7 +16,7 @@ ZIRK_RESULT Sample::allocate(uint32_t mode, const ZIRK_CODEC_WAVEFORMAT &format)
     mData = nullptr;
     if (!(mode & ZIRK_OPENMEMORY_POINT))
     {
-        mMemory.reset(static_cast<uint8_t *>(MemPool::global().callocAligned(bytes + 2 * padding, kAlignment)));
+        mMemory = makeAlignedArray<uint8_t>(bytes + 2 * padding);
         ZIRK_REQUIRE(mMemory, ZIRK_ERR_NO_MEMORY);
         mData = mMemory.get() + padding;
     }

@@ -37,5 +37,5 @@ private:
     void storeBesideMixer(uint8_t *to, const uint8_t *from, uint32_t bytes) const;
     uint32_t unitBytes() const { return mMode & ZIRK_CREATECOMPRESSEDSAMPLE ? 1 : bytesPerFrame(); }
 
-    AlignedArray mMemory; // null while the data is the host's
+    AlignedArray<uint8_t> mMemory; // null while the data is the host's
 };
