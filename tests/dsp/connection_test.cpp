@@ -188,9 +188,9 @@ TEST(Connection, BelongsToTheHostUntilItIsUsed)
 TEST(ConnectionPool, GrowsByBlocksAndKeepsOneThatIsEmpty)
 {
     GraphRig rig(kBlock);
-    ExpandingPool pool;
-    EXPECT_EQ(pool.init(&rig, 4, 2, CRIT_DSP_QUEUE, 0, true), ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_EQ(pool.init(&rig, 4, 2, CRIT_DSP_QUEUE, 16, true), ZIRK_OK);
+    ConnectionPool pool;
+    EXPECT_EQ(pool.init(&rig, 4, -1), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(pool.init(&rig, 4, 2), ZIRK_OK);
     std::vector<DSPConnectionI *> used(7);
     for (DSPConnectionI *&connection : used)
         ASSERT_EQ(pool.alloc(&connection, true), ZIRK_OK);

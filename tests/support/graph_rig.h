@@ -5,9 +5,9 @@
 //     head->addInput(source);
 //     EXPECT_EQ(rig.render(head).left(), left);
 #pragma once
-#include "dsp/dsp_connectioni.h"
-#include "dsp/expandingpool.h"
 #include "bank_writer/signal.h"
+#include "dsp/connectionpool.h"
+#include "dsp/dsp_connectioni.h"
 
 #include <gtest/gtest.h>
 #include <list>
@@ -23,7 +23,7 @@ public:
         mSpeakerMode = mode;
         mSpeakerModeChannels = mDSPBufferChannels = speakerModeChannels(mode);
         mConnectionPool = &mConnections;
-        mConnections.init(this, 1024, 512, CRIT_DSP_QUEUE, 16, true);
+        mConnections.init(this, 1024, 512);
         mDSPBufferPool.init(mDSPLevelsPool, uint64_t(mDSPBufferChannels) * blockLength, 8);
         mDSPJobList = &mJobs;
         mJobs.init(this, 1024, 1024);
@@ -177,7 +177,7 @@ private:
         return ZIRK_OK;
     }
 
-    ExpandingPool mConnections;
+    ConnectionPool mConnections;
     std::list<DSPI *> mUnits;
     std::list<ZIRK_DSP_DESCRIPTION> mDescriptions;
     std::list<Playing> mPlaying;

@@ -26,7 +26,7 @@ class DSPI;
 class DSPReturn;
 class DSPResampler;
 class DownMix;
-class ExpandingPool;
+class ConnectionPool;
 class FFT;
 class File;
 class GeometryI;
@@ -229,12 +229,12 @@ public:
     PluginFactory *mPluginFactory = nullptr;
 
     // The mixer's pools and lists.
-    DSPQueue mDSPQueue;                       // CRIT_DSP_QUEUE
-    DSPBufferPool mDSPBufferPool;             // the mixer
-    FadePointPool mFadePointPool;             // CRIT_FADEPOINTS
-    ExpandingPool *mConnectionPool = nullptr; // CRIT_DSP_QUEUE
-    MemPool mDSPCachePool;                    // what lives for a moment
-    MemPool mDSPLevelsPool;                   // sample buffers and matrices
+    DSPQueue mDSPQueue;                        // CRIT_DSP_QUEUE
+    DSPBufferPool mDSPBufferPool;              // the mixer
+    FadePointPool mFadePointPool;              // CRIT_FADEPOINTS
+    ConnectionPool *mConnectionPool = nullptr; // CRIT_DSP_QUEUE
+    MemPool mDSPCachePool;                     // what lives for a moment
+    MemPool mDSPLevelsPool;                    // sample buffers and matrices
     DSPCodecPool *mDSPCodecPool[ZIRK_DSPCODECPOOL_MAX] = {};
     DSPJobList *mDSPJobList = nullptr;                            // of the graph's head unit
     RestingVoices *mRestingVoices = nullptr;                      // and what it need not run

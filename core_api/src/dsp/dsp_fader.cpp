@@ -1,9 +1,9 @@
 #include "dsp/dsp_fader.h"
 
 #include "dsp/builtin_unit.h"
+#include "dsp/connectionpool.h"
 #include "dsp/decibels.h"
 #include "dsp/dsp_connectioni.h"
-#include "dsp/expandingpool.h"
 #include "runtime/strings.h"
 
 #include <algorithm>

@@ -2,8 +2,8 @@
 // the caller runs it himself.
 #include "dsp/dspi.h"
 
+#include "dsp/connectionpool.h"
 #include "dsp/dsp_connectioni.h"
-#include "dsp/expandingpool.h"
 
 constexpr int kMostInputs = INT16_MAX;
 

@@ -4,8 +4,8 @@
 //
 // The host's thread only keeps parameters. Each update hands a copy of all of them to the mixer at once, which works
 // out the matrix and moves to it in a short ramp.
+#include "dsp/connectionpool.h"
 #include "dsp/dsp_connectioni.h"
-#include "dsp/expandingpool.h"
 #include "effect/effect.h"
 #include "effect/source3d.h"
 #include "effect/units.h"

@@ -2,11 +2,11 @@
 #include "core/dspqueue.h"
 
 #include "core/systemcore.h"
+#include "dsp/connectionpool.h"
 #include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_emulated.h"
 #include "dsp/dsp_fader.h"
 #include "dsp/dsp_source.h"
-#include "dsp/expandingpool.h"
 #include "runtime/live_objects.h"
 
 #include <cstring>

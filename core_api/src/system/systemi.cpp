@@ -6,9 +6,9 @@
 #include "channel/lateends.h"
 #include "channel/reverbi.h"
 #include "codec/decoders.h"
+#include "dsp/connectionpool.h"
 #include "dsp/dsp_emulated.h"
 #include "dsp/dsp_joblist.h"
-#include "dsp/expandingpool.h"
 #include "dsp/object3d.h"
 #include "output/output.h"
 #include "profile/profile.h"
@@ -130,9 +130,9 @@ ZIRK_RESULT SystemI::initInternal(int maxchannels, void *extradriverdata)
     ZIRK_TRY(mDSPJobList->init(this, kJobListCapacity, kJobListCapacity));
     mRestingVoices = make<RestingVoices>().release();
     ZIRK_REQUIRE(mRestingVoices, ZIRK_ERR_NO_MEMORY);
-    mConnectionPool = make<ExpandingPool>().release();
+    mConnectionPool = make<ConnectionPool>().release();
     ZIRK_REQUIRE(mConnectionPool, ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(mConnectionPool->init(this, kFirstConnections, kMoreConnections, CRIT_DSP_QUEUE, 16, true));
+    ZIRK_TRY(mConnectionPool->init(this, kFirstConnections, kMoreConnections));
     ZIRK_TRY(mDSPLevelsPool.init(nullptr, kLevelsPoolSize, ZIRK_MEMPOOL_SUBPOOL, 0));
     ZIRK_TRY(mDSPCachePool.init(nullptr, kCachePoolSize, ZIRK_MEMPOOL_SUBPOOL, 0));
     ZIRK_TRY(initSpeakerLayouts());
@@ -362,7 +362,7 @@ ZIRK_RESULT SystemI::closePools()
         int connectionsRemaining = 0;
         mConnectionPool->getUsedCount(&connectionsRemaining);
         ZIRK_CHECK(connectionsRemaining == 0);
-        Owned<ExpandingPool>(std::exchange(mConnectionPool, nullptr));
+        Owned<ConnectionPool>(std::exchange(mConnectionPool, nullptr));
     }
     mFadePointPool.close();
     ZIRK_TRY(closePool(mDSPCachePool, "mDSPCachePool"));

@@ -1,8 +1,8 @@
 // What the engine system does for units: connections of the host's own, the pools of sources, the end of what plays.
 #include "channel/channeli.h"
+#include "dsp/connectionpool.h"
 #include "dsp/dsp_codecpool.h"
 #include "dsp/dsp_connectioni.h"
-#include "dsp/expandingpool.h"
 #include "system/systemi.h"
 
 ZIRK_RESULT SystemI::createDSPConnection(ZIRK_DSPCONNECTION_TYPE type, DSPConnectionI **connection)

@@ -7,17 +7,16 @@ class DSPConnectionI;
 class SystemCore;
 struct InputConnections;
 
-class ExpandingPool
+class ConnectionPool
 {
 public:
-    ~ExpandingPool() { close(); }
+    ~ConnectionPool() { close(); }
 
-    // `crit` is the system's lock that guards the pool, negative for none; `alignment` is a power of two.
-    ZIRK_RESULT init(SystemCore *system, int firstBlockSize, int growSize, int crit, int alignment,
-                     bool freeEmptyBlocks);
+    // The numbers of connections in the first block and in each later one.
+    ZIRK_RESULT init(SystemCore *system, int firstBlockSize, int growSize);
     ZIRK_RESULT close();
 
-    // `lock` is false where the caller has the graph for itself.
+    // Guarded by CRIT_DSP_QUEUE; `lock` is false where the caller has the graph for itself.
     ZIRK_RESULT alloc(DSPConnectionI **connection, bool lock);
     // ZIRK_ERR_BAD_HANDLE for one that is not in use, or not of this pool.
     ZIRK_RESULT free(DSPConnectionI *connection, bool lock);
@@ -34,11 +33,8 @@ private:
     Block *find(const DSPConnectionI *connection) const;
 
     SystemCore *mSystem = nullptr;
-    int mCrit = -1;
     int mFirstBlockSize = 0;
     int mGrowSize = 0;
-    int mAlignment = 1;
-    bool mFreeEmptyBlocks = false;
 
     IntrusiveList<Block> mBlocks;
     IntrusiveList<DSPConnectionI, InputConnections> mFree; // unused ones are in no unit's list

@@ -1,4 +1,4 @@
-#include "dsp/expandingpool.h"
+#include "dsp/connectionpool.h"
 
 #include "core/systemcore.h"
 #include "dsp/dsp_connectioni.h"
@@ -8,33 +8,27 @@
 
 constexpr uint32_t kMemoryTypeConnections = 0x200000;
 
-// Connections follow the header, `mStride` bytes apart.
-struct ExpandingPool::Block : ListNode<Block>
+// The connections follow behind it.
+struct alignas(std::max(alignof(DSPConnectionI), size_t(16))) ConnectionPool::Block : ListNode<Block>
 {
-    Block(char *first, uint64_t stride, int count) : mFirst(first), mStride(stride), mCount(count) {}
+    explicit Block(int count) : mCount(count) {}
 
-    DSPConnectionI *at(int index) const { return reinterpret_cast<DSPConnectionI *>(mFirst + index * mStride); }
+    DSPConnectionI *at(int index) { return reinterpret_cast<DSPConnectionI *>(this + 1) + index; }
 
-    char *mFirst;
-    uint64_t mStride;
     int mCount;
     int mUsed = 0;
 };
 
-ZIRK_RESULT ExpandingPool::init(SystemCore *system, int firstBlockSize, int growSize, int crit, int alignment,
-                                bool freeEmptyBlocks)
+ZIRK_RESULT ConnectionPool::init(SystemCore *system, int firstBlockSize, int growSize)
 {
-    ZIRK_REQUIRE(firstBlockSize >= 0 && growSize >= 0 && alignment >= 1, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(firstBlockSize >= 0 && growSize >= 0, ZIRK_ERR_BAD_ARGUMENT);
     mSystem = system;
     mFirstBlockSize = firstBlockSize;
     mGrowSize = growSize;
-    mCrit = crit;
-    mAlignment = std::max<int>(alignment, alignof(DSPConnectionI));
-    mFreeEmptyBlocks = freeEmptyBlocks;
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ExpandingPool::close()
+ZIRK_RESULT ConnectionPool::close()
 {
     while (Block *block = mBlocks.first())
         freeBlock(block);
@@ -42,17 +36,15 @@ ZIRK_RESULT ExpandingPool::close()
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ExpandingPool::grow()
+ZIRK_RESULT ConnectionPool::grow()
 {
     const int count = mBlocks.isEmpty() ? mFirstBlockSize : mGrowSize;
     ZIRK_REQUIRE(count > 0, ZIRK_ERR_NO_MEMORY);
-    const auto aligned = [this](uint64_t bytes) { return (bytes + mAlignment - 1) / mAlignment * mAlignment; };
-    const uint64_t stride = aligned(sizeof(DSPConnectionI));
-    const uint64_t header = aligned(sizeof(Block));
-    void *memory = MemPool::global().allocAligned(header + stride * count, mAlignment, kMemoryTypeConnections);
+    const uint64_t bytes = sizeof(Block) + sizeof(DSPConnectionI) * uint64_t(count);
+    void *memory = MemPool::global().allocAligned(bytes, alignof(Block), kMemoryTypeConnections);
     ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
 
-    Block *block = new (memory) Block(static_cast<char *>(memory) + header, stride, count);
+    Block *block = new (memory) Block(count);
     mBlocks.pushBack(block);
     mTotal += count;
     for (int i = 0; i < count; ++i)
@@ -60,7 +52,7 @@ ZIRK_RESULT ExpandingPool::grow()
     return ZIRK_OK;
 }
 
-void ExpandingPool::freeBlock(Block *block)
+void ConnectionPool::freeBlock(Block *block)
 {
     for (int i = 0; i < block->mCount; ++i)
     {
@@ -72,22 +64,22 @@ void ExpandingPool::freeBlock(Block *block)
     MemPool::global().freeAligned(block);
 }
 
-ExpandingPool::Block *ExpandingPool::find(const DSPConnectionI *connection) const
+ConnectionPool::Block *ConnectionPool::find(const DSPConnectionI *connection) const
 {
     for (Block *block : mBlocks)
     {
-        const uint64_t offset = uintptr_t(connection) - uintptr_t(block->mFirst);
-        if (offset < block->mStride * block->mCount)
-            return offset % block->mStride == 0 ? block : nullptr;
+        const uint64_t offset = uintptr_t(connection) - uintptr_t(block->at(0));
+        if (offset < sizeof(DSPConnectionI) * block->mCount)
+            return offset % sizeof(DSPConnectionI) == 0 ? block : nullptr;
     }
     return nullptr;
 }
 
-ZIRK_RESULT ExpandingPool::alloc(DSPConnectionI **connection, bool lock)
+ZIRK_RESULT ConnectionPool::alloc(DSPConnectionI **connection, bool lock)
 {
     ZIRK_REQUIRE(mSystem, ZIRK_ERR_NOT_INITIALISED);
     ZIRK_REQUIRE(connection, ZIRK_ERR_BAD_ARGUMENT);
-    SystemCrit scope(mSystem, mCrit, lock && mCrit >= 0);
+    SystemCrit scope(mSystem, CRIT_DSP_QUEUE, lock);
     if (mFree.isEmpty())
         ZIRK_TRY(grow());
     DSPConnectionI *taken = mFree.first();
@@ -99,18 +91,18 @@ ZIRK_RESULT ExpandingPool::alloc(DSPConnectionI **connection, bool lock)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ExpandingPool::free(DSPConnectionI *connection, bool lock)
+ZIRK_RESULT ConnectionPool::free(DSPConnectionI *connection, bool lock)
 {
     ZIRK_REQUIRE(connection, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mSystem, ZIRK_ERR_NOT_INITIALISED);
-    SystemCrit scope(mSystem, mCrit, lock && mCrit >= 0);
+    SystemCrit scope(mSystem, CRIT_DSP_QUEUE, lock);
     Block *block = find(connection);
     ZIRK_REQUIRE(block && gLiveObjects<DSPConnectionI>.contains(connection), ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(connection->release());
     gLiveObjects<DSPConnectionI>.remove(connection);
     mFree.pushFront(connection);
     --mUsed;
-    if (--block->mUsed > 0 || !mFreeEmptyBlocks)
+    if (--block->mUsed > 0)
         return ZIRK_OK;
     // One empty block stays, for what is connected next.
     for (Block *other : mBlocks)
@@ -122,7 +114,7 @@ ZIRK_RESULT ExpandingPool::free(DSPConnectionI *connection, bool lock)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ExpandingPool::getUsedCount(int *count) const
+ZIRK_RESULT ConnectionPool::getUsedCount(int *count) const
 {
     ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
     *count = mUsed;
