@@ -30,11 +30,8 @@ ZIRK_RESULT DSPEmulated::process(ZIRK_DSP_STATE *state, unsigned int length, con
         return ZIRK_ERR_DSP_SILENCE;
     if (length > 0)
         unit.moveOn(length, unit.mJob.mClockIncrement);
-    else if (unit.mJob.mEnded) // its delay has run out
-    {
-        unit.mJob.mEnded = false;
-        unit.setFree(true, false, true);
-    }
+    else
+        unit.stopIfDue(length);
     return ZIRK_ERR_DSP_SILENCE;
 }
 

@@ -251,12 +251,8 @@ ZIRK_RESULT DSPResampler::query(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY *in
 {
     if (isAvailable()) // has ended
         return ZIRK_ERR_DSP_SILENCE;
-    if (mJob.mEnded && !length)
-    {
-        mJob.mEnded = false;
-        setFree(true, false, true);
+    if (stopIfDue(length))
         return ZIRK_ERR_DSP_DONTPROCESS;
-    }
     const int channels = mChannels ? int(mChannels) : out->buffernumchannels[0];
     if (!mReadCallback && mInput)
     {

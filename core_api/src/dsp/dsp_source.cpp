@@ -129,6 +129,15 @@ void DSPSource::adoptLoopCount()
     mLoopCountApplied.store(serial, std::memory_order_release);
 }
 
+bool DSPSource::stopIfDue(uint32_t length)
+{
+    if (length || !mJob.mEnded)
+        return false;
+    mJob.mEnded = false;
+    setFree(true, false, true);
+    return true;
+}
+
 ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
 {
     DSPI *output = nullptr;

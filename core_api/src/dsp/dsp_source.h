@@ -80,6 +80,9 @@ public:
 protected:
     // Mixer, at the start of a block.
     void adoptLoopCount();
+    // Mixer, before a block of `length` frames: has the time come at which the unit was to stop? Then it is free from
+    // the next block on.
+    bool stopIfDue(uint32_t length);
     bool hasLoop(uint32_t kinds) const { return mMode & kinds && mLoopCount != 0; }
     // Frames of the sound for each second, with all pitches above this unit.
     float playbackFrequency(uint32_t clockIncrement) const

@@ -202,12 +202,8 @@ ZIRK_RESULT DSPWaveTable::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out)
     }
     if (isAvailable())
         return ZIRK_ERR_DSP_SILENCE;
-    if (mJob.mEnded && !length)
-    {
-        mJob.mEnded = false;
-        setFree(true, false, true);
+    if (stopIfDue(length))
         return ZIRK_ERR_DSP_SILENCE;
-    }
     return ZIRK_OK;
 }
 

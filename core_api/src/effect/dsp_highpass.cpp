@@ -15,20 +15,11 @@ public:
     void clear() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, StateHistory{}); }
     void forget() { clear(); }
 
-    ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
+    void renderAtTop(const float *, float *out, uint32_t frames, int channels)
     {
-        const uint32_t done = glide(in, out, frames, channels);
-        in += done * channels;
-        out += done * channels;
-        if (mCutoff >= mMaxCutoff)
-        {
-            std::fill_n(out, (frames - done) * channels, 0.0f);
-            if (done < frames)
-                std::fill_n(mHistory, channels, StateHistory{});
-        }
-        else
-            filter(in, out, frames - done, channels);
-        return ZIRK_OK;
+        std::fill_n(out, frames * channels, 0.0f);
+        if (frames)
+            std::fill_n(mHistory, channels, StateHistory{});
     }
 
     void updateCoefficients()

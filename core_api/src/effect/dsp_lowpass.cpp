@@ -17,16 +17,9 @@ public:
     void clear() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{}); }
     void forget() { clear(); }
 
-    ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
+    void renderAtTop(const float *in, float *out, uint32_t frames, int channels)
     {
-        const uint32_t done = glide(in, out, frames, channels);
-        in += done * channels;
-        out += done * channels;
-        if (mCutoff >= mMaxCutoff)
-            std::copy_n(in, (frames - done) * channels, out);
-        else
-            filter(in, out, frames - done, channels);
-        return ZIRK_OK;
+        std::copy_n(in, frames * channels, out);
     }
 
     // Each section is 1 / (s^2 + damping s + 1) at the cutoff, brought to samples by the bilinear transform.

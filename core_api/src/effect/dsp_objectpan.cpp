@@ -122,10 +122,9 @@ ZIRK_RESULT DSPObjectPan::setData(int index, void *data, uint32_t length)
 {
     if (index == POSITION_3D)
     {
-        REQUIRE_RECORD("DSPObjectPan", ZIRK_DSP_OBJECTPAN_3D_POSITION, ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI, length);
+        REQUIRE_RECORD("DSPObjectPan", ZIRK_DSP_OBJECTPAN_3D_POSITION, ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI, data,
+                       length);
         const auto &attributes = *static_cast<const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI *>(data);
-        ZIRK_REQUIRE(attributes.numlisteners <= ZIRK_MAX_LISTENERS, ZIRK_ERR_BAD_ARGUMENT);
-        ZIRK_REQUIRE(isFinite(attributes), ZIRK_ERR_BAD_FLOAT);
         SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
         setPosition(attributes);
         mLatest.write(mPending);
@@ -133,10 +132,9 @@ ZIRK_RESULT DSPObjectPan::setData(int index, void *data, uint32_t length)
     }
     if (index == ATTENUATION_RANGE)
     {
-        REQUIRE_RECORD("DSPObjectPan", ZIRK_DSP_OBJECTPAN_ATTENUATION_RANGE, ZIRK_DSP_PARAMETER_ATTENUATION_RANGE,
+        REQUIRE_RECORD("DSPObjectPan", ZIRK_DSP_OBJECTPAN_ATTENUATION_RANGE, ZIRK_DSP_PARAMETER_ATTENUATION_RANGE, data,
                        length);
         const auto &range = *static_cast<const ZIRK_DSP_PARAMETER_ATTENUATION_RANGE *>(data);
-        ZIRK_REQUIRE(isFinite(range), ZIRK_ERR_BAD_FLOAT);
         SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
         mEventRange = {range.min, range.max};
         updateRange();

@@ -236,18 +236,15 @@ ZIRK_RESULT DSPPanner::setData(int index, void *data, uint32_t length)
 {
     if (index == POSITION_3D)
     {
-        REQUIRE_RECORD("DSPPanner", ZIRK_DSP_PAN_3D_POSITION, ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI, length);
+        REQUIRE_RECORD("DSPPanner", ZIRK_DSP_PAN_3D_POSITION, ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI, data, length);
         const auto &attributes = *static_cast<const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI *>(data);
-        ZIRK_REQUIRE(attributes.numlisteners <= ZIRK_MAX_LISTENERS, ZIRK_ERR_BAD_ARGUMENT);
-        ZIRK_REQUIRE(isFinite(attributes), ZIRK_ERR_BAD_FLOAT);
         setPosition(attributes);
         return changed(index);
     }
     if (index == ATTENUATION_RANGE)
     {
-        REQUIRE_RECORD("DSPPanner", ZIRK_DSP_PAN_ATTENUATION_RANGE, ZIRK_DSP_PARAMETER_ATTENUATION_RANGE, length);
+        REQUIRE_RECORD("DSPPanner", ZIRK_DSP_PAN_ATTENUATION_RANGE, ZIRK_DSP_PARAMETER_ATTENUATION_RANGE, data, length);
         const auto &range = *static_cast<const ZIRK_DSP_PARAMETER_ATTENUATION_RANGE *>(data);
-        ZIRK_REQUIRE(isFinite(range), ZIRK_ERR_BAD_FLOAT);
         {
             SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
             mEventRange = {range.min, range.max};

@@ -348,8 +348,6 @@ constexpr ZIRK_DSP_DESCRIPTION kEffectDescription = []
         description.systemregister = Unit::systemRegister;
     if constexpr (requires { &Unit::systemDeregister; })
         description.systemderegister = Unit::systemDeregister;
-    if constexpr (requires { &Unit::mixStage; })
-        description.mixstage = Unit::mixStage;
     return description;
 }();
 

@@ -120,7 +120,8 @@ void filterFrames(const float *in, float *out, uint32_t frames, int channels, De
 
 // Filters whose cutoff and resonance glide: while a setting is on its way, each frame has coefficients of its own.
 //
-// The unit has updateCoefficients() for the current settings and filter(in, out, frames, channels).
+// The unit has updateCoefficients() for the current settings, filter(in, out, frames, channels), and renderAtTop(the
+// same) for the highest cutoff, which lets everything through or nothing.
 template <class Unit, const auto &kTable> class GlidingFilter : public Effect<Unit, kTable>
 {
 public:
@@ -141,11 +142,30 @@ public:
     {
         mCutoff = this->template value<float>(CUTOFF);
         mResonance = this->template value<float>(RESONANCE);
-        static_cast<Unit *>(this)->updateCoefficients();
+        unit().updateCoefficients();
+        return ZIRK_OK;
+    }
+
+    ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
+    {
+        const uint32_t done = glide(in, out, frames, channels);
+        in += done * channels;
+        out += done * channels;
+        if (mCutoff >= mMaxCutoff)
+            unit().renderAtTop(in, out, frames - done, channels);
+        else
+            unit().filter(in, out, frames - done, channels);
         return ZIRK_OK;
     }
 
 protected:
+    float mMaxCutoff = 0; // a little below half the sample rate
+    float mCutoff = 0;    // where the filter is on its way to the parameters
+    float mResonance = 0;
+
+private:
+    Unit &unit() { return *static_cast<Unit *>(this); }
+
     // The number of frames that were filtered on the way.
     uint32_t glide(const float *in, float *out, uint32_t frames, int channels)
     {
@@ -156,13 +176,9 @@ protected:
         {
             mResonance = approach(mResonance, resonance, 1.0f);
             mCutoff = approach(mCutoff, cutoff, mCutoff * 0.01f + 10);
-            static_cast<Unit *>(this)->updateCoefficients();
-            static_cast<Unit *>(this)->filter(in + frame * channels, out + frame * channels, 1, channels);
+            unit().updateCoefficients();
+            unit().filter(in + frame * channels, out + frame * channels, 1, channels);
         }
         return frame;
     }
-
-    float mMaxCutoff = 0; // a little below half the sample rate
-    float mCutoff = 0;    // where the filter is on its way to the parameters
-    float mResonance = 0;
 };

@@ -50,19 +50,21 @@ inline FadeRange effectiveRange(bool overridden, const FadeRange &own, const Fad
     return overridden ? FadeRange{std::min(own.min, own.max), own.max} : ofEvent;
 }
 
-// For the records of hosts. What is no number would be heard, and stay in every later unit that remembers its input.
-inline bool isFinite(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes)
+// The records of hosts. What is no number would be heard, and stay in every later unit that remembers its input.
+inline ZIRK_RESULT checkRecord(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes)
 {
-    return std::all_of(attributes.relative, attributes.relative + std::max(attributes.numlisteners, 0),
-                       [](const ZIRK_3D_ATTRIBUTES &source) { return isFinite(source.position); });
+    ZIRK_REQUIRE(attributes.numlisteners <= ZIRK_MAX_LISTENERS, ZIRK_ERR_BAD_ARGUMENT);
+    const bool finite = std::all_of(attributes.relative, attributes.relative + std::max(attributes.numlisteners, 0),
+                                    [](const ZIRK_3D_ATTRIBUTES &source) { return isFinite(source.position); });
+    return finite ? ZIRK_OK : ZIRK_ERR_BAD_FLOAT;
 }
-inline bool isFinite(const ZIRK_DSP_PARAMETER_ATTENUATION_RANGE &range)
+inline ZIRK_RESULT checkRecord(const ZIRK_DSP_PARAMETER_ATTENUATION_RANGE &range)
 {
-    return std::isfinite(range.min) && std::isfinite(range.max);
+    return std::isfinite(range.min) && std::isfinite(range.max) ? ZIRK_OK : ZIRK_ERR_BAD_FLOAT;
 }
 
-// Refuses a data parameter that is not the record it should be.
-#define REQUIRE_RECORD(className, parameter, Record, length)                                                           \
+// Refuses a data parameter that is not a sound record of its kind.
+#define REQUIRE_RECORD(className, parameter, Record, data, length)                                                     \
     do                                                                                                                 \
     {                                                                                                                  \
         if ((length) != sizeof(Record))                                                                                \
@@ -72,4 +74,5 @@ inline bool isFinite(const ZIRK_DSP_PARAMETER_ATTENUATION_RANGE &range)
                      int(length));                                                                                     \
             return ZIRK_ERR_BAD_ARGUMENT;                                                                              \
         }                                                                                                              \
+        ZIRK_REQUIRE_OK(checkRecord(*static_cast<const Record *>(data)));                                              \
     } while (0)
