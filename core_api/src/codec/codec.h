@@ -109,6 +109,9 @@ public:
     ZIRK_RESULT getMetadataFromFile();
     static ZIRK_RESULT defaultGetWaveFormat(ZIRK_CODEC_STATE *codec, int index, ZIRK_CODEC_WAVEFORMAT *format);
 
+    // For files of another format: "'RIFF' ID check failed [....]", with the four bytes that stand there.
+    void logWrongId(const char *codec, const char *id, const char *others, const uint8_t *found) const;
+
     // Memory for bind.
     ZIRK_RESULT allocateContext(uint32_t bytes);
     // Decode in blocks of `samples` frames of at most `channels` channels. Keeps the buffer that is there when it is

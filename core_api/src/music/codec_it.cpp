@@ -100,15 +100,13 @@ ZIRK_RESULT CodecIT::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo
 {
     CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "attempting to open as IT..\n");
     mType = ZIRK_SOUND_TYPE_IT;
-    char id[4] = {};
+    uint8_t id[4] = {};
     ZIRK_REQUIRE(mFile->has(File::SEEKABLE), ZIRK_ERR_FORMAT);
     ZIRK_TRY(mFile->seek(0, SEEK_FROM_START));
     mFile->read(id, 1, sizeof id, nullptr);
     if (!hasId(id, "IMPM"))
     {
-        const auto shown = [](char c) { return c > 0 ? c : '?'; };
-        CODEC_LOG(mFile->failureLevel(), "'IMPM' etc ID check failed [%c%c%c%c]\n", shown(id[0]), shown(id[1]),
-                  shown(id[2]), shown(id[3]));
+        logWrongId("CodecIT", "IMPM", " etc", id);
         return ZIRK_ERR_FORMAT;
     }
 
@@ -142,9 +140,7 @@ ZIRK_RESULT CodecIT::readSong(ModuleReader &file)
     const uint32_t message = header.messageLength && header.messageOffset ? header.messageOffset : file.size();
     ZIRK_TRY(readExtensions(file, header.flags & SONG_MIDI, instruments.first(samples.first(stored.first(message)))));
     ZIRK_TRY(readMessage(file, header.messageOffset, header.messageLength));
-    const int channels = kMaxMusicChannels;
-    ZIRK_TRY(
-        metaData(ZIRK_TAGTYPE_ENGINE, "Number of channels", &channels, sizeof channels, ZIRK_TAGDATATYPE_INT, false));
+    ZIRK_TRY(tagChannels(kMaxMusicChannels));
 
     CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "read instrument information..\n");
     ZIRK_TRY(mInstruments.resize(instruments.count));

@@ -50,7 +50,6 @@ private:
     void followRow(ITChannel &channel, bool *jumped);
     void breakPattern(int row, bool jumped);
     void slideTempo(const ITCell &cell);
-    void processTick();
     void processChannel(ITChannel &channel);
     void processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFirst);
     void remember(ITChannel &channel);

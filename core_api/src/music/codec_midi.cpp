@@ -49,8 +49,7 @@ ZIRK_RESULT CodecMIDI::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *exinfo)
     ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF, result);
     if (!hasId(header, "MThd"))
     {
-        const auto shown = [&](int i) { return header[i] && header[i] < 0x80 ? header[i] : '?'; };
-        CODEC_LOG(mFile->failureLevel(), "'HThd' ID check failed [%c%c%c%c]\n", shown(0), shown(1), shown(2), shown(3));
+        logWrongId("CodecMIDI", "HThd", "", header);
         return ZIRK_ERR_FORMAT;
     }
     mDivision = uint16_t(bigEndian<2>(header + 12));

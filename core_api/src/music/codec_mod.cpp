@@ -37,12 +37,10 @@ ZIRK_RESULT CodecMOD::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinf
     mType = ZIRK_SOUND_TYPE_MOD;
     ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecMOD", __func__, "attempting to open as MOD..\n");
     uint8_t signature[4];
-    ZIRK_REQUIRE(mFile->has(File::SEEKABLE) && mFile->seek(kSignatureOffset, SEEK_FROM_START) == ZIRK_OK &&
-                     mFile->read(signature, 1, sizeof(signature), nullptr) == ZIRK_OK,
-                 ZIRK_ERR_FORMAT);
+    ZIRK_REQUIRE_OK(readId(kSignatureOffset, signature));
     const int channels = channelsFromSignature(signature);
     if (!channels)
-        logWrongId("CodecMOD", "'M.K.' etc", signature);
+        logWrongId("CodecMOD", "M.K.", " etc", signature);
     ZIRK_REQUIRE(channels > 0 && channels <= kMaxChannels, ZIRK_ERR_FORMAT);
     ModuleReader file;
     ZIRK_TRY(file.load(*mFile));
@@ -54,7 +52,7 @@ ZIRK_RESULT CodecMOD::load(ModuleReader &file, int channels)
 {
     ZIRK_TRY(createChannels<TrackerChannel>(channels));
     ZIRK_TRY(createVoices<MusicVoice>(channels));
-    ZIRK_TRY(tagChannels());
+    ZIRK_TRY(tagChannels(mChannels.count()));
     mLoops = true;
     for (int i = 0; i < channels; ++i)
         mInitialPan[i] = (i + 1) & 2 ? 255 : 0;
@@ -173,10 +171,7 @@ void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
     MusicSample &sample = sampleOf(channel);
     MusicVoice &voice = cell.note ? voiceForNote(channel) : voiceOf(channel);
     const int period = voice.period, volume = voice.volume;
-    if (channel.lastEffect == TREMOLO && cell.effect != TREMOLO)
-        voice.volume += voice.volumeDelta;
-    channel.lastEffect = cell.effect;
-    voice.volumeDelta = voice.periodDelta = 0;
+    leaveLastCell(channel, voice, cell, TREMOLO);
     voice.update = MUSIC_FREQUENCY | MUSIC_VOLUME | MUSIC_PAN;
     if (cell.note)
     {
@@ -229,10 +224,7 @@ void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
         startExtended(channel, voice, cell, period, volume);
         break;
     case SPEED:
-        if (parameter >= 32)
-            setTempo(parameter);
-        else if (parameter)
-            mSpeed = parameter;
+        setSpeedOrTempo(parameter);
         break;
     }
     if (heard)
@@ -244,40 +236,25 @@ void CodecMOD::startExtended(TrackerChannel &channel, MusicVoice &voice, const M
     const int value = cell.low();
     switch (cell.high())
     {
-    case FINE_UP:
+    case Extended::FINE_UP:
         voice.period -= kSlideStep * value;
         break;
-    case FINE_DOWN:
+    case Extended::FINE_DOWN:
         voice.period += kSlideStep * value;
         break;
-    case VIBRATO_WAVE:
-        channel.vibrato.control = uint8_t(value);
-        break;
-    case FINETUNE:
-        finetuneToRate(uint8_t(value), &sampleOf(channel).mMiddleCRate);
-        break;
-    case LOOP:
-        loopPattern(channel, value);
-        break;
-    case TREMOLO_WAVE:
-        channel.tremolo.control = uint8_t(value);
-        break;
-    case COARSE_PAN:
-        voice.pan = 16 * value;
-        break;
-    case FINE_VOLUME_UP:
+    case Extended::FINE_VOLUME_UP:
         changeVolume(voice, value);
         break;
-    case FINE_VOLUME_DOWN:
+    case Extended::FINE_VOLUME_DOWN:
         changeVolume(voice, -value);
         break;
-    case DELAY:
+    case Extended::DELAY:
         voice.period = period;
         voice.volume = volume;
         voice.update = 0;
         break;
-    case DELAY_PATTERN:
-        mDelayTicks = mSpeed * value;
+    default:
+        TrackerSong::startExtended(cell.high(), value, channel, voice);
         break;
     }
 }
@@ -322,9 +299,7 @@ void CodecMOD::continueCell(TrackerChannel &channel, const MusicCell &cell)
         changeVolume(voice, slideStep(cell.parameter));
         break;
     case TREMOLO:
-        tremolo(channel, voice,
-                channel.tremolo.waveform() == MusicOscillator::RANDOM ? MusicOscillator::SINE
-                                                                      : channel.tremolo.waveform());
+        tremolo(channel, voice, tremoloWaveform(channel));
         break;
     case SLIDE_VOLUME:
         changeVolume(voice, slideStep(cell.parameter));
@@ -341,18 +316,14 @@ void CodecMOD::continueExtended(TrackerChannel &channel, MusicVoice &voice, cons
     const int value = cell.low();
     switch (cell.high())
     {
-    case RETRIGGER:
+    case Extended::RETRIGGER:
         if (value && mTick % value == 0)
             voice.update = MUSIC_START;
         break;
-    case CUT:
-        if (mTick == value)
-        {
-            voice.volume = 0;
-            voice.update = MUSIC_VOLUME;
-        }
+    case Extended::CUT:
+        cutAt(value, voice);
         break;
-    case DELAY:
+    case Extended::DELAY:
         if (mTick == value)
         {
             MusicVoice &delayed = voiceForNote(channel);

@@ -22,15 +22,7 @@ ZIRK_RESULT CodecS3M::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinf
     constexpr uint32_t kIdOffset = 44;
     mType = ZIRK_SOUND_TYPE_S3M;
     ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecS3M", __func__, "attempting to open as S3M..\n");
-    uint8_t id[4];
-    ZIRK_REQUIRE(mFile->has(File::SEEKABLE) && mFile->seek(kIdOffset, SEEK_FROM_START) == ZIRK_OK &&
-                     mFile->read(id, 1, sizeof(id), nullptr) == ZIRK_OK,
-                 ZIRK_ERR_FORMAT);
-    if (!hasId(id, "SCRM"))
-    {
-        logWrongId("CodecS3M", "'SCRM'", id);
-        return ZIRK_ERR_FORMAT;
-    }
+    ZIRK_REQUIRE_OK(requireId("CodecS3M", kIdOffset, "SCRM"));
     ModuleReader file;
     ZIRK_TRY(file.load(*mFile));
     ZIRK_TRY(load(file));
@@ -105,7 +97,7 @@ ZIRK_RESULT CodecS3M::readChannels(ModuleReader &file)
     ZIRK_REQUIRE(count, ZIRK_ERR_FORMAT);
     ZIRK_TRY(createChannels<TrackerChannel>(count));
     ZIRK_TRY(createVoices<MusicVoice>(count));
-    return tagChannels();
+    return tagChannels(mChannels.count());
 }
 
 ZIRK_RESULT CodecS3M::readOrders(ModuleReader &file, int count)
@@ -252,20 +244,6 @@ enum
     PAN = 24 // X
 };
 
-// The high half of an extended effect's parameter.
-enum
-{
-    FINETUNE = 0x2,
-    VIBRATO_WAVE = 0x3,
-    TREMOLO_WAVE = 0x4,
-    COARSE_PAN = 0x8,
-    STEREO_CONTROL = 0xA,
-    LOOP = 0xB,
-    CUT = 0xC,
-    DELAY = 0xD,
-    DELAY_PATTERN = 0xE
-};
-
 static bool slidesToNote(const MusicCell &cell)
 {
     return cell.effect == SLIDE_TO_NOTE || cell.effect == SLIDE_TO_NOTE_AND_VOLUME;
@@ -304,10 +282,7 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
     MusicSample &sample = sampleOf(channel);
     MusicVoice &voice = isNote(cell) ? voiceForNote(channel) : voiceOf(channel);
     const int period = voice.period, volume = voice.volume;
-    if (channel.lastEffect == TREMOLO && cell.effect != TREMOLO)
-        voice.volume += voice.volumeDelta;
-    channel.lastEffect = cell.effect;
-    voice.volumeDelta = voice.periodDelta = 0;
+    leaveLastCell(channel, voice, cell, TREMOLO);
     voice.update = MUSIC_FREQUENCY | MUSIC_VOLUME | MUSIC_PAN;
     if (isNote(cell))
     {
@@ -373,17 +348,10 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
         TrackerChannel::remember(&channel.volumeSlide, parameter);
         break;
     case OFFSET:
-        if (256 * uint32_t(parameter) < sample.end())
-            voice.startOffset = 256 * uint32_t(parameter);
-        else
-            voice.update = (voice.update & ~MUSIC_START) | MUSIC_STOP;
+        startAt(256 * uint32_t(parameter), voice, sample);
         break;
     case RETRIGGER:
-        if (parameter)
-        {
-            channel.retriggerAction = uint8_t(cell.high());
-            channel.retriggerInterval = uint8_t(cell.low());
-        }
+        channel.setRetrigger(cell);
         break;
     case TREMOLO:
         channel.tremolo.set(cell);
@@ -413,35 +381,20 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
 
 void CodecS3M::startExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, int period, int volume)
 {
-    const int value = cell.low();
-    switch (cell.high())
+    static constexpr uint8_t kKinds[][2] = {{0x2, Extended::FINETUNE},     {0x3, Extended::VIBRATO_WAVE},
+                                            {0x4, Extended::TREMOLO_WAVE}, {0x8, Extended::COARSE_PAN},
+                                            {0xB, Extended::LOOP},         {0xE, Extended::DELAY_PATTERN}};
+    constexpr int kStereoControl = 0xA;
+    for (const auto &[number, kind] : kKinds)
+        if (cell.high() == number)
+            TrackerSong::startExtended(kind, cell.low(), channel, voice);
+    if (cell.high() == kStereoControl)
+        voice.pan = 16 * (cell.low() ^ 8);
+    if (cell.high() == Extended::DELAY)
     {
-    case FINETUNE:
-        finetuneToRate(uint8_t(value), &sampleOf(channel).mMiddleCRate);
-        break;
-    case VIBRATO_WAVE:
-        channel.vibrato.control = uint8_t(value);
-        break;
-    case TREMOLO_WAVE:
-        channel.tremolo.control = uint8_t(value);
-        break;
-    case COARSE_PAN:
-        voice.pan = 16 * value;
-        break;
-    case STEREO_CONTROL:
-        voice.pan = 16 * (value ^ 8);
-        break;
-    case LOOP:
-        loopPattern(channel, value);
-        break;
-    case DELAY:
         voice.period = period;
         voice.volume = volume;
         voice.update = 0;
-        break;
-    case DELAY_PATTERN:
-        mDelayTicks = mSpeed * value;
-        break;
     }
 }
 
@@ -495,12 +448,9 @@ void CodecS3M::continueCell(TrackerChannel &channel, const MusicCell &cell)
         tremolo(channel, voice, channel.tremolo.waveform());
         break;
     case EXTENDED:
-        if (cell.high() == CUT && mTick == cell.low())
-        {
-            voice.volume = 0;
-            voice.update = MUSIC_VOLUME;
-        }
-        else if (cell.high() == DELAY && mTick == cell.low())
+        if (cell.high() == Extended::CUT)
+            cutAt(cell.low(), voice);
+        else if (cell.high() == Extended::DELAY && mTick == cell.low())
             startDelayed(channel, cell);
         break;
     case FINE_VIBRATO:
@@ -535,13 +485,7 @@ void CodecS3M::portamento(TrackerChannel &channel, MusicVoice &voice, int direct
 
 void CodecS3M::retrigger(TrackerChannel &channel, MusicVoice &voice)
 {
-    static constexpr int kSteps[16] = {0, -1, -2, -4, -8, -16, 0, 0, 0, 1, 2, 4, 8, 16, 0, 0};
-    const int action = channel.retriggerAction;
-    const int scaled = action == 6    ? 0
-                       : action == 7  ? voice.volume / 2
-                       : action == 15 ? 2 * voice.volume
-                                      : voice.volume;
-    voice.volume = std::clamp(scaled + kSteps[action], 0, 64);
+    voice.volume = retriggeredVolume(voice.volume, channel.retriggerAction);
     voice.pan = channel.initialPan;
     voice.period = channel.notePeriod;
     voice.update = MUSIC_START;

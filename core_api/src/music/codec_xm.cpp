@@ -31,15 +31,7 @@ ZIRK_RESULT CodecXM::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo
 {
     mType = ZIRK_SOUND_TYPE_XM;
     ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecXM", __func__, "attempting to open as XM..\n");
-    uint8_t id[17];
-    ZIRK_REQUIRE(mFile->has(File::SEEKABLE) && mFile->seek(0, SEEK_FROM_START) == ZIRK_OK &&
-                     mFile->read(id, 1, sizeof(id), nullptr) == ZIRK_OK,
-                 ZIRK_ERR_FORMAT);
-    if (!hasId(id, "Extended Module: "))
-    {
-        logWrongId("CodecXM", "'Extended Module: '", id);
-        return ZIRK_ERR_FORMAT;
-    }
+    ZIRK_REQUIRE_OK(requireId("CodecXM", 0, "Extended Module: "));
     ModuleReader file;
     ZIRK_TRY(file.load(*mFile));
     ZIRK_TRY(load(file));
@@ -74,7 +66,7 @@ ZIRK_RESULT CodecXM::load(ModuleReader &file)
     std::fill_n(mInitialPan, channels, uint8_t(128));
     ZIRK_TRY(createChannels<XMChannel>(channels));
     ZIRK_TRY(createVoices<XMVoice>(channels));
-    ZIRK_TRY(tagChannels());
+    ZIRK_TRY(tagChannels(mChannels.count()));
 
     bool isPlayed[kMaxPatterns] = {};
     int count = patterns;

@@ -145,12 +145,7 @@ void CodecIT::updateRow(bool heard)
     for (int i = 0; i < mChannels.count(); ++i)
         followRow(channel(i), &jumped);
     if (heard)
-        processTick();
-}
-
-void CodecIT::updateEffects()
-{
-    processTick();
+        updateEffects();
 }
 
 static uint8_t recall(uint8_t *memory, uint8_t parameter)
@@ -225,7 +220,7 @@ void CodecIT::slideTempo(const ITCell &cell)
 
 // --- Channels
 
-void CodecIT::processTick()
+void CodecIT::updateEffects()
 {
     for (int i = 0; i < mChannels.count(); ++i)
         processChannel(channel(i));
@@ -642,7 +637,7 @@ void CodecIT::panbrello(ITChannel &channel, ITVoice &voice)
 {
     ITChannel::Swing &swing = channel.panbrello;
     const int at = swing.position;
-    const int wave = swing.wave == 1 ? (128 - at) >> 1 : swing.wave == 2 ? (at < 128 ? 64 : -64) : itSine(at);
+    const int wave = swing.wave == 1 ? (128 - at) >> 1 : swing.wave == 2 ? (at < 128 ? 64 : -64) : musicWave(at);
     voice.panDelta = std::min(swing.depth * wave >> 5, kFullPan - voice.pan);
     swing.position = (at + swing.speed) & 255;
 }
@@ -670,13 +665,7 @@ void CodecIT::retrigger(ITChannel &channel, ITVoice &voice)
         return;
     if (channel.retriggerCount && channel.retriggerCount % interval == 0)
     {
-        static constexpr int8_t kChanges[] = {0, -1, -2, -4, -8, -16, 0, 0, 0, 1, 2, 4, 8, 16, 0, 0};
-        const int kind = channel.retrigger >> 4;
-        const int change = kind == 0x6   ? -channel.volume
-                           : kind == 0x7 ? -((channel.volume + 1) / 2)
-                           : kind == 0xF ? channel.volume
-                                         : kChanges[kind];
-        moveVolume(&channel.volume, change);
+        channel.volume = retriggeredVolume(channel.volume, channel.retrigger >> 4);
         voice.update |= MUSIC_START;
     }
     channel.retriggerCount++;

@@ -2,9 +2,6 @@
 #pragma once
 #include "music/music.h"
 
-// A wave of 256 steps, from -64 to 64.
-int itSine(int position);
-
 constexpr int kITNotes = 120;
 constexpr uint8_t kITOrderSkip = 254; // in the list of orders
 constexpr uint8_t kITOrderEnd = 255;

@@ -9,17 +9,6 @@
 constexpr int kFullFadeout = 1024;
 constexpr int kFullSweep = 65536;
 
-// 64 sin(2 pi position / 256)
-int itSine(int position)
-{
-    static constexpr int8_t kQuarter[] = {0,  2,  3,  5,  6,  8,  9,  11, 12, 14, 16, 17, 19, 20, 22, 23, 24,
-                                          26, 27, 29, 30, 32, 33, 34, 36, 37, 38, 39, 41, 42, 43, 44, 45, 46,
-                                          47, 48, 49, 50, 51, 52, 53, 54, 55, 56, 56, 57, 58, 59, 59, 60, 60,
-                                          61, 61, 62, 62, 62, 63, 63, 63, 64, 64, 64, 64, 64, 64};
-    const int half = position & 127, value = kQuarter[half <= 64 ? half : 128 - half];
-    return position & 128 ? -value : value;
-}
-
 const ITInstrument *CodecIT::instrumentOf(const ITVoice &voice) const
 {
     return mHasInstruments && voice.instrument >= 0 && voice.instrument < mInstruments.count()
@@ -260,7 +249,7 @@ void CodecIT::processAutoVibrato(ITVoice &voice)
     const int at = voice.vibratoPosition;
     const int wave = sample.vibratoWave == 1   ? (128 - ((at + 128) & 255)) >> 1
                      : sample.vibratoWave == 2 ? (at < 128 ? 64 : -64)
-                                               : itSine(at);
+                                               : musicWave(at);
     voice.periodDelta -= -(sample.vibratoDepth * voice.vibratoSweep * wave) >> 22;
     voice.vibratoSweep = std::min(voice.vibratoSweep + 16 * sample.vibratoRate, kFullSweep);
     voice.vibratoPosition = (at + sample.vibratoSpeed) & 255;

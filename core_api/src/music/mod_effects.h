@@ -1,5 +1,6 @@
 // The effects that MOD and XM modules number alike. For the files that carry them out.
 #pragma once
+#include "music/tracker.h"
 
 enum
 {
@@ -21,24 +22,6 @@ enum
     SPEED = 0xF
 };
 
-// The high half of an extended effect's parameter.
-enum
-{
-    FINE_UP = 0x1,
-    FINE_DOWN = 0x2,
-    VIBRATO_WAVE = 0x4,
-    FINETUNE = 0x5,
-    LOOP = 0x6,
-    TREMOLO_WAVE = 0x7,
-    COARSE_PAN = 0x8,
-    RETRIGGER = 0x9,
-    FINE_VOLUME_UP = 0xA,
-    FINE_VOLUME_DOWN = 0xB,
-    CUT = 0xC,
-    DELAY = 0xD,
-    DELAY_PATTERN = 0xE
-};
-
 // Up by the high half of a parameter, or else down by the low one.
 constexpr int slideStep(int parameter)
 {
@@ -47,3 +30,10 @@ constexpr int slideStep(int parameter)
 
 // Slides up end here.
 constexpr int kShortestPeriod = 56;
+
+// Tremolo knows no chance.
+inline MusicOscillator::Waveform tremoloWaveform(const TrackerChannel &channel)
+{
+    const MusicOscillator::Waveform waveform = channel.tremolo.waveform();
+    return waveform == MusicOscillator::RANDOM ? MusicOscillator::SINE : waveform;
+}

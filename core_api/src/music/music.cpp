@@ -27,6 +27,17 @@ constexpr int kMusicPeriods[kMusicNotes] = {
 constexpr uint8_t kMusicSine[32] = {0,   24,  49,  74,  97,  120, 141, 161, 180, 197, 212, 224, 235, 244, 250, 253,
                                     255, 253, 250, 244, 235, 224, 212, 197, 180, 161, 141, 120, 97,  74,  49,  24};
 
+// 64 sin(2 pi position / 256)
+int musicWave(int position)
+{
+    static constexpr int8_t kQuarter[] = {0,  2,  3,  5,  6,  8,  9,  11, 12, 14, 16, 17, 19, 20, 22, 23, 24,
+                                          26, 27, 29, 30, 32, 33, 34, 36, 37, 38, 39, 41, 42, 43, 44, 45, 46,
+                                          47, 48, 49, 50, 51, 52, 53, 54, 55, 56, 56, 57, 58, 59, 59, 60, 60,
+                                          61, 61, 62, 62, 62, 63, 63, 63, 64, 64, 64, 64, 64, 64};
+    const int half = position & 127, value = kQuarter[half <= 64 ? half : 128 - half];
+    return position & 128 ? -value : value;
+}
+
 // --- Samples
 
 ZIRK_RESULT MusicSample::allocate(ZIRK_SOUND_FORMAT format, int channels, uint32_t frames)
@@ -49,6 +60,13 @@ void MusicSample::setLoop(uint32_t kind, uint32_t start, uint32_t length)
     mMode = loops ? kind : 0;
     mLoopStart = loops ? start : 0;
     mLoopLength = loops ? std::min(length, mLength - start) : mLength;
+}
+
+int MusicSong::retriggeredVolume(int volume, int action)
+{
+    static constexpr int kSteps[16] = {0, -1, -2, -4, -8, -16, 0, 0, 0, 1, 2, 4, 8, 16, 0, 0};
+    const int scaled = action == 6 ? 0 : action == 7 ? volume / 2 : action == 15 ? 2 * volume : volume;
+    return std::clamp(scaled + kSteps[action], 0, 64);
 }
 
 ZIRK_RESULT MusicSong::finetuneToRate(uint8_t finetune, uint32_t *rate)
@@ -84,6 +102,11 @@ static bool needsLength(ZIRK_MODE mode)
 {
     constexpr ZIRK_MODE kSamples = ZIRK_CREATESAMPLE | ZIRK_CREATECOMPRESSEDSAMPLE | ZIRK_NONBLOCKING;
     return mode & ZIRK_ACCURATE_LENGTH || (!(mode & ZIRK_CREATESTREAM) && mode & kSamples);
+}
+
+ZIRK_RESULT MusicSong::tagChannels(int count)
+{
+    return metaData(ZIRK_TAGTYPE_ENGINE, "Number of channels", &count, sizeof(count), ZIRK_TAGDATATYPE_INT, false);
 }
 
 ZIRK_RESULT MusicSong::openSong(ZIRK_MODE mode, const ZIRK_CREATESOUNDEXINFO *exinfo)

@@ -24,6 +24,8 @@ constexpr uint32_t kMusicClock = 14317056; // Hz, divided by a period: frames pe
 extern const int kMusicPeriods[kMusicNotes];
 // Half a wave of a sine, for 32 steps: 0 to 255.
 extern const uint8_t kMusicSine[32];
+// A whole one, for 256 steps: -64 to 64.
+int musicWave(int position);
 
 // What a note plays. Its frames are the song's own; without any it is silent.
 struct MusicSample : SoundData
@@ -149,6 +151,8 @@ public:
 
     // The middle-C rate of the first 16 values; 8363 Hz for all others.
     static ZIRK_RESULT finetuneToRate(uint8_t finetune, uint32_t *rate);
+    // Effects that start a note again change its volume by one of 16 actions.
+    static int retriggeredVolume(int volume, int action);
 
 protected:
     // --- For the reader of a file.
@@ -159,6 +163,7 @@ protected:
         ZIRK_TRY(mVoices.create<Voice>(count + 1));
         return createSources(2 * count);
     }
+    ZIRK_RESULT tagChannels(int count);
     ZIRK_RESULT createPatterns(int count) { return mPatterns.resize(count); }
     // The last step: finds the length when somebody needs it, and stands at the start then.
     ZIRK_RESULT openSong(ZIRK_MODE mode, const ZIRK_CREATESOUNDEXINFO *exinfo);

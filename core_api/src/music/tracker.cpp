@@ -1,9 +1,10 @@
 #include "music/tracker.h"
-#include "file/file.h"
 
+#include "file/file.h"
 #include "runtime/strings.h"
 
 #include <algorithm>
+#include <string_view>
 
 int MusicOscillator::level(Waveform waveform, Random &random) const
 {
@@ -23,17 +24,29 @@ int MusicOscillator::level(Waveform waveform, Random &random) const
 
 // --- Reading
 
+ZIRK_RESULT TrackerSong::readId(uint32_t offset, std::span<uint8_t> id)
+{
+    const bool read = mFile->has(File::SEEKABLE) && mFile->seek(offset, SEEK_FROM_START) == ZIRK_OK &&
+                      mFile->read(id.data(), 1, uint32_t(id.size()), nullptr) == ZIRK_OK;
+    return read ? ZIRK_OK : ZIRK_ERR_FORMAT;
+}
+
+ZIRK_RESULT TrackerSong::requireId(const char *codec, uint32_t offset, const char *id)
+{
+    uint8_t found[32];
+    const std::string_view wanted = id;
+    ZIRK_REQUIRE_OK(readId(offset, {found, wanted.size()}));
+    if (hasId(found, id))
+        return ZIRK_OK;
+    logWrongId(codec, id, "", found);
+    return ZIRK_ERR_FORMAT;
+}
+
 ZIRK_RESULT TrackerSong::createCells(MusicPattern &pattern, int rows)
 {
     pattern.rows = rows;
     pattern.cells = makeArray<uint8_t>(uint64_t(rows) * uint32_t(mChannels.count()) * sizeof(MusicCell));
     return pattern.cells ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
-}
-
-ZIRK_RESULT TrackerSong::tagChannels()
-{
-    const int count = mChannels.count();
-    return metaData(ZIRK_TAGTYPE_ENGINE, "Number of channels", &count, sizeof(count), ZIRK_TAGDATATYPE_INT, false);
 }
 
 ZIRK_RESULT TrackerSong::tagSample(int index, std::span<const uint8_t> name)
@@ -44,14 +57,6 @@ ZIRK_RESULT TrackerSong::tagSample(int index, std::span<const uint8_t> name)
     std::transform(name.begin(), name.begin() + length, text,
                    [](uint8_t c) { return c < 0x20 || c > 0x7F ? '\0' : char(c); });
     return metaData(ZIRK_TAGTYPE_ENGINE, tag, text, uint32_t(length), ZIRK_TAGDATATYPE_STRING, false);
-}
-
-void TrackerSong::logWrongId(const char *codec, const char *id, const uint8_t *found) const
-{
-    char text[4];
-    std::transform(found, found + 4, text, [](uint8_t c) { return c && c <= 0x7F ? char(c) : '?'; });
-    ZIRK_LOG(mFile->failureLevel(), codec, "openInternal", "%s ID check failed [%c%c%c%c]\n", id, text[0], text[1],
-             text[2], text[3]);
 }
 
 // --- Rows
@@ -118,6 +123,64 @@ void TrackerSong::sendVoice(TrackerChannel &channel, MusicSample &sample, float 
 }
 
 // --- Effects
+
+void TrackerSong::leaveLastCell(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, uint8_t tremolo)
+{
+    if (channel.lastEffect == tremolo && cell.effect != tremolo)
+        voice.volume += voice.volumeDelta;
+    channel.lastEffect = cell.effect;
+    voice.volumeDelta = voice.periodDelta = 0;
+}
+
+void TrackerSong::startExtended(int kind, int value, TrackerChannel &channel, MusicVoice &voice)
+{
+    switch (kind)
+    {
+    case Extended::VIBRATO_WAVE:
+        channel.vibrato.control = uint8_t(value);
+        break;
+    case Extended::FINETUNE:
+        finetuneToRate(uint8_t(value), &sampleOf(channel).mMiddleCRate);
+        break;
+    case Extended::LOOP:
+        loopPattern(channel, value);
+        break;
+    case Extended::TREMOLO_WAVE:
+        channel.tremolo.control = uint8_t(value);
+        break;
+    case Extended::COARSE_PAN:
+        voice.pan = 16 * value;
+        voice.update |= MUSIC_PAN;
+        break;
+    case Extended::DELAY_PATTERN:
+        mDelayTicks = mSpeed * value;
+        break;
+    }
+}
+
+void TrackerSong::cutAt(int tick, MusicVoice &voice) const
+{
+    if (mTick != tick)
+        return;
+    voice.volume = 0;
+    voice.update |= MUSIC_VOLUME;
+}
+
+void TrackerSong::setSpeedOrTempo(int parameter)
+{
+    if (parameter >= 32)
+        setTempo(parameter);
+    else if (parameter)
+        mSpeed = parameter;
+}
+
+void TrackerSong::startAt(uint32_t offset, MusicVoice &voice, const MusicSample &sample)
+{
+    if (offset < sample.end())
+        voice.startOffset = offset;
+    else
+        voice.update = (voice.update & ~MUSIC_START) | MUSIC_STOP;
+}
 
 void TrackerSong::jumpToOrder(int order)
 {

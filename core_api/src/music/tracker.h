@@ -71,6 +71,14 @@ struct TrackerChannel : MusicChannel
     // The value to use, which is the last one that was not 0.
     static uint8_t remember(uint8_t *memory, int value) { return *memory = value ? uint8_t(value) : *memory; }
 
+    void setRetrigger(const MusicCell &cell)
+    {
+        if (!cell.parameter)
+            return;
+        retriggerAction = uint8_t(cell.high());
+        retriggerInterval = uint8_t(cell.low());
+    }
+
     int instrument = 0; // counted from 0
     int note = 0;
     int notePeriod = 0;
@@ -108,8 +116,10 @@ protected:
     {
         return reinterpret_cast<MusicCell *>(pattern.cells.get())[row * mChannels.count() + channel];
     }
-    void logWrongId(const char *codec, const char *id, const uint8_t *found) const;
-    ZIRK_RESULT tagChannels();
+    // What shows the format. ZIRK_ERR_FORMAT where there is no such place.
+    ZIRK_RESULT readId(uint32_t offset, std::span<uint8_t> id);
+    // Reads it and refuses all others.
+    ZIRK_RESULT requireId(const char *codec, uint32_t offset, const char *id);
     ZIRK_RESULT tagSample(int index, std::span<const uint8_t> name);
 
     // Of its instrument, in formats where that is just a sample.
@@ -123,6 +133,36 @@ protected:
     static float frequencyOf(int period) { return period ? float(kMusicClock / uint32_t(std::max(period, 1))) : 0.0f; }
 
     // --- Effects
+    // The high half of an extended effect's parameter. S3M modules have other numbers for some.
+    struct Extended
+    {
+        enum
+        {
+            FINE_UP = 0x1,
+            FINE_DOWN = 0x2,
+            VIBRATO_WAVE = 0x4,
+            FINETUNE = 0x5,
+            LOOP = 0x6,
+            TREMOLO_WAVE = 0x7,
+            COARSE_PAN = 0x8,
+            RETRIGGER = 0x9,
+            FINE_VOLUME_UP = 0xA,
+            FINE_VOLUME_DOWN = 0xB,
+            CUT = 0xC,
+            DELAY = 0xD,
+            DELAY_PATTERN = 0xE
+        };
+    };
+    // What such an effect does when its row begins, where all formats agree.
+    void startExtended(int kind, int value, TrackerChannel &channel, MusicVoice &voice);
+    // On the later ticks: silence from that one on.
+    void cutAt(int tick, MusicVoice &voice) const;
+    // What waves added ends with their row, but a tremolo's last volume stays if another effect follows.
+    static void leaveLastCell(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, uint8_t tremolo);
+    // Below 32 ticks for each row, else beats per minute.
+    void setSpeedOrTempo(int parameter);
+    // Starts the note within its sample, or stops it when that is shorter.
+    static void startAt(uint32_t offset, MusicVoice &voice, const MusicSample &sample);
     void jumpToOrder(int order);
     void breakToRow(const MusicCell &cell);
     static void changeVolume(MusicVoice &voice, int change);

@@ -175,10 +175,7 @@ void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, b
     const Note note = noteOf(channel, cell);
     XMVoice &voice = note.voice;
     const XMVoice before = voice;
-    if (channel.lastEffect == TREMOLO && cell.effect != TREMOLO)
-        voice.volume += voice.volumeDelta;
-    channel.lastEffect = cell.effect;
-    voice.volumeDelta = voice.periodDelta = 0;
+    leaveLastCell(channel, voice, cell, TREMOLO);
     voice.update = MUSIC_FREQUENCY | MUSIC_VOLUME;
     if (isNote(cell))
     {
@@ -190,7 +187,7 @@ void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, b
     }
     startNote(note);
     startEffect(note, holds);
-    if (cell.effect == EXTENDED && cell.high() == DELAY)
+    if (cell.effect == EXTENDED && cell.high() == Extended::DELAY)
     {
         voice.volume = before.volume;
         voice.period = before.period;
@@ -382,14 +379,8 @@ void CodecXM::startEffect(const Note &note, bool holds)
         voice.update |= MUSIC_PAN;
         break;
     case OFFSET:
-    {
-        const uint32_t offset = 256u * TrackerChannel::remember(&channel.offset, parameter);
-        if (offset < sample.end())
-            voice.startOffset = offset;
-        else
-            voice.update = (voice.update & ~MUSIC_START) | MUSIC_STOP;
+        startAt(256u * TrackerChannel::remember(&channel.offset, parameter), voice, sample);
         break;
-    }
     case SLIDE_VOLUME:
         TrackerChannel::remember(&channel.volumeSlide, parameter);
         break;
@@ -407,10 +398,7 @@ void CodecXM::startEffect(const Note &note, bool holds)
         startExtended(note);
         break;
     case SPEED:
-        if (parameter >= 32)
-            setTempo(parameter);
-        else if (parameter)
-            mSpeed = parameter;
+        setSpeedOrTempo(parameter);
         break;
     case GLOBAL_VOLUME:
         mGlobalVolume = std::min(parameter, 64);
@@ -426,11 +414,7 @@ void CodecXM::startEffect(const Note &note, bool holds)
         TrackerChannel::remember(&channel.panSlide, parameter);
         break;
     case MULTI_RETRIGGER:
-        if (parameter)
-        {
-            channel.retriggerAction = uint8_t(cell.high());
-            channel.retriggerInterval = uint8_t(cell.low());
-        }
+        channel.setRetrigger(cell);
         break;
     case TREMOR:
         channel.tremor.set(cell);
@@ -451,36 +435,23 @@ void CodecXM::startExtended(const Note &note)
     const int value = cell.low();
     switch (cell.high())
     {
-    case FINE_UP:
+    case Extended::FINE_UP:
         voice.period -= kSlideStep * TrackerChannel::remember(&channel.finePortamentoUp, value);
         break;
-    case FINE_DOWN:
+    case Extended::FINE_DOWN:
         voice.period += kSlideStep * TrackerChannel::remember(&channel.finePortamentoDown, value);
         break;
-    case VIBRATO_WAVE:
-        channel.vibrato.control = uint8_t(value);
-        break;
-    case FINETUNE:
+    case Extended::FINETUNE:
         sample.mFinetune = value;
         break;
-    case LOOP:
-        loopPattern(channel, value);
-        break;
-    case TREMOLO_WAVE:
-        channel.tremolo.control = uint8_t(value);
-        break;
-    case COARSE_PAN:
-        voice.pan = 16 * value;
-        voice.update |= MUSIC_PAN;
-        break;
-    case FINE_VOLUME_UP:
+    case Extended::FINE_VOLUME_UP:
         changeVolume(voice, TrackerChannel::remember(&channel.fineVolume, value));
         break;
-    case FINE_VOLUME_DOWN:
+    case Extended::FINE_VOLUME_DOWN:
         changeVolume(voice, -TrackerChannel::remember(&channel.fineVolume, value));
         break;
-    case DELAY_PATTERN:
-        mDelayTicks = mSpeed * value;
+    default:
+        TrackerSong::startExtended(cell.high(), value, channel, voice);
         break;
     }
 }
@@ -530,9 +501,7 @@ void CodecXM::continueEffect(const Note &note)
         changeVolume(voice, step);
         break;
     case TREMOLO:
-        tremolo(channel, voice,
-                channel.tremolo.waveform() == MusicOscillator::RANDOM ? MusicOscillator::SINE
-                                                                      : channel.tremolo.waveform());
+        tremolo(channel, voice, tremoloWaveform(channel));
         break;
     case SLIDE_VOLUME:
         changeVolume(voice, step);
@@ -563,18 +532,14 @@ void CodecXM::continueExtended(const Note &note)
     const int value = cell.low();
     switch (cell.high())
     {
-    case RETRIGGER:
+    case Extended::RETRIGGER:
         if (value && mTick % value == 0)
             voice.update |= MUSIC_START;
         break;
-    case CUT:
-        if (mTick == value)
-        {
-            voice.volume = 0;
-            voice.update |= MUSIC_VOLUME;
-        }
+    case Extended::CUT:
+        cutAt(value, voice);
         break;
-    case DELAY:
+    case Extended::DELAY:
         if (mTick != value)
         {
             voice.update = 0;
@@ -591,15 +556,12 @@ void CodecXM::continueExtended(const Note &note)
 
 void CodecXM::multiRetrigger(const Note &note)
 {
-    static constexpr int kSteps[16] = {0, -1, -2, -4, -8, -16, 0, 0, 0, 1, 2, 4, 8, 16, 0, 0};
-    const int action = note.channel.retriggerAction, volume = note.voice.volume;
-    const int scaled = action == 6    ? volume * 2 / 3
-                       : action == 7  ? volume / 2
-                       : action == 14 ? volume * 3 / 2
-                       : action == 15 ? volume * 2
-                                      : volume;
-    if (action)
-        note.voice.volume = std::clamp(scaled + kSteps[action], 0, 64);
+    const int action = note.channel.retriggerAction;
+    int &volume = note.voice.volume;
+    if (action == 6 || action == 14)
+        volume = std::min(action == 6 ? volume * 2 / 3 : volume * 3 / 2, 64);
+    else if (action)
+        volume = retriggeredVolume(volume, action);
     note.voice.update |= MUSIC_START;
 }
 
@@ -616,13 +578,12 @@ void CodecXM::instrumentVibrato(const Note &note)
     XMVoice &voice = note.voice;
     if (!instrument.vibratoDepth)
         return;
-    constexpr float kStep = 2 * 3.14159265f / 256;
     const int position = voice.vibratoPosition;
     int wave = 0;
     switch (instrument.vibratoType)
     {
     case 0:
-        wave = int(std::lround(64 * std::sin(float(position) * kStep)));
+        wave = musicWave(position);
         break;
     case 1:
         wave = position < 128 ? 64 : -64;
