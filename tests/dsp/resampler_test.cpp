@@ -126,33 +126,27 @@ constexpr uint32_t kCodecBlock = 8;
 
 struct BlockCodec : Codec
 {
-    ZIRK_RESULT decode(void *buffer, unsigned int frames, unsigned int *decoded)
+    ZIRK_RESULT readInternal(void *buffer, unsigned int frames, unsigned int *decoded)
     {
         uint32_t read = 0;
         const ZIRK_RESULT result = mFile->read(buffer, sizeof(float), frames, &read);
         *decoded = read;
         return result;
     }
-    ZIRK_RESULT seek(int, unsigned int position, ZIRK_TIMEUNIT)
+    ZIRK_RESULT setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT)
     {
         EXPECT_EQ(position % kCodecBlock, 0u) << "not the start of a block";
         return mFile->seek(int(position * sizeof(float)), SEEK_FROM_START);
     }
-    static ZIRK_RESULT contextInfo(ZIRK_CODEC_STATE *, int, CodecContextInfo *info)
+    static ZIRK_RESULT getContextInfo(ZIRK_CODEC_STATE *, int, CodecContextInfo *info)
     {
         *info = {.size = 100, .blockLength = kCodecBlock, .format = ZIRK_SOUND_FORMAT_PCMFLOAT};
         return ZIRK_OK;
     }
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription()
     {
-        static const ZIRK_CODEC_DESCRIPTION_EX description = []
-        {
-            auto d = describeCodec<BlockCodec>("Block", ZIRK_SOUND_TYPE_UNKNOWN, ZIRK_TIMEUNIT_PCM);
-            d.read = codecCallback<&BlockCodec::decode>;
-            d.setposition = codecCallback<&BlockCodec::seek>;
-            d.getcontextinfo = contextInfo;
-            return d;
-        }();
+        static const ZIRK_CODEC_DESCRIPTION_EX description =
+            describeCodec<BlockCodec>("Block", ZIRK_SOUND_TYPE_UNKNOWN, ZIRK_TIMEUNIT_PCM);
         return &description;
     }
 };

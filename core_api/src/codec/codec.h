@@ -2,7 +2,7 @@
 // that they work on. The engine tries the registered codecs in turn until one opens the data; then it reads, seeks and
 // asks through the operations here, which add to what the callbacks do: block-wise decoding, time units, tags.
 //
-//     class CodecWav : public Codec { ... };   // its callbacks are methods: describeCodec and codecCallback below
+//     class CodecWav : public Codec { ... };   // its callbacks are methods: see describeCodec below
 #pragma once
 #include "core/metadata.h"
 #include "runtime/memory.h"
@@ -161,7 +161,7 @@ template <class T, class... Arguments, ZIRK_RESULT (T::*Method)(Arguments...)> s
 #pragma GCC diagnostic pop
 template <auto Method> constexpr auto codecCallback = CodecCallback<Method>::call;
 
-// The record of the codec class T, for its getDescription to complete.
+// The record of the codec class T. Those of its public methods that have the names below are the callbacks.
 template <class T> ZIRK_CODEC_DESCRIPTION_EX describeCodec(const char *name, ZIRK_SOUND_TYPE type, ZIRK_TIMEUNIT units)
 {
     static constexpr CodecObject object = {[](void *memory) -> Codec * { return new (memory) T(); },
@@ -179,6 +179,45 @@ template <class T> ZIRK_CODEC_DESCRIPTION_EX describeCodec(const char *name, ZIR
     description.mType = type;
     description.mSize = sizeof(T);
     description.mObject = &object;
+
+    if constexpr (requires { &T::openInternal; })
+        description.open = codecCallback<&T::openInternal>;
+    if constexpr (requires { &T::closeInternal; })
+        description.close = codecCallback<&T::closeInternal>;
+    if constexpr (requires { &T::readInternal; })
+        description.read = codecCallback<&T::readInternal>;
+    if constexpr (requires { &T::setPositionInternal; })
+        description.setposition = codecCallback<&T::setPositionInternal>;
+    if constexpr (requires { &T::getPositionInternal; })
+        description.getposition = codecCallback<&T::getPositionInternal>;
+    if constexpr (requires { &T::getLengthInternal; })
+        description.getlength = codecCallback<&T::getLengthInternal>;
+    if constexpr (requires { &T::soundCreateInternal; })
+        description.soundcreate = codecCallback<&T::soundCreateInternal>;
+    if constexpr (requires { &T::getWaveFormatInternal; })
+        description.getwaveformat = codecCallback<&T::getWaveFormatInternal>;
+    if constexpr (requires { &T::resetInternal; })
+        description.reset = codecCallback<&T::resetInternal>;
+    if constexpr (requires { &T::canPointInternal; })
+        description.canpoint = codecCallback<&T::canPointInternal>;
+    if constexpr (requires { &T::getMetaDataInternal; })
+        description.getmetadata = codecCallback<&T::getMetaDataInternal>;
+    if constexpr (requires { &T::bindInternal; })
+        description.bind = codecCallback<&T::bindInternal>;
+    if constexpr (requires { &T::unbindInternal; })
+        description.unbind = codecCallback<&T::unbindInternal>;
+    if constexpr (requires { &T::getMusicNumChannels; })
+        description.getmusicnumchannels = codecCallback<&T::getMusicNumChannels>;
+    if constexpr (requires { &T::setMusicChannelVolume; })
+        description.setmusicchannelvolume = codecCallback<&T::setMusicChannelVolume>;
+    if constexpr (requires { &T::getMusicChannelVolume; })
+        description.getmusicchannelvolume = codecCallback<&T::getMusicChannelVolume>;
+    if constexpr (requires { &T::setMusicSpeed; })
+        description.setmusicspeed = codecCallback<&T::setMusicSpeed>;
+    if constexpr (requires { &T::getMusicSpeed; })
+        description.getmusicspeed = codecCallback<&T::getMusicSpeed>;
+    if constexpr (requires { &T::getContextInfo; })
+        description.getcontextinfo = T::getContextInfo;
     return description;
 }
 

@@ -19,15 +19,8 @@ constexpr uint32_t kSoundHeader = 8;
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecAIFF::getDescription()
 {
-    static const ZIRK_CODEC_DESCRIPTION_EX description = []
-    {
-        ZIRK_CODEC_DESCRIPTION_EX d =
-            describeCodec<CodecAIFF>("ZIRK AIFF Codec", ZIRK_SOUND_TYPE_AIFF, ZIRK_TIMEUNIT_PCM);
-        d.open = codecCallback<&CodecAIFF::openInternal>;
-        d.read = codecCallback<&CodecAIFF::readInternal>;
-        d.setposition = codecCallback<&CodecAIFF::setPositionInternal>;
-        return d;
-    }();
+    static const ZIRK_CODEC_DESCRIPTION_EX description =
+        describeCodec<CodecAIFF>("ZIRK AIFF Codec", ZIRK_SOUND_TYPE_AIFF, ZIRK_TIMEUNIT_PCM);
     return &description;
 }
 

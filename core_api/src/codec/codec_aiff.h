@@ -7,11 +7,12 @@ class CodecAIFF final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
-private:
+    // The callbacks.
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
     ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
 
+private:
     ZIRK_RESULT readChunks(uint32_t end);
     ZIRK_RESULT readCommon(uint32_t size);
     ZIRK_RESULT readSoundStart(uint32_t size);

@@ -14,16 +14,8 @@ constexpr uint32_t kLongestComment = 4096;
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecFLAC::getDescription()
 {
-    static const ZIRK_CODEC_DESCRIPTION_EX description = []
-    {
-        ZIRK_CODEC_DESCRIPTION_EX d =
-            describeCodec<CodecFLAC>("ZIRK FLAC Codec", ZIRK_SOUND_TYPE_FLAC, ZIRK_TIMEUNIT_PCM);
-        d.open = codecCallback<&CodecFLAC::openInternal>;
-        d.close = codecCallback<&CodecFLAC::closeInternal>;
-        d.read = codecCallback<&CodecFLAC::readInternal>;
-        d.setposition = codecCallback<&CodecFLAC::setPositionInternal>;
-        return d;
-    }();
+    static const ZIRK_CODEC_DESCRIPTION_EX description =
+        describeCodec<CodecFLAC>("ZIRK FLAC Codec", ZIRK_SOUND_TYPE_FLAC, ZIRK_TIMEUNIT_PCM);
     return &description;
 }
 

@@ -9,13 +9,14 @@ class CodecFLAC final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
-private:
-    struct Callbacks; // what the library calls
-
+    // The callbacks.
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
     ZIRK_RESULT closeInternal();
     ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
+
+private:
+    struct Callbacks; // what the library calls
 
     ZIRK_RESULT createDecoder();
     void setFormat(const FLAC__StreamMetadata_StreamInfo &info);

@@ -32,14 +32,6 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecMPEG::getDescription()
         ZIRK_CODEC_DESCRIPTION_EX d = describeCodec<CodecMPEG>("ZIRK MPEG Codec", ZIRK_SOUND_TYPE_MPEG,
                                                                ZIRK_TIMEUNIT_PCM | ZIRK_TIMEUNIT_RAWBYTES);
         d.mKind = CODEC_KIND_MPEG;
-        d.open = codecCallback<&CodecMPEG::openInternal>;
-        d.read = codecCallback<&CodecMPEG::readInternal>;
-        d.setposition = codecCallback<&CodecMPEG::setPositionInternal>;
-        d.soundcreate = codecCallback<&CodecMPEG::soundCreateInternal>;
-        d.reset = codecCallback<&CodecMPEG::resetInternal>;
-        d.getcontextinfo = getContextInfo;
-        d.bind = codecCallback<&CodecMPEG::bindInternal>;
-        d.unbind = codecCallback<&CodecMPEG::unbindInternal>;
         return d;
     }();
     return &description;

@@ -17,9 +17,7 @@ class CodecMPEG final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
-private:
-    struct Pair;
-
+    // The callbacks.
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
     ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
@@ -28,6 +26,9 @@ private:
     static ZIRK_RESULT getContextInfo(ZIRK_CODEC_STATE *codec, int channels, CodecContextInfo *info);
     ZIRK_RESULT bindInternal(int channels, int frequency, int subsound, void *memory, Codec *source);
     ZIRK_RESULT unbindInternal();
+
+private:
+    struct Pair;
 
     ZIRK_RESULT openWrapper();
     ZIRK_RESULT findFirstFrame(uint32_t candidates);

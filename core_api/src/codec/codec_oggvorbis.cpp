@@ -14,17 +14,8 @@ constexpr uint32_t kMostSamplesPerByte = 4096; // half a long block in the short
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecOggVorbis::getDescription()
 {
-    static const ZIRK_CODEC_DESCRIPTION_EX description = []
-    {
-        ZIRK_CODEC_DESCRIPTION_EX d =
-            describeCodec<CodecOggVorbis>("ZIRK Ogg Vorbis Codec", ZIRK_SOUND_TYPE_OGGVORBIS, ZIRK_TIMEUNIT_PCM);
-        d.open = codecCallback<&CodecOggVorbis::openInternal>;
-        d.close = codecCallback<&CodecOggVorbis::closeInternal>;
-        d.read = codecCallback<&CodecOggVorbis::readInternal>;
-        d.setposition = codecCallback<&CodecOggVorbis::setPositionInternal>;
-        d.soundcreate = codecCallback<&CodecOggVorbis::soundCreateInternal>;
-        return d;
-    }();
+    static const ZIRK_CODEC_DESCRIPTION_EX description =
+        describeCodec<CodecOggVorbis>("ZIRK Ogg Vorbis Codec", ZIRK_SOUND_TYPE_OGGVORBIS, ZIRK_TIMEUNIT_PCM);
     return &description;
 }
 
@@ -187,7 +178,7 @@ constexpr uint8_t kPlaces[9][8] = {{},
                                    {0, 1, 2, 3, 4, 5, 6},
                                    {0, 2, 1, 7, 5, 6, 3, 4}};
 
-static void interleave(const float *in, uint32_t frames, uint32_t hop, int16_t *out)
+static void storeChannel(const float *in, uint32_t frames, uint32_t hop, int16_t *out)
 {
     for (uint32_t i = 0; i < frames; ++i)
         out[i * hop] = toInt16(in[i] * 32768.0f + (in[i] < 0 ? -0.5f : 0.5f));
@@ -212,8 +203,8 @@ ZIRK_RESULT CodecOggVorbis::readInternal(void *buffer, unsigned int samples, uns
     {
         const int source = linkChannels == 1 && channel < 2 ? 0 : channel;
         if (source < linkChannels)
-            interleave(in[linkChannels <= 8 ? kPlaces[linkChannels][source] : source], uint32_t(got),
-                       uint32_t(channels), out + channel);
+            storeChannel(in[linkChannels <= 8 ? kPlaces[linkChannels][source] : source], uint32_t(got),
+                         uint32_t(channels), out + channel);
         else
             for (long i = 0; i < got; ++i)
                 out[i * channels + channel] = 0;

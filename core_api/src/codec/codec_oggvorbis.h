@@ -13,14 +13,15 @@ class CodecOggVorbis final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
-private:
-    struct Callbacks; // what the library calls
-
+    // The callbacks.
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
     ZIRK_RESULT closeInternal();
     ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT soundCreateInternal(int subsound, ZIRK_SOUND *sound);
+
+private:
+    struct Callbacks; // what the library calls
 
     ZIRK_RESULT openWrapper();
     ZIRK_RESULT openStream();

@@ -14,15 +14,8 @@ constexpr uint32_t kMostBytes = 16u << 20; // a stream that calls itself a playl
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecPlaylist::getDescription()
 {
-    static const ZIRK_CODEC_DESCRIPTION_EX description = []
-    {
-        ZIRK_CODEC_DESCRIPTION_EX d =
-            describeCodec<CodecPlaylist>("ZIRK Playlist Reader Codec", ZIRK_SOUND_TYPE_PLAYLIST, ZIRK_TIMEUNIT_PCM);
-        d.open = codecCallback<&CodecPlaylist::openInternal>;
-        d.read = codecCallback<&CodecPlaylist::readInternal>;
-        d.setposition = codecCallback<&CodecPlaylist::setPositionInternal>;
-        return d;
-    }();
+    static const ZIRK_CODEC_DESCRIPTION_EX description =
+        describeCodec<CodecPlaylist>("ZIRK Playlist Reader Codec", ZIRK_SOUND_TYPE_PLAYLIST, ZIRK_TIMEUNIT_PCM);
     return &description;
 }
 

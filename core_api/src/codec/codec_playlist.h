@@ -19,11 +19,12 @@ class CodecPlaylist final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
-private:
+    // The callbacks.
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
     ZIRK_RESULT readInternal(void *, unsigned int, unsigned int *) { return ZIRK_OK; }
     ZIRK_RESULT setPositionInternal(int, unsigned int, ZIRK_TIMEUNIT) { return ZIRK_OK; }
 
+private:
     ZIRK_RESULT readM3U(PlaylistText &text);
     ZIRK_RESULT readPLS(PlaylistText &text);
     ZIRK_RESULT readNames(PlaylistText &text);

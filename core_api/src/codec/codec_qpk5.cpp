@@ -18,15 +18,6 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecQPK5::getDescription()
         ZIRK_CODEC_DESCRIPTION_EX d =
             describeCodec<CodecQPK5>("ZIRK QPK Codec", ZIRK_SOUND_TYPE_QPK, ZIRK_TIMEUNIT_PCM | ZIRK_TIMEUNIT_RAWBYTES);
         d.version = 0x20000;
-        d.open = codecCallback<&CodecQPK5::openInternal>;
-        d.close = codecCallback<&CodecQPK5::closeInternal>;
-        d.read = codecCallback<&CodecQPK5::readInternal>;
-        d.setposition = codecCallback<&CodecQPK5::setPositionInternal>;
-        d.soundcreate = codecCallback<&CodecQPK5::soundCreateInternal>;
-        d.getwaveformat = codecCallback<&CodecQPK5::getWaveFormatInternal>;
-        d.reset = codecCallback<&CodecQPK5::resetInternal>;
-        d.canpoint = codecCallback<&CodecQPK5::canPointInternal>;
-        d.getmetadata = codecCallback<&CodecQPK5::getMetaDataInternal>;
         return d;
     }();
     return &description;

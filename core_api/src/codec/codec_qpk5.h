@@ -8,7 +8,7 @@ class CodecQPK5 final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
-private:
+    // The callbacks.
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
     ZIRK_RESULT closeInternal();
     ZIRK_RESULT readInternal(void *buffer, unsigned int size, unsigned int *read);
@@ -19,6 +19,7 @@ private:
     ZIRK_RESULT canPointInternal();
     ZIRK_RESULT getMetaDataInternal(int subsound, const void **data, uint32_t *length);
 
+private:
     ZIRK_RESULT readHeader(QPK5Header *header);
     ZIRK_RESULT readBank(bool withNames);
     ZIRK_RESULT include(ZIRK_CREATESOUNDEXINFO *exinfo);

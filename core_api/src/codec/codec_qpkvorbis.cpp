@@ -24,11 +24,6 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecVorbis::getDescription()
         ZIRK_CODEC_DESCRIPTION_EX d =
             describeCodec<CodecVorbis>("ZIRK Vorbis Codec", ZIRK_SOUND_TYPE_VORBIS, ZIRK_TIMEUNIT_PCM);
         d.mKind = CODEC_KIND_VORBIS;
-        d.open = codecCallback<&CodecVorbis::openInternal>;
-        d.read = codecCallback<&CodecVorbis::readInternal>;
-        d.setposition = codecCallback<&CodecVorbis::setPositionInternal>;
-        d.getcontextinfo = getContextInfo;
-        d.bind = codecCallback<&CodecVorbis::resetDecoder>;
         return d;
     }();
     return &description;
@@ -135,7 +130,7 @@ ZIRK_RESULT CodecVorbis::getContextInfo(ZIRK_CODEC_STATE *, int channels, CodecC
     return ZIRK_OK;
 }
 
-ZIRK_RESULT CodecVorbis::resetDecoder(int channels, int frequency, int subsound, void *memory, Codec *container)
+ZIRK_RESULT CodecVorbis::bindInternal(int channels, int frequency, int subsound, void *memory, Codec *container)
 {
     const void *data = nullptr;
     uint32_t length = 0;

@@ -13,6 +13,13 @@ class CodecVorbis final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
+    // The callbacks.
+    ZIRK_RESULT openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *) { return ZIRK_ERR_FORMAT; }
+    ZIRK_RESULT readInternal(void *buffer, unsigned int frames, unsigned int *framesRead);
+    ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
+    static ZIRK_RESULT getContextInfo(ZIRK_CODEC_STATE *codec, int channels, CodecContextInfo *info);
+    ZIRK_RESULT bindInternal(int channels, int frequency, int subsound, void *memory, Codec *container);
+
     // Banks say which setups their sounds need, once for each sound, and give them back. All systems share them.
     // ZIRK_ERR_FILE_VERSION when it is not built in.
     static ZIRK_RESULT addCodecSetup(int channels, int frequency, uint32_t hash);
@@ -24,12 +31,6 @@ private:
         uint32_t position; // samples
         uint32_t offset;   // bytes, from the sound's first packet
     };
-
-    ZIRK_RESULT openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *) { return ZIRK_ERR_FORMAT; }
-    ZIRK_RESULT readInternal(void *buffer, unsigned int frames, unsigned int *framesRead);
-    ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
-    static ZIRK_RESULT getContextInfo(ZIRK_CODEC_STATE *codec, int channels, CodecContextInfo *info);
-    ZIRK_RESULT resetDecoder(int channels, int frequency, int subsound, void *memory, Codec *container);
 
     ZIRK_RESULT readPacket();
     ZIRK_RESULT seekToPacket(uint32_t position, uint32_t *reached);

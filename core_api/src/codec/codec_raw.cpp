@@ -6,17 +6,8 @@ constexpr uint32_t kBlockSamples = 256;
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecRaw::getDescription()
 {
-    static const ZIRK_CODEC_DESCRIPTION_EX description = []
-    {
-        ZIRK_CODEC_DESCRIPTION_EX d =
-            describeCodec<CodecRaw>("ZIRK Raw Codec", ZIRK_SOUND_TYPE_RAW, ZIRK_TIMEUNIT_PCM | ZIRK_TIMEUNIT_RAWBYTES);
-        d.open = codecCallback<&CodecRaw::openInternal>;
-        d.read = codecCallback<&CodecRaw::readInternal>;
-        d.setposition = codecCallback<&CodecRaw::setPositionInternal>;
-        d.canpoint = codecCallback<&CodecRaw::canPointInternal>;
-        d.getcontextinfo = getContextInfo;
-        return d;
-    }();
+    static const ZIRK_CODEC_DESCRIPTION_EX description =
+        describeCodec<CodecRaw>("ZIRK Raw Codec", ZIRK_SOUND_TYPE_RAW, ZIRK_TIMEUNIT_PCM | ZIRK_TIMEUNIT_RAWBYTES);
     return &description;
 }
 

@@ -14,13 +14,8 @@ constexpr uint32_t kProbeBytes = 16;
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecTag::getDescription()
 {
-    static const ZIRK_CODEC_DESCRIPTION_EX description = []
-    {
-        ZIRK_CODEC_DESCRIPTION_EX d =
-            describeCodec<CodecTag>("ZIRK Tag Reader Codec", ZIRK_SOUND_TYPE_TAGS, ZIRK_TIMEUNIT_PCM);
-        d.open = codecCallback<&CodecTag::openInternal>;
-        return d;
-    }();
+    static const ZIRK_CODEC_DESCRIPTION_EX description =
+        describeCodec<CodecTag>("ZIRK Tag Reader Codec", ZIRK_SOUND_TYPE_TAGS, ZIRK_TIMEUNIT_PCM);
     return &description;
 }
 

@@ -14,8 +14,10 @@ class CodecTag final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
-private:
+    // The callbacks.
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
+
+private:
     ZIRK_RESULT readTagsAtEnd();
     ZIRK_RESULT readTagsAtStart(uint32_t *soundStart);
     ZIRK_RESULT readID3v1(uint32_t position);

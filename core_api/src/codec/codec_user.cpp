@@ -5,15 +5,8 @@
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecUser::getDescription()
 {
-    static const ZIRK_CODEC_DESCRIPTION_EX description = []
-    {
-        ZIRK_CODEC_DESCRIPTION_EX d =
-            describeCodec<CodecUser>("ZIRK User Reader Codec", ZIRK_SOUND_TYPE_USER, ZIRK_TIMEUNIT_PCM);
-        d.open = codecCallback<&CodecUser::openInternal>;
-        d.read = codecCallback<&CodecUser::readInternal>;
-        d.setposition = codecCallback<&CodecUser::setPositionInternal>;
-        return d;
-    }();
+    static const ZIRK_CODEC_DESCRIPTION_EX description =
+        describeCodec<CodecUser>("ZIRK User Reader Codec", ZIRK_SOUND_TYPE_USER, ZIRK_TIMEUNIT_PCM);
     return &description;
 }
 

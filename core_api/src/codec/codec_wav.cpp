@@ -12,20 +12,8 @@ constexpr uint32_t kBankBytesPerBlock = 36; // for each channel
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecWav::getDescription()
 {
-    static const ZIRK_CODEC_DESCRIPTION_EX description = []
-    {
-        ZIRK_CODEC_DESCRIPTION_EX d =
-            describeCodec<CodecWav>("ZIRK Wav Codec", ZIRK_SOUND_TYPE_WAV, ZIRK_TIMEUNIT_PCM | ZIRK_TIMEUNIT_RAWBYTES);
-        d.open = codecCallback<&CodecWav::openInternal>;
-        d.read = codecCallback<&CodecWav::readInternal>;
-        d.setposition = codecCallback<&CodecWav::setPositionInternal>;
-        d.getposition = codecCallback<&CodecWav::getPositionInternal>;
-        d.soundcreate = codecCallback<&CodecWav::soundCreateInternal>;
-        d.canpoint = codecCallback<&CodecWav::canPointInternal>;
-        d.getcontextinfo = getContextInfo;
-        d.bind = codecCallback<&CodecWav::bindInternal>;
-        return d;
-    }();
+    static const ZIRK_CODEC_DESCRIPTION_EX description =
+        describeCodec<CodecWav>("ZIRK Wav Codec", ZIRK_SOUND_TYPE_WAV, ZIRK_TIMEUNIT_PCM | ZIRK_TIMEUNIT_RAWBYTES);
     return &description;
 }
 

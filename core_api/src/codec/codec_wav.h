@@ -9,7 +9,7 @@ class CodecWav final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
-private:
+    // The callbacks.
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
     ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
@@ -19,6 +19,7 @@ private:
     static ZIRK_RESULT getContextInfo(ZIRK_CODEC_STATE *codec, int channels, CodecContextInfo *info);
     ZIRK_RESULT bindInternal(int channels, int frequency, int subsound, void *memory, Codec *source);
 
+private:
     ZIRK_RESULT chooseFormat(bool compressed);
     bool isCompressed() const { return mBlockBytes != 0; }
     ZIRK_RESULT readBlock(int16_t *buffer, uint32_t samples, uint32_t *samplesRead);

@@ -17,9 +17,6 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecZADPCM::getDescription()
             describeCodec<CodecZADPCM>("ZIRK ZADPCM Codec", ZIRK_SOUND_TYPE_ZADPCM, ZIRK_TIMEUNIT_PCM);
         d.version = 0x10000;
         d.mKind = CODEC_KIND_ZADPCM;
-        d.read = codecCallback<&CodecZADPCM::readInternal>;
-        d.setposition = codecCallback<&CodecZADPCM::setPositionInternal>;
-        d.getcontextinfo = getContextInfo;
         return d;
     }();
     return &description;

@@ -15,11 +15,11 @@ class CodecZADPCM final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
-    static constexpr uint32_t BLOCK_SIZE = 256; // samples
-
-private:
+    // The callbacks.
     // One frame, whatever is asked for: callers read whole blocks.
     ZIRK_RESULT readInternal(void *buffer, unsigned int size, unsigned int *samples_out);
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT positionType);
     static ZIRK_RESULT getContextInfo(ZIRK_CODEC_STATE *codec, int channels, CodecContextInfo *info);
+
+    static constexpr uint32_t BLOCK_SIZE = 256; // samples
 };

@@ -10,15 +10,8 @@ constexpr uint32_t kNameSize = 256;
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecDLS::getDescription()
 {
-    static const ZIRK_CODEC_DESCRIPTION_EX description = []
-    {
-        ZIRK_CODEC_DESCRIPTION_EX d = describeCodec<CodecDLS>("ZIRK DLS Codec", ZIRK_SOUND_TYPE_DLS, ZIRK_TIMEUNIT_PCM);
-        d.open = codecCallback<&CodecDLS::openInternal>;
-        d.read = codecCallback<&CodecDLS::readInternal>;
-        d.setposition = codecCallback<&CodecDLS::setPositionInternal>;
-        d.getwaveformat = codecCallback<&CodecDLS::getWaveFormatInternal>;
-        return d;
-    }();
+    static const ZIRK_CODEC_DESCRIPTION_EX description =
+        describeCodec<CodecDLS>("ZIRK DLS Codec", ZIRK_SOUND_TYPE_DLS, ZIRK_TIMEUNIT_PCM);
     return &description;
 }
 

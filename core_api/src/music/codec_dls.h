@@ -99,6 +99,12 @@ class CodecDLS final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
+    // The callbacks.
+    ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
+    ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
+    ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
+    ZIRK_RESULT getWaveFormatInternal(int subsound, ZIRK_CODEC_WAVEFORMAT *format);
+
     DynamicArray<DLSInstrument> mInstruments;
     DynamicArray<DLSWave> mWaves;
 
@@ -110,11 +116,6 @@ private:
         DLSRegion *region = nullptr;
         DLSWave *wave = nullptr;
     };
-
-    ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
-    ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
-    ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
-    ZIRK_RESULT getWaveFormatInternal(int subsound, ZIRK_CODEC_WAVEFORMAT *format);
 
     ZIRK_RESULT parseList(const Owner &owner, uint64_t position, uint64_t end, int depth);
     ZIRK_RESULT enterList(const char *type, uint64_t position, Owner *owner);

@@ -24,15 +24,6 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecMIDI::getDescription()
         ZIRK_CODEC_DESCRIPTION_EX d =
             describeCodec<CodecMIDI>("ZIRK MIDI Codec", ZIRK_SOUND_TYPE_MIDI, ZIRK_TIMEUNIT_PCM);
         d.defaultasstream = 1;
-        d.open = codecCallback<&CodecMIDI::openInternal>;
-        d.close = codecCallback<&CodecMIDI::closeInternal>;
-        d.read = codecCallback<&CodecMIDI::readInternal>;
-        d.setposition = codecCallback<&CodecMIDI::setPositionInternal>;
-        d.getmusicnumchannels = codecCallback<&CodecMIDI::getMusicNumChannels>;
-        d.setmusicchannelvolume = codecCallback<&CodecMIDI::setMusicChannelVolume>;
-        d.getmusicchannelvolume = codecCallback<&CodecMIDI::getMusicChannelVolume>;
-        d.setmusicspeed = codecCallback<&CodecMIDI::setMusicSpeed>;
-        d.getmusicspeed = codecCallback<&CodecMIDI::getMusicSpeed>;
         return d;
     }();
     return &description;

@@ -15,6 +15,17 @@ class CodecMIDI final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
+    // The callbacks.
+    ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
+    ZIRK_RESULT closeInternal();
+    ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
+    ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
+    ZIRK_RESULT getMusicNumChannels(int *count);
+    ZIRK_RESULT setMusicChannelVolume(int channel, float volume);
+    ZIRK_RESULT getMusicChannelVolume(int channel, float *volume);
+    ZIRK_RESULT setMusicSpeed(float speed);
+    ZIRK_RESULT getMusicSpeed(float *speed);
+
     // --- For the tracks.
     CodecMIDIChannel &channel(int index) { return mChannels[index]; }
     // Microseconds of a quarter note.
@@ -33,16 +44,6 @@ public:
 private:
     static constexpr int kChannels = 16;
     static constexpr uint32_t kBlockFrames = 256;
-
-    ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
-    ZIRK_RESULT closeInternal();
-    ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
-    ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
-    ZIRK_RESULT getMusicNumChannels(int *count);
-    ZIRK_RESULT setMusicChannelVolume(int channel, float volume);
-    ZIRK_RESULT getMusicChannelVolume(int channel, float *volume);
-    ZIRK_RESULT setMusicSpeed(float speed);
-    ZIRK_RESULT getMusicSpeed(float *speed);
 
     ZIRK_RESULT acquireBank(const ZIRK_CREATESOUNDEXINFO *exinfo);
     ZIRK_RESULT readTracks();

@@ -432,7 +432,7 @@ ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIME
 
 // --- What the host asks for. Another thread may be playing.
 
-ZIRK_RESULT MusicSong::getLength(unsigned int *length, ZIRK_TIMEUNIT unit)
+ZIRK_RESULT MusicSong::getLengthInternal(unsigned int *length, ZIRK_TIMEUNIT unit)
 {
     if (unit == ZIRK_TIMEUNIT_ORDER)
         *length = uint32_t(mNumOrders);
@@ -443,7 +443,7 @@ ZIRK_RESULT MusicSong::getLength(unsigned int *length, ZIRK_TIMEUNIT unit)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT MusicSong::getPosition(unsigned int *position, ZIRK_TIMEUNIT unit)
+ZIRK_RESULT MusicSong::getPositionInternal(unsigned int *position, ZIRK_TIMEUNIT unit)
 {
     *position = unit == ZIRK_TIMEUNIT_ORDER     ? uint32_t(mOrder)
                 : unit == ZIRK_TIMEUNIT_ROW     ? uint32_t(mRow)

@@ -146,7 +146,18 @@ public:
     MusicSong();
     virtual ~MusicSong() = default;
 
-    // The record of a format's codec, whose `open` is T::openInternal.
+    // The callbacks. A format adds openInternal.
+    ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
+    ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
+    ZIRK_RESULT getLengthInternal(unsigned int *length, ZIRK_TIMEUNIT unit);
+    ZIRK_RESULT getPositionInternal(unsigned int *position, ZIRK_TIMEUNIT unit);
+    ZIRK_RESULT getMusicNumChannels(int *count);
+    ZIRK_RESULT setMusicChannelVolume(int channel, float volume);
+    ZIRK_RESULT getMusicChannelVolume(int channel, float *volume);
+    ZIRK_RESULT setMusicSpeed(float speed);
+    ZIRK_RESULT getMusicSpeed(float *speed);
+
+    // The record of a format's codec.
     template <class T> static ZIRK_CODEC_DESCRIPTION_EX describe(const char *name, ZIRK_SOUND_TYPE type);
 
     // The middle-C rate of the first 16 values; 8363 Hz for all others.
@@ -254,17 +265,6 @@ private:
     void measure();
     void beginTick();
 
-    // The codec's callbacks.
-    ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
-    ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
-    ZIRK_RESULT getLength(unsigned int *length, ZIRK_TIMEUNIT unit);
-    ZIRK_RESULT getPosition(unsigned int *position, ZIRK_TIMEUNIT unit);
-    ZIRK_RESULT getMusicNumChannels(int *count);
-    ZIRK_RESULT setMusicChannelVolume(int channel, float volume);
-    ZIRK_RESULT getMusicChannelVolume(int channel, float *volume);
-    ZIRK_RESULT setMusicSpeed(float speed);
-    ZIRK_RESULT getMusicSpeed(float *speed);
-
     OwnedArray<uint8_t> mVisited; // for each order kMaxMusicRows flags; null when nobody needs the end
     bool mRepeats = false;        // this row was played before
     OwnedArray<float> mMix;       // a block of stereo frames
@@ -282,15 +282,5 @@ template <class T> ZIRK_CODEC_DESCRIPTION_EX MusicSong::describe(const char *nam
         ZIRK_TIMEUNIT_PCM | ZIRK_TIMEUNIT_ORDER | ZIRK_TIMEUNIT_ROW | ZIRK_TIMEUNIT_PATTERN;
     ZIRK_CODEC_DESCRIPTION_EX d = describeCodec<T>(name, type, kUnits);
     d.defaultasstream = 1;
-    d.open = codecCallback<&T::openInternal>;
-    d.read = codecCallback<&MusicSong::readInternal>;
-    d.setposition = codecCallback<&MusicSong::setPositionInternal>;
-    d.getlength = codecCallback<&MusicSong::getLength>;
-    d.getposition = codecCallback<&MusicSong::getPosition>;
-    d.getmusicnumchannels = codecCallback<&MusicSong::getMusicNumChannels>;
-    d.setmusicchannelvolume = codecCallback<&MusicSong::setMusicChannelVolume>;
-    d.getmusicchannelvolume = codecCallback<&MusicSong::getMusicChannelVolume>;
-    d.setmusicspeed = codecCallback<&MusicSong::setMusicSpeed>;
-    d.getmusicspeed = codecCallback<&MusicSong::getMusicSpeed>;
     return d;
 }
