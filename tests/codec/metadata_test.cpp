@@ -1,6 +1,9 @@
 #include "codec/codec_tag.h"
 #include "codec/codec_test_support.h"
+#include "support/log_capture.h"
 
+#include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
 
 static std::string show(const ZIRK_TAG &tag)
@@ -195,4 +198,26 @@ TEST(CodecTag, EndsATagWhereItsFooterIs)
     OpenCodec codec(std::string(200, '.') + tag(title, title.size() + 10 + last.size()) + last,
                     CodecTag::getDescription());
     EXPECT_EQ(all(*codec->mTags), "TPE1=Artist* TIT2=Title* ");
+}
+
+// Positions have 32 bits. Tags that together are as long as that would lead back to the first one for ever.
+TEST(CodecTag, DoesNotGoRoundInAFileFullOfTags)
+{
+    constexpr uint64_t kLargest = (1 << 28) - 1;
+    const std::string path = testing::TempDir() + "full_of_tags.mp3";
+    std::ofstream file(path, std::ios::binary);
+    for (uint64_t at = 0, size; at < uint64_t(1) << 32; at += 10 + size)
+    {
+        size = std::min(kLargest, (uint64_t(1) << 32) - at - 10);
+        file.seekp(std::streamoff(at));
+        file << "ID3\3" + std::string(2, '\0') + number(uint32_t(size), 7);
+    }
+    file.close();
+    std::filesystem::resize_file(path, uint64_t(1) << 32);
+    const LogCapture quiet;
+    OpenCodec codec(path.c_str(), CodecTag::getDescription());
+    char first[3];
+    EXPECT_EQ(codec->mFile->read(first, 1, 3, nullptr), ZIRK_OK);
+    EXPECT_EQ(std::string(first, 3), "ID3") << "nothing is cut off";
+    std::filesystem::remove(path);
 }

@@ -90,9 +90,11 @@ ZIRK_RESULT CodecTag::readTagsAtStart(uint32_t *soundStart)
         }
         if (!hasId(probe, "ID3"))
             return ZIRK_OK;
-        const uint32_t frames = *soundStart + kID3v2HeaderBytes, framesEnd = frames + syncSafe(probe + 6);
-        ZIRK_REQUIRE_OK(readID3v2(probe[3], probe[5], frames, framesEnd));
-        *soundStart = framesEnd + (probe[5] & kHasFooter ? kID3v2HeaderBytes : 0);
+        const uint64_t frames = uint64_t(*soundStart) + kID3v2HeaderBytes, framesEnd = frames + syncSafe(probe + 6);
+        const uint64_t end = framesEnd + (probe[5] & kHasFooter ? kID3v2HeaderBytes : 0);
+        ZIRK_REQUIRE(end <= kLastPosition, ZIRK_ERR_FILE_LOAD);
+        ZIRK_REQUIRE_OK(readID3v2(probe[3], probe[5], uint32_t(frames), uint32_t(framesEnd)));
+        *soundStart = uint32_t(end);
     }
 }
 
@@ -143,7 +145,7 @@ ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint8_t flags, uint32_t at, uin
         ZIRK_REQUIRE_OK(passExtendedHeader(version, &at, end));
     const uint32_t nameBytes = version == 2 ? 3 : 4;
     const uint32_t headerBytes = version == 2 ? 6 : 10;
-    while (at + headerBytes < end)
+    while (headerBytes < end - at)
     {
         uint8_t frame[10];
         ZIRK_REQUIRE_OK(readAt(at, frame, headerBytes));
