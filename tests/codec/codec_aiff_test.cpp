@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <fstream>
 #include <gtest/gtest.h>
-#include <iterator>
 
 namespace
 {
@@ -33,13 +32,6 @@ std::string common(int channels, int bits, const std::string &compression = "",
 std::string sound(const std::string &data, uint32_t offset = 0)
 {
     return chunk("SSND", bigEndian(offset) + bigEndian(0u) + std::string(offset, 'x') + data);
-}
-std::string someBytes(int count)
-{
-    std::string bytes;
-    for (int i = 0; i < count; ++i)
-        bytes += char(i * 37 + i / 7);
-    return bytes;
 }
 std::string swapped(std::string samples, size_t size)
 {

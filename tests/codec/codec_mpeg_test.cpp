@@ -170,17 +170,9 @@ TEST(CodecMPEG, FindsItsFramesAmongOtherBytes)
     EXPECT_EQ(decode(file + tag + file).size(), 2 * samples.size());
     EXPECT_EQ(decode(file.substr(0, 417)).size(), 2 * 1152u) << "one frame is enough";
 
-    const auto le = [](uint32_t value, int bytes) { return std::string(reinterpret_cast<char *>(&value), bytes); };
-    const auto wave = [&](int format)
-    {
-        const std::string chunks = "WAVEfmt " + le(16, 4) + le(format, 2) + le(2, 2) + le(44100, 4) + le(16000, 4) +
-                                   le(1, 2) + le(0, 2) + "data" + le(uint32_t(file.size()), 4) + file + "LIST" +
-                                   le(400, 4) + std::string(400, '\xFF');
-        return "RIFF" + le(uint32_t(chunks.size()), 4) + chunks;
-    };
-    EXPECT_EQ(decode(wave(0x55)), samples);
-    EXPECT_EQ(decode(wave(0x50)), samples);
-    EXPECT_EQ(open(wave(1)), ZIRK_ERR_FORMAT);
+    EXPECT_EQ(decode(wrapInWav(0x55, file, '\xFF')), samples);
+    EXPECT_EQ(decode(wrapInWav(0x50, file, '\xFF')), samples);
+    EXPECT_EQ(open(wrapInWav(1, file, '\xFF')), ZIRK_ERR_FORMAT);
 
     std::string other = file;
     for (size_t i = 0; i + 1 < other.size(); ++i)

@@ -7,7 +7,6 @@
 #include <cstring>
 #include <fstream>
 #include <gtest/gtest.h>
-#include <numeric>
 
 namespace
 {
@@ -88,14 +87,6 @@ ZIRK_RESULT open(const std::string &file)
     LogCapture quiet;
     return OpenCodec(file, CodecOggVorbis::getDescription()).result;
 }
-std::string wave(const std::string &pages, int tag)
-{
-    const auto le = [](uint32_t value, int bytes) { return std::string(reinterpret_cast<char *>(&value), bytes); };
-    const std::string chunks = "WAVEfmt " + le(16, 4) + le(tag, 2) + le(2, 2) + le(44100, 4) + le(16000, 4) + le(1, 2) +
-                               le(0, 2) + "data" + le(uint32_t(pages.size()), 4) + pages +
-                               std::string(pages.size() % 2, '\0') + "junk" + le(3000, 4) + std::string(3000, 'O');
-    return "RIFF" + le(uint32_t(chunks.size()), 4) + chunks;
-}
 } // namespace
 
 TEST(CodecOggVorbis, AgreesWithTheLibraryAndSeeksToTheExactSample)
@@ -112,7 +103,7 @@ TEST(CodecOggVorbis, AgreesWithTheLibraryAndSeeksToTheExactSample)
         for (const bool wrapped : {false, true})
         {
             SCOPED_TRACE(testing::Message() << channels << " channels" << (wrapped ? " in a WAV file" : ""));
-            OpenCodec codec(wrapped ? wave(file, 0x6750) : file, CodecOggVorbis::getDescription());
+            OpenCodec codec(wrapped ? wrapInWav(0x6750, file, 'O') : file, CodecOggVorbis::getDescription());
             ASSERT_EQ(codec.result, ZIRK_OK);
             EXPECT_EQ(codec.format.lengthpcm, uint32_t(frames));
             EXPECT_EQ(codec.format.frequency, 44100);
@@ -211,7 +202,7 @@ TEST(CodecOggVorbis, EndsItsWorkWhereverTheHostGivesUpTheFile)
 TEST(CodecOggVorbis, PlaysAWaveStreamWithoutAnEnd)
 {
     const std::string pages = makeOgg(tones(2, 20000), 44100);
-    std::string bytes = wave(pages, 0x6750);
+    std::string bytes = wrapInWav(0x6750, pages, 'O');
     const size_t data = bytes.find("data") + 8;
     bytes.resize(data + pages.size());
     for (const size_t size : {size_t(4), data - 4})
@@ -230,8 +221,8 @@ TEST(CodecOggVorbis, RefusesWhatItCannotPlay)
     std::string other = file;
     other[29] = 'X'; // of "vorbis" in the first packet
     const std::pair<const char *, std::string> cases[] = {
-        {"another tag", wave(file, 0x6751)},
-        {"no pages", wave("not an Ogg page", 0x6750)},
+        {"another tag", wrapInWav(0x6751, file, 'O')},
+        {"no pages", wrapInWav(0x6750, "not an Ogg page", 'O')},
         {"only a magic", "OggS"},
         {"another codec", other},
         {"no sound", file.substr(0, 3000)},

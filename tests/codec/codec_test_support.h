@@ -7,6 +7,26 @@
 #include <string>
 #include <vector>
 
+// For samples that must come back as they are.
+inline std::string someBytes(int count)
+{
+    std::string bytes;
+    for (int i = 0; i < count; ++i)
+        bytes += char(i * 37 + i / 7);
+    return bytes;
+}
+
+// A WAV file with the data of another format, and another chunk behind it that is full of `behind`.
+inline std::string wrapInWav(int formatTag, const std::string &data, char behind)
+{
+    const auto le = [](uint32_t value, int bytes) { return std::string(reinterpret_cast<char *>(&value), bytes); };
+    const std::string format = le(formatTag, 2) + le(2, 2) + le(44100, 4) + le(16000, 4) + le(1, 2) + le(0, 2);
+    const std::string chunks = "WAVEfmt " + le(uint32_t(format.size()), 4) + format + "data" +
+                               le(uint32_t(data.size()), 4) + data + std::string(data.size() % 2, '\0') + "junk" +
+                               le(3000, 4) + std::string(3000, behind);
+    return "RIFF" + le(uint32_t(chunks.size()), 4) + chunks;
+}
+
 class OpenCodec
 {
 public:

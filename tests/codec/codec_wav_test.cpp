@@ -5,7 +5,6 @@
 #include "codec/syncpoint.h"
 #include "support/log_capture.h"
 
-#include <cstring>
 #include <fstream>
 #include <gtest/gtest.h>
 
@@ -39,13 +38,6 @@ std::string extensible(int subTag, int channels, int rate, int bits, uint8_t las
                  join(uint16_t(0xFFFE), uint16_t(channels), rate, rate * frame, uint16_t(frame), uint16_t(bits),
                       uint16_t(22), uint16_t(bits), uint32_t(3), uint32_t(subTag), uint16_t(0), uint16_t(0x10)) +
                      std::string("\x80\0\0\xaa\0\x38\x9b", 7) + char(lastByte));
-}
-std::string someBytes(int count)
-{
-    std::string bytes;
-    for (int i = 0; i < count; ++i)
-        bytes += char(i * 37 + i / 7);
-    return bytes;
 }
 std::string fileBytes(const char *name)
 {

@@ -92,7 +92,7 @@ private:
         };
         put(uint32_t(bits), 12);
         put(uint32_t(pairs), 9);
-        put(172 + random(12), 8);                                 // the gain
+        put(172 + random(12), 8); // the gain
         // How long the scale factors are. Places of intensity stereo have three bits at most.
         put(random(lowRate ? 512 : mKind.modeExtension & 1 ? 14 : 16), lowRate ? 9 : 4);
         put(mKind.blockType || mKind.mixed, 1);

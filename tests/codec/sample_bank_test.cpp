@@ -1,12 +1,12 @@
 // Sample banks at the level of codecs: what the headers say, and where a seek lands.
+#include "bank_writer/sample_bank.h"
 #include "codec/codec_qpk5.h"
 #include "codec/codec_test_support.h"
 #include "codec/syncpoint.h"
 #include "support/log_capture.h"
-#include "bank_writer/sample_bank.h"
 
-#include <gtest/gtest.h>
 #include <algorithm>
+#include <gtest/gtest.h>
 #include <random>
 
 namespace

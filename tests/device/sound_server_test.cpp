@@ -1,6 +1,7 @@
 // The whole way out of the machine and in again: the engine, the system's sound interface and a real sound server.
 #include "device/sound_server.h"
 #include "support/log_capture.h"
+#include "support/make_sound.h"
 #include "support/mixer_ahead.h"
 #include "zirk.hpp"
 
@@ -38,18 +39,8 @@ public:
 
     ZIRK::Sound *sound(const Signal &signal)
     {
-        ZIRK_CREATESOUNDEXINFO info = {};
-        info.cbsize = sizeof info;
-        info.length = unsigned(signal.samples.size() * sizeof(float));
-        info.numchannels = signal.channels;
-        info.defaultfrequency = 48000;
-        info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-        ZIRK::Sound *made = nullptr;
-        EXPECT_EQ(mSystem->createSound(reinterpret_cast<const char *>(signal.samples.data()),
-                                       ZIRK_LOOP_NORMAL | ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info, &made),
-                  ZIRK_OK);
-        mSounds.push_back(made);
-        return made;
+        mSounds.push_back(makeSound(mSystem, signal, ZIRK_LOOP_NORMAL));
+        return mSounds.back();
     }
     void play(const Signal &signal)
     {

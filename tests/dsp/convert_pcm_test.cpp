@@ -1,6 +1,5 @@
 #include "dsp/mix_kernels.h"
 
-#include <cmath>
 #include <gtest/gtest.h>
 #include <limits>
 #include <vector>

@@ -98,7 +98,6 @@ TEST(LowpassFilter, IsTransparentWhenItIsOpen)
     EXPECT_EQ(difference(rig.process(tone), tone), 0);
 }
 
-// Bands at the same level add up to the signal; a band that is shut is gone.
 // Far below the sample rate the coefficients differ from those of a filter without an end by very little.
 TEST(LowpassFilter, KeepsTheLevelOfWhatLiesBelowIt)
 {
@@ -116,6 +115,7 @@ TEST(LowpassFilter, KeepsTheLevelOfWhatLiesBelowIt)
     }
 }
 
+// Bands at the same level add up to the signal; a band that is shut is gone.
 TEST(ThreeBandEqualiser, IsFlatUntilABandIsShut)
 {
     for (int slope : {0, 1, 2})

@@ -3,7 +3,6 @@
 #include "file/file_memory.h"
 #include "file/file_user.h"
 #include "runtime/global.h"
-#include "runtime/startup.h"
 #include "support/log_capture.h"
 
 #include <algorithm>

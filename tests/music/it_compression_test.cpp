@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <gtest/gtest.h>
 #include <random>
-#include <string>
 #include <vector>
 
 namespace

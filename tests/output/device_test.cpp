@@ -2,6 +2,7 @@
 #include "runtime/os.h"
 #include "support/fake_audio.h"
 #include "support/log_capture.h"
+#include "support/make_sound.h"
 #include "zirk.hpp"
 
 #include <thread>
@@ -27,18 +28,8 @@ protected:
 
     ZIRK::Sound *sound(const Signal &signal, ZIRK_MODE mode = ZIRK_LOOP_NORMAL)
     {
-        ZIRK_CREATESOUNDEXINFO info = {};
-        info.cbsize = sizeof info;
-        info.length = unsigned(signal.samples.size() * sizeof(float));
-        info.numchannels = signal.channels;
-        info.defaultfrequency = 48000;
-        info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-        ZIRK::Sound *made = nullptr;
-        EXPECT_EQ(system->createSound(reinterpret_cast<const char *>(signal.samples.data()),
-                                      mode | ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info, &made),
-                  ZIRK_OK);
-        sounds.push_back(made);
-        return made;
+        sounds.push_back(makeSound(system, signal, mode));
+        return sounds.back();
     }
     void play(const Signal &signal)
     {

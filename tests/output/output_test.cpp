@@ -205,16 +205,7 @@ TEST(WavWriter, WritesEachFormat)
         ASSERT_EQ(system->setSoftwareFormat(48000, ZIRK_SPEAKERMODE_STEREO, 0), ZIRK_OK);
         ASSERT_EQ(system->init(4, ZIRK_INIT_NORMAL, name.data()), ZIRK_OK);
         const Signal signal = stereo(constant(0.5f, 1024), constant(-0.5f, 1024));
-        ZIRK_CREATESOUNDEXINFO info = {};
-        info.cbsize = sizeof info;
-        info.length = unsigned(signal.samples.size() * sizeof(float));
-        info.numchannels = 2;
-        info.defaultfrequency = 48000;
-        info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-        ZIRK::Sound *sound = nullptr;
-        ASSERT_EQ(system->createSound(reinterpret_cast<const char *>(signal.samples.data()),
-                                      ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info, &sound),
-                  ZIRK_OK);
+        ZIRK::Sound *const sound = makeSound(system, signal, ZIRK_DEFAULT);
         ASSERT_EQ(system->playSound(sound, nullptr, false, nullptr), ZIRK_OK);
         ASSERT_EQ(system->update(), ZIRK_OK);
         ASSERT_EQ(sound->release(), ZIRK_OK);

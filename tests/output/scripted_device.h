@@ -2,6 +2,7 @@
 // what it played; a buffered one is driven by its own thread.
 #pragma once
 #include "output/output_description.h"
+#include "support/make_sound.h"
 #include "support/offline_engine.h"
 #include "system/pluginfactory.h"
 #include "system/systemi.h"
@@ -138,18 +139,8 @@ protected:
     // A sample of floats.
     ZIRK::Sound *sound(const Signal &signal, int rate = 48000)
     {
-        ZIRK_CREATESOUNDEXINFO info = {};
-        info.cbsize = sizeof info;
-        info.length = unsigned(signal.samples.size() * sizeof(float));
-        info.numchannels = signal.channels;
-        info.defaultfrequency = rate;
-        info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-        ZIRK::Sound *created = nullptr;
-        EXPECT_EQ(system->createSound(reinterpret_cast<const char *>(signal.samples.data()),
-                                      ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info, &created),
-                  ZIRK_OK);
-        sounds.push_back(created);
-        return created;
+        sounds.push_back(makeSound(system, signal, ZIRK_DEFAULT, rate));
+        return sounds.back();
     }
     void play(const Signal &signal, ZIRK::ChannelGroup *group = nullptr)
     {

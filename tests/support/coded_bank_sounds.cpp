@@ -3,8 +3,6 @@
 #include "vorbis_setups/bank_vorbis.h"
 
 #include <algorithm>
-#include <cstring>
-#include <iterator>
 
 namespace
 {

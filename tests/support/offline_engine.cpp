@@ -1,6 +1,7 @@
 #include "support/offline_engine.h"
 
 #include "core/speakers.h"
+#include "support/make_sound.h"
 
 #include <gtest/gtest.h>
 
@@ -97,18 +98,8 @@ Signal OfflineEngine::renderBlocks(int count)
 
 ZIRK::Sound *OfflineEngine::sound(const Signal &signal, int rate, ZIRK_MODE mode)
 {
-    ZIRK_CREATESOUNDEXINFO info = {};
-    info.cbsize = sizeof info;
-    info.length = (unsigned int)(signal.samples.size() * sizeof(float));
-    info.numchannels = signal.channels;
-    info.defaultfrequency = rate;
-    info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-    ZIRK::Sound *sound = nullptr;
-    EXPECT_EQ(mSystem->createSound(reinterpret_cast<const char *>(signal.samples.data()),
-                                   mode | ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info, &sound),
-              ZIRK_OK);
-    mSounds.push_back(sound);
-    return sound;
+    mSounds.push_back(makeSound(mSystem, signal, mode, rate));
+    return mSounds.back();
 }
 
 ZIRK::Channel *OfflineEngine::play(ZIRK::Sound *sound, bool paused)
