@@ -72,7 +72,7 @@ TEST(Thread, TellsTheHostWhenItStartsAndEnds)
     LogCapture log;
     ThreadOwner owner;
     owner.mSystemCallback = notice;
-    owner.mSystemCallbackMask = 0x108;
+    owner.mSystemCallbackMask = ZIRK_SYSTEM_CALLBACK_THREADCREATED | ZIRK_SYSTEM_CALLBACK_THREADDESTROYED;
     Thread thread;
     thread.initThread("told", countRound, nullptr, 0, false, 1, &owner, true);
     thread.closeThread();

@@ -6,7 +6,6 @@
 #include "runtime/convert.h"
 
 #include <algorithm>
-#include <cstring>
 
 constexpr uint32_t kMostSamplesPerByte = 4096; // half a long block in the shortest packet
 

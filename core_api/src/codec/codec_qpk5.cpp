@@ -6,7 +6,6 @@
 #include "runtime/memory_tracking.h"
 
 #include <algorithm>
-#include <cstring>
 
 #define CODEC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecQPK5", __func__, __VA_ARGS__)
 #define CODEC_ERROR(...) ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "CodecQPK5", __func__, __VA_ARGS__)

@@ -4,7 +4,6 @@
 //     2, copyright 1, original 1, emphasis 2
 #pragma once
 #include <algorithm>
-#include <bit>
 #include <cstdint>
 #include <cstring>
 

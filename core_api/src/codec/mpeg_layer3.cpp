@@ -5,6 +5,7 @@
 //     private bits. Main data, for each granule and channel: scale factors, pairs of lines, quadruples of small ones.
 #include "codec/mpeg_layer3.h"
 
+#include <bit>
 #include <numbers>
 
 constexpr int kShortWindows = 3;

@@ -3,7 +3,6 @@
 #include "core/systemcore.h"
 
 #include <algorithm>
-#include <utility>
 
 ZIRK_RESULT DSPBufferHandle::alloc(SystemCore *system, uint32_t tick, int channels, ZIRK_SPEAKERMODE mode, bool clear)
 {

@@ -5,7 +5,6 @@
 #include "runtime/errorcallback.h"
 
 #include <algorithm>
-#include <cstring>
 
 ZIRK_RESULT DSPJobList::init(SystemCore *system, int capacity, int growBy)
 {

@@ -4,7 +4,6 @@
 #include "runtime/debug.h"
 #include "runtime/memory.h"
 
-#include <algorithm>
 #include <utility>
 
 class CarryBuffer

@@ -8,7 +8,7 @@ ZIRK_RESULT invokeErrorCallback(ZIRK_RESULT result, uint32_t instanceType, void 
         return ZIRK_OK;
     ZIRK_ERROR_REPORT report = {result, static_cast<ZIRK_ERRORCALLBACK_INSTANCETYPE>(instanceType), instance,
                                 functionname, functionparams};
-    const ZIRK_RESULT answer = gGlobal.mHostCallbacks.call(kErrorCallback, &report, nullptr);
+    const ZIRK_RESULT answer = gGlobal.mHostCallbacks.call(ZIRK_SYSTEM_CALLBACK_ERROR, &report, nullptr);
     gGlobal.mErrorCallbackDepth = 0;
     return answer;
 }

@@ -2,12 +2,10 @@
 #pragma once
 #include "runtime/global.h"
 
-constexpr ZIRK_SYSTEM_CALLBACK_TYPE kErrorCallback = 0x80;
-
 // Only then is the text of the arguments worth its time.
 inline bool errorCallbackArmed()
 {
-    return gGlobal.mHostCallbacks.isWanted(kErrorCallback);
+    return gGlobal.mHostCallbacks.isWanted(ZIRK_SYSTEM_CALLBACK_ERROR);
 }
 
 // `functionname` is class and method: "System::playSound". A call that the host makes from inside the callback and

@@ -6,9 +6,6 @@
 #include "runtime/strings.h"
 #include "zirk.h"
 
-constexpr ZIRK_SYSTEM_CALLBACK_TYPE kThreadCreated = 0x8;
-constexpr ZIRK_SYSTEM_CALLBACK_TYPE kThreadDestroyed = 0x100;
-
 namespace
 {
 struct Attributes
@@ -90,7 +87,7 @@ ZIRK_RESULT Thread::initThread(const char *name, Entry entry, void *argument, ZI
     }
     ZIRK_TRY(result);
     mRunning.wait(false);
-    notifyHost(kThreadCreated);
+    notifyHost(ZIRK_SYSTEM_CALLBACK_THREADCREATED);
     return ZIRK_OK;
 }
 
@@ -147,7 +144,7 @@ ZIRK_RESULT Thread::closeThread()
     if (mWake)
         ZIRK_TRY(ZIRK_OS_Semaphore_Free(mWake));
     mWake = nullptr;
-    notifyHost(kThreadDestroyed);
+    notifyHost(ZIRK_SYSTEM_CALLBACK_THREADDESTROYED);
     mHandle = nullptr;
     mId = 0;
     return ZIRK_OK;
