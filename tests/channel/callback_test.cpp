@@ -1,6 +1,7 @@
 // A host that does anything at any time, inside its callbacks too. What fails are the engine's own checks, its memory
 // count and, where they are built in, the sanitizers; and it must sound the same each time.
 #include "support/log_capture.h"
+#include "support/make_sound.h"
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -99,17 +100,10 @@ private:
     {
         const Samples samples = count(500 + below(40000));
         const Signal &signal = mSignals.emplace_back(below(2) ? stereo(samples, samples) : mono(samples));
-        ZIRK_CREATESOUNDEXINFO info = {};
-        info.cbsize = sizeof info;
-        info.length = (unsigned int)(signal.samples.size() * sizeof(float));
-        info.numchannels = signal.channels;
-        info.defaultfrequency = 24000 + below(40000);
-        info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-        const ZIRK_MODE kinds = (below(2) ? ZIRK_CREATESTREAM : 0) | (below(2) ? ZIRK_3D : 0) |
-                                (below(2) ? ZIRK_LOOP_NORMAL : 0) | ZIRK_OPENMEMORY | ZIRK_OPENRAW;
-        ZIRK::Sound *sound = nullptr;
-        ASSERT_EQ(mEngine->createSound(reinterpret_cast<const char *>(signal.samples.data()), kinds, &info, &sound),
-                  ZIRK_OK);
+        const int rate = 24000 + below(40000);
+        const ZIRK_MODE kinds =
+            (below(2) ? ZIRK_CREATESTREAM : 0) | (below(2) ? ZIRK_3D : 0) | (below(2) ? ZIRK_LOOP_NORMAL : 0);
+        ZIRK::Sound *sound = makeSound(mEngine.system(), signal, kinds, rate);
         ZIRK_SYNCPOINT *point = nullptr;
         sound->addSyncPoint(below(400), ZIRK_TIMEUNIT_PCM, "", &point);
         mSounds.push_back(sound);

@@ -1,4 +1,5 @@
 // Playing on channels: what is heard, when it ends, and which handles stay valid.
+#include "support/make_sound.h"
 #include "support/offline_engine.h"
 
 #include <gtest/gtest.h>
@@ -364,15 +365,7 @@ TEST(Play, AnEndCallbackReleasesTheSoundThatHasEnded)
     {
         OfflineEngine engine;
         const Signal signal = ramp(kBlock);
-        ZIRK_CREATESOUNDEXINFO info = {};
-        info.cbsize = sizeof info;
-        info.length = (unsigned int)(signal.samples.size() * sizeof(float));
-        info.numchannels = 2;
-        info.defaultfrequency = 48000;
-        info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-        ASSERT_EQ(engine->createSound(reinterpret_cast<const char *>(signal.samples.data()),
-                                      ZIRK_MODE(kind | ZIRK_OPENMEMORY | ZIRK_OPENRAW), &info, &gChain.sound),
-                  ZIRK_OK);
+        gChain.sound = makeSound(engine.system(), signal, kind);
         engine.play(gChain.sound)->setCallback(releaseSound);
         engine.renderBlocks(4);
         int playing = -1;

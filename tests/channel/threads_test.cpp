@@ -1,6 +1,7 @@
 // Host threads that play and move channels while another updates, with far more channels than voices.
 #include "bank_writer/signal.h"
 #include "support/log_capture.h"
+#include "support/make_sound.h"
 #include "support/stress.h"
 #include "zirk.hpp"
 
@@ -35,22 +36,6 @@ bool isAlive(ZIRK_RESULT result, int line)
     return result == ZIRK_OK;
 }
 #define ALIVE(call) isAlive(call, __LINE__)
-
-// `samples` stay the caller's while a stream plays.
-ZIRK::Sound *createSound(ZIRK::System *system, const Samples &samples, ZIRK_MODE mode)
-{
-    ZIRK_CREATESOUNDEXINFO info = {};
-    info.cbsize = sizeof info;
-    info.length = (unsigned int)(samples.size() * sizeof(float));
-    info.numchannels = 1;
-    info.defaultfrequency = 48000;
-    info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-    ZIRK::Sound *sound = nullptr;
-    EXPECT_EQ(system->createSound(reinterpret_cast<const char *>(samples.data()), ZIRK_OPENMEMORY | ZIRK_OPENRAW | mode,
-                                  &info, &sound),
-              ZIRK_OK);
-    return sound;
-}
 
 void playAround(ZIRK::System *system, ZIRK::Sound *sound, ZIRK::ChannelGroup *shared, unsigned int seed,
                 const std::atomic<bool> &end)
@@ -111,8 +96,7 @@ TEST(ChannelThreads, FourPlayAndMoveWhileVoicesSwap)
     ASSERT_EQ(system->setDSPBufferSize(256, 2), ZIRK_OK);
     ASSERT_EQ(system->setSoftwareChannels(8), ZIRK_OK);
     ASSERT_EQ(system->init(64, ZIRK_INIT_CHANNEL_LOWPASS, nullptr), ZIRK_OK);
-    const Samples samples = sine(440, 48000, 6000, 0.1f);
-    ZIRK::Sound *sound = createSound(system, samples, ZIRK_3D);
+    ZIRK::Sound *sound = makeSound(system, mono(sine(440, 48000, 6000, 0.1f)), ZIRK_3D);
     ZIRK::ChannelGroup *shared = nullptr;
     ASSERT_EQ(system->createChannelGroup("shared", &shared), ZIRK_OK);
     const ZIRK_REVERB_PROPERTIES hall = {2000, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
@@ -144,8 +128,8 @@ TEST(ChannelThreads, FourPlayAndMoveWhileVoicesSwap)
 void playStream(ZIRK::System *system, ZIRK_MODE mode, unsigned int seed, Clock::time_point end)
 {
     std::mt19937 random(seed);
-    const Samples samples = sine(440, 48000, 40000, 0.1f);
-    ZIRK::Sound *stream = createSound(system, samples, ZIRK_CREATESTREAM | mode);
+    const Signal signal = mono(sine(440, 48000, 40000, 0.1f)); // the stream reads from it
+    ZIRK::Sound *stream = makeSound(system, signal, ZIRK_CREATESTREAM | mode);
     ZIRK::Channel *channel = nullptr;
     while (Clock::now() < end)
     {
@@ -220,7 +204,7 @@ TEST(ChannelThreads, AUnitThatMovesMissesNoBlock)
         return heard.peaklevel[0];
     };
 
-    ZIRK::Sound *sound = createSound(system, constant(1, 4800), ZIRK_LOOP_NORMAL);
+    ZIRK::Sound *sound = makeSound(system, mono(constant(1, 4800)), ZIRK_LOOP_NORMAL);
     ZIRK::Channel *channel = nullptr;
     ASSERT_EQ(system->createChannelGroup("group", &group), ZIRK_OK);
     ASSERT_EQ(system->playSound(sound, group, true, &channel), ZIRK_OK);

@@ -3,6 +3,7 @@
 #include "core/speakers.h"
 #include "support/fake_audio.h"
 #include "support/log_capture.h"
+#include "support/make_sound.h"
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -265,17 +266,7 @@ private:
             mAudio.unplug(*device);
         EXPECT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_WASAPI), ZIRK_OK);
 
-        const Samples samples = constant(0.5f, 4800);
-        ZIRK_CREATESOUNDEXINFO info = {};
-        info.cbsize = sizeof info;
-        info.numchannels = 1;
-        info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-        info.length = unsigned(samples.size() * sizeof(float));
-        info.defaultfrequency = 48000;
-        ZIRK::Sound *sound = nullptr;
-        EXPECT_EQ(mSystem->createSound(reinterpret_cast<const char *>(samples.data()),
-                                       ZIRK_OPENMEMORY | ZIRK_OPENRAW | ZIRK_LOOP_NORMAL, &info, &sound),
-                  ZIRK_OK);
+        ZIRK::Sound *const sound = makeSound(mSystem, mono(constant(0.5f, 4800)), ZIRK_LOOP_NORMAL);
         EXPECT_EQ(mSystem->playSound(sound, nullptr, false, nullptr), ZIRK_OK);
         Samples heard;
         EXPECT_TRUE(happens(

@@ -1,6 +1,7 @@
 // Outputs and devices: chosen, refused, lost and found again. The output is a plugin whose devices the test scripts.
 #include "runtime/os.h"
 #include "support/log_capture.h"
+#include "support/make_sound.h"
 #include "support/offline_engine.h"
 #include "zirk.hpp"
 
@@ -337,17 +338,7 @@ TEST_F(Driver, AStillSoundFollowsTheSpeakersWhenTheDeviceStartsAnew)
     ASSERT_EQ(mSystem->setDSPBufferSize(1024, 4), ZIRK_OK);
     ASSERT_EQ(mSystem->init(8, ZIRK_INIT_STREAM_FROM_UPDATE, nullptr), ZIRK_OK);
 
-    Samples samples = constant(0.5f, 4800);
-    ZIRK_CREATESOUNDEXINFO info = {};
-    info.cbsize = sizeof info;
-    info.length = (unsigned int)(samples.size() * sizeof(float));
-    info.numchannels = 1;
-    info.defaultfrequency = 48000;
-    info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-    ZIRK::Sound *sound = nullptr;
-    ASSERT_EQ(mSystem->createSound(reinterpret_cast<const char *>(samples.data()),
-                                   ZIRK_OPENMEMORY | ZIRK_OPENRAW | ZIRK_LOOP_NORMAL | ZIRK_3D, &info, &sound),
-              ZIRK_OK);
+    ZIRK::Sound *const sound = makeSound(mSystem, mono(constant(0.5f, 4800)), ZIRK_LOOP_NORMAL | ZIRK_3D);
     ZIRK::Channel *channel = nullptr;
     ASSERT_EQ(mSystem->playSound(sound, nullptr, true, &channel), ZIRK_OK);
     const ZIRK_VECTOR inFront = {0, 0, 1};

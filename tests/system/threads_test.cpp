@@ -1,6 +1,7 @@
 // Many threads of one host at work on one engine, while another updates it and the mixer has a thread of its own.
 #include "support/happens.h"
 #include "support/log_capture.h"
+#include "support/make_sound.h"
 #include "support/offline_engine.h"
 #include "support/stress.h"
 #include "support/wav_file.h"
@@ -26,24 +27,6 @@ void expectAlive(ZIRK_RESULT result, const char *what)
         ADD_FAILURE() << what << " answers " << result;
 }
 
-// Streams read `samples` as long as they live.
-ZIRK::Sound *createSound(ZIRK::System *system, std::mt19937 &random, Samples &samples)
-{
-    samples = sine(200.0f + random() % 800, 48000, 2000 + random() % 20000, 0.1f);
-    ZIRK_CREATESOUNDEXINFO info = {};
-    info.cbsize = sizeof info;
-    info.length = (unsigned int)(samples.size() * sizeof(float));
-    info.numchannels = 1;
-    info.defaultfrequency = 24000 + int(random() % 48000);
-    info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-    ZIRK::Sound *sound = nullptr;
-    const ZIRK_MODE mode = random() % 4 ? ZIRK_DEFAULT : ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL;
-    EXPECT_EQ(system->createSound(reinterpret_cast<const char *>(samples.data()), mode | ZIRK_OPENMEMORY | ZIRK_OPENRAW,
-                                  &info, &sound),
-              ZIRK_OK);
-    return sound;
-}
-
 // One host thread: makes a sound, a group and an effect, plays, changes and releases them, over and over.
 void work(ZIRK::System *system, unsigned int seed, const std::atomic<bool> &end)
 {
@@ -51,8 +34,9 @@ void work(ZIRK::System *system, unsigned int seed, const std::atomic<bool> &end)
     const auto chance = [&] { return float(random() % 1000) / 1000.0f; };
     while (!end && !testing::Test::HasFailure())
     {
-        Samples samples;
-        ZIRK::Sound *sound = createSound(system, random, samples);
+        const Signal signal = mono(sine(200.0f + random() % 800, 48000, 2000 + random() % 20000, 0.1f));
+        const ZIRK_MODE kind = random() % 4 ? ZIRK_DEFAULT : ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL;
+        ZIRK::Sound *sound = makeSound(system, signal, kind, 24000 + int(random() % 48000)); // streams read from it
         ZIRK::ChannelGroup *group = nullptr;
         ZIRK::DSP *effect = nullptr;
         EXPECT_EQ(system->createChannelGroup("thread", &group), ZIRK_OK);
