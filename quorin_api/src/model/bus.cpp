@@ -33,19 +33,9 @@ void OutputRouting::serialize(BankStream &s)
     s.values(bus, speakerMode, word);
 }
 
-bool MixerStripModel::getPropertyInfo(uint32_t index, float &value) const
+float *MixerStripModel::findValue(uint32_t index)
 {
-    if (index != PropertyIndex::Volume && index != PropertyIndex::Pitch)
-        return false;
-    value = index == PropertyIndex::Volume ? mVolume : mPitch;
-    return true;
-}
-
-ZIRK_RESULT MixerStripModel::setProperty(uint32_t index, float value)
-{
-    ZIRK_REQUIRE(index == PropertyIndex::Volume || index == PropertyIndex::Pitch, ZIRK_ERR_BAD_ARGUMENT);
-    (index == PropertyIndex::Volume ? mVolume : mPitch) = value;
-    return ZIRK_OK;
+    return index == PropertyIndex::Volume ? &mVolume : index == PropertyIndex::Pitch ? &mPitch : nullptr;
 }
 
 void MixerStripModel::serializeLevels(BankStream &s)

@@ -49,14 +49,12 @@ public:
                                        ModelType::MasterBus, ModelType::OutputPort, ModelType::VCA};
     static constexpr const char *kName = "MixerStripModel";
 
-    bool getPropertyInfo(uint32_t index, float &value) const override;
-    ZIRK_RESULT setProperty(uint32_t index, float value) override;
-
     float mVolume = 0;                       // dB
     float mPitch = 0;                        // semitones; a VCA's is not heard
     DynamicArray<Ref<class VCAModel>> mVCAs; // that control it
 
 protected:
+    float *findValue(uint32_t index) override;
     void serializeLevels(BankStream &s);
 };
 

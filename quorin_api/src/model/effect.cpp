@@ -7,37 +7,20 @@
 
 #include <cmath>
 
-bool EffectModel::getPropertyInfo(uint32_t index, float &value) const
+float *EffectModel::findValue(uint32_t index)
 {
     switch (index)
     {
     case PropertyIndex::Mix:
-        return value = mMix, true;
+        return &mMix;
     case PropertyIndex::WetLevel:
-        return value = mWetLevel, true;
+        return &mWetLevel;
     case PropertyIndex::DryLevel:
-        return value = mDryLevel, true;
+        return &mDryLevel;
     case PropertyIndex::InputLevel:
-        return value = mInputLevel, true;
+        return &mInputLevel;
     default:
-        return false;
-    }
-}
-
-ZIRK_RESULT EffectModel::setProperty(uint32_t index, float value)
-{
-    switch (index)
-    {
-    case PropertyIndex::Mix:
-        return mMix = value, ZIRK_OK;
-    case PropertyIndex::WetLevel:
-        return mWetLevel = value, ZIRK_OK;
-    case PropertyIndex::DryLevel:
-        return mDryLevel = value, ZIRK_OK;
-    case PropertyIndex::InputLevel:
-        return mInputLevel = value, ZIRK_OK;
-    default:
-        return ZIRK_ERR_BAD_ARGUMENT;
+        return nullptr;
     }
 }
 
@@ -123,20 +106,19 @@ void EffectParameterValue::setValue(float value)
 
 // --- Units
 
-bool DSPEffectModel::getPropertyInfo(uint32_t index, float &value) const
+float *DSPEffectModel::findValue(uint32_t index)
 {
+    if (index < PropertyIndex::FirstGenericIndex)
+        return EffectModel::findValue(index);
     const uint32_t number = index - PropertyIndex::FirstGenericIndex;
-    if (index < PropertyIndex::FirstGenericIndex || number >= uint32_t(mParameters.count()) ||
-        mParameters[int(number)].mType != EffectParameterValue::Type::Float)
-        return EffectModel::getPropertyInfo(index, value);
-    value = mParameters[int(number)].mFloat;
-    return true;
+    const bool isFloat =
+        number < uint32_t(mParameters.count()) && mParameters[int(number)].mType == EffectParameterValue::Type::Float;
+    return isFloat ? &mParameters[int(number)].mFloat : nullptr;
 }
 
 ZIRK_RESULT DSPEffectModel::setProperty(uint32_t index, float value)
 {
-    float now;
-    if (index < PropertyIndex::FirstGenericIndex || !getPropertyInfo(index, now))
+    if (index < PropertyIndex::FirstGenericIndex || !findValue(index))
         return EffectModel::setProperty(index, value);
     mParameters[int(index - PropertyIndex::FirstGenericIndex)].setValue(value);
     return ZIRK_OK;
@@ -307,14 +289,9 @@ ZIRK_RESULT getPluginHandle(ZIRK::System *system, const char *name, uint32_t *ha
 
 // --- Sends and side chains
 
-bool SendEffectModel::getPropertyInfo(uint32_t index, float &value) const
+float *SendEffectModel::findValue(uint32_t index)
 {
-    return index == PropertyIndex::Volume ? (value = mLevel, true) : EffectModel::getPropertyInfo(index, value);
-}
-
-ZIRK_RESULT SendEffectModel::setProperty(uint32_t index, float value)
-{
-    return index == PropertyIndex::Volume ? (mLevel = value, ZIRK_OK) : EffectModel::setProperty(index, value);
+    return index == PropertyIndex::Volume ? &mLevel : EffectModel::findValue(index);
 }
 
 void SendEffectModel::serialize(BankStream &s)
@@ -330,14 +307,9 @@ void SendEffectModel::serialize(BankStream &s)
     serializeEffect(s);
 }
 
-bool SideChainEffectModel::getPropertyInfo(uint32_t index, float &value) const
+float *SideChainEffectModel::findValue(uint32_t index)
 {
-    return index == PropertyIndex::Volume ? (value = mLevel, true) : EffectModel::getPropertyInfo(index, value);
-}
-
-ZIRK_RESULT SideChainEffectModel::setProperty(uint32_t index, float value)
-{
-    return index == PropertyIndex::Volume ? (mLevel = value, ZIRK_OK) : EffectModel::setProperty(index, value);
+    return index == PropertyIndex::Volume ? &mLevel : EffectModel::findValue(index);
 }
 
 void SideChainEffectModel::serialize(BankStream &s)
@@ -365,24 +337,19 @@ uint32_t SpectralSideChainEffectModel::downmix() const
     return mode != 0;
 }
 
-const float *SpectralSideChainEffectModel::find(uint32_t index) const
+float *SpectralSideChainEffectModel::findValue(uint32_t index)
 {
-    return index == PropertyIndex::Volume            ? &mLevel
-           : index == PropertyIndex::AnalysisMinimum ? &mAnalysisMinimum
-           : index == PropertyIndex::AnalysisMaximum ? &mAnalysisMaximum
-                                                     : nullptr;
-}
-
-bool SpectralSideChainEffectModel::getPropertyInfo(uint32_t index, float &value) const
-{
-    const float *own = find(index);
-    return own ? (value = *own, true) : EffectModel::getPropertyInfo(index, value);
-}
-
-ZIRK_RESULT SpectralSideChainEffectModel::setProperty(uint32_t index, float value)
-{
-    float *own = const_cast<float *>(find(index));
-    return own ? (*own = value, ZIRK_OK) : EffectModel::setProperty(index, value);
+    switch (index)
+    {
+    case PropertyIndex::Volume:
+        return &mLevel;
+    case PropertyIndex::AnalysisMinimum:
+        return &mAnalysisMinimum;
+    case PropertyIndex::AnalysisMaximum:
+        return &mAnalysisMaximum;
+    default:
+        return EffectModel::findValue(index);
+    }
 }
 
 void SpectralSideChainEffectModel::serialize(BankStream &s)

@@ -24,9 +24,6 @@ public:
                                        ModelType::SideChainEffect, ModelType::SpectralSideChainEffect};
     static constexpr const char *kName = "EffectModel";
 
-    bool getPropertyInfo(uint32_t index, float &value) const override;
-    ZIRK_RESULT setProperty(uint32_t index, float value) override;
-
     SpeakerMode mSpeakerMode; // in banks before version 91; then the bus has it
     uint32_t mFlags = 0;
     float mMix = 100;      // percent
@@ -35,6 +32,7 @@ public:
     float mInputLevel = 0; // dB
 
 protected:
+    float *findValue(uint32_t index) override;
     void serializeSpeakerMode(BankStream &s) { s.before(91, mSpeakerMode); }
     void serializeBypass(BankStream &s);
     void serializeEffect(BankStream &s); // the end of each item
@@ -125,7 +123,6 @@ public:
     static constexpr const char *kName = "DSPEffectModel";
 
     // From PropertyIndex::FirstGenericIndex on: the parameters that are floats.
-    bool getPropertyInfo(uint32_t index, float &value) const override;
     ZIRK_RESULT setProperty(uint32_t index, float value) override;
 
     // Of the unit; the bank may hold more.
@@ -139,6 +136,7 @@ public:
     bool mIsSideChainEnabled = false; // side chains may feed it
 
 protected:
+    float *findValue(uint32_t index) override;
     void serializeParameters(BankStream &s);
     // Compares the parameters with those of the unit, and adds what the bank lacks. ZIRK_ERR_PLUGIN_OTHER when they
     // don't fit.
@@ -192,12 +190,13 @@ public:
     static constexpr TypeSet kTypes = {ModelType::SendEffect};
     static constexpr const char *kName = "SendEffectModel";
 
-    bool getPropertyInfo(uint32_t index, float &value) const override;
-    ZIRK_RESULT setProperty(uint32_t index, float value) override;
     void serialize(BankStream &s) override;
 
     float mLevel = 0; // dB
     Ref<ReturnBusModel> mReturnBus;
+
+private:
+    float *findValue(uint32_t index) override;
 };
 
 // Lets other effects and modulators listen to the signal of its bus.
@@ -208,14 +207,15 @@ public:
     static constexpr TypeSet kTypes = {ModelType::SideChainEffect};
     static constexpr const char *kName = "SideChainEffectModel";
 
-    bool getPropertyInfo(uint32_t index, float &value) const override;
-    ZIRK_RESULT setProperty(uint32_t index, float value) override;
     void serialize(BankStream &s) override;
 
     float mLevel = 0; // dB
     bool mIsActive = true;
     DynamicArray<Ref<EffectModel>> mTargets;
     DynamicArray<Ref<class ModulatorModel>> mModulators;
+
+private:
+    float *findValue(uint32_t index) override;
 };
 
 // The same for modulators that follow the spectrum.
@@ -226,8 +226,6 @@ public:
     static constexpr TypeSet kTypes = {ModelType::SpectralSideChainEffect};
     static constexpr const char *kName = "SpectralSideChainEffectModel";
 
-    bool getPropertyInfo(uint32_t index, float &value) const override;
-    ZIRK_RESULT setProperty(uint32_t index, float value) override;
     void serialize(BankStream &s) override;
 
     uint32_t windowType() const { return mSettings & 0xFF; } // parameter 9 of its unit
@@ -240,5 +238,5 @@ public:
     DynamicArray<Ref<class ModulatorModel>> mModulators;
 
 private:
-    const float *find(uint32_t index) const;
+    float *findValue(uint32_t index) override;
 };

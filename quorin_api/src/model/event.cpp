@@ -25,20 +25,6 @@ float *EventModel::findValue(uint32_t index)
     }
 }
 
-bool EventModel::getPropertyInfo(uint32_t index, float &value) const
-{
-    const float *own = const_cast<EventModel *>(this)->findValue(index);
-    return own && (value = *own, true);
-}
-
-ZIRK_RESULT EventModel::setProperty(uint32_t index, float value)
-{
-    float *own = findValue(index);
-    ZIRK_REQUIRE(own, ZIRK_ERR_BAD_ARGUMENT);
-    *own = value;
-    return ZIRK_OK;
-}
-
 bool EventModel::isNested(const ModelRegistry &models) const
 {
     if (!mInputBus)

@@ -41,8 +41,6 @@ public:
     static constexpr TypeSet kTypes = {ModelType::Event};
     static constexpr const char *kName = "EventModel";
 
-    bool getPropertyInfo(uint32_t index, float &value) const override;
-    ZIRK_RESULT setProperty(uint32_t index, float value) override;
     void serialize(BankStream &s) override;
 
     // Whether its sound goes to the event that contains it, not to the mixer.
@@ -72,6 +70,6 @@ public:
     uint32_t mFlags = 0;
 
 private:
-    float *findValue(uint32_t index);
+    float *findValue(uint32_t index) override;
     void serializeBody(BankStream &s, const char *id);
 };

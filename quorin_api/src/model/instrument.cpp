@@ -24,21 +24,15 @@ float *InstrumentModel::findValue(uint32_t index)
     }
 }
 
+// Old banks still have three that nothing follows any more.
 bool InstrumentModel::getPropertyInfo(uint32_t index, float &value) const
 {
-    const float *own = const_cast<InstrumentModel *>(this)->findValue(index);
-    if (!own && (index < 4 || index > 6)) // 4 to 6: old banks still have them
+    if (PropertyOwner::getPropertyInfo(index, value))
+        return true;
+    if (index < 4 || index > 6)
         return false;
-    value = own ? *own : index == 4 ? 1.0f : 0.0f;
+    value = index == 4 ? 1.0f : 0.0f;
     return true;
-}
-
-ZIRK_RESULT InstrumentModel::setProperty(uint32_t index, float value)
-{
-    float *own = findValue(index);
-    ZIRK_REQUIRE(own, ZIRK_ERR_BAD_ARGUMENT);
-    *own = value;
-    return ZIRK_OK;
 }
 
 void InstrumentModel::serializeInstrument(BankStream &s)

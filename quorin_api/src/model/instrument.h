@@ -22,7 +22,6 @@ public:
     static constexpr const char *kName = "InstrumentModel";
 
     bool getPropertyInfo(uint32_t index, float &value) const override;
-    ZIRK_RESULT setProperty(uint32_t index, float value) override;
 
     Ref<class TimelineModel> mTimeline; // that it stands on, or null
     OutputRouting mOutput;              // the track; null in a playlist, which has its own
@@ -49,8 +48,8 @@ public:
     EvaluatorProgram mConditions; // under which it triggers
 
 protected:
-    virtual float *findValue(uint32_t index); // of a property that can be set, or null
-    void serializeInstrument(BankStream &s);  // the end of each item
+    float *findValue(uint32_t index) override;
+    void serializeInstrument(BankStream &s); // the end of each item
 };
 
 // A sound of the bank or a file.

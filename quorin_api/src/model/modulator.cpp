@@ -6,7 +6,7 @@
 bool ModulatorModel::getPropertyInfo(uint32_t index, float &value) const
 {
     ValueMode mode = mValueMode;
-    const float *own = const_cast<ModulatorModel *>(this)->findValue(index, mode);
+    const float *own = const_cast<ModulatorModel *>(this)->findWithMode(index, mode);
     if (!own)
         return false;
     value = mode == mValueMode ? *own : 0;
@@ -16,7 +16,7 @@ bool ModulatorModel::getPropertyInfo(uint32_t index, float &value) const
 ZIRK_RESULT ModulatorModel::setProperty(uint32_t index, float value)
 {
     ValueMode mode = mValueMode;
-    float *own = findValue(index, mode);
+    float *own = findWithMode(index, mode);
     ZIRK_REQUIRE(own, ZIRK_ERR_BAD_ARGUMENT);
     *own = value;
     mValueMode = mode;
@@ -134,7 +134,7 @@ void ModulatorModel::serialize(BankStream &s)
 
 // --- Kinds
 
-float *AHDSRModulatorModel::findValue(uint32_t index, ValueMode &mode)
+float *AHDSRModulatorModel::findWithMode(uint32_t index, ValueMode &mode)
 {
     using namespace PropertyIndex;
     float *const levels[] = {&mInitialValue, &mPeakValue, &mSustainValue, &mFinalValue};
@@ -185,7 +185,7 @@ void SideChainModulatorModel::serializeKind(BankStream &s)
     s.since(125, mUseRMS);
 }
 
-float *LFOModulatorModel::findValue(uint32_t index, ValueMode &mode)
+float *LFOModulatorModel::findWithMode(uint32_t index, ValueMode &mode)
 {
     switch (index)
     {
@@ -205,7 +205,7 @@ void LFOModulatorModel::serializeKind(BankStream &s)
     s.values(mShape, mLFOFlags, mRate, mAmount, mPhase, mOffset);
 }
 
-float *SeekModulatorModel::findValue(uint32_t index, ValueMode &)
+float *SeekModulatorModel::findWithMode(uint32_t index, ValueMode &)
 {
     return index == PropertyIndex::SeekSpeed       ? &mSeekSpeed
            : index == PropertyIndex::SeekSpeedDown ? &mSeekSpeedDown

@@ -47,8 +47,8 @@ public:
     TimeBase mTimeBase = TimeBase::Owner;
 
 protected:
-    // The value behind an index. `mode` gets the units that this index stands for, if it stands for some.
-    virtual float *findValue(uint32_t index, ValueMode &mode) = 0;
+    // As findValue. `mode` gets the units that this index stands for, if it stands for some.
+    virtual float *findWithMode(uint32_t index, ValueMode &mode) = 0;
     virtual void serializeKind(BankStream &s) = 0;
     static float *findAmount(uint32_t index, ValueMode &mode, float &amount);
 
@@ -86,7 +86,7 @@ public:
     float mAttackShape = 0, mDecayShape = 0, mReleaseShape = 0;             // as CurvePoint::shape
 
 private:
-    float *findValue(uint32_t index, ValueMode &mode) override;
+    float *findWithMode(uint32_t index, ValueMode &mode) override;
     void serializeKind(BankStream &s) override;
 
     CurveWarp mWarps[NumCurves];
@@ -101,7 +101,7 @@ public:
     float mOldMinimum = 0, mOldAmount = 0; // in banks before version 85
 
 private:
-    float *findValue(uint32_t index, ValueMode &mode) override { return findAmount(index, mode, mAmount); }
+    float *findWithMode(uint32_t index, ValueMode &mode) override { return findAmount(index, mode, mAmount); }
     void serializeKind(BankStream &s) override;
 };
 
@@ -120,7 +120,7 @@ public:
     float mOldAmount = 0;
 
 private:
-    float *findValue(uint32_t index, ValueMode &mode) override { return findAmount(index, mode, mAmount); }
+    float *findWithMode(uint32_t index, ValueMode &mode) override { return findAmount(index, mode, mAmount); }
     void serializeKind(BankStream &s) override;
 };
 
@@ -153,7 +153,7 @@ public:
     float mOffset = 0; // percent: -100 swings below the property's value, 0 around it, 100 above
 
 private:
-    float *findValue(uint32_t index, ValueMode &mode) override;
+    float *findWithMode(uint32_t index, ValueMode &mode) override;
     void serializeKind(BankStream &s) override;
 };
 
@@ -173,7 +173,7 @@ public:
     float mSeekSpeedDown = 0; // with SeparateSpeeds
 
 private:
-    float *findValue(uint32_t index, ValueMode &mode) override;
+    float *findWithMode(uint32_t index, ValueMode &mode) override;
     void serializeKind(BankStream &s) override;
 };
 
@@ -197,6 +197,6 @@ public:
     float mAttackTime = 0, mReleaseTime = 0; // ms
 
 private:
-    float *findValue(uint32_t index, ValueMode &mode) override { return findAmount(index, mode, mAmount); }
+    float *findWithMode(uint32_t index, ValueMode &mode) override { return findAmount(index, mode, mAmount); }
     void serializeKind(BankStream &s) override;
 };

@@ -12,11 +12,9 @@ bool ParameterModel::getPropertyInfo(uint32_t index, float &value) const
     return index == PropertyIndex::Value && (value = defaultValue(), true);
 }
 
-ZIRK_RESULT ParameterModel::setProperty(uint32_t index, float value)
+float *ParameterModel::findValue(uint32_t index)
 {
-    ZIRK_REQUIRE(index == PropertyIndex::Value, ZIRK_ERR_BAD_ARGUMENT);
-    mDefaultValue = value;
-    return ZIRK_OK;
+    return index == PropertyIndex::Value ? &mDefaultValue : nullptr;
 }
 
 bool ParameterModel::usesFixedValue() const

@@ -36,7 +36,6 @@ public:
     static constexpr const char *kName = "ParameterModel";
 
     bool getPropertyInfo(uint32_t index, float &value) const override;
-    ZIRK_RESULT setProperty(uint32_t index, float value) override;
     void serialize(BankStream &s) override;
 
     PublicID calculatePublicID() const;
@@ -68,6 +67,9 @@ public:
     // Of banks before version 143, which get a modulator for it.
     float mSeekSpeed = 0;
     float mSeekSpeedDown = 0;
+
+private:
+    float *findValue(uint32_t index) override;
 };
 
 // One parameter in an event: what it moves and triggers there.

@@ -3,6 +3,20 @@
 // More than any author needs. Inserting them one by one costs their number squared.
 constexpr int kMaxProperties = 16384;
 
+bool PropertyOwner::getPropertyInfo(uint32_t index, float &value) const
+{
+    const float *own = const_cast<PropertyOwner *>(this)->findValue(index);
+    return own && (value = *own, true);
+}
+
+ZIRK_RESULT PropertyOwner::setProperty(uint32_t index, float value)
+{
+    float *own = findValue(index);
+    ZIRK_REQUIRE(own, ZIRK_ERR_BAD_ARGUMENT);
+    *own = value;
+    return ZIRK_OK;
+}
+
 static int placeOf(const DynamicArray<Owned<PropertyModel>> &properties, uint32_t index)
 {
     const auto isBefore = [](const Owned<PropertyModel> &property, uint32_t at) { return property->mIndex < at; };

@@ -107,9 +107,9 @@ public:
     static constexpr const char *kName = "PropertyOwner";
 
     // Whether the class has such a property, and then its authored value.
-    virtual bool getPropertyInfo(uint32_t index, float &value) const = 0;
+    virtual bool getPropertyInfo(uint32_t index, float &value) const;
     // ZIRK_ERR_BAD_ARGUMENT when the class has no such property.
-    virtual ZIRK_RESULT setProperty(uint32_t index, float value) = 0;
+    virtual ZIRK_RESULT setProperty(uint32_t index, float value);
     // True for an effect whose plugin is missing: then nobody knows its properties.
     virtual bool allowsMissingProperties() const { return false; }
 
@@ -129,5 +129,8 @@ public:
     DynamicArray<Owned<PropertyModel>> mProperties; // in the order of their indices
 
 protected:
+    // Where the class keeps the authored value of a property, or null. Most classes have nothing else to say about
+    // theirs.
+    virtual float *findValue(uint32_t) { return nullptr; }
     void serializeProperties(BankStream &s); // the list at the end of most items
 };

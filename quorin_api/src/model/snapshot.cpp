@@ -1,23 +1,13 @@
 #include "model/snapshot.h"
 
-bool SnapshotModel::getPropertyInfo(uint32_t index, float &value) const
+float *SnapshotModel::findValue(uint32_t index)
 {
     if (index == PropertyIndex::Intensity)
-        return value = mIntensity, true;
-    for (const SnapshotEntry &entry : mEntries)
-        if (entry.index == index)
-            return value = entry.value, true;
-    return false;
-}
-
-ZIRK_RESULT SnapshotModel::setProperty(uint32_t index, float value)
-{
-    if (index == PropertyIndex::Intensity)
-        return mIntensity = value, ZIRK_OK;
+        return &mIntensity;
     for (SnapshotEntry &entry : mEntries)
         if (entry.index == index)
-            return entry.value = value, ZIRK_OK;
-    return ZIRK_ERR_BAD_ARGUMENT;
+            return &entry.value;
+    return nullptr;
 }
 
 const SnapshotEntry *SnapshotModel::findProperty(const ZIRK_GUID &target, uint32_t targetProperty) const

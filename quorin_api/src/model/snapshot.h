@@ -19,8 +19,6 @@ public:
     static constexpr TypeSet kTypes = {ModelType::Snapshot};
     static constexpr const char *kName = "SnapshotModel";
 
-    bool getPropertyInfo(uint32_t index, float &value) const override;
-    ZIRK_RESULT setProperty(uint32_t index, float value) override;
     void serialize(BankStream &s) override;
 
     // What it has for a property of another model, or null.
@@ -32,4 +30,7 @@ public:
     uint32_t mPriority = 0;
     bool mScalesVolumes = false;                 // entries for volumes scale them
     uint32_t mBlendMethod = Resolution_Override; // or Resolution_Average, with others of its priority
+
+private:
+    float *findValue(uint32_t index) override;
 };
