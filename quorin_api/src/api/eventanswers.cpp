@@ -1,68 +1,31 @@
 // What a host may ask about an event that depends on all that it plays. The answers are kept with the event.
 #include "api/shadowevent.h"
+#include "model/contentwalk.h"
 #include "model/effect.h"
-#include "model/instrument.h"
-#include "model/timeline.h"
 #include "runtime/formatarg.h"
 
 #include <cfloat>
 
 namespace
 {
-// Goes to each instrument and event that an event can play, once, so rings end.
-class ContentWalk
+// What counts for the answers.
+class AnswerWalk final : public ContentWalk
 {
 public:
     // Events that a loaded bank should have are missed by name: "is3D", "isOneShot", "isStream".
-    ContentWalk(const ModelRegistry &models, const char *answer) : mModels(models), mAnswer(answer) {}
-
-    // `visit` returns true to end the walk, and so does the walk.
-    template <class Visit> bool run(const EventModel &event, bool withTimeline, Visit visit)
+    AnswerWalk(const ModelRegistry &models, const char *answer, bool withTimeline)
+        : ContentWalk(models), mAnswer(answer), mWithTimeline(withTimeline)
     {
-        mWalk = mModels.beginWalk();
-        mPending.removeAll();
-        add(const_cast<EventModel &>(event));
-        for (int next = 0; next < mPending.count(); ++next)
-        {
-            ModelBase &model = *mPending[next];
-            if (visit(model))
-                return true;
-            if (const EventModel *inner = modelAs<EventModel>(&model))
-                addInstruments(*inner, withTimeline);
-            else if (const auto *playlist = modelAs<PlaylistInstrumentModel>(&model))
-                for (const PlaylistEntry &entry : playlist->mEntries)
-                    add(entry.instrument);
-            else if (const auto *nested = modelAs<EventInstrumentModel>(&model))
-                addNested(*nested);
-        }
-        return false;
     }
 
 private:
-    void add(ModelBase &model)
+    void addContent(const EventModel &event) override
     {
-        if (std::exchange(model.mWalk, mWalk) != mWalk)
-            mPending.pushBack(&model);
+        addTriggersOfParameters(event);
+        if (const TimelineModel *timeline = mWithTimeline ? mModels.get(event.mTimeline) : nullptr)
+            addTriggers(*timeline);
     }
-    void add(const Ref<InstrumentModel> &id)
-    {
-        if (InstrumentModel *instrument = mModels.get(id))
-            add(*instrument);
-    }
-    void addInstruments(const EventModel &event, bool withTimeline)
-    {
-        for (const Ref<ParameterLayoutModel> &id : event.mParameterLayouts)
-            if (const ParameterLayoutModel *layout = mModels.get(id))
-                for (const Ref<InstrumentModel> &instrument : layout->mInstruments)
-                    add(instrument);
-        const TimelineModel *timeline = withTimeline ? mModels.get(event.mTimeline) : nullptr;
-        if (!timeline)
-            return;
-        for (const auto *triggers : {&timeline->triggered(), &timeline->timeLocked()})
-            for (const TriggerRecord &trigger : *triggers)
-                add(trigger.instrument);
-    }
-    void addNested(const EventInstrumentModel &instrument)
+    void addNested(const EventInstrumentModel &instrument) override
     {
         if (EventModel *event = mModels.find(instrument.mEvent))
             return add(*event);
@@ -72,10 +35,8 @@ private:
                  "Nested event model %s not found, %s determination may be incorrect.\n", id, mAnswer);
     }
 
-    const ModelRegistry &mModels;
     const char *const mAnswer;
-    uint32_t mWalk = 0;
-    LocalArray<ModelBase *, 64> mPending;
+    const bool mWithTimeline;
 };
 
 // The parameters of the engine's panners that matter here.
@@ -183,7 +144,7 @@ ZIRK_RESULT ShadowEventDescription::is3D(bool &is3D)
                static_cast<const InstrumentModel &>(model).mPlacement > FLT_EPSILON;
     };
     is3D = answerOnce(*mEvent.mAPIData, APIData::Is3DValid, APIData::Is3D,
-                      [&] { return ContentWalk(models, "is3D").run(mEvent, true, isPlaced); });
+                      [&] { return AnswerWalk(models, "is3D", true).run(mEvent, isPlaced); });
     return ZIRK_OK;
 }
 
@@ -198,7 +159,7 @@ ZIRK_RESULT ShadowEventDescription::isOneshot(bool &oneshot)
         return isEndless(static_cast<const InstrumentModel &>(model));
     };
     oneshot = answerOnce(*mEvent.mAPIData, APIData::IsOneshotValid, APIData::IsOneshot,
-                         [&] { return !ContentWalk(models, "isOneShot").run(mEvent, false, goesOn); });
+                         [&] { return !AnswerWalk(models, "isOneShot", false).run(mEvent, goesOn); });
     return ZIRK_OK;
 }
 
@@ -215,7 +176,7 @@ ZIRK_RESULT ShadowEventDescription::isStream(bool &isStream)
         return waveform && waveform->mLoadingMode == WaveformLoadingMode::Stream;
     };
     isStream = answerOnce(*mEvent.mAPIData, APIData::IsStreamValid, APIData::IsStream,
-                          [&] { return ContentWalk(models, "isStream").run(mEvent, true, streams); });
+                          [&] { return AnswerWalk(models, "isStream", true).run(mEvent, streams); });
     return ZIRK_OK;
 }
 

@@ -33,6 +33,12 @@ bool EventModel::isNested(const ModelRegistry &models) const
     return ZIRK_CHECK(busModel) && !busModel->mOutput.bus;
 }
 
+uint32_t EventModel::scheduleDelayMode() const
+{
+    const bool isStreaming = mAPIData && mAPIData->mAnswers & EventModelAPIData::HasStream;
+    return isStreaming && mSchedulingMode < 2 ? 2 : mSchedulingMode;
+}
+
 void EventModel::serialize(BankStream &s)
 {
     if (s.mVersion < 49)

@@ -1,9 +1,7 @@
 #include "model/eventapidata.h"
 
 #include "container/idtext.h"
-#include "model/instrument.h"
-#include "model/registry.h"
-#include "model/timeline.h"
+#include "model/contentwalk.h"
 #include "runtime/debug.h"
 
 namespace
@@ -25,77 +23,29 @@ private:
     const ZIRK_RESULT mResult;
 };
 
-// Finds all waveforms that an event can play, in playlists and events within it, too. Each instrument and event is
-// visited once, so rings end; and they wait in a list, so depth costs no stack.
-class PreloadWalk
+// All that an event may have to play at once.
+class PreloadWalk final : public ContentWalk
 {
 public:
-    explicit PreloadWalk(const ModelRegistry &models) : mModels(models), mWalk(models.beginWalk()) {}
-
-    template <class Visit> ZIRK_RESULT run(EventModel &event, Visit visit)
-    {
-        ZIRK_TRY(add(event));
-        for (int next = 0; next < mPending.count(); ++next)
-        {
-            ModelBase &model = *mPending[next];
-            if (EventModel *inner = modelAs<EventModel>(&model))
-                enter(*inner);
-            else if (auto *playlist = modelAs<PlaylistInstrumentModel>(&model))
-                for (const PlaylistEntry &entry : playlist->mEntries)
-                    addInstrument(entry.instrument);
-            else if (auto *nested = modelAs<EventInstrumentModel>(&model))
-                enterNested(*nested);
-            else if (auto *waveform = modelAs<WaveformInstrumentModel>(&model))
-                note(waveform->mWaveform ? visit(waveform->mWaveform) : ZIRK_OK);
-        }
-        return mResult;
-    }
+    using ContentWalk::ContentWalk;
 
 private:
-    void note(ZIRK_RESULT result) { mResult = mResult == ZIRK_OK ? result : mResult; }
-
-    ZIRK_RESULT add(ModelBase &model)
-    {
-        if (std::exchange(model.mWalk, mWalk) != mWalk)
-            ZIRK_TRY(mPending.pushBack(&model));
-        return ZIRK_OK;
-    }
-    void addInstrument(const Ref<InstrumentModel> &id)
-    {
-        InstrumentModel *instrument = mModels.get(id);
-        note(instrument ? add(*instrument) : ZIRK_ERR_INTERNAL_FAULT);
-    }
-    void addTriggers(const DynamicArray<TriggerRecord> &triggers)
-    {
-        for (const TriggerRecord &trigger : triggers)
-            addInstrument(trigger.instrument);
-    }
-
-    void enter(const EventModel &event)
+    void addContent(const EventModel &event) override
     {
         for (const Ref<InstrumentModel> &instrument : event.mInstruments)
-            addInstrument(instrument);
+            add(instrument);
         if (const TimelineModel *timeline = mModels.get(event.mTimeline))
         {
-            addTriggers(timeline->triggered());
-            addTriggers(timeline->timeLocked());
+            addTriggers(*timeline);
             for (const TransitionRegion &region : timeline->mTransitionRegions)
-            {
-                addTriggers(region.mTimeline.triggered());
-                addTriggers(region.mTimeline.timeLocked());
-            }
+                addTriggers(region.mTimeline);
         }
         else
             note(ZIRK_ERR_INTERNAL_FAULT);
-        for (const Ref<ParameterLayoutModel> &id : event.mParameterLayouts)
-            if (const ParameterLayoutModel *layout = mModels.get(id))
-                for (const Ref<InstrumentModel> &instrument : layout->mInstruments)
-                    addInstrument(instrument);
-            else
-                note(ZIRK_ERR_INTERNAL_FAULT);
+        addTriggersOfParameters(event);
     }
 
-    void enterNested(const EventInstrumentModel &instrument)
+    void addNested(const EventInstrumentModel &instrument) override
     {
         if (!instrument.mEvent)
             return;
@@ -103,18 +53,13 @@ private:
         if (instrument.canInstantiate(event))
         {
             if (!(event->mFlags & EventModel::NoPreload))
-                note(add(*event));
+                add(*event);
             return;
         }
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventModelPreloadVisitor", "visitEventInstrumentModel",
                  "Nested event model %s not found. Make sure a bank containing the event has been loaded.\n",
                  IDText(instrument.mEvent).text);
     }
-
-    const ModelRegistry &mModels;
-    const uint32_t mWalk;
-    LocalArray<ModelBase *, 64> mPending;
-    ZIRK_RESULT mResult = ZIRK_OK;
 };
 } // namespace
 
@@ -216,51 +161,59 @@ ZIRK_RESULT EventModelAPIData::resolveSamples()
     return mAnswers & SamplesCreated ? loadMissing() : ZIRK_OK;
 }
 
-// A waveform whose bank has not come yet is left out, and added when that bank comes.
 ZIRK_RESULT EventModelAPIData::loadMissing()
 {
-    const ModelRegistry &models = mHost.models();
     const int known = mLoadedSamples.count();
-    const auto load = [&](const Ref<WaveformResourceModel> &id)
+    PreloadWalk walk(mHost.models());
+    walk.run(mEvent,
+             [&](const ModelBase &model)
+             {
+                 const auto *instrument = modelAs<const WaveformInstrumentModel>(&model);
+                 if (instrument && instrument->mWaveform)
+                     walk.note(load(instrument->mWaveform, known));
+                 return false;
+             });
+    return walk.result();
+}
+
+// Unless it is among the first `known` samples. A waveform whose bank has not come yet is left out, and added when that
+// bank comes.
+ZIRK_RESULT EventModelAPIData::load(const Ref<WaveformResourceModel> &id, int known)
+{
+    WaveformResourceModel *waveform = mHost.models().find(id);
+    if (!waveform)
     {
-        WaveformResourceModel *waveform = models.find(id);
-        if (!waveform)
-        {
-            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "EventModelPreloadVisitor", "visitWaveformInstrumentModel",
-                     "WaveformResourceModel (Asset) not found, this could indicate a corresponding asset bank is not "
-                     "currently loaded.\n");
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "EventModelPreloadVisitor", "visitWaveformInstrumentModel",
+                 "WaveformResourceModel (Asset) not found, this could indicate a corresponding asset bank is not "
+                 "currently loaded.\n");
+        return ZIRK_OK;
+    }
+    if (waveform->mLoadingMode == WaveformLoadingMode::Stream)
+    {
+        mAnswers |= HasStream;
+        return ZIRK_OK;
+    }
+    for (int i = 0; i < known; ++i)
+        if (mLoadedSamples[i]->waveform() == id)
             return ZIRK_OK;
-        }
-        if (waveform->mLoadingMode == WaveformLoadingMode::Stream)
-        {
-            mAnswers |= HasStream;
-            return ZIRK_OK;
-        }
-        for (int i = 0; i < known; ++i)
-            if (mLoadedSamples[i]->waveform() == id)
-                return ZIRK_OK;
-        SampleReference *sample = nullptr;
-        ZIRK_TRY(mHost.loadSampleData(*waveform, mOwnerBanks.isEmpty() ? 0 : mOwnerBanks[0], &sample));
-        if (!sample)
-            return ZIRK_OK;
-        const ZIRK_RESULT listed = mLoadedSamples.pushBack(sample);
-        if (listed != ZIRK_OK)
-            sample->removeReference(false);
-        return listed == ZIRK_OK ? addDependentBank(sample->bankTag()) : listed;
-    };
-    ZIRK_TRY(PreloadWalk(models).run(mEvent, load));
-    return ZIRK_OK;
+    SampleReference *sample = nullptr;
+    ZIRK_TRY(mHost.loadSampleData(*waveform, ownerBank(), &sample));
+    if (!sample)
+        return ZIRK_OK;
+    const ZIRK_RESULT listed = mLoadedSamples.pushBack(sample);
+    if (listed != ZIRK_OK)
+        sample->removeReference(false);
+    return listed == ZIRK_OK ? addDependentBank(sample->bankTag()) : listed;
 }
 
 ZIRK_RESULT EventModelAPIData::releaseLoadedSamples(bool allowIdle)
 {
-    ZIRK_RESULT result = ZIRK_OK;
+    FirstFailure result;
     while (!mLoadedSamples.isEmpty())
     {
         SampleReference *sample = mLoadedSamples.last();
         ZIRK_TRY(mLoadedSamples.removeAt(mLoadedSamples.count() - 1));
-        const ZIRK_RESULT released = sample->removeReference(allowIdle);
-        result = result == ZIRK_OK ? released : result;
+        result.note(sample->removeReference(allowIdle));
     }
     mAnswers &= ~(SamplesCreated | HasStream);
     return result;
@@ -268,15 +221,14 @@ ZIRK_RESULT EventModelAPIData::releaseLoadedSamples(bool allowIdle)
 
 ZIRK_RESULT EventModelAPIData::releaseSamplesOfResource(const ZIRK_GUID &waveform)
 {
-    ZIRK_RESULT result = ZIRK_OK;
+    FirstFailure result;
     for (int i = mLoadedSamples.count() - 1; i >= 0; --i)
     {
         SampleReference *sample = mLoadedSamples[i];
         if (sample->waveform() != waveform)
             continue;
         ZIRK_TRY(mLoadedSamples.removeAt(i));
-        const ZIRK_RESULT released = sample->removeReference(false);
-        result = result == ZIRK_OK ? released : result;
+        result.note(sample->removeReference(false));
     }
     return result;
 }
@@ -331,30 +283,24 @@ ZIRK_RESULT EventModelAPIData::onBankLoaded()
 
 ZIRK_RESULT EventModelAPIData::hotswapModels(const HotSwapLookup &lookup)
 {
-    ZIRK_RESULT first = ZIRK_OK;
-    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
+    FirstFailure result;
     // One count for each bank that loads its events' data.
     const EventModel *before = lookup.before(mEvent);
     if (before && (before->mFlags ^ mEvent.mFlags) & EventModel::PreloadWithBank)
         for (uint32_t i = 0; i < mEvent.mBanks; ++i)
-            note(mEvent.mFlags & EventModel::PreloadWithBank ? incrementBankLoadCount() : decrementBankLoadCount());
+            result.note(mEvent.mFlags & EventModel::PreloadWithBank ? incrementBankLoadCount()
+                                                                    : decrementBankLoadCount());
     for (int i = mLoadedSamples.count() - 1; i >= 0; --i)
     {
         const Ref<WaveformResourceModel> id = mLoadedSamples[i]->waveform();
         if (const WaveformResourceModel *waveform = mHost.models().find(id); !waveform || lookup.contains(*waveform))
         {
-            note(releaseSamplesOfResource(id));
+            result.note(releaseSamplesOfResource(id));
             i = std::min(i, mLoadedSamples.count());
         }
     }
     if (sampleLoadReferenceCount() > 0)
-        note(resolveSamples());
+        result.note(resolveSamples());
     takeAnswers();
-    return first;
-}
-
-uint32_t EventModel::scheduleDelayMode() const
-{
-    const bool isStreaming = mAPIData && mAPIData->mAnswers & EventModelAPIData::HasStream;
-    return isStreaming && mSchedulingMode < 2 ? 2 : mSchedulingMode;
+    return result;
 }

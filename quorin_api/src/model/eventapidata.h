@@ -102,6 +102,7 @@ private:
     ZIRK_RESULT createLoadedSamples();
     ZIRK_RESULT resolveSamples();
     ZIRK_RESULT loadMissing();
+    ZIRK_RESULT load(const Ref<WaveformResourceModel> &id, int known);
     ZIRK_RESULT releaseLoadedSamples(bool allowIdle);
     ZIRK_RESULT addDependentBank(BankTag bank);
     ZIRK_RESULT replaceSamplesOfBank(BankTag bank);
