@@ -22,30 +22,6 @@ template <class... Models> static void exchangeAsOneOf(ModelBase &a, ModelBase &
     (void)((a.isA(Models::kTypes) && exchange<Models>(a, b)) || ...);
 }
 
-static void exchangeModulators(ModelBase &a, ModelBase &b)
-{
-    switch (static_cast<const ModulatorModel &>(a).mKind)
-    {
-    case ModulatorModel::Kind::AHDSR:
-        exchange<AHDSRModulatorModel>(a, b);
-        break;
-    case ModulatorModel::Kind::Random:
-        exchange<RandomModulatorModel>(a, b);
-        break;
-    case ModulatorModel::Kind::SideChain:
-        exchange<SideChainModulatorModel>(a, b);
-        break;
-    case ModulatorModel::Kind::LFO:
-        exchange<LFOModulatorModel>(a, b);
-        break;
-    case ModulatorModel::Kind::Seek:
-        exchange<SeekModulatorModel>(a, b);
-        break;
-    default:
-        exchange<SpectralSideChainModulatorModel>(a, b);
-    }
-}
-
 HotSwapLookup::~HotSwapLookup()
 {
     for (auto before = mBefore.begin(); before.isValid(); before.advance())
@@ -58,7 +34,8 @@ ZIRK_RESULT HotSwapLookup::replace(ModelBase &model, Owned<ModelBase> incoming)
     ZIRK_TRY(mBefore.insert(key(model), incoming.get()));
     ModelBase &before = *incoming.release();
     if (model.mType == ModelType::Modulator)
-        exchangeModulators(model, before);
+        withModulatorClass(static_cast<const ModulatorModel &>(model).mKind,
+                           [&]<class Modulator>() { exchange<Modulator>(model, before); });
     else
         exchangeAsOneOf<InputBusModel, GroupBusModel, ReturnBusModel, MasterBusModel, OutputPortModel,
                         BuiltInEffectModel, PluginEffectModel, SendEffectModel, SideChainEffectModel,

@@ -52,28 +52,8 @@ struct ModulatorModel::Header
 
 Owned<ModulatorModel> ModulatorModel::create(const Header &header)
 {
-    Owned<ModulatorModel> model;
-    switch (header.kind)
-    {
-    case Kind::AHDSR:
-        model = make<AHDSRModulatorModel>();
-        break;
-    case Kind::Random:
-        model = make<RandomModulatorModel>();
-        break;
-    case Kind::SideChain:
-        model = make<SideChainModulatorModel>();
-        break;
-    case Kind::LFO:
-        model = make<LFOModulatorModel>();
-        break;
-    case Kind::Seek:
-        model = make<SeekModulatorModel>();
-        break;
-    default:
-        model = make<SpectralSideChainModulatorModel>();
-        break;
-    }
+    Owned<ModulatorModel> model =
+        withModulatorClass(header.kind, []<class Modulator>() -> Owned<ModulatorModel> { return make<Modulator>(); });
     if (!model)
         return nullptr;
     model->mID = header.id;

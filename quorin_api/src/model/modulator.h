@@ -200,3 +200,24 @@ private:
     float *findWithMode(uint32_t index, ValueMode &mode) override { return findAmount(index, mode, mAmount); }
     void serializeKind(BankStream &s) override;
 };
+
+// For what has to know the class of a kind: withModulatorClass(kind, []<class Modulator>() { ... }).
+template <class Step> auto withModulatorClass(ModulatorModel::Kind kind, Step step)
+{
+    using Kind = ModulatorModel::Kind;
+    switch (kind)
+    {
+    case Kind::AHDSR:
+        return step.template operator()<AHDSRModulatorModel>();
+    case Kind::Random:
+        return step.template operator()<RandomModulatorModel>();
+    case Kind::SideChain:
+        return step.template operator()<SideChainModulatorModel>();
+    case Kind::LFO:
+        return step.template operator()<LFOModulatorModel>();
+    case Kind::Seek:
+        return step.template operator()<SeekModulatorModel>();
+    default:
+        return step.template operator()<SpectralSideChainModulatorModel>();
+    }
+}
