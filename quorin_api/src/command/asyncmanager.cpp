@@ -2,22 +2,10 @@
 
 #include "command/command.h"
 #include "runtime/errorcallback.h"
+#include "runtime/firstfailure.h"
 #include "runtime/memory_tracking.h"
 #include "system/systemi.h"
 #include "zirk.hpp"
-
-std::atomic<Runtime *> gRuntimes[kMaxRuntimes];
-constinit RuntimeScope::Gate RuntimeScope::gGates[kMaxRuntimes];
-
-bool RuntimeScope::close(int runtime)
-{
-    Gate &gate = gGates[runtime];
-    if (gate.isClosed.exchange(true))
-        return false;
-    while (gate.calls > 1) // the one that asks for it stays
-        ZIRK_OS_Time_Sleep(1);
-    return true;
-}
 
 // Whose pass the calling thread runs, and for which runtimes it is in a callback that must not wait.
 static constinit thread_local const AsyncManager *gPassOf = nullptr;
@@ -224,20 +212,19 @@ ZIRK_RESULT AsyncManager::update()
 ZIRK_RESULT AsyncManager::flush(bool waitForSamples)
 {
     ZIRK_REQUIRE(mayWait(), ZIRK_ERR_WRONG_THREAD);
-    ZIRK_RESULT first = ZIRK_OK;
-    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
+    FirstFailure first;
     mLastResult = ZIRK_OK; // what happened before is not this flush's
     const uint32_t before = mPasses;
-    note(update());
+    first.note(update());
     // The pass that runs now may have begun before all was committed.
     for (; mIsAsynchronous && mPasses - before < 2; ZIRK_OS_Time_Sleep(1))
         if (mIsWaiting.exchange(false))
             ZIRK_OS_Semaphore_Signal(mWork);
-    note(mLastResult);
+    first.note(mLastResult);
     while (mRuntime.isLoadingBanks() || (waitForSamples && mRuntime.isLoadingSamples()))
     {
         ZIRK_OS_Time_Sleep(1);
-        note(update());
+        first.note(update());
     }
     return first;
 }
@@ -282,14 +269,13 @@ ZIRK_RESULT AsyncManager::runPass()
     const MemoryTracking::ThreadSystemScope system(mRuntime.mCore);
     const MemoryTracking::ThreadOwnerScope owner(nullptr);
     const AsyncManager *outer = std::exchange(gPassOf, this);
-    ZIRK_RESULT first = ZIRK_OK;
-    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
+    FirstFailure first;
     mTimer.stampIn();
-    note(tellHost(ZIRK_QUORIN_SYSTEM_CALLBACK_PREUPDATE));
-    note(mRuntime.cacheClocks());
-    note(processCommands());
-    note(mRuntime.update(&mTimer));
-    note(tellHost(ZIRK_QUORIN_SYSTEM_CALLBACK_POSTUPDATE));
+    first.note(tellHost(ZIRK_QUORIN_SYSTEM_CALLBACK_PREUPDATE));
+    first.note(mRuntime.cacheClocks());
+    first.note(processCommands());
+    first.note(mRuntime.update(&mTimer));
+    first.note(tellHost(ZIRK_QUORIN_SYSTEM_CALLBACK_POSTUPDATE));
     mTimer.stampOut(kMeterSmoothing);
     gPassOf = outer;
     ++mPasses;
@@ -333,10 +319,9 @@ ZIRK_RESULT AsyncManager::updateSources()
 {
     const HostScope lock(*this);
     ZIRK_TRY(lock.result());
-    ZIRK_RESULT first = ZIRK_OK;
+    FirstFailure first;
     for (int i = 0; i < mSources.count(); ++i)
-        if (const ZIRK_RESULT result = mSources[i]->update(); first == ZIRK_OK)
-            first = result;
+        first.note(mSources[i]->update());
     for (int i = mSources.count() - 1; i >= 0; --i)
         if (mSources[i]->isReleased())
             mSources.removeAt(i);
