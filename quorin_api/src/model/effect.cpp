@@ -92,6 +92,36 @@ void EffectParameterValue::serialize(BankStream &s)
     }
 }
 
+ZIRK_RESULT EffectParameterValue::bind(const ZIRK_DSP_PARAMETER_DESC &description)
+{
+    ZIRK_ASSERT_TEXT(uint32_t(description.type) < uint32_t(Type::Count), "false", ZIRK_ERR_INTERNAL_FAULT);
+    const bool isNew = mType == Type::Count;
+    if (isNew)
+        mType = Type(description.type);
+    ZIRK_REQUIRE(mType == Type(description.type), ZIRK_ERR_PLUGIN_OTHER);
+    switch (mType)
+    {
+    case Type::Float:
+        mMinimum = description.floatdesc.min;
+        mMaximum = description.floatdesc.max;
+        mFloat = isNew ? description.floatdesc.defaultvalue : mFloat;
+        break;
+    case Type::Int:
+        mMinimum = description.intdesc.min;
+        mMaximum = description.intdesc.max;
+        mInt = isNew ? description.intdesc.defaultvalue : mInt;
+        break;
+    case Type::Bool:
+        mBool = isNew ? description.booldesc.defaultvalue : mBool;
+        break;
+    default:
+        mDataType = description.datadesc.datatype;
+        break;
+    }
+    mIsBound = true;
+    return ZIRK_OK;
+}
+
 ZIRK_RESULT EffectParameterValue::setValue(int32_t value)
 {
     ZIRK_ASSERT_TEXT(mType == Type::Int, "type() == ZIRK_DSP_PARAMETER_TYPE_INT", ZIRK_ERR_INTERNAL_FAULT);
@@ -138,41 +168,13 @@ void DSPEffectModel::serializeParameters(BankStream &s)
 
 ZIRK_RESULT DSPEffectModel::bind(const ZIRK_DSP_DESCRIPTION *description)
 {
-    using Type = EffectParameterValue::Type;
     const int count = description ? description->numparameters : 0;
     const int known = mParameters.count();
     if (known < count)
         ZIRK_TRY(mParameters.resize(count));
     mBoundCount = 0;
     for (int i = 0; i < count; ++i)
-    {
-        const ZIRK_DSP_PARAMETER_DESC &from = *description->paramdesc[i];
-        EffectParameterValue &to = mParameters[i];
-        ZIRK_ASSERT_TEXT(uint32_t(from.type) < uint32_t(Type::Count), "false", ZIRK_ERR_INTERNAL_FAULT);
-        if (i >= known)
-            to.mType = Type(from.type);
-        ZIRK_REQUIRE(to.mType == Type(from.type), ZIRK_ERR_PLUGIN_OTHER);
-        switch (to.mType)
-        {
-        case Type::Float:
-            to.mMinimum = from.floatdesc.min;
-            to.mMaximum = from.floatdesc.max;
-            to.mFloat = i < known ? to.mFloat : from.floatdesc.defaultvalue;
-            break;
-        case Type::Int:
-            to.mMinimum = from.intdesc.min;
-            to.mMaximum = from.intdesc.max;
-            to.mInt = i < known ? to.mInt : from.intdesc.defaultvalue;
-            break;
-        case Type::Bool:
-            to.mBool = i < known ? to.mBool : from.booldesc.defaultvalue;
-            break;
-        default:
-            to.mDataType = from.datadesc.datatype;
-            break;
-        }
-        to.mIsBound = true;
-    }
+        ZIRK_TRY(mParameters[i].bind(*description->paramdesc[i]));
     mBoundCount = count;
     return ZIRK_OK;
 }

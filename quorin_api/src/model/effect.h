@@ -95,6 +95,8 @@ public:
     };
 
     void serialize(BankStream &s);
+    // To the parameter of the unit; one that has no value yet gets its default. ZIRK_ERR_PLUGIN_OTHER for another type.
+    ZIRK_RESULT bind(const struct ZIRK_DSP_PARAMETER_DESC &description);
     // Within the range of the unit's parameter, once that is known. ZIRK_ERR_INTERNAL_FAULT for another type.
     ZIRK_RESULT setValue(int32_t value);
     void setValue(float value);

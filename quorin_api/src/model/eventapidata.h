@@ -91,9 +91,8 @@ public:
         IsOneshot = 0x40,
         IsOneshotValid = 0x80
     };
-    std::atomic<uint32_t> mAnswers = 0;   // changed with the API lock
-    uint64_t mLastStartTime = UINT64_MAX; // mixer clock of the last start that counted; never, at first
-    Owned<ModelShadow> mShadow;           // the host's event description. Guarded by the API lock
+    std::atomic<uint32_t> mAnswers = 0; // changed with the API lock
+    Owned<ModelShadow> mShadow;         // the host's event description. Guarded by the API lock
     EventModel &event() const { return mEvent; }
 
 private:

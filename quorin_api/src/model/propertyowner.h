@@ -58,8 +58,7 @@ enum Resolution : uint16_t
 enum PropertyType : uint16_t
 {
     PropertyType_Normal,
-    PropertyType_Volume, // decibels
-    PropertyType_Max = 3
+    PropertyType_Volume // decibels
 };
 
 // What moves one property of a model. A property without one keeps its authored value.

@@ -191,6 +191,26 @@ private:
 };
 } // namespace
 
+// At or after the position. The grid begins at the origin, and runs backwards from it, too.
+static uint64_t nextGridPoint(uint64_t position, uint64_t origin, double interval)
+{
+    const auto distance = [&](uint64_t point) { return saturate<uint64_t>(double(point) * interval + 0.5); };
+    if (position < origin)
+    {
+        uint64_t point = saturate<uint64_t>(double(origin - position) / interval) + 1;
+        while (distance(point) > origin - position)
+            --point;
+        return origin - distance(point);
+    }
+    // The division may be off by rounding, by one point at most.
+    uint64_t point = saturate<uint64_t>(double(position - origin) / interval);
+    point -= point > 0;
+    while (distance(point) < position - origin)
+        ++point;
+    const uint64_t ahead = distance(point);
+    return ahead > UINT64_MAX - origin ? UINT64_MAX : origin + ahead;
+}
+
 ZIRK_RESULT TimelineModel::quantize(uint64_t position, const Quantization &grid, uint64_t *quantizedPosition) const
 {
     ZIRK_ASSERT(quantizedPosition, ZIRK_ERR_INTERNAL_FAULT);
@@ -212,27 +232,8 @@ ZIRK_RESULT TimelineModel::quantize(uint64_t position, const Quantization &grid,
     const uint64_t eighthsPerBar = uint64_t(upper) * 8 / lower;
     const double eighths = double(grid.count) * (grid.unit == Quantization::Unit::Bar ? double(eighthsPerBar) : 1.0);
     const double interval = kTicksPerMinute / 2 / double(currentMarker->tempo) * eighths;
-    *quantizedPosition = position;
-    if (!(interval >= 1)) // no grid
-        return ZIRK_OK;
-    const auto distance = [&](uint64_t point) { return saturate<uint64_t>(double(point) * interval + 0.5); };
-
-    if (position >= origin)
-    {
-        // The division may be off by rounding, by one point at most.
-        uint64_t point = saturate<uint64_t>(double(position - origin) / interval);
-        point -= point > 0;
-        while (distance(point) < position - origin)
-            ++point;
-        const uint64_t ahead = distance(point);
-        *quantizedPosition = std::min(ahead > UINT64_MAX - origin ? UINT64_MAX : origin + ahead, limit);
-        return ZIRK_OK;
-    }
-    // Before the first marker the grid runs backwards from it.
-    uint64_t point = saturate<uint64_t>(double(origin - position) / interval) + 1;
-    while (distance(point) > origin - position)
-        --point;
-    *quantizedPosition = origin - distance(point);
+    const bool hasGrid = interval >= 1;
+    *quantizedPosition = hasGrid ? std::min(nextGridPoint(position, origin, interval), limit) : position;
     return ZIRK_OK;
 }
 
