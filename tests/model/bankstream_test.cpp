@@ -1,8 +1,8 @@
 // The form of chunks, elements and arrays, and what a damaged file may claim.
-#include "file/file_memory.h"
+#include "bank_writer/bytes.h"
 #include "model/curve.h"
 #include "runtime/hash.h"
-#include "bank_writer/bytes.h"
+#include "support/bank_reader.h"
 
 #include <gtest/gtest.h>
 
@@ -11,13 +11,9 @@ namespace
 // Hands the bytes over and returns what the stream thinks of them.
 template <class Read> ZIRK_RESULT reading(const std::string &bytes, Read read)
 {
-    MemoryFile file;
-    file.init(nullptr, 0, 0);
-    file.open(bytes.data(), uint32_t(bytes.size()), 0, nullptr);
-    BankStream s(file, uint32_t(bytes.size()));
-    s.mVersion = kBankVersion;
-    read(s);
-    return s.mResult;
+    BankReader file(bytes);
+    read(file.stream);
+    return file.stream.mResult;
 }
 } // namespace
 
@@ -75,8 +71,8 @@ TEST(BankStream, CountsAreNotBelievedBeforeTheBytesAreThere)
     for (const auto &each : cases)
     {
         MappingModel mapping;
-        EXPECT_EQ(reading(each.file, [&](BankStream &s) { mapping.serialize(s); }), each.expected) << &each - cases;
-        EXPECT_EQ(mapping.mPoints.capacity() > 16, false);
+        EXPECT_EQ(BankReader(each.file).read(mapping), each.expected) << &each - cases;
+        EXPECT_LE(mapping.mPoints.capacity(), 16);
     }
 }
 

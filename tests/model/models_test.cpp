@@ -1,5 +1,5 @@
 // What stands in the file arrives in the model, and goes back the same way.
-#include "file/file_memory.h"
+#include "bank_writer/bytes.h"
 #include "model/effect.h"
 #include "model/event.h"
 #include "model/instrument.h"
@@ -7,7 +7,7 @@
 #include "model/snapshot.h"
 #include "model/timeline.h"
 #include "model/vca.h"
-#include "bank_writer/bytes.h"
+#include "support/bank_reader.h"
 
 #include <gtest/gtest.h>
 
@@ -26,25 +26,10 @@ std::string written(ModelBase &model, uint32_t version)
     return image;
 }
 
-struct Source
-{
-    explicit Source(const std::string &bytes, uint32_t version)
-    {
-        file.init(nullptr, 0, 0);
-        EXPECT_EQ(file.open(bytes.data(), uint32_t(bytes.size()), 0, nullptr), ZIRK_OK);
-        stream.emplace(file, uint32_t(bytes.size()));
-        stream->mVersion = version;
-    }
-    MemoryFile file;
-    std::optional<BankStream> stream;
-};
-
 template <class Model> ZIRK_RESULT read(const std::string &bytes, uint32_t version, Owned<Model> &model)
 {
-    Source source(bytes, version);
     model = make<Model>();
-    model->serialize(*source.stream);
-    return source.stream->mResult;
+    return BankReader(bytes, version).read(*model);
 }
 
 // Reads it, and expects to get the same bytes when it is written again.
@@ -368,8 +353,8 @@ TEST(Models, EachKindOfModulatorHasItsOwnPart)
     {
         const std::string item =
             list("MODU", chunk("MODB", element(id(1), id(2), 0u, kind, 1u, 1u), own), kNoProperties);
-        Source source(item, 146);
-        Owned<ModulatorModel> model = ModulatorModel::read(*source.stream);
+        BankReader file(item);
+        Owned<ModulatorModel> model = ModulatorModel::read(file.stream);
         EXPECT_TRUE(model) << kind;
         if (kind != 1) // chance has no time of its own
         {
@@ -399,9 +384,9 @@ TEST(Models, EachKindOfModulatorHasItsOwnPart)
     EXPECT_EQ(modulatorAs<SpectralSideChainModulatorModel>(*spectral).mMapping, guid(9));
 
     const std::string item = list("MODU", chunk("MODB", element(id(1), id(2), 0u, 6u, 0u, 0u)));
-    Source unknown(item, 146);
-    EXPECT_FALSE(ModulatorModel::read(*unknown.stream));
-    EXPECT_EQ(unknown.stream->mResult, ZIRK_ERR_FILE_LOAD);
+    BankReader unknown(item);
+    EXPECT_FALSE(ModulatorModel::read(unknown.stream));
+    EXPECT_EQ(unknown.stream.mResult, ZIRK_ERR_FILE_LOAD);
 }
 
 TEST(Models, AParameterHasItsRangeAndLabels)

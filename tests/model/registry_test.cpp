@@ -1,11 +1,11 @@
 // Which models are there while banks come and go, and which sample data an event holds.
-#include "file/file_memory.h"
+#include "bank_writer/bytes.h"
 #include "model/eventapidata.h"
 #include "model/instrument.h"
 #include "model/registry.h"
 #include "model/timeline.h"
 #include "model/vca.h"
-#include "bank_writer/bytes.h"
+#include "support/bank_reader.h"
 
 #include <gtest/gtest.h>
 #include <map>
@@ -107,13 +107,7 @@ void place(TimelineModel &timeline, uint32_t event, std::vector<uint32_t> instru
     const std::string item =
         list("TMLN", chunk("TLNB", id(event), array(places), array({}), array({}), array({}), array({})), list("TRNS"),
              chunk("CTRO", array({})));
-    MemoryFile file;
-    file.init(nullptr, 0, 0);
-    file.open(item.data(), uint32_t(item.size()), 0, nullptr);
-    BankStream s(file, uint32_t(item.size()));
-    s.mVersion = kBankVersion;
-    timeline.serialize(s);
-    EXPECT_EQ(s.mResult, ZIRK_OK);
+    EXPECT_EQ(BankReader(item).read(timeline), ZIRK_OK);
 }
 } // namespace
 

@@ -1,8 +1,8 @@
 // What models calculate: musical time, curves and conditions. The expected values follow from the formulas beside them.
-#include "file/file_memory.h"
+#include "bank_writer/bytes.h"
 #include "model/curve.h"
 #include "model/timeline.h"
-#include "bank_writer/bytes.h"
+#include "support/bank_reader.h"
 
 #include <gtest/gtest.h>
 
@@ -52,13 +52,7 @@ struct Event : EvaluatorInput
 
 ZIRK_RESULT load(EvaluatorProgram &program, const std::string &words)
 {
-    const std::string file = bytes(uint32_t(words.size()), words);
-    MemoryFile memory;
-    memory.init(nullptr, 0, 0);
-    memory.open(file.data(), uint32_t(file.size()), 0, nullptr);
-    BankStream s(memory, uint32_t(file.size()));
-    program.serialize(s);
-    return s.mResult;
+    return BankReader(bytes(uint32_t(words.size()), words)).read(program);
 }
 } // namespace
 

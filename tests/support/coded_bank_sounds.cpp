@@ -1,3 +1,4 @@
+// Sounds for sample banks in the formats that need an encoder.
 #include "bank_writer/sample_bank.h"
 
 #include "vorbis_setups/bank_vorbis.h"

@@ -1,0 +1,35 @@
+// Bytes that a test has laid, read as a bank file.
+//
+//     MappingModel mapping;
+//     EXPECT_EQ(BankReader(chunk("MAP ", id(7), array({}))).read(mapping), ZIRK_OK);
+#pragma once
+#include "file/file_memory.h"
+#include "model/bankstream.h"
+
+#include <string>
+
+struct BankReader
+{
+    explicit BankReader(const std::string &content, uint32_t version = kBankVersion)
+        : bytes(content), stream(open(), uint32_t(bytes.size()))
+    {
+        stream.mVersion = version;
+    }
+    BankReader(const BankReader &) = delete;
+
+    template <class Model> ZIRK_RESULT read(Model &model)
+    {
+        model.serialize(stream);
+        return stream.mResult;
+    }
+    MemoryFile &open()
+    {
+        file.init(nullptr, 0, 0);
+        file.open(bytes.data(), uint32_t(bytes.size()), 0, nullptr);
+        return file;
+    }
+
+    const std::string bytes;
+    MemoryFile file;
+    BankStream stream; // for what isn't a model
+};
