@@ -1,5 +1,6 @@
 #include "api/finditem.h"
 #include "api/initialstate.h"
+#include "api/listcommands.h"
 #include "command/markers.h"
 #include "model/vca.h"
 
@@ -9,11 +10,10 @@ namespace
 
 ZIRK_RESULT startLoad(uint32_t handle, const BankSource &source, uint32_t flags)
 {
-    Manager &manager = *findObject<Manager>(handle);
-    ShadowBank *shadow = findObject<ShadowBank>(handle);
-    if (!shadow)
-        BankSource(source).freeCopies();
-    return shadow ? manager.startLoadBank(*shadow, source, flags) : ZIRK_ERR_BAD_HANDLE;
+    if (ShadowBank *shadow = findObject<ShadowBank>(handle))
+        return managerOf(handle).startLoadBank(*shadow, source, flags);
+    BankSource(source).freeCopies();
+    return ZIRK_ERR_BAD_HANDLE;
 }
 
 struct LoadBankFile : Command<"System::loadBankFile", Kind::Bank>
@@ -153,7 +153,7 @@ struct Unload : Command<"Bank::unload">
         shadow.mState = ZIRK_QUORIN_LOADING_STATE_UNLOADING;
         return ZIRK_OK;
     }
-    ZIRK_RESULT onUpdate(ShadowBank &shadow) { return findObject<Manager>(shadow.mHandle)->unloadBank(shadow); }
+    ZIRK_RESULT onUpdate(ShadowBank &shadow) { return managerOf(shadow.mHandle).unloadBank(shadow); }
 };
 
 // --- Sample data. Calls are counted; only the first and the last reach the pass. A callback may be ahead of calls that
@@ -161,7 +161,7 @@ struct Unload : Command<"Bank::unload">
 
 ZIRK_RESULT followSampleLoadCount(ShadowBank &shadow)
 {
-    const AsyncManager::HostScope lock(*findObject<Manager>(shadow.mHandle)->mAsyncManager);
+    const AsyncManager::HostScope lock(*managerOf(shadow.mHandle).mAsyncManager);
     ZIRK_REQUIRE(shadow.isLoaded(), ZIRK_ERR_NOT_YET_READY);
     shadow.mSampleLoadCount > 0 ? shadow.holdSampleData() : shadow.releaseSampleData();
     return ZIRK_OK;
@@ -199,10 +199,9 @@ ZIRK_RESULT getID(ShadowBank &shadow, ZIRK_GUID &id)
 
 ZIRK_RESULT getPath(ShadowBank &shadow, char *path, int size, int *retrieved)
 {
-    ZIRK_ASSERT_TEXT(path || size == 0, "path != 0 || size == 0", ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_ASSERT(size >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_TRY(checkBuffer(path, size));
     ZIRK_REQUIRE(shadow.isLoaded(), ZIRK_ERR_NOT_YET_READY);
-    return findObject<Manager>(shadow.mHandle)->lookupPath(shadow.mBank->mID, path, size, retrieved);
+    return managerOf(shadow.mHandle).lookupPath(shadow.mBank->mID, path, size, retrieved);
 }
 
 // What a host may see, in the order of its lists.
@@ -230,55 +229,39 @@ template <class Step> void eachItem(const RuntimeBankModel &bank, BusModel *, St
     pass(bank.mModels.all<MasterBusModel>());
 }
 
-// What a capture shows of them.
-template <CommandName Name> struct Count : Command<Name>
-{
-    int count;
-};
-template <CommandName Name> struct List : Command<Name>
-{
-    int capacity;
-    int count;
-};
 // Found again by its ID, whatever bank it was listed for.
-template <CommandName Name, class Items> struct ListItem : Command<Name, Items::Shadow::kKind>
+template <CommandName Name, class Items> struct ListItemByID : Command<Name, Items::Shadow::kKind>
 {
     int index;
     ZIRK_GUID id;
     uint32_t item;
 
-    ZIRK_RESULT onCall(Manager &manager)
-    {
-        typename Items::Shadow *shadow;
-        ZIRK_TRY(findItem(manager, id, &shadow));
-        item = shadow->mHandle;
-        return ZIRK_OK;
-    }
+    ZIRK_RESULT onCall(Manager &manager) { return findHandle<typename Items::Shadow>(manager, id, item); }
 };
 
 struct Events
 {
     using Model = EventModel;
     using Shadow = ShadowEventDescription;
-    using Count = ::Count<"Bank::getEventCount">;
-    using List = ::List<"Bank::getEventList">;
-    using Item = ListItem<"Bank::getEventListItem", Events>;
+    using Count = CountCommand<"Bank::getEventCount">;
+    using List = ListCommand<"Bank::getEventList">;
+    using Item = ListItemByID<"Bank::getEventListItem", Events>;
 };
 struct Buses
 {
     using Model = BusModel;
     using Shadow = ShadowBus;
-    using Count = ::Count<"Bank::getBusCount">;
-    using List = ::List<"Bank::getBusList">;
-    using Item = ListItem<"Bank::getBusListItem", Buses>;
+    using Count = CountCommand<"Bank::getBusCount">;
+    using List = ListCommand<"Bank::getBusList">;
+    using Item = ListItemByID<"Bank::getBusListItem", Buses>;
 };
 struct VCAs
 {
     using Model = VCAModel;
     using Shadow = ShadowVCA;
-    using Count = ::Count<"Bank::getVCACount">;
-    using List = ::List<"Bank::getVCAList">;
-    using Item = ListItem<"Bank::getVCAListItem", VCAs>;
+    using Count = CountCommand<"Bank::getVCACount">;
+    using List = ListCommand<"Bank::getVCAList">;
+    using Item = ListItemByID<"Bank::getVCAListItem", VCAs>;
 };
 
 template <class Items> ZIRK_RESULT countItems(ShadowBank &shadow, int &count)
@@ -308,7 +291,7 @@ template <class Items, class Handle> ZIRK_RESULT listItems(ShadowBank &shadow, H
     ZIRK_ASSERT(array, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT(capacity >= 0, ZIRK_ERR_BAD_ARGUMENT);
     using Model = typename Items::Model;
-    Manager &manager = *findObject<Manager>(shadow.mHandle);
+    Manager &manager = managerOf(shadow.mHandle);
     ZIRK_RESULT result = shadow.isLoaded() ? ZIRK_OK : ZIRK_ERR_NOT_YET_READY;
     int written = 0;
     if (result == ZIRK_OK)
@@ -323,10 +306,7 @@ template <class Items, class Handle> ZIRK_RESULT listItems(ShadowBank &shadow, H
                  });
     if (result == ZIRK_OK && manager.mAsyncManager->isCaptured())
         result = recordList<Items>(shadow, array, capacity, written);
-    if (count)
-        *count = result == ZIRK_OK ? written : 0;
-    else
-        std::fill(array + (result == ZIRK_OK ? written : 0), array + capacity, nullptr);
+    finishList(array, capacity, result == ZIRK_OK ? written : 0, count);
     return result;
 }
 
@@ -339,21 +319,16 @@ ZIRK_RESULT getStringCount(ShadowBank &shadow, int &count)
 
 ZIRK_RESULT getStringInfo(ShadowBank &shadow, int index, ZIRK_GUID *id, char *path, int size, int *retrieved)
 {
-    ZIRK_ASSERT_TEXT(path || size == 0, "path != 0 || size == 0", ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_ASSERT(size >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_TRY(checkBuffer(path, size));
     ZIRK_REQUIRE(shadow.isLoaded(), ZIRK_ERR_NOT_YET_READY);
     const RadixTree *stringTable = shadow.mBank->mStringTable.get();
     ZIRK_ASSERT(stringTable, ZIRK_ERR_BAD_ARGUMENT);
     return stringTable->getStringInfo(index, id, path, size, retrieved);
 }
 
-using GetBankCount = Count<"System::getBankCount">;
-using GetBankList = List<"System::getBankList">;
-struct GetBankListItem : Command<"System::getBankListItem">
-{
-    int index;
-    uint32_t bank;
-};
+using GetBankCount = CountCommand<"System::getBankCount">;
+using GetBankList = ListCommand<"System::getBankList">;
+using GetBankListItem = ListItemCommand<"System::getBankListItem">;
 
 ZIRK_RESULT getBankCount(Manager &manager, int &count)
 {
@@ -363,23 +338,8 @@ ZIRK_RESULT getBankCount(Manager &manager, int &count)
 
 ZIRK_RESULT getBankList(Manager &manager, Quorin::Bank **array, int capacity, int *count)
 {
-    ZIRK_ASSERT(array, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_ASSERT(capacity >= 0, ZIRK_ERR_BAD_ARGUMENT);
-    int written = 0;
-    manager.eachBank(
-        [&](const ShadowBank &shadow)
-        {
-            if (written < capacity)
-                array[written++] = objectOf<Quorin::Bank>(shadow.mHandle);
-        });
-    if (count)
-        *count = written;
-    else
-        std::fill(array + written, array + capacity, nullptr);
-    ZIRK_TRY(record<GetBankList>(manager.handle(), capacity, written));
-    for (int i = 0; i < written; ++i)
-        ZIRK_TRY(record<GetBankListItem>(manager.handle(), i, handleOf(array[i])));
-    return ZIRK_OK;
+    const auto eachBank = [&](auto step) { manager.eachBank(step); };
+    return giveList<GetBankList, GetBankListItem>(manager.handle(), array, capacity, count, eachBank);
 }
 
 struct GetLoadingState : Command<"Bank::getLoadingState">
@@ -448,7 +408,7 @@ template struct Queued<DirectLoadBankMemory>;
 
 static void printLoad(CommandPrinter &printer, const ShadowBank &bank)
 {
-    const uint32_t runtime = findObject<Manager>(bank.mHandle)->handle();
+    const uint32_t runtime = managerOf(bank.mHandle).handle();
     const BankSource &source = bank.mBank->mFile.source();
     if (source.location == BankSource::File)
         print<LoadBankFile>(printer, runtime, source.path, 0, bank.mHandle);
@@ -491,11 +451,6 @@ void printState(CommandPrinter &printer, const ShadowBank &bank)
     printItems<Buses>(printer, bank, buses, models.all<MasterBusModel>(), shadowOf);
     printItems<Buses>(printer, bank, buses, models.all<OutputPortModel>(), shadowOf);
     printItems<VCAs>(printer, bank, vcas, models.all<VCAModel>(), shadowOf);
-}
-
-ZIRK_RESULT unloadAllBanks(uint32_t runtime)
-{
-    return locked(runtime, [runtime] { return run<UnloadAll>(runtime); });
 }
 
 #define LOAD(Load, flags, bank, ...)                                                                                   \

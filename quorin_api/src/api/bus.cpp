@@ -1,6 +1,6 @@
 #include "api/initialstate.h"
 
-#include "runtime/formatarg.h"
+#include "runtime/firstfailure.h"
 
 #include <cmath>
 
@@ -143,14 +143,11 @@ struct StopAllEvents : Command<"Bus::stopAllEvents">
             return ZIRK_OK;
         LocalArray<EventInstance *, 64> events; // callbacks may start others
         ZIRK_TRY(shadow.manager().mPlayback->getEventInstancesForBus(*bus, events));
-        ZIRK_RESULT first = ZIRK_OK;
+        const StopMode how = mode == ZIRK_QUORIN_STOP_ALLOWFADEOUT ? StopMode_AllowFadeOut : StopMode_Immediate;
+        FirstFailure first;
         for (EventInstance *event : events)
             if (!event->isStopped())
-            {
-                const bool fades = mode == ZIRK_QUORIN_STOP_ALLOWFADEOUT;
-                const ZIRK_RESULT result = event->stop(fades ? StopMode_AllowFadeOut : StopMode_Immediate);
-                first = first == ZIRK_OK ? result : first;
-            }
+                first.note(event->stop(how));
         return first;
     }
 };
@@ -239,18 +236,13 @@ ZIRK_RESULT ShadowBus::getID(ZIRK_GUID &id)
 
 ZIRK_RESULT ShadowBus::getPath(char *path, int size, int *retrieved)
 {
-    ZIRK_ASSERT_TEXT(path || size == 0, "path != 0 || size == 0", ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_ASSERT(size >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_TRY(checkBuffer(path, size));
     return mManager.lookupPath(mBus.mID, path, size, retrieved);
 }
 
 ZIRK_RESULT ShadowBus::getVolume(float *volume, float *finalVolume)
 {
-    if (volume)
-        *volume = mVolume;
-    if (finalVolume)
-        *finalVolume = mFinalVolume;
-    return ZIRK_OK;
+    return answer(mVolume, mFinalVolume, volume, finalVolume);
 }
 
 ZIRK_RESULT ShadowBus::getPaused(bool &paused)
@@ -305,18 +297,13 @@ ZIRK_RESULT ShadowVCA::getID(ZIRK_GUID &id)
 
 ZIRK_RESULT ShadowVCA::getPath(char *path, int size, int *retrieved)
 {
-    ZIRK_ASSERT_TEXT(path || size == 0, "path != 0 || size == 0", ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_ASSERT(size >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_TRY(checkBuffer(path, size));
     return mManager.lookupPath(mVCA.mID, path, size, retrieved);
 }
 
 ZIRK_RESULT ShadowVCA::getVolume(float *volume, float *finalVolume)
 {
-    if (volume)
-        *volume = mVolume;
-    if (finalVolume)
-        *finalVolume = mFinalVolume;
-    return ZIRK_OK;
+    return answer(mVolume, mFinalVolume, volume, finalVolume);
 }
 
 // --- The exported methods

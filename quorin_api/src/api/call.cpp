@@ -1,7 +1,5 @@
 #include "api/call.h"
 
-#include "runtime/errorcallback.h"
-
 // The name of one argument out of "name, value".
 ZIRK_RESULT refuse(const HostCall &call, int argument)
 {
@@ -16,9 +14,16 @@ ZIRK_RESULT refuse(const HostCall &call, int argument)
     return ZIRK_ERR_BAD_ARGUMENT;
 }
 
+ZIRK_RESULT checkBuffer(const char *buffer, int size)
+{
+    ZIRK_ASSERT_TEXT(buffer || size == 0, "buffer != 0 || size == 0", ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(size >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    return ZIRK_OK;
+}
+
 void report(ZIRK_RESULT result, Kind kind, const HostCall &call, const char *arguments)
 {
     char name[96];
     snprintf(name, sizeof(name), "%s::%s", kindName(kind), call.method);
-    invokeErrorCallback(result, 10 + uint32_t(kind), objectOf<void>(call.handle), name, arguments);
+    reportFailure(result, kind, call.handle, name, arguments);
 }

@@ -30,6 +30,11 @@ template <class T> T *objectOf(uint32_t handle)
 {
     return reinterpret_cast<T *>(uintptr_t(handle));
 }
+// The runtime of whatever the handle names.
+inline Manager &managerOf(uint32_t handle)
+{
+    return *findObject<Manager>(handle);
+}
 #define HOST_CALL(...)                                                                                                 \
     HostCall                                                                                                           \
     {                                                                                                                  \
@@ -118,6 +123,18 @@ template <class Parameter, class Argument> bool prepare(const Argument &argument
     }
     return true;
 }
+// Two answers of which the host may want only one.
+inline ZIRK_RESULT answer(float first, float second, float *toFirst, float *toSecond)
+{
+    if (toFirst)
+        *toFirst = first;
+    if (toSecond)
+        *toSecond = second;
+    return ZIRK_OK;
+}
+// Of a text. There may be none as long as its size is 0: then the host only wants to know the length.
+ZIRK_RESULT checkBuffer(const char *buffer, int size);
+
 template <class Parameter, class Argument> Parameter passOn(const Argument &argument)
 {
     if constexpr (std::is_reference_v<Parameter>)

@@ -1,4 +1,5 @@
 #include "api/initialstate.h"
+#include "api/listcommands.h"
 
 namespace
 {
@@ -43,20 +44,9 @@ struct UnloadSampleData : Command<"EventDescription::unloadSampleData">
 
 // --- Questions
 
-struct GetInstanceCount : Command<"EventDescription::getInstanceCount">
-{
-    int count;
-};
-struct GetInstanceList : Command<"EventDescription::getInstanceList">
-{
-    int capacity;
-    int count;
-};
-struct GetInstanceListItem : Command<"EventDescription::getInstanceListItem">
-{
-    int index;
-    uint32_t instance;
-};
+using GetInstanceCount = CountCommand<"EventDescription::getInstanceCount">;
+using GetInstanceList = ListCommand<"EventDescription::getInstanceList">;
+using GetInstanceListItem = ListItemCommand<"EventDescription::getInstanceListItem">;
 struct GetSampleLoadingState : Command<"EventDescription::getSampleLoadingState">
 {
     int state;
@@ -72,19 +62,12 @@ ZIRK_RESULT getInstanceCount(Shadow &event, int &count)
 
 ZIRK_RESULT getInstanceList(Shadow &event, Quorin::EventInstance **array, int capacity, int *count)
 {
-    ZIRK_ASSERT(array, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_ASSERT(capacity >= 0, ZIRK_ERR_BAD_ARGUMENT);
-    int written = 0;
-    for (auto each = event.mInstances.begin(); each.isValid() && written < capacity; each.advance())
-        array[written++] = objectOf<Quorin::EventInstance>(each->mHandle);
-    if (count)
-        *count = written;
-    else
-        std::fill(array + written, array + capacity, nullptr);
-    ZIRK_TRY(record<GetInstanceList>(event.mHandle, capacity, written));
-    for (int i = 0; i < written; ++i)
-        ZIRK_TRY(record<GetInstanceListItem>(event.mHandle, i, handleOf(array[i])));
-    return ZIRK_OK;
+    const auto eachInstance = [&](auto step)
+    {
+        for (const ShadowEventInstance *instance : event.mInstances)
+            step(*instance);
+    };
+    return giveList<GetInstanceList, GetInstanceListItem>(event.mHandle, array, capacity, count, eachInstance);
 }
 
 ZIRK_RESULT getSampleLoadingState(Shadow &event, ZIRK_QUORIN_LOADING_STATE &state)

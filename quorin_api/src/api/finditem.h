@@ -7,3 +7,11 @@ ZIRK_RESULT findItem(Manager &manager, const ZIRK_GUID &id, ShadowEventDescripti
 ZIRK_RESULT findItem(Manager &manager, const ZIRK_GUID &id, ShadowBus **bus);
 ZIRK_RESULT findItem(Manager &manager, const ZIRK_GUID &id, ShadowVCA **vca);
 ZIRK_RESULT findItem(Manager &manager, const ZIRK_GUID &id, ShadowBank **bank);
+
+template <class Shadow> ZIRK_RESULT findHandle(Manager &manager, const ZIRK_GUID &id, uint32_t &handle)
+{
+    Shadow *shadow;
+    ZIRK_TRY(findItem(manager, id, &shadow));
+    handle = shadow->mHandle;
+    return ZIRK_OK;
+}

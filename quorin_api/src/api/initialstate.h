@@ -4,6 +4,8 @@
 #include "api/shadowbus.h"
 #include "api/shadowevent.h"
 
+void printListeners(CommandPrinter &printer, const Manager &manager);
+void printGlobalParameters(CommandPrinter &printer, const Manager &manager);
 void printState(CommandPrinter &printer, const ShadowBank &bank); // with what the host has found in it
 void printState(CommandPrinter &printer, const ShadowEventDescription &event);
 void printState(CommandPrinter &printer, const ShadowBus &bus);

@@ -90,7 +90,7 @@ ZIRK_RESULT ShadowEventDescription::getID(ZIRK_GUID &id)
 
 ZIRK_RESULT ShadowEventDescription::getPath(char *path, int size, int *retrieved)
 {
-    ZIRK_ASSERT(path ? size >= 0 : size == 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_TRY(checkBuffer(path, size));
     return mManager.lookupPath(mEvent.mID, path, size, retrieved);
 }
 
@@ -123,11 +123,7 @@ ZIRK_RESULT ShadowEventDescription::getLength(int &length)
 
 ZIRK_RESULT ShadowEventDescription::getMinMaxDistance(float *minimum, float *maximum)
 {
-    if (minimum)
-        *minimum = mEvent.mMinimumDistance;
-    if (maximum)
-        *maximum = mEvent.mMaximumDistance;
-    return ZIRK_OK;
+    return answer(mEvent.mMinimumDistance, mEvent.mMaximumDistance, minimum, maximum);
 }
 
 ZIRK_RESULT ShadowEventDescription::isSnapshot(bool &snapshot)
@@ -232,7 +228,7 @@ ZIRK_RESULT ShadowEventDescription::getParameterDescriptionByID(ZIRK_QUORIN_PARA
 ZIRK_RESULT ShadowEventDescription::getParameterLabelByIndex(int index, int labelIndex, char *label, int size,
                                                              int *retrieved)
 {
-    ZIRK_ASSERT(label ? size >= 0 : size == 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_TRY(checkBuffer(label, size));
     ZIRK_REQUIRE(index >= 0 && index < mEvent.mParameterLayouts.count(), ZIRK_ERR_BAD_ARGUMENT);
     const ParameterModel *model = parameterAt(index);
     ZIRK_ASSERT_TEXT(model, "*parameter", ZIRK_ERR_INTERNAL_FAULT);

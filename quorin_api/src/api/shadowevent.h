@@ -153,8 +153,6 @@ public:
     DynamicArray<ShadowParameter> mParameters; // as the event has them
 
 private:
-    ZIRK_RESULT callWithSound(uint32_t type, const char *name, ZIRK_QUORIN_HOST_SOUND &sound);
-
     ShadowEventDescription &mDescription;
     EventInstance *mPlaying = nullptr;
     Relaxed<uint32_t> mState = uint32_t(ZIRK_QUORIN_PLAYBACK_STOPPED);

@@ -40,7 +40,7 @@ ZIRK_RESULT ShadowEventInstance::hotswapModels()
                 mDescription.manager().mHandles.move(before, now[i]);
             }
     }
-    mParameters = std::move(now);
+    std::swap(mParameters, now);
     for (ShadowParameter &gone : now)
         mDescription.manager().mHandles.remove(gone);
     return ZIRK_OK;
@@ -176,15 +176,6 @@ ZIRK_RESULT ShadowEventInstance::getTimelinePosition(int &position)
 ZIRK_RESULT ShadowEventInstance::isVirtual(bool &virtualState)
 {
     virtualState = mFigures.isVirtual;
-    return ZIRK_OK;
-}
-
-static ZIRK_RESULT answer(float value, float finalValue, float *to, float *finalTo)
-{
-    if (to)
-        *to = value;
-    if (finalTo)
-        *finalTo = finalValue;
     return ZIRK_OK;
 }
 

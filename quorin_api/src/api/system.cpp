@@ -1,15 +1,6 @@
-#include "api/attributes.h"
+// A runtime's life, lookups and figures.
 #include "api/finditem.h"
 #include "api/guidtext.h"
-#include "api/initialstate.h"
-#include "api/parametercommands.h"
-#include "capture/asynccommandprinter.h"
-#include "system/systemi.h"
-#include "zirk.h"
-
-#include <cmath>
-
-ZIRK_RESULT unloadAllBanks(uint32_t runtime);
 
 #define VERSION_PARTS(version) (version) >> 16, ((version) >> 8) & 0xFF, (version)&0xFF
 
@@ -47,13 +38,7 @@ template <CommandName Name, class Shadow> struct Lookup : Command<Name, Shadow::
     ZIRK_GUID id;
     uint32_t item;
 
-    ZIRK_RESULT onCall(Manager &manager)
-    {
-        Shadow *shadow;
-        ZIRK_TRY(findItem(manager, id, &shadow));
-        item = shadow->mHandle;
-        return ZIRK_OK;
-    }
+    ZIRK_RESULT onCall(Manager &manager) { return findHandle<Shadow>(manager, id, item); }
 };
 using GetEvent = Lookup<"System::getEvent", ShadowEventDescription>;
 using GetEventByID = Lookup<"System::getEventByID", ShadowEventDescription>;
@@ -84,8 +69,7 @@ ZIRK_RESULT lookupID(Manager &manager, const char *path, ZIRK_GUID &id)
 
 ZIRK_RESULT lookupPath(Manager &manager, const ZIRK_GUID &id, char *path, int size, int *retrieved)
 {
-    ZIRK_ASSERT_TEXT(path || size == 0, "path != 0 || size == 0", ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_ASSERT(size >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_TRY(checkBuffer(path, size));
     return manager.lookupPath(id, path, size, retrieved);
 }
 
@@ -93,280 +77,6 @@ ZIRK_RESULT getSoundInfo(Manager &manager, const char *key, ZIRK_QUORIN_SOUND_IN
 {
     return manager.getSoundInfo(key, &info);
 }
-
-// --- Listeners
-
-ZIRK_RESULT checkListener(const Manager &manager, int index)
-{
-    if (index >= 0 && index < manager.mNumListeners)
-        return ZIRK_OK;
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "setListenerAttributes",
-             "Called with invalid listener index of %d. Index must be greater than or equal to 0 and less than current "
-             "number of listeners (%d).\n",
-             index, manager.mNumListeners);
-    return ZIRK_ERR_BAD_ARGUMENT;
-}
-
-struct SetNumListeners : Command<"System::setNumListeners">
-{
-    int numListeners;
-
-    ZIRK_RESULT onCall(Manager &manager)
-    {
-        ZIRK_ASSERT(numListeners >= 1 && numListeners <= 8, ZIRK_ERR_BAD_ARGUMENT);
-        manager.mNumListeners = numListeners;
-        return ZIRK_OK;
-    }
-    ZIRK_RESULT onUpdate(Manager &manager)
-    {
-        ZIRK_TRY(manager.mSystem->set3DNumListeners(numListeners));
-        return manager.mPlayback->mListeners.setCount(numListeners);
-    }
-};
-
-struct SetListenerAttributes : Command<"System::setListenerAttributes">
-{
-    int index;
-    ZIRK_3D_ATTRIBUTES attributes;
-    ZIRK_VECTOR attenuationPosition;
-    bool hasAttenuationPosition;
-
-    bool isGiven(int argument, uint32_t version) const
-    {
-        return argument == 1 || version >= (argument == 0 ? 0x00010600 : 0x00020100);
-    }
-    ZIRK_RESULT onCall(Manager &manager)
-    {
-        ZIRK_TRY(checkAttributes(attributes));
-        if (hasAttenuationPosition)
-            ZIRK_TRY(checkAttenuationPosition(attenuationPosition));
-        ZIRK_TRY(checkListener(manager, index));
-        Manager::ShadowListener &listener = manager.mListeners[index];
-        listener.attributes = attributes;
-        listener.attenuationPosition = hasAttenuationPosition ? attenuationPosition : attributes.position;
-        return ZIRK_OK;
-    }
-    ZIRK_RESULT onUpdate(Manager &manager)
-    {
-        PlaybackListener &listener = manager.mPlayback->mListeners[index];
-        listener.attributes = attributes;
-        listener.attenuationPosition = attenuationPosition;
-        listener.hasAttenuationPosition = hasAttenuationPosition;
-        listener.hasChanged = true;
-        return manager.mSystem->set3DListenerAttributes(index, &attributes.position, &attributes.velocity,
-                                                        &attributes.forward, &attributes.up);
-    }
-};
-
-ZIRK_RESULT setListenerAttributes(Manager &manager, int index, const ZIRK_3D_ATTRIBUTES &attributes,
-                                  const ZIRK_VECTOR *attenuationPosition)
-{
-    return run<SetListenerAttributes>(manager.handle(), index, attributes,
-                                      attenuationPosition ? *attenuationPosition : ZIRK_VECTOR{},
-                                      attenuationPosition != nullptr);
-}
-
-ZIRK_RESULT getListenerAttributes(Manager &manager, int index, ZIRK_3D_ATTRIBUTES &attributes,
-                                  ZIRK_VECTOR *attenuationPosition)
-{
-    if (attenuationPosition)
-        *attenuationPosition = {};
-    ZIRK_TRY(checkListener(manager, index));
-    attributes = manager.mListeners[index].attributes;
-    if (attenuationPosition)
-        *attenuationPosition = manager.mListeners[index].attenuationPosition;
-    return ZIRK_OK;
-}
-
-struct SetListenerWeight : Command<"System::setListenerWeight">
-{
-    int index;
-    float weight;
-
-    ZIRK_RESULT onCall(Manager &manager)
-    {
-        ZIRK_TRY(checkListener(manager, index));
-        ZIRK_REQUIRE(std::isfinite(weight), ZIRK_ERR_BAD_FLOAT);
-        ZIRK_ASSERT(weight >= 0.0f && weight <= 1.0f, ZIRK_ERR_BAD_ARGUMENT);
-        manager.mListeners[index].weight = weight;
-        return ZIRK_OK;
-    }
-    ZIRK_RESULT onUpdate(Manager &manager)
-    {
-        PlaybackListener &listener = manager.mPlayback->mListeners[index];
-        listener.weight = weight;
-        listener.hasChanged = true;
-        return ZIRK_OK;
-    }
-};
-
-ZIRK_RESULT getListenerWeight(Manager &manager, int index, float &weight)
-{
-    ZIRK_TRY(checkListener(manager, index));
-    weight = manager.mListeners[index].weight;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT getNumListeners(Manager &manager, int &numListeners)
-{
-    numListeners = manager.mNumListeners;
-    return ZIRK_OK;
-}
-
-// --- Global parameters
-
-ZIRK_QUORIN_PARAMETER_ID publicID(const ParameterModel &model)
-{
-    const ParameterModel::PublicID id = model.calculatePublicID();
-    return {id.data1, id.data2};
-}
-
-template <class Match> ParameterInstance *findGlobal(Manager &manager, Match match)
-{
-    for (ParameterInstance *parameter : manager.mPlayback->mGlobalParameters)
-        if (match(parameter->parameterModel()))
-            return parameter;
-    return nullptr;
-}
-
-ParameterInstance *findGlobal(Manager &manager, ZIRK_QUORIN_PARAMETER_ID id)
-{
-    return findGlobal(manager,
-                      [id](const ParameterModel &model)
-                      {
-                          const ZIRK_QUORIN_PARAMETER_ID own = publicID(model);
-                          return own.data1 == id.data1 && own.data2 == id.data2;
-                      });
-}
-
-ParameterInstance *findGlobal(Manager &manager, const char *name)
-{
-    constexpr const char kPath[] = "parameter:";
-    ZIRK_GUID id;
-    if (strncasecmp(name, kPath, sizeof(kPath) - 1) != 0)
-        return findGlobal(manager,
-                          [name](const ParameterModel &model) { return !strcasecmp(model.mName.text(), name); });
-    if (manager.lookupID(name, &id) != ZIRK_OK)
-        return nullptr;
-    return findGlobal(manager, [&id](const ParameterModel &model) { return model.mID == id; });
-}
-
-// The models belong to the registry; the host's value is the API side's.
-ParameterModel &modelOf(const ParameterInstance &parameter)
-{
-    return const_cast<ParameterModel &>(parameter.parameterModel());
-}
-
-template <class Key> ZIRK_RESULT getParameter(Manager &manager, Key key, float *value, float *finalValue)
-{
-    const ParameterInstance *parameter = findGlobal(manager, key);
-    ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
-    if (value)
-        *value = parameter->parameterModel().isBuiltInKind() ? parameter->value() : modelOf(*parameter).apiValue();
-    if (finalValue)
-        *finalValue = parameter->effectiveValue();
-    return ZIRK_OK;
-}
-
-struct GlobalParameters
-{
-    using Owner = Manager;
-    using ID = ZIRK_QUORIN_PARAMETER_ID;
-
-    static uint32_t handleOf(const Manager &manager) { return manager.handle(); }
-    static ZIRK_RESULT find(Manager &manager, const char *name, ID *id)
-    {
-        const ParameterInstance *parameter = findGlobal(manager, name);
-        ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
-        *id = publicID(parameter->parameterModel());
-        return ZIRK_OK;
-    }
-    static ZIRK_RESULT getLabelValue(Manager &manager, ID id, const char *label, float *value)
-    {
-        const ParameterInstance *parameter = findGlobal(manager, id);
-        return parameter ? parameter->parameterModel().getLabelIndex(label, value) : ZIRK_ERR_NOT_FOUND;
-    }
-    static ZIRK_RESULT check(Manager &manager, ID id, float value)
-    {
-        ZIRK_REQUIRE(std::isfinite(value), ZIRK_ERR_BAD_FLOAT);
-        const ParameterInstance *parameter = findGlobal(manager, id);
-        ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
-        if (!parameter->parameterModel().isReadOnly(false))
-            return ZIRK_OK;
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommand_system_setParameterByID", "executeShadow",
-                 "Parameter '%s' is readonly\n", parameter->parameterModel().mName.text());
-        return ZIRK_ERR_BAD_ARGUMENT;
-    }
-    static ZIRK_RESULT store(Manager &manager, ID id, float &value)
-    {
-        ZIRK_TRY(check(manager, id, value));
-        ParameterModel &model = modelOf(*findGlobal(manager, id));
-        model.mAPIValue = value = model.clampValue(value);
-        return ZIRK_OK;
-    }
-    static ZIRK_RESULT setPlaying(Manager &manager, ID id, float value, bool ignoreSeekSpeed)
-    {
-        ParameterInstance *parameter = findGlobal(manager, id);
-        return parameter ? parameter->setValue(ignoreSeekSpeed, value) : ZIRK_OK;
-    }
-};
-using SetByID = SetParameterByID<"System::setParameterByID", GlobalParameters>;
-using SetByIDWithLabel = SetParameterByIDWithLabel<"System::setParameterByIDWithLabel", GlobalParameters>;
-using SetByIDs = SetParametersByIDs<"System::setParametersByIDs", GlobalParameters>;
-using SetByName = SetParameterByName<"System::setParameterByName", GlobalParameters>;
-using SetByNameWithLabel = SetParameterByNameWithLabel<"System::setParameterByNameWithLabel", GlobalParameters>;
-
-ZIRK_RESULT describe(const ParameterInstance *parameter, ZIRK_QUORIN_PARAMETER_DESCRIPTION &description)
-{
-    ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
-    return describeParameter(parameter->parameterModel(), publicID(parameter->parameterModel()), true, description);
-}
-
-template <class Key>
-ZIRK_RESULT getParameterDescription(Manager &manager, Key key, ZIRK_QUORIN_PARAMETER_DESCRIPTION &parameter)
-{
-    return describe(findGlobal(manager, key), parameter);
-}
-
-struct GetParameterDescriptionCount : Command<"System::getParameterDescriptionCount">
-{
-    int count;
-};
-struct GetParameterDescriptionList : Command<"System::getParameterDescriptionList">
-{
-    int capacity;
-    int count;
-};
-
-ZIRK_RESULT getParameterDescriptionCount(Manager &manager, int &count)
-{
-    count = manager.mPlayback->mGlobalParameters.count();
-    return record<GetParameterDescriptionCount>(manager.handle(), count);
-}
-
-ZIRK_RESULT getParameterDescriptionList(Manager &manager, ZIRK_QUORIN_PARAMETER_DESCRIPTION *array, int capacity,
-                                        int &count)
-{
-    ZIRK_ASSERT(array, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_ASSERT(capacity > 0, ZIRK_ERR_BAD_ARGUMENT);
-    for (const ParameterInstance *parameter : manager.mPlayback->mGlobalParameters)
-        if (count < capacity)
-            ZIRK_TRY(describe(parameter, array[count++]));
-    return record<GetParameterDescriptionList>(manager.handle(), capacity, count);
-}
-
-template <class Key>
-ZIRK_RESULT getParameterLabel(Manager &manager, Key key, int labelIndex, char *label, int size, int *retrieved)
-{
-    ZIRK_ASSERT_TEXT(label || size == 0, "label != 0 || size == 0", ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_ASSERT(size >= 0, ZIRK_ERR_BAD_ARGUMENT);
-    const ParameterInstance *parameter = findGlobal(manager, key);
-    ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
-    return parameter->parameterModel().getLabel(labelIndex, label, size, retrieved);
-}
-
-using ByID = ZIRK_QUORIN_PARAMETER_ID;
-using ByName = const char *;
 
 // --- Plugins
 
@@ -416,16 +126,17 @@ ZIRK_RESULT release(Manager &manager)
     if (manager.isInitialized())
     {
         ZIRK_REQUIRE(manager.mAsyncManager->mayWait(), ZIRK_ERR_WRONG_THREAD);
-        if (const ZIRK_RESULT result = objectOf<Quorin::System>(manager.handle())->stopCommandCapture())
-            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "system_release",
-                     "Failed to call stopRecordCommands during system release (Error code %d)\n", int(result));
+        const auto check = [](const char *step, ZIRK_RESULT result)
+        {
+            if (result != ZIRK_OK)
+                ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "system_release",
+                         "Failed to call %s during system release (Error code %d)\n", step, int(result));
+        };
+        Quorin::System *system = objectOf<Quorin::System>(manager.handle());
+        check("stopRecordCommands", system->stopCommandCapture());
         manager.mAsyncManager->removeSources();
-        if (const ZIRK_RESULT result = unloadAllBanks(manager.handle()))
-            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "system_release",
-                     "Failed to call unloadAll during system release (Error code %d)\n", int(result));
-        if (const ZIRK_RESULT result = manager.mAsyncManager->flush(false))
-            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "system_release",
-                     "Failed to call flushCommands during system release (Error code %d)\n", int(result));
+        check("unloadAll", system->unloadAll());
+        check("flushCommands", manager.mAsyncManager->flush(false));
     }
     return manager.release();
 }
@@ -467,36 +178,6 @@ ZIRK_RESULT getMemoryUsage(Manager &manager, ZIRK_QUORIN_MEMORY_USAGE &usage)
     return ZIRK_OK;
 }
 } // namespace
-
-void printInitialState(Manager &manager, AsyncCommandPrinter &printer)
-{
-    printer.startFrame(true);
-    printer.printComment("# Printing initial instance state\n");
-    manager.eachBank([&](const ShadowBank &bank) { printState(printer, bank); });
-    if (manager.mNumListeners != 1)
-        print<SetNumListeners>(printer, manager.handle(), manager.mNumListeners);
-    for (int i = 0; i < manager.mNumListeners; ++i)
-    {
-        const Manager::ShadowListener &listener = manager.mListeners[i];
-        const ZIRK_VECTOR &ears = listener.attenuationPosition, &position = listener.attributes.position;
-        const bool isElsewhere = std::memcmp(&ears, &position, sizeof(ears)) != 0;
-        print<SetListenerAttributes>(printer, manager.handle(), i, listener.attributes, ears, isElsewhere);
-    }
-    for (const ParameterInstance *parameter : manager.mPlayback->mGlobalParameters)
-    {
-        const ParameterModel &model = parameter->parameterModel();
-        if (!model.isReadOnly(false) && model.apiValue() != model.defaultValue())
-            print<SetByName>(printer, manager.handle(), model.mName.text(), model.apiValue(), false);
-    }
-    manager.mModels.each<EventModel>(
-        [&](const EventModel &event)
-        {
-            if (event.mAPIData->mShadow)
-                printInstances(printer, static_cast<const ShadowEventDescription &>(*event.mAPIData->mShadow));
-        });
-    printer.printComment("# Finished printing initial instance state\n");
-    printer.finishFrame();
-}
 
 ZIRK_RESULT Quorin::System::create(System **system, unsigned int headerversion)
 {
@@ -615,94 +296,6 @@ ZIRK_RESULT Quorin::System::lookupPath(const ZIRK_GUID *id, char *path, int size
 ZIRK_RESULT Quorin::System::getSoundInfo(const char *key, ZIRK_QUORIN_SOUND_INFO *info)
 {
     return CALL(::getSoundInfo, key, info);
-}
-
-ZIRK_RESULT Quorin::System::getParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalvalue)
-{
-    return CALL(getParameter<ByID>, id, value, finalvalue);
-}
-ZIRK_RESULT Quorin::System::setParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float value, bool ignoreseekspeed)
-{
-    return CALL(SetByID, id, value, ignoreseekspeed);
-}
-ZIRK_RESULT Quorin::System::setParameterByIDWithLabel(ZIRK_QUORIN_PARAMETER_ID id, const char *label,
-                                                      bool ignoreseekspeed)
-{
-    return CALL(SetByIDWithLabel, id, label, ignoreseekspeed);
-}
-ZIRK_RESULT Quorin::System::setParametersByIDs(const ZIRK_QUORIN_PARAMETER_ID *ids, float *values, int count,
-                                               bool ignoreseekspeed)
-{
-    const float *given = values;
-    return call<SetByIDs::set>(HOST_CALL(ids, values, count, ignoreseekspeed), ids, given, count, ignoreseekspeed);
-}
-ZIRK_RESULT Quorin::System::getParameterByName(const char *name, float *value, float *finalvalue)
-{
-    return CALL(getParameter<ByName>, name, value, finalvalue);
-}
-ZIRK_RESULT Quorin::System::setParameterByName(const char *name, float value, bool ignoreseekspeed)
-{
-    return CALL(SetByName, name, value, ignoreseekspeed);
-}
-ZIRK_RESULT Quorin::System::setParameterByNameWithLabel(const char *name, const char *label, bool ignoreseekspeed)
-{
-    return CALL(SetByNameWithLabel, name, label, ignoreseekspeed);
-}
-ZIRK_RESULT Quorin::System::getParameterDescriptionByName(const char *name,
-                                                          ZIRK_QUORIN_PARAMETER_DESCRIPTION *parameter)
-{
-    return CALL(getParameterDescription<ByName>, name, parameter);
-}
-ZIRK_RESULT Quorin::System::getParameterDescriptionByID(ZIRK_QUORIN_PARAMETER_ID id,
-                                                        ZIRK_QUORIN_PARAMETER_DESCRIPTION *parameter)
-{
-    return CALL(getParameterDescription<ByID>, id, parameter);
-}
-ZIRK_RESULT Quorin::System::getParameterDescriptionCount(int *count)
-{
-    return CALL(::getParameterDescriptionCount, count);
-}
-ZIRK_RESULT Quorin::System::getParameterDescriptionList(ZIRK_QUORIN_PARAMETER_DESCRIPTION *array, int capacity,
-                                                        int *count)
-{
-    return CALL(::getParameterDescriptionList, array, capacity, count);
-}
-ZIRK_RESULT Quorin::System::getParameterLabelByName(const char *name, int labelindex, char *label, int size,
-                                                    int *retrieved)
-{
-    return CALL(getParameterLabel<ByName>, name, labelindex, label, size, retrieved);
-}
-ZIRK_RESULT Quorin::System::getParameterLabelByID(ZIRK_QUORIN_PARAMETER_ID id, int labelindex, char *label, int size,
-                                                  int *retrieved)
-{
-    return CALL(getParameterLabel<ByID>, id, labelindex, label, size, retrieved);
-}
-
-ZIRK_RESULT Quorin::System::setNumListeners(int numlisteners)
-{
-    return CALL(SetNumListeners, numlisteners);
-}
-ZIRK_RESULT Quorin::System::getNumListeners(int *numlisteners)
-{
-    return CALL(::getNumListeners, numlisteners);
-}
-ZIRK_RESULT Quorin::System::setListenerAttributes(int index, const ZIRK_3D_ATTRIBUTES *attributes,
-                                                  const ZIRK_VECTOR *attenuationposition)
-{
-    return CALL(::setListenerAttributes, index, attributes, attenuationposition);
-}
-ZIRK_RESULT Quorin::System::getListenerAttributes(int index, ZIRK_3D_ATTRIBUTES *attributes,
-                                                  ZIRK_VECTOR *attenuationposition)
-{
-    return CALL(::getListenerAttributes, index, attributes, attenuationposition);
-}
-ZIRK_RESULT Quorin::System::setListenerWeight(int index, float weight)
-{
-    return CALL(SetListenerWeight, index, weight);
-}
-ZIRK_RESULT Quorin::System::getListenerWeight(int index, float *weight)
-{
-    return CALL(::getListenerWeight, index, weight);
 }
 
 ZIRK_RESULT Quorin::System::getCPUUsage(ZIRK_QUORIN_CPU_USAGE *usage, ZIRK_CPU_USAGE *coreusage)

@@ -10,20 +10,25 @@
 #include <tuple>
 #include <type_traits>
 
+// Becomes whatever a field is.
 struct AnyField
 {
     template <class T> operator T() const;
 };
 
+template <class R>
+concept IsCommand = requires
+{
+    R::kName;
+};
+
+// As many as may stand in its braces, where the base of a command takes a place, too.
 template <class R, class... Fields> consteval int countFields()
 {
     if constexpr (requires { R{Fields()..., AnyField()}; })
         return countFields<R, Fields..., AnyField>();
     else
-        return int(sizeof...(Fields)) - requires
-        {
-            R::kName;
-        }; // the base of a command counts, but has no fields
+        return int(sizeof...(Fields)) - IsCommand<R>;
 }
 
 // clang-format off

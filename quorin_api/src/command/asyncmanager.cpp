@@ -187,7 +187,7 @@ ZIRK_RESULT AsyncManager::threadLoop(void *manager)
             continue;
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "AsyncManager", "asyncThreadLoop", "System::update returned error %d.\n",
                  int(result));
-        invokeErrorCallback(result, ZIRK_ERRORCALLBACK_INSTANCETYPE_QUORIN_SYSTEM, nullptr, "System::Update", "");
+        reportFailure(result, Kind::System, 0, "System::Update", "");
     }
     return ZIRK_OK;
 }
@@ -347,8 +347,7 @@ void AsyncManager::report(const QueuedCommand &command, ZIRK_RESULT result)
         return;
     ArgumentText text;
     command.type->show(command, text);
-    invokeErrorCallback(result, 10 + uint32_t(command.type->kind), reinterpret_cast<void *>(uintptr_t(command.object)),
-                        command.type->name, text.text());
+    reportFailure(result, command.type->kind, command.object, command.type->name, text.text());
 }
 
 ZIRK_RESULT runCommand(QueuedCommand &command)

@@ -176,6 +176,7 @@ private:
     DynamicArray<Owned<DeferredCallback>> mCallbacks;
 };
 
+// The API lock for the length of a host's call.
 class APILockScope
 {
 public:

@@ -132,6 +132,7 @@ template <class C> struct Queued : QueuedCommand
     }
     static C &in(QueuedCommand &command) { return static_cast<Queued &>(command).fields; }
 
+    // Without what the last field doesn't use.
     Queued &trimmed()
     {
         uint32_t unused = 0;

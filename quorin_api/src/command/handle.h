@@ -9,7 +9,7 @@
 
 #include <atomic>
 
-// The numbers are those of captures. Error reports count from 10 on.
+// The numbers are those of captures.
 enum class Kind : uint32_t
 {
     None,

@@ -51,6 +51,9 @@ inline Runtime *runtimeOf(uint32_t handle)
     return handle ? gRuntimes[runtimeIndexOf(handle)].load(std::memory_order_acquire) : nullptr;
 }
 
+// A failed call, to the error callback of the host.
+void reportFailure(ZIRK_RESULT result, Kind kind, uint32_t object, const char *method, const char *arguments);
+
 // Around each call of a host, so that a runtime can end while other threads call: it waits until they have left, and
 // whoever comes later is refused.
 class RuntimeScope

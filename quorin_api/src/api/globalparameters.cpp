@@ -1,0 +1,223 @@
+// Parameters with one value for the whole runtime.
+#include "api/initialstate.h"
+#include "api/listcommands.h"
+#include "api/parametercommands.h"
+
+#include <cmath>
+
+namespace
+{
+ZIRK_QUORIN_PARAMETER_ID publicID(const ParameterModel &model)
+{
+    const ParameterModel::PublicID id = model.calculatePublicID();
+    return {id.data1, id.data2};
+}
+
+template <class Match> ParameterInstance *findGlobal(Manager &manager, Match match)
+{
+    for (ParameterInstance *parameter : manager.mPlayback->mGlobalParameters)
+        if (match(parameter->parameterModel()))
+            return parameter;
+    return nullptr;
+}
+
+ParameterInstance *findGlobal(Manager &manager, ZIRK_QUORIN_PARAMETER_ID id)
+{
+    return findGlobal(manager,
+                      [id](const ParameterModel &model)
+                      {
+                          const ZIRK_QUORIN_PARAMETER_ID own = publicID(model);
+                          return own.data1 == id.data1 && own.data2 == id.data2;
+                      });
+}
+
+ParameterInstance *findGlobal(Manager &manager, const char *name)
+{
+    constexpr const char kPath[] = "parameter:";
+    ZIRK_GUID id;
+    if (strncasecmp(name, kPath, sizeof(kPath) - 1) != 0)
+        return findGlobal(manager,
+                          [name](const ParameterModel &model) { return !strcasecmp(model.mName.text(), name); });
+    if (manager.lookupID(name, &id) != ZIRK_OK)
+        return nullptr;
+    return findGlobal(manager, [&id](const ParameterModel &model) { return model.mID == id; });
+}
+
+// The models belong to the registry; the host's value is the API side's.
+ParameterModel &modelOf(const ParameterInstance &parameter)
+{
+    return const_cast<ParameterModel &>(parameter.parameterModel());
+}
+
+template <class Key> ZIRK_RESULT getParameter(Manager &manager, Key key, float *value, float *finalValue)
+{
+    const ParameterInstance *parameter = findGlobal(manager, key);
+    ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
+    const ParameterModel &model = parameter->parameterModel();
+    return answer(model.isBuiltInKind() ? parameter->value() : model.apiValue(), parameter->effectiveValue(), value,
+                  finalValue);
+}
+
+struct GlobalParameters
+{
+    using Owner = Manager;
+    using ID = ZIRK_QUORIN_PARAMETER_ID;
+
+    static uint32_t handleOf(const Manager &manager) { return manager.handle(); }
+    static ZIRK_RESULT find(Manager &manager, const char *name, ID *id)
+    {
+        const ParameterInstance *parameter = findGlobal(manager, name);
+        ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
+        *id = publicID(parameter->parameterModel());
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT getLabelValue(Manager &manager, ID id, const char *label, float *value)
+    {
+        const ParameterInstance *parameter = findGlobal(manager, id);
+        return parameter ? parameter->parameterModel().getLabelIndex(label, value) : ZIRK_ERR_NOT_FOUND;
+    }
+    static ZIRK_RESULT check(Manager &manager, ID id, float value)
+    {
+        ZIRK_REQUIRE(std::isfinite(value), ZIRK_ERR_BAD_FLOAT);
+        const ParameterInstance *parameter = findGlobal(manager, id);
+        ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
+        if (!parameter->parameterModel().isReadOnly(false))
+            return ZIRK_OK;
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommand_system_setParameterByID", "executeShadow",
+                 "Parameter '%s' is readonly\n", parameter->parameterModel().mName.text());
+        return ZIRK_ERR_BAD_ARGUMENT;
+    }
+    static ZIRK_RESULT store(Manager &manager, ID id, float &value)
+    {
+        ZIRK_TRY(check(manager, id, value));
+        ParameterModel &model = modelOf(*findGlobal(manager, id));
+        model.mAPIValue = value = model.clampValue(value);
+        return ZIRK_OK;
+    }
+    static ZIRK_RESULT setPlaying(Manager &manager, ID id, float value, bool ignoreSeekSpeed)
+    {
+        ParameterInstance *parameter = findGlobal(manager, id);
+        return parameter ? parameter->setValue(ignoreSeekSpeed, value) : ZIRK_OK;
+    }
+};
+using SetByID = SetParameterByID<"System::setParameterByID", GlobalParameters>;
+using SetByIDWithLabel = SetParameterByIDWithLabel<"System::setParameterByIDWithLabel", GlobalParameters>;
+using SetByIDs = SetParametersByIDs<"System::setParametersByIDs", GlobalParameters>;
+using SetByName = SetParameterByName<"System::setParameterByName", GlobalParameters>;
+using SetByNameWithLabel = SetParameterByNameWithLabel<"System::setParameterByNameWithLabel", GlobalParameters>;
+
+ZIRK_RESULT describe(const ParameterInstance *parameter, ZIRK_QUORIN_PARAMETER_DESCRIPTION &description)
+{
+    ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
+    return describeParameter(parameter->parameterModel(), publicID(parameter->parameterModel()), true, description);
+}
+
+template <class Key>
+ZIRK_RESULT getParameterDescription(Manager &manager, Key key, ZIRK_QUORIN_PARAMETER_DESCRIPTION &parameter)
+{
+    return describe(findGlobal(manager, key), parameter);
+}
+
+using GetParameterDescriptionCount = CountCommand<"System::getParameterDescriptionCount">;
+using GetParameterDescriptionList = ListCommand<"System::getParameterDescriptionList">;
+
+ZIRK_RESULT getParameterDescriptionCount(Manager &manager, int &count)
+{
+    count = manager.mPlayback->mGlobalParameters.count();
+    return record<GetParameterDescriptionCount>(manager.handle(), count);
+}
+
+ZIRK_RESULT getParameterDescriptionList(Manager &manager, ZIRK_QUORIN_PARAMETER_DESCRIPTION *array, int capacity,
+                                        int &count)
+{
+    ZIRK_ASSERT(array, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_ASSERT(capacity > 0, ZIRK_ERR_BAD_ARGUMENT);
+    for (const ParameterInstance *parameter : manager.mPlayback->mGlobalParameters)
+        if (count < capacity)
+            ZIRK_TRY(describe(parameter, array[count++]));
+    return record<GetParameterDescriptionList>(manager.handle(), capacity, count);
+}
+
+template <class Key>
+ZIRK_RESULT getParameterLabel(Manager &manager, Key key, int labelIndex, char *label, int size, int *retrieved)
+{
+    ZIRK_TRY(checkBuffer(label, size));
+    const ParameterInstance *parameter = findGlobal(manager, key);
+    ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
+    return parameter->parameterModel().getLabel(labelIndex, label, size, retrieved);
+}
+
+using ByID = ZIRK_QUORIN_PARAMETER_ID;
+using ByName = const char *;
+} // namespace
+
+void printGlobalParameters(CommandPrinter &printer, const Manager &manager)
+{
+    for (const ParameterInstance *parameter : manager.mPlayback->mGlobalParameters)
+    {
+        const ParameterModel &model = parameter->parameterModel();
+        if (!model.isReadOnly(false) && model.apiValue() != model.defaultValue())
+            print<SetByName>(printer, manager.handle(), model.mName.text(), model.apiValue(), false);
+    }
+}
+
+ZIRK_RESULT Quorin::System::getParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalvalue)
+{
+    return CALL(getParameter<ByID>, id, value, finalvalue);
+}
+ZIRK_RESULT Quorin::System::setParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float value, bool ignoreseekspeed)
+{
+    return CALL(SetByID, id, value, ignoreseekspeed);
+}
+ZIRK_RESULT Quorin::System::setParameterByIDWithLabel(ZIRK_QUORIN_PARAMETER_ID id, const char *label,
+                                                      bool ignoreseekspeed)
+{
+    return CALL(SetByIDWithLabel, id, label, ignoreseekspeed);
+}
+ZIRK_RESULT Quorin::System::setParametersByIDs(const ZIRK_QUORIN_PARAMETER_ID *ids, float *values, int count,
+                                               bool ignoreseekspeed)
+{
+    const float *given = values;
+    return call<SetByIDs::set>(HOST_CALL(ids, values, count, ignoreseekspeed), ids, given, count, ignoreseekspeed);
+}
+ZIRK_RESULT Quorin::System::getParameterByName(const char *name, float *value, float *finalvalue)
+{
+    return CALL(getParameter<ByName>, name, value, finalvalue);
+}
+ZIRK_RESULT Quorin::System::setParameterByName(const char *name, float value, bool ignoreseekspeed)
+{
+    return CALL(SetByName, name, value, ignoreseekspeed);
+}
+ZIRK_RESULT Quorin::System::setParameterByNameWithLabel(const char *name, const char *label, bool ignoreseekspeed)
+{
+    return CALL(SetByNameWithLabel, name, label, ignoreseekspeed);
+}
+ZIRK_RESULT Quorin::System::getParameterDescriptionByName(const char *name,
+                                                          ZIRK_QUORIN_PARAMETER_DESCRIPTION *parameter)
+{
+    return CALL(getParameterDescription<ByName>, name, parameter);
+}
+ZIRK_RESULT Quorin::System::getParameterDescriptionByID(ZIRK_QUORIN_PARAMETER_ID id,
+                                                        ZIRK_QUORIN_PARAMETER_DESCRIPTION *parameter)
+{
+    return CALL(getParameterDescription<ByID>, id, parameter);
+}
+ZIRK_RESULT Quorin::System::getParameterDescriptionCount(int *count)
+{
+    return CALL(::getParameterDescriptionCount, count);
+}
+ZIRK_RESULT Quorin::System::getParameterDescriptionList(ZIRK_QUORIN_PARAMETER_DESCRIPTION *array, int capacity,
+                                                        int *count)
+{
+    return CALL(::getParameterDescriptionList, array, capacity, count);
+}
+ZIRK_RESULT Quorin::System::getParameterLabelByName(const char *name, int labelindex, char *label, int size,
+                                                    int *retrieved)
+{
+    return CALL(getParameterLabel<ByName>, name, labelindex, label, size, retrieved);
+}
+ZIRK_RESULT Quorin::System::getParameterLabelByID(ZIRK_QUORIN_PARAMETER_ID id, int labelindex, char *label, int size,
+                                                  int *retrieved)
+{
+    return CALL(getParameterLabel<ByID>, id, labelindex, label, size, retrieved);
+}

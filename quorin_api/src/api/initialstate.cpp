@@ -1,0 +1,20 @@
+#include "api/initialstate.h"
+
+#include "capture/asynccommandprinter.h"
+
+void printInitialState(Manager &manager, AsyncCommandPrinter &printer)
+{
+    printer.startFrame(true);
+    printer.printComment("# Printing initial instance state\n");
+    manager.eachBank([&](const ShadowBank &bank) { printState(printer, bank); });
+    printListeners(printer, manager);
+    printGlobalParameters(printer, manager);
+    manager.mModels.each<EventModel>(
+        [&](const EventModel &event)
+        {
+            if (event.mAPIData->mShadow)
+                printInstances(printer, static_cast<const ShadowEventDescription &>(*event.mAPIData->mShadow));
+        });
+    printer.printComment("# Finished printing initial instance state\n");
+    printer.finishFrame();
+}

@@ -1,0 +1,165 @@
+// The listeners of a runtime: the ears of its players.
+#include "api/attributes.h"
+#include "api/initialstate.h"
+
+#include <cmath>
+
+namespace
+{
+ZIRK_RESULT checkListener(const Manager &manager, int index)
+{
+    if (index >= 0 && index < manager.mNumListeners)
+        return ZIRK_OK;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "setListenerAttributes",
+             "Called with invalid listener index of %d. Index must be greater than or equal to 0 and less than current "
+             "number of listeners (%d).\n",
+             index, manager.mNumListeners);
+    return ZIRK_ERR_BAD_ARGUMENT;
+}
+
+struct SetNumListeners : Command<"System::setNumListeners">
+{
+    int numListeners;
+
+    ZIRK_RESULT onCall(Manager &manager)
+    {
+        ZIRK_ASSERT(numListeners >= 1 && numListeners <= 8, ZIRK_ERR_BAD_ARGUMENT);
+        manager.mNumListeners = numListeners;
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT onUpdate(Manager &manager)
+    {
+        ZIRK_TRY(manager.mSystem->set3DNumListeners(numListeners));
+        return manager.mPlayback->mListeners.setCount(numListeners);
+    }
+};
+
+struct SetListenerAttributes : Command<"System::setListenerAttributes">
+{
+    int index;
+    ZIRK_3D_ATTRIBUTES attributes;
+    ZIRK_VECTOR attenuationPosition;
+    bool hasAttenuationPosition;
+
+    bool isGiven(int argument, uint32_t version) const
+    {
+        return argument == 1 || version >= (argument == 0 ? 0x00010600 : 0x00020100);
+    }
+    ZIRK_RESULT onCall(Manager &manager)
+    {
+        ZIRK_TRY(checkAttributes(attributes));
+        if (hasAttenuationPosition)
+            ZIRK_TRY(checkAttenuationPosition(attenuationPosition));
+        ZIRK_TRY(checkListener(manager, index));
+        Manager::ShadowListener &listener = manager.mListeners[index];
+        listener.attributes = attributes;
+        listener.attenuationPosition = hasAttenuationPosition ? attenuationPosition : attributes.position;
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT onUpdate(Manager &manager)
+    {
+        PlaybackListener &listener = manager.mPlayback->mListeners[index];
+        listener.attributes = attributes;
+        listener.attenuationPosition = attenuationPosition;
+        listener.hasAttenuationPosition = hasAttenuationPosition;
+        listener.hasChanged = true;
+        return manager.mSystem->set3DListenerAttributes(index, &attributes.position, &attributes.velocity,
+                                                        &attributes.forward, &attributes.up);
+    }
+};
+
+ZIRK_RESULT setListenerAttributes(Manager &manager, int index, const ZIRK_3D_ATTRIBUTES &attributes,
+                                  const ZIRK_VECTOR *attenuationPosition)
+{
+    return run<SetListenerAttributes>(manager.handle(), index, attributes,
+                                      attenuationPosition ? *attenuationPosition : ZIRK_VECTOR{},
+                                      attenuationPosition != nullptr);
+}
+
+ZIRK_RESULT getListenerAttributes(Manager &manager, int index, ZIRK_3D_ATTRIBUTES &attributes,
+                                  ZIRK_VECTOR *attenuationPosition)
+{
+    if (attenuationPosition)
+        *attenuationPosition = {};
+    ZIRK_TRY(checkListener(manager, index));
+    attributes = manager.mListeners[index].attributes;
+    if (attenuationPosition)
+        *attenuationPosition = manager.mListeners[index].attenuationPosition;
+    return ZIRK_OK;
+}
+
+struct SetListenerWeight : Command<"System::setListenerWeight">
+{
+    int index;
+    float weight;
+
+    ZIRK_RESULT onCall(Manager &manager)
+    {
+        ZIRK_TRY(checkListener(manager, index));
+        ZIRK_REQUIRE(std::isfinite(weight), ZIRK_ERR_BAD_FLOAT);
+        ZIRK_ASSERT(weight >= 0.0f && weight <= 1.0f, ZIRK_ERR_BAD_ARGUMENT);
+        manager.mListeners[index].weight = weight;
+        return ZIRK_OK;
+    }
+    ZIRK_RESULT onUpdate(Manager &manager)
+    {
+        PlaybackListener &listener = manager.mPlayback->mListeners[index];
+        listener.weight = weight;
+        listener.hasChanged = true;
+        return ZIRK_OK;
+    }
+};
+
+ZIRK_RESULT getListenerWeight(Manager &manager, int index, float &weight)
+{
+    ZIRK_TRY(checkListener(manager, index));
+    weight = manager.mListeners[index].weight;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT getNumListeners(Manager &manager, int &numListeners)
+{
+    numListeners = manager.mNumListeners;
+    return ZIRK_OK;
+}
+} // namespace
+
+void printListeners(CommandPrinter &printer, const Manager &manager)
+{
+    if (manager.mNumListeners != 1)
+        print<SetNumListeners>(printer, manager.handle(), manager.mNumListeners);
+    for (int i = 0; i < manager.mNumListeners; ++i)
+    {
+        const Manager::ShadowListener &listener = manager.mListeners[i];
+        const ZIRK_VECTOR &ears = listener.attenuationPosition, &position = listener.attributes.position;
+        const bool isElsewhere = std::memcmp(&ears, &position, sizeof(ears)) != 0;
+        print<SetListenerAttributes>(printer, manager.handle(), i, listener.attributes, ears, isElsewhere);
+    }
+}
+
+ZIRK_RESULT Quorin::System::setNumListeners(int numlisteners)
+{
+    return CALL(SetNumListeners, numlisteners);
+}
+ZIRK_RESULT Quorin::System::getNumListeners(int *numlisteners)
+{
+    return CALL(::getNumListeners, numlisteners);
+}
+ZIRK_RESULT Quorin::System::setListenerAttributes(int index, const ZIRK_3D_ATTRIBUTES *attributes,
+                                                  const ZIRK_VECTOR *attenuationposition)
+{
+    return CALL(::setListenerAttributes, index, attributes, attenuationposition);
+}
+ZIRK_RESULT Quorin::System::getListenerAttributes(int index, ZIRK_3D_ATTRIBUTES *attributes,
+                                                  ZIRK_VECTOR *attenuationposition)
+{
+    return CALL(::getListenerAttributes, index, attributes, attenuationposition);
+}
+ZIRK_RESULT Quorin::System::setListenerWeight(int index, float weight)
+{
+    return CALL(SetListenerWeight, index, weight);
+}
+ZIRK_RESULT Quorin::System::getListenerWeight(int index, float *weight)
+{
+    return CALL(::getListenerWeight, index, weight);
+}
