@@ -178,6 +178,30 @@ TEST_P(Events, BanksHaveTheirSoundsWhereverTheirBytesAre)
     }
 }
 
+// A bank in memory is no text, and nothing ends it but its length.
+TEST_P(Events, ReportsOfFailedLoadsDoNotReadTheBank)
+{
+    ZIRK_SYSTEM *engine = nullptr;
+    std::vector<std::string> reports;
+    const auto collect = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *report, void *, void *reports)
+    {
+        static_cast<std::vector<std::string> *>(reports)->push_back(
+            static_cast<ZIRK_ERROR_REPORT *>(report)->functionparams);
+        return ZIRK_OK;
+    };
+    ASSERT_EQ(ZIRK_Quorin_System_GetCoreSystem(system, &engine), ZIRK_OK);
+    ASSERT_EQ(ZIRK_System_SetUserData(engine, &reports), ZIRK_OK);
+    ASSERT_EQ(ZIRK_System_SetCallback(engine, collect, ZIRK_SYSTEM_CALLBACK_ERROR), ZIRK_OK);
+    const char bytes[3] = {'a', 'b', 'c'};
+    ZIRK_QUORIN_BANK *bank = nullptr;
+    for (const int length : {3, -1}) // refused by the update pass, and by the call itself
+        EXPECT_NE(ZIRK_Quorin_System_LoadBankMemory(system, bytes, length, ZIRK_QUORIN_LOAD_MEMORY, 0, &bank), ZIRK_OK);
+    EXPECT_GE(reports.size(), 2u);
+    for (const std::string &report : reports)
+        EXPECT_EQ(report.find("abc"), std::string::npos) << report;
+    EXPECT_EQ(ZIRK_System_SetCallback(engine, nullptr, 0), ZIRK_OK);
+}
+
 TEST_P(Events, WhatTwoBanksShareStaysWithTheLast)
 {
     // The third one is refused when half of it is there already.

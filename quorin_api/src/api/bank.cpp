@@ -364,19 +364,9 @@ ZIRK_RESULT getSampleLoadingState(ShadowBank &shadow, ZIRK_QUORIN_LOADING_STATE 
     return record<GetSampleLoadingState>(shadow.mHandle, int(state));
 }
 
-// Unless the host follows the load itself, the call lasts as long.
-ZIRK_RESULT waitForBank(ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Quorin::Bank **bank)
+// The result of its load. One that has failed goes.
+ZIRK_RESULT waitForBank(AsyncManager &manager, uint32_t handle)
 {
-    if (flags & ZIRK_QUORIN_LOAD_BANK_NONBLOCKING)
-        return ZIRK_OK;
-    const uint32_t handle = handleOf(*bank);
-    const RuntimeScope scope(handle);
-    if (!scope.isInside()) // released meanwhile
-    {
-        *bank = nullptr;
-        return ZIRK_ERR_BAD_HANDLE;
-    }
-    AsyncManager &manager = *runtimeOf(handle)->mAsyncManager;
     manager.flush(false); // what other calls have asked for may fail
     const ZIRK_RESULT result = locked(handle,
                                       [handle]
@@ -388,17 +378,29 @@ ZIRK_RESULT waitForBank(ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Quorin::Bank **bank)
         return ZIRK_OK;
     locked(handle, [handle] { return run<Unload>(handle); });
     manager.flush(false);
-    *bank = nullptr;
     return result;
 }
 
-// A callback can't wait for the pass that it holds up.
-bool mayLoad(const Quorin::System *system, ZIRK_QUORIN_LOAD_BANK_FLAGS flags)
+// Unless the host follows the load itself, the call lasts as long. A callback can't wait for the pass that it holds up.
+template <class Load, class... Args>
+ZIRK_RESULT loadBank(const HostCall &host, ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Quorin::Bank **bank, const Args &...args)
 {
-    const RuntimeScope scope(handleOf(system));
-    const Runtime *runtime = scope.isInside() ? runtimeOf(handleOf(system)) : nullptr;
-    const bool isReady = runtime && runtime->isInitialized(); // else the call says so
-    return flags & ZIRK_QUORIN_LOAD_BANK_NONBLOCKING || !isReady || runtime->mAsyncManager->mayWait();
+    const auto failed = [&](ZIRK_RESULT why) { return fail(why, Kind::System, host, args..., flags, bank); };
+    const RuntimeScope scope(host.handle); // from the first question to the last, the runtime is the same
+    if (!scope.isInside())
+        return failed(ZIRK_ERR_BAD_HANDLE);
+    const Runtime *runtime = runtimeOf(host.handle);
+    const bool waits = !(flags & ZIRK_QUORIN_LOAD_BANK_NONBLOCKING);
+    if (waits && runtime && runtime->isInitialized() && !runtime->mAsyncManager->mayWait())
+        return failed(ZIRK_ERR_WRONG_THREAD);
+    ZIRK_RESULT result = call<Load>(host, args..., flags, bank);
+    if (result != ZIRK_OK || !waits)
+        return result;
+    result = waitForBank(*runtime->mAsyncManager, handleOf(*bank));
+    if (result == ZIRK_OK)
+        return ZIRK_OK;
+    *bank = nullptr;
+    return failed(result);
 }
 } // namespace
 
@@ -453,28 +455,20 @@ void printState(CommandPrinter &printer, const ShadowBank &bank)
     printItems<VCAs>(printer, bank, vcas, models.all<VCAModel>(), shadowOf);
 }
 
-#define LOAD(Load, flags, bank, ...)                                                                                   \
-    if (!mayLoad(this, flags))                                                                                         \
-        return fail(ZIRK_ERR_WRONG_THREAD, Kind::System, HOST_CALL(), flags);                                          \
-    ZIRK_RESULT result = CALL(Load, __VA_ARGS__);                                                                      \
-    if (result != ZIRK_OK)                                                                                             \
-        return result;                                                                                                 \
-    result = waitForBank(flags, bank);                                                                                 \
-    return result == ZIRK_OK ? result : fail(result, Kind::System, HOST_CALL(), flags)
-
 ZIRK_RESULT Quorin::System::loadBankFile(const char *filename, ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Bank **bank)
 {
-    LOAD(LoadBankFile, flags, bank, filename, flags, bank);
+    return loadBank<LoadBankFile>(HOST_CALL(filename, flags, bank), flags, bank, filename);
 }
 ZIRK_RESULT Quorin::System::loadBankMemory(const char *buffer, int length, ZIRK_QUORIN_LOAD_MEMORY_MODE mode,
                                            ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Bank **bank)
 {
-    LOAD(LoadBankMemory, flags, bank, buffer, length, mode, flags, bank);
+    const void *memory = buffer; // no text: a report must not read it
+    return loadBank<LoadBankMemory>(HOST_CALL(buffer, length, mode, flags, bank), flags, bank, memory, length, mode);
 }
 ZIRK_RESULT Quorin::System::loadBankCustom(const ZIRK_QUORIN_BANK_INFO *info, ZIRK_QUORIN_LOAD_BANK_FLAGS flags,
                                            Bank **bank)
 {
-    LOAD(LoadBankCustom, flags, bank, info, flags, bank);
+    return loadBank<LoadBankCustom>(HOST_CALL(info, flags, bank), flags, bank, info);
 }
 ZIRK_RESULT Quorin::System::unloadAll()
 {
