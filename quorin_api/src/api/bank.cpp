@@ -1,3 +1,4 @@
+// Banks: the commands that load and unload them, and what a host may ask about what they hold.
 #include "api/finditem.h"
 #include "api/initialstate.h"
 #include "api/listcommands.h"
@@ -156,6 +157,47 @@ struct Unload : Command<"Bank::unload">
     ZIRK_RESULT onUpdate(ShadowBank &shadow) { return managerOf(shadow.mHandle).unloadBank(shadow); }
 };
 
+// --- Loads that the host waits for
+
+// The result of its load. One that has failed goes.
+ZIRK_RESULT waitForBank(AsyncManager &manager, uint32_t handle)
+{
+    manager.flush(false); // what other calls have asked for may fail
+    const ZIRK_RESULT result = locked(handle,
+                                      [handle]
+                                      {
+                                          const ShadowBank *shadow = findObject<ShadowBank>(handle);
+                                          return shadow ? shadow->mLoadResult : ZIRK_ERR_BAD_HANDLE;
+                                      });
+    if (result == ZIRK_OK)
+        return ZIRK_OK;
+    locked(handle, [handle] { return run<Unload>(handle); });
+    manager.flush(false);
+    return result;
+}
+
+// Unless the host follows the load itself, the call lasts as long. A callback can't wait for the pass that it holds up.
+template <class Load, class... Args>
+ZIRK_RESULT loadBank(const HostCall &host, ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Quorin::Bank **bank, const Args &...args)
+{
+    const auto failed = [&](ZIRK_RESULT why) { return fail(why, Kind::System, host, args..., flags, bank); };
+    const RuntimeScope scope(host.handle); // from the first question to the last, the runtime is the same
+    if (!scope.isInside())
+        return failed(ZIRK_ERR_BAD_HANDLE);
+    const Runtime *runtime = runtimeOf(host.handle);
+    const bool waits = !(flags & ZIRK_QUORIN_LOAD_BANK_NONBLOCKING);
+    if (waits && runtime && runtime->isInitialized() && !runtime->mAsyncManager->mayWait())
+        return failed(ZIRK_ERR_WRONG_THREAD);
+    ZIRK_RESULT result = call<Load>(host, args..., flags, bank);
+    if (result != ZIRK_OK || !waits)
+        return result;
+    result = waitForBank(*runtime->mAsyncManager, handleOf(*bank));
+    if (result == ZIRK_OK)
+        return ZIRK_OK;
+    *bank = nullptr;
+    return failed(result);
+}
+
 // --- Sample data. Calls are counted; only the first and the last reach the pass. A callback may be ahead of calls that
 // still wait, so each follows what the host wants by now.
 
@@ -204,31 +246,6 @@ ZIRK_RESULT getPath(ShadowBank &shadow, char *path, int size, int *retrieved)
     return managerOf(shadow.mHandle).lookupPath(shadow.mBank->mID, path, size, retrieved);
 }
 
-// What a host may see, in the order of its lists.
-template <class Step> void eachItem(const RuntimeBankModel &bank, EventModel *, Step step)
-{
-    for (EventModel *event : bank.mModels.all<EventModel>())
-        if (event->mFlags & EventModel::TopLevel)
-            step(*event);
-}
-template <class Step> void eachItem(const RuntimeBankModel &bank, VCAModel *, Step step)
-{
-    for (VCAModel *vca : bank.mModels.all<VCAModel>())
-        step(*vca);
-}
-template <class Step> void eachItem(const RuntimeBankModel &bank, BusModel *, Step step)
-{
-    const auto pass = [&](auto buses)
-    {
-        for (BusModel *bus : buses)
-            if (bus->isGlobal())
-                step(*bus);
-    };
-    pass(bank.mModels.all<GroupBusModel>());
-    pass(bank.mModels.all<ReturnBusModel>());
-    pass(bank.mModels.all<MasterBusModel>());
-}
-
 // Found again by its ID, whatever bank it was listed for.
 template <CommandName Name, class Items> struct ListItemByID : Command<Name, Items::Shadow::kKind>
 {
@@ -239,36 +256,56 @@ template <CommandName Name, class Items> struct ListItemByID : Command<Name, Ite
     ZIRK_RESULT onCall(Manager &manager) { return findHandle<typename Items::Shadow>(manager, id, item); }
 };
 
+// What a bank lists: `each` goes to all that a host may see, in the order of the list.
 struct Events
 {
-    using Model = EventModel;
     using Shadow = ShadowEventDescription;
     using Count = CountCommand<"Bank::getEventCount">;
     using List = ListCommand<"Bank::getEventList">;
     using Item = ListItemByID<"Bank::getEventListItem", Events>;
+    template <class Step> static void each(const BankModels &models, Step step)
+    {
+        for (EventModel *event : models.all<EventModel>())
+            if (event->mFlags & EventModel::TopLevel)
+                step(*event);
+    }
 };
 struct Buses
 {
-    using Model = BusModel;
     using Shadow = ShadowBus;
     using Count = CountCommand<"Bank::getBusCount">;
     using List = ListCommand<"Bank::getBusList">;
     using Item = ListItemByID<"Bank::getBusListItem", Buses>;
+    template <class Step> static void each(const BankModels &models, Step step)
+    {
+        const auto pass = [&](auto buses)
+        {
+            for (BusModel *bus : buses)
+                if (bus->isGlobal())
+                    step(*bus);
+        };
+        pass(models.all<GroupBusModel>());
+        pass(models.all<ReturnBusModel>());
+        pass(models.all<MasterBusModel>());
+    }
 };
 struct VCAs
 {
-    using Model = VCAModel;
     using Shadow = ShadowVCA;
     using Count = CountCommand<"Bank::getVCACount">;
     using List = ListCommand<"Bank::getVCAList">;
     using Item = ListItemByID<"Bank::getVCAListItem", VCAs>;
+    template <class Step> static void each(const BankModels &models, Step step)
+    {
+        for (VCAModel *vca : models.all<VCAModel>())
+            step(*vca);
+    }
 };
 
 template <class Items> ZIRK_RESULT countItems(ShadowBank &shadow, int &count)
 {
-    using Model = typename Items::Model;
     ZIRK_REQUIRE(shadow.isLoaded(), ZIRK_ERR_NOT_YET_READY);
-    eachItem(*shadow.mBank, static_cast<Model *>(nullptr), [&](const Model &) { ++count; });
+    Items::each(shadow.mBank->mModels, [&](const ModelBase &) { ++count; });
     return record<typename Items::Count>(shadow.mHandle, count);
 }
 
@@ -290,20 +327,20 @@ template <class Items, class Handle> ZIRK_RESULT listItems(ShadowBank &shadow, H
 {
     ZIRK_ASSERT(array, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT(capacity >= 0, ZIRK_ERR_BAD_ARGUMENT);
-    using Model = typename Items::Model;
     Manager &manager = managerOf(shadow.mHandle);
     ZIRK_RESULT result = shadow.isLoaded() ? ZIRK_OK : ZIRK_ERR_NOT_YET_READY;
     int written = 0;
+    const auto list = [&](auto &model)
+    {
+        if (written == capacity || result != ZIRK_OK)
+            return;
+        typename Items::Shadow *item;
+        result = Items::Shadow::get(manager, model, &item);
+        if (result == ZIRK_OK)
+            array[written++] = objectOf<Handle>(item->mHandle);
+    };
     if (result == ZIRK_OK)
-        eachItem(*shadow.mBank, static_cast<Model *>(nullptr),
-                 [&](Model &model)
-                 {
-                     typename Items::Shadow *item = nullptr;
-                     if (written < capacity && result == ZIRK_OK)
-                         result = Items::Shadow::get(manager, model, &item);
-                     if (item)
-                         array[written++] = objectOf<Handle>(item->mHandle);
-                 });
+        Items::each(shadow.mBank->mModels, list);
     if (result == ZIRK_OK && manager.mAsyncManager->isCaptured())
         result = recordList<Items>(shadow, array, capacity, written);
     finishList(array, capacity, result == ZIRK_OK ? written : 0, count);
@@ -362,45 +399,6 @@ ZIRK_RESULT getSampleLoadingState(ShadowBank &shadow, ZIRK_QUORIN_LOADING_STATE 
 {
     ZIRK_TRY(shadow.getSampleLoadingState(state));
     return record<GetSampleLoadingState>(shadow.mHandle, int(state));
-}
-
-// The result of its load. One that has failed goes.
-ZIRK_RESULT waitForBank(AsyncManager &manager, uint32_t handle)
-{
-    manager.flush(false); // what other calls have asked for may fail
-    const ZIRK_RESULT result = locked(handle,
-                                      [handle]
-                                      {
-                                          const ShadowBank *shadow = findObject<ShadowBank>(handle);
-                                          return shadow ? shadow->mLoadResult : ZIRK_ERR_BAD_HANDLE;
-                                      });
-    if (result == ZIRK_OK)
-        return ZIRK_OK;
-    locked(handle, [handle] { return run<Unload>(handle); });
-    manager.flush(false);
-    return result;
-}
-
-// Unless the host follows the load itself, the call lasts as long. A callback can't wait for the pass that it holds up.
-template <class Load, class... Args>
-ZIRK_RESULT loadBank(const HostCall &host, ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Quorin::Bank **bank, const Args &...args)
-{
-    const auto failed = [&](ZIRK_RESULT why) { return fail(why, Kind::System, host, args..., flags, bank); };
-    const RuntimeScope scope(host.handle); // from the first question to the last, the runtime is the same
-    if (!scope.isInside())
-        return failed(ZIRK_ERR_BAD_HANDLE);
-    const Runtime *runtime = runtimeOf(host.handle);
-    const bool waits = !(flags & ZIRK_QUORIN_LOAD_BANK_NONBLOCKING);
-    if (waits && runtime && runtime->isInitialized() && !runtime->mAsyncManager->mayWait())
-        return failed(ZIRK_ERR_WRONG_THREAD);
-    ZIRK_RESULT result = call<Load>(host, args..., flags, bank);
-    if (result != ZIRK_OK || !waits)
-        return result;
-    result = waitForBank(*runtime->mAsyncManager, handleOf(*bank));
-    if (result == ZIRK_OK)
-        return ZIRK_OK;
-    *bank = nullptr;
-    return failed(result);
 }
 } // namespace
 

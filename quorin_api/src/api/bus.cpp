@@ -1,3 +1,4 @@
+// Buses and VCAs: what a host does to them and asks about them.
 #include "api/initialstate.h"
 
 #include "runtime/firstfailure.h"

@@ -1,3 +1,4 @@
+// Events, from which a host makes instances.
 #include "api/initialstate.h"
 #include "api/listcommands.h"
 

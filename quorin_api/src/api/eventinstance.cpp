@@ -1,3 +1,4 @@
+// Instances of events: all that a host can do while one plays.
 #include "api/attributes.h"
 #include "api/initialstate.h"
 #include "api/parametercommands.h"
