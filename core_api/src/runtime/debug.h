@@ -1,8 +1,8 @@
 // The log, the result trace and the checks that every function uses.
 //
 //     ZIRK_REQUIRE(count >= -1, ZIRK_ERR_BAD_ARGUMENT);   refuses without a word
-//     ZIRK_REQUIRE_OK(readAt(position, tag, 128));        returns a failing result without a word: outside data is
-//     short ZIRK_ASSERT(mCodec, ZIRK_ERR_INTERNAL_FAULT);       a broken rule of our own: logs the condition, returns
+//     ZIRK_REQUIRE_OK(readAt(position, tag, 128));        returns a failing result without a word: outside data
+//     ZIRK_ASSERT(mCodec, ZIRK_ERR_INTERNAL_FAULT);       a broken rule of our own: logs the condition, returns
 //     ZIRK_TRY(mCodec->prepareLoop(count));               traces file and line, returns the failing result
 #pragma once
 #include "zirk_common.h"
