@@ -1,8 +1,8 @@
 // What a host may ask about an event that depends on all that it plays. The answers are kept with the event.
 #include "api/shadowevent.h"
+#include "container/idtext.h"
 #include "model/contentwalk.h"
 #include "model/effect.h"
-#include "runtime/formatarg.h"
 
 #include <cfloat>
 
@@ -29,10 +29,9 @@ private:
     {
         if (EventModel *event = mModels.find(instrument.mEvent))
             return add(*event);
-        char id[39];
-        ZIRK_FormatArg(id, sizeof(id), instrument.mEvent);
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "NestedEventVisitor", "visitEventInstrumentModel",
-                 "Nested event model %s not found, %s determination may be incorrect.\n", id, mAnswer);
+                 "Nested event model %s not found, %s determination may be incorrect.\n",
+                 IDText(instrument.mEvent).text, mAnswer);
     }
 
     const char *const mAnswer;
