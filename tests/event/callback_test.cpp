@@ -41,13 +41,6 @@ EventBank bankWithDrone()
     bank.add(drone);
     return bank;
 }
-
-ZIRK_QUORIN_PLAYBACK_STATE stateOf(ZIRK::Quorin::EventInstance *instance)
-{
-    ZIRK_QUORIN_PLAYBACK_STATE state = {};
-    EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
-    return state;
-}
 } // namespace
 
 TEST(Callback, MayStopTheEventThatBegins)

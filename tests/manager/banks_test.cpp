@@ -123,3 +123,43 @@ TEST(Banks, GoWhileTheirSoundsBeginToLoad)
     HostFile::delayMs = 0;
     EXPECT_FALSE(banks[0]->isValid());
 }
+
+// The event has stopped; it no longer takes the only place.
+TEST(Banks, MayTakeABusFromBetweenAnEventAndALimit)
+{
+    constexpr uint32_t kLimited = 50, kBetween = 51;
+    EventBank above, between;
+    above.groupBus("bus:/Limited", {.maxPolyphony = 1, .number = kLimited});
+    between.bankID = 2;
+    between.groupBus("bus:/Between", {.output = kLimited, .number = kBetween});
+    EventBank events;
+    events.bankID = 3;
+    events.inputBus(10, kBetween);
+    events.inputBus(11, kLimited);
+    const uint32_t tone = events.waveform(constant(0.5f, 4800));
+    for (const uint32_t i : {0u, 1u})
+    {
+        EventItem event{.number = 100 + i, .inputBus = 10 + i};
+        event.triggered = {{events.instrument(tone, event, {.loopCount = -1}), 0, 480000}};
+        events.add(event);
+    }
+
+    EventRuntime runtime;
+    runtime.load(above);
+    ZIRK::Quorin::Bank *bank = runtime.load(between);
+    runtime.load(events);
+    ZIRK::Quorin::EventInstance *first = runtime.create(100), *second = runtime.create(101);
+    EXPECT_EQ(first->start(), ZIRK_OK);
+    EXPECT_EQ(second->start(), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_EQ(stateOf(second), ZIRK_QUORIN_PLAYBACK_STOPPED);
+    EXPECT_EQ(bank->unload(), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_EQ(stateOf(first), ZIRK_QUORIN_PLAYBACK_PLAYING);
+    EXPECT_EQ(first->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+    EXPECT_EQ(first->release(), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_EQ(second->start(), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_EQ(stateOf(second), ZIRK_QUORIN_PLAYBACK_PLAYING);
+}

@@ -58,3 +58,10 @@ Signal EventRuntime::renderBlocks(int count)
         EXPECT_EQ(mSystem->update(), ZIRK_OK);
     return mOutput.rendered;
 }
+
+ZIRK_QUORIN_PLAYBACK_STATE stateOf(ZIRK::Quorin::EventInstance *instance)
+{
+    ZIRK_QUORIN_PLAYBACK_STATE state = {};
+    EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
+    return state;
+}

@@ -30,3 +30,5 @@ private:
     OfflineOutput mOutput;
     ZIRK::Quorin::System *mSystem = nullptr;
 };
+
+ZIRK_QUORIN_PLAYBACK_STATE stateOf(ZIRK::Quorin::EventInstance *instance);

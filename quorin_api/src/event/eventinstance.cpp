@@ -513,6 +513,14 @@ void EventInstance::leaveLimits()
         mInputBus->removePlayingEvent(*this);
 }
 
+bool EventInstance::leadsThrough(const BusInstance &bus) const
+{
+    const BusInstance *each = mInputBus;
+    while (each && each != &bus)
+        each = each->output();
+    return each;
+}
+
 void EventInstance::forgetInputBus()
 {
     leaveLimits();

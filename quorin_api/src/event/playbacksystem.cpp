@@ -293,9 +293,8 @@ ZIRK_RESULT PlaybackSystem::getEventInstancesForBus(const BusInstance &bus, Dyna
     for (auto container = const_cast<PlaybackSystem *>(this)->mContainers.begin(); container.isValid();
          container.advance())
         for (EventInstance *event : container->value->mInstances)
-            for (const BusInstance *each = event->inputBus(); each; each = each->output())
-                if (each == &bus)
-                    ZIRK_TRY(events.pushBack(event));
+            if (event->leadsThrough(bus))
+                ZIRK_TRY(events.pushBack(event));
     return ZIRK_OK;
 }
 
@@ -305,7 +304,8 @@ void PlaybackSystem::onInputBusLeaving(BusInstance &bus)
         for (EventInstance *event : container->value->mInstances)
             if (event->inputBus() == &bus)
                 event->forgetInputBus();
-    bus.letGoOfEvents();
+            else if (event->leadsThrough(bus))
+                bus.removePlayingEvent(*event); // and from those above, which it no longer leads to
 }
 
 ZIRK_RESULT PlaybackSystem::getOrCreateSharedPlaylistOrder(const PlaylistInstrumentModel &model,
