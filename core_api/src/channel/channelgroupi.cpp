@@ -611,7 +611,7 @@ ZIRK_RESULT ChannelGroupI::queueForUpdate()
 // Stays while there is something to follow, and for one more pass.
 ZIRK_RESULT ChannelGroupI::checkUpdateQueue()
 {
-    const bool fades = mFader && !mFader->mFadePointData.mSettled;
+    const bool fades = mFader && mFader->hasFadePoints();
     if (!(mMode & kModeUnwatched) && (mFlags & kGroupAlwaysUpdate || mMode & ZIRK_3D || mNumGainModifiers || fades))
         return queueForUpdate();
     if (mFlags & kGroupUpdate)

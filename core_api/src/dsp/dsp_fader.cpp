@@ -175,6 +175,14 @@ ZIRK_RESULT DSPFader::setFadePointRamp(uint64_t clock, float volume)
     return ZIRK_OK;
 }
 
+bool DSPFader::hasFadePoints() const
+{
+    if (mFadePointData.mSettled)
+        return false;
+    const SystemCrit points(mSystem, CRIT_FADEPOINTS);
+    return !mFadePointData.mList.isEmpty();
+}
+
 ZIRK_RESULT DSPFader::getFadePoints(uint32_t *count, uint64_t *clocks, float *volumes)
 {
     ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);

@@ -22,6 +22,7 @@ public:
     ZIRK_RESULT setFadePointRamp(uint64_t clock, float volume);
     // Null arrays ask for the count alone.
     ZIRK_RESULT getFadePoints(uint32_t *count, uint64_t *clocks, float *volumes);
+    bool hasFadePoints() const; // a fader that the mixer doesn't run keeps them
 
     // Prepares the fader for a new owner.
     ZIRK_RESULT init();
