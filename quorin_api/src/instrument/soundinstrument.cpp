@@ -74,7 +74,11 @@ ZIRK_RESULT SoundInstrumentInstance::setupChannelFormat()
     int in = 0, out = 0;
     ZIRK_TRY(mCore.mSystem->getSpeakerModeChannels(source, &in));
     ZIRK_TRY(mCore.mSystem->getSpeakerModeChannels(target, &out));
-    if (source == target || in <= 0 || out < 1)
+    // A track in the mixer's own format mixes a channel that way by itself, for less.
+    ZIRK_SPEAKERMODE mixer;
+    ZIRK_TRY(mCore.mSystem->getSoftwareFormat(nullptr, &mixer, nullptr));
+    const bool isUsual = target == mixer && !mPlace.playlist && !asPlaylist();
+    if (source == target || isUsual || in <= 0 || out < 1)
         return setMixMatrix(nullptr, out, in);
     float matrix[ZIRK_MAX_CHANNEL_WIDTH * ZIRK_MAX_CHANNEL_WIDTH];
     ZIRK_TRY(mCore.mSystem->getDefaultMixMatrix(source, target, matrix, 0));
