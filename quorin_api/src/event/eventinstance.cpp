@@ -350,6 +350,12 @@ bool EventInstance::hasEnded() const
     return mayEnd && mTriggeredInstruments.instances().isEmpty() && mTimeline.isStopPending();
 }
 
+void EventInstance::release()
+{
+    if (!std::exchange(mIsReleased, true) && !mParent) // nested ones go with their instrument
+        mSystem.mReleasedEvents.pushBack(this);
+}
+
 // --- Stopping. One update may carry it through several of these states.
 
 ZIRK_RESULT EventInstance::updateStopping()

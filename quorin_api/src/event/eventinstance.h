@@ -24,12 +24,14 @@ class EventContainer;
 class EventInstrumentInstance;
 class PlaybackSystem;
 struct InParent;
+struct InReleased;
 
 class EventInstance final : public Stage,
                             public PlaybackPropertyOwner,
                             public EventOwner, // of the events that are nested in it
                             public ListNode<EventInstance>,
-                            public ListNode<EventInstance, InParent>
+                            public ListNode<EventInstance, InParent>,
+                            public ListNode<EventInstance, InReleased>
 {
 public:
     // Whoever makes it: the host, or an instrument of another event.
@@ -64,7 +66,7 @@ public:
     ZIRK_RESULT seekTo(Ticks position);
     ZIRK_RESULT update(float elapsedSeconds);
     // It goes as soon as it has stopped, at the end of a pass.
-    void release() { mIsReleased = true; }
+    void release();
     bool isReleased() const { return mIsReleased; }
     State state() const { return mState; }
     uint32_t getPlaybackState() const; // a ZIRK_QUORIN_PLAYBACK_STATE
@@ -105,6 +107,7 @@ public:
     uint32_t serial() const override { return mSerial; }
     InstanceFactory &eventInstanceFactory() override { return mFactory; }
     ModulatorManager &eventModulators() override { return mModulators; }
+    IntrusiveList<BusInstance, InEvent> &ownBuses() override { return mOwnBuses; }
     PlayingEvent &rootEvent() override { return rootStage(); }
     Stage *parentStage() override { return mParent; }
     TimelineInstance &timeline() override { return mTimeline; }
@@ -300,6 +303,7 @@ private:
     IntrusiveList<TriggerState> mTriggers;           // owned, like the next two
     IntrusiveList<ParameterInstance> mParameters;    // of its own
     IntrusiveList<ParameterLayoutInstance> mLayouts; // in the order of the model
+    IntrusiveList<BusInstance, InEvent> mOwnBuses;   // owned
     BusInstance *mMasterTrack = nullptr;
     BusInstance *mInputBus = nullptr; // where it leaves for the mixer; null for snapshots and nested events
     Owned<SnapshotInstance> mSnapshot;

@@ -172,8 +172,15 @@ EventInstance::~EventInstance()
     while (TriggerState *trigger = mTriggers.first())
         PoolDelete()(trigger);
     releaseProperties();
-    if (mMasterTrack && mMasterTrack->event() == this)
-        mSystem.destroyEventBuses(*this);
+    // The tracks lead to each other; the first ones go before those that they lead to.
+    for (BusInstance *bus = mOwnBuses.first(); bus;)
+    {
+        const bool isNeeded = !bus->inputs().isEmpty();
+        BusInstance *next = mOwnBuses.next(bus);
+        if (!isNeeded)
+            mSystem.destroyBusInstance(bus);
+        bus = isNeeded ? next : mOwnBuses.first();
+    }
     if (mInputBus)
         mSystem.relinquishBusInstance(mInputBus);
     if (mHoldsSampleData)

@@ -48,12 +48,7 @@ ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
 
 PlaybackSystem::~PlaybackSystem()
 {
-    cleanup();
-}
-
-void PlaybackSystem::cleanup()
-{
-    destroyReleasedEvents(true);
+    destroyAllEvents();
     while (ParameterLayoutInstance *layout = mGlobalLayouts.first())
         PoolDelete()(layout);
     relinquishMasterBus();
@@ -219,39 +214,30 @@ ZIRK_RESULT PlaybackSystem::createEventInstance(const Ref<EventModel> &id, Event
     return ZIRK_OK;
 }
 
-// What a host makes in the callbacks of those that go has time until the next pass.
-void PlaybackSystem::destroyReleasedEvents(bool all)
+void PlaybackSystem::destroyReleasedEvents()
 {
-    const uint32_t newest = mInstanceSerial;
+    // What a host releases in the callbacks of those that go has time until the next pass.
+    const EventInstance *last = mReleasedEvents.last();
+    for (EventInstance *event = mReleasedEvents.first(); event;)
+    {
+        EventInstance *next = event == last ? nullptr : mReleasedEvents.next(event);
+        if (event->state() == EventInstance::State::Stopped)
+            PoolDelete()(event);
+        event = next;
+    }
+}
+
+void PlaybackSystem::destroyAllEvents()
+{
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
         for (EventInstance *event = container->value->mInstances.first(); event;)
         {
-            EventInstance *next = container->value->mInstances.next(event);
             const bool isNested = event->parentStage(); // it goes with its instrument
-            const bool isNew = int32_t(event->serial() - newest) > 0;
-            if (!isNested && !isNew &&
-                (all || (event->isReleased() && event->state() == EventInstance::State::Stopped)))
-            {
+            EventInstance *next = container->value->mInstances.next(event);
+            if (!isNested)
                 PoolDelete()(event);
-                next = container->value->mInstances.first(); // others may have gone with it
-            }
-            event = next;
+            event = isNested ? next : container->value->mInstances.first(); // others may have gone with it
         }
-}
-
-// The tracks lead to each other; the first ones go before those that they lead to.
-void PlaybackSystem::destroyEventBuses(EventInstance &event)
-{
-    for (BusInstance *bus = mEventBuses.first(); bus;)
-    {
-        BusInstance *next = mEventBuses.next(bus);
-        if (bus->event() == &event && bus->inputs().isEmpty())
-        {
-            destroyBusInstance(bus);
-            next = mEventBuses.first();
-        }
-        bus = next;
-    }
 }
 
 ZIRK_RESULT PlaybackSystem::holdSampleData(EventModel &model)

@@ -26,7 +26,6 @@ public:
     ZIRK_RESULT cacheMasterClock();
     // The engine's own update is not counted by the timer.
     ZIRK_RESULT update(TimeStamp *timer);
-    void cleanup(); // nothing plays any more
 
     // --- Events. An instance belongs to its container, and goes at the end of a pass after its release.
     ZIRK_RESULT createEventInstance(const Ref<EventModel> &id, EventInstance **instance);
@@ -37,9 +36,9 @@ public:
             step(*container->value);
     }
     ZIRK_RESULT getOrCreateContainer(const EventModel &model, EventContainer **container);
-    void releaseAllEvents(); // stops them, too
-    void destroyReleasedEvents(bool all = false);
-    void destroyEventBuses(EventInstance &event);
+    void releaseAllEvents();      // stops them, too
+    void destroyReleasedEvents(); // that have stopped
+    IntrusiveList<EventInstance, InReleased> mReleasedEvents;
     ZIRK_RESULT getEventInstancesForBus(const BusInstance &bus, DynamicArray<EventInstance *> &events) const;
 
     // --- Sample data, which are there as long as somebody holds them.
@@ -91,6 +90,7 @@ private:
     ZIRK_RESULT updateModulatedProperties();
     ZIRK_RESULT startLateOnes();
     template <class Step> void eachRootEvent(Step step);
+    void destroyAllEvents();
     void sumTimeUsage();
     ZIRK_RESULT sumMemoryUsage();
     ZIRK_RESULT hotswapGlobalParameters(const HotSwapLookup &lookup);

@@ -24,7 +24,9 @@ public:
     PublishedUsage mUsage;
 };
 
-class BusInstance final : public PlaybackPropertyOwner, public ListNode<BusInstance, InBuses>
+class BusInstance final : public PlaybackPropertyOwner,
+                          public ListNode<BusInstance, InBuses>,
+                          public ListNode<BusInstance, InEvent>
 {
 public:
     BusInstance(PlaybackCore &core, BusModel &model, PlayingEvent *event);

@@ -63,6 +63,8 @@ ZIRK_RESULT PlaybackCore::acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent 
     ZIRK_TRY(result);
     auto &list = model->getBusType() == BusType::Input ? mInputBuses : model->isGlobal() ? mGlobalBuses : mEventBuses;
     ZIRK_TRY(list.pushBack(made.get()));
+    if (made->event())
+        ZIRK_TRY(event->ownBuses().pushBack(made.get()));
     *instance = made.release();
     return ZIRK_OK;
 }

@@ -34,6 +34,7 @@ class System;
 // Which of its lists an element is in.
 struct InModulatedProperties;
 struct InBuses; // of the mixer, its inputs, or events
+struct InEvent; // that it belongs to
 
 // For the index of what belongs to no event.
 constexpr uint32_t kSharedIndex = UINT32_MAX;

@@ -1,11 +1,13 @@
 // What buses, effects, parameters, modulators and sample data may ask of the event that they play in. The event stands
 // above them and implements it.
 #pragma once
+#include "container/intrusivelist.h"
 #include "model/evaluatorprogram.h"
 #include "playback/clock.h"
 #include "playback/listeners.h"
 #include "zirk_common.h"
 
+struct InEvent;
 class BusInstance;
 class EffectInstance;
 class EventModel;
@@ -37,6 +39,7 @@ public:
     virtual uint32_t serial() const = 0;
     virtual InstanceFactory &eventInstanceFactory() = 0;
     virtual ModulatorManager &eventModulators() = 0;
+    virtual IntrusiveList<BusInstance, InEvent> &ownBuses() = 0; // its tracks, which go with it
     // The outermost event that this one is nested in; itself when there is none.
     virtual PlayingEvent &rootEvent() = 0;
 
