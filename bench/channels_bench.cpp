@@ -1,64 +1,25 @@
 // What playing channels cost a host: the pass that each update makes over them, and the block that the mixer makes of
 // them, when all but 64 are virtual. Blocks of 1,024 frames at 48 kHz: 21.3 ms.
-#include "zirk.hpp"
+#include "mixing_output.h"
 
 #include <benchmark/benchmark.h>
 
-#include <chrono>
 #include <cmath>
-#include <cstdlib>
 #include <vector>
 
 namespace
 {
 constexpr int kRealVoices = 64;
-constexpr int kRate = 48000;
-constexpr int kBlock = 1024;
+constexpr int kRate = MixingOutput::kRate;
 
-void check(ZIRK_RESULT result)
-{
-    if (result != ZIRK_OK)
-        std::abort();
-}
-
-double secondsOf(auto action)
-{
-    const auto begin = std::chrono::steady_clock::now();
-    action();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
-}
-
-// An engine that mixes a block within each update, and tells the two apart.
 struct Scene
 {
     explicit Scene(int channels)
     {
-        ZIRK_OUTPUT_DESCRIPTION output = {};
-        output.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
-        output.name = "Bench";
-        output.init = [](ZIRK_OUTPUT_STATE *state, int, ZIRK_INITFLAGS, int *, ZIRK_SPEAKERMODE *, int *,
-                         ZIRK_SOUND_FORMAT *format, int, int *, int *, void *scene)
-        {
-            state->plugindata = scene;
-            *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-            return ZIRK_OK;
-        };
-        output.update = [](ZIRK_OUTPUT_STATE *state)
-        {
-            static float block[kBlock * 2];
-            static_cast<Scene *>(state->plugindata)->mixing +=
-                secondsOf([&] { check(state->readfrommixer(state, block, kBlock)); });
-            return ZIRK_OK;
-        };
         check(ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr));
-        unsigned int plugin = 0;
         check(ZIRK_System_Create(&system, ZIRK_VERSION));
-        check(system->registerOutput(&output, &plugin));
-        check(system->setOutputByPlugin(plugin));
-        check(system->setSoftwareFormat(kRate, ZIRK_SPEAKERMODE_STEREO, 0));
-        check(system->setDSPBufferSize(kBlock, 2));
-        check(system->setSoftwareChannels(kRealVoices));
-        check(system->init(channels, ZIRK_INIT_STREAM_FROM_UPDATE, this));
+        output.select(system, kRealVoices);
+        check(system->init(channels, ZIRK_INIT_STREAM_FROM_UPDATE, &output));
 
         std::vector<short> tone(kRate);
         for (size_t i = 0; i < tone.size(); ++i)
@@ -90,7 +51,7 @@ struct Scene
         }
         for (int i = 0; i < 8; ++i) // until the loudest are real
             check(system->update());
-        mixing = 0;
+        output.seconds = 0;
     }
 
     // Counts what update and mixer take for themselves, each per pass.
@@ -100,15 +61,17 @@ struct Scene
         for (auto _ : state)
         {
             beforeUpdate();
-            updating += secondsOf([&] { check(system->update()); });
+            const double begin = cpuSeconds();
+            check(system->update());
+            updating += cpuSeconds() - begin;
         }
-        state.counters["update"] = benchmark::Counter(updating - mixing, benchmark::Counter::kAvgIterations);
-        state.counters["block"] = benchmark::Counter(mixing, benchmark::Counter::kAvgIterations);
+        state.counters["update"] = benchmark::Counter(updating - output.seconds, benchmark::Counter::kAvgIterations);
+        state.counters["block"] = benchmark::Counter(output.seconds, benchmark::Counter::kAvgIterations);
     }
 
     ZIRK::System *system = nullptr;
     ZIRK::Sound *sound = nullptr;
-    double mixing = 0; // seconds
+    MixingOutput output;
 };
 
 void still2D(benchmark::State &state)

@@ -1,6 +1,7 @@
 // What a host pays for events: a call that waits for the next update, an update, and one more event among many.
 // `allocated` counts blocks of memory, which calls and updates in play don't need.
 #include "host/event_host.h"
+#include "mixing_output.h"
 
 #include <atomic>
 #include <benchmark/benchmark.h>
@@ -117,6 +118,130 @@ void createAndStart(benchmark::State &state)
         benchmark::Counter(kEvents, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
 BENCHMARK(createAndStart)->ArgName("others")->Arg(0)->Arg(10000)->Unit(benchmark::kMicrosecond);
+
+// --- Many events that play, with an output that mixes a block within each update.
+
+// Of one event, a tone that never ends.
+struct Crowd
+{
+    explicit Crowd(int voices)
+    {
+        ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
+        ZIRK_Memory_Initialize(nullptr, 0, allocate, nullptr, ::release, 0xFFFFFFFF);
+        check(ZIRK_Quorin_System_Create(&system, ZIRK_QUORIN_VERSION));
+        ZIRK_SYSTEM *core = nullptr;
+        check(ZIRK_Quorin_System_GetCoreSystem(system, &core));
+        engine = reinterpret_cast<ZIRK::System *>(core);
+        output.select(engine, voices);
+        check(ZIRK_Quorin_System_Initialize(system, voices,
+                                            ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
+                                            ZIRK_INIT_STREAM_FROM_UPDATE, &output));
+        EventBank bank;
+        EventItem drone{.number = 100};
+        drone.triggered = {
+            {bank.instrument(bank.waveform(sine(440, MixingOutput::kRate, 47111)), drone, {.loopCount = -1}), 0,
+             48000}};
+        drone.sustainPoints = {480};
+        drone.maxInstances = 100000;
+        bank.add(drone);
+        ZIRK_QUORIN_BANK *loaded;
+        check(loadBank(system, bank.bytes(), &loaded));
+        const ZIRK_GUID id = guid(drone.number);
+        check(ZIRK_Quorin_System_GetEventByID(system, &id, &event));
+    }
+    ~Crowd()
+    {
+        ZIRK_Quorin_System_Release(system);
+        ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, 0xFFFFFFFF);
+    }
+    void add(int count, bool started)
+    {
+        for (int i = 0; i < count; ++i)
+        {
+            ZIRK_QUORIN_EVENTINSTANCE *instance = nullptr;
+            check(ZIRK_Quorin_EventDescription_CreateInstance(event, &instance));
+            if (started)
+                check(ZIRK_Quorin_EventInstance_Start(instance));
+        }
+        settle();
+    }
+    void settle()
+    {
+        for (int i = 0; i < 16; ++i)
+            check(ZIRK_Quorin_System_Update(system));
+    }
+    // Of one update without its block, and of the block.
+    std::pair<double, double> update()
+    {
+        const double mixedBefore = output.seconds, begin = cpuSeconds();
+        check(ZIRK_Quorin_System_Update(system));
+        const double mixing = output.seconds - mixedBefore;
+        return {cpuSeconds() - begin - mixing, mixing};
+    }
+
+    MixingOutput output;
+    ZIRK_QUORIN_SYSTEM *system = nullptr;
+    ZIRK::System *engine = nullptr;
+    ZIRK_QUORIN_EVENTDESCRIPTION *event = nullptr;
+};
+
+// The smallest of all updates: what else the machine does only adds to them.
+void pass(benchmark::State &state)
+{
+    Crowd crowd(int(state.range(0)));
+    crowd.add(int(state.range(0)), true);
+    crowd.add(int(state.range(1)), false);
+    const long before = gAllocated;
+    double best = 1;
+    for (auto _ : state)
+        best = std::min(best, crowd.update().first);
+    state.counters["pass"] = best;
+    state.counters["allocated"] = double(gAllocated - before);
+}
+BENCHMARK(pass)
+    ->ArgNames({"playing", "idle"})
+    ->Args({1000, 10000})
+    ->Args({1000, 0})
+    ->Args({0, 10000})
+    ->Iterations(1000);
+
+// The same sounds as events, and as channels with a group each.
+void mixerOfEvents(benchmark::State &state)
+{
+    const int voices = int(state.range(0));
+    Crowd events(voices), channels(voices);
+    events.add(voices, true);
+    const Signal tone = mono(sine(440, MixingOutput::kRate, 47111));
+    std::vector<short> samples;
+    for (float each : tone.samples)
+        samples.push_back(short(each * 32767));
+    ZIRK_CREATESOUNDEXINFO info = {};
+    info.cbsize = sizeof info;
+    info.length = unsigned(samples.size() * sizeof samples[0]);
+    info.numchannels = 1;
+    info.defaultfrequency = MixingOutput::kRate;
+    info.format = ZIRK_SOUND_FORMAT_PCM16;
+    ZIRK::Sound *sound = nullptr;
+    check(channels.engine->createSound(reinterpret_cast<const char *>(samples.data()),
+                                       ZIRK_OPENMEMORY | ZIRK_OPENRAW | ZIRK_LOOP_NORMAL, &info, &sound));
+    for (int i = 0; i < voices; ++i)
+    {
+        ZIRK::ChannelGroup *group = nullptr;
+        check(channels.engine->createChannelGroup(nullptr, &group));
+        check(channels.engine->playSound(sound, group, false, nullptr));
+    }
+    channels.settle();
+    double asEvents = 1, asChannels = 1;
+    for (auto _ : state)
+    {
+        asEvents = std::min(asEvents, events.update().second);
+        asChannels = std::min(asChannels, channels.update().second);
+    }
+    state.counters["events"] = asEvents;
+    state.counters["channels"] = asChannels;
+    state.counters["ratio"] = asEvents / asChannels;
+}
+BENCHMARK(mixerOfEvents)->Arg(500)->Iterations(1000);
 
 // --- Captures
 

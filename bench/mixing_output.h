@@ -1,0 +1,48 @@
+// An output that mixes a block within each update, so that a benchmark can tell the two apart.
+#pragma once
+#include "cpu_time.h"
+#include "zirk.hpp"
+
+#include <cstdlib>
+
+inline void check(ZIRK_RESULT result)
+{
+    if (result != ZIRK_OK)
+        std::abort();
+}
+
+struct MixingOutput
+{
+    static constexpr int kRate = 48000, kBlock = 1024; // 21.3 ms
+
+    // Before the system's init, which gets this output as its driver data.
+    void select(ZIRK::System *system, int voices)
+    {
+        ZIRK_OUTPUT_DESCRIPTION output = {};
+        output.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
+        output.name = "Bench";
+        output.init = [](ZIRK_OUTPUT_STATE *state, int, ZIRK_INITFLAGS, int *, ZIRK_SPEAKERMODE *, int *,
+                         ZIRK_SOUND_FORMAT *format, int, int *, int *, void *self)
+        {
+            state->plugindata = self;
+            *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+            return ZIRK_OK;
+        };
+        output.update = [](ZIRK_OUTPUT_STATE *state)
+        {
+            static float block[kBlock * 2];
+            const double begin = cpuSeconds();
+            check(state->readfrommixer(state, block, kBlock));
+            static_cast<MixingOutput *>(state->plugindata)->seconds += cpuSeconds() - begin;
+            return ZIRK_OK;
+        };
+        unsigned int plugin = 0;
+        check(system->registerOutput(&output, &plugin));
+        check(system->setOutputByPlugin(plugin));
+        check(system->setSoftwareFormat(kRate, ZIRK_SPEAKERMODE_STEREO, 0));
+        check(system->setDSPBufferSize(kBlock, 2));
+        check(system->setSoftwareChannels(voices));
+    }
+
+    double seconds = 0; // that mixing has taken
+};
