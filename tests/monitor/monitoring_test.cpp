@@ -77,6 +77,89 @@ struct Levels
     }
 };
 
+// What a picture of all meters tells of one bus.
+struct Meters
+{
+    struct Spectrum
+    {
+        float binHz, levelDb, centroidHz;
+        std::vector<std::vector<uint8_t>> bins; // of each channel; 255 is 10 dB, 0 is -80 dB
+    };
+
+    std::vector<Levels> effects; // empty ones are not marked
+    Levels output;
+    std::map<uint32_t, std::vector<float>> loudness, responses; // by the place of the effect
+    std::map<uint32_t, Spectrum> spectra;
+    uint32_t event = 0;
+
+    static std::map<uint32_t, Meters> read(const ToolPacket &packet)
+    {
+        std::map<uint32_t, Meters> buses;
+        Reader in(packet);
+        EXPECT_EQ(in.get<uint32_t>(), 3u);
+        in.get<uint64_t>();
+        for (uint32_t left = in.get<uint32_t>(); left > 0; --left)
+        {
+            Meters &bus = buses[in.model()];
+            bus.readOne(in);
+        }
+        EXPECT_TRUE(in.isAtEnd());
+        return buses;
+    }
+
+private:
+    void readOne(Reader &in)
+    {
+        in.get<uint32_t>();
+        const uint16_t flags = in.get<uint16_t>();
+        in.varint(); // effects before the fader
+        if (flags & 0x1)
+            in.get<uint32_t>();
+        if (flags & 0x2)
+            in.compact(), in.compact();
+        if (flags & 0x4)
+            Levels::read(in);
+        if (flags & 0x8)
+            output = Levels::read(in);
+        for (uint32_t left = flags & 0x10 ? in.get<uint32_t>() : 0; left > 0; --left)
+        {
+            in.model();
+            effects.push_back(in.get<uint8_t>() ? Levels::read(in) : Levels());
+            in.compact();
+            in.varint();
+        }
+        const auto readNumbers = [&](int count, std::map<uint32_t, std::vector<float>> &all)
+        {
+            for (uint32_t left = in.get<uint32_t>(); left > 0; --left)
+                for (std::vector<float> &numbers = all[in.varint()]; int(numbers.size()) < count;)
+                    numbers.push_back(in.get<float>());
+        };
+        if (flags & 0x20)
+            readNumbers(72, loudness);
+        for (uint32_t left = flags & 0x200 ? in.get<uint32_t>() : 0; left > 0; --left)
+        {
+            Spectrum &spectrum = spectra[in.varint()];
+            spectrum.bins.resize(size_t(in.count()));
+            for (float *number : {&spectrum.binHz, &spectrum.levelDb, &spectrum.centroidHz})
+                *number = in.get<float>();
+            for (std::vector<uint8_t> &bins : spectrum.bins)
+            {
+                bins.resize(in.get<uint32_t>());
+                for (uint8_t &bin : bins)
+                    bin = in.get<uint8_t>();
+            }
+        }
+        if (flags & 0x400)
+            readNumbers(3, responses);
+        if (flags & 0x40)
+            in.compact(), in.compact();
+        if (flags & 0x80)
+            event = in.model();
+        if (flags & 0x100)
+            in.compactSigned(), in.compactSigned(), in.compactSigned();
+    }
+};
+
 // A runtime that plays a steady tone on both channels, with a tool.
 struct Watched
 {
@@ -176,45 +259,84 @@ TEST(Monitoring, MetersBusesAndEvents)
 {
     Watched watched;
     watched.next(METERS); // what is measured from now on comes with the next ones
-    std::map<uint32_t, Levels> outputs;
+    std::map<uint32_t, Meters> buses;
     const auto reads = [&]
     {
-        const ToolPacket packet = watched.tool.next(kMonitoring, METERS);
-        Reader in(packet);
-        EXPECT_EQ(in.get<uint32_t>(), 3u);
-        in.get<uint64_t>();
-        for (uint32_t left = in.get<uint32_t>(); left > 0; --left)
-        {
-            const uint32_t bus = in.model();
-            in.get<uint32_t>();
-            const uint16_t flags = in.get<uint16_t>();
-            EXPECT_EQ(in.varint(), 0u);
-            if (flags & 0x1)
-                in.get<uint32_t>();
-            if (flags & 0x2)
-                in.compact(), in.compact();
-            if (flags & 0x4)
-                Levels::read(in);
-            if (flags & 0x8)
-                outputs[bus] = Levels::read(in);
-            EXPECT_FALSE(flags & (0x10 | 0x20 | 0x200 | 0x400));
-            if (flags & 0x40)
-                in.compact(), in.compact();
-            const uint32_t event = flags & 0x80 ? in.model() : kEvent;
-            EXPECT_EQ(event, kEvent);
-            if (flags & 0x100)
-                in.compactSigned(), in.compactSigned(), in.compactSigned();
-        }
-        EXPECT_TRUE(in.isAtEnd());
-        return outputs.size() > 1 && !outputs[EventBank::kMasterBus].peak.empty();
+        buses = Meters::read(watched.tool.next(kMonitoring, METERS));
+        return buses.size() > 1 && !buses[EventBank::kMasterBus].output.peak.empty();
     };
     ASSERT_TRUE(happens(reads));
     for (const uint32_t bus : {EventBank::kMasterBus, EventBank::kInputBus})
     {
-        ASSERT_EQ(outputs[bus].peak.size(), 2u) << bus;
-        EXPECT_NEAR(outputs[bus].peak[0], 0.5f, 1e-4f);
-        EXPECT_NEAR(outputs[bus].rms[1], 0.25f, 1e-4f);
+        const Levels &output = buses[bus].output;
+        ASSERT_EQ(output.peak.size(), 2u) << bus;
+        EXPECT_NEAR(output.peak[0], 0.5f, 1e-4f);
+        EXPECT_NEAR(output.rms[1], 0.25f, 1e-4f);
     }
+}
+
+// A sine in the middle of a bin, through one meter of each kind.
+TEST(Monitoring, ShowsMarkedEffectsInDetail)
+{
+    constexpr uint32_t kSpectrum = 201, kLoudness = 202, kBands = 203;
+    constexpr int kLength = 2048, kBin = 43;
+    constexpr float kHz = float(kBin) * 48000 / kLength; // 1008
+    const EngineSetup setup = withLink();
+    EventRuntime runtime(
+        ZIRK_QUORIN_INIT_LIVE_UPDATE | ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, setup);
+    EventBank bank;
+    EventItem event{kEvent};
+    const Samples tone = sine(kHz, 48000, 480'000, 0.5f);
+    event.triggered = {{bank.instrument(bank.waveform(stereo(tone, tone)), event), 0, 480'000}};
+    event.effects = {bank.effect(29, {}, {.number = kSpectrum}), bank.effect(30, {}, {.number = kLoudness}),
+                     bank.effect(37, {}, {.number = kBands}), bank.effect(3, {})};
+    bank.add(event);
+    runtime.load(bank);
+    EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
+
+    Tool tool(setup.profilePort, [&] { runtime.renderBlocks(1); });
+    tool.ask(6);
+    tool.send(6, 1, bytesOf(3u, 2u, uint8_t(0), 0x00020312u, id(EventBank::kMasterBus), id(0)), 3);
+    tool.next(6, 1);
+    for (const uint32_t effect : {kSpectrum, kLoudness, kBands})
+        tool.send(6, 2, bytesOf(2u, id(effect), uint8_t(1)));
+    tool.ask(kMonitoring);
+    tool.send(kMonitoring, SWITCH, bytesOf(0u, uint32_t(METERS), 1u), 3);
+    Meters track;
+    const auto reads = [&]
+    {
+        runtime.renderBlocks(10);
+        tool.dropAll();
+        for (const auto &[bus, meters] : Meters::read(tool.next(kMonitoring, METERS)))
+            if (meters.effects.size() == 4)
+                track = meters;
+        // Loudness is that of 400 ms; levels are measured from the mark on.
+        return !track.loudness.empty() && track.loudness.at(1)[0] > -6.2f && !track.effects[2].peak.empty();
+    };
+    ASSERT_TRUE(happens(reads));
+
+    EXPECT_EQ(track.event, kEvent);
+    for (const Levels &levels : {track.effects[0], track.effects[1]})
+    {
+        ASSERT_EQ(levels.peak.size(), 2u);
+        EXPECT_NEAR(levels.peak[0], 0.5f, 1e-3f);
+    }
+    EXPECT_TRUE(track.effects[3].peak.empty()) << "nobody has marked it";
+    // BS.1770: a sine of about 1 kHz on both channels is as loud as its peak.
+    EXPECT_NEAR(track.loudness.at(1)[0], -6.02f, 0.05f);
+
+    const Meters::Spectrum &spectrum = track.spectra.at(0);
+    EXPECT_EQ(spectrum.binHz, 48000.0f / kLength);
+    ASSERT_EQ(spectrum.bins.size(), 2u);
+    const std::vector<uint8_t> &bins = spectrum.bins[1];
+    ASSERT_EQ(bins.size(), size_t(kLength / 2));
+    EXPECT_EQ(std::max_element(bins.begin(), bins.end()) - bins.begin(), kBin);
+    // Beside it a Hamming window has 0.23 / 0.54 of it: 7.41 dB less, of the 90 that 255 steps show.
+    EXPECT_NEAR(bins[kBin] - bins[kBin - 1], 7.41 / 90 * 255, 1);
+    EXPECT_NEAR(bins[kBin] - bins[kBin + 1], 7.41 / 90 * 255, 1);
+    EXPECT_NEAR(spectrum.centroidHz, kHz, spectrum.binHz);
+
+    EXPECT_EQ(track.responses.at(2), (std::vector<float>{1, 1, 1})) << "no band is changed";
 }
 
 TEST(Monitoring, HearsTheMix)
