@@ -1,7 +1,9 @@
 // Banks that an author changes while their events play.
 #include "manager/manager.h"
 #include "support/event_runtime.h"
+#include "support/happens.h"
 #include "support/log_capture.h"
+#include "support/wav_file.h"
 
 #include <cmath>
 #include <fstream>
@@ -137,6 +139,29 @@ TEST(LiveUpdate, WhatPlaysFollowsItsAuthorWithoutABreak)
         // And back again.
         push(runtime, tones(each.before));
         EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), before, 1e-4f);
+    }
+}
+
+// Pushed banks bring no sounds inside them; a changed one comes as a file of its own.
+TEST(LiveUpdate, PlaysSoundsFromFilesBesideThePushedBank)
+{
+    EventRuntime runtime;
+    runtime.load(tones());
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    runtime.renderBlocks(20);
+    for (const float level : {0.5f, 0.25f})
+    {
+        const std::string path = testing::TempDir() + "sound" + std::to_string(level) + ".wav";
+        std::ofstream(path, std::ios::binary) << makeWav(mono(constant(level * kTone, 480000)), 48000);
+        push(runtime, tones(
+                          [&](Tones &t)
+                          {
+                              t.bank.lists["WAIS"].clear();
+                              const uint32_t sound = t.bank.looseWaveform(path);
+                              t.bank.instrument(sound, t.event, {.number = t.first.instrument});
+                          }));
+        const float expected = level * kTone * kSide;
+        EXPECT_TRUE(happens([&] { return std::fabs(levelOf(runtime.renderBlocks(1)) - expected) < 1e-4f; })) << level;
     }
 }
 
