@@ -149,7 +149,8 @@ TEST(LiveUpdate, PlaysSoundsFromFilesBesideThePushedBank)
     runtime.load(tones());
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     runtime.renderBlocks(20);
-    for (const float level : {0.5f, 0.25f})
+    constexpr uint32_t kDecoded = 1, kStream = 2;
+    for (const auto &[level, mode] : {std::pair(0.5f, kDecoded), {0.25f, kDecoded}, {0.5f, kStream}, {0.25f, kStream}})
     {
         const std::string path = testing::TempDir() + "sound" + std::to_string(level) + ".wav";
         std::ofstream(path, std::ios::binary) << makeWav(mono(constant(level * kTone, 480000)), 48000);
@@ -157,7 +158,7 @@ TEST(LiveUpdate, PlaysSoundsFromFilesBesideThePushedBank)
                           [&](Tones &t)
                           {
                               t.bank.lists["WAIS"].clear();
-                              const uint32_t sound = t.bank.looseWaveform(path);
+                              const uint32_t sound = t.bank.looseWaveform(path, mode);
                               t.bank.instrument(sound, t.event, {.number = t.first.instrument});
                           }));
         const float expected = level * kTone * kSide;

@@ -78,6 +78,7 @@ public:
 
     ZIRK_RESULT bankSourceRemoved(const RuntimeBankModel &bank) override;
     ZIRK_RESULT waveformSourceDestroyed() override;
+    void modelMoved(WaveformResourceModel &model) override { mModel = &model; }
 
 private:
     friend ResourceLoader;

@@ -44,6 +44,8 @@ ZIRK_RESULT HotSwapLookup::replace(ModelBase &model, Owned<ModelBase> incoming)
                         WaveformInstrumentModel, CommandInstrumentModel, SilenceInstrumentModel,
                         LooseWaveformResourceModel, ControllerModel, EventModel, SnapshotModel, ParameterModel,
                         ParameterLayoutModel, CurveModel, MappingModel>(model, before);
+    if (auto *waveform = modelAs<WaveformResourceModel>(&before); waveform && waveform->mInstance)
+        waveform->mInstance->modelMoved(*waveform);
     return ZIRK_OK;
 }
 

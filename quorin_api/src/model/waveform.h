@@ -33,6 +33,8 @@ class WaveformResourceInstance
 public:
     virtual ZIRK_RESULT bankSourceRemoved(const RuntimeBankModel &bank) = 0;
     virtual ZIRK_RESULT waveformSourceDestroyed() = 0; // lets go of the model
+    // A live update has put another waveform in its model's place: what it plays is in this one now.
+    virtual void modelMoved(class WaveformResourceModel &model) = 0;
 
 protected:
     ~WaveformResourceInstance() = default;

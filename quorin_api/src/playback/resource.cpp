@@ -117,6 +117,7 @@ public:
     explicit WaveformStreams(WaveformResourceModel &model) : mModel(&model), mID(model.mID) { model.mInstance = this; }
     ZIRK_RESULT bankSourceRemoved(const RuntimeBankModel &bank) override;
     ZIRK_RESULT waveformSourceDestroyed() override;
+    void modelMoved(WaveformResourceModel &model) override { mModel = &model; }
     void remove(StreamResource &stream);
 
     WaveformResourceModel *mModel;
