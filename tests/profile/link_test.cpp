@@ -18,6 +18,7 @@ struct Messages final : ProfileModule
     {
         return outgoing.empty() ? ProfileDataType{} : ProfileDataType{kType, uint8_t(outgoing.front()[9])};
     }
+    bool hasQueue() const override { return true; }
     ZIRK_RESULT writePackets(ProfilePacketWriter &writer) override
     {
         const ZIRK_RESULT result =

@@ -183,7 +183,7 @@ void Profile::writePackets(ProfileModule &module)
         if (result == ZIRK_ERR_NET_PENDING)
             return;
         tolerate(result);
-        if (result != ZIRK_OK || writer.mWriteCount == 0)
+        if (result != ZIRK_OK || writer.mWriteCount == 0 || !module.hasQueue())
             return;
     }
 }
@@ -265,15 +265,6 @@ ZIRK_RESULT Profile::requestDataType(ProfileDataType type, uint32_t intervalMs, 
     } const packet = {
         {.size = 18, .type = ZIRK_PROFILE_DATATYPE_CONTROL}, type, {uint16_t(intervalMs), uint16_t(intervalMs >> 16)}};
     return sendPacket(&packet.header, client);
-}
-
-bool Profile::isDataTypeRequested(ProfileDataType type)
-{
-    CritScope lock(mLock);
-    for (const ProfileClient *client : mClients)
-        if (client->isDataTypeRequested(type))
-            return true;
-    return false;
 }
 
 // --- Connections

@@ -85,9 +85,10 @@ public:
     // The link has ended.
     virtual ZIRK_RESULT release() { return ZIRK_OK; }
 
-    // What the next packet is, ZIRK_PROFILE_DATATYPE_NONE when there is none. Asked again after each packet: a module
-    // that always has something must end that itself.
+    // What the next packet is, ZIRK_PROFILE_DATATYPE_NONE when there is none. Most modules always have something: then
+    // one in an update is enough. Those with a queue are asked again after each packet.
     virtual ProfileDataType getPendingDataType() { return {getDataType(), 0}; }
+    virtual bool hasQueue() const { return false; }
     // Only when somebody wants that packet, and nobody who wants it has had one too recently. One packet at most.
     virtual ZIRK_RESULT writePackets(ProfilePacketWriter &writer) = 0;
 
@@ -137,8 +138,6 @@ public:
     ZIRK_RESULT requestDataType(ProfileDataType type, uint32_t intervalMs, ProfileClient *client);
     // Would a module's packet of this type go now: somebody wants it, and all who do may have one again?
     bool isDue(ProfileDataType type);
-    // Does a peer want such packets?
-    bool isDataTypeRequested(ProfileDataType type);
     bool isListening() const { return mListen && !mStopped; }
     ZIRK_RESULT connect(uint16_t port, const char *host, uint32_t timeoutMs);
     void disconnectAll();

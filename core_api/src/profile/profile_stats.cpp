@@ -47,11 +47,6 @@ ZIRK_RESULT ProfileStats::release()
     return ZIRK_OK;
 }
 
-ProfileDataType ProfileStats::getPendingDataType()
-{
-    return std::exchange(mIsWritten, false) ? ProfileDataType{} : ProfileDataType{getDataType(), 0};
-}
-
 ZIRK_RESULT ProfileStats::writePackets(ProfilePacketWriter &writer)
 {
     StatsPacket packet = {.header = {.size = sizeof packet, .type = getDataType()}};
@@ -80,7 +75,5 @@ ZIRK_RESULT ProfileStats::writePackets(ProfilePacketWriter &writer)
     packet.memory = MemPool::global().currentBytes();
     packet.peakMemory = MemPool::global().peakBytes();
 
-    const ZIRK_RESULT result = writer.writePacket(&packet.header);
-    mIsWritten = result == ZIRK_OK;
-    return result;
+    return writer.writePacket(&packet.header);
 }

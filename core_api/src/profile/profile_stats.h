@@ -12,11 +12,8 @@ public:
     ZIRK_RESULT release() override;
 
     uint8_t getDataType() const override { return ZIRK_PROFILE_DATATYPE_STATS; }
-    // There is always something, but once in an update is enough.
-    ProfileDataType getPendingDataType() override;
     ZIRK_RESULT writePackets(ProfilePacketWriter &writer) override;
 
 private:
     SystemCore *const mSystem;
-    bool mIsWritten = false; // in this update
 };

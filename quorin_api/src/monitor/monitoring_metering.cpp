@@ -81,8 +81,6 @@ void MeteringBuilder::addBus(BusInstance &bus, const ZIRK_GUID &event)
         bus.setMeteringEnabled(true);
         bus.getMeteringInfo(&record.input, &record.output);
     }
-    for (PacketArray *array : {&mEffects, &mLoudness, &mSpectra, &mResponses})
-        array->clear();
     bus.eachEffect([&](EffectInstance &effect) { addEffect(effect, mEffects.count); });
     write(record);
 }
@@ -221,22 +219,19 @@ void MeteringBuilder::addEvent(EventContainer &event)
     event.mPlaying.each([&](EventInstance *instance) { accumulate(*instance, sum); });
     for (float &level : sum.output.rmslevel)
         level = std::sqrt(level);
-    for (PacketArray *array : {&mEffects, &mLoudness, &mSpectra, &mResponses})
-        array->clear();
     write(sum);
 }
 
 // The squares of the levels: what plays together adds its power.
 void MeteringBuilder::accumulate(EventInstance &instance, Record &sum)
 {
-    const bool isFirst = !sum.memory.sampledata && !sum.mixerInclusive && !sum.output.numchannels;
     sum.mixerInclusive += instance.mixerTimeInclusive();
     sum.mixerExclusive += instance.timeUsage().mixer;
     sum.updateInclusive += instance.timeUsage().updateInclusive;
     sum.updateExclusive += instance.timeUsage().update;
     sum.memory.exclusive += int(instance.memoryUsage().exclusive);
     sum.memory.inclusive += int(instance.memoryUsage().inclusive);
-    if (isFirst)
+    if (!sum.memory.sampledata) // all play the same
         sum.memory.sampledata = int(instance.memoryUsage().samples.bytes());
     if (instance.isVirtual())
         return;
@@ -304,9 +299,12 @@ void MeteringBuilder::write(const Record &record)
         putLevels(stream, record.input);
     if (flags & HasOutput)
         putLevels(stream, record.output);
-    for (const PacketArray *array : {&mEffects, &mLoudness, &mSpectra, &mResponses})
+    for (PacketArray *array : {&mEffects, &mLoudness, &mSpectra, &mResponses})
         if (array->count)
+        {
             array->appendTo(stream);
+            array->clear(); // for the next bus
+        }
     if (flags & HasUpdateTime)
     {
         stream.compact(record.updateInclusive);

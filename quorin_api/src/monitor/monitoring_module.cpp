@@ -24,7 +24,7 @@ ZIRK_RESULT Module::init(Profile *profile)
     ZIRK_ASSERT_TEXT(!mLock.get(), "mMutex == 0", ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_TRY(mLock.create());
     mProfile = profile;
-    return profile ? profile->registerModule(this) : ZIRK_OK;
+    return profile->registerModule(this);
 }
 
 bool Module::isRequested(Subtype subtype) const

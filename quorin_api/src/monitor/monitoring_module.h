@@ -19,16 +19,9 @@ enum Subtype : uint8_t
 };
 constexpr uint8_t kPacketVersion = 3;
 
-// Samples as 48 kHz ticks.
-inline uint64_t clockToTime(uint64_t clock, int rate)
-{
-    return clock * 48000 / uint64_t(rate);
-}
-
 class Module final : public ProfileModule
 {
 public:
-    // A null link has no tools.
     ZIRK_RESULT init(Profile *profile);
 
     // Does a tool want such packets made?
@@ -41,6 +34,7 @@ public:
 
     uint8_t getDataType() const override { return ZIRK_PROFILE_DATATYPE_MONITORING; }
     ProfileDataType getPendingDataType() override;
+    bool hasQueue() const override { return true; }
     ZIRK_RESULT writePackets(ProfilePacketWriter &writer) override;
     ZIRK_RESULT readPacket(const ProfilePacketHeader *packet, ProfileClient *client) override;
     ZIRK_RESULT clientConnected(ProfileClient *client) override;

@@ -130,11 +130,6 @@ const char *ProfileQuorinGroups::nameOf(const ZIRK_GUID &model)
 
 // --- The link
 
-ProfileDataType ProfileQuorinGroups::getPendingDataType()
-{
-    return std::exchange(mIsWritten, false) ? ProfileDataType{} : ProfileDataType{getDataType(), 0};
-}
-
 ZIRK_RESULT ProfileQuorinGroups::writePackets(ProfilePacketWriter &writer)
 {
     mCount = 0;
@@ -152,9 +147,7 @@ ZIRK_RESULT ProfileQuorinGroups::writePackets(ProfilePacketWriter &writer)
     ZIRK_REQUIRE(mPacket, ZIRK_OK);
     auto *const header = reinterpret_cast<ProfilePacketHeader *>(mPacket.get());
     *header = {.size = uint32_t(sizeof *header + mCount * sizeof(Group)), .type = getDataType()};
-    const ZIRK_RESULT result = writer.writePacket(header);
-    mIsWritten = result == ZIRK_OK;
-    return result;
+    return writer.writePacket(header);
 }
 
 ZIRK_RESULT ProfileQuorinGroups::readPacket(const ProfilePacketHeader *packet, ProfileClient *)

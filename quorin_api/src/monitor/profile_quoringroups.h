@@ -16,8 +16,6 @@ public:
     ZIRK_RESULT init(Profile *profile) { return profile->registerModule(this); }
 
     uint8_t getDataType() const override { return ZIRK_PROFILE_DATATYPE_GROUPS; }
-    // There is always something, but once in an update is enough.
-    ProfileDataType getPendingDataType() override;
     ZIRK_RESULT writePackets(ProfilePacketWriter &writer) override;
     ZIRK_RESULT readPacket(const ProfilePacketHeader *packet, ProfileClient *client) override;
     ZIRK_RESULT clientDisconnected(ProfileClient *client) override;
@@ -40,7 +38,6 @@ private:
     uint32_t mCapacity = 0; // groups
     uint32_t mCount = 0;
     bool mShowsAudibility = false;
-    bool mIsWritten = false;        // in this update
     Map<ZIRK_GUID, int> mNameIndex; // paths that have been looked up
     DynamicArray<Name> mNames;
 };
