@@ -3,6 +3,7 @@
 #include "dsp/dspi.h"
 
 #include "dsp/builtin_unit.h"
+#include "runtime/firstfailure.h"
 #include "runtime/strings.h"
 
 #include <algorithm>
@@ -197,13 +198,12 @@ ZIRK_RESULT DSPI::returnToHost(ZIRK_DSP_DATA_PARAMETER_INFO info)
 // Every block goes back, whatever the host answers for one of them.
 ZIRK_RESULT DSPI::returnParameterData()
 {
-    ZIRK_RESULT first = ZIRK_OK;
+    FirstFailure first;
     Owned<ParameterData> next(mParameterDataList.exchange(nullptr, std::memory_order_acquire));
     while (const Owned<ParameterData> node = std::move(next))
     {
         next.reset(node->mNext);
-        const ZIRK_RESULT result = returnToHost(node->mInfo);
-        first = first == ZIRK_OK ? result : first;
+        first.note(returnToHost(node->mInfo));
     }
     return first;
 }
