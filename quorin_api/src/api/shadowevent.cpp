@@ -1,9 +1,6 @@
 #include "api/shadowevent.h"
 
 #include "model/timeline.h"
-#include "playback/bus.h"
-#include "runtime/formatarg.h"
-#include "runtime/strings.h"
 
 // --- Descriptions
 
