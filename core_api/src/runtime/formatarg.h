@@ -29,6 +29,13 @@ int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_VECTOR *value);
 int ZIRK_FormatArg(char *buffer, int capacity, const int32_t *values, int count);
 int ZIRK_FormatArg(char *buffer, int capacity, const float *values, int count);
 
+// For a line of the log.
+struct IDText
+{
+    explicit IDText(const ZIRK_GUID &id) { ZIRK_FormatArg(text, sizeof(text), id); }
+    char text[39];
+};
+
 // The arguments of one call, with ", " between them, in a buffer of the caller.
 class ArgumentWriter
 {

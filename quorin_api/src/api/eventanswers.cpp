@@ -1,8 +1,8 @@
 // What a host may ask about an event that depends on all that it plays. The answers are kept with the event.
 #include "api/shadowevent.h"
-#include "container/idtext.h"
 #include "model/contentwalk.h"
 #include "model/effect.h"
+#include "runtime/formatarg.h"
 
 #include <cfloat>
 

@@ -1,8 +1,8 @@
 #include "bank/resourceloader.h"
 
-#include "container/idtext.h"
 #include "file/file.h"
 #include "runtime/debug.h"
+#include "runtime/formatarg.h"
 #include "runtime/memory_tracking.h"
 #include "system/systemi.h"
 #include "zirk.hpp"

@@ -1,9 +1,9 @@
 // The sample data of a waveform, as resourceloader.h has it: one sample for each bank that was asked.
 #include "bank/resourceloader.h"
 
-#include "container/idtext.h"
 #include "runtime/debug.h"
 #include "runtime/firstfailure.h"
+#include "runtime/formatarg.h"
 
 using LoadState = SampleInstance::LoadState;
 

@@ -1,9 +1,9 @@
 #include "event/commandinstrument.h"
 #include "event/eventcontainer.h"
 #include "event/playbacksystem.h"
+#include "model/registry.h"
 #include "runtime/formatarg.h"
 #include "zirk_quorin_common.h"
-#include "model/registry.h"
 
 #include <cmath>
 
@@ -84,10 +84,9 @@ ZIRK_RESULT CommandInstrumentInstance::startEvent()
     EventModel *model = mSystem.mLookup->find(Ref<EventModel>(command().mTarget));
     if (!model)
     {
-        char id[39];
-        ZIRK_FormatArg(id, sizeof(id), command().mTarget);
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstanceFactory", "createCommand",
-                 "Start command event model %s not found. Make sure a bank containing the event has been loaded.\n", id);
+                 "Start command event model %s not found. Make sure a bank containing the event has been loaded.\n",
+                 IDText(command().mTarget).text);
         return ZIRK_OK;
     }
     EventInstance *started;

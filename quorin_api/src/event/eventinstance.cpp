@@ -1,10 +1,10 @@
-#include "container/idtext.h"
 #include "event/eventinstance.h"
 #include "event/eventcontainer.h"
 #include "event/playbacksystem.h"
 #include "instrument/playlist.h"
 #include "playback/bus.h"
 #include "runtime/convert.h"
+#include "runtime/formatarg.h"
 #include "runtime/os.h"
 #include "zirk_quorin_common.h"
 

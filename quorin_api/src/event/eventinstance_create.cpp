@@ -292,10 +292,9 @@ private:
         const ZIRK_RESULT result = createWaveformResource(mSystem, model.mWaveform, &resource);
         if (result == ZIRK_ERR_NOT_FOUND)
         {
-            char id[39];
-            ZIRK_FormatArg(id, sizeof(id), model.mID);
+            const IDText id(model.mID);
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "InstrumentInstanceCreationVisitor", "visitWaveformInstrumentModel",
-                     "Instrument %s has missing waveform resource!\n", id);
+                     "Instrument %s has missing waveform resource!\n", id.text);
             return ZIRK_OK;
         }
         ZIRK_TRY(result);

@@ -27,12 +27,11 @@ ZIRK_RESULT EventInstrumentInstance::createInner(PlaybackSystem &system, EventIn
     EventModel *inner = system.mLookup->find(model.mEvent);
     if (!model.canInstantiate(inner) || depthOf(event) >= kDeepestNesting)
     {
-        char id[39];
-        ZIRK_FormatArg(id, sizeof(id), model.mEvent);
+        const IDText id(model.mEvent);
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstanceFactory", "createNested",
                  inner ? "Nested event %s contains itself, or lies too deep.\n"
                        : "Nested event model %s not found. Make sure a bank containing the event has been loaded.\n",
-                 id);
+                 id.text);
         return ZIRK_OK;
     }
     Owned<EventInstance> made;

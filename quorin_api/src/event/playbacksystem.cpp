@@ -389,10 +389,10 @@ void PlaybackSystem::onModelLeaving(ModelBase &model)
         {
             if (event->shadow() && !event->isReleased())
             {
-                char id[39];
-                ZIRK_FormatArg(id, sizeof(id), model.mID);
+                const IDText id(model.mID);
                 ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaybackSystem", "onDestroyEvent",
-                         "Destroying event instance '%x' due to event description %s unload\n", event->serial(), id);
+                         "Destroying event instance '%x' due to event description %s unload\n", event->serial(),
+                         id.text);
             }
             PoolDelete()(event);
         }

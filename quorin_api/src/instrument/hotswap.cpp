@@ -83,10 +83,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::hotswapModels(const HotSwapLookup &lo
         const bool isOther = instrument->mWaveform != mResource->id() || (waveform && lookup.contains(*waveform));
         if (isOther && changeResource(*instrument) != ZIRK_OK)
         {
-            char id[39];
-            ZIRK_FormatArg(id, sizeof(id), mModel.mID);
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SoundSourceInstrumentInstance", "hotswapModels",
-                     "Failed to hotswap instrument %s resource\n", id);
+                     "Failed to hotswap instrument %s resource\n", IDText(mModel.mID).text);
         }
     }
     const InstrumentModel *before = lookup.before(mModel);

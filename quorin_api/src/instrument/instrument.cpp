@@ -156,10 +156,9 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     Owned<InstrumentInstance> made;
     if (const ZIRK_RESULT result = mStage.createInstrument(model, place, &made))
     {
-        char id[39];
-        ZIRK_FormatArg(id, sizeof(id), model.mID);
+        const IDText id(model.mID);
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "InstrumentInstanceManager", "scheduleInstrument",
-                 "An error occurred while creating instrument instance: %s\n", id);
+                 "An error occurred while creating instrument instance: %s\n", id.text);
         return result;
     }
     made->setPositioned(mIsPositioned);

@@ -76,13 +76,12 @@ ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &start)
 {
     if (const ClockTime delay = mStage.scheduleDelay(); delay && mNow > mStart)
     {
-        char id[39];
-        ZIRK_FormatArg(id, sizeof(id), mModel.mID);
+        const IDText id(mModel.mID);
         ZIRK_LOG(
             ZIRK_DEBUG_LEVEL_WARNING, "PlaylistInstrumentInstance", "startHook",
             "Attempted to schedule a sound in the past. Instrument %s started %.2fms later than expected, sound may "
             "play at incorrect time. SCHEDULE_DELAY: %.2fms.\n",
-            id, double(mCore.mRate.seconds(mNow - mStart)) * 1000, double(mCore.mRate.seconds(delay)) * 1000);
+            id.text, double(mCore.mRate.seconds(mNow - mStart)) * 1000, double(mCore.mRate.seconds(delay)) * 1000);
     }
     ZIRK_TRY(applyPitch());
     ZIRK_TRY(applyVolume());

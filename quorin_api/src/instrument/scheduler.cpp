@@ -27,8 +27,8 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, bool onMainSlot, bool onL
         stop = start + std::max<ClockTime>(mAnchor.clockAt(mEnd, rate) - mAnchor.clockAt(mStart, rate), 1);
     for (const TimelineSlot slot : {kMainSlot, kLeavingSlot})
         if ((slot == kMainSlot ? onMainSlot : onLeavingSlot) && !isRefused())
-            ZIRK_TRY(startInstrument(trigger, slot, start, stop,
-                                     steals && trigger.instanceCount >= model.mMaxPolyphony));
+            ZIRK_TRY(
+                startInstrument(trigger, slot, start, stop, steals && trigger.instanceCount >= model.mMaxPolyphony));
     return ZIRK_OK;
 }
 
@@ -88,11 +88,10 @@ ZIRK_RESULT Scheduler::quantizeStart(const InstrumentModel &model, const Quantiz
     *clock = earliest + ClockTime(lead + 0.5);
     if (*clock < now)
     {
-        char id[39];
-        ZIRK_FormatArg(id, sizeof(id), model.mID);
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Scheduler", "calculateStartPosition",
-                 "Scheduling time in the past.  Time values = (%u,%u,%llu,%f,%f,%llu).  Instrument = %s.\n", mStart, mEnd,
-                 (unsigned long long)(*clock), double(pitch), double(delay), (unsigned long long)(now), id);
+                 "Scheduling time in the past.  Time values = (%u,%u,%llu,%f,%f,%llu).  Instrument = %s.\n", mStart,
+                 mEnd, (unsigned long long)(*clock), double(pitch), double(delay), (unsigned long long)(now),
+                 IDText(model.mID).text);
     }
     return ZIRK_OK;
 }

@@ -1,8 +1,8 @@
-#include "container/idtext.h"
 #include "instrument/soundsource.h"
 #include "instrument/timeline.h"
 #include "model/event.h"
 #include "runtime/convert.h"
+#include "runtime/formatarg.h"
 #include "zirk_quorin_common.h"
 
 #include <cmath>
@@ -21,8 +21,8 @@ SoundTiming SoundTiming::from(const ResourceInfo &info, uint64_t offset, int32_t
     const uint64_t loop = info.loopLength(), inside = offset - info.loopStart;
     if (loopCount != kEndless && inside >= (uint64_t(loopCount) + 1) * loop) // beyond all returns
         return {uint32_t(std::min(inside - (uint64_t(loopCount) + 1) * loop + info.loopEnd + 1, last)), 0};
-    return {uint32_t(info.loopStart + inside % loop), loopCount == kEndless ? kEndless
-                                                                            : loopCount - int32_t(inside / loop)};
+    return {uint32_t(info.loopStart + inside % loop),
+            loopCount == kEndless ? kEndless : loopCount - int32_t(inside / loop)};
 }
 
 uint64_t SoundTiming::samplesLeft(const ResourceInfo &info) const
@@ -134,11 +134,12 @@ void SoundSourceInstrumentInstance::reportLateStart()
     if (!mStart || mNow <= mStart)
         return;
     if (const ClockTime delay = mStage.scheduleDelay())
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "startChannelIfReady",
-                 "Loading delay exceeded. Instrument %s started %.2fms later than expected, sound may play at incorrect "
-                 "time. SCHEDULE_DELAY: %.2fms.\n",
-                 IDText(mModel.mID).text, double(mCore.mRate.seconds(mNow - mStart)) * 1000,
-                 double(mCore.mRate.seconds(delay)) * 1000);
+        ZIRK_LOG(
+            ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "startChannelIfReady",
+            "Loading delay exceeded. Instrument %s started %.2fms later than expected, sound may play at incorrect "
+            "time. SCHEDULE_DELAY: %.2fms.\n",
+            IDText(mModel.mID).text, double(mCore.mRate.seconds(mNow - mStart)) * 1000,
+            double(mCore.mRate.seconds(delay)) * 1000);
     mStart = mNow; // so that what follows from it is right
 }
 
@@ -337,8 +338,8 @@ EndTime SoundSourceInstrumentInstance::getEndTime()
     if (now.loopCount == kEndless && !mStop)
         return {EndTime::Never, 0};
     const ClockTime natural = std::max(mNow, mStart) + toClocks(now.samplesLeft(mInfo));
-    return {EndTime::Known, mStop && (mIsCut || now.loopCount == kEndless) ? std::min(mStop, std::max(natural, mStop))
-                                                                           : natural};
+    return {EndTime::Known,
+            mStop && (mIsCut || now.loopCount == kEndless) ? std::min(mStop, std::max(natural, mStop)) : natural};
 }
 
 void SoundSourceInstrumentInstance::stopNow()

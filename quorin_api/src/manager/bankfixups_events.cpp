@@ -1,10 +1,10 @@
 // What old banks lack in the mixer, in events and in parameters.
-#include "container/idtext.h"
 #include "manager/bankfixups.h"
 #include "manager/oldbank.h"
 #include "model/effect.h"
 #include "model/vca.h"
 #include "runtime/debug.h"
+#include "runtime/formatarg.h"
 #include "zirk_dsp.h"
 #include "zirk_units.h"
 

@@ -1,9 +1,9 @@
 // The speaker modes that old banks leave open.
-#include "container/idtext.h"
 #include "manager/bankfixups.h"
 #include "model/effect.h"
 #include "model/instrument.h"
 #include "runtime/debug.h"
+#include "runtime/formatarg.h"
 #include "zirk_common.h"
 #include "zirk_units.h"
 

@@ -1,11 +1,11 @@
 // Banks come and go: loads, their models in the registry, and unloads.
 #include "command/markers.h"
-#include "container/idtext.h"
 #include "manager/bankfixups.h"
 #include "manager/manager.h"
 #include "model/effect.h"
 #include "playback/bus.h"
 #include "runtime/firstfailure.h"
+#include "runtime/formatarg.h"
 #include "system/systemi.h"
 
 RuntimeBankModel *Manager::findBank(BankTag tag) const

@@ -1,8 +1,8 @@
 #include "model/eventapidata.h"
 
-#include "container/idtext.h"
 #include "model/contentwalk.h"
 #include "runtime/debug.h"
+#include "runtime/formatarg.h"
 
 namespace
 {

@@ -1,8 +1,8 @@
 #include "model/parameter.h"
 
-#include "container/idtext.h"
 #include "model/curve.h"
 #include "runtime/debug.h"
+#include "runtime/formatarg.h"
 #include "runtime/hash.h"
 
 #include <cmath>

@@ -1,9 +1,9 @@
 #include "model/registry.h"
 
-#include "container/idtext.h"
 #include "model/bus.h"
 #include "runtime/debug.h"
 #include "runtime/firstfailure.h"
+#include "runtime/formatarg.h"
 
 static bool isModelBefore(const ModelBase *a, const ModelBase *b)
 {

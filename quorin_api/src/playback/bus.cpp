@@ -226,10 +226,8 @@ ZIRK_RESULT BusInstance::attachToOutputPort()
         mCore.mSystem->attachChannelGroupToPort(ZIRK_PORT_TYPE(mModel.mPortType), mModel.mPortIndex, mGroup) == ZIRK_OK;
     if (!mIsOnPort)
     {
-        char id[39];
-        ZIRK_FormatArg(id, sizeof(id), mModel.mID);
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "BusInstance", "attachToOutputPort",
-                 "Could not connect output port %s, routing directly to output.\n", id);
+                 "Could not connect output port %s, routing directly to output.\n", IDText(mModel.mID).text);
     }
     return ZIRK_OK;
 }

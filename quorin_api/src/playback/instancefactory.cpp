@@ -1,4 +1,3 @@
-#include "container/idtext.h"
 #include "playback/instancefactory.h"
 #include "model/registry.h"
 #include "playback/controller.h"
@@ -9,6 +8,7 @@
 #include "playback/modulator_sidechain.h"
 #include "playback/playbackcore.h"
 #include "playback/snapshot.h"
+#include "runtime/formatarg.h"
 
 InstanceFactory::~InstanceFactory()
 {

@@ -207,9 +207,7 @@ void WaveformStreams::remove(StreamResource &stream)
 ZIRK_RESULT WaveformStreams::bankSourceRemoved(const RuntimeBankModel &bank)
 {
     const bool isInFile = bank.mFile.location() == BankSource::File || bank.mFile.location() == BankSource::Custom;
-    char id[39], bankID[39];
-    ZIRK_FormatArg(id, sizeof(id), mID);
-    ZIRK_FormatArg(bankID, sizeof(bankID), bank.mID);
+    const IDText id(mID), bankID(bank.mID);
     bool isReported = false;
     for (StreamResource *stream : mStreams)
     {
@@ -218,7 +216,7 @@ ZIRK_RESULT WaveformStreams::bankSourceRemoved(const RuntimeBankModel &bank)
         if (!isInFile)
         {
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "StreamWaveformResourceInstance", "bankSourceRemoved",
-                     "Force unload stream data %s due to bank %s unload\n", id, bankID);
+                     "Force unload stream data %s due to bank %s unload\n", id.text, bankID.text);
             stream->releaseSound();
             continue;
         }
@@ -227,7 +225,8 @@ ZIRK_RESULT WaveformStreams::bankSourceRemoved(const RuntimeBankModel &bank)
         {
             if (!std::exchange(isReported, true))
                 ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "StreamWaveformResourceInstance", "bankSourceRemoved",
-                         "Force waiting for stream data %s to finish loading due to bank %s unload\n", id, bankID);
+                         "Force waiting for stream data %s to finish loading due to bank %s unload\n", id.text,
+                         bankID.text);
             ZIRK_OS_Time_Sleep(1);
         }
     }
@@ -236,10 +235,8 @@ ZIRK_RESULT WaveformStreams::bankSourceRemoved(const RuntimeBankModel &bank)
 
 ZIRK_RESULT WaveformStreams::waveformSourceDestroyed()
 {
-    char id[39];
-    ZIRK_FormatArg(id, sizeof(id), mID);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "StreamWaveformResourceInstance", "waveformSourceDestroyed",
-             "Force unload sample data %s due to bank unload\n", id);
+             "Force unload sample data %s due to bank unload\n", IDText(mID).text);
     for (StreamResource *stream : mStreams)
         stream->releaseSound();
     if (mModel)
