@@ -24,6 +24,8 @@ public:
 
     // One System::update for each block.
     Signal renderBlocks(int count);
+    // Of all updates since then.
+    const Samples &rendered() const { return mOutput.rendered.samples; }
 
 private:
     int mMemoryBefore;

@@ -88,5 +88,5 @@ private:
     int32_t mLoopCount = 0;
     bool mIsHostTold = false; // that it plays; then also that it has stopped
     ZIRK_VECTOR mPosition3D = {};
-    DynamicArray<VolumePoint> mPendingVolumes;
+    LocalArray<VolumePoint, 4> mPendingVolumes;
 };

@@ -2,8 +2,8 @@
 //
 //     authored value -> curves -> modulators -> snapshots -> onPropertyChangedFloat
 //
-// An owner has a PlaybackProperty for each one that its model lets something move. All others keep their authored value,
-// which `resetProperty` delivers.
+// An owner has a PlaybackProperty for each one that its model lets something move. All others keep their authored
+// value, which `resetProperty` delivers.
 #pragma once
 #include "container/array.h"
 #include "container/intrusivelist.h"
@@ -72,7 +72,7 @@ public:
     // Before the owner's own members go: properties ask it for its model to the end.
     void releaseProperties() { mProperties.clear(); }
 
-    DynamicArray<Owned<PlaybackProperty>> mProperties;
+    LocalArray<Owned<PlaybackProperty>, 2> mProperties;
 };
 
 // What a property asks of each of its modulators.
@@ -171,7 +171,6 @@ private:
     float mAutomationValue = 0;
     const bool mExists; // else its model doesn't know it, and nothing is delivered
     bool mIsDelivered = false;
-
 
 public: // for the snapshot manager
     float mUnsnapshottedValue = 0;

@@ -1,0 +1,104 @@
+// What plays in events: 500 sounds in 100 of them, and what one more sound costs to start. `allocated` counts blocks of
+// memory.
+#include "cpu_time.h"
+#include "support/event_runtime.h"
+
+#include <benchmark/benchmark.h>
+
+namespace
+{
+std::atomic<long> gAllocated;
+
+// Counts while it is there; before the runtime, and until after it.
+struct CountingMemory
+{
+    CountingMemory()
+    {
+        ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
+        const auto allocate = [](unsigned int size, ZIRK_MEMORY_TYPE, const char *)
+        {
+            ++gAllocated;
+            return std::malloc(size);
+        };
+        ZIRK_Memory_Initialize(
+            nullptr, 0, allocate, nullptr, [](void *memory, auto, auto) { std::free(memory); }, 0xFFFFFFFF);
+    }
+    ~CountingMemory() { ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, 0xFFFFFFFF); }
+};
+
+// `moves`: an oscillator swings its volume.
+uint32_t instrument(EventBank &bank, uint32_t wave, const EventItem &event, bool moves, int loopCount)
+{
+    InstrumentItem item = {.loopCount = loopCount, .number = bank.next()};
+    if (moves)
+        item.properties = {{.index = 0, .modulators = {bank.oscillator(item.number, 0, 0, 1, 6)}}};
+    return bank.instrument(wave, event, item);
+}
+
+constexpr int kEvents = 100, kSoundsOfEach = 5;
+
+// The pass alone: an update, without what the engine takes for the same sounds.
+void playingEvents(benchmark::State &state)
+{
+    const CountingMemory memory;
+    EventBank bank;
+    EventItem event{.number = 100, .maxInstances = kEvents};
+    const uint32_t wave = bank.waveform(constant(0.001f, 48000));
+    for (int i = 0; i < kSoundsOfEach; ++i)
+    {
+        event.triggered.push_back({instrument(bank, wave, event, state.range(0), -1), 0, 48000});
+    }
+    event.sustainPoints = {4800};
+    bank.add(event);
+    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, {.maxChannels = 1000});
+    runtime.load(bank);
+    for (int i = 0; i < kEvents; ++i)
+        runtime.create(event.number)->start();
+    runtime.renderBlocks(100);
+    ZIRK::System *engine = nullptr;
+    runtime->getCoreSystem(&engine);
+    int playing = 0;
+    engine->getChannelsPlaying(&playing, nullptr);
+    double pass = 0;
+    const long before = gAllocated;
+    for (auto _ : state)
+    {
+        const double start = cpuSeconds();
+        runtime->update();
+        const double middle = cpuSeconds();
+        engine->update();
+        const double time = (middle - start) - (cpuSeconds() - middle);
+        pass += time;
+        state.SetIterationTime(std::max(time, 1e-9));
+    }
+    state.counters["sounds"] = playing;
+    state.counters["allocated"] = double(gAllocated - before);
+}
+BENCHMARK(playingEvents)->ArgName("moving")->Arg(false)->Arg(true)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// A timeline that starts one sound after the other.
+void startedSounds(benchmark::State &state)
+{
+    const CountingMemory memory;
+    EventBank bank;
+    EventItem event{.number = 100};
+    const uint32_t wave = bank.waveform(constant(0.001f, 480));
+    event.triggered = {{instrument(bank, wave, event, state.range(0), 0), 2400, 480}};
+    event.markers = {{50, 0, "again"}};
+    event.transitions = {{51, 50, 4800, 4800}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    runtime.create(event.number)->start();
+    runtime.renderBlocks(1000);
+    const long before = gAllocated;
+    int blocks = 0;
+    for (auto _ : state)
+    {
+        runtime->update();
+        ++blocks;
+    }
+    state.counters["allocated_each"] = double(gAllocated - before) / (blocks * 512 / 4800.0);
+}
+BENCHMARK(startedSounds)->ArgName("moving")->Arg(false)->Arg(true);
+} // namespace
