@@ -503,8 +503,8 @@ private:
     {
         constexpr uint32_t kEveryTrigger = 1;
         std::vector<std::string> stored;
-        for (uint32_t entry : entries)
-            stored.push_back(::bytes(id(entry), mWeights.at(entry)));
+        for (uint32_t entry : entries) // one that comes later has no weight of its own
+            stored.push_back(::bytes(id(entry), mWeights.contains(entry) ? mWeights.at(entry) : 1.0f));
         return chunk("PLST", playMode, kEveryTrigger, array(stored), version > 100 ? before(104, false) : "");
     }
 

@@ -110,6 +110,7 @@ public:
     IntrusiveList<BusInstance, InEvent> &ownBuses() override { return mOwnBuses; }
     PlayingEvent &rootEvent() override { return rootStage(); }
     Stage *parentStage() override { return mParent; }
+    int nestingDepth() const override;
     TimelineInstance &timeline() override { return mTimeline; }
     BusInstance *masterTrack() override { return mMasterTrack; }
     ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) override;
@@ -270,6 +271,8 @@ private:
     void refreshEstimatedAudibility();
     ZIRK_RESULT applyPitch();
     ZIRK_RESULT setChannelPriority(int32_t priority);
+
+    bool hasRoomFor(const InstrumentPlace &place);
 
     // --- Triggers.
     TriggerState *findTrigger(const ZIRK_GUID &instrument);

@@ -292,9 +292,8 @@ private:
         const ZIRK_RESULT result = createWaveformResource(mSystem, model.mWaveform, &resource);
         if (result == ZIRK_ERR_NOT_FOUND)
         {
-            const IDText id(model.mID);
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "InstrumentInstanceCreationVisitor", "visitWaveformInstrumentModel",
-                     "Instrument %s has missing waveform resource!\n", id.text);
+                     "Instrument %s has missing waveform resource!\n", IDText(model.mID).text);
             return ZIRK_OK;
         }
         ZIRK_TRY(result);
@@ -344,12 +343,32 @@ ZIRK_RESULT InstrumentMaker::createEffect(const EffectInstrumentModel &model, Ow
 }
 } // namespace
 
+int EventInstance::nestingDepth() const
+{
+    return mInstrument ? mInstrument->nestingDepth() + 1 : 0;
+}
+
+// Playlists and events may contain themselves, and each other many times over.
+bool EventInstance::hasRoomFor(const InstrumentPlace &place)
+{
+    constexpr int kDeepestNesting = 32;
+    constexpr int kMostInstruments = 4096; // about as many as the engine can have channels
+    constexpr int kMostStarts = 1024;      // in one pass
+    return place.depth < kDeepestNesting && mSystem.mInstrumentCount < kMostInstruments &&
+           mSystem.mInstrumentStarts++ < kMostStarts;
+}
+
 ZIRK_RESULT EventInstance::createInstrument(const InstrumentModel &model, const InstrumentPlace &place,
                                             Owned<InstrumentInstance> *instance)
 {
-    ZIRK_TRY(InstrumentMaker(mSystem, *this, place).create(model, instance));
+    const bool hasRoom = hasRoomFor(place);
+    if (hasRoom)
+        ZIRK_TRY(InstrumentMaker(mSystem, *this, place).create(model, instance));
+    else
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "createInstrument",
+                 "Instrument %s is not played: it contains itself, or there are too many.\n", IDText(model.mID).text);
     if (!*instance)
         *instance = make<EmptyInstrumentInstance>(mSystem, *this, model);
     ZIRK_ASSERT_TEXT(*instance, "_memory", ZIRK_ERR_NO_MEMORY);
-    return mFactory.createPropertyInstances(**instance);
+    return hasRoom ? mFactory.createPropertyInstances(**instance) : ZIRK_OK;
 }

@@ -8,30 +8,17 @@
 
 #include <cmath>
 
-// An event that contains itself would never end.
-constexpr int kDeepestNesting = 32;
-
-static int depthOf(EventInstance &event)
-{
-    int depth = 0;
-    for (Stage *each = &event; each; each = each->parentStage())
-        ++depth;
-    return depth;
-}
-
 ZIRK_RESULT EventInstrumentInstance::createInner(PlaybackSystem &system, EventInstance &event,
                                                  const EventInstrumentModel &model, ZIRK::ChannelGroup &parent,
                                                  Owned<EventInstance> *result)
 {
     ZIRK_ASSERT_TEXT(model.mEvent, "instrument->event().isValid()", ZIRK_ERR_INTERNAL_FAULT);
     EventModel *inner = system.mLookup->find(model.mEvent);
-    if (!model.canInstantiate(inner) || depthOf(event) >= kDeepestNesting)
+    if (!model.canInstantiate(inner))
     {
-        const IDText id(model.mEvent);
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstanceFactory", "createNested",
-                 inner ? "Nested event %s contains itself, or lies too deep.\n"
-                       : "Nested event model %s not found. Make sure a bank containing the event has been loaded.\n",
-                 id.text);
+                 "Nested event model %s not found. Make sure a bank containing the event has been loaded.\n",
+                 IDText(model.mEvent).text);
         return ZIRK_OK;
     }
     Owned<EventInstance> made;

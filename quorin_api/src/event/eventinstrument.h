@@ -13,6 +13,7 @@ public:
                             const InstrumentPlace &place, Owned<EventInstance> inner);
     ~EventInstrumentInstance() override;
     void onEventDestroyed() { mInner.release(); } // from elsewhere: its model goes
+    int nestingDepth() const { return mPlace.depth; }
 
     ClockTime getStopTime() const override;
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;

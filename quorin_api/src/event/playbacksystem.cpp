@@ -97,6 +97,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
     mInUpdate = true;
     ++mUpdateCounter;
+    mInstrumentStarts = 0;
     const float elapsed = mRate.seconds(clocksBetween(mLastUpdateClock, mMasterClock));
     mLastUpdateClock = mMasterClock;
     mLastElapsedMs = elapsed * 1000;
@@ -389,10 +390,9 @@ void PlaybackSystem::onModelLeaving(ModelBase &model)
         {
             if (event->shadow() && !event->isReleased())
             {
-                const IDText id(model.mID);
                 ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaybackSystem", "onDestroyEvent",
                          "Destroying event instance '%x' due to event description %s unload\n", event->serial(),
-                         id.text);
+                         IDText(model.mID).text);
             }
             PoolDelete()(event);
         }

@@ -9,6 +9,7 @@
 InstrumentInstance::InstrumentInstance(PlaybackCore &core, Stage &stage, const InstrumentModel &model)
     : mCore(core), mStage(stage), mModel(model), mModulators(core.mRate.hz, core.mModulators.get())
 {
+    ++mCore.mInstrumentCount;
 }
 
 // --- One instrument.
@@ -119,6 +120,7 @@ ZIRK_RESULT InstrumentInstanceManager::findPlace(const InstrumentModel &model, I
     ZIRK_ASSERT_TEXT(model.mOutput.bus, "false", ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_TRY(mStage.getTrack(model.mOutput.bus, &place->track));
     place->group = place->track->channelGroup();
+    place->depth = mStage.nestingDepth();
     return ZIRK_OK;
 }
 
@@ -156,9 +158,8 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     Owned<InstrumentInstance> made;
     if (const ZIRK_RESULT result = mStage.createInstrument(model, place, &made))
     {
-        const IDText id(model.mID);
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "InstrumentInstanceManager", "scheduleInstrument",
-                 "An error occurred while creating instrument instance: %s\n", id.text);
+                 "An error occurred while creating instrument instance: %s\n", IDText(model.mID).text);
         return result;
     }
     made->setPositioned(mIsPositioned);

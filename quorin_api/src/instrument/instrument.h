@@ -56,6 +56,7 @@ public:
     };
 
     InstrumentInstance(PlaybackCore &core, Stage &stage, const InstrumentModel &model);
+    ~InstrumentInstance() override { --mCore.mInstrumentCount; }
 
     const InstrumentModel &instrumentModel() const { return mModel; }
     State state() const { return mState; }
@@ -79,7 +80,7 @@ public:
     virtual ZIRK_RESULT setFadeVolume(float) { return ZIRK_OK; } // of a transition
     virtual ZIRK_RESULT saveTransitionState(ClockTime, Map<ZIRK_GUID, uint64_t> &) { return ZIRK_OK; }
     virtual PlaylistInstrumentInstance *asPlaylist() { return nullptr; }
-    virtual ZIRK::Channel *channel() const { return nullptr; } // on which it plays; may be over
+    virtual ZIRK::Channel *channel() const { return nullptr; }   // on which it plays; may be over
     virtual const BusInstance *track() const { return nullptr; } // that it is heard on, or null
     virtual ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &) { return ZIRK_OK; }
     virtual void setPositioned(bool) {}

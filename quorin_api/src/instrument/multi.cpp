@@ -53,7 +53,10 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleUpTo(ClockTime local, ClockTime)
 
 ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
 {
-    while (mEntriesLeft != 0 && mChildrenEnd.state == EndTime::Known && limit && mChildrenEnd.clock < limit)
+    constexpr int kMostEntries = 100; // at once; the rest has time until the next pass
+    for (int i = 0;
+         i < kMostEntries && mEntriesLeft != 0 && mChildrenEnd.state == EndTime::Known && mChildrenEnd.clock < limit;
+         ++i)
     {
         const ClockTime start = mChildrenEnd.clock;
         if (mLocalStop && start >= mLocalStop)

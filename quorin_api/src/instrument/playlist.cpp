@@ -13,7 +13,7 @@ PlaylistInstrumentInstance::PlaylistInstrumentInstance(PlaybackCore &core, Stage
     : SoundInstrumentInstance(core, stage, model, place),
       mGroup(group),
       mOrder(order),
-      mChildren(core, stage, InstrumentPlace{nullptr, &model, group})
+      mChildren(core, stage, InstrumentPlace{nullptr, &model, group, place.depth + 1})
 {
 }
 
@@ -76,12 +76,12 @@ ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &start)
 {
     if (const ClockTime delay = mStage.scheduleDelay(); delay && mNow > mStart)
     {
-        const IDText id(mModel.mID);
         ZIRK_LOG(
             ZIRK_DEBUG_LEVEL_WARNING, "PlaylistInstrumentInstance", "startHook",
             "Attempted to schedule a sound in the past. Instrument %s started %.2fms later than expected, sound may "
             "play at incorrect time. SCHEDULE_DELAY: %.2fms.\n",
-            id.text, double(mCore.mRate.seconds(mNow - mStart)) * 1000, double(mCore.mRate.seconds(delay)) * 1000);
+            IDText(mModel.mID).text, double(mCore.mRate.seconds(mNow - mStart)) * 1000,
+            double(mCore.mRate.seconds(delay)) * 1000);
     }
     ZIRK_TRY(applyPitch());
     ZIRK_TRY(applyVolume());

@@ -7,6 +7,7 @@
 
 // After a long wait the newest ones make up for it; nobody wants to hear hundreds at once.
 constexpr int kMostSpawns = 32;
+constexpr float kHighestRate = 1e6f; // percent
 
 ZIRK_RESULT ScattererInstrumentInstance::resetOwnProperties()
 {
@@ -27,7 +28,7 @@ ZIRK_RESULT ScattererInstrumentInstance::onOwnPropertyChanged(uint32_t index, Cl
     ZIRK_ASSERT_TEXT(index == PropertyIndex::SpawnRate || index == PropertyIndex::SpawnCount, "false",
                      ZIRK_ERR_INTERNAL_FAULT);
     if (index == PropertyIndex::SpawnRate)
-        mSpawnRate = value;
+        mSpawnRate = std::min(value, kHighestRate);
     else
         mSpawnCount = toInt32(value + 0.5f);
     return ZIRK_OK;
@@ -53,17 +54,19 @@ ZIRK_RESULT ScattererInstrumentInstance::spawn(ClockTime parent)
 
 template <class Spawn> void ScattererInstrumentInstance::eachInterval(ClockTime until, Spawn spawn)
 {
+    constexpr double kUsual = 0.005; // seconds; for intervals without a length
+    const auto [least, most] = std::minmax(scatterer().mMinimumInterval, scatterer().mMaximumInterval);
     const double rate = mSpawnRate * 0.01;
     const double elapsed = double(until - mProcessed) / mCore.mRate.hz * rate;
-    double at = mToNext;
-    while (at < elapsed && !isCountReached())
+    // What lies too far back to be heard need not be drawn.
+    double at = std::max(mToNext, elapsed - kMostSpawns * std::max<double>(most, kUsual));
+    while (at < elapsed)
     {
         spawn(mProcessed + ClockTime(at / rate * mCore.mRate.hz));
-        const float drawn = mCore.random(std::min(scatterer().mMinimumInterval, scatterer().mMaximumInterval),
-                                         std::max(scatterer().mMinimumInterval, scatterer().mMaximumInterval));
-        at += drawn > 0 ? drawn : 0.005;
+        const float drawn = mCore.random(least, most);
+        at += drawn > 0 ? std::max(double(drawn), 1.0 / mCore.mRate.hz) : kUsual;
     }
-    mToNext = std::max(at - elapsed, 0.0);
+    mToNext = at - elapsed;
 }
 
 template <class Spawn> void ScattererInstrumentInstance::eachGridPoint(ClockTime until, Spawn spawn)
@@ -77,7 +80,8 @@ template <class Spawn> void ScattererInstrumentInstance::eachGridPoint(ClockTime
             return;
         if (timeline.quantizeTime(point + 1, scatterer().mSpawnGrid) == point + 1)
             return; // a grid without width
-        for (mToNext += mSpawnRate * 0.01; mToNext >= 1 && !isCountReached(); mToNext -= 1)
+        for (mToNext += std::min(mSpawnRate * 0.01, double(kMostSpawns)); mToNext >= 1 && !isCountReached();
+             mToNext -= 1)
             spawn(point);
         from = point + 1;
     }

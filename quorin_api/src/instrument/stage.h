@@ -31,6 +31,7 @@ struct InstrumentPlace
     BusInstance *track = nullptr;
     const PlaylistInstrumentModel *playlist = nullptr;
     ZIRK::ChannelGroup *group = nullptr; // of either
+    int depth = 0;                       // so many playlists and events are around it
 };
 
 class Stage : public PlayingEvent
@@ -44,6 +45,7 @@ public:
             root = parent;
         return *root;
     }
+    virtual int nestingDepth() const = 0; // see InstrumentPlace
     virtual TimelineInstance &timeline() = 0;
     virtual BusInstance *masterTrack() = 0;
     virtual ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) = 0;

@@ -47,7 +47,7 @@ void TimelineInstance::scheduleBeats(const TickWindow &window, const TimelineAnc
             // A quarter note a minute at tempo 1; beats are as long as the lower number of the signature says.
             const double beat = 60.0 * kTicksPerSecond * 4 / (double(marker.timeSignature.lower) * marker.tempo);
             const Ticks from = std::max(marker.position, window.start);
-            if (beat >= 1 && std::isfinite(beat)) // else there is none that anybody could count
+            if (beat >= kTicksPerMs && std::isfinite(beat)) // else there is none that anybody could count
                 for (int64_t i = int64_t((from - marker.position) / beat);; ++i)
                 {
                     const double offset = std::floor(double(i) * beat + 0.5);
@@ -55,8 +55,7 @@ void TimelineInstance::scheduleBeats(const TickWindow &window, const TimelineAnc
                     if (position >= end)
                         break;
                     if (position >= from)
-                        addMarkerRecord(
-                            {anchor.clockAt(position, mCore.mRate), position, true, mTempoMarker, int(i)});
+                        addMarkerRecord({anchor.clockAt(position, mCore.mRate), position, true, mTempoMarker, int(i)});
                 }
         }
         if (isLast || sectionEnd >= window.end)
@@ -89,12 +88,8 @@ ZIRK_RESULT TimelineInstance::fireMarker(const MarkerRecord &record)
     const int upper = int(marker.timeSignature.upper);
     if (upper <= 0)
         return ZIRK_OK;
-    ZIRK_QUORIN_BEAT beat = {record.beat / upper + 1,
-                                                       record.beat % upper + 1,
-                                                       milliseconds,
-                                                       marker.tempo,
-                                                       upper,
-                                                       int(marker.timeSignature.lower)};
+    ZIRK_QUORIN_BEAT beat = {record.beat / upper + 1,        record.beat % upper + 1, milliseconds, marker.tempo, upper,
+                             int(marker.timeSignature.lower)};
     if (!mStage.parentStage())
         return mStage.fireCallback(beatType(mStage), &beat);
     ZIRK_QUORIN_NESTED_BEAT nested = {mStage.eventModel().mID, beat};

@@ -10,6 +10,9 @@ struct TimelineInstance::Pass
     // So that no timeline, however it is made, can keep the runtime busy.
     int instantJumps = 0; // in a row that took no time
     int jumps = 0;
+    static constexpr int kMostInstantJumps = 101;
+    static constexpr int kMostJumps = 31;
+    bool hasTooManyJumps() const { return instantJumps >= kMostInstantJumps || jumps >= kMostJumps; }
 
     TickWindow window() const { return {start, addTicks(start, left)}; }
 };

@@ -3,8 +3,7 @@
 
 #include <cmath>
 
-constexpr int kMaxInstantJumps = 101;
-constexpr int kMaxJumps = 31;
+constexpr Ticks kLongestPass = 2 * kTicksPerSecond; // what lies behind has time until the next one
 
 ZIRK_RESULT TimelineInstance::performScheduling(State state, ClockTime horizon)
 {
@@ -20,15 +19,16 @@ ZIRK_RESULT TimelineInstance::performScheduling(State state, ClockTime horizon)
     if (state == State::Continuous || state == State::Jumped)
     {
         pass.start = mLastSchedulePoint;
-        pass.left = Ticks(std::min<uint64_t>(horizonTicks - mScheduledTicks, kLastTick));
+        horizonTicks = std::min(horizonTicks, mScheduledTicks + kLongestPass);
+        pass.left = Ticks(horizonTicks - mScheduledTicks);
     }
     else
     {
         // A start is heard even if the horizon lies before it.
         const uint64_t from = mCore.mRate.ticks(latest.clock);
-        horizonTicks = std::max(horizonTicks, from + 1);
+        horizonTicks = std::clamp(horizonTicks, from + 1, from + kLongestPass);
         pass.start = latest.position;
-        pass.left = Ticks(std::min<uint64_t>(horizonTicks - from, kLastTick));
+        pass.left = Ticks(horizonTicks - from);
     }
     mScheduledTicks = horizonTicks;
     if (latest.kind == CursorRecord::Resume)
@@ -82,16 +82,15 @@ ZIRK_RESULT TimelineInstance::scheduleJump(Pass &pass, const Jump &jump)
     if (!marker)
         pass.left = 0;
     ZIRK_ASSERT(marker, ZIRK_ERR_INTERNAL_FAULT);
-    const Ticks offset =
-        region.relativeOffset() ? calculateDestinationOffset(region, *marker, jump.position) : 0;
+    const Ticks offset = region.relativeOffset() ? calculateDestinationOffset(region, *marker, jump.position) : 0;
     const Ticks destination = addTicks(marker->position, offset);
-    if (region.mTimeline.mLength > 0)
+    if (region.mTimeline.mLength > 0 && !pass.hasTooManyJumps())
         return beginTransition(pass, jump, destination);
 
     ZIRK_TRY(stopForJump(pass.anchor.clock, destination, kMainSlot));
     mLastSchedulePoint = pass.start = pass.anchor.position = destination;
     mTempoMarker = -1;
-    if (pass.instantJumps >= kMaxInstantJumps || pass.jumps >= kMaxJumps)
+    if (pass.hasTooManyJumps())
         return bailOut(pass, marker->name.text(), destination);
     return addSeekRecord(pass.anchor.clock, destination);
 }
@@ -99,7 +98,7 @@ ZIRK_RESULT TimelineInstance::scheduleJump(Pass &pass, const Jump &jump)
 // The cursor waits for the rest of the way, and goes on from there in the next pass.
 ZIRK_RESULT TimelineInstance::bailOut(Pass &pass, const char *destination, Ticks position)
 {
-    if (pass.instantJumps >= kMaxInstantJumps)
+    if (pass.instantJumps >= Pass::kMostInstantJumps)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "TimelineInstance", "performScheduling",
                  "%d instantaneous transitions encountered; bailing out to avoid scheduler hang (last transition was "
                  "to '%s')\n",
@@ -205,8 +204,8 @@ TimelineInstance::Jump TimelineInstance::getNextTransition(const TickWindow &win
             continue;
         if (position < next.position)
             next = {position, nullptr, &region};
-        else if (position == next.position && !next.second && region.mFlags & TransitionRegion::InTransition &&
-                 next.region->mTimeline.mLeadIn > 0)
+        else if (next.region && position == next.position && !next.second &&
+                 region.mFlags & TransitionRegion::InTransition && next.region->mTimeline.mLeadIn > 0)
             next.second = &region;
     }
     return next;
@@ -251,8 +250,8 @@ const NamedMarker *TimelineInstance::findMarkerAround(Ticks position) const
     return nullptr;
 }
 
-// How far into its region the cursor is; as far into the destination it goes on, in ticks or, where there is a tempo, in
-// bars.
+// How far into its region the cursor is; as far into the destination it goes on, in ticks or, where there is a tempo,
+// in bars.
 Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination,
                                                    Ticks from) const
 {

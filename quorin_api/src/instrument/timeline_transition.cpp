@@ -2,8 +2,8 @@
 #include "instrument/timeline_pass.h"
 #include "model/registry.h"
 
-// While a transition plays, the timeline holds, and three stretches are laid out side by side: the source, as long as the
-// lead-in lasts; the transition itself; and the destination, as soon as the lead-out begins.
+// While a transition plays, the timeline holds, and three stretches are laid out side by side: the source, as long as
+// the lead-in lasts; the transition itself; and the destination, as soon as the lead-out begins.
 
 ZIRK_RESULT TimelineInstance::beginTransition(Pass &pass, const Jump &jump, Ticks destination)
 {
@@ -46,13 +46,14 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
 
     // The next stretch ends where any of the three changes.
     Ticks length = std::min(timeline.mLength - at, pass.left);
+    const bool mayJump = !pass.hasTooManyJumps();
     const TransitionRegion *leadInJump = nullptr, *leadOutJump = nullptr;
     if (!mHasLeadInEnded)
     {
         length = std::min(length, timeline.mLeadIn - at);
         const Ticks from = mLeadIn.position();
         const Jump jump = getNextTransition({from, addTicks(from, length)}, true, false, true);
-        if (jump.isFound() && jump.position - from < length)
+        if (mayJump && jump.isFound() && jump.position - from < length)
         {
             length = jump.position - from;
             leadInJump = jump.region;
@@ -70,7 +71,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
             mLeadOut = {record.destination, 0, false};
         const Ticks from = mLeadOut.position();
         const Jump jump = getNextTransition({from, addTicks(from, length)}, true, false, false);
-        if (jump.isFound() && jump.position - from <= length)
+        if (mayJump && jump.isFound() && jump.position - from <= length)
         {
             if (jump.position - from < length)
                 leadInJump = nullptr;
@@ -78,6 +79,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
             leadOutJump = jump.region;
         }
     }
+    pass.jumps += leadInJump || leadOutJump;
     ZIRK_RESULT result = ZIRK_OK;
     if (length > 0)
         result = scheduleTransitionSegment(length, leadInJump, leadOutJump);
@@ -197,7 +199,7 @@ ZIRK_RESULT TimelineInstance::leaveTransition(const CursorRecord &record, ClockT
                               if (instrument.isTransitionInWindow(record.clock, clock))
                                   return instrument.setFadeVolume(0);
                               return instrument.isStartInWindow(record.clock, clock) ? instrument.setFadeVolume(1)
-                                                                                      : ZIRK_OK;
+                                                                                     : ZIRK_OK;
                           });
 }
 

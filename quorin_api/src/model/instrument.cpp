@@ -40,6 +40,7 @@ void InstrumentModel::serializeInstrument(BankStream &s)
     if (const BankScope chunk{s, "INST"})
     {
         s.values(mTimeline, mVolume, mPitch, mLoopCount);
+        mLoopCount = std::max(mLoopCount, kEndless);
         if (s.mVersion < 130)
             s.flag(mFlags, Cut);
         s.since(130, mFlags);
