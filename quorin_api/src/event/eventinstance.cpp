@@ -533,6 +533,12 @@ void EventInstance::forgetInputBus()
     mInputBus = nullptr;
 }
 
+void EventInstance::forgetSnapshot(const SnapshotModel &model)
+{
+    if (mSnapshot && &mSnapshot->snapshotModel() == &model)
+        mSnapshot.reset();
+}
+
 // Between its events the mixer has nothing of them.
 ZIRK_RESULT EventInstance::refreshOutputRouting()
 {

@@ -117,6 +117,7 @@ public:
     BusInstance *inputBus() const { return mInputBus; }
     bool leadsThrough(const BusInstance &bus) const;
     void forgetInputBus(); // it goes with its bank; the event plays on
+    void forgetSnapshot(const SnapshotModel &model);
 
     ClockTime clock() const override;
     ClockTime scheduleDelay(bool forSeek) const override { return mTimeline.scheduleDelay(forSeek); }

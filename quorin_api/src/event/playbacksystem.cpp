@@ -399,6 +399,12 @@ void PlaybackSystem::onModelLeaving(ModelBase &model)
         mContainers.find(model.mID).removeAndAdvance();
         PoolDelete()(container);
     }
+    else if (const SnapshotModel *snapshot = modelAs<SnapshotModel>(&model))
+    {
+        for (auto container = mContainers.begin(); container.isValid(); container.advance())
+            for (EventInstance *event : container->value->mInstances)
+                event->forgetSnapshot(*snapshot);
+    }
     else if (modelAs<PlaylistInstrumentModel>(&model))
     {
         if (auto order = mPlaylistOrders.find(model.mID); order.isValid())
