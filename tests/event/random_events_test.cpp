@@ -393,9 +393,10 @@ TEST_F(RandomEvents, NeedNoMoreMemoryAfterHours)
     gCallsAnything = false; // with values that a game may have
     EventRuntime runtime;
     begin(runtime, 1);
-    int most = 0;
-    for (const int level : Seeds(12))
+    int most = 0, levels = 0;
+    for (const int seed : Seeds(12))
     {
+        SCOPED_TRACE(seed);
         for (int block = 0; block < 1000; ++block)
         {
             act(3);
@@ -406,9 +407,9 @@ TEST_F(RandomEvents, NeedNoMoreMemoryAfterHours)
         EXPECT_EQ(runtime->flushCommands(), ZIRK_OK);
         runtime.renderBlocks(4);
         gIsQuiet = false;
-        if (level < 6) // by then pools and lists have their size
+        if (++levels < 6) // by then pools and lists have their size
             most = std::max(most, memoryInUse());
         else
-            EXPECT_LE(memoryInUse(), most + most / 4) << level;
+            EXPECT_LE(memoryInUse(), most + most / 4);
     }
 }
