@@ -2,6 +2,7 @@
 #include "event/eventcontainer.h"
 #include "event/playbacksystem.h"
 #include "model/registry.h"
+#include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
 #include "zirk_quorin_common.h"
 
@@ -63,13 +64,12 @@ ZIRK_RESULT CommandInstrumentInstance::execute()
 ZIRK_RESULT CommandInstrumentInstance::stopEvents(StopMode mode)
 {
     EventContainer *container = mSystem.findContainer(command().mTarget);
-    ZIRK_RESULT first = ZIRK_OK;
+    FirstFailure result;
     if (container)
         for (EventInstance *event : container->mInstances)
             if (!event->isStopped() && !event->parentStage())
-                if (const ZIRK_RESULT result = event->stop(mode); first == ZIRK_OK)
-                    first = result;
-    return first;
+                result.note(event->stop(mode));
+    return result;
 }
 
 ZIRK_RESULT CommandInstrumentInstance::startEvent()

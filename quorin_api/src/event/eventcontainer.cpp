@@ -1,5 +1,6 @@
 #include "event/eventcontainer.h"
 #include "event/playbacksystem.h"
+#include "runtime/firstfailure.h"
 
 EventContainer::~EventContainer()
 {
@@ -19,7 +20,8 @@ bool EventContainer::isMoreImportant(EventInstance &a, EventInstance &b) const
     const uint32_t mode = mModel.mStealingMode;
     if (mode == StealingMode_Furthest && a.listenerDistance() != b.listenerDistance())
         return a.listenerDistance() < b.listenerDistance();
-    if (mode != StealingMode_Oldest && mode != StealingMode_Furthest && a.estimatedAudibility() != b.estimatedAudibility())
+    if (mode != StealingMode_Oldest && mode != StealingMode_Furthest &&
+        a.estimatedAudibility() != b.estimatedAudibility())
         return a.estimatedAudibility() > b.estimatedAudibility();
     return int32_t(a.startCounter() - b.startCounter()) > 0;
 }
@@ -87,7 +89,7 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
 {
     if (mModel.mStealingMode != StealingMode_Virtualize)
         return ZIRK_OK;
-    ZIRK_RESULT first = ZIRK_OK;
+    FirstFailure result;
     const int limit = std::max(mModel.mMaxInstances, 0);
     if (mPlaying.count() <= limit)
     {
@@ -95,9 +97,9 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
             [&](EventInstance *event)
             {
                 if (event->isVirtual())
-                    first = event->setVirtual(false);
+                    result.note(event->setVirtual(false));
             });
-        return first;
+        return result;
     }
     // A copy, as what starts or stops meanwhile changes the list: in the host's callbacks some may even go. It is kept,
     // so that a pass needs no memory.
@@ -109,33 +111,22 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
     const uint32_t stopsBefore = mStops;
     for (int i = byAudibility.count() - 1; i >= 0; --i)
         if (mStops == stopsBefore || mPlaying.contains(byAudibility[i]))
-            if (const ZIRK_RESULT result = byAudibility[i]->setVirtual(i >= limit); first == ZIRK_OK)
-                first = result;
-    return first;
+            result.note(byAudibility[i]->setVirtual(i >= limit));
+    return result;
 }
 
 // --- The pass.
 
 ZIRK_RESULT EventContainer::update(float elapsedSeconds)
 {
-    ZIRK_RESULT first = ZIRK_OK;
-    mPlaying.each(
-        [&](EventInstance *event)
-        {
-            if (const ZIRK_RESULT result = event->update(elapsedSeconds); first == ZIRK_OK)
-                first = result;
-        });
-    return first;
+    FirstFailure result;
+    mPlaying.each([&](EventInstance *event) { result.note(event->update(elapsedSeconds)); });
+    return result;
 }
 
 ZIRK_RESULT EventContainer::cacheClocks()
 {
-    ZIRK_RESULT first = ZIRK_OK;
-    mPlaying.each(
-        [&](EventInstance *event)
-        {
-            if (const ZIRK_RESULT result = event->cacheClocks(); first == ZIRK_OK)
-                first = result;
-        });
-    return first;
+    FirstFailure result;
+    mPlaying.each([&](EventInstance *event) { result.note(event->cacheClocks()); });
+    return result;
 }

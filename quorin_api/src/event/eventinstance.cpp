@@ -4,6 +4,7 @@
 #include "instrument/playlist.h"
 #include "playback/bus.h"
 #include "runtime/convert.h"
+#include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
 #include "runtime/os.h"
 #include "zirk_quorin_common.h"
@@ -221,17 +222,16 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
         for (TriggerState *trigger : mTriggers)
             if (trigger->isOnTimeline && trigger->hasConditions)
                 trigger->areConditionsMet = trigger->model->mConditions.evaluateParameters(*this);
-    ZIRK_RESULT first = ZIRK_OK; // an instrument that fails is missing; the event plays
-    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
+    FirstFailure result; // an instrument that fails is missing; the event plays
     for (const Ref<InstrumentModel> &id : mModel.mInstruments)
     {
         TriggerState *trigger;
         ZIRK_TRY(getOrCreateTrigger(id, &trigger));
         trigger->startsWithEvent = true;
         if (trigger->mayPlay())
-            note(mTimeline.scheduler().schedule(*trigger, true, false));
+            result.note(mTimeline.scheduler().schedule(*trigger, true, false));
     }
-    note(mTimeline.scheduleImmediate(horizon()));
+    result.note(mTimeline.scheduleImmediate(horizon()));
     for (EffectInstance *effect : mPositionDependentEffects)
         ZIRK_TRY(effect->notifyPanStart());
     ZIRK_TRY(mMasterTrack->resetAndSetPaused(mIsPausedAtStart));
@@ -239,8 +239,8 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
     mIsStarted = true;
     setState(mState); // a callback may have stopped it
     fireCallback(isRestart ? ZIRK_QUORIN_EVENT_CALLBACK_RESTARTED : ZIRK_QUORIN_EVENT_CALLBACK_STARTED, nullptr);
-    if (first != ZIRK_OK)
-        trace(first, __FILE__, __LINE__);
+    if (result != ZIRK_OK)
+        trace(result, __FILE__, __LINE__);
     return ZIRK_OK;
 }
 
@@ -282,44 +282,44 @@ void EventInstance::publishFigures()
 
 ZIRK_RESULT EventInstance::updatePlaying(float elapsedSeconds)
 {
-    ZIRK_RESULT first = processReleaseQueue(false);
-    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
+    FirstFailure result;
+    result.note(processReleaseQueue(false));
     if (mState3D.hasChanged || mSystem.mListeners.haveChanged())
-        note(update3DAttributes());
+        result.note(update3DAttributes());
 
     const bool isBeingReleased = mIsReleased && mState != State::Playing;
     if (mIsPaused && mState != State::StopPending && !isBeingReleased)
     {
         ClockTime end = 0;
         ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
-        note(group->getDelay(nullptr, &end));
+        result.note(group->getDelay(nullptr, &end));
         if (end < mParentClock)
-            note(group->setPaused(true)); // faded out by now
+            result.note(group->setPaused(true)); // faded out by now
         else
-            note(mTimeline.updateCursorPositions(clock()));
-        return first;
+            result.note(mTimeline.updateCursorPositions(clock()));
+        return result;
     }
 
     const ClockTime now = clock(), until = horizon();
     for (ParameterInstance *parameter : mParameters)
         if (parameter->isActive() && parameter->parameterModel().mVelocity != 0)
-            note(parameter->update(elapsedSeconds));
-    note(mTimeline.update(now, until));
-    note(mTimeLockedInstruments.update(now, until));
-    note(mTriggeredInstruments.update(now, until));
+            result.note(parameter->update(elapsedSeconds));
+    result.note(mTimeline.update(now, until));
+    result.note(mTimeLockedInstruments.update(now, until));
+    result.note(mTriggeredInstruments.update(now, until));
     mModulators.advance(now);
 
     if (mState == State::StopPending || (mIsPaused && isBeingReleased))
     {
         leaveLimits();
-        note(resetToStopped(false));
-        return first;
+        result.note(resetToStopped(false));
+        return result;
     }
     if (mSnapshot)
     {
         ClockTime start = 0;
-        note(mMasterTrack->channelGroup()->getDelay(&start, nullptr));
-        note(mSnapshot->setActive(start <= mParentClock));
+        result.note(mMasterTrack->channelGroup()->getDelay(&start, nullptr));
+        result.note(mSnapshot->setActive(start <= mParentClock));
     }
     if (mFadeStopClock)
     {
@@ -329,18 +329,18 @@ ZIRK_RESULT EventInstance::updatePlaying(float elapsedSeconds)
         if (!isHeard && std::exchange(mWasFadedOut, true))
         {
             leaveLimits();
-            note(resetToStopped(false));
-            return first;
+            result.note(resetToStopped(false));
+            return result;
         }
     }
     if (mState == State::Playing && hasEnded())
     {
         leaveLimits();
-        note(stopWithRelease());
+        result.note(stopWithRelease());
     }
     if (mState > State::Playing)
-        note(updateStopping());
-    return first;
+        result.note(updateStopping());
+    return result;
 }
 
 bool EventInstance::hasEnded() const
@@ -476,29 +476,28 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     mModulators.stop(clock());
     for (ParameterLayoutInstance *layout : mLayouts)
         layout->detachParameter();
-    ZIRK_RESULT first = ZIRK_OK;
-    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
+    FirstFailure result;
     for (ParameterInstance *parameter : mParameters)
-        note(parameter->setState(ParameterInstance::State::Inactive));
+        result.note(parameter->setState(ParameterInstance::State::Inactive));
     mTimeline.reset();
     for (const Owned<SequentialPlaylistOrder> &order : mPlaylistOrders)
         order->onEventStopped();
-    note(mMasterTrack->resetDSPs());
+    result.note(mMasterTrack->resetDSPs());
     if (mSnapshot)
-        note(mSnapshot->setActive(false));
+        result.note(mSnapshot->setActive(false));
     if (wasStarting)
-        note(mMasterTrack->channelGroup()->setPaused(mIsPausedAtStart));
+        result.note(mMasterTrack->channelGroup()->setPaused(mIsPausedAtStart));
     mIsStopping = mWasFadedOut = false;
     mLateSeek.reset();
     mLateKeyOffs = 0;
     mFadeStopClock = mStopDelayClock = 0;
     setState(State::Stopped);
-    note(refreshOutputRouting());
+    result.note(refreshOutputRouting());
     if (mContainer)
         mContainer->onStopped(*this);
     if (!isRestarting)
-        note(fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STOPPED, nullptr));
-    return first;
+        result.note(fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STOPPED, nullptr));
+    return result;
 }
 
 // Those that make room call their host, who may stop this one.
@@ -646,7 +645,7 @@ bool EventInstance::canReleaseSound(const ReleaseEntry &entry, ClockTime now) co
 
 ZIRK_RESULT EventInstance::processReleaseQueue(bool flush)
 {
-    ZIRK_RESULT first = ZIRK_OK;
+    FirstFailure result;
     for (int i = 0; i < mReleaseQueue.count();)
     {
         const ReleaseEntry entry = mReleaseQueue[i];
@@ -656,12 +655,10 @@ ZIRK_RESULT EventInstance::processReleaseQueue(bool flush)
             continue;
         }
         mReleaseQueue.removeAt(i);
-        const ZIRK_RESULT result =
-            mOwner ? mOwner->destroyProgrammerSound(entry.instrument, entry.name, entry.sound, entry.subsound)
-                   : ZIRK_OK;
-        first = first == ZIRK_OK ? result : first;
+        if (mOwner)
+            result.note(mOwner->destroyProgrammerSound(entry.instrument, entry.name, entry.sound, entry.subsound));
     }
-    return first;
+    return result;
 }
 
 // --- Callbacks.

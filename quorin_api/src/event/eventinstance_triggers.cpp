@@ -2,6 +2,7 @@
 #include "event/playbacksystem.h"
 #include "model/registry.h"
 #include "playback/bus.h"
+#include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
 
 // --- Finding things.
@@ -64,10 +65,8 @@ ZIRK_RESULT EventInstance::getTrack(const ZIRK_GUID &track, BusInstance **instan
     *instance = mMasterTrack->findTrack(track);
     if (*instance)
         return ZIRK_OK;
-    char event[39], id[39];
-    ZIRK_FormatArg(event, sizeof(event), mModel.mID);
-    ZIRK_FormatArg(id, sizeof(id), track);
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "EventInstance", "getTrack", "Event %s is missing track %s\n", event, id);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "EventInstance", "getTrack", "Event %s is missing track %s\n",
+             IDText(mModel.mID).text, IDText(track).text);
     return ZIRK_ERR_INTERNAL_FAULT;
 }
 
@@ -112,15 +111,14 @@ ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrum
 
 ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock)
 {
-    ZIRK_RESULT first = ZIRK_OK;
+    FirstFailure result;
     for (TriggerState *trigger : mTriggers)
         if (trigger->isTimeLocked && trigger->slots[kMainSlot].isActive)
         {
             trigger->slots[kMainSlot] = {};
-            if (const ZIRK_RESULT result = stopInstruments(*trigger, clock, kMainSlot, true); first == ZIRK_OK)
-                first = result;
+            result.note(stopInstruments(*trigger, clock, kMainSlot, true));
         }
-    return first;
+    return result;
 }
 
 bool EventInstance::isTriggerActiveOnTimeline(const ZIRK_GUID &instrument)

@@ -4,6 +4,7 @@
 #include "model/registry.h"
 #include "playback/bus.h"
 #include "playback/vca.h"
+#include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
 #include "zirk_quorin_common.h"
 
@@ -77,24 +78,19 @@ ZIRK_RESULT PlaybackSystem::cacheMasterClock()
     if (!mAsynchronous)
         ZIRK_TRY(mSystem->lockDSP());
     ZIRK::ChannelGroup *master;
-    ZIRK_RESULT first = mSystem->getMasterChannelGroup(&master);
-    if (first == ZIRK_OK)
-        first = master->getDSPClock(&mMasterClock, nullptr);
-    mActiveContainers.each(
-        [&](EventContainer *container)
-        {
-            if (const ZIRK_RESULT result = container->cacheClocks(); first == ZIRK_OK)
-                first = result;
-        });
+    FirstFailure result;
+    result.note(mSystem->getMasterChannelGroup(&master));
+    if (result == ZIRK_OK)
+        result.note(master->getDSPClock(&mMasterClock, nullptr));
+    mActiveContainers.each([&](EventContainer *container) { result.note(container->cacheClocks()); });
     if (!mAsynchronous)
         ZIRK_TRY(mSystem->unlockDSP());
-    return first;
+    return result;
 }
 
 ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
 {
-    ZIRK_RESULT first = ZIRK_OK;
-    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
+    FirstFailure result;
     mInUpdate = true;
     ++mUpdateCounter;
     mInstrumentStarts = 0;
@@ -103,63 +99,61 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     mLastElapsedMs = elapsed * 1000;
 
     for (ParameterInstance *parameter : mGlobalParameters)
-        note(parameter->update(elapsed));
+        result.note(parameter->update(elapsed));
     mModulators->advance(mMasterClock); // before all others, which measure by it
-    note(startLateOnes());
+    result.note(startLateOnes());
     mActiveContainers.each(
         [&](EventContainer *container)
         {
-            note(container->update(elapsed));
-            note(container->refreshVirtualEvents());
+            result.note(container->update(elapsed));
+            result.note(container->refreshVirtualEvents());
         });
     mListeners.clearChanges();
-    note(updateModulatedProperties());
+    result.note(updateModulatedProperties());
     destroyIdleBuses();
     destroyReleasedEvents();
-    note(mSnapshotManager->update());
+    result.note(mSnapshotManager->update());
     if (mMeasuresTime)
         sumTimeUsage();
     if (mMemoryTracking)
-        note(sumMemoryUsage());
+        result.note(sumMemoryUsage());
     mInUpdate = false;
 
     if (timer)
         timer->setPaused(true);
-    note(mSystem->update());
+    result.note(mSystem->update());
     if (timer)
         timer->setPaused(false);
-    return first;
+    return result;
 }
 
 ZIRK_RESULT PlaybackSystem::startLateOnes()
 {
-    ZIRK_RESULT first = ZIRK_OK;
+    FirstFailure result;
     for (int left = mLateStarts.count(); left > 0 && !mLateStarts.isEmpty(); --left)
     {
         EventInstance *event = mLateStarts.first();
         mLateStarts.removeAt(0);
-        if (const ZIRK_RESULT result = event->start(); first == ZIRK_OK)
-            first = result;
+        result.note(event->start());
     }
-    return first;
+    return result;
 }
 
 ZIRK_RESULT PlaybackSystem::updateModulatedProperties()
 {
     using Moving = IntrusiveList<PlaybackProperty, InModulatedProperties>;
-    ZIRK_RESULT first = ZIRK_OK;
+    FirstFailure result;
     PlaybackProperty *last = mModulatedProperties.last();
     for (PlaybackProperty *property = mModulatedProperties.first(); property;)
     {
         PlaybackProperty *next = property == last ? nullptr : mModulatedProperties.next(property);
         bool stillActive = false;
-        if (const ZIRK_RESULT result = property->applyModulators(0, &stillActive); first == ZIRK_OK)
-            first = result;
+        result.note(property->applyModulators(0, &stillActive));
         if (!stillActive)
             Moving::unlink(property);
         property = next;
     }
-    return first;
+    return result;
 }
 
 // --- What it all costs.
@@ -181,14 +175,13 @@ void PlaybackSystem::sumTimeUsage()
 
 ZIRK_RESULT PlaybackSystem::sumMemoryUsage()
 {
-    ZIRK_RESULT first = ZIRK_OK;
-    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
-    eachRootEvent([&](EventInstance &event) { note(event.sumMemoryUsage()); });
+    FirstFailure result;
+    eachRootEvent([&](EventInstance &event) { result.note(event.sumMemoryUsage()); });
     if (mMasterBus)
-        note(mMasterBus->sumMemoryUsage());
+        result.note(mMasterBus->sumMemoryUsage());
     mMixerBytes = mMasterBus ? mMasterBus->memoryUsage().inclusive : 0;
     mSampleBytes = mResourceLoader->usedBytes();
-    return first;
+    return result;
 }
 
 // --- Events.

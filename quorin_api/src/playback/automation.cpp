@@ -1,5 +1,6 @@
 #include "playback/automation.h"
 #include "model/curve.h"
+#include "runtime/firstfailure.h"
 
 #include <cfloat>
 
@@ -17,11 +18,10 @@ void AutomationDistributor::removeProperty(PlaybackProperty &property)
 
 ZIRK_RESULT AutomationDistributor::updateProperties(ClockTime time)
 {
-    ZIRK_RESULT first = ZIRK_OK;
+    FirstFailure result;
     for (PlaybackProperty *property : mProperties)
-        if (const ZIRK_RESULT result = property->updateAutomation(time); first == ZIRK_OK)
-            first = result;
-    return first;
+        result.note(property->updateAutomation(time));
+    return result;
 }
 
 bool AutomationDistributor::releaseIfEmpty()
@@ -77,7 +77,7 @@ public:
 
     float result(float base) const
     {
-        float resolved = mCount > 0                ? resolve(mRunning, mCount)
+        float resolved = mCount > 0               ? resolve(mRunning, mCount)
                          : !mIsVolume && mMapping ? mMapping->inverseTransform(base)
                                                   : base;
         for (const Partial &partial : mPartials)

@@ -1,9 +1,10 @@
 #include "playback/bus.h"
+#include "runtime/formatarg.h"
 #include "model/registry.h"
 #include "playback/effect_send.h"
 #include "playback/instancefactory.h"
 #include "playback/vca.h"
-#include "runtime/formatarg.h"
+#include "runtime/firstfailure.h"
 #include "zirk_units.h"
 
 #include <cmath>
@@ -331,12 +332,12 @@ ZIRK_RESULT BusInstance::applyMuteState(bool inherited)
     const bool isMuted = inherited || mIsVirtual || mModel.mAPIMute;
     // What a tool has muted is silent itself; what leads to it is not told.
     const bool isGroupMuted = isMuted || mCore.isModelMarked(mModel.mID);
-    ZIRK_RESULT first = mGroup->setMute(isGroupMuted);
-    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
-    eachEffect([&](EffectInstance &effect) { note(effect.setMuted(isGroupMuted)); });
+    FirstFailure result;
+    result.note(mGroup->setMute(isGroupMuted));
+    eachEffect([&](EffectInstance &effect) { result.note(effect.setMuted(isGroupMuted)); });
     for (BusInstance *input : mInputs)
-        note(input->applyMuteState(isMuted));
-    return first;
+        result.note(input->applyMuteState(isMuted));
+    return result;
 }
 
 // --- Pause.

@@ -5,6 +5,7 @@
 #include "playback/modulator.h"
 #include "playback/snapshot.h"
 #include "playback/vca.h"
+#include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
 
 #include <optional>
@@ -126,13 +127,12 @@ ZIRK_RESULT PlaybackCore::setModelMarked(const ZIRK_GUID &bus, bool marked)
     if (isModelMarked(bus) == marked)
         return ZIRK_OK;
     ZIRK_TRY(marked ? mMarkedModels.insert(bus, true) : mMarkedModels.remove(bus));
-    ZIRK_RESULT first = ZIRK_OK;
+    FirstFailure result;
     for (auto *list : {&mInputBuses, &mGlobalBuses, &mEventBuses})
         for (BusInstance *each : *list)
             if (each->busModel().mID == bus)
-                if (const ZIRK_RESULT result = each->applyMute(); first == ZIRK_OK)
-                    first = result;
-    return first;
+                result.note(each->applyMute());
+    return result;
 }
 
 // --- VCAs.

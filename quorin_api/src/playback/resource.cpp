@@ -1,4 +1,5 @@
 #include "playback/resource.h"
+#include "runtime/formatarg.h"
 
 #include "bank/resourceloader.h"
 #include "model/instrument.h"
@@ -7,7 +8,6 @@
 #include "playback/playbackcore.h"
 #include "runtime/debug.h"
 #include "runtime/disk.h"
-#include "runtime/formatarg.h"
 #include "runtime/os.h"
 
 namespace

@@ -2,6 +2,7 @@
 #include "dsp/decibels.h"
 #include "model/curve.h"
 #include "playback/instancefactory.h"
+#include "runtime/firstfailure.h"
 
 #include <cfloat>
 #include <cmath>
@@ -138,21 +139,20 @@ ZIRK_RESULT SnapshotManager::update()
 
     for (PlaybackProperty *property : mDirtyProperties)
         reset(*property);
-    ZIRK_RESULT first = ZIRK_OK;
-    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
+    FirstFailure result;
     for (const SnapshotInstance *snapshot : mSnapshots)
         for (const SnapshotEntry &entry : snapshot->snapshotModel().mEntries)
         {
             PlaybackProperty *property = mTargets.get({entry.target, entry.targetProperty});
             if (property && IntrusiveList<PlaybackProperty, InSnapshots>::isLinked(property))
-                note(blendIn(*property, *snapshot, entry));
+                result.note(blendIn(*property, *snapshot, entry));
         }
     while (PlaybackProperty *property = mDirtyProperties.first())
     {
         IntrusiveList<PlaybackProperty, InSnapshots>::unlink(property);
-        note(finish(*property));
+        result.note(finish(*property));
     }
-    return first;
+    return result;
 }
 
 ZIRK_RESULT SnapshotManager::recalculateProperty(PlaybackProperty &property)
