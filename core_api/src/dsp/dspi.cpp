@@ -133,7 +133,7 @@ ZIRK_RESULT DSPI::releaseInternal()
     if (description && description->release)
         description->release(&mState);
     const ZIRK_RESULT result = returnParameterData();
-    if (mMetering)
+    if (mMeters)
         setMeteringEnabled(false, false);
     if (mJob.is(DSP_FROM_HOST))
     {
