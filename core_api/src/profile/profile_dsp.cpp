@@ -13,7 +13,7 @@
 
 constexpr uint8_t kVersion = 6;
 constexpr uint32_t kFirstNodes = 300;
-constexpr uint32_t kPicturesPerSecond = 25; // at most: each costs the mixer as much as a few voices
+constexpr uint32_t kPicturesPerSecond = 10; // at most: each costs the mixer as much as dozens of voices
 constexpr uint32_t kRecentBlocks = 3;       // in which a unit must have run to count as active
 constexpr int kLoudestDb = 10;
 constexpr int kClockFraction = 20; // bits
