@@ -29,33 +29,25 @@ public:
         ZIRK::System *engine = nullptr;
         mRuntime->getCoreSystem(&engine);
         engine->setUserData(this);
-        engine->setCallback(
-            [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *game)
-            {
-                const double now = cpuSeconds();
-                static_cast<Game *>(game)->mMixing += type == ZIRK_SYSTEM_CALLBACK_PREMIX ? -now : now;
-                return ZIRK_OK;
-            },
-            ZIRK_SYSTEM_CALLBACK_PREMIX | ZIRK_SYSTEM_CALLBACK_POSTMIX);
+        engine->setCallback(onMix, ZIRK_SYSTEM_CALLBACK_PREMIX | ZIRK_SYSTEM_CALLBACK_POSTMIX);
         render(20);
     }
 
     void render(int blocks) { mRuntime.renderBlocks(blocks); }
 
-    // Seconds for one update and one block: the least of several short stretches, as some pictures for tools come in
-    // every few blocks only.
+    // Seconds for one update and one block: the least of several stretches, each with a few pictures of the graph.
     struct Times
     {
         double update = 1, block = 1;
     };
     Times measure(Tool *tool)
     {
-        constexpr int kStretches = 8, kUpdates = 8;
+        constexpr int kStretches = 4, kUpdates = 40;
         Times least;
         for (int stretch = 0; stretch < kStretches; ++stretch)
         {
             double updating = 0;
-            mMixing = 0;
+            mMixing = mAway = 0;
             for (int i = 0; i < kUpdates; ++i)
             {
                 render(0); // forgets the sound
@@ -65,17 +57,36 @@ public:
                 mRuntime->update();
                 updating += cpuSeconds() - start;
             }
-            least.update = std::min(least.update, (updating - mMixing) / kUpdates);
+            least.update = std::min(least.update, (updating - mMixing - mAway) / kUpdates);
             least.block = std::min(least.block, mMixing / kUpdates);
         }
         return least;
     }
 
 private:
+    // The mixer finds cold caches, whoever has used them: elsewhere it has a thread of its own.
+    static ZIRK_RESULT onMix(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *game)
+    {
+        Game &self = *static_cast<Game *>(game);
+        const double now = cpuSeconds();
+        if (type == ZIRK_SYSTEM_CALLBACK_POSTMIX)
+            self.mMixing += now;
+        else
+        {
+            for (size_t i = 0; i < self.mOther.size(); i += 64)
+                ++self.mOther[i];
+            const double begin = cpuSeconds();
+            self.mAway += begin - now;
+            self.mMixing -= begin;
+        }
+        return ZIRK_OK;
+    }
+
     static constexpr int kEvents = 500;
 
-    EventRuntime mRuntime;
-    double mMixing = 0;
+    std::vector<char> mOther = std::vector<char>(4 << 20);
+    double mMixing = 0, mAway = 0;
+    EventRuntime mRuntime; // whose end mixes once more
 };
 
 // Asks for all there is.
