@@ -7,7 +7,6 @@
 //     file.bytes()
 #pragma once
 #include <cstdint>
-#include <cstdlib>
 #include <cstring>
 #include <sstream>
 #include <string>

@@ -5,7 +5,6 @@
 //     const std::string bytes = song.bytes();
 #pragma once
 #include <algorithm>
-#include <cstdint>
 #include <deque>
 #include <string>
 #include <vector>

@@ -9,7 +9,6 @@
 #include "sound/stream.h"
 
 #include <algorithm>
-#include <cstring>
 
 constexpr int kLogIndent = 4;
 constexpr int kWaitMs = 2;

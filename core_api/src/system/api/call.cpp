@@ -1,5 +1,7 @@
 #include "system/api/call.h"
 
+#include "runtime/strings.h"
+
 void report(ZIRK_RESULT result, const CallSite &site, const ExportedClass &exported, const ArgumentText &arguments)
 {
     char method[64];

@@ -11,7 +11,6 @@
 #include "dsp/dsp_connectioni.h"
 #include "runtime/errorcallback.h"
 #include "runtime/formatarg.h"
-#include "runtime/strings.h"
 #include "sound/soundgroupi.h"
 #include "sound/soundi.h"
 #include "system/systemi.h"

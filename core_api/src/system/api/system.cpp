@@ -1,4 +1,5 @@
 // The exported methods of System.
+#include "runtime/strings.h"
 #include "system/api/call.h"
 
 // What a sound is created from: a name or URL, or the address of its bytes.
