@@ -17,6 +17,15 @@ ZIRK_RESULT startLoad(uint32_t handle, const BankSource &source, uint32_t flags)
     return ZIRK_ERR_BAD_HANDLE;
 }
 
+// Copies that were made for the load go when there is no handle for it.
+ZIRK_RESULT addBank(Manager &manager, BankSource source, uint32_t *bank)
+{
+    const ZIRK_RESULT result = manager.addBank(bank);
+    if (result != ZIRK_OK)
+        source.freeCopies();
+    return result;
+}
+
 struct LoadBankFile : Command<"System::loadBankFile", Kind::Bank>
 {
     uint32_t flags;
@@ -54,10 +63,7 @@ struct LoadBankMemory : Command<"System::loadBankMemory", Kind::Bank>
             buffer = BankSource::copyMemory(buffer, uint32_t(length));
             ZIRK_ASSERT_TEXT(buffer, "bufferCopy", ZIRK_ERR_NO_MEMORY);
         }
-        const ZIRK_RESULT result = manager.addBank(&bank);
-        if (result != ZIRK_OK)
-            source().freeCopies();
-        return result;
+        return addBank(manager, source(), &bank);
     }
     ZIRK_RESULT onUpdate(Manager &) { return startLoad(bank, source(), flags); }
 
@@ -118,10 +124,7 @@ struct LoadBankCustom : Command<"System::loadBankCustom", Kind::Bank>
             info.userdata = BankSource::copyUserData(info.userdata, info.userdatalength);
             ZIRK_ASSERT_TEXT(info.userdata, "newUserData", ZIRK_ERR_NO_MEMORY);
         }
-        const ZIRK_RESULT result = manager.addBank(&bank);
-        if (result != ZIRK_OK)
-            source().freeCopies();
-        return result;
+        return addBank(manager, source(), &bank);
     }
     ZIRK_RESULT onUpdate(Manager &) { return startLoad(bank, source(), flags); }
 
@@ -555,9 +558,9 @@ ZIRK_RESULT Quorin::Bank::getStringInfo(int index, ZIRK_GUID *id, char *path, in
 }
 ZIRK_RESULT Quorin::Bank::setUserData(void *userdata)
 {
-    return CALL(&ShadowBank::setUserData, userdata);
+    return CALL(setMember<&ShadowBank::mUserData>, userdata);
 }
 ZIRK_RESULT Quorin::Bank::getUserData(void **userdata)
 {
-    return CALL(&ShadowBank::getUserData, userdata);
+    return CALL(getMember<&ShadowBank::mUserData>, userdata);
 }

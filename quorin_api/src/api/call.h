@@ -4,6 +4,8 @@
 //     // A question goes to a method of the object, or to a function that takes the object first. What it takes by
 //     // reference the host must point to, and texts that it reads must be there.
 //     ZIRK_RESULT Quorin::Bus::getMute(bool *mute) { return CALL(&ShadowBus::getMute, mute); }
+//     // What is only kept needs no method.
+//     ZIRK_RESULT Quorin::Bank::getUserData(void **data) { return CALL(getMember<&ShadowBank::mUserData>, data); }
 //     // An action is a command.
 //     ZIRK_RESULT Quorin::Bus::setMute(bool mute) { return CALL(SetMute, mute); }
 #pragma once
@@ -134,6 +136,25 @@ inline ZIRK_RESULT answer(float first, float second, float *toFirst, float *toSe
 }
 // Of a text. There may be none as long as its size is 0: then the host only wants to know the length.
 ZIRK_RESULT checkBuffer(const char *buffer, int size);
+
+template <class Member> struct MemberOf;
+template <class Owner, class Kept> struct MemberOf<Kept Owner::*>
+{
+    using Object = Owner;
+    using Value = Kept;
+};
+template <auto Member, class Of = MemberOf<decltype(Member)>>
+ZIRK_RESULT getMember(typename Of::Object &object, typename Of::Value &value)
+{
+    value = object.*Member;
+    return ZIRK_OK;
+}
+template <auto Member, class Of = MemberOf<decltype(Member)>>
+ZIRK_RESULT setMember(typename Of::Object &object, typename Of::Value value)
+{
+    object.*Member = value;
+    return ZIRK_OK;
+}
 
 template <class Parameter, class Argument> Parameter passOn(const Argument &argument)
 {

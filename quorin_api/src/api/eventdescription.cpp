@@ -220,13 +220,13 @@ ZIRK_RESULT Quorin::EventDescription::getUserProperty(const char *name, ZIRK_QUO
 ZIRK_RESULT Quorin::EventDescription::setCallback(ZIRK_QUORIN_EVENT_CALLBACK callback,
                                                   ZIRK_QUORIN_EVENT_CALLBACK_TYPE callbackmask)
 {
-    return CALL(&Shadow::setCallback, callback, callbackmask);
+    return CALL(::setCallback<Shadow>, callback, callbackmask);
 }
 ZIRK_RESULT Quorin::EventDescription::setUserData(void *userdata)
 {
-    return CALL(&Shadow::setUserData, userdata);
+    return CALL(setMember<&Shadow::mUserData>, userdata);
 }
 ZIRK_RESULT Quorin::EventDescription::getUserData(void **userdata)
 {
-    return CALL(&Shadow::getUserData, userdata);
+    return CALL(getMember<&Shadow::mUserData>, userdata);
 }

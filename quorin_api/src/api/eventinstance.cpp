@@ -462,7 +462,7 @@ ZIRK_RESULT Quorin::EventInstance::setPaused(bool paused)
 }
 ZIRK_RESULT Quorin::EventInstance::getPaused(bool *paused)
 {
-    return CALL(&Shadow::getPaused, paused);
+    return CALL(getMember<&Shadow::mIsPaused>, paused);
 }
 ZIRK_RESULT Quorin::EventInstance::keyOff()
 {
@@ -522,7 +522,7 @@ ZIRK_RESULT Quorin::EventInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES *att
 }
 ZIRK_RESULT Quorin::EventInstance::get3DAttributes(ZIRK_3D_ATTRIBUTES *attributes)
 {
-    return CALL(&Shadow::get3DAttributes, attributes);
+    return CALL(getMember<&Shadow::m3DAttributes>, attributes);
 }
 ZIRK_RESULT Quorin::EventInstance::setListenerMask(unsigned int mask)
 {
@@ -530,7 +530,7 @@ ZIRK_RESULT Quorin::EventInstance::setListenerMask(unsigned int mask)
 }
 ZIRK_RESULT Quorin::EventInstance::getListenerMask(unsigned int *mask)
 {
-    return CALL(&Shadow::getListenerMask, mask);
+    return CALL(getMember<&Shadow::mListenerMask>, mask);
 }
 ZIRK_RESULT Quorin::EventInstance::getMinMaxDistance(float *min, float *max)
 {
@@ -579,13 +579,13 @@ ZIRK_RESULT Quorin::EventInstance::getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE *memo
 ZIRK_RESULT Quorin::EventInstance::setCallback(ZIRK_QUORIN_EVENT_CALLBACK callback,
                                                ZIRK_QUORIN_EVENT_CALLBACK_TYPE callbackmask)
 {
-    return CALL(&Shadow::setCallback, callback, callbackmask);
+    return CALL(::setCallback<Shadow>, callback, callbackmask);
 }
 ZIRK_RESULT Quorin::EventInstance::setUserData(void *userdata)
 {
-    return CALL(&Shadow::setUserData, userdata);
+    return CALL(setMember<&Shadow::mUserData>, userdata);
 }
 ZIRK_RESULT Quorin::EventInstance::getUserData(void **userdata)
 {
-    return CALL(&Shadow::getUserData, userdata);
+    return CALL(getMember<&Shadow::mUserData>, userdata);
 }

@@ -116,12 +116,6 @@ ZIRK_RESULT getListenerWeight(Manager &manager, int index, float &weight)
     weight = manager.mListeners[index].weight;
     return ZIRK_OK;
 }
-
-ZIRK_RESULT getNumListeners(Manager &manager, int &numListeners)
-{
-    numListeners = manager.mNumListeners;
-    return ZIRK_OK;
-}
 } // namespace
 
 void printListeners(CommandPrinter &printer, const Manager &manager)
@@ -143,7 +137,7 @@ ZIRK_RESULT Quorin::System::setNumListeners(int numlisteners)
 }
 ZIRK_RESULT Quorin::System::getNumListeners(int *numlisteners)
 {
-    return CALL(::getNumListeners, numlisteners);
+    return CALL(getMember<&Manager::mNumListeners>, numlisteners);
 }
 ZIRK_RESULT Quorin::System::setListenerAttributes(int index, const ZIRK_3D_ATTRIBUTES *attributes,
                                                   const ZIRK_VECTOR *attenuationposition)

@@ -289,23 +289,3 @@ ZIRK_RESULT ShadowEventDescription::getUserProperty(const char *name, ZIRK_QUORI
     }
     return ZIRK_ERR_NOT_FOUND;
 }
-
-ZIRK_RESULT ShadowEventDescription::setCallback(ZIRK_QUORIN_EVENT_CALLBACK callback,
-                                                ZIRK_QUORIN_EVENT_CALLBACK_TYPE mask)
-{
-    mCallback = callback;
-    mCallbackMask = callback ? mask : 0;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ShadowEventDescription::setUserData(void *userData)
-{
-    mUserData = userData;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ShadowEventDescription::getUserData(void *&userData)
-{
-    userData = mUserData;
-    return ZIRK_OK;
-}

@@ -69,10 +69,6 @@ public:
     ZIRK_RESULT getUserPropertyByIndex(int index, ZIRK_QUORIN_USER_PROPERTY &property);
     ZIRK_RESULT getUserProperty(const char *name, ZIRK_QUORIN_USER_PROPERTY &property);
 
-    ZIRK_RESULT setCallback(ZIRK_QUORIN_EVENT_CALLBACK callback, ZIRK_QUORIN_EVENT_CALLBACK_TYPE mask);
-    ZIRK_RESULT setUserData(void *userData);
-    ZIRK_RESULT getUserData(void *&userData);
-
     // Guarded by the API lock, like everything here.
     IntrusiveList<ShadowEventInstance> mInstances; // owned, the oldest first
     int mInstanceCount = 0;
@@ -118,23 +114,17 @@ public:
 
     // --- For the host.
     ZIRK_RESULT getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &state);
-    ZIRK_RESULT getPaused(bool &paused);
     ZIRK_RESULT getTimelinePosition(int &position);
     ZIRK_RESULT isVirtual(bool &virtualState);
     ZIRK_RESULT getVolume(float *volume, float *finalVolume);
     ZIRK_RESULT getPitch(float *pitch, float *finalPitch);
     ZIRK_RESULT getReverbLevel(int index, float &level);
     ZIRK_RESULT getProperty(ZIRK_QUORIN_EVENT_PROPERTY index, float &value);
-    ZIRK_RESULT get3DAttributes(ZIRK_3D_ATTRIBUTES &attributes);
-    ZIRK_RESULT getListenerMask(unsigned int &mask);
     ZIRK_RESULT getMinMaxDistance(float *minimum, float *maximum);
     ZIRK_RESULT getParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalValue);
     ZIRK_RESULT getParameterByName(const char *name, float *value, float *finalValue);
     ZIRK_RESULT getCPUUsage(unsigned int &exclusive, unsigned int &inclusive);
     ZIRK_RESULT getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE &usage);
-    ZIRK_RESULT setCallback(ZIRK_QUORIN_EVENT_CALLBACK callback, ZIRK_QUORIN_EVENT_CALLBACK_TYPE mask);
-    ZIRK_RESULT setUserData(void *userData);
-    ZIRK_RESULT getUserData(void *&userData);
 
     // ZIRK_ERR_BAD_ARGUMENT when the host can't set it here.
     ZIRK_RESULT checkParameter(int index, float value) const;
@@ -151,15 +141,24 @@ public:
     ZIRK_3D_ATTRIBUTES m3DAttributes = kUnplaced;
     uint32_t mListenerMask = UINT32_MAX;
     DynamicArray<ShadowParameter> mParameters; // as the event has them
+    ZIRK_QUORIN_EVENT_CALLBACK mCallback = nullptr;
+    Relaxed<uint32_t> mCallbackMask = 0u; // the pass looks at it without the lock
+    void *mUserData = nullptr;
 
 private:
     ShadowEventDescription &mDescription;
     EventInstance *mPlaying = nullptr;
     Relaxed<uint32_t> mState = uint32_t(ZIRK_QUORIN_PLAYBACK_STOPPED);
-    ZIRK_QUORIN_EVENT_CALLBACK mCallback = nullptr;
-    Relaxed<uint32_t> mCallbackMask = 0u;
-    void *mUserData = nullptr;
 };
+
+// Of an event, for its next instances, or of one instance.
+template <class Shadow>
+ZIRK_RESULT setCallback(Shadow &shadow, ZIRK_QUORIN_EVENT_CALLBACK callback, ZIRK_QUORIN_EVENT_CALLBACK_TYPE mask)
+{
+    shadow.mCallback = callback;
+    shadow.mCallbackMask = callback ? mask : 0;
+    return ZIRK_OK;
+}
 
 // What plays for a handle; null until a pass has made it.
 template <> inline EventInstance *findObject<EventInstance>(uint32_t handle)

@@ -161,12 +161,6 @@ ZIRK_RESULT ShadowEventInstance::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &st
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ShadowEventInstance::getPaused(bool &paused)
-{
-    paused = mIsPaused;
-    return ZIRK_OK;
-}
-
 ZIRK_RESULT ShadowEventInstance::getTimelinePosition(int &position)
 {
     position = mFigures.position;
@@ -200,18 +194,6 @@ ZIRK_RESULT ShadowEventInstance::getProperty(ZIRK_QUORIN_EVENT_PROPERTY index, f
 {
     ZIRK_ASSERT(0 <= index && index < ZIRK_QUORIN_EVENT_PROPERTY_MAX, ZIRK_ERR_BAD_ARGUMENT);
     value = mProperties[index];
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ShadowEventInstance::get3DAttributes(ZIRK_3D_ATTRIBUTES &attributes)
-{
-    attributes = m3DAttributes;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ShadowEventInstance::getListenerMask(unsigned int &mask)
-{
-    mask = mListenerMask;
     return ZIRK_OK;
 }
 
@@ -283,24 +265,5 @@ ZIRK_RESULT ShadowEventInstance::getCPUUsage(unsigned int &exclusive, unsigned i
 ZIRK_RESULT ShadowEventInstance::getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE &usage)
 {
     usage = mUsage.memory();
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ShadowEventInstance::setCallback(ZIRK_QUORIN_EVENT_CALLBACK callback, ZIRK_QUORIN_EVENT_CALLBACK_TYPE mask)
-{
-    mCallback = callback;
-    mCallbackMask = callback ? mask : 0;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ShadowEventInstance::setUserData(void *userData)
-{
-    mUserData = userData;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ShadowEventInstance::getUserData(void *&userData)
-{
-    userData = mUserData;
     return ZIRK_OK;
 }

@@ -14,16 +14,6 @@ public:
         return mState == ZIRK_QUORIN_LOADING_STATE_ERROR ? mLoadResult : ZIRK_OK;
     }
     ZIRK_RESULT getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE &state);
-    ZIRK_RESULT getUserData(void *&userData)
-    {
-        userData = mUserData;
-        return ZIRK_OK;
-    }
-    ZIRK_RESULT setUserData(void *userData)
-    {
-        mUserData = userData;
-        return ZIRK_OK;
-    }
 
     // --- The update thread, with the API lock. A failing event doesn't keep the others from being counted.
     void holdSampleData();
