@@ -235,3 +235,135 @@ TEST(Timeline, ACallbackMayMoveIt)
     EXPECT_NEAR(spans.back().first, 4800, 12 * kBlock);
     EXPECT_EQ(spans.back().second - spans.back().first, 480);
 }
+
+// At 130 beats a minute a beat lasts 22153.846 samples. Four bars of it loop for an hour.
+constexpr double kBeat = 60.0 * 48000 / 130;
+int gBeats;
+ZIRK_RESULT checkBeat(ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
+{
+    EXPECT_EQ(static_cast<ZIRK_QUORIN_BEAT *>(parameters)->position, int(gBeats++ % 16 * kBeat + 0.5) / 48);
+    return ZIRK_OK;
+}
+
+TEST(Timeline, StaysOnTheExactSampleForHours)
+{
+    constexpr uint32_t kLoop = uint32_t(16 * kBeat + 0.5);
+    EventBank bank;
+    EventItem event{.number = 100};
+    event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 100)), event), 1000, 480}};
+    event.timeLocked = {{bank.instrument(bank.waveform(constant(0.25f, 4800)), event, {.flags = 1}), kLoop - 77, 480}};
+    event.markers = {{50, 0, "again"}};
+    event.transitions = {{51, 50, kLoop, kLoop}};
+    event.tempos = {{0, 130}};
+    bank.add(event);
+    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
+                         {.blockLength = 2048});
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    gBeats = 0;
+    EXPECT_EQ(instance->setCallback(checkBeat, ZIRK_QUORIN_EVENT_CALLBACK_BEAT), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    constexpr uint64_t kHour = 3600 * 48000;
+    uint64_t clock = 0;
+    while (clock < kHour)
+    {
+        const Signal out = runtime.renderBlocks(64);
+        for (size_t i = 0; i < out.samples.size(); i += 2, ++clock)
+        {
+            const uint64_t place = clock % kLoop;
+            const bool isHeard = (place >= 1000 && place < 1100) || place >= kLoop - 77;
+            if (isHeard != (out.samples[i] != 0))
+                FAIL() << "pass " << clock / kLoop << ", sample " << place << ": " << out.samples[i];
+        }
+    }
+    EXPECT_NEAR(gBeats, double(clock) / kBeat, 1);
+}
+
+// What lies behind a pause, a seek or a change of pitch is as exact as before: here by the distance between two sounds.
+TEST(Timeline, KeepsDistancesAcrossPauseSeekAndPitch)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    const uint32_t click = bank.waveform(constant(0.5f, 100));
+    for (uint32_t i = 0; i < 40; ++i)
+        event.triggered.push_back({bank.instrument(click, event), 5000 + 12001 * i, 480});
+    bank.add(event);
+    const struct
+    {
+        const char *what;
+        ZIRK_RESULT (*act)(ZIRK::Quorin::EventInstance *);
+        int distance;
+    } cases[] = {
+        {"a pause", [](auto *each) { return each->setPaused(true); }, 12001},
+        {"a seek", [](auto *each) { return each->setTimelinePosition(4000); }, 12001},
+        {"half the speed", [](auto *each) { return each->setPitch(0.5f); }, 24002},
+    };
+    for (const auto &c : cases)
+    {
+        SCOPED_TRACE(c.what);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = start(runtime);
+        runtime.renderBlocks(77);
+        EXPECT_EQ(c.act(instance), ZIRK_OK);
+        runtime.renderBlocks(31);
+        EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
+        runtime.renderBlocks(30); // what had been laid out before
+        const std::vector<Span> spans = spansIn(runtime.renderBlocks(150).left());
+        ASSERT_GE(spans.size(), 3u);
+        for (size_t i = 2; i < spans.size(); ++i) // the first one may have begun before
+            EXPECT_EQ(spans[i].first - spans[i - 1].first, c.distance);
+    }
+}
+
+TEST(Timeline, LeavesARegionOnTheBarOnceItsConditionHolds)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    const uint32_t danger = bank.parameter({.name = "Danger"});
+    constexpr uint32_t kBar = 1;
+    event.parameters = {danger};
+    event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 480)), event), 400000, 480}};
+    event.markers = {{50, 400000, "fight"}};
+    event.tempos = {{0, 130, 3, 4}};
+    event.transitions = {{.number = 51,
+                          .destination = 50,
+                          .start = 0,
+                          .end = 380000,
+                          .conditions = EventBank::within(bank.parameterOf(danger), 0.5f, 1),
+                          .quantizationUnit = kBar,
+                          .quantizationCount = 1}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = start(runtime);
+    const int kBefore = 150;
+    EXPECT_EQ(peak(runtime.renderBlocks(kBefore).left()), 0);
+    EXPECT_EQ(instance->setParameterByName("Danger", 1), ZIRK_OK);
+    const std::vector<Span> spans = spansIn(runtime.renderBlocks(200).left());
+    const int bar = int(2 * 3 * 60.0 * 48000 / 130 + 0.5); // the second one: 76800 samples are over
+    ASSERT_FALSE(spans.empty());
+    EXPECT_EQ(spans[0].first, bar - kBefore * kBlock);
+}
+
+TEST(Timeline, GoesOnWithoutAnInstrumentThatFails)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    const uint32_t tone = bank.waveform(constant(0.5f, 480));
+    event.triggered = {{bank.instrument(tone, event, {.track = 12345}), 0, 480},
+                       {bank.instrument(tone, event), 0, 480}};
+    event.markers = {{50, 0, "again"}};
+    event.transitions = {{51, 50, 1200, 1200}}; // several times in each pass
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    start(runtime);
+    runtime.renderBlocks(0);
+    for (int i = 0; i < 20; ++i)
+        runtime->update(); // tells of the failure
+    const std::vector<Span> spans = spansIn(Signal{runtime.rendered(), 2}.left());
+    ASSERT_GE(spans.size(), 8u);
+    for (int i = 0; i < 8; ++i)
+        EXPECT_EQ(spans[i], (Span{1200 * i, 1200 * i + 480}));
+}

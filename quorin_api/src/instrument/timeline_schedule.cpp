@@ -1,5 +1,6 @@
 #include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
+#include "runtime/firstfailure.h"
 
 #include <cmath>
 
@@ -34,12 +35,13 @@ ZIRK_RESULT TimelineInstance::performScheduling(State state, ClockTime horizon)
     if (latest.kind == CursorRecord::Resume)
         mState = State::Jumped;
 
-    ZIRK_RESULT first = ZIRK_OK;
+    FirstFailure first;
     while (pass.left > 0)
     {
+        const Ticks before = pass.left;
         const ZIRK_RESULT result = mTransition ? scheduleTransition(pass) : scheduleUpTo(pass);
-        first = first == ZIRK_OK ? result : first;
-        if (result == ZIRK_ERR_INTERNAL_FAULT) // the way ahead is broken; an instrument that fails doesn't end it
+        first.note(result);
+        if (result != ZIRK_OK && pass.left == before) // the way ahead is broken, not just an instrument on it
             break;
     }
     return first;
@@ -299,8 +301,7 @@ ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, 
                                                   const DynamicArray<TriggerRecord> &instruments, bool timeLocked,
                                                   bool spanning, TimelineSlot slot)
 {
-    ZIRK_RESULT first = ZIRK_OK;
-    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
+    FirstFailure first;
     for (const TriggerRecord &place : instruments)
     {
         const Ticks end = place.end();
@@ -313,14 +314,15 @@ ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, 
             scheduler.mAnchor = anchor;
             scheduler.mWindow = window;
             const ClockTime placeStart = timeLocked ? anchor.clockAt(place.start, mCore.mRate) : 0;
-            note(mStage.activateTriggerForTimeline(place.instrument, scheduler, timeLocked, placeStart, true, slot));
+            first.note(
+                mStage.activateTriggerForTimeline(place.instrument, scheduler, timeLocked, placeStart, true, slot));
         }
         if (window.contains(end))
         {
             ClockTime clock = anchor.clockAt(end, mCore.mRate);
             if (end != place.start && clock == anchor.clockAt(place.start, mCore.mRate))
                 ++clock;
-            note(mStage.deactivateTriggerForTimeline(place.instrument, clock, timeLocked, true, slot));
+            first.note(mStage.deactivateTriggerForTimeline(place.instrument, clock, timeLocked, true, slot));
         }
     }
     return first;
@@ -337,12 +339,9 @@ ZIRK_RESULT TimelineInstance::scheduleBoth(const TimelineAnchor &anchor, const T
 ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> &instruments, ClockTime clock,
                                               bool timeLocked, TimelineSlot slot)
 {
-    ZIRK_RESULT first = ZIRK_OK;
+    FirstFailure first;
     for (const TriggerRecord &place : instruments)
-        if (const ZIRK_RESULT result =
-                mStage.deactivateTriggerForTimeline(place.instrument, clock, timeLocked, true, slot);
-            first == ZIRK_OK)
-            first = result;
+        first.note(mStage.deactivateTriggerForTimeline(place.instrument, clock, timeLocked, true, slot));
     return first;
 }
 
