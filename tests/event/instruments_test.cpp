@@ -214,3 +214,78 @@ TEST(Instruments, LimitsStealTheOldestOrRefuse)
         EXPECT_NEAR(runtime.renderBlocks(1).left()[0], expected * kSide, 1e-4f) << mode;
     }
 }
+
+TEST(Instruments, APlaylistLeavesNoGapAndNoOverlap)
+{
+    Rig rig;
+    const uint32_t pause = rig.bank.silence(12.5f, rig.event, {.isEntry = true}); // 600 samples
+    rig.event.triggered = {
+        {rig.bank.multi({rig.blip(0.1f), pause, rig.blip(0.2f)}, rig.event, 0, {.loopCount = 3}), 100, 48000}};
+    EventRuntime runtime;
+    rig.play(runtime);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(30).left();
+    const std::pair<int, float> steps[] = {{100, 0.1f}, {2500, 0}, {3100, 0.2f}, {5500, 0.1f}, {7900, 0}};
+    for (const auto &[at, level] : steps)
+    {
+        EXPECT_NEAR(out[at], level * kSide, 1e-4f) << at;
+        EXPECT_GT(std::fabs(out[at - 1] - out[at]), 0.05f) << at;
+    }
+}
+
+TEST(Instruments, AScattererPlaysOnItsGrid)
+{
+    Rig rig;
+    constexpr uint32_t kEighths = 2;
+    rig.event.tempos = {{0, 100}}; // an eighth lasts 14400 samples
+    rig.event.triggered = {
+        {rig.bank.scatterer({rig.blip(0.1f)}, {.count = 3, .gridUnit = kEighths, .gridCount = 1}, rig.event), 0,
+         96000}};
+    EventRuntime runtime;
+    rig.play(runtime);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(120).left();
+    std::vector<int> begins;
+    for (int i = 0; i < int(out.size()); ++i)
+        if (out[i] != 0 && (i == 0 || out[i - 1] == 0))
+            begins.push_back(i);
+    EXPECT_EQ(begins, (std::vector{0, 14400, 28800}));
+}
+
+TEST(Instruments, OneSeedGivesOneSequence)
+{
+    constexpr uint32_t kRandom = 1;
+    const auto sequence = []
+    {
+        Rig rig;
+        const std::vector<uint32_t> entries = {rig.blip(0.1f), rig.blip(0.2f), rig.blip(0.3f), rig.blip(0.4f)};
+        rig.event.triggered = {{rig.bank.multi(entries, rig.event, kRandom, {.loopCount = 40}), 0, 96000}};
+        EventRuntime runtime;
+        rig.play(runtime);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        return levelsIn(runtime.renderBlocks(200).left());
+    };
+    const std::vector<float> first = sequence();
+    EXPECT_GT(first.size(), 15u);
+    EXPECT_EQ(sequence(), first);
+}
+
+// Each playlist plays itself three times over, and each event, too.
+TEST(Instruments, WhatContainsItselfComesToAnEnd)
+{
+    Rig rig;
+    const uint32_t list = rig.bank.next();
+    rig.bank.scatterer({list, rig.blip(0.1f)}, {.minimumInterval = 0.001f, .maximumInterval = 0.001f, .count = 3},
+                       rig.event, {.isEntry = true, .number = list});
+    const uint32_t outer = rig.bank.scatterer({list}, 0.001f, 3, rig.event);
+    rig.event.triggered = {
+        {outer, 0, 480}, {rig.bank.nested(100, rig.event), 0, 480}, {rig.bank.nested(100, rig.event), 0, 480}};
+    EventRuntime runtime;
+    rig.play(runtime);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(20);
+    EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+    runtime.renderBlocks(2);
+    EXPECT_EQ(peak(runtime.renderBlocks(10).left()), 0);
+}

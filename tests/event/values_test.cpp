@@ -1,6 +1,7 @@
 // What parameters, modulators, buses and VCAs do to the sound.
 #include "support/event_runtime.h"
 
+#include <functional>
 #include <gtest/gtest.h>
 
 namespace
@@ -300,4 +301,66 @@ TEST(Values, APannerPlacesTheEvent)
     EXPECT_NEAR(mirroredLeft, right, 1e-4f);
     EXPECT_NEAR(mirroredRight, left, 1e-4f);
     EXPECT_EQ(heardAt(21).second, 0); // behind the farthest distance
+}
+
+// Each pass moves the volume to what the formula gives for the time that has gone by since the start.
+TEST(Values, ModulatorsFollowTheirFormulas)
+{
+    constexpr double kTurn = 6.283185307179586;
+    const auto cycle = [](double time) { return std::fmod(time * 2, 1.0); }; // 2 Hz
+    using Formula = std::function<double(double)>;
+    const struct
+    {
+        const char *what;
+        std::function<uint32_t(EventBank &, uint32_t)> make;
+        Formula decibelsAt;
+    } cases[] = {
+        {"sine", [](EventBank &bank, uint32_t track) { return bank.oscillator(track, 0, 0, 2, 12); },
+         [](double time) { return 6 * std::sin(kTurn * 2 * time); }},
+        {"triangle", [](EventBank &bank, uint32_t track) { return bank.oscillator(track, 0, 2, 2, 12); },
+         [](double time) { return 6 * std::asin(std::sin(kTurn * 2 * time)) * 4 / kTurn; }},
+        {"saw", [](EventBank &bank, uint32_t track) { return bank.oscillator(track, 0, 3, 2, 12, 90); },
+         [&](double time) { return 6 * (2 * cycle(time + 0.125 + 0.25) - 1); }},
+        {"envelope",
+         [](EventBank &bank, uint32_t track)
+         { return bank.envelope(track, 0, -30, 0, -12, 200, 100, 150, 100, -80); }, // linear in decibels
+         [](double time) {
+             return time < 0.2 ? -30 + 30 * time / 0.2 : time < 0.3 ? 0 : time < 0.45 ? -12 * (time - 0.3) / 0.15 : -12;
+         }},
+    };
+    for (const auto &c : cases)
+    {
+        SCOPED_TRACE(c.what);
+        Drone drone;
+        drone.event.trackProperties = {{.index = 0, .modulators = {c.make(drone.bank, drone.event.masterTrack())}}};
+        drone.start();
+        for (int pass = 0; pass < 60; ++pass)
+            ASSERT_NEAR(20 * std::log10(drone.gain(1)), c.decibelsAt(pass * kBlock / 48000.0), 0.02) << pass;
+    }
+}
+
+TEST(Values, ASeekModulatorLimitsTheSpeed)
+{
+    Drone drone;
+    constexpr uint32_t kParameter = 500;
+    const uint32_t seek = drone.bank.seek(kParameter, 10, 40); // a second
+    drone.event.parameters = {drone.bank.parameter(
+        {.name = "Power", .maximum = 10, .properties = {{.index = 2, .modulators = {seek}}}, .number = kParameter})};
+    drone.start();
+    drone.gain(4);
+    const auto valueAfter = [&](int blocks)
+    {
+        float value = 0, heard = 0;
+        drone.gain(blocks);
+        EXPECT_EQ(drone.instance->getParameterByName("Power", &value, &heard), ZIRK_OK);
+        return heard;
+    };
+    constexpr float kSeconds = 20 * kBlock / 48000.0f;
+    EXPECT_EQ(drone.instance->setParameterByName("Power", 8), ZIRK_OK);
+    const float begun = valueAfter(1);
+    EXPECT_NEAR(valueAfter(20) - begun, 10 * kSeconds, 1e-3f);
+    EXPECT_EQ(valueAfter(100), 8);
+    EXPECT_EQ(drone.instance->setParameterByName("Power", 0), ZIRK_OK);
+    const float falling = valueAfter(1);
+    EXPECT_NEAR(valueAfter(10) - falling, -40 * kSeconds / 2, 1e-3f);
 }
