@@ -125,7 +125,6 @@ public:
     bool isTimelineActive() const override { return mState >= State::Playing; }
     bool isStopped() const override { return getPlaybackState() == 2; }
     bool isPaused() const override { return mIsPaused; }
-    bool isInAPICall() const override { return mBusy > 0; }
     Ticks timelinePosition() const override { return mTimeline.currentPosition(); }
     float tempo() const override { return mTimeline.currentTempo(); }
     uint32_t channelPriority() const override;

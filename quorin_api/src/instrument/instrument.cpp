@@ -2,6 +2,7 @@
 #include "instrument/timeline.h"
 #include "playback/bus.h"
 #include "runtime/convert.h"
+#include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
 
 #include <cmath>
@@ -195,13 +196,11 @@ ZIRK_RESULT InstrumentInstanceManager::stopInstance(InstrumentInstance &instance
 ZIRK_RESULT InstrumentInstanceManager::stopInstrument(const ZIRK_GUID &model, ClockTime clock, bool immediate,
                                                       bool mayRelease, bool isLeaving, bool forceCancel)
 {
-    ZIRK_RESULT first = ZIRK_OK;
+    FirstFailure first;
     for (InstrumentInstance *instance : mInstances)
         if (instance->instrumentModel().mID == model && instance->isActive() &&
             instance->isTransitionInWindow(0, UINT64_MAX) == isLeaving)
-            if (const ZIRK_RESULT result = stopInstance(*instance, clock, immediate, mayRelease, forceCancel);
-                first == ZIRK_OK)
-                first = result;
+            first.note(stopInstance(*instance, clock, immediate, mayRelease, forceCancel));
     return first;
 }
 
@@ -224,12 +223,11 @@ ZIRK_RESULT InstrumentInstanceManager::stopOldestInstrument(const InstrumentMode
 
 ZIRK_RESULT InstrumentInstanceManager::stopAllAt(ClockTime clock, bool immediate)
 {
-    ZIRK_RESULT first = ZIRK_OK;
+    FirstFailure first;
     for (InstrumentInstance *instance : mInstances)
     {
         const ClockTime end = clock ? clock : mNow + mStage.scheduleDelay();
-        if (const ZIRK_RESULT result = stopInstance(*instance, end, immediate, false, true); first == ZIRK_OK)
-            first = result;
+        first.note(stopInstance(*instance, end, immediate, false, true));
     }
     return first;
 }
@@ -261,16 +259,15 @@ void InstrumentInstanceManager::enterTransitionAll(ClockTime clock)
 
 ZIRK_RESULT InstrumentInstanceManager::cacheClocks()
 {
-    ZIRK_RESULT first = ZIRK_OK;
+    FirstFailure first;
     for (InstrumentInstance *instance : mInstances)
-        if (const ZIRK_RESULT result = instance->updateClocks(); first == ZIRK_OK)
-            first = result;
+        first.note(instance->updateClocks());
     return first;
 }
 
 ZIRK_RESULT InstrumentInstanceManager::update(ClockTime now, ClockTime horizon)
 {
-    ZIRK_RESULT first = ZIRK_OK;
+    FirstFailure first;
     for (InstrumentInstance *instance = mInstances.first(), *last = mInstances.last(); instance;
          instance = instance == last ? nullptr : mInstances.next(instance))
     {
@@ -278,7 +275,7 @@ ZIRK_RESULT InstrumentInstanceManager::update(ClockTime now, ClockTime horizon)
         const ZIRK_RESULT result = instance->update(now, horizon);
         if (result != ZIRK_OK)
             instance->cancel();
-        first = first == ZIRK_OK ? result : first;
+        first.note(result);
         if (wasLive && instance->state() == InstrumentInstance::State::Idle)
             onEnded(*instance);
     }

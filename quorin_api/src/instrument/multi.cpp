@@ -1,3 +1,4 @@
+// An instrument that plays one entry after the other.
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"
 

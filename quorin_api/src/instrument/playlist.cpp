@@ -2,6 +2,7 @@
 #include "instrument/timeline.h"
 #include "model/registry.h"
 #include "runtime/convert.h"
+#include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
 
 #include <cmath>
@@ -98,12 +99,11 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
     ZIRK_TRY(mGroup->getDSPClock(&mGroupClock, &mNow));
     const ClockTime end = mEffectiveStop && mEffectiveStop <= horizon ? mEffectiveStop : std::max(horizon, now);
     const ClockTime localEnd = end >= mStart ? toLocal(end) : 0;
-    ZIRK_RESULT first = ZIRK_OK;
+    FirstFailure first;
     if (!mIsFinished)
-        first = scheduleUpTo(localEnd, end);
+        first.note(scheduleUpTo(localEnd, end));
     const bool isOver = mEffectiveStop && now >= mEffectiveStop;
-    const ZIRK_RESULT updated = updateChildren(mGroupClock, isOver ? mGroupClock : localEnd);
-    first = first == ZIRK_OK ? updated : first;
+    first.note(updateChildren(mGroupClock, isOver ? mGroupClock : localEnd));
     if (!isOver)
         ZIRK_TRY(resolvePendingStop());
     mIsFinished |= isOver;

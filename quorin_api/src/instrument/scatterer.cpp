@@ -1,7 +1,9 @@
+// An instrument that strews its entries over time.
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"
 #include "model/event.h"
 #include "runtime/convert.h"
+#include "runtime/firstfailure.h"
 
 #include <cmath>
 
@@ -93,7 +95,7 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleUpTo(ClockTime, ClockTime paren
         parent = std::min(parent, toParent(mLocalStop));
     if (parent <= mProcessed)
         return ZIRK_OK;
-    ZIRK_RESULT first = ZIRK_OK;
+    FirstFailure first;
     if (mSpawnRate > 0)
     {
         ClockTime newest[kMostSpawns];
@@ -104,8 +106,7 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleUpTo(ClockTime, ClockTime paren
         else
             eachInterval(parent, keep);
         for (int i = std::max(found - kMostSpawns, 0); i < found && !isCountReached(); ++i)
-            if (const ZIRK_RESULT result = spawn(newest[i % kMostSpawns]); first == ZIRK_OK)
-                first = result;
+            first.note(spawn(newest[i % kMostSpawns]));
     }
     mProcessed = parent;
     // An emptied playlist has come to its end, too.

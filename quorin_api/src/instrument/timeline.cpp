@@ -3,6 +3,7 @@
 #include "model/event.h"
 #include "playback/bus.h"
 #include "playback/instancefactory.h"
+#include "runtime/firstfailure.h"
 
 TimelineInstance::TimelineInstance(PlaybackCore &core, Stage &stage, const TimelineModel &model)
     : mCore(core), mStage(stage), mModel(model), mLength(model.getLength())
@@ -48,7 +49,7 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
 {
     if (!mStage.isTimelineActive())
         return ZIRK_OK;
-    ZIRK_RESULT first = ZIRK_OK;
+    FirstFailure first;
     if (latestRecord().kind == CursorRecord::Sustain)
     {
         const Ticks position = latestRecord().position;
@@ -56,16 +57,15 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
         const auto point = std::find_if(mModel.mSustainPoints.begin(), mModel.mSustainPoints.end(), isHere);
         ZIRK_ASSERT_TEXT(point != mModel.mSustainPoints.end(), "it.isValid()", ZIRK_ERR_INTERNAL_FAULT);
         if (!point->conditions.evaluateParameters(mStage))
-            first = cancelSustain(horizon);
+            first.note(cancelSustain(horizon));
     }
     else
-        first = performScheduling(mState, horizon);
+        first.note(performScheduling(mState, horizon));
 
-    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
-    note(updateCursorPositions(clock));
+    first.note(updateCursorPositions(clock));
     mLastUpdateClock = clock;
-    note(refreshControllers());
-    note(refreshAllFades());
+    first.note(refreshControllers());
+    first.note(refreshAllFades());
     return first;
 }
 
@@ -149,20 +149,19 @@ Ticks TimelineInstance::cursorAt(const CursorRecord &record, ClockTime clock, Ti
 
 ZIRK_RESULT TimelineInstance::updateCursorPositions(ClockTime clock)
 {
-    ZIRK_RESULT first = ZIRK_OK;
-    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
+    FirstFailure first;
     // The host may seek or stop in the callback: each record is gone before it hears of it.
     while (!mMarkers.isEmpty() && mMarkers.first().clock <= clock)
     {
         const MarkerRecord marker = mMarkers.first();
         mMarkers.removeAt(0);
-        note(fireMarker(marker));
+        first.note(fireMarker(marker));
     }
     while (!mRecords.isEmpty() && mRecords.first().clock <= clock)
     {
         const CursorRecord next = mRecords.first();
         if (mBase.kind == CursorRecord::Transition)
-            note(leaveTransition(mBase, next.clock));
+            first.note(leaveTransition(mBase, next.clock));
         mBase = next;
         mRecords.removeAt(0);
     }

@@ -1,6 +1,7 @@
 #include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
 #include "model/registry.h"
+#include "runtime/firstfailure.h"
 
 // While a transition plays, the timeline holds, and three stretches are laid out side by side: the source, as long as
 // the lead-in lasts; the transition itself; and the destination, as soon as the lead-out begins.
@@ -108,28 +109,27 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(Ticks length, const Tran
     const TransitionTimeline &timeline = mTransition->mTimeline;
     const ClockTime start = latestRecord().clock;
     const ClockTime clock = start + mCore.mRate.clocks(mTransitionScheduled);
-    ZIRK_RESULT first = ZIRK_OK;
-    const auto note = [&](ZIRK_RESULT result) { first = first == ZIRK_OK ? result : first; };
+    FirstFailure first;
 
     if (!mHasLeadInEnded)
     {
         const bool spanning = mState != State::Continuous || mLeadIn.hasJumped;
-        note(scheduleLead(mLeadIn, clock, length, leadInJump, kLeavingSlot, spanning));
+        first.note(scheduleLead(mLeadIn, clock, length, leadInJump, kLeavingSlot, spanning));
     }
     if (mTransitionScheduled >= timeline.mLength - std::min(timeline.mLeadOut, timeline.mLength))
     {
         const bool spanning = !mHasLeadOutBegun || mLeadOut.hasJumped;
-        note(scheduleLead(mLeadOut, clock, length, leadOutJump, kMainSlot, spanning));
+        first.note(scheduleLead(mLeadOut, clock, length, leadOutJump, kMainSlot, spanning));
         if (leadOutJump)
-            note(mLeadOutJumps.pushBack({start, addTicks(mTransitionScheduled, length), mLeadOut.base}));
+            first.note(mLeadOutJumps.pushBack({start, addTicks(mTransitionScheduled, length), mLeadOut.base}));
         mHasLeadOutBegun = true;
     }
 
     const TickWindow window = {mTransitionScheduled, addTicks(mTransitionScheduled, length)};
     const TimelineAnchor anchor = {start, 0};
     const bool isFirst = !mHasTransitionBegun;
-    note(scheduleInstruments(anchor, window, timeline.timeLocked(), true, isFirst, kMainSlot));
-    note(scheduleInstruments(anchor, window, timeline.triggered(), false, isFirst, kMainSlot));
+    first.note(scheduleInstruments(anchor, window, timeline.timeLocked(), true, isFirst, kMainSlot));
+    first.note(scheduleInstruments(anchor, window, timeline.triggered(), false, isFirst, kMainSlot));
     mHasTransitionBegun = true;
     mTransitionScheduled = window.end;
     return first;
