@@ -68,7 +68,10 @@ ZIRK_RESULT EventInstance::changeInputBus()
 
 ZIRK_RESULT EventInstance::rejoinLimits()
 {
-    return mIsInLimits ? joinLimits() : ZIRK_OK;
+    if (!mIsInLimits)
+        return ZIRK_OK;
+    leaveLimits(); // a callback may have started it anew since the buses let go of all
+    return joinLimits();
 }
 
 void EventInstance::removeTracks(const EventModel &before)
