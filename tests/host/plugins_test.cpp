@@ -5,6 +5,7 @@
 #include <cstring>
 #include <filesystem>
 #include <thread>
+#include <unistd.h>
 
 using Plugins = Host;
 
@@ -123,11 +124,12 @@ TEST_F(Plugins, LibrariesAreFoundByPathAndByName)
 
 TEST_F(Plugins, AFileIsLoadedUnderItsOwnName)
 {
-    const std::string name = testing::TempDir() + "zirk_unit.so";
+    const std::string name = testing::TempDir() + "zirk_unit" + std::to_string(getpid()) + ".so"; // of this run
     std::filesystem::copy_file(ZIRK_TEST_PLUGINS "/unit.dll", name, std::filesystem::copy_options::overwrite_existing);
     unsigned int handle = 0;
     EXPECT_EQ(system->loadPlugin(name.c_str(), &handle), ZIRK_OK);
     EXPECT_EQ(system->unloadPlugin(handle), ZIRK_OK);
+    std::filesystem::remove(name);
 }
 
 TEST_F(Plugins, WhatIsNoPluginIsRefused)
