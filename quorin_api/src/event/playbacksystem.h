@@ -11,7 +11,7 @@ struct PlaybackSettings
     ModelRegistry *models;
     uint32_t runtimeFlags;
     const SystemCore *core; // of the same engine
-    Ticks lookahead; // with a thread of its own
+    Ticks lookahead;        // with a thread of its own
     uint32_t streamingScheduleDelay;
     uint32_t idleSampleDataPoolSize;
 };
