@@ -88,7 +88,7 @@ typedef enum ZIRK_RESULT ZIRK_INT32
     ZIRK_ERR_DEVICE_FORMAT = 50,         /* the device does not take the format */
     ZIRK_ERR_DEVICE_INIT = 51,           /* the device could not be initialised */
     ZIRK_ERR_NO_DEVICE = 52,             /* there is no device */
-    ZIRK_ERR_PLUGIN_OTHER = 53,          /* a plugin failed */
+    ZIRK_ERR_PLUGIN_OTHER = 53,          /* a plugin failed, or a file has a header but no sound */
     ZIRK_ERR_PLUGIN_UNAVAILABLE = 54,    /* no such output, unit or codec */
     ZIRK_ERR_PLUGIN_NEEDS_RESOURCE = 55, /* a resource of the plugin is missing */
     ZIRK_ERR_PLUGIN_SDK = 56,            /* the plugin was built for another version */
