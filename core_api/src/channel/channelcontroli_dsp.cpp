@@ -2,6 +2,7 @@
 // The fader is always in it. The mixer's graph is changed in step, by queued commands.
 #include "channel/channelcontroli.h"
 #include "dsp/dsp_fader.h"
+#include "runtime/give.h"
 
 #include <algorithm>
 
@@ -33,13 +34,11 @@ ZIRK_RESULT ChannelControlI::getDSP(int index, DSPI **dsp)
 ZIRK_RESULT ChannelControlI::getDSPIndex(DSPI *dsp, int *index)
 {
     ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
-    if (index)
-        *index = 0;
+    give(index, 0);
     for (int i = 0; i < mNumDSPs; ++i)
         if (unitAt(i) == dsp)
         {
-            if (index)
-                *index = i;
+            give(index, i);
             return ZIRK_OK;
         }
     return ZIRK_ERR_DSP_UNIT_MISSING;

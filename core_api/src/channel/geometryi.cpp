@@ -74,8 +74,7 @@ ZIRK_RESULT GeometryI::addPolygon(float directOcclusion, float reverbOcclusion, 
     std::copy_n(vertices, numVertices, &mVertices[mNumVertices]);
     mPolygons[mNumPolygons] = {
         mNumVertices, uint16_t(numVertices), doubleSided, true, {directOcclusion, reverbOcclusion}, {}, 0};
-    if (polygonIndex)
-        *polygonIndex = mNumPolygons;
+    give(polygonIndex, mNumPolygons);
     mNumVertices += numVertices;
     mNumPolygons++;
     mReshaped = true;

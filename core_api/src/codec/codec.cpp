@@ -1,6 +1,7 @@
 #include "codec/codec.h"
 #include "core/systemcore.h"
 #include "file/file.h"
+#include "runtime/give.h"
 
 #include <algorithm>
 #include <cstring>
@@ -165,8 +166,7 @@ ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
 
     if (done && mFile)
         getMetadataFromFile();
-    if (samplesRead)
-        *samplesRead = done;
+    give(samplesRead, done);
     return result;
 }
 

@@ -1,4 +1,5 @@
 #include "core/metadata.h"
+#include "runtime/give.h"
 #include "runtime/strings.h"
 
 #include <cstring>
@@ -117,10 +118,8 @@ void Metadata::getNumTags(int *count, int *updated) const
         ++all;
         fresh += tag->mUpdated;
     }
-    if (count)
-        *count = all;
-    if (updated)
-        *updated = fresh;
+    give(count, all);
+    give(updated, fresh);
 }
 
 ZIRK_RESULT Metadata::getTag(const char *name, int index, ZIRK_TAG *tag)

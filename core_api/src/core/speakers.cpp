@@ -2,6 +2,7 @@
 
 #include "core/vector.h"
 #include "runtime/debug.h"
+#include "runtime/give.h"
 
 #include <algorithm>
 #include <cmath>
@@ -160,12 +161,9 @@ ZIRK_RESULT SpeakerPositions::getPosition(ZIRK_SPEAKER speaker, float *x, float 
 {
     const int slot = slotOf(speaker);
     ZIRK_REQUIRE(slot >= 0, ZIRK_ERR_BAD_ARGUMENT);
-    if (x)
-        *x = mSpeakers[slot].position.x;
-    if (y)
-        *y = mSpeakers[slot].position.z;
-    if (active)
-        *active = mSpeakers[slot].active;
+    give(x, mSpeakers[slot].position.x);
+    give(y, mSpeakers[slot].position.z);
+    give(active, mSpeakers[slot].active);
     return ZIRK_OK;
 }
 

@@ -1,4 +1,5 @@
 #include "core/systemcore.h"
+#include "runtime/give.h"
 
 void SystemCore::callSystemCallback(uint32_t type, void *data1, void *data2)
 {
@@ -26,10 +27,8 @@ ZIRK_RESULT SystemCore::callInternalCallback(uint32_t type, void *data1, void *d
 
 ZIRK_RESULT SystemCore::getDSPBufferSize(uint32_t *blockLength, int *blockCount)
 {
-    if (blockLength)
-        *blockLength = mDSPBlockSize;
-    if (blockCount)
-        *blockCount = int(mDSPBufferLength / mDSPBlockSize);
+    give(blockLength, mDSPBlockSize);
+    give(blockCount, int(mDSPBufferLength / mDSPBlockSize));
     return ZIRK_OK;
 }
 
@@ -55,12 +54,9 @@ uint32_t SystemCore::drawRandom()
 
 ZIRK_RESULT SystemCore::get3DSettings(float *dopplerscale, float *distancefactor, float *rolloffscale)
 {
-    if (dopplerscale)
-        *dopplerscale = mDopplerScale;
-    if (distancefactor)
-        *distancefactor = mDistanceFactor;
-    if (rolloffscale)
-        *rolloffscale = mRolloffScale;
+    give(dopplerscale, mDopplerScale);
+    give(distancefactor, mDistanceFactor);
+    give(rolloffscale, mRolloffScale);
     return ZIRK_OK;
 }
 
@@ -76,13 +72,9 @@ ZIRK_RESULT SystemCore::get3DListenerAttributes(int listener, ZIRK_VECTOR *posit
 {
     ZIRK_REQUIRE(listener >= 0 && listener < ZIRK_MAX_LISTENERS, ZIRK_ERR_BAD_ARGUMENT);
     const Listener &source = mListener[listener];
-    if (position)
-        *position = source.mPosition;
-    if (velocity)
-        *velocity = source.mVelocity;
-    if (forward)
-        *forward = source.mForward;
-    if (up)
-        *up = source.mUp;
+    give(position, source.mPosition);
+    give(velocity, source.mVelocity);
+    give(forward, source.mForward);
+    give(up, source.mUp);
     return ZIRK_OK;
 }

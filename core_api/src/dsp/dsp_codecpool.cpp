@@ -2,6 +2,7 @@
 
 #include "dsp/dsp_codec.h"
 #include "dsp/dsp_wavetable.h"
+#include "runtime/give.h"
 
 // Sounds that may start between two updates although others have all units. Decoders take much memory.
 static int reserveFor(int type, int count)
@@ -97,9 +98,7 @@ void DSPCodecPool::release(DSPSource *unit)
 
 ZIRK_RESULT DSPCodecPool::getUsage(int *inUse, int *total) const
 {
-    if (inUse)
-        *inUse = mNumInUse;
-    if (total)
-        *total = mNumUnits - mReserve;
+    give(inUse, mNumInUse);
+    give(total, mNumUnits - mReserve);
     return ZIRK_OK;
 }

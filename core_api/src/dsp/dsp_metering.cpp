@@ -2,6 +2,7 @@
 
 #include "dsp/dspi.h"
 #include "runtime/convert.h"
+#include "runtime/give.h"
 #include "runtime/lanes.h"
 #include "runtime/os.h"
 #include "wide.h"
@@ -211,10 +212,8 @@ ZIRK_RESULT DSPI::getMeteringEnabled(bool *input, bool *output)
     ZIRK_REQUIRE(input || output, ZIRK_ERR_BAD_ARGUMENT);
     SystemCrit lock(mSystem, CRIT_METERING);
     const DSPMeteringContext *context = mMetering;
-    if (input)
-        *input = context && context->mInput.mEnabled;
-    if (output)
-        *output = context && context->mOutput.mEnabled;
+    give(input, context && context->mInput.mEnabled);
+    give(output, context && context->mOutput.mEnabled);
     return ZIRK_OK;
 }
 
@@ -225,10 +224,8 @@ ZIRK_RESULT DSPI::getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP_METERI
     const DSPMeteringContext *context = mMetering;
     ZIRK_REQUIRE(context && (!input || context->mInput.mEnabled) && (!output || context->mOutput.mEnabled),
                  ZIRK_ERR_WRONG_TYPE);
-    if (input)
-        *input = context->mInput.mInfo;
-    if (output)
-        *output = context->mOutput.mInfo;
+    give(input, context->mInput.mInfo);
+    give(output, context->mOutput.mInfo);
     return ZIRK_OK;
 }
 

@@ -5,6 +5,7 @@
 #include "core/threadsafe.h"
 #include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_emulated.h"
+#include "runtime/give.h"
 #include "runtime/live_objects.h"
 #include "runtime/strings.h"
 
@@ -241,12 +242,9 @@ void DSPI::setWetDryMixInternal(float prewet, float postwet, float dry)
 
 ZIRK_RESULT DSPI::getWetDryMix(float *prewet, float *postwet, float *dry)
 {
-    if (prewet)
-        *prewet = mWetDryUser.mPreWet;
-    if (postwet)
-        *postwet = mWetDryUser.mPostWet;
-    if (dry)
-        *dry = mWetDryUser.mDry;
+    give(prewet, mWetDryUser.mPreWet);
+    give(postwet, mWetDryUser.mPostWet);
+    give(dry, mWetDryUser.mDry);
     return ZIRK_OK;
 }
 
@@ -331,12 +329,9 @@ ZIRK_RESULT DSPI::setChannelFormat(uint32_t channelmask, int numchannels, ZIRK_S
 
 ZIRK_RESULT DSPI::getChannelFormat(uint32_t *channelmask, int *numchannels, ZIRK_SPEAKERMODE *speakermode)
 {
-    if (channelmask)
-        *channelmask = 0;
-    if (numchannels)
-        *numchannels = mChannels;
-    if (speakermode)
-        *speakermode = mState.speakermode;
+    give(channelmask, 0);
+    give(numchannels, mChannels);
+    give(speakermode, mState.speakermode);
     return ZIRK_OK;
 }
 
@@ -349,12 +344,9 @@ ZIRK_RESULT DSPI::getOutputChannelFormat(uint32_t, int inchannels, ZIRK_SPEAKERM
     callEvent(DSP_EVENT_CLOCK);
     queryOutput({inchannels, inspeakermode}, 0, false, mJob.is(DSP_BYPASS), &format);
     mSystem->unlockDSPGraph();
-    if (outmask)
-        *outmask = 0;
-    if (outchannels)
-        *outchannels = format.channels;
-    if (outspeakermode)
-        *outspeakermode = format.mode;
+    give(outmask, 0);
+    give(outchannels, format.channels);
+    give(outspeakermode, format.mode);
     return ZIRK_OK;
 }
 
@@ -364,16 +356,12 @@ ZIRK_RESULT DSPI::getInfo(char *name, uint32_t *version, int *channels, int *con
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     if (name)
         ZIRK_strcpy_safe(name, this->name(), kNameSize);
-    if (version)
-        *version = description ? description->version : 0;
-    if (channels)
-        *channels = description ? int(mChannels) : 0;
+    give(version, description ? description->version : 0);
+    give(channels, description ? int(mChannels) : 0);
     int width = 0, height = 0;
     ZIRK_TRY(callEvent(DSP_EVENT_CONFIG_SIZE, &width, &height));
-    if (configwidth)
-        *configwidth = width;
-    if (configheight)
-        *configheight = height;
+    give(configwidth, width);
+    give(configheight, height);
     return ZIRK_OK;
 }
 
@@ -399,10 +387,8 @@ ZIRK_RESULT DSPI::getCPUUsage(uint32_t *exclusive, uint32_t *inclusive)
                  "DSP Profiling not enabled. Use ZIRK_INIT_PROFILE_ENABLE.\n");
         return ZIRK_ERR_WRONG_TYPE;
     }
-    if (exclusive)
-        *exclusive = mCPUExclusive;
-    if (inclusive)
-        *inclusive = mCPUInclusive;
+    give(exclusive, mCPUExclusive);
+    give(inclusive, mCPUInclusive);
     return ZIRK_OK;
 }
 

@@ -4,6 +4,7 @@
 
 #include "dsp/connectionpool.h"
 #include "dsp/dsp_connectioni.h"
+#include "runtime/give.h"
 
 constexpr int kMostInputs = INT16_MAX;
 
@@ -182,8 +183,7 @@ ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONN
             mSystem->mConnectionPool->free(used, true);
     }
     ZIRK_TRY(result);
-    if (connection)
-        *connection = used;
+    give(connection, used);
     return ZIRK_OK;
 }
 
@@ -198,8 +198,7 @@ ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIR
     used->setType(type);
     attachInput(used, 1);
     input->attachOutput(used, 1);
-    if (connection)
-        *connection = used;
+    give(connection, used);
     return ZIRK_OK;
 }
 
@@ -457,10 +456,8 @@ ZIRK_RESULT DSPI::getInput(int index, DSPI **input, DSPConnectionI **connection,
                      DSPConnectionI *found = connectionAt(mJob.mInputs, left, standardOnly);
                      if (!found)
                          found = connectionAt(mJob.mRestingInputs, left, standardOnly);
-                     if (input)
-                         *input = found ? found->mInputUnit : nullptr;
-                     if (connection)
-                         *connection = found;
+                     give(input, found ? found->mInputUnit : nullptr);
+                     give(connection, found);
                      return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
                  });
 }
@@ -472,10 +469,8 @@ ZIRK_RESULT DSPI::getOutput(int index, DSPI **output, DSPConnectionI **connectio
                  {
                      uint32_t left = index;
                      DSPConnectionI *found = connectionAt(mOutputs, left, standardOnly);
-                     if (output)
-                         *output = found ? found->mOutputUnit : nullptr;
-                     if (connection)
-                         *connection = found;
+                     give(output, found ? found->mOutputUnit : nullptr);
+                     give(connection, found);
                      return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
                  });
 }
@@ -512,11 +507,8 @@ ZIRK_RESULT DSPI::setDelayInternal(uint64_t start, uint64_t end, bool stopAtEnd)
 
 ZIRK_RESULT DSPI::getDelay(uint64_t *start, uint64_t *end, bool *stopAtEnd)
 {
-    if (start)
-        *start = mJob.mDelayStartUser;
-    if (end)
-        *end = mJob.mDelayEndUser;
-    if (stopAtEnd)
-        *stopAtEnd = mJob.mStopAtEndUser;
+    give(start, mJob.mDelayStartUser);
+    give(end, mJob.mDelayEndUser);
+    give(stopAtEnd, mJob.mStopAtEndUser);
     return ZIRK_OK;
 }

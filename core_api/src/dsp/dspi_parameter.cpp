@@ -4,6 +4,7 @@
 
 #include "dsp/builtin_unit.h"
 #include "runtime/firstfailure.h"
+#include "runtime/give.h"
 #include "runtime/strings.h"
 
 #include <algorithm>
@@ -47,12 +48,10 @@ ZIRK_RESULT DSPI::getDataParameterIndex(int datatype, int *index)
         const ZIRK_DSP_PARAMETER_DESC &parameter = *description->paramdesc[i];
         if (parameter.type != ZIRK_DSP_PARAMETER_TYPE_DATA || int(parameter.datadesc.datatype) != datatype)
             continue;
-        if (index)
-            *index = i;
+        give(index, i);
         return ZIRK_OK;
     }
-    if (index)
-        *index = -1;
+    give(index, -1);
     return ZIRK_ERR_BAD_ARGUMENT;
 }
 

@@ -1,6 +1,7 @@
 #include "dsp/mixmatrix.h"
 
 #include "runtime/debug.h"
+#include "runtime/give.h"
 #include "runtime/memory.h"
 
 #include <algorithm>
@@ -43,10 +44,8 @@ ZIRK_RESULT MixMatrix::get(float *destination, int *outChannels, int *inChannels
 {
     if (!destination)
     {
-        if (outChannels)
-            *outChannels = mNumOut;
-        if (inChannels)
-            *inChannels = mNumIn;
+        give(outChannels, mNumOut);
+        give(inChannels, mNumIn);
         return outChannels || inChannels ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
     }
     ZIRK_REQUIRE(outChannels && inChannels, ZIRK_ERR_BAD_ARGUMENT);

@@ -2,6 +2,7 @@
 #include "core/systemcore.h"
 #include "file/filethread.h"
 #include "runtime/disk.h"
+#include "runtime/give.h"
 #include "runtime/strings.h"
 
 #include <algorithm>
@@ -146,8 +147,7 @@ void File::useTemporaryBuffer(void *buffer)
 
 ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *countRead)
 {
-    if (countRead)
-        *countRead = 0;
+    give(countRead, 0);
     ZIRK_REQUIRE(buffer, ZIRK_ERR_BAD_ARGUMENT);
     const uint64_t wanted = uint64_t(size) * count;
     if (wanted > INT32_MAX)

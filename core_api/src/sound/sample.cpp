@@ -1,4 +1,5 @@
 #include "sound/sample.h"
+#include "runtime/give.h"
 
 #include <algorithm>
 #include <cstring>
@@ -56,8 +57,7 @@ ZIRK_RESULT Sample::lock(uint32_t offset, uint32_t length, void **part1, void **
 {
     ZIRK_REQUIRE(part1, ZIRK_ERR_BAD_ARGUMENT);
     *part1 = nullptr;
-    if (part2)
-        *part2 = nullptr;
+    give(part2, nullptr);
     for (uint32_t *each : {length1, length2})
         if (each)
             *each = 0;
@@ -66,8 +66,7 @@ ZIRK_RESULT Sample::lock(uint32_t offset, uint32_t length, void **part1, void **
     uint8_t *const data = static_cast<uint8_t *>(const_cast<void *>(mData));
     const uint32_t first = std::min(length, mDataBytes - offset);
     *part1 = data + offset;
-    if (length1)
-        *length1 = first;
+    give(length1, first);
     if (first < length && part2 && length2)
     {
         *part2 = data;

@@ -412,8 +412,7 @@ ZIRK_OPENSTATE SoundI::playingState(const File *file)
 
 ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
 {
-    if (read)
-        *read = 0;
+    give(read, 0);
     ZIRK_REQUIRE(mCodec, ZIRK_ERR_PLUGIN_UNAVAILABLE);
     ZIRK_REQUIRE(buffer, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(isStream() || mCodec->mFile, ZIRK_ERR_NOT_SUPPORTED);
@@ -439,8 +438,7 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
             uint32_t(std::min<uint64_t>(uint64_t(mDataPosition) + got, compressed ? mLengthBytes : mLength));
         done += got;
     } while (result == ZIRK_OK && got == step && done < wanted);
-    if (read)
-        *read = done * unit;
+    give(read, done * unit);
     return result;
 }
 
@@ -586,8 +584,7 @@ ZIRK_RESULT SoundI::getLoopPoints(uint32_t *start, ZIRK_TIMEUNIT startUnit, uint
 
 ZIRK_RESULT SoundI::addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char *name, ZIRK_SYNCPOINT **point)
 {
-    if (point)
-        *point = nullptr;
+    give(point, nullptr);
     return addSyncPoint(offset, unit, name, point, -1, true);
 }
 
@@ -603,8 +600,7 @@ ZIRK_RESULT SoundI::addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char
     made->mSubSound = subsound < 0 ? mSubSoundIndex : subsound;
     made->mIndex = mSyncPoints.count(); // until they are sorted
     ZIRK_TRY(mSyncPoints.pushBack(made.get()));
-    if (point)
-        *point = made.get();
+    give(point, made.get());
     made.release();
     if (sort)
         sortSyncPoints();

@@ -1,6 +1,7 @@
 #include "system/pluginfactory.h"
 
 #include "runtime/firstfailure.h"
+#include "runtime/give.h"
 #include "runtime/strings.h"
 
 #include <cstring>
@@ -54,8 +55,7 @@ ZIRK_RESULT PluginFactory::add(Owned<Plugin> plugin, Plugin *before, uint32_t *h
         ++place;
     ZIRK_TRY(place == plugins.end() ? plugins.pushBack(plugin.get()) : plugins.insertBefore(place, plugin.get()));
     plugin->mHandle = mNextHandle++;
-    if (handle)
-        *handle = plugin->mHandle;
+    give(handle, plugin->mHandle);
     plugin.release();
     return ZIRK_OK;
 }
@@ -210,8 +210,7 @@ ZIRK_RESULT PluginFactory::openLibrary(const char *filename, ZIRK_OS_LIBRARY **l
 ZIRK_RESULT PluginFactory::loadPlugin(const char *filename, uint32_t *handle, uint32_t priority)
 {
     uint32_t loaded = 0;
-    if (handle)
-        *handle = 0;
+    give(handle, 0);
     ZIRK_REQUIRE(filename && *filename, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(strlen(filename) < kLongestName, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_OS_LIBRARY *library = nullptr;
@@ -222,8 +221,7 @@ ZIRK_RESULT PluginFactory::loadPlugin(const char *filename, uint32_t *handle, ui
         ZIRK_OS_Library_Free(library);
         return result;
     }
-    if (handle)
-        *handle = loaded;
+    give(handle, loaded);
     return ZIRK_OK;
 }
 
@@ -408,12 +406,10 @@ ZIRK_RESULT PluginFactory::getPluginInfo(uint32_t handle, ZIRK_PLUGINTYPE *type,
     ZIRK_REQUIRE(plugin, ZIRK_ERR_PLUGIN_UNAVAILABLE);
     const auto answer = [&](const char *its, uint32_t itsVersion)
     {
-        if (type)
-            *type = plugin->mType;
+        give(type, plugin->mType);
         if (name)
             ZIRK_strcpy_safe(name, its ? its : "", length);
-        if (version)
-            *version = itsVersion;
+        give(version, itsVersion);
         return ZIRK_OK;
     };
     if (plugin->mType == ZIRK_PLUGINTYPE_OUTPUT)

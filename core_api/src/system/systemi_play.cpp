@@ -1,6 +1,7 @@
 // Gives channels to what a host wants to hear, and takes them from what matters least when none is free.
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
+#include "runtime/give.h"
 #include "sound/asyncthread.h"
 #include "sound/soundgroupi.h"
 #include "sound/soundi.h"
@@ -67,15 +68,14 @@ static ZIRK_RESULT handOut(ChannelI *started, ZIRK_RESULT result, bool paused, Z
         result = started->setPaused(false);
     if (result != ZIRK_OK)
         started->stopEx(STOP_FAILED_START);
-    else if (channel)
-        *channel = reinterpret_cast<ZIRK_CHANNEL *>(handle);
+    else
+        give(channel, reinterpret_cast<ZIRK_CHANNEL *>(handle));
     return result;
 }
 
 ZIRK_RESULT SystemI::playSound(SoundI *sound, ChannelGroupI *channelgroup, bool paused, ZIRK_CHANNEL **channel)
 {
-    if (channel)
-        *channel = nullptr;
+    give(channel, nullptr);
     ZIRK_REQUIRE(sound, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(sound->openState() != ZIRK_OPENSTATE_ERROR || !sound->mAsyncData ||
                      sound->mAsyncData->mResult == ZIRK_OK,
@@ -101,8 +101,7 @@ ZIRK_RESULT SystemI::playSound(SoundI *sound, ChannelGroupI *channelgroup, bool 
 // A unit plays on one channel at most.
 ZIRK_RESULT SystemI::playDSP(DSPI *dsp, ChannelGroupI *channelgroup, bool paused, ZIRK_CHANNEL **channel)
 {
-    if (channel)
-        *channel = nullptr;
+    give(channel, nullptr);
     ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
     const Remembered played(dsp);
     const Remembered group(channelgroup);
@@ -124,8 +123,7 @@ ZIRK_RESULT SystemI::getChannel(int channelid, ZIRK_CHANNEL **channel)
 
 ZIRK_RESULT SystemI::getChannelsPlaying(int *channels, int *realchannels)
 {
-    if (channels)
-        *channels = mNumChannelsPlaying;
+    give(channels, mNumChannelsPlaying);
     if (!realchannels)
         return ZIRK_OK;
     *realchannels = 0;

@@ -16,6 +16,7 @@
 #include "music/codec_s3m.h"
 #include "music/codec_xm.h"
 #include "profile/profile_dsp.h"
+#include "runtime/give.h"
 #include "runtime/strings.h"
 #include "system/pluginfactory.h"
 #include "system/systemi.h"
@@ -136,16 +137,14 @@ ZIRK_RESULT SystemI::registerCodec(const ZIRK_CODEC_DESCRIPTION *description, un
                                    unsigned int priority)
 {
     ZIRK_TRY(initPlugins());
-    if (handle)
-        *handle = 0;
+    give(handle, 0);
     return mPluginFactory->registerCodec(description, handle, priority);
 }
 
 ZIRK_RESULT SystemI::registerDSP(const ZIRK_DSP_DESCRIPTION *description, unsigned int *handle)
 {
     ZIRK_TRY(initPlugins());
-    if (handle)
-        *handle = 0;
+    give(handle, 0);
     ZIRK_REQUIRE(!description || !mPluginFactory->hasDSP(description->name), ZIRK_ERR_DSP_STILL_LINKED);
     return mPluginFactory->registerDSP(description, handle);
 }
@@ -153,8 +152,7 @@ ZIRK_RESULT SystemI::registerDSP(const ZIRK_DSP_DESCRIPTION *description, unsign
 ZIRK_RESULT SystemI::registerOutput(const ZIRK_OUTPUT_DESCRIPTION *description, unsigned int *handle)
 {
     ZIRK_TRY(initPlugins());
-    if (handle)
-        *handle = 0;
+    give(handle, 0);
     return mPluginFactory->registerOutput(description, handle);
 }
 

@@ -1,6 +1,7 @@
 // The listeners of a runtime: the ears of its players.
 #include "api/attributes.h"
 #include "api/initialstate.h"
+#include "runtime/give.h"
 
 #include <cmath>
 
@@ -79,12 +80,10 @@ ZIRK_RESULT setListenerAttributes(Manager &manager, int index, const ZIRK_3D_ATT
 ZIRK_RESULT getListenerAttributes(Manager &manager, int index, ZIRK_3D_ATTRIBUTES &attributes,
                                   ZIRK_VECTOR *attenuationPosition)
 {
-    if (attenuationPosition)
-        *attenuationPosition = {};
+    give(attenuationPosition, {});
     ZIRK_TRY(checkListener(manager, index));
     attributes = manager.mListeners[index].attributes;
-    if (attenuationPosition)
-        *attenuationPosition = manager.mListeners[index].attenuationPosition;
+    give(attenuationPosition, manager.mListeners[index].attenuationPosition);
     return ZIRK_OK;
 }
 

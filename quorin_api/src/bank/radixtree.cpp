@@ -1,6 +1,7 @@
 #include "bank/radixtree.h"
 
 #include "runtime/debug.h"
+#include "runtime/give.h"
 #include "runtime/strings.h"
 
 // More than any path has. Without a limit, a small file could make each search for a path take seconds.
@@ -107,8 +108,7 @@ ZIRK_RESULT RadixTree::getStringInfo(int index, ZIRK_GUID *id, char *buffer, int
 {
     ZIRK_ASSERT_TEXT(index >= 0 && index < guidCount(), "guidIndex >= 0 && guidIndex < guidCount()",
                      ZIRK_ERR_BAD_ARGUMENT);
-    if (id)
-        *id = mGuids[index];
+    give(id, mGuids[index]);
     // The parts are known from the last to the first.
     const uint32_t leaf = mLeafIndices[index];
     const auto eachPart = [&](auto part)
@@ -118,8 +118,7 @@ ZIRK_RESULT RadixTree::getStringInfo(int index, ZIRK_GUID *id, char *buffer, int
     };
     int length = 0;
     eachPart([&](const char *key) { length += int(std::strlen(key)); });
-    if (retrieved)
-        *retrieved = length + 1;
+    give(retrieved, length + 1);
     if (size <= 0)
         return ZIRK_OK;
     int end = length;

@@ -1,6 +1,7 @@
 #include "capture/asynccommandplayback.h"
 
 #include "command/markers.h"
+#include "runtime/give.h"
 #include "system/systemi.h"
 
 static float secondsOf(uint64_t ticks)
@@ -228,10 +229,8 @@ ZIRK_RESULT AsyncCommandPlayback::findCommandAtTime(float time, int &index)
 
 ZIRK_RESULT AsyncCommandPlayback::getCurrentCommand(int *index, float *time)
 {
-    if (index)
-        *index = mCurrentCommand;
-    if (time)
-        *time = secondsOf(mCurrentTicks);
+    give(index, mCurrentCommand);
+    give(time, secondsOf(mCurrentTicks));
     return ZIRK_OK;
 }
 

@@ -6,6 +6,7 @@
 #include "playback/vca.h"
 #include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
+#include "runtime/give.h"
 #include "zirk_quorin_common.h"
 
 ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
@@ -346,8 +347,7 @@ ZIRK_RESULT PlaybackSystem::ensureGlobalParameter(const ParameterModel &model, P
         ZIRK_TRY(mGlobalParameters.pushBack(made.get()));
         found = made.release();
     }
-    if (parameter)
-        *parameter = found;
+    give(parameter, found);
     return ZIRK_OK;
 }
 

@@ -3,6 +3,7 @@
 #include "model/curve.h"
 #include "runtime/debug.h"
 #include "runtime/formatarg.h"
+#include "runtime/give.h"
 #include "runtime/hash.h"
 
 #include <cmath>
@@ -49,8 +50,7 @@ ZIRK_RESULT ParameterModel::getLabel(int index, char *buffer, int size, int *ret
     ZIRK_ASSERT_TEXT(index >= 0 && index < mLabels.count(), "index < mLabels.count()", ZIRK_ERR_BAD_ARGUMENT);
     const String &label = mLabels[index];
     const int copied = size > 0 ? std::min(label.length(), size - 1) : label.length();
-    if (retrieved)
-        *retrieved = copied + 1;
+    give(retrieved, copied + 1);
     if (size <= 0)
         return ZIRK_OK;
     std::memcpy(buffer, label.text(), size_t(copied));
