@@ -74,7 +74,9 @@ template <class Spawn> void ScattererInstrumentInstance::eachInterval(ClockTime 
 template <class Spawn> void ScattererInstrumentInstance::eachGridPoint(ClockTime until, Spawn spawn)
 {
     const TimelineInstance &timeline = mStage.timeline();
-    ClockTime from = mProcessed;
+    // Points that are closer to each other, or lie further back, nobody tells apart.
+    const ClockTime shortest = mCore.mRate.hz / 1000, longest = 10 * ClockTime(mCore.mRate.hz);
+    ClockTime from = std::max(mProcessed, until - std::min(until, longest));
     for (;;)
     {
         const ClockTime point = timeline.quantizeTime(from, scatterer().mSpawnGrid);
@@ -85,7 +87,7 @@ template <class Spawn> void ScattererInstrumentInstance::eachGridPoint(ClockTime
         for (mToNext += std::min(mSpawnRate * 0.01, double(kMostSpawns)); mToNext >= 1 && !isCountReached();
              mToNext -= 1)
             spawn(point);
-        from = point + 1;
+        from = point + shortest;
     }
 }
 
