@@ -7,7 +7,8 @@
 class SoundInstrumentInstance : public InstrumentInstance, public ParameterObserver
 {
 public:
-    SoundInstrumentInstance(PlaybackCore &core, Stage &stage, const InstrumentModel &model, const InstrumentPlace &place)
+    SoundInstrumentInstance(PlaybackCore &core, Stage &stage, const InstrumentModel &model,
+                            const InstrumentPlace &place)
         : InstrumentInstance(core, stage, model), mPlace(place)
     {
     }
@@ -36,7 +37,12 @@ protected:
 
     float startOffsetMs() const override { return mStartOffsetMs; }
     float startOffsetPercent() const override { return mStartOffsetPercent; }
-    float volume() const { return mVolume * mGain * mFadeVolume; }
+    float volume() const
+    {
+        constexpr float kLoudest = 100; // curves may say anything, also what is no number
+        const float all = mVolume * mGain * mFadeVolume;
+        return all > 0 ? std::min(all, kLoudest) : 0;
+    }
     // A change of volume at some clock: with a short ramp, unless nothing has been heard yet.
     ZIRK_RESULT addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, float volume);
 
