@@ -241,7 +241,7 @@ void doAnything(ZIRK_QUORIN_SYSTEM *system)
     const uint32_t what = gRandom() % 32;
     if (what == 0)
         load(system);
-    else if (what == 1 && !gUpdates.empty())
+    else if (what == 1 && !gUpdates.empty() && gDepth == 0) // a tool has its turn between events
         changeBank(system);
     else if (what < 6)
         play(system);
