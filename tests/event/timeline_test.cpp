@@ -70,6 +70,29 @@ TEST(Timeline, InstrumentsEndWithTheirPlaceOrPlayOut)
     EXPECT_EQ(spansIn(runtime.renderBlocks(80).left()), (std::vector<Span>{{4800, 14400}, {24000, 26400}}));
 }
 
+// Nothing of them comes after a hole, when the next pass over the event sees where they are.
+TEST(Timeline, SoundsThatPlayOutEndOnce)
+{
+    const struct
+    {
+        int rate, frames, loopCount;
+        uint32_t place; // ticks
+        int heard;      // with the last frame that is not whole
+    } cases[] = {{44100, 1000, 0, 1000, 1089}, {44100, 1000, 0, 480, 1089}, {48000, 441, -1, 12345, 28 * 441}};
+    for (const auto &[rate, frames, loopCount, place, heard] : cases)
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        const uint32_t tone = bank.waveform(mono(constant(0.5f, frames)), 1, rate);
+        event.triggered = {{bank.instrument(tone, event, {.loopCount = loopCount}), 0, place}};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        start(runtime);
+        EXPECT_EQ(spansIn(runtime.renderBlocks(40).left()), (std::vector<Span>{{0, heard}})) << frames;
+    }
+}
+
 TEST(Timeline, SoundsLoopAndBeginInTheMiddle)
 {
     EventBank bank;

@@ -31,10 +31,15 @@ uint64_t SoundTiming::samplesLeft(const ResourceInfo &info) const
     return (info.length > position ? info.length - position : 0) + returns * info.loopLength();
 }
 
+double SoundSourceInstrumentInstance::samplesPerSecond() const
+{
+    return double(mInfo.defaultFrequency) * getPitch();
+}
+
 ClockTime SoundSourceInstrumentInstance::toClocks(uint64_t samples) const
 {
-    const double rate = double(mInfo.defaultFrequency) * getPitch();
-    return rate > 0 ? saturate<uint64_t>(double(samples) * mCore.mRate.hz / rate) : 0;
+    const double rate = samplesPerSecond();
+    return rate > 0 ? saturate<uint64_t>(std::ceil(double(samples) * mCore.mRate.hz / rate)) : 0;
 }
 
 SoundTiming SoundSourceInstrumentInstance::timing()
@@ -158,7 +163,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
         mInfo.sound = nullptr;
         cancel();
     }
-    else if (mSourceState == SourceState::Playing && mState == State::Stopping)
+    else if (mSourceState == SourceState::Playing && mState == State::Stopping && !(mStop && mNow >= mStop))
     {
         if (mLoopCount == kEndless && now >= mRequestedStop)
         {
@@ -281,27 +286,20 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool imm
 }
 
 // The stop moves to where the sound ends by itself.
-ZIRK_RESULT SoundSourceInstrumentInstance::extendToNaturalEnd(const SoundTiming &now)
+void SoundSourceInstrumentInstance::extendToNaturalEnd(const SoundTiming &now)
 {
     const ClockTime from = std::max(mNow, mStart);
-    const ClockTime left = toClocks(now.samplesLeft(mInfo));
-    if (left == 0)
+    uint64_t left = now.samplesLeft(mInfo);
+    if (now.loopCount == kEndless && mRequestedStop > from)
     {
-        mStop = 0; // nobody knows how long it is
-        return ZIRK_OK;
+        // The pass that plays at the requested stop is the last one.
+        const uint64_t toStop = saturate<uint64_t>(double(mRequestedStop - from) * samplesPerSecond() / mCore.mRate.hz);
+        const uint64_t toLoopEnd = mInfo.loopEnd >= now.position ? mInfo.loopEnd + 1 - now.position : 0;
+        const uint64_t loop = std::max<uint64_t>(mInfo.loopLength(), 1);
+        left += toStop > toLoopEnd ? (toStop - toLoopEnd + loop - 1) / loop * loop : 0;
     }
-    if (now.loopCount != kEndless)
-    {
-        mStop = std::max(mRequestedStop, from + left);
-        return ZIRK_OK;
-    }
-    // The pass that plays at the requested stop is the last one.
-    const ClockTime pass = std::max<ClockTime>(toClocks(mInfo.loopLength()), 1);
-    const uint64_t toLoopEnd = mInfo.loopEnd >= now.position ? mInfo.loopEnd + 1 - now.position : 0;
-    const ClockTime firstEnd = from + toClocks(toLoopEnd);
-    const ClockTime passes = mRequestedStop > firstEnd ? (mRequestedStop - firstEnd + pass - 1) / pass : 0;
-    mStop = from + left + passes * pass;
-    return ZIRK_OK;
+    const ClockTime clocks = toClocks(left);
+    mStop = clocks ? std::max(mRequestedStop, from + clocks) : 0; // nobody knows how long it is
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
@@ -324,7 +322,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
             mNeedsFadeOut = now.loopCount == kEndless || natural > mStop + 1;
         }
         else if (mRequestedStop)
-            ZIRK_TRY(extendToNaturalEnd(now));
+            extendToNaturalEnd(now);
     }
     ZIRK_TRY(unlessGone(mChannel->setDelay(mStart, mStop, true)));
     return mNeedsFadeOut ? unlessGone(mChannel->setFadePointRamp(mStop, 0)) : ZIRK_OK;

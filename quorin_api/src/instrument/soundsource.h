@@ -70,8 +70,9 @@ private:
     ZIRK_RESULT applyStartOffset();
     void reportLateStart();
     ZIRK_RESULT setDelaysIfReady();
-    ZIRK_RESULT extendToNaturalEnd(const SoundTiming &now);
-    ClockTime toClocks(uint64_t samples) const; // as long as they last at the present pitch
+    void extendToNaturalEnd(const SoundTiming &now);
+    double samplesPerSecond() const;            // at the present pitch
+    ClockTime toClocks(uint64_t samples) const; // so many are heard at least in part
     SoundTiming timing();
     ZIRK_RESULT tellHost(uint32_t callback);
 
