@@ -63,11 +63,13 @@ TEST(Timeline, InstrumentsEndWithTheirPlaceOrPlayOut)
     EventItem event{.number = 100};
     event.triggered = {{bank.instrument(tone, event), 4800, 2400}};
     event.timeLocked = {{bank.instrument(tone, event, {.flags = 1}), 24000, 2400}};
+    const uint32_t entry = bank.instrument(tone, event, {.isEntry = true});
+    event.triggered.push_back({bank.multi({entry}, event, 0, {.flags = 1}), 0, 2400}); // known as it starts
     bank.add(event);
     EventRuntime runtime;
     runtime.load(bank);
     start(runtime);
-    EXPECT_EQ(spansIn(runtime.renderBlocks(80).left()), (std::vector<Span>{{4800, 14400}, {24000, 26400}}));
+    EXPECT_EQ(spansIn(runtime.renderBlocks(80).left()), (std::vector<Span>{{0, 2400}, {4800, 14400}, {24000, 26400}}));
 }
 
 // Nothing of them comes after a hole, when the next pass over the event sees where they are.

@@ -90,7 +90,6 @@ ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &start)
     ZIRK_TRY(mGroup->getDSPClock(&mGroupClock, &mNow));
     ZIRK_TRY(mGroup->setPaused(false));
     mLocalStop = start.stop ? toLocal(start.stop) : 0;
-    mEffectiveStop = start.stop;
     return startPlaylist(mGroupClock, start);
 }
 
