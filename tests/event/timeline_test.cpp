@@ -95,6 +95,24 @@ TEST(Timeline, SoundsThatPlayOutEndOnce)
     }
 }
 
+// It has no end of its own.
+TEST(Timeline, WhatAnEffectPlaysFadesWithItsPlace)
+{
+    EventBank bank;
+    constexpr uint32_t kOscillator = 2;
+    EventItem event{.number = 100};
+    event.triggered = {{bank.effectInstrument(bank.effect(kOscillator, {}), event), 480, 9600}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = start(runtime);
+    const Samples heard = runtime.renderBlocks(40).left();
+    EXPECT_GT(peak(Samples(&heard[9900], &heard[10000])), 0.5f);
+    EXPECT_LT(peak(Samples(&heard[10075], &heard[10080])), 0.1f);
+    EXPECT_EQ(peak(Samples(&heard[10080], &heard.back())), 0);
+    EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED);
+}
+
 TEST(Timeline, SoundsLoopAndBeginInTheMiddle)
 {
     EventBank bank;

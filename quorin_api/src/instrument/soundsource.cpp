@@ -271,10 +271,17 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setMixMatrix(float *matrix, int outCh
 }
 
 // --- Ending. Cut sounds end on the exact sample; all others play out, from the loop that they are in to their end.
+// Effects have none, and are always cut.
+
+bool SoundSourceInstrumentInstance::endsByItself(const SoundTiming &now) const
+{
+    return mResource->mType != PlayedResource::Type::Effect && now.loopCount != kEndless;
+}
 
 ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool immediate)
 {
-    const bool cut = immediate || mModel.mFlags & InstrumentModel::Cut;
+    const bool cut =
+        immediate || mModel.mFlags & InstrumentModel::Cut || mResource->mType == PlayedResource::Type::Effect;
     if (mStop && mStop <= clock && cut == mIsCut)
         return ZIRK_OK;
     mStop = mRequestedStop = clock;
@@ -319,7 +326,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
         if (mStop && mIsCut)
         {
             const ClockTime natural = std::max(mNow, mStart) + toClocks(now.samplesLeft(mInfo));
-            mNeedsFadeOut = now.loopCount == kEndless || natural > mStop + 1;
+            mNeedsFadeOut = !endsByItself(now) || natural > mStop + 1;
         }
         else if (mRequestedStop)
             extendToNaturalEnd(now);
@@ -333,11 +340,11 @@ EndTime SoundSourceInstrumentInstance::getEndTime()
     if (!mChannel)
         return {EndTime::Unknown, 0};
     const SoundTiming now = timing();
-    if (now.loopCount == kEndless && !mStop)
+    if (!endsByItself(now) && !mStop)
         return {EndTime::Never, 0};
     const ClockTime natural = std::max(mNow, mStart) + toClocks(now.samplesLeft(mInfo));
     return {EndTime::Known,
-            mStop && (mIsCut || now.loopCount == kEndless) ? std::min(mStop, std::max(natural, mStop)) : natural};
+            mStop && (mIsCut || !endsByItself(now)) ? std::min(mStop, std::max(natural, mStop)) : natural};
 }
 
 void SoundSourceInstrumentInstance::stopNow()

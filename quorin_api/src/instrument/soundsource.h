@@ -70,6 +70,7 @@ private:
     ZIRK_RESULT applyStartOffset();
     void reportLateStart();
     ZIRK_RESULT setDelaysIfReady();
+    bool endsByItself(const SoundTiming &now) const;
     void extendToNaturalEnd(const SoundTiming &now);
     double samplesPerSecond() const;            // at the present pitch
     ClockTime toClocks(uint64_t samples) const; // so many are heard at least in part
