@@ -242,6 +242,27 @@ TEST(Timeline, StandsStillDuringAPauseAndSeeks)
     EXPECT_NEAR(spans[0].first, 4800, 12 * kBlock);
 }
 
+// Even where the sound would have begun before the mixer.
+TEST(Timeline, TimeLockedSoundsAreWhereTheyWouldBe)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    event.timeLocked = {{bank.instrument(bank.waveform(count(144000)), event), 4800, 144000}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    const auto heardAt = [&](int block) { return runtime.renderBlocks(block).left().back() / kSide * 262144; };
+    EXPECT_EQ(instance->setTimelinePosition(1000), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    EXPECT_NEAR(heardAt(4), 48000 - 4800 + 4 * kBlock - 1, 8); // of 16 bits
+    EXPECT_EQ(instance->setTimelinePosition(2000), ZIRK_OK);
+    heardAt(20);
+    int position = 0;
+    EXPECT_EQ(instance->getTimelinePosition(&position), ZIRK_OK);
+    EXPECT_NEAR(heardAt(1), position * 48 - 4800 + kBlock, kBlock + 48);
+}
+
 TEST(Timeline, ASeekCountsWhileTheSoundsStillLoad)
 {
     EventRuntime runtime;

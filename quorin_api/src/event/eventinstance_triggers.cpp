@@ -73,7 +73,7 @@ ZIRK_RESULT EventInstance::getTrack(const ZIRK_GUID &track, BusInstance **instan
 // --- The timeline comes to an instrument, and leaves it.
 
 ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler,
-                                                      bool timeLocked, ClockTime timeLockedStart, bool skipIfActive,
+                                                      bool timeLocked, int64_t timeLockedStart, bool skipIfActive,
                                                       TimelineSlot slot)
 {
     // It is there, unless a host moves the event in a callback before that has followed a live update.

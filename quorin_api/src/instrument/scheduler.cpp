@@ -106,9 +106,9 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
     if (trigger.isTimeLocked)
     {
         // Wherever the cursor came in, the sound is where it would be had it played from its place on.
-        const ClockTime placed = trigger.slots[slot].timeLockedStart;
-        all.start = std::max(start, placed);
-        all.offset = addTicks(0, mStage.timeline().core().mRate.ticks(all.start - placed));
+        const int64_t placed = trigger.slots[slot].timeLockedStart;
+        all.start = ClockTime(std::max(int64_t(start), placed));
+        all.offset = addTicks(0, mStage.timeline().core().mRate.ticks(ClockTime(int64_t(all.start) - placed)));
     }
     if (all.stop && all.stop <= all.start)
         all.stop = all.start + 1;

@@ -10,10 +10,15 @@ struct TimelineAnchor
     ClockTime clock = 0;
     Ticks position = 0;
 
+    // Negative where the way from there to here is longer than the mixer has run.
+    int64_t signedClockAt(Ticks other, MixerRate rate) const
+    {
+        return other >= position ? int64_t(clock + rate.clocks(other - position))
+                                 : int64_t(clock) - int64_t(rate.clocks(position - other));
+    }
     ClockTime clockAt(Ticks other, MixerRate rate) const
     {
-        return other >= position ? clock + rate.clocks(other - position)
-                                 : clock - std::min(clock, rate.clocks(position - other));
+        return ClockTime(std::max<int64_t>(signedClockAt(other, rate), 0));
     }
 };
 

@@ -66,7 +66,7 @@ public:
 
     // --- Triggers: which instruments the timeline wants to hear now. Conditions on parameters may hold them back.
     virtual ZIRK_RESULT activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler,
-                                                   bool timeLocked, ClockTime timeLockedStart, bool skipIfActive,
+                                                   bool timeLocked, int64_t timeLockedStart, bool skipIfActive,
                                                    TimelineSlot slot) = 0;
     virtual ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool timeLocked,
                                                      bool onlyIfActive, TimelineSlot slot) = 0;

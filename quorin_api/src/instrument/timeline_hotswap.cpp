@@ -127,7 +127,7 @@ ZIRK_RESULT TimelineInstance::enterInstrument(const TriggerRecord &place, Ticks 
     scheduler.mEnd = place.end();
     scheduler.mAnchor = latestRecord().anchor();
     scheduler.mWindow = plannedWindow();
-    const ClockTime placeStart = timeLocked ? scheduler.mAnchor.clockAt(place.start, mCore.mRate) : 0;
+    const int64_t placeStart = timeLocked ? scheduler.mAnchor.signedClockAt(place.start, mCore.mRate) : 0;
     ZIRK_TRY(mStage.activateTriggerForTimeline(place.instrument, scheduler, timeLocked, placeStart, true, kMainSlot));
     if (!scheduler.mWindow.contains(place.end()))
         return ZIRK_OK;

@@ -313,7 +313,7 @@ ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, 
             scheduler.mEnd = end;
             scheduler.mAnchor = anchor;
             scheduler.mWindow = window;
-            const ClockTime placeStart = timeLocked ? anchor.clockAt(place.start, mCore.mRate) : 0;
+            const int64_t placeStart = timeLocked ? anchor.signedClockAt(place.start, mCore.mRate) : 0;
             first.note(
                 mStage.activateTriggerForTimeline(place.instrument, scheduler, timeLocked, placeStart, true, slot));
         }

@@ -23,8 +23,8 @@ struct TriggerState : ListNode<TriggerState>
     struct Slot
     {
         bool isActive = false;
-        bool wasStopped = false;      // by its conditions, while it was active
-        ClockTime timeLockedStart = 0; // where its place on the timeline began
+        bool wasStopped = false;     // by its conditions, while it was active
+        int64_t timeLockedStart = 0; // the clock where its place begins, which may be older than all clocks
     };
     Slot slots[2]; // by TimelineSlot
     bool isActive() const { return slots[kMainSlot].isActive || slots[kLeavingSlot].isActive; }
