@@ -95,6 +95,26 @@ TEST(Timeline, SoundsThatPlayOutEndOnce)
     }
 }
 
+// Neither silence nor both of them lie between two loops that fill their places.
+TEST(Timeline, LoopsHandOverOnTheSample)
+{
+    for (const int rate : {48000, 44100, 32000})
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        const uint32_t tone = bank.waveform(mono(constant(0.5f, rate / 10)), 1, rate);
+        for (uint32_t i = 0; i < 3; ++i)
+            event.triggered.push_back({bank.instrument(tone, event, {.loopCount = -1}), i * 14400, 14400});
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        start(runtime);
+        const Samples heard = runtime.renderBlocks(100).left();
+        EXPECT_LT(difference(Samples(&heard[0], &heard[43200]), constant(0.5f * kSide, 43200)), 1e-4f) << rate;
+        EXPECT_EQ(peak(Samples(&heard[43200], &heard.back())), 0) << rate;
+    }
+}
+
 // It has no end of its own.
 TEST(Timeline, WhatAnEffectPlaysFadesWithItsPlace)
 {

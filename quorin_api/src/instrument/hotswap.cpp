@@ -91,6 +91,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::hotswapModels(const HotSwapLookup &lo
     if (before && before->mLoopCount != mModel.mLoopCount && mState < State::Stopping)
     {
         mLoopCount = mModel.mLoopCount;
+        mIsEndKnown = false;
         if (mChannel)
             result.note(unlessGone(mChannel->setLoopCount(mLoopCount)));
     }
@@ -110,6 +111,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrume
         mChannel->stop();
     mChannel = nullptr;
     mInfo = {};
+    mIsEndKnown = false;
     if (!resource)
     {
         cancel();

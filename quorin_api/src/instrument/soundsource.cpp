@@ -31,15 +31,10 @@ uint64_t SoundTiming::samplesLeft(const ResourceInfo &info) const
     return (info.length > position ? info.length - position : 0) + returns * info.loopLength();
 }
 
-double SoundSourceInstrumentInstance::samplesPerSecond() const
+double SoundSourceInstrumentInstance::clocksPerSample() const
 {
-    return double(mInfo.defaultFrequency) * getPitch();
-}
-
-ClockTime SoundSourceInstrumentInstance::toClocks(uint64_t samples) const
-{
-    const double rate = samplesPerSecond();
-    return rate > 0 ? saturate<uint64_t>(std::ceil(double(samples) * mCore.mRate.hz / rate)) : 0;
+    const double rate = double(mInfo.defaultFrequency) * getPitch();
+    return rate > 0 ? mCore.mRate.hz / rate : 0;
 }
 
 SoundTiming SoundSourceInstrumentInstance::timing()
@@ -168,9 +163,11 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
         if (mLoopCount == kEndless && now >= mRequestedStop)
         {
             mLoopCount = 0; // the last pass has begun
+            mIsEndKnown = false;
             ZIRK_TRY(unlessGone(mChannel->setLoopCount(0)));
         }
-        ZIRK_TRY(setDelaysIfReady());
+        if (!mIsEndKnown)
+            ZIRK_TRY(setDelaysIfReady());
     }
     bool playing;
     if (mIsHostTold && (!mChannel || mChannel->isPlaying(&playing) != ZIRK_OK))
@@ -196,6 +193,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::tellHost(uint32_t callback)
 
 ZIRK_RESULT SoundSourceInstrumentInstance::applyPitch()
 {
+    mIsEndKnown &= getPitch() == mEndPitch;
     return mChannel ? unlessGone(mChannel->setPitch(getPitch())) : ZIRK_OK;
 }
 
@@ -273,9 +271,29 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setMixMatrix(float *matrix, int outCh
 // --- Ending. Cut sounds end on the exact sample; all others play out, from the loop that they are in to their end.
 // Effects have none, and are always cut.
 
-bool SoundSourceInstrumentInstance::endsByItself(const SoundTiming &now) const
+bool SoundSourceInstrumentInstance::endsByItself() const
 {
-    return mResource->mType != PlayedResource::Type::Effect && now.loopCount != kEndless;
+    return mResource->mType != PlayedResource::Type::Effect && mLoopCount != kEndless;
+}
+
+// Where it ends when an endless loop doesn't return any more. Positions are whole samples, so the first answer, from
+// its start, is the exact one; it holds as long as the pitch.
+double SoundSourceInstrumentInstance::naturalEnd()
+{
+    if (!mIsEndKnown)
+    {
+        mEnd = double(std::max(mNow, mStart)) + double(timing().samplesLeft(mInfo)) * clocksPerSample();
+        mEndPitch = getPitch();
+        mIsEndKnown = true;
+    }
+    return mEnd;
+}
+
+// The first clock behind the last sound.
+static ClockTime behind(double end)
+{
+    constexpr double kNothing = 1e-3; // of a sample
+    return saturate<uint64_t>(std::ceil(end - kNothing));
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool immediate)
@@ -293,27 +311,29 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool imm
 }
 
 // The stop moves to where the sound ends by itself.
-void SoundSourceInstrumentInstance::extendToNaturalEnd(const SoundTiming &now)
+void SoundSourceInstrumentInstance::extendToNaturalEnd()
 {
-    const ClockTime from = std::max(mNow, mStart);
-    uint64_t left = now.samplesLeft(mInfo);
-    if (now.loopCount == kEndless && mRequestedStop > from)
+    double end = naturalEnd();
+    if (mInfo.length == 0 || clocksPerSample() == 0)
+    {
+        mStop = 0; // nobody knows how long it is
+        return;
+    }
+    if (mLoopCount == kEndless)
     {
         // The pass that plays at the requested stop is the last one.
-        const uint64_t toStop = saturate<uint64_t>(double(mRequestedStop - from) * samplesPerSecond() / mCore.mRate.hz);
-        const uint64_t toLoopEnd = mInfo.loopEnd >= now.position ? mInfo.loopEnd + 1 - now.position : 0;
-        const uint64_t loop = std::max<uint64_t>(mInfo.loopLength(), 1);
-        left += toStop > toLoopEnd ? (toStop - toLoopEnd + loop - 1) / loop * loop : 0;
+        const double pass = mInfo.loopLength() * clocksPerSample();
+        const double loopEnd = end - (double(mInfo.length) - mInfo.loopEnd - 1) * clocksPerSample();
+        end += std::max(std::ceil((double(mRequestedStop) - 1 - loopEnd) / pass), 0.0) * pass;
     }
-    const ClockTime clocks = toClocks(left);
-    mStop = clocks ? std::max(mRequestedStop, from + clocks) : 0; // nobody knows how long it is
+    mStop = std::max(mRequestedStop, behind(end));
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
 {
     if (mSourceState != SourceState::Playing)
         return ZIRK_OK;
-    const SoundTiming now = timing();
+    const ClockTime natural = behind(naturalEnd());
     if (mStop && mStop < mStart)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "setDelaysIfReady",
@@ -324,12 +344,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
     else
     {
         if (mStop && mIsCut)
-        {
-            const ClockTime natural = std::max(mNow, mStart) + toClocks(now.samplesLeft(mInfo));
-            mNeedsFadeOut = !endsByItself(now) || natural > mStop + 1;
-        }
+            mNeedsFadeOut = !endsByItself() || natural > mStop + 1;
         else if (mRequestedStop)
-            extendToNaturalEnd(now);
+            extendToNaturalEnd();
     }
     ZIRK_TRY(unlessGone(mChannel->setDelay(mStart, mStop, true)));
     return mNeedsFadeOut ? unlessGone(mChannel->setFadePointRamp(mStop, 0)) : ZIRK_OK;
@@ -339,12 +356,10 @@ EndTime SoundSourceInstrumentInstance::getEndTime()
 {
     if (!mChannel)
         return {EndTime::Unknown, 0};
-    const SoundTiming now = timing();
-    if (!endsByItself(now) && !mStop)
+    if (!endsByItself() && !mStop)
         return {EndTime::Never, 0};
-    const ClockTime natural = std::max(mNow, mStart) + toClocks(now.samplesLeft(mInfo));
-    return {EndTime::Known,
-            mStop && (mIsCut || !endsByItself(now)) ? std::min(mStop, std::max(natural, mStop)) : natural};
+    const ClockTime natural = behind(naturalEnd());
+    return {EndTime::Known, mStop && (mIsCut || !endsByItself()) ? mStop : natural};
 }
 
 void SoundSourceInstrumentInstance::stopNow()

@@ -70,10 +70,10 @@ private:
     ZIRK_RESULT applyStartOffset();
     void reportLateStart();
     ZIRK_RESULT setDelaysIfReady();
-    bool endsByItself(const SoundTiming &now) const;
-    void extendToNaturalEnd(const SoundTiming &now);
-    double samplesPerSecond() const;            // at the present pitch
-    ClockTime toClocks(uint64_t samples) const; // so many are heard at least in part
+    bool endsByItself() const;
+    double naturalEnd();
+    void extendToNaturalEnd();
+    double clocksPerSample() const; // at the present pitch; 0 when it stands still
     SoundTiming timing();
     ZIRK_RESULT tellHost(uint32_t callback);
 
@@ -83,6 +83,9 @@ private:
     SourceState mSourceState = SourceState::Stopped;
     ClockTime mStop = 0;          // where the channel ends
     ClockTime mRequestedStop = 0; // an uncut sound goes on from there to its end
+    double mEnd = 0;              // see naturalEnd
+    float mEndPitch = 0;
+    bool mIsEndKnown = false;
     bool mIsCut = false;
     bool mNeedsFadeOut = false;
     Ticks mStartOffset = 0;
