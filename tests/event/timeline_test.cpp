@@ -190,6 +190,22 @@ TEST(Timeline, JumpsToAMarkerAsLongAsTheRegionSays)
     EXPECT_EQ(spans, (std::vector<Span>{{4800, 5280}, {12000, 12480}, {19200, 19680}, {26400, 26880}}));
 }
 
+// Music with a loop in its middle.
+TEST(Timeline, ASoundThatJumpsBackInItselfHasNoHole)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    event.timeLocked = {{bank.instrument(bank.waveform(constant(0.5f, 48000)), event), 0, 48000}};
+    event.markers = {{50, 9600, "again"}};
+    event.transitions = {{51, 50, 24000, 24000}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    start(runtime);
+    const Samples heard = runtime.renderBlocks(150).left();
+    EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f);
+}
+
 TEST(Timeline, ATransitionPlaysWhatBelongsToIt)
 {
     EventBank bank;

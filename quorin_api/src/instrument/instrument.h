@@ -75,6 +75,8 @@ public:
 
     virtual ClockTime getStopTime() const = 0;
     virtual ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) = 0;
+    // It goes on elsewhere in its sound, where it fades in: then it fades behind its stop, not before it.
+    virtual ZIRK_RESULT overlapSuccessor() { return ZIRK_OK; }
     virtual EndTime getEndTime() = 0;
     virtual float getPitch() const { return 1; }
     virtual ZIRK_RESULT setFadeVolume(float) { return ZIRK_OK; } // of a transition

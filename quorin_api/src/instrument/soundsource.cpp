@@ -310,6 +310,15 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool imm
     return ZIRK_OK;
 }
 
+ZIRK_RESULT SoundSourceInstrumentInstance::overlapSuccessor()
+{
+    if (!mNeedsFadeOut || !mStop)
+        return ZIRK_OK;
+    ZIRK_TRY(unlessGone(mChannel->removeFadePoints(mStop - std::min(mStop, kFadeClocks), mStop)));
+    mStop += kFadeClocks;
+    return setDelaysIfReady();
+}
+
 // The stop moves to where the sound ends by itself.
 void SoundSourceInstrumentInstance::extendToNaturalEnd()
 {

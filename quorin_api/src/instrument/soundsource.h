@@ -29,6 +29,7 @@ public:
     ZIRK::Channel *channel() const override { return mChannel; }
     ClockTime getStopTime() const override { return mStop; }
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
+    ZIRK_RESULT overlapSuccessor() override;
     EndTime getEndTime() override;
     ZIRK_RESULT updateClocks() override;
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes) override;

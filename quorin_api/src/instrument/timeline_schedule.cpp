@@ -349,6 +349,11 @@ ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> 
 ZIRK_RESULT TimelineInstance::stopForJump(ClockTime clock, Ticks destination, TimelineSlot slot)
 {
     ZIRK_TRY(stopInstruments(mModel.timeLocked(), clock, true, slot));
+    for (const TriggerRecord &place : mModel.timeLocked())
+        if (place.start < destination && destination < place.end())
+            for (InstrumentInstance *instance : mStage.timeLockedInstruments().instances())
+                if (instance->instrumentModel().mID == place.instrument && instance->getStopTime() == clock)
+                    ZIRK_TRY(instance->overlapSuccessor());
     for (const TriggerRecord &place : mModel.triggered())
         if (destination < place.start || destination >= place.end())
             ZIRK_TRY(mStage.deactivateTriggerForTimeline(place.instrument, clock, false, true, slot));
