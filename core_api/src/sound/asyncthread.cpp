@@ -268,9 +268,11 @@ ZIRK_RESULT AsyncThread::work(AsyncRecord &record)
         ZIRK_TRY(stream->setPosition(0, ZIRK_TIMEUNIT_PCM));
         return stream->flush();
     }
-    default:
+    case ZIRK_OPENSTATE_READY: // a refill, unless what played has ended or gone on without one meanwhile
         if (sound->isStream() && static_cast<Stream *>(sound)->mVoice->isRefillPending())
             return static_cast<Stream *>(sound)->mVoice->finishRefill();
+        return ZIRK_OK;
+    default:
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "AsyncThread", __func__, "Unexpected mOpenState (%d).  Result = %d\n",
                  sound->openState(), ZIRK_OK);
         return ZIRK_OK;
