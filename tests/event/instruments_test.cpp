@@ -126,6 +126,32 @@ TEST(Instruments, AnEventPlaysWithinAnother)
     EXPECT_NE(out[9600], 0);
 }
 
+// Unless the instrument has a curve for it.
+TEST(Instruments, AnInnerEventFollowsTheParametersOfTheOuterOne)
+{
+    EventBank bank;
+    EventItem inner{.number = 200}, outer{.number = 100};
+    const uint32_t volume = bank.curve(inner.masterTrack(), 0, {{0, -20}, {1, 0}});
+    inner.trackProperties = {{.index = 0, .curves = {volume}}};
+    inner.parameters = {bank.parameter({.name = "Speed"}, {volume})};
+    inner.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), inner, {.loopCount = -1}), 0, 480000}};
+    bank.add(inner);
+    const uint32_t speed = bank.parameterOf(inner.parameters[0]);
+    outer.parameters = {bank.use(speed, {}, {})};
+    outer.triggered = {{bank.nested(inner.number, outer, {}, 100, {{speed, 0.25f}}), 0, 480000}};
+    bank.add(outer);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(outer.number);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    for (const float value : {0.0f, 0.5f, 1.0f})
+    {
+        EXPECT_EQ(instance->setParameterByName("Speed", value), ZIRK_OK);
+        const float heard = runtime.renderBlocks(10).left().back() / (0.5f * kSide);
+        EXPECT_NEAR(20 * std::log10(heard), 20 * value - 20, 0.01f);
+    }
+}
+
 TEST(Instruments, TheHostGivesASound)
 {
     Rig rig;

@@ -66,14 +66,14 @@ EventInstrumentInstance::~EventInstrumentInstance()
     mInner->stop(StopMode_Immediate);
 }
 
-// The inner event's parameters follow those of the outer one, unless the instrument drives them itself.
+// The inner event's parameters follow those of the outer one, unless the instrument moves them itself.
 ZIRK_RESULT EventInstrumentInstance::linkParameters()
 {
     for (const EventInstrumentModel::ParameterValue &each : eventInstrument().mParameterValues)
     {
         ParameterInstance *outer = mEvent.findParameter(each.parameter);
         ParameterInstance *inner = mInner->findParameter(each.parameter);
-        if (outer && inner && !inner->isLinked() && !mModel.findProperty(each.index))
+        if (outer && inner && !inner->isLinked() && !mModel.isMoved(each.index))
             ZIRK_TRY(inner->setLinkedParent(*outer));
     }
     return ZIRK_OK;
@@ -239,7 +239,7 @@ ZIRK_RESULT EventInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
     for (const EventInstrumentModel::ParameterValue &each : eventInstrument().mParameterValues)
     {
         ParameterInstance *inner = mInner->findParameter(each.parameter);
-        if (inner && mModel.findProperty(each.index))
+        if (inner && mModel.isMoved(each.index))
             inner->clearLinkedParent();
         if (!inner || !inner->isLinked())
             result.note(reapplyProperty(each.index));

@@ -60,6 +60,12 @@ bool PropertyOwner::hasAutomation(uint32_t index) const
     return property && !property->mAutomations.isEmpty();
 }
 
+bool PropertyOwner::isMoved(uint32_t index) const
+{
+    const PropertyModel *property = findProperty(index);
+    return property && !(property->mAutomations.isEmpty() && property->mModulators.isEmpty());
+}
+
 ZIRK_RESULT PropertyOwner::getDefaultValue(uint32_t index, float *value) const
 {
     ZIRK_ASSERT_TEXT(value, "defaultValue", ZIRK_ERR_INTERNAL_FAULT);
