@@ -94,7 +94,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     FirstFailure result;
     mInUpdate = true;
     ++mUpdateCounter;
-    mInstrumentStarts = 0;
+    mInstrumentStarts = mTimelineJumps = 0;
     const float elapsed = mRate.seconds(clocksBetween(mLastUpdateClock, mMasterClock));
     mLastUpdateClock = mMasterClock;
     mLastElapsedMs = elapsed * 1000;

@@ -16,7 +16,7 @@ ZIRK_RESULT TimelineInstance::performScheduling(State state, ClockTime horizon)
         return ZIRK_OK;
 
     const CursorRecord latest = latestRecord();
-    Pass pass = {latest.anchor()};
+    Pass pass = {.anchor = latest.anchor(), .allJumps = mCore.mTimelineJumps};
     if (state == State::Continuous || state == State::Jumped)
     {
         pass.start = mLastSchedulePoint;
@@ -70,7 +70,7 @@ ZIRK_RESULT TimelineInstance::scheduleUpTo(Pass &pass)
         setState(State::Continuous);
         return next.sustain ? sustainAt(*next.sustain, pass.anchor.clockAt(end, mCore.mRate)) : result;
     }
-    ++(isInstant ? pass.instantJumps : pass.jumps);
+    pass.countJump(isInstant);
     const ZIRK_RESULT jumped = scheduleJump(pass, next);
     return jumped != ZIRK_OK ? jumped : result;
 }

@@ -80,7 +80,8 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
             leadOutJump = jump.region;
         }
     }
-    pass.jumps += leadInJump || leadOutJump;
+    if (leadInJump || leadOutJump)
+        pass.countJump(false);
     ZIRK_RESULT result = ZIRK_OK;
     if (length > 0)
         result = scheduleTransitionSegment(length, leadInJump, leadOutJump);

@@ -90,6 +90,7 @@ public:
     IntrusiveList<PlaybackProperty, InModulatedProperties> mModulatedProperties;
     int mInstrumentCount = 0;  // that play
     int mInstrumentStarts = 0; // since the last pass
+    int mTimelineJumps = 0;    // since the last pass
 
     // --- Buses. Those of the mixer are shared and counted; those of an event belong to it and go with it.
     // Finds the event's own bus of that model, else the shared one, else makes it. A shared one gains a reference.
