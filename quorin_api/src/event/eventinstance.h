@@ -272,8 +272,6 @@ private:
     ZIRK_RESULT applyPitch();
     ZIRK_RESULT setChannelPriority(int32_t priority);
 
-    bool hasRoomFor(const InstrumentPlace &place);
-
     // --- Triggers.
     TriggerState *findTrigger(const ZIRK_GUID &instrument);
     ZIRK_RESULT getOrCreateTrigger(const ZIRK_GUID &instrument, TriggerState **trigger);

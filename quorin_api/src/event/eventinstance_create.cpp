@@ -348,20 +348,12 @@ int EventInstance::nestingDepth() const
     return mInstrument ? mInstrument->nestingDepth() + 1 : 0;
 }
 
-// Playlists and events may contain themselves, and each other many times over.
-bool EventInstance::hasRoomFor(const InstrumentPlace &place)
-{
-    constexpr int kDeepestNesting = 32;
-    constexpr int kMostInstruments = 4096; // about as many as the engine can have channels
-    constexpr int kMostStarts = 1024;      // in one pass
-    return place.depth < kDeepestNesting && mSystem.mInstrumentCount < kMostInstruments &&
-           mSystem.mInstrumentStarts++ < kMostStarts;
-}
-
 ZIRK_RESULT EventInstance::createInstrument(const InstrumentModel &model, const InstrumentPlace &place,
                                             Owned<InstrumentInstance> *instance)
 {
-    const bool hasRoom = hasRoomFor(place);
+    constexpr int kDeepestNesting = 32; // of what may contain itself
+    const bool hasRoom = place.depth < kDeepestNesting && mSystem.hasRoomForInstrument();
+    ++mSystem.mInstrumentStarts;
     if (hasRoom)
         ZIRK_TRY(InstrumentMaker(mSystem, *this, place).create(model, instance));
     else

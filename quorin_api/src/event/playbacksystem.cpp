@@ -94,6 +94,10 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     FirstFailure result;
     mInUpdate = true;
     ++mUpdateCounter;
+    if (!hasRoomForInstrument())
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaybackSystem", "update",
+                 "Instruments were not played: there are %d, and %d have begun since the last update.\n",
+                 mInstrumentCount, mInstrumentStarts);
     mInstrumentStarts = mTimelineJumps = 0;
     const float elapsed = mRate.seconds(clocksBetween(mLastUpdateClock, mMasterClock));
     mLastUpdateClock = mMasterClock;

@@ -55,8 +55,8 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleUpTo(ClockTime local, ClockTime)
 ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
 {
     constexpr int kMostEntries = 100; // at once; the rest has time until the next pass
-    for (int i = 0;
-         i < kMostEntries && mEntriesLeft != 0 && mChildrenEnd.state == EndTime::Known && mChildrenEnd.clock < limit;
+    for (int i = 0; i < kMostEntries && mCore.hasRoomForInstrument() && mEntriesLeft != 0 &&
+                    mChildrenEnd.state == EndTime::Known && mChildrenEnd.clock < limit;
          ++i)
     {
         const ClockTime start = mChildrenEnd.clock;

@@ -38,6 +38,8 @@ ZIRK_RESULT ScattererInstrumentInstance::onOwnPropertyChanged(uint32_t index, Cl
 
 ZIRK_RESULT ScattererInstrumentInstance::spawn(ClockTime parent)
 {
+    if (!mCore.hasRoomForInstrument())
+        return ZIRK_OK;
     const ClockTime local = std::max(toLocal(parent), mGroupClock);
     const int limit = scatterer().mMaxSpawnPolyphony;
     if (limit != kUnlimited)

@@ -14,7 +14,7 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, bool onMainSlot, bool onL
     const bool steals = model.mStealingMode == StealingMode_Oldest;
     const auto isRefused = [&]
     { return trigger.instanceCount >= model.mMaxPolyphony && model.mStealingMode == StealingMode_None; };
-    if (isRefused())
+    if (isRefused() || !mStage.timeline().core().hasRoomForInstrument())
         return ZIRK_OK;
     ClockTime start;
     bool isScheduled;

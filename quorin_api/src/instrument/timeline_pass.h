@@ -9,7 +9,7 @@ struct TimelineInstance::Pass
     Ticks left = 0;        // to the horizon
     // So that no timeline, however it is made, can keep the runtime busy; nor can thousands of them.
     int &allJumps;        // of all timelines
-    int instantJumps = 0; // in a row that took no time
+    int instantJumps = 0; // that took no time
     int jumps = 0;
     static constexpr int kMostOfAll = 4096;
     static constexpr int kMostInstantJumps = 101;

@@ -63,14 +63,13 @@ ZIRK_RESULT TimelineInstance::scheduleUpTo(Pass &pass)
         mLastSchedulePoint = end;
         pass.left -= next.region ? end - pass.start : pass.left;
         pass.start = end;
-        pass.instantJumps = 0;
     }
     if (!next.region)
     {
         setState(State::Continuous);
         return next.sustain ? sustainAt(*next.sustain, pass.anchor.clockAt(end, mCore.mRate)) : result;
     }
-    pass.countJump(isInstant);
+    pass.countJump(isInstant && next.region->mTimeline.mLength == 0);
     const ZIRK_RESULT jumped = scheduleJump(pass, next);
     return jumped != ZIRK_OK ? jumped : result;
 }

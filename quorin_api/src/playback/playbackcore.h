@@ -73,7 +73,7 @@ public:
     bool mMeterAll = false; // all units measure their levels, for tools
     bool mMemoryTracking = false;
     bool mMeasuresTime = false; // of events, for hosts and tools
-    bool mInUpdate = false;              // what a host releases now goes at the end of the pass
+    bool mInUpdate = false;     // what a host releases now goes at the end of the pass
 
     // In [minimum, maximum); the order of calls decides who gets which number.
     float random(float minimum, float maximum);
@@ -88,6 +88,10 @@ public:
     Owned<SoundLoader> mSoundLoader;
     Owned<ResourceLoader> mResourceLoader;
     IntrusiveList<PlaybackProperty, InModulatedProperties> mModulatedProperties;
+    // Playlists and events may contain each other many times over. What has no room is left out.
+    static constexpr int kMostInstruments = 4096; // about as many as the engine can have channels
+    static constexpr int kMostStarts = 1024;      // in one pass
+    bool hasRoomForInstrument() const { return mInstrumentCount < kMostInstruments && mInstrumentStarts < kMostStarts; }
     int mInstrumentCount = 0;  // that play
     int mInstrumentStarts = 0; // since the last pass
     int mTimelineJumps = 0;    // since the last pass
