@@ -397,6 +397,7 @@ TEST_F(RandomEvents, NeedNoMoreMemoryAfterHours)
     for (const int seed : Seeds(12))
     {
         SCOPED_TRACE(seed);
+        gRandom.seed(uint32_t(seed));
         for (int block = 0; block < 1000; ++block)
         {
             act(3);
