@@ -108,7 +108,7 @@ struct World
         item.isEntry = isEntry;
         item.conditions = condition();
         item.weight = number(3);
-        item.placement = below(4) ? 0 : number(1);
+        item.distance = below(4) ? 0 : number(1);
         if (below(3) == 0)
         {
             item.minimumDelay = number(100);

@@ -517,7 +517,7 @@ private:
         lists[where].push_back(list(
             name, own(number),
             chunk("INST", id(event.timeline()), item.volume, item.pitch, item.loopCount, before(130, bool(item.flags)),
-                  since(130, item.flags), item.placement, item.probability, item.minimumDelay, item.maximumDelay,
+                  since(130, item.flags), item.distance, item.probability, item.minimumDelay, item.maximumDelay,
                   item.quantizationUnit, item.quantizationCount, id(item.pitchParameter), item.pitchReference,
                   item.startOffsetMs, item.maxPolyphony, routing(item.isEntry ? 0 : track), item.stealingMode,
                   item.startOffset, item.startOffsetPercent, item.pitchAtMinimum, item.conditions),

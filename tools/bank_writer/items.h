@@ -158,7 +158,7 @@ struct InstrumentItem
     std::vector<PropertyItem> properties = {};
     float weight = 1;   // of an entry
     uint32_t track = 0; // the master track
-    float placement = 0;
+    float distance = 0;
     float minimumDelay = 0, maximumDelay = 0; // ms
     uint32_t quantizationUnit = 0;
     int quantizationCount = 0;

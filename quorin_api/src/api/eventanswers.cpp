@@ -140,7 +140,7 @@ ZIRK_RESULT ShadowEventDescription::is3D(bool &is3D)
         if (const auto *event = modelAs<const EventModel>(&model))
             return isPlacedItself(models, *event);
         return model.mType != ModelType::SilenceInstrument &&
-               static_cast<const InstrumentModel &>(model).mPlacement > FLT_EPSILON;
+               static_cast<const InstrumentModel &>(model).mDistance > FLT_EPSILON;
     };
     is3D = answerOnce(*mEvent.mAPIData, APIData::Is3DValid, APIData::Is3D,
                       [&] { return AnswerWalk(models, "is3D", true).run(mEvent, isPlaced); });

@@ -21,11 +21,11 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
     mStart = start.start;
     mNow = now;
     mContext = context;
-    if (mModel.mPlacement != 0)
+    if (mModel.mDistance != 0)
         setPositioned(true);
     ZIRK_TRY(mModulators.start(start.start, false));
-    for (const uint32_t index : {uint32_t(PropertyIndex::Volume), kGain, uint32_t(PropertyIndex::Pitch),
-                                 uint32_t(PropertyIndex::StartOffsetMs), uint32_t(PropertyIndex::StartOffsetPercent)})
+    for (const uint32_t index : {PropertyIndex::Volume, PropertyIndex::Gain, PropertyIndex::Pitch,
+                                 PropertyIndex::StartOffsetMs, PropertyIndex::StartOffsetPercent})
         ZIRK_TRY(resetProperty(index));
 
     // The timeline counts its own time; a sound that plays faster is further on by then.

@@ -17,8 +17,6 @@
 
 class PlaylistInstrumentInstance;
 
-constexpr uint32_t kGain = 4; // a property: a factor, by which timelines fade instruments in and out
-
 // When something comes to its end by itself.
 struct EndTime
 {

@@ -4,17 +4,9 @@
 
 #include <cmath>
 
-// Where its entries stand around the event.
-enum : uint32_t
-{
-    kAzimuth = 5,
-    kElevation = 6,
-    kDistance = 7
-};
-
 ZIRK_RESULT MultiInstrumentInstance::resetOwnProperties()
 {
-    for (const uint32_t index : {kAzimuth, kElevation, kDistance})
+    for (const uint32_t index : {PropertyIndex::Azimuth, PropertyIndex::Elevation, PropertyIndex::Distance})
         ZIRK_TRY(resetProperty(index));
     return ZIRK_OK;
 }
@@ -108,8 +100,20 @@ ZIRK_RESULT MultiInstrumentInstance::saveTransitionState(ClockTime clock, Map<ZI
 
 ZIRK_RESULT MultiInstrumentInstance::onOwnPropertyChanged(uint32_t index, ClockTime, float value)
 {
-    ZIRK_ASSERT_TEXT(index >= kAzimuth && index <= kDistance, "false", ZIRK_ERR_INTERNAL_FAULT);
-    (index == kAzimuth ? mAzimuth : index == kElevation ? mElevation : mDistance) = value;
+    switch (index)
+    {
+    case PropertyIndex::Azimuth:
+        mAzimuth = value;
+        break;
+    case PropertyIndex::Elevation:
+        mElevation = value;
+        break;
+    case PropertyIndex::Distance:
+        mDistance = value;
+        break;
+    default:
+        ZIRK_ASSERT_TEXT(false, "false", ZIRK_ERR_INTERNAL_FAULT);
+    }
     return mIsPositioned ? set3DAttributes(mAttributes) : ZIRK_OK;
 }
 

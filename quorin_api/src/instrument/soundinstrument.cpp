@@ -29,7 +29,7 @@ ZIRK_RESULT SoundInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cloc
         mVolume = decibelsToLevel(value);
         mVolumeTime = time;
         return applyVolume();
-    case kGain:
+    case PropertyIndex::Gain:
         mFadesIn |= value != 1;
         mGain = value;
         mVolumeTime = time;
@@ -64,8 +64,8 @@ void SoundInstrumentInstance::setPositioned(bool positioned)
 
 ZIRK_SPEAKERMODE SoundInstrumentInstance::parentSpeakerMode() const
 {
-    return ZIRK_SPEAKERMODE(uint32_t(mPlace.playlist ? mPlace.playlist->mOutput.speakerMode
-                                                     : mPlace.track->busModel().mSpeakerMode));
+    return ZIRK_SPEAKERMODE(
+        uint32_t(mPlace.playlist ? mPlace.playlist->mOutput.speakerMode : mPlace.track->busModel().mSpeakerMode));
 }
 
 ZIRK_RESULT SoundInstrumentInstance::setupChannelFormat()

@@ -11,8 +11,8 @@ float *InstrumentModel::findValue(uint32_t index)
         return &mVolume;
     case PropertyIndex::Pitch:
         return &mPitch;
-    case PropertyIndex::Placement:
-        return &mPlacement;
+    case PropertyIndex::Distance:
+        return &mDistance;
     case PropertyIndex::TriggerProbability:
         return &mTriggerProbability;
     case PropertyIndex::StartOffsetMs:
@@ -24,14 +24,14 @@ float *InstrumentModel::findValue(uint32_t index)
     }
 }
 
-// Old banks still have three that nothing follows any more.
+// Three have no value in banks: only curves and modulators move them.
 bool InstrumentModel::getPropertyInfo(uint32_t index, float &value) const
 {
     if (PropertyOwner::getPropertyInfo(index, value))
         return true;
-    if (index < 4 || index > 6)
+    if (index < PropertyIndex::Gain || index > PropertyIndex::Elevation)
         return false;
-    value = index == 4 ? 1.0f : 0.0f;
+    value = index == PropertyIndex::Gain ? 1.0f : 0.0f;
     return true;
 }
 
@@ -44,7 +44,7 @@ void InstrumentModel::serializeInstrument(BankStream &s)
         if (s.mVersion < 130)
             s.flag(mFlags, Cut);
         s.since(130, mFlags);
-        s.values(mPlacement, mTriggerProbability, mMinimumDelayMs, mMaximumDelayMs, mQuantization);
+        s.values(mDistance, mTriggerProbability, mMinimumDelayMs, mMaximumDelayMs, mQuantization);
         s.values(mAutoPitchParameter, mAutoPitchReference, mStartOffsetMs, mMaxPolyphony, mOutput);
         s.since(53, mStealingMode);
         s.since(71, mStartOffset);

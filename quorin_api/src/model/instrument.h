@@ -27,7 +27,7 @@ public:
     OutputRouting mOutput;              // the track; null in a playlist, which has its own
     float mVolume = 0;                  // dB
     float mPitch = 0;                   // semitones
-    float mPlacement = 0;               // not 0: it has a place in space
+    float mDistance = 0;                // from the event; not 0: it has a place in space
     float mTriggerProbability = 100;    // percent
     float mMinimumDelayMs = 0;          // each trigger waits for a random time between them
     float mMaximumDelayMs = 0;

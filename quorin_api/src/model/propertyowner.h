@@ -13,7 +13,10 @@ enum : uint32_t
     Pitch = 1,  // semitones
     Value = 2,  // of a parameter, or what a command instrument sets it to
     Intensity = 3,
-    Placement = 7,           // of an instrument; not 0: it has a place in space
+    Gain = 4,                // of an instrument: a factor, by which timelines fade it in and out
+    Azimuth = 5,             // of a playlist's entries from the event, degrees
+    Elevation = 6,           // degrees
+    Distance = 7,            // of an instrument from the event; not 0: it has a place in space
     TriggerProbability = 8,  // percent
     StartOffsetMs = 9,       // of an instrument
     DopplerScale = 10,       // of an event, percent

@@ -116,7 +116,7 @@ void ControllerInstance::calculateTransition(const TimelinePoint &point, Transit
             transition.progress = last < length && at < length ? float(length - at) / float(length - last) : 0;
         else if (at >= first)
             transition.progress = 1;
-        else if (mModel.mPropertyIndex == 4) // a gain that fades in from nothing is silent until then
+        else if (mModel.mPropertyIndex == PropertyIndex::Gain) // a gain that fades in from nothing is silent until then
             transition.progress = std::fabs(curve->mPoints.first().value) < 1.1920929e-07f ? 1 : 0;
         else
             transition.progress = float(at) / float(first);

@@ -36,8 +36,7 @@ ZIRK_RESULT RandomModulatorInstance::refresh()
 {
     if (!mHasStarted)
         return ZIRK_OK;
-    constexpr uint32_t kElevation = 6;
-    if (mContext.property.propertyModel().mIndex != kElevation)
+    if (mContext.property.propertyModel().mIndex != PropertyIndex::Elevation)
         return setValue(mLow + (mHigh - mLow) * mDrawn);
     // Evenly over a sphere: as likely at each height, not at each angle. 100 stand for half a turn.
     constexpr float kScale = 0.03141593f;
