@@ -214,9 +214,8 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
         ZIRK_TRY(layout->updateControllers());
     for (ParameterLayoutInstance *layout : mLayouts)
         ZIRK_TRY(layout->start(true));
-    for (const uint32_t index : {uint32_t(PropertyIndex::DopplerScale), uint32_t(PropertyIndex::MinimumDistance),
-                                 uint32_t(PropertyIndex::MaximumDistance)})
-        ZIRK_TRY(resetProperty(index));
+    ZIRK_TRY(
+        resetProperties({PropertyIndex::DopplerScale, PropertyIndex::MinimumDistance, PropertyIndex::MaximumDistance}));
 
     if (mModel.mFlags & EventModel::StopsByConditions)
         for (TriggerState *trigger : mTriggers)

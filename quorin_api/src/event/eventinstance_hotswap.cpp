@@ -43,9 +43,8 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
     if (before)
     {
         removeTracks(*before);
-        for (const uint32_t index : {uint32_t(PropertyIndex::DopplerScale), uint32_t(PropertyIndex::MinimumDistance),
-                                     uint32_t(PropertyIndex::MaximumDistance)})
-            result.note(resetProperty(index));
+        result.note(resetProperties(
+            {PropertyIndex::DopplerScale, PropertyIndex::MinimumDistance, PropertyIndex::MaximumDistance}));
     }
     mState3D.hasChanged = true; // for effects that are new
     markAudibilityDirty();

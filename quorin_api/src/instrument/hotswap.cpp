@@ -32,8 +32,7 @@ ZIRK_RESULT InstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
     if (mContext.region)
         mContext.region = mStage.timeline().timelineModel().findTimelineRecord(mContext.region->mID);
     if (lookup.contains(mModel))
-        for (const uint32_t index : {PropertyIndex::Volume, PropertyIndex::Gain, PropertyIndex::Pitch})
-            result.note(resetProperty(index));
+        result.note(resetProperties({PropertyIndex::Volume, PropertyIndex::Gain, PropertyIndex::Pitch}));
     return result;
 }
 

@@ -24,9 +24,8 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
     if (mModel.mDistance != 0)
         setPositioned(true);
     ZIRK_TRY(mModulators.start(start.start, false));
-    for (const uint32_t index : {PropertyIndex::Volume, PropertyIndex::Gain, PropertyIndex::Pitch,
-                                 PropertyIndex::StartOffsetMs, PropertyIndex::StartOffsetPercent})
-        ZIRK_TRY(resetProperty(index));
+    ZIRK_TRY(resetProperties({PropertyIndex::Volume, PropertyIndex::Gain, PropertyIndex::Pitch,
+                              PropertyIndex::StartOffsetMs, PropertyIndex::StartOffsetPercent}));
 
     // The timeline counts its own time; a sound that plays faster is further on by then.
     InstrumentStart scaled = start;

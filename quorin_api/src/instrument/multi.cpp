@@ -6,9 +6,7 @@
 
 ZIRK_RESULT MultiInstrumentInstance::resetOwnProperties()
 {
-    for (const uint32_t index : {PropertyIndex::Azimuth, PropertyIndex::Elevation, PropertyIndex::Distance})
-        ZIRK_TRY(resetProperty(index));
-    return ZIRK_OK;
+    return resetProperties({PropertyIndex::Azimuth, PropertyIndex::Elevation, PropertyIndex::Distance});
 }
 
 ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const InstrumentStart &all)

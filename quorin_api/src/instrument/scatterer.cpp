@@ -13,8 +13,7 @@ constexpr float kHighestRate = 1e6f; // percent
 
 ZIRK_RESULT ScattererInstrumentInstance::resetOwnProperties()
 {
-    ZIRK_TRY(resetProperty(PropertyIndex::SpawnRate));
-    return resetProperty(PropertyIndex::SpawnCount);
+    return resetProperties({PropertyIndex::SpawnRate, PropertyIndex::SpawnCount});
 }
 
 ZIRK_RESULT ScattererInstrumentInstance::startPlaylist(ClockTime start, const InstrumentStart &)

@@ -161,13 +161,8 @@ ZIRK_RESULT EffectInstance::setWetDryMix(const float *wet, const float *dry)
 ZIRK_RESULT EffectInstance::applyWetDryProperties()
 {
     if (mModel.mFlags & EffectModel::SeparateLevels)
-    {
-        ZIRK_TRY(resetProperty(PropertyIndex::WetLevel));
-        ZIRK_TRY(resetProperty(PropertyIndex::DryLevel));
-    }
-    else
-        ZIRK_TRY(resetProperty(PropertyIndex::Mix));
-    return resetProperty(PropertyIndex::InputLevel);
+        return resetProperties({PropertyIndex::WetLevel, PropertyIndex::DryLevel, PropertyIndex::InputLevel});
+    return resetProperties({PropertyIndex::Mix, PropertyIndex::InputLevel});
 }
 
 ZIRK_RESULT EffectInstance::setMuted(bool muted)

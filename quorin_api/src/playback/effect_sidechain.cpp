@@ -141,22 +141,19 @@ ZIRK_RESULT SpectralSideChainEffectInstance::applySettings()
 
 ZIRK_RESULT SpectralSideChainEffectInstance::connect()
 {
-    ZIRK_TRY(resetProperties());
+    ZIRK_TRY(resetOwnProperties());
     return sideChainEffects().pushBack(this);
 }
 
 ZIRK_RESULT SpectralSideChainEffectInstance::followModel(const EffectModel &)
 {
     ZIRK_TRY(applySettings());
-    return resetProperties();
+    return resetOwnProperties();
 }
 
-ZIRK_RESULT SpectralSideChainEffectInstance::resetProperties()
+ZIRK_RESULT SpectralSideChainEffectInstance::resetOwnProperties()
 {
-    for (const uint32_t index : {uint32_t(PropertyIndex::Volume), uint32_t(PropertyIndex::AnalysisMinimum),
-                                 uint32_t(PropertyIndex::AnalysisMaximum)})
-        ZIRK_TRY(resetProperty(index));
-    return ZIRK_OK;
+    return resetProperties({PropertyIndex::Volume, PropertyIndex::AnalysisMinimum, PropertyIndex::AnalysisMaximum});
 }
 
 ZIRK_RESULT SpectralSideChainEffectInstance::onOwnPropertyChanged(uint32_t index, float value)

@@ -1,5 +1,6 @@
-// Side chains let something listen to the signal of their bus: another effect, such as a compressor, or modulators, which
-// follow its level or its spectrum. They find each other by their models, among the effects of one event or of the mixer.
+// Side chains let something listen to the signal of their bus: another effect, such as a compressor, or modulators,
+// which follow its level or its spectrum. They find each other by their models, among the effects of one event or of
+// the mixer.
 #pragma once
 #include "playback/effect.h"
 
@@ -55,7 +56,7 @@ public:
 private:
     ZIRK_RESULT createDSP() override;
     ZIRK_RESULT applySettings();
-    ZIRK_RESULT resetProperties();
+    ZIRK_RESULT resetOwnProperties();
     ZIRK_RESULT connect() override;
     ZIRK_RESULT followModel(const EffectModel &before) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) override;

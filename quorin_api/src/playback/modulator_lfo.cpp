@@ -31,9 +31,7 @@ float sampleLFO(uint32_t shape, float phase)
 ZIRK_RESULT LFOModulatorInstance::createProperties()
 {
     ZIRK_TRY(createAmount());
-    ZIRK_TRY(resetProperty(PropertyIndex::Rate));
-    ZIRK_TRY(resetProperty(PropertyIndex::Phase));
-    return resetProperty(PropertyIndex::Offset);
+    return resetProperties({PropertyIndex::Rate, PropertyIndex::Phase, PropertyIndex::Offset});
 }
 
 ZIRK_RESULT LFOModulatorInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float value)

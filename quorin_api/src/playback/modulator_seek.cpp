@@ -4,14 +4,12 @@
 
 ZIRK_RESULT SeekModulatorInstance::createProperties()
 {
-    ZIRK_TRY(resetProperty(PropertyIndex::SeekSpeed));
-    return resetProperty(PropertyIndex::SeekSpeedDown);
+    return resetProperties({PropertyIndex::SeekSpeed, PropertyIndex::SeekSpeedDown});
 }
 
 ZIRK_RESULT SeekModulatorInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float value)
 {
-    const bool isSeparate =
-        modulatorAs<SeekModulatorModel>(mModel).mSeekOptions & SeekModulatorModel::SeparateSpeeds;
+    const bool isSeparate = modulatorAs<SeekModulatorModel>(mModel).mSeekOptions & SeekModulatorModel::SeparateSpeeds;
     ZIRK_ASSERT_TEXT(index == PropertyIndex::SeekSpeed || index == PropertyIndex::SeekSpeedDown, "false",
                      ZIRK_ERR_INTERNAL_FAULT);
     if (index == PropertyIndex::SeekSpeed)

@@ -5,6 +5,7 @@
 #include "playback/automation.h"
 #include "playback/playbackcore.h"
 #include "playback/snapshot.h"
+#include "runtime/firstfailure.h"
 
 #include <cfloat>
 #include <cmath>
@@ -51,6 +52,14 @@ ZIRK_RESULT PlaybackPropertyOwner::resetProperty(uint32_t index)
     return onPropertyChangedFloat(index, 0, defaultValue(index));
 }
 
+ZIRK_RESULT PlaybackPropertyOwner::resetProperties(std::initializer_list<uint32_t> indices)
+{
+    FirstFailure first;
+    for (const uint32_t index : indices)
+        first.note(resetProperty(index));
+    return first;
+}
+
 ZIRK_RESULT PlaybackPropertyOwner::reapplyProperty(uint32_t index)
 {
     if (PlaybackProperty *property = findProperty(index))
@@ -62,7 +71,11 @@ ZIRK_RESULT PlaybackPropertyOwner::reapplyProperty(uint32_t index)
 
 PlaybackProperty::PlaybackProperty(PlaybackCore &core, PlaybackPropertyOwner &owner, const PropertyModel &model,
                                    bool exists, const MappingModel *mapping)
-    : mCore(core), mOwner(owner), mModel(&model), mMapping(mapping), mExists(exists),
+    : mCore(core),
+      mOwner(owner),
+      mModel(&model),
+      mMapping(mapping),
+      mExists(exists),
       mSnapshotValue(exists ? owner.defaultValue(model.mIndex) : 0)
 {
 }
@@ -207,8 +220,7 @@ ZIRK_RESULT PlaybackProperty::setValue(float value, ClockTime time)
         return ZIRK_OK;
     mValue = value;
     mIsDelivered = true;
-    ZIRK_TRY(mOwner.onPropertyChangedFloat(mModel->mIndex, time, value));
-    return ZIRK_OK;
+    return mOwner.onPropertyChangedFloat(mModel->mIndex, time, value);
 }
 
 // --- Modulation. It counts in percent of the mapping's input where there is one.

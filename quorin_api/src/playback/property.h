@@ -12,6 +12,7 @@
 #include "runtime/memory.h"
 
 #include <cfloat>
+#include <initializer_list>
 
 class AutomationDistributor;
 class HotSwapLookup;
@@ -68,7 +69,8 @@ public:
     PlaybackProperty *findProperty(uint32_t index) const;
     // Delivers what the property is now: at the start of things, and when the model has changed.
     ZIRK_RESULT resetProperty(uint32_t index);
-    ZIRK_RESULT reapplyProperty(uint32_t index); // even when the owner has it already
+    ZIRK_RESULT resetProperties(std::initializer_list<uint32_t> indices); // the first failure is the result
+    ZIRK_RESULT reapplyProperty(uint32_t index);                          // even when the owner has it already
     // Before the owner's own members go: properties ask it for its model to the end.
     void releaseProperties() { mProperties.clear(); }
 
