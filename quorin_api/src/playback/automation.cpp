@@ -1,4 +1,5 @@
 #include "playback/automation.h"
+#include "dsp/decibels.h"
 #include "model/curve.h"
 #include "runtime/firstfailure.h"
 
@@ -34,8 +35,6 @@ bool AutomationDistributor::releaseIfEmpty()
 
 namespace
 {
-constexpr float kSilenceDb = -80;
-
 // Levels combine in decibels, everything else in the units before the mapping.
 class ConflictResolver
 {
@@ -104,10 +103,7 @@ private:
             target = std::max(target, value);
             break;
         case Resolution_Additive:
-            if (mIsVolume)
-                target = target == -FLT_MAX || value <= kSilenceDb ? -FLT_MAX : target + value;
-            else
-                target += value - mOffset;
+            target = mIsVolume ? addDecibels(target, value) : target + (value - mOffset);
             break;
         case Resolution_Average:
             target += value;

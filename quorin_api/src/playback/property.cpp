@@ -15,6 +15,11 @@ float decibelsToLevel(float decibels)
     return decibelsToLinear(std::min(decibels, 10.0f));
 }
 
+float addDecibels(float sum, float decibels)
+{
+    return sum == -FLT_MAX || decibels <= kSilenceDb ? -FLT_MAX : sum + decibels;
+}
+
 float semitonesToPitch(float semitones)
 {
     return std::exp2(std::clamp(semitones, -48.0f, 48.0f) / 12);
@@ -241,9 +246,7 @@ void ModulationAccumulator::add(bool isEnvelope, float value)
 {
     if (mModel.mType == PropertyType_Volume)
     {
-        if (mMapping)
-            value = mMapping->transform(value);
-        mSum = mSum == -FLT_MAX || value <= -80 ? -FLT_MAX : mSum + value;
+        mSum = addDecibels(mSum, mMapping ? mMapping->transform(value) : value);
     }
     else if (mModel.mType == PropertyType_Normal)
     {

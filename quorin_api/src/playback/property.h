@@ -183,6 +183,8 @@ public: // for the snapshot manager
 
 // -80 dB and below are silence, +10 dB is the most.
 float decibelsToLevel(float decibels);
+// Of sums: what is silent, at -80 dB or below, silences all the others.
+float addDecibels(float sum, float decibels);
 // Hosts may set levels whose product no float holds.
 inline float multiplyLevels(float a, float b)
 {
