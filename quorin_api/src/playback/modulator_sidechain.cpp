@@ -38,21 +38,25 @@ ZIRK_RESULT LevelFollower::refresh()
     {
         float target = mPosition;
         ZIRK_TRY(measure(target));
-        target = std::clamp(target, 0.0f, 1.0f);
-        const float milliseconds = deltaTime() * 1000;
-        if (target > mPosition)
-        {
-            const float done = mPosition / target + milliseconds / attackTime();
-            mPosition = mReleaseStart = target * std::min(done, 1.0f);
-        }
-        else if (target < mPosition)
-        {
-            mReleaseStart = std::max(mReleaseStart, mPosition);
-            const float done = (mReleaseStart - mPosition) / (mReleaseStart - target) + milliseconds / releaseTime();
-            mPosition = mReleaseStart + (target - mReleaseStart) * std::min(done, 1.0f);
-        }
+        moveTowards(std::clamp(target, 0.0f, 1.0f), deltaTime() * 1000);
     }
     return setValue(mBase + mPosition * (mTarget - mBase));
+}
+
+// On a line that takes the whole attack or release, wherever it leads.
+void LevelFollower::moveTowards(float target, float milliseconds)
+{
+    if (target > mPosition)
+    {
+        const float done = mPosition / target + milliseconds / attackTime();
+        mPosition = mReleaseStart = target * std::min(done, 1.0f);
+    }
+    else if (target < mPosition)
+    {
+        mReleaseStart = std::max(mReleaseStart, mPosition);
+        const float done = (mReleaseStart - mPosition) / (mReleaseStart - target) + milliseconds / releaseTime();
+        mPosition = mReleaseStart + (target - mReleaseStart) * std::min(done, 1.0f);
+    }
 }
 
 // --- Level.
