@@ -15,7 +15,7 @@ public:
     enum Flag : uint32_t
     {
         Global = 0x1,             // one value for the whole runtime, not one for each event instance
-        HeldWhileActive = 0x2,    // keeps its event instance from ending
+        HeldWhileActive = 0x2,    // its value holds while its event plays
         SeparateSeekSpeeds = 0x4, // in old banks: mSeekSpeedDown counts
         Discrete = 0x8,           // whole numbers
         ReadOnly = 0x10,

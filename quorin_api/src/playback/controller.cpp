@@ -2,6 +2,7 @@
 #include "model/registry.h"
 #include "model/timeline.h"
 
+#include <cfloat>
 #include <cmath>
 
 ControllerInstance::ControllerInstance(const ModelRegistry &models, const ControllerModel &model,
@@ -117,7 +118,7 @@ void ControllerInstance::calculateTransition(const TimelinePoint &point, Transit
         else if (at >= first)
             transition.progress = 1;
         else if (mModel.mPropertyIndex == PropertyIndex::Gain) // a gain that fades in from nothing is silent until then
-            transition.progress = std::fabs(curve->mPoints.first().value) < 1.1920929e-07f ? 1 : 0;
+            transition.progress = std::fabs(curve->mPoints.first().value) < FLT_EPSILON ? 1 : 0;
         else
             transition.progress = float(at) / float(first);
     }

@@ -1,4 +1,5 @@
 #include "playback/effect_unit.h"
+#include "dsp/dspi.h"
 #include "playback/effect_sidechain.h"
 #include "playback/playbackcore.h"
 #include "zirk_units.h"
@@ -81,9 +82,8 @@ ZIRK_RESULT UnitEffectInstance::updateParameterValues(const DSPEffectModel *befo
 // The unit is done with bytes that it was lent.
 static ZIRK_RESULT takeBackData(ZIRK_DSP *, ZIRK_DSP_CALLBACK_TYPE type, void *data)
 {
-    constexpr unsigned int kByReference = 0x80000000;
     const auto *info = static_cast<const ZIRK_DSP_DATA_PARAMETER_INFO *>(data);
-    if (type == ZIRK_DSP_CALLBACK_DATAPARAMETERRELEASE && unsigned(info->index) & kByReference)
+    if (type == ZIRK_DSP_CALLBACK_DATAPARAMETERRELEASE && info->index & DSPI::kDataByReference)
         EffectParameterData::takeBack(info->data);
     return ZIRK_OK;
 }
@@ -109,7 +109,7 @@ ZIRK_RESULT UnitEffectInstance::setParameter(int index, EffectParameterValue &pa
     ZIRK_TRY(mDSP->setCallback(takeBackData));
     // A unit may be done with the bytes before the call returns.
     void *lent = data.lend();
-    const ZIRK_RESULT result = mDSP->setParameterData(int(unsigned(index) | 0x80000000u), lent, data.size());
+    const ZIRK_RESULT result = mDSP->setParameterData(index | DSPI::kDataByReference, lent, data.size());
     if (result != ZIRK_OK && lent)
         EffectParameterData::takeBack(lent);
     return result == ZIRK_ERR_NOT_SUPPORTED ? ZIRK_OK : result; // no reason to lose the whole event

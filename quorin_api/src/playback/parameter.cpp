@@ -2,7 +2,9 @@
 #include "playback/controller.h"
 #include "playback/modulator.h"
 #include "playback/playbackcore.h"
+#include "zirk_quorin_common.h"
 
+#include <cfloat>
 #include <cmath>
 
 ParameterInstance::ParameterInstance(PlaybackCore &core, const ParameterModel &model, InstanceFactory &factory,
@@ -127,31 +129,31 @@ static float builtInValueFor(const PlaybackListener &listener, const ZIRK_3D_ATT
     const ZIRK_3D_ATTRIBUTES &at = listener.attributes;
     switch (kind)
     {
-    case 2: // how far the event has turned away from the listener
+    case ZIRK_QUORIN_PARAMETER_TYPE_FACING:
     {
         const ZIRK_VECTOR d = calculateRelativePosition(event, at.position, rightHanded);
         return angleOf(std::sqrt(d.x * d.x + d.y * d.y), side * d.z);
     }
-    case 3: // where it looks, seen from the listener
+    case ZIRK_QUORIN_PARAMETER_TYPE_HEADING:
     {
         const ZIRK_VECTOR f = calculateRelativeAttributes(at, event, rightHanded).forward;
         return angleOf(f.x, side * f.z);
     }
-    case 4: // where it is
+    case ZIRK_QUORIN_PARAMETER_TYPE_AZIMUTH:
     {
         const ZIRK_VECTOR p = calculateRelativePosition(at, event.position, rightHanded);
         return angleOf(p.x, side * p.z);
     }
-    case 5: // how high
+    case ZIRK_QUORIN_PARAMETER_TYPE_ELEVATION:
     {
         const ZIRK_VECTOR p = calculateRelativePosition(at, event.position, rightHanded);
         return angleOf(p.y, std::sqrt(p.z * p.z + p.x * p.x));
     }
-    case 6: // where the listener looks
+    case ZIRK_QUORIN_PARAMETER_TYPE_LISTENER_HEADING:
         return angleOf(at.forward.x, side * at.forward.z);
-    case 7:
+    case ZIRK_QUORIN_PARAMETER_TYPE_RELATIVE_SPEED:
         return length(event.velocity - at.velocity);
-    case 8:
+    case ZIRK_QUORIN_PARAMETER_TYPE_SPEED:
         return length(event.velocity);
     }
     ZIRK_CHECK_TEXT(false, "0");
@@ -161,15 +163,13 @@ static float builtInValueFor(const PlaybackListener &listener, const ZIRK_3D_ATT
 float ParameterInstance::getValueForBuiltInParameter(const Event3DState &place, float minimumDistance,
                                                      float maximumDistance) const
 {
-    constexpr uint32_t kDistance = 1, kNormalisedDistance = 9;
     const Listeners &listeners = mCore.mListeners;
-    if (mModel.mKind == kDistance || mModel.mKind == kNormalisedDistance)
+    if (mModel.mKind == ZIRK_QUORIN_PARAMETER_TYPE_DISTANCE)
+        return listeners.calculateListenerDistance(place);
+    if (mModel.mKind == ZIRK_QUORIN_PARAMETER_TYPE_DISTANCE_RATIO)
     {
-        const float distance = listeners.calculateListenerDistance(place);
-        if (mModel.mKind == kDistance)
-            return distance;
-        const float range = std::max(maximumDistance - minimumDistance, 1.1920929e-07f);
-        return std::clamp((distance - minimumDistance) / range, 0.0f, 1.0f);
+        const float range = std::max(maximumDistance - minimumDistance, FLT_EPSILON);
+        return std::clamp((listeners.calculateListenerDistance(place) - minimumDistance) / range, 0.0f, 1.0f);
     }
     const ListenerShares shares = listeners.getClosestListenerInfo(place);
     float value = 0;
