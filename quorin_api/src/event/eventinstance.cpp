@@ -363,8 +363,8 @@ ZIRK_RESULT EventInstance::updateStopping()
         ZIRK_TRY(stopAtClock());
     if (mState == State::StopScheduled)
     {
-        ZIRK_TRY(mTimeLockedInstruments.stopAllAt(mStopClock, true));
-        ZIRK_TRY(mTriggeredInstruments.stopAllAt(mStopClock, true));
+        ZIRK_TRY(mTimeLockedInstruments.stopAllAt(mStopClock));
+        ZIRK_TRY(mTriggeredInstruments.stopAllAt(mStopClock));
         if (clock() > mStopClock)
             setState(State::WaitingForIdle);
     }
@@ -432,8 +432,8 @@ ZIRK_RESULT EventInstance::stopAtClock()
 {
     ZIRK_TRY(cacheClocks());
     mStopClock = clock() + mSystem.mDSPBufferLength;
-    ZIRK_TRY(mTimeLockedInstruments.stopAllAt(mStopClock, true));
-    ZIRK_TRY(mTriggeredInstruments.stopAllAt(mStopClock, true));
+    ZIRK_TRY(mTimeLockedInstruments.stopAllAt(mStopClock));
+    ZIRK_TRY(mTriggeredInstruments.stopAllAt(mStopClock));
     setState(State::StopScheduled);
     return ZIRK_OK;
 }

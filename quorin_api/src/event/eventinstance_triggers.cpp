@@ -89,8 +89,9 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
 // Time-locked ones are cut; triggered ones play out, with their releases.
 ZIRK_RESULT EventInstance::stopInstruments(TriggerState &trigger, ClockTime clock, TimelineSlot slot, bool forceCancel)
 {
-    return managerOf(trigger).stopInstrument(trigger.model->mID, clock, trigger.isTimeLocked, true,
-                                             slot == kLeavingSlot, forceCancel);
+    return managerOf(trigger).stopInstrument(
+        trigger.model->mID, slot,
+        {.clock = clock, .immediate = trigger.isTimeLocked, .mayRelease = true, .forceCancel = forceCancel});
 }
 
 ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool timeLocked,
@@ -105,8 +106,9 @@ ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrum
     state = {};
     if (trigger->mayPlay() || timeLocked)
         return stopInstruments(*trigger, clock, slot, false);
-    // Its conditions have ended it already; what was still to come never will.
-    return wasStopped ? managerOf(*trigger).cancelPendingInstruments(instrument, clock, slot == kLeavingSlot) : ZIRK_OK;
+    if (wasStopped) // by its conditions, already; what was still to come never will
+        managerOf(*trigger).cancelPendingInstruments(instrument, slot, clock);
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock)

@@ -37,26 +37,25 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
     return startHook(scaled);
 }
 
-ZIRK_RESULT InstrumentInstance::stop(ClockTime clock, bool immediate, bool mayRelease, bool forceCancel, bool *isOver)
+ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isOver)
 {
     *isOver = false;
     const bool hasRelease = mModulators.anyModulatorHasRelease() || hasOwnRelease();
-    if (mayRelease && (hasRelease || needsOwnRelease()))
-        immediate = false;
+    const bool immediate = how.immediate && !(how.mayRelease && (hasRelease || needsOwnRelease()));
     const bool wasCut = mState == State::Cut;
     if (mState == State::Idle || (wasCut && !immediate))
         return ZIRK_OK;
     if (!wasCut && !immediate && hasRelease)
     {
         mState = State::Releasing;
-        ZIRK_TRY(mModulators.stop(clock ? clock : mNow));
-        return release(clock);
+        ZIRK_TRY(mModulators.stop(how.clock ? how.clock : mNow));
+        return release(how.clock);
     }
     if (needsOwnRelease())
-        ZIRK_TRY(release(clock));
+        ZIRK_TRY(release(how.clock));
 
-    ClockTime end = clock ? clock : mNow;
-    if (mStart && mStart >= end && (immediate || forceCancel))
+    ClockTime end = how.clock ? how.clock : mNow;
+    if (mStart && mStart >= end && (immediate || how.forceCancel))
         cancel();
     else
     {
@@ -182,24 +181,27 @@ void InstrumentInstanceManager::onEnded(InstrumentInstance &instance)
         mStage.notifyInstrumentStopped(instance);
 }
 
-ZIRK_RESULT InstrumentInstanceManager::stopInstance(InstrumentInstance &instance, ClockTime clock, bool immediate,
-                                                    bool mayRelease, bool forceCancel)
+ZIRK_RESULT InstrumentInstanceManager::stopInstance(InstrumentInstance &instance, const InstrumentStop &how)
 {
     bool isOver;
-    ZIRK_TRY(instance.stop(clock, immediate, mayRelease, forceCancel, &isOver));
+    ZIRK_TRY(instance.stop(how, &isOver));
     if (isOver)
         onEnded(instance);
     return ZIRK_OK;
 }
 
-ZIRK_RESULT InstrumentInstanceManager::stopInstrument(const ZIRK_GUID &model, ClockTime clock, bool immediate,
-                                                      bool mayRelease, bool isLeaving, bool forceCancel)
+static bool isActiveOn(TimelineSlot slot, const ZIRK_GUID &model, const InstrumentInstance &instance)
+{
+    return instance.instrumentModel().mID == model && instance.isActive() && instance.slot() == slot;
+}
+
+ZIRK_RESULT InstrumentInstanceManager::stopInstrument(const ZIRK_GUID &model, TimelineSlot slot,
+                                                      const InstrumentStop &how)
 {
     FirstFailure first;
     for (InstrumentInstance *instance : mInstances)
-        if (instance->instrumentModel().mID == model && instance->isActive() &&
-            instance->isTransitionInWindow(0, UINT64_MAX) == isLeaving)
-            first.note(stopInstance(*instance, clock, immediate, mayRelease, forceCancel));
+        if (isActiveOn(slot, model, *instance))
+            first.note(stopInstance(*instance, how));
     return first;
 }
 
@@ -217,30 +219,26 @@ ZIRK_RESULT InstrumentInstanceManager::stopOldestInstrument(const InstrumentMode
     if (active < limit)
         return ZIRK_OK;
     const ClockTime known = oldest->getStopTime();
-    return stopInstance(*oldest, known && known <= clock ? known : clock, true, false, false);
+    return stopInstance(*oldest, {.clock = known && known <= clock ? known : clock, .immediate = true});
 }
 
-ZIRK_RESULT InstrumentInstanceManager::stopAllAt(ClockTime clock, bool immediate)
+ZIRK_RESULT InstrumentInstanceManager::stopAllAt(ClockTime clock)
 {
     FirstFailure first;
+    const ClockTime end = clock ? clock : mNow + mStage.scheduleDelay();
     for (InstrumentInstance *instance : mInstances)
-    {
-        const ClockTime end = clock ? clock : mNow + mStage.scheduleDelay();
-        first.note(stopInstance(*instance, end, immediate, false, true));
-    }
+        first.note(stopInstance(*instance, {.clock = end, .immediate = true, .forceCancel = true}));
     return first;
 }
 
-ZIRK_RESULT InstrumentInstanceManager::cancelPendingInstruments(const ZIRK_GUID &model, ClockTime clock, bool isLeaving)
+void InstrumentInstanceManager::cancelPendingInstruments(const ZIRK_GUID &model, TimelineSlot slot, ClockTime clock)
 {
     for (InstrumentInstance *instance : mInstances)
-        if (instance->instrumentModel().mID == model && instance->isActive() &&
-            instance->isTransitionInWindow(0, UINT64_MAX) == isLeaving && instance->startClock() >= clock)
+        if (isActiveOn(slot, model, *instance) && instance->startClock() >= clock)
         {
             instance->cancel();
             onEnded(*instance);
         }
-    return ZIRK_OK;
 }
 
 void InstrumentInstanceManager::enterTransitionForModel(const ZIRK_GUID &model, ClockTime clock)

@@ -40,6 +40,14 @@ struct InstrumentStart
     int32_t loopCount = 0;
 };
 
+struct InstrumentStop
+{
+    ClockTime clock = 0;      // 0: now
+    bool immediate = false;   // no playing out
+    bool mayRelease = false;  // an envelope's release comes first
+    bool forceCancel = false; // what has not begun by then never will
+};
+
 class InstrumentInstance : public PlaybackPropertyOwner, public ListNode<InstrumentInstance>
 {
 public:
@@ -63,9 +71,8 @@ public:
     ZIRK_RESULT start(ClockTime now, const InstrumentStart &start, const TimelinePoint &context);
     // After a live update.
     virtual ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    // Clock 0: now. `immediate`: no playing out. `mayRelease`: an envelope's release comes first. `forceCancel`: what
-    // has not begun by then never will. `isOver`: it counts as stopped from here on.
-    ZIRK_RESULT stop(ClockTime clock, bool immediate, bool mayRelease, bool forceCancel, bool *isOver);
+    // `isOver`: it counts as stopped from here on.
+    ZIRK_RESULT stop(const InstrumentStop &how, bool *isOver);
     void cancel();
     // Once for each pass. What begins before the horizon is placed now.
     ZIRK_RESULT update(ClockTime now, ClockTime horizon);
@@ -88,6 +95,7 @@ public:
 
     // Transitions fade what they find playing and what starts in them, each in its own way.
     void enterTransition(ClockTime clock);
+    TimelineSlot slot() const { return mIsInTransition ? kLeavingSlot : kMainSlot; }
     bool isTransitionInWindow(ClockTime from, ClockTime to) const;
     bool isStartInWindow(ClockTime from, ClockTime to) const;
 
@@ -171,14 +179,12 @@ public:
     ZIRK_RESULT scheduleInstrument(const InstrumentModel &model, const InstrumentStart &start,
                                    InstrumentInstance **instance);
     // Those of a model that are not ending yet, on one slot of the timeline.
-    ZIRK_RESULT stopInstrument(const ZIRK_GUID &model, ClockTime clock, bool immediate, bool mayRelease, bool isLeaving,
-                               bool forceCancel);
-    ZIRK_RESULT stopInstance(InstrumentInstance &instance, ClockTime clock, bool immediate, bool mayRelease,
-                             bool forceCancel);
+    ZIRK_RESULT stopInstrument(const ZIRK_GUID &model, TimelineSlot slot, const InstrumentStop &how);
     // Makes room for one more; without a model, whatever plays longest goes.
     ZIRK_RESULT stopOldestInstrument(const InstrumentModel *model, ClockTime clock, int limit);
-    ZIRK_RESULT stopAllAt(ClockTime clock, bool immediate);
-    ZIRK_RESULT cancelPendingInstruments(const ZIRK_GUID &model, ClockTime clock, bool isLeaving);
+    ZIRK_RESULT stopAllAt(ClockTime clock);
+    void cancelPendingInstruments(const ZIRK_GUID &model, TimelineSlot slot,
+                                  ClockTime clock); // that begin from then on
     void enterTransitionForModel(const ZIRK_GUID &model, ClockTime clock);
     void enterTransitionAll(ClockTime clock);
 
@@ -197,6 +203,7 @@ public:
 private:
     ZIRK_RESULT findPlace(const InstrumentModel &model, InstrumentPlace *place);
     ZIRK_RESULT toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock);
+    ZIRK_RESULT stopInstance(InstrumentInstance &instance, const InstrumentStop &how);
     static void destroy(InstrumentInstance *instance);
     void onEnded(InstrumentInstance &instance);
 
