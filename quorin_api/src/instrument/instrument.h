@@ -85,7 +85,7 @@ public:
     virtual EndTime getEndTime() = 0;
     virtual float getPitch() const { return 1; }
     virtual ZIRK_RESULT setFadeVolume(float) { return ZIRK_OK; } // of a transition
-    virtual ZIRK_RESULT saveTransitionState(ClockTime, Map<ZIRK_GUID, uint64_t> &) { return ZIRK_OK; }
+    virtual ZIRK_RESULT savePlaylistPlaces(ClockTime, PlaylistPlaces &) { return ZIRK_OK; }
     virtual PlaylistInstrumentInstance *asPlaylist() { return nullptr; }
     virtual ZIRK::Channel *channel() const { return nullptr; }   // on which it plays; may be over
     virtual const BusInstance *track() const { return nullptr; } // that it is heard on, or null

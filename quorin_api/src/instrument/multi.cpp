@@ -14,24 +14,24 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
     ZIRK_TRY(resetOwnProperties());
     mEntriesLeft = all.loopCount;
 
-    // After a halt of the timeline the same entry goes on where it stood.
     InstrumentStart first = {start, mLocalStop, all.offset, all.percent, 0};
-    const auto &places = mStage.timeline().mSustainedPlaylists;
-    mEntry = -1;
-    if (places.contains(mModel.mID))
+    const PlaylistPlaces &places = mStage.timeline().mSustainedPlaylists;
+    const PlaylistPlace place = places.contains(mModel.mID) ? places.get(mModel.mID) : PlaylistPlace{-1};
+    if (place.entry >= 0 && place.entry < playlist().mEntries.count())
     {
-        const uint64_t place = places.get(mModel.mID);
-        mEntry = int(place >> 32);
-        first.offset = Ticks(place);
+        // After a halt of the timeline the same entry goes on where it stood.
+        mEntry = place.entry;
+        mOrder.recordSelection(mEntry);
+        first.offset = place.offset;
         first.percent = 0;
     }
-    if (mEntry >= 0 && mEntry < playlist().mEntries.count())
-        mOrder.recordSelection(mEntry);
     else
         mEntry = mOrder.getNextEntry();
     if (mEntry < 0)
+    {
         mIsFinished = true;
-    ZIRK_REQUIRE(mEntry >= 0, ZIRK_OK);
+        return ZIRK_OK;
+    }
     ZIRK_TRY(scheduleEntry(mEntry, first));
     return mEntriesLeft != 0 ? scheduleSequence(mLocalStop) : scheduleUpTo(0, 0);
 }
@@ -81,19 +81,18 @@ ZIRK_RESULT MultiInstrumentInstance::stopChildren(ClockTime local, bool immediat
     return ZIRK_OK;
 }
 
-// The entry above, the place in it below.
-ZIRK_RESULT MultiInstrumentInstance::saveTransitionState(ClockTime clock, Map<ZIRK_GUID, uint64_t> &places)
+ZIRK_RESULT MultiInstrumentInstance::savePlaylistPlaces(ClockTime clock, PlaylistPlaces &places)
 {
     if (mEntry < 0)
         return ZIRK_OK;
-    uint64_t offset = 0;
+    PlaylistPlace place = {mEntry};
     for (InstrumentInstance *child : mChildren.instances())
         if (child->instrumentModel().mID == playlist().mEntries[mEntry].instrument)
         {
-            offset = addTicks(0, mCore.mRate.ticks(clocksBetween(child->startClock(), toLocal(clock))));
-            ZIRK_TRY(child->saveTransitionState(toLocal(clock), places));
+            place.offset = addTicks(0, mCore.mRate.ticks(clocksBetween(child->startClock(), toLocal(clock))));
+            ZIRK_TRY(child->savePlaylistPlaces(toLocal(clock), places));
         }
-    return places.forceInsert(mModel.mID, uint64_t(mEntry) << 32 | offset);
+    return places.forceInsert(mModel.mID, place);
 }
 
 ZIRK_RESULT MultiInstrumentInstance::onOwnPropertyChanged(uint32_t index, ClockTime, float value)

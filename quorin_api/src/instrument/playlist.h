@@ -73,7 +73,7 @@ class MultiInstrumentInstance final : public PlaylistInstrumentInstance
 public:
     using PlaylistInstrumentInstance::PlaylistInstrumentInstance;
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
-    ZIRK_RESULT saveTransitionState(ClockTime clock, Map<ZIRK_GUID, uint64_t> &places) override;
+    ZIRK_RESULT savePlaylistPlaces(ClockTime clock, PlaylistPlaces &places) override;
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes) override;
 
 private:

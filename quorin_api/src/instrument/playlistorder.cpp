@@ -36,7 +36,7 @@ int SequentialPlaylistOrder::getNextEntry()
         index = (mPrevious + 1) % count;
         break;
     case PlaylistPlayMode::Random:
-        index = count > 1 ? chooseByWeight() : 0;
+        index = count > 1 ? drawByWeight(mPlaylist.mEntries) : 0;
         break;
     case PlaylistPlayMode::Shuffle:
         index = shuffle();
@@ -45,6 +45,7 @@ int SequentialPlaylistOrder::getNextEntry()
         ZIRK_CHECK_TEXT(false, "playlist->playMode() != PlaylistPlayMode_Undefined");
         return -1;
     }
+    index = std::max(index, 0); // no entry has a weight
     recordSelection(index);
     return index;
 }
@@ -56,30 +57,28 @@ void SequentialPlaylistOrder::recordSelection(int index)
         mLastAudible = index;
 }
 
-int SequentialPlaylistOrder::chooseByWeight()
+template <class Entries> static float totalWeight(const Entries &entries)
 {
     float total = 0;
-    for (const PlaylistEntry &entry : mPlaylist.mEntries)
+    for (const auto &entry : entries)
         total += std::max(entry.weight, 0.0f);
-    float rest = mCore.random(0, total);
-    int chosen = 0;
-    for (int i = 0; i < mPlaylist.mEntries.count(); ++i)
-        if (const float weight = mPlaylist.mEntries[i].weight; weight > 0)
+    return total;
+}
+
+// -1 when none has a weight.
+template <class Entries> int SequentialPlaylistOrder::drawByWeight(const Entries &entries)
+{
+    float rest = mCore.random(0, totalWeight(entries));
+    int chosen = -1;
+    for (int i = 0; i < entries.count(); ++i)
+        if (entries[i].weight > 0)
         {
             chosen = i; // rounding may leave something at the end
-            rest -= weight;
+            rest -= entries[i].weight;
             if (rest <= 0)
                 break;
         }
     return chosen;
-}
-
-float SequentialPlaylistOrder::weightLeft() const
-{
-    float total = 0;
-    for (const Card &card : mCards)
-        total += std::max(card.weight, 0.0f);
-    return total;
 }
 
 // What has just played doesn't open the new round.
@@ -105,20 +104,10 @@ int SequentialPlaylistOrder::shuffle()
     for (int i = 0; i < mCards.count(); ++i)
         if (i != mPrevious && i != mLastAudible)
             mCards[i].weight += std::exchange(mCards[i].heldBack, 0.0f);
-    if (weightLeft() <= 0)
+    if (totalWeight(mCards) <= 0)
         beginRound();
-    float rest = mCore.random(0, weightLeft());
-    int chosen = -1;
-    for (int i = 0; i < mCards.count(); ++i)
-        if (mCards[i].weight > 0)
-        {
-            chosen = i;
-            rest -= mCards[i].weight;
-            if (rest <= 0)
-                break;
-        }
-    if (chosen < 0)
-        return 0;
-    mCards[chosen].weight -= mSmallestWeight;
+    const int chosen = drawByWeight(mCards);
+    if (chosen >= 0)
+        mCards[chosen].weight -= mSmallestWeight;
     return chosen;
 }

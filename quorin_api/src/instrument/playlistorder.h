@@ -1,5 +1,5 @@
-// Which entry of a playlist comes next: in order, by chance, or shuffled. By its play mode a playlist has one order for the
-// whole runtime, or one for each event instance.
+// Which entry of a playlist comes next: in order, by chance, or shuffled. By its play mode a playlist has one order for
+// the whole runtime, or one for each event instance.
 #pragma once
 #include "model/instrument.h"
 
@@ -42,10 +42,9 @@ private:
         bool isSilence;
     };
 
-    int chooseByWeight();
+    template <class Entries> int drawByWeight(const Entries &entries);
     int shuffle();
     void beginRound();
-    float weightLeft() const;
 
     PlaybackCore &mCore;
     const PlaylistInstrumentModel &mPlaylist;

@@ -1,6 +1,7 @@
 // What timelines and instruments may ask of the event that they play in, beyond what all that plays may. The event
 // stands above them and implements it.
 #pragma once
+#include "container/map.h"
 #include "playback/playingevent.h"
 #include "runtime/memory.h"
 
@@ -33,6 +34,14 @@ struct InstrumentPlace
     ZIRK::ChannelGroup *group = nullptr; // of either
     int depth = 0;                       // so many playlists and events are around it
 };
+
+// Where a playlist stood when the timeline came to a halt.
+struct PlaylistPlace
+{
+    int entry = 0;
+    Ticks offset = 0; // into it
+};
+using PlaylistPlaces = Map<ZIRK_GUID, PlaylistPlace>; // by their models
 
 class Stage : public PlayingEvent
 {

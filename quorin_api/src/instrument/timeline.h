@@ -9,7 +9,6 @@
 //     timeline_markers.cpp      what the host hears of markers and beats
 //     timeline_hotswap.cpp      an author changes it while it plays
 #pragma once
-#include "container/map.h"
 #include "instrument/scheduler.h"
 #include "instrument/stage.h"
 #include "model/timeline.h"
@@ -69,18 +68,20 @@ public:
     ClockTime scheduleDelay(bool forSeek) const;
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid) const;
     TimelinePoint getContextAtTime(ClockTime clock) const;
-    ClockTime lastSchedulePointClock() const { return latestRecord().anchor().clockAt(mLastSchedulePoint, mCore.mRate); }
+    ClockTime lastSchedulePointClock() const
+    {
+        return latestRecord().anchor().clockAt(mLastSchedulePoint, mCore.mRate);
+    }
     ClockTime lengthClock() const { return latestRecord().anchor().clockAt(mLength, mCore.mRate); }
     // For instruments that begin by themselves, not at a place of the timeline.
-    Scheduler scheduler() const;                                // at the cursor
+    Scheduler scheduler() const;                                 // at the cursor
     Scheduler scheduler(const Quantization &quantization) const; // as soon as can be, on that grid
 
     // The host's own; -1 for none.
     int32_t mScheduleDelayOverride = -1; // samples
     int32_t mLookaheadOverride = -1;     // ticks
 
-    // Where playlists stood when the timeline came to a halt, until it goes on.
-    Map<ZIRK_GUID, uint64_t> mSustainedPlaylists;
+    PlaylistPlaces mSustainedPlaylists; // until it goes on
 
 private:
     // How the last scheduling ended. All but Continuous also start what stands around the place.

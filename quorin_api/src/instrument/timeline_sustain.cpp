@@ -22,7 +22,7 @@ void TimelineInstance::updateKeyOffCounter(const TickWindow &window)
 ZIRK_RESULT TimelineInstance::sustainAt(const SustainPoint &point, ClockTime clock)
 {
     for (InstrumentInstance *instrument : mStage.timeLockedInstruments().instances())
-        instrument->saveTransitionState(clock, mSustainedPlaylists);
+        instrument->savePlaylistPlaces(clock, mSustainedPlaylists);
     ZIRK_TRY(mStage.deactivateTimeLockedTriggers(clock));
     return addRecord({clock, point.position, CursorRecord::Sustain});
 }
