@@ -259,6 +259,31 @@ TEST(Instruments, APlaylistLeavesNoGapAndNoOverlap)
     }
 }
 
+// Each sample of its sound says how far into the sound it is.
+TEST(Instruments, APlaylistGoesOnWhereTheTimelineHasHalted)
+{
+    Rig rig;
+    Samples ruler(48000);
+    for (size_t i = 0; i < ruler.size(); ++i)
+        ruler[i] = float(i) / 48000;
+    const uint32_t entry = rig.bank.instrument(rig.bank.waveform(ruler), rig.event, {.isEntry = true});
+    rig.event.timeLocked = {
+        {rig.bank.multi({entry}, rig.event, 0, {.startOffset = 1200, .startOffsetPercent = 10}), 0, 48000}};
+    rig.event.sustainPoints = {4800, 9600, 14400};
+    EventRuntime runtime;
+    rig.play(runtime);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    for (const int halt : {0, 4800, 9600})
+    {
+        const Samples out = runtime.renderBlocks(20).left();
+        const auto begin = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
+        ASSERT_GT(out.end() - begin, 4800);
+        EXPECT_NEAR(begin[1000] / kSide * 48000, 1200 + 4800 + halt + 1000, 2);
+        EXPECT_EQ(instance->keyOff(), ZIRK_OK);
+    }
+}
+
 TEST(Instruments, AScattererPlaysOnItsGrid)
 {
     Rig rig;

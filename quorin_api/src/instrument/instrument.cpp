@@ -19,6 +19,7 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
 {
     mState = State::Starting;
     mStart = start.start;
+    mWantedStart = start;
     mNow = now;
     mContext = context;
     if (mModel.mDistance != 0)

@@ -67,6 +67,7 @@ public:
     const InstrumentModel &instrumentModel() const { return mModel; }
     State state() const { return mState; }
     ClockTime startClock() const { return mStart; }
+    const InstrumentStart &wantedStart() const { return mWantedStart; } // without offsets of its own
 
     ZIRK_RESULT start(ClockTime now, const InstrumentStart &start, const TimelinePoint &context);
     // After a live update.
@@ -130,6 +131,7 @@ protected:
 
 private:
     ModulatorManager mModulators;
+    InstrumentStart mWantedStart;
     TimelinePoint mContext; // where the timeline is when it starts
     ClockTime mTransitionClock = 0;
     bool mIsInTransition = false;

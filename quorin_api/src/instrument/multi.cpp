@@ -23,7 +23,7 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
         mEntry = place.entry;
         mOrder.recordSelection(mEntry);
         first.offset = place.offset;
-        first.percent = 0;
+        first.percent = place.percent;
     }
     else
         mEntry = mOrder.getNextEntry();
@@ -89,7 +89,9 @@ ZIRK_RESULT MultiInstrumentInstance::savePlaylistPlaces(ClockTime clock, Playlis
     for (InstrumentInstance *child : mChildren.instances())
         if (child->instrumentModel().mID == playlist().mEntries[mEntry].instrument)
         {
-            place.offset = addTicks(0, mCore.mRate.ticks(clocksBetween(child->startClock(), toLocal(clock))));
+            const uint64_t passed = mCore.mRate.ticks(clocksBetween(child->startClock(), toLocal(clock)));
+            place.offset = addTicks(child->wantedStart().offset, passed);
+            place.percent = child->wantedStart().percent;
             ZIRK_TRY(child->savePlaylistPlaces(toLocal(clock), places));
         }
     return places.forceInsert(mModel.mID, place);

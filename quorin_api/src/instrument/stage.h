@@ -39,7 +39,8 @@ struct InstrumentPlace
 struct PlaylistPlace
 {
     int entry = 0;
-    Ticks offset = 0; // into it
+    Ticks offset = 0;  // into it
+    float percent = 0; // of it, on top
 };
 using PlaylistPlaces = Map<ZIRK_GUID, PlaylistPlace>; // by their models
 
