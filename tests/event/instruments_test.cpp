@@ -199,6 +199,24 @@ TEST(Instruments, TheHostGivesASound)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
+TEST(Instruments, AnEffectPlaysATone)
+{
+    constexpr uint32_t kOscillator = 2;
+    constexpr double kHertz = 375, kTurn = 6.283185307179586;
+    Rig rig;
+    const uint32_t tone = rig.bank.effect(kOscillator, {bytes(1u, 0), bytes(0u, float(kHertz))}); // a sine
+    rig.event.triggered = {{rig.bank.effectInstrument(tone, rig.event, {.volume = -6.0206f}), 700, 48000}};
+    EventRuntime runtime;
+    rig.play(runtime);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(40).left();
+    for (int i = 0; i < int(out.size()); ++i)
+    {
+        const double expected = i < 700 ? 0 : 0.5 * kSide * std::sin(kTurn * kHertz / 48000 * (i - 700));
+        ASSERT_NEAR(out[i], expected, 1e-3) << i;
+    }
+}
+
 TEST(Instruments, ACommandStopsAnotherEvent)
 {
     Rig rig;

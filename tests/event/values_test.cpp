@@ -364,3 +364,46 @@ TEST(Values, ASeekModulatorLimitsTheSpeed)
     const float falling = valueAfter(1);
     EXPECT_NEAR(valueAfter(10) - falling, -40 * kSeconds / 2, 1e-3f);
 }
+
+// The fixed seed of a runtime draws the same numbers each time; a fair draw exceeds the limits once in a hundred seeds.
+TEST(Values, ARandomModulatorDrawsEvenlyAtEachStart)
+{
+    Drone drone;
+    constexpr int kDraws = 330, kFaces = 11;
+    constexpr uint32_t kDice = 500, kDiscrete = 8, kValue = 2;
+    const uint32_t swing = drone.bank.random(drone.event.masterTrack(), 0, 12);
+    drone.event.trackProperties = {{.index = 0, .modulators = {swing}}};
+    const uint32_t faces = drone.bank.mapping({{0, 0}, {kFaces - 1, kFaces - 1}});
+    const uint32_t roll = drone.bank.random(kDice, kValue, 100); // percent of all faces
+    drone.event.parameters = {
+        drone.bank.parameter({.name = "Dice",
+                              .maximum = kFaces - 1,
+                              .value = (kFaces - 1) / 2,
+                              .flags = kDiscrete,
+                              .properties = {{.index = kValue, .modulators = {roll}, .mapping = faces}},
+                              .number = kDice})};
+    drone.start();
+    std::vector<float> shares; // of the way from -6 dB to 6 dB
+    int rolled[kFaces] = {};
+    for (int i = 0; i < kDraws; ++i)
+    {
+        const float gain = drone.gain(2);
+        EXPECT_NEAR(drone.gain(4), gain, 1e-4f) << "it holds";
+        shares.push_back((20 * std::log10(gain) + 6) / 12);
+        float value = 0, heard = -1;
+        EXPECT_EQ(drone.instance->getParameterByName("Dice", &value, &heard), ZIRK_OK);
+        ASSERT_TRUE(heard >= 0 && heard < kFaces && heard == std::floor(heard)) << heard;
+        ++rolled[int(heard)];
+        EXPECT_EQ(drone.instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+        drone.runtime.renderBlocks(3);
+        EXPECT_EQ(drone.instance->start(), ZIRK_OK);
+    }
+    std::sort(shares.begin(), shares.end());
+    for (int i = 0; i < kDraws; ++i)
+        EXPECT_NEAR(shares[i], (i + 0.5f) / kDraws, 1.63f / std::sqrt(float(kDraws))) << i;
+    float unevenness = 0; // chi squared
+    constexpr float kExpected = float(kDraws) / kFaces;
+    for (const int count : rolled)
+        unevenness += (float(count) - kExpected) * (float(count) - kExpected) / kExpected;
+    EXPECT_LT(unevenness, 23.2f);
+}
