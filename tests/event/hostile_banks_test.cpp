@@ -228,7 +228,7 @@ struct World
 
     void write()
     {
-        oscillator = bank.effect(6, {});
+        oscillator = bank.effect(2, {});
         waveforms[0] = bank.waveform(constant(0.1f, 4800));
         waveforms[1] = bank.waveform(constant(0.1f, 1));
         waveforms[2] = bank.waveform(mono(sine(440, 48000, 100, 0.1f)), 0, 8000);
