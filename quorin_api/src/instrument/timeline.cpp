@@ -134,7 +134,7 @@ Ticks TimelineInstance::cursorAt(const CursorRecord &record, ClockTime clock, Ti
     // The source holds until the destination begins to play along.
     const TransitionTimeline &timeline = record.region->mTimeline;
     const Ticks at = *transitionPosition = addTicks(0, passed);
-    Ticks from = timeline.mLength - std::min(timeline.mLeadOut, timeline.mLength);
+    Ticks from = timeline.leadOutStart();
     if (at < from)
         return record.position;
     Ticks destination = record.destination;

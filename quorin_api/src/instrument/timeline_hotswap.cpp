@@ -1,11 +1,11 @@
+// An author changes the timeline while it plays. The cursor stays where it is. What has been laid out already, but is
+// not heard yet, is mended here; all that lies behind it the next updates lay out from the new model.
 #include "instrument/instrument.h"
 #include "instrument/timeline.h"
 #include "model/registry.h"
 #include "playback/instancefactory.h"
 #include "runtime/firstfailure.h"
 
-// The cursor stays where it is. What has been laid out already, but is not heard yet, is mended here; all that lies
-// behind it the next updates lay out from the new model.
 ZIRK_RESULT TimelineInstance::hotswapModels(const HotSwapLookup &lookup, ClockTime horizon)
 {
     FirstFailure result;
@@ -64,10 +64,9 @@ ZIRK_RESULT TimelineInstance::hotswapTransition(ClockTime horizon)
     if (marker)
     {
         const TransitionTimeline &timeline = region->mTimeline;
-        const Ticks leadOutStart = timeline.mLength - std::min(timeline.mLeadOut, timeline.mLength);
         const bool isInside = region->mStart <= record.position && record.position <= region->mEnd;
         if ((mHasLeadInEnded || isInside) && mTransitionScheduled < timeline.mLength &&
-            (mHasLeadOutBegun || mTransitionScheduled <= leadOutStart))
+            (mHasLeadOutBegun || mTransitionScheduled <= timeline.leadOutStart()))
         {
             mTransition = record.region = region;
             record.destination = mHasLeadOutBegun ? record.destination : marker->position;

@@ -1,3 +1,5 @@
+// What the host hears of markers and beats. They are found with the rest of the way ahead, and told when the cursor has
+// come to them.
 #include "instrument/timeline.h"
 #include "model/event.h"
 #include "zirk_quorin_common.h"
@@ -5,10 +7,9 @@
 #include <cmath>
 
 // Whoever hears them: a nested event's beats are told apart by the event.
-static uint32_t beatType(const Stage &stage)
+static uint32_t beatType(Stage &stage)
 {
-    return const_cast<Stage &>(stage).parentStage() ? ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT
-                                                    : ZIRK_QUORIN_EVENT_CALLBACK_BEAT;
+    return stage.parentStage() ? ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT : ZIRK_QUORIN_EVENT_CALLBACK_BEAT;
 }
 
 void TimelineInstance::addMarkerRecord(const MarkerRecord &record)

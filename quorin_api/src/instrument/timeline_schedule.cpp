@@ -1,3 +1,5 @@
+// The way ahead. Each pass lays out the timeline from where the last one ended to the horizon, stretch by stretch: up
+// to the next jump or halt it gives the instruments that stand there their clocks, then it goes on behind the jump.
 #include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
 #include "runtime/firstfailure.h"

@@ -1,3 +1,4 @@
+// Halts, key-offs and seeks. A halt goes on as if somebody had sought the place where the timeline stands.
 #include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
 #include "playback/bus.h"

@@ -1,10 +1,9 @@
+// While a transition plays, the timeline holds, and three stretches are laid out side by side: the source, as long as
+// the lead-in lasts; the transition itself; and the destination, as soon as the lead-out begins.
 #include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
 #include "model/registry.h"
 #include "runtime/firstfailure.h"
-
-// While a transition plays, the timeline holds, and three stretches are laid out side by side: the source, as long as
-// the lead-in lasts; the transition itself; and the destination, as soon as the lead-out begins.
 
 ZIRK_RESULT TimelineInstance::beginTransition(Pass &pass, const Jump &jump, Ticks destination)
 {
@@ -34,7 +33,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
                      ZIRK_ERR_INTERNAL_FAULT);
     const TransitionTimeline &timeline = mTransition->mTimeline;
     const Ticks at = mTransitionScheduled;
-    const Ticks leadOutStart = timeline.mLength - std::min(timeline.mLeadOut, timeline.mLength);
+    const Ticks leadOutStart = timeline.leadOutStart();
 
     if (at >= timeline.mLeadIn && !mHasLeadInEnded)
         ZIRK_TRY(stopLeadIn(record.clock));
@@ -117,7 +116,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(Ticks length, const Tran
         const bool spanning = mState != State::Continuous || mLeadIn.hasJumped;
         first.note(scheduleLead(mLeadIn, clock, length, leadInJump, kLeavingSlot, spanning));
     }
-    if (mTransitionScheduled >= timeline.mLength - std::min(timeline.mLeadOut, timeline.mLength))
+    if (mTransitionScheduled >= timeline.leadOutStart())
     {
         const bool spanning = !mHasLeadOutBegun || mLeadOut.hasJumped;
         first.note(scheduleLead(mLeadOut, clock, length, leadOutJump, kMainSlot, spanning));

@@ -4,6 +4,8 @@
 #include "model/evaluatorprogram.h"
 #include "model/quantization.h"
 
+#include <algorithm>
+
 // An instrument's place on a timeline.
 struct TriggerRecord
 {
@@ -75,6 +77,7 @@ public:
     // Time-locked instruments end where their place ends; triggered ones play out.
     const DynamicArray<TriggerRecord> &triggered() const { return mSecondTriggers; }
     const DynamicArray<TriggerRecord> &timeLocked() const { return mFirstTriggers; }
+    uint32_t leadOutStart() const { return mLength - std::min(mLeadOut, mLength); }
     void serialize(BankStream &s);
 
     uint32_t mLength = 0; // 0: there is none, the timeline jumps
