@@ -339,6 +339,29 @@ TEST(Values, ModulatorsFollowTheirFormulas)
     }
 }
 
+// However long it has stood still.
+TEST(Values, AnOscillatorSetsOutFromWhereItRests)
+{
+    Drone drone;
+    constexpr uint32_t kOscillator = 600, kRate = 27, kSine = 0;
+    const uint32_t speed = drone.bank.curve(kOscillator, kRate, {{0, 0}, {10, 10}});
+    drone.bank.modulator(drone.event.masterTrack(), 0, 3, bytes(kSine, 0u, 0.0f, 12.0f, 0.0f, 0.0f),
+                         {.properties = {{.index = kRate, .curves = {speed}}}, .number = kOscillator});
+    drone.event.trackProperties = {{.index = 0, .modulators = {kOscillator}}};
+    drone.event.parameters = {drone.bank.parameter({.name = "Speed", .maximum = 10}, {speed})};
+    drone.start();
+    EXPECT_NEAR(drone.gain(24), 1, 1e-4f);
+    EXPECT_EQ(drone.instance->setParameterByName("Speed", 1), ZIRK_OK);
+    float last = 1;
+    for (int pass = 0; pass < 24; ++pass)
+    {
+        const float gain = drone.gain(1);
+        EXPECT_NEAR(20 * std::log10(gain / last), 0, 6 * 6.2832f * kBlock / 48000 + 0.01f) << pass; // its steepest
+        last = gain;
+    }
+    EXPECT_GT(last, 1.5f); // a quarter of a second
+}
+
 TEST(Values, ASeekModulatorLimitsTheSpeed)
 {
     Drone drone;

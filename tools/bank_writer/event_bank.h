@@ -200,12 +200,14 @@ struct EventBank : BankBytes
 
     // Amounts and levels are in units of the property; times are milliseconds, before version 117 seconds. `own` stands
     // as its version has it.
-    uint32_t modulator(uint32_t target, uint32_t property, uint32_t kind, const std::string &own)
+    uint32_t modulator(uint32_t target, uint32_t property, uint32_t kind, const std::string &own,
+                       const ModulatorItem &item = {})
     {
-        const uint32_t number = next();
+        const uint32_t number = numberOf(item);
         const std::string head = ::bytes(id(number), id(target), property, kind);
-        lists["MODS"].push_back(version < 85 ? chunk("MODU", head, element(own))
-                                             : list("MODU", chunk("MODB", element(head, 0u, 0u), own), kNoProperties));
+        lists["MODS"].push_back(
+            version < 85 ? chunk("MODU", head, element(own))
+                         : list("MODU", chunk("MODB", element(head, 0u, 0u), own), properties(item.properties)));
         return number;
     }
     uint32_t envelope(uint32_t target, uint32_t property, float initial, float peak, float sustain, float attack,

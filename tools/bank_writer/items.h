@@ -183,6 +183,12 @@ struct ScattererItem
 };
 
 // --- Values.
+struct ModulatorItem
+{
+    std::vector<PropertyItem> properties = {}; // of its own
+    uint32_t number = 0;
+};
+
 struct ParameterItem
 {
     std::string name;

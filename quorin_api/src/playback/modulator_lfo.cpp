@@ -89,9 +89,9 @@ ZIRK_RESULT LFOModulatorInstance::stop()
 
 ZIRK_RESULT LFOModulatorInstance::basicUpdate()
 {
-    const float time = elapsedTime();
-    const float phase = std::fmod(mPhase + angularRate() * (time - mLastTime), kTurn);
-    if (phase == mPhase)
+    const float time = elapsedTime(), rate = angularRate();
+    const float phase = std::fmod(mPhase + rate * (time - mLastTime), kTurn);
+    if (phase == mPhase && rate != 0) // a very slow one needs several passes for a step that its phase can show
         return ZIRK_OK;
     mLastTime = time;
     mPhase = phase;
