@@ -12,7 +12,6 @@ class PlaylistInstrumentModel;
 class Scheduler;
 class SequentialPlaylistOrder;
 class TimelineInstance;
-struct PlacedInstrument;
 namespace ZIRK
 {
 class ChannelGroup;

@@ -224,7 +224,9 @@ Ticks TimelineInstance::lookahead() const
     if (chosen >= 0)
         return Ticks(chosen);
     const uint32_t mode = mStage.eventModel().scheduleDelayMode();
-    return mode <= 2 ? mCore.mLookahead : mode == 3 ? 0 : 1;
+    if (mode <= EventModel::Streaming)
+        return mCore.mLookahead;
+    return mode == EventModel::OnTheSampleWithoutLookahead ? 0 : 1;
 }
 
 ClockTime TimelineInstance::scheduleDelay(bool forSeek) const
@@ -233,11 +235,11 @@ ClockTime TimelineInstance::scheduleDelay(bool forSeek) const
     const int32_t chosen = root.timeline().mScheduleDelayOverride;
     if (chosen >= 0)
         return ClockTime(chosen);
-    // 0 and 4 start as soon as they can; a seek still has to come after what is being mixed.
     const uint32_t mode = root.eventModel().scheduleDelayMode();
-    if (!forSeek && (mode == 0 || mode == 4))
+    const bool isAtOnce = mode == EventModel::AtOnce || mode == EventModel::AtOnceWithoutLookahead;
+    if (isAtOnce && !forSeek) // a seek has to come after what is being mixed
         return 0;
-    if (mode == 2)
+    if (mode == EventModel::Streaming)
         return mCore.mStreamingScheduleDelay;
     float pitch = 1;
     if (const BusInstance *track = root.masterTrack())

@@ -36,7 +36,7 @@ bool EventModel::isNested(const ModelRegistry &models) const
 uint32_t EventModel::scheduleDelayMode() const
 {
     const bool isStreaming = mAPIData && mAPIData->mAnswers & EventModelAPIData::HasStream;
-    return isStreaming && mSchedulingMode < 2 ? 2 : mSchedulingMode;
+    return isStreaming && mSchedulingMode < Streaming ? uint32_t(Streaming) : mSchedulingMode;
 }
 
 void EventModel::serialize(BankStream &s)

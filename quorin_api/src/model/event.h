@@ -45,8 +45,17 @@ public:
 
     // Whether its sound goes to the event that contains it, not to the mixer.
     bool isNested(const ModelRegistry &models) const;
-    // How far ahead it is scheduled, 0 to 4: events that stream need more time.
-    uint32_t scheduleDelayMode() const;
+    // When what it starts is heard, and whether its timeline is laid out some way ahead or, to follow the game without
+    // delay, only as far as it must.
+    enum ScheduleMode : uint32_t
+    {
+        AtOnce,
+        OnTheSample, // some blocks late
+        Streaming,   // as late as streams need
+        OnTheSampleWithoutLookahead,
+        AtOnceWithoutLookahead
+    };
+    uint32_t scheduleDelayMode() const; // a ScheduleMode
 
     Ref<class TimelineModel> mTimeline;
     Ref<InputBusModel> mInputBus;            // where it leaves for the mixer; null for snapshots
@@ -62,7 +71,7 @@ public:
     int32_t mMaxInstances = 32;
     uint32_t mStealingMode = StealingMode_Virtualize;
     uint32_t mChannelPriority = 128; // 0 is the most important, 256 the least
-    uint32_t mSchedulingMode = 0;    // see scheduleDelayMode
+    uint32_t mSchedulingMode = 0;    // as scheduleDelayMode, but for what streams
     float mCooldown = 0;             // seconds until it starts again
     float mDopplerScale = 0;         // percent
     float mMinimumDistance = 0;      // between which its effects fade it

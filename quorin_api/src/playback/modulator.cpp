@@ -89,7 +89,7 @@ bool ModulatorManager::anyModulatorHasRelease() const
 
 float ModulatorManager::deltaTime(bool global) const
 {
-    const ModulatorManager *clock = globalClock(global) ? mGlobal : this;
+    const ModulatorManager *clock = global && mGlobal ? mGlobal : this;
     return mState == State::Started ? 0 : secondsBetween(clock->mPrevious, clock->mCurrent);
 }
 
@@ -97,12 +97,12 @@ float ModulatorManager::elapsedTime(bool global) const
 {
     if (mCurrent <= mStart)
         return 0;
-    return globalClock(global) ? secondsBetween(mGlobalStart, mGlobal->mCurrent) : secondsBetween(mStart, mCurrent);
+    return global && mGlobal ? secondsBetween(mGlobalStart, mGlobal->mCurrent) : secondsBetween(mStart, mCurrent);
 }
 
 float ModulatorManager::stopTimeElapsed(bool global) const
 {
-    return globalClock(global) ? secondsBetween(mGlobalStart, mGlobalStop) : secondsBetween(mStart, mStop);
+    return global && mGlobal ? secondsBetween(mGlobalStart, mGlobalStop) : secondsBetween(mStart, mStop);
 }
 
 // --- What all kinds share.

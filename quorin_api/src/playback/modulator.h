@@ -42,7 +42,6 @@ public:
     IntrusiveList<ModulatorInstance> mModulators;
 
 private:
-    const ModulatorManager *globalClock(bool global) const { return global ? mGlobal : nullptr; }
     ClockTime toGlobal(ClockTime time) const;
     float secondsBetween(ClockTime from, ClockTime to) const { return to > from ? float(to - from) / float(mRate) : 0; }
 
@@ -67,7 +66,9 @@ struct ModulatorContext
 class ModulatorInstance : public PropertyModulator, public PlaybackPropertyOwner, public ListNode<ModulatorInstance>
 {
 public:
-    ModulatorInstance(const ModulatorContext &context, const ModulatorModel &model) : mContext(context), mModel(model) {}
+    ModulatorInstance(const ModulatorContext &context, const ModulatorModel &model) : mContext(context), mModel(model)
+    {
+    }
 
     ZIRK_RESULT init();
     virtual ZIRK_RESULT start() = 0;

@@ -6,8 +6,6 @@
 #include "playback/playingevent.h"
 #include "playback/property.h"
 
-struct InNewSnapshots;
-
 class SnapshotInstance final : public PlaybackPropertyOwner, public ListNode<SnapshotInstance>
 {
 public:
