@@ -127,7 +127,15 @@ private:
     ZIRK_RESULT scheduleJump(Pass &pass, const Jump &jump);
     ZIRK_RESULT bailOut(Pass &pass, const char *destination, Ticks position);
     Jump getNextLogicMarker(const TickWindow &window, bool includeStart);
-    Jump getNextTransition(const TickWindow &window, bool onlyInTransition, bool includeStart, bool remember);
+    struct JumpSearch
+    {
+        bool inTransition = false;  // only what may fire while a transition plays
+        bool includesStart = false; // also what stands at the very start of the window
+        bool remembersRolls = true; // a failed one then counts until the cursor has left the region
+    };
+    Jump getNextTransition(const TickWindow &window, const JumpSearch &search);
+    int findFiringWindows(const TransitionRegion &region, const TickWindow &window, bool includesStart,
+                          TickWindow (&firing)[2]) const;
     enum class Roll : uint8_t
     {
         Taken,
@@ -154,10 +162,17 @@ private:
         bool hasJumped = false;
         Ticks position() const { return addTicks(base, offset); }
     };
+    struct TransitionStretch // in which source, transition and destination go on evenly
+    {
+        Ticks length = 0;
+        const TransitionRegion *leadInJump = nullptr;  // that the source takes at its end
+        const TransitionRegion *leadOutJump = nullptr; // that the destination takes
+    };
     ZIRK_RESULT beginTransition(Pass &pass, const Jump &jump, Ticks destination);
     ZIRK_RESULT scheduleTransition(Pass &pass);
-    ZIRK_RESULT scheduleTransitionSegment(Ticks length, const TransitionRegion *leadInJump,
-                                          const TransitionRegion *leadOutJump);
+    TransitionStretch nextTransitionStretch(const Pass &pass, const CursorRecord &record);
+    ZIRK_RESULT scheduleTransitionStretch(const TransitionStretch &stretch);
+    ZIRK_RESULT endTransition(Pass &pass, const CursorRecord &record);
     ZIRK_RESULT scheduleLead(LeadSection &lead, ClockTime clock, Ticks length, const TransitionRegion *jump,
                              TimelineSlot slot, bool spanning);
     ZIRK_RESULT stopLeadIn(ClockTime clock);

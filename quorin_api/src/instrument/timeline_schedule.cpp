@@ -122,7 +122,7 @@ ZIRK_RESULT TimelineInstance::bailOut(Pass &pass, const char *destination, Ticks
 
 TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &window, bool includeStart)
 {
-    Jump next = getNextTransition(window, false, includeStart, true);
+    Jump next = getNextTransition(window, {.includesStart = includeStart});
     if (next.isFound() && !mFailedRolls.isEmpty())
     {
         // A failed roll counts as long as the cursor stays in its region, also across this jump.
@@ -150,60 +150,61 @@ bool TimelineInstance::mayFire(const TransitionRegion &region) const
     return region.mDestination != ZIRK_GUID{} && region.mConditions.evaluateParameters(mStage);
 }
 
-TimelineInstance::Jump TimelineInstance::getNextTransition(const TickWindow &window, bool onlyInTransition,
-                                                           bool includeStart, bool remember)
+// How many windows there are in which a region may fire. Where it is measured by the span of its marker, they lie
+// before that and behind.
+int TimelineInstance::findFiringWindows(const TransitionRegion &region, const TickWindow &window, bool includesStart,
+                                        TickWindow (&firing)[2]) const
+{
+    firing[0] = window;
+    if (region.mFlags & TransitionRegion::MarkerExtent)
+    {
+        const NamedMarker *marker = mModel.findMarker(region.mDestination);
+        if (!marker)
+            return 0;
+        const Ticks start = marker->position, end = addTicks(start, marker->length);
+        if (start <= window.start && window.end < end)
+            return 0;
+        if (end < window.start || window.end < start)
+            return 1;
+        firing[0] = {window.start, std::max(window.start, start)};
+        firing[1] = {std::max(window.start, end), std::max(window.end, end)};
+        return firing[1].start < firing[1].end ? 2 : 1;
+    }
+    if (region.mStart != region.mEnd)
+        return region.mStart < window.end && window.start < region.mEnd;
+    if (region.mStart == window.start)
+        return includesStart || region.mFlags & TransitionRegion::AtWindowStart;
+    return window.start < region.mStart && region.mStart <= window.end;
+}
+
+TimelineInstance::Jump TimelineInstance::getNextTransition(const TickWindow &window, const JumpSearch &search)
 {
     Jump next;
     for (const TransitionRegion &region : mModel.mTransitionRegions)
     {
         bool wasRolled = false;
-        if (auto failed = mFailedRolls.find(region.mID); remember && failed.isValid())
+        if (auto failed = mFailedRolls.find(region.mID); search.remembersRolls && failed.isValid())
         {
             wasRolled = true;
             failed.removeAndAdvance();
         }
-        if (onlyInTransition && !(region.mFlags & TransitionRegion::InTransition))
+        if (search.inTransition && !(region.mFlags & TransitionRegion::InTransition))
             continue;
-
-        TickWindow windows[2] = {window, {}}; // in which it may fire
-        if (region.mFlags & TransitionRegion::MarkerExtent)
-        {
-            // On the way into the marker's span, or out of it.
-            const NamedMarker *marker = mModel.findMarker(region.mDestination);
-            if (!marker)
-                continue;
-            const Ticks start = marker->position, end = addTicks(start, marker->length);
-            if (start <= window.start && window.end < end)
-                continue;
-            if (end >= window.start && window.end >= start)
-            {
-                windows[0] = {window.start, std::max(window.start, start)};
-                windows[1] = {std::max(end, window.start), std::max(end, window.end)};
-            }
-        }
-        else if (region.mStart == region.mEnd)
-        {
-            const bool countsAtStart = includeStart || region.mFlags & TransitionRegion::AtWindowStart;
-            if (region.mStart > window.end || region.mStart < window.start ||
-                (region.mStart == window.start && !countsAtStart))
-                continue;
-        }
-        else if (region.mStart >= window.end || window.start >= region.mEnd)
-            continue;
-        if (!mayFire(region))
+        TickWindow firing[2];
+        const int windows = findFiringWindows(region, window, search.includesStart, firing);
+        if (windows == 0 || !mayFire(region))
             continue;
 
         Ticks position = 0;
         Roll roll = Roll::NotTaken;
-        for (const TickWindow &each : windows)
-            if (roll == Roll::NotTaken && each.start <= each.end && (each.end > each.start || &each == windows))
-                roll = rollTransition(region, each, wasRolled, &position);
-        if (roll == Roll::Failed && remember)
+        for (int i = 0; i < windows && roll == Roll::NotTaken; ++i)
+            roll = rollTransition(region, firing[i], wasRolled, &position);
+        if (roll == Roll::Failed && search.remembersRolls)
             mFailedRolls.insert(region.mID, true);
         if (roll != Roll::Taken)
             continue;
         // Inside a transition what the source stands on has just fired, or is over.
-        if (onlyInTransition && position <= window.start)
+        if (search.inTransition && position <= window.start)
             continue;
         if (position < next.position)
             next = {position, nullptr, &region};

@@ -32,10 +32,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
     ZIRK_ASSERT_TEXT(record.kind == CursorRecord::Transition, "latestRecord.isTransitionTimeline()",
                      ZIRK_ERR_INTERNAL_FAULT);
     const TransitionTimeline &timeline = mTransition->mTimeline;
-    const Ticks at = mTransitionScheduled;
-    const Ticks leadOutStart = timeline.leadOutStart();
-
-    if (at >= timeline.mLeadIn && !mHasLeadInEnded)
+    if (mTransitionScheduled >= timeline.mLeadIn && !mHasLeadInEnded)
         ZIRK_TRY(stopLeadIn(record.clock));
     if (!mHasLeadInEnded && !mHasTransitionBegun)
     {
@@ -44,53 +41,57 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
         mIsLeadInPreset = false;
     }
 
-    // The next stretch ends where any of the three changes.
-    Ticks length = std::min(timeline.mLength - at, pass.left);
+    const TransitionStretch stretch = nextTransitionStretch(pass, record);
+    if (stretch.leadInJump || stretch.leadOutJump)
+        pass.countJump(false);
+    const ZIRK_RESULT result = stretch.length > 0 ? scheduleTransitionStretch(stretch) : ZIRK_OK;
+    pass.left -= stretch.length;
+    setState(State::Continuous);
+    if (mTransitionScheduled >= timeline.mLength)
+        ZIRK_TRY(endTransition(pass, record));
+    return result;
+}
+
+// It ends where any of the three changes.
+TimelineInstance::TransitionStretch TimelineInstance::nextTransitionStretch(const Pass &pass,
+                                                                            const CursorRecord &record)
+{
+    const TransitionTimeline &timeline = mTransition->mTimeline;
+    const Ticks at = mTransitionScheduled, leadOutStart = timeline.leadOutStart();
     const bool mayJump = !pass.hasTooManyJumps();
-    const TransitionRegion *leadInJump = nullptr, *leadOutJump = nullptr;
+    TransitionStretch next = {std::min(timeline.mLength - at, pass.left)};
     if (!mHasLeadInEnded)
     {
-        length = std::min(length, timeline.mLeadIn - at);
+        next.length = std::min(next.length, timeline.mLeadIn - at);
         const Ticks from = mLeadIn.position();
-        const Jump jump = getNextTransition({from, addTicks(from, length)}, true, false, true);
-        if (mayJump && jump.isFound() && jump.position - from < length)
-        {
-            length = jump.position - from;
-            leadInJump = jump.region;
-        }
+        const Jump jump = getNextTransition({from, addTicks(from, next.length)}, {.inTransition = true});
+        if (mayJump && jump.isFound() && jump.position - from < next.length)
+            next = {jump.position - from, jump.region};
     }
     if (at < leadOutStart)
     {
-        if (length > leadOutStart - at)
-            leadInJump = nullptr;
-        length = std::min(length, leadOutStart - at);
+        if (next.length > leadOutStart - at)
+            next = {leadOutStart - at};
+        return next;
     }
-    else
+    if (!mHasLeadOutBegun)
+        mLeadOut = {record.destination, 0, false};
+    const Ticks from = mLeadOut.position();
+    const Jump jump =
+        getNextTransition({from, addTicks(from, next.length)}, {.inTransition = true, .remembersRolls = false});
+    if (mayJump && jump.isFound() && jump.position - from <= next.length)
     {
-        if (!mHasLeadOutBegun)
-            mLeadOut = {record.destination, 0, false};
-        const Ticks from = mLeadOut.position();
-        const Jump jump = getNextTransition({from, addTicks(from, length)}, true, false, false);
-        if (mayJump && jump.isFound() && jump.position - from <= length)
-        {
-            if (jump.position - from < length)
-                leadInJump = nullptr;
-            length = jump.position - from;
-            leadOutJump = jump.region;
-        }
+        if (jump.position - from < next.length)
+            next = {jump.position - from};
+        next.leadOutJump = jump.region;
     }
-    if (leadInJump || leadOutJump)
-        pass.countJump(false);
-    ZIRK_RESULT result = ZIRK_OK;
-    if (length > 0)
-        result = scheduleTransitionSegment(length, leadInJump, leadOutJump);
-    pass.left -= length;
-    setState(State::Continuous);
-    if (mTransitionScheduled < timeline.mLength)
-        return result;
+    return next;
+}
 
-    // It is over: the timeline goes on where the lead-out has come to.
-    const ClockTime end = record.clock + mCore.mRate.clocks(timeline.mLength);
+// The timeline goes on where the lead-out has come to.
+ZIRK_RESULT TimelineInstance::endTransition(Pass &pass, const CursorRecord &record)
+{
+    const ClockTime end = record.clock + mCore.mRate.clocks(mTransition->mTimeline.mLength);
     if (!mHasLeadInEnded)
         ZIRK_TRY(stopLeadIn(record.clock));
     const Ticks destination = mHasLeadOutBegun ? mLeadOut.position() : record.destination;
@@ -99,12 +100,10 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
     mTempoMarker = -1;
     pass.anchor = {end, destination};
     ZIRK_TRY(addSeekRecord(end, destination));
-    ZIRK_TRY(clearTransition(end));
-    return result;
+    return clearTransition(end);
 }
 
-ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(Ticks length, const TransitionRegion *leadInJump,
-                                                        const TransitionRegion *leadOutJump)
+ZIRK_RESULT TimelineInstance::scheduleTransitionStretch(const TransitionStretch &stretch)
 {
     const TransitionTimeline &timeline = mTransition->mTimeline;
     const ClockTime start = latestRecord().clock;
@@ -114,18 +113,18 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(Ticks length, const Tran
     if (!mHasLeadInEnded)
     {
         const bool spanning = mState != State::Continuous || mLeadIn.hasJumped;
-        first.note(scheduleLead(mLeadIn, clock, length, leadInJump, kLeavingSlot, spanning));
+        first.note(scheduleLead(mLeadIn, clock, stretch.length, stretch.leadInJump, kLeavingSlot, spanning));
     }
     if (mTransitionScheduled >= timeline.leadOutStart())
     {
         const bool spanning = !mHasLeadOutBegun || mLeadOut.hasJumped;
-        first.note(scheduleLead(mLeadOut, clock, length, leadOutJump, kMainSlot, spanning));
-        if (leadOutJump)
-            first.note(mLeadOutJumps.pushBack({start, addTicks(mTransitionScheduled, length), mLeadOut.base}));
+        first.note(scheduleLead(mLeadOut, clock, stretch.length, stretch.leadOutJump, kMainSlot, spanning));
+        if (stretch.leadOutJump)
+            first.note(mLeadOutJumps.pushBack({start, addTicks(mTransitionScheduled, stretch.length), mLeadOut.base}));
         mHasLeadOutBegun = true;
     }
 
-    const TickWindow window = {mTransitionScheduled, addTicks(mTransitionScheduled, length)};
+    const TickWindow window = {mTransitionScheduled, addTicks(mTransitionScheduled, stretch.length)};
     const TimelineAnchor anchor = {start, 0};
     const bool isFirst = !mHasTransitionBegun;
     first.note(scheduleInstruments(anchor, window, timeline.timeLocked(), true, isFirst, kMainSlot));
