@@ -50,8 +50,8 @@ ZIRK_RESULT AHDSRModulatorInstance::basicUpdate()
 float AHDSRModulatorInstance::levelAt(float time) const
 {
     if (time < mTimes[Attack])
-        return mLevels[Initial] + (mLevels[Peak] - mLevels[Initial]) *
-                                      shape().warpT(AHDSRModulatorModel::Attack, time / mTimes[Attack]);
+        return mLevels[Initial] +
+               (mLevels[Peak] - mLevels[Initial]) * shape().warpT(AHDSRModulatorModel::Attack, time / mTimes[Attack]);
     time -= std::max(mTimes[Attack], 0.0f);
     if (time < mTimes[Hold])
         return mLevels[Peak];
@@ -71,13 +71,13 @@ ZIRK_RESULT AHDSRModulatorInstance::refresh()
 
     // The release begins at the level that it found.
     const float stopTime = std::max(mContext.manager.stopTimeElapsed(usesGlobalClock()) - mOrigin, 0.0f);
-    const float time = mTime - stopTime;
+    const float time = std::max(mTime - stopTime, 0.0f);
     if (time >= mTimes[Release])
     {
         mState = State::Idle;
         return setValue(mLevels[Final]);
     }
     const float level = levelAt(stopTime);
-    return setValue(level + (mLevels[Final] - level) *
-                                shape().warpT(AHDSRModulatorModel::Release, std::max(time, 0.0f) / mTimes[Release]));
+    return setValue(level +
+                    (mLevels[Final] - level) * shape().warpT(AHDSRModulatorModel::Release, time / mTimes[Release]));
 }
