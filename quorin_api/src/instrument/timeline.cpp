@@ -172,31 +172,32 @@ ZIRK_RESULT TimelineInstance::updateCursorPositions(ClockTime clock)
     return first;
 }
 
+// During a transition the source holds, and curves lead from there to the destination.
+static TimelinePoint pointFor(const CursorRecord &record, Ticks cursor, Ticks transitionCursor)
+{
+    if (record.kind != CursorRecord::Transition || !record.region)
+        return {.position = cursor};
+    const Ticks destination = addTicks(record.destination, record.region->mTimeline.mLeadOut);
+    return {record.region, transitionCursor, destination, record.position};
+}
+
 TimelinePoint TimelineInstance::getContextAtTime(ClockTime clock) const
 {
     const CursorRecord *record = &mBase;
     for (const CursorRecord &each : mRecords)
         if (each.clock <= clock)
             record = &each;
-    TimelinePoint point;
-    point.position = cursorAt(*record, clock, &point.transitionPosition);
-    if (record->kind == CursorRecord::Transition && record->region)
-    {
-        point.position = record->position;
-        point.region = record->region;
-        point.destination = addTicks(record->destination, record->region->mTimeline.mLeadOut);
-    }
-    return point;
+    Ticks transitionCursor;
+    const Ticks cursor = cursorAt(*record, clock, &transitionCursor);
+    return pointFor(*record, cursor, transitionCursor);
 }
 
 ZIRK_RESULT TimelineInstance::refreshControllers()
 {
     if (mControllers.isEmpty())
         return ZIRK_OK;
-    TimelinePoint point = {.position = mCursor};
-    if (mBase.kind == CursorRecord::Transition && !mPendingSeek.clock)
-        point = {mBase.region, mTransitionCursor,
-                 mBase.region ? addTicks(mBase.destination, mBase.region->mTimeline.mLeadOut) : 0, mBase.position};
+    const TimelinePoint point =
+        mPendingSeek.clock ? TimelinePoint{.position = mCursor} : pointFor(mBase, mCursor, mTransitionCursor);
     for (ControllerInstance *controller : mControllers)
         ZIRK_TRY(controller->setTimelineInput(point));
     return ZIRK_OK;

@@ -1,3 +1,4 @@
+// What buses cost; see usage.h.
 #include "playback/bus.h"
 
 // The first to ask in a pass begins anew.
