@@ -162,9 +162,9 @@ public:
     InstrumentInstanceManager &triggeredInstruments() override { return mTriggeredInstruments; }
     InstrumentInstanceManager &timeLockedInstruments() override { return mTimeLockedInstruments; }
     ZIRK_RESULT activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler, bool timeLocked,
-                                           int64_t timeLockedStart, bool skipIfActive, TimelineSlot slot) override;
+                                           int64_t timeLockedStart, TimelineSlot slot) override;
     ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool timeLocked,
-                                             bool onlyIfActive, TimelineSlot slot) override;
+                                             TimelineSlot slot) override;
     ZIRK_RESULT deactivateTimeLockedTriggers(ClockTime clock) override;
     bool isTriggerActiveOnTimeline(const ZIRK_GUID &instrument) override;
     ZIRK_RESULT moveTriggersToTransition(ClockTime clock) override;

@@ -73,13 +73,12 @@ ZIRK_RESULT EventInstance::getTrack(const ZIRK_GUID &track, BusInstance **instan
 // --- The timeline comes to an instrument, and leaves it.
 
 ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler,
-                                                      bool timeLocked, int64_t timeLockedStart, bool skipIfActive,
-                                                      TimelineSlot slot)
+                                                      bool timeLocked, int64_t timeLockedStart, TimelineSlot slot)
 {
     // It is there, unless a host moves the event in a callback before that has followed a live update.
     TriggerState *trigger;
     ZIRK_TRY(getOrCreateTrigger(instrument, &trigger));
-    if (trigger->slots[slot].isActive && skipIfActive)
+    if (trigger->slots[slot].isActive)
         return ZIRK_OK;
     trigger->isTimeLocked = timeLocked;
     trigger->slots[slot] = {true, false, timeLockedStart};
@@ -95,12 +94,12 @@ ZIRK_RESULT EventInstance::stopInstruments(TriggerState &trigger, ClockTime cloc
 }
 
 ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool timeLocked,
-                                                        bool onlyIfActive, TimelineSlot slot)
+                                                        TimelineSlot slot)
 {
     TriggerState *trigger = findTrigger(instrument);
     ZIRK_REQUIRE(trigger, ZIRK_OK); // the same: then there is nothing to stop
     TriggerState::Slot &state = trigger->slots[slot];
-    if (onlyIfActive && !state.isActive)
+    if (!state.isActive)
         return ZIRK_OK;
     const bool wasStopped = state.wasStopped;
     state = {};

@@ -75,10 +75,9 @@ public:
 
     // --- Triggers: which instruments the timeline wants to hear now. Conditions on parameters may hold them back.
     virtual ZIRK_RESULT activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler,
-                                                   bool timeLocked, int64_t timeLockedStart, bool skipIfActive,
-                                                   TimelineSlot slot) = 0;
+                                                   bool timeLocked, int64_t timeLockedStart, TimelineSlot slot) = 0;
     virtual ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool timeLocked,
-                                                     bool onlyIfActive, TimelineSlot slot) = 0;
+                                                     TimelineSlot slot) = 0;
     // All time-locked ones: the timeline jumps.
     virtual ZIRK_RESULT deactivateTimeLockedTriggers(ClockTime clock) = 0;
     virtual bool isTriggerActiveOnTimeline(const ZIRK_GUID &instrument) = 0;

@@ -127,11 +127,11 @@ ZIRK_RESULT TimelineInstance::enterInstrument(const TriggerRecord &place, Ticks 
     scheduler.mAnchor = latestRecord().anchor();
     scheduler.mWindow = plannedWindow();
     const int64_t placeStart = timeLocked ? scheduler.mAnchor.signedClockAt(place.start, mCore.mRate) : 0;
-    ZIRK_TRY(mStage.activateTriggerForTimeline(place.instrument, scheduler, timeLocked, placeStart, true, kMainSlot));
+    ZIRK_TRY(mStage.activateTriggerForTimeline(place.instrument, scheduler, timeLocked, placeStart, kMainSlot));
     if (!scheduler.mWindow.contains(place.end()))
         return ZIRK_OK;
     return mStage.deactivateTriggerForTimeline(place.instrument, scheduler.mAnchor.clockAt(place.end(), mCore.mRate),
-                                               timeLocked, true, kMainSlot);
+                                               timeLocked, kMainSlot);
 }
 
 // The sound stands still on the timeline, so a new start makes it begin anew, somewhere in the middle.
@@ -145,7 +145,7 @@ ZIRK_RESULT TimelineInstance::moveTimeLocked(const TriggerRecord &before, const 
     if (before.start == now.start && isActive)
     {
         if (now.end() <= window.start)
-            return mStage.deactivateTriggerForTimeline(now.instrument, end, true, false, kMainSlot);
+            return mStage.deactivateTriggerForTimeline(now.instrument, end, true, kMainSlot);
         if (window.contains(now.end()))
             for (InstrumentInstance *instance : mStage.timeLockedInstruments().instances())
                 if (instance->instrumentModel().mID == now.instrument && instance->isActive())
@@ -154,7 +154,7 @@ ZIRK_RESULT TimelineInstance::moveTimeLocked(const TriggerRecord &before, const 
     }
     if (isActive)
         ZIRK_TRY(mStage.deactivateTriggerForTimeline(now.instrument, mLastUpdateClock + scheduleDelay(false), true,
-                                                     false, kMainSlot));
+                                                     kMainSlot));
     if (window.contains(now.start))
         return enterInstrument(now, now.start, true);
     const uint64_t shortest = mCore.mRate.ticks(kFadeClocks); // less isn't worth a click
@@ -171,7 +171,7 @@ ZIRK_RESULT TimelineInstance::moveTriggered(const TriggerRecord &before, const T
     if (isRunning && !isCovered)
     {
         const ClockTime clock = mLastUpdateClock + scheduleDelay(false);
-        ZIRK_TRY(mStage.deactivateTriggerForTimeline(now.instrument, clock, false, false, kMainSlot));
+        ZIRK_TRY(mStage.deactivateTriggerForTimeline(now.instrument, clock, false, kMainSlot));
         mStage.triggeredInstruments().destroyInstrumentsForModel(now.instrument);
         return ZIRK_OK;
     }
@@ -180,7 +180,7 @@ ZIRK_RESULT TimelineInstance::moveTriggered(const TriggerRecord &before, const T
     if (!window.contains(now.end()))
         return ZIRK_OK;
     return mStage.deactivateTriggerForTimeline(now.instrument, latestRecord().anchor().clockAt(now.end(), mCore.mRate),
-                                               false, true, kMainSlot);
+                                               false, kMainSlot);
 }
 
 // --- Curves

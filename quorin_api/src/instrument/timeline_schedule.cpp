@@ -316,15 +316,14 @@ ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, 
             scheduler.mAnchor = anchor;
             scheduler.mWindow = window;
             const int64_t placeStart = timeLocked ? anchor.signedClockAt(place.start, mCore.mRate) : 0;
-            first.note(
-                mStage.activateTriggerForTimeline(place.instrument, scheduler, timeLocked, placeStart, true, slot));
+            first.note(mStage.activateTriggerForTimeline(place.instrument, scheduler, timeLocked, placeStart, slot));
         }
         if (window.contains(end))
         {
             ClockTime clock = anchor.clockAt(end, mCore.mRate);
             if (end != place.start && clock == anchor.clockAt(place.start, mCore.mRate))
                 ++clock;
-            first.note(mStage.deactivateTriggerForTimeline(place.instrument, clock, timeLocked, true, slot));
+            first.note(mStage.deactivateTriggerForTimeline(place.instrument, clock, timeLocked, slot));
         }
     }
     return first;
@@ -343,7 +342,7 @@ ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> 
 {
     FirstFailure first;
     for (const TriggerRecord &place : instruments)
-        first.note(mStage.deactivateTriggerForTimeline(place.instrument, clock, timeLocked, true, slot));
+        first.note(mStage.deactivateTriggerForTimeline(place.instrument, clock, timeLocked, slot));
     return first;
 }
 
@@ -358,6 +357,6 @@ ZIRK_RESULT TimelineInstance::stopForJump(ClockTime clock, Ticks destination, Ti
                     ZIRK_TRY(instance->overlapSuccessor());
     for (const TriggerRecord &place : mModel.triggered())
         if (destination < place.start || destination >= place.end())
-            ZIRK_TRY(mStage.deactivateTriggerForTimeline(place.instrument, clock, false, true, slot));
+            ZIRK_TRY(mStage.deactivateTriggerForTimeline(place.instrument, clock, false, slot));
     return ZIRK_OK;
 }

@@ -62,7 +62,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     ZIRK_TRY(mStage.deactivateTimeLockedTriggers(stop));
     for (const TriggerRecord &place : mModel.triggered())
         if (position < place.start || position >= place.end())
-            ZIRK_TRY(mStage.deactivateTriggerForTimeline(place.instrument, stop, false, true, kMainSlot));
+            ZIRK_TRY(mStage.deactivateTriggerForTimeline(place.instrument, stop, false, kMainSlot));
     clearRecordsAfter(stop);
     ZIRK_TRY(clearTransition(stop));
     if (!fromSustain && mStage.isPaused())
