@@ -177,10 +177,9 @@ public:
 
     ZIRK_RESULT pushBack(const T &value)
     {
-        const int own = ownIndex(value);
         if (mSize + 1 > capacity())
-            ZIRK_TRY(ensureCapacity(mSize + 1));
-        new (mData + mSize) T(own < 0 ? value : mData[own]);
+            return pushBackGrowing(value);
+        new (mData + mSize) T(value);
         ++mSize;
         return ZIRK_OK;
     }
@@ -282,6 +281,14 @@ protected:
     DynamicArray(T *buffer, int capacity) : mData(buffer), mCapacity(-capacity) {}
 
 private:
+    ZIRK_RESULT pushBackGrowing(const T &value)
+    {
+        const int own = ownIndex(value);
+        ZIRK_TRY(ensureCapacity(mSize + 1));
+        new (mData + mSize) T(own < 0 ? value : mData[own]);
+        ++mSize;
+        return ZIRK_OK;
+    }
     // The index of `value` when it is one of our own elements, which growth moves; else -1.
     int ownIndex(const T &value) const
     {
