@@ -18,6 +18,7 @@ public:
     {
         EventBank bank;
         EventItem event{.number = 100, .maxInstances = kEvents};
+        event.trackVolume = -6; // few buses of a game play at 0 dB
         const uint32_t tone = bank.waveform(constant(0.001f, 48000));
         event.triggered = {{bank.instrument(tone, event, {.loopCount = -1}), 0, 48000}};
         event.sustainPoints = {4800};

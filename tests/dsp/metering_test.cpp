@@ -1,3 +1,4 @@
+#include "dsp/dsp_fader.h"
 #include "dsp/dsp_metering.h"
 #include "support/graph_rig.h"
 
@@ -26,6 +27,14 @@ TEST(Metering, KeepsChannelsApart)
     }
 }
 
+static void updateMeters(GraphRig &rig)
+{
+    SystemCrit lock(&rig, CRIT_METERING);
+    for (DSPMeteringContext *context : rig.mMeteringList)
+        for (DSPMeter *meter : {&context->mInput, &context->mOutput})
+            DSPI::cacheAndResetMeteringInfo(*meter, rig.mMixerClock);
+}
+
 TEST(Metering, MeasuresWhatPassesSinceTheLastUpdate)
 {
     constexpr int kBlock = 480;
@@ -36,12 +45,7 @@ TEST(Metering, MeasuresWhatPassesSinceTheLastUpdate)
     ZIRK_DSP_METERING_INFO info = {};
     EXPECT_EQ(unit->getMeteringInfo(nullptr, &info), ZIRK_ERR_WRONG_TYPE);
     EXPECT_EQ(unit->setMeteringEnabled(false, true), ZIRK_OK);
-    const auto update = [&]
-    {
-        SystemCrit lock(&rig, CRIT_METERING);
-        for (DSPMeteringContext *context : rig.mMeteringList)
-            DSPI::cacheAndResetMeteringInfo(context->mOutput, rig.mMixerClock);
-    };
+    const auto update = [&] { updateMeters(rig); };
 
     rig.render(head, 3);
     update();
@@ -64,4 +68,44 @@ TEST(Metering, MeasuresWhatPassesSinceTheLastUpdate)
     EXPECT_EQ(unit->setMeteringEnabled(false, false), ZIRK_OK);
     EXPECT_TRUE(rig.mMeteringList.isEmpty());
     EXPECT_EQ(rig.mMeteringCount, 0);
+}
+
+// Whether the fader works by itself or leaves its gain to the way out. Beside it another unit feeds the head.
+TEST(Metering, ShowsAFadersGainInItsOutput)
+{
+    constexpr int kBlock = 480;
+    for (const bool isInputMetered : {false, true})
+    {
+        SCOPED_TRACE(isInputMetered);
+        GraphRig rig(kBlock);
+        DSPI *head = rig.effect();
+        DSPFader *fader = rig.builtIn<DSPFader>();
+        head->addInput(fader);
+        head->addInput(rig.source(stereo(constant(1.0f, 6 * kBlock), constant(1.0f, 6 * kBlock))));
+        fader->addInput(rig.source(stereo(constant(0.5f, 6 * kBlock), constant(-0.125f, 6 * kBlock))));
+        fader->setMeteringEnabled(isInputMetered, true);
+        const auto expectGain = [&](float peak, float rms, const char *when)
+        {
+            updateMeters(rig);
+            ZIRK_DSP_METERING_INFO input = {}, output = {};
+            EXPECT_EQ(fader->getMeteringInfo(isInputMetered ? &input : nullptr, &output), ZIRK_OK);
+            for (const int channel : {0, 1})
+            {
+                const float level = channel ? 0.125f : 0.5f;
+                EXPECT_NEAR(output.peaklevel[channel] / level, peak, 1e-6f) << when;
+                EXPECT_NEAR(output.rmslevel[channel] / level, rms, 1e-3f) << when; // the line has steps
+                EXPECT_EQ(input.peaklevel[channel], isInputMetered ? level : 0) << when;
+            }
+        };
+        fader->setMix(kRampSamples, true, false, -0.25f);
+        rig.render(head, 2);
+        expectGain(0.25f, 0.25f, "steady");
+        fader->setMix(kRampSamples, true, false, 0.75f);
+        rig.render(head);
+        // The mean square of a straight line from a to b is (a * a + a * b + b * b) / 3.
+        const float ramp = (0.0625f - 0.1875f + 0.5625f) / 3, share = float(kRampSamples) / kBlock;
+        expectGain(0.75f, std::sqrt(ramp * share + 0.5625f * (1 - share)), "on the way");
+        rig.render(head);
+        expectGain(0.75f, 0.75f, "there");
+    }
 }

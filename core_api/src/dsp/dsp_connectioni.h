@@ -68,12 +68,15 @@ public:
     // Before each block of a graph. Where nothing was heard before there is nothing to smooth: the sound starts at the
     // level that is set.
     void beginBlock(uint32_t tick);
-    // Does the signal pass as it is?
-    bool isUnity() const
+    // Do all channels keep one gain for the whole block?
+    bool isSteady() const
     {
-        return !mMixMatrixCurrent.mData && mVolume == 1.0f && mVolumePrevious == 1.0f && !mPendingRamp && !mRampCount &&
-               mEnvelopeVolume == 1.0f && mEnvelopeTarget == 1.0f;
+        return !mMixMatrixCurrent.mData && mVolume == mVolumePrevious && !mPendingRamp && !mRampCount &&
+               mEnvelopeVolume == mEnvelopeTarget;
     }
+    float steadyGain() const { return mVolume * mEnvelopeVolume; }
+    // Does the signal pass as it is?
+    bool isUnity() const { return isSteady() && mVolume == 1.0f && mEnvelopeVolume == 1.0f; }
     // How many channels come out when there is no wish for another number.
     int outChannels(int channels) const { return mMixMatrixCurrent.mData ? mMixMatrixCurrent.numout() : channels; }
     bool isSilent() const { return mVolume == 0.0f && mVolumePrevious == 0.0f && !mPendingRamp && !mRampCount; }

@@ -309,7 +309,8 @@ ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool in
     const bool wholeBlock = length == mSystem->mDSPBlockSize || !length;
     if (!wholeBlock || mIsFading)
         return ZIRK_OK;
-    return mConnection->isUnity() || (length && leaveLevels(mConnection)) ? ZIRK_ERR_DSP_DONTPROCESS : ZIRK_OK;
+    const bool passes = mConnection->isUnity() || (length && leaveLevels(mConnection, mConnection->isSteady()));
+    return passes ? ZIRK_ERR_DSP_DONTPROCESS : ZIRK_OK;
 }
 
 ZIRK_RESULT DSPFader::perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, const ZIRK_DSP_BUFFER_ARRAY &out)

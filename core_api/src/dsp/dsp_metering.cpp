@@ -1,5 +1,6 @@
 #include "dsp/dsp_metering.h"
 
+#include "dsp/dsp_connectioni.h"
 #include "dsp/dspi.h"
 #include "runtime/convert.h"
 #include "runtime/give.h"
@@ -81,16 +82,17 @@ void BlockLevels::measure(const float *samples, int numChannels, uint32_t frames
 
 // --- A unit's meters.
 
-static void add(DSPMeter &meter, const BlockLevels &levels, uint32_t frames, uint32_t tick)
+static void add(DSPMeter &meter, const BlockLevels &levels, float gain, uint32_t frames, uint32_t tick)
 {
     meter.mChannels = int16_t(levels.channels);
     meter.mTick = tick;
     meter.mSamples += frames;
     for (int channel = 0; channel < levels.channels; ++channel)
     {
-        meter.mSumSquares[channel] += levels.sumSquares[channel];
-        if (!(levels.peak[channel] <= meter.mPeak[channel]) && !std::isnan(meter.mPeak[channel]))
-            meter.mPeak[channel] = levels.peak[channel];
+        meter.mSumSquares[channel] += levels.sumSquares[channel] * gain * gain;
+        const float peak = levels.peak[channel] * std::fabs(gain);
+        if (!(peak <= meter.mPeak[channel]) && !std::isnan(meter.mPeak[channel]))
+            meter.mPeak[channel] = peak;
     }
 }
 
@@ -113,7 +115,8 @@ void DSPI::meterInput(uint32_t frames, BlockLevels *input)
         input->measure(mOutputBuffer.get(), mOutputBuffer.mNumChannels, frames);
 }
 
-// `isSame`: what goes out is what has come in. A unit that stays silent is left alone after a while: most are.
+// `isSame`: what goes out is what has come in, but for the levels that are left to its way out. A unit that stays
+// silent is left alone after a while: most are.
 void DSPI::meterOutput(uint32_t frames, const BlockLevels &input, bool isSame)
 {
     const int meters = mMeters.load(std::memory_order_relaxed);
@@ -136,9 +139,9 @@ void DSPI::meterOutput(uint32_t frames, const BlockLevels &input, bool isSame)
         return;
     const uint32_t tick = uint32_t(mSystem->mMixerClock - 1); // a unit that is played apart counts its blocks otherwise
     if (meters & METERS_INPUT && context->mInput.mEnabled)
-        add(context->mInput, input, frames, tick);
+        add(context->mInput, input, 1.0f, frames, tick);
     if (meters & METERS_OUTPUT && context->mOutput.mEnabled)
-        add(context->mOutput, isMeasured ? input : output, frames, tick);
+        add(context->mOutput, isMeasured ? input : output, mLevels ? mLevels->steadyGain() : 1.0f, frames, tick);
 }
 
 void DSPI::cacheAndResetMeteringInfo(DSPMeter &meter, uint32_t tick)

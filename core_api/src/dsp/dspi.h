@@ -391,11 +391,12 @@ public:
 
 protected:
     // For a query that answers ZIRK_ERR_DSP_DONTPROCESS: the graph mixes the unit's input through these levels on its
-    // way to the next unit, which spares a buffer. False when the unit must process after all.
-    bool leaveLevels(DSPConnectionI *levels)
+    // way to the next unit, which spares a buffer. False when the unit must process after all: meters of the output
+    // can only follow a gain that is steady.
+    bool leaveLevels(DSPConnectionI *levels, bool isSteady)
     {
-        const bool possible = mNumOutputs == 1 && !mMeters.load(std::memory_order_relaxed) && mWetDry == WetDry{} &&
-                              mWetDryCurrent == WetDry{} && !mWetDryRamp;
+        const bool possible = mNumOutputs == 1 && (isSteady || !mMeters.load(std::memory_order_relaxed)) &&
+                              mWetDry == WetDry{} && mWetDryCurrent == WetDry{} && !mWetDryRamp;
         mLevels = possible ? levels : nullptr;
         return possible;
     }
