@@ -12,18 +12,18 @@ TEST(Metering, KeepsChannelsApart)
         Samples samples(size_t(kFrames * channels));
         for (int i = 0; i < kFrames * channels; ++i)
             samples[size_t(i)] = float(i % channels + 1) * (i / channels % 2 ? -0.125f : 0.0625f);
-        BlockLevels levels;
-        levels.measure(samples.data(), channels, kFrames);
+        BlockLevels block;
+        block.measure(samples.data(), channels, kFrames);
         for (int channel = 0; channel < channels; ++channel)
         {
             const float loud = float(channel + 1) * 0.125f; // 50 frames; the other 51 have half of it
-            EXPECT_EQ(levels.peak[channel], loud) << channel;
-            EXPECT_NEAR(levels.sumSquares[channel] / (loud * loud), 50 + 51 / 4.0f, 1e-3f) << channel;
+            EXPECT_EQ(block.levels[channel].peak, loud * loud) << channel;
+            EXPECT_NEAR(block.levels[channel].sum / (loud * loud), 50 + 51 / 4.0f, 1e-3f) << channel;
         }
         samples[size_t(17 * channels)] = NAN;
-        levels.measure(samples.data(), channels, kFrames);
-        EXPECT_TRUE(std::isnan(levels.peak[0])) << "a sample that is no number has no level";
-        EXPECT_EQ(channels > 1 && std::isnan(levels.peak[1]), false);
+        block.measure(samples.data(), channels, kFrames);
+        EXPECT_TRUE(std::isnan(block.levels[0].sum));
+        EXPECT_EQ(channels > 1 && std::isnan(block.levels[1].sum), false);
     }
 }
 
@@ -108,4 +108,38 @@ TEST(Metering, ShowsAFadersGainInItsOutput)
         rig.render(head);
         expectGain(0.75f, 0.75f, "there");
     }
+}
+
+TEST(Metering, ForgetsEachWindowWhateverWasInIt)
+{
+    constexpr int kBlock = 64;
+    GraphRig rig(kBlock);
+    DSPI *unit = rig.effect();
+    unit->setMeteringEnabled(false, true);
+    const auto play = [&](const Signal &signal)
+    {
+        DSPI *source = rig.source(signal);
+        unit->addInput(source);
+        rig.render(unit);
+        unit->disconnectFrom(source);
+    };
+    const auto levels = [&]
+    {
+        updateMeters(rig);
+        ZIRK_DSP_METERING_INFO info = {};
+        EXPECT_EQ(unit->getMeteringInfo(nullptr, &info), ZIRK_OK);
+        return info;
+    };
+    const Samples quiet = constant(0.125f, kBlock), loud = constant(1.0f, kBlock);
+    Samples broken = quiet;
+    broken[17] = NAN;
+    play(stereo(loud, loud));
+    play(mono(quiet));
+    EXPECT_EQ(levels().numchannels, 1);
+    play(stereo(broken, quiet));
+    const ZIRK_DSP_METERING_INFO odd = levels();
+    EXPECT_TRUE(std::isnan(odd.peaklevel[0])) << "a sample that is no number has no level";
+    EXPECT_EQ(odd.peaklevel[1], 0.125f);
+    play(stereo(quiet, quiet));
+    EXPECT_EQ(levels().peaklevel[0], 0.125f);
 }

@@ -16,10 +16,10 @@
 // hold whole frames. Several vectors in a row don't wait for each other's sums. Gives the samples that it got through.
 
 template <class Vector, int kPeriod>
-static uint32_t measureLanes(const float *samples, int channels, uint32_t count, BlockLevels &levels)
+static uint32_t measureLanes(const float *samples, int channels, uint32_t count, SquaredLevel *levels)
 {
-    using Bits = Lanes<int32_t, sizeof(Vector) / sizeof(int32_t)>;
     constexpr int kLanes = sizeof(Vector) / sizeof(float), kVectors = 4 / kPeriod * kPeriod;
+    const auto larger = [](const Vector &a, const Vector &b) { return a > b ? a : b; };
     Vector sums[kVectors], peaks[kVectors];
     for (int i = 0; i < kVectors; ++i)
         sums[i] = peaks[i] = Vector{};
@@ -27,34 +27,45 @@ static uint32_t measureLanes(const float *samples, int channels, uint32_t count,
     for (; at + kVectors * kLanes <= count; at += kVectors * kLanes)
         for (int i = 0; i < kVectors; ++i)
         {
-            const Vector x = loadLanes<Vector>(samples + at + i * kLanes);
-            const Vector magnitude = Vector(Bits(x) & INT32_MAX);
-            sums[i] += x * x;
-            peaks[i] = magnitude > peaks[i] ? magnitude : peaks[i];
+            const Vector x = loadLanes<Vector>(samples + at + i * kLanes), square = x * x;
+            sums[i] += square;
+            peaks[i] = larger(square, peaks[i]);
         }
     for (int i = kPeriod; i < kVectors; ++i)
     {
         sums[i % kPeriod] += sums[i];
-        peaks[i % kPeriod] = peaks[i] > peaks[i % kPeriod] ? peaks[i] : peaks[i % kPeriod];
+        peaks[i % kPeriod] = larger(peaks[i], peaks[i % kPeriod]);
     }
-    for (int i = 0, channel = 0; i < kPeriod * kLanes; ++i, channel = channel + 1 == channels ? 0 : channel + 1)
+    float sum[kPeriod * kLanes], peak[kPeriod * kLanes];
+    for (int i = 0; i < kPeriod; ++i)
     {
-        levels.sumSquares[channel] += sums[i / kLanes][i % kLanes];
-        levels.peak[channel] = std::max(levels.peak[channel], peaks[i / kLanes][i % kLanes]);
+        storeLanes(sum + i * kLanes, sums[i]);
+        storeLanes(peak + i * kLanes, peaks[i]);
+    }
+    for (int channel = 0; channel < channels; ++channel)
+    {
+        SquaredLevel level = {};
+        for (int i = channel; i < kPeriod * kLanes; i += channels)
+            level = {level.sum + sum[i], std::max(level.peak, peak[i])};
+        levels[channel] = level;
     }
     return at;
 }
 
 template <class Vector>
-static uint32_t measureMost(const float *samples, int channels, uint32_t count, BlockLevels &levels)
+static uint32_t measureMost(const float *samples, int channels, uint32_t count, SquaredLevel *levels)
 {
     constexpr int kLanes = sizeof(Vector) / sizeof(float);
-    return kLanes % channels == 0       ? measureLanes<Vector, 1>(samples, channels, count, levels)
-           : 2 * kLanes % channels == 0 ? measureLanes<Vector, 2>(samples, channels, count, levels)
-           : 3 * kLanes % channels == 0 ? measureLanes<Vector, 3>(samples, channels, count, levels)
-                                        : 0;
+    if (kLanes % channels == 0)
+        return measureLanes<Vector, 1>(samples, channels, count, levels);
+    if (2 * kLanes % channels == 0)
+        return measureLanes<Vector, 2>(samples, channels, count, levels);
+    if (3 * kLanes % channels == 0)
+        return measureLanes<Vector, 3>(samples, channels, count, levels);
+    std::fill_n(levels, channels, SquaredLevel{});
+    return 0;
 }
-ZIRK_WIDE static uint32_t measureWide(const float *samples, int channels, uint32_t count, BlockLevels &levels)
+ZIRK_WIDE static uint32_t measureWide(const float *samples, int channels, uint32_t count, SquaredLevel *levels)
 {
     return measureMost<Lanes<float, 8>>(samples, channels, count, levels);
 }
@@ -63,36 +74,32 @@ void BlockLevels::measure(const float *samples, int numChannels, uint32_t frames
 {
     static const auto kernel = ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector) ? measureWide : measureMost<Float4>;
     channels = numChannels;
-    std::fill_n(sumSquares, channels, 0.0f);
-    std::fill_n(peak, channels, 0.0f);
     if (!samples)
+    {
+        std::fill_n(levels, channels, SquaredLevel{});
         return;
+    }
     const uint32_t count = frames * uint32_t(channels);
-    for (uint32_t at = kernel(samples, channels, count, *this); at < count; at += uint32_t(channels))
+    for (uint32_t at = kernel(samples, channels, count, levels); at < count; at += uint32_t(channels))
         for (int channel = 0; channel < channels; ++channel)
         {
-            const float sample = samples[at + uint32_t(channel)];
-            sumSquares[channel] += sample * sample;
-            peak[channel] = std::max(peak[channel], std::fabs(sample));
+            const float sample = samples[at + uint32_t(channel)], square = sample * sample;
+            levels[channel] = {levels[channel].sum + square, std::max(levels[channel].peak, square)};
         }
-    for (int channel = 0; channel < channels; ++channel) // once a sample is no number the peak is none either
-        if (std::isnan(sumSquares[channel]))
-            peak[channel] = sumSquares[channel];
 }
 
 // --- A unit's meters.
 
-static void add(DSPMeter &meter, const BlockLevels &levels, float gain, uint32_t frames, uint32_t tick)
+static void add(DSPMeter &meter, const BlockLevels &block, float gain, uint32_t frames, uint32_t tick)
 {
-    meter.mChannels = int16_t(levels.channels);
+    meter.mChannels = int16_t(block.channels);
     meter.mTick = tick;
     meter.mSamples += frames;
-    for (int channel = 0; channel < levels.channels; ++channel)
+    for (int channel = 0; channel < block.channels; ++channel)
     {
-        meter.mSumSquares[channel] += levels.sumSquares[channel] * gain * gain;
-        const float peak = levels.peak[channel] * std::fabs(gain);
-        if (!(peak <= meter.mPeak[channel]) && !std::isnan(meter.mPeak[channel]))
-            meter.mPeak[channel] = peak;
+        SquaredLevel &level = meter.mLevels[channel];
+        level.sum += block.levels[channel].sum * gain * gain;
+        level.peak = std::max(level.peak, block.levels[channel].peak * gain * gain);
     }
 }
 
@@ -156,12 +163,12 @@ void DSPI::cacheAndResetMeteringInfo(DSPMeter &meter, uint32_t tick)
     info.numchannels = meter.mChannels;
     for (int channel = 0; channel < channels; ++channel)
     {
-        const float meanSquare = meter.mSumSquares[channel] / float(meter.mSamples);
-        info.peaklevel[channel] = meter.mPeak[channel];
-        info.rmslevel[channel] = meanSquare > 0.0f ? std::sqrt(meanSquare) : 0.0f;
+        const auto [sum, peak] = meter.mLevels[channel];
+        // Once a sample is no number the peak is none either.
+        info.peaklevel[channel] = std::isnan(sum) ? sum : std::sqrt(peak);
+        info.rmslevel[channel] = sum > 0.0f ? std::sqrt(sum / float(meter.mSamples)) : 0.0f;
     }
-    std::fill(std::begin(meter.mSumSquares), std::end(meter.mSumSquares), 0.0f);
-    std::fill(std::begin(meter.mPeak), std::end(meter.mPeak), 0.0f);
+    std::fill(std::begin(meter.mLevels), std::end(meter.mLevels), SquaredLevel{});
     meter.mSamples = 0;
 }
 

@@ -4,23 +4,29 @@
 #include "container/intrusivelist.h"
 #include "zirk_dsp.h"
 
+// Of one channel. The peak takes its root where there is more time.
+struct SquaredLevel
+{
+    float sum;
+    float peak;
+};
+
+// What the mixer changes in each block lies together at the front.
 struct DSPMeter
 {
-    float mSumSquares[ZIRK_MAX_CHANNEL_WIDTH] = {};
-    float mPeak[ZIRK_MAX_CHANNEL_WIDTH] = {};
-    ZIRK_DSP_METERING_INFO mInfo = {}; // of the last update
-    uint32_t mTick = 0;                // the last block that was metered
-    int64_t mSamples = 0;              // frames since the last update
-    int16_t mChannels = 0;
     bool mEnabled = false;
+    int16_t mChannels = 0;
+    uint32_t mTick = 0;   // the last block that was metered
+    int64_t mSamples = 0; // frames since the last update
+    SquaredLevel mLevels[ZIRK_MAX_CHANNEL_WIDTH] = {};
+    ZIRK_DSP_METERING_INFO mInfo = {}; // of the last update
 };
 
 // What one block adds to a meter.
 struct BlockLevels
 {
     int channels; // so many of these are set
-    float sumSquares[ZIRK_MAX_CHANNEL_WIDTH];
-    float peak[ZIRK_MAX_CHANNEL_WIDTH];
+    SquaredLevel levels[ZIRK_MAX_CHANNEL_WIDTH];
 
     void measure(const float *samples, int numChannels, uint32_t frames);
 };
