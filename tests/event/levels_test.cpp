@@ -124,12 +124,16 @@ TEST(Levels, FollowTheHostWithoutAClick)
 
 TEST(Levels, ThatNoNumberHoldsFailNoUpdate)
 {
-    Stage stage;
-    EXPECT_EQ(stage.drone->setVolume(1e30f), ZIRK_OK);
-    EXPECT_EQ(stage.bus->setVolume(1e30f), ZIRK_OK);
-    EXPECT_EQ(stage.vca->setVolume(1e30f), ZIRK_OK);
-    stage.render(2); // expects the updates to succeed
-    EXPECT_EQ(stage.vca->setVolume(0), ZIRK_OK);
-    stage.render(2);
-    EXPECT_EQ(stage.render(1).back(), 0);
+    for (const float level : {1e30f, -1e30f}) // negative ones turn the signal over
+    {
+        Stage stage;
+        EXPECT_EQ(stage.drone->setVolume(1e30f), ZIRK_OK);
+        EXPECT_EQ(stage.bus->setVolume(level), ZIRK_OK);
+        EXPECT_EQ(stage.vca->setVolume(1e30f), ZIRK_OK);
+        stage.start(300);
+        stage.render(2); // expects the updates to succeed, which follow the snapshot
+        EXPECT_EQ(stage.vca->setVolume(0), ZIRK_OK);
+        stage.render(2);
+        EXPECT_EQ(stage.render(1).back(), 0);
+    }
 }

@@ -188,7 +188,7 @@ float addDecibels(float sum, float decibels);
 // Hosts may set levels whose product no float holds.
 inline float multiplyLevels(float a, float b)
 {
-    return float(std::min(double(a) * double(b), double(FLT_MAX)));
+    return float(std::clamp(double(a) * double(b), -double(FLT_MAX), double(FLT_MAX)));
 }
 // Four octaves down or up are the most.
 float semitonesToPitch(float semitones);
