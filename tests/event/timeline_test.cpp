@@ -467,3 +467,27 @@ TEST(Timeline, GoesOnWithoutAnInstrumentThatFails)
     for (int i = 0; i < 8; ++i)
         EXPECT_EQ(spans[i], (Span{1200 * i, 1200 * i + 480}));
 }
+
+// One of them alone goes round as often as it should.
+TEST(Timeline, AThousandThatOnlyJumpShareALimit)
+{
+    EventBank bank;
+    EventItem event{.number = 100, .maxInstances = 1000};
+    event.markers = {{50, 0, "again"}};
+    event.transitions = {{51, 50, 40, 40}};
+    bank.add(event);
+    const auto jumpsOf = [&](int events)
+    {
+        EventRuntime runtime;
+        runtime.load(bank);
+        while (events-- > 0)
+            EXPECT_EQ(start(runtime)->setCallback(tell, ZIRK_QUORIN_EVENT_CALLBACK_MARKER), ZIRK_OK);
+        runtime.renderBlocks(20);
+        gTold.clear();
+        runtime.renderBlocks(20);
+        return int(gTold.size());
+    };
+    const int alone = jumpsOf(1);
+    EXPECT_EQ(alone, 20 * kBlock / 40);
+    EXPECT_LT(jumpsOf(1000), 500 * alone);
+}
