@@ -13,13 +13,14 @@ ZIRK_RESULT TimelineInstance::performScheduling(State state, ClockTime horizon)
     if (latestRecord().kind == CursorRecord::Sustain)
         return ZIRK_OK;
     setState(state);
+    const bool goesOn = state == State::Continuous || state == State::Jumped; // else it begins at a new place
     uint64_t horizonTicks = mCore.mRate.ticks(horizon);
-    if (state != State::Started && state != State::Sought && state != State::Released && horizonTicks < mScheduledTicks)
+    if (goesOn && horizonTicks < mScheduledTicks)
         return ZIRK_OK;
 
     const CursorRecord latest = latestRecord();
     Pass pass = {.anchor = latest.anchor(), .allJumps = mCore.mTimelineJumps};
-    if (state == State::Continuous || state == State::Jumped)
+    if (goesOn)
     {
         pass.start = mLastSchedulePoint;
         horizonTicks = std::min(horizonTicks, mScheduledTicks + kLongestPass);
