@@ -2,7 +2,7 @@
 // sounds without length, things that contain themselves, numbers that are none. Whatever they say, each update comes to
 // its end soon, and what is heard are numbers.
 //
-// Other banks than these few:  test_event --gtest_filter='HostileBanks.*' --gtest_shuffle --gtest_repeat=1000
+// Other banks than these few:  test_event --gtest_filter='*HostileBanks*' --gtest_shuffle --gtest_repeat=1000
 #include "support/event_runtime.h"
 
 #include <cfloat>
