@@ -22,6 +22,16 @@ std::vector<float> levelsIn(const Samples &samples)
     return levels;
 }
 
+// Where sound begins after silence, in samples.
+std::vector<int> beginsIn(const Samples &samples)
+{
+    std::vector<int> begins;
+    for (int i = 0; i < int(samples.size()); ++i)
+        if (samples[i] != 0 && (i == 0 || samples[i - 1] == 0))
+            begins.push_back(i);
+    return begins;
+}
+
 struct Rig
 {
     EventBank bank;
@@ -102,11 +112,15 @@ TEST(Instruments, AShuffledPlaylistRepeatsNone)
 
 TEST(Instruments, AScattererPlaysAtItsIntervals)
 {
-    Rig rig;
-    rig.event.triggered = {{rig.bank.scatterer({rig.blip(0.1f)}, 0.1f, 4, rig.event), 0, 48000}};
-    EventRuntime runtime;
-    rig.play(runtime);
-    EXPECT_EQ(startedOnce(runtime, 80), (std::vector{0.1f, 0.1f, 0.1f, 0.1f}));
+    for (const int interval : {4800, 6000})
+    {
+        Rig rig;
+        rig.event.triggered = {{rig.bank.scatterer({rig.blip(0.1f)}, float(interval) / 48000, 4, rig.event), 0, 48000}};
+        EventRuntime runtime;
+        rig.play(runtime);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        EXPECT_EQ(beginsIn(runtime.renderBlocks(80).left()), (std::vector{0, interval, 2 * interval, 3 * interval}));
+    }
 }
 
 TEST(Instruments, AnEventPlaysWithinAnother)
@@ -313,12 +327,7 @@ TEST(Instruments, AScattererPlaysOnItsGrid)
     EventRuntime runtime;
     rig.play(runtime);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-    const Samples out = runtime.renderBlocks(120).left();
-    std::vector<int> begins;
-    for (int i = 0; i < int(out.size()); ++i)
-        if (out[i] != 0 && (i == 0 || out[i - 1] == 0))
-            begins.push_back(i);
-    EXPECT_EQ(begins, (std::vector{0, 14400, 28800}));
+    EXPECT_EQ(beginsIn(runtime.renderBlocks(120).left()), (std::vector{0, 14400, 28800}));
 }
 
 TEST(Instruments, OneSeedGivesOneSequence)

@@ -65,7 +65,7 @@ template <class Spawn> void ScattererInstrumentInstance::eachInterval(ClockTime 
     double at = std::max(mToNext, elapsed - kMostSpawns * std::max<double>(most, kUsual));
     while (at < elapsed)
     {
-        spawn(mProcessed + ClockTime(at / rate * mCore.mRate.hz));
+        spawn(mProcessed + ClockTime(at / rate * mCore.mRate.hz + 0.5));
         const float drawn = mCore.random(least, most);
         at += drawn > 0 ? std::max(double(drawn), 1.0 / mCore.mRate.hz) : kUsual;
     }
