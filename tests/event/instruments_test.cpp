@@ -123,6 +123,23 @@ TEST(Instruments, AScattererPlaysAtItsIntervals)
     }
 }
 
+// Its pitch follows a parameter: 0 stops it, and 1 leaves it as it is.
+TEST(Instruments, AScattererThatStandsStillGathersNothing)
+{
+    Rig rig;
+    const uint32_t speed = rig.bank.parameter({.name = "Speed"});
+    rig.event.parameters = {speed};
+    const InstrumentItem item = {.pitchParameter = rig.bank.parameterOf(speed)};
+    rig.event.triggered = {{rig.bank.scatterer({rig.blip(0.1f)}, 0.1f, 4, rig.event, item), 0, 480000}};
+    EventRuntime runtime;
+    rig.play(runtime);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    EXPECT_EQ(levelsIn(runtime.renderBlocks(100).left()), std::vector<float>{});
+    EXPECT_EQ(instance->setParameterByName("Speed", 1), ZIRK_OK);
+    EXPECT_EQ(levelsIn(runtime.renderBlocks(100).left()), (std::vector{0.1f, 0.1f, 0.1f, 0.1f}));
+}
+
 TEST(Instruments, AnEventPlaysWithinAnother)
 {
     Rig rig;

@@ -94,6 +94,12 @@ template <class Spawn> void ScattererInstrumentInstance::eachGridPoint(ClockTime
 
 ZIRK_RESULT ScattererInstrumentInstance::scheduleUpTo(ClockTime, ClockTime parent)
 {
+    if (!(getPitch() > 0))
+    {
+        // Its group stands still. What began there would wait, and be heard all at once when it goes on.
+        mProcessed = std::max(mProcessed, parent);
+        return ZIRK_OK;
+    }
     if (mLocalStop)
         parent = std::min(parent, toParent(mLocalStop));
     if (parent <= mProcessed)
