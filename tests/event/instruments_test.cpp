@@ -308,6 +308,38 @@ TEST(Instruments, APlaylistLeavesNoGapAndNoOverlap)
     }
 }
 
+// Whether they stand still for a while, become faster or slower: neither silence nor both of them lie between two.
+TEST(Instruments, APlaylistFollowsThePitchOfItsEntries)
+{
+    constexpr int kLength = 24000, kBefore = 20 * 512;
+    for (const float pitch : {2.0f, 0.5f})
+    {
+        Rig rig;
+        const uint32_t speed = rig.bank.parameter({.name = "Speed", .maximum = 2});
+        rig.event.parameters = {speed};
+        std::vector<uint32_t> entries;
+        for (const float level : {0.1f, 0.3f})
+            entries.push_back(rig.bank.instrument(rig.bank.waveform(constant(level, kLength)), rig.event,
+                                                  {.isEntry = true, .pitchParameter = rig.bank.parameterOf(speed)}));
+        rig.event.triggered = {{rig.bank.multi(entries, rig.event, 0, {.loopCount = 1}), 0, 480000}};
+        EventRuntime runtime;
+        rig.play(runtime);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->setParameterByName("Speed", 1), ZIRK_OK);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(kBefore / 512);
+        EXPECT_EQ(instance->setParameterByName("Speed", 0), ZIRK_OK);
+        runtime.renderBlocks(10);
+        EXPECT_EQ(instance->setParameterByName("Speed", pitch), ZIRK_OK);
+        const Samples out = runtime.renderBlocks(160).left();
+        const int second = int((kLength - kBefore) / pitch), end = second + int(kLength / pitch);
+        const std::pair<int, float> expected[] = {
+            {second - 2, 0.1f}, {second + 2, 0.3f}, {end - 2, 0.3f}, {end + 2, 0}};
+        for (const auto &[at, level] : expected)
+            EXPECT_NEAR(out[at], level * kSide, 1e-3f) << at << " at " << pitch;
+    }
+}
+
 // Each sample of its sound says how far into the sound it is.
 TEST(Instruments, APlaylistGoesOnWhereTheTimelineHasHalted)
 {

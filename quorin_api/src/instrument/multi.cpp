@@ -39,7 +39,19 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
 ZIRK_RESULT MultiInstrumentInstance::scheduleUpTo(ClockTime local, ClockTime)
 {
     mIsFinished = mEntriesLeft == 0;
-    return mIsFinished ? ZIRK_OK : scheduleSequence(local);
+    if (mIsFinished)
+        return ZIRK_OK;
+    refreshEntryEnd();
+    return scheduleSequence(local);
+}
+
+// The pitch of an entry moves its end. What a playlist among the entries has once said counts: a scatterer's end moves
+// with all that it still begins.
+void MultiInstrumentInstance::refreshEntryEnd()
+{
+    InstrumentInstance *latest = mChildren.instances().last();
+    if (latest && !latest->asPlaylist())
+        mChildrenEnd = latest->getEndTime();
 }
 
 ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)

@@ -83,6 +83,7 @@ private:
     ZIRK_RESULT stopChildren(ClockTime local, bool immediate) override;
     EndTime childrenEnd() override { return mIsFinished ? mChildrenEnd : EndTime{EndTime::Unknown, 0}; }
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;
+    void refreshEntryEnd();
     ZIRK_RESULT scheduleSequence(ClockTime limit);
 
     int32_t mEntriesLeft = 0; // or InstrumentModel::kEndless

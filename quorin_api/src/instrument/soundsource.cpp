@@ -39,12 +39,10 @@ double SoundSourceInstrumentInstance::clocksPerSample() const
 
 SoundTiming SoundSourceInstrumentInstance::timing()
 {
-    SoundTiming now;
-    if (!mChannel)
-        return now;
     unsigned int position = 0;
     int loops = 0;
-    mChannel->getPosition(&position, ZIRK_TIMEUNIT_PCM);
+    if (!mChannel || mChannel->getPosition(&position, ZIRK_TIMEUNIT_PCM) != ZIRK_OK)
+        return {mInfo.length, 0}; // nothing is left of it
     mChannel->getLoopCount(&loops);
     return {position, loops};
 }
@@ -367,6 +365,8 @@ EndTime SoundSourceInstrumentInstance::getEndTime()
         return {EndTime::Unknown, 0};
     if (!endsByItself() && !mStop)
         return {EndTime::Never, 0};
+    if (endsByItself() && !(getPitch() > 0)) // it stands still
+        return {EndTime::Unknown, 0};
     const ClockTime natural = behind(naturalEnd());
     return {EndTime::Known, mStop && (mIsCut || !endsByItself()) ? mStop : natural};
 }
