@@ -1,5 +1,6 @@
 // What each kind of instrument plays.
 #include "support/event_runtime.h"
+#include "support/log_capture.h"
 
 #include <gtest/gtest.h>
 
@@ -338,6 +339,34 @@ TEST(Instruments, APlaylistFollowsThePitchOfItsEntries)
         for (const auto &[at, level] : expected)
             EXPECT_NEAR(out[at], level * kSide, 1e-3f) << at << " at " << pitch;
     }
+}
+
+TEST(Instruments, APlaylistGoesOnWithoutWhatCannotPlay)
+{
+    Rig rig;
+    const uint32_t missing = rig.bank.instrument(rig.bank.looseWaveform("nowhere.wav"), rig.event, {.isEntry = true});
+    rig.event.triggered = {
+        {rig.bank.multi({missing, rig.blip(0.1f), rig.blip(0.2f)}, rig.event, 0, {.loopCount = 3}), 0, 48000}};
+    EventRuntime runtime;
+    rig.play(runtime);
+    EXPECT_EQ(startedOnce(runtime, 30), (std::vector{0.1f, 0.2f}));
+}
+
+// An endless one would try for ever.
+TEST(Instruments, APlaylistEndsWhenNothingInItCanPlay)
+{
+    Rig rig;
+    const uint32_t missing = rig.bank.instrument(rig.bank.looseWaveform("nowhere.wav"), rig.event, {.isEntry = true});
+    rig.event.triggered = {{rig.bank.multi({missing, missing}, rig.event, 0, {.loopCount = -1}), 0, 480000}};
+    EventRuntime runtime;
+    rig.play(runtime);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    LogCapture log;
+    runtime.renderBlocks(10);
+    EXPECT_TRUE(log.contains("will now stop"));
+    log.clear();
+    runtime.renderBlocks(10);
+    EXPECT_FALSE(log.contains("will now stop")) << log.text();
 }
 
 // Each sample of its sound says how far into the sound it is.

@@ -49,9 +49,19 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleUpTo(ClockTime local, ClockTime)
 // with all that it still begins.
 void MultiInstrumentInstance::refreshEntryEnd()
 {
-    InstrumentInstance *latest = mChildren.instances().last();
-    if (latest && !latest->asPlaylist())
-        mChildrenEnd = latest->getEndTime();
+    if (InstrumentInstance *latest = mChildren.instances().last())
+    {
+        if (!latest->asPlaylist())
+            mChildrenEnd = latest->getEndTime();
+        if (mChildrenEnd.state == EndTime::Known)
+            mFailedEntries = 0;
+    }
+    else if (mChildrenEnd.state == EndTime::Unknown) // it could not play, and the next one takes its place
+    {
+        mChildrenEnd = {EndTime::Known, mGroupClock};
+        if (++mFailedEntries >= playlist().mEntries.count())
+            mEntriesLeft = 0;
+    }
 }
 
 ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)

@@ -88,6 +88,7 @@ private:
 
     int32_t mEntriesLeft = 0; // or InstrumentModel::kEndless
     int mEntry = -1;
+    int mFailedEntries = 0; // in a row
     // From the event, in degrees.
     float mAzimuth = 0, mElevation = 0, mDistance = 0;
     ZIRK_3D_ATTRIBUTES mAttributes = kUnplaced;
