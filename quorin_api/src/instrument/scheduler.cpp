@@ -8,69 +8,84 @@
 
 #include <cmath>
 
+static bool isFull(const TriggerState &trigger)
+{
+    return trigger.instanceCount >= trigger.model->mMaxPolyphony;
+}
+
+static bool isRefused(const TriggerState &trigger)
+{
+    return isFull(trigger) && trigger.model->mStealingMode == StealingMode_None;
+}
+
 ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, bool onMainSlot, bool onLeavingSlot) const
 {
-    const InstrumentModel &model = *trigger.model;
-    const bool steals = model.mStealingMode == StealingMode_Oldest;
-    const auto isRefused = [&]
-    { return trigger.instanceCount >= model.mMaxPolyphony && model.mStealingMode == StealingMode_None; };
-    if (isRefused() || !mStage.timeline().core().hasRoomForInstrument())
+    PlaybackCore &core = mStage.timeline().core();
+    if (isRefused(trigger) || !core.hasRoomForInstrument())
         return ZIRK_OK;
-    ClockTime start;
-    bool isScheduled;
-    ZIRK_TRY(calculateStart(model, &start, &isScheduled));
-    if (!isScheduled)
+    bool plays;
+    ZIRK_TRY(drawWhetherItPlays(*trigger.model, &plays));
+    if (!plays)
         return ZIRK_OK;
-    ClockTime stop = 0;
-    const MixerRate rate = mStage.timeline().core().mRate;
-    if (mEnd != 0 && mWindow.contains(mEnd)) // else its end is scheduled when the way has come there
-        stop = start + std::max<ClockTime>(mAnchor.clockAt(mEnd, rate) - mAnchor.clockAt(mStart, rate), 1);
-    for (const TimelineSlot slot : {kMainSlot, kLeavingSlot})
-        if ((slot == kMainSlot ? onMainSlot : onLeavingSlot) && !isRefused())
-            ZIRK_TRY(
-                startInstrument(trigger, slot, start, stop, steals && trigger.instanceCount >= model.mMaxPolyphony));
+    ClockTime start, stop = 0;
+    ZIRK_TRY(calculateStart(*trigger.model, &start));
+    if (mEnd != 0 && mWindow.contains(mEnd)) // else its end is scheduled when the timeline has come there
+        stop = start + std::max<ClockTime>(mAnchor.clockAt(mEnd, core.mRate) - mAnchor.clockAt(mStart, core.mRate), 1);
+    if (onMainSlot)
+        ZIRK_TRY(startInstrument(trigger, kMainSlot, start, stop));
+    if (onLeavingSlot && !isRefused(trigger)) // the first one may have taken the last place
+        ZIRK_TRY(startInstrument(trigger, kLeavingSlot, start, stop));
     return ZIRK_OK;
 }
 
-ZIRK_RESULT Scheduler::calculateStart(const InstrumentModel &model, ClockTime *clock, bool *isScheduled) const
+ZIRK_RESULT Scheduler::drawWhetherItPlays(const InstrumentModel &model, bool *plays) const
 {
-    *isScheduled = false;
-    PlaybackCore &core = mStage.timeline().core();
     float probability;
     ZIRK_TRY(mStage.eventInstanceFactory().calculateAutomationForProperty(model, PropertyIndex::TriggerProbability,
                                                                           &probability));
-    if (probability < 100 && core.random(0, 100) > probability)
-        return ZIRK_OK;
-    Ticks position = mStart;
-    if (model.mMaximumDelayMs > 0)
-        position =
-            addTicks(position, toUInt32(core.random(model.mMinimumDelayMs, model.mMaximumDelayMs) * kTicksPerMs));
-    *clock = mAnchor.clockAt(position, core.mRate);
-    const Quantization &grid = mHasOverride ? mQuantization : model.mQuantization;
-    if (grid || mHasOverride)
-        ZIRK_TRY(quantizeStart(model, grid, clock));
-    *isScheduled = true;
+    *plays = !(probability < 100 && mStage.timeline().core().random(0, 100) > probability);
     return ZIRK_OK;
 }
 
-// The grid is that of the outermost event, whose clock may run at another speed and with a lead.
-ZIRK_RESULT Scheduler::quantizeStart(const InstrumentModel &model, const Quantization &grid, ClockTime *clock) const
+ZIRK_RESULT Scheduler::calculateStart(const InstrumentModel &model, ClockTime *clock) const
 {
-    float pitch = 1, delay = 0;
+    PlaybackCore &core = mStage.timeline().core();
+    Ticks delay = 0;
+    if (model.mMaximumDelayMs > 0)
+        delay = toUInt32(core.random(model.mMinimumDelayMs, model.mMaximumDelayMs) * kTicksPerMs);
+    *clock = mAnchor.clockAt(addTicks(mStart, delay), core.mRate);
+    if (mHasOverride)
+        return quantizeStart(model, mQuantization, clock);
+    return model.mQuantization ? quantizeStart(model, model.mQuantization, clock) : ZIRK_OK;
+}
+
+// How much faster this event's clock runs than that of the outermost one, and how long it still waits for its start.
+ZIRK_RESULT Scheduler::compareWithOutermost(float *pitch, float *delay) const
+{
+    *pitch = 1;
+    *delay = 0;
     ZIRK::ChannelGroup *group = mStage.masterTrack()->channelGroup();
-    ZIRK::ChannelGroup *const root = mStage.rootStage().masterTrack()->channelGroup();
-    while (group && group != root)
+    ZIRK::ChannelGroup *const outermost = mStage.rootStage().masterTrack()->channelGroup();
+    while (group && group != outermost)
     {
-        ClockTime parent, waits;
+        ClockTime parent, start;
         float own;
         ZIRK_TRY(group->getDSPClock(nullptr, &parent));
-        ZIRK_TRY(group->getDelay(&waits, nullptr));
+        ZIRK_TRY(group->getDelay(&start, nullptr));
         ZIRK_TRY(group->getPitch(&own));
-        if (waits > parent)
-            delay += pitch * float(waits - parent);
-        pitch *= own;
+        if (start > parent)
+            *delay += *pitch * float(start - parent);
+        *pitch *= own;
         ZIRK_TRY(group->getParentGroup(&group));
     }
+    return ZIRK_OK;
+}
+
+// The grid is that of the outermost event.
+ZIRK_RESULT Scheduler::quantizeStart(const InstrumentModel &model, const Quantization &grid, ClockTime *clock) const
+{
+    float pitch, delay;
+    ZIRK_TRY(compareWithOutermost(&pitch, &delay));
 
     // The earliest moment at which something new can still begin on the exact sample.
     const ClockTime now = mStage.clock();
@@ -96,8 +111,7 @@ ZIRK_RESULT Scheduler::quantizeStart(const InstrumentModel &model, const Quantiz
     return ZIRK_OK;
 }
 
-ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot, ClockTime start, ClockTime stop,
-                                       bool stealOldest) const
+ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot, ClockTime start, ClockTime stop) const
 {
     const InstrumentModel &model = *trigger.model;
     InstrumentInstanceManager &manager =
@@ -112,7 +126,7 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
     }
     if (all.stop && all.stop <= all.start)
         all.stop = all.start + 1;
-    if (stealOldest)
+    if (isFull(trigger) && model.mStealingMode == StealingMode_Oldest)
         ZIRK_TRY(manager.stopOldestInstrument(&model, all.start, model.mMaxPolyphony));
     InstrumentInstance *instance;
     ZIRK_TRY(manager.scheduleInstrument(model, all, &instance));

@@ -34,6 +34,7 @@ class Scheduler
 public:
     explicit Scheduler(Stage &stage) : mStage(stage) {}
 
+    // Once for each slot that wants to hear it, if it plays at all.
     ZIRK_RESULT schedule(TriggerState &trigger, bool onMainSlot, bool onLeavingSlot) const;
     // Starts on that grid, wherever the model wants it, and never in the past.
     void setQuantizationOverride(const Quantization &grid)
@@ -48,10 +49,11 @@ public:
     TickWindow mWindow;
 
 private:
-    ZIRK_RESULT calculateStart(const InstrumentModel &model, ClockTime *clock, bool *isScheduled) const;
+    ZIRK_RESULT drawWhetherItPlays(const InstrumentModel &model, bool *plays) const;
+    ZIRK_RESULT calculateStart(const InstrumentModel &model, ClockTime *clock) const;
+    ZIRK_RESULT compareWithOutermost(float *pitch, float *delay) const;
     ZIRK_RESULT quantizeStart(const InstrumentModel &model, const Quantization &grid, ClockTime *clock) const;
-    ZIRK_RESULT startInstrument(TriggerState &trigger, TimelineSlot slot, ClockTime start, ClockTime stop,
-                                bool stealOldest) const;
+    ZIRK_RESULT startInstrument(TriggerState &trigger, TimelineSlot slot, ClockTime start, ClockTime stop) const;
 
     Stage &mStage;
     Quantization mQuantization;
