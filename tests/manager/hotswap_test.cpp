@@ -143,6 +143,27 @@ TEST(LiveUpdate, WhatPlaysFollowsItsAuthorWithoutABreak)
 }
 
 // Pushed banks bring no sounds inside them; a changed one comes as a file of its own.
+// The seconds that it still had to wait are no entries that the grid owes.
+TEST(LiveUpdate, AScattererMovesFromIntervalsToAGrid)
+{
+    constexpr uint32_t kEighths = 2;
+    const auto scattered = [](const ScattererItem &spawn)
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        const uint32_t entry = bank.instrument(bank.waveform(constant(kTone, 480)), event, {.isEntry = true});
+        event.triggered = {{bank.scatterer({entry}, spawn, event), 0, 480000}};
+        bank.add(event);
+        return bank;
+    };
+    EventRuntime runtime;
+    runtime.load(scattered({.minimumInterval = 5, .maximumInterval = 5}));
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    runtime.renderBlocks(10);
+    push(runtime, scattered({.minimumInterval = 5, .maximumInterval = 5, .gridUnit = kEighths, .gridCount = 1}));
+    EXPECT_NEAR(peak(runtime.renderBlocks(50).left()), kTone * kSide, 1e-4f);
+}
+
 TEST(LiveUpdate, PlaysSoundsFromFilesBesideThePushedBank)
 {
     EventRuntime runtime;

@@ -110,15 +110,17 @@ private:
     ZIRK_RESULT scheduleUpTo(ClockTime local, ClockTime parent) override;
     ZIRK_RESULT stopChildren(ClockTime local, bool immediate) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;
-    template <class Spawn> void eachInterval(ClockTime until, Spawn spawn);
-    template <class Spawn> void eachGridPoint(ClockTime until, Spawn spawn);
+    template <class Add> void findByInterval(ClockTime until, Add add);
+    template <class Add> void findOnGrid(ClockTime until, Add add);
+    ZIRK_RESULT makeRoom(ClockTime local, bool *hasRoom);
     ZIRK_RESULT spawn(ClockTime parent);
     bool isEndless() const { return mSpawnCount >= ScattererInstrumentModel::kEndlessCount; }
     bool isCountReached() const { return !isEndless() && mSpawned >= mSpawnCount; }
     const ScattererInstrumentModel &scatterer() const { return static_cast<const ScattererInstrumentModel &>(mModel); }
 
     ClockTime mProcessed = 0; // up to here all spawns are decided; on the parent's clock
-    double mToNext = 0;       // seconds at a rate of 100 %; on a grid the share of a spawn that is left over
+    double mToNext = 0;       // seconds at a rate of 100 %, from there to the next spawn
+    double mOwed = 0;         // on a grid: the share of a spawn that its last point has left over
     float mSpawnRate = 100;
     int32_t mSpawnCount = 0;
     int32_t mSpawned = 0;

@@ -1,13 +1,11 @@
-// An instrument that strews its entries over time.
+// An instrument that strews its entries over time: at random intervals, or on the musical grid of its event. Each pass
+// first finds all moments at which one should begin, then starts an entry at each of the latest.
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"
-#include "model/event.h"
 #include "runtime/convert.h"
 #include "runtime/firstfailure.h"
 
-#include <cmath>
-
-// After a long wait the newest ones make up for it; nobody wants to hear hundreds at once.
+// In one pass. After a long wait nobody wants to hear hundreds at once.
 constexpr int kMostSpawns = 32;
 constexpr float kHighestRate = 1e6f; // percent
 
@@ -35,59 +33,42 @@ ZIRK_RESULT ScattererInstrumentInstance::onOwnPropertyChanged(uint32_t index, Cl
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ScattererInstrumentInstance::spawn(ClockTime parent)
-{
-    if (!mCore.hasRoomForInstrument())
-        return ZIRK_OK;
-    const ClockTime local = std::max(toLocal(parent), mGroupClock);
-    const int limit = scatterer().mMaxSpawnPolyphony;
-    if (limit != kUnlimited)
-    {
-        int active = 0;
-        for (const InstrumentInstance *child : mChildren.instances())
-            active += child->isActive();
-        if (active >= limit && (scatterer().mSpawnStealingMode != StealingMode_Oldest || limit <= 0))
-            return ZIRK_OK;
-        if (active >= limit)
-            ZIRK_TRY(mChildren.stopOldestInstrument(nullptr, local, limit));
-    }
-    ++mSpawned;
-    return scheduleNext(local, 0, 0, 0);
-}
+// --- When entries begin.
 
-template <class Spawn> void ScattererInstrumentInstance::eachInterval(ClockTime until, Spawn spawn)
+// `add` takes each moment, on the parent's clock.
+template <class Add> void ScattererInstrumentInstance::findByInterval(ClockTime until, Add add)
 {
     constexpr double kUsual = 0.005; // seconds; for intervals without a length
     const auto [least, most] = std::minmax(scatterer().mMinimumInterval, scatterer().mMaximumInterval);
-    const double rate = mSpawnRate * 0.01;
-    const double elapsed = double(until - mProcessed) / mCore.mRate.hz * rate;
+    const double hz = mCore.mRate.hz, rate = mSpawnRate * 0.01;
+    const double elapsed = double(until - mProcessed) / hz * rate;
     // What lies too far back to be heard need not be drawn.
     double at = std::max(mToNext, elapsed - kMostSpawns * std::max<double>(most, kUsual));
     while (at < elapsed)
     {
-        spawn(mProcessed + ClockTime(at / rate * mCore.mRate.hz + 0.5));
+        add(mProcessed + ClockTime(at / rate * hz + 0.5));
         const float drawn = mCore.random(least, most);
-        at += drawn > 0 ? std::max(double(drawn), 1.0 / mCore.mRate.hz) : kUsual;
+        at += drawn > 0 ? std::max(double(drawn), 1 / hz) : kUsual;
     }
     mToNext = at - elapsed;
 }
 
-template <class Spawn> void ScattererInstrumentInstance::eachGridPoint(ClockTime until, Spawn spawn)
+template <class Add> void ScattererInstrumentInstance::findOnGrid(ClockTime until, Add add)
 {
     const TimelineInstance &timeline = mStage.timeline();
+    const Quantization &grid = scatterer().mSpawnGrid;
     // Points that are closer to each other, or lie further back, nobody tells apart.
     const ClockTime shortest = mCore.mRate.hz / 1000, longest = 10 * ClockTime(mCore.mRate.hz);
     ClockTime from = std::max(mProcessed, until - std::min(until, longest));
     for (;;)
     {
-        const ClockTime point = timeline.quantizeTime(from, scatterer().mSpawnGrid);
+        const ClockTime point = timeline.quantizeTime(from, grid);
         if (point >= until || point < from)
             return;
-        if (timeline.quantizeTime(point + 1, scatterer().mSpawnGrid) == point + 1)
+        if (timeline.quantizeTime(point + 1, grid) == point + 1)
             return; // a grid without width
-        for (mToNext += std::min(mSpawnRate * 0.01, double(kMostSpawns)); mToNext >= 1 && !isCountReached();
-             mToNext -= 1)
-            spawn(point);
+        for (mOwed += std::min(mSpawnRate * 0.01, double(kMostSpawns)); mOwed >= 1; mOwed -= 1)
+            add(point);
         from = point + shortest;
     }
 }
@@ -104,23 +85,53 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleUpTo(ClockTime, ClockTime paren
         parent = std::min(parent, toParent(mLocalStop));
     if (parent <= mProcessed)
         return ZIRK_OK;
-    FirstFailure first;
-    if (mSpawnRate > 0)
-    {
-        ClockTime newest[kMostSpawns];
-        int found = 0;
-        const auto keep = [&](ClockTime clock) { newest[found++ % kMostSpawns] = clock; };
-        if (scatterer().mSpawnGrid)
-            eachGridPoint(parent, keep);
-        else
-            eachInterval(parent, keep);
-        for (int i = std::max(found - kMostSpawns, 0); i < found && !isCountReached(); ++i)
-            first.note(spawn(newest[i % kMostSpawns]));
-    }
+
+    ClockTime latest[kMostSpawns]; // a ring
+    int found = 0;
+    const auto add = [&](ClockTime clock) { latest[found++ % kMostSpawns] = clock; };
+    if (mSpawnRate > 0 && scatterer().mSpawnGrid)
+        findOnGrid(parent, add);
+    else if (mSpawnRate > 0)
+        findByInterval(parent, add);
     mProcessed = parent;
+
+    FirstFailure first;
+    for (int i = std::max(found - kMostSpawns, 0); i < found && !isCountReached(); ++i)
+        first.note(spawn(latest[i % kMostSpawns]));
     // An emptied playlist has come to its end, too.
     mIsFinished = isCountReached() || first == ZIRK_ERR_NOT_FOUND;
     return first == ZIRK_ERR_NOT_FOUND ? ZIRK_OK : first;
+}
+
+// --- One entry.
+
+// Takes the oldest away if the model says so.
+ZIRK_RESULT ScattererInstrumentInstance::makeRoom(ClockTime local, bool *hasRoom)
+{
+    *hasRoom = true;
+    const int limit = scatterer().mMaxSpawnPolyphony;
+    if (limit == kUnlimited)
+        return ZIRK_OK;
+    int active = 0;
+    for (const InstrumentInstance *child : mChildren.instances())
+        active += child->isActive();
+    if (active < limit)
+        return ZIRK_OK;
+    *hasRoom = limit > 0 && scatterer().mSpawnStealingMode == StealingMode_Oldest;
+    return *hasRoom ? mChildren.stopOldestInstrument(nullptr, local, limit) : ZIRK_OK;
+}
+
+ZIRK_RESULT ScattererInstrumentInstance::spawn(ClockTime parent)
+{
+    if (!mCore.hasRoomForInstrument())
+        return ZIRK_OK;
+    const ClockTime local = std::max(toLocal(parent), mGroupClock);
+    bool hasRoom;
+    ZIRK_TRY(makeRoom(local, &hasRoom));
+    if (!hasRoom)
+        return ZIRK_OK;
+    ++mSpawned;
+    return scheduleNext(local, 0, 0, 0);
 }
 
 ZIRK_RESULT ScattererInstrumentInstance::stopChildren(ClockTime local, bool immediate)
