@@ -153,8 +153,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::hotswapModels(const HotSwapLookup &looku
             if (playlist().findEntry(entry.instrument) < 0)
                 mChildren.destroyInstrumentsForModel(entry.instrument);
     result.note(mChildren.hotswapModels(lookup));
-    if (!mChildren.instances().isEmpty())
-        mChildrenEnd = mChildren.getEndTime();
+    refreshChildrenEnd();
     result.note(SoundInstrumentInstance::hotswapModels(lookup));
     if (before)
         result.note(resetOwnProperties());

@@ -96,25 +96,27 @@ ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &start)
 ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime horizon)
 {
     ZIRK_TRY(mGroup->getDSPClock(&mGroupClock, &mNow));
+    const bool isOver = mEffectiveStop && now >= mEffectiveStop;
     const ClockTime end = mEffectiveStop && mEffectiveStop <= horizon ? mEffectiveStop : std::max(horizon, now);
     const ClockTime localEnd = end >= mStart ? toLocal(end) : 0;
     FirstFailure first;
     if (!mIsFinished)
         first.note(scheduleUpTo(localEnd, end));
-    const bool isOver = mEffectiveStop && now >= mEffectiveStop;
-    first.note(updateChildren(mGroupClock, isOver ? mGroupClock : localEnd));
-    if (!isOver)
-        ZIRK_TRY(resolvePendingStop());
-    mIsFinished |= isOver;
+    first.note(mChildren.update(mGroupClock, isOver ? mGroupClock : localEnd));
+    if (mChildrenEnd.state == EndTime::Unknown)
+        refreshChildrenEnd();
+    if (isOver)
+        mIsFinished = true;
+    else
+        resolvePendingStop();
     return first;
 }
 
-ZIRK_RESULT PlaylistInstrumentInstance::updateChildren(ClockTime now, ClockTime horizon)
+// When the last one has gone, what it said still counts.
+void PlaylistInstrumentInstance::refreshChildrenEnd()
 {
-    const ZIRK_RESULT result = mChildren.update(now, horizon);
-    if (mChildrenEnd.state == EndTime::Unknown && !mChildren.instances().isEmpty())
+    if (!mChildren.instances().isEmpty())
         mChildrenEnd = mChildren.getEndTime();
-    return result;
 }
 
 bool PlaylistInstrumentInstance::isPlaying()
@@ -150,29 +152,26 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immedi
     mPendingStop = clock;
     mIsCut = immediate || mModel.mFlags & InstrumentModel::Cut;
     if (const ClockTime local = clock >= mStart ? toLocal(clock) : 0)
-        if (const ZIRK_RESULT result = stopChildren(local, mIsCut); result != ZIRK_ERR_NOT_FOUND)
-            ZIRK_TRY(result);
-    ZIRK_TRY(resolvePendingStop());
-    const EndTime end = childrenEnd();
-    if (!mIsCut && end.state != EndTime::Never)
+        ZIRK_TRY(stopChildren(local, mIsCut));
+    resolvePendingStop();
+    if (!mIsCut && childrenEnd().state != EndTime::Never)
         return ZIRK_OK;
     mEffectiveStop = clock;
     ZIRK_TRY(mGroup->setFadePointRamp(clock, 0));
     return mGroup->setDelay(mStart, std::max(clock, mStart), true);
 }
 
-ZIRK_RESULT PlaylistInstrumentInstance::resolvePendingStop()
+void PlaylistInstrumentInstance::resolvePendingStop()
 {
     if (!mPendingStop)
-        return ZIRK_OK;
-    if (!mChildren.instances().isEmpty())
-        mChildrenEnd = mChildren.getEndTime();
+        return;
+    refreshChildrenEnd();
     const EndTime end = childrenEnd();
     if (end.state == EndTime::Unknown && !mIsCut)
-        return ZIRK_OK;
-    mEffectiveStop = mIsCut || end.state == EndTime::Never ? mPendingStop : std::max(mPendingStop, toParent(end.clock));
+        return;
+    const bool playsOut = end.state == EndTime::Known && !mIsCut;
+    mEffectiveStop = playsOut ? std::max(mPendingStop, toParent(end.clock)) : mPendingStop;
     mPendingStop = 0;
-    return ZIRK_OK;
 }
 
 // --- Sound.

@@ -59,11 +59,12 @@ private:
     ZIRK_SPEAKERMODE sourceSpeakerMode() override;
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) override;
     ZIRK_RESULT moveTo(ZIRK::ChannelGroup &group) override { return group.addGroup(mGroup, false); }
-    ZIRK_RESULT resolvePendingStop();
-    ZIRK_RESULT updateChildren(ClockTime now, ClockTime horizon);
+    void refreshChildrenEnd();
+    void resolvePendingStop();
 
-    ClockTime mPendingStop = 0;   // until it is known how long the entries last
-    ClockTime mEffectiveStop = 0; // both on the parent's clock
+    // On the parent's clock.
+    ClockTime mPendingStop = 0;   // asked for; until it is known how long the entries last
+    ClockTime mEffectiveStop = 0; // where all of it is over
     bool mIsCut = false;
 };
 
