@@ -157,16 +157,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
         cancel();
     }
     else if (mSourceState == SourceState::Playing && mState == State::Stopping && !(mStop && mNow >= mStop))
-    {
-        if (mLoopCount == kEndless && now >= mRequestedStop)
-        {
-            mLoopCount = 0; // the last pass has begun
-            mIsEndKnown = false;
-            ZIRK_TRY(unlessGone(mChannel->setLoopCount(0)));
-        }
-        if (!mIsEndKnown)
-            ZIRK_TRY(setDelaysIfReady());
-    }
+        ZIRK_TRY(playOut());
+
     bool playing;
     if (mIsHostTold && (!mChannel || mChannel->isPlaying(&playing) != ZIRK_OK))
     {
@@ -287,6 +279,18 @@ double SoundSourceInstrumentInstance::naturalEnd()
     return mEnd;
 }
 
+// Once it has been asked to stop.
+ZIRK_RESULT SoundSourceInstrumentInstance::playOut()
+{
+    if (mLoopCount == kEndless && mNow >= mRequestedStop)
+    {
+        mLoopCount = 0; // the last pass has begun
+        mIsEndKnown = false;
+        ZIRK_TRY(unlessGone(mChannel->setLoopCount(0)));
+    }
+    return mIsEndKnown ? ZIRK_OK : setDelaysIfReady();
+}
+
 // The first clock behind the last sound.
 static ClockTime behind(double end)
 {
@@ -340,7 +344,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
 {
     if (mSourceState != SourceState::Playing)
         return ZIRK_OK;
-    const ClockTime natural = behind(naturalEnd());
+    const ClockTime natural = behind(naturalEnd()); // asked in any case: from the start it is exact
     if (mStop && mStop < mStart)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "setDelaysIfReady",
@@ -348,13 +352,10 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
                  (unsigned long long)mStop);
         mStop = mStart;
     }
-    else
-    {
-        if (mStop && mIsCut)
-            mNeedsFadeOut = !endsByItself() || natural > mStop + 1;
-        else if (mRequestedStop)
-            extendToNaturalEnd();
-    }
+    else if (mStop && mIsCut)
+        mNeedsFadeOut = !endsByItself() || natural > mStop + 1;
+    else if (mRequestedStop)
+        extendToNaturalEnd();
     ZIRK_TRY(unlessGone(mChannel->setDelay(mStart, mStop, true)));
     return mNeedsFadeOut ? unlessGone(mChannel->setFadePointRamp(mStop, 0)) : ZIRK_OK;
 }

@@ -71,6 +71,7 @@ private:
     ZIRK_RESULT applyStartOffset();
     void reportLateStart();
     ZIRK_RESULT setDelaysIfReady();
+    ZIRK_RESULT playOut();
     bool endsByItself() const;
     double naturalEnd();
     void extendToNaturalEnd();
