@@ -91,7 +91,7 @@ ZIRK_RESULT Scheduler::quantizeStart(const InstrumentModel &model, const Quantiz
     const ClockTime now = mStage.clock();
     const ClockTime earliest = now + mStage.scheduleDelay() - std::min<ClockTime>(now, saturate<uint64_t>(delay + 0.5));
     double lead = double(clocksBetween(earliest, *clock));
-    constexpr double kTooFar = 48000.0 * 60 * 10;
+    constexpr double kTooFar = 48000.0 * 60 * 10; // clocks
     ZIRK_ASSERT_TEXT(lead < kTooFar, "startDelta < 48000 * 60 * 10", ZIRK_ERR_INTERNAL_FAULT);
     if (grid && pitch > 0)
     {
