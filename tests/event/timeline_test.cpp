@@ -190,6 +190,29 @@ TEST(Timeline, JumpsToAMarkerAsLongAsTheRegionSays)
     EXPECT_EQ(spans, (std::vector<Span>{{4800, 5280}, {12000, 12480}, {19200, 19680}, {26400, 26880}}));
 }
 
+// Also when it begins before the mixer has run as long as the event has to wait.
+TEST(Timeline, AnInnerEventKeepsToTheGridOfTheOuterOne)
+{
+    constexpr uint32_t kEighths = 2;
+    constexpr int kEighth = 12000;
+    for (const uint32_t place : {0, 1000, 9000, 11999, 12001})
+    {
+        EventBank bank;
+        EventItem inner{.number = 200}, outer{.number = 100};
+        outer.tempos = {{0, 120}};
+        const uint32_t tone = bank.waveform(constant(0.5f, 480));
+        inner.triggered = {{bank.instrument(tone, inner, {.quantizationUnit = kEighths, .quantizationCount = 1}), 0}};
+        bank.add(inner);
+        outer.triggered = {{bank.nested(inner.number, outer), place, 4800}};
+        bank.add(outer);
+        EventRuntime runtime;
+        runtime.load(bank);
+        start(runtime);
+        const int begin = (int(place) + kEighth - 1) / kEighth * kEighth;
+        EXPECT_EQ(spansIn(runtime.renderBlocks(60).left()), (std::vector<Span>{{begin, begin + 480}})) << place;
+    }
+}
+
 // Music with a loop in its middle.
 TEST(Timeline, ASoundThatJumpsBackInItselfHasNoHole)
 {

@@ -87,10 +87,11 @@ ZIRK_RESULT Scheduler::quantizeStart(const InstrumentModel &model, const Quantiz
     float pitch, delay;
     ZIRK_TRY(compareWithOutermost(&pitch, &delay));
 
-    // The earliest moment at which something new can still begin on the exact sample.
+    // The earliest moment at which something new can still begin on the exact sample. It lies before all clocks when an
+    // inner event still waits for its start while the mixer is young.
     const ClockTime now = mStage.clock();
-    const ClockTime earliest = now + mStage.scheduleDelay() - std::min<ClockTime>(now, saturate<uint64_t>(delay + 0.5));
-    double lead = double(clocksBetween(earliest, *clock));
+    const int64_t earliest = int64_t(now + mStage.scheduleDelay()) - saturate<int64_t>(delay + 0.5);
+    double lead = std::max(double(int64_t(*clock) - earliest), 0.0);
     constexpr double kTooFar = 48000.0 * 60 * 10; // clocks
     ZIRK_ASSERT_TEXT(lead < kTooFar, "startDelta < 48000 * 60 * 10", ZIRK_ERR_INTERNAL_FAULT);
     if (grid && pitch > 0)
@@ -100,7 +101,7 @@ ZIRK_RESULT Scheduler::quantizeStart(const InstrumentModel &model, const Quantiz
         const ClockTime wanted = base + ClockTime(lead / pitch + 0.5);
         lead = double(outermost.timeline().quantizeTime(wanted, grid) - base) * pitch;
     }
-    *clock = earliest + ClockTime(lead + 0.5);
+    *clock = ClockTime(std::max<int64_t>(earliest + int64_t(lead + 0.5), 0));
     if (*clock < now)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Scheduler", "calculateStartPosition",
