@@ -2,7 +2,7 @@
 // output and pushes it on to whatever it feeds. What a unit does comes from a description, the same for built-in units
 // and for plugins; a built-in unit derives from DSPI to keep its state.
 //
-// While a unit is in the running graph, host threads change only the copies that getters answer from (mPreWetUser and
+// While a unit is in the running graph, host threads change only the copies that getters answer from (mWetDryUser and
 // the like) and post a command; the mixer applies it before its next block. Outside, changes apply at once.
 #pragma once
 #include "container/intrusivelist.h"

@@ -1,8 +1,8 @@
 // The engine's side of an output device, and the only place where mixed blocks leave the engine.
 //
-// A direct output pulls each block from the mixer on the thread that drives the device. For a buffered one (method 1)
-// the mixer thread renders blocks ahead into a ring, and the feeder thread, which drives the device, copies them out.
-// Outputs without a `mixer` callback render in the system's update.
+// A direct output pulls each block from the mixer on the thread that drives the device. For a buffered one
+// (ZIRK_OUTPUT_METHOD_BUFFERED) the mixer thread renders blocks ahead into a ring, and the feeder thread, which drives
+// the device, copies them out. Outputs without a `mixer` callback render in the system's update.
 #pragma once
 #include "audiodevice.h"
 #include "container/intrusivelist.h"

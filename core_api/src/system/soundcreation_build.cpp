@@ -1,3 +1,4 @@
+// From a codec that has opened to the finished sound: a playlist, samples in memory, or a stream with its ring.
 #include "channel/channelstream.h"
 #include "file/url.h"
 #include "runtime/strings.h"

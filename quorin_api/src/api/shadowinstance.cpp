@@ -1,3 +1,4 @@
+// The host's side of an event instance. That of the event is in shadowevent.cpp.
 #include "api/shadowevent.h"
 
 #include <cmath>

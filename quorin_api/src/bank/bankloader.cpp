@@ -116,7 +116,7 @@ bool BankLoader::processNextEntry()
     return true;
 }
 
-// The file's head: what it is, its version, and the oldest reader that understands it.
+// Is it a bank, and all of it there?
 static ZIRK_RESULT checkFormat(File &file, uint32_t size)
 {
     struct
@@ -133,6 +133,7 @@ static ZIRK_RESULT checkFormat(File &file, uint32_t size)
     return ZIRK_OK;
 }
 
+// Its version and that of the oldest reader that understands it, then its models.
 static ZIRK_RESULT readBank(RuntimeBankModel &bank, File &file, uint32_t size)
 {
     BankStream s(file, size, 12);

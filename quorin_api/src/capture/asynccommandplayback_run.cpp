@@ -1,3 +1,4 @@
+// Playing a capture: whose turn it is, and which living objects the handles in its lines stand for now.
 #include "capture/asynccommandplayback.h"
 
 #include "command/markers.h"

@@ -1,3 +1,4 @@
+// How an event comes and goes with all that it owns, and how its instruments are made.
 #include "event/commandinstrument.h"
 #include "event/eventcontainer.h"
 #include "event/eventinstance.h"

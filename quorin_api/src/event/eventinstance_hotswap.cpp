@@ -1,3 +1,4 @@
+// An author changes an event while it plays: its tracks, parameters and instruments follow.
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
 #include "instrument/playlistorder.h"

@@ -1,3 +1,4 @@
+// What a host sets on an event while it plays, and its place in the world.
 #include "event/eventcontainer.h"
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"

@@ -1,3 +1,4 @@
+// Which instruments of an event play now: the timeline asks for them, conditions on parameters may hold them back.
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
 #include "model/registry.h"

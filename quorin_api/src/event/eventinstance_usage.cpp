@@ -1,3 +1,4 @@
+// What an event costs; see usage.h.
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
 #include "playback/bus.h"

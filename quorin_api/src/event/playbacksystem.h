@@ -22,7 +22,7 @@ public:
     ~PlaybackSystem() override;
     ZIRK_RESULT init(const PlaybackSettings &settings);
 
-    // In each pass, after the host's commands have been carried out and before they are heard.
+    // At the start of each pass: the host's commands already find its clocks.
     ZIRK_RESULT cacheMasterClock();
     // The engine's own update is not counted by the timer.
     ZIRK_RESULT update(TimeStamp *timer);

@@ -1,3 +1,4 @@
+// After a live update all that plays follows its models: buses, global parameters, and each event.
 #include "event/playbacksystem.h"
 #include "instrument/playlistorder.h"
 #include "model/registry.h"
