@@ -116,11 +116,11 @@ ZIRK_RESULT Output::start()
 
     const bool buffered = mSystem->mOutputRingBuffer;
     if (buffered)
-        ZIRK_TRY(mMixerThread.initThread("ZIRK mixer thread", fillThreadCallback, this, ZIRK_THREAD_TYPE_MIXER, true, 0,
-                                         mSystem, true));
+        ZIRK_TRY(mRingThread.initThread("ZIRK mixer thread", fillRing, this, ZIRK_THREAD_TYPE_MIXER, true, 0, mSystem,
+                                        true));
     if (mDescription.mixer)
-        ZIRK_TRY(mFeederThread.initThread(buffered ? "ZIRK feeder thread" : "ZIRK mixer thread", mixerThreadCallback,
-                                          this, buffered ? ZIRK_THREAD_TYPE_FEEDER : ZIRK_THREAD_TYPE_MIXER, false, 0,
+        ZIRK_TRY(mDeviceThread.initThread(buffered ? "ZIRK feeder thread" : "ZIRK mixer thread", driveDevice, this,
+                                          buffered ? ZIRK_THREAD_TYPE_FEEDER : ZIRK_THREAD_TYPE_MIXER, false, 0,
                                           mSystem, true));
     return ZIRK_OK;
 }
@@ -142,8 +142,8 @@ ZIRK_RESULT Output::stop()
 // Those of an output that has its own end with its `stop`. One that fails to stop must not keep others from playing.
 ZIRK_RESULT Output::stopThreads()
 {
-    ZIRK_TRY(mFeederThread.closeThread());
-    ZIRK_TRY(mMixerThread.closeThread());
+    ZIRK_TRY(mDeviceThread.closeThread());
+    ZIRK_TRY(mRingThread.closeThread());
     if (std::exchange(mStarted, false) && mDescription.stop)
         if (const ZIRK_RESULT answer = mDescription.stop(&mState); answer != ZIRK_OK)
             trace(answer, __FILE__, __LINE__);
@@ -168,7 +168,7 @@ ZIRK_RESULT Output::close()
 
 // ---- The two threads. ----
 
-ZIRK_RESULT Output::mixerThreadCallback(void *argument)
+ZIRK_RESULT Output::driveDevice(void *argument)
 {
     auto *output = static_cast<Output *>(argument);
     ZIRK_ASSERT(output->mDescription.mixer, ZIRK_ERR_INTERNAL_FAULT);
@@ -179,7 +179,7 @@ ZIRK_RESULT Output::mixerThreadCallback(void *argument)
 }
 
 // Once for each block that the device took.
-ZIRK_RESULT Output::fillThreadCallback(void *output)
+ZIRK_RESULT Output::fillRing(void *output)
 {
     static_cast<Output *>(output)->fill();
     return ZIRK_OK;
@@ -346,7 +346,7 @@ ZIRK_RESULT Output::mixOutput(float *buffer, uint32_t frames)
     {
         stagePorts(frames);
         ring->advanceRead(obtained);
-        ZIRK_TRY(mMixerThread.wakeupThread());
+        ZIRK_TRY(mRingThread.wakeupThread());
     }
     if (downMix)
     {

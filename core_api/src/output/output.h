@@ -110,8 +110,8 @@ private:
         Output *output;
     };
 
-    static ZIRK_RESULT mixerThreadCallback(void *output);
-    static ZIRK_RESULT fillThreadCallback(void *output);
+    static ZIRK_RESULT driveDevice(void *output);
+    static ZIRK_RESULT fillRing(void *output);
     ZIRK_RESULT stopThreads();
     void fill();
     ZIRK_RESULT mixOutput(float *buffer, uint32_t frames);
@@ -139,8 +139,8 @@ private:
     State mState = {};
     bool mOpened = false;                    // `init` was called, whether it succeeded or not: `close` must follow
     bool mStarted = false;                   // the same for `start` and `stop`
-    Thread mMixerThread;                     // fills the ring buffer
-    Thread mFeederThread;                    // drives the device
+    Thread mRingThread;                      // fills the ring buffer, if there is one
+    Thread mDeviceThread;                    // drives the device, and mixes where there is no ring
     RecordInfo *mRecordInProgress = nullptr; // what the record resampler reads for
 
     // Where the next device read starts in the voices' slots.
