@@ -123,8 +123,7 @@ ProfileClient *Profile::nextClient(const ProfileClient *client)
 
 bool Profile::startListening()
 {
-    uint32_t now;
-    ZIRK_OS_Time_GetMs(&now);
+    const uint32_t now = nowMs();
     if (mHasFailed && now - mFailedMs < kListenPauseMs)
         return false;
     mHasFailed = ZIRK_OS_Net_Listen(mPort, true, mAllAddresses, &mSocket) != ZIRK_OK;

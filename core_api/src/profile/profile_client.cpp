@@ -7,13 +7,6 @@
 constexpr uint32_t kQueueBytes = 0x20000;
 constexpr uint32_t kFirstBytes = 0x10000; // that a packet gets before they have come
 
-static uint32_t milliseconds()
-{
-    unsigned int now;
-    ZIRK_OS_Time_GetMs(&now);
-    return now;
-}
-
 static uint64_t blockBytes(uint32_t packetSize)
 {
     return std::max(offsetof(PacketBlock, mPacket) + uint64_t(packetSize), uint64_t(sizeof(PacketBlock)));
@@ -200,7 +193,7 @@ bool ProfileClient::isDataTypeRequested(ProfileDataType type) const
 bool ProfileClient::isReadyToSend(ProfileDataType type) const
 {
     const std::span<const Request> known = requests();
-    const uint32_t now = milliseconds();
+    const uint32_t now = nowMs();
     const auto isDue = [&](const Request &request)
     {
         return request.type.covers(type) &&
@@ -225,7 +218,7 @@ ZIRK_RESULT ProfileClient::writePacket(OwnedPacket packet, bool wait)
 {
     ProfilePacketHeader &header = packet->mPacket;
     ZIRK_ASSERT(header.size <= MAX_ALLOWED_PACKET_SIZE, ZIRK_ERR_INTERNAL_FAULT);
-    header.timestamp = milliseconds();
+    header.timestamp = nowMs();
     for (Request &request : std::span(mRequests, size_t(mNumRequests.load())))
         if (request.type == ProfileDataType{header.type, header.subtype})
             request.lastMs = header.timestamp;

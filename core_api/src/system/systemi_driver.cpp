@@ -375,8 +375,7 @@ ZIRK_RESULT SystemI::expireDevices()
 
 ZIRK_RESULT SystemI::checkDeviceList(bool fromUpdate)
 {
-    unsigned int now = 0;
-    ZIRK_TRY(ZIRK_OS_Time_GetMs(&now));
+    const uint32_t now = nowMs();
     ZIRK_REQUIRE(!fromUpdate || now - mLastDeviceCheckMs >= kDeviceCheckIntervalMs || mOutput->mResetRequested,
                  ZIRK_OK);
     mLastDeviceCheckMs = now;
@@ -439,8 +438,7 @@ ZIRK_RESULT SystemI::searchDevices(const OutputDescription &wanted)
     const bool isSilent = mOutputType == ZIRK_OUTPUTTYPE_NOSOUND;
     const bool isLost = mOutput->mResetRequested;
     ZIRK_REQUIRE(!mSearch.isDone(), takeFoundDevices());
-    unsigned int now = 0;
-    ZIRK_TRY(ZIRK_OS_Time_GetMs(&now));
+    const uint32_t now = nowMs();
     const uint32_t passedMs = now - mLastSearchMs;
     if (!mSearch.isIdle())
         return isLost && passedMs >= kLostDevicePatienceMs ? fallBackToSilence(ZIRK_ERR_NO_DEVICE) : ZIRK_OK;

@@ -22,8 +22,7 @@ ZIRK_RESULT SystemI::updateRecordCache()
     const OutputDescription &output = mOutput->mDescription;
     int count = output.record_getnumdrivers ? mNumRecordDriversConnected : 0;
     bool changed = false;
-    uint32_t now;
-    ZIRK_OS_Time_GetMs(&now);
+    const uint32_t now = nowMs();
     if (output.record_getnumdrivers && (mLastRecordPollMs == 0 || now - mLastRecordPollMs >= kPollMs))
     {
         mLastRecordPollMs = now;

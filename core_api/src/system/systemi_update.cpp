@@ -67,11 +67,8 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
 // Where no device sets the pace, time passes with what is mixed.
 int SystemI::elapsedSinceLastUpdate()
 {
-    unsigned int now = 0;
-    if (mMixesInUpdate)
-        now = uint32_t(uint64_t(mMixerClock) * mDSPBlockSize * 1000 / mDSPSampleRate);
-    else
-        ZIRK_OS_Time_GetMs(&now);
+    const uint32_t now =
+        mMixesInUpdate ? uint32_t(uint64_t(mMixerClock) * mDSPBlockSize * 1000 / mDSPSampleRate) : nowMs();
     const uint32_t last = std::exchange(mLastUpdateMs, now);
     return last ? int(now - last) : 0; // also when the clock wraps, after 49 days
 }

@@ -141,14 +141,12 @@ ZIRK_RESULT AsyncCommandPlayback::load(const char *filename, uint32_t flags)
 {
     ZIRK_ASSERT((flags & 0xFF000000) == 0, ZIRK_ERR_INTERNAL_FAULT);
     mFlags = flags;
-    unsigned int start = 0, end = 0;
-    ZIRK_OS_Time_GetMs(&start);
+    const uint32_t start = nowMs();
     Loader loader(*this);
     ZIRK_TRY(loader.open(filename));
     ZIRK_TRY(loader.readAll());
-    ZIRK_OS_Time_GetMs(&end);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "AsyncCommandPlayback", "load", "Loaded command replay in %.3f seconds\n",
-             double(end - start) * 0.001);
+             double(nowMs() - start) * 0.001);
     return ZIRK_OK;
 }
 

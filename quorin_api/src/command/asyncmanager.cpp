@@ -13,13 +13,6 @@ static constinit thread_local uint32_t gMustNotWait = 0;
 
 constexpr uint32_t kIdleMs = 50; // without a block the host's updates wake the thread
 
-static uint32_t milliseconds()
-{
-    unsigned int now = 0;
-    ZIRK_OS_Time_GetMs(&now);
-    return now;
-}
-
 // --- Life
 
 ZIRK_RESULT AsyncManager::init(bool asynchronous, float updatePeriodSeconds, uint32_t queueSize)
@@ -152,7 +145,7 @@ void AsyncManager::onBlockMixed()
 {
     if (!mIsAsynchronous)
         return;
-    mLastWake = milliseconds();
+    mLastWake = nowMs();
     if (++mBlockCount >= mBlocksPerUpdate && mIsWaiting.exchange(false))
     {
         mBlockCount = 0;
@@ -162,7 +155,7 @@ void AsyncManager::onBlockMixed()
 
 void AsyncManager::wakeIfIdle()
 {
-    const uint32_t now = milliseconds();
+    const uint32_t now = nowMs();
     if (now - mLastWake <= kIdleMs)
         return;
     mLastWake = now;

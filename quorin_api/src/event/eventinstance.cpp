@@ -12,16 +12,6 @@
 constexpr int kHead = ZIRK_CHANNELCONTROL_DSP_HEAD;
 constexpr int kTail = ZIRK_CHANNELCONTROL_DSP_TAIL;
 
-namespace
-{
-uint32_t milliseconds()
-{
-    unsigned int ms = 0;
-    ZIRK_OS_Time_GetMs(&ms);
-    return ms;
-}
-} // namespace
-
 // --- State.
 
 uint32_t EventInstance::getPlaybackState() const
@@ -191,12 +181,12 @@ bool EventInstance::isWaitingForSampleData()
     {
         if (mState == State::PreparingToStart)
         {
-            mSampleDataWaitStart = milliseconds();
+            mSampleDataWaitStart = nowMs();
             setState(State::DelayedForSampleData);
         }
         return true;
     }
-    const uint32_t waited = milliseconds() - mSampleDataWaitStart;
+    const uint32_t waited = nowMs() - mSampleDataWaitStart;
     if (mState == State::DelayedForSampleData && waited >= 50)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "updateForStart",
                  "Event %s waited %d milliseconds for sample data to load.  Preload sample data to avoid this delay.\n",
