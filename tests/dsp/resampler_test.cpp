@@ -206,7 +206,7 @@ TEST(CompressedSample, StartsOnTheExactFrame)
 TEST(CompressedSample, LoopsOnTheExactFrame)
 {
     CodecRig rig(100);
-    rig.sound.mMode = kLoopNormal;
+    rig.sound.mMode = ZIRK_LOOP_NORMAL;
     rig.sound.mLoopStart = 18; // inside a block, as its end
     rig.sound.mLoopLength = 22;
     rig.sound.mLoopCount = 2;

@@ -92,16 +92,16 @@ TEST(WaveTable, FollowsItsLoop)
         Samples expected;
     } cases[] = {
         // Frames 2 to 4 are the loop of a sound with seven frames.
-        {"twice more, then on to the end", kLoopNormal, 2, 1, 0, {0, 1, 2, 3, 4, 2, 3, 4, 2, 3, 4, 5, 6, 0, 0}},
-        {"not at all", kLoopNormal, 0, 1, 0, {0, 1, 2, 3, 4, 5, 6, 0, 0}},
-        {"for ever", kLoopNormal, -1, 1, 3, {3, 4, 2, 3, 4, 2, 3, 4, 2}},
-        {"from behind the loop", kLoopNormal, -1, 1, 6, {3, 4, 2, 3}},
-        {"backwards", kLoopNormal, -1, -1, 4, {4, 3, 2, 4, 3, 2, 4}},
-        {"backwards into the loop", kLoopNormal, -1, -1, 6, {6, 5, 4, 3, 2, 4, 3}},
-        {"backwards before the loop", kLoopNormal, -1, -1, 1, {1, 0, 0, 0}},
+        {"twice more, then on to the end", ZIRK_LOOP_NORMAL, 2, 1, 0, {0, 1, 2, 3, 4, 2, 3, 4, 2, 3, 4, 5, 6, 0, 0}},
+        {"not at all", ZIRK_LOOP_NORMAL, 0, 1, 0, {0, 1, 2, 3, 4, 5, 6, 0, 0}},
+        {"for ever", ZIRK_LOOP_NORMAL, -1, 1, 3, {3, 4, 2, 3, 4, 2, 3, 4, 2}},
+        {"from behind the loop", ZIRK_LOOP_NORMAL, -1, 1, 6, {3, 4, 2, 3}},
+        {"backwards", ZIRK_LOOP_NORMAL, -1, -1, 4, {4, 3, 2, 4, 3, 2, 4}},
+        {"backwards into the loop", ZIRK_LOOP_NORMAL, -1, -1, 6, {6, 5, 4, 3, 2, 4, 3}},
+        {"backwards before the loop", ZIRK_LOOP_NORMAL, -1, -1, 1, {1, 0, 0, 0}},
         {"backwards without a loop", 0, 0, -1, 6, {6, 5, 4, 3, 2, 1, 0, 0}},
-        {"to and fro", kLoopBidirectional, 1, 1, 0, {0, 1, 2, 3, 4, 4, 4, 3, 2, 3, 4, 4, 4, 3, 2, 3}},
-        {"in leaps wider than itself", kLoopNormal, -1, 4, 2, {2, 3, 4, 2, 3, 4}},
+        {"to and fro", ZIRK_LOOP_BIDIRECTIONAL, 1, 1, 0, {0, 1, 2, 3, 4, 4, 4, 3, 2, 3, 4, 4, 4, 3, 2, 3}},
+        {"in leaps wider than itself", ZIRK_LOOP_NORMAL, -1, 4, 2, {2, 3, 4, 2, 3, 4}},
     };
     for (const auto &test : cases)
     {
@@ -126,7 +126,7 @@ TEST(WaveTable, JoinsLoopsWithoutATrace)
         for (const float speed : {0.73f, 1.31f, -0.73f})
         {
             SCOPED_TRACE("method " + std::to_string(method.method) + ", speed " + std::to_string(speed));
-            Playback playback(sine(1, kPeriod, 4 * kPeriod), kLoopNormal, 0, 2 * kPeriod);
+            Playback playback(sine(1, kPeriod, 4 * kPeriod), ZIRK_LOOP_NORMAL, 0, 2 * kPeriod);
             playback.unit->mResamplerMethod = method.method;
             playback.unit->setFrequency(speed * float(playback.rig.mDSPSampleRate));
             playback.unit->setPositionInternal(kPeriod * kOne);
@@ -153,7 +153,7 @@ TEST(WaveTable, FadesIntoSilenceBehindTheLastFrame)
 
 TEST(WaveTable, TakesUpALoopCountThatIsPostedWhileItPlays)
 {
-    Playback playback(count(0, 100), kLoopNormal, 0, 50);
+    Playback playback(count(0, 100), ZIRK_LOOP_NORMAL, 0, 50);
     EXPECT_EQ(playback.play(64).back(), 13.0f);
     playback.unit->postLoopCount(0);
     EXPECT_EQ(playback.unit->getLoopCount(), 0);

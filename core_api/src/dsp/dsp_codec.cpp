@@ -90,7 +90,7 @@ DSPCodec::Loop DSPCodec::loopNow() const
 {
     const LoopPoints points = mLoopPoints;
     const uint64_t end = std::min<uint64_t>(uint64_t(points.start) + points.length, exactLength());
-    return mMode & kLoopNormal && points.start < end ? Loop{points.start, uint32_t(end)} : Loop{};
+    return mMode & ZIRK_LOOP_NORMAL && points.start < end ? Loop{points.start, uint32_t(end)} : Loop{};
 }
 
 // Before each block. Only frames that would not follow now are decoded anew.

@@ -67,7 +67,7 @@ void DSPSource::setFrequency(float hz)
 {
     if (hz < 0)
         mDirection = 1;
-    else if (!(mMode & kLoopBidirectional)) // whose loop turns by itself
+    else if (!(mMode & ZIRK_LOOP_BIDIRECTIONAL)) // whose loop turns by itself
         mDirection = 0;
     mFrequency = std::fabs(hz);
 }
@@ -149,7 +149,7 @@ ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
     uint64_t position = 0;
     ZIRK_TRY(getPosition(&position));
     next->mLoopCount = getLoopCount();
-    if (mMode & kLoopBidirectional) // the others have the direction that the host wants now
+    if (mMode & ZIRK_LOOP_BIDIRECTIONAL) // the others have the direction that the host wants now
         next->mDirection = mDirection;
     ZIRK_TRY(next->setPosition(position, false, false));
     if (const int64_t freeFrom = mFreeFromTick; freeFrom >= 0) // its sound has just ended

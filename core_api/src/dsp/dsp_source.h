@@ -8,10 +8,6 @@
 class Codec;
 class DSPCodecPool;
 
-// Loop bits of a sound's mode.
-constexpr uint32_t kLoopNormal = 0x2;
-constexpr uint32_t kLoopBidirectional = 0x4;
-
 // What a source unit reads of the sound that it plays; SoundI derives from it. Lengths are in frames.
 struct SoundData
 {

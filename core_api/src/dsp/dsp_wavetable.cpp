@@ -61,12 +61,12 @@ DSPWaveTable::Track DSPWaveTable::track(int64_t position) const
 
     const bool before = position < track.loopStart * kOneFrame;
     const bool behind = position > track.loopEnd * kOneFrame;
-    track.bidirectional = mMode & kLoopBidirectional;
+    track.bidirectional = mMode & ZIRK_LOOP_BIDIRECTIONAL;
     // What was heard last is on one side, what comes next on the other.
     bool &past = backwards ? track.ringBehind : track.ringBefore;
     bool &future = backwards ? track.ringBefore : track.ringBehind;
     past = mCameRound && !before && !behind;
-    if (!hasLoop(kLoopNormal | kLoopBidirectional) || (backwards && before))
+    if (!hasLoop(ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) || (backwards && before))
         return track;
     if (backwards && behind) // comes to the loop first
     {

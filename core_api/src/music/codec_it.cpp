@@ -386,8 +386,8 @@ ZIRK_RESULT CodecIT::readSample(ModuleReader &file, int index, bool isNew, ITSam
     file.seek(record.offset);
     ZIRK_REQUIRE_OK(readSampleData(file, record.length, record.flags, record.convert, isNew, sample));
     const uint32_t kind = !(record.flags & SAMPLE_LOOP)         ? 0
-                          : record.flags & SAMPLE_BIDIRECTIONAL ? kLoopBidirectional
-                                                                : kLoopNormal;
+                          : record.flags & SAMPLE_BIDIRECTIONAL ? ZIRK_LOOP_BIDIRECTIONAL
+                                                                : ZIRK_LOOP_NORMAL;
     sample->setLoop(kind, record.loopBegin, record.loopEnd - std::min(record.loopBegin, record.loopEnd));
     return ZIRK_OK;
 }

@@ -95,7 +95,7 @@ ZIRK_RESULT CodecMOD::readSampleHeader(ModuleReader &file, MusicSample &sample)
 
     if (length)
         ZIRK_TRY(sample.allocate(ZIRK_SOUND_FORMAT_PCM8, 1, length));
-    sample.setLoop(loopLength > 2 ? kLoopNormal : 0, loopStart, loopLength);
+    sample.setLoop(loopLength > 2 ? ZIRK_LOOP_NORMAL : 0, loopStart, loopLength);
     sample.mVolume = std::min<uint8_t>(volume, 64);
     ZIRK_TRY(finetuneToRate(finetune, &sample.mFileRate));
     return ZIRK_OK;

@@ -148,7 +148,7 @@ ZIRK_RESULT CodecS3M::readInstrument(ModuleReader &file, int index)
     ZIRK_REQUIRE(type == kSampled && length, ZIRK_OK);
     ZIRK_TRY(sample.allocate(bytes == 2 ? ZIRK_SOUND_FORMAT_PCM16 : ZIRK_SOUND_FORMAT_PCM8, int(channels), length));
     const bool loops = flags & LOOP && loopEnd > loopBegin && loopEnd - loopBegin > 2;
-    sample.setLoop(loops ? kLoopNormal : 0, loopBegin, loopEnd - loopBegin);
+    sample.setLoop(loops ? ZIRK_LOOP_NORMAL : 0, loopBegin, loopEnd - loopBegin);
 
     // One channel after the other, and unsigned: the top bit is the other way round.
     for (uint32_t channel = 0; channel < channels; ++channel)

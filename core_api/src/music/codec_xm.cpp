@@ -194,7 +194,9 @@ ZIRK_RESULT CodecXM::readInstrument(ModuleReader &file, int index)
             file.seek(data);
             ZIRK_TRY(readSampleData(sample, file.take(length), length, type));
             const int shift = (type & BITS_16 ? 1 : 0) + (type & STEREO ? 1 : 0);
-            const uint32_t loop = type & PING_PONG_LOOP ? kLoopBidirectional : type & FORWARD_LOOP ? kLoopNormal : 0;
+            const uint32_t loop = type & PING_PONG_LOOP ? ZIRK_LOOP_BIDIRECTIONAL
+                                  : type & FORWARD_LOOP ? ZIRK_LOOP_NORMAL
+                                                        : 0;
             sample.setLoop(loop, loopStart >> shift, loopLength >> shift);
         }
         data += length;

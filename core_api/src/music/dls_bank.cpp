@@ -122,7 +122,7 @@ Owned<MusicSample> DLSBank::loadWave(int index)
     ZIRK_REQUIRE(sample && sample->allocate(format.format, format.channels, format.lengthpcm) == ZIRK_OK, nullptr);
     sample->mDefaultFrequency = float(format.frequency);
     if (format.mode & ZIRK_LOOP_NORMAL)
-        sample->setLoop(kLoopNormal, format.loopstart, format.loopend - format.loopstart + 1);
+        sample->setLoop(ZIRK_LOOP_NORMAL, format.loopstart, format.loopend - format.loopstart + 1);
     uint32_t got = 0; // a file that is cut off has less
     if (mCodec->setPosition(index, 0, ZIRK_TIMEUNIT_PCM) == ZIRK_OK)
         mCodec->read(sample->data(), format.lengthpcm, &got);

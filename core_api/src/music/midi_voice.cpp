@@ -26,7 +26,7 @@ void CodecMIDIVoice::start(const CodecMIDIChannel &channel, const MIDINote &note
     if (info.numLoops && info.loopLength > 1 && uint64_t(info.loopStart) + info.loopLength <= note.wave->mLength)
     {
         source().mLoopPoints = LoopPoints{info.loopStart, info.loopLength};
-        source().mMode = kLoopNormal;
+        source().mMode = ZIRK_LOOP_NORMAL;
     }
 }
 

@@ -32,11 +32,14 @@ struct MusicSample : SoundData
 {
     // Zeroed frames for the reader to fill. The loop is off.
     ZIRK_RESULT allocate(ZIRK_SOUND_FORMAT format, int channels, uint32_t frames);
-    // kLoopNormal, kLoopBidirectional or 0. A loop that is not inside the sample is cut, or is none.
+    // ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL or 0. A loop that is not inside the sample is cut, or is none.
     void setLoop(uint32_t kind, uint32_t start, uint32_t length);
     uint8_t *data() { return mMemory.get(); }
     // Behind the last frame that plays.
-    uint32_t end() const { return mMode & (kLoopNormal | kLoopBidirectional) ? mLoopStart + mLoopLength : mLength; }
+    uint32_t end() const
+    {
+        return mMode & (ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) ? mLoopStart + mLoopLength : mLength;
+    }
 
     uint32_t mMiddleCRate = 8363; // Hz
     uint32_t mFileRate = 8363;    // and at the start of the song, for formats that change it
