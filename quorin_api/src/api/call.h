@@ -24,14 +24,6 @@ struct HostCall
     const char *file = __builtin_FILE();
     int line = __builtin_LINE();
 };
-inline uint32_t handleOf(const void *object)
-{
-    return uint32_t(uintptr_t(object));
-}
-template <class T> T *objectOf(uint32_t handle)
-{
-    return reinterpret_cast<T *>(uintptr_t(handle));
-}
 // The runtime of whatever the handle names.
 inline Manager &managerOf(uint32_t handle)
 {

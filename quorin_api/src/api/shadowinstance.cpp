@@ -82,8 +82,7 @@ ZIRK_RESULT ShadowEventInstance::executeCallback(uint32_t type, void *parameters
 {
     if (!mCallback || !(mCallbackMask & type))
         return ZIRK_OK;
-    const ZIRK_RESULT result =
-        mCallback(type, reinterpret_cast<ZIRK_QUORIN_EVENTINSTANCE *>(uintptr_t(mHandle)), parameters);
+    const ZIRK_RESULT result = mCallback(type, objectOf<ZIRK_QUORIN_EVENTINSTANCE>(mHandle), parameters);
     if (result != ZIRK_OK)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ShadowEventInstance", "enqueueCallback",
                  "User callback returned error.  ZIRK_RESULT = %2d\n", int(result));

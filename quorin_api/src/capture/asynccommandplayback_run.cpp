@@ -3,11 +3,6 @@
 
 #include "command/markers.h"
 
-template <class T> static T *objectOf(uint32_t handle)
-{
-    return reinterpret_cast<T *>(uintptr_t(handle));
-}
-
 // --- Start, stop and seek
 
 ZIRK_RESULT AsyncCommandPlayback::start()
@@ -328,7 +323,7 @@ ZIRK_RESULT AsyncCommandPlayback::createInstance(QueuedCommand &command)
 // What a callback has made in place of the command.
 ZIRK_RESULT AsyncCommandPlayback::takeFromHost(const void *object, QueuedCommand &command)
 {
-    const uint32_t handle = uint32_t(uintptr_t(object));
+    const uint32_t handle = handleOf(object);
     ZIRK_REQUIRE(!handle || isOwn(handle, command.type->outputKind), ZIRK_ERR_BAD_HANDLE);
     *command.type->output(command) = handle;
     return ZIRK_OK;

@@ -49,6 +49,16 @@ constexpr int runtimeIndexOf(uint32_t handle)
     return handle >> 5 & 7;
 }
 
+// The pointer types of the public headers only carry a handle.
+inline uint32_t handleOf(const void *object)
+{
+    return uint32_t(uintptr_t(object));
+}
+template <class T> T *objectOf(uint32_t handle)
+{
+    return reinterpret_cast<T *>(uintptr_t(handle));
+}
+
 // Null unless the handle names a living object of that kind.
 inline HandleTarget *findTarget(uint32_t handle, Kind kind)
 {

@@ -9,8 +9,7 @@ constinit RuntimeScope::Gate RuntimeScope::gGates[kMaxRuntimes];
 void reportFailure(ZIRK_RESULT result, Kind kind, uint32_t object, const char *method, const char *arguments)
 {
     constexpr uint32_t kFirstType = ZIRK_ERRORCALLBACK_INSTANCETYPE_QUORIN_SYSTEM - uint32_t(Kind::System);
-    invokeErrorCallback(result, kFirstType + uint32_t(kind), reinterpret_cast<void *>(uintptr_t(object)), method,
-                        arguments);
+    invokeErrorCallback(result, kFirstType + uint32_t(kind), objectOf<void>(object), method, arguments);
 }
 
 bool RuntimeScope::close(int runtime)

@@ -327,8 +327,7 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
         const AsyncManager::HostScope lock(*mAsyncManager);
         shadow.mBank.reset();
     }
-    result.note(mAsyncManager->tellHost(ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED,
-                                        reinterpret_cast<void *>(uintptr_t(shadow.mHandle))));
+    result.note(mAsyncManager->tellHost(ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED, objectOf<void>(shadow.mHandle)));
     destroyShadow(shadow);
     return result;
 }
