@@ -123,7 +123,7 @@ public:
     ClockTime scheduleDelay(bool forSeek) const override { return mTimeline.scheduleDelay(forSeek); }
     bool isStarted() const override { return mIsStarted; }
     bool isTimelineActive() const override { return mState >= State::Playing; }
-    bool isStopped() const override { return getPlaybackState() == 2; }
+    bool isStopped() const override { return getPlaybackState() == ZIRK_QUORIN_PLAYBACK_STOPPED; }
     bool isPaused() const override { return mIsPaused; }
     Ticks timelinePosition() const override { return mTimeline.currentPosition(); }
     float tempo() const override { return mTimeline.currentTempo(); }

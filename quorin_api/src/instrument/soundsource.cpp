@@ -1,4 +1,5 @@
 #include "instrument/soundsource.h"
+#include "core/speakers.h"
 #include "instrument/timeline.h"
 #include "model/event.h"
 #include "runtime/convert.h"
@@ -230,25 +231,7 @@ ZIRK_SPEAKERMODE SoundSourceInstrumentInstance::sourceSpeakerMode()
     int channels = 0;
     if (!mChannel || !mInfo.sound || mInfo.sound->getFormat(nullptr, nullptr, &channels, nullptr) != ZIRK_OK)
         return ZIRK_SPEAKERMODE(uint32_t(mModel.mOutput.speakerMode));
-    switch (channels)
-    {
-    case 1:
-        return ZIRK_SPEAKERMODE_MONO;
-    case 2:
-        return ZIRK_SPEAKERMODE_STEREO;
-    case 4:
-        return ZIRK_SPEAKERMODE_QUAD;
-    case 5:
-        return ZIRK_SPEAKERMODE_SURROUND;
-    case 6:
-        return ZIRK_SPEAKERMODE_5POINT1;
-    case 8:
-        return ZIRK_SPEAKERMODE_7POINT1;
-    case 12:
-        return ZIRK_SPEAKERMODE_7POINT1POINT4;
-    default:
-        return ZIRK_SPEAKERMODE_RAW;
-    }
+    return speakerModeFromChannels(channels);
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::setMixMatrix(float *matrix, int outChannels, int inChannels)

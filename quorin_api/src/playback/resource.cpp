@@ -1,5 +1,4 @@
 #include "playback/resource.h"
-#include "runtime/formatarg.h"
 
 #include "bank/resourceloader.h"
 #include "model/instrument.h"
@@ -8,12 +7,12 @@
 #include "playback/playbackcore.h"
 #include "runtime/debug.h"
 #include "runtime/disk.h"
+#include "runtime/formatarg.h"
 #include "runtime/os.h"
+#include "sound/mode.h"
 
 namespace
 {
-constexpr ZIRK_MODE kPlaceAndLoopBits = 0x1F;
-
 // An engine sound that has opened can play; one that hasn't may still come.
 ZIRK_RESULT checkOpenState(ZIRK::Sound &sound, bool *ready)
 {
@@ -284,7 +283,7 @@ public:
         // The instrument gives it its place and its loops.
         ZIRK_MODE mode;
         ZIRK_TRY(mSubsound->getMode(&mode));
-        ZIRK_TRY(mSubsound->setMode((mode & ~kPlaceAndLoopBits) | ZIRK_LOOP_NORMAL | ZIRK_2D));
+        ZIRK_TRY(mSubsound->setMode((mode & ~(kLoopModes | kDimensionModes)) | ZIRK_LOOP_NORMAL | ZIRK_2D));
         return checkOpenState(*mSubsound, ready);
     }
 
