@@ -149,11 +149,11 @@ ZIRK_RESULT Quorin::CommandReplay::seekToCommand(int commandindex)
 }
 ZIRK_RESULT Quorin::CommandReplay::setPaused(bool paused)
 {
-    return CALL(&Playback::setPaused, paused);
+    return CALL(setMember<&Playback::mIsPaused>, paused);
 }
 ZIRK_RESULT Quorin::CommandReplay::getPaused(bool *paused)
 {
-    return CALL(&Playback::getPaused, paused);
+    return CALL(getMember<&Playback::mIsPaused>, paused);
 }
 ZIRK_RESULT Quorin::CommandReplay::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE *state)
 {
@@ -169,21 +169,21 @@ ZIRK_RESULT Quorin::CommandReplay::release()
 }
 ZIRK_RESULT Quorin::CommandReplay::setFrameCallback(ZIRK_QUORIN_REPLAY_FRAME_CALLBACK callback)
 {
-    return CALL(&Playback::setFrameCallback, callback);
+    return CALL(setMember<&Playback::mFrameCallback>, callback);
 }
 ZIRK_RESULT Quorin::CommandReplay::setLoadBankCallback(ZIRK_QUORIN_REPLAY_LOADBANK_CALLBACK callback)
 {
-    return CALL(&Playback::setLoadBankCallback, callback);
+    return CALL(setMember<&Playback::mLoadBankCallback>, callback);
 }
 ZIRK_RESULT Quorin::CommandReplay::setCreateInstanceCallback(ZIRK_QUORIN_REPLAY_CREATEINSTANCE_CALLBACK callback)
 {
-    return CALL(&Playback::setCreateInstanceCallback, callback);
+    return CALL(setMember<&Playback::mCreateInstanceCallback>, callback);
 }
 ZIRK_RESULT Quorin::CommandReplay::setUserData(void *userdata)
 {
-    return CALL(&Playback::setUserData, userdata);
+    return CALL(setMember<&Playback::mUserData>, userdata);
 }
 ZIRK_RESULT Quorin::CommandReplay::getUserData(void **userdata)
 {
-    return CALL(&Playback::getUserData, userdata);
+    return CALL(getMember<&Playback::mUserData>, userdata);
 }

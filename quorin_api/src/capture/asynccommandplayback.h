@@ -29,22 +29,21 @@ public:
     ZIRK_RESULT findCommandAtTime(float time, int &index);
     ZIRK_RESULT getCurrentCommand(int *index, float *time);
     ZIRK_RESULT getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &state);
-    ZIRK_RESULT getPaused(bool &paused);
 
     // The next update does it.
     ZIRK_RESULT start();
     ZIRK_RESULT stop();
     ZIRK_RESULT release(); // the handle ends now
-    ZIRK_RESULT setPaused(bool paused);
     ZIRK_RESULT seekToCommand(int index);
     ZIRK_RESULT seekToTime(float time);
 
+    // As the host has set them.
     ZIRK_RESULT setBankPath(const char *path) { return mBankPath.set(path); }
-    ZIRK_RESULT setFrameCallback(ZIRK_QUORIN_REPLAY_FRAME_CALLBACK callback);
-    ZIRK_RESULT setLoadBankCallback(ZIRK_QUORIN_REPLAY_LOADBANK_CALLBACK callback);
-    ZIRK_RESULT setCreateInstanceCallback(ZIRK_QUORIN_REPLAY_CREATEINSTANCE_CALLBACK callback);
-    ZIRK_RESULT setUserData(void *userData);
-    ZIRK_RESULT getUserData(void *&userData);
+    bool mIsPaused = false;
+    ZIRK_QUORIN_REPLAY_FRAME_CALLBACK mFrameCallback = nullptr;
+    ZIRK_QUORIN_REPLAY_LOADBANK_CALLBACK mLoadBankCallback = nullptr;
+    ZIRK_QUORIN_REPLAY_CREATEINSTANCE_CALLBACK mCreateInstanceCallback = nullptr;
+    void *mUserData = nullptr;
 
     // --- In a pass.
     ZIRK_RESULT update() override;
@@ -111,7 +110,6 @@ private:
     String mBankPath;
 
     bool mIsRunning = false;
-    bool mIsPaused = false;
     bool mIsStopWanted = false; // the next update cleans up, whether the replay goes on or not
     bool mIsReleased = false;
     int mCurrentCommand = 0;     // the next one
@@ -122,11 +120,6 @@ private:
     uint64_t mStartClock = 0;    // 48 kHz, like the next
     uint64_t mClock = 0;         // at the last update
     Map<uint32_t, Live> mHandleMap;
-
-    ZIRK_QUORIN_REPLAY_FRAME_CALLBACK mFrameCallback = nullptr;
-    ZIRK_QUORIN_REPLAY_LOADBANK_CALLBACK mLoadBankCallback = nullptr;
-    ZIRK_QUORIN_REPLAY_CREATEINSTANCE_CALLBACK mCreateInstanceCallback = nullptr;
-    void *mUserData = nullptr;
 };
 
 // Whether it ends by itself. Stands with the host's side, which knows.
