@@ -10,7 +10,6 @@ constexpr int kMaxInstruments = 128;
 constexpr int kEmptyRows = 64;
 constexpr uint8_t kFirstMark = 254;
 constexpr uint8_t kFileKeyOff = 97;
-constexpr uint8_t kKeyOff = 255;
 
 // Bits of a sample's type.
 enum

@@ -9,6 +9,8 @@
 #pragma once
 #include "music/tracker.h"
 
+constexpr uint8_t kKeyOff = 255; // a cell's note that lets the one before go
+
 struct XMSample : MusicSample
 {
     uint8_t mPan = 128;

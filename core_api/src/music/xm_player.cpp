@@ -7,7 +7,6 @@
 
 constexpr uint8_t kSkippedOrder = 254;
 constexpr uint8_t kLastOrder = 255;
-constexpr uint8_t kKeyOff = 255;
 
 // Beyond those of MOD modules: letters from G on.
 enum

@@ -96,9 +96,6 @@ public:
     // The instrument that plays it has been stopped: its modulators or conditions bring it to its end.
     ZIRK_RESULT instrumentStopped(ClockTime clock);
 
-    // --- Parameters and tracks.
-    IntrusiveList<ParameterInstance> &parameters() { return mParameters; }
-    IntrusiveList<ParameterLayoutInstance> &layouts() { return mLayouts; }
     EventContainer *mContainer = nullptr;
 
     // --- As others know it.
@@ -108,7 +105,6 @@ public:
     InstanceFactory &eventInstanceFactory() override { return mFactory; }
     ModulatorManager &eventModulators() override { return mModulators; }
     IntrusiveList<BusInstance, InEvent> &ownBuses() override { return mOwnBuses; }
-    PlayingEvent &rootEvent() override { return rootStage(); }
     Stage *parentStage() override { return mParent; }
     int nestingDepth() const override;
     TimelineInstance &timeline() override { return mTimeline; }
@@ -143,7 +139,6 @@ public:
     float estimatedAudibility() override;
     float listenerDistance() override;
     void markAudibilityDirty() override { mIsAudibilityKnown = false; }
-    bool isMutedByLimit() const override { return mIsVirtual; }
     ZIRK_RESULT stopForLimit() override { return stop(StopMode_Quick); }
 
     DynamicArray<EffectInstance *> &sideChainEffects() override { return mSideChainEffects; }

@@ -1,5 +1,5 @@
 // What everything that plays needs of its runtime: the engine, the models, the time, and the objects that all events
-// share. PlaybackSystem, on top of all rooms, derives from it; the rooms below hold a `PlaybackCore &`.
+// share. PlaybackSystem, which plays events, derives from it; the rooms below hold a `PlaybackCore &`.
 //
 // All of it belongs to the update thread, but for what is Relaxed.
 #pragma once

@@ -40,8 +40,6 @@ public:
     virtual InstanceFactory &eventInstanceFactory() = 0;
     virtual ModulatorManager &eventModulators() = 0;
     virtual IntrusiveList<BusInstance, InEvent> &ownBuses() = 0; // its tracks, which go with it
-    // The outermost event that this one is nested in; itself when there is none.
-    virtual PlayingEvent &rootEvent() = 0;
 
     // --- Time. The clock is that of the event's master track, as the pass has read it.
     virtual ClockTime clock() const = 0;
@@ -69,7 +67,6 @@ public:
     virtual float estimatedAudibility() = 0;
     virtual float listenerDistance() = 0;
     virtual void markAudibilityDirty() = 0;
-    virtual bool isMutedByLimit() const = 0; // it plays on unheard
     // Keeps the event alive until the call has returned, whatever the host does in the callbacks that it leads to.
     virtual ZIRK_RESULT stopForLimit() = 0;
 
