@@ -3,6 +3,7 @@
 #include "channel/channelgroupi.h"
 #include "channel/channelstream.h"
 #include "channel/lateends.h"
+#include "core/speakers.h"
 #include "core/threadsafe.h"
 #include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_fader.h"
@@ -20,10 +21,6 @@ constexpr uint32_t kMaxIndex = 0xFFF;
 // How far the generations of the slots had come when their system closed, by its place in the process's table. They run
 // on with the next one: a handle from before must not fit what plays now.
 static Relaxed<uint16_t> gLastGeneration[ZIRK_SYSTEMI_MAX][kMaxIndex + 1];
-
-// Channel orders that say what the channels are together, not which is which.
-constexpr int kAllMono = 3;
-constexpr int kAllStereo = 4;
 
 static uint32_t generationOf(uint32_t handle)
 {
@@ -250,9 +247,9 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool startM
             mPosition = mSystem->mListener[0].mPosition;
         mFlags |= kControl3DChanged;
     }
-    if (sound->mChannelOrder == kAllMono)
+    if (sound->mChannelOrder == kOrderAllMono)
         ZIRK_TRY(mDSPHead->setChannelFormat(0, 1, ZIRK_SPEAKERMODE_MONO));
-    else if (sound->mChannelOrder == kAllStereo)
+    else if (sound->mChannelOrder == kOrderAllStereo)
         ZIRK_TRY(mDSPHead->setChannelFormat(0, 2, ZIRK_SPEAKERMODE_STEREO));
     else
         ZIRK_TRY(mDSPHead->setChannelFormat(0, 0, ZIRK_SPEAKERMODE_DEFAULT));

@@ -2,6 +2,7 @@
 #include "codec/bytes.h"
 #include "codec/codec_qpkvorbis.h"
 #include "codec/syncpoint.h"
+#include "core/speakers.h"
 #include "file/file.h"
 
 #include <algorithm>
@@ -69,7 +70,7 @@ constexpr struct ChunkRule
 
 constexpr int kFrequencies[] = {4000, 8000, 11000, 12000, 16000, 22050, 24000, 32000, 44100, 48000, 96000};
 constexpr int kChannels[] = {1, 2, 6, 8};
-constexpr int kChannelOrders[] = {3, 4, 2}; // by speaker map: each channel mono, stereo pairs, the engine's own order
+constexpr int kChannelOrders[] = {kOrderAllMono, kOrderAllStereo, kOrderCentreSecond}; // by speaker map
 constexpr uint32_t kSubSoundHeaderBytes = 8;
 constexpr uint32_t kDataAlignment = 32;
 

@@ -31,6 +31,11 @@ const SpeakerConfiguration &speakerConfiguration(ZIRK_SPEAKERMODE mode);
 // Two channels without a meaning, for units that mix music.
 constexpr auto ZIRK_SPEAKERMODE_PLAIN_STEREO = ZIRK_SPEAKERMODE(1000);
 
+// Channel orders of sounds beside those of ZIRK_CHANNELORDER.
+constexpr int kOrderCentreSecond = 2; // FL C FR SL SR LFE
+constexpr int kOrderAllMono = 3;      // each channel is a mono sound
+constexpr int kOrderAllStereo = 4;    // each pair a stereo one
+
 // 0 where the mode alone does not tell.
 int speakerModeChannels(ZIRK_SPEAKERMODE mode);
 // The mode that has so many channels, else raw.

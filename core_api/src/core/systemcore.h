@@ -277,7 +277,7 @@ public:
     FileCallbacks mFileObserver;                  // open, close, read and seek, called after the engine's own
     uint32_t mFileBlockSize = 2048;               // bytes that files read at a time
     uint32_t mStreamBufferSize = 16384;
-    uint32_t mStreamBufferUnit = 8; // ZIRK_TIMEUNIT: raw bytes
+    ZIRK_TIMEUNIT mStreamBufferUnit = ZIRK_TIMEUNIT_RAWBYTES;
     std::atomic<uint64_t> mFileBytesRead[ZIRK_FILE_CATEGORY_MAX] = {};
 
     // 3D: API lock.

@@ -185,11 +185,6 @@ int routeIndex(int inChannels)
     return found == std::end(kCounts) ? -1 : std::min<int>(found - kCounts, 4);
 }
 
-// How the channels of a sound are ordered, as far as it matters here.
-constexpr int kOrderCentreSecond = 2; // FL C FR SL SR LFE
-constexpr int kOrderAllMono = 3;
-constexpr int kOrderAllStereo = 4;
-
 // Where kOrderCentreSecond has the channels of 5.1.
 constexpr int kCentreSecond[] = {0, 2, 1, 5, 3, 4};
 
