@@ -101,7 +101,7 @@ struct SetTimelinePosition : Command<"EventInstance::setTimelinePosition">
     ZIRK_RESULT onCall(Shadow &) { return ZIRK_OK; }
     ZIRK_RESULT onUpdate(EventInstance &event)
     {
-        return event.seekTo(Ticks(std::min(uint64_t(std::max(position, 0)) * 48, uint64_t(INT32_MAX))));
+        return event.seekTo(Ticks(std::min(uint64_t(std::max(position, 0)) * kTicksPerMs, uint64_t(INT32_MAX))));
     }
 };
 
@@ -412,7 +412,7 @@ void printState(CommandPrinter &printer, Shadow &instance)
             print<SetProperty>(printer, handle, i, instance.mProperties[i]);
 
     const EventInstance &event = *instance.playing();
-    const int position = int(event.timelinePosition() / 48);
+    const int position = int(event.timelinePosition() / kTicksPerMs);
     if (position > 0)
         print<SetTimelinePosition>(printer, handle, position);
     if (event.isPaused())

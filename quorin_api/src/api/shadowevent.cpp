@@ -114,7 +114,7 @@ ZIRK_RESULT ShadowEventDescription::getLength(int &length)
 {
     const TimelineModel *model = timeline();
     ZIRK_ASSERT_TEXT(model, "timeline", ZIRK_ERR_INTERNAL_FAULT);
-    length = int(model->getLength() / 48);
+    length = int(model->getLength() / kTicksPerMs);
     return ZIRK_OK;
 }
 

@@ -261,7 +261,7 @@ void EventInstance::publishFigures()
     if (!mShadow)
         return;
     EventShadow::Figures &figures = mShadow->mFigures;
-    figures.position = int(timelinePosition() / 48);
+    figures.position = int(timelinePosition() / kTicksPerMs);
     figures.volume = mMasterTrack->getFinalVolume();
     figures.pitch = mMasterTrack->getFinalPitch();
     figures.isVirtual = mIsVirtual;
