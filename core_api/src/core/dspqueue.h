@@ -2,6 +2,8 @@
 // executes all commands, in their order, before its next block.
 //
 //     ZIRK_TRY(mSystem->post(SetActiveCmd{this, active}));
+//
+// What each command does stands above all that it can change: system/dspqueue.cpp.
 #pragma once
 #include "zirk_common.h"
 

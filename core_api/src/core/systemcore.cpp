@@ -78,3 +78,11 @@ ZIRK_RESULT SystemCore::get3DListenerAttributes(int listener, ZIRK_VECTOR *posit
     give(up, source.mUp);
     return ZIRK_OK;
 }
+
+ZIRK_RESULT SystemCore::getReverbProperties(int instance, ZIRK_REVERB_PROPERTIES *properties)
+{
+    ZIRK_REQUIRE(properties, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(instance >= 0 && instance < ZIRK_REVERB_MAXINSTANCES, ZIRK_ERR_REVERB_BAD_INSTANCE);
+    *properties = mReverbProperties[instance];
+    return ZIRK_OK;
+}

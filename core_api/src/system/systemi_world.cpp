@@ -24,14 +24,6 @@ ZIRK_RESULT SystemI::setReverbProperties(int instance, const ZIRK_REVERB_PROPERT
     return setReverbPropertiesInternal(instance, &mReverbProperties[instance], false);
 }
 
-ZIRK_RESULT SystemCore::getReverbProperties(int instance, ZIRK_REVERB_PROPERTIES *properties)
-{
-    ZIRK_REQUIRE(properties, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(instance >= 0 && instance < ZIRK_REVERB_MAXINSTANCES, ZIRK_ERR_REVERB_BAD_INSTANCE);
-    *properties = mReverbProperties[instance];
-    return ZIRK_OK;
-}
-
 // The instance's unit comes with its first properties and goes with null. `force` is for the blend of the zones, which
 // outranks what the host sets on their instance.
 ZIRK_RESULT SystemI::setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties, bool force)
