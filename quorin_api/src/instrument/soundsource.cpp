@@ -297,7 +297,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool imm
 
 ZIRK_RESULT SoundSourceInstrumentInstance::overlapSuccessor()
 {
-    if (!mNeedsFadeOut || !mStop)
+    if (!mChannel || !mNeedsFadeOut || !mStop)
         return ZIRK_OK;
     ZIRK_TRY(unlessGone(mChannel->removeFadePoints(mStop - std::min(mStop, kFadeClocks), mStop)));
     mStop += kFadeClocks;
