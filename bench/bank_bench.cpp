@@ -1,10 +1,10 @@
 // Sample banks: Vorbis in the time of libvorbis, and what it costs to open one sound of a bank that is open already.
 // `ratio` is what counts; the smallest times are compared.
+#include "bank_writer/sample_bank.h"
 #include "codec/codec_qpk5.h"
 #include "codec/codec_test_support.h"
 #include "cpu_time.h"
 #include "support/graph_rig.h"
-#include "bank_writer/sample_bank.h"
 #include "vorbis_setups/bank_vorbis.h"
 
 #include <benchmark/benchmark.h>

@@ -50,7 +50,8 @@ void playingEvents(benchmark::State &state)
     }
     event.sustainPoints = {4800};
     bank.add(event);
-    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, {.maxChannels = 1000});
+    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
+                         {.maxChannels = 1000});
     runtime.load(bank);
     for (int i = 0; i < kEvents; ++i)
         runtime.create(event.number)->start();

@@ -1,9 +1,9 @@
 // Banks with thousands of models: how fast they are read from memory, registered and found.
 #include "bank/runtimebank.h"
+#include "bank_writer/bank.h"
 #include "file/file_memory.h"
 #include "model/curve.h"
 #include "model/instrument.h"
-#include "bank_writer/bank.h"
 
 #include <benchmark/benchmark.h>
 #include <numeric>

@@ -1,8 +1,8 @@
 // A sound server of the test's own. Its speakers play as fast as the test listens: time stands still in between, so
 // nothing that is heard depends on the speed of the machine.
 #pragma once
-#include "support/happens.h"
 #include "bank_writer/signal.h"
+#include "support/happens.h"
 
 #include <csignal>
 #include <cstdio>

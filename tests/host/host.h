@@ -63,8 +63,8 @@ private:
     {
         const auto &report = *static_cast<ZIRK_ERROR_REPORT *>(data1);
         auto *host = static_cast<Host *>(userdata);
-        host->reports.push_back({report.result, report.instancetype, report.instance, report.functionname,
-                                 report.functionparams});
+        host->reports.push_back(
+            {report.result, report.instancetype, report.instance, report.functionname, report.functionparams});
         host->system->getPluginHandle(ZIRK_PLUGINTYPE_MAX, 0, nullptr); // fails, and must not be reported again
         return ZIRK_OK;
     }

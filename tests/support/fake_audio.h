@@ -8,9 +8,9 @@
 //     EXPECT_NEAR(peak(speakers.signal.left()), 1, 0.01);
 #pragma once
 #include "audiodevice.h"
+#include "bank_writer/signal.h"
 #include "support/happens.h"
 #include "support/mixer_ahead.h"
-#include "bank_writer/signal.h"
 
 #include <cstring>
 #include <gtest/gtest.h>

@@ -86,7 +86,7 @@ public:
 
     ModelRegistry mModels;
     Owned<PlaybackSystem> mPlayback;
-    Owned<RuntimeTools> mTools; // null without a link to tools
+    Owned<RuntimeTools> mTools;           // null without a link to tools
     MasterBusModel *mMasterBus = nullptr; // of the mixer. Guarded by the API lock
 
 private:

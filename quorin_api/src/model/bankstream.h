@@ -140,7 +140,7 @@ public:
     uint32_t mVersion = 0; // of the file
     uint64_t mPosition = 0;
     ZIRK_RESULT mResult = ZIRK_OK;
-    class RuntimeBankModel *mBank = nullptr; // that is being read
+    class RuntimeBankModel *mBank = nullptr;        // that is being read
     DynamicArray<ZIRK_GUID> *mWrittenIDs = nullptr; // gets all IDs, for who wants to know what a model names
 
 private:

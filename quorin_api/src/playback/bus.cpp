@@ -1,10 +1,10 @@
 #include "playback/bus.h"
-#include "runtime/formatarg.h"
 #include "model/registry.h"
 #include "playback/effect_send.h"
 #include "playback/instancefactory.h"
 #include "playback/vca.h"
 #include "runtime/firstfailure.h"
+#include "runtime/formatarg.h"
 #include "zirk_units.h"
 
 #include <cmath>

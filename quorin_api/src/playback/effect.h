@@ -1,5 +1,5 @@
-// Effects while they play: a unit of the engine for each, on a bus or as the sound of an instrument. What all kinds share
-// is here; each kind has a file of its own.
+// Effects while they play: a unit of the engine for each, on a bus or as the sound of an instrument. What all kinds
+// share is here; each kind has a file of its own.
 #pragma once
 #include "model/effect.h"
 #include "playback/playingevent.h"
@@ -10,7 +10,7 @@
 // Where an effect belongs.
 struct EffectPlace
 {
-    PlayingEvent *event = nullptr;              // null on the buses of the mixer
+    PlayingEvent *event = nullptr;               // null on the buses of the mixer
     PlaybackPropertyOwner *instrument = nullptr; // that plays it; null on buses
     bool isGlobal = false;
     uint32_t speakerMode = 0; // behind it; 0: the mixer's

@@ -1,5 +1,5 @@
-// Parameters while they play. A ParameterInstance is the value of one parameter, in one event or in the whole runtime; a
-// ParameterLayoutInstance leads it to the curves and instruments of an event.
+// Parameters while they play. A ParameterInstance is the value of one parameter, in one event or in the whole runtime;
+// a ParameterLayoutInstance leads it to the curves and instruments of an event.
 #pragma once
 #include "model/parameter.h"
 #include "playback/playingevent.h"
@@ -55,7 +55,10 @@ public:
 
     const PropertyOwner *model() const override { return &mModel; }
     bool isActive() const override { return mState == State::Active; }
-    bool isPropertyDiscrete(const PlaybackProperty &) const override { return mModel.mFlags & ParameterModel::Discrete; }
+    bool isPropertyDiscrete(const PlaybackProperty &) const override
+    {
+        return mModel.mFlags & ParameterModel::Discrete;
+    }
     float defaultValue(uint32_t) const override { return mValue; }
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
     InstanceFactory &instanceFactory() override { return mFactory; }
