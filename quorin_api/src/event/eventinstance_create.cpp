@@ -137,7 +137,8 @@ EventInstance::~EventInstance()
     if (mShadow)
         mShadow->unlink();
     mSystem.forgetStart(*this);
-    leaveLimits();
+    if (!parentStage())
+        mSystem.leaveAllLimits(*this);
     if (mContainer)
     {
         mContainer->onStopped(*this);

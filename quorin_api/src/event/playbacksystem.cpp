@@ -283,6 +283,13 @@ ZIRK_RESULT PlaybackSystem::getEventInstancesForBus(const BusInstance &bus, Dyna
     return ZIRK_OK;
 }
 
+void PlaybackSystem::leaveAllLimits(EventInstance &event)
+{
+    for (auto *list : {&mInputBuses, &mGlobalBuses})
+        for (BusInstance *bus : *list)
+            bus->letGoOfEvent(event);
+}
+
 void PlaybackSystem::onInputBusLeaving(BusInstance &bus)
 {
     for (auto container = mContainers.begin(); container.isValid(); container.advance())

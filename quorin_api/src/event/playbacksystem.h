@@ -39,6 +39,8 @@ public:
     void releaseAllEvents();      // stops them, too
     void destroyReleasedEvents(); // that have stopped
     IntrusiveList<EventInstance, InReleased> mReleasedEvents;
+    // Of one that goes. Its way may have been another when it joined them: a live update moves buses.
+    void leaveAllLimits(EventInstance &event);
     ZIRK_RESULT getEventInstancesForBus(const BusInstance &bus, DynamicArray<EventInstance *> &events) const;
 
     // --- Sample data, which are there as long as somebody holds them.

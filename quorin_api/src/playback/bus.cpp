@@ -584,7 +584,8 @@ ZIRK_RESULT BusInstance::addPlayingEvent(PlayingEvent &event)
         if (bus->mPlayingEvents.count() >= bus->mModel.mMaxPolyphony)
             if (PlayingEvent *victim = bus->findVictim(bus->mModel.mStealingMode))
                 ZIRK_TRY(victim->stopForLimit());
-        ZIRK_TRY(bus->mPlayingEvents.pushBack(&event));
+        if (!bus->mPlayingEvents.contains(&event)) // the victim's host may have started it
+            ZIRK_TRY(bus->mPlayingEvents.pushBack(&event));
     }
     return ZIRK_OK;
 }
@@ -592,6 +593,11 @@ ZIRK_RESULT BusInstance::addPlayingEvent(PlayingEvent &event)
 void BusInstance::removePlayingEvent(PlayingEvent &event)
 {
     for (BusInstance *bus = this; bus; bus = bus->mOutput)
-        if (bus->mPlayingEvents.contains(&event))
-            bus->mPlayingEvents.remove(&event);
+        bus->letGoOfEvent(event);
+}
+
+void BusInstance::letGoOfEvent(PlayingEvent &event)
+{
+    if (mPlayingEvents.contains(&event))
+        mPlayingEvents.remove(&event);
 }

@@ -84,6 +84,7 @@ public:
     bool canStartEvent(PlayingEvent &event);
     ZIRK_RESULT addPlayingEvent(PlayingEvent &event);
     void removePlayingEvent(PlayingEvent &event);
+    void letGoOfEvent(PlayingEvent &event); // here alone
     void letGoOfEvents() { mPlayingEvents.clear(); }
 
     // --- What it costs. Events add theirs; then the sum of all that leads here is taken, from the master bus down.
