@@ -113,6 +113,13 @@ struct SleepyFile
     std::thread answering;
 };
 
+// Only the thread that updates streams asks it; this one does in its place.
+bool isStarving(SoundI &stream, uint32_t bytes)
+{
+    const SystemCrit update(stream.mSystem, CRIT_STREAM_UPDATE);
+    return stream.mCodec->mFile->isStarving(bytes);
+}
+
 // All that was heard, without repeats.
 std::vector<float> levels(OfflineEngine &engine, ZIRK::Sound *healthy, int blocks)
 {
@@ -124,7 +131,7 @@ std::vector<float> levels(OfflineEngine &engine, ZIRK::Sound *healthy, int block
     for (int i = 0; i < blocks; ++i)
     {
         system->updateStreams(); // the stream thread may be late on a busy machine
-        EXPECT_TRUE(happens([&] { return !inside->mCodec->mFile->isStarving(UINT32_MAX); }));
+        EXPECT_TRUE(happens([&] { return !isStarving(*inside, UINT32_MAX); }));
         for (float sample : engine.renderBlocks(1).left())
             if (found.empty() || std::abs(found.back() - sample) > 1e-3f)
                 found.push_back(sample);
@@ -161,7 +168,7 @@ TEST(LateStream, HoldsUpNoOther)
         {
             SoundI *inside = nullptr;
             EXPECT_EQ(SoundI::validate(streams[i], &inside, nullptr), ZIRK_OK);
-            EXPECT_TRUE(happens([&] { return !inside->mCodec->mFile->isStarving(1); }));
+            EXPECT_TRUE(happens([&] { return !isStarving(*inside, 1); }));
         }
         EXPECT_EQ(levels(engine, streams[2], 60).back(), 0.875f);
         for (ZIRK::Sound *stream : streams)

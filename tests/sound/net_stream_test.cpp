@@ -310,7 +310,12 @@ static void waitForData(ZIRK::Sound *stream)
 {
     SoundI *inside = nullptr;
     ASSERT_EQ(SoundI::validate(stream, &inside, nullptr), ZIRK_OK);
-    EXPECT_TRUE(happens([&] { return !inside->mCodec->mFile->isStarving(UINT32_MAX); }));
+    EXPECT_TRUE(happens(
+        [&]
+        {
+            const SystemCrit update(inside->mSystem, CRIT_STREAM_UPDATE); // as the thread that updates streams asks
+            return !inside->mCodec->mFile->isStarving(UINT32_MAX);
+        }));
 }
 
 // A station that has nothing to say is silent for a while, and it alone.
