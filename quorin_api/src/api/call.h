@@ -12,6 +12,7 @@
 #include "command/command.h"
 #include "manager/manager.h"
 #include "runtime/errorcallback.h"
+#include "runtime/give.h"
 #include "zirk_quorin.hpp"
 
 namespace Quorin = ZIRK::Quorin;
@@ -120,10 +121,8 @@ template <class Parameter, class Argument> bool prepare(const Argument &argument
 // Two answers of which the host may want only one.
 inline ZIRK_RESULT answer(float first, float second, float *toFirst, float *toSecond)
 {
-    if (toFirst)
-        *toFirst = first;
-    if (toSecond)
-        *toSecond = second;
+    give(toFirst, first);
+    give(toSecond, second);
     return ZIRK_OK;
 }
 // Of a text. There may be none as long as its size is 0: then the host only wants to know the length.
@@ -215,8 +214,8 @@ template <class T> bool accept(uint32_t &handle, T **const &host)
 {
     return host && (*host = nullptr, handle = 0, true);
 }
-template <class Field, class Argument> void give(const Field &, const Argument &) {}
-template <class T> void give(uint32_t handle, T **host)
+template <class Field, class Argument> void giveHandle(const Field &, const Argument &) {}
+template <class T> void giveHandle(uint32_t handle, T **host)
 {
     *host = objectOf<T>(handle);
 }
@@ -231,6 +230,6 @@ template <class C, class... Args> ZIRK_RESULT call(const HostCall &call, const A
     const ZIRK_RESULT result = isComplete ? locked(call.handle, work) : refuse(call, index);
     if (result != ZIRK_OK)
         return fail(result, C::kKind, call, args...);
-    std::apply([&](auto &...each) { (give(each, args), ...); }, fields);
+    std::apply([&](auto &...each) { (giveHandle(each, args), ...); }, fields);
     return ZIRK_OK;
 }

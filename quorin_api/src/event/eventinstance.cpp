@@ -572,13 +572,12 @@ ZIRK_RESULT EventInstance::seekTo(Ticks position)
 
 ZIRK_RESULT EventInstance::moveLate()
 {
-    ZIRK_RESULT first = ZIRK_OK;
+    FirstFailure result;
     if (const std::optional<Ticks> position = std::exchange(mLateSeek, std::nullopt))
-        first = seekTo(*position);
+        result.note(seekTo(*position));
     for (int left = std::exchange(mLateKeyOffs, 0); left > 0; --left)
-        if (const ZIRK_RESULT result = keyOff(); first == ZIRK_OK)
-            first = result;
-    return first;
+        result.note(keyOff());
+    return result;
 }
 
 EndTime EventInstance::getEndTime()
