@@ -12,7 +12,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <functional>
 #include <type_traits>
 
 template <class T, bool Tracked = true> class DynamicArray;
@@ -292,8 +291,8 @@ private:
     // The index of `value` when it is one of our own elements, which growth moves; else -1.
     int ownIndex(const T &value) const
     {
-        const T *place = std::addressof(value);
-        return std::less_equal<>()(mData, place) && std::less<>()(place, mData + mSize) ? int(place - mData) : -1;
+        const uintptr_t offset = uintptr_t(std::addressof(value)) - uintptr_t(mData);
+        return offset < size_t(mSize) * sizeof(T) ? int(offset / sizeof(T)) : -1;
     }
 
     // Moves elements to slots that hold none, which may overlap their own.
@@ -307,7 +306,7 @@ private:
         }
         else
         {
-            const bool down = std::less<>()(to, from);
+            const bool down = uintptr_t(to) < uintptr_t(from);
             for (int i = 0; i < count; ++i)
             {
                 const int at = down ? i : count - 1 - i;

@@ -9,7 +9,6 @@
 #include <cmath>
 #include <cstring>
 
-constexpr int64_t kOneFrame = int64_t(1) << 32;
 constexpr int kHistory = 8;   // frames before the buffer's data, for interpolation
 constexpr int kLookAhead = 4; // frames that must lie behind each one that is played
 

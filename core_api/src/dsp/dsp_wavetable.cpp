@@ -8,8 +8,6 @@
 #include <algorithm>
 #include <cstring>
 
-static constexpr int64_t kOneFrame = int64_t(1) << 32;
-
 ZIRK_RESULT DSPWaveTable::setPositionInternal(uint64_t position)
 {
     mCameRound = false;

@@ -275,8 +275,7 @@ template <class Method> constexpr Resampling resampling()
 
 Resampling chooseResampling(int method, uint64_t position, uint64_t step)
 {
-    constexpr uint64_t kOneFrame = uint64_t(1) << 32;
-    if (step == kOneFrame && !uint32_t(position))
+    if (step == uint64_t(kOneFrame) && !uint32_t(position))
         return {convertFrames, 0, 0};
     if (method == kResampleNone || !(uint32_t(position) | uint32_t(step)))
         return resampling<None>();

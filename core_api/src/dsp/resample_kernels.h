@@ -3,6 +3,8 @@
 #pragma once
 #include "zirk_common.h"
 
+constexpr int64_t kOneFrame = int64_t(1) << 32;
+
 enum ResamplerMethod
 {
     kResampleNone = 1,

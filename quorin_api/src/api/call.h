@@ -15,6 +15,8 @@
 #include "runtime/give.h"
 #include "zirk_quorin.hpp"
 
+#include <functional>
+
 namespace Quorin = ZIRK::Quorin;
 
 struct HostCall

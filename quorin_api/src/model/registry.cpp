@@ -64,7 +64,8 @@ void BankModels::readList(BankStream &s, const char *id, ModelType type, Owned<M
     }
     if (!std::is_sorted(models.begin(), models.end(), isModelBefore))
         std::sort(models.begin(), models.end(), isModelBefore);
-    const auto twin = std::adjacent_find(models.begin(), models.end(), std::not_fn(isModelBefore));
+    const auto twin = std::adjacent_find(models.begin(), models.end(),
+                                         [](const auto &a, const auto &b) { return !isModelBefore(a, b); });
     s.require(twin == models.end(), ZIRK_ERR_INTERNAL_FAULT);
 }
 
