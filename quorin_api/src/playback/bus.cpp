@@ -23,15 +23,15 @@ BusInstance::BusInstance(PlaybackCore &core, BusModel &model, PlayingEvent *even
 ZIRK_RESULT BusInstance::init()
 {
     ZIRK_TRY(createGroup());
-    ZIRK_TRY(mGroup->setVolumeRamp(false)); // until it stands
-    ZIRK_TRY(instanceFactory().createPropertyInstances(*this));
-    for (const Ref<VCAModel> &id : mModel.mVCAs)
+    ZIRK_TRY(mGroup->setVolumeRamp(false));      // until it stands
+    for (const Ref<VCAModel> &id : mModel.mVCAs) // before the volume comes, which they have a part in
     {
         VCAInstance *vca;
         ZIRK_TRY(mCore.acquireVCAInstance(id, &vca));
         if (vca)
             ZIRK_TRY(vca->addControlledBus(*this));
     }
+    ZIRK_TRY(instanceFactory().createPropertyInstances(*this));
     ZIRK_TRY(acquireOutput());
     ZIRK_TRY(createEffects());
     ZIRK_TRY(applyChannelFormats());
