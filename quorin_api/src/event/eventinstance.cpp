@@ -177,6 +177,8 @@ bool EventInstance::isWaitingForSampleData()
 {
     if (mParent || !mOwner)
         return false;
+    if (mState == State::PreparingToStart)
+        mSystem.retryFailedSamples(mModel);
     if (mSystem.getSampleLoadingState(mModel) == LoadingState::Loading)
     {
         if (mState == State::PreparingToStart)
