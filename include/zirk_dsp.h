@@ -154,7 +154,8 @@ typedef struct ZIRK_DSP_PARAMETER_DESC_DATA
     ZIRK_DSP_PARAMETER_DATA_TYPE datatype;
 } ZIRK_DSP_PARAMETER_DESC_DATA;
 
-/* One parameter of a unit: a name, a unit for its value, and the range that the engine keeps values in. */
+/* One parameter of a unit: a name, a unit for its value, and the range that the engine keeps values in. The engine only
+   tells of `defaultvalue`: the unit's `create` callback sets it. */
 typedef struct ZIRK_DSP_PARAMETER_DESC
 {
     ZIRK_DSP_PARAMETER_TYPE type;
@@ -301,7 +302,8 @@ typedef struct ZIRK_COMPLEX
 } ZIRK_COMPLEX;
 
 /* Fourier transforms of a power of two of samples. `window` has `size` factors, or is null; `signalhop` is the distance
-   between two samples, so that one channel of an interleaved buffer can be taken. */
+   between two samples, so that one channel of an interleaved buffer can be taken. Neither divides: there and back gives
+   `size` times the signal. */
 typedef struct ZIRK_DSP_STATE_DFT_FUNCTIONS
 {
     ZIRK_RESULT(*fftreal)
