@@ -19,6 +19,7 @@
 #include "playback/snapshot.h"
 
 #include <optional>
+#include <span>
 
 class EventContainer;
 class EventInstrumentInstance;
@@ -142,10 +143,7 @@ public:
     ZIRK_RESULT stopForLimit() override { return stop(StopMode_Quick); }
 
     DynamicArray<EffectInstance *> &sideChainEffects() override { return mSideChainEffects; }
-    ZIRK_RESULT addPositionDependentEffect(EffectInstance &effect) override
-    {
-        return mPositionDependentEffects.pushBack(&effect);
-    }
+    ZIRK_RESULT addPositionDependentEffect(EffectInstance &effect) override;
     void removePositionDependentEffect(EffectInstance &effect) override { mPositionDependentEffects.remove(&effect); }
 
     // --- For timeline and instruments.
@@ -261,6 +259,8 @@ private:
 
     // --- Settings.
     ZIRK_RESULT update3DAttributes();
+    ZIRK_RESULT tellPlace(std::span<EffectInstance *const> effects) const;
+    bool isShiftedAbove() const;
     ZIRK_RESULT updateDoppler();
     ZIRK_RESULT refreshDistanceRange();
     void refreshEstimatedAudibility();

@@ -136,17 +136,17 @@ static float builtInValueFor(const PlaybackListener &listener, const ZIRK_3D_ATT
     }
     case ZIRK_QUORIN_PARAMETER_TYPE_HEADING:
     {
-        const ZIRK_VECTOR f = calculateRelativeAttributes(at, event, rightHanded).forward;
+        const ZIRK_VECTOR f = calculateRelativeAttributes(listener, event, rightHanded).forward;
         return angleOf(f.x, side * f.z);
     }
     case ZIRK_QUORIN_PARAMETER_TYPE_AZIMUTH:
     {
-        const ZIRK_VECTOR p = calculateRelativePosition(at, event.position, rightHanded);
+        const ZIRK_VECTOR p = calculateRelativeAttributes(listener, event, rightHanded).position;
         return angleOf(p.x, side * p.z);
     }
     case ZIRK_QUORIN_PARAMETER_TYPE_ELEVATION:
     {
-        const ZIRK_VECTOR p = calculateRelativePosition(at, event.position, rightHanded);
+        const ZIRK_VECTOR p = calculateRelativeAttributes(listener, event, rightHanded).position;
         return angleOf(p.y, std::sqrt(p.z * p.z + p.x * p.x));
     }
     case ZIRK_QUORIN_PARAMETER_TYPE_LISTENER_HEADING:
