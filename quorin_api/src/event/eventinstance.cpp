@@ -235,7 +235,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
 
 // --- Playing.
 
-ZIRK_RESULT EventInstance::update(float elapsedSeconds)
+ZIRK_RESULT EventInstance::update()
 {
     if (mState == State::Stopped)
         return ZIRK_OK;
@@ -247,7 +247,7 @@ ZIRK_RESULT EventInstance::update(float elapsedSeconds)
         if (mState < State::Playing)
             result = updateForStart(false);
         if (mState >= State::Playing)
-            result = updatePlaying(elapsedSeconds);
+            result = updatePlaying();
     }
     const ZIRK_RESULT late = moveLate();
     if (mState != State::Stopped)
@@ -269,7 +269,7 @@ void EventInstance::publishFigures()
     figures.maximumDistance = getMaximumDistance();
 }
 
-ZIRK_RESULT EventInstance::updatePlaying(float elapsedSeconds)
+ZIRK_RESULT EventInstance::updatePlaying()
 {
     FirstFailure result;
     result.note(processReleaseQueue(false));
@@ -292,7 +292,7 @@ ZIRK_RESULT EventInstance::updatePlaying(float elapsedSeconds)
     const ClockTime now = clock(), until = horizon();
     for (ParameterInstance *parameter : mParameters)
         if (parameter->isActive() && parameter->parameterModel().mVelocity != 0)
-            result.note(parameter->update(elapsedSeconds));
+            result.note(parameter->update(mModulators.deltaTime(false))); // waits with the event
     result.note(mTimeline.update(now, until));
     result.note(mTimeLockedInstruments.update(now, until));
     result.note(mTriggeredInstruments.update(now, until));

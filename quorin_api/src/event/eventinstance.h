@@ -65,7 +65,7 @@ public:
     ZIRK_RESULT stop(StopMode mode);
     ZIRK_RESULT keyOff();
     ZIRK_RESULT seekTo(Ticks position);
-    ZIRK_RESULT update(float elapsedSeconds);
+    ZIRK_RESULT update();
     // It goes as soon as it has stopped, at the end of a pass.
     void release();
     bool isReleased() const { return mIsReleased; }
@@ -234,7 +234,7 @@ private:
     ZIRK_RESULT refuseStart();
     ZIRK_RESULT updateForStart(bool isRestart);
     bool isWaitingForSampleData();
-    ZIRK_RESULT updatePlaying(float elapsedSeconds);
+    ZIRK_RESULT updatePlaying();
     ZIRK_RESULT updateStopping();
     ZIRK_RESULT moveLate();
     bool hasEnded() const;

@@ -93,16 +93,15 @@ ZIRK_RESULT ParameterInstance::update(float elapsedSeconds)
     const PlaybackProperty *property = findProperty(PropertyIndex::Value);
     if (mModel.isBuiltInKind() || (property && property->isBeingModulated()))
         return ZIRK_OK;
-    float step = mModel.mVelocity * elapsedSeconds;
+    const double step = double(mModel.mVelocity) * elapsedSeconds;
     if (!(step > 0 && mValue < mModel.mMaximum) && !(step < 0 && mValue > mModel.mMinimum))
         return ZIRK_OK;
-    if (mModel.mFlags & ParameterModel::Discrete)
-    {
-        mResidual += step;
-        step = std::trunc(mResidual);
-        mResidual -= step;
-    }
-    return isHeld() ? ZIRK_OK : store(true, mModel.clampValue(mValue + step));
+    // What the value can't show yet counts in later passes.
+    const bool isDiscrete = mModel.mFlags & ParameterModel::Discrete;
+    mResidual += step;
+    const float next = isDiscrete ? mValue + float(std::trunc(mResidual)) : float(mValue + mResidual);
+    mResidual -= double(next) - mValue;
+    return isHeld() ? ZIRK_OK : store(true, mModel.clampValue(next));
 }
 
 // --- Values that follow the game's world.
