@@ -177,6 +177,8 @@ bool EventInstance::isWaitingForSampleData()
 {
     if (mParent || !mOwner)
         return false;
+    if (mState == State::PreparingToStart)
+        mSystem.retryFailedSamples(mModel);
     if (mSystem.getSampleLoadingState(mModel) == LoadingState::Loading)
     {
         if (mState == State::PreparingToStart)
@@ -261,7 +263,7 @@ void EventInstance::publishFigures()
     if (!mShadow)
         return;
     EventShadow::Figures &figures = mShadow->mFigures;
-    figures.position = int(timelinePosition() / kTicksPerMs);
+    figures.position = int(std::min<Ticks>(timelinePosition() / kTicksPerMs, INT32_MAX));
     figures.volume = mMasterTrack->getFinalVolume();
     figures.pitch = mMasterTrack->getFinalPitch();
     figures.isVirtual = mIsVirtual;
@@ -563,11 +565,14 @@ ZIRK_RESULT EventInstance::seekTo(Ticks position)
     if (mBusy > 0 && isTimelineActive())
     {
         mLateSeek = position;
+        publishFigures();
         return ZIRK_OK;
     }
     const BusyScope busy(*this);
     ZIRK_TRY(cacheClocks());
-    return mTimeline.seekTo(position, horizon());
+    const ZIRK_RESULT result = mTimeline.seekTo(position, horizon());
+    publishFigures();
+    return result;
 }
 
 ZIRK_RESULT EventInstance::moveLate()

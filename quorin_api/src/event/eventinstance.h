@@ -122,7 +122,7 @@ public:
     bool isTimelineActive() const override { return mState >= State::Playing; }
     bool isStopped() const override { return getPlaybackState() == ZIRK_QUORIN_PLAYBACK_STOPPED; }
     bool isPaused() const override { return mIsPaused; }
-    Ticks timelinePosition() const override { return mTimeline.currentPosition(); }
+    Ticks timelinePosition() const override { return mLateSeek.value_or(mTimeline.currentPosition()); }
     float tempo() const override { return mTimeline.currentTempo(); }
     uint32_t channelPriority() const override;
     uint32_t callbackMask() const override { return mOwner ? mOwner->callbackMask() : 0; }
@@ -158,6 +158,7 @@ public:
                                            int64_t timeLockedStart, TimelineSlot slot) override;
     ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool timeLocked,
                                              TimelineSlot slot) override;
+    ZIRK_RESULT dropPlannedTriggers(ClockTime clock) override;
     ZIRK_RESULT deactivateTimeLockedTriggers(ClockTime clock) override;
     bool isTriggerActiveOnTimeline(const ZIRK_GUID &instrument) override;
     ZIRK_RESULT moveTriggersToTransition(ClockTime clock) override;

@@ -254,6 +254,11 @@ LoadingState PlaybackSystem::getSampleLoadingState(const EventModel &model)
     return model.mAPIData->getSampleLoadingState();
 }
 
+void PlaybackSystem::retryFailedSamples(const EventModel &model)
+{
+    model.mAPIData->retryFailedSamples();
+}
+
 BankTag PlaybackSystem::bankTagOf(const EventModel &model)
 {
     return model.mAPIData->ownerBank();

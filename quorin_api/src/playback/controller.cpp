@@ -60,6 +60,16 @@ ZIRK_RESULT ControllerInstance::resetTransition()
     return refreshOutput(0);
 }
 
+// What its absolute automation has led to stays until the next start.
+ZIRK_RESULT ControllerInstance::leaveTransition(const TransitionRegion &region)
+{
+    if (mTransition.kind != Transition::Absolute)
+        return resetTransition();
+    if (const CurveModel *absolute = findCurve(region.mTimeline.mAbsoluteAutomations))
+        mTransition.target = absolute->transform(uint64_t(region.mTimeline.mLength));
+    return refreshOutput(0);
+}
+
 void ControllerInstance::clearInput()
 {
     mInput = Input::None;
@@ -138,7 +148,7 @@ float ControllerInstance::currentValue(const TimelinePoint *context, float &inte
     if (mInput == Input::Parameter)
         return mOutput;
 
-    Transition transition = context ? Transition() : mTransition;
+    Transition transition = context && mTransition.kind != Transition::Absolute ? Transition() : mTransition;
     if (context)
         calculateTransition(*context, transition);
     const float source = context ? mCurve->transform(context->position) : mOutput;
