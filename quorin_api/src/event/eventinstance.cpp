@@ -129,10 +129,14 @@ ZIRK_RESULT EventInstance::startNow()
     ZIRK_RESULT result = mContainer->onStarted(*this);
     if (result == ZIRK_OK)
         result = joinLimits();
+    bool isHostTold = isRestart;
     if (result == ZIRK_OK && !isRestart && mState != State::StopPending)
+    {
+        isHostTold = true;
         fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTING, nullptr);
+    }
     if (mState == State::StopPending) // by the host, in one of these callbacks
-        return resetToStopped(false);
+        return resetToStopped(!isHostTold);
     if (result == ZIRK_OK)
         result = updateForStart(isRestart);
     if (result != ZIRK_OK) // half of it would hang on for ever
@@ -301,7 +305,6 @@ void EventInstance::publishFigures()
 ZIRK_RESULT EventInstance::updatePlaying(float elapsedSeconds)
 {
     FirstFailure result;
-    result.note(processReleaseQueue(false));
     if (mState3D.hasChanged || mSystem.mListeners.haveChanged())
         result.note(update3DAttributes());
     if (!hasBegun())
@@ -675,7 +678,8 @@ ZIRK_RESULT EventInstance::destroyProgrammerSound(const ZIRK_GUID &instrument, c
     if (canReleaseSound(entry, mSystem.mMasterClock))
         return mOwner ? mOwner->destroyProgrammerSound(instrument, name, sound, subsound) : ZIRK_OK;
     entry.clock = mSystem.mMasterClock + 2 * ClockTime(mSystem.mDSPBufferLength);
-    return mReleaseQueue.pushBack(entry);
+    ZIRK_TRY(mReleaseQueue.pushBack(entry));
+    return IntrusiveList<EventInstance, InLending>::isLinked(this) ? ZIRK_OK : mSystem.mLendingEvents.pushBack(this);
 }
 
 // A stream must have come to rest; of a sample the mixer must have finished its block.
@@ -690,6 +694,15 @@ bool EventInstance::canReleaseSound(const ReleaseEntry &entry, ClockTime now) co
     ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;
     entry.sound->getOpenState(&state, nullptr, nullptr, nullptr);
     return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_ERROR;
+}
+
+ZIRK_RESULT EventInstance::returnSounds()
+{
+    const BusyScope busy(*this);
+    const ZIRK_RESULT result = processReleaseQueue(false);
+    if (mReleaseQueue.isEmpty())
+        IntrusiveList<EventInstance, InLending>::unlink(this);
+    return result;
 }
 
 ZIRK_RESULT EventInstance::processReleaseQueue(bool flush)

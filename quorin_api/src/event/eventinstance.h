@@ -23,6 +23,7 @@
 class EventContainer;
 class EventInstrumentInstance;
 class PlaybackSystem;
+struct InLending;
 struct InParent;
 struct InReleased;
 
@@ -31,7 +32,8 @@ class EventInstance final : public Stage,
                             public EventOwner, // of the events that are nested in it
                             public ListNode<EventInstance>,
                             public ListNode<EventInstance, InParent>,
-                            public ListNode<EventInstance, InReleased>
+                            public ListNode<EventInstance, InReleased>,
+                            public ListNode<EventInstance, InLending>
 {
 public:
     // Whoever makes it: the host, or an instrument of another event.
@@ -68,6 +70,7 @@ public:
     // It goes as soon as it has stopped, at the end of a pass.
     void release();
     bool isReleased() const { return mIsReleased; }
+    ZIRK_RESULT returnSounds(); // of the host, as far as the mixer has done with them
     State state() const { return mState; }
     uint32_t getPlaybackState() const; // a ZIRK_QUORIN_PLAYBACK_STATE
     ZIRK_RESULT cacheClocks();
