@@ -15,7 +15,7 @@ struct Stage
     ZIRK::Quorin::Bus *bus = nullptr;
     ZIRK::Quorin::VCA *vca = nullptr;
 
-    Stage()
+    explicit Stage(float vcaVolume = 1)
     {
         EventBank bank;
         const uint32_t all = bank.vca("vca:/All");
@@ -38,6 +38,7 @@ struct Stage
         runtime.load(bank);
         EXPECT_EQ(runtime->getBus("bus:/Group", &bus), ZIRK_OK);
         EXPECT_EQ(runtime->getVCA("vca:/All", &vca), ZIRK_OK);
+        EXPECT_EQ(vca->setVolume(vcaVolume), ZIRK_OK);
         this->drone = runtime.create(100);
         EXPECT_EQ(this->drone->start(), ZIRK_OK);
         render(8);
@@ -124,6 +125,13 @@ TEST(Levels, FollowTheHostWithoutAClick)
         EXPECT_NEAR(out.front(), 1, 1e-4f);
         EXPECT_NEAR(out.back(), c.level, 1e-4f);
     }
+}
+
+// The bus comes into being with its first event.
+TEST(Levels, FollowAVCAThatWasSetBeforeAnythingPlayed)
+{
+    Stage stage(0.25f);
+    EXPECT_NEAR(stage.render(1).front(), 0.25f, 1e-4f);
 }
 
 TEST(Levels, ThatNoNumberHoldsFailNoUpdate)

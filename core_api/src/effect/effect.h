@@ -23,8 +23,7 @@
 //                                       instead, when the unit chooses its own format
 //     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)      when it rings on: ZIRK_ERR_DSP_SILENCE once it is silent
 //     void forget()                     forget the sound so far and nothing else. A unit that has this rings on until
-//     it
-//                                       is quiet, and forgets what is left before the next sound: the mixer
+//                                       it is quiet, and forgets what is left before the next sound: the mixer
 //     ZIRK_RESULT event(uint32_t event, void *data1, void *data2)      those of kInfo.events
 //     T limit(int index, T value)      the value to keep, when the table's range is not all: float or int
 //     ZIRK_RESULT refuse(int index, T value)   ZIRK_ERR_NOT_SUPPORTED for a parameter that only tells something

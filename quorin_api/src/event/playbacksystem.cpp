@@ -111,7 +111,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     mActiveContainers.each(
         [&](EventContainer *container)
         {
-            result.note(container->update(elapsed));
+            result.note(container->update());
             result.note(container->refreshVirtualEvents());
         });
     mListeners.clearChanges();
@@ -267,6 +267,11 @@ void PlaybackSystem::releaseSampleData(EventModel &model)
 LoadingState PlaybackSystem::getSampleLoadingState(const EventModel &model)
 {
     return model.mAPIData->getSampleLoadingState();
+}
+
+void PlaybackSystem::retryFailedSamples(const EventModel &model)
+{
+    model.mAPIData->retryFailedSamples();
 }
 
 BankTag PlaybackSystem::bankTagOf(const EventModel &model)

@@ -48,6 +48,7 @@ public:
     static ZIRK_RESULT holdSampleData(EventModel &model);
     static void releaseSampleData(EventModel &model);
     static LoadingState getSampleLoadingState(const EventModel &model);
+    static void retryFailedSamples(const EventModel &model);
     static BankTag bankTagOf(const EventModel &model);
 
     // An event that a host starts in one of the event's own callbacks.

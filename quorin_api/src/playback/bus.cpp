@@ -3,6 +3,7 @@
 #include "playback/effect_send.h"
 #include "playback/instancefactory.h"
 #include "playback/vca.h"
+#include "runtime/convert.h"
 #include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
 #include "zirk_units.h"
@@ -23,15 +24,15 @@ BusInstance::BusInstance(PlaybackCore &core, BusModel &model, PlayingEvent *even
 ZIRK_RESULT BusInstance::init()
 {
     ZIRK_TRY(createGroup());
-    ZIRK_TRY(mGroup->setVolumeRamp(false)); // until it stands
-    ZIRK_TRY(instanceFactory().createPropertyInstances(*this));
-    for (const Ref<VCAModel> &id : mModel.mVCAs)
+    ZIRK_TRY(mGroup->setVolumeRamp(false));      // until it stands
+    for (const Ref<VCAModel> &id : mModel.mVCAs) // before the volume comes, which they have a part in
     {
         VCAInstance *vca;
         ZIRK_TRY(mCore.acquireVCAInstance(id, &vca));
         if (vca)
             ZIRK_TRY(vca->addControlledBus(*this));
     }
+    ZIRK_TRY(instanceFactory().createPropertyInstances(*this));
     ZIRK_TRY(acquireOutput());
     ZIRK_TRY(createEffects());
     ZIRK_TRY(applyChannelFormats());
@@ -272,6 +273,7 @@ ZIRK_RESULT BusInstance::setAutomationVolumeFromEvent(float level)
 ZIRK_RESULT BusInstance::applyPitch()
 {
     mFinalPitch = mPitch * mAutomationPitch * mEventPitch;
+    mHasOwnTime |= mFinalPitch != 1;
     return mGroup->setPitch(mFinalPitch);
 }
 
@@ -507,6 +509,30 @@ ZIRK_RESULT BusInstance::cacheClocks(ClockTime *parentClock)
     for (BusInstance *input : mInputs)
         ZIRK_TRY(input->cacheClocks());
     return ZIRK_OK;
+}
+
+ClockTime BusInstance::toTrackClock(const BusInstance &master, ClockTime clock) const
+{
+    if (this == &master || !mOutput)
+        return clock;
+    const ClockTime above = mOutput->toTrackClock(master, clock);
+    ClockTime own, parent;
+    if (!mHasOwnTime || mGroup->getDSPClock(&own, &parent) != ZIRK_OK)
+        return above;
+    return saturate<uint64_t>((double(above) - double(parent)) * mFinalPitch + double(own) + 0.5);
+}
+
+ClockTime BusInstance::toMasterClock(const BusInstance &master, ClockTime clock) const
+{
+    if (this == &master || !mOutput)
+        return clock;
+    ClockTime own, parent;
+    if (mHasOwnTime && mGroup->getDSPClock(&own, &parent) == ZIRK_OK)
+    {
+        const double ahead = mFinalPitch > 0 ? (double(clock) - double(own)) / mFinalPitch : 0; // else it stands still
+        clock = saturate<uint64_t>(ahead + double(parent) + 0.5);
+    }
+    return mOutput->toMasterClock(master, clock);
 }
 
 ZIRK_RESULT BusInstance::resetDSPs()
