@@ -96,19 +96,27 @@ TEST(Instruments, APlaylistSurvivesThatItsEventEnds)
 
 TEST(Instruments, AShuffledPlaylistRepeatsNone)
 {
-    Rig rig;
-    const uint32_t kShuffle = 2;
-    const uint32_t list =
-        rig.bank.multi({rig.blip(0.1f), rig.blip(0.2f), rig.blip(0.3f)}, rig.event, kShuffle, {.loopCount = -1});
-    rig.event.triggered = {{list, 0, 96000}};
-    EventRuntime runtime;
-    rig.play(runtime);
-    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-    EXPECT_EQ(instance->start(), ZIRK_OK);
-    const std::vector<float> heard = levelsIn(runtime.renderBlocks(150).left());
-    EXPECT_GE(heard.size(), 25u); // one after the other without a gap
-    for (size_t i = 1; i < heard.size(); ++i)
-        EXPECT_NE(heard[i], heard[i - 1]);
+    for (const float weight : {1.0f, 2.0f}) // of the first one; the others have 1
+    {
+        SCOPED_TRACE(weight);
+        Rig rig;
+        const uint32_t kShuffle = 2;
+        const uint32_t first = rig.bank.instrument(rig.bank.waveform(constant(0.1f, 2400)), rig.event,
+                                                   {.isEntry = true, .weight = weight});
+        const uint32_t list =
+            rig.bank.multi({first, rig.blip(0.2f), rig.blip(0.3f)}, rig.event, kShuffle, {.loopCount = -1});
+        rig.event.triggered = {{list, 0, 960000}};
+        EventRuntime runtime;
+        rig.play(runtime);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        const std::vector<float> heard = levelsIn(runtime.renderBlocks(1500).left());
+        ASSERT_GE(heard.size(), 300u); // one after the other without a gap
+        for (size_t i = 1; i < heard.size(); ++i)
+            EXPECT_NE(heard[i], heard[i - 1]);
+        EXPECT_NEAR(double(std::count(heard.begin(), heard.end(), 0.1f)) / double(heard.size()),
+                    double(weight) / (double(weight) + 2), 0.06);
+    }
 }
 
 TEST(Instruments, AScattererPlaysAtItsIntervals)
@@ -202,9 +210,11 @@ TEST(Instruments, TheHostGivesASound)
     info.numchannels = 1;
     info.defaultfrequency = 48000;
     info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-    ASSERT_EQ(engine->createSound(reinterpret_cast<const char *>(samples.data()), ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info,
-                                  &sound),
+    ASSERT_EQ(engine->createSound(reinterpret_cast<const char *>(samples.data()),
+                                  ZIRK_OPENMEMORY | ZIRK_OPENRAW | ZIRK_3D, &info, &sound),
               ZIRK_OK);
+    ZIRK_MODE modeBefore = 0;
+    EXPECT_EQ(sound->getMode(&modeBefore), ZIRK_OK);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     const auto give = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
     {
@@ -224,10 +234,18 @@ TEST(Instruments, TheHostGivesASound)
         ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     EXPECT_EQ(levelsIn(runtime.renderBlocks(40).left()), (std::vector{0.3f}));
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+    runtime.renderBlocks(10);
+    EXPECT_EQ(given, 2);
+    EXPECT_EQ(returned, 2); // although the instance is kept
+    ZIRK_MODE mode = 0;
+    EXPECT_EQ(sound->getMode(&mode), ZIRK_OK);
+    EXPECT_EQ(mode, modeBefore); // the event plays it in a way of its own
     EXPECT_EQ(instance->release(), ZIRK_OK);
     runtime.renderBlocks(10);
-    EXPECT_EQ(given, 1);
-    EXPECT_EQ(returned, 1);
+    EXPECT_EQ(returned, 2);
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 

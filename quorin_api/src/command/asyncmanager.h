@@ -35,7 +35,7 @@ struct DeferredCallback
         ZIRK_QUORIN_BEAT beat;
         ZIRK_QUORIN_NESTED_BEAT nestedBeat;
     };
-    char name[128];
+    OwnedArray<char> name;
 };
 
 // Sees each command before it is carried out, also between the frames, which are the passes. What fails is its own
@@ -93,7 +93,7 @@ public:
     void removeSources();
 
     // --- The pass.
-    ZIRK_RESULT defer(const DeferredCallback &callback);
+    ZIRK_RESULT defer(Owned<DeferredCallback> callback);
     ZIRK_RESULT tellHost(uint32_t type, void *commandData = nullptr); // a ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE
     bool isInHostCallback() const { return mHostCallbacks > 0; }      // of the pass
     float updatePeriod() const { return mUpdatePeriod; }              // seconds, in whole blocks of the mixer

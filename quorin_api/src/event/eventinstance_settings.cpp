@@ -74,14 +74,12 @@ float EventInstance::estimatedAudibility()
 
 ZIRK_RESULT EventInstance::setPaused(bool paused)
 {
-    if (mState == State::PreparingToStart || mState == State::DelayedForSampleData)
-    {
-        mIsPausedAtStart = paused;
+    if (std::exchange(mIsPaused, paused) == paused)
         return ZIRK_OK;
-    }
-    if (paused == mIsPaused)
+    if (mState == State::Stopped)
+        return mMasterTrack->setPausedAtOnce(paused);
+    if (mState < State::Playing) // it stands still until it is ready
         return ZIRK_OK;
-    ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
     if (!paused)
     {
         if (mState3D.hasChanged || mSystem.mListeners.haveChanged())
@@ -89,33 +87,9 @@ ZIRK_RESULT EventInstance::setPaused(bool paused)
         for (EffectInstance *effect : mPositionDependentEffects)
             ZIRK_TRY(effect->notifyPanStart());
     }
-    const bool hasBeenHeard = mState >= State::Playing && !mTimeline.isPausedAtStart();
-    mIsPaused = paused;
-    if (!hasBeenHeard)
-    {
-        ZIRK_TRY(group->setPaused(paused));
-        ClockTime start;
-        ZIRK_TRY(group->getDelay(&start, nullptr));
-        ZIRK_TRY(group->setDelay(start, 0, false));
-        return group->removeFadePoints(0, UINT64_MAX);
-    }
-    const ClockTime delay = mTimeline.scheduleDelay(false);
-    if (paused) // the next update stops the group, once it is silent
-    {
-        const ClockTime end = mParentClock + std::max(delay, kFadeClocks);
-        ZIRK_TRY(group->setFadePointRamp(end, 0));
-        return group->setDelay(0, end, false);
-    }
-    ClockTime pausedFrom;
-    ZIRK_TRY(group->getDelay(nullptr, &pausedFrom));
-    ZIRK_TRY(group->setPaused(false));
-    ZIRK_TRY(group->removeFadePoints(0, UINT64_MAX));
-    if (pausedFrom >= mParentClock + kFadeClocks) // it has not begun to fade yet
-        return group->setDelay(0, 0, false);
-    const ClockTime start = mParentClock + clocksBetween(kFadeClocks, delay);
-    ZIRK_TRY(group->addFadePoint(0, 0));
-    ZIRK_TRY(group->setFadePointRamp(start + kFadeClocks, 1));
-    return group->setDelay(start, 0, false);
+    if (!hasBegun())
+        return holdStart();
+    return mMasterTrack->fadePaused(paused, mInputBus, std::max(mTimeline.scheduleDelay(false), kFadeClocks));
 }
 
 ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade)

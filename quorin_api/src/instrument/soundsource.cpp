@@ -304,6 +304,16 @@ ZIRK_RESULT SoundSourceInstrumentInstance::overlapSuccessor()
     return setDelaysIfReady();
 }
 
+ZIRK_RESULT SoundSourceInstrumentInstance::fadeOut(bool sparesReleases)
+{
+    if (sparesReleases && isReleasing())
+        return ZIRK_OK;
+    if (mChannel)
+        return unlessGone(mChannel->setMute(true));
+    cancel();
+    return ZIRK_OK;
+}
+
 // The stop moves to where the sound ends by itself.
 void SoundSourceInstrumentInstance::extendToNaturalEnd()
 {

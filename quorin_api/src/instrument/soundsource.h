@@ -30,6 +30,7 @@ public:
     ClockTime getStopTime() const override { return mStop; }
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
     ZIRK_RESULT overlapSuccessor() override;
+    ZIRK_RESULT fadeOut(bool sparesReleases) override;
     EndTime getEndTime() override;
     ZIRK_RESULT updateClocks() override;
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes) override;
