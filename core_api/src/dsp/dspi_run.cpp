@@ -178,10 +178,10 @@ void DSPI::followBypass()
 {
     const bool rested = mIsBypassed && !mWetDryRamp;
     mIsBypassed = mJob.is(DSP_BYPASS);
-    if (!std::exchange(mHasRun, true))
+    if (!std::exchange(mHasRun, true)) // nobody has heard other levels
     {
-        if (mIsBypassed)
-            mWetDryRamp = 0;
+        mWetDryCurrent = mWetDry;
+        mWetDryRamp = 0;
         return;
     }
     mWetDryRamp = kRampSamples;

@@ -30,7 +30,7 @@ public:
     {
         return index == MAX_DELAY ? mRing.reserve(samples(value) + 1, usualChannels()) : ZIRK_OK;
     }
-    void clear() { mRing.clear(); }
+    void begin() { mRing.clear(); }
     // The line may hold sound for ever.
     ZIRK_RESULT query(bool, uint32_t) { return ZIRK_OK; }
 

@@ -65,8 +65,9 @@ bool Output::readObject3D(Object3DVoice *voice, float *samples, uint32_t frames,
                       info->priority = slot.mPriority;
                       float gains[ZIRK_MAX_CHANNEL_WIDTH] = {};
                       std::copy(std::begin(slot.mMatrix), std::end(slot.mMatrix), gains);
-                      voice->mConnection.setMixMatrix(gains, mSystem->mSpeakerModeChannels, 1, 1, kRampSamples, false);
-                      voice->mConnection.setMix(kRampSamples, false, false, slot.mGain);
+                      const uint32_t ramp = voice->mIsHeard ? kRampSamples : 0;
+                      voice->mConnection.setMixMatrix(gains, mSystem->mSpeakerModeChannels, 1, 1, ramp, false);
+                      voice->mConnection.setMix(ramp, false, false, slot.mGain);
                       hasData = true;
                   }
                   if (offset + length == mSystem->mDSPBlockSize)
@@ -99,6 +100,7 @@ ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t length
             ++next;
             ZIRK_OUTPUT_OBJECT3DINFO info = {.buffer = samples, .bufferlength = length};
             const bool hasData = readObject3D(voice, samples, frames, &info);
+            voice->mIsHeard = hasData;
             if (hasData && index >= excess)
             {
                 if (!voice->mContext)
