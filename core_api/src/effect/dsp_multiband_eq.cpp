@@ -89,7 +89,7 @@ struct Settings
 // The Audio EQ Cookbook's; the shelves have a slope of 1.
 Biquad Settings::design(float rate) const
 {
-    const float w0 = std::clamp(2 / rate * frequency, 0.001f, 0.95f) * kTwoPi / 2;
+    const float w0 = std::min(2 / rate * frequency, 0.95f) * kTwoPi / 2;
     const float cosine = std::cos(w0), sine = std::sin(w0);
     const float alpha = sine * 0.5f / std::pow(q, 1.0f / stages()); // in a row they have the Q that is asked for
     const float a = std::pow(10.0f, gain * 0.025f);                 // the square root of the gain
