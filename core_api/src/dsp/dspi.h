@@ -65,13 +65,14 @@ enum InternalDSPType : int32_t
 // When a unit's event callback is called, as far as its mask asks for it.
 enum DSPEvent : uint32_t
 {
-    DSP_EVENT_CLOCK = 1,          // before each block: the unit may look at its window
-    DSP_EVENT_COMMAND = 2,        // one of its own commands: data1 is the command
-    DSP_EVENT_DIALOG = 8,         // data1 is the window, data2 whether to show it
-    DSP_EVENT_DISCONNECTED = 16,  // all its inputs or outputs have gone
-    DSP_EVENT_CONFIG_SIZE = 32,   // data1 and data2 point to the dialog's width and height, two ints
-    DSP_EVENT_PARAMETERS = 64,    // each update while the unit is on the list of pending parameters
-    DSP_EVENT_MIXER_RELEASE = 128 // the mixer has let go of the unit
+    DSP_EVENT_CLOCK = 1,           // before each block: the unit may look at its window
+    DSP_EVENT_COMMAND = 2,         // one of its own commands: data1 is the command
+    DSP_EVENT_DIALOG = 8,          // data1 is the window, data2 whether to show it
+    DSP_EVENT_DISCONNECTED = 16,   // all its inputs or outputs have gone
+    DSP_EVENT_CONFIG_SIZE = 32,    // data1 and data2 point to the dialog's width and height, two ints
+    DSP_EVENT_PARAMETERS = 64,     // each update while the unit is on the list of pending parameters
+    DSP_EVENT_MIXER_RELEASE = 128, // the mixer has let go of the unit
+    DSP_EVENT_LEVEL = 256          // data1 is a float: the level of all that lies behind the unit
 };
 using DSPEventCallback = ZIRK_RESULT (*)(ZIRK_DSP_STATE *state, uint32_t event, void *data1, void *data2);
 

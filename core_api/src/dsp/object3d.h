@@ -44,8 +44,8 @@ public:
     uint32_t mNumSlots = 0;
     void *mContext = nullptr; // the output's object
     std::atomic<bool> mFinished = false;
-    bool mIsHeard = false;      // was, when the output read it last: the next place is one to move to
     float mRank = 0;            // while the output sorts
+    bool mWasHeard = false;     // in the output's last read: else there is no place to glide from
     DSPConnectionI mConnection; // onto the speakers
 
 private:

@@ -47,6 +47,7 @@ void Output::rankObjects3D(uint32_t frames)
 bool Output::readObject3D(Object3DVoice *voice, float *samples, uint32_t frames, ZIRK_OUTPUT_OBJECT3DINFO *info)
 {
     bool hasData = false;
+    const uint32_t ramp = voice->mWasHeard ? kRampSamples : 0;
     walkSlots(mObject3DReadSlot, mObject3DReadOffset, frames, *mSystem,
               [&](uint32_t index, uint32_t offset, uint32_t length, uint32_t done)
               {
@@ -65,7 +66,6 @@ bool Output::readObject3D(Object3DVoice *voice, float *samples, uint32_t frames,
                       info->priority = slot.mPriority;
                       float gains[ZIRK_MAX_CHANNEL_WIDTH] = {};
                       std::copy(std::begin(slot.mMatrix), std::end(slot.mMatrix), gains);
-                      const uint32_t ramp = voice->mIsHeard ? kRampSamples : 0;
                       voice->mConnection.setMixMatrix(gains, mSystem->mSpeakerModeChannels, 1, 1, ramp, false);
                       voice->mConnection.setMix(ramp, false, false, slot.mGain);
                       hasData = true;
@@ -73,6 +73,7 @@ bool Output::readObject3D(Object3DVoice *voice, float *samples, uint32_t frames,
                   if (offset + length == mSystem->mDSPBlockSize)
                       slot.mValid.store(false, std::memory_order_release);
               });
+    voice->mWasHeard = hasData;
     return hasData;
 }
 
@@ -100,7 +101,6 @@ ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t length
             ++next;
             ZIRK_OUTPUT_OBJECT3DINFO info = {.buffer = samples, .bufferlength = length};
             const bool hasData = readObject3D(voice, samples, frames, &info);
-            voice->mIsHeard = hasData;
             if (hasData && index >= excess)
             {
                 if (!voice->mContext)

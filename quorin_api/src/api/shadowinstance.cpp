@@ -163,7 +163,7 @@ ZIRK_RESULT ShadowEventInstance::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &st
 
 ZIRK_RESULT ShadowEventInstance::getTimelinePosition(int &position)
 {
-    position = mFigures.position;
+    position = mQueuedSeeks > 0 ? mSoughtPosition : int(mFigures.position);
     return ZIRK_OK;
 }
 

@@ -97,5 +97,6 @@ ZIRK_RESULT CommandInstrumentInstance::startEvent()
     if (!(model->mFlags & EventModel::NoPreload))
         ZIRK_TRY(started->preloadSoundData());
     started->set3DAttributes(mEvent.state3D().attributes);
+    started->setListenerMask(mEvent.state3D().listenerMask);
     return started->start();
 }

@@ -237,7 +237,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
 
 // --- Playing.
 
-ZIRK_RESULT EventInstance::update(float elapsedSeconds)
+ZIRK_RESULT EventInstance::update()
 {
     if (mState == State::Stopped)
         return ZIRK_OK;
@@ -249,7 +249,7 @@ ZIRK_RESULT EventInstance::update(float elapsedSeconds)
         if (mState < State::Playing)
             result = updateForStart(false);
         if (mState >= State::Playing)
-            result = updatePlaying(elapsedSeconds);
+            result = updatePlaying();
     }
     const ZIRK_RESULT late = moveLate();
     if (mState != State::Stopped)
@@ -263,7 +263,7 @@ void EventInstance::publishFigures()
     if (!mShadow)
         return;
     EventShadow::Figures &figures = mShadow->mFigures;
-    figures.position = int(timelinePosition() / kTicksPerMs);
+    figures.position = int(std::min<Ticks>(timelinePosition() / kTicksPerMs, INT32_MAX));
     figures.volume = mMasterTrack->getFinalVolume();
     figures.pitch = mMasterTrack->getFinalPitch();
     figures.isVirtual = mIsVirtual;
@@ -271,7 +271,7 @@ void EventInstance::publishFigures()
     figures.maximumDistance = getMaximumDistance();
 }
 
-ZIRK_RESULT EventInstance::updatePlaying(float elapsedSeconds)
+ZIRK_RESULT EventInstance::updatePlaying()
 {
     FirstFailure result;
     result.note(processReleaseQueue(false));
@@ -294,7 +294,7 @@ ZIRK_RESULT EventInstance::updatePlaying(float elapsedSeconds)
     const ClockTime now = clock(), until = horizon();
     for (ParameterInstance *parameter : mParameters)
         if (parameter->isActive() && parameter->parameterModel().mVelocity != 0)
-            result.note(parameter->update(elapsedSeconds));
+            result.note(parameter->update(mModulators.deltaTime(false))); // waits with the event
     result.note(mTimeline.update(now, until));
     result.note(mTimeLockedInstruments.update(now, until));
     result.note(mTriggeredInstruments.update(now, until));
@@ -565,11 +565,14 @@ ZIRK_RESULT EventInstance::seekTo(Ticks position)
     if (mBusy > 0 && isTimelineActive())
     {
         mLateSeek = position;
+        publishFigures();
         return ZIRK_OK;
     }
     const BusyScope busy(*this);
     ZIRK_TRY(cacheClocks());
-    return mTimeline.seekTo(position, horizon());
+    const ZIRK_RESULT result = mTimeline.seekTo(position, horizon());
+    publishFigures();
+    return result;
 }
 
 ZIRK_RESULT EventInstance::moveLate()

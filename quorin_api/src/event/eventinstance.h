@@ -19,6 +19,7 @@
 #include "playback/snapshot.h"
 
 #include <optional>
+#include <span>
 
 class EventContainer;
 class EventInstrumentInstance;
@@ -64,7 +65,7 @@ public:
     ZIRK_RESULT stop(StopMode mode);
     ZIRK_RESULT keyOff();
     ZIRK_RESULT seekTo(Ticks position);
-    ZIRK_RESULT update(float elapsedSeconds);
+    ZIRK_RESULT update();
     // It goes as soon as it has stopped, at the end of a pass.
     void release();
     bool isReleased() const { return mIsReleased; }
@@ -121,7 +122,7 @@ public:
     bool isTimelineActive() const override { return mState >= State::Playing; }
     bool isStopped() const override { return getPlaybackState() == ZIRK_QUORIN_PLAYBACK_STOPPED; }
     bool isPaused() const override { return mIsPaused; }
-    Ticks timelinePosition() const override { return mTimeline.currentPosition(); }
+    Ticks timelinePosition() const override { return mLateSeek.value_or(mTimeline.currentPosition()); }
     float tempo() const override { return mTimeline.currentTempo(); }
     uint32_t channelPriority() const override;
     uint32_t callbackMask() const override { return mOwner ? mOwner->callbackMask() : 0; }
@@ -142,10 +143,7 @@ public:
     ZIRK_RESULT stopForLimit() override { return stop(StopMode_Quick); }
 
     DynamicArray<EffectInstance *> &sideChainEffects() override { return mSideChainEffects; }
-    ZIRK_RESULT addPositionDependentEffect(EffectInstance &effect) override
-    {
-        return mPositionDependentEffects.pushBack(&effect);
-    }
+    ZIRK_RESULT addPositionDependentEffect(EffectInstance &effect) override;
     void removePositionDependentEffect(EffectInstance &effect) override { mPositionDependentEffects.remove(&effect); }
 
     // --- For timeline and instruments.
@@ -160,6 +158,7 @@ public:
                                            int64_t timeLockedStart, TimelineSlot slot) override;
     ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool timeLocked,
                                              TimelineSlot slot) override;
+    ZIRK_RESULT dropPlannedTriggers(ClockTime clock) override;
     ZIRK_RESULT deactivateTimeLockedTriggers(ClockTime clock) override;
     bool isTriggerActiveOnTimeline(const ZIRK_GUID &instrument) override;
     ZIRK_RESULT moveTriggersToTransition(ClockTime clock) override;
@@ -236,7 +235,7 @@ private:
     ZIRK_RESULT refuseStart();
     ZIRK_RESULT updateForStart(bool isRestart);
     bool isWaitingForSampleData();
-    ZIRK_RESULT updatePlaying(float elapsedSeconds);
+    ZIRK_RESULT updatePlaying();
     ZIRK_RESULT updateStopping();
     ZIRK_RESULT moveLate();
     bool hasEnded() const;
@@ -261,6 +260,8 @@ private:
 
     // --- Settings.
     ZIRK_RESULT update3DAttributes();
+    ZIRK_RESULT tellPlace(std::span<EffectInstance *const> effects) const;
+    bool isShiftedAbove() const;
     ZIRK_RESULT updateDoppler();
     ZIRK_RESULT refreshDistanceRange();
     void refreshEstimatedAudibility();

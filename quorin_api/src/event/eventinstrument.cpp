@@ -192,8 +192,10 @@ ZIRK_RESULT EventInstrumentInstance::applyVolume()
 
 ZIRK_RESULT EventInstrumentInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes)
 {
-    if (mInner)
-        mInner->set3DAttributes(attributes);
+    if (!mInner)
+        return ZIRK_OK;
+    mInner->set3DAttributes(attributes);
+    mInner->setListenerMask(mEvent.state3D().listenerMask);
     return ZIRK_OK;
 }
 

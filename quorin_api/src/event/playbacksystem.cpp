@@ -110,7 +110,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     mActiveContainers.each(
         [&](EventContainer *container)
         {
-            result.note(container->update(elapsed));
+            result.note(container->update());
             result.note(container->refreshVirtualEvents());
         });
     mListeners.clearChanges();

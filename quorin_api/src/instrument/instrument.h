@@ -30,7 +30,7 @@ struct EndTime
     ClockTime clock = 0; // if it is known
 };
 
-// Everything that an instrument needs to begin. Clocks are those of the group that it plays in.
+// Everything that an instrument needs to begin. Clocks are those of the group that it plays in, once it has it.
 struct InstrumentStart
 {
     ClockTime start = 0;
@@ -68,6 +68,7 @@ public:
     State state() const { return mState; }
     ClockTime startClock() const { return mStart; }
     const InstrumentStart &wantedStart() const { return mWantedStart; } // without offsets of its own
+    ClockTime mEventStart = 0;                                          // as its event counts
 
     ZIRK_RESULT start(ClockTime now, const InstrumentStart &start, const TimelinePoint &context);
     // After a live update.
@@ -174,6 +175,8 @@ public:
     ~InstrumentInstanceManager() { clear(); }
 
     const IntrusiveList<InstrumentInstance> &instances() const { return mInstances; }
+    // Those of an event take its clocks and give them. In a track with a time of its own this is another one.
+    ClockTime clockFor(const InstrumentInstance &instance, ClockTime clock) const;
     void setClock(ClockTime clock) { mNow = clock; }
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     ZIRK_RESULT cacheClocks();
@@ -185,6 +188,8 @@ public:
     // Makes room for one more; without a model, whatever plays longest goes.
     ZIRK_RESULT stopOldestInstrument(const InstrumentModel *model, ClockTime clock, int limit);
     ZIRK_RESULT stopAllAt(ClockTime clock);
+    // What has not begun by then never does, and what is to end later ends then.
+    ZIRK_RESULT dropPlans(const ZIRK_GUID &model, TimelineSlot slot, ClockTime clock, bool *wasDropped);
     void cancelPendingInstruments(const ZIRK_GUID &model, TimelineSlot slot,
                                   ClockTime clock); // that begin from then on
     void enterTransitionForModel(const ZIRK_GUID &model, ClockTime clock);

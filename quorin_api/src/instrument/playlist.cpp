@@ -157,7 +157,8 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immedi
     if (!mIsCut && childrenEnd().state != EndTime::Never)
         return ZIRK_OK;
     mEffectiveStop = clock;
-    ZIRK_TRY(mGroup->setFadePointRamp(clock, 0));
+    if (!mIsCut) // else each entry fades by itself, where it has to
+        ZIRK_TRY(mGroup->setFadePointRamp(clock, 0));
     return mGroup->setDelay(mStart, std::max(clock, mStart), true);
 }
 

@@ -3,6 +3,7 @@
 #include "playback/effect_send.h"
 #include "playback/instancefactory.h"
 #include "playback/vca.h"
+#include "runtime/convert.h"
 #include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
 #include "zirk_units.h"
@@ -276,6 +277,7 @@ ZIRK_RESULT BusInstance::setAutomationVolumeFromEvent(float level)
 ZIRK_RESULT BusInstance::applyPitch()
 {
     mFinalPitch = mPitch * mAutomationPitch * mEventPitch;
+    mHasOwnTime |= mFinalPitch != 1;
     return mGroup->setPitch(mFinalPitch);
 }
 
@@ -461,6 +463,30 @@ ZIRK_RESULT BusInstance::cacheClocks(ClockTime *parentClock)
     for (BusInstance *input : mInputs)
         ZIRK_TRY(input->cacheClocks());
     return ZIRK_OK;
+}
+
+ClockTime BusInstance::toTrackClock(const BusInstance &master, ClockTime clock) const
+{
+    if (this == &master || !mOutput)
+        return clock;
+    const ClockTime above = mOutput->toTrackClock(master, clock);
+    ClockTime own, parent;
+    if (!mHasOwnTime || mGroup->getDSPClock(&own, &parent) != ZIRK_OK)
+        return above;
+    return saturate<uint64_t>((double(above) - double(parent)) * mFinalPitch + double(own) + 0.5);
+}
+
+ClockTime BusInstance::toMasterClock(const BusInstance &master, ClockTime clock) const
+{
+    if (this == &master || !mOutput)
+        return clock;
+    ClockTime own, parent;
+    if (mHasOwnTime && mGroup->getDSPClock(&own, &parent) == ZIRK_OK)
+    {
+        const double ahead = mFinalPitch > 0 ? (double(clock) - double(own)) / mFinalPitch : 0; // else it stands still
+        clock = saturate<uint64_t>(ahead + double(parent) + 0.5);
+    }
+    return mOutput->toMasterClock(master, clock);
 }
 
 ZIRK_RESULT BusInstance::pauseAndRemember(bool *wasPaused)

@@ -71,6 +71,10 @@ public:
     bool isMuted() const;
     bool isPaused() const;
 
+    // --- Time. A track with a pitch of its own, or that had one, no longer has the clock of its event's master track.
+    ClockTime toTrackClock(const BusInstance &master, ClockTime clock) const;
+    ClockTime toMasterClock(const BusInstance &master, ClockTime clock) const;
+
     // --- For the event whose master track it is.
     ZIRK_RESULT cacheClocks(ClockTime *parentClock = nullptr);
     ZIRK_RESULT pauseAndRemember(bool *wasPaused);
@@ -147,6 +151,7 @@ private:
 
     float mVolume = 1, mAutomationVolume = 1, mEventVolume = 1, mFinalVolume = 1;
     float mPitch = 1, mAutomationPitch = 1, mEventPitch = 1, mFinalPitch = 1;
+    bool mHasOwnTime = false; // the pitch has been something else than 1
     bool mIsVirtual = false;
     bool mIsMetered = false;
     bool mIsOnPort = false;
