@@ -170,6 +170,31 @@ TEST(Transceiver, CarriesSoundToEveryReceiverOfItsChannel)
     }
 }
 
+// In the receiver's group nothing plays that would say how many channels there are.
+TEST(Transceiver, BringsAllChannelsToASilentGroup)
+{
+    OfflineEngine engine;
+    ZIRK::DSP *transmitter = nullptr, *receiver = nullptr;
+    ZIRK::ChannelGroup *group = nullptr;
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TRANSCEIVER, &transmitter), ZIRK_OK);
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TRANSCEIVER, &receiver), ZIRK_OK);
+    ASSERT_EQ(engine->createChannelGroup("radio", &group), ZIRK_OK);
+    transmitter->setParameterBool(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, true);
+    group->addDSP(0, receiver);
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(constant(0.5f, 8192), silence(8192))));
+    channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, transmitter);
+    channel->setVolume(0);
+    channel->setPaused(false);
+    const Signal out = engine.renderBlocks(4);
+    EXPECT_NEAR(out.left()[1500], 0.5f, 1e-6f);
+    EXPECT_EQ(peak(out.right()), 0);
+    channel->stop();
+    group->removeDSP(receiver);
+    EXPECT_EQ(transmitter->release(), ZIRK_OK);
+    EXPECT_EQ(receiver->release(), ZIRK_OK);
+    EXPECT_EQ(group->release(), ZIRK_OK);
+}
+
 TEST(ChannelMix, PutsChannelsWhereTheyAreWanted)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CHANNELMIX);

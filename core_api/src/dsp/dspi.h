@@ -370,6 +370,7 @@ public:
     uint32_t mWetDryRamp = 0; // samples left on the way
     bool mIsBypassed = false; // or fades there: the mixer's copy of DSP_BYPASS
     bool mHasRun = false;     // since it was reset
+    uint32_t mSilence = 0;    // samples that it has made out of nothing
     WetDry mWetDryUser;       // as last asked for: API lock
 
     Relaxed<uint32_t> mCPUExclusive; // microseconds, when profiling
@@ -457,9 +458,11 @@ private:
     LevelRamp moveLevels(uint32_t frames);
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
     ZIRK_RESULT clearOutsideWindow(uint32_t length);
+    void dropLongSilence(uint32_t length, bool inputsIdle);
     ZIRK_RESULT process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed);
     ZIRK_RESULT passThrough(uint32_t length, bool silent, bool *isSame);
-    ZIRK_RESULT push(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick, DSPBufferHandle *head);
+    ZIRK_RESULT push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
+                     DSPBufferHandle *head);
     ZIRK_RESULT pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t tick, bool isHead);
     void meterInput(uint32_t frames, BlockLevels *input);
     void meterOutput(uint32_t frames, const BlockLevels &input, bool isSame);

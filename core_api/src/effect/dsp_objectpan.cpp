@@ -241,8 +241,8 @@ ZIRK_RESULT DSPObjectPan::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *
         return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
 
     Object3DSlot *slot = mVoice->prepare();
-    mMono.beginBlock(mJob.mTick);
     mMono.setMixInternal(kRampSamples, false, outputGain());
+    mMono.beginBlock(mJob.mTick);
     ZIRK_TRY(mMono.mix(slot->mBuffer, in->buffers[0], 1, in->buffernumchannels[0], frames, true));
     std::fill(slot->mBuffer + frames, slot->mBuffer + mSystem->mDSPBlockSize, 0.0f);
     const bool sameSpeakers = mActive.areCurrent(*mSystem);

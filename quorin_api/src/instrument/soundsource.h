@@ -25,6 +25,8 @@ public:
     {
     }
     ~SoundSourceInstrumentInstance() override;
+    // For what can only be made once the instrument is there.
+    void setResource(Owned<PlayedResource> resource) { mResource = std::move(resource); }
 
     ZIRK::Channel *channel() const override { return mChannel; }
     ClockTime getStopTime() const override { return mStop; }

@@ -330,6 +330,12 @@ public:
         ZIRK_TRY(system.playDSP(mEffect->dsp(), group, true, channel));
         return (*channel)->setPriority(priority);
     }
+    bool isFinite() const override { return mEffect->isFinite(); }
+    bool hasEnded() const override
+    {
+        bool isIdle = false;
+        return !isFinite() || (mEffect->dsp()->getIdle(&isIdle) == ZIRK_OK && isIdle);
+    }
 
 private:
     const Owned<EffectInstance> mEffect;
