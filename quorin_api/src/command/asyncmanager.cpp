@@ -317,6 +317,17 @@ ZIRK_RESULT AsyncManager::updateSources()
     return first;
 }
 
+ZIRK_RESULT AsyncManager::finishSources()
+{
+    ZIRK_REQUIRE(!mSources.isEmpty(), ZIRK_OK);
+    const HostScope lock(*this);
+    ZIRK_TRY(lock.result());
+    FirstFailure first;
+    for (int i = 0; i < mSources.count(); ++i)
+        first.note(mSources[i]->finishUpdate());
+    return first;
+}
+
 ZIRK_RESULT AsyncManager::makeRoom(uint32_t size)
 {
     return isInPass() ? ZIRK_OK : mQueue.makeRoom(size, &mRuntime.mBufferUsage.commandqueue);

@@ -55,7 +55,8 @@ class CommandSource
 public:
     virtual ~CommandSource() = default;
     virtual ZIRK_RESULT update() = 0;
-    virtual bool isReleased() const = 0; // it goes after the update
+    virtual ZIRK_RESULT finishUpdate() = 0; // the events have moved on
+    virtual bool isReleased() const = 0;    // it goes after the update
 };
 
 class AsyncManager
@@ -90,6 +91,7 @@ public:
     Owned<CommandPrinter> removePrinter(const CommandPrinter *printer); // null when it isn't there
     CommandPrinter *mPrimaryPrinter = nullptr;                          // the host's own capture, if there is one
     ZIRK_RESULT addSource(Owned<CommandSource> source);
+    ZIRK_RESULT finishSources();
     void removeSources();
 
     // --- The pass.

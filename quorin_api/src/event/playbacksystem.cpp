@@ -114,6 +114,8 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
             result.note(container->update());
             result.note(container->refreshVirtualEvents());
         });
+    if (mHostSide)
+        result.note(mHostSide->onEventsUpdated());
     mListeners.clearChanges();
     result.note(updateModulatedProperties());
     destroyIdleBuses();
