@@ -325,8 +325,8 @@ public:
     ZIRK_RESULT getFormat(ZIRK_SOUND_TYPE *type, ZIRK_SOUND_FORMAT *format, int *channels, int *bits);
     /* All tags, and those that are new or have changed since they were asked for. */
     ZIRK_RESULT getNumTags(int *numtags, int *numtagsupdated);
-    /* `name` may be null for any. An `index` of -1 finds the next tag that is new or has changed. ZIRK_ERR_TAG_MISSING
-       when there is none. */
+    /* `name` may be null for any; those of Ogg and FLAC files are found in any case. An `index` of -1 finds the next tag
+       that is new or has changed. ZIRK_ERR_TAG_MISSING when there is none. */
     ZIRK_RESULT getTag(const char *name, int index, ZIRK_TAG *tag);
     /* How far a background open is, how full a stream's buffer is in percent, whether it ran dry, and whether its disk
        is busy. Samples have no percentage: for a bar that shows how much is loaded, count the sounds. Returns what the
