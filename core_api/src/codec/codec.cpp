@@ -134,6 +134,8 @@ ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
     ZIRK_RESULT result = ZIRK_OK;
     while (done < samples && result == ZIRK_OK)
     {
+        if (mFile)
+            mFile->expectSound();
         const uint32_t rest = samples - done;
         uint8_t *const to = out ? out + uint64_t(done) * frameBytes : nullptr;
         uint32_t got = 0;

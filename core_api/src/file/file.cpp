@@ -35,6 +35,7 @@ ZIRK_RESULT File::open(const char *name, uint32_t length, uint32_t startOffset, 
     unset(STARVING);
     mCancelled = false;
     mStartOffset = mCurrentPosition = startOffset;
+    mSoundExpectedBefore = UINT64_MAX;
     mFilePosition = mKeyPosition = 0;
     setBlocks(mBlockSize, 1);
     mSlot[0] = mSlot[1] = {};
@@ -161,6 +162,12 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR | ZIRK_DEBUG_TYPE_FILE, "File", __func__,
                  "(mCurrentPosition + size) > mStartOffset + mLength\n");
+        return ZIRK_ERR_FILE_LOAD;
+    }
+    if (!has(SEEKABLE) && mCurrentPosition > mSoundExpectedBefore)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR | ZIRK_DEBUG_TYPE_FILE, "File", __func__,
+                 "No sound came with the last %d MB.\n", int(kMostWithoutSound >> 20));
         return ZIRK_ERR_FILE_LOAD;
     }
 
