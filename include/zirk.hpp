@@ -114,7 +114,8 @@ public:
                               ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek,
                               ZIRK_FILE_ASYNCREAD_CALLBACK userasyncread,
                               ZIRK_FILE_ASYNCCANCEL_CALLBACK userasynccancel, int blockalign);
-    /* Watches the engine's file access; any may be null. `useropen` gets the address of the others' `userdata`. */
+    /* Watches the engine's file access; any may be null. `useropen` gets the address of the others' `userdata`. For
+       `userread`, `sizebytes` and `bytesread` are both what was read. */
     ZIRK_RESULT attachFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_CLOSE_CALLBACK userclose,
                                  ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek);
     /* "host:port" or "user:password@host:port" for network streams; shared by all systems. */

@@ -407,8 +407,9 @@ ZIRK_RESULT File::transfer(void *buffer, uint32_t size, uint32_t *read, bool blo
     }
     if (mSystem && mCategory != FILE_CATEGORY_NONE)
         mSystem->addFileBytesRead(mCategory, *read);
+    uint32_t seen = *read; // the observer's own: it may write there
     if (mSystem && mSystem->mFileObserver.read)
-        mSystem->mFileObserver.read(mHandle, buffer, *read, nullptr, mUserData);
+        mSystem->mFileObserver.read(mHandle, buffer, seen, &seen, mUserData);
     mFilePosition = isHarmless(result) ? mFilePosition + *read : kNowhere;
     const bool hasPlace = mFilePosition && mFilePosition <= kLastPosition;
     if (result == ZIRK_ERR_FILE_EOF && !mCancelled && mLength == kUnknownLength && hasPlace)
