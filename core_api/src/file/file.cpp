@@ -132,7 +132,7 @@ ZIRK_RESULT File::giveUp()
 ZIRK_RESULT File::allocateBuffer()
 {
     ZIRK_REQUIRE(!mBufferMemory, ZIRK_OK);
-    mBufferMemory = makeArray<uint8_t>(uint64_t(mBufferSize) + 1);
+    mBufferMemory = makeArray<uint8_t>(uint64_t(mBufferSize) + 1, MEMORY_FILE_BUFFER);
     ZIRK_REQUIRE(mBufferMemory, ZIRK_ERR_NO_MEMORY);
     if (mBuffer)
         std::memcpy(mBufferMemory.get(), mBuffer, mBufferSize);
@@ -533,7 +533,7 @@ ZIRK_RESULT File::enableDoubleBuffer(uint32_t size)
         return ZIRK_OK;
     const uint32_t wanted = std::clamp(size, kMinimumBlock, kLargestBlock);
     const uint32_t block = std::max(wanted / mBlockSize * mBlockSize, mBlockSize);
-    OwnedArray<uint8_t> memory = makeArray<uint8_t>(uint64_t(block) * 2 + 1);
+    OwnedArray<uint8_t> memory = makeArray<uint8_t>(uint64_t(block) * 2 + 1, MEMORY_FILE_BUFFER);
     ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
     Slot held[2] = {mSlot[0], mSlot[1]};
     if (held[0].begin > held[1].begin)

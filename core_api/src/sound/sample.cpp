@@ -17,7 +17,8 @@ ZIRK_RESULT Sample::allocate(uint32_t mode, const ZIRK_CODEC_WAVEFORMAT &format)
     mData = nullptr;
     if (!(mode & ZIRK_OPENMEMORY_POINT))
     {
-        mMemory = makeAlignedArray<uint8_t>(bytes + 2 * padding);
+        mMemory = makeAlignedArray<uint8_t>(bytes + 2 * padding,
+                                            mode & ZIRK_CREATESTREAM ? MEMORY_STREAM_BUFFER : MEMORY_SAMPLE_DATA);
         ZIRK_REQUIRE(mMemory, ZIRK_ERR_NO_MEMORY);
         mData = mMemory.get() + padding;
     }
