@@ -95,7 +95,7 @@ ZIRK_RESULT Codec::getWaveFormat(int index, ZIRK_CODEC_WAVEFORMAT *format)
 void Codec::logWrongId(const char *codec, const char *id, const char *others, const uint8_t *found) const
 {
     const auto shown = [&](int i) { return found[i] && found[i] < 0x80 ? found[i] : '?'; };
-    ZIRK_LOG(mFile->failureLevel(), codec, "openInternal", "'%s'%s ID check failed [%c%c%c%c]\n", id, others, shown(0),
+    ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, codec, "openInternal", "'%s'%s ID check failed [%c%c%c%c]\n", id, others, shown(0),
              shown(1), shown(2), shown(3));
 }
 

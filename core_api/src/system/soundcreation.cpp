@@ -337,7 +337,7 @@ ZIRK_RESULT SoundCreation::checkWaveFormat()
                                                                                          : nullptr;
     if (missing)
     {
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemI", "createCodec",
+        ZIRK_LOG(mCodec->mFile->failureLevel(), "SystemI", "createCodec",
                  "CODEC ERROR : Plugin (%s) did not return a valid %s.\n", mCodec->mDescription.name, missing);
         return ZIRK_ERR_PLUGIN_OTHER;
     }
