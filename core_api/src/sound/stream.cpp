@@ -85,6 +85,8 @@ ZIRK_RESULT Stream::updateSubSound(int index)
                      ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_CODEC_WAVEFORMAT format;
     ZIRK_TRY(mCodec->getWaveFormat(index, &format));
+    if (mHostChannelOrder)
+        format.channelorder = ZIRK_CHANNELORDER(mHostChannelOrder);
     forgetEnd();
     mMode = (mMode & ~kLoopModes) | (mSubSoundParent->mMode & kLoopModes);
     mSubSoundIndex = index;

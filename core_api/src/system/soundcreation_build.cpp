@@ -345,6 +345,7 @@ ZIRK_RESULT SoundCreation::enableDoubleBuffer(const Stream &stream)
     File *const file = mCodec->mFile;
     ZIRK_REQUIRE(file, ZIRK_OK);
     uint64_t bytes = mStreamBufferSize;
+    child->mHostChannelOrder = mInfo.channelorder;
     if (mStreamBufferUnit != ZIRK_TIMEUNIT_RAWBYTES)
     {
         uint64_t samples = mStreamBufferSize;
