@@ -175,6 +175,8 @@ public:
        codec knows it.
        A URL looks like "http://user:password@host:port/path". The titles of a radio station come as the tags ARTIST and
        TITLE while it plays. "https" addresses are fetched without encryption, and so never with the password.
+       Music modules and MIDI files stream when `mode` says nothing else. With ZIRK_NONBLOCKING alone they are samples.
+       Those of more than 20 minutes can't be, and neither can a radio station: ZIRK_ERR_NO_MEMORY.
        A playlist only has tags: FILE, TITLE and LENGTH. "zirk:///remote/NAME" is a file of a tool that is connected. */
     ZIRK_RESULT createSound(const char *name_or_data, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo, Sound **sound);
     /* The same with ZIRK_CREATESTREAM: decodes while it plays, and plays on one channel at a time. */

@@ -378,7 +378,13 @@ ZIRK_RESULT SoundCreation::countSubSounds()
     return ZIRK_OK;
 }
 
-// Some formats are streams unless the host asked for a sample.
+bool SoundCreation::isTooLongForSample() const
+{
+    return mCodec->mDescription.defaultasstream &&
+           mWaveFormat.lengthpcm > kLongestSongSeconds * uint64_t(std::max(mWaveFormat.frequency, 0));
+}
+
+// Some formats are streams unless the host asked for a sample. What opens in the background has been made as one.
 void SoundCreation::followCodecToStream()
 {
     constexpr uint32_t kChosen = ZIRK_NONBLOCKING | ZIRK_CREATESAMPLE | ZIRK_CREATECOMPRESSEDSAMPLE;
