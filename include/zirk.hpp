@@ -363,7 +363,8 @@ public:
     /* The ZIRK_LOOP_* and ZIRK_3D_* bits; how a sound was opened cannot change. */
     ZIRK_RESULT setMode(ZIRK_MODE mode);
     ZIRK_RESULT getMode(ZIRK_MODE *mode);
-    /* How often it goes back: 0 plays once, -1 for ever. */
+    /* How often it goes back: 0 plays once, -1 for ever. A module that streams without ZIRK_ACCURATE_LENGTH never finds
+       its end: it goes round by itself, but for loop points that lie inside. */
     ZIRK_RESULT setLoopCount(int loopcount);
     ZIRK_RESULT getLoopCount(int *loopcount);
     /* Both ends are heard. An end of 0 is the last sample. */
@@ -375,11 +376,10 @@ public:
     /* --- Music modules and MIDI files; ZIRK_ERR_FORMAT for others --- */
 
     ZIRK_RESULT getMusicNumChannels(int *numchannels);
-    /* 0 to 1. */
+    /* 0 to 1. Only streams can be changed, as with setMusicSpeed: ZIRK_ERR_NOT_SUPPORTED. */
     ZIRK_RESULT setMusicChannelVolume(int channel, float volume);
     ZIRK_RESULT getMusicChannelVolume(int channel, float *volume);
-    /* 1 is the speed that the file asks for; from 0.01 to 100. The length of a MIDI file stays as it is, so that a slow
-       one ends early. */
+    /* 1 is the speed that the file asks for; from 0.01 to 100. The length follows when the end was heard. */
     ZIRK_RESULT setMusicSpeed(float speed);
     ZIRK_RESULT getMusicSpeed(float *speed);
 
