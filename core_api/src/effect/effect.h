@@ -1,7 +1,8 @@
 // The frame of the built-in effects. A unit derives from it, names itself, brings its table of parameters and the
 // methods that it needs; the callbacks that the engine calls are made from those.
 //
-//     static constexpr auto kParameters = parameterTable(floatParameter("Level", "", 0, 1, 0.5f, "..."));
+//     static constexpr auto kParameters = parameterTable<ZIRK_DSP_DISTORTION_NUM_PARAMETERS>(
+//         floatParameter(ZIRK_DSP_DISTORTION_LEVEL, "Level", "", 0, 1, 0.5f, "..."));
 //
 //     class DSPDistortion final : public Effect<DSPDistortion, kParameters>
 //     {
