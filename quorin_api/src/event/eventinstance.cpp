@@ -81,6 +81,12 @@ bool EventInstance::isStill() const
     return mMasterTrack->isStill() || (mInputBus && mInputBus->isStill()) || (mParent && mParent->isStill());
 }
 
+// Or on its way into a pause.
+bool EventInstance::isPausing() const
+{
+    return mIsPaused || (mInputBus && mInputBus->isPaused());
+}
+
 // What begins while its bus is fading out into a pause waits until that has come.
 ZIRK_RESULT EventInstance::holdStart()
 {
@@ -389,7 +395,7 @@ ZIRK_RESULT EventInstance::updateStopping()
     if (mState == State::Releasing && mModulators.allModulatorsFinished())
         ZIRK_TRY(endRelease());
     if (mState == State::FadingOut && mSystem.mMasterClock > mFadedOutClock)
-        setState(mIsPaused ? State::Finishing : State::WaitingForIdle);
+        setState(isPausing() || isStill() ? State::Finishing : State::WaitingForIdle); // no effect would ring out
     if (mState == State::WaitingForIdle)
     {
         mTimeLockedInstruments.clear();
@@ -422,7 +428,7 @@ ZIRK_RESULT EventInstance::stop(StopMode mode)
         // of what was stopped meanwhile.
         if (!hasBegun() || isStill())
             mode = StopMode_Immediate;
-        else if (mIsPaused && mode == StopMode_AllowFadeOut)
+        else if (isPausing() && mode == StopMode_AllowFadeOut)
             mode = StopMode_Quick;
     }
     if (mBusy > 0 && mode == StopMode_Immediate) // its own instruments are on the way

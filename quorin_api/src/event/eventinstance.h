@@ -238,6 +238,7 @@ private:
     ZIRK_RESULT prepareToStart();
     ZIRK_RESULT holdStart();
     bool hasBegun() const;
+    bool isPausing() const;
     bool isCoolingDown() const;
     bool mayStart();
     ZIRK_RESULT refuseStart();
