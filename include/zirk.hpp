@@ -376,7 +376,7 @@ public:
     /* --- Music modules and MIDI files; ZIRK_ERR_FORMAT for others --- */
 
     ZIRK_RESULT getMusicNumChannels(int *numchannels);
-    /* 0 to 1. Only streams can be changed, as with setMusicSpeed: ZIRK_ERR_NOT_SUPPORTED. */
+    /* 0 to 1. A song that was loaded as a sample is mixed already: that takes no notice, nor of setMusicSpeed. */
     ZIRK_RESULT setMusicChannelVolume(int channel, float volume);
     ZIRK_RESULT getMusicChannelVolume(int channel, float *volume);
     /* 1 is the speed that the file asks for; from 0.01 to 100. The length follows when the end was heard. */
