@@ -513,8 +513,9 @@ public:
     /* 0 to 5. */
     ZIRK_RESULT set3DDopplerLevel(float level);
     ZIRK_RESULT get3DDopplerLevel(float *level);
-    /* Systems with ZIRK_INIT_CHANNEL_DISTANCEFILTER: dulls the sound as if it were far away, by hand (`custom`, from 0,
-       near by, to 1) or by distance. The frequency is in Hz, 0 for the system's. */
+    /* Systems with ZIRK_INIT_CHANNEL_DISTANCEFILTER: leaves what lies around the centre frequency, and thins the rest,
+       bass and treble, as if the sound were far away: by hand (`custom`, from 0, near by, to 1) or by distance. The
+       frequency is in Hz, 0 for the system's. */
     ZIRK_RESULT set3DDistanceFilter(bool custom, float customlevel, float centerfreq);
     ZIRK_RESULT get3DDistanceFilter(bool *custom, float *customlevel, float *centerfreq);
 

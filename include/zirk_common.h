@@ -496,7 +496,7 @@ typedef unsigned int ZIRK_INITFLAGS;
 #define ZIRK_INIT_3D_RIGHTHANDED 0x00000004         /* z points backward */
 #define ZIRK_INIT_CLIP_OUTPUT 0x00000008            /* cut the mix to -1..1 for float devices too */
 #define ZIRK_INIT_CHANNEL_LOWPASS 0x00000100        /* give each voice a low-pass, for setLowPassGain and occlusion */
-#define ZIRK_INIT_CHANNEL_DISTANCEFILTER 0x00000200 /* give each voice filters that dull it with distance */
+#define ZIRK_INIT_CHANNEL_DISTANCEFILTER 0x00000200 /* give each voice filters that thin it with distance */
 #define ZIRK_INIT_PROFILE_ENABLE 0x00010000         /* start the profiler link and measure each unit */
 #define ZIRK_INIT_VOL0_VIRTUAL 0x00020000           /* silent channels stop mixing; see vol0virtualvol */
 #define ZIRK_INIT_GEOMETRY_STRONGEST 0x00040000     /* only the polygon that occludes most counts, not all of them */
