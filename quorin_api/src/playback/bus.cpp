@@ -447,6 +447,7 @@ ZIRK_RESULT BusInstance::findPauseTime(ClockTime now, const BusInstance *output,
     {
         const float pitch = pitchUpTo(output->mGroup, fading->mGroup);
         *target = now + ClockTime(std::ceil(float(fading->mPauseClock - fadingClock) * pitch));
+        *isRamp = true; // that pause may still be taken back
         return ZIRK_OK;
     }
     const float pitch = output ? pitchUpTo(output->mGroup, nullptr) : 1;
