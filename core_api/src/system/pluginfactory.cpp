@@ -62,7 +62,9 @@ ZIRK_RESULT PluginFactory::add(Owned<Plugin> plugin, Plugin *before, uint32_t *h
 
 ZIRK_RESULT PluginFactory::registerCodec(const ZIRK_CODEC_DESCRIPTION *description, uint32_t *handle, uint32_t priority)
 {
-    ZIRK_REQUIRE(description && description->open && description->read, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(description, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(description->apiversion == ZIRK_CODEC_PLUGIN_VERSION, ZIRK_ERR_PLUGIN_SDK);
+    ZIRK_REQUIRE(description->open && description->read, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_CODEC_DESCRIPTION_EX whole = {};
     static_cast<ZIRK_CODEC_DESCRIPTION &>(whole) = *description;
     return registerCodec(&whole, handle, priority);
