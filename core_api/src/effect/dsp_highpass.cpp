@@ -17,8 +17,12 @@ public:
     void design(const Settings &settings, Sections &sections) const
     {
         const auto [cutoff, resonance] = settings;
-        const float damping = 1 / resonance;
-        sections[0] = {cutoff * kTwoPi / mRate, damping, 1, -damping, -1};
+        sections[0] = {cutoff * kTwoPi / mRate, 1 / resonance};
+    }
+    template <class Section, class Channels>
+    static Channels output(const Section &section, Channels x, Channels band, Channels low)
+    {
+        return x - section.damping * band - low;
     }
 };
 

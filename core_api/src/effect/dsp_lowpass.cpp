@@ -22,7 +22,11 @@ public:
         static constexpr double kDamping[2] = {0.765367, 1.847759}; // the two factors of a Butterworth filter
         const auto [cutoff, resonance] = settings;
         for (int i = 0; i < 2; ++i)
-            sections[i] = {2 * std::numbers::pi * cutoff / mRate, kDamping[i] / resonance, 0, 0, 1};
+            sections[i] = {2 * std::numbers::pi * cutoff / mRate, kDamping[i] / resonance};
+    }
+    template <class Section, class Channels> static Channels output(const Section &, Channels, Channels, Channels low)
+    {
+        return low;
     }
 };
 
