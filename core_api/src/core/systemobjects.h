@@ -2,6 +2,8 @@
 // system each belongs is known without reading the object, so that the system can be locked first.
 #pragma once
 #include "core/systemcore.h"
+#include "core/threadsafe.h"
+#include "runtime/global.h"
 #include "runtime/live_objects.h"
 
 class SystemObjects
