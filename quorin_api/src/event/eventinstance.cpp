@@ -2,6 +2,7 @@
 #include "event/eventcontainer.h"
 #include "event/playbacksystem.h"
 #include "instrument/playlist.h"
+#include "model/registry.h"
 #include "playback/bus.h"
 #include "runtime/convert.h"
 #include "runtime/firstfailure.h"
@@ -521,6 +522,26 @@ void EventInstance::forgetInputBus()
 {
     leaveLimits();
     mInputBus = nullptr;
+}
+
+ZIRK_RESULT EventInstance::regainInputBus()
+{
+    if (mInputBus || mParent || mSnapshot || !mSystem.mLookup->find(mModel.mInputBus))
+        return ZIRK_OK;
+    ZIRK_TRY(mSystem.acquireBusInstance(mModel.mInputBus, nullptr, &mInputBus));
+    ZIRK_TRY(mInputBus->channelGroup()->addGroup(mMasterTrack->channelGroup(), false));
+    mIsConnected = true;
+    ZIRK_TRY(refreshOutputRouting());
+    const bool counts = mState >= State::PreparingToStart && mState <= State::Playing;
+    return counts ? joinLimits() : ZIRK_OK;
+}
+
+ZIRK_RESULT EventInstance::returnSoundsFrom(const void *memory)
+{
+    const BusyScope busy(*this);
+    mTriggeredInstruments.destroyThoseFrom(memory);
+    mTimeLockedInstruments.destroyThoseFrom(memory);
+    return processReleaseQueue(true);
 }
 
 void EventInstance::forgetSnapshot(const SnapshotModel &model)

@@ -114,6 +114,9 @@ public:
     bool leadsThrough(const BusInstance &bus) const;
     void forgetInputBus(); // it goes with its bank; the event plays on
     void forgetSnapshot(const SnapshotModel &model);
+    ZIRK_RESULT regainInputBus(); // it has come again
+    // The sounds that the host has lent out of a bank in memory, which goes.
+    ZIRK_RESULT returnSoundsFrom(const void *memory);
 
     ClockTime clock() const override;
     ClockTime scheduleDelay(bool forSeek) const override { return mTimeline.scheduleDelay(forSeek); }

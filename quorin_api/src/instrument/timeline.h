@@ -209,6 +209,7 @@ private:
     PlaybackCore &mCore;
     Stage &mStage;
     const TimelineModel &mModel;
+    const HeldModel mHeld{&mModel};
     Ticks mLength;
     IntrusiveList<ControllerInstance, InController> mControllers; // owned
 

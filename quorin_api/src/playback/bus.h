@@ -42,6 +42,9 @@ public:
     BusInstance *output() const { return mOutput; }
     const DynamicArray<BusInstance *> &inputs() const { return mInputs; }
     ClockTime clock() const { return mClock; }
+    void removeEffect(const EffectModel &model); // it goes
+    // What it lacks since a bank has gone, or had not come: its output, VCAs, effects and the returns of its sends.
+    ZIRK_RESULT regainParts();
     // Itself or one of those that lead to it, or null.
     BusInstance *findTrack(const ZIRK_GUID &id);
     template <class Step> void eachEffect(Step step) const
@@ -108,6 +111,7 @@ public:
 private:
     friend class VCAInstance;
 
+    ZIRK_RESULT joinVCA(const Ref<VCAModel> &id);
     ZIRK_RESULT createGroup();
     ZIRK_RESULT createEffects();
     ZIRK_RESULT createEffectsAt(const DynamicArray<Ref<EffectModel>> &models, const DynamicArray<uint32_t> &modes,
@@ -131,6 +135,7 @@ private:
 
     PlaybackCore &mCore;
     BusModel &mModel;
+    const HeldModel mHeld{&mModel};
     PlayingEvent *const mEvent;
     ZIRK::ChannelGroup *mGroup = nullptr;
     ZIRK::DSP *mReturnDSP = nullptr;

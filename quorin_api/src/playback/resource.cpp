@@ -10,6 +10,7 @@
 #include "runtime/formatarg.h"
 #include "runtime/os.h"
 #include "sound/mode.h"
+#include "sound/soundi.h"
 
 namespace
 {
@@ -285,6 +286,13 @@ public:
         ZIRK_TRY(mSubsound->getMode(&mode));
         ZIRK_TRY(mSubsound->setMode((mode & ~(kLoopModes | kDimensionModes)) | ZIRK_LOOP_NORMAL | ZIRK_2D));
         return checkOpenState(*mSubsound, ready);
+    }
+
+    bool playsFrom(const void *memory) const override
+    {
+        SoundI *sound;
+        return SoundI::validate(mParentSound, &sound, nullptr) == ZIRK_OK && sound->mHostData == memory &&
+               (sound->isOpening() || sound->playsInPlace());
     }
 
 private:
