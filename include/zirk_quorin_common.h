@@ -147,7 +147,8 @@ typedef struct ZIRK_QUORIN_BANK_INFO
 } ZIRK_QUORIN_BANK_INFO;
 
 /* Where an entry of an audio table lies, ready for ZIRK::System::createSound. All that it points to belongs to the
-   bank: use it only while that is loaded. */
+   bank: call createSound while that is loaded. With ZIRK_NONBLOCKING the sound may be open later. A stream reads on
+   while it plays: out of a bank in memory it must be released before the bank is unloaded. */
 typedef struct ZIRK_QUORIN_SOUND_INFO
 {
     const char *name_or_data;
@@ -279,7 +280,8 @@ typedef ZIRK_RESULT (*ZIRK_QUORIN_EVENT_CALLBACK)(ZIRK_QUORIN_EVENT_CALLBACK_TYP
                                                   ZIRK_QUORIN_EVENTINSTANCE *instance, void *parameters);
 
 /* A sound that the host gives to an instrument while the event plays: fill `sound`, and for one that holds others
-   `subsound`, -1 being the sound itself. */
+   `subsound`, -1 being the sound itself. When it is a stream out of a bank in memory that is unloaded, the instrument
+   ends, and the sound comes back before the memory goes: release it in that callback. */
 typedef struct ZIRK_QUORIN_HOST_SOUND
 {
     const char *name; /* of the instrument */

@@ -200,6 +200,7 @@ public:
                                            bool *network) override;
     ZIRK_EXPORT ZIRK_RESULT createMemoryFile(File **file);
     ZIRK_RESULT stopSound(SoundI *sound) override;
+    bool isOpeningFrom(const void *hostData); // a sound in the background; see SoundI::mHostData
 
     // --- Plugins: systemi_plugins.cpp
     // Registers what is built in, when that was not done yet.
