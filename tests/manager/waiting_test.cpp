@@ -15,7 +15,7 @@ EventBank bankWithTone(uint32_t number = 1)
     bank.bankID = number;
     EventItem event{.number = kEvent};
     event.triggered = {{bank.instrument(bank.waveform(constant(0.4f, 48000)), event, {.loopCount = -1}), 0, 480000}};
-    event.tempos = {{0, 960}};
+    event.tempos = {{0, 120}};
     bank.add(event);
     return bank;
 }
@@ -27,7 +27,8 @@ int gResult;
 // Somebody else waits for the thread that is in the callback.
 TEST(Waiting, IsRefusedInCallbacks)
 {
-    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS);
+    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE |
+                         ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS);
     gSystem = runtime.system();
     runtime.load(bankWithTone());
     const auto update = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
@@ -60,12 +61,19 @@ TEST(Waiting, IsRefusedInCallbacks)
     EXPECT_EQ(gResult, ZIRK_ERR_WRONG_THREAD);
 }
 
+// How slow the host's disk is can't be heard in what is rendered offline: each call is one update.
 TEST(Waiting, TakesNoTimeOfTheMix)
 {
-    EventRuntime runtime;
-    runtime.load(bankWithTone())->loadSampleData();
+    const HostBank file(bankWithTone().bytes());
+    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
+    const size_t block = runtime.renderBlocks(1).samples.size();
+    Quorin::Bank *bank = nullptr;
+    HostFile::delayMs = 2;
+    EXPECT_EQ(file.load(runtime.system(), 3, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
+    EXPECT_EQ(bank->loadSampleData(), ZIRK_OK);
     EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
-    EXPECT_EQ(runtime.rendered().size(), 0u);
+    HostFile::delayMs = 0;
+    EXPECT_EQ(runtime.rendered().size(), 3 * block);
 }
 
 TEST(Waiting, ForABankThatWasAskedForBehindUnloadAllSucceeds)

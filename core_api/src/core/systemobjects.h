@@ -4,6 +4,7 @@
 #include "core/systemcore.h"
 #include "core/threadsafe.h"
 #include "runtime/global.h"
+#include "runtime/hostcallbacks.h"
 #include "runtime/live_objects.h"
 
 class SystemObjects

@@ -225,6 +225,7 @@ ZIRK_RESULT AsyncManager::flush(bool waitForSamples)
     FirstFailure first;
     mLastResult = ZIRK_OK; // what happened before is not this flush's
     first.note(update());
+    const TimeStop stop(*this);
     // The pass that runs now may have begun before all was committed.
     for (const uint32_t before = mPasses; mIsAsynchronous && mPasses - before < 2; ZIRK_OS_Time_Sleep(1))
         hurry();

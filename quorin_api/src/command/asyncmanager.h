@@ -78,9 +78,12 @@ public:
     // Passes follow each other until that is so.
     template <class Condition> void updateUntil(Condition isDone)
     {
-        const TimeStop stop(*this);
-        for (update(), hurry(); !isDone(); update(), hurry())
+        update();
+        for (const TimeStop stop(*this); !isDone(); update())
+        {
+            hurry();
             ZIRK_OS_Time_Sleep(1);
+        }
     }
     // A pass waits for nobody, nor does a callback, be it one that reads a file.
     bool mayWait() const;
@@ -147,8 +150,8 @@ public:
     };
 
 private:
-    // A mixer that works in updates stands still while a call waits: what was played before it sounds as if all had
-    // been there at once.
+    // A call is an update, and then it waits. Meanwhile a mixer that works in updates stands still: how long the wait
+    // takes is nothing that an offline render should tell.
     class TimeStop
     {
     public:
