@@ -468,13 +468,14 @@ ZIRK_RESULT SystemI::mixerResume()
     ZIRK_REQUIRE(mInitialized && mMixerSuspended, ZIRK_OK);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "mixerResume", "Resuming output.\n");
     mMixerSuspended = false;
-    if (mOutput->mDescription.restartOnSuspend)
-        ZIRK_TRY(restartDriver());
-    else
+    bool isStarted = false;
+    if (!mOutput->mDescription.restartOnSuspend)
     {
         const RebuildScope rebuild(this);
-        ZIRK_TRY(mOutput->start());
+        isStarted = mOutput->start() == ZIRK_OK;
     }
+    if (!isStarted) // a device that is not back yet is looked for from now on, as after any other loss
+        ZIRK_TRY(restartDriver());
     if (mOutput->mDescription.mixersuspend)
         ZIRK_TRY(mOutput->mDescription.mixersuspend(mOutput->state(), false));
     ZIRK_TRY(suspendRecordings(false));
