@@ -226,6 +226,8 @@ public:
     DSPResampler *mOutputResampler = nullptr;
     DownMix *mDownMix = nullptr;
     IntrusiveList<OutputPort> mPortList; // CRIT_PORTS
+    OwnedArray<char> mMixFileName;       // of the outputs to files, as the host gave it; null for the usual name
+    int mMixFiles = 0;                   // that have been begun, and must not be written over
     PluginFactory *mPluginFactory = nullptr;
 
     // The mixer's pools and lists.

@@ -309,6 +309,8 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
         mOutput->close();
     else if (mOutput)
         releaseOutput();
+    mMixFileName.reset();
+    mMixFiles = 0;
     for (int type = 0; type < ZIRK_DSPCODECPOOL_MAX; ++type)
         ZIRK_TRY(releaseDSPCodecPool(type));
     freeChannels();
