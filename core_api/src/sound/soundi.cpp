@@ -687,6 +687,7 @@ ZIRK_RESULT SoundI::getMusicNumChannels(int *count)
 ZIRK_RESULT SoundI::setMusicChannelVolume(int channel, float volume)
 {
     ZIRK_REQUIRE(mCodec && mCodec->mDescription.setmusicchannelvolume, ZIRK_ERR_FORMAT);
+    leaveRingBehind(); // a stream that has not begun is heard with it from its first note on
     return mCodec->mDescription.setmusicchannelvolume(mCodec, channel, volume);
 }
 
@@ -701,6 +702,7 @@ ZIRK_RESULT SoundI::setMusicSpeed(float speed)
 {
     ZIRK_REQUIRE(mCodec && mCodec->mDescription.setmusicspeed, ZIRK_ERR_FORMAT);
     ZIRK_REQUIRE(!std::isnan(speed), ZIRK_ERR_BAD_FLOAT);
+    leaveRingBehind();
     return mCodec->mDescription.setmusicspeed(mCodec, std::clamp(speed, 0.01f, 100.0f));
 }
 
