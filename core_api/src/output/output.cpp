@@ -371,6 +371,8 @@ ZIRK_RESULT Output::mixSystem(float *buffer, uint32_t length)
         logMixError(result);
         std::fill_n(buffer, size_t(length) * uint32_t(mSystem->mSpeakerModeChannels), 0.0f);
     }
+    if (mSystem->mHasShortRings)
+        mSystem->mBlockMixed.signal();
     mSystem->callSystemCallback(ZIRK_SYSTEM_CALLBACK_POSTMIX);
     return ZIRK_OK;
 }

@@ -9,7 +9,8 @@
 #include <algorithm>
 
 constexpr uint32_t kShortestBlock = 256; // samples that a stream decodes at a time
-constexpr uint32_t kLeastAheadMs = 20;   // that the ring of a host's own stream lasts
+constexpr uint32_t kLeastAheadMs = 20;   // that a ring lasts
+constexpr uint32_t kBlocksAtOnce = 2;    // that some devices take from the mixer
 
 #define SYSTEM_LOG(level, ...) ZIRK_LOG(level, "SystemI", "createSoundInternal", __VA_ARGS__)
 #define WAVEFORMAT_TEXT                                                                                                \
@@ -247,27 +248,21 @@ ZIRK_RESULT SoundCreation::buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT
     uint64_t length = mInfo.decodebuffersize;
     if (!length)
         length = uint64_t(mSystem->mAdvancedSettings.defaultDecodeBufferSize) * uint32_t(mFrequency) / 1000;
-    uint64_t block = std::max(format.pcmblocksize, 1u);
-    if (mMode & ZIRK_OPENUSER)
-    {
-        // Between two refills the mixer takes whole blocks of its own.
-        const uint64_t rate = uint32_t(std::max(mFrequency, 1));
-        const uint64_t mixed = mSystem->mDSPBlockSize * rate / uint32_t(mSystem->mDSPSampleRate);
-        const uint64_t ahead = std::max(mixed, rate * kLeastAheadMs / 1000);
-        block = std::max<uint64_t>(length, 1);
-        length = (ahead + block - 1) / block * block + block;
-    }
-    else
-    {
-        // Whole blocks of the codec, but none so short that refills cost more than what they bring.
-        if (block < kShortestBlock)
-            block *= (kShortestBlock + block - 1) / block;
-        length = length / block * block;
-        if (length <= block)
-            length = 2 * block;
-        if (!mNumSubSounds && !stream.mIsLengthGuessed)
-            length = std::min<uint64_t>(length, format.lengthpcm);
-    }
+    // A host's own stream is asked for as much as the host wanted. Of others whole blocks of the codec are decoded, but
+    // none so short that refills cost more than what they bring.
+    const bool isUser = mMode & ZIRK_OPENUSER;
+    uint64_t block = std::max<uint64_t>(isUser ? length : format.pcmblocksize, 1);
+    if (!isUser && block < kShortestBlock)
+        block *= (kShortestBlock + block - 1) / block;
+    // Between two refills the mixer takes whole blocks of its own.
+    const uint64_t rate = uint32_t(std::max(mFrequency, 1));
+    const uint64_t mixed =
+        (mSystem->mDSPBlockSize * rate + uint32_t(mSystem->mDSPSampleRate) - 1) / uint32_t(mSystem->mDSPSampleRate);
+    const uint64_t ahead = std::max(kBlocksAtOnce * mixed, rate * kLeastAheadMs / 1000);
+    const uint64_t shortest = (ahead + block - 1) / block * block + block;
+    length = std::max(length / block * block, shortest);
+    if (!isUser && !mNumSubSounds && !stream.mIsLengthGuessed)
+        length = std::min<uint64_t>(length, format.lengthpcm);
     ZIRK_REQUIRE(length <= INT32_MAX, ZIRK_ERR_NO_MEMORY);
 
     ZIRK_CODEC_WAVEFORMAT ringFormat = format;

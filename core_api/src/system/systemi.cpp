@@ -32,7 +32,6 @@ constexpr int kFirstConnections = 1024;
 constexpr int kMoreConnections = 512;
 constexpr uint32_t kLevelsPoolSize = 262144;
 constexpr uint32_t kCachePoolSize = 8192;
-constexpr uint32_t kStreamThreadSleepMs = 10;
 
 SystemI::SystemI()
 {
@@ -145,8 +144,8 @@ ZIRK_RESULT SystemI::initInternal(int maxchannels, void *extradriverdata)
                                  mAdvancedSettings.DSPBufferPoolSize));
     ZIRK_TRY(initChannels(maxchannels));
     if (!(mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE))
-        ZIRK_TRY(mStreamThread.initThread("ZIRK stream thread", streamThread, this, ZIRK_THREAD_TYPE_STREAM, false,
-                                          kStreamThreadSleepMs, this, true));
+        ZIRK_TRY(mStreamThread.initThread("ZIRK stream thread", streamThread, this, ZIRK_THREAD_TYPE_STREAM, false, 0,
+                                          this, true));
     ZIRK_TRY(initCodecPools());
     if (mInitFlags & ZIRK_INIT_PROFILE_ENABLE)
         ZIRK_TRY(initProfile());
