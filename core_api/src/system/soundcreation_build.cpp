@@ -43,7 +43,9 @@ ZIRK_RESULT SoundCreation::setCommonFields(SoundI &sound)
     }
     sound.mMinDistance = mSystem->mDistanceFactor;
     sound.mMaxDistance = 10000 * mSystem->mDistanceFactor;
-    return sound.mSoundGroup ? ZIRK_OK : sound.setSoundGroup(nullptr);
+    // What stands for the subsounds of a stream goes with it.
+    const SoundI *const stream = sound.isStream() ? sound.mSubSoundParent : nullptr;
+    return sound.mSoundGroup ? ZIRK_OK : sound.setSoundGroup(stream ? stream->mSoundGroup : nullptr);
 }
 
 // Loop and dimension: what the host chose, else what the file says.
