@@ -311,6 +311,8 @@ ZIRK_RESULT SoundCreation::buildSubStreams(Stream &stream)
         ZIRK_CODEC_WAVEFORMAT format;
         ZIRK_TRY(getWaveFormat(i, &format));
         SYSTEM_LOG(ZIRK_DEBUG_LEVEL_LOG, "Stream %d/%d: " WAVEFORMAT_TEXT, i, mNumSubSounds, WAVEFORMAT_VALUES(format));
+        child->mSubSoundIndex = i; // whose sync points the codec adds
+        ZIRK_TRY(child->setFormat(format));
         if (mCodec->mDescription.soundcreate)
             ZIRK_TRY(mCodec->mDescription.soundcreate(mCodec, i, child->handle()));
     }
