@@ -330,6 +330,10 @@ ZIRK_RESULT SoundCreation::startStream(Stream &stream)
     ZIRK_REQUIRE(first.toSamples(position, unit, &position), ZIRK_ERR_BAD_ARGUMENT);
     if (first.mLength)
         position %= first.mLength;
+    // From behind its loop a stream goes on inside, as a sample does. Who plays it may change the loop and seek.
+    const uint32_t loopEnd = first.mLoopStart + first.mLoopLength;
+    if (first.mMode & ZIRK_LOOP_NORMAL && first.mLoopCount != 0 && first.mLoopLength && position >= loopEnd)
+        position = first.mLoopStart + (position - first.mLoopStart) % first.mLoopLength;
     stream.mInitialPosition = first.mInitialPosition = position;
     ZIRK_TRY(first.setPosition(position, ZIRK_TIMEUNIT_PCM));
     if (!(mMode & ZIRK_OPENONLY))
