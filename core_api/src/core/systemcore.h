@@ -223,7 +223,8 @@ public:
     // The output, and what lies between it and the mixer.
     Output *mOutput = nullptr;
     OutputRingBuffer *mOutputRingBuffer = nullptr;
-    bool mMixesInUpdate = false; // no device sets the pace: the mixer may wait for its helpers
+    bool mMixesInUpdate = false;     // no device sets the pace: the mixer may wait for its helpers
+    std::atomic<int> mTimeStops = 0; // calls that wait; such a mixer stands still until they return
     DSPResampler *mOutputResampler = nullptr;
     DownMix *mDownMix = nullptr;
     IntrusiveList<OutputPort> mPortList; // CRIT_PORTS
@@ -393,6 +394,21 @@ public:
 private:
     SystemCore *const mSystem;
     bool mRefused;
+};
+
+// Around each call of the host's file callbacks. Others wait for the thread that makes it, so that one waits for
+// nobody.
+class FileCallbackScope
+{
+public:
+    explicit FileCallbackScope(const SystemCore *system); // null for a file of none
+    ~FileCallbackScope();
+    FileCallbackScope(const FileCallbackScope &) = delete;
+
+    static bool isInside(const SystemCore *system); // the calling thread
+
+private:
+    const SystemCore *const mSystem;
 };
 
 // One of a system's locks for the length of a scope.

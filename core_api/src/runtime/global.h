@@ -35,7 +35,7 @@ struct Global
 
     ZIRK_OS_CRITICALSECTION *mDiskCrit = nullptr;
     ZIRK_OS_CRITICALSECTION *mAsyncCrit = nullptr; // the background threads, and the shared Vorbis setups
-    char mWatermark[256] = {};
+    char mWatermark[256] = {}; // tells which build it was where there is only a memory dump
 
     // The log reads these without a lock; the mode is written last.
     std::atomic<ZIRK_DEBUG_FLAGS> mDebugFlags = 0x7;
@@ -46,6 +46,7 @@ struct Global
     std::atomic<uint32_t> mDebugLastTime = 0;
 
     std::atomic<SystemI *> mSystem[ZIRK_SYSTEMI_MAX] = {};
+    std::atomic<bool> mIsTaken[ZIRK_SYSTEMI_MAX] = {}; // from before a system is there until it has gone
     std::atomic<int> mVisitors[ZIRK_SYSTEMI_MAX] = {}; // threads inside a VisitScope
     MemPool *mMemPool = nullptr;
 };

@@ -696,7 +696,7 @@ ZIRK_RESULT SoundI::getMusicNumChannels(int *count)
 ZIRK_RESULT SoundI::setMusicChannelVolume(int channel, float volume)
 {
     ZIRK_REQUIRE(mCodec && mCodec->mDescription.setmusicchannelvolume, ZIRK_ERR_FORMAT);
-    leaveRingBehind(); // a stream that has not begun is heard with it from its first note on
+    leaveRingBehind(); // the next play begins as it should sound now
     return mCodec->mDescription.setmusicchannelvolume(mCodec, channel, volume);
 }
 

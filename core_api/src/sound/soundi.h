@@ -117,6 +117,7 @@ public:
     void releaseContents();
     // Frees a sound that nothing plays or records any more, or that no host has got. Takes no API lock.
     void destroy();
+    // Exported for companion libraries, which leave the host's own user data alone.
     ZIRK_EXPORT ZIRK_RESULT setUserDataInternal(void *userData);
     ZIRK_EXPORT ZIRK_RESULT getUserDataInternal(void **userData);
     // Decodes the codec's next samples, or reads the next bytes of compressed data.
@@ -174,7 +175,12 @@ public:
     DynamicArray<ZIRK_SYNCPOINT *> mSyncPoints; // by subsound, then by offset: CRIT_SOUND
 
     std::atomic<ZIRK_OPENSTATE> mOpenState = ZIRK_OPENSTATE_READY;
-    std::atomic<int> mAsyncBusy = 0;                  // operations that a background thread has not done with
+    std::atomic<int> mAsyncBusy = 0; // operations that a background thread has not done with
+    // What it was opened from: the host's memory, or the data for its file callbacks.
+    const void *mHostData = nullptr;
+    bool isOpening() const { return openState() == ZIRK_OPENSTATE_LOADING; }
+    // Whether it reads there as long as it exists. Others are done with it once they are open.
+    bool playsInPlace() const { return mHostData && (mMode & ZIRK_OPENMEMORY_POINT || isStream()); }
     AsyncRecord *mAsyncData = nullptr;                // of a non-blocking sound
     std::atomic<ZIRK_RESULT> mStreamResult = ZIRK_OK; // of a blocking one
 

@@ -409,9 +409,11 @@ ZIRK_RESULT SystemI::release()
     ZIRK_TRY(gGlobal.decRef());
     gGlobal.mHostCallbacks.remove(mSystemIndex);
     gGlobal.mSystem[mSystemIndex] = nullptr;
-    while (gGlobal.mVisitors[mSystemIndex])
+    const uint32_t slot = mSystemIndex;
+    while (gGlobal.mVisitors[slot])
         ZIRK_OS_Time_Sleep(1);
     PoolDelete()(this);
+    gGlobal.mIsTaken[slot] = false;
     return ZIRK_OK;
 }
 

@@ -40,7 +40,8 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
         listener.mMoved = listener.mRotated = false;
     mGeometryChanged = false;
 
-    if (mOutput && !mMixerSuspended && !isMixing())
+    const bool isTimeStopped = mMixesInUpdate && mTimeStops > 0;
+    if (mOutput && !mMixerSuspended && !isMixing() && !isTimeStopped)
     {
         mUpdateMeter.setPaused(true);
         const ZIRK_RESULT result = mOutput->update();
