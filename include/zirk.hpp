@@ -91,8 +91,10 @@ public:
     ZIRK_RESULT setSoftwareChannels(int numsoftwarechannels);
     ZIRK_RESULT getSoftwareChannels(int *numsoftwarechannels);
     /* The mixer's format: 8000 to 192000 Hz, 0 keeps 48000; `numrawspeakers`, up to 32, counts for
-       ZIRK_SPEAKERMODE_RAW alone. On a mono mixer both sides of a stereo sound add up, each with 0.71: what is loud on
-       both is clipped unless the host turns it down. */
+       ZIRK_SPEAKERMODE_RAW alone. ZIRK_SPEAKERMODE_DEFAULT takes the speakers that the device has at `init`, at least
+       stereo, and keeps them: who may be docked to more later chooses these, and smaller devices get them folded down.
+       On a mono mixer both sides of a stereo sound add up, each with 0.71: what is loud on both is clipped unless the
+       host turns it down. */
     ZIRK_RESULT setSoftwareFormat(int samplerate, ZIRK_SPEAKERMODE speakermode, int numrawspeakers);
     ZIRK_RESULT getSoftwareFormat(int *samplerate, ZIRK_SPEAKERMODE *speakermode, int *numrawspeakers);
     /* The mixer's block in frames, a multiple of 4, and how many blocks it may be ahead of the device, at least 2; 512

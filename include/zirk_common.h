@@ -370,7 +370,8 @@ typedef enum ZIRK_OUTPUTTYPE ZIRK_INT32
     ZIRK_OUTPUTTYPE_AUTODETECT = 0,
     ZIRK_OUTPUTTYPE_PLUGIN = 1, /* the first output that the host registered or loaded */
     ZIRK_OUTPUTTYPE_NOSOUND = 2,
-    ZIRK_OUTPUTTYPE_WAVWRITER = 3,     /* a file, whole after System::close; its drivers are sample formats */
+    ZIRK_OUTPUTTYPE_WAVWRITER = 3,     /* a file, whole after System::close; its drivers are sample formats. Chosen
+                                          once more, it begins another: "mix2.wav" after "mix.wav". */
     ZIRK_OUTPUTTYPE_NOSOUND_NRT = 4,   /* mixes one block (System::setDSPBufferSize) in each System::update */
     ZIRK_OUTPUTTYPE_WAVWRITER_NRT = 5, /* the same, into a file */
     ZIRK_OUTPUTTYPE_WASAPI = 6,        /* the default device */

@@ -278,9 +278,11 @@ ZIRK_RESULT ChannelSoftware::rest()
 ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *next)
 {
     DSPSource *old = mSource;
+    const uint32_t turns = old->mTurns; // before the position
     uint64_t position = 0;
     ZIRK_TRY(old->getPosition(&position));
     ZIRK_TRY(mSound ? next->setSound(mSound) : next->clearSound(resamplerChannels()));
+    next->mTurns = turns;
     next->mMode = old->mMode.load();
     next->mLength = old->mLength;
     next->mLoopPoints = old->mLoopPoints;
@@ -453,6 +455,11 @@ ZIRK_RESULT ChannelSoftware::getPosition(uint64_t *position)
     ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mSource, ZIRK_ERR_BAD_HANDLE);
     return mSource->getPosition(position);
+}
+
+uint32_t ChannelSoftware::getTurns() const
+{
+    return mSource ? mSource->mTurns.load(std::memory_order_acquire) : 0;
 }
 
 bool ChannelSoftware::isBackwards() const

@@ -391,10 +391,13 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
     const uint32_t frame = position / mFirst.samples();
     const uint32_t firstDecoded = frame - std::min(frame, kLeadIn);
     uint32_t next = frame, offset = 0;
+    // The table of contents is off by up to a second, which is heard beside other music: the frames themselves tell.
+    if (!mPlaces && frame && mHasContents && mFile->has(File::SEEKABLE))
+        mPlaces = &mOwnPlaces;
     if (mPlaces)
     {
         uint32_t known = 0;
-        if (has(BANK_DATA) && !has(POOLED))
+        if (mPlaces == &mOwnPlaces && !mIsCounted && !has(POOLED))
             ZIRK_TRY(extendPlaces(firstDecoded, &known));
         const Walk start = findStart(firstDecoded);
         next = start.frame;

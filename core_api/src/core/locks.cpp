@@ -60,7 +60,7 @@ ZIRK_RESULT SystemCore::createLocks()
 {
     for (ZIRK_OS_CRITICALSECTION *&crit : mCrit)
         ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&crit, false));
-    return ZIRK_OK;
+    return mBlockMixed.init();
 }
 
 void SystemCore::freeLocks()

@@ -171,7 +171,8 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
         return ZIRK_ERR_FILE_LOAD;
     }
 
-    const uint32_t total = uint32_t(std::min(wanted, windowEnd() - mCurrentPosition));
+    const uint64_t begin = mCurrentPosition;
+    const uint32_t total = uint32_t(std::min(wanted, windowEnd() - begin));
     uint8_t *const out = static_cast<uint8_t *>(buffer);
     uint32_t done = 0;
     ZIRK_RESULT result = ZIRK_OK;
@@ -186,6 +187,12 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
         mCurrentPosition = mCurrentPosition + got;
     }
 
+    if (result == ZIRK_ERR_MEDIA_EJECTED &&
+        has(SEEKABLE)) // who goes on later must not begin in the middle of something
+    {
+        mCurrentPosition = begin;
+        return result;
+    }
     if (has(BYTE_SWAP) && size == 2)
         for (uint32_t i = 0; i + 2 <= done; i += 2)
             std::swap(out[i], out[i + 1]);
@@ -219,7 +226,10 @@ ZIRK_RESULT File::readDirect(uint8_t *out, uint32_t bytes, uint32_t *read)
 {
     ZIRK_TRY(moveSource(mCurrentPosition));
     bytes = std::min(bytes, std::max(kLongestRead, mBlockSize));
-    return transfer(out, mBlockSize ? bytes / mBlockSize * mBlockSize : bytes, read, true);
+    const ZIRK_RESULT result = transfer(out, mBlockSize ? bytes / mBlockSize * mBlockSize : bytes, read, true);
+    if (isHarmless(result))
+        mFillResult = result;
+    return result;
 }
 
 ZIRK_RESULT File::readBuffered(uint8_t *out, uint32_t bytes, uint32_t *read)
@@ -271,7 +281,8 @@ void File::requestFill(uint64_t position)
         return;
     mFillSlot = slotIndex(position);
     const bool continues = position % mBlockSize && slotOf(position).end == position;
-    mBeforeFill = continues ? slotOf(position) : Slot{};
+    mFillBegin = continues ? slotOf(position).begin : position;
+    mFillEnd.store(position, std::memory_order_relaxed);
     set(BUSY);
     mPendingFills.store(1, std::memory_order_release);
     set(FILL_REQUESTED);
@@ -283,7 +294,7 @@ bool File::isStarving(uint32_t bytes)
     // Who mixes ahead of time waits for local files.
     if (!isDoubleBuffered() || (mKind != FILE_KIND_NET && mSystem->mMixesInUpdate))
         return false;
-    if (!mPendingFills.load(std::memory_order_acquire) || heldFrom(mCurrentPosition) >= bytes)
+    if (!mPendingFills.load(std::memory_order_acquire) || holdsNext(bytes))
     {
         unset(STARVING);
         return false;
@@ -358,6 +369,7 @@ ZIRK_RESULT File::flip(bool blocking)
             return result;
         }
         slot.end += got;
+        mFillEnd.store(slot.end, std::memory_order_release);
     }
 
     if (result == ZIRK_ERR_MEDIA_EJECTED)

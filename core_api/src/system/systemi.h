@@ -292,6 +292,7 @@ private:
     ZIRK_RESULT prepareDriverQuery();
     ZIRK_RESULT updateDriver(bool fromUpdate);
     ZIRK_RESULT checkDeviceList(bool fromUpdate);
+    void leaveSilence();
     ZIRK_RESULT followDeviceList();
     const OutputDescription &wantedOutput();
     ZIRK_RESULT searchDevices(const OutputDescription &wanted);

@@ -13,6 +13,8 @@
 
 #include <algorithm>
 
+constexpr uint32_t kStreamPauseMs = 10; // of the stream thread
+
 ZIRK_RESULT SystemI::update()
 {
     return updateInternal(!mMixerSuspended && !isMixing());
@@ -240,7 +242,9 @@ ZIRK_RESULT SystemI::streamThread(void *system)
 {
     SystemI *const self = static_cast<SystemI *>(system);
     self->mHasStreams.wait(false);
-    return self->measureStreams();
+    const ZIRK_RESULT result = self->measureStreams();
+    self->mBlockMixed.wait(kStreamPauseMs);
+    return result;
 }
 
 ZIRK_RESULT SystemI::measureStreams()
@@ -259,6 +263,7 @@ ZIRK_RESULT SystemI::updateStreams()
             mStreamNext = mStreamVoiceList.next(voice);
         return voice;
     };
+    bool hasShortRings = false;
     SystemCrit list(this, CRIT_STREAM_LIST);
     for (ChannelStream *voice = go(mStreamVoiceList.first()); voice; voice = go(mStreamNext))
     {
@@ -267,10 +272,14 @@ ZIRK_RESULT SystemI::updateStreams()
         {
             SystemCrit update(this, CRIT_STREAM_UPDATE);
             if (mStreamCurrent == voice && !voice->mFinished)
+            {
+                hasShortRings |= voice->hasShortRing();
                 voice->updateStream();
+            }
         }
         list.enter();
     }
+    mHasShortRings = hasShortRings;
     markFinishedStreams();
     mHasStreams = mStreamSoundList.first() || mCloses;
     return ZIRK_OK;
