@@ -91,10 +91,10 @@ public:
     ZIRK_RESULT setSoftwareChannels(int numsoftwarechannels);
     ZIRK_RESULT getSoftwareChannels(int *numsoftwarechannels);
     /* The mixer's format: 8000 to 192000 Hz, 0 keeps what was set, 48000 at first; `numrawspeakers`, up to 32, counts
-       for ZIRK_SPEAKERMODE_RAW alone. ZIRK_SPEAKERMODE_DEFAULT, as at first, takes the mode of the device at `init`,
-       which then stays: a handheld that is docked to a 5.1 set later plays on its front pair. Where that matters choose
-       the widest mode yourself; smaller devices get it folded down. On a mono mixer both sides of a stereo sound add
-       up, each with 0.71: what is loud on both is clipped unless the host turns it down. */
+       for ZIRK_SPEAKERMODE_RAW alone. ZIRK_SPEAKERMODE_DEFAULT, as at first, takes the speakers that the device has at
+       `init`, at least stereo, and keeps them: who may be docked to more later chooses these, and smaller devices get
+       them folded down. On a mono mixer both sides of a stereo sound add up, each with 0.71: what is loud on both is
+       clipped unless the host turns it down. */
     ZIRK_RESULT setSoftwareFormat(int samplerate, ZIRK_SPEAKERMODE speakermode, int numrawspeakers);
     ZIRK_RESULT getSoftwareFormat(int *samplerate, ZIRK_SPEAKERMODE *speakermode, int *numrawspeakers);
     /* The mixer's block in frames, a multiple of 4, and how many blocks it may be ahead of the device, at least 2; 512
@@ -116,7 +116,8 @@ public:
                               ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek,
                               ZIRK_FILE_ASYNCREAD_CALLBACK userasyncread,
                               ZIRK_FILE_ASYNCCANCEL_CALLBACK userasynccancel, int blockalign);
-    /* Watches the engine's file access; any may be null. `useropen` gets the address of the others' `userdata`. */
+    /* Watches the engine's file access; any may be null. `useropen` gets the address of the others' `userdata`. For
+       `userread`, `sizebytes` and `bytesread` are both what was read. */
     ZIRK_RESULT attachFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_CLOSE_CALLBACK userclose,
                                  ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek);
     /* "host:port" or "user:password@host:port" for network streams; shared by all systems. */
@@ -176,6 +177,8 @@ public:
        codec knows it.
        A URL looks like "http://user:password@host:port/path". The titles of a radio station come as the tags ARTIST and
        TITLE while it plays. "https" addresses are fetched without encryption, and so never with the password.
+       Music modules and MIDI files stream when `mode` says nothing else. With ZIRK_NONBLOCKING alone they are samples.
+       Those of more than 20 minutes can't be, and neither can a radio station: ZIRK_ERR_NO_MEMORY.
        A playlist only has tags: FILE, TITLE and LENGTH. "zirk:///remote/NAME" is a file of a tool that is connected. */
     ZIRK_RESULT createSound(const char *name_or_data, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo, Sound **sound);
     /* The same with ZIRK_CREATESTREAM: decodes while it plays, and plays on one channel at a time. */
@@ -331,8 +334,8 @@ public:
     ZIRK_RESULT getFormat(ZIRK_SOUND_TYPE *type, ZIRK_SOUND_FORMAT *format, int *channels, int *bits);
     /* All tags, and those that are new or have changed since they were asked for. */
     ZIRK_RESULT getNumTags(int *numtags, int *numtagsupdated);
-    /* `name` may be null for any. An `index` of -1 finds the next tag that is new or has changed. ZIRK_ERR_TAG_MISSING
-       when there is none. */
+    /* `name` may be null for any; those of Ogg and FLAC files are found in any case. An `index` of -1 finds the next
+       tag that is new or has changed. ZIRK_ERR_TAG_MISSING when there is none. */
     ZIRK_RESULT getTag(const char *name, int index, ZIRK_TAG *tag);
     /* How far a background open is, how full a stream's buffer is in percent, whether it ran dry, and whether its disk
        is busy. Samples have no percentage: for a bar that shows how much is loaded, count the sounds. Returns what the
@@ -366,7 +369,8 @@ public:
     /* The ZIRK_LOOP_* and ZIRK_3D_* bits; how a sound was opened cannot change. */
     ZIRK_RESULT setMode(ZIRK_MODE mode);
     ZIRK_RESULT getMode(ZIRK_MODE *mode);
-    /* How often it goes back: 0 plays once, -1 for ever. */
+    /* How often it goes back: 0 plays once, -1 for ever. A module that streams without ZIRK_ACCURATE_LENGTH never finds
+       its end: it goes round by itself, but for loop points that lie inside. */
     ZIRK_RESULT setLoopCount(int loopcount);
     ZIRK_RESULT getLoopCount(int *loopcount);
     /* Both ends are heard. An end of 0 is the last sample. */
@@ -375,15 +379,13 @@ public:
     ZIRK_RESULT getLoopPoints(unsigned int *loopstart, ZIRK_TIMEUNIT loopstarttype, unsigned int *loopend,
                               ZIRK_TIMEUNIT loopendtype);
 
-    /* --- Music modules and MIDI files; ZIRK_ERR_FORMAT for others. Volumes and speed count for streams: a song that
-       was loaded as a sample is decoded already, and takes no notice --- */
+    /* --- Music modules and MIDI files; ZIRK_ERR_FORMAT for others --- */
 
     ZIRK_RESULT getMusicNumChannels(int *numchannels);
-    /* 0 to 1. */
+    /* 0 to 1. A song that was loaded as a sample is mixed already: that takes no notice, nor of setMusicSpeed. */
     ZIRK_RESULT setMusicChannelVolume(int channel, float volume);
     ZIRK_RESULT getMusicChannelVolume(int channel, float *volume);
-    /* 1 is the speed that the file asks for; from 0.01 to 100. The length of a MIDI file stays as it is, so that a slow
-       one ends early. */
+    /* 1 is the speed that the file asks for; from 0.01 to 100. The length follows when the end was heard. */
     ZIRK_RESULT setMusicSpeed(float speed);
     ZIRK_RESULT getMusicSpeed(float *speed);
 
@@ -523,8 +525,9 @@ public:
     /* 0 to 5. */
     ZIRK_RESULT set3DDopplerLevel(float level);
     ZIRK_RESULT get3DDopplerLevel(float *level);
-    /* Systems with ZIRK_INIT_CHANNEL_DISTANCEFILTER: dulls the sound as if it were far away, by hand (`custom`, from 0,
-       near by, to 1) or by distance. The frequency is in Hz, 0 for the system's. */
+    /* Systems with ZIRK_INIT_CHANNEL_DISTANCEFILTER: leaves what lies around the centre frequency, and thins the rest,
+       bass and treble, as if the sound were far away: by hand (`custom`, from 0, near by, to 1) or by distance. The
+       frequency is in Hz, 0 for the system's. */
     ZIRK_RESULT set3DDistanceFilter(bool custom, float customlevel, float centerfreq);
     ZIRK_RESULT get3DDistanceFilter(bool *custom, float *customlevel, float *centerfreq);
 

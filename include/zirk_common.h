@@ -215,8 +215,9 @@ typedef enum ZIRK_DEBUG_MODE ZIRK_INT32
 typedef ZIRK_RESULT (*ZIRK_DEBUG_CALLBACK)(ZIRK_DEBUG_FLAGS flags, const char *file, int line, const char *function,
                                            const char *message);
 
-/* What a host may give instead of the C heap. `type` has bits for what the memory is for, such as 0x10 for plugins; 0
-   is nothing in particular. `source` says which code asks. */
+/* What a host may give instead of the C heap. `type` has bits for what the memory is for: 1 buffers of files, 2 decoded
+   samples of streams, 4 those of other sounds, 0x10 plugins; 0 is nothing in particular. `source` says which code asks.
+ */
 typedef unsigned int ZIRK_MEMORY_TYPE;
 typedef void *(*ZIRK_MEMORY_ALLOC_CALLBACK)(unsigned int size, ZIRK_MEMORY_TYPE type, const char *source);
 typedef void *(*ZIRK_MEMORY_REALLOC_CALLBACK)(void *memory, unsigned int size, ZIRK_MEMORY_TYPE type,
@@ -369,7 +370,8 @@ typedef enum ZIRK_OUTPUTTYPE ZIRK_INT32
     ZIRK_OUTPUTTYPE_AUTODETECT = 0,
     ZIRK_OUTPUTTYPE_PLUGIN = 1, /* the first output that the host registered or loaded */
     ZIRK_OUTPUTTYPE_NOSOUND = 2,
-    ZIRK_OUTPUTTYPE_WAVWRITER = 3,     /* a file, whole after System::close; its drivers are sample formats */
+    ZIRK_OUTPUTTYPE_WAVWRITER = 3,     /* a file, whole after System::close; its drivers are sample formats. Chosen
+                                          once more, it begins another: "mix2.wav" after "mix.wav". */
     ZIRK_OUTPUTTYPE_NOSOUND_NRT = 4,   /* mixes one block (System::setDSPBufferSize) in each System::update */
     ZIRK_OUTPUTTYPE_WAVWRITER_NRT = 5, /* the same, into a file */
     ZIRK_OUTPUTTYPE_WASAPI = 6,        /* the default device */
@@ -495,7 +497,7 @@ typedef unsigned int ZIRK_INITFLAGS;
 #define ZIRK_INIT_3D_RIGHTHANDED 0x00000004         /* z points backward */
 #define ZIRK_INIT_CLIP_OUTPUT 0x00000008            /* cut the mix to -1..1 for float devices too */
 #define ZIRK_INIT_CHANNEL_LOWPASS 0x00000100        /* give each voice a low-pass, for setLowPassGain and occlusion */
-#define ZIRK_INIT_CHANNEL_DISTANCEFILTER 0x00000200 /* give each voice filters that dull it with distance */
+#define ZIRK_INIT_CHANNEL_DISTANCEFILTER 0x00000200 /* give each voice filters that thin it with distance */
 #define ZIRK_INIT_PROFILE_ENABLE 0x00010000         /* start the profiler link and measure each unit */
 #define ZIRK_INIT_VOL0_VIRTUAL 0x00020000           /* silent channels stop mixing; see vol0virtualvol */
 #define ZIRK_INIT_GEOMETRY_STRONGEST 0x00040000     /* only the polygon that occludes most counts, not all of them */

@@ -82,7 +82,8 @@ public:
     ZIRK_RESULT setAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *settings);
     /* Set `cbsize` first. */
     ZIRK_RESULT getAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *settings);
-    /* What the host wants to be told: ZIRK_QUORIN_SYSTEM_CALLBACK_* added up. It runs on the update thread. */
+    /* What the host wants to be told: ZIRK_QUORIN_SYSTEM_CALLBACK_* added up. It runs on the update thread. A call of
+       the callback before has ended when this returns, except inside a callback: hold no lock that it may want. */
     ZIRK_RESULT setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback,
                             ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE callbackmask = ZIRK_QUORIN_SYSTEM_CALLBACK_ALL);
     /* The host's own pointer, which the callback gets too. */
@@ -124,7 +125,8 @@ public:
     /* From a path to its ID and back. */
     ZIRK_RESULT lookupID(const char *path, ZIRK_GUID *id);
     ZIRK_RESULT lookupPath(const ZIRK_GUID *id, char *path, int size, int *retrieved);
-    /* An entry of an audio table by its key, for ZIRK::System::createSound. */
+    /* An entry of an audio table by its key, for ZIRK::System::createSound. A stream made of it reads on in the bank
+       while it plays, see ZIRK_QUORIN_SOUND_INFO. */
     ZIRK_RESULT getSoundInfo(const char *key, ZIRK_QUORIN_SOUND_INFO *info);
 
     /* --- Global parameters --- */
@@ -425,7 +427,8 @@ public:
     ZIRK_RESULT getID(ZIRK_GUID *id);
     ZIRK_RESULT getPath(char *path, int size, int *retrieved);
 
-    /* Returns at once; what plays out of it stops, and the handle is gone after an update. */
+    /* Returns at once; what plays out of it stops, and the handle is gone after an update. Streams that the host has
+       made of its entries and plays itself must be released before, unless the bank is a file. */
     ZIRK_RESULT unload();
     /* With ZIRK_QUORIN_LOADING_STATE_ERROR the answer is why the load has failed; unload such a bank, too. */
     ZIRK_RESULT getLoadingState(ZIRK_QUORIN_LOADING_STATE *state);

@@ -44,7 +44,10 @@ typedef struct ZIRK_QUORIN_COMMANDREPLAY ZIRK_QUORIN_COMMANDREPLAY;
 /* What System::initialize is asked to do differently. */
 typedef unsigned int ZIRK_QUORIN_INITFLAGS;
 #define ZIRK_QUORIN_INIT_NORMAL 0x00000000
-#define ZIRK_QUORIN_INIT_LIVE_UPDATE 0x00000001        /* authoring tools can connect and change what plays */
+#define ZIRK_QUORIN_INIT_LIVE_UPDATE 0x00000001 /* authoring tools can connect and change what plays */
+/* Banks load although units of plugins are missing. An empty unit stands in for each, which passes the sound on; the
+   host gets it under the plugin's name, in PLUGINCREATED. */
+#define ZIRK_QUORIN_INIT_ALLOW_MISSING_PLUGINS 0x00000002
 #define ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE 0x00000004 /* no update thread: System::update does all the work */
 #define ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS 0x00000008 /* System::update tells of markers and beats, on its thread */
 #define ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE 0x00000010   /* no loading thread: the update pass loads banks */
@@ -147,7 +150,8 @@ typedef struct ZIRK_QUORIN_BANK_INFO
 } ZIRK_QUORIN_BANK_INFO;
 
 /* Where an entry of an audio table lies, ready for ZIRK::System::createSound. All that it points to belongs to the
-   bank: use it only while that is loaded. */
+   bank: call createSound while that is loaded. With ZIRK_NONBLOCKING the sound may be open later. A stream reads on
+   while it plays: out of a bank in memory it must be released before the bank is unloaded. */
 typedef struct ZIRK_QUORIN_SOUND_INFO
 {
     const char *name_or_data;
@@ -281,8 +285,9 @@ typedef ZIRK_RESULT (*ZIRK_QUORIN_EVENT_CALLBACK)(ZIRK_QUORIN_EVENT_CALLBACK_TYP
                                                   ZIRK_QUORIN_EVENTINSTANCE *instance, void *parameters);
 
 /* A sound that the host gives to an instrument while the event plays: fill `sound`, and for one that holds others
-   `subsound`, -1 being the sound itself. How often it loops is up to the instrument. A line of dialogue out of an audio
-   table:
+   `subsound`, -1 being the sound itself. How often it loops is up to the instrument. When it is a stream out of a bank
+   in memory that is unloaded, the instrument ends, and the sound comes back before the memory goes: release it in that
+   callback. A line of dialogue out of an audio table:
 
        ZIRK_QUORIN_SOUND_INFO line; // in ..._WANTSOUND, with `host` for `parameters`
        system->getSoundInfo("intro_03", &line);

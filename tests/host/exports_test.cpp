@@ -4,6 +4,7 @@
 
 #include "zirk.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <dlfcn.h>
 #include <filesystem>
@@ -12,12 +13,19 @@
 #include <string>
 #include <unistd.h>
 
-static std::vector<std::string> names(bool ofEvents = false)
+enum class Of
+{
+    Engine,
+    Events,
+    Plugins // the services of zirk_os.h
+};
+
+static std::vector<std::string> names(Of wanted = Of::Engine)
 {
     std::vector<std::string> all;
     std::ifstream file(ZIRK_TEST_DATA "/exports.txt");
     for (std::string name; std::getline(file, name);)
-        if (name.starts_with("Quorin_") == ofEvents)
+        if (wanted == (name.starts_with("Quorin_") ? Of::Events : name.starts_with("OS_") ? Of::Plugins : Of::Engine))
             all.push_back(name);
     return all;
 }
@@ -40,7 +48,7 @@ TEST(Exports, EveryFunctionOfTheEventRuntimeAnswersWithoutAnObject)
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
     // Nobody reads arguments that a function doesn't have.
     using Function = ZIRK_RESULT (*)(void *handle, void *, void *, void *, void *, void *);
-    for (const std::string &name : names(true))
+    for (const std::string &name : names(Of::Events))
     {
         void *function = dlsym(RTLD_DEFAULT, ("ZIRK_" + name).c_str());
         ASSERT_TRUE(function) << name;
@@ -115,10 +123,13 @@ TEST(Exports, AreWhatTheListNamesAndNothingElse)
     EXPECT_EQ(pclose(symbols), 0);
     // Those of the engine have two names.
     std::multiset<std::string> listed;
-    for (const bool ofEvents : {false, false, true})
-        for (const std::string &name : names(ofEvents))
+    for (const Of wanted : {Of::Engine, Of::Engine, Of::Events, Of::Plugins})
+        for (const std::string &name : names(wanted))
             listed.insert(name);
-    EXPECT_EQ(exported, listed);
+    std::vector<std::string> different;
+    std::set_symmetric_difference(exported.begin(), exported.end(), listed.begin(), listed.end(),
+                                  std::back_inserter(different));
+    EXPECT_EQ(different, std::vector<std::string>{});
 }
 
 TEST(Exports, ANullHandleIsRefusedBeforeAnythingElseIsRead)

@@ -1,6 +1,7 @@
 #include "channel/channelgroupi.h"
 
 #include "channel/channeli.h"
+#include "core/systemobjects.h"
 #include "core/threadsafe.h"
 #include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_fader.h"
@@ -11,19 +12,17 @@
 
 #include <algorithm>
 
-constexpr int kObjectPanVolume = 8;            // the parameter by which an object pan unit learns the volume above it
 constexpr uint32_t kModeUnwatched = 0x1000000; // never keeps itself on the update list; hosts don't see it
 constexpr char kReturnBusPrefix[] = "ReturnBus";
 
 ChannelGroupI::ChannelGroupI()
 {
     mHandle = uintptr_t(this);
-    gLiveObjects<ChannelGroupI>.add(this);
 }
 
 ChannelGroupI::~ChannelGroupI()
 {
-    gLiveObjects<ChannelGroupI>.remove(this);
+    gSystemObjects<ChannelGroupI>.remove(this, mSystem);
     releaseFader();
 }
 
@@ -31,6 +30,7 @@ ZIRK_RESULT ChannelGroupI::init(DSPFader *fader, const char *name)
 {
     mDSPHead = mDSPTail = mFader = fader;
     fader->mOwner = this;
+    ZIRK_REQUIRE(gSystemObjects<ChannelGroupI>.add(this, mSystem), ZIRK_ERR_NO_MEMORY);
     fader->mJob.set(DSP_SYSTEM_OWNED | DSP_IN_CHAIN | DSP_BUS);
     ZIRK_TRY(fader->setActive(true));
     if (!name)
@@ -58,15 +58,9 @@ ZIRK_RESULT ChannelGroupI::validate(const void *handle, ChannelGroupI **group, S
 {
     ZIRK_REQUIRE(group, ZIRK_ERR_BAD_ARGUMENT);
     *group = nullptr;
-    ZIRK_REQUIRE(gLiveObjects<ChannelGroupI>.contains(handle), ZIRK_ERR_BAD_HANDLE);
-    auto *found = static_cast<ChannelGroupI *>(const_cast<void *>(handle));
-    if (scope)
-    {
-        ZIRK_TRY(scope->lockSystem(found->mSystem));
-        ZIRK_REQUIRE(gLiveObjects<ChannelGroupI>.contains(handle),
-                     ZIRK_ERR_BAD_HANDLE); // released while this thread waited
-    }
-    *group = found;
+    const ZIRK_RESULT result = gSystemObjects<ChannelGroupI>.lockSystemOf(handle, scope);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    *group = static_cast<ChannelGroupI *>(const_cast<void *>(handle));
     return ZIRK_OK;
 }
 
@@ -135,12 +129,12 @@ ZIRK_RESULT ChannelGroupI::release()
 ZIRK_RESULT ChannelGroupI::releaseInternal(bool recursive)
 {
     const InUse keep(this);
-    gLiveObjects<ChannelGroupI>.remove(this); // callbacks can't put anything in any more
+    gSystemObjects<ChannelGroupI>.remove(this, mSystem); // callbacks can't put anything in any more
     const ZIRK_RESULT result = dissolve(recursive);
     if (result == ZIRK_OK)
         mReleased = true;
     else
-        gLiveObjects<ChannelGroupI>.add(this);
+        gSystemObjects<ChannelGroupI>.add(this, mSystem);
     return result;
 }
 
@@ -589,10 +583,6 @@ ZIRK_RESULT ChannelGroupI::update(int elapsedMs, bool force)
         ZIRK_TRY(update3D(elapsedMs, force));
     if (mReleased)
         return ZIRK_OK;
-    const float parentVolume = mChannelGroupParent ? mChannelGroupParent->mEffectiveVolume : 1;
-    for (int i = 0; i < mNumDSPs; ++i)
-        if (DSPI *dsp = unitAt(i); dsp && dsp->mDescription.mType == ZIRK_DSP_TYPE_OBJECTPAN)
-            ZIRK_TRY(dsp->setParameterFloat(kObjectPanVolume, parentVolume));
     tellReturns();
     if (!(mFlags & (kControlAudibility | kControl3DChanged)) && !anyListenerMoved(*mSystem))
         return ZIRK_OK;

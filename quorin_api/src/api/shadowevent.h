@@ -11,7 +11,7 @@ class ShadowEventInstance;
 struct ShadowParameter : Handled<Kind::ParameterInstance>
 {
     ShadowEventInstance *instance = nullptr;
-    const ParameterModel *model = nullptr;
+    Held<const ParameterModel> model; // the event may have lost it with a bank
     float value = 0;
 };
 
@@ -134,6 +134,8 @@ public:
     // Guarded by the API lock.
     int mQueuedCommands = 0; // starts and stops that no pass has seen yet
     bool mIsStartWanted = false;
+    int mQueuedSeeks = 0; // the same, and where the last one leads to, in ms
+    int mSoughtPosition = 0;
     bool mIsPaused = false;
     float mVolume = 1, mPitch = 1;
     float mReverbLevels[kReverbInstances] = {};
@@ -165,6 +167,14 @@ template <> inline EventInstance *findObject<EventInstance>(uint32_t handle)
 {
     const ShadowEventInstance *shadow = findObject<ShadowEventInstance>(handle);
     return shadow ? shadow->playing() : nullptr;
+}
+
+// What a failed question leaves behind: of what is gone, nothing is loaded.
+inline ZIRK_RESULT orUnloaded(ZIRK_RESULT result, ZIRK_QUORIN_LOADING_STATE *state)
+{
+    if (result != ZIRK_OK && state && *state == ZIRK_QUORIN_LOADING_STATE_UNLOADING)
+        *state = ZIRK_QUORIN_LOADING_STATE_UNLOADED;
+    return result;
 }
 
 ZIRK_RESULT describeParameter(const ParameterModel &model, ZIRK_QUORIN_PARAMETER_ID id, bool isGlobal,

@@ -35,7 +35,7 @@ struct DeferredCallback
         ZIRK_QUORIN_BEAT beat;
         ZIRK_QUORIN_NESTED_BEAT nestedBeat;
     };
-    char name[128];
+    OwnedArray<char> name;
 };
 
 // Sees each command before it is carried out, also between the frames, which are the passes. What fails is its own
@@ -55,7 +55,8 @@ class CommandSource
 public:
     virtual ~CommandSource() = default;
     virtual ZIRK_RESULT update() = 0;
-    virtual bool isReleased() const = 0; // it goes after the update
+    virtual ZIRK_RESULT finishUpdate() = 0; // the events have moved on
+    virtual bool isReleased() const = 0;    // it goes after the update
 };
 
 class AsyncManager
@@ -70,11 +71,21 @@ public:
     ZIRK_RESULT enterLock();
     void leaveLock() { ZIRK_OS_CriticalSection_Leave(mLock.get()); }
 
-    // --- The host's side.
+    // --- The host's side. ZIRK_ERR_WRONG_THREAD where nobody may wait.
     ZIRK_RESULT update();
     // Returns when all that was asked for is done, with the first error of a pass.
     ZIRK_RESULT flush(bool waitForSamples);
-    // A pass waits for nobody, nor does a callback.
+    // Passes follow each other until that is so.
+    template <class Condition> void updateUntil(Condition isDone)
+    {
+        update();
+        for (const TimeStop stop(*this); !isDone(); update())
+        {
+            hurry();
+            ZIRK_OS_Time_Sleep(1);
+        }
+    }
+    // A pass waits for nobody, nor does a callback, be it one that reads a file.
     bool mayWait() const;
 
     // --- Commands, under the API lock. In a pass they are carried out at once: a callback can't wait for the next one.
@@ -90,10 +101,11 @@ public:
     Owned<CommandPrinter> removePrinter(const CommandPrinter *printer); // null when it isn't there
     CommandPrinter *mPrimaryPrinter = nullptr;                          // the host's own capture, if there is one
     ZIRK_RESULT addSource(Owned<CommandSource> source);
+    ZIRK_RESULT finishSources();
     void removeSources();
 
     // --- The pass.
-    ZIRK_RESULT defer(const DeferredCallback &callback);
+    ZIRK_RESULT defer(Owned<DeferredCallback> callback);
     ZIRK_RESULT tellHost(uint32_t type, void *commandData = nullptr); // a ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE
     bool isInHostCallback() const { return mHostCallbacks > 0; }      // of the pass
     float updatePeriod() const { return mUpdatePeriod; }              // seconds, in whole blocks of the mixer
@@ -138,11 +150,25 @@ public:
     };
 
 private:
+    // A call is an update, and then it waits. Meanwhile a mixer that works in updates stands still: how long the wait
+    // takes is nothing that an offline render should tell.
+    class TimeStop
+    {
+    public:
+        explicit TimeStop(AsyncManager &manager);
+        ~TimeStop();
+        TimeStop(const TimeStop &) = delete;
+
+    private:
+        AsyncManager &mManager;
+    };
+
     static ZIRK_RESULT systemCallback(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *thread, void *mustNotWait,
                                       void *manager);
     static ZIRK_RESULT threadLoop(void *manager);
     void onBlockMixed();
     void wakeIfIdle();
+    void hurry();
     ZIRK_RESULT runPass();
     ZIRK_RESULT processCommands();
     ZIRK_RESULT updateSources();

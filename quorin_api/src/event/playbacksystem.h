@@ -39,6 +39,7 @@ public:
     void releaseAllEvents();      // stops them, too
     void destroyReleasedEvents(); // that have stopped
     IntrusiveList<EventInstance, InReleased> mReleasedEvents;
+    IntrusiveList<EventInstance, InLending> mLendingEvents; // that have sounds to give back to the host
     // Of one that goes. Its way may have been another when it joined them: a live update moves buses.
     void leaveAllLimits(EventInstance &event);
     ZIRK_RESULT getEventInstancesForBus(const BusInstance &bus, DynamicArray<EventInstance *> &events) const;
@@ -55,10 +56,12 @@ public:
     {
         return mLateStarts.contains(&event) ? ZIRK_OK : mLateStarts.pushBack(&event);
     }
-    void forgetStart(EventInstance &event)
+    bool forgetStart(EventInstance &event) // false: it was not to start
     {
-        if (mLateStarts.contains(&event))
+        const bool isWaiting = mLateStarts.contains(&event);
+        if (isWaiting)
             mLateStarts.remove(&event);
+        return isWaiting;
     }
 
     // After a live update everything that plays follows its models.
@@ -73,8 +76,12 @@ public:
     ZIRK_RESULT ensureGlobalParameterLayout(const ParameterLayoutModel &model);
     ParameterInstance *findGlobalParameter(const ZIRK_GUID &model) const;
 
-    // What plays a model goes before it.
+    // --- A bank goes. First what only it has comes to its end, so that nothing is loaded for it any more, and so do
+    // sounds that the host has lent out of its memory.
+    void onBankLeaving(const RuntimeBankModel &bank);
+    // Then each model. Events end with theirs; what else plays on, without that part.
     void onModelLeaving(ModelBase &model);
+    ZIRK_RESULT onBankLoaded(); // what has been missing may have come
 
     ZIRK_RESULT getOrCreateSharedPlaylistOrder(const PlaylistInstrumentModel &model, SequentialPlaylistOrder **order);
 
@@ -92,8 +99,10 @@ private:
     void onInputBusLeaving(BusInstance &bus) override;
     ZIRK_RESULT updateModulatedProperties();
     ZIRK_RESULT startLateOnes();
+    ZIRK_RESULT returnSounds();
     template <class Step> void eachRootEvent(Step step);
     void destroyAllEvents();
+    static void endInstances(EventContainer &container);
     void sumTimeUsage();
     ZIRK_RESULT sumMemoryUsage();
     ZIRK_RESULT hotswapGlobalParameters(const HotSwapLookup &lookup);

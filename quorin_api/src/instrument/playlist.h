@@ -15,6 +15,10 @@ public:
     ClockTime getStopTime() const override { return mEffectiveStop; }
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
     EndTime getEndTime() override;
+    bool hasReleaseAtEnd() const override;
+    ZIRK_RESULT releaseAtEnd() override;
+    bool isReleasing() const override;
+    ZIRK_RESULT fadeOut(bool sparesReleases) override;
     ZIRK_RESULT updateClocks() override;
     PlaylistInstrumentInstance *asPlaylist() override { return this; }
     InstrumentInstanceManager &children() { return mChildren; }
@@ -41,6 +45,7 @@ protected:
 
     ZIRK::ChannelGroup *const mGroup;
     SequentialPlaylistOrder &mOrder;
+    const Held<SequentialPlaylistOrder> mHeldOrder{&mOrder};
     InstrumentInstanceManager mChildren;
     ClockTime mGroupClock = 0;
     ClockTime mLocalStop = 0;

@@ -31,7 +31,8 @@ public:
 
     // The bus that it is on has fallen silent, or is heard again.
     virtual ZIRK_RESULT setMuted(bool muted);
-    virtual void fireCreatedCallback(bool) {} // or, with false, that it goes
+    virtual void fireCreatedCallback(bool) {}           // or, with false, that it goes
+    virtual ZIRK_RESULT regainBus() { return ZIRK_OK; } // that it leads to, which may have come again
 
     // Whoever wants to know its level says so; the unit measures while somebody does.
     enum MeterUser : uint32_t
@@ -46,6 +47,7 @@ public:
 
     // --- For the event: what it does to the level, and how it follows the event's place.
     void accumulateOverallGain(float &gain) const;
+    bool isFinite() const; // it says that its sound will end by itself
     ZIRK_RESULT handleEventPositionChange(ZIRK_DSP_PARAMETER_3DATTRIBUTES &one,
                                           ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &all);
     ZIRK_RESULT setAttenuationRange(float minimum, float maximum);
@@ -79,6 +81,7 @@ protected:
 
     PlaybackCore &mCore;
     const EffectModel &mModel;
+    const HeldModel mHeld{&mModel};
     const EffectPlace mPlace;
     ZIRK::DSP *mDSP = nullptr;
     bool mIsMuted = false;
@@ -97,4 +100,5 @@ private:
     int mMulti3DAttributes = -1;
     int mOverallGain = -1;
     int mAttenuationRange = -1;
+    int mFiniteLength = -1;
 };

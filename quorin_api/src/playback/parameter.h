@@ -72,11 +72,12 @@ private:
 
     PlaybackCore &mCore;
     const ParameterModel &mModel;
+    const HeldModel mHeld{&mModel};
     InstanceFactory &mFactory;
     PlayingEvent *const mEvent;
     Relaxed<float> mValue; // the host may ask
     Relaxed<float> mEffective;
-    float mResidual = 0; // of a whole number that moves by itself
+    double mResidual = 0; // of a value that moves by itself
     State mState = State::Inactive;
     ParameterInstance *mLinkedParent = nullptr;
     DynamicArray<ParameterInstance *> mLinkedChildren;
@@ -109,6 +110,7 @@ private:
     ZIRK_RESULT reevaluateInstruments(bool atOnce);
 
     const ParameterLayoutModel &mModel;
+    const HeldModel mHeld{&mModel};
     ParameterInstance *mParameter;
     PlayingEvent *const mEvent;
     IntrusiveList<ControllerInstance, InController> mControllers; // owned
