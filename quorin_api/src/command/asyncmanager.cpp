@@ -221,7 +221,6 @@ AsyncManager::TimeStop::~TimeStop()
 ZIRK_RESULT AsyncManager::flush(bool waitForSamples)
 {
     ZIRK_REQUIRE(mayWait(), ZIRK_ERR_WRONG_THREAD);
-    const TimeStop stop(*this);
     FirstFailure first;
     mLastResult = ZIRK_OK; // what happened before is not this flush's
     first.note(update());
