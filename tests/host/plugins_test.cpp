@@ -298,3 +298,18 @@ TEST_F(Plugins, AFormatAUnitAndAnOutputOfHostsPlayTogether)
     EXPECT_EQ(gain->release(), ZIRK_OK);
     EXPECT_EQ(ramp->release(), ZIRK_OK);
 }
+
+TEST_F(Plugins, AnOutputOfALibraryMayRecord)
+{
+    unsigned int output = 0;
+    ASSERT_EQ(system->loadPlugin(ZIRK_TEST_PLUGINS "/recorder", &output), ZIRK_OK);
+    ASSERT_EQ(system->setOutputByPlugin(output), ZIRK_OK);
+    ASSERT_EQ(system->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    int count = 0, rate = 0;
+    char name[8] = "";
+    EXPECT_EQ(system->getRecordNumDrivers(&count, nullptr), ZIRK_OK);
+    EXPECT_EQ(count, 2);
+    EXPECT_EQ(system->getRecordDriverInfo(1, name, sizeof name, nullptr, &rate, nullptr, nullptr, nullptr), ZIRK_OK);
+    EXPECT_STREQ(name, "B");
+    EXPECT_EQ(rate, 44100);
+}

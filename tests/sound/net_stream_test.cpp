@@ -13,6 +13,8 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <fstream>
+#include <iterator>
 #include <thread>
 
 namespace
@@ -463,6 +465,20 @@ TEST_P(NetStream, LoadsASampleWhoseLengthNobodyStates)
     EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
     engine.renderBlocks(1);
     EXPECT_EQ(difference(engine.renderBlocks(20).left(), song().left(512, 21 * 512)), 0);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+
+    // An MPEG file has to be looked through for its length anyway.
+    std::ifstream input(ZIRK_TEST_DATA "/variable.mp3", std::ios::binary);
+    HttpServer mpeg(respond("HTTP/1.0 200 OK", "", {std::istreambuf_iterator<char>(input), {}}));
+    ZIRK::Sound *local = nullptr;
+    ASSERT_EQ(engine->createSound(ZIRK_TEST_DATA "/variable.mp3", ZIRK_CREATESAMPLE, nullptr, &local), ZIRK_OK);
+    sound = open(mpeg.url("/effect.mp3"), ZIRK_CREATECOMPRESSEDSAMPLE | GetParam());
+    ASSERT_TRUE(sound);
+    unsigned int lengths[2] = {};
+    local->getLength(&lengths[0], ZIRK_TIMEUNIT_PCM);
+    sound->getLength(&lengths[1], ZIRK_TIMEUNIT_PCM);
+    EXPECT_EQ(lengths[0], lengths[1]);
+    EXPECT_EQ(local->release(), ZIRK_OK);
     EXPECT_EQ(sound->release(), ZIRK_OK);
 
     // A station never ends.

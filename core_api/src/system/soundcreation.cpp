@@ -361,6 +361,8 @@ ZIRK_RESULT SoundCreation::prepareDecoder()
     mFrequency = mWaveFormat.frequency;
     ZIRK_REQUIRE(mCodec->mType != ZIRK_SOUND_TYPE_PLAYLIST, ZIRK_OK);
     const CodecKind kind = mCodec->mDescription.mKind;
+    if (mWaveFormat.lengthpcm == kUnknownLength) // nobody could tell where it loops while it is compressed
+        mMode &= ~uint32_t(ZIRK_CREATECOMPRESSEDSAMPLE);
     if (mMode & ZIRK_CREATECOMPRESSEDSAMPLE && kind != CODEC_KIND_PCM)
         return mSystem->DSPCodecPoolRegister(kind, getDecoderDescription(kind),
                                              poolSize(mSystem->mAdvancedSettings, kind), std::max(mChannels, 2));

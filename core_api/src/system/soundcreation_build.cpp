@@ -151,7 +151,7 @@ ZIRK_RESULT SoundCreation::loadSample(Sample &sample, int index)
         ZIRK_TRY(mCodec->mDescription.canpoint(mCodec));
     }
     const bool isOpenEnded = format.lengthpcm == kUnknownLength;
-    ZIRK_REQUIRE(!isOpenEnded || (!compressed && !(mMode & ZIRK_OPENONLY) && !isStation()), ZIRK_ERR_NO_MEMORY);
+    ZIRK_REQUIRE(!isOpenEnded || (!(mMode & ZIRK_OPENONLY) && !isStation()), ZIRK_ERR_NO_MEMORY);
     if (isOpenEnded)
         format.lengthpcm = kOpenEndedSeconds * uint32_t(std::min(format.frequency, kHighestRate));
     sample.mMode = resolveMode(mMode, format.mode);
