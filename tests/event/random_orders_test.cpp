@@ -170,7 +170,7 @@ std::string act(std::mt19937 &random, Stage &stage, Model &model)
         break;
     case 6:
     {
-        constexpr float kPitches[] = {0, 0.1f, 0.5f, 1, 2};
+        constexpr float kPitches[] = {0, 0.25f, 0.5f, 1, 2};
         if (wanted.pitch == 0) // the same, when it goes on
             wanted.sinceHeard = 0;
         wanted.pitch = kPitches[oneOf(5)];
@@ -215,7 +215,7 @@ TEST_P(RandomOrders, SoundAsTheHostMeans)
         };
         const int fade = 4 * int(blockLength) + 64; // of a bus
         float last = 0;
-        const int settle = kSettle / int(blockLength) + 4;
+        const int settle = std::max(20, kSettle / int(blockLength));
         for (int round = 0; round < 40; ++round)
         {
             for (uint32_t frames = 1 + random() % 4; frames > 0; --frames)

@@ -121,7 +121,7 @@ ZIRK_RESULT EventInstance::startNow()
             ZIRK_TRY(mTimeline.seekTo(place->position, 0));
     }
     if (mShadow)
-        ZIRK_TRY(mShadow->applyParameters());
+        ZIRK_TRY(mShadow->applySettings());
     if (const ZIRK_RESULT result = prepareToStart())
     {
         refuseStart();
@@ -168,7 +168,7 @@ ZIRK_RESULT EventInstance::prepareToStart()
     mStartClock = clock();
     bool isGroupPaused; // by the host, who has the group
     ZIRK_TRY(group->getPaused(&isGroupPaused));
-    mIsPaused |= isGroupPaused;
+    mIsPaused |= isGroupPaused && !mMasterTrack->isPausing();
     ZIRK_TRY(mMasterTrack->setPausedAtOnce(true));
     for (ParameterLayoutInstance *layout : mLayouts)
         ZIRK_TRY(layout->refreshControllers());
@@ -316,8 +316,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
     FirstFailure result;
     if (mState3D.hasChanged || mSystem.mListeners.haveChanged())
         result.note(update3DAttributes());
-    if (!hasBegun())
-        result.note(holdStart());
+    result.note(followPause());
 
     const bool isFadingOut = mState == State::FadingOut || mState == State::Finishing;
     if (mIsPaused && mState != State::StopPending && !isFadingOut)

@@ -277,6 +277,7 @@ private:
     ZIRK_RESULT tellPlace(std::span<EffectInstance *const> effects) const;
     bool isShiftedAbove() const;
     ZIRK_RESULT updateDoppler();
+    ZIRK_RESULT followPause();
     ZIRK_RESULT refreshDistanceRange();
     void refreshEstimatedAudibility();
     ZIRK_RESULT applyPitch();

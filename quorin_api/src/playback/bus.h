@@ -79,7 +79,8 @@ public:
     // `output`: what it leads to. `ahead`: when the change is to be heard, in samples of the mixer.
     ZIRK_RESULT fadePaused(bool paused, const BusInstance *output, ClockTime ahead);
     ZIRK_RESULT setPausedAtOnce(bool paused); // before it has begun
-    ZIRK_RESULT settlePause();                // in each pass: once it is silent, the engine may know
+    bool isPausing() const { return mIsPausing; }
+    ZIRK_RESULT settlePause(); // in each pass: once it is silent, the engine may know
     // Its clock doesn't move, by a pause or a pitch of 0, here or further on: nothing of it is heard.
     bool isStill() const;
     bool isFadingOut() const; // into a pause, here or further on
