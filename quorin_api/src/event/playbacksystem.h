@@ -84,6 +84,8 @@ public:
     uint32_t mInstanceSerial = 0;
     uint32_t mStartCounter = 0;
     float mLastElapsedMs = 0;
+    Ticks mLeastLookahead = 0;
+    ClockTime mNextLossReport = 0;
     SparseArray<EventContainer> mActiveContainers;
     DynamicArray<EventInstance *> mScratch;
     IntrusiveList<ParameterInstance> mGlobalParameters;
@@ -92,6 +94,8 @@ private:
     void onInputBusLeaving(BusInstance &bus) override;
     ZIRK_RESULT updateModulatedProperties();
     ZIRK_RESULT startLateOnes();
+    void adaptLookahead(Ticks mixed);
+    void reportLostLoops();
     template <class Step> void eachRootEvent(Step step);
     void destroyAllEvents();
     void sumTimeUsage();
