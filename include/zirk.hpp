@@ -114,7 +114,8 @@ public:
                               ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek,
                               ZIRK_FILE_ASYNCREAD_CALLBACK userasyncread,
                               ZIRK_FILE_ASYNCCANCEL_CALLBACK userasynccancel, int blockalign);
-    /* Watches the engine's file access; any may be null. `useropen` gets the address of the others' `userdata`. */
+    /* Watches the engine's file access; any may be null. `useropen` gets the address of the others' `userdata`. For
+       `userread`, `sizebytes` and `bytesread` are both what was read. */
     ZIRK_RESULT attachFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_CLOSE_CALLBACK userclose,
                                  ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek);
     /* "host:port" or "user:password@host:port" for network streams; shared by all systems. */
@@ -174,6 +175,8 @@ public:
        codec knows it.
        A URL looks like "http://user:password@host:port/path". The titles of a radio station come as the tags ARTIST and
        TITLE while it plays. "https" addresses are fetched without encryption, and so never with the password.
+       Music modules and MIDI files stream when `mode` says nothing else. With ZIRK_NONBLOCKING alone they are samples.
+       Those of more than 20 minutes can't be, and neither can a radio station: ZIRK_ERR_NO_MEMORY.
        A playlist only has tags: FILE, TITLE and LENGTH. "zirk:///remote/NAME" is a file of a tool that is connected. */
     ZIRK_RESULT createSound(const char *name_or_data, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo, Sound **sound);
     /* The same with ZIRK_CREATESTREAM: decodes while it plays, and plays on one channel at a time. */
@@ -325,8 +328,8 @@ public:
     ZIRK_RESULT getFormat(ZIRK_SOUND_TYPE *type, ZIRK_SOUND_FORMAT *format, int *channels, int *bits);
     /* All tags, and those that are new or have changed since they were asked for. */
     ZIRK_RESULT getNumTags(int *numtags, int *numtagsupdated);
-    /* `name` may be null for any. An `index` of -1 finds the next tag that is new or has changed. ZIRK_ERR_TAG_MISSING
-       when there is none. */
+    /* `name` may be null for any; those of Ogg and FLAC files are found in any case. An `index` of -1 finds the next tag
+       that is new or has changed. ZIRK_ERR_TAG_MISSING when there is none. */
     ZIRK_RESULT getTag(const char *name, int index, ZIRK_TAG *tag);
     /* How far a background open is, how full a stream's buffer is in percent, whether it ran dry, and whether its disk
        is busy. Samples have no percentage: for a bar that shows how much is loaded, count the sounds. Returns what the
@@ -360,7 +363,8 @@ public:
     /* The ZIRK_LOOP_* and ZIRK_3D_* bits; how a sound was opened cannot change. */
     ZIRK_RESULT setMode(ZIRK_MODE mode);
     ZIRK_RESULT getMode(ZIRK_MODE *mode);
-    /* How often it goes back: 0 plays once, -1 for ever. */
+    /* How often it goes back: 0 plays once, -1 for ever. A module that streams without ZIRK_ACCURATE_LENGTH never finds
+       its end: it goes round by itself, but for loop points that lie inside. */
     ZIRK_RESULT setLoopCount(int loopcount);
     ZIRK_RESULT getLoopCount(int *loopcount);
     /* Both ends are heard. An end of 0 is the last sample. */
@@ -372,11 +376,10 @@ public:
     /* --- Music modules and MIDI files; ZIRK_ERR_FORMAT for others --- */
 
     ZIRK_RESULT getMusicNumChannels(int *numchannels);
-    /* 0 to 1. */
+    /* 0 to 1. Only streams can be changed, as with setMusicSpeed: ZIRK_ERR_NOT_SUPPORTED. */
     ZIRK_RESULT setMusicChannelVolume(int channel, float volume);
     ZIRK_RESULT getMusicChannelVolume(int channel, float *volume);
-    /* 1 is the speed that the file asks for; from 0.01 to 100. The length of a MIDI file stays as it is, so that a slow
-       one ends early. */
+    /* 1 is the speed that the file asks for; from 0.01 to 100. The length follows when the end was heard. */
     ZIRK_RESULT setMusicSpeed(float speed);
     ZIRK_RESULT getMusicSpeed(float *speed);
 

@@ -215,8 +215,9 @@ typedef enum ZIRK_DEBUG_MODE ZIRK_INT32
 typedef ZIRK_RESULT (*ZIRK_DEBUG_CALLBACK)(ZIRK_DEBUG_FLAGS flags, const char *file, int line, const char *function,
                                            const char *message);
 
-/* What a host may give instead of the C heap. `type` has bits for what the memory is for, such as 0x10 for plugins; 0
-   is nothing in particular. `source` says which code asks. */
+/* What a host may give instead of the C heap. `type` has bits for what the memory is for: 1 buffers of files, 2 decoded
+   samples of streams, 4 those of other sounds, 0x10 plugins; 0 is nothing in particular. `source` says which code asks.
+ */
 typedef unsigned int ZIRK_MEMORY_TYPE;
 typedef void *(*ZIRK_MEMORY_ALLOC_CALLBACK)(unsigned int size, ZIRK_MEMORY_TYPE type, const char *source);
 typedef void *(*ZIRK_MEMORY_REALLOC_CALLBACK)(void *memory, unsigned int size, ZIRK_MEMORY_TYPE type,

@@ -21,7 +21,7 @@ typedef enum ZIRK_OUTPUT_METHOD ZIRK_INT32
     ZIRK_OUTPUT_METHOD_BUFFERED = 1 /* the engine mixes ahead on a thread of its own; `readfrommixer` takes from that */
 } ZIRK_OUTPUT_METHOD;
 
-/* The callbacks of an output. Only `init` is needed. */
+/* The callbacks of an output. Only `init` is needed: without it an output is refused. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_GETNUMDRIVERS_CALLBACK)(ZIRK_OUTPUT_STATE *state, int *numdrivers);
 /* `name` has room for `namelen` bytes. What is left at 0 the engine fills in: 48000 Hz, stereo. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_GETDRIVERINFO_CALLBACK)(ZIRK_OUTPUT_STATE *state, int id, char *name, int namelen,

@@ -4,6 +4,7 @@
 #include "support/make_sound.h"
 #include "support/mixer_ahead.h"
 #include "zirk.hpp"
+#include "zirk_units.h"
 
 #include <algorithm>
 #include <fstream>
@@ -166,7 +167,7 @@ TEST(SoundServer, HearsObjectsFromTheirSide)
     ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI attributes = {};
     attributes.numlisteners = 1;
     attributes.relative[0].position = {1, 0, 0};
-    ASSERT_EQ(unit->setParameterData(0, &attributes, sizeof attributes), ZIRK_OK);
+    ASSERT_EQ(unit->setParameterData(ZIRK_DSP_OBJECTPAN_3D_POSITION, &attributes, sizeof attributes), ZIRK_OK);
     ASSERT_EQ(engine->playSound(engine.sound(mono(sine(1000, 48000, 48000, 0.5f))), nullptr, true, &channel), ZIRK_OK);
     ASSERT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
     ASSERT_EQ(channel->setPaused(false), ZIRK_OK);

@@ -11,7 +11,6 @@
 
 #include <algorithm>
 
-constexpr int kObjectPanVolume = 8;            // the parameter by which an object pan unit learns the volume above it
 constexpr uint32_t kModeUnwatched = 0x1000000; // never keeps itself on the update list; hosts don't see it
 constexpr char kReturnBusPrefix[] = "ReturnBus";
 
@@ -589,10 +588,6 @@ ZIRK_RESULT ChannelGroupI::update(int elapsedMs, bool force)
         ZIRK_TRY(update3D(elapsedMs, force));
     if (mReleased)
         return ZIRK_OK;
-    const float parentVolume = mChannelGroupParent ? mChannelGroupParent->mEffectiveVolume : 1;
-    for (int i = 0; i < mNumDSPs; ++i)
-        if (DSPI *dsp = unitAt(i); dsp && dsp->mDescription.mType == ZIRK_DSP_TYPE_OBJECTPAN)
-            ZIRK_TRY(dsp->setParameterFloat(kObjectPanVolume, parentVolume));
     tellReturns();
     if (!(mFlags & (kControlAudibility | kControl3DChanged)) && !anyListenerMoved(*mSystem))
         return ZIRK_OK;

@@ -8,6 +8,7 @@
 #include "dsp/dsp_resampler.h"
 #include "sound/soundgroupi.h"
 #include "sound/soundi.h"
+#include "zirk_units.h"
 
 #include <algorithm>
 
@@ -353,11 +354,13 @@ ZIRK_RESULT ChannelSoftware::updateFilters(float openness)
             far = (channel.mDistance - channel.mMinDistance) / (channel.mMaxDistance - channel.mMinDistance);
         ZIRK_TRY(mHighPass->setBypass(far <= 0));
         if (far > 0)
-            ZIRK_TRY(mHighPass->setParameterFloat(0, std::lerp(kLowestCutoff, center, far * far)));
+            ZIRK_TRY(mHighPass->setParameterFloat(ZIRK_DSP_HIGHPASS_SIMPLE_CUTOFF_FREQ,
+                                                  std::lerp(kLowestCutoff, center, far * far)));
     }
     const float pass = channel.mLowPassGain * openness;
     const float byDistance = far > 0 ? std::lerp(center, kHighestCutoff, (1 - far) * (1 - far)) : kHighestCutoff;
-    return mLowPass->setParameterFloat(0, std::min(byDistance, pass * pass * kHighestCutoff));
+    return mLowPass->setParameterFloat(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ,
+                                       std::min(byDistance, pass * pass * kHighestCutoff));
 }
 
 ZIRK_RESULT ChannelSoftware::setFrequency(float frequency)

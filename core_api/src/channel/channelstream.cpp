@@ -331,6 +331,15 @@ ZIRK_RESULT ChannelStream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
     ZIRK_REQUIRE(position && mSound, ZIRK_ERR_BAD_ARGUMENT);
     if (unit == ZIRK_TIMEUNIT_PCMFRACTION && mDriven)
         return mDriven->getPosition(position, unit);
+    if (mDriven && stream()->mCodec->mDescription.getmusicnumchannels) // rows and orders of what is heard
+    {
+        SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+        uint64_t now = 0;
+        ZIRK_TRY(mDriven->getPosition(&now));
+        const uint32_t ringLength = stream()->mRing->mLength, played = uint32_t(now >> 32);
+        const uint32_t ahead = (mWritePosition + ringLength - played) % ringLength;
+        stream()->mCodec->mFramesAhead = ahead ? ahead : ringLength;
+    }
     return stream()->getPosition(position, unit);
 }
 

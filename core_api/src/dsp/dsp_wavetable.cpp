@@ -186,7 +186,6 @@ ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
         mPosition = end;
         setFree(true, false, true);
     }
-    // Each of these orders is its own inverse: what makes it from the engine's brings it back.
     return begin ? remapChannelOrder(begin, int(wanted), channels, uint32_t(mSound->mChannelOrder)) : ZIRK_OK;
 }
 

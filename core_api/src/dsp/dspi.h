@@ -65,13 +65,14 @@ enum InternalDSPType : int32_t
 // When a unit's event callback is called, as far as its mask asks for it.
 enum DSPEvent : uint32_t
 {
-    DSP_EVENT_CLOCK = 1,          // before each block: the unit may look at its window
-    DSP_EVENT_COMMAND = 2,        // one of its own commands: data1 is the command
-    DSP_EVENT_DIALOG = 8,         // data1 is the window, data2 whether to show it
-    DSP_EVENT_DISCONNECTED = 16,  // all its inputs or outputs have gone
-    DSP_EVENT_CONFIG_SIZE = 32,   // data1 and data2 point to the dialog's width and height, two ints
-    DSP_EVENT_PARAMETERS = 64,    // each update while the unit is on the list of pending parameters
-    DSP_EVENT_MIXER_RELEASE = 128 // the mixer has let go of the unit
+    DSP_EVENT_CLOCK = 1,           // before each block: the unit may look at its window
+    DSP_EVENT_COMMAND = 2,         // one of its own commands: data1 is the command
+    DSP_EVENT_DIALOG = 8,          // data1 is the window, data2 whether to show it
+    DSP_EVENT_DISCONNECTED = 16,   // all its inputs or outputs have gone
+    DSP_EVENT_CONFIG_SIZE = 32,    // data1 and data2 point to the dialog's width and height, two ints
+    DSP_EVENT_PARAMETERS = 64,     // each update while the unit is on the list of pending parameters
+    DSP_EVENT_MIXER_RELEASE = 128, // the mixer has let go of the unit
+    DSP_EVENT_LEVEL = 256          // data1 is a float: the level of all that lies behind the unit
 };
 using DSPEventCallback = ZIRK_RESULT (*)(ZIRK_DSP_STATE *state, uint32_t event, void *data1, void *data2);
 
@@ -369,6 +370,7 @@ public:
     uint32_t mWetDryRamp = 0; // samples left on the way
     bool mIsBypassed = false; // or fades there: the mixer's copy of DSP_BYPASS
     bool mHasRun = false;     // since it was reset
+    uint32_t mSilence = 0;    // samples that it has made out of nothing
     WetDry mWetDryUser;       // as last asked for: API lock
 
     Relaxed<uint32_t> mCPUExclusive; // microseconds, when profiling
@@ -456,9 +458,11 @@ private:
     LevelRamp moveLevels(uint32_t frames);
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
     ZIRK_RESULT clearOutsideWindow(uint32_t length);
+    void dropLongSilence(uint32_t length, bool inputsIdle);
     ZIRK_RESULT process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed);
     ZIRK_RESULT passThrough(uint32_t length, bool silent, bool *isSame);
-    ZIRK_RESULT push(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick, DSPBufferHandle *head);
+    ZIRK_RESULT push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
+                     DSPBufferHandle *head);
     ZIRK_RESULT pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t tick, bool isHead);
     void meterInput(uint32_t frames, BlockLevels *input);
     void meterOutput(uint32_t frames, const BlockLevels &input, bool isSame);

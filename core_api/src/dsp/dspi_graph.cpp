@@ -173,6 +173,7 @@ ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONN
 
     used->mFlags &= ~CONNECTION_PREALLOCATED;
     used->mFlags |= flags;
+    used->setType(type); // which the host may ask for at once
     const ZIRK_RESULT result = inGraph() && input->inGraph() ? mSystem->post(AddInputCmd{this, input, used, type})
                                                              : addInputInternal(input, nullptr, type, used);
     if (result != ZIRK_OK)

@@ -1,37 +1,25 @@
 // Chorus: each channel gets a copy of itself whose delay swings slowly. Neighbouring channels swing a quarter or half a
 // cycle apart, and Mix brings the three voices in one after another.
-#include "effect/gain_ramp.h"
 #include "effect/swept_delay.h"
 #include "effect/units.h"
 
-enum
-{
-    MIX,
-    RATE,
-    DEPTH
-};
-
-static constexpr auto kParameters = parameterTable(
-    floatParameter("Mix", "%", 0, 100, 100,
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_CHORUS_NUM_PARAMETERS>(
+    floatParameter(ZIRK_DSP_CHORUS_MIX, "Mix", "%", 0, 100, 100,
                    "Volume of original signal to pass to output.  0.0 to 100.0. Default = 100."),
-    floatParameter("Rate", "Hz", 0, 20, 0.8f, "Chorus modulation rate in Hz.  0.0 to 20.0.  Default = 0.8 Hz."),
-    floatParameter("Depth", "%", 0, 100, 3, "Chorus modulation depth.  0.0 to 100.0.  Default = 3.0."));
+    floatParameter(ZIRK_DSP_CHORUS_RATE, "Rate", "Hz", 0, 20, 0.8f,
+                   "Chorus modulation rate in Hz.  0.0 to 20.0.  Default = 0.8 Hz."),
+    floatParameter(ZIRK_DSP_CHORUS_DEPTH, "Depth", "%", 0, 100, 3,
+                   "Chorus modulation depth.  0.0 to 100.0.  Default = 3.0."));
 
 class DSPChorus final : public SweptEffect<DSPChorus, kParameters, 120>
 {
 public:
-    static constexpr EffectInfo kInfo = {"ZIRK Chorus", ZIRK_DSP_TYPE_CHORUS};
-
-    void clear()
-    {
-        SweptEffect::clear();
-        mMix.restart();
-    }
+    static constexpr EffectInfo kInfo = {.name = "ZIRK Chorus", .type = ZIRK_DSP_TYPE_CHORUS, .ringsOut = true};
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         ZIRK_TRY(beginBlock(channels));
-        mMix.moveTo(value<float>(MIX));
+        mMix.moveTo(value<float>(ZIRK_DSP_CHORUS_MIX));
         setGains(mMix.next());
 
         mDelay.run(in, frames,
@@ -55,9 +43,9 @@ public:
 
     void applyParameters()
     {
-        const float depth = value<float>(DEPTH), rate = float(mSystem->mDSPSampleRate);
+        const float depth = value<float>(ZIRK_DSP_CHORUS_DEPTH), rate = float(mSystem->mDSPSampleRate);
         mDelay.mTargetDepth = rate * depth * (depth * 1e-5f); // a tenth of a second at most
-        mDelay.mPhaseStep = value<float>(RATE) / rate;
+        mDelay.mPhaseStep = value<float>(ZIRK_DSP_CHORUS_RATE) / rate;
     }
 
 private:
@@ -72,7 +60,6 @@ private:
         mVoiceGain[2] = std::clamp(4 * mix - 300, 0.0f, 100.0f) * 0.01f * mDryGain;
     }
 
-    GainRamp mMix;
     float mDryGain = 1;
     float mVoiceGain[kVoices] = {};
 };

@@ -7,23 +7,15 @@
 
 #include <algorithm>
 
-enum
-{
-    RELEASE,
-    CEILING,
-    MAXIMIZER,
-    LINKED
-};
-
-static constexpr auto kParameters = parameterTable(
-    floatParameter("Release Time", "ms", 1, 1000, 10,
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_LIMITER_NUM_PARAMETERS>(
+    floatParameter(ZIRK_DSP_LIMITER_RELEASE_TIME, "Release Time", "ms", 1, 1000, 10,
                    "Time to return the gain reduction to full in ms.  0.0 to 1000.0. Default = 10.0."),
-    floatParameter("Ceiling", "dB", -12, 0, 0,
+    floatParameter(ZIRK_DSP_LIMITER_CEILING, "Ceiling", "dB", -12, 0, 0,
                    "Maximum level of the output signal in dB.  -12.0 to 0.0.  Default = 0.0."),
-    floatParameter("Maximizer Gain", "dB", 0, 12, 0,
+    floatParameter(ZIRK_DSP_LIMITER_MAXIMIZER_GAIN, "Maximizer Gain", "dB", 0, 12, 0,
                    "Maximum amplification allowed in dB.  0.0 to 12.0.  Default = 0.0. 0.0 = no amplifaction, higher "
                    "values allow more boost."),
-    boolParameter("Linked mode", "", false,
+    boolParameter(ZIRK_DSP_LIMITER_LINKED_MODE, "Linked mode", "", false,
                   "Input signal channels [TRUE = summed together, FALSE = use each channel separately].  Default = "
                   "FALSE."));
 
@@ -34,48 +26,58 @@ public:
 
     const char *word(int, bool value) const { return value ? "Linked" : "Independent"; }
 
-    ZIRK_RESULT start()
+    // The envelope has gone on falling.
+    void begin()
     {
-        clear();
-        return ZIRK_OK;
+        const float decay = std::pow(keptEachFrame(), restedFrames());
+        for (float &peak : mPeak)
+            peak *= decay;
+        mGain.restart();
     }
-    void clear()
-    {
-        std::fill_n(mPeak, ZIRK_MAX_CHANNEL_WIDTH, 1.0f);
-        mCeiling.restart();
-        mMost.restart();
-    }
+    void clear() { std::fill_n(mPeak, ZIRK_MAX_CHANNEL_WIDTH, 0.0f); }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        const float release = value<float>(RELEASE) * 0.001f;
-        const float keep = release / (1.0f / mSystem->mDSPSampleRate + release);
-        mCeiling.moveTo(decibelsToLinear(value<float>(CEILING)));
-        mMost.moveTo(decibelsToLinear(value<float>(MAXIMIZER)));
-        const bool linked = value<bool>(LINKED);
+        const float keep = keptEachFrame();
+        mGain.moveTo({decibelsToLinear(value<float>(ZIRK_DSP_LIMITER_CEILING)),
+                      decibelsToLinear(value<float>(ZIRK_DSP_LIMITER_MAXIMIZER_GAIN))});
+        const bool linked = value<bool>(ZIRK_DSP_LIMITER_LINKED_MODE);
 
         forChannels(channels,
                     [&](auto count)
                     {
                         for (uint32_t frame = 0; frame < frames; ++frame, in += count, out += count)
                         {
-                            const float ceiling = mCeiling.next(), most = mMost.next();
                             for (int channel = 0; channel < (linked ? 1 : count); ++channel)
                                 mPeak[channel] *= keep;
                             for (int channel = 0; channel < count; ++channel)
                             {
                                 float &peak = mPeak[linked ? 0 : channel];
                                 peak = std::max(peak, std::fabs(in[channel]));
-                                out[channel] = in[channel] * std::min(ceiling / peak, most);
+                                out[channel] = in[channel] * mGain.at(peak);
                             }
+                            mGain.advance();
                         }
                     });
         return ZIRK_OK;
     }
 
 private:
+    struct Curve
+    {
+        float ceiling = 0, most = 0;
+
+        float at(float peak) const { return std::min(ceiling / peak, most); }
+        bool operator==(const Curve &) const = default;
+    };
+    float keptEachFrame() const
+    {
+        const float release = value<float>(ZIRK_DSP_LIMITER_RELEASE_TIME) * 0.001f;
+        return release / (1.0f / mSystem->mDSPSampleRate + release);
+    }
+
     float mPeak[ZIRK_MAX_CHANNEL_WIDTH] = {}; // the first alone when the channels are linked
-    GainRamp mCeiling, mMost;
+    CurveRamp<Curve> mGain;
 };
 
 constinit const BuiltInUnit kLimiterUnit = effectUnit<DSPLimiter>();

@@ -2,40 +2,39 @@
 #include "effect/filter.h"
 #include "effect/units.h"
 
-static constexpr auto kParameters = parameterTable(floatParameter(
-    "Cutoff freq", "hz", 10, 22000, 5000, "Lowpass cutoff frequency in hz.  1.0 to 22000.0.  Default = 5000.0"));
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_LOWPASS_SIMPLE_NUM_PARAMETERS>(
+    floatParameter(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ, "Cutoff freq", "hz", 10, 22000, 5000,
+                   "Lowpass cutoff frequency in hz.  1.0 to 22000.0.  Default = 5000.0"));
 
 class DSPLowpassSimple final : public Effect<DSPLowpassSimple, kParameters>
 {
 public:
-    static constexpr EffectInfo kInfo = {"ZIRK Lowpass Simple", ZIRK_DSP_TYPE_LOWPASS_SIMPLE};
+    static constexpr EffectInfo kInfo = {
+        .name = "ZIRK Lowpass Simple", .type = ZIRK_DSP_TYPE_LOWPASS_SIMPLE, .ringsOut = true};
 
-    ZIRK_RESULT start()
+    void begin()
     {
-        updateCoefficient();
-        return ZIRK_OK;
-    }
-    void clear()
-    {
-        forget();
+        std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{});
         mAlpha = mTarget;
-        mGlides = false;
     }
-    void forget() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{}); }
 
     // Open, a channel's own is no more than a wire.
     ZIRK_RESULT query(bool inputsIdle, uint32_t)
     {
-        if (mCutoff != value<float>(0))
+        if (mCutoff != value<float>(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ))
             updateCoefficient();
         if (!isOfChannel() || mAlpha != 1 || mTarget != 1)
-            return mRinging.query(inputsIdle);
-        mGlides = !inputsIdle;
-        return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_ERR_DSP_DONTPROCESS;
+            return ringOut(inputsIdle);
+        if (inputsIdle)
+            return ZIRK_ERR_DSP_SILENCE;
+        beginSound();
+        return ZIRK_ERR_DSP_DONTPROCESS;
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
+        if (!isOfChannel())
+            mAlpha = mTarget;
         if (mAlpha != mTarget)
         {
             glide(in, out, frames, channels);
@@ -48,7 +47,6 @@ public:
             std::copy_n(in, frames * channels, out);
             return ZIRK_OK;
         }
-        mGlides = isOfChannel();
         filterFrames(in, out, frames, channels, mGuard,
                      [this](int channel, float x) { return mHistory[channel].next(x, mAlpha); });
         return ZIRK_OK;
@@ -88,16 +86,13 @@ private:
 
     void updateCoefficient()
     {
-        mCutoff = value<float>(0);
+        mCutoff = value<float>(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ);
         mTarget = 1 - onePoleHighpassFactor(mCutoff, float(mSystem->mDSPSampleRate));
-        if (!mGlides)
-            mAlpha = mTarget;
     }
 
     float mCutoff = 0; // what alpha was made for
     float mAlpha = 1;  // 1 lets everything through
     float mTarget = 1;
-    bool mGlides = false; // a sound is under way
     History mHistory[ZIRK_MAX_CHANNEL_WIDTH];
     DenormalGuard mGuard;
 };

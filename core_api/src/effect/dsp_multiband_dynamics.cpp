@@ -10,33 +10,17 @@
 #include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/envelope.h"
+#include "effect/gain_ramp.h"
 #include "effect/lane_filter.h"
 #include "effect/sidechain.h"
 #include "effect/units.h"
 
 #include <algorithm>
+#include <cstring>
 
-enum
-{
-    LOWER_FREQUENCY,
-    UPPER_FREQUENCY,
-    LINKED,
-    SIDECHAIN,
-    FIRST_BAND
-};
-enum // the parameters of a band
-{
-    MODE,
-    GAIN,
-    THRESHOLD,
-    RATIO,
-    ATTACK,
-    RELEASE,
-    MAKE_UP,
-    RESPONSE,
-    BAND_PARAMETERS
-};
 constexpr int kBands = 3;
+constexpr int kFirstBand = ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE;
+constexpr int kBandParameters = ZIRK_DSP_MULTIBAND_DYNAMICS_B_MODE - kFirstBand;
 
 enum Mode
 {
@@ -51,34 +35,43 @@ static constexpr const char *kSwitch[] = {"Disabled", "Enabled"};
 
 static constexpr auto kParameters = []
 {
-    std::array<ZIRK_DSP_PARAMETER_DESC, FIRST_BAND + kBands *BAND_PARAMETERS> table = {
-        floatParameter("Lower Frequency", "Hz", 20, 22000, 400, "Crossover frequency between bands."),
-        floatParameter("Upper Frequency", "Hz", 20, 22000, 4000, "Crossover frequency between bands."),
-        boolParameter("Linked", "", true, "Whether to apply gain envelope per-channel, or linked to all channels.",
-                      kSwitch),
-        dataParameter("Sidechain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN,
+    std::array<ParameterRow, ZIRK_DSP_MULTIBAND_DYNAMICS_NUM_PARAMETERS> table = {
+        floatParameter(ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, "Lower Frequency", "Hz", 20, 22000, 400,
+                       "Crossover frequency between bands."),
+        floatParameter(ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY, "Upper Frequency", "Hz", 20, 22000, 4000,
+                       "Crossover frequency between bands."),
+        boolParameter(ZIRK_DSP_MULTIBAND_DYNAMICS_LINKED, "Linked", "", true,
+                      "Whether to apply gain envelope per-channel, or linked to all channels.", kSwitch),
+        dataParameter(ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN, "Sidechain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN,
                       "Whether to use an external signal to trigger the gain envelope.")};
     for (int band = 0; band < kBands; ++band)
     {
+        const int first = band * kBandParameters;
         const std::array rows = {
-            intParameter("A) Mode", "", DISABLED, EXPAND_DOWN, COMPRESS_DOWN, "Dynamic compression or expansion mode.",
-                         kModes),
-            floatParameter("A) Gain", "dB", -30, 30, 0, "Pre-gain to apply to frequency band."),
-            floatParameter("A) Threshold", "dB", -80, 0, -5,
+            intParameter(first + ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE, "A) Mode", "", DISABLED, EXPAND_DOWN,
+                         COMPRESS_DOWN, "Dynamic compression or expansion mode.", kModes),
+            floatParameter(first + ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN, "A) Gain", "dB", -30, 30, 0,
+                           "Pre-gain to apply to frequency band."),
+            floatParameter(first + ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD, "A) Threshold", "dB", -80, 0, -5,
                            "Decibel level at which compression/expansion will be applied."),
-            floatParameter("A) Ratio", ":1", 1, 50, 2.5f, "Ratio that levels above threshold will be attenuated by."),
-            floatParameter("A) Attack", "ms", 0.1f, 1000, 20, "Attack time of the gain envelope."),
-            floatParameter("A) Release", "ms", 10, 5000, 100, "Release time of the gain envelope."),
-            floatParameter("A) Gain make-up", "dB", -30, 30, 0, "Post-gain to apply after filtering."),
-            dataParameter("A) Response", "", ZIRK_DSP_PARAMETER_DATA_TYPE_DYNAMIC_RESPONSE,
+            floatParameter(first + ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO, "A) Ratio", ":1", 1, 50, 2.5f,
+                           "Ratio that levels above threshold will be attenuated by."),
+            floatParameter(first + ZIRK_DSP_MULTIBAND_DYNAMICS_A_ATTACK, "A) Attack", "ms", 0.1f, 1000, 20,
+                           "Attack time of the gain envelope."),
+            floatParameter(first + ZIRK_DSP_MULTIBAND_DYNAMICS_A_RELEASE, "A) Release", "ms", 10, 5000, 100,
+                           "Release time of the gain envelope."),
+            floatParameter(first + ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN_MAKE_UP, "A) Gain make-up", "dB", -30, 30, 0,
+                           "Post-gain to apply after filtering."),
+            dataParameter(first + ZIRK_DSP_MULTIBAND_DYNAMICS_A_RESPONSE, "A) Response", "",
+                          ZIRK_DSP_PARAMETER_DATA_TYPE_DYNAMIC_RESPONSE,
                           "The per-channel dynamic response of this band.")};
-        for (int i = 0; i < BAND_PARAMETERS; ++i)
+        for (const ParameterRow &row : rows)
         {
-            ZIRK_DSP_PARAMETER_DESC &row = table[FIRST_BAND + band * BAND_PARAMETERS + i] = rows[i];
-            row.name[0] = char('A' + band);
+            table[row.place] = row;
+            table[row.place].description.name[0] = char('A' + band);
         }
     }
-    return table;
+    return inOrder(table);
 }();
 
 namespace
@@ -121,12 +114,30 @@ struct Settings
     bool operator==(const Settings &) const = default;
 };
 
-// What the bands' gains follow from, and the filters that split them: all of it moves to new settings within a block.
+// What moves to new settings within a block.
 struct Values
 {
-    Float4 preGain, exponent, threshold, makeUp;
-    Float4 thresholdLog;
+    Float4 preGain, makeUp;
     LaneFilter filter;
+};
+
+// What the bands' gains follow from.
+struct Curve
+{
+    Float4 exponent = {}, threshold = {}, thresholdLog = {};
+    Int4 above = {}; // bands that work above their threshold; the others do below
+    Int4 works = {}; // bands that do anything
+
+    Float4 at(Float4 energy) const
+    {
+        const Int4 louder = energy > threshold, quieter = energy < threshold;
+        const Int4 changes = works & ((above & louder) | (~above & quieter));
+        if (!(changes[0] | changes[1] | changes[2]))
+            return kOnes;
+        const Float4 gain = powerOfTwo((logarithm(energy) - thresholdLog) * exponent);
+        return changes ? gain < kMostGain ? gain : kMostGain * kOnes : kOnes;
+    }
+    bool operator==(const Curve &other) const { return std::memcmp(this, &other, sizeof other) == 0; }
 };
 
 // One channel's filters.
@@ -150,21 +161,24 @@ struct Splitter
 class DSPMultibandDynamics final : public Effect<DSPMultibandDynamics, kParameters>
 {
 public:
-    static constexpr EffectInfo kInfo = {"ZIRK Multiband Dynamics", ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS, 0x00010000};
+    static constexpr EffectInfo kInfo = {.name = "ZIRK Multiband Dynamics",
+                                         .type = ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS,
+                                         .version = 0x00010000,
+                                         .ringsOut = true};
 
     const char *nameOf(int, int) const { return nullptr; }
     const char *word(int, bool value) const { return value ? "1" : "0"; }
 
     ZIRK_RESULT setData(int index, const void *data, uint32_t length)
     {
-        return index == SIDECHAIN ? mSidechain.set(data, length) : ZIRK_OK;
+        return index == ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN ? mSidechain.set(data, length) : ZIRK_OK;
     }
     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text)
     {
-        if (index == SIDECHAIN)
+        if (index == ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN)
             return mSidechain.get(data, length, text);
         constexpr const char *kNames[] = {"response low", "response mid", "response high"};
-        const int band = (index - FIRST_BAND) / BAND_PARAMETERS;
+        const int band = (index - kFirstBand) / kBandParameters;
         *data = &mResponse[band];
         *length = sizeof mResponse[band];
         if (text)
@@ -172,48 +186,43 @@ public:
         return ZIRK_OK;
     }
 
-    ZIRK_RESULT start()
-    {
-        clear();
-        return ZIRK_OK;
-    }
-    void clear()
-    {
-        forget();
-        std::fill_n(mEnergy, ZIRK_MAX_CHANNEL_WIDTH, Envelope<Float4>{});
-        showNoResponse();
-        mIdleSince = 0;
-        mFresh = true;
-    }
-
-    void forget()
+    // The envelopes have gone on falling.
+    void begin()
     {
         std::fill_n(mSignal, ZIRK_MAX_CHANNEL_WIDTH, Splitter{});
         std::fill_n(mKey, ZIRK_MAX_CHANNEL_WIDTH, Splitter{});
+        followParameters(true);
+        const float frames = restedFrames();
+        Float4 decay = {};
+        for (int band = 0; band < kBands; ++band)
+            decay[band] = std::pow(1 - mRelease[band], frames);
+        for (Envelope<Float4> &envelope : mEnergy)
+            envelope.rest(mRelease, frames, decay);
+    }
+    void clear()
+    {
+        std::fill_n(mEnergy, ZIRK_MAX_CHANNEL_WIDTH, Envelope<Float4>{});
+        showNoResponse();
     }
 
     ZIRK_RESULT query(bool inputsIdle, uint32_t)
     {
-        if (mRinging.query(inputsIdle) != ZIRK_OK)
+        if (ringOut(inputsIdle) != ZIRK_OK)
         {
-            if (!mIdleSince)
-                mIdleSince = mJob.mClock;
             showNoResponse();
             return ZIRK_ERR_DSP_SILENCE;
         }
         for (int band = 0; band < kBands; ++band)
-            if (value<int>(FIRST_BAND + band * BAND_PARAMETERS + MODE) != DISABLED)
+            if (value<int>(band * kBandParameters + ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE) != DISABLED)
                 return ZIRK_OK;
-        mRinging.stop();
+        rest();
         return ZIRK_ERR_DSP_DONTPROCESS;
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        followParameters();
-        if (mIdleSince)
-            wakeUp();
-        const bool linked = value<bool>(LINKED);
+        followParameters(false);
+        const bool linked = value<bool>(ZIRK_DSP_MULTIBAND_DYNAMICS_LINKED);
         const float *key = mSidechain.isOn() ? mState.sidechaindata ? mState.sidechaindata : in : nullptr;
 
         Float4 squares[ZIRK_MAX_CHANNEL_WIDTH] = {};
@@ -246,6 +255,7 @@ public:
                             }
                             key += key ? int(count) : 0;
                             mValues.advance();
+                            mGain.advance();
                         }
                     });
         mValues.start(0);
@@ -283,16 +293,9 @@ private:
     {
         const Float4 amplitude = signal * mValues.now.preGain, energy = amplitude * amplitude;
         const Int4 rises = energy > envelope.second, falls = energy < envelope.second;
-        const Int4 attacks = (mAbove & rises) | (~mAbove & falls);
+        const Int4 attacks = (mCurve.above & rises) | (~mCurve.above & falls);
         envelope.follow(energy, attacks ? mAttack : mRelease);
-
-        const Int4 above = envelope.second > mValues.now.threshold, below = envelope.second < mValues.now.threshold;
-        const Int4 works = mWorks & ((mAbove & above) | (~mAbove & below));
-        if (!(works[0] | works[1] | works[2]))
-            return kOnes;
-        const Float4 over = logarithm(envelope.second) - mValues.now.thresholdLog;
-        const Float4 gain = powerOfTwo(over * mValues.now.exponent);
-        return works ? gain < kMostGain ? gain : kMostGain * kOnes : kOnes;
+        return mGain.at(envelope.second);
     }
 
     void showNoResponse()
@@ -304,26 +307,15 @@ private:
         }
     }
 
-    // What the envelopes would have come to while the unit did not run.
-    void wakeUp()
-    {
-        const float samples = float(mJob.mClock - mIdleSince) / DSPClock::kUnity;
-        Float4 decay = {};
-        for (int band = 0; band < kBands; ++band)
-            decay[band] = std::pow(1 - mRelease[band], samples);
-        for (Envelope<Float4> &envelope : mEnergy)
-            envelope.rest(mRelease, samples, decay);
-        mIdleSince = 0;
-    }
-
-    void followParameters()
+    void followParameters(bool atOnce)
     {
         bool changed = false;
-        const float lower = value<float>(LOWER_FREQUENCY), upper = value<float>(UPPER_FREQUENCY);
-        if (mFresh || lower != mLower || upper != mUpper)
+        const float lower = value<float>(ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY),
+                    upper = value<float>(ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY);
+        if (lower != mLower || upper != mUpper)
         {
             // A lower frequency above the upper one gives way, but comes back only when it is set again.
-            if (mFresh || lower != mLower)
+            if (lower != mLower)
                 mSplitAt = std::min(lower, upper);
             mLower = lower;
             mUpper = upper;
@@ -333,47 +325,46 @@ private:
         for (int band = 0; band < kBands; ++band)
         {
             const Settings wanted = settings(band);
-            if (!mFresh && wanted == mApplied[band])
+            if (wanted == mApplied[band])
                 continue;
-            const bool jumps = mFresh || wanted.mode != mApplied[band].mode;
             mApplied[band] = wanted;
-            follow(band, wanted, jumps);
+            follow(band, wanted);
             changed = true;
         }
         for (int band = 0; band < kBands; ++band)
-            mWorks[band] = mApplied[band].mode != DISABLED && mExists[band] ? -1 : 0;
+            mCurve.works[band] = mApplied[band].mode != DISABLED && mExists[band] ? -1 : 0;
+        if (atOnce)
+            mGain.restart();
+        mGain.moveTo(mCurve);
         if (changed)
-            mValues.start(mFresh ? 0 : mSystem->mDSPBlockSize);
-        mFresh = false;
+            mValues.start(atOnce ? 0 : mSystem->mDSPBlockSize);
     }
 
     Settings settings(int band) const
     {
-        const int first = FIRST_BAND + band * BAND_PARAMETERS;
-        const auto number = [&](int parameter) { return value<float>(first + parameter); };
-        return {value<int>(first + MODE), number(GAIN),    number(THRESHOLD), number(RATIO),
-                number(ATTACK),           number(RELEASE), number(MAKE_UP)};
+        const auto number = [&](int ofBandA) { return value<float>(band * kBandParameters + ofBandA); };
+        return {value<int>(band * kBandParameters + ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE),
+                number(ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN),
+                number(ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD),
+                number(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO),
+                number(ZIRK_DSP_MULTIBAND_DYNAMICS_A_ATTACK),
+                number(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RELEASE),
+                number(ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN_MAKE_UP)};
     }
 
-    void follow(int band, const Settings &wanted, bool jumps)
+    void follow(int band, const Settings &wanted)
     {
         constexpr float kOfNothing = -1e6f; // the logarithm of 0, nearly
         const bool gentle = wanted.mode == COMPRESS_UP || wanted.mode == COMPRESS_DOWN;
         const float threshold = decibelsToLinear(wanted.threshold);
-        const auto set = [&](Float4 Values::*member, float value)
-        {
-            (mValues.target.*member)[band] = value;
-            if (jumps)
-                (mValues.now.*member)[band] = value;
-        };
-        set(&Values::preGain, decibelsToLinear(wanted.gain));
-        set(&Values::makeUp, wanted.mode == DISABLED ? 1 : decibelsToLinear(wanted.makeUp));
-        set(&Values::exponent, gentle ? (1 - wanted.ratio) * 0.02f : (1 - wanted.ratio) / (wanted.ratio - 51));
-        set(&Values::threshold, threshold);
-        set(&Values::thresholdLog, threshold > 0 ? std::log2(threshold) : kOfNothing);
+        mValues.target.preGain[band] = decibelsToLinear(wanted.gain);
+        mValues.target.makeUp[band] = wanted.mode == DISABLED ? 1 : decibelsToLinear(wanted.makeUp);
+        mCurve.exponent[band] = gentle ? (1 - wanted.ratio) * 0.02f : (1 - wanted.ratio) / (wanted.ratio - 51);
+        mCurve.threshold[band] = threshold;
+        mCurve.thresholdLog[band] = threshold > 0 ? std::log2(threshold) : kOfNothing;
         mAttack[band] = envelopeRate(wanted.attack, mSystem->mDSPSampleRate);
         mRelease[band] = envelopeRate(wanted.release, mSystem->mDSPSampleRate);
-        mAbove[band] = wanted.mode == COMPRESS_DOWN || wanted.mode == EXPAND_UP ? -1 : 0;
+        mCurve.above[band] = wanted.mode == COMPRESS_DOWN || wanted.mode == EXPAND_UP ? -1 : 0;
     }
 
     // A crossover at the end of the range, or two at the same place, leave a band empty; its neighbour gets all.
@@ -399,15 +390,13 @@ private:
 
     Glide<Values> mValues;
     Float4 mAttack = {}, mRelease = {}; // rates
-    Int4 mAbove = {};                   // bands that work above their threshold; the others do below
-    Int4 mWorks = {};                   // bands that do anything
+    Curve mCurve;                       // as it is wanted
+    CurveRamp<Curve> mGain;
     bool mExists[kBands] = {};
-    bool mFresh = true; // nothing to glide from
 
     Splitter mSignal[ZIRK_MAX_CHANNEL_WIDTH];
     Splitter mKey[ZIRK_MAX_CHANNEL_WIDTH];            // of the sidechain
     Envelope<Float4> mEnergy[ZIRK_MAX_CHANNEL_WIDTH]; // the first alone when the channels are linked
-    uint64_t mIdleSince = 0;                          // the unit's clock; 0 while it runs
 
     // Parameters that the above was made for.
     Settings mApplied[kBands] = {};

@@ -32,35 +32,31 @@ static constexpr const char *kFilterNames[] = {"Disabled",       "Low-pass 12dB"
                                                "High-shelf",     "Peaking",        "Band-pass",      "Notch",
                                                "All-pass",       "Low-pass 6dB",   "High-pass 6dB"};
 
-// The parameters of a band.
-enum
-{
-    FILTER,
-    FREQUENCY,
-    Q,
-    GAIN,
-    BAND_PARAMETERS
-};
 constexpr int kBands = 5;
+constexpr int kBandParameters = ZIRK_DSP_MULTIBAND_EQ_B_FILTER - ZIRK_DSP_MULTIBAND_EQ_A_FILTER;
 
 static constexpr auto kParameters = []
 {
-    std::array<ZIRK_DSP_PARAMETER_DESC, kBands *BAND_PARAMETERS> table = {};
+    std::array<ParameterRow, ZIRK_DSP_MULTIBAND_EQ_NUM_PARAMETERS> table;
     for (int band = 0; band < kBands; ++band)
     {
+        const int first = band * kBandParameters;
         const std::array rows = {
-            intParameter("A) Filter", "", DISABLED, HIGHPASS_6DB, band == 0 ? LOWPASS_12DB : DISABLED,
+            intParameter(first + ZIRK_DSP_MULTIBAND_EQ_A_FILTER, "A) Filter", "", DISABLED, HIGHPASS_6DB,
+                         band == 0 ? LOWPASS_12DB : DISABLED,
                          "Type of filter, affects how all other parameters are interpreted", kFilterNames),
-            floatParameter("A) Frequency", "Hz", 20, 22000, 8000, "Significant frequency for the filter type"),
-            floatParameter("A) Q", "", 0.1f, 10, 0.707f, "Quality factor"),
-            floatParameter("A) Gain", "dB", -30, 30, 0, "Boost or attenuation [high/low shelf and peaking only]")};
-        for (int i = 0; i < BAND_PARAMETERS; ++i)
+            floatParameter(first + ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY, "A) Frequency", "Hz", 20, 22000, 8000,
+                           "Significant frequency for the filter type"),
+            floatParameter(first + ZIRK_DSP_MULTIBAND_EQ_A_Q, "A) Q", "", 0.1f, 10, 0.707f, "Quality factor"),
+            floatParameter(first + ZIRK_DSP_MULTIBAND_EQ_A_GAIN, "A) Gain", "dB", -30, 30, 0,
+                           "Boost or attenuation [high/low shelf and peaking only]")};
+        for (const ParameterRow &row : rows)
         {
-            table[band * BAND_PARAMETERS + i] = rows[i];
-            table[band * BAND_PARAMETERS + i].name[0] = char('A' + band);
+            table[row.place] = row;
+            table[row.place].description.name[0] = char('A' + band);
         }
     }
-    return table;
+    return inOrder(table);
 }();
 
 namespace
@@ -89,7 +85,7 @@ struct Settings
 // The Audio EQ Cookbook's; the shelves have a slope of 1.
 Biquad Settings::design(float rate) const
 {
-    const float w0 = std::clamp(2 / rate * frequency, 0.001f, 0.95f) * kTwoPi / 2;
+    const float w0 = std::min(2 / rate * frequency, 0.95f) * kTwoPi / 2;
     const float cosine = std::cos(w0), sine = std::sin(w0);
     const float alpha = sine * 0.5f / std::pow(q, 1.0f / stages()); // in a row they have the Q that is asked for
     const float a = std::pow(10.0f, gain * 0.025f);                 // the square root of the gain
@@ -193,34 +189,32 @@ constexpr auto kFilterChannels =
 class DSPMultibandEQ final : public Effect<DSPMultibandEQ, kParameters>
 {
 public:
-    static constexpr EffectInfo kInfo = {"ZIRK Multiband Equalizer", ZIRK_DSP_TYPE_MULTIBAND_EQ, 0x00010000};
+    static constexpr EffectInfo kInfo = {.name = "ZIRK Multiband Equalizer",
+                                         .type = ZIRK_DSP_TYPE_MULTIBAND_EQ,
+                                         .version = 0x00010000,
+                                         .ringsOut = true};
 
     const char *nameOf(int, int) const { return nullptr; }
 
-    void clear()
+    void begin()
     {
         for (Band &band : mBand)
             band = {};
-    }
-    void forget()
-    {
-        for (Band &band : mBand)
-            band.forget();
     }
 
     ZIRK_RESULT query(bool inputsIdle, uint32_t)
     {
         for (int band = 0; band < kBands; ++band)
-            if (value<int>(band * BAND_PARAMETERS + FILTER) != DISABLED)
-                return mRinging.query(inputsIdle);
-        mRinging.stop();
+            if (value<int>(band * kBandParameters + ZIRK_DSP_MULTIBAND_EQ_A_FILTER) != DISABLED)
+                return ringOut(inputsIdle);
+        rest();
         return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_ERR_DSP_DONTPROCESS;
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         if (channels != mChannels)
-            clear();
+            begin();
         mChannels = channels;
         for (int i = 0; i < kBands; ++i)
         {
@@ -232,7 +226,7 @@ public:
                 continue;
             }
             if (band.applied.filter == DISABLED)
-                band.forget();
+                std::fill_n(band.memory[0], std::size(band.memory) * kMaxStages, LaneMemory{});
             if (wanted.filter != band.applied.filter)
                 band.coefficients = Coefficients::from(wanted.design(float(mSystem->mDSPSampleRate)));
             if (wanted.filter != band.applied.filter || wanted == band.applied)
@@ -253,8 +247,6 @@ private:
         Settings applied = {}; // what the coefficients are for
         Coefficients coefficients = {};
         LaneMemory memory[ZIRK_MAX_CHANNEL_WIDTH / kLanes][kMaxStages];
-
-        void forget() { std::fill_n(memory[0], std::size(memory) * kMaxStages, LaneMemory{}); }
     };
 
     static void filterBand(Band &band, int stages, const Coefficients *step, const float *in, float *out,
@@ -286,9 +278,10 @@ private:
 
     Settings settings(int band) const
     {
-        const int first = band * BAND_PARAMETERS;
-        return {value<int>(first + FILTER), value<float>(first + FREQUENCY), value<float>(first + Q),
-                value<float>(first + GAIN)};
+        const int first = band * kBandParameters;
+        return {value<int>(first + ZIRK_DSP_MULTIBAND_EQ_A_FILTER),
+                value<float>(first + ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY),
+                value<float>(first + ZIRK_DSP_MULTIBAND_EQ_A_Q), value<float>(first + ZIRK_DSP_MULTIBAND_EQ_A_GAIN)};
     }
 
     Band mBand[kBands];

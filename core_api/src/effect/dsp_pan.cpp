@@ -3,42 +3,15 @@
 // connection mixes through.
 //
 // The host's thread only keeps parameters. Each update hands a copy of all of them to the mixer at once, which works
-// out the matrix and moves to it in a short ramp.
+// out the matrix and moves to it in a short ramp. The first sound gets what is set when it begins.
 #include "dsp/connectionpool.h"
 #include "dsp/dsp_connectioni.h"
 #include "effect/effect.h"
 #include "effect/source3d.h"
 #include "effect/units.h"
+#include "runtime/latest.h"
 
 #include <cmath>
-
-enum
-{
-    MODE,
-    STEREO_POSITION,
-    DIRECTION,
-    EXTENT,
-    ROTATION,
-    LFE_LEVEL,
-    STEREO_MODE,
-    STEREO_SEPARATION,
-    STEREO_AXIS,
-    ENABLED_SPEAKERS,
-    POSITION_3D,
-    ROLLOFF,
-    MIN_DISTANCE,
-    MAX_DISTANCE,
-    EXTENT_MODE,
-    SOUND_SIZE,
-    MIN_EXTENT,
-    PAN_BLEND,
-    LFE_UPMIX_ENABLED,
-    OVERALL_GAIN,
-    SURROUND_SPEAKER_MODE,
-    HEIGHT_BLEND,
-    ATTENUATION_RANGE,
-    OVERRIDE_RANGE
-};
 
 // Of MODE.
 enum
@@ -56,42 +29,38 @@ enum
 
 constexpr int kAllSpeakers = (1 << ZIRK_SPEAKER_MAX) - 1;
 
-static constexpr auto kParameters = parameterTable(
-    intParameter("Panning Mode", "", 0, 2, 2, "Output speaker mode"),
-    floatParameter("Stereo Position", "", -100, 100, 0, "Stereo pan position"),
-    floatParameter("Surr. Direction", "Deg.", -180, 180, 0, "Surround pan direction"),
-    floatParameter("Surr. Extent", "Deg.", 0, 360, 360, "Surround pan extent"),
-    floatParameter("Surr. Rotation", "Deg.", -180, 180, 0, "Surround pan rotation"),
-    floatParameter("Surr. LFE Level", "dB", -80, 20, 0, "Surround pan LFE level"),
-    intParameter("Stereo-Surround Mode", "", 0, 1, 1, "Stereo-To-Surround Mode"),
-    floatParameter("Surr. Stereo Separation", "Deg.", -180, 180, 60, "Stereo-To-Surround Stereo Separation"),
-    floatParameter("Surr. Stereo Axis", "Deg.", -180, 180, 0, "Stereo-To-Surround Stereo Axis"),
-    intParameter("Surr. Speakers Enabled", "", 0, kAllSpeakers, kAllSpeakers, "Surround Speakers Enabled"),
-    dataParameter("3D Position", "Deg.", ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES_MULTI, "3D Position"),
-    intParameter("3D Rolloff", "", 0, 4, 0, "3D Rolloff"),
-    floatParameter("3D Min Distance", "", 0, kFar, 1, "3D Min Distance"),
-    floatParameter("3D Max Distance", "", 0, kFar, 20, "3D Max Distance"),
-    intParameter("3D Extent Mode", "", 0, 2, 0, "3D Extent Mode"),
-    floatParameter("3D Sound Size", "", 0, kFar, 0, "3D Sound Size"),
-    floatParameter("3D Min Extent", "", 0, 360, 0, "3D Min Extent"),
-    floatParameter("3D Pan Blend", "", 0, 1, 0, "3D Pan Blend"),
-    intParameter("LFE Upmix Enabled", "", 0, 1, 0, "LFE Upmix Enabled"),
-    dataParameter("Overall Gain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, "Overall Gain"),
-    intParameter("Output Speaker Mode", "", 0, 8, 0, "Target speaker mode for surround panning"),
-    floatParameter("Height Blend", "", -1, 1, 0, "Surround pan height blend"),
-    dataParameter("Attenuation Range", "", ZIRK_DSP_PARAMETER_DATA_TYPE_ATTENUATION_RANGE, "Attenuation Range"),
-    boolParameter("Override Range", "", true, "Override Range"));
-
-// The source as one listener hears it.
-struct HeardSource
-{
-    float weight;
-    float azimuth;
-    float forwardAzimuth;
-    float distance;
-    float horizontalDistance;
-    bool operator==(const HeardSource &) const = default;
-};
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_PAN_NUM_PARAMETERS>(
+    intParameter(ZIRK_DSP_PAN_PANNING_MODE, "Panning Mode", "", 0, 2, 2, "Output speaker mode"),
+    floatParameter(ZIRK_DSP_PAN_STEREO_POSITION, "Stereo Position", "", -100, 100, 0, "Stereo pan position"),
+    floatParameter(ZIRK_DSP_PAN_SURR_DIRECTION, "Surr. Direction", "Deg.", -180, 180, 0, "Surround pan direction"),
+    floatParameter(ZIRK_DSP_PAN_SURR_EXTENT, "Surr. Extent", "Deg.", 0, 360, 360, "Surround pan extent"),
+    floatParameter(ZIRK_DSP_PAN_SURR_ROTATION, "Surr. Rotation", "Deg.", -180, 180, 0, "Surround pan rotation"),
+    floatParameter(ZIRK_DSP_PAN_SURR_LFE_LEVEL, "Surr. LFE Level", "dB", -80, 20, 0, "Surround pan LFE level"),
+    intParameter(ZIRK_DSP_PAN_STEREO_SURROUND_MODE, "Stereo-Surround Mode", "", 0, 1, 1, "Stereo-To-Surround Mode"),
+    floatParameter(ZIRK_DSP_PAN_SURR_STEREO_SEPARATION, "Surr. Stereo Separation", "Deg.", -180, 180, 60,
+                   "Stereo-To-Surround Stereo Separation"),
+    floatParameter(ZIRK_DSP_PAN_SURR_STEREO_AXIS, "Surr. Stereo Axis", "Deg.", -180, 180, 0,
+                   "Stereo-To-Surround Stereo Axis"),
+    intParameter(ZIRK_DSP_PAN_SURR_SPEAKERS_ENABLED, "Surr. Speakers Enabled", "", 0, kAllSpeakers, kAllSpeakers,
+                 "Surround Speakers Enabled"),
+    dataParameter(ZIRK_DSP_PAN_3D_POSITION, "3D Position", "Deg.", ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES_MULTI,
+                  "3D Position"),
+    intParameter(ZIRK_DSP_PAN_3D_ROLLOFF, "3D Rolloff", "", 0, 4, 0, "3D Rolloff"),
+    floatParameter(ZIRK_DSP_PAN_3D_MIN_DISTANCE, "3D Min Distance", "", 0, kFar, 1, "3D Min Distance"),
+    floatParameter(ZIRK_DSP_PAN_3D_MAX_DISTANCE, "3D Max Distance", "", 0, kFar, 20, "3D Max Distance"),
+    intParameter(ZIRK_DSP_PAN_3D_EXTENT_MODE, "3D Extent Mode", "", 0, 2, 0, "3D Extent Mode"),
+    floatParameter(ZIRK_DSP_PAN_3D_SOUND_SIZE, "3D Sound Size", "", 0, kFar, 0, "3D Sound Size"),
+    floatParameter(ZIRK_DSP_PAN_3D_MIN_EXTENT, "3D Min Extent", "", 0, 360, 0, "3D Min Extent"),
+    floatParameter(ZIRK_DSP_PAN_3D_PAN_BLEND, "3D Pan Blend", "", 0, 1, 0, "3D Pan Blend"),
+    intParameter(ZIRK_DSP_PAN_LFE_UPMIX_ENABLED, "LFE Upmix Enabled", "", 0, 1, 0, "LFE Upmix Enabled"),
+    dataParameter(ZIRK_DSP_PAN_OVERALL_GAIN, "Overall Gain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN,
+                  "Overall Gain"),
+    intParameter(ZIRK_DSP_PAN_OUTPUT_SPEAKER_MODE, "Output Speaker Mode", "", 0, 8, 0,
+                 "Target speaker mode for surround panning"),
+    floatParameter(ZIRK_DSP_PAN_HEIGHT_BLEND, "Height Blend", "", -1, 1, 0, "Surround pan height blend"),
+    dataParameter(ZIRK_DSP_PAN_ATTENUATION_RANGE, "Attenuation Range", "",
+                  ZIRK_DSP_PARAMETER_DATA_TYPE_ATTENUATION_RANGE, "Attenuation Range"),
+    boolParameter(ZIRK_DSP_PAN_OVERRIDE_RANGE, "Override Range", "", true, "Override Range"));
 
 // All that the matrix depends on, beside the input.
 struct PanParameters
@@ -187,10 +156,14 @@ private:
     ZIRK_SPEAKERMODE outputMode() const;
     void place(const Pan &target, Matrix &matrix, const Placement &placement) const;
     ZIRK_RESULT fold(Matrix &matrix, float (&folded)[kKernelSize]) const;
+    void placeHeights(const Pan &target, Matrix &matrix, const Placement &placement) const;
     void pan3D(Matrix &matrix, float lfeGain) const;
     void pan2D(Matrix &matrix, float lfeGain) const;
+    void fadeWithDistance();
     float gainAt(const HeardSource &heard) const;
     float extentOf(const HeardSource &heard) const;
+    // Of a height channel beside one of the ring, where all of them become one or two.
+    float heightShare() const { return std::sqrt(float(mInputHeight.ringCount()) / float(mInput->ringCount())); }
 
     DSPConnectionI *mConnection = nullptr;
 
@@ -199,6 +172,8 @@ private:
     int mListeners = 1;
     HeardSource mHeard[ZIRK_MAX_LISTENERS] = {{.weight = 1}};
     PanParameters mSent = {}; // the update thread's
+    Latest<PanParameters> mFirst;
+    Relaxed<bool> mHasSounded = false; // from then on all that is set in a frame comes together
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {};
 
     // The mixer's.
@@ -213,6 +188,7 @@ private:
     Pan mSurroundChosen;            // the speakers that are enabled
     Pan mSurroundHeight;
     Pan mInputHeight;
+    ActiveSpeakers mActive; // of mSurround
 };
 
 constinit const BuiltInUnit kPanUnit = effectUnit<DSPPanner>();
@@ -222,6 +198,8 @@ constinit const BuiltInUnit kPanUnit = effectUnit<DSPPanner>();
 ZIRK_RESULT DSPPanner::changed(int)
 {
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
+    if (!mHasSounded)
+        mFirst.write(parameters());
     auto &list = mSystem->mPendingParameterList;
     return list.isLinked(this) ? ZIRK_OK : list.pushBack(this);
 }
@@ -234,14 +212,14 @@ void DSPPanner::forgetChanges()
 
 ZIRK_RESULT DSPPanner::setData(int index, void *data, uint32_t length)
 {
-    if (index == POSITION_3D)
+    if (index == ZIRK_DSP_PAN_3D_POSITION)
     {
         REQUIRE_RECORD("DSPPanner", ZIRK_DSP_PAN_3D_POSITION, ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI, data, length);
         const auto &attributes = *static_cast<const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI *>(data);
         setPosition(attributes);
         return changed(index);
     }
-    if (index == ATTENUATION_RANGE)
+    if (index == ZIRK_DSP_PAN_ATTENUATION_RANGE)
     {
         REQUIRE_RECORD("DSPPanner", ZIRK_DSP_PAN_ATTENUATION_RANGE, ZIRK_DSP_PARAMETER_ATTENUATION_RANGE, data, length);
         const auto &range = *static_cast<const ZIRK_DSP_PARAMETER_ATTENUATION_RANGE *>(data);
@@ -257,18 +235,7 @@ ZIRK_RESULT DSPPanner::setData(int index, void *data, uint32_t length)
 void DSPPanner::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes)
 {
     HeardSource heard[ZIRK_MAX_LISTENERS] = {};
-    const int count = std::max(attributes.numlisteners, 0);
-    for (int i = 0; i < count; ++i)
-    {
-        const ZIRK_3D_ATTRIBUTES &source = attributes.relative[i];
-        const HeardSource next = {count == 1 ? 1 : std::max(0.0f, attributes.weight[i]), // 0 for what is no number
-                                  azimuthOf(source.position), azimuthOf(source.forward), length(source.position),
-                                  horizontalLengthOf(source.position)};
-        int at = i;
-        for (; at > 0 && heard[at - 1].distance > next.distance; --at)
-            heard[at] = heard[at - 1];
-        heard[at] = next;
-    }
+    const int count = hearSource(attributes, heard);
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
     mListeners = count;
     std::copy(std::begin(heard), std::end(heard), mHeard);
@@ -277,41 +244,42 @@ void DSPPanner::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attribu
 PanParameters DSPPanner::parameters()
 {
     PanParameters now = {
-        .mode = value<int>(MODE),
-        .speakerMode = ZIRK_SPEAKERMODE(value<int>(SURROUND_SPEAKER_MODE)),
-        .stereoPosition = value<float>(STEREO_POSITION),
-        .direction = value<float>(DIRECTION),
-        .extent = value<float>(EXTENT),
-        .rotation = value<float>(ROTATION),
-        .lfeLevelDb = value<float>(LFE_LEVEL),
-        .stereoMode = value<int>(STEREO_MODE),
-        .separation = value<float>(STEREO_SEPARATION),
-        .axis = value<float>(STEREO_AXIS),
-        .speakers = uint32_t(value<int>(ENABLED_SPEAKERS)),
-        .rolloff = value<int>(ROLLOFF),
-        .extentMode = value<int>(EXTENT_MODE),
-        .soundSize = value<float>(SOUND_SIZE),
-        .minExtent = value<float>(MIN_EXTENT),
-        .panBlend = value<float>(PAN_BLEND),
-        .lfeUpmix = value<int>(LFE_UPMIX_ENABLED) != 0,
-        .heightBlend = value<float>(HEIGHT_BLEND),
+        .mode = value<int>(ZIRK_DSP_PAN_PANNING_MODE),
+        .speakerMode = ZIRK_SPEAKERMODE(value<int>(ZIRK_DSP_PAN_OUTPUT_SPEAKER_MODE)),
+        .stereoPosition = value<float>(ZIRK_DSP_PAN_STEREO_POSITION),
+        .direction = value<float>(ZIRK_DSP_PAN_SURR_DIRECTION),
+        .extent = value<float>(ZIRK_DSP_PAN_SURR_EXTENT),
+        .rotation = value<float>(ZIRK_DSP_PAN_SURR_ROTATION),
+        .lfeLevelDb = value<float>(ZIRK_DSP_PAN_SURR_LFE_LEVEL),
+        .stereoMode = value<int>(ZIRK_DSP_PAN_STEREO_SURROUND_MODE),
+        .separation = value<float>(ZIRK_DSP_PAN_SURR_STEREO_SEPARATION),
+        .axis = value<float>(ZIRK_DSP_PAN_SURR_STEREO_AXIS),
+        .speakers = uint32_t(value<int>(ZIRK_DSP_PAN_SURR_SPEAKERS_ENABLED)),
+        .rolloff = value<int>(ZIRK_DSP_PAN_3D_ROLLOFF),
+        .extentMode = value<int>(ZIRK_DSP_PAN_3D_EXTENT_MODE),
+        .soundSize = value<float>(ZIRK_DSP_PAN_3D_SOUND_SIZE),
+        .minExtent = value<float>(ZIRK_DSP_PAN_3D_MIN_EXTENT),
+        .panBlend = value<float>(ZIRK_DSP_PAN_3D_PAN_BLEND),
+        .lfeUpmix = value<int>(ZIRK_DSP_PAN_LFE_UPMIX_ENABLED) != 0,
+        .heightBlend = value<float>(ZIRK_DSP_PAN_HEIGHT_BLEND),
     };
-    const FadeRange own = {value<float>(MIN_DISTANCE), value<float>(MAX_DISTANCE)};
+    const FadeRange own = {value<float>(ZIRK_DSP_PAN_3D_MIN_DISTANCE), value<float>(ZIRK_DSP_PAN_3D_MAX_DISTANCE)};
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
-    now.range = effectiveRange(value<bool>(OVERRIDE_RANGE), own, mEventRange);
+    now.range = effectiveRange(value<bool>(ZIRK_DSP_PAN_OVERRIDE_RANGE), own, mEventRange);
     now.listeners = mListeners;
     std::copy(std::begin(mHeard), std::end(mHeard), now.heard);
     return now;
 }
 
-// How much distance leaves of the source; where 3D has no part in it, all.
+// How much distance leaves of the source for the nearest listener; where 3D has no part in it, all.
 ZIRK_RESULT DSPPanner::getData(int index, void **data, uint32_t *length, char *text)
 {
-    ZIRK_REQUIRE(index == OVERALL_GAIN, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(index == ZIRK_DSP_PAN_OVERALL_GAIN, ZIRK_ERR_BAD_ARGUMENT);
     const PanParameters now = parameters();
-    float gain = 1;
-    ZIRK_TRY(Pan::calculateRolloff(now.rolloff, &gain, now.heard[0].distance, now.range.min, now.range.max,
-                                   mSystem->mRolloffScale));
+    float gain = 0;
+    if (now.listeners > 0)
+        ZIRK_TRY(Pan::calculateRolloff(now.rolloff, &gain, now.heard[0].distance, now.range.min, now.range.max,
+                                       mSystem->mRolloffScale));
     mOverallGain = {gain * now.panBlend + 1 - now.panBlend, 0};
     *data = &mOverallGain;
     *length = sizeof(mOverallGain);
@@ -373,7 +341,7 @@ ZIRK_RESULT DSPPanner::updateLayouts()
     mSurroundHeight = Pan();
     if (mSurround->hasHeight())
         ZIRK_TRY(mSurroundHeight.initFromLayout(*mSurround, chosen, true));
-    return ZIRK_OK;
+    return mActive.choose(*mSystem, *mSurround, mode);
 }
 
 static ZIRK_SPEAKERMODE speakerModeOf(const ZIRK_DSP_BUFFER_ARRAY &buffers, ZIRK_SPEAKERMODE systemMode)
@@ -418,13 +386,12 @@ void DSPPanner::place(const Pan &target, Matrix &matrix, const Placement &at) co
 // say, which may not add up to more than 1.
 void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
 {
-    if (!ZIRK_CHECK_TEXT(mParam.listeners > 0 && mParam.listeners <= ZIRK_MAX_LISTENERS,
-                         "mParam.mNumListeners > 0 && mParam.mNumListeners <= ZIRK_MAX_LISTENERS"))
-        return;
     constexpr int kHop = Matrix::kHop;
-    const auto placeFor = [&](const HeardSource &heard, float level, Matrix &to) {
-        place(*mSurround, to,
-              {heard.azimuth, extentOf(heard), heard.forwardAzimuth, STEREO_DISTRIBUTED, lfeGain, level});
+    const auto placeFor = [&](const HeardSource &heard, float level, Matrix &to)
+    {
+        const Placement at = {heard.azimuth, extentOf(heard), heard.forwardAzimuth, STEREO_DISTRIBUTED, lfeGain, level};
+        place(*mActive, to, at);
+        placeHeights(mSurroundHeight.ringCount() ? mSurroundHeight : *mActive, to, at);
     };
     const auto levelOf = [](const Matrix &of, int channel)
     {
@@ -433,16 +400,12 @@ void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
             power += of.gains[row * kHop + channel] * of.gains[row * kHop + channel];
         return std::sqrt(power);
     };
-    if (mParam.listeners == 1)
-        return placeFor(mParam.heard[0], gainAt(mParam.heard[0]) * mParam.panBlend, matrix);
 
     float wanted[kHop] = {}; // of each input channel
     float left = 1;
     for (int i = 0; i < mParam.listeners; ++i)
     {
         const HeardSource &heard = mParam.heard[i];
-        if (heard.weight <= 0)
-            continue;
         const float share = std::min(left, heard.weight);
         left -= share;
         Matrix alone;
@@ -461,33 +424,33 @@ void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
     }
 }
 
+// The input's height channels. A single speaker gets each as loud as those of the ring below.
+void DSPPanner::placeHeights(const Pan &target, Matrix &matrix, const Placement &at) const
+{
+    if (mInputHeight.ringCount() == 0 || at.level == 0)
+        return;
+    const float share = target.hasMono() ? heightShare() : 1;
+    Pan::sumSurround(mInputHeight, target, Matrix::kHop, matrix.gains, 0, at.direction, at.extent, at.rotation, 0,
+                     at.level * share);
+}
+
 void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
 {
-    constexpr int kHop = Matrix::kHop;
-    const float level = 1 - mParam.panBlend;
-    const bool heightIn = mInputHeight.channels() != 0;
-    const bool heightOut = mSurroundHeight.channels() != 0;
-    const float down = heightIn ? std::max(-mParam.heightBlend, 0.0f) : 0; // the input's height channels to the ring
-    const float up = heightOut ? std::max(mParam.heightBlend, 0.0f) : 0;   // the rest to the height ring
-    const auto placeAt = [&](const Pan &target, float share)
+    const bool heightOut = mSurroundHeight.ringCount() != 0;
+    const float up = heightOut ? std::max(mParam.heightBlend, 0.0f) : 0; // the ring to that above
+    const float down =
+        heightOut ? std::max(-mParam.heightBlend, 0.0f) : 1.0f; // the input's height channels to the ring
+    const auto at = [&](float share)
     {
-        if (share != 0)
-            place(target, matrix,
-                  {mParam.direction, mParam.extent, mParam.rotation, mParam.stereoMode, lfeGain, share * level});
+        return Placement{mParam.direction,  mParam.extent, mParam.rotation,
+                         mParam.stereoMode, lfeGain,       share * (1 - mParam.panBlend)};
     };
-    const auto placeHeight = [&](const Pan &target, float share)
-    {
-        if (share != 0)
-            Pan::sumSurround(mInputHeight, target, kHop, matrix.gains, 0, mParam.direction, mParam.extent,
-                             mParam.rotation, 0, share * level);
-    };
-    placeAt(*mSurround, 1 - up);
-    if (heightOut)
-        placeAt(mSurroundHeight, up);
-    if (heightIn)
-        placeHeight(*mSurround, down);
-    if (heightIn && heightOut)
-        placeHeight(mSurroundHeight, 1 - down);
+    if (up < 1)
+        place(*mSurround, matrix, at(1 - up));
+    if (up > 0)
+        place(mSurroundHeight, matrix, at(up));
+    placeHeights(*mSurround, matrix, at(down));
+    placeHeights(mSurroundHeight, matrix, at(1 - down));
 }
 
 // The way of an input that has no speakers of its own: to those of its mode as usual, and from there by the matrix.
@@ -520,7 +483,11 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
     const int inputs = mInput->channels();
     const int outputs = mOutput->channels();
     if (!canPan())
+    {
+        fadeWithDistance();
         return ZIRK_OK;
+    }
+    mConnection->setMixInternal(0, false, 1);
 
     Matrix matrix;
     if (isPlain())
@@ -535,9 +502,15 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
         std::copy_n(defaults, inputs, matrix.gains);
     }
     else if (mParam.mode == PAN_MONO)
+    {
         mInput->sumMono(matrix.gains, mInput->ringCount() > 1 ? 1 / std::sqrt(float(mInput->ringCount())) : 1, 1);
+        mInputHeight.sumMono(matrix.gains, 0, heightShare());
+    }
     else if (mParam.mode == PAN_STEREO)
+    {
         mInput->sumStereo(kHop, matrix.gains, mParam.stereoPosition, 0.70710677f, 1);
+        mInputHeight.sumStereo(kHop, matrix.gains, mParam.stereoPosition, 0, heightShare());
+    }
     else
     {
         const bool upmix = mInput->lfeChannel() < 0 && mSurround->lfeChannel() >= 0;
@@ -564,6 +537,18 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
     return ZIRK_OK;
 }
 
+// Nobody knows where the speakers of a raw mixer stand, but how far away the source is.
+void DSPPanner::fadeWithDistance()
+{
+    const std::span<const HeardSource> heard(mParam.heard, size_t(mParam.listeners));
+    const float blend = mParam.mode == PAN_SURROUND ? mParam.panBlend : 0;
+    const float gain = sharedGain(heard, [this](const HeardSource &each) { return gainAt(each); });
+    if (mConnection->mMixMatrix.mData)
+        mConnection->removeMatrixInternal(1, 0);
+    mConnection->setMixInternal(mReset ? 0 : kRampSamples, false, gain * blend + 1 - blend);
+    mReset = false;
+}
+
 // Channels without a meaning have no place.
 bool DSPPanner::canPan() const
 {
@@ -578,7 +563,8 @@ bool DSPPanner::isPlain() const
     if (mParam.mode != PAN_SURROUND)
         return mParam.mode == PAN_MONO || mParam.stereoPosition == 0;
     const bool twoPoints = mInputMode == ZIRK_SPEAKERMODE_STEREO && mParam.stereoMode == STEREO_DISCRETE;
-    if (twoPoints && (mParam.separation != kParameters[STEREO_SEPARATION].floatdesc.defaultvalue || mParam.axis != 0))
+    if (twoPoints && (mParam.separation != kParameters[ZIRK_DSP_PAN_SURR_STEREO_SEPARATION].floatdesc.defaultvalue ||
+                      mParam.axis != 0))
         return false;
     return mParam.panBlend == 0 && mSurround != &mSurroundChosen && mParam.extent == 360 && mParam.rotation == 0 &&
            (mParam.lfeLevelDb == 0 || mInput->lfeChannel() < 0) && mParam.heightBlend == 0;
@@ -596,15 +582,28 @@ ZIRK_RESULT DSPPanner::query(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY &in, Z
     }
     if (frames == 0)
         return ZIRK_OK;
+    if (!mHasSounded)
+    {
+        PanParameters first;
+        uint32_t version = 0;
+        if (mFirst.read(first, version))
+            ZIRK_TRY(apply(first));
+        mHasSounded = true;
+    }
+    if (!mActive.areCurrent(*mSystem))
+    {
+        ZIRK_TRY(updateLayouts());
+        if (mInput)
+            ZIRK_TRY(updateMatrix(mInputMode, mInputChannels));
+    }
     const ZIRK_SPEAKERMODE mode = speakerModeOf(in, mSystem->mSpeakerMode);
     const int channels = in.buffernumchannels[0];
     if (!mInput || mode != mInputMode || channels != mInputChannels || mReset)
         ZIRK_TRY(updateMatrix(mode, channels));
-    if (!canPan())
-        return ZIRK_ERR_DSP_DONTPROCESS;
     mConnection->beginBlock(mJob.mTick);
     const bool settled = mConnection->mRampCount == 0 && mConnection->mPendingRamp == 0;
-    return isPlain() && settled ? ZIRK_ERR_DSP_DONTPROCESS : ZIRK_OK;
+    const bool isSame = canPan() ? isPlain() : mConnection->isUnity();
+    return isSame && settled ? ZIRK_ERR_DSP_DONTPROCESS : ZIRK_OK;
 }
 
 ZIRK_RESULT DSPPanner::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out,

@@ -35,6 +35,7 @@ ZIRK_RESULT File::open(const char *name, uint32_t length, uint32_t startOffset, 
     unset(STARVING);
     mCancelled = false;
     mStartOffset = mCurrentPosition = startOffset;
+    mSoundExpectedBefore = UINT64_MAX;
     mFilePosition = mKeyPosition = 0;
     setBlocks(mBlockSize, 1);
     mSlot[0] = mSlot[1] = {};
@@ -131,7 +132,7 @@ ZIRK_RESULT File::giveUp()
 ZIRK_RESULT File::allocateBuffer()
 {
     ZIRK_REQUIRE(!mBufferMemory, ZIRK_OK);
-    mBufferMemory = makeArray<uint8_t>(uint64_t(mBufferSize) + 1);
+    mBufferMemory = makeArray<uint8_t>(uint64_t(mBufferSize) + 1, MEMORY_FILE_BUFFER);
     ZIRK_REQUIRE(mBufferMemory, ZIRK_ERR_NO_MEMORY);
     if (mBuffer)
         std::memcpy(mBufferMemory.get(), mBuffer, mBufferSize);
@@ -161,6 +162,12 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR | ZIRK_DEBUG_TYPE_FILE, "File", __func__,
                  "(mCurrentPosition + size) > mStartOffset + mLength\n");
+        return ZIRK_ERR_FILE_LOAD;
+    }
+    if (!has(SEEKABLE) && mCurrentPosition > mSoundExpectedBefore)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR | ZIRK_DEBUG_TYPE_FILE, "File", __func__,
+                 "No sound came with the last %d MB.\n", int(kMostWithoutSound >> 20));
         return ZIRK_ERR_FILE_LOAD;
     }
 
@@ -400,8 +407,9 @@ ZIRK_RESULT File::transfer(void *buffer, uint32_t size, uint32_t *read, bool blo
     }
     if (mSystem && mCategory != FILE_CATEGORY_NONE)
         mSystem->addFileBytesRead(mCategory, *read);
+    uint32_t seen = *read; // the observer's own: it may write there
     if (mSystem && mSystem->mFileObserver.read)
-        mSystem->mFileObserver.read(mHandle, buffer, *read, nullptr, mUserData);
+        mSystem->mFileObserver.read(mHandle, buffer, seen, &seen, mUserData);
     mFilePosition = isHarmless(result) ? mFilePosition + *read : kNowhere;
     const bool hasPlace = mFilePosition && mFilePosition <= kLastPosition;
     if (result == ZIRK_ERR_FILE_EOF && !mCancelled && mLength == kUnknownLength && hasPlace)
@@ -525,7 +533,7 @@ ZIRK_RESULT File::enableDoubleBuffer(uint32_t size)
         return ZIRK_OK;
     const uint32_t wanted = std::clamp(size, kMinimumBlock, kLargestBlock);
     const uint32_t block = std::max(wanted / mBlockSize * mBlockSize, mBlockSize);
-    OwnedArray<uint8_t> memory = makeArray<uint8_t>(uint64_t(block) * 2 + 1);
+    OwnedArray<uint8_t> memory = makeArray<uint8_t>(uint64_t(block) * 2 + 1, MEMORY_FILE_BUFFER);
     ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
     Slot held[2] = {mSlot[0], mSlot[1]};
     if (held[0].begin > held[1].begin)

@@ -20,6 +20,7 @@ class SystemCore;
 constexpr uint32_t kUnknownLength = 0xFFFFFFFF;
 constexpr uint32_t kLastPosition = kUnknownLength - 1; // where every source with a length ends at the latest
 constexpr uint32_t kMinimumBlock = 2048;               // bytes: a stream's blocks are never smaller
+constexpr uint32_t kMostWithoutSound = 16 << 20;       // bytes that a source which can't seek may send between frames
 
 enum FileKind : uint32_t
 {
@@ -78,6 +79,9 @@ public:
     ZIRK_RESULT giveUp();
     // How loud to log what the file is to blame for: not at all loud when it only ended because it was given up.
     ZIRK_DEBUG_FLAGS failureLevel() const { return mGivenUp ? ZIRK_DEBUG_LEVEL_LOG : ZIRK_DEBUG_LEVEL_ERROR; }
+    // A source that can't seek may send anything for ever. When no frame has come out after kMostWithoutSound more
+    // bytes, reading fails.
+    void expectSound() { mSoundExpectedBefore = mCurrentPosition + kMostWithoutSound; }
     // Since the last read or seek began: an end of file may be none.
     bool isCancelled() const { return mCancelled; }
 
@@ -240,4 +244,5 @@ private:
     bool mOpened = false;
     FileThread *mFileThread = nullptr; // that fills it ahead
     uint64_t mPass = 0;                // of that thread: the last one that filled it
+    uint64_t mSoundExpectedBefore = UINT64_MAX; // see expectSound
 };

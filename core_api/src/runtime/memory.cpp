@@ -8,6 +8,7 @@
 #include "runtime/strings.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cstdlib>
 #include <cstring>
 
@@ -24,10 +25,19 @@ struct MemPool::Block
     Block *next;
 };
 
-// By which the host's callbacks learn who asks.
+// By which the host's callbacks learn who asks: "file(line)". Every block has one, so printf would take too long.
 struct SourceText
 {
-    SourceText(const char *file, int line) { ZIRK_snprintf(text, sizeof(text), "%s(%d)", file, line); }
+    SourceText(const char *file, int line)
+    {
+        constexpr size_t kForLine = 16;
+        file = file ? file : "";
+        char *end = std::copy_n(file, strnlen(file, sizeof(text) - kForLine), text);
+        *end++ = '(';
+        end = std::to_chars(end, std::end(text), line).ptr;
+        *end++ = ')';
+        *end = 0;
+    }
     char text[256];
 };
 
@@ -49,7 +59,7 @@ uint64_t MemPool::wantedSize(uint64_t size) const
 
 // --- Where the memory comes from. The caller holds the lock, if the pool has one.
 
-void *MemPool::obtain(uint64_t wanted, uint32_t type, const char *file, int line, bool clear)
+void *MemPool::obtain(uint64_t wanted, uint32_t type, const char *file, int line)
 {
     if (wanted > UINT32_MAX)
         return nullptr;
@@ -62,8 +72,6 @@ void *MemPool::obtain(uint64_t wanted, uint32_t type, const char *file, int line
         memory = std::malloc(wanted);
     if (!memory)
         return nullptr;
-    if (clear)
-        std::memset(memory, 0, wanted);
     return mSpace ? memory : writeHeader(memory, wanted, type);
 }
 
@@ -95,7 +103,7 @@ void *MemPool::resize(void *block, uint64_t wanted, const char *file, int line)
     const uint32_t type = visibleType(header->type);
     if (mAlloc && !mRealloc)
     {
-        void *moved = obtain(wanted, type, file, line, false);
+        void *moved = obtain(wanted, type, file, line);
         if (!moved)
             return nullptr;
         std::memcpy(moved, block, std::min<uint64_t>(header->size, wanted) - sizeof(BlockHeader));
@@ -135,7 +143,7 @@ void *MemPool::allocateLocked(uint64_t size, const char *file, int line, uint32_
     const MemoryTracking::LockScope tracker(watched);
     const uint64_t wanted = wantedSize(size);
     CritScope lock(mCrit);
-    void *const block = obtain(wanted, visibleType(type), file, line, clear);
+    void *const block = obtain(wanted, visibleType(type), file, line);
     if (!block) [[unlikely]]
     {
         reportFailure("alloc", wanted, file, line, lock);
@@ -149,6 +157,9 @@ void *MemPool::allocateLocked(uint64_t size, const char *file, int line, uint32_
         ZIRK_LOG(ZIRK_DEBUG_TYPE_MEMORY, "MemPool", "alloc", "%6d bytes (%p) %s(%d) #%d\n", int(bytes), block, file,
                  line, int(call));
     }
+    lock.leave();
+    if (clear) // which takes long for a sample, and others need memory, too
+        std::memset(block, 0, size);
     return block;
 }
 

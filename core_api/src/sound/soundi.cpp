@@ -687,6 +687,8 @@ ZIRK_RESULT SoundI::getMusicNumChannels(int *count)
 ZIRK_RESULT SoundI::setMusicChannelVolume(int channel, float volume)
 {
     ZIRK_REQUIRE(mCodec && mCodec->mDescription.setmusicchannelvolume, ZIRK_ERR_FORMAT);
+    ZIRK_REQUIRE(isStream(), ZIRK_ERR_NOT_SUPPORTED); // a sample is mixed already
+    leaveRingBehind();                                // the next play begins as it should sound now
     return mCodec->mDescription.setmusicchannelvolume(mCodec, channel, volume);
 }
 
@@ -701,6 +703,8 @@ ZIRK_RESULT SoundI::setMusicSpeed(float speed)
 {
     ZIRK_REQUIRE(mCodec && mCodec->mDescription.setmusicspeed, ZIRK_ERR_FORMAT);
     ZIRK_REQUIRE(!std::isnan(speed), ZIRK_ERR_BAD_FLOAT);
+    ZIRK_REQUIRE(isStream(), ZIRK_ERR_NOT_SUPPORTED);
+    leaveRingBehind();
     return mCodec->mDescription.setmusicspeed(mCodec, std::clamp(speed, 0.01f, 100.0f));
 }
 

@@ -85,6 +85,8 @@ ZIRK_RESULT Stream::updateSubSound(int index)
                      ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_CODEC_WAVEFORMAT format;
     ZIRK_TRY(mCodec->getWaveFormat(index, &format));
+    if (mHostChannelOrder)
+        format.channelorder = ZIRK_CHANNELORDER(mHostChannelOrder);
     forgetEnd();
     mMode = (mMode & ~kLoopModes) | (mSubSoundParent->mMode & kLoopModes);
     mSubSoundIndex = index;
@@ -121,12 +123,16 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, bool playing)
     mPreviousPosition = mPosition;
     uint32_t done = 0;
     uint32_t inThisPass = 1; // a loop without a sample must not go round for ever
+    uint32_t decodedInPass = 0;
     while (done < samples && !hasFlag(SOUND_ENDED))
     {
-        const bool loops = mMode & ZIRK_LOOP_NORMAL && mLoopsLeft != 0 &&
-                           (mLength != kUnknownLength || mMode & ZIRK_OPENUSER) && !fitsIntoRing();
-        // Where the length is a guess, sound and loop go on up to the end of the data.
+        // Songs find their end anew when the host changes their speed.
+        mIsLengthGuessed |= !mCodec->has(Codec::LENGTH_EXACT);
         const uint32_t loopEnd = mLoopStart + mLoopLength;
+        const bool canGoBack = !mCodec->mFile || mCodec->mFile->has(File::SEEKABLE);
+        const bool hasEnd = mLength != kUnknownLength || mMode & ZIRK_OPENUSER || (loopEnd < mLength && canGoBack);
+        const bool loops = mMode & ZIRK_LOOP_NORMAL && mLoopsLeft != 0 && hasEnd && !fitsIntoRing();
+        // Where the length is a guess, sound and loop go on up to the end of the data.
         const bool loopsToEnd = loopEnd == mLength, isGuess = mIsLengthGuessed && (!loops || loopsToEnd);
         const uint32_t end = isGuess ? kUnknownLength : loops ? loopEnd : uint32_t(mLength);
         const uint32_t chunk = std::min({samples - done, ringLength - offset, end > mPosition ? end - mPosition : 0});
@@ -149,6 +155,7 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, bool playing)
         }
         done += got;
         inThisPass += got;
+        decodedInPass += got;
 
         if (mPosition < end && !isOver)
         {
@@ -159,8 +166,19 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, bool playing)
         if (!loops || !inThisPass)
             markEnded();
         else
+        {
+            // A short loop is copied: to seek for each round of it would take longer than the sound lasts.
+            const uint32_t round = mPosition - mLoopStart;
+            const bool isWhole = round && decodedInPass >= round && !(mMode & ZIRK_OPENUSER);
+            for (; isWhole && samples - done >= round && (mLoopsLeft < 0 || mLoopsLeft > 1); done += round)
+            {
+                mRing->repeat(offset, round);
+                offset = (offset + round) % ringLength;
+                mLoopsLeft = mLoopsLeft - (mLoopsLeft > 0);
+            }
             ZIRK_TRY(returnToLoopStart());
-        inThisPass = 0;
+        }
+        inThisPass = decodedInPass = 0;
     }
 
     const uint32_t silence = samples - done;

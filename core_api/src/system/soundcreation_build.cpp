@@ -10,6 +10,8 @@
 
 constexpr uint32_t kShortestBlock = 256; // samples that a stream decodes at a time
 constexpr uint32_t kLeastAheadMs = 20;   // that the ring of a host's own stream lasts
+constexpr int kHighestRate = 768000;     // for which buffers that are given in time have room
+constexpr uint32_t kOpenEndedSeconds = 10;
 
 #define SYSTEM_LOG(level, ...) ZIRK_LOG(level, "SystemI", "createSoundInternal", __VA_ARGS__)
 #define WAVEFORMAT_TEXT                                                                                                \
@@ -90,6 +92,7 @@ bool SoundCreation::isIncluded(int index) const
 
 ZIRK_RESULT SoundCreation::buildSamples()
 {
+    ZIRK_REQUIRE(!isTooLongForSample(), ZIRK_ERR_NO_MEMORY);
     if (mCodec->mDescription.mKind == CODEC_KIND_PCM) // nothing could decode it while it plays
         mMode &= ~uint32_t(ZIRK_CREATECOMPRESSEDSAMPLE);
     Sample *sample = nullptr;
@@ -144,7 +147,10 @@ ZIRK_RESULT SoundCreation::loadSample(Sample &sample, int index)
         ZIRK_REQUIRE(mCodec->mDescription.canpoint, ZIRK_ERR_POINT_NEEDS_PCM);
         ZIRK_TRY(mCodec->mDescription.canpoint(mCodec));
     }
-    ZIRK_REQUIRE(format.lengthpcm != kUnknownLength, ZIRK_ERR_NO_MEMORY);
+    const bool isOpenEnded = format.lengthpcm == kUnknownLength;
+    ZIRK_REQUIRE(!isOpenEnded || (!compressed && !(mMode & ZIRK_OPENONLY) && !isStation()), ZIRK_ERR_NO_MEMORY);
+    if (isOpenEnded)
+        format.lengthpcm = kOpenEndedSeconds * uint32_t(std::min(format.frequency, kHighestRate));
     sample.mMode = resolveMode(mMode, format.mode);
     ZIRK_TRY(sample.setFormat(format));
     ZIRK_TRY(sample.allocate(sample.mMode, format));
@@ -163,8 +169,38 @@ ZIRK_RESULT SoundCreation::loadSample(Sample &sample, int index)
         sample.setBufferMemory(memory);
         return ZIRK_OK;
     }
+    if (isOpenEnded)
+        return readToEnd(sample, format);
     return mMode & ZIRK_OPENONLY ? ZIRK_OK
                                  : readSample(sample, compressed ? format.lengthbytes : format.lengthpcm, compressed);
+}
+
+// Such servers tell what they play. They never end.
+bool SoundCreation::isStation() const
+{
+    return mCodec->mTags && (mCodec->mTags->has(ZIRK_TAGTYPE_ICY) || mCodec->mTags->has(ZIRK_TAGTYPE_ICECAST));
+}
+
+// A server that states no length: there is room for a part, and twice as much each time that it is full.
+ZIRK_RESULT SoundCreation::readToEnd(Sample &sample, ZIRK_CODEC_WAVEFORMAT format)
+{
+    const uint64_t most = kLongestSongSeconds * uint64_t(std::min(format.frequency, kHighestRate));
+    uint32_t done = 0;
+    for (;;)
+    {
+        uint32_t got = 0;
+        const ZIRK_RESULT result = sample.read(done, sample.mLength - done, &got);
+        ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF, result);
+        done += got;
+        if (done < sample.mLength)
+            break;
+        ZIRK_REQUIRE(done < most, ZIRK_ERR_NO_MEMORY);
+        ZIRK_TRY(sample.resize(uint32_t(std::min<uint64_t>(2 * uint64_t(done), most))));
+    }
+    ZIRK_REQUIRE(done, ZIRK_ERR_FILE_LOAD);
+    ZIRK_TRY(sample.resize(done));
+    format.lengthpcm = done;
+    return sample.setFormat(format);
 }
 
 // A file may hold less than it says. Compressed data must be whole.
@@ -246,7 +282,8 @@ ZIRK_RESULT SoundCreation::buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT
 {
     uint64_t length = mInfo.decodebuffersize;
     if (!length)
-        length = uint64_t(mSystem->mAdvancedSettings.defaultDecodeBufferSize) * uint32_t(mFrequency) / 1000;
+        length = uint64_t(mSystem->mAdvancedSettings.defaultDecodeBufferSize) *
+                 uint32_t(std::min(mFrequency, kHighestRate)) / 1000;
     uint64_t block = std::max(format.pcmblocksize, 1u);
     if (mMode & ZIRK_OPENUSER)
     {
@@ -308,6 +345,7 @@ ZIRK_RESULT SoundCreation::buildSubStreams(Stream &stream)
     child->mRingLength = stream.mRingLength;
     child->mBlockLength = stream.mBlockLength;
     child->mMode = stream.mMode;
+    child->mHostChannelOrder = mInfo.channelorder;
     ZIRK_TRY(setCommonFields(*child));
     for (int i = 0; i < mNumSubSounds; ++i)
     {
@@ -349,7 +387,7 @@ ZIRK_RESULT SoundCreation::enableDoubleBuffer(const Stream &stream)
     {
         uint64_t samples = mStreamBufferSize;
         if (mStreamBufferUnit == ZIRK_TIMEUNIT_MS)
-            samples = samples * uint32_t(mFrequency) / 1000;
+            samples = samples * uint32_t(std::min(mFrequency, kHighestRate)) / 1000;
         else if (mStreamBufferUnit == ZIRK_TIMEUNIT_PCMBYTES && stream.bytesPerFrame())
             samples /= stream.bytesPerFrame();
         uint32_t fileBytes = 0;

@@ -59,8 +59,7 @@ ZIRK_RESULT Start::onUpdate(Shadow &shadow)
 ZIRK_RESULT Stop::onUpdate(Shadow &shadow)
 {
     const StopMode how = mode == ZIRK_QUORIN_STOP_ALLOWFADEOUT ? StopMode_AllowFadeOut : StopMode_Immediate;
-    return doQueued(shadow, &Shadow::mQueuedCommands,
-                    [how](EventInstance &event) { return event.isStopped() ? ZIRK_OK : event.stop(how); });
+    return doQueued(shadow, &Shadow::mQueuedCommands, [how](EventInstance &event) { return event.stop(how); });
 }
 
 struct Release : Command<"EventInstance::release">
@@ -125,7 +124,8 @@ struct SetVolume : Command<"EventInstance::setVolume">
         shadow.mVolume = volume;
         return ZIRK_OK;
     }
-    ZIRK_RESULT onUpdate(EventInstance &event) { return event.setVolume(volume); }
+    // Fades of the host may end a hair below 0.
+    ZIRK_RESULT onUpdate(EventInstance &event) { return event.setVolume(std::fmax(volume, 0.0f)); }
 };
 
 struct SetPitch : Command<"EventInstance::setPitch">
@@ -194,7 +194,7 @@ struct Set3DAttributes : Command<"EventInstance::set3DAttributes">
     }
     ZIRK_RESULT onUpdate(EventInstance &event)
     {
-        event.set3DAttributes(attributes);
+        event.set3DAttributes(toUsable(attributes, event.state3D().attributes.up));
         return ZIRK_OK;
     }
 };

@@ -2,6 +2,7 @@
 
 #include "file/file.h"
 #include "runtime/debug.h"
+#include "runtime/os.h"
 #include "system/systemi.h"
 
 void *BankSource::copyMemory(const void *memory, uint32_t length)
@@ -171,6 +172,7 @@ ZIRK_RESULT BankFile::openFile(ZIRK::System *engine, Owned<::File> *file) const
     {
     case BankSource::File:
         name = mSource.path;
+        ZIRK_REQUIRE(!ZIRK_OS_File_IsSpecial(name), ZIRK_ERR_FILE_LOAD); // a capture or a tool may have named it
         ZIRK_TRY(system->createDiskFile(name, nullptr, &created, &isNetwork));
         break;
     case BankSource::Memory:

@@ -19,10 +19,12 @@
 #include "playback/snapshot.h"
 
 #include <optional>
+#include <span>
 
 class EventContainer;
 class EventInstrumentInstance;
 class PlaybackSystem;
+struct InLending;
 struct InParent;
 struct InReleased;
 
@@ -31,7 +33,8 @@ class EventInstance final : public Stage,
                             public EventOwner, // of the events that are nested in it
                             public ListNode<EventInstance>,
                             public ListNode<EventInstance, InParent>,
-                            public ListNode<EventInstance, InReleased>
+                            public ListNode<EventInstance, InReleased>,
+                            public ListNode<EventInstance, InLending>
 {
 public:
     // Whoever makes it: the host, or an instrument of another event.
@@ -54,8 +57,8 @@ public:
         PreparingToStart,
         DelayedForSampleData,
         Playing,
-        Releasing,      // its modulators come to their end
-        StopScheduled,  // its instruments are faded out
+        Releasing,      // its modulators and those of its instruments come to their end
+        FadingOut,      // its instruments
         WaitingForIdle, // effects ring out
         Finishing,      // the host's sounds are given back
         StopPending     // by the next update
@@ -64,10 +67,11 @@ public:
     ZIRK_RESULT stop(StopMode mode);
     ZIRK_RESULT keyOff();
     ZIRK_RESULT seekTo(Ticks position);
-    ZIRK_RESULT update(float elapsedSeconds);
+    ZIRK_RESULT update();
     // It goes as soon as it has stopped, at the end of a pass.
     void release();
     bool isReleased() const { return mIsReleased; }
+    ZIRK_RESULT returnSounds(); // of the host, as far as the mixer has done with them
     State state() const { return mState; }
     uint32_t getPlaybackState() const; // a ZIRK_QUORIN_PLAYBACK_STATE
     ZIRK_RESULT cacheClocks();
@@ -111,6 +115,8 @@ public:
     BusInstance *masterTrack() override { return mMasterTrack; }
     ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) override;
     BusInstance *inputBus() const { return mInputBus; }
+    bool isStill() const; // its clock doesn't move, so nothing of it is heard
+    bool hasRelease() const;
     bool leadsThrough(const BusInstance &bus) const;
     void forgetInputBus(); // it goes with its bank; the event plays on
     void forgetSnapshot(const SnapshotModel &model);
@@ -142,10 +148,7 @@ public:
     ZIRK_RESULT stopForLimit() override { return stop(StopMode_Quick); }
 
     DynamicArray<EffectInstance *> &sideChainEffects() override { return mSideChainEffects; }
-    ZIRK_RESULT addPositionDependentEffect(EffectInstance &effect) override
-    {
-        return mPositionDependentEffects.pushBack(&effect);
-    }
+    ZIRK_RESULT addPositionDependentEffect(EffectInstance &effect) override;
     void removePositionDependentEffect(EffectInstance &effect) override { mPositionDependentEffects.remove(&effect); }
 
     // --- For timeline and instruments.
@@ -233,16 +236,22 @@ private:
     // --- Life.
     ZIRK_RESULT startNow();
     ZIRK_RESULT prepareToStart();
+    ZIRK_RESULT holdStart();
+    bool hasBegun() const;
+    bool isPausing() const;
+    bool isCoolingDown() const;
     bool mayStart();
     ZIRK_RESULT refuseStart();
     ZIRK_RESULT updateForStart(bool isRestart);
     bool isWaitingForSampleData();
-    ZIRK_RESULT updatePlaying(float elapsedSeconds);
+    ZIRK_RESULT updatePlaying();
     ZIRK_RESULT updateStopping();
     ZIRK_RESULT moveLate();
     bool hasEnded() const;
     ZIRK_RESULT stopWithRelease();
-    ZIRK_RESULT stopAtClock();
+    ZIRK_RESULT endRelease();
+    ZIRK_RESULT fadeOut();
+    ZIRK_RESULT end();
     ZIRK_RESULT beginStopping(ClockTime clock);
     ZIRK_RESULT resetToStopped(bool isRestarting);
     void setState(State state);
@@ -263,6 +272,8 @@ private:
 
     // --- Settings.
     ZIRK_RESULT update3DAttributes();
+    ZIRK_RESULT tellPlace(std::span<EffectInstance *const> effects) const;
+    bool isShiftedAbove() const;
     ZIRK_RESULT updateDoppler();
     ZIRK_RESULT refreshDistanceRange();
     void refreshEstimatedAudibility();
@@ -311,13 +322,18 @@ private:
 
     State mState = State::Stopped;
     int mBusy = 0;
-    std::optional<Ticks> mLateSeek; // that the host has asked for in a callback, like the next ones
+    struct SeekInPass
+    {
+        uint32_t pass;
+        Ticks position;
+    };
+    std::optional<SeekInPass> mLastSeek; // since its start
+    std::optional<Ticks> mLateSeek;      // that the host has asked for in a callback, like the next ones
     int mLateKeyOffs = 0;
     bool mIsReleased = false;
     bool mIsStarted = false;
     bool mIsStopping = false; // on its way to the end, by its conditions
-    bool mIsPaused = false;
-    bool mIsPausedAtStart = false; // the host paused it before it had begun
+    bool mIsPaused = false;   // by the host: in all states, and over its end
     bool mIsVirtual = false;
     bool mIsConnected = true; // to the mixer; stopped ones cost nothing
     bool mIsInLimits = false; // its buses count it
@@ -329,7 +345,8 @@ private:
     uint32_t mStartPass = 0;
     uint32_t mSampleDataWaitStart = 0; // ms
     ClockTime mParentClock = 0;
-    ClockTime mStopClock = 0;
+    ClockTime mStartClock = 0;
+    ClockTime mFadedOutClock = 0;                      // of the mixer
     ClockTime mFadeStopClock = 0, mStopDelayClock = 0; // given by the instrument that plays it
 
     TimeUsage mTimeUsage;

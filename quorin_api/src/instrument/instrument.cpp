@@ -75,6 +75,21 @@ void InstrumentInstance::cancel()
     stopNow();
 }
 
+ZIRK_RESULT InstrumentInstance::releaseAtEnd()
+{
+    if (mState >= State::Releasing || mStart > mNow || !mModulators.anyModulatorHasRelease())
+        return ZIRK_OK;
+    mState = State::Releasing;
+    return mModulators.stop(mNow);
+}
+
+// What makes no sound is over at once.
+ZIRK_RESULT InstrumentInstance::fadeOut(bool)
+{
+    cancel();
+    return ZIRK_OK;
+}
+
 ZIRK_RESULT InstrumentInstance::update(ClockTime now, ClockTime horizon)
 {
     mModulators.advance(now);
@@ -234,12 +249,35 @@ ZIRK_RESULT InstrumentInstanceManager::stopOldestInstrument(const InstrumentMode
     return stopInstance(*oldest, {.clock = clock, .immediate = true});
 }
 
-ZIRK_RESULT InstrumentInstanceManager::stopAllAt(ClockTime clock)
+bool InstrumentInstanceManager::hasRelease() const
+{
+    for (const InstrumentInstance *instance : mInstances)
+        if (instance->hasReleaseAtEnd())
+            return true;
+    return false;
+}
+
+ZIRK_RESULT InstrumentInstanceManager::release()
 {
     FirstFailure first;
-    const ClockTime end = clock ? clock : mNow + mStage.scheduleDelay();
     for (InstrumentInstance *instance : mInstances)
-        first.note(stopInstance(*instance, {.clock = end, .immediate = true, .forceCancel = true}));
+        first.note(instance->releaseAtEnd());
+    return first;
+}
+
+bool InstrumentInstanceManager::isReleasing() const
+{
+    for (const InstrumentInstance *instance : mInstances)
+        if (instance->isReleasing())
+            return true;
+    return false;
+}
+
+ZIRK_RESULT InstrumentInstanceManager::fadeOut(bool sparesReleases)
+{
+    FirstFailure first;
+    for (InstrumentInstance *instance : mInstances)
+        first.note(instance->fadeOut(sparesReleases));
     return first;
 }
 

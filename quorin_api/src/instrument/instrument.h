@@ -77,6 +77,11 @@ public:
     // `isOver`: it counts as stopped from here on.
     ZIRK_RESULT stop(const InstrumentStop &how, bool *isOver);
     void cancel();
+    // --- Its event ends: what it has of releases is heard, and the rest is silent within a block, at any pitch.
+    virtual bool hasReleaseAtEnd() const { return mModulators.anyModulatorHasRelease(); }
+    virtual ZIRK_RESULT releaseAtEnd();
+    virtual bool isReleasing() const { return mState == State::Releasing; }
+    virtual ZIRK_RESULT fadeOut(bool sparesReleases);
     // Once for each pass. What begins before the horizon is placed now.
     ZIRK_RESULT update(ClockTime now, ClockTime horizon);
     virtual ZIRK_RESULT updateClocks() { return ZIRK_OK; }
@@ -190,7 +195,11 @@ public:
     ZIRK_RESULT stopInstrument(const ZIRK_GUID &model, TimelineSlot slot, const InstrumentStop &how);
     // Makes room for one more; without a model, whatever plays longest goes.
     ZIRK_RESULT stopOldestInstrument(const InstrumentModel *model, ClockTime clock, int limit);
-    ZIRK_RESULT stopAllAt(ClockTime clock);
+    // At the end of the event; see InstrumentInstance.
+    bool hasRelease() const;
+    ZIRK_RESULT release();
+    bool isReleasing() const;
+    ZIRK_RESULT fadeOut(bool sparesReleases);
     // What has not begun by then never does, and what is to end later ends then.
     ZIRK_RESULT dropPlans(const ZIRK_GUID &model, TimelineSlot slot, ClockTime clock, bool *wasDropped);
     void cancelPendingInstruments(const ZIRK_GUID &model, TimelineSlot slot,

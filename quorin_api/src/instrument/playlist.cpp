@@ -177,6 +177,34 @@ void PlaylistInstrumentInstance::resolvePendingStop()
     mPendingStop = 0;
 }
 
+// --- The end of its event. Entries have releases, too; no further ones begin behind them.
+
+bool PlaylistInstrumentInstance::hasReleaseAtEnd() const
+{
+    return SoundInstrumentInstance::hasReleaseAtEnd() || mChildren.hasRelease();
+}
+
+ZIRK_RESULT PlaylistInstrumentInstance::releaseAtEnd()
+{
+    ZIRK_TRY(SoundInstrumentInstance::releaseAtEnd());
+    ZIRK_TRY(mChildren.release());
+    mIsFinished |= mChildren.isReleasing();
+    return ZIRK_OK;
+}
+
+bool PlaylistInstrumentInstance::isReleasing() const
+{
+    return SoundInstrumentInstance::isReleasing() || mChildren.isReleasing();
+}
+
+ZIRK_RESULT PlaylistInstrumentInstance::fadeOut(bool sparesReleases)
+{
+    if (sparesReleases && SoundInstrumentInstance::isReleasing())
+        return ZIRK_OK;
+    mIsFinished = true;
+    return sparesReleases && isReleasing() ? mChildren.fadeOut(true) : mGroup->setMute(true);
+}
+
 // --- Sound.
 
 ZIRK_RESULT PlaylistInstrumentInstance::onPositionedChanged()

@@ -60,7 +60,6 @@ public:
     Ticks currentPosition() const { return mShownPosition; } // from any thread
     bool isStopPending() const;                              // it has come to its end
     bool isSustaining() const { return mRecords.isEmpty() && mBase.kind == CursorRecord::Sustain; }
-    bool isPausedAtStart() const { return mStage.isPaused() && mCursor == 0; }
     float currentTempo() const;
     Ticks lookahead() const;
     ClockTime scheduleDelay(bool forSeek) const;

@@ -24,14 +24,15 @@ ZIRK_RESULT ControllerInstance::setActive(bool active)
     return !std::exchange(mIsActive, active) && active ? refreshOutput(0) : ZIRK_OK;
 }
 
-// Outside its points a curve keeps the value of the last one.
+// Outside its points a curve keeps the value of the last one. Where it begins with a step, its first position has the
+// value behind that.
 bool ControllerInstance::isFlatBetween(float a, float b) const
 {
     if (mCurve->mPoints.isEmpty())
         return false;
     const float first = mCurve->mPoints.first().position.value;
     const float last = mCurve->mPoints.last().position.value;
-    return (a <= first && b <= first) || (a >= last && b >= last);
+    return (a < first && b < first) || (a >= last && b >= last);
 }
 
 ZIRK_RESULT ControllerInstance::setParameterInput(ClockTime time, float value)
