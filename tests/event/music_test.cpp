@@ -1,5 +1,6 @@
 // Music as composers write it: where its notes are heard when sections repeat, lead over to others, or are left.
 #include "event/notes.h"
+#include "support/log_capture.h"
 
 #include <gtest/gtest.h>
 
@@ -315,4 +316,127 @@ TEST(Music, TellsTheBeatsOfATransition)
         runtime.renderBlocks(180); // nearly four quarters
         EXPECT_EQ(gBeats, 4) << leadsBack;
     }
+}
+
+// Neither silence nor both of them lie between two pieces.
+TEST(Music, PiecesJoinWithoutASeam)
+{
+    constexpr uint32_t kLength = 9600;
+    enum Kind
+    {
+        CutInTwo,
+        Playlists,
+        Nested,
+        Joined // by one playlist
+    };
+    for (const Kind kind : {CutInTwo, Playlists, Nested, Joined})
+        for (const int rate : {48000, 44100})
+        {
+            EventBank bank;
+            EventItem event{.number = 100}, inner{.number = 200};
+            const bool isWhole = kind == CutInTwo;
+            const int frames = int(isWhole ? 4 * kLength : kLength) * rate / 48000;
+            const uint32_t sound = bank.waveform(mono(constant(0.5f, frames)), 1, rate);
+            inner.timeLocked = {{bank.instrument(sound, inner), 0, kLength}};
+            bank.add(inner);
+            const auto entry = [&] { return bank.instrument(sound, event, {.isEntry = true}); };
+            for (uint32_t i = 0; i < 4 && kind != Joined; ++i)
+                event.timeLocked.push_back({kind == CutInTwo
+                                                ? bank.instrument(sound, event, {.startOffset = i * kLength})
+                                            : kind == Playlists ? bank.multi({entry()}, event)
+                                                                : bank.nested(200, event),
+                                            i * kLength, kLength});
+            if (kind == Joined)
+                event.triggered = {{bank.multi({entry()}, event, 0, {.loopCount = 3}), 0, 4 * kLength}};
+            bank.add(event);
+            EventRuntime runtime;
+            runtime.load(bank);
+            EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+            const Samples heard = runtime.renderBlocks(100).left();
+            EXPECT_LT(difference(Samples(&heard[100], &heard[4 * kLength - 100]),
+                                 constant(0.5f * kSide, int(4 * kLength) - 200)),
+                      0.04f) // the last frame has none to lead to
+                << kind << ", " << rate << " Hz";
+        }
+}
+
+// More loops than channels; later there are enough.
+TEST(Music, ALoopThatLostItsChannelComesBack)
+{
+    EventBank bank;
+    EventItem car{.number = 100};
+    const Samples one = constant(1 / 256.0f, 4800);
+    const uint32_t loop = bank.waveform(stereo(one, one));
+    for (int i = 0; i < 12; ++i)
+        car.instruments.push_back(bank.instrument(loop, car, {.loopCount = -1}));
+    bank.add(car);
+    LogCapture log;
+    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
+                         {.softwareChannels = 256});
+    runtime.load(bank);
+    std::vector<ZIRK::Quorin::EventInstance *> cars;
+    for (int i = 0; i < 12; ++i) // 144 loops on 128 channels
+    {
+        cars.push_back(runtime.create(100));
+        EXPECT_EQ(cars.back()->start(), ZIRK_OK);
+    }
+    const auto heard = [&] { return std::lround(runtime.renderBlocks(100).left().back() * 256); };
+    EXPECT_EQ(heard(), 128);
+    EXPECT_TRUE(log.contains("maxchannels of System::initialize"));
+    for (int i = 0; i < 6; ++i)
+        EXPECT_EQ(cars[size_t(i)]->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+    runtime.renderBlocks(300);
+    EXPECT_EQ(heard(), 72);
+    for (size_t i = 6; i < 12; ++i)
+        EXPECT_EQ(cars[i]->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+    EXPECT_EQ(heard(), 0);
+    EXPECT_EQ(stateOf(cars[6]), ZIRK_QUORIN_PLAYBACK_STOPPED);
+}
+
+// As an engine does: also at the first start, and once even if the event starts it as well.
+TEST(Music, AParameterStartsWhatIsInItsRange)
+{
+    for (const bool isListedTwice : {false, true})
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        constexpr uint32_t kSpeed = 777;
+        const uint32_t engine = bank.instrument(bank.waveform(constant(0.25f, 4800)), event,
+                                                {.loopCount = -1, .conditions = EventBank::within(kSpeed, 0, 5)});
+        event.parameters = {
+            bank.parameter({.name = "Speed", .maximum = 10, .value = 2, .number = kSpeed}, {}, {engine}, {0, 5})};
+        if (isListedTwice)
+            event.instruments = {engine};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        for (int start = 0; start < 2; ++start)
+        {
+            EXPECT_EQ(instance->start(), ZIRK_OK);
+            EXPECT_NEAR(runtime.renderBlocks(20).left().back(), 0.25f * kSide, 1e-4f) << start << isListedTwice;
+            EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+            runtime.renderBlocks(2);
+        }
+    }
+}
+
+TEST(Music, WhatAbsoluteAutomationHasSetStays)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    event.timeLocked = {{bank.instrument(bank.waveform(constant(0.5f, 48000)), event, {.loopCount = -1}), 0, 480000}};
+    const uint32_t volume = bank.curve(event.masterTrack(), 0, {{0, 0}, {480000, 0}}, true);
+    event.curves = {volume};
+    event.trackProperties = {{.index = 0, .curves = {volume}, .type = 1}};
+    event.markers = {{50, 240000, "there"}};
+    event.transitions = {{51, 50, 24000, 24000}};
+    event.transitions[0].timeline = {.length = 12000, .leadIn = 12000, .leadOut = 12000};
+    event.transitions[0].timeline.absoluteAutomations = {{volume, bank.shape({{0, -6}, {12000, -20}}, true)}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    EXPECT_NEAR(runtime.renderBlocks(40).left().back(), 0.5f * kSide, 1e-3f);
+    EXPECT_NEAR(runtime.renderBlocks(100).left().back(), 0.05f * kSide, 1e-3f);
 }

@@ -95,3 +95,25 @@ TEST(Stream, OpensToItsEndWhileItsBankGoes)
         EXPECT_EQ(instance->isValid(), hasTwin);
     }
 }
+
+// The disk needs longer than the event can wait. Layers of music must stay together.
+TEST(Stream, ALateLayerGoesInWhereItWouldBe)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    event.timeLocked = {{bank.instrument(bank.waveform(count(240000), 2), event), 0, 240000}};
+    bank.add(event);
+    EventRuntime runtime;
+    HostFile file(bank, runtime.system());
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    constexpr int kWaits = 8192; // so long events with streams give them time
+    int frames = 40 * 512;
+    float last = runtime.renderBlocks(40).left().back();
+    EXPECT_EQ(last, 0);
+    for (; last == 0 && frames < 240000; frames += 512)
+    {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        last = runtime.renderBlocks(1).left().back();
+    }
+    EXPECT_NEAR(last * std::sqrt(2.0f) * 262144, frames - 1 - kWaits, 8); // of 16 bits
+}

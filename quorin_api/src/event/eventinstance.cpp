@@ -249,17 +249,18 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
     ZIRK_TRY(
         resetProperties({PropertyIndex::DopplerScale, PropertyIndex::MinimumDistance, PropertyIndex::MaximumDistance}));
 
-    if (mModel.mFlags & EventModel::StopsByConditions)
-        for (TriggerState *trigger : mTriggers)
-            if (trigger->isOnTimeline && trigger->hasConditions)
-                trigger->areConditionsMet = trigger->model->mConditions.evaluateParameters(*this);
+    for (TriggerState *trigger : mTriggers)
+        if (trigger->isOnTimeline && trigger->hasConditions)
+            trigger->areConditionsMet = trigger->model->mConditions.evaluateParameters(*this);
     FirstFailure result; // an instrument that fails is missing; the event plays
     for (const Ref<InstrumentModel> &id : mModel.mInstruments)
     {
         TriggerState *trigger;
         ZIRK_TRY(getOrCreateTrigger(id, &trigger));
         trigger->startsWithEvent = true;
-        if (trigger->mayPlay())
+        if (trigger->hasConditions) // its parameter may have started it just now
+            result.note(reevaluateParameters(id, 0));
+        else
             result.note(mTimeline.scheduler().schedule(*trigger, true, false));
     }
     result.note(mTimeline.scheduleImmediate(horizon()));

@@ -259,6 +259,7 @@ private:
     ZIRK_RESULT resetToStopped(bool isRestarting);
     void setState(State state);
     void publishFigures();
+    bool isOverBy(ClockTime parentClock);
     ZIRK_RESULT joinLimits();
     void leaveLimits();
     ClockTime horizon();

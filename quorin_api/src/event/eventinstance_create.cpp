@@ -114,8 +114,12 @@ ZIRK_RESULT EventInstance::registerTriggers()
     {
         for (const TriggerRecord &place : places)
         {
+            const bool isNew = !findTrigger(place.instrument);
             TriggerState *trigger;
             ZIRK_TRY(getOrCreateTrigger(place.instrument, &trigger));
+            if (isNew && trigger->hasConditions &&
+                isTimelineActive()) // a live update; else it counts from the start on
+                trigger->areConditionsMet = trigger->model->mConditions.evaluateParameters(*this);
             trigger->isOnTimeline = true;
             if (!trigger->isActive())
                 trigger->isTimeLocked = timeLocked;

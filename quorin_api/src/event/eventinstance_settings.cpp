@@ -97,7 +97,8 @@ ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade)
     if (end && fade)
     {
         mFadeStopClock = end;
-        ZIRK_TRY(group->setFadePointRamp(end, 0));
+        if (!isOverBy(end))
+            ZIRK_TRY(group->setFadePointRamp(end, 0));
     }
     else if (end)
     {
@@ -105,6 +106,18 @@ ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade)
         end = 0;
     }
     return group->setDelay(start, end, true);
+}
+
+// Does it come to its own end before that clock of the group around it? It is planned as far as that one.
+bool EventInstance::isOverBy(ClockTime parentClock)
+{
+    if (!isTimelineActive() || mTimeline.planAhead(horizon()) != ZIRK_OK)
+        return false;
+    ClockTime start = 0;
+    mMasterTrack->channelGroup()->getDelay(&start, nullptr);
+    const double left = double(parentClock) - double(std::max(start, mParentClock));
+    const EndTime end = getEndTime();
+    return end.state == EndTime::Known && double(end.clock) <= double(clock()) + left * mMasterTrack->getFinalPitch();
 }
 
 // --- Properties.

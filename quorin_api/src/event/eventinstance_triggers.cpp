@@ -26,7 +26,6 @@ ZIRK_RESULT EventInstance::getOrCreateTrigger(const ZIRK_GUID &instrument, Trigg
     Owned<TriggerState> made = make<TriggerState>(*model);
     ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
     made->hasConditions = !model->mConditions.isEmpty();
-    made->areConditionsMet = made->hasConditions && model->mConditions.evaluateParameters(*this);
     ZIRK_TRY(mTriggers.pushBack(made.get()));
     *trigger = made.release();
     return ZIRK_OK;

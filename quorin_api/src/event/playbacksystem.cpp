@@ -29,10 +29,13 @@ ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
     constexpr Ticks kSynchronousLookahead = 4800;
     mAsynchronous = !(settings.runtimeFlags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
     mMemoryTracking = settings.runtimeFlags & ZIRK_QUORIN_INIT_MEMORY_TRACKING;
+    ZIRK_OUTPUTTYPE output;
+    ZIRK_TRY(mSystem->getOutput(&output));
+    mIsOffline = output == ZIRK_OUTPUTTYPE_NOSOUND_NRT || output == ZIRK_OUTPUTTYPE_WAVWRITER_NRT;
     mRightHanded = settings.core->mInitFlags & ZIRK_INIT_3D_RIGHTHANDED;
     mMeterAll = settings.core->mInitFlags & ZIRK_INIT_METER_ALL;
     mMeasuresTime = settings.core->isProfiled();
-    mLookahead = mAsynchronous ? settings.lookahead : kSynchronousLookahead;
+    mLookahead = mLeastLookahead = mAsynchronous ? settings.lookahead : kSynchronousLookahead;
     mStreamingScheduleDelay = settings.streamingScheduleDelay;
 
     mModulators = make<ModulatorManager>(mRate.hz, nullptr);
@@ -99,7 +102,10 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
                  "Instruments were not played: there are %d, and %d have begun since the last update.\n",
                  mInstrumentCount, mInstrumentStarts);
     mInstrumentStarts = mTimelineJumps = 0;
+    reportLostLoops();
     const float elapsed = mRate.seconds(clocksBetween(mLastUpdateClock, mMasterClock));
+    if (mAsynchronous)
+        adaptLookahead(mRate.ticks(clocksBetween(mLastUpdateClock, mMasterClock)));
     mLastUpdateClock = mMasterClock;
     mLastElapsedMs = elapsed * 1000;
 
@@ -133,6 +139,26 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     if (timer)
         timer->setPaused(false);
     return result;
+}
+
+// A device that takes much at once leaves no time for a pass in between, and the next one must reach as far.
+void PlaybackSystem::adaptLookahead(Ticks mixed)
+{
+    constexpr Ticks kMost = kTicksPerSecond; // more is a stall
+    constexpr Ticks kShrink = 64;            // by a part of this in each pass
+    mLookahead = std::max({mLeastLookahead, 2 * std::min(mixed, kMost / 2), mLookahead - mLookahead / kShrink});
+}
+
+// At most once a second.
+void PlaybackSystem::reportLostLoops()
+{
+    if (mLostLoops == 0 || mMasterClock < mNextLossReport)
+        return;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaybackSystem", "update",
+             "%d endless loops have lost their channels to other sounds, and are silent until some are free. More of "
+             "them play than maxchannels of System::initialize allows.\n",
+             std::exchange(mLostLoops, 0));
+    mNextLossReport = mMasterClock + mRate.hz;
 }
 
 ZIRK_RESULT PlaybackSystem::startLateOnes()

@@ -91,6 +91,8 @@ public:
     uint32_t mInstanceSerial = 0;
     uint32_t mStartCounter = 0;
     float mLastElapsedMs = 0;
+    Ticks mLeastLookahead = 0;
+    ClockTime mNextLossReport = 0;
     SparseArray<EventContainer> mActiveContainers;
     DynamicArray<EventInstance *> mScratch;
     IntrusiveList<ParameterInstance> mGlobalParameters;
@@ -99,6 +101,8 @@ private:
     void onInputBusLeaving(BusInstance &bus) override;
     ZIRK_RESULT updateModulatedProperties();
     ZIRK_RESULT startLateOnes();
+    void adaptLookahead(Ticks mixed);
+    void reportLostLoops();
     ZIRK_RESULT returnSounds();
     template <class Step> void eachRootEvent(Step step);
     void destroyAllEvents();

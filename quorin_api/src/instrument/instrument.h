@@ -38,6 +38,7 @@ struct InstrumentStart
     Ticks offset = 0;  // into its sound
     float percent = 0; // of its sound, on top
     int32_t loopCount = 0;
+    bool keepsTime = false; // when it is late, it goes in where it would be by then
 };
 
 struct InstrumentStop
@@ -90,6 +91,8 @@ public:
     // It goes on elsewhere in its sound, where it fades in: then it fades behind its stop, not before it.
     virtual ZIRK_RESULT overlapSuccessor() { return ZIRK_OK; }
     virtual EndTime getEndTime() = 0;
+    // Another one begins there, at its own end.
+    virtual ZIRK_RESULT makeWay(ClockTime) { return ZIRK_OK; }
     virtual float getPitch() const { return 1; }
     virtual ZIRK_RESULT setFadeVolume(float) { return ZIRK_OK; } // of a transition
     virtual ZIRK_RESULT savePlaylistPlaces(ClockTime, PlaylistPlaces &) { return ZIRK_OK; }

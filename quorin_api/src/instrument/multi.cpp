@@ -13,6 +13,7 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
 {
     ZIRK_TRY(resetOwnProperties());
     mEntriesLeft = all.loopCount;
+    mKeepsTime = all.keepsTime;
 
     InstrumentStart first = {start, mLocalStop, all.offset, all.percent, 0};
     const PlaylistPlaces &places = mStage.timeline().mSustainedPlaylists;
@@ -77,6 +78,8 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
             mEntriesLeft = 0;
             break;
         }
+        if (InstrumentInstance *latest = mChildren.instances().last())
+            ZIRK_TRY(latest->makeWay(start));
         const ZIRK_RESULT result = scheduleNext(start, mLocalStop, 0, 0);
         if (result == ZIRK_ERR_NOT_FOUND)
             mEntriesLeft = 0;

@@ -55,8 +55,10 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleEntry(int entry, const Instrumen
     if (mIsLast && model->mLoopCount == InstrumentModel::kEndless)
         return ZIRK_OK; // it would never let go
     InstrumentInstance *child;
+    InstrumentStart all = start;
+    all.keepsTime = mKeepsTime;
     mChildren.setClock(mGroupClock);
-    ZIRK_TRY(mChildren.scheduleInstrument(*model, start, &child));
+    ZIRK_TRY(mChildren.scheduleInstrument(*model, all, &child));
     child->mIsPlaylistChild = true;
     if (PlaylistInstrumentInstance *inner = child->asPlaylist(); inner && mIsLast)
         inner->forbidChaining();

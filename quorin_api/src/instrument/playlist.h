@@ -52,6 +52,7 @@ protected:
     EndTime mChildrenEnd = {EndTime::Unknown, 0}; // local
     bool mIsFinished = false;                     // nothing more will begin
     bool mIsLast = false;                         // no entry follows this one
+    bool mKeepsTime = false;                      // see InstrumentStart
 
 private:
     ZIRK_RESULT startHook(const InstrumentStart &start) override;

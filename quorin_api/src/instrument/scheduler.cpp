@@ -28,7 +28,7 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, bool onMainSlot, bool onL
     if (!plays)
         return ZIRK_OK;
     ClockTime start, stop = 0;
-    ZIRK_TRY(calculateStart(*trigger.model, &start));
+    ZIRK_TRY(calculateStart(trigger, &start));
     if (mEnd != 0 && mWindow.contains(mEnd)) // else its end is scheduled when the timeline has come there
         stop = start + std::max<ClockTime>(mAnchor.clockAt(mEnd, core.mRate) - mAnchor.clockAt(mStart, core.mRate), 1);
     if (onMainSlot)
@@ -47,16 +47,17 @@ ZIRK_RESULT Scheduler::drawWhetherItPlays(const InstrumentModel &model, bool *pl
     return ZIRK_OK;
 }
 
-ZIRK_RESULT Scheduler::calculateStart(const InstrumentModel &model, ClockTime *clock) const
+ZIRK_RESULT Scheduler::calculateStart(const TriggerState &trigger, ClockTime *clock) const
 {
+    const InstrumentModel &model = *trigger.model;
     PlaybackCore &core = mStage.timeline().core();
     Ticks delay = 0;
     if (model.mMaximumDelayMs > 0)
         delay = toUInt32(core.random(model.mMinimumDelayMs, model.mMaximumDelayMs) * kTicksPerMs);
     *clock = mAnchor.clockAt(addTicks(mStart, delay), core.mRate);
     if (mHasOverride)
-        return quantizeStart(model, mQuantization, clock);
-    return model.mQuantization ? quantizeStart(model, model.mQuantization, clock) : ZIRK_OK;
+        return quantizeStart(trigger, mQuantization, clock);
+    return model.mQuantization ? quantizeStart(trigger, model.mQuantization, clock) : ZIRK_OK;
 }
 
 // How much faster this event's clock runs than that of the outermost one, and how long it still waits for its start.
@@ -82,7 +83,7 @@ ZIRK_RESULT Scheduler::compareWithOutermost(float *pitch, float *delay) const
 }
 
 // The grid is that of the outermost event.
-ZIRK_RESULT Scheduler::quantizeStart(const InstrumentModel &model, const Quantization &grid, ClockTime *clock) const
+ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantization &grid, ClockTime *clock) const
 {
     float pitch, delay;
     ZIRK_TRY(compareWithOutermost(&pitch, &delay));
@@ -99,7 +100,10 @@ ZIRK_RESULT Scheduler::quantizeStart(const InstrumentModel &model, const Quantiz
         Stage &outermost = mStage.rootStage();
         const ClockTime base = outermost.clock() + outermost.scheduleDelay();
         const ClockTime wanted = base + ClockTime(lead / pitch + 0.5);
-        lead = double(outermost.timeline().quantizeTime(wanted, grid) - base) * pitch;
+        const bool hasPlace = &outermost == &mStage && !mHasOverride && !trigger.isInTransition;
+        const ClockTime point = hasPlace ? outermost.timeline().quantizeTime(wanted, grid, mAnchor)
+                                         : outermost.timeline().quantizeTime(wanted, grid);
+        lead = double(point - base) * pitch;
     }
     *clock = ClockTime(std::max<int64_t>(earliest + int64_t(lead + 0.5), 0));
     if (*clock < now)
@@ -107,7 +111,7 @@ ZIRK_RESULT Scheduler::quantizeStart(const InstrumentModel &model, const Quantiz
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Scheduler", "calculateStartPosition",
                  "Scheduling time in the past.  Time values = (%llu,%llu,%llu,%f,%f,%llu).  Instrument = %s.\n",
                  (unsigned long long)(mStart), (unsigned long long)(mEnd), (unsigned long long)(*clock), double(pitch),
-                 double(delay), (unsigned long long)(now), IDText(model.mID).text);
+                 double(delay), (unsigned long long)(now), IDText(trigger.model->mID).text);
     }
     return ZIRK_OK;
 }
@@ -125,6 +129,7 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
         all.start = ClockTime(std::max(int64_t(start), placed));
         const ClockTime passed = ClockTime(int64_t(all.start) - placed);
         all.offset = TimelineAnchor{}.positionAt(passed, mStage.timeline().core().mRate);
+        all.keepsTime = true;
     }
     if (all.stop && all.stop <= all.start)
         all.stop = all.start + 1;

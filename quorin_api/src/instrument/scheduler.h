@@ -26,9 +26,9 @@ public:
 
 private:
     ZIRK_RESULT drawWhetherItPlays(const InstrumentModel &model, bool *plays) const;
-    ZIRK_RESULT calculateStart(const InstrumentModel &model, ClockTime *clock) const;
+    ZIRK_RESULT calculateStart(const TriggerState &trigger, ClockTime *clock) const;
     ZIRK_RESULT compareWithOutermost(float *pitch, float *delay) const;
-    ZIRK_RESULT quantizeStart(const InstrumentModel &model, const Quantization &grid, ClockTime *clock) const;
+    ZIRK_RESULT quantizeStart(const TriggerState &trigger, const Quantization &grid, ClockTime *clock) const;
     ZIRK_RESULT startInstrument(TriggerState &trigger, TimelineSlot slot, ClockTime start, ClockTime stop) const;
 
     Stage &mStage;

@@ -74,10 +74,11 @@ ZIRK_RESULT SoundInstrumentInstance::setupChannelFormat()
     int in = 0, out = 0;
     ZIRK_TRY(mCore.mSystem->getSpeakerModeChannels(source, &in));
     ZIRK_TRY(mCore.mSystem->getSpeakerModeChannels(target, &out));
-    // A track in the mixer's own format mixes a channel that way by itself, for less.
+    // A stereo track of a stereo mixer mixes a channel that way by itself, for less.
     ZIRK_SPEAKERMODE mixer;
     ZIRK_TRY(mCore.mSystem->getSoftwareFormat(nullptr, &mixer, nullptr));
-    const bool isUsual = target == mixer && !mPlace.playlist && !asPlaylist();
+    const bool isUsual =
+        target == mixer && target == ZIRK_SPEAKERMODE_STEREO && in <= 2 && !mPlace.playlist && !asPlaylist();
     if (source == target || isUsual || in <= 0 || out < 1)
         return setMixMatrix(nullptr, out, in);
     float matrix[ZIRK_MAX_CHANNEL_WIDTH * ZIRK_MAX_CHANNEL_WIDTH];

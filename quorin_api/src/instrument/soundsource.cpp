@@ -62,8 +62,11 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startHook(const InstrumentStart &star
     mStartOffset = start.offset;
     mStartPercent = start.percent;
     mLoopCount = start.loopCount;
+    mKeepsTime = start.keepsTime;
     mSourceState = SourceState::Loading;
     ZIRK_TRY(mResource->beginLoad(start.offset, mStage.rootStage().bankTag()));
+    if (mCore.mIsOffline)
+        mResource->waitUntilOpen();
     return startChannelIfReady();
 }
 
@@ -72,6 +75,11 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
     bool ready = false;
     if (const ZIRK_RESULT result = mResource->isReady(&ready))
     {
+        if (mLoopCount == kEndless && mResource->mayComeLater())
+        {
+            waitToReturn();
+            return ZIRK_OK;
+        }
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "startChannelIfReady",
                  "Resource type %d for instrument %s has returned %d and will now stop.\n", int(mResource->mType),
                  IDText(mModel.mID).text, int(result));
@@ -80,12 +88,17 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
     }
     if (!ready)
         return ZIRK_OK;
+    ZIRK_TRY(mResource->getInfo(&mInfo));
+    if (mStart && mNow > mStart && !goInLate())
+    {
+        mSourceState = SourceState::Stopped;
+        return ZIRK_OK;
+    }
     ZIRK_TRY(createChannel());
     ZIRK_TRY(placeChannel());
     ZIRK_TRY(applyStartOffset());
     mSourceState = SourceState::Playing;
     ZIRK_TRY(setDelaysIfReady());
-    reportLateStart();
     ZIRK_TRY(applyVolume());
     ZIRK_TRY(applyPitch());
     return unlessGone(mChannel->setPaused(false));
@@ -93,7 +106,6 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
 
 ZIRK_RESULT SoundSourceInstrumentInstance::createChannel()
 {
-    ZIRK_TRY(mResource->getInfo(&mInfo));
     if (mInfo.sound)
     {
         mIsHostTold = true;
@@ -128,18 +140,83 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
     return start.position ? unlessGone(mChannel->setPosition(start.position, ZIRK_TIMEUNIT_PCM)) : ZIRK_OK;
 }
 
-void SoundSourceInstrumentInstance::reportLateStart()
+// --- Late, or lost. Layers of music must stay together: what belongs to others goes in where it would be by then. An
+// endless loop plays as long as its event; when it has lost its channel, or finds no memory, it comes back in that way.
+
+// With another sound on the timeline, that is.
+bool SoundSourceInstrumentInstance::startsWithOthers() const
 {
-    if (!mStart || mNow <= mStart)
-        return;
-    if (const ClockTime delay = mStage.scheduleDelay())
+    if (mIsPlaylistChild)
+        return false;
+    for (const InstrumentInstanceManager *manager : {&mStage.triggeredInstruments(), &mStage.timeLockedInstruments()})
+        for (const InstrumentInstance *other : manager->instances())
+            if (other != this && other->mEventStart == mEventStart && other->track())
+                return true;
+    return false;
+}
+
+// Finds its new start. False when it would be over by then.
+bool SoundSourceInstrumentInstance::goInLate()
+{
+    const ClockTime delay = mStage.scheduleDelay();
+    if (delay && !mReturnClock)
         ZIRK_LOG(
             ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "startChannelIfReady",
             "Loading delay exceeded. Instrument %s started %.2fms later than expected, sound may play at incorrect "
             "time. SCHEDULE_DELAY: %.2fms.\n",
             IDText(mModel.mID).text, double(mCore.mRate.seconds(mNow - mStart)) * 1000,
             double(mCore.mRate.seconds(delay)) * 1000);
-    mStart = mNow; // so that what follows from it is right
+    const bool isStream = mResource->mType == PlayedResource::Type::Stream;
+    if (!mKeepsTime && !mReturnClock && !(isStream && startsWithOthers()))
+    {
+        mStart = mNow; // a shot, or a line of dialogue, keeps its beginning
+        return true;
+    }
+    const ClockTime start = mNow + mStage.scheduleDelay(true); // when it can be heard for certain
+    const auto passed = saturate<uint64_t>(double(start - mStart) * getPitch() + 0.5);
+    mStartOffset = addTicks(mStartOffset, TimelineAnchor{}.positionAt(passed, mCore.mRate));
+    mStart = start;
+    const uint64_t place = mStartOffset * toUInt32(mInfo.defaultFrequency) / kTicksPerSecond;
+    return mLoopCount == kEndless || mInfo.length == 0 || place < SoundTiming{0, mLoopCount}.samplesLeft(mInfo);
+}
+
+// Its channel went to another sound.
+bool SoundSourceInstrumentInstance::isLost()
+{
+    bool playing;
+    return mSourceState == SourceState::Playing && mLoopCount == kEndless && !mStop && mState <= State::Playing &&
+           mResource->mType != PlayedResource::Type::Effect && mResource->isDataAvailable() &&
+           (!mChannel || mChannel->isPlaying(&playing) != ZIRK_OK);
+}
+
+void SoundSourceInstrumentInstance::waitToReturn()
+{
+    // Loops that are all heard, but have too few channels, take them from each other: less and less often.
+    const ClockTime second = mCore.mRate.hz, now = mCore.mMasterClock;
+    const bool hasPlayedOn = now > mReturnClock + 2 * mReturnPause;
+    mReturnPause = hasPlayedOn ? second : std::min(2 * mReturnPause, 64 * second);
+    mReturnClock = now + mReturnPause;
+    mSourceState = SourceState::Waiting;
+    mChannel = nullptr;
+    mIsEndKnown = false;
+}
+
+// Where nobody hears it, it leaves the channels to others, and comes back as soon as somebody does.
+ZIRK_RESULT SoundSourceInstrumentInstance::returnIfHeard()
+{
+    float audibility = 0;
+    if (mStop && mNow >= mStop)
+        cancel();
+    else if (mPlace.group->getAudibility(&audibility) != ZIRK_OK || audibility <= 0)
+        mReturnClock = 1;
+    else if (mCore.mMasterClock >= mReturnClock)
+    {
+        mSourceState = SourceState::Loading;
+        if (bool ready; mResource->isReady(&ready) != ZIRK_OK)
+            ZIRK_TRY(mResource->beginLoad(mStartOffset, mStage.rootStage().bankTag()));
+        return startChannelIfReady();
+    }
+    return ZIRK_OK;
 }
 
 // --- Going on.
@@ -147,7 +224,14 @@ void SoundSourceInstrumentInstance::reportLateStart()
 ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
 {
     mNow = std::max(mNow, now);
-    if (mSourceState == SourceState::Loading)
+    if (isLost())
+    {
+        ++mCore.mLostLoops;
+        waitToReturn();
+    }
+    if (mSourceState == SourceState::Waiting)
+        ZIRK_TRY(returnIfHeard());
+    else if (mSourceState == SourceState::Loading)
         ZIRK_TRY(startChannelIfReady());
     else if (mSourceState == SourceState::Playing && !mResource->isDataAvailable())
     {
@@ -177,7 +261,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
 bool SoundSourceInstrumentInstance::isPlaying()
 {
     bool playing = false;
-    if (mSourceState == SourceState::Loading)
+    if (mSourceState == SourceState::Loading || mSourceState == SourceState::Waiting)
         return true;
     return mChannel && mChannel->isPlaying(&playing) == ZIRK_OK && playing;
 }
@@ -280,10 +364,11 @@ ZIRK_RESULT SoundSourceInstrumentInstance::playOut()
     return mIsEndKnown ? ZIRK_OK : setDelaysIfReady();
 }
 
+constexpr double kNothing = 1e-3; // of a sample
+
 // The first clock behind the last sound.
 static ClockTime behind(double end)
 {
-    constexpr double kNothing = 1e-3; // of a sample
     return saturate<uint64_t>(std::ceil(end - kNothing));
 }
 
@@ -366,8 +451,16 @@ EndTime SoundSourceInstrumentInstance::getEndTime()
         return {mLoopCount != kEndless && mResource->isFinite() ? EndTime::Unknown : EndTime::Never, 0};
     if (endsByItself() && !(getPitch() > 0)) // it stands still
         return {EndTime::Unknown, 0};
-    const ClockTime natural = behind(naturalEnd());
+    const ClockTime natural = saturate<uint64_t>(naturalEnd() + kNothing);
     return {EndTime::Known, mStop && (mIsCut || !endsByItself()) ? mStop : natural};
+}
+
+// It may end in the midst of a sample, which belongs to the next sound.
+ZIRK_RESULT SoundSourceInstrumentInstance::makeWay(ClockTime clock)
+{
+    if (!mChannel || !endsByItself() || (mStop && mStop <= clock))
+        return ZIRK_OK;
+    return unlessGone(mChannel->setDelay(mStart, clock, true));
 }
 
 void SoundSourceInstrumentInstance::stopNow()

@@ -34,6 +34,7 @@ public:
     ZIRK_RESULT overlapSuccessor() override;
     ZIRK_RESULT fadeOut(bool sparesReleases) override;
     EndTime getEndTime() override;
+    ZIRK_RESULT makeWay(ClockTime clock) override;
     ZIRK_RESULT updateClocks() override;
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes) override;
     ZIRK_RESULT collectSampleData(SampleDataSet &samples) override
@@ -49,7 +50,8 @@ private:
     {
         Stopped,
         Loading,
-        Playing
+        Playing,
+        Waiting // to come back
     };
     struct VolumePoint // before there is a channel
     {
@@ -70,10 +72,14 @@ private:
     ZIRK_RESULT changeResource(const WaveformInstrumentModel &instrument);
 
     ZIRK_RESULT startChannelIfReady();
+    bool startsWithOthers() const;
+    bool goInLate();
+    bool isLost();
+    void waitToReturn();
+    ZIRK_RESULT returnIfHeard();
     ZIRK_RESULT createChannel();
     ZIRK_RESULT placeChannel();
     ZIRK_RESULT applyStartOffset();
-    void reportLateStart();
     ZIRK_RESULT setDelaysIfReady();
     ZIRK_RESULT playOut();
     bool endsByItself() const;
@@ -97,7 +103,11 @@ private:
     Ticks mStartOffset = 0;
     float mStartPercent = 0;
     int32_t mLoopCount = 0;
-    bool mIsHostTold = false; // that it plays; then also that it has stopped
+    bool mKeepsTime = false; // see InstrumentStart
+    // Of an endless loop that has lost its channel, or found no memory; on the master clock.
+    ClockTime mReturnClock = 0; // when it comes back; 0: it has always played
+    ClockTime mReturnPause = 0; // from one attempt to the next
+    bool mIsHostTold = false;   // that it plays; then also that it has stopped
     ZIRK_VECTOR mPosition3D = {};
     LocalArray<VolumePoint, 4> mPendingVolumes;
 };

@@ -269,22 +269,25 @@ ClockTime TimelineInstance::scheduleDelay(bool forSeek) const
     return ClockTime(std::max(blocks * pitch * float(mCore.mDSPBufferLength), 0.0f));
 }
 
-// The grid is that of the section which is heard then. What it has behind its end never comes; the next one follows.
+// What a section has behind its end never comes; the next one follows.
 ClockTime TimelineInstance::quantizeTime(ClockTime clock, const Quantization &grid) const
 {
     ClockTime point = clock;
     for (int i = sectionAt(clock); i < mSections.count(); ++i)
     {
-        const TimelineAnchor &section = mSections[i];
-        const Ticks position = section.positionAt(clock, mCore.mRate);
-        uint64_t quantized = position;
-        if (mModel.quantize(position, grid, &quantized) != ZIRK_OK)
-            return clock;
-        point = std::max(clock, section.clockAt(quantized, mCore.mRate));
+        point = quantizeTime(clock, grid, mSections[i]);
         if (i + 1 == mSections.count() || point < mSections[i + 1].clock)
             break;
     }
     return point;
+}
+
+ClockTime TimelineInstance::quantizeTime(ClockTime clock, const Quantization &grid, const TimelineAnchor &stretch) const
+{
+    uint64_t point;
+    if (mModel.quantize(stretch.positionAt(clock, mCore.mRate), grid, &point) != ZIRK_OK)
+        return clock;
+    return std::max(clock, stretch.clockAt(point, mCore.mRate));
 }
 
 Scheduler TimelineInstance::scheduler() const

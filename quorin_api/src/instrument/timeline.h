@@ -46,6 +46,7 @@ public:
     // --- Life. `horizon`: what begins before it is scheduled now.
     ZIRK_RESULT start(ClockTime clock);
     ZIRK_RESULT scheduleImmediate(ClockTime horizon) { return performScheduling(State::Started, horizon); }
+    ZIRK_RESULT planAhead(ClockTime horizon) { return performScheduling(mState, horizon); }
     ZIRK_RESULT update(ClockTime clock, ClockTime horizon);
     ZIRK_RESULT updateCursorPositions(ClockTime clock); // alone while the event pauses
     void reset();
@@ -62,7 +63,10 @@ public:
     float currentTempo() const;
     Ticks lookahead() const;
     ClockTime scheduleDelay(bool forSeek) const;
+    // The next point of the grid of the section that is heard then, or of the stretch that a place on it belongs to:
+    // during a transition two are heard.
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid) const;
+    ClockTime quantizeTime(ClockTime clock, const Quantization &grid, const TimelineAnchor &stretch) const;
     TimelinePoint getContextAtTime(ClockTime clock) const;
     ClockTime lastSchedulePointClock() const { return latestRecord().clockAt(mLastSchedulePoint, mCore.mRate); }
     ClockTime lengthClock() const { return latestRecord().clockAt(mLength, mCore.mRate); }
@@ -77,15 +81,18 @@ public:
     PlaylistPlaces mSustainedPlaylists; // until it goes on
 
 private:
-    // How the last scheduling ended. All but Continuous also start what stands around the place.
+    // How the last scheduling ended.
     enum class State : uint8_t
     {
         Started,
         Sought,
         Continuous,
         Jumped,
+        Arrived, // from a lead-out, which may have ended where the next jump stands
         Released // from a halt
     };
+    // Comes from just before the place, so that what stands around it plays already.
+    bool hasComeBy() const { return mState == State::Continuous || mState == State::Arrived; }
     struct MarkerRecord
     {
         ClockTime clock;

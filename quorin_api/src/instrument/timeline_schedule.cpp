@@ -14,10 +14,10 @@ ZIRK_RESULT TimelineInstance::performScheduling(State state, ClockTime horizon)
         return ZIRK_OK;
     setState(state);
     const CursorRecord latest = latestRecord();
-    const bool goesOn = state == State::Continuous || state == State::Jumped; // else it begins at a new place
+    const bool isNew = state == State::Started || state == State::Sought || state == State::Released; // here
     Pass pass = {.anchor = latest, .start = latest.position, .allJumps = mCore.mTimelineJumps};
     Ticks end = latest.positionAt(horizon, mCore.mRate);
-    if (!goesOn)
+    if (isNew)
         end = std::max(end, addTicks(pass.start, 1)); // a start is heard even if the horizon lies before it
     else if (mTransition)
         pass.start = addTicks(pass.start, mTransitionScheduled);
@@ -44,7 +44,7 @@ ZIRK_RESULT TimelineInstance::performScheduling(State state, ClockTime horizon)
 // To the next jump or halt, or to the horizon.
 ZIRK_RESULT TimelineInstance::scheduleUpTo(Pass &pass)
 {
-    const Jump next = getNextLogicMarker(pass.window(), mState == State::Released);
+    const Jump next = getNextLogicMarker(pass.window(), mState == State::Released || mState == State::Arrived);
     const Ticks end = std::min(pass.window().end, next.position);
     scheduleMarkerCallbacks({pass.start, end}, pass.anchor);
     updateKeyOffCounter({pass.start, next.isFound() ? addTicks(end, 1) : end});
@@ -53,7 +53,7 @@ ZIRK_RESULT TimelineInstance::scheduleUpTo(Pass &pass)
     ZIRK_RESULT result = ZIRK_OK;
     if (!isInstant)
     {
-        result = scheduleBoth(pass.anchor, {pass.start, end}, mState != State::Continuous, kMainSlot);
+        result = scheduleBoth(pass.anchor, {pass.start, end}, !hasComeBy(), kMainSlot);
         mLastSchedulePoint = end;
         pass.left -= next.region ? end - pass.start : pass.left;
         pass.start = end;

@@ -100,7 +100,7 @@ ZIRK_RESULT TimelineInstance::endTransition(Pass &pass, const CursorRecord &reco
     if (!mHasLeadInEnded)
         ZIRK_TRY(stopLeadIn(record));
     const Ticks destination = mHasLeadOutBegun ? mLeadOut.position() : record.destination;
-    setState(mHasLeadOutBegun ? State::Continuous : State::Jumped);
+    setState(mHasLeadOutBegun && !mLeadOut.hasJumped ? State::Arrived : State::Jumped);
     mLastSchedulePoint = pass.start = destination;
     mTempoMarker = -1;
     pass.anchor = end.jumpedTo(destination);
@@ -118,7 +118,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionStretch(const TransitionStretch 
 
     if (!mHasLeadInEnded)
     {
-        const bool spanning = mState != State::Continuous || mLeadIn.hasJumped;
+        const bool spanning = !hasComeBy() || mLeadIn.hasJumped;
         first.note(scheduleLead(mLeadIn, now, stretch.length, stretch.leadInJump, kLeavingSlot, spanning));
     }
     if (isDestinationHeard)

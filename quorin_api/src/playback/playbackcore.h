@@ -68,6 +68,7 @@ public:
 
     // --- Settings.
     bool mAsynchronous = false; // the runtime has a thread of its own
+    bool mIsOffline = false;    // time can wait for what is being opened
     bool mRightHanded = false;
     bool mMeterAll = false; // all units measure their levels, for tools
     bool mMemoryTracking = false;
@@ -94,6 +95,7 @@ public:
     int mInstrumentCount = 0;  // that play
     int mInstrumentStarts = 0; // since the last pass
     int mTimelineJumps = 0;    // since the last pass
+    int mLostLoops = 0;        // endless ones whose channel went to another sound, since the log told of them
 
     // --- Buses. Those of the mixer are shared and counted; those of an event belong to it and go with it.
     // Finds the event's own bus of that model, else the shared one, else makes it. A shared one gains a reference.

@@ -24,6 +24,20 @@ ZIRK_RESULT checkOpenState(ZIRK::Sound &sound, bool *ready)
     return ZIRK_OK;
 }
 
+bool isOpening(ZIRK::Sound *sound)
+{
+    ZIRK_OPENSTATE state;
+    return sound && sound->getOpenState(&state, nullptr, nullptr, nullptr) == ZIRK_OK &&
+           state == ZIRK_OPENSTATE_LOADING;
+}
+
+void waitUntilOpen(ZIRK::Sound *sound)
+{
+    const DiskLoan loan;
+    while (isOpening(sound))
+        ZIRK_OS_Time_Sleep(1);
+}
+
 // The first sound of a sample bank, or the sound itself.
 ZIRK_RESULT getPlayable(ZIRK::Sound &sound, ZIRK::Sound **playable)
 {
@@ -83,6 +97,11 @@ public:
     // Only what the event has loaded: an instrument never waits for a file.
     ZIRK_RESULT beginLoad(Ticks, BankTag bank) override
     {
+        if (mSample)
+        {
+            mSample->retry();
+            return ZIRK_OK;
+        }
         const WaveformResourceModel *model = mCore.mLookup->find(mWaveform);
         if (model && model->mInstance)
             mSample = static_cast<WaveformSamples *>(model->mInstance)->useSampleData(bank);
@@ -94,6 +113,7 @@ public:
         ZIRK_REQUIRE(mSample, ZIRK_ERR_RESOURCE_NOT_LOADED);
         return mSample->isLoaded(ready);
     }
+    bool mayComeLater() const override { return mSample; }
     bool isDataAvailable() const override { return playable(); }
     ZIRK_GUID id() const override { return mWaveform; }
     const void *memoryOwner() const override { return mSample ? &mSample->samples() : nullptr; }
@@ -145,8 +165,12 @@ public:
         ZIRK_REQUIRE(model, ZIRK_ERR_NOT_FOUND);
         if (!model->mInstance)
             ZIRK_ASSERT_TEXT(make<WaveformStreams>(*model).release(), "_memory", ZIRK_ERR_NO_MEMORY);
-        mOwner = static_cast<WaveformStreams *>(model->mInstance);
-        ZIRK_TRY(mOwner->mStreams.pushBack(this));
+        releaseSound();
+        if (!mOwner)
+        {
+            mOwner = static_cast<WaveformStreams *>(model->mInstance);
+            ZIRK_TRY(mOwner->mStreams.pushBack(this));
+        }
         const WaveformSource *source = model->findBankSource(bank);
         mBankTag = source ? getSourceBankTag(*source) : 0;
         return mCore.mSoundLoader->loadSound(*model, source, nullptr, start, true, &mSound);
@@ -165,6 +189,7 @@ public:
         }
         return checkOpenState(*mSubsound, ready);
     }
+    bool mayComeLater() const override { return mOwner && mOwner->mModel; }
     bool isDataAvailable() const override { return mSound; }
     ZIRK_GUID id() const override { return mWaveform; }
 
@@ -174,12 +199,8 @@ public:
         if (ZIRK::Sound *sound = std::exchange(mSound, nullptr))
             ZIRK_CHECK(mCore.mSoundLoader->releaseSound(sound) == ZIRK_OK);
     }
-    bool isOpening() const
-    {
-        ZIRK_OPENSTATE state;
-        return mSound && mSound->getOpenState(&state, nullptr, nullptr, nullptr) == ZIRK_OK &&
-               state == ZIRK_OPENSTATE_LOADING;
-    }
+    bool isOpening() const { return ::isOpening(mSound); }
+    void waitUntilOpen() override { ::waitUntilOpen(mSound); }
 
     WaveformStreams *mOwner = nullptr;
     BankTag mBankTag = 0;
@@ -280,6 +301,8 @@ public:
         }
         return checkOpenState(*mSubsound, ready);
     }
+
+    void waitUntilOpen() override { ::waitUntilOpen(mParentSound); }
 
     // The instrument gives it its place and its loops. The channel takes them over; the sound stays as the host made
     // it.

@@ -37,10 +37,13 @@ public:
     explicit PlayedResource(Type type) : mType(type) {}
     virtual ~PlayedResource() = default;
 
-    // The sound will begin there. `bank`: from which the event came.
+    // The sound will begin there. `bank`: from which the event came. Once more when that has failed, or to play it
+    // again.
     virtual ZIRK_RESULT beginLoad(Ticks, BankTag) { return ZIRK_OK; }
-    // A failure means that it never will be.
+    // After a failure it never will be, unless another attempt may help.
     virtual ZIRK_RESULT isReady(bool *ready) = 0;
+    virtual void waitUntilOpen() {}
+    virtual bool mayComeLater() const { return false; }
     // False once its bank has gone and has taken the data along.
     virtual bool isDataAvailable() const { return true; }
     virtual ZIRK_RESULT getInfo(ResourceInfo *info) = 0;

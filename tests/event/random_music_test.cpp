@@ -1,0 +1,484 @@
+// Random songs, and a model that computes when their notes are heard. It walks along the timeline in ticks, note by
+// note, and knows nothing of passes, clocks or what is planned ahead.
+#include "event/notes.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstdlib>
+#include <gtest/gtest.h>
+#include <random>
+
+namespace
+{
+constexpr uint32_t kBars = 1, kEighths = 2;
+
+struct Rolls
+{
+    std::mt19937 engine;
+    int in(int least, int most) { return std::uniform_int_distribution<int>(least, most)(engine); }
+    bool chance(int percent) { return in(1, 100) <= percent; }
+    template <class Each> Each of(std::initializer_list<Each> all) { return all.begin()[in(0, int(all.size()) - 1)]; }
+};
+
+// --- What the song is made of. All places are ticks.
+
+struct Tempo
+{
+    long position;
+    float tempo;
+    uint32_t upper, lower;
+};
+struct Grid
+{
+    uint32_t unit = 0;
+    int count = 0;
+};
+struct Sound // what a place lets be heard, that long after it begins; `isExact`: to the sample
+{
+    int note;
+    long after;
+    bool isExact;
+};
+struct Place
+{
+    long start, end;
+    std::vector<Sound> sounds;
+    Grid grid;
+    bool isTimeLocked = false;
+};
+struct Lead
+{
+    long length = 0, in = 0, out = 0;
+    std::vector<Place> places;
+};
+struct Jump
+{
+    long start, end, destination; // from a point, or from a grid while the player wants to go on
+    Grid grid;
+    Lead lead;
+    bool mayFireInLead = false;
+};
+struct Song
+{
+    std::vector<Tempo> tempos;
+    std::vector<Place> places;
+    std::vector<Jump> jumps; // in the order in which they are tried
+};
+
+// --- The model.
+
+// Of the grid that begins at each change of tempo.
+long onGrid(const Song &song, long position, const Grid &grid)
+{
+    size_t current = 0;
+    while (current + 1 < song.tempos.size() && song.tempos[current + 1].position <= position)
+        ++current;
+    const Tempo &tempo = song.tempos[current];
+    const double eighth = 1440000 / double(tempo.tempo);
+    const double step = eighth * grid.count * (grid.unit == kBars ? 8.0 * tempo.upper / tempo.lower : 1);
+    long point = tempo.position;
+    for (int i = 0; point < position; ++i)
+        point = tempo.position + long(std::floor(i * step + 0.5));
+    const bool isLast = current + 1 == song.tempos.size();
+    return isLast ? point : std::min(point, song.tempos[current + 1].position);
+}
+
+class Player
+{
+public:
+    // Jumps that wait for the player count from `goesOnFrom` on.
+    Player(const Song &song, long end, long goesOnFrom) : goesOnFrom(goesOnFrom), mSong(song), mEnd(end) {}
+
+    struct Heard
+    {
+        int note;
+        long time;
+        bool isExact; // to the sample
+    };
+    const long goesOnFrom;
+    std::vector<Heard> heard;
+    std::vector<long> cuts; // where the timeline leaves something
+    struct Section          // that is heard from some time on
+    {
+        long time, position;
+    };
+    std::vector<Section> sections = {{0, 0}};
+
+    void play()
+    {
+        Walk walk{0, 0, std::vector<bool>(mSong.places.size())};
+        while (walk.time < mEnd)
+        {
+            const auto [jump, position] = nextJump(walk, false);
+            advance(walk, std::min(position - walk.position, mEnd - walk.time));
+            if (jump && walk.time < mEnd)
+                take(walk, *jump);
+        }
+    }
+
+    // The next point of the grid that is heard from a time on.
+    long nextOnGrid(long time, const Grid &grid) const
+    {
+        for (size_t i = 0; i < sections.size(); ++i)
+        {
+            const bool isLast = i + 1 == sections.size();
+            if (!isLast && sections[i + 1].time <= time)
+                continue;
+            const long begin = std::max(time, sections[i].time), offset = sections[i].position - sections[i].time;
+            const long point = onGrid(mSong, begin + offset, grid) - offset;
+            if (isLast || point < sections[i + 1].time)
+                return point;
+        }
+        return time;
+    }
+
+private:
+    // Along the timeline, or a part of it that a transition lets be heard.
+    struct Walk
+    {
+        long time, position;
+        std::vector<bool> isActive;   // by place
+        bool isNew = true;            // here: what stands around the position begins as well
+        bool comesFromBefore = false; // though it begins to count only now
+    };
+
+    void sound(const Place &place, long time, long position)
+    {
+        const long wait = place.grid.unit ? onGrid(mSong, position, place.grid) - position : 0;
+        for (const Sound &each : place.sounds)
+            heard.push_back({each.note, time + wait + each.after, each.isExact});
+    }
+
+    void advance(Walk &walk, long length)
+    {
+        const long from = walk.position, to = from + length;
+        if (length == 0)
+            return;
+        for (size_t i = 0; i < mSong.places.size(); ++i)
+        {
+            const Place &place = mSong.places[i];
+            const bool begins = from <= place.start && place.start < to;
+            const bool isAround = walk.isNew && place.start <= from && from < place.end;
+            if ((begins || isAround) && !walk.isActive[i])
+            {
+                walk.isActive[i] = true;
+                const long at = begins ? place.start : from;
+                if (begins || !place.isTimeLocked) // else its note is over
+                    sound(place, walk.time + at - from, at);
+            }
+            if (from <= place.end && place.end < to)
+                walk.isActive[i] = false;
+        }
+        walk.time += length;
+        walk.position = to;
+        walk.isNew = walk.comesFromBefore = false;
+    }
+
+    std::pair<const Jump *, long> nextJump(const Walk &walk, bool inLead) const
+    {
+        const Jump *next = nullptr;
+        long position = LONG_MAX;
+        for (const Jump &jump : mSong.jumps)
+        {
+            if (inLead && !jump.mayFireInLead)
+                continue;
+            long at = jump.start;
+            if (jump.grid.unit)
+            {
+                at = onGrid(mSong, std::max({walk.position, jump.start, walk.position + goesOnFrom - walk.time}),
+                            jump.grid);
+                if (at >= jump.end)
+                    continue;
+            }
+            else if (at < walk.position || (at == walk.position && !walk.comesFromBefore))
+                continue;
+            if (at < position)
+            {
+                next = &jump;
+                position = at;
+            }
+        }
+        return {next, position};
+    }
+
+    void land(Walk &walk, long destination)
+    {
+        cuts.push_back(walk.time);
+        for (size_t i = 0; i < mSong.places.size(); ++i)
+        {
+            const Place &place = mSong.places[i];
+            const bool isAround = place.start <= destination && destination < place.end && walk.position < place.end;
+            walk.isActive[i] = walk.isActive[i] && isAround && !place.isTimeLocked;
+        }
+        walk.position = destination;
+        walk.isNew = true;
+        walk.comesFromBefore = false;
+    }
+
+    void take(Walk &walk, const Jump &jump)
+    {
+        const Lead &lead = jump.lead;
+        if (lead.length == 0)
+        {
+            land(walk, jump.destination);
+            sections.push_back({walk.time, walk.position});
+            return;
+        }
+        for (const Place &place : lead.places)
+            sound(place, walk.time + place.start, 0);
+        const long leadOut = walk.time + lead.length - lead.out;
+        cuts.push_back(walk.time + lead.in);
+        cuts.push_back(walk.time + lead.length);
+        Walk source = walk;
+        source.isNew = source.comesFromBefore = false;
+        playLead(source, lead.in, false, leadOut);
+        walk = {leadOut, jump.destination, std::vector<bool>(mSong.places.size())};
+        sections.push_back({walk.time, walk.position});
+        playLead(walk, lead.out, true, mEnd);
+    }
+
+    // Its jumps begin sections until `heardUntil`, when another one takes over.
+    void playLead(Walk &walk, long length, bool isDestination, long heardUntil)
+    {
+        const long end = walk.time + length;
+        while (walk.time < end)
+        {
+            const auto [jump, position] = nextJump(walk, true);
+            const long ahead = position - walk.position, left = end - walk.time;
+            const bool jumps = jump && (ahead < left || (isDestination && ahead == left));
+            advance(walk, std::min(ahead, left));
+            walk.comesFromBefore = walk.time == end;
+            if (!jumps)
+                continue;
+            land(walk, jump->destination);
+            if (walk.time < heardUntil)
+                sections.push_back({walk.time, walk.position});
+        }
+    }
+
+    const Song &mSong;
+    const long mEnd;
+};
+
+// --- The generator.
+
+// Fills the piece that is played and the song of the model with the same.
+struct Composer
+{
+    Rolls &rolls;
+    Piece &piece;
+    Song &song;
+    int notes = 0;
+
+    static long eighths(const Tempo &tempo, double count) { return std::lround(count * 1440000 / double(tempo.tempo)); }
+    static double eighthsPerBar(const Tempo &tempo) { return tempo.upper * 8.0 / tempo.lower; }
+
+    // What is heard there: a note, two in a row, or another event.
+    uint32_t compose(const InstrumentItem &item, bool isTimeLocked, std::vector<Sound> &sounds)
+    {
+        const int note = notes++, kind = isTimeLocked || item.quantizationUnit ? 9 : rolls.in(0, 9);
+        sounds = {{note, 0, true}};
+        if (kind == 0)
+        {
+            sounds.push_back({note, std::lround(64 * 48000.0 / piece.rate), false});
+            return piece.multi({piece.note(note, {.isEntry = true})}, piece.event, 0, {.loopCount = 1});
+        }
+        if (kind > 1)
+            return piece.note(note, item);
+        EventItem inner{.number = piece.next()};
+        piece.next(), piece.next(); // its timeline and its master track
+        sounds = {{note, rolls.in(0, 9000), false}};
+        inner.triggered = {{piece.instrument(piece.sound(note), inner), uint32_t(sounds[0].after), 100}};
+        piece.add(inner);
+        return piece.nested(inner.number, piece.event);
+    }
+
+    // In a section, up to `end`, which the player may leave where `exits` has a point.
+    void addPlace(const Tempo &tempo, long end, const Grid &exits)
+    {
+        constexpr long kShortest = 300;
+        Place place;
+        const long length = end - tempo.position;
+        place.start = tempo.position + (rolls.chance(60) ? eighths(tempo, rolls.in(0, int(length / eighths(tempo, 1))))
+                                                         : rolls.in(0, int(length)));
+        place.start = std::clamp(place.start, tempo.position, end - kShortest);
+        place.end = rolls.chance(30) ? end : rolls.in(int(place.start + kShortest), int(end));
+        place.isTimeLocked = rolls.chance(40);
+        InstrumentItem item;
+        if (!place.isTimeLocked && rolls.chance(30))
+        {
+            // What waits for a beat behind a jump is up to the moment at which the jump is found.
+            place.grid = {kEighths, rolls.in(1, 2)};
+            const long point = onGrid(song, place.start, place.grid);
+            if (point + kShortest >= end || onGrid(song, place.start, exits) <= point)
+                place.grid = {};
+            item.quantizationUnit = place.grid.unit;
+            item.quantizationCount = place.grid.count;
+        }
+        const uint32_t instrument = compose(item, place.isTimeLocked, place.sounds);
+        (place.isTimeLocked ? piece.event.timeLocked : piece.event.triggered)
+            .push_back({instrument, uint32_t(place.start), uint32_t(place.end - place.start)});
+        song.places.push_back(place);
+    }
+
+    void addJump(const Jump &jump)
+    {
+        TransitionItem item{piece.next(), piece.marker(uint32_t(jump.destination)), uint32_t(jump.start),
+                            uint32_t(jump.end)};
+        if (jump.grid.unit)
+            item.conditions = piece.go();
+        item.flags = jump.mayFireInLead ? 2 : 0;
+        item.quantizationUnit = jump.grid.unit;
+        item.quantizationCount = jump.grid.count;
+        item.timeline = {
+            .length = uint32_t(jump.lead.length), .leadIn = uint32_t(jump.lead.in), .leadOut = uint32_t(jump.lead.out)};
+        song.jumps.push_back(jump);
+        if (jump.lead.length && rolls.chance(60))
+        {
+            Place place{.start = rolls.in(0, int(jump.lead.length - 1)), .end = jump.lead.length};
+            place.sounds = {{notes, 0, true}};
+            item.timeline.triggered = {{piece.note(notes++), uint32_t(place.start), uint32_t(place.end - place.start)}};
+            song.jumps.back().lead.places = {place};
+        }
+        piece.event.transitions.push_back(item);
+    }
+
+    void compose()
+    {
+        const int sections = rolls.in(2, 3);
+        long position = 0;
+        for (int i = 0; i <= sections; ++i)
+        {
+            const auto [upper, lower] =
+                rolls.of<std::pair<uint32_t, uint32_t>>({{4, 4}, {3, 4}, {7, 8}, {5, 4}, {6, 8}, {2, 4}, {7, 16}});
+            song.tempos.push_back({position, float(rolls.in(600, 2000)) / 10, upper, lower});
+            const Tempo &tempo = song.tempos.back();
+            piece.event.tempos.push_back({uint32_t(position), tempo.tempo, upper, lower});
+            position += eighths(tempo, eighthsPerBar(tempo) * rolls.in(1, 2));
+        }
+        for (int i = 0; i < sections; ++i)
+        {
+            const Tempo &tempo = song.tempos[size_t(i)];
+            const long end = song.tempos[size_t(i) + 1].position;
+            const Grid exits = rolls.chance(50) ? Grid{kBars, 1} : Grid{kEighths, rolls.in(1, 4)};
+            for (int count = rolls.in(1, 4); count > 0; --count)
+                addPlace(tempo, end, exits);
+            addJump({.start = end, .end = end, .destination = tempo.position, .mayFireInLead = rolls.chance(50)});
+            if (i + 1 == sections)
+                break; // the song stays there
+            Jump next{.start = tempo.position, .end = end, .grid = exits};
+            next.destination = song.tempos[size_t(rolls.in(i + 1, sections - 1))].position;
+            if (rolls.chance(60))
+            {
+                next.lead.length = rolls.chance(70) ? eighths(tempo, rolls.in(1, 8)) : rolls.in(500, 100000);
+                next.lead.in = rolls.chance(60) ? rolls.in(0, int(next.lead.length)) : 0;
+                next.lead.out = rolls.chance(60) ? rolls.in(0, int(next.lead.length)) : 0;
+            }
+            addJump(next);
+        }
+    }
+};
+} // namespace
+
+// More of them with ZIRK_SONGS=1000, or from another one on with ZIRK_FIRST_SONG.
+TEST(RandomMusic, IsHeardWhereItIsComputed)
+{
+    const auto setting = [](const char *name, int usual)
+    { return std::getenv(name) ? std::atoi(std::getenv(name)) : usual; };
+    const int first = setting("ZIRK_FIRST_SONG", 0), count = setting("ZIRK_SONGS", 100);
+    int wrong = 0, undecided = 0;
+    for (int seed = first; seed < first + count && wrong < 5; ++seed)
+    {
+        Rolls rolls{std::mt19937(uint32_t(seed))};
+        Piece piece(rolls.of({44100, 48000}));
+        const unsigned block = rolls.of({128u, 512u, 4096u});
+        Song song;
+        Composer composer{rolls, piece, song};
+        composer.compose();
+        const Grid grid{kEighths, rolls.in(1, 4)};
+        const int stinger = composer.notes++;
+        ASSERT_LE(composer.notes, kNotes);
+        const uint32_t struck = piece.note(
+            stinger, {.conditions = piece.go(), .quantizationUnit = grid.unit, .quantizationCount = grid.count});
+        piece.event.parameters = {piece.use(piece.parameterOf(piece.layout), {}, {struck}, {0.5f, 1})};
+
+        constexpr long kLookahead = 4800, kLength = 48000 * 12;
+        const double goAfter = rolls.in(300, 6000) / 1000.0;
+        const long goes = long(goAfter * piece.rate / block) * long(block);
+        const auto ticksOf = [&](long clock) { return (clock * 48000 + piece.rate - 1) / piece.rate; };
+        const auto clockOf = [&](long ticks) { return ticks * piece.rate / 48000; };
+        Player player(song, kLength, ticksOf(goes - long(block) + clockOf(kLookahead)));
+        player.play();
+        // It is placed when the player strikes; a jump that is found later may come before it.
+        const long strike = player.nextOnGrid(ticksOf(goes), grid);
+        const bool isSure = std::none_of(player.sections.begin(), player.sections.end(),
+                                         [&](const Player::Section &each)
+                                         { return each.time >= player.goesOnFrom && each.time <= strike; });
+        if (isSure)
+            player.heard.push_back({stinger, strike, true});
+
+        // A note that is cut off at once, or twice at the same time, can't be told.
+        bool isClear = true;
+        std::vector<Note> expected;
+        for (const Player::Heard &each : player.heard)
+        {
+            for (const long cut : player.cuts)
+                isClear &= cut <= each.time || each.time + 200 < cut;
+            if (each.time < kLength - 48000)
+                expected.push_back({each.note, clockOf(each.time)});
+        }
+        const auto byPlace = [](const Note &a, const Note &b)
+        { return std::pair(a.place, a.number) < std::pair(b.place, b.number); };
+        std::sort(expected.begin(), expected.end(), byPlace);
+        for (size_t i = 1; i < expected.size(); ++i)
+            for (size_t j = i; j > 0 && expected[i].place - expected[j - 1].place < 3; --j)
+                isClear &= expected[i].number != expected[j - 1].number;
+        undecided += !isClear;
+        if (!isClear)
+            continue;
+
+        std::vector<Note> heard = perform(piece, kLength / 48000.0, goAfter, block);
+        std::erase_if(heard, [&](const Note &each)
+                      { return each.place >= clockOf(kLength - 48000) || (each.number == stinger && !isSure); });
+        // Places in another event, or behind a sound, are rounded twice.
+        const auto isSame = [&](const Note &a, const Note &b)
+        {
+            const bool isExact =
+                std::any_of(player.heard.begin(), player.heard.end(),
+                            [&](const Player::Heard &each)
+                            { return each.note == a.number && clockOf(each.time) == a.place && each.isExact; });
+            return a.number == b.number && std::labs(a.place - b.place) <= !isExact;
+        };
+        std::string problem;
+        for (const Note &each : expected)
+            if (std::none_of(heard.begin(), heard.end(), [&](const Note &other) { return isSame(each, other); }))
+                problem += "\n  missing: note " + std::to_string(each.number) + " at " + std::to_string(each.place);
+        for (const Note &each : heard)
+            if (std::none_of(expected.begin(), expected.end(), [&](const Note &other) { return isSame(other, each); }))
+                problem += "\n  too much: note " + std::to_string(each.number) + " at " + std::to_string(each.place);
+        if (problem.empty())
+            continue;
+        ++wrong;
+        std::string text;
+        for (const Tempo &t : song.tempos)
+            text += "\n  tempo " + std::to_string(t.position) + ": " + std::to_string(t.tempo) + " " +
+                    std::to_string(t.upper) + "/" + std::to_string(t.lower);
+        for (const Place &p : song.places)
+            text += "\n  place " + std::to_string(p.start) + ".." + std::to_string(p.end) + " note " +
+                    std::to_string(p.sounds[0].note) + " +" + std::to_string(p.sounds[0].after) +
+                    (p.isTimeLocked ? " locked" : "") + " x" + std::to_string(p.sounds.size()) +
+                    (p.grid.unit ? " grid" + std::to_string(p.grid.count) : "");
+        for (const Jump &j : song.jumps)
+            text += "\n  jump " + std::to_string(j.start) + ".." + std::to_string(j.end) + " to " +
+                    std::to_string(j.destination) + " grid " + std::to_string(j.grid.unit) + "*" +
+                    std::to_string(j.grid.count) + " lead " + std::to_string(j.lead.length) + " in " +
+                    std::to_string(j.lead.in) + " out " + std::to_string(j.lead.out) +
+                    (j.mayFireInLead ? " inlead" : "") +
+                    (j.lead.places.empty() ? ""
+                                           : " note " + std::to_string(j.lead.places[0].sounds[0].note) + " at " +
+                                                 std::to_string(j.lead.places[0].start));
+        ADD_FAILURE() << "song " << seed << ", " << piece.rate << " Hz, blocks of " << block << ", go at " << goes
+                      << ", stinger " << stinger << text << problem;
+    }
+    std::printf("%d songs could not be decided\n", undecided);
+}
