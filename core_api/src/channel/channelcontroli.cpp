@@ -228,7 +228,32 @@ ZIRK_RESULT ChannelControlI::setDelay(uint64_t start, uint64_t end, bool stopCha
     mDelayEnd = end;
     mDelayStopChannels = stopChannels;
     ZIRK_REQUIRE(mDSPHead, ZIRK_ERR_DSP_UNIT_MISSING);
-    return mDSPHead->setDelay(start, end, stopChannels);
+    ZIRK_TRY(mDSPHead->setDelay(start, end, stopChannels));
+    return queueForUpdate();
+}
+
+uint64_t ChannelControlI::parentClock() const
+{
+    const ChannelGroupI *group = mChannelGroupParent;
+    return group && group->mDSPTail ? uint64_t(group->mDSPTail->mJob.mClockNext) : 0;
+}
+
+// Until so shortly before its start nobody misses its voice: updates come more often.
+constexpr uint32_t kAheadMs = 100;
+
+bool ChannelControlI::isOutOfTime() const
+{
+    if ((!mDelayStart && !mDelayEnd) || !mChannelGroupParent)
+        return false;
+    const uint64_t now = parentClock();
+    const uint32_t speed = mChannelGroupParent->mDSPTail->mJob.mClockIncrement;
+    const uint64_t moment = uint64_t(speed) * uint32_t(mSystem->mDSPSampleRate) / 1000 * kAheadMs;
+    return mDelayStart > now + moment || (mDelayEnd && mDelayEnd <= now);
+}
+
+bool ChannelControlI::isOnTheClock() const
+{
+    return std::max(mDelayStart, mDelayEnd) > parentClock();
 }
 
 ZIRK_RESULT ChannelControlI::getDelay(uint64_t *start, uint64_t *end, bool *stopChannels)

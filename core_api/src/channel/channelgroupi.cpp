@@ -106,6 +106,7 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
             child->setClock(mDSPTail->mJob);
     }
     child->markPaused(mFlags & kGroupPaused);
+    child->markOutOfTime(mFlags & kGroupOutOfTime);
     ZIRK_TRY(child->updatePaths());
     ZIRK_TRY(child->updateEffectiveVolume());
     return child->pauseChannels();
@@ -301,6 +302,19 @@ void ChannelGroupI::markPaused(bool parentPaused)
     change(kControlAudibility);
     for (ChannelGroupI *child : mGroups)
         child->markPaused(paused);
+}
+
+// Nothing below is heard, and so nothing there needs a voice.
+void ChannelGroupI::markOutOfTime(bool parentOutOfTime)
+{
+    const bool outOfTime = parentOutOfTime || isOutOfTime();
+    if (outOfTime == bool(mFlags & kGroupOutOfTime))
+        return;
+    setFlag(kGroupOutOfTime, outOfTime);
+    for (ChannelI *channel : mChannels)
+        channel->change(kControlAudibility);
+    for (ChannelGroupI *child : mGroups)
+        child->markOutOfTime(outOfTime);
 }
 
 // --- Levels.
@@ -585,6 +599,7 @@ ZIRK_RESULT ChannelGroupI::update(int elapsedMs, bool force)
 {
     const InUse keep(this);
     ZIRK_TRY(updateOverallGain(false));
+    markOutOfTime(mChannelGroupParent && mChannelGroupParent->mFlags & kGroupOutOfTime);
     if (mMode & ZIRK_3D)
         ZIRK_TRY(update3D(elapsedMs, force));
     if (mReleased)
@@ -612,7 +627,8 @@ ZIRK_RESULT ChannelGroupI::queueForUpdate()
 ZIRK_RESULT ChannelGroupI::checkUpdateQueue()
 {
     const bool fades = mFader && mFader->hasFadePoints();
-    if (!(mMode & kModeUnwatched) && (mFlags & kGroupAlwaysUpdate || mMode & ZIRK_3D || mNumGainModifiers || fades))
+    if (!(mMode & kModeUnwatched) &&
+        (mFlags & kGroupAlwaysUpdate || mMode & ZIRK_3D || mNumGainModifiers || fades || isOnTheClock()))
         return queueForUpdate();
     if (mFlags & kGroupUpdate)
         mFlags &= ~kGroupUpdate;

@@ -80,6 +80,7 @@ public:
 private:
     void setClock(const DSPClock &clock);
     void markPaused(bool parentPaused);
+    void markOutOfTime(bool parentOutOfTime);
     ZIRK_RESULT pauseChannels() const;
     ZIRK_RESULT updatePaths();
     ZIRK_RESULT applyFormat();

@@ -376,16 +376,17 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
         }
         mFlags &= ~kChannelStarting;
     }
-    const bool wasVirtual = mOwnVoice.has(kVoiceVirtual);
+    const bool hadVoice = hasVoice();
     if (goesOn && !isInternal())
     {
+        ZIRK_TRY(updateOverallGain(false));
         ZIRK_TRY(followGroup());
         ZIRK_TRY(updateSortKey());
-        ZIRK_TRY(claimVoice(starts));
+        if (!hadVoice && isAmongHeard())
+            ZIRK_TRY(claimVoice());
     }
     ZIRK_TRY(activate(paused, groupPaused));
-    const bool isHeardAgain = goesOn && !starts && wasVirtual && !mOwnVoice.has(kVoiceVirtual);
-    return isHeardAgain ? tellVirtual(false) : ZIRK_OK;
+    return !starts && !hadVoice && hasVoice() ? tellVirtual(false) : ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelI::activate(bool paused, bool groupPaused)
@@ -596,7 +597,9 @@ ZIRK_RESULT ChannelI::setReverbProperties(int instance, float wet)
 
 ZIRK_RESULT ChannelI::updateReverbConnection(int instance)
 {
-    return mRealChannel ? mRealChannel->setReverbWet(instance, mReverbWet[instance]) : ZIRK_ERR_BAD_HANDLE;
+    ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_TRY(mRealChannel->setReverbWet(instance, mReverbWet[instance]));
+    return change(kControlAudibility); // it may be all that is heard of it
 }
 
 ZIRK_RESULT ChannelI::setLowPassGain(float gain)
@@ -717,7 +720,7 @@ ZIRK_RESULT ChannelI::getDSPClock(uint64_t *clock, uint64_t *parentClock)
     const ChannelGroupI *group = mChannelGroupParent;
     ZIRK_REQUIRE(mDSPTail && group && group->mDSPTail, ZIRK_ERR_DSP_UNIT_MISSING);
     if (clock)
-        *clock = mVirtualDSP.isResting() ? mVirtualDSP.restClock() : mDSPTail->mJob.mClockNext; // of the next block
+        *clock = ownClock();
     if (parentClock)
         *parentClock = group->mDSPTail->mJob.mClockNext;
     return ZIRK_OK;

@@ -255,7 +255,7 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool wanted)
         return ZIRK_OK; // no source is free: stays virtual
     ZIRK_TRY(replaceSource(source));
     set(kVoiceVirtual, false);
-    if (!(mChannel->mFlags & (kChannelStarting | kControlFirst3DUpdate))) // else nothing was heard yet
+    if (mChannel->hasBegun()) // else it starts now, with its first sample
         mChannel->mFlags |= kChannelMadeReal;
     return mChannel->refreshMix();
 }

@@ -423,6 +423,7 @@ void DSPConnectionI::reset(bool levelAndMatrices, bool user)
     }
     mFlags = 0;
     mFromSilence = false;
+    mMixTick = UINT32_MAX - 1; // nothing is there to fade from
     resetEnvelope();
     snapToTarget();
 }

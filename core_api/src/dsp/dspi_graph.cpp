@@ -76,6 +76,14 @@ void DSPI::attachOutput(DSPConnectionI *connection, int change)
         mNumStandardOutputs += change;
     if (connection->mFlags & CONNECTION_SIDECHAIN)
         mNumSidechainOutputs += change;
+    // Faders feed the reverbs as well, with what the group leaves of the sound.
+    const bool sends = mNumOutputs > 1 && mDescription.mType != ZIRK_DSP_TYPE_FADER;
+    if (const bool isHeard = sends || mNumSidechainOutputs; isHeard != mIsHeardBeside)
+    {
+        mIsHeardBeside = isHeard;
+        if (mOwner) // silent channels below may need a voice for it
+            mSystem->mPlaying.queueAll();
+    }
     connection->mInputUnit = change > 0 ? this : nullptr;
     if (connection->isBranch() && connection->isStandard())
         mJob.set(DSP_IN_TREE, change > 0);
