@@ -207,6 +207,7 @@ ZIRK_RESULT ChannelI::start(float frequency, uint32_t position, bool startMuted)
     ZIRK_TRY(mRealChannel->setPosition(wholeSamples(position)));
     mPlace = {position, mOwnVoice.isBackwards()};
     ZIRK_TRY(mRealChannel->start());
+    ZIRK_TRY(updateSortKey());
     return advanceHandle(true); // what callbacks get from here on is what the host will hold
 }
 

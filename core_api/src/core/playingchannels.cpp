@@ -39,6 +39,15 @@ void PlayingChannels::remove(int channel)
         --mCount;
 }
 
+int PlayingChannels::leastImportant() const
+{
+    int least = -1;
+    for (const int channel : *this)
+        if (least < 0 || mChannels[channel].mKey >= mChannels[least].mKey)
+            least = channel;
+    return least;
+}
+
 void PlayingChannels::closeGaps()
 {
     uint16_t *const order = mOrder.get();

@@ -20,8 +20,8 @@ public:
     ZIRK_RESULT init(int numChannels);
     void add(int channel);
     void remove(int channel);
-    // The least important; -1 when nothing plays.
-    int last() const { return mCount ? mOrder[mCount - 1] : -1; }
+    // As the keys are now; -1 when nothing plays.
+    int leastImportant() const;
 
     // The smaller, the more important.
     void setKey(int channel, uint32_t key)
