@@ -205,13 +205,18 @@ ZIRK_RESULT ChannelSoftware::isPlaying(bool *playing)
     return ZIRK_OK;
 }
 
+ZIRK_RESULT ChannelSoftware::fadeInIfMoved()
+{
+    if (!has(kVoiceMoved))
+        return ZIRK_OK;
+    set(kVoiceMoved, false);
+    return mChannel->mFader->refreshMix();
+}
+
 ZIRK_RESULT ChannelSoftware::setPaused(bool paused)
 {
-    if (!paused && has(kVoiceMoved))
-    {
-        set(kVoiceMoved, false);
-        ZIRK_TRY(mChannel->mFader->refreshMix());
-    }
+    if (!paused)
+        ZIRK_TRY(fadeInIfMoved());
     const ChannelGroupI *group = mChannel->mChannelGroupParent;
     if (!group || !(group->mFlags & kGroupPaused))
         ZIRK_TRY(setUnitsActive(!paused));
