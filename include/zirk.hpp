@@ -435,7 +435,8 @@ public:
 
     /* --- Speakers: each of these replaces what the others set --- */
 
-    /* -1 left, 0 the middle, 1 right, equally loud everywhere. */
+    /* -1 left, 0 the middle, 1 right, equally loud everywhere: a stereo sound is 3 dB softer in the middle than without
+       a pan. Sounds with more channels are folded to stereo first. */
     ZIRK_RESULT setPan(float pan);
     /* The volume on each speaker. */
     ZIRK_RESULT setMixLevelsOutput(float frontleft, float frontright, float center, float lfe, float surroundleft,

@@ -151,11 +151,22 @@ ZIRK_RESULT ChannelControlI::setMixLevelsInput(float *, int)
     return ZIRK_OK;
 }
 
+// More than two channels are folded to a pair first, so that nothing of them is lost.
 ZIRK_RESULT ChannelControlI::setPan(float pan)
 {
     ZIRK_REQUIRE(areFinite(pan), ZIRK_ERR_BAD_FLOAT);
     const float right = std::clamp((pan + 1) * 0.5f, 0.0f, 1.0f); // equal power: the squares of both sum to 1
-    return setMixLevelsOutput(std::sqrt(1 - right), std::sqrt(right), 0, 0, 0, 0, 0, 0);
+    const float sides[] = {std::sqrt(1 - right), std::sqrt(right)};
+    int inputs = 0;
+    ZIRK_TRY(preparePan(&inputs));
+    if (inputs <= 2)
+        return setMixLevelsOutput(sides[0], sides[1], 0, 0, 0, 0, 0, 0);
+    float matrix[kKernelSize] = {};
+    ZIRK_TRY(buildDefaultMixMatrix(matrix, false, 2, inputs, 1));
+    for (int side = 0; side < 2; ++side)
+        for (int in = 0; in < inputs; ++in)
+            matrix[side * kKernelStride + in] *= sides[side];
+    return setMixMatrix(matrix, 2, inputs, kKernelStride, true);
 }
 
 ZIRK_RESULT ChannelControlI::setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int inChannelHop,

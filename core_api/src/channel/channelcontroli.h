@@ -245,6 +245,8 @@ protected:
     void setFlag(uint32_t flag, bool on) { mFlags = on ? mFlags | flag : mFlags & ~flag; }
     ZIRK_RESULT setPitchInternal(float pitch);
     ZIRK_RESULT setReverbPropertiesInternal(int instance, float wet);
+    // Gives the number of channels that a pan has to fold; up to two need no folding.
+    virtual ZIRK_RESULT preparePan(int *channels) = 0;
     ZIRK_RESULT setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store);
     ZIRK_RESULT updatePanning(unsigned int mode);
     // Brings the host's matrix back, or the default gains where it set none.

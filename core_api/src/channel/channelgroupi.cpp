@@ -412,6 +412,15 @@ ZIRK_RESULT ChannelGroupI::setMixLevelsOutput(float frontLeft, float frontRight,
     return setMixMatrix(matrix, channels, channels, columns, true);
 }
 
+// All that comes in is taken as the speakers that it is for.
+ZIRK_RESULT ChannelGroupI::preparePan(int *channels)
+{
+    ZIRK_REQUIRE(mFader, ZIRK_ERR_DSP_UNIT_MISSING);
+    *channels = mSystem->mSpeakerModeChannels;
+    mHasSpeakerLevels = true;
+    return applyFormat();
+}
+
 ZIRK_RESULT ChannelGroupI::setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store)
 {
     ZIRK_TRY(setMixMatrixInternal(matrix, outChannels, inChannels, inChannelHop, store));

@@ -84,6 +84,7 @@ private:
     ZIRK_RESULT pauseChannels() const;
     ZIRK_RESULT updatePaths();
     ZIRK_RESULT applyFormat();
+    ZIRK_RESULT preparePan(int *channels) override;
     void tellReturns();
     ZIRK_RESULT updateReverbLevel(int instance);
     ZIRK_RESULT dissolve(bool recursive);

@@ -635,22 +635,33 @@ ZIRK_RESULT ChannelI::setMixLevelsOutput(float frontLeft, float frontRight, floa
     return setMixMatrix(matrix, stereo ? 2 : mSystem->mSpeakerModeChannels, inputs, columns, true);
 }
 
+// What comes in other channels than its speakers has an order of its own, which levels know.
+ZIRK_RESULT ChannelI::preparePan(int *channels)
+{
+    ZIRK_TRY(getSourceChannels(channels));
+    if (mRealChannel->mSound && mRealChannel->mSound->mChannelOrder)
+        *channels = std::min(*channels, 2);
+    return ZIRK_OK;
+}
+
+// Each channel as loud as wanted on the way that it takes by itself. After a pan that leads to the speakers at once, so
+// that the levels can move there from where they are.
 ZIRK_RESULT ChannelI::setMixLevelsInput(float *levels, int count)
 {
     ZIRK_REQUIRE(levels && count > 0, ZIRK_ERR_BAD_ARGUMENT);
     int inputs = 0;
     ZIRK_TRY(getSourceChannels(&inputs));
     inputs = std::clamp(inputs, 1, ZIRK_MAX_CHANNEL_WIDTH);
+    const int outputs = mMixMatrix.mData ? mMixMatrix.numout() : inputs;
     float matrix[kKernelSize] = {};
-    for (int i = 0; i < inputs; ++i)
+    ZIRK_TRY(buildDefaultMixMatrix(matrix, false, outputs, inputs, 1));
+    for (int in = 0; in < std::min(inputs, count); ++in)
     {
-        matrix[i * kKernelStride + i] = i < count ? levels[i] : 1;
-        ZIRK_REQUIRE(std::isfinite(matrix[i * kKernelStride + i]), ZIRK_ERR_BAD_FLOAT);
+        ZIRK_REQUIRE(std::isfinite(levels[in]), ZIRK_ERR_BAD_FLOAT);
+        for (int out = 0; out < outputs; ++out)
+            matrix[out * kKernelStride + in] *= levels[in];
     }
-    // In the rows that a pan has left, a mono sound would be on the left alone.
-    if (mMixMatrix.mData && mMixMatrix.numout() != inputs)
-        ZIRK_TRY(setMixMatrix(nullptr, 0, 0, 0, true));
-    return setMixMatrix(matrix, inputs, inputs, kKernelStride, true);
+    return setMixMatrix(matrix, outputs, inputs, kKernelStride, true);
 }
 
 ZIRK_RESULT ChannelI::setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store)

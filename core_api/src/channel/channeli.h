@@ -169,6 +169,7 @@ private:
         bool operator==(const Place &) const = default;
     };
     void findSyncPoints(Place from, Place to, DynamicArray<int> &passed) const;
+    ZIRK_RESULT preparePan(int *channels) override;
     ZIRK_RESULT updateSyncPoints(bool seek);
     ZIRK_RESULT takeUpChanges();
     ZIRK_RESULT wantsVirtual(VoiceUse &use, bool *wanted);

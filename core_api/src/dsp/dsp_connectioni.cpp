@@ -459,7 +459,7 @@ ZIRK_RESULT DSPConnectionI::mix(float *outbuffer, const float *inbuffer, bool ra
 
     if (mMixedInputs != inchannels)
     {
-        if (mPendingRamp && mMixedInputs && mMixMatrixCurrent.mData)
+        if ((mPendingRamp || mRampCount) && mMixedInputs && mMixMatrixCurrent.mData)
             startFolded(raw, inchannels, mMixedInputs);
         mMixedInputs = int16_t(inchannels);
     }
