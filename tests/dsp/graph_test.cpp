@@ -112,8 +112,9 @@ TEST(Graph, MovesClocksByPitch)
     EXPECT_EQ(head->mJob.mClock, 2 * kBlock * kSample);
     EXPECT_EQ(slow->mJob.mClock, kBlock * kSample);
     EXPECT_EQ(source->mJob.mClock, 4 * kBlock * kSample);
-    slow->setPitch(0.0f); // time stands still for all that feeds it
-    const uint64_t clock = source->mJob.mClockNext;
+    slow->setPitch(0.0f); // time stands still for all that feeds it, after a fade
+    const uint64_t clock = source->mJob.mClockNext + 64 * kSample * 2;
+    EXPECT_EQ(rig.render(head).left(64), silence(kBlock - 64));
     EXPECT_EQ(rig.render(head, 2).left(), silence(2 * kBlock));
     EXPECT_EQ(source->mJob.mClockNext, clock);
 }

@@ -313,6 +313,7 @@ TEST(Instruments, APlaylistLeavesNoGapAndNoOverlap)
 TEST(Instruments, APlaylistFollowsThePitchOfItsEntries)
 {
     constexpr int kLength = 24000, kBefore = 20 * 512;
+    constexpr int kPlayed = kBefore + 64; // it fades out before it stands still
     for (const float pitch : {2.0f, 0.5f})
     {
         Rig rig;
@@ -333,7 +334,7 @@ TEST(Instruments, APlaylistFollowsThePitchOfItsEntries)
         runtime.renderBlocks(10);
         EXPECT_EQ(instance->setParameterByName("Speed", pitch), ZIRK_OK);
         const Samples out = runtime.renderBlocks(160).left();
-        const int second = int((kLength - kBefore) / pitch), end = second + int(kLength / pitch);
+        const int second = int((kLength - kPlayed) / pitch), end = second + int(kLength / pitch);
         const std::pair<int, float> expected[] = {
             {second - 2, 0.1f}, {second + 2, 0.3f}, {end - 2, 0.3f}, {end + 2, 0}};
         for (const auto &[at, level] : expected)

@@ -126,7 +126,16 @@ struct DSPClock
     uint32_t mBlockLength = 0;
     Relaxed<uint32_t> mTick;          // the mixer block that reached the unit last
     std::atomic<uint32_t> mFlags = 0; // DSPFlag; any thread
-    bool mStopAtEnd = false;          // the end of the delay ends the unit
+    // At pitch 0 the time below the unit stands still. What sounds there fades out first, and in again afterwards.
+    enum class Standstill : uint8_t
+    {
+        None,
+        Begins,
+        Lasts,
+        Ends
+    };
+    Standstill mStandstill = Standstill::None;
+    bool mStopAtEnd = false; // the end of the delay ends the unit
     bool mEnded = false;
 
     // While a job list is built: which one took the unit in, or reached it through a send, and the way of the walk.
@@ -457,6 +466,7 @@ private:
     Format inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const;
     ZIRK_RESULT queryOutput(Format input, uint32_t length, bool inputsIdle, bool isBypassed, Format *output);
     void followBypass();
+    ZIRK_RESULT fadeAtStandstill(uint32_t length);
     struct LevelRamp;
     LevelRamp moveLevels(uint32_t frames);
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);

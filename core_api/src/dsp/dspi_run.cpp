@@ -146,6 +146,8 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
 {
     dropStale(mOutputBuffer, tick);
     dropStale(mSidechainBuffer, tick);
+    if (mJob.mStandstill == DSPClock::Standstill::Begins || mJob.mStandstill == DSPClock::Standstill::Ends) [[unlikely]]
+        ZIRK_TRY(fadeAtStandstill(length));
     if (mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun) [[unlikely]]
         followBypass();
     const bool rests = mIsBypassed && !mWetDryRamp;
@@ -191,6 +193,25 @@ void DSPI::followBypass()
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     if (description && description->reset && !isGenerator() && mDescription.mType != ZIRK_DSP_TYPE_FADER)
         description->reset(&mState);
+}
+
+// Of the last block before it only as much has been mixed as the fade takes.
+ZIRK_RESULT DSPI::fadeAtStandstill(uint32_t length)
+{
+    const bool begins = mJob.mStandstill == DSPClock::Standstill::Begins;
+    mJob.mStandstill = begins ? DSPClock::Standstill::Lasts : DSPClock::Standstill::None;
+    if (begins)
+    {
+        mJob.mRate = 0;
+        markGraphChanged();
+    }
+    ZIRK_REQUIRE(!mOutputBuffer.isEmpty(), ZIRK_OK);
+    ZIRK_TRY(mOutputBuffer.unshare());
+    const uint32_t offset = mJob.mBlockOffset, frames = length - offset;
+    const int channels = mOutputBuffer.mNumChannels;
+    scale(mOutputBuffer.get() + uint64_t(offset) * channels, channels, frames, begins, !begins,
+          std::min(frames, kRampSamples));
+    return ZIRK_OK;
 }
 
 // The levels of a block of so many frames.
