@@ -65,6 +65,11 @@ void EventInstance::refreshEstimatedAudibility()
 
 float EventInstance::estimatedAudibility()
 {
+    // The calls of a frame belong together: a pass has seen to all that moves, but between two of them it may have
+    // moved.
+    const bool haveListenersMoved = !mSystem.mInUpdate && mSystem.mListeners.haveChanged();
+    if (mState3D.hasChanged || (haveListenersMoved && listenerDistance() != mPlacedDistance))
+        update3DAttributes();
     if (!mIsAudibilityKnown)
         refreshEstimatedAudibility();
     return mAudibility;
@@ -284,6 +289,7 @@ ZIRK_RESULT EventInstance::update3DAttributes()
     ZIRK_TRY(mTimeLockedInstruments.set3DAttributes(place));
     ZIRK_TRY(mTriggeredInstruments.set3DAttributes(place));
     mState3D.hasChanged = false;
+    mPlacedDistance = listenerDistance();
     return ZIRK_OK;
 }
 
