@@ -44,7 +44,10 @@ typedef struct ZIRK_QUORIN_COMMANDREPLAY ZIRK_QUORIN_COMMANDREPLAY;
 /* What System::initialize is asked to do differently. */
 typedef unsigned int ZIRK_QUORIN_INITFLAGS;
 #define ZIRK_QUORIN_INIT_NORMAL 0x00000000
-#define ZIRK_QUORIN_INIT_LIVE_UPDATE 0x00000001        /* authoring tools can connect and change what plays */
+#define ZIRK_QUORIN_INIT_LIVE_UPDATE 0x00000001 /* authoring tools can connect and change what plays */
+/* Banks load although units of plugins are missing. An empty unit stands in for each, which passes the sound on; the
+   host gets it under the plugin's name, in PLUGINCREATED. */
+#define ZIRK_QUORIN_INIT_ALLOW_MISSING_PLUGINS 0x00000002
 #define ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE 0x00000004 /* no update thread: System::update does all the work */
 #define ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS 0x00000008 /* System::update tells of markers and beats, on its thread */
 #define ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE 0x00000010   /* no loading thread: the update pass loads banks */

@@ -125,7 +125,7 @@ TEST_F(Capture, BeginsWithWhatIsThere)
                              "System::setNumListeners, 2",
                              "System::setListenerAttributes, 0, {{0,0,0},{0,0,0},{0,0,1},{0,1,0}}, {0,0,0}, false",
                              "System::setListenerAttributes, 1, " + at + ", {4,5,6}, true",
-                             "System::setParameterByName, Weather, 3, false",
+                             "System::setParameterByName, Weather, 3, true",
                              "EventDescription::createInstance, " + e + ", " + i,
                              "EventInstance::setParameterByName, " + i + ", Speed, 50, false",
                              "EventInstance::set3DAttributes, " + i + ", " + at,

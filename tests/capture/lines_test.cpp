@@ -41,6 +41,7 @@ TEST(CaptureLines, ComeBackAsTheyWereWritten)
     const std::vector<std::string> lines = {
         "Playback::version, 2, 131858",
         "Playback::frame, 18446744073709551615",
+        "Playback::eventsUpdated",
         "Playback::loadBankFinished, " + id + ", 7, 0",
         "System::loadBankFile, C:\\banks\\Master Bank.bank, 4, 7",
         "System::loadBankMemory, 0x7f0012345678, 1000, 1, 0, 7",
@@ -187,6 +188,8 @@ TEST(CaptureLines, AreReadWhateverStandsBesideThem)
          {"System::unregisterPlugin, " + name127}},
         // Names are written as they are.
         {"System::loadBankFile, /a, b/{1},1/\"c.bank, 4, 7", {"System::loadBankFile, /a, b/{1},1/\"c.bank, 4, 7"}},
+        {"System::loadBankFile, {tmp}/Level.bank, 0, 9\nSystem::setParameterByName,  {speed}, 1, false",
+         {"System::loadBankFile, {tmp}/Level.bank, 0, 9", "System::setParameterByName,  {speed}, 1, false"}},
         {kVersion + "System::setParameterByName, Wind, 2, 3, true",
          {"Playback::version, 2, 131858", "System::setParameterByName, Wind, 2, 3, true"}},
         // Numbers that are none, from other systems.

@@ -217,11 +217,57 @@ TEST_F(Replay, LeavesTheHostWhatIsItsOwn)
     EXPECT_EQ(bus->unlockChannelGroup(), ZIRK_OK);
 }
 
-// What was released before the target isn't made again; a sound that ends by itself is where it would be.
+TEST_F(Replay, LeavesTheHostsLevelsAsTheyWere)
+{
+    Quorin::Bank *bank = nullptr;
+    Quorin::Bus *bus = nullptr;
+    Quorin::VCA *vca = nullptr;
+    ASSERT_EQ(runtime->loadBankFile(street.c_str(), 0, &bank), ZIRK_OK);
+    ASSERT_EQ(runtime->getBus("bus:/Traffic", &bus), ZIRK_OK);
+    ASSERT_EQ(runtime->getVCA("vca:/City", &vca), ZIRK_OK);
+    EXPECT_EQ(bus->setVolume(0.3f), ZIRK_OK);
+    EXPECT_EQ(bus->setMute(true), ZIRK_OK);
+    EXPECT_EQ(vca->setVolume(0.4f), ZIRK_OK);
+    load(kFrame + "0\nSystem::getBus, " + idOf(Street().traffic) + ", 10\nSystem::getVCA, " + idOf(Street().city) +
+         ", 11\nBus::setVolume, 10, 0.5\nBus::setVolume, 10, 0.6\nVCA::setVolume, 11, 0.7\n" + kFrame + "4800\n");
+    const auto expect = [&](float ofBus, float ofVCA)
+    {
+        float volume = 0;
+        bool muted = false;
+        EXPECT_EQ(bus->getVolume(&volume), ZIRK_OK);
+        EXPECT_EQ(volume, ofBus);
+        EXPECT_EQ(bus->getMute(&muted), ZIRK_OK);
+        EXPECT_TRUE(muted);
+        EXPECT_EQ(vca->getVolume(&volume), ZIRK_OK);
+        EXPECT_EQ(volume, ofVCA);
+    };
+    EXPECT_EQ(replay->start(), ZIRK_OK);
+    update(5);
+    expect(0.6f, 0.7f);
+    update(10);
+    EXPECT_FALSE(isPlaying());
+    expect(0.3f, 0.4f);
+}
+
+TEST_F(Replay, TakesBackAllWhenItIsReleasedInItsCallback)
+{
+    load(horn + kFrame + "4800\n" + kFrame + "4800\n");
+    const auto release = [](ZIRK_QUORIN_COMMANDREPLAY *replay, int, float time, void *)
+    { return time > 0.15f ? replay->release() : ZIRK_OK; };
+    EXPECT_EQ(replay->setFrameCallback(release), ZIRK_OK);
+    EXPECT_EQ(replay->start(), ZIRK_OK);
+    update(5);
+    EXPECT_EQ(banks(), 1);
+    update(20);
+    EXPECT_EQ(banks(), 0);
+}
+
+// What was stopped before the target isn't made again; a sound that the game has let go is where it would be.
 TEST_F(Replay, JumpsAsIfItHadPlayed)
 {
     load(horn + "EventDescription::createInstance, 8, 11\nEventInstance::start, 11\n" + kFrame +
-         "4800\nEventInstance::release, 9\n" + kFrame + "48000\nSystem::setNumListeners, 2\n");
+         "4800\nEventInstance::stop, 9, 0\nEventInstance::release, 9\nEventInstance::release, 11\n" + kFrame +
+         "48000\nSystem::setNumListeners, 2\n");
     EXPECT_EQ(replay->start(), ZIRK_OK);
     EXPECT_EQ(replay->seekToTime(0.3f), ZIRK_OK);
     update(2);
@@ -288,8 +334,8 @@ ZIRK_RESULT onCreate(ZIRK_QUORIN_COMMANDREPLAY *, int command, ZIRK_QUORIN_EVENT
 TEST_F(Replay, LetsTheHostLoadBanksAndMakeInstances)
 {
     Host host{runtime.system(), street, {}};
-    load(kFrame + "0\nSystem::loadBankMemory, 0x10, 100, 0, 0, 7\nPlayback::loadBankFinished, " + idOf(1) +
-         ", 7, 0\nSystem::getEvent, " + idOf(Street::kHorn) +
+    load(kFrame + "0\nSystem::loadBankMemory, 0x10, 100, 0, 0, 7\nPlayback::loadBankFinished, " + idOf(0) +
+         ", 7, 0\nPlayback::loadBankFinished, " + idOf(1) + ", 7, 0\nSystem::getEvent, " + idOf(Street::kHorn) +
          ", 8\nEventDescription::createInstance, 8, 9\nEventInstance::start, 9\n" + kFrame + "48000\n");
     EXPECT_EQ(replay->setUserData(&host), ZIRK_OK);
     EXPECT_EQ(replay->setFrameCallback(onFrame), ZIRK_OK);
@@ -297,7 +343,7 @@ TEST_F(Replay, LetsTheHostLoadBanksAndMakeInstances)
     EXPECT_EQ(replay->setCreateInstanceCallback(onCreate), ZIRK_OK);
     EXPECT_EQ(replay->start(), ZIRK_OK);
     update(3);
-    const std::vector<std::string> expected = {"frame 1", "frame 1", "bank 2 1 from memory", "instance 5", "frame 7"};
+    const std::vector<std::string> expected = {"frame 1", "frame 1", "bank 2 1 from memory", "instance 6", "frame 8"};
     EXPECT_EQ(host.calls, expected);
     EXPECT_EQ(instances(Street::kHorn), 1);
 
@@ -308,7 +354,7 @@ TEST_F(Replay, LetsTheHostLoadBanksAndMakeInstances)
     host.stops = true;
     update();
     EXPECT_FALSE(isPlaying());
-    EXPECT_EQ(current(), 7);
+    EXPECT_EQ(current(), 8);
     update(2);
     EXPECT_EQ(banks(), 0);
 }

@@ -126,6 +126,74 @@ std::vector<std::string> commandsIn(const std::string &path)
 }
 } // namespace
 
+// Calls before each update, and events that start others, or themselves, when they end. A replay finds them where they
+// were, also at a rate at which no block is a whole number of ticks, and whenever it begins.
+TEST(CaptureSession, RepeatsWhatWasDoneInCallbacks)
+{
+    const std::string bank = Street().save("street.bank"), file = testing::TempDir() + "callbacks.txt";
+    static Quorin::EventInstance *car;
+    static Quorin::EventDescription *horn;
+    static int updates, ends;
+    constexpr int kBlocks = 200;
+    constexpr ZIRK_QUORIN_INITFLAGS kFlags = ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE;
+    for (const int rate : {48000, 44100})
+    {
+        Signal played;
+        updates = ends = 0;
+        {
+            EventRuntime runtime(kFlags, {.rate = rate});
+            ASSERT_EQ(runtime->startCommandCapture(file.c_str(), ZIRK_QUORIN_CAPTURE_NORMAL), ZIRK_OK);
+            Quorin::Bank *loaded = nullptr;
+            Quorin::EventDescription *description = nullptr;
+            ASSERT_EQ(runtime->loadBankFile(bank.c_str(), 0, &loaded), ZIRK_OK);
+            ASSERT_EQ(runtime->getEvent("event:/Car", &description), ZIRK_OK);
+            ASSERT_EQ(description->createInstance(&car), ZIRK_OK);
+            ASSERT_EQ(car->start(), ZIRK_OK);
+            ASSERT_EQ(runtime->getEvent("event:/Horn", &horn), ZIRK_OK);
+            ASSERT_EQ(horn->setCallback(
+                          [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *event, void *)
+                          {
+                              Quorin::EventInstance *other = nullptr;
+                              if (++ends % 2)
+                                  return event->start();
+                              EXPECT_EQ(horn->createInstance(&other), ZIRK_OK);
+                              return other->start();
+                          },
+                          ZIRK_QUORIN_EVENT_CALLBACK_STOPPED),
+                      ZIRK_OK);
+            ASSERT_EQ(runtime->setCallback(
+                          [](ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, void *, void *)
+                          {
+                              ++updates;
+                              for (int i = 0; i < 12; ++i) // more than a replay does frames in an update
+                                  EXPECT_EQ(car->setVolume(float((updates + i) % 10) / 10), ZIRK_OK);
+                              return ZIRK_OK;
+                          },
+                          ZIRK_QUORIN_SYSTEM_CALLBACK_PREUPDATE),
+                      ZIRK_OK);
+            Quorin::EventInstance *first = nullptr;
+            ASSERT_EQ(horn->createInstance(&first), ZIRK_OK);
+            ASSERT_EQ(first->start(), ZIRK_OK);
+            played = runtime.renderBlocks(kBlocks);
+            ASSERT_EQ(runtime->setCallback(nullptr, 0), ZIRK_OK);
+            ASSERT_EQ(horn->setCallback(nullptr, 0), ZIRK_OK);
+            ASSERT_EQ(runtime->stopCommandCapture(), ZIRK_OK);
+            EXPECT_GE(ends, 4);
+        }
+        for (const int before : {0, 1, 2})
+        {
+            EventRuntime runtime(kFlags, {.rate = rate});
+            runtime.renderBlocks(before);
+            Quorin::CommandReplay *replay = nullptr;
+            ASSERT_EQ(runtime->loadCommandReplay(file.c_str(), ZIRK_QUORIN_REPLAY_NORMAL, &replay), ZIRK_OK);
+            ASSERT_EQ(replay->start(), ZIRK_OK);
+            const Signal again = runtime.renderBlocks(kBlocks + 10);
+            const int length = int(soundOf(played).size());
+            EXPECT_TRUE(soundOf(again, length) == soundOf(played)) << rate << " Hz, " << before << " updates before it";
+        }
+    }
+}
+
 TEST(CaptureSession, GivesTheSameCommandsAndTheSameSamplesAgain)
 {
     const std::string bank = Street().save("street.bank"), first = testing::TempDir() + "first.txt",

@@ -213,28 +213,3 @@ TEST_F(Bus, WhatItPlaysChangesItsMatrixWithoutAStep)
             engine.renderBlocks(2);
         }
 }
-
-// As a game's time scale sets it. The sound goes on where it stood still.
-TEST_F(Bus, PitchZeroStopsItsTimeWithoutAStep)
-{
-    const Samples tone = sine(220, 48000, 48000, 0.5f);
-    ZIRK::Channel *channel = play(stereo(tone, tone));
-    ZIRK::ChannelControl *controls[] = {channel, group};
-    Samples out = engine.renderBlocks(3).left();
-    for (int i = 0; i < 12; ++i)
-        for (const float pitch : {0.0f, 1.0f})
-        {
-            unsigned int before = 0, after = 0;
-            EXPECT_EQ(controls[i % 2]->setPitch(pitch), ZIRK_OK);
-            const Samples next = engine.renderBlocks(1).left();
-            out.insert(out.end(), next.begin(), next.end());
-            channel->getPosition(&before, ZIRK_TIMEUNIT_PCM);
-            const Samples later = engine.renderBlocks(2).left();
-            out.insert(out.end(), later.begin(), later.end());
-            channel->getPosition(&after, ZIRK_TIMEUNIT_PCM);
-            EXPECT_EQ(after - before, pitch * 2 * kBlock);
-            EXPECT_EQ(peak(later) > 0, pitch > 0);
-        }
-    for (size_t i = 1; i < out.size(); ++i)
-        ASSERT_LT(std::abs(out[i] - out[i - 1]), 0.03f) << i;
-}

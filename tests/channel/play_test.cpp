@@ -668,3 +668,39 @@ TEST(Play, SyncPointsAreToldFromTheMomentOnWhenSomebodyAsks)
         }
 }
 } // namespace
+
+// An analyser, a side chain or a send, which also wants the sound.
+TEST(PlayedUnits, AreHeardWhileOthersListen)
+{
+    for (const ZIRK_DSPCONNECTION_TYPE type :
+         {ZIRK_DSPCONNECTION_TYPE_STANDARD, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN, ZIRK_DSPCONNECTION_TYPE_SEND})
+    {
+        OfflineEngine engine;
+        ZIRK::DSP *tone = nullptr, *listener = nullptr;
+        ZIRK::DSPConnection *connection = nullptr;
+        ZIRK::Channel *channel = nullptr;
+        ZIRK::ChannelGroup *group = nullptr;
+        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &tone), ZIRK_OK);
+        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_COMPRESSOR, &listener), ZIRK_OK);
+        ASSERT_EQ(engine->createChannelGroup("listener", &group), ZIRK_OK);
+        ASSERT_EQ(group->addDSP(0, listener), ZIRK_OK);
+        tone->setParameterFloat(1, 375); // what comes a block later is in phase
+        ASSERT_EQ(engine->playDSP(tone, nullptr, false, &channel), ZIRK_OK);
+        const float alone = rms(engine.renderBlocks(20).left(5120));
+        EXPECT_GT(alone, 0.3f);
+
+        EXPECT_EQ(listener->addInput(tone, &connection, type), ZIRK_OK);
+        ZIRK_DSPCONNECTION_TYPE answer = ZIRK_DSPCONNECTION_TYPE_MAX;
+        EXPECT_EQ(connection->getType(&answer), ZIRK_OK);
+        EXPECT_EQ(answer, type);
+        engine.renderBlocks(2);
+        const float both = rms(engine.renderBlocks(20).left(5120));
+        const bool isHeardTwice = type != ZIRK_DSPCONNECTION_TYPE_SIDECHAIN;
+        EXPECT_NEAR(both, isHeardTwice ? 2 * alone : alone, 0.1f * alone) << type;
+        channel->stop();
+        group->removeDSP(listener);
+        EXPECT_EQ(listener->release(), ZIRK_OK);
+        EXPECT_EQ(tone->release(), ZIRK_OK);
+        EXPECT_EQ(group->release(), ZIRK_OK);
+    }
+}

@@ -112,9 +112,8 @@ TEST(Graph, MovesClocksByPitch)
     EXPECT_EQ(head->mJob.mClock, 2 * kBlock * kSample);
     EXPECT_EQ(slow->mJob.mClock, kBlock * kSample);
     EXPECT_EQ(source->mJob.mClock, 4 * kBlock * kSample);
-    slow->setPitch(0.0f); // time stands still for all that feeds it, after a fade
-    const uint64_t clock = source->mJob.mClockNext + 64 * kSample * 2;
-    EXPECT_EQ(rig.render(head).left(64), silence(kBlock - 64));
+    slow->setPitch(0.0f); // time stands still for all that feeds it
+    const uint64_t clock = source->mJob.mClockNext;
     EXPECT_EQ(rig.render(head, 2).left(), silence(2 * kBlock));
     EXPECT_EQ(source->mJob.mClockNext, clock);
 }
@@ -144,6 +143,30 @@ TEST(Graph, SendsDoNotMakeTheirSourceRun)
     const Samples out = rig.render(head).left();
     for (int i = 0; i < kBlock; ++i)
         ASSERT_EQ(out[i], 2.0f * float(i + 1)) << i;
+}
+
+// A unit with `read` alone never says that it is silent. Events would wait for it for ever.
+TEST(Graph, CountsAUnitAsIdleAfterTenSecondsOfSilence)
+{
+    GraphRig rig(512);
+    ZIRK_DSP_DESCRIPTION copy = rig.describe("copy");
+    copy.read = [](ZIRK_DSP_STATE *, float *in, float *out, unsigned int length, int channels, int *)
+    {
+        std::copy_n(in, length * channels, out);
+        return ZIRK_OK;
+    };
+    DSPI *head = rig.unit(&copy);
+    head->addInput(rig.source(both(constant(0.5f, 512))));
+    EXPECT_EQ(rig.render(head).left(), constant(0.5f, 512));
+    bool idle = true;
+    rig.render(head, 900);
+    EXPECT_EQ(head->getIdle(&idle), ZIRK_OK);
+    EXPECT_FALSE(idle) << "an echo may last as long";
+    rig.render(head, 50);
+    EXPECT_EQ(head->getIdle(&idle), ZIRK_OK);
+    EXPECT_TRUE(idle);
+    head->addInput(rig.source(both(constant(0.25f, 512))));
+    EXPECT_EQ(rig.render(head).left(), constant(0.25f, 512));
 }
 
 TEST(Graph, FeedsAUnitIntoItselfOneBlockLater)

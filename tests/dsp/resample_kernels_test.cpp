@@ -113,7 +113,8 @@ TEST_P(WithLanes, GiveTheSamplesThemselvesWithoutFractions)
 TEST(ResampleKernels, GiveTheSameBitsInLanesAndOneByOne)
 {
     for (const int method : {kResampleLinear, kResampleCubic, kResampleSpline})
-        for (const ZIRK_SOUND_FORMAT format : {ZIRK_SOUND_FORMAT_PCM16, ZIRK_SOUND_FORMAT_PCMFLOAT})
+        for (const ZIRK_SOUND_FORMAT format :
+             {ZIRK_SOUND_FORMAT_PCM8, ZIRK_SOUND_FORMAT_PCM16, ZIRK_SOUND_FORMAT_PCMFLOAT})
             for (const int channels : {1, 2})
             {
                 std::vector<float> plain;

@@ -137,6 +137,76 @@ TEST(LoudnessMeter, PassesTheStandardsIntegrationTests)
     }
 }
 
+TEST(LoudnessMeter, MeasuresTheSameAtEveryRate)
+{
+    for (const int rate : {32000, 44100, 96000, 192000})
+    {
+        EffectRig rig(ZIRK_DSP_TYPE_LOUDNESS_METER, {.rate = rate});
+        const Samples tone = sine(1000, float(rate), rate * 5, fromDecibels(-23));
+        rig.process(stereo(tone, tone));
+        EXPECT_NEAR(loudness(rig).integratedloudness, -23, 0.1f) << rate;
+    }
+}
+
+// A group's sound ends, or the group is paused: what is shown is what is heard, then and later.
+TEST(Analysers, ShowSilence)
+{
+    for (const bool paused : {false, true})
+    {
+        OfflineEngine engine;
+        ZIRK::ChannelGroup *group = nullptr;
+        ZIRK::DSP *meter = nullptr, *spectrum = nullptr;
+        ASSERT_EQ(engine->getMasterChannelGroup(&group), ZIRK_OK);
+        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_LOUDNESS_METER, &meter), ZIRK_OK);
+        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_FFT, &spectrum), ZIRK_OK);
+        group->addDSP(0, meter);
+        group->addDSP(0, spectrum);
+        struct Shown
+        {
+            float momentary, shortTerm, rms, bin;
+        };
+        const auto show = [&]
+        {
+            void *info = nullptr, *bins = nullptr;
+            float level = -1;
+            meter->getParameterData(ZIRK_DSP_LOUDNESS_METER_LOUDNESS, &info, nullptr, nullptr, 0);
+            spectrum->getParameterData(ZIRK_DSP_FFT_SPECTRUM_DATA, &bins, nullptr, nullptr, 0);
+            spectrum->getParameterFloat(ZIRK_DSP_FFT_RMS, &level, nullptr, 0);
+            const auto &loudness = *static_cast<ZIRK_DSP_LOUDNESS_METER_INFO_TYPE *>(info);
+            return Shown{loudness.momentaryloudness, loudness.shorttermloudness, level,
+                         static_cast<ZIRK_DSP_PARAMETER_FFT *>(bins)->spectrum[0][32]};
+        };
+        const Samples loud = sine(750, 48000, 48000 * 4, 0.5f), quiet = sine(750, 48000, 48000 * 4, 0.005f);
+        ZIRK::Channel *channel = engine.play(engine.sound(stereo(loud, loud)));
+        engine.renderBlocks(330);
+        const Shown heard = show();
+        EXPECT_GT(heard.momentary, -10);
+        EXPECT_GT(heard.shortTerm, -10);
+        EXPECT_NEAR(heard.rms, 0.5f, 0.01f); // of both channels
+        EXPECT_NEAR(heard.bin, 0.5f, 0.01f);
+
+        EXPECT_EQ(paused ? group->setPaused(true) : channel->stop(), ZIRK_OK);
+        engine.renderBlocks(400);
+        const Shown silence = show();
+        EXPECT_LT(silence.momentary, -79);
+        EXPECT_LT(silence.shortTerm, -79);
+        EXPECT_EQ(silence.rms, 0);
+        EXPECT_EQ(silence.bin, 0);
+
+        channel->stop();
+        group->setPaused(false);
+        engine.play(engine.sound(stereo(quiet, quiet)));
+        engine.renderBlocks(94);
+        EXPECT_LT(show().shortTerm, -45);
+        EXPECT_GT(show().momentary, -50);
+        for (ZIRK::DSP *unit : {meter, spectrum})
+        {
+            group->removeDSP(unit);
+            EXPECT_EQ(unit->release(), ZIRK_OK);
+        }
+    }
+}
+
 // Cases 15 to 18: sines whose samples miss the peaks. Allowed are +0.2 and -0.4 dB.
 TEST(LoudnessMeter, FindsPeaksBetweenSamples)
 {

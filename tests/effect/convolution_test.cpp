@@ -72,6 +72,25 @@ TEST(ConvolutionReverb, IsTheConvolutionWithItsResponse)
     }
 }
 
+// The room may be narrower than what passes, or wider: the dry sound is the same as without the unit.
+TEST(ConvolutionReverb, LeavesTheDrySoundAsWideAsItIs)
+{
+    for (const ZIRK_SPEAKERMODE speakers : {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_5POINT1})
+        for (const int channels : {1, 2})
+            for (const bool linked : {false, true})
+            {
+                EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.speakermode = speakers});
+                set(rig, room(channels, 1000));
+                rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, linked);
+                rig->setParameterFloat(ZIRK_DSP_CONVOLUTIONREVERB_DRY_LEVEL, 0);
+                rig->setParameterFloat(ZIRK_DSP_CONVOLUTIONREVERB_WET_LEVEL, -80);
+                Signal in = {{}, speakers == ZIRK_SPEAKERMODE_STEREO ? 2 : 6};
+                for (int i = 0; i < 2048 * in.channels; ++i)
+                    in.samples.push_back(0.1f * float(i % in.channels));
+                EXPECT_LT(difference(rig.process(in).samples, in.samples), 1e-6f) << in.channels << " " << channels;
+            }
+}
+
 // The transforms that the last part would like are too long.
 TEST(ConvolutionReverb, HearsLongResponsesInLongBlocks)
 {

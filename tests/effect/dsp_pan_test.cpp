@@ -47,6 +47,7 @@ public:
         EXPECT_EQ(mUnit->release(), ZIRK_OK);
     }
     ZIRK::DSP *operator->() const { return mUnit; }
+    ZIRK::System *system() const { return mEngine.system(); }
 
     Signal render(int blocks) { return mEngine.renderBlocks(blocks); }
     // Once every ramp has ended.
@@ -157,7 +158,7 @@ TEST(PanUnit, MovesWithoutAStep)
 TEST(PanUnit, FadesWithTheDistanceOfTheNearestListener)
 {
     PanRig rig(ZIRK_SPEAKERMODE_STEREO);
-    auto attributes = heardFrom({{{0, 0, 15}, 1}, {{6, 0, 0}, 0}});
+    auto attributes = heardFrom({{{0, 0, 15}, 1}, {{6, 0, 0}, 0.5f}, {{0, 0, 1}, 0}}); // the last one doesn't count
     EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
     rig->setParameterInt(ROLLOFF, kLinear);
     rig->setParameterFloat(MAX_DISTANCE, 11);
@@ -176,6 +177,93 @@ TEST(PanUnit, FadesWithTheDistanceOfTheNearestListener)
     EXPECT_NEAR(overallGain(), 0.5f, 1e-6) << "the host's own distances count";
     rig->setParameterBool(OVERRIDE_RANGE, false);
     EXPECT_NEAR(overallGain(), 0.25f, 1e-6) << "the event's distances count";
+    attributes = heardFrom({{{0, 0, 1}, 0}, {{0, 0, 1}, 0}});
+    EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
+    EXPECT_EQ(overallGain(), 0) << "nobody hears it";
+}
+
+// The speakers that are left play it as they do a 3D channel.
+TEST(PanUnit, LeavesOutSpeakersThatAreSwitchedOff)
+{
+    const struct
+    {
+        ZIRK_SPEAKERMODE mode;
+        ZIRK_SPEAKER off;
+        ZIRK_VECTOR place;
+        Samples expected;
+    } cases[] = {{ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKER_FRONT_CENTER, {0, 0, 1}, {kRoot, kRoot, 0, 0, 0, 0}},
+                 {ZIRK_SPEAKERMODE_SURROUND, ZIRK_SPEAKER_FRONT_CENTER, {0, 0, 1}, {kRoot, kRoot, 0, 0, 0}},
+                 {ZIRK_SPEAKERMODE_QUAD, ZIRK_SPEAKER_SURROUND_RIGHT, {1, 0, -1}, {0, kRoot, kRoot, 0}},
+                 {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKER_FRONT_LEFT, {-1, 0, 0}, {0, 1}}};
+    for (const auto &[mode, off, place, expected] : cases)
+    {
+        PanRig rig(mode);
+        rig->setParameterFloat(PAN_BLEND, 1);
+        rig->setParameterInt(EXTENT_MODE, kPoint);
+        rig->setParameterFloat(MIN_DISTANCE, 2);
+        auto attributes = heardFrom({{place, 1}});
+        EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
+        rig.gains();
+        EXPECT_EQ(rig.system()->setSpeakerPosition(off, 0, 1, false), ZIRK_OK); // while nothing moves
+        rig.expect(expected, std::to_string(mode).c_str());
+    }
+}
+
+// In every mode and wherever it is, each channel of 7.1 with heights keeps its power. One speaker gets a seventh of
+// each.
+TEST(PanUnit, HearsTheHeightChannelsOfItsInput)
+{
+    for (const ZIRK_SPEAKERMODE mode :
+         {ZIRK_SPEAKERMODE_MONO, ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_7POINT1, ZIRK_SPEAKERMODE_7POINT1POINT4})
+        for (const float blend : {0.0f, 1.0f})
+            for (const int channel : {0, 8, 11})
+            {
+                Signal signal{silence(512 * 8 * 12), 12};
+                for (size_t i = size_t(channel); i < signal.samples.size(); i += 12)
+                    signal.samples[i] = 1;
+                PanRig rig(mode, signal);
+                rig->setParameterFloat(PAN_BLEND, blend);
+                rig->setParameterFloat(EXTENT, 90); // else it passes what it doesn't pan
+                auto attributes = heardFrom({{{0.5f, 0, 0.5f}, 1}});
+                EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
+                double power = 0;
+                for (const float gain : rig.gains())
+                    power += gain * gain;
+                EXPECT_NEAR(power, mode == ZIRK_SPEAKERMODE_MONO ? 1 / 7.0 : 1, 1e-3)
+                    << "mode " << mode << ", blend " << blend << ", channel " << channel;
+            }
+}
+
+TEST(PanUnit, FadesWithDistanceWhereSpeakersHaveNoPlaces)
+{
+    OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = 4});
+    ZIRK::DSP *unit = nullptr;
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_PAN, &unit), ZIRK_OK);
+    unit->setParameterFloat(PAN_BLEND, 1);
+    unit->setParameterInt(ROLLOFF, kLinear);
+    unit->setParameterFloat(MAX_DISTANCE, 11);
+    auto attributes = heardFrom({{{0, 0, 6}, 1}});
+    EXPECT_EQ(unit->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1, 512 * 8))));
+    EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
+    EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+    EXPECT_EQ(engine.renderBlocks(2).channel(0, 0, 1024), constant(0.5f, 1024)) << "5 of 10 to the end";
+    attributes = heardFrom({{{0, 0, 1}, 0.25f}, {{0, 0, 6}, 0.5f}});
+    EXPECT_EQ(unit->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
+    EXPECT_EQ(engine.renderBlocks(3).channel(0, 1024, 1536), constant(0.5f, 512)) << "0.25 * 1 + 0.5 * 0.5";
+    EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
+    EXPECT_EQ(unit->release(), ZIRK_OK);
+}
+
+// Between two updates, as on a device that runs by itself.
+TEST(PanUnit, PlacesItsFirstSoundWhereItWasTold)
+{
+    PanRig rig(ZIRK_SPEAKERMODE_STEREO);
+    rig->setParameterInt(MODE, 1);
+    rig->setParameterFloat(STEREO_POSITION, -100);
+    const Signal out = rig.render(1);
+    EXPECT_NEAR(peak(out.left()), 1, 1e-5);
+    EXPECT_NEAR(peak(out.right()), 0, 1e-5);
 }
 
 TEST(PanUnit, SharesASourceBetweenListeners)

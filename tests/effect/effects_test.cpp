@@ -1,7 +1,9 @@
 // What holds for every built-in unit, whatever it does.
 #include "effect/units.h"
 #include "support/effect_rig.h"
+#include "zirk_units.h"
 
+#include <algorithm>
 #include <atomic>
 #include <random>
 #include <thread>
@@ -137,6 +139,134 @@ TEST_P(EveryEffect, TakesParametersWhileItPlays)
         EXPECT_TRUE(std::isfinite(peak(rig.process(noise(4096, random)).samples))) << "round " << round;
     done = true;
     host.join();
+}
+
+// --- Each parameter at each end of its range, and the others as they are at first.
+
+struct Setting
+{
+    int index;
+    float value;
+};
+
+static void set(EffectRig &rig, const Setting &setting)
+{
+    if (rig->setParameterFloat(setting.index, setting.value) != ZIRK_OK &&
+        rig->setParameterInt(setting.index, int(setting.value)) != ZIRK_OK)
+        rig->setParameterBool(setting.index, setting.value != 0);
+}
+
+// Pairs of ends. Parameters that only tell something, or take records, have none.
+static std::vector<std::pair<Setting, Setting>> rangesOf(const ZIRK_DSP_DESCRIPTION &unit)
+{
+    std::vector<std::pair<Setting, Setting>> ranges;
+    for (int i = 0; i < unit.numparameters; ++i)
+    {
+        const ZIRK_DSP_PARAMETER_DESC &row = *unit.paramdesc[i];
+        if (row.type == ZIRK_DSP_PARAMETER_TYPE_FLOAT)
+            ranges.push_back({{i, row.floatdesc.min}, {i, row.floatdesc.max}});
+        else if (row.type == ZIRK_DSP_PARAMETER_TYPE_INT)
+            ranges.push_back({{i, float(row.intdesc.min)}, {i, float(row.intdesc.max)}});
+        else if (row.type == ZIRK_DSP_PARAMETER_TYPE_BOOL)
+            ranges.push_back({{i, 0}, {i, 1}});
+    }
+    return ranges;
+}
+
+// Each event of a game has effects of its own: the attack of a sound must not suffer from their being new.
+TEST_P(EveryEffect, TreatsAFirstSoundLikeAnyOther)
+{
+    // What moves by itself stands still, or comes round in the time between.
+    static const std::pair<ZIRK_DSP_TYPE, Setting> kFixed[] = {
+        {ZIRK_DSP_TYPE_CHORUS, {ZIRK_DSP_CHORUS_RATE, 0}},
+        {ZIRK_DSP_TYPE_FLANGE, {ZIRK_DSP_FLANGE_RATE, 0}},
+        {ZIRK_DSP_TYPE_TREMOLO, {ZIRK_DSP_TREMOLO_FREQUENCY, 5}},
+        {ZIRK_DSP_TYPE_NORMALIZE, {ZIRK_DSP_NORMALIZE_FADE_IN_TIME, 0}}};
+    if (description().numinputbuffers == 0)
+        return;
+    Samples attack = sine(1000, 48000, 4096 + 12, 0.25f);
+    attack.erase(attack.begin(), attack.begin() + 12); // from a crest on
+    constexpr int kLater = 76800;                      // whole blocks, and 8 swings of the tremolo
+    Samples later = silence(kLater);
+    later.insert(later.end(), attack.begin(), attack.end());
+    for (const auto &[low, high] : rangesOf(description()))
+        for (const Setting &setting : {low, high})
+        {
+            const auto heard = [&](const Samples &sound)
+            {
+                EffectRig rig(type());
+                set(rig, setting);
+                for (const auto &[unit, fixed] : kFixed)
+                    if (unit == type())
+                        set(rig, fixed);
+                rig.engine().renderBlocks(1); // some settings arrive with an update
+                const Samples out = rig.process(sound);
+                return Samples(out.end() - 4096, out.end());
+            };
+            EXPECT_LT(difference(heard(attack), heard(later)), 2e-3f)
+                << description().paramdesc[setting.index]->name << " at " << setting.value;
+        }
+}
+
+// A block of a host's own unit, or a feedback loop, that gives no numbers must not stay in any memory.
+TEST_P(EveryEffect, IsHeardAgainAfterABadBlock)
+{
+    const auto heard = [&](const Samples &sound) { return EffectRig(type()).process(sound); };
+    const Samples good = sine(1000, 48000, 512 * 200, 0.25f), expected = heard(good);
+    for (const float bad : {NAN, INFINITY, 3e38f})
+    {
+        Samples damaged = good;
+        std::fill_n(damaged.begin() + 512 * 10, 512, bad);
+        const Samples out = heard(damaged);
+        EXPECT_LT(difference(Samples(out.end() - 512, out.end()), Samples(expected.end() - 512, expected.end())), 0.01f)
+            << bad;
+        for (size_t i = 512 * 16; i < out.size(); ++i)
+            ASSERT_TRUE(std::isfinite(out[i])) << bad << ", " << i;
+    }
+}
+
+TEST_P(EveryEffect, MovesToNewSettingsWithoutAClick)
+{
+    // These jump, as the header says of most of them: they switch to another kind of filter or mode, or are cheap.
+    static const std::pair<ZIRK_DSP_TYPE, int> kJumps[] = {
+        {ZIRK_DSP_TYPE_ITLOWPASS, ZIRK_DSP_ITLOWPASS_CUTOFF_FREQ},
+        {ZIRK_DSP_TYPE_LOWPASS_SIMPLE, ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ},
+        {ZIRK_DSP_TYPE_HIGHPASS_SIMPLE, ZIRK_DSP_HIGHPASS_SIMPLE_CUTOFF_FREQ},
+        {ZIRK_DSP_TYPE_THREE_EQ, ZIRK_DSP_THREE_EQ_SLOPE},
+        {ZIRK_DSP_TYPE_MULTIBAND_EQ, ZIRK_DSP_MULTIBAND_EQ_A_FILTER},
+        {ZIRK_DSP_TYPE_MULTIBAND_EQ, ZIRK_DSP_MULTIBAND_EQ_B_FILTER},
+        {ZIRK_DSP_TYPE_MULTIBAND_EQ, ZIRK_DSP_MULTIBAND_EQ_C_FILTER},
+        {ZIRK_DSP_TYPE_MULTIBAND_EQ, ZIRK_DSP_MULTIBAND_EQ_D_FILTER},
+        {ZIRK_DSP_TYPE_MULTIBAND_EQ, ZIRK_DSP_MULTIBAND_EQ_E_FILTER},
+        {ZIRK_DSP_TYPE_PITCHSHIFT, ZIRK_DSP_PITCHSHIFT_FFT_SIZE},
+        {ZIRK_DSP_TYPE_PITCHSHIFT, ZIRK_DSP_PITCHSHIFT_MAX_CHANNELS},
+        {ZIRK_DSP_TYPE_NORMALIZE, ZIRK_DSP_NORMALIZE_FADE_IN_TIME},
+        {ZIRK_DSP_TYPE_TRANSCEIVER, ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE}};
+    const Samples tone = sine(100, 48000, 512 * 400, 0.5f);
+    for (const auto &[low, high] : rangesOf(description()))
+    {
+        if (std::count(std::begin(kJumps), std::end(kJumps), std::pair(type(), low.index)))
+            continue;
+        for (const auto &[from, to] : {std::pair(low, high), std::pair(high, low)})
+        {
+            EffectRig rig(type());
+            set(rig, from);
+            rig.play(stereo(tone, tone));
+            Samples out = rig.render(512 * 64).left(); // to a crest of the tone
+            set(rig, to);
+            const Samples rest = rig.render(512 * 300).left();
+            out.insert(out.end(), rest.begin(), rest.end());
+            const auto steepest = [&](int first, int last)
+            {
+                float steepest = 0;
+                for (int i = 512 * first; i < 512 * last; ++i)
+                    steepest = std::max(steepest, std::abs(out[i] - out[i - 1]));
+                return steepest;
+            };
+            EXPECT_LT(steepest(64, 300), 3 * std::max(steepest(54, 64), steepest(350, 364)) + 0.02f)
+                << description().paramdesc[from.index]->name << " from " << from.value << " to " << to.value;
+        }
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(All, EveryEffect, testing::ValuesIn(kBuiltInUnits),

@@ -203,6 +203,18 @@ TEST(MultibandEqualizer, ShapesTheSpectrumAsItsPrototypesDo)
     }
 }
 
+TEST(MultibandEqualizer, HasTheSameLowFiltersAtEveryRate)
+{
+    for (const int rate : {48000, 96000, 192000})
+    {
+        EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_EQ, {.rate = rate});
+        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY, 40); // low-pass, 12 dB
+        const Samples out = rig.process(sine(160, rate, rate, 0.5f));
+        EXPECT_NEAR(20 * std::log10(rms(Samples(out.begin() + rate / 2, out.end())) / std::sqrt(0.125f)), -24, 1)
+            << rate;
+    }
+}
+
 TEST(MultibandEqualizer, TreatsEveryChannelAlikeAndApart)
 {
     EffectRig alone(ZIRK_DSP_TYPE_MULTIBAND_EQ);
@@ -259,6 +271,9 @@ TEST(MovingFilters, StayAsQuietAsTheirEnds)
                  {ZIRK_DSP_TYPE_THREE_EQ, {{ZIRK_DSP_THREE_EQ_SLOPE, 2}}, ZIRK_DSP_THREE_EQ_HIGH_CROSSOVER, 400, 22000},
                  {ZIRK_DSP_TYPE_PARAMEQ, {{2, 6}}, 0, 100, 8000},
                  {ZIRK_DSP_TYPE_PARAMEQ, {{2, 12}}, 0, 100, 8000},
+                 {ZIRK_DSP_TYPE_PARAMEQ, {{2, -30}}, 0, 100, 22000},
+                 {ZIRK_DSP_TYPE_LOWPASS, {{1, 1}}, 0, 100, 22000},
+                 {ZIRK_DSP_TYPE_LOWPASS, {{1, 10}}, 0, 100, 22000},
                  {ZIRK_DSP_TYPE_ITLOWPASS, {{1, 1}}, 0, 100, 22000},
                  {ZIRK_DSP_TYPE_ITLOWPASS, {{1, 60}}, 0, 100, 22000},
                  {ZIRK_DSP_TYPE_ITLOWPASS, {{1, 127}}, 0, 100, 22000},

@@ -1,4 +1,5 @@
 #include "support/effect_rig.h"
+#include "zirk_units.h"
 
 // A return sits in a group of its own; sends in the chains of two channels reach it by its number.
 class SendAndReturn : public testing::Test
@@ -56,6 +57,52 @@ TEST_F(SendAndReturn, AddsWhatIsSentOneBlockLater)
     const Signal out = engine.renderBlocks(4);
     EXPECT_EQ(peak(out.left(0, 512)), 0);
     EXPECT_NEAR(out.left()[1024 + 100], 0.375f, 1e-6f);
+}
+
+// A format that the return is told to have between two blocks, as each new one is, loses nothing.
+TEST_F(SendAndReturn, KeepsWhatWasSentWhenTheReturnChangesItsFormat)
+{
+    engine.renderBlocks(2);
+    playSent(0.25f, 1);
+    engine.renderBlocks(2);
+    EXPECT_EQ(back->setParameterInt(ZIRK_DSP_RETURN_IN_SPEAKER_MODE, ZIRK_SPEAKERMODE_5POINT1), ZIRK_OK);
+    const Samples out = engine.renderBlocks(2).left();
+    EXPECT_EQ(difference(out, constant(0.25f, 1024)), 0);
+}
+
+TEST_F(SendAndReturn, RisesFromSilenceInARamp)
+{
+    engine.renderBlocks(2);
+    playSent(0.5f, 0);
+    engine.renderBlocks(2);
+    EXPECT_EQ(sends[0].second->setParameterFloat(ZIRK_DSP_SEND_SEND_LEVEL, 1), ZIRK_OK);
+    const Samples out = engine.renderBlocks(3).left();
+    for (size_t i = 1; i < out.size(); ++i)
+        ASSERT_LT(std::abs(out[i] - out[i - 1]), 0.5f / 60) << i;
+    EXPECT_NEAR(out.back(), 0.5f, 1e-6f);
+}
+
+class SavingSendAndReturn : public SendAndReturn
+{
+protected:
+    SavingSendAndReturn() : SendAndReturn({.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}) {}
+};
+
+// Who is heard through the return alone loses its voice while that is silent, and gets it back.
+TEST_F(SavingSendAndReturn, IsHeardAgainWhenTheReturnIs)
+{
+    engine.renderBlocks(2);
+    playSent(0.25f, 1);
+    sends[0].first->setMode(ZIRK_LOOP_NORMAL);
+    for (const bool muted : {false, true, false})
+    {
+        bus->setMute(muted);
+        engine.renderBlocks(200); // also for a branch of the graph that comes to rest
+        bool isVirtual = false;
+        EXPECT_EQ(sends[0].first->isVirtual(&isVirtual), ZIRK_OK);
+        EXPECT_EQ(isVirtual, muted);
+        EXPECT_NEAR(engine.renderBlocks(1).left().back(), muted ? 0 : 0.25f, 1e-6f);
+    }
 }
 
 class RawSendAndReturn : public SendAndReturn
@@ -121,6 +168,31 @@ TEST(Transceiver, CarriesSoundToEveryReceiverOfItsChannel)
         channels[i]->stop();
         EXPECT_EQ(units[i]->release(), ZIRK_OK);
     }
+}
+
+// In the receiver's group nothing plays that would say how many channels there are.
+TEST(Transceiver, BringsAllChannelsToASilentGroup)
+{
+    OfflineEngine engine;
+    ZIRK::DSP *transmitter = nullptr, *receiver = nullptr;
+    ZIRK::ChannelGroup *group = nullptr;
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TRANSCEIVER, &transmitter), ZIRK_OK);
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TRANSCEIVER, &receiver), ZIRK_OK);
+    ASSERT_EQ(engine->createChannelGroup("radio", &group), ZIRK_OK);
+    transmitter->setParameterBool(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, true);
+    group->addDSP(0, receiver);
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(constant(0.5f, 8192), silence(8192))));
+    channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, transmitter);
+    channel->setVolume(0);
+    channel->setPaused(false);
+    const Signal out = engine.renderBlocks(4);
+    EXPECT_NEAR(out.left()[1500], 0.5f, 1e-6f);
+    EXPECT_EQ(peak(out.right()), 0);
+    channel->stop();
+    group->removeDSP(receiver);
+    EXPECT_EQ(transmitter->release(), ZIRK_OK);
+    EXPECT_EQ(receiver->release(), ZIRK_OK);
+    EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
 TEST(ChannelMix, PutsChannelsWhereTheyAreWanted)

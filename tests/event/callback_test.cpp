@@ -75,6 +75,8 @@ TEST(Callback, OfAnEventThatMakesRoomMayStopTheOneThatItIsFor)
     ZIRK::Quorin::EventInstance *first = runtime.create(100), *second = runtime.create(100);
     Reaction stop{ZIRK_QUORIN_EVENT_CALLBACK_STOPPED, [&](auto *) { second->stop(ZIRK_QUORIN_STOP_IMMEDIATE); }};
     stop.listenTo(first);
+    Reaction hear{ZIRK_QUORIN_EVENT_CALLBACK_STOPPED, [](auto *) { ADD_FAILURE() << "stopped before it began"; }};
+    hear.listenTo(second);
     EXPECT_EQ(first->start(), ZIRK_OK);
     EXPECT_EQ(first->setPaused(true), ZIRK_OK); // so that its end needs no fade
     runtime.renderBlocks(4);
@@ -111,4 +113,80 @@ TEST(Callback, MaySeekInTheTimelineThatCallsIt)
     EXPECT_TRUE(seek.isDone);
     for (const float sample : runtime.renderBlocks(16).left())
         ASSERT_NEAR(sample, 0.5f * std::sqrt(0.5f), 1e-4f);
+}
+
+// It hears of the event first, and may refuse it.
+TEST(Callback, TellsOfAnEventThatAnotherStarts)
+{
+    for (const bool isRefused : {false, true})
+    {
+        constexpr int kStartEvent = 4;
+        EventBank bank;
+        EventItem shot{.number = 100}, starter{.number = 200};
+        shot.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), shot), 0, 4800}};
+        starter.triggered = {{bank.command(kStartEvent, 100, 0, starter), 480, 480}};
+        bank.add(shot);
+        bank.add(starter);
+        EventRuntime runtime;
+        runtime.load(bank);
+        static std::vector<ZIRK_QUORIN_EVENT_CALLBACK_TYPE> told;
+        told.clear();
+        EXPECT_EQ(runtime.event(100)->setCallback(
+                      [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+                      {
+                          told.push_back(type);
+                          return ZIRK_OK;
+                      }),
+                  ZIRK_OK);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(200);
+        if (isRefused)
+        {
+            EXPECT_EQ(
+                instance->setCallback(
+                    [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *started)
+                    { return static_cast<ZIRK::Quorin::EventInstance *>(started)->stop(ZIRK_QUORIN_STOP_IMMEDIATE); },
+                    ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED),
+                ZIRK_OK);
+        }
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        EXPECT_EQ(peak(runtime.renderBlocks(40).left()) > 0, !isRefused);
+        std::vector<ZIRK_QUORIN_EVENT_CALLBACK_TYPE> expected = {
+            ZIRK_QUORIN_EVENT_CALLBACK_CREATED,      ZIRK_QUORIN_EVENT_CALLBACK_STARTING,
+            ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED,  ZIRK_QUORIN_EVENT_CALLBACK_STARTED,
+            ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED, ZIRK_QUORIN_EVENT_CALLBACK_STOPPED,
+            ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED};
+        if (isRefused)
+            expected = {ZIRK_QUORIN_EVENT_CALLBACK_CREATED, ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED};
+        EXPECT_EQ(told, expected);
+    }
+}
+
+TEST(Callback, BringsWholeNamesOfMarkersAtOnceAndLater)
+{
+    static const std::string name(270, 'x');
+    for (const ZIRK_QUORIN_INITFLAGS flags : {ZIRK_QUORIN_INIT_NORMAL, ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS})
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), event), 0, 4800}};
+        event.markers = {{50, 480, name}};
+        bank.add(event);
+        EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE | flags);
+        runtime.load(bank);
+        static int told;
+        told = 0;
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->setCallback(
+                      [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *marker)
+                      {
+                          EXPECT_EQ(static_cast<ZIRK_QUORIN_MARKER *>(marker)->name, name);
+                          ++told;
+                          return ZIRK_OK;
+                      },
+                      ZIRK_QUORIN_EVENT_CALLBACK_MARKER),
+                  ZIRK_OK);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(10);
+        EXPECT_EQ(told, 1);
+    }
 }

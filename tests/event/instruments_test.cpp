@@ -96,19 +96,27 @@ TEST(Instruments, APlaylistSurvivesThatItsEventEnds)
 
 TEST(Instruments, AShuffledPlaylistRepeatsNone)
 {
-    Rig rig;
-    const uint32_t kShuffle = 2;
-    const uint32_t list =
-        rig.bank.multi({rig.blip(0.1f), rig.blip(0.2f), rig.blip(0.3f)}, rig.event, kShuffle, {.loopCount = -1});
-    rig.event.triggered = {{list, 0, 96000}};
-    EventRuntime runtime;
-    rig.play(runtime);
-    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-    EXPECT_EQ(instance->start(), ZIRK_OK);
-    const std::vector<float> heard = levelsIn(runtime.renderBlocks(150).left());
-    EXPECT_GE(heard.size(), 25u); // one after the other without a gap
-    for (size_t i = 1; i < heard.size(); ++i)
-        EXPECT_NE(heard[i], heard[i - 1]);
+    for (const float weight : {1.0f, 2.0f}) // of the first one; the others have 1
+    {
+        SCOPED_TRACE(weight);
+        Rig rig;
+        const uint32_t kShuffle = 2;
+        const uint32_t first = rig.bank.instrument(rig.bank.waveform(constant(0.1f, 2400)), rig.event,
+                                                   {.isEntry = true, .weight = weight});
+        const uint32_t list =
+            rig.bank.multi({first, rig.blip(0.2f), rig.blip(0.3f)}, rig.event, kShuffle, {.loopCount = -1});
+        rig.event.triggered = {{list, 0, 960000}};
+        EventRuntime runtime;
+        rig.play(runtime);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        const std::vector<float> heard = levelsIn(runtime.renderBlocks(1500).left());
+        ASSERT_GE(heard.size(), 300u); // one after the other without a gap
+        for (size_t i = 1; i < heard.size(); ++i)
+            EXPECT_NE(heard[i], heard[i - 1]);
+        EXPECT_NEAR(double(std::count(heard.begin(), heard.end(), 0.1f)) / double(heard.size()),
+                    double(weight) / (double(weight) + 2), 0.06);
+    }
 }
 
 TEST(Instruments, AScattererPlaysAtItsIntervals)
@@ -202,9 +210,11 @@ TEST(Instruments, TheHostGivesASound)
     info.numchannels = 1;
     info.defaultfrequency = 48000;
     info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-    ASSERT_EQ(engine->createSound(reinterpret_cast<const char *>(samples.data()), ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info,
-                                  &sound),
+    ASSERT_EQ(engine->createSound(reinterpret_cast<const char *>(samples.data()),
+                                  ZIRK_OPENMEMORY | ZIRK_OPENRAW | ZIRK_3D, &info, &sound),
               ZIRK_OK);
+    ZIRK_MODE modeBefore = 0;
+    EXPECT_EQ(sound->getMode(&modeBefore), ZIRK_OK);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     const auto give = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
     {
@@ -224,10 +234,18 @@ TEST(Instruments, TheHostGivesASound)
         ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     EXPECT_EQ(levelsIn(runtime.renderBlocks(40).left()), (std::vector{0.3f}));
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+    runtime.renderBlocks(10);
+    EXPECT_EQ(given, 2);
+    EXPECT_EQ(returned, 2); // although the instance is kept
+    ZIRK_MODE mode = 0;
+    EXPECT_EQ(sound->getMode(&mode), ZIRK_OK);
+    EXPECT_EQ(mode, modeBefore); // the event plays it in a way of its own
     EXPECT_EQ(instance->release(), ZIRK_OK);
     runtime.renderBlocks(10);
-    EXPECT_EQ(given, 1);
-    EXPECT_EQ(returned, 1);
+    EXPECT_EQ(returned, 2);
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
@@ -247,6 +265,75 @@ TEST(Instruments, AnEffectPlaysATone)
         const double expected = i < 700 ? 0 : 0.5 * kSide * std::sin(kTurn * kHertz / 48000 * (i - 700));
         ASSERT_NEAR(out[i], expected, 1e-3) << i;
     }
+}
+
+// It begins with the sound, which is later than the event, and its release is heard.
+TEST(Instruments, AnEffectsOwnSettingsHaveTheEnvelopesOfItsSound)
+{
+    constexpr uint32_t kOscillator = 2, kFrequency = 1001, kUnit = 5000;
+    constexpr int kStart = 24000, kLength = 24000;
+    Rig rig;
+    const uint32_t envelope = rig.bank.envelope(kUnit, kFrequency, 0, 2000, 2000, 400, 0, 0, 500, 0);
+    rig.bank.effect(kOscillator, {bytes(1u, 0), bytes(0u, 400.0f)},
+                    {.properties = {{.index = kFrequency, .modulators = {envelope}}}, .number = kUnit});
+    rig.event.triggered = {{rig.bank.effectInstrument(kUnit, rig.event), kStart, kLength},
+                           {rig.bank.silence(4000, rig.event), 0, 192000}};
+    EventRuntime runtime;
+    rig.play(runtime);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(170).left();
+    const auto hertz = [&](int from, int to)
+    { return periods(Samples(out.begin() + from, out.begin() + to)) * 48000.0 / (to - from); };
+    EXPECT_NEAR(hertz(kStart, kStart + 2400), 525, 100); // 400 and rising by 250 in this time
+    EXPECT_NEAR(hertz(kStart + 21600, kStart + kLength), 2400, 60);
+    EXPECT_NEAR(hertz(kStart + kLength + 9600, kStart + kLength + 14400), 1400, 200); // half of the way down
+    EXPECT_EQ(peak(Samples(out.begin() + kStart + kLength + 26000, out.end())), 0);
+}
+
+// A plugin that says so, here after a second; its place is 0.2 s long.
+TEST(Instruments, ASoundThatEndsByItselfPlaysOut)
+{
+    static constexpr int kFrames = 48000;
+    static ZIRK_DSP_PARAMETER_DESC parameter = {.type = ZIRK_DSP_PARAMETER_TYPE_DATA, .name = "finite"};
+    parameter.datadesc.datatype = ZIRK_DSP_PARAMETER_DATA_TYPE_FINITE_LENGTH;
+    static ZIRK_DSP_PARAMETER_DESC *parameters[] = {&parameter};
+    static int played;
+    played = 0;
+    ZIRK_DSP_DESCRIPTION shot = {.sdkversion = ZIRK_DSP_SDK_VERSION, .name = "Shot", .numoutputbuffers = 1};
+    shot.numparameters = 1;
+    shot.paramdesc = parameters;
+    shot.process = [](ZIRK_DSP_STATE *, unsigned int frames, const ZIRK_DSP_BUFFER_ARRAY *, ZIRK_DSP_BUFFER_ARRAY *out,
+                      bool, ZIRK_DSP_PROCESS_OPERATION operation)
+    {
+        out->buffernumchannels[0] = 1;
+        if (operation == ZIRK_DSP_PROCESS_QUERY)
+            return played < kFrames ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
+        for (unsigned int i = 0; i < frames; ++i)
+            out->buffers[0][i] = played++ < kFrames ? 0.5f : 0;
+        return ZIRK_OK;
+    };
+    shot.setparameterdata = [](ZIRK_DSP_STATE *, int, void *, unsigned int) { return ZIRK_OK; };
+    shot.getparameterdata = [](ZIRK_DSP_STATE *, int, void **data, unsigned int *length, char *)
+    {
+        static ZIRK_DSP_PARAMETER_FINITE_LENGTH length1 = {1};
+        *data = &length1;
+        *length = sizeof length1;
+        return ZIRK_OK;
+    };
+    Rig rig;
+    rig.event.triggered = {
+        {rig.bank.effectInstrument(rig.bank.plugin("Shot", {bytes(3u, uint16_t(0))}), rig.event), 0, 9600}};
+    EventRuntime runtime;
+    EXPECT_EQ(runtime->registerPlugin(&shot), ZIRK_OK);
+    runtime.renderBlocks(1);
+    rig.play(runtime);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(110).left();
+    EXPECT_EQ(std::count_if(out.begin(), out.end(), [](float sample) { return sample != 0; }), kFrames);
+    ZIRK_QUORIN_PLAYBACK_STATE state;
+    EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
+    EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
 TEST(Instruments, ACommandStopsAnotherEvent)
@@ -313,7 +400,6 @@ TEST(Instruments, APlaylistLeavesNoGapAndNoOverlap)
 TEST(Instruments, APlaylistFollowsThePitchOfItsEntries)
 {
     constexpr int kLength = 24000, kBefore = 20 * 512;
-    constexpr int kPlayed = kBefore + 64; // it fades out before it stands still
     for (const float pitch : {2.0f, 0.5f})
     {
         Rig rig;
@@ -334,7 +420,7 @@ TEST(Instruments, APlaylistFollowsThePitchOfItsEntries)
         runtime.renderBlocks(10);
         EXPECT_EQ(instance->setParameterByName("Speed", pitch), ZIRK_OK);
         const Samples out = runtime.renderBlocks(160).left();
-        const int second = int((kLength - kPlayed) / pitch), end = second + int(kLength / pitch);
+        const int second = int((kLength - kBefore) / pitch), end = second + int(kLength / pitch);
         const std::pair<int, float> expected[] = {
             {second - 2, 0.1f}, {second + 2, 0.3f}, {end - 2, 0.3f}, {end + 2, 0}};
         for (const auto &[at, level] : expected)

@@ -15,7 +15,7 @@ struct Stage
     ZIRK::Quorin::Bus *bus = nullptr;
     ZIRK::Quorin::VCA *vca = nullptr;
 
-    Stage()
+    explicit Stage(float vcaVolume = 1)
     {
         EventBank bank;
         const uint32_t all = bank.vca("vca:/All");
@@ -38,6 +38,7 @@ struct Stage
         runtime.load(bank);
         EXPECT_EQ(runtime->getBus("bus:/Group", &bus), ZIRK_OK);
         EXPECT_EQ(runtime->getVCA("vca:/All", &vca), ZIRK_OK);
+        EXPECT_EQ(vca->setVolume(vcaVolume), ZIRK_OK);
         this->drone = runtime.create(100);
         EXPECT_EQ(this->drone->start(), ZIRK_OK);
         render(8);
@@ -83,6 +84,9 @@ TEST(Levels, FollowTheHostWithoutAClick)
         {"paused for a while", {{pause(true), 8}, {pause(false), 8}}, 1},
         {"paused and resumed within a block", {{pause(true), 0}, {pause(false), 8}}, 1},
         {"paused and resumed within two blocks", {{pause(true), 1}, {pause(false), 8}}, 1},
+        {"paused, resumed, paused and resumed",
+         {{pause(true), 1}, {pause(false), 0}, {pause(true), 0}, {pause(false), 8}},
+         1},
         {"its bus paused", {{pauseBus(true), 8}}, 0},
         {"its bus paused for a while", {{pauseBus(true), 8}, {pauseBus(false), 8}}, 1},
         {"its bus paused and resumed at once", {{pauseBus(true), 1}, {pauseBus(false), 8}}, 1},
@@ -96,6 +100,7 @@ TEST(Levels, FollowTheHostWithoutAClick)
         {"softer by its VCA", {{[](Stage &s) { return s.vca->setVolume(0.25f); }, 8}}, 0.25f},
         {"softer by a snapshot", {{[](Stage &s) { return s.start(300), ZIRK_OK; }, 8}}, 0.1f},
         {"stopped", {{stop, 8}}, 0},
+        {"stopped in slow motion", {{[](Stage &s) { return s.drone->setPitch(0.1f); }, 1}, {stop, 8}}, 0},
         {"stolen", {{[](Stage &s) { return s.start(200, 2), ZIRK_OK; }, 8}}, 0},
         {"beside one that is too quiet to be heard", {{startQuiet, 8}}, 1},
         {"followed by that one", {{startQuiet, 8}, {stop, 8}}, 0.5f},
@@ -120,6 +125,13 @@ TEST(Levels, FollowTheHostWithoutAClick)
         EXPECT_NEAR(out.front(), 1, 1e-4f);
         EXPECT_NEAR(out.back(), c.level, 1e-4f);
     }
+}
+
+// The bus comes into being with its first event.
+TEST(Levels, FollowAVCAThatWasSetBeforeAnythingPlayed)
+{
+    Stage stage(0.25f);
+    EXPECT_NEAR(stage.render(1).front(), 0.25f, 1e-4f);
 }
 
 TEST(Levels, ThatNoNumberHoldsFailNoUpdate)

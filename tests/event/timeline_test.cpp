@@ -379,27 +379,33 @@ TEST(Timeline, StaysOnTheExactSampleForHours)
     event.transitions = {{51, 50, kLoop, kLoop}};
     event.tempos = {{0, 130}};
     bank.add(event);
-    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
-                         {.blockLength = 2048});
-    runtime.load(bank);
-    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-    gBeats = 0;
-    EXPECT_EQ(instance->setCallback(checkBeat, ZIRK_QUORIN_EVENT_CALLBACK_BEAT), ZIRK_OK);
-    EXPECT_EQ(instance->start(), ZIRK_OK);
-    constexpr uint64_t kHour = 3600 * 48000;
-    uint64_t clock = 0;
-    while (clock < kHour)
+    for (const int rate : {48000, 44100}) // where a pass doesn't end with a sample
     {
-        const Signal out = runtime.renderBlocks(64);
-        for (size_t i = 0; i < out.samples.size(); i += 2, ++clock)
+        EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
+                             {.rate = rate, .blockLength = 2048});
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        gBeats = 0;
+        EXPECT_EQ(instance->setCallback(checkBeat, ZIRK_QUORIN_EVENT_CALLBACK_BEAT), ZIRK_OK);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        const auto clockOf = [&](uint64_t ticks) { return ticks * uint64_t(rate) / 48000; };
+        uint64_t clock = 0, pass = 0;
+        while (clock < 3600 * uint64_t(rate))
         {
-            const uint64_t place = clock % kLoop;
-            const bool isHeard = (place >= 1000 && place < 1100) || place >= kLoop - 77;
-            if (isHeard != (out.samples[i] != 0))
-                FAIL() << "pass " << clock / kLoop << ", sample " << place << ": " << out.samples[i];
+            const Signal out = runtime.renderBlocks(64);
+            for (size_t i = 0; i < out.samples.size(); i += 2, ++clock)
+            {
+                pass += clock >= clockOf((pass + 1) * kLoop);
+                const uint64_t first = clockOf(pass * kLoop + 1000), last = clockOf((pass + 1) * kLoop - 77);
+                // The first sound lasts for 100 samples of 48 kHz.
+                const bool isHeard = (clock >= first && clock < first + (100 * rate + 47999) / 48000) || clock >= last;
+                if (isHeard != (out.samples[i] != 0))
+                    FAIL() << rate << " Hz, pass " << pass << ", " << clock - clockOf(pass * kLoop)
+                           << " samples after its start: " << out.samples[i];
+            }
         }
+        EXPECT_NEAR(gBeats, double(clock) / rate * 130 / 60, 1);
     }
-    EXPECT_NEAR(gBeats, double(clock) / kBeat, 1);
 }
 
 // What lies behind a pause, a seek or a change of pitch is as exact as before: here by the distance between two sounds.

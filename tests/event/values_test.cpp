@@ -1,4 +1,5 @@
 // What parameters, modulators, buses and VCAs do to the sound.
+#include "playback/modulator.h"
 #include "support/event_runtime.h"
 
 #include <functional>
@@ -386,6 +387,112 @@ TEST(Values, ASeekModulatorLimitsTheSpeed)
     EXPECT_EQ(drone.instance->setParameterByName("Power", 0), ZIRK_OK);
     const float falling = valueAfter(1);
     EXPECT_NEAR(valueAfter(10) - falling, -40 * kSeconds / 2, 1e-3f);
+}
+
+// Whatever becomes of its times: what has begun goes on as it began.
+TEST(Values, AnEnvelopeKeepsTheTimesWithWhichASegmentBegan)
+{
+    Drone drone;
+    constexpr uint32_t kEnvelope = 600, kAttack = 23, kRelease = 26;
+    const uint32_t attack = drone.bank.curve(kEnvelope, kAttack, {{0, 100}, {1, 2000}});
+    const uint32_t release = drone.bank.curve(kEnvelope, kRelease, {{0, 1000}, {1, 4000}});
+    drone.bank.modulator(
+        drone.event.masterTrack(), 0, 0,
+        bytes(-60.0f, 0.0f, 0.0f, 100.0f, 0.0f, 0.0f, 1000.0f, 0.0f, 0.0f, 0.0f, -80.0f),
+        {.properties = {{.index = kAttack, .curves = {attack}}, {.index = kRelease, .curves = {release}}},
+         .number = kEnvelope});
+    drone.event.trackProperties = {{.index = 0, .modulators = {kEnvelope}}};
+    drone.event.parameters = {drone.bank.parameter({.name = "Size"}, {attack}),
+                              drone.bank.parameter({.name = "Tail"}, {release})};
+    drone.start();
+    EXPECT_NEAR(drone.gain(20), 1, 1e-4f);
+    EXPECT_EQ(drone.instance->setParameterByName("Size", 1), ZIRK_OK);
+    EXPECT_NEAR(drone.gain(2), 1, 1e-4f) << "it is not back in its attack";
+    EXPECT_EQ(drone.instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+    const float before = 20 * std::log10(drone.gain(30));
+    EXPECT_EQ(drone.instance->setParameterByName("Tail", 1), ZIRK_OK);
+    EXPECT_NEAR(20 * std::log10(drone.gain(10)) - before, -80 * 10 * kBlock / 48000.0f, 0.05f) << "80 dB in a second";
+}
+
+TEST(Values, AStepAtTheBeginningOfACurveBelongsToItsPlace)
+{
+    Drone drone;
+    constexpr uint32_t kDiscrete = 8;
+    const uint32_t curve = drone.bank.curve(drone.event.masterTrack(), 0, {{2, -80}, {2, 0}});
+    drone.event.trackProperties = {{.index = 0, .curves = {curve}}};
+    drone.event.parameters = {drone.bank.parameter({.name = "Gear", .maximum = 3, .flags = kDiscrete}, {curve})};
+    drone.start();
+    for (const float gear : {0, 1, 2, 3, 0, 3, 2})
+    {
+        EXPECT_EQ(drone.instance->setParameterByName("Gear", gear), ZIRK_OK);
+        EXPECT_NEAR(drone.gain(), gear >= 2, 1e-4f) << gear;
+    }
+}
+
+// A thousandth in five seconds is less than a value of 64 can show after each pass.
+TEST(Values, ParametersMoveAsSlowlyAsTheyAreTold)
+{
+    constexpr uint32_t kParameter = 500;
+    constexpr float kSpeed = 2e-4f, kStart = 64; // a second
+    for (const bool seeks : {false, true})
+    {
+        Drone drone;
+        ParameterItem item = {.name = "Slow", .maximum = 100, .value = kStart, .number = kParameter};
+        if (seeks)
+            item.properties = {{.index = 2, .modulators = {drone.bank.seek(kParameter, kSpeed, kSpeed)}}};
+        else
+            item.velocity = kSpeed;
+        drone.event.parameters = {drone.bank.parameter(item)};
+        drone.start();
+        drone.gain(2);
+        EXPECT_EQ(drone.instance->setParameterByName("Slow", seeks ? 100 : kStart), ZIRK_OK);
+        drone.gain(1000);
+        float value = 0, now = 0;
+        EXPECT_EQ(drone.instance->getParameterByName("Slow", &value, &now), ZIRK_OK);
+        EXPECT_NEAR(now - kStart, kSpeed * 1000 * kBlock / 48000, 3e-5) << (seeks ? "seek speed" : "velocity");
+    }
+}
+
+TEST(Values, AParameterThatMovesByItselfWaitsWithItsEvent)
+{
+    Drone drone;
+    drone.bank.inputBus(10, drone.bank.groupBus("bus:/Cars"));
+    drone.event.inputBus = 10;
+    drone.event.parameters = {drone.bank.parameter({.name = "Heat", .maximum = 100, .velocity = 10})};
+    drone.start();
+    const auto moved = [&]
+    {
+        float before = 0, now = 0;
+        EXPECT_EQ(drone.instance->getParameterByName("Heat", nullptr, &before), ZIRK_OK);
+        drone.runtime.renderBlocks(94); // a second
+        EXPECT_EQ(drone.instance->getParameterByName("Heat", nullptr, &now), ZIRK_OK);
+        return now - before;
+    };
+    drone.gain();
+    EXPECT_NEAR(moved(), 10, 0.2f);
+    ZIRK::Quorin::Bus *bus = nullptr;
+    ASSERT_EQ(drone.runtime->getBus("bus:/Cars", &bus), ZIRK_OK);
+    EXPECT_EQ(bus->setPaused(true), ZIRK_OK);
+    EXPECT_NEAR(moved(), 0, 0.5f) << "its bus is paused, a few blocks ahead";
+    EXPECT_EQ(bus->setPaused(false), ZIRK_OK);
+    EXPECT_EQ(drone.instance->setPitch(0.25f), ZIRK_OK);
+    drone.gain();
+    EXPECT_NEAR(moved(), 2.5f, 0.1f) << "slow motion";
+}
+
+// As finely after a month as in the first second.
+TEST(Values, TheClockOfModulatorsCountsEachPass)
+{
+    ModulatorManager clock(48000, nullptr);
+    EXPECT_EQ(clock.start(0, false), ZIRK_OK);
+    ClockTime now = 0;
+    for (const ClockTime days : {0, 3, 30})
+    {
+        clock.advance(now = days * 86400 * 48000 + 48000);
+        const double before = clock.elapsedTime(false);
+        clock.advance(now += kBlock);
+        EXPECT_NEAR(clock.elapsedTime(false) - before, kBlock / 48000.0, 1e-6) << days;
+    }
 }
 
 // The fixed seed of a runtime draws the same numbers each time; a fair draw exceeds the limits once in a hundred seeds.

@@ -4,19 +4,28 @@
 
 #include "zirk.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <dlfcn.h>
 #include <filesystem>
 #include <fstream>
+#include <set>
 #include <string>
 #include <unistd.h>
 
-static std::vector<std::string> names(bool ofEvents = false)
+enum class Of
+{
+    Engine,
+    Events,
+    Plugins // the services of zirk_os.h
+};
+
+static std::vector<std::string> names(Of wanted = Of::Engine)
 {
     std::vector<std::string> all;
     std::ifstream file(ZIRK_TEST_DATA "/exports.txt");
     for (std::string name; std::getline(file, name);)
-        if (name.starts_with("Quorin_") == ofEvents)
+        if (wanted == (name.starts_with("Quorin_") ? Of::Events : name.starts_with("OS_") ? Of::Plugins : Of::Engine))
             all.push_back(name);
     return all;
 }
@@ -29,7 +38,6 @@ static bool isLibraryService(const std::string &name)
 
 TEST(Exports, EveryFunctionExistsTwice)
 {
-    ASSERT_EQ(names().size(), 385u);
     for (const std::string &name : names())
         for (const std::string prefix : {"ZIRK_", "ZIRK5_"})
             EXPECT_TRUE(dlsym(RTLD_DEFAULT, (prefix + name).c_str())) << prefix << name;
@@ -38,10 +46,9 @@ TEST(Exports, EveryFunctionExistsTwice)
 TEST(Exports, EveryFunctionOfTheEventRuntimeAnswersWithoutAnObject)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
-    ASSERT_EQ(names(true).size(), 192u);
     // Nobody reads arguments that a function doesn't have.
     using Function = ZIRK_RESULT (*)(void *handle, void *, void *, void *, void *, void *);
-    for (const std::string &name : names(true))
+    for (const std::string &name : names(Of::Events))
     {
         void *function = dlsym(RTLD_DEFAULT, ("ZIRK_" + name).c_str());
         ASSERT_TRUE(function) << name;
@@ -91,28 +98,38 @@ TEST(Exports, ACopyLoadsBesideItAndWorksUntilTheVeryEnd)
     EXPECT_EXIT(live(), testing::ExitedWithCode(0), "");
 }
 
-// Anything else could clash with the host's own names, or keep the library from being unloaded.
-TEST(Exports, NothingElseIsExported)
+// Anything else could clash with the host's own names, or keep the library from being unloaded. A new function belongs
+// into the list, which the other tests call.
+TEST(Exports, AreWhatTheListNamesAndNothingElse)
 {
     Dl_info library;
     ASSERT_TRUE(dladdr(reinterpret_cast<void *>(&ZIRK_System_Create), &library));
     FILE *symbols = popen((std::string("nm -DC --defined-only ") + library.dli_fname).c_str(), "r");
     ASSERT_TRUE(symbols);
-    int functions = 0;
+    std::multiset<std::string> exported;
     for (char line[1024]; fgets(line, sizeof line, symbols);)
     {
-        const std::string name = std::string(line).substr(19); // behind the address and the kind
+        std::string name = std::string(line).substr(19); // behind the address and the kind
+        name.pop_back();                                 // the line's end
         const bool forCompanions =
             name.starts_with("SoundI::setUserDataInternal(") || name.starts_with("SoundI::getUserDataInternal(") ||
             name.starts_with("SystemI::createDiskFile(") || name.starts_with("SystemI::createMemoryFile(") ||
             name.starts_with("SystemI::createClientProfile(");
-        EXPECT_TRUE(forCompanions || name.starts_with("ZIRK_") || name.starts_with("ZIRK5_") ||
-                    name.starts_with("ZIRK::"))
-            << name;
-        functions++;
+        if (name.starts_with("ZIRK_") || name.starts_with("ZIRK5_"))
+            exported.insert(name.substr(name.find('_') + 1));
+        else
+            EXPECT_TRUE(forCompanions || name.starts_with("ZIRK::")) << name;
     }
     EXPECT_EQ(pclose(symbols), 0);
-    EXPECT_GT(functions, 2 * 385);
+    // Those of the engine have two names.
+    std::multiset<std::string> listed;
+    for (const Of wanted : {Of::Engine, Of::Engine, Of::Events, Of::Plugins})
+        for (const std::string &name : names(wanted))
+            listed.insert(name);
+    std::vector<std::string> different;
+    std::set_symmetric_difference(exported.begin(), exported.end(), listed.begin(), listed.end(),
+                                  std::back_inserter(different));
+    EXPECT_EQ(different, std::vector<std::string>{});
 }
 
 TEST(Exports, ANullHandleIsRefusedBeforeAnythingElseIsRead)

@@ -163,3 +163,46 @@ TEST(Banks, MayTakeABusFromBetweenAnEventAndALimit)
     runtime.renderBlocks(4);
     EXPECT_EQ(stateOf(second), ZIRK_QUORIN_PLAYBACK_PLAYING);
 }
+
+// The host's file fails for a moment, while the bank holds its data.
+TEST(Banks, TryAgainForSoundsThatDidNotLoad)
+{
+    const HostBank file(bankWithTone(1).bytes());
+    EventRuntime runtime;
+    ZIRK::Quorin::Bank *bank = nullptr;
+    ASSERT_EQ(file.load(runtime.system(), 3, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
+    HostFile::failing = 1;
+    EXPECT_EQ(bank->loadSampleData(), ZIRK_OK);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    EXPECT_EQ(runtime.renderBlocks(10).left().back(), 0);
+    HostFile::failing = 0;
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    EXPECT_NEAR(runtime.renderBlocks(10).left().back(), 0.25f * kSide, 1e-3f);
+}
+
+// The other one was built without its sounds, and with another event that plays the same.
+TEST(Banks, PlayTheirOwnCopyOfASoundThatAnotherBankLacks)
+{
+    EventBank both;
+    const uint32_t sound = both.waveform(constant(0.5f, 4800));
+    for (const uint32_t number : {100u, 200u})
+    {
+        EventItem event{.number = number};
+        event.triggered = {{both.instrument(sound, event, {.loopCount = -1}), 0, 480000}};
+        both.add(event);
+    }
+    EventBank empty = both;
+    both.bankID = 2;
+    both.lists["EVTS"].erase(both.lists["EVTS"].begin());
+    empty.lists["EVTS"].pop_back();
+    empty.sampleBanks.clear();
+    const HostBank without(empty.bytes()), with(both.bytes());
+    EventRuntime runtime;
+    ZIRK::Quorin::Bank *bank = nullptr;
+    ASSERT_EQ(without.load(runtime.system(), 0, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    EXPECT_EQ(runtime.renderBlocks(10).left().back(), 0);
+    ASSERT_EQ(with.load(runtime.system(), 0, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
+    EXPECT_EQ(runtime.create(200)->start(), ZIRK_OK);
+    EXPECT_NEAR(runtime.renderBlocks(10).left().back(), 0.5f * kSide, 1e-3f);
+}

@@ -58,6 +58,14 @@ float levelOf(const Signal &signal)
 TEST(LiveUpdate, WhatPlaysFollowsItsAuthorWithoutABreak)
 {
     const float half = -6.0206f;
+    const auto sendTo = [](bool isConnected)
+    {
+        return [=](Tones &t)
+        {
+            const uint32_t back = t.bank.returnBus("bus:/return", {});
+            t.event.effects = {t.bank.send(isConnected ? back : 0, 0), t.bank.send(back, -80)};
+        };
+    };
     const struct
     {
         const char *name;
@@ -109,6 +117,7 @@ TEST(LiveUpdate, WhatPlaysFollowsItsAuthorWithoutABreak)
          },
          0.5f},
         {"the volume of the mixer", {}, [&](Tones &t) { t.bank.masterBus({.output = 0, .volume = half}); }, 0.5f},
+        {"a send without its return", sendTo(true), sendTo(false), 1},
         {"another way through the mixer",
          {},
          [&](Tones &t)

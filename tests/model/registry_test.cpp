@@ -32,6 +32,7 @@ struct Sample final : SampleReference
         return ZIRK_OK;
     }
     LoadingState getLoadingState() override { return mState; }
+    void retry() override {}
     BankTag bankTag() const override { return mBank; }
     const ZIRK_GUID &waveform() const override { return mID; }
 

@@ -89,6 +89,87 @@ TEST_F(ObjectPan, StandsWhereTheNearerListenersHearIt)
     EXPECT_NEAR(device.objects.begin()->second.position.z, 1, 1e-6);
 }
 
+TEST_F(ObjectPan, IgnoresListenersWithoutWeight)
+{
+    play({{6, 0, 0}});
+    ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI attributes = {.numlisteners = 3, .weight = {0, 0.5f, 0.5f}};
+    attributes.relative[0].position = {-1, 0, 0};
+    attributes.relative[1].position = attributes.relative[2].position = {6, 0, 0};
+    ASSERT_EQ(unit->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
+    update(3);
+    EXPECT_NEAR(device.played.right(device.played.frames() - 1)[0], 0.25f, 1e-5);
+    EXPECT_NEAR(device.played.left(device.played.frames() - 1)[0], 0, 1e-5);
+}
+
+TEST(ObjectPanOnSpeakers, BeginsEachSoundAtItsPlace)
+{
+    OfflineEngine engine;
+    ZIRK::DSP *unit = nullptr;
+    ZIRK::ChannelGroup *group = nullptr;
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OBJECTPAN, &unit), ZIRK_OK);
+    ASSERT_EQ(engine->createChannelGroup("Group", &group), ZIRK_OK);
+    EXPECT_EQ(group->addDSP(0, unit), ZIRK_OK);
+    unit->setParameterInt(EXTENT_MODE, kPoint);
+    ZIRK::Sound *sound = engine.sound(mono(constant(1, 512)));
+    for (const float x : {1.0f, -1.0f})
+    {
+        ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI attributes = {.numlisteners = 1};
+        attributes.relative[0].position = {x, 0, 0};
+        EXPECT_EQ(unit->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
+        ZIRK::Channel *channel = nullptr;
+        EXPECT_EQ(engine->playSound(sound, group, false, &channel), ZIRK_OK);
+        const Signal out = engine.renderBlocks(4);
+        double near = 0, far = 0;
+        for (const float sample : x > 0 ? out.right() : out.left())
+            near += sample;
+        for (const float sample : x > 0 ? out.left() : out.right())
+            far += sample;
+        EXPECT_NEAR(near, 512, 0.01) << x;
+        EXPECT_NEAR(far, 0, 0.01) << x;
+    }
+    EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
+    EXPECT_EQ(unit->release(), ZIRK_OK);
+    EXPECT_EQ(group->release(), ZIRK_OK);
+}
+
+// Wherever the unit stands: its voice leaves the graph before some of the faders, but is as loud as if it passed them.
+TEST(ObjectPanOnSpeakers, IsAsLoudAsTheFadersAroundItSay)
+{
+    for (const bool onGroup : {false, true})
+        for (const int place : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
+        {
+            OfflineEngine engine;
+            ZIRK::DSP *unit = nullptr;
+            ZIRK::ChannelGroup *outer = nullptr, *inner = nullptr;
+            ZIRK::Channel *channel = nullptr;
+            ASSERT_EQ(engine->createChannelGroup("Outer", &outer), ZIRK_OK);
+            ASSERT_EQ(engine->createChannelGroup("Inner", &inner), ZIRK_OK);
+            ASSERT_EQ(outer->addGroup(inner, true, nullptr), ZIRK_OK);
+            ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OBJECTPAN, &unit), ZIRK_OK);
+            ASSERT_EQ(engine->playSound(engine.sound(mono(constant(1, 512 * 40))), inner, true, &channel), ZIRK_OK);
+            ASSERT_EQ(onGroup ? inner->addDSP(place, unit) : channel->addDSP(place, unit), ZIRK_OK);
+            EXPECT_EQ(outer->setVolume(0.5f), ZIRK_OK);
+            EXPECT_EQ(inner->setVolume(0.25f), ZIRK_OK);
+            EXPECT_EQ(channel->setVolume(0.5f), ZIRK_OK);
+            EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+            const auto level = [&]
+            {
+                const Signal out = engine.renderBlocks(4);
+                return std::hypot(out.left().back(), out.right().back());
+            };
+            EXPECT_NEAR(level(), 0.0625, 1e-5) << onGroup << place;
+            EXPECT_EQ(inner->setMute(true), ZIRK_OK);
+            EXPECT_NEAR(level(), 0, 1e-5) << onGroup << place;
+            EXPECT_EQ(inner->setMute(false), ZIRK_OK);
+            EXPECT_EQ(outer->setVolume(1), ZIRK_OK);
+            EXPECT_NEAR(level(), 0.125, 1e-5) << onGroup << place;
+            EXPECT_EQ(onGroup ? inner->removeDSP(unit) : channel->removeDSP(unit), ZIRK_OK);
+            EXPECT_EQ(unit->release(), ZIRK_OK);
+            EXPECT_EQ(inner->release(), ZIRK_OK);
+            EXPECT_EQ(outer->release(), ZIRK_OK);
+        }
+}
+
 TEST(RawObjectPan, PlaysOnTheFirstChannelAsAnyMonoSignalDoes)
 {
     for (const int channels : {2, 8, 16})

@@ -88,9 +88,10 @@ TEST(Log, ImpliesTheGraverLevels)
 
 TEST(Log, RefusesASinkThatIsNotThere)
 {
+    const ZIRK_DEBUG_FLAGS before = gGlobal.mDebugFlags;
     EXPECT_EQ(ZIRK_Debug_Initialize(0x1, ZIRK_DEBUG_MODE_FILE, nullptr, nullptr), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(ZIRK_Debug_Initialize(0x1, ZIRK_DEBUG_MODE_CALLBACK, nullptr, nullptr), ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_EQ(gGlobal.mDebugFlags, 0x7u) << "a refused call changes nothing";
+    EXPECT_EQ(gGlobal.mDebugFlags, before) << "a refused call changes nothing";
     EXPECT_EQ(ZIRK_Debug_Initialize(0x4, ZIRK_DEBUG_MODE_FILE, nullptr, "/no/such/folder/log"), ZIRK_ERR_FILE_MISSING);
     EXPECT_EQ(gGlobal.mDebugMode, int(ZIRK_DEBUG_MODE_TTY));
 }

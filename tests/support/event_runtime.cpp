@@ -9,7 +9,7 @@ EventRuntime::EventRuntime(ZIRK_QUORIN_INITFLAGS flags, const EngineSetup &setup
     ZIRK::System *engine = nullptr;
     EXPECT_EQ(mSystem->getCoreSystem(&engine), ZIRK_OK);
     mOutput.select(engine);
-    EXPECT_EQ(engine->setSoftwareFormat(48000, ZIRK_SPEAKERMODE_STEREO, 0), ZIRK_OK);
+    EXPECT_EQ(engine->setSoftwareFormat(setup.rate, setup.speakermode, 0), ZIRK_OK);
     EXPECT_EQ(engine->setDSPBufferSize(setup.blockLength, 2), ZIRK_OK);
     EXPECT_EQ(engine->setSoftwareChannels(setup.softwareChannels), ZIRK_OK);
     ZIRK_ADVANCEDSETTINGS settings = {};

@@ -7,6 +7,11 @@
 #include <mutex>
 #include <string>
 
+inline void logWarningsOnly()
+{
+    ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_WARNING, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
+}
+
 class LogCapture
 {
 public:
@@ -15,7 +20,7 @@ public:
         clear();
         ZIRK_Debug_Initialize(flags, ZIRK_DEBUG_MODE_CALLBACK, collect, nullptr);
     }
-    ~LogCapture() { ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_LOG, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr); }
+    ~LogCapture() { logWarningsOnly(); }
 
     // Since the last clear.
     std::string text() const

@@ -304,14 +304,15 @@ struct EventBank : BankBytes
     uint32_t effect(uint32_t type, const std::vector<std::string> &parameters, const EffectItem &item = {})
     {
         const uint32_t number = numberOf(item);
+        mSpeakerModes[number] = item.speakerMode;
         lists["BEFX"].push_back(
             list("BEFF", chunk("BEFB", id(number), before(91, 0u), type, before(146, bool(item.flags & kBypassed))),
                  unitParameters(parameters, item), effectEnd(item)));
         return number;
     }
-    // Places an event in the world: on its master track. Up to `minimum` it is as loud as it can be, from `maximum` on
-    // silent.
-    uint32_t panner(float minimum = 1, float maximum = 20, const EffectItem &item = {})
+    // Places an event in the world: on its master track, whose sound it gets in mono. Up to `minimum` it is as loud as
+    // it can be, from `maximum` on silent.
+    uint32_t panner(float minimum = 1, float maximum = 20, const EffectItem &item = {.speakerMode = 2})
     {
         constexpr uint32_t kType = 27;
         const auto number = [](float value) { return ::bytes(0u, value); };
@@ -327,6 +328,7 @@ struct EventBank : BankBytes
     uint32_t plugin(const std::string &name, const std::vector<std::string> &parameters, const EffectItem &item = {})
     {
         const uint32_t number = numberOf(item);
+        mSpeakerModes[number] = item.speakerMode;
         lists["PEFX"].push_back(list(
             "PEFF",
             chunk("PEFB", id(number), before(91, 0u), text(name), text(""), before(146, bool(item.flags & kBypassed))),
@@ -470,8 +472,13 @@ private:
     {
         for (uint32_t vca : item.vcas)
             mStrips[vca].push_back(number);
-        const auto modes = [](const std::vector<uint32_t> &effects)
-        { return array(std::vector<std::string>(effects.size(), ::bytes(0u))); };
+        const auto modes = [this](const std::vector<uint32_t> &effects)
+        {
+            std::vector<std::string> modes;
+            for (const uint32_t effect : effects)
+                modes.push_back(::bytes(mSpeakerModes.contains(effect) ? mSpeakerModes.at(effect) : 0u));
+            return array(modes);
+        };
         return list(name, chunk(body, id(number), routing(item.output)),
                     chunk("BUS ", before(140, isGlobal), since(140, uint32_t(isGlobal)), item.speakerMode,
                           array(ids(item.effects)), array(ids(item.postEffects)), element(item.volume, item.pitch),
@@ -576,6 +583,7 @@ private:
     std::map<uint64_t, uint32_t> mKeys;                // subsounds
     std::map<uint32_t, std::vector<uint32_t>> mStrips; // of each VCA
     std::map<uint32_t, uint32_t> mParameters;          // by the layouts that use them
+    std::map<uint32_t, uint32_t> mSpeakerModes;        // of what reaches an effect
     std::map<uint32_t, float> mWeights;                // of instruments
     std::map<uint32_t, uint32_t> mModes;               // of waveforms
     uint32_t mNext = 10000;

@@ -38,6 +38,7 @@ struct EffectItem
     bool hasSideChain = false;
     std::vector<PropertyItem> properties = {};
     uint32_t number = 0;
+    uint32_t speakerMode = 0; // of the sound that reaches it; the mixer's
 };
 
 struct SnapshotItem

@@ -271,6 +271,8 @@ protected:
 
 private:
     ZIRK_RESULT resolveIndex(int *index, int end);
+    float faderLevel() const;
+    ZIRK_RESULT tellObjectPan(DSPI &dsp);
     ZIRK_RESULT require3D();
     ZIRK_RESULT set3DFloat(float Spatial::*setting, float value, float most);
     ZIRK_RESULT get3DFloat(float Spatial::*setting, float *value);

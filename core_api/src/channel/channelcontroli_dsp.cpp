@@ -1,6 +1,9 @@
 // The chain of units of a channel or group. Index 0 is the head, which feeds the parent; the signal enters at the tail.
 // The fader is always in it. The mixer's graph is changed in step, by queued commands.
 #include "channel/channelcontroli.h"
+
+#include "channel/channelgroupi.h"
+#include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_fader.h"
 #include "runtime/give.h"
 
@@ -91,6 +94,8 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     DSPI *tail = index == mNumDSPs - 1 ? dsp : nullptr;
     if (head || tail)
         ZIRK_TRY(setChainEnds(head, tail));
+    if (dsp->mDescription.mType == ZIRK_DSP_TYPE_OBJECTPAN)
+        ZIRK_TRY(tellObjectPan(*dsp));
     return queueForUpdate();
 }
 
@@ -198,6 +203,28 @@ bool ChannelControlI::hasListeners() const
     return false;
 }
 
+float ChannelControlI::faderLevel() const
+{
+    return mFader && mFader->mConnection ? mFader->mConnection->mVolumeUser : 1;
+}
+
+// The voice of an object pan unit leaves the graph there: it would miss the faders that lie behind the unit. On a group
+// this is the unit's output gain; on a channel that is the host's.
+ZIRK_RESULT ChannelControlI::tellObjectPan(DSPI &dsp)
+{
+    constexpr int kOutputGain = 8;
+    double level = 1;
+    for (int i = 0; i < mNumDSPs && unitAt(i) != &dsp; ++i)
+        if (unitAt(i) == mFader)
+            level = faderLevel();
+    for (const ChannelGroupI *group = mChannelGroupParent; group; group = group->mChannelGroupParent)
+        level *= group->faderLevel();
+    float behind = finiteLevel(level);
+    if (controlType() == ZIRK_CHANNELCONTROL_CHANNELGROUP)
+        ZIRK_TRY(dsp.setParameterFloat(kOutputGain, std::exchange(behind, 1.0f)));
+    return dsp.callEvent(DSP_EVENT_LEVEL, &behind);
+}
+
 ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
 {
     double factor = 1;
@@ -217,6 +244,8 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
             DSPI *dsp = unitAt(i);
             if (dsp == mFader)
                 applyFader();
+            if (dsp->mDescription.mType == ZIRK_DSP_TYPE_OBJECTPAN)
+                ZIRK_TRY(tellObjectPan(*dsp));
             if (dsp->mGainParameter < 0 || dsp->mJob.is(DSP_BYPASS))
                 continue;
             void *data = nullptr;

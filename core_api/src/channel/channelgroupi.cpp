@@ -11,7 +11,6 @@
 
 #include <algorithm>
 
-constexpr int kObjectPanVolume = 8;            // the parameter by which an object pan unit learns the volume above it
 constexpr uint32_t kModeUnwatched = 0x1000000; // never keeps itself on the update list; hosts don't see it
 constexpr char kReturnBusPrefix[] = "ReturnBus";
 
@@ -607,16 +606,13 @@ ZIRK_RESULT ChannelGroupI::updatePaths()
 ZIRK_RESULT ChannelGroupI::update(int elapsedMs, bool force)
 {
     const InUse keep(this);
-    ZIRK_TRY(updateOverallGain(false));
+    leaveUpdateQueue();
+    ZIRK_TRY(updateOverallGain(false)); // which may put it back
     markOutOfTime(mChannelGroupParent && mChannelGroupParent->mFlags & kGroupOutOfTime);
     if (mMode & ZIRK_3D)
         ZIRK_TRY(update3D(elapsedMs, force));
     if (mReleased)
         return ZIRK_OK;
-    const float parentVolume = mChannelGroupParent ? mChannelGroupParent->mEffectiveVolume : 1;
-    for (int i = 0; i < mNumDSPs; ++i)
-        if (DSPI *dsp = unitAt(i); dsp && dsp->mDescription.mType == ZIRK_DSP_TYPE_OBJECTPAN)
-            ZIRK_TRY(dsp->setParameterFloat(kObjectPanVolume, parentVolume));
     tellReturns();
     if (!(mFlags & (kControlAudibility | kControl3DChanged)) && !anyListenerMoved(*mSystem))
         return ZIRK_OK;
@@ -632,16 +628,21 @@ ZIRK_RESULT ChannelGroupI::queueForUpdate()
     return mSystem->mGroupUpdateList.pushBack(this);
 }
 
-// Stays while there is something to follow, and for one more pass.
+// While there is something to follow, each update visits the group.
 ZIRK_RESULT ChannelGroupI::checkUpdateQueue()
 {
     const bool fades = mFader && mFader->hasFadePoints();
     if (!(mMode & kModeUnwatched) &&
         (mFlags & kGroupAlwaysUpdate || mMode & ZIRK_3D || mNumGainModifiers || fades || isOnTheClock()))
         return queueForUpdate();
+    return ZIRK_OK;
+}
+
+// Only an update lets it go, one pass after the last reason: what the host has set until then must not be missed.
+void ChannelGroupI::leaveUpdateQueue()
+{
     if (mFlags & kGroupUpdate)
         mFlags &= ~kGroupUpdate;
     else
         IntrusiveList<ChannelGroupI, InGroupUpdate>::unlink(this);
-    return ZIRK_OK;
 }

@@ -81,6 +81,7 @@ private:
     void setClock(const DSPClock &clock);
     void markPaused(bool parentPaused);
     void markOutOfTime(bool parentOutOfTime);
+    void leaveUpdateQueue();
     ZIRK_RESULT pauseChannels() const;
     ZIRK_RESULT updatePaths();
     ZIRK_RESULT applyFormat();

@@ -13,6 +13,7 @@
 #pragma once
 #include "codec/mpeg_frame.h"
 #include "codec/mpeg_tables.h"
+#include "runtime/os.h"
 
 // 18 values in time for each subband, of one channel behind the other. Four of them are worked on at once.
 struct alignas(16) SubbandBlock
@@ -51,11 +52,18 @@ private:
     void joinStereo(const MPEGHeader &header, Layer3Granule *granules, float (*lines)[kSpectrumLines]);
     void transform(const Layer3Granule &granule, int activeLines, float *lines, int channel, SubbandBlock &block);
     void synthesise(const SubbandBlock &block, int channels, int16_t *out, int stride);
+    template <class Floats>
+    void transformBy(const Layer3Granule &granule, int activeLines, float *lines, int channel, SubbandBlock &block);
+    template <class Floats> void synthesiseBy(const SubbandBlock &block, int channels, int16_t *out, int stride);
+    void transformWide(const Layer3Granule &granule, int activeLines, float *lines, int channel, SubbandBlock &block);
+    void synthesiseWide(const SubbandBlock &block, int channels, int16_t *out, int stride);
+
+    const bool mIsWide = ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector);
 
     const MPEGTables *mTables = &MPEGTables::get();
     uint8_t mScaleFactors[2][39] = {};
     float mOverlap[2][kSubbands * kLinesPerSubband] = {}; // the second half of the last transform
     float mSums[2][kHistory][kSums] = {};
     uint32_t mKept = 0; // bytes of the reservoir, which ends where the frame's body begins
-    uint8_t mData[kReservoir + MPEGHeader::kLargestBody + sizeof(uint64_t)] = {};
+    uint8_t mData[kReservoir + MPEGHeader::kLargestBody + BitReader::kSlack] = {};
 };

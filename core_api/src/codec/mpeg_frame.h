@@ -50,10 +50,12 @@ struct MPEGHeader
     uint32_t bodyBytes = 0;
 };
 
-// Reads from the highest bit on. Behind the last byte there are eight more that may be looked at.
+// Reads from the highest bit on. Behind the last byte there are kSlack more that may be looked at.
 class BitReader
 {
 public:
+    static constexpr uint32_t kSlack = 16;
+
     BitReader(const uint8_t *data, uint32_t bytes) : mData(data), mEnd(bytes * 8) {}
 
     // The next 57 bits or more, at the top. Behind the end there are others.
@@ -73,9 +75,44 @@ public:
     void seek(uint32_t position) { mPosition = position; }
     uint32_t position() const { return mPosition; } // in bits
     uint32_t end() const { return mEnd; }
+    const uint8_t *data() const { return mData; }
 
 private:
     const uint8_t *mData;
     uint32_t mEnd;
     uint32_t mPosition = 0;
+};
+
+// The same for long rows of short codes, whose next bits are at hand before the memory has answered. Never asked for
+// codes that begin behind the end.
+class CodeReader
+{
+public:
+    explicit CodeReader(const BitReader &from) : mData(from.data()), mNext(mData + from.position() / 8)
+    {
+        refill();
+        skip(from.position() % 8);
+    }
+    // At least 56 bits are there after it.
+    void refill()
+    {
+        uint64_t word;
+        std::memcpy(&word, mNext, sizeof(word));
+        mWord |= __builtin_bswap64(word) >> mCount;
+        mNext += (63 - mCount) / 8;
+        mCount |= 56;
+    }
+    uint64_t peek() const { return mWord; }
+    void skip(uint32_t count)
+    {
+        mWord <<= count;
+        mCount -= count;
+    }
+    uint32_t position() const { return uint32_t(mNext - mData) * 8 - mCount; }
+
+private:
+    const uint8_t *mData;
+    const uint8_t *mNext;
+    uint64_t mWord = 0;
+    uint32_t mCount = 0; // bits of mWord that are counted; those below are right too
 };

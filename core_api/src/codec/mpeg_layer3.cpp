@@ -125,21 +125,20 @@ static void readLowRateScaleFactors(BitReader &bits, Layer3Granule &granule, boo
 // --- Lines
 
 // Adds the sign, if there is one, to value ^ (4/3).
-static float takeSigned(const MPEGTables &tables, uint32_t value, uint64_t &word, uint32_t &position)
+static float takeSigned(const MPEGTables &tables, uint32_t value, CodeReader &codes)
 {
     const uint32_t hasSign = value != 0;
-    const uint32_t negative = uint32_t(word >> 63) & hasSign;
-    word <<= hasSign;
-    position += hasSign;
+    const uint32_t negative = uint32_t(codes.peek() >> 63) & hasSign;
+    codes.skip(hasSign);
     return std::bit_cast<float>(std::bit_cast<uint32_t>(tables.powers[value]) ^ negative << 31);
 }
 
 // Returns the end of those that were read, or -1 when the data end too early.
-static int readLines(const MPEGTables &tables, BitReader &bits, uint32_t end, const Layer3Granule &granule,
+static int readLines(const MPEGTables &tables, const BitReader &bits, uint32_t end, const Layer3Granule &granule,
                      float *lines)
 {
     int line = 0;
-    uint32_t position = bits.position();
+    CodeReader codes(bits);
     for (int region = 0; region < 3; ++region)
     {
         const MPEGTables::PairCode code = tables.pairs[granule.table[region]];
@@ -152,46 +151,41 @@ static int readLines(const MPEGTables &tables, BitReader &bits, uint32_t end, co
         }
         for (; line < regionEnd; line += 2)
         {
-            if (position >= end)
+            if (codes.position() >= end)
                 return -1;
-            bits.seek(position);
-            uint64_t word = bits.peek(); // a pair has 47 bits at most
-            uint32_t entry = code.entries[word >> (64 - MPEGTables::kFirstBits)];
+            codes.refill(); // a pair has 47 bits at most
+            uint32_t entry = code.entries[codes.peek() >> (64 - MPEGTables::kFirstBits)];
             if (entry & MPEGTables::kLonger)
             {
-                const uint32_t rest = uint32_t(word << MPEGTables::kFirstBits >> 32);
+                const uint32_t rest = uint32_t(codes.peek() << MPEGTables::kFirstBits >> 32);
                 entry = code.entries[2 * (entry & 0x7FF) + (rest >> (32 - (entry >> 11 & 15)))];
             }
-            word <<= entry >> 8;
-            position += entry >> 8;
+            codes.skip(entry >> 8);
             const auto take = [&](uint32_t value)
             {
                 if (value == 15 && code.extraBits)
                 {
-                    value += uint32_t(word >> (64 - code.extraBits));
-                    word <<= code.extraBits;
-                    position += uint32_t(code.extraBits);
+                    value += uint32_t(codes.peek() >> (64 - code.extraBits));
+                    codes.skip(uint32_t(code.extraBits));
                 }
-                return takeSigned(tables, value, word, position);
+                return takeSigned(tables, value, codes);
             };
             lines[line] = take(entry >> 4 & 15);
             lines[line + 1] = take(entry & 15);
         }
     }
-    if (position > end)
+    if (codes.position() > end)
         return -1;
 
     const uint8_t *const quadruples = tables.quadruples[granule.quadrupleTable];
-    for (; line + 4 <= kSpectrumLines && position < end; line += 4)
+    for (; line + 4 <= kSpectrumLines && codes.position() < end; line += 4)
     {
-        bits.seek(position);
-        uint64_t word = bits.peek();
-        const uint8_t entry = quadruples[word >> 58];
-        word <<= entry >> 4;
-        position += entry >> 4;
+        codes.refill();
+        const uint8_t entry = quadruples[codes.peek() >> 58];
+        codes.skip(entry >> 4);
         for (int i = 0; i < 4; ++i)
-            lines[line + i] = takeSigned(tables, entry >> (3 - i) & 1, word, position);
-        if (position > end) // filling bits that look like lines
+            lines[line + i] = takeSigned(tables, entry >> (3 - i) & 1, codes);
+        if (codes.position() > end) // filling bits that look like lines
             break;
     }
     return line;

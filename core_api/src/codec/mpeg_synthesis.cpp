@@ -1,19 +1,22 @@
 // From 32 subbands back to samples. Each spectrum gives 64 cosine sums; 32 samples are the sums of it and of the 15
-// before, times a window. Four spectra are transformed at a time, one in each lane; the window has a lane for each
-// sample.
+// before, times a window. Four or eight spectra are transformed at a time, one in each lane; the window has a lane for
+// each sample.
 #include "codec/mpeg_decoder.h"
 #include "runtime/lanes.h"
+#include "wide.h"
+
+#include <algorithm>
 
 // out[n] = sum of in[k] cos(n (2k + 1) pi / 2N), k = 0 to N - 1. The even ones are sums of half as many values, and so,
 // added in pairs, are the odd ones.
-template <int N> static inline void cosineSums(const Float4 *in, Float4 *out, const float *halfSecants)
+template <int N, class Floats> static inline void cosineSums(const Floats *in, Floats *out, const float *halfSecants)
 {
     if constexpr (N == 1)
         out[0] = in[0];
     else
     {
         constexpr int kHalf = N / 2;
-        Float4 sums[kHalf], differences[kHalf], even[kHalf], odd[kHalf + 1];
+        Floats sums[kHalf], differences[kHalf], even[kHalf], odd[kHalf + 1];
         for (int k = 0; k < kHalf; ++k)
         {
             sums[k] = in[k] + in[N - 1 - k];
@@ -21,7 +24,7 @@ template <int N> static inline void cosineSums(const Float4 *in, Float4 *out, co
         }
         cosineSums<kHalf>(sums, even, halfSecants + kHalf);
         cosineSums<kHalf>(differences, odd, halfSecants + kHalf);
-        odd[kHalf] = Float4{};
+        odd[kHalf] = Floats{};
         for (int n = 0; n < kHalf; ++n)
         {
             out[2 * n] = even[n];
@@ -32,19 +35,21 @@ template <int N> static inline void cosineSums(const Float4 *in, Float4 *out, co
 
 // sum[i] = sum over the subbands k of S[k] cos((16 + i) (2k + 1) pi / 64), i = 0 to 63: all of them are among the 32
 // that cosineSums gives, 16 of them with the other sign, which the window makes good.
-static void analyse(const SubbandBlock &block, int at, const float *halfSecants, float *const rows[4])
+template <class Floats>
+static inline void analyse(const SubbandBlock &block, int at, const float *halfSecants, float *const *rows)
 {
-    Float4 spectrum[kSubbands], sums[kSubbands + 1];
+    constexpr int kLanes = sizeof(Floats) / sizeof(float);
+    Floats spectrum[kSubbands], sums[kSubbands + 1];
     for (int subband = 0; subband < kSubbands; ++subband)
-        spectrum[subband] = loadLanes<Float4>(block.values[subband] + at);
+        spectrum[subband] = loadLanes<Floats>(block.values[subband] + at);
     cosineSums<kSubbands>(spectrum, sums, halfSecants);
-    sums[kSubbands] = Float4{};
+    sums[kSubbands] = Floats{};
     const auto put = [&](int i, int first, int step)
     {
-        Float4 four[4] = {sums[first], sums[first + step], sums[first + 2 * step], sums[first + 3 * step]};
+        Floats four[4] = {sums[first], sums[first + step], sums[first + 2 * step], sums[first + 3 * step]};
         transposeLanes(four);
         for (int row = 0; row < 4; ++row)
-            storeLanes(rows[row] + i, four[row]);
+            storeHalves(rows[row] + i, rows[(row + 4) % kLanes] + i, four[row]);
     };
     for (int i = 0; i < 16; i += 4)
     {
@@ -55,29 +60,34 @@ static void analyse(const SubbandBlock &block, int at, const float *halfSecants,
     }
 }
 
-static Float4 toSampleRange(Float4 sum)
+template <class Floats> static inline Floats toSampleRange(const Floats &total)
 {
-    constexpr Float4 highest = {32767, 32767, 32767, 32767}, lowest = {-32768, -32768, -32768, -32768};
+    const Floats highest = Floats{} + 32767, lowest = Floats{} - 32768;
+    Floats sum = total;
     sum = sum > highest ? highest : sum;
     return sum < lowest ? lowest : sum;
 }
 
-void MPEGDecoder::synthesise(const SubbandBlock &block, int channels, int16_t *out, int stride)
+template <class Floats>
+inline void MPEGDecoder::synthesiseBy(const SubbandBlock &block, int channels, int16_t *out, int stride)
 {
+    constexpr int kLanes = sizeof(Floats) / sizeof(float);
+    using Ints = Lanes<int32_t, kLanes>;
     constexpr int kRows = kHistory + kLinesPerSubband;
     alignas(16) float sums[2][kRows][kSums];
-    alignas(16) float unused[kSums]; // mono has no whole number of four spectra
+    alignas(16) float unused[kSums]; // spectra that only fill the lanes
     for (int channel = 0; channel < channels; ++channel)
         std::memcpy(sums[channel], mSums[channel], sizeof(mSums[channel]));
-    for (int at = 0; at < channels * kLinesPerSubband; at += 4)
+    for (int next = 0; next < channels * kLinesPerSubband; next += kLanes)
     {
-        float *rows[4];
-        for (int i = 0; i < 4; ++i)
+        const int at = std::min(next, SubbandBlock::kStride - kLanes);
+        float *rows[kLanes];
+        for (int i = 0; i < kLanes; ++i)
         {
             const int channel = (at + i) / kLinesPerSubband;
             rows[i] = channel < channels ? sums[channel][kHistory + (at + i) % kLinesPerSubband] : unused;
         }
-        analyse(block, at, mTables->halfSecants, rows);
+        analyse<Floats>(block, at, mTables->halfSecants, rows);
     }
     for (int channel = 0; channel < channels; ++channel)
         std::memcpy(mSums[channel], sums[channel][kLinesPerSubband], sizeof(mSums[channel]));
@@ -86,30 +96,38 @@ void MPEGDecoder::synthesise(const SubbandBlock &block, int channels, int16_t *o
 
     const auto sample = [&](int channel, int time, int i)
     {
-        Float4 sum = {};
+        Floats sum = {};
         for (int m = 0; m < 16; m += 2)
         {
             const float *const row = sums[channel][kHistory + time - m] + i;
             const float *const window = mTables->window + m * 32 + i;
-            sum += loadLanes<Float4>(row) * loadLanes<Float4>(window) +
-                   loadLanes<Float4>(row - kSums + 32) * loadLanes<Float4>(window + 32);
+            sum += loadLanes<Floats>(row) * loadLanes<Floats>(window) +
+                   loadLanes<Floats>(row - kSums + 32) * loadLanes<Floats>(window + 32);
         }
-        return __builtin_convertvector(toSampleRange(sum), Int4);
+        return __builtin_convertvector(toSampleRange(sum), Ints);
     };
     for (int time = 0; time < kLinesPerSubband; ++time)
-        for (int i = 0; i < kSubbands; i += 4, out += 4 * stride)
+        for (int i = 0; i < kSubbands; i += kLanes, out += kLanes * stride)
         {
             if (channels == 2 && stride == 2)
             {
-                const Int4 both = (sample(0, time, i) & 0xFFFF) | (sample(1, time, i) << 16);
+                const Ints both = (sample(0, time, i) & 0xFFFF) | (sample(1, time, i) << 16);
                 std::memcpy(out, &both, sizeof(both));
                 continue;
             }
             for (int channel = 0; channel < channels; ++channel)
             {
-                const Int4 samples = sample(channel, time, i);
-                for (int lane = 0; lane < 4; ++lane)
+                const Ints samples = sample(channel, time, i);
+                for (int lane = 0; lane < kLanes; ++lane)
                     out[lane * stride + channel] = int16_t(samples[lane]);
             }
         }
+}
+ZIRK_WIDE void MPEGDecoder::synthesiseWide(const SubbandBlock &block, int channels, int16_t *out, int stride)
+{
+    synthesiseBy<Float8>(block, channels, out, stride);
+}
+void MPEGDecoder::synthesise(const SubbandBlock &block, int channels, int16_t *out, int stride)
+{
+    mIsWide ? synthesiseWide(block, channels, out, stride) : synthesiseBy<Float4>(block, channels, out, stride);
 }

@@ -1,8 +1,9 @@
-// Layer III: from 576 frequency lines to 18 values in time for each of 32 subbands. Four subbands are transformed at a
-// time, one in each lane.
+// Layer III: from 576 frequency lines to 18 values in time for each of 32 subbands. Four or eight
+// subbands are transformed at a time, one in each lane.
 #include "codec/mpeg_decoder.h"
 #include "codec/mpeg_layer3.h"
 #include "runtime/lanes.h"
+#include "wide.h"
 
 namespace
 {
@@ -11,16 +12,16 @@ constexpr float kCos10 = 0.984807753f, kCos20 = 0.939692621f, kCos30 = 0.8660254
                 kCos50 = 0.642787610f, kCos70 = 0.342020143f, kCos80 = 0.173648178f;
 
 // out[j] = sum of in[m] cos(m (2j + 1) pi / 18), m = 0 to 8.
-inline void nineSums(const Float4 *in, Float4 *out)
+template <class Floats> inline void nineSums(const Floats *in, Floats *out)
 {
-    const Float4 a = in[0] + in[6] * 0.5f;
-    const Float4 b = in[0] - in[6];
-    const Float4 c = in[2] - in[4] - in[8];
-    const Float4 even[4] = {a + in[2] * kCos20 + in[4] * kCos40 + in[8] * kCos80, b + c * 0.5f,
+    const Floats a = in[0] + in[6] * 0.5f;
+    const Floats b = in[0] - in[6];
+    const Floats c = in[2] - in[4] - in[8];
+    const Floats even[4] = {a + in[2] * kCos20 + in[4] * kCos40 + in[8] * kCos80, b + c * 0.5f,
                             a - in[2] * kCos80 - in[4] * kCos20 + in[8] * kCos40,
                             a - in[2] * kCos40 + in[4] * kCos80 - in[8] * kCos20};
-    const Float4 d = in[3] * kCos30;
-    const Float4 odd[4] = {in[1] * kCos10 + d + in[5] * kCos50 + in[7] * kCos70, (in[1] - in[5] - in[7]) * kCos30,
+    const Floats d = in[3] * kCos30;
+    const Floats odd[4] = {in[1] * kCos10 + d + in[5] * kCos50 + in[7] * kCos70, (in[1] - in[5] - in[7]) * kCos30,
                            in[1] * kCos50 - d - in[5] * kCos70 + in[7] * kCos10,
                            in[1] * kCos70 - d + in[5] * kCos10 - in[7] * kCos50};
     for (int j = 0; j < 4; ++j)
@@ -33,9 +34,9 @@ inline void nineSums(const Float4 *in, Float4 *out)
 
 // The inverse transform of 18 lines: y[j] = sum of x[k] cos((2j + 1) (2k + 1) pi / 72), without a factor that the
 // windows hold.
-inline void longSums(const float *oddScale, const Float4 *x, Float4 *y)
+template <class Floats> inline void longSums(const float *oddScale, const Floats *x, Floats *y)
 {
-    Float4 even[9], odd[9], evenSums[9], oddSums[9];
+    Floats even[9], odd[9], evenSums[9], oddSums[9];
     even[0] = x[0];
     odd[0] = x[1] + x[0];
     for (int m = 1; m < 9; ++m)
@@ -49,21 +50,22 @@ inline void longSums(const float *oddScale, const Float4 *x, Float4 *y)
     nineSums(odd, oddSums);
     for (int j = 0; j < 9; ++j)
     {
-        const Float4 o = oddSums[j] * oddScale[j];
+        const Floats o = oddSums[j] * oddScale[j];
         y[j] = evenSums[j] + o;
         y[17 - j] = evenSums[j] - o;
     }
 }
 
-struct Block
+template <class Floats> struct Block
 {
-    Float4 first[kLinesPerSubband];
-    Float4 second[kLinesPerSubband];
+    Floats first[kLinesPerSubband];
+    Floats second[kLinesPerSubband];
 };
 
-inline void transformLong(const MPEGTables &tables, const Float4 *x, int type, Block &block)
+template <class Floats>
+inline void transformLong(const MPEGTables &tables, const Floats *x, int type, Block<Floats> &block)
 {
-    Float4 y[kLinesPerSubband];
+    Floats y[kLinesPerSubband];
     longSums(tables.oddScale, x, y);
     for (int i = 0; i < 9; ++i)
     {
@@ -75,9 +77,9 @@ inline void transformLong(const MPEGTables &tables, const Float4 *x, int type, B
 }
 
 // Three windows of 12 values, at 6, 12 and 18. Their lines take turns.
-void transformShort(const MPEGTables &tables, const Float4 *x, Block &block)
+template <class Floats> void transformShort(const MPEGTables &tables, const Floats *x, Block<Floats> &block)
 {
-    Float4 sums[2 * kLinesPerSubband] = {};
+    Floats sums[2 * kLinesPerSubband] = {};
     for (int window = 0; window < 3; ++window)
         for (int i = 0; i < 12; ++i)
             for (int k = 0; k < 6; ++k)
@@ -127,8 +129,9 @@ void reduceAliases(float *border)
 }
 } // namespace
 
-void MPEGDecoder::transform(const Layer3Granule &granule, int activeLines, float *lines, int channel,
-                            SubbandBlock &block)
+template <class Floats>
+inline void MPEGDecoder::transformBy(const Layer3Granule &granule, int activeLines, float *lines, int channel,
+                                     SubbandBlock &block)
 {
     const bool isShort = granule.blockType == Layer3Granule::SHORT;
     if (isShort)
@@ -139,20 +142,26 @@ void MPEGDecoder::transform(const Layer3Granule &granule, int activeLines, float
         reduceAliases(lines + border * kLinesPerSubband);
     subbands = std::max(subbands, std::min(borders + 1, kSubbands));
 
-    constexpr int kGroup = 4;
+    constexpr int kGroup = sizeof(Floats) / sizeof(float);
+    Floats turned;
+    for (int i = 0; i < kGroup; ++i)
+        turned[i] = i % 2 ? -1 : 1;
     for (int first = 0; first < kSubbands; first += kGroup)
     {
-        Float4 x[kLinesPerSubband];
+        Floats x[kLinesPerSubband];
         float *const overlap = mOverlap[channel] + first * kLinesPerSubband;
-        // Four lines of four subbands at a time; the last four overlap with those before.
+        // Four lines of all subbands at a time; the last four overlap with those before.
         constexpr int kStarts[] = {0, 4, 8, 12, 14};
-        Block now = {};
+        Block<Floats> now;
         if (first < subbands)
         {
             for (int start : kStarts)
             {
-                for (int i = 0; i < kGroup; ++i)
-                    x[start + i] = loadLanes<Float4>(lines + (first + i) * kLinesPerSubband + start);
+                for (int i = 0; i < 4; ++i)
+                {
+                    const float *const from = lines + (first + i) * kLinesPerSubband + start;
+                    x[start + i] = loadHalves<Floats>(from, from + 4 * kLinesPerSubband);
+                }
                 transposeLanes(x + start);
             }
             if (isShort)
@@ -161,30 +170,46 @@ void MPEGDecoder::transform(const Layer3Granule &granule, int activeLines, float
                 transformLong(*mTables, x, granule.blockType, now);
             if (first == 0 && granule.mixed) // the lowest two subbands have normal long blocks
             {
-                Block normal;
+                Block<Floats> normal;
                 transformLong(*mTables, x, 0, normal);
                 for (int i = 0; i < kLinesPerSubband; ++i)
-                {
-                    now.first[i] = Float4{normal.first[i][0], normal.first[i][1], now.first[i][2], now.first[i][3]};
-                    now.second[i] =
-                        Float4{normal.second[i][0], normal.second[i][1], now.second[i][2], now.second[i][3]};
-                }
+                    for (int subband = 0; subband < 2; ++subband)
+                    {
+                        now.first[i][subband] = normal.first[i][subband];
+                        now.second[i][subband] = normal.second[i][subband];
+                    }
             }
         }
-        Float4 times[kLinesPerSubband];
+        else
+            now = {};
+        Floats times[kLinesPerSubband];
         for (int i = 0; i < kLinesPerSubband; ++i)
         {
-            times[i] = now.first[i] + loadLanes<Float4>(overlap + kGroup * i);
+            times[i] = now.first[i] + loadLanes<Floats>(overlap + kGroup * i);
             if (i % 2) // every other subband has its frequencies the other way round
-                times[i] *= Float4{1, -1, 1, -1};
+                times[i] *= turned;
             storeLanes(overlap + kGroup * i, now.second[i]);
         }
         for (int start : kStarts)
         {
-            Float4 four[kGroup] = {times[start], times[start + 1], times[start + 2], times[start + 3]};
+            Floats four[4] = {times[start], times[start + 1], times[start + 2], times[start + 3]};
             transposeLanes(four);
-            for (int i = 0; i < kGroup; ++i)
-                storeLanes(block.values[first + i] + channel * kLinesPerSubband + start, four[i]);
+            for (int i = 0; i < 4; ++i)
+            {
+                float *const to = block.values[first + i] + channel * kLinesPerSubband + start;
+                storeHalves(to, to + 4 * SubbandBlock::kStride, four[i]);
+            }
         }
     }
+}
+ZIRK_WIDE void MPEGDecoder::transformWide(const Layer3Granule &granule, int activeLines, float *lines, int channel,
+                                          SubbandBlock &block)
+{
+    transformBy<Float8>(granule, activeLines, lines, channel, block);
+}
+void MPEGDecoder::transform(const Layer3Granule &granule, int activeLines, float *lines, int channel,
+                            SubbandBlock &block)
+{
+    mIsWide ? transformWide(granule, activeLines, lines, channel, block)
+            : transformBy<Float4>(granule, activeLines, lines, channel, block);
 }

@@ -176,13 +176,16 @@ bool SpeakerPositions::isActive(ZIRK_SPEAKER speaker) const
 void SpeakerPositions::sort()
 {
     mSortedCount = 0;
-    if (mMode == ZIRK_SPEAKERMODE_RAW)
-        return;
-    const int slots = std::min(mChannelCount, int(ZIRK_SPEAKER_MAX));
+    uint32_t off = 0;
+    const int slots = mMode == ZIRK_SPEAKERMODE_RAW ? 0 : std::min(mChannelCount, int(ZIRK_SPEAKER_MAX));
     for (SpeakerPosition &speaker : std::span(mSpeakers, size_t(slots)))
     {
         if (!speaker.active)
+        {
+            if (speaker.speaker < ZIRK_SPEAKER_TOP_FRONT_LEFT)
+                off |= 1u << speaker.speaker;
             continue;
+        }
         setDirection(speaker, speaker.position.x, speaker.position.z);
         if (speaker.speaker == ZIRK_SPEAKER_LOW_FREQUENCY)
             continue;
@@ -191,6 +194,7 @@ void SpeakerPositions::sort()
             mSorted[at] = mSorted[at - 1];
         mSorted[at] = &speaker;
     }
+    mSwitchedOff = off;
     preparePairs();
 }
 

@@ -1,6 +1,7 @@
 // Speaker modes: how many channels each has, which speaker a channel feeds, and where that speaker stands. Angles are
 // in degrees, 0 in front, positive to the right.
 #pragma once
+#include "runtime/relaxed.h"
 #include "zirk_common.h"
 
 #include <span>
@@ -71,6 +72,8 @@ public:
     ZIRK_RESULT setPosition(ZIRK_SPEAKER speaker, float x, float y, bool active);
     ZIRK_RESULT getPosition(ZIRK_SPEAKER speaker, float *x, float *y, bool *active) const;
     bool isActive(ZIRK_SPEAKER speaker) const;
+    // One bit for each speaker around the listener that the host has switched off. Any thread.
+    uint32_t switchedOff() const { return mSwitchedOff; }
 
     // Clockwise, without the low-frequency speaker and those that are off.
     std::span<const SpeakerPosition *const> sorted() const { return {mSorted, size_t(mSortedCount)}; }
@@ -84,6 +87,7 @@ private:
     ZIRK_SPEAKERMODE mMode = ZIRK_SPEAKERMODE_RAW;
     int mChannelCount = 0;
     int mSortedCount = 0;
+    Relaxed<uint32_t> mSwitchedOff;
     SpeakerPosition mSpeakers[ZIRK_SPEAKER_MAX] = {};
     SpeakerPosition *mSorted[ZIRK_SPEAKER_MAX] = {};
 };

@@ -30,7 +30,6 @@ void DSPFader::resetInternal(bool clearClocks, bool clearDelay)
         mJob.mClock = mJob.mClockNext = 0;
         mJob.mDelayStart = mJob.mDelayEnd = 0;
         mJob.mRate = DSPClock::kUnity;
-        mJob.mStandstill = DSPClock::Standstill::None;
         mJob.mClockIncrement = DSPClock::kUnity;
         mJob.mStopAtEnd = mJob.mEnded = false;
     }

@@ -64,9 +64,6 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
     uint32_t offset = parent.mBlockOffset;
     uint32_t length = increment && unit.is(DSP_ACTIVE) ? parent.mBlockLength : 0;
 
-    if (parent.mStandstill == DSPClock::Standstill::Begins && !isHead)
-        length = std::min(length, kRampSamples);
-
     unit.mParent = &parent;
     unit.mEnded = parent.mEnded;
     if (!increment)

@@ -37,7 +37,8 @@ struct DSPJobList
     int mGrowBy = 0;
     int mNumJobs = 0;
     const DSPI *mHead = nullptr;
-    uint32_t mBuild = 0;   // names this list and the block in which it was built
-    bool mRebuilt = false; // in this block
+    uint32_t mBuild = 0;    // names this list and the block in which it was built
+    bool mRebuilt = false;  // in this block
+    bool mIsInStep = false; // runs beside the system's, once for each of its blocks
     std::atomic<bool> mChanged = true;
 };

@@ -114,18 +114,19 @@ ZIRK_RESULT DSPResampler::readSource(void *buffer, uint32_t *frames, int channel
     if (mReadCallback)
         return mReadCallback(&mState, buffer, frames, &channels);
     if (mInput)
-        return readInput(buffer, *frames, channels);
+        return readInput(buffer, *frames, channels, false);
     *frames = 0;
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPResampler::readInput(void *buffer, uint32_t frames, int channels)
+ZIRK_RESULT DSPResampler::readInput(void *buffer, uint32_t frames, int channels, bool isInStep)
 {
     const uint32_t tick = ++mReadTick;
     DSPBufferHandle output;
     bool ended = false;
     mJob.set(DSP_READS_INPUT);
     mInputJobs.prepare(mInput, frames, tick);
+    mInputJobs.mIsInStep = isInStep;
     const ZIRK_RESULT result =
         DSPI::read(mInputJobs, frames, speakerModeFromChannels(channels), channels, tick, &output, &ended);
     mJob.set(DSP_READS_INPUT, false);
@@ -138,7 +139,7 @@ ZIRK_RESULT DSPResampler::readInput(void *buffer, uint32_t frames, int channels)
 // At the mixer's speed nothing is read ahead: what also plays elsewhere in the mix is in step with that.
 ZIRK_RESULT DSPResampler::passInput(float *out, uint32_t frames, int channels)
 {
-    const ZIRK_RESULT result = readInput(out, frames, channels);
+    const ZIRK_RESULT result = readInput(out, frames, channels, true);
     if (result != ZIRK_ERR_FILE_EOF)
         ZIRK_TRY(result);
     else
@@ -255,12 +256,13 @@ ZIRK_RESULT DSPResampler::query(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY *in
     const int channels = mChannels ? int(mChannels) : out->buffernumchannels[0];
     if (!mReadCallback && mInput)
     {
-        if (mInput->mNumOutputs || (!mInput->mProcess && !mInput->mNumInputs))
+        if (!mInput->mProcess && !mInput->mNumInputs)
             return ZIRK_ERR_DSP_DONTPROCESS;
         if (mInput->mProcess) // else it adds up what feeds it
         {
             const ZIRK_RESULT result =
                 mInput->mProcess(&mInput->mState, length, in, out, false, ZIRK_DSP_PROCESS_QUERY);
+            mInput->mJob.set(DSP_IDLE, result == ZIRK_ERR_DSP_SILENCE); // it does not run then
             return out->buffernumchannels[0] == channels ? result : ZIRK_ERR_DSP_DONTPROCESS;
         }
     }

@@ -62,7 +62,7 @@ private:
     ZIRK_RESULT query(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out);
     ZIRK_RESULT refill(int channels);
     ZIRK_RESULT readSource(void *buffer, uint32_t *frames, int channels);
-    ZIRK_RESULT readInput(void *buffer, uint32_t frames, int channels);
+    ZIRK_RESULT readInput(void *buffer, uint32_t frames, int channels, bool isInStep);
     ZIRK_RESULT passInput(float *out, uint32_t frames, int channels);
     void advance(uint64_t distance);
 

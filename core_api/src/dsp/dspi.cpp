@@ -270,15 +270,7 @@ ZIRK_RESULT DSPI::setPitch(float pitch, bool queued)
         ZIRK_TRY(mSystem->post(SetPitchCmd{this, pitch}));
         return ZIRK_OK;
     }
-    using Standstill = DSPClock::Standstill;
     const uint32_t rate = uint32_t(pitch * float(DSPClock::kUnity));
-    if (rate == 0 && mJob.mRate != 0 && inGraph() && mJob.is(DSP_ACTIVE) && !mJob.is(DSP_IDLE))
-    {
-        mJob.mStandstill = Standstill::Begins; // after the next block
-        return ZIRK_OK;
-    }
-    if (rate != 0)
-        mJob.mStandstill = mJob.mStandstill == Standstill::Lasts ? Standstill::Ends : Standstill::None;
     if ((rate == 0) != (mJob.mRate == 0) || mJob.mRestsWith)
         markGraphChanged();
     mJob.mRate = rate;

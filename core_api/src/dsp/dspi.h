@@ -66,13 +66,14 @@ enum InternalDSPType : int32_t
 // When a unit's event callback is called, as far as its mask asks for it.
 enum DSPEvent : uint32_t
 {
-    DSP_EVENT_CLOCK = 1,          // before each block: the unit may look at its window
-    DSP_EVENT_COMMAND = 2,        // one of its own commands: data1 is the command
-    DSP_EVENT_DIALOG = 8,         // data1 is the window, data2 whether to show it
-    DSP_EVENT_DISCONNECTED = 16,  // all its inputs or outputs have gone
-    DSP_EVENT_CONFIG_SIZE = 32,   // data1 and data2 point to the dialog's width and height, two ints
-    DSP_EVENT_PARAMETERS = 64,    // each update while the unit is on the list of pending parameters
-    DSP_EVENT_MIXER_RELEASE = 128 // the mixer has let go of the unit
+    DSP_EVENT_CLOCK = 1,           // before each block: the unit may look at its window
+    DSP_EVENT_COMMAND = 2,         // one of its own commands: data1 is the command
+    DSP_EVENT_DIALOG = 8,          // data1 is the window, data2 whether to show it
+    DSP_EVENT_DISCONNECTED = 16,   // all its inputs or outputs have gone
+    DSP_EVENT_CONFIG_SIZE = 32,    // data1 and data2 point to the dialog's width and height, two ints
+    DSP_EVENT_PARAMETERS = 64,     // each update while the unit is on the list of pending parameters
+    DSP_EVENT_MIXER_RELEASE = 128, // the mixer has let go of the unit
+    DSP_EVENT_LEVEL = 256          // data1 is a float: the level of all that lies behind the unit
 };
 using DSPEventCallback = ZIRK_RESULT (*)(ZIRK_DSP_STATE *state, uint32_t event, void *data1, void *data2);
 
@@ -126,16 +127,7 @@ struct DSPClock
     uint32_t mBlockLength = 0;
     Relaxed<uint32_t> mTick;          // the mixer block that reached the unit last
     std::atomic<uint32_t> mFlags = 0; // DSPFlag; any thread
-    // At pitch 0 the time below the unit stands still. What sounds there fades out first, and in again afterwards.
-    enum class Standstill : uint8_t
-    {
-        None,
-        Begins,
-        Lasts,
-        Ends
-    };
-    Standstill mStandstill = Standstill::None;
-    bool mStopAtEnd = false; // the end of the delay ends the unit
+    bool mStopAtEnd = false;          // the end of the delay ends the unit
     bool mEnded = false;
 
     // While a job list is built: which one took the unit in, or reached it through a send, and the way of the walk.
@@ -383,6 +375,7 @@ public:
     uint32_t mWetDryRamp = 0; // samples left on the way
     bool mIsBypassed = false; // or fades there: the mixer's copy of DSP_BYPASS
     bool mHasRun = false;     // since it was reset
+    uint32_t mSilence = 0;    // samples that it has made out of nothing
     WetDry mWetDryUser;       // as last asked for: API lock
 
     Relaxed<uint32_t> mCPUExclusive; // microseconds, when profiling
@@ -466,14 +459,15 @@ private:
     Format inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const;
     ZIRK_RESULT queryOutput(Format input, uint32_t length, bool inputsIdle, bool isBypassed, Format *output);
     void followBypass();
-    ZIRK_RESULT fadeAtStandstill(uint32_t length);
     struct LevelRamp;
     LevelRamp moveLevels(uint32_t frames);
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
     ZIRK_RESULT clearOutsideWindow(uint32_t length);
+    void dropLongSilence(uint32_t length, bool inputsIdle);
     ZIRK_RESULT process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed);
     ZIRK_RESULT passThrough(uint32_t length, bool silent, bool *isSame);
-    ZIRK_RESULT push(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick, DSPBufferHandle *head);
+    ZIRK_RESULT push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
+                     DSPBufferHandle *head);
     ZIRK_RESULT pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t tick, bool isHead);
     void meterInput(uint32_t frames, BlockLevels *input);
     void meterOutput(uint32_t frames, const BlockLevels &input, bool isSame);

@@ -181,6 +181,7 @@ ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONN
 
     used->mFlags &= ~CONNECTION_PREALLOCATED;
     used->mFlags |= flags;
+    used->setType(type); // which the host may ask for at once
     const ZIRK_RESULT result = inGraph() && input->inGraph() ? mSystem->post(AddInputCmd{this, input, used, type})
                                                              : addInputInternal(input, nullptr, type, used);
     if (result != ZIRK_OK)
@@ -243,8 +244,8 @@ ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection
     ZIRK_REQUIRE(mNumInputs && input->mNumOutputs, ZIRK_OK);
     input->markGraphChanged();
     if (!connection)
-        for (DSPConnectionI *each : mJob.mInputs)
-            if (each->mInputUnit == input && connectionMatchesType(each, type))
+        for (DSPConnectionI *each : input->mOutputs) // a bus may have thousands of inputs
+            if (each->mOutputUnit == this && connectionMatchesType(each, type))
             {
                 connection = each;
                 break;
@@ -335,6 +336,16 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     {
         mSystem->mConnectionPool->free(joint, !inGraph());
         ZIRK_TRY(result);
+    }
+
+    // The sound that plays moves into a new unit as it does after a bypass. One that comes from elsewhere is at work.
+    const bool isNew = oldIndex < 0 && uint32_t(mSystem->mMixerClock) - unit->mJob.mTick > 1;
+    if (isNew && !head->mJob.is(DSP_IDLE))
+    {
+        unit->mHasRun = true;
+        unit->mIsBypassed = unit->mJob.is(DSP_BYPASS);
+        unit->mWetDryCurrent = {unit->mWetDry.mPreWet, 0.0f, 1.0f};
+        unit->mWetDryRamp = kRampSamples;
     }
 
     joint->mFlags |= CONNECTION_TREE;

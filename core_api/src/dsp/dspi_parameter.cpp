@@ -158,7 +158,7 @@ ZIRK_RESULT DSPI::setParameterData(int givenIndex, void *data, uint32_t length)
             ZIRK_ASSERT(length == sizeof(ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI), ZIRK_ERR_BAD_ARGUMENT);
             ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes = mirrored.multi;
             attributes = *static_cast<ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI *>(data);
-            ZIRK_ASSERT(attributes.numlisteners > 0, ZIRK_ERR_BAD_ARGUMENT);
+            ZIRK_ASSERT(attributes.numlisteners >= 0, ZIRK_ERR_BAD_ARGUMENT); // none: nobody hears it
             ZIRK_ASSERT(attributes.numlisteners <= ZIRK_MAX_LISTENERS, ZIRK_ERR_BAD_ARGUMENT);
             mirror(attributes.absolute);
             std::for_each_n(attributes.relative, attributes.numlisteners, mirror);

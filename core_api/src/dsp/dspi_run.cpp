@@ -128,7 +128,7 @@ ZIRK_RESULT DSPI::runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMO
         result = runUnit(length, tick, processed);
     }
     if (result == ZIRK_OK)
-        result = push(length, speakermode, tick, head);
+        result = push(jobs, length, speakermode, tick, head);
     if (!mForOthers.mOutput.isEmpty())
         mForOthers.mTaker = &jobs;
     mSidechainBuffer.release();
@@ -146,8 +146,6 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
 {
     dropStale(mOutputBuffer, tick);
     dropStale(mSidechainBuffer, tick);
-    if (mJob.mStandstill == DSPClock::Standstill::Begins || mJob.mStandstill == DSPClock::Standstill::Ends) [[unlikely]]
-        ZIRK_TRY(fadeAtStandstill(length));
     if (mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun) [[unlikely]]
         followBypass();
     const bool rests = mIsBypassed && !mWetDryRamp;
@@ -161,7 +159,10 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
     meterInput(length, &input);
     bool isSame = rests;
     if (query == ZIRK_OK)
+    {
         ZIRK_TRY(process(length, tick, format, processed));
+        dropLongSilence(length, inputsIdle);
+    }
     else if (!rests)
         ZIRK_TRY(passThrough(length, query == ZIRK_ERR_DSP_SILENCE, &isSame));
     if (mJob.mBlockLength < length)
@@ -180,10 +181,10 @@ void DSPI::followBypass()
 {
     const bool rested = mIsBypassed && !mWetDryRamp;
     mIsBypassed = mJob.is(DSP_BYPASS);
-    if (!std::exchange(mHasRun, true))
+    if (!std::exchange(mHasRun, true)) // nobody has heard other levels
     {
-        if (mIsBypassed)
-            mWetDryRamp = 0;
+        mWetDryCurrent = mWetDry;
+        mWetDryRamp = 0;
         return;
     }
     mWetDryRamp = kRampSamples;
@@ -193,25 +194,6 @@ void DSPI::followBypass()
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     if (description && description->reset && !isGenerator() && mDescription.mType != ZIRK_DSP_TYPE_FADER)
         description->reset(&mState);
-}
-
-// Of the last block before it only as much has been mixed as the fade takes.
-ZIRK_RESULT DSPI::fadeAtStandstill(uint32_t length)
-{
-    const bool begins = mJob.mStandstill == DSPClock::Standstill::Begins;
-    mJob.mStandstill = begins ? DSPClock::Standstill::Lasts : DSPClock::Standstill::None;
-    if (begins)
-    {
-        mJob.mRate = 0;
-        markGraphChanged();
-    }
-    ZIRK_REQUIRE(!mOutputBuffer.isEmpty(), ZIRK_OK);
-    ZIRK_TRY(mOutputBuffer.unshare());
-    const uint32_t offset = mJob.mBlockOffset, frames = length - offset;
-    const int channels = mOutputBuffer.mNumChannels;
-    scale(mOutputBuffer.get() + uint64_t(offset) * channels, channels, frames, begins, !begins,
-          std::min(frames, kRampSamples));
-    return ZIRK_OK;
 }
 
 // The levels of a block of so many frames.
@@ -231,6 +213,26 @@ DSPI::LevelRamp DSPI::moveLevels(uint32_t frames)
     move(mWetDryCurrent.mDry, to.mDry);
     mWetDryRamp -= frames;
     return ramp;
+}
+
+// A unit need not say that it is silent, and many never do. It goes on running, but who waits for the end of all sound,
+// as events do, does not wait for it any longer than echoes last.
+void DSPI::dropLongSilence(uint32_t length, bool inputsIdle)
+{
+    constexpr uint32_t kSeconds = 10;
+    if (!inputsIdle || (isGenerator() && mDescription.mConstruct)) // the engine's own sources say it
+    {
+        mSilence = 0;
+        return;
+    }
+    const auto isHeard = [](float sample) { return std::fabs(sample) > kSilentGain; };
+    const float *const samples = mOutputBuffer.get();
+    if (samples && std::any_of(samples, samples + uint64_t(length) * mOutputBuffer.mNumChannels, isHeard))
+        mSilence = 0;
+    else if (mSilence < kSeconds * uint32_t(mSystem->mDSPSampleRate))
+        mSilence += length;
+    else
+        mOutputBuffer.release();
 }
 
 // An effect may have more to say before its delay begins or after it ends.
@@ -438,10 +440,11 @@ ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t 
 }
 
 // The head's output goes to the caller too.
-ZIRK_RESULT DSPI::push(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick, DSPBufferHandle *head)
+ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t ownTick,
+                       DSPBufferHandle *head)
 {
     if (DSPConnectionI *levels = std::exchange(mLevels, nullptr); levels && !mOutputBuffer.isEmpty())
-        ZIRK_TRY(pushThrough(*levels, length, tick, head != nullptr));
+        ZIRK_TRY(pushThrough(*levels, length, ownTick, head != nullptr));
     if (mOutputBuffer.isEmpty())
         return ZIRK_OK;
     DSPBufferHandle output; // a unit may feed itself, one block later
@@ -451,6 +454,10 @@ ZIRK_RESULT DSPI::push(uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t t
     for (DSPConnectionI *connection : mOutputs)
     {
         DSPI *unit = connection->mOutputUnit;
+        // A send from a graph of its own reaches the mixer's, if that takes the unit in now.
+        const uint32_t mixed = uint32_t(mSystem->mMixerClock - 1);
+        const bool isSentOut = connection->mFlags & CONNECTION_SEND && jobs.mIsInStep && unit->mJob.mTick == mixed;
+        const uint32_t tick = isSentOut ? mixed : ownTick;
         if (unit->mJob.mTick != tick) // it does not run in this block, or in another graph
         {
             if (unit->mJob.is(DSP_ACTIVE) && mForOthers.mOutput.isEmpty())

@@ -152,6 +152,17 @@ ZIRK_RESULT Pan::initFromLayout(const Pan &source, uint32_t channelMask, bool he
     return createRing(ring);
 }
 
+ZIRK_RESULT Pan::initFromActive(const Pan &source, uint32_t channelMask)
+{
+    ZIRK_TRY(initFromLayout(source, channelMask, false));
+    for (const List<int> &side : {mStereoLeft, mStereoRight})
+        for (const int channel : side)
+            if (channelMask >> channel & 1)
+                mMono.add(channel);
+    mStereoLeft = mStereoRight = {};
+    return ZIRK_OK;
+}
+
 ZIRK_RESULT Pan::createRing(List<Speaker> &speakers)
 {
     if (speakers.count)

@@ -16,6 +16,9 @@ public:
     // The channels of `source` that the mask selects, from its ring or from the height ring above it.
     ZIRK_RESULT initFromLayout(const Pan &source, uint32_t channelMask, bool heightRing);
 
+    // As above, for a sound that has a place: when one of a stereo pair is not selected, the other plays all of it.
+    ZIRK_RESULT initFromActive(const Pan &source, uint32_t channelMask);
+
     int channels() const { return mChannels; }
     int ringCount() const { return mRing.count; }
     int lfeChannel() const { return mLfeChannel; } // -1 when there is none

@@ -1,7 +1,7 @@
 // The interpolation methods are formulas over the frames around a position, and one loop walks the positions. For mono
-// and stereo samples of 16 bits or floats, which is nearly everything that plays, other loops make four or eight output
-// samples at once: they read the neighbours of each position with one load and turn them round into lanes. All give the
-// same bits.
+// and stereo samples of 16 bits or floats, which is nearly everything that plays, and for the mono samples of 8 bits in
+// modules, other loops make four or eight output samples at once: they read the neighbours of each position with one
+// load and turn them round into lanes. All give the same bits.
 #include "dsp/resample_kernels.h"
 
 #include "dsp/mix_kernels.h"
@@ -108,6 +108,14 @@ template <class Format> Float4 readFour(const void *source, int64_t index)
     }
 }
 
+// A sample of 8 or 16 bits and its neighbour, side by side.
+template <class Format> int32_t readPair(const void *source, int64_t index)
+{
+    std::conditional_t<Format::kBytes == 1, int16_t, int32_t> pair;
+    std::memcpy(&pair, static_cast<const char *>(source) + index * Format::kBytes, sizeof pair);
+    return pair;
+}
+
 // The fractions of N positions, as the low halves of the positions.
 template <int N> Lanes<uint32_t, N> lowHalves(uint64_t position, uint64_t step)
 {
@@ -127,13 +135,14 @@ void walkMonoLinear(float *__restrict out, uint32_t frames, const void *source, 
     for (; frames >= N; frames -= N, low += uint32_t(N * step), out += N)
     {
         const Floats f = __builtin_convertvector((Ints)(low >> 1), Floats) * 0x1p-31f;
-        if constexpr (std::is_same_v<Format, PCM16>)
+        if constexpr (!std::is_same_v<Format, PCMFloat>)
         {
-            Ints both; // a sample and its neighbour in each lane
+            constexpr int kBits = 8 * Format::kBytes, kRest = 32 - kBits;
+            Ints both;
             for (int i = 0; i < N; i += 4, at += 4 * step)
                 for (int k = 0; k < 4; ++k)
-                    both[i + k] = readBits<int32_t>(source, frameOf(at + k * step));
-            const Ints here = (both << 16) >> 16, next = both >> 16;
+                    both[i + k] = readPair<Format>(source, frameOf(at + k * step));
+            const Ints here = (both << kRest) >> kRest, next = (both << (kRest - kBits)) >> kRest;
             const Floats rise = __builtin_convertvector(next - here, Floats);
             storeLanes<Floats>(out, __builtin_convertvector(here, Floats) / Format::kFullScale +
                                         rise * (f / Format::kFullScale));
@@ -222,16 +231,14 @@ using Walk = void (*)(float *, uint32_t, const void *, uint64_t *, uint64_t, int
 template <class Format, class Method> Walk chooseWalk(int channels)
 {
     constexpr bool kCommon = std::is_same_v<Format, PCM16> || std::is_same_v<Format, PCMFloat>;
+    if constexpr (std::is_same_v<Method, Linear> && (kCommon || std::is_same_v<Format, PCM8>))
+        if (gResampleLanes > 1 && channels == 1)
+            return gResampleLanes == 8 ? walkMonoLinearWide<Format> : walkMonoLinear<Format, 4>;
     if constexpr (kCommon && Method::kAfter > 0)
     {
         if (gResampleLanes > 1 && channels == 2)
             return walkStereo<Format, Method>;
-        if constexpr (std::is_same_v<Method, Linear>)
-        {
-            if (gResampleLanes > 1 && channels == 1)
-                return gResampleLanes == 8 ? walkMonoLinearWide<Format> : walkMonoLinear<Format, 4>;
-        }
-        else if (gResampleLanes > 1 && channels == 1)
+        if (gResampleLanes > 1 && channels == 1)
             return walkMono<Format, Method>;
     }
     switch (channels)

@@ -57,7 +57,7 @@ public:
         mChanged = true;
         return ZIRK_OK;
     }
-    void clear() { mMix->snapToTarget(); }
+    void begin() { mInChannels = mOutChannels = 0; }
 
     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle,
                         ZIRK_DSP_PROCESS_OPERATION operation)

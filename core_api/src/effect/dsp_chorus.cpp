@@ -1,6 +1,5 @@
 // Chorus: each channel gets a copy of itself whose delay swings slowly. Neighbouring channels swing a quarter or half a
 // cycle apart, and Mix brings the three voices in one after another.
-#include "effect/gain_ramp.h"
 #include "effect/swept_delay.h"
 #include "effect/units.h"
 
@@ -20,13 +19,7 @@ static constexpr auto kParameters = parameterTable(
 class DSPChorus final : public SweptEffect<DSPChorus, kParameters, 120>
 {
 public:
-    static constexpr EffectInfo kInfo = {"ZIRK Chorus", ZIRK_DSP_TYPE_CHORUS};
-
-    void clear()
-    {
-        SweptEffect::clear();
-        mMix.restart();
-    }
+    static constexpr EffectInfo kInfo = {.name = "ZIRK Chorus", .type = ZIRK_DSP_TYPE_CHORUS, .ringsOut = true};
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
@@ -72,7 +65,6 @@ private:
         mVoiceGain[2] = std::clamp(4 * mix - 300, 0.0f, 100.0f) * 0.01f * mDryGain;
     }
 
-    GainRamp mMix;
     float mDryGain = 1;
     float mVoiceGain[kVoices] = {};
 };

@@ -42,39 +42,32 @@ public:
     ZIRK_RESULT setData(int, const void *data, uint32_t length) { return mSidechain.set(data, length); }
     ZIRK_RESULT getData(int, void **data, uint32_t *length, char *text) { return mSidechain.get(data, length, text); }
 
-    void clear()
+    // The envelopes have gone on falling.
+    void begin()
     {
-        std::fill_n(mEnergy, ZIRK_MAX_CHANNEL_WIDTH, Envelope<float>{});
-        mIdleSince = 0;
-        mMakeUp.restart();
+        const float release = envelopeRate(value<float>(RELEASE), mSystem->mDSPSampleRate), frames = restedFrames();
+        const float decay = std::pow(1 - release, frames);
+        for (Envelope<float> &envelope : mEnergy)
+            envelope.rest(release, frames, decay);
+        mGain.restart();
     }
+    void clear() { std::fill_n(mEnergy, ZIRK_MAX_CHANNEL_WIDTH, Envelope<float>{}); }
 
-    // Stops at once; the envelopes fall all the same, see wakeUp.
-    ZIRK_RESULT query(bool inputsIdle, uint32_t)
-    {
-        if (!inputsIdle)
-            return ZIRK_OK;
-        if (!mIdleSince)
-            mIdleSince = mJob.mClock;
-        return ZIRK_ERR_DSP_SILENCE;
-    }
+    // Stops at once.
+    ZIRK_RESULT query(bool inputsIdle, uint32_t) { return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK; }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         const float attack = envelopeRate(value<float>(ATTACK), mSystem->mDSPSampleRate);
         const float release = envelopeRate(value<float>(RELEASE), mSystem->mDSPSampleRate);
-        if (mIdleSince)
-            wakeUp(release, channels);
-
-        const float threshold = std::pow(10.0f, value<float>(THRESHOLD) * 0.1f);
-        const float exponent = 0.5f / value<float>(RATIO) - 0.5f;
-        mMakeUp.moveTo(decibelsToLinear(value<float>(MAKE_UP)));
+        mGain.moveTo({std::pow(10.0f, value<float>(THRESHOLD) * 0.1f), 0.5f / value<float>(RATIO) - 0.5f,
+                      decibelsToLinear(value<float>(MAKE_UP))});
         const float *key = mSidechain.isOn() && mState.sidechaindata ? mState.sidechaindata : in;
 
-        const auto gainFor = [&](Envelope<float> &envelope, float energy, float makeUp)
+        const auto gainFor = [&](Envelope<float> &envelope, float energy)
         {
             envelope.follow(energy, energy > envelope.second ? attack : release);
-            return envelope.second > threshold ? makeUp * std::pow(envelope.second / threshold, exponent) : makeUp;
+            return mGain.at(envelope.second);
         };
         const bool linked = value<bool>(LINKED);
         forChannels(channels,
@@ -82,38 +75,36 @@ public:
                     {
                         for (uint32_t frame = 0; frame < frames; ++frame, in += count, out += count, key += count)
                         {
-                            const float makeUp = mMakeUp.next();
                             float gain = 0;
                             if (linked)
                             {
                                 float energy = 0;
                                 for (int channel = 0; channel < count; ++channel)
                                     energy += key[channel] * key[channel];
-                                gain = gainFor(mEnergy[0], energy, makeUp);
+                                gain = gainFor(mEnergy[0], energy);
                             }
                             for (int channel = 0; channel < count; ++channel)
-                                out[channel] =
-                                    in[channel] *
-                                    (linked ? gain : gainFor(mEnergy[channel], key[channel] * key[channel], makeUp));
+                                out[channel] = in[channel] *
+                                               (linked ? gain : gainFor(mEnergy[channel], key[channel] * key[channel]));
+                            mGain.advance();
                         }
                     });
         return ZIRK_OK;
     }
 
 private:
-    // What the envelopes would have come to while the unit did not run.
-    void wakeUp(float release, int channels)
+    struct Curve
     {
-        const float samples = float(mJob.mClock - mIdleSince) / DSPClock::kUnity;
-        const float decay = std::pow(1 - release, samples);
-        for (int channel = 0; channel < channels; ++channel)
-            mEnergy[channel].rest(release, samples, decay);
-        mIdleSince = 0;
-    }
+        float threshold = 1, exponent = 0, makeUp = 1;
 
+        float at(float energy) const
+        {
+            return energy > threshold ? makeUp * std::pow(energy / threshold, exponent) : makeUp;
+        }
+        bool operator==(const Curve &) const = default;
+    };
     Envelope<float> mEnergy[ZIRK_MAX_CHANNEL_WIDTH]; // the first alone when the channels are linked
-    uint64_t mIdleSince = 0;                         // the unit's clock; 0 while it runs
-    GainRamp mMakeUp;
+    CurveRamp<Curve> mGain;
     SidechainSwitch mSidechain;
 };
 

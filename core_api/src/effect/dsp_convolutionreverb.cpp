@@ -1,9 +1,11 @@
-// Convolution reverb: a room as it was recorded. The host brings the response to an impulse; the output has as many
-// channels as that.
+// Convolution reverb: a room as it was recorded. The host brings the response to an impulse. What passes keeps its
+// channels, and the room's are mixed into them; a wider room makes the output as wide.
 #include "core/speakers.h"
 #include "dsp/decibels.h"
+#include "dsp/dsp_connectioni.h"
 #include "effect/convolution_worker.h"
 #include "effect/effect.h"
+#include "effect/gain_ramp.h"
 #include "effect/units.h"
 #include "runtime/global.h"
 
@@ -75,7 +77,7 @@ private:
     uint32_t mFrames = 0;
 };
 
-// All parts of one response, and room for a block of each channel's sound.
+// All parts of one response, and memory for a block of each channel's sound.
 struct Convolution
 {
     ZIRK_RESULT init(int channelCount, uint32_t frameCount, uint32_t blockLength)
@@ -87,9 +89,9 @@ struct Convolution
         for (int i = 0; i < channels; ++i)
         {
             in[i] = memory.get() + size_t(blockLength) * i;
-            wet[i] = in[i] + size_t(blockLength) * channels;
-            out[i] = wet[i] + size_t(blockLength) * channels;
+            out[i] = in[i] + size_t(blockLength) * channels;
         }
+        interleaved = out[0] + size_t(blockLength) * channels;
         return ZIRK_OK;
     }
 
@@ -97,25 +99,8 @@ struct Convolution
     uint32_t frames = 0; // of the response
     Owned<ConvolutionPart> part[kParts];
     OwnedArray<float> memory;
-    float *in[ZIRK_MAX_CHANNEL_WIDTH], *wet[ZIRK_MAX_CHANNEL_WIDTH], *out[ZIRK_MAX_CHANNEL_WIDTH];
-};
-
-// A level that reaches a new value in a short straight line.
-struct Level
-{
-    static constexpr uint32_t kRampFrames = 128;
-    float now = 0;
-
-    // Adds the scaled samples; the caller moves `now` on once all channels have had this.
-    void add(const float *in, float *out, uint32_t frames, float target) const
-    {
-        const uint32_t ramp = now == target ? 0 : std::min(frames, kRampFrames);
-        const float step = ramp ? (target - now) / ramp : 0;
-        for (uint32_t i = 0; i < ramp; ++i)
-            out[i] += in[i] * (now + step * i);
-        for (uint32_t i = ramp; i < frames; ++i)
-            out[i] += in[i] * target;
-    }
+    float *in[ZIRK_MAX_CHANNEL_WIDTH], *out[ZIRK_MAX_CHANNEL_WIDTH];
+    float *interleaved = nullptr; // the same as `out`
 };
 } // namespace
 
@@ -151,20 +136,25 @@ public:
     ZIRK_RESULT prepare()
     {
         mConvolution = make<Convolution>();
-        ZIRK_REQUIRE(mConvolution, ZIRK_ERR_NO_MEMORY);
+        mWet = make<DSPConnectionI>(mSystem);
+        mDry = make<DSPConnectionI>(mSystem);
+        ZIRK_REQUIRE(mConvolution && mWet && mDry, ZIRK_ERR_NO_MEMORY);
         return mConvolution->init(2, 0, mSystem->mDSPBlockSize);
     }
 
+    void begin()
+    {
+        if (std::exchange(mIsStale, false))
+            emptyRoom();
+        mFeed.restart();
+        followLevels();
+        mWet->snapToTarget();
+        mDry->snapToTarget();
+    }
     void clear()
     {
-        clearParts();
+        mIsStale = true;
         mIdleTail = 0;
-    }
-    void clearParts()
-    {
-        for (Owned<ConvolutionPart> &part : mConvolution->part)
-            if (part)
-                part->clear();
     }
 
     // The new response is built beside the old one, and the mixer waits for no more than their exchange.
@@ -195,16 +185,16 @@ public:
     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle,
                         ZIRK_DSP_PROCESS_OPERATION operation)
     {
-        const float wet = decibelsToLinear(value<float>(WET_LEVEL)), dry = decibelsToLinear(value<float>(DRY_LEVEL));
+        const int inChannels = in->buffernumchannels[0];
         if (operation == ZIRK_DSP_PROCESS_QUERY)
         {
-            const int channels = mConvolution->channels;
-            const bool sameWidth = in->buffernumchannels[0] == channels;
-            out->buffernumchannels[0] = channels;
-            out->speakermode = speakerModeFromChannels(channels);
-            return query(inputsIdle, frames, wet, dry, sameWidth);
+            const bool isWider = mConvolution->channels > inChannels;
+            out->buffernumchannels[0] = isWider ? mConvolution->channels : inChannels;
+            out->speakermode = isWider ? speakerModeFromChannels(mConvolution->channels) : in->speakermode;
+            return query(inputsIdle, frames, isWider);
         }
-        return mix(in->buffers[0], in->buffernumchannels[0], out->buffers[0], frames, wet, dry);
+        followLevels();
+        return mix(in->buffers[0], inChannels, out->buffers[0], out->buffernumchannels[0], frames);
     }
 
 private:
@@ -215,9 +205,24 @@ private:
         return mConvolution->channels;
     }
 
-    ZIRK_RESULT query(bool inputsIdle, uint32_t frames, float wet, float dry, bool sameWidth)
+    void emptyRoom()
     {
-        const bool isWet = mWet.now > 0 || wet > 0;
+        for (Owned<ConvolutionPart> &part : mConvolution->part)
+            if (part)
+                part->clear();
+    }
+
+    float wetLevel() const { return decibelsToLinear(value<float>(WET_LEVEL)); }
+    float dryLevel() const { return decibelsToLinear(value<float>(DRY_LEVEL)); }
+    void followLevels()
+    {
+        mWet->setMixInternal(kLevelRamp, false, wetLevel());
+        mDry->setMixInternal(kLevelRamp, false, dryLevel());
+    }
+
+    ZIRK_RESULT query(bool inputsIdle, uint32_t frames, bool isWider)
+    {
+        const bool isWet = !mWet->isSilent() || wetLevel() > 0;
         if (inputsIdle && !isWet)
         {
             mIdleTail = 0;
@@ -226,35 +231,51 @@ private:
         }
         if (ringOn(*this, inputsIdle, frames, mConvolution->frames) != ZIRK_OK)
             return ZIRK_ERR_DSP_SILENCE;
-        if (isWet || !sameWidth)
+        if (isWet || isWider)
             return ZIRK_OK;
-        const ZIRK_RESULT answer = mDry.now == 1 && dry == 1 ? ZIRK_ERR_DSP_DONTPROCESS
-                                   : mDry.now > 0 || dry > 0 ? ZIRK_OK
-                                                             : ZIRK_ERR_DSP_SILENCE;
+        const float dry = dryLevel();
+        const ZIRK_RESULT answer = mDry->isUnity() && dry == 1    ? ZIRK_ERR_DSP_DONTPROCESS
+                                   : !mDry->isSilent() || dry > 0 ? ZIRK_OK
+                                                                  : ZIRK_ERR_DSP_SILENCE;
         mIsStale |= answer != ZIRK_OK;
         return answer;
     }
 
-    ZIRK_RESULT mix(const float *in, int inChannels, float *out, uint32_t frames, float wet, float dry)
+    ZIRK_RESULT mix(const float *in, int inChannels, float *out, int outChannels, uint32_t frames)
     {
-        if (std::exchange(mIsStale, false))
-            clearParts();
+        if (std::exchange(mIsStale, false)) // and a sound is under way
+        {
+            emptyRoom();
+            mFeed.restart();
+            mFeed.moveTo(0);
+        }
+        mFeed.moveTo(1);
         Convolution &room = *mConvolution;
+        const size_t block = mSystem->mDSPBlockSize;
         const int inputs = value<bool>(LINKED) ? 1 : room.channels;
-        ZIRK_TRY(DSPI::deinterleave(in, room.in, inChannels, inputs, frames));
-        std::fill_n(room.wet[0], size_t(mSystem->mDSPBlockSize) * room.channels * 2, 0.0f); // and what comes out
-        if (frames == mSystem->mDSPBlockSize)
+        if (isSound(in, frames * inChannels))
+        {
+            ZIRK_TRY(mDry->mix(out, in, outChannels, inChannels, frames, true));
+            ZIRK_TRY(DSPI::deinterleave(in, room.in, inChannels, inputs, frames));
+            for (uint32_t frame = 0; frame < frames && mFeed.isMoving(); ++frame)
+            {
+                const float level = mFeed.next();
+                for (int input = 0; input < inputs; ++input)
+                    room.in[input][frame] *= level;
+            }
+        }
+        else // it would stay in the room for as long as the response lasts
+        {
+            std::fill_n(out, size_t(frames) * outChannels, 0.0f);
+            std::fill_n(room.in[0], block * inputs, 0.0f);
+        }
+        std::fill_n(room.out[0], block * room.channels, 0.0f);
+        if (frames == block)
             for (Owned<ConvolutionPart> &part : room.part)
                 if (part)
-                    ZIRK_TRY(part->process(room.in, inputs, room.wet, int(frames)));
-        for (int channel = 0; channel < room.channels; ++channel)
-        {
-            mDry.add(room.in[std::min(channel, inputs - 1)], room.out[channel], frames, dry);
-            mWet.add(room.wet[channel], room.out[channel], frames, wet);
-        }
-        mDry.now = dry;
-        mWet.now = wet;
-        return DSPI::interleave(room.out, out, room.channels, frames);
+                    ZIRK_TRY(part->process(room.in, inputs, room.out, int(frames)));
+        ZIRK_TRY(DSPI::interleave(room.out, room.interleaved, room.channels, frames));
+        return mWet->mix(out, room.interleaved, outChannels, room.channels, frames, false);
     }
 
     ZIRK_RESULT build(Convolution &room, const ImpulseResponse &response)
@@ -287,9 +308,11 @@ private:
         return ZIRK_OK;
     }
 
-    Owned<Convolution> mConvolution; // the graph lock
-    Level mWet = {1}, mDry;
-    bool mIsStale = false; // the parts stood still while nothing of them was heard
+    Owned<Convolution> mConvolution;            // the graph lock
+    static constexpr uint32_t kLevelRamp = 128; // frames
+    Owned<DSPConnectionI> mWet, mDry;           // bring changes in as ramps
+    GainRamp mFeed;                             // what enters the room
+    bool mIsStale = false;                      // the parts stood still while nothing of them was heard
 };
 
 constinit const BuiltInUnit kConvolutionReverbUnit = effectUnit<DSPConvolutionReverb>();

@@ -30,9 +30,12 @@ public:
     {
         return index == MAX_DELAY ? mRing.reserve(samples(value) + 1, usualChannels()) : ZIRK_OK;
     }
-    void clear() { mRing.clear(); }
-    // The line may hold sound for ever.
-    ZIRK_RESULT query(bool, uint32_t) { return ZIRK_OK; }
+    void begin() { mRing.clear(); }
+    // Until the line is empty.
+    ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
+    {
+        return ringOn(*this, inputsIdle, frames, samples(value<float>(MAX_DELAY)));
+    }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {

@@ -18,7 +18,7 @@ class DSPDistortion final : public Effect<DSPDistortion, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Distortion", ZIRK_DSP_TYPE_DISTORTION};
 
-    void clear() { mLevel.restart(); }
+    void begin() { mLevel.restart(); }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {

@@ -47,13 +47,13 @@ public:
         return index == DELAY ? mRing.reserve(samples(value) + kSpareFrames, usualChannels()) : ZIRK_OK;
     }
 
-    // After this the delay is the one that is set.
-    void clear()
+    void begin()
     {
         mRing.clear();
         mRestart = true;
         mDry.restart();
         mWet.restart();
+        mFeedback.restart();
     }
 
     // Rings on until the echoes have fallen to -100 dB; without decay for ever.
@@ -74,10 +74,10 @@ public:
         followDelay();
         mDry.moveTo(decibelsToLinear(value<float>(DRY_LEVEL)));
         mWet.moveTo(decibelsToLinear(value<float>(WET_LEVEL)));
-        const float feedback = value<float>(FEEDBACK) * 0.01f;
+        mFeedback.moveTo(value<float>(FEEDBACK) * 0.01f);
         const auto echo = [&](auto sampleAgo)
         {
-            const float dry = mDry.next(), wet = mWet.next();
+            const float dry = mDry.next(), wet = mWet.next(), feedback = mFeedback.next();
             for (int channel = 0; channel < channels; ++channel)
             {
                 const float delayed = sampleAgo(channel) * (1 / kScale);
@@ -154,7 +154,7 @@ private:
     float mGlide = 0;       // the delay while it moves, or the one that fades out
     float mGlideStep = 0;   // for each frame; 0 when it stands
     bool mRestart = true;   // there is no old delay
-    GainRamp mDry, mWet;
+    GainRamp mDry, mWet, mFeedback;
 };
 
 constinit const BuiltInUnit kEchoUnit = effectUnit<DSPEcho>();

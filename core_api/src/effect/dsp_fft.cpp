@@ -1,9 +1,10 @@
 // FFT: measures the spectrum of what passes through, its level in a band of frequencies, and where the middle of that
 // band's sound lies.
 //
-// Each block is measured when the next one comes, or, in immediate mode, at once.
+// Each block is measured when the next one comes, or, in immediate mode, at once; silence too, while the unit rests.
 #include "effect/effect.h"
 #include "effect/fft.h"
+#include "effect/presence.h"
 #include "effect/units.h"
 #include "runtime/handover.h"
 
@@ -127,11 +128,16 @@ public:
 
     ZIRK_RESULT getData(int, void **data, uint32_t *length, char *text)
     {
-        *data = &mSpectrum;
+        *data = mPresence.isOver(*this) ? silentSpectrum() : &mSpectrum;
         *length = sizeof mSpectrum;
         if (text)
             ZIRK_strcpy_safe(text, "spectrum data", ZIRK_DSP_VALUESTR_LENGTH);
         return ZIRK_OK;
+    }
+
+    float reading(int index) const
+    {
+        return (index == RMS || index == CENTROID) && mPresence.isOver(*this) ? 0 : value<float>(index);
     }
 
     void clear()
@@ -143,25 +149,44 @@ public:
         setValue(CENTROID, 0.0f);
     }
 
-    // Until the window is silent.
-    ZIRK_RESULT query(bool inputsIdle, uint32_t frames) { return ringOn(*this, inputsIdle, frames, value<int>(SIZE)); }
+    // Rests at once, so that no event waits for it.
+    ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
+    {
+        if (frames == 0) // nothing but a question
+            return ZIRK_OK;
+        mPresence.note(*this);
+        if (!inputsIdle)
+            mToMeasure = value<int>(SIZE) + 2 * frames;
+        else if (mToMeasure > 0 && mNow)
+        {
+            ZIRK_TRY(analyse(nullptr, frames, mChannels));
+            mToMeasure -= std::min(mToMeasure, frames);
+        }
+        return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
+    }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         std::copy_n(in, frames * channels, out);
-        const bool mono = value<int>(DOWNMIX) == 1, immediate = value<bool>(IMMEDIATE);
-        const int channel = value<int>(CHANNEL);
+        const bool isOne = value<int>(DOWNMIX) == 1 || value<int>(CHANNEL) >= 0;
         if (Analysis *made = mMade.take())
             moveTo(made);
-        ZIRK_TRY(layOut(mono || channel >= 0 ? 1 : channels));
+        ZIRK_TRY(layOut(isOne ? 1 : channels));
+        return analyse(in, frames, channels);
+    }
 
+private:
+    // Null for silence.
+    ZIRK_RESULT analyse(const float *in, uint32_t frames, int channels)
+    {
+        const bool immediate = value<bool>(IMMEDIATE);
         float energy = 0;
         if (mCaptured && !immediate)
             ZIRK_TRY(measure(energy));
         for (uint32_t done = 0; done < frames;)
         {
             const uint32_t part = std::min(frames - done, mNow->historyLength - mWritten);
-            ZIRK_TRY(capture(in + done * channels, channels, part, mono ? -1 : channel));
+            ZIRK_TRY(capture(in ? in + done * channels : nullptr, channels, part));
             mWritten = (mWritten + part) % mNow->historyLength;
             done += part;
         }
@@ -171,8 +196,16 @@ public:
         setValue(RMS, std::sqrt(energy / (mNow->windowPower * mNow->size)));
         return ZIRK_OK;
     }
+    // As large as that of the sound.
+    ZIRK_DSP_PARAMETER_FFT *silentSpectrum()
+    {
+        static float nothing[kLargest];
+        mSilence = mSpectrum;
+        for (float *&channel : mSilence.spectrum)
+            channel = channel ? nothing : nullptr;
+        return &mSilence;
+    }
 
-private:
     ZIRK_RESULT makeAnalysis(int size, int shape)
     {
         Owned<Analysis> made = make<Analysis>();
@@ -195,19 +228,20 @@ private:
 
     float *history(int channel) { return mNow->history.get() + size_t(channel) * mNow->historyLength; }
 
-    // One channel, or, with -1, all of them, mixed down when there is less room than that.
-    ZIRK_RESULT capture(const float *in, int channels, uint32_t frames, int channel)
+    // All channels, mixed down when there is less room than that, or the one that is asked for.
+    ZIRK_RESULT capture(const float *in, int channels, uint32_t frames)
     {
-        if (channel < 0)
-        {
-            float *to[ZIRK_MAX_CHANNEL_WIDTH];
-            for (int i = 0; i < mChannels; ++i)
-                to[i] = history(i) + mWritten;
+        const int channel = value<int>(DOWNMIX) == 1 ? -1 : value<int>(CHANNEL);
+        float *to[ZIRK_MAX_CHANNEL_WIDTH];
+        for (int i = 0; i < mChannels; ++i)
+            to[i] = history(i) + mWritten;
+        if (in && channel < 0)
             return DSPI::deinterleave(in, to, channels, mChannels, frames);
-        }
-        float *const to = history(0) + mWritten;
-        for (uint32_t i = 0; i < frames; ++i)
-            to[i] = channel < channels ? in[i * channels + channel] : 0;
+        for (int i = 0; i < mChannels; ++i)
+            std::fill_n(to[i], frames, 0.0f);
+        if (in && channel < channels)
+            for (uint32_t i = 0; i < frames; ++i)
+                to[0][i] = in[i * channels + channel];
         return ZIRK_OK;
     }
 
@@ -293,7 +327,9 @@ private:
     bool mCaptured = false; // a block waits to be measured
 
     OwnedArray<float> mMagnitudes[ZIRK_MAX_CHANNEL_WIDTH]; // for the largest window, so that they stay where they are
-    ZIRK_DSP_PARAMETER_FFT mSpectrum = {};
+    ZIRK_DSP_PARAMETER_FFT mSpectrum = {}, mSilence = {};
+    uint32_t mToMeasure = 0; // frames of silence, until nothing else is left
+    Presence mPresence;
 };
 
 constinit const BuiltInUnit kFFTUnit = effectUnit<DSPFFT>();

@@ -1,5 +1,4 @@
 // Flange: the signal mixed with a copy whose short delay swings, all channels together.
-#include "effect/gain_ramp.h"
 #include "effect/swept_delay.h"
 #include "effect/units.h"
 
@@ -18,26 +17,20 @@ static constexpr auto kParameters = parameterTable(
 class DSPFlange final : public SweptEffect<DSPFlange, kParameters, 40>
 {
 public:
-    static constexpr EffectInfo kInfo = {"ZIRK Flange", ZIRK_DSP_TYPE_FLANGE};
+    static constexpr EffectInfo kInfo = {.name = "ZIRK Flange", .type = ZIRK_DSP_TYPE_FLANGE, .ringsOut = true};
 
     const char *format(int index) const { return index == MIX ? "%.1f" : "%.02f"; }
-
-    void clear()
-    {
-        SweptEffect::clear();
-        mWet.restart();
-    }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         ZIRK_TRY(beginBlock(channels));
-        mWet.moveTo(value<float>(MIX) * 0.01f);
+        mMix.moveTo(value<float>(MIX) * 0.01f);
 
         mDelay.run(in, frames,
                    [&](uint32_t frame)
                    {
                        mDelay.followDepth(1.0f / 64);
-                       const float position = mDelay.position(0), wet = mWet.next(), dry = 1 - wet;
+                       const float position = mDelay.position(0), wet = mMix.next(), dry = 1 - wet;
                        for (int channel = 0; channel < channels; ++channel)
                        {
                            const uint32_t at = frame * channels + channel;
@@ -56,8 +49,6 @@ public:
 
 private:
     static constexpr float kLeastDepth = 4; // samples
-
-    GainRamp mWet;
 };
 
 constinit const BuiltInUnit kFlangeUnit = effectUnit<DSPFlange>();

@@ -10,35 +10,15 @@ static constexpr auto kParameters = parameterTable(
 class DSPHighpass final : public GlidingFilter<DSPHighpass, kParameters>
 {
 public:
-    static constexpr EffectInfo kInfo = {"ZIRK Highpass", ZIRK_DSP_TYPE_HIGHPASS};
+    static constexpr EffectInfo kInfo = {.name = "ZIRK Highpass", .type = ZIRK_DSP_TYPE_HIGHPASS, .ringsOut = true};
+    static constexpr float kHighest = 10, kAtHighest = 0;
 
-    void clear() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, StateHistory{}); }
-    void forget() { clear(); }
-
-    void renderAtTop(const float *, float *out, uint32_t frames, int channels)
+    void design(const Settings &settings, Sections &sections) const
     {
-        std::fill_n(out, frames * channels, 0.0f);
-        if (frames)
-            std::fill_n(mHistory, channels, StateHistory{});
+        const auto [cutoff, resonance] = settings;
+        const float damping = 1 / resonance;
+        sections[0] = {cutoff * kTwoPi / mRate, damping, 1, -damping, -1};
     }
-
-    void updateCoefficients()
-    {
-        const float damping = 1 / mResonance;
-        mFilter = StateFilter(mCutoff * kTwoPi / mSystem->mDSPSampleRate, damping, -damping, -1);
-    }
-
-    void filter(const float *in, float *out, uint32_t frames, int channels)
-    {
-        const StateFilter filter = mFilter;
-        filterFrames(in, out, frames, channels, mGuard,
-                     [&](int channel, float x) { return mHistory[channel].next(filter, x); });
-    }
-
-private:
-    StateFilter mFilter;
-    StateHistory mHistory[ZIRK_MAX_CHANNEL_WIDTH];
-    DenormalGuard mGuard;
 };
 
 constinit const BuiltInUnit kHighpassUnit = effectUnit<DSPHighpass>();

@@ -8,15 +8,10 @@ static constexpr auto kParameters = parameterTable(floatParameter(
 class DSPHighpassSimple final : public Effect<DSPHighpassSimple, kParameters>
 {
 public:
-    static constexpr EffectInfo kInfo = {"ZIRK Highpass Simple", ZIRK_DSP_TYPE_HIGHPASS_SIMPLE};
+    static constexpr EffectInfo kInfo = {
+        .name = "ZIRK Highpass Simple", .type = ZIRK_DSP_TYPE_HIGHPASS_SIMPLE, .ringsOut = true};
 
-    ZIRK_RESULT start()
-    {
-        updateCoefficient();
-        return ZIRK_OK;
-    }
-    void clear() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{}); }
-    void forget() { clear(); }
+    void begin() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{}); }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {

@@ -55,12 +55,15 @@ public:
         return mLine[index - LEFT_DELAY].reserve(toUInt32(value * mSystem->mDSPSampleRate * 0.001f) + 1, 1);
     }
 
-    void clear()
+    void begin()
     {
-        mLine[0].clear();
-        mLine[1].clear();
-        for (GainRamp &wet : mWet)
-            wet.restart();
+        for (int line = 0; line < 2; ++line)
+        {
+            mWet[line].restart();
+            mFeedback[line].restart();
+            mOpen[line].restart();
+        }
+        takeDelays();
     }
 
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
@@ -76,22 +79,25 @@ public:
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        followDelays();
+        if (hasNewDelays() && mOpen[0].now() == 0)
+            takeDelays();
         if (channels > 2)
             std::copy_n(in, frames * channels, out);
 
-        const float feedback = value<float>(FEEDBACK) * 0.01f;
         for (int channel = 0; channel < std::min(channels, 2); ++channel)
         {
             DelayRing<float> &line = mLine[channel];
             bool fresh = false;
             ZIRK_TRY(line.begin(1, &fresh));
             mWet[channel].moveTo(value<float>(MIX) * 0.01f);
+            mFeedback[channel].moveTo(value<float>(FEEDBACK) * 0.01f);
+            mOpen[channel].moveTo(hasNewDelays() ? 0 : 1);
             const auto delay = uint32_t(mDelayMs[channel] * mSystem->mDSPSampleRate) / 1000;
             for (uint32_t i = channel; i < frames * channels; i += channels, line.advance())
             {
-                const float x = in[i], delayed = *line.ago(delay), wet = mWet[channel].next();
-                *line.now() = feedback * delayed + x;
+                const float x = in[i], wet = mWet[channel].next(), open = mOpen[channel].next();
+                const float delayed = *line.ago(delay) * open;
+                *line.now() = mFeedback[channel].next() * delayed + x * open;
                 out[i] = wet * delayed + (1 - wet) * x;
             }
         }
@@ -99,20 +105,23 @@ public:
     }
 
 private:
-    // A new delay starts both lines afresh.
-    void followDelays()
+    // A new delay starts both lines afresh. What was in them fades out before that, and what comes fades in.
+    bool hasNewDelays() const
     {
-        const float left = value<float>(LEFT_DELAY), right = value<float>(RIGHT_DELAY);
-        if (left == mDelayMs[0] && right == mDelayMs[1])
-            return;
-        mDelayMs[0] = left;
-        mDelayMs[1] = right;
-        mLine[0].clear();
-        mLine[1].clear();
+        return value<float>(LEFT_DELAY) != mDelayMs[0] || value<float>(RIGHT_DELAY) != mDelayMs[1];
+    }
+    void takeDelays()
+    {
+        for (int line = 0; line < 2; ++line)
+        {
+            mDelayMs[line] = value<float>(LEFT_DELAY + line);
+            mLine[line].clear();
+        }
     }
 
     DelayRing<float> mLine[2];
-    GainRamp mWet[2];
+    GainRamp mWet[2], mFeedback[2];
+    GainRamp mOpen[2]; // how much goes into each line, and comes out
     float mDelayMs[2] = {};
 };
 

@@ -34,24 +34,20 @@ public:
 
     const char *word(int, bool value) const { return value ? "Linked" : "Independent"; }
 
-    ZIRK_RESULT start()
+    // The envelope has gone on falling.
+    void begin()
     {
-        clear();
-        return ZIRK_OK;
+        const float decay = std::pow(keptEachFrame(), restedFrames());
+        for (float &peak : mPeak)
+            peak *= decay;
+        mGain.restart();
     }
-    void clear()
-    {
-        std::fill_n(mPeak, ZIRK_MAX_CHANNEL_WIDTH, 1.0f);
-        mCeiling.restart();
-        mMost.restart();
-    }
+    void clear() { std::fill_n(mPeak, ZIRK_MAX_CHANNEL_WIDTH, 0.0f); }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        const float release = value<float>(RELEASE) * 0.001f;
-        const float keep = release / (1.0f / mSystem->mDSPSampleRate + release);
-        mCeiling.moveTo(decibelsToLinear(value<float>(CEILING)));
-        mMost.moveTo(decibelsToLinear(value<float>(MAXIMIZER)));
+        const float keep = keptEachFrame();
+        mGain.moveTo({decibelsToLinear(value<float>(CEILING)), decibelsToLinear(value<float>(MAXIMIZER))});
         const bool linked = value<bool>(LINKED);
 
         forChannels(channels,
@@ -59,23 +55,36 @@ public:
                     {
                         for (uint32_t frame = 0; frame < frames; ++frame, in += count, out += count)
                         {
-                            const float ceiling = mCeiling.next(), most = mMost.next();
                             for (int channel = 0; channel < (linked ? 1 : count); ++channel)
                                 mPeak[channel] *= keep;
                             for (int channel = 0; channel < count; ++channel)
                             {
                                 float &peak = mPeak[linked ? 0 : channel];
                                 peak = std::max(peak, std::fabs(in[channel]));
-                                out[channel] = in[channel] * std::min(ceiling / peak, most);
+                                out[channel] = in[channel] * mGain.at(peak);
                             }
+                            mGain.advance();
                         }
                     });
         return ZIRK_OK;
     }
 
 private:
+    struct Curve
+    {
+        float ceiling = 0, most = 0;
+
+        float at(float peak) const { return std::min(ceiling / peak, most); }
+        bool operator==(const Curve &) const = default;
+    };
+    float keptEachFrame() const
+    {
+        const float release = value<float>(RELEASE) * 0.001f;
+        return release / (1.0f / mSystem->mDSPSampleRate + release);
+    }
+
     float mPeak[ZIRK_MAX_CHANNEL_WIDTH] = {}; // the first alone when the channels are linked
-    GainRamp mCeiling, mMost;
+    CurveRamp<Curve> mGain;
 };
 
 constinit const BuiltInUnit kLimiterUnit = effectUnit<DSPLimiter>();

@@ -4,16 +4,18 @@
 //                                                     \-> the last 3 s: short-term ----> gated percentiles
 //     in -> four times as many samples -> the largest: true peak
 //
-// The filters and the length of a block are those for 48 kHz.
+// It measures silence too, while it rests.
 #include "container/array.h"
 #include "dsp/decibels.h"
 #include "effect/effect.h"
+#include "effect/presence.h"
 #include "effect/units.h"
 #include "runtime/lanes.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <numbers>
 
 enum
 {
@@ -40,7 +42,7 @@ using Info = ZIRK_DSP_LOUDNESS_METER_INFO_TYPE;
 namespace
 {
 constexpr float kNothing = -80;
-constexpr int kBlockSamples = 4800;
+constexpr int kBlocksOfASecond = 10;
 constexpr int kMomentaryBlocks = 4, kShortTermBlocks = 30;
 constexpr float kGate = -70;               // LUFS
 constexpr int kBins = 66, kFirstBin = -59; // LUFS at the first bin's upper edge
@@ -48,28 +50,51 @@ constexpr int kBlocksOfAnHour = 36000;
 
 float loudness(float power)
 {
-    return (power > 0 ? 10 * std::log10(power) : -80) - 0.691f;
+    constexpr float kLeast = 1e-8f;
+    return 10 * std::log10(std::max(power, kLeast)) - 0.691f;
 }
 float powerOf(float loudness)
 {
     return std::pow(10.0f, 0.1f * loudness + 0.0691f);
 }
 
+// Second-order filters, whose numbers in the standard are for 48 kHz. At other rates these have the same response.
 struct KWeighting
 {
-    float b0, b1, b2, a1, a2;
+    double b0, b1, b2, a1, a2;
+
+    // A shelf that lifts the treble, as a head does.
+    static KWeighting head(double rate)
+    {
+        const double gain = std::pow(10, 3.999843854 / 20);
+        return design(rate, 1681.974451, 0.707175237, gain, std::pow(gain, 0.4996667742), 1);
+    }
+    static KWeighting lowCut(double rate)
+    {
+        KWeighting filter = design(rate, 38.135470876, 0.5003270374, 1, 0, 0);
+        filter.b0 = filter.b2 = 1;
+        filter.b1 = -2;
+        return filter;
+    }
+
+private:
+    // (high s^2 + middle s / q + low) / (s^2 + s / q + 1)
+    static KWeighting design(double rate, double frequency, double q, double high, double middle, double low)
+    {
+        const double k = std::tan(std::numbers::pi * frequency / rate), a = 1 + k / q + k * k;
+        return {(high + middle * k / q + low * k * k) / a, 2 * (low * k * k - high) / a,
+                (high - middle * k / q + low * k * k) / a, 2 * (k * k - 1) / a, (1 - k / q + k * k) / a};
+    }
 };
-constexpr KWeighting kHead = {1.5351249f, -2.6916962f, 1.1983929f, -1.6906593f, 0.73248076f};
-constexpr KWeighting kLowCut = {1.0f, -2.0f, 1.0f, -1.9900475f, 0.99007225f};
 
 struct Memory
 {
-    float w1 = 0, w2 = 0;
+    double w1 = 0, w2 = 0;
 
-    float next(const KWeighting &k, float x)
+    double next(const KWeighting &k, double x)
     {
-        const float w = x - k.a1 * w1 - k.a2 * w2;
-        const float y = k.b0 * w + k.b1 * w1 + k.b2 * w2;
+        const double w = x - k.a1 * w1 - k.a2 * w2;
+        const double y = k.b0 * w + k.b1 * w1 + k.b2 * w2;
         w2 = w1;
         w1 = w;
         return y;
@@ -157,6 +182,9 @@ public:
 
     ZIRK_RESULT prepare()
     {
+        mHead = KWeighting::head(mSystem->mDSPSampleRate);
+        mLowCut = KWeighting::lowCut(mSystem->mDSPSampleRate);
+        mBlockSamples = mSystem->mDSPSampleRate / kBlocksOfASecond;
         ZIRK_TRY(mMomentary.reserve(kBlocksOfAnHour));
         return mShortTerm.reserve(kBlocksOfAnHour);
     }
@@ -197,19 +225,37 @@ public:
         }
         *data = mResetIntegration ? const_cast<Info *>(&kEmpty) : &mInfo;
         *length = sizeof mInfo;
+        if (mResetIntegration || !mPresence.isOver(*this))
+            return ZIRK_OK;
+        mInfoInPause = mInfo;
+        mInfoInPause.momentaryloudness = mInfoInPause.shorttermloudness = kNothing;
+        *data = &mInfoInPause;
         return ZIRK_OK;
+    }
+
+    // Rests at once, so that no event waits for it.
+    ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
+    {
+        if (frames == 0) // nothing but a question
+            return ZIRK_OK;
+        followRequests();
+        const uint32_t missed = std::min(mPresence.note(*this), kShortTermBlocks * mBlockSamples / frames + 1);
+        passSilence(missed * frames + (inputsIdle ? frames : 0));
+        return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
+    }
+    void begin()
+    {
+        for (Channel &channel : mChannel)
+            channel = {};
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         std::copy_n(in, frames * channels, out);
-        followRequests();
         const bool analysing = value<int>(STATE);
         while (frames)
         {
-            if (mSamples == kBlockSamples)
-                endBlock(analysing);
-            const uint32_t part = std::min<uint32_t>(frames, kBlockSamples - mSamples);
+            const uint32_t part = nextPart(frames);
             for (int channel = 0; channel < std::min(channels, ZIRK_MAX_CHANNEL_WIDTH); ++channel)
             {
                 if (const float weight = mWeight[channel]; weight != 0)
@@ -226,6 +272,23 @@ public:
     }
 
 private:
+    // As much as belongs to one block.
+    uint32_t nextPart(uint32_t frames)
+    {
+        if (mSamples == mBlockSamples)
+            endBlock(value<int>(STATE));
+        return std::min(frames, mBlockSamples - mSamples);
+    }
+    void passSilence(uint32_t frames)
+    {
+        while (frames > 0)
+        {
+            const uint32_t part = nextPart(frames);
+            mSamples += part;
+            frames -= part;
+        }
+    }
+
     void followRequests()
     {
         if (mRestart.exchange(false))
@@ -256,7 +319,7 @@ private:
         float energy = 0;
         for (uint32_t i = 0; i < frames; ++i)
         {
-            const float y = lowCut.next(kLowCut, head.next(kHead, in[i * hop]));
+            const auto y = float(lowCut.next(mLowCut, head.next(mHead, in[i * hop])));
             energy += y * y;
         }
         mChannel[index].head = head;
@@ -295,7 +358,7 @@ private:
         float sum = 0;
         for (int i = 0; i < blocks; ++i)
             sum += mBlock[(mNow + kShortTermBlocks - i) % kShortTermBlocks];
-        return sum / (blocks * kBlockSamples);
+        return sum / float(blocks * mBlockSamples);
     }
 
     void endBlock(bool analysing)
@@ -340,14 +403,17 @@ private:
         float before[kTaps - 1] = {}; // the last samples, for the interpolator
     };
     Channel mChannel[ZIRK_MAX_CHANNEL_WIDTH];
+    KWeighting mHead, mLowCut;
 
     float mBlock[kShortTermBlocks] = {}; // weighted energies, a ring
     int mNow = 0;                        // the one that is being filled
-    int mSamples = 0;                    // in it
+    uint32_t mSamples = 0;               // in it
+    uint32_t mBlockSamples = 0;          // of a whole one
     int mBlocks = 0;                     // that are complete
     float mTruePeak = 0;
     GatedPowers mMomentary, mShortTerm;
-    Info mInfo = kEmpty;
+    Info mInfo = kEmpty, mInfoInPause = kEmpty;
+    Presence mPresence;
 
     // The host's requests: the next block of the mixer fulfils them.
     std::atomic<bool> mRestart = true;

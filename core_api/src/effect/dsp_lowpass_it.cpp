@@ -17,15 +17,9 @@ static constexpr auto kParameters = parameterTable(
 class DSPLowpass2 final : public Effect<DSPLowpass2, kParameters>
 {
 public:
-    static constexpr EffectInfo kInfo = {"ZIRK IT Lowpass", ZIRK_DSP_TYPE_ITLOWPASS};
+    static constexpr EffectInfo kInfo = {.name = "ZIRK IT Lowpass", .type = ZIRK_DSP_TYPE_ITLOWPASS, .ringsOut = true};
 
-    ZIRK_RESULT start()
-    {
-        updateCoefficients();
-        return ZIRK_OK;
-    }
-    void clear() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, ITLowpassHistory{}); }
-    void forget() { clear(); }
+    void begin() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, ITLowpassHistory{}); }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {

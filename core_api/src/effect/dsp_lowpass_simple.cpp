@@ -8,20 +8,14 @@ static constexpr auto kParameters = parameterTable(floatParameter(
 class DSPLowpassSimple final : public Effect<DSPLowpassSimple, kParameters>
 {
 public:
-    static constexpr EffectInfo kInfo = {"ZIRK Lowpass Simple", ZIRK_DSP_TYPE_LOWPASS_SIMPLE};
+    static constexpr EffectInfo kInfo = {
+        .name = "ZIRK Lowpass Simple", .type = ZIRK_DSP_TYPE_LOWPASS_SIMPLE, .ringsOut = true};
 
-    ZIRK_RESULT start()
+    void begin()
     {
-        updateCoefficient();
-        return ZIRK_OK;
-    }
-    void clear()
-    {
-        forget();
+        std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{});
         mAlpha = mTarget;
-        mGlides = false;
     }
-    void forget() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{}); }
 
     // Open, a channel's own is no more than a wire.
     ZIRK_RESULT query(bool inputsIdle, uint32_t)
@@ -29,13 +23,17 @@ public:
         if (mCutoff != value<float>(0))
             updateCoefficient();
         if (!isOfChannel() || mAlpha != 1 || mTarget != 1)
-            return mRinging.query(inputsIdle);
-        mGlides = !inputsIdle;
-        return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_ERR_DSP_DONTPROCESS;
+            return ringOut(inputsIdle);
+        if (inputsIdle)
+            return ZIRK_ERR_DSP_SILENCE;
+        beginSound();
+        return ZIRK_ERR_DSP_DONTPROCESS;
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
+        if (!isOfChannel())
+            mAlpha = mTarget;
         if (mAlpha != mTarget)
         {
             glide(in, out, frames, channels);
@@ -48,7 +46,6 @@ public:
             std::copy_n(in, frames * channels, out);
             return ZIRK_OK;
         }
-        mGlides = isOfChannel();
         filterFrames(in, out, frames, channels, mGuard,
                      [this](int channel, float x) { return mHistory[channel].next(x, mAlpha); });
         return ZIRK_OK;
@@ -90,14 +87,11 @@ private:
     {
         mCutoff = value<float>(0);
         mTarget = 1 - onePoleHighpassFactor(mCutoff, float(mSystem->mDSPSampleRate));
-        if (!mGlides)
-            mAlpha = mTarget;
     }
 
     float mCutoff = 0; // what alpha was made for
     float mAlpha = 1;  // 1 lets everything through
     float mTarget = 1;
-    bool mGlides = false; // a sound is under way
     History mHistory[ZIRK_MAX_CHANNEL_WIDTH];
     DenormalGuard mGuard;
 };

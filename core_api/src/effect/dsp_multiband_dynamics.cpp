@@ -10,11 +10,13 @@
 #include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/envelope.h"
+#include "effect/gain_ramp.h"
 #include "effect/lane_filter.h"
 #include "effect/sidechain.h"
 #include "effect/units.h"
 
 #include <algorithm>
+#include <cstring>
 
 enum
 {
@@ -121,12 +123,30 @@ struct Settings
     bool operator==(const Settings &) const = default;
 };
 
-// What the bands' gains follow from, and the filters that split them: all of it moves to new settings within a block.
+// What moves to new settings within a block.
 struct Values
 {
-    Float4 preGain, exponent, threshold, makeUp;
-    Float4 thresholdLog;
+    Float4 preGain, makeUp;
     LaneFilter filter;
+};
+
+// What the bands' gains follow from.
+struct Curve
+{
+    Float4 exponent = {}, threshold = {}, thresholdLog = {};
+    Int4 above = {}; // bands that work above their threshold; the others do below
+    Int4 works = {}; // bands that do anything
+
+    Float4 at(Float4 energy) const
+    {
+        const Int4 louder = energy > threshold, quieter = energy < threshold;
+        const Int4 changes = works & ((above & louder) | (~above & quieter));
+        if (!(changes[0] | changes[1] | changes[2]))
+            return kOnes;
+        const Float4 gain = powerOfTwo((logarithm(energy) - thresholdLog) * exponent);
+        return changes ? gain < kMostGain ? gain : kMostGain * kOnes : kOnes;
+    }
+    bool operator==(const Curve &other) const { return std::memcmp(this, &other, sizeof other) == 0; }
 };
 
 // One channel's filters.
@@ -150,7 +170,10 @@ struct Splitter
 class DSPMultibandDynamics final : public Effect<DSPMultibandDynamics, kParameters>
 {
 public:
-    static constexpr EffectInfo kInfo = {"ZIRK Multiband Dynamics", ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS, 0x00010000};
+    static constexpr EffectInfo kInfo = {.name = "ZIRK Multiband Dynamics",
+                                         .type = ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS,
+                                         .version = 0x00010000,
+                                         .ringsOut = true};
 
     const char *nameOf(int, int) const { return nullptr; }
     const char *word(int, bool value) const { return value ? "1" : "0"; }
@@ -172,47 +195,42 @@ public:
         return ZIRK_OK;
     }
 
-    ZIRK_RESULT start()
-    {
-        clear();
-        return ZIRK_OK;
-    }
-    void clear()
-    {
-        forget();
-        std::fill_n(mEnergy, ZIRK_MAX_CHANNEL_WIDTH, Envelope<Float4>{});
-        showNoResponse();
-        mIdleSince = 0;
-        mFresh = true;
-    }
-
-    void forget()
+    // The envelopes have gone on falling.
+    void begin()
     {
         std::fill_n(mSignal, ZIRK_MAX_CHANNEL_WIDTH, Splitter{});
         std::fill_n(mKey, ZIRK_MAX_CHANNEL_WIDTH, Splitter{});
+        followParameters(true);
+        const float frames = restedFrames();
+        Float4 decay = {};
+        for (int band = 0; band < kBands; ++band)
+            decay[band] = std::pow(1 - mRelease[band], frames);
+        for (Envelope<Float4> &envelope : mEnergy)
+            envelope.rest(mRelease, frames, decay);
+    }
+    void clear()
+    {
+        std::fill_n(mEnergy, ZIRK_MAX_CHANNEL_WIDTH, Envelope<Float4>{});
+        showNoResponse();
     }
 
     ZIRK_RESULT query(bool inputsIdle, uint32_t)
     {
-        if (mRinging.query(inputsIdle) != ZIRK_OK)
+        if (ringOut(inputsIdle) != ZIRK_OK)
         {
-            if (!mIdleSince)
-                mIdleSince = mJob.mClock;
             showNoResponse();
             return ZIRK_ERR_DSP_SILENCE;
         }
         for (int band = 0; band < kBands; ++band)
             if (value<int>(FIRST_BAND + band * BAND_PARAMETERS + MODE) != DISABLED)
                 return ZIRK_OK;
-        mRinging.stop();
+        rest();
         return ZIRK_ERR_DSP_DONTPROCESS;
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        followParameters();
-        if (mIdleSince)
-            wakeUp();
+        followParameters(false);
         const bool linked = value<bool>(LINKED);
         const float *key = mSidechain.isOn() ? mState.sidechaindata ? mState.sidechaindata : in : nullptr;
 
@@ -246,6 +264,7 @@ public:
                             }
                             key += key ? int(count) : 0;
                             mValues.advance();
+                            mGain.advance();
                         }
                     });
         mValues.start(0);
@@ -283,16 +302,9 @@ private:
     {
         const Float4 amplitude = signal * mValues.now.preGain, energy = amplitude * amplitude;
         const Int4 rises = energy > envelope.second, falls = energy < envelope.second;
-        const Int4 attacks = (mAbove & rises) | (~mAbove & falls);
+        const Int4 attacks = (mCurve.above & rises) | (~mCurve.above & falls);
         envelope.follow(energy, attacks ? mAttack : mRelease);
-
-        const Int4 above = envelope.second > mValues.now.threshold, below = envelope.second < mValues.now.threshold;
-        const Int4 works = mWorks & ((mAbove & above) | (~mAbove & below));
-        if (!(works[0] | works[1] | works[2]))
-            return kOnes;
-        const Float4 over = logarithm(envelope.second) - mValues.now.thresholdLog;
-        const Float4 gain = powerOfTwo(over * mValues.now.exponent);
-        return works ? gain < kMostGain ? gain : kMostGain * kOnes : kOnes;
+        return mGain.at(envelope.second);
     }
 
     void showNoResponse()
@@ -304,26 +316,14 @@ private:
         }
     }
 
-    // What the envelopes would have come to while the unit did not run.
-    void wakeUp()
-    {
-        const float samples = float(mJob.mClock - mIdleSince) / DSPClock::kUnity;
-        Float4 decay = {};
-        for (int band = 0; band < kBands; ++band)
-            decay[band] = std::pow(1 - mRelease[band], samples);
-        for (Envelope<Float4> &envelope : mEnergy)
-            envelope.rest(mRelease, samples, decay);
-        mIdleSince = 0;
-    }
-
-    void followParameters()
+    void followParameters(bool atOnce)
     {
         bool changed = false;
         const float lower = value<float>(LOWER_FREQUENCY), upper = value<float>(UPPER_FREQUENCY);
-        if (mFresh || lower != mLower || upper != mUpper)
+        if (lower != mLower || upper != mUpper)
         {
             // A lower frequency above the upper one gives way, but comes back only when it is set again.
-            if (mFresh || lower != mLower)
+            if (lower != mLower)
                 mSplitAt = std::min(lower, upper);
             mLower = lower;
             mUpper = upper;
@@ -333,18 +333,19 @@ private:
         for (int band = 0; band < kBands; ++band)
         {
             const Settings wanted = settings(band);
-            if (!mFresh && wanted == mApplied[band])
+            if (wanted == mApplied[band])
                 continue;
-            const bool jumps = mFresh || wanted.mode != mApplied[band].mode;
             mApplied[band] = wanted;
-            follow(band, wanted, jumps);
+            follow(band, wanted);
             changed = true;
         }
         for (int band = 0; band < kBands; ++band)
-            mWorks[band] = mApplied[band].mode != DISABLED && mExists[band] ? -1 : 0;
+            mCurve.works[band] = mApplied[band].mode != DISABLED && mExists[band] ? -1 : 0;
+        if (atOnce)
+            mGain.restart();
+        mGain.moveTo(mCurve);
         if (changed)
-            mValues.start(mFresh ? 0 : mSystem->mDSPBlockSize);
-        mFresh = false;
+            mValues.start(atOnce ? 0 : mSystem->mDSPBlockSize);
     }
 
     Settings settings(int band) const
@@ -355,25 +356,19 @@ private:
                 number(ATTACK),           number(RELEASE), number(MAKE_UP)};
     }
 
-    void follow(int band, const Settings &wanted, bool jumps)
+    void follow(int band, const Settings &wanted)
     {
         constexpr float kOfNothing = -1e6f; // the logarithm of 0, nearly
         const bool gentle = wanted.mode == COMPRESS_UP || wanted.mode == COMPRESS_DOWN;
         const float threshold = decibelsToLinear(wanted.threshold);
-        const auto set = [&](Float4 Values::*member, float value)
-        {
-            (mValues.target.*member)[band] = value;
-            if (jumps)
-                (mValues.now.*member)[band] = value;
-        };
-        set(&Values::preGain, decibelsToLinear(wanted.gain));
-        set(&Values::makeUp, wanted.mode == DISABLED ? 1 : decibelsToLinear(wanted.makeUp));
-        set(&Values::exponent, gentle ? (1 - wanted.ratio) * 0.02f : (1 - wanted.ratio) / (wanted.ratio - 51));
-        set(&Values::threshold, threshold);
-        set(&Values::thresholdLog, threshold > 0 ? std::log2(threshold) : kOfNothing);
+        mValues.target.preGain[band] = decibelsToLinear(wanted.gain);
+        mValues.target.makeUp[band] = wanted.mode == DISABLED ? 1 : decibelsToLinear(wanted.makeUp);
+        mCurve.exponent[band] = gentle ? (1 - wanted.ratio) * 0.02f : (1 - wanted.ratio) / (wanted.ratio - 51);
+        mCurve.threshold[band] = threshold;
+        mCurve.thresholdLog[band] = threshold > 0 ? std::log2(threshold) : kOfNothing;
         mAttack[band] = envelopeRate(wanted.attack, mSystem->mDSPSampleRate);
         mRelease[band] = envelopeRate(wanted.release, mSystem->mDSPSampleRate);
-        mAbove[band] = wanted.mode == COMPRESS_DOWN || wanted.mode == EXPAND_UP ? -1 : 0;
+        mCurve.above[band] = wanted.mode == COMPRESS_DOWN || wanted.mode == EXPAND_UP ? -1 : 0;
     }
 
     // A crossover at the end of the range, or two at the same place, leave a band empty; its neighbour gets all.
@@ -399,15 +394,13 @@ private:
 
     Glide<Values> mValues;
     Float4 mAttack = {}, mRelease = {}; // rates
-    Int4 mAbove = {};                   // bands that work above their threshold; the others do below
-    Int4 mWorks = {};                   // bands that do anything
+    Curve mCurve;                       // as it is wanted
+    CurveRamp<Curve> mGain;
     bool mExists[kBands] = {};
-    bool mFresh = true; // nothing to glide from
 
     Splitter mSignal[ZIRK_MAX_CHANNEL_WIDTH];
     Splitter mKey[ZIRK_MAX_CHANNEL_WIDTH];            // of the sidechain
     Envelope<Float4> mEnergy[ZIRK_MAX_CHANNEL_WIDTH]; // the first alone when the channels are linked
-    uint64_t mIdleSince = 0;                          // the unit's clock; 0 while it runs
 
     // Parameters that the above was made for.
     Settings mApplied[kBands] = {};

@@ -89,7 +89,7 @@ struct Settings
 // The Audio EQ Cookbook's; the shelves have a slope of 1.
 Biquad Settings::design(float rate) const
 {
-    const float w0 = std::clamp(2 / rate * frequency, 0.001f, 0.95f) * kTwoPi / 2;
+    const float w0 = std::min(2 / rate * frequency, 0.95f) * kTwoPi / 2;
     const float cosine = std::cos(w0), sine = std::sin(w0);
     const float alpha = sine * 0.5f / std::pow(q, 1.0f / stages()); // in a row they have the Q that is asked for
     const float a = std::pow(10.0f, gain * 0.025f);                 // the square root of the gain
@@ -193,34 +193,32 @@ constexpr auto kFilterChannels =
 class DSPMultibandEQ final : public Effect<DSPMultibandEQ, kParameters>
 {
 public:
-    static constexpr EffectInfo kInfo = {"ZIRK Multiband Equalizer", ZIRK_DSP_TYPE_MULTIBAND_EQ, 0x00010000};
+    static constexpr EffectInfo kInfo = {.name = "ZIRK Multiband Equalizer",
+                                         .type = ZIRK_DSP_TYPE_MULTIBAND_EQ,
+                                         .version = 0x00010000,
+                                         .ringsOut = true};
 
     const char *nameOf(int, int) const { return nullptr; }
 
-    void clear()
+    void begin()
     {
         for (Band &band : mBand)
             band = {};
-    }
-    void forget()
-    {
-        for (Band &band : mBand)
-            band.forget();
     }
 
     ZIRK_RESULT query(bool inputsIdle, uint32_t)
     {
         for (int band = 0; band < kBands; ++band)
             if (value<int>(band * BAND_PARAMETERS + FILTER) != DISABLED)
-                return mRinging.query(inputsIdle);
-        mRinging.stop();
+                return ringOut(inputsIdle);
+        rest();
         return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_ERR_DSP_DONTPROCESS;
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         if (channels != mChannels)
-            clear();
+            begin();
         mChannels = channels;
         for (int i = 0; i < kBands; ++i)
         {
@@ -232,7 +230,7 @@ public:
                 continue;
             }
             if (band.applied.filter == DISABLED)
-                band.forget();
+                std::fill_n(band.memory[0], std::size(band.memory) * kMaxStages, LaneMemory{});
             if (wanted.filter != band.applied.filter)
                 band.coefficients = Coefficients::from(wanted.design(float(mSystem->mDSPSampleRate)));
             if (wanted.filter != band.applied.filter || wanted == band.applied)
@@ -253,8 +251,6 @@ private:
         Settings applied = {}; // what the coefficients are for
         Coefficients coefficients = {};
         LaneMemory memory[ZIRK_MAX_CHANNEL_WIDTH / kLanes][kMaxStages];
-
-        void forget() { std::fill_n(memory[0], std::size(memory) * kMaxStages, LaneMemory{}); }
     };
 
     static void filterBand(Band &band, int stages, const Coefficients *step, const float *in, float *out,

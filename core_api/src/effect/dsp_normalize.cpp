@@ -29,23 +29,26 @@ class DSPNormalize final : public Effect<DSPNormalize, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Normalize", ZIRK_DSP_TYPE_NORMALIZE};
 
-    void clear()
+    void begin()
     {
-        mPeak = 1;
-        mMost.restart();
+        mThreshold.restart();
+        mGain.restart();
     }
+    void clear() { mPeak = 1; }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        const float fadeMs = value<float>(FADE_TIME), threshold = value<float>(THRESHOLD);
-        mMost.moveTo(value<float>(MAXIMUM));
+        const float fadeMs = value<float>(FADE_TIME);
+        mThreshold.moveTo(value<float>(THRESHOLD));
+        mGain.moveTo({value<float>(MAXIMUM)});
         const float step = fadeMs == 0 ? 1 : 1000 / (mSystem->mDSPSampleRate * fadeMs);
         for (uint32_t frame = 0; frame < frames; ++frame, in += channels, out += channels)
         {
-            mPeak = std::max(mPeak - step, threshold);
+            mPeak = std::max(mPeak - step, mThreshold.next());
             for (int channel = 0; channel < channels; ++channel)
                 mPeak = std::max(mPeak, std::fabs(in[channel]));
-            const float gain = std::min(1 / mPeak, mMost.next());
+            const float gain = mGain.at(mPeak);
+            mGain.advance();
             for (int channel = 0; channel < channels; ++channel)
                 out[channel] = in[channel] * gain;
         }
@@ -53,8 +56,17 @@ public:
     }
 
 private:
+    struct Curve
+    {
+        float most = 0;
+
+        float at(float peak) const { return std::min(1 / peak, most); }
+        bool operator==(const Curve &) const = default;
+    };
+
     float mPeak = 1;
-    GainRamp mMost;
+    GainRamp mThreshold;
+    CurveRamp<Curve> mGain;
 };
 
 constinit const BuiltInUnit kNormalizeUnit = effectUnit<DSPNormalize>();

@@ -7,7 +7,6 @@
 #include "effect/units.h"
 #include "runtime/latest.h"
 
-#include <cfloat>
 #include <cmath>
 
 enum
@@ -43,8 +42,9 @@ struct ObjectParameters
 {
     ZIRK_VECTOR position;
     float azimuth;
-    float distance; // to the nearest listener
     float horizontalDistance;
+    int listeners;
+    HeardSource heard[ZIRK_MAX_LISTENERS]; // the nearest listener first
     FadeRange range;
     int rolloff;
     int extentMode;
@@ -55,12 +55,14 @@ struct ObjectParameters
 class DSPObjectPan final : public Effect<DSPObjectPan, kParameters>
 {
 public:
-    static constexpr EffectInfo kInfo = {"ZIRK 3D Object Pan", ZIRK_DSP_TYPE_OBJECTPAN};
+    static constexpr EffectInfo kInfo = {
+        .name = "ZIRK 3D Object Pan", .type = ZIRK_DSP_TYPE_OBJECTPAN, .events = DSP_EVENT_LEVEL};
 
     ZIRK_RESULT start()
     {
         mMono.mSystem = mSystem;
         ZIRK_TRY(mSystem->getChannelLayout(ZIRK_SPEAKERMODE_DEFAULT, &mLayout));
+        ZIRK_TRY(mActive.choose(*mSystem, *mLayout, mSystem->mSpeakerMode));
         return Object3DVoice::create(mSystem, &mVoice);
     }
     ZIRK_RESULT finish()
@@ -73,6 +75,7 @@ public:
     ZIRK_RESULT changed(int);
     ZIRK_RESULT setData(int index, void *data, uint32_t length);
     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text);
+    ZIRK_RESULT event(uint32_t event, void *data1, void *);
     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle,
                         ZIRK_DSP_PROCESS_OPERATION operation);
 
@@ -80,18 +83,22 @@ private:
     void updateRange();
     void setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes);
     float gainAt(const ObjectParameters &at) const;
+    float outputGain() const { return value<float>(OUTPUT_GAIN) * mLevelBehind; }
     void fillIn(Object3DSlot &slot, const ObjectParameters &at) const;
 
     // CRIT_PENDING_PARAMETERS.
     FadeRange mEventRange = {};
-    ObjectParameters mPending = {};
+    ObjectParameters mPending = {.listeners = 1, .heard = {{.weight = 1}}};
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {0, 1};
 
     Latest<ObjectParameters> mLatest;
+    Relaxed<float> mLevelBehind = 1; // which the voice doesn't pass
 
     // The mixer's.
     uint32_t mVersion = 0;
+    ObjectParameters mPlace = {};
     const Pan *mLayout = nullptr;
+    ActiveSpeakers mActive; // of mLayout
     Object3DVoice *mVoice = nullptr;
     DSPConnectionI mMono{nullptr}; // the way from the input's channels to one
 };
@@ -147,29 +154,29 @@ ZIRK_RESULT DSPObjectPan::setData(int index, void *data, uint32_t length)
 // source.
 void DSPObjectPan::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes)
 {
+    // Where nobody is given a weight, all count alike.
+    ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI weighted = attributes;
     const int count = std::max(attributes.numlisteners, 0);
-    float distances[ZIRK_MAX_LISTENERS];
-    float nearest = FLT_MAX;
-    for (int i = 0; i < count; ++i)
-    {
-        distances[i] = length(attributes.relative[i].position);
-        nearest = std::min(nearest, distances[i]);
-    }
+    if (std::all_of(weighted.weight, weighted.weight + count, [](float weight) { return weight == 0; }))
+        std::fill_n(weighted.weight, count, 1.0f);
+    mPending.listeners = hearSource(weighted, mPending.heard);
+
+    const float nearest = mPending.listeners ? mPending.heard[0].distance : 0;
     const float end = std::max(nearest + mPending.range.max / 2, mPending.range.max);
     ZIRK_VECTOR position = {};
     float weights = 0;
     for (int i = 0; i < count; ++i)
     {
-        const float share = distances[i] < end ? 1 - (distances[i] - nearest) / (end - nearest) : 0;
-        const float weight = count == 1 ? 1 : share * share;
-        position = position + attributes.relative[i].position * weight;
+        const float distance = length(weighted.relative[i].position);
+        const float share = distance < end ? 1 - (distance - nearest) / (end - nearest) : 0;
+        const float weight = count == 1 ? 1 : share * share * std::max(0.0f, weighted.weight[i]);
+        position = position + weighted.relative[i].position * weight;
         weights += weight;
     }
     if (weights > 0)
         position = {position.x / weights, position.y / weights, position.z / weights};
 
     mPending.position = position;
-    mPending.distance = nearest;
     mPending.horizontalDistance = horizontalLengthOf(position);
     if (mPending.horizontalDistance > 0) // straight above it stays where it came from
         mPending.azimuth = azimuthOf(position);
@@ -177,9 +184,14 @@ void DSPObjectPan::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attr
 
 float DSPObjectPan::gainAt(const ObjectParameters &at) const
 {
-    float gain = 1;
-    Pan::calculateRolloff(at.rolloff, &gain, at.distance, at.range.min, at.range.max, mSystem->mRolloffScale);
-    return gain;
+    return sharedGain({at.heard, size_t(at.listeners)},
+                      [&](const HeardSource &each)
+                      {
+                          float gain = 1;
+                          Pan::calculateRolloff(at.rolloff, &gain, each.distance, at.range.min, at.range.max,
+                                                mSystem->mRolloffScale);
+                          return gain;
+                      });
 }
 
 // The unit adds its voice to the mix beside the graph, so this gain stands apart from what the input passes on:
@@ -188,11 +200,17 @@ ZIRK_RESULT DSPObjectPan::getData(int index, void **data, uint32_t *length, char
 {
     ZIRK_REQUIRE(index == OVERALL_GAIN, ZIRK_ERR_BAD_ARGUMENT);
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
-    mOverallGain = {0, value<float>(OUTPUT_GAIN) * gainAt(mPending)};
+    mOverallGain = {0, outputGain() * gainAt(mPending)};
     *data = &mOverallGain;
     *length = sizeof(mOverallGain);
     if (text)
         *text = 0;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPObjectPan::event(uint32_t, void *data1, void *)
+{
+    mLevelBehind = *static_cast<const float *>(data1);
     return ZIRK_OK;
 }
 
@@ -206,7 +224,7 @@ void DSPObjectPan::fillIn(Object3DSlot &slot, const ObjectParameters &at) const
     slot.mSpread = extentAt(at.horizontalDistance, at.extentMode, at.range.min, at.soundSize, at.minExtent);
     std::fill(std::begin(slot.mMatrix), std::end(slot.mMatrix), 0.0f);
     if (mLayout->channels())
-        mLayout->sumMonoToSurround(1, slot.mMatrix, at.azimuth, slot.mSpread, 0, 1);
+        mActive->sumMonoToSurround(1, slot.mMatrix, at.azimuth, slot.mSpread, 0, 1);
     else // channels without a meaning: a mono signal is the first of them
         slot.mMatrix[0] = 1;
 
@@ -223,13 +241,15 @@ ZIRK_RESULT DSPObjectPan::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *
         return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
 
     Object3DSlot *slot = mVoice->prepare();
+    mMono.setMixInternal(kRampSamples, false, outputGain());
     mMono.beginBlock(mJob.mTick);
-    mMono.setMixInternal(kRampSamples, false, value<float>(OUTPUT_GAIN));
     ZIRK_TRY(mMono.mix(slot->mBuffer, in->buffers[0], 1, in->buffernumchannels[0], frames, true));
     std::fill(slot->mBuffer + frames, slot->mBuffer + mSystem->mDSPBlockSize, 0.0f);
-    ObjectParameters at;
-    if (mLatest.read(at, mVersion))
-        fillIn(*slot, at);
+    const bool sameSpeakers = mActive.areCurrent(*mSystem);
+    if (!sameSpeakers)
+        ZIRK_TRY(mActive.choose(*mSystem, *mLayout, mSystem->mSpeakerMode));
+    if (mLatest.read(mPlace, mVersion) || !sameSpeakers)
+        fillIn(*slot, mPlace);
     mVoice->commit(slot);
     return ZIRK_ERR_DSP_SILENCE;
 }

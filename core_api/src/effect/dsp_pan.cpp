@@ -3,12 +3,13 @@
 // connection mixes through.
 //
 // The host's thread only keeps parameters. Each update hands a copy of all of them to the mixer at once, which works
-// out the matrix and moves to it in a short ramp.
+// out the matrix and moves to it in a short ramp. The first sound gets what is set when it begins.
 #include "dsp/connectionpool.h"
 #include "dsp/dsp_connectioni.h"
 #include "effect/effect.h"
 #include "effect/source3d.h"
 #include "effect/units.h"
+#include "runtime/latest.h"
 
 #include <cmath>
 
@@ -81,17 +82,6 @@ static constexpr auto kParameters = parameterTable(
     floatParameter("Height Blend", "", -1, 1, 0, "Surround pan height blend"),
     dataParameter("Attenuation Range", "", ZIRK_DSP_PARAMETER_DATA_TYPE_ATTENUATION_RANGE, "Attenuation Range"),
     boolParameter("Override Range", "", true, "Override Range"));
-
-// The source as one listener hears it.
-struct HeardSource
-{
-    float weight;
-    float azimuth;
-    float forwardAzimuth;
-    float distance;
-    float horizontalDistance;
-    bool operator==(const HeardSource &) const = default;
-};
 
 // All that the matrix depends on, beside the input.
 struct PanParameters
@@ -187,10 +177,14 @@ private:
     ZIRK_SPEAKERMODE outputMode() const;
     void place(const Pan &target, Matrix &matrix, const Placement &placement) const;
     ZIRK_RESULT fold(Matrix &matrix, float (&folded)[kKernelSize]) const;
+    void placeHeights(const Pan &target, Matrix &matrix, const Placement &placement) const;
     void pan3D(Matrix &matrix, float lfeGain) const;
     void pan2D(Matrix &matrix, float lfeGain) const;
+    void fadeWithDistance();
     float gainAt(const HeardSource &heard) const;
     float extentOf(const HeardSource &heard) const;
+    // Of a height channel beside one of the ring, where all of them become one or two.
+    float heightShare() const { return std::sqrt(float(mInputHeight.ringCount()) / float(mInput->ringCount())); }
 
     DSPConnectionI *mConnection = nullptr;
 
@@ -199,6 +193,8 @@ private:
     int mListeners = 1;
     HeardSource mHeard[ZIRK_MAX_LISTENERS] = {{.weight = 1}};
     PanParameters mSent = {}; // the update thread's
+    Latest<PanParameters> mFirst;
+    Relaxed<bool> mHasSounded = false; // from then on all that is set in a frame comes together
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {};
 
     // The mixer's.
@@ -213,6 +209,7 @@ private:
     Pan mSurroundChosen;            // the speakers that are enabled
     Pan mSurroundHeight;
     Pan mInputHeight;
+    ActiveSpeakers mActive; // of mSurround
 };
 
 constinit const BuiltInUnit kPanUnit = effectUnit<DSPPanner>();
@@ -222,6 +219,8 @@ constinit const BuiltInUnit kPanUnit = effectUnit<DSPPanner>();
 ZIRK_RESULT DSPPanner::changed(int)
 {
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
+    if (!mHasSounded)
+        mFirst.write(parameters());
     auto &list = mSystem->mPendingParameterList;
     return list.isLinked(this) ? ZIRK_OK : list.pushBack(this);
 }
@@ -257,18 +256,7 @@ ZIRK_RESULT DSPPanner::setData(int index, void *data, uint32_t length)
 void DSPPanner::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes)
 {
     HeardSource heard[ZIRK_MAX_LISTENERS] = {};
-    const int count = std::max(attributes.numlisteners, 0);
-    for (int i = 0; i < count; ++i)
-    {
-        const ZIRK_3D_ATTRIBUTES &source = attributes.relative[i];
-        const HeardSource next = {count == 1 ? 1 : std::max(0.0f, attributes.weight[i]), // 0 for what is no number
-                                  azimuthOf(source.position), azimuthOf(source.forward), length(source.position),
-                                  horizontalLengthOf(source.position)};
-        int at = i;
-        for (; at > 0 && heard[at - 1].distance > next.distance; --at)
-            heard[at] = heard[at - 1];
-        heard[at] = next;
-    }
+    const int count = hearSource(attributes, heard);
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
     mListeners = count;
     std::copy(std::begin(heard), std::end(heard), mHeard);
@@ -304,14 +292,15 @@ PanParameters DSPPanner::parameters()
     return now;
 }
 
-// How much distance leaves of the source; where 3D has no part in it, all.
+// How much distance leaves of the source for the nearest listener; where 3D has no part in it, all.
 ZIRK_RESULT DSPPanner::getData(int index, void **data, uint32_t *length, char *text)
 {
     ZIRK_REQUIRE(index == OVERALL_GAIN, ZIRK_ERR_BAD_ARGUMENT);
     const PanParameters now = parameters();
-    float gain = 1;
-    ZIRK_TRY(Pan::calculateRolloff(now.rolloff, &gain, now.heard[0].distance, now.range.min, now.range.max,
-                                   mSystem->mRolloffScale));
+    float gain = 0;
+    if (now.listeners > 0)
+        ZIRK_TRY(Pan::calculateRolloff(now.rolloff, &gain, now.heard[0].distance, now.range.min, now.range.max,
+                                       mSystem->mRolloffScale));
     mOverallGain = {gain * now.panBlend + 1 - now.panBlend, 0};
     *data = &mOverallGain;
     *length = sizeof(mOverallGain);
@@ -373,7 +362,7 @@ ZIRK_RESULT DSPPanner::updateLayouts()
     mSurroundHeight = Pan();
     if (mSurround->hasHeight())
         ZIRK_TRY(mSurroundHeight.initFromLayout(*mSurround, chosen, true));
-    return ZIRK_OK;
+    return mActive.choose(*mSystem, *mSurround, mode);
 }
 
 static ZIRK_SPEAKERMODE speakerModeOf(const ZIRK_DSP_BUFFER_ARRAY &buffers, ZIRK_SPEAKERMODE systemMode)
@@ -418,13 +407,12 @@ void DSPPanner::place(const Pan &target, Matrix &matrix, const Placement &at) co
 // say, which may not add up to more than 1.
 void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
 {
-    if (!ZIRK_CHECK_TEXT(mParam.listeners > 0 && mParam.listeners <= ZIRK_MAX_LISTENERS,
-                         "mParam.mNumListeners > 0 && mParam.mNumListeners <= ZIRK_MAX_LISTENERS"))
-        return;
     constexpr int kHop = Matrix::kHop;
-    const auto placeFor = [&](const HeardSource &heard, float level, Matrix &to) {
-        place(*mSurround, to,
-              {heard.azimuth, extentOf(heard), heard.forwardAzimuth, STEREO_DISTRIBUTED, lfeGain, level});
+    const auto placeFor = [&](const HeardSource &heard, float level, Matrix &to)
+    {
+        const Placement at = {heard.azimuth, extentOf(heard), heard.forwardAzimuth, STEREO_DISTRIBUTED, lfeGain, level};
+        place(*mActive, to, at);
+        placeHeights(mSurroundHeight.ringCount() ? mSurroundHeight : *mActive, to, at);
     };
     const auto levelOf = [](const Matrix &of, int channel)
     {
@@ -433,16 +421,12 @@ void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
             power += of.gains[row * kHop + channel] * of.gains[row * kHop + channel];
         return std::sqrt(power);
     };
-    if (mParam.listeners == 1)
-        return placeFor(mParam.heard[0], gainAt(mParam.heard[0]) * mParam.panBlend, matrix);
 
     float wanted[kHop] = {}; // of each input channel
     float left = 1;
     for (int i = 0; i < mParam.listeners; ++i)
     {
         const HeardSource &heard = mParam.heard[i];
-        if (heard.weight <= 0)
-            continue;
         const float share = std::min(left, heard.weight);
         left -= share;
         Matrix alone;
@@ -461,33 +445,33 @@ void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
     }
 }
 
+// The input's height channels. A single speaker gets each as loud as those of the ring below.
+void DSPPanner::placeHeights(const Pan &target, Matrix &matrix, const Placement &at) const
+{
+    if (mInputHeight.ringCount() == 0 || at.level == 0)
+        return;
+    const float share = target.hasMono() ? heightShare() : 1;
+    Pan::sumSurround(mInputHeight, target, Matrix::kHop, matrix.gains, 0, at.direction, at.extent, at.rotation, 0,
+                     at.level * share);
+}
+
 void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
 {
-    constexpr int kHop = Matrix::kHop;
-    const float level = 1 - mParam.panBlend;
-    const bool heightIn = mInputHeight.channels() != 0;
-    const bool heightOut = mSurroundHeight.channels() != 0;
-    const float down = heightIn ? std::max(-mParam.heightBlend, 0.0f) : 0; // the input's height channels to the ring
-    const float up = heightOut ? std::max(mParam.heightBlend, 0.0f) : 0;   // the rest to the height ring
-    const auto placeAt = [&](const Pan &target, float share)
+    const bool heightOut = mSurroundHeight.ringCount() != 0;
+    const float up = heightOut ? std::max(mParam.heightBlend, 0.0f) : 0; // the ring to that above
+    const float down =
+        heightOut ? std::max(-mParam.heightBlend, 0.0f) : 1.0f; // the input's height channels to the ring
+    const auto at = [&](float share)
     {
-        if (share != 0)
-            place(target, matrix,
-                  {mParam.direction, mParam.extent, mParam.rotation, mParam.stereoMode, lfeGain, share * level});
+        return Placement{mParam.direction,  mParam.extent, mParam.rotation,
+                         mParam.stereoMode, lfeGain,       share * (1 - mParam.panBlend)};
     };
-    const auto placeHeight = [&](const Pan &target, float share)
-    {
-        if (share != 0)
-            Pan::sumSurround(mInputHeight, target, kHop, matrix.gains, 0, mParam.direction, mParam.extent,
-                             mParam.rotation, 0, share * level);
-    };
-    placeAt(*mSurround, 1 - up);
-    if (heightOut)
-        placeAt(mSurroundHeight, up);
-    if (heightIn)
-        placeHeight(*mSurround, down);
-    if (heightIn && heightOut)
-        placeHeight(mSurroundHeight, 1 - down);
+    if (up < 1)
+        place(*mSurround, matrix, at(1 - up));
+    if (up > 0)
+        place(mSurroundHeight, matrix, at(up));
+    placeHeights(*mSurround, matrix, at(down));
+    placeHeights(mSurroundHeight, matrix, at(1 - down));
 }
 
 // The way of an input that has no speakers of its own: to those of its mode as usual, and from there by the matrix.
@@ -520,7 +504,11 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
     const int inputs = mInput->channels();
     const int outputs = mOutput->channels();
     if (!canPan())
+    {
+        fadeWithDistance();
         return ZIRK_OK;
+    }
+    mConnection->setMixInternal(0, false, 1);
 
     Matrix matrix;
     if (isPlain())
@@ -535,9 +523,15 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
         std::copy_n(defaults, inputs, matrix.gains);
     }
     else if (mParam.mode == PAN_MONO)
+    {
         mInput->sumMono(matrix.gains, mInput->ringCount() > 1 ? 1 / std::sqrt(float(mInput->ringCount())) : 1, 1);
+        mInputHeight.sumMono(matrix.gains, 0, heightShare());
+    }
     else if (mParam.mode == PAN_STEREO)
+    {
         mInput->sumStereo(kHop, matrix.gains, mParam.stereoPosition, 0.70710677f, 1);
+        mInputHeight.sumStereo(kHop, matrix.gains, mParam.stereoPosition, 0, heightShare());
+    }
     else
     {
         const bool upmix = mInput->lfeChannel() < 0 && mSurround->lfeChannel() >= 0;
@@ -562,6 +556,18 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
     mMatrixOutputs = outputs;
     mReset = false;
     return ZIRK_OK;
+}
+
+// Nobody knows where the speakers of a raw mixer stand, but how far away the source is.
+void DSPPanner::fadeWithDistance()
+{
+    const std::span<const HeardSource> heard(mParam.heard, size_t(mParam.listeners));
+    const float blend = mParam.mode == PAN_SURROUND ? mParam.panBlend : 0;
+    const float gain = sharedGain(heard, [this](const HeardSource &each) { return gainAt(each); });
+    if (mConnection->mMixMatrix.mData)
+        mConnection->removeMatrixInternal(1, 0);
+    mConnection->setMixInternal(mReset ? 0 : kRampSamples, false, gain * blend + 1 - blend);
+    mReset = false;
 }
 
 // Channels without a meaning have no place.
@@ -596,15 +602,28 @@ ZIRK_RESULT DSPPanner::query(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY &in, Z
     }
     if (frames == 0)
         return ZIRK_OK;
+    if (!mHasSounded)
+    {
+        PanParameters first;
+        uint32_t version = 0;
+        if (mFirst.read(first, version))
+            ZIRK_TRY(apply(first));
+        mHasSounded = true;
+    }
+    if (!mActive.areCurrent(*mSystem))
+    {
+        ZIRK_TRY(updateLayouts());
+        if (mInput)
+            ZIRK_TRY(updateMatrix(mInputMode, mInputChannels));
+    }
     const ZIRK_SPEAKERMODE mode = speakerModeOf(in, mSystem->mSpeakerMode);
     const int channels = in.buffernumchannels[0];
     if (!mInput || mode != mInputMode || channels != mInputChannels || mReset)
         ZIRK_TRY(updateMatrix(mode, channels));
-    if (!canPan())
-        return ZIRK_ERR_DSP_DONTPROCESS;
     mConnection->beginBlock(mJob.mTick);
     const bool settled = mConnection->mRampCount == 0 && mConnection->mPendingRamp == 0;
-    return isPlain() && settled ? ZIRK_ERR_DSP_DONTPROCESS : ZIRK_OK;
+    const bool isSame = canPan() ? isPlain() : mConnection->isUnity();
+    return isSame && settled ? ZIRK_ERR_DSP_DONTPROCESS : ZIRK_OK;
 }
 
 ZIRK_RESULT DSPPanner::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out,

@@ -11,8 +11,7 @@ ZIRK_RESULT DSPReturn::prepare()
 
 ZIRK_RESULT DSPReturn::start()
 {
-    ZIRK_TRY(makeBuffer(ZIRK_SPEAKERMODE(value<int>(SPEAKER_MODE))));
-    mCarried.reset(mMade.take());
+    ZIRK_TRY(makeBuffer(ZIRK_SPEAKERMODE(value<int>(SPEAKER_MODE)), &mCarried));
     return mSystem->post(UnitEventCmd{this});
 }
 
@@ -25,11 +24,15 @@ ZIRK_RESULT DSPReturn::refuse(int index, int value) const
 
 ZIRK_RESULT DSPReturn::makeRoom(int index, int wanted)
 {
-    const bool isNew = index == SPEAKER_MODE && wanted != value<int>(SPEAKER_MODE);
-    return isNew ? makeBuffer(ZIRK_SPEAKERMODE(wanted)) : ZIRK_OK;
+    if (index != SPEAKER_MODE || wanted == value<int>(SPEAKER_MODE))
+        return ZIRK_OK;
+    Owned<Buffer> made;
+    ZIRK_TRY(makeBuffer(ZIRK_SPEAKERMODE(wanted), &made));
+    mMade.offer(std::move(made));
+    return mSystem->post(UnitEventCmd{this});
 }
 
-ZIRK_RESULT DSPReturn::makeBuffer(ZIRK_SPEAKERMODE mode)
+ZIRK_RESULT DSPReturn::makeBuffer(ZIRK_SPEAKERMODE mode, Owned<Buffer> *buffer) const
 {
     int channels = 0; // a raw mixer has them, though raw as a mode has none
     ZIRK_TRY(mSystem->getSpeakerModeChannels(mode, &channels));
@@ -37,14 +40,32 @@ ZIRK_RESULT DSPReturn::makeBuffer(ZIRK_SPEAKERMODE mode)
     ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(made->layOut(mSystem->mDSPBlockSize, channels));
     made->mode = mode ? mode : mSystem->mSpeakerMode;
-    mMade.offer(std::move(made));
+    *buffer = std::move(made);
     return ZIRK_OK;
+}
+
+// Between two blocks: what the last one has sent is still to be heard.
+ZIRK_RESULT DSPReturn::moveTo(Buffer *made)
+{
+    const uint32_t block = mSystem->mMixerClock, frames = mSystem->mDSPBlockSize;
+    bool first = false;
+    ZIRK_RESULT result = ZIRK_OK;
+    if (const float *const sent = mCarried->read(block + 1))
+        result = DSPConnectionI(mSystem).mix(made->gather(block, frames, &first), sent, made->channels(),
+                                             mCarried->channels(), frames, true);
+    mMade.giveBack(mCarried.release());
+    mCarried.reset(made);
+    return result;
 }
 
 ZIRK_RESULT DSPReturn::event(uint32_t event, void *, void *)
 {
     if (event == DSP_EVENT_COMMAND)
-        return mSystem->mReturnList.pushBack(this);
+    {
+        if (Buffer *made = mMade.take())
+            ZIRK_TRY(moveTo(made));
+        return mSystem->mReturnList.isLinked(this) ? ZIRK_OK : mSystem->mReturnList.pushBack(this);
+    }
     while (!mSends.isEmpty())
         mSends.first()->connect(nullptr);
     mSystem->mReturnList.unlink(this);
@@ -61,11 +82,6 @@ ZIRK_RESULT DSPReturn::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *, Z
 {
     if (operation == ZIRK_DSP_PROCESS_QUERY)
     {
-        if (Buffer *made = mMade.take())
-        {
-            mMade.giveBack(mCarried.release());
-            mCarried.reset(made);
-        }
         out->buffernumchannels[0] = mCarried->channels();
         out->speakermode = mCarried->mode;
         return mCarried->read(mSystem->mMixerClock) ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;

@@ -47,7 +47,8 @@ private:
         Buffer *mNext = nullptr; // Handover's
         ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT;
     };
-    ZIRK_RESULT makeBuffer(ZIRK_SPEAKERMODE mode);
+    ZIRK_RESULT makeBuffer(ZIRK_SPEAKERMODE mode, Owned<Buffer> *buffer) const;
+    ZIRK_RESULT moveTo(Buffer *made);
 
     Handover<Buffer> mMade;
     Owned<Buffer> mCarried;

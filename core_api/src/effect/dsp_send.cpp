@@ -45,22 +45,25 @@ ZIRK_RESULT DSPSend::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, Z
                              bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation)
 {
     const int channels = in->buffernumchannels[0];
-    const float level = value<float>(LEVEL);
     if (operation == ZIRK_DSP_PROCESS_QUERY)
     {
+        const float level = value<float>(LEVEL);
         out->buffernumchannels[0] = channels;
         out->speakermode = in->speakermode;
+        if (mReturn) // in silence too: a voice that is inaudible through it may come back when it is louder
+            mReturnGain = mReturn->gain();
         if (inputsIdle)
             return ZIRK_ERR_DSP_SILENCE;
+        if (frames > 0) // at level 0 too: it rises from there while sound passes
+        {
+            mLevel->setMixInternal(kRampSamples, false, level);
+            mLevel->beginBlock(mSystem->mMixerClock);
+        }
         return mReturn && (level != 0 || !mLevel->isSilent()) ? ZIRK_OK : ZIRK_ERR_DSP_DONTPROCESS;
     }
 
     std::copy_n(in->buffers[0], frames * channels, out->buffers[0]);
     ZIRK_REQUIRE(mReturn, ZIRK_OK);
-    mReturnGain = mReturn->gain();
-    if (level != mLevel->mVolume)
-        mLevel->setMixInternal(kRampSamples, false, level);
-    mLevel->beginBlock(mSystem->mMixerClock);
     bool overwrite = false;
     CarryBuffer &carried = mReturn->carried();
     float *const to = carried.gather(mSystem->mMixerClock, frames, &overwrite);

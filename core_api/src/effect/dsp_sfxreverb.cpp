@@ -181,15 +181,10 @@ public:
         return ZIRK_OK;
     }
 
-    void clear()
+    void begin()
     {
-        mRestart = true;
         mDry.restart();
-        mWritten = 0;
-        for (Line &line : mLine)
-            line.damped = 0;
-        std::fill_n(mHighCutMemory, 2, 0.0f);
-        std::fill_n(mLowShelfMemory, 2, 0.0f);
+        mIsStale = mBegins = true;
     }
 
     // The tail begins after the pre-delay and ends when it has fallen to -100 dB.
@@ -211,6 +206,7 @@ public:
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         mDry.moveTo(decibelsToLinear(value<float>(DRY_LEVEL)));
+        const bool begins = std::exchange(mBegins, false);
         if (!mSounding)
         {
             for (; frames > 0 && mDry.isMoving(); --frames, in += channels, out += channels)
@@ -219,11 +215,16 @@ public:
             return ZIRK_OK;
         }
 
-        if (std::exchange(mIsStale, false))
-            clear();
         followParameters(false);
-        if (std::exchange(mRestart, false))
-            settleTaps();
+        if (begins)
+            settleLevels();
+        if (std::exchange(mIsStale, false))
+        {
+            emptyRoom();
+            mFeed.restart();
+            mFeed.moveTo(begins); // else a sound is under way
+        }
+        mFeed.moveTo(1);
         beginBlock();
         if (mWritten <= mLongest)
             hushOldSound(frames);
@@ -232,7 +233,7 @@ public:
             const float progress = float(frame) / frames, dry = mDry.next();
             float early[kEarlyTaps], late[kLines];
             mNow--;
-            mPreDelay[mNow] = filter(std::accumulate(in, in + channels, 0.0f), progress);
+            mPreDelay[mNow] = filter(std::accumulate(in, in + channels, 0.0f) * mFeed.next(), progress);
             reflect(early, progress);
             reverberate(late, progress);
 
@@ -312,13 +313,28 @@ private:
     }
 
     // Nothing was heard at other places yet.
-    void settleTaps()
+    void emptyRoom()
     {
+        mWritten = 0;
+        std::fill_n(mHighCutMemory, 2, 0.0f);
+        std::fill_n(mLowShelfMemory, 2, 0.0f);
         mEarlyTap.to = mEarlyTap.target;
         for (int i = 0; i < kLines; ++i)
         {
             mLateTap[i].to = mLateTap[i].target;
             mLine[i].tap.to = mLine[i].tap.target;
+            mLine[i].damped = 0;
+        }
+    }
+    // Nor with other levels.
+    void settleLevels()
+    {
+        for (Ramp *ramp : {&mHighCut, &mEarlyGain, &mLateGain, &mRotation, &mLineScale})
+            ramp->to = ramp->target;
+        for (Line &line : mLine)
+        {
+            line.gain.to = line.gain.target;
+            line.damping.to = line.damping.target;
         }
     }
 
@@ -336,7 +352,7 @@ private:
         }
     }
 
-    // After a restart the rings still hold what was before it. To clear them all would hold up the mixer: instead each
+    // An empty room's rings still hold what was in it before. To clear them all would hold up the mixer: instead each
     // block clears the places that it will read.
     void hushOldSound(uint32_t frames)
     {
@@ -475,13 +491,13 @@ private:
     float mApplied[DRY_LEVEL] = {}; // parameters, as of the last block
     uint32_t mTail = 0;             // samples until silence
     bool mSounding = false;
-    bool mRestart = true; // the next block is the first
-    GainRamp mDry;
-    bool mIsStale = false; // the rings stood still, with what was in them
+    bool mBegins = true;
+    GainRamp mDry, mFeed; // the second one: what enters the room
+    bool mIsStale = true; // the rings stood still, with what was in them
 
     OwnedArray<float> mMemory; // of all rings
     uint32_t mLongest = 0;     // of the rings: samples
-    uint32_t mWritten = 0;     // samples since the last restart, up to that
+    uint32_t mWritten = 0;     // samples since it was empty, up to that
     uint32_t mNow = 0;
 
     Ramp mHighCut = {0.98f};

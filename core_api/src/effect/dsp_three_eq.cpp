@@ -82,7 +82,8 @@ struct History
 class DSPThreeEQ final : public Effect<DSPThreeEQ, kParameters>
 {
 public:
-    static constexpr EffectInfo kInfo = {"ZIRK 3-EQ", ZIRK_DSP_TYPE_THREE_EQ, 0x00010100};
+    static constexpr EffectInfo kInfo = {
+        .name = "ZIRK 3-EQ", .type = ZIRK_DSP_TYPE_THREE_EQ, .version = 0x00010100, .ringsOut = true};
 
     const char *nameOf(int, int slope) const
     {
@@ -90,26 +91,20 @@ public:
         return kSlopes[slope];
     }
 
-    ZIRK_RESULT start()
+    void begin()
     {
-        clear();
-        return ZIRK_OK;
-    }
-    void clear()
-    {
-        forget();
+        std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{});
         mSlope = value<int>(SLOPE);
         mWanted = mStop = crossovers();
         mLegsLeft = 0;
         design(0);
         setGains(0);
     }
-    void forget() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{}); }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         if (mSlope != value<int>(SLOPE))
-            clear();
+            begin();
         if (mWanted != crossovers())
             moveCrossovers();
         if (mLowGain != value<float>(LOW_GAIN) || mMidGain != value<float>(MID_GAIN) ||

@@ -118,10 +118,16 @@ public:
         {
             out->buffernumchannels[0] = channels;
             out->speakermode = in->speakermode;
-            bool heard = !inputsIdle;
+            int heard = 0; // channels of the widest that is received
             for (int format = MONO; format < FORMATS && !transmits; ++format)
-                heard |= received(channel, format) != nullptr;
-            return heard ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
+                if (received(channel, format))
+                    heard = shared().find(channel, format)->channels();
+            if (inputsIdle && heard > channels) // without an input nothing else says how many
+            {
+                out->buffernumchannels[0] = heard;
+                out->speakermode = speakerModeFromChannels(heard);
+            }
+            return heard || !inputsIdle ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
         }
 
         std::copy_n(in->buffers[0], frames * channels, out->buffers[0]);

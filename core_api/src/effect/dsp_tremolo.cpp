@@ -41,12 +41,8 @@ public:
         mChanged = true;
         return ZIRK_OK;
     }
-    void clear()
-    {
-        std::fill_n(mGain, ZIRK_MAX_CHANNEL_WIDTH, 0.0f);
-        mPhasePending = true;
-        mChanged = true;
-    }
+    void begin() { mAtOnce = true; }
+    void clear() { mPhasePending = true; }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
@@ -54,6 +50,8 @@ public:
             mCycle = value<float>(PHASE);
         if (mChanged.exchange(false) || channels != mChannels)
             updateCurve(channels);
+        if (std::exchange(mAtOnce, false))
+            mGlideLeft = 0;
 
         const double step = value<float>(FREQUENCY) / double(mSystem->mDSPSampleRate);
         for (uint32_t frame = 0; frame < frames; ++frame, in += channels, out += channels)
@@ -136,6 +134,7 @@ private:
     float mOffset[ZIRK_MAX_CHANNEL_WIDTH] = {};
     float mGain[ZIRK_MAX_CHANNEL_WIDTH] = {};
     int mGlideLeft = 0;
+    bool mAtOnce = true; // there is no old curve
 
     float mRiseStart = 0, mRiseEnd = 0, mFallStart = 0, mFallEnd = 0; // of a cycle
     float mEdge[kSegments + 1] = {};

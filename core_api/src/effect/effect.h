@@ -16,15 +16,16 @@
 //     ZIRK_RESULT prepare()             before the parameters get their defaults: rates, memory
 //     ZIRK_RESULT start()               after that, at the end of creation
 //     ZIRK_RESULT finish()              before the unit goes; what Owned members hold goes by itself
-//     void clear()                      forget the sound so far, keep the parameters: the mixer
+//     void begin()                      before the first block of each sound, which is the first one ever, or after a
+//                                       reset or a rest: nothing is left of earlier sounds, and all settings are where
+//                                       they are wanted, since nobody heard them elsewhere. The mixer
+//     void clear()                      what a reset takes back beside that: the mixer
 //     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)      interleaved, in place or not
 //     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out,
 //                         bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation)
 //                                       instead, when the unit chooses its own format
-//     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)      when it rings on: ZIRK_ERR_DSP_SILENCE once it is silent
-//     void forget()                     forget the sound so far and nothing else. A unit that has this rings on until
-//     it
-//                                       is quiet, and forgets what is left before the next sound: the mixer
+//     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)      the answer before a block, when it is not the usual one:
+//                                       ZIRK_ERR_DSP_SILENCE lets the unit rest
 //     ZIRK_RESULT event(uint32_t event, void *data1, void *data2)      those of kInfo.events
 //     T limit(int index, T value)      the value to keep, when the table's range is not all: float or int
 //     ZIRK_RESULT refuse(int index, T value)   ZIRK_ERR_NOT_SUPPORTED for a parameter that only tells something
@@ -33,6 +34,7 @@
 //     ZIRK_RESULT changed(int index)    a parameter has a new value: the thread that set it
 //     ZIRK_RESULT setData(int index, void *data, uint32_t length)
 //     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text)
+//     float reading(int index)          what a host gets for a float, when that is not the parameter's value
 //     const char *word(int index, bool value)      for a truth value, without which it is "true" or "false"
 //     const char *nameOf(int index, int value)     for a whole number, or null for its digits, without which it has the
 //                                                  table's value names
@@ -58,50 +60,26 @@ struct EffectInfo
     std::string_view name;
     ZIRK_DSP_TYPE type;
     uint32_t version = 0x00020000;
-    int inputs = 1;      // 0 for a generator
-    uint16_t events = 0; // DSPEvent
-    bool texts = true;   // parameter values can be read as text
+    int inputs = 1;        // 0 for a generator
+    uint16_t events = 0;   // DSPEvent
+    bool texts = true;     // parameter values can be read as text
+    bool ringsOut = false; // its sound has no fixed end, as a filter's: it runs on until it is quiet
 };
 
-// When a unit whose sound has no fixed end, as a filter's, may stop, and that it starts afresh then.
-class Ringing
+// What is no number, or a million times as loud as full scale, comes from a loop or from a broken unit.
+inline bool isSound(const float *samples, uint32_t count)
 {
-public:
-    // The answer before each block.
-    ZIRK_RESULT query(bool inputsIdle)
-    {
-        mInputsIdle = inputsIdle;
-        if (std::exchange(mRings, !inputsIdle) || !inputsIdle)
-            return ZIRK_OK;
-        mIsStale = true;
-        return ZIRK_ERR_DSP_SILENCE;
-    }
-    // The unit does not run for a while, whatever comes in.
-    void stop()
-    {
-        mRings = false;
-        mIsStale = true;
-    }
-    bool startsAfresh() { return std::exchange(mIsStale, false); }
-    void listen(const float *out, uint32_t samples)
-    {
-        constexpr float kQuiet = 1e-5f; // -100 dB
-        if (mInputsIdle)
-            mRings = std::any_of(out, out + samples, [](float sample) { return std::abs(sample) > kQuiet; });
-    }
-
-private:
-    bool mInputsIdle = false;
-    bool mRings = false;
-    bool mIsStale = false; // there may be something left of an earlier sound
-};
+    constexpr int32_t kNoSign = INT32_MAX, kLoudest = std::bit_cast<int32_t>(1e6f);
+    int32_t largest = 0;
+    for (uint32_t i = 0; i < count; ++i)
+        largest = std::max(largest, std::bit_cast<int32_t>(samples[i]) & kNoSign);
+    return largest < kLoudest;
+}
 
 template <class Unit, const auto &kTable> class Effect : public DSPI
 {
 public:
     static constexpr auto &kParameterTable = kTable;
-
-    Ringing mRinging; // for units that have forget()
 
     template <class T> T value(int index) const
     {
@@ -113,12 +91,66 @@ public:
         mValue[index].store(std::bit_cast<uint32_t>(value), std::memory_order_relaxed);
     }
 
+    // --- Between rest and sound: the mixer.
+    // The answer before each block, of a unit whose sound has no fixed end.
+    ZIRK_RESULT ringOut(bool inputsIdle)
+    {
+        mInputsIdle = inputsIdle;
+        return std::exchange(mRings, !inputsIdle) || !inputsIdle ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
+    }
+    void listen(const float *out, uint32_t samples)
+    {
+        constexpr float kQuiet = 1e-5f; // -100 dB
+        if (mInputsIdle)
+            mRings = std::any_of(out, out + samples, [](float sample) { return std::abs(sample) > kQuiet; });
+    }
+    ZIRK_RESULT restIfIdle(bool inputsIdle, ZIRK_RESULT answer)
+    {
+        if (inputsIdle && answer == ZIRK_ERR_DSP_SILENCE)
+            rest();
+        return answer;
+    }
+    void beginSound()
+    {
+        if constexpr (requires(Unit unit) { unit.begin(); })
+            if (mRests)
+                static_cast<Unit *>(this)->begin();
+        mRests = false;
+    }
+    void startAnew()
+    {
+        if constexpr (requires(Unit unit) { unit.clear(); })
+            static_cast<Unit *>(this)->clear();
+        mRests = true;
+        mRestsSince = kAlways;
+    }
+
 protected:
     // That sounds have, but for rare ones: a unit has memory for so many before it runs.
     int usualChannels() const { return std::max(mSystem->mSpeakerModeChannels, 2); }
 
+    // Whatever comes in: the next block that the unit renders begins a sound.
+    void rest()
+    {
+        if (!std::exchange(mRests, true))
+            mRestsSince = mJob.mClock;
+    }
+    // In begin(): for how many frames nothing was heard, as far as that matters.
+    float restedFrames() const
+    {
+        constexpr float kLongAgo = 1e9f;
+        return mRestsSince == kAlways ? kLongAgo
+                                      : std::min(float(mJob.mClock - mRestsSince) / DSPClock::kUnity, kLongAgo);
+    }
+
 private:
+    static constexpr uint64_t kAlways = UINT64_MAX;
+
     std::atomic<uint32_t> mValue[kTable.size()] = {};
+    uint64_t mRestsSince = kAlways; // the unit's clock
+    bool mRests = true;
+    bool mInputsIdle = false;
+    bool mRings = false;
 };
 
 // How the engine's callbacks reach a unit's methods.
@@ -150,7 +182,7 @@ template <class Unit> struct EffectCallbacks
     static ZIRK_RESULT release(ZIRK_DSP_STATE *state) { return unit(state).finish(); }
     static ZIRK_RESULT reset(ZIRK_DSP_STATE *state)
     {
-        unit(state).clear();
+        unit(state).startAnew();
         return ZIRK_OK;
     }
     static ZIRK_RESULT read(ZIRK_DSP_STATE *state, float *in, float *out, unsigned int frames, int channels, int *)
@@ -158,30 +190,42 @@ template <class Unit> struct EffectCallbacks
         Unit &self = unit(state);
         if (!in)
             return ZIRK_OK;
-        if constexpr (requires { self.forget(); })
+        // Filters and loops of delays would keep some of it for ever: what comes in counts as silence, and a unit that
+        // makes it itself forgets all it has heard.
+        const uint32_t samples = frames * channels;
+        const float *heard = in;
+        if (!isSound(in, samples))
+            heard = std::fill_n(out, samples, 0.0f) - samples;
+        self.beginSound();
+        ZIRK_TRY(self.render(heard, out, frames, channels));
+        if (!isSound(out, samples))
         {
-            if (self.mRinging.startsAfresh())
-                self.forget();
-            ZIRK_TRY(self.render(in, out, frames, channels));
-            self.mRinging.listen(out, frames * channels);
-            return ZIRK_OK;
+            std::fill_n(out, samples, 0.0f);
+            self.startAnew();
         }
-        else
-            return self.render(in, out, frames, channels);
+        if constexpr (Unit::kInfo.ringsOut)
+            self.listen(out, samples);
+        return ZIRK_OK;
     }
     static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int frames, const ZIRK_DSP_BUFFER_ARRAY *in,
                                ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation)
     {
-        return unit(state).process(frames, in, out, inputsIdle, operation);
+        Unit &self = unit(state);
+        if (operation == ZIRK_DSP_PROCESS_QUERY)
+            return self.restIfIdle(inputsIdle, self.process(frames, in, out, inputsIdle, operation));
+        self.beginSound();
+        return self.process(frames, in, out, inputsIdle, operation);
     }
     static ZIRK_RESULT query(ZIRK_DSP_STATE *state, bool inputsIdle, unsigned int frames, unsigned int, int,
-                             ZIRK_SPEAKERMODE)
+                             ZIRK_SPEAKERMODE mode)
     {
         Unit &self = unit(state);
         if constexpr (requires { self.query(inputsIdle, frames); })
-            return self.query(inputsIdle, frames);
+            return self.restIfIdle(inputsIdle, self.query(inputsIdle, frames));
+        else if constexpr (Unit::kInfo.ringsOut)
+            return self.restIfIdle(inputsIdle, self.ringOut(inputsIdle));
         else
-            return self.mRinging.query(inputsIdle);
+            return self.restIfIdle(inputsIdle, DSPI::defaultProcessQuery(state, inputsIdle, frames, 0, 0, mode));
     }
     static ZIRK_RESULT event(ZIRK_DSP_STATE *state, uint32_t event, void *data1, void *data2)
     {
@@ -233,6 +277,8 @@ template <class Unit> struct EffectCallbacks
         text = textFor(text);
         Unit &self = unit(state);
         *value = self.template value<float>(index);
+        if constexpr (requires { self.reading(index); })
+            *value = self.reading(index);
         const char *format = "%.02f";
         if constexpr (requires { self.format(index); })
             format = self.format(index);
@@ -307,18 +353,13 @@ constexpr ZIRK_DSP_DESCRIPTION kEffectDescription = []
     description.create = Callbacks::create;
     if constexpr (requires(Unit unit) { unit.finish(); })
         description.release = Callbacks::release;
-    if constexpr (requires(Unit unit) { unit.clear(); })
-        description.reset = Callbacks::reset;
+    description.reset = Callbacks::reset;
     if constexpr (requires { &Unit::process; })
         description.process = Callbacks::process;
     else
     {
         description.read = Callbacks::read;
-        if constexpr (
-            requires(Unit unit) { unit.query(false, 0); } || requires(Unit unit) { unit.forget(); })
-            description.processquery = Callbacks::query;
-        else
-            description.processquery = DSPI::defaultProcessQuery;
+        description.processquery = Callbacks::query;
     }
 
     description.numparameters = int(Unit::kParameterTable.size());

@@ -3,6 +3,7 @@
 #include "effect/effect.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 constexpr float kTwoPi = 6.2831855f;
@@ -47,15 +48,15 @@ struct Biquad
 // much lower filter.
 //
 // With s = i tan(w / 2) / tan(w0 / 2), band = s / (s^2 + damping s + 1), low = 1 / (the same).
-struct StateFilter
+template <class Number> struct StateFilter
 {
-    float g1 = 1, g2 = 0, g3 = 0;
-    float band = 0, low = 0; // of which this much is added to the input
+    Number g = 1, g1 = 1, g2 = 0, g3 = 0;
+    Number input = 1, band = 0, low = 0; // how much of each makes the output
 
     StateFilter() = default;
-    StateFilter(float w0, float damping, float band, float low) : band(band), low(low)
+    StateFilter(Number w0, Number damping, Number input, Number band, Number low)
+        : g(std::tan(w0 / 2)), input(input), band(band), low(low)
     {
-        const float g = std::tan(w0 * 0.5f);
         g1 = 1 / (1 + g * (g + damping));
         g2 = g * g1;
         g3 = g * g2;
@@ -63,16 +64,32 @@ struct StateFilter
 };
 
 // One channel's memory of it.
-struct StateHistory
+template <class Number> struct StateHistory
 {
-    float s1 = 0, s2 = 0;
+    Number band = 0, low = 0; // the last outputs
+    Number s1 = 0, s2 = 0;    // the same, half a step on
 
-    float next(const StateFilter &c, float x)
+    Number next(const StateFilter<Number> &c, Number x)
     {
-        const float rest = x - s2, band = c.g1 * s1 + c.g2 * rest, low = s2 + c.g2 * s1 + c.g3 * rest;
+        const Number rest = x - s2;
+        band = c.g1 * s1 + c.g2 * rest;
+        low = s2 + c.g2 * s1 + c.g3 * rest;
         s1 = 2 * band - s1;
         s2 = 2 * low - s2;
-        return x + c.band * band + c.low * low;
+        return c.input * x + c.band * band + c.low * low;
+    }
+    // The step is as long as the frequency is high: one that is left over from a high one would be a burst in a low
+    // one.
+    void move(const StateFilter<Number> &from, const StateFilter<Number> &to)
+    {
+        s1 = band + (s1 - band) * (to.g / from.g);
+        s2 = low + (s2 - low) * (to.g / from.g);
+    }
+    // As if this had come in for long.
+    void settle(Number x)
+    {
+        band = s1 = 0;
+        low = s2 = x;
     }
 };
 
@@ -118,67 +135,102 @@ void filterFrames(const float *in, float *out, uint32_t frames, int channels, De
                 });
 }
 
-// Filters whose cutoff and resonance glide: while a setting is on its way, each frame has coefficients of its own.
+// Second-order filters, one after the other, whose settings glide: while one is on its way, each frame has coefficients
+// of its own. The first parameter is a frequency.
 //
-// The unit has updateCoefficients() for the current settings, filter(in, out, frames, channels), and renderAtTop(the
-// same) for the highest cutoff, which lets everything through or nothing.
-template <class Unit, const auto &kTable> class GlidingFilter : public Effect<Unit, kTable>
+// The unit has design(settings, sections), and these:
+//     kHighest      how far below half the sample rate the frequency ends: Hz
+//     kAtHighest    what is left of the signal there: 1 for all, 0 for nothing. Without this the unit filters there,
+//     too
+template <class Unit, const auto &kTable, int kSections = 1, class Number = float>
+class GlidingFilter : public Effect<Unit, kTable>
 {
 public:
-    enum
-    {
-        CUTOFF,
-        RESONANCE
-    };
+    using Settings = std::array<float, kTable.size()>;
+    using Sections = std::array<StateFilter<Number>, kSections>;
 
     ZIRK_RESULT prepare()
     {
-        mMaxCutoff = this->mSystem->mDSPSampleRate * 0.5f - 10;
+        mRate = float(this->mSystem->mDSPSampleRate);
         return ZIRK_OK;
     }
-    float limit(int index, float value) const { return index == CUTOFF ? std::min(value, mMaxCutoff) : value; }
+    float limit(int index, float value) const { return index == 0 ? std::min(value, highest()) : value; }
 
-    ZIRK_RESULT start()
+    void begin()
     {
-        mCutoff = this->template value<float>(CUTOFF);
-        mResonance = this->template value<float>(RESONANCE);
-        unit().updateCoefficients();
-        return ZIRK_OK;
+        mSettings = wanted();
+        unit().design(mSettings, mSections);
+        std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{});
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        const uint32_t done = glide(in, out, frames, channels);
-        in += done * channels;
-        out += done * channels;
-        if (mCutoff >= mMaxCutoff)
-            unit().renderAtTop(in, out, frames - done, channels);
-        else
-            unit().filter(in, out, frames - done, channels);
+        for (const Settings end = wanted(); frames > 0 && mSettings != end; --frames, in += channels, out += channels)
+        {
+            approachSettings(end, channels);
+            filter(in, out, 1, channels);
+        }
+        if constexpr (requires { Unit::kAtHighest; })
+            if (frames > 0 && mSettings[0] >= highest())
+            {
+                stayOpen(in, out, frames, channels);
+                return ZIRK_OK;
+            }
+        filter(in, out, frames, channels);
         return ZIRK_OK;
     }
 
 protected:
-    float mMaxCutoff = 0; // a little below half the sample rate
-    float mCutoff = 0;    // where the filter is on its way to the parameters
-    float mResonance = 0;
+    float mRate = 0;
 
 private:
-    Unit &unit() { return *static_cast<Unit *>(this); }
+    using History = std::array<StateHistory<Number>, kSections>;
 
-    // The number of frames that were filtered on the way.
-    uint32_t glide(const float *in, float *out, uint32_t frames, int channels)
+    Unit &unit() { return *static_cast<Unit *>(this); }
+    float highest() const { return mRate * 0.5f - Unit::kHighest; }
+    Settings wanted() const
     {
-        const float cutoff = this->template value<float>(CUTOFF);
-        const float resonance = this->template value<float>(RESONANCE);
-        uint32_t frame = 0;
-        for (; frame < frames && (mCutoff != cutoff || mResonance != resonance); ++frame)
-        {
-            mResonance = approach(mResonance, resonance, 1.0f);
-            mCutoff = approach(mCutoff, cutoff, mCutoff * 0.01f + 10);
-            unit().updateCoefficients();
-            unit().filter(in + frame * channels, out + frame * channels, 1, channels);
-        }
-        return frame;
+        Settings settings;
+        for (size_t i = 0; i < settings.size(); ++i)
+            settings[i] = this->template value<float>(int(i));
+        return settings;
     }
+
+    void approachSettings(const Settings &end, int channels)
+    {
+        constexpr float kFrames = 256; // from one end of the range to the other
+        mSettings[0] = approach(mSettings[0], end[0], mSettings[0] * 0.01f + 10);
+        for (size_t i = 1; i < mSettings.size(); ++i)
+            mSettings[i] =
+                approach(mSettings[i], end[i], (kTable[i].floatdesc.max - kTable[i].floatdesc.min) / kFrames);
+        const Sections before = mSections;
+        unit().design(mSettings, mSections);
+        for (int channel = 0; channel < channels; ++channel)
+            for (int i = 0; i < kSections; ++i)
+                mHistory[channel][i].move(before[i], mSections[i]);
+    }
+
+    void filter(const float *in, float *out, uint32_t frames, int channels)
+    {
+        const Sections sections = mSections; // so that the compiler sees that nobody changes them
+        filterFrames(in, out, frames, channels, mGuard,
+                     [&](int channel, Number x)
+                     {
+                         for (int i = 0; i < kSections; ++i)
+                             x = mHistory[channel][i].next(sections[i], x);
+                         return float(x);
+                     });
+    }
+    void stayOpen(const float *in, float *out, uint32_t frames, int channels)
+    {
+        for (int channel = 0; channel < channels; ++channel)
+            for (StateHistory<Number> &history : mHistory[channel])
+                history.settle(in[(frames - 1) * channels + channel]);
+        std::transform(in, in + frames * channels, out, [](float sample) { return sample * Unit::kAtHighest; });
+    }
+
+    Settings mSettings = {}; // on their way to the parameters
+    Sections mSections;
+    History mHistory[ZIRK_MAX_CHANNEL_WIDTH];
+    DenormalGuard mGuard;
 };

@@ -1,5 +1,6 @@
 // What the two units that pan in 3D have in common: where a source is, seen from a listener, and how far it spreads.
 #pragma once
+#include "core/systemcore.h"
 #include "core/vector.h"
 #include "dsp/pan.h"
 #include "runtime/debug.h"
@@ -7,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 constexpr float kFar = 1e18f; // the longest distance that can be set
 
@@ -37,6 +39,73 @@ inline float extentAt(float horizontalDistance, int mode, float minDistance, flo
     const float extent = ratio < 5 ? 360 / (1 + 4 * ratio * ratio) : 0;
     return mode == EXTENT_USER ? std::max(extent, minExtent) : extent;
 }
+
+// The source as one listener hears it.
+struct HeardSource
+{
+    float weight;
+    float azimuth;
+    float forwardAzimuth;
+    float distance;
+    float horizontalDistance;
+    bool operator==(const HeardSource &) const = default;
+};
+
+// Those who hear the source, the nearest first. Who has no weight doesn't count; the only listener hears all.
+inline int hearSource(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes, HeardSource (&heard)[ZIRK_MAX_LISTENERS])
+{
+    int count = 0;
+    for (int i = 0; i < attributes.numlisteners; ++i)
+    {
+        const ZIRK_3D_ATTRIBUTES &source = attributes.relative[i];
+        const HeardSource next = {attributes.numlisteners == 1 ? 1 : attributes.weight[i], azimuthOf(source.position),
+                                  azimuthOf(source.forward), length(source.position),
+                                  horizontalLengthOf(source.position)};
+        if (!(next.weight > 0)) // nor does what is no number
+            continue;
+        int at = count++;
+        for (; at > 0 && heard[at - 1].distance > next.distance; --at)
+            heard[at] = heard[at - 1];
+        heard[at] = next;
+    }
+    return count;
+}
+
+// What distance leaves of the source: the nearest listeners count first, until nothing is left to share out.
+template <class GainAt> float sharedGain(std::span<const HeardSource> heard, GainAt gainAt)
+{
+    float gain = 0;
+    float left = 1;
+    for (const HeardSource &each : heard)
+    {
+        const float share = std::min(left, each.weight);
+        gain += gainAt(each) * share;
+        left -= share;
+    }
+    return gain;
+}
+
+// The speakers of a layout that play sounds with a place: all but those that the host has switched off.
+class ActiveSpeakers
+{
+public:
+    bool areCurrent(const SystemCore &system) const { return mSwitchedOff == system.mSpeakers.switchedOff(); }
+    ZIRK_RESULT choose(const SystemCore &system, const Pan &layout, ZIRK_SPEAKERMODE mode)
+    {
+        mSwitchedOff = system.mSpeakers.switchedOff();
+        const uint32_t all = (1u << layout.channels()) - 1;
+        const uint32_t active = speakerMaskToChannelMask(~mSwitchedOff, mode) & all;
+        mLayout = active == all ? &layout : &mOwn;
+        return active == all ? ZIRK_OK : mOwn.initFromActive(layout, active);
+    }
+    const Pan &operator*() const { return *mLayout; }
+    const Pan *operator->() const { return mLayout; }
+
+private:
+    uint32_t mSwitchedOff = 0;
+    const Pan *mLayout = nullptr;
+    Pan mOwn;
+};
 
 // The distances between which a source fades: the host's own, or those of the event that plays it.
 struct FadeRange

@@ -2,6 +2,7 @@
 // room for twice full scale.
 #pragma once
 #include "effect/effect.h"
+#include "effect/gain_ramp.h"
 #include "runtime/convert.h"
 #include "runtime/memory.h"
 
@@ -70,7 +71,6 @@ public:
     {
         mWrite = 0;
         mPhase = 0;
-        forget();
     }
     void forget() { std::fill_n(mRing.get(), size_t(mFrames) * mChannels, int16_t(0)); }
 
@@ -139,20 +139,16 @@ private:
 template <class Unit, const auto &kTable, int kLongestMs> class SweptEffect : public Effect<Unit, kTable>
 {
 public:
-    ZIRK_RESULT start()
+    ZIRK_RESULT start() { return mDelay.reserve(*this->mSystem, this->usualChannels(), kLongestMs); }
+    // The sweep has its depth at once, and goes on from where it was.
+    void begin()
     {
-        ZIRK_TRY(mDelay.reserve(*this->mSystem, this->usualChannels(), kLongestMs));
-        clear();
-        return ZIRK_OK;
-    }
-    // After this the sweep has its depth at once.
-    void clear()
-    {
-        mDelay.clear();
+        mDelay.forget();
         static_cast<Unit *>(this)->applyParameters();
         mDelay.mDepth = mDelay.mTargetDepth;
+        mMix.restart();
     }
-    void forget() { mDelay.forget(); }
+    void clear() { mDelay.clear(); }
 
 protected:
     ZIRK_RESULT beginBlock(int channels)
@@ -166,8 +162,10 @@ protected:
             ZIRK_TRY(mDelay.reserve(*this->mSystem, channels, kLongestMs));
         mDelay.setChannels(channels);
         clear();
+        begin();
         return ZIRK_OK;
     }
 
     SweptDelay mDelay;
+    GainRamp mMix;
 };

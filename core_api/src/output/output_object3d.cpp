@@ -47,6 +47,7 @@ void Output::rankObjects3D(uint32_t frames)
 bool Output::readObject3D(Object3DVoice *voice, float *samples, uint32_t frames, ZIRK_OUTPUT_OBJECT3DINFO *info)
 {
     bool hasData = false;
+    const uint32_t ramp = voice->mWasHeard ? kRampSamples : 0;
     walkSlots(mObject3DReadSlot, mObject3DReadOffset, frames, *mSystem,
               [&](uint32_t index, uint32_t offset, uint32_t length, uint32_t done)
               {
@@ -65,13 +66,14 @@ bool Output::readObject3D(Object3DVoice *voice, float *samples, uint32_t frames,
                       info->priority = slot.mPriority;
                       float gains[ZIRK_MAX_CHANNEL_WIDTH] = {};
                       std::copy(std::begin(slot.mMatrix), std::end(slot.mMatrix), gains);
-                      voice->mConnection.setMixMatrix(gains, mSystem->mSpeakerModeChannels, 1, 1, kRampSamples, false);
-                      voice->mConnection.setMix(kRampSamples, false, false, slot.mGain);
+                      voice->mConnection.setMixMatrix(gains, mSystem->mSpeakerModeChannels, 1, 1, ramp, false);
+                      voice->mConnection.setMix(ramp, false, false, slot.mGain);
                       hasData = true;
                   }
                   if (offset + length == mSystem->mDSPBlockSize)
                       slot.mValid.store(false, std::memory_order_release);
               });
+    voice->mWasHeard = hasData;
     return hasData;
 }
 

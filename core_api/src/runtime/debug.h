@@ -26,6 +26,8 @@ void trace(ZIRK_RESULT result, const char *file, int line);
 // The text for a result code; never null.
 const char *resultMessage(ZIRK_RESULT result);
 
+// For companion libraries, which may stop at a failed assertion of their own while nobody has disabled that. The calls
+// are counted. The engine itself never stops.
 namespace ZIRK
 {
 ZIRK_EXPORT bool breakEnabled();

@@ -35,7 +35,7 @@ struct Global
 
     ZIRK_OS_CRITICALSECTION *mDiskCrit = nullptr;
     ZIRK_OS_CRITICALSECTION *mAsyncCrit = nullptr; // the background threads, and the shared Vorbis setups
-    char mWatermark[256] = {};
+    char mWatermark[256] = {}; // tells which build it was where there is only a memory dump
 
     // The log reads these without a lock; the mode is written last.
     std::atomic<ZIRK_DEBUG_FLAGS> mDebugFlags = 0x7;

@@ -13,6 +13,7 @@ template <class T, int N> struct LanesOf
 template <class T, int N> using Lanes = typename LanesOf<T, N>::Type;
 
 using Float4 = Lanes<float, 4>;
+using Float8 = Lanes<float, 8>;
 using Int4 = Lanes<int32_t, 4>;
 using Long2 = Lanes<int64_t, 2>;
 using Short8 = Lanes<int16_t, 8>;
@@ -29,6 +30,24 @@ template <class Vector> void storeLanes(float *to, const Vector &lanes)
     std::memcpy(to, &lanes, sizeof lanes);
 }
 
+// Each half of eight lanes in a place of its own; four lanes have the first alone.
+template <class Vector> Vector loadHalves(const float *first, const float *second)
+{
+    if constexpr (sizeof(Vector) == sizeof(Float4))
+        return loadLanes<Float4>(first);
+    else
+        return __builtin_shufflevector(loadLanes<Float4>(first), loadLanes<Float4>(second), 0, 1, 2, 3, 4, 5, 6, 7);
+}
+inline void storeHalves(float *first, float *, const Float4 &lanes)
+{
+    storeLanes(first, lanes);
+}
+inline void storeHalves(float *first, float *second, const Float8 &lanes)
+{
+    storeLanes<Float4>(first, __builtin_shufflevector(lanes, lanes, 0, 1, 2, 3));
+    storeLanes<Float4>(second, __builtin_shufflevector(lanes, lanes, 4, 5, 6, 7));
+}
+
 // Lane j of vector i becomes lane i of vector j.
 inline void transposeLanes(Float4 *four)
 {
@@ -40,4 +59,16 @@ inline void transposeLanes(Float4 *four)
     four[1] = __builtin_shufflevector(a, b, 2, 3, 6, 7);
     four[2] = __builtin_shufflevector(c, d, 0, 1, 4, 5);
     four[3] = __builtin_shufflevector(c, d, 2, 3, 6, 7);
+}
+// The same for each half by itself.
+inline void transposeLanes(Float8 *four)
+{
+    const Float8 a = __builtin_shufflevector(four[0], four[1], 0, 8, 1, 9, 4, 12, 5, 13);
+    const Float8 b = __builtin_shufflevector(four[2], four[3], 0, 8, 1, 9, 4, 12, 5, 13);
+    const Float8 c = __builtin_shufflevector(four[0], four[1], 2, 10, 3, 11, 6, 14, 7, 15);
+    const Float8 d = __builtin_shufflevector(four[2], four[3], 2, 10, 3, 11, 6, 14, 7, 15);
+    four[0] = __builtin_shufflevector(a, b, 0, 1, 8, 9, 4, 5, 12, 13);
+    four[1] = __builtin_shufflevector(a, b, 2, 3, 10, 11, 6, 7, 14, 15);
+    four[2] = __builtin_shufflevector(c, d, 0, 1, 8, 9, 4, 5, 12, 13);
+    four[3] = __builtin_shufflevector(c, d, 2, 3, 10, 11, 6, 7, 14, 15);
 }

@@ -8,6 +8,7 @@
 #include "runtime/strings.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cstdlib>
 #include <cstring>
 
@@ -24,10 +25,19 @@ struct MemPool::Block
     Block *next;
 };
 
-// By which the host's callbacks learn who asks.
+// By which the host's callbacks learn who asks: "file(line)". Every block has one, so printf would take too long.
 struct SourceText
 {
-    SourceText(const char *file, int line) { ZIRK_snprintf(text, sizeof(text), "%s(%d)", file, line); }
+    SourceText(const char *file, int line)
+    {
+        constexpr size_t kForLine = 16;
+        file = file ? file : "";
+        char *end = std::copy_n(file, strnlen(file, sizeof(text) - kForLine), text);
+        *end++ = '(';
+        end = std::to_chars(end, std::end(text), line).ptr;
+        *end++ = ')';
+        *end = 0;
+    }
     char text[256];
 };
 

@@ -117,6 +117,7 @@ public:
     void releaseContents();
     // Frees a sound that nothing plays or records any more, or that no host has got. Takes no API lock.
     void destroy();
+    // Exported for companion libraries, which leave the host's own user data alone.
     ZIRK_EXPORT ZIRK_RESULT setUserDataInternal(void *userData);
     ZIRK_EXPORT ZIRK_RESULT getUserDataInternal(void **userData);
     // Decodes the codec's next samples, or reads the next bytes of compressed data.

@@ -174,7 +174,7 @@ public:
     ZIRK_RESULT getDefaultMixMatrix(ZIRK_SPEAKERMODE sourceSpeakerMode, ZIRK_SPEAKERMODE targetSpeakerMode,
                                     float *matrix, int matrixHop);
 
-    // A link for the event runtime that connects to a tool in place of waiting for one.
+    // A link that connects to a tool in place of waiting for one. Exported for companion libraries.
     ZIRK_EXPORT ZIRK_RESULT createClientProfile();
 
     // --- Units, connections, codec pools: systemi_dsp.cpp
@@ -195,7 +195,8 @@ public:
                              SoundI **sound);
     ZIRK_RESULT createSoundInternal(const char *nameOrData, uint32_t mode, uint32_t streamBufferSize,
                                     uint32_t streamBufferUnit, ZIRK_CREATESOUNDEXINFO *exinfo, SoundI **sound) override;
-    // What the name leads to: the host's file system, the network or the disk. `info` may be null.
+    // What the name leads to: the host's file system, the network or the disk. `info` may be null. Both are exported for
+    // companion libraries, which read files as the engine does.
     ZIRK_EXPORT ZIRK_RESULT createDiskFile(const char *name, const ZIRK_CREATESOUNDEXINFO *info, File **file,
                                            bool *network) override;
     ZIRK_EXPORT ZIRK_RESULT createMemoryFile(File **file);

@@ -1,5 +1,6 @@
 // Buses and VCAs: what a host does to them and asks about them.
 #include "api/initialstate.h"
+#include "capture/asynccommandplayback.h"
 
 #include "runtime/firstfailure.h"
 
@@ -211,12 +212,31 @@ void printState(CommandPrinter &printer, const ShadowBus &bus)
         print<SetPaused>(printer, bus.mHandle, true);
     if (bus.mIsMuted)
         print<SetMute>(printer, bus.mHandle, true);
+    if (bus.mPortIndex != UINT64_MAX)
+        print<SetPortIndex>(printer, bus.mHandle, bus.mPortIndex);
 }
 
 void printState(CommandPrinter &printer, const ShadowVCA &vca)
 {
     if (vca.mVolume != 1)
         print<SetVCAVolume>(printer, vca.mHandle, vca.mVolume);
+}
+
+bool readSetting(const QueuedCommand &command, ArgumentWriter &value)
+{
+    if (const ShadowVCA *vca = findObject<ShadowVCA>(command.object);
+        vca && command.type == &Queued<SetVCAVolume>::kType)
+        value.add(vca->mVolume);
+    const ShadowBus *bus = findObject<ShadowBus>(command.object);
+    if (bus && command.type == &Queued<SetVolume>::kType)
+        value.add(bus->mVolume);
+    else if (bus && command.type == &Queued<SetPaused>::kType)
+        value.add(bus->mIsPaused);
+    else if (bus && command.type == &Queued<SetMute>::kType)
+        value.add(bus->mIsMuted);
+    else if (bus && command.type == &Queued<SetPortIndex>::kType)
+        value.add(bus->mPortIndex);
+    return value.length() > 0;
 }
 
 ZIRK_RESULT ShadowBus::get(Manager &manager, BusModel &bus, ShadowBus **shadow)

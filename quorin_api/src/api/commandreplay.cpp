@@ -92,6 +92,15 @@ bool isOneshot(uint32_t eventInstance)
     return instance && instance->description().isOneshot(isOneshot) == ZIRK_OK && isOneshot;
 }
 
+bool endsWithin(uint32_t eventDescription, uint64_t milliseconds)
+{
+    ShadowEventDescription *event = findObject<ShadowEventDescription>(eventDescription);
+    bool isOneshot = false;
+    int length = 0;
+    return event && event->isOneshot(isOneshot) == ZIRK_OK && isOneshot && event->getLength(length) == ZIRK_OK &&
+           uint64_t(length) <= milliseconds;
+}
+
 ZIRK_RESULT Quorin::System::loadCommandReplay(const char *filename, ZIRK_QUORIN_REPLAY_FLAGS flags,
                                               CommandReplay **replay)
 {

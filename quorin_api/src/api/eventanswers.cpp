@@ -22,8 +22,23 @@ private:
     void addContent(const EventModel &event) override
     {
         addTriggersOfParameters(event);
-        if (const TimelineModel *timeline = mWithTimeline ? mModels.get(event.mTimeline) : nullptr)
-            addTriggers(*timeline);
+        for (const Ref<InstrumentModel> &instrument : event.mInstruments)
+            add(instrument);
+        const TimelineModel *timeline = mModels.get(event.mTimeline);
+        if (!timeline)
+            return;
+        if (!mWithTimeline)
+            return addNestedEvents(*timeline);
+        addTriggers(*timeline);
+        for (const TransitionRegion &region : timeline->mTransitionRegions)
+            addTriggers(region.mTimeline);
+    }
+    // Sounds end with their place on the timeline; events may go on.
+    void addNestedEvents(const TimelineModel &timeline)
+    {
+        for (const TriggerRecord &trigger : timeline.triggered())
+            if (modelAs<EventInstrumentModel>(mModels.get(trigger.instrument)))
+                add(trigger.instrument);
     }
     void addNested(const EventInstrumentModel &instrument) override
     {
@@ -117,6 +132,8 @@ bool isEndless(const InstrumentModel &instrument)
         return false;
     if (instrument.mType == ModelType::EffectInstrument || instrument.mLoopCount == InstrumentModel::kEndless)
         return true;
+    if (const auto *silence = modelAs<const SilenceInstrumentModel>(&instrument))
+        return silence->mLengthMs < 0;
     const auto *scatterer = modelAs<const ScattererInstrumentModel>(&instrument);
     return scatterer && scatterer->mSpawnCount == ScattererInstrumentModel::kEndlessCount;
 }

@@ -39,26 +39,27 @@ struct Stop : Command<"EventInstance::stop">
     ZIRK_RESULT onUpdate(Shadow &shadow);
 };
 
-template <class Step> ZIRK_RESULT doQueued(Shadow &shadow, Step step)
+// `queued`: the host's count of such calls that no pass has done yet.
+template <class Step> ZIRK_RESULT doQueued(Shadow &shadow, int Shadow::*queued, Step step)
 {
     Manager &manager = shadow.description().manager();
     const uint32_t handle = shadow.mHandle; // a callback may end more than this event
     const ZIRK_RESULT result = shadow.playing() ? step(*shadow.playing()) : ZIRK_ERR_BAD_HANDLE;
     const AsyncManager::HostScope lock(*manager.mAsyncManager);
     if (Shadow *still = findObject<Shadow>(handle))
-        --still->mQueuedCommands;
+        --(still->*queued);
     return result;
 }
 
 ZIRK_RESULT Start::onUpdate(Shadow &shadow)
 {
-    return doQueued(shadow, [](EventInstance &event) { return event.start(); });
+    return doQueued(shadow, &Shadow::mQueuedCommands, [](EventInstance &event) { return event.start(); });
 }
 
 ZIRK_RESULT Stop::onUpdate(Shadow &shadow)
 {
     const StopMode how = mode == ZIRK_QUORIN_STOP_ALLOWFADEOUT ? StopMode_AllowFadeOut : StopMode_Immediate;
-    return doQueued(shadow, [how](EventInstance &event) { return event.isStopped() ? ZIRK_OK : event.stop(how); });
+    return doQueued(shadow, &Shadow::mQueuedCommands, [how](EventInstance &event) { return event.stop(how); });
 }
 
 struct Release : Command<"EventInstance::release">
@@ -98,11 +99,17 @@ struct SetTimelinePosition : Command<"EventInstance::setTimelinePosition">
 {
     int position;
 
-    ZIRK_RESULT onCall(Shadow &) { return ZIRK_OK; }
-    ZIRK_RESULT onUpdate(EventInstance &event)
+    ZIRK_RESULT onCall(Shadow &shadow)
     {
-        return event.seekTo(Ticks(std::min(uint64_t(std::max(position, 0)) * kTicksPerMs, uint64_t(INT32_MAX))));
+        shadow.mSoughtPosition = int(ticks() / kTicksPerMs);
+        ++shadow.mQueuedSeeks;
+        return ZIRK_OK;
     }
+    ZIRK_RESULT onUpdate(Shadow &shadow)
+    {
+        return doQueued(shadow, &Shadow::mQueuedSeeks, [&](EventInstance &event) { return event.seekTo(ticks()); });
+    }
+    Ticks ticks() const { return std::min<Ticks>(Ticks(std::max(position, 0)) * kTicksPerMs, INT32_MAX); }
 };
 
 // --- Sound
@@ -117,7 +124,8 @@ struct SetVolume : Command<"EventInstance::setVolume">
         shadow.mVolume = volume;
         return ZIRK_OK;
     }
-    ZIRK_RESULT onUpdate(EventInstance &event) { return event.setVolume(volume); }
+    // Fades of the host may end a hair below 0.
+    ZIRK_RESULT onUpdate(EventInstance &event) { return event.setVolume(std::fmax(volume, 0.0f)); }
 };
 
 struct SetPitch : Command<"EventInstance::setPitch">
@@ -186,7 +194,7 @@ struct Set3DAttributes : Command<"EventInstance::set3DAttributes">
     }
     ZIRK_RESULT onUpdate(EventInstance &event)
     {
-        event.set3DAttributes(attributes);
+        event.set3DAttributes(toUsable(attributes, event.state3D().attributes.up));
         return ZIRK_OK;
     }
 };

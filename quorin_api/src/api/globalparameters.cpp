@@ -157,7 +157,7 @@ void printGlobalParameters(CommandPrinter &printer, const Manager &manager)
     {
         const ParameterModel &model = parameter->parameterModel();
         if (!model.isReadOnly(false) && model.apiValue() != model.defaultValue())
-            print<SetByName>(printer, manager.handle(), model.mName.text(), model.apiValue(), false);
+            print<SetByName>(printer, manager.handle(), model.mName.text(), model.apiValue(), true); // it is there
     }
 }
 

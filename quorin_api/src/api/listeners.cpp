@@ -60,12 +60,12 @@ struct SetListenerAttributes : Command<"System::setListenerAttributes">
     ZIRK_RESULT onUpdate(Manager &manager)
     {
         PlaybackListener &listener = manager.mPlayback->mListeners[index];
-        listener.attributes = attributes;
-        listener.attenuationPosition = attenuationPosition;
+        ZIRK_3D_ATTRIBUTES &now = listener.attributes;
+        now = toUsable(attributes, now.up);
+        listener.attenuationPosition = toUsablePlace(attenuationPosition);
         listener.hasAttenuationPosition = hasAttenuationPosition;
-        listener.hasChanged = true;
-        return manager.mSystem->set3DListenerAttributes(index, &attributes.position, &attributes.velocity,
-                                                        &attributes.forward, &attributes.up);
+        listener.hasChanged = listener.isPlaced = true;
+        return manager.mSystem->set3DListenerAttributes(index, &now.position, &now.velocity, &now.forward, &now.up);
     }
 };
 

@@ -76,7 +76,7 @@ ZIRK_RESULT ShadowEventDescription::adopt(EventInstance &instance, uint32_t *han
     ZIRK_TRY(makeInstance(&shadow));
     *handle = shadow->mHandle;
     shadow.release()->link(instance);
-    return ZIRK_OK;
+    return instance.fireCreatedCallback();
 }
 
 ZIRK_RESULT ShadowEventDescription::getID(ZIRK_GUID &id)

@@ -134,6 +134,8 @@ public:
     // Guarded by the API lock.
     int mQueuedCommands = 0; // starts and stops that no pass has seen yet
     bool mIsStartWanted = false;
+    int mQueuedSeeks = 0; // the same, and where the last one leads to, in ms
+    int mSoughtPosition = 0;
     bool mIsPaused = false;
     float mVolume = 1, mPitch = 1;
     float mReverbLevels[kReverbInstances] = {};

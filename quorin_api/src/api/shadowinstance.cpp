@@ -83,6 +83,8 @@ ZIRK_RESULT ShadowEventInstance::executeCallback(uint32_t type, void *parameters
     if (!mCallback || !(mCallbackMask & type))
         return ZIRK_OK;
     const ZIRK_RESULT result = mCallback(type, objectOf<ZIRK_QUORIN_EVENTINSTANCE>(mHandle), parameters);
+    if (type == ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED) // the last one, whatever still waits to be told
+        mCallback = nullptr;
     if (result != ZIRK_OK)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ShadowEventInstance", "enqueueCallback",
                  "User callback returned error.  ZIRK_RESULT = %2d\n", int(result));
@@ -101,17 +103,20 @@ ZIRK_RESULT ShadowEventInstance::onEventCallback(uint32_t type, void *parameter)
         const AsyncManager::HostScope lock(*manager.mAsyncManager);
         return lock.result() == ZIRK_OK ? executeCallback(type, parameter) : lock.result();
     }
-    DeferredCallback callback = {.instance = mHandle, .type = type, .marker = {}, .name = {}};
+    Owned<DeferredCallback> callback = make<DeferredCallback>(mHandle, type);
+    ZIRK_REQUIRE(callback, ZIRK_ERR_NO_MEMORY);
     if (type == ZIRK_QUORIN_EVENT_CALLBACK_MARKER)
     {
-        callback.marker = *static_cast<ZIRK_QUORIN_MARKER *>(parameter);
-        std::strncpy(callback.name, callback.marker.name, sizeof(callback.name) - 1);
+        const auto &marker = *static_cast<ZIRK_QUORIN_MARKER *>(parameter);
+        callback->name.reset(ZIRK_strdup(marker.name));
+        ZIRK_REQUIRE(callback->name, ZIRK_ERR_NO_MEMORY);
+        callback->marker = {callback->name.get(), marker.position};
     }
     else if (type == ZIRK_QUORIN_EVENT_CALLBACK_BEAT)
-        callback.beat = *static_cast<ZIRK_QUORIN_BEAT *>(parameter);
+        callback->beat = *static_cast<ZIRK_QUORIN_BEAT *>(parameter);
     else
-        callback.nestedBeat = *static_cast<ZIRK_QUORIN_NESTED_BEAT *>(parameter);
-    return manager.mAsyncManager->defer(callback);
+        callback->nestedBeat = *static_cast<ZIRK_QUORIN_NESTED_BEAT *>(parameter);
+    return manager.mAsyncManager->defer(std::move(callback));
 }
 
 ZIRK_RESULT ShadowEventInstance::createProgrammerSound(const ZIRK_GUID &, const char *name, ZIRK::Sound **sound,
@@ -163,7 +168,7 @@ ZIRK_RESULT ShadowEventInstance::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &st
 
 ZIRK_RESULT ShadowEventInstance::getTimelinePosition(int &position)
 {
-    position = mFigures.position;
+    position = mQueuedSeeks > 0 ? mSoughtPosition : int(mFigures.position);
     return ZIRK_OK;
 }
 

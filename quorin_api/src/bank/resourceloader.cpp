@@ -69,21 +69,24 @@ ZIRK_RESULT ResourceLoader::loadSample(WaveformSamples &owner, const WaveformSou
         ZIRK_ASSERT_TEXT(found, "_memory", ZIRK_ERR_NO_MEMORY);
         owner.mSamples.pushBack(found);
     }
-    found->mSource = source ? *source : WaveformSource{};
     ++found->mReferences;
     *sample = found;
+    return queueSample(*found, source);
+}
 
+ZIRK_RESULT ResourceLoader::queueSample(SampleInstance &sample, const WaveformSource *source)
+{
+    sample.mSource = source ? *source : WaveformSource{};
     const CritScope lock(mLock);
-    if (source &&
-        (source->mSoundBankIndex == WaveformSource::kNowhere || source->mSubsoundIndex == WaveformSource::kNowhere))
+    if (source && !source->isSomewhere())
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ResourceLoader", "loadSample", "Failed to load waveform %s (not in bank)\n",
-                 IDText(owner.mID).text);
-        found->mState = LoadState::Error;
+                 IDText(sample.mOwner.mID).text);
+        sample.mState = LoadState::Error;
         return ZIRK_OK;
     }
-    found->mState = LoadState::Queued;
-    return mNew.pushBack(found);
+    sample.mState = LoadState::Queued;
+    return mNew.pushBack(&sample);
 }
 
 void ResourceLoader::acquireIdleSample(SampleInstance &sample)

@@ -2,96 +2,8 @@
 // of one bank is loaded together, in the order of its file. What nobody uses any more may rest for a while, within a
 // budget, in case it is wanted again.
 #pragma once
-#include "bank/soundloader.h"
-#include "model/eventapidata.h"
-#include "runtime/os.h"
+#include "bank/waveformsamples.h"
 #include "runtime/thread.h"
-
-class ResourceLoader;
-class WaveformSamples;
-
-// Which of its lists a sample is in.
-struct InWaveform;
-struct InLoader;
-
-// The data of one waveform out of one bank.
-class SampleInstance final : public SampleReference,
-                             public ListNode<SampleInstance, InWaveform>,
-                             public ListNode<SampleInstance, InLoader>
-{
-public:
-    enum class LoadState : uint32_t
-    {
-        Unloaded,
-        Queued,
-        Loading,
-        Cancelled, // while it loads: whoever wants it to go waits
-        Completed,
-        Error,
-        Idle,     // loaded, and nobody uses it
-        Abandoned // while it loads: the loader frees it
-    };
-
-    SampleInstance(WaveformSamples &owner, const WaveformSource *source);
-
-    ZIRK_RESULT removeReference(bool allowIdle) override;
-    LoadingState getLoadingState() override;
-    BankTag bankTag() const override { return mBankTag; }
-    const ZIRK_GUID &waveform() const override;
-
-    // What can be played; null until it is loaded, and when its bank has taken it away.
-    ZIRK::Sound *sound() const { return mState.load() == LoadState::Completed ? mSubsound : nullptr; }
-    // ZIRK_ERR_RESOURCE_NOT_LOADED when it never will be.
-    ZIRK_RESULT isLoaded(bool *loaded) const;
-    bool canSurviveBankUnload() const;
-    const WaveformSamples &samples() const { return mOwner; }
-
-private:
-    friend ResourceLoader;
-    friend WaveformSamples;
-
-    WaveformSamples &mOwner;
-    const BankTag mBankTag;
-    const bool mIsInBank; // else a file of its own
-    const BankSource::Location mBankLocation;
-    WaveformSource mSource; // its bank is there as long as it is queued or loading
-    int mReferences = 0;
-
-    std::atomic<LoadState> mState = LoadState::Unloaded; // written under the loader's lock
-    ZIRK::Sound *mSound = nullptr;                       // these belong to the loader until the state is Completed
-    ZIRK::Sound *mSubsound = nullptr;
-    uint32_t mBytes = 0;
-};
-
-// All samples of one waveform: one for each bank that was asked. It goes with the last of them, so hold samples, not
-// this.
-class WaveformSamples final : public WaveformResourceInstance
-{
-public:
-    WaveformSamples(WaveformResourceModel &model, ResourceLoader &loader);
-    ~WaveformSamples();
-
-    // With a reference that goes with removeReference. The first one starts the load.
-    ZIRK_RESULT loadSampleData(BankTag bank, SampleInstance **sample);
-    // Only what is held already, or null: an instrument never waits for a load.
-    SampleInstance *useSampleData(BankTag bank);
-
-    ZIRK_RESULT bankSourceRemoved(const RuntimeBankModel &bank) override;
-    ZIRK_RESULT waveformSourceDestroyed() override;
-    void modelMoved(WaveformResourceModel &model) override { mModel = &model; }
-
-private:
-    friend ResourceLoader;
-    friend SampleInstance;
-
-    SampleInstance *findLoadedSample(BankTag bank, const WaveformSource **source) const;
-    void clearModel();
-
-    WaveformResourceModel *mModel;
-    const ZIRK_GUID mID;
-    ResourceLoader &mLoader;
-    IntrusiveList<SampleInstance, InWaveform> mSamples;
-};
 
 // All of it on the update thread, but for the thread that loads.
 class ResourceLoader
@@ -124,6 +36,7 @@ private:
     friend WaveformSamples;
 
     ZIRK_RESULT loadSample(WaveformSamples &owner, const WaveformSource *source, SampleInstance **sample);
+    ZIRK_RESULT queueSample(SampleInstance &sample, const WaveformSource *source);
     void acquireIdleSample(SampleInstance &sample);
     ZIRK_RESULT releaseSample(SampleInstance &sample, bool allowIdle);
     ZIRK_RESULT unloadSample(SampleInstance &sample);              // waits for one that is being loaded

@@ -1,6 +1,6 @@
-// The sample data of a waveform, as resourceloader.h has it: one sample for each bank that was asked.
-#include "bank/resourceloader.h"
+#include "bank/waveformsamples.h"
 
+#include "bank/resourceloader.h"
 #include "runtime/debug.h"
 #include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
@@ -55,11 +55,22 @@ ZIRK_RESULT SampleInstance::isLoaded(bool *loaded) const
     return *loaded || isOnItsWay ? ZIRK_OK : ZIRK_ERR_RESOURCE_NOT_LOADED;
 }
 
+void SampleInstance::retry()
+{
+    if (mState != LoadState::Error || !mOwner.mModel)
+        return;
+    const WaveformSource *source = mIsInBank ? mOwner.mModel->findBankSource(mBankTag) : nullptr;
+    if (mIsInBank && (!source || getSourceBankTag(*source) != mBankTag || !source->isSomewhere()))
+        return;
+    ZIRK_CHECK(mOwner.mLoader.queueSample(*this, source) == ZIRK_OK);
+}
+
 // What comes from a file is in memory by itself. The host's memory goes with its bank, and its callbacks may.
 bool SampleInstance::canSurviveBankUnload() const
 {
-    return mBankLocation == BankSource::File ||
-           (mBankLocation == BankSource::Custom && mState.load() == LoadState::Completed);
+    const LoadState state = mState;
+    return mBankLocation == BankSource::File ? state != LoadState::Error
+                                             : mBankLocation == BankSource::Custom && state == LoadState::Completed;
 }
 
 // --- All of a waveform
@@ -83,14 +94,14 @@ void WaveformSamples::clearModel()
     mModel = nullptr;
 }
 
-// That of the wanted bank, or of another one that outlives its bank.
+// That of the wanted bank, or of another one that outlives its bank. Loaded or on its way.
 SampleInstance *WaveformSamples::findLoadedSample(BankTag bank, const WaveformSource **source) const
 {
     *source = mModel ? mModel->findBankSource(bank) : nullptr;
     SampleInstance *other = nullptr;
     for (SampleInstance *sample : mSamples)
     {
-        if (sample->mState == LoadState::Unloaded)
+        if (sample->mState == LoadState::Unloaded || sample->mState == LoadState::Error)
             continue;
         if (!*source || sample->mBankTag == getSourceBankTag(**source))
             return sample;
@@ -117,10 +128,16 @@ SampleInstance *WaveformSamples::useSampleData(BankTag bank)
 {
     const WaveformSource *source;
     SampleInstance *sample = findLoadedSample(bank, &source);
-    if (sample && sample->mState == LoadState::Idle)
+    for (SampleInstance *each : mSamples)
+        if (!sample && each->mState == LoadState::Error && (!source || each->mBankTag == getSourceBankTag(*source)))
+            sample = each;
+    if (!sample)
+        return nullptr;
+    if (sample->mState == LoadState::Idle)
         mLoader.acquireIdleSample(*sample);
-    else if (sample)
+    else
         ++sample->mReferences;
+    sample->retry();
     return sample;
 }
 

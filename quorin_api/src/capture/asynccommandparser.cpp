@@ -13,6 +13,7 @@ constexpr struct
 } kRoles[] = {
     {"Playback::version", ParseRole::Version},
     {"Playback::frame", ParseRole::Frame},
+    {"Playback::eventsUpdated", ParseRole::EventsUpdated},
     {"Playback::loadBankFinished", ParseRole::BankLoaded},
     {"System::loadBankFile", ParseRole::LoadBankFile},
     {"System::loadBankMemory", ParseRole::LoadBank},
@@ -25,6 +26,7 @@ constexpr struct
     {"Bank::getVCAListItem", ParseRole::ListItem},
     {"EventDescription::createInstance", ParseRole::CreateInstance},
     {"EventInstance::start", ParseRole::Start},
+    {"EventInstance::stop", ParseRole::Stop},
     {"EventInstance::release", ParseRole::Release},
     {"Bus::lockChannelGroup", ParseRole::LockChannelGroup},
     {"Bus::unlockChannelGroup", ParseRole::UnlockChannelGroup},

@@ -9,6 +9,7 @@ enum class ParseRole : uint8_t
     Ordinary,
     Version,
     Frame,
+    EventsUpdated,
     BankLoaded,
     LoadBankFile,
     LoadBank, // from the memory of the host that was captured
@@ -18,6 +19,7 @@ enum class ParseRole : uint8_t
     ListItem,
     CreateInstance,
     Start,
+    Stop,
     Release,
     LockChannelGroup,
     UnlockChannelGroup,

@@ -102,8 +102,19 @@ private:
                 entry.parent = creator->value;
         if (const uint32_t *output = command.type->output(command))
             ZIRK_TRY(mCreators.forceInsert(keyOf(*output), index));
-        if (parsed.role == ParseRole::Release && entry.parent != kNone)
-            mReplay.mCommandEntries[entry.parent].release = index;
+        if (entry.parent != kNone)
+        {
+            CommandEntry &creator = mReplay.mCommandEntries[entry.parent];
+            if (parsed.role == ParseRole::Start)
+            {
+                creator.start = index;
+                entry.hasPlayed = std::exchange(creator.hasPlayed, true);
+            }
+            else if (parsed.role == ParseRole::Stop)
+                creator.start = 0;
+            else if (parsed.role == ParseRole::Release)
+                creator.release = index;
+        }
         entry.command = mReplay.mEmbeddedCommands.add(command);
         ZIRK_REQUIRE(entry.command, ZIRK_ERR_NO_MEMORY);
         return mReplay.mCommandEntries.pushBack(entry);

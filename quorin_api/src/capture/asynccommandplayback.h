@@ -47,7 +47,8 @@ public:
 
     // --- In a pass.
     ZIRK_RESULT update() override;
-    bool isReleased() const override { return mIsReleased; }
+    ZIRK_RESULT finishUpdate() override;
+    bool isReleased() const override { return mIsReleased && !mIsStopWanted; } // it has cleaned up
 
 private:
     static constexpr int kNone = -1;
@@ -58,7 +59,9 @@ private:
         QueuedCommand *command; // as it was captured
         int parent;             // made the object that it is for
         int frame;              // that it belongs to
-        int release;            // of what it makes; 0 when that stays
+        int start;              // of what it makes, the last one; 0 when that doesn't play
+        int release;            // the same; 0 when it stays
+        bool hasPlayed;         // what it makes; of a start, that there was one before
         bool isDead;            // it made nothing this time, so what follows from it can't be done
     };
     struct Frame
@@ -73,6 +76,13 @@ private:
         uint32_t handle;
         bool isLocked; // a bus, by the replay
     };
+    // What the host had set, before the replay changed it.
+    struct Setting
+    {
+        const CommandType *command;
+        uint32_t handle;
+        char value[32];
+    };
     class Loader;
 
     // The lowest byte of handles is nearly always the same, and a map looks at that first.
@@ -85,11 +95,14 @@ private:
 
     void cleanUp();
     void restart();
+    ZIRK_RESULT playOn();
     ZIRK_RESULT reachFrame(const CommandEntry &entry, int &framesLeft, bool *isWaiting);
     bool mustWait(const CommandEntry &entry);
     ZIRK_RESULT executeNextCommand(int &framesLeft, bool *isWaiting);
     void executeCommand(CommandEntry &entry);
-    bool isWanted(const CommandEntry &entry) const;
+    bool isWanted(const CommandEntry &entry);
+    bool isOverAtTarget(const CommandEntry &entry);
+    void rememberSetting(QueuedCommand &command);
     ZIRK_RESULT perform(const CommandEntry &entry, QueuedCommand &command);
     ZIRK_RESULT loadBank(const CommandEntry &entry, QueuedCommand &command);
     ZIRK_RESULT createInstance(QueuedCommand &command);
@@ -117,10 +130,17 @@ private:
     int mSeekTarget = kNone;     // a frame, or the end
     uint64_t mSeekTicks = 0;     // the time that was asked for
     bool mHasStartClock = false; // it is known when the replay began
-    uint64_t mStartClock = 0;    // 48 kHz, like the next
-    uint64_t mClock = 0;         // at the last update
+    ClockTime mStartClock = 0;   // the mixer's, like the next
+    ClockTime mClock = 0;        // at the last update
+    bool mIsBehindUpdate = false;
     Map<uint32_t, Live> mHandleMap;
+    DynamicArray<Setting> mSettings;
 };
 
-// Whether it ends by itself. Stands with the host's side, which knows.
+// --- These stand with the host's side, which knows.
+// Whether it ends by itself.
 bool isOneshot(uint32_t eventInstance);
+// The same of an event that was started so long ago: has it ended?
+bool endsWithin(uint32_t eventDescription, uint64_t milliseconds);
+// What a bus or VCA is set to, as the argument of the command that sets it. False for other commands.
+bool readSetting(const QueuedCommand &command, ArgumentWriter &value);

@@ -69,12 +69,30 @@ ZIRK_RESULT AsyncCommandPlayback::update()
         cleanUp();
     if (!mIsRunning)
         return ZIRK_OK;
-    const uint64_t before = std::exchange(mClock, mManager.mPlayback->mRate.ticks(mManager.mPlayback->mMasterClock));
+    const ClockTime before = std::exchange(mClock, mManager.mPlayback->mMasterClock);
     if (mIsPaused)
     {
         mStartClock += mClock - before; // its time stands still
         return ZIRK_OK;
     }
+    return playOn();
+}
+
+// What was done in callbacks of events counts from the next update on, as it did then.
+ZIRK_RESULT AsyncCommandPlayback::finishUpdate()
+{
+    const bool isAtMarker = mCurrentCommand < mCommandEntries.count() &&
+                            mCommandEntries[mCurrentCommand].parsed->role == ParseRole::EventsUpdated;
+    if (!isAtMarker || !mIsRunning || mIsStopWanted || mIsPaused)
+        return ZIRK_OK;
+    mIsBehindUpdate = true;
+    const ZIRK_RESULT result = playOn();
+    mIsBehindUpdate = false;
+    return result;
+}
+
+ZIRK_RESULT AsyncCommandPlayback::playOn()
+{
     int framesLeft = 10; // in one update
     for (bool isWaiting = false; !isWaiting && !mIsPaused;)
     {
@@ -91,6 +109,10 @@ ZIRK_RESULT AsyncCommandPlayback::update()
 // What it has made goes, and what it has changed is set back.
 void AsyncCommandPlayback::cleanUp()
 {
+    for (int i = mSettings.count() - 1; i >= 0; --i)
+        if (!(mFlags & ZIRK_QUORIN_REPLAY_KEEP_OBJECTS) && isOwn(mSettings[i].handle, mSettings[i].command->kind))
+            run(mSettings[i].command->name, mSettings[i].handle, mSettings[i].value);
+    mSettings.removeAll();
     DynamicArray<uint32_t> banks; // go last, the newest first
     for (auto each = mHandleMap.begin(); each.isValid(); each.advance())
     {
@@ -108,14 +130,8 @@ void AsyncCommandPlayback::cleanUp()
             run("EventInstance::release", live.handle);
             break;
         case Kind::Bus:
-            run("Bus::setVolume", live.handle, "1");
-            run("Bus::setPaused", live.handle, "false");
-            run("Bus::setMute", live.handle, "false");
             if (live.isLocked)
                 run("Bus::unlockChannelGroup", live.handle);
-            break;
-        case Kind::VCA:
-            run("VCA::setVolume", live.handle, "1");
             break;
         case Kind::Bank:
             if (!(mFlags & ZIRK_QUORIN_REPLAY_NO_BANKS)) // else they are the host's
@@ -150,7 +166,9 @@ ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &framesLeft, bool *isWa
         return stop();
     }
     CommandEntry &entry = mCommandEntries[mCurrentCommand];
-    if (entry.parsed->role == ParseRole::Frame)
+    if (entry.parsed->role == ParseRole::Frame && mIsBehindUpdate)
+        *isWaiting = true;
+    else if (entry.parsed->role == ParseRole::Frame)
         ZIRK_TRY(reachFrame(entry, framesLeft, isWaiting));
     else
         *isWaiting = mustWait(entry);
@@ -172,9 +190,12 @@ ZIRK_RESULT AsyncCommandPlayback::reachFrame(const CommandEntry &entry, int &fra
     const uint64_t begin = mSeekTarget == kNone ? ticks : mSeekTicks;
     mSeekTarget = kNone;
     mCurrentTicks = ticks;
+    const MixerRate &rate = mManager.mPlayback->mRate;
     if (!std::exchange(mHasStartClock, true))
-        mStartClock = mClock - begin; // may be before the mixer's own beginning
-    *isWaiting = !(mFlags & ZIRK_QUORIN_REPLAY_FAST) && int64_t(mClock - mStartClock) <= int64_t(ticks);
+        mStartClock = mClock - rate.clocks(begin); // may be before the mixer's own beginning
+    // At other rates than that of the ticks both of their ends were rounded, and so is the way back.
+    const ClockTime due = rate.clocks(ticks) + (rate.hz % kTicksPerSecond ? 2 * (rate.hz / kTicksPerSecond + 1) : 0);
+    *isWaiting = !(mFlags & ZIRK_QUORIN_REPLAY_FAST) && int64_t(mClock - mStartClock) <= int64_t(due);
     if (mFrameCallback)
     {
         const int command = mCurrentCommand;
@@ -192,6 +213,10 @@ bool AsyncCommandPlayback::mustWait(const CommandEntry &entry)
 {
     switch (entry.parsed->role)
     {
+    case ParseRole::EventsUpdated:
+        return !mIsBehindUpdate && mSeekTarget == kNone && !(mFlags & ZIRK_QUORIN_REPLAY_FAST);
+    case ParseRole::Start: // an event that starts again in its own callback begins with the next update
+        return mIsBehindUpdate && entry.hasPlayed;
     case ParseRole::FlushCommands:
         return mManager.isLoadingBanks();
     case ParseRole::FlushSampleLoading:
@@ -212,7 +237,8 @@ bool AsyncCommandPlayback::mustWait(const CommandEntry &entry)
 void AsyncCommandPlayback::executeCommand(CommandEntry &entry)
 {
     const ParseRole role = entry.parsed->role;
-    if (role == ParseRole::Frame || role == ParseRole::Version || role == ParseRole::BankLoaded)
+    if (role == ParseRole::Frame || role == ParseRole::Version || role == ParseRole::EventsUpdated ||
+        role == ParseRole::BankLoaded)
         return;
     entry.isDead = !isWanted(entry);
     if (entry.isDead)
@@ -228,7 +254,7 @@ void AsyncCommandPlayback::executeCommand(CommandEntry &entry)
         fixupOutput(entry, recorded, result == ZIRK_OK ? *output : 0);
 }
 
-bool AsyncCommandPlayback::isWanted(const CommandEntry &entry) const
+bool AsyncCommandPlayback::isWanted(const CommandEntry &entry)
 {
     const ParseRole role = entry.parsed->role;
     const bool isOrphan = entry.parent != kNone && mCommandEntries[entry.parent].isDead;
@@ -239,8 +265,32 @@ bool AsyncCommandPlayback::isWanted(const CommandEntry &entry) const
         if (role == ParseRole::ListItem) // it has an ID
             return true;
     }
-    const bool endsBeforeTarget = entry.release > 0 && entry.release < mSeekTarget;
-    return !isOrphan && !(role == ParseRole::CreateInstance && endsBeforeTarget);
+    return !isOrphan && !(role == ParseRole::CreateInstance && isOverAtTarget(entry));
+}
+
+// Not so long as it is heard: hosts let go of an event when they have started it.
+bool AsyncCommandPlayback::isOverAtTarget(const CommandEntry &entry)
+{
+    if (entry.release == 0 || entry.release >= mSeekTarget)
+        return false;
+    const uint64_t started = entry.start ? ticksOf(mCommandEntries[entry.start]) : 0;
+    if (entry.start == 0 || started >= mSeekTicks)
+        return true;
+    const Live *description = findLive(entry.command->object);
+    return !description || endsWithin(description->handle, (mSeekTicks - started) / kTicksPerMs);
+}
+
+void AsyncCommandPlayback::rememberSetting(QueuedCommand &command)
+{
+    const bool isKnown =
+        std::any_of(mSettings.begin(), mSettings.end(),
+                    [&](const Setting &each) { return each.command == command.type && each.handle == command.object; });
+    if (isKnown)
+        return;
+    Setting before = {command.type, command.object, {}};
+    ArgumentWriter value(before.value, sizeof(before.value));
+    if (readSetting(command, value))
+        mSettings.pushBack(before);
 }
 
 ZIRK_RESULT AsyncCommandPlayback::perform(const CommandEntry &entry, QueuedCommand &command)
@@ -256,6 +306,8 @@ ZIRK_RESULT AsyncCommandPlayback::perform(const CommandEntry &entry, QueuedComma
         break;
     }
     ZIRK_REQUIRE(command.type->isReplayable, ZIRK_ERR_NOT_SUPPORTED);
+    if (command.type->kind == Kind::Bus || command.type->kind == Kind::VCA)
+        rememberSetting(command);
     ZIRK_TRY(runCommand(command));
     if (entry.parsed->role == ParseRole::Start && mSeekTarget != kNone)
         skipToSeekTarget(entry, command.object);
@@ -282,7 +334,8 @@ ZIRK_RESULT AsyncCommandPlayback::loadBank(const CommandEntry &entry, QueuedComm
     const bool isFile = entry.parsed->role == ParseRole::LoadBankFile;
     if (isFile)
     {
-        ArgumentWriter line(arguments, sizeof(arguments));
+        arguments[0] = ' '; // as in a line, where texts may begin with one
+        ArgumentWriter line(arguments + 1, sizeof(arguments) - 1);
         command.type->show(command, line);
         char *rest = arguments, *name;
         uint32_t flags;
@@ -297,7 +350,7 @@ ZIRK_RESULT AsyncCommandPlayback::loadBank(const CommandEntry &entry, QueuedComm
             name = const_cast<char *>(nameOf(name));
         }
         ZIRK_strcat_safe(path, name, sizeof(path));
-        ZIRK_snprintf(arguments, sizeof(arguments), "%s, %u, 0", path, flags);
+        ZIRK_snprintf(arguments, sizeof(arguments), " %s, %u, 0", path, flags);
         ZIRK_TRY(command.type->parse(&command, arguments, ZIRK_VERSION));
         command.object = mManager.handle();
     }
@@ -346,7 +399,7 @@ ZIRK_GUID AsyncCommandPlayback::getBankGUIDForCommand(const CommandEntry &entry)
     for (const CommandEntry *later = &entry; later != mCommandEntries.end(); ++later)
         if (later->parsed->role == ParseRole::BankLoaded)
             if (const BankLoadedMarker &marker = Queued<BankLoadedMarker>::in(*later->command);
-                marker.bank == outputOf(entry))
+                marker.bank == outputOf(entry) && !(marker.id == ZIRK_GUID{})) // else it was still loading
                 return marker.id;
     return {};
 }

@@ -19,10 +19,24 @@ void AsyncCommandPrinter::startFrame(bool hasCommands)
 {
     constexpr uint64_t kIdleTicks = 48000; // a second without commands gets a line, too
     mInFrame = true;
-    mIsFramePrinted = false;
-    mNow = readClock();
-    if (hasCommands || !mHasFrame || mNow - mLastFrame >= kIdleTicks)
+    mNow = mPassClock = readClock();
+    mIsFramePrinted = mIsFromCallback && mNow == mLastFrame && !mIsBehindUpdate; // the one before the pass
+    if (!mIsFramePrinted && (hasCommands || !mHasFrame || mNow - mLastFrame >= kIdleTicks))
         printFrame();
+}
+
+// What a host does in callbacks outside the frame of their pass. All of it shares one line as long as no time passes: a
+// replay counts frames.
+void AsyncCommandPrinter::startCallback()
+{
+    const bool isInUpdate = mManager.mPlayback->mInUpdate;
+    mInFrame = true;
+    mNow = std::max(isInUpdate ? mPassClock : readClock(), mLastFrame);
+    if (!mHasFrame || mNow != mLastFrame)
+        printFrame();
+    mIsFromCallback = true;
+    if (isInUpdate && !std::exchange(mIsBehindUpdate, true))
+        printLine(Queued<EventsUpdatedMarker>(0));
 }
 
 void AsyncCommandPrinter::printFrame()
@@ -31,6 +45,7 @@ void AsyncCommandPrinter::printFrame()
     marker.fields.ticks = mHasFrame ? mNow - mLastFrame : 0;
     mLastFrame = mNow;
     mHasFrame = mIsFramePrinted = true;
+    mIsBehindUpdate = mIsFromCallback = false;
     printLine(marker);
 }
 
@@ -45,7 +60,9 @@ void AsyncCommandPrinter::finishFrame()
 void AsyncCommandPrinter::print(const QueuedCommand &command)
 {
     const bool isAlone = !mInFrame; // between two passes, or after a pass has finished its frame
-    if (isAlone)
+    if (isAlone && command.type->kind != Kind::None && mManager.mAsyncManager->isInHostCallback())
+        startCallback();
+    else if (isAlone)
         startFrame(true);
     else if (!mIsFramePrinted) // it comes from a replay, or from a callback
         printFrame();

@@ -29,6 +29,7 @@ protected:
 
 private:
     void note(ZIRK_RESULT result) { mResult = mResult == ZIRK_OK ? result : mResult; }
+    void startCallback();
     void printFrame();
     void printLine(const QueuedCommand &command);
     uint64_t readClock(); // 48 kHz
@@ -36,10 +37,13 @@ private:
     Manager &mManager;
     ZIRK_RESULT mResult = ZIRK_OK;
     uint64_t mNow = 0;
+    uint64_t mPassClock = 0; // when the pass began
     uint64_t mLastFrame = 0; // the last one with a line
     bool mHasFrame = false;  // there is one
     bool mInFrame = false;
     bool mIsFramePrinted = false; // the one that is open
+    bool mIsFromCallback = false; // the last one that was printed
+    bool mIsBehindUpdate = false; // what follows in it comes from callbacks of events
 };
 
 class AsyncCommandFilePrinter final : public AsyncCommandPrinter

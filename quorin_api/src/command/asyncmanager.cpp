@@ -241,15 +241,11 @@ void AsyncManager::deliverCallbacks()
     }
 }
 
-ZIRK_RESULT AsyncManager::defer(const DeferredCallback &callback)
+ZIRK_RESULT AsyncManager::defer(Owned<DeferredCallback> callback)
 {
-    Owned<DeferredCallback> copy = make<DeferredCallback>(callback);
-    ZIRK_REQUIRE(copy, ZIRK_ERR_NO_MEMORY);
-    if (callback.type == ZIRK_QUORIN_EVENT_CALLBACK_MARKER)
-        copy->marker.name = copy->name;
     const CritScope lock(mCallbackLock);
     ZIRK_TRY(mCallbacks.pushBack());
-    mCallbacks.last() = std::move(copy);
+    mCallbacks.last() = std::move(callback);
     return ZIRK_OK;
 }
 
@@ -318,6 +314,17 @@ ZIRK_RESULT AsyncManager::updateSources()
     for (int i = mSources.count() - 1; i >= 0; --i)
         if (mSources[i]->isReleased())
             mSources.removeAt(i);
+    return first;
+}
+
+ZIRK_RESULT AsyncManager::finishSources()
+{
+    ZIRK_REQUIRE(!mSources.isEmpty(), ZIRK_OK);
+    const HostScope lock(*this);
+    ZIRK_TRY(lock.result());
+    FirstFailure first;
+    for (int i = 0; i < mSources.count(); ++i)
+        first.note(mSources[i]->finishUpdate());
     return first;
 }
 

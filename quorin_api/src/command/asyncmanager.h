@@ -35,7 +35,7 @@ struct DeferredCallback
         ZIRK_QUORIN_BEAT beat;
         ZIRK_QUORIN_NESTED_BEAT nestedBeat;
     };
-    char name[128];
+    OwnedArray<char> name;
 };
 
 // Sees each command before it is carried out, also between the frames, which are the passes. What fails is its own
@@ -55,7 +55,8 @@ class CommandSource
 public:
     virtual ~CommandSource() = default;
     virtual ZIRK_RESULT update() = 0;
-    virtual bool isReleased() const = 0; // it goes after the update
+    virtual ZIRK_RESULT finishUpdate() = 0; // the events have moved on
+    virtual bool isReleased() const = 0;    // it goes after the update
 };
 
 class AsyncManager
@@ -90,10 +91,11 @@ public:
     Owned<CommandPrinter> removePrinter(const CommandPrinter *printer); // null when it isn't there
     CommandPrinter *mPrimaryPrinter = nullptr;                          // the host's own capture, if there is one
     ZIRK_RESULT addSource(Owned<CommandSource> source);
+    ZIRK_RESULT finishSources();
     void removeSources();
 
     // --- The pass.
-    ZIRK_RESULT defer(const DeferredCallback &callback);
+    ZIRK_RESULT defer(Owned<DeferredCallback> callback);
     ZIRK_RESULT tellHost(uint32_t type, void *commandData = nullptr); // a ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE
     bool isInHostCallback() const { return mHostCallbacks > 0; }      // of the pass
     float updatePeriod() const { return mUpdatePeriod; }              // seconds, in whole blocks of the mixer

@@ -237,8 +237,9 @@ private:
             return readArguments(fields, line, version, false);
         char copy[kMaxLineLength + 1];
         ZIRK_strcpy_safe(copy, line, sizeof(copy));
-        const ZIRK_RESULT result = readArguments(fields, line, version, false);
-        if (result == ZIRK_OK && !*ZIRK_skipWhitespace(line))
+        bool isCut = false;
+        const ZIRK_RESULT result = readArguments(fields, line, version, false, &isCut);
+        if (result == ZIRK_OK && !isCut && !*ZIRK_skipWhitespace(line))
             return ZIRK_OK;
         C others = C();
         line = copy;
@@ -247,7 +248,9 @@ private:
         fields = others;
         return ZIRK_OK;
     }
-    static ZIRK_RESULT readArguments(C &fields, char *&line, uint32_t version, bool hasOddText)
+    // `isCut`: the text begins with what the usual way takes for a frame around it.
+    static ZIRK_RESULT readArguments(C &fields, char *&line, uint32_t version, bool hasOddText,
+                                     [[maybe_unused]] bool *isCut = nullptr)
     {
         ZIRK_RESULT result = ZIRK_OK;
         int index = -1;
@@ -259,7 +262,12 @@ private:
             for (int i = index + 1; hasOddText && i < kArguments; ++i)
                 behind += isGiven(fields, i, version);
             if constexpr (countTexts<std::tuple<decltype(field)>> == 1)
+            {
+                const char *text = *line == ' ' ? line + 1 : line;
+                if (isCut)
+                    *isCut = *text == ' ' || *text == '{';
                 result = hasOddText ? parseOddText(line, behind, field) : ZIRK_ParseArg(line, field);
+            }
             else
                 result = ZIRK_ParseArg(line, field);
             return result == ZIRK_OK;

@@ -18,6 +18,11 @@ struct FrameMarker : Command<"Playback::frame">
     uint64_t ticks; // of 48 kHz, since the frame before
 };
 
+// The commands behind it came from callbacks of events, which had moved on in that update already.
+struct EventsUpdatedMarker : Command<"Playback::eventsUpdated">
+{
+};
+
 struct BankLoadedMarker : Command<"Playback::loadBankFinished">
 {
     ZIRK_GUID id; // zero when it has failed

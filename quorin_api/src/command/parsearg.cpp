@@ -55,9 +55,7 @@ ZIRK_RESULT ZIRK_ParseNextField(char *&cursor, char *&field)
 
 ZIRK_RESULT ZIRK_ParseTextField(char *&cursor, int fieldsBehind, char *&field)
 {
-    while (*cursor == ' ' || *cursor == '\t')
-        ++cursor;
-    field = cursor;
+    field = *cursor == ' ' ? ++cursor : cursor; // more of them belong to the text
     char *end = field + std::strcspn(field, "\r\n");
     *end = 0;
     cursor = end;

@@ -159,10 +159,10 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
 
 // --- The pass.
 
-ZIRK_RESULT EventContainer::update(float elapsedSeconds)
+ZIRK_RESULT EventContainer::update()
 {
     FirstFailure result;
-    mPlaying.each([&](EventInstance *event) { result.note(event->update(elapsedSeconds)); });
+    mPlaying.each([&](EventInstance *event) { result.note(event->update()); });
     return result;
 }
 

@@ -15,7 +15,7 @@ public:
     bool mayStart(EventInstance &event, bool *makesRoomOnBus);
     ZIRK_RESULT onStarted(EventInstance &event); // stops those that must make room
     void onStopped(EventInstance &event);
-    ZIRK_RESULT update(float elapsedSeconds);
+    ZIRK_RESULT update();
     ZIRK_RESULT cacheClocks();
     // Above the limit the least audible ones go on unheard.
     ZIRK_RESULT refreshVirtualEvents();

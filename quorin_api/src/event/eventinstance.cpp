@@ -71,6 +71,25 @@ ZIRK_RESULT EventInstance::cacheClocks()
     return mTriggeredInstruments.cacheClocks();
 }
 
+// --- Whether anything of it is heard.
+
+// Its clock has moved since its start.
+bool EventInstance::hasBegun() const
+{
+    return mState >= State::Playing && clock() != mStartClock;
+}
+
+bool EventInstance::isStill() const
+{
+    return mMasterTrack->isStill() || (mInputBus && mInputBus->isStill()) || (mParent && mParent->isStill());
+}
+
+// What begins while its bus is fading out into a pause waits until that has come.
+ZIRK_RESULT EventInstance::holdStart()
+{
+    return mMasterTrack->setPausedAtOnce(mIsPaused || (mInputBus && mInputBus->isFadingOut()));
+}
+
 // --- Starting.
 
 ZIRK_RESULT EventInstance::start()
@@ -87,12 +106,17 @@ ZIRK_RESULT EventInstance::startNow()
     const MemoryTracking::ThreadOwnerScope owner(this);
     if (!mParent)
         mSystem.countStartsAnew();
+    if (isCoolingDown()) // what plays goes on
+        return fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
+    const std::optional<SeekInPass> place = std::exchange(mLastSeek, std::nullopt);
     bool isRestart = false;
     if (mState != State::Stopped)
     {
         isRestart = mState >= State::Playing;
         leaveLimits();
         ZIRK_TRY(resetToStopped(true));
+        if (place && place->pass == mSystem.mUpdateCounter) // it was meant for this start
+            ZIRK_TRY(mTimeline.seekTo(place->position, 0));
     }
     if (mShadow)
         ZIRK_TRY(mShadow->applyParameters());
@@ -110,10 +134,14 @@ ZIRK_RESULT EventInstance::startNow()
     ZIRK_RESULT result = mContainer->onStarted(*this);
     if (result == ZIRK_OK)
         result = joinLimits();
+    bool isHostTold = isRestart;
     if (result == ZIRK_OK && !isRestart && mState != State::StopPending)
+    {
+        isHostTold = true;
         fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTING, nullptr);
+    }
     if (mState == State::StopPending) // by the host, in one of these callbacks
-        return resetToStopped(false);
+        return resetToStopped(!isHostTold);
     if (result == ZIRK_OK)
         result = updateForStart(isRestart);
     if (result != ZIRK_OK) // half of it would hang on for ever
@@ -135,7 +163,11 @@ ZIRK_RESULT EventInstance::prepareToStart()
     ZIRK_TRY(update3DAttributes());
     refreshEstimatedAudibility();
     ZIRK_TRY(cacheClocks());
-    ZIRK_TRY(mMasterTrack->pauseAndRemember(&mIsPausedAtStart));
+    mStartClock = clock();
+    bool isGroupPaused; // by the host, who has the group
+    ZIRK_TRY(group->getPaused(&isGroupPaused));
+    mIsPaused |= isGroupPaused;
+    ZIRK_TRY(mMasterTrack->setPausedAtOnce(true));
     for (ParameterLayoutInstance *layout : mLayouts)
         ZIRK_TRY(layout->refreshControllers());
     ZIRK_TRY(mTimeline.start(clock()));
@@ -150,15 +182,17 @@ ZIRK_RESULT EventInstance::prepareToStart()
     return ZIRK_OK;
 }
 
+bool EventInstance::isCoolingDown() const
+{
+    if (mContainer->mLastStartClock == EventContainer::kNeverStarted)
+        return false;
+    const float cooldown = mCooldownOverride >= 0 ? mCooldownOverride : mModel.mCooldown;
+    return clocksBetween(mContainer->mLastStartClock, mSystem.mLastUpdateClock) <
+           saturate<uint64_t>(double(cooldown) * mSystem.mRate.hz);
+}
+
 bool EventInstance::mayStart()
 {
-    if (mContainer->mLastStartClock != EventContainer::kNeverStarted)
-    {
-        const float cooldown = mCooldownOverride >= 0 ? mCooldownOverride : mModel.mCooldown;
-        if (clocksBetween(mContainer->mLastStartClock, mSystem.mLastUpdateClock) <
-            saturate<uint64_t>(double(cooldown) * mSystem.mRate.hz))
-            return false;
-    }
     bool makesRoomOnBus = false;
     if (!mContainer->mayStart(*this, &makesRoomOnBus))
         return false;
@@ -167,8 +201,7 @@ bool EventInstance::mayStart()
 
 ZIRK_RESULT EventInstance::refuseStart()
 {
-    mMasterTrack->channelGroup()->setPaused(mIsPausedAtStart);
-    mIsPausedAtStart = false;
+    mMasterTrack->setPausedAtOnce(mIsPaused);
     for (ParameterLayoutInstance *layout : mLayouts)
         layout->detachParameter();
     for (ParameterInstance *parameter : mParameters)
@@ -182,6 +215,8 @@ bool EventInstance::isWaitingForSampleData()
 {
     if (mParent || !mOwner)
         return false;
+    if (mState == State::PreparingToStart)
+        mSystem.retryFailedSamples(mModel);
     if (mSystem.getSampleLoadingState(mModel) == LoadingState::Loading)
     {
         if (mState == State::PreparingToStart)
@@ -228,8 +263,8 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
     result.note(mTimeline.scheduleImmediate(horizon()));
     for (EffectInstance *effect : mPositionDependentEffects)
         ZIRK_TRY(effect->notifyPanStart());
-    ZIRK_TRY(mMasterTrack->resetAndSetPaused(mIsPausedAtStart));
-    mIsPaused = std::exchange(mIsPausedAtStart, false);
+    ZIRK_TRY(mMasterTrack->resetDSPs());
+    ZIRK_TRY(holdStart());
     mIsStarted = true;
     setState(mState); // a callback may have stopped it
     fireCallback(isRestart ? ZIRK_QUORIN_EVENT_CALLBACK_RESTARTED : ZIRK_QUORIN_EVENT_CALLBACK_STARTED, nullptr);
@@ -240,7 +275,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
 
 // --- Playing.
 
-ZIRK_RESULT EventInstance::update(float elapsedSeconds)
+ZIRK_RESULT EventInstance::update()
 {
     if (mState == State::Stopped)
         return ZIRK_OK;
@@ -254,7 +289,7 @@ ZIRK_RESULT EventInstance::update(float elapsedSeconds)
         if (mState < State::Playing)
             result = updateForStart(false);
         if (mState >= State::Playing)
-            result = updatePlaying(elapsedSeconds);
+            result = updatePlaying();
     }
     const ZIRK_RESULT late = moveLate();
     if (mState != State::Stopped)
@@ -268,7 +303,7 @@ void EventInstance::publishFigures()
     if (!mShadow)
         return;
     EventShadow::Figures &figures = mShadow->mFigures;
-    figures.position = int(timelinePosition() / kTicksPerMs);
+    figures.position = int(std::min<Ticks>(timelinePosition() / kTicksPerMs, INT32_MAX));
     figures.volume = mMasterTrack->getFinalVolume();
     figures.pitch = mMasterTrack->getFinalPitch();
     figures.isVirtual = mIsVirtual;
@@ -276,39 +311,41 @@ void EventInstance::publishFigures()
     figures.maximumDistance = getMaximumDistance();
 }
 
-ZIRK_RESULT EventInstance::updatePlaying(float elapsedSeconds)
+ZIRK_RESULT EventInstance::updatePlaying()
 {
     FirstFailure result;
-    result.note(processReleaseQueue(false));
     if (mState3D.hasChanged || mSystem.mListeners.haveChanged())
         result.note(update3DAttributes());
+    if (!hasBegun())
+        result.note(holdStart());
 
-    const bool isBeingReleased = mIsReleased && mState != State::Playing;
-    if (mIsPaused && mState != State::StopPending && !isBeingReleased)
+    const bool isFadingOut = mState == State::FadingOut || mState == State::Finishing;
+    if (mIsPaused && mState != State::StopPending && !isFadingOut)
     {
-        ClockTime end = 0;
-        ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
-        result.note(group->getDelay(nullptr, &end));
-        if (end < mParentClock)
-            result.note(group->setPaused(true)); // faded out by now
-        else
+        if (!mMasterTrack->isStill())
             result.note(mTimeline.updateCursorPositions(clock()));
+        else if (mIsReleased && mState > State::Playing) // it would never go on
+            result.note(end());
+        else
+            result.note(mMasterTrack->settlePause());
         return result;
     }
 
     const ClockTime now = clock(), until = horizon();
     for (ParameterInstance *parameter : mParameters)
         if (parameter->isActive() && parameter->parameterModel().mVelocity != 0)
-            result.note(parameter->update(elapsedSeconds));
-    result.note(mTimeline.update(now, until));
+            result.note(parameter->update(mModulators.deltaTime(false))); // waits with the event
+    if (mState == State::Playing || (mState == State::Releasing && !mModulators.allModulatorsFinished()))
+        result.note(mTimeline.update(now, until));
+    else // nothing begins any more
+        result.note(mTimeline.updateCursorPositions(now));
     result.note(mTimeLockedInstruments.update(now, until));
     result.note(mTriggeredInstruments.update(now, until));
     mModulators.advance(now);
 
-    if (mState == State::StopPending || (mIsPaused && isBeingReleased))
+    if (mState == State::StopPending)
     {
-        leaveLimits();
-        result.note(resetToStopped(false));
+        result.note(end());
         return result;
     }
     if (mSnapshot)
@@ -324,8 +361,7 @@ ZIRK_RESULT EventInstance::updatePlaying(float elapsedSeconds)
             mMasterTrack->channelGroup()->isPlaying(&isHeard);
         if (!isHeard && std::exchange(mWasFadedOut, true))
         {
-            leaveLimits();
-            result.note(resetToStopped(false));
+            result.note(end());
             return result;
         }
     }
@@ -343,7 +379,8 @@ bool EventInstance::hasEnded() const
 {
     const bool mayEnd = !(mModel.mFlags & EventModel::DoesNotEnd) || mIsStopping ||
                         (mStopDelayClock && mParentClock >= mStopDelayClock);
-    return mayEnd && mTriggeredInstruments.instances().isEmpty() && mTimeline.isStopPending();
+    return mayEnd && mTriggeredInstruments.instances().isEmpty() && !mTimeLockedInstruments.isReleasing() &&
+           mTimeline.isStopPending();
 }
 
 void EventInstance::release()
@@ -357,34 +394,26 @@ void EventInstance::release()
 ZIRK_RESULT EventInstance::updateStopping()
 {
     if (mState == State::Releasing && mModulators.allModulatorsFinished())
-        ZIRK_TRY(stopAtClock());
-    if (mState == State::StopScheduled)
-    {
-        ZIRK_TRY(mTimeLockedInstruments.stopAllAt(mStopClock));
-        ZIRK_TRY(mTriggeredInstruments.stopAllAt(mStopClock));
-        if (clock() > mStopClock)
-            setState(State::WaitingForIdle);
-    }
+        ZIRK_TRY(endRelease());
+    if (mState == State::FadingOut && mSystem.mMasterClock > mFadedOutClock)
+        setState(mIsPaused ? State::Finishing : State::WaitingForIdle);
     if (mState == State::WaitingForIdle)
     {
         mTimeLockedInstruments.clear();
         mTriggeredInstruments.clear();
         bool idle = true;
         mMasterTrack->isIdle(&idle);
-        const float waited = mSystem.mRate.seconds(clocksBetween(mStopClock, clock()));
+        const float waited = mSystem.mRate.seconds(clocksBetween(mFadedOutClock, mSystem.mMasterClock));
         if (idle || mMasterTrack->getFinalVolume() == 0)
             setState(State::Finishing);
-        else if (waited >= 10 && !std::exchange(mIsIdleReported, true))
+        else if (waited >= 12 && !std::exchange(mIsIdleReported, true)) // units that are silent count as idle by then
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "update",
                      "Event %s has waited %.1f seconds for DSP graph to go idle - check for plugins that may be "
                      "keeping it active\n",
                      IDText(mModel.mID).text, double(waited));
     }
     if (mState == State::Finishing && mReleaseQueue.isEmpty())
-    {
-        leaveLimits();
-        ZIRK_TRY(resetToStopped(false));
-    }
+        ZIRK_TRY(end());
     return ZIRK_OK;
 }
 
@@ -394,10 +423,15 @@ ZIRK_RESULT EventInstance::stop(StopMode mode)
     if (mState == State::Stopped)
         return ZIRK_OK;
     leaveLimits();
-    // Nothing is heard of it that could fade; and a paused event that the host has released would never go on.
-    const bool isSilent = mState < State::Playing || (mIsPaused && (mode == StopMode_Quick || mIsReleased));
-    if (isSilent && mode != StopMode_AtNextUpdate)
-        mode = StopMode_Immediate;
+    if (mode != StopMode_AtNextUpdate)
+    {
+        // What is not heard can't fade: an event that has not begun, or stands still. Behind a pause nothing comes back
+        // of what was stopped meanwhile.
+        if (!hasBegun() || isStill())
+            mode = StopMode_Immediate;
+        else if (mIsPaused && mode == StopMode_AllowFadeOut)
+            mode = StopMode_Quick;
+    }
     if (mBusy > 0 && mode == StopMode_Immediate) // its own instruments are on the way
         mode = StopMode_AtNextUpdate;
     const BusyScope busy(*this);
@@ -406,9 +440,11 @@ ZIRK_RESULT EventInstance::stop(StopMode mode)
     case StopMode_AllowFadeOut:
         if (mState != State::Playing)
             return ZIRK_OK;
-        return mModel.mFlags & EventModel::StopsByConditions ? beginStopping(clock()) : stopWithRelease();
+        return mModel.mFlags & EventModel::StopsByConditions
+                   ? beginStopping(clock() + scheduleDelay(false) + kFadeClocks)
+                   : stopWithRelease();
     case StopMode_Quick:
-        return stopAtClock();
+        return fadeOut();
     case StopMode_Immediate:
         return resetToStopped(false);
     default:
@@ -417,21 +453,47 @@ ZIRK_RESULT EventInstance::stop(StopMode mode)
     }
 }
 
+ZIRK_RESULT EventInstance::end()
+{
+    leaveLimits();
+    return resetToStopped(false);
+}
+
 ZIRK_RESULT EventInstance::stopWithRelease()
 {
     ZIRK_TRY(cacheClocks());
     ZIRK_TRY(mModulators.stop(clock()));
+    ZIRK_TRY(mTimeLockedInstruments.release());
+    ZIRK_TRY(mTriggeredInstruments.release());
     setState(State::Releasing);
-    return ZIRK_OK;
+    return mModulators.allModulatorsFinished() ? endRelease() : ZIRK_OK;
 }
 
-ZIRK_RESULT EventInstance::stopAtClock()
+bool EventInstance::hasRelease() const
 {
-    ZIRK_TRY(cacheClocks());
-    mStopClock = clock() + mSystem.mDSPBufferLength;
-    ZIRK_TRY(mTimeLockedInstruments.stopAllAt(mStopClock));
-    ZIRK_TRY(mTriggeredInstruments.stopAllAt(mStopClock));
-    setState(State::StopScheduled);
+    return mModulators.anyModulatorHasRelease() || mTimeLockedInstruments.hasRelease() ||
+           mTriggeredInstruments.hasRelease();
+}
+
+// What has no release of its own ends with that of the event.
+ZIRK_RESULT EventInstance::endRelease()
+{
+    if (!mTimeLockedInstruments.isReleasing() && !mTriggeredInstruments.isReleasing())
+        return fadeOut();
+    ZIRK_TRY(mTimeLockedInstruments.fadeOut(true));
+    return mTriggeredInstruments.fadeOut(true);
+}
+
+// Silent within a block. The mixer's clock counts: that of the event may run slowly, or stand still meanwhile.
+ZIRK_RESULT EventInstance::fadeOut()
+{
+    ZIRK_TRY(mTimeLockedInstruments.fadeOut(false));
+    ZIRK_TRY(mTriggeredInstruments.fadeOut(false));
+    ZIRK::ChannelGroup *master;
+    ZIRK_TRY(mSystem.mSystem->getMasterChannelGroup(&master));
+    ZIRK_TRY(master->getDSPClock(&mFadedOutClock, nullptr));
+    mFadedOutClock += mSystem.mDSPBufferLength;
+    setState(State::FadingOut);
     return ZIRK_OK;
 }
 
@@ -459,7 +521,8 @@ ZIRK_RESULT EventInstance::instrumentStopped(ClockTime clock)
 // The one way back to the start.
 ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
 {
-    const bool wasStarting = !std::exchange(mIsStarted, false);
+    const bool hadBegun = hasBegun();
+    mIsStarted = false;
     mTimeLockedInstruments.clear();
     mTriggeredInstruments.clear();
     for (TriggerState *trigger : mTriggers)
@@ -481,8 +544,8 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     result.note(mMasterTrack->resetDSPs());
     if (mSnapshot)
         result.note(mSnapshot->setActive(false));
-    if (wasStarting)
-        result.note(mMasterTrack->channelGroup()->setPaused(mIsPausedAtStart));
+    if (!hadBegun) // it may have been held back
+        result.note(mMasterTrack->setPausedAtOnce(mIsPaused));
     mIsStopping = mWasFadedOut = false;
     mLateSeek.reset();
     mLateKeyOffs = 0;
@@ -567,14 +630,18 @@ ZIRK_RESULT EventInstance::keyOff()
 
 ZIRK_RESULT EventInstance::seekTo(Ticks position)
 {
+    mLastSeek = {mSystem.mUpdateCounter, position};
     if (mBusy > 0 && isTimelineActive())
     {
         mLateSeek = position;
+        publishFigures();
         return ZIRK_OK;
     }
     const BusyScope busy(*this);
     ZIRK_TRY(cacheClocks());
-    return mTimeline.seekTo(position, horizon());
+    const ZIRK_RESULT result = mTimeline.seekTo(position, horizon());
+    publishFigures();
+    return result;
 }
 
 ZIRK_RESULT EventInstance::moveLate()
@@ -589,8 +656,10 @@ ZIRK_RESULT EventInstance::moveLate()
 
 EndTime EventInstance::getEndTime()
 {
+    if (mState >= State::FadingOut)
+        return {EndTime::Known, clock()};
     const ClockTime length = mTimeline.lengthClock(), scheduled = mTimeline.lastSchedulePointClock();
-    if (length >= scheduled || (mState < State::StopScheduled && mModulators.anyModulatorHasRelease()))
+    if (length >= scheduled || mModulators.anyModulatorHasRelease())
         return {EndTime::Unknown, 0};
     EndTime end = mTriggeredInstruments.getEndTime();
     if (end.state != EndTime::Known)
@@ -659,7 +728,8 @@ ZIRK_RESULT EventInstance::destroyProgrammerSound(const ZIRK_GUID &instrument, c
     if (canReleaseSound(entry, mSystem.mMasterClock))
         return mOwner ? mOwner->destroyProgrammerSound(instrument, name, sound, subsound) : ZIRK_OK;
     entry.clock = mSystem.mMasterClock + 2 * ClockTime(mSystem.mDSPBufferLength);
-    return mReleaseQueue.pushBack(entry);
+    ZIRK_TRY(mReleaseQueue.pushBack(entry));
+    return IntrusiveList<EventInstance, InLending>::isLinked(this) ? ZIRK_OK : mSystem.mLendingEvents.pushBack(this);
 }
 
 // A stream must have come to rest; of a sample the mixer must have finished its block.
@@ -674,6 +744,15 @@ bool EventInstance::canReleaseSound(const ReleaseEntry &entry, ClockTime now) co
     ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;
     entry.sound->getOpenState(&state, nullptr, nullptr, nullptr);
     return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_ERROR;
+}
+
+ZIRK_RESULT EventInstance::returnSounds()
+{
+    const BusyScope busy(*this);
+    const ZIRK_RESULT result = processReleaseQueue(false);
+    if (mReleaseQueue.isEmpty())
+        IntrusiveList<EventInstance, InLending>::unlink(this);
+    return result;
 }
 
 ZIRK_RESULT EventInstance::processReleaseQueue(bool flush)

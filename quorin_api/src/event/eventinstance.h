@@ -19,10 +19,12 @@
 #include "playback/snapshot.h"
 
 #include <optional>
+#include <span>
 
 class EventContainer;
 class EventInstrumentInstance;
 class PlaybackSystem;
+struct InLending;
 struct InParent;
 struct InReleased;
 
@@ -31,7 +33,8 @@ class EventInstance final : public Stage,
                             public EventOwner, // of the events that are nested in it
                             public ListNode<EventInstance>,
                             public ListNode<EventInstance, InParent>,
-                            public ListNode<EventInstance, InReleased>
+                            public ListNode<EventInstance, InReleased>,
+                            public ListNode<EventInstance, InLending>
 {
 public:
     // Whoever makes it: the host, or an instrument of another event.
@@ -54,8 +57,8 @@ public:
         PreparingToStart,
         DelayedForSampleData,
         Playing,
-        Releasing,      // its modulators come to their end
-        StopScheduled,  // its instruments are faded out
+        Releasing,      // its modulators and those of its instruments come to their end
+        FadingOut,      // its instruments
         WaitingForIdle, // effects ring out
         Finishing,      // the host's sounds are given back
         StopPending     // by the next update
@@ -64,14 +67,15 @@ public:
     ZIRK_RESULT stop(StopMode mode);
     ZIRK_RESULT keyOff();
     ZIRK_RESULT seekTo(Ticks position);
-    ZIRK_RESULT update(float elapsedSeconds);
+    ZIRK_RESULT update();
     // It goes as soon as it has stopped, at the end of a pass.
     void release();
     bool isReleased() const { return mIsReleased; }
+    ZIRK_RESULT returnSounds(); // of the host, as far as the mixer has done with them
     State state() const { return mState; }
     bool isFadingOut() const // its instruments, not its effects
     {
-        return mState == State::StopScheduled &&
+        return mState == State::FadingOut &&
                !(mTimeLockedInstruments.instances().isEmpty() && mTriggeredInstruments.instances().isEmpty());
     }
     uint32_t getPlaybackState() const; // a ZIRK_QUORIN_PLAYBACK_STATE
@@ -119,6 +123,8 @@ public:
     BusInstance *masterTrack() override { return mMasterTrack; }
     ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) override;
     BusInstance *inputBus() const { return mInputBus; }
+    bool isStill() const; // its clock doesn't move, so nothing of it is heard
+    bool hasRelease() const;
     bool leadsThrough(const BusInstance &bus) const;
     void forgetInputBus(); // it goes with its bank; the event plays on
     void forgetSnapshot(const SnapshotModel &model);
@@ -129,7 +135,7 @@ public:
     bool isTimelineActive() const override { return mState >= State::Playing; }
     bool isStopped() const override { return getPlaybackState() == ZIRK_QUORIN_PLAYBACK_STOPPED; }
     bool isPaused() const override { return mIsPaused; }
-    Ticks timelinePosition() const override { return mTimeline.currentPosition(); }
+    Ticks timelinePosition() const override { return mLateSeek.value_or(mTimeline.currentPosition()); }
     float tempo() const override { return mTimeline.currentTempo(); }
     uint32_t channelPriority() const override;
     uint32_t callbackMask() const override { return mOwner ? mOwner->callbackMask() : 0; }
@@ -150,10 +156,7 @@ public:
     ZIRK_RESULT stopForLimit() override { return stop(StopMode_Quick); }
 
     DynamicArray<EffectInstance *> &sideChainEffects() override { return mSideChainEffects; }
-    ZIRK_RESULT addPositionDependentEffect(EffectInstance &effect) override
-    {
-        return mPositionDependentEffects.pushBack(&effect);
-    }
+    ZIRK_RESULT addPositionDependentEffect(EffectInstance &effect) override;
     void removePositionDependentEffect(EffectInstance &effect) override { mPositionDependentEffects.remove(&effect); }
 
     // --- For timeline and instruments.
@@ -168,6 +171,7 @@ public:
                                            int64_t timeLockedStart, TimelineSlot slot) override;
     ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool timeLocked,
                                              TimelineSlot slot) override;
+    ZIRK_RESULT dropPlannedTriggers(ClockTime clock) override;
     ZIRK_RESULT deactivateTimeLockedTriggers(ClockTime clock) override;
     bool isTriggerActiveOnTimeline(const ZIRK_GUID &instrument) override;
     ZIRK_RESULT moveTriggersToTransition(ClockTime clock) override;
@@ -240,16 +244,21 @@ private:
     // --- Life.
     ZIRK_RESULT startNow();
     ZIRK_RESULT prepareToStart();
+    ZIRK_RESULT holdStart();
+    bool hasBegun() const;
+    bool isCoolingDown() const;
     bool mayStart();
     ZIRK_RESULT refuseStart();
     ZIRK_RESULT updateForStart(bool isRestart);
     bool isWaitingForSampleData();
-    ZIRK_RESULT updatePlaying(float elapsedSeconds);
+    ZIRK_RESULT updatePlaying();
     ZIRK_RESULT updateStopping();
     ZIRK_RESULT moveLate();
     bool hasEnded() const;
     ZIRK_RESULT stopWithRelease();
-    ZIRK_RESULT stopAtClock();
+    ZIRK_RESULT endRelease();
+    ZIRK_RESULT fadeOut();
+    ZIRK_RESULT end();
     ZIRK_RESULT beginStopping(ClockTime clock);
     ZIRK_RESULT resetToStopped(bool isRestarting);
     void setState(State state);
@@ -269,6 +278,8 @@ private:
 
     // --- Settings.
     ZIRK_RESULT update3DAttributes();
+    ZIRK_RESULT tellPlace(std::span<EffectInstance *const> effects) const;
+    bool isShiftedAbove() const;
     ZIRK_RESULT updateDoppler();
     ZIRK_RESULT refreshDistanceRange();
     void refreshEstimatedAudibility();
@@ -317,13 +328,18 @@ private:
 
     State mState = State::Stopped;
     int mBusy = 0;
-    std::optional<Ticks> mLateSeek; // that the host has asked for in a callback, like the next ones
+    struct SeekInPass
+    {
+        uint32_t pass;
+        Ticks position;
+    };
+    std::optional<SeekInPass> mLastSeek; // since its start
+    std::optional<Ticks> mLateSeek;      // that the host has asked for in a callback, like the next ones
     int mLateKeyOffs = 0;
     bool mIsReleased = false;
     bool mIsStarted = false;
     bool mIsStopping = false; // on its way to the end, by its conditions
-    bool mIsPaused = false;
-    bool mIsPausedAtStart = false; // the host paused it before it had begun
+    bool mIsPaused = false;   // by the host: in all states, and over its end
     bool mIsVirtual = false;
     bool mIsConnected = true; // to the mixer; stopped ones cost nothing
     bool mIsInLimits = false; // its buses count it
@@ -335,7 +351,8 @@ private:
     uint32_t mStartPass = 0;
     uint32_t mSampleDataWaitStart = 0; // ms
     ClockTime mParentClock = 0;
-    ClockTime mStopClock = 0;
+    ClockTime mStartClock = 0;
+    ClockTime mFadedOutClock = 0;                      // of the mixer
     ClockTime mFadeStopClock = 0, mStopDelayClock = 0; // given by the instrument that plays it
 
     TimeUsage mTimeUsage;

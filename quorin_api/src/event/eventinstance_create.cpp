@@ -328,11 +328,14 @@ private:
     const InstrumentPlace &mPlace;
 };
 
+// The effect's modulators are those of the instrument, which is there first.
 ZIRK_RESULT InstrumentMaker::createEffect(const EffectInstrumentModel &model, Owned<InstrumentInstance> *instance)
 {
+    auto made = make<SoundSourceInstrumentInstance>(mSystem, mEvent, model, mPlace, nullptr);
+    ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
     Owned<EffectInstance> effect;
     if (const ZIRK_RESULT result =
-            EffectInstance::create(mSystem, model.mEffect, {&mEvent, nullptr, false, 0}, &effect))
+            EffectInstance::create(mSystem, model.mEffect, {&mEvent, made.get(), false, 0}, &effect))
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "InstrumentInstanceCreationVisitor", "visitEffectInstrumentModel",
                  "Received error code %d when attempting to instantiate effect instrument, substituting an empty "
@@ -341,7 +344,10 @@ ZIRK_RESULT InstrumentMaker::createEffect(const EffectInstrumentModel &model, Ow
         return ZIRK_OK;
     }
     effect->fireCreatedCallback(true);
-    return createSource(model, createEffectResource(std::move(effect)), instance);
+    Owned<PlayedResource> resource = createEffectResource(std::move(effect));
+    ZIRK_ASSERT_TEXT(resource, "_memory", ZIRK_ERR_NO_MEMORY);
+    made->setResource(std::move(resource));
+    return finish(std::move(made), instance);
 }
 } // namespace
 

@@ -79,14 +79,12 @@ float EventInstance::estimatedAudibility()
 
 ZIRK_RESULT EventInstance::setPaused(bool paused)
 {
-    if (mState == State::PreparingToStart || mState == State::DelayedForSampleData)
-    {
-        mIsPausedAtStart = paused;
+    if (std::exchange(mIsPaused, paused) == paused)
         return ZIRK_OK;
-    }
-    if (paused == mIsPaused)
+    if (mState == State::Stopped)
+        return mMasterTrack->setPausedAtOnce(paused);
+    if (mState < State::Playing) // it stands still until it is ready
         return ZIRK_OK;
-    ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
     if (!paused)
     {
         if (mState3D.hasChanged || mSystem.mListeners.haveChanged())
@@ -94,33 +92,9 @@ ZIRK_RESULT EventInstance::setPaused(bool paused)
         for (EffectInstance *effect : mPositionDependentEffects)
             ZIRK_TRY(effect->notifyPanStart());
     }
-    const bool hasBeenHeard = mState >= State::Playing && !mTimeline.isPausedAtStart();
-    mIsPaused = paused;
-    if (!hasBeenHeard)
-    {
-        ZIRK_TRY(group->setPaused(paused));
-        ClockTime start;
-        ZIRK_TRY(group->getDelay(&start, nullptr));
-        ZIRK_TRY(group->setDelay(start, 0, false));
-        return group->removeFadePoints(0, UINT64_MAX);
-    }
-    const ClockTime delay = mTimeline.scheduleDelay(false);
-    if (paused) // the next update stops the group, once it is silent
-    {
-        const ClockTime end = mParentClock + std::max(delay, kFadeClocks);
-        ZIRK_TRY(group->setFadePointRamp(end, 0));
-        return group->setDelay(0, end, false);
-    }
-    ClockTime pausedFrom;
-    ZIRK_TRY(group->getDelay(nullptr, &pausedFrom));
-    ZIRK_TRY(group->setPaused(false));
-    ZIRK_TRY(group->removeFadePoints(0, UINT64_MAX));
-    if (pausedFrom >= mParentClock + kFadeClocks) // it has not begun to fade yet
-        return group->setDelay(0, 0, false);
-    const ClockTime start = mParentClock + clocksBetween(kFadeClocks, delay);
-    ZIRK_TRY(group->addFadePoint(0, 0));
-    ZIRK_TRY(group->setFadePointRamp(start + kFadeClocks, 1));
-    return group->setDelay(start, 0, false);
+    if (!hasBegun())
+        return holdStart();
+    return mMasterTrack->fadePaused(paused, mInputBus, std::max(mTimeline.scheduleDelay(false), kFadeClocks));
 }
 
 ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade)
@@ -185,7 +159,10 @@ ZIRK_RESULT EventInstance::setProperty(int index, float value)
 
 uint32_t EventInstance::channelPriority() const
 {
-    return mChannelPriorityOverride >= 0 ? uint32_t(mChannelPriorityOverride) : mModel.mChannelPriority;
+    for (const EventInstance *event = this; event; event = event->mParent) // the host knows the outermost one
+        if (event->mChannelPriorityOverride >= 0)
+            return uint32_t(event->mChannelPriorityOverride);
+    return mModel.mChannelPriority;
 }
 
 static ZIRK_RESULT setPriorityOfAll(ZIRK::ChannelGroup *group, int priority)
@@ -255,33 +232,51 @@ void EventInstance::setListenerMask(uint32_t mask)
     mState3D.hasChanged = true;
 }
 
-ZIRK_RESULT EventInstance::update3DAttributes()
+ZIRK_RESULT EventInstance::addPositionDependentEffect(EffectInstance &effect)
+{
+    ZIRK_TRY(mPositionDependentEffects.pushBack(&effect));
+    ZIRK_REQUIRE(mState != State::Stopped, ZIRK_OK); // else it learns them at the start
+    ZIRK_TRY(effect.setAttenuationRange(getMinimumDistance(), getMaximumDistance()));
+    EffectInstance *const added = &effect;
+    return tellPlace({&added, 1});
+}
+
+ZIRK_RESULT EventInstance::tellPlace(std::span<EffectInstance *const> effects) const
 {
     const Listeners &listeners = mSystem.mListeners;
     const ZIRK_3D_ATTRIBUTES &place = mState3D.attributes;
+    ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI all = {};
+    all.absolute = place;
+    float closest = FLT_MAX;
+    bool isHeard = listeners.count() == 1; // by one whose weight counts
+    for (int i = 0; i < listeners.count(); ++i)
+        if (mState3D.listenerMask >> i & 1)
+        {
+            ZIRK_3D_ATTRIBUTES &relative = all.relative[all.numlisteners];
+            relative = calculateListenerRelativeAttributes(listeners[i], place, mSystem.mRightHanded);
+            all.weight[all.numlisteners++] = listeners[i].weight;
+            closest = std::min(closest, dot(relative.position, relative.position));
+            isHeard |= listeners[i].weight > 0;
+        }
+    if (!isHeard)
+        all.numlisteners = 0;
+    if (all.numlisteners == 0)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "EventInstance", "update3DAttributes",
+                 "Event has a listener mask with no active listeners.\n");
+    // A unit that knows one listener hears it straight ahead when there are several.
+    ZIRK_DSP_PARAMETER_3DATTRIBUTES one = {all.relative[0], place};
+    if (all.numlisteners != 1)
+        one.relative = {{0, 0, std::sqrt(closest)}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
+    for (EffectInstance *effect : effects)
+        ZIRK_TRY(effect->handleEventPositionChange(one, all));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT EventInstance::update3DAttributes()
+{
+    const ZIRK_3D_ATTRIBUTES &place = mState3D.attributes;
     if (!mPositionDependentEffects.isEmpty())
-    {
-        ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI all = {};
-        all.absolute = place;
-        float closest = FLT_MAX;
-        for (int i = 0; i < listeners.count(); ++i)
-            if (mState3D.listenerMask >> i & 1)
-            {
-                ZIRK_3D_ATTRIBUTES &relative = all.relative[all.numlisteners];
-                relative = calculateListenerRelativeAttributes(listeners[i], place, mSystem.mRightHanded);
-                all.weight[all.numlisteners++] = listeners[i].weight;
-                closest = std::min(closest, dot(relative.position, relative.position));
-            }
-        if (all.numlisteners == 0)
-            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "EventInstance", "update3DAttributes",
-                     "Event has a listener mask with no active listeners.\n");
-        // A unit that knows one listener hears it straight ahead when there are several.
-        ZIRK_DSP_PARAMETER_3DATTRIBUTES one = {all.relative[0], place};
-        if (all.numlisteners != 1)
-            one.relative = {{0, 0, std::sqrt(closest)}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
-        for (EffectInstance *effect : mPositionDependentEffects)
-            ZIRK_TRY(effect->handleEventPositionChange(one, all));
-    }
+        ZIRK_TRY(tellPlace({mPositionDependentEffects.begin(), mPositionDependentEffects.end()}));
     ZIRK_TRY(updateDoppler());
     mListenerDistance = -1;
     for (ParameterInstance *parameter : mParameters)
@@ -293,27 +288,41 @@ ZIRK_RESULT EventInstance::update3DAttributes()
     return ZIRK_OK;
 }
 
+// What is nested is shifted with the event around it.
+bool EventInstance::isShiftedAbove() const
+{
+    return mParent && (mParent->mDopplerLevel != 0 || mParent->isShiftedAbove());
+}
+
+// A jump looks like a flight. Nothing closes in on the sound's own speed, which would be a howl, or, beyond it,
+// silence.
 ZIRK_RESULT EventInstance::updateDoppler()
 {
     float factor = 1;
-    if (mDopplerLevel != 0)
+    if (mDopplerLevel != 0 && !isShiftedAbove())
     {
         constexpr float kSpeedOfSound = 340; // m/s
+        constexpr float kMostShift = 4;      // two octaves
+        constexpr float kSlowest = kSpeedOfSound / kMostShift;
         float scale, metres;
         ZIRK_TRY(mSystem.mSystem->get3DSettings(&scale, &metres, nullptr));
         const float strength = scale / metres * mDopplerLevel;
         const Listeners &listeners = mSystem.mListeners;
         const ListenerShares shares = listeners.getClosestListenerInfo(mState3D);
-        factor = 0;
+        float shifts = 0, weights = 0;
         for (int i = 0; i < listeners.count(); ++i)
         {
             const ZIRK_VECTOR way = mState3D.attributes.position - listeners[i].distancePosition();
             const float distance = length(way);
             const ZIRK_VECTOR direction = distance > 0 ? way * (1 / distance) : ZIRK_VECTOR{};
-            const float source = kSpeedOfSound + dot(direction, mState3D.attributes.velocity) * strength;
-            const float listener = kSpeedOfSound + dot(direction, listeners[i].attributes.velocity) * strength;
-            factor += source != 0 ? shares.weights[i] * std::max(listener / source, 0.0f) : 0;
+            const auto speedOfSoundFor = [&](const ZIRK_VECTOR &velocity)
+            { return std::max(kSpeedOfSound + dot(direction, velocity) * strength, kSlowest); };
+            const float shift =
+                speedOfSoundFor(listeners[i].attributes.velocity) / speedOfSoundFor(mState3D.attributes.velocity);
+            shifts += shares.weights[i] * std::min(shift, kMostShift);
+            weights += shares.weights[i];
         }
+        factor = weights > 0 ? shifts / weights : 1;
     }
     return std::exchange(mDopplerFactor, factor) == factor ? ZIRK_OK : applyPitch();
 }

@@ -123,6 +123,21 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock)
     return result;
 }
 
+ZIRK_RESULT EventInstance::dropPlannedTriggers(ClockTime clock)
+{
+    FirstFailure result;
+    for (TriggerState *trigger : mTriggers)
+        if (trigger->isOnTimeline)
+            for (const TimelineSlot slot : {kMainSlot, kLeavingSlot})
+            {
+                bool wasDropped = false;
+                result.note(managerOf(*trigger).dropPlans(trigger->model->mID, slot, clock, &wasDropped));
+                if (wasDropped)
+                    trigger->slots[slot] = {}; // it may begin anew
+            }
+    return result;
+}
+
 bool EventInstance::isTriggerActiveOnTimeline(const ZIRK_GUID &instrument)
 {
     const TriggerState *trigger = findTrigger(instrument);

@@ -175,7 +175,38 @@ ZIRK_RESULT EventInstrumentInstance::release(ClockTime clock)
 
 bool EventInstrumentInstance::isReleaseFinished() const
 {
-    return !mInner || mInner->eventModulators().allModulatorsFinished();
+    return !mInner || (mInner->eventModulators().allModulatorsFinished() && !isInnerReleasing());
+}
+
+// --- The outer event ends.
+
+bool EventInstrumentInstance::isInnerReleasing() const
+{
+    return mInner && mInner->state() == EventInstance::State::Releasing;
+}
+
+bool EventInstrumentInstance::hasReleaseAtEnd() const
+{
+    return SoundInstrumentInstance::hasReleaseAtEnd() || (mInner && mInner->hasRelease());
+}
+
+ZIRK_RESULT EventInstrumentInstance::releaseAtEnd()
+{
+    ZIRK_TRY(SoundInstrumentInstance::releaseAtEnd());
+    return mInner && mInner->hasRelease() ? mInner->stop(StopMode_AllowFadeOut) : ZIRK_OK;
+}
+
+bool EventInstrumentInstance::isReleasing() const
+{
+    return SoundInstrumentInstance::isReleasing() || isInnerReleasing();
+}
+
+ZIRK_RESULT EventInstrumentInstance::fadeOut(bool sparesReleases)
+{
+    if (!mInner || (sparesReleases && isReleasing()))
+        return ZIRK_OK;
+    ZIRK_TRY(mInner->masterTrack()->setVirtualMute(true));
+    return mInner->stop(StopMode_Quick);
 }
 
 // --- Settings.
@@ -192,8 +223,10 @@ ZIRK_RESULT EventInstrumentInstance::applyVolume()
 
 ZIRK_RESULT EventInstrumentInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes)
 {
-    if (mInner)
-        mInner->set3DAttributes(attributes);
+    if (!mInner)
+        return ZIRK_OK;
+    mInner->set3DAttributes(attributes);
+    mInner->setListenerMask(mEvent.state3D().listenerMask);
     return ZIRK_OK;
 }
 

@@ -18,6 +18,10 @@ public:
     ClockTime getStopTime() const override;
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
     EndTime getEndTime() override;
+    bool hasReleaseAtEnd() const override;
+    ZIRK_RESULT releaseAtEnd() override;
+    bool isReleasing() const override;
+    ZIRK_RESULT fadeOut(bool sparesReleases) override;
     ZIRK_RESULT updateClocks() override;
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes) override;
     ZIRK_RESULT collectSampleData(SampleDataSet &samples) override
@@ -40,6 +44,7 @@ private:
     bool needsOwnRelease() const override;
     ZIRK_RESULT release(ClockTime clock) override;
     bool isReleaseFinished() const override;
+    bool isInnerReleasing() const;
     ZIRK_RESULT applyPitch() override;
     ZIRK_RESULT applyVolume() override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;

@@ -58,4 +58,5 @@ class EventHostSide
 public:
     virtual ~EventHostSide() = default;
     virtual ZIRK_RESULT onEventStarted(EventInstance &started, EventInstance &by) = 0;
+    virtual ZIRK_RESULT onEventsUpdated() = 0; // in each pass
 };

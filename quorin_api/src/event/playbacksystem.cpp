@@ -108,12 +108,15 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
         result.note(parameter->update(elapsed));
     mModulators->advance(mMasterClock); // before all others, which measure by it
     result.note(startLateOnes());
+    result.note(returnSounds());
     mActiveContainers.each(
         [&](EventContainer *container)
         {
-            result.note(container->update(elapsed));
+            result.note(container->update());
             result.note(container->refreshVirtualEvents());
         });
+    if (mHostSide)
+        result.note(mHostSide->onEventsUpdated());
     mListeners.clearChanges();
     result.note(updateModulatedProperties());
     destroyIdleBuses();
@@ -141,6 +144,20 @@ ZIRK_RESULT PlaybackSystem::startLateOnes()
         EventInstance *event = mLateStarts.first();
         mLateStarts.removeAt(0);
         result.note(event->start());
+    }
+    return result;
+}
+
+// Also of events that have stopped.
+ZIRK_RESULT PlaybackSystem::returnSounds()
+{
+    FirstFailure result;
+    const EventInstance *last = mLendingEvents.last();
+    for (EventInstance *event = mLendingEvents.first(); event;)
+    {
+        EventInstance *next = event == last ? nullptr : mLendingEvents.next(event);
+        result.note(event->returnSounds());
+        event = next;
     }
     return result;
 }
@@ -253,6 +270,11 @@ void PlaybackSystem::releaseSampleData(EventModel &model)
 LoadingState PlaybackSystem::getSampleLoadingState(const EventModel &model)
 {
     return model.mAPIData->getSampleLoadingState();
+}
+
+void PlaybackSystem::retryFailedSamples(const EventModel &model)
+{
+    model.mAPIData->retryFailedSamples();
 }
 
 BankTag PlaybackSystem::bankTagOf(const EventModel &model)

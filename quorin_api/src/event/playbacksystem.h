@@ -39,6 +39,7 @@ public:
     void releaseAllEvents();      // stops them, too
     void destroyReleasedEvents(); // that have stopped
     IntrusiveList<EventInstance, InReleased> mReleasedEvents;
+    IntrusiveList<EventInstance, InLending> mLendingEvents; // that have sounds to give back to the host
     // Of one that goes. Its way may have been another when it joined them: a live update moves buses.
     void leaveAllLimits(EventInstance &event);
     ZIRK_RESULT getEventInstancesForBus(const BusInstance &bus, DynamicArray<EventInstance *> &events) const;
@@ -47,6 +48,7 @@ public:
     static ZIRK_RESULT holdSampleData(EventModel &model);
     static void releaseSampleData(EventModel &model);
     static LoadingState getSampleLoadingState(const EventModel &model);
+    static void retryFailedSamples(const EventModel &model);
     static BankTag bankTagOf(const EventModel &model);
 
     // An event that a host starts in one of the event's own callbacks.
@@ -54,10 +56,12 @@ public:
     {
         return mLateStarts.contains(&event) ? ZIRK_OK : mLateStarts.pushBack(&event);
     }
-    void forgetStart(EventInstance &event)
+    bool forgetStart(EventInstance &event) // false: it was not to start
     {
-        if (mLateStarts.contains(&event))
+        const bool isWaiting = mLateStarts.contains(&event);
+        if (isWaiting)
             mLateStarts.remove(&event);
+        return isWaiting;
     }
 
     // After a live update everything that plays follows its models.
@@ -91,6 +95,7 @@ private:
     void onInputBusLeaving(BusInstance &bus) override;
     ZIRK_RESULT updateModulatedProperties();
     ZIRK_RESULT startLateOnes();
+    ZIRK_RESULT returnSounds();
     template <class Step> void eachRootEvent(Step step);
     void destroyAllEvents();
     void sumTimeUsage();

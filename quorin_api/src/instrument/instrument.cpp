@@ -75,6 +75,21 @@ void InstrumentInstance::cancel()
     stopNow();
 }
 
+ZIRK_RESULT InstrumentInstance::releaseAtEnd()
+{
+    if (mState >= State::Releasing || mStart > mNow || !mModulators.anyModulatorHasRelease())
+        return ZIRK_OK;
+    mState = State::Releasing;
+    return mModulators.stop(mNow);
+}
+
+// What makes no sound is over at once.
+ZIRK_RESULT InstrumentInstance::fadeOut(bool)
+{
+    cancel();
+    return ZIRK_OK;
+}
+
 ZIRK_RESULT InstrumentInstance::update(ClockTime now, ClockTime horizon)
 {
     mModulators.advance(now);
@@ -104,7 +119,7 @@ bool InstrumentInstance::isTransitionInWindow(ClockTime from, ClockTime to) cons
 bool InstrumentInstance::isStartInWindow(ClockTime from, ClockTime to) const
 {
     const bool isOther = !mIsInTransition && (mIsInTransitionTimeline || mIsPlaylistChild);
-    return !isOther && from <= mStart && mStart < to;
+    return !isOther && from <= mEventStart && mEventStart < to;
 }
 
 // --- All of an event or a playlist.
@@ -147,6 +162,12 @@ ZIRK_RESULT InstrumentInstanceManager::toEventClock(ZIRK::ChannelGroup *group, C
     return ZIRK_OK;
 }
 
+ClockTime InstrumentInstanceManager::clockFor(const InstrumentInstance &instance, ClockTime clock) const
+{
+    const BusInstance *track = mPlaylist.group ? nullptr : instance.track();
+    return track && clock ? track->toTrackClock(*mStage.masterTrack(), clock) : clock;
+}
+
 ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel &model, const InstrumentStart &start,
                                                           InstrumentInstance **instance)
 {
@@ -164,12 +185,15 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     }
     made->setPositioned(mIsPositioned);
     ZIRK_TRY(made->set3DAttributes(mAttributes));
-    ClockTime eventStart;
-    ZIRK_TRY(toEventClock(place.group, start.start, &eventStart));
+    made->mEventStart = start.start;
+    if (mPlaylist.group)
+        ZIRK_TRY(toEventClock(place.group, start.start, &made->mEventStart));
     InstrumentStart all = start;
+    all.start = clockFor(*made, start.start);
+    all.stop = start.stop ? std::max(clockFor(*made, start.stop), all.start + 1) : 0;
     all.loopCount = model.mLoopCount;
     // One that can't start goes at once, and its event goes on.
-    ZIRK_TRY(made->start(mNow, all, mStage.timeline().getContextAtTime(eventStart)));
+    ZIRK_TRY(made->start(clockFor(*made, mNow), all, mStage.timeline().getContextAtTime(made->mEventStart)));
     ZIRK_TRY(mInstances.pushBack(made.get()));
     *instance = made.release();
     return ZIRK_OK;
@@ -185,7 +209,9 @@ void InstrumentInstanceManager::onEnded(InstrumentInstance &instance)
 ZIRK_RESULT InstrumentInstanceManager::stopInstance(InstrumentInstance &instance, const InstrumentStop &how)
 {
     bool isOver;
-    ZIRK_TRY(instance.stop(how, &isOver));
+    InstrumentStop there = how;
+    there.clock = clockFor(instance, how.clock);
+    ZIRK_TRY(instance.stop(there, &isOver));
     if (isOver)
         onEnded(instance);
     return ZIRK_OK;
@@ -227,27 +253,74 @@ ZIRK_RESULT InstrumentInstanceManager::stopOldestInstrument(const InstrumentMode
         }
     if (active < limit)
         return ZIRK_OK;
-    const ClockTime known = oldest->getStopTime();
-    return stopInstance(*oldest, {.clock = known && known <= clock ? known : clock, .immediate = true});
+    // `stop` keeps an earlier end that it has already.
+    return stopInstance(*oldest, {.clock = clock, .immediate = true});
 }
 
-ZIRK_RESULT InstrumentInstanceManager::stopAllAt(ClockTime clock)
+bool InstrumentInstanceManager::hasRelease() const
+{
+    for (const InstrumentInstance *instance : mInstances)
+        if (instance->hasReleaseAtEnd())
+            return true;
+    return false;
+}
+
+ZIRK_RESULT InstrumentInstanceManager::release()
 {
     FirstFailure first;
-    const ClockTime end = clock ? clock : mNow + mStage.scheduleDelay();
     for (InstrumentInstance *instance : mInstances)
-        first.note(stopInstance(*instance, {.clock = end, .immediate = true, .forceCancel = true}));
+        first.note(instance->releaseAtEnd());
+    return first;
+}
+
+bool InstrumentInstanceManager::isReleasing() const
+{
+    for (const InstrumentInstance *instance : mInstances)
+        if (instance->isReleasing())
+            return true;
+    return false;
+}
+
+ZIRK_RESULT InstrumentInstanceManager::fadeOut(bool sparesReleases)
+{
+    FirstFailure first;
+    for (InstrumentInstance *instance : mInstances)
+        first.note(instance->fadeOut(sparesReleases));
     return first;
 }
 
 void InstrumentInstanceManager::cancelPendingInstruments(const ZIRK_GUID &model, TimelineSlot slot, ClockTime clock)
 {
     for (InstrumentInstance *instance : mInstances)
-        if (isActiveOn(slot, model, *instance) && instance->startClock() >= clock)
+        if (isActiveOn(slot, model, *instance) && instance->mEventStart >= clock)
         {
             instance->cancel();
             onEnded(*instance);
         }
+}
+
+ZIRK_RESULT InstrumentInstanceManager::dropPlans(const ZIRK_GUID &model, TimelineSlot slot, ClockTime clock,
+                                                 bool *wasDropped)
+{
+    FirstFailure first;
+    for (InstrumentInstance *instance : mInstances)
+    {
+        const InstrumentInstance::State state = instance->state();
+        if (instance->instrumentModel().mID != model || instance->slot() != slot ||
+            state == InstrumentInstance::State::Idle)
+            continue;
+        const bool isCut = state == InstrumentInstance::State::Cut;
+        if (instance->mEventStart >= clock)
+        {
+            *wasDropped = true;
+            instance->cancel();
+            if (!isCut)
+                onEnded(*instance);
+        }
+        else if (isCut || state == InstrumentInstance::State::Stopping)
+            first.note(stopInstance(*instance, {.clock = clock, .immediate = isCut}));
+    }
+    return first;
 }
 
 void InstrumentInstanceManager::enterTransitionForModel(const ZIRK_GUID &model, ClockTime clock)
@@ -278,7 +351,7 @@ ZIRK_RESULT InstrumentInstanceManager::update(ClockTime now, ClockTime horizon)
          instance = instance == last ? nullptr : mInstances.next(instance))
     {
         const bool wasLive = instance->state() < InstrumentInstance::State::Cut;
-        const ZIRK_RESULT result = instance->update(now, horizon);
+        const ZIRK_RESULT result = instance->update(clockFor(*instance, now), clockFor(*instance, horizon));
         if (result != ZIRK_OK)
             instance->cancel();
         first.note(result);
@@ -317,7 +390,8 @@ EndTime InstrumentInstanceManager::getEndTime()
             return {EndTime::Unknown, 0};
         if (each.state == EndTime::Never)
             end.state = EndTime::Never;
-        end.clock = std::max(end.clock, each.clock);
+        const BusInstance *track = mPlaylist.group ? nullptr : instance->track();
+        end.clock = std::max(end.clock, track ? track->toMasterClock(*mStage.masterTrack(), each.clock) : each.clock);
     }
     return end;
 }

@@ -30,7 +30,7 @@ struct EndTime
     ClockTime clock = 0; // if it is known
 };
 
-// Everything that an instrument needs to begin. Clocks are those of the group that it plays in.
+// Everything that an instrument needs to begin. Clocks are those of the group that it plays in, once it has it.
 struct InstrumentStart
 {
     ClockTime start = 0;
@@ -68,6 +68,7 @@ public:
     State state() const { return mState; }
     ClockTime startClock() const { return mStart; }
     const InstrumentStart &wantedStart() const { return mWantedStart; } // without offsets of its own
+    ClockTime mEventStart = 0;                                          // as its event counts
 
     ZIRK_RESULT start(ClockTime now, const InstrumentStart &start, const TimelinePoint &context);
     // After a live update.
@@ -75,6 +76,11 @@ public:
     // `isOver`: it counts as stopped from here on.
     ZIRK_RESULT stop(const InstrumentStop &how, bool *isOver);
     void cancel();
+    // --- Its event ends: what it has of releases is heard, and the rest is silent within a block, at any pitch.
+    virtual bool hasReleaseAtEnd() const { return mModulators.anyModulatorHasRelease(); }
+    virtual ZIRK_RESULT releaseAtEnd();
+    virtual bool isReleasing() const { return mState == State::Releasing; }
+    virtual ZIRK_RESULT fadeOut(bool sparesReleases);
     // Once for each pass. What begins before the horizon is placed now.
     ZIRK_RESULT update(ClockTime now, ClockTime horizon);
     virtual ZIRK_RESULT updateClocks() { return ZIRK_OK; }
@@ -180,6 +186,8 @@ public:
     ~InstrumentInstanceManager() { clear(); }
 
     const IntrusiveList<InstrumentInstance> &instances() const { return mInstances; }
+    // Those of an event take its clocks and give them. In a track with a time of its own this is another one.
+    ClockTime clockFor(const InstrumentInstance &instance, ClockTime clock) const;
     void setClock(ClockTime clock) { mNow = clock; }
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     ZIRK_RESULT cacheClocks();
@@ -192,7 +200,13 @@ public:
     int countActiveAt(ClockTime clock, const InstrumentModel *model);
     // Makes room for one more; without a model, whatever plays longest goes.
     ZIRK_RESULT stopOldestInstrument(const InstrumentModel *model, ClockTime clock, int limit);
-    ZIRK_RESULT stopAllAt(ClockTime clock);
+    // At the end of the event; see InstrumentInstance.
+    bool hasRelease() const;
+    ZIRK_RESULT release();
+    bool isReleasing() const;
+    ZIRK_RESULT fadeOut(bool sparesReleases);
+    // What has not begun by then never does, and what is to end later ends then.
+    ZIRK_RESULT dropPlans(const ZIRK_GUID &model, TimelineSlot slot, ClockTime clock, bool *wasDropped);
     void cancelPendingInstruments(const ZIRK_GUID &model, TimelineSlot slot,
                                   ClockTime clock); // that begin from then on
     void enterTransitionForModel(const ZIRK_GUID &model, ClockTime clock);

@@ -142,8 +142,9 @@ ZIRK_RESULT MultiInstrumentInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES &a
 {
     mAttributes = attributes;
     const float azimuth = mAzimuth * kRadiansPerDegree, elevation = mElevation * kRadiansPerDegree;
+    const float ahead = mDistance * std::cos(azimuth) * std::cos(elevation);
     const ZIRK_VECTOR offset = {mDistance * std::sin(azimuth) * std::cos(elevation), mDistance * std::sin(elevation),
-                                mDistance * std::cos(azimuth) * std::cos(elevation)};
+                                mCore.mRightHanded ? -ahead : ahead};
     ZIRK_3D_ATTRIBUTES moved = attributes;
     moved.position = transformPoint(attributes, offset, mCore.mRightHanded);
     return mChildren.set3DAttributes(moved);

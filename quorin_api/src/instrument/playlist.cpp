@@ -157,7 +157,8 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immedi
     if (!mIsCut && childrenEnd().state != EndTime::Never)
         return ZIRK_OK;
     mEffectiveStop = clock;
-    ZIRK_TRY(mGroup->setFadePointRamp(clock, 0));
+    if (!mIsCut) // else each entry fades by itself, where it has to
+        ZIRK_TRY(mGroup->setFadePointRamp(clock, 0));
     return mGroup->setDelay(mStart, std::max(clock, mStart), true);
 }
 
@@ -172,6 +173,34 @@ void PlaylistInstrumentInstance::resolvePendingStop()
     const bool playsOut = end.state == EndTime::Known && !mIsCut;
     mEffectiveStop = playsOut ? std::max(mPendingStop, toParent(end.clock)) : mPendingStop;
     mPendingStop = 0;
+}
+
+// --- The end of its event. Entries have releases, too; no further ones begin behind them.
+
+bool PlaylistInstrumentInstance::hasReleaseAtEnd() const
+{
+    return SoundInstrumentInstance::hasReleaseAtEnd() || mChildren.hasRelease();
+}
+
+ZIRK_RESULT PlaylistInstrumentInstance::releaseAtEnd()
+{
+    ZIRK_TRY(SoundInstrumentInstance::releaseAtEnd());
+    ZIRK_TRY(mChildren.release());
+    mIsFinished |= mChildren.isReleasing();
+    return ZIRK_OK;
+}
+
+bool PlaylistInstrumentInstance::isReleasing() const
+{
+    return SoundInstrumentInstance::isReleasing() || mChildren.isReleasing();
+}
+
+ZIRK_RESULT PlaylistInstrumentInstance::fadeOut(bool sparesReleases)
+{
+    if (sparesReleases && SoundInstrumentInstance::isReleasing())
+        return ZIRK_OK;
+    mIsFinished = true;
+    return sparesReleases && isReleasing() ? mChildren.fadeOut(true) : mGroup->setMute(true);
 }
 
 // --- Sound.

@@ -15,6 +15,10 @@ public:
     ClockTime getStopTime() const override { return mEffectiveStop; }
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
     EndTime getEndTime() override;
+    bool hasReleaseAtEnd() const override;
+    ZIRK_RESULT releaseAtEnd() override;
+    bool isReleasing() const override;
+    ZIRK_RESULT fadeOut(bool sparesReleases) override;
     ZIRK_RESULT updateClocks() override;
     PlaylistInstrumentInstance *asPlaylist() override { return this; }
     InstrumentInstanceManager &children() { return mChildren; }

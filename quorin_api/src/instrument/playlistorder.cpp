@@ -81,9 +81,11 @@ template <class Entries> int SequentialPlaylistOrder::drawByWeight(const Entries
     return chosen;
 }
 
-// What has just played doesn't open the new round.
+// What has just played doesn't open the new round. With equal weights it waits for the one after that; else it keeps
+// what it could not play, up to a limit, as no entry can have more than half of all turns.
 void SequentialPlaylistOrder::beginRound()
 {
+    constexpr float kMostRoundsKept = 4;
     const auto &entries = mPlaylist.mEntries;
     const bool areEqual = std::all_of(entries.begin(), entries.end(),
                                       [&](const PlaylistEntry &each) { return each.weight == entries[0].weight; });
@@ -91,8 +93,8 @@ void SequentialPlaylistOrder::beginRound()
     for (int i = 0; i < mCards.count(); ++i)
     {
         Card &card = mCards[i];
-        card.weight += entries[i].weight;
-        if (i == mPrevious && mCards.count() > 1)
+        card.weight = std::min(card.weight + entries[i].weight, kMostRoundsKept * entries[i].weight);
+        if (i == mPrevious && areEqual && mCards.count() > 1)
             card.weight -= mSmallestWeight;
         else if (i == mLastAudible && areEqual && audible > 1)
             card.heldBack = std::exchange(card.weight, 0.0f);
@@ -104,9 +106,15 @@ int SequentialPlaylistOrder::shuffle()
     for (int i = 0; i < mCards.count(); ++i)
         if (i != mPrevious && i != mLastAudible)
             mCards[i].weight += std::exchange(mCards[i].heldBack, 0.0f);
-    if (totalWeight(mCards) <= 0)
+    Card *const previous = mPrevious >= 0 && mPrevious < mCards.count() ? &mCards[mPrevious] : nullptr;
+    const auto weightOfOthers = [&] { return totalWeight(mCards) - (previous ? std::max(previous->weight, 0.0f) : 0); };
+    if (weightOfOthers() <= 0)
         beginRound();
+    const bool mustWait = previous && weightOfOthers() > 0;
+    const float kept = mustWait ? std::exchange(previous->weight, 0.0f) : 0;
     const int chosen = drawByWeight(mCards);
+    if (mustWait)
+        previous->weight = kept;
     if (chosen >= 0)
         mCards[chosen].weight -= mSmallestWeight;
     return chosen;

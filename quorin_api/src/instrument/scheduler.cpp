@@ -108,9 +108,9 @@ ZIRK_RESULT Scheduler::quantizeStart(const InstrumentModel &model, const Quantiz
     if (*clock < now)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Scheduler", "calculateStartPosition",
-                 "Scheduling time in the past.  Time values = (%u,%u,%llu,%f,%f,%llu).  Instrument = %s.\n", mStart,
-                 mEnd, (unsigned long long)(*clock), double(pitch), double(delay), (unsigned long long)(now),
-                 IDText(model.mID).text);
+                 "Scheduling time in the past.  Time values = (%llu,%llu,%llu,%f,%f,%llu).  Instrument = %s.\n",
+                 (unsigned long long)(mStart), (unsigned long long)(mEnd), (unsigned long long)(*clock), double(pitch),
+                 double(delay), (unsigned long long)(now), IDText(model.mID).text);
     }
     return ZIRK_OK;
 }
@@ -125,7 +125,8 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
         // Wherever the cursor came in, the sound is where it would be had it played from its place on.
         const int64_t placed = trigger.slots[slot].timeLockedStart;
         all.start = ClockTime(std::max(int64_t(start), placed));
-        all.offset = addTicks(0, mStage.timeline().core().mRate.ticks(ClockTime(int64_t(all.start) - placed)));
+        const ClockTime passed = ClockTime(int64_t(all.start) - placed);
+        all.offset = TimelineAnchor{}.positionAt(passed, mStage.timeline().core().mRate);
     }
     if (all.stop && all.stop <= all.start)
         all.stop = all.start + 1;

@@ -1,33 +1,9 @@
 // Turns the trigger of an instrument into an instance that starts, and maybe stops, on an exact sample. It decides
 // whether the instrument plays at all, by chance and by its limit. Whoever triggers fills one in and throws it away.
 #pragma once
+#include "instrument/timelineanchor.h"
 #include "instrument/trigger.h"
 #include "model/quantization.h"
-
-// A place on a timeline, and the clock at which it is heard.
-struct TimelineAnchor
-{
-    ClockTime clock = 0;
-    Ticks position = 0;
-
-    // Negative where the way from there to here is longer than the mixer has run.
-    int64_t signedClockAt(Ticks other, MixerRate rate) const
-    {
-        return other >= position ? int64_t(clock + rate.clocks(other - position))
-                                 : int64_t(clock) - int64_t(rate.clocks(position - other));
-    }
-    ClockTime clockAt(Ticks other, MixerRate rate) const
-    {
-        return ClockTime(std::max<int64_t>(signedClockAt(other, rate), 0));
-    }
-};
-
-struct TickWindow // the end is outside
-{
-    Ticks start = 0;
-    Ticks end = 0;
-    bool contains(Ticks position) const { return start <= position && position < end; }
-};
 
 class Scheduler
 {

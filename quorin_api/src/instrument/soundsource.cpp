@@ -158,7 +158,12 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
         cancel();
     }
     else if (mSourceState == SourceState::Playing && mState == State::Stopping && !(mStop && mNow >= mStop))
-        ZIRK_TRY(playOut());
+    {
+        if (mNow >= mRequestedStop && mResource->hasEnded())
+            cancel();
+        else
+            ZIRK_TRY(playOut());
+    }
 
     bool playing;
     if (mIsHostTold && (!mChannel || mChannel->isPlaying(&playing) != ZIRK_OK))
@@ -242,8 +247,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setMixMatrix(float *matrix, int outCh
 }
 
 // --- Ending. Cut sounds end on the exact sample; all others play out, from the loop that they are in to their end.
-// Effects have none, and are always cut.
+// Effects that don't say that they have one are always cut.
 
+// At a time that is known.
 bool SoundSourceInstrumentInstance::endsByItself() const
 {
     return mResource->mType != PlayedResource::Type::Effect && mLoopCount != kEndless;
@@ -283,8 +289,7 @@ static ClockTime behind(double end)
 
 ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool immediate)
 {
-    const bool cut =
-        immediate || mModel.mFlags & InstrumentModel::Cut || mResource->mType == PlayedResource::Type::Effect;
+    const bool cut = immediate || mModel.mFlags & InstrumentModel::Cut || !mResource->isFinite();
     if (mStop && mStop <= clock && cut == mIsCut)
         return ZIRK_OK;
     mStop = mRequestedStop = clock;
@@ -302,6 +307,16 @@ ZIRK_RESULT SoundSourceInstrumentInstance::overlapSuccessor()
     ZIRK_TRY(unlessGone(mChannel->removeFadePoints(mStop - std::min(mStop, kFadeClocks), mStop)));
     mStop += kFadeClocks;
     return setDelaysIfReady();
+}
+
+ZIRK_RESULT SoundSourceInstrumentInstance::fadeOut(bool sparesReleases)
+{
+    if (sparesReleases && isReleasing())
+        return ZIRK_OK;
+    if (mChannel)
+        return unlessGone(mChannel->setMute(true));
+    cancel();
+    return ZIRK_OK;
 }
 
 // The stop moves to where the sound ends by itself.
@@ -348,7 +363,7 @@ EndTime SoundSourceInstrumentInstance::getEndTime()
     if (!mChannel)
         return {EndTime::Unknown, 0};
     if (!endsByItself() && !mStop)
-        return {EndTime::Never, 0};
+        return {mLoopCount != kEndless && mResource->isFinite() ? EndTime::Unknown : EndTime::Never, 0};
     if (endsByItself() && !(getPitch() > 0)) // it stands still
         return {EndTime::Unknown, 0};
     const ClockTime natural = behind(naturalEnd());

@@ -25,11 +25,14 @@ public:
     {
     }
     ~SoundSourceInstrumentInstance() override;
+    // For what can only be made once the instrument is there.
+    void setResource(Owned<PlayedResource> resource) { mResource = std::move(resource); }
 
     ZIRK::Channel *channel() const override { return mChannel; }
     ClockTime getStopTime() const override { return mStop; }
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
     ZIRK_RESULT overlapSuccessor() override;
+    ZIRK_RESULT fadeOut(bool sparesReleases) override;
     EndTime getEndTime() override;
     ZIRK_RESULT updateClocks() override;
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes) override;

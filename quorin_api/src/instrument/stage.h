@@ -78,6 +78,8 @@ public:
                                                    bool timeLocked, int64_t timeLockedStart, TimelineSlot slot) = 0;
     virtual ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool timeLocked,
                                                      TimelineSlot slot) = 0;
+    // The timeline goes elsewhere: what it has planned for later never begins, and ends that are planned come then.
+    virtual ZIRK_RESULT dropPlannedTriggers(ClockTime clock) = 0;
     // All time-locked ones: the timeline jumps.
     virtual ZIRK_RESULT deactivateTimeLockedTriggers(ClockTime clock) = 0;
     virtual bool isTriggerActiveOnTimeline(const ZIRK_GUID &instrument) = 0;

@@ -6,14 +6,21 @@
 #include "runtime/firstfailure.h"
 
 TimelineInstance::TimelineInstance(PlaybackCore &core, Stage &stage, const TimelineModel &model)
-    : mCore(core), mStage(stage), mModel(model), mLength(model.getLength())
+    : mCore(core), mStage(stage), mModel(model)
 {
+    refreshLength();
 }
 
 TimelineInstance::~TimelineInstance()
 {
     while (ControllerInstance *controller = mControllers.first())
         PoolDelete()(controller);
+}
+
+void TimelineInstance::refreshLength()
+{
+    const uint32_t length = mModel.getLength();
+    mLength = length == UINT32_MAX ? kLastTick : length;
 }
 
 ZIRK_RESULT TimelineInstance::addController(const Ref<ControllerModel> &id)
@@ -37,10 +44,11 @@ ZIRK_RESULT TimelineInstance::start(ClockTime clock)
     mLastUpdateClock = clock;
     mRecords.removeAll();
     mMarkers.removeAll();
-    mLeadOutJumps.removeAll();
+    mSections.removeAll();
     ZIRK_TRY(clearTransition(clock));
     // A nested event starts where its instrument starts.
-    mBase = {clock + (mStage.parentStage() ? 0 : scheduleDelay(false)), mCursor};
+    mBase = {{clock + (mStage.parentStage() ? 0 : scheduleDelay(false)), mCursor}};
+    ZIRK_TRY(beginSection(mBase));
     setState(State::Started);
     return refreshControllers();
 }
@@ -88,8 +96,9 @@ void TimelineInstance::reset()
     mHasTransitionBegun = mHasLeadInEnded = mHasLeadOutBegun = mIsLeadInPreset = false;
     mRecords.removeAll();
     mMarkers.removeAll();
-    mLeadOutJumps.removeAll();
-    mBase = mPendingSeek = {};
+    mSections.removeAll();
+    mBase = {};
+    mPendingSeek = {};
     mFailedRolls.removeAll();
     mSustainedPlaylists.removeAll();
     showPosition();
@@ -104,18 +113,37 @@ ZIRK_RESULT TimelineInstance::addRecord(const CursorRecord &record)
     return mRecords.pushBack(record);
 }
 
-ZIRK_RESULT TimelineInstance::addSeekRecord(ClockTime clock, Ticks position)
+ZIRK_RESULT TimelineInstance::addSeekRecord(const TimelineAnchor &anchor)
 {
-    if (!mRecords.isEmpty() && mRecords.last().clock == clock)
+    ZIRK_TRY(beginSection(anchor));
+    if (!mRecords.isEmpty() && mRecords.last().clock == anchor.clock)
     {
-        mRecords.last() = {clock, position};
+        mRecords.last() = {anchor};
         return ZIRK_OK;
     }
-    return addRecord({clock, position});
+    return addRecord({anchor});
+}
+
+ZIRK_RESULT TimelineInstance::beginSection(const TimelineAnchor &anchor)
+{
+    while (!mSections.isEmpty() && mSections.last().clock >= anchor.clock)
+        mSections.removeAt(mSections.count() - 1);
+    return mSections.pushBack(anchor);
+}
+
+// The last one that has begun by then.
+int TimelineInstance::sectionAt(ClockTime clock) const
+{
+    int found = 0;
+    while (found + 1 < mSections.count() && mSections[found + 1].clock <= clock)
+        ++found;
+    return found;
 }
 
 void TimelineInstance::clearRecordsAfter(ClockTime clock)
 {
+    while (mSections.count() > 1 && mSections.last().clock > clock)
+        mSections.removeAt(mSections.count() - 1);
     while (!mRecords.isEmpty() && mRecords.last().clock > clock)
         mRecords.removeAt(mRecords.count() - 1);
     while (!mMarkers.isEmpty() && mMarkers.last().clock > clock)
@@ -124,27 +152,17 @@ void TimelineInstance::clearRecordsAfter(ClockTime clock)
 
 Ticks TimelineInstance::cursorAt(const CursorRecord &record, ClockTime clock, Ticks *transitionPosition) const
 {
-    const uint64_t passed = mCore.mRate.ticks(clocksBetween(record.clock, clock));
     *transitionPosition = 0;
     if (record.isMoving())
-        return addTicks(record.position, passed);
+        return record.positionAt(clock, mCore.mRate);
     if (record.kind != CursorRecord::Transition || !record.region)
         return record.position;
 
     // The source holds until the destination begins to play along.
-    const TransitionTimeline &timeline = record.region->mTimeline;
-    const Ticks at = *transitionPosition = addTicks(0, passed);
-    Ticks from = timeline.leadOutStart();
-    if (at < from)
+    *transitionPosition = record.jumpedTo(0).positionAt(clock, mCore.mRate);
+    if (*transitionPosition < record.region->mTimeline.leadOutStart())
         return record.position;
-    Ticks destination = record.destination;
-    for (const LeadOutJump &jump : mLeadOutJumps)
-        if (jump.transitionClock == record.clock && jump.from <= at)
-        {
-            from = jump.from;
-            destination = jump.destination;
-        }
-    return addTicks(destination, at - from);
+    return mSections[sectionAt(clock)].positionAt(clock, mCore.mRate);
 }
 
 ZIRK_RESULT TimelineInstance::updateCursorPositions(ClockTime clock)
@@ -165,6 +183,8 @@ ZIRK_RESULT TimelineInstance::updateCursorPositions(ClockTime clock)
         mBase = next;
         mRecords.removeAt(0);
     }
+    while (sectionAt(clock) > 0)
+        mSections.removeAt(0);
     if (mPendingSeek.clock <= clock)
         mPendingSeek = {};
     mCursor = cursorAt(mBase, clock, &mTransitionCursor);
@@ -196,8 +216,8 @@ ZIRK_RESULT TimelineInstance::refreshControllers()
 {
     if (mControllers.isEmpty())
         return ZIRK_OK;
-    const TimelinePoint point =
-        mPendingSeek.clock ? TimelinePoint{.position = mCursor} : pointFor(mBase, mCursor, mTransitionCursor);
+    const TimelinePoint point = mPendingSeek.clock && mStage.isPaused() ? TimelinePoint{.position = mCursor}
+                                                                        : pointFor(mBase, mCursor, mTransitionCursor);
     for (ControllerInstance *controller : mControllers)
         ZIRK_TRY(controller->setTimelineInput(point));
     return ZIRK_OK;
@@ -249,21 +269,29 @@ ClockTime TimelineInstance::scheduleDelay(bool forSeek) const
     return ClockTime(std::max(blocks * pitch * float(mCore.mDSPBufferLength), 0.0f));
 }
 
+// The grid is that of the section which is heard then. What it has behind its end never comes; the next one follows.
 ClockTime TimelineInstance::quantizeTime(ClockTime clock, const Quantization &grid) const
 {
-    const TimelineAnchor anchor = latestRecord().anchor();
-    const Ticks position = addTicks(anchor.position, mCore.mRate.ticks(clocksBetween(anchor.clock, clock)));
-    uint64_t quantized = position;
-    if (mModel.quantize(position, grid, &quantized) != ZIRK_OK || quantized <= position)
-        return clock;
-    return anchor.clockAt(Ticks(std::min<uint64_t>(quantized, kLastTick)), mCore.mRate);
+    ClockTime point = clock;
+    for (int i = sectionAt(clock); i < mSections.count(); ++i)
+    {
+        const TimelineAnchor &section = mSections[i];
+        const Ticks position = section.positionAt(clock, mCore.mRate);
+        uint64_t quantized = position;
+        if (mModel.quantize(position, grid, &quantized) != ZIRK_OK)
+            return clock;
+        point = std::max(clock, section.clockAt(quantized, mCore.mRate));
+        if (i + 1 == mSections.count() || point < mSections[i + 1].clock)
+            break;
+    }
+    return point;
 }
 
 Scheduler TimelineInstance::scheduler() const
 {
     Scheduler scheduler(mStage);
     scheduler.mStart = mCursor;
-    scheduler.mAnchor = latestRecord().anchor();
+    scheduler.mAnchor = latestRecord();
     return scheduler;
 }
 

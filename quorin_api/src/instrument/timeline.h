@@ -15,7 +15,7 @@
 #include "playback/controller.h"
 #include "playback/playbackcore.h"
 
-struct CursorRecord
+struct CursorRecord : TimelineAnchor
 {
     enum Kind : uint8_t
     {
@@ -26,14 +26,11 @@ struct CursorRecord
         Transition, // stands still here, while a transition plays
     };
 
-    ClockTime clock = 0;
-    Ticks position = 0;
     Kind kind = Play;
     const TransitionRegion *region = nullptr; // of a transition
     Ticks destination = 0;                    // where that leads
 
     bool isMoving() const { return kind == Play || kind == Resume; }
-    TimelineAnchor anchor() const { return {clock, position}; }
 };
 
 class TimelineInstance
@@ -62,17 +59,13 @@ public:
     Ticks currentPosition() const { return mShownPosition; } // from any thread
     bool isStopPending() const;                              // it has come to its end
     bool isSustaining() const { return mRecords.isEmpty() && mBase.kind == CursorRecord::Sustain; }
-    bool isPausedAtStart() const { return mStage.isPaused() && mCursor == 0; }
     float currentTempo() const;
     Ticks lookahead() const;
     ClockTime scheduleDelay(bool forSeek) const;
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid) const;
     TimelinePoint getContextAtTime(ClockTime clock) const;
-    ClockTime lastSchedulePointClock() const
-    {
-        return latestRecord().anchor().clockAt(mLastSchedulePoint, mCore.mRate);
-    }
-    ClockTime lengthClock() const { return latestRecord().anchor().clockAt(mLength, mCore.mRate); }
+    ClockTime lastSchedulePointClock() const { return latestRecord().clockAt(mLastSchedulePoint, mCore.mRate); }
+    ClockTime lengthClock() const { return latestRecord().clockAt(mLength, mCore.mRate); }
     // For instruments that begin by themselves, not at a place of the timeline.
     Scheduler scheduler() const;                                 // at the cursor
     Scheduler scheduler(const Quantization &quantization) const; // as soon as can be, on that grid
@@ -114,22 +107,26 @@ private:
     // --- Cursor.
     const CursorRecord &latestRecord() const { return mRecords.isEmpty() ? mBase : mRecords.last(); }
     ZIRK_RESULT addRecord(const CursorRecord &record);
-    ZIRK_RESULT addSeekRecord(ClockTime clock, Ticks position);
+    ZIRK_RESULT addSeekRecord(const TimelineAnchor &anchor);
+    ZIRK_RESULT beginSection(const TimelineAnchor &anchor);
+    int sectionAt(ClockTime clock) const;
     void clearRecordsAfter(ClockTime clock);
     Ticks cursorAt(const CursorRecord &record, ClockTime clock, Ticks *transitionPosition) const;
     ZIRK_RESULT refreshControllers();
     void showPosition() { mShownPosition = mPendingSeek.clock ? mPendingSeek.position : mCursor; }
     void setState(State state);
+    void refreshLength();
 
     // --- The way ahead.
     ZIRK_RESULT performScheduling(State state, ClockTime horizon);
     ZIRK_RESULT scheduleUpTo(Pass &pass);
     ZIRK_RESULT scheduleJump(Pass &pass, const Jump &jump);
-    ZIRK_RESULT bailOut(Pass &pass, const char *destination, Ticks position);
+    ZIRK_RESULT bailOut(Pass &pass, const char *destination);
     Jump getNextLogicMarker(const TickWindow &window, bool includeStart);
     struct JumpSearch
     {
         bool inTransition = false;  // only what may fire while a transition plays
+        bool isUnderWay = false;    // while it does, no longer at its beginning
         bool includesStart = false; // also what stands at the very start of the window
         bool remembersRolls = true; // a failed one then counts until the cursor has left the region
     };
@@ -152,7 +149,8 @@ private:
     ZIRK_RESULT scheduleBoth(const TimelineAnchor &anchor, const TickWindow &window, bool spanning, TimelineSlot slot);
     ZIRK_RESULT stopInstruments(const DynamicArray<TriggerRecord> &instruments, ClockTime clock, bool timeLocked,
                                 TimelineSlot slot);
-    ZIRK_RESULT stopForJump(ClockTime clock, Ticks destination, TimelineSlot slot);
+    ZIRK_RESULT joinPieces(const Ref<InstrumentModel> &next, ClockTime clock);
+    ZIRK_RESULT stopForJump(const TimelineAnchor &from, Ticks destination, TimelineSlot slot);
 
     // --- Transitions.
     struct LeadSection // of the timeline, as far as it plays along with a transition
@@ -173,9 +171,9 @@ private:
     TransitionStretch nextTransitionStretch(const Pass &pass, const CursorRecord &record);
     ZIRK_RESULT scheduleTransitionStretch(const TransitionStretch &stretch);
     ZIRK_RESULT endTransition(Pass &pass, const CursorRecord &record);
-    ZIRK_RESULT scheduleLead(LeadSection &lead, ClockTime clock, Ticks length, const TransitionRegion *jump,
-                             TimelineSlot slot, bool spanning);
-    ZIRK_RESULT stopLeadIn(ClockTime clock);
+    ZIRK_RESULT scheduleLead(LeadSection &lead, const TimelineAnchor &moment, Ticks length,
+                             const TransitionRegion *jump, TimelineSlot slot, bool spanning);
+    ZIRK_RESULT stopLeadIn(const CursorRecord &record);
     ZIRK_RESULT clearTransition(ClockTime clock);
     ZIRK_RESULT leaveTransition(const CursorRecord &record, ClockTime clock);
     ZIRK_RESULT refreshFades(const CursorRecord &record, Ticks position, ClockTime until);
@@ -184,7 +182,7 @@ private:
     // --- Halts and seeks.
     const SustainPoint *nextSustainPoint(const TickWindow &window) const;
     void updateKeyOffCounter(const TickWindow &window);
-    ZIRK_RESULT sustainAt(const SustainPoint &point, ClockTime clock);
+    ZIRK_RESULT sustainAt(const SustainPoint &point, const TimelineAnchor &anchor);
     ZIRK_RESULT cancelSustain(ClockTime horizon);
     ZIRK_RESULT seekToImpl(Ticks position, ClockTime horizon, bool fromSustain);
 
@@ -209,20 +207,21 @@ private:
     PlaybackCore &mCore;
     Stage &mStage;
     const TimelineModel &mModel;
-    Ticks mLength;
+    Ticks mLength = 0;
     IntrusiveList<ControllerInstance, InController> mControllers; // owned
 
     State mState = State::Started;
     ClockTime mLastUpdateClock = 0;
-    uint64_t mScheduledTicks = 0; // the clock up to which the way is laid out, in ticks
-    Ticks mLastSchedulePoint = 0; // the place on the timeline that it has reached there
+    Ticks mLastSchedulePoint = 0; // up to here the way is laid out
     Ticks mCursor = 0;
     Ticks mTransitionCursor = 0;
     Relaxed<Ticks> mShownPosition;
 
     CursorRecord mBase; // that the cursor follows now
-    CursorRecord mPendingSeek;
+    TimelineAnchor mPendingSeek;
     DynamicArray<CursorRecord> mRecords; // to come
+    // What is heard from when on, also while a transition plays: the present section, and those to come.
+    DynamicArray<TimelineAnchor> mSections;
     DynamicArray<MarkerRecord> mMarkers; // to come
     Map<ZIRK_GUID, bool> mFailedRolls;   // of regions that the cursor is still in
     int mTempoMarker = -1;               // whose beats are next
@@ -236,11 +235,4 @@ private:
     bool mHasLeadOutBegun = false;
     bool mIsLeadInPreset = false; // another region has moved the source already
     LeadSection mLeadIn, mLeadOut;
-    struct LeadOutJump // so that the cursor knows them
-    {
-        ClockTime transitionClock; // of its record
-        Ticks from;                // in the transition
-        Ticks destination;
-    };
-    DynamicArray<LeadOutJump> mLeadOutJumps;
 };

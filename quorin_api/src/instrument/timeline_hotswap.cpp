@@ -11,7 +11,7 @@ ZIRK_RESULT TimelineInstance::hotswapModels(const HotSwapLookup &lookup, ClockTi
     FirstFailure result;
     if (const TimelineModel *before = lookup.before(mModel))
     {
-        mLength = mModel.getLength();
+        refreshLength();
         mTempoMarker = -1;
         for (auto failed = mFailedRolls.begin(); failed.isValid();)
             if (mModel.findTimelineRecord(failed->key))
@@ -29,7 +29,6 @@ ZIRK_RESULT TimelineInstance::hotswapModels(const HotSwapLookup &lookup, ClockTi
                 record.region = mModel.findTimelineRecord(record.region->mID);
         };
         follow(mBase);
-        follow(mPendingSeek);
         for (CursorRecord &record : mRecords)
             follow(record);
         if (mStage.isTimelineActive())
@@ -111,7 +110,7 @@ ZIRK_RESULT TimelineInstance::hotswapInstruments(const DynamicArray<TriggerRecor
     {
         const auto isIt = [&](const TriggerRecord &each) { return each.instrument == place.instrument; };
         const auto old = std::find_if(before.begin(), before.end(), isIt);
-        const TriggerRecord nowhere = {place.instrument, kLastTick, 0};
+        const TriggerRecord nowhere = {place.instrument, UINT32_MAX, 0};
         const TriggerRecord &from = old == before.end() ? nowhere : *old;
         if (from.start != place.start || from.length != place.length)
             result.note(timeLocked ? moveTimeLocked(from, place) : moveTriggered(from, place));
@@ -124,7 +123,7 @@ ZIRK_RESULT TimelineInstance::enterInstrument(const TriggerRecord &place, Ticks 
     Scheduler scheduler(mStage);
     scheduler.mStart = at;
     scheduler.mEnd = place.end();
-    scheduler.mAnchor = latestRecord().anchor();
+    scheduler.mAnchor = latestRecord();
     scheduler.mWindow = plannedWindow();
     const int64_t placeStart = timeLocked ? scheduler.mAnchor.signedClockAt(place.start, mCore.mRate) : 0;
     ZIRK_TRY(mStage.activateTriggerForTimeline(place.instrument, scheduler, timeLocked, placeStart, kMainSlot));
@@ -140,7 +139,7 @@ ZIRK_RESULT TimelineInstance::moveTimeLocked(const TriggerRecord &before, const 
     if (latestRecord().kind == CursorRecord::Sustain)
         return ZIRK_OK;
     const TickWindow window = plannedWindow();
-    const ClockTime end = latestRecord().anchor().clockAt(now.end(), mCore.mRate);
+    const ClockTime end = latestRecord().clockAt(now.end(), mCore.mRate);
     const bool isActive = mStage.isTriggerActiveOnTimeline(now.instrument);
     if (before.start == now.start && isActive)
     {
@@ -176,11 +175,11 @@ ZIRK_RESULT TimelineInstance::moveTriggered(const TriggerRecord &before, const T
         return ZIRK_OK;
     }
     if (!isRunning && isCovered)
-        return enterInstrument(now, std::max(now.start, window.start), false);
+        return enterInstrument(now, std::max<Ticks>(now.start, window.start), false);
     if (!window.contains(now.end()))
         return ZIRK_OK;
-    return mStage.deactivateTriggerForTimeline(now.instrument, latestRecord().anchor().clockAt(now.end(), mCore.mRate),
-                                               false, kMainSlot);
+    return mStage.deactivateTriggerForTimeline(now.instrument, latestRecord().clockAt(now.end(), mCore.mRate), false,
+                                               kMainSlot);
 }
 
 // --- Curves

@@ -47,7 +47,7 @@ void TimelineInstance::scheduleBeats(const TickWindow &window, const TimelineAnc
             const TempoMarker &marker = tempos[mTempoMarker];
             // A quarter note a minute at tempo 1; beats are as long as the lower number of the signature says.
             const double beat = 60.0 * kTicksPerSecond * 4 / (double(marker.timeSignature.lower) * marker.tempo);
-            const Ticks from = std::max(marker.position, window.start);
+            const Ticks from = std::max<Ticks>(marker.position, window.start);
             if (beat >= kTicksPerMs && std::isfinite(beat)) // else there is none that anybody could count
                 for (int64_t i = int64_t((from - marker.position) / beat);; ++i)
                 {
@@ -66,14 +66,14 @@ void TimelineInstance::scheduleBeats(const TickWindow &window, const TimelineAnc
 
 ZIRK_RESULT TimelineInstance::fireMarker(const MarkerRecord &record)
 {
-    const int milliseconds = int(record.position / kTicksPerMs);
+    const int milliseconds = int(std::min<Ticks>(record.position / kTicksPerMs, INT32_MAX));
     if (!record.isBeat)
     {
         if (record.index >= mModel.mMarkers.count() || mModel.mMarkers[record.index].position != record.position)
         {
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "TimelineInstance", "updateCursorPositions",
-                     "Named marker at %u was not found (may have been deleted or moved in live update)\n",
-                     record.position);
+                     "Named marker at %llu was not found (may have been deleted or moved in live update)\n",
+                     (unsigned long long)(record.position));
             return ZIRK_OK;
         }
         ZIRK_QUORIN_MARKER marker = {mModel.mMarkers[record.index].name.text(), milliseconds};

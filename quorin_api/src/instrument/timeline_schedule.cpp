@@ -13,28 +13,19 @@ ZIRK_RESULT TimelineInstance::performScheduling(State state, ClockTime horizon)
     if (latestRecord().kind == CursorRecord::Sustain)
         return ZIRK_OK;
     setState(state);
-    const bool goesOn = state == State::Continuous || state == State::Jumped; // else it begins at a new place
-    uint64_t horizonTicks = mCore.mRate.ticks(horizon);
-    if (goesOn && horizonTicks < mScheduledTicks)
-        return ZIRK_OK;
-
     const CursorRecord latest = latestRecord();
-    Pass pass = {.anchor = latest.anchor(), .allJumps = mCore.mTimelineJumps};
-    if (goesOn)
-    {
-        pass.start = mLastSchedulePoint;
-        horizonTicks = std::min(horizonTicks, mScheduledTicks + kLongestPass);
-        pass.left = Ticks(horizonTicks - mScheduledTicks);
-    }
+    const bool goesOn = state == State::Continuous || state == State::Jumped; // else it begins at a new place
+    Pass pass = {.anchor = latest, .start = latest.position, .allJumps = mCore.mTimelineJumps};
+    Ticks end = latest.positionAt(horizon, mCore.mRate);
+    if (!goesOn)
+        end = std::max(end, addTicks(pass.start, 1)); // a start is heard even if the horizon lies before it
+    else if (mTransition)
+        pass.start = addTicks(pass.start, mTransitionScheduled);
     else
-    {
-        // A start is heard even if the horizon lies before it.
-        const uint64_t from = mCore.mRate.ticks(latest.clock);
-        horizonTicks = std::clamp(horizonTicks, from + 1, from + kLongestPass);
-        pass.start = latest.position;
-        pass.left = Ticks(horizonTicks - from);
-    }
-    mScheduledTicks = horizonTicks;
+        pass.start = mLastSchedulePoint;
+    if (end <= pass.start)
+        return ZIRK_OK;
+    pass.left = std::min(end - pass.start, kLongestPass);
     if (latest.kind == CursorRecord::Resume)
         mState = State::Jumped;
 
@@ -70,7 +61,7 @@ ZIRK_RESULT TimelineInstance::scheduleUpTo(Pass &pass)
     if (!next.region)
     {
         setState(State::Continuous);
-        return next.sustain ? sustainAt(*next.sustain, pass.anchor.clockAt(end, mCore.mRate)) : result;
+        return next.sustain ? sustainAt(*next.sustain, pass.anchor) : result;
     }
     pass.countJump(isInstant && next.region->mTimeline.mLength == 0);
     const ZIRK_RESULT jumped = scheduleJump(pass, next);
@@ -79,7 +70,7 @@ ZIRK_RESULT TimelineInstance::scheduleUpTo(Pass &pass)
 
 ZIRK_RESULT TimelineInstance::scheduleJump(Pass &pass, const Jump &jump)
 {
-    pass.anchor = {pass.anchor.clockAt(jump.position, mCore.mRate), jump.position};
+    pass.anchor = pass.anchor.movedTo(jump.position, mCore.mRate);
     setState(State::Jumped);
     const TransitionRegion &region = *jump.region;
     const NamedMarker *marker = mModel.findMarker(region.mDestination);
@@ -91,16 +82,17 @@ ZIRK_RESULT TimelineInstance::scheduleJump(Pass &pass, const Jump &jump)
     if (region.mTimeline.mLength > 0 && !pass.hasTooManyJumps())
         return beginTransition(pass, jump, destination);
 
-    ZIRK_TRY(stopForJump(pass.anchor.clock, destination, kMainSlot));
-    mLastSchedulePoint = pass.start = pass.anchor.position = destination;
+    ZIRK_TRY(stopForJump(pass.anchor, destination, kMainSlot));
+    pass.anchor = pass.anchor.jumpedTo(destination);
+    mLastSchedulePoint = pass.start = destination;
     mTempoMarker = -1;
     if (pass.hasTooManyJumps())
-        return bailOut(pass, marker->name.text(), destination);
-    return addSeekRecord(pass.anchor.clock, destination);
+        return bailOut(pass, marker->name.text());
+    return addSeekRecord(pass.anchor);
 }
 
 // The cursor waits for the rest of the way, and goes on from there in the next pass.
-ZIRK_RESULT TimelineInstance::bailOut(Pass &pass, const char *destination, Ticks position)
+ZIRK_RESULT TimelineInstance::bailOut(Pass &pass, const char *destination)
 {
     if (pass.instantJumps >= Pass::kMostInstantJumps)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "TimelineInstance", "performScheduling",
@@ -112,11 +104,13 @@ ZIRK_RESULT TimelineInstance::bailOut(Pass &pass, const char *destination, Ticks
                  "%d non-instantaneous transitions encountered in a single update; bailing out to avoid scheduler "
                  "overload (last transition was to '%s')\n",
                  pass.jumps, destination);
-    const ClockTime clock = pass.anchor.clock;
-    const ClockTime resumed = clock + mCore.mRate.clocks(pass.left);
+    const TimelineAnchor hold = pass.anchor;
+    const TimelineAnchor resumed =
+        hold.movedTo(addTicks(hold.position, pass.left), mCore.mRate).jumpedTo(hold.position);
     pass.left = 0;
-    ZIRK_TRY(addRecord({clock, position, CursorRecord::Hold}));
-    return addRecord({resumed, position, CursorRecord::Resume});
+    ZIRK_TRY(addRecord({hold, CursorRecord::Hold}));
+    ZIRK_TRY(beginSection(resumed));
+    return addRecord({resumed, CursorRecord::Resume});
 }
 
 // --- What comes next.
@@ -167,9 +161,12 @@ int TimelineInstance::findFiringWindows(const TransitionRegion &region, const Ti
             return 0;
         if (end < window.start || window.end < start)
             return 1;
-        firing[0] = {window.start, std::max(window.start, start)};
-        firing[1] = {std::max(window.start, end), std::max(window.end, end)};
-        return firing[1].start < firing[1].end ? 2 : 1;
+        int windows = 0;
+        if (window.start < start)
+            firing[windows++] = {window.start, start};
+        if (end < window.end)
+            firing[windows++] = {std::max(window.start, end), window.end};
+        return windows;
     }
     if (region.mStart != region.mEnd)
         return region.mStart < window.end && window.start < region.mEnd;
@@ -204,8 +201,9 @@ TimelineInstance::Jump TimelineInstance::getNextTransition(const TickWindow &win
             mFailedRolls.insert(region.mID, true);
         if (roll != Roll::Taken)
             continue;
-        // Inside a transition what the source stands on has just fired, or is over.
-        if (search.inTransition && position <= window.start)
+        // What stands around the place where a lead begins has just fired, or is over.
+        const bool isNew = region.mQuantization || (region.mStart == window.start && region.mStart != region.mEnd);
+        if (search.inTransition && position <= window.start && !(search.isUnderWay && isNew))
             continue;
         if (position < next.position)
             next = {position, nullptr, &region};
@@ -224,7 +222,7 @@ TimelineInstance::Roll TimelineInstance::rollTransition(const TransitionRegion &
     if (!(probability > 0))
         return Roll::NotTaken;
     const bool usesMarker = region.mFlags & TransitionRegion::MarkerExtent;
-    *position = usesMarker ? window.start : std::max(region.mStart, window.start);
+    *position = usesMarker ? window.start : std::max<Ticks>(region.mStart, window.start);
     if (!region.mQuantization)
     {
         if (!wasRolled && succeeds())
@@ -233,7 +231,7 @@ TimelineInstance::Roll TimelineInstance::rollTransition(const TransitionRegion &
     }
 
     // At each point of the grid anew.
-    const Ticks limit = usesMarker ? window.end : std::min(window.end, region.mEnd);
+    const Ticks limit = usesMarker ? window.end : std::min<Ticks>(window.end, region.mEnd);
     for (uint64_t from = *position; from < limit;)
     {
         uint64_t point = from;
@@ -295,7 +293,14 @@ Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &regio
     }
     if (mModel.barsToTime(destination.position, &offset, bars) != ZIRK_OK)
         return 0;
-    return length != 0 ? std::min(offset, length - 1) : offset;
+    // Both places are whole ticks, so what is meant to be on the beat may have come out a tick or two beside it.
+    constexpr Ticks kNear = 2;
+    const Ticks wanted = Ticks(destination.position) + offset;
+    uint64_t beat;
+    if (offset > kNear && mModel.quantize(wanted - kNear, {Quantization::Unit::Eighth, 1}, &beat) == ZIRK_OK &&
+        beat <= wanted + kNear)
+        offset = uint32_t(beat - destination.position);
+    return length != 0 ? std::min<Ticks>(offset, length - 1) : offset;
 }
 
 // --- Instruments.
@@ -335,7 +340,29 @@ ZIRK_RESULT TimelineInstance::scheduleBoth(const TimelineAnchor &anchor, const T
 {
     const ZIRK_RESULT locked = scheduleInstruments(anchor, window, mModel.timeLocked(), true, spanning, slot);
     const ZIRK_RESULT triggered = scheduleInstruments(anchor, window, mModel.triggered(), false, spanning, slot);
+    for (const TriggerRecord &place : mModel.timeLocked())
+        if (window.contains(place.start) && place.start > 0)
+            if (const InstrumentModel *model = mCore.mLookup->find(place.instrument); model && model->mStartOffset)
+                ZIRK_TRY(joinPieces(place.instrument, anchor.clockAt(place.start, mCore.mRate)));
     return locked != ZIRK_OK ? locked : triggered;
+}
+
+// A sound that is cut off where it begins again in its middle: the first piece fades out behind its end, not before it,
+// while the next one fades in.
+ZIRK_RESULT TimelineInstance::joinPieces(const Ref<InstrumentModel> &next, ClockTime clock)
+{
+    const InstrumentModel *model = mCore.mLookup->find(next);
+    const auto *waveform = model ? modelAs<const WaveformInstrumentModel>(model) : nullptr;
+    ZIRK_REQUIRE(waveform, ZIRK_OK);
+    InstrumentInstanceManager &manager = mStage.timeLockedInstruments();
+    for (InstrumentInstance *instance : manager.instances())
+    {
+        const auto *other = modelAs<const WaveformInstrumentModel>(&instance->instrumentModel());
+        if (other && other->mWaveform == waveform->mWaveform &&
+            instance->getStopTime() == manager.clockFor(*instance, clock))
+            ZIRK_TRY(instance->overlapSuccessor());
+    }
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> &instruments, ClockTime clock,
@@ -347,17 +374,17 @@ ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> 
     return first;
 }
 
-// Triggered instruments that stand around the destination, too, play on.
-ZIRK_RESULT TimelineInstance::stopForJump(ClockTime clock, Ticks destination, TimelineSlot slot)
+// Triggered instruments that stand around both places play on. One that ends where the timeline leaves is over: if it
+// stands around the destination it begins anew.
+ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &from, Ticks destination, TimelineSlot slot)
 {
+    const ClockTime clock = from.clock;
     ZIRK_TRY(stopInstruments(mModel.timeLocked(), clock, true, slot));
     for (const TriggerRecord &place : mModel.timeLocked())
         if (place.start < destination && destination < place.end())
-            for (InstrumentInstance *instance : mStage.timeLockedInstruments().instances())
-                if (instance->instrumentModel().mID == place.instrument && instance->getStopTime() == clock)
-                    ZIRK_TRY(instance->overlapSuccessor());
+            ZIRK_TRY(joinPieces(place.instrument, clock));
     for (const TriggerRecord &place : mModel.triggered())
-        if (destination < place.start || destination >= place.end())
+        if (destination < place.start || destination >= place.end() || place.end() <= from.position)
             ZIRK_TRY(mStage.deactivateTriggerForTimeline(place.instrument, clock, false, slot));
     return ZIRK_OK;
 }

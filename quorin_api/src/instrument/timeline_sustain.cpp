@@ -20,12 +20,13 @@ void TimelineInstance::updateKeyOffCounter(const TickWindow &window)
             --mKeyOffs;
 }
 
-ZIRK_RESULT TimelineInstance::sustainAt(const SustainPoint &point, ClockTime clock)
+ZIRK_RESULT TimelineInstance::sustainAt(const SustainPoint &point, const TimelineAnchor &anchor)
 {
+    const TimelineAnchor halt = anchor.movedTo(point.position, mCore.mRate);
     for (InstrumentInstance *instrument : mStage.timeLockedInstruments().instances())
-        instrument->savePlaylistPlaces(clock, mSustainedPlaylists);
-    ZIRK_TRY(mStage.deactivateTimeLockedTriggers(clock));
-    return addRecord({clock, point.position, CursorRecord::Sustain});
+        instrument->savePlaylistPlaces(halt.clock, mSustainedPlaylists);
+    ZIRK_TRY(mStage.deactivateTimeLockedTriggers(halt.clock));
+    return addRecord({halt, CursorRecord::Sustain});
 }
 
 ZIRK_RESULT TimelineInstance::keyOff(ClockTime horizon)
@@ -52,6 +53,8 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     if (!mStage.isTimelineActive())
     {
         mCursor = mBase.position = position; // it may have been started, and wait for its sounds
+        if (!mSections.isEmpty())
+            mSections.last().position = position;
         showPosition();
         return ZIRK_OK;
     }
@@ -59,16 +62,18 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     if (fromSustain)
         when = std::max(when, latestRecord().clock);
     const ClockTime stop = mStage.isPaused() ? now : when;
+    if (!fromSustain)
+        ZIRK_TRY(mStage.dropPlannedTriggers(stop));
     ZIRK_TRY(mStage.deactivateTimeLockedTriggers(stop));
     for (const TriggerRecord &place : mModel.triggered())
         if (position < place.start || position >= place.end())
             ZIRK_TRY(mStage.deactivateTriggerForTimeline(place.instrument, stop, false, kMainSlot));
     clearRecordsAfter(stop);
     ZIRK_TRY(clearTransition(stop));
-    if (!fromSustain && mStage.isPaused())
+    if (!fromSustain)
         mPendingSeek = {when, position};
     mTempoMarker = -1;
-    ZIRK_TRY(addSeekRecord(std::max(when, latestRecord().clock), position));
+    ZIRK_TRY(addSeekRecord({std::max(when, latestRecord().clock), position}));
     const ZIRK_RESULT result = performScheduling(fromSustain ? State::Released : State::Sought, horizon);
     mLastUpdateClock = now;
     showPosition();

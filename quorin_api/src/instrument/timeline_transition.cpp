@@ -8,11 +8,10 @@
 ZIRK_RESULT TimelineInstance::beginTransition(Pass &pass, const Jump &jump, Ticks destination)
 {
     const TransitionRegion &region = *jump.region;
-    const ClockTime clock = pass.anchor.clock;
     mTransition = &region;
     mTransitionScheduled = 0;
     mHasTransitionBegun = mHasLeadInEnded = mHasLeadOutBegun = false;
-    ZIRK_TRY(addRecord({clock, jump.position, CursorRecord::Transition, &region, destination}));
+    ZIRK_TRY(addRecord({pass.anchor, CursorRecord::Transition, &region, destination}));
     if (!jump.second)
         return ZIRK_OK;
     // Meanwhile the source goes on somewhere else.
@@ -20,8 +19,9 @@ ZIRK_RESULT TimelineInstance::beginTransition(Pass &pass, const Jump &jump, Tick
     {
         mLeadIn.base = marker->position;
         mIsLeadInPreset = true;
+        ZIRK_TRY(beginSection(pass.anchor.jumpedTo(marker->position)));
     }
-    return stopForJump(clock, destination, kMainSlot);
+    return stopForJump(pass.anchor, destination, kMainSlot);
 }
 
 ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
@@ -33,7 +33,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
                      ZIRK_ERR_INTERNAL_FAULT);
     const TransitionTimeline &timeline = mTransition->mTimeline;
     if (mTransitionScheduled >= timeline.mLeadIn && !mHasLeadInEnded)
-        ZIRK_TRY(stopLeadIn(record.clock));
+        ZIRK_TRY(stopLeadIn(record));
     if (!mHasLeadInEnded && !mHasTransitionBegun)
     {
         ZIRK_TRY(mStage.moveTriggersToTransition(record.clock));
@@ -44,7 +44,8 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
     const TransitionStretch stretch = nextTransitionStretch(pass, record);
     if (stretch.leadInJump || stretch.leadOutJump)
         pass.countJump(false);
-    const ZIRK_RESULT result = stretch.length > 0 ? scheduleTransitionStretch(stretch) : ZIRK_OK;
+    const bool hasAny = stretch.length > 0 || stretch.leadInJump || stretch.leadOutJump;
+    const ZIRK_RESULT result = hasAny ? scheduleTransitionStretch(stretch) : ZIRK_OK;
     pass.left -= stretch.length;
     setState(State::Continuous);
     if (mTransitionScheduled >= timeline.mLength)
@@ -64,9 +65,12 @@ TimelineInstance::TransitionStretch TimelineInstance::nextTransitionStretch(cons
     {
         next.length = std::min(next.length, timeline.mLeadIn - at);
         const Ticks from = mLeadIn.position();
-        const Jump jump = getNextTransition({from, addTicks(from, next.length)}, {.inTransition = true});
-        if (mayJump && jump.isFound() && jump.position - from < next.length)
-            next = {jump.position - from, jump.region};
+        const Jump jump = getNextTransition({from, addTicks(from, next.length)},
+                                            {.inTransition = true, .isUnderWay = mLeadIn.offset > 0});
+        // One at the end of the pass counts: the next pass begins behind it.
+        if (const Ticks ahead = jump.position - from;
+            mayJump && jump.isFound() && ahead <= next.length && ahead < timeline.mLeadIn - at)
+            next = {ahead, jump.region};
     }
     if (at < leadOutStart)
     {
@@ -78,7 +82,8 @@ TimelineInstance::TransitionStretch TimelineInstance::nextTransitionStretch(cons
         mLeadOut = {record.destination, 0, false};
     const Ticks from = mLeadOut.position();
     const Jump jump =
-        getNextTransition({from, addTicks(from, next.length)}, {.inTransition = true, .remembersRolls = false});
+        getNextTransition({from, addTicks(from, next.length)},
+                          {.inTransition = true, .isUnderWay = mLeadOut.offset > 0, .remembersRolls = false});
     if (mayJump && jump.isFound() && jump.position - from <= next.length)
     {
         if (jump.position - from < next.length)
@@ -91,41 +96,45 @@ TimelineInstance::TransitionStretch TimelineInstance::nextTransitionStretch(cons
 // The timeline goes on where the lead-out has come to.
 ZIRK_RESULT TimelineInstance::endTransition(Pass &pass, const CursorRecord &record)
 {
-    const ClockTime end = record.clock + mCore.mRate.clocks(mTransition->mTimeline.mLength);
+    const TimelineAnchor end = record.jumpedTo(0).movedTo(mTransition->mTimeline.mLength, mCore.mRate);
     if (!mHasLeadInEnded)
-        ZIRK_TRY(stopLeadIn(record.clock));
+        ZIRK_TRY(stopLeadIn(record));
     const Ticks destination = mHasLeadOutBegun ? mLeadOut.position() : record.destination;
     setState(mHasLeadOutBegun ? State::Continuous : State::Jumped);
     mLastSchedulePoint = pass.start = destination;
     mTempoMarker = -1;
-    pass.anchor = {end, destination};
-    ZIRK_TRY(addSeekRecord(end, destination));
-    return clearTransition(end);
+    pass.anchor = end.jumpedTo(destination);
+    ZIRK_TRY(addSeekRecord(pass.anchor));
+    return clearTransition(end.clock);
 }
 
 ZIRK_RESULT TimelineInstance::scheduleTransitionStretch(const TransitionStretch &stretch)
 {
     const TransitionTimeline &timeline = mTransition->mTimeline;
-    const ClockTime start = latestRecord().clock;
-    const ClockTime clock = start + mCore.mRate.clocks(mTransitionScheduled);
+    const TimelineAnchor anchor = latestRecord().jumpedTo(0), now = anchor.movedTo(mTransitionScheduled, mCore.mRate);
+    const TickWindow window = {mTransitionScheduled, addTicks(mTransitionScheduled, stretch.length)};
+    const bool isDestinationHeard = mTransitionScheduled >= timeline.leadOutStart();
     FirstFailure first;
 
     if (!mHasLeadInEnded)
     {
         const bool spanning = mState != State::Continuous || mLeadIn.hasJumped;
-        first.note(scheduleLead(mLeadIn, clock, stretch.length, stretch.leadInJump, kLeavingSlot, spanning));
+        first.note(scheduleLead(mLeadIn, now, stretch.length, stretch.leadInJump, kLeavingSlot, spanning));
     }
-    if (mTransitionScheduled >= timeline.leadOutStart())
+    if (isDestinationHeard)
     {
         const bool spanning = !mHasLeadOutBegun || mLeadOut.hasJumped;
-        first.note(scheduleLead(mLeadOut, clock, stretch.length, stretch.leadOutJump, kMainSlot, spanning));
-        if (stretch.leadOutJump)
-            first.note(mLeadOutJumps.pushBack({start, addTicks(mTransitionScheduled, stretch.length), mLeadOut.base}));
+        if (!mHasLeadOutBegun)
+            first.note(beginSection(now.jumpedTo(mLeadOut.position())));
+        first.note(scheduleLead(mLeadOut, now, stretch.length, stretch.leadOutJump, kMainSlot, spanning));
         mHasLeadOutBegun = true;
     }
+    if (isDestinationHeard ? stretch.leadOutJump : stretch.leadInJump)
+    {
+        const LeadSection &heard = isDestinationHeard ? mLeadOut : mLeadIn;
+        first.note(beginSection(anchor.movedTo(window.end, mCore.mRate).jumpedTo(heard.base)));
+    }
 
-    const TickWindow window = {mTransitionScheduled, addTicks(mTransitionScheduled, stretch.length)};
-    const TimelineAnchor anchor = {start, 0};
     const bool isFirst = !mHasTransitionBegun;
     first.note(scheduleInstruments(anchor, window, timeline.timeLocked(), true, isFirst, kMainSlot));
     first.note(scheduleInstruments(anchor, window, timeline.triggered(), false, isFirst, kMainSlot));
@@ -134,12 +143,13 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionStretch(const TransitionStretch 
     return first;
 }
 
-ZIRK_RESULT TimelineInstance::scheduleLead(LeadSection &lead, ClockTime clock, Ticks length,
+ZIRK_RESULT TimelineInstance::scheduleLead(LeadSection &lead, const TimelineAnchor &moment, Ticks length,
                                            const TransitionRegion *jump, TimelineSlot slot, bool spanning)
 {
-    const TimelineAnchor anchor = {clock, lead.position()};
+    const TimelineAnchor anchor = moment.jumpedTo(lead.position());
     const TickWindow window = {anchor.position, addTicks(anchor.position, length)};
-    const ZIRK_RESULT result = scheduleBoth(anchor, window, spanning, slot);
+    const ZIRK_RESULT result = length > 0 ? scheduleBoth(anchor, window, spanning, slot) : ZIRK_OK;
+    mTempoMarker = -1; // the source and the destination take turns
     scheduleMarkerCallbacks(window, anchor);
     lead.offset = addTicks(lead.offset, length);
     lead.hasJumped = jump;
@@ -147,16 +157,16 @@ ZIRK_RESULT TimelineInstance::scheduleLead(LeadSection &lead, ClockTime clock, T
         return result;
     const NamedMarker *marker = mModel.findMarker(jump->mDestination);
     ZIRK_ASSERT(marker, ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_TRY(stopForJump(anchor.clockAt(window.end, mCore.mRate), marker->position, slot));
+    ZIRK_TRY(stopForJump(anchor.movedTo(window.end, mCore.mRate), marker->position, slot));
     lead.base = marker->position;
     lead.offset = 0;
     return result;
 }
 
-ZIRK_RESULT TimelineInstance::stopLeadIn(ClockTime clock)
+ZIRK_RESULT TimelineInstance::stopLeadIn(const CursorRecord &record)
 {
     mHasLeadInEnded = true;
-    const ClockTime end = clock + mCore.mRate.clocks(mTransition->mTimeline.mLeadIn);
+    const ClockTime end = record.jumpedTo(0).clockAt(mTransition->mTimeline.mLeadIn, mCore.mRate);
     const TimelineSlot slot = mHasTransitionBegun ? kLeavingSlot : kMainSlot;
     ZIRK_TRY(stopInstruments(mModel.triggered(), end, false, slot));
     return stopInstruments(mModel.timeLocked(), end, true, slot);
@@ -185,18 +195,26 @@ template <class Step> static ZIRK_RESULT eachInstrument(Stage &stage, Step step)
     return ZIRK_OK;
 }
 
+static const FadeCurve *findFade(const DynamicArray<FadeCurve> &fades, const InstrumentInstance &instrument)
+{
+    for (const FadeCurve &fade : fades)
+        if (fade.track == instrument.instrumentModel().mOutput.bus)
+            return &fade;
+    return nullptr;
+}
+
+// What it has faded out stays silent; all else that it found playing rings on.
 ZIRK_RESULT TimelineInstance::leaveTransition(const CursorRecord &record, ClockTime clock)
 {
-    for (int i = mLeadOutJumps.count() - 1; i >= 0; --i)
-        if (mLeadOutJumps[i].transitionClock == record.clock)
-            mLeadOutJumps.removeAt(i);
+    ZIRK_REQUIRE(record.region, ZIRK_OK); // an author has taken it away
     for (ControllerInstance *controller : mControllers)
-        ZIRK_TRY(controller->resetTransition());
+        ZIRK_TRY(controller->leaveTransition(*record.region));
+    const DynamicArray<FadeCurve> &fadeOut = record.region->mTimeline.mFadeOut;
     return eachInstrument(mStage,
                           [&](InstrumentInstance &instrument)
                           {
                               if (instrument.isTransitionInWindow(record.clock, clock))
-                                  return instrument.setFadeVolume(0);
+                                  return findFade(fadeOut, instrument) ? instrument.setFadeVolume(0) : ZIRK_OK;
                               return instrument.isStartInWindow(record.clock, clock) ? instrument.setFadeVolume(1)
                                                                                      : ZIRK_OK;
                           });
@@ -222,11 +240,11 @@ ZIRK_RESULT TimelineInstance::refreshFades(const CursorRecord &record, Ticks pos
     const MappingModel *mapping = timeline.mFadeMapping ? mCore.mLookup->get(timeline.mFadeMapping) : nullptr;
     const auto levelOf = [&](const DynamicArray<FadeCurve> &fades, const InstrumentInstance &instrument)
     {
-        for (const FadeCurve &fade : fades)
-            if (fade.track == instrument.instrumentModel().mOutput.bus)
-                if (const CurveModel *curve = mCore.mLookup->find(fade.curve))
-                    return mapping ? mapping->transform(curve->transform(position)) : curve->transform(position);
-        return 1.0f;
+        const FadeCurve *fade = findFade(fades, instrument);
+        const CurveModel *curve = fade ? mCore.mLookup->find(fade->curve) : nullptr;
+        if (!curve)
+            return 1.0f;
+        return mapping ? mapping->transform(curve->transform(position)) : curve->transform(position);
     };
     return eachInstrument(mStage,
                           [&](InstrumentInstance &instrument)

@@ -168,8 +168,7 @@ ZIRK_RESULT Manager::fixUp(RuntimeBankModel &bank, const HotSwapLookup *update)
 
 ZIRK_RESULT Manager::initEffects(RuntimeBankModel &bank)
 {
-    constexpr uint32_t kAllowMissingPlugins = 0x2; // of the runtime's flags
-    const bool mayMiss = mFlags & kAllowMissingPlugins;
+    const bool mayMiss = mFlags & ZIRK_QUORIN_INIT_ALLOW_MISSING_PLUGINS;
     for (BuiltInEffectModel *effect : bank.mModels.all<BuiltInEffectModel>())
         ZIRK_TRY(effect->init(mSystem));
     for (PluginEffectModel *effect : bank.mModels.all<PluginEffectModel>())

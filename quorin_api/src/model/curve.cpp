@@ -106,7 +106,7 @@ float CurveModel::transform(float position) const
     return valueAt(mPoints, position, [](const CurvePoint &point) { return point.position.value; });
 }
 
-float CurveModel::transform(uint32_t ticks) const
+float CurveModel::transform(uint64_t ticks) const
 {
     return valueAt(mPoints, ticks, [](const CurvePoint &point) { return point.position.ticks; });
 }

@@ -64,7 +64,7 @@ public:
 
     // The value for a parameter, and for a place on the timeline.
     float transform(float position) const;
-    float transform(uint32_t ticks) const;
+    float transform(uint64_t ticks) const;
 
     Ref<ModelBase> mReference; // nobody reads it
     DynamicArray<CurvePoint> mPoints;

@@ -147,6 +147,12 @@ LoadingState EventModelAPIData::getSampleLoadingState() const
     return LoadingState::Loaded;
 }
 
+void EventModelAPIData::retryFailedSamples()
+{
+    for (SampleReference *sample : mLoadedSamples)
+        sample->retry();
+}
+
 // --- Samples
 
 ZIRK_RESULT EventModelAPIData::createLoadedSamples()

@@ -21,6 +21,7 @@ class SampleReference
 public:
     virtual ZIRK_RESULT removeReference(bool allowIdle) = 0; // may keep them for a while when that is allowed
     virtual LoadingState getLoadingState() = 0;
+    virtual void retry() = 0;            // once more, if the load has failed
     virtual BankTag bankTag() const = 0; // where they come from; 0 for a file of its own
     virtual const ZIRK_GUID &waveform() const = 0;
 
@@ -70,6 +71,7 @@ public:
 
     // Of what is held: an error or a load under way decides. Only with the API lock, or on the update thread.
     LoadingState getSampleLoadingState() const;
+    void retryFailedSamples();
 
     // Banks come and go.
     ZIRK_RESULT addOwnerBank(BankTag bank) { return mOwnerBanks.pushBack(bank); }

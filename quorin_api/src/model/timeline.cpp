@@ -128,7 +128,7 @@ const TransitionRegion *TimelineModel::findTimelineRecord(const ZIRK_GUID &id) c
 
 static uint32_t endOf(uint32_t start, uint32_t length)
 {
-    return TriggerRecord{{}, start, length}.end();
+    return length > UINT32_MAX - start ? UINT32_MAX : start + length;
 }
 
 uint32_t TimelineModel::getLength() const
@@ -136,9 +136,9 @@ uint32_t TimelineModel::getLength() const
     uint32_t length = 0;
     const auto reach = [&](uint32_t position) { length = std::max(length, position); };
     for (const TriggerRecord &each : mFirstTriggers)
-        reach(each.end());
+        reach(endOf(each.start, each.length));
     for (const TriggerRecord &each : mSecondTriggers)
-        reach(each.end());
+        reach(endOf(each.start, each.length));
     for (const SustainPoint &each : mSustainPoints)
         reach(each.position);
     for (const NamedMarker &each : mMarkers)
@@ -174,12 +174,12 @@ public:
     const TempoMarker &current() const { return *mCurrent; }
     const TempoMarker *next() const { return mNext == mEnd ? nullptr : mNext; }
     void advance() { mCurrent = mNext++; }
-    // Ticks for each unit of a musical length: a quarter note in 4/4. Infinite when time stands still.
+    // Ticks for each unit of a musical length, four of which are a bar. Infinite when time stands still.
     double ticksPerUnit() const
     {
         const auto &[upper, lower] = mCurrent->timeSignature;
-        const double rate = double(mCurrent->tempo) * upper / lower;
-        return rate > 0 ? kTicksPerMinute / rate : INFINITY;
+        const double rate = double(mCurrent->tempo) * lower / upper;
+        return rate > 0 && std::isfinite(rate) ? kTicksPerMinute / rate : INFINITY;
     }
 
 private:
@@ -229,8 +229,8 @@ ZIRK_RESULT TimelineModel::quantize(uint64_t position, const Quantization &grid,
     ZIRK_ASSERT_TEXT(lower != 0, "currentMarker->timeSignature().lower != 0", ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_ASSERT_TEXT(lower <= 16, "currentMarker->timeSignature().lower <= 16", ZIRK_ERR_INTERNAL_FAULT);
 
-    const uint64_t eighthsPerBar = uint64_t(upper) * 8 / lower;
-    const double eighths = double(grid.count) * (grid.unit == Quantization::Unit::Bar ? double(eighthsPerBar) : 1.0);
+    const double eighthsPerBar = upper * 8.0 / lower;
+    const double eighths = double(grid.count) * (grid.unit == Quantization::Unit::Bar ? eighthsPerBar : 1.0);
     const double interval = kTicksPerMinute / 2 / double(currentMarker->tempo) * eighths;
     const bool hasGrid = interval >= 1;
     *quantizedPosition = hasGrid ? std::min(nextGridPoint(position, origin, interval), limit) : position;
@@ -245,7 +245,7 @@ ZIRK_RESULT TimelineModel::barsToTime(uint32_t start, uint32_t *time, double bar
     for (uint32_t at = start; bars > 0;)
     {
         const double ticks = window.ticksPerUnit();
-        const uint32_t needed = saturate<uint32_t>(ticks * bars);
+        const uint32_t needed = saturate<uint32_t>(ticks * bars + 0.5);
         const TempoMarker *next = window.next();
         if (!next || needed <= next->position - at)
         {

@@ -13,7 +13,8 @@ struct TriggerRecord
     uint32_t start = 0;
     uint32_t length = 0;
 
-    uint32_t end() const { return length > UINT32_MAX - start ? UINT32_MAX : start + length; }
+    // One that reaches beyond all positions has none.
+    uint64_t end() const { return length >= UINT32_MAX - start ? UINT64_MAX : start + length; }
     void serialize(BankStream &s) { s.values(instrument, start, length); }
 };
 
@@ -135,14 +136,14 @@ public:
     const DynamicArray<TriggerRecord> &triggered() const { return mFirstTriggers; }
     const DynamicArray<TriggerRecord> &timeLocked() const { return mSecondTriggers; }
 
-    uint32_t getLength() const; // to the end of the last thing on it
+    uint32_t getLength() const; // to the end of the last thing on it; UINT32_MAX if that has none
     const NamedMarker *findMarker(const ZIRK_GUID &id) const;
     const TransitionRegion *findTimelineRecord(const ZIRK_GUID &id) const;
 
     // The first point of the grid at or after a position, but not behind the next tempo marker. A grid without width
     // leaves the position as it is.
     ZIRK_RESULT quantize(uint64_t position, const Quantization &grid, uint64_t *quantizedPosition) const;
-    // A musical length from a start on: bars here are beats of the time signature's own speed.
+    // A musical length from a start on, in quarters of a bar.
     ZIRK_RESULT barsToTime(uint32_t start, uint32_t *time, double bars) const;
     ZIRK_RESULT timeToBars(uint32_t start, uint32_t duration, double *bars) const;
 

@@ -23,6 +23,7 @@ struct WaveformSource
     uint32_t mSoundBankIndex = 0;
     uint32_t mSubsoundIndex = 0;
 
+    bool isSomewhere() const { return mSoundBankIndex != kNowhere && mSubsoundIndex != kNowhere; }
     void serialize(BankStream &s) { s.values(mSoundBankIndex, mSubsoundIndex); }
 };
 BankTag getSourceBankTag(const WaveformSource &source);

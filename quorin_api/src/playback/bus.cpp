@@ -3,6 +3,7 @@
 #include "playback/effect_send.h"
 #include "playback/instancefactory.h"
 #include "playback/vca.h"
+#include "runtime/convert.h"
 #include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
 #include "zirk_units.h"
@@ -23,15 +24,15 @@ BusInstance::BusInstance(PlaybackCore &core, BusModel &model, PlayingEvent *even
 ZIRK_RESULT BusInstance::init()
 {
     ZIRK_TRY(createGroup());
-    ZIRK_TRY(mGroup->setVolumeRamp(false)); // until it stands
-    ZIRK_TRY(instanceFactory().createPropertyInstances(*this));
-    for (const Ref<VCAModel> &id : mModel.mVCAs)
+    ZIRK_TRY(mGroup->setVolumeRamp(false));      // until it stands
+    for (const Ref<VCAModel> &id : mModel.mVCAs) // before the volume comes, which they have a part in
     {
         VCAInstance *vca;
         ZIRK_TRY(mCore.acquireVCAInstance(id, &vca));
         if (vca)
             ZIRK_TRY(vca->addControlledBus(*this));
     }
+    ZIRK_TRY(instanceFactory().createPropertyInstances(*this));
     ZIRK_TRY(acquireOutput());
     ZIRK_TRY(createEffects());
     ZIRK_TRY(applyChannelFormats());
@@ -39,15 +40,11 @@ ZIRK_RESULT BusInstance::init()
     ZIRK_TRY(resetProperty(PropertyIndex::Pitch));
     ZIRK_TRY(resetProperty(PropertyIndex::Volume));
     ZIRK_TRY(applyMute());
-    if (mModel.mAPIPaused)
+    if (mModel.mAPIPaused) // nothing of it has been heard, so it stands still at once
     {
-        // Nothing of it has been heard, so it stands still at once.
         ClockTime now;
         ZIRK_TRY(mGroup->getDSPClock(nullptr, &now));
-        mPauseClock = std::max<ClockTime>(now, 1);
-        mIsPausing = true;
-        ZIRK_TRY(mGroup->setDelay(0, mPauseClock, false));
-        ZIRK_TRY(mGroup->addFadePoint(mPauseClock, 0));
+        ZIRK_TRY(planPause(true, now, false));
     }
     return mGroup->setVolumeRamp(true);
 }
@@ -276,6 +273,7 @@ ZIRK_RESULT BusInstance::setAutomationVolumeFromEvent(float level)
 ZIRK_RESULT BusInstance::applyPitch()
 {
     mFinalPitch = mPitch * mAutomationPitch * mEventPitch;
+    mHasOwnTime |= mFinalPitch != 1;
     return mGroup->setPitch(mFinalPitch);
 }
 
@@ -357,9 +355,31 @@ void BusInstance::setInheritedPaused(bool paused)
 
 ZIRK_RESULT BusInstance::applyPaused()
 {
-    ZIRK_TRY(applyPauseFade());
+    ZIRK_TRY(fadePaused(mModel.mAPIPaused, mOutput, 2 * ClockTime(mCore.mDSPBufferLength)));
     setInheritedPaused(mOutput && mOutput->isPaused());
     return ZIRK_OK;
+}
+
+bool BusInstance::hasFadedOut() const
+{
+    ClockTime now = 0;
+    return mIsPausing && mGroup->getDSPClock(nullptr, &now) == ZIRK_OK && now >= mPauseClock;
+}
+
+bool BusInstance::isStill() const
+{
+    const BusInstance *bus = this;
+    while (bus && !bus->hasFadedOut() && bus->mFinalPitch > 0)
+        bus = bus->mOutput;
+    return bus;
+}
+
+bool BusInstance::isFadingOut() const
+{
+    const BusInstance *bus = this;
+    while (bus && !bus->mIsPausing)
+        bus = bus->mOutput;
+    return bus && !isStill();
 }
 
 // The product of the pitches from here up to a group, that one included: so much faster than its parent's clock this
@@ -381,13 +401,14 @@ static float pitchUpTo(ZIRK::ChannelGroup *from, ZIRK::ChannelGroup *last)
 }
 
 // When a change would be heard, or the silence around it end, on this group's parent clock.
-ZIRK_RESULT BusInstance::findPauseTime(ClockTime now, ClockTime *target, bool *isRamp) const
+ZIRK_RESULT BusInstance::findPauseTime(ClockTime now, const BusInstance *output, ClockTime ahead, ClockTime *target,
+                                       bool *isRamp) const
 {
     *target = now;
     *isRamp = false;
     const BusInstance *fading = nullptr;
     ClockTime fadingClock = 0;
-    for (const BusInstance *above = mOutput; above; above = above->mOutput)
+    for (const BusInstance *above = output; above; above = above->mOutput)
     {
         if (!above->mIsPausing && above->mPauseClock == 0)
             continue;
@@ -403,24 +424,28 @@ ZIRK_RESULT BusInstance::findPauseTime(ClockTime now, ClockTime *target, bool *i
     }
     if (fading)
     {
-        const float pitch = pitchUpTo(mOutput->mGroup, fading->mGroup);
+        const float pitch = pitchUpTo(output->mGroup, fading->mGroup);
         *target = now + ClockTime(std::ceil(float(fading->mPauseClock - fadingClock) * pitch));
         return ZIRK_OK;
     }
-    const float pitch = mOutput ? pitchUpTo(mOutput->mGroup, nullptr) : 1;
-    *target = now + std::max<ClockTime>(ClockTime(2 * pitch * float(mCore.mDSPBufferLength)), 1);
+    const float pitch = output ? pitchUpTo(output->mGroup, nullptr) : 1;
+    if (pitch == 0) // it stands still, too
+        return ZIRK_OK;
+    *target = now + std::max(ClockTime(pitch * float(ahead)), kFadeClocks);
     *isRamp = true;
     return ZIRK_OK;
 }
 
-ZIRK_RESULT BusInstance::applyPauseFade()
+ZIRK_RESULT BusInstance::fadePaused(bool paused, const BusInstance *output, ClockTime ahead)
 {
-    if (mIsPausing == mModel.mAPIPaused)
+    if (mIsPausing == paused)
         return ZIRK_OK;
     ClockTime now, target;
     bool isRamp;
     ZIRK_TRY(mGroup->getDSPClock(nullptr, &now));
-    if (!mModel.mAPIPaused && now < mPauseClock)
+    if (!paused)
+        ZIRK_TRY(mGroup->setPaused(false));
+    if (!paused && now < mPauseClock)
     {
         // The pause has not come yet, and never will. The end of the one before may still be to come.
         ClockTime begin;
@@ -436,9 +461,14 @@ ZIRK_RESULT BusInstance::applyPauseFade()
         mIsPausing = false;
         return ZIRK_OK;
     }
-    ZIRK_TRY(findPauseTime(now, &target, &isRamp));
-    const ClockTime clock = std::max(target, mPauseClock);
-    if (mModel.mAPIPaused)
+    ZIRK_TRY(findPauseTime(now, output, ahead, &target, &isRamp));
+    return planPause(paused, std::max(target, mPauseClock), isRamp);
+}
+
+ZIRK_RESULT BusInstance::planPause(bool paused, ClockTime clock, bool isRamp)
+{
+    clock = std::max<ClockTime>(clock, 1);
+    if (paused)
     {
         ZIRK_TRY(mGroup->setDelay(mPauseClock, clock, false));
         ZIRK_TRY(isRamp ? mGroup->setFadePointRamp(clock, 0) : mGroup->addFadePoint(clock, 0));
@@ -449,8 +479,26 @@ ZIRK_RESULT BusInstance::applyPauseFade()
         ZIRK_TRY(isRamp ? mGroup->setFadePointRamp(clock + kFadeClocks, 1) : mGroup->addFadePoint(clock, 1));
     }
     mPauseClock = clock;
-    mIsPausing = mModel.mAPIPaused;
+    mIsPausing = paused;
     return ZIRK_OK;
+}
+
+ZIRK_RESULT BusInstance::setPausedAtOnce(bool paused)
+{
+    if (mIsPausing == paused && mPauseClock == 0)
+        return ZIRK_OK;
+    if (std::exchange(mPauseClock, 0) != 0)
+    {
+        ZIRK_TRY(mGroup->setDelay(0, 0, false));
+        ZIRK_TRY(mGroup->removeFadePoints(0, UINT64_MAX));
+    }
+    mIsPausing = paused;
+    return mGroup->setPaused(paused);
+}
+
+ZIRK_RESULT BusInstance::settlePause()
+{
+    return hasFadedOut() ? mGroup->setPaused(true) : ZIRK_OK;
 }
 
 // --- For events.
@@ -463,16 +511,28 @@ ZIRK_RESULT BusInstance::cacheClocks(ClockTime *parentClock)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT BusInstance::pauseAndRemember(bool *wasPaused)
+ClockTime BusInstance::toTrackClock(const BusInstance &master, ClockTime clock) const
 {
-    ZIRK_TRY(mGroup->getPaused(wasPaused));
-    return mGroup->setPaused(true);
+    if (this == &master || !mOutput)
+        return clock;
+    const ClockTime above = mOutput->toTrackClock(master, clock);
+    ClockTime own, parent;
+    if (!mHasOwnTime || mGroup->getDSPClock(&own, &parent) != ZIRK_OK)
+        return above;
+    return saturate<uint64_t>((double(above) - double(parent)) * mFinalPitch + double(own) + 0.5);
 }
 
-ZIRK_RESULT BusInstance::resetAndSetPaused(bool paused)
+ClockTime BusInstance::toMasterClock(const BusInstance &master, ClockTime clock) const
 {
-    ZIRK_TRY(resetDSPs());
-    return mGroup->setPaused(paused);
+    if (this == &master || !mOutput)
+        return clock;
+    ClockTime own, parent;
+    if (mHasOwnTime && mGroup->getDSPClock(&own, &parent) == ZIRK_OK)
+    {
+        const double ahead = mFinalPitch > 0 ? (double(clock) - double(own)) / mFinalPitch : 0; // else it stands still
+        clock = saturate<uint64_t>(ahead + double(parent) + 0.5);
+    }
+    return mOutput->toMasterClock(master, clock);
 }
 
 ZIRK_RESULT BusInstance::resetDSPs()

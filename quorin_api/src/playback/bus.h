@@ -65,16 +65,28 @@ public:
 
     // --- The host's settings stand in the model; these make them heard.
     ZIRK_RESULT applyMute();
-    ZIRK_RESULT applyPaused(); // fades out, and stands still from then on
+    ZIRK_RESULT applyPaused();
     ZIRK_RESULT attachToOutputPort();
     ZIRK_RESULT setVirtualMute(bool muted); // its event plays on unheard
     bool isMuted() const;
     bool isPaused() const;
 
+    // --- Pauses. A bus, or an event by its master track, fades out and stands still from then on, with all that leads
+    // to it. What resumes fades in. Where nothing is heard that could fade, it is done at once.
+    // `output`: what it leads to. `ahead`: when the change is to be heard, in samples of the mixer.
+    ZIRK_RESULT fadePaused(bool paused, const BusInstance *output, ClockTime ahead);
+    ZIRK_RESULT setPausedAtOnce(bool paused); // before it has begun
+    ZIRK_RESULT settlePause();                // in each pass: once it is silent, the engine may know
+    // Its clock doesn't move, by a pause or a pitch of 0, here or further on: nothing of it is heard.
+    bool isStill() const;
+    bool isFadingOut() const; // into a pause, here or further on
+
+    // --- Time. A track with a pitch of its own, or that had one, no longer has the clock of its event's master track.
+    ClockTime toTrackClock(const BusInstance &master, ClockTime clock) const;
+    ClockTime toMasterClock(const BusInstance &master, ClockTime clock) const;
+
     // --- For the event whose master track it is.
     ZIRK_RESULT cacheClocks(ClockTime *parentClock = nullptr);
-    ZIRK_RESULT pauseAndRemember(bool *wasPaused);
-    ZIRK_RESULT resetAndSetPaused(bool paused);
     ZIRK_RESULT resetDSPs(); // nothing of what was heard comes back
     ZIRK_RESULT isIdle(bool *idle) const;
     ZIRK_RESULT setMeteringEnabled(bool enabled);
@@ -123,8 +135,10 @@ private:
     ZIRK_RESULT applyPitch();
     ZIRK_RESULT applyMuteState(bool inherited);
     void setInheritedPaused(bool paused);
-    ZIRK_RESULT applyPauseFade();
-    ZIRK_RESULT findPauseTime(ClockTime now, ClockTime *target, bool *isRamp) const;
+    bool hasFadedOut() const;
+    ZIRK_RESULT planPause(bool paused, ClockTime clock, bool isRamp);
+    ZIRK_RESULT findPauseTime(ClockTime now, const BusInstance *output, ClockTime ahead, ClockTime *target,
+                              bool *isRamp) const;
     ZIRK_RESULT updateMetering();
     PlayingEvent *findVictim(uint32_t stealingMode) const;
     BusShadow *shadow() const { return mEvent ? nullptr : static_cast<BusShadow *>(mModel.mPlayingShadow); }
@@ -147,6 +161,7 @@ private:
 
     float mVolume = 1, mAutomationVolume = 1, mEventVolume = 1, mFinalVolume = 1;
     float mPitch = 1, mAutomationPitch = 1, mEventPitch = 1, mFinalPitch = 1;
+    bool mHasOwnTime = false; // the pitch has been something else than 1
     bool mIsVirtual = false;
     bool mIsMetered = false;
     bool mIsOnPort = false;

@@ -4,18 +4,18 @@
 #include <cstdint>
 
 using ClockTime = uint64_t; // samples; 0 means "not set", or "at once" where a change takes effect
-using Ticks = uint32_t;     // sums stop at kLastTick
+using Ticks = uint64_t;     // banks have 32 bits for theirs, but nothing says how long an event plays
 
-constexpr Ticks kLastTick = UINT32_MAX;
+constexpr Ticks kLastTick = Ticks(1) << 44; // after eleven years, where sums stop. Times any rate it still fits
 constexpr uint32_t kTicksPerSecond = 48000;
 constexpr uint32_t kTicksPerMs = 48;
 
 // The shortest change of a level that makes no click.
 constexpr ClockTime kFadeClocks = 64;
 
-inline Ticks addTicks(Ticks start, uint64_t length)
+inline Ticks addTicks(Ticks start, Ticks length)
 {
-    return Ticks(std::min<uint64_t>(start + std::min<uint64_t>(length, kLastTick), kLastTick));
+    return std::min(std::min(start, kLastTick) + std::min(length, kLastTick), kLastTick);
 }
 
 // Two counts of one clock; a clock that has been passed gives 0.

@@ -24,14 +24,15 @@ ZIRK_RESULT ControllerInstance::setActive(bool active)
     return !std::exchange(mIsActive, active) && active ? refreshOutput(0) : ZIRK_OK;
 }
 
-// Outside its points a curve keeps the value of the last one.
+// Outside its points a curve keeps the value of the last one. Where it begins with a step, its first position has the
+// value behind that.
 bool ControllerInstance::isFlatBetween(float a, float b) const
 {
     if (mCurve->mPoints.isEmpty())
         return false;
     const float first = mCurve->mPoints.first().position.value;
     const float last = mCurve->mPoints.last().position.value;
-    return (a <= first && b <= first) || (a >= last && b >= last);
+    return (a < first && b < first) || (a >= last && b >= last);
 }
 
 ZIRK_RESULT ControllerInstance::setParameterInput(ClockTime time, float value)
@@ -56,6 +57,16 @@ ZIRK_RESULT ControllerInstance::setTimelineInput(const TimelinePoint &point)
 ZIRK_RESULT ControllerInstance::resetTransition()
 {
     mTransition = {};
+    return refreshOutput(0);
+}
+
+// What its absolute automation has led to stays until the next start.
+ZIRK_RESULT ControllerInstance::leaveTransition(const TransitionRegion &region)
+{
+    if (mTransition.kind != Transition::Absolute)
+        return resetTransition();
+    if (const CurveModel *absolute = findCurve(region.mTimeline.mAbsoluteAutomations))
+        mTransition.target = absolute->transform(uint64_t(region.mTimeline.mLength));
     return refreshOutput(0);
 }
 
@@ -137,7 +148,7 @@ float ControllerInstance::currentValue(const TimelinePoint *context, float &inte
     if (mInput == Input::Parameter)
         return mOutput;
 
-    Transition transition = context ? Transition() : mTransition;
+    Transition transition = context && mTransition.kind != Transition::Absolute ? Transition() : mTransition;
     if (context)
         calculateTransition(*context, transition);
     const float source = context ? mCurve->transform(context->position) : mOutput;

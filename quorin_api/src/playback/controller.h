@@ -22,6 +22,7 @@ public:
     ZIRK_RESULT setParameterInput(ClockTime time, float value);
     ZIRK_RESULT setTimelineInput(const TimelinePoint &point);
     ZIRK_RESULT resetTransition();
+    ZIRK_RESULT leaveTransition(const TransitionRegion &region);
     void clearInput();
 
     bool hasOutput() const override { return mHasOutput; }

@@ -84,7 +84,8 @@ ZIRK_RESULT EffectInstance::findSpecialParameters()
     } wanted[] = {{ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES, m3DAttributes},
                   {ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES_MULTI, mMulti3DAttributes},
                   {ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, mOverallGain},
-                  {ZIRK_DSP_PARAMETER_DATA_TYPE_ATTENUATION_RANGE, mAttenuationRange}};
+                  {ZIRK_DSP_PARAMETER_DATA_TYPE_ATTENUATION_RANGE, mAttenuationRange},
+                  {ZIRK_DSP_PARAMETER_DATA_TYPE_FINITE_LENGTH, mFiniteLength}};
     int count;
     ZIRK_TRY(mDSP->getNumParameters(&count));
     for (int i = 0; i < count; ++i)
@@ -190,16 +191,25 @@ ZIRK_RESULT EffectInstance::getEffectMeteringInfo(ZIRK_DSP_METERING_INFO *info)
     return mDSP->getMeteringInfo(nullptr, info);
 }
 
-void EffectInstance::accumulateOverallGain(float &gain) const
+// A plugin that promises a record need not have it.
+template <class Record> static const Record *readRecord(ZIRK::DSP &unit, int index)
 {
     void *data = nullptr;
     unsigned int length = 0;
-    if (mOverallGain < 0 || mDSP->getParameterData(mOverallGain, &data, &length, nullptr, 0) != ZIRK_OK)
-        return;
-    if (!data || length < sizeof(ZIRK_DSP_PARAMETER_OVERALLGAIN)) // a plugin that promises one need not have it
-        return;
-    const auto *overall = static_cast<const ZIRK_DSP_PARAMETER_OVERALLGAIN *>(data);
-    gain = std::fma(overall->linear_gain, gain, overall->linear_gain_additive);
+    const bool isThere = index >= 0 && unit.getParameterData(index, &data, &length, nullptr, 0) == ZIRK_OK;
+    return isThere && length >= sizeof(Record) ? static_cast<const Record *>(data) : nullptr;
+}
+
+void EffectInstance::accumulateOverallGain(float &gain) const
+{
+    if (const auto *overall = readRecord<ZIRK_DSP_PARAMETER_OVERALLGAIN>(*mDSP, mOverallGain))
+        gain = std::fma(overall->linear_gain, gain, overall->linear_gain_additive);
+}
+
+bool EffectInstance::isFinite() const
+{
+    const auto *length = readRecord<ZIRK_DSP_PARAMETER_FINITE_LENGTH>(*mDSP, mFiniteLength);
+    return length && length->finite != 0;
 }
 
 // --- Place.

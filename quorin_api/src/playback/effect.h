@@ -46,6 +46,7 @@ public:
 
     // --- For the event: what it does to the level, and how it follows the event's place.
     void accumulateOverallGain(float &gain) const;
+    bool isFinite() const; // it says that its sound will end by itself
     ZIRK_RESULT handleEventPositionChange(ZIRK_DSP_PARAMETER_3DATTRIBUTES &one,
                                           ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &all);
     ZIRK_RESULT setAttenuationRange(float minimum, float maximum);
@@ -97,4 +98,5 @@ private:
     int mMulti3DAttributes = -1;
     int mOverallGain = -1;
     int mAttenuationRange = -1;
+    int mFiniteLength = -1;
 };

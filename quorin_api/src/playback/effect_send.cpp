@@ -31,7 +31,7 @@ ZIRK_RESULT SendEffectInstance::connect()
 {
     ZIRK_TRY(resetProperty(PropertyIndex::Volume));
     if (!mSendModel.mReturnBus)
-        return ZIRK_OK;
+        return mDSP->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, -1);
     BusInstance *bus;
     ZIRK_TRY(mCore.acquireBusInstance(mSendModel.mReturnBus, mPlace.event, &bus));
     mReturnBus = bus;

@@ -2,12 +2,14 @@
 #include "runtime/debug.h"
 
 #include <algorithm>
+#include <utility>
 
 ZIRK_RESULT Listeners::setCount(int count)
 {
     ZIRK_ASSERT_TEXT(count >= 1 && count <= kMaxListeners, "numlisteners >= 1 && numlisteners <= 8",
                      ZIRK_ERR_BAD_ARGUMENT);
-    mCount = count;
+    if (std::exchange(mCount, count) != count)
+        mListeners[0].hasChanged = true; // events are heard from other places now
     return ZIRK_OK;
 }
 
@@ -65,6 +67,34 @@ float Listeners::calculateListenerDistance(const Event3DState &event) const
     return distance;
 }
 
+ZIRK_VECTOR toUsablePlace(const ZIRK_VECTOR &place)
+{
+    constexpr float kFar = 1e18f; // its square is still a float
+    return {std::clamp(place.x, -kFar, kFar), std::clamp(place.y, -kFar, kFar), std::clamp(place.z, -kFar, kFar)};
+}
+
+// Of length 1, however long it was.
+static ZIRK_VECTOR directionOf(const ZIRK_VECTOR &v)
+{
+    const float largest = std::max({std::fabs(v.x), std::fabs(v.y), std::fabs(v.z)});
+    const ZIRK_VECTOR scaled = {v.x / largest, v.y / largest, v.z / largest};
+    return scaled * (1 / length(scaled));
+}
+
+ZIRK_3D_ATTRIBUTES toUsable(const ZIRK_3D_ATTRIBUTES &given, const ZIRK_VECTOR &lastUp)
+{
+    ZIRK_3D_ATTRIBUTES usable = {toUsablePlace(given.position), toUsablePlace(given.velocity),
+                                 directionOf(given.forward), directionOf(given.up)};
+    const ZIRK_VECTOR &forward = usable.forward;
+    for (const ZIRK_VECTOR &up : {usable.up, lastUp, ZIRK_VECTOR{0, 0, 1}, ZIRK_VECTOR{0, 1, 0}})
+        if (const ZIRK_VECTOR across = up - forward * dot(up, forward); dot(across, across) > 1e-6f)
+        {
+            usable.up = directionOf(across);
+            break;
+        }
+    return usable;
+}
+
 namespace
 {
 // The axes of somebody who looks along `forward`.
@@ -73,6 +103,11 @@ struct Frame
     Frame(const ZIRK_3D_ATTRIBUTES &at, bool rightHanded)
         : forward(rightHanded ? at.forward * -1 : at.forward), up(at.up), right(cross(up, forward))
     {
+    }
+    Frame(const PlaybackListener &listener, bool rightHanded) : Frame(listener.attributes, rightHanded)
+    {
+        if (!listener.isPlaced)
+            right = {1, 0, 0};
     }
     // Differences of products, so that what stands in one place is exactly there.
     ZIRK_VECTOR toLocal(const ZIRK_VECTOR &v) const { return {dot(right, v), dot(up, v), dot(forward, v)}; }
@@ -93,12 +128,13 @@ ZIRK_VECTOR transformPoint(const ZIRK_3D_ATTRIBUTES &frame, const ZIRK_VECTOR &p
     return frame.position + axes.right * point.x + axes.up * point.y + axes.forward * point.z;
 }
 
-ZIRK_3D_ATTRIBUTES calculateRelativeAttributes(const ZIRK_3D_ATTRIBUTES &frame, const ZIRK_3D_ATTRIBUTES &source,
+ZIRK_3D_ATTRIBUTES calculateRelativeAttributes(const PlaybackListener &listener, const ZIRK_3D_ATTRIBUTES &source,
                                                bool rightHanded)
 {
-    const Frame axes(frame, rightHanded);
-    return {axes.toLocal(source.position) - axes.toLocal(frame.position),
-            axes.toLocal(source.velocity) - axes.toLocal(frame.velocity), axes.toLocal(source.forward),
+    const Frame axes(listener, rightHanded);
+    const ZIRK_3D_ATTRIBUTES &at = listener.attributes;
+    return {axes.toLocal(source.position) - axes.toLocal(at.position),
+            axes.toLocal(source.velocity) - axes.toLocal(at.velocity), axes.toLocal(source.forward),
             axes.toLocal(source.up)};
 }
 
@@ -114,5 +150,5 @@ ZIRK_3D_ATTRIBUTES calculateListenerRelativeAttributes(const PlaybackListener &l
         moved.position =
             listener.attributes.position + direction * length(source.position - listener.attenuationPosition);
     }
-    return calculateRelativeAttributes(listener.attributes, moved, rightHanded);
+    return calculateRelativeAttributes(listener, moved, rightHanded);
 }

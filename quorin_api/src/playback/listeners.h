@@ -14,6 +14,7 @@ struct PlaybackListener
     bool hasAttenuationPosition = false; // distances count from there, directions from the listener
     float weight = 1;
     bool hasChanged = false; // since the last pass
+    bool isPlaced = false;   // until then x is at the right, whichever way z points
 
     const ZIRK_VECTOR &distancePosition() const
     {
@@ -56,9 +57,15 @@ private:
     PlaybackListener mListeners[kMaxListeners];
 };
 
+// What a game gives, in a form to calculate with: directions of length 1 at a right angle, as those of a scaled figure
+// mean no more, and places whose distance is a number. `lastUp` decides for who looks along his own `up`.
+ZIRK_3D_ATTRIBUTES toUsable(const ZIRK_3D_ATTRIBUTES &given, const ZIRK_VECTOR &lastUp);
+ZIRK_VECTOR toUsablePlace(const ZIRK_VECTOR &place);
+
 // Seen from `frame`: x to its right, y up, z ahead. `rightHanded` systems count z backwards.
 ZIRK_VECTOR calculateRelativePosition(const ZIRK_3D_ATTRIBUTES &frame, const ZIRK_VECTOR &point, bool rightHanded);
-ZIRK_3D_ATTRIBUTES calculateRelativeAttributes(const ZIRK_3D_ATTRIBUTES &frame, const ZIRK_3D_ATTRIBUTES &source,
+// In the listener's own frame.
+ZIRK_3D_ATTRIBUTES calculateRelativeAttributes(const PlaybackListener &listener, const ZIRK_3D_ATTRIBUTES &source,
                                                bool rightHanded);
 // As far away as from the listener's attenuation position, in the direction that the listener sees.
 ZIRK_3D_ATTRIBUTES calculateListenerRelativeAttributes(const PlaybackListener &listener,

@@ -90,17 +90,17 @@ bool ModulatorManager::anyModulatorHasRelease() const
 float ModulatorManager::deltaTime(bool global) const
 {
     const ModulatorManager *clock = global && mGlobal ? mGlobal : this;
-    return mState == State::Started ? 0 : secondsBetween(clock->mPrevious, clock->mCurrent);
+    return mState == State::Started ? 0 : float(secondsBetween(clock->mPrevious, clock->mCurrent));
 }
 
-float ModulatorManager::elapsedTime(bool global) const
+double ModulatorManager::elapsedTime(bool global) const
 {
     if (mCurrent <= mStart)
         return 0;
     return global && mGlobal ? secondsBetween(mGlobalStart, mGlobal->mCurrent) : secondsBetween(mStart, mCurrent);
 }
 
-float ModulatorManager::stopTimeElapsed(bool global) const
+double ModulatorManager::stopTimeElapsed(bool global) const
 {
     return global && mGlobal ? secondsBetween(mGlobalStart, mGlobalStop) : secondsBetween(mStart, mStop);
 }

@@ -33,17 +33,17 @@ public:
     bool anyModulatorHasRelease() const;
     State state() const { return mState; }
 
-    // In seconds, by the owner's clock or the global one.
+    // In seconds, by the owner's clock or the global one. Events play for weeks: a float would count those in steps.
     float deltaTime(bool global) const; // of the last pass
-    float elapsedTime(bool global) const;
-    float stopTimeElapsed(bool global) const; // from the start to the stop
+    double elapsedTime(bool global) const;
+    double stopTimeElapsed(bool global) const; // from the start to the stop
     bool isStopReached() const { return mState >= State::Releasing && mStop <= mCurrent; }
 
     IntrusiveList<ModulatorInstance> mModulators;
 
 private:
     ClockTime toGlobal(ClockTime time) const;
-    float secondsBetween(ClockTime from, ClockTime to) const { return to > from ? float(to - from) / float(mRate) : 0; }
+    double secondsBetween(ClockTime from, ClockTime to) const { return to > from ? double(to - from) / mRate : 0; }
 
     const uint32_t mRate;
     const ModulatorManager *const mGlobal;
@@ -97,7 +97,7 @@ protected:
 
     bool usesGlobalClock() const { return mModel.mTimeBase == ModulatorModel::TimeBase::Parent; }
     float deltaTime() const { return mContext.manager.deltaTime(usesGlobalClock()); }
-    float elapsedTime() const { return mContext.manager.elapsedTime(usesGlobalClock()); }
+    double elapsedTime() const { return mContext.manager.elapsedTime(usesGlobalClock()); }
 
     const ModulatorContext mContext;
     const ModulatorModel &mModel;

@@ -30,8 +30,9 @@ ZIRK_RESULT AHDSRModulatorInstance::start()
 {
     mOrigin = elapsedTime();
     mTime = 0;
+    mSegment = {Segment::Attack, 0, mTimes[Attack]};
     mState = State::Active;
-    return setValue(levelAt(0));
+    return setValue(levelAt(0, mSegment));
 }
 
 ZIRK_RESULT AHDSRModulatorInstance::stop()
@@ -43,22 +44,28 @@ ZIRK_RESULT AHDSRModulatorInstance::stop()
 
 ZIRK_RESULT AHDSRModulatorInstance::basicUpdate()
 {
-    const float time = elapsedTime() - mOrigin;
+    const double time = elapsedTime() - mOrigin;
     return std::exchange(mTime, time) == time ? ZIRK_OK : refresh();
 }
 
-float AHDSRModulatorInstance::levelAt(float time) const
+float AHDSRModulatorInstance::levelAt(double time, Segment &segment) const
 {
-    if (time < mTimes[Attack])
-        return mLevels[Initial] +
-               (mLevels[Peak] - mLevels[Initial]) * shape().warpT(AHDSRModulatorModel::Attack, time / mTimes[Attack]);
-    time -= std::max(mTimes[Attack], 0.0f);
-    if (time < mTimes[Hold])
-        return mLevels[Peak];
-    time -= std::max(mTimes[Hold], 0.0f);
-    if (time < mTimes[Decay])
-        return mLevels[Peak] +
-               (mLevels[Sustain] - mLevels[Peak]) * shape().warpT(AHDSRModulatorModel::Decay, time / mTimes[Decay]);
+    while (segment.kind < Segment::Sustain)
+    {
+        const float passed = std::max(float(time - segment.start), 0.0f);
+        if (passed >= segment.duration)
+        {
+            const auto next = Segment::Kind(segment.kind + 1);
+            segment = {next, segment.start + std::max(segment.duration, 0.0f),
+                       next < Segment::Sustain ? mTimes[next] : 0.0f};
+            continue;
+        }
+        const auto glide = [&](Level from, Level to, int warp)
+        { return mLevels[from] + (mLevels[to] - mLevels[from]) * shape().warpT(warp, passed / segment.duration); };
+        if (segment.kind == Segment::Attack)
+            return glide(Initial, Peak, AHDSRModulatorModel::Attack);
+        return segment.kind == Segment::Hold ? mLevels[Peak] : glide(Peak, Sustain, AHDSRModulatorModel::Decay);
+    }
     return mLevels[Sustain];
 }
 
@@ -67,17 +74,20 @@ ZIRK_RESULT AHDSRModulatorInstance::refresh()
     if (mState == State::Idle)
         return ZIRK_OK;
     if (mState != State::Releasing || !mContext.manager.isStopReached())
-        return setValue(levelAt(mTime));
+        return setValue(levelAt(mTime, mSegment));
 
-    // The release begins at the level that it found.
-    const float stopTime = std::max(mContext.manager.stopTimeElapsed(usesGlobalClock()) - mOrigin, 0.0f);
-    const float time = std::max(mTime - stopTime, 0.0f);
-    if (time >= mTimes[Release])
+    if (mSegment.kind != Segment::Release)
+    {
+        const double stop = std::max(mContext.manager.stopTimeElapsed(usesGlobalClock()) - mOrigin, 0.0);
+        mReleased = levelAt(stop, mSegment);
+        mSegment = {Segment::Release, stop, mTimes[Release]};
+    }
+    const float time = std::max(float(mTime - mSegment.start), 0.0f);
+    if (time >= mSegment.duration)
     {
         mState = State::Idle;
         return setValue(mLevels[Final]);
     }
-    const float level = levelAt(stopTime);
-    return setValue(level +
-                    (mLevels[Final] - level) * shape().warpT(AHDSRModulatorModel::Release, time / mTimes[Release]));
+    return setValue(mReleased + (mLevels[Final] - mReleased) *
+                                    shape().warpT(AHDSRModulatorModel::Release, time / mSegment.duration));
 }

@@ -38,16 +38,34 @@ private:
         Releasing
     };
     static constexpr float kNoRelease = -1;
+    // What plays now. Once entered, it keeps its start and its duration, whatever becomes of the times.
+    struct Segment
+    {
+        enum Kind : uint8_t
+        {
+            Attack, // these three in the order of the times
+            Hold,
+            Decay,
+            Sustain,
+            Release
+        };
+        Kind kind = Attack;
+        double start = 0;   // seconds since the envelope began
+        float duration = 0; // seconds
+    };
 
     ZIRK_RESULT createProperties() override;
     ZIRK_RESULT basicUpdate() override;
     ZIRK_RESULT refresh();
-    float levelAt(float time) const;
+    // Enters the segments that begin until then.
+    float levelAt(double time, Segment &segment) const;
     const AHDSRModulatorModel &shape() const { return modulatorAs<AHDSRModulatorModel>(mModel); }
 
     float mLevels[kLevels] = {};
     float mTimes[kTimes] = {}; // seconds
     State mState = State::Idle;
-    float mOrigin = 0; // what had elapsed at the start
-    float mTime = 0;   // since then
+    Segment mSegment;
+    float mReleased = 0; // the level at which the release began
+    double mOrigin = 0;  // what had elapsed at the start
+    double mTime = 0;    // since then
 };

@@ -89,8 +89,9 @@ ZIRK_RESULT LFOModulatorInstance::stop()
 
 ZIRK_RESULT LFOModulatorInstance::basicUpdate()
 {
-    const float time = elapsedTime(), rate = angularRate();
-    const float phase = std::fmod(mPhase + rate * (time - mLastTime), kTurn);
+    const double time = elapsedTime();
+    const float rate = angularRate();
+    const float phase = std::fmod(mPhase + rate * float(time - mLastTime), kTurn);
     if (phase == mPhase && rate != 0) // a very slow one needs several passes for a step that its phase can show
         return ZIRK_OK;
     mLastTime = time;

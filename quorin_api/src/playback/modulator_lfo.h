@@ -26,7 +26,7 @@ private:
     float mInitialPhase = 0; // degrees
     float mDirection = 0;    // percent
     bool mIsRunning = false;
-    float mLastTime = 0;
+    double mLastTime = 0;
     float mPhase = 0; // radians, below a full turn
     float mHalfCycle = 0;
     float mPreviousNoise = 0, mNextNoise = 0;

@@ -22,7 +22,7 @@ ZIRK_RESULT SeekModulatorInstance::onPropertyChangedFloat(uint32_t index, ClockT
 void SeekModulatorInstance::reset()
 {
     mLastUpdate = kNever;
-    mResidual = 0;
+    mIsOnItsWay = false;
 }
 
 void SeekModulatorInstance::prepare()
@@ -48,26 +48,16 @@ ZIRK_RESULT SeekModulatorInstance::moveTowards(float target)
     if (mValue == target || mLastUpdate == elapsedTime())
         return ZIRK_OK;
     const MappingModel *mapping = mContext.property.mapping();
-    const float current = mValue + mResidual;
-    const float from = unmapped(current);
-    const float way = unmapped(target) - from;
+    const double from = mIsOnItsWay ? mPosition : unmapped(mValue);
+    const double way = unmapped(target) - from;
     float speed = way > 0 ? mUpSpeed : mDownSpeed;
     if (mapping)
         speed *= mapping->inputRange();
-    const float step = deltaTime() * speed;
-    if (speed == 0 || step >= std::fabs(way))
-    {
-        mResidual = 0;
+    const double step = double(deltaTime()) * speed;
+    mIsOnItsWay = speed != 0 && step < std::fabs(way);
+    if (!mIsOnItsWay)
         return setValue(target);
-    }
-    float next = from + std::copysign(step, way);
-    if (mapping)
-        next = mapping->transform(next);
-    if (mContext.property.isDiscrete())
-    {
-        const float whole = std::trunc(next - mValue);
-        mResidual = next - mValue - whole;
-        next = mValue + whole;
-    }
-    return setValue(next);
+    mPosition = from + std::copysign(step, way);
+    const float next = mapping ? mapping->transform(float(mPosition)) : float(mPosition);
+    return setValue(mContext.property.isDiscrete() ? mValue + std::trunc(next - mValue) : next);
 }

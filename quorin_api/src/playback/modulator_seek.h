@@ -16,13 +16,15 @@ public:
     bool isStillActive(float current) override { return mLastUpdate == kNever || mValue != current; }
 
 private:
-    static constexpr float kNever = -1;
+    static constexpr double kNever = -1;
 
     ZIRK_RESULT createProperties() override;
     ZIRK_RESULT basicUpdate() override { return ZIRK_OK; }
     ZIRK_RESULT moveTowards(float target);
 
     float mUpSpeed = 0, mDownSpeed = 0; // a second; 0: at once
-    float mLastUpdate = kNever;
-    float mResidual = 0; // of a whole number
+    double mLastUpdate = kNever;
+    // Where it is on its way, in the mapping's input: a value may be too coarse for the step of one pass.
+    double mPosition = 0;
+    bool mIsOnItsWay = false;
 };

@@ -93,16 +93,15 @@ ZIRK_RESULT ParameterInstance::update(float elapsedSeconds)
     const PlaybackProperty *property = findProperty(PropertyIndex::Value);
     if (mModel.isBuiltInKind() || (property && property->isBeingModulated()))
         return ZIRK_OK;
-    float step = mModel.mVelocity * elapsedSeconds;
+    const double step = double(mModel.mVelocity) * elapsedSeconds;
     if (!(step > 0 && mValue < mModel.mMaximum) && !(step < 0 && mValue > mModel.mMinimum))
         return ZIRK_OK;
-    if (mModel.mFlags & ParameterModel::Discrete)
-    {
-        mResidual += step;
-        step = std::trunc(mResidual);
-        mResidual -= step;
-    }
-    return isHeld() ? ZIRK_OK : store(true, mModel.clampValue(mValue + step));
+    // What the value can't show yet counts in later passes.
+    const bool isDiscrete = mModel.mFlags & ParameterModel::Discrete;
+    mResidual += step;
+    const float next = isDiscrete ? mValue + float(std::trunc(mResidual)) : float(mValue + mResidual);
+    mResidual -= double(next) - mValue;
+    return isHeld() ? ZIRK_OK : store(true, mModel.clampValue(next));
 }
 
 // --- Values that follow the game's world.
@@ -136,17 +135,17 @@ static float builtInValueFor(const PlaybackListener &listener, const ZIRK_3D_ATT
     }
     case ZIRK_QUORIN_PARAMETER_TYPE_HEADING:
     {
-        const ZIRK_VECTOR f = calculateRelativeAttributes(at, event, rightHanded).forward;
+        const ZIRK_VECTOR f = calculateRelativeAttributes(listener, event, rightHanded).forward;
         return angleOf(f.x, side * f.z);
     }
     case ZIRK_QUORIN_PARAMETER_TYPE_AZIMUTH:
     {
-        const ZIRK_VECTOR p = calculateRelativePosition(at, event.position, rightHanded);
+        const ZIRK_VECTOR p = calculateRelativeAttributes(listener, event, rightHanded).position;
         return angleOf(p.x, side * p.z);
     }
     case ZIRK_QUORIN_PARAMETER_TYPE_ELEVATION:
     {
-        const ZIRK_VECTOR p = calculateRelativePosition(at, event.position, rightHanded);
+        const ZIRK_VECTOR p = calculateRelativeAttributes(listener, event, rightHanded).position;
         return angleOf(p.y, std::sqrt(p.z * p.z + p.x * p.x));
     }
     case ZIRK_QUORIN_PARAMETER_TYPE_LISTENER_HEADING:

@@ -76,7 +76,7 @@ private:
     PlayingEvent *const mEvent;
     Relaxed<float> mValue; // the host may ask
     Relaxed<float> mEffective;
-    float mResidual = 0; // of a whole number that moves by itself
+    double mResidual = 0; // of a value that moves by itself
     State mState = State::Inactive;
     ParameterInstance *mLinkedParent = nullptr;
     DynamicArray<ParameterInstance *> mLinkedChildren;

@@ -277,14 +277,24 @@ public:
                 return ZIRK_OK;
             ZIRK_TRY(mParentSound->getSubSound(mSubsoundIndex, &mSubsound));
         }
-        ZIRK_TRY(checkOpenState(*mSubsound, ready));
-        if (!*ready)
-            return ZIRK_OK;
-        // The instrument gives it its place and its loops.
-        ZIRK_MODE mode;
-        ZIRK_TRY(mSubsound->getMode(&mode));
-        ZIRK_TRY(mSubsound->setMode((mode & ~(kLoopModes | kDimensionModes)) | ZIRK_LOOP_NORMAL | ZIRK_2D));
         return checkOpenState(*mSubsound, ready);
+    }
+
+    // The instrument gives it its place and its loops. The channel takes them over; the sound stays as the host made
+    // it.
+    ZIRK_RESULT play(ZIRK::System &system, ZIRK::ChannelGroup *group, int priority, ZIRK::Channel **channel) override
+    {
+        ZIRK_MODE mode;
+        float frequency;
+        int hostPriority;
+        ZIRK_TRY(mSubsound->getMode(&mode));
+        ZIRK_TRY(mSubsound->getDefaults(&frequency, &hostPriority));
+        ZIRK_TRY(mSubsound->setMode((mode & ~(kLoopModes | kDimensionModes)) | ZIRK_LOOP_NORMAL | ZIRK_2D));
+        const ZIRK_RESULT result = SoundResource::play(system, group, priority, channel);
+        const uint32_t unlooped = mode & kLoopModes ? 0 : ZIRK_LOOP_OFF;
+        ZIRK_TRY(mSubsound->setMode(mode | unlooped));
+        ZIRK_TRY(mSubsound->setDefaults(frequency, hostPriority));
+        return result;
     }
 
 private:
@@ -319,6 +329,12 @@ public:
     {
         ZIRK_TRY(system.playDSP(mEffect->dsp(), group, true, channel));
         return (*channel)->setPriority(priority);
+    }
+    bool isFinite() const override { return mEffect->isFinite(); }
+    bool hasEnded() const override
+    {
+        bool isIdle = false;
+        return !isFinite() || (mEffect->dsp()->getIdle(&isIdle) == ZIRK_OK && isIdle);
     }
 
 private:

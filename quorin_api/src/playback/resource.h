@@ -47,6 +47,9 @@ public:
     // A paused channel.
     virtual ZIRK_RESULT play(ZIRK::System &system, ZIRK::ChannelGroup *group, int priority,
                              ZIRK::Channel **channel) = 0;
+    // Does it come to an end by itself? An effect seldom does, and when, nobody knows before.
+    virtual bool isFinite() const { return true; }
+    virtual bool hasEnded() const { return false; }             // for effects, whose channels play on
     virtual ZIRK_GUID id() const { return {}; }                 // of the waveform
     virtual const void *memoryOwner() const { return nullptr; } // to whom its sample data are charged
 

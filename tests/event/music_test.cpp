@@ -1,0 +1,318 @@
+// Music as composers write it: where its notes are heard when sections repeat, lead over to others, or are left.
+#include "event/notes.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr uint32_t kQuarter = 24000, kBar = 96000; // at 120
+constexpr uint32_t kBars = 1, kEighths = 2;
+const float kSide = std::sqrt(0.5f); // of a mono sound, on each speaker
+
+std::vector<long> every(long distance, int count, long first = 0)
+{
+    std::vector<long> places;
+    for (int i = 0; i < count; ++i)
+        places.push_back(first + i * distance);
+    return places;
+}
+std::vector<long> first(int count, std::vector<long> places)
+{
+    places.resize(std::min(places.size(), size_t(count)));
+    return places;
+}
+
+int gBeats;
+ZIRK_RESULT countBeat(ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+{
+    ++gBeats;
+    return ZIRK_OK;
+}
+} // namespace
+
+// Installations play for days. A high pitch takes the event there in seconds.
+TEST(Music, KeepsItsBeatAfterADay)
+{
+    Piece piece(8000);
+    piece.event.tempos = {{0, 120}};
+    const ScattererItem eachQuarter{.minimumInterval = 0, .maximumInterval = 0, .gridUnit = kEighths, .gridCount = 2};
+    piece.event.instruments = {piece.scatterer({piece.note(0, {.isEntry = true})}, eachQuarter, piece.event)};
+    piece.add(piece.event);
+    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
+                         {.rate = piece.rate, .blockLength = 256});
+    runtime.load(piece);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->setCallback(countBeat, ZIRK_QUORIN_EVENT_CALLBACK_BEAT), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    constexpr float kFast = 60;
+    EXPECT_EQ(instance->setPitch(kFast), ZIRK_OK);
+    for (int position = 0; position < 30 * 3600 * 1000;)
+    {
+        runtime.renderBlocks(100);
+        EXPECT_EQ(instance->getTimelinePosition(&position), ZIRK_OK);
+    }
+    EXPECT_EQ(instance->setPitch(1), ZIRK_OK);
+    runtime.renderBlocks(100);
+    gBeats = 0;
+    const std::vector<long> places = placesOf(0, notesIn(runtime.renderBlocks(313).left())); // 10 s
+    EXPECT_NEAR(gBeats, 20, 1);
+    ASSERT_NEAR(double(places.size()), 20, 1);
+    for (size_t i = 1; i < places.size(); ++i)
+        EXPECT_EQ(places[i] - places[i - 1], 4000);
+}
+
+TEST(Music, ASeekLeavesNothingOfTheOldPlace)
+{
+    const struct
+    {
+        const char *what;
+        InstrumentItem item;
+        int frames;
+        uint32_t place;
+        bool isTimeLocked;
+    } cases[] = {{"to come", {}, 96000, 12000, false},
+                 {"a loop to come", {.loopCount = -1}, 9600, 12000, false},
+                 {"short, to come", {}, 400, 12000, true},
+                 {"about to end", {}, 96000, 0, true}};
+    for (const bool isPaused : {false, true})
+        for (const auto &[what, item, frames, place, isTimeLocked] : cases)
+        {
+            SCOPED_TRACE(what);
+            EventBank bank;
+            EventItem event{.number = 100};
+            auto &places = isTimeLocked ? event.timeLocked : event.triggered;
+            places = {{bank.instrument(bank.waveform(constant(0.5f, frames)), event, item), place, 12500 - place}};
+            bank.add(event);
+            EventRuntime runtime;
+            runtime.load(bank);
+            ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+            EXPECT_EQ(instance->start(), ZIRK_OK);
+            runtime.renderBlocks(20); // 10240 frames: the next 4800 are laid out
+            if (isPaused)
+            {
+                EXPECT_EQ(instance->setPaused(true), ZIRK_OK);
+                runtime.renderBlocks(5);
+            }
+            EXPECT_EQ(instance->setTimelinePosition(10000), ZIRK_OK);
+            int position = 0;
+            EXPECT_EQ(instance->getTimelinePosition(&position), ZIRK_OK);
+            EXPECT_EQ(position, 10000);
+            EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
+            runtime.renderBlocks(2); // until the seek is heard
+            EXPECT_EQ(peak(runtime.renderBlocks(40).left()), 0);
+        }
+}
+
+// A sound as long as its loop, and a region that is measured by its marker's span.
+TEST(Music, LoopsBeginAnewWhereTheyEnd)
+{
+    for (const bool isMeasured : {false, true})
+        for (const unsigned block : {128u, 4096u})
+        {
+            Piece piece;
+            piece.play(0, 0, 9600);
+            constexpr uint32_t kByMarker = 16;
+            if (isMeasured)
+                piece.event.transitions = {{.number = piece.next(),
+                                            .destination = piece.marker(0, 9600),
+                                            .start = 0,
+                                            .end = 0,
+                                            .flags = kByMarker}};
+            else
+                piece.jump(9600, 0);
+            EXPECT_EQ(first(10, placesOf(0, perform(piece, 3, 1e9, block))), every(9600, 10)) << isMeasured << block;
+        }
+}
+
+// Of scatterers and of sounds that a parameter starts.
+TEST(Music, TheGridIsThatOfTheSectionThatIsHeard)
+{
+    for (const auto &[unit, count, distance] : {std::tuple(kEighths, 2, kQuarter), std::tuple(kBars, 1, kBar)})
+    {
+        Piece piece;
+        piece.event.tempos = {{0, 120}};
+        const ScattererItem onGrid{.minimumInterval = 0, .maximumInterval = 0, .gridUnit = unit, .gridCount = count};
+        const uint32_t scatterer = piece.scatterer({piece.note(0, {.isEntry = true})}, onGrid, piece.event);
+        piece.event.triggered = {{scatterer, 0, kBar}};
+        piece.jump(kBar, 0);
+        EXPECT_EQ(first(8, placesOf(0, perform(piece, 20))), every(distance, 8));
+    }
+    // 2.5 quarters of a loop last until the next one; asked for 40 ms before its end.
+    Piece piece;
+    piece.event.tempos = {{0, 120}};
+    const uint32_t stinger =
+        piece.note(1, {.conditions = piece.go(), .quantizationUnit = kEighths, .quantizationCount = 2});
+    piece.event.parameters = {piece.use(piece.parameterOf(piece.layout), {}, {stinger}, {0.5f, 1})};
+    piece.jump(60000, 0);
+    EXPECT_EQ(placesOf(1, perform(piece, 3, 1.21)), std::vector<long>{60000});
+}
+
+TEST(Music, TheNextSectionHasTheGridFromItsLeadOutOn)
+{
+    Piece piece; // A at 120, B at 100
+    constexpr uint32_t kSlowQuarter = 28800;
+    piece.event.tempos = {{0, 120}, {kBar, 100}};
+    const uint32_t stinger =
+        piece.note(1, {.conditions = piece.go(), .quantizationUnit = kEighths, .quantizationCount = 2});
+    piece.event.parameters = {piece.use(piece.parameterOf(piece.layout), {}, {stinger}, {0.5f, 1})};
+    piece.event.transitions = {{piece.next(), piece.marker(kBar), 10000, 10000}};
+    piece.event.transitions[0].timeline = {.length = 4 * kSlowQuarter, .leadOut = 4 * kSlowQuarter};
+    EXPECT_EQ(placesOf(1, perform(piece, 3, 1)), std::vector<long>{10000 + 2 * long(kSlowQuarter)});
+}
+
+TEST(Music, ATracksPitchLeavesItsBeatAlone)
+{
+    for (const float pitch : {-12.0f, 7.0f, 12.0f})
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        const uint32_t track = bank.track(event, {.pitch = pitch});
+        const uint32_t tone = bank.waveform(constant(0.5f, 1000));
+        for (uint32_t i = 0; i < 10; ++i)
+            event.triggered.push_back({bank.instrument(tone, event, {.track = track}), 12000 * i, 1000});
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        const Samples heard = runtime.renderBlocks(240).left();
+        for (int i = 0, end = 0; i < 10; ++i)
+        {
+            const int begin = int(std::find_if(&heard[end], &heard.back(), [](float x) { return x != 0; }) - &heard[0]);
+            EXPECT_NEAR(begin, 12000 * i, 2) << pitch;
+            end = begin + 3000;
+        }
+    }
+}
+
+// A jump that keeps its place in the bar lands on the same beat, whatever the tempo and the signature are there.
+TEST(Music, AKeptPlaceStaysOnTheBeat)
+{
+    constexpr uint32_t kKeepsPlace = 4;
+    const struct
+    {
+        TempoItem from, to;
+        uint32_t beats; // quarters before the jump, which is on the bar unless both have the same signature
+    } cases[] = {
+        {{0, 150, 7, 8}, {0, 97, 7, 8}, 2}, {{0, 133, 4, 4}, {0, 174, 4, 4}, 3}, {{0, 120, 3, 4}, {0, 120, 4, 4}, 3},
+        {{0, 97, 4, 4}, {0, 140, 3, 4}, 4}, {{0, 120, 4, 4}, {0, 120, 5, 4}, 4},
+    };
+    for (const auto &[from, to, beats] : cases)
+    {
+        const auto quarters = [](const TempoItem &tempo, double count)
+        { return uint32_t(std::lround(count * 2880000 / double(tempo.tempo))); };
+        const double fromBar = from.upper * 4.0 / from.lower, toBar = to.upper * 4.0 / to.lower;
+        const uint32_t second = quarters(from, 2 * fromBar), jump = quarters(from, beats);
+        Piece piece;
+        piece.event.tempos = {from, to};
+        piece.event.tempos[1].position = second;
+        const uint32_t marker = piece.marker(second, quarters(to, 2 * toBar));
+        for (uint32_t i = 0; i < 10; ++i) // each place reaches to the next note
+            piece.play(int(i), second + quarters(to, i), quarters(to, i + 1) - quarters(to, i));
+        piece.event.transitions = {{.number = piece.next(),
+                                    .destination = marker,
+                                    .start = 0,
+                                    .end = second,
+                                    .conditions = piece.go(),
+                                    .flags = kKeepsPlace,
+                                    .quantizationUnit = kEighths,
+                                    .quantizationCount = int(2 * beats)}};
+        const std::vector<Note> heard = perform(piece, 4, 0.2);
+        ASSERT_FALSE(heard.empty());
+        const int landed = int(std::lround(beats / fromBar * toBar));
+        EXPECT_EQ(heard[0], (Note{landed, long(jump)})) << from.tempo << " to " << to.tempo;
+        EXPECT_NE(heard[1].place, heard[0].place);
+    }
+}
+
+// Sixteenths make bars that don't end with an eighth.
+TEST(Music, JumpsOnTheBarInAnySignature)
+{
+    for (const auto &[upper, lower] : {std::pair(4u, 4u), std::pair(7u, 8u), std::pair(7u, 16u), std::pair(15u, 16u)})
+    {
+        Piece piece;
+        piece.event.tempos = {{0, 120, upper, lower}};
+        piece.play(0, 400000);
+        piece.event.transitions = {{.number = piece.next(),
+                                    .destination = piece.marker(400000),
+                                    .start = 0,
+                                    .end = 390000,
+                                    .conditions = piece.go(),
+                                    .quantizationUnit = kBars,
+                                    .quantizationCount = 1}};
+        const long bar = long(kBar) * upper / lower;
+        EXPECT_EQ(placesOf(0, perform(piece, 5, 0.1)), std::vector<long>{bar}) << upper << "/" << lower;
+    }
+}
+
+// Each beat, as some of them lie where one pass over the timeline ends and the next begins.
+TEST(Music, LeadsJumpOnEachBeat)
+{
+    constexpr uint32_t kWhileLeading = 2, kFar = 2400000, kOther = 1200000;
+    for (const bool isOnGrid : {false, true})
+        for (const bool leadsOut : {false, true})
+            for (uint32_t beat = 3; beat < 12; ++beat)
+            {
+                const uint32_t jump = beat * kQuarter, start = jump - 30000;
+                Piece piece;
+                piece.event.tempos = {{0, 120}};
+                piece.play(0, kFar);
+                const uint32_t far = piece.marker(kFar), other = piece.marker(kOther), same = piece.marker(start);
+                TransitionItem lead{piece.next(), leadsOut ? same : other, start, start};
+                lead.timeline = {.length = 48000, .leadIn = leadsOut ? 0u : 48000u, .leadOut = leadsOut ? 48000u : 0u};
+                TransitionItem loop{
+                    .number = piece.next(), .destination = far, .start = jump, .end = jump, .flags = kWhileLeading};
+                if (isOnGrid)
+                {
+                    loop.start -= 100;
+                    loop.end += 100;
+                    loop.quantizationUnit = loop.quantizationCount = 2;
+                }
+                piece.event.transitions = {lead, loop};
+                EXPECT_EQ(first(1, placesOf(0, perform(piece, beat * 0.5 + 0.4))), std::vector<long>{long(jump)})
+                    << "beat " << beat << (isOnGrid ? ", on the grid" : "") << (leadsOut ? ", leads out" : "");
+            }
+}
+
+TEST(Music, WhatATransitionFindsPlayingRingsOn)
+{
+    for (const bool leadsIn : {false, true})
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 96000)), event), 0, 48000}};
+        event.markers = {{50, 200000, "next"}};
+        event.transitions = {{51, 50, 24000, 24000}};
+        event.transitions[0].timeline = {.length = 12000, .leadIn = leadsIn ? 6000u : 0u, .leadOut = 6000};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        const Samples heard = runtime.renderBlocks(200).left();
+        EXPECT_LT(difference(Samples(&heard[0], &heard[96000]), constant(0.5f * kSide, 96000)), 1e-4f) << leadsIn;
+    }
+}
+
+// To an earlier section, too.
+TEST(Music, TellsTheBeatsOfATransition)
+{
+    for (const bool leadsBack : {false, true})
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        event.tempos = {{0, 120}, {kBar, 120}};
+        event.markers = {{50, leadsBack ? 0 : kBar, "next"}};
+        const uint32_t from = leadsBack ? kBar : 0;
+        event.transitions = {{51, 50, from + kQuarter, from + kQuarter}};
+        event.transitions[0].timeline = {.length = 3 * kQuarter, .leadOut = 3 * kQuarter};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->setCallback(countBeat, ZIRK_QUORIN_EVENT_CALLBACK_BEAT), ZIRK_OK);
+        EXPECT_EQ(instance->setTimelinePosition(leadsBack ? 2000 : 0), ZIRK_OK);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        gBeats = 0;
+        runtime.renderBlocks(180); // nearly four quarters
+        EXPECT_EQ(gBeats, 4) << leadsBack;
+    }
+}

@@ -1,0 +1,111 @@
+// Starts, stops and pauses in any order, in one frame or over several, in slow motion and at pitch 0: what stands still
+// is silent, what was stopped meanwhile is gone, and what was started begins when it may.
+#include "support/event_runtime.h"
+
+#include <functional>
+#include <gtest/gtest.h>
+
+namespace
+{
+using Instance = ZIRK::Quorin::EventInstance;
+
+// An endless tone on a bus, heard as 1.
+struct Stage
+{
+    EventRuntime runtime;
+    Instance *tone = nullptr;
+    ZIRK::Quorin::Bus *bus = nullptr;
+
+    Stage()
+    {
+        EventBank bank;
+        bank.inputBus(10, bank.groupBus("bus:/Group"));
+        EventItem event{.number = 100, .inputBus = 10};
+        event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), event, {.loopCount = -1}), 0, 48000}};
+        event.sustainPoints = {24000};
+        bank.add(event);
+        runtime.load(bank);
+        EXPECT_EQ(runtime->getBus("bus:/Group", &bus), ZIRK_OK);
+        tone = runtime.create(100);
+        runtime.renderBlocks(2);
+    }
+};
+
+struct Step
+{
+    std::function<ZIRK_RESULT(Stage &)> act;
+    int blocks;    // until the next one
+    float loudest; // meanwhile
+};
+
+const auto kStart = [](Stage &s) { return s.tone->start(); };
+const auto kStop = [](Stage &s) { return s.tone->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT); };
+const auto kCut = [](Stage &s) { return s.tone->stop(ZIRK_QUORIN_STOP_IMMEDIATE); };
+const auto kPause = [](Stage &s) { return s.tone->setPaused(true); };
+const auto kResume = [](Stage &s) { return s.tone->setPaused(false); };
+const auto kPauseBus = [](Stage &s) { return s.bus->setPaused(true); };
+const auto kResumeBus = [](Stage &s) { return s.bus->setPaused(false); };
+const auto kWait = [](Stage &) { return ZIRK_OK; };
+auto pitch(float value)
+{
+    return [=](Stage &s) { return s.tone->setPitch(value); };
+}
+} // namespace
+
+TEST(Pause, HoldsWhatStartsAndForgetsWhatStops)
+{
+    const struct
+    {
+        const char *what;
+        std::vector<Step> steps;
+        ZIRK_QUORIN_PLAYBACK_STATE state;
+    } cases[] = {
+        {"started and paused in one frame",
+         {{kStart, 0, 0}, {kPause, 8, 0}, {kResume, 8, 1}},
+         ZIRK_QUORIN_PLAYBACK_PLAYING},
+        {"started and stopped in one frame", {{kStart, 0, 0}, {kStop, 8, 0}}, ZIRK_QUORIN_PLAYBACK_STOPPED},
+        {"started while its bus fades out into a pause",
+         {{kPauseBus, 0, 0}, {kStart, 8, 0}, {kResumeBus, 8, 1}},
+         ZIRK_QUORIN_PLAYBACK_PLAYING},
+        {"started just before its bus is paused",
+         {{kStart, 0, 0}, {kPauseBus, 8, 0}, {kResumeBus, 8, 1}},
+         ZIRK_QUORIN_PLAYBACK_PLAYING},
+        {"started again on its way into a pause",
+         {{kStart, 8, 1}, {kPause, 1, 1}, {kStart, 8, 0}, {kResume, 8, 1}},
+         ZIRK_QUORIN_PLAYBACK_PLAYING},
+        {"paused and cut in one frame, and started later",
+         {{kStart, 8, 1}, {kPause, 0, 0}, {kCut, 8, 0}, {kStart, 8, 0}, {kResume, 8, 1}},
+         ZIRK_QUORIN_PLAYBACK_PLAYING},
+        {"stopped during its pause",
+         {{kStart, 8, 1}, {kPause, 8, 1}, {kStop, 1, 0}, {kResume, 8, 0}},
+         ZIRK_QUORIN_PLAYBACK_STOPPED},
+        {"stopped on its way into a pause",
+         {{kStart, 8, 1}, {kPause, 0, 0}, {kStop, 8, 1}, {kResume, 8, 0}},
+         ZIRK_QUORIN_PLAYBACK_STOPPED},
+        {"stopped while its bus is paused",
+         {{kStart, 8, 1}, {kPauseBus, 8, 1}, {kStop, 1, 0}, {kResumeBus, 8, 0}},
+         ZIRK_QUORIN_PLAYBACK_STOPPED},
+        {"paused while its bus is paused",
+         {{kStart, 8, 1}, {kPauseBus, 8, 1}, {kPause, 8, 0}, {kResumeBus, 8, 0}, {kResume, 8, 1}},
+         ZIRK_QUORIN_PLAYBACK_PLAYING},
+        {"stopped at pitch 0",
+         {{kStart, 8, 1}, {pitch(0), 8, 0}, {kStop, 1, 0}, {pitch(1), 8, 0}},
+         ZIRK_QUORIN_PLAYBACK_STOPPED},
+        {"stopped in slow motion",
+         {{kStart, 8, 1}, {pitch(0.05f), 8, 1}, {kStop, 1, 1}, {kWait, 8, 0}},
+         ZIRK_QUORIN_PLAYBACK_STOPPED},
+    };
+    for (const auto &c : cases)
+    {
+        SCOPED_TRACE(c.what);
+        Stage stage;
+        for (size_t i = 0; i < c.steps.size(); ++i)
+        {
+            EXPECT_EQ(c.steps[i].act(stage), ZIRK_OK);
+            EXPECT_NEAR(peak(stage.runtime.renderBlocks(c.steps[i].blocks).left()) / (0.5f * std::sqrt(0.5f)),
+                        c.steps[i].loudest, 1e-4f)
+                << "in step " << i + 1;
+        }
+        EXPECT_EQ(stateOf(stage.tone), c.state);
+    }
+}

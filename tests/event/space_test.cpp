@@ -1,0 +1,260 @@
+// Events around their listeners.
+#include "support/event_runtime.h"
+
+#include <cfloat>
+#include <gtest/gtest.h>
+#include <zirk_dsp.h>
+
+namespace
+{
+constexpr uint32_t kEvent = 100;
+
+ZIRK_3D_ATTRIBUTES at(float x, float y, float z)
+{
+    return {{x, y, z}, {}, {0, 0, 1}, {0, 1, 0}};
+}
+
+class Scene
+{
+public:
+    explicit Scene(ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_5POINT1, bool rightHanded = false)
+        : runtime(
+              ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
+              {.speakermode = mode,
+               .flags = ZIRK_INITFLAGS(ZIRK_INIT_STREAM_FROM_UPDATE | (rightHanded ? ZIRK_INIT_3D_RIGHTHANDED : 0))})
+    {
+    }
+
+    // An endless sound in mono.
+    uint32_t drone(const EventItem &event, const InstrumentItem &item = {})
+    {
+        InstrumentItem looped = item;
+        looped.loopCount = -1;
+        return bank.instrument(bank.waveform(constant(0.5f, 4800)), event, looped);
+    }
+    void add(EventItem &event, uint32_t instrument)
+    {
+        event.triggered = {{instrument, 0, 48000}};
+        event.sustainPoints = {480};
+        bank.add(event);
+    }
+    ZIRK::Quorin::EventInstance *start(const ZIRK_3D_ATTRIBUTES &place, uint32_t event = kEvent)
+    {
+        ZIRK::Quorin::EventInstance *instance = runtime.create(event);
+        EXPECT_EQ(instance->set3DAttributes(&place), ZIRK_OK);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        return instance;
+    }
+    Samples levels(int blocks = 10)
+    {
+        const Signal out = runtime.renderBlocks(blocks);
+        return {out.samples.end() - out.channels, out.samples.end()};
+    }
+
+    EventBank bank;
+    EventRuntime runtime;
+};
+
+double power(const Samples &levels)
+{
+    double sum = 0;
+    for (const float level : levels)
+        sum += level * level;
+    return std::sqrt(sum);
+}
+} // namespace
+
+TEST(Space, OnlyTheDirectionsOfAListenerCount)
+{
+    Samples expected;
+    for (const float scale : {1.0f, 1.1f, 100.0f, 1e-3f, 1e30f})
+    {
+        Scene scene;
+        EventItem event{.number = kEvent, .effects = {scene.bank.panner(1, 50)}};
+        scene.add(event, scene.drone(event));
+        scene.runtime.load(scene.bank);
+        ZIRK_3D_ATTRIBUTES listener = at(0, 0, 0);
+        listener.forward = {0, 0, scale};
+        listener.up = {0, scale, 0.2f * scale}; // games keep it roughly
+        EXPECT_EQ(scene.runtime->setListenerAttributes(0, &listener), ZIRK_OK);
+        scene.start(at(7, 0, 7));
+        const Samples levels = scene.levels();
+        if (expected.empty())
+            expected = levels;
+        EXPECT_NEAR(power(levels), 0.5 * std::pow((50 - std::hypot(7, 7)) / 49, 2), 1e-3) << scale;
+        for (size_t i = 0; i < levels.size(); ++i)
+            EXPECT_NEAR(levels[i], expected[i], 1e-4f) << scale << ", speaker " << i;
+    }
+}
+
+// The usual "nowhere", from wherever the listener looks.
+TEST(Space, WhatIsParkedAtTheLargestNumbersIsSilent)
+{
+    Scene scene(ZIRK_SPEAKERMODE_STEREO);
+    EventItem event{.number = kEvent, .effects = {scene.bank.panner(1, 50)}};
+    scene.add(event, scene.drone(event));
+    scene.runtime.load(scene.bank);
+    ZIRK_3D_ATTRIBUTES listener = at(0, 0, 0);
+    listener.forward = {0.6f, 0, 0.8f};
+    EXPECT_EQ(scene.runtime->setListenerAttributes(0, &listener), ZIRK_OK);
+    ZIRK::Quorin::EventInstance *instance = scene.start(at(0, 0, 1));
+    EXPECT_GT(power(scene.levels()), 0.4);
+    const ZIRK_3D_ATTRIBUTES nowhere = at(FLT_MAX, FLT_MAX, FLT_MAX);
+    EXPECT_EQ(instance->set3DAttributes(&nowhere), ZIRK_OK);
+    EXPECT_EQ(power(scene.levels()), 0); // and each update answers ZIRK_OK
+}
+
+TEST(Space, WhatAnEventPlaysIsForItsListeners)
+{
+    constexpr uint32_t kInner = 200;
+    for (const bool rightHanded : {false, true})
+        for (const bool isNested : {false, true})
+        {
+            Scene scene(ZIRK_SPEAKERMODE_STEREO, rightHanded);
+            EventItem inner{.number = kInner, .effects = {scene.bank.panner(1, 50)}};
+            scene.add(inner, scene.drone(inner));
+            EventItem outer{.number = kEvent};
+            constexpr uint32_t kStartEvent = 4;
+            scene.add(outer,
+                      isNested ? scene.bank.nested(kInner, outer) : scene.bank.command(kStartEvent, kInner, 0, outer));
+            scene.runtime.load(scene.bank);
+            EXPECT_EQ(scene.runtime->setNumListeners(2), ZIRK_OK);
+            const ZIRK_3D_ATTRIBUTES first = at(1000, 0, 0), second = at(0, 0, 0);
+            EXPECT_EQ(scene.runtime->setListenerAttributes(0, &first), ZIRK_OK);
+            EXPECT_EQ(scene.runtime->setListenerAttributes(1, &second), ZIRK_OK);
+            for (const uint32_t mask : {1, 2}) // beside the second
+            {
+                ZIRK::Quorin::EventInstance *instance = scene.runtime.create(kEvent);
+                EXPECT_EQ(instance->set3DAttributes(&second), ZIRK_OK);
+                EXPECT_EQ(instance->setListenerMask(mask), ZIRK_OK);
+                EXPECT_EQ(instance->start(), ZIRK_OK);
+                EXPECT_NEAR(power(scene.levels()), mask == 2 ? 0.5 : 0, 1e-3) << rightHanded << isNested;
+            }
+        }
+}
+
+// Of a place behind a listener who was never turned, x is at the right in both worlds; and what is to sound ahead of an
+// event that looks where the listener looks comes from the front.
+TEST(Space, BothWorldsHearTheSameSides)
+{
+    for (const bool rightHanded : {false, true})
+    {
+        Scene scene(ZIRK_SPEAKERMODE_5POINT1, rightHanded);
+        EventItem plain{.number = kEvent, .effects = {scene.bank.panner(1, 50)}};
+        scene.add(plain, scene.drone(plain));
+        EventItem inner{.number = 200, .effects = {scene.bank.panner(1, 50)}};
+        scene.add(inner, scene.drone(inner));
+        EventItem outer{.number = 300};
+        const uint32_t entry = scene.bank.nested(200, outer, {.isEntry = true});
+        scene.add(outer, scene.bank.multi({entry}, outer, 0, {.distance = 12}));
+        scene.runtime.load(scene.bank);
+
+        ZIRK::Quorin::EventInstance *instance = scene.start(at(11, 0, 0));
+        const Samples right = scene.levels();
+        EXPECT_GT(right[1], 4 * right[0]) << rightHanded;
+        EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+        scene.levels();
+
+        const ZIRK_3D_ATTRIBUTES here = at(0, 0, 0);
+        EXPECT_EQ(scene.runtime->setListenerAttributes(0, &here), ZIRK_OK);
+        scene.start(here, 300);
+        const Samples ahead = scene.levels();
+        EXPECT_GT(ahead[2], 0.1f) << "the centre speaker, " << rightHanded;
+        EXPECT_NEAR(ahead[4] + ahead[5], 0, 1e-4f) << "those behind, " << rightHanded;
+    }
+}
+
+// A game works out velocities from places: after a jump they are far above the speed of sound.
+TEST(Space, AJumpIsNoHowlAndNoSilence)
+{
+    for (const bool isListener : {false, true})
+        for (const float speed : {-600.0f, -340.0f, -300.0f, 0.0f, 600.0f})
+        {
+            Scene scene(ZIRK_SPEAKERMODE_STEREO);
+            EventItem event{.number = kEvent, .effects = {scene.bank.panner(200, 1000)}, .dopplerScale = 100};
+            event.triggered = {
+                {scene.bank.instrument(scene.bank.waveform(sine(1000, 48000, 48000, 0.5f)), event, {.loopCount = -1}),
+                 0, 480000}};
+            scene.bank.add(event);
+            scene.runtime.load(scene.bank);
+            ZIRK_3D_ATTRIBUTES place = at(0, 0, 100), listener = at(0, 0, 0);
+            (isListener ? listener : place).velocity.z = isListener ? -speed : speed;
+            EXPECT_EQ(scene.runtime->setListenerAttributes(0, &listener), ZIRK_OK);
+            scene.start(place);
+            scene.levels();
+            const Samples heard = scene.runtime.renderBlocks(47).left(); // half a second
+            int periods = 0;
+            for (size_t i = 1; i < heard.size(); ++i)
+                periods += heard[i - 1] < 0 && heard[i] >= 0;
+            EXPECT_GE(periods, 120) << speed;
+            EXPECT_LE(periods, 2010) << speed;
+            if (speed == 0)
+            {
+                EXPECT_NEAR(periods, 501, 2);
+            }
+        }
+}
+
+TEST(Space, ListenersThatLeaveHearNothing)
+{
+    Scene scene(ZIRK_SPEAKERMODE_STEREO);
+    EventItem event{.number = kEvent, .effects = {scene.bank.panner(1, 50)}};
+    scene.add(event, scene.drone(event));
+    scene.runtime.load(scene.bank);
+    EXPECT_EQ(scene.runtime->setNumListeners(2), ZIRK_OK);
+    const ZIRK_3D_ATTRIBUTES second = at(100, 0, 0);
+    EXPECT_EQ(scene.runtime->setListenerAttributes(1, &second), ZIRK_OK);
+    scene.start(second);
+    EXPECT_NEAR(power(scene.levels()), 0.5, 1e-3);
+    EXPECT_EQ(scene.runtime->setListenerWeight(1, 0), ZIRK_OK);
+    EXPECT_EQ(power(scene.levels()), 0) << "it doesn't count";
+    EXPECT_EQ(scene.runtime->setListenerWeight(1, 1), ZIRK_OK);
+    EXPECT_NEAR(power(scene.levels()), 0.5, 1e-3);
+    EXPECT_EQ(scene.runtime->setNumListeners(1), ZIRK_OK);
+    EXPECT_EQ(power(scene.levels()), 0) << "it has left";
+}
+
+// Nothing moves, so it would hear of them from nobody.
+TEST(Space, APluginInstrumentBeginsWithItsPlaceAndRange)
+{
+    static float x, minimum;
+    static ZIRK_DSP_PARAMETER_DESC items[2] = {}, *parameters[] = {&items[0], &items[1]};
+    items[0].type = items[1].type = ZIRK_DSP_PARAMETER_TYPE_DATA;
+    items[0].datadesc.datatype = ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES;
+    items[1].datadesc.datatype = ZIRK_DSP_PARAMETER_DATA_TYPE_ATTENUATION_RANGE;
+    ZIRK_DSP_DESCRIPTION unit = {.sdkversion = ZIRK_DSP_SDK_VERSION, .name = "Placed", .numoutputbuffers = 1};
+    unit.numparameters = 2;
+    unit.paramdesc = parameters;
+    unit.read = [](ZIRK_DSP_STATE *, float *, float *out, unsigned frames, int, int *channels)
+    {
+        std::fill_n(out, frames * unsigned(*channels), 0.5f);
+        return ZIRK_OK;
+    };
+    unit.setparameterdata = [](ZIRK_DSP_STATE *, int index, void *data, unsigned size)
+    {
+        if (index == 0 && size == sizeof(ZIRK_DSP_PARAMETER_3DATTRIBUTES))
+            x = static_cast<ZIRK_DSP_PARAMETER_3DATTRIBUTES *>(data)->relative.position.x;
+        if (index == 1 && size == sizeof(ZIRK_DSP_PARAMETER_ATTENUATION_RANGE))
+            minimum = static_cast<ZIRK_DSP_PARAMETER_ATTENUATION_RANGE *>(data)->min;
+        return ZIRK_OK;
+    };
+    for (const uint32_t start : {0u, 9600u})
+    {
+        Scene scene(ZIRK_SPEAKERMODE_STEREO);
+        ZIRK::System *engine = nullptr;
+        unsigned handle = 0;
+        ASSERT_EQ(scene.runtime->getCoreSystem(&engine), ZIRK_OK);
+        ASSERT_EQ(engine->registerDSP(&unit, &handle), ZIRK_OK);
+        EventItem event{.number = kEvent, .minimumDistance = 3, .maximumDistance = 50};
+        const std::string none = bytes(3u, uint16_t(0));
+        event.triggered = {
+            {scene.bank.effectInstrument(scene.bank.plugin("Placed", {none, none}), event), start, 48000}};
+        scene.bank.add(event);
+        scene.runtime.load(scene.bank);
+        x = minimum = -1;
+        scene.start(at(10, 0, 0));
+        scene.levels(40);
+        EXPECT_EQ(x, 10) << start;
+        EXPECT_EQ(minimum, 3) << start;
+    }
+}
