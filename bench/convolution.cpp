@@ -2,6 +2,7 @@
 // evenly the mixer's share is spread over its blocks.
 #include "cpu_time.h"
 #include "unit_rig.h"
+#include "zirk_units.h"
 
 #include <algorithm>
 #include <thread>
@@ -39,7 +40,8 @@ int main()
 
     UnitRig rig;
     DSPI *const unit = rig.make(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);
-    check(rig->setParameterData(0, response.data(), (unsigned int)(response.size() * 2)));
+    check(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, response.data(),
+                                (unsigned int)(response.size() * 2)));
 
     // In turn; the smallest times count, since whatever else the machine does only adds to them.
     double ours = 1e9, theirs = 1e9;

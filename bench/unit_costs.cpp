@@ -29,7 +29,7 @@ static void prepare(UnitRig &rig, ZIRK_DSP_TYPE type)
     switch (type)
     {
     case ZIRK_DSP_TYPE_FADER:
-        return check(rig->setParameterFloat(0, -6));
+        return check(rig->setParameterFloat(ZIRK_DSP_FADER_GAIN, -6));
     case ZIRK_DSP_TYPE_PAN:
         check(rig->setParameterInt(ZIRK_DSP_PAN_PANNING_MODE, 1));
         return check(rig->setParameterFloat(ZIRK_DSP_PAN_STEREO_POSITION, -50));
@@ -43,7 +43,8 @@ static void prepare(UnitRig &rig, ZIRK_DSP_TYPE type)
     {
         std::vector<int16_t> second(1 + UnitRig::kRate * 2, 100);
         second[0] = 2;
-        return check(rig->setParameterData(0, second.data(), (unsigned int)(second.size() * 2)));
+        return check(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, second.data(),
+                                           (unsigned int)(second.size() * 2)));
     }
     default:
         return;

@@ -5,6 +5,7 @@
 // Without an event it names those that there are. The bank is the one that the build has made beside this program.
 // Without an audio device the sound goes to zirkoutput.wav.
 #include <zirk_quorin.hpp>
+#include <zirk_result.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -17,7 +18,7 @@ static void check(ZIRK_RESULT result, const char *what)
 {
     if (result == ZIRK_OK)
         return;
-    std::fprintf(stderr, "%s failed with result %d.\n", what, result);
+    std::fprintf(stderr, "%s failed: %s\n", what, ZIRK_ResultMessage(result));
     std::exit(1);
 }
 

@@ -8,6 +8,7 @@
 // Without an audio device the sound goes to zirkoutput.wav, as fast as it can be computed. Streams from the network
 // come at their own pace, so with them the file is written in real time.
 #include <zirk.hpp>
+#include <zirk_result.h>
 
 #include <cmath>
 #include <cstdio>
@@ -21,7 +22,7 @@ static void check(ZIRK_RESULT result, const char *what)
 {
     if (result == ZIRK_OK)
         return;
-    std::fprintf(stderr, "\n%s failed with result %d.\n", what, result);
+    std::fprintf(stderr, "\n%s failed: %s\n", what, ZIRK_ResultMessage(result));
     std::exit(1);
 }
 
@@ -30,7 +31,7 @@ class Player
 public:
     explicit Player(bool realTime)
     {
-        ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_ERROR, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
+        ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr); // results say enough
         check(ZIRK_System_Create(&system, ZIRK_VERSION), "Creating the engine");
         int devices = 0;
         check(system->getNumDrivers(&devices), "Looking for audio devices");
@@ -102,7 +103,7 @@ static bool playFile(Player &player, const char *name, const char *instruments)
         result = player.system->playSound(sound, nullptr, false, &channel);
     if (result != ZIRK_OK)
     {
-        std::fprintf(stderr, "%s cannot be played: result %d (see ZIRK_RESULT in zirk_common.h).\n", name, result);
+        std::fprintf(stderr, "%s can't be played: %s\n", name, ZIRK_ResultMessage(result));
         if (result == ZIRK_ERR_PLUGIN_NEEDS_RESOURCE)
             std::fprintf(stderr, "Name a bank of instruments (.dls) too.\n");
         ZIRK_TAG entry; // a playlist opens, but only names what to play
@@ -201,6 +202,15 @@ static bool isBank(const char *name)
 
 int main(int count, char **names)
 {
+    if (count > 1 && std::strcmp(names[1], "--help") == 0)
+    {
+        std::printf(
+            "zirk_play [FILE or URL ...]    plays them one after the other, or a short piece of its own\n"
+            "zirk_play SONG.mid BANK.dls    a MIDI file with a bank of instruments\n"
+            "It knows WAV, AIFF, MP3, Ogg Vorbis and FLAC files, sample banks, MOD, S3M, XM, IT and MIDI songs, "
+            "and playlists.\n");
+        return 0;
+    }
     bool network = false;
     const char *instruments = nullptr;
     for (int i = 1; i < count; ++i)

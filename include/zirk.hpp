@@ -91,9 +91,11 @@ public:
        channels; a sound that starts or gets louder has its voice at once when it is among the first. */
     ZIRK_RESULT setSoftwareChannels(int numsoftwarechannels);
     ZIRK_RESULT getSoftwareChannels(int *numsoftwarechannels);
-    /* The mixer's format: 8000 to 192000 Hz, 0 keeps 48000; `numrawspeakers`, up to 32, counts for
-       ZIRK_SPEAKERMODE_RAW alone. On a mono mixer both sides of a stereo sound add up, each with 0.71: what is loud on
-       both is clipped unless the host turns it down. */
+    /* The mixer's format: 8000 to 192000 Hz, 0 keeps what was set, 48000 at first; `numrawspeakers`, up to 32, counts
+       for ZIRK_SPEAKERMODE_RAW alone. ZIRK_SPEAKERMODE_DEFAULT, as at first, takes the speakers that the device has at
+       `init`, at least stereo, and keeps them: who may be docked to more later chooses these, and smaller devices get
+       them folded down. On a mono mixer both sides of a stereo sound add up, each with 0.71: what is loud on both is
+       clipped unless the host turns it down. */
     ZIRK_RESULT setSoftwareFormat(int samplerate, ZIRK_SPEAKERMODE speakermode, int numrawspeakers);
     ZIRK_RESULT getSoftwareFormat(int *samplerate, ZIRK_SPEAKERMODE *speakermode, int *numrawspeakers);
     /* The mixer's block in frames, a multiple of 4, and how many blocks it may be ahead of the device, at least 2; 512
@@ -115,7 +117,8 @@ public:
                               ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek,
                               ZIRK_FILE_ASYNCREAD_CALLBACK userasyncread,
                               ZIRK_FILE_ASYNCCANCEL_CALLBACK userasynccancel, int blockalign);
-    /* Watches the engine's file access; any may be null. `useropen` gets the address of the others' `userdata`. */
+    /* Watches the engine's file access; any may be null. `useropen` gets the address of the others' `userdata`. For
+       `userread`, `sizebytes` and `bytesread` are both what was read. */
     ZIRK_RESULT attachFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_CLOSE_CALLBACK userclose,
                                  ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek);
     /* "host:port" or "user:password@host:port" for network streams; shared by all systems. */
@@ -144,8 +147,8 @@ public:
 
     /* The folder where loadPlugin looks first, at most 255 bytes. */
     ZIRK_RESULT setPluginPath(const char *path);
-    /* Loads a library by its name, with or without the ending ".dll". `priority` counts for codecs: those with a low
-       one are asked first, the built-in ones have 250 to 2600. ZIRK_ERR_FILE_MISSING when there is none,
+    /* Loads a library by its name, with or without its ending, ".so" or ".dll". `priority` counts for codecs: those
+       with a low one are asked first, the built-in ones have 250 to 2600. ZIRK_ERR_FILE_MISSING when there is none,
        ZIRK_ERR_PLUGIN_NEEDS_RESOURCE when it needs a library that is missing (the log names it), ZIRK_ERR_FILE_LOAD
        when it is no plugin, ZIRK_ERR_PLUGIN_SDK when it was built for another version. */
     ZIRK_RESULT loadPlugin(const char *filename, unsigned int *handle, unsigned int priority = 0);
@@ -175,6 +178,8 @@ public:
        codec knows it.
        A URL looks like "http://user:password@host:port/path". The titles of a radio station come as the tags ARTIST and
        TITLE while it plays. "https" addresses are fetched without encryption, and so never with the password.
+       Music modules and MIDI files stream when `mode` says nothing else. With ZIRK_NONBLOCKING alone they are samples.
+       Those of more than 20 minutes can't be, and neither can a radio station: ZIRK_ERR_NO_MEMORY.
        A playlist only has tags: FILE, TITLE and LENGTH. "zirk:///remote/NAME" is a file of a tool that is connected. */
     ZIRK_RESULT createSound(const char *name_or_data, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo, Sound **sound);
     /* The same with ZIRK_CREATESTREAM: decodes while it plays, and plays on one channel at a time. */
@@ -205,7 +210,8 @@ public:
     ZIRK_RESULT playSound(Sound *sound, ChannelGroup *channelgroup, bool paused, Channel **channel);
     /* Plays a unit that makes sound. */
     ZIRK_RESULT playDSP(DSP *dsp, ChannelGroup *channelgroup, bool paused, Channel **channel);
-    /* A channel by its number, 0 to maxchannels - 1, whatever it plays. */
+    /* A channel by its number, 0 to maxchannels - 1, whatever it plays. Not the handle that playSound gave for it; both
+       work. */
     ZIRK_RESULT getChannel(int channelid, Channel **channel);
     /* The bus at the top, through which all goes that is heard. A unit of your own at its head gets the whole mix: to
        record it while a device plays, for one. */
@@ -223,11 +229,13 @@ public:
     /* How strong the doppler effect is, how many units make a metre, how fast sounds fade with distance; 1 at first. */
     ZIRK_RESULT set3DSettings(float dopplerscale, float distancefactor, float rolloffscale);
     ZIRK_RESULT get3DSettings(float *dopplerscale, float *distancefactor, float *rolloffscale);
-    /* 1 to 8, for split screens. Each sound is heard by the nearest one. */
+    /* 1 to 8, for split screens. Each sound is heard by the nearest one; with more than one listener it comes from no
+       direction and has no doppler effect. */
     ZIRK_RESULT set3DNumListeners(int numlisteners);
     ZIRK_RESULT get3DNumListeners(int *numlisteners);
     /* Null leaves a vector as it is. `forward` and `up` have length 1 and stand at a right angle, else
-       ZIRK_ERR_BAD_VECTORS. The velocity is in units per second. At first a listener is in the origin and looks along
+       ZIRK_ERR_BAD_VECTORS: then they are kept all the same, and later calls answer it too until you give both anew.
+       The velocity is in units per second. At first a listener is in the origin and looks along
        z, in right-handed systems too. */
     ZIRK_RESULT set3DListenerAttributes(int listener, const ZIRK_VECTOR *pos, const ZIRK_VECTOR *vel,
                                         const ZIRK_VECTOR *forward, const ZIRK_VECTOR *up);
@@ -249,7 +257,8 @@ public:
     /* --- Speakers --- */
 
     /* Where a speaker stands, seen from above: `x` to the right, `y` to the front. Inactive ones get no 3D sound. Each
-       start of a driver brings all back to their usual places: ZIRK_SYSTEM_CALLBACK_DRIVERSTARTED tells of it. */
+       start of a driver brings all back to their usual places: ZIRK_SYSTEM_CALLBACK_DRIVERSTARTED, which comes for all
+       but that of `init`, is the place to set them again. */
     ZIRK_RESULT setSpeakerPosition(ZIRK_SPEAKER speaker, float x, float y, bool active);
     ZIRK_RESULT getSpeakerPosition(ZIRK_SPEAKER speaker, float *x, float *y, bool *active);
     /* Of ZIRK_SPEAKERMODE_DEFAULT those of the mixer. */
@@ -326,8 +335,8 @@ public:
     ZIRK_RESULT getFormat(ZIRK_SOUND_TYPE *type, ZIRK_SOUND_FORMAT *format, int *channels, int *bits);
     /* All tags, and those that are new or have changed since they were asked for. */
     ZIRK_RESULT getNumTags(int *numtags, int *numtagsupdated);
-    /* `name` may be null for any. An `index` of -1 finds the next tag that is new or has changed. ZIRK_ERR_TAG_MISSING
-       when there is none. */
+    /* `name` may be null for any; those of Ogg and FLAC files are found in any case. An `index` of -1 finds the next
+       tag that is new or has changed. ZIRK_ERR_TAG_MISSING when there is none. */
     ZIRK_RESULT getTag(const char *name, int index, ZIRK_TAG *tag);
     /* How far a background open is, how full a stream's buffer is in percent, whether it ran dry, and whether its disk
        is busy. Samples have no percentage: for a bar that shows how much is loaded, count the sounds. Returns what the
@@ -361,7 +370,8 @@ public:
     /* The ZIRK_LOOP_* and ZIRK_3D_* bits; how a sound was opened cannot change. */
     ZIRK_RESULT setMode(ZIRK_MODE mode);
     ZIRK_RESULT getMode(ZIRK_MODE *mode);
-    /* How often it goes back: 0 plays once, -1 for ever. */
+    /* How often it goes back: 0 plays once, -1 for ever. A module that streams without ZIRK_ACCURATE_LENGTH never finds
+       its end: it goes round by itself, but for loop points that lie inside. */
     ZIRK_RESULT setLoopCount(int loopcount);
     ZIRK_RESULT getLoopCount(int *loopcount);
     /* Both ends are heard. An end of 0 is the last sample. */
@@ -373,11 +383,10 @@ public:
     /* --- Music modules and MIDI files; ZIRK_ERR_FORMAT for others --- */
 
     ZIRK_RESULT getMusicNumChannels(int *numchannels);
-    /* 0 to 1. */
+    /* 0 to 1. A song that was loaded as a sample is mixed already: that takes no notice, nor of setMusicSpeed. */
     ZIRK_RESULT setMusicChannelVolume(int channel, float volume);
     ZIRK_RESULT getMusicChannelVolume(int channel, float *volume);
-    /* 1 is the speed that the file asks for; from 0.01 to 100. The length of a MIDI file stays as it is, so that a slow
-       one ends early. */
+    /* 1 is the speed that the file asks for; from 0.01 to 100. The length follows when the end was heard. */
     ZIRK_RESULT setMusicSpeed(float speed);
     ZIRK_RESULT getMusicSpeed(float *speed);
 
@@ -433,7 +442,8 @@ public:
     /* False after any failure. */
     ZIRK_RESULT isPlaying(bool *isplaying);
 
-    /* --- Speakers: each of these replaces what the others set --- */
+    /* --- Speakers: each of these replaces what the others set. 3D channels are placed by their position instead, and
+       hear of these only as far as set3DLevel is below 1 --- */
 
     /* -1 left, 0 the middle, 1 right, equally loud everywhere: a stereo sound is 3 dB softer in the middle than without
        a pan. Sounds with more channels are folded to stereo first. */
@@ -446,17 +456,22 @@ public:
     /* A gain from each channel of the sound to each speaker: a row for each speaker, `inchannel_hop` values apart (0:
        as many as there are channels). Null goes back to the default. At most 32 by 32. */
     ZIRK_RESULT setMixMatrix(float *matrix, int outchannels, int inchannels, int inchannel_hop = 0);
-    /* With a null matrix only the sizes are given. */
+    /* `outchannels` and `inchannels` come in as the size that you want, or as 0 for that of the stored matrix, which
+       may be larger than what was set: ask for it first, with a null matrix, which only gives the sizes. */
     ZIRK_RESULT getMixMatrix(float *matrix, int *outchannels, int *inchannels, int inchannel_hop = 0);
 
     /* --- The mixer's clock, in samples: changes on the exact sample --- */
 
     /* `parentclock` is that of the group it plays in, which delays and fades are timed by. */
     ZIRK_RESULT getDSPClock(uint64_t *dspclock, uint64_t *parentclock);
-    /* Heard only from one clock of the parent to another; 0 is no limit. `stopchannels` ends it there. */
+    /* Heard only from one clock of the parent to another; 0 is no limit. `stopchannels` ends it there. Of two sounds
+       that join, the first needs its end as the second its start. A group whose end has passed stops each sound that
+       starts in it, until setDelay(0, 0). */
     ZIRK_RESULT setDelay(uint64_t dspclock_start, uint64_t dspclock_end, bool stopchannels = true);
     ZIRK_RESULT getDelay(uint64_t *dspclock_start, uint64_t *dspclock_end, bool *stopchannels = nullptr);
-    /* Between fade points the volume moves in a straight line; they multiply with setVolume. */
+    /* Between fade points the volume moves in a straight line; they multiply with setVolume. A fade needs two: one at
+       the clock where it begins, with the volume that it has there, and one at its end. A lone point is a jump. Points
+       are forgotten once all have passed, so a later one doesn't go on from them. */
     ZIRK_RESULT addFadePoint(uint64_t dspclock, float volume);
     /* Reaches a volume at that clock in 64 samples, from wherever it is: for a soft change now, add 64 to the clock. */
     ZIRK_RESULT setFadePointRamp(uint64_t dspclock, float volume);
@@ -511,8 +526,9 @@ public:
     /* 0 to 5. */
     ZIRK_RESULT set3DDopplerLevel(float level);
     ZIRK_RESULT get3DDopplerLevel(float *level);
-    /* Systems with ZIRK_INIT_CHANNEL_DISTANCEFILTER: dulls the sound as if it were far away, by hand (`custom`, from 0,
-       near by, to 1) or by distance. The frequency is in Hz, 0 for the system's. */
+    /* Systems with ZIRK_INIT_CHANNEL_DISTANCEFILTER: leaves what lies around the centre frequency, and thins the rest,
+       bass and treble, as if the sound were far away: by hand (`custom`, from 0, near by, to 1) or by distance. The
+       frequency is in Hz, 0 for the system's. */
     ZIRK_RESULT set3DDistanceFilter(bool custom, float customlevel, float centerfreq);
     ZIRK_RESULT get3DDistanceFilter(bool *custom, float *customlevel, float *centerfreq);
 
@@ -527,7 +543,8 @@ public:
 class ZIRK_EXPORT Channel : public ChannelControl
 {
 public:
-    /* Hz; negative plays a sample backwards. */
+    /* Hz; negative plays a sample backwards. Streams and samples that stay compressed know neither that nor less than
+       100 Hz: they get 100. */
     ZIRK_RESULT setFrequency(float frequency);
     ZIRK_RESULT getFrequency(float *frequency);
     /* 0, the most important, to 256: who keeps its channel when they run out. */
@@ -625,7 +642,8 @@ public:
     /* --- The graph --- */
 
     /* Makes `input` feed this unit. One that feeds several runs once for all of them, and a channel or group keeps the
-       speed and the delay of its place in the tree of groups. ZIRK_ERR_DSP_CONNECT when one has no such side. */
+       speed and the delay of its place in the tree of groups. Units that feed each other in a circle are all silent
+       until it is cut. ZIRK_ERR_DSP_CONNECT when one has no such side. */
     ZIRK_RESULT addInput(DSP *input, DSPConnection **connection = nullptr,
                          ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD);
     /* The same through a connection of System::createDSPConnection. */
@@ -699,7 +717,9 @@ public:
     /* Measures what enters and what leaves the unit. */
     ZIRK_RESULT setMeteringEnabled(bool inputenabled, bool outputenabled);
     ZIRK_RESULT getMeteringEnabled(bool *inputenabled, bool *outputenabled);
-    /* Levels since the last System::update; ZIRK_ERR_WRONG_TYPE for a side that is not measured. */
+    /* Levels since the last System::update; ZIRK_ERR_WRONG_TYPE for a side that is not measured. Who asks less often
+       than the engine is updated misses peaks: under the event runtime ask in ZIRK_QUORIN_SYSTEM_CALLBACK_POSTUPDATE,
+       and keep the highest. */
     ZIRK_RESULT getMeteringInfo(ZIRK_DSP_METERING_INFO *inputinfo, ZIRK_DSP_METERING_INFO *outputinfo);
     /* Microseconds of the last block, without and with the units that feed it. Needs ZIRK_INIT_PROFILE_ENABLE. */
     ZIRK_RESULT getCPUUsage(unsigned int *exclusive, unsigned int *inclusive);

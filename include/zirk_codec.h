@@ -55,7 +55,7 @@ typedef ZIRK_RESULT (*ZIRK_CODEC_SOUNDCREATE_CALLBACK)(ZIRK_CODEC_STATE *codec, 
 typedef ZIRK_RESULT (*ZIRK_CODEC_GETWAVEFORMAT_CALLBACK)(ZIRK_CODEC_STATE *codec, int index,
                                                          ZIRK_CODEC_WAVEFORMAT *waveformat);
 
-/* A file format. All callbacks but `open` and `read` may be null. */
+/* A file format. All callbacks but `open` and `read` may be null: without these it is refused. */
 typedef struct ZIRK_CODEC_DESCRIPTION
 {
     unsigned int apiversion; /* ZIRK_CODEC_PLUGIN_VERSION */

@@ -207,16 +207,17 @@ typedef unsigned int ZIRK_DEBUG_FLAGS;
 /* Where log lines go. */
 typedef enum ZIRK_DEBUG_MODE ZIRK_INT32
 {
-    ZIRK_DEBUG_MODE_TTY = 0, /* one line each on standard error */
-    ZIRK_DEBUG_MODE_FILE = 1,
-    ZIRK_DEBUG_MODE_CALLBACK = 2
+    ZIRK_DEBUG_MODE_TTY = 0,     /* one line each on standard error */
+    ZIRK_DEBUG_MODE_FILE = 1,    /* emptied at the start: rename it first if you want to keep the log of a crash */
+    ZIRK_DEBUG_MODE_CALLBACK = 2 /* each message ends in a line break */
 } ZIRK_DEBUG_MODE;
 
 typedef ZIRK_RESULT (*ZIRK_DEBUG_CALLBACK)(ZIRK_DEBUG_FLAGS flags, const char *file, int line, const char *function,
                                            const char *message);
 
-/* What a host may give instead of the C heap. `type` has bits for what the memory is for, such as 0x10 for plugins; 0
-   is nothing in particular. `source` says which code asks. */
+/* What a host may give instead of the C heap. `type` has bits for what the memory is for: 1 buffers of files, 2 decoded
+   samples of streams, 4 those of other sounds, 0x10 plugins; 0 is nothing in particular. `source` says which code asks.
+ */
 typedef unsigned int ZIRK_MEMORY_TYPE;
 typedef void *(*ZIRK_MEMORY_ALLOC_CALLBACK)(unsigned int size, ZIRK_MEMORY_TYPE type, const char *source);
 typedef void *(*ZIRK_MEMORY_REALLOC_CALLBACK)(void *memory, unsigned int size, ZIRK_MEMORY_TYPE type,
@@ -225,9 +226,9 @@ typedef void (*ZIRK_MEMORY_FREE_CALLBACK)(void *memory, ZIRK_MEMORY_TYPE type, c
 
 /* What a host can be told while the engine runs. A mask of these chooses the types; each call brings one of them. Where
    nothing else is said, `data1` and `data2` are null. The callbacks around a mixer block run on the mixer thread: be
-   brief there and wait for nothing. Calls that take a lock give ZIRK_ERR_WRONG_THREAD in that for recorded sound, and
-   in all that come while the system opens, closes or changes its output. None may close the system, and none of the
-   mixer thread may change the output. */
+   brief there and wait for nothing. Calls that take a lock give ZIRK_ERR_WRONG_THREAD in that for recorded sound, in
+   those for threads, and in the updates at the end of System::close. None may close the system, and none of the mixer
+   thread may change the output. */
 typedef unsigned int ZIRK_SYSTEM_CALLBACK_TYPE;
 /* Devices have come or gone. A host that asks for this chooses among them itself; else playback moves to the default
    device when its own is no longer listed. When a device is lost and none is left, the engine plays on in silence, and
@@ -242,10 +243,10 @@ typedef unsigned int ZIRK_SYSTEM_CALLBACK_TYPE;
 #define ZIRK_SYSTEM_CALLBACK_PREUPDATE 0x00000200
 #define ZIRK_SYSTEM_CALLBACK_POSTUPDATE 0x00000400
 #define ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED 0x00000800
-#define ZIRK_SYSTEM_CALLBACK_BUFFERFULL 0x00001000 /* the device is slow: a block was skipped */
-#define ZIRK_SYSTEM_CALLBACK_DRIVERSTARTED 0x00002000
+#define ZIRK_SYSTEM_CALLBACK_BUFFERFULL 0x00001000    /* the device is slow: a block was skipped */
+#define ZIRK_SYSTEM_CALLBACK_DRIVERSTARTED 0x00002000 /* data1: the ZIRK_OUTPUTTYPE, data2: the driver, as numbers */
 #define ZIRK_SYSTEM_CALLBACK_BUFFERSTARVED 0x00004000 /* the mixer is slow: the device ran out of sound */
-#define ZIRK_SYSTEM_CALLBACK_RECORDED 0x00008000      /* new sound was recorded */
+#define ZIRK_SYSTEM_CALLBACK_RECORDED 0x00008000      /* data1: the ZIRK_SOUND, data2: where new sound ends in it */
 typedef ZIRK_RESULT (*ZIRK_SYSTEM_CALLBACK)(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1,
                                             void *data2, void *userdata);
 
@@ -369,7 +370,8 @@ typedef enum ZIRK_OUTPUTTYPE ZIRK_INT32
     ZIRK_OUTPUTTYPE_AUTODETECT = 0,
     ZIRK_OUTPUTTYPE_PLUGIN = 1, /* the first output that the host registered or loaded */
     ZIRK_OUTPUTTYPE_NOSOUND = 2,
-    ZIRK_OUTPUTTYPE_WAVWRITER = 3,     /* a file, whole after System::close; its drivers are sample formats */
+    ZIRK_OUTPUTTYPE_WAVWRITER = 3,     /* a file, whole after System::close; its drivers are sample formats. Chosen
+                                          once more, it begins another: "mix2.wav" after "mix.wav". */
     ZIRK_OUTPUTTYPE_NOSOUND_NRT = 4,   /* mixes one block (System::setDSPBufferSize) in each System::update */
     ZIRK_OUTPUTTYPE_WAVWRITER_NRT = 5, /* the same, into a file */
     ZIRK_OUTPUTTYPE_WASAPI = 6,        /* the default device */
@@ -470,7 +472,7 @@ typedef struct ZIRK_ADVANCEDSETTINGS
     int resamplerMethod;                  /* 1 none, 2 linear, 3 cubic, 4 spline; 2 at first, 4 is best */
     unsigned int randomSeed;
     int maxConvolutionThreads; /* 1 to 3 */
-    int maxSpatialObjects;     /* -1 to 65535 */
+    int maxSpatialObjects;     /* of the device; 0: as many as it has, -1: none */
     int reserved;
 } ZIRK_ADVANCEDSETTINGS;
 
@@ -495,13 +497,13 @@ typedef unsigned int ZIRK_INITFLAGS;
 #define ZIRK_INIT_3D_RIGHTHANDED 0x00000004         /* z points backward */
 #define ZIRK_INIT_CLIP_OUTPUT 0x00000008            /* cut the mix to -1..1 for float devices too */
 #define ZIRK_INIT_CHANNEL_LOWPASS 0x00000100        /* give each voice a low-pass, for setLowPassGain and occlusion */
-#define ZIRK_INIT_CHANNEL_DISTANCEFILTER 0x00000200 /* give each voice filters that dull it with distance */
+#define ZIRK_INIT_CHANNEL_DISTANCEFILTER 0x00000200 /* give each voice filters that thin it with distance */
 #define ZIRK_INIT_PROFILE_ENABLE 0x00010000         /* start the profiler link and measure each unit */
 #define ZIRK_INIT_VOL0_VIRTUAL 0x00020000           /* silent channels stop mixing; see vol0virtualvol */
 #define ZIRK_INIT_GEOMETRY_STRONGEST 0x00040000     /* only the polygon that occludes most counts, not all of them */
 #define ZIRK_INIT_NO_SOUND_LOCK 0x00100000          /* the host never calls one Sound from two threads at once */
 #define ZIRK_INIT_METER_ALL 0x00200000              /* meter the output of every unit; brings PROFILE_ENABLE */
-#define ZIRK_INIT_MEMORY_TRACKING 0x00400000
+#define ZIRK_INIT_MEMORY_TRACKING 0x00400000        /* count memory by object, for the event runtime's figures */
 /* With the profiler link: let in tools on other machines too, not only those on this one. There is no password. Whoever
    reaches the port hears the mix, reads each file that the game can read, and changes what plays: only for development,
    in a network that you trust. */
@@ -514,16 +516,20 @@ typedef unsigned int ZIRK_MODE;
 /* From the end back to the start, or between the loop points. WAV, AIFF, FLAC and Ogg files loop without a seam, and so
    do parts that join in them. MP3 files don't: their encoders add silence at both ends. */
 #define ZIRK_LOOP_NORMAL 0x00000002
-#define ZIRK_LOOP_BIDIRECTIONAL 0x00000004 /* forward and backward in turn; samples only */
+#define ZIRK_LOOP_BIDIRECTIONAL 0x00000004 /* forward and backward in turn; decoded samples only, others end */
 #define ZIRK_2D 0x00000008
 #define ZIRK_3D 0x00000010
-#define ZIRK_CREATESTREAM 0x00000080           /* decode from the file while it plays */
-#define ZIRK_CREATESAMPLE 0x00000100           /* decode into memory */
-#define ZIRK_CREATECOMPRESSEDSAMPLE 0x00000200 /* load into memory as it is, decode while it plays */
-#define ZIRK_OPENUSER 0x00000400               /* the sound comes from the PCM callbacks of the creation info */
-#define ZIRK_OPENMEMORY 0x00000800             /* the name is the address of the file's bytes; streams read on there */
-#define ZIRK_OPENRAW 0x00001000                /* a file without a header; the creation info tells its format */
-#define ZIRK_OPENONLY 0x00002000               /* read no samples yet: Sound::readData and seekData will */
+#define ZIRK_CREATESTREAM 0x00000080 /* decode from the file while it plays */
+#define ZIRK_CREATESAMPLE 0x00000100 /* decode into memory */
+/* Load into memory as it is, and decode while it plays: MPEG, IMA ADPCM and sample banks. Others, such as Ogg and FLAC
+   files, are decoded into memory. */
+#define ZIRK_CREATECOMPRESSEDSAMPLE 0x00000200
+/* No file: the sound comes from the PCM callbacks of the creation info. Without them it is an empty sample of that
+   format, rate, width and length, to record into or to fill by Sound::lock. */
+#define ZIRK_OPENUSER 0x00000400
+#define ZIRK_OPENMEMORY 0x00000800 /* the name is the address of the file's bytes; streams read on there */
+#define ZIRK_OPENRAW 0x00001000    /* a file without a header; the creation info tells its format */
+#define ZIRK_OPENONLY 0x00002000   /* read no samples yet: Sound::readData and seekData will */
 /* Find the exact length now, which may take a while. Without it that of many MPEG files is an estimate, and so are the
    positions of their streams once they have looped. Streams of music modules have no end then, and play for ever. */
 #define ZIRK_ACCURATE_LENGTH 0x00004000
@@ -655,7 +661,8 @@ typedef struct ZIRK_SYNCPOINT ZIRK_SYNCPOINT;
 typedef struct ZIRK_ASYNCREADINFO ZIRK_ASYNCREADINFO;
 typedef ZIRK_RESULT (*ZIRK_FILE_OPEN_CALLBACK)(const char *name, unsigned int *filesize, void **handle, void *userdata);
 typedef ZIRK_RESULT (*ZIRK_FILE_CLOSE_CALLBACK)(void *handle, void *userdata);
-/* ZIRK_ERR_FILE_EOF when fewer than `sizebytes` bytes were left. */
+/* ZIRK_ERR_FILE_EOF when fewer than `sizebytes` bytes were left. ZIRK_ERR_MEDIA_EJECTED when there is no data now: a
+   stream is silent, and goes on later. Any other failure ends it. */
 typedef ZIRK_RESULT (*ZIRK_FILE_READ_CALLBACK)(void *handle, void *buffer, unsigned int sizebytes,
                                                unsigned int *bytesread, void *userdata);
 typedef ZIRK_RESULT (*ZIRK_FILE_SEEK_CALLBACK)(void *handle, unsigned int position, void *userdata);
@@ -682,6 +689,8 @@ struct ZIRK_ASYNCREADINFO
    call it on a thread of the engine that others wait for. Of the engine's functions only Sound::getUserData, getFormat
    and getDefaults may be called here; the others may never return. */
 typedef ZIRK_RESULT (*ZIRK_SOUND_PCMREAD_CALLBACK)(ZIRK_SOUND *sound, void *data, unsigned int datalen);
+/* The next data are to be those from `position` on: for the beginning, and for each setPosition. A stream that loops is
+   only asked for more and more, so a decoder of your own goes back by itself; loop points have no effect on it. */
 typedef ZIRK_RESULT (*ZIRK_SOUND_PCMSETPOS_CALLBACK)(ZIRK_SOUND *sound, int subsound, unsigned int position,
                                                      ZIRK_TIMEUNIT postype);
 /* What a sound did in the background has ended: it has opened or failed to, and a stream has also found another

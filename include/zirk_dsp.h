@@ -154,7 +154,8 @@ typedef struct ZIRK_DSP_PARAMETER_DESC_DATA
     ZIRK_DSP_PARAMETER_DATA_TYPE datatype;
 } ZIRK_DSP_PARAMETER_DESC_DATA;
 
-/* One parameter of a unit: a name, a unit for its value, and the range that the engine keeps values in. */
+/* One parameter of a unit: a name, a unit for its value, and the range that the engine keeps values in. The engine only
+   tells of `defaultvalue`: the unit's `create` callback sets it. */
 typedef struct ZIRK_DSP_PARAMETER_DESC
 {
     ZIRK_DSP_PARAMETER_TYPE type;
@@ -182,10 +183,11 @@ typedef struct ZIRK_DSP_DESCRIPTION
     int numoutputbuffers; /* 0 when nothing may read the unit, else 1 */
     ZIRK_DSP_CREATE_CALLBACK create;
     ZIRK_DSP_RELEASE_CALLBACK release;
-    ZIRK_DSP_RESET_CALLBACK reset;     /* forget the sound so far, keep the parameters */
-    ZIRK_DSP_READ_CALLBACK read;       /* either this */
-    ZIRK_DSP_PROCESS_CALLBACK process; /* or this */
-    ZIRK_DSP_SETPOSITION_CALLBACK setposition;
+    ZIRK_DSP_RESET_CALLBACK reset;             /* forget the sound so far, keep the parameters */
+    ZIRK_DSP_READ_CALLBACK read;               /* either this */
+    ZIRK_DSP_PROCESS_CALLBACK process;         /* or this */
+    ZIRK_DSP_SETPOSITION_CALLBACK setposition; /* when a channel plays the unit, with 0, and with each
+                                                  Channel::setPosition; not for units in a chain */
 
     int numparameters;
     ZIRK_DSP_PARAMETER_DESC **paramdesc;
@@ -198,9 +200,12 @@ typedef struct ZIRK_DSP_DESCRIPTION
     ZIRK_DSP_GETPARAMETERBOOL_CALLBACK getparameterbool;
     ZIRK_DSP_GETPARAMETERDATA_CALLBACK getparameterdata;
 
+    /* Beside `read`: whether there is anything to do. Answer ZIRK_ERR_DSP_SILENCE once the inputs are idle and nothing
+       rings on. An event waits for that; without this callback, for ten seconds of silence. */
     ZIRK_DSP_PROCESSQUERY_CALLBACK processquery;
     void *userdata; /* the user data that a new unit starts with */
-    /* Records of an `sdkversion` up to 105 end here. */
+    /* Records of an `sdkversion` up to 105 end here. The rest is for types that are registered or loaded, not for those
+       of System::createDSP. */
     ZIRK_DSP_SYSTEMREGISTER_CALLBACK systemregister;
     ZIRK_DSP_SYSTEMDEREGISTER_CALLBACK systemderegister;
     ZIRK_DSP_MIXSTAGE_CALLBACK mixstage;
@@ -253,7 +258,7 @@ typedef struct ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE
 
 typedef struct ZIRK_DSP_PARAMETER_FINITE_LENGTH
 {
-    int finite; /* 1 while the unit's sound will end by itself */
+    int finite; /* 1 while the unit's sound will end by itself: an event lets it play out, until it answers silence */
 } ZIRK_DSP_PARAMETER_FINITE_LENGTH;
 
 /* Loudness after ITU-R BS.1770 in LUFS, the "Info" parameter of the loudness meter. */
@@ -301,7 +306,8 @@ typedef struct ZIRK_COMPLEX
 } ZIRK_COMPLEX;
 
 /* Fourier transforms of a power of two of samples. `window` has `size` factors, or is null; `signalhop` is the distance
-   between two samples, so that one channel of an interleaved buffer can be taken. */
+   between two samples, so that one channel of an interleaved buffer can be taken. Neither divides: there and back gives
+   `size` times the signal. */
 typedef struct ZIRK_DSP_STATE_DFT_FUNCTIONS
 {
     ZIRK_RESULT(*fftreal)

@@ -21,7 +21,7 @@ typedef enum ZIRK_OUTPUT_METHOD ZIRK_INT32
     ZIRK_OUTPUT_METHOD_BUFFERED = 1 /* the engine mixes ahead on a thread of its own; `readfrommixer` takes from that */
 } ZIRK_OUTPUT_METHOD;
 
-/* The callbacks of an output. Only `init` is needed. */
+/* The callbacks of an output. Only `init` is needed: without it an output is refused. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_GETNUMDRIVERS_CALLBACK)(ZIRK_OUTPUT_STATE *state, int *numdrivers);
 /* `name` has room for `namelen` bytes. What is left at 0 the engine fills in: 48000 Hz, stereo. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_GETDRIVERINFO_CALLBACK)(ZIRK_OUTPUT_STATE *state, int id, char *name, int namelen,
@@ -29,7 +29,8 @@ typedef ZIRK_RESULT (*ZIRK_OUTPUT_GETDRIVERINFO_CALLBACK)(ZIRK_OUTPUT_STATE *sta
                                                           ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels);
 /* The format that the engine would like comes in; what the device takes goes out. A ZIRK_SPEAKERMODE_DEFAULT leaves the
    mode and the channels to the device: set both then. Blocks have `dspbufferlength` frames.
-   ZIRK_ERR_NO_DEVICE makes the engine go on in silence. `extradriverdata` is that of System::init. */
+   ZIRK_ERR_NO_DEVICE makes the engine go on in silence. `extradriverdata` is that of System::init the first time, and
+   null when the output starts again: keep what you need. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_INIT_CALLBACK)(ZIRK_OUTPUT_STATE *state, int selecteddriver, ZIRK_INITFLAGS flags,
                                                  int *outputrate, ZIRK_SPEAKERMODE *speakermode,
                                                  int *speakermodechannels, ZIRK_SOUND_FORMAT *outputformat,
@@ -95,7 +96,8 @@ typedef struct ZIRK_OUTPUT_DESCRIPTION
     ZIRK_OUTPUT_DEVICELISTCHANGED_CALLBACK devicelistchanged;
 } ZIRK_OUTPUT_DESCRIPTION;
 
-/* Fills `buffer` with `length` frames of mixed sound, in the format and channel count that `init` gave. */
+/* Fills `buffer` with `length` frames of mixed sound, in the format and channel count that `init` gave. A
+   ZIRK_OUTPUT_METHOD_DIRECT output takes exactly one block: ZIRK_ERR_INTERNAL_FAULT for any other length. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_READFROMMIXER)(ZIRK_OUTPUT_STATE *state, void *buffer, unsigned int length);
 
 /* What every callback of an output receives, with the services of the engine. */

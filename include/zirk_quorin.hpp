@@ -18,19 +18,23 @@
        system->release();
 
    Calls answer at once, and what they ask for is heard after the next System::update: until then the calls of a frame
-   are collected. What a call changes, the getters know right away.
+   are collected. What a call changes, the getters know right away, but for what only playing can tell: `final` values,
+   states after Bus::stopAllEvents, and global parameters that an instance is asked for.
 
    The objects are handles: numbers in the form of a pointer, which may outlive what they name. Any method then answers
    ZIRK_ERR_BAD_HANDLE, and isValid says false. Beside what is said at a method, any may answer ZIRK_ERR_BAD_ARGUMENT
    for a value out of range or a null pointer that is needed, ZIRK_ERR_BAD_FLOAT for a NaN or infinite number,
    ZIRK_ERR_RUNTIME_NOT_READY before System::initialize, ZIRK_ERR_NO_MEMORY, and ZIRK_ERR_WRONG_THREAD inside a callback
    of the engine that must not wait. What goes wrong after the call has returned is told to the error callback, which
-   ZIRK::System::setCallback sets. After a failure results are 0.
+   ZIRK::System::setCallback sets; of a bank that loads in the background only Bank::getLoadingState tells. After a
+   failure results are 0.
 
    Names of events, buses, VCAs and banks are paths, "event:/door", which are known while the bank with the paths is
-   loaded, or IDs in the form "{01234567-89ab-cdef-0123-456789abcdef}". Text goes into a buffer of `size` bytes; one
-   that is too small gets what fits, and the answer is ZIRK_ERR_TEXT_CUT. `retrieved` is the length with the terminator,
-   and a null buffer of size 0 asks for it alone.
+   loaded, or IDs in the form "{01234567-89ab-cdef-0123-456789abcdef}". "bus:/" is the master bus: its volume, mute and
+   pause are those of the whole game. Others are "bus:/Music", "vca:/Music" and "snapshot:/Dive"; a snapshot is started
+   like an event. Calls take names, paths and labels of up to 127 bytes, and file names of about 500. Text goes into a
+   buffer of `size` bytes; one that is too small gets what fits, and the answer is ZIRK_ERR_TEXT_CUT. `retrieved` is the
+   length with the terminator, and a null buffer of size 0 asks for it alone.
 
    Any thread may call any method. */
 #ifndef ZIRK_QUORIN_HPP
@@ -68,7 +72,9 @@ public:
     ZIRK_RESULT flushCommands();
     /* The same, and no sample data are loading any more. */
     ZIRK_RESULT flushSampleLoading();
-    /* The engine that this runtime plays on. It belongs to the runtime: don't release it. */
+    /* The engine that this runtime plays on. It belongs to the runtime, which also updates it: don't release it, and
+       don't call its `update`. Callbacks of channels and sounds of your own come on the runtime's update thread, on the
+       game's only with ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE. Its listeners move with setListenerAttributes. */
     ZIRK_RESULT getCoreSystem(ZIRK::System **coresystem);
     bool isValid() const;
 
@@ -76,7 +82,8 @@ public:
     ZIRK_RESULT setAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *settings);
     /* Set `cbsize` first. */
     ZIRK_RESULT getAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *settings);
-    /* What the host wants to be told: ZIRK_QUORIN_SYSTEM_CALLBACK_* added up. It runs on the update thread. */
+    /* What the host wants to be told: ZIRK_QUORIN_SYSTEM_CALLBACK_* added up. It runs on the update thread. A call of
+       the callback before has ended when this returns, except inside a callback: hold no lock that it may want. */
     ZIRK_RESULT setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback,
                             ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE callbackmask = ZIRK_QUORIN_SYSTEM_CALLBACK_ALL);
     /* The host's own pointer, which the callback gets too. */
@@ -87,7 +94,9 @@ public:
 
     /* Loads what a file of authored events holds. Without ZIRK_QUORIN_LOAD_BANK_NONBLOCKING it returns when that is
        done; inside a callback only the non-blocking form works (ZIRK_ERR_WRONG_THREAD). ZIRK_ERR_BANK_LOADED for a bank
-       that is there already, ZIRK_ERR_FORMAT or ZIRK_ERR_FILE_VERSION for one that can't be read. */
+       that is there already, ZIRK_ERR_FILE_MISSING, ZIRK_ERR_FILE_LOAD or ZIRK_ERR_FORMAT for one that is damaged,
+       ZIRK_ERR_FILE_VERSION, and ZIRK_ERR_PLUGIN_UNAVAILABLE for one that needs a unit that nobody has registered. Load
+       the bank with the mixer first: events of other banks are heard only with it. */
     ZIRK_RESULT loadBankFile(const char *filename, ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Bank **bank);
     /* The same for the bytes of such a file. Used in place, they have to stay until the bank is gone, which
        ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED tells, and to stand on an address that is a multiple of 32. */
@@ -116,7 +125,8 @@ public:
     /* From a path to its ID and back. */
     ZIRK_RESULT lookupID(const char *path, ZIRK_GUID *id);
     ZIRK_RESULT lookupPath(const ZIRK_GUID *id, char *path, int size, int *retrieved);
-    /* An entry of an audio table by its key, for ZIRK::System::createSound. */
+    /* An entry of an audio table by its key, for ZIRK::System::createSound. A stream made of it reads on in the bank
+       while it plays, see ZIRK_QUORIN_SOUND_INFO. */
     ZIRK_RESULT getSoundInfo(const char *key, ZIRK_QUORIN_SOUND_INFO *info);
 
     /* --- Global parameters --- */
@@ -169,8 +179,8 @@ public:
 
     /* --- The host's own units, which events use as effects --- */
 
-    /* Register it before the banks that need it. The record is copied; what it points to has to stay until the next
-       update is through. */
+    /* Register it before the banks that need it. The record is copied; what it points to, such as texts, names of
+       values and mappings, has to stay as long as the type or a unit of it. */
     ZIRK_RESULT registerPlugin(const ZIRK_DSP_DESCRIPTION *description);
     ZIRK_RESULT unregisterPlugin(const char *name);
 
@@ -199,7 +209,8 @@ public:
 
     /* --- Instances --- */
 
-    /* Makes one that can be set up and started at once. Release it when you don't need the handle any more. */
+    /* Makes one that can be set up and started at once. Release it when you don't need the handle any more. Without the
+       bank that has the mixer it is gone after the next update. */
     ZIRK_RESULT createInstance(EventInstance **instance);
     /* With those that were released and still play. */
     ZIRK_RESULT getInstanceCount(int *count);
@@ -283,10 +294,14 @@ public:
     ZIRK_RESULT getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE *state);
     ZIRK_RESULT setPaused(bool paused);
     ZIRK_RESULT getPaused(bool *paused);
-    /* Lets the timeline go on from where it waits. ZIRK_ERR_NOT_FOUND when the event has no such place. */
+    /* Lets the timeline go on from where it waits. Each call lets it pass one such place, also one that it reaches
+       later, and counts before `start`, too. ZIRK_ERR_NOT_FOUND when the event has none. */
     ZIRK_RESULT keyOff();
-    /* Milliseconds. */
+    /* Milliseconds. Before `start` it makes that one start begin there. */
     ZIRK_RESULT setTimelinePosition(int position);
+    /* It moves with the passes of the update thread, so it may be 20 ms behind what is heard, as beats may come so
+       late. Hosts that judge a player's hits set `quorinupdateperiod` to 5, or ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE:
+       then it is one block. */
     ZIRK_RESULT getTimelinePosition(int *position);
     /* A limit on how many play keeps it silent. */
     ZIRK_RESULT isVirtual(bool *virtualstate);
@@ -300,10 +315,12 @@ public:
     /* A factor, 0 or more, 1 at first. */
     ZIRK_RESULT setPitch(float pitch);
     ZIRK_RESULT getPitch(float *pitch, float *finalpitch = nullptr);
-    /* How much goes to the engine's reverbs, 0 to 3 (ZIRK::System::setReverbProperties); 0 at first. */
+    /* How much goes to one of the engine's four reverbs, of which `index` is 0 to 3
+       (ZIRK::System::setReverbProperties); 0 at first. */
     ZIRK_RESULT setReverbLevel(int index, float level);
     ZIRK_RESULT getReverbLevel(int index, float *level);
-    /* In place of what the author has set; -1 goes back to that. */
+    /* In place of what the author has set; -1 goes back to that. Distances have no effect where the author has given
+       the panner a range of its own. */
     ZIRK_RESULT setProperty(ZIRK_QUORIN_EVENT_PROPERTY index, float value);
     ZIRK_RESULT getProperty(ZIRK_QUORIN_EVENT_PROPERTY index, float *value);
     /* The group of the engine in which all of the event plays: for units of the host's own. It goes with the instance.
@@ -333,7 +350,8 @@ public:
 
     /* --- Figures --- */
 
-    /* Microseconds of the last update, for the event itself and with the events inside it. */
+    /* Microseconds of the last update, for the event itself and with the events inside it. Needs
+       ZIRK_INIT_PROFILE_ENABLE, as does Bus::getCPUUsage. */
     ZIRK_RESULT getCPUUsage(unsigned int *exclusive, unsigned int *inclusive);
     ZIRK_RESULT getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE *memoryusage);
 
@@ -359,7 +377,7 @@ public:
     /* Either may be null. */
     ZIRK_RESULT getVolume(float *volume, float *finalvolume = nullptr);
     ZIRK_RESULT setPaused(bool paused);
-    /* Also true when a bus that this one leads to is paused, as with getMute. */
+    /* Also true when a bus that this one leads to is paused, as far as something plays here, as with getMute. */
     ZIRK_RESULT getPaused(bool *paused);
     ZIRK_RESULT setMute(bool mute);
     ZIRK_RESULT getMute(bool *mute);
@@ -375,7 +393,8 @@ public:
        is unlocked. ZIRK_ERR_ALREADY_LOCKED, ZIRK_ERR_NOT_LOCKED. */
     ZIRK_RESULT lockChannelGroup();
     ZIRK_RESULT unlockChannelGroup();
-    /* ZIRK_ERR_RESOURCE_NOT_LOADED while there is none. */
+    /* ZIRK_ERR_RESOURCE_NOT_LOADED while there is none, and until the update after the first `getBus`; until then
+       getVolume gives a `finalvolume` of 1. */
     ZIRK_RESULT getChannelGroup(ZIRK::ChannelGroup **group);
 
     /* Microseconds of the last update, for the bus itself and with all that leads to it. */
@@ -408,7 +427,8 @@ public:
     ZIRK_RESULT getID(ZIRK_GUID *id);
     ZIRK_RESULT getPath(char *path, int size, int *retrieved);
 
-    /* Returns at once; what plays out of it stops, and the handle is gone after an update. */
+    /* Returns at once; what plays out of it stops, and the handle is gone after an update. Streams that the host has
+       made of its entries and plays itself must be released before, unless the bank is a file. */
     ZIRK_RESULT unload();
     /* With ZIRK_QUORIN_LOADING_STATE_ERROR the answer is why the load has failed; unload such a bank, too. */
     ZIRK_RESULT getLoadingState(ZIRK_QUORIN_LOADING_STATE *state);
@@ -436,8 +456,8 @@ public:
     Bank(const Bank &) = delete;
 };
 
-/* A capture that is played again, call by call, in a runtime. Calls have numbers from 0; frames are the updates of the
-   game that was captured. */
+/* A capture that is played again, call by call, in a runtime. Calls have numbers from 0; frames are those updates of
+   the game in which something was called. */
 class ZIRK_EXPORT CommandReplay
 {
 public:
@@ -451,7 +471,7 @@ public:
     ZIRK_RESULT getCommandInfo(int commandindex, ZIRK_QUORIN_COMMAND_INFO *info);
     /* The call as text. ZIRK_ERR_TEXT_CUT when it does not fit into `length` bytes. */
     ZIRK_RESULT getCommandString(int commandindex, char *buffer, int length);
-    /* The first frame at that time or later; ZIRK_ERR_NOT_FOUND after the last one, as in seekToTime. */
+    /* The first frame at that time or later; ZIRK_ERR_NOT_FOUND after the last one, to which seekToTime goes then. */
     ZIRK_RESULT getCommandAtTime(float time, int *commandindex);
 
     /* Where bank files are looked for, by their names alone. Null: where they were when the capture was made. */
@@ -460,6 +480,7 @@ public:
     ZIRK_RESULT stop();
     ZIRK_RESULT seekToTime(float time);
     ZIRK_RESULT seekToCommand(int commandindex);
+    /* No further calls are made meanwhile; what plays goes on. */
     ZIRK_RESULT setPaused(bool paused);
     ZIRK_RESULT getPaused(bool *paused);
     /* ZIRK_QUORIN_PLAYBACK_PLAYING or ZIRK_QUORIN_PLAYBACK_STOPPED. */
@@ -469,7 +490,8 @@ public:
     /* Stops it and gives it back. */
     ZIRK_RESULT release();
 
-    /* Null ends it, in each. */
+    /* Null ends it, in each. Banks that the game had in memory need a setLoadBankCallback: without it nothing out of
+       them is heard. */
     ZIRK_RESULT setFrameCallback(ZIRK_QUORIN_REPLAY_FRAME_CALLBACK callback);
     ZIRK_RESULT setLoadBankCallback(ZIRK_QUORIN_REPLAY_LOADBANK_CALLBACK callback);
     ZIRK_RESULT setCreateInstanceCallback(ZIRK_QUORIN_REPLAY_CREATEINSTANCE_CALLBACK callback);

@@ -61,7 +61,7 @@ typedef struct ZIRK_QUORIN_ADVANCEDSETTINGS
     unsigned int handleinitialsize; /* bytes for handles at first; default 65536 */
     int quorinupdateperiod;         /* ms between two passes of the update thread; default 20 */
     int idlesampledatapoolsize;     /* bytes of sample data that stay loaded after their last use; default 262144 */
-    unsigned int streamingscheduledelay; /* samples that streamed events are planned ahead; default 8192 */
+    unsigned int streamingscheduledelay; /* samples from `start` until an event with a stream is heard; default 8192 */
     const char *encryptionkey;           /* of the sample data in banks. Copied, and never handed out again */
 } ZIRK_QUORIN_ADVANCEDSETTINGS;
 
@@ -83,7 +83,7 @@ typedef struct ZIRK_QUORIN_CPU_USAGE
     float update; /* the update passes */
 } ZIRK_QUORIN_CPU_USAGE;
 
-/* One store of the runtime: in the last pass, at most, and all that it has. */
+/* One store of the runtime: on average in the last passes, at most, and all that it has. */
 typedef struct ZIRK_QUORIN_BUFFER_INFO
 {
     int currentusage; /* bytes */
@@ -150,7 +150,8 @@ typedef struct ZIRK_QUORIN_BANK_INFO
 } ZIRK_QUORIN_BANK_INFO;
 
 /* Where an entry of an audio table lies, ready for ZIRK::System::createSound. All that it points to belongs to the
-   bank: use it only while that is loaded. */
+   bank: call createSound while that is loaded. With ZIRK_NONBLOCKING the sound may be open later. A stream reads on
+   while it plays: out of a bank in memory it must be released before the bank is unloaded. */
 typedef struct ZIRK_QUORIN_SOUND_INFO
 {
     const char *name_or_data;
@@ -185,11 +186,12 @@ typedef enum ZIRK_QUORIN_PARAMETER_TYPE ZIRK_INT32
 } ZIRK_QUORIN_PARAMETER_TYPE;
 
 typedef unsigned int ZIRK_QUORIN_PARAMETER_FLAGS;
-#define ZIRK_QUORIN_PARAMETER_READONLY 0x00000001  /* calls can't set it here */
-#define ZIRK_QUORIN_PARAMETER_AUTOMATIC 0x00000002 /* its type is not ZIRK_QUORIN_PARAMETER_TYPE_HOST */
-#define ZIRK_QUORIN_PARAMETER_GLOBAL 0x00000004    /* one value for the whole runtime: System::setParameterByID */
-#define ZIRK_QUORIN_PARAMETER_DISCRETE 0x00000008  /* whole numbers */
-#define ZIRK_QUORIN_PARAMETER_LABELED 0x00000010   /* its values have names */
+#define ZIRK_QUORIN_PARAMETER_READONLY 0x00000001 /* calls can't set it here */
+/* Its type is not ZIRK_QUORIN_PARAMETER_TYPE_HOST. It can be set all the same, and keeps that until something moves. */
+#define ZIRK_QUORIN_PARAMETER_AUTOMATIC 0x00000002
+#define ZIRK_QUORIN_PARAMETER_GLOBAL 0x00000004   /* one value for the whole runtime: System::setParameterByID */
+#define ZIRK_QUORIN_PARAMETER_DISCRETE 0x00000008 /* whole numbers: 0.9 is set as 0, -0.5 as -1 */
+#define ZIRK_QUORIN_PARAMETER_LABELED 0x00000010  /* its values have names */
 
 /* `name` stays valid while the parameter's bank is loaded. */
 typedef struct ZIRK_QUORIN_PARAMETER_DESCRIPTION
@@ -260,7 +262,7 @@ typedef unsigned int ZIRK_QUORIN_EVENT_CALLBACK_TYPE;
 #define ZIRK_QUORIN_EVENT_CALLBACK_STARTED 0x00000008
 #define ZIRK_QUORIN_EVENT_CALLBACK_RESTARTED 0x00000010 /* start was called while it played */
 #define ZIRK_QUORIN_EVENT_CALLBACK_STOPPED 0x00000020
-#define ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED 0x00000040    /* by a limit on its event or on a bus */
+#define ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED 0x00000040    /* by a limit on its event or a bus, or by its cooldown */
 #define ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND 0x00000080       /* ZIRK_QUORIN_HOST_SOUND: give it a sound to play */
 #define ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND 0x00000100     /* ZIRK_QUORIN_HOST_SOUND: it is not needed any more */
 #define ZIRK_QUORIN_EVENT_CALLBACK_PLUGINCREATED 0x00000200   /* ZIRK_QUORIN_PLUGIN_INSTANCE */
@@ -277,12 +279,23 @@ typedef unsigned int ZIRK_QUORIN_EVENT_CALLBACK_TYPE;
 
 /* Called from the update pass, while the runtime's lock is held: every call of the game waits until it returns. So be
    quick, and never wait for a thread that calls the runtime. Calls of the runtime from here take effect at once. With
-   ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS markers and beats come from System::update instead. An error is only logged. */
+   ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS markers and beats come from System::update instead, and what is called there
+   takes effect with the next one. An error is only logged. */
 typedef ZIRK_RESULT (*ZIRK_QUORIN_EVENT_CALLBACK)(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type,
                                                   ZIRK_QUORIN_EVENTINSTANCE *instance, void *parameters);
 
 /* A sound that the host gives to an instrument while the event plays: fill `sound`, and for one that holds others
-   `subsound`, -1 being the sound itself. */
+   `subsound`, -1 being the sound itself. How often it loops is up to the instrument. When it is a stream out of a bank
+   in memory that is unloaded, the instrument ends, and the sound comes back before the memory goes: release it in that
+   callback. A line of dialogue out of an audio table:
+
+       ZIRK_QUORIN_SOUND_INFO line; // in ..._WANTSOUND, with `host` for `parameters`
+       system->getSoundInfo("intro_03", &line);
+       const ZIRK_MODE mode = line.mode | ZIRK_CREATESTREAM | ZIRK_NONBLOCKING;
+       engine->createSound(line.name_or_data, mode, &line.exinfo, &host->sound);
+       host->subsound = 0; // the sound itself only holds the entry
+
+       host->sound->release(); // in ..._RETURNSOUND */
 typedef struct ZIRK_QUORIN_HOST_SOUND
 {
     const char *name; /* of the instrument */
@@ -308,7 +321,7 @@ typedef struct ZIRK_QUORIN_BEAT
     int bar;      /* from 1, since the last change of tempo */
     int beat;     /* from 1, in the bar */
     int position; /* ms on the timeline */
-    float tempo;  /* beats a minute */
+    float tempo;  /* quarter notes a minute, whatever the signature: in 6/8 at 120 a beat takes 250 ms */
     int timesignatureupper;
     int timesignaturelower;
 } ZIRK_QUORIN_BEAT;
@@ -360,7 +373,7 @@ typedef struct ZIRK_QUORIN_COMMAND_INFO
     unsigned int outputhandle;
 } ZIRK_QUORIN_COMMAND_INFO;
 
-/* For each frame of the capture that has been replayed. */
+/* Before the calls of each frame, and again in every update that waits for the frame. */
 typedef ZIRK_RESULT (*ZIRK_QUORIN_REPLAY_FRAME_CALLBACK)(ZIRK_QUORIN_COMMANDREPLAY *replay, int commandindex,
                                                          float currenttime, void *userdata);
 /* Loads a bank in place of the replay. `bankfilename` is null for a bank that came from memory. */

@@ -42,7 +42,8 @@ enum
     ZIRK_DSP_ECHO_FEEDBACK,          /* 0 to 100 % */
     ZIRK_DSP_ECHO_DRY_LEVEL,         /* -80 to 10 dB */
     ZIRK_DSP_ECHO_WET_LEVEL,         /* -80 to 10 dB */
-    ZIRK_DSP_ECHO_DELAY_CHANGE_MODE, /* how a new delay comes in, 0 to 3; 0 fades */
+    ZIRK_DSP_ECHO_DELAY_CHANGE_MODE, /* how a new delay comes in: 0 fades; 1 glides there within 20,000 samples, which
+                                        bends the pitch meanwhile; 2 and 3 jump, and click */
     ZIRK_DSP_ECHO_NUM_PARAMETERS
 };
 
@@ -74,7 +75,7 @@ enum
 enum
 {
     ZIRK_DSP_NORMALIZE_FADE_IN_TIME, /* 0 to 20000 ms to full gain */
-    ZIRK_DSP_NORMALIZE_THRESHOLD,    /* 0 to 1: quieter sound is left alone */
+    ZIRK_DSP_NORMALIZE_THRESHOLD,    /* 0 to 1: quieter sound is raised by no more than 1 / threshold */
     ZIRK_DSP_NORMALIZE_MAXIMUM_AMP,  /* 0 to 100000: the highest gain */
     ZIRK_DSP_NORMALIZE_NUM_PARAMETERS
 };
@@ -94,15 +95,18 @@ enum
 {
     ZIRK_DSP_PARAMEQ_CENTER_FREQ,    /* 20 to 22000 Hz */
     ZIRK_DSP_PARAMEQ_OCTAVE_RANGE,   /* 0.2 to 5 */
-    ZIRK_DSP_PARAMEQ_FREQUENCY_GAIN, /* -30 to 30 dB */
+    ZIRK_DSP_PARAMEQ_FREQUENCY_GAIN, /* -30 to 30 dB; the band changes by twice as much. The peak of the multiband
+                                        equaliser does what it says */
     ZIRK_DSP_PARAMEQ_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_PITCHSHIFT: changes the pitch and keeps the speed. */
+/* ZIRK_DSP_TYPE_PITCHSHIFT: changes the pitch and keeps the speed. At pitch 1 it is 3.5 dB louder than without it:
+   DSP::setWetDryMix(1, 0.667f, 0) takes that back. */
 enum
 {
     ZIRK_DSP_PITCHSHIFT_PITCH,        /* 0.5, an octave down, to 2, an octave up */
-    ZIRK_DSP_PITCHSHIFT_FFT_SIZE,     /* 256 to 4096, a power of two: more smear less */
+    ZIRK_DSP_PITCHSHIFT_FFT_SIZE,     /* 256 to 4096, a power of two: more smear less. It delays the sound by as many
+                                         samples */
     ZIRK_DSP_PITCHSHIFT_OVERLAP,      /* 4, whatever is set */
     ZIRK_DSP_PITCHSHIFT_MAX_CHANNELS, /* 0 to 16: sounds with more pass unchanged; 0 for as many as the mixer has */
     ZIRK_DSP_PITCHSHIFT_NUM_PARAMETERS
@@ -111,7 +115,7 @@ enum
 /* ZIRK_DSP_TYPE_CHORUS: copies with swinging delays. */
 enum
 {
-    ZIRK_DSP_CHORUS_MIX,   /* 0 to 100 % of the original */
+    ZIRK_DSP_CHORUS_MIX,   /* 0, the original alone, to 100, all copies; in between stereo leans to the left */
     ZIRK_DSP_CHORUS_RATE,  /* 0 to 20 Hz */
     ZIRK_DSP_CHORUS_DEPTH, /* 0 to 100 % */
     ZIRK_DSP_CHORUS_NUM_PARAMETERS
@@ -124,7 +128,7 @@ enum
     ZIRK_DSP_ITECHO_FEEDBACK,    /* 0 to 100 % */
     ZIRK_DSP_ITECHO_LEFT_DELAY,  /* 1 to 2000 ms */
     ZIRK_DSP_ITECHO_RIGHT_DELAY, /* 1 to 2000 ms */
-    ZIRK_DSP_ITECHO_PAN_DELAY,   /* 1 swaps left and right with each repeat */
+    ZIRK_DSP_ITECHO_PAN_DELAY,   /* 0 or 1, as modules have it; it changes nothing */
     ZIRK_DSP_ITECHO_NUM_PARAMETERS
 };
 
@@ -208,7 +212,7 @@ enum
     ZIRK_DSP_RETURN_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_HIGHPASS_SIMPLE: a gentle high-pass that costs little. */
+/* ZIRK_DSP_TYPE_HIGHPASS_SIMPLE: a gentle high-pass that costs little. It jumps to a new cutoff, and may click. */
 enum
 {
     ZIRK_DSP_HIGHPASS_SIMPLE_CUTOFF_FREQ, /* 10 to 22000 Hz */
@@ -290,7 +294,7 @@ enum
     ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, /* 16-bit values: the channel count, then the samples; null for none */
     ZIRK_DSP_CONVOLUTIONREVERB_WET_LEVEL,        /* -80 to 0 dB */
     ZIRK_DSP_CONVOLUTIONREVERB_DRY_LEVEL,        /* -80 to 0 dB */
-    ZIRK_DSP_CONVOLUTIONREVERB_LINKED,           /* bool: mix the channels to mono first */
+    ZIRK_DSP_CONVOLUTIONREVERB_LINKED,           /* bool: what enters the room is mixed to mono */
     ZIRK_DSP_CONVOLUTIONREVERB_NUM_PARAMETERS
 };
 
@@ -357,8 +361,9 @@ enum
     ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN,       /* ZIRK_DSP_PARAMETER_SIDECHAIN */
     ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE,          /* 0 off, 1 compress up, 2 compress down, 3 expand up, 4 expand down */
     ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN,          /* -30 to 30 dB before */
-    ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD,     /* -80 to 0 dB */
-    ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO,         /* 1 to 50 */
+    ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD,     /* -80 to 0: twice the level in dB at which it begins */
+    ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO,         /* 1 to 50: 2:1 is 13.5, 4:1 is 20, and 26 limits; more turns loud and
+                                                    quiet round */
     ZIRK_DSP_MULTIBAND_DYNAMICS_A_ATTACK,        /* 0.1 to 1000 ms */
     ZIRK_DSP_MULTIBAND_DYNAMICS_A_RELEASE,       /* 10 to 5000 ms */
     ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN_MAKE_UP,  /* -30 to 30 dB after */

@@ -1,6 +1,7 @@
 // Playing on channels: what is heard, when it ends, and which handles stay valid.
 #include "support/make_sound.h"
 #include "support/offline_engine.h"
+#include "zirk_units.h"
 
 #include <gtest/gtest.h>
 
@@ -684,7 +685,7 @@ TEST(PlayedUnits, AreHeardWhileOthersListen)
         ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_COMPRESSOR, &listener), ZIRK_OK);
         ASSERT_EQ(engine->createChannelGroup("listener", &group), ZIRK_OK);
         ASSERT_EQ(group->addDSP(0, listener), ZIRK_OK);
-        tone->setParameterFloat(1, 375); // what comes a block later is in phase
+        tone->setParameterFloat(ZIRK_DSP_OSCILLATOR_FREQUENCY, 375); // what comes a block later is in phase
         ASSERT_EQ(engine->playDSP(tone, nullptr, false, &channel), ZIRK_OK);
         const float alone = rms(engine.renderBlocks(20).left(5120));
         EXPECT_GT(alone, 0.3f);

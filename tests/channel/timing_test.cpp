@@ -261,6 +261,33 @@ TEST_F(Timing, AFadeIsAsAudibleAsItWillBecome)
     EXPECT_EQ(audibility(), 0.2f);
 }
 
+// A game's time scale goes to 0 and back.
+TEST_F(Timing, TimeStopsAndGoesOnWithoutAClick)
+{
+    ZIRK::ChannelGroup *group = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("game", &group), ZIRK_OK);
+    ZIRK::Channel *channel = playOnes();
+    channel->setChannelGroup(group);
+    channel->setPaused(false);
+    ZIRK::ChannelControl *const controls[] = {channel, group};
+    EXPECT_EQ(render(2).back(), 1);
+    for (ZIRK::ChannelControl *control : controls)
+    {
+        control->setPitch(0);
+        Samples heard = render(3);
+        EXPECT_EQ(heard.back(), 0);
+        const uint64_t clock = clockOf(channel);
+        render(5);
+        EXPECT_TRUE(control == channel || clockOf(channel) == clock) << "time stands still";
+        control->setPitch(1);
+        const Samples again = render(3);
+        heard.insert(heard.end(), again.begin(), again.end());
+        EXPECT_EQ(heard.back(), 1);
+        for (size_t i = 1; i < heard.size(); ++i)
+            ASSERT_NEAR(heard[i], heard[i - 1], 1.0f / 64 + 1e-5f) << i;
+    }
+}
+
 TEST_F(Timing, AGroupsPitchStretchesTheClockOfItsChannels)
 {
     ZIRK::ChannelGroup *group = nullptr;

@@ -316,3 +316,26 @@ TEST(CodecOggVorbis, RefusesCodebooksWithHoles)
     EXPECT_EQ(read(codec, 1000).frames(), 0);
     EXPECT_EQ(codec.readResult, ZIRK_ERR_FILE_EOF);
 }
+
+// As radio stations chain their songs. The first one's rate is the sound's.
+TEST(CodecOggVorbis, BringsEachLinkToTheRateOfTheSound)
+{
+    const auto link = [](int rate, int serial)
+    { return makeOgg(mono(sine(600, float(rate), rate, 0.5f)), rate, {}, serial); };
+    for (const int other : {48000, 22050})
+    {
+        SCOPED_TRACE(other);
+        OpenCodec codec(link(44100, 1) + link(other, 2) + link(44100, 3), CodecOggVorbis::getDescription());
+        ASSERT_EQ(codec.result, ZIRK_OK);
+        EXPECT_EQ(codec.format.lengthpcm, 3 * 44100u);
+        ASSERT_EQ(codec->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        const Samples whole = read(codec, 777).left();
+        EXPECT_NEAR(double(whole.size()), 3 * 44100, 5);
+        const Samples tone = sine(600, 44100, 3 * 44100, 0.5f); // a whole number of waves for each link
+        const auto at = [](const Samples &samples, int from)
+        { return Samples(&samples[size_t(from)], &samples[size_t(from) + 20000]); };
+        EXPECT_LT(difference(at(whole, 50000), at(tone, 50000)), 0.03f);
+        ASSERT_EQ(codec->setPosition(0, 60000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_LT(difference(at(read(codec, 500, 20000).left(), 0), at(tone, 60000)), 0.03f);
+    }
+}

@@ -221,3 +221,46 @@ TEST(CodecTag, DoesNotGoRoundInAFileFullOfTags)
     EXPECT_EQ(std::string(first, 3), "ID3") << "nothing is cut off";
     std::filesystem::remove(path);
 }
+
+// Of whatever a file or a station brings, only so much is kept. Each entry of a long playlist is.
+TEST(Metadata, HasALimit)
+{
+    const struct
+    {
+        ZIRK_TAGTYPE type;
+        int count;
+        size_t bytes;
+        int kept, most;
+    } cases[] = {{ZIRK_TAGTYPE_VORBISCOMMENT, 5000, 1, 1000, 1000},
+                 {ZIRK_TAGTYPE_PLAYLIST, 5000, 500, 5000, 5000},
+                 {ZIRK_TAGTYPE_ID3V2, 100, 1 << 20, 8, 16}};
+    for (const auto &test : cases)
+        for (const bool unique : {false, true})
+        {
+            LogCapture quiet;
+            Metadata tags;
+            for (int i = 0; i < test.count; ++i)
+                add(tags, std::to_string(i).c_str(), std::string(test.bytes, 'x').c_str(), unique, test.type);
+            int count = 0;
+            tags.getNumTags(&count, nullptr);
+            EXPECT_GE(count, test.kept) << test.type;
+            EXPECT_LE(count, test.most) << test.type;
+            // What is there can still change.
+            add(tags, "0", "new", true, test.type);
+            ZIRK_TAG tag;
+            ASSERT_EQ(tags.getTag("0", 0, &tag), ZIRK_OK);
+            EXPECT_STREQ(static_cast<char *>(tag.data), "new");
+        }
+}
+
+TEST(Metadata, FindsVorbisCommentsInAnyCase)
+{
+    Metadata tags;
+    add(tags, "Title", "one", true, ZIRK_TAGTYPE_VORBISCOMMENT);
+    add(tags, "TITLE", "two", true, ZIRK_TAGTYPE_VORBISCOMMENT);
+    add(tags, "Artist", "other", true, ZIRK_TAGTYPE_ICY);
+    EXPECT_EQ(all(tags), "Title=two* Artist=other* ");
+    ZIRK_TAG tag;
+    EXPECT_EQ(tags.getTag("title", 0, &tag), ZIRK_OK);
+    EXPECT_EQ(tags.getTag("ARTIST", 0, &tag), ZIRK_ERR_TAG_MISSING);
+}

@@ -240,6 +240,7 @@ TEST(SampleBank, HasNoLongerSoundsThanItsDataCanFill)
             ZIRK_CODEC_WAVEFORMAT sound;
             codec->getWaveFormat(i, &sound);
             EXPECT_LE(sound.lengthpcm, 330u * 64) << "format " << format << " sound " << i;
+            EXPECT_LE(sound.lengthbytes, 330u) << "format " << format << " sound " << i;
         }
     }
 }

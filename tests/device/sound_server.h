@@ -102,14 +102,15 @@ public:
     void makeNews() const { std::ofstream(path("news")) << "\n"; }
 
     // What its speakers play next. They go on when the server has got what comes then from the program that plays.
-    Signal hear(int frames) const
+    // Silence counts only with `isEnding`: who plays has no more to give.
+    Signal hear(int frames, bool isEnding = false) const
     {
         Signal heard{Samples(size_t(frames) * size_t(mChannels)), mChannels};
         char *next = reinterpret_cast<char *>(heard.samples.data());
         for (char *const end = next + heard.samples.size() * sizeof(float); next < end;)
         {
             pollfd speakers = {mSpeakers, POLLIN, 0};
-            if (!happens([&] { return poll(&speakers, 1, 0) == 1 && queuedMs() > kBlockMs; }))
+            if (!happens([&] { return poll(&speakers, 1, 0) == 1 && (isEnding || queuedMs() > kBlockMs); }))
             {
                 ADD_FAILURE() << "nobody plays";
                 break;

@@ -1,3 +1,4 @@
+#include "core/speakers.h"
 #include "dsp/mix_kernels.h"
 
 #include <gtest/gtest.h>
@@ -89,7 +90,7 @@ TEST(ConvertPCM, RefusesTwoIntegerFormats)
     EXPECT_EQ(out, 77);
 }
 
-TEST(RemapChannelOrder, ExchangesPairsOfSpeakers)
+TEST(RemapChannelOrder, BringsEachChannelToItsSpeaker)
 {
     struct
     {
@@ -101,6 +102,9 @@ TEST(RemapChannelOrder, ExchangesPairsOfSpeakers)
         {5, {0, 1, 2, 3, 4, 5, 6, 7}, {0, 1, 4, 5, 2, 3, 6, 7}},
         {5, {0, 1, 2, 3, 4, 5}, {0, 1, 4, 5, 2, 3}},
         {1, {0, 1, 2, 3, 4, 5}, {0, 1, 2, 3, 4, 5}},
+        {1, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}, {0, 1, 2, 3, 6, 7, 4, 5, 8, 9, 10, 11}},
+        {kOrderCentreSecond, {0, 2, 1, 4, 5, 3}, {0, 1, 2, 3, 4, 5}},
+        {kOrderBackCentre, {0, 1, 2, 3, 10, 5, 6}, {0, 1, 2, 5, 6, 7.071f, 7.071f}},
         {0, {0, 1, 2, 3, 4, 5, 6, 7}, {0, 1, 2, 3, 4, 5, 6, 7}},
     };
     for (const auto &test : cases)
@@ -109,6 +113,7 @@ TEST(RemapChannelOrder, ExchangesPairsOfSpeakers)
         frames.insert(frames.end(), test.frame.begin(), test.frame.end());
         remapChannelOrder(frames.data(), 2, int(test.frame.size()), test.order);
         for (size_t i = 0; i < frames.size(); ++i)
-            EXPECT_EQ(frames[i], test.expected[i % test.expected.size()]) << "order " << test.order << ", sample " << i;
+            EXPECT_FLOAT_EQ(frames[i], test.expected[i % test.expected.size()])
+                << "order " << test.order << ", sample " << i;
     }
 }

@@ -1,5 +1,6 @@
 #include "dsp/dsp_fader.h"
 #include "support/graph_rig.h"
+#include "zirk_units.h"
 
 namespace
 {
@@ -124,10 +125,10 @@ TEST(Fader, KeepsItsGainInDecibels)
     FaderRig rig;
     for (const auto &[gainDb, linear] : {std::pair{-6.0206f, 0.5f}, {6.0206f, 2.0f}, {-80.0f, 0.0f}, {0.0f, 1.0f}})
     {
-        EXPECT_EQ(rig.fader->setParameterFloat(0, gainDb), ZIRK_OK);
+        EXPECT_EQ(rig.fader->setParameterFloat(ZIRK_DSP_FADER_GAIN, gainDb), ZIRK_OK);
         EXPECT_NEAR(rig.gains(2).back(), linear, 1e-4f);
         void *data = nullptr;
-        EXPECT_EQ(rig.fader->getParameterData(1, &data), ZIRK_OK);
+        EXPECT_EQ(rig.fader->getParameterData(ZIRK_DSP_FADER_OVERALL_GAIN, &data), ZIRK_OK);
         EXPECT_NEAR(static_cast<ZIRK_DSP_PARAMETER_OVERALLGAIN *>(data)->linear_gain, linear, 1e-4f);
     }
 }

@@ -134,13 +134,10 @@ TEST(SpeakerLevels, RouteEachSideToItsSpeakers)
                                                                            {0, 0, 0, 0, 0, 6, 0, 4}}));
 }
 
-TEST(SpeakerLevels, FollowTheOrderOfTheSoundsChannels)
+TEST(SpeakerLevels, FollowWhatTheSoundsChannelsMean)
 {
     const std::vector<float> level = {1, 2, 3, 4, 5, 6, 7, 8};
     const float centre = 0.707f * 3;
-    // Front left, centre, front right, surround left and right, low frequency.
-    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, 6, 2, level),
-              (Rows{{1, 1.5f, 0, 2.5f, 0, 2}, {0, 1.5f, 2, 0, 3, 2}}));
     EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, 3, 3, level),
               (Rows{{centre, centre, centre}, {centre, centre, centre}}));
     EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_5POINT1, 6, 2, 3, level),

@@ -142,11 +142,14 @@ TEST(Parameter, Mirrors3DDataForRightHandedHosts)
     GraphRig rig(64, ZIRK_SPEAKERMODE_STEREO, ZIRK_INIT_3D_RIGHTHANDED);
     DSPI *unit = rig.unit(description());
     gProbe.calls = 0;
-    for (int listeners : {0, -1, ZIRK_MAX_LISTENERS + 1, INT32_MAX})
+    for (int listeners : {-1, ZIRK_MAX_LISTENERS + 1, INT32_MAX})
     {
         data.numlisteners = listeners;
         EXPECT_EQ(unit->setParameterData(kPositions, &data, sizeof data), ZIRK_ERR_BAD_ARGUMENT) << listeners;
     }
+    data.numlisteners = 0;
+    EXPECT_EQ(unit->setParameterData(kPositions, &data, sizeof data), ZIRK_OK) << "nobody hears it";
+    gProbe.calls = 0;
     EXPECT_EQ(unit->setParameterData(kPosition, &data, 95), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(unit->setParameterData(kOverallGain, &data, 8), ZIRK_OK) << "read only: nothing happens";
     EXPECT_EQ(gProbe.calls, 0);

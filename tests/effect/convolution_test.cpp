@@ -19,7 +19,9 @@ static std::vector<int16_t> room(int channels, int frames)
 static void set(EffectRig &rig, const std::vector<int16_t> &data, ZIRK_RESULT result = ZIRK_OK)
 {
     std::vector<int16_t> copy = data;
-    EXPECT_EQ(rig->setParameterData(0, copy.data(), (unsigned int)(copy.size() * 2)), result);
+    EXPECT_EQ(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, copy.data(),
+                                    (unsigned int)(copy.size() * 2)),
+              result);
 }
 
 struct Click
@@ -186,12 +188,14 @@ TEST(ConvolutionReverb, RefusesDataThatHoldsNoResponse)
         unsigned int length;
     } cases[] = {{many, 0}, {many, 1}, {many, 2}, {many, sizeof many}, {none, 4}, {negative, 4}, {partOfAFrame, 4}};
     for (const auto &test : cases)
-        EXPECT_EQ(rig->setParameterData(0, test.data, test.length), ZIRK_ERR_INTERNAL_FAULT) << test.length;
+        EXPECT_EQ(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, test.data, test.length),
+                  ZIRK_ERR_INTERNAL_FAULT)
+            << test.length;
 
     // The room from before is still there, until it is taken away.
     const Samples ones = constant(0.1f, 4096);
     EXPECT_GT(peak(rig.process(ones)), 0.01f);
-    EXPECT_EQ(rig->setParameterData(0, nullptr, 0), ZIRK_OK);
+    EXPECT_EQ(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, nullptr, 0), ZIRK_OK);
     EXPECT_EQ(peak(rig.process(ones)), 0);
     rig->setParameterFloat(ZIRK_DSP_CONVOLUTIONREVERB_DRY_LEVEL, 0);
     rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, false);
@@ -202,7 +206,7 @@ TEST(ConvolutionReverb, RefusesARoomThatItCannotPlay)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.blockLength = 800});
     set(rig, room(2, 3000), ZIRK_ERR_NOT_SUPPORTED);
-    EXPECT_EQ(rig->setParameterData(0, nullptr, 0), ZIRK_OK);
+    EXPECT_EQ(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, nullptr, 0), ZIRK_OK);
 }
 
 TEST(ConvolutionReverb, ForgetsItsTailWhenItIsReset)
@@ -253,12 +257,14 @@ TEST(ConvolutionReverb, RunsThreadsWhileItHasWorkForThem)
         ZIRK::DSP *other = nullptr;
         ASSERT_EQ(rig.engine()->createDSPByType(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, &other), ZIRK_OK);
         std::vector<int16_t> data = room(1, test.frames);
-        EXPECT_EQ(other->setParameterData(0, data.data(), (unsigned int)(data.size() * 2)), ZIRK_OK);
+        EXPECT_EQ(other->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, data.data(),
+                                          (unsigned int)(data.size() * 2)),
+                  ZIRK_OK);
         EXPECT_EQ(running, test.running);
         EXPECT_EQ(other->release(), ZIRK_OK);
         rig.engine().renderBlocks(2); // the mixer lets go of it
         EXPECT_EQ(running, test.running);
-        EXPECT_EQ(rig->setParameterData(0, nullptr, 0), ZIRK_OK);
+        EXPECT_EQ(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, nullptr, 0), ZIRK_OK);
         EXPECT_EQ(running, 0);
     }
 }
@@ -271,7 +277,7 @@ TEST(ConvolutionReverb, TakesResponsesFromSeveralThreads)
         [&]
         {
             for (int i = 0; i < 100; ++i)
-                EXPECT_EQ(rig->setParameterData(0, nullptr, 0), ZIRK_OK);
+                EXPECT_EQ(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, nullptr, 0), ZIRK_OK);
         });
     for (int i = 0; i < 100; ++i)
         set(rig, room(2, 3000));

@@ -1,24 +1,25 @@
 #include "support/effect_rig.h"
+#include "zirk_units.h"
 
 TEST(Delay, MovesEachChannelByItsOwnTime)
 {
     EffectRig rig(ZIRK_DSP_TYPE_DELAY);
-    rig->setParameterFloat(16, 100);
-    rig->setParameterFloat(0, 10);  // 480 samples
-    rig->setParameterFloat(1, 500); // more than there is room for: 100 ms
+    rig->setParameterFloat(ZIRK_DSP_DELAY_MAX_DELAY, 100);
+    rig->setParameterFloat(ZIRK_DSP_DELAY_DELAY_CH0, 10);      // 480 samples
+    rig->setParameterFloat(ZIRK_DSP_DELAY_DELAY_CH0 + 1, 500); // more than there is room for: 100 ms
     const Signal out = rig.process(stereo(impulse(8192), impulse(8192)));
     EXPECT_EQ(out.left()[480], 1);
     EXPECT_EQ(out.right()[4800], 1);
     float delay = 0;
-    rig->getParameterFloat(1, &delay, nullptr, 0);
+    rig->getParameterFloat(ZIRK_DSP_DELAY_DELAY_CH0 + 1, &delay, nullptr, 0);
     EXPECT_EQ(delay, 100);
 }
 
 TEST(Echo, ComesBackWeakerEachTime)
 {
     EffectRig rig(ZIRK_DSP_TYPE_ECHO);
-    rig->setParameterFloat(0, 10); // 480 samples
-    rig->setParameterFloat(1, 50);
+    rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 10); // 480 samples
+    rig->setParameterFloat(ZIRK_DSP_ECHO_FEEDBACK, 50);
     const Samples out = rig.process(impulse(4096));
     EXPECT_EQ(out[0], 1);
     for (int echo = 1; echo < 5; ++echo)
@@ -31,13 +32,13 @@ TEST(Echo, KeepsItsSoundWhileTheDelayChanges)
     for (int mode : {0, 1})
     {
         EffectRig rig(ZIRK_DSP_TYPE_ECHO);
-        rig->setParameterInt(4, mode);
-        rig->setParameterFloat(0, 20);
-        rig->setParameterFloat(2, -80); // the echo alone
+        rig->setParameterInt(ZIRK_DSP_ECHO_DELAY_CHANGE_MODE, mode);
+        rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 20);
+        rig->setParameterFloat(ZIRK_DSP_ECHO_DRY_LEVEL, -80); // the echo alone
         const Samples tone = sine(100, 48000, 512 * 80, 0.5f);
         rig.play(stereo(tone, tone));
         rig.render(512 * 20);
-        rig->setParameterFloat(0, 300);
+        rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 300);
         const Samples out = rig.render(512 * 60).left();
         EXPECT_GT(rms(Samples(out.begin(), out.begin() + 512)), 0.1f);
         float steepest = 0;
@@ -51,9 +52,9 @@ TEST(Echo, KeepsItsSoundWhileTheDelayChanges)
 TEST(Echo, HearsWhatItKeptBeforeItsLineGrew)
 {
     EffectRig rig(ZIRK_DSP_TYPE_ECHO);
-    rig->setParameterFloat(1, 0);
-    rig->setParameterFloat(2, -80); // the echo alone
-    rig->setParameterInt(4, 2);     // new delays at once
+    rig->setParameterFloat(ZIRK_DSP_ECHO_FEEDBACK, 0);
+    rig->setParameterFloat(ZIRK_DSP_ECHO_DRY_LEVEL, -80);     // the echo alone
+    rig->setParameterInt(ZIRK_DSP_ECHO_DELAY_CHANGE_MODE, 2); // new delays at once
     Samples clicks = silence(512 * 500);
     for (size_t i = 0; i < clicks.size(); i += 7000)
         clicks[i] = 0.5f;
@@ -66,7 +67,7 @@ TEST(Echo, HearsWhatItKeptBeforeItsLineGrew)
         {600, 0, 150, 0}, {1000, kGrows, 20, kGrows - kFirstLine}, {2000, kGrows + 512 * 20, 300, kGrows - kFirstLine}};
     for (const auto &test : cases)
     {
-        rig->setParameterFloat(0, float(test.delayMs));
+        rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, float(test.delayMs));
         const Samples out = rig.render(512 * test.blocks).left();
         for (int i = 0; i < int(out.size()); ++i)
         {
@@ -79,10 +80,10 @@ TEST(Echo, HearsWhatItKeptBeforeItsLineGrew)
 TEST(Echo, HasItsNewDelayAtOnceAfterAReset)
 {
     EffectRig rig(ZIRK_DSP_TYPE_ECHO);
-    rig->setParameterFloat(0, 10);
-    rig->setParameterFloat(1, 0);
+    rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 10);
+    rig->setParameterFloat(ZIRK_DSP_ECHO_FEEDBACK, 0);
     rig.process(constant(0.5f, 2048));
-    rig->setParameterFloat(0, 30); // 1440 samples
+    rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 30); // 1440 samples
     rig->reset();
     Samples out = rig.process(impulse(4096));
     EXPECT_EQ(out[0], 1);
@@ -95,17 +96,17 @@ TEST(Echo, HasItsNewDelayAtOnceAfterAReset)
 TEST(Echo, FadesFromTheMiddleOfAGlide)
 {
     EffectRig rig(ZIRK_DSP_TYPE_ECHO);
-    rig->setParameterFloat(0, 100);
-    rig->setParameterFloat(1, 0);
-    rig->setParameterFloat(2, -80); // the echo alone
-    rig->setParameterInt(4, 1);
+    rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 100);
+    rig->setParameterFloat(ZIRK_DSP_ECHO_FEEDBACK, 0);
+    rig->setParameterFloat(ZIRK_DSP_ECHO_DRY_LEVEL, -80); // the echo alone
+    rig->setParameterInt(ZIRK_DSP_ECHO_DELAY_CHANGE_MODE, 1);
     const Samples tone = sine(100, 48000, 512 * 60, 0.5f);
     rig.play(stereo(tone, tone));
     rig.render(512 * 20);
-    rig->setParameterFloat(0, 200);
+    rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 200);
     Samples out = rig.render(512 * 11).left();
-    rig->setParameterInt(4, 0);
-    rig->setParameterFloat(0, 50);
+    rig->setParameterInt(ZIRK_DSP_ECHO_DELAY_CHANGE_MODE, 0);
+    rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 50);
     const Samples rest = rig.render(512 * 10).left();
     out.insert(out.end(), rest.begin(), rest.end());
     for (size_t i = 1; i < out.size(); ++i)
@@ -115,8 +116,8 @@ TEST(Echo, FadesFromTheMiddleOfAGlide)
 TEST(ITEcho, DelaysLeftAndRightApart)
 {
     EffectRig rig(ZIRK_DSP_TYPE_ITECHO);
-    rig->setParameterFloat(2, 10);
-    rig->setParameterFloat(3, 20);
+    rig->setParameterFloat(ZIRK_DSP_ITECHO_LEFT_DELAY, 10);
+    rig->setParameterFloat(ZIRK_DSP_ITECHO_RIGHT_DELAY, 20);
     const Signal out = rig.process(stereo(impulse(4096), impulse(4096)));
     EXPECT_NEAR(out.left()[0], 0.5f, 1e-6f);
     EXPECT_NEAR(out.left()[480], 0.5f, 1e-6f);

@@ -6,9 +6,9 @@
 TEST(Limiter, HoldsPeaksAtTheCeilingAndLiftsTheRest)
 {
     EffectRig rig(ZIRK_DSP_TYPE_LIMITER);
-    rig->setParameterFloat(0, 1);  // release in ms
-    rig->setParameterFloat(1, -6); // ceiling
-    rig->setParameterFloat(2, 12); // maximizer
+    rig->setParameterFloat(ZIRK_DSP_LIMITER_RELEASE_TIME, 1);    // release in ms
+    rig->setParameterFloat(ZIRK_DSP_LIMITER_CEILING, -6);        // ceiling
+    rig->setParameterFloat(ZIRK_DSP_LIMITER_MAXIMIZER_GAIN, 12); // maximizer
     const float ceiling = std::pow(10.0f, -0.3f), most = std::pow(10.0f, 0.6f);
     EXPECT_LE(peak(rig.process(sine(1000, 48000, 4096, 0.9f))), ceiling * 1.00001f);
     const Samples quiet = sine(1000, 48000, 4096, 0.05f);
@@ -18,8 +18,8 @@ TEST(Limiter, HoldsPeaksAtTheCeilingAndLiftsTheRest)
 TEST(Normalize, ReachesItsGainInTheFadeTime)
 {
     EffectRig rig(ZIRK_DSP_TYPE_NORMALIZE);
-    rig->setParameterFloat(0, 100);    // falls by 1 in 100 ms
-    const int quarter = 48 * 75 / 512; // from 1 to 0.25
+    rig->setParameterFloat(ZIRK_DSP_NORMALIZE_FADE_IN_TIME, 100); // falls by 1 in 100 ms
+    const int quarter = 48 * 75 / 512;                            // from 1 to 0.25
     const Samples out = rig.process(constant(0.25f, 512 * 20));
     EXPECT_NEAR(out[0], 0.25f, 1e-3f);
     EXPECT_LT(out[512 * quarter], 0.99f);
@@ -34,11 +34,11 @@ TEST(Compressor, FollowsItsRatioAboveTheThreshold)
         float inputDb, outputDb;
     } cases[] = {{-40, -40}, {-20, -20}, {-12, -18}, {-4, -16}}; // -20 dB, 4 : 1
     EffectRig rig(ZIRK_DSP_TYPE_COMPRESSOR);
-    rig->setParameterFloat(0, -20);
-    rig->setParameterFloat(1, 4);
-    rig->setParameterFloat(2, 1);
-    rig->setParameterFloat(3, 10);
-    rig->setParameterBool(6, false);
+    rig->setParameterFloat(ZIRK_DSP_COMPRESSOR_THRESHOLD, -20);
+    rig->setParameterFloat(ZIRK_DSP_COMPRESSOR_RATIO, 4);
+    rig->setParameterFloat(ZIRK_DSP_COMPRESSOR_ATTACK, 1);
+    rig->setParameterFloat(ZIRK_DSP_COMPRESSOR_RELEASE, 10);
+    rig->setParameterBool(ZIRK_DSP_COMPRESSOR_LINKED, false);
     for (const auto &test : cases)
     {
         const float level = std::pow(10.0f, test.inputDb / 20);
@@ -144,7 +144,7 @@ TEST(MultibandDynamics, ListensToItsSidechain)
 
     ZIRK::DSP *key = nullptr;
     ASSERT_EQ(rig.engine()->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &key), ZIRK_OK);
-    key->setParameterFloat(1, 100);
+    key->setParameterFloat(ZIRK_DSP_OSCILLATOR_FREQUENCY, 100);
     rig.play(stereo(in, in));
     ASSERT_EQ(rig->addInput(key, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN), ZIRK_OK);
     key->setActive(true);

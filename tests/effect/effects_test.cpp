@@ -292,18 +292,21 @@ TEST(Effects, ChangeTheirLevelsWithoutAClick)
         float to;
         std::vector<Setting> others;
     } cases[] = {
-        {ZIRK_DSP_TYPE_COMPRESSOR, {4, 0}, 12, {}},
-        {ZIRK_DSP_TYPE_ECHO, {2, 0}, -80, {{3, -80}}},
-        {ZIRK_DSP_TYPE_ECHO, {3, 0}, -80, {{2, -80}}},
-        {ZIRK_DSP_TYPE_ITECHO, {0, 0}, 100, {{1, 0}, {2, 105}, {3, 105}}},
-        {ZIRK_DSP_TYPE_FLANGE, {0, 0}, 100, {{2, 1}}},
-        {ZIRK_DSP_TYPE_CHORUS, {0, 0}, 100, {{2, 50}}},
-        {ZIRK_DSP_TYPE_DISTORTION, {0, 0}, 0.6f, {}},
-        {ZIRK_DSP_TYPE_LIMITER, {1, 0}, -12, {}},
-        {ZIRK_DSP_TYPE_LIMITER, {2, 0}, 12, {}},
-        {ZIRK_DSP_TYPE_NORMALIZE, {2, 2}, 1, {{0, 0}}},
-        {ZIRK_DSP_TYPE_SFXREVERB, {12, 0}, -80, {{11, -80}}},
-        {ZIRK_DSP_TYPE_SFXREVERB, {12, 0}, -80, {{11, -40}}},
+        {ZIRK_DSP_TYPE_COMPRESSOR, {ZIRK_DSP_COMPRESSOR_MAKE_UP_GAIN, 0}, 12, {}},
+        {ZIRK_DSP_TYPE_ECHO, {ZIRK_DSP_ECHO_DRY_LEVEL, 0}, -80, {{ZIRK_DSP_ECHO_WET_LEVEL, -80}}},
+        {ZIRK_DSP_TYPE_ECHO, {ZIRK_DSP_ECHO_WET_LEVEL, 0}, -80, {{ZIRK_DSP_ECHO_DRY_LEVEL, -80}}},
+        {ZIRK_DSP_TYPE_ITECHO,
+         {ZIRK_DSP_ITECHO_WET_DRY_MIX, 0},
+         100,
+         {{ZIRK_DSP_ITECHO_FEEDBACK, 0}, {ZIRK_DSP_ITECHO_LEFT_DELAY, 105}, {ZIRK_DSP_ITECHO_RIGHT_DELAY, 105}}},
+        {ZIRK_DSP_TYPE_FLANGE, {ZIRK_DSP_FLANGE_MIX, 0}, 100, {{ZIRK_DSP_FLANGE_RATE, 1}}},
+        {ZIRK_DSP_TYPE_CHORUS, {ZIRK_DSP_CHORUS_MIX, 0}, 100, {{ZIRK_DSP_CHORUS_DEPTH, 50}}},
+        {ZIRK_DSP_TYPE_DISTORTION, {ZIRK_DSP_DISTORTION_LEVEL, 0}, 0.6f, {}},
+        {ZIRK_DSP_TYPE_LIMITER, {ZIRK_DSP_LIMITER_CEILING, 0}, -12, {}},
+        {ZIRK_DSP_TYPE_LIMITER, {ZIRK_DSP_LIMITER_MAXIMIZER_GAIN, 0}, 12, {}},
+        {ZIRK_DSP_TYPE_NORMALIZE, {ZIRK_DSP_NORMALIZE_MAXIMUM_AMP, 2}, 1, {{ZIRK_DSP_NORMALIZE_FADE_IN_TIME, 0}}},
+        {ZIRK_DSP_TYPE_SFXREVERB, {ZIRK_DSP_SFXREVERB_DRY_LEVEL, 0}, -80, {{ZIRK_DSP_SFXREVERB_WET_LEVEL, -80}}},
+        {ZIRK_DSP_TYPE_SFXREVERB, {ZIRK_DSP_SFXREVERB_DRY_LEVEL, 0}, -80, {{ZIRK_DSP_SFXREVERB_WET_LEVEL, -40}}},
     };
     const Samples tone = sine(100, 48000, 512 * 70, 0.5f);
     for (const auto &each : cases)
@@ -334,10 +337,13 @@ TEST(Effects, NameTheirValues)
         float value;
         const char *name;
     } cases[] = {
-        {ZIRK_DSP_TYPE_ITECHO, 4, 0, "off"},         {ZIRK_DSP_TYPE_ITECHO, 4, 1, "on"},
-        {ZIRK_DSP_TYPE_THREE_EQ, 5, 0, "12dB"},      {ZIRK_DSP_TYPE_THREE_EQ, 5, 2, "48dB"},
-        {ZIRK_DSP_TYPE_CHANNELMIX, 0, 0, "Default"}, {ZIRK_DSP_TYPE_CHANNELMIX, 0, 7, "All 7.1.4"},
-        {ZIRK_DSP_TYPE_CHANNELMIX, 33, 7, "7"},
+        {ZIRK_DSP_TYPE_ITECHO, ZIRK_DSP_ITECHO_PAN_DELAY, 0, "off"},
+        {ZIRK_DSP_TYPE_ITECHO, ZIRK_DSP_ITECHO_PAN_DELAY, 1, "on"},
+        {ZIRK_DSP_TYPE_THREE_EQ, ZIRK_DSP_THREE_EQ_SLOPE, 0, "12dB"},
+        {ZIRK_DSP_TYPE_THREE_EQ, ZIRK_DSP_THREE_EQ_SLOPE, 2, "48dB"},
+        {ZIRK_DSP_TYPE_CHANNELMIX, ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT, 0, "Default"},
+        {ZIRK_DSP_TYPE_CHANNELMIX, ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT, 7, "All 7.1.4"},
+        {ZIRK_DSP_TYPE_CHANNELMIX, ZIRK_DSP_CHANNELMIX_CHANNEL_MAPPING, 7, "7"},
     };
     for (const auto &each : cases)
     {

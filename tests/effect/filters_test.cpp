@@ -92,7 +92,7 @@ INSTANTIATE_TEST_SUITE_P(
 TEST(LowpassFilter, IsTransparentWhenItIsOpen)
 {
     EffectRig rig(ZIRK_DSP_TYPE_LOWPASS, {.rate = 32000});
-    ASSERT_EQ(rig->setParameterFloat(0, 22000), ZIRK_OK); // above half the rate
+    ASSERT_EQ(rig->setParameterFloat(ZIRK_DSP_LOWPASS_CUTOFF_FREQ, 22000), ZIRK_OK); // above half the rate
     rig.process(silence(512));
     const Samples tone = sine(3000, 32000, 1024, 0.5f);
     EXPECT_EQ(difference(rig.process(tone), tone), 0);
@@ -109,8 +109,8 @@ TEST(LowpassFilter, KeepsTheLevelOfWhatLiesBelowIt)
     for (const auto &each : cases)
     {
         EffectRig rig(ZIRK_DSP_TYPE_LOWPASS, {.rate = each.rate});
-        rig->setParameterFloat(0, each.cutoff);
-        rig->setParameterFloat(1, each.resonance);
+        rig->setParameterFloat(ZIRK_DSP_LOWPASS_CUTOFF_FREQ, each.cutoff);
+        rig->setParameterFloat(ZIRK_DSP_LOWPASS_RESONANCE, each.resonance);
         EXPECT_NEAR(rig.process(constant(0.5f, each.rate * 6)).back(), 0.5f, 0.005f) << each.rate << " " << each.cutoff;
     }
 }
@@ -121,12 +121,12 @@ TEST(ThreeBandEqualiser, IsFlatUntilABandIsShut)
     for (int slope : {0, 1, 2})
     {
         EffectRig rig(ZIRK_DSP_TYPE_THREE_EQ);
-        rig->setParameterInt(5, slope);
+        rig->setParameterInt(ZIRK_DSP_THREE_EQ_SLOPE, slope);
         Samples response = rig.process(impulse(16384));
         for (double frequency : {30.0, 200.0, 400.0, 1000.0, 4000.0, 10000.0, 19000.0})
             EXPECT_NEAR(20 * std::log10(gainAt(response, frequency)), 0, 0.25) << slope << " " << frequency;
 
-        rig->setParameterFloat(2, -80);
+        rig->setParameterFloat(ZIRK_DSP_THREE_EQ_HIGH_GAIN, -80);
         rig.process(silence(4096));
         response = rig.process(impulse(16384));
         EXPECT_NEAR(20 * std::log10(gainAt(response, 100)), 0, 0.25);
@@ -189,10 +189,10 @@ TEST(MultibandEqualizer, ShapesTheSpectrumAsItsPrototypesDo)
         EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_EQ);
         const int band = i % 5; // any one, alone
         rig->setParameterInt(ZIRK_DSP_MULTIBAND_EQ_A_FILTER, 0);
-        rig->setParameterInt(band * 4, int(i) + 1);
-        rig->setParameterFloat(band * 4 + 1, kCentre);
-        rig->setParameterFloat(band * 4 + 2, kQ);
-        rig->setParameterFloat(band * 4 + 3, kGainDb);
+        rig->setParameterInt(band * 4 + ZIRK_DSP_MULTIBAND_EQ_A_FILTER, int(i) + 1);
+        rig->setParameterFloat(band * 4 + ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY, kCentre);
+        rig->setParameterFloat(band * 4 + ZIRK_DSP_MULTIBAND_EQ_A_Q, kQ);
+        rig->setParameterFloat(band * 4 + ZIRK_DSP_MULTIBAND_EQ_A_GAIN, kGainDb);
         const Samples response = rig.process(impulse(16384));
         for (double frequency : {50.0, 400.0, 1000.0, 1500.0, 2000.0, 5000.0, 12000.0})
         {
@@ -265,19 +265,28 @@ TEST(MovingFilters, StayAsQuietAsTheirEnds)
         std::vector<Setting> settings;
         int parameter;
         float low, high;
-    } cases[] = {{ZIRK_DSP_TYPE_MULTIBAND_EQ, {{0, 3}}, 1, 200, 22000}, // lowpass, 48 dB
-                 {ZIRK_DSP_TYPE_MULTIBAND_EQ, {{0, 2}}, 1, 200, 22000},
-                 {ZIRK_DSP_TYPE_THREE_EQ, {{ZIRK_DSP_THREE_EQ_SLOPE, 1}}, ZIRK_DSP_THREE_EQ_HIGH_CROSSOVER, 400, 22000},
-                 {ZIRK_DSP_TYPE_THREE_EQ, {{ZIRK_DSP_THREE_EQ_SLOPE, 2}}, ZIRK_DSP_THREE_EQ_HIGH_CROSSOVER, 400, 22000},
-                 {ZIRK_DSP_TYPE_PARAMEQ, {{2, 6}}, 0, 100, 8000},
-                 {ZIRK_DSP_TYPE_PARAMEQ, {{2, 12}}, 0, 100, 8000},
-                 {ZIRK_DSP_TYPE_PARAMEQ, {{2, -30}}, 0, 100, 22000},
-                 {ZIRK_DSP_TYPE_LOWPASS, {{1, 1}}, 0, 100, 22000},
-                 {ZIRK_DSP_TYPE_LOWPASS, {{1, 10}}, 0, 100, 22000},
-                 {ZIRK_DSP_TYPE_ITLOWPASS, {{1, 1}}, 0, 100, 22000},
-                 {ZIRK_DSP_TYPE_ITLOWPASS, {{1, 60}}, 0, 100, 22000},
-                 {ZIRK_DSP_TYPE_ITLOWPASS, {{1, 127}}, 0, 100, 22000},
-                 {ZIRK_DSP_TYPE_HIGHPASS, {{1, 8}}, 0, 20, 5000}};
+    } cases[] = {
+        {ZIRK_DSP_TYPE_MULTIBAND_EQ,
+         {{ZIRK_DSP_MULTIBAND_EQ_A_FILTER, 3}},
+         ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY,
+         200,
+         22000}, // lowpass, 48 dB
+        {ZIRK_DSP_TYPE_MULTIBAND_EQ,
+         {{ZIRK_DSP_MULTIBAND_EQ_A_FILTER, 2}},
+         ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY,
+         200,
+         22000},
+        {ZIRK_DSP_TYPE_THREE_EQ, {{ZIRK_DSP_THREE_EQ_SLOPE, 1}}, ZIRK_DSP_THREE_EQ_HIGH_CROSSOVER, 400, 22000},
+        {ZIRK_DSP_TYPE_THREE_EQ, {{ZIRK_DSP_THREE_EQ_SLOPE, 2}}, ZIRK_DSP_THREE_EQ_HIGH_CROSSOVER, 400, 22000},
+        {ZIRK_DSP_TYPE_PARAMEQ, {{ZIRK_DSP_PARAMEQ_FREQUENCY_GAIN, 6}}, ZIRK_DSP_PARAMEQ_CENTER_FREQ, 100, 8000},
+        {ZIRK_DSP_TYPE_PARAMEQ, {{ZIRK_DSP_PARAMEQ_FREQUENCY_GAIN, 12}}, ZIRK_DSP_PARAMEQ_CENTER_FREQ, 100, 8000},
+        {ZIRK_DSP_TYPE_PARAMEQ, {{ZIRK_DSP_PARAMEQ_FREQUENCY_GAIN, -30}}, ZIRK_DSP_PARAMEQ_CENTER_FREQ, 100, 22000},
+        {ZIRK_DSP_TYPE_LOWPASS, {{ZIRK_DSP_LOWPASS_RESONANCE, 1}}, ZIRK_DSP_LOWPASS_CUTOFF_FREQ, 100, 22000},
+        {ZIRK_DSP_TYPE_LOWPASS, {{ZIRK_DSP_LOWPASS_RESONANCE, 10}}, ZIRK_DSP_LOWPASS_CUTOFF_FREQ, 100, 22000},
+        {ZIRK_DSP_TYPE_ITLOWPASS, {{ZIRK_DSP_ITLOWPASS_RESONANCE, 1}}, ZIRK_DSP_ITLOWPASS_CUTOFF_FREQ, 100, 22000},
+        {ZIRK_DSP_TYPE_ITLOWPASS, {{ZIRK_DSP_ITLOWPASS_RESONANCE, 60}}, ZIRK_DSP_ITLOWPASS_CUTOFF_FREQ, 100, 22000},
+        {ZIRK_DSP_TYPE_ITLOWPASS, {{ZIRK_DSP_ITLOWPASS_RESONANCE, 127}}, ZIRK_DSP_ITLOWPASS_CUTOFF_FREQ, 100, 22000},
+        {ZIRK_DSP_TYPE_HIGHPASS, {{ZIRK_DSP_HIGHPASS_RESONANCE, 8}}, ZIRK_DSP_HIGHPASS_CUTOFF_FREQ, 20, 5000}};
     Samples noise(512 * 400);
     uint32_t random = 1;
     for (float &sample : noise)
@@ -312,10 +321,18 @@ TEST(MovingFilters, StayStableAtLowFrequencies)
         int parameter;
         unsigned int blockLength;
         float loudest; // at rest 0.8, with the low shelf 3.1
-    } cases[] = {{ZIRK_DSP_TYPE_THREE_EQ, {{ZIRK_DSP_THREE_EQ_SLOPE, 1}}, 3, 512, 3},
-                 {ZIRK_DSP_TYPE_THREE_EQ, {{ZIRK_DSP_THREE_EQ_SLOPE, 2}}, 3, 512, 3},
-                 {ZIRK_DSP_TYPE_MULTIBAND_EQ, {{0, 7}, {3, 12}}, 1, 1024, 4.5f},
-                 {ZIRK_DSP_TYPE_MULTIBAND_EQ, {{0, 7}, {3, 12}}, 1, 4096, 4.5f},
+    } cases[] = {{ZIRK_DSP_TYPE_THREE_EQ, {{ZIRK_DSP_THREE_EQ_SLOPE, 1}}, ZIRK_DSP_THREE_EQ_LOW_CROSSOVER, 512, 3},
+                 {ZIRK_DSP_TYPE_THREE_EQ, {{ZIRK_DSP_THREE_EQ_SLOPE, 2}}, ZIRK_DSP_THREE_EQ_LOW_CROSSOVER, 512, 3},
+                 {ZIRK_DSP_TYPE_MULTIBAND_EQ,
+                  {{ZIRK_DSP_MULTIBAND_EQ_A_FILTER, 7}, {ZIRK_DSP_MULTIBAND_EQ_A_GAIN, 12}},
+                  ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY,
+                  1024,
+                  4.5f},
+                 {ZIRK_DSP_TYPE_MULTIBAND_EQ,
+                  {{ZIRK_DSP_MULTIBAND_EQ_A_FILTER, 7}, {ZIRK_DSP_MULTIBAND_EQ_A_GAIN, 12}},
+                  ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY,
+                  4096,
+                  4.5f},
                  {ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS, {}, ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, 4096, 1.5f}};
     Samples in = sine(38, 48000, 48000 * kSeconds, 0.3f);
     for (float &sample : in)
@@ -343,8 +360,8 @@ TEST(MovingFilters, StayStableAtLowFrequencies)
 TEST(ITLowpass, StaysQuietWhenItIsNearlyClosed)
 {
     EffectRig rig(ZIRK_DSP_TYPE_ITLOWPASS);
-    rig->setParameterFloat(0, 40);
-    rig->setParameterFloat(1, 127);
+    rig->setParameterFloat(ZIRK_DSP_ITLOWPASS_CUTOFF_FREQ, 40);
+    rig->setParameterFloat(ZIRK_DSP_ITLOWPASS_RESONANCE, 127);
     Samples in = sine(110, 48000, 48000 * 4, 0.5f);
     for (float &sample : in)
         sample += 0.01f;

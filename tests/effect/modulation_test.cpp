@@ -1,4 +1,5 @@
 #include "support/effect_rig.h"
+#include "zirk_units.h"
 
 TEST(Distortion, BendsSamplesAlongItsCurve)
 {
@@ -9,7 +10,7 @@ TEST(Distortion, BendsSamplesAlongItsCurve)
     } cases[] = {{0, 0.3f, 0.3f}, {0.5f, 0.5f, 0.75f}, {0.5f, -0.5f, -0.75f}, {0.5f, 1, 1}, {0.8f, 0.1f, 0.5f}};
     for (const auto &test : cases)
     {
-        ASSERT_EQ(rig->setParameterFloat(0, test.level), ZIRK_OK);
+        ASSERT_EQ(rig->setParameterFloat(ZIRK_DSP_DISTORTION_LEVEL, test.level), ZIRK_OK);
         EXPECT_NEAR(rig.process(constant(test.in, 512))[100], test.out, 1e-5f) << test.level << " " << test.in;
     }
 }
@@ -18,11 +19,11 @@ TEST(Chorus, BringsItsVoicesInOneAfterAnother)
 {
     const Samples tone = sine(500, 48000, 2048, 0.5f);
     EffectRig rig(ZIRK_DSP_TYPE_CHORUS);
-    rig->setParameterFloat(2, 0); // no depth: the copies are the signal itself, in 16 bits
-    rig->setParameterFloat(0, 0);
+    rig->setParameterFloat(ZIRK_DSP_CHORUS_DEPTH, 0); // no depth: the copies are the signal itself, in 16 bits
+    rig->setParameterFloat(ZIRK_DSP_CHORUS_MIX, 0);
     EXPECT_EQ(difference(rig.process(tone), tone), 0);
 
-    rig->setParameterFloat(0, 50); // the first voice alone, which the left channel has
+    rig->setParameterFloat(ZIRK_DSP_CHORUS_MIX, 50); // the first voice alone, which the left channel has
     const Signal half = rig.process(stereo(tone, tone));
     for (int i = 1024; i < 2048; ++i)
     {
@@ -36,8 +37,8 @@ TEST(Flange, SwingsWithinItsDepth)
     // At rate 0 the sweep stands at the writing point: the copy is the signal.
     const Samples tone = sine(500, 48000, 2048, 0.5f);
     EffectRig rig(ZIRK_DSP_TYPE_FLANGE);
-    rig->setParameterFloat(2, 0);
-    rig->setParameterFloat(0, 100);
+    rig->setParameterFloat(ZIRK_DSP_FLANGE_RATE, 0);
+    rig->setParameterFloat(ZIRK_DSP_FLANGE_MIX, 100);
     EXPECT_LT(difference(rig.process(tone), tone), 1e-4f);
 }
 
@@ -51,7 +52,7 @@ TEST(Tremolo, SwingsOnceInACycleAndApartBySpread)
         EXPECT_NEAR(out.left()[i], along < 1 ? along : 2 - along, 2e-3f) << i;
         EXPECT_EQ(out.left()[i], out.right()[i]);
     }
-    rig->setParameterFloat(7, 1); // half a cycle between left and right
+    rig->setParameterFloat(ZIRK_DSP_TREMOLO_SPREAD, 1); // half a cycle between left and right
     const Signal apart = rig.process(stereo(constant(1, 9600), constant(1, 9600)));
     for (int i = 256; i < 9600; i += 300)
         EXPECT_NEAR(apart.left()[i] + apart.right()[i], 1, 4e-3f);
@@ -70,7 +71,7 @@ TEST(Tremolo, HasNoStepWhateverItsDuty)
     for (float duty : {0.0f, 0.1f, 0.25f, 0.5f, 0.9f})
     {
         EffectRig rig(ZIRK_DSP_TYPE_TREMOLO);
-        rig->setParameterFloat(4, duty);
+        rig->setParameterFloat(ZIRK_DSP_TREMOLO_DUTY, duty);
         EXPECT_LT(largestStep(rig.process(constant(1, 9600 * 3)), 256), 0.01f) << duty;
     }
 }
@@ -79,7 +80,7 @@ TEST(Tremolo, HasNoStepWhateverItsDuty)
 TEST(Chorus, SweepsWithoutAStepInLongBlocks)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CHORUS, {.blockLength = 2048});
-    rig->setParameterFloat(2, 100);
+    rig->setParameterFloat(ZIRK_DSP_CHORUS_DEPTH, 100);
     const Samples tone = sine(100, 48000, 2048 * 60, 0.5f);
     rig.play(stereo(tone, tone));
     EXPECT_LT(largestStep(rig.engine().renderBlocks(59).left(), 1), 0.02f);
@@ -92,8 +93,8 @@ TEST(Oscillator, KeepsFullScaleAboveTheMixersRate)
         OfflineEngine engine({.rate = 8000});
         ZIRK::DSP *oscillator = nullptr;
         ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &oscillator), ZIRK_OK);
-        oscillator->setParameterInt(0, waveform);
-        oscillator->setParameterFloat(1, 22000);
+        oscillator->setParameterInt(ZIRK_DSP_OSCILLATOR_OSCILLATOR_TYPE, waveform);
+        oscillator->setParameterFloat(ZIRK_DSP_OSCILLATOR_FREQUENCY, 22000);
         ZIRK::Channel *channel = nullptr;
         ASSERT_EQ(engine->playDSP(oscillator, nullptr, false, &channel), ZIRK_OK);
         EXPECT_LE(peak(engine.renderBlocks(20).left()), 1.0f) << waveform;

@@ -11,7 +11,7 @@ protected:
         ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_RETURN, &back), ZIRK_OK);
         ASSERT_EQ(engine->createChannelGroup("bus", &bus), ZIRK_OK);
         ASSERT_EQ(bus->addDSP(0, back), ZIRK_OK);
-        ASSERT_EQ(back->getParameterInt(0, &id, nullptr, 0), ZIRK_OK);
+        ASSERT_EQ(back->getParameterInt(ZIRK_DSP_RETURN_ID, &id, nullptr, 0), ZIRK_OK);
     }
     void TearDown() override
     {
@@ -33,8 +33,8 @@ protected:
     {
         ZIRK::DSP *send = nullptr;
         EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_SEND, &send), ZIRK_OK);
-        EXPECT_EQ(send->setParameterInt(0, id), ZIRK_OK);
-        EXPECT_EQ(send->setParameterFloat(1, level), ZIRK_OK);
+        EXPECT_EQ(send->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, id), ZIRK_OK);
+        EXPECT_EQ(send->setParameterFloat(ZIRK_DSP_SEND_SEND_LEVEL, level), ZIRK_OK);
         ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(constant(value, 4096), constant(value, 4096))));
         EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, send), ZIRK_OK);
         channel->setVolume(0);
@@ -153,8 +153,9 @@ TEST(Transceiver, CarriesSoundToEveryReceiverOfItsChannel)
     for (int i = 0; i < 3; ++i)
     {
         ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TRANSCEIVER, &units[i]), ZIRK_OK);
-        units[i]->setParameterBool(0, i == 0);
-        units[i]->setParameterInt(2, i == 2 ? 6 : 5); // the last one listens to another channel
+        units[i]->setParameterBool(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, i == 0);
+        units[i]->setParameterInt(ZIRK_DSP_TRANSCEIVER_CHANNEL,
+                                  i == 2 ? 6 : 5); // the last one listens to another channel
         const Samples sound = constant(i == 0 ? 0.25f : 0.0f, 8192);
         channels[i] = engine.playPaused(engine.sound(stereo(sound, sound)));
         channels[i]->addDSP(0, units[i]);
@@ -200,9 +201,9 @@ TEST(ChannelMix, PutsChannelsWhereTheyAreWanted)
     EffectRig rig(ZIRK_DSP_TYPE_CHANNELMIX);
     const Signal in = stereo(constant(0.5f, 1024), constant(0.25f, 1024));
     EXPECT_EQ(difference(rig.process(in).samples, in.samples), 0);
-    rig->setParameterInt(33, 1); // left to right, and the other way round
-    rig->setParameterInt(34, 0);
-    rig->setParameterFloat(1, -80);
+    rig->setParameterInt(ZIRK_DSP_CHANNELMIX_CHANNEL_MAPPING, 1); // left to right, and the other way round
+    rig->setParameterInt(ZIRK_DSP_CHANNELMIX_CHANNEL_MAPPING + 1, 0);
+    rig->setParameterFloat(ZIRK_DSP_CHANNELMIX_CHANNEL_GAIN, -80);
     const Signal out = rig.process(in);
     EXPECT_NEAR(out.left()[600], 0.25f, 1e-6f);
     EXPECT_EQ(out.right()[600], 0);

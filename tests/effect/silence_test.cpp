@@ -52,19 +52,23 @@ TEST(AfterASound, UnitsRingOutAndKeepNothingForTheNext)
         ZIRK_DSP_TYPE type;
         std::vector<std::pair<int, float>> settings;
         unsigned int blockLength = 512;
-    } cases[] = {{ZIRK_DSP_TYPE_PITCHSHIFT, {}},
-                 {ZIRK_DSP_TYPE_PITCHSHIFT, {{1, 4096}}},
-                 {ZIRK_DSP_TYPE_LOWPASS, {{0, 100}, {1, 10}}},
-                 {ZIRK_DSP_TYPE_LOWPASS_SIMPLE, {{0, 50}}},
-                 {ZIRK_DSP_TYPE_ITLOWPASS, {{0, 100}, {1, 100}}},
-                 {ZIRK_DSP_TYPE_HIGHPASS, {{0, 100}, {1, 10}}},
-                 {ZIRK_DSP_TYPE_PARAMEQ, {{0, 100}, {2, 12}}},
-                 {ZIRK_DSP_TYPE_THREE_EQ, {{ZIRK_DSP_THREE_EQ_LOW_CROSSOVER, 50}}},
-                 {ZIRK_DSP_TYPE_MULTIBAND_EQ, {{0, 1}, {1, 100}}},
-                 {ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS, {{ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, 30}}},
-                 {ZIRK_DSP_TYPE_CHORUS, {{2, 50}}, 256},
-                 {ZIRK_DSP_TYPE_FLANGE, {{1, 1}}, 256},
-                 {ZIRK_DSP_TYPE_SFXREVERB, {{0, 100}, {1, 300}, {2, 100}}}};
+    } cases[] = {
+        {ZIRK_DSP_TYPE_PITCHSHIFT, {}},
+        {ZIRK_DSP_TYPE_PITCHSHIFT, {{ZIRK_DSP_PITCHSHIFT_FFT_SIZE, 4096}}},
+        {ZIRK_DSP_TYPE_LOWPASS, {{ZIRK_DSP_LOWPASS_CUTOFF_FREQ, 100}, {ZIRK_DSP_LOWPASS_RESONANCE, 10}}},
+        {ZIRK_DSP_TYPE_LOWPASS_SIMPLE, {{ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ, 50}}},
+        {ZIRK_DSP_TYPE_ITLOWPASS, {{ZIRK_DSP_ITLOWPASS_CUTOFF_FREQ, 100}, {ZIRK_DSP_ITLOWPASS_RESONANCE, 100}}},
+        {ZIRK_DSP_TYPE_HIGHPASS, {{ZIRK_DSP_HIGHPASS_CUTOFF_FREQ, 100}, {ZIRK_DSP_HIGHPASS_RESONANCE, 10}}},
+        {ZIRK_DSP_TYPE_PARAMEQ, {{ZIRK_DSP_PARAMEQ_CENTER_FREQ, 100}, {ZIRK_DSP_PARAMEQ_FREQUENCY_GAIN, 12}}},
+        {ZIRK_DSP_TYPE_THREE_EQ, {{ZIRK_DSP_THREE_EQ_LOW_CROSSOVER, 50}}},
+        {ZIRK_DSP_TYPE_MULTIBAND_EQ, {{ZIRK_DSP_MULTIBAND_EQ_A_FILTER, 1}, {ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY, 100}}},
+        {ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS, {{ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, 30}}},
+        {ZIRK_DSP_TYPE_CHORUS, {{ZIRK_DSP_CHORUS_DEPTH, 50}}, 256},
+        {ZIRK_DSP_TYPE_FLANGE, {{ZIRK_DSP_FLANGE_DEPTH, 1}}, 256},
+        {ZIRK_DSP_TYPE_SFXREVERB,
+         {{ZIRK_DSP_SFXREVERB_DECAY_TIME, 100},
+          {ZIRK_DSP_SFXREVERB_EARLY_DELAY, 300},
+          {ZIRK_DSP_SFXREVERB_LATE_DELAY, 100}}}};
     for (const auto &test : cases)
     {
         GroupRig rig(test.type, test.blockLength);
@@ -84,18 +88,20 @@ TEST(AfterASound, UnitsRingOutAndKeepNothingForTheNext)
 TEST(AfterASound, AReverbThatWasMutedBringsNothingBack)
 {
     GroupRig reverb(ZIRK_DSP_TYPE_SFXREVERB);
-    reverb.set(0, 100);
+    reverb.set(ZIRK_DSP_SFXREVERB_DECAY_TIME, 100);
     reverb.play(sine(110, 48000, 48000 * 2, 0.5f));
     reverb.render(0.5f);
-    reverb.set(11, -80);
+    reverb.set(ZIRK_DSP_SFXREVERB_WET_LEVEL, -80);
     reverb.render(3);
-    reverb.set(11, 0);
+    reverb.set(ZIRK_DSP_SFXREVERB_WET_LEVEL, 0);
     EXPECT_LT(reverb.leftOver(), 1e-3f);
 
     GroupRig convolution(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);
     std::vector<int16_t> response(1 + 2 * 24000, 300);
     response[0] = 2;
-    ASSERT_EQ(convolution->setParameterData(0, response.data(), (unsigned int)(response.size() * 2)), ZIRK_OK);
+    ASSERT_EQ(convolution->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, response.data(),
+                                            (unsigned int)(response.size() * 2)),
+              ZIRK_OK);
     convolution.set(ZIRK_DSP_CONVOLUTIONREVERB_DRY_LEVEL, 0);
     convolution.play(constant(0.5f, 48000));
     convolution.render(1.1f);

@@ -532,3 +532,29 @@ TEST(Instruments, WhatContainsItselfComesToAnEnd)
     runtime.renderBlocks(2);
     EXPECT_EQ(peak(runtime.renderBlocks(10).left()), 0);
 }
+
+// The calls of a frame belong together: the limit asks where the event is by then.
+TEST(Instruments, AnEventMayBePlacedBehindItsStart)
+{
+    const ZIRK_3D_ATTRIBUTES ears = {{1000, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}},
+                             near = {{1001, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}},
+                             away = {{1030, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}};
+    Rig rig;
+    const uint32_t kQuietest = 3;
+    rig.event.maxInstances = 1;
+    rig.event.stealingMode = kQuietest;
+    rig.event.effects = {rig.bank.panner(1, 50)};
+    rig.event.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(0.5f, 48000)), rig.event), 0, 48000}};
+    EventRuntime runtime;
+    rig.play(runtime);
+    EXPECT_EQ(runtime->setListenerAttributes(0, &ears), ZIRK_OK);
+    ZIRK::Quorin::EventInstance *first = runtime.create(100), *second = runtime.create(100);
+    EXPECT_EQ(first->start(), ZIRK_OK);
+    EXPECT_EQ(first->set3DAttributes(&away), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_EQ(second->start(), ZIRK_OK);
+    EXPECT_EQ(second->set3DAttributes(&near), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_EQ(stateOf(first), ZIRK_QUORIN_PLAYBACK_STOPPED);
+    EXPECT_EQ(stateOf(second), ZIRK_QUORIN_PLAYBACK_PLAYING);
+}

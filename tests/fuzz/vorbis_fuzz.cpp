@@ -63,18 +63,19 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
         uint8_t *const packet = static_cast<uint8_t *>(malloc(length));
         std::memcpy(packet, whole.data, kept);
         std::memcpy(packet + kept, data, size);
-        const int64_t bytes = vorbisSetupSize(packet, uint32_t(length), channels);
-        if (bytes >= 0 && bytes < 1 << 24)
+        uint64_t bytes = 0;
+        if (vorbisSetupSize(packet, uint32_t(length), channels, &bytes) == ZIRK_OK && bytes < 1 << 24)
         {
             const Block block{size_t(bytes)};
-            if (const VorbisSetup *const setup = vorbisSetupUnpack(packet, uint32_t(length), channels, block.memory))
+            VorbisSetup *setup = nullptr;
+            if (vorbisSetupUnpack(packet, uint32_t(length), channels, block.memory, &setup) == ZIRK_OK)
                 decodePackets(setup, channels, data, size);
         }
         free(packet);
         return 0;
     }
 
-    static const VorbisSetup *setups[256] = {};
+    static VorbisSetup *setups[256] = {};
     const size_t index = choice % gPackedCodecSetups.size();
     const PackedCodecSetup &packed = gPackedCodecSetups[index];
     if (packed.base)
@@ -82,9 +83,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
     if (!setups[index])
         for (const int each : kChannels)
         {
-            const int64_t bytes = vorbisSetupSize(packed.data, packed.length, each);
-            if (bytes >= 0 && !setups[index])
-                setups[index] = vorbisSetupUnpack(packed.data, packed.length, each, calloc(1, size_t(bytes)));
+            uint64_t bytes = 0;
+            if (!setups[index] && vorbisSetupSize(packed.data, packed.length, each, &bytes) == ZIRK_OK)
+                vorbisSetupUnpack(packed.data, packed.length, each, calloc(1, bytes), &setups[index]);
         }
     const VorbisSetup *const setup = setups[index];
     if (!setup)

@@ -79,10 +79,21 @@ TEST_F(Plugins, UnitsComeAndGoWithTheirSystemWhateverTheyAnswer)
     init();
 }
 
+static ZIRK_RESULT refuse(ZIRK_CODEC_STATE *, ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
+{
+    return ZIRK_ERR_FORMAT;
+}
+static ZIRK_RESULT readNothing(ZIRK_CODEC_STATE *, void *, unsigned int, unsigned int *)
+{
+    return ZIRK_ERR_FILE_EOF;
+}
+
 TEST_F(Plugins, CodecsAreKeptByPriority)
 {
     ZIRK_CODEC_DESCRIPTION description = {};
     description.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
+    description.open = refuse;
+    description.read = readNothing;
     const std::pair<const char *, unsigned int> added[] = {
         {"b", 1000}, {"a", 500}, {"c", 1000}, {"last", ~0u}, {"first", 0}};
     for (const auto &[name, priority] : added)
@@ -155,8 +166,16 @@ TEST_F(Plugins, WhatIsNoPluginIsRefused)
     EXPECT_EQ(system->registerDSP(&unit, nullptr), ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_CODEC_DESCRIPTION codec = {};
     EXPECT_EQ(system->registerCodec(&codec, nullptr), ZIRK_ERR_PLUGIN_SDK);
+    codec.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
+    codec.open = refuse;
+    EXPECT_EQ(system->registerCodec(&codec, nullptr), ZIRK_ERR_BAD_ARGUMENT) << "it can't read";
+    codec.read = readNothing;
+    codec.open = nullptr;
+    EXPECT_EQ(system->registerCodec(&codec, nullptr), ZIRK_ERR_BAD_ARGUMENT) << "it can't open";
     ZIRK_OUTPUT_DESCRIPTION output = {};
     EXPECT_EQ(system->registerOutput(&output, nullptr), ZIRK_ERR_PLUGIN_SDK);
+    output.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
+    EXPECT_EQ(system->registerOutput(&output, nullptr), ZIRK_ERR_BAD_ARGUMENT) << "it can't begin";
     EXPECT_EQ(system->registerOutput(nullptr, nullptr), ZIRK_ERR_BAD_ARGUMENT);
 }
 
@@ -209,8 +228,9 @@ TEST_F(Plugins, ACodecMayGoWhileASoundLooksForItsOwn)
             std::this_thread::yield();
         return ZIRK_ERR_FORMAT;
     };
+    slow.read = readNothing;
     ZIRK_CODEC_DESCRIPTION refuses = slow;
-    refuses.open = [](ZIRK_CODEC_STATE *, ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *) { return ZIRK_ERR_FORMAT; };
+    refuses.open = refuse;
     unsigned int goes = 0;
     ASSERT_EQ(system->registerCodec(&refuses, &goes, 0), ZIRK_OK);
     ASSERT_EQ(system->registerCodec(&slow, nullptr, 1), ZIRK_OK);
@@ -277,4 +297,19 @@ TEST_F(Plugins, AFormatAUnitAndAnOutputOfHostsPlayTogether)
     EXPECT_EQ(master->removeDSP(gain), ZIRK_OK);
     EXPECT_EQ(gain->release(), ZIRK_OK);
     EXPECT_EQ(ramp->release(), ZIRK_OK);
+}
+
+TEST_F(Plugins, AnOutputOfALibraryMayRecord)
+{
+    unsigned int output = 0;
+    ASSERT_EQ(system->loadPlugin(ZIRK_TEST_PLUGINS "/recorder", &output), ZIRK_OK);
+    ASSERT_EQ(system->setOutputByPlugin(output), ZIRK_OK);
+    ASSERT_EQ(system->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    int count = 0, rate = 0;
+    char name[8] = "";
+    EXPECT_EQ(system->getRecordNumDrivers(&count, nullptr), ZIRK_OK);
+    EXPECT_EQ(count, 2);
+    EXPECT_EQ(system->getRecordDriverInfo(1, name, sizeof name, nullptr, &rate, nullptr, nullptr, nullptr), ZIRK_OK);
+    EXPECT_STREQ(name, "B");
+    EXPECT_EQ(rate, 44100);
 }

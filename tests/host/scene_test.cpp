@@ -1,6 +1,7 @@
 // A small world, as a game would build it with the public interface alone; what is written to the file must show it.
 #include "support/wav_file.h"
 #include "zirk.hpp"
+#include "zirk_units.h"
 
 #include <gtest/gtest.h>
 
@@ -23,7 +24,7 @@ protected:
         ASSERT_EQ(system->init(32, ZIRK_INIT_NORMAL, path.data()), ZIRK_OK);
 
         ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &tone), ZIRK_OK);
-        ASSERT_EQ(tone->setParameterFloat(1, 500), ZIRK_OK);
+        ASSERT_EQ(tone->setParameterFloat(ZIRK_DSP_OSCILLATOR_FREQUENCY, 500), ZIRK_OK);
         ASSERT_EQ(system->playDSP(tone, nullptr, true, &channel), ZIRK_OK);
         ASSERT_EQ(channel->setMode(ZIRK_3D), ZIRK_OK);
         ASSERT_EQ(channel->setVolume(0.5f), ZIRK_OK);

@@ -47,6 +47,8 @@ void push(EventRuntime &runtime, const EventBank &bank)
     const std::string path = testing::TempDir() + "update.bank";
     std::ofstream(path, std::ios::binary) << bank.bytes();
     EXPECT_EQ(managerOf(runtime).receiveLiveUpdateBank(path.c_str()), ZIRK_OK);
+    while (managerOf(runtime).isReceiving())
+        std::this_thread::yield();
 }
 
 float levelOf(const Signal &signal)

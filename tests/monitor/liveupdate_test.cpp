@@ -1,6 +1,7 @@
 // An authoring tool that changes what a game plays, from its own side.
 #include "support/event_runtime.h"
 #include "support/happens.h"
+#include "support/log_capture.h"
 #include "support/tool.h"
 
 #include <cmath>
@@ -92,6 +93,25 @@ TEST(LiveUpdateLink, AToolChangesAnEventWhileItPlays)
     tool.disconnect();
     EXPECT_TRUE(happens([&] { return game.update(), gConnected == 0; }));
     EXPECT_NEAR(game.level(), before / 2, 1e-4f); // it stays
+}
+
+// Whatever a tool repeats between two updates costs what it costs once.
+TEST(LiveUpdateLink, DoesOnceWhatAToolRepeats)
+{
+    Game game;
+    Tool tool(game.setup.profilePort, game.update);
+    introduce(tool);
+    tool.next(kLiveUpdate, kFromGame);
+    LogCapture log;
+    const float before = game.level();
+    for (int i = 0; i < 200; ++i)
+        push(tool, tone(-6.0206f));
+    EXPECT_TRUE(happens([&] { return std::fabs(game.level() - before / 2) < 1e-4f; }));
+    const std::string text = log.text();
+    int loads = 0;
+    for (size_t at = 0; (at = text.find("Received live update bank path", at)) != std::string::npos; ++at)
+        ++loads;
+    EXPECT_LT(loads, 20);
 }
 
 TEST(LiveUpdateLink, RefusesWhoeverDoesNotFit)

@@ -162,6 +162,9 @@ TEST(ITPlayer, ChangesPans)
         for (size_t i = 0; i < c.pans.size(); ++i)
             EXPECT_EQ(song.tick().pan, c.pans[i]) << c.rows[0] << ", tick " << i;
     }
+    ITFile surround = oneChannel({"C-5 1"});
+    surround.pans = {{0, 100}};
+    EXPECT_EQ(Song(surround).tick().pan, 32);
 }
 
 // Each pattern has three rows, of one tick each.
@@ -282,6 +285,23 @@ TEST(ITPlayer, EndsNotesInTheBackgroundByCommand)
 {
     Song song(instruments({{.newNote = 1}}, {"C-5 1", "D-5 1 0", ". . . S70"}));
     EXPECT_EQ(song.volumes(8), (std::vector<int>{64, 64, 64, 64, 64, 64, 0, 0}));
+}
+
+// And not those that it left sounding behind it.
+TEST(ITPlayer, CutsOneNoteAlone)
+{
+    Song song(instruments({{.newNote = 1}}, {"C-5 1", "D-5 1 0", "^^^", "", ""}));
+    EXPECT_EQ(song.volumes(15), std::vector<int>(15, 64));
+}
+
+TEST(ITPlayer, TakesTheOldestNoteOfTheBackgroundForANewOne)
+{
+    ITFile file = instruments({{.newNote = 1}}, ITFile::Pattern(100, "C-5 1 1"));
+    file.patterns[0].back() = "C-5 1 1 | C-5 1 64";
+    file.speed = 1;
+    Song song(file);
+    song.volumes(99);
+    EXPECT_GT(song.tick().volume, 100);
 }
 
 TEST(ITPlayer, FollowsEnvelopes)

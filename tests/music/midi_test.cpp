@@ -98,7 +98,7 @@ TEST(Midi, NotesBeginWithTheNextStep)
     song.track().note(480, 480, 60).end(1920);
     const Signal out = Music().render(song);
     EXPECT_EQ(firstSound(out.left()), (480 * kTick + kStep - 1) / kStep * kStep);
-    EXPECT_EQ(out.frames(), (1920 + 10) * kTick);
+    EXPECT_EQ(out.frames(), 1920 * kTick);
 }
 
 TEST(Midi, TempoAndDivisionSetTheTime)
@@ -286,6 +286,45 @@ TEST(Midi, TheQuietestNoteGivesWayToANewOne)
     const auto squareOf = [](float velocity) { return velocity * velocity / 127 / 127 * 0.5f * kMiddle; };
     EXPECT_NEAR(levelInStep(out, 10), squareOf(127) + squareOf(64), 1e-4);
     EXPECT_NEAR(levelInStep(out, 60), squareOf(127) + squareOf(90), 1e-4);
+}
+
+// Its level is still to come.
+TEST(Midi, ANoteThatRisesIsNotTheQuietest)
+{
+    DlsFile bank = bankWith(steady(0.1f));
+    bank.instruments[0].articulation = {{0, 0, 0x206, timecents(0.5)}};
+    Music music(bank);
+    music.info.maxpolyphony = 4;
+    MidiFile song;
+    song.track().control(0, 7, 127);
+    for (int i = 0; i < 4; ++i)
+        song.track().note(0, 1900, 40 + i, 20).note(960, 900, 60 + i, 127);
+    song.track().end(1920);
+    EXPECT_NEAR(levelInStep(music.render(song).left(), 160), 4 * 0.1f * kMiddle, 0.01);
+}
+
+// Where the host asks for half the speed it takes twice the time, and no more.
+TEST(Midi, LoopsWhenItIsOver)
+{
+    for (const float speed : {1.0f, 2.0f, 0.5f})
+    {
+        SCOPED_TRACE(speed);
+        Music music;
+        MidiFile song(24);
+        song.track().note(0, 12, 60).end(24); // half a second
+        ZIRK::Sound *stream = nullptr;
+        ASSERT_EQ(music.open(song, ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL, &stream), ZIRK_OK);
+        EXPECT_EQ(stream->setMusicSpeed(speed), ZIRK_OK);
+        music.engine.play(stream);
+        const Samples out = music.engine.renderBlocks(500).left();
+        const int round = int(24000 / speed);
+        for (int i = 0; i < 4; ++i)
+        {
+            EXPECT_GT(out[size_t(i * round + round / 4)], 0.1f) << "round " << i;
+            EXPECT_EQ(out[size_t(i * round + round - 800)], 0) << "round " << i;
+        }
+        stream->release();
+    }
 }
 
 // But for drums, which ring only where they were struck.

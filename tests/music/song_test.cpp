@@ -1,9 +1,11 @@
 // Songs as a host meets them: streams and samples of the engine.
+#include "support/log_capture.h"
 #include "support/module_file.h"
 #include "support/offline_engine.h"
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <limits>
 
 namespace
@@ -83,7 +85,8 @@ TEST(Song, LoopsOnTheExactFrame)
     engine.play(sound);
     const Signal out = engine.renderBlocks(4 * int(kLength) / 512);
     EXPECT_NE(out.left(0, 512), silence(512));
-    EXPECT_EQ(out.left(int(2 * kLength), int(3 * kLength)), out.left(0, int(kLength)));
+    constexpr int kFade = 64; // of the notes from before, so that it doesn't click
+    EXPECT_EQ(out.left(int(2 * kLength) + kFade, int(3 * kLength)), out.left(kFade, int(kLength)));
     sound->release();
 }
 
@@ -140,4 +143,164 @@ TEST(Song, MayStillPlayWhenItsEngineCloses)
     ASSERT_EQ(system->playSound(sound, nullptr, false, nullptr), ZIRK_OK);
     system->update();
     EXPECT_EQ(system->release(), ZIRK_OK);
+}
+
+namespace
+{
+enum Kind
+{
+    MOD,
+    S3M,
+    XM
+};
+std::string bytesOf(const ModuleFile &file, Kind kind)
+{
+    return kind == MOD ? file.mod() : kind == S3M ? file.s3m() : file.xm();
+}
+
+// A loop of `length` frames: 8363 / length Hz at middle C.
+ModuleSample square(int length = 16)
+{
+    ModuleSample sample = {.loopLength = length};
+    for (int i = 0; i < length; ++i)
+        sample.frames.push_back(i & length / 2 ? 100 : -100);
+    return sample;
+}
+
+double level(const Signal &out, int from, int count)
+{
+    double sum = 0;
+    for (const float sample : out.left(from, from + count))
+        sum += std::fabs(sample);
+    return sum / count;
+}
+// Waves in a tenth of a second, so in units of 10 Hz.
+int pitch(const Signal &out, int from)
+{
+    const Samples part = out.left(from, from + 4800);
+    int waves = 0;
+    for (size_t i = 1; i < part.size(); ++i)
+        waves += part[i - 1] < 0 && part[i] >= 0;
+    return waves;
+}
+int blocks(double seconds)
+{
+    return int(seconds * 48000 / 512);
+}
+} // namespace
+
+// Each channel keeps its voice and volume, whether notes bring them or not.
+TEST(Song, SoundsTheSameInEachRoundOfALoopFromItsMiddle)
+{
+    for (const Kind kind : {MOD, S3M, XM})
+        for (const int effect : {0, kind == S3M ? 'G' - 'A' + 1 : 3}) // plain notes, and slides to them
+        {
+            SCOPED_TRACE(testing::Message() << "format " << kind << " effect " << effect);
+            ModuleFile file;
+            file.samples = {square()};
+            file.patterns = {{{.note = kMiddleC, .instrument = 1},
+                              {.channel = 1,
+                               .note = kMiddleC,
+                               .instrument = 1,
+                               .volume = kind == S3M ? 4 : 0,
+                               .effect = kind == S3M ? 0 : 0xC,
+                               .parameter = 4}}};
+            for (int row = 4; row < 64; row += 4)
+                file.patterns[0].push_back(
+                    {.row = row, .note = kMiddleC + row / 4, .effect = effect, .parameter = 0xFF});
+            OfflineEngine engine;
+            const std::string bytes = bytesOf(file, kind);
+            ZIRK::Sound *const sound = open(engine, bytes, ZIRK_CREATESTREAM | ZIRK_ACCURATE_LENGTH | ZIRK_LOOP_NORMAL);
+            EXPECT_EQ(sound->setLoopPoints(3840, ZIRK_TIMEUNIT_MS, 7679, ZIRK_TIMEUNIT_MS), ZIRK_OK);
+            engine.play(sound);
+            const Signal out = engine.renderBlocks(blocks(12));
+            EXPECT_NEAR(level(out, 8 * 48000, 144000), level(out, int(4.16 * 48000), 144000), 0.02);
+            sound->release();
+        }
+}
+
+// The host may hurry it, and then it loops when it is over. A song that stands behind another in its file loops alone.
+TEST(Song, LoopsWhereItEnds)
+{
+    ModuleFile file;
+    file.samples = {square()};
+    file.orders = {0, 1};
+    file.patterns.clear();
+    for (const int note : {kMiddleC, kMiddleC + 12})
+        file.patterns.push_back({{.note = note, .instrument = 1}}); // 520 and 1050 Hz, 7.68 s each
+    for (const Kind kind : {MOD, S3M, XM})
+    {
+        SCOPED_TRACE(kind);
+        const int jump = kind == S3M ? 'B' - 'A' + 1 : 0xB;
+        ModuleFile two = file;
+        for (int song = 0; song < 2; ++song)
+            two.patterns[size_t(song)].push_back({.row = 63, .effect = jump, .parameter = song});
+        const struct
+        {
+            std::string bytes;
+            float speed;
+            int order;
+            std::vector<int> pitches; // each 4 seconds
+        } cases[] = {{bytesOf(file, kind), 1.92f, 0, {52, 104, 52, 104}},
+                     {bytesOf(two, kind), 1, 1, {104, 104, 104, 104}}};
+        for (const auto &test : cases)
+        {
+            OfflineEngine engine;
+            ZIRK::Sound *const sound =
+                open(engine, test.bytes, ZIRK_CREATESTREAM | ZIRK_ACCURATE_LENGTH | ZIRK_LOOP_NORMAL);
+            EXPECT_EQ(sound->setMusicSpeed(test.speed), ZIRK_OK);
+            ZIRK::Channel *const channel = engine.playPaused(sound);
+            EXPECT_EQ(channel->setPosition(unsigned(test.order), ZIRK_TIMEUNIT_ORDER), ZIRK_OK);
+            channel->setPaused(false);
+            const Signal out = engine.renderBlocks(blocks(16));
+            for (int i = 0; i < 4; ++i)
+                EXPECT_NEAR(pitch(out, i * 4 * 48000 + 24000), test.pitches[size_t(i)], 2) << "after " << 4 * i << " s";
+            sound->release();
+        }
+    }
+}
+
+TEST(Song, TellsTheRowThatIsHeard)
+{
+    ModuleFile file;
+    file.samples = {square()};
+    file.patterns = {{{.row = 16, .note = kMiddleC, .instrument = 1}}};
+    const std::string bytes = file.xm();
+    OfflineEngine engine;
+    ZIRK::Sound *const sound = open(engine, bytes, ZIRK_CREATESTREAM);
+    ZIRK::Channel *const channel = engine.play(sound);
+    int left = 400;
+    while (peak(engine.renderBlocks(1).left()) == 0 && --left)
+        ;
+    ASSERT_TRUE(left);
+    unsigned int row = 0;
+    EXPECT_EQ(channel->getPosition(&row, ZIRK_TIMEUNIT_ROW), ZIRK_OK);
+    EXPECT_EQ(row, 16u);
+    sound->release();
+}
+
+// A few bytes may say that a row takes seconds. They must not take the memory for it.
+TEST(Song, OfHoursCanOnlyBeAStream)
+{
+    ModuleFile file;
+    file.orders = {0, 0, 0, 0};
+    file.speed = 127;
+    file.patterns = {{{.effect = 'T' - 'A' + 1, .parameter = 32}}}; // 10 minutes each
+    const std::string bytes = file.s3m();
+    ZIRK_CREATESOUNDEXINFO info = {};
+    info.cbsize = sizeof(info);
+    info.length = uint32_t(bytes.size());
+    for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_NONBLOCKING, ZIRK_CREATESTREAM | ZIRK_NONBLOCKING})
+    {
+        OfflineEngine engine;
+        LogCapture quiet;
+        ZIRK::Sound *sound = nullptr;
+        ZIRK_RESULT result = engine->createSound(bytes.data(), mode | ZIRK_OPENMEMORY, &info, &sound);
+        for (ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING; sound && state == ZIRK_OPENSTATE_LOADING;)
+            result = sound->getOpenState(&state, nullptr, nullptr, nullptr);
+        EXPECT_EQ(result, mode & ZIRK_CREATESTREAM ? ZIRK_OK : ZIRK_ERR_NO_MEMORY);
+        EXPECT_LT(memoryInUse(), 50 << 20);
+        if (sound)
+            sound->release();
+    }
 }

@@ -126,6 +126,12 @@ TEST(Tracker, EffectsMoveVolumes)
         {"MOD delay", MOD, {.effect = 0xE, .parameter = 0xD2}, {}, {0, 0, 64, 64}},
         // Depth 8 at steps of 4 of a sine: 8 * (0, 97, 180) / 64.
         {"MOD tremolo", MOD, {.effect = 0xC, .parameter = 0x20}, {.effect = 7, .parameter = 0x48}, {32, 32, 44, 54}},
+        // And on: depth 8 at the steps 16, 20 and 24 of the sine, 8 * (255, 235, 180) / 64.
+        {"S3M tremolo",
+         S3M,
+         {.volume = 32, .effect = letter('R'), .parameter = 0x48},
+         {.effect = letter('R'), .parameter = 0x48},
+         {63, 61, 54}},
         {"S3M volume byte", S3M, {.volume = 16}, {}, {16, 16}},
         {"S3M slide", S3M, {.effect = letter('D'), .parameter = 0x05}, {}, {64, 59, 54, 49}},
         {"S3M slide once", S3M, {.effect = letter('D'), .parameter = 0xF3}, {}, {61, 61, 61}},
@@ -319,6 +325,7 @@ TEST(Tracker, SeeksBringWhatPlayingWould)
                 ASSERT_NEAR(part[i], all[2 * target + i], 1e-3) << format << " at " << target << " + " << i / 2;
         }
         // Back, notes begin anew.
+        sought->reset();
         ASSERT_EQ(sought->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         EXPECT_EQ(sought.read(5000), std::vector<float>(all.begin(), all.begin() + 10000));
         ASSERT_EQ(sought->setPosition(0, 2880, ZIRK_TIMEUNIT_PCM), ZIRK_OK);

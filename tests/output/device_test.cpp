@@ -4,6 +4,7 @@
 #include "support/log_capture.h"
 #include "support/make_sound.h"
 #include "zirk.hpp"
+#include "zirk_units.h"
 
 #include <thread>
 
@@ -456,7 +457,7 @@ protected:
         ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI attributes = {};
         attributes.numlisteners = 1;
         attributes.relative[0].position = position;
-        ASSERT_EQ(unit->setParameterData(0, &attributes, sizeof attributes), ZIRK_OK);
+        ASSERT_EQ(unit->setParameterData(ZIRK_DSP_OBJECTPAN_3D_POSITION, &attributes, sizeof attributes), ZIRK_OK);
     }
     void TearDown() override
     {

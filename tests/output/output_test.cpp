@@ -3,8 +3,10 @@
 #include "output/scripted_device.h"
 #include "support/happens.h"
 #include "support/log_capture.h"
+#include "support/wav_file.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <sstream>
 
@@ -241,6 +243,38 @@ TEST(WavWriter, GoesOnInTheHostsFileWithAnotherFormat)
     std::string header(22, 0);
     file.read(header.data(), 22);
     EXPECT_EQ(header[20], 3) << "floats";
+}
+
+TEST(WavWriter, BeginsAnotherFileEachTimeThatItIsChosen)
+{
+    const LogCapture log;
+    const std::string folder = testing::TempDir() + "zirk.takes/";
+    std::filesystem::create_directory(folder);
+    std::string name = folder + "take.wav";
+    ZIRK::System *system = nullptr;
+    ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_WAVWRITER_NRT), ZIRK_OK);
+    ASSERT_EQ(system->init(4, ZIRK_INIT_NORMAL, name.data()), ZIRK_OK);
+    for (int take = 1; take <= 3; ++take)
+    {
+        for (int i = 0; i < take * 10; ++i)
+            EXPECT_EQ(system->update(), ZIRK_OK);
+        EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
+        if (take < 3)
+        {
+            EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_WAVWRITER_NRT), ZIRK_OK);
+        }
+    }
+    EXPECT_EQ(system->release(), ZIRK_OK);
+    int frames = 0;
+    for (const char *take : {"take.wav", "take2.wav", "take3.wav"})
+    {
+        const WavFile file = readWav(folder + take);
+        EXPECT_TRUE(file.complete) << take;
+        EXPECT_GT(file.signal.frames(), frames) << take;
+        frames = file.signal.frames();
+    }
+    std::filesystem::remove_all(folder);
 }
 
 TEST(WavWriter, RefusesADriverThatItHasNot)

@@ -302,8 +302,9 @@ TEST(File, SaysWhyItCannotBeOpened)
     } cases[] = {
         {tempFile("missing"), ZIRK_OS_FILE_READ, ZIRK_ERR_FILE_MISSING, ""},
         {tempFile("missing/file"), ZIRK_OS_FILE_READ, ZIRK_ERR_FILE_MISSING, ""},
-        {tempFile("missing/file"), ZIRK_OS_FILE_WRITE, ZIRK_ERR_FILE_LOAD, "CreateFileW failed, GetLastError = 2 "},
-        {testing::TempDir(), ZIRK_OS_FILE_READ, ZIRK_ERR_FILE_LOAD, "GetLastError = 21 "},
+        {tempFile("missing/file"), ZIRK_OS_FILE_WRITE, ZIRK_ERR_FILE_LOAD,
+         "/file' can't be written: No such file or directory.\n"},
+        {testing::TempDir(), ZIRK_OS_FILE_READ, ZIRK_ERR_FILE_LOAD, "can't be read: Is a directory.\n"},
         {"bad\xC3(name", ZIRK_OS_FILE_READ, ZIRK_ERR_INTERNAL_FAULT, "Path is not a valid UTF-8 string.\n"},
         {"overlong\xC0\x80", ZIRK_OS_FILE_WRITE, ZIRK_ERR_INTERNAL_FAULT, "Path is not a valid UTF-8 string.\n"},
     };
@@ -364,7 +365,7 @@ TEST(Library, IsFoundByNameOrByTheNameItHasElsewhere)
     std::ofstream(text) << std::string(4096, 'x');
     LogCapture log;
     EXPECT_EQ(ZIRK_OS_Library_Load(text.c_str(), &library), ZIRK_ERR_FILE_LOAD);
-    EXPECT_TRUE(log.contains("ERROR_BAD_EXE_FORMAT")) << log.text();
+    EXPECT_TRUE(log.contains("not_a_library.so' is no library that can be loaded")) << log.text();
 }
 
 TEST(DeviceList, ReportsAChangeOnceWhenItHasBeenQuietForASecond)

@@ -210,3 +210,33 @@ TEST_F(FileFormats, PlayEachChannelOf7Point1OnItsSpeaker)
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
 }
+
+// Decoded once and copied, or sought for each round: it sounds the same, and the rounds are counted.
+TEST_F(FileFormats, LoopOverAFewSamplesInEachMode)
+{
+    for (const auto &[first, last, count] :
+         {std::tuple{20000u, 20001u, -1}, {20000u, 20006u, 600}, {20000u, 20700u, 3}})
+    {
+        Samples expected;
+        for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATECOMPRESSEDSAMPLE, ZIRK_CREATESTREAM})
+        {
+            SCOPED_TRACE(testing::Message() << last - first + 1 << " samples, mode " << mode);
+            OfflineEngine engine;
+            ZIRK::Sound *sound = nullptr;
+            ASSERT_EQ(engine->createSound(ZIRK_TEST_DATA "/variable.mp3",
+                                          mode | ZIRK_LOOP_NORMAL | ZIRK_ACCURATE_LENGTH, nullptr, &sound),
+                      ZIRK_OK);
+            EXPECT_EQ(sound->setLoopPoints(first, ZIRK_TIMEUNIT_PCM, last, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            EXPECT_EQ(sound->setLoopCount(count), ZIRK_OK);
+            ZIRK::Channel *const channel = engine.playPaused(sound);
+            EXPECT_EQ(channel->setPosition(19000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            channel->setPaused(false);
+            const Samples out = engine.renderBlocks(30).left();
+            if (mode == ZIRK_CREATESAMPLE)
+                expected = out;
+            EXPECT_GT(peak(out), 0.01f);
+            EXPECT_LT(difference(out, expected), 2.0f / 32768);
+            EXPECT_EQ(sound->release(), ZIRK_OK);
+        }
+    }
+}

@@ -13,6 +13,8 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <fstream>
+#include <iterator>
 #include <thread>
 
 namespace
@@ -401,4 +403,86 @@ TEST(SlowServer, HoldsUpNoOtherStreamWhileOneSeeks)
     EXPECT_EQ(seeking->release(), ZIRK_OK);
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
     EXPECT_EQ(ZIRK_Net_SetTimeout(5000), ZIRK_OK);
+}
+
+// Tags, chunks or bytes that are nothing at all, for as long as somebody listens.
+TEST_P(NetStream, GivesUpAServerThatNeverSendsASound)
+{
+    using namespace std::string_literals;
+    const std::pair<std::string, std::string> cases[] = {{"ID3\2\0\0\x7f\x7f\x7f\x7f"s, "TT2\0\0\1\0"s},
+                                                         {"RIFF\xff\xff\xff\xff"
+                                                          "WAVE"s,
+                                                          "junk\0\0\0\0"s},
+                                                         {"FORM\xff\xff\xff\xff"
+                                                          "AIFF"s,
+                                                          "junk\0\0\0\0"s},
+                                                         {"fLaC"s, "\1\0\0\0"s},
+                                                         {"OggS"s, "OggS"s},
+                                                         {""s, "\0"s}};
+    for (const auto &[begin, part] : cases)
+    {
+        SCOPED_TRACE(begin);
+        std::atomic<size_t> sent = 0;
+        HttpServer server(
+            [&](HttpConnection &client)
+            {
+                std::string parts;
+                while (parts.size() < 1 << 20)
+                    parts += part;
+                client.send("HTTP/1.0 200 OK\r\n\r\n" + begin);
+                while (client.send(parts))
+                    sent += parts.size();
+            });
+        LogCapture quiet;
+        const int before = memoryInUse();
+        ZIRK::Sound *sound = nullptr;
+        ZIRK_RESULT result =
+            engine->createSound(server.url("/").c_str(), ZIRK_CREATESTREAM | ZIRK_MPEG_SEARCH, nullptr, &sound);
+        EXPECT_NE(result, ZIRK_OK);
+        EXPECT_LT(sent, size_t(64) << 20);
+        EXPECT_LT(memoryInUse() - before, 1 << 20);
+    }
+}
+
+TEST_P(NetStream, LoadsASampleWhoseLengthNobodyStates)
+{
+    constexpr int kFrames = 2 * kRate;
+    Signal longer; // than the room that it gets at first
+    for (int i = 0; i < 12; ++i)
+        longer.samples.insert(longer.samples.end(), song().samples.begin(), song().samples.end());
+    longer.channels = 2;
+    std::string wav = makeWav(longer, kRate);
+    for (const size_t size : {4, 40})
+        wav.replace(size, 4, 4, '\xFF');
+    HttpServer server(respond("HTTP/1.0 200 OK", "", wav));
+    ZIRK::Sound *sound = open(server.url("/effect.wav"), ZIRK_CREATESAMPLE | GetParam());
+    ASSERT_TRUE(sound);
+    unsigned int length = 0;
+    EXPECT_EQ(sound->getLength(&length, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(length, unsigned(12 * kFrames));
+    ZIRK::Channel *channel = engine.playPaused(sound);
+    EXPECT_EQ(channel->setPosition(11 * kFrames, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+    engine.renderBlocks(1);
+    EXPECT_EQ(difference(engine.renderBlocks(20).left(), song().left(512, 21 * 512)), 0);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+
+    // An MPEG file has to be looked through for its length anyway.
+    std::ifstream input(ZIRK_TEST_DATA "/variable.mp3", std::ios::binary);
+    HttpServer mpeg(respond("HTTP/1.0 200 OK", "", {std::istreambuf_iterator<char>(input), {}}));
+    ZIRK::Sound *local = nullptr;
+    ASSERT_EQ(engine->createSound(ZIRK_TEST_DATA "/variable.mp3", ZIRK_CREATESAMPLE, nullptr, &local), ZIRK_OK);
+    sound = open(mpeg.url("/effect.mp3"), ZIRK_CREATECOMPRESSEDSAMPLE | GetParam());
+    ASSERT_TRUE(sound);
+    unsigned int lengths[2] = {};
+    local->getLength(&lengths[0], ZIRK_TIMEUNIT_PCM);
+    sound->getLength(&lengths[1], ZIRK_TIMEUNIT_PCM);
+    EXPECT_EQ(lengths[0], lengths[1]);
+    EXPECT_EQ(local->release(), ZIRK_OK);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+
+    // A station never ends.
+    HttpServer station(respond("ICY 200 OK", "icy-name:Radio Loopback\r\n", wav));
+    LogCapture quiet;
+    EXPECT_EQ(engine->createSound(station.url("/").c_str(), ZIRK_CREATESAMPLE, nullptr, &sound), ZIRK_ERR_NO_MEMORY);
 }

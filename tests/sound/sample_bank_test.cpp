@@ -333,3 +333,78 @@ TEST_F(Banks, PointAtPlainSamplesAlone)
     bank = {SampleBank::ZADPCM, {zadpcmBankSound(tones(512, 500), 48000)}};
     create(bank.bytes(), ZIRK_OPENMEMORY_POINT, ZIRK_ERR_POINT_NEEDS_PCM);
 }
+
+// By the bank's speaker map 2, and as the host says.
+TEST(SurroundBanks, PlayEachChannelOnItsSpeaker)
+{
+    const struct
+    {
+        ZIRK_CHANNELORDER host;
+        int speakers[6]; // of the data's channels
+    } orders[] = {{ZIRK_CHANNELORDER_DEFAULT, {0, 2, 1, 4, 5, 3}}, {ZIRK_CHANNELORDER_CENTER_LAST, {0, 1, 4, 5, 2, 3}}};
+    for (const auto &order : orders)
+    {
+        Signal levels{{}, 6};
+        for (int i = 0; i < 20000; ++i)
+            for (const int speaker : order.speakers)
+                levels.samples.push_back(float(speaker + 1) / 8);
+        SampleBank bank{SampleBank::ZADPCM};
+        bank.sounds = {zadpcmBankSound(levels, 48000)};
+        if (!order.host)
+            bank.sounds[0].chunks = {{8, std::string(1, 2)}};
+        const std::string file = bank.bytes();
+        for (const ZIRK_MODE mode : kModes)
+        {
+            SCOPED_TRACE(testing::Message() << "order " << order.host << " mode " << mode);
+            OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});
+            ZIRK_CREATESOUNDEXINFO info = {};
+            info.cbsize = sizeof info;
+            info.length = unsigned(file.size());
+            info.channelorder = order.host;
+            ZIRK::Sound *parent = nullptr, *sound = nullptr;
+            ASSERT_EQ(engine->createSound(file.data(), mode | ZIRK_OPENMEMORY, &info, &parent), ZIRK_OK);
+            ASSERT_EQ(parent->getSubSound(0, &sound), ZIRK_OK);
+            engine.play(sound);
+            const Signal out = engine.renderBlocks(10);
+            for (int speaker = 0; speaker < 6; ++speaker)
+                EXPECT_NEAR(out.channel(speaker).back(), float(speaker + 1) / 8, 0.02f) << "speaker " << speaker;
+            EXPECT_EQ(parent->release(), ZIRK_OK);
+        }
+    }
+}
+
+// Their blocks have 64 samples, whatever the decoder has played before.
+TEST_F(Banks, LoopIMAOnTheExactSampleWhileCompressed)
+{
+    constexpr uint32_t kStart = 1001, kEnd = 2000;
+    BankSound steps = {1, 48000, 64 * 60};
+    for (int block = 0; block < 60; ++block) // each begins with a value of its own and stays there
+        steps.data += bytesOf(int16_t(500 * block)) + std::string(34, '\0');
+    SampleBank bank{SampleBank::ADPCM};
+    bank.sounds = {steps};
+    const std::string file = bank.bytes();
+    ZIRK::Sound *other = nullptr;
+    for (const bool afterAnother : {false, true})
+    {
+        SCOPED_TRACE(afterAnother);
+        if (afterAnother)
+        {
+            ASSERT_EQ(engine->createSound(ZIRK_TEST_DATA "/ima_mono.wav", ZIRK_CREATECOMPRESSEDSAMPLE, nullptr, &other),
+                      ZIRK_OK);
+            play(other, 5);
+        }
+        Samples heard[2];
+        for (const bool compressed : {false, true})
+        {
+            ZIRK::Sound *const parent =
+                create(file, (compressed ? ZIRK_CREATECOMPRESSEDSAMPLE : ZIRK_CREATESAMPLE) | ZIRK_LOOP_NORMAL);
+            ZIRK::Sound *const sound = subSound(parent, 0);
+            EXPECT_EQ(sound->setLoopPoints(kStart, ZIRK_TIMEUNIT_PCM, kEnd, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            heard[compressed] = play(sound, 12).left();
+            EXPECT_EQ(parent->release(), ZIRK_OK);
+        }
+        EXPECT_GT(peak(heard[0]), 0.1f);
+        EXPECT_EQ(difference(heard[0], heard[1]), 0);
+    }
+    other->release();
+}

@@ -1,10 +1,11 @@
 // One built-in unit in the chain of a channel: what goes in, and what comes out.
 //
 //     EffectRig rig(ZIRK_DSP_TYPE_DISTORTION);
-//     rig->setParameterFloat(0, 0.5f);
+//     rig->setParameterFloat(ZIRK_DSP_DISTORTION_LEVEL, 0.5f);
 //     EXPECT_NEAR(rig.process(constant(0.5f, 512))[0], 0.75f, 1e-6f);
 #pragma once
 #include "support/offline_engine.h"
+#include "zirk_units.h"
 
 #include <gtest/gtest.h>
 

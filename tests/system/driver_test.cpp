@@ -1,5 +1,6 @@
 // Outputs and devices: chosen, refused, lost and found again. The output is a plugin whose devices the test scripts.
 #include "runtime/os.h"
+#include "support/happens.h"
 #include "support/log_capture.h"
 #include "support/make_sound.h"
 #include "support/offline_engine.h"
@@ -18,12 +19,15 @@ struct Device
     int channels = 2;
     ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCMFLOAT;
     ZIRK_RESULT initResult = ZIRK_OK;
+    ZIRK_RESULT startResult = ZIRK_OK;
     ZIRK_RESULT portResult = ZIRK_OK;
     ZIRK_RESULT stopResult = ZIRK_OK;
     std::vector<int> drivers = {1, 2}; // their GUIDs
     int busy = -1;                     // the driver that another program uses
     int started = -1;                  // the driver that plays
     int starts = 0;
+    int openings = 0; // calls of init, less those of close
+    ZIRK_OUTPUT_STATE *state = nullptr;
 };
 Device gDevice;
 
@@ -40,9 +44,11 @@ ZIRK_RESULT getDriverInfo(ZIRK_OUTPUT_STATE *, int id, char *name, int length, Z
         snprintf(name, length, "device %d", gDevice.drivers.at(id));
     return ZIRK_OK;
 }
-ZIRK_RESULT init(ZIRK_OUTPUT_STATE *, int driver, ZIRK_INITFLAGS, int *rate, ZIRK_SPEAKERMODE *mode, int *channels,
+ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int driver, ZIRK_INITFLAGS, int *rate, ZIRK_SPEAKERMODE *mode, int *channels,
                  ZIRK_SOUND_FORMAT *format, int, int *, int *, void *)
 {
+    state->plugindata = gDevice.state = state; // and closes without a word about it
+    ++gDevice.openings;
     if (gDevice.initResult != ZIRK_OK)
         return gDevice.initResult;
     if (driver == gDevice.busy)
@@ -58,6 +64,7 @@ ZIRK_RESULT init(ZIRK_OUTPUT_STATE *, int driver, ZIRK_INITFLAGS, int *rate, ZIR
 ZIRK_RESULT close(ZIRK_OUTPUT_STATE *)
 {
     gDevice.started = -1;
+    --gDevice.openings;
     return ZIRK_OK;
 }
 
@@ -75,6 +82,7 @@ protected:
             d.getnumdrivers = getNumDrivers;
             d.getdriverinfo = getDriverInfo;
             d.init = init;
+            d.start = [](ZIRK_OUTPUT_STATE *) { return gDevice.startResult; };
             d.stop = [](ZIRK_OUTPUT_STATE *) { return gDevice.stopResult; };
             d.close = close;
             d.openport = [](ZIRK_OUTPUT_STATE *, ZIRK_PORT_TYPE, uint64_t, int *id, int *rate, int *channels,
@@ -92,7 +100,11 @@ protected:
         ASSERT_EQ(mSystem->registerOutput(&output, &mHandle), ZIRK_OK);
         ASSERT_EQ(mSystem->setOutputByPlugin(mHandle), ZIRK_OK);
     }
-    void TearDown() override { EXPECT_EQ(mSystem->release(), ZIRK_OK); }
+    void TearDown() override
+    {
+        EXPECT_EQ(mSystem->release(), ZIRK_OK);
+        EXPECT_EQ(gDevice.openings, 0) << "each init has its close";
+    }
 
     ZIRK_OUTPUTTYPE output()
     {
@@ -112,6 +124,51 @@ protected:
     ZIRK::System *mSystem = nullptr;
     unsigned int mHandle = 0;
 };
+
+// As a headset that comes, or a console that wakes before its device.
+TEST_F(Driver, AnOutputThatFailsOnceWhenItStartsAgainComesBack)
+{
+    const LogCapture log;
+    ASSERT_EQ(mSystem->init(4, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    const struct
+    {
+        const char *name;
+        void (*fail)(Device &device);
+    } failures[] = {{"init", [](Device &d) { d.initResult = ZIRK_ERR_DEVICE_INIT; }},
+                    {"start", [](Device &d) { d.startResult = ZIRK_ERR_DEVICE_INIT; }},
+                    {"no driver", [](Device &d) { d.drivers.clear(); }}};
+    for (const bool sleeps : {false, true})
+        for (const auto &failure : failures)
+        {
+            SCOPED_TRACE(failure.name);
+            if (sleeps)
+                EXPECT_EQ(mSystem->mixerSuspend(), ZIRK_OK);
+            failure.fail(gDevice);
+            if (sleeps)
+                mSystem->mixerResume();
+            else
+                gDevice.state->requestreset(gDevice.state);
+            EXPECT_EQ(mSystem->update(), ZIRK_OK);
+            gDevice.initResult = gDevice.startResult = ZIRK_OK;
+            gDevice.drivers = {1, 2};
+            EXPECT_TRUE(happens(
+                [&]
+                {
+                    EXPECT_EQ(mSystem->update(), ZIRK_OK);
+                    return output() != ZIRK_OUTPUTTYPE_NOSOUND && gDevice.started >= 0;
+                }));
+        }
+}
+
+TEST_F(Driver, AMonoDeviceLeavesTheMixerStereoForTheNextOne)
+{
+    gDevice.mode = ZIRK_SPEAKERMODE_MONO;
+    gDevice.channels = 1;
+    ASSERT_EQ(mSystem->init(4, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT;
+    EXPECT_EQ(mSystem->getSoftwareFormat(nullptr, &mode, nullptr), ZIRK_OK);
+    EXPECT_EQ(mode, ZIRK_SPEAKERMODE_STEREO);
+}
 
 TEST_F(Driver, AnOutputThatReportsNonsenseFailsInitAndMayBeTriedAgain)
 {

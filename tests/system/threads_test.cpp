@@ -6,6 +6,7 @@
 #include "support/stress.h"
 #include "support/wav_file.h"
 #include "zirk.hpp"
+#include "zirk_units.h"
 
 #include <gtest/gtest.h>
 
@@ -53,7 +54,7 @@ void work(ZIRK::System *system, unsigned int seed, const std::atomic<bool> &end)
             expectAlive(channel->setPosition(random() % 1000, ZIRK_TIMEUNIT_PCM), "setPosition");
             expectAlive(channel->setPaused(false), "setPaused");
             EXPECT_EQ(group->setVolume(chance()), ZIRK_OK);
-            EXPECT_EQ(effect->setParameterFloat(0, 500 + chance() * 10000), ZIRK_OK);
+            EXPECT_EQ(effect->setParameterFloat(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ, 500 + chance() * 10000), ZIRK_OK);
             int inputs = 0;
             EXPECT_EQ(effect->getNumInputs(&inputs), ZIRK_OK);
             if (random() % 2)

@@ -18,9 +18,11 @@ extern "C" // which the header forgets around one function
 
 constexpr uint32_t kPatienceMs = 1000; // opening and closing wait once each
 constexpr int kMaxEndpoints = 32;
-constexpr int kMaxListings = 8; // that a server has not answered yet
-constexpr uint32_t kChunkFrames = 512;
-constexpr char kHardware[] = "plughw:"; // with the system's conversion of sample formats
+constexpr int kMaxListings = 8;          // that a server has not answered yet
+constexpr uint32_t kCaptureFrames = 512; // read at once
+constexpr uint32_t kBridgeFrames = 128;  // in which a player comes from silence and goes back to it
+constexpr uint32_t kFarewellMs = 50;     // that it may play on longer than what it has takes
+constexpr char kHardware[] = "plughw:";  // with the system's conversion of sample formats
 
 static void logError(const char *, int, const char *, int, const char *format, va_list arguments)
 {
@@ -294,11 +296,16 @@ public:
     }
     void close() override
     {
+        mGoneMs = nowMs() + 1000 * mTotalFrames / uint32_t(std::max(format.rate, 1)) + kFarewellMs;
         mStop = true;
         mBell.ring();
         leave();
     }
-    void written() override { mBell.ring(); }
+    void written() override
+    {
+        if (mWantsFrames.exchange(false))
+            mBell.ring();
+    }
 
 private:
     void work() override
@@ -320,6 +327,8 @@ private:
                 waitForWork();
         }
         moved.signal();
+        if (mPcm && !mInput && result == ZIRK_OK)
+            playOut();
         if (mPcm)
             snd_pcm_close(mPcm);
     }
@@ -332,13 +341,17 @@ private:
         mBell.wait(nullptr, blockMs());
     }
 
-    // The engine hears of it when a block has been played, and not before; then it brings the next one.
+    // The engine hears of it when a block has gone to the device, and not before; then it brings the next one, which
+    // lies ready until the device has room for it. So both wake once for each block.
     void waitForWork()
     {
-        const bool isFull = queued() + mBlockFrames > mTotalFrames;
-        if (!isFull)
+        const bool hasRoom = mRoom >= mChunkFrames;
+        mWantsFrames = hasRoom;
+        if (queued() + mBlockFrames <= mTotalFrames)
             moved.signal();
-        mBell.wait(isFull || ring.filled() > 0 ? mPcm : nullptr, 2 * blockMs());
+        if (hasRoom && ring.filled() > 0) // they came before we wanted them
+            return;
+        mBell.wait(hasRoom ? nullptr : mPcm, 2 * blockMs());
     }
 
     ZIRK_RESULT prepare()
@@ -349,7 +362,7 @@ private:
         {
             // What is recorded may wait for a mixer that is late.
             ZIRK_TRY(ring.init(mInput ? uint32_t(format.rate) / 2 : mTotalFrames, format.channels));
-            mChunk = makeArray<float>(uint64_t(kChunkFrames) * uint32_t(format.channels));
+            mChunk = makeArray<float>(uint64_t(std::max(mChunkFrames, kBridgeFrames)) * uint32_t(format.channels));
             return mChunk ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
         }
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "Stream", "prepare", "%s: %s.\n", mId, snd_strerror(error));
@@ -369,7 +382,10 @@ private:
         error = chooseFormat(mPcm, params, mRequest.convertRate, &format);
         mBlockFrames = mRequest.blockFramesAt(format.rate);
         mTotalFrames = mBlockFrames * uint32_t(mRequest.blocks);
-        mDeviceFrames = mTotalFrames;
+        // One block lies ready in the ring, unless there are no more than two.
+        mShare =
+            std::max(mTotalFrames - std::min(mBlockFrames, mTotalFrames), std::min(2 * mBlockFrames, mTotalFrames));
+        mDeviceFrames = mInput ? mTotalFrames : mShare;
         snd_pcm_uframes_t period = mBlockFrames;
         if (error >= 0)
             error = snd_pcm_hw_params_set_access(mPcm, params, SND_PCM_ACCESS_RW_INTERLEAVED);
@@ -381,68 +397,149 @@ private:
             error = snd_pcm_hw_params_set_period_size_near(mPcm, params, &period, nullptr);
         if (error >= 0)
             error = snd_pcm_hw_params(mPcm, params);
+        mChunkFrames = kCaptureFrames;
         if (error < 0 || mInput)
             return error;
 
-        // A player starts when it is full, and calls when there is room for a block.
+        // A player starts when it has its share, and calls when a block of that is gone.
+        const auto room = uint32_t(mDeviceFrames);
+        mShare = std::min(mShare, room);
+        mChunkFrames = std::clamp(mBlockFrames, 1u, std::max(room / 2, 1u));
         snd_pcm_sw_params_t *software;
         snd_pcm_sw_params_alloca(&software);
         error = snd_pcm_sw_params_current(mPcm, software);
         if (error >= 0)
-            error = snd_pcm_sw_params_set_start_threshold(mPcm, software,
-                                                          std::min<snd_pcm_uframes_t>(mTotalFrames, mDeviceFrames));
+            error = snd_pcm_sw_params_set_start_threshold(mPcm, software, mShare);
         if (error >= 0)
-            error = snd_pcm_sw_params_set_avail_min(mPcm, software,
-                                                    std::min<snd_pcm_uframes_t>(mBlockFrames, mDeviceFrames / 2) +
-                                                        mDeviceFrames -
-                                                        std::min<snd_pcm_uframes_t>(mTotalFrames, mDeviceFrames));
+            error = snd_pcm_sw_params_set_avail_min(mPcm, software, room - mShare + mChunkFrames);
         return error < 0 ? error : snd_pcm_sw_params(mPcm, software);
     }
 
-    // After an underrun or a pause of the machine it goes on.
+    // After an underrun or a pause of the machine it goes on. The device is empty then, and waits to be started.
     int recover(int error)
     {
         starved = true;
         inDevice = 0;
+        mRoom = mShare;
+        mRuns = false;
         return snd_pcm_recover(mPcm, error, 1);
     }
 
+    // Each call to a sound server costs: one look and one write for each block. What there was room for there still is.
     int play()
+    {
+        const auto next = [this] { return std::min(ring.filled(), mChunkFrames); };
+        if (mRoom < std::max(next(), 1u))
+            if (const int error = look(); error < 0)
+                return error;
+        for (uint32_t frames = next(); frames && frames <= mRoom; frames = next())
+        {
+            inDevice += frames; // first, or the engine would see a gap and fill it
+            mRoom -= frames;
+            ring.read(mChunk.get(), frames);
+            reorder(frames);
+            if (!mWritten)
+                comeFromSilence(frames);
+            if (const int error = write(frames); error < 0)
+                return error;
+        }
+        // It starts by itself when it is full. One that has room for less than a block would wait for that for ever.
+        return mRuns || mRoom >= mChunkFrames ? 0 : run();
+    }
+
+    int look()
     {
         const snd_pcm_sframes_t available = snd_pcm_avail(mPcm);
         if (available < 0)
             return recover(int(available));
-        auto room = uint32_t(std::min<snd_pcm_uframes_t>(snd_pcm_uframes_t(available), mDeviceFrames));
-        if (room == mDeviceFrames && inDevice > 0)
+        const auto empty = uint32_t(std::min<snd_pcm_uframes_t>(snd_pcm_uframes_t(available), mDeviceFrames));
+        if (empty == mDeviceFrames && inDevice > 0)
             starved = true;
-        inDevice = uint32_t(mDeviceFrames) - room;
-        while (const uint32_t frames = std::min({room, ring.filled(), kChunkFrames}))
+        inDevice = uint32_t(mDeviceFrames) - empty;
+        mRoom = mShare - std::min<uint32_t>(inDevice, mShare);
+        return 0;
+    }
+
+    int run()
+    {
+        mRuns = true;
+        const int error = snd_pcm_state(mPcm) == SND_PCM_STATE_PREPARED ? snd_pcm_start(mPcm) : 0;
+        return error < 0 ? recover(error) : 0;
+    }
+
+    bool isGone() const { return mStop && int32_t(nowMs() - mGoneMs) >= 0; }
+
+    // The first frames of mChunk. After an underrun the device gets the rest again.
+    int write(uint32_t frames)
+    {
+        mWritten = frames;
+        for (uint32_t done = 0; done < frames && !isGone();)
         {
-            inDevice += frames; // first, or the engine would see a gap and fill it
-            ring.read(mChunk.get(), frames);
-            reorder(frames);
-            for (uint32_t done = 0; done < frames;)
+            const snd_pcm_sframes_t written =
+                snd_pcm_writei(mPcm, mChunk.get() + size_t(done) * uint32_t(format.channels), frames - done);
+            if (written == -EAGAIN)
+                snd_pcm_wait(mPcm, 1);
+            else if (written >= 0)
+                done += uint32_t(written);
+            else if (const int error = recover(int(written)); error < 0)
+                return error;
+            else
             {
-                const snd_pcm_sframes_t written =
-                    snd_pcm_writei(mPcm, mChunk.get() + size_t(done) * uint32_t(format.channels), frames - done);
-                if (mStop)
-                    return 0;
-                if (written == -EAGAIN)
-                    snd_pcm_wait(mPcm, 1);
-                else if (written < 0)
-                    return recover(int(written));
-                else
-                    done += uint32_t(written);
+                inDevice = frames - done;
+                mRoom = mShare - std::min(mShare, frames - done);
             }
-            room -= frames;
         }
         return 0;
+    }
+
+    // Sound that begins or ends in the middle, as when the mixer rests for a while, must not click: its first frame is
+    // reached, and its last one left, step by step.
+    void comeFromSilence(uint32_t frames)
+    {
+        const auto channels = uint32_t(format.channels);
+        const uint32_t length = std::min(frames, kBridgeFrames);
+        for (uint32_t channel = 0; channel < channels; ++channel)
+        {
+            const float first = mChunk[channel];
+            for (uint32_t i = 0; i < length; ++i)
+                mChunk[size_t(i) * channels + channel] -= first * float(length - i) / float(length);
+        }
+    }
+    void goToSilence()
+    {
+        const auto channels = uint32_t(format.channels);
+        for (uint32_t channel = 0; channel < channels; ++channel)
+        {
+            const float last = mChunk[size_t(mWritten - 1) * channels + channel];
+            for (uint32_t i = 0; i < kBridgeFrames; ++i)
+                mChunk[size_t(i) * channels + channel] = last * float(kBridgeFrames - i) / float(kBridgeFrames);
+        }
+    }
+
+    // What the engine has mixed is heard to its end: it goes on behind that.
+    void playOut()
+    {
+        while (const uint32_t frames = std::min(ring.filled(), mChunkFrames))
+        {
+            ring.read(mChunk.get(), frames);
+            reorder(frames);
+            if (write(frames) < 0)
+                return;
+        }
+        if (!mWritten)
+            return;
+        goToSilence();
+        if (write(kBridgeFrames) < 0 || run() < 0)
+            return;
+        snd_pcm_sframes_t left = 0;
+        if (!isGone() && snd_pcm_delay(mPcm, &left) >= 0 && left > 0)
+            ZIRK_OS_Time_Sleep(std::min(uint32_t(1000 * left / format.rate) + 1, mGoneMs - nowMs()));
     }
 
     // What the ring has no room for waits in the device. Some devices always have more.
     int capture()
     {
-        while (const uint32_t room = std::min(ring.room(), kChunkFrames))
+        while (const uint32_t room = std::min(ring.room(), mChunkFrames))
         {
             const snd_pcm_sframes_t frames = snd_pcm_readi(mPcm, mChunk.get(), room);
             if (frames == 0 || frames == -EAGAIN || mStop)
@@ -471,9 +568,16 @@ private:
     snd_pcm_t *mPcm = nullptr;
     uint32_t mBlockFrames = 0;
     uint32_t mTotalFrames = 0;
-    snd_pcm_uframes_t mDeviceFrames = 0; // that the device has room for
+    snd_pcm_uframes_t mDeviceFrames = 0;    // that the device has room for
+    uint32_t mShare = 0;                    // of mTotalFrames that a player's device gets
+    uint32_t mRoom = 0;                     // for the rest of that, at the last look, less what it got since
+    uint32_t mWritten = 0;                  // frames of the last write, which mChunk still has
+    bool mRuns = false;                     // a player that has been started, by itself or by us
+    uint32_t mChunkFrames = 0;              // that go to or come from the device at once
+    std::atomic<bool> mWantsFrames = false; // a player waits for the ring
     OwnedArray<float> mChunk;
     std::atomic<bool> mStop = false;
+    std::atomic<uint32_t> mGoneMs = 0; // when the thread ends at the latest after that
     AudioEvent mOpened;
     Bell mBell;
 };

@@ -1,4 +1,4 @@
-// Files and shared libraries by UTF-8 name. The messages print errno.
+// Files and shared libraries by UTF-8 name.
 #include "runtime/debug.h"
 #include "runtime/os.h"
 #include "runtime/strings.h"
@@ -55,9 +55,9 @@ static ZIRK_OS_FILE *toHandle(int descriptor)
     return reinterpret_cast<ZIRK_OS_FILE *>(intptr_t(descriptor) + 1);
 }
 
-static ZIRK_RESULT failed(const char *function, const char *call, int error)
+static ZIRK_RESULT failed(const char *function, const char *what, int error)
 {
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, function, "%s failed, GetLastError = %d.\n", call, error);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, function, "%s failed: %s.\n", what, strerror(error));
     return ZIRK_ERR_FILE_LOAD;
 }
 
@@ -70,15 +70,15 @@ ZIRK_RESULT ZIRK_OS_File_Open(const char *name, int mode, unsigned int *size, ZI
     {
         if (reading && (errno == ENOENT || errno == ENOTDIR || errno == ENAMETOOLONG))
             return ZIRK_ERR_FILE_MISSING;
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "CreateFileW failed, GetLastError = %d (name = %s)\n",
-                 errno, name);
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "'%s' can't be %s: %s.\n", name,
+                 reading ? "read" : "written", strerror(errno));
         return ZIRK_ERR_FILE_LOAD;
     }
     struct stat status = {};
     if (reading && (fstat(file, &status) != 0 || S_ISDIR(status.st_mode)))
     {
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "GetFileSizeEx failed, GetLastError = %d (name = %s)\n",
-                 S_ISDIR(status.st_mode) ? EISDIR : errno, name);
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "'%s' can't be read: %s.\n", name,
+                 strerror(S_ISDIR(status.st_mode) ? EISDIR : errno));
         close(file);
         return ZIRK_ERR_FILE_LOAD;
     }
@@ -88,6 +88,12 @@ ZIRK_RESULT ZIRK_OS_File_Open(const char *name, int mode, unsigned int *size, ZI
     *size = uint32_t(std::min(status.st_size, kLargest));
     *handle = toHandle(file);
     return ZIRK_OK;
+}
+
+bool ZIRK_OS_File_IsSpecial(const char *name)
+{
+    struct stat status = {};
+    return stat(name, &status) == 0 && !S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode);
 }
 
 // A pipe would keep whoever opens it waiting.
@@ -109,7 +115,7 @@ ZIRK_RESULT ZIRK_OS_File_OpenRegular(const char *name, unsigned int *size, ZIRK_
 
 ZIRK_RESULT ZIRK_OS_File_Close(ZIRK_OS_FILE *handle)
 {
-    return close(descriptor(handle)) == 0 ? ZIRK_OK : failed(__func__, "CloseHandle", errno);
+    return close(descriptor(handle)) == 0 ? ZIRK_OK : failed(__func__, "Closing a file", errno);
 }
 
 ZIRK_RESULT ZIRK_OS_File_Read(ZIRK_OS_FILE *handle, void *buffer, unsigned int bytes, unsigned int *read)
@@ -123,7 +129,7 @@ ZIRK_RESULT ZIRK_OS_File_Read(ZIRK_OS_FILE *handle, void *buffer, unsigned int b
         if (count > 0)
             *read += uint32_t(count);
         else if (errno != EINTR)
-            return failed(__func__, "ReadFile", errno);
+            return failed(__func__, "Reading a file", errno);
     }
     return ZIRK_OK;
 }
@@ -131,7 +137,7 @@ ZIRK_RESULT ZIRK_OS_File_Read(ZIRK_OS_FILE *handle, void *buffer, unsigned int b
 ZIRK_RESULT ZIRK_OS_File_Seek(ZIRK_OS_FILE *handle, unsigned int position)
 {
     return lseek(descriptor(handle), off_t(position), SEEK_SET) >= 0 ? ZIRK_OK
-                                                                     : failed(__func__, "SetFilePointer", errno);
+                                                                     : failed(__func__, "Seeking in a file", errno);
 }
 
 ZIRK_RESULT ZIRK_OS_File_Write(ZIRK_OS_FILE *handle, const void *buffer, unsigned int bytes, bool flush)
@@ -142,10 +148,10 @@ ZIRK_RESULT ZIRK_OS_File_Write(ZIRK_OS_FILE *handle, const void *buffer, unsigne
         if (count >= 0)
             written += uint32_t(count);
         else if (errno != EINTR)
-            return failed(__func__, "WriteFile", errno);
+            return failed(__func__, "Writing a file", errno);
     }
     if (flush && fsync(descriptor(handle)) != 0)
-        return failed(__func__, "FlushFileBuffers", errno);
+        return failed(__func__, "Writing a file to the disk", errno);
     return ZIRK_OK;
 }
 
@@ -193,14 +199,8 @@ ZIRK_RESULT ZIRK_OS_Library_Load(const char *name, ZIRK_OS_LIBRARY **library)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "'%s' needs another library: %s\n", name, reason);
         return ZIRK_ERR_PLUGIN_NEEDS_RESOURCE;
     }
-    if (reason && strstr(reason, "ELF"))
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__,
-                 "LoadLibrary failed to open '%s', GetLastError = ERROR_BAD_EXE_FORMAT, 32bit DLL with 64bit app or "
-                 "vice versa?\n",
-                 name);
-    else
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "LoadLibrary failed to open '%s', GetLastError = %d\n",
-                 name, error);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "'%s' is no library that can be loaded: %s\n", name,
+             reason ? reason : "for no known reason");
     return ZIRK_ERR_FILE_LOAD;
 }
 
@@ -214,6 +214,7 @@ ZIRK_RESULT ZIRK_OS_Library_Free(ZIRK_OS_LIBRARY *library)
 {
     if (library && dlclose(library) == 0)
         return ZIRK_OK;
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "FreeLibrary failed, GetLastError = %d\n", EINVAL);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "A library can't be unloaded: %s\n",
+             library ? dlerror() : "there is none");
     return ZIRK_ERR_INTERNAL_FAULT;
 }

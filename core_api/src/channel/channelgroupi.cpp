@@ -1,6 +1,7 @@
 #include "channel/channelgroupi.h"
 
 #include "channel/channeli.h"
+#include "core/systemobjects.h"
 #include "core/threadsafe.h"
 #include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_fader.h"
@@ -17,12 +18,11 @@ constexpr char kReturnBusPrefix[] = "ReturnBus";
 ChannelGroupI::ChannelGroupI()
 {
     mHandle = uintptr_t(this);
-    gLiveObjects<ChannelGroupI>.add(this);
 }
 
 ChannelGroupI::~ChannelGroupI()
 {
-    gLiveObjects<ChannelGroupI>.remove(this);
+    gSystemObjects<ChannelGroupI>.remove(this, mSystem);
     releaseFader();
 }
 
@@ -30,6 +30,7 @@ ZIRK_RESULT ChannelGroupI::init(DSPFader *fader, const char *name)
 {
     mDSPHead = mDSPTail = mFader = fader;
     fader->mOwner = this;
+    ZIRK_REQUIRE(gSystemObjects<ChannelGroupI>.add(this, mSystem), ZIRK_ERR_NO_MEMORY);
     fader->mJob.set(DSP_SYSTEM_OWNED | DSP_IN_CHAIN | DSP_BUS);
     ZIRK_TRY(fader->setActive(true));
     if (!name)
@@ -57,15 +58,9 @@ ZIRK_RESULT ChannelGroupI::validate(const void *handle, ChannelGroupI **group, S
 {
     ZIRK_REQUIRE(group, ZIRK_ERR_BAD_ARGUMENT);
     *group = nullptr;
-    ZIRK_REQUIRE(gLiveObjects<ChannelGroupI>.contains(handle), ZIRK_ERR_BAD_HANDLE);
-    auto *found = static_cast<ChannelGroupI *>(const_cast<void *>(handle));
-    if (scope)
-    {
-        ZIRK_TRY(scope->lockSystem(found->mSystem));
-        ZIRK_REQUIRE(gLiveObjects<ChannelGroupI>.contains(handle),
-                     ZIRK_ERR_BAD_HANDLE); // released while this thread waited
-    }
-    *group = found;
+    const ZIRK_RESULT result = gSystemObjects<ChannelGroupI>.lockSystemOf(handle, scope);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    *group = static_cast<ChannelGroupI *>(const_cast<void *>(handle));
     return ZIRK_OK;
 }
 
@@ -135,12 +130,12 @@ ZIRK_RESULT ChannelGroupI::release()
 ZIRK_RESULT ChannelGroupI::releaseInternal(bool recursive)
 {
     const InUse keep(this);
-    gLiveObjects<ChannelGroupI>.remove(this); // callbacks can't put anything in any more
+    gSystemObjects<ChannelGroupI>.remove(this, mSystem); // callbacks can't put anything in any more
     const ZIRK_RESULT result = dissolve(recursive);
     if (result == ZIRK_OK)
         mReleased = true;
     else
-        gLiveObjects<ChannelGroupI>.add(this);
+        gSystemObjects<ChannelGroupI>.add(this, mSystem);
     return result;
 }
 

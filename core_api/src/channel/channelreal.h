@@ -19,7 +19,8 @@ enum VoiceFlag : uint32_t
     kVoiceInternal = 0x200,    // belongs to a music sound's own channels
     kVoiceMoved = 0x400,       // starts in the middle of its sound: fades in
     kVoiceVirtual = 0x800,     // plays on without sound
-    kVoiceRefill = 0x1000      // stream: needs fresh data before it may be heard again
+    kVoiceRefill = 0x1000,     // stream: needs fresh data before it may be heard again
+    kVoiceMissed = 0x2000      // stream: its file was late; goes on where it would have been
 };
 
 // Positions are in samples with 32 fractional bits.

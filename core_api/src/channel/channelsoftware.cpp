@@ -8,6 +8,7 @@
 #include "dsp/dsp_resampler.h"
 #include "sound/soundgroupi.h"
 #include "sound/soundi.h"
+#include "zirk_units.h"
 
 #include <algorithm>
 
@@ -282,9 +283,11 @@ ZIRK_RESULT ChannelSoftware::rest()
 ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *next)
 {
     DSPSource *old = mSource;
+    const uint32_t turns = old->mTurns; // before the position
     uint64_t position = 0;
     ZIRK_TRY(old->getPosition(&position));
     ZIRK_TRY(mSound ? next->setSound(mSound) : next->clearSound(resamplerChannels()));
+    next->mTurns = turns;
     next->mMode = old->mMode.load();
     next->mLength = old->mLength;
     next->mLoopPoints = old->mLoopPoints;
@@ -358,11 +361,13 @@ ZIRK_RESULT ChannelSoftware::updateFilters(float openness)
             far = (channel.mDistance - channel.mMinDistance) / (channel.mMaxDistance - channel.mMinDistance);
         ZIRK_TRY(mHighPass->setBypass(far <= 0));
         if (far > 0)
-            ZIRK_TRY(mHighPass->setParameterFloat(0, std::lerp(kLowestCutoff, center, far * far)));
+            ZIRK_TRY(mHighPass->setParameterFloat(ZIRK_DSP_HIGHPASS_SIMPLE_CUTOFF_FREQ,
+                                                  std::lerp(kLowestCutoff, center, far * far)));
     }
     const float pass = channel.mLowPassGain * openness;
     const float byDistance = far > 0 ? std::lerp(center, kHighestCutoff, (1 - far) * (1 - far)) : kHighestCutoff;
-    return mLowPass->setParameterFloat(0, std::min(byDistance, pass * pass * kHighestCutoff));
+    return mLowPass->setParameterFloat(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ,
+                                       std::min(byDistance, pass * pass * kHighestCutoff));
 }
 
 ZIRK_RESULT ChannelSoftware::setFrequency(float frequency)
@@ -455,6 +460,11 @@ ZIRK_RESULT ChannelSoftware::getPosition(uint64_t *position)
     ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mSource, ZIRK_ERR_BAD_HANDLE);
     return mSource->getPosition(position);
+}
+
+uint32_t ChannelSoftware::getTurns() const
+{
+    return mSource ? mSource->mTurns.load(std::memory_order_acquire) : 0;
 }
 
 bool ChannelSoftware::isBackwards() const

@@ -42,6 +42,8 @@ public:
     ZIRK_RESULT setLoopCount(int count) override;
     ZIRK_RESULT getLoopCount(int *count) override;
 
+    // How often it has gone back to its loop's start. Ask this before the position.
+    uint32_t getTurns() const;
     // Some loops turn round by themselves.
     bool isBackwards() const;
     // What starts in the middle of its sound rises from silence, whenever its first sample comes.

@@ -10,6 +10,15 @@
 #include <optional>
 
 constexpr uint32_t kLooksInReserve = 3; // of the stream thread, that the ring must last
+constexpr uint32_t kShortRingMs = 150;
+
+// What the driven voice has played since the last look.
+struct ChannelStream::Played
+{
+    uint32_t frames = 0;
+    uint32_t ringPosition = 0;
+    uint32_t turns = 0;
+};
 
 uint32_t ChannelStream::startOf(const Stream &stream)
 {
@@ -57,6 +66,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         ++mPlay;
+        mLastTurns = 0;
         mDriven = &channel->mOwnVoice;
         mFinished = false;
         mSoundLoopCount = stream.mLoopCount;
@@ -155,7 +165,7 @@ ZIRK_RESULT ChannelStream::setVirtual(bool wanted)
             !hasWhatFollows(stream))
         {
             set(kVoiceRefill);
-            if (stream.mMode & ZIRK_NONBLOCKING && stream.mAsyncData)
+            if (refillsInBackground(stream))
                 ZIRK_TRY(stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY));
         }
     }
@@ -165,10 +175,16 @@ ZIRK_RESULT ChannelStream::setVirtual(bool wanted)
     if (wanted && mDriven->has(kVoiceVirtual))
     {
         set(kVoiceVirtual);
-        set(kVoiceRefill, false);
+        set(kVoiceRefill | kVoiceMissed, false);
         stream.setFlags(SOUND_RING_MOVED);
     }
     return ZIRK_OK;
+}
+
+// Who mixes ahead of time would not wait for a background thread, and miss what that brings.
+bool ChannelStream::refillsInBackground(const Stream &stream) const
+{
+    return stream.mMode & ZIRK_NONBLOCKING && stream.mAsyncData && !mSystem->mMixesInUpdate;
 }
 
 ZIRK_RESULT ChannelStream::isVirtual(bool *isVirtual)
@@ -257,6 +273,7 @@ void ChannelStream::restartRing(uint32_t ringPosition, uint32_t position)
 {
     mLastRingPosition = mWritePosition = ringPosition;
     mToRefill = mSilence = 0;
+    set(kVoiceMissed, false);
     mPosition = wholeSamples(position);
 }
 
@@ -313,6 +330,7 @@ ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, boo
     {
         restartRing(0, position); // whatever loops and ends it holds already
         *moved = true;
+        mLastTurns = mDriven->getTurns();
         return mDriven->setPosition(0);
     }
     const bool fresh = unplayed && (isAhead(stream, uint32_t(mPosition >> 32)) || !canSeek(stream));
@@ -322,9 +340,27 @@ ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, boo
     const uint32_t skipped = position - first;
     ZIRK_TRY(mDriven->setPosition(wholeSamples(skipped)));
     restartRing(0, position);
+    mLastTurns = mDriven->getTurns();
     mLastRingPosition = skipped;
     mToRefill = skipped;
     stream.mLoopsLeft = mLoopCount;
+    return ZIRK_OK;
+}
+
+// Where it is now, and not where the stream thread saw it last.
+ZIRK_RESULT ChannelStream::getPosition(uint64_t *position)
+{
+    ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
+    SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+    *position = mPosition;
+    ZIRK_REQUIRE(mDriven && mSound && has(kVoicePlaying) && !has(kVoiceHoldPause), ZIRK_OK);
+    const Stream &stream = *this->stream();
+    if (stream.hasFlag(SOUND_IN_RING))
+        return mDriven->getPosition(position);
+    Played played;
+    ZIRK_TRY(measure(stream, &played));
+    int loopsLeft = mLoopCount;
+    *position = positionAfter(stream, played.frames - std::min(played.frames, mSilence), &loopsLeft);
     return ZIRK_OK;
 }
 
@@ -333,7 +369,35 @@ ZIRK_RESULT ChannelStream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
     ZIRK_REQUIRE(position && mSound, ZIRK_ERR_BAD_ARGUMENT);
     if (unit == ZIRK_TIMEUNIT_PCMFRACTION && mDriven)
         return mDriven->getPosition(position, unit);
+    if (mDriven && stream()->mCodec->mDescription.getmusicnumchannels) // rows and orders of what is heard
+    {
+        SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+        uint64_t now = 0;
+        ZIRK_TRY(mDriven->getPosition(&now));
+        const uint32_t ringLength = stream()->mRing->mLength, played = uint32_t(now >> 32);
+        const uint32_t ahead = (mWritePosition + ringLength - played) % ringLength;
+        stream()->mCodec->mFramesAhead = ahead ? ahead : ringLength;
+    }
     return stream()->getPosition(position, unit);
+}
+
+// It may have gone round the ring more than once: the stream thread waits for slow files. The caller holds
+// CRIT_STREAM_CHANNEL.
+ZIRK_RESULT ChannelStream::measure(const Stream &stream, Played *played) const
+{
+    played->turns = mDriven->getTurns();
+    uint64_t position = 0;
+    ZIRK_TRY(mDriven->getPosition(&position));
+    played->ringPosition = uint32_t(position >> 32);
+    const int64_t ringLength = stream.mRing->mLength;
+    int64_t frames = int32_t(played->turns - mLastTurns) * ringLength + played->ringPosition - mLastRingPosition;
+    if (frames < 0) // it has come round just now, and not counted that yet
+    {
+        frames += ringLength;
+        ++played->turns;
+    }
+    played->frames = uint32_t(std::clamp<int64_t>(frames, 0, UINT32_MAX));
+    return ZIRK_OK;
 }
 
 // The codec goes where the voice is to go on, with the loops that the voice has left.
@@ -369,7 +433,10 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     {
         restartRing(0, now);
         ZIRK_TRY(mDriven->rewind());
+        mLastTurns = mDriven->getTurns();
     }
+    if (stream.isMediumGone())
+        set(kVoiceMissed);
     if (!has(kVoiceHoldPause)) // else finishSeek lets it go on
         ZIRK_TRY(mDriven->setUnitsActive(!has(kVoicePaused)));
     return result;
@@ -412,11 +479,8 @@ bool ChannelStream::isAhead(const Stream &stream, uint32_t position) const
 // After a pause or a short absence it has. The caller holds CRIT_STREAM_CHANNEL, and no refill is under way.
 bool ChannelStream::hasWhatFollows(const Stream &stream)
 {
-    uint64_t ringPosition = 0;
-    if (mDriven->getPosition(&ringPosition) != ZIRK_OK)
-        return false;
-    followPosition(stream, uint32_t(ringPosition >> 32));
-    return stream.mLoopsLeft == mLoopCount && isAhead(stream, uint32_t(mPosition >> 32));
+    return followPosition(stream) == ZIRK_OK && stream.mLoopsLeft == mLoopCount &&
+           isAhead(stream, uint32_t(mPosition >> 32));
 }
 
 // Brings the stream's data to where the driven voice is in the ring now, so that it goes on where it would have been.
@@ -429,9 +493,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         ZIRK_REQUIRE(mDriven && mSound == &stream, ZIRK_OK);
-        uint64_t now = 0;
-        ZIRK_TRY(mDriven->getPosition(&now));
-        followPosition(stream, uint32_t(now >> 32));
+        ZIRK_TRY(followPosition(stream));
         ringPosition = mLastRingPosition;
         const uint32_t position = uint32_t(mPosition >> 32);
         loopsLeft = mLoopCount;
@@ -444,22 +506,34 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
         if (isAhead(stream, position))
         {
             stream.mLoopsLeft = mLoopCount;
-            set(kVoiceRefill, false);
+            set(kVoiceRefill | kVoiceMissed, false);
             return ZIRK_OK;
         }
         restartRing(ringPosition, position);
     }
-    if (canSeek(stream)) // else it goes on with what comes
-        ZIRK_TRY(moveStream(stream, next, ZIRK_TIMEUNIT_PCM));
-    stream.mLoopsLeft = loopsLeft;
+    const uint32_t play = mPlay;
     const uint32_t loopLength = stream.mLoopLength;
-    ZIRK_TRY(stream.fill(ringPosition, stream.mRing->mLength, true));
-    {
-        SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-        learnLoopEnd(stream, loopLength);
-    }
+    ZIRK_RESULT result = ZIRK_OK;
+    if (canSeek(stream)) // else it goes on with what comes
+        result = moveStream(stream, next, ZIRK_TIMEUNIT_PCM);
+    stream.mLoopsLeft = loopsLeft;
+    if (result == ZIRK_OK)
+        result = stream.fill(ringPosition, stream.mRing->mLength, true);
+    else
+        stream.mRing->clear(0, stream.mRing->mLength);
     stream.setFlags(SOUND_RING_MOVED);
+
+    SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+    ZIRK_REQUIRE(mDriven && mPlay == play, ZIRK_OK);
+    learnLoopEnd(stream, loopLength);
     set(kVoiceRefill, false);
+    const File *const file = stream.mCodec->mFile;
+    if (stream.isMediumGone() || (result != ZIRK_OK && file && file->isCancelled()))
+        set(kVoiceMissed);                // it tries again
+    else if (result == ZIRK_ERR_FILE_EOF) // its length was a guess
+        return finish(stream);
+    else if (result != ZIRK_OK)
+        return giveUp(stream, result);
     return ZIRK_OK;
 }
 
@@ -470,7 +544,7 @@ ZIRK_RESULT ChannelStream::decodeAgain(Stream &stream)
         stream.setFlags(SOUND_RING_MOVED); // it is decoded when it is heard again
     if (has(kVoiceVirtual | kVoiceRefill) || !canSeek(stream))
         return ZIRK_OK; // is about to happen, or never will
-    if (stream.mMode & ZIRK_NONBLOCKING && stream.mAsyncData)
+    if (refillsInBackground(stream))
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         set(kVoiceRefill);
@@ -501,10 +575,7 @@ ZIRK_RESULT ChannelStream::followVoice()
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     const Stream &stream = *this->stream();
     ZIRK_REQUIRE(has(kVoicePlaying) && !stream.hasFlag(SOUND_IN_RING), ZIRK_OK);
-    uint64_t now = 0;
-    ZIRK_TRY(mDriven->getPosition(&now));
-    followPosition(stream, uint32_t(now >> 32));
-    return ZIRK_OK;
+    return followPosition(stream);
 }
 
 // The host may change the loop of the sound too while it plays.
@@ -530,52 +601,55 @@ void ChannelStream::learnLoopEnd(const Stream &stream, uint32_t lengthBefore)
         mLoopLength = stream.mLoopLength;
 }
 
-bool ChannelStream::isThroughLoop(uint64_t position) const
+bool ChannelStream::isThroughLoop(uint64_t position, int loopsLeft) const
 {
-    return mMode & ZIRK_LOOP_NORMAL && mLoopCount != 0 && mLoopLength && position >= uint64_t(mLoopStart) + mLoopLength;
+    return mMode & ZIRK_LOOP_NORMAL && loopsLeft != 0 && mLoopLength && position >= uint64_t(mLoopStart) + mLoopLength;
 }
 
 // Where the voice goes on. From behind a loop that was set meanwhile it goes into that, as a sample does.
 uint32_t ChannelStream::enterLoop(uint32_t position, int *loopsLeft) const
 {
-    if (!isThroughLoop(position))
+    if (!isThroughLoop(position, *loopsLeft))
         return position;
     *loopsLeft -= *loopsLeft > 0;
     return mLoopStart + (position - mLoopStart) % mLoopLength;
 }
 
-// Counts what the driven voice has played since the last look. The caller holds CRIT_STREAM_CHANNEL.
-void ChannelStream::followPosition(const Stream &stream, uint32_t ringPosition)
+// Where the voice is so many samples later, and how many loops it then has left.
+uint64_t ChannelStream::positionAfter(const Stream &stream, uint32_t consumed, int *loopsLeft) const
 {
-    const uint32_t ringLength = stream.mRing->mLength;
-    uint32_t consumed = ringPosition >= mLastRingPosition ? ringPosition - mLastRingPosition
-                                                          : ringPosition + ringLength - mLastRingPosition;
-    mLastRingPosition = ringPosition;
-    mPace = consumed;
-    mToRefill += consumed;
-    const uint32_t silent = std::min(consumed, mSilence);
-    mSilence -= silent;
-    consumed -= silent;
-
-    if (!consumed)
-        return;
-
-    int loopsLeft = mLoopCount;
-    uint64_t position = uint64_t(enterLoop(uint32_t(mPosition >> 32), &loopsLeft)) + consumed;
-    mLoopCount = loopsLeft;
-    if (isThroughLoop(position))
+    ZIRK_REQUIRE(consumed, mPosition);
+    uint64_t position = uint64_t(enterLoop(uint32_t(mPosition >> 32), loopsLeft)) + consumed;
+    if (isThroughLoop(position, *loopsLeft))
     {
         uint64_t loops = (position - mLoopStart) / mLoopLength;
-        if (mLoopCount > 0)
+        if (*loopsLeft > 0)
         {
-            loops = std::min<uint64_t>(loops, uint64_t(mLoopCount));
-            mLoopCount = mLoopCount - int(loops);
+            loops = std::min<uint64_t>(loops, uint64_t(*loopsLeft));
+            *loopsLeft -= int(loops);
         }
         position -= loops * mLoopLength;
     }
     if (stream.mLength == kUnknownLength)
         position %= kUnknownLength; // as the stream counts
-    mPosition = wholeSamples(uint32_t(std::min<uint64_t>(position, stream.mLength)));
+    return wholeSamples(uint32_t(std::min<uint64_t>(position, stream.mLength)));
+}
+
+// The caller holds CRIT_STREAM_CHANNEL.
+ZIRK_RESULT ChannelStream::followPosition(const Stream &stream)
+{
+    Played played;
+    ZIRK_TRY(measure(stream, &played));
+    mLastRingPosition = played.ringPosition;
+    mLastTurns = played.turns;
+    mPace = played.frames;
+    mToRefill += played.frames;
+    const uint32_t silent = std::min(played.frames, mSilence);
+    mSilence -= silent;
+    int loopsLeft = mLoopCount;
+    mPosition = positionAfter(stream, played.frames - silent, &loopsLeft);
+    mLoopCount = loopsLeft;
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelStream::finish(Stream &stream)
@@ -598,6 +672,13 @@ ZIRK_RESULT ChannelStream::followSample(const Stream &stream, uint64_t position)
     return mDriven->setLoopCount(mLoopCount);
 }
 
+bool ChannelStream::hasShortRing() const
+{
+    const Stream *const stream = this->stream();
+    return stream && !stream->hasFlag(SOUND_IN_RING) &&
+           stream->mRing->mLength < uint32_t(stream->mDefaultFrequency) * kShortRingMs / 1000;
+}
+
 ZIRK_RESULT ChannelStream::updateStream()
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -609,11 +690,13 @@ ZIRK_RESULT ChannelStream::updateStream()
     ZIRK_TRY(mDriven->isPlaying(&playing));
     if (!playing)
         return finish(stream);
-    uint64_t ringPosition = 0;
-    ZIRK_TRY(mDriven->getPosition(&ringPosition));
     if (stream.hasFlag(SOUND_IN_RING))
-        return followSample(stream, ringPosition);
-    followPosition(stream, uint32_t(ringPosition >> 32));
+    {
+        uint64_t position = 0;
+        ZIRK_TRY(mDriven->getPosition(&position));
+        return followSample(stream, position);
+    }
+    ZIRK_TRY(followPosition(stream));
     if (followSound(stream))
     {
         lock.leave();
@@ -628,10 +711,28 @@ ZIRK_RESULT ChannelStream::updateStream()
         return ZIRK_OK;
     if (has(kVoiceRefill))
     {
+        clearConsumed(stream);
         lock.leave();
-        return stream.mMode & ZIRK_NONBLOCKING ? ZIRK_OK : refill(stream);
+        return refillsInBackground(stream) ? ZIRK_OK : refill(stream);
+    }
+    if (mToRefill > stream.mRing->mLength) // nothing in the ring is still to come
+    {
+        clearConsumed(stream);
+        mWritePosition = mLastRingPosition;
+        mToRefill = stream.mRing->mLength;
+        set(kVoiceMissed, canSeek(stream));
     }
     return replaceConsumed(stream, lock);
+}
+
+// What was played must not come again before there is something new.
+void ChannelStream::clearConsumed(const Stream &stream)
+{
+    const uint32_t ringLength = stream.mRing->mLength;
+    const uint32_t consumed = std::min(mToRefill, ringLength);
+    const uint32_t first = std::min(consumed, ringLength - mWritePosition);
+    stream.mRing->clear(mWritePosition, first);
+    stream.mRing->clear(0, consumed - first);
 }
 
 // Block by block, decodes what follows in the place of what was played. While that goes on, `lock` is free: it may come
@@ -645,7 +746,7 @@ ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
         const uint32_t offset = mWritePosition;
         const uint32_t chunk = std::min(stream.mBlockLength, ringLength - offset);
         File *const file = stream.mCodec->mFile;
-        const uint32_t bytes = chunk * stream.bytesPerFrame();
+        const uint32_t bytes = stream.fileBytesFor(chunk);
         bool late = file && file->isStarving(bytes);
         if (late && ringLength - std::min(mToRefill, ringLength) > std::max(ringLength / 8, kLooksInReserve * mPace))
             break; // the ring lasts a while
@@ -656,13 +757,21 @@ ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
             lock.enter();
             ZIRK_REQUIRE(mDriven && mPlay == play, ZIRK_OK);
         }
+        if (!late && has(kVoiceMissed))
+        {
+            lock.leave();
+            return refill(stream);
+        }
         mWritePosition = (offset + chunk) % ringLength;
         mToRefill -= chunk;
         stream.setFlags(SOUND_RING_MOVED);
         if (late)
         {
             stream.mRing->clear(offset, chunk);
-            mSilence += chunk;
+            if (canSeek(stream)) // time goes on without it: others play beside it
+                set(kVoiceMissed);
+            else
+                mSilence += chunk;
             continue;
         }
         lock.leave();
@@ -671,14 +780,19 @@ ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
         lock.enter();
         ZIRK_REQUIRE(mDriven && mPlay == play, ZIRK_OK);
         learnLoopEnd(stream, loopLength);
+        if (result != ZIRK_OK && !stream.isMediumGone())
+            return giveUp(stream, result);
         if (result != ZIRK_OK)
-        {
-            if (stream.mAsyncData)
-                stream.mAsyncData->mResult = result;
-            stream.setOpenState(ZIRK_OPENSTATE_ERROR);
-            finish(stream);
-            return result;
-        }
+            set(kVoiceMissed, canSeek(stream));
     }
     return ZIRK_OK;
+}
+
+// Nobody refills a stream that failed: its ring would go round for ever. The caller holds CRIT_STREAM_CHANNEL.
+ZIRK_RESULT ChannelStream::giveUp(Stream &stream, ZIRK_RESULT result)
+{
+    stream.setResult(result);
+    stream.setOpenState(ZIRK_OPENSTATE_ERROR);
+    ZIRK_TRY(finish(stream));
+    return result;
 }

@@ -95,7 +95,7 @@ ZIRK_RESULT Codec::getWaveFormat(int index, ZIRK_CODEC_WAVEFORMAT *format)
 void Codec::logWrongId(const char *codec, const char *id, const char *others, const uint8_t *found) const
 {
     const auto shown = [&](int i) { return found[i] && found[i] < 0x80 ? found[i] : '?'; };
-    ZIRK_LOG(mFile->failureLevel(), codec, "openInternal", "'%s'%s ID check failed [%c%c%c%c]\n", id, others, shown(0),
+    ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, codec, "openInternal", "'%s'%s ID check failed [%c%c%c%c]\n", id, others, shown(0),
              shown(1), shown(2), shown(3));
 }
 
@@ -134,6 +134,8 @@ ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
     ZIRK_RESULT result = ZIRK_OK;
     while (done < samples && result == ZIRK_OK)
     {
+        if (mFile)
+            mFile->expectSound();
         const uint32_t rest = samples - done;
         uint8_t *const to = out ? out + uint64_t(done) * frameBytes : nullptr;
         uint32_t got = 0;

@@ -6,6 +6,7 @@
 #pragma once
 #include "core/metadata.h"
 #include "runtime/memory.h"
+#include "runtime/relaxed.h"
 #include "zirk_codec.h"
 
 class File;
@@ -128,8 +129,9 @@ public:
     SystemCore *mSystem = nullptr;
     ZIRK_SOUND_TYPE mType = ZIRK_SOUND_TYPE_UNKNOWN; // written by open
     uint32_t mFlags = 0;
-    uint32_t mDataOffset = 0; // of the first audio byte in the file
-    int mSubSoundIndex = 0;   // the current one; -1 while a container's decoder is bound to none
+    uint32_t mDataOffset = 0;       // of the first audio byte in the file
+    int mSubSoundIndex = 0;         // the current one; -1 while a container's decoder is bound to none
+    Relaxed<uint32_t> mFramesAhead; // that a stream has read and nobody has heard yet
     File *mFile = nullptr;
     Codec *mDecoder = nullptr; // decodes the data of a container
     Owned<Metadata> mTags;

@@ -1,6 +1,7 @@
 #include "codec/codec_flac.h"
 #include "codec/bytes.h"
 #include "codec/vorbis_comment.h"
+#include "core/speakers.h"
 #include "file/file.h"
 
 #include <algorithm>
@@ -81,7 +82,7 @@ struct CodecFLAC::Callbacks
         if (block->type != FLAC__METADATA_TYPE_VORBIS_COMMENT)
             return;
         const FLAC__StreamMetadata_VorbisComment &comments = block->data.vorbis_comment;
-        for (uint32_t i = 0; i < comments.num_comments; ++i)
+        for (uint32_t i = 0; i < std::min<uint32_t>(comments.num_comments, Metadata::kMostTags); ++i)
         {
             const FLAC__StreamMetadata_VorbisComment_Entry &entry = comments.comments[i];
             if (entry.length < kLongestComment)
@@ -139,7 +140,7 @@ void CodecFLAC::setFormat(const FLAC__StreamMetadata_StreamInfo &info)
     mWaveFormat.format = ZIRK_SOUND_FORMAT(bits / 8); // PCM8 to PCM32
     mWaveFormat.channels = int(info.channels);
     mWaveFormat.frequency = int(info.sample_rate);
-    mWaveFormat.channelorder = ZIRK_CHANNELORDER_WAV;
+    mWaveFormat.channelorder = ZIRK_CHANNELORDER(info.channels == 7 ? kOrderBackCentre : ZIRK_CHANNELORDER_WAV);
     mBlockCapacity = std::max(info.max_blocksize, kSmallestCapacity);
     // A file that lies must not make anybody wait for memory that its sound can't fill.
     const uint64_t most = (mWaveFormat.lengthbytes / kSmallestBlockBytes + 1ull) * mBlockCapacity;

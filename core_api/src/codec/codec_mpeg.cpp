@@ -14,7 +14,7 @@ constexpr uint32_t kLeastPassed = 7; // frames before those, to fill the reservo
 constexpr uint32_t kMostPassed = 128;
 constexpr uint32_t kFramesPerPlace = 16;
 constexpr uint32_t kShortBytes = 32768; // counted at once
-constexpr uint32_t kMostMissed = 10000; // places that look like a frame and are none, in the time of the mixer
+constexpr uint32_t kMostMissed = 10000; // bytes that are looked through for the next frame, in the time of the mixer
 constexpr uint32_t kID3v1Bytes = 128;
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecMPEG", __func__, __VA_ARGS__)
@@ -255,10 +255,11 @@ ZIRK_RESULT CodecMPEG::readHeaderAt(uint32_t position, MPEGHeader *header)
     return header->read(bytes, has(BANK_DATA)) ? ZIRK_OK : ZIRK_ERR_FORMAT;
 }
 
-// Goes on from where the file stands to the next byte that a frame or a tag may begin with, and adds what it passed.
-ZIRK_RESULT CodecMPEG::passOther(uint32_t *passed)
+// Goes on from where the file stands to the next place that looks like a frame or a tag, and adds what it passed. That
+// is the end when there is none within `most` bytes.
+ZIRK_RESULT CodecMPEG::passOther(uint32_t *passed, uint32_t most)
 {
-    for (;;)
+    for (uint32_t looked = 0;;)
     {
         uint8_t bytes[256];
         uint32_t position = 0, got = 0;
@@ -268,12 +269,17 @@ ZIRK_RESULT CodecMPEG::passOther(uint32_t *passed)
         ZIRK_REQUIRE(position < end, ZIRK_ERR_FILE_EOF);
         const ZIRK_RESULT result =
             mFile->read(bytes, 1, uint32_t(std::min<uint64_t>(sizeof(bytes), end - position)), &got);
-        ZIRK_REQUIRE(got, result == ZIRK_OK ? ZIRK_ERR_FILE_EOF : result);
-        const uint8_t *const found =
-            std::find_if(bytes, bytes + got, [](uint8_t byte) { return byte == 0xFF || byte == 'T'; });
-        *passed += uint32_t(found - bytes);
-        if (found != bytes + got)
-            return mFile->seek(int(found - bytes) - int(got), SEEK_FROM_HERE);
+        ZIRK_REQUIRE(got >= MPEGHeader::kBytes, result == ZIRK_OK ? ZIRK_ERR_FILE_EOF : result);
+        const uint32_t last = got - MPEGHeader::kBytes;
+        MPEGHeader header;
+        uint32_t at = 0;
+        while (at <= last && !header.read(bytes + at, has(BANK_DATA)) && !hasId(bytes + at, "TAG"))
+            ++at;
+        *passed += at;
+        looked += at;
+        ZIRK_TRY(mFile->seek(int(at) - int(got), SEEK_FROM_HERE));
+        ZIRK_REQUIRE(at > last, ZIRK_OK);
+        ZIRK_REQUIRE(looked < most, ZIRK_ERR_FILE_EOF);
     }
 }
 
@@ -307,7 +313,8 @@ bool CodecMPEG::isFollowed(const MPEGHeader &header, uint32_t stored)
 // Passes over what is no frame. Where it had to look for one, only what another follows counts.
 ZIRK_RESULT CodecMPEG::nextFrame(const Pair &pair, int channels, MPEGHeader *header)
 {
-    for (uint32_t missed = 0; missed < kMostMissed || !has(POOLED); ++missed)
+    const uint32_t most = has(POOLED) ? kMostMissed : UINT32_MAX;
+    for (uint32_t missed = 0; missed < most; ++missed)
     {
         const bool sure = !missed && !has(MPEG_VERIFY_NEXT_FRAME);
         uint8_t bytes[MPEGHeader::kBytes];
@@ -322,8 +329,7 @@ ZIRK_RESULT CodecMPEG::nextFrame(const Pair &pair, int channels, MPEGHeader *hea
         }
         const bool isTag = hasId(bytes, "TAG");
         ZIRK_TRY(mFile->seek(int(isTag ? kID3v1Bytes : 1) - int(sizeof(bytes)), SEEK_FROM_HERE));
-        uint32_t passed = 0;
-        const ZIRK_RESULT other = passOther(&passed);
+        const ZIRK_RESULT other = passOther(&missed, most - missed);
         ZIRK_REQUIRE(other == ZIRK_OK, other);
     }
     return ZIRK_ERR_FILE_EOF;
@@ -373,6 +379,8 @@ ZIRK_RESULT CodecMPEG::readFrames(void *buffer, bool decodes, uint32_t *samplesR
 
 ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
 {
+    if (!position) // nothing of what came before may be heard, in a loop neither
+        ZIRK_TRY(resetInternal());
     for (uint32_t i = 0; i < mNumPairs; ++i)
         mPairs[i].decoder.forgetReservoir();
     if (unit == ZIRK_TIMEUNIT_RAWBYTES)
@@ -383,10 +391,13 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
     const uint32_t frame = position / mFirst.samples();
     const uint32_t firstDecoded = frame - std::min(frame, kLeadIn);
     uint32_t next = frame, offset = 0;
+    // The table of contents is off by up to a second, which is heard beside other music: the frames themselves tell.
+    if (!mPlaces && frame && mHasContents && mFile->has(File::SEEKABLE))
+        mPlaces = &mOwnPlaces;
     if (mPlaces)
     {
         uint32_t known = 0;
-        if (has(BANK_DATA) && !has(POOLED))
+        if (mPlaces == &mOwnPlaces && !mIsCounted && !has(POOLED))
             ZIRK_TRY(extendPlaces(firstDecoded, &known));
         const Walk start = findStart(firstDecoded);
         next = start.frame;

@@ -2,6 +2,7 @@
 #include "codec/bytes.h"
 #include "codec/vorbis_comment.h"
 #include "codec/vorbis_floor_probe.h"
+#include "core/speakers.h"
 #include "file/file.h"
 #include "runtime/convert.h"
 
@@ -88,7 +89,7 @@ ZIRK_RESULT CodecOggVorbis::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     mWaveFormat.format = ZIRK_SOUND_FORMAT_PCM16;
     mWaveFormat.channels = info.channels;
     mWaveFormat.frequency = int(info.rate);
-    mWaveFormat.channelorder = ZIRK_CHANNELORDER_WAV;
+    mWaveFormat.channelorder = ZIRK_CHANNELORDER(info.channels == 7 ? kOrderBackCentre : ZIRK_CHANNELORDER_WAV);
     mWaveFormat.lengthbytes = mEnd == kUnknownLength ? kUnknownLength : mEnd - mStart;
     mDataOffset = mStart ? mStart : uint32_t(ov_raw_tell(&mVorbis));
     ZIRK_TRY(findLength());
@@ -140,16 +141,24 @@ ZIRK_RESULT CodecOggVorbis::findLength()
 {
     mWaveFormat.lengthpcm = kUnknownLength;
     ZIRK_REQUIRE(ov_seekable(&mVorbis), ZIRK_OK);
-    const ogg_int64_t length = ov_pcm_total(&mVorbis, -1);
-    if (length <= 0)
+    uint64_t length = 0;
+    for (int i = 0; i < int(ov_streams(&mVorbis)); ++i)
+        length += atSoundRate(i, uint64_t(std::max<ogg_int64_t>(ov_pcm_total(&mVorbis, i), 0)));
+    if (!length)
     {
         CODEC_LOG(mFile->failureLevel(), "failed to open as ogg\n");
         return ZIRK_ERR_FORMAT;
     }
     // A file that lies must not make anybody wait for memory that its sound can't fill.
     const uint64_t most = uint64_t(mWaveFormat.lengthbytes) * kMostSamplesPerByte;
-    mWaveFormat.lengthpcm = uint32_t(std::min({uint64_t(length), most, uint64_t(kUnknownLength - 1)}));
+    mWaveFormat.lengthpcm = uint32_t(std::min({length, most, uint64_t(kUnknownLength - 1)}));
     return ZIRK_OK;
+}
+
+uint64_t CodecOggVorbis::atSoundRate(int link, uint64_t frames)
+{
+    const uint64_t from = uint64_t(ov_info(&mVorbis, link)->rate), to = uint32_t(mWaveFormat.frequency);
+    return from == to || !from ? frames : frames / from * to + frames % from * to / from;
 }
 
 ZIRK_RESULT CodecOggVorbis::soundCreateInternal(int subsound, ZIRK_SOUND *sound)
@@ -166,7 +175,7 @@ ZIRK_RESULT CodecOggVorbis::closeInternal()
 // --- Read and seek
 
 // Where the channels of a sound, in the order of WAV files, stand in a Vorbis stream, by their number: that has the
-// centre second and the low frequencies last. Seven are other speakers here and there.
+// centre second and the low frequencies last.
 constexpr uint8_t kPlaces[9][8] = {{},
                                    {0},
                                    {0, 1},
@@ -174,56 +183,105 @@ constexpr uint8_t kPlaces[9][8] = {{},
                                    {0, 1, 2, 3},
                                    {0, 2, 1, 3, 4},
                                    {0, 2, 1, 5, 3, 4},
-                                   {0, 1, 2, 3, 4, 5, 6},
+                                   {0, 2, 1, 6, 5, 3, 4},
                                    {0, 2, 1, 7, 5, 6, 3, 4}};
+
+static int16_t toSample(float value)
+{
+    return toInt16(value * 32768.0f + (value < 0 ? -0.5f : 0.5f));
+}
 
 static void storeChannel(const float *in, uint32_t frames, uint32_t hop, int16_t *out)
 {
     for (uint32_t i = 0; i < frames; ++i)
-        out[i * hop] = toInt16(in[i] * 32768.0f + (in[i] < 0 ? -0.5f : 0.5f));
+        out[i * hop] = in ? toSample(in[i]) : int16_t(0);
+}
+
+// The links of a chained file may differ: what has no place in the sound is left out, mono goes to both sides. Null is
+// silence.
+static const float *channelOf(float **in, int linkChannels, int channel)
+{
+    const int source = linkChannels == 1 && channel < 2 ? 0 : channel;
+    return source >= linkChannels ? nullptr : in[linkChannels <= 8 ? kPlaces[linkChannels][source] : source];
+}
+
+ZIRK_RESULT CodecOggVorbis::decode(uint32_t samples, uint32_t *decoded, float ***in)
+{
+    ZIRK_REQUIRE(!mIsBroken, ZIRK_ERR_FILE_EOF);
+    long got = OV_HOLE;
+    while (got == OV_HOLE) // a damaged place: the sound goes on behind it
+        got = ov_read_float(&mVorbis, in, int(std::min(samples, RateConverter::kMostFrames)), nullptr);
+    mIsBroken = got == OV_EBADLINK;
+    ZIRK_REQUIRE(got != OV_EINVAL, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(got > 0, ZIRK_ERR_FILE_EOF);
+    *decoded = uint32_t(got);
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT CodecOggVorbis::readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead)
 {
-    *samplesRead = 0;
-    ZIRK_REQUIRE(!mIsBroken, ZIRK_ERR_FILE_EOF);
-    float **in = nullptr;
-    long got = OV_HOLE;
-    while (got == OV_HOLE) // a damaged place: the sound goes on behind it
-        got = ov_read_float(&mVorbis, &in, int(std::min<uint32_t>(samples, INT32_MAX)), nullptr);
-    mIsBroken = got == OV_EBADLINK;
-    ZIRK_REQUIRE(got != OV_EINVAL, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(got > 0, ZIRK_ERR_FILE_EOF);
-
-    // The links of a chained file may differ: what has no place in the sound is left out, mono goes to both sides.
-    const int channels = mWaveFormat.channels, linkChannels = ov_info(&mVorbis, -1)->channels;
+    const int channels = mWaveFormat.channels;
     int16_t *const out = static_cast<int16_t *>(buffer);
-    for (int channel = 0; channel < channels; ++channel)
+    const auto store = [=](int channel, uint32_t frame, float value)
+    { out[frame * channels + channel] = toSample(value); };
+    for (*samplesRead = mConverter.take(samples, store); !*samplesRead;)
     {
-        const int source = linkChannels == 1 && channel < 2 ? 0 : channel;
-        if (source < linkChannels)
-            storeChannel(in[linkChannels <= 8 ? kPlaces[linkChannels][source] : source], uint32_t(got),
-                         uint32_t(channels), out + channel);
-        else
-            for (long i = 0; i < got; ++i)
-                out[i * channels + channel] = 0;
+        float **in = nullptr;
+        uint32_t got = 0;
+        ZIRK_REQUIRE_OK(decode(samples, &got, &in));
+        const vorbis_info &link = *ov_info(&mVorbis, -1);
+        if (link.rate == mWaveFormat.frequency)
+        {
+            mConverter.stop();
+            for (int channel = 0; channel < channels; ++channel)
+                storeChannel(channelOf(in, link.channels, channel), got, uint32_t(channels), out + channel);
+            *samplesRead = got;
+            break;
+        }
+        if (mConverter.fromRate() != link.rate)
+            ZIRK_TRY(mConverter.start(channels, int(link.rate), mWaveFormat.frequency));
+        mConverter.put(got,
+                       [&](int channel, float *to)
+                       {
+                           if (const float *const from = channelOf(in, link.channels, channel))
+                               std::copy_n(from, got, to);
+                           else
+                               std::fill_n(to, got, 0.0f);
+                       });
+        *samplesRead = mConverter.take(samples, store);
     }
-    *samplesRead = uint32_t(got);
     return addComments(false);
 }
 
 // A file that was cut out of a longer one counts on from there. The library's own seek to a sample forgets that and
 // ends up to a block early; its seek to a page does not.
-static int seekToSample(OggVorbis_File *file, ogg_int64_t position)
+int CodecOggVorbis::seekToSample(uint64_t position)
 {
-    if (!ov_seekable(file) || !file->pcmlengths[0])
-        return ov_pcm_seek(file, position);
-    const int status = ov_pcm_seek_page(file, position);
-    ogg_int64_t left = status ? 0 : position - ov_pcm_tell(file);
+    mConverter.stop();
+    if (!ov_seekable(&mVorbis))
+        return ov_pcm_seek(&mVorbis, ogg_int64_t(position));
+    // From the sound's rate to that of the link.
+    uint64_t target = 0;
+    for (int i = 0; i < int(ov_streams(&mVorbis)); ++i)
+    {
+        const uint64_t frames = uint64_t(std::max<ogg_int64_t>(ov_pcm_total(&mVorbis, i), 0));
+        const uint64_t length = atSoundRate(i, frames);
+        if (position < length)
+        {
+            target += position * frames / length;
+            break;
+        }
+        target += frames;
+        position -= length;
+    }
+    if (!mVorbis.pcmlengths[0])
+        return ov_pcm_seek(&mVorbis, ogg_int64_t(target));
+    const int status = ov_pcm_seek_page(&mVorbis, ogg_int64_t(target));
+    ogg_int64_t left = status ? 0 : ogg_int64_t(target) - ov_pcm_tell(&mVorbis);
     while (left > 0)
     {
         float **passed = nullptr;
-        const long got = ov_read_float(file, &passed, int(std::min<ogg_int64_t>(left, INT32_MAX)), nullptr);
+        const long got = ov_read_float(&mVorbis, &passed, int(std::min<ogg_int64_t>(left, INT32_MAX)), nullptr);
         if (got <= 0 && got != OV_HOLE)
             break;
         left -= std::max(got, 0l);
@@ -235,7 +293,7 @@ static int seekToSample(OggVorbis_File *file, ogg_int64_t position)
 ZIRK_RESULT CodecOggVorbis::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT)
 {
     const bool isThere = position == 0 && ov_pcm_tell(&mVorbis) == 0;
-    return seekToSample(&mVorbis, position) == 0 || isThere ? ZIRK_OK : ZIRK_ERR_SEEK_FAILED;
+    return seekToSample(position) == 0 || isThere ? ZIRK_OK : ZIRK_ERR_SEEK_FAILED;
 }
 
 // Each link of a chained file brings its own, as a radio stream does with its titles. Those without a name wait for the
@@ -243,7 +301,7 @@ ZIRK_RESULT CodecOggVorbis::setPositionInternal(int, unsigned int position, ZIRK
 ZIRK_RESULT CodecOggVorbis::addComments(bool opening)
 {
     const vorbis_comment &comments = *ov_comment(&mVorbis, -1);
-    for (int i = 0; i < comments.comments; ++i)
+    for (int i = 0; i < std::min(comments.comments, Metadata::kMostTags); ++i)
     {
         const std::string_view comment(comments.user_comments[i], size_t(comments.comment_lengths[i]));
         const bool hasName = comment.find('=') != comment.npos;

@@ -1,6 +1,7 @@
 // Ogg Vorbis files, also in a WAV file. libvorbisfile decodes them.
 #pragma once
 #include "codec/codec.h"
+#include "codec/rate_converter.h"
 #include "codec/riff_wave.h"
 
 #define OV_EXCLUDE_STATIC_CALLBACKS
@@ -28,8 +29,13 @@ private:
     bool canDecode();
     ZIRK_RESULT findLength();
     ZIRK_RESULT addComments(bool opening);
+    ZIRK_RESULT decode(uint32_t samples, uint32_t *decoded, float ***in);
+    // Frames of a link, at the rate of the sound.
+    uint64_t atSoundRate(int link, uint64_t frames);
+    int seekToSample(uint64_t position);
 
     RiffWave mWave;
+    RateConverter mConverter; // for links of another rate than the first one's, which is the sound's
     OggVorbis_File mVorbis = {};
     uint32_t mStart = 0;                // of the pages in the file
     uint32_t mEnd = 0;                  // kUnknownLength for a stream without an end

@@ -212,11 +212,10 @@ ZIRK_RESULT CodecPlaylist::addLength(const char *number)
 
 // --- Lines
 
-// "#EXTINF:seconds,title" describes the name that follows. Names without it are not listed.
+// "#EXTINF:seconds,title" describes the name that follows. Many stations leave it out.
 ZIRK_RESULT CodecPlaylist::readM3U(PlaylistText &text)
 {
     char line[kLineSize];
-    bool described = false;
     while (text.readLine(line))
     {
         if (startsWith(line, "#EXTINF:"))
@@ -225,13 +224,9 @@ ZIRK_RESULT CodecPlaylist::readM3U(PlaylistText &text)
             const char *const title = comma ? ZIRK_skipWhitespace(comma + 1) : "";
             ZIRK_TRY(addLength(line + std::strlen("#EXTINF:")));
             ZIRK_TRY(addText("TITLE", *title ? title : "No title"));
-            described = true;
         }
-        else if (line[0] != '#' && described)
-        {
+        else if (line[0] != '#')
             ZIRK_TRY(addText("FILE", line));
-            described = false;
-        }
     }
     return ZIRK_OK;
 }

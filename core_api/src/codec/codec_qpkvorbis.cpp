@@ -64,16 +64,19 @@ static ZIRK_RESULT unpackCodecSetup(const PackedCodecSetup &packed, int channels
         std::memcpy(assembled.get() + packed.patchOffset, packed.data, packed.patchLength);
         packet = assembled.get();
     }
-    const int64_t size = vorbisSetupSize(packet, packed.length, channels);
-    if (size < 0)
+    uint64_t size = 0;
+    ZIRK_RESULT result = vorbisSetupSize(packet, packed.length, channels, &size);
+    ZIRK_REQUIRE(result != ZIRK_ERR_NO_MEMORY, result);
+    if (result != ZIRK_OK)
     {
         CODEC_ERROR("addCodecSetup", "Error getting memory required for unpacking codec setup.\n");
         return ZIRK_ERR_INTERNAL_FAULT;
     }
-    made->block = makeAlignedArray<uint8_t>(uint64_t(size));
+    made->block = makeAlignedArray<uint8_t>(size);
     ZIRK_REQUIRE(made->block, ZIRK_ERR_NO_MEMORY);
-    made->setup = vorbisSetupUnpack(packet, packed.length, channels, made->block.get());
-    if (!made->setup)
+    result = vorbisSetupUnpack(packet, packed.length, channels, made->block.get(), &made->setup);
+    ZIRK_REQUIRE(result != ZIRK_ERR_NO_MEMORY, result);
+    if (result != ZIRK_OK)
     {
         CODEC_ERROR("addCodecSetup", "Error unpacking codec setup.\n");
         return ZIRK_ERR_INTERNAL_FAULT;

@@ -145,7 +145,7 @@ ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint8_t flags, uint32_t at, uin
         ZIRK_REQUIRE_OK(passExtendedHeader(version, &at, end));
     const uint32_t nameBytes = version == 2 ? 3 : 4;
     const uint32_t headerBytes = version == 2 ? 6 : 10;
-    while (headerBytes < end - at)
+    for (int i = 0; i < Metadata::kMostTags && headerBytes < end - at; ++i)
     {
         uint8_t frame[10];
         ZIRK_REQUIRE_OK(readAt(at, frame, headerBytes));

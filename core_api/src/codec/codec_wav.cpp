@@ -1,12 +1,14 @@
 #include "codec/codec_wav.h"
 #include "codec/ima_adpcm.h"
 #include "codec/pcm.h"
+#include "core/speakers.h"
 #include "file/file.h"
 
 #include <algorithm>
 
 constexpr uint32_t kBankSamplesPerBlock = 64;
 constexpr uint32_t kBankBytesPerBlock = 36; // for each channel
+constexpr uint32_t kBackCentreMask = 0x70F; // of the speakers of kOrderBackCentre
 
 #define CODEC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecWav", __func__, __VA_ARGS__)
 
@@ -38,7 +40,8 @@ ZIRK_RESULT CodecWav::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
     mWaveFormat.channels = format.channels;
     mWaveFormat.frequency = int(std::min<uint32_t>(format.frequency, INT32_MAX));
     mWaveFormat.lengthbytes = mWave.mDataBytes;
-    mWaveFormat.channelorder = ZIRK_CHANNELORDER_WAV;
+    const bool hasBackCentre = format.tag == WaveFormat::EXTENSIBLE && format.channelMask == kBackCentreMask;
+    mWaveFormat.channelorder = ZIRK_CHANNELORDER(hasBackCentre ? kOrderBackCentre : ZIRK_CHANNELORDER_WAV);
     mDataOffset = mWave.mDataOffset;
     waveformat = &mWaveFormat;
     ZIRK_TRY(chooseFormat(mode & ZIRK_CREATECOMPRESSEDSAMPLE));

@@ -69,6 +69,8 @@ ZIRK_RESULT CodecZADPCM::readInternal(void *buffer, unsigned int, unsigned int *
     ZIRK_ASSERT(samples_out, ZIRK_ERR_BAD_ARGUMENT);
     *samples_out = 0;
     const int channels = waveformat->channels;
+    uint32_t begin = 0;
+    ZIRK_TRY(mFile->tell(&begin));
     for (int channel = 0; channel < channels; ++channel)
     {
         uint8_t copy[kBlockBytes];
@@ -76,7 +78,10 @@ ZIRK_RESULT CodecZADPCM::readInternal(void *buffer, unsigned int, unsigned int *
         ZIRK_REQUIRE_OK(mFile->getMemoryPointer(&block, kBlockBytes));
         if (!block)
         {
-            ZIRK_REQUIRE_OK(mFile->read(copy, 1, kBlockBytes, nullptr));
+            const ZIRK_RESULT result = mFile->read(copy, 1, kBlockBytes, nullptr);
+            if (result == ZIRK_ERR_MEDIA_EJECTED) // all channels again when it is back
+                ZIRK_TRY(mFile->seek(begin, SEEK_FROM_START));
+            ZIRK_REQUIRE(result == ZIRK_OK, result);
             block = copy;
         }
         decodeBlock(static_cast<const uint8_t *>(block), static_cast<int16_t *>(buffer) + channel, channels);

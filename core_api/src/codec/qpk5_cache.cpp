@@ -266,9 +266,9 @@ ZIRK_CODEC_WAVEFORMAT QPK5CacheEntry::getWaveFormat(int index) const
     const uint64_t begin = dataOffset(header);
     const uint64_t end = std::min<uint64_t>(
         index + 1 < mNumSubSounds ? dataOffset(subSoundHeader(next)) : mDataChunkSize, mDataChunkSize);
-    format.lengthbytes = uint32_t(std::max(end, begin) - begin);
     // A bank that lies must not make anybody wait for memory that its sounds can't fill.
     const uint64_t bytes = std::max(std::min<uint64_t>(end, mDataInFile), begin) - begin;
+    format.lengthbytes = uint32_t(bytes);
     const uint64_t samplesPerByte = mFormat == QPK5_FORMAT_VORBIS ? 512 : mFormat == QPK5_FORMAT_MPEG ? 64 : 2;
     format.lengthpcm = uint32_t(std::min<uint64_t>(format.lengthpcm, (bytes + 1) * samplesPerByte));
     if (mNamesChunk)

@@ -43,7 +43,7 @@ struct WaveFormat
     uint16_t bits;
     uint16_t extraSize;
     uint16_t samplesPerBlock; // of a compressed block
-    uint32_t channelMask;     // extensible, as the next
+    uint32_t channelMask;     // extensible, as the next; a bit for each speaker
     ZIRK_GUID subFormat;      // its first two bytes are the tag
 };
 static_assert(sizeof(WaveFormat) == 40);

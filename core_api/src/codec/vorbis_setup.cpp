@@ -1,4 +1,5 @@
 #include "codec/vorbis_setup.h"
+#include "runtime/debug.h"
 #include "runtime/memory.h"
 #include "zirk_common.h"
 
@@ -44,9 +45,21 @@ public:
           mMemory(memory)
     {
     }
-    bool read(VorbisSetup *setup);
+    ZIRK_RESULT run(VorbisSetup *setup)
+    {
+        const bool done = read(setup);
+        return done ? ZIRK_OK : mLacksMemory ? ZIRK_ERR_NO_MEMORY : ZIRK_ERR_FILE_LOAD;
+    }
 
 private:
+    bool read(VorbisSetup *setup);
+    // For as long as a codebook is read.
+    template <class T> OwnedArray<T> borrow(uint32_t count)
+    {
+        OwnedArray<T> memory = makeArray<T>(count);
+        mLacksMemory |= !memory;
+        return memory;
+    }
     template <class T> bool readList(uint32_t countBits, T **list, int *count, bool (SetupReader::*readOne)(T &));
     bool readCodebook(VorbisCodebook &book);
     bool readLengths(uint32_t entries, uint8_t *lengths);
@@ -70,6 +83,7 @@ private:
     const int mChannels;
     SetupMemory &mMemory;
     VorbisSetup *mSetup = nullptr;
+    bool mLacksMemory = false;
 };
 } // namespace
 
@@ -180,7 +194,7 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
     const uint32_t entries = mBits.read(24);
     if (!book.dimensions || !entries || entries > kMostEntries)
         return false;
-    const OwnedArray<uint8_t> lengths = makeArray<uint8_t>(entries);
+    const OwnedArray<uint8_t> lengths = borrow<uint8_t>(entries);
     if (!lengths || !readLengths(entries, lengths.get()) || mBits.isPastEnd())
         return false;
     book.usedEntries = uint32_t(entries - std::count(lengths.get(), lengths.get() + entries, 0));
@@ -199,7 +213,7 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
         if (isSequence || book.dimensions > 16 || book.dimensions * book.valueBits > 16)
             return false;
         steps = vorbisGridSteps(entries, book.dimensions);
-        multiplicands = makeArray<uint16_t>(steps);
+        multiplicands = borrow<uint16_t>(steps);
         if (!multiplicands)
             return false;
         std::generate_n(multiplicands.get(), steps, [&] { return uint16_t(mBits.read(book.valueBits)); });
@@ -215,7 +229,7 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
     if (!fast)
         return true;
 
-    const OwnedArray<uint64_t> sorted = makeArray<uint64_t>(book.usedEntries);
+    const OwnedArray<uint64_t> sorted = borrow<uint64_t>(book.usedEntries);
     if (!sorted || !assignCodewords(lengths.get(), entries, book.usedEntries, sorted.get()))
         return false;
     for (uint32_t rank = 0; rank < book.usedEntries; ++rank)
@@ -414,20 +428,20 @@ bool SetupReader::read(VorbisSetup *setup)
            !mBits.isPastEnd();
 }
 
-int64_t vorbisSetupSize(const void *packet, uint32_t length, int channels)
+ZIRK_RESULT vorbisSetupSize(const void *packet, uint32_t length, int channels, uint64_t *bytes)
 {
+    ZIRK_REQUIRE(length >= kPrefixBytes && std::memcmp(packet, kPrefix, kPrefixBytes) == 0, ZIRK_ERR_FILE_LOAD);
     SetupMemory counter(nullptr);
     VorbisSetup setup = {};
     counter.take<VorbisSetup>(1);
-    if (length < kPrefixBytes || std::memcmp(packet, kPrefix, kPrefixBytes) != 0 ||
-        !SetupReader(packet, length, channels, counter).read(&setup))
-        return -1;
-    return int64_t(counter.used());
+    const ZIRK_RESULT result = SetupReader(packet, length, channels, counter).run(&setup);
+    *bytes = counter.used();
+    return result;
 }
 
-VorbisSetup *vorbisSetupUnpack(const void *packet, uint32_t length, int channels, void *block)
+ZIRK_RESULT vorbisSetupUnpack(const void *packet, uint32_t length, int channels, void *block, VorbisSetup **setup)
 {
     SetupMemory memory(block);
-    VorbisSetup *const setup = memory.take<VorbisSetup>(1);
-    return SetupReader(packet, length, channels, memory).read(setup) ? setup : nullptr;
+    *setup = memory.take<VorbisSetup>(1);
+    return SetupReader(packet, length, channels, memory).run(*setup);
 }

@@ -1,10 +1,13 @@
 // What the setup header of a Vorbis stream says, unpacked for decoding: codebooks, floors, residues, mappings and
 // modes. The record and all that it points to lie in one block.
 //
-//     const int64_t bytes = vorbisSetupSize(packet, length, channels);     // negative: the packet is damaged
-//     VorbisSetup *setup = vorbisSetupUnpack(packet, length, channels, block);
+//     uint64_t bytes;
+//     ZIRK_TRY(vorbisSetupSize(packet, length, channels, &bytes));
+//     VorbisSetup *setup;
+//     ZIRK_TRY(vorbisSetupUnpack(packet, length, channels, block, &setup));
 #pragma once
 #include "codec/vorbis_bitreader.h"
+#include "zirk_common.h"
 
 #include <bit>
 
@@ -142,7 +145,8 @@ struct VorbisSetup
     VorbisMode *modes;
 };
 
-// `packet` is the whole setup header with its 7 bytes in front. Negative when it is damaged or not supported.
-int64_t vorbisSetupSize(const void *packet, uint32_t length, int channels);
-// Into a block of vorbisSetupSize bytes, aligned to 16. Null when the packet is damaged or not supported.
-VorbisSetup *vorbisSetupUnpack(const void *packet, uint32_t length, int channels, void *block);
+// `packet` is the whole setup header with its 7 bytes in front. ZIRK_ERR_FILE_LOAD when it is damaged or not supported,
+// ZIRK_ERR_NO_MEMORY when there was none to look at it.
+ZIRK_RESULT vorbisSetupSize(const void *packet, uint32_t length, int channels, uint64_t *bytes);
+// Into a block of that size, aligned to 16.
+ZIRK_RESULT vorbisSetupUnpack(const void *packet, uint32_t length, int channels, void *block, VorbisSetup **setup);

@@ -60,7 +60,7 @@ ZIRK_RESULT SystemCore::createLocks()
 {
     for (ZIRK_OS_CRITICALSECTION *&crit : mCrit)
         ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&crit, false));
-    return ZIRK_OK;
+    return mBlockMixed.init();
 }
 
 void SystemCore::freeLocks()
@@ -201,7 +201,7 @@ bool SystemCore::isInsideCall() const
     bool holdsAPI = false;
     ZIRK_OS_CriticalSection_IsLocked(mCrit[CRIT_API], &holdsAPI);
     return holdsAPI || isInUserCallback() || isInMixerThread() || isMixing() || isRebuilding() ||
-           OpeningScope::isInside(this);
+           OpeningScope::isInside(this) || FileCallbackScope::isInside(this);
 }
 
 static constinit thread_local uint8_t gOpening[ZIRK_SYSTEMI_MAX] = {}; // how deep, by system
@@ -222,6 +222,25 @@ OpeningScope::~OpeningScope()
 bool OpeningScope::isInside(const SystemCore *system)
 {
     return gOpening[system->mSystemIndex];
+}
+
+static constinit thread_local uint8_t gFileCallbacks[ZIRK_SYSTEMI_MAX] = {}; // how deep, by system
+
+FileCallbackScope::FileCallbackScope(const SystemCore *system) : mSystem(system)
+{
+    if (mSystem)
+        ++gFileCallbacks[mSystem->mSystemIndex];
+}
+
+FileCallbackScope::~FileCallbackScope()
+{
+    if (mSystem)
+        --gFileCallbacks[mSystem->mSystemIndex];
+}
+
+bool FileCallbackScope::isInside(const SystemCore *system)
+{
+    return gFileCallbacks[system->mSystemIndex];
 }
 
 static constinit thread_local const SystemCore *gMixesFor = nullptr;

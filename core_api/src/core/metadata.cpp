@@ -4,8 +4,17 @@
 
 #include <cstring>
 
+constexpr uint64_t kMostBytes = 16 << 20;
+
 struct Metadata::Tag : ListNode<Metadata::Tag>
 {
+    static uint64_t bytesFor(const char *name, uint32_t length) { return sizeof(Tag) + ZIRK_strlen(name) + length; }
+    uint64_t bytes() const { return bytesFor(mName.get(), mLength); }
+    // Vorbis comments may be written in any case.
+    bool isCalled(const char *name) const
+    {
+        return (mType == ZIRK_TAGTYPE_VORBISCOMMENT ? ZIRK_stricmp : ZIRK_strcmp)(mName.get(), name) == 0;
+    }
     ZIRK_RESULT setData(const void *data, uint32_t length, ZIRK_TAGDATATYPE type);
     void replaceData(OwnedArray<uint8_t> data);
 
@@ -71,17 +80,42 @@ Metadata::~Metadata()
 Metadata::Tag *Metadata::find(const char *name, const ZIRK_TAGTYPE *type)
 {
     for (Tag *tag : mTags)
-        if (ZIRK_strcmp(tag->mName.get(), name) == 0 && (!type || tag->mType == *type))
+        if ((!type || tag->mType == *type) && tag->isCalled(name))
             return tag;
     return nullptr;
+}
+
+void Metadata::append(Tag *tag)
+{
+    mTags.pushBack(tag);
+    ++mCount;
+    mBytes += tag->bytes();
+}
+
+bool Metadata::hasRoomFor(ZIRK_TAGTYPE type, uint64_t bytes, const Tag *replaced)
+{
+    const bool isText = type == ZIRK_TAGTYPE_PLAYLIST || type == ZIRK_TAGTYPE_MIDI;
+    if (mBytes - (replaced ? replaced->bytes() : 0) + bytes <= kMostBytes && (replaced || isText || mCount < kMostTags))
+        return true;
+    if (!std::exchange(mIsFull, true))
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Metadata", "addTag", "Too many tags: those after the first %d are lost.\n",
+                 mCount);
+    return false;
 }
 
 ZIRK_RESULT Metadata::addTag(ZIRK_TAGTYPE type, const char *name, const void *data, uint32_t length,
                              ZIRK_TAGDATATYPE dataType, bool unique)
 {
     ZIRK_REQUIRE(name && (data || !length), ZIRK_ERR_BAD_ARGUMENT);
-    if (Tag *tag = unique ? find(name, &type) : nullptr)
-        return tag->setData(data, length, dataType);
+    Tag *const known = unique ? find(name, &type) : nullptr;
+    ZIRK_REQUIRE(hasRoomFor(type, Tag::bytesFor(name, length), known), ZIRK_OK);
+    if (known)
+    {
+        mBytes -= known->bytes();
+        const ZIRK_RESULT result = known->setData(data, length, dataType);
+        mBytes += known->bytes();
+        return result;
+    }
     Owned<Tag> tag = make<Tag>();
     ZIRK_REQUIRE(tag, ZIRK_ERR_NO_MEMORY);
     tag->mName.reset(ZIRK_strdup(name));
@@ -89,7 +123,8 @@ ZIRK_RESULT Metadata::addTag(ZIRK_TAGTYPE type, const char *name, const void *da
     tag->mType = type;
     tag->mUnique = unique;
     ZIRK_TRY(tag->setData(data, length, dataType));
-    return mTags.pushBack(tag.release());
+    append(tag.release());
+    return ZIRK_OK;
 }
 
 void Metadata::add(Metadata &other)
@@ -100,14 +135,26 @@ void Metadata::add(Metadata &other)
         Tag *const known = tag->mUnique ? find(tag->mName.get(), nullptr) : nullptr;
         if (!known)
         {
-            mTags.pushBack(tag.release());
+            append(tag.release());
             continue;
         }
+        mBytes += tag->mLength;
+        mBytes -= known->mLength;
         known->replaceData(std::move(tag->mData));
         known->mDataType = tag->mDataType;
         known->mLength = tag->mLength;
         known->mUpdated = true;
     }
+    other.mCount = 0;
+    other.mBytes = 0;
+}
+
+bool Metadata::has(ZIRK_TAGTYPE type) const
+{
+    for (const Tag *tag : mTags)
+        if (tag->mType == type)
+            return true;
+    return false;
 }
 
 void Metadata::getNumTags(int *count, int *updated) const
@@ -127,7 +174,7 @@ ZIRK_RESULT Metadata::getTag(const char *name, int index, ZIRK_TAG *tag)
     ZIRK_REQUIRE(tag, ZIRK_ERR_BAD_ARGUMENT);
     for (Tag *each : mTags)
     {
-        if (name && ZIRK_strcmp(each->mName.get(), name) != 0)
+        if (name && !each->isCalled(name))
             continue;
         if (index < 0 ? !each->mUpdated : index-- != 0)
             continue;

@@ -7,14 +7,19 @@
 class Metadata
 {
 public:
+    // Playlists and songs with lyrics may have any number; nothing else has more than these.
+    static constexpr int kMostTags = 1000;
+
     ~Metadata();
 
     // Text gets a terminator behind it, which counts. A `unique` tag takes the place of the one of its name and type.
+    // What goes beyond the limit on their number or memory is left out: a station may send tags for ever.
     ZIRK_RESULT addTag(ZIRK_TAGTYPE type, const char *name, const void *data, uint32_t length,
                        ZIRK_TAGDATATYPE dataType, bool unique);
     // Moves all tags of `other` here. A unique one takes the place of the one of its name.
     void add(Metadata &other);
 
+    bool has(ZIRK_TAGTYPE type) const;
     // Either may be null. A tag is updated until it is read.
     void getNumTags(int *count, int *updated) const;
     // The tag at `index` among those of `name`, or among all when it is null; below 0 the first updated one.
@@ -26,6 +31,11 @@ public:
 private:
     struct Tag;
     Tag *find(const char *name, const ZIRK_TAGTYPE *type);
+    void append(Tag *tag);
+    bool hasRoomFor(ZIRK_TAGTYPE type, uint64_t bytes, const Tag *replaced);
 
     IntrusiveList<Tag> mTags;
+    int mCount = 0;
+    uint64_t mBytes = 0; // of memory, but for what the allocator adds
+    bool mIsFull = false;
 };

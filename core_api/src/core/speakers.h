@@ -36,6 +36,7 @@ constexpr auto ZIRK_SPEAKERMODE_PLAIN_STEREO = ZIRK_SPEAKERMODE(1000);
 constexpr int kOrderCentreSecond = 2; // FL C FR SL SR LFE
 constexpr int kOrderAllMono = 3;      // each channel is a mono sound
 constexpr int kOrderAllStereo = 4;    // each pair a stereo one
+constexpr int kOrderBackCentre = 6;   // FL FR C LFE BC SL SR
 
 // 0 where the mode alone does not tell.
 int speakerModeChannels(ZIRK_SPEAKERMODE mode);

@@ -1,6 +1,7 @@
 // What every room needs of its engine system: locks, the mixer's format, pools and lists, settings, listeners.
 // SystemI, on top of all rooms, derives from it; the rooms below hold a `SystemCore *mSystem`.
 #pragma once
+#include "audiodevice.h"
 #include "container/array.h"
 #include "container/intrusivelist.h"
 #include "core/dspbufferpool.h"
@@ -222,10 +223,13 @@ public:
     // The output, and what lies between it and the mixer.
     Output *mOutput = nullptr;
     OutputRingBuffer *mOutputRingBuffer = nullptr;
-    bool mMixesInUpdate = false; // no device sets the pace: the mixer may wait for its helpers
+    bool mMixesInUpdate = false;     // no device sets the pace: the mixer may wait for its helpers
+    std::atomic<int> mTimeStops = 0; // calls that wait; such a mixer stands still until they return
     DSPResampler *mOutputResampler = nullptr;
     DownMix *mDownMix = nullptr;
     IntrusiveList<OutputPort> mPortList; // CRIT_PORTS
+    OwnedArray<char> mMixFileName;       // of the outputs to files, as the host gave it; null for the usual name
+    int mMixFiles = 0;                   // that have been begun, and must not be written over
     PluginFactory *mPluginFactory = nullptr;
 
     // The mixer's pools and lists.
@@ -269,6 +273,8 @@ public:
     IntrusiveList<SoundI, InStreams> mStreamSoundList; // CRIT_STREAM_LIST
     // Where the stream pass is. Who unlists the next voice moves that on, who unlists the current one clears it, and
     // then waits for CRIT_STREAM_UPDATE before it frees the voice: CRIT_STREAM_LIST, entered inside CRIT_STREAM_UPDATE.
+    AudioEvent mBlockMixed; // the stream thread's alarm, while a stream plays whose ring is short
+    std::atomic<bool> mHasShortRings = false;
     ChannelStream *mStreamNext = nullptr;
     std::atomic<ChannelStream *> mStreamCurrent = nullptr;
     IntrusiveList<QPK5CacheEntry> mQPK5CacheList; // CRIT_SAMPLEBANK; the newest first
@@ -388,6 +394,21 @@ public:
 private:
     SystemCore *const mSystem;
     bool mRefused;
+};
+
+// Around each call of the host's file callbacks. Others wait for the thread that makes it, so that one waits for
+// nobody.
+class FileCallbackScope
+{
+public:
+    explicit FileCallbackScope(const SystemCore *system); // null for a file of none
+    ~FileCallbackScope();
+    FileCallbackScope(const FileCallbackScope &) = delete;
+
+    static bool isInside(const SystemCore *system); // the calling thread
+
+private:
+    const SystemCore *const mSystem;
 };
 
 // One of a system's locks for the length of a scope.

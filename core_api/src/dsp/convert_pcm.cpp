@@ -1,4 +1,5 @@
 // Samples of every PCM format from and to floats, and channels from one order to another.
+#include "core/speakers.h"
 #include "dsp/mix_kernels.h"
 #include "dsp/sample_formats.h"
 #include "runtime/convert.h"
@@ -61,15 +62,32 @@ ZIRK_RESULT convertPCM(void *__restrict destination, const void *__restrict sour
 
 ZIRK_RESULT remapChannelOrder(float *buffer, int frames, int channels, uint32_t order)
 {
-    // Where two neighbouring pairs change places: after the first four channels, or after the first two.
-    int first = 0;
-    if (order == ZIRK_CHANNELORDER_WAV && channels == 8)
-        first = 4;
-    else if (order == ZIRK_CHANNELORDER_CENTER_LAST && (channels == 6 || channels == 8))
-        first = 2;
-    else
-        return ZIRK_OK;
-    for (float *frame = buffer; frames > 0; frames--, frame += channels)
-        std::swap_ranges(frame + first, frame + first + 2, frame + first + 2);
+    const auto forEachFrame = [=](auto remap)
+    {
+        for (float *frame = buffer; frame < buffer + ptrdiff_t(frames) * channels; frame += channels)
+            remap(frame);
+    };
+    const bool is7Point1 = channels == 8 || channels == 12; // the latter with heights behind it
+    if (order == ZIRK_CHANNELORDER_WAV && is7Point1)
+        forEachFrame([](float *frame) { std::swap_ranges(frame + 4, frame + 6, frame + 6); });
+    else if (order == ZIRK_CHANNELORDER_CENTER_LAST && (channels == 6 || is7Point1))
+        forEachFrame([](float *frame) { std::swap_ranges(frame + 2, frame + 4, frame + 4); });
+    else if (order == kOrderCentreSecond && channels == 6)
+        forEachFrame(
+            [](float *frame)
+            {
+                std::swap(frame[1], frame[2]);
+                std::rotate(frame + 3, frame + 5, frame + 6);
+            });
+    else if (order == kOrderBackCentre && channels == 7)
+        forEachFrame(
+            [](float *frame)
+            {
+                // Seven speakers have two at the back and none for low frequencies.
+                const float back = 0.7071f * frame[4];
+                frame[3] = frame[5];
+                frame[4] = frame[6];
+                frame[5] = frame[6] = back;
+            });
     return ZIRK_OK;
 }

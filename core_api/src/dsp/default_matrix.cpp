@@ -185,9 +185,6 @@ int routeIndex(int inChannels)
     return found == std::end(kCounts) ? -1 : std::min<int>(found - kCounts, 4);
 }
 
-// Where kOrderCentreSecond has the channels of 5.1.
-constexpr int kCentreSecond[] = {0, 2, 1, 5, 3, 4};
-
 int mirrored(int speakerOrLevel)
 {
     return speakerOrLevel == C || speakerOrLevel == LFE ? speakerOrLevel : speakerOrLevel ^ 1;
@@ -291,11 +288,9 @@ ZIRK_RESULT DSPI::calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchan
     {
         // A single channel is every speaker at once.
         const int row = output.rows == 1 ? 0 : channelOf(Speaker(out), std::min(output.rows, 8));
-        int column = inchannels == 1 ? 0 : channelOf(Speaker(in), std::min(inchannels, 8));
+        const int column = inchannels == 1 ? 0 : channelOf(Speaker(in), std::min(inchannels, 8));
         if (row < 0 || column < 0)
             return;
-        if (inchannels == 6 && channelorder == kOrderCentreSecond && output.rows > 1)
-            column = kCentreSecond[column];
         matrix[row * inchannels + column] = factor * levels[level];
     };
     for (const Route &route : output.routes[index])

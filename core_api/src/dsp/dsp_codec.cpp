@@ -1,6 +1,7 @@
 #include "dsp/dsp_codec.h"
 
 #include "dsp/builtin_unit.h"
+#include "dsp/mix_kernels.h"
 
 #include <algorithm>
 #include <cstring>
@@ -31,6 +32,8 @@ ZIRK_RESULT DSPCodec::makeRoom(Codec *codec, int channels)
 {
     CodecContextInfo info;
     ZIRK_TRY((codec ? codec : mCodec)->mDescription.getcontextinfo(codec, channels, &info));
+    if (codec == mCodec) // the data of a container: the decoder only knows the blocks of what it played before
+        info.blockLength = mCodec->mWaveFormat.pcmblocksize;
     if (info.size > mContextSize)
     {
         mCodec->mContext = makeAlignedArray<uint8_t>(info.size);
@@ -53,6 +56,7 @@ ZIRK_RESULT DSPCodec::setSound(SoundData *sound)
     const ZIRK_CODEC_WAVEFORMAT &format = mCodec->mWaveFormat;
     ZIRK_TRY(source.getWaveFormat(sound->mSubSoundIndex, &mCodec->mWaveFormat));
     mCodec->mFlags = (source.mFlags & ~Codec::BOUND) | Codec::POOLED;
+    mChannelOrder = uint32_t(sound->mChannelOrder);
 
     ZIRK_TRY(mFile.close());
     mFile.init(mSystem, sound->mDataBytes, 0);
@@ -127,7 +131,10 @@ ZIRK_RESULT DSPCodec::process(ZIRK_DSP_STATE *state, unsigned int length, const 
     DSPCodec &unit = *static_cast<DSPCodec *>(DSPI::from(state));
     if (operation == ZIRK_DSP_PROCESS_PERFORM && !unit.mJob.is(DSP_DISCONNECT_QUEUED))
         ZIRK_TRY(unit.followLoop());
-    return DSPResampler::process(state, length, in, out, inputsIdle, operation);
+    const ZIRK_RESULT result = DSPResampler::process(state, length, in, out, inputsIdle, operation);
+    if (result != ZIRK_OK || operation != ZIRK_DSP_PROCESS_PERFORM)
+        return result;
+    return remapChannelOrder(out->buffers[0], int(length), out->buffernumchannels[0], unit.mChannelOrder);
 }
 
 ZIRK_RESULT DSPCodec::read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels)
@@ -142,10 +149,26 @@ ZIRK_RESULT DSPCodec::read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames
     return unit.decode(buffer, frames);
 }
 
+// The last `round` frames before `done` are a whole loop. More of them come as copies: to seek and to decode again for
+// each round of a short loop would take the mixer longer than the sound lasts.
+uint32_t DSPCodec::repeatLoop(uint8_t *buffer, uint32_t done, uint32_t frames, uint32_t round)
+{
+    const size_t bytes = size_t(round) * frameBytes();
+    while (frames - done >= round && (mLoopCount < 0 || uint32_t(mLoopCount) > mWrap.ahead))
+    {
+        uint8_t *const to = buffer + size_t(done) * frameBytes();
+        std::memcpy(to, to - bytes, bytes);
+        done += round;
+        ++mWrap.ahead;
+    }
+    return done;
+}
+
 // Fills the whole request, back through the loop as often as that takes. Fewer frames come at the end of the sound.
 ZIRK_RESULT DSPCodec::decode(void *buffer, uint32_t *frames)
 {
     uint32_t done = 0;
+    uint32_t passStart = 0; // where in the buffer the frames begin that were read without a seek between them
     int fruitless = 0;
     while (done < *frames && fruitless < 2)
     {
@@ -168,7 +191,11 @@ ZIRK_RESULT DSPCodec::decode(void *buffer, uint32_t *frames)
         if (!loops)
             break;
 
+        const uint32_t round = mDecodePosition - mLoop.start;
         mWrap = {.from = mDecodePosition, .to = mLoop.start, .ahead = mWrap.ahead + 1};
+        if (round && done - passStart >= round)
+            done = repeatLoop(static_cast<uint8_t *>(buffer), done, *frames, round);
+        passStart = done;
         mDecodePosition = mLoop.start;
         ZIRK_TRY(mCodec->setPosition(0, mLoop.start, ZIRK_TIMEUNIT_PCM));
     }

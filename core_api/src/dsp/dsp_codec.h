@@ -30,6 +30,7 @@ private:
     ZIRK_RESULT followLoop();
     static ZIRK_RESULT read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
     ZIRK_RESULT decode(void *buffer, uint32_t *frames);
+    uint32_t repeatLoop(uint8_t *buffer, uint32_t done, uint32_t frames, uint32_t round);
 
     struct Loop
     {
@@ -43,6 +44,7 @@ private:
     Codec *mCodec = nullptr;
     MemoryFile mFile; // through which it reads the compressed bytes
     uint32_t mContextSize = 0;
+    uint32_t mChannelOrder = 0;   // of the sound's data
     uint32_t mDecodePosition = 0; // the frame that comes next
     Loop mLoop;                   // as it is while this block is mixed
 };

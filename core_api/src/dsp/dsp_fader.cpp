@@ -5,6 +5,7 @@
 #include "dsp/decibels.h"
 #include "dsp/dsp_connectioni.h"
 #include "runtime/strings.h"
+#include "zirk_units.h"
 
 #include <algorithm>
 
@@ -337,12 +338,6 @@ ZIRK_RESULT DSPFader::perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, 
 
 // --- The unit as plugins and hosts see it.
 
-enum
-{
-    GAIN,
-    OVERALL_GAIN
-};
-
 struct DSPFader::Callbacks
 {
     static DSPFader &unit(ZIRK_DSP_STATE *state) { return *static_cast<DSPFader *>(DSPI::from(state)); }
@@ -401,8 +396,9 @@ static constexpr ZIRK_DSP_PARAMETER_DESC kOverallGain = {.type = ZIRK_DSP_PARAME
                                                          .name = "Overall Gain",
                                                          .description = "Overall Gain",
                                                          .datadesc = {ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN}};
-static constexpr ZIRK_DSP_PARAMETER_DESC *kParameters[] = {const_cast<ZIRK_DSP_PARAMETER_DESC *>(&kGain),
-                                                           const_cast<ZIRK_DSP_PARAMETER_DESC *>(&kOverallGain)};
+static constexpr ZIRK_DSP_PARAMETER_DESC *kParameters[ZIRK_DSP_FADER_NUM_PARAMETERS] = {
+    const_cast<ZIRK_DSP_PARAMETER_DESC *>(&kGain), const_cast<ZIRK_DSP_PARAMETER_DESC *>(&kOverallGain)};
+static_assert(ZIRK_DSP_FADER_GAIN == 0 && ZIRK_DSP_FADER_OVERALL_GAIN == 1);
 static constexpr ZIRK_DSP_DESCRIPTION kDescription = {
     .sdkversion = ZIRK_DSP_SDK_VERSION,
     .name = "ZIRK Fader",
@@ -413,7 +409,7 @@ static constexpr ZIRK_DSP_DESCRIPTION kDescription = {
     .release = DSPFader::Callbacks::release,
     .reset = DSPFader::Callbacks::reset,
     .process = DSPFader::Callbacks::process,
-    .numparameters = 2,
+    .numparameters = ZIRK_DSP_FADER_NUM_PARAMETERS,
     .paramdesc = const_cast<ZIRK_DSP_PARAMETER_DESC **>(kParameters),
     .setparameterfloat = DSPFader::Callbacks::setFloat,
     .setparameterdata = DSPFader::Callbacks::setData,

@@ -53,6 +53,24 @@ ZIRK_RESULT DSPJobList::addJob(DSPClock *job)
     return ZIRK_OK;
 }
 
+void DSPClock::followStandstill(uint32_t before, uint32_t length, DSPJobList &jobs)
+{
+    mInputFade = 0;
+    mInputWindow = UINT32_MAX;
+    const bool standsStill = mRate == 0 && is(DSP_IN_TREE);
+    if (std::exchange(mStandsStill, standsStill) == standsStill)
+        return;
+    if (!standsStill)
+        mInputFade = 1;
+    else if (before && mBlockLength && length > kRampSamples) // it was heard
+    {
+        mClockIncrement = kUnity / 16384; // what plays holds its last value
+        mInputWindow = kRampSamples;
+        mInputFade = -1;
+        jobs.markChanged();
+    }
+}
+
 // Moves a unit's clock on and finds its window: that of the unit it feeds, less what its own delay cuts off. The head
 // feeds none and is its own parent: its clock runs on outside its window, or a delay would never be over.
 void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
@@ -62,7 +80,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
     const uint64_t clock = parent.mClock; // at the start of the parent's window
     const uint32_t increment = isHead ? std::max(unit.mRate, 1u) : uint32_t(parent.mClockIncrement);
     uint32_t offset = parent.mBlockOffset;
-    uint32_t length = increment && unit.is(DSP_ACTIVE) ? parent.mBlockLength : 0;
+    uint32_t length = increment && unit.is(DSP_ACTIVE) ? std::min(parent.mBlockLength, parent.mInputWindow) : 0;
 
     unit.mParent = &parent;
     unit.mEnded = parent.mEnded;
@@ -70,7 +88,10 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
         unit.mClockIncrement = 0;
     if (length)
     {
+        const uint32_t before = unit.mClockIncrement;
         unit.mClockIncrement = parent.incrementBelow(unit.mRate);
+        if (unit.mRate == 0 || unit.mStandsStill || unit.mInputFade) [[unlikely]]
+            unit.followStandstill(before, length, jobs);
         const uint64_t end = clock + uint64_t(length) * increment;
         uint32_t skipped = 0;
         if (unit.mDelayStart > clock)
@@ -95,7 +116,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
             unit.mClockNext = clock + uint64_t(parent.mBlockLength) * unit.mClockIncrement;
         }
         else
-            unit.mClockNext = unit.mClock + uint64_t(length) * unit.mClockIncrement;
+            unit.mClockNext = unit.mClock + uint64_t(std::min(length, unit.mInputWindow)) * unit.mClockIncrement;
     }
     unit.mBlockOffset = offset;
     unit.mBlockLength = length;

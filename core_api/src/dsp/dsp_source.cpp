@@ -24,6 +24,7 @@ void DSPSource::forgetSound()
     mLoopCount = 0;
     mLoopCountApplied = mLoopCountSerial.load();
     mPosition = 0;
+    mTurns = 0;
     mDirection = 0;
     mFreeFromTick = -1;
 }
@@ -149,6 +150,7 @@ ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
     uint64_t position = 0;
     ZIRK_TRY(getPosition(&position));
     next->mLoopCount = getLoopCount();
+    next->mTurns = mTurns.load();
     if (mMode & ZIRK_LOOP_BIDIRECTIONAL) // the others have the direction that the host wants now
         next->mDirection = mDirection;
     ZIRK_TRY(next->setPosition(position, false, false));

@@ -110,6 +110,9 @@ public:
     Relaxed<int> mDirection;   // 1 backwards
     // Written after the frames before it were read: the ring of a stream may be refilled up to here.
     std::atomic<uint64_t> mPosition = 0;
+    // How often it has gone back to its loop's start, written after the position: who reads it first and finds the
+    // position behind the last one knows that it has just done so.
+    std::atomic<uint32_t> mTurns = 0;
 
     SoundData *mSound = nullptr;
     float mDefaultFrequency = 0.0f; // the mixer's rate

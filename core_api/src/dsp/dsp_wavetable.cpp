@@ -157,6 +157,7 @@ ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
     const uint64_t step = this->step(mJob.mClockIncrement);
     float *const begin = out;
     const uint32_t wanted = frames;
+    uint32_t turns = 0;
 
     int64_t position = int64_t(uint64_t(mPosition));
     while (frames > 0 && (mSound->mData || !out))
@@ -173,12 +174,17 @@ ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
         if (isInside())
             continue;
         if (now.loops)
+        {
             position = turnRound(now, position);
+            ++turns;
+        }
         else if (!now.start) // else it has come to its loop from behind
             break;
     }
     const uint64_t end = uint64_t(mSound->mLength) << 32;
     mPosition = std::min(uint64_t(position), end);
+    if (turns)
+        mTurns.fetch_add(turns, std::memory_order_release);
     if (frames > 0 || position < 0) // backwards it may be through with the last frame of the block
     {
         if (out)
@@ -186,7 +192,6 @@ ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
         mPosition = end;
         setFree(true, false, true);
     }
-    // Each of these orders is its own inverse: what makes it from the engine's brings it back.
     return begin ? remapChannelOrder(begin, int(wanted), channels, uint32_t(mSound->mChannelOrder)) : ZIRK_OK;
 }
 

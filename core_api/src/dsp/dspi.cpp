@@ -2,6 +2,7 @@
 // parameters in dspi_parameter.cpp.
 #include "dsp/dspi.h"
 
+#include "core/systemobjects.h"
 #include "core/threadsafe.h"
 #include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_emulated.h"
@@ -13,20 +14,16 @@
 
 DSPI::~DSPI()
 {
-    gLiveObjects<DSPI>.remove(this);
+    if (mSystem)
+        gSystemObjects<DSPI>.remove(this, mSystem);
 }
 
 ZIRK_RESULT DSPI::validate(const void *handle, DSPI **unit, SystemLockScope *scope)
 {
     ZIRK_REQUIRE(unit, ZIRK_ERR_BAD_ARGUMENT);
     *unit = static_cast<DSPI *>(const_cast<void *>(handle));
-    const auto isAlive = [&] { return gLiveObjects<DSPI>.contains(handle) && !(*unit)->mJob.is(DSP_RELEASING); };
-    ZIRK_REQUIRE(isAlive(), ZIRK_ERR_BAD_HANDLE);
-    if (scope)
-    {
-        ZIRK_TRY(scope->lockSystem((*unit)->mSystem));
-        ZIRK_REQUIRE(isAlive(), ZIRK_ERR_BAD_HANDLE); // released while this thread waited
-    }
+    const ZIRK_RESULT result = gSystemObjects<DSPI>.lockSystemOf(handle, scope);
+    ZIRK_REQUIRE(result == ZIRK_OK && !(*unit)->mJob.is(DSP_RELEASING), result ? result : ZIRK_ERR_BAD_HANDLE);
     return ZIRK_OK;
 }
 
@@ -54,7 +51,7 @@ const char *DSPI::name() const
 ZIRK_RESULT DSPI::init(const DSPRegistration *registration)
 {
     ZIRK_REQUIRE(registration, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(gLiveObjects<DSPI>.add(this), ZIRK_ERR_NO_MEMORY);
+    ZIRK_REQUIRE(gSystemObjects<DSPI>.add(this, mSystem), ZIRK_ERR_NO_MEMORY);
     mDescription = *registration;
     mChannels = registration->mChannels;
     mState.instance = this;
@@ -147,7 +144,7 @@ ZIRK_RESULT DSPI::releaseInternal()
         MemPool::global().free(const_cast<ZIRK_DSP_DESCRIPTION *>(description));
     mDescription.mDescription = nullptr;
     mJob.set(DSP_OWNS_DESCRIPTION, false);
-    gLiveObjects<DSPI>.remove(this); // a pool may keep the object for long
+    gSystemObjects<DSPI>.remove(this, mSystem); // a pool may keep the object for long
     if (mJob.is(DSP_OWNER_FREES))
         return result;
 

@@ -129,6 +129,10 @@ struct DSPClock
     std::atomic<uint32_t> mFlags = 0; // DSPFlag; any thread
     bool mStopAtEnd = false;          // the end of the delay ends the unit
     bool mEnded = false;
+    // When the pitch of a channel or group becomes 0, it nearly stands still for a short fade first.
+    bool mStandsStill = false;
+    int8_t mInputFade = 0;              // of what feeds it, in this block: 1 in, -1 out
+    uint32_t mInputWindow = UINT32_MAX; // and for so many samples of it
 
     // While a job list is built: which one took the unit in, or reached it through a send, and the way of the walk.
     uint32_t mListedBy = 0;
@@ -137,6 +141,8 @@ struct DSPClock
     DSPClock *mWalkedFrom = nullptr;
     DSPConnectionI *mNextInput = nullptr;
 
+    // Follows a pitch of 0; `before` is how fast time ran in the last block.
+    void followStandstill(uint32_t before, uint32_t length, DSPJobList &jobs);
     // How fast time runs in a unit of that pitch below this one.
     uint32_t incrementBelow(uint32_t rate) const
     {

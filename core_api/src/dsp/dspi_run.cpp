@@ -155,6 +155,13 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
     const ZIRK_RESULT query = queryOutput({mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode}, mJob.mBlockLength,
                                           inputsIdle, rests, &format);
 
+    if (mJob.mInputFade && !mOutputBuffer.isEmpty()) [[unlikely]]
+    {
+        ZIRK_TRY(mOutputBuffer.unshare());
+        const float from = mJob.mInputFade > 0 ? 0.0f : 1.0f;
+        scale(mOutputBuffer.get(), mOutputBuffer.mNumChannels, length, from, 1 - from, kRampSamples);
+    }
+
     BlockLevels input;
     meterInput(length, &input);
     bool isSame = rests;

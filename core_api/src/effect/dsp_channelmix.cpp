@@ -4,14 +4,6 @@
 #include "effect/effect.h"
 #include "effect/units.h"
 
-enum
-{
-    FORMAT,
-    GAIN = 1,
-    MAPPING = GAIN + ZIRK_MAX_CHANNEL_WIDTH,
-    PARAMETERS = MAPPING + ZIRK_MAX_CHANNEL_WIDTH
-};
-
 struct Layout
 {
     const char *name;
@@ -30,14 +22,17 @@ constexpr int kLFEChannel = 3;
 
 static constexpr auto kParameters = []
 {
-    std::array<ZIRK_DSP_PARAMETER_DESC, PARAMETERS> table = {};
-    table[FORMAT] = intParameter("Output Format", "", 0, std::size(kLayouts) - 1, 0, "Output Format.");
+    std::array<ParameterRow, ZIRK_DSP_CHANNELMIX_NUM_PARAMETERS> rows;
+    rows[0] = intParameter(ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT, "Output Format", "", 0, std::size(kLayouts) - 1, 0,
+                           "Output Format.");
     for (int i = 0; i < ZIRK_MAX_CHANNEL_WIDTH; ++i)
     {
-        table[GAIN + i] = floatParameter("Channel Gain", "dB", -80, 10, 0, "Channel Gain.");
-        table[MAPPING + i] = intParameter("Channel Mapping", "", 0, ZIRK_MAX_CHANNEL_WIDTH - 1, i, "Channel Mapping.");
+        const int gain = ZIRK_DSP_CHANNELMIX_CHANNEL_GAIN + i, mapping = ZIRK_DSP_CHANNELMIX_CHANNEL_MAPPING + i;
+        rows[gain] = floatParameter(gain, "Channel Gain", "dB", -80, 10, 0, "Channel Gain.");
+        rows[mapping] =
+            intParameter(mapping, "Channel Mapping", "", 0, ZIRK_MAX_CHANNEL_WIDTH - 1, i, "Channel Mapping.");
     }
-    return table;
+    return inOrder(rows);
 }();
 
 class DSPChannelMix final : public Effect<DSPChannelMix, kParameters>
@@ -45,7 +40,10 @@ class DSPChannelMix final : public Effect<DSPChannelMix, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Channel Mix", ZIRK_DSP_TYPE_CHANNELMIX, 0x00010000};
 
-    const char *nameOf(int index, int value) const { return index == FORMAT ? kLayouts[value].name : nullptr; }
+    const char *nameOf(int index, int value) const
+    {
+        return index == ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT ? kLayouts[value].name : nullptr;
+    }
 
     ZIRK_RESULT prepare()
     {
@@ -65,7 +63,7 @@ public:
         const int inChannels = in->buffernumchannels[0];
         if (operation == ZIRK_DSP_PROCESS_QUERY)
         {
-            const Layout &layout = kLayouts[value<int>(FORMAT)];
+            const Layout &layout = kLayouts[value<int>(ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT)];
             out->buffernumchannels[0] = layout.channels ? layout.channels : inChannels;
             out->speakermode = layout.channels ? layout.speakermode : in->speakermode;
             return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
@@ -79,12 +77,12 @@ public:
 private:
     ZIRK_RESULT updateMatrix(int outChannels, int inChannels)
     {
-        const bool allLFE = value<int>(FORMAT) == kAllLFE;
+        const bool allLFE = value<int>(ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT) == kAllLFE;
         float matrix[ZIRK_MAX_CHANNEL_WIDTH * ZIRK_MAX_CHANNEL_WIDTH] = {};
         for (int i = 0; i < inChannels; ++i)
         {
-            const int to = allLFE ? kLFEChannel : value<int>(MAPPING + i) % outChannels;
-            matrix[to * inChannels + i] = decibelsToLinear(value<float>(GAIN + i));
+            const int to = allLFE ? kLFEChannel : value<int>(ZIRK_DSP_CHANNELMIX_CHANNEL_MAPPING + i) % outChannels;
+            matrix[to * inChannels + i] = decibelsToLinear(value<float>(ZIRK_DSP_CHANNELMIX_CHANNEL_GAIN + i));
         }
         const bool sameShape = inChannels == mInChannels && outChannels == mOutChannels;
         mInChannels = inChannels;

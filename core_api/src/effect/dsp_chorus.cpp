@@ -3,18 +3,13 @@
 #include "effect/swept_delay.h"
 #include "effect/units.h"
 
-enum
-{
-    MIX,
-    RATE,
-    DEPTH
-};
-
-static constexpr auto kParameters = parameterTable(
-    floatParameter("Mix", "%", 0, 100, 100,
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_CHORUS_NUM_PARAMETERS>(
+    floatParameter(ZIRK_DSP_CHORUS_MIX, "Mix", "%", 0, 100, 100,
                    "Volume of original signal to pass to output.  0.0 to 100.0. Default = 100."),
-    floatParameter("Rate", "Hz", 0, 20, 0.8f, "Chorus modulation rate in Hz.  0.0 to 20.0.  Default = 0.8 Hz."),
-    floatParameter("Depth", "%", 0, 100, 3, "Chorus modulation depth.  0.0 to 100.0.  Default = 3.0."));
+    floatParameter(ZIRK_DSP_CHORUS_RATE, "Rate", "Hz", 0, 20, 0.8f,
+                   "Chorus modulation rate in Hz.  0.0 to 20.0.  Default = 0.8 Hz."),
+    floatParameter(ZIRK_DSP_CHORUS_DEPTH, "Depth", "%", 0, 100, 3,
+                   "Chorus modulation depth.  0.0 to 100.0.  Default = 3.0."));
 
 class DSPChorus final : public SweptEffect<DSPChorus, kParameters, 120>
 {
@@ -24,7 +19,7 @@ public:
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         ZIRK_TRY(beginBlock(channels));
-        mMix.moveTo(value<float>(MIX));
+        mMix.moveTo(value<float>(ZIRK_DSP_CHORUS_MIX));
         setGains(mMix.next());
 
         mDelay.run(in, frames,
@@ -48,9 +43,9 @@ public:
 
     void applyParameters()
     {
-        const float depth = value<float>(DEPTH), rate = float(mSystem->mDSPSampleRate);
+        const float depth = value<float>(ZIRK_DSP_CHORUS_DEPTH), rate = float(mSystem->mDSPSampleRate);
         mDelay.mTargetDepth = rate * depth * (depth * 1e-5f); // a tenth of a second at most
-        mDelay.mPhaseStep = value<float>(RATE) / rate;
+        mDelay.mPhaseStep = value<float>(ZIRK_DSP_CHORUS_RATE) / rate;
     }
 
 private:

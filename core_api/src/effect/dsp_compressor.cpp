@@ -9,26 +9,19 @@
 
 #include <algorithm>
 
-enum
-{
-    THRESHOLD,
-    RATIO,
-    ATTACK,
-    RELEASE,
-    MAKE_UP,
-    SIDECHAIN,
-    LINKED
-};
-
-static constexpr auto kParameters = parameterTable(
-    floatParameter("Threshold", "dB", -60, 0, 0, "Compressor threshold [-60dB, 0dB]  Default = 0dB."),
-    floatParameter("Ratio", "", 1, 50, 2.5f, "Compressor ratio. [1,50]  Default = 2.5."),
-    floatParameter("Attack", "ms", 0.1f, 500, 20, "Compressor attack time. [0.1ms,500ms]  Default = 20ms."),
-    floatParameter("Release", "ms", 10, 5000, 200, "Compressor release time. [10ms,5000ms]  Default = 200ms."),
-    floatParameter("Make up gain", "dB", -30, 30, 0, "Compressor make up gain [-30dB, 30dB]  Default = 0dB."),
-    dataParameter("Use sidechain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN,
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_COMPRESSOR_NUM_PARAMETERS>(
+    floatParameter(ZIRK_DSP_COMPRESSOR_THRESHOLD, "Threshold", "dB", -60, 0, 0,
+                   "Compressor threshold [-60dB, 0dB]  Default = 0dB."),
+    floatParameter(ZIRK_DSP_COMPRESSOR_RATIO, "Ratio", "", 1, 50, 2.5f, "Compressor ratio. [1,50]  Default = 2.5."),
+    floatParameter(ZIRK_DSP_COMPRESSOR_ATTACK, "Attack", "ms", 0.1f, 500, 20,
+                   "Compressor attack time. [0.1ms,500ms]  Default = 20ms."),
+    floatParameter(ZIRK_DSP_COMPRESSOR_RELEASE, "Release", "ms", 10, 5000, 200,
+                   "Compressor release time. [10ms,5000ms]  Default = 200ms."),
+    floatParameter(ZIRK_DSP_COMPRESSOR_MAKE_UP_GAIN, "Make up gain", "dB", -30, 30, 0,
+                   "Compressor make up gain [-30dB, 30dB]  Default = 0dB."),
+    dataParameter(ZIRK_DSP_COMPRESSOR_USE_SIDECHAIN, "Use sidechain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN,
                   "Analyse the sidechain signal instead of the input signal."),
-    boolParameter("Linked", "", true,
+    boolParameter(ZIRK_DSP_COMPRESSOR_LINKED, "Linked", "", true,
                   "Input signal channels [TRUE = summed together, FALSE = use each channel separately].  Default = "
                   "TRUE."));
 
@@ -45,7 +38,8 @@ public:
     // The envelopes have gone on falling.
     void begin()
     {
-        const float release = envelopeRate(value<float>(RELEASE), mSystem->mDSPSampleRate), frames = restedFrames();
+        const float release = envelopeRate(value<float>(ZIRK_DSP_COMPRESSOR_RELEASE), mSystem->mDSPSampleRate),
+                    frames = restedFrames();
         const float decay = std::pow(1 - release, frames);
         for (Envelope<float> &envelope : mEnergy)
             envelope.rest(release, frames, decay);
@@ -58,10 +52,11 @@ public:
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        const float attack = envelopeRate(value<float>(ATTACK), mSystem->mDSPSampleRate);
-        const float release = envelopeRate(value<float>(RELEASE), mSystem->mDSPSampleRate);
-        mGain.moveTo({std::pow(10.0f, value<float>(THRESHOLD) * 0.1f), 0.5f / value<float>(RATIO) - 0.5f,
-                      decibelsToLinear(value<float>(MAKE_UP))});
+        const float attack = envelopeRate(value<float>(ZIRK_DSP_COMPRESSOR_ATTACK), mSystem->mDSPSampleRate);
+        const float release = envelopeRate(value<float>(ZIRK_DSP_COMPRESSOR_RELEASE), mSystem->mDSPSampleRate);
+        mGain.moveTo({std::pow(10.0f, value<float>(ZIRK_DSP_COMPRESSOR_THRESHOLD) * 0.1f),
+                      0.5f / value<float>(ZIRK_DSP_COMPRESSOR_RATIO) - 0.5f,
+                      decibelsToLinear(value<float>(ZIRK_DSP_COMPRESSOR_MAKE_UP_GAIN))});
         const float *key = mSidechain.isOn() && mState.sidechaindata ? mState.sidechaindata : in;
 
         const auto gainFor = [&](Envelope<float> &envelope, float energy)
@@ -69,7 +64,7 @@ public:
             envelope.follow(energy, energy > envelope.second ? attack : release);
             return mGain.at(envelope.second);
         };
-        const bool linked = value<bool>(LINKED);
+        const bool linked = value<bool>(ZIRK_DSP_COMPRESSOR_LINKED);
         forChannels(channels,
                     [&](auto count)
                     {

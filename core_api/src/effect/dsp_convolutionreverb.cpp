@@ -12,19 +12,15 @@
 #include <algorithm>
 #include <cstring>
 
-enum
-{
-    IMPULSE_RESPONSE,
-    WET_LEVEL,
-    DRY_LEVEL,
-    LINKED
-};
-
-static constexpr auto kParameters =
-    parameterTable(dataParameter("Impulse Response", "", ZIRK_DSP_PARAMETER_DATA_TYPE_USER, ""),
-                   floatParameter("Wet Level", "dB", -80, 0, 0, "Gain in dB. -80 to 10. Default = 0"),
-                   floatParameter("Dry Level", "dB", -80, 0, -80, "Gain in dB. -80 to 10. Default = -80"),
-                   boolParameter("Linked", "", true, "TRUE = Channels are mixed to mono, Default = TRUE"));
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_CONVOLUTIONREVERB_NUM_PARAMETERS>(
+    dataParameter(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, "Impulse Response", "",
+                  ZIRK_DSP_PARAMETER_DATA_TYPE_USER, ""),
+    floatParameter(ZIRK_DSP_CONVOLUTIONREVERB_WET_LEVEL, "Wet Level", "dB", -80, 0, 0,
+                   "Gain in dB. -80 to 10. Default = 0"),
+    floatParameter(ZIRK_DSP_CONVOLUTIONREVERB_DRY_LEVEL, "Dry Level", "dB", -80, 0, -80,
+                   "Gain in dB. -80 to 10. Default = -80"),
+    boolParameter(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, "Linked", "", true,
+                  "TRUE = Channels are mixed to mono, Default = TRUE"));
 
 // Of each system.
 constexpr int kWorkers = 2;
@@ -212,8 +208,8 @@ private:
                 part->clear();
     }
 
-    float wetLevel() const { return decibelsToLinear(value<float>(WET_LEVEL)); }
-    float dryLevel() const { return decibelsToLinear(value<float>(DRY_LEVEL)); }
+    float wetLevel() const { return decibelsToLinear(value<float>(ZIRK_DSP_CONVOLUTIONREVERB_WET_LEVEL)); }
+    float dryLevel() const { return decibelsToLinear(value<float>(ZIRK_DSP_CONVOLUTIONREVERB_DRY_LEVEL)); }
     void followLevels()
     {
         mWet->setMixInternal(kLevelRamp, false, wetLevel());
@@ -252,7 +248,7 @@ private:
         mFeed.moveTo(1);
         Convolution &room = *mConvolution;
         const size_t block = mSystem->mDSPBlockSize;
-        const int inputs = value<bool>(LINKED) ? 1 : room.channels;
+        const int inputs = value<bool>(ZIRK_DSP_CONVOLUTIONREVERB_LINKED) ? 1 : room.channels;
         if (isSound(in, frames * inChannels))
         {
             ZIRK_TRY(mDry->mix(out, in, outChannels, inChannels, frames, true));

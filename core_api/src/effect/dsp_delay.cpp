@@ -3,21 +3,17 @@
 #include "effect/effect.h"
 #include "effect/units.h"
 
-constexpr int kDelayChannels = 16;
-
-enum
-{
-    MAX_DELAY = kDelayChannels // behind those of the channels
-};
+constexpr int kDelayChannels = ZIRK_DSP_DELAY_MAX_DELAY; // each has its own, and behind those stands the longest
 
 #define CHANNEL(number)                                                                                                \
-    floatParameter("Delay ch" #number, "ms", 0, 10000, 0,                                                              \
+    floatParameter(ZIRK_DSP_DELAY_DELAY_CH0 + number, "Delay ch" #number, "ms", 0, 10000, 0,                           \
                    "Channel #" #number " delay in ms.  0  to 10000.  Default = 0.")
 
-static constexpr auto kParameters = parameterTable(
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_DELAY_NUM_PARAMETERS>(
     CHANNEL(0), CHANNEL(1), CHANNEL(2), CHANNEL(3), CHANNEL(4), CHANNEL(5), CHANNEL(6), CHANNEL(7), CHANNEL(8),
     CHANNEL(9), CHANNEL(10), CHANNEL(11), CHANNEL(12), CHANNEL(13), CHANNEL(14), CHANNEL(15),
-    floatParameter("Max delay", "ms", 1, 10000, 10, "Maximum delay in ms.  1  to 10000.  Default = 10."));
+    floatParameter(ZIRK_DSP_DELAY_MAX_DELAY, "Max delay", "ms", 1, 10000, 10,
+                   "Maximum delay in ms.  1  to 10000.  Default = 10."));
 
 #undef CHANNEL
 
@@ -28,20 +24,20 @@ public:
 
     ZIRK_RESULT makeRoom(int index, float value)
     {
-        return index == MAX_DELAY ? mRing.reserve(samples(value) + 1, usualChannels()) : ZIRK_OK;
+        return index == ZIRK_DSP_DELAY_MAX_DELAY ? mRing.reserve(samples(value) + 1, usualChannels()) : ZIRK_OK;
     }
     void begin() { mRing.clear(); }
     // Until the line is empty.
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
     {
-        return ringOn(*this, inputsIdle, frames, samples(value<float>(MAX_DELAY)));
+        return ringOn(*this, inputsIdle, frames, samples(value<float>(ZIRK_DSP_DELAY_MAX_DELAY)));
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         bool fresh = false;
         ZIRK_TRY(mRing.begin(channels, &fresh));
-        const float most = value<float>(MAX_DELAY);
+        const float most = value<float>(ZIRK_DSP_DELAY_MAX_DELAY);
         if (std::exchange(mMost, most) != most)
             mRing.clear();
         uint32_t delay[ZIRK_MAX_CHANNEL_WIDTH] = {}; // channels beyond the parameters pass at once

@@ -5,13 +5,8 @@
 
 #include <cmath>
 
-enum
-{
-    LEVEL
-};
-
-static constexpr auto kParameters =
-    parameterTable(floatParameter("Level", "", 0, 1, 0.5f, "Distortion value.  0.0 to 1.0.  Default = 0.5."));
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_DISTORTION_NUM_PARAMETERS>(floatParameter(
+    ZIRK_DSP_DISTORTION_LEVEL, "Level", "", 0, 1, 0.5f, "Distortion value.  0.0 to 1.0.  Default = 0.5."));
 
 class DSPDistortion final : public Effect<DSPDistortion, kParameters>
 {
@@ -22,7 +17,7 @@ public:
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        mLevel.moveTo(value<float>(LEVEL));
+        mLevel.moveTo(value<float>(ZIRK_DSP_DISTORTION_LEVEL));
         for (; frames > 0 && mLevel.isMoving(); --frames, in += channels, out += channels)
             bend(in, out, channels, mLevel.next());
         bend(in, out, frames * channels, mLevel.next());

@@ -6,15 +6,6 @@
 #include "effect/gain_ramp.h"
 #include "effect/units.h"
 
-enum
-{
-    DELAY,
-    FEEDBACK,
-    DRY_LEVEL,
-    WET_LEVEL,
-    CHANGE_MODE
-};
-
 enum ChangeMode
 {
     FADE,
@@ -22,15 +13,15 @@ enum ChangeMode
     NONE
 };
 
-static constexpr auto kParameters = parameterTable(
-    floatParameter("Delay", "ms", 1, 5000, 500, "Echo delay in ms.  1 to 5000.  Default = 500."),
-    floatParameter("Feedback", "%", 0, 100, 50,
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_ECHO_NUM_PARAMETERS>(
+    floatParameter(ZIRK_DSP_ECHO_DELAY, "Delay", "ms", 1, 5000, 500, "Echo delay in ms.  1 to 5000.  Default = 500."),
+    floatParameter(ZIRK_DSP_ECHO_FEEDBACK, "Feedback", "%", 0, 100, 50,
                    "Echo decay per delay.  0 to 100.  100.0 = No decay, 0.0 = total decay.  Default = 50.0"),
-    floatParameter("DryLevel", "dB", -80, 10, 0,
+    floatParameter(ZIRK_DSP_ECHO_DRY_LEVEL, "DryLevel", "dB", -80, 10, 0,
                    "Volume of original signal to pass to output.  -80.0f to 10.0f. Default = 0.0."),
-    floatParameter("WetLevel", "dB", -80, 10, 0,
+    floatParameter(ZIRK_DSP_ECHO_WET_LEVEL, "WetLevel", "dB", -80, 10, 0,
                    "Volume of echo delay signal to pass to output.  -80.0f to 10.0f. Default = 0.0."),
-    intParameter("DelayChangeMode", "", FADE, 3, FADE,
+    intParameter(ZIRK_DSP_ECHO_DELAY_CHANGE_MODE, "DelayChangeMode", "", FADE, 3, FADE,
                  "Method of smoothing delay value changes. Fade = For large delay changes. Lerp = For small delay "
                  "changes. None = No smoothing. Default = Fade"));
 
@@ -39,12 +30,12 @@ class DSPEcho final : public Effect<DSPEcho, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Echo", ZIRK_DSP_TYPE_ECHO};
 
-    const char *format(int index) const { return index == DELAY ? "%.02f" : "%.1f"; }
+    const char *format(int index) const { return index == ZIRK_DSP_ECHO_DELAY ? "%.02f" : "%.1f"; }
 
     ZIRK_RESULT makeRoom(int index, float value)
     {
         constexpr uint32_t kSpareFrames = 128;
-        return index == DELAY ? mRing.reserve(samples(value) + kSpareFrames, usualChannels()) : ZIRK_OK;
+        return index == ZIRK_DSP_ECHO_DELAY ? mRing.reserve(samples(value) + kSpareFrames, usualChannels()) : ZIRK_OK;
     }
 
     void begin()
@@ -59,10 +50,11 @@ public:
     // Rings on until the echoes have fallen to -100 dB; without decay for ever.
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
     {
-        const float feedback = value<float>(FEEDBACK) * 0.01f;
+        const float feedback = value<float>(ZIRK_DSP_ECHO_FEEDBACK) * 0.01f;
         if (feedback >= 1)
             return ZIRK_OK;
-        const uint32_t tail = echoTail(value<float>(WET_LEVEL), feedback, value<float>(DELAY), mSystem->mDSPSampleRate);
+        const uint32_t tail = echoTail(value<float>(ZIRK_DSP_ECHO_WET_LEVEL), feedback,
+                                       value<float>(ZIRK_DSP_ECHO_DELAY), mSystem->mDSPSampleRate);
         return ringOn(*this, inputsIdle, frames, tail - std::min(tail, frames)); // this block is the first of it
     }
 
@@ -72,9 +64,9 @@ public:
         ZIRK_TRY(mRing.begin(channels, &fresh));
         mRestart |= fresh;
         followDelay();
-        mDry.moveTo(decibelsToLinear(value<float>(DRY_LEVEL)));
-        mWet.moveTo(decibelsToLinear(value<float>(WET_LEVEL)));
-        mFeedback.moveTo(value<float>(FEEDBACK) * 0.01f);
+        mDry.moveTo(decibelsToLinear(value<float>(ZIRK_DSP_ECHO_DRY_LEVEL)));
+        mWet.moveTo(decibelsToLinear(value<float>(ZIRK_DSP_ECHO_WET_LEVEL)));
+        mFeedback.moveTo(value<float>(ZIRK_DSP_ECHO_FEEDBACK) * 0.01f);
         const auto echo = [&](auto sampleAgo)
         {
             const float dry = mDry.next(), wet = mWet.next(), feedback = mFeedback.next();
@@ -127,7 +119,7 @@ private:
 
     void followDelay()
     {
-        const uint32_t wanted = samples(value<float>(DELAY));
+        const uint32_t wanted = samples(value<float>(ZIRK_DSP_ECHO_DELAY));
         if (std::exchange(mRestart, false))
         {
             mDelay = wanted;
@@ -135,7 +127,7 @@ private:
             mGlideStep = 0;
             return;
         }
-        const int mode = value<int>(CHANGE_MODE);
+        const int mode = value<int>(ZIRK_DSP_ECHO_DELAY_CHANGE_MODE);
         if (mode != FADE)
             mFadeLeft = 0;
         if (wanted == mDelay || mFadeLeft > 0)

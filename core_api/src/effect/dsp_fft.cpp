@@ -12,40 +12,28 @@
 #include <cmath>
 #include <numbers>
 
-enum
-{
-    SIZE,
-    WINDOW,
-    BAND_START,
-    BAND_STOP,
-    SPECTRUM,
-    RMS,
-    CENTROID,
-    IMMEDIATE,
-    DOWNMIX,
-    CHANNEL
-};
-
 constexpr int kSmallest = 128, kLargest = 16384;
 
-static constexpr auto kParameters = parameterTable(
-    intParameter("Size", "", kSmallest, kLargest, 2048,
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_FFT_NUM_PARAMETERS>(
+    intParameter(ZIRK_DSP_FFT_SIZE, "Size", "", kSmallest, kLargest, 2048,
                  "FFT Window size. 128, 256, 512, 1024, 2048, 4096, 8192, 16384.  Default = "),
-    intParameter("Type", "", 0, 5, 2,
+    intParameter(ZIRK_DSP_FFT_TYPE, "Type", "", 0, 5, 2,
                  "FFT window shape. 0 = rect, 1 = tri, 2 = hamming, 3 = hanning, 4 = blackman, 5 = blackman harris.  "
                  "Default = 2."),
-    floatParameter("Band Start Freq", "", 0, 22000, 0, "Start frequency of analysis band."),
-    floatParameter("Band Stop Freq", "", 0, 22000, 22000, "Stop frequency of analysis band."),
-    dataParameter("Spectrum Data", "", ZIRK_DSP_PARAMETER_DATA_TYPE_FFT, "Spectrum data."),
-    floatParameter("RMS", "", 0, 0, 0, "Signal RMS in analysis band."),
-    floatParameter("Centroid", "", 0, 5, 0, "Spectral centroid of analysis band."),
+    floatParameter(ZIRK_DSP_FFT_BAND_START_FREQ, "Band Start Freq", "", 0, 22000, 0,
+                   "Start frequency of analysis band."),
+    floatParameter(ZIRK_DSP_FFT_BAND_STOP_FREQ, "Band Stop Freq", "", 0, 22000, 22000,
+                   "Stop frequency of analysis band."),
+    dataParameter(ZIRK_DSP_FFT_SPECTRUM_DATA, "Spectrum Data", "", ZIRK_DSP_PARAMETER_DATA_TYPE_FFT, "Spectrum data."),
+    floatParameter(ZIRK_DSP_FFT_RMS, "RMS", "", 0, 0, 0, "Signal RMS in analysis band."),
+    floatParameter(ZIRK_DSP_FFT_CENTROID, "Centroid", "", 0, 5, 0, "Spectral centroid of analysis band."),
     boolParameter(
-        "Immediate Mode", "", false,
+        ZIRK_DSP_FFT_IMMEDIATE_MODE, "Immediate Mode", "", false,
         "Immediate rendering [FALSE = data requests will have a delay on first time use, TRUE = data requests "
         "will have no delay on first time use].  Default = FALSE."),
-    intParameter("Downmix mode", "", 0, 1, 0,
+    intParameter(ZIRK_DSP_FFT_DOWNMIX_MODE, "Downmix mode", "", 0, 1, 0,
                  "Downmix applied before FFT. 0 = no downmix, 1 = downmix to mono. Default = 0."),
-    intParameter("Channel", "", -1, 32, -1, "Channel to analyze. Default = -1."));
+    intParameter(ZIRK_DSP_FFT_CHANNEL, "Channel", "", -1, 32, -1, "Channel to analyze. Default = -1."));
 
 // The factors of cos(2 pi x), cos(4 pi x) and cos(6 pi x) after a constant; the triangle stands apart.
 constexpr int kTriangle = 1;
@@ -107,23 +95,24 @@ public:
     // Results are not for hosts to set.
     float limit(int index, float wanted) const
     {
-        return index == RMS || index == CENTROID ? value<float>(index) : wanted;
+        return index == ZIRK_DSP_FFT_RMS || index == ZIRK_DSP_FFT_CENTROID ? value<float>(index) : wanted;
     }
     ZIRK_RESULT refuse(int index, int wanted) const
     {
-        return index != SIZE || std::has_single_bit(unsigned(wanted)) ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
+        return index != ZIRK_DSP_FFT_SIZE || std::has_single_bit(unsigned(wanted)) ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
     }
     ZIRK_RESULT makeRoom(int index, int wanted)
     {
-        if (!mIsReady || (index != SIZE && index != WINDOW))
+        if (!mIsReady || (index != ZIRK_DSP_FFT_SIZE && index != ZIRK_DSP_FFT_TYPE))
             return ZIRK_OK;
-        return makeAnalysis(index == SIZE ? wanted : value<int>(SIZE), index == WINDOW ? wanted : value<int>(WINDOW));
+        return makeAnalysis(index == ZIRK_DSP_FFT_SIZE ? wanted : value<int>(ZIRK_DSP_FFT_SIZE),
+                            index == ZIRK_DSP_FFT_TYPE ? wanted : value<int>(ZIRK_DSP_FFT_TYPE));
     }
     ZIRK_RESULT start()
     {
         ZIRK_TRY(makeMagnitudes(usualChannels()));
         mIsReady = true;
-        return makeAnalysis(value<int>(SIZE), value<int>(WINDOW));
+        return makeAnalysis(value<int>(ZIRK_DSP_FFT_SIZE), value<int>(ZIRK_DSP_FFT_TYPE));
     }
 
     ZIRK_RESULT getData(int, void **data, uint32_t *length, char *text)
@@ -137,7 +126,9 @@ public:
 
     float reading(int index) const
     {
-        return (index == RMS || index == CENTROID) && mPresence.isOver(*this) ? 0 : value<float>(index);
+        return (index == ZIRK_DSP_FFT_RMS || index == ZIRK_DSP_FFT_CENTROID) && mPresence.isOver(*this)
+                   ? 0
+                   : value<float>(index);
     }
 
     void clear()
@@ -145,8 +136,8 @@ public:
         for (const OwnedArray<float> &magnitudes : mMagnitudes)
             if (magnitudes)
                 std::fill_n(magnitudes.get(), kLargest, 0.0f);
-        setValue(RMS, 0.0f);
-        setValue(CENTROID, 0.0f);
+        setValue(ZIRK_DSP_FFT_RMS, 0.0f);
+        setValue(ZIRK_DSP_FFT_CENTROID, 0.0f);
     }
 
     // Rests at once, so that no event waits for it.
@@ -156,7 +147,7 @@ public:
             return ZIRK_OK;
         mPresence.note(*this);
         if (!inputsIdle)
-            mToMeasure = value<int>(SIZE) + 2 * frames;
+            mToMeasure = value<int>(ZIRK_DSP_FFT_SIZE) + 2 * frames;
         else if (mToMeasure > 0 && mNow)
         {
             ZIRK_TRY(analyse(nullptr, frames, mChannels));
@@ -168,7 +159,7 @@ public:
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         std::copy_n(in, frames * channels, out);
-        const bool isOne = value<int>(DOWNMIX) == 1 || value<int>(CHANNEL) >= 0;
+        const bool isOne = value<int>(ZIRK_DSP_FFT_DOWNMIX_MODE) == 1 || value<int>(ZIRK_DSP_FFT_CHANNEL) >= 0;
         if (Analysis *made = mMade.take())
             moveTo(made);
         ZIRK_TRY(layOut(isOne ? 1 : channels));
@@ -179,7 +170,7 @@ private:
     // Null for silence.
     ZIRK_RESULT analyse(const float *in, uint32_t frames, int channels)
     {
-        const bool immediate = value<bool>(IMMEDIATE);
+        const bool immediate = value<bool>(ZIRK_DSP_FFT_IMMEDIATE_MODE);
         float energy = 0;
         if (mCaptured && !immediate)
             ZIRK_TRY(measure(energy));
@@ -193,7 +184,7 @@ private:
         mCaptured = !immediate;
         if (immediate)
             ZIRK_TRY(measure(energy));
-        setValue(RMS, std::sqrt(energy / (mNow->windowPower * mNow->size)));
+        setValue(ZIRK_DSP_FFT_RMS, std::sqrt(energy / (mNow->windowPower * mNow->size)));
         return ZIRK_OK;
     }
     // As large as that of the sound.
@@ -231,7 +222,7 @@ private:
     // All channels, mixed down when there is less room than that, or the one that is asked for.
     ZIRK_RESULT capture(const float *in, int channels, uint32_t frames)
     {
-        const int channel = value<int>(DOWNMIX) == 1 ? -1 : value<int>(CHANNEL);
+        const int channel = value<int>(ZIRK_DSP_FFT_DOWNMIX_MODE) == 1 ? -1 : value<int>(ZIRK_DSP_FFT_CHANNEL);
         float *to[ZIRK_MAX_CHANNEL_WIDTH];
         for (int i = 0; i < mChannels; ++i)
             to[i] = history(i) + mWritten;
@@ -251,7 +242,8 @@ private:
         const int size = mNow->size, middle = size / 2;
         const uint32_t length = mNow->historyLength;
         const float binWidth = float(mSystem->mDSPSampleRate) / size;
-        const float start = value<float>(BAND_START), stop = std::max(start, value<float>(BAND_STOP));
+        const float start = value<float>(ZIRK_DSP_FFT_BAND_START_FREQ),
+                    stop = std::max(start, value<float>(ZIRK_DSP_FFT_BAND_STOP_FREQ));
         const uint32_t oldest = (mWritten + length - size) % length;
         for (int channel = 0; channel < mChannels; ++channel)
         {
@@ -279,7 +271,7 @@ private:
                 }
             }
             if (channel == 0)
-                setValue(CENTROID, total > kFloor ? binWidth * weighted / total : 0);
+                setValue(ZIRK_DSP_FFT_CENTROID, total > kFloor ? binWidth * weighted / total : 0);
         }
         mSpectrum.length = size;
         mSpectrum.numchannels = mChannels;

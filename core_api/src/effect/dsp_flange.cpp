@@ -2,29 +2,24 @@
 #include "effect/swept_delay.h"
 #include "effect/units.h"
 
-enum
-{
-    MIX,
-    DEPTH,
-    RATE
-};
-
-static constexpr auto kParameters = parameterTable(
-    floatParameter("Mix", "%", 0, 100, 50, "Percentage of wet signal in mix.  0.0 to 100.0. Default = 50.0."),
-    floatParameter("Depth", "", 0.01f, 1, 1, "Flange depth.  0.01 to 1.0.  Default = 1.0."),
-    floatParameter("Rate", "Hz", 0, 20, 0.1f, "Flange speed in Hz.  0.0 to 20.0.  Default = 0.1."));
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_FLANGE_NUM_PARAMETERS>(
+    floatParameter(ZIRK_DSP_FLANGE_MIX, "Mix", "%", 0, 100, 50,
+                   "Percentage of wet signal in mix.  0.0 to 100.0. Default = 50.0."),
+    floatParameter(ZIRK_DSP_FLANGE_DEPTH, "Depth", "", 0.01f, 1, 1, "Flange depth.  0.01 to 1.0.  Default = 1.0."),
+    floatParameter(ZIRK_DSP_FLANGE_RATE, "Rate", "Hz", 0, 20, 0.1f,
+                   "Flange speed in Hz.  0.0 to 20.0.  Default = 0.1."));
 
 class DSPFlange final : public SweptEffect<DSPFlange, kParameters, 40>
 {
 public:
     static constexpr EffectInfo kInfo = {.name = "ZIRK Flange", .type = ZIRK_DSP_TYPE_FLANGE, .ringsOut = true};
 
-    const char *format(int index) const { return index == MIX ? "%.1f" : "%.02f"; }
+    const char *format(int index) const { return index == ZIRK_DSP_FLANGE_MIX ? "%.1f" : "%.02f"; }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         ZIRK_TRY(beginBlock(channels));
-        mMix.moveTo(value<float>(MIX) * 0.01f);
+        mMix.moveTo(value<float>(ZIRK_DSP_FLANGE_MIX) * 0.01f);
 
         mDelay.run(in, frames,
                    [&](uint32_t frame)
@@ -42,9 +37,9 @@ public:
 
     void applyParameters()
     {
-        const float depth = value<float>(DEPTH), rate = float(mSystem->mDSPSampleRate);
+        const float depth = value<float>(ZIRK_DSP_FLANGE_DEPTH), rate = float(mSystem->mDSPSampleRate);
         mDelay.mTargetDepth = std::max(kLeastDepth, rate * depth * 0.04f * (depth * 0.5f));
-        mDelay.mPhaseStep = value<float>(RATE) / rate;
+        mDelay.mPhaseStep = value<float>(ZIRK_DSP_FLANGE_RATE) / rate;
     }
 
 private:

@@ -2,10 +2,11 @@
 #include "effect/filter.h"
 #include "effect/units.h"
 
-static constexpr auto kParameters = parameterTable(
-    floatParameter("Cutoff freq", "hz", 10, 22000, 5000,
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_HIGHPASS_NUM_PARAMETERS>(
+    floatParameter(ZIRK_DSP_HIGHPASS_CUTOFF_FREQ, "Cutoff freq", "hz", 10, 22000, 5000,
                    "Highpass cutoff frequency in hz.   10.0 to 22000.0.  Default = 5000.0."),
-    floatParameter("Resonance", "", 1, 10, 1, "Highpass resonance Q value. 1.0 to 10.0.  Default = 1.0."));
+    floatParameter(ZIRK_DSP_HIGHPASS_RESONANCE, "Resonance", "", 1, 10, 1,
+                   "Highpass resonance Q value. 1.0 to 10.0.  Default = 1.0."));
 
 class DSPHighpass final : public GlidingFilter<DSPHighpass, kParameters>
 {
@@ -16,8 +17,12 @@ public:
     void design(const Settings &settings, Sections &sections) const
     {
         const auto [cutoff, resonance] = settings;
-        const float damping = 1 / resonance;
-        sections[0] = {cutoff * kTwoPi / mRate, damping, 1, -damping, -1};
+        sections[0] = {cutoff * kTwoPi / mRate, 1 / resonance};
+    }
+    template <class Section, class Channels>
+    static Channels output(const Section &section, Channels x, Channels band, Channels low)
+    {
+        return x - section.damping * band - low;
     }
 };
 

@@ -2,8 +2,9 @@
 #include "effect/filter.h"
 #include "effect/units.h"
 
-static constexpr auto kParameters = parameterTable(floatParameter(
-    "Cutoff freq", "hz", 10, 22000, 1000, "Highpass cutoff frequency in hz.  10.0 to 22000.0.  Default = 1000.0"));
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_HIGHPASS_SIMPLE_NUM_PARAMETERS>(
+    floatParameter(ZIRK_DSP_HIGHPASS_SIMPLE_CUTOFF_FREQ, "Cutoff freq", "hz", 10, 22000, 1000,
+                   "Highpass cutoff frequency in hz.  10.0 to 22000.0.  Default = 1000.0"));
 
 class DSPHighpassSimple final : public Effect<DSPHighpassSimple, kParameters>
 {
@@ -15,7 +16,7 @@ public:
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        if (mCutoff != value<float>(0))
+        if (mCutoff != value<float>(ZIRK_DSP_HIGHPASS_SIMPLE_CUTOFF_FREQ))
             updateCoefficient();
 
         if (mAlpha == 0) // lets nothing through
@@ -50,7 +51,7 @@ private:
 
     void updateCoefficient()
     {
-        mCutoff = value<float>(0);
+        mCutoff = value<float>(ZIRK_DSP_HIGHPASS_SIMPLE_CUTOFF_FREQ);
         mAlpha = onePoleHighpassFactor(mCutoff, float(mSystem->mDSPSampleRate));
     }
 

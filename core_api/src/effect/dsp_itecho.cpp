@@ -5,31 +5,22 @@
 #include "effect/gain_ramp.h"
 #include "effect/units.h"
 
-enum
-{
-    MIX,
-    FEEDBACK,
-    LEFT_DELAY,
-    RIGHT_DELAY,
-    PAN_DELAY
-};
-
-static constexpr auto kParameters = parameterTable(
-    floatParameter("WetDryMix", "", 0, 100, 50,
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_ITECHO_NUM_PARAMETERS>(
+    floatParameter(ZIRK_DSP_ITECHO_WET_DRY_MIX, "WetDryMix", "", 0, 100, 50,
                    "Ratio of wet (processed) signal to dry (unprocessed) signal. Must be in the range from 0.0 through "
                    "100.0 (all wet). The default value is 50."),
     floatParameter(
-        "Feedback", "%", 0, 100, 50,
+        ZIRK_DSP_ITECHO_FEEDBACK, "Feedback", "%", 0, 100, 50,
         "Percentage of output fed back into input, in the range from 0.0 through 100.0. The default value is "
         "50."),
     floatParameter(
-        "LeftDelay", "ms", 1, 2000, 500,
+        ZIRK_DSP_ITECHO_LEFT_DELAY, "LeftDelay", "ms", 1, 2000, 500,
         "Delay for left channel, in milliseconds, in the range from 1.0 through 2000.0. The default value is "
         "500 ms."),
-    floatParameter("RightDelay", "ms", 1, 2000, 500,
+    floatParameter(ZIRK_DSP_ITECHO_RIGHT_DELAY, "RightDelay", "ms", 1, 2000, 500,
                    "Delay for right channel, in milliseconds, in the range from 1.0 through 2000.0. The default value "
                    "is 500 ms."),
-    floatParameter("PanDelay", "", 0, 1, 0,
+    floatParameter(ZIRK_DSP_ITECHO_PAN_DELAY, "PanDelay", "", 0, 1, 0,
                    "Value that specifies whether to swap left and right delays with each successive echo. The default "
                    "value is zero, meaning no swap. Possible values are defined as 0.0 (equivalent to FALSE) and 1.0 "
                    "(equivalent to TRUE)."));
@@ -41,18 +32,19 @@ public:
 
     const char *format(int index) const
     {
-        if (index == PAN_DELAY)
-            return value<float>(PAN_DELAY) != 0 ? "on" : "off";
-        return index == LEFT_DELAY || index == RIGHT_DELAY ? "%.02f" : "%.1f";
+        if (index == ZIRK_DSP_ITECHO_PAN_DELAY)
+            return value<float>(ZIRK_DSP_ITECHO_PAN_DELAY) != 0 ? "on" : "off";
+        return index == ZIRK_DSP_ITECHO_LEFT_DELAY || index == ZIRK_DSP_ITECHO_RIGHT_DELAY ? "%.02f" : "%.1f";
     }
     // Kept for modules that set it; it is on or off, and never changed the sound.
-    float limit(int index, float value) const { return index == PAN_DELAY ? value >= 0.5f : value; }
+    float limit(int index, float value) const { return index == ZIRK_DSP_ITECHO_PAN_DELAY ? value >= 0.5f : value; }
 
     ZIRK_RESULT makeRoom(int index, float value)
     {
-        if (index != LEFT_DELAY && index != RIGHT_DELAY)
+        if (index != ZIRK_DSP_ITECHO_LEFT_DELAY && index != ZIRK_DSP_ITECHO_RIGHT_DELAY)
             return ZIRK_OK;
-        return mLine[index - LEFT_DELAY].reserve(toUInt32(value * mSystem->mDSPSampleRate * 0.001f) + 1, 1);
+        return mLine[index - ZIRK_DSP_ITECHO_LEFT_DELAY].reserve(toUInt32(value * mSystem->mDSPSampleRate * 0.001f) + 1,
+                                                                 1);
     }
 
     void begin()
@@ -68,12 +60,13 @@ public:
 
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
     {
-        const float feedback = value<float>(FEEDBACK) * 0.01f;
+        const float feedback = value<float>(ZIRK_DSP_ITECHO_FEEDBACK) * 0.01f;
         if (feedback >= 1)
             return ZIRK_OK;
-        const float delayMs = std::max(value<float>(LEFT_DELAY), value<float>(RIGHT_DELAY));
-        const uint32_t tail =
-            echoTail(linearToDecibels(value<float>(MIX) * 0.01f), feedback, delayMs, mSystem->mDSPSampleRate);
+        const float delayMs =
+            std::max(value<float>(ZIRK_DSP_ITECHO_LEFT_DELAY), value<float>(ZIRK_DSP_ITECHO_RIGHT_DELAY));
+        const uint32_t tail = echoTail(linearToDecibels(value<float>(ZIRK_DSP_ITECHO_WET_DRY_MIX) * 0.01f), feedback,
+                                       delayMs, mSystem->mDSPSampleRate);
         return ringOn(*this, inputsIdle, frames, tail - std::min(tail, frames)); // this block is the first of it
     }
 
@@ -89,8 +82,8 @@ public:
             DelayRing<float> &line = mLine[channel];
             bool fresh = false;
             ZIRK_TRY(line.begin(1, &fresh));
-            mWet[channel].moveTo(value<float>(MIX) * 0.01f);
-            mFeedback[channel].moveTo(value<float>(FEEDBACK) * 0.01f);
+            mWet[channel].moveTo(value<float>(ZIRK_DSP_ITECHO_WET_DRY_MIX) * 0.01f);
+            mFeedback[channel].moveTo(value<float>(ZIRK_DSP_ITECHO_FEEDBACK) * 0.01f);
             mOpen[channel].moveTo(hasNewDelays() ? 0 : 1);
             const auto delay = uint32_t(mDelayMs[channel] * mSystem->mDSPSampleRate) / 1000;
             for (uint32_t i = channel; i < frames * channels; i += channels, line.advance())
@@ -108,13 +101,14 @@ private:
     // A new delay starts both lines afresh. What was in them fades out before that, and what comes fades in.
     bool hasNewDelays() const
     {
-        return value<float>(LEFT_DELAY) != mDelayMs[0] || value<float>(RIGHT_DELAY) != mDelayMs[1];
+        return value<float>(ZIRK_DSP_ITECHO_LEFT_DELAY) != mDelayMs[0] ||
+               value<float>(ZIRK_DSP_ITECHO_RIGHT_DELAY) != mDelayMs[1];
     }
     void takeDelays()
     {
         for (int line = 0; line < 2; ++line)
         {
-            mDelayMs[line] = value<float>(LEFT_DELAY + line);
+            mDelayMs[line] = value<float>(ZIRK_DSP_ITECHO_LEFT_DELAY + line);
             mLine[line].clear();
         }
     }

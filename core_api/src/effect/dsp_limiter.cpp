@@ -7,23 +7,15 @@
 
 #include <algorithm>
 
-enum
-{
-    RELEASE,
-    CEILING,
-    MAXIMIZER,
-    LINKED
-};
-
-static constexpr auto kParameters = parameterTable(
-    floatParameter("Release Time", "ms", 1, 1000, 10,
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_LIMITER_NUM_PARAMETERS>(
+    floatParameter(ZIRK_DSP_LIMITER_RELEASE_TIME, "Release Time", "ms", 1, 1000, 10,
                    "Time to return the gain reduction to full in ms.  0.0 to 1000.0. Default = 10.0."),
-    floatParameter("Ceiling", "dB", -12, 0, 0,
+    floatParameter(ZIRK_DSP_LIMITER_CEILING, "Ceiling", "dB", -12, 0, 0,
                    "Maximum level of the output signal in dB.  -12.0 to 0.0.  Default = 0.0."),
-    floatParameter("Maximizer Gain", "dB", 0, 12, 0,
+    floatParameter(ZIRK_DSP_LIMITER_MAXIMIZER_GAIN, "Maximizer Gain", "dB", 0, 12, 0,
                    "Maximum amplification allowed in dB.  0.0 to 12.0.  Default = 0.0. 0.0 = no amplifaction, higher "
                    "values allow more boost."),
-    boolParameter("Linked mode", "", false,
+    boolParameter(ZIRK_DSP_LIMITER_LINKED_MODE, "Linked mode", "", false,
                   "Input signal channels [TRUE = summed together, FALSE = use each channel separately].  Default = "
                   "FALSE."));
 
@@ -47,8 +39,9 @@ public:
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         const float keep = keptEachFrame();
-        mGain.moveTo({decibelsToLinear(value<float>(CEILING)), decibelsToLinear(value<float>(MAXIMIZER))});
-        const bool linked = value<bool>(LINKED);
+        mGain.moveTo({decibelsToLinear(value<float>(ZIRK_DSP_LIMITER_CEILING)),
+                      decibelsToLinear(value<float>(ZIRK_DSP_LIMITER_MAXIMIZER_GAIN))});
+        const bool linked = value<bool>(ZIRK_DSP_LIMITER_LINKED_MODE);
 
         forChannels(channels,
                     [&](auto count)
@@ -79,7 +72,7 @@ private:
     };
     float keptEachFrame() const
     {
-        const float release = value<float>(RELEASE) * 0.001f;
+        const float release = value<float>(ZIRK_DSP_LIMITER_RELEASE_TIME) * 0.001f;
         return release / (1.0f / mSystem->mDSPSampleRate + release);
     }
 

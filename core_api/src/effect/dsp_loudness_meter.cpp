@@ -17,13 +17,6 @@
 #include <cstring>
 #include <numbers>
 
-enum
-{
-    STATE,
-    WEIGHTS,
-    LOUDNESS
-};
-
 // What State may be set to beside 0, which pauses, and 1, which measures: requests, which it does not keep.
 enum
 {
@@ -32,10 +25,12 @@ enum
     RESET_BOTH
 };
 
-static constexpr auto kParameters = parameterTable(
-    intParameter("State", "", RESET_INTEGRATION, 1, 1, "Integration state"),
-    dataParameter("Weights", "", ZIRK_DSP_PARAMETER_DATA_TYPE_USER, "Channel weightings for loudness"),
-    dataParameter("Loudness", "", ZIRK_DSP_PARAMETER_DATA_TYPE_USER, "Loudness info and maximum true peak level"));
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_LOUDNESS_METER_NUM_PARAMETERS>(
+    intParameter(ZIRK_DSP_LOUDNESS_METER_STATE, "State", "", RESET_INTEGRATION, 1, 1, "Integration state"),
+    dataParameter(ZIRK_DSP_LOUDNESS_METER_WEIGHTS, "Weights", "", ZIRK_DSP_PARAMETER_DATA_TYPE_USER,
+                  "Channel weightings for loudness"),
+    dataParameter(ZIRK_DSP_LOUDNESS_METER_LOUDNESS, "Loudness", "", ZIRK_DSP_PARAMETER_DATA_TYPE_USER,
+                  "Loudness info and maximum true peak level"));
 
 using Info = ZIRK_DSP_LOUDNESS_METER_INFO_TYPE;
 
@@ -197,7 +192,7 @@ public:
             mResetIntegration = true;
         if (wanted != RESET_INTEGRATION)
             mResetTruePeak = true;
-        return value<int>(STATE);
+        return value<int>(ZIRK_DSP_LOUDNESS_METER_STATE);
     }
     const char *nameOf(int, int state) const { return state ? "Analysing" : "Paused"; }
     void clear() { mRestart = mResetIntegration = mResetTruePeak = true; }
@@ -207,7 +202,7 @@ public:
         if (!data)
             return ZIRK_OK;
         float weights[ZIRK_MAX_CHANNEL_WIDTH];
-        ZIRK_REQUIRE(index == WEIGHTS && length == sizeof weights, ZIRK_ERR_BAD_ARGUMENT);
+        ZIRK_REQUIRE(index == ZIRK_DSP_LOUDNESS_METER_WEIGHTS && length == sizeof weights, ZIRK_ERR_BAD_ARGUMENT);
         std::memcpy(weights, data, sizeof weights);
         for (float weight : weights)
             ZIRK_REQUIRE(std::isfinite(weight), ZIRK_ERR_BAD_FLOAT);
@@ -217,7 +212,7 @@ public:
     }
     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *)
     {
-        if (index == WEIGHTS)
+        if (index == ZIRK_DSP_LOUDNESS_METER_WEIGHTS)
         {
             *data = mWeight;
             *length = sizeof mWeight;
@@ -252,7 +247,7 @@ public:
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         std::copy_n(in, frames * channels, out);
-        const bool analysing = value<int>(STATE);
+        const bool analysing = value<int>(ZIRK_DSP_LOUDNESS_METER_STATE);
         while (frames)
         {
             const uint32_t part = nextPart(frames);
@@ -276,7 +271,7 @@ private:
     uint32_t nextPart(uint32_t frames)
     {
         if (mSamples == mBlockSamples)
-            endBlock(value<int>(STATE));
+            endBlock(value<int>(ZIRK_DSP_LOUDNESS_METER_STATE));
         return std::min(frames, mBlockSamples - mSamples);
     }
     void passSilence(uint32_t frames)

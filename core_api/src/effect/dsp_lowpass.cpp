@@ -4,10 +4,11 @@
 
 #include <numbers>
 
-static constexpr auto kParameters = parameterTable(
-    floatParameter("Cutoff freq", "hz", 10, 22000, 5000,
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_LOWPASS_NUM_PARAMETERS>(
+    floatParameter(ZIRK_DSP_LOWPASS_CUTOFF_FREQ, "Cutoff freq", "hz", 10, 22000, 5000,
                    "Lowpass cutoff frequency in hz.   1.0 to output 22000.0.  Default = 5000.0."),
-    floatParameter("Resonance", "", 1, 10, 1, "Lowpass resonance Q value. 1.0 to 10.0.  Default = 1.0."));
+    floatParameter(ZIRK_DSP_LOWPASS_RESONANCE, "Resonance", "", 1, 10, 1,
+                   "Lowpass resonance Q value. 1.0 to 10.0.  Default = 1.0."));
 
 // Doubles: what a low cutoff at a high rate adds to its memory in each frame is tiny.
 class DSPLowpass final : public GlidingFilter<DSPLowpass, kParameters, 2, double>
@@ -21,7 +22,11 @@ public:
         static constexpr double kDamping[2] = {0.765367, 1.847759}; // the two factors of a Butterworth filter
         const auto [cutoff, resonance] = settings;
         for (int i = 0; i < 2; ++i)
-            sections[i] = {2 * std::numbers::pi * cutoff / mRate, kDamping[i] / resonance, 0, 0, 1};
+            sections[i] = {2 * std::numbers::pi * cutoff / mRate, kDamping[i] / resonance};
+    }
+    template <class Section, class Channels> static Channels output(const Section &, Channels, Channels, Channels low)
+    {
+        return low;
     }
 };
 

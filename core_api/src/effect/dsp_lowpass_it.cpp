@@ -3,16 +3,11 @@
 #include "effect/lowpass_it.h"
 #include "effect/units.h"
 
-enum
-{
-    CUTOFF,
-    RESONANCE
-};
-
-static constexpr auto kParameters = parameterTable(
-    floatParameter("Cutoff freq", "hz", 1, 22000, 5000,
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_ITLOWPASS_NUM_PARAMETERS>(
+    floatParameter(ZIRK_DSP_ITLOWPASS_CUTOFF_FREQ, "Cutoff freq", "hz", 1, 22000, 5000,
                    "Lowpass cutoff frequency in hz.  1.0 to 22000.0.  Default = 5000.0"),
-    floatParameter("Resonance", "", 1, 127, 1, "Lowpass resonance Q value. 0.0 to 127.0.  Default = 1.0"));
+    floatParameter(ZIRK_DSP_ITLOWPASS_RESONANCE, "Resonance", "", 1, 127, 1,
+                   "Lowpass resonance Q value. 0.0 to 127.0.  Default = 1.0"));
 
 class DSPLowpass2 final : public Effect<DSPLowpass2, kParameters>
 {
@@ -23,7 +18,8 @@ public:
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        if (mCutoff != value<float>(CUTOFF) || mResonance != value<float>(RESONANCE))
+        if (mCutoff != value<float>(ZIRK_DSP_ITLOWPASS_CUTOFF_FREQ) ||
+            mResonance != value<float>(ZIRK_DSP_ITLOWPASS_RESONANCE))
             updateCoefficients();
 
         if (mFilter.gain == 0)
@@ -40,11 +36,11 @@ public:
 private:
     void updateCoefficients()
     {
-        const float cutoff = value<float>(CUTOFF);
+        const float cutoff = value<float>(ZIRK_DSP_ITLOWPASS_CUTOFF_FREQ);
         for (ITLowpassHistory &history : mHistory)
             history.moveCutoff(mCutoff, cutoff);
         mCutoff = cutoff;
-        mResonance = value<float>(RESONANCE);
+        mResonance = value<float>(ZIRK_DSP_ITLOWPASS_RESONANCE);
         mFilter = ITLowpass(mCutoff, mResonance, float(mSystem->mDSPSampleRate));
     }
 

@@ -2,8 +2,9 @@
 #include "effect/filter.h"
 #include "effect/units.h"
 
-static constexpr auto kParameters = parameterTable(floatParameter(
-    "Cutoff freq", "hz", 10, 22000, 5000, "Lowpass cutoff frequency in hz.  1.0 to 22000.0.  Default = 5000.0"));
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_LOWPASS_SIMPLE_NUM_PARAMETERS>(
+    floatParameter(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ, "Cutoff freq", "hz", 10, 22000, 5000,
+                   "Lowpass cutoff frequency in hz.  1.0 to 22000.0.  Default = 5000.0"));
 
 class DSPLowpassSimple final : public Effect<DSPLowpassSimple, kParameters>
 {
@@ -20,7 +21,7 @@ public:
     // Open, a channel's own is no more than a wire.
     ZIRK_RESULT query(bool inputsIdle, uint32_t)
     {
-        if (mCutoff != value<float>(0))
+        if (mCutoff != value<float>(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ))
             updateCoefficient();
         if (!isOfChannel() || mAlpha != 1 || mTarget != 1)
             return ringOut(inputsIdle);
@@ -85,7 +86,7 @@ private:
 
     void updateCoefficient()
     {
-        mCutoff = value<float>(0);
+        mCutoff = value<float>(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ);
         mTarget = 1 - onePoleHighpassFactor(mCutoff, float(mSystem->mDSPSampleRate));
     }
 

@@ -18,27 +18,9 @@
 #include <algorithm>
 #include <cstring>
 
-enum
-{
-    LOWER_FREQUENCY,
-    UPPER_FREQUENCY,
-    LINKED,
-    SIDECHAIN,
-    FIRST_BAND
-};
-enum // the parameters of a band
-{
-    MODE,
-    GAIN,
-    THRESHOLD,
-    RATIO,
-    ATTACK,
-    RELEASE,
-    MAKE_UP,
-    RESPONSE,
-    BAND_PARAMETERS
-};
 constexpr int kBands = 3;
+constexpr int kFirstBand = ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE;
+constexpr int kBandParameters = ZIRK_DSP_MULTIBAND_DYNAMICS_B_MODE - kFirstBand;
 
 enum Mode
 {
@@ -53,34 +35,43 @@ static constexpr const char *kSwitch[] = {"Disabled", "Enabled"};
 
 static constexpr auto kParameters = []
 {
-    std::array<ZIRK_DSP_PARAMETER_DESC, FIRST_BAND + kBands *BAND_PARAMETERS> table = {
-        floatParameter("Lower Frequency", "Hz", 20, 22000, 400, "Crossover frequency between bands."),
-        floatParameter("Upper Frequency", "Hz", 20, 22000, 4000, "Crossover frequency between bands."),
-        boolParameter("Linked", "", true, "Whether to apply gain envelope per-channel, or linked to all channels.",
-                      kSwitch),
-        dataParameter("Sidechain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN,
+    std::array<ParameterRow, ZIRK_DSP_MULTIBAND_DYNAMICS_NUM_PARAMETERS> table = {
+        floatParameter(ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, "Lower Frequency", "Hz", 20, 22000, 400,
+                       "Crossover frequency between bands."),
+        floatParameter(ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY, "Upper Frequency", "Hz", 20, 22000, 4000,
+                       "Crossover frequency between bands."),
+        boolParameter(ZIRK_DSP_MULTIBAND_DYNAMICS_LINKED, "Linked", "", true,
+                      "Whether to apply gain envelope per-channel, or linked to all channels.", kSwitch),
+        dataParameter(ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN, "Sidechain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN,
                       "Whether to use an external signal to trigger the gain envelope.")};
     for (int band = 0; band < kBands; ++band)
     {
+        const int first = band * kBandParameters;
         const std::array rows = {
-            intParameter("A) Mode", "", DISABLED, EXPAND_DOWN, COMPRESS_DOWN, "Dynamic compression or expansion mode.",
-                         kModes),
-            floatParameter("A) Gain", "dB", -30, 30, 0, "Pre-gain to apply to frequency band."),
-            floatParameter("A) Threshold", "dB", -80, 0, -5,
+            intParameter(first + ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE, "A) Mode", "", DISABLED, EXPAND_DOWN,
+                         COMPRESS_DOWN, "Dynamic compression or expansion mode.", kModes),
+            floatParameter(first + ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN, "A) Gain", "dB", -30, 30, 0,
+                           "Pre-gain to apply to frequency band."),
+            floatParameter(first + ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD, "A) Threshold", "dB", -80, 0, -5,
                            "Decibel level at which compression/expansion will be applied."),
-            floatParameter("A) Ratio", ":1", 1, 50, 2.5f, "Ratio that levels above threshold will be attenuated by."),
-            floatParameter("A) Attack", "ms", 0.1f, 1000, 20, "Attack time of the gain envelope."),
-            floatParameter("A) Release", "ms", 10, 5000, 100, "Release time of the gain envelope."),
-            floatParameter("A) Gain make-up", "dB", -30, 30, 0, "Post-gain to apply after filtering."),
-            dataParameter("A) Response", "", ZIRK_DSP_PARAMETER_DATA_TYPE_DYNAMIC_RESPONSE,
+            floatParameter(first + ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO, "A) Ratio", ":1", 1, 50, 2.5f,
+                           "Ratio that levels above threshold will be attenuated by."),
+            floatParameter(first + ZIRK_DSP_MULTIBAND_DYNAMICS_A_ATTACK, "A) Attack", "ms", 0.1f, 1000, 20,
+                           "Attack time of the gain envelope."),
+            floatParameter(first + ZIRK_DSP_MULTIBAND_DYNAMICS_A_RELEASE, "A) Release", "ms", 10, 5000, 100,
+                           "Release time of the gain envelope."),
+            floatParameter(first + ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN_MAKE_UP, "A) Gain make-up", "dB", -30, 30, 0,
+                           "Post-gain to apply after filtering."),
+            dataParameter(first + ZIRK_DSP_MULTIBAND_DYNAMICS_A_RESPONSE, "A) Response", "",
+                          ZIRK_DSP_PARAMETER_DATA_TYPE_DYNAMIC_RESPONSE,
                           "The per-channel dynamic response of this band.")};
-        for (int i = 0; i < BAND_PARAMETERS; ++i)
+        for (const ParameterRow &row : rows)
         {
-            ZIRK_DSP_PARAMETER_DESC &row = table[FIRST_BAND + band * BAND_PARAMETERS + i] = rows[i];
-            row.name[0] = char('A' + band);
+            table[row.place] = row;
+            table[row.place].description.name[0] = char('A' + band);
         }
     }
-    return table;
+    return inOrder(table);
 }();
 
 namespace
@@ -180,14 +171,14 @@ public:
 
     ZIRK_RESULT setData(int index, const void *data, uint32_t length)
     {
-        return index == SIDECHAIN ? mSidechain.set(data, length) : ZIRK_OK;
+        return index == ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN ? mSidechain.set(data, length) : ZIRK_OK;
     }
     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text)
     {
-        if (index == SIDECHAIN)
+        if (index == ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN)
             return mSidechain.get(data, length, text);
         constexpr const char *kNames[] = {"response low", "response mid", "response high"};
-        const int band = (index - FIRST_BAND) / BAND_PARAMETERS;
+        const int band = (index - kFirstBand) / kBandParameters;
         *data = &mResponse[band];
         *length = sizeof mResponse[band];
         if (text)
@@ -222,7 +213,7 @@ public:
             return ZIRK_ERR_DSP_SILENCE;
         }
         for (int band = 0; band < kBands; ++band)
-            if (value<int>(FIRST_BAND + band * BAND_PARAMETERS + MODE) != DISABLED)
+            if (value<int>(band * kBandParameters + ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE) != DISABLED)
                 return ZIRK_OK;
         rest();
         return ZIRK_ERR_DSP_DONTPROCESS;
@@ -231,7 +222,7 @@ public:
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         followParameters(false);
-        const bool linked = value<bool>(LINKED);
+        const bool linked = value<bool>(ZIRK_DSP_MULTIBAND_DYNAMICS_LINKED);
         const float *key = mSidechain.isOn() ? mState.sidechaindata ? mState.sidechaindata : in : nullptr;
 
         Float4 squares[ZIRK_MAX_CHANNEL_WIDTH] = {};
@@ -319,7 +310,8 @@ private:
     void followParameters(bool atOnce)
     {
         bool changed = false;
-        const float lower = value<float>(LOWER_FREQUENCY), upper = value<float>(UPPER_FREQUENCY);
+        const float lower = value<float>(ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY),
+                    upper = value<float>(ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY);
         if (lower != mLower || upper != mUpper)
         {
             // A lower frequency above the upper one gives way, but comes back only when it is set again.
@@ -350,10 +342,14 @@ private:
 
     Settings settings(int band) const
     {
-        const int first = FIRST_BAND + band * BAND_PARAMETERS;
-        const auto number = [&](int parameter) { return value<float>(first + parameter); };
-        return {value<int>(first + MODE), number(GAIN),    number(THRESHOLD), number(RATIO),
-                number(ATTACK),           number(RELEASE), number(MAKE_UP)};
+        const auto number = [&](int ofBandA) { return value<float>(band * kBandParameters + ofBandA); };
+        return {value<int>(band * kBandParameters + ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE),
+                number(ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN),
+                number(ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD),
+                number(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO),
+                number(ZIRK_DSP_MULTIBAND_DYNAMICS_A_ATTACK),
+                number(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RELEASE),
+                number(ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN_MAKE_UP)};
     }
 
     void follow(int band, const Settings &wanted)

@@ -32,35 +32,31 @@ static constexpr const char *kFilterNames[] = {"Disabled",       "Low-pass 12dB"
                                                "High-shelf",     "Peaking",        "Band-pass",      "Notch",
                                                "All-pass",       "Low-pass 6dB",   "High-pass 6dB"};
 
-// The parameters of a band.
-enum
-{
-    FILTER,
-    FREQUENCY,
-    Q,
-    GAIN,
-    BAND_PARAMETERS
-};
 constexpr int kBands = 5;
+constexpr int kBandParameters = ZIRK_DSP_MULTIBAND_EQ_B_FILTER - ZIRK_DSP_MULTIBAND_EQ_A_FILTER;
 
 static constexpr auto kParameters = []
 {
-    std::array<ZIRK_DSP_PARAMETER_DESC, kBands *BAND_PARAMETERS> table = {};
+    std::array<ParameterRow, ZIRK_DSP_MULTIBAND_EQ_NUM_PARAMETERS> table;
     for (int band = 0; band < kBands; ++band)
     {
+        const int first = band * kBandParameters;
         const std::array rows = {
-            intParameter("A) Filter", "", DISABLED, HIGHPASS_6DB, band == 0 ? LOWPASS_12DB : DISABLED,
+            intParameter(first + ZIRK_DSP_MULTIBAND_EQ_A_FILTER, "A) Filter", "", DISABLED, HIGHPASS_6DB,
+                         band == 0 ? LOWPASS_12DB : DISABLED,
                          "Type of filter, affects how all other parameters are interpreted", kFilterNames),
-            floatParameter("A) Frequency", "Hz", 20, 22000, 8000, "Significant frequency for the filter type"),
-            floatParameter("A) Q", "", 0.1f, 10, 0.707f, "Quality factor"),
-            floatParameter("A) Gain", "dB", -30, 30, 0, "Boost or attenuation [high/low shelf and peaking only]")};
-        for (int i = 0; i < BAND_PARAMETERS; ++i)
+            floatParameter(first + ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY, "A) Frequency", "Hz", 20, 22000, 8000,
+                           "Significant frequency for the filter type"),
+            floatParameter(first + ZIRK_DSP_MULTIBAND_EQ_A_Q, "A) Q", "", 0.1f, 10, 0.707f, "Quality factor"),
+            floatParameter(first + ZIRK_DSP_MULTIBAND_EQ_A_GAIN, "A) Gain", "dB", -30, 30, 0,
+                           "Boost or attenuation [high/low shelf and peaking only]")};
+        for (const ParameterRow &row : rows)
         {
-            table[band * BAND_PARAMETERS + i] = rows[i];
-            table[band * BAND_PARAMETERS + i].name[0] = char('A' + band);
+            table[row.place] = row;
+            table[row.place].description.name[0] = char('A' + band);
         }
     }
-    return table;
+    return inOrder(table);
 }();
 
 namespace
@@ -209,7 +205,7 @@ public:
     ZIRK_RESULT query(bool inputsIdle, uint32_t)
     {
         for (int band = 0; band < kBands; ++band)
-            if (value<int>(band * BAND_PARAMETERS + FILTER) != DISABLED)
+            if (value<int>(band * kBandParameters + ZIRK_DSP_MULTIBAND_EQ_A_FILTER) != DISABLED)
                 return ringOut(inputsIdle);
         rest();
         return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_ERR_DSP_DONTPROCESS;
@@ -282,9 +278,10 @@ private:
 
     Settings settings(int band) const
     {
-        const int first = band * BAND_PARAMETERS;
-        return {value<int>(first + FILTER), value<float>(first + FREQUENCY), value<float>(first + Q),
-                value<float>(first + GAIN)};
+        const int first = band * kBandParameters;
+        return {value<int>(first + ZIRK_DSP_MULTIBAND_EQ_A_FILTER),
+                value<float>(first + ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY),
+                value<float>(first + ZIRK_DSP_MULTIBAND_EQ_A_Q), value<float>(first + ZIRK_DSP_MULTIBAND_EQ_A_GAIN)};
     }
 
     Band mBand[kBands];

@@ -7,20 +7,13 @@
 #include <algorithm>
 #include <cmath>
 
-enum
-{
-    FADE_TIME,
-    THRESHOLD,
-    MAXIMUM
-};
-
-static constexpr auto kParameters = parameterTable(
-    floatParameter("Fade in time", "seconds", 0, 20000, 5000,
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_NORMALIZE_NUM_PARAMETERS>(
+    floatParameter(ZIRK_DSP_NORMALIZE_FADE_IN_TIME, "Fade in time", "seconds", 0, 20000, 5000,
                    "Time to ramp the signal to full gain in ms.  0.0 to 20000.0. Default = 5000.0."),
-    floatParameter("Threshold", "", 0, 1, 0.1f,
+    floatParameter(ZIRK_DSP_NORMALIZE_THRESHOLD, "Threshold", "", 0, 1, 0.1f,
                    "Lower volume range threshold to ignore.  0.0 to 1.0.  Default = 0.1.  Raise higher to stop "
                    "amplification of very quiet signals."),
-    floatParameter("Maximum amp", "x", 0, 100000, 20,
+    floatParameter(ZIRK_DSP_NORMALIZE_MAXIMUM_AMP, "Maximum amp", "x", 0, 100000, 20,
                    "Maximum amplification allowed.  1.0 to 100000.0.  Default = 20.0.  1.0 = no amplifaction, higher "
                    "values allow more boost."));
 
@@ -38,9 +31,9 @@ public:
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        const float fadeMs = value<float>(FADE_TIME);
-        mThreshold.moveTo(value<float>(THRESHOLD));
-        mGain.moveTo({value<float>(MAXIMUM)});
+        const float fadeMs = value<float>(ZIRK_DSP_NORMALIZE_FADE_IN_TIME);
+        mThreshold.moveTo(value<float>(ZIRK_DSP_NORMALIZE_THRESHOLD));
+        mGain.moveTo({value<float>(ZIRK_DSP_NORMALIZE_MAXIMUM_AMP)});
         const float step = fadeMs == 0 ? 1 : 1000 / (mSystem->mDSPSampleRate * fadeMs);
         for (uint32_t frame = 0; frame < frames; ++frame, in += channels, out += channels)
         {

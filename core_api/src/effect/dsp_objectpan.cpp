@@ -9,33 +9,21 @@
 
 #include <cmath>
 
-enum
-{
-    POSITION_3D,
-    ROLLOFF,
-    MIN_DISTANCE,
-    MAX_DISTANCE,
-    EXTENT_MODE,
-    SOUND_SIZE,
-    MIN_EXTENT,
-    OVERALL_GAIN,
-    OUTPUT_GAIN,
-    ATTENUATION_RANGE,
-    OVERRIDE_RANGE
-};
-
-static constexpr auto kParameters = parameterTable(
-    dataParameter("3D Position", "", ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES_MULTI, "3D Position"),
-    intParameter("3D Rolloff", "", 0, 4, 0, "3D Rolloff"),
-    floatParameter("3D Min Distance", "", 0, kFar, 1, "3D Min Distance"),
-    floatParameter("3D Max Distance", "", 0, kFar, 20, "3D Max Distance"),
-    intParameter("3D Extent Mode", "", 0, 2, 0, "3D Extent Mode"),
-    floatParameter("3D Sound Size", "", 0, kFar, 0, "3D Sound Size"),
-    floatParameter("3D Min Extent", "", 0, 360, 0, "3D Min Extent"),
-    dataParameter("Overall Gain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, "Overall Gain"),
-    floatParameter("Output Gain", "", 0, 20, 1, "Output Gain"),
-    dataParameter("Attenuation Rng", "", ZIRK_DSP_PARAMETER_DATA_TYPE_ATTENUATION_RANGE, "Attenuation Range"),
-    boolParameter("Override Range", "", true, "Override Range"));
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_OBJECTPAN_NUM_PARAMETERS>(
+    dataParameter(ZIRK_DSP_OBJECTPAN_3D_POSITION, "3D Position", "", ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES_MULTI,
+                  "3D Position"),
+    intParameter(ZIRK_DSP_OBJECTPAN_3D_ROLLOFF, "3D Rolloff", "", 0, 4, 0, "3D Rolloff"),
+    floatParameter(ZIRK_DSP_OBJECTPAN_3D_MIN_DISTANCE, "3D Min Distance", "", 0, kFar, 1, "3D Min Distance"),
+    floatParameter(ZIRK_DSP_OBJECTPAN_3D_MAX_DISTANCE, "3D Max Distance", "", 0, kFar, 20, "3D Max Distance"),
+    intParameter(ZIRK_DSP_OBJECTPAN_3D_EXTENT_MODE, "3D Extent Mode", "", 0, 2, 0, "3D Extent Mode"),
+    floatParameter(ZIRK_DSP_OBJECTPAN_3D_SOUND_SIZE, "3D Sound Size", "", 0, kFar, 0, "3D Sound Size"),
+    floatParameter(ZIRK_DSP_OBJECTPAN_3D_MIN_EXTENT, "3D Min Extent", "", 0, 360, 0, "3D Min Extent"),
+    dataParameter(ZIRK_DSP_OBJECTPAN_OVERALL_GAIN, "Overall Gain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN,
+                  "Overall Gain"),
+    floatParameter(ZIRK_DSP_OBJECTPAN_OUTPUT_GAIN, "Output Gain", "", 0, 20, 1, "Output Gain"),
+    dataParameter(ZIRK_DSP_OBJECTPAN_ATTENUATION_RNG, "Attenuation Rng", "",
+                  ZIRK_DSP_PARAMETER_DATA_TYPE_ATTENUATION_RANGE, "Attenuation Range"),
+    boolParameter(ZIRK_DSP_OBJECTPAN_OVERRIDE_RANGE, "Override Range", "", true, "Override Range"));
 
 // All that the voice's place depends on.
 struct ObjectParameters
@@ -83,7 +71,7 @@ private:
     void updateRange();
     void setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes);
     float gainAt(const ObjectParameters &at) const;
-    float outputGain() const { return value<float>(OUTPUT_GAIN) * mLevelBehind; }
+    float outputGain() const { return value<float>(ZIRK_DSP_OBJECTPAN_OUTPUT_GAIN) * mLevelBehind; }
     void fillIn(Object3DSlot &slot, const ObjectParameters &at) const;
 
     // CRIT_PENDING_PARAMETERS.
@@ -109,25 +97,26 @@ constinit const BuiltInUnit kObjectPanUnit = effectUnit<DSPObjectPan>();
 
 void DSPObjectPan::updateRange()
 {
-    const FadeRange own = {value<float>(MIN_DISTANCE), value<float>(MAX_DISTANCE)};
-    mPending.range = effectiveRange(value<bool>(OVERRIDE_RANGE), own, mEventRange);
+    const FadeRange own = {value<float>(ZIRK_DSP_OBJECTPAN_3D_MIN_DISTANCE),
+                           value<float>(ZIRK_DSP_OBJECTPAN_3D_MAX_DISTANCE)};
+    mPending.range = effectiveRange(value<bool>(ZIRK_DSP_OBJECTPAN_OVERRIDE_RANGE), own, mEventRange);
 }
 
 ZIRK_RESULT DSPObjectPan::changed(int)
 {
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
     updateRange();
-    mPending.rolloff = value<int>(ROLLOFF);
-    mPending.extentMode = value<int>(EXTENT_MODE);
-    mPending.soundSize = value<float>(SOUND_SIZE);
-    mPending.minExtent = value<float>(MIN_EXTENT);
+    mPending.rolloff = value<int>(ZIRK_DSP_OBJECTPAN_3D_ROLLOFF);
+    mPending.extentMode = value<int>(ZIRK_DSP_OBJECTPAN_3D_EXTENT_MODE);
+    mPending.soundSize = value<float>(ZIRK_DSP_OBJECTPAN_3D_SOUND_SIZE);
+    mPending.minExtent = value<float>(ZIRK_DSP_OBJECTPAN_3D_MIN_EXTENT);
     mLatest.write(mPending);
     return ZIRK_OK;
 }
 
 ZIRK_RESULT DSPObjectPan::setData(int index, void *data, uint32_t length)
 {
-    if (index == POSITION_3D)
+    if (index == ZIRK_DSP_OBJECTPAN_3D_POSITION)
     {
         REQUIRE_RECORD("DSPObjectPan", ZIRK_DSP_OBJECTPAN_3D_POSITION, ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI, data,
                        length);
@@ -137,7 +126,7 @@ ZIRK_RESULT DSPObjectPan::setData(int index, void *data, uint32_t length)
         mLatest.write(mPending);
         return ZIRK_OK;
     }
-    if (index == ATTENUATION_RANGE)
+    if (index == ZIRK_DSP_OBJECTPAN_ATTENUATION_RNG)
     {
         REQUIRE_RECORD("DSPObjectPan", ZIRK_DSP_OBJECTPAN_ATTENUATION_RANGE, ZIRK_DSP_PARAMETER_ATTENUATION_RANGE, data,
                        length);
@@ -198,7 +187,7 @@ float DSPObjectPan::gainAt(const ObjectParameters &at) const
 // nothing.
 ZIRK_RESULT DSPObjectPan::getData(int index, void **data, uint32_t *length, char *text)
 {
-    ZIRK_REQUIRE(index == OVERALL_GAIN, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(index == ZIRK_DSP_OBJECTPAN_OVERALL_GAIN, ZIRK_ERR_BAD_ARGUMENT);
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
     mOverallGain = {0, outputGain() * gainAt(mPending)};
     *data = &mOverallGain;

@@ -8,12 +8,6 @@
 
 enum
 {
-    WAVEFORM,
-    FREQUENCY
-};
-
-enum
-{
     SINE,
     SQUARE,
     SAW_UP,
@@ -24,10 +18,11 @@ enum
 
 static constexpr const char *kWaveforms[] = {"Sine", "Square", "Saw Up", "Saw Down", "Triangle", "Noise"};
 
-static constexpr auto kParameters =
-    parameterTable(intParameter("Oscillator type", "", SINE, NOISE, SINE, "Select a waveform type", kWaveforms),
-                   floatParameter("Frequency", "hz", 1, 22000, 220,
-                                  "Playback frequency of tone, for example music note A above middle C is 440.0."));
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_OSCILLATOR_NUM_PARAMETERS>(
+    intParameter(ZIRK_DSP_OSCILLATOR_OSCILLATOR_TYPE, "Oscillator type", "", SINE, NOISE, SINE,
+                 "Select a waveform type", kWaveforms),
+    floatParameter(ZIRK_DSP_OSCILLATOR_FREQUENCY, "Frequency", "hz", 1, 22000, 220,
+                   "Playback frequency of tone, for example music note A above middle C is 440.0."));
 
 class DSPOscillator final : public Effect<DSPOscillator, kParameters>
 {
@@ -49,15 +44,16 @@ public:
             return ZIRK_OK;
         }
 
-        if (mWaveform != value<int>(WAVEFORM))
+        if (mWaveform != value<int>(ZIRK_DSP_OSCILLATOR_OSCILLATOR_TYPE))
         {
-            mWaveform = value<int>(WAVEFORM);
+            mWaveform = value<int>(ZIRK_DSP_OSCILLATOR_OSCILLATOR_TYPE);
             mPhase = 0;
         }
         const int channels = out->buffernumchannels[0];
         if (channels > 1)
             std::fill_n(out->buffers[0], frames * channels, 0.0f);
-        generate(out->buffers[0], frames, channels, value<float>(FREQUENCY) / mSystem->mDSPSampleRate);
+        generate(out->buffers[0], frames, channels,
+                 value<float>(ZIRK_DSP_OSCILLATOR_FREQUENCY) / mSystem->mDSPSampleRate);
         return ZIRK_OK;
     }
 

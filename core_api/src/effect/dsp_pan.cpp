@@ -13,34 +13,6 @@
 
 #include <cmath>
 
-enum
-{
-    MODE,
-    STEREO_POSITION,
-    DIRECTION,
-    EXTENT,
-    ROTATION,
-    LFE_LEVEL,
-    STEREO_MODE,
-    STEREO_SEPARATION,
-    STEREO_AXIS,
-    ENABLED_SPEAKERS,
-    POSITION_3D,
-    ROLLOFF,
-    MIN_DISTANCE,
-    MAX_DISTANCE,
-    EXTENT_MODE,
-    SOUND_SIZE,
-    MIN_EXTENT,
-    PAN_BLEND,
-    LFE_UPMIX_ENABLED,
-    OVERALL_GAIN,
-    SURROUND_SPEAKER_MODE,
-    HEIGHT_BLEND,
-    ATTENUATION_RANGE,
-    OVERRIDE_RANGE
-};
-
 // Of MODE.
 enum
 {
@@ -57,31 +29,38 @@ enum
 
 constexpr int kAllSpeakers = (1 << ZIRK_SPEAKER_MAX) - 1;
 
-static constexpr auto kParameters = parameterTable(
-    intParameter("Panning Mode", "", 0, 2, 2, "Output speaker mode"),
-    floatParameter("Stereo Position", "", -100, 100, 0, "Stereo pan position"),
-    floatParameter("Surr. Direction", "Deg.", -180, 180, 0, "Surround pan direction"),
-    floatParameter("Surr. Extent", "Deg.", 0, 360, 360, "Surround pan extent"),
-    floatParameter("Surr. Rotation", "Deg.", -180, 180, 0, "Surround pan rotation"),
-    floatParameter("Surr. LFE Level", "dB", -80, 20, 0, "Surround pan LFE level"),
-    intParameter("Stereo-Surround Mode", "", 0, 1, 1, "Stereo-To-Surround Mode"),
-    floatParameter("Surr. Stereo Separation", "Deg.", -180, 180, 60, "Stereo-To-Surround Stereo Separation"),
-    floatParameter("Surr. Stereo Axis", "Deg.", -180, 180, 0, "Stereo-To-Surround Stereo Axis"),
-    intParameter("Surr. Speakers Enabled", "", 0, kAllSpeakers, kAllSpeakers, "Surround Speakers Enabled"),
-    dataParameter("3D Position", "Deg.", ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES_MULTI, "3D Position"),
-    intParameter("3D Rolloff", "", 0, 4, 0, "3D Rolloff"),
-    floatParameter("3D Min Distance", "", 0, kFar, 1, "3D Min Distance"),
-    floatParameter("3D Max Distance", "", 0, kFar, 20, "3D Max Distance"),
-    intParameter("3D Extent Mode", "", 0, 2, 0, "3D Extent Mode"),
-    floatParameter("3D Sound Size", "", 0, kFar, 0, "3D Sound Size"),
-    floatParameter("3D Min Extent", "", 0, 360, 0, "3D Min Extent"),
-    floatParameter("3D Pan Blend", "", 0, 1, 0, "3D Pan Blend"),
-    intParameter("LFE Upmix Enabled", "", 0, 1, 0, "LFE Upmix Enabled"),
-    dataParameter("Overall Gain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, "Overall Gain"),
-    intParameter("Output Speaker Mode", "", 0, 8, 0, "Target speaker mode for surround panning"),
-    floatParameter("Height Blend", "", -1, 1, 0, "Surround pan height blend"),
-    dataParameter("Attenuation Range", "", ZIRK_DSP_PARAMETER_DATA_TYPE_ATTENUATION_RANGE, "Attenuation Range"),
-    boolParameter("Override Range", "", true, "Override Range"));
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_PAN_NUM_PARAMETERS>(
+    intParameter(ZIRK_DSP_PAN_PANNING_MODE, "Panning Mode", "", 0, 2, 2, "Output speaker mode"),
+    floatParameter(ZIRK_DSP_PAN_STEREO_POSITION, "Stereo Position", "", -100, 100, 0, "Stereo pan position"),
+    floatParameter(ZIRK_DSP_PAN_SURR_DIRECTION, "Surr. Direction", "Deg.", -180, 180, 0, "Surround pan direction"),
+    floatParameter(ZIRK_DSP_PAN_SURR_EXTENT, "Surr. Extent", "Deg.", 0, 360, 360, "Surround pan extent"),
+    floatParameter(ZIRK_DSP_PAN_SURR_ROTATION, "Surr. Rotation", "Deg.", -180, 180, 0, "Surround pan rotation"),
+    floatParameter(ZIRK_DSP_PAN_SURR_LFE_LEVEL, "Surr. LFE Level", "dB", -80, 20, 0, "Surround pan LFE level"),
+    intParameter(ZIRK_DSP_PAN_STEREO_SURROUND_MODE, "Stereo-Surround Mode", "", 0, 1, 1, "Stereo-To-Surround Mode"),
+    floatParameter(ZIRK_DSP_PAN_SURR_STEREO_SEPARATION, "Surr. Stereo Separation", "Deg.", -180, 180, 60,
+                   "Stereo-To-Surround Stereo Separation"),
+    floatParameter(ZIRK_DSP_PAN_SURR_STEREO_AXIS, "Surr. Stereo Axis", "Deg.", -180, 180, 0,
+                   "Stereo-To-Surround Stereo Axis"),
+    intParameter(ZIRK_DSP_PAN_SURR_SPEAKERS_ENABLED, "Surr. Speakers Enabled", "", 0, kAllSpeakers, kAllSpeakers,
+                 "Surround Speakers Enabled"),
+    dataParameter(ZIRK_DSP_PAN_3D_POSITION, "3D Position", "Deg.", ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES_MULTI,
+                  "3D Position"),
+    intParameter(ZIRK_DSP_PAN_3D_ROLLOFF, "3D Rolloff", "", 0, 4, 0, "3D Rolloff"),
+    floatParameter(ZIRK_DSP_PAN_3D_MIN_DISTANCE, "3D Min Distance", "", 0, kFar, 1, "3D Min Distance"),
+    floatParameter(ZIRK_DSP_PAN_3D_MAX_DISTANCE, "3D Max Distance", "", 0, kFar, 20, "3D Max Distance"),
+    intParameter(ZIRK_DSP_PAN_3D_EXTENT_MODE, "3D Extent Mode", "", 0, 2, 0, "3D Extent Mode"),
+    floatParameter(ZIRK_DSP_PAN_3D_SOUND_SIZE, "3D Sound Size", "", 0, kFar, 0, "3D Sound Size"),
+    floatParameter(ZIRK_DSP_PAN_3D_MIN_EXTENT, "3D Min Extent", "", 0, 360, 0, "3D Min Extent"),
+    floatParameter(ZIRK_DSP_PAN_3D_PAN_BLEND, "3D Pan Blend", "", 0, 1, 0, "3D Pan Blend"),
+    intParameter(ZIRK_DSP_PAN_LFE_UPMIX_ENABLED, "LFE Upmix Enabled", "", 0, 1, 0, "LFE Upmix Enabled"),
+    dataParameter(ZIRK_DSP_PAN_OVERALL_GAIN, "Overall Gain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN,
+                  "Overall Gain"),
+    intParameter(ZIRK_DSP_PAN_OUTPUT_SPEAKER_MODE, "Output Speaker Mode", "", 0, 8, 0,
+                 "Target speaker mode for surround panning"),
+    floatParameter(ZIRK_DSP_PAN_HEIGHT_BLEND, "Height Blend", "", -1, 1, 0, "Surround pan height blend"),
+    dataParameter(ZIRK_DSP_PAN_ATTENUATION_RANGE, "Attenuation Range", "",
+                  ZIRK_DSP_PARAMETER_DATA_TYPE_ATTENUATION_RANGE, "Attenuation Range"),
+    boolParameter(ZIRK_DSP_PAN_OVERRIDE_RANGE, "Override Range", "", true, "Override Range"));
 
 // All that the matrix depends on, beside the input.
 struct PanParameters
@@ -233,14 +212,14 @@ void DSPPanner::forgetChanges()
 
 ZIRK_RESULT DSPPanner::setData(int index, void *data, uint32_t length)
 {
-    if (index == POSITION_3D)
+    if (index == ZIRK_DSP_PAN_3D_POSITION)
     {
         REQUIRE_RECORD("DSPPanner", ZIRK_DSP_PAN_3D_POSITION, ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI, data, length);
         const auto &attributes = *static_cast<const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI *>(data);
         setPosition(attributes);
         return changed(index);
     }
-    if (index == ATTENUATION_RANGE)
+    if (index == ZIRK_DSP_PAN_ATTENUATION_RANGE)
     {
         REQUIRE_RECORD("DSPPanner", ZIRK_DSP_PAN_ATTENUATION_RANGE, ZIRK_DSP_PARAMETER_ATTENUATION_RANGE, data, length);
         const auto &range = *static_cast<const ZIRK_DSP_PARAMETER_ATTENUATION_RANGE *>(data);
@@ -265,28 +244,28 @@ void DSPPanner::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attribu
 PanParameters DSPPanner::parameters()
 {
     PanParameters now = {
-        .mode = value<int>(MODE),
-        .speakerMode = ZIRK_SPEAKERMODE(value<int>(SURROUND_SPEAKER_MODE)),
-        .stereoPosition = value<float>(STEREO_POSITION),
-        .direction = value<float>(DIRECTION),
-        .extent = value<float>(EXTENT),
-        .rotation = value<float>(ROTATION),
-        .lfeLevelDb = value<float>(LFE_LEVEL),
-        .stereoMode = value<int>(STEREO_MODE),
-        .separation = value<float>(STEREO_SEPARATION),
-        .axis = value<float>(STEREO_AXIS),
-        .speakers = uint32_t(value<int>(ENABLED_SPEAKERS)),
-        .rolloff = value<int>(ROLLOFF),
-        .extentMode = value<int>(EXTENT_MODE),
-        .soundSize = value<float>(SOUND_SIZE),
-        .minExtent = value<float>(MIN_EXTENT),
-        .panBlend = value<float>(PAN_BLEND),
-        .lfeUpmix = value<int>(LFE_UPMIX_ENABLED) != 0,
-        .heightBlend = value<float>(HEIGHT_BLEND),
+        .mode = value<int>(ZIRK_DSP_PAN_PANNING_MODE),
+        .speakerMode = ZIRK_SPEAKERMODE(value<int>(ZIRK_DSP_PAN_OUTPUT_SPEAKER_MODE)),
+        .stereoPosition = value<float>(ZIRK_DSP_PAN_STEREO_POSITION),
+        .direction = value<float>(ZIRK_DSP_PAN_SURR_DIRECTION),
+        .extent = value<float>(ZIRK_DSP_PAN_SURR_EXTENT),
+        .rotation = value<float>(ZIRK_DSP_PAN_SURR_ROTATION),
+        .lfeLevelDb = value<float>(ZIRK_DSP_PAN_SURR_LFE_LEVEL),
+        .stereoMode = value<int>(ZIRK_DSP_PAN_STEREO_SURROUND_MODE),
+        .separation = value<float>(ZIRK_DSP_PAN_SURR_STEREO_SEPARATION),
+        .axis = value<float>(ZIRK_DSP_PAN_SURR_STEREO_AXIS),
+        .speakers = uint32_t(value<int>(ZIRK_DSP_PAN_SURR_SPEAKERS_ENABLED)),
+        .rolloff = value<int>(ZIRK_DSP_PAN_3D_ROLLOFF),
+        .extentMode = value<int>(ZIRK_DSP_PAN_3D_EXTENT_MODE),
+        .soundSize = value<float>(ZIRK_DSP_PAN_3D_SOUND_SIZE),
+        .minExtent = value<float>(ZIRK_DSP_PAN_3D_MIN_EXTENT),
+        .panBlend = value<float>(ZIRK_DSP_PAN_3D_PAN_BLEND),
+        .lfeUpmix = value<int>(ZIRK_DSP_PAN_LFE_UPMIX_ENABLED) != 0,
+        .heightBlend = value<float>(ZIRK_DSP_PAN_HEIGHT_BLEND),
     };
-    const FadeRange own = {value<float>(MIN_DISTANCE), value<float>(MAX_DISTANCE)};
+    const FadeRange own = {value<float>(ZIRK_DSP_PAN_3D_MIN_DISTANCE), value<float>(ZIRK_DSP_PAN_3D_MAX_DISTANCE)};
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
-    now.range = effectiveRange(value<bool>(OVERRIDE_RANGE), own, mEventRange);
+    now.range = effectiveRange(value<bool>(ZIRK_DSP_PAN_OVERRIDE_RANGE), own, mEventRange);
     now.listeners = mListeners;
     std::copy(std::begin(mHeard), std::end(mHeard), now.heard);
     return now;
@@ -295,7 +274,7 @@ PanParameters DSPPanner::parameters()
 // How much distance leaves of the source for the nearest listener; where 3D has no part in it, all.
 ZIRK_RESULT DSPPanner::getData(int index, void **data, uint32_t *length, char *text)
 {
-    ZIRK_REQUIRE(index == OVERALL_GAIN, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(index == ZIRK_DSP_PAN_OVERALL_GAIN, ZIRK_ERR_BAD_ARGUMENT);
     const PanParameters now = parameters();
     float gain = 0;
     if (now.listeners > 0)
@@ -584,7 +563,8 @@ bool DSPPanner::isPlain() const
     if (mParam.mode != PAN_SURROUND)
         return mParam.mode == PAN_MONO || mParam.stereoPosition == 0;
     const bool twoPoints = mInputMode == ZIRK_SPEAKERMODE_STEREO && mParam.stereoMode == STEREO_DISCRETE;
-    if (twoPoints && (mParam.separation != kParameters[STEREO_SEPARATION].floatdesc.defaultvalue || mParam.axis != 0))
+    if (twoPoints && (mParam.separation != kParameters[ZIRK_DSP_PAN_SURR_STEREO_SEPARATION].floatdesc.defaultvalue ||
+                      mParam.axis != 0))
         return false;
     return mParam.panBlend == 0 && mSurround != &mSurroundChosen && mParam.extent == 360 && mParam.rotation == 0 &&
            (mParam.lfeLevelDb == 0 || mInput->lfeChannel() < 0) && mParam.heightBlend == 0;

@@ -3,11 +3,13 @@
 #include "effect/filter.h"
 #include "effect/units.h"
 
-static constexpr auto kParameters = parameterTable(
-    floatParameter("Center freq", "Hz", 20, 22000, 8000, "Frequency center.  20.0 to 22000.0.  Default = 8000.0."),
-    floatParameter("Octave range", "Octaves", 0.2f, 5, 1,
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_PARAMEQ_NUM_PARAMETERS>(
+    floatParameter(ZIRK_DSP_PARAMEQ_CENTER_FREQ, "Center freq", "Hz", 20, 22000, 8000,
+                   "Frequency center.  20.0 to 22000.0.  Default = 8000.0."),
+    floatParameter(ZIRK_DSP_PARAMEQ_OCTAVE_RANGE, "Octave range", "Octaves", 0.2f, 5, 1,
                    "Octave range around the center frequency to filter.  0.2 to 5.0.  Default = 1.0."),
-    floatParameter("Frequency gain", "dB", -30, 30, 0, "Frequency Gain.  -30.0 to 30.0.  Default = 1.0."));
+    floatParameter(ZIRK_DSP_PARAMEQ_FREQUENCY_GAIN, "Frequency gain", "dB", -30, 30, 0,
+                   "Frequency Gain.  -30.0 to 30.0.  Default = 1.0."));
 
 class DSPParamEQ final : public GlidingFilter<DSPParamEQ, kParameters>
 {
@@ -20,7 +22,12 @@ public:
     {
         const auto [center, bandwidth, decibels] = settings;
         const float gain = std::pow(10.0f, decibels * 0.05f), damping = bandwidth / gain;
-        sections[0] = {center * kTwoPi / mRate, damping, 1, bandwidth * gain - damping, 0};
+        sections[0] = {center * kTwoPi / mRate, damping, bandwidth * gain - damping};
+    }
+    template <class Section, class Channels>
+    static Channels output(const Section &section, Channels x, Channels band, Channels)
+    {
+        return x + section.lift * band;
     }
 };
 

@@ -13,31 +13,23 @@
 #include <cstring>
 #include <numbers>
 
-enum
-{
-    PITCH,
-    FFT_SIZE,
-    OVERLAP,
-    MAX_CHANNELS
-};
-
 constexpr int kSmallest = 256, kLargest = 4096;
 constexpr int kOverlap = 4; // windows at a time, whatever is asked for
 
-static constexpr auto kParameters = parameterTable(
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_PITCHSHIFT_NUM_PARAMETERS>(
     floatParameter(
-        "Pitch", "x", 0.5f, 2, 1,
+        ZIRK_DSP_PITCHSHIFT_PITCH, "Pitch", "x", 0.5f, 2, 1,
         "Pitch value.  0.5 to 2.0.  Default = 1.0. 0.5 = one octave down, 2.0 = one octave up.  1.0 does not "
         "change the pitch."),
     floatParameter(
-        "FFT size", "", kSmallest, kLargest, 1024,
+        ZIRK_DSP_PITCHSHIFT_FFT_SIZE, "FFT size", "", kSmallest, kLargest, 1024,
         "FFT window size.  256, 512, 1024, 2048, 4096.  Default = 1024.  Increase this to reduce 'smearing'. "
         " This effect is a warbling sound similar to when an mp3 is encoded at very low bitrates."),
     floatParameter(
-        "Overlap", "", 1, 32, kOverlap,
+        ZIRK_DSP_PITCHSHIFT_OVERLAP, "Overlap", "", 1, 32, kOverlap,
         "Window overlap.  1 to 32.  Default = 4.  Increase this to reduce 'tremolo' effect.  Increasing it by "
         "a factor of 2 doubles the CPU usage."),
-    floatParameter("Max channels", "channels", 0, 16, 0,
+    floatParameter(ZIRK_DSP_PITCHSHIFT_MAX_CHANNELS, "Max channels", "channels", 0, 16, 0,
                    "Maximum channels supported.  0 to 16.  0 = same as zirk's default output polyphony, 1 = mono, 2 = "
                    "stereo etc.  See remarks for more.  Default = 0.  It is suggested to leave at 0!"));
 
@@ -90,22 +82,23 @@ class DSPPitchShift final : public Effect<DSPPitchShift, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Pitch Shifter", ZIRK_DSP_TYPE_PITCHSHIFT};
 
-    const char *format(int index) const { return index == PITCH ? "%.02f" : "%d"; }
+    const char *format(int index) const { return index == ZIRK_DSP_PITCHSHIFT_PITCH ? "%.02f" : "%d"; }
     float limit(int index, float value) const
     {
-        return index == FFT_SIZE  ? std::min<float>(std::bit_ceil(toUInt32(std::ceil(value))), kLargest)
-               : index == OVERLAP ? kOverlap
-               : index == PITCH   ? value
-                                  : std::trunc(value);
+        return index == ZIRK_DSP_PITCHSHIFT_FFT_SIZE
+                   ? std::min<float>(std::bit_ceil(toUInt32(std::ceil(value))), kLargest)
+               : index == ZIRK_DSP_PITCHSHIFT_OVERLAP ? kOverlap
+               : index == ZIRK_DSP_PITCHSHIFT_PITCH   ? value
+                                                      : std::trunc(value);
     }
 
     // What takes memory is made here, not in the mixer.
     ZIRK_RESULT changed(int index)
     {
-        if (index != FFT_SIZE)
-            return index == MAX_CHANNELS ? makeChannels() : ZIRK_OK;
+        if (index != ZIRK_DSP_PITCHSHIFT_FFT_SIZE)
+            return index == ZIRK_DSP_PITCHSHIFT_MAX_CHANNELS ? makeChannels() : ZIRK_OK;
         FFT *made = nullptr;
-        ZIRK_TRY(mSystem->getFFT(int(value<float>(FFT_SIZE)), &made));
+        ZIRK_TRY(mSystem->getFFT(int(value<float>(ZIRK_DSP_PITCHSHIFT_FFT_SIZE)), &made));
         mWantedFFT = made;
         return ZIRK_OK;
     }
@@ -118,7 +111,7 @@ public:
 
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
     {
-        return ringOn(*this, inputsIdle, frames, tail(int(value<float>(FFT_SIZE))));
+        return ringOn(*this, inputsIdle, frames, tail(int(value<float>(ZIRK_DSP_PITCHSHIFT_FFT_SIZE))));
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
@@ -130,10 +123,10 @@ public:
         }
         if (FFT *const wanted = mWantedFFT; wanted != mFFT)
             moveTo(wanted);
-        if (value<float>(PITCH) != mPitch)
+        if (value<float>(ZIRK_DSP_PITCHSHIFT_PITCH) != mPitch)
             for (int i = 0; i < mChannels; ++i)
                 mChannel[i].pitchChanged = true;
-        mPitch = value<float>(PITCH);
+        mPitch = value<float>(ZIRK_DSP_PITCHSHIFT_PITCH);
         for (int i = 0; i < channels; ++i)
             shift(mChannel[i], in + i, out + i, frames, channels);
         return ZIRK_OK;
@@ -145,7 +138,7 @@ private:
 
     ZIRK_RESULT makeChannels()
     {
-        const int wanted = int(value<float>(MAX_CHANNELS));
+        const int wanted = int(value<float>(ZIRK_DSP_PITCHSHIFT_MAX_CHANNELS));
         const int count = wanted ? wanted : mSystem->mSpeakerModeChannels;
         if (count == mChannels)
             return ZIRK_OK;

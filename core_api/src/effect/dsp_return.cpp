@@ -5,26 +5,26 @@
 
 ZIRK_RESULT DSPReturn::prepare()
 {
-    setValue(ID, int32_t(mSystem->mNextReturnId.fetch_add(1) & INT32_MAX));
+    setValue(ZIRK_DSP_RETURN_ID, int32_t(mSystem->mNextReturnId.fetch_add(1) & INT32_MAX));
     return ZIRK_OK;
 }
 
 ZIRK_RESULT DSPReturn::start()
 {
-    ZIRK_TRY(makeBuffer(ZIRK_SPEAKERMODE(value<int>(SPEAKER_MODE)), &mCarried));
+    ZIRK_TRY(makeBuffer(ZIRK_SPEAKERMODE(value<int>(ZIRK_DSP_RETURN_IN_SPEAKER_MODE)), &mCarried));
     return mSystem->post(UnitEventCmd{this});
 }
 
 ZIRK_RESULT DSPReturn::refuse(int index, int value) const
 {
-    if (index == ID)
+    if (index == ZIRK_DSP_RETURN_ID)
         return ZIRK_ERR_NOT_SUPPORTED;
     return value == ZIRK_SPEAKERMODE_RAW ? ZIRK_ERR_BAD_ARGUMENT : ZIRK_OK;
 }
 
 ZIRK_RESULT DSPReturn::makeRoom(int index, int wanted)
 {
-    if (index != SPEAKER_MODE || wanted == value<int>(SPEAKER_MODE))
+    if (index != ZIRK_DSP_RETURN_IN_SPEAKER_MODE || wanted == value<int>(ZIRK_DSP_RETURN_IN_SPEAKER_MODE))
         return ZIRK_OK;
     Owned<Buffer> made;
     ZIRK_TRY(makeBuffer(ZIRK_SPEAKERMODE(wanted), &made));

@@ -8,21 +8,17 @@
 
 class DSPSend;
 
-inline constexpr auto kReturnParameters = parameterTable(
-    intParameter("ID", "", -1, 1000000, -1, "ID of this Return DSP (read-only). Used for connecting sends."),
-    intParameter("In Speaker Mode", "", ZIRK_SPEAKERMODE_DEFAULT, ZIRK_SPEAKERMODE_7POINT1POINT4,
-                 ZIRK_SPEAKERMODE_DEFAULT, "Input Speaker Mode"));
+inline constexpr auto kReturnParameters = parameterTable<ZIRK_DSP_RETURN_NUM_PARAMETERS>(
+    intParameter(ZIRK_DSP_RETURN_ID, "ID", "", -1, 1000000, -1,
+                 "ID of this Return DSP (read-only). Used for connecting sends."),
+    intParameter(ZIRK_DSP_RETURN_IN_SPEAKER_MODE, "In Speaker Mode", "", ZIRK_SPEAKERMODE_DEFAULT,
+                 ZIRK_SPEAKERMODE_7POINT1POINT4, ZIRK_SPEAKERMODE_DEFAULT, "Input Speaker Mode"));
 
 class DSPReturn final : public Effect<DSPReturn, kReturnParameters>, public ListNode<DSPReturn>
 {
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Return", ZIRK_DSP_TYPE_RETURN, 0x00020000, 1,
                                          DSP_EVENT_COMMAND | DSP_EVENT_MIXER_RELEASE};
-    enum
-    {
-        ID,
-        SPEAKER_MODE
-    };
 
     ZIRK_RESULT prepare();
     ZIRK_RESULT start();

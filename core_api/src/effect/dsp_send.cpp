@@ -12,15 +12,15 @@ ZIRK_RESULT DSPSend::prepare()
 // Returns come and go on the mixer, so the mixer looks for the one with this number.
 ZIRK_RESULT DSPSend::changed(int index)
 {
-    return index == RETURN_ID ? mSystem->post(UnitEventCmd{this}) : ZIRK_OK;
+    return index == ZIRK_DSP_SEND_RETURN_ID ? mSystem->post(UnitEventCmd{this}) : ZIRK_OK;
 }
 
 ZIRK_RESULT DSPSend::event(uint32_t event, void *, void *)
 {
-    const int id = event == DSP_EVENT_COMMAND ? value<int>(RETURN_ID) : -1;
+    const int id = event == DSP_EVENT_COMMAND ? value<int>(ZIRK_DSP_SEND_RETURN_ID) : -1;
     DSPReturn *found = nullptr;
     for (DSPReturn *each : mSystem->mReturnList)
-        if (each->value<int>(DSPReturn::ID) == id)
+        if (each->value<int>(ZIRK_DSP_RETURN_ID) == id)
             found = each;
     connect(found);
     return ZIRK_OK;
@@ -47,7 +47,7 @@ ZIRK_RESULT DSPSend::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, Z
     const int channels = in->buffernumchannels[0];
     if (operation == ZIRK_DSP_PROCESS_QUERY)
     {
-        const float level = value<float>(LEVEL);
+        const float level = value<float>(ZIRK_DSP_SEND_SEND_LEVEL);
         out->buffernumchannels[0] = channels;
         out->speakermode = in->speakermode;
         if (mReturn) // in silence too: a voice that is inaudible through it may come back when it is louder
@@ -72,7 +72,8 @@ ZIRK_RESULT DSPSend::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, Z
 
 ZIRK_RESULT DSPSend::getData(int, void **data, uint32_t *length, char *)
 {
-    mOverallGain.linear_gain_additive = value<int>(RETURN_ID) == -1 ? 0 : value<float>(LEVEL) * mReturnGain;
+    mOverallGain.linear_gain_additive =
+        value<int>(ZIRK_DSP_SEND_RETURN_ID) == -1 ? 0 : value<float>(ZIRK_DSP_SEND_SEND_LEVEL) * mReturnGain;
     *data = &mOverallGain;
     *length = sizeof mOverallGain;
     return ZIRK_OK;

@@ -5,24 +5,19 @@
 
 class DSPReturn;
 
-inline constexpr auto kSendParameters = parameterTable(
-    intParameter("Return ID", "", -1, 1000000, -1,
+inline constexpr auto kSendParameters = parameterTable<ZIRK_DSP_SEND_NUM_PARAMETERS>(
+    intParameter(ZIRK_DSP_SEND_RETURN_ID, "Return ID", "", -1, 1000000, -1,
                  "ID of the Return DSP this send is connected to (integer values only). -1 indicates no connected "
                  "Return DSP."),
-    floatParameter("Send Level", "", 0, 10, 1, "Send Level"),
-    dataParameter("Overall Gain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, "Overall Gain"));
+    floatParameter(ZIRK_DSP_SEND_SEND_LEVEL, "Send Level", "", 0, 10, 1, "Send Level"),
+    dataParameter(ZIRK_DSP_SEND_OVERALL_GAIN, "Overall Gain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN,
+                  "Overall Gain"));
 
 class DSPSend final : public Effect<DSPSend, kSendParameters>, public ListNode<DSPSend>
 {
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Send", ZIRK_DSP_TYPE_SEND, 0x00020000, 1,
                                          DSP_EVENT_COMMAND | DSP_EVENT_MIXER_RELEASE};
-    enum
-    {
-        RETURN_ID,
-        LEVEL,
-        OVERALL_GAIN
-    };
 
     ZIRK_RESULT prepare();
     ZIRK_RESULT changed(int index);

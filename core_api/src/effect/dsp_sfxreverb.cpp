@@ -15,39 +15,30 @@
 #include <numeric>
 #include <utility>
 
-enum
+static constexpr ParameterRow row(int place, const char *name, const char *label, float min, float max,
+                                  float defaultValue)
 {
-    DECAY_TIME,
-    EARLY_DELAY,
-    LATE_DELAY,
-    HF_REFERENCE,
-    HF_DECAY_RATIO,
-    DIFFUSION,
-    DENSITY,
-    LOW_SHELF_FREQUENCY,
-    LOW_SHELF_GAIN,
-    HIGH_CUT,
-    EARLY_LATE_MIX,
-    WET_LEVEL,
-    DRY_LEVEL
-};
-
-static constexpr ZIRK_DSP_PARAMETER_DESC row(const char *name, const char *label, float min, float max,
-                                             float defaultValue)
-{
-    return floatParameter(name, label, min, max, defaultValue, name);
+    return floatParameter(place, name, label, min, max, defaultValue, name);
 }
 
-static constexpr auto kParameters = parameterTable(
-    row("Decay Time", "ms", 100, 20000, 1500), row("Early Delay", "ms", 0, 300, 20),
-    row("Late Delay", "ms", 0, 100, 40), row("HF Reference", "Hz", 20, 20000, 5000),
-    row("HF Decay Ratio", "%", 10, 200, 50), row("Diffusion", "%", 0, 100, 100), row("Density", "%", 0, 100, 100),
-    row("Low Shelf Frequency", "Hz", 20, 1000, 250), row("Low Shelf Gain", "dB", -48, 12, 0),
-    row("High Cut", "Hz", 20, 20000, 20000), row("Early/Late Mix", "%", 0, 100, 50),
-    row("Wet Level", "dB", -80, 20, -6), row("Dry Level", "dB", -80, 20, 0));
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_SFXREVERB_NUM_PARAMETERS>(
+    row(ZIRK_DSP_SFXREVERB_DECAY_TIME, "Decay Time", "ms", 100, 20000, 1500),
+    row(ZIRK_DSP_SFXREVERB_EARLY_DELAY, "Early Delay", "ms", 0, 300, 20),
+    row(ZIRK_DSP_SFXREVERB_LATE_DELAY, "Late Delay", "ms", 0, 100, 40),
+    row(ZIRK_DSP_SFXREVERB_HF_REFERENCE, "HF Reference", "Hz", 20, 20000, 5000),
+    row(ZIRK_DSP_SFXREVERB_HF_DECAY_RATIO, "HF Decay Ratio", "%", 10, 200, 50),
+    row(ZIRK_DSP_SFXREVERB_DIFFUSION, "Diffusion", "%", 0, 100, 100),
+    row(ZIRK_DSP_SFXREVERB_DENSITY, "Density", "%", 0, 100, 100),
+    row(ZIRK_DSP_SFXREVERB_LOW_SHELF_FREQUENCY, "Low Shelf Frequency", "Hz", 20, 1000, 250),
+    row(ZIRK_DSP_SFXREVERB_LOW_SHELF_GAIN, "Low Shelf Gain", "dB", -48, 12, 0),
+    row(ZIRK_DSP_SFXREVERB_HIGH_CUT, "High Cut", "Hz", 20, 20000, 20000),
+    row(ZIRK_DSP_SFXREVERB_EARLY_LATE_MIX, "Early/Late Mix", "%", 0, 100, 50),
+    row(ZIRK_DSP_SFXREVERB_WET_LEVEL, "Wet Level", "dB", -80, 20, -6),
+    row(ZIRK_DSP_SFXREVERB_DRY_LEVEL, "Dry Level", "dB", -80, 20, 0));
 
 namespace
 {
+constexpr int kRoomParameters = ZIRK_DSP_SFXREVERB_DRY_LEVEL; // all before that one
 constexpr int kLines = 8;
 constexpr int kEarlyTaps = 8; // the first has no delay
 constexpr float kPi = 3.1415927f;
@@ -138,7 +129,10 @@ class DSPSfxReverb final : public Effect<DSPSfxReverb, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Reverb", ZIRK_DSP_TYPE_SFXREVERB};
 
-    const char *format(int index) const { return index == EARLY_LATE_MIX || index == WET_LEVEL ? "%d" : "%f"; }
+    const char *format(int index) const
+    {
+        return index == ZIRK_DSP_SFXREVERB_EARLY_LATE_MIX || index == ZIRK_DSP_SFXREVERB_WET_LEVEL ? "%d" : "%f";
+    }
 
     ZIRK_RESULT prepare()
     {
@@ -190,12 +184,13 @@ public:
     // The tail begins after the pre-delay and ends when it has fallen to -100 dB.
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
     {
-        const float wet = value<float>(WET_LEVEL);
+        const float wet = value<float>(ZIRK_DSP_SFXREVERB_WET_LEVEL);
         if (!inputsIdle && wet > kSilenceDb)
         {
             const float preDelay =
-                (value<float>(EARLY_DELAY) + value<float>(LATE_DELAY)) / 1000 + kLateTime[kLines - 1];
-            mTail = toUInt32(((wet + 100) * value<float>(DECAY_TIME) / 60000 + preDelay) * mRate);
+                (value<float>(ZIRK_DSP_SFXREVERB_EARLY_DELAY) + value<float>(ZIRK_DSP_SFXREVERB_LATE_DELAY)) / 1000 +
+                kLateTime[kLines - 1];
+            mTail = toUInt32(((wet + 100) * value<float>(ZIRK_DSP_SFXREVERB_DECAY_TIME) / 60000 + preDelay) * mRate);
         }
         const bool sounded = std::exchange(mSounding, mTail > 0);
         mIsStale |= sounded && !mSounding;
@@ -205,7 +200,7 @@ public:
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        mDry.moveTo(decibelsToLinear(value<float>(DRY_LEVEL)));
+        mDry.moveTo(decibelsToLinear(value<float>(ZIRK_DSP_SFXREVERB_DRY_LEVEL)));
         const bool begins = std::exchange(mBegins, false);
         if (!mSounding)
         {
@@ -262,7 +257,7 @@ private:
         mHighCutMemory[0] += (sample - mHighCutMemory[0]) * cut;
         mHighCutMemory[1] += (mHighCutMemory[0] - mHighCutMemory[1]) * cut;
         sample = mHighCutMemory[1];
-        if (mApplied[LOW_SHELF_GAIN] == 0)
+        if (mApplied[ZIRK_DSP_SFXREVERB_LOW_SHELF_GAIN] == 0)
             return sample;
         const float shelved = mLowShelfMemory[0] + mLowShelf.b0 * sample;
         mLowShelfMemory[0] = mLowShelfMemory[1] + mLowShelf.b1 * sample + mLowShelf.a1 * shelved;
@@ -383,8 +378,8 @@ private:
 
     void followParameters(bool all)
     {
-        bool changed[DRY_LEVEL], any = false;
-        for (int i = 0; i < DRY_LEVEL; ++i)
+        bool changed[kRoomParameters], any = false;
+        for (int i = 0; i < kRoomParameters; ++i)
         {
             const float now = value<float>(i);
             changed[i] = all || now != mApplied[i];
@@ -393,18 +388,19 @@ private:
         }
         if (!any)
             return;
-        if (changed[EARLY_DELAY] || changed[LATE_DELAY])
+        if (changed[ZIRK_DSP_SFXREVERB_EARLY_DELAY] || changed[ZIRK_DSP_SFXREVERB_LATE_DELAY])
             updateDelays();
-        if (changed[DIFFUSION])
+        if (changed[ZIRK_DSP_SFXREVERB_DIFFUSION])
             updateDiffusion();
-        if (changed[DENSITY])
+        if (changed[ZIRK_DSP_SFXREVERB_DENSITY])
             updateDensity();
-        if (changed[DENSITY] || changed[DECAY_TIME] || changed[HF_REFERENCE] || changed[HF_DECAY_RATIO])
+        if (changed[ZIRK_DSP_SFXREVERB_DENSITY] || changed[ZIRK_DSP_SFXREVERB_DECAY_TIME] ||
+            changed[ZIRK_DSP_SFXREVERB_HF_REFERENCE] || changed[ZIRK_DSP_SFXREVERB_HF_DECAY_RATIO])
             updateDecay();
-        if (changed[LOW_SHELF_FREQUENCY] || changed[LOW_SHELF_GAIN])
+        if (changed[ZIRK_DSP_SFXREVERB_LOW_SHELF_FREQUENCY] || changed[ZIRK_DSP_SFXREVERB_LOW_SHELF_GAIN])
             updateLowShelf();
-        if (changed[HIGH_CUT])
-            mHighCut.target = onePole(std::pow(10.0f, -0.075f), mApplied[HIGH_CUT]);
+        if (changed[ZIRK_DSP_SFXREVERB_HIGH_CUT])
+            mHighCut.target = onePole(std::pow(10.0f, -0.075f), mApplied[ZIRK_DSP_SFXREVERB_HIGH_CUT]);
         updateGains();
     }
 
@@ -412,7 +408,8 @@ private:
 
     void updateDelays()
     {
-        const float early = mApplied[EARLY_DELAY] / 1000, late = early + mApplied[LATE_DELAY] / 1000;
+        const float early = mApplied[ZIRK_DSP_SFXREVERB_EARLY_DELAY] / 1000,
+                    late = early + mApplied[ZIRK_DSP_SFXREVERB_LATE_DELAY] / 1000;
         mEarlyTap.target = samples(early);
         for (int i = 0; i < kLines; ++i)
             mLateTap[i].target = samples(late + kLateTime[i]);
@@ -420,14 +417,14 @@ private:
 
     void updateDiffusion()
     {
-        const float angle = mApplied[DIFFUSION] / 100 * kPi / 4;
+        const float angle = mApplied[ZIRK_DSP_SFXREVERB_DIFFUSION] / 100 * kPi / 4;
         mRotation.target = std::tan(angle);
         mLineScale.target = std::pow(std::cos(angle), 3.0f); // three turns
     }
 
     void updateDensity()
     {
-        const float density = mApplied[DENSITY];
+        const float density = mApplied[ZIRK_DSP_SFXREVERB_DENSITY];
         const float first = kLongestLine * std::clamp(0.1f + 9e-7f * density * density * density, 0.1f, 1.0f);
         for (int i = 0; i < kLines; ++i)
         {
@@ -439,14 +436,15 @@ private:
 
     void updateDecay()
     {
-        const float decaySeconds = mApplied[DECAY_TIME] / 1000;
-        const float highDecaySeconds = decaySeconds * mApplied[HF_DECAY_RATIO] / 100;
+        const float decaySeconds = mApplied[ZIRK_DSP_SFXREVERB_DECAY_TIME] / 1000;
+        const float highDecaySeconds = decaySeconds * mApplied[ZIRK_DSP_SFXREVERB_HF_DECAY_RATIO] / 100;
         for (Line &line : mLine)
         {
             const float loss = -60 / decaySeconds * line.seconds; // dB for each pass
             const float highLoss = -60 / highDecaySeconds * line.seconds - loss;
             line.gain.target = std::pow(10.0f, 0.05f * loss);
-            line.damping.target = onePole(std::min(std::pow(10.0f, 0.05f * highLoss), 1.0f), mApplied[HF_REFERENCE]);
+            line.damping.target =
+                onePole(std::min(std::pow(10.0f, 0.05f * highLoss), 1.0f), mApplied[ZIRK_DSP_SFXREVERB_HF_REFERENCE]);
         }
     }
 
@@ -465,8 +463,8 @@ private:
     void updateLowShelf()
     {
         constexpr float kRoot2 = 1.4142135f;
-        const float k = std::tan(kPi * mApplied[LOW_SHELF_FREQUENCY] / mRate);
-        const float v = k / std::pow(10.0f, mApplied[LOW_SHELF_GAIN] / 40);
+        const float k = std::tan(kPi * mApplied[ZIRK_DSP_SFXREVERB_LOW_SHELF_FREQUENCY] / mRate);
+        const float v = k / std::pow(10.0f, mApplied[ZIRK_DSP_SFXREVERB_LOW_SHELF_GAIN] / 40);
         const float n = 1 / (v * v + kRoot2 * v + 1);
         mLowShelf = {(k * k + kRoot2 * k + 1) * n, 2 * (k * k - 1) * n, (k * k - kRoot2 * k + 1) * n,
                      -2 * (v * v - 1) * n, -(v * v - kRoot2 * v + 1) * n};
@@ -475,9 +473,9 @@ private:
     // Early and late part keep their common energy whatever the mix, and the late part whatever the decay.
     void updateGains()
     {
-        const float late = mApplied[EARLY_LATE_MIX] / 100, early = 1 - late;
-        const float unit =
-            std::sqrt(2 / (early * early + late * late)) * decibelsToLinear(mApplied[WET_LEVEL]) * 0.35355338f;
+        const float late = mApplied[ZIRK_DSP_SFXREVERB_EARLY_LATE_MIX] / 100, early = 1 - late;
+        const float unit = std::sqrt(2 / (early * early + late * late)) *
+                           decibelsToLinear(mApplied[ZIRK_DSP_SFXREVERB_WET_LEVEL]) * 0.35355338f;
         mEarlyGain.target = unit * early;
 
         float square = 0;
@@ -488,8 +486,8 @@ private:
     }
 
     float mRate = 0;
-    float mApplied[DRY_LEVEL] = {}; // parameters, as of the last block
-    uint32_t mTail = 0;             // samples until silence
+    float mApplied[kRoomParameters] = {}; // parameters, as of the last block
+    uint32_t mTail = 0;                   // samples until silence
     bool mSounding = false;
     bool mBegins = true;
     GainRamp mDry, mFeed; // the second one: what enters the room

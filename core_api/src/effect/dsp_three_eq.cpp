@@ -13,25 +13,18 @@
 
 #include <algorithm>
 
-enum
-{
-    LOW_GAIN,
-    MID_GAIN,
-    HIGH_GAIN,
-    LOW_CROSSOVER,
-    HIGH_CROSSOVER,
-    SLOPE
-};
-
-static constexpr auto kParameters = parameterTable(
-    floatParameter("Low Gain", "dB", -80, 10, 0, "Low frequency gain in dB.  -80.0f to 10.0f.  Default = 0."),
-    floatParameter("Mid Gain", "dB", -80, 10, 0, "Mid frequency gain in dB.  -80.0f to 10.0f.  Default = 0."),
-    floatParameter("High Gain", "dB", -80, 10, 0, "High frequency gain in dB.  -80.0f to 10.0f.  Default = 0."),
-    floatParameter("Low Crossover", "Hz", 10, 22000, 400,
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_THREE_EQ_NUM_PARAMETERS>(
+    floatParameter(ZIRK_DSP_THREE_EQ_LOW_GAIN, "Low Gain", "dB", -80, 10, 0,
+                   "Low frequency gain in dB.  -80.0f to 10.0f.  Default = 0."),
+    floatParameter(ZIRK_DSP_THREE_EQ_MID_GAIN, "Mid Gain", "dB", -80, 10, 0,
+                   "Mid frequency gain in dB.  -80.0f to 10.0f.  Default = 0."),
+    floatParameter(ZIRK_DSP_THREE_EQ_HIGH_GAIN, "High Gain", "dB", -80, 10, 0,
+                   "High frequency gain in dB.  -80.0f to 10.0f.  Default = 0."),
+    floatParameter(ZIRK_DSP_THREE_EQ_LOW_CROSSOVER, "Low Crossover", "Hz", 10, 22000, 400,
                    "Low-to-mid crossover frequency in Hz.  10.0 to 22000.0.  Default = 400.0."),
-    floatParameter("High Crossover", "Hz", 10, 22000, 4000,
+    floatParameter(ZIRK_DSP_THREE_EQ_HIGH_CROSSOVER, "High Crossover", "Hz", 10, 22000, 4000,
                    "Mid-to-high crossover frequency in Hz.  10.0 to 22000.0.  Default = 4000.0."),
-    intParameter("Slope", "dB/8ve", 0, 2, 1,
+    intParameter(ZIRK_DSP_THREE_EQ_SLOPE, "Slope", "dB/8ve", 0, 2, 1,
                  "Crossover Slope.  0 = 12dB/Octave, 1 = 24dB/Octave, 2 = 48dB/Octave.  Default = 1 (24dB/Octave)."));
 
 constexpr int LOW = 0, MID_FIRST = 1, HIGH = 2, MID_SECOND = 3; // lanes
@@ -94,7 +87,7 @@ public:
     void begin()
     {
         std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{});
-        mSlope = value<int>(SLOPE);
+        mSlope = value<int>(ZIRK_DSP_THREE_EQ_SLOPE);
         mWanted = mStop = crossovers();
         mLegsLeft = 0;
         design(0);
@@ -103,12 +96,13 @@ public:
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        if (mSlope != value<int>(SLOPE))
+        if (mSlope != value<int>(ZIRK_DSP_THREE_EQ_SLOPE))
             begin();
         if (mWanted != crossovers())
             moveCrossovers();
-        if (mLowGain != value<float>(LOW_GAIN) || mMidGain != value<float>(MID_GAIN) ||
-            mHighGain != value<float>(HIGH_GAIN))
+        if (mLowGain != value<float>(ZIRK_DSP_THREE_EQ_LOW_GAIN) ||
+            mMidGain != value<float>(ZIRK_DSP_THREE_EQ_MID_GAIN) ||
+            mHighGain != value<float>(ZIRK_DSP_THREE_EQ_HIGH_GAIN))
             setGains(kGainFrames);
         while (frames > 0)
         {
@@ -137,7 +131,10 @@ private:
             return {frequencyBetween(low, end.low, along), frequencyBetween(high, end.high, along)};
         }
     };
-    Crossovers crossovers() const { return {value<float>(LOW_CROSSOVER), value<float>(HIGH_CROSSOVER)}; }
+    Crossovers crossovers() const
+    {
+        return {value<float>(ZIRK_DSP_THREE_EQ_LOW_CROSSOVER), value<float>(ZIRK_DSP_THREE_EQ_HIGH_CROSSOVER)};
+    }
 
     void filterChannels(const float *in, float *out, uint32_t frames, int channels)
     {
@@ -223,9 +220,9 @@ private:
 
     void setGains(uint32_t frames)
     {
-        mLowGain = value<float>(LOW_GAIN);
-        mMidGain = value<float>(MID_GAIN);
-        mHighGain = value<float>(HIGH_GAIN);
+        mLowGain = value<float>(ZIRK_DSP_THREE_EQ_LOW_GAIN);
+        mMidGain = value<float>(ZIRK_DSP_THREE_EQ_MID_GAIN);
+        mHighGain = value<float>(ZIRK_DSP_THREE_EQ_HIGH_GAIN);
         mGains.target = Float4{decibelsToLinear(mLowGain), 0, decibelsToLinear(mHighGain),
                                decibelsToLinear(mMidGain) * kSlopes[mSlope].midSign};
         mGains.start(frames);

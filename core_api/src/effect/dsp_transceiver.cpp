@@ -7,15 +7,6 @@
 #include "effect/units.h"
 #include "runtime/global.h"
 
-enum
-{
-    TRANSMIT,
-    LEVEL,
-    CHANNEL,
-    SPEAKER_MODE,
-    OVERALL_GAIN
-};
-
 enum Width
 {
     AUTO = -1,
@@ -30,12 +21,14 @@ constexpr int kChannels = 32;
 static constexpr const char *kModes[] = {"Receive", "Transmit"};
 static constexpr const char *kSpeakerModes[] = {"Auto", "Mono", "Stereo", "Surround"};
 
-static constexpr auto kParameters =
-    parameterTable(boolParameter("Transmit mode", "", false, "Receiver or transmitter", kModes),
-                   floatParameter("Level", "dB", -80, 10, 0, "Receiving or transmitting gain"),
-                   intParameter("Channel", "", 0, kChannels - 1, 0, "Transmit channel"),
-                   intParameter("Speaker Mode", "", AUTO, SURROUND, AUTO, "Speaker mode", kSpeakerModes),
-                   dataParameter("Overall Gain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, "Overall Gain"));
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_TRANSCEIVER_NUM_PARAMETERS>(
+    boolParameter(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, "Transmit mode", "", false, "Receiver or transmitter", kModes),
+    floatParameter(ZIRK_DSP_TRANSCEIVER_LEVEL, "Level", "dB", -80, 10, 0, "Receiving or transmitting gain"),
+    intParameter(ZIRK_DSP_TRANSCEIVER_CHANNEL, "Channel", "", 0, kChannels - 1, 0, "Transmit channel"),
+    intParameter(ZIRK_DSP_TRANSCEIVER_SPEAKER_MODE, "Speaker Mode", "", AUTO, SURROUND, AUTO, "Speaker mode",
+                 kSpeakerModes),
+    dataParameter(ZIRK_DSP_TRANSCEIVER_OVERALL_GAIN, "Overall Gain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN,
+                  "Overall Gain"));
 
 // The channels of one system. Whoever wants to transmit makes the buffers, which then stay; what they hold is the
 // mixer's.
@@ -100,11 +93,12 @@ public:
     }
     ZIRK_RESULT makeRoom(int index, int wanted) const
     {
-        const bool transmits = index == TRANSMIT ? wanted : value<bool>(TRANSMIT);
-        if (!transmits || (index != TRANSMIT && index != CHANNEL))
+        const bool transmits =
+            index == ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE ? wanted : value<bool>(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE);
+        if (!transmits || (index != ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE && index != ZIRK_DSP_TRANSCEIVER_CHANNEL))
             return ZIRK_OK;
-        return shared().open(index == CHANNEL ? wanted : value<int>(CHANNEL), mSystem->mDSPBlockSize,
-                             mSystem->getNumOutputChannels());
+        return shared().open(index == ZIRK_DSP_TRANSCEIVER_CHANNEL ? wanted : value<int>(ZIRK_DSP_TRANSCEIVER_CHANNEL),
+                             mSystem->mDSPBlockSize, mSystem->getNumOutputChannels());
     }
     void clear() { mLevel->snapToTarget(); }
 
@@ -112,8 +106,8 @@ public:
                         ZIRK_DSP_PROCESS_OPERATION operation)
     {
         const int channels = in->buffernumchannels[0];
-        const bool transmits = value<bool>(TRANSMIT);
-        const int channel = value<int>(CHANNEL);
+        const bool transmits = value<bool>(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE);
+        const int channel = value<int>(ZIRK_DSP_TRANSCEIVER_CHANNEL);
         if (operation == ZIRK_DSP_PROCESS_QUERY)
         {
             out->buffernumchannels[0] = channels;
@@ -131,7 +125,7 @@ public:
         }
 
         std::copy_n(in->buffers[0], frames * channels, out->buffers[0]);
-        if (const float level = decibelsToLinear(value<float>(LEVEL)); level != mLevel->mVolume)
+        if (const float level = decibelsToLinear(value<float>(ZIRK_DSP_TRANSCEIVER_LEVEL)); level != mLevel->mVolume)
             mLevel->setMixInternal(kRampSamples, false, level);
         mLevel->beginBlock(mSystem->mMixerClock);
         return transmits ? transmit(channel, in->buffers[0], frames, channels)
@@ -141,7 +135,7 @@ public:
     ZIRK_RESULT setData(int, const void *, uint32_t) { return ZIRK_OK; } // the gain only tells something
     ZIRK_RESULT getData(int, void **data, uint32_t *length, char *)
     {
-        mOverallGain.linear_gain_additive = decibelsToLinear(value<float>(LEVEL));
+        mOverallGain.linear_gain_additive = decibelsToLinear(value<float>(ZIRK_DSP_TRANSCEIVER_LEVEL));
         *data = &mOverallGain;
         *length = sizeof mOverallGain;
         return ZIRK_OK;
@@ -152,7 +146,7 @@ private:
 
     ZIRK_RESULT transmit(int channel, const float *in, uint32_t frames, int channels)
     {
-        const int surround = mSystem->getNumOutputChannels(), wanted = value<int>(SPEAKER_MODE);
+        const int surround = mSystem->getNumOutputChannels(), wanted = value<int>(ZIRK_DSP_TRANSCEIVER_SPEAKER_MODE);
         const int width = wanted == AUTO ? channels : wanted == SURROUND ? surround : wanted + 1;
         CarryBuffer *const carried = shared().find(channel, width == 1 ? MONO : width == 2 ? STEREO : SURROUND);
         ZIRK_REQUIRE(carried, ZIRK_OK);

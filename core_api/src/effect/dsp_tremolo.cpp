@@ -6,27 +6,18 @@
 #include <algorithm>
 #include <cmath>
 
-enum
-{
-    FREQUENCY,
-    DEPTH,
-    SHAPE,
-    SKEW,
-    DUTY,
-    SQUARE,
-    PHASE,
-    SPREAD
-};
-
-static constexpr auto kParameters = parameterTable(
-    floatParameter("Frequency", "Hz", 0.01f, 20, 5, "LFO frequency in Hz.  0.01 to 20.  Default = 5."),
-    floatParameter("Depth", "", 0, 1, 1, "Tremolo depth.  0 to 1.  Default = 1."),
-    floatParameter("Shape", "", 0, 1, 0, "LFO shape morph between triangle and sine.  0 to 1.  Default = 0."),
-    floatParameter("Skew", "", -1, 1, 0, "Time-skewing of LFO cycle.  -1 to 1.  Default = 0."),
-    floatParameter("Duty", "", 0, 1, 0.5f, "LFO on-time.  0 to 1.  Default = 0.5."),
-    floatParameter("Square", "", 0, 1, 0, "Flatness of the LFO shape.  0 to 1.  Default = 0."),
-    floatParameter("Phase", "", 0, 1, 0, "Instantaneous LFO phase.  0 to 1.  Default = 0."),
-    floatParameter("Spread", "", -1, 1, 0, "Rotation / auto-pan effect.  -1 to 1.  Default = 0."));
+static constexpr auto kParameters = parameterTable<ZIRK_DSP_TREMOLO_NUM_PARAMETERS>(
+    floatParameter(ZIRK_DSP_TREMOLO_FREQUENCY, "Frequency", "Hz", 0.01f, 20, 5,
+                   "LFO frequency in Hz.  0.01 to 20.  Default = 5."),
+    floatParameter(ZIRK_DSP_TREMOLO_DEPTH, "Depth", "", 0, 1, 1, "Tremolo depth.  0 to 1.  Default = 1."),
+    floatParameter(ZIRK_DSP_TREMOLO_SHAPE, "Shape", "", 0, 1, 0,
+                   "LFO shape morph between triangle and sine.  0 to 1.  Default = 0."),
+    floatParameter(ZIRK_DSP_TREMOLO_SKEW, "Skew", "", -1, 1, 0, "Time-skewing of LFO cycle.  -1 to 1.  Default = 0."),
+    floatParameter(ZIRK_DSP_TREMOLO_DUTY, "Duty", "", 0, 1, 0.5f, "LFO on-time.  0 to 1.  Default = 0.5."),
+    floatParameter(ZIRK_DSP_TREMOLO_SQUARE, "Square", "", 0, 1, 0, "Flatness of the LFO shape.  0 to 1.  Default = 0."),
+    floatParameter(ZIRK_DSP_TREMOLO_PHASE, "Phase", "", 0, 1, 0, "Instantaneous LFO phase.  0 to 1.  Default = 0."),
+    floatParameter(ZIRK_DSP_TREMOLO_SPREAD, "Spread", "", -1, 1, 0,
+                   "Rotation / auto-pan effect.  -1 to 1.  Default = 0."));
 
 class DSPTremolo final : public Effect<DSPTremolo, kParameters>
 {
@@ -36,8 +27,8 @@ public:
     // A phase that is set takes effect once; 0 lets the cycle run on.
     ZIRK_RESULT changed(int index)
     {
-        if (index == PHASE)
-            mPhasePending = value<float>(PHASE) > 0;
+        if (index == ZIRK_DSP_TREMOLO_PHASE)
+            mPhasePending = value<float>(ZIRK_DSP_TREMOLO_PHASE) > 0;
         mChanged = true;
         return ZIRK_OK;
     }
@@ -47,13 +38,13 @@ public:
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         if (mPhasePending.exchange(false))
-            mCycle = value<float>(PHASE);
+            mCycle = value<float>(ZIRK_DSP_TREMOLO_PHASE);
         if (mChanged.exchange(false) || channels != mChannels)
             updateCurve(channels);
         if (std::exchange(mAtOnce, false))
             mGlideLeft = 0;
 
-        const double step = value<float>(FREQUENCY) / double(mSystem->mDSPSampleRate);
+        const double step = value<float>(ZIRK_DSP_TREMOLO_FREQUENCY) / double(mSystem->mDSPSampleRate);
         for (uint32_t frame = 0; frame < frames; ++frame, in += channels, out += channels)
         {
             for (int channel = 0; channel < channels; ++channel)
@@ -83,8 +74,9 @@ private:
 
     void updateCurve(int channels)
     {
-        const float shape = value<float>(SHAPE), skew = (value<float>(SKEW) + 1) * 0.5f, duty = value<float>(DUTY);
-        const float slant = 1 - value<float>(SQUARE);
+        const float shape = value<float>(ZIRK_DSP_TREMOLO_SHAPE),
+                    skew = (value<float>(ZIRK_DSP_TREMOLO_SKEW) + 1) * 0.5f, duty = value<float>(ZIRK_DSP_TREMOLO_DUTY);
+        const float slant = 1 - value<float>(ZIRK_DSP_TREMOLO_SQUARE);
         for (int i = 0; i <= kSegments; ++i)
         {
             const float line = float(i) / kSegments;
@@ -102,8 +94,8 @@ private:
         const float(*row)[9] = std::find_if(std::begin(kSpread), std::end(kSpread),
                                             [&](const float(&each)[9]) { return each[0] == channels; });
         for (int channel = 0; channel < channels; ++channel)
-            mOffset[channel] =
-                -value<float>(SPREAD) * (row == std::end(kSpread) ? 5.0f / channels : (*row)[1 + channel]);
+            mOffset[channel] = -value<float>(ZIRK_DSP_TREMOLO_SPREAD) *
+                               (row == std::end(kSpread) ? 5.0f / channels : (*row)[1 + channel]);
         mChannels = channels;
         mGlideLeft = kGlideFrames;
     }
@@ -111,7 +103,7 @@ private:
     float gainAt(float cycle) const
     {
         cycle -= std::floor(cycle);
-        const float depth = value<float>(DEPTH);
+        const float depth = value<float>(ZIRK_DSP_TREMOLO_DEPTH);
         if (cycle < mRiseStart || cycle >= mFallEnd)
             return 1 - depth;
         if (cycle < mRiseEnd)

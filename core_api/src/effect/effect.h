@@ -1,7 +1,8 @@
 // The frame of the built-in effects. A unit derives from it, names itself, brings its table of parameters and the
 // methods that it needs; the callbacks that the engine calls are made from those.
 //
-//     static constexpr auto kParameters = parameterTable(floatParameter("Level", "", 0, 1, 0.5f, "..."));
+//     static constexpr auto kParameters = parameterTable<ZIRK_DSP_DISTORTION_NUM_PARAMETERS>(
+//         floatParameter(ZIRK_DSP_DISTORTION_LEVEL, "Level", "", 0, 1, 0.5f, "..."));
 //
 //     class DSPDistortion final : public Effect<DSPDistortion, kParameters>
 //     {
@@ -70,10 +71,10 @@ struct EffectInfo
 inline bool isSound(const float *samples, uint32_t count)
 {
     constexpr int32_t kNoSign = INT32_MAX, kLoudest = std::bit_cast<int32_t>(1e6f);
-    int32_t largest = 0;
+    int32_t excess = 0; // without an early end, and in whole numbers, this takes hardly any time
     for (uint32_t i = 0; i < count; ++i)
-        largest = std::max(largest, std::bit_cast<int32_t>(samples[i]) & kNoSign);
-    return largest < kLoudest;
+        excess |= -((std::bit_cast<int32_t>(samples[i]) & kNoSign) >= kLoudest);
+    return excess == 0;
 }
 
 template <class Unit, const auto &kTable> class Effect : public DSPI

@@ -1,6 +1,7 @@
 // What the filter units share: second-order coefficients, the loop over channels, and how settings are followed.
 #pragma once
 #include "effect/effect.h"
+#include "runtime/lanes.h"
 
 #include <algorithm>
 #include <array>
@@ -51,11 +52,11 @@ struct Biquad
 template <class Number> struct StateFilter
 {
     Number g = 1, g1 = 1, g2 = 0, g3 = 0;
-    Number input = 1, band = 0, low = 0; // how much of each makes the output
+    Number damping = 0;
+    Number lift = 0; // of the band, for those who add it to their input
 
     StateFilter() = default;
-    StateFilter(Number w0, Number damping, Number input, Number band, Number low)
-        : g(std::tan(w0 / 2)), input(input), band(band), low(low)
+    StateFilter(Number w0, Number damping, Number lift = 0) : g(std::tan(w0 / 2)), damping(damping), lift(lift)
     {
         g1 = 1 / (1 + g * (g + damping));
         g2 = g * g1;
@@ -63,33 +64,27 @@ template <class Number> struct StateFilter
     }
 };
 
-// One channel's memory of it.
-template <class Number> struct StateHistory
+// The memory of as many channels as a vector has lanes.
+template <class Value> struct StateHistory
 {
-    Number band = 0, low = 0; // the last outputs
-    Number s1 = 0, s2 = 0;    // the same, half a step on
+    Value band = {}, low = {}; // the last outputs
+    Value s1 = {}, s2 = {};    // the same, half a step on
 
-    Number next(const StateFilter<Number> &c, Number x)
+    template <class Number> void follow(const StateFilter<Number> &filter, Value x)
     {
-        const Number rest = x - s2;
-        band = c.g1 * s1 + c.g2 * rest;
-        low = s2 + c.g2 * s1 + c.g3 * rest;
-        s1 = 2 * band - s1;
-        s2 = 2 * low - s2;
-        return c.input * x + c.band * band + c.low * low;
+        const Value rest = x - s2;
+        band = filter.g1 * s1 + filter.g2 * rest;
+        low = s2 + filter.g2 * s1 + filter.g3 * rest;
+        s1 = band + band - s1;
+        s2 = low + low - s2;
     }
     // The step is as long as the frequency is high: one that is left over from a high one would be a burst in a low
     // one.
-    void move(const StateFilter<Number> &from, const StateFilter<Number> &to)
+    template <class Number> void move(const StateFilter<Number> &from, const StateFilter<Number> &to)
     {
-        s1 = band + (s1 - band) * (to.g / from.g);
-        s2 = low + (s2 - low) * (to.g / from.g);
-    }
-    // As if this had come in for long.
-    void settle(Number x)
-    {
-        band = s1 = 0;
-        low = s2 = x;
+        const Number ratio = to.g / from.g;
+        s1 = band + (s1 - band) * ratio;
+        s2 = low + (s2 - low) * ratio;
     }
 };
 
@@ -138,7 +133,9 @@ void filterFrames(const float *in, float *out, uint32_t frames, int channels, De
 // Second-order filters, one after the other, whose settings glide: while one is on its way, each frame has coefficients
 // of its own. The first parameter is a frequency.
 //
-// The unit has design(settings, sections), and these:
+// The unit has these:
+//     design(settings, sections)
+//     output(section, x, band, low)     what comes out of a section, of its input and what it makes of that
 //     kHighest      how far below half the sample rate the frequency ends: Hz
 //     kAtHighest    what is left of the signal there: 1 for all, 0 for nothing. Without this the unit filters there,
 //     too
@@ -160,7 +157,7 @@ public:
     {
         mSettings = wanted();
         unit().design(mSettings, mSections);
-        std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{});
+        mHistory = {};
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
@@ -184,7 +181,10 @@ protected:
     float mRate = 0;
 
 private:
-    using History = std::array<StateHistory<Number>, kSections>;
+    // Neighbouring channels lie side by side in the lanes of a vector.
+    static constexpr int kLanes = sizeof(Float4) / sizeof(Number);
+    using Channels = Lanes<Number, kLanes>;
+    using History = std::array<StateHistory<Channels>, kSections>;
 
     Unit &unit() { return *static_cast<Unit *>(this); }
     float highest() const { return mRate * 0.5f - Unit::kHighest; }
@@ -205,32 +205,63 @@ private:
                 approach(mSettings[i], end[i], (kTable[i].floatdesc.max - kTable[i].floatdesc.min) / kFrames);
         const Sections before = mSections;
         unit().design(mSettings, mSections);
-        for (int channel = 0; channel < channels; ++channel)
+        for (int first = 0; first < channels; first += kLanes)
             for (int i = 0; i < kSections; ++i)
-                mHistory[channel][i].move(before[i], mSections[i]);
+                mHistory[first / kLanes][i].move(before[i], mSections[i]);
     }
 
     void filter(const float *in, float *out, uint32_t frames, int channels)
     {
-        const Sections sections = mSections; // so that the compiler sees that nobody changes them
-        filterFrames(in, out, frames, channels, mGuard,
-                     [&](int channel, Number x)
-                     {
-                         for (int i = 0; i < kSections; ++i)
-                             x = mHistory[channel][i].next(sections[i], x);
-                         return float(x);
-                     });
+        for (int first = 0; first < channels; first += kLanes)
+        {
+            History &history = mHistory[first / kLanes];
+            const int count = std::min(channels - first, kLanes);
+            if (count == 1)
+                filterLanes<1>(history, in + first, out + first, frames, channels);
+            else if (count == 2)
+                filterLanes<2>(history, in + first, out + first, frames, channels);
+            else if constexpr (kLanes > 2)
+                count == 3 ? filterLanes<3>(history, in + first, out + first, frames, channels)
+                           : filterLanes<4>(history, in + first, out + first, frames, channels);
+        }
     }
+    template <int kCount>
+    void filterLanes(History &stored, const float *in, float *out, uint32_t frames, int channels) const
+    {
+        const Sections sections = mSections; // copies: the compiler sees that nobody else changes them
+        History history = stored;
+        DenormalGuard guard;
+        for (uint32_t frame = 0; frame < frames; ++frame, in += channels, out += channels)
+        {
+            const float offset = guard.next();
+            Channels x = {};
+            for (int i = 0; i < kCount; ++i)
+                x[i] = in[i] + offset;
+            for (int i = 0; i < kSections; ++i)
+            {
+                history[i].follow(sections[i], x);
+                x = Unit::output(sections[i], x, history[i].band, history[i].low);
+            }
+            for (int i = 0; i < kCount; ++i)
+                out[i] = float(x[i]);
+        }
+        stored = history;
+    }
+
+    // The sections then have the last frame as if it had come in for long.
     void stayOpen(const float *in, float *out, uint32_t frames, int channels)
     {
         for (int channel = 0; channel < channels; ++channel)
-            for (StateHistory<Number> &history : mHistory[channel])
-                history.settle(in[(frames - 1) * channels + channel]);
+            for (StateHistory<Channels> &history : mHistory[channel / kLanes])
+            {
+                const int lane = channel % kLanes;
+                history.band[lane] = history.s1[lane] = 0;
+                history.low[lane] = history.s2[lane] = in[(frames - 1) * channels + channel];
+            }
         std::transform(in, in + frames * channels, out, [](float sample) { return sample * Unit::kAtHighest; });
     }
 
     Settings mSettings = {}; // on their way to the parameters
     Sections mSections;
-    History mHistory[ZIRK_MAX_CHANNEL_WIDTH];
-    DenormalGuard mGuard;
+    std::array<History, ZIRK_MAX_CHANNEL_WIDTH / kLanes> mHistory = {};
 };

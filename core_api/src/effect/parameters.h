@@ -1,56 +1,77 @@
-// The rows of a unit's parameter table.
+// The rows of a unit's parameter table. Each begins with the name that hosts call it by.
 #pragma once
 #include "zirk_dsp.h"
+#include "zirk_units.h"
 
 #include <array>
 #include <string_view>
 
+struct ParameterRow
+{
+    int place = -1;
+    ZIRK_DSP_PARAMETER_DESC description = {};
+};
+
 // Names and labels have 15 characters at most; longer ones are cut.
-constexpr ZIRK_DSP_PARAMETER_DESC parameter(ZIRK_DSP_PARAMETER_TYPE type, std::string_view name, std::string_view label,
-                                            const char *description)
+constexpr ParameterRow parameter(int place, ZIRK_DSP_PARAMETER_TYPE type, std::string_view name, std::string_view label,
+                                 const char *description)
 {
-    ZIRK_DSP_PARAMETER_DESC row = {};
-    row.type = type;
-    name.copy(row.name, sizeof row.name - 1);
-    label.copy(row.label, sizeof row.label - 1);
-    row.description = description;
+    ParameterRow row = {place};
+    row.description.type = type;
+    name.copy(row.description.name, sizeof row.description.name - 1);
+    label.copy(row.description.label, sizeof row.description.label - 1);
+    row.description.description = description;
     return row;
 }
 
-constexpr ZIRK_DSP_PARAMETER_DESC floatParameter(std::string_view name, std::string_view label, float min, float max,
-                                                 float defaultValue, const char *description)
+constexpr ParameterRow floatParameter(int place, std::string_view name, std::string_view label, float min, float max,
+                                      float defaultValue, const char *description)
 {
-    ZIRK_DSP_PARAMETER_DESC row = parameter(ZIRK_DSP_PARAMETER_TYPE_FLOAT, name, label, description);
-    row.floatdesc = {min, max, defaultValue, {ZIRK_DSP_PARAMETER_MAPPING_AUTO, {}}};
+    ParameterRow row = parameter(place, ZIRK_DSP_PARAMETER_TYPE_FLOAT, name, label, description);
+    row.description.floatdesc = {min, max, defaultValue, {ZIRK_DSP_PARAMETER_MAPPING_AUTO, {}}};
     return row;
 }
 
-constexpr ZIRK_DSP_PARAMETER_DESC intParameter(std::string_view name, std::string_view label, int min, int max,
-                                               int defaultValue, const char *description,
-                                               const char *const *valueNames = nullptr)
+constexpr ParameterRow intParameter(int place, std::string_view name, std::string_view label, int min, int max,
+                                    int defaultValue, const char *description, const char *const *valueNames = nullptr)
 {
-    ZIRK_DSP_PARAMETER_DESC row = parameter(ZIRK_DSP_PARAMETER_TYPE_INT, name, label, description);
-    row.intdesc = {min, max, defaultValue, false, valueNames};
+    ParameterRow row = parameter(place, ZIRK_DSP_PARAMETER_TYPE_INT, name, label, description);
+    row.description.intdesc = {min, max, defaultValue, false, valueNames};
     return row;
 }
 
-constexpr ZIRK_DSP_PARAMETER_DESC boolParameter(std::string_view name, std::string_view label, bool defaultValue,
-                                                const char *description, const char *const *valueNames = nullptr)
+constexpr ParameterRow boolParameter(int place, std::string_view name, std::string_view label, bool defaultValue,
+                                     const char *description, const char *const *valueNames = nullptr)
 {
-    ZIRK_DSP_PARAMETER_DESC row = parameter(ZIRK_DSP_PARAMETER_TYPE_BOOL, name, label, description);
-    row.booldesc = {defaultValue, valueNames};
+    ParameterRow row = parameter(place, ZIRK_DSP_PARAMETER_TYPE_BOOL, name, label, description);
+    row.description.booldesc = {defaultValue, valueNames};
     return row;
 }
 
-constexpr ZIRK_DSP_PARAMETER_DESC dataParameter(std::string_view name, std::string_view label,
-                                                ZIRK_DSP_PARAMETER_DATA_TYPE datatype, const char *description)
+constexpr ParameterRow dataParameter(int place, std::string_view name, std::string_view label,
+                                     ZIRK_DSP_PARAMETER_DATA_TYPE datatype, const char *description)
 {
-    ZIRK_DSP_PARAMETER_DESC row = parameter(ZIRK_DSP_PARAMETER_TYPE_DATA, name, label, description);
-    row.datadesc = {datatype};
+    ParameterRow row = parameter(place, ZIRK_DSP_PARAMETER_TYPE_DATA, name, label, description);
+    row.description.datadesc = {datatype};
     return row;
 }
 
-template <class... Rows> constexpr std::array<ZIRK_DSP_PARAMETER_DESC, sizeof...(Rows)> parameterTable(Rows... rows)
+void rowIsNotAtItsPlace(); // never there: no table whose rows call it compiles
+
+template <size_t kCount>
+constexpr std::array<ZIRK_DSP_PARAMETER_DESC, kCount> inOrder(const std::array<ParameterRow, kCount> &rows)
 {
-    return {rows...};
+    std::array<ZIRK_DSP_PARAMETER_DESC, kCount> table = {};
+    for (size_t i = 0; i < kCount; ++i)
+    {
+        if (rows[i].place != int(i))
+            rowIsNotAtItsPlace();
+        table[i] = rows[i].description;
+    }
+    return table;
+}
+template <size_t kCount, class... Rows> constexpr auto parameterTable(Rows... rows)
+{
+    static_assert(sizeof...(Rows) == kCount);
+    return inOrder<kCount>({rows...});
 }

@@ -35,6 +35,7 @@ ZIRK_RESULT File::open(const char *name, uint32_t length, uint32_t startOffset, 
     unset(STARVING);
     mCancelled = false;
     mStartOffset = mCurrentPosition = startOffset;
+    mSoundExpectedBefore = UINT64_MAX;
     mFilePosition = mKeyPosition = 0;
     setBlocks(mBlockSize, 1);
     mSlot[0] = mSlot[1] = {};
@@ -131,7 +132,7 @@ ZIRK_RESULT File::giveUp()
 ZIRK_RESULT File::allocateBuffer()
 {
     ZIRK_REQUIRE(!mBufferMemory, ZIRK_OK);
-    mBufferMemory = makeArray<uint8_t>(uint64_t(mBufferSize) + 1);
+    mBufferMemory = makeArray<uint8_t>(uint64_t(mBufferSize) + 1, MEMORY_FILE_BUFFER);
     ZIRK_REQUIRE(mBufferMemory, ZIRK_ERR_NO_MEMORY);
     if (mBuffer)
         std::memcpy(mBufferMemory.get(), mBuffer, mBufferSize);
@@ -163,8 +164,15 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
                  "(mCurrentPosition + size) > mStartOffset + mLength\n");
         return ZIRK_ERR_FILE_LOAD;
     }
+    if (!has(SEEKABLE) && mCurrentPosition > mSoundExpectedBefore)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR | ZIRK_DEBUG_TYPE_FILE, "File", __func__,
+                 "No sound came with the last %d MB.\n", int(kMostWithoutSound >> 20));
+        return ZIRK_ERR_FILE_LOAD;
+    }
 
-    const uint32_t total = uint32_t(std::min(wanted, windowEnd() - mCurrentPosition));
+    const uint64_t begin = mCurrentPosition;
+    const uint32_t total = uint32_t(std::min(wanted, windowEnd() - begin));
     uint8_t *const out = static_cast<uint8_t *>(buffer);
     uint32_t done = 0;
     ZIRK_RESULT result = ZIRK_OK;
@@ -179,6 +187,12 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
         mCurrentPosition = mCurrentPosition + got;
     }
 
+    if (result == ZIRK_ERR_MEDIA_EJECTED &&
+        has(SEEKABLE)) // who goes on later must not begin in the middle of something
+    {
+        mCurrentPosition = begin;
+        return result;
+    }
     if (has(BYTE_SWAP) && size == 2)
         for (uint32_t i = 0; i + 2 <= done; i += 2)
             std::swap(out[i], out[i + 1]);
@@ -212,7 +226,10 @@ ZIRK_RESULT File::readDirect(uint8_t *out, uint32_t bytes, uint32_t *read)
 {
     ZIRK_TRY(moveSource(mCurrentPosition));
     bytes = std::min(bytes, std::max(kLongestRead, mBlockSize));
-    return transfer(out, mBlockSize ? bytes / mBlockSize * mBlockSize : bytes, read, true);
+    const ZIRK_RESULT result = transfer(out, mBlockSize ? bytes / mBlockSize * mBlockSize : bytes, read, true);
+    if (isHarmless(result))
+        mFillResult = result;
+    return result;
 }
 
 ZIRK_RESULT File::readBuffered(uint8_t *out, uint32_t bytes, uint32_t *read)
@@ -264,7 +281,8 @@ void File::requestFill(uint64_t position)
         return;
     mFillSlot = slotIndex(position);
     const bool continues = position % mBlockSize && slotOf(position).end == position;
-    mBeforeFill = continues ? slotOf(position) : Slot{};
+    mFillBegin = continues ? slotOf(position).begin : position;
+    mFillEnd.store(position, std::memory_order_relaxed);
     set(BUSY);
     mPendingFills.store(1, std::memory_order_release);
     set(FILL_REQUESTED);
@@ -276,7 +294,7 @@ bool File::isStarving(uint32_t bytes)
     // Who mixes ahead of time waits for local files.
     if (!isDoubleBuffered() || (mKind != FILE_KIND_NET && mSystem->mMixesInUpdate))
         return false;
-    if (!mPendingFills.load(std::memory_order_acquire) || heldFrom(mCurrentPosition) >= bytes)
+    if (!mPendingFills.load(std::memory_order_acquire) || holdsNext(bytes))
     {
         unset(STARVING);
         return false;
@@ -351,6 +369,7 @@ ZIRK_RESULT File::flip(bool blocking)
             return result;
         }
         slot.end += got;
+        mFillEnd.store(slot.end, std::memory_order_release);
     }
 
     if (result == ZIRK_ERR_MEDIA_EJECTED)
@@ -400,8 +419,9 @@ ZIRK_RESULT File::transfer(void *buffer, uint32_t size, uint32_t *read, bool blo
     }
     if (mSystem && mCategory != FILE_CATEGORY_NONE)
         mSystem->addFileBytesRead(mCategory, *read);
+    uint32_t seen = *read; // the observer's own: it may write there
     if (mSystem && mSystem->mFileObserver.read)
-        mSystem->mFileObserver.read(mHandle, buffer, *read, nullptr, mUserData);
+        mSystem->mFileObserver.read(mHandle, buffer, seen, &seen, mUserData);
     mFilePosition = isHarmless(result) ? mFilePosition + *read : kNowhere;
     const bool hasPlace = mFilePosition && mFilePosition <= kLastPosition;
     if (result == ZIRK_ERR_FILE_EOF && !mCancelled && mLength == kUnknownLength && hasPlace)
@@ -525,7 +545,7 @@ ZIRK_RESULT File::enableDoubleBuffer(uint32_t size)
         return ZIRK_OK;
     const uint32_t wanted = std::clamp(size, kMinimumBlock, kLargestBlock);
     const uint32_t block = std::max(wanted / mBlockSize * mBlockSize, mBlockSize);
-    OwnedArray<uint8_t> memory = makeArray<uint8_t>(uint64_t(block) * 2 + 1);
+    OwnedArray<uint8_t> memory = makeArray<uint8_t>(uint64_t(block) * 2 + 1, MEMORY_FILE_BUFFER);
     ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
     Slot held[2] = {mSlot[0], mSlot[1]};
     if (held[0].begin > held[1].begin)

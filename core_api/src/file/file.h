@@ -20,6 +20,7 @@ class SystemCore;
 constexpr uint32_t kUnknownLength = 0xFFFFFFFF;
 constexpr uint32_t kLastPosition = kUnknownLength - 1; // where every source with a length ends at the latest
 constexpr uint32_t kMinimumBlock = 2048;               // bytes: a stream's blocks are never smaller
+constexpr uint32_t kMostWithoutSound = 16 << 20;       // bytes that a source which can't seek may send between frames
 
 enum FileKind : uint32_t
 {
@@ -78,6 +79,9 @@ public:
     ZIRK_RESULT giveUp();
     // How loud to log what the file is to blame for: not at all loud when it only ended because it was given up.
     ZIRK_DEBUG_FLAGS failureLevel() const { return mGivenUp ? ZIRK_DEBUG_LEVEL_LOG : ZIRK_DEBUG_LEVEL_ERROR; }
+    // A source that can't seek may send anything for ever. When no frame has come out after kMostWithoutSound more
+    // bytes, reading fails.
+    void expectSound() { mSoundExpectedBefore = mCurrentPosition + kMostWithoutSound; }
     // Since the last read or seek began: an end of file may be none.
     bool isCancelled() const { return mCancelled; }
 
@@ -182,13 +186,21 @@ private:
         mNumBlocks = count;
         mBufferSize = size * count;
     }
-    // How far the buffer can be read from there. While a block is being filled, it is what that held before.
+    // How far the buffer can be read from there. Of a block that is being filled what has come counts: a slow source
+    // brings it piece by piece.
     uint32_t heldFrom(uint64_t position) const
     {
         const uint32_t index = slotIndex(position);
         const bool filling = mPendingFills.load(std::memory_order_acquire) && index == mFillSlot;
-        const Slot &slot = filling ? mBeforeFill : mSlot[index];
+        const Slot slot = filling ? Slot{mFillBegin, mFillEnd.load(std::memory_order_acquire)} : mSlot[index];
         return slot.holds(position) ? uint32_t(slot.end - position) : 0;
+    }
+    // Also where that begins in one block and ends in the next.
+    bool holdsNext(uint32_t bytes) const
+    {
+        const uint64_t here = mCurrentPosition;
+        const uint32_t held = heldFrom(here);
+        return held >= bytes || (held && held + heldFrom(here + held) >= bytes);
     }
 
     uint64_t windowEnd() const
@@ -227,12 +239,13 @@ private:
     uint32_t mNumBlocks = 1; // 2 for streams, and where nothing can be read twice: what was just read stays
     Relaxed<uint32_t> mBufferSize = 0;
     Slot mSlot[2];
-    Slot mBeforeFill;
 
     // A background fill owns these and the slot that it fills while mPendingFills is not 0.
     Relaxed<uint64_t> mFilePosition = 0; // where the source reads next
     uint32_t mFillSlot = 0;
-    bool mOutstanding = false; // mRequest waits for the host
+    uint64_t mFillBegin = 0;            // what the slot holds meanwhile: from here
+    std::atomic<uint64_t> mFillEnd = 0; // to here
+    bool mOutstanding = false;          // mRequest waits for the host
     std::atomic<uint32_t> mPendingFills = 0;
 
     std::atomic<ZIRK_RESULT> mFillResult = ZIRK_OK;
@@ -240,4 +253,5 @@ private:
     bool mOpened = false;
     FileThread *mFileThread = nullptr; // that fills it ahead
     uint64_t mPass = 0;                // of that thread: the last one that filled it
+    uint64_t mSoundExpectedBefore = UINT64_MAX; // see expectSound
 };

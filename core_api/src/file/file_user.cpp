@@ -1,4 +1,5 @@
 #include "file/file_user.h"
+#include "core/systemcore.h"
 #include "runtime/debug.h"
 
 template <class Callback> static Callback ownOr(Callback own, Callback systems)
@@ -23,10 +24,16 @@ static ZIRK_RESULT missing(const char *operation)
     return ZIRK_OK;
 }
 
+template <class Callback, class... Args> ZIRK_RESULT UserFile::callHost(Callback callback, Args... args)
+{
+    const FileCallbackScope scope(mSystem);
+    return callback(args..., mFileUserData);
+}
+
 ZIRK_RESULT UserFile::reallyOpen(const char *name, uint32_t *size)
 {
     if (mCallbacks.open)
-        ZIRK_REQUIRE_OK(mCallbacks.open(name, size, &mUserHandle, mFileUserData));
+        ZIRK_REQUIRE_OK(callHost(mCallbacks.open, name, size, &mUserHandle));
     if (!mUserHandle)
         missing(__func__);
     const ZIRK_RESULT result = reallySeek(0);
@@ -42,13 +49,13 @@ ZIRK_RESULT UserFile::reallyOpen(const char *name, uint32_t *size)
 
 ZIRK_RESULT UserFile::reallyClose()
 {
-    return mCallbacks.close ? mCallbacks.close(mUserHandle, mFileUserData) : missing(__func__);
+    return mCallbacks.close ? callHost(mCallbacks.close, mUserHandle) : missing(__func__);
 }
 
 ZIRK_RESULT UserFile::reallyRead(void *buffer, uint32_t size, uint32_t *read)
 {
     ZIRK_REQUIRE(mCallbacks.read, missing(__func__));
-    return mCallbacks.read(mUserHandle, buffer, size, read, mFileUserData);
+    return callHost(mCallbacks.read, mUserHandle, buffer, size, read);
 }
 
 // Asynchronous requests carry their positions.
@@ -56,7 +63,7 @@ ZIRK_RESULT UserFile::reallySeek(uint32_t position)
 {
     ZIRK_REQUIRE(!mAsynchronous, ZIRK_OK);
     ZIRK_REQUIRE(mCallbacks.seek, missing(__func__));
-    return mCallbacks.seek(mUserHandle, position, mFileUserData);
+    return callHost(mCallbacks.seek, mUserHandle, position);
 }
 
 // The host calls it from any thread. After a cancel nobody waits any more, and it changes nothing.
@@ -73,8 +80,7 @@ ZIRK_RESULT UserFile::reallyCancel(ZIRK_ASYNCREADINFO *request)
 {
     if (mRequestResult.load(std::memory_order_acquire) != ZIRK_ERR_NOT_YET_READY || !mHostHasRequest.exchange(false))
         return ZIRK_OK;
-    const ZIRK_RESULT result =
-        mCallbacks.asynccancel ? mCallbacks.asynccancel(request, mFileUserData) : missing(__func__);
+    const ZIRK_RESULT result = mCallbacks.asynccancel ? callHost(mCallbacks.asynccancel, request) : missing(__func__);
     done(request, ZIRK_ERR_FILE_EOF);
     return result;
 }
@@ -89,7 +95,7 @@ ZIRK_RESULT UserFile::reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *rea
     request->done = done;
     mHostHasRequest = false;
     mRequestResult.store(ZIRK_ERR_NOT_YET_READY, std::memory_order_release);
-    const ZIRK_RESULT started = mCallbacks.asyncread(request, mFileUserData);
+    const ZIRK_RESULT started = callHost(mCallbacks.asyncread, request);
     if (started != ZIRK_OK)
         done(request, started); // it may have been answered with more detail
     else

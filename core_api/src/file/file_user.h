@@ -18,6 +18,7 @@ protected:
     ZIRK_RESULT reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *read, bool blocking) override;
 
 private:
+    template <class Callback, class... Args> ZIRK_RESULT callHost(Callback callback, Args... args);
     static void done(ZIRK_ASYNCREADINFO *request, ZIRK_RESULT result);
 
     FileCallbacks mCallbacks;

@@ -12,6 +12,8 @@ constexpr int kMaxRecords = 256; // instruments, samples or patterns: cells have
 constexpr int kVoices = 64;
 constexpr int kMostVoices = 4096;
 
+constexpr uint8_t kMiddle = 32;    // pan
+constexpr uint8_t kSurround = 100; // from all around: heard in the middle
 constexpr uint32_t kMidiBytes = 4896;
 constexpr uint16_t kTwiceVersion = 0x215;  // of the first files whose samples may be packed in the later way
 constexpr uint32_t kMostFramesForByte = 8; // of a compressed sample, of up to 2 bytes
@@ -172,6 +174,7 @@ ZIRK_RESULT CodecIT::readSong(ModuleReader &file)
 
 void CodecIT::readSettings(const Header &header)
 {
+    mMovesLoopMarks = true;
     mHasInstruments = header.flags & SONG_INSTRUMENTS;
     mPitch.isLinear = header.flags & SONG_LINEAR;
     mHasOldEffects = header.flags & SONG_OLD_EFFECTS;
@@ -181,7 +184,8 @@ void CodecIT::readSettings(const Header &header)
     mMixingVolume = std::min<int>(header.mixingVolume, 128);
     mInitialSpeed = int8_t(header.speed);
     mInitialTempo = header.tempo;
-    std::copy_n(header.pan, kMaxMusicChannels, mInitialPan);
+    std::transform(header.pan, header.pan + kMaxMusicChannels, mInitialPan,
+                   [](uint8_t pan) { return (pan & 127) == kSurround ? uint8_t((pan & 0x80) | kMiddle) : pan; });
     for (int i = 0; i < kMaxMusicChannels; ++i)
         mInitialVolume[i] = std::min<uint8_t>(header.volume[i], 64);
 }

@@ -40,6 +40,7 @@ private:
     void updateRow(bool heard) override;
     void updateEffects() override;
     void render(float *mix, uint32_t frames) override;
+    void hush() override;
 
     bool beginRow();
     void unpackRow();
@@ -75,6 +76,8 @@ private:
     void playNote(ITChannel &channel);
     void endDuplicates(ITChannel &channel, const ITInstrument &instrument);
     ITVoice &takeVoice(ITChannel &channel);
+    // The one from the background that is missed least.
+    void freeBackgroundVoice();
     void end(ITVoice &voice, ITNoteEnd how);
     void letGo(ITVoice &voice);
     void startVoice(ITChannel &channel, ITVoice &voice, const ITInstrument *instrument);

@@ -13,7 +13,6 @@ constexpr uint32_t kHeaderBytes = 14;
 constexpr uint32_t kUsualTempo = 500000; // microseconds of a quarter note
 constexpr int kUsualVoices = 64;
 constexpr int kMostVoices = 2048; // a key of each channel
-constexpr uint32_t kScanTicks = 10;
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecMIDI", __func__, __VA_ARGS__)
 
@@ -126,23 +125,26 @@ ZIRK_RESULT CodecMIDI::scan()
 {
     mNeededWaves = makeArray<bool>(uint64_t(mBank->waves().count()));
     ZIRK_REQUIRE(mNeededWaves, ZIRK_ERR_NO_MEMORY);
-    for (double tick = 0, next = 0; std::isfinite(next);)
+    for (double next = 0; std::isfinite(next);)
     {
+        mScannedMs += (next - mEndTick) * mMsPerTick;
+        mEndTick = next;
         next = INFINITY;
         for (CodecMIDITrack &track : mTracks)
         {
-            track.process(tick, MIDIPass::SCAN);
+            track.process(mEndTick, MIDIPass::SCAN);
             if (!track.isFinished())
                 next = std::min(next, track.nextTick());
         }
-        const double steps = std::isfinite(next) ? std::ceil((next - tick) / kScanTicks) : 1;
-        tick += steps * kScanTicks;
-        mScannedMs += steps * kScanTicks * mMsPerTick;
     }
     const double samples = mScannedMs * 0.001 * mWaveFormat.frequency;
     mWaveFormat.lengthpcm = uint32_t(std::clamp(samples, 1.0, double(kUnknownLength - 1)));
     mBank->loadWaves(mNeededWaves.get());
     mNeededWaves.reset();
+    int index = 0; // a song that asks for others is silent
+    for (const DLSInstrument &each : mBank->instruments())
+        CODEC_LOG(ZIRK_DEBUG_LEVEL_LOG, "%3d: %-20s: Bank %08x Program %4d\n", index++, each.getName(), each.bank,
+                  int(each.program));
     return addChannelTags();
 }
 
@@ -178,12 +180,15 @@ ZIRK_RESULT CodecMIDI::closeInternal()
 
 // --- Time
 
-void CodecMIDI::setTempo(uint32_t tempo)
+// The step in which it comes has gone on at the old tempo.
+void CodecMIDI::setTempo(uint32_t tempo, double tick)
 {
     if (!tempo)
         return;
+    const double late = std::max(this->tick() - tick, 0.0), before = mMsPerTick;
     mTempo = tempo;
     calculateTiming();
+    mTickOfTempo += late * before / mMsPerTick - late;
 }
 
 void CodecMIDI::calculateTiming()
@@ -191,6 +196,8 @@ void CodecMIDI::calculateTiming()
     mTickOfTempo = tick();
     mStepsOfTempo = 0;
     mTimedSpeed = mSpeed;
+    if (mTimedSpeed != 1)
+        mFlags &= ~LENGTH_EXACT;
     const int frames = -int8_t(mDivision >> 8); // a second; 29 stands for 29.97
     const double ticksPerSecond =
         isFilm() ? (frames == 29 ? 30000 / 1001.0 : frames) * (mDivision & 0xFF) : mDivision * 1e6 / mTempo;
@@ -218,7 +225,7 @@ void CodecMIDI::reset()
     mTickOfTempo = 0;
     mSamplesLeft = 0;
     mPosition = 0;
-    setTempo(kUsualTempo);
+    setTempo(kUsualTempo, 0);
 }
 
 // --- Playing
@@ -239,7 +246,7 @@ CodecMIDIVoice *CodecMIDI::takeVoice()
         float least = INFINITY;
         for (const Owned<CodecMIDIVoice> &voice : mVoices)
         {
-            const float level = voice->level();
+            const float level = voice->importance();
             const bool better = !quietest || voice->isFading() > quietest->isFading() ||
                                 (voice->isFading() == quietest->isFading() && level < least);
             if (better)
@@ -277,6 +284,9 @@ void CodecMIDI::update(MIDIPass pass)
         });
     ++mStepsOfTempo;
     mSamplesLeft = mSamplesPerStep;
+    if (!has(LENGTH_EXACT) && tick() > mEndTick) // the last step ends with the song
+        mSamplesLeft =
+            std::clamp(uint32_t(std::max(mEndTick - now, 0.0) / mTicksPerStep * mSamplesPerStep + 0.5), 1u, mSamplesPerStep);
 }
 
 template <class Visit> void CodecMIDI::forEachNote(Visit visit)
@@ -300,10 +310,20 @@ void CodecMIDI::render(float *mix, uint32_t frames)
             voice->mix(mix, mScratch, frames);
 }
 
+void CodecMIDI::keepTail()
+{
+    float *const tail = mTail.begin();
+    forEachNote([](CodecMIDIVoice *voice) { voice->stop(); });
+    for (const Owned<CodecMIDIVoice> &voice : mVoices)
+        voice->mix(tail, mScratch, MusicTail::kFrames);
+}
+
+// A song whose length in samples is known is ended by who reads it.
 ZIRK_RESULT CodecMIDI::advance(uint8_t *out, uint32_t samples, MIDIPass pass)
 {
     while (samples)
     {
+        ZIRK_REQUIRE(mSamplesLeft || has(LENGTH_EXACT) || tick() < mEndTick, ZIRK_ERR_FILE_EOF);
         if (!mSamplesLeft)
             update(pass);
         uint32_t count = std::min(samples, mSamplesLeft);
@@ -311,6 +331,7 @@ ZIRK_RESULT CodecMIDI::advance(uint8_t *out, uint32_t samples, MIDIPass pass)
         {
             count = std::min(count, kBlockFrames);
             render(mMix, count);
+            mTail.addTo(mMix, count);
             ZIRK_TRY(convertPCM(out, mMix, mWaveFormat.format, ZIRK_SOUND_FORMAT_PCMFLOAT, 2 * count, 1, 1, false, 1));
             out += count * bytesPerFrame(mWaveFormat);
         }
@@ -325,14 +346,25 @@ ZIRK_RESULT CodecMIDI::advance(uint8_t *out, uint32_t samples, MIDIPass pass)
 
 ZIRK_RESULT CodecMIDI::readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead)
 {
-    ZIRK_TRY(advance(static_cast<uint8_t *>(buffer), samples, MIDIPass::PLAY));
-    *samplesRead = samples;
+    const uint32_t before = mPosition;
+    const ZIRK_RESULT result = advance(static_cast<uint8_t *>(buffer), samples, MIDIPass::PLAY);
+    *samplesRead = mPosition - before;
+    return result;
+}
+
+ZIRK_RESULT CodecMIDI::resetInternal()
+{
+    mIsCut = true;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT CodecMIDI::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT)
 {
+    const bool isLoop = !std::exchange(mIsCut, false);
+    mTail.forget();
     ZIRK_REQUIRE(position != mPosition, ZIRK_OK);
+    if (position < mPosition && isLoop)
+        keepTail();
     if (position < mPosition)
         reset();
     const ZIRK_RESULT result = advance(nullptr, position - mPosition, MIDIPass::SEEK);

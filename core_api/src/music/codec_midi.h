@@ -20,6 +20,7 @@ public:
     ZIRK_RESULT closeInternal();
     ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
+    ZIRK_RESULT resetInternal();
     ZIRK_RESULT getMusicNumChannels(int *count);
     ZIRK_RESULT setMusicChannelVolume(int channel, float volume);
     ZIRK_RESULT getMusicChannelVolume(int channel, float *volume);
@@ -28,8 +29,8 @@ public:
 
     // --- For the tracks.
     CodecMIDIChannel &channel(int index) { return mChannels[index]; }
-    // Microseconds of a quarter note.
-    void setTempo(uint32_t tempo);
+    // Microseconds of a quarter note, from that tick on.
+    void setTempo(uint32_t tempo, double tick);
     void addText(const char *name, std::span<const uint8_t> text, bool withTime);
 
     // --- For the channels.
@@ -56,6 +57,7 @@ private:
     double tick() const { return mTickOfTempo + double(mStepsOfTempo) * mTicksPerStep; }
     // One step.
     void update(MIDIPass pass);
+    void keepTail();
     // Null moves on without a sound.
     ZIRK_RESULT advance(uint8_t *out, uint32_t samples, MIDIPass pass);
     void render(float *mix, uint32_t frames);
@@ -69,6 +71,7 @@ private:
     DLSBank *mBank = nullptr;
     OwnedArray<bool> mNeededWaves; // while it opens
     double mScannedMs = 0;
+    double mEndTick = 0;
 
     // Files for film count in parts of a frame instead of a quarter note.
     bool isFilm() const { return mDivision & 0x8000; }
@@ -86,6 +89,8 @@ private:
     uint32_t mStepsOfTempo = 0;
     uint32_t mSamplesLeft = 0; // of this step
     uint32_t mPosition = 0;    // samples
+    bool mIsCut = false;       // the next seek is no loop: nothing of the past may be heard
+    MusicTail mTail;
     float mMix[2 * kBlockFrames];
     float mScratch[2 * kBlockFrames];
 };

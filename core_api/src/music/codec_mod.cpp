@@ -168,6 +168,7 @@ void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
 {
     if (cell.instrument)
         channel.instrument = cell.instrument - 1;
+    const bool slides = slidesToNote(cell) && (hasNote(channel) || !cell.note); // else it begins there
     MusicSample &sample = sampleOf(channel);
     MusicVoice &voice = cell.note ? voiceForNote(channel) : voiceOf(channel);
     const int period = voice.period, volume = voice.volume;
@@ -181,7 +182,7 @@ void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
         channel.tremolo.restart();
         const int sliding = voice.period;
         startNote(channel, voice);
-        if (slidesToNote(cell))
+        if (slides)
             voice.period = sliding;
     }
     if (cell.instrument)
@@ -195,7 +196,8 @@ void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
         [[fallthrough]];
     case SLIDE_TO_NOTE_AND_VOLUME:
         channel.slideTarget = channel.notePeriod;
-        voice.update &= ~(MUSIC_START | MUSIC_FREQUENCY);
+        if (slides)
+            voice.update &= ~(MUSIC_START | MUSIC_FREQUENCY);
         break;
     case VIBRATO:
         channel.vibrato.set(cell);

@@ -5,9 +5,11 @@
 #include <algorithm>
 
 constexpr int kRows = 64;
-constexpr int kMaxSamples = 255; // that a cell can name
+constexpr int kMaxSamples = 255;   // that a cell can name
+constexpr uint32_t kMostUses = 16; // of each byte of the file: instruments may share their frames
 constexpr uint8_t kFirstMark = 254;
 constexpr uint8_t kNoteOff = 255;
+constexpr int kSurround = 0xA4; // in place of a pan; heard in the middle
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecS3M::getDescription()
 {
@@ -39,6 +41,7 @@ ZIRK_RESULT CodecS3M::load(ModuleReader &file)
     const int patterns = file.get<uint16_t>();
     const int flags = file.get<uint16_t>();
     const int version = file.get<uint16_t>() & 0xFFF;
+    mMovesLoopMarks = true;
     mFastSlides = flags & 0x40 || version == 0x300 || version == 0x12C;
     file.seek(48);
     mInitialGlobalVolume = std::min<int>(file.get<uint8_t>(), 64);
@@ -68,6 +71,7 @@ ZIRK_RESULT CodecS3M::load(ModuleReader &file)
         file.seek(pointer * 16);
         return pointer != 0;
     };
+    mBytesLeft = uint64_t(file.size()) * kMostUses;
     ZIRK_TRY(mSamples.resize(std::min(instruments, kMaxSamples)));
     for (int i = 0; i < mSamples.count(); ++i)
         if (goTo(i))
@@ -144,20 +148,26 @@ ZIRK_RESULT CodecS3M::readInstrument(ModuleReader &file, int index)
     sample.mFileRate = rate;
     file.seek(data);
     const uint32_t bytes = flags & BITS_16 ? 2 : 1, channels = flags & STEREO ? 2 : 1;
-    length = std::min(length, file.left() / (bytes * channels));
+    const uint64_t held = std::min<uint64_t>(file.left(), mBytesLeft) / (bytes * channels);
+    length = uint32_t(std::min<uint64_t>(length, held));
     ZIRK_REQUIRE(type == kSampled && length, ZIRK_OK);
+    mBytesLeft -= length * bytes * channels;
     ZIRK_TRY(sample.allocate(bytes == 2 ? ZIRK_SOUND_FORMAT_PCM16 : ZIRK_SOUND_FORMAT_PCM8, int(channels), length));
     const bool loops = flags & LOOP && loopEnd > loopBegin && loopEnd - loopBegin > 2;
     sample.setLoop(loops ? ZIRK_LOOP_NORMAL : 0, loopBegin, loopEnd - loopBegin);
 
     // One channel after the other, and unsigned: the top bit is the other way round.
     for (uint32_t channel = 0; channel < channels; ++channel)
-        for (uint32_t frame = 0; frame < length; ++frame)
+    {
+        uint8_t *to = sample.data() + channel * bytes;
+        const std::span<const uint8_t> frames = file.take(length * bytes);
+        for (size_t i = 0; i < frames.size(); i += bytes, to += bytes * channels)
         {
-            uint8_t *const to = sample.data() + (frame * channels + channel) * bytes;
-            file.copy(to, bytes);
-            to[bytes - 1] ^= 0x80;
+            if (bytes == 2)
+                to[0] = frames[i];
+            to[bytes - 1] = frames[i + bytes - 1] ^ 0x80;
         }
+    }
     return ZIRK_OK;
 }
 
@@ -204,7 +214,8 @@ ZIRK_RESULT CodecS3M::seekOrder(int order)
     reset(false);
     while (mPlaying && !mFinished && !(mTick == 0 && mNextOrder == order))
         skipTick();
-    return ZIRK_OK;
+    // It may belong to another song of the file.
+    return mTick == 0 && mNextOrder == order ? ZIRK_OK : MusicSong::seekOrder(order);
 }
 
 static int periodOf(int note, const MusicSample &sample)
@@ -279,6 +290,9 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
         channel.instrument = cell.instrument - 1;
     if (isNote(cell))
         channel.note = cell.note - 1;
+    // A slide needs a note that still sounds; else the new one begins at its pitch.
+    const bool isSounding = hasNote(channel) && channel.voice->source && channel.voice->source->isPlaying();
+    const bool slides = slidesToNote(cell) && (isSounding || !isNote(cell));
     MusicSample &sample = sampleOf(channel);
     MusicVoice &voice = isNote(cell) ? voiceForNote(channel) : voiceOf(channel);
     const int period = voice.period, volume = voice.volume;
@@ -288,7 +302,7 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
     {
         channel.notePeriod = periodOf(channel.note, sample);
         voice.pan = channel.initialPan;
-        if (!slidesToNote(cell))
+        if (!slides)
             voice.period = channel.notePeriod;
         voice.update |= MUSIC_START;
     }
@@ -367,14 +381,13 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
         mGlobalVolume = std::min(parameter, 64);
         break;
     case PAN:
-        voice.pan = 2 * parameter;
+        voice.pan = parameter == kSurround ? 128 : 2 * parameter;
         break;
     }
     if (slidesToNote(cell))
-    {
         channel.slideTarget = channel.notePeriod;
+    if (slides)
         voice.update &= ~(MUSIC_START | MUSIC_FREQUENCY);
-    }
     if (heard)
         send(channel);
 }

@@ -2,6 +2,7 @@
 
 #include "codec/bytes.h"
 #include "runtime/debug.h"
+#include "zirk_units.h"
 
 #include <algorithm>
 
@@ -25,23 +26,25 @@ static constexpr KnownEffect kKnownEffects[] = {
     {"Echo", 6, ZIRK_DSP_TYPE_ITECHO,
      [](DSPI &unit, const float *p)
      {
-         const float values[] = {p[1] * 100, p[2] * 100, p[3] * 2000, p[4] * 2000, p[5]};
-         for (int i = 0; i < int(std::size(values)); ++i)
-             unit.setParameterFloat(i, values[i]); // mix, feedback, left and right delay, swap
+         unit.setParameterFloat(ZIRK_DSP_ITECHO_WET_DRY_MIX, p[1] * 100);
+         unit.setParameterFloat(ZIRK_DSP_ITECHO_FEEDBACK, p[2] * 100);
+         unit.setParameterFloat(ZIRK_DSP_ITECHO_LEFT_DELAY, p[3] * 2000);
+         unit.setParameterFloat(ZIRK_DSP_ITECHO_RIGHT_DELAY, p[4] * 2000);
+         unit.setParameterFloat(ZIRK_DSP_ITECHO_PAN_DELAY, p[5]);
      }},
     {"Flanger", 8, ZIRK_DSP_TYPE_FLANGE,
      [](DSPI &unit, const float *p)
      {
-         unit.setParameterFloat(0, p[1] * 100);         // mix
-         unit.setParameterFloat(1, p[7] * p[4] * 0.5f); // depth
-         unit.setParameterFloat(2, p[3] * 10);          // rate
+         unit.setParameterFloat(ZIRK_DSP_FLANGE_MIX, p[1] * 100);
+         unit.setParameterFloat(ZIRK_DSP_FLANGE_DEPTH, p[7] * p[4] * 0.5f);
+         unit.setParameterFloat(ZIRK_DSP_FLANGE_RATE, p[3] * 10);
      }},
     {"Chorus", 8, ZIRK_DSP_TYPE_CHORUS,
      [](DSPI &unit, const float *p)
      {
-         unit.setParameterFloat(0, std::min(p[1] * 200, 100.0f)); // mix
-         unit.setParameterFloat(2, p[2] * 100);                   // depth
-         unit.setParameterFloat(1, p[3] * 10);                    // rate
+         unit.setParameterFloat(ZIRK_DSP_CHORUS_MIX, std::min(p[1] * 200, 100.0f));
+         unit.setParameterFloat(ZIRK_DSP_CHORUS_DEPTH, p[2] * 100);
+         unit.setParameterFloat(ZIRK_DSP_CHORUS_RATE, p[3] * 10);
      }},
 };
 

@@ -32,6 +32,14 @@ ZIRK_RESULT CodecIT::seekOrder(int order)
     return MusicSong::seekOrder(order);
 }
 
+void CodecIT::hush()
+{
+    for (int i = 0; i < mChannels.count(); ++i)
+        while (mChannels[i].voice)
+            releaseVoice(mChannels[i], *mChannels[i].voice);
+    MusicSong::hush();
+}
+
 void CodecIT::skipMarks()
 {
     int order = mOrder;
@@ -39,7 +47,10 @@ void CodecIT::skipMarks()
         order++;
     if (order == mNumOrders)
         stopAll();
-    mOrder = order < mNumOrders && mOrders[order] != kITOrderEnd ? order : mFirstOrder;
+    const bool isEnd = order == mNumOrders || mOrders[order] == kITOrderEnd;
+    mOrder = isEnd ? mFirstOrder : order;
+    if (isEnd)
+        wrap();
 }
 
 // A song that has come round plays on, unless it ends itself: rows that were played before only let their notes sound.
@@ -62,7 +73,7 @@ void CodecIT::update(bool heard)
         if (heard)
             updateEffects();
     }
-    endTick(mSpeed + mDelayTicks + mFineDelayTicks);
+    endTick(mSpeed * (1 + mDelayRows) + mFineDelayTicks);
     if (mTick == 0)
         mFineDelayTicks = 0;
 }
@@ -189,7 +200,7 @@ void CodecIT::followRow(ITChannel &channel, bool *jumped)
             loopPattern(channel, special & 15);
             break;
         case 0xE:
-            mDelayTicks = mSpeed * (special & 15);
+            mDelayRows = special & 15;
             break;
         }
         break;
@@ -248,12 +259,15 @@ void CodecIT::processChannel(ITChannel &channel)
     ITVoice &voice = voiceOf(channel);
     if (cell.volume)
         processVolumeColumn(channel, voice, mTick == firstTick);
-    if (cell.note == kITNoteCut)
-        voice.update |= MUSIC_STOP;
-    else if (cell.note == kITNoteOff && mHasInstruments)
-        letGo(voice);
-    else if (cell.note == kITNoteFade && mHasInstruments)
-        voice.isFading = true;
+    if (mTick == firstTick) // later it may be another one, from the background
+    {
+        if (cell.note == kITNoteCut)
+            voice.update |= MUSIC_STOP;
+        else if (cell.note == kITNoteOff && mHasInstruments)
+            letGo(voice);
+        else if (cell.note == kITNoteFade && mHasInstruments)
+            voice.isFading = true;
+    }
     if (cell.command)
         processCommand(channel, voice);
 }

@@ -121,6 +121,8 @@ struct ITVoice : MusicVoice
     bool isFading = false;
     int vibratoPosition = 0; // of the sample's own vibrato
     int vibratoSweep = 0;    // how far it has grown, of 65536
+    float level = 0;         // as it was last heard
+    int ticks = 0;           // since it began
 };
 
 struct ITChannel : MusicChannel

@@ -114,8 +114,31 @@ ITVoice &CodecIT::takeVoice(ITChannel &channel)
         end(voice, channel.volume ? voice.newNote : ITNoteEnd::CUT);
     }
     MusicVoice *voice = &idleVoice();
-    allocVoice(channel, &voice);
+    if (allocVoice(channel, &voice) != ZIRK_OK)
+    {
+        freeBackgroundVoice();
+        allocVoice(channel, &voice);
+    }
     return static_cast<ITVoice &>(*voice);
+}
+
+void CodecIT::freeBackgroundVoice()
+{
+    ITChannel *owner = nullptr;
+    ITVoice *least = nullptr;
+    for (int i = 0; i < mChannels.count(); ++i)
+        for (MusicVoice *each = mChannels[i].voice; each; each = each->next)
+        {
+            ITVoice &voice = static_cast<ITVoice &>(*each);
+            const bool isLess = !least || voice.level < least->level ||
+                                (voice.level == least->level && voice.ticks > least->ticks); // most samples die away
+            if (!voice.isBackground || !isLess)
+                continue;
+            owner = &channel(i);
+            least = &voice;
+        }
+    if (least)
+        releaseVoice(*owner, *least);
 }
 
 void CodecIT::end(ITVoice &voice, ITNoteEnd how)
@@ -142,6 +165,7 @@ void CodecIT::startVoice(ITChannel &channel, ITVoice &voice, const ITInstrument 
     channel.tremorCount = channel.retriggerCount = 0;
     voice.period = channel.notePeriod;
     voice.isBackwards = false;
+    voice.ticks = 0;
     voice.update = MUSIC_START;
 
     const auto &sample = static_cast<const ITSample &>(*voice.sample);
@@ -286,6 +310,8 @@ void CodecIT::setLevel(ITChannel &channel, ITVoice &voice, const ITInstrument *i
         volume *= float(voice.volumeEnvelope.output) * float(voice.fadeout) * 0x1p-16f;
         pan += voice.panEnvelope.output;
     }
+    voice.level = volume;
+    ++voice.ticks;
     constexpr float kPanScale = 0.0317460336f; // 2 / 63
     voice.source->setLevel(volume * channelVolume(channel), float(pan) * kPanScale - 1);
 }

@@ -27,6 +27,8 @@ public:
     bool hasEnded() const { return mReleased && mTime >= releaseMs; }
     // Has no time passed of a note that begins in silence?
     bool isStillSilent() const { return !mReleased && attackMs > 0 && mTime <= 0; }
+    // Has its level still to come?
+    bool isRising() const { return !mReleased && mTime < double(attackMs); }
     float gain() const;
 
     // Each fall is one by 96 dB.

@@ -80,10 +80,10 @@ void CodecMIDIVoice::mix(float *sum, float *scratch, uint32_t frames)
 }
 
 // What MIDI says counts by its square.
-float CodecMIDIVoice::level() const
+float CodecMIDIVoice::level(float envelope) const
 {
     const float controls = mControls.velocity / 127.0f * (mControls.volume / 127.0f) * (mControls.expression / 127.0f);
-    const float level = mChannel->mVolume * controls * controls * mGain * mArticulation.volume.gain();
+    const float level = mChannel->mVolume * controls * controls * mGain * envelope;
     const float depth = mArticulation.trembles ? mArticulation.tremoloDepth(mControls) : 0;
     return depth != 0 ? level * std::clamp(1 + depth * mArticulation.tremble(mAge), 0.0f, 1.0f) : level;
 }

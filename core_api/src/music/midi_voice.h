@@ -39,10 +39,13 @@ public:
     bool plays(uint8_t key) const { return !mReleased && mNote.key == key; }
     uint16_t keyGroup() const { return mNote.keyGroup; }
     bool isFading() const { return mArticulation.volume.isReleased(); }
-    float level() const;
+    float level() const { return level(mArticulation.volume.gain()); }
+    // How much it would be missed: a note that rises counts as risen.
+    float importance() const { return mArticulation.volume.isRising() ? level(1) : level(); }
 
 private:
     MusicSource &source() { return mSources[mCurrent]; }
+    float level(float envelope) const;
     void followControllers();
     float pitch() const;
 

@@ -192,6 +192,7 @@ void MusicSong::playSample(MusicVoice &voice, MusicSample &sample)
         return;
     if (voice.source)
         voice.source->fadeOut();
+    voice.isHushed = false;
     const uint32_t offset = std::exchange(voice.startOffset, 0);
     if (!sample.mData)
         return;
@@ -218,9 +219,9 @@ void MusicSong::reset(bool newSeed)
 {
     stopAll();
     mOrder = mRow = mNextOrder = mNextRow = 0;
-    mTick = mDelayTicks = 0;
+    mTick = mDelayRows = 0;
     mSamplesLeft = mPosition = 0;
-    mStartsElsewhere = mRepeats = false;
+    mStartsElsewhere = mRepeats = mHasWrapped = false;
     mSpeed = mInitialSpeed > 0 ? mInitialSpeed : 6;
     setTempo(mInitialTempo);
     mGlobalVolume = mInitialGlobalVolume;
@@ -259,7 +260,7 @@ bool MusicSong::enterRow()
     if (!mVisited)
         return true;
     uint8_t &visited = mVisited[mOrder * kMaxMusicRows + mRow];
-    mRepeats = std::exchange(visited, uint8_t(1));
+    mRepeats = std::exchange(visited, uint8_t(1)) || mHasWrapped;
     mFinished |= mRepeats;
     return !mRepeats;
 }
@@ -273,7 +274,11 @@ void MusicSong::loopPattern(MusicChannel &channel, int count)
     }
     channel.loopsLeft = channel.loopsLeft ? channel.loopsLeft - 1 : count;
     if (!channel.loopsLeft)
+    {
+        if (mMovesLoopMarks)
+            channel.loopRow = mRow + 1;
         return;
+    }
     mNextRow = channel.loopRow;
     if (mVisited)
         for (int row = channel.loopRow; row <= mRow; ++row)
@@ -288,7 +293,11 @@ void MusicSong::advanceRow()
     if (mNextRow < rowsOfPattern(mOrder))
         return;
     mNextRow = 0;
-    mNextOrder = mOrder + 1 < mNumOrders ? mOrder + 1 : mRestartOrder;
+    mNextOrder = mOrder + 1;
+    if (mNextOrder < mNumOrders)
+        return;
+    mNextOrder = mRestartOrder;
+    wrap();
 }
 
 void MusicSong::update(bool heard)
@@ -317,13 +326,15 @@ void MusicSong::update(bool heard)
     }
     else if (heard && !mRepeats)
         updateEffects();
-    endTick(mSpeed + mDelayTicks);
+    endTick(mSpeed * (1 + mDelayRows));
 }
 
 void MusicSong::endTick(int ticksOfRow)
 {
     if (++mTick >= ticksOfRow)
-        mTick = mDelayTicks = 0;
+        mTick = mDelayRows = 0;
+    if (mSpeedFactor != 1)
+        mFlags &= ~LENGTH_EXACT;
     const float ticksPerSecond = float(mTempo) * 0.4f * mSpeedFactor;
     if (ticksPerSecond >= 0.01f)
         mSamplesPerTick = std::max(uint32_t(float(mWaveFormat.frequency) / ticksPerSecond), 1u);
@@ -332,8 +343,32 @@ void MusicSong::endTick(int ticksOfRow)
 
 void MusicSong::beginTick()
 {
+    const bool isNewRow = mTick == 0;
     update(true);
     mSamplesLeft = mPlaying ? mSamplesPerTick : 0;
+    if (isNewRow)
+        noteRow();
+}
+
+void MusicSong::noteRow()
+{
+    const uint32_t count = mNumPlayedRows;
+    mPlayedRows[count % kPlayedRows] = PlayedRow{.frame = mFramesRead, .order = uint8_t(mOrder), .row = uint8_t(mRow)};
+    mNumPlayedRows = count + 1;
+}
+
+MusicSong::PlayedRow MusicSong::heardRow() const
+{
+    const uint32_t count = mNumPlayedRows;
+    const uint64_t read = mFramesRead, heard = read - std::min<uint64_t>(read, mFramesAhead);
+    PlayedRow found = {.order = uint8_t(mOrder), .row = uint8_t(mRow)};
+    for (uint32_t i = 1; i <= std::min(count, kPlayedRows); ++i)
+    {
+        found = mPlayedRows[(count - i) % kPlayedRows];
+        if (found.frame <= heard)
+            break;
+    }
+    return found;
 }
 
 void MusicSong::skipTick()
@@ -360,12 +395,17 @@ void MusicSong::render(float *mix, uint32_t frames)
 ZIRK_RESULT MusicSong::readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead)
 {
     uint8_t *out = static_cast<uint8_t *>(buffer);
-    const uint32_t frameBytes = uint32_t(bytesPerFrame(mWaveFormat));
+    const uint32_t frameBytes = uint32_t(bytesPerFrame(mWaveFormat)), wanted = samples;
     *samplesRead = samples;
     while (samples)
     {
-        if (mPlaying && !mSamplesLeft)
+        if (mPlaying && !mSamplesLeft && !isAtEnd())
             beginTick();
+        if (isAtEnd())
+        {
+            *samplesRead = wanted - samples;
+            return ZIRK_ERR_FILE_EOF;
+        }
         if (!mPlaying) // it has ended itself
         {
             if (out)
@@ -377,6 +417,7 @@ ZIRK_RESULT MusicSong::readInternal(void *buffer, unsigned int samples, unsigned
         {
             std::fill_n(mMix.get(), 2 * frames, 0.0f);
             render(mMix.get(), frames);
+            mTail.addTo(mMix.get(), frames);
             ZIRK_TRY(convertPCM(out, mMix.get(), mWaveFormat.format, ZIRK_SOUND_FORMAT_PCMFLOAT, 2 * frames, 1, 1,
                                 false, 1.0f));
             out += uint64_t(frames) * frameBytes;
@@ -385,6 +426,7 @@ ZIRK_RESULT MusicSong::readInternal(void *buffer, unsigned int samples, unsigned
             render(nullptr, frames);
         mSamplesLeft -= frames;
         samples -= frames;
+        mFramesRead = mFramesRead + frames;
     }
     return ZIRK_OK;
 }
@@ -394,21 +436,65 @@ ZIRK_RESULT MusicSong::seekOrder(int order)
     reset(false);
     mOrder = mNextOrder = order;
     mStartsElsewhere = order > 0;
+    if (mStartsElsewhere)
+        mFlags &= ~LENGTH_EXACT;
     return ZIRK_OK;
 }
 
-// Forwards, the voices play on in silence. Backwards, everything happens again from the start, but what sounded at the
-// target stays silent until its next note.
+void MusicSong::hush()
+{
+    for (int i = 0; i < mVoices.count(); ++i)
+        mVoices[i].isHushed = mVoices[i].source && mVoices[i].source->isPlaying();
+    for (const Owned<MusicSource> &source : mSources)
+        source->stop();
+}
+
+void MusicSong::keepTail()
+{
+    for (const Owned<MusicSource> &source : mSources)
+        if (source->isPlaying())
+            source->fadeOut();
+    render(mTail.begin(), MusicTail::kFrames);
+}
+
+// A file may hold several songs. One that was started by its order loops as it says itself.
+void MusicSong::goRound()
+{
+    std::fill_n(mVisited.get(), kMaxMusicOrders * kMaxMusicRows, uint8_t(0));
+    mRepeats = mFinished = mHasWrapped = false;
+    mNextOrder = mOrder;
+    mNextRow = mRow;
+    mTick = 0;
+    mSamplesLeft = 0;
+}
+
+ZIRK_RESULT MusicSong::resetInternal()
+{
+    mIsCut = true;
+    return ZIRK_OK;
+}
+
+// Forwards, the voices play on in silence. Backwards, everything happens again from the start in the same way, but what
+// sounded at the target stays silent until its next note.
 ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
 {
+    const bool isLoop = !std::exchange(mIsCut, false);
+    mTail.forget();
     if (unit == ZIRK_TIMEUNIT_ORDER)
     {
         ZIRK_REQUIRE(position < uint32_t(mNumOrders), ZIRK_ERR_BAD_POSITION);
         return seekOrder(int(position));
     }
     ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_PCM, ZIRK_ERR_FORMAT);
+    if (isLoop && !position && mStartsElsewhere && mPlaying && isAtEnd())
+    {
+        goRound();
+        return ZIRK_OK;
+    }
     const auto here = [this] { return mPosition - mSamplesLeft; };
     const bool again = position < here() || mStartsElsewhere;
+    if (again && isLoop)
+        keepTail();
     if (again)
         reset(false);
     while (mPlaying && here() < position)
@@ -416,17 +502,12 @@ ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIME
         if (!mSamplesLeft)
             beginTick();
         const uint32_t frames = std::min(mSamplesLeft, position - here());
-        if (!again)
-            render(nullptr, frames);
+        render(nullptr, frames);
         mSamplesLeft -= frames;
     }
-    if (again && mPlaying)
-    {
-        const bool finished = mFinished;
-        stopAll();
-        mPlaying = true;
-        mFinished = finished;
-    }
+    if (again)
+        hush();
+    noteRow();
     return ZIRK_OK;
 }
 
@@ -445,9 +526,10 @@ ZIRK_RESULT MusicSong::getLengthInternal(unsigned int *length, ZIRK_TIMEUNIT uni
 
 ZIRK_RESULT MusicSong::getPositionInternal(unsigned int *position, ZIRK_TIMEUNIT unit)
 {
-    *position = unit == ZIRK_TIMEUNIT_ORDER     ? uint32_t(mOrder)
-                : unit == ZIRK_TIMEUNIT_ROW     ? uint32_t(mRow)
-                : unit == ZIRK_TIMEUNIT_PATTERN ? mOrders[mOrder]
+    const PlayedRow heard = heardRow();
+    *position = unit == ZIRK_TIMEUNIT_ORDER     ? uint32_t(heard.order)
+                : unit == ZIRK_TIMEUNIT_ROW     ? uint32_t(heard.row)
+                : unit == ZIRK_TIMEUNIT_PATTERN ? mOrders[heard.order]
                                                 : uint32_t(mPosition);
     return ZIRK_OK;
 }

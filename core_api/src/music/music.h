@@ -96,6 +96,7 @@ struct MusicVoice
     MusicEnvelope panEnvelope;
     MusicEnvelope pitchEnvelope;
     int fadeout = 0;
+    bool isHushed = false; // by a seek back: nothing is heard of it until its next start
 };
 
 // A column of the patterns. Formats derive records with the memory of their effects.
@@ -152,6 +153,7 @@ public:
     // The callbacks. A format adds openInternal.
     ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
+    ZIRK_RESULT resetInternal();
     ZIRK_RESULT getLengthInternal(unsigned int *length, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT getPositionInternal(unsigned int *position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT getMusicNumChannels(int *count);
@@ -197,6 +199,8 @@ protected:
     virtual ZIRK_RESULT seekOrder(int order);
     // Adds the next frames to a stereo mix, which is silent until then; a null one only moves on.
     virtual void render(float *mix, uint32_t frames);
+    // After a seek back: what would sound at this place stays silent, but each voice keeps its place and volume.
+    virtual void hush();
 
     // --- Tools for that.
     // False, and the song is finished, when this row was played before and somebody needs to know.
@@ -205,6 +209,8 @@ protected:
     void loopPattern(MusicChannel &channel, int count);
     // After a row that has not said what follows it.
     void advanceRow();
+    // The list of orders begins anew. That is the end for who started in its middle.
+    void wrap() { mHasWrapped = mStartsElsewhere; }
     // Counts this tick, and those of the row up to its end.
     void endTick(int ticksOfRow);
     // A whole tick, without its sound.
@@ -241,6 +247,7 @@ protected:
     uint8_t mInitialPan[kMaxMusicChannels] = {};    // 0 left to 255 right
     uint8_t mInitialVolume[kMaxMusicChannels] = {}; // for formats that have one
     bool mLoops = false;                            // goes on where others end
+    bool mMovesLoopMarks = false;                   // a pattern loop that is over begins behind itself next time
     MusicRecords<MusicChannel> mChannels;
     MusicRecords<MusicVoice> mVoices; // the last one is the idle one
 
@@ -249,7 +256,7 @@ protected:
     bool mFinished = false; // a row was played again, or the song ended itself
     int mTick = 0;          // of the row
     int mSpeed = 6;         // ticks of a row
-    int mDelayTicks = 0;    // more of them, for this row
+    int mDelayRows = 0;     // for which this one lasts longer
     int mTempo = 125;       // beats per minute: 2.5 times that many ticks per second
     int mNextRow = -1;      // -1: the one that follows
     int mNextOrder = -1;
@@ -267,6 +274,24 @@ private:
     ZIRK_RESULT createSources(int count);
     void measure();
     void beginTick();
+    // Is this the end of a song whose length in frames is not known, as the host has changed its speed or start?
+    bool isAtEnd() const { return knowsEnd() && !has(LENGTH_EXACT) && (mRepeats || !mPlaying); }
+    void goRound();
+    void keepTail();
+
+    // Which rows the last frames belong to. The host asks for what it hears, and that was read a while ago.
+    struct PlayedRow
+    {
+        uint64_t frame : 48 = 0; // of all that were read
+        uint64_t order : 8 = 0;
+        uint64_t row : 8 = 0;
+    };
+    void noteRow();
+    PlayedRow heardRow() const;
+    static constexpr uint32_t kPlayedRows = 256;
+    Relaxed<PlayedRow> mPlayedRows[kPlayedRows];
+    Relaxed<uint32_t> mNumPlayedRows;
+    Relaxed<uint64_t> mFramesRead;
 
     OwnedArray<uint8_t> mVisited; // for each order kMaxMusicRows flags; null when nobody needs the end
     bool mRepeats = false;        // this row was played before
@@ -275,6 +300,9 @@ private:
     uint32_t mSamplesLeft = 0;     // of this tick
     Relaxed<uint32_t> mPosition;   // frames from the start to the end of this tick
     bool mStartsElsewhere = false; // mPosition counts from another order
+    bool mHasWrapped = false;
+    bool mIsCut = false; // the next seek is no loop: nothing of the past may be heard
+    MusicTail mTail;
     Relaxed<float> mSpeedFactor = 1.0f;
     Relaxed<float> mChannelVolume[kMaxMusicChannels];
 };

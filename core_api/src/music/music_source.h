@@ -8,6 +8,8 @@
 #pragma once
 #include "dsp/dsp_wavetable.h"
 
+#include <algorithm>
+
 class MusicSource final : public DSPWaveTable
 {
 public:
@@ -51,4 +53,31 @@ private:
     uint32_t mRampLeft = 0; // frames until the target
     bool mIsNew = false;    // has no level yet
     bool mFadesOut = false;
+};
+
+// What still sounds when a song goes back in its loop: it fades while the next round begins.
+class MusicTail
+{
+public:
+    // Where the first frames of the fade go, as a stereo mix that is silent until then.
+    static constexpr uint32_t kFrames = MusicSource::kRampFrames;
+    float *begin()
+    {
+        std::fill_n(mFrames, 2 * kFrames, 0.0f);
+        mLeft = kFrames;
+        return mFrames;
+    }
+    void forget() { mLeft = 0; }
+    void addTo(float *mix, uint32_t frames)
+    {
+        const float *from = mFrames + 2 * (kFrames - mLeft);
+        frames = std::min(frames, mLeft);
+        mLeft -= frames;
+        for (uint32_t i = 0; i < 2 * frames; ++i)
+            mix[i] += from[i];
+    }
+
+private:
+    float mFrames[2 * kFrames];
+    uint32_t mLeft = 0;
 };

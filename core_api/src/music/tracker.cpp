@@ -126,10 +126,12 @@ void TrackerSong::sendVoice(TrackerChannel &channel, MusicSample &sample, float 
 
 void TrackerSong::leaveLastCell(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, uint8_t tremolo)
 {
-    if (channel.lastEffect == tremolo && cell.effect != tremolo)
+    const bool trembled = std::exchange(channel.lastEffect, cell.effect) == tremolo;
+    if (trembled && cell.effect != tremolo)
         voice.volume += voice.volumeDelta;
-    channel.lastEffect = cell.effect;
-    voice.volumeDelta = voice.periodDelta = 0;
+    if (!trembled || cell.effect != tremolo || cell.instrument || cell.volume) // else it swings on
+        voice.volumeDelta = 0;
+    voice.periodDelta = 0;
 }
 
 void TrackerSong::startExtended(int kind, int value, TrackerChannel &channel, MusicVoice &voice)
@@ -153,7 +155,7 @@ void TrackerSong::startExtended(int kind, int value, TrackerChannel &channel, Mu
         voice.update |= MUSIC_PAN;
         break;
     case Extended::DELAY_PATTERN:
-        mDelayTicks = mSpeed * value;
+        mDelayRows = value;
         break;
     }
 }

@@ -126,6 +126,8 @@ protected:
     MusicSample &sampleOf(const TrackerChannel &channel);
     // The channel's voice. A note takes one when there is none yet.
     MusicVoice &voiceForNote(TrackerChannel &channel);
+    // Has it a note that another pitch could slide on?
+    static bool hasNote(const TrackerChannel &channel) { return channel.voice && !channel.voice->isHushed; }
     // Brings what has changed to the ear. The volume is that of the voice with all that changes it, but the host's.
     void sendVoice(TrackerChannel &channel, MusicSample &sample, float volume, float hz);
 

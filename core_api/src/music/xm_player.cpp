@@ -146,6 +146,8 @@ void CodecXM::skipMarks()
             return;
         }
         mOrder = isEnd ? mRestartOrder : mOrder + 1;
+        if (isEnd)
+            wrap();
     }
     if (mOrders[mOrder] >= kSkippedOrder)
         stopAll();
@@ -163,8 +165,9 @@ CodecXM::Note CodecXM::noteOf(XMChannel &channel, const MusicCell &cell)
 void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, bool heard)
 {
     XMChannel &channel = static_cast<XMChannel &>(trackerChannel);
-    const bool slides = cell.effect == SLIDE_TO_NOTE || cell.effect == SLIDE_TO_NOTE_AND_VOLUME;
-    const bool holds = slides && channel.voice; // the note that sounds goes on
+    const bool slides = cell.effect == SLIDE_TO_NOTE || cell.effect == SLIDE_TO_NOTE_AND_VOLUME ||
+                        cell.volume >> 4 == COLUMN_SLIDE_TO_NOTE;
+    const bool holds = slides && hasNote(channel); // the note that sounds goes on
     if (cell.instrument && !holds)
         channel.instrument = cell.instrument - 1;
     if (isNote(cell) && !holds)
@@ -185,6 +188,8 @@ void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, b
         voice.update |= MUSIC_START;
     }
     startNote(note);
+    if (holds)
+        voice.update &= ~MUSIC_START;
     startEffect(note, holds);
     if (cell.effect == EXTENDED && cell.high() == Extended::DELAY)
     {
@@ -302,7 +307,6 @@ void CodecXM::startVolumeColumn(const Note &note)
         if (value)
             channel.slideSpeed = uint8_t(16 * value);
         channel.slideTarget = channel.notePeriod;
-        voice.update &= ~MUSIC_START;
         break;
     default:
         if (note.cell.volume >= 0x10 && note.cell.volume <= 0x50)

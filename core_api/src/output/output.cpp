@@ -110,14 +110,13 @@ ZIRK_RESULT Output::start()
         mObject3DReadSlot = 0;
         mObject3DReadOffset = 0;
     }
+    const bool buffered = mSystem->mOutputRingBuffer;
+    if (buffered) // an output with a thread of its own reads as soon as it starts
+        ZIRK_TRY(mRingThread.initThread("ZIRK mixer thread", fillRing, this, ZIRK_THREAD_TYPE_MIXER, true, 0, mSystem,
+                                        true));
     mStarted = true;
     if (mDescription.start)
         ZIRK_TRY(mDescription.start(&mState));
-
-    const bool buffered = mSystem->mOutputRingBuffer;
-    if (buffered)
-        ZIRK_TRY(mRingThread.initThread("ZIRK mixer thread", fillRing, this, ZIRK_THREAD_TYPE_MIXER, true, 0, mSystem,
-                                        true));
     if (mDescription.mixer)
         ZIRK_TRY(mDeviceThread.initThread(buffered ? "ZIRK feeder thread" : "ZIRK mixer thread", driveDevice, this,
                                           buffered ? ZIRK_THREAD_TYPE_FEEDER : ZIRK_THREAD_TYPE_MIXER, false, 0,
@@ -139,15 +138,15 @@ ZIRK_RESULT Output::stop()
     return closed;
 }
 
-// Those of an output that has its own end with its `stop`. One that fails to stop must not keep others from playing.
+// Those of an output that has its own end with its `stop`, and wake the ring's thread until then. One that fails to
+// stop must not keep others from playing.
 ZIRK_RESULT Output::stopThreads()
 {
     ZIRK_TRY(mDeviceThread.closeThread());
-    ZIRK_TRY(mRingThread.closeThread());
     if (std::exchange(mStarted, false) && mDescription.stop)
         if (const ZIRK_RESULT answer = mDescription.stop(&mState); answer != ZIRK_OK)
             trace(answer, __FILE__, __LINE__);
-    return ZIRK_OK;
+    return mRingThread.closeThread();
 }
 
 ZIRK_RESULT Output::update()
@@ -163,6 +162,7 @@ ZIRK_RESULT Output::close()
     // An output may have begun to keep something when it was asked for its devices.
     if ((std::exchange(mOpened, false) || mState.plugindata) && mDescription.close)
         mDescription.close(&mState);
+    mState.plugindata = nullptr; // most outputs free it and leave the pointer
     return ZIRK_OK;
 }
 
@@ -371,6 +371,8 @@ ZIRK_RESULT Output::mixSystem(float *buffer, uint32_t length)
         logMixError(result);
         std::fill_n(buffer, size_t(length) * uint32_t(mSystem->mSpeakerModeChannels), 0.0f);
     }
+    if (mSystem->mHasShortRings)
+        mSystem->mBlockMixed.signal();
     mSystem->callSystemCallback(ZIRK_SYSTEM_CALLBACK_POSTMIX);
     return ZIRK_OK;
 }

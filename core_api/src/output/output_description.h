@@ -39,17 +39,13 @@ struct RecordInfo
     uint32_t resamplerBlock = 0; // frames of the device; 0 without resampler
 };
 
-struct OutputDescription : ZIRK_OUTPUT_DESCRIPTION
+// Libraries may export this form: its layout is fixed.
+struct RecordingOutputDescription : ZIRK_OUTPUT_DESCRIPTION
 {
     int type = 0;                  // ZIRK_OUTPUTTYPE; 1 for those of hosts and plugin libraries
     void *library = nullptr;       // to unload with it
     uint32_t handle = 0;           // given by the plugin factory
     bool restartOnSuspend = false; // suspending the mixer stops the driver
-
-    // Updates leave the devices of an output with these to a thread of their own: see OutputSearch. The first asks the
-    // system for all devices, the second takes over what another state of this kind of output has found.
-    void (*searchdevices)(ZIRK_OUTPUT_STATE *state) = nullptr;
-    void (*takedevices)(ZIRK_OUTPUT_STATE *state, ZIRK_OUTPUT_STATE *newer) = nullptr;
 
     ZIRK_RESULT (*mixersuspend)(ZIRK_OUTPUT_STATE *state, bool suspend) = nullptr;
     ZIRK_RESULT (*record_getnumdrivers)(ZIRK_OUTPUT_STATE *state, int *numdrivers, bool *enumerationChanged) = nullptr;
@@ -66,6 +62,16 @@ struct OutputDescription : ZIRK_OUTPUT_DESCRIPTION
     ZIRK_RESULT(*record_unlock)
     (ZIRK_OUTPUT_STATE *state, RecordInfo *info, void *ptr1, void *ptr2, uint32_t len1, uint32_t len2) = nullptr;
     ZIRK_RESULT (*record_suspend)(ZIRK_OUTPUT_STATE *state, RecordInfo *info, bool suspend) = nullptr;
+};
+static_assert(sizeof(RecordingOutputDescription) == 248);
+
+// What only the engine's own outputs have.
+struct OutputDescription : RecordingOutputDescription
+{
+    // Updates leave the devices of an output with these to a thread of their own: see OutputSearch. The first asks the
+    // system for all devices, the second takes over what another state of this kind of output has found.
+    void (*searchdevices)(ZIRK_OUTPUT_STATE *state) = nullptr;
+    void (*takedevices)(ZIRK_OUTPUT_STATE *state, ZIRK_OUTPUT_STATE *newer) = nullptr;
 };
 
 // The engine's own outputs, in the order in which they are registered.

@@ -1,4 +1,6 @@
-// The outputs that write the mix into a WAV file. Each driver is a sample format.
+// The outputs that write the mix into a WAV file. Each driver is a sample format. When a host chooses such an output
+// once more, that goes into a file of its own: after "mix.wav" comes "mix2.wav".
+#include "core/systemcore.h"
 #include "output/blockoutput.h"
 #include "output/output.h"
 #include "output/wavheader.h"
@@ -6,6 +8,7 @@
 #include "runtime/strings.h"
 
 constexpr char kDefaultFileName[] = "zirkoutput.wav";
+constexpr int kNumberLength = 10; // of the longest number
 
 namespace
 {
@@ -90,6 +93,38 @@ ZIRK_RESULT getDriverInfo(ZIRK_OUTPUT_STATE *, int id, char *name, int namelen, 
     return ZIRK_OK;
 }
 
+ZIRK_RESULT copyName(const char *name, OwnedArray<char> *copy)
+{
+    const int size = ZIRK_strlen(name) + 1;
+    *copy = makeArray<char>(uint32_t(size));
+    ZIRK_REQUIRE(*copy, ZIRK_ERR_NO_MEMORY);
+    ZIRK_strcpy_safe(copy->get(), name, size);
+    return ZIRK_OK;
+}
+
+// An output keeps its file when it changes the format. Each other output of the same system gets one of its own.
+ZIRK_RESULT nameFile(Output &output, const char *wanted)
+{
+    SystemCore &system = *output.mSystem;
+    if (wanted)
+    {
+        ZIRK_TRY(copyName(wanted, &system.mMixFileName));
+        system.mMixFiles = 0;
+    }
+    ZIRK_REQUIRE(wanted || !output.mFileName, ZIRK_OK);
+    const char *const first = system.mMixFileName ? system.mMixFileName.get() : kDefaultFileName;
+    if (!system.mMixFiles)
+        return copyName(first, &output.mFileName);
+    const int size = ZIRK_strlen(first) + kNumberLength + 1;
+    output.mFileName = makeArray<char>(uint32_t(size));
+    ZIRK_REQUIRE(output.mFileName, ZIRK_ERR_NO_MEMORY);
+    const char *const dot = ZIRK_strrchr(first, '.');
+    const bool hasEnding = dot && !ZIRK_strchr(dot, '/') && !ZIRK_strchr(dot, '\\');
+    const char *const ending = hasEnding ? dot : first + ZIRK_strlen(first);
+    ZIRK_snprintf(output.mFileName.get(), size, "%.*s%d%s", int(ending - first), first, system.mMixFiles + 1, ending);
+    return ZIRK_OK;
+}
+
 ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int selecteddriver, ZIRK_INITFLAGS, int *outputRate,
                  ZIRK_SPEAKERMODE *speakerMode, int *speakerModeChannels, ZIRK_SOUND_FORMAT *outputFormat,
                  int dspbufferlength, int *, int *, void *extradriverdata)
@@ -100,16 +135,11 @@ ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int selecteddriver, ZIRK_INITFLAGS, i
     Owned<WavWriter> writer = make<WavWriter>();
     ZIRK_REQUIRE(writer, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(writer->init(state, outputRate, speakerMode, speakerModeChannels, outputFormat, dspbufferlength));
-    OwnedArray<char> &name = Output::from(state)->mFileName;
-    if (const char *wanted = extradriverdata ? static_cast<const char *>(extradriverdata) : kDefaultFileName;
-        extradriverdata || !name)
-    {
-        const int size = ZIRK_strlen(wanted) + 1;
-        name = makeArray<char>(uint32_t(size));
-        ZIRK_REQUIRE(name, ZIRK_ERR_NO_MEMORY);
-        ZIRK_strcpy_safe(name.get(), wanted, size);
-    }
-    ZIRK_TRY(writer->open(name.get(), *outputFormat));
+    Output &output = *Output::from(state);
+    const bool isNew = extradriverdata || !output.mFileName;
+    ZIRK_TRY(nameFile(output, static_cast<const char *>(extradriverdata)));
+    ZIRK_TRY(writer->open(output.mFileName.get(), *outputFormat));
+    output.mSystem->mMixFiles += isNew;
     state->plugindata = static_cast<BlockOutput *>(writer.release());
     return ZIRK_OK;
 }

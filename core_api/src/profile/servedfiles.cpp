@@ -2,8 +2,26 @@
 #include "runtime/disk.h"
 #include "runtime/strings.h"
 
+#include <atomic>
+
 constexpr uint32_t kLongestRead = 128 * 1024 * 1024;
-constexpr int kMostFiles = 256; // the game needs some of its own
+constexpr int kMostFiles = 256; // of all tools together: the game needs some of its own
+static std::atomic<int> gOpenFiles = 0;
+
+static ZIRK_RESULT openServed(const char *path, uint32_t *size, ZIRK_OS_FILE **handle)
+{
+    const ZIRK_RESULT result =
+        ++gOpenFiles <= kMostFiles ? ZIRK_OS_File_OpenRegular(path, size, handle) : ZIRK_ERR_FILE_LOAD;
+    if (result != ZIRK_OK)
+        --gOpenFiles;
+    return result;
+}
+
+static ZIRK_RESULT closeServed(ZIRK_OS_FILE *handle)
+{
+    --gOpenFiles;
+    return ZIRK_OS_File_Close(handle);
+}
 
 #define SERVED_LOG(level, function, ...) ZIRK_LOG(level, "ProfileClient", function, __VA_ARGS__)
 
@@ -13,7 +31,7 @@ ServedFiles::~ServedFiles()
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "ProfileRemoteFile", "clientStopRequestingDataAsync",
                  "Client disconnected, shutting down remote file '%s'\n", file.path);
-        ZIRK_OS_File_Close(file.handle);
+        closeServed(file.handle);
     }
 }
 
@@ -47,9 +65,7 @@ uint32_t ServedFiles::openFile(const RemoteOpenRequest &request, uint32_t *size)
         return ZIRK_PROFILE_REMOTEFILE_RESULT_ERR_FILE;
     }
     ServedFile file = {.index = request.index};
-    const ZIRK_RESULT result = mFiles.count() < kMostFiles
-                                   ? ZIRK_OS_File_OpenRegular(request.path, &file.size, &file.handle)
-                                   : ZIRK_ERR_FILE_LOAD;
+    const ZIRK_RESULT result = openServed(request.path, &file.size, &file.handle);
     if (result != ZIRK_OK)
     {
         SERVED_LOG(ZIRK_DEBUG_LEVEL_WARNING, "open",
@@ -59,7 +75,7 @@ uint32_t ServedFiles::openFile(const RemoteOpenRequest &request, uint32_t *size)
     ZIRK_strcpy_safe(file.path, request.path, sizeof file.path);
     if (mFiles.pushBack(file) != ZIRK_OK)
     {
-        ZIRK_OS_File_Close(file.handle);
+        closeServed(file.handle);
         return ZIRK_PROFILE_REMOTEFILE_RESULT_ERR_FILE;
     }
     SERVED_LOG(ZIRK_DEBUG_LEVEL_LOG, "open", "File '%s' opened for remote access\n", file.path);
@@ -119,7 +135,7 @@ ZIRK_RESULT ServedFiles::close(const RemoteCloseRequest &request)
         SERVED_LOG(ZIRK_DEBUG_LEVEL_WARNING, "close", "Received unknown file %d close request\n", int(request.index));
         return ZIRK_OK;
     }
-    const ZIRK_OS_FILE *const handle = file->handle;
+    ZIRK_OS_FILE *const handle = file->handle;
     mFiles.removeAt(int(file - mFiles.begin()));
-    return ZIRK_OS_File_Close(const_cast<ZIRK_OS_FILE *>(handle));
+    return closeServed(handle);
 }

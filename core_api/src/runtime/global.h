@@ -46,6 +46,7 @@ struct Global
     std::atomic<uint32_t> mDebugLastTime = 0;
 
     std::atomic<SystemI *> mSystem[ZIRK_SYSTEMI_MAX] = {};
+    std::atomic<bool> mIsTaken[ZIRK_SYSTEMI_MAX] = {}; // from before a system is there until it has gone
     std::atomic<int> mVisitors[ZIRK_SYSTEMI_MAX] = {}; // threads inside a VisitScope
     MemPool *mMemPool = nullptr;
 };

@@ -59,7 +59,7 @@ uint64_t MemPool::wantedSize(uint64_t size) const
 
 // --- Where the memory comes from. The caller holds the lock, if the pool has one.
 
-void *MemPool::obtain(uint64_t wanted, uint32_t type, const char *file, int line, bool clear)
+void *MemPool::obtain(uint64_t wanted, uint32_t type, const char *file, int line)
 {
     if (wanted > UINT32_MAX)
         return nullptr;
@@ -72,8 +72,6 @@ void *MemPool::obtain(uint64_t wanted, uint32_t type, const char *file, int line
         memory = std::malloc(wanted);
     if (!memory)
         return nullptr;
-    if (clear)
-        std::memset(memory, 0, wanted);
     return mSpace ? memory : writeHeader(memory, wanted, type);
 }
 
@@ -105,7 +103,7 @@ void *MemPool::resize(void *block, uint64_t wanted, const char *file, int line)
     const uint32_t type = visibleType(header->type);
     if (mAlloc && !mRealloc)
     {
-        void *moved = obtain(wanted, type, file, line, false);
+        void *moved = obtain(wanted, type, file, line);
         if (!moved)
             return nullptr;
         std::memcpy(moved, block, std::min<uint64_t>(header->size, wanted) - sizeof(BlockHeader));
@@ -145,7 +143,7 @@ void *MemPool::allocateLocked(uint64_t size, const char *file, int line, uint32_
     const MemoryTracking::LockScope tracker(watched);
     const uint64_t wanted = wantedSize(size);
     CritScope lock(mCrit);
-    void *const block = obtain(wanted, visibleType(type), file, line, clear);
+    void *const block = obtain(wanted, visibleType(type), file, line);
     if (!block) [[unlikely]]
     {
         reportFailure("alloc", wanted, file, line, lock);
@@ -159,6 +157,9 @@ void *MemPool::allocateLocked(uint64_t size, const char *file, int line, uint32_
         ZIRK_LOG(ZIRK_DEBUG_TYPE_MEMORY, "MemPool", "alloc", "%6d bytes (%p) %s(%d) #%d\n", int(bytes), block, file,
                  line, int(call));
     }
+    lock.leave();
+    if (clear) // which takes long for a sample, and others need memory, too
+        std::memset(block, 0, size);
     return block;
 }
 

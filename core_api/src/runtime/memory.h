@@ -95,7 +95,7 @@ private:
     void *allocateLocked(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool watched);
     void releaseLocked(void *block, const char *file, int line, bool watched);
 
-    void *obtain(uint64_t wanted, uint32_t type, const char *file, int line, bool clear);
+    void *obtain(uint64_t wanted, uint32_t type, const char *file, int line);
     void *resize(void *block, uint64_t wanted, const char *file, int line);
     void giveBack(void *block, const char *file, int line);
     static void *writeHeader(void *memory, uint64_t wanted, uint32_t type);
@@ -133,6 +133,15 @@ inline MemPool &MemPool::global()
     return gGlobalPool.pool;
 }
 
+// What a host's allocator is told about a block, where it is worth an arena of its own. 0 is all else.
+enum MemoryUse : uint32_t
+{
+    MEMORY_ANY = 0,
+    MEMORY_FILE_BUFFER = 0x1,
+    MEMORY_STREAM_BUFFER = 0x2, // decoded samples of a stream
+    MEMORY_SAMPLE_DATA = 0x4
+};
+
 // Objects and arrays from the global pool that are given back by scope.
 struct PoolDelete
 {
@@ -167,16 +176,18 @@ template <class T, class... Args> Owned<T> make(Args &&...args)
 
 // `count` zeroed elements.
 template <class T>
-OwnedArray<T> makeArray(uint64_t count, const char *file = __builtin_FILE(), int line = __builtin_LINE())
+OwnedArray<T> makeArray(uint64_t count, MemoryUse use = MEMORY_ANY, const char *file = __builtin_FILE(),
+                        int line = __builtin_LINE())
 {
     static_assert(alignof(T) <= 8 && std::is_trivially_destructible_v<T>);
     const uint64_t bytes = count > UINT32_MAX ? UINT64_MAX : count * sizeof(T);
-    return OwnedArray<T>(static_cast<T *>(MemPool::global().calloc(bytes, 0, file, line)));
+    return OwnedArray<T>(static_cast<T *>(MemPool::global().calloc(bytes, use, file, line)));
 }
 template <class T>
-AlignedArray<T> makeAlignedArray(uint64_t count, const char *file = __builtin_FILE(), int line = __builtin_LINE())
+AlignedArray<T> makeAlignedArray(uint64_t count, MemoryUse use = MEMORY_ANY, const char *file = __builtin_FILE(),
+                                 int line = __builtin_LINE())
 {
     static_assert(alignof(T) <= 16 && std::is_trivially_destructible_v<T>);
     const uint64_t bytes = count > UINT32_MAX ? UINT64_MAX : count * sizeof(T);
-    return AlignedArray<T>(static_cast<T *>(MemPool::global().callocAligned(bytes, 16, 0, file, line)));
+    return AlignedArray<T>(static_cast<T *>(MemPool::global().callocAligned(bytes, 16, use, file, line)));
 }

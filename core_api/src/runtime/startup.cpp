@@ -63,8 +63,29 @@ static ZIRK_RESULT startUp(Global &global)
     return ZIRK_OS_Init();
 }
 
+// Systems come and go on any thread. What they share starts and ends once at a time.
+class LifeScope
+{
+public:
+    LifeScope()
+    {
+        while (sIsTaken.exchange(true))
+            sIsTaken.wait(true);
+    }
+    ~LifeScope()
+    {
+        sIsTaken = false;
+        sIsTaken.notify_one();
+    }
+    LifeScope(const LifeScope &) = delete;
+
+private:
+    static constinit inline std::atomic<bool> sIsTaken = false;
+};
+
 ZIRK_RESULT Global::incRef()
 {
+    const LifeScope one;
     ZIRK_CHECK(gSystemInitCount >= 0);
     if (gSystemInitCount == 0)
         if (const ZIRK_RESULT result = startUp(*this); result != ZIRK_OK)
@@ -80,6 +101,7 @@ ZIRK_RESULT Global::incRef()
 
 ZIRK_RESULT Global::decRef()
 {
+    const LifeScope one;
     ZIRK_CHECK(gSystemInitCount > 0);
     if (--gSystemInitCount != 0)
         return ZIRK_OK;

@@ -264,9 +264,7 @@ ZIRK_RESULT AsyncThread::work(AsyncRecord &record)
     {
         Stream *const stream = static_cast<Stream *>(sound);
         SystemCrit lock{system, CRIT_STREAM_UPDATE};
-        ZIRK_TRY(stream->updateSubSound(stream->mSubSoundIndex));
-        ZIRK_TRY(stream->setPosition(0, ZIRK_TIMEUNIT_PCM));
-        return stream->flush();
+        return stream->switchSubSound(stream->mSubSoundIndex);
     }
     case ZIRK_OPENSTATE_READY: // a refill, unless what played has ended or gone on without one meanwhile
         if (sound->isStream() && static_cast<Stream *>(sound)->mVoice->isRefillPending())

@@ -17,7 +17,8 @@ ZIRK_RESULT Sample::allocate(uint32_t mode, const ZIRK_CODEC_WAVEFORMAT &format)
     mData = nullptr;
     if (!(mode & ZIRK_OPENMEMORY_POINT))
     {
-        mMemory = makeAlignedArray<uint8_t>(bytes + 2 * padding);
+        mMemory = makeAlignedArray<uint8_t>(bytes + 2 * padding,
+                                            mode & ZIRK_CREATESTREAM ? MEMORY_STREAM_BUFFER : MEMORY_SAMPLE_DATA);
         ZIRK_REQUIRE(mMemory, ZIRK_ERR_NO_MEMORY);
         mData = mMemory.get() + padding;
     }
@@ -25,6 +26,17 @@ ZIRK_RESULT Sample::allocate(uint32_t mode, const ZIRK_CODEC_WAVEFORMAT &format)
     mFormat = format.format;
     mChannels = format.channels;
     mLength = format.lengthpcm;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Sample::resize(uint32_t length)
+{
+    const ZIRK_CODEC_WAVEFORMAT format = {.format = mFormat, .channels = mChannels, .lengthpcm = length};
+    const AlignedArray<uint8_t> old = std::move(mMemory);
+    const void *const data = mData;
+    const uint32_t bytes = mDataBytes;
+    ZIRK_TRY(allocate(mMode, format));
+    std::memcpy(const_cast<void *>(mData), data, std::min(bytes, mDataBytes));
     return ZIRK_OK;
 }
 
@@ -131,6 +143,22 @@ ZIRK_RESULT Sample::replace(uint32_t offset, uint32_t length, uint32_t *read)
     storeBesideMixer(room, decoded.get(), std::min(*read, length) * unitBytes());
     mRefills.fetch_add(1, std::memory_order_release);
     return result;
+}
+
+void Sample::repeat(uint32_t offset, uint32_t length)
+{
+    uint8_t *const data = static_cast<uint8_t *>(const_cast<void *>(mData));
+    uint32_t from = (offset + mLength - length) % mLength;
+    while (length)
+    {
+        const uint32_t part = std::min({length, mLength - offset, mLength - from});
+        storeBesideMixer(data + uint64_t(offset) * unitBytes(), data + uint64_t(from) * unitBytes(),
+                         part * unitBytes());
+        offset = (offset + part) % mLength;
+        from = (from + part) % mLength;
+        length -= part;
+    }
+    mRefills.fetch_add(1, std::memory_order_release);
 }
 
 void Sample::clear(uint32_t offset, uint32_t length)

@@ -14,6 +14,8 @@ public:
     ZIRK_RESULT allocate(uint32_t mode, const ZIRK_CODEC_WAVEFORMAT &format);
     // Other frames from now on, in the same memory, which must have room for them.
     void setFrames(uint32_t length, int channels, int channelOrder);
+    // Room for another number of frames; those that fit stay as they are.
+    ZIRK_RESULT resize(uint32_t length);
     // There were fewer samples than was said.
     void endAt(uint32_t length);
     // The host's memory, in place. Nothing is ever written there, and nothing may be read beside it.
@@ -26,6 +28,8 @@ public:
     // Decodes into the data from `offset` on, or writes silence. In samples, or bytes of compressed data.
     ZIRK_RESULT read(uint32_t offset, uint32_t length, uint32_t *read);
     void clear(uint32_t offset, uint32_t length);
+    // Of a stream's ring: the samples just before `offset` once more, behind them. The mixer may be playing.
+    void repeat(uint32_t offset, uint32_t length);
     // The same where the mixer may be playing: it hears the samples from before or the new ones, none half decoded.
     ZIRK_RESULT replace(uint32_t offset, uint32_t length, uint32_t *read);
 

@@ -379,12 +379,22 @@ ZIRK_RESULT SoundI::getOpenState(ZIRK_OPENSTATE *state, uint32_t *percentBuffere
     if (now == ZIRK_OPENSTATE_READY && hasFlag(SOUND_PLAYED))
         now = playingState(file);
     give(state, now);
-    give(percentBuffered, file && (now == ZIRK_OPENSTATE_READY || now == ZIRK_OPENSTATE_BUFFERING)
-                              ? uint32_t(file->percentBuffered())
-                              : 0);
+    const bool isBuffered =
+        now == ZIRK_OPENSTATE_READY || now == ZIRK_OPENSTATE_BUFFERING || now == ZIRK_OPENSTATE_PLAYING;
+    give(percentBuffered, file && isBuffered ? uint32_t(file->percentBuffered()) : 0);
     give(starving, file && file->has(File::STARVING));
     give(diskBusy, file && file->has(File::BUSY));
-    return mAsyncData ? mAsyncData->mResult.load() : ZIRK_OK;
+    return result();
+}
+
+ZIRK_RESULT SoundI::result() const
+{
+    return mAsyncData ? mAsyncData->mResult : mStreamResult;
+}
+
+void SoundI::setResult(ZIRK_RESULT result)
+{
+    (mAsyncData ? mAsyncData->mResult : mStreamResult) = result;
 }
 
 // Of a sound that was played: may it be released without waiting?
@@ -395,8 +405,7 @@ ZIRK_OPENSTATE SoundI::playingState(const File *file)
         const ZIRK_RESULT fill = file ? file->fillResult() : ZIRK_OK;
         if (fill != ZIRK_OK && fill != ZIRK_ERR_FILE_EOF)
         {
-            if (mAsyncData)
-                mAsyncData->mResult = fill;
+            setResult(fill);
             return ZIRK_OPENSTATE_ERROR;
         }
         if (!hasFlag(SOUND_THREAD_FINISHED) || (file && file->has(File::BUSY)))
@@ -687,6 +696,7 @@ ZIRK_RESULT SoundI::getMusicNumChannels(int *count)
 ZIRK_RESULT SoundI::setMusicChannelVolume(int channel, float volume)
 {
     ZIRK_REQUIRE(mCodec && mCodec->mDescription.setmusicchannelvolume, ZIRK_ERR_FORMAT);
+    leaveRingBehind(); // the next play begins as it should sound now
     return mCodec->mDescription.setmusicchannelvolume(mCodec, channel, volume);
 }
 
@@ -701,6 +711,7 @@ ZIRK_RESULT SoundI::setMusicSpeed(float speed)
 {
     ZIRK_REQUIRE(mCodec && mCodec->mDescription.setmusicspeed, ZIRK_ERR_FORMAT);
     ZIRK_REQUIRE(!std::isnan(speed), ZIRK_ERR_BAD_FLOAT);
+    leaveRingBehind();
     return mCodec->mDescription.setmusicspeed(mCodec, std::clamp(speed, 0.01f, 100.0f));
 }
 

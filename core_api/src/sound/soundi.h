@@ -76,7 +76,7 @@ public:
     ZIRK_RESULT getFormat(ZIRK_SOUND_TYPE *type, ZIRK_SOUND_FORMAT *format, int *channels, int *bits);
     ZIRK_RESULT getNumTags(int *count, int *updated);
     ZIRK_RESULT getTag(const char *name, int index, ZIRK_TAG *tag);
-    // The result is that of the last operation in the background.
+    // The result is that of the last operation in the background, or of what ended a stream.
     ZIRK_RESULT getOpenState(ZIRK_OPENSTATE *state, uint32_t *percentBuffered, bool *starving, bool *diskBusy);
 
     // Decodes at the sound's data position, which seekData moves.
@@ -135,6 +135,8 @@ public:
     const char *name() const { return mName ? mName.get() : ""; }
     void setOpenState(ZIRK_OPENSTATE state) { mOpenState.store(state, std::memory_order_seq_cst); }
     ZIRK_OPENSTATE openState() const { return mOpenState.load(std::memory_order_seq_cst); }
+    ZIRK_RESULT result() const;
+    void setResult(ZIRK_RESULT result);
     bool hasFlag(SoundFlag flag) const { return mFlags.load(std::memory_order_acquire) & flag; }
     void setFlags(uint32_t flags) { mFlags.fetch_or(flags); }
     void clearFlags(uint32_t flags) { mFlags.fetch_and(~flags); }
@@ -173,8 +175,14 @@ public:
     DynamicArray<ZIRK_SYNCPOINT *> mSyncPoints; // by subsound, then by offset: CRIT_SOUND
 
     std::atomic<ZIRK_OPENSTATE> mOpenState = ZIRK_OPENSTATE_READY;
-    std::atomic<int> mAsyncBusy = 0;   // operations that a background thread has not done with
-    AsyncRecord *mAsyncData = nullptr; // of a non-blocking sound
+    std::atomic<int> mAsyncBusy = 0; // operations that a background thread has not done with
+    // What it was opened from: the host's memory, or the data for its file callbacks.
+    const void *mHostData = nullptr;
+    bool isOpening() const { return openState() == ZIRK_OPENSTATE_LOADING; }
+    // Whether it reads there as long as it exists. Others are done with it once they are open.
+    bool playsInPlace() const { return mHostData && (mMode & ZIRK_OPENMEMORY_POINT || isStream()); }
+    AsyncRecord *mAsyncData = nullptr;                // of a non-blocking sound
+    std::atomic<ZIRK_RESULT> mStreamResult = ZIRK_OK; // of a blocking one
 
     SoundGroupI *mSoundGroup = nullptr;    // CRIT_SOUNDGROUP, with the node in the group's list
     std::atomic<int> mNumPlaying = 0;      // channels

@@ -70,9 +70,7 @@ ZIRK_RESULT Stream::getSubSound(int index, SoundI **sound)
     else if (!untouched)
     {
         SystemCrit lock{mSystem, CRIT_STREAM_UPDATE};
-        ZIRK_TRY(child->updateSubSound(index));
-        ZIRK_TRY(child->setPosition(0, ZIRK_TIMEUNIT_PCM));
-        ZIRK_TRY(child->flush());
+        ZIRK_TRY(child->switchSubSound(index));
     }
     *sound = child;
     return ZIRK_OK;
@@ -85,6 +83,8 @@ ZIRK_RESULT Stream::updateSubSound(int index)
                      ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_CODEC_WAVEFORMAT format;
     ZIRK_TRY(mCodec->getWaveFormat(index, &format));
+    if (mHostChannelOrder)
+        format.channelorder = ZIRK_CHANNELORDER(mHostChannelOrder);
     forgetEnd();
     mMode = (mMode & ~kLoopModes) | (mSubSoundParent->mMode & kLoopModes);
     mSubSoundIndex = index;
@@ -92,6 +92,17 @@ ZIRK_RESULT Stream::updateSubSound(int index)
 
     // It has room for the most channels of all subsounds. A short one plays from it as a sample, to its own end.
     mRing->setFrames(std::clamp(mLength, 1u, mRingLength), format.channels, format.channelorder);
+    mRing->mRefills = 0; // it has nothing of this one yet
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Stream::switchSubSound(int index)
+{
+    ZIRK_TRY(updateSubSound(index));
+    ZIRK_TRY(setPosition(0, ZIRK_TIMEUNIT_PCM));
+    if (!(mMode & ZIRK_OPENONLY))
+        return flush();
+    setFlags(SOUND_RING_MOVED); // the host reads from here on, or the first play fills it
     return ZIRK_OK;
 }
 
@@ -121,26 +132,28 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, bool playing)
     mPreviousPosition = mPosition;
     uint32_t done = 0;
     uint32_t inThisPass = 1; // a loop without a sample must not go round for ever
+    uint32_t decodedInPass = 0;
     while (done < samples && !hasFlag(SOUND_ENDED))
     {
-        const bool loops = mMode & ZIRK_LOOP_NORMAL && mLoopsLeft != 0 &&
-                           (mLength != kUnknownLength || mMode & ZIRK_OPENUSER) && !fitsIntoRing();
-        // Where the length is a guess, sound and loop go on up to the end of the data.
+        // Songs find their end anew when the host changes their speed.
+        mIsLengthGuessed |= !mCodec->has(Codec::LENGTH_EXACT);
         const uint32_t loopEnd = mLoopStart + mLoopLength;
+        const bool canGoBack = !mCodec->mFile || mCodec->mFile->has(File::SEEKABLE);
+        const bool hasEnd = mLength != kUnknownLength || mMode & ZIRK_OPENUSER || (loopEnd < mLength && canGoBack);
+        const bool loops = mMode & ZIRK_LOOP_NORMAL && mLoopsLeft != 0 && hasEnd && !fitsIntoRing();
+        // Where the length is a guess, sound and loop go on up to the end of the data.
         const bool loopsToEnd = loopEnd == mLength, isGuess = mIsLengthGuessed && (!loops || loopsToEnd);
         const uint32_t end = isGuess ? kUnknownLength : loops ? loopEnd : uint32_t(mLength);
         const uint32_t chunk = std::min({samples - done, ringLength - offset, end > mPosition ? end - mPosition : 0});
         uint32_t got = 0;
-        const ZIRK_RESULT result = !chunk    ? ZIRK_OK
-                                   : playing ? mRing->replace(offset, chunk, &got)
-                                             : mRing->read(offset, chunk, &got);
-        ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF || result == ZIRK_ERR_MEDIA_EJECTED, result);
+        const ZIRK_RESULT result = chunk ? decodeIntoRing(offset, chunk, playing, &got) : ZIRK_OK;
+        ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF || isMediumGone(), result);
         offset = (offset + got) % ringLength;
         mPosition += got;
         if (mPosition == kUnknownLength) // a station that plays for a day
             mPosition = 0;
         const bool cancelled = mCodec->mFile && mCodec->mFile->isCancelled();
-        const bool isOver = result == ZIRK_ERR_FILE_EOF && !cancelled;
+        const bool isOver = result == ZIRK_ERR_FILE_EOF && !cancelled && !isMediumGone();
         if (mPosition > mLength || (isGuess && loops && isOver))
         {
             mLength = mPosition;
@@ -149,6 +162,7 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, bool playing)
         }
         done += got;
         inThisPass += got;
+        decodedInPass += got;
 
         if (mPosition < end && !isOver)
         {
@@ -159,15 +173,52 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, bool playing)
         if (!loops || !inThisPass)
             markEnded();
         else
+        {
+            // A short loop is copied: to seek for each round of it would take longer than the sound lasts.
+            const uint32_t round = mPosition - mLoopStart;
+            const bool isWhole = round && decodedInPass >= round && !(mMode & ZIRK_OPENUSER);
+            for (; isWhole && samples - done >= round && (mLoopsLeft < 0 || mLoopsLeft > 1); done += round)
+            {
+                mRing->repeat(offset, round);
+                offset = (offset + round) % ringLength;
+                mLoopsLeft = mLoopsLeft - (mLoopsLeft > 0);
+            }
             ZIRK_TRY(returnToLoopStart());
-        inThisPass = 0;
+        }
+        inThisPass = decodedInPass = 0;
     }
 
     const uint32_t silence = samples - done;
     const uint32_t first = std::min(silence, ringLength - offset);
     mRing->clear(offset, first);
     mRing->clear(0, silence - first);
-    return ZIRK_OK;
+    return silence && isMediumGone() ? ZIRK_ERR_MEDIA_EJECTED : ZIRK_OK;
+}
+
+// And learns what that takes of the file. Codecs read in pieces of their own: the most counts, and fades slowly.
+ZIRK_RESULT Stream::decodeIntoRing(uint32_t offset, uint32_t samples, bool playing, uint32_t *got)
+{
+    File *const file = mCodec->mFile;
+    uint32_t before = 0, after = 0;
+    if (file)
+        file->tell(&before);
+    const ZIRK_RESULT result = playing ? mRing->replace(offset, samples, got) : mRing->read(offset, samples, got);
+    if (file && *got && file->tell(&after) == ZIRK_OK && after > before)
+    {
+        const uint32_t blocks = std::max(*got / std::max(mBlockLength, 1u), 1u);
+        mBlockBytes = std::max((after - before) / blocks, mBlockBytes - mBlockBytes / 64);
+    }
+    return result;
+}
+
+uint32_t Stream::fileBytesFor(uint32_t samples) const
+{
+    return mBlockBytes ? mBlockBytes : samples * bytesPerFrame();
+}
+
+bool Stream::isMediumGone() const
+{
+    return mCodec->mFile && mCodec->mFile->fillResult() == ZIRK_ERR_MEDIA_EJECTED;
 }
 
 ZIRK_RESULT Stream::returnToLoopStart()
@@ -201,10 +252,13 @@ ZIRK_RESULT Stream::flush()
     ZIRK_REQUIRE(mRing, ZIRK_OK);
     if (fitsIntoRing() && mPosition)
         ZIRK_TRY(setPosition(0, ZIRK_TIMEUNIT_PCM));
-    ZIRK_TRY(fill(0, mRing->mLength));
+    const ZIRK_RESULT result = fill(0, mRing->mLength);
+    ZIRK_REQUIRE(result == ZIRK_OK || isMediumGone(), result);
     if (mVoice->mFinished && fitsIntoRing()) // one of unknown length may have shown its end just now
         mRing->setFrames(std::max(mLength, 1u), mRing->mChannels, mRing->mChannelOrder);
     clearFlags(SOUND_RING_MOVED);
+    if (result != ZIRK_OK) // what is missing may come until it is played
+        setFlags(SOUND_RING_MOVED);
     mFilledFor = loop();
     return ZIRK_OK;
 }

@@ -16,8 +16,11 @@ public:
     ZIRK_RESULT setLoopCount(int count) override;
 
     // Decodes into the ring, in samples; what the stream no longer has becomes silence. With `playing` the mixer may be
-    // anywhere in these samples.
+    // anywhere in these samples. ZIRK_ERR_MEDIA_EJECTED when the data may come back later.
     ZIRK_RESULT fill(uint32_t offset, uint32_t samples, bool playing = false);
+    bool isMediumGone() const;
+    // How many bytes of its file so many samples take, as far as is known: what must be there before they are decoded.
+    uint32_t fileBytesFor(uint32_t samples) const;
     // Fills the whole ring from the current position on. A stream that fits into the ring is there from its beginning,
     // as a sample would be.
     ZIRK_RESULT flush();
@@ -32,6 +35,8 @@ public:
     ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit);
     // The child plays another subsound from now on: its format, length and loop.
     ZIRK_RESULT updateSubSound(int index);
+    // And stands at its beginning.
+    ZIRK_RESULT switchSubSound(int index);
 
     Sample *mRing = nullptr;
     StreamVoice *mVoice = nullptr;
@@ -40,6 +45,7 @@ public:
     uint32_t mRingLength = 0;            // samples that the ring has room for
     uint32_t mBlockLength = 0;           // samples that one refill decodes
     uint32_t mInitialPosition = 0;       // where each play starts
+    int mHostChannelOrder = 0;           // in place of those that subsounds have; 0: none
     uint32_t mPosition = 0;              // of the codec, in samples
     Relaxed<uint32_t> mPreviousPosition; // before the last fill
     Relaxed<int> mLoopsLeft = -1;
@@ -59,9 +65,11 @@ private:
 
     ZIRK_RESULT returnToLoopStart();
     void markEnded();
+    ZIRK_RESULT decodeIntoRing(uint32_t offset, uint32_t samples, bool playing, uint32_t *got);
     bool isBusy() const;
     bool canAnswer() const;
     void forgetEnd();
 
     Loop mFilledFor;
+    uint32_t mBlockBytes = 0; // the most that one of the latest blocks took of the file; 0 before the first
 };

@@ -63,6 +63,8 @@ ZIRK_RESULT PluginFactory::add(Owned<Plugin> plugin, Plugin *before, uint32_t *h
 ZIRK_RESULT PluginFactory::registerCodec(const ZIRK_CODEC_DESCRIPTION *description, uint32_t *handle, uint32_t priority)
 {
     ZIRK_REQUIRE(description, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(description->apiversion == ZIRK_CODEC_PLUGIN_VERSION, ZIRK_ERR_PLUGIN_SDK);
+    ZIRK_REQUIRE(description->open && description->read, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_CODEC_DESCRIPTION_EX whole = {};
     static_cast<ZIRK_CODEC_DESCRIPTION &>(whole) = *description;
     return registerCodec(&whole, handle, priority);
@@ -98,6 +100,7 @@ ZIRK_RESULT PluginFactory::registerOutput(const OutputDescription *description, 
 {
     ZIRK_REQUIRE(description, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(description->apiversion == ZIRK_OUTPUT_PLUGIN_VERSION, ZIRK_ERR_PLUGIN_SDK);
+    ZIRK_REQUIRE(description->init, ZIRK_ERR_BAD_ARGUMENT);
     Owned<OutputPlugin> output = make<OutputPlugin>(*description);
     ZIRK_REQUIRE(output, ZIRK_ERR_NO_MEMORY);
     output->mDescription.handle = mNextHandle;
@@ -244,7 +247,10 @@ ZIRK_RESULT PluginFactory::registerFromLibrary(ZIRK_OS_LIBRARY *library, const c
     if (const ZIRK_CODEC_DESCRIPTION * codec; describe(library, "ZIRKGetCodecDescription", &codec))
         return registerCodec(codec, handle, priority);
     if (const ZIRK_CODEC_DESCRIPTION_EX * codec; describe(library, "ZIRKGetCodecDescriptionEx", &codec))
+    {
+        ZIRK_REQUIRE(codec && codec->open && codec->read, ZIRK_ERR_BAD_ARGUMENT);
         return registerCodec(codec, handle, priority);
+    }
     if (const ZIRK_DSP_DESCRIPTION * dsp; describe(library, "ZIRKGetDSPDescription", &dsp))
         return registerDSP(dsp, handle);
     if (const DSPRegistration * dsp; describe(library, "ZIRKGetDSPDescriptionEx", &dsp))
@@ -256,8 +262,13 @@ ZIRK_RESULT PluginFactory::registerFromLibrary(ZIRK_OS_LIBRARY *library, const c
     }
     if (const ZIRK_OUTPUT_DESCRIPTION * output; describe(library, "ZIRKGetOutputDescription", &output))
         return registerOutput(output, handle);
-    if (const OutputDescription * output; describe(library, "ZIRKGetOutputDescriptionEx", &output))
-        return registerOutput(output, handle);
+    if (const RecordingOutputDescription * output; describe(library, "ZIRKGetOutputDescriptionEx", &output))
+    {
+        ZIRK_REQUIRE(output, ZIRK_ERR_BAD_ARGUMENT);
+        OutputDescription whole;
+        static_cast<RecordingOutputDescription &>(whole) = *output;
+        return registerOutput(&whole, handle);
+    }
 
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "PluginFactory", "loadPlugin", "No ZIRK symbols found in dynamic library '%s'\n",
              name);

@@ -229,6 +229,7 @@ ZIRK_RESULT SoundCreation::openFile()
         !(mSystem->mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE))
         mFile->useTemporaryBuffer(mFileBuffer);
     ZIRK_TRY(mFile->open(mNameOrData, mInfo.length, mInfo.fileoffset, mInfo.encryptionkey));
+    mFile->expectSound();
     if (mFillsObject && network)
         mSound->setOpenState(ZIRK_OPENSTATE_BUFFERING);
     return ZIRK_OK;
@@ -336,7 +337,7 @@ ZIRK_RESULT SoundCreation::checkWaveFormat()
                                                                                          : nullptr;
     if (missing)
     {
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemI", "createCodec",
+        ZIRK_LOG(mCodec->mFile->failureLevel(), "SystemI", "createCodec",
                  "CODEC ERROR : Plugin (%s) did not return a valid %s.\n", mCodec->mDescription.name, missing);
         return ZIRK_ERR_PLUGIN_OTHER;
     }
@@ -360,6 +361,8 @@ ZIRK_RESULT SoundCreation::prepareDecoder()
     mFrequency = mWaveFormat.frequency;
     ZIRK_REQUIRE(mCodec->mType != ZIRK_SOUND_TYPE_PLAYLIST, ZIRK_OK);
     const CodecKind kind = mCodec->mDescription.mKind;
+    if (mWaveFormat.lengthpcm == kUnknownLength) // nobody could tell where it loops while it is compressed
+        mMode &= ~uint32_t(ZIRK_CREATECOMPRESSEDSAMPLE);
     if (mMode & ZIRK_CREATECOMPRESSEDSAMPLE && kind != CODEC_KIND_PCM)
         return mSystem->DSPCodecPoolRegister(kind, getDecoderDescription(kind),
                                              poolSize(mSystem->mAdvancedSettings, kind), std::max(mChannels, 2));
@@ -377,7 +380,13 @@ ZIRK_RESULT SoundCreation::countSubSounds()
     return ZIRK_OK;
 }
 
-// Some formats are streams unless the host asked for a sample.
+bool SoundCreation::isTooLongForSample() const
+{
+    return mCodec->mDescription.defaultasstream &&
+           mWaveFormat.lengthpcm > kLongestSongSeconds * uint64_t(std::max(mWaveFormat.frequency, 0));
+}
+
+// Some formats are streams unless the host asked for a sample. What opens in the background has been made as one.
 void SoundCreation::followCodecToStream()
 {
     constexpr uint32_t kChosen = ZIRK_NONBLOCKING | ZIRK_CREATESAMPLE | ZIRK_CREATECOMPRESSEDSAMPLE;

@@ -9,6 +9,8 @@
 
 class SystemI;
 
+constexpr uint64_t kLongestSongSeconds = 20 * 60; // as a sample, where a few bytes or a server may bring any length
+
 class SoundCreation
 {
 public:
@@ -32,6 +34,9 @@ private:
     ZIRK_RESULT countSubSounds();
     ZIRK_RESULT joinTags();
     void followCodecToStream();
+    // A song of a few bytes may last for hours.
+    bool isTooLongForSample() const;
+    bool isStation() const;
 
     // Building.
     template <class T> ZIRK_RESULT takeSound(T **sound);
@@ -42,6 +47,7 @@ private:
     ZIRK_RESULT buildSubSample(Sample &parent, int index);
     ZIRK_RESULT loadSample(Sample &sample, int index);
     ZIRK_RESULT readSample(Sample &sample, uint32_t length, bool compressed);
+    ZIRK_RESULT readToEnd(Sample &sample, ZIRK_CODEC_WAVEFORMAT format);
     void closeFile();
     ZIRK_RESULT buildStream();
     ZIRK_RESULT buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT &format);
@@ -69,7 +75,7 @@ private:
     bool mOwnsCodec = true;                 // until a sound has it
     ZIRK_CODEC_WAVEFORMAT mWaveFormat = {}; // of the first subsound asked for
     int mChannels = 0;                      // the most of all subsounds
-    int mFrequency = 0;
+    int mFrequency = 0;                     // the highest
     int mNumSubSounds = 0;
     uint32_t mStreamBufferSize = 0;
     ZIRK_TIMEUNIT mStreamBufferUnit = 0;

@@ -9,7 +9,10 @@
 #include <algorithm>
 
 constexpr uint32_t kShortestBlock = 256; // samples that a stream decodes at a time
-constexpr uint32_t kLeastAheadMs = 20;   // that the ring of a host's own stream lasts
+constexpr uint32_t kLeastAheadMs = 20;   // that a ring lasts
+constexpr uint32_t kBlocksAtOnce = 2;    // that some devices take from the mixer
+constexpr int kHighestRate = 768000;     // for which buffers that are given in time have room
+constexpr uint32_t kOpenEndedSeconds = 10;
 
 #define SYSTEM_LOG(level, ...) ZIRK_LOG(level, "SystemI", "createSoundInternal", __VA_ARGS__)
 #define WAVEFORMAT_TEXT                                                                                                \
@@ -42,7 +45,9 @@ ZIRK_RESULT SoundCreation::setCommonFields(SoundI &sound)
     }
     sound.mMinDistance = mSystem->mDistanceFactor;
     sound.mMaxDistance = 10000 * mSystem->mDistanceFactor;
-    return sound.mSoundGroup ? ZIRK_OK : sound.setSoundGroup(nullptr);
+    // What stands for the subsounds of a stream goes with it.
+    const SoundI *const stream = sound.isStream() ? sound.mSubSoundParent : nullptr;
+    return sound.mSoundGroup ? ZIRK_OK : sound.setSoundGroup(stream ? stream->mSoundGroup : nullptr);
 }
 
 // Loop and dimension: what the host chose, else what the file says.
@@ -90,6 +95,7 @@ bool SoundCreation::isIncluded(int index) const
 
 ZIRK_RESULT SoundCreation::buildSamples()
 {
+    ZIRK_REQUIRE(!isTooLongForSample(), ZIRK_ERR_NO_MEMORY);
     if (mCodec->mDescription.mKind == CODEC_KIND_PCM) // nothing could decode it while it plays
         mMode &= ~uint32_t(ZIRK_CREATECOMPRESSEDSAMPLE);
     Sample *sample = nullptr;
@@ -144,7 +150,10 @@ ZIRK_RESULT SoundCreation::loadSample(Sample &sample, int index)
         ZIRK_REQUIRE(mCodec->mDescription.canpoint, ZIRK_ERR_POINT_NEEDS_PCM);
         ZIRK_TRY(mCodec->mDescription.canpoint(mCodec));
     }
-    ZIRK_REQUIRE(format.lengthpcm != kUnknownLength, ZIRK_ERR_NO_MEMORY);
+    const bool isOpenEnded = format.lengthpcm == kUnknownLength;
+    ZIRK_REQUIRE(!isOpenEnded || (!(mMode & ZIRK_OPENONLY) && !isStation()), ZIRK_ERR_NO_MEMORY);
+    if (isOpenEnded)
+        format.lengthpcm = kOpenEndedSeconds * uint32_t(std::min(format.frequency, kHighestRate));
     sample.mMode = resolveMode(mMode, format.mode);
     ZIRK_TRY(sample.setFormat(format));
     ZIRK_TRY(sample.allocate(sample.mMode, format));
@@ -163,8 +172,38 @@ ZIRK_RESULT SoundCreation::loadSample(Sample &sample, int index)
         sample.setBufferMemory(memory);
         return ZIRK_OK;
     }
+    if (isOpenEnded)
+        return readToEnd(sample, format);
     return mMode & ZIRK_OPENONLY ? ZIRK_OK
                                  : readSample(sample, compressed ? format.lengthbytes : format.lengthpcm, compressed);
+}
+
+// Such servers tell what they play. They never end.
+bool SoundCreation::isStation() const
+{
+    return mCodec->mTags && (mCodec->mTags->has(ZIRK_TAGTYPE_ICY) || mCodec->mTags->has(ZIRK_TAGTYPE_ICECAST));
+}
+
+// A server that states no length: there is room for a part, and twice as much each time that it is full.
+ZIRK_RESULT SoundCreation::readToEnd(Sample &sample, ZIRK_CODEC_WAVEFORMAT format)
+{
+    const uint64_t most = kLongestSongSeconds * uint64_t(std::min(format.frequency, kHighestRate));
+    uint32_t done = 0;
+    for (;;)
+    {
+        uint32_t got = 0;
+        const ZIRK_RESULT result = sample.read(done, sample.mLength - done, &got);
+        ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF, result);
+        done += got;
+        if (done < sample.mLength)
+            break;
+        ZIRK_REQUIRE(done < most, ZIRK_ERR_NO_MEMORY);
+        ZIRK_TRY(sample.resize(uint32_t(std::min<uint64_t>(2 * uint64_t(done), most))));
+    }
+    ZIRK_REQUIRE(done, ZIRK_ERR_FILE_LOAD);
+    ZIRK_TRY(sample.resize(done));
+    format.lengthpcm = done;
+    return sample.setFormat(format);
 }
 
 // A file may hold less than it says. Compressed data must be whole.
@@ -246,28 +285,23 @@ ZIRK_RESULT SoundCreation::buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT
 {
     uint64_t length = mInfo.decodebuffersize;
     if (!length)
-        length = uint64_t(mSystem->mAdvancedSettings.defaultDecodeBufferSize) * uint32_t(mFrequency) / 1000;
-    uint64_t block = std::max(format.pcmblocksize, 1u);
-    if (mMode & ZIRK_OPENUSER)
-    {
-        // Between two refills the mixer takes whole blocks of its own.
-        const uint64_t rate = uint32_t(std::max(mFrequency, 1));
-        const uint64_t mixed = mSystem->mDSPBlockSize * rate / uint32_t(mSystem->mDSPSampleRate);
-        const uint64_t ahead = std::max(mixed, rate * kLeastAheadMs / 1000);
-        block = std::max<uint64_t>(length, 1);
-        length = (ahead + block - 1) / block * block + block;
-    }
-    else
-    {
-        // Whole blocks of the codec, but none so short that refills cost more than what they bring.
-        if (block < kShortestBlock)
-            block *= (kShortestBlock + block - 1) / block;
-        length = length / block * block;
-        if (length <= block)
-            length = 2 * block;
-        if (!mNumSubSounds && !stream.mIsLengthGuessed)
-            length = std::min<uint64_t>(length, format.lengthpcm);
-    }
+        length = uint64_t(mSystem->mAdvancedSettings.defaultDecodeBufferSize) *
+                 uint32_t(std::min(mFrequency, kHighestRate)) / 1000;
+    // A host's own stream is asked for as much as the host wanted. Of others whole blocks of the codec are decoded, but
+    // none so short that refills cost more than what they bring.
+    const bool isUser = mMode & ZIRK_OPENUSER;
+    uint64_t block = std::max<uint64_t>(isUser ? length : format.pcmblocksize, 1);
+    if (!isUser && block < kShortestBlock)
+        block *= (kShortestBlock + block - 1) / block;
+    // Between two refills the mixer takes whole blocks of its own.
+    const uint64_t rate = uint32_t(std::clamp(mFrequency, 1, kHighestRate));
+    const uint64_t mixed =
+        (mSystem->mDSPBlockSize * rate + uint32_t(mSystem->mDSPSampleRate) - 1) / uint32_t(mSystem->mDSPSampleRate);
+    const uint64_t ahead = std::max(kBlocksAtOnce * mixed, rate * kLeastAheadMs / 1000);
+    const uint64_t shortest = (ahead + block - 1) / block * block + block;
+    length = std::max(length / block * block, shortest);
+    if (!isUser && !mNumSubSounds && !stream.mIsLengthGuessed)
+        length = std::min<uint64_t>(length, format.lengthpcm);
     ZIRK_REQUIRE(length <= INT32_MAX, ZIRK_ERR_NO_MEMORY);
 
     ZIRK_CODEC_WAVEFORMAT ringFormat = format;
@@ -308,12 +342,15 @@ ZIRK_RESULT SoundCreation::buildSubStreams(Stream &stream)
     child->mRingLength = stream.mRingLength;
     child->mBlockLength = stream.mBlockLength;
     child->mMode = stream.mMode;
+    child->mHostChannelOrder = mInfo.channelorder;
     ZIRK_TRY(setCommonFields(*child));
     for (int i = 0; i < mNumSubSounds; ++i)
     {
         ZIRK_CODEC_WAVEFORMAT format;
         ZIRK_TRY(getWaveFormat(i, &format));
         SYSTEM_LOG(ZIRK_DEBUG_LEVEL_LOG, "Stream %d/%d: " WAVEFORMAT_TEXT, i, mNumSubSounds, WAVEFORMAT_VALUES(format));
+        child->mSubSoundIndex = i; // whose sync points the codec adds
+        ZIRK_TRY(child->setFormat(format));
         if (mCodec->mDescription.soundcreate)
             ZIRK_TRY(mCodec->mDescription.soundcreate(mCodec, i, child->handle()));
     }
@@ -331,6 +368,10 @@ ZIRK_RESULT SoundCreation::startStream(Stream &stream)
     ZIRK_REQUIRE(first.toSamples(position, unit, &position), ZIRK_ERR_BAD_ARGUMENT);
     if (first.mLength)
         position %= first.mLength;
+    // From behind its loop a stream goes on inside, as a sample does. Who plays it may change the loop and seek.
+    const uint32_t loopEnd = first.mLoopStart + first.mLoopLength;
+    if (first.mMode & ZIRK_LOOP_NORMAL && first.mLoopCount != 0 && first.mLoopLength && position >= loopEnd)
+        position = first.mLoopStart + (position - first.mLoopStart) % first.mLoopLength;
     stream.mInitialPosition = first.mInitialPosition = position;
     ZIRK_TRY(first.setPosition(position, ZIRK_TIMEUNIT_PCM));
     if (!(mMode & ZIRK_OPENONLY))
@@ -349,7 +390,7 @@ ZIRK_RESULT SoundCreation::enableDoubleBuffer(const Stream &stream)
     {
         uint64_t samples = mStreamBufferSize;
         if (mStreamBufferUnit == ZIRK_TIMEUNIT_MS)
-            samples = samples * uint32_t(mFrequency) / 1000;
+            samples = samples * uint32_t(std::min(mFrequency, kHighestRate)) / 1000;
         else if (mStreamBufferUnit == ZIRK_TIMEUNIT_PCMBYTES && stream.bytesPerFrame())
             samples /= stream.bytesPerFrame();
         uint32_t fileBytes = 0;

@@ -32,7 +32,6 @@ constexpr int kFirstConnections = 1024;
 constexpr int kMoreConnections = 512;
 constexpr uint32_t kLevelsPoolSize = 262144;
 constexpr uint32_t kCachePoolSize = 8192;
-constexpr uint32_t kStreamThreadSleepMs = 10;
 
 SystemI::SystemI()
 {
@@ -145,8 +144,8 @@ ZIRK_RESULT SystemI::initInternal(int maxchannels, void *extradriverdata)
                                  mAdvancedSettings.DSPBufferPoolSize));
     ZIRK_TRY(initChannels(maxchannels));
     if (!(mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE))
-        ZIRK_TRY(mStreamThread.initThread("ZIRK stream thread", streamThread, this, ZIRK_THREAD_TYPE_STREAM, false,
-                                          kStreamThreadSleepMs, this, true));
+        ZIRK_TRY(mStreamThread.initThread("ZIRK stream thread", streamThread, this, ZIRK_THREAD_TYPE_STREAM, false, 0,
+                                          this, true));
     ZIRK_TRY(initCodecPools());
     if (mInitFlags & ZIRK_INIT_PROFILE_ENABLE)
         ZIRK_TRY(initProfile());
@@ -309,6 +308,8 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
         mOutput->close();
     else if (mOutput)
         releaseOutput();
+    mMixFileName.reset();
+    mMixFiles = 0;
     for (int type = 0; type < ZIRK_DSPCODECPOOL_MAX; ++type)
         ZIRK_TRY(releaseDSPCodecPool(type));
     freeChannels();
@@ -408,9 +409,11 @@ ZIRK_RESULT SystemI::release()
     ZIRK_TRY(gGlobal.decRef());
     gGlobal.mHostCallbacks.remove(mSystemIndex);
     gGlobal.mSystem[mSystemIndex] = nullptr;
-    while (gGlobal.mVisitors[mSystemIndex])
+    const uint32_t slot = mSystemIndex;
+    while (gGlobal.mVisitors[slot])
         ZIRK_OS_Time_Sleep(1);
     PoolDelete()(this);
+    gGlobal.mIsTaken[slot] = false;
     return ZIRK_OK;
 }
 
@@ -468,13 +471,14 @@ ZIRK_RESULT SystemI::mixerResume()
     ZIRK_REQUIRE(mInitialized && mMixerSuspended, ZIRK_OK);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "mixerResume", "Resuming output.\n");
     mMixerSuspended = false;
-    if (mOutput->mDescription.restartOnSuspend)
-        ZIRK_TRY(restartDriver());
-    else
+    bool isStarted = false;
+    if (!mOutput->mDescription.restartOnSuspend)
     {
         const RebuildScope rebuild(this);
-        ZIRK_TRY(mOutput->start());
+        isStarted = mOutput->start() == ZIRK_OK;
     }
+    if (!isStarted) // a device that is not back yet is looked for from now on, as after any other loss
+        ZIRK_TRY(restartDriver());
     if (mOutput->mDescription.mixersuspend)
         ZIRK_TRY(mOutput->mDescription.mixersuspend(mOutput->state(), false));
     ZIRK_TRY(suspendRecordings(false));

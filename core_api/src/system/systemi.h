@@ -201,6 +201,7 @@ public:
                                            bool *network) override;
     ZIRK_EXPORT ZIRK_RESULT createMemoryFile(File **file);
     ZIRK_RESULT stopSound(SoundI *sound) override;
+    bool isOpeningFrom(const void *hostData); // a sound in the background; see SoundI::mHostData
 
     // --- Plugins: systemi_plugins.cpp
     // Registers what is built in, when that was not done yet.
@@ -291,6 +292,7 @@ private:
     ZIRK_RESULT prepareDriverQuery();
     ZIRK_RESULT updateDriver(bool fromUpdate);
     ZIRK_RESULT checkDeviceList(bool fromUpdate);
+    void leaveSilence();
     ZIRK_RESULT followDeviceList();
     const OutputDescription &wantedOutput();
     ZIRK_RESULT searchDevices(const OutputDescription &wanted);

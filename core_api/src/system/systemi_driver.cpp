@@ -360,6 +360,8 @@ ZIRK_RESULT SystemI::updateDriver(bool fromUpdate)
     ZIRK_REQUIRE(fromUpdate, ZIRK_OK);
     if (change.mCheckDriver.exchange(false))
         ZIRK_TRY(followDeviceList());
+    else
+        leaveSilence();
     if (mOutput->mResetRequested)
         ZIRK_TRY(restartDriver());
     return ZIRK_OK;
@@ -390,6 +392,20 @@ ZIRK_RESULT SystemI::checkDeviceList(bool fromUpdate)
 bool SystemI::hostFollowsDevices() const
 {
     return mSystemCallback && (mSystemCallbackMask & ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
+}
+
+// An output that nobody can look for in the background is tried again now and then while silence stands in for it.
+void SystemI::leaveSilence()
+{
+    const uint32_t now = nowMs();
+    if (mOutputType != ZIRK_OUTPUTTYPE_NOSOUND)
+        mSearchPauseMs = kFirstSearchPauseMs;
+    else if (now - mLastSearchMs >= mSearchPauseMs)
+    {
+        mLastSearchMs = now;
+        mSearchPauseMs = std::clamp(2 * mSearchPauseMs, kFirstSearchPauseMs, kLongestSearchPauseMs);
+        setOutputInternal(mRequestedOutputType, mRequestedOutputHandle);
+    }
 }
 
 // Playback returns from silence when there is a device again. Else the host may look after it itself, or playback stays

@@ -2,7 +2,6 @@
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
 #include "runtime/give.h"
-#include "sound/asyncthread.h"
 #include "sound/soundgroupi.h"
 #include "sound/soundi.h"
 #include "system/systemi.h"
@@ -77,9 +76,8 @@ ZIRK_RESULT SystemI::playSound(SoundI *sound, ChannelGroupI *channelgroup, bool 
 {
     give(channel, nullptr);
     ZIRK_REQUIRE(sound, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(sound->openState() != ZIRK_OPENSTATE_ERROR || !sound->mAsyncData ||
-                     sound->mAsyncData->mResult == ZIRK_OK,
-                 sound->mAsyncData->mResult); // a host that waits until it is ready would wait for ever
+    ZIRK_REQUIRE(sound->openState() != ZIRK_OPENSTATE_ERROR || sound->result() == ZIRK_OK,
+                 sound->result()); // a host that waits until it is ready would wait for ever
     ZIRK_REQUIRE(sound->openState() == ZIRK_OPENSTATE_READY, ZIRK_ERR_NOT_YET_READY);
     ZIRK_REQUIRE(sound->mType != ZIRK_SOUND_TYPE_PLAYLIST, ZIRK_ERR_FORMAT);
 

@@ -23,6 +23,11 @@ ZIRK_RESULT SystemI::createStream(const char *nameOrData, unsigned int mode, con
     return createSound(nameOrData, mode | ZIRK_CREATESTREAM, exinfo, sound);
 }
 
+static const void *hostDataOf(const char *nameOrData, uint32_t mode, const ZIRK_CREATESOUNDEXINFO &info)
+{
+    return mode & (ZIRK_OPENMEMORY | ZIRK_OPENMEMORY_POINT) ? nameOrData : info.fileuserdata;
+}
+
 ZIRK_RESULT SystemI::createSound(const char *nameOrData, unsigned int mode, const ZIRK_CREATESOUNDEXINFO *exinfo,
                                  SoundI **sound)
 {
@@ -62,6 +67,7 @@ ZIRK_RESULT SystemI::createSound(const char *nameOrData, unsigned int mode, cons
     unsigned int bufferSize = 0, bufferUnit = 0;
     ZIRK_TRY(getStreamBufferSize(&bufferSize, &bufferUnit));
     ZIRK_TRY(createSoundInternal(nameOrData, mode, bufferSize, bufferUnit, exinfo ? &info : nullptr, sound));
+    (*sound)->mHostData = hostDataOf(nameOrData, mode, info);
     return group ? (*sound)->setSoundGroup(group) : ZIRK_OK;
 }
 
@@ -114,6 +120,7 @@ ZIRK_RESULT SystemI::queueSound(const char *nameOrData, uint32_t mode, const ZIR
 
     made->mSystem = this;
     made->mMode = mode;
+    made->mHostData = hostDataOf(nameOrData, mode, info ? *info : ZIRK_CREATESOUNDEXINFO{});
     made->setUserData(info ? info->userdata : nullptr);
     ZIRK_TRY(made->setSoundGroup(group));
     made->mAsyncData = record.release();
@@ -125,6 +132,15 @@ ZIRK_RESULT SystemI::queueSound(const char *nameOrData, uint32_t mode, const ZIR
         *sound = nullptr;
     }
     return result;
+}
+
+bool SystemI::isOpeningFrom(const void *hostData)
+{
+    SystemCrit lock(this, CRIT_SOUNDGROUP);
+    for (const SoundI *sound : mSounds)
+        if (hostData && sound->mHostData == hostData && sound->isOpening())
+            return true;
+    return false;
 }
 
 // --- Files

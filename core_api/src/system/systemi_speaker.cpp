@@ -8,10 +8,12 @@ ZIRK_RESULT SystemI::setSpeakerMode(ZIRK_SPEAKERMODE speakermode, int rawSpeaker
     ZIRK_CHECK(speakermode < ZIRK_SPEAKERMODE_MAX);
     if (speakermode == ZIRK_SPEAKERMODE_DEFAULT)
     {
-        // Raw only when the host asks for it: there sounds have no place.
-        const bool isRaw = mOutput->mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
-        mSpeakerMode = isRaw ? ZIRK_SPEAKERMODE_STEREO : mOutput->mSpeakerMode;
-        mSpeakerModeChannels = isRaw ? 2 : mOutput->mChannels;
+        // Raw and mono only when the host asks for them: there sounds have no place, and a headset in a call becomes a
+        // stereo device later.
+        const bool isFlat =
+            mOutput->mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mOutput->mSpeakerMode == ZIRK_SPEAKERMODE_MONO;
+        mSpeakerMode = isFlat ? ZIRK_SPEAKERMODE_STEREO : mOutput->mSpeakerMode;
+        mSpeakerModeChannels = isFlat ? 2 : mOutput->mChannels;
     }
     else
     {

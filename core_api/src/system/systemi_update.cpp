@@ -13,6 +13,8 @@
 
 #include <algorithm>
 
+constexpr uint32_t kStreamPauseMs = 10; // of the stream thread
+
 ZIRK_RESULT SystemI::update()
 {
     return updateInternal(!mMixerSuspended && !isMixing());
@@ -38,7 +40,8 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
         listener.mMoved = listener.mRotated = false;
     mGeometryChanged = false;
 
-    if (mOutput && !mMixerSuspended && !isMixing())
+    const bool isTimeStopped = mMixesInUpdate && mTimeStops > 0;
+    if (mOutput && !mMixerSuspended && !isMixing() && !isTimeStopped)
     {
         mUpdateMeter.setPaused(true);
         const ZIRK_RESULT result = mOutput->update();
@@ -239,7 +242,9 @@ ZIRK_RESULT SystemI::streamThread(void *system)
 {
     SystemI *const self = static_cast<SystemI *>(system);
     self->mHasStreams.wait(false);
-    return self->measureStreams();
+    const ZIRK_RESULT result = self->measureStreams();
+    self->mBlockMixed.wait(kStreamPauseMs);
+    return result;
 }
 
 ZIRK_RESULT SystemI::measureStreams()
@@ -258,6 +263,7 @@ ZIRK_RESULT SystemI::updateStreams()
             mStreamNext = mStreamVoiceList.next(voice);
         return voice;
     };
+    bool hasShortRings = false;
     SystemCrit list(this, CRIT_STREAM_LIST);
     for (ChannelStream *voice = go(mStreamVoiceList.first()); voice; voice = go(mStreamNext))
     {
@@ -266,10 +272,14 @@ ZIRK_RESULT SystemI::updateStreams()
         {
             SystemCrit update(this, CRIT_STREAM_UPDATE);
             if (mStreamCurrent == voice && !voice->mFinished)
+            {
+                hasShortRings |= voice->hasShortRing();
                 voice->updateStream();
+            }
         }
         list.enter();
     }
+    mHasShortRings = hasShortRings;
     markFinishedStreams();
     mHasStreams = mStreamSoundList.first() || mCloses;
     return ZIRK_OK;

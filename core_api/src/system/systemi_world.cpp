@@ -7,12 +7,12 @@
 #include "runtime/give.h"
 #include "runtime/live_objects.h"
 #include "system/systemi.h"
+#include "zirk_units.h"
 
 #include <cmath>
 
 constexpr float kLeastWeight = 0.001f; // of a zone that counts
 constexpr uint64_t kFadeOutBlocks = 2;
-constexpr int kReverbDryLevel = 12; // the parameter behind those of ZIRK_REVERB_PROPERTIES
 
 ZIRK_RESULT SystemI::setReverbProperties(int instance, const ZIRK_REVERB_PROPERTIES *prop)
 {
@@ -37,9 +37,10 @@ ZIRK_RESULT SystemI::setReverbPropertiesInternal(int instance, const ZIRK_REVERB
     else if (instance == mAdvancedSettings.reverb3Dinstance && !mReverb3DList.isEmpty() && !force)
         return ZIRK_OK;
 
-    static_assert(sizeof(ZIRK_REVERB_PROPERTIES) == kReverbDryLevel * sizeof(float));
+    constexpr int kProperties = sizeof(ZIRK_REVERB_PROPERTIES) / sizeof(float);
+    static_assert(kProperties == ZIRK_DSP_SFXREVERB_DRY_LEVEL); // which comes behind them
     const float *values = &properties->DecayTime;
-    for (int i = 0; i < kReverbDryLevel; ++i)
+    for (int i = 0; i < kProperties; ++i)
         ZIRK_TRY(mReverb[instance]->setParameterFloat(i, values[i]));
     return ZIRK_OK;
 }
@@ -53,7 +54,8 @@ ZIRK_RESULT SystemI::createReverb(int instance)
         int channels = 0;
         ZIRK_TRY(getSpeakerModeChannels(mSpeakerMode, &channels));
         ZIRK_TRY(unit->setChannelFormat(0, channels, mSpeakerMode));
-        ZIRK_TRY(unit->setParameterFloat(kReverbDryLevel, -80)); // the dry sound has its own way to the mix
+        ZIRK_TRY(
+            unit->setParameterFloat(ZIRK_DSP_SFXREVERB_DRY_LEVEL, -80)); // the dry sound has its own way to the mix
         return mMasterChannelGroup->mDSPTail->addBranch(unit);
     };
     if (const ZIRK_RESULT result = connect(); result != ZIRK_OK)

@@ -23,25 +23,29 @@ ZIRK_API ZIRK_RESULT ZIRK_System_Create(ZIRK_SYSTEM **system, unsigned int heade
     ZIRK_REQUIRE(system, ZIRK_ERR_BAD_ARGUMENT);
     *system = nullptr;
 
-    uint32_t slot = 0;
-    while (slot < ZIRK_SYSTEMI_MAX && gGlobal.mSystem[slot])
-        ++slot;
-    ZIRK_REQUIRE(slot < ZIRK_SYSTEMI_MAX, ZIRK_ERR_NO_MEMORY);
     Owned<SystemI> created = make<SystemI>();
     ZIRK_REQUIRE(created, ZIRK_ERR_NO_MEMORY);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, nullptr, "ZIRK_System_Create",
              "Header version = %x.%02x.%02x. Current version = %x.%02x.%02x.\n", VERSION_PARTS(headerversion),
              VERSION_PARTS(ZIRK_VERSION));
     ZIRK_TRY(gGlobal.incRef());
-    const ZIRK_RESULT result = created->prepare(slot);
-    if (result != ZIRK_OK)
+    ZIRK_RESULT result = ZIRK_ERR_NO_MEMORY;
+    for (uint32_t slot = 0; slot < ZIRK_SYSTEMI_MAX && result != ZIRK_OK; ++slot)
     {
-        gGlobal.decRef();
-        return result;
+        if (gGlobal.mIsTaken[slot].exchange(true))
+            continue;
+        result = created->prepare(slot);
+        if (result != ZIRK_OK)
+        {
+            gGlobal.mIsTaken[slot] = false;
+            break;
+        }
+        *system = created->mHandle;
+        gGlobal.mSystem[slot] = created.release();
     }
-    *system = created->mHandle;
-    gGlobal.mSystem[slot] = created.release();
-    return ZIRK_OK;
+    if (result != ZIRK_OK)
+        gGlobal.decRef();
+    return result;
 }
 
 ZIRK_API ZIRK_RESULT ZIRK_Memory_Initialize(void *poolmem, int poollen, ZIRK_MEMORY_ALLOC_CALLBACK useralloc,

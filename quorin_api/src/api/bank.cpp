@@ -17,15 +17,6 @@ ZIRK_RESULT startLoad(uint32_t handle, const BankSource &source, uint32_t flags)
     return ZIRK_ERR_BAD_HANDLE;
 }
 
-// Copies that were made for the load go when there is no handle for it.
-ZIRK_RESULT addBank(Manager &manager, BankSource source, uint32_t *bank)
-{
-    const ZIRK_RESULT result = manager.addBank(bank);
-    if (result != ZIRK_OK)
-        source.freeCopies();
-    return result;
-}
-
 struct LoadBankFile : Command<"System::loadBankFile", Kind::Bank>
 {
     uint32_t flags;
@@ -46,7 +37,8 @@ struct LoadBankMemory : Command<"System::loadBankMemory", Kind::Bank>
     uint32_t flags;
     uint32_t bank;
 
-    ZIRK_RESULT onCall(Manager &manager)
+    // A copy may take long.
+    ZIRK_RESULT beforeCall()
     {
         ZIRK_ASSERT(buffer, ZIRK_ERR_BAD_ARGUMENT);
         if (mode == ZIRK_QUORIN_LOAD_MEMORY_POINT && uintptr_t(buffer) % ZIRK_QUORIN_LOAD_MEMORY_ALIGNMENT)
@@ -63,8 +55,10 @@ struct LoadBankMemory : Command<"System::loadBankMemory", Kind::Bank>
             buffer = BankSource::copyMemory(buffer, uint32_t(length));
             ZIRK_ASSERT_TEXT(buffer, "bufferCopy", ZIRK_ERR_NO_MEMORY);
         }
-        return addBank(manager, source(), &bank);
+        return ZIRK_OK;
     }
+    void onRefused() { source().freeCopies(); }
+    ZIRK_RESULT onCall(Manager &manager) { return manager.addBank(&bank); }
     ZIRK_RESULT onUpdate(Manager &) { return startLoad(bank, source(), flags); }
 
 private:
@@ -114,7 +108,7 @@ struct LoadBankCustom : Command<"System::loadBankCustom", Kind::Bank>
     uint32_t flags;
     uint32_t bank;
 
-    ZIRK_RESULT onCall(Manager &manager)
+    ZIRK_RESULT beforeCall()
     {
         ZIRK_ASSERT(info.opencallback && info.closecallback && info.readcallback && info.seekcallback,
                     ZIRK_ERR_BAD_ARGUMENT);
@@ -124,8 +118,10 @@ struct LoadBankCustom : Command<"System::loadBankCustom", Kind::Bank>
             info.userdata = BankSource::copyUserData(info.userdata, info.userdatalength);
             ZIRK_ASSERT_TEXT(info.userdata, "newUserData", ZIRK_ERR_NO_MEMORY);
         }
-        return addBank(manager, source(), &bank);
+        return ZIRK_OK;
     }
+    void onRefused() { source().freeCopies(); }
+    ZIRK_RESULT onCall(Manager &manager) { return manager.addBank(&bank); }
     ZIRK_RESULT onUpdate(Manager &) { return startLoad(bank, source(), flags); }
 
 private:
@@ -162,20 +158,27 @@ struct Unload : Command<"Bank::unload">
 
 // --- Loads that the host waits for
 
-// The result of its load. One that has failed goes.
+// The result of its load. One that has failed goes. What others load meanwhile is their affair.
 ZIRK_RESULT waitForBank(AsyncManager &manager, uint32_t handle)
 {
-    manager.flush(false); // what other calls have asked for may fail
-    const ZIRK_RESULT result = locked(handle,
-                                      [handle]
-                                      {
-                                          const ShadowBank *shadow = findObject<ShadowBank>(handle);
-                                          return shadow ? shadow->mLoadResult : ZIRK_ERR_BAD_HANDLE;
-                                      });
+    ZIRK_RESULT result;
+    const auto hasEnded = [&]
+    {
+        bool is = true; // also when somebody has unloaded it
+        const auto look = [&]
+        {
+            const ShadowBank *shadow = findObject<ShadowBank>(handle);
+            is = !shadow || shadow->hasEnded();
+            return shadow ? shadow->mLoadResult : ZIRK_ERR_BAD_HANDLE;
+        };
+        result = locked(handle, look);
+        return is;
+    };
+    manager.updateUntil(hasEnded);
     if (result == ZIRK_OK)
         return ZIRK_OK;
-    locked(handle, [handle] { return run<Unload>(handle); });
-    manager.flush(false);
+    if (locked(handle, [handle] { return run<Unload>(handle); }) == ZIRK_OK)
+        manager.updateUntil([handle] { return !isAlive<ShadowBank>(objectOf<void>(handle)); });
     return result;
 }
 
@@ -508,9 +511,7 @@ ZIRK_RESULT Quorin::Bank::unload()
 ZIRK_RESULT Quorin::Bank::getLoadingState(ZIRK_QUORIN_LOADING_STATE *state)
 {
     const ZIRK_RESULT result = CALL(::getLoadingState, state);
-    if (result == ZIRK_ERR_BAD_HANDLE && state)
-        *state = ZIRK_QUORIN_LOADING_STATE_UNLOADED;
-    return result;
+    return orUnloaded(result, state);
 }
 ZIRK_RESULT Quorin::Bank::loadSampleData()
 {
@@ -522,7 +523,8 @@ ZIRK_RESULT Quorin::Bank::unloadSampleData()
 }
 ZIRK_RESULT Quorin::Bank::getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE *state)
 {
-    return CALL(::getSampleLoadingState, state);
+    const ZIRK_RESULT result = CALL(::getSampleLoadingState, state);
+    return orUnloaded(result, state);
 }
 ZIRK_RESULT Quorin::Bank::getEventCount(int *count)
 {

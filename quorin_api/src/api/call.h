@@ -157,19 +157,26 @@ template <class Parameter, class Argument> Parameter passOn(const Argument &argu
         return argument;
 }
 
+// The first argument that the host must not leave out, or -1. All are looked at: an answer is 0 whatever else is wrong.
+template <class... Complete> int findRefused(Complete... isComplete)
+{
+    int index = 0, refused = -1;
+    (..., (refused = refused < 0 && !isComplete ? index : refused, ++index));
+    return refused;
+}
+
 template <class Object, class... P, class Method, class... Args>
 ZIRK_RESULT askObject(bool isLocked, Method method, const HostCall &call, const Args &...args)
 {
-    int index = -1;
-    const bool isComplete = (... && (++index, prepare<P>(args)));
+    const int refused = findRefused(prepare<P>(args)...);
     const auto work = [&]
     {
         Object *object = findObject<Object>(call.handle);
         return object ? std::invoke(method, *object, passOn<P>(args)...) : ZIRK_ERR_BAD_HANDLE;
     };
     ZIRK_RESULT result;
-    if (!isComplete)
-        result = refuse(call, index);
+    if (refused >= 0)
+        result = refuse(call, refused);
     else if (isLocked)
         result = locked(call.handle, work);
     else
@@ -222,14 +229,34 @@ template <class T> void giveHandle(uint32_t handle, T **host)
     *host = objectOf<T>(handle);
 }
 
+// A command that has much to do for the call, or to check, does it without the lock, which everybody wants: in
+// beforeCall. After a failure onRefused takes it back.
 template <class C, class... Args> ZIRK_RESULT call(const HostCall &call, const Args &...args)
 {
+    constexpr bool isPrepared = requires(C fields)
+    {
+        fields.beforeCall();
+    };
     Queued<C> command(call.handle);
     const auto fields = argumentsOf(command.fields);
-    int index = -1;
-    const bool isComplete = std::apply([&](auto &...each) { return (... && (++index, accept(each, args))); }, fields);
+    const int refused = std::apply([&](auto &...each) { return findRefused(accept(each, args)...); }, fields);
     const auto work = [&] { return runCommand(command.trimmed()); };
-    const ZIRK_RESULT result = isComplete ? locked(call.handle, work) : refuse(call, index);
+    ZIRK_RESULT result = refused < 0 ? ZIRK_OK : refuse(call, refused);
+    if constexpr (isPrepared)
+    {
+        if (result == ZIRK_OK)
+            result = locked(call.handle, [] { return ZIRK_OK; });
+        if (result == ZIRK_OK)
+            result = command.fields.beforeCall();
+        if (result == ZIRK_OK)
+        {
+            result = locked(call.handle, work);
+            if (result != ZIRK_OK)
+                command.fields.onRefused();
+        }
+    }
+    else if (result == ZIRK_OK)
+        result = locked(call.handle, work);
     if (result != ZIRK_OK)
         return fail(result, C::kKind, call, args...);
     std::apply([&](auto &...each) { (giveHandle(each, args), ...); }, fields);

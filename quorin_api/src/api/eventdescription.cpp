@@ -133,7 +133,8 @@ ZIRK_RESULT Quorin::EventDescription::unloadSampleData()
 }
 ZIRK_RESULT Quorin::EventDescription::getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE *state)
 {
-    return CALL(::getSampleLoadingState, state);
+    const ZIRK_RESULT result = CALL(::getSampleLoadingState, state);
+    return orUnloaded(result, state);
 }
 ZIRK_RESULT Quorin::EventDescription::getLength(int *length)
 {

@@ -75,6 +75,8 @@ ZIRK_RESULT ShadowEventDescription::adopt(EventInstance &instance, uint32_t *han
     Owned<ShadowEventInstance> shadow;
     ZIRK_TRY(makeInstance(&shadow));
     *handle = shadow->mHandle;
+    shadow->m3DAttributes = instance.state3D().attributes;
+    shadow->mListenerMask = instance.state3D().listenerMask;
     shadow.release()->link(instance);
     return instance.fireCreatedCallback();
 }

@@ -11,7 +11,7 @@ class ShadowEventInstance;
 struct ShadowParameter : Handled<Kind::ParameterInstance>
 {
     ShadowEventInstance *instance = nullptr;
-    const ParameterModel *model = nullptr;
+    Held<const ParameterModel> model; // the event may have lost it with a bank
     float value = 0;
 };
 
@@ -99,7 +99,7 @@ public:
     // --- For the event that plays.
     uint32_t handle() const override { return mHandle; }
     void setPlaybackState(uint32_t state) override { mState = state; }
-    ZIRK_RESULT applyParameters() override;
+    ZIRK_RESULT applySettings() override;
     void unlink() override;
     void onDestroyed() override;
     uint32_t callbackMask() const override { return mCallbackMask; }
@@ -167,6 +167,14 @@ template <> inline EventInstance *findObject<EventInstance>(uint32_t handle)
 {
     const ShadowEventInstance *shadow = findObject<ShadowEventInstance>(handle);
     return shadow ? shadow->playing() : nullptr;
+}
+
+// What a failed question leaves behind: of what is gone, nothing is loaded.
+inline ZIRK_RESULT orUnloaded(ZIRK_RESULT result, ZIRK_QUORIN_LOADING_STATE *state)
+{
+    if (result != ZIRK_OK && state && *state == ZIRK_QUORIN_LOADING_STATE_UNLOADING)
+        *state = ZIRK_QUORIN_LOADING_STATE_UNLOADED;
+    return result;
 }
 
 ZIRK_RESULT describeParameter(const ParameterModel &model, ZIRK_QUORIN_PARAMETER_ID id, bool isGlobal,

@@ -68,9 +68,10 @@ void ShadowEventInstance::onDestroyed()
     PoolDelete()(this);
 }
 
-ZIRK_RESULT ShadowEventInstance::applyParameters()
+ZIRK_RESULT ShadowEventInstance::applySettings()
 {
     const AsyncManager::HostScope lock(*mDescription.manager().mAsyncManager);
+    mPlaying->set3DAttributes(m3DAttributes);
     for (const ShadowParameter &each : mParameters)
         if (!each.model->isReadOnly(true) && !each.model->isBuiltInKind())
             if (ParameterInstance *parameter = mPlaying->findParameterByModel(each.model->mID))

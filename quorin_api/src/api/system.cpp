@@ -134,8 +134,12 @@ ZIRK_RESULT release(Manager &manager)
                 ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "system_release",
                          "Failed to call %s during system release (Error code %d)\n", step, int(result));
         };
+        manager.refuseBanks(); // another thread may go on loading them
         Quorin::System *system = objectOf<Quorin::System>(manager.handle());
         check("stopRecordCommands", system->stopCommandCapture());
+        ZIRK::ChannelGroup *all;
+        if (manager.mSystem->getMasterChannelGroup(&all) == ZIRK_OK)
+            check("stop", all->stop()); // also what the host plays itself, out of a bank perhaps
         manager.mAsyncManager->removeSources();
         check("unloadAll", system->unloadAll());
         check("flushCommands", manager.mAsyncManager->flush(false));

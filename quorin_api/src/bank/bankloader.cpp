@@ -32,10 +32,17 @@ ZIRK_RESULT BankLoader::init(ZIRK::System *system, bool asynchronous)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT BankLoader::release()
+ZIRK_RESULT BankLoader::release(bool mayWait)
 {
     if (!mSystem)
         return ZIRK_OK;
+    if (!mayWait)
+    {
+        const CritScope lock(mLock);
+        mGivesUp = true;
+        if (mFile)
+            mFile->giveUp();
+    }
     if (!mIsAsynchronous)
     {
         while (!mRequests.isEmpty())
@@ -59,6 +66,7 @@ ZIRK_RESULT BankLoader::queueBank(const BankLoadEntry &request, bool atFront)
     ZIRK_REQUIRE(entry, ZIRK_ERR_NO_MEMORY);
     static_cast<BankLoadEntry &>(*entry) = request;
     mPending.fetch_add(1);
+    mUnread.fetch_add(1);
     {
         const CritScope lock(mLock);
         if (atFront)
@@ -110,9 +118,10 @@ bool BankLoader::processNextEntry()
     if (entry->kind == BankLoadEntry::Quit)
         return false;
     if (entry->kind == BankLoadEntry::Load)
-        entry->result = serializeBank(*entry->bank, mSystem);
+        entry->result = serializeBank(*entry->bank, mSystem, this);
     const CritScope lock(mLock);
     mResults.pushBack(entry);
+    mUnread.fetch_sub(1);
     return true;
 }
 
@@ -166,18 +175,32 @@ static ZIRK_RESULT readBank(RuntimeBankModel &bank, File &file, uint32_t size)
     }
 }
 
-ZIRK_RESULT BankLoader::serializeBank(RuntimeBankModel &bank, ZIRK::System *system)
+ZIRK_RESULT BankLoader::setFile(File *file)
+{
+    const CritScope lock(mLock);
+    ZIRK_REQUIRE(!mGivesUp || !file, ZIRK_ERR_FILE_LOAD);
+    mFile = file;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT BankLoader::serializeBank(RuntimeBankModel &bank, ZIRK::System *system, BankLoader *loader)
 {
     Owned<File> file;
-    const ZIRK_RESULT opened = bank.mFile.openFile(system, &file);
-    ZIRK_REQUIRE(opened == ZIRK_OK, opened);
+    ZIRK_RESULT result = bank.mFile.createFile(system, &file);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    if (loader)
+        ZIRK_TRY(loader->setFile(file.get()));
+    result = bank.mFile.openFile(*file);
     file->setFileCategory(FILE_CATEGORY_OTHER);
     uint32_t size = 0;
-    ZIRK_RESULT result = file->getSize(&size);
+    if (result == ZIRK_OK)
+        result = file->getSize(&size);
     if (result == ZIRK_OK)
         result = checkFormat(*file, size);
     if (result == ZIRK_OK)
         result = readBank(bank, *file, size);
+    if (loader)
+        loader->setFile(nullptr);
     file->close();
     return result;
 }

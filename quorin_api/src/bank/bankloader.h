@@ -24,8 +24,9 @@ class BankLoader
 public:
     ~BankLoader();
     ZIRK_RESULT init(ZIRK::System *system, bool asynchronous);
-    // Does all that was queued before it returns. The results stay.
-    ZIRK_RESULT release();
+    bool isInitialized() const { return mSystem; }
+    // Does all that was queued before it returns, or gives it up. The results stay.
+    ZIRK_RESULT release(bool mayWait = true);
 
     // Between this call and its return through popResult nobody else touches the bank.
     ZIRK_RESULT queueBank(const BankLoadEntry &entry, bool atFront = false);
@@ -34,9 +35,11 @@ public:
     // Once for each result, when all has been done with it.
     void decrementPendingCount() { mPending.fetch_sub(1); }
     bool isBusy() const { return mPending > 0; }
-    void update(); // without a thread: does one request
+    bool isReading() const { return mUnread > 0; } // a result is still to come
+    void update();                                 // without a thread: does one request
 
-    static ZIRK_RESULT serializeBank(RuntimeBankModel &bank, ZIRK::System *system);
+    // `loader`, which may be null, can end it.
+    static ZIRK_RESULT serializeBank(RuntimeBankModel &bank, ZIRK::System *system, BankLoader *loader = nullptr);
 
 private:
     struct Entry : BankLoadEntry, ListNode<Entry>
@@ -44,13 +47,17 @@ private:
     };
     static ZIRK_RESULT threadLoop(void *loader);
     bool processNextEntry(); // false for the last one
+    ZIRK_RESULT setFile(File *file);
 
     ZIRK::System *mSystem = nullptr;
     bool mIsAsynchronous = false;
-    OwnedCrit mLock; // guards the lists
+    OwnedCrit mLock;       // guards the next three
+    File *mFile = nullptr; // that is read now
+    bool mGivesUp = false;
     IntrusiveList<Entry> mRequests, mResults;
     ZIRK_OS_SEMAPHORE *mWork = nullptr; // counts requests
     Entry mQuit;
     std::atomic<int> mPending = 0;
+    std::atomic<int> mUnread = 0;
     Thread mThread;
 };

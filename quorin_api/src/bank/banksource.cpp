@@ -2,6 +2,7 @@
 
 #include "file/file.h"
 #include "runtime/debug.h"
+#include "runtime/os.h"
 #include "system/systemi.h"
 
 void *BankSource::copyMemory(const void *memory, uint32_t length)
@@ -131,6 +132,11 @@ BankFile::~BankFile()
         mSource.freeCopies();
 }
 
+const void *BankFile::hostData() const
+{
+    return mSource.memory ? mSource.memory : mCallbacks;
+}
+
 ZIRK_RESULT BankFile::setSource(const BankSource &source, const char *key)
 {
     mSource = source;
@@ -157,46 +163,55 @@ void BankFile::useCallbacks(ZIRK_CREATESOUNDEXINFO *info) const
     info->fileuserdata = mCallbacks ? mCallbacks : mSource.custom.userData;
 }
 
-ZIRK_RESULT BankFile::openFile(ZIRK::System *engine, Owned<::File> *file) const
+ZIRK_RESULT BankFile::createFile(ZIRK::System *engine, Owned<::File> *file) const
 {
     SystemI *system;
     ZIRK_TRY(SystemI::validate(engine, &system, nullptr));
     ::File *created = nullptr;
     bool isNetwork = false;
-    const char *name = "";
-    uint32_t length = 0;
     ZIRK_CREATESOUNDEXINFO info = {};
     info.cbsize = sizeof(info);
     switch (mSource.location)
     {
     case BankSource::File:
-        name = mSource.path;
-        ZIRK_TRY(system->createDiskFile(name, nullptr, &created, &isNetwork));
+        // A capture or a tool may have named it.
+        ZIRK_REQUIRE(!ZIRK_OS_File_IsSpecial(mSource.path), ZIRK_ERR_FILE_LOAD);
+        ZIRK_TRY(system->createDiskFile(mSource.path, nullptr, &created, &isNetwork));
         break;
     case BankSource::Memory:
     case BankSource::MemoryPoint:
         ZIRK_ASSERT_TEXT(mSource.memory, "bankSource->memory.buffer", ZIRK_ERR_INTERNAL_FAULT);
         ZIRK_ASSERT_TEXT(mSource.length > 0, "bankSource->memory.length > 0", ZIRK_ERR_INTERNAL_FAULT);
-        name = static_cast<const char *>(mSource.memory);
-        length = mSource.length;
         ZIRK_TRY(system->createMemoryFile(&created));
         break;
     case BankSource::Custom:
         useCallbacks(&info);
-        ZIRK_TRY(system->createDiskFile(name, &info, &created, &isNetwork));
+        ZIRK_TRY(system->createDiskFile("", &info, &created, &isNetwork));
         break;
     default:
         return ZIRK_ERR_INTERNAL_FAULT;
     }
-    Owned<::File> opened(created);
-    const ZIRK_RESULT result = opened->open(name, length, 0, nullptr);
-    if (result != ZIRK_OK)
-    {
-        if (mSource.location == BankSource::File)
-            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "RuntimeBankModel", "openFile", "Failed to open file '%s'\n", name);
-        return result;
-    }
-    *file = std::move(opened);
+    file->reset(created);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT BankFile::openFile(::File &file) const
+{
+    const bool isPath = mSource.location == BankSource::File;
+    const char *name = isPath ? mSource.path : mSource.memory ? static_cast<const char *>(mSource.memory) : "";
+    const ZIRK_RESULT result = file.open(name, mSource.memory ? mSource.length : 0, 0, nullptr);
+    if (result != ZIRK_OK && isPath)
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "RuntimeBankModel", "openFile", "Failed to open file '%s'\n", name);
+    return result;
+}
+
+ZIRK_RESULT BankFile::openFile(ZIRK::System *engine, Owned<::File> *file) const
+{
+    Owned<::File> created;
+    ZIRK_TRY(createFile(engine, &created));
+    const ZIRK_RESULT result = openFile(*created);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    *file = std::move(created);
     return ZIRK_OK;
 }
 
@@ -216,7 +231,8 @@ ZIRK_RESULT BankFile::getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundB
     exinfo.inclusionlist = reinterpret_cast<int *>(uintptr_t(subsoundIndex) * 2 + 1); // a single one, in place
     exinfo.suggestedsoundtype = ZIRK_SOUND_TYPE_QPK;
     exinfo.encryptionkey = mKey;
-    exinfo.samplebankguid = &mNames[int(soundBankIndex) * UserCount + user];
+    if (user != Host)
+        exinfo.samplebankguid = &mNames[int(soundBankIndex) * UserCount + user];
     if (file)
     {
         SharedFile::use(file, &exinfo);

@@ -64,13 +64,14 @@ struct SoundInfo
 class BankFile
 {
 public:
-    // Who opens sounds. The engine keeps the name of a sample bank in a place that each of them has for itself.
+    // Who opens sounds. The engine keeps the name of a sample bank in a place that each of them has for itself. A host
+    // has none, as its sounds may still open when the bank has gone.
     enum User
     {
         SampleThread,
         Streams,
         Host,
-        UserCount
+        UserCount = Host
     };
 
     BankFile() = default;
@@ -82,10 +83,15 @@ public:
     ZIRK_RESULT setSource(const BankSource &source, const char *key);
     const BankSource &source() const { return mSource; }
     BankSource::Location location() const { return mSource.location; }
+    // What the bank owns of that with which a host opens sounds, or null.
+    const void *hostData() const;
 
     ZIRK_RESULT openFile(ZIRK::System *system, Owned<::File> *file) const;
-    // For createSound; the bank has to stay until the sound is open. `file`, an open file of the bank, saves opening it
-    // again, and has to stay as long as the sound reads. It may be null.
+    // The same in two steps, so that another thread can make an end of the second one.
+    ZIRK_RESULT createFile(ZIRK::System *system, Owned<::File> *file) const;
+    ZIRK_RESULT openFile(::File &file) const;
+    // For createSound; the bank has to stay until the sound is open, but for a host's. `file`, an open file of the
+    // bank, saves opening it again, and has to stay as long as the sound reads. It may be null.
     ZIRK_RESULT getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundBankIndex, uint32_t subsoundIndex, User user,
                              SoundInfo *info) const;
 

@@ -77,6 +77,13 @@ ZIRK_RESULT ResourceLoader::loadSample(WaveformSamples &owner, const WaveformSou
 ZIRK_RESULT ResourceLoader::queueSample(SampleInstance &sample, const WaveformSource *source)
 {
     sample.mSource = source ? *source : WaveformSource{};
+    if (const WaveformResourceModel *waveform = sample.mOwner.mModel)
+    {
+        const auto *loose = modelAs<const LooseWaveformResourceModel>(waveform);
+        ZIRK_TRY(sample.mWanted.mPath.set(loose ? loose->mPath.text() : nullptr));
+        sample.mWanted.mID = waveform->mID;
+        sample.mWanted.mLoadingMode = waveform->mLoadingMode;
+    }
     const CritScope lock(mLock);
     if (source && !source->isSomewhere())
     {
@@ -124,11 +131,12 @@ ZIRK_RESULT ResourceLoader::trimIdleSamples()
 ZIRK_RESULT ResourceLoader::unloadSample(SampleInstance &sample)
 {
     CritScope lock(mLock);
+    ZIRK_REQUIRE(sample.mState != LoadState::Dropped, ZIRK_OK);
     if (sample.mState != LoadState::Loading)
         return dropData(sample, lock);
-    sample.mState = LoadState::Cancelled;
+    sample.mState = sample.mIsInBank ? LoadState::Cancelled : LoadState::Dropped;
     lock.leave();
-    return ZIRK_OS_Semaphore_Wait(mCancelled);
+    return sample.mIsInBank ? ZIRK_OS_Semaphore_Wait(mCancelled) : ZIRK_OK;
 }
 
 // The last one takes its waveform with it. Whoever lets it go may hold locks that the loader needs to finish.
@@ -137,7 +145,7 @@ ZIRK_RESULT ResourceLoader::destroySample(SampleInstance &sample)
     WaveformSamples *owner = &sample.mOwner;
     ZIRK_RESULT result = ZIRK_OK;
     CritScope lock(mLock);
-    if (sample.mState == LoadState::Loading)
+    if (sample.mState == LoadState::Loading || sample.mState == LoadState::Dropped)
     {
         IntrusiveList<SampleInstance, InWaveform>::unlink(&sample);
         sample.mState = LoadState::Abandoned;
@@ -187,8 +195,7 @@ ZIRK_RESULT ResourceLoader::update(bool processAll)
 
 bool ResourceLoader::isWanted(const RuntimeBankModel *bank) const
 {
-    // Files of their own may belong to models that the bank takes along.
-    const auto isOf = [bank](const RuntimeBankModel *source) { return !bank || !source || source == bank; };
+    const auto isOf = [bank](const RuntimeBankModel *source) { return !bank || source == bank; };
     if (mIsInBatch && isOf(mBatchBank))
         return true;
     for (const auto *list : {&mNew, &mQueue})
@@ -206,10 +213,38 @@ ZIRK_RESULT ResourceLoader::flushBank(const RuntimeBankModel *bank)
         CritScope lock(mLock);
         if (!isWanted(bank))
             break;
-        mIsAwaited = true;
-        lock.leave();
-        ZIRK_TRY(ZIRK_OS_Semaphore_Wait(mBatchDone));
+        ZIRK_TRY(waitForBatch(lock));
     }
+    return destroyIdleOf(bank);
+}
+
+ZIRK_RESULT ResourceLoader::forgetBank(const RuntimeBankModel &bank)
+{
+    for (;;)
+    {
+        CritScope lock(mLock);
+        for (auto *list : {&mNew, &mQueue, &mBatch})
+            for (auto each = list->begin(); each.isValid();)
+                if (each->mSource.mBank == &bank)
+                    each.removeAndAdvance()->mState = LoadState::Unloaded;
+                else
+                    each.advance();
+        if (!mIsInBatch || mBatchBank != &bank)
+            break;
+        ZIRK_TRY(waitForBatch(lock));
+    }
+    return destroyIdleOf(&bank);
+}
+
+ZIRK_RESULT ResourceLoader::waitForBatch(CritScope &lock)
+{
+    mIsAwaited = true;
+    lock.leave();
+    return ZIRK_OS_Semaphore_Wait(mBatchDone);
+}
+
+ZIRK_RESULT ResourceLoader::destroyIdleOf(const RuntimeBankModel *bank)
+{
     for (SampleInstance *next, *each = mIdle.first(); each; each = next)
     {
         next = mIdle.next(each);
@@ -264,17 +299,15 @@ bool ResourceLoader::loadNextBatch()
     for (;;)
     {
         SampleInstance *sample;
-        const WaveformResourceModel *model;
         {
             const CritScope lock(mLock);
             sample = mBatch.first();
             if (!sample)
                 break;
             mBatch.unlink(sample);
-            sample->mState = LoadState::Loading;
-            model = sample->mOwner.mModel; // from now on the owner may go
+            sample->mState = LoadState::Loading; // from now on its owner may go
         }
-        loadOne(*sample, *model, file.get(), opened);
+        loadOne(*sample, file.get(), opened);
     }
     if (file)
         file->close();
@@ -298,14 +331,15 @@ static uint32_t bytesOf(ZIRK::Sound *sound)
     return sound->getLength(&bytes, unit) == ZIRK_OK && bytes != UINT32_MAX ? bytes : 0;
 }
 
-void ResourceLoader::loadOne(SampleInstance &sample, const WaveformResourceModel &model, File *file, ZIRK_RESULT result)
+void ResourceLoader::loadOne(SampleInstance &sample, File *file, ZIRK_RESULT result)
 {
     const MemoryTracking::ThreadOwnerScope charged(&sample.mOwner);
     ZIRK::Sound *sound = nullptr;
     ZIRK::Sound *subsound = nullptr;
     int count = 0;
     if (result == ZIRK_OK)
-        result = mSoundLoader->loadSound(model, sample.mIsInBank ? &sample.mSource : nullptr, file, 0, false, &sound);
+        result = mSoundLoader->loadSound(sample.mWanted, sample.mIsInBank ? &sample.mSource : nullptr, file, 0, false,
+                                         &sound);
     if (result == ZIRK_OK)
         result = sound->getNumSubSounds(&count);
     if (result == ZIRK_OK)
@@ -313,20 +347,19 @@ void ResourceLoader::loadOne(SampleInstance &sample, const WaveformResourceModel
     const uint32_t bytes = result == ZIRK_OK && subsound ? bytesOf(subsound) : 0;
     if (result != ZIRK_OK)
     {
-        const auto *loose = modelAs<const LooseWaveformResourceModel>(&model);
-        if (loose)
+        if (!sample.mIsInBank)
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ResourceLoader", "asyncLoadBatch",
-                     "Failed to load waveform '%s' (error %d)\n", loose->mPath.text(), int(result));
+                     "Failed to load waveform '%s' (error %d)\n", sample.mWanted.mPath.text(), int(result));
         else
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ResourceLoader", "asyncLoadBatch",
-                     "Failed to load waveform %s (error %d)\n", IDText(model.mID).text, int(result));
+                     "Failed to load waveform %s (error %d)\n", IDText(sample.mWanted.mID).text, int(result));
     }
 
     // From the moment that the state says so, the sample belongs to whoever waits for it.
     CritScope lock(mLock);
     const bool isCancelled = sample.mState == LoadState::Cancelled;
     const bool isAbandoned = sample.mState == LoadState::Abandoned;
-    if (isCancelled)
+    if (isCancelled || sample.mState == LoadState::Dropped)
         sample.mState = LoadState::Unloaded;
     else if (isAbandoned)
         PoolDelete()(&sample);

@@ -21,6 +21,8 @@ public:
     // bank.
     ZIRK_RESULT flushBank(const RuntimeBankModel *bank);
     ZIRK_RESULT flush() { return flushBank(nullptr); }
+    // For a bank that goes: nobody will hear what is still to be loaded of it. Waits for the one sample under way.
+    ZIRK_RESULT forgetBank(const RuntimeBankModel &bank);
 
     bool isBusy() const
     {
@@ -46,7 +48,9 @@ private:
 
     static ZIRK_RESULT threadLoop(void *loader);
     bool loadNextBatch(); // false when nothing is wanted
-    void loadOne(SampleInstance &sample, const WaveformResourceModel &model, File *file, ZIRK_RESULT opened);
+    void loadOne(SampleInstance &sample, File *file, ZIRK_RESULT opened);
+    ZIRK_RESULT waitForBatch(CritScope &lock);
+    ZIRK_RESULT destroyIdleOf(const RuntimeBankModel *bank);
     bool isWanted(const RuntimeBankModel *bank) const;
 
     ZIRK::System *mSystem = nullptr;

@@ -2,6 +2,7 @@
 
 #include "runtime/debug.h"
 #include "runtime/firstfailure.h"
+#include "runtime/os.h"
 #include "zirk.hpp"
 
 ZIRK_RESULT SoundLoader::init(ZIRK::System *system)
@@ -52,6 +53,7 @@ ZIRK_RESULT SoundLoader::loadSound(const WaveformResourceModel &waveform, const 
         const auto *loose = modelAs<const LooseWaveformResourceModel>(&waveform);
         ZIRK_REQUIRE(loose, ZIRK_ERR_NOT_SUPPORTED);
         info.nameOrData = loose->mPath.text();
+        ZIRK_REQUIRE(!ZIRK_OS_File_IsSpecial(info.nameOrData), ZIRK_ERR_FILE_LOAD);
         info.mode = mode | ZIRK_MPEG_SEARCH | ZIRK_ACCURATE_LENGTH;
         info.exinfo.cbsize = sizeof(info.exinfo);
     }

@@ -35,6 +35,7 @@ LoadingState SampleInstance::getLoadingState()
     switch (mState.load())
     {
     case LoadState::Unloaded:
+    case LoadState::Dropped:
     case LoadState::Idle:
         return LoadingState::Unloaded;
     case LoadState::Queued:
@@ -101,7 +102,8 @@ SampleInstance *WaveformSamples::findLoadedSample(BankTag bank, const WaveformSo
     SampleInstance *other = nullptr;
     for (SampleInstance *sample : mSamples)
     {
-        if (sample->mState == LoadState::Unloaded || sample->mState == LoadState::Error)
+        const LoadState state = sample->mState;
+        if (state == LoadState::Unloaded || state == LoadState::Dropped || state == LoadState::Error)
             continue;
         if (!*source || sample->mBankTag == getSourceBankTag(**source))
             return sample;

@@ -27,6 +27,7 @@ public:
         Queued,
         Loading,
         Cancelled, // while it loads: whoever wants it to go waits
+        Dropped,   // the same, but nobody waits: a file of its own may come from a tool that doesn't answer
         Completed,
         Error,
         Idle,     // loaded, and nobody uses it
@@ -57,7 +58,8 @@ private:
     const BankTag mBankTag;
     const bool mIsInBank; // else a file of its own
     const BankSource::Location mBankLocation;
-    WaveformSource mSource; // its bank is there as long as it is queued or loading
+    WaveformSource mSource;             // its bank is there as long as it is queued or loading
+    LooseWaveformResourceModel mWanted; // a copy: a live update may change the waveform meanwhile
     int mReferences = 0;
 
     std::atomic<LoadState> mState = LoadState::Unloaded; // written under the loader's lock

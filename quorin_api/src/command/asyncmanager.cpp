@@ -162,6 +162,12 @@ void AsyncManager::wakeIfIdle()
     ZIRK_OS_Semaphore_Signal(mWork);
 }
 
+void AsyncManager::hurry()
+{
+    if (mIsAsynchronous && mIsWaiting.exchange(false))
+        ZIRK_OS_Semaphore_Signal(mWork);
+}
+
 ZIRK_RESULT AsyncManager::threadLoop(void *manager)
 {
     AsyncManager *self = static_cast<AsyncManager *>(manager);
@@ -189,7 +195,7 @@ ZIRK_RESULT AsyncManager::threadLoop(void *manager)
 
 ZIRK_RESULT AsyncManager::update()
 {
-    ZIRK_REQUIRE(!isInPass(), ZIRK_ERR_WRONG_THREAD);
+    ZIRK_REQUIRE(mayWait(), ZIRK_ERR_WRONG_THREAD);
     const CritScope one(mUpdateLock);
     ZIRK_TRY(enterLock());
     mQueue.commit();
@@ -202,17 +208,26 @@ ZIRK_RESULT AsyncManager::update()
     return mLastResult;
 }
 
+AsyncManager::TimeStop::TimeStop(AsyncManager &manager) : mManager(manager)
+{
+    ++mManager.mRuntime.mCore->mTimeStops;
+}
+
+AsyncManager::TimeStop::~TimeStop()
+{
+    --mManager.mRuntime.mCore->mTimeStops;
+}
+
 ZIRK_RESULT AsyncManager::flush(bool waitForSamples)
 {
     ZIRK_REQUIRE(mayWait(), ZIRK_ERR_WRONG_THREAD);
     FirstFailure first;
     mLastResult = ZIRK_OK; // what happened before is not this flush's
-    const uint32_t before = mPasses;
     first.note(update());
+    const TimeStop stop(*this);
     // The pass that runs now may have begun before all was committed.
-    for (; mIsAsynchronous && mPasses - before < 2; ZIRK_OS_Time_Sleep(1))
-        if (mIsWaiting.exchange(false))
-            ZIRK_OS_Semaphore_Signal(mWork);
+    for (const uint32_t before = mPasses; mIsAsynchronous && mPasses - before < 2; ZIRK_OS_Time_Sleep(1))
+        hurry();
     first.note(mLastResult);
     while (mRuntime.isLoadingBanks() || (waitForSamples && mRuntime.isLoadingSamples()))
     {
@@ -377,6 +392,7 @@ ZIRK_RESULT AsyncManager::addPrinter(Owned<CommandPrinter> printer)
 
 Owned<CommandPrinter> AsyncManager::removePrinter(const CommandPrinter *printer)
 {
+    const HostScope lock(*this); // hosts ask whether there is one
     Owned<CommandPrinter> removed;
     for (int i = 0; i < mPrinters.count() && !removed; ++i)
         if (mPrinters[i].get() == printer)

@@ -71,11 +71,21 @@ public:
     ZIRK_RESULT enterLock();
     void leaveLock() { ZIRK_OS_CriticalSection_Leave(mLock.get()); }
 
-    // --- The host's side.
+    // --- The host's side. ZIRK_ERR_WRONG_THREAD where nobody may wait.
     ZIRK_RESULT update();
     // Returns when all that was asked for is done, with the first error of a pass.
     ZIRK_RESULT flush(bool waitForSamples);
-    // A pass waits for nobody, nor does a callback.
+    // Passes follow each other until that is so.
+    template <class Condition> void updateUntil(Condition isDone)
+    {
+        update();
+        for (const TimeStop stop(*this); !isDone(); update())
+        {
+            hurry();
+            ZIRK_OS_Time_Sleep(1);
+        }
+    }
+    // A pass waits for nobody, nor does a callback, be it one that reads a file.
     bool mayWait() const;
 
     // --- Commands, under the API lock. In a pass they are carried out at once: a callback can't wait for the next one.
@@ -140,11 +150,25 @@ public:
     };
 
 private:
+    // A call is an update, and then it waits. Meanwhile a mixer that works in updates stands still: how long the wait
+    // takes is nothing that an offline render should tell.
+    class TimeStop
+    {
+    public:
+        explicit TimeStop(AsyncManager &manager);
+        ~TimeStop();
+        TimeStop(const TimeStop &) = delete;
+
+    private:
+        AsyncManager &mManager;
+    };
+
     static ZIRK_RESULT systemCallback(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *thread, void *mustNotWait,
                                       void *manager);
     static ZIRK_RESULT threadLoop(void *manager);
     void onBlockMixed();
     void wakeIfIdle();
+    void hurry();
     ZIRK_RESULT runPass();
     ZIRK_RESULT processCommands();
     ZIRK_RESULT updateSources();

@@ -91,13 +91,13 @@ ZIRK_RESULT CommandInstrumentInstance::startEvent()
     }
     EventInstance *started;
     ZIRK_TRY(mSystem.createEventInstance(command().mTarget, &started));
-    started->release();                     // it plays to its end by itself
+    started->release(); // it plays to its end by itself
+    started->set3DAttributes(mEvent.state3D().attributes);
+    started->setListenerMask(mEvent.state3D().listenerMask);
     ZIRK_TRY(mSystem.startLater(*started)); // unless the host, who is told of it first, stops it
     if (mSystem.mHostSide)
         ZIRK_TRY(mSystem.mHostSide->onEventStarted(*started, mEvent));
     if (!(model->mFlags & EventModel::NoPreload))
         ZIRK_TRY(started->preloadSoundData());
-    started->set3DAttributes(mEvent.state3D().attributes);
-    started->setListenerMask(mEvent.state3D().listenerMask);
     return mSystem.forgetStart(*started) ? started->start() : ZIRK_OK;
 }

@@ -3,6 +3,7 @@
 #include "event/eventinstrument.h"
 #include "event/playbacksystem.h"
 #include "instrument/playlist.h"
+#include "model/registry.h"
 #include "playback/bus.h"
 #include "runtime/convert.h"
 #include "runtime/firstfailure.h"
@@ -84,6 +85,12 @@ bool EventInstance::isStill() const
     return mMasterTrack->isStill() || (mInputBus && mInputBus->isStill()) || (mParent && mParent->isStill());
 }
 
+// Or on its way into a pause.
+bool EventInstance::isPausing() const
+{
+    return mIsPaused || (mInputBus && mInputBus->isPaused());
+}
+
 // What begins while its bus is fading out into a pause waits until that has come.
 ZIRK_RESULT EventInstance::holdStart()
 {
@@ -119,7 +126,7 @@ ZIRK_RESULT EventInstance::startNow()
             ZIRK_TRY(mTimeline.seekTo(place->position, 0));
     }
     if (mShadow)
-        ZIRK_TRY(mShadow->applyParameters());
+        ZIRK_TRY(mShadow->applySettings());
     if (const ZIRK_RESULT result = prepareToStart())
     {
         refuseStart();
@@ -166,7 +173,7 @@ ZIRK_RESULT EventInstance::prepareToStart()
     mStartClock = clock();
     bool isGroupPaused; // by the host, who has the group
     ZIRK_TRY(group->getPaused(&isGroupPaused));
-    mIsPaused |= isGroupPaused;
+    mIsPaused |= isGroupPaused && !mMasterTrack->isPausing();
     ZIRK_TRY(mMasterTrack->setPausedAtOnce(true));
     for (ParameterLayoutInstance *layout : mLayouts)
         ZIRK_TRY(layout->refreshControllers());
@@ -316,8 +323,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
     FirstFailure result;
     if (mState3D.hasChanged || mSystem.mListeners.haveChanged())
         result.note(update3DAttributes());
-    if (!hasBegun())
-        result.note(holdStart());
+    result.note(followPause());
 
     const bool isFadingOut = mState == State::FadingOut || mState == State::Finishing;
     if (mIsPaused && mState != State::StopPending && !isFadingOut)
@@ -396,7 +402,7 @@ ZIRK_RESULT EventInstance::updateStopping()
     if (mState == State::Releasing && mModulators.allModulatorsFinished())
         ZIRK_TRY(endRelease());
     if (mState == State::FadingOut && mSystem.mMasterClock > mFadedOutClock)
-        setState(mIsPaused ? State::Finishing : State::WaitingForIdle);
+        setState(isPausing() || isStill() ? State::Finishing : State::WaitingForIdle); // no effect would ring out
     if (mState == State::WaitingForIdle)
     {
         mTimeLockedInstruments.clear();
@@ -429,7 +435,7 @@ ZIRK_RESULT EventInstance::stop(StopMode mode)
         // of what was stopped meanwhile.
         if (!hasBegun() || isStill())
             mode = StopMode_Immediate;
-        else if (mIsPaused && mode == StopMode_AllowFadeOut)
+        else if (isPausing() && mode == StopMode_AllowFadeOut)
             mode = StopMode_Quick;
     }
     if (mBusy > 0 && mode == StopMode_Immediate) // its own instruments are on the way
@@ -589,6 +595,26 @@ void EventInstance::forgetInputBus()
 {
     leaveLimits();
     mInputBus = nullptr;
+}
+
+ZIRK_RESULT EventInstance::regainInputBus()
+{
+    if (mInputBus || mParent || mSnapshot || !mSystem.mLookup->find(mModel.mInputBus))
+        return ZIRK_OK;
+    ZIRK_TRY(mSystem.acquireBusInstance(mModel.mInputBus, nullptr, &mInputBus));
+    ZIRK_TRY(mInputBus->channelGroup()->addGroup(mMasterTrack->channelGroup(), false));
+    mIsConnected = true;
+    ZIRK_TRY(refreshOutputRouting());
+    const bool counts = mState >= State::PreparingToStart && mState <= State::Playing;
+    return counts ? joinLimits() : ZIRK_OK;
+}
+
+ZIRK_RESULT EventInstance::returnSoundsFrom(const void *memory)
+{
+    const BusyScope busy(*this);
+    mTriggeredInstruments.destroyThoseFrom(memory);
+    mTimeLockedInstruments.destroyThoseFrom(memory);
+    return processReleaseQueue(true);
 }
 
 void EventInstance::forgetSnapshot(const SnapshotModel &model)

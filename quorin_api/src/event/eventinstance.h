@@ -128,6 +128,9 @@ public:
     bool leadsThrough(const BusInstance &bus) const;
     void forgetInputBus(); // it goes with its bank; the event plays on
     void forgetSnapshot(const SnapshotModel &model);
+    ZIRK_RESULT regainInputBus(); // it has come again
+    // The sounds that the host has lent out of a bank in memory, which goes.
+    ZIRK_RESULT returnSoundsFrom(const void *memory);
 
     ClockTime clock() const override;
     ClockTime scheduleDelay(bool forSeek) const override { return mTimeline.scheduleDelay(forSeek); }
@@ -246,6 +249,7 @@ private:
     ZIRK_RESULT prepareToStart();
     ZIRK_RESULT holdStart();
     bool hasBegun() const;
+    bool isPausing() const;
     bool isCoolingDown() const;
     bool mayStart();
     ZIRK_RESULT refuseStart();
@@ -281,6 +285,7 @@ private:
     ZIRK_RESULT tellPlace(std::span<EffectInstance *const> effects) const;
     bool isShiftedAbove() const;
     ZIRK_RESULT updateDoppler();
+    ZIRK_RESULT followPause();
     ZIRK_RESULT refreshDistanceRange();
     void refreshEstimatedAudibility();
     ZIRK_RESULT applyPitch();

@@ -49,12 +49,24 @@ ZIRK_RESULT EventInstance::init()
     ZIRK_TRY(mContainer->mInstances.pushBack(this));
     ++mContainer->mInstanceCount;
     ZIRK_TRY(mFactory.createPropertyInstances(*this));
+    // A damaged bank may name a bus of the mixer, which doesn't stay as long as the event.
+    const auto acquireTrack = [this](const Ref<BusModel> &id, BusInstance **track)
+    {
+        BusInstance *bus;
+        ZIRK_TRY(mSystem.acquireBusInstance(id, this, &bus));
+        const bool isOwn = bus->event() == this;
+        if (!isOwn)
+            mSystem.relinquishBusInstance(bus);
+        ZIRK_ASSERT_TEXT(isOwn, "bus->event() == this", ZIRK_ERR_INTERNAL_FAULT);
+        *track = bus;
+        return ZIRK_OK;
+    };
     for (const Ref<BusModel> &track : mModel.mTrackBuses)
     {
-        BusInstance *bus; // it belongs to the event
-        ZIRK_TRY(mSystem.acquireBusInstance(track, this, &bus));
+        BusInstance *bus;
+        ZIRK_TRY(acquireTrack(track, &bus));
     }
-    ZIRK_TRY(mSystem.acquireBusInstance(mModel.mMasterTrack, this, &mMasterTrack));
+    ZIRK_TRY(acquireTrack(mModel.mMasterTrack, &mMasterTrack));
     for (const Ref<ParameterLayoutModel> &layout : mModel.mParameterLayouts)
         ZIRK_TRY(addParameterLayout(layout));
     for (const Ref<ControllerModel> &controller : mTimeline.timelineModel().mControllers)

@@ -77,24 +77,23 @@ float EventInstance::estimatedAudibility()
 
 // --- Pause.
 
+// The pass does it, when all that the host has asked for in one frame is known.
 ZIRK_RESULT EventInstance::setPaused(bool paused)
 {
-    if (std::exchange(mIsPaused, paused) == paused)
-        return ZIRK_OK;
-    if (mState == State::Stopped)
-        return mMasterTrack->setPausedAtOnce(paused);
-    if (mState < State::Playing) // it stands still until it is ready
-        return ZIRK_OK;
-    if (!paused)
-    {
-        if (mState3D.hasChanged || mSystem.mListeners.haveChanged())
-            ZIRK_TRY(update3DAttributes());
-        for (EffectInstance *effect : mPositionDependentEffects)
-            ZIRK_TRY(effect->notifyPanStart());
-    }
+    mIsPaused = paused;
+    return mState == State::Stopped ? mMasterTrack->setPausedAtOnce(paused) : ZIRK_OK;
+}
+
+ZIRK_RESULT EventInstance::followPause()
+{
     if (!hasBegun())
         return holdStart();
-    return mMasterTrack->fadePaused(paused, mInputBus, std::max(mTimeline.scheduleDelay(false), kFadeClocks));
+    if (mMasterTrack->isPausing() == mIsPaused)
+        return ZIRK_OK;
+    if (!mIsPaused)
+        for (EffectInstance *effect : mPositionDependentEffects)
+            ZIRK_TRY(effect->notifyPanStart());
+    return mMasterTrack->fadePaused(mIsPaused, mInputBus, std::max(mTimeline.scheduleDelay(false), kFadeClocks));
 }
 
 ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade)

@@ -403,26 +403,60 @@ ZIRK_RESULT PlaybackSystem::ensureGlobalParameterLayout(const ParameterLayoutMod
 
 // --- Models that go.
 
+void PlaybackSystem::endInstances(EventContainer &container)
+{
+    container.mIsLeaving = true;
+    while (EventInstance *event = container.mInstances.first())
+    {
+        if (event->shadow() && !event->isReleased())
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaybackSystem", "onDestroyEvent",
+                     "Destroying event instance '%x' due to event description %s unload\n", event->serial(),
+                     IDText(container.eventModel().mID).text);
+        event->stop(StopMode_Immediate); // which the host is told
+        PoolDelete()(event);
+    }
+}
+
+void PlaybackSystem::onBankLeaving(const RuntimeBankModel &bank)
+{
+    for (const EventModel *event : bank.mModels.all<EventModel>())
+        if (EventContainer *container = event->mBanks == 1 ? findContainer(event->mID) : nullptr)
+            endInstances(*container);
+    const void *memory = bank.mFile.source().memory;
+    if (!memory)
+        return;
+    LocalArray<EventInstance *, 64> events; // callbacks may make others
+    for (auto container = mContainers.begin(); container.isValid(); container.advance())
+        for (EventInstance *event : container->value->mInstances)
+            ZIRK_CHECK(events.pushBack(event) == ZIRK_OK);
+    for (EventInstance *event : events)
+        ZIRK_CHECK(event->returnSoundsFrom(memory) == ZIRK_OK);
+}
+
+ZIRK_RESULT PlaybackSystem::onBankLoaded()
+{
+    FirstFailure result;
+    result.note(regainParts());
+    for (auto container = mContainers.begin(); container.isValid(); container.advance())
+        for (EventInstance *event : container->value->mInstances)
+            result.note(event->regainInputBus());
+    return result;
+}
+
 void PlaybackSystem::onModelLeaving(ModelBase &model)
 {
-    if (modelAs<BusModel>(&model))
-        destroyBusInstances(model.mID);
+    if (const BusModel *bus = modelAs<BusModel>(&model))
+        onBusLeaving(*bus);
+    else if (const EffectModel *effect = modelAs<EffectModel>(&model))
+        onEffectLeaving(*effect);
+    else if (const VCAModel *vca = modelAs<VCAModel>(&model))
+        onVCALeaving(*vca);
     else if (modelAs<EventModel>(&model))
     {
         EventContainer *container = findContainer(model.mID);
         if (!container)
             return;
-        container->mIsLeaving = true;
-        while (EventInstance *event = container->mInstances.first())
-        {
-            if (event->shadow() && !event->isReleased())
-            {
-                ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaybackSystem", "onDestroyEvent",
-                         "Destroying event instance '%x' due to event description %s unload\n", event->serial(),
-                         IDText(model.mID).text);
-            }
-            PoolDelete()(event);
-        }
+        endInstances(*container);
         mContainers.find(model.mID).removeAndAdvance();
         PoolDelete()(container);
     }
@@ -436,13 +470,14 @@ void PlaybackSystem::onModelLeaving(ModelBase &model)
     {
         if (auto order = mPlaylistOrders.find(model.mID); order.isValid())
         {
-            PoolDelete()(order->value);
+            giveUp(order->value);
             order.removeAndAdvance();
         }
     }
     else if (modelAs<ParameterModel>(&model))
     {
-        if (ParameterInstance *parameter = findGlobalParameter(model.mID))
+        ParameterInstance *parameter = findGlobalParameter(model.mID);
+        if (parameter && &parameter->parameterModel() == &model)
             PoolDelete()(parameter);
     }
     else if (modelAs<ParameterLayoutModel>(&model))

@@ -76,8 +76,12 @@ public:
     ZIRK_RESULT ensureGlobalParameterLayout(const ParameterLayoutModel &model);
     ParameterInstance *findGlobalParameter(const ZIRK_GUID &model) const;
 
-    // What plays a model goes before it.
+    // --- A bank goes. First what only it has comes to its end, so that nothing is loaded for it any more, and so do
+    // sounds that the host has lent out of its memory.
+    void onBankLeaving(const RuntimeBankModel &bank);
+    // Then each model. Events end with theirs; what else plays on, without that part.
     void onModelLeaving(ModelBase &model);
+    ZIRK_RESULT onBankLoaded(); // what has been missing may have come
 
     ZIRK_RESULT getOrCreateSharedPlaylistOrder(const PlaylistInstrumentModel &model, SequentialPlaylistOrder **order);
 
@@ -98,6 +102,7 @@ private:
     ZIRK_RESULT returnSounds();
     template <class Step> void eachRootEvent(Step step);
     void destroyAllEvents();
+    static void endInstances(EventContainer &container);
     void sumTimeUsage();
     ZIRK_RESULT sumMemoryUsage();
     ZIRK_RESULT hotswapGlobalParameters(const HotSwapLookup &lookup);

@@ -1,4 +1,5 @@
 #include "instrument/instrument.h"
+#include "instrument/playlist.h"
 #include "instrument/timeline.h"
 #include "playback/bus.h"
 #include "runtime/convert.h"
@@ -360,6 +361,21 @@ ZIRK_RESULT InstrumentInstanceManager::update(ClockTime now, ClockTime horizon)
     }
     destroyIdle();
     return first;
+}
+
+void InstrumentInstanceManager::destroyThoseFrom(const void *memory)
+{
+    for (InstrumentInstance *instance : mInstances)
+        if (PlaylistInstrumentInstance *playlist = instance->asPlaylist())
+            playlist->children().destroyThoseFrom(memory);
+        else if (instance->playsFrom(memory))
+        {
+            const bool wasLive = instance->state() < InstrumentInstance::State::Cut;
+            instance->cancel();
+            if (wasLive)
+                onEnded(*instance);
+        }
+    destroyIdle();
 }
 
 void InstrumentInstanceManager::destroyIdle()

@@ -121,6 +121,8 @@ public:
     bool mIsInTransitionTimeline = false; // it belongs to the transition itself
     bool mIsPlaylistChild = false;
 
+    virtual bool playsFrom(const void *) const { return false; }
+
 protected:
     virtual ZIRK_RESULT startHook(const InstrumentStart &start) = 0;
     virtual ZIRK_RESULT updateHook(ClockTime now, ClockTime horizon) = 0;
@@ -137,6 +139,7 @@ protected:
     PlaybackCore &mCore;
     Stage &mStage;
     const InstrumentModel &mModel;
+    const HeldModel mHeld{&mModel};
     ClockTime mStart = 0;
     ClockTime mNow = 0; // of the group that it plays in
     State mState = State::Idle;
@@ -222,6 +225,7 @@ public:
     void destroyInstrumentsForModel(const ZIRK_GUID &model);
     void destroyInstrumentsOnTrack(const BusInstance &track); // it goes
     void destroyIdle();
+    void destroyThoseFrom(const void *memory); // see PlayedResource::playsFrom
     void clear();
 
 private:

@@ -45,6 +45,7 @@ protected:
 
     ZIRK::ChannelGroup *const mGroup;
     SequentialPlaylistOrder &mOrder;
+    const Held<SequentialPlaylistOrder> mHeldOrder{&mOrder};
     InstrumentInstanceManager mChildren;
     ClockTime mGroupClock = 0;
     ClockTime mLocalStop = 0;

@@ -6,7 +6,7 @@
 class HotSwapLookup;
 class PlaybackCore;
 
-class SequentialPlaylistOrder
+class SequentialPlaylistOrder : public Holdable
 {
 public:
     SequentialPlaylistOrder(PlaybackCore &core, const PlaylistInstrumentModel &playlist)
@@ -48,6 +48,7 @@ private:
 
     PlaybackCore &mCore;
     const PlaylistInstrumentModel &mPlaylist;
+    const HeldModel mHeld{&mPlaylist};
     DynamicArray<Card> mCards;
     float mSmallestWeight = 0;
     int mPrevious = -1;

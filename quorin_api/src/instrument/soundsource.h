@@ -42,6 +42,7 @@ public:
         return owner ? samples.add(owner) : ZIRK_OK;
     }
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
+    bool playsFrom(const void *memory) const override { return mResource->playsFrom(memory); }
 
 private:
     enum class SourceState : uint8_t

@@ -207,6 +207,7 @@ private:
     PlaybackCore &mCore;
     Stage &mStage;
     const TimelineModel &mModel;
+    const HeldModel mHeld{&mModel};
     Ticks mLength = 0;
     IntrusiveList<ControllerInstance, InController> mControllers; // owned
 

@@ -8,7 +8,7 @@ struct TriggerState : ListNode<TriggerState>
 {
     explicit TriggerState(const InstrumentModel &instrument) : model(&instrument) {}
 
-    const InstrumentModel *model;
+    const Held<const InstrumentModel> model;
     int instanceCount = 0; // that were started here and have not ended
 
     bool isOnTimeline = false;    // it stands on the event's timeline or in a transition

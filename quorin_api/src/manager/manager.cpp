@@ -18,6 +18,8 @@ ZIRK_RESULT Manager::create(Manager **result)
         manager->mPlayback = make<PlaybackSystem>();
     ZIRK_RESULT created = manager && manager->mPlayback ? manager->mCallbackLock.create() : ZIRK_ERR_NO_MEMORY;
     if (created == ZIRK_OK)
+        created = manager->mCallbackRuns.create();
+    if (created == ZIRK_OK)
         created = SystemI::validate(system, &manager->mCore, nullptr);
     if (created != ZIRK_OK)
     {
@@ -115,20 +117,26 @@ void Manager::close()
         mAsyncManager->stop();
     mTools.reset();
     ZIRK_CHECK(mBankLoader.release() == ZIRK_OK);
-    for (BankLoadEntry entry; mBankLoader.popResult(&entry) == ZIRK_OK; mBankLoader.decrementPendingCount())
-        if (entry.bank->isLiveUpdateBank())
-            PoolDelete()(entry.bank);
+    ZIRK_CHECK(mPushLoader.release(false) == ZIRK_OK);
+    for (BankLoadEntry entry; mPushLoader.popResult(&entry) == ZIRK_OK;)
+        PoolDelete()(entry.bank);
     if (mPlayback && mPlayback->mSystem)
         mPlayback->releaseAllEvents();
     while (ShadowBank *shadow = mBanks.first())
         unloadBankNow(*shadow);
     releaseHotswapBank();
     mPlayback.reset();
-    mDeletedModels.clear();
     mAsyncManager.reset();
     mHandles.close();
     if (std::exchange(mCore, nullptr))
         ZIRK_CHECK(mSystem->release() == ZIRK_OK);
+    mLastBanks.clear();
+}
+
+void Manager::refuseBanks()
+{
+    const AsyncManager::HostScope lock(*mAsyncManager);
+    mIsEnding = true;
 }
 
 ZIRK_RESULT Manager::release()

@@ -21,6 +21,7 @@ public:
     // --- Life, on the host's thread.
     static ZIRK_RESULT create(Manager **manager);
     ZIRK_RESULT init(int maxChannels, uint32_t flags, uint32_t engineFlags, void *extraDriverData);
+    void refuseBanks();    // its end has begun
     ZIRK_RESULT release(); // frees it
     int maxChannels() const { return mMaxChannels; }
 
@@ -46,6 +47,7 @@ public:
 
     // --- Live update, in a pass.
     ZIRK_RESULT receiveLiveUpdateBank(const char *path);
+    bool isReceiving() const { return mPushLoader.isReading(); }
 
     // --- Lookups, with the API lock.
     ZIRK_RESULT lookupID(const char *path, ZIRK_GUID *id);
@@ -125,21 +127,25 @@ private:
 
     int mMaxChannels = 0;
     BankLoader mBankLoader;
-    IntrusiveList<ShadowBank> mBanks; // owned, the oldest first. Guarded by the API lock
+    BankLoader
+        mPushLoader; // for those that tools send, from the first on: one that doesn't answer holds up nobody else
+    IntrusiveList<ShadowBank> mBanks;                 // owned, the oldest first. Guarded by the API lock
+    DynamicArray<Owned<RuntimeBankModel>> mLastBanks; // that were there when the end began
     BankTag mLastBankTag = 0;
+    bool mIsEnding = false;                          // no bank comes any more. Guarded by the API lock
     std::optional<AsyncManager::HostScope> mLeaving; // while a model goes
     int mHostLocks = 0;                              // of EventHost, which may nest
     std::optional<AsyncManager::HostScope> mHostLock;
 
     // What live updates have brought and changed. It stays when its banks go and come again.
     Owned<RuntimeBankModel> mHotswapBank;
-    bool mReleasesHotswapBank = false;             // in the next update
-    Map<ZIRK_GUID, ModelType> mDeletedModelIDs;    // by their author: later banks come without them
-    DynamicArray<Owned<ModelBase>> mDeletedModels; // as long as they may play
+    bool mReleasesHotswapBank = false;          // in the next update
+    Map<ZIRK_GUID, ModelType> mDeletedModelIDs; // by their author: later banks come without them
 
     ZIRK_QUORIN_ADVANCEDSETTINGS mSettings = {};
     String mEncryptionKey;
 
+    OwnedCrit mCallbackRuns; // held as long as the host's callback does
     OwnedCrit mCallbackLock; // for the next three
     ZIRK_QUORIN_SYSTEM_CALLBACK mCallback = nullptr;
     uint32_t mCallbackMask = 0;

@@ -36,6 +36,7 @@ bool Manager::isLoaded(const ZIRK_GUID &id) const
 
 ZIRK_RESULT Manager::addBank(uint32_t *handle)
 {
+    ZIRK_REQUIRE(!mIsEnding, ZIRK_ERR_BAD_HANDLE);
     Owned<ShadowBank> shadow = make<ShadowBank>();
     ZIRK_ASSERT_TEXT(shadow, "_memory", ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(mHandles.add(*shadow));
@@ -77,17 +78,14 @@ ZIRK_RESULT Manager::updateBanks()
     mBankLoader.update();
     for (BankLoadEntry entry; mBankLoader.popResult(&entry) == ZIRK_OK; mBankLoader.decrementPendingCount())
     {
-        if (entry.bank->isLiveUpdateBank())
-        {
-            finishLiveUpdateBank(Owned<RuntimeBankModel>(entry.bank), entry.result);
-            continue;
-        }
         ShadowBank &shadow = *entry.bank->mShadow;
         if (entry.kind == BankLoadEntry::Load)
             finishLoadBankShadow(shadow, entry.result == ZIRK_OK ? finishLoadBank(*entry.bank) : entry.result);
         else
             result.note(unloadBankNow(shadow));
     }
+    for (BankLoadEntry entry; mPushLoader.popResult(&entry) == ZIRK_OK; mPushLoader.decrementPendingCount())
+        finishLiveUpdateBank(Owned<RuntimeBankModel>(entry.bank), entry.result);
     if (std::exchange(mReleasesHotswapBank, false))
         releaseHotswapBank();
     return result;
@@ -136,6 +134,7 @@ ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
     bank.mIsRegistered = true;
     if (mMasterBus && !mPlayback->mMasterBus)
         ZIRK_TRY(mPlayback->acquireMasterBus(*mMasterBus));
+    ZIRK_CHECK(mPlayback->onBankLoaded() == ZIRK_OK); // what plays already is not the fault of this bank
     if (!mMasterBus)
         return ZIRK_OK;
     if (hadMasterBus)
@@ -259,11 +258,18 @@ ZIRK_RESULT Manager::onTwin(ModelBase &model, ModelBase &twin, RuntimeBankModel 
 void Manager::onLeaving(ModelBase &model)
 {
     mLeaving.emplace(*mAsyncManager);
-    if (&model == mMasterBus)
+    if (&model == mMasterBus) // another bank may have one of its own
     {
-        mPlayback->relinquishMasterBus();
         mMasterBus = nullptr;
+        mModels.each<MasterBusModel>(
+            [&](MasterBusModel &other)
+            {
+                if (&other != &model && other.isGlobal())
+                    mMasterBus = &other;
+            });
     }
+    if (mPlayback->mMasterBus && &mPlayback->mMasterBus->busModel() == &model)
+        mPlayback->relinquishMasterBus();
     mPlayback->onModelLeaving(model);
     if (auto *waveform = modelAs<WaveformResourceModel>(&model); waveform && waveform->mInstance)
         ZIRK_CHECK(waveform->mInstance->waveformSourceDestroyed() == ZIRK_OK);
@@ -319,12 +325,21 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
             shadow.mLoadResult = ZIRK_ERR_NOT_YET_READY;
             shadow.mBank->mIsRegistered = false;
         }
-        result.note(mPlayback->mResourceLoader->flushBank(shadow.mBank.get()));
+        mPlayback->onBankLeaving(*shadow.mBank);
+        result.note(mPlayback->mResourceLoader->forgetBank(*shadow.mBank));
         result.note(releaseBankModels(*shadow.mBank));
-        result.note(mPlayback->mResourceLoader->flushBank(shadow.mBank.get())); // callbacks may have wanted more of it
+        result.note(mPlayback->mResourceLoader->forgetBank(*shadow.mBank)); // callbacks may have wanted more of it
         result.note(mPlayback->mSoundLoader->releasePendingSounds(true));
-        const AsyncManager::HostScope lock(*mAsyncManager);
-        shadow.mBank.reset();
+        while (mCore->isOpeningFrom(shadow.mBank->mFile.hostData())) // sounds of the host
+            ZIRK_OS_Time_Sleep(1);
+        Owned<RuntimeBankModel> gone; // and with it, after the lock, a memory that may be large
+        {
+            const AsyncManager::HostScope lock(*mAsyncManager);
+            gone = std::move(shadow.mBank);
+        }
+        // At the end of the runtime the host's own sounds may play out of it until the engine has gone.
+        if (mIsEnding && mLastBanks.pushBack() == ZIRK_OK)
+            mLastBanks.last() = std::move(gone);
     }
     result.note(mAsyncManager->tellHost(ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED, objectOf<void>(shadow.mHandle)));
     destroyShadow(shadow);
@@ -340,6 +355,8 @@ ZIRK_RESULT Manager::releaseBankModels(RuntimeBankModel &bank)
         result.note(mModels.handOn(bank.mModels));
     }
     mModels.remove(bank.mModels);
+    if (mMasterBus && !mPlayback->mMasterBus)
+        result.note(mPlayback->acquireMasterBus(*mMasterBus));
     // Only the update thread asks for sources. This may wait for a read in the host's own file, which may want the
     // lock.
     for (BankWaveformResourceModel *waveform : bank.mModels.all<BankWaveformResourceModel>())
@@ -374,7 +391,8 @@ ZIRK_RESULT Manager::unloadAll()
         const AsyncManager::HostScope lock(*mAsyncManager);
         mPlayback->releaseAllEvents();
         for (const ShadowBank *shadow : mBanks)
-            ZIRK_TRY(handles.pushBack(shadow->mHandle));
+            if (shadow->hasBegun()) // others were asked for after this
+                ZIRK_TRY(handles.pushBack(shadow->mHandle));
     }
     FirstFailure result;
     for (uint32_t handle : handles)

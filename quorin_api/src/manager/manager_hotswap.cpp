@@ -14,8 +14,10 @@ ZIRK_RESULT Manager::receiveLiveUpdateBank(const char *path)
     Owned<RuntimeBankModel> bank =
         make<RuntimeBankModel>(++mLastBankTag, RuntimeBankModel::LiveUpdate | RuntimeBankModel::KeepHashes);
     ZIRK_ASSERT_TEXT(bank, "_memory", ZIRK_ERR_NO_MEMORY);
+    if (!mPushLoader.isInitialized())
+        ZIRK_TRY(mPushLoader.init(mSystem, true));
     ZIRK_TRY(bank->mFile.setSource({.location = BankSource::File, .path = path}, nullptr));
-    ZIRK_TRY(mBankLoader.queueBank({BankLoadEntry::Load, bank.get()}));
+    ZIRK_TRY(mPushLoader.queueBank({BankLoadEntry::Load, bank.get()}));
     bank.release();
     return ZIRK_OK;
 }
@@ -62,11 +64,7 @@ ZIRK_RESULT Manager::checkHotswapBank(const RuntimeBankModel &bank)
 // Everything is done, whatever fails: half of it would leave the game with models that don't fit each other.
 ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
 {
-    // Their files must not change while they are read, which may need the lock.
     FirstFailure result;
-    if (bank.mModels.all<LooseWaveformResourceModel>().size() > 0)
-        result.note(mPlayback->mResourceLoader->flush());
-
     const AsyncManager::HostScope lock(*mAsyncManager); // a host sees all of it or nothing
     if (!mHotswapBank)
         mHotswapBank = make<RuntimeBankModel>(++mLastBankTag, RuntimeBankModel::LiveUpdate);
@@ -172,7 +170,6 @@ ZIRK_RESULT Manager::removeDeletedModels(const RuntimeBankModel &bank)
 
 ZIRK_RESULT Manager::removeDeletedModel(ModelBase &model)
 {
-    ZIRK_TRY(mDeletedModels.ensureCapacity(mDeletedModels.count() + 1));
     const int type = int(model.mType);
     eachBank(
         [&](ShadowBank &shadow)
@@ -194,8 +191,6 @@ ZIRK_RESULT Manager::removeDeletedModel(ModelBase &model)
         vca->mShadow.reset();
     }
     mModels.forget(model);
-    mDeletedModels.pushBack();
-    mDeletedModels.last().reset(&model);
     return ZIRK_OK;
 }
 

@@ -74,11 +74,19 @@ ZIRK_RESULT Manager::getAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *settings)
 
 // --- Callback and user data, which any thread may change
 
+// What the host had before may free its data once this returns.
 ZIRK_RESULT Manager::setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback, uint32_t mask)
 {
-    const CritScope lock(mCallbackLock);
-    mCallback = callback;
-    mCallbackMask = mask;
+    {
+        const CritScope lock(mCallbackLock);
+        mCallback = callback;
+        mCallbackMask = mask;
+    }
+    // Inside a callback it would wait for itself, or for one that waits for it.
+    if (isInitialized() && mAsyncManager->mayWait())
+    {
+        const CritScope untilItEnds(mCallbackRuns);
+    }
     return ZIRK_OK;
 }
 
@@ -99,6 +107,7 @@ ZIRK_RESULT Manager::getUserData(void **userData) const
 
 ZIRK_RESULT Manager::executeSystemCallback(uint32_t type, void *commandData)
 {
+    const CritScope runs(mCallbackRuns);
     CritScope lock(mCallbackLock);
     const ZIRK_QUORIN_SYSTEM_CALLBACK callback = mCallbackMask & type ? mCallback : nullptr;
     void *userData = mUserData;

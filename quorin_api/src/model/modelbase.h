@@ -1,6 +1,7 @@
 // What all models share. A model is one thing that an author has made: a bus, an event, a curve. Banks bring them, the
 // registry keeps them, and what plays reads them.
 #pragma once
+#include "container/held.h"
 #include "model/bankstream.h"
 
 #include <bit>
@@ -73,7 +74,8 @@ inline bool isBefore(const ZIRK_GUID &a, const ZIRK_GUID &b)
 
 class ModelRegistry;
 
-class ModelBase
+// When the last bank that has a model goes, nobody finds it any more. What plays it holds it, and plays on with it.
+class ModelBase : public Holdable
 {
 public:
     explicit ModelBase(ModelType type) : mType(type) {}
@@ -100,6 +102,8 @@ template <class State> struct Kept : State
     Kept() = default;
     Kept &operator=(Kept &&) noexcept { return *this; }
 };
+
+using HeldModel = Held<const ModelBase>;
 
 // The model as the class that the caller expects, or null. There is no other way to ask.
 template <class Kind, class Model> Kind *modelAs(Model *model)

@@ -257,7 +257,7 @@ void ModelRegistry::destroy(ModelBase *model)
         const CritScope lock(mLock);
         mModels[int(model->mType)].remove(model->mID);
     }
-    PoolDelete()(model);
+    giveUp(model);
     if (isRegistered)
         mOwner->onLeft();
 }
@@ -321,8 +321,11 @@ void ModelRegistry::removeLive(BankModels &live)
 
 void ModelRegistry::forget(ModelBase &model)
 {
-    const CritScope lock(mLock);
-    mModels[int(model.mType)].remove(model.mID);
+    {
+        const CritScope lock(mLock);
+        mModels[int(model.mType)].remove(model.mID);
+    }
     model.mBanks = 0;
     model.mIsLive = false;
+    giveUp(&model);
 }

@@ -161,7 +161,7 @@ public:
     // of its own, then has them, too, and all that they name: so they stay when their banks go and come again.
     ZIRK_RESULT replace(BankModels &incoming, BankModels &live, RuntimeBankModel &liveBank, HotSwapLookup &lookup);
     void removeLive(BankModels &live);
-    // Of no bank any more. The first lets what plays the model go, and frees it; the second leaves it to the caller.
+    // Of no bank any more. The first tells the owner; whoever still plays it after that plays on.
     void destroy(ModelBase *model);
     void forget(ModelBase &model);
 

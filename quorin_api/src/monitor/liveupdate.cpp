@@ -18,6 +18,9 @@ enum CommandID : uint32_t
 constexpr uint8_t kVersion = 3;         // of introductions
 constexpr uint32_t kCommandStart = 16;  // behind the header and the number of the command
 constexpr uint32_t kSmallestIntro = 25; // what an old tool doesn't send counts as zero
+// No author has more, and a pass must not wait for a tool that runs wild.
+constexpr int kMostPushes = 256; // in one pass
+constexpr int kMostMetered = 4096;
 
 // What lies beyond the end is zero.
 template <class T> static T at(const ProfilePacketHeader &packet, uint32_t place)
@@ -148,14 +151,13 @@ ZIRK_RESULT LiveUpdate::readCommand(const ProfilePacketHeader &packet)
     const auto command = at<uint32_t>(packet, 12);
     if (command != LiveUpdateBank && command != EffectMetering) // of a newer tool, or what it has loaded itself
         return ZIRK_OK;
-    Request *request;
-    ZIRK_TRY(mRequests.pushBack(&request));
     if (command == EffectMetering)
     {
         ZIRK_REQUIRE(packet.size == kCommandStart + 17, ZIRK_ERR_INTERNAL_FAULT);
-        request->effect = at<ZIRK_GUID>(packet, kCommandStart);
-        request->isMetered = at<uint8_t>(packet, kCommandStart + 16);
-        return ZIRK_OK;
+        const auto effect = at<ZIRK_GUID>(packet, kCommandStart);
+        if (mMeterChanges.count() >= kMostMetered && !mMeterChanges.contains(effect))
+            return ZIRK_OK;
+        return mMeterChanges.forceInsert(effect, at<uint8_t>(packet, kCommandStart + 16) != 0);
     }
     uint32_t length = at<uint16_t>(packet, kCommandStart), start = kCommandStart + 2;
     if (length & 0x8000)
@@ -164,9 +166,20 @@ ZIRK_RESULT LiveUpdate::readCommand(const ProfilePacketHeader &packet)
         start += 2;
     }
     ZIRK_REQUIRE(uint64_t(start) + length == packet.size, ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_TRY(request->path.resize(int(length)));
+    return addPush(reinterpret_cast<const char *>(&packet) + start, length);
+}
+
+ZIRK_RESULT LiveUpdate::addPush(const char *path, uint32_t length)
+{
+    const auto isSame = [&](const String &other)
+    { return std::strlen(other.text()) == length && std::memcmp(other.text(), path, length) == 0; };
+    if (mPushes.count() >= kMostPushes || std::any_of(mPushes.begin(), mPushes.end(), isSame))
+        return ZIRK_OK;
+    String *push;
+    ZIRK_TRY(mPushes.pushBack(&push));
+    ZIRK_TRY(push->resize(int(length)));
     if (length)
-        std::memcpy(request->path.data(), reinterpret_cast<const char *>(&packet) + start, length);
+        std::memcpy(push->data(), path, length);
     return ZIRK_OK;
 }
 
@@ -175,8 +188,8 @@ ZIRK_RESULT LiveUpdate::clientDisconnected(ProfileClient *client)
     if (client != mControllingClient)
         return ZIRK_OK;
     mControllingClient = nullptr;
-    mRequests.clear();
-    return ZIRK_OK;
+    mPushes.clear();
+    return mMeterChanges.clear();
 }
 
 // --- What it asks for, in the runtime's pass
@@ -200,9 +213,7 @@ void LiveUpdate::update()
     if (mSynced && !wasSynced)
         ZIRK_CHECK(sendBankHash({}, 0) == ZIRK_OK);
     sendNewHashes();
-    for (const Request &request : mRequests)
-        carryOut(request);
-    mRequests.removeAll();
+    carryOutRequests();
 }
 
 void LiveUpdate::tellHost(uint32_t connection)
@@ -218,14 +229,19 @@ void LiveUpdate::tellHost(uint32_t connection)
         mManager.mAsyncManager->tellHost(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED);
 }
 
-void LiveUpdate::carryOut(const Request &request)
+void LiveUpdate::carryOutRequests()
 {
     Map<ZIRK_GUID, bool> &metered = mManager.mPlayback->mMeteredEffects;
-    if (request.effect != ZIRK_GUID{})
-        ZIRK_CHECK((request.isMetered ? metered.forceInsert(request.effect, true) : metered.remove(request.effect)) ==
-                   ZIRK_OK);
-    else if (mSynced)
-        ZIRK_CHECK(mManager.receiveLiveUpdateBank(request.path.text()) == ZIRK_OK);
+    for (auto each = mMeterChanges.begin(); each.isValid(); each.advance())
+        if (!each->value)
+            ZIRK_CHECK(metered.remove(each->key) == ZIRK_OK);
+        else if (metered.count() < kMostMetered)
+            ZIRK_CHECK(metered.forceInsert(each->key, true) == ZIRK_OK);
+    for (const String &path : mPushes)
+        if (mSynced)
+            ZIRK_CHECK(mManager.receiveLiveUpdateBank(path.text()) == ZIRK_OK);
+    mPushes.clear();
+    mMeterChanges.clear();
 }
 
 // So that the tool knows what is not as it has it.

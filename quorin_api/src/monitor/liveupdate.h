@@ -13,6 +13,7 @@
 // A tool that breaks these rules is cut off.
 #pragma once
 #include "container/array.h"
+#include "container/map.h"
 #include "container/string.h"
 #include "model/waveform.h"
 #include "monitor/monitoring_module.h"
@@ -35,20 +36,14 @@ public:
     ZIRK_RESULT clientDisconnected(ProfileClient *client) override;
 
 private:
-    struct Request
-    {
-        String path;           // of a bank; or, without one,
-        ZIRK_GUID effect = {}; // whose levels the tool wants to see, or no longer
-        bool isMetered = false;
-    };
-
     ZIRK_RESULT readInitPacket(const ProfilePacketHeader &packet, ProfileClient *client);
     ZIRK_RESULT readCommand(const ProfilePacketHeader &packet);
     ZIRK_RESULT introduce(ProfileClient *client);
     ZIRK_RESULT reject(ProfileClient *client);
     ZIRK_RESULT send(uint8_t subtype, uint8_t version, ProfileClient *client);
     void tellHost(uint32_t connection);
-    void carryOut(const Request &request);
+    ZIRK_RESULT addPush(const char *path, uint32_t length);
+    void carryOutRequests();
     void sendNewHashes();
     ZIRK_RESULT sendBankHash(const ZIRK_GUID &id, BankTag only);
 
@@ -62,7 +57,9 @@ private:
     uint32_t mMaxCommandID = 0; // the tool knows the commands below it
     ZIRK_GUID mPeerMasterBus = {};
     bool mIsOldPeer = false; // which doesn't name its master bus, and is believed
-    DynamicArray<Request> mRequests;
+    // Since the last pass. However often a tool repeats itself, each counts once.
+    DynamicArray<String> mPushes;       // paths of banks
+    Map<ZIRK_GUID, bool> mMeterChanges; // effects whose levels it wants to see, or no longer
     PacketStream mPayload;
 
     // The pass's own.

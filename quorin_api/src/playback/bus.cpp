@@ -26,12 +26,7 @@ ZIRK_RESULT BusInstance::init()
     ZIRK_TRY(createGroup());
     ZIRK_TRY(mGroup->setVolumeRamp(false));      // until it stands
     for (const Ref<VCAModel> &id : mModel.mVCAs) // before the volume comes, which they have a part in
-    {
-        VCAInstance *vca;
-        ZIRK_TRY(mCore.acquireVCAInstance(id, &vca));
-        if (vca)
-            ZIRK_TRY(vca->addControlledBus(*this));
-    }
+        ZIRK_TRY(joinVCA(id));
     ZIRK_TRY(instanceFactory().createPropertyInstances(*this));
     ZIRK_TRY(acquireOutput());
     ZIRK_TRY(createEffects());
@@ -47,6 +42,16 @@ ZIRK_RESULT BusInstance::init()
         ZIRK_TRY(planPause(true, now, false));
     }
     return mGroup->setVolumeRamp(true);
+}
+
+ZIRK_RESULT BusInstance::joinVCA(const Ref<VCAModel> &id)
+{
+    VCAInstance *vca;
+    ZIRK_TRY(mCore.acquireVCAInstance(id, &vca));
+    const ZIRK_RESULT result = vca ? vca->addControlledBus(*this) : ZIRK_OK;
+    if (result != ZIRK_OK)
+        mCore.relinquishVCAInstance(vca);
+    return result;
 }
 
 ZIRK_RESULT BusInstance::createGroup()
@@ -160,6 +165,22 @@ ZIRK_RESULT BusInstance::applyChannelFormats()
     // Effects before the fader have formats of their own, which it follows.
     const bool isFree = mReturnDSP || !mPreFaderEffects.isEmpty();
     return fader->setChannelFormat(0, 0, isFree ? ZIRK_SPEAKERMODE_DEFAULT : mode);
+}
+
+void BusInstance::removeEffect(const EffectModel &model)
+{
+    for (auto *effects : {&mPreFaderEffects, &mPostFaderEffects})
+        for (int i = effects->count() - 1; i >= 0; --i)
+        {
+            if (&(*effects)[i]->effectModel() != &model)
+                continue;
+            const Owned<EffectInstance> effect = std::move((*effects)[i]);
+            effects->removeAt(i);
+            effect->fireCreatedCallback(false);
+            mGroup->removeDSP(effect->dsp());
+            ZIRK_CHECK(applyChannelFormats() == ZIRK_OK);
+            ZIRK_CHECK(updateMetering() == ZIRK_OK);
+        }
 }
 
 BusInstance *BusInstance::findTrack(const ZIRK_GUID &id)
@@ -426,6 +447,7 @@ ZIRK_RESULT BusInstance::findPauseTime(ClockTime now, const BusInstance *output,
     {
         const float pitch = pitchUpTo(output->mGroup, fading->mGroup);
         *target = now + ClockTime(std::ceil(float(fading->mPauseClock - fadingClock) * pitch));
+        *isRamp = true; // that pause may still be taken back
         return ZIRK_OK;
     }
     const float pitch = output ? pitchUpTo(output->mGroup, nullptr) : 1;

@@ -42,6 +42,9 @@ public:
     BusInstance *output() const { return mOutput; }
     const DynamicArray<BusInstance *> &inputs() const { return mInputs; }
     ClockTime clock() const { return mClock; }
+    void removeEffect(const EffectModel &model); // it goes
+    // What it lacks since a bank has gone, or had not come: its output, VCAs, effects and the returns of its sends.
+    ZIRK_RESULT regainParts();
     // Itself or one of those that lead to it, or null.
     BusInstance *findTrack(const ZIRK_GUID &id);
     template <class Step> void eachEffect(Step step) const
@@ -76,7 +79,8 @@ public:
     // `output`: what it leads to. `ahead`: when the change is to be heard, in samples of the mixer.
     ZIRK_RESULT fadePaused(bool paused, const BusInstance *output, ClockTime ahead);
     ZIRK_RESULT setPausedAtOnce(bool paused); // before it has begun
-    ZIRK_RESULT settlePause();                // in each pass: once it is silent, the engine may know
+    bool isPausing() const { return mIsPausing; }
+    ZIRK_RESULT settlePause(); // in each pass: once it is silent, the engine may know
     // Its clock doesn't move, by a pause or a pitch of 0, here or further on: nothing of it is heard.
     bool isStill() const;
     bool isFadingOut() const; // into a pause, here or further on
@@ -120,6 +124,7 @@ public:
 private:
     friend class VCAInstance;
 
+    ZIRK_RESULT joinVCA(const Ref<VCAModel> &id);
     ZIRK_RESULT createGroup();
     ZIRK_RESULT createEffects();
     ZIRK_RESULT createEffectsAt(const DynamicArray<Ref<EffectModel>> &models, const DynamicArray<uint32_t> &modes,
@@ -145,6 +150,7 @@ private:
 
     PlaybackCore &mCore;
     BusModel &mModel;
+    const HeldModel mHeld{&mModel};
     PlayingEvent *const mEvent;
     ZIRK::ChannelGroup *mGroup = nullptr;
     ZIRK::DSP *mReturnDSP = nullptr;

@@ -58,7 +58,8 @@ private:
 
     const ModelRegistry &mModels;
     const ControllerModel &mModel;
-    const CurveModel *mCurve;
+    const HeldModel mHeld{&mModel};
+    Held<const CurveModel> mCurve;
     AutomationDistributor *mDistributor;
     float mOutput = 0;
     bool mHasOutput = false;

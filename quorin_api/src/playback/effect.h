@@ -31,7 +31,8 @@ public:
 
     // The bus that it is on has fallen silent, or is heard again.
     virtual ZIRK_RESULT setMuted(bool muted);
-    virtual void fireCreatedCallback(bool) {} // or, with false, that it goes
+    virtual void fireCreatedCallback(bool) {}           // or, with false, that it goes
+    virtual ZIRK_RESULT regainBus() { return ZIRK_OK; } // that it leads to, which may have come again
 
     // Whoever wants to know its level says so; the unit measures while somebody does.
     enum MeterUser : uint32_t
@@ -80,6 +81,7 @@ protected:
 
     PlaybackCore &mCore;
     const EffectModel &mModel;
+    const HeldModel mHeld{&mModel};
     const EffectPlace mPlace;
     ZIRK::DSP *mDSP = nullptr;
     bool mIsMuted = false;

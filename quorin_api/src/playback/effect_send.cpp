@@ -42,6 +42,11 @@ ZIRK_RESULT SendEffectInstance::connect()
     return mDSP->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, id);
 }
 
+ZIRK_RESULT SendEffectInstance::regainBus()
+{
+    return !mReturnBus && mCore.mLookup->find(mSendModel.mReturnBus) ? connect() : ZIRK_OK;
+}
+
 ZIRK_RESULT SendEffectInstance::onOwnPropertyChanged(uint32_t index, float value)
 {
     ZIRK_ASSERT_TEXT(index == PropertyIndex::Volume, "false", ZIRK_ERR_INTERNAL_FAULT);

@@ -15,6 +15,7 @@ public:
     ~SendEffectInstance() override;
 
     ZIRK_RESULT setMuted(bool muted) override;
+    ZIRK_RESULT regainBus() override;
     void clearReturnBus() { mReturnBus = nullptr; } // it goes
 
 private:

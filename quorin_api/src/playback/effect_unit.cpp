@@ -60,7 +60,7 @@ ZIRK_RESULT UnitEffectInstance::followModel(const EffectModel &before)
 static bool isSameData(const EffectParameterValue &a, const EffectParameterValue &b)
 {
     return a.mType == EffectParameterValue::Type::Data && b.mType == a.mType && a.mData.size() == b.mData.size() &&
-           std::memcmp(a.mData.data(), b.mData.data(), a.mData.size()) == 0;
+           (a.mData.size() == 0 || std::memcmp(a.mData.data(), b.mData.data(), a.mData.size()) == 0);
 }
 
 // Units may have much to do when they get new data.

@@ -257,6 +257,37 @@ ZIRK_RESULT BusInstance::hotswapModels(const HotSwapLookup &lookup)
     return result;
 }
 
+ZIRK_RESULT BusInstance::regainParts()
+{
+    const auto isThere = [this](const Ref<EffectModel> &effect) { return mCore.mLookup->find(effect); };
+    const auto canRegain = [&](const DynamicArray<Ref<EffectModel>> &models, const auto &effects) {
+        return effects.count() < models.count() &&
+               std::count_if(models.begin(), models.end(), isThere) > effects.count();
+    };
+    FirstFailure result;
+    if (!mOutput && mModel.getBusType() != BusType::Port && mCore.mLookup->find(mModel.mOutput.bus))
+    {
+        result.note(changeOutput());
+        result.note(applyMute());
+    }
+    if (mVCAs.count() < mModel.mVCAs.count())
+        result.note(changeVCAs());
+    const bool lacksPre = canRegain(mModel.mPreFaderEffects, mPreFaderEffects);
+    const bool lacksPost = canRegain(mModel.mPostFaderEffects, mPostFaderEffects);
+    if (lacksPre)
+        result.note(changeEffects(mModel.mPreFaderEffects, mModel.mPreFaderModes, mPreFaderEffects, 1));
+    if (lacksPost)
+        result.note(changeEffects(mModel.mPostFaderEffects, mModel.mPostFaderModes, mPostFaderEffects, -1));
+    if (lacksPre || lacksPost)
+    {
+        result.note(applyChannelFormats());
+        result.note(updateMetering());
+        result.note(applyMute());
+    }
+    eachEffect([&](EffectInstance &effect) { result.note(effect.regainBus()); });
+    return result;
+}
+
 static bool isInCircle(const ModelRegistry &models, BusModel &bus)
 {
     const uint32_t walk = models.beginWalk();
@@ -301,11 +332,8 @@ ZIRK_RESULT BusInstance::changeVCAs()
     for (const Ref<VCAModel> &id : mModel.mVCAs)
     {
         const auto isKnown = [&](const VCAInstance *vca) { return vca->vcaModel().mID == id; };
-        VCAInstance *vca = nullptr;
         if (std::none_of(mVCAs.begin(), mVCAs.end(), isKnown))
-            result.note(mCore.acquireVCAInstance(id, &vca));
-        if (vca)
-            result.note(vca->addControlledBus(*this));
+            result.note(joinVCA(id));
     }
     result.note(applyVolume());
     return result;

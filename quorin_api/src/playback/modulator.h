@@ -101,6 +101,7 @@ protected:
 
     const ModulatorContext mContext;
     const ModulatorModel &mModel;
+    const HeldModel mHeld{&mModel};
     float mValue = 0;
 };
 

@@ -72,6 +72,7 @@ private:
 
     PlaybackCore &mCore;
     const ParameterModel &mModel;
+    const HeldModel mHeld{&mModel};
     InstanceFactory &mFactory;
     PlayingEvent *const mEvent;
     Relaxed<float> mValue; // the host may ask
@@ -109,6 +110,7 @@ private:
     ZIRK_RESULT reevaluateInstruments(bool atOnce);
 
     const ParameterLayoutModel &mModel;
+    const HeldModel mHeld{&mModel};
     ParameterInstance *mParameter;
     PlayingEvent *const mEvent;
     IntrusiveList<ControllerInstance, InController> mControllers; // owned

@@ -37,7 +37,10 @@ ZIRK_RESULT PlaybackCore::acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent 
         return ZIRK_OK;
     }
 
-    BusModel *model = mLookup->get(Ref<BusModel>(bus));
+    // An input of the mixer may have the ID of a track, by mistake.
+    constexpr TypeSet kTracks = {ModelType::GroupBus, ModelType::ReturnBus, ModelType::MasterBus,
+                                 ModelType::OutputPort};
+    BusModel *model = event ? modelAs<BusModel>(mLookup->find(kTracks, bus)) : mLookup->get(Ref<BusModel>(bus));
     if (!model)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "BusInstanceFactory", "create",
                  "Bus not found, this could indicate the requested asset depends on a bus inside a bank which is not "
@@ -106,13 +109,13 @@ void PlaybackCore::destroyIdleBuses()
     }
 }
 
-void PlaybackCore::destroyBusInstances(const ZIRK_GUID &bus)
+void PlaybackCore::onBusLeaving(const BusModel &bus)
 {
-    for (auto *list : {&mInputBuses, &mGlobalBuses, &mEventBuses})
-        for (BusInstance *each = list->first(); each;)
+    for (auto *list : {&mInputBuses, &mGlobalBuses})
+        for (BusInstance *each = bus.isHeld() ? list->first() : nullptr; each;)
         {
             BusInstance *next = list->next(each);
-            if (each->busModel().mID == bus)
+            if (&each->busModel() == &bus)
             {
                 onInputBusLeaving(*each);
                 destroyBusInstance(each);
@@ -120,6 +123,22 @@ void PlaybackCore::destroyBusInstances(const ZIRK_GUID &bus)
             }
             each = next;
         }
+}
+
+void PlaybackCore::onEffectLeaving(const EffectModel &effect)
+{
+    for (auto *list : {&mInputBuses, &mGlobalBuses, &mEventBuses})
+        for (BusInstance *each = effect.isHeld() ? list->first() : nullptr; each; each = list->next(each))
+            each->removeEffect(effect);
+}
+
+ZIRK_RESULT PlaybackCore::regainParts()
+{
+    FirstFailure result;
+    for (auto *list : {&mInputBuses, &mGlobalBuses, &mEventBuses})
+        for (BusInstance *each = list->first(); each; each = list->next(each))
+            result.note(each->regainParts());
+    return result;
 }
 
 ZIRK_RESULT PlaybackCore::setModelMarked(const ZIRK_GUID &bus, bool marked)
@@ -157,6 +176,16 @@ ZIRK_RESULT PlaybackCore::acquireVCAInstance(const ZIRK_GUID &vca, VCAInstance *
     ZIRK_TRY(result);
     *instance = made.release();
     return ZIRK_OK;
+}
+
+void PlaybackCore::onVCALeaving(const VCAModel &vca)
+{
+    VCAInstance *instance = findVCA(vca.mID);
+    if (!instance || &instance->vcaModel() != &vca)
+        return;
+    mVCAs.find(vca.mID).removeAndAdvance();
+    instance->letGoOfAll();
+    PoolDelete()(instance);
 }
 
 void PlaybackCore::relinquishVCAInstance(VCAInstance *instance)

@@ -14,7 +14,9 @@
 #include "runtime/relaxed.h"
 
 class BusInstance;
+class BusModel;
 class EffectInstance;
+class EffectModel;
 class HotSwapLookup;
 class InstanceFactory;
 class ModulatorManager;
@@ -22,6 +24,7 @@ class PlaybackProperty;
 class PlayingEvent;
 class SnapshotManager;
 class VCAInstance;
+class VCAModel;
 namespace ZIRK
 {
 class System;
@@ -104,7 +107,12 @@ public:
     // A shared bus that nobody needs any more goes when it has fallen silent.
     void relinquishBusInstance(BusInstance *instance);
     void destroyIdleBuses();
-    void destroyBusInstances(const ZIRK_GUID &bus); // its model goes
+    // A model goes, and what plays it in the mixer; buses and events play on without that. The tracks of an event stay
+    // with it.
+    void onBusLeaving(const BusModel &bus);
+    void onVCALeaving(const VCAModel &vca);
+    void onEffectLeaving(const EffectModel &effect);
+    ZIRK_RESULT regainParts(); // and models have come
     void destroyBusInstance(BusInstance *instance);
     BusInstance *findSharedBus(const ZIRK_GUID &bus) const { return mBuses.get({bus, kSharedIndex}); }
     IntrusiveList<BusInstance, InBuses> mGlobalBuses;

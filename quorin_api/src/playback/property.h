@@ -166,7 +166,7 @@ private:
     PlaybackCore &mCore;
     PlaybackPropertyOwner &mOwner;
     const PropertyModel *mModel;
-    const MappingModel *mMapping;
+    Held<const MappingModel> mMapping;
     IntrusiveList<PropertyModulator, InProperty> mModulators; // in the order of the model; owned
     AutomationDistributor *mDistributor = nullptr;
     float mValue = 0;

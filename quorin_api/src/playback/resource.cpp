@@ -10,6 +10,7 @@
 #include "runtime/formatarg.h"
 #include "runtime/os.h"
 #include "sound/mode.h"
+#include "sound/soundi.h"
 
 namespace
 {
@@ -295,6 +296,12 @@ public:
         ZIRK_TRY(mSubsound->setMode(mode | unlooped));
         ZIRK_TRY(mSubsound->setDefaults(frequency, hostPriority));
         return result;
+    }
+    bool playsFrom(const void *memory) const override
+    {
+        SoundI *sound;
+        return SoundI::validate(mParentSound, &sound, nullptr) == ZIRK_OK && sound->mHostData == memory &&
+               (sound->isOpening() || sound->playsInPlace());
     }
 
 private:

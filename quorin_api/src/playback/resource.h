@@ -50,6 +50,8 @@ public:
     // Does it come to an end by itself? An effect seldom does, and when, nobody knows before.
     virtual bool isFinite() const { return true; }
     virtual bool hasEnded() const { return false; }             // for effects, whose channels play on
+    // Whether it is a sound of the host that goes on reading there: in the memory of a bank.
+    virtual bool playsFrom(const void *) const { return false; }
     virtual ZIRK_GUID id() const { return {}; }                 // of the waveform
     virtual const void *memoryOwner() const { return nullptr; } // to whom its sample data are charged
 

@@ -37,6 +37,7 @@ private:
 
     SnapshotManager &mManager;
     const SnapshotModel &mModel;
+    const HeldModel mHeld{&mModel};
     PlayingEvent &mEvent;
     DynamicArray<MovedValue> mMovedValues;
     float mIntensity = 100;         // percent, like the next one

@@ -26,6 +26,23 @@ ZIRK_RESULT VCAInstance::addParent(const Ref<VCAModel> &id)
     return parent->mControlledVCAs.pushBack(this);
 }
 
+void VCAInstance::letGoOfAll()
+{
+    while (!mControlledBuses.isEmpty())
+    {
+        BusInstance *bus = mControlledBuses.last();
+        removeControlledBus(*bus);
+        ZIRK_CHECK(bus->applyVolume() == ZIRK_OK);
+    }
+    while (!mControlledVCAs.isEmpty())
+    {
+        VCAInstance *child = mControlledVCAs.last();
+        mControlledVCAs.removeAt(mControlledVCAs.count() - 1);
+        child->mControllingVCAs.remove(this);
+        ZIRK_CHECK(child->updateParentGain() == ZIRK_OK);
+    }
+}
+
 VCAInstance::~VCAInstance()
 {
     for (BusInstance *bus : mControlledBuses)
@@ -81,8 +98,11 @@ ZIRK_RESULT VCAInstance::updateParentGain()
 
 ZIRK_RESULT VCAInstance::addControlledBus(BusInstance &bus)
 {
-    ZIRK_TRY(bus.mVCAs.pushBack(this));
-    return mControlledBuses.pushBack(&bus);
+    ZIRK_TRY(mControlledBuses.pushBack(&bus));
+    const ZIRK_RESULT result = bus.mVCAs.pushBack(this);
+    if (result != ZIRK_OK)
+        mControlledBuses.remove(&bus);
+    return result;
 }
 
 void VCAInstance::removeControlledBus(BusInstance &bus)

@@ -25,6 +25,7 @@ public:
         return multiplyLevels(multiplyLevels(mParentGain, mModel.mAPIVolume), mAutomationVolume);
     }
     ZIRK_RESULT updateVolume(); // of all that it controls
+    void letGoOfAll();          // its model goes: buses and VCAs play on without it
     ZIRK_RESULT addControlledBus(BusInstance &bus);
     void removeControlledBus(BusInstance &bus);
 
@@ -44,6 +45,7 @@ private:
 
     PlaybackCore &mCore;
     VCAModel &mModel;
+    const HeldModel mHeld{&mModel};
     DynamicArray<BusInstance *> mControlledBuses;
     DynamicArray<VCAInstance *> mControlledVCAs;
     DynamicArray<VCAInstance *> mControllingVCAs; // it holds a reference to each

@@ -1,0 +1,18 @@
+#include "codec/rate_converter.h"
+#include "runtime/debug.h"
+
+ZIRK_RESULT RateConverter::start(int channels, int fromRate, int toRate)
+{
+    stop();
+    ZIRK_REQUIRE(channels > 0 && fromRate > 0 && toRate > 0, ZIRK_ERR_BAD_ARGUMENT);
+    if (channels > mChannels || !mFrames)
+        mFrames = makeArray<float>(uint64_t(channels) * kRoom);
+    ZIRK_REQUIRE(mFrames, ZIRK_ERR_NO_MEMORY);
+    mChannels = channels;
+    mFromRate = fromRate;
+    mStep = (uint64_t(fromRate) << 32) / uint32_t(toRate);
+    std::fill_n(mFrames.get(), size_t(channels) * kRoom, 0.0f);
+    mHeld = 0;
+    mPosition = uint64_t(kHistory - 1) << 32; // the first frame comes out as it is
+    return ZIRK_OK;
+}

@@ -1,0 +1,64 @@
+// Brings the parts of a sound that have another sample rate to that of the whole, by curves through four frames each.
+#pragma once
+#include "runtime/memory.h"
+
+#include <algorithm>
+#include <cstdint>
+
+class RateConverter
+{
+public:
+    static constexpr uint32_t kMostFrames = 1024; // that it takes at once
+
+    // New frames have another rate from now on, and follow nothing.
+    ZIRK_RESULT start(int channels, int fromRate, int toRate);
+    // Forgets what it has, for a seek.
+    void stop() { mFromRate = 0; }
+    // 0 while it has nothing to do.
+    int fromRate() const { return mFromRate; }
+
+    // When take gives no more: up to kMostFrames new frames. `fill(channel, to)` writes them.
+    template <class Fill> void put(uint32_t frames, Fill fill)
+    {
+        for (int channel = 0; channel < mChannels; ++channel)
+        {
+            float *const held = &mFrames[size_t(channel) * kRoom];
+            std::copy_n(held + mHeld, kHistory, held);
+            fill(channel, held + kHistory);
+        }
+        mPosition -= uint64_t(mHeld) << 32;
+        mHeld = frames;
+    }
+    // Up to `frames` frames at the new rate, from -1 to 1. `out(channel, index, value)` stores them.
+    template <class Store> uint32_t take(uint32_t frames, Store out)
+    {
+        uint32_t done = 0;
+        for (; mFromRate && done < frames && (mPosition >> 32) < mHeld; ++done, mPosition += mStep)
+        {
+            const uint32_t first = uint32_t(mPosition >> 32);
+            const float part = float(uint32_t(mPosition)) * 0x1p-32f;
+            for (int channel = 0; channel < mChannels; ++channel)
+                out(channel, done, curve(&mFrames[size_t(channel) * kRoom + first], part));
+        }
+        return done;
+    }
+
+private:
+    static constexpr uint32_t kHistory = 3;
+    static constexpr uint32_t kRoom = kHistory + kMostFrames;
+
+    // Between the second and the third of four frames, with their slopes.
+    static float curve(const float *y, float part)
+    {
+        const float slope = 0.5f * (y[2] - y[0]), nextSlope = 0.5f * (y[3] - y[1]), rise = y[2] - y[1];
+        const float a = slope + nextSlope - 2 * rise, b = rise - slope - a;
+        return ((a * part + b) * part + slope) * part + y[1];
+    }
+
+    OwnedArray<float> mFrames; // of each channel those before, then the new ones
+    int mChannels = 0;
+    int mFromRate = 0;
+    uint32_t mHeld = 0;     // new frames
+    uint64_t mPosition = 0; // 32.32, of the first of the four frames around the next one
+    uint64_t mStep = 0;
+};

@@ -1,0 +1,43 @@
+// Objects that a system may free while a host asks for them, as an event does with its units when it ends: to which
+// system each belongs is known without reading the object, so that the system can be locked first.
+#pragma once
+#include "core/systemcore.h"
+#include "core/threadsafe.h"
+#include "runtime/global.h"
+#include "runtime/hostcallbacks.h"
+#include "runtime/live_objects.h"
+
+class SystemObjects
+{
+public:
+    bool add(const void *object, SystemCore *system)
+    {
+        mSystems[system->mSystemIndex] = system;
+        return mObjects[system->mSystemIndex].add(object);
+    }
+    void remove(const void *object, const SystemCore *system) { mObjects[system->mSystemIndex].remove(object); }
+
+    // Null for what is none of them.
+    SystemCore *systemOf(const void *object) const
+    {
+        for (int i = 0; i < ZIRK_SYSTEMI_MAX; ++i)
+            if (mObjects[i].contains(object))
+                return mSystems[i];
+        return nullptr;
+    }
+    // Locks its system, if there is a scope. ZIRK_ERR_BAD_HANDLE when it has gone by then.
+    ZIRK_RESULT lockSystemOf(const void *object, SystemLockScope *scope) const
+    {
+        SystemCore *const system = systemOf(object);
+        ZIRK_REQUIRE(system, ZIRK_ERR_BAD_HANDLE);
+        if (scope)
+            ZIRK_TRY(scope->lockSystem(system));
+        return systemOf(object) == system ? ZIRK_OK : ZIRK_ERR_BAD_HANDLE;
+    }
+
+private:
+    LiveObjects mObjects[ZIRK_SYSTEMI_MAX];
+    std::atomic<SystemCore *> mSystems[ZIRK_SYSTEMI_MAX] = {};
+};
+
+template <class Object> constinit inline SystemObjects gSystemObjects;

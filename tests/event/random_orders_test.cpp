@@ -1,0 +1,267 @@
+// Hosts that start, stop, pause, resume, seek, slow down and mute in any order, several times in a frame: what is heard
+// and told is what a model says that knows nothing of clocks and fades.
+#include "support/event_runtime.h"
+#include "support/stress.h"
+
+#include <array>
+#include <cmath>
+#include <random>
+#include <sstream>
+
+namespace
+{
+constexpr int kEvents = 3, kBuses = 2;                 // the last bus has the others' events, too
+constexpr float kLevels[kEvents] = {0.1f, 0.2f, 0.4f}; // any sum tells which of them are heard
+constexpr int kSettle = 8 * 1024;                      // samples: by then all fades and delays are over
+
+// What a host wants of one event, and what it must have heard.
+struct Wanted
+{
+    bool plays = false, isPaused = false;
+    float pitch = 1;
+    // How many samples ago it was heard last, and when that may have set in or ended with a step: where it begins, is
+    // cut off, or stands still at pitch 0.
+    int sinceHeard = kSettle, sinceStep = kSettle;
+    int sinceRun = kSettle; // the same, heard or not
+    bool hasBeenHeard = false;
+};
+
+struct Model
+{
+    std::array<Wanted, kEvents> events;
+    std::array<bool, kBuses> isPaused = {}, isMuted = {};
+    bool isMuting = false; // a bus fades; what begins meanwhile is heard for so long
+
+    bool isHeard(int i) const { return isRunning(i) && !isMuted[1] && (i == 2 || !isMuted[0]); }
+    bool isRunning(int i) const
+    {
+        const Wanted &event = events[size_t(i)];
+        return event.plays && !event.isPaused && event.pitch > 0 && !isPaused[1] && (i == 2 || !isPaused[0]);
+    }
+    // Goes on, and gives what can be heard of it at the most.
+    float loudest(int samples, int fade)
+    {
+        float sum = 0;
+        for (int i = 0; i < kEvents; ++i)
+        {
+            Wanted &event = events[size_t(i)];
+            event.sinceRun = isRunning(i) ? 0 : event.sinceRun + samples;
+            if (isHeard(i) || (isMuting && isRunning(i)))
+            {
+                event.sinceHeard = 0;
+                event.sinceStep = std::exchange(event.hasBeenHeard, true) ? event.sinceStep : 0;
+            }
+            sum += event.sinceHeard < fade ? kLevels[i] : 0;
+            event.sinceHeard += samples;
+            event.sinceStep += samples;
+        }
+        isMuting = false;
+        return sum;
+    }
+    bool mayStep() const
+    {
+        return std::any_of(events.begin(), events.end(), [](const Wanted &each) { return each.sinceStep < kSettle; });
+    }
+    float level() const
+    {
+        float sum = 0;
+        for (int i = 0; i < kEvents; ++i)
+            sum += isHeard(i) ? kLevels[i] : 0;
+        return sum;
+    }
+};
+
+// Callbacks of one event since its creation.
+struct Told
+{
+    int starting = 0, started = 0, stopped = 0;
+    static ZIRK_RESULT add(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *handle, void *)
+    {
+        void *self = nullptr;
+        reinterpret_cast<ZIRK::Quorin::EventInstance *>(handle)->getUserData(&self);
+        Told &told = *static_cast<Told *>(self);
+        told.starting += type == ZIRK_QUORIN_EVENT_CALLBACK_STARTING;
+        told.started += type == ZIRK_QUORIN_EVENT_CALLBACK_STARTED;
+        told.stopped += type == ZIRK_QUORIN_EVENT_CALLBACK_STOPPED;
+        return ZIRK_OK;
+    }
+};
+
+struct Stage
+{
+    EventRuntime runtime;
+    std::array<ZIRK::Quorin::EventInstance *, kEvents> events = {};
+    std::array<ZIRK::Quorin::Bus *, kBuses> buses = {};
+    std::array<Told, kEvents> told = {};
+
+    Stage(ZIRK_QUORIN_INITFLAGS flags, unsigned blockLength) : runtime(flags, {.blockLength = blockLength})
+    {
+        EventBank bank;
+        const uint32_t all = bank.groupBus("bus:/All"), some = bank.groupBus("bus:/All/Some", {.output = all});
+        bank.inputBus(10, some);
+        bank.inputBus(11, all);
+        for (uint32_t i = 0; i < kEvents; ++i)
+        {
+            EventItem event{.number = 100 + i, .inputBus = i == 2 ? 11u : 10u};
+            event.triggered = {
+                {bank.instrument(bank.waveform(constant(kLevels[i], 4800)), event, {.loopCount = -1}), 0, 480000}};
+            event.sustainPoints = {470000};
+            bank.add(event);
+        }
+        runtime.load(bank)->loadSampleData();
+        EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
+        EXPECT_EQ(runtime->getBus("bus:/All/Some", &buses[0]), ZIRK_OK);
+        EXPECT_EQ(runtime->getBus("bus:/All", &buses[1]), ZIRK_OK);
+        for (size_t i = 0; i < kEvents; ++i)
+        {
+            events[i] = runtime.create(100 + uint32_t(i));
+            EXPECT_EQ(events[i]->setUserData(&told[i]), ZIRK_OK);
+            EXPECT_EQ(events[i]->setCallback(Told::add), ZIRK_OK);
+        }
+    }
+};
+
+// One call of the host, for both.
+std::string act(std::mt19937 &random, Stage &stage, Model &model)
+{
+    const auto oneOf = [&](uint32_t count) { return random() % count; };
+    std::ostringstream text;
+    if (const uint32_t what = oneOf(10); what < 2)
+    {
+        const size_t bus = oneOf(kBuses);
+        const bool on = oneOf(2);
+        text << (on ? "" : "un") << (what ? "mute" : "pause") << " bus " << bus;
+        (what ? model.isMuted : model.isPaused)[bus] = on;
+        model.isMuting |= what && on;
+        EXPECT_EQ(what ? stage.buses[bus]->setMute(on) : stage.buses[bus]->setPaused(on), ZIRK_OK);
+        // What is unmuted on its way into a pause fades out into it.
+        for (Wanted &event : model.events)
+            event.sinceHeard = what && !on ? std::min(event.sinceHeard, event.sinceRun) : event.sinceHeard;
+        return text.str();
+    }
+    const size_t i = oneOf(kEvents);
+    ZIRK::Quorin::EventInstance *event = stage.events[i];
+    Wanted &wanted = model.events[i];
+    switch (oneOf(8))
+    {
+    case 0:
+    case 1:
+    case 2:
+        text << "start " << i;
+        wanted.sinceStep = 0; // what still sounds of it is cut off
+        wanted.plays = true;
+        wanted.hasBeenHeard = false;
+        EXPECT_EQ(event->start(), ZIRK_OK);
+        break;
+    case 3:
+    case 4:
+    {
+        const bool fades = oneOf(2);
+        text << (fades ? "stop " : "cut ") << i;
+        wanted.plays = false;
+        wanted.sinceStep = fades ? wanted.sinceStep : 0;
+        EXPECT_EQ(event->stop(fades ? ZIRK_QUORIN_STOP_ALLOWFADEOUT : ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+        break;
+    }
+    case 5:
+        wanted.isPaused = oneOf(2);
+        text << (wanted.isPaused ? "pause " : "resume ") << i;
+        EXPECT_EQ(event->setPaused(wanted.isPaused), ZIRK_OK);
+        break;
+    case 6:
+    {
+        constexpr float kPitches[] = {0, 0.25f, 0.5f, 1, 2};
+        if (wanted.pitch == 0) // the same, when it goes on
+            wanted.sinceHeard = 0;
+        wanted.pitch = kPitches[oneOf(5)];
+        wanted.sinceStep = 0;
+        text << "pitch " << i << " " << wanted.pitch;
+        EXPECT_EQ(event->setPitch(wanted.pitch), ZIRK_OK);
+        break;
+    }
+    default:
+        text << "seek " << i;
+        EXPECT_EQ(event->setTimelinePosition(int(oneOf(5000))), ZIRK_OK);
+        break;
+    }
+    return text.str();
+}
+} // namespace
+
+class RandomOrders : public testing::TestWithParam<std::pair<ZIRK_QUORIN_INITFLAGS, unsigned>>
+{
+};
+
+TEST_P(RandomOrders, SoundAsTheHostMeans)
+{
+    const auto [flags, blockLength] = GetParam();
+    const bool isSynchronous = flags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE;
+    constexpr float kSide = 0.70710678f;
+    for (const int seed : Seeds(isSynchronous ? 20 : 1))
+    {
+        std::mt19937 random{uint32_t(seed)};
+        Stage stage(flags, blockLength);
+        Model model;
+        std::string story;
+        const auto render = [&](int blocks)
+        {
+            if (isSynchronous)
+                return stage.runtime.renderBlocks(blocks).left();
+            const size_t first = stage.runtime.rendered().size();
+            for (int i = 0; i < blocks; i += 2)
+                EXPECT_EQ(stage.runtime->flushCommands(), ZIRK_OK);
+            const Samples &all = stage.runtime.rendered();
+            return Signal{Samples(all.begin() + long(first), all.end()), 2}.left();
+        };
+        const int fade = 4 * int(blockLength) + 64; // of a bus
+        float last = 0;
+        const int settle = std::max(20, kSettle / int(blockLength));
+        for (int round = 0; round < 40; ++round)
+        {
+            for (uint32_t frames = 1 + random() % 4; frames > 0; --frames)
+            {
+                for (uint32_t calls = random() % 5; calls > 0; --calls)
+                    story += act(random, stage, model) + ", ";
+                const int blocks = frames > 1 ? int(random() % 4) : settle;
+                story += "| " + std::to_string(blocks) + " | ";
+                Samples heard;
+                for (int i = 0; i < blocks; i += isSynchronous ? 1 : 2)
+                {
+                    const Samples next = render(isSynchronous ? 1 : 2);
+                    const float loudest = model.loudest(int(next.size()), fade);
+                    ASSERT_LE(peak(next) / kSide, loudest + 1e-3f) << "seed " << seed << ": " << story << " " << i;
+                    for (const float sample : next)
+                    {
+                        if (!model.mayStep())
+                        {
+                            ASSERT_NEAR(sample, last, 3 * 0.7f / 64) << "seed " << seed << ": " << story << " " << i;
+                        }
+                        last = sample;
+                    }
+                    heard = next;
+                }
+                if (frames == 1 && !heard.empty())
+                {
+                    ASSERT_NEAR(heard.back() / kSide, model.level(), 1e-3f) << "seed " << seed << ": " << story;
+                }
+            }
+            for (size_t i = 0; i < kEvents; ++i)
+            {
+                const Told &told = stage.told[i];
+                ASSERT_EQ(told.started - told.stopped, model.events[i].plays) << "seed " << seed << ": " << story;
+                ASSERT_EQ(told.starting, told.started) << "seed " << seed << ": " << story;
+                ASSERT_EQ(stateOf(stage.events[i]) == ZIRK_QUORIN_PLAYBACK_STOPPED, !model.events[i].plays)
+                    << "seed " << seed << ": " << story;
+            }
+            story += "\n";
+        }
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Blocks, RandomOrders,
+    testing::Values(std::pair{ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, 160u},
+                    std::pair{ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, 512u},
+                    std::pair{ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, 1024u},
+                    std::pair{uint32_t(ZIRK_QUORIN_INIT_NORMAL), 512u}),
+    [](const auto &info) { return (info.param.first ? "Of" : "WithAThreadOf") + std::to_string(info.param.second); });

@@ -1,0 +1,231 @@
+// What plays while a bank goes that it has something from, and what the host is told.
+#include "support/event_runtime.h"
+#include "support/host_bank.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+
+namespace
+{
+namespace Quorin = ZIRK::Quorin;
+constexpr uint32_t kEvent = 100, kBus = 50;
+constexpr float kTone = 0.4f;
+const float kSide = std::sqrt(0.5f); // of a mono sound, on each speaker
+
+// An endless tone through a group of the mixer.
+struct Level
+{
+    EventBank bank;
+    EventItem event{.number = kEvent, .inputBus = 4};
+    BusItem group{.number = kBus};
+
+    EventBank make()
+    {
+        bank.inputBus(4, bank.groupBus("bus:/Group", group));
+        event.triggered = {
+            {bank.instrument(bank.waveform(constant(kTone, 4800)), event, {.loopCount = -1}), 0, 480000}};
+        bank.add(event);
+        return bank;
+    }
+};
+
+// Moves one list of a bank, from that item on, to a bank of its own.
+BankBytes splitOff(EventBank &bank, const char *list, long first = 0)
+{
+    BankBytes other;
+    other.bankID = 77;
+    std::vector<std::string> &items = bank.lists[list];
+    other.lists[list] = {items.begin() + first, items.end()};
+    items.resize(size_t(first));
+    return other;
+}
+
+Quorin::Bank *load(EventRuntime &runtime, const BankBytes &bank)
+{
+    const std::string file = bank.bytes();
+    Quorin::Bank *loaded = nullptr;
+    EXPECT_EQ(runtime->loadBankMemory(file.data(), int(file.size()), ZIRK_QUORIN_LOAD_MEMORY,
+                                      ZIRK_QUORIN_LOAD_BANK_NORMAL, &loaded),
+              ZIRK_OK);
+    return loaded;
+}
+
+// All that an event tells, in letters.
+std::string gTold;
+ZIRK_RESULT listen(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+{
+    gTold += type == ZIRK_QUORIN_EVENT_CALLBACK_STOPPED     ? "stopped "
+             : type == ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED ? "destroyed "
+                                                            : "";
+    return ZIRK_OK;
+}
+} // namespace
+
+// Everything of the event or its bus that stands in the other bank alone: mismatched builds and mods have that.
+TEST(LeavingBank, TakesNothingAwayFromWhatPlaysButItsPart)
+{
+    const struct
+    {
+        const char *list;
+        long kept;
+        std::function<void(Level &)> use;
+    } cases[] = {
+        {"TLNS", 0, {}},
+        {"MBSS", 1, {}},
+        {"WAIS", 0, {}},
+        {"VCAS", 0, [](Level &level) { level.group.vcas = {level.bank.vca("vca:/Voices")}; }},
+        {"BEFX", 0, [](Level &level) { level.group.effects = {level.bank.effect(3, {bytes(0u, 20000.0f)})}; }},
+        {"BEFX", 0, [](Level &level) { level.event.effects = {level.bank.effect(3, {bytes(0u, 20000.0f)})}; }},
+        {"CRVS", 0,
+         [](Level &level)
+         {
+             const uint32_t curve = level.bank.curve(level.event.masterTrack(), 0, {{0, 0}, {1, 0}});
+             level.event.trackProperties = {{.index = 0, .curves = {curve}}};
+             level.event.parameters = {level.bank.parameter({.name = "Power"}, {curve})};
+         }},
+        {"PRMS", 0, [](Level &level) { level.event.parameters = {level.bank.parameter({.name = "Power"})}; }},
+        {"PRMS", 0,
+         [](Level &level) { level.event.parameters = {level.bank.parameter({.name = "Power", .flags = 1})}; }},
+    };
+    for (const auto &each : cases)
+    {
+        SCOPED_TRACE(each.list);
+        Level level;
+        if (each.use)
+            each.use(level);
+        EventBank bank = level.make();
+        const BankBytes other = splitOff(bank, each.list, each.kept);
+        EventRuntime runtime;
+        Quorin::Bank *leaving = load(runtime, other);
+        runtime.load(bank);
+        Quorin::EventInstance *playing = runtime.create(kEvent);
+        EXPECT_EQ(playing->start(), ZIRK_OK);
+        const float before = runtime.renderBlocks(10).left().back();
+        EXPECT_NEAR(before, kTone * kSide, 0.01f);
+        EXPECT_EQ(leaving->unload(), ZIRK_OK);
+        EXPECT_NEAR(runtime.renderBlocks(10).left().back(), before, 0.01f);
+        playing->setParameterByName("Power", 1);
+        EXPECT_EQ(playing->start(), ZIRK_OK);
+        runtime.renderBlocks(10);
+        load(runtime, other); // and the level again
+        runtime.renderBlocks(10);
+    }
+}
+
+TEST(LeavingBank, EndsItsEventsAsIfTheHostHadStoppedThem)
+{
+    EventRuntime runtime;
+    Quorin::Bank *bank = runtime.load(Level().make());
+    Quorin::EventInstance *playing = runtime.create(kEvent);
+    EXPECT_EQ(playing->setCallback(listen), ZIRK_OK);
+    EXPECT_EQ(playing->start(), ZIRK_OK);
+    runtime.renderBlocks(5);
+    gTold.clear();
+    EXPECT_EQ(bank->unload(), ZIRK_OK);
+    runtime.renderBlocks(2);
+    EXPECT_EQ(gTold, "stopped destroyed ");
+}
+
+// What waits for its sound, which comes slowly, holds up nobody else.
+TEST(LeavingBank, LoadsNothingMoreForEventsThatGoWithIt)
+{
+    EventBank bank;
+    EventItem event{.number = kEvent};
+    for (int i = 0; i < 20; ++i)
+        event.triggered.push_back({bank.instrument(bank.waveform(constant(kTone, 48000)), event)});
+    bank.add(event);
+    const HostBank file(bank.bytes());
+    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
+    Quorin::Bank *leaving = nullptr;
+    ASSERT_EQ(file.load(runtime.system(), 3, ZIRK_QUORIN_LOAD_BANK_NORMAL, &leaving), ZIRK_OK);
+    HostFile::delayMs = 2;
+    HostFile::failing = UINT32_MAX; // which counts the reads
+    EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
+    runtime.renderBlocks(2);
+    const unsigned before = HostFile::reads;
+    EXPECT_EQ(leaving->unload(), ZIRK_OK);
+    runtime.renderBlocks(2);
+    EXPECT_FALSE(leaving->isValid());
+    constexpr unsigned kReadsOfOneSound = 48000 * 2 / 2048 + 10;
+    EXPECT_LT(HostFile::reads - before, 2 * kReadsOfOneSound);
+    HostFile::delayMs = 0;
+    HostFile::failing = 0;
+}
+
+// A line streams out of a bank in memory, and another language comes.
+TEST(LeavingBank, GivesBackTheSoundThatAHostHasLentOutOfIt)
+{
+    EventBank bank, words;
+    EventItem event{.number = kEvent};
+    event.triggered = {{bank.programmer("line", event), 0, 240000}};
+    bank.add(event);
+    words.bankID = 70;
+    words.section("words");
+    words.sound("hello", mono(constant(kTone, 960000)));
+    EventRuntime runtime;
+    runtime.load(bank);
+    Quorin::Bank *language = runtime.load(words);
+    static Quorin::System *system;
+    static bool isLent;
+    system = runtime.system();
+    const auto lend = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *data)
+    {
+        auto *line = static_cast<ZIRK_QUORIN_HOST_SOUND *>(data);
+        isLent = type == ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND;
+        if (!isLent)
+            return line->sound->release();
+        ZIRK_QUORIN_SOUND_INFO info = {};
+        ZIRK::System *engine = nullptr;
+        EXPECT_EQ(system->getSoundInfo("hello", &info), ZIRK_OK);
+        EXPECT_EQ(system->getCoreSystem(&engine), ZIRK_OK);
+        line->subsound = 0;
+        return engine->createSound(info.name_or_data, info.mode | ZIRK_CREATESTREAM, &info.exinfo, &line->sound);
+    };
+    Quorin::EventInstance *playing = runtime.create(kEvent);
+    EXPECT_EQ(playing->setCallback(lend, ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND | ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND),
+              ZIRK_OK);
+    EXPECT_EQ(playing->start(), ZIRK_OK);
+    EXPECT_NEAR(runtime.renderBlocks(30).left().back(), kTone * kSide, 0.01f);
+    EXPECT_TRUE(isLent);
+    EXPECT_EQ(language->unload(), ZIRK_OK);
+    runtime.renderBlocks(1);
+    EXPECT_FALSE(isLent);
+    EXPECT_EQ(stateOf(playing), ZIRK_QUORIN_PLAYBACK_PLAYING);
+}
+
+// The mixer's bank is loaded anew under an event that plays.
+TEST(Mixer, ControlsWhatPlaysWhenItHasComeAgain)
+{
+    Level level;
+    EventBank bank = level.make();
+    const BankBytes mixer = splitOff(bank, "GBSS");
+    EventRuntime runtime;
+    Quorin::Bank *leaving = load(runtime, mixer);
+    runtime.load(bank);
+    EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
+    runtime.renderBlocks(5);
+    EXPECT_EQ(leaving->unload(), ZIRK_OK);
+    EXPECT_NEAR(runtime.renderBlocks(5).left().back(), kTone * kSide, 0.01f);
+    load(runtime, mixer);
+    const ZIRK_GUID id = guid(kBus);
+    Quorin::Bus *bus = nullptr;
+    EXPECT_EQ(runtime->getBusByID(&id, &bus), ZIRK_OK);
+    EXPECT_EQ(bus->setMute(true), ZIRK_OK);
+    EXPECT_EQ(runtime.renderBlocks(10).left().back(), 0);
+}
+
+TEST(Mixer, IsFoundWhileAnyBankHasOne)
+{
+    EventBank other;
+    other.bankID = 2;
+    other.lists["IBSS"].clear();
+    std::string &bus = other.lists["MBSS"][0];
+    bus.replace(bus.find(id(EventBank::kMasterBus)), id(9).size(), id(9));
+    EventRuntime runtime;
+    runtime.load(Level().make());
+    Quorin::Bank *second = runtime.load(other);
+    EXPECT_EQ(second->unload(), ZIRK_OK);
+    runtime.renderBlocks(1);
+    Quorin::Bus *master = nullptr;
+    EXPECT_EQ(runtime->getBus("bus:/", &master), ZIRK_OK);
+}

@@ -1,0 +1,102 @@
+// Calls that wait: for whom, where they must not, and what passes meanwhile.
+#include "support/event_runtime.h"
+#include "support/host_bank.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+namespace Quorin = ZIRK::Quorin;
+constexpr uint32_t kEvent = 100;
+
+EventBank bankWithTone(uint32_t number = 1)
+{
+    EventBank bank;
+    bank.bankID = number;
+    EventItem event{.number = kEvent};
+    event.triggered = {{bank.instrument(bank.waveform(constant(0.4f, 48000)), event, {.loopCount = -1}), 0, 480000}};
+    event.tempos = {{0, 120}};
+    bank.add(event);
+    return bank;
+}
+
+Quorin::System *gSystem;
+int gResult;
+} // namespace
+
+// Somebody else waits for the thread that is in the callback.
+TEST(Waiting, IsRefusedInCallbacks)
+{
+    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE |
+                         ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS);
+    gSystem = runtime.system();
+    runtime.load(bankWithTone());
+    const auto update = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+    {
+        gResult = gSystem->update();
+        return ZIRK_OK;
+    };
+    gResult = ZIRK_OK;
+    Quorin::EventInstance *playing = runtime.create(kEvent);
+    EXPECT_EQ(playing->setCallback(update, ZIRK_QUORIN_EVENT_CALLBACK_BEAT), ZIRK_OK);
+    EXPECT_EQ(playing->start(), ZIRK_OK);
+    runtime.renderBlocks(20);
+    EXPECT_EQ(gResult, ZIRK_ERR_WRONG_THREAD);
+
+    // The same in a file callback of a bank.
+    static std::string file;
+    static const std::string *const text = &file;
+    file = bankWithTone(2).bytes();
+    ZIRK_QUORIN_BANK_INFO info = {
+        sizeof(info),  const_cast<const std::string **>(&text), 0, HostFile::open, HostFile::close, nullptr,
+        HostFile::seek};
+    info.readcallback = [](void *handle, void *buffer, unsigned int size, unsigned int *read, void *data)
+    {
+        gResult = gSystem->flushCommands();
+        return HostFile::read(handle, buffer, size, read, data);
+    };
+    gResult = ZIRK_OK;
+    Quorin::Bank *bank = nullptr;
+    EXPECT_EQ(runtime->loadBankCustom(&info, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
+    EXPECT_EQ(gResult, ZIRK_ERR_WRONG_THREAD);
+}
+
+// How slow the host's disk is can't be heard in what is rendered offline: each call is one update.
+TEST(Waiting, TakesNoTimeOfTheMix)
+{
+    const HostBank file(bankWithTone().bytes());
+    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
+    const size_t block = runtime.renderBlocks(1).samples.size();
+    Quorin::Bank *bank = nullptr;
+    HostFile::delayMs = 2;
+    EXPECT_EQ(file.load(runtime.system(), 3, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
+    EXPECT_EQ(bank->loadSampleData(), ZIRK_OK);
+    EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
+    HostFile::delayMs = 0;
+    EXPECT_EQ(runtime.rendered().size(), 3 * block);
+}
+
+TEST(Waiting, ForABankThatWasAskedForBehindUnloadAllSucceeds)
+{
+    EventRuntime runtime;
+    Quorin::Bank *before = runtime.load(bankWithTone());
+    EXPECT_EQ(runtime->unloadAll(), ZIRK_OK);
+    Quorin::Bank *after = runtime.load(bankWithTone());
+    runtime.renderBlocks(2);
+    EXPECT_FALSE(before->isValid());
+    EXPECT_TRUE(after->isValid());
+}
+
+TEST(Answers, AreNullWhenAnArgumentIsMissing)
+{
+    EventRuntime runtime;
+    const auto isCleared = [](auto call)
+    {
+        auto *handle = reinterpret_cast<Quorin::Bank *>(uintptr_t(0x1234));
+        return call(handle) == ZIRK_ERR_BAD_ARGUMENT && !handle;
+    };
+    EXPECT_TRUE(isCleared([&](Quorin::Bank *&bank) { return runtime->loadBankFile(nullptr, 0, &bank); }));
+    EXPECT_TRUE(isCleared([&](Quorin::Bank *&bank) { return runtime->loadBankCustom(nullptr, 0, &bank); }));
+    EXPECT_TRUE(isCleared([&](Quorin::Bank *&bank) { return runtime->getBank(nullptr, &bank); }));
+    EXPECT_TRUE(isCleared([&](Quorin::Bank *&bank) { return runtime->getBankByID(nullptr, &bank); }));
+}
