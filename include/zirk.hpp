@@ -86,8 +86,9 @@ public:
 
     /* --- Settings: those that size the engine must come before init (ZIRK_ERR_AFTER_INIT) --- */
 
-    /* How many channels are mixed at the same time, 64 at first: the most important ones, also while they are silent.
-       The others play on silently, as virtual channels. */
+    /* How many channels are mixed at the same time, 64 at first: the most important ones of those that are heard. What
+       is paused, silent or waits for its start clock takes no place from them. The others play on silently, as virtual
+       channels; a sound that starts or gets louder has its voice at once when it is among the first. */
     ZIRK_RESULT setSoftwareChannels(int numsoftwarechannels);
     ZIRK_RESULT getSoftwareChannels(int *numsoftwarechannels);
     /* The mixer's format: 8000 to 192000 Hz, 0 keeps what was set, 48000 at first; `numrawspeakers`, up to 32, counts
@@ -417,8 +418,7 @@ public:
     /* Whether changes of volume are smoothed, as they are at first. */
     ZIRK_RESULT setVolumeRamp(bool ramp);
     ZIRK_RESULT getVolumeRamp(bool *ramp);
-    /* How loud it is after volumes, distance and occlusion; decides who is heard when channels are short. Fade points
-       don't count: a channel that has faded out keeps its voice until it is stopped. */
+    /* How loud it is after volumes, fades, distance and occlusion; decides who is heard when voices are short. */
     ZIRK_RESULT getAudibility(float *audibility);
     /* The speed: 2 is an octave up, 0 and less stand still. */
     ZIRK_RESULT setPitch(float pitch);
@@ -445,7 +445,8 @@ public:
     /* --- Speakers: each of these replaces what the others set. 3D channels are placed by their position instead, and
        hear of these only as far as set3DLevel is below 1 --- */
 
-    /* -1 left, 0 the middle, 1 right, equally loud everywhere. */
+    /* -1 left, 0 the middle, 1 right, equally loud everywhere: a stereo sound is 3 dB softer in the middle than without
+       a pan. Sounds with more channels are folded to stereo first. */
     ZIRK_RESULT setPan(float pan);
     /* The volume on each speaker. */
     ZIRK_RESULT setMixLevelsOutput(float frontleft, float frontright, float center, float lfe, float surroundleft,

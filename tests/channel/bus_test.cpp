@@ -174,6 +174,21 @@ TEST_F(Bus, WhatItPlaysChangesItsMatrixWithoutAStep)
              channel->setMixLevelsInput(&level, 1);
          },
          [](auto *channel, auto *) { channel->setPan(0.5f); }},
+        {"pan, then levels", [](auto *channel, auto *) { channel->setPan(0.5f); },
+         [](auto *channel, auto *)
+         {
+             float levels[] = {0.9f, 0.9f};
+             channel->setMixLevelsInput(levels, 2);
+         }},
+        {"panned group to 3D", [](auto *, auto *group) { group->setPan(-0.7f); },
+         [](auto *, auto *group) { group->setMode(ZIRK_3D); }},
+        {"panned group to 2D",
+         [](auto *, auto *group)
+         {
+             group->setPan(-0.7f);
+             group->setMode(ZIRK_3D);
+         },
+         [](auto *, auto *group) { group->setMode(ZIRK_2D); }},
         {"group to 3D", nothing, [](auto *, auto *group) { group->setMode(ZIRK_3D); }},
         {"group to 2D", [](auto *, auto *group) { group->setMode(ZIRK_3D); },
          [](auto *, auto *group) { group->setMode(ZIRK_2D); }},
@@ -194,6 +209,7 @@ TEST_F(Bus, WhatItPlaysChangesItsMatrixWithoutAStep)
                     ASSERT_LT(std::abs(side[1] - side[0]), 0.03f) << c.name << " wide " << wide << " at " << i;
             channel->stop();
             group->setMode(ZIRK_2D);
+            group->setMixMatrix(nullptr, 0, 0, 0);
             engine.renderBlocks(2);
         }
 }

@@ -84,6 +84,27 @@ TEST_F(Chain, TheSignalPassesFromTheTailToTheHead)
     EXPECT_EQ(level(), 0.5f);
 }
 
+TEST_F(Chain, TheSoundThatPlaysMovesIntoANewUnit)
+{
+    ZIRK::ChannelGroup *master = nullptr;
+    ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+    Step half = {0.5f, 0};
+    float before = level();
+    for (ZIRK::ChannelControl *control :
+         {static_cast<ZIRK::ChannelControl *>(channel), static_cast<ZIRK::ChannelControl *>(master)})
+        for (const int place : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
+        {
+            ZIRK::DSP *dsp = unit(half);
+            EXPECT_EQ(control->addDSP(place, dsp), ZIRK_OK);
+            const Samples out = engine.renderBlocks(1).left();
+            EXPECT_NEAR(out.back(), before / 2, 1e-6f);
+            for (int i = 0; i < kBlock; ++i)
+                ASSERT_LE(std::abs(out[i] - (i ? out[i - 1] : before)), before / 2 / 64 + 1e-6f) << i;
+            EXPECT_EQ(control->removeDSP(dsp), ZIRK_OK);
+            before = level();
+        }
+}
+
 TEST_F(Chain, PlacesAndRefusals)
 {
     Step same = {1, 0};

@@ -139,12 +139,12 @@ private:
 
     static EngineSetup setup(int seed)
     {
-        const ZIRK_INITFLAGS flags = seed % 2 ? ZIRK_INIT_VOL0_VIRTUAL : 0; // who is silent keeps its place
+        const ZIRK_INITFLAGS flags = seed % 2 ? ZIRK_INIT_VOL0_VIRTUAL : 0;
         return {.softwareChannels = kHeard, .flags = ZIRK_INIT_STREAM_FROM_UPDATE | flags};
     }
 
     int below(int end) { return int(mRandom() % unsigned(end)); }
-    double part() { return double(below(101)) / 100; }
+    double part() { return double(std::max(below(125) - 24, 0)) / 100; } // one of five is silent
     bool isBelow(int group, int above) const
     {
         for (; group != above; group = mGroups[group].parent)
@@ -153,18 +153,19 @@ private:
         return true;
     }
 
-    bool isPaused(const Sound &sound) const
+    static bool isOff(const Levels &levels) { return levels.isPaused || levels.isMuted || levels.volume == 0; }
+    bool isSilent(const Sound &sound) const
     {
-        bool paused = sound.isPaused;
+        bool silent = isOff(sound) || mTeams[sound.team].volume == 0 || isMutedByTeam(sound);
         for (int group = sound.group; group > 0; group = mGroups[group].parent)
-            paused |= mGroups[group].isPaused;
-        return paused;
+            silent |= isOff(mGroups[group]);
+        return silent;
     }
-    // What is paused needs none.
+    // What is silent needs none.
     bool hasVoice(const Sound &sound) const
     {
         return std::ranges::count_if(mSounds, [&](const Sound &other)
-                                     { return other.priority < sound.priority && !isPaused(other); }) < kHeard;
+                                     { return other.priority < sound.priority && !isSilent(other); }) < kHeard;
     }
 
     bool isMutedByTeam(const Sound &sound) const

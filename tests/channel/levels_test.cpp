@@ -47,6 +47,27 @@ TEST_F(Levels, PanKeepsThePower)
     expect(kHalfPower / 2, kHalfPower / 2, "the sound's own level, in the middle");
 }
 
+TEST_F(Levels, PanKeepsAllChannelsOfAWideSound)
+{
+    constexpr int kChannels = 6, kLowFrequencies = 3;
+    for (int heard = 0; heard < kChannels; ++heard)
+    {
+        if (heard == kLowFrequencies) // stereo never has them
+            continue;
+        Signal film{Samples(size_t(20 * kBlock * kChannels)), kChannels};
+        for (size_t i = heard; i < film.samples.size(); i += kChannels)
+            film.samples[i] = 1;
+        play(film);
+        const Signal plain = engine.renderBlocks(2);
+        EXPECT_EQ(channel->setPan(0), ZIRK_OK);
+        engine.renderBlocks(1);
+        const Signal panned = engine.renderBlocks(1);
+        EXPECT_NEAR(panned.left().back(), plain.left().back() * kHalfPower, 1e-5f) << heard;
+        EXPECT_NEAR(panned.right().back(), plain.right().back() * kHalfPower, 1e-5f) << heard;
+        channel->stop();
+    }
+}
+
 TEST_F(Levels, AMatrixTakesEachChannelWhereTheHostWants)
 {
     play(stereo(one, half));

@@ -112,6 +112,29 @@ TEST(Play, AHandleTellsAStoppedChannelFromAReusedOne)
     EXPECT_EQ(any->getVolume(&volume), ZIRK_OK);
 }
 
+TEST(Play, TheLeastImportantChannelMakesRoomAlsoWhenItHasJustStarted)
+{
+    OfflineEngine engine({.maxChannels = 4});
+    ZIRK::Sound *sound = engine.sound(ramp(9 * kBlock));
+    const auto play = [&](int priority, bool paused = false)
+    {
+        EXPECT_EQ(sound->setDefaults(48000, priority), ZIRK_OK);
+        return engine.play(sound, paused);
+    };
+    for (int i = 0; i < 4; ++i)
+        play(128);
+    engine.renderBlocks(1);
+    ZIRK::Channel *dialogue[] = {play(0), play(0, true)};
+    for (int i = 0; i < 3; ++i)
+        play(200);
+    for (ZIRK::Channel *line : dialogue)
+    {
+        bool isPlaying = false;
+        line->isPlaying(&isPlaying);
+        EXPECT_TRUE(isPlaying);
+    }
+}
+
 TEST(Play, EachSoundHasATimeOfItsOwn)
 {
     OfflineEngine engine{{.maxChannels = 1}};

@@ -152,6 +152,35 @@ TEST_F(Spatial3D, AStillSoundFollowsTheSpeakersAndItsMatrix)
     expect(kHalfPower / 2, (kHalfPower + 1) / 2, "and changed");
 }
 
+// A helicopter crosses the room: it is as loud everywhere, also where it has no direction, and jumps nowhere.
+TEST(Spatial3DRoom, IsCrossedOverheadWithoutAJump)
+{
+    for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_QUAD, ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKERMODE_7POINT1})
+    {
+        OfflineEngine engine({.speakermode = mode});
+        ZIRK::Sound *sound = engine.sound(mono(constant(1.0f, 1000)), 48000, ZIRK_MODE(ZIRK_3D | ZIRK_LOOP_NORMAL));
+        ZIRK::Channel *channel = engine.play(sound);
+        channel->set3DMinMaxDistance(100, 1000);
+        std::vector<float> before;
+        for (int step = -40; step <= 40; ++step)
+        {
+            const ZIRK_VECTOR place = {0.5f * float(step), 10, 0};
+            EXPECT_EQ(channel->set3DAttributes(&place, nullptr), ZIRK_OK);
+            const Signal out = engine.renderBlocks(2);
+            const std::vector<float> now(out.samples.end() - out.channels, out.samples.end());
+            float power = 0, change = 0;
+            for (size_t i = 0; i < now.size(); ++i)
+            {
+                power += now[i] * now[i];
+                change = std::max(change, before.empty() ? 0 : std::abs(now[i] - before[i]));
+            }
+            EXPECT_NEAR(power, 1, 1e-4f) << "mode " << mode << " at " << place.x;
+            EXPECT_LT(change, 0.12f) << "mode " << mode << " at " << place.x;
+            before = now;
+        }
+    }
+}
+
 TEST(Spatial3DRoom, HasAllThreeSpeakersThatStandInFront)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});

@@ -2,11 +2,19 @@
 #include "support/offline_engine.h"
 
 #include <climits>
+#include <functional>
 #include <gtest/gtest.h>
 
 namespace
 {
 constexpr int kBlock = 512;
+
+ZIRK::ChannelGroup *groupOf(ZIRK::Channel *channel)
+{
+    ZIRK::ChannelGroup *group = nullptr;
+    EXPECT_EQ(channel->getChannelGroup(&group), ZIRK_OK);
+    return group;
+}
 
 class VirtualVoices : public testing::Test
 {
@@ -188,6 +196,136 @@ TEST_F(BusyVoices, AreNotThoseThatWaitForTheirMoment)
         expectWhole(channel, "paused until now");
 }
 
+TEST_F(BusyVoices, AreBackWithTheNextBlockOfWhatIsHeardAgain)
+{
+    const struct
+    {
+        const char *what;
+        std::function<ZIRK_RESULT(ZIRK::Channel *, bool)> set;
+    } ways[] = {
+        {"volume", [](ZIRK::Channel *c, bool heard) { return c->setVolume(heard); }},
+        {"mute", [](ZIRK::Channel *c, bool heard) { return c->setMute(!heard); }},
+        {"volume of its group", [](ZIRK::Channel *c, bool heard) { return groupOf(c)->setVolume(heard); }},
+        {"volume of its sound's group",
+         [](ZIRK::Channel *c, bool heard)
+         {
+             ZIRK::Sound *sound = nullptr;
+             ZIRK::SoundGroup *group = nullptr;
+             return c->getCurrentSound(&sound) == ZIRK_OK && sound->getSoundGroup(&group) == ZIRK_OK
+                        ? group->setVolume(heard)
+                        : ZIRK_ERR_BAD_HANDLE;
+         }},
+        {"priority", [](ZIRK::Channel *c, bool heard) { return c->setPriority(heard ? 100 : 256); }},
+    };
+    ZIRK::ChannelGroup *group = nullptr;
+    ZIRK::SoundGroup *kind = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("layers", &group), ZIRK_OK);
+    ASSERT_EQ(engine->createSoundGroup("layers", &kind), ZIRK_OK);
+    ZIRK::Sound *layer = engine.sound(stereo(half, half), 48000, ZIRK_LOOP_NORMAL);
+    ASSERT_EQ(layer->setSoundGroup(kind), ZIRK_OK);
+    fillWithLoops(kVoices);
+    for (const auto &[what, set] : ways)
+    {
+        ZIRK::Channel *channel = prepare(layer, 100);
+        channel->setChannelGroup(group);
+        channel->setPaused(false);
+        engine.renderBlocks(1);
+        EXPECT_EQ(set(channel, false), ZIRK_OK);
+        engine.renderBlocks(4);
+        bool isVirtual = false;
+        EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
+        EXPECT_TRUE(isVirtual) << what;
+        EXPECT_EQ(set(channel, true), ZIRK_OK);
+        const Samples out = engine.renderBlocks(1).left();
+        EXPECT_EQ(Samples(out.begin() + 64, out.end()), constant(0.5f, kBlock - 64)) << what;
+        channel->stop();
+    }
+    EXPECT_EQ(group->release(), ZIRK_OK);
+    EXPECT_EQ(kind->release(), ZIRK_OK);
+}
+
+// Notes that are planned ahead leave the voices to what plays now, and have their attack nevertheless.
+TEST_F(BusyVoices, AreNotThoseThatWaitForTheirStartClock)
+{
+    constexpr int kNotes = 10, kApart = 12 * kBlock;
+    const Samples hum = constant(0.25f, (kNotes + 3) * kApart);
+    ZIRK::Channel *song = prepare(engine.sound(stereo(hum, hum)), 128);
+    song->setPaused(false);
+    engine.renderBlocks(1);
+    uint64_t now = 0;
+    ASSERT_EQ(song->getDSPClock(nullptr, &now), ZIRK_OK);
+    Samples expected(size_t(kNotes + 1) * kApart, 0.25f);
+    ZIRK::ChannelGroup *held = nullptr; // some wait in a group whose time has not come
+    ASSERT_EQ(engine->createChannelGroup("held", &held), ZIRK_OK);
+    const uint64_t whenHeld = now + kNotes * kApart;
+    ASSERT_EQ(held->setDelay(whenHeld, 0, false), ZIRK_OK);
+    for (int i = 1; i < kNotes; ++i)
+    {
+        ZIRK::Channel *note = prepare(brief, 100);
+        EXPECT_EQ(note->setDelay(now + uint64_t(i) * kApart, 0, false), ZIRK_OK);
+        note->setPaused(false);
+        std::fill_n(expected.begin() + i * kApart, kShort, 0.75f);
+    }
+    for (int i = 0; i < 2; ++i)
+    {
+        ZIRK::Channel *note = prepare(brief, 100);
+        EXPECT_EQ(note->setChannelGroup(held), ZIRK_OK);
+        note->setPaused(false);
+    }
+    std::fill_n(expected.begin() + kNotes * kApart, kShort, 1.25f);
+    EXPECT_LE(difference(engine.renderBlocks(int(expected.size()) / kBlock).left(), expected), 1e-6f);
+    EXPECT_EQ(held->release(), ZIRK_OK);
+}
+
+TEST_F(BusyVoices, AreKeptByWhatASideChainHearsAlone)
+{
+    ZIRK::ChannelGroup *talk = nullptr;
+    ZIRK::DSP *tap = nullptr, *compressor = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("talk", &talk), ZIRK_OK);
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &tap), ZIRK_OK);
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_COMPRESSOR, &compressor), ZIRK_OK);
+    ASSERT_EQ(talk->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, tap), ZIRK_OK);
+    ASSERT_EQ(talk->setVolume(0), ZIRK_OK);
+    fillWithLoops(kVoices);
+    ZIRK::Channel *voice = prepare(loop, 100);
+    voice->setChannelGroup(talk);
+    voice->setPaused(false);
+    for (const bool isHeard : {false, true, false})
+    {
+        if (isHeard)
+            EXPECT_EQ(compressor->addInput(tap, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN), ZIRK_OK);
+        else
+            EXPECT_EQ(compressor->disconnectAll(true, false), ZIRK_OK);
+        engine.renderBlocks(6);
+        bool isVirtual = isHeard;
+        EXPECT_EQ(voice->isVirtual(&isVirtual), ZIRK_OK);
+        EXPECT_EQ(isVirtual, !isHeard);
+    }
+    EXPECT_EQ(talk->release(), ZIRK_OK);
+    EXPECT_EQ(tap->release(), ZIRK_OK);
+    EXPECT_EQ(compressor->release(), ZIRK_OK);
+}
+
+TEST_F(BusyVoices, AreLostAndFoundWithOneWordToTheHost)
+{
+    fillWithLoops(kVoices);
+    ZIRK::Channel *channel = prepare(loop, 100);
+    channel->setCallback(record);
+    channel->setPaused(false);
+    for (const int blocksAway : {1, 2, 3, 20})
+    {
+        engine.renderBlocks(4);
+        gCalls.clear();
+        channel->setVolume(0);
+        engine.renderBlocks(blocksAway);
+        channel->setVolume(1);
+        engine.renderBlocks(4);
+        ASSERT_EQ(gCalls.size(), 2u) << blocksAway;
+        EXPECT_EQ(gCalls[0].second, 1);
+        EXPECT_EQ(gCalls[1].second, 0);
+    }
+}
+
 TEST_F(BusyVoices, StartAtOnceInThePlaceOfAStolenChannel)
 {
     fillWithLoops(16);
@@ -275,7 +413,7 @@ TEST(NoVoices, LetEverythingPlayUnheard)
     EXPECT_EQ(samples, 2u * kBlock);
 }
 
-TEST(SilentChannels, GiveTheirSourceAwayButNotTheirPlace)
+TEST(SilentChannels, TakeNoVoiceFromOthers)
 {
     OfflineEngine engine{{.softwareChannels = 2, .flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}};
     ZIRK::Sound *sound = engine.sound(mono(constant(1, 40 * kBlock)));
@@ -283,7 +421,7 @@ TEST(SilentChannels, GiveTheirSourceAwayButNotTheirPlace)
     {
         float volume;
         bool isVirtual;
-    } cases[] = {{0, false}, {0, true}, {1, true}}; // by priority; 0 is never taken for silent
+    } cases[] = {{0, false}, {0, true}, {1, false}}; // by priority; 0 keeps a voice that is left
     ZIRK::Channel *channels[std::size(cases)];
     for (size_t i = 0; i < std::size(cases); ++i)
     {
@@ -397,12 +535,6 @@ void place(ZIRK::Channel *channel)
 {
     const ZIRK_VECTOR position = {3, 0, 2}, velocity = {30, 0, 0};
     EXPECT_EQ(channel->set3DAttributes(&position, &velocity), ZIRK_OK);
-}
-ZIRK::ChannelGroup *groupOf(ZIRK::Channel *channel)
-{
-    ZIRK::ChannelGroup *group = nullptr;
-    EXPECT_EQ(channel->getChannelGroup(&group), ZIRK_OK);
-    return group;
 }
 
 using Channel = ZIRK::Channel;

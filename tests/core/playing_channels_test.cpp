@@ -44,6 +44,9 @@ TEST(PlayingChannels, StayInOrderWhileTheyComeAndGo)
         for (const int each : playing)
             found.push_back(each);
         ASSERT_EQ(found, expected) << step;
-        ASSERT_EQ(playing.last(), expected.empty() ? -1 : expected.back()) << step;
+        // Of equal ones the last to come.
+        const auto least =
+            std::max_element(expected.rbegin(), expected.rend(), [&](int a, int b) { return keys[a] < keys[b]; });
+        ASSERT_EQ(playing.leastImportant(), expected.empty() ? -1 : *least) << step;
     }
 }

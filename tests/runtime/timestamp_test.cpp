@@ -5,10 +5,10 @@
 // Time passes only as the test wants, and wraps on the way.
 struct CpuMeter : testing::Test
 {
-    // The figure after equal rounds of work and rest. The first interval, since the machine's start, must have faded.
+    // The figure after equal rounds of work and rest. A few are enough: the time before the first one doesn't count.
     template <class Work> float settled(Work work)
     {
-        for (int i = 0; i < 50; ++i)
+        for (int i = 0; i < 3; ++i)
         {
             meter.stampIn(now);
             work();

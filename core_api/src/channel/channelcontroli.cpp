@@ -151,11 +151,22 @@ ZIRK_RESULT ChannelControlI::setMixLevelsInput(float *, int)
     return ZIRK_OK;
 }
 
+// More than two channels are folded to a pair first, so that nothing of them is lost.
 ZIRK_RESULT ChannelControlI::setPan(float pan)
 {
     ZIRK_REQUIRE(areFinite(pan), ZIRK_ERR_BAD_FLOAT);
     const float right = std::clamp((pan + 1) * 0.5f, 0.0f, 1.0f); // equal power: the squares of both sum to 1
-    return setMixLevelsOutput(std::sqrt(1 - right), std::sqrt(right), 0, 0, 0, 0, 0, 0);
+    const float sides[] = {std::sqrt(1 - right), std::sqrt(right)};
+    int inputs = 0;
+    ZIRK_TRY(preparePan(&inputs));
+    if (inputs <= 2)
+        return setMixLevelsOutput(sides[0], sides[1], 0, 0, 0, 0, 0, 0);
+    float matrix[kKernelSize] = {};
+    ZIRK_TRY(buildDefaultMixMatrix(matrix, false, 2, inputs, 1));
+    for (int side = 0; side < 2; ++side)
+        for (int in = 0; in < inputs; ++in)
+            matrix[side * kKernelStride + in] *= sides[side];
+    return setMixMatrix(matrix, 2, inputs, kKernelStride, true);
 }
 
 ZIRK_RESULT ChannelControlI::setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int inChannelHop,
@@ -228,7 +239,32 @@ ZIRK_RESULT ChannelControlI::setDelay(uint64_t start, uint64_t end, bool stopCha
     mDelayEnd = end;
     mDelayStopChannels = stopChannels;
     ZIRK_REQUIRE(mDSPHead, ZIRK_ERR_DSP_UNIT_MISSING);
-    return mDSPHead->setDelay(start, end, stopChannels);
+    ZIRK_TRY(mDSPHead->setDelay(start, end, stopChannels));
+    return queueForUpdate();
+}
+
+uint64_t ChannelControlI::parentClock() const
+{
+    const ChannelGroupI *group = mChannelGroupParent;
+    return group && group->mDSPTail ? uint64_t(group->mDSPTail->mJob.mClockNext) : 0;
+}
+
+// Until so shortly before its start nobody misses its voice: updates come more often.
+constexpr uint32_t kAheadMs = 100;
+
+bool ChannelControlI::isOutOfTime() const
+{
+    if ((!mDelayStart && !mDelayEnd) || !mChannelGroupParent)
+        return false;
+    const uint64_t now = parentClock();
+    const uint32_t speed = mChannelGroupParent->mDSPTail->mJob.mClockIncrement;
+    const uint64_t moment = uint64_t(speed) * uint32_t(mSystem->mDSPSampleRate) / 1000 * kAheadMs;
+    return mDelayStart > now + moment || (mDelayEnd && mDelayEnd <= now);
+}
+
+bool ChannelControlI::isOnTheClock() const
+{
+    return std::max(mDelayStart, mDelayEnd) > parentClock();
 }
 
 ZIRK_RESULT ChannelControlI::getDelay(uint64_t *start, uint64_t *end, bool *stopChannels)

@@ -44,10 +44,12 @@ enum ControlFlag : uint32_t
     kGroupPaused = 0x10,       // the group or one above it
     kGroupAlwaysUpdate = 0x40, // the host's sends read its levels
     kGroupUpdate = 0x80,       // stays on the system's update list for one more pass
+    kGroupOutOfTime = 0x100,   // outside its time, or that of a group above it
 
-    kChannelStarting = 0x10000, // until the first time that it is not paused
-    kChannelMadeReal = 0x80000, // the voice got its source back in this update: it fades in
-    kChannelClaims = 0x100000   // it may take a source from the reserve
+    kChannelStarting = 0x10000,  // until the first time that it is not paused
+    kChannelMadeReal = 0x80000,  // the voice got its source back in this update: it fades in
+    kChannelClaims = 0x100000,   // it may take a source from the reserve
+    kChannelOutOfTime = 0x200000 // outside its time when its importance was worked out
 };
 
 // The object in the 3D world, and what the last 3D update made of it.
@@ -205,6 +207,14 @@ public:
     // Nobody waits for the answer of the last line test any more.
     void cancelOcclusion();
     float reverbWet(int instance) const { return mReverbWet[instance]; }
+    // When the next block starts, on the clock of delays and fades.
+    uint64_t parentClock() const;
+    // Its end has passed, or its start is more than a moment ahead.
+    bool isOutOfTime() const;
+    // May that change without a word from the host?
+    bool isOnTheClock() const;
+    // Does a side chain or a send hear it, whatever the speakers play?
+    bool hasListeners() const;
 
     SystemCore *mSystem = nullptr;
     ChannelGroupI *mChannelGroupParent = nullptr;
@@ -235,6 +245,8 @@ protected:
     void setFlag(uint32_t flag, bool on) { mFlags = on ? mFlags | flag : mFlags & ~flag; }
     ZIRK_RESULT setPitchInternal(float pitch);
     ZIRK_RESULT setReverbPropertiesInternal(int instance, float wet);
+    // Gives the number of channels that a pan has to fold; up to two need no folding.
+    virtual ZIRK_RESULT preparePan(int *channels) = 0;
     ZIRK_RESULT setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store);
     ZIRK_RESULT updatePanning(unsigned int mode);
     // Brings the host's matrix back, or the default gains where it set none.

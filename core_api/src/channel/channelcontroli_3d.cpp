@@ -12,6 +12,7 @@
 namespace
 {
 constexpr float kSpeedOfSound = 340;         // metres per second
+constexpr float kHighestDoppler = 4;         // two octaves up, however far a source jumps between two updates
 constexpr float kOcclusionSmoothingMs = 500; // unless the host sets a time
 constexpr float kSlowestOcclusion = 0.0001f; // change for each millisecond
 constexpr float kUnitTolerance = 1.11f;      // a listener's directions may be a little longer than 1
@@ -62,8 +63,9 @@ float spreadPlace(int channel, int channels)
     }
 }
 
-// Adds one source to the gains of the speakers; `column` has one for each output.
-void panToSpeakers(const SpeakerPositions &positions, const Direction &from, float level, float *column)
+// Adds one source to the gains of the two speakers beside it, or of all of them when it has no direction; `column` has
+// one for each output.
+void panInPlane(const SpeakerPositions &positions, const Direction &from, float level, float *column)
 {
     const auto speakers = positions.sorted();
     const auto add = [&](const SpeakerPosition &speaker, float gain)
@@ -73,7 +75,7 @@ void panToSpeakers(const SpeakerPositions &positions, const Direction &from, flo
     if (from.x == 0 && from.z == 0)
     {
         for (const SpeakerPosition *speaker : speakers)
-            add(*speaker, std::numbers::sqrt2_v<float> / float(speakers.size()));
+            add(*speaker, 1 / std::sqrt(float(speakers.size())));
         return;
     }
     if (speakers.empty())
@@ -105,6 +107,25 @@ void panToSpeakers(const SpeakerPositions &positions, const Direction &from, flo
         add(a, (both + towardsA) / 2);
         add(b, (both - towardsA) / 2);
     }
+}
+
+// What comes from above or below comes from everywhere, as loud as from one side. So a source that crosses overhead
+// glides over; between two speakers it does so anyway.
+void panToSpeakers(const SpeakerPositions &positions, const Direction &from, float level, float *column)
+{
+    constexpr float kSteep = 0.5f; // of the direction lies in the plane: 60 degrees up
+    const auto speakers = positions.sorted();
+    const float side = std::hypot(from.x, from.z) / kSteep;
+    if (side >= 1 || speakers.size() < 3)
+        return panInPlane(positions, from, level, column);
+    float gains[kKernelSize] = {};
+    panInPlane(positions, from, side, gains);
+    panInPlane(positions, {}, 1 - side, gains);
+    float power = 0;
+    for (const SpeakerPosition *speaker : speakers)
+        power += gains[speaker->slot * kKernelStride] * gains[speaker->slot * kKernelStride];
+    for (const SpeakerPosition *speaker : speakers)
+        column[speaker->slot * kKernelStride] += gains[speaker->slot * kKernelStride] * level / std::sqrt(power);
 }
 
 // The host's own curve: a volume for each distance, straight lines between them.
@@ -494,7 +515,7 @@ ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
         const ZIRK_VECTOR velocity = headRelative ? mVelocity : mVelocity - nearest->mVelocity;
         const float away = dot(velocity, relative) / mDistance;
         const float speedOfSound = mSystem->mDistanceFactor * kSpeedOfSound;
-        mDopplerFactor = std::max((speedOfSound - doppler * away) / speedOfSound, 0.000001f);
+        mDopplerFactor = std::clamp((speedOfSound - doppler * away) / speedOfSound, 0.000001f, kHighestDoppler);
     }
     return ZIRK_OK;
 }

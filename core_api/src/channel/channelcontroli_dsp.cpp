@@ -190,6 +190,19 @@ ZIRK_RESULT ChannelControlI::setChainEnds(DSPI *head, DSPI *tail)
     return ZIRK_OK;
 }
 
+bool ChannelControlI::hasListeners() const
+{
+    // The chain has them before the fader, or a fader that lets the signal through.
+    for (int i = mNumDSPs - 1; i >= 0; --i)
+    {
+        if (unitAt(i)->hasListeners())
+            return true;
+        if (unitAt(i) == mFader && mOverallGain == 0)
+            return false;
+    }
+    return false;
+}
+
 float ChannelControlI::faderLevel() const
 {
     return mFader && mFader->mConnection ? mFader->mConnection->mVolumeUser : 1;
@@ -219,8 +232,7 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
     const auto applyFader = [&]
     {
         // What a fade reaches soon counts already now.
-        const double fade =
-            mFader ? std::max(mFader->mFadeGain.load(), mFader->mFadePointData.mMaxFadeValue.load()) : 1;
+        const double fade = mFader ? mFader->loudestFrom(std::max(mDelayStart, parentClock())) : 1;
         factor *= fade * mVolume;
         offset *= fade * mVolume;
     };

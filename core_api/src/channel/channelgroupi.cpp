@@ -100,6 +100,7 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
             child->setClock(mDSPTail->mJob);
     }
     child->markPaused(mFlags & kGroupPaused);
+    child->markOutOfTime(mFlags & kGroupOutOfTime);
     ZIRK_TRY(child->updatePaths());
     ZIRK_TRY(child->updateEffectiveVolume());
     return child->pauseChannels();
@@ -297,6 +298,19 @@ void ChannelGroupI::markPaused(bool parentPaused)
         child->markPaused(paused);
 }
 
+// Nothing below is heard, and so nothing there needs a voice.
+void ChannelGroupI::markOutOfTime(bool parentOutOfTime)
+{
+    const bool outOfTime = parentOutOfTime || isOutOfTime();
+    if (outOfTime == bool(mFlags & kGroupOutOfTime))
+        return;
+    setFlag(kGroupOutOfTime, outOfTime);
+    for (ChannelI *channel : mChannels)
+        channel->change(kControlAudibility);
+    for (ChannelGroupI *child : mGroups)
+        child->markOutOfTime(outOfTime);
+}
+
 // --- Levels.
 
 ZIRK_RESULT ChannelGroupI::setVolume(bool force, float volume)
@@ -390,6 +404,15 @@ ZIRK_RESULT ChannelGroupI::setMixLevelsOutput(float frontLeft, float frontRight,
     mHasSpeakerLevels = true;
     ZIRK_TRY(applyFormat());
     return setMixMatrix(matrix, channels, channels, columns, true);
+}
+
+// All that comes in is taken as the speakers that it is for.
+ZIRK_RESULT ChannelGroupI::preparePan(int *channels)
+{
+    ZIRK_REQUIRE(mFader, ZIRK_ERR_DSP_UNIT_MISSING);
+    *channels = mSystem->mSpeakerModeChannels;
+    mHasSpeakerLevels = true;
+    return applyFormat();
 }
 
 ZIRK_RESULT ChannelGroupI::setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store)
@@ -578,7 +601,9 @@ ZIRK_RESULT ChannelGroupI::updatePaths()
 ZIRK_RESULT ChannelGroupI::update(int elapsedMs, bool force)
 {
     const InUse keep(this);
-    ZIRK_TRY(updateOverallGain(false));
+    leaveUpdateQueue();
+    ZIRK_TRY(updateOverallGain(false)); // which may put it back
+    markOutOfTime(mChannelGroupParent && mChannelGroupParent->mFlags & kGroupOutOfTime);
     if (mMode & ZIRK_3D)
         ZIRK_TRY(update3D(elapsedMs, force));
     if (mReleased)
@@ -598,15 +623,21 @@ ZIRK_RESULT ChannelGroupI::queueForUpdate()
     return mSystem->mGroupUpdateList.pushBack(this);
 }
 
-// Stays while there is something to follow, and for one more pass.
+// While there is something to follow, each update visits the group.
 ZIRK_RESULT ChannelGroupI::checkUpdateQueue()
 {
     const bool fades = mFader && mFader->hasFadePoints();
-    if (!(mMode & kModeUnwatched) && (mFlags & kGroupAlwaysUpdate || mMode & ZIRK_3D || mNumGainModifiers || fades))
+    if (!(mMode & kModeUnwatched) &&
+        (mFlags & kGroupAlwaysUpdate || mMode & ZIRK_3D || mNumGainModifiers || fades || isOnTheClock()))
         return queueForUpdate();
+    return ZIRK_OK;
+}
+
+// Only an update lets it go, one pass after the last reason: what the host has set until then must not be missed.
+void ChannelGroupI::leaveUpdateQueue()
+{
     if (mFlags & kGroupUpdate)
         mFlags &= ~kGroupUpdate;
     else
         IntrusiveList<ChannelGroupI, InGroupUpdate>::unlink(this);
-    return ZIRK_OK;
 }

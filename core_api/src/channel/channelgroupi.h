@@ -80,9 +80,12 @@ public:
 private:
     void setClock(const DSPClock &clock);
     void markPaused(bool parentPaused);
+    void markOutOfTime(bool parentOutOfTime);
+    void leaveUpdateQueue();
     ZIRK_RESULT pauseChannels() const;
     ZIRK_RESULT updatePaths();
     ZIRK_RESULT applyFormat();
+    ZIRK_RESULT preparePan(int *channels) override;
     void tellReturns();
     ZIRK_RESULT updateReverbLevel(int instance);
     ZIRK_RESULT dissolve(bool recursive);

@@ -207,6 +207,7 @@ ZIRK_RESULT ChannelI::start(float frequency, uint32_t position, bool startMuted)
     ZIRK_TRY(mRealChannel->setPosition(wholeSamples(position)));
     mPlace = {position, mOwnVoice.isBackwards()};
     ZIRK_TRY(mRealChannel->start());
+    ZIRK_TRY(updateSortKey());
     return advanceHandle(true); // what callbacks get from here on is what the host will hold
 }
 
@@ -376,16 +377,17 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
         }
         mFlags &= ~kChannelStarting;
     }
-    const bool wasVirtual = mOwnVoice.has(kVoiceVirtual);
+    const bool hadVoice = hasVoice();
     if (goesOn && !isInternal())
     {
+        ZIRK_TRY(updateOverallGain(false));
         ZIRK_TRY(followGroup());
         ZIRK_TRY(updateSortKey());
-        ZIRK_TRY(claimVoice(starts));
+        if (!hadVoice && isAmongHeard())
+            ZIRK_TRY(claimVoice());
     }
     ZIRK_TRY(activate(paused, groupPaused));
-    const bool isHeardAgain = goesOn && !starts && wasVirtual && !mOwnVoice.has(kVoiceVirtual);
-    return isHeardAgain ? tellVirtual(false) : ZIRK_OK;
+    return !starts && !hadVoice && hasVoice() ? tellVirtual(false) : ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelI::activate(bool paused, bool groupPaused)
@@ -596,7 +598,9 @@ ZIRK_RESULT ChannelI::setReverbProperties(int instance, float wet)
 
 ZIRK_RESULT ChannelI::updateReverbConnection(int instance)
 {
-    return mRealChannel ? mRealChannel->setReverbWet(instance, mReverbWet[instance]) : ZIRK_ERR_BAD_HANDLE;
+    ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_TRY(mRealChannel->setReverbWet(instance, mReverbWet[instance]));
+    return change(kControlAudibility); // it may be all that is heard of it
 }
 
 ZIRK_RESULT ChannelI::setLowPassGain(float gain)
@@ -631,22 +635,33 @@ ZIRK_RESULT ChannelI::setMixLevelsOutput(float frontLeft, float frontRight, floa
     return setMixMatrix(matrix, stereo ? 2 : mSystem->mSpeakerModeChannels, inputs, columns, true);
 }
 
+// What comes in other channels than its speakers has an order of its own, which levels know.
+ZIRK_RESULT ChannelI::preparePan(int *channels)
+{
+    ZIRK_TRY(getSourceChannels(channels));
+    if (mRealChannel->mSound && mRealChannel->mSound->mChannelOrder)
+        *channels = std::min(*channels, 2);
+    return ZIRK_OK;
+}
+
+// Each channel as loud as wanted on the way that it takes by itself. After a pan that leads to the speakers at once, so
+// that the levels can move there from where they are.
 ZIRK_RESULT ChannelI::setMixLevelsInput(float *levels, int count)
 {
     ZIRK_REQUIRE(levels && count > 0, ZIRK_ERR_BAD_ARGUMENT);
     int inputs = 0;
     ZIRK_TRY(getSourceChannels(&inputs));
     inputs = std::clamp(inputs, 1, ZIRK_MAX_CHANNEL_WIDTH);
+    const int outputs = mMixMatrix.mData ? mMixMatrix.numout() : inputs;
     float matrix[kKernelSize] = {};
-    for (int i = 0; i < inputs; ++i)
+    ZIRK_TRY(buildDefaultMixMatrix(matrix, false, outputs, inputs, 1));
+    for (int in = 0; in < std::min(inputs, count); ++in)
     {
-        matrix[i * kKernelStride + i] = i < count ? levels[i] : 1;
-        ZIRK_REQUIRE(std::isfinite(matrix[i * kKernelStride + i]), ZIRK_ERR_BAD_FLOAT);
+        ZIRK_REQUIRE(std::isfinite(levels[in]), ZIRK_ERR_BAD_FLOAT);
+        for (int out = 0; out < outputs; ++out)
+            matrix[out * kKernelStride + in] *= levels[in];
     }
-    // In the rows that a pan has left, a mono sound would be on the left alone.
-    if (mMixMatrix.mData && mMixMatrix.numout() != inputs)
-        ZIRK_TRY(setMixMatrix(nullptr, 0, 0, 0, true));
-    return setMixMatrix(matrix, inputs, inputs, kKernelStride, true);
+    return setMixMatrix(matrix, outputs, inputs, kKernelStride, true);
 }
 
 ZIRK_RESULT ChannelI::setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store)
@@ -717,7 +732,7 @@ ZIRK_RESULT ChannelI::getDSPClock(uint64_t *clock, uint64_t *parentClock)
     const ChannelGroupI *group = mChannelGroupParent;
     ZIRK_REQUIRE(mDSPTail && group && group->mDSPTail, ZIRK_ERR_DSP_UNIT_MISSING);
     if (clock)
-        *clock = mVirtualDSP.isResting() ? mVirtualDSP.restClock() : mDSPTail->mJob.mClockNext; // of the next block
+        *clock = ownClock();
     if (parentClock)
         *parentClock = group->mDSPTail->mJob.mClockNext;
     return ZIRK_OK;

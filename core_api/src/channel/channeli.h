@@ -126,6 +126,9 @@ public:
     // Samples over which a level may change now; 0 where it must jump.
     uint32_t ramp() const;
 
+    // Has any of it been mixed, heard or not?
+    bool hasBegun() const { return ownClock() > 0; }
+
     // The voice is about to be destroyed.
     void forgetVoice(ChannelReal *voice);
     bool isStopped() const { return !mRealChannel || mRealChannel->has(kVoiceStopped); }
@@ -166,18 +169,26 @@ private:
         bool operator==(const Place &) const = default;
     };
     void findSyncPoints(Place from, Place to, DynamicArray<int> &passed) const;
+    ZIRK_RESULT preparePan(int *channels) override;
     ZIRK_RESULT updateSyncPoints(bool seek);
     ZIRK_RESULT takeUpChanges();
     ZIRK_RESULT wantsVirtual(VoiceUse &use, bool *wanted);
+    int poolType() const;
     bool isAmongHeard() const;
-    ZIRK_RESULT claimVoice(bool starts);
+    ZIRK_RESULT claimVoice();
+    // And not about to lose it.
+    bool hasVoice() const { return !mOwnVoice.has(kVoiceVirtual | kVoiceGoingVirtual); }
     ZIRK_RESULT tellVirtual(bool isVirtual);
     ZIRK_RESULT followGroup();
+    // That of the next block.
+    uint64_t ownClock() const { return mVirtualDSP.isResting() ? mVirtualDSP.restClock() : mDSPTail->mJob.mClockNext; }
     ZIRK_RESULT activate(bool paused, bool groupPaused);
     // Without what the sound group makes of it.
     float audibility(float soundGroupGain) const;
-    // So soft that the host wants it to be virtual?
-    bool isInaudible() const;
+    // Paused, muted, or outside its time.
+    bool isHeldBack() const;
+    bool isHeardElsewhere() const;
+    bool feedsReverb() const;
 
     uint32_t mIndex = 0;
     uint32_t mFirstGeneration = 0; // which no handle has

@@ -201,7 +201,11 @@ ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)
         return ZIRK_OK;
     ZIRK_TRY(followGroup());
     ZIRK_TRY(updateSyncPoints(false));
-    return hasLeft(play) ? ZIRK_OK : takeUpChanges();
+    if (hasLeft(play))
+        return ZIRK_OK;
+    if (isOutOfTime() != bool(mFlags & kChannelOutOfTime))
+        mFlags |= kControlAudibility;
+    return takeUpChanges();
 }
 
 ZIRK_RESULT ChannelI::followGroup()

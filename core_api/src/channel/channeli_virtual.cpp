@@ -4,6 +4,7 @@
 #include "channel/channeli.h"
 #include "dsp/dsp_codecpool.h"
 #include "runtime/convert.h"
+#include "sound/soundgroupi.h"
 #include "sound/soundi.h"
 
 #include <algorithm>
@@ -40,15 +41,40 @@ ZIRK_RESULT ChannelI::getAudibility(float *audible)
     return ZIRK_OK;
 }
 
-bool ChannelI::isInaudible() const
+// --- Who needs a voice. One rule: what nobody hears comes after all that is heard, and takes no place from it. As soon
+// as it is heard again, or is about to start, it has its place back and claims a voice at once.
+
+bool ChannelI::isHeldBack() const
 {
-    if (!(mSystem->mInitFlags & ZIRK_INIT_VOL0_VIRTUAL) || mPriority == 0)
-        return false;
-    // What is heard through a reverb alone stays real.
+    return mFlags & (kControlPaused | kControlMuted) ||
+           mChannelGroupParent->mFlags & (kGroupPaused | kGroupOutOfTime) || isOutOfTime();
+}
+
+// Behind a wall only the reverb may be left of it, and a side chain or a send may hear what no speaker plays.
+bool ChannelI::isHeardElsewhere() const
+{
     const float direct = mOcclusion.directPath() * mGeometryOcclusion.directPath() * mChannelGroupParent->mDirectPath;
-    const float reverb = mOcclusion.reverbPath() * mGeometryOcclusion.reverbPath() * mChannelGroupParent->mReverbPath;
-    const bool reverbOnly = direct == 0 && reverb > 0;
-    return !reverbOnly && audibility(1) * mSoundGroupGain <= mSystem->mAdvancedSettings.vol0virtualvol;
+    if (direct == 0 && feedsReverb())
+        return true;
+    for (const ChannelControlI *at = this; at && !(at->mFlags & kControlMuted); at = at->mChannelGroupParent)
+    {
+        if (at->hasListeners())
+            return true;
+        if (at->mOverallGain == 0) // nothing leaves it
+            return false;
+    }
+    return false;
+}
+
+bool ChannelI::feedsReverb() const
+{
+    const float path = mOcclusion.reverbPath() * mGeometryOcclusion.reverbPath() * mChannelGroupParent->mReverbPath;
+    if (path == 0 || mOverallGain == 0 || mGroupAudibility == 0)
+        return false;
+    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
+        if (mSystem->mReverb[i] && mReverbWet[i] != 0)
+            return true;
+    return false;
 }
 
 ZIRK_RESULT ChannelI::updateEffectiveVolume()
@@ -60,13 +86,24 @@ ZIRK_RESULT ChannelI::updateEffectiveVolume()
 ZIRK_RESULT ChannelI::updateSortKey()
 {
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
-    if (mFlags & kChannelStarting || isInternal())
+    if (isInternal())
         return ZIRK_OK;
-    const float audible = audibility(1);
-    mSystem->mPlaying.setPaused(int(mIndex), mFlags & kControlPaused || mChannelGroupParent->mFlags & kGroupPaused);
-    mSystem->mPlaying.setKey(int(mIndex), makeKey(mPriority, audible * mSoundGroupGain, 1000));
-    mSystem->mPlaying.setInaudible(int(mIndex), isInaudible());
-    mAudibilityKey = makeKey(mPriority, audible, 10000);
+    const SoundI *sound = mRealChannel->mSound;
+    const float ofAll = sound && sound->mSoundGroup ? std::fabs(sound->mSoundGroup->mVolume) : 1;
+    const float audible = audibility(1), heard = audible * mSoundGroupGain * ofAll;
+    const bool hasLimit = mSystem->mInitFlags & ZIRK_INIT_VOL0_VIRTUAL && mPriority != 0;
+    const bool isSoft = hasLimit && heard <= mSystem->mAdvancedSettings.vol0virtualvol;
+    const bool isLost = (isSoft || heard == 0) && !isHeardElsewhere();
+    setFlag(kChannelOutOfTime, isOutOfTime());
+
+    PlayingChannels &playing = mSystem->mPlaying;
+    const int index = int(mIndex);
+    playing.setPool(index, poolType());
+    playing.setSilent(index, isLost || isHeldBack());
+    playing.setInaudible(index, isSoft && isLost);
+    playing.setKey(index, makeKey(mPriority, audible * mSoundGroupGain, 1000));
+    if (!(mFlags & kChannelStarting)) // else its sound group doesn't count it yet
+        mAudibilityKey = makeKey(mPriority, audible, 10000);
     return ZIRK_OK;
 }
 
@@ -77,13 +114,19 @@ ZIRK_RESULT ChannelI::isVirtual(bool *isVirtual)
     return mRealChannel ? mRealChannel->isVirtual(isVirtual) : ZIRK_ERR_BAD_HANDLE;
 }
 
+// A played unit has a source of its own, as there is one for each voice.
+int ChannelI::poolType() const
+{
+    const SoundI *sound = mRealChannel->mSound;
+    return sound ? codecPoolType(*sound) : 0;
+}
+
 static const char *nameOf(const SoundI *sound)
 {
     return sound ? sound->name() : "";
 }
 
-// Takes a place among the sources and voices, and says whether there was none left. A silent channel needs no source,
-// but keeps its voice's place: it may be heard again at any time.
+// Takes a place among the sources and voices, and says whether there was none left.
 ZIRK_RESULT ChannelI::wantsVirtual(VoiceUse &use, bool *wanted)
 {
     const SoundI *sound = mRealChannel->mSound;
@@ -94,17 +137,23 @@ ZIRK_RESULT ChannelI::wantsVirtual(VoiceUse &use, bool *wanted)
         *wanted = true;
     };
     *wanted = false;
-    if (isInaudible())
-        log("Audiblity below vol0virtualvol.");
-    else if (sound)
+    if (mSystem->mPlaying.isInaudible(int(mIndex)))
     {
-        const int type = codecPoolType(*sound);
+        log("Audiblity below vol0virtualvol.");
+        return ZIRK_OK;
+    }
+    if (sound)
+    {
+        const int type = poolType();
         DSPCodecPool *pool = nullptr;
         int total = 0;
         ZIRK_TRY(mSystem->getDSPCodecPool(type, &pool));
         ZIRK_TRY(pool->getUsage(nullptr, &total));
         if (use.mCodecs[type]++ >= total)
+        {
             log("All codecs in use.");
+            return ZIRK_OK;
+        }
     }
     if (use.mVoices++ >= mSystem->mSoftwareChannels)
         log("All softwareChannels in use.");
@@ -115,34 +164,34 @@ ZIRK_RESULT ChannelI::wantsVirtual(VoiceUse &use, bool *wanted)
 bool ChannelI::isAmongHeard() const
 {
     const PlayingChannels &playing = mSystem->mPlaying;
-    if (playing.isInaudible(int(mIndex)) ||
-        !playing.isAmongFirst(mSystem->mSoftwareChannels, int(mIndex), [](int) { return true; }))
+    if (playing.isSilent(int(mIndex)))
         return false;
-    const auto poolOf = [](const ChannelI &channel)
+    int rivals[ZIRK_DSPCODECPOOL_MAX] = {};
+    playing.countRivals(int(mIndex), rivals);
+    const int own = poolType();
+    int voices = 0;
+    for (int type = 0; type < ZIRK_DSPCODECPOOL_MAX; ++type)
     {
-        const SoundI *sound = channel.mRealChannel ? channel.mRealChannel->mSound : nullptr;
-        return sound ? codecPoolType(*sound) : 0;
-    };
-    const int type = poolOf(*this);
-    if (type == 0) // as many sources as voices
-        return true;
-    DSPCodecPool *pool = nullptr;
-    int total = 0;
-    return mSystem->getDSPCodecPool(type, &pool) == ZIRK_OK && pool->getUsage(nullptr, &total) == ZIRK_OK &&
-           playing.isAmongFirst(total, int(mIndex),
-                                [&](int other) { return poolOf(mSystem->mChannel[other]) == type; });
+        if (!rivals[type] && type != own)
+            continue;
+        DSPCodecPool *pool = nullptr;
+        int sources = 0;
+        if (mSystem->getDSPCodecPool(type, &pool) != ZIRK_OK || pool->getUsage(nullptr, &sources) != ZIRK_OK)
+            return false;
+        if (type == own && rivals[type] >= sources)
+            return false;
+        voices += std::min(rivals[type], sources);
+    }
+    return voices < mSystem->mSoftwareChannels;
 }
 
-// What starts or goes on now is heard at once when it matters more than one that has a voice. The next update takes the
-// voice from that one.
-ZIRK_RESULT ChannelI::claimVoice(bool starts)
+// What is heard gets a voice at once, from the reserve when all are taken: whoever matters less loses his in the next
+// update.
+ZIRK_RESULT ChannelI::claimVoice()
 {
-    if (!mOwnVoice.has(kVoiceVirtual | kVoiceGoingVirtual) || !isAmongHeard())
-        return ZIRK_OK;
-    mFlags |= kChannelClaims;
-    setFlag(kControlFirst3DUpdate, starts);
+    setFlag(kChannelClaims, !mSystem->mPlaying.isSilent(int(mIndex)));
     const ZIRK_RESULT result = mRealChannel->setVirtual(false);
-    mFlags &= ~(kChannelClaims | kControlFirst3DUpdate | kChannelMadeReal);
+    mFlags &= ~(kChannelClaims | kChannelMadeReal);
     return result;
 }
 
@@ -160,17 +209,11 @@ static bool mustStayReal(DSPI *dsp)
 ZIRK_RESULT ChannelI::updateVirtualState(VoiceUse &use)
 {
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
-    bool before = false;
+    const bool hadVoice = hasVoice();
     bool wanted = false;
-    ZIRK_TRY(mRealChannel->isVirtual(&before));
     ZIRK_TRY(wantsVirtual(use, &wanted));
-    wanted = wanted && !mustStayReal(mRealChannel->mDSP);
-    ZIRK_TRY(mRealChannel->setVirtual(wanted));
-    mFlags &= ~kChannelMadeReal;
-    if (wanted == before || (!wanted && mRealChannel->has(kVoiceVirtual))) // no source was free
-        return ZIRK_OK;
-
-    return tellVirtual(wanted);
+    ZIRK_TRY(wanted && !mustStayReal(mRealChannel->mDSP) ? mRealChannel->setVirtual(true) : claimVoice());
+    return hasVoice() == hadVoice ? ZIRK_OK : tellVirtual(hadVoice);
 }
 
 ZIRK_RESULT ChannelI::tellVirtual(bool isVirtual)

@@ -206,13 +206,18 @@ ZIRK_RESULT ChannelSoftware::isPlaying(bool *playing)
     return ZIRK_OK;
 }
 
+ZIRK_RESULT ChannelSoftware::fadeInIfMoved()
+{
+    if (!has(kVoiceMoved))
+        return ZIRK_OK;
+    set(kVoiceMoved, false);
+    return mChannel->mFader->refreshMix();
+}
+
 ZIRK_RESULT ChannelSoftware::setPaused(bool paused)
 {
-    if (!paused && has(kVoiceMoved))
-    {
-        set(kVoiceMoved, false);
-        ZIRK_TRY(mChannel->mFader->refreshMix());
-    }
+    if (!paused)
+        ZIRK_TRY(fadeInIfMoved());
     const ChannelGroupI *group = mChannel->mChannelGroupParent;
     if (!group || !(group->mFlags & kGroupPaused))
         ZIRK_TRY(setUnitsActive(!paused));
@@ -256,7 +261,7 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool wanted)
         return ZIRK_OK; // no source is free: stays virtual
     ZIRK_TRY(replaceSource(source));
     set(kVoiceVirtual, false);
-    if (!(mChannel->mFlags & (kChannelStarting | kControlFirst3DUpdate))) // else nothing was heard yet
+    if (mChannel->hasBegun()) // else it starts now, with its first sample
         mChannel->mFlags |= kChannelMadeReal;
     return mChannel->refreshMix();
 }

@@ -46,6 +46,8 @@ public:
     uint32_t getTurns() const;
     // Some loops turn round by themselves.
     bool isBackwards() const;
+    // What starts in the middle of its sound rises from silence, whenever its first sample comes.
+    ZIRK_RESULT fadeInIfMoved();
     // Gives the channel's way to its group what walls leave of the sound.
     ZIRK_RESULT occludeOutput(uint32_t ramp);
     // What the mixer runs of the voice. A stream's seek stops it without the channel's knowledge.

@@ -145,6 +145,8 @@ ZIRK_RESULT ChannelStream::setPaused(bool paused)
     ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     ZIRK_TRY(ChannelReal::setPaused(paused));
+    if (!paused)
+        ZIRK_TRY(mDriven->fadeInIfMoved()); // also when a seek still holds it
     return has(kVoiceHoldPause) ? ZIRK_OK : mDriven->setPaused(paused);
 }
 

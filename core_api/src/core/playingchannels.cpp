@@ -7,7 +7,7 @@
 ZIRK_RESULT PlayingChannels::init(int numChannels)
 {
     mCount = 0;
-    mNumPaused = 0;
+    mNumSilent = 0;
     mCapacity = 2 * numChannels;
     mChannels = makeArray<Channel>(numChannels);
     mOrder = makeArray<uint16_t>(mCapacity);
@@ -19,9 +19,13 @@ void PlayingChannels::add(int channel)
 {
     if (mCount == mCapacity)
         closeGaps();
-    mChannels[channel] = {
-        .mKey = kLastKey, .mPlace = uint16_t(mCount), .mQueued = true, .mInaudible = false, .mPaused = true};
-    ++mNumPaused;
+    mChannels[channel] = {.mKey = kLastKey,
+                          .mPlace = uint16_t(mCount),
+                          .mPool = 0,
+                          .mQueued = true,
+                          .mInaudible = false,
+                          .mSilent = true};
+    ++mNumSilent;
     mOrder[mCount++] = uint16_t(channel);
     mSorted = false;
 }
@@ -29,10 +33,19 @@ void PlayingChannels::add(int channel)
 void PlayingChannels::remove(int channel)
 {
     mOrder[mChannels[channel].mPlace] = kNone;
-    mNumPaused -= mChannels[channel].mPaused;
+    mNumSilent -= mChannels[channel].mSilent;
     mSorted = false;
     while (mCount && mOrder[mCount - 1] == kNone)
         --mCount;
+}
+
+int PlayingChannels::leastImportant() const
+{
+    int least = -1;
+    for (const int channel : *this)
+        if (least < 0 || mChannels[channel].mKey >= mChannels[least].mKey)
+            least = channel;
+    return least;
 }
 
 void PlayingChannels::closeGaps()

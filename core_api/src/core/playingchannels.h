@@ -6,6 +6,8 @@
 #pragma once
 #include "runtime/memory.h"
 
+#include <span>
+
 class PlayingChannels
 {
     static constexpr uint16_t kNone = UINT16_MAX; // where one has left
@@ -18,8 +20,8 @@ public:
     ZIRK_RESULT init(int numChannels);
     void add(int channel);
     void remove(int channel);
-    // The least important; -1 when nothing plays.
-    int last() const { return mCount ? mOrder[mCount - 1] : -1; }
+    // As the keys are now; -1 when nothing plays.
+    int leastImportant() const;
 
     // The smaller, the more important.
     void setKey(int channel, uint32_t key)
@@ -30,26 +32,23 @@ public:
     // Equal ones keep their order.
     void sort();
 
-    // One that is paused needs no voice: it comes after all that play. Each starts so.
-    void setPaused(int channel, bool paused)
+    // One that nobody hears needs no voice: it comes after all that are heard. Each starts so.
+    void setSilent(int channel, bool silent)
     {
-        mNumPaused += paused - mChannels[channel].mPaused;
-        mChannels[channel].mPaused = paused;
+        mNumSilent += silent - mChannels[channel].mSilent;
+        mChannels[channel].mSilent = silent;
     }
-    bool isPaused(int channel) const { return mChannels[channel].mPaused; }
-    bool isAnyPaused() const { return mNumPaused > 0; }
-    // Is there a place left for it when those that are as important choose first? Only those count that `counts` names.
-    template <class Counts> bool isAmongFirst(int places, int channel, Counts counts) const
+    bool isSilent(int channel) const { return mChannels[channel].mSilent; }
+    bool isAnySilent() const { return mNumSilent > 0; }
+    // Those that are heard and matter as much, by the pool that their sources come from.
+    void countRivals(int channel, std::span<int> rivals) const
     {
         for (const int other : *this)
-        {
-            if (places <= 0)
-                break;
-            const Channel &its = mChannels[other];
-            places -= its.mKey <= mChannels[channel].mKey && !its.mPaused && other != channel && counts(other);
-        }
-        return places > 0;
+            if (const Channel &its = mChannels[other];
+                its.mKey <= mChannels[channel].mKey && !its.mSilent && other != channel)
+                ++rivals[its.mPool];
     }
+    void setPool(int channel, int pool) { mChannels[channel].mPool = uint8_t(pool); }
 
     // For the next update.
     void setQueued(int channel, bool queued) { mChannels[channel].mQueued = queued; }
@@ -58,7 +57,7 @@ public:
     void queueAll() { mAllQueued = true; }
     bool takeAllQueued() { return mAllQueued.exchange(false); }
 
-    // Too soft for a real voice, as the host wants it.
+    // Silent, and the host wants no voice for it even when one is left.
     void setInaudible(int channel, bool inaudible) { mChannels[channel].mInaudible = inaudible; }
     bool isInaudible(int channel) const { return mChannels[channel].mInaudible; }
 
@@ -92,9 +91,10 @@ private:
     {
         uint32_t mKey;
         uint16_t mPlace; // in mOrder
-        bool mQueued;
+        uint8_t mPool : 4;
+        bool mQueued : 1;
         bool mInaudible : 1;
-        bool mPaused : 1;
+        bool mSilent : 1;
     };
 
     void closeGaps();
@@ -103,7 +103,7 @@ private:
     OwnedArray<uint16_t> mOrder, mScratch; // twice as long as there are channels: gaps may stay for a while
     int mCapacity = 0;
     int mCount = 0; // with gaps
-    int mNumPaused = 0;
+    int mNumSilent = 0;
     bool mSorted = false; // and without any
     std::atomic<bool> mAllQueued = false;
 };

@@ -423,6 +423,7 @@ void DSPConnectionI::reset(bool levelAndMatrices, bool user)
     }
     mFlags = 0;
     mFromSilence = false;
+    mMixTick = UINT32_MAX - 1; // nothing is there to fade from
     resetEnvelope();
     snapToTarget();
 }
@@ -458,7 +459,7 @@ ZIRK_RESULT DSPConnectionI::mix(float *outbuffer, const float *inbuffer, bool ra
 
     if (mMixedInputs != inchannels)
     {
-        if (mPendingRamp && mMixedInputs && mMixMatrixCurrent.mData)
+        if ((mPendingRamp || mRampCount) && mMixedInputs && mMixMatrixCurrent.mData)
             startFolded(raw, inchannels, mMixedInputs);
         mMixedInputs = int16_t(inchannels);
     }

@@ -121,7 +121,9 @@ void DSPFader::removeRange(uint64_t start, uint64_t end)
 
 void DSPFader::updateMaxFadeValue()
 {
-    float largest = mFadePointData.mList.isEmpty() ? volumeBefore() : 0.0f;
+    const FadePoint *const first = mFadePointData.mList.first();
+    mFadePointData.mFirstClock = first ? first->mClock : UINT64_MAX;
+    float largest = first ? 0.0f : volumeBefore();
     for (const FadePoint *point : mFadePointData.mList)
         largest = std::max(largest, point->mVolume);
     mFadePointData.mMaxFadeValue = largest;

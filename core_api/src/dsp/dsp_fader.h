@@ -4,6 +4,8 @@
 #include "dsp/builtin_unit.h"
 #include "dsp/dspi.h"
 
+#include <algorithm>
+
 class DSPConnectionI;
 
 constexpr uint64_t kLastWholeSample = 0xFFFFFFFFFFF00000; // the largest clock without a fraction
@@ -23,6 +25,12 @@ public:
     // Null arrays ask for the count alone.
     ZIRK_RESULT getFadePoints(uint32_t *count, uint64_t *clocks, float *volumes);
     bool hasFadePoints() const; // a fader that the mixer doesn't run keeps them
+    // The loudest that the envelope lets anything through from a clock on.
+    float loudestFrom(uint64_t clock) const
+    {
+        const float points = mFadePointData.mMaxFadeValue;
+        return mFadePointData.mFirstClock <= clock ? points : std::max(mFadeGain.load(), points);
+    }
 
     // Prepares the fader for a new owner.
     ZIRK_RESULT init();
@@ -46,8 +54,9 @@ public:
         IntrusiveList<FadePoint> mList; // in order of clocks
         bool mResetFadePending = false; // the next block starts at 1
         // Read without the lock.
-        std::atomic<float> mMaxFadeValue = 1.0f; // of all points; without any, what the last one left
-        std::atomic<bool> mSettled = true;       // the mixer has nothing to do here
+        std::atomic<float> mMaxFadeValue = 1.0f;        // of all points; without any, what the last one left
+        std::atomic<uint64_t> mFirstClock = UINT64_MAX; // of the points; the end of time without any
+        std::atomic<bool> mSettled = true;              // the mixer has nothing to do here
     } mFadePointData;
 
 private:

@@ -207,6 +207,13 @@ ZIRK_RESULT DSPI::getBypass(bool *bypass)
     return getFlag(DSP_BYPASS, bypass);
 }
 
+void DSPI::setFollowed(bool followed)
+{
+    mJob.set(DSP_FOLLOWED, followed);
+    if (mOwner)
+        mSystem->mPlaying.queueAll();
+}
+
 ZIRK_RESULT DSPI::getIdle(bool *idle)
 {
     return getFlag(DSP_IDLE, idle);

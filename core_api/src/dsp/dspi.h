@@ -50,7 +50,8 @@ enum DSPFlag : uint32_t
     DSP_FROM_HOST = 0x10000,        // the host made it, and may release it
     DSP_READS_INPUT = 0x20000,      // waits for a unit that it runs itself
     DSP_BUS = 0x40000,              // first of a group's chain: works in the system's speakers, whatever feeds it
-    DSP_IN_TREE = 0x80000           // feeds another unit by a branch
+    DSP_IN_TREE = 0x80000,          // feeds another unit by a branch
+    DSP_FOLLOWED = 0x100000         // somebody goes by its level or spectrum
 };
 
 // Types that no host can ask for, beside those of ZIRK_DSP_TYPE.
@@ -196,6 +197,9 @@ public:
     ZIRK_RESULT setBypass(bool bypass);
     ZIRK_RESULT getBypass(bool *bypass);
     ZIRK_RESULT getIdle(bool *idle);
+    // Does the signal matter to anybody but the next unit of its chain?
+    bool hasListeners() const { return mIsHeardBeside || mJob.is(DSP_FOLLOWED); }
+    void setFollowed(bool followed);
     // How loud the signal enters the unit, leaves it, and passes it by.
     ZIRK_RESULT setWetDryMix(float prewet, float postwet, float dry);
     void setWetDryMixInternal(float prewet, float postwet, float dry);
@@ -359,6 +363,7 @@ public:
     int mNumStandardOutputs = 0;
     int mNumSidechainInputs = 0;
     int mNumSidechainOutputs = 0;
+    Relaxed<bool> mIsHeardBeside; // its output goes elsewhere, too: into a side chain or a send
 
     uint32_t mIdleTail = 0; // samples to process after the input went idle
     Relaxed<uint64_t> mPendingPosition;

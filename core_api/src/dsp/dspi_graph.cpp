@@ -76,6 +76,14 @@ void DSPI::attachOutput(DSPConnectionI *connection, int change)
         mNumStandardOutputs += change;
     if (connection->mFlags & CONNECTION_SIDECHAIN)
         mNumSidechainOutputs += change;
+    // Faders feed the reverbs as well, with what the group leaves of the sound.
+    const bool sends = mNumOutputs > 1 && mDescription.mType != ZIRK_DSP_TYPE_FADER;
+    if (const bool isHeard = sends || mNumSidechainOutputs; isHeard != mIsHeardBeside)
+    {
+        mIsHeardBeside = isHeard;
+        if (mOwner) // silent channels below may need a voice for it
+            mSystem->mPlaying.queueAll();
+    }
     connection->mInputUnit = change > 0 ? this : nullptr;
     if (connection->isBranch() && connection->isStandard())
         mJob.set(DSP_IN_TREE, change > 0);
@@ -236,8 +244,8 @@ ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection
     ZIRK_REQUIRE(mNumInputs && input->mNumOutputs, ZIRK_OK);
     input->markGraphChanged();
     if (!connection)
-        for (DSPConnectionI *each : mJob.mInputs)
-            if (each->mInputUnit == input && connectionMatchesType(each, type))
+        for (DSPConnectionI *each : input->mOutputs) // a bus may have thousands of inputs
+            if (each->mOutputUnit == this && connectionMatchesType(each, type))
             {
                 connection = each;
                 break;
@@ -328,6 +336,16 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     {
         mSystem->mConnectionPool->free(joint, !inGraph());
         ZIRK_TRY(result);
+    }
+
+    // The sound that plays moves into a new unit as it does after a bypass. One that comes from elsewhere is at work.
+    const bool isNew = oldIndex < 0 && uint32_t(mSystem->mMixerClock) - unit->mJob.mTick > 1;
+    if (isNew && !head->mJob.is(DSP_IDLE))
+    {
+        unit->mHasRun = true;
+        unit->mIsBypassed = unit->mJob.is(DSP_BYPASS);
+        unit->mWetDryCurrent = {unit->mWetDry.mPreWet, 0.0f, 1.0f};
+        unit->mWetDryRamp = kRampSamples;
     }
 
     joint->mFlags |= CONNECTION_TREE;

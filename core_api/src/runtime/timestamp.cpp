@@ -2,6 +2,8 @@
 #include "runtime/debug.h"
 #include "runtime/os.h"
 
+#include <utility>
+
 uint32_t TimeStamp::clock()
 {
     uint32_t us;
@@ -30,22 +32,21 @@ ZIRK_RESULT TimeStamp::setPaused(bool paused, uint32_t now)
     return ZIRK_OK;
 }
 
-// The interval between measurements and the share of it that was busy are both moving averages, whose past weighs
-// `percent`.
+// The time that was busy and all that has passed are both sums, of which the past weighs `percent`. The first
+// measurement only begins the first interval.
 ZIRK_RESULT TimeStamp::stampOut(int percent, uint32_t now)
 {
-    const float past = float(percent) * 0.01f;
-    const uint32_t interval = now - mPreviousOut;
-    mInterval = mInterval * past + float(interval);
-    mUsageSum *= past;
-    const float span = mInterval * (1 - past);
-    if (mActive && span > 0)
-        mUsageSum += float(now - mIn - mPausedTotal) * 100 / span;
+    if (std::exchange(mHasPrevious, true))
+    {
+        const float past = float(percent) * 0.01f;
+        mBusy = mBusy * past + (mActive ? float(now - mIn - mPausedTotal) : 0);
+        mPassed = mPassed * past + float(now - mPreviousOut);
+        mUsage.store(mPassed > 0 ? mBusy * 100 / mPassed : 0, std::memory_order_relaxed);
+    }
     mPreviousOut = now;
     mPausedTotal = 0;
     mPauseDepth = 0;
     mActive = false;
-    mUsage.store((1 - past) * mUsageSum, std::memory_order_relaxed);
     return ZIRK_OK;
 }
 

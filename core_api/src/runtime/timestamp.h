@@ -25,8 +25,9 @@ private:
     uint32_t mPauseStart = 0;
     uint32_t mPausedTotal = 0;
     uint32_t mPauseDepth = 0;
-    float mUsageSum = 0;
-    float mInterval = 0;
+    float mBusy = 0;
+    float mPassed = 0;
     std::atomic<float> mUsage = 0; // other threads read it
     bool mActive = false;
+    bool mHasPrevious = false;
 };

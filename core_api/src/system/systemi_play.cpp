@@ -15,7 +15,7 @@ ZIRK_RESULT SystemI::makeRoom(int index)
     if (index >= 0 && mChannel[index].mRealChannel)
         ZIRK_TRY(mChannel[index].stop());
     for (int i = 0; i <= mNumChannels && mFreeList.isEmpty(); ++i)
-        if (const int leastImportant = mPlaying.last(); leastImportant >= 0)
+        if (const int leastImportant = mPlaying.leastImportant(); leastImportant >= 0)
             ZIRK_TRY(mChannel[leastImportant].stopEx(STOP_STOLEN));
     return mFreeList.isEmpty() ? ZIRK_ERR_NO_CHANNEL : ZIRK_OK;
 }

@@ -132,6 +132,8 @@ void SystemI::updateChannels(int elapsedMs)
         channel.isPlaying(&isPlaying);
         if (isPlaying)
         {
+            if (all)
+                channel.mFlags |= kControlAudibility;
             channel.update(elapsedMs, false);
             channel.isPlaying(&isPlaying);
         }
@@ -148,15 +150,13 @@ void SystemI::updateChannels(int elapsedMs)
         for (const uint16_t index : channels)
         {
             const bool staysVirtual = use.mVoices >= mSoftwareChannels || mPlaying.isInaudible(index);
-            if (staysVirtual && !mPlaying.isQueued(index))
-                ++use.mVoices; // takes its place all the same
-            else if (mChannel[index].mRealChannel)
+            if ((!staysVirtual || mPlaying.isQueued(index)) && mChannel[index].mRealChannel)
                 mChannel[index].updateVirtualState(use);
         }
     };
-    giveVoices(choose([this](int channel) { return !mPlaying.isPaused(channel); }));
-    if (mPlaying.isAnyPaused()) // they keep theirs as long as nobody else needs them
-        giveVoices(choose([this](int channel) { return mPlaying.isPaused(channel); }));
+    giveVoices(choose([this](int channel) { return !mPlaying.isSilent(channel); }));
+    if (mPlaying.isAnySilent()) // they keep theirs as long as nobody else needs them
+        giveVoices(choose([this](int channel) { return mPlaying.isSilent(channel); }));
 }
 
 // Fades the members of groups that mute what exceeds their limit: the most important stay heard.

@@ -26,15 +26,33 @@ bool EventContainer::isMoreImportant(EventInstance &a, EventInstance &b) const
     return int32_t(a.startCounter() - b.startCounter()) > 0;
 }
 
-EventInstance *EventContainer::findLeastImportant()
+// Those that make room for one that begins so many samples from now. What has ended by then leaves its place anyway.
+template <class Step> void EventContainer::eachRival(double startsIn, Step step)
 {
-    EventInstance *least = nullptr;
     mPlaying.each(
         [&](EventInstance *event)
         {
-            if (counts(*event) && (!least || isMoreImportant(*least, *event)))
-                least = event;
+            if (counts(*event) && (startsIn <= 0 || event->samplesToEnd() > startsIn))
+                step(*event);
         });
+}
+
+int EventContainer::countRivals(double startsIn)
+{
+    int rivals = 0;
+    eachRival(startsIn, [&](EventInstance &) { ++rivals; });
+    return rivals;
+}
+
+EventInstance *EventContainer::findLeastImportant(double startsIn)
+{
+    EventInstance *least = nullptr;
+    eachRival(startsIn,
+              [&](EventInstance &event)
+              {
+                  if (!least || isMoreImportant(*least, event))
+                      least = &event;
+              });
     return least;
 }
 
@@ -42,13 +60,12 @@ bool EventContainer::mayStart(EventInstance &event, bool *makesRoomOnBus)
 {
     *makesRoomOnBus = false;
     const uint32_t mode = mModel.mStealingMode;
-    if (mode == StealingMode_Virtualize)
+    if (mode == StealingMode_Virtualize || mPlaying.count() < mModel.mMaxInstances)
         return true;
-    int active = 0;
-    mPlaying.each([&](EventInstance *each) { active += counts(*each); });
-    if (active < mModel.mMaxInstances)
+    const double startsIn = event.samplesToStart();
+    if (countRivals(startsIn) < mModel.mMaxInstances)
         return true;
-    EventInstance *victim = findLeastImportant();
+    EventInstance *victim = findLeastImportant(startsIn);
     if (mode < StealingMode_Oldest || mode > StealingMode_Furthest || !victim || mModel.mMaxInstances <= 0)
         return false;
     if (mode == StealingMode_Quietest && victim->estimatedAudibility() > event.estimatedAudibility())
@@ -61,12 +78,12 @@ bool EventContainer::mayStart(EventInstance &event, bool *makesRoomOnBus)
 
 ZIRK_RESULT EventContainer::onStarted(EventInstance &event)
 {
-    if (mModel.mStealingMode >= StealingMode_Oldest && mModel.mStealingMode <= StealingMode_Furthest)
+    const uint32_t mode = mModel.mStealingMode;
+    if (mode >= StealingMode_Oldest && mode <= StealingMode_Furthest && mPlaying.count() >= mModel.mMaxInstances)
     {
-        int active = 0;
-        mPlaying.each([&](EventInstance *each) { active += counts(*each); });
-        for (; active >= mModel.mMaxInstances; --active)
-            if (EventInstance *victim = findLeastImportant())
+        const double startsIn = event.samplesToStart();
+        for (int active = countRivals(startsIn); active >= mModel.mMaxInstances; --active)
+            if (EventInstance *victim = findLeastImportant(startsIn))
                 ZIRK_TRY(victim->stop(StopMode_Quick));
     }
     const MemoryTracking::ThreadOwnerScope owner(nullptr); // these lists are nobody's in particular
@@ -85,6 +102,20 @@ void EventContainer::onStopped(EventInstance &event)
         mSystem.mActiveContainers.remove(this);
 }
 
+// When its start comes, do fewer than the limit matter more?
+bool EventContainer::willBeHeard(EventInstance &event, const DynamicArray<EventInstance *> &events) const
+{
+    const double start = event.samplesToStart();
+    const auto comesBefore = [&](EventInstance *other)
+    {
+        return other != &event && isMoreImportant(*other, event) && other->samplesToStart() <= start &&
+               other->samplesToEnd() > start;
+    };
+    return std::count_if(events.begin(), events.end(), comesBefore) < mModel.mMaxInstances;
+}
+
+// Those of which only effects ring on stay as they are. One that still waits for its start takes no place from what
+// plays before it.
 ZIRK_RESULT EventContainer::refreshVirtualEvents()
 {
     if (mModel.mStealingMode != StealingMode_Virtualize)
@@ -96,22 +127,33 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
         mPlaying.each(
             [&](EventInstance *event)
             {
-                if (event->isVirtual())
+                if (event->isVirtual() && counts(*event))
                     result.note(event->setVirtual(false));
             });
         return result;
     }
     // A copy, as what starts or stops meanwhile changes the list: in the host's callbacks some may even go. It is kept,
     // so that a pass needs no memory.
-    DynamicArray<EventInstance *> &byAudibility = mSystem.mScratch;
-    ZIRK_TRY(byAudibility.removeAll());
-    mPlaying.each([&](EventInstance *event) { byAudibility.pushBack(event); });
-    std::sort(byAudibility.begin(), byAudibility.end(),
-              [&](EventInstance *a, EventInstance *b) { return isMoreImportant(*a, *b); });
+    DynamicArray<EventInstance *> &events = mSystem.mScratch;
+    ZIRK_TRY(events.removeAll());
+    mPlaying.each(
+        [&](EventInstance *event)
+        {
+            if (counts(*event) || event->isFadingOut())
+                events.pushBack(event);
+        });
+    EventInstance **const waiting =
+        std::partition(events.begin(), events.end(), [](EventInstance *event) { return event->samplesToStart() <= 0; });
+    EventInstance **const unheard = events.begin() + std::min<ptrdiff_t>(limit, waiting - events.begin());
+    std::nth_element(events.begin(), unheard, waiting,
+                     [&](EventInstance *a, EventInstance *b) { return isMoreImportant(*a, *b); });
+    EventInstance **const waitingUnheard =
+        std::partition(waiting, events.end(), [&](EventInstance *event) { return willBeHeard(*event, events); });
+
     const uint32_t stopsBefore = mStops;
-    for (int i = byAudibility.count() - 1; i >= 0; --i)
-        if (mStops == stopsBefore || mPlaying.contains(byAudibility[i]))
-            result.note(byAudibility[i]->setVirtual(i >= limit));
+    for (EventInstance **event = events.end(); event-- != events.begin();)
+        if (mStops == stopsBefore || mPlaying.contains(*event))
+            result.note((*event)->setVirtual(event >= waitingUnheard || (event >= unheard && event < waiting)));
     return result;
 }
 

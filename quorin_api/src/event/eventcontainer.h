@@ -31,7 +31,10 @@ public:
 private:
     bool isMoreImportant(EventInstance &a, EventInstance &b) const;
     static bool counts(const EventInstance &event);
-    EventInstance *findLeastImportant();
+    template <class Step> void eachRival(double startsIn, Step step);
+    int countRivals(double startsIn);
+    EventInstance *findLeastImportant(double startsIn = 0);
+    bool willBeHeard(EventInstance &event, const DynamicArray<EventInstance *> &events) const;
 
     uint32_t mStops = 0; // so many have left mPlaying
     PlaybackSystem &mSystem;

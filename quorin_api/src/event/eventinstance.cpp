@@ -1,5 +1,6 @@
 #include "event/eventinstance.h"
 #include "event/eventcontainer.h"
+#include "event/eventinstrument.h"
 #include "event/playbacksystem.h"
 #include "instrument/playlist.h"
 #include "model/registry.h"
@@ -9,6 +10,8 @@
 #include "runtime/formatarg.h"
 #include "runtime/os.h"
 #include "zirk_quorin_common.h"
+
+#include <limits>
 
 constexpr int kHead = ZIRK_CHANNELCONTROL_DSP_HEAD;
 constexpr int kTail = ZIRK_CHANNELCONTROL_DSP_TAIL;
@@ -108,6 +111,8 @@ ZIRK_RESULT EventInstance::startNow()
 {
     const WorkTimer timer(*this);
     const MemoryTracking::ThreadOwnerScope owner(this);
+    if (!mParent)
+        mSystem.countStartsAnew();
     if (isCoolingDown()) // what plays goes on
         return fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
     const std::optional<SeekInPass> place = std::exchange(mLastSeek, std::nullopt);
@@ -284,6 +289,8 @@ ZIRK_RESULT EventInstance::update()
         return ZIRK_OK;
     const WorkTimer timer(*this);
     const MemoryTracking::ThreadOwnerScope owner(this);
+    if (!mParent)
+        mSystem.countStartsAnew();
     ZIRK_RESULT result = ZIRK_OK;
     {
         const BusyScope busy(*this);
@@ -686,6 +693,44 @@ EndTime EventInstance::getEndTime()
         return end;
     end.clock = std::max(end.clock, length);
     return end.clock < scheduled ? end : EndTime{EndTime::Unknown, 0};
+}
+
+// Until the clock on which a group is planned has come so far.
+static double samplesUntil(ZIRK::ChannelGroup *group, ClockTime clock)
+{
+    ClockTime now = 0, parentStart = 0, parentNow = 0;
+    ZIRK::ChannelGroup *parent = nullptr;
+    group->getDSPClock(nullptr, &now);
+    if (group->getParentGroup(&parent) != ZIRK_OK || !parent)
+        return 0;
+    double speed = 1;
+    for (ZIRK::ChannelGroup *above = parent; above;)
+    {
+        float pitch = 1;
+        above->getPitch(&pitch);
+        speed *= pitch;
+        if (above->getParentGroup(&above) != ZIRK_OK)
+            break;
+    }
+    parent->getDelay(&parentStart, nullptr);
+    parent->getDSPClock(nullptr, &parentNow);
+    const double waits = parentStart > parentNow ? samplesUntil(parent, parentStart) : 0;
+    return clock > now ? waits + double(clock - now) / speed : waits;
+}
+
+double EventInstance::samplesToStart() const
+{
+    ClockTime start = 0;
+    if (!mInstrument || mMasterTrack->channelGroup()->getDelay(&start, nullptr) != ZIRK_OK)
+        return 0;
+    return samplesUntil(mMasterTrack->channelGroup(), start);
+}
+
+double EventInstance::samplesToEnd()
+{
+    const EndTime end = mInstrument ? mInstrument->getEndTime() : EndTime{EndTime::Unknown, 0};
+    return end.state == EndTime::Known ? samplesUntil(mMasterTrack->channelGroup(), end.clock)
+                                       : std::numeric_limits<double>::infinity();
 }
 
 // --- The host's sounds.

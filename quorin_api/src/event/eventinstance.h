@@ -73,6 +73,11 @@ public:
     bool isReleased() const { return mIsReleased; }
     ZIRK_RESULT returnSounds(); // of the host, as far as the mixer has done with them
     State state() const { return mState; }
+    bool isFadingOut() const // its instruments, not its effects
+    {
+        return mState == State::FadingOut &&
+               !(mTimeLockedInstruments.instances().isEmpty() && mTriggeredInstruments.instances().isEmpty());
+    }
     uint32_t getPlaybackState() const; // a ZIRK_QUORIN_PLAYBACK_STATE
     ZIRK_RESULT cacheClocks();
     // Its sample data, from its creation on, so that its start need not wait.
@@ -82,6 +87,9 @@ public:
     ZIRK_RESULT rejoinLimits(); // of the buses that it leads to
     // When its content will have ended, for the instrument that plays it.
     EndTime getEndTime();
+    // Samples of the mixer from now on. Nested events are planned ahead; an end that nobody knows is infinitely far.
+    double samplesToStart() const;
+    double samplesToEnd();
 
     // --- Settings.
     ZIRK_RESULT setPaused(bool paused);
@@ -362,6 +370,7 @@ private:
     float mListenerDistance = -1; // below 0: not known
     float mAudibility = 1;
     bool mIsAudibilityKnown = false;
+    float mPlacedDistance = -1; // from the listeners, when it was placed last
     float mAPIPitch = 1, mDopplerFactor = 1, mDopplerLevel = 0;
     float mMinimumDistance = 0, mMaximumDistance = 0;
     float mMinimumDistanceOverride = -1, mMaximumDistanceOverride = -1, mCooldownOverride = -1;

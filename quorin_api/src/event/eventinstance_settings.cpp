@@ -65,6 +65,11 @@ void EventInstance::refreshEstimatedAudibility()
 
 float EventInstance::estimatedAudibility()
 {
+    // The calls of a frame belong together: a pass has seen to all that moves, but between two of them it may have
+    // moved.
+    const bool haveListenersMoved = !mSystem.mInUpdate && mSystem.mListeners.haveChanged();
+    if (mState3D.hasChanged || (haveListenersMoved && listenerDistance() != mPlacedDistance))
+        update3DAttributes();
     if (!mIsAudibilityKnown)
         refreshEstimatedAudibility();
     return mAudibility;
@@ -166,7 +171,10 @@ ZIRK_RESULT EventInstance::setProperty(int index, float value)
 
 uint32_t EventInstance::channelPriority() const
 {
-    return mChannelPriorityOverride >= 0 ? uint32_t(mChannelPriorityOverride) : mModel.mChannelPriority;
+    for (const EventInstance *event = this; event; event = event->mParent) // the host knows the outermost one
+        if (event->mChannelPriorityOverride >= 0)
+            return uint32_t(event->mChannelPriorityOverride);
+    return mModel.mChannelPriority;
 }
 
 static ZIRK_RESULT setPriorityOfAll(ZIRK::ChannelGroup *group, int priority)
@@ -288,6 +296,7 @@ ZIRK_RESULT EventInstance::update3DAttributes()
     ZIRK_TRY(mTimeLockedInstruments.set3DAttributes(place));
     ZIRK_TRY(mTriggeredInstruments.set3DAttributes(place));
     mState3D.hasChanged = false;
+    mPlacedDistance = listenerDistance();
     return ZIRK_OK;
 }
 

@@ -97,11 +97,12 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     FirstFailure result;
     mInUpdate = true;
     ++mUpdateCounter;
-    if (!hasRoomForInstrument())
+    countStartsAnew();
+    if (std::exchange(mHasLeftOut, false))
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaybackSystem", "update",
-                 "Instruments were not played: there are %d, and %d have begun since the last update.\n",
-                 mInstrumentCount, mInstrumentStarts);
-    mInstrumentStarts = mTimelineJumps = 0;
+                 "Instruments were not played: there are %d, or an event wanted to start more than %d at once.\n",
+                 mInstrumentCount, kMostStarts);
+    mTimelineJumps = 0;
     reportLostLoops();
     const float elapsed = mRate.seconds(clocksBetween(mLastUpdateClock, mMasterClock));
     if (mAsynchronous)

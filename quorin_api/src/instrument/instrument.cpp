@@ -233,13 +233,21 @@ ZIRK_RESULT InstrumentInstanceManager::stopInstrument(const ZIRK_GUID &model, Ti
     return first;
 }
 
+int InstrumentInstanceManager::countActiveAt(ClockTime clock, const InstrumentModel *model)
+{
+    int active = 0;
+    for (InstrumentInstance *instance : mInstances)
+        active += (!model || &instance->instrumentModel() == model) && instance->isActiveAt(clock);
+    return active;
+}
+
 ZIRK_RESULT InstrumentInstanceManager::stopOldestInstrument(const InstrumentModel *model, ClockTime clock, int limit)
 {
     ZIRK_ASSERT_TEXT(limit > 0, "polyphonyLimit > 0", ZIRK_ERR_INTERNAL_FAULT);
     int active = 0;
     InstrumentInstance *oldest = nullptr;
     for (InstrumentInstance *instance : mInstances)
-        if (instance->isActive() && (!model || &instance->instrumentModel() == model))
+        if ((!model || &instance->instrumentModel() == model) && instance->isActiveAt(clock))
         {
             oldest = oldest ? oldest : instance;
             ++active;

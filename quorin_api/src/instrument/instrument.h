@@ -93,6 +93,12 @@ public:
     virtual EndTime getEndTime() = 0;
     // Another one begins there, at its own end.
     virtual ZIRK_RESULT makeWay(ClockTime) { return ZIRK_OK; }
+    // Does it count for a limit at that clock? What has ended by itself by then leaves room.
+    bool isActiveAt(ClockTime clock)
+    {
+        const EndTime end = isActive() ? getEndTime() : EndTime{};
+        return isActive() && (end.state != EndTime::Known || end.clock > clock);
+    }
     virtual float getPitch() const { return 1; }
     virtual ZIRK_RESULT setFadeVolume(float) { return ZIRK_OK; } // of a transition
     virtual ZIRK_RESULT savePlaylistPlaces(ClockTime, PlaylistPlaces &) { return ZIRK_OK; }
@@ -196,6 +202,8 @@ public:
                                    InstrumentInstance **instance);
     // Those of a model that are not ending yet, on one slot of the timeline.
     ZIRK_RESULT stopInstrument(const ZIRK_GUID &model, TimelineSlot slot, const InstrumentStop &how);
+    // Of one model, or without it of all.
+    int countActiveAt(ClockTime clock, const InstrumentModel *model);
     // Makes room for one more; without a model, whatever plays longest goes.
     ZIRK_RESULT stopOldestInstrument(const InstrumentModel *model, ClockTime clock, int limit);
     // At the end of the event; see InstrumentInstance.

@@ -112,10 +112,7 @@ ZIRK_RESULT ScattererInstrumentInstance::makeRoom(ClockTime local, bool *hasRoom
     const int limit = scatterer().mMaxSpawnPolyphony;
     if (limit == kUnlimited)
         return ZIRK_OK;
-    int active = 0;
-    for (const InstrumentInstance *child : mChildren.instances())
-        active += child->isActive();
-    if (active < limit)
+    if (mChildren.countActiveAt(local, nullptr) < limit)
         return ZIRK_OK;
     *hasRoom = limit > 0 && scatterer().mSpawnStealingMode == StealingMode_Oldest;
     return *hasRoom ? mChildren.stopOldestInstrument(nullptr, local, limit) : ZIRK_OK;

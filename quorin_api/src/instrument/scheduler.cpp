@@ -8,20 +8,23 @@
 
 #include <cmath>
 
-static bool isFull(const TriggerState &trigger)
+InstrumentInstanceManager &Scheduler::managerOf(const TriggerState &trigger) const
 {
-    return trigger.instanceCount >= trigger.model->mMaxPolyphony;
+    return trigger.isTimeLocked ? mStage.timeLockedInstruments() : mStage.triggeredInstruments();
 }
 
-static bool isRefused(const TriggerState &trigger)
+// By the limit: as many as may play do so when it would begin.
+bool Scheduler::isRefused(const TriggerState &trigger, ClockTime start) const
 {
-    return isFull(trigger) && trigger.model->mStealingMode == StealingMode_None;
+    const InstrumentModel &model = *trigger.model;
+    return model.mStealingMode == StealingMode_None && trigger.instanceCount >= model.mMaxPolyphony &&
+           managerOf(trigger).countActiveAt(start, &model) >= model.mMaxPolyphony;
 }
 
 ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, bool onMainSlot, bool onLeavingSlot) const
 {
     PlaybackCore &core = mStage.timeline().core();
-    if (isRefused(trigger) || !core.hasRoomForInstrument())
+    if (!core.hasRoomForInstrument())
         return ZIRK_OK;
     bool plays;
     ZIRK_TRY(drawWhetherItPlays(*trigger.model, &plays));
@@ -31,9 +34,9 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, bool onMainSlot, bool onL
     ZIRK_TRY(calculateStart(trigger, &start));
     if (mEnd != 0 && mWindow.contains(mEnd)) // else its end is scheduled when the timeline has come there
         stop = start + std::max<ClockTime>(mAnchor.clockAt(mEnd, core.mRate) - mAnchor.clockAt(mStart, core.mRate), 1);
-    if (onMainSlot)
+    if (onMainSlot && !isRefused(trigger, start))
         ZIRK_TRY(startInstrument(trigger, kMainSlot, start, stop));
-    if (onLeavingSlot && !isRefused(trigger)) // the first one may have taken the last place
+    if (onLeavingSlot && !isRefused(trigger, start)) // the first one may have taken the last place
         ZIRK_TRY(startInstrument(trigger, kLeavingSlot, start, stop));
     return ZIRK_OK;
 }
@@ -119,8 +122,7 @@ ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantiza
 ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot, ClockTime start, ClockTime stop) const
 {
     const InstrumentModel &model = *trigger.model;
-    InstrumentInstanceManager &manager =
-        trigger.isTimeLocked ? mStage.timeLockedInstruments() : mStage.triggeredInstruments();
+    InstrumentInstanceManager &manager = managerOf(trigger);
     InstrumentStart all = {.start = start, .stop = stop};
     if (trigger.isTimeLocked)
     {
@@ -133,7 +135,7 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
     }
     if (all.stop && all.stop <= all.start)
         all.stop = all.start + 1;
-    if (isFull(trigger) && model.mStealingMode == StealingMode_Oldest)
+    if (trigger.instanceCount >= model.mMaxPolyphony && model.mStealingMode == StealingMode_Oldest)
         ZIRK_TRY(manager.stopOldestInstrument(&model, all.start, model.mMaxPolyphony));
     InstrumentInstance *instance;
     ZIRK_TRY(manager.scheduleInstrument(model, all, &instance));

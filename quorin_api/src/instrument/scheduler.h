@@ -25,6 +25,8 @@ public:
     TickWindow mWindow;
 
 private:
+    InstrumentInstanceManager &managerOf(const TriggerState &trigger) const;
+    bool isRefused(const TriggerState &trigger, ClockTime start) const;
     ZIRK_RESULT drawWhetherItPlays(const InstrumentModel &model, bool *plays) const;
     ZIRK_RESULT calculateStart(const TriggerState &trigger, ClockTime *clock) const;
     ZIRK_RESULT compareWithOutermost(float *pitch, float *delay) const;

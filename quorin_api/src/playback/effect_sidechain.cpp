@@ -1,7 +1,19 @@
 #include "playback/effect_sidechain.h"
+#include "core/threadsafe.h"
 #include "dsp/decibels.h"
+#include "dsp/dspi.h"
 #include "playback/playbackcore.h"
 #include "zirk_units.h"
+
+// Modulators go by the signal, so it is wanted also where no speaker plays it.
+static ZIRK_RESULT setFollowed(ZIRK::DSP *dsp, bool followed)
+{
+    SystemLockScope scope;
+    DSPI *unit;
+    ZIRK_TRY(DSPI::validate(dsp, &unit, &scope));
+    unit->setFollowed(followed);
+    return ZIRK_OK;
+}
 
 static SideChainEffectInstance *asSideChain(EffectInstance *effect)
 {
@@ -38,16 +50,22 @@ SideChainEffectInstance::~SideChainEffectInstance()
 ZIRK_RESULT SideChainEffectInstance::connect()
 {
     ZIRK_TRY(resetProperty(PropertyIndex::Volume));
-    if (!mSideChainModel.mModulators.isEmpty())
-        ZIRK_TRY(setMetering(Modulators, Modulators));
+    ZIRK_TRY(followModulators());
     ZIRK_TRY(sideChainEffects().pushBack(this));
     return shouldBeConnected() ? connectTargets() : ZIRK_OK;
+}
+
+ZIRK_RESULT SideChainEffectInstance::followModulators()
+{
+    const bool hasAny = !mSideChainModel.mModulators.isEmpty();
+    ZIRK_TRY(setMetering(Modulators, hasAny ? Modulators : 0u));
+    return setFollowed(mDSP, hasAny);
 }
 
 ZIRK_RESULT SideChainEffectInstance::followModel(const EffectModel &)
 {
     ZIRK_TRY(resetProperty(PropertyIndex::Volume));
-    ZIRK_TRY(setMetering(Modulators, mSideChainModel.mModulators.isEmpty() ? 0u : Modulators));
+    ZIRK_TRY(followModulators());
     for (int i = mTargets.count() - 1; i >= 0; --i)
         if (!mSideChainModel.mTargets.contains(mTargets[i].effect->effectModel().mID))
             disconnectTarget(*mTargets[i].effect);
@@ -130,6 +148,7 @@ ZIRK_RESULT SpectralSideChainEffectInstance::createDSP()
     ZIRK_TRY(mDSP->setParameterInt(ZIRK_DSP_FFT_SIZE, 1024));
     constexpr int kHann = 3;
     ZIRK_TRY(mDSP->setParameterInt(ZIRK_DSP_FFT_TYPE, kHann));
+    ZIRK_TRY(setFollowed(mDSP, true));
     return applySettings();
 }
 

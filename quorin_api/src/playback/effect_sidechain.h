@@ -30,6 +30,7 @@ private:
     ZIRK_RESULT connect() override;
     ZIRK_RESULT followModel(const EffectModel &before) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) override;
+    ZIRK_RESULT followModulators();
     ZIRK_RESULT connectTargets();
     void disconnectTargets();
     bool shouldBeConnected() const { return mSideChainModel.mIsActive && !mIsMuted; }

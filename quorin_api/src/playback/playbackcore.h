@@ -90,10 +90,16 @@ public:
     IntrusiveList<PlaybackProperty, InModulatedProperties> mModulatedProperties;
     // Playlists and events may contain each other many times over. What has no room is left out.
     static constexpr int kMostInstruments = 4096; // about as many as the engine can have channels
-    static constexpr int kMostStarts = 1024;      // in one pass
+    static constexpr int kMostStarts = 1024;      // of one event in one pass
     bool hasRoomForInstrument() const { return mInstrumentCount < kMostInstruments && mInstrumentStarts < kMostStarts; }
     int mInstrumentCount = 0;  // that play
-    int mInstrumentStarts = 0; // since the last pass
+    int mInstrumentStarts = 0; // since the event that works now, with what is nested in it, began to do so
+    void countStartsAnew()
+    {
+        mHasLeftOut |= !hasRoomForInstrument();
+        mInstrumentStarts = 0;
+    }
+    bool mHasLeftOut = false; // since the last pass
     int mTimelineJumps = 0;    // since the last pass
     int mLostLoops = 0;        // endless ones whose channel went to another sound, since the log told of them
 

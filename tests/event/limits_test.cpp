@@ -1,0 +1,155 @@
+// Limits on how many events or instruments play: only what is heard counts.
+#include "support/event_runtime.h"
+
+#include <functional>
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr int kBlock = 512;
+const float kSide = std::sqrt(0.5f); // of a mono sound, on each speaker
+
+constexpr uint32_t kVirtual = 1, kOldest = 2, kQuietest = 3; // stealing modes
+
+ZIRK_3D_ATTRIBUTES at(float x)
+{
+    return {{x, 0, 0}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
+}
+} // namespace
+
+// A hi-hat of 150 ms, each 200 ms: with a limit of one each is heard from its first to its last sample.
+TEST(Limits, LeaveAloneWhatNeverOverlaps)
+{
+    constexpr int kHat = 7200, kApart = 9600, kHats = 5;
+    struct Rig
+    {
+        EventBank bank;
+        EventItem song{.number = 100};
+        uint32_t hat(const EventItem &event, const InstrumentItem &item = {})
+        {
+            return bank.instrument(bank.waveform(constant(0.5f, kHat)), event, item);
+        }
+        uint32_t inner(uint32_t stealingMode)
+        {
+            EventItem event{.number = 200, .maxInstances = 1, .stealingMode = stealingMode, .flags = 0};
+            event.triggered = {{hat(event), 0, kHat}};
+            bank.add(event);
+            return bank.nested(200, song);
+        }
+    };
+    const struct
+    {
+        const char *what;
+        std::function<TriggerItem(Rig &)> make;
+    } cases[] = {
+        {"an instrument",
+         [](Rig &r) {
+             return TriggerItem{r.hat(r.song, {.maxPolyphony = 1}), 0, kHat};
+         }},
+        {"a scatterer",
+         [](Rig &r)
+         {
+             const ScattererItem spawn = {.minimumInterval = 0.2f, .maximumInterval = 0.2f, .maxPolyphony = 1};
+             return TriggerItem{r.bank.scatterer({r.hat(r.song, {.isEntry = true})}, spawn, r.song), 0, 480000};
+         }},
+        {"an event that steals",
+         [](Rig &r) {
+             return TriggerItem{r.inner(kOldest), 0, kHat};
+         }},
+        {"an event that turns virtual",
+         [](Rig &r) {
+             return TriggerItem{r.inner(kVirtual), 0, kHat};
+         }},
+    };
+    for (const auto &[what, make] : cases)
+    {
+        Rig rig;
+        rig.song.triggered = {make(rig)};
+        if (rig.song.triggered[0].length == kHat)
+        {
+            rig.song.markers = {{50, 0, "again"}};
+            rig.song.transitions = {{51, 50, kApart, kApart}};
+        }
+        rig.bank.add(rig.song);
+        EventRuntime runtime;
+        runtime.load(rig.bank);
+        ASSERT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        const Samples out = runtime.renderBlocks(kHats * kApart / kBlock).left();
+        int wrong = 0;
+        for (int i = 0; i < int(out.size()); ++i)
+        {
+            const int into = i % kApart;
+            const bool isEdge = into % kHat < 64 || into > kHat - 64; // a nested event may fade there
+            wrong += !isEdge && std::abs(out[i] - (into < kHat ? 0.5f * kSide : 0)) > 1e-4f;
+        }
+        EXPECT_EQ(wrong, 0) << what;
+    }
+}
+
+// What only rings on has made room.
+TEST(Limits, LetANewSoundBeHeardWhileTheReverbOfAnOldOneRings)
+{
+    constexpr uint32_t kReverb = 19;
+    EventBank bank;
+    EventItem shot{.number = 100, .maxInstances = 1, .stealingMode = kVirtual};
+    shot.effects = {bank.effect(kReverb, {bytes(0u, 6000.0f)}, {.dryLevel = 0})};
+    shot.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), shot), 0, 4800}};
+    bank.add(shot);
+    EventRuntime runtime;
+    runtime.load(bank);
+    for (const float volume : {1.0f, 0.8f, 0.8f})
+    {
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->setVolume(volume), ZIRK_OK);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        EXPECT_GT(peak(runtime.renderBlocks(11).left()), 0.7f * volume * 0.5f * kSide);
+        runtime.renderBlocks(36);
+    }
+}
+
+// Whoever starts in the frame in which the listener jumps there is judged by where both are now.
+TEST(Limits, CompareEventsWhereTheListenerIsNow)
+{
+    constexpr int kLimit = 4;
+    EventBank bank;
+    EventItem unit{.number = 100, .maxInstances = kLimit, .stealingMode = kQuietest};
+    unit.effects = {bank.panner(1, 50)};
+    unit.instruments = {bank.instrument(bank.waveform(constant(0.1f, 4800)), unit, {.loopCount = -1})};
+    bank.add(unit);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *units[2 * kLimit];
+    for (int i = 0; i < 2 * kLimit; ++i)
+    {
+        const ZIRK_3D_ATTRIBUTES place = at(i < kLimit ? 0 : 1000);
+        EXPECT_EQ(runtime->setListenerAttributes(0, &place), ZIRK_OK);
+        units[i] = runtime.create(100);
+        EXPECT_EQ(units[i]->set3DAttributes(&place), ZIRK_OK);
+        EXPECT_EQ(units[i]->start(), ZIRK_OK);
+        if (i == kLimit - 1)
+            runtime.renderBlocks(4);
+    }
+    runtime.renderBlocks(4);
+    for (int i = 0; i < 2 * kLimit; ++i)
+        EXPECT_EQ(stateOf(units[i]), i < kLimit ? ZIRK_QUORIN_PLAYBACK_STOPPED : ZIRK_QUORIN_PLAYBACK_PLAYING) << i;
+}
+
+TEST(Limits, AreNoneForHowManyEventsStartAtOnce)
+{
+    constexpr int kEvents = 1500;
+    EventBank bank;
+    EventItem unit{.number = 100, .maxInstances = kEvents};
+    unit.triggered = {{bank.instrument(bank.waveform(constant(0.001f, 48000)), unit), 0, 48000}};
+    bank.add(unit);
+    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
+                         {.maxChannels = kEvents});
+    runtime.load(bank);
+    for (int i = 0; i < kEvents; ++i)
+        ASSERT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    runtime.renderBlocks(1);
+    ZIRK::System *engine = nullptr;
+    int playing = 0;
+    ASSERT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+    EXPECT_EQ(engine->getChannelsPlaying(&playing, nullptr), ZIRK_OK);
+    EXPECT_EQ(playing, kEvents);
+}
