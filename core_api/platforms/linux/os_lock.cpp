@@ -104,7 +104,8 @@ ZIRK_RESULT ZIRK_OS_CriticalSection_Leave(ZIRK_OS_CRITICALSECTION *crit)
 {
     ZIRK_ASSERT(crit, ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_ASSERT(heldByMe(crit), ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_REQUIRE(--crit->depth == 0, ZIRK_OK);
+    if (--crit->depth != 0)
+        return ZIRK_OK;
     uint32_t owner = currentThreadId();
     if (crit->owner.compare_exchange_strong(owner, 0, std::memory_order_release, std::memory_order_relaxed))
         return ZIRK_OK;

@@ -368,7 +368,8 @@ void ZIRK_OS_Net_Disconnect(ZIRK_OS_SOCKET socket)
 
 ZIRK_RESULT ZIRK_OS_Net_Close(ZIRK_OS_SOCKET socket)
 {
-    ZIRK_REQUIRE(socket != ZIRK_OS_NO_SOCKET, ZIRK_OK);
+    if (socket == ZIRK_OS_NO_SOCKET)
+        return ZIRK_OK;
     shutdown(socket, SHUT_RDWR);
     if (close(socket) == 0)
         return ZIRK_OK;

@@ -26,7 +26,8 @@ ZIRK_RESULT ChannelControlI::validate(const void *handle, ChannelControlI **cont
 ZIRK_RESULT ChannelControlI::invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *data1, void *data2)
 {
     SystemCore *const system = mSystem;
-    ZIRK_REQUIRE(system->enterUserCallback(false) == ZIRK_OK, ZIRK_OK); // lost inside another, and nothing else is
+    if (system->enterUserCallback(false) != ZIRK_OK)
+        return ZIRK_OK; // lost inside another, and nothing else is
     const ZIRK_RESULT result =
         mCallback(reinterpret_cast<ZIRK_CHANNELCONTROL *>(uintptr_t(mHandle)), controlType(), type, data1, data2);
     ZIRK_TRY(system->leaveUserCallback());

@@ -162,7 +162,8 @@ float coneGain(const Spatial &source, const ZIRK_VECTOR &relative)
 ZIRK_RESULT directionOf(const SystemCore &system, const ZIRK_VECTOR &position, bool headRelative, Direction *from)
 {
     *from = {};
-    ZIRK_REQUIRE(system.mNumListeners == 1, ZIRK_OK);
+    if (system.mNumListeners != 1)
+        return ZIRK_OK;
     const Listener &listener = system.mListener[0];
     ZIRK_VECTOR relative = headRelative ? position : position - listener.mPosition;
     if (const float distance = length(relative); distance > 0)

@@ -273,7 +273,8 @@ ZIRK_RESULT ChannelGroupI::setPaused(bool paused)
     if (!paused) // by this the channels know which of them are heard
         ZIRK_TRY(updateEffectiveVolume());
     ZIRK_TRY(pauseChannels());
-    ZIRK_REQUIRE(!mReleased, ZIRK_OK);
+    if (mReleased)
+        return ZIRK_OK;
     if (!paused && mMode & ZIRK_3D)
     {
         mFlags |= kControlFirst3DUpdate;
@@ -552,7 +553,8 @@ ZIRK_RESULT ChannelGroupI::setMode(unsigned int mode)
 // are made for that. Otherwise it takes it as it is.
 ZIRK_RESULT ChannelGroupI::applyFormat()
 {
-    ZIRK_REQUIRE(mFader, ZIRK_OK);
+    if (!mFader)
+        return ZIRK_OK;
     if (mMode & ZIRK_3D)
         return mFader->setChannelFormat(0, 1, ZIRK_SPEAKERMODE_MONO);
     return mHasSpeakerLevels ? mFader->setChannelFormat(0, mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode)

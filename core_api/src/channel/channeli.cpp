@@ -442,7 +442,8 @@ ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
     ChannelGroupI *const old = mChannelGroupParent;
     if (!group)
         group = mSystem->mMasterChannelGroup;
-    ZIRK_REQUIRE(group != old, ZIRK_OK);
+    if (group == old)
+        return ZIRK_OK;
     joinGroup(group);
     {
         SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block without the channel

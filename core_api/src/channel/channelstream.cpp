@@ -336,7 +336,8 @@ ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, boo
     const bool fresh = unplayed && (isAhead(stream, uint32_t(mPosition >> 32)) || !canSeek(stream));
     const uint32_t ringLength = stream.mRing->mLength;
     *moved = position >= first && position - first < (whole ? ringLength : fresh ? ringLength / 2 : 0);
-    ZIRK_REQUIRE(*moved, ZIRK_OK);
+    if (!*moved)
+        return ZIRK_OK;
     const uint32_t skipped = position - first;
     ZIRK_TRY(mDriven->setPosition(wholeSamples(skipped)));
     restartRing(0, position);
@@ -353,7 +354,8 @@ ZIRK_RESULT ChannelStream::getPosition(uint64_t *position)
     ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     *position = mPosition;
-    ZIRK_REQUIRE(mDriven && mSound && has(kVoicePlaying) && !has(kVoiceHoldPause), ZIRK_OK);
+    if (!mDriven || !mSound || !has(kVoicePlaying) || has(kVoiceHoldPause))
+        return ZIRK_OK;
     const Stream &stream = *this->stream();
     if (stream.hasFlag(SOUND_IN_RING))
         return mDriven->getPosition(position);
@@ -415,7 +417,8 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
 {
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-        ZIRK_REQUIRE(mDriven && mSound == &stream, ZIRK_OK);
+        if (!mDriven || mSound != &stream)
+            return ZIRK_OK;
         ZIRK_TRY(mDriven->setUnitsActive(false));
     }
     ZIRK_TRY(mSystem->flushDSPQueueCmd(true)); // from here on the mixer does not read the ring
@@ -428,7 +431,8 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
         stream.setFlags(SOUND_RING_MOVED);
 
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-    ZIRK_REQUIRE(mDriven && mSound == &stream, ZIRK_OK); // stopped meanwhile
+    if (!mDriven || mSound != &stream)
+        return ZIRK_OK; // stopped meanwhile
     if (result == ZIRK_OK)
     {
         restartRing(0, now);
@@ -450,7 +454,8 @@ ZIRK_RESULT ChannelStream::finishSeek(uint32_t position, ZIRK_TIMEUNIT unit)
     Stream *stream;
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-        ZIRK_REQUIRE(mDriven, ZIRK_OK);
+        if (!mDriven)
+            return ZIRK_OK;
         stream = this->stream();
     }
     const ZIRK_RESULT result = seek(*stream, position, unit);
@@ -492,7 +497,8 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     int loopsLeft;
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-        ZIRK_REQUIRE(mDriven && mSound == &stream, ZIRK_OK);
+        if (!mDriven || mSound != &stream)
+            return ZIRK_OK;
         ZIRK_TRY(followPosition(stream));
         ringPosition = mLastRingPosition;
         const uint32_t position = uint32_t(mPosition >> 32);
@@ -524,7 +530,8 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     stream.setFlags(SOUND_RING_MOVED);
 
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-    ZIRK_REQUIRE(mDriven && mPlay == play, ZIRK_OK);
+    if (!mDriven || mPlay != play)
+        return ZIRK_OK;
     learnLoopEnd(stream, loopLength);
     set(kVoiceRefill, false);
     const File *const file = stream.mCodec->mFile;
@@ -561,7 +568,8 @@ ZIRK_RESULT ChannelStream::finishRefill()
     Stream *stream;
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-        ZIRK_REQUIRE(mDriven, ZIRK_OK);
+        if (!mDriven)
+            return ZIRK_OK;
         stream = this->stream();
     }
     return refill(*stream);
@@ -574,7 +582,8 @@ ZIRK_RESULT ChannelStream::followVoice()
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     const Stream &stream = *this->stream();
-    ZIRK_REQUIRE(has(kVoicePlaying) && !stream.hasFlag(SOUND_IN_RING), ZIRK_OK);
+    if (!has(kVoicePlaying) || stream.hasFlag(SOUND_IN_RING))
+        return ZIRK_OK;
     return followPosition(stream);
 }
 
@@ -666,7 +675,8 @@ ZIRK_RESULT ChannelStream::followSample(const Stream &stream, uint64_t position)
     int loopsLeft = 0;
     ZIRK_TRY(mDriven->getLoopCount(&loopsLeft));
     mLoopCount = loopsLeft;
-    ZIRK_REQUIRE(followSound(stream), ZIRK_OK);
+    if (!followSound(stream))
+        return ZIRK_OK;
     ZIRK_TRY(mDriven->setMode(mMode & kLoopModes));
     ZIRK_TRY(mDriven->setLoopPoints(mLoopStart, mLoopLength));
     return mDriven->setLoopCount(mLoopCount);
@@ -682,7 +692,8 @@ bool ChannelStream::hasShortRing() const
 ZIRK_RESULT ChannelStream::updateStream()
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-    ZIRK_REQUIRE(mDriven && has(kVoicePlaying), ZIRK_OK);
+    if (!mDriven || !has(kVoicePlaying))
+        return ZIRK_OK;
     Stream &stream = *this->stream();
     ZIRK_REQUIRE(stream.openState() == ZIRK_OPENSTATE_READY, ZIRK_ERR_NOT_YET_READY);
 
@@ -755,7 +766,8 @@ ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
             lock.leave();
             late = !file->isAboutToCome(bytes);
             lock.enter();
-            ZIRK_REQUIRE(mDriven && mPlay == play, ZIRK_OK);
+            if (!mDriven || mPlay != play)
+                return ZIRK_OK;
         }
         if (!late && has(kVoiceMissed))
         {
@@ -778,7 +790,8 @@ ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
         const uint32_t loopLength = stream.mLoopLength;
         const ZIRK_RESULT result = stream.fill(offset, chunk);
         lock.enter();
-        ZIRK_REQUIRE(mDriven && mPlay == play, ZIRK_OK);
+        if (!mDriven || mPlay != play)
+            return ZIRK_OK;
         learnLoopEnd(stream, loopLength);
         if (result != ZIRK_OK && !stream.isMediumGone())
             return giveUp(stream, result);

@@ -101,7 +101,8 @@ void Codec::logWrongId(const char *codec, const char *id, const char *others, co
 
 ZIRK_RESULT Codec::allocateContext(uint32_t bytes)
 {
-    ZIRK_REQUIRE(bytes, ZIRK_OK);
+    if (!bytes)
+        return ZIRK_OK;
     mContext = makeAlignedArray<uint8_t>(bytes);
     return mContext ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
 }
@@ -311,7 +312,8 @@ ZIRK_RESULT Codec::getMetadataFromFile()
 {
     Metadata *found = nullptr;
     const ZIRK_RESULT result = mFile ? mFile->getMetadata(&found) : ZIRK_ERR_TAG_MISSING;
-    ZIRK_REQUIRE(result != ZIRK_ERR_TAG_MISSING, ZIRK_OK);
+    if (result == ZIRK_ERR_TAG_MISSING)
+        return ZIRK_OK;
     ZIRK_TRY(result);
     Owned<Metadata> tags(found);
     SystemCrit lock{mSystem, CRIT_NET_METADATA};

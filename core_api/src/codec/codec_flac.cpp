@@ -219,7 +219,8 @@ ZIRK_RESULT CodecFLAC::readInternal(void *buffer, unsigned int samples, unsigned
 ZIRK_RESULT CodecFLAC::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT)
 {
     ZIRK_REQUIRE(mStreamDecoder, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(mFile->has(File::SEEKABLE), ZIRK_OK);
+    if (!mFile->has(File::SEEKABLE))
+        return ZIRK_OK;
     mBlockRead = mBlockValid = 0;
     if (FLAC__stream_decoder_seek_absolute(mStreamDecoder, position))
         return ZIRK_OK;

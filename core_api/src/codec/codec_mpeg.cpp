@@ -63,7 +63,8 @@ ZIRK_RESULT CodecMPEG::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
 ZIRK_RESULT CodecMPEG::openWrapper()
 {
     const ZIRK_RESULT result = mWave.read(mFile);
-    ZIRK_REQUIRE(result == ZIRK_OK && mWave.mHasFormat && mWave.mHasData, ZIRK_OK);
+    if (result != ZIRK_OK || !mWave.mHasFormat || !mWave.mHasData)
+        return ZIRK_OK;
     const uint16_t tag = mWave.mFormat.tag;
     ZIRK_REQUIRE(tag == WaveFormat::MPEG || tag == WaveFormat::MPEG_LAYER3, ZIRK_ERR_FORMAT);
     mDataOffset = mWave.mDataOffset;
@@ -112,8 +113,10 @@ ZIRK_RESULT CodecMPEG::readContents(uint32_t *numFrames)
     uint8_t bytes[36 + 8 + 4 + 4 + sizeof(mContents)];
     const uint32_t size = std::min<uint32_t>(mFirst.frameBytes(), sizeof(bytes));
     ZIRK_TRY(mFile->seek(mDataOffset, SEEK_FROM_START));
-    ZIRK_REQUIRE(readExactly(bytes, size) == ZIRK_OK, ZIRK_OK);
-    ZIRK_REQUIRE(size >= tag + 8 && hasId(bytes + tag, "Xing"), ZIRK_OK);
+    if (readExactly(bytes, size) != ZIRK_OK)
+        return ZIRK_OK;
+    if (size < tag + 8 || !hasId(bytes + tag, "Xing"))
+        return ZIRK_OK;
     const uint8_t flags = bytes[tag + 7];
     uint32_t at = tag + 8;
     if (flags & 1 && at + 4 <= size)
@@ -151,7 +154,8 @@ ZIRK_RESULT CodecMPEG::findLength(bool exactly, uint32_t numFrames)
 {
     const uint32_t bytes = mWaveFormat.lengthbytes;
     mWaveFormat.lengthpcm = kUnknownLength;
-    ZIRK_REQUIRE(bytes != kUnknownLength, ZIRK_OK);
+    if (bytes == kUnknownLength)
+        return ZIRK_OK;
     uint64_t frames = 0;
     if (exactly)
     {
@@ -208,7 +212,8 @@ ZIRK_RESULT CodecMPEG::bindInternal(int channels, int, int, void *memory, Codec 
     // The table grows with the seeks of a bank's stream. The mixer has no time for that.
     ZIRK_TRY(mOwnPlaces.removeAll());
     mPlaces = &mOwnPlaces;
-    ZIRK_REQUIRE(has(POOLED), ZIRK_OK);
+    if (!has(POOLED))
+        return ZIRK_OK;
     uint32_t numFrames = 0;
     ZIRK_TRY(extendPlaces(UINT32_MAX, &numFrames));
     ZIRK_TRY(mFile->seek(mDataOffset, SEEK_FROM_START));
@@ -278,7 +283,8 @@ ZIRK_RESULT CodecMPEG::passOther(uint32_t *passed, uint32_t most)
         *passed += at;
         looked += at;
         ZIRK_TRY(mFile->seek(int(at) - int(got), SEEK_FROM_HERE));
-        ZIRK_REQUIRE(at > last, ZIRK_OK);
+        if (at <= last)
+            return ZIRK_OK;
         ZIRK_REQUIRE(looked < most, ZIRK_ERR_FILE_EOF);
     }
 }

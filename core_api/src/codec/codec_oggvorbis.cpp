@@ -101,7 +101,8 @@ ZIRK_RESULT CodecOggVorbis::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
 ZIRK_RESULT CodecOggVorbis::openWrapper()
 {
     const ZIRK_RESULT result = mWave.read(mFile);
-    ZIRK_REQUIRE(result == ZIRK_OK && mWave.mHasFormat && mWave.mHasData, ZIRK_OK);
+    if (result != ZIRK_OK || !mWave.mHasFormat || !mWave.mHasData)
+        return ZIRK_OK;
     ZIRK_REQUIRE(mWave.mFormat.tag == WaveFormat::OGG_VORBIS, ZIRK_ERR_FORMAT);
     mStart = mWave.mDataOffset;
     mEnd = uint32_t(std::min<uint64_t>(uint64_t(mStart) + mWave.mDataBytes, kUnknownLength));
@@ -140,7 +141,8 @@ bool CodecOggVorbis::canDecode()
 ZIRK_RESULT CodecOggVorbis::findLength()
 {
     mWaveFormat.lengthpcm = kUnknownLength;
-    ZIRK_REQUIRE(ov_seekable(&mVorbis), ZIRK_OK);
+    if (!ov_seekable(&mVorbis))
+        return ZIRK_OK;
     uint64_t length = 0;
     for (int i = 0; i < int(ov_streams(&mVorbis)); ++i)
         length += atSoundRate(i, uint64_t(std::max<ogg_int64_t>(ov_pcm_total(&mVorbis, i), 0)));

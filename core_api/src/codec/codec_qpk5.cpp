@@ -115,7 +115,8 @@ ZIRK_RESULT CodecQPK5::readBank(bool withNames)
     QPK5Header header;
     ZIRK_REQUIRE_OK(readHeader(&header));
     mCache = cacheFetch(header.guid);
-    ZIRK_REQUIRE(!mCache, ZIRK_OK);
+    if (mCache)
+        return ZIRK_OK;
 
     Owned<QPK5CacheEntry> entry = make<QPK5CacheEntry>();
     ZIRK_REQUIRE(entry, ZIRK_ERR_NO_MEMORY);

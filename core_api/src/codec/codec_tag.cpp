@@ -54,7 +54,8 @@ ZIRK_RESULT CodecTag::readTagsAtEnd()
 {
     uint32_t end = 0;
     ZIRK_TRY(mFile->getSize(&end));
-    ZIRK_REQUIRE(mFile->has(File::SEEKABLE) && end != kUnknownLength, ZIRK_OK);
+    if (!mFile->has(File::SEEKABLE) || end == kUnknownLength)
+        return ZIRK_OK;
     while (end >= kID3v1Bytes)
     {
         uint8_t bytes[kID3v2HeaderBytes];
@@ -156,7 +157,8 @@ ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint8_t flags, uint32_t at, uin
                               : version == 2 ? uint32_t(bigEndian<3>(bytes))
                                              : uint32_t(bigEndian<4>(bytes));
         at += headerBytes;
-        ZIRK_REQUIRE(size <= end - at, ZIRK_OK);
+        if (size > end - at)
+            return ZIRK_OK;
         at += size;
         char name[5] = {};
         std::memcpy(name, frame, nameBytes);

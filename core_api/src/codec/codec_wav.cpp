@@ -182,7 +182,8 @@ ZIRK_RESULT CodecWav::getContextInfo(ZIRK_CODEC_STATE *state, int, CodecContextI
 
 ZIRK_RESULT CodecWav::bindInternal(int channels, int, int, void *, Codec *source)
 {
-    ZIRK_REQUIRE(source != this, ZIRK_OK); // its own file
+    if (source == this)
+        return ZIRK_OK; // its own file
     mBlockBytes = mSamplesPerBlock = mPosition = 0;
     if (source->mType == ZIRK_SOUND_TYPE_QPK && source->mDescription.mKind == CODEC_KIND_ADPCM)
     {

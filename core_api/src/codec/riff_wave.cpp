@@ -110,10 +110,12 @@ ZIRK_RESULT RiffWave::parseChunk(File *file, uint64_t position, uint64_t end, in
 ZIRK_RESULT RiffWave::readCuePoints(File *file, uint32_t size)
 {
     uint32_t count = 0;
-    ZIRK_REQUIRE(size >= 4, ZIRK_OK);
+    if (size < 4)
+        return ZIRK_OK;
     ZIRK_REQUIRE_OK(file->get<uint32_t>(&count));
     count = std::min(count, (size - 4) / kCueBytes);
-    ZIRK_REQUIRE(count, ZIRK_OK);
+    if (!count)
+        return ZIRK_OK;
     ZIRK_TRY(mCuePoints.clear());
     for (uint32_t i = 0; i < count; ++i)
     {
@@ -135,12 +137,14 @@ ZIRK_RESULT RiffWave::readCuePoints(File *file, uint32_t size)
 
 ZIRK_RESULT RiffWave::readLabel(File *file, uint32_t size)
 {
-    ZIRK_REQUIRE(size > 4, ZIRK_OK);
+    if (size <= 4)
+        return ZIRK_OK;
     uint32_t identifier = 0;
     ZIRK_REQUIRE_OK(file->get<uint32_t>(&identifier));
     CuePoint *const point = std::lower_bound(mCuePoints.begin(), mCuePoints.end(), identifier,
                                              [](const CuePoint &a, uint32_t id) { return a.identifier < id; });
-    ZIRK_REQUIRE(point != mCuePoints.end() && point->identifier == identifier, ZIRK_OK);
+    if (point == mCuePoints.end() || point->identifier != identifier)
+        return ZIRK_OK;
     const uint32_t length = std::min(size - 4, kNameSize - 1);
     point->name = makeArray<char>(length + 1);
     ZIRK_REQUIRE(point->name, ZIRK_ERR_NO_MEMORY);
@@ -150,7 +154,8 @@ ZIRK_RESULT RiffWave::readLabel(File *file, uint32_t size)
 ZIRK_RESULT RiffWave::readLoop(File *file, uint32_t size)
 {
     uint8_t chunk[60];
-    ZIRK_REQUIRE(size >= sizeof(chunk), ZIRK_OK);
+    if (size < sizeof(chunk))
+        return ZIRK_OK;
     ZIRK_REQUIRE_OK(file->read(chunk, 1, sizeof(chunk), nullptr));
     if (load<uint32_t>(chunk + 28))
     {
@@ -172,7 +177,8 @@ void RiffWave::applyLoop(ZIRK_CODEC_WAVEFORMAT *format) const
 
 ZIRK_RESULT RiffWave::moveCuePoints(ZIRK_SOUND *sound, int subsound)
 {
-    ZIRK_REQUIRE(!mCuePoints.isEmpty(), ZIRK_OK);
+    if (mCuePoints.isEmpty())
+        return ZIRK_OK;
     SyncPointOwner *const owner = SyncPointOwner::of(sound);
     for (const CuePoint &point : mCuePoints)
         ZIRK_TRY(owner->addSyncPoint(point.offset, ZIRK_TIMEUNIT_PCM, point.name.get(), nullptr, subsound, false));

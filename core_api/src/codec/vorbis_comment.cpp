@@ -3,7 +3,8 @@
 ZIRK_RESULT addVorbisComment(Codec &codec, std::string_view comment, bool unique)
 {
     const size_t length = comment.find('=');
-    ZIRK_REQUIRE(length != comment.npos, ZIRK_OK);
+    if (length == comment.npos)
+        return ZIRK_OK;
     const OwnedArray<char> name = makeArray<char>(length + 1);
     ZIRK_REQUIRE(name, ZIRK_ERR_NO_MEMORY);
     comment.copy(name.get(), length);

@@ -71,7 +71,8 @@ ZIRK_RESULT DSPBufferPool::allocWide(uint64_t samples, DSPBuffer **buffer)
 
 ZIRK_RESULT DSPBufferPool::reserveWidest(uint64_t samples)
 {
-    ZIRK_REQUIRE(!mWidest && mMemory, ZIRK_OK);
+    if (mWidest || !mMemory)
+        return ZIRK_OK;
     auto *made = static_cast<float *>(mMemory->allocAligned(samples * sizeof(float), kAlignment));
     ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
     float *before = nullptr;

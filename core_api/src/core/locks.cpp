@@ -76,7 +76,8 @@ static ZIRK_RESULT enter(ZIRK_OS_CRITICALSECTION *lock)
     {
         bool entered = false;
         ZIRK_TRY(ZIRK_OS_CriticalSection_TryEnter(lock, &entered));
-        ZIRK_REQUIRE(!entered, ZIRK_OK);
+        if (entered)
+            return ZIRK_OK;
         const DiskLoan loan; // whoever has the lock may be reading
         return ZIRK_OS_CriticalSection_Enter(lock);
     }
@@ -304,7 +305,8 @@ ZIRK_RESULT SystemCore::lockDSP()
 ZIRK_RESULT SystemCore::unlockDSP()
 {
     const LockOwner &owner = mLockOwner[CRIT_DSP_USER];
-    ZIRK_REQUIRE(owner.isThisThread(), ZIRK_OK);
+    if (!owner.isThisThread())
+        return ZIRK_OK;
     const bool withAPI = owner.mDepth == 1 && std::exchange(mDSPLockHasAPI, false);
     leaveCrit(CRIT_DSP_USER);
     return withAPI ? leaveMainUpdateLock() : ZIRK_OK;

@@ -108,7 +108,8 @@ ZIRK_RESULT Metadata::addTag(ZIRK_TAGTYPE type, const char *name, const void *da
 {
     ZIRK_REQUIRE(name && (data || !length), ZIRK_ERR_BAD_ARGUMENT);
     Tag *const known = unique ? find(name, &type) : nullptr;
-    ZIRK_REQUIRE(hasRoomFor(type, Tag::bytesFor(name, length), known), ZIRK_OK);
+    if (!hasRoomFor(type, Tag::bytesFor(name, length), known))
+        return ZIRK_OK;
     if (known)
     {
         mBytes -= known->bytes();

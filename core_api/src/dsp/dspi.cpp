@@ -80,7 +80,8 @@ ZIRK_RESULT DSPI::init(const DSPRegistration *registration)
 
 ZIRK_RESULT DSPI::release()
 {
-    ZIRK_REQUIRE(mSystem, ZIRK_OK);
+    if (!mSystem)
+        return ZIRK_OK;
     ZIRK_REQUIRE(!mJob.is(DSP_SYSTEM_OWNED), ZIRK_ERR_DSP_SYSTEM_OWNED);
     const Remembered self(this);
     // Those of a pool may go on a thread that opens sounds, where nobody may look at the channels: all have let go.

@@ -241,7 +241,8 @@ ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection
 {
     if (!input)
         return removeConnections(true, true, false);
-    ZIRK_REQUIRE(mNumInputs && input->mNumOutputs, ZIRK_OK);
+    if (!mNumInputs || !input->mNumOutputs)
+        return ZIRK_OK;
     input->markGraphChanged();
     if (!connection)
         for (DSPConnectionI *each : input->mOutputs) // a bus may have thousands of inputs
@@ -280,7 +281,8 @@ ZIRK_RESULT DSPI::removeConnections(bool inputs, bool outputs, bool standardOnly
 
 ZIRK_RESULT DSPI::disconnectAll(bool inputs, bool outputs)
 {
-    ZIRK_REQUIRE(inputs || outputs, ZIRK_OK);
+    if (!inputs && !outputs)
+        return ZIRK_OK;
     if (!inGraph())
         return disconnectAllInternal(inputs, outputs);
     mJob.set(DSP_DISCONNECT_QUEUED);
@@ -379,7 +381,8 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
 
 ZIRK_RESULT DSPI::removeToInclusive(DSPI *bottom)
 {
-    ZIRK_REQUIRE(mSystem, ZIRK_OK);
+    if (!mSystem)
+        return ZIRK_OK;
     ZIRK_REQUIRE(bottom, ZIRK_ERR_BAD_ARGUMENT);
     if (inGraph())
         ZIRK_TRY(mSystem->post(RemoveChainCmd{this, bottom}));

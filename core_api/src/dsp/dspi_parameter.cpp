@@ -185,7 +185,8 @@ ZIRK_RESULT DSPI::setParameterData(int givenIndex, void *data, uint32_t length)
 ZIRK_RESULT DSPI::returnToHost(ZIRK_DSP_DATA_PARAMETER_INFO info)
 {
     const ZIRK_DSP_CALLBACK callback = mCallback;
-    ZIRK_REQUIRE(callback, ZIRK_OK);
+    if (!callback)
+        return ZIRK_OK;
     ZIRK_TRY(mSystem->enterUserCallback(false));
     const ZIRK_RESULT result =
         callback(reinterpret_cast<ZIRK_DSP *>(this), ZIRK_DSP_CALLBACK_DATAPARAMETERRELEASE, &info);

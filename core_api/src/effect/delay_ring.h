@@ -23,7 +23,8 @@ public:
     ZIRK_RESULT reserve(uint32_t frames, int channels)
     {
         const uint32_t length = std::bit_ceil(frames);
-        ZIRK_REQUIRE(length > mReserved, ZIRK_OK);
+        if (length <= mReserved)
+            return ZIRK_OK;
         Owned<Room> made = makeRoom(length, std::max(channels, int(mWidest)));
         ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
         mReserved = length;

@@ -63,7 +63,8 @@ ZIRK_RESULT DSPSend::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, Z
     }
 
     std::copy_n(in->buffers[0], frames * channels, out->buffers[0]);
-    ZIRK_REQUIRE(mReturn, ZIRK_OK);
+    if (!mReturn)
+        return ZIRK_OK;
     bool overwrite = false;
     CarryBuffer &carried = mReturn->carried();
     float *const to = carried.gather(mSystem->mMixerClock, frames, &overwrite);

@@ -149,7 +149,8 @@ private:
         const int surround = mSystem->getNumOutputChannels(), wanted = value<int>(ZIRK_DSP_TRANSCEIVER_SPEAKER_MODE);
         const int width = wanted == AUTO ? channels : wanted == SURROUND ? surround : wanted + 1;
         CarryBuffer *const carried = shared().find(channel, width == 1 ? MONO : width == 2 ? STEREO : SURROUND);
-        ZIRK_REQUIRE(carried, ZIRK_OK);
+        if (!carried)
+            return ZIRK_OK;
 
         bool overwrite = false;
         float *const to = carried->gather(mSystem->mMixerClock, frames, &overwrite);

@@ -131,7 +131,8 @@ ZIRK_RESULT File::giveUp()
 
 ZIRK_RESULT File::allocateBuffer()
 {
-    ZIRK_REQUIRE(!mBufferMemory, ZIRK_OK);
+    if (mBufferMemory)
+        return ZIRK_OK;
     mBufferMemory = makeArray<uint8_t>(uint64_t(mBufferSize) + 1, MEMORY_FILE_BUFFER);
     ZIRK_REQUIRE(mBufferMemory, ZIRK_ERR_NO_MEMORY);
     if (mBuffer)

@@ -28,7 +28,8 @@ ZIRK_RESULT MemoryFile::reallySeek(uint32_t position)
 ZIRK_RESULT MemoryFile::getMemoryPointer(const void **pointer, uint32_t size)
 {
     *pointer = nullptr;
-    ZIRK_REQUIRE(!isEnciphered(), ZIRK_OK); // the caller must read
+    if (isEnciphered())
+        return ZIRK_OK; // the caller must read
     ZIRK_REQUIRE(size <= bytesLeft(), ZIRK_ERR_FILE_EOF);
     *pointer = mMemory + mCurrentPosition;
     return seek(int(size), SEEK_FROM_HERE);

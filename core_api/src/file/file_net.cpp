@@ -261,7 +261,8 @@ ZIRK_RESULT FileNet::readOn(void *buffer, uint32_t size, uint32_t *read)
         result = openAsHTTP(uint32_t(mPosition), head);
         if (result == ZIRK_OK)
             result = readAudio(buffer, size, read);
-        ZIRK_REQUIRE(!*read, ZIRK_OK);
+        if (*read)
+            return ZIRK_OK;
     }
     return result == ZIRK_ERR_FILE_EOF && !mStopped ? ZIRK_ERR_NET_SOCKET_FAULT : result;
 }
@@ -338,7 +339,8 @@ ZIRK_RESULT FileNet::reallySeek(uint32_t position)
     mStopped = false;
     ZIRK_REQUIRE(!mGivenUp, ZIRK_ERR_FILE_EOF);
     mPlace = position;
-    ZIRK_REQUIRE(!mKeepsAll, ZIRK_OK);
+    if (mKeepsAll)
+        return ZIRK_OK;
     HttpHead head; // the same as before, with the same tags
     return openAsHTTP(position, head);
 }

@@ -61,7 +61,8 @@ ZIRK_RESULT UserFile::reallyRead(void *buffer, uint32_t size, uint32_t *read)
 // Asynchronous requests carry their positions.
 ZIRK_RESULT UserFile::reallySeek(uint32_t position)
 {
-    ZIRK_REQUIRE(!mAsynchronous, ZIRK_OK);
+    if (mAsynchronous)
+        return ZIRK_OK;
     ZIRK_REQUIRE(mCallbacks.seek, missing(__func__));
     return callHost(mCallbacks.seek, mUserHandle, position);
 }

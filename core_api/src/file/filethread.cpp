@@ -81,7 +81,8 @@ bool FileThread::isHeldUp() const
 
 ZIRK_RESULT FileThread::getHelp()
 {
-    ZIRK_REQUIRE(!mOwnThread && isHeldUp(), ZIRK_OK);
+    if (mOwnThread || !isHeldUp())
+        return ZIRK_OK;
     CritScope scope(mCrit);
     for (int i = 0; i < kFileThreads - 1; ++i)
     {
@@ -131,7 +132,8 @@ ZIRK_RESULT FileThread::threadFunction()
         search.leave();
         if (!file)
         {
-            ZIRK_REQUIRE(someWait, ZIRK_OK);
+            if (!someWait)
+                return ZIRK_OK;
             ZIRK_OS_Time_Sleep(kAskAgainMs);
             return wakeupThread();
         }

@@ -49,7 +49,8 @@ ZIRK_RESULT ZIRK_Net_SetProxy(const char *proxy)
 
 ZIRK_RESULT ZIRK_Net_GetProxy(char *buffer, int size)
 {
-    ZIRK_REQUIRE(buffer && size > 0, ZIRK_OK);
+    if (!buffer || size <= 0)
+        return ZIRK_OK;
     CritScope lock(gGlobal.mAsyncCrit);
     ZIRK_strcpy_safe(buffer, gProxy, size);
     return ZIRK_OK;

@@ -52,11 +52,13 @@ template <class T> static ZIRK_RESULT readTable(File *file, uint32_t size, Dynam
     {
         uint32_t headerBytes, count;
     } header;
-    ZIRK_REQUIRE(size >= sizeof(header) && table->isEmpty(), ZIRK_OK);
+    if (size < sizeof(header) || !table->isEmpty())
+        return ZIRK_OK;
     ZIRK_TRY(readRecord(file, size, &header));
     const uint32_t headerBytes = std::clamp<uint32_t>(header.headerBytes, sizeof(header), size);
     const uint32_t count = std::min<uint32_t>(header.count, (size - headerBytes) / sizeof(T));
-    ZIRK_REQUIRE(count, ZIRK_OK);
+    if (!count)
+        return ZIRK_OK;
     ZIRK_TRY(file->seek(headerBytes - sizeof(header), SEEK_FROM_HERE));
     ZIRK_TRY(table->resize(int(count)));
     return file->read(table->data(), sizeof(T), count, nullptr);

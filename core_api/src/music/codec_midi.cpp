@@ -285,8 +285,8 @@ void CodecMIDI::update(MIDIPass pass)
     ++mStepsOfTempo;
     mSamplesLeft = mSamplesPerStep;
     if (!has(LENGTH_EXACT) && tick() > mEndTick) // the last step ends with the song
-        mSamplesLeft =
-            std::clamp(uint32_t(std::max(mEndTick - now, 0.0) / mTicksPerStep * mSamplesPerStep + 0.5), 1u, mSamplesPerStep);
+        mSamplesLeft = std::clamp(uint32_t(std::max(mEndTick - now, 0.0) / mTicksPerStep * mSamplesPerStep + 0.5), 1u,
+                                  mSamplesPerStep);
 }
 
 template <class Visit> void CodecMIDI::forEachNote(Visit visit)
@@ -362,7 +362,8 @@ ZIRK_RESULT CodecMIDI::setPositionInternal(int, unsigned int position, ZIRK_TIME
 {
     const bool isLoop = !std::exchange(mIsCut, false);
     mTail.forget();
-    ZIRK_REQUIRE(position != mPosition, ZIRK_OK);
+    if (position == mPosition)
+        return ZIRK_OK;
     if (position < mPosition && isLoop)
         keepTail();
     if (position < mPosition)

@@ -150,7 +150,8 @@ ZIRK_RESULT CodecS3M::readInstrument(ModuleReader &file, int index)
     const uint32_t bytes = flags & BITS_16 ? 2 : 1, channels = flags & STEREO ? 2 : 1;
     const uint64_t held = std::min<uint64_t>(file.left(), mBytesLeft) / (bytes * channels);
     length = uint32_t(std::min<uint64_t>(length, held));
-    ZIRK_REQUIRE(type == kSampled && length, ZIRK_OK);
+    if (type != kSampled || !length)
+        return ZIRK_OK;
     mBytesLeft -= length * bytes * channels;
     ZIRK_TRY(sample.allocate(bytes == 2 ? ZIRK_SOUND_FORMAT_PCM16 : ZIRK_SOUND_FORMAT_PCM8, int(channels), length));
     const bool loops = flags & LOOP && loopEnd > loopBegin && loopEnd - loopBegin > 2;

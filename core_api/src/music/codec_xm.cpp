@@ -223,7 +223,8 @@ ZIRK_RESULT CodecXM::readSampleData(XMSample &sample, std::span<const uint8_t> d
         data = data.first(std::min<size_t>(data.size(), length / 2));
     const uint32_t bytes = type & BITS_16 ? 2 : 1;
     const uint32_t frames = uint32_t(data.size()) / bytes;
-    ZIRK_REQUIRE(frames, ZIRK_OK);
+    if (!frames)
+        return ZIRK_OK;
     ZIRK_TRY(sample.allocate(bytes == 2 ? ZIRK_SOUND_FORMAT_PCM16 : ZIRK_SOUND_FORMAT_PCM8, 1, frames));
     (bytes == 2 ? sumUp<uint16_t> : sumUp<uint8_t>)(sample.data(), data.first(frames * bytes));
     return ZIRK_OK;

@@ -50,7 +50,8 @@ public:
     {
         auto *self = from<DefaultOutput>(state);
         ZIRK_TRY(self->waitForRoom(state, 200));
-        ZIRK_REQUIRE(self->hasRoom(), ZIRK_OK);
+        if (!self->hasRoom())
+            return ZIRK_OK;
         ZIRK_TRY(state->readfrommixer(state, self->block(), self->mBlockFrames));
         self->play(self->block());
         return ZIRK_OK;

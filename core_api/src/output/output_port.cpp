@@ -65,7 +65,8 @@ ZIRK_RESULT Output::connectPort(OutputPort *info, int rate)
 ZIRK_RESULT Output::closeport(OutputPort *info)
 {
     ZIRK_ASSERT(info, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(info->portId != -1, ZIRK_OK);
+    if (info->portId == -1)
+        return ZIRK_OK;
     FirstFailure result;
     result.note(info->head->setActive(false));
     const int id = std::exchange(info->portId, -1);

@@ -111,7 +111,8 @@ ZIRK_RESULT nameFile(Output &output, const char *wanted)
         ZIRK_TRY(copyName(wanted, &system.mMixFileName));
         system.mMixFiles = 0;
     }
-    ZIRK_REQUIRE(wanted || !output.mFileName, ZIRK_OK);
+    if (!wanted && output.mFileName)
+        return ZIRK_OK;
     const char *const first = system.mMixFileName ? system.mMixFileName.get() : kDefaultFileName;
     if (!system.mMixFiles)
         return copyName(first, &output.mFileName);

@@ -190,7 +190,8 @@ ZIRK_RESULT ProfileRemoteFile::fileOpen(const char *name, RemoteFileEntry &entry
     CritScope lock(mLock);
     entry.mIsOpening = false;
     *size = entry.mFileSize;
-    ZIRK_REQUIRE(!entry.mServer, ZIRK_OK);
+    if (entry.mServer)
+        return ZIRK_OK;
     mFiles.unlink(&entry);
     ZIRK_REQUIRE(!entry.isCalledOff(), ZIRK_ERR_FILE_EOF);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ProfileRemoteFile", __func__, "Remote file '%s' failed to open (%s)\n",

@@ -20,7 +20,8 @@ static bool isMine()
 ZIRK_API ZIRK_RESULT ZIRK_File_SetDiskBusy(int busy)
 {
     ZIRK_OS_CRITICALSECTION *const crit = gGlobal.mDiskCrit;
-    ZIRK_REQUIRE(crit, ZIRK_OK); // without a system there is nobody to hold back
+    if (!crit)
+        return ZIRK_OK; // without a system there is nobody to hold back
     if (busy)
     {
         ZIRK_TRY(ZIRK_OS_CriticalSection_Enter(crit));
@@ -29,7 +30,8 @@ ZIRK_API ZIRK_RESULT ZIRK_File_SetDiskBusy(int busy)
             gReads.wait(reads);
         return ZIRK_OK;
     }
-    ZIRK_REQUIRE(isMine(), ZIRK_OK);
+    if (!isMine())
+        return ZIRK_OK;
     gGlobal.mDiskBusy = 0;
     return ZIRK_OS_CriticalSection_Leave(crit);
 }

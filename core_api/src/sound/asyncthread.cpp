@@ -66,7 +66,8 @@ ZIRK_RESULT AsyncThread::getAsyncThread(int index, bool seeks, AsyncThread **thr
 
 ZIRK_RESULT AsyncThread::start(int index, AsyncThread *opener)
 {
-    ZIRK_REQUIRE(!gAsyncThread[index], ZIRK_OK);
+    if (gAsyncThread[index])
+        return ZIRK_OK;
     const MemoryTracking::SharedScope shared;
     Owned<AsyncThread> made = make<AsyncThread>();
     ZIRK_ASSERT_TEXT(made, "asyncthread", ZIRK_ERR_NO_MEMORY);

@@ -230,7 +230,8 @@ ZIRK_RESULT SoundI::get3DCustomRolloff(ZIRK_VECTOR **points, int *count)
 static ZIRK_RESULT copyName(const char *name, OwnedArray<char> *copy)
 {
     copy->reset();
-    ZIRK_REQUIRE(name, ZIRK_OK);
+    if (!name)
+        return ZIRK_OK;
     const uint32_t size = std::min(ZIRK_strlen(name) + 1, kNameSize);
     *copy = makeArray<char>(size);
     ZIRK_REQUIRE(*copy, ZIRK_ERR_NO_MEMORY);
@@ -354,7 +355,8 @@ ZIRK_RESULT SoundI::getNumTags(int *count, int *updated)
 {
     give(count, 0);
     give(updated, 0);
-    ZIRK_REQUIRE(mCodec, ZIRK_OK);
+    if (!mCodec)
+        return ZIRK_OK;
     SystemCrit lock{mSystem, CRIT_NET_METADATA, isRunning(mSystem)};
     if (mCodec->mTags)
         mCodec->mTags->getNumTags(count, updated);

@@ -249,7 +249,8 @@ bool Stream::fitsIntoRing() const
 
 ZIRK_RESULT Stream::flush()
 {
-    ZIRK_REQUIRE(mRing, ZIRK_OK);
+    if (!mRing)
+        return ZIRK_OK;
     if (fitsIntoRing() && mPosition)
         ZIRK_TRY(setPosition(0, ZIRK_TIMEUNIT_PCM));
     const ZIRK_RESULT result = fill(0, mRing->mLength);

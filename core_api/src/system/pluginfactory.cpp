@@ -203,7 +203,8 @@ ZIRK_RESULT PluginFactory::openLibrary(const char *filename, ZIRK_OS_LIBRARY **l
                                            inFolder && !separated ? "/" : "", filename, added);
             const ZIRK_RESULT result =
                 size < int(sizeof path) ? ZIRK_OS_Library_Load(path, library) : ZIRK_ERR_FILE_MISSING;
-            ZIRK_REQUIRE(result != ZIRK_OK, ZIRK_OK);
+            if (result == ZIRK_OK)
+                return ZIRK_OK;
             if (answer == ZIRK_ERR_FILE_MISSING)
                 answer = result;
         }

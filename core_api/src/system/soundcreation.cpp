@@ -329,7 +329,8 @@ ZIRK_RESULT SoundCreation::getWaveFormat(int index, ZIRK_CODEC_WAVEFORMAT *forma
 
 ZIRK_RESULT SoundCreation::checkWaveFormat()
 {
-    ZIRK_REQUIRE(mCodec->mType != ZIRK_SOUND_TYPE_PLAYLIST, ZIRK_OK);
+    if (mCodec->mType == ZIRK_SOUND_TYPE_PLAYLIST)
+        return ZIRK_OK;
     const char *const missing = mWaveFormat.format == ZIRK_SOUND_FORMAT_NONE             ? "format to decode to"
                                 : mWaveFormat.channels <= 0                              ? "channel count to decode to"
                                 : !mWaveFormat.lengthpcm && !(mMode & ZIRK_OPENUSER)     ? "length in samples"
@@ -359,7 +360,8 @@ ZIRK_RESULT SoundCreation::prepareDecoder()
 {
     mChannels = mWaveFormat.channels;
     mFrequency = mWaveFormat.frequency;
-    ZIRK_REQUIRE(mCodec->mType != ZIRK_SOUND_TYPE_PLAYLIST, ZIRK_OK);
+    if (mCodec->mType == ZIRK_SOUND_TYPE_PLAYLIST)
+        return ZIRK_OK;
     const CodecKind kind = mCodec->mDescription.mKind;
     if (mWaveFormat.lengthpcm == kUnknownLength) // nobody could tell where it loops while it is compressed
         mMode &= ~uint32_t(ZIRK_CREATECOMPRESSEDSAMPLE);
@@ -401,7 +403,8 @@ void SoundCreation::followCodecToStream()
 // They stand before and behind sounds of any format.
 ZIRK_RESULT SoundCreation::readTags()
 {
-    ZIRK_REQUIRE(!(mMode & (ZIRK_NO_TAGS | ZIRK_OPENUSER)), ZIRK_OK);
+    if (mMode & (ZIRK_NO_TAGS | ZIRK_OPENUSER))
+        return ZIRK_OK;
     SCAN_LOG("Scan for tags.\n");
     Codec *reader = nullptr;
     ZIRK_TRY(Codec::create(*CodecTag::getDescription(), mSystem, &reader));

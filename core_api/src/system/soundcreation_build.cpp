@@ -384,7 +384,8 @@ ZIRK_RESULT SoundCreation::startStream(Stream &stream)
 ZIRK_RESULT SoundCreation::enableDoubleBuffer(const Stream &stream)
 {
     File *const file = mCodec->mFile;
-    ZIRK_REQUIRE(file, ZIRK_OK);
+    if (!file)
+        return ZIRK_OK;
     uint64_t bytes = mStreamBufferSize;
     if (mStreamBufferUnit != ZIRK_TIMEUNIT_RAWBYTES)
     {
@@ -436,7 +437,8 @@ ZIRK_RESULT SoundCreation::setName()
 {
     char name[256] = "";
     mSound->getName(name, sizeof(name));
-    ZIRK_REQUIRE(!(mMode & ZIRK_NO_NAME) && !name[0], ZIRK_OK);
+    if (mMode & ZIRK_NO_NAME || name[0])
+        return ZIRK_OK;
     ZIRK_TAG tag = {};
     for (const char *title : {"TIT2", "TT2", "TITLE"})
         if (mSound->getTag(title, 0, &tag) == ZIRK_OK)

@@ -186,7 +186,8 @@ ZIRK_RESULT SystemI::initChannels(int maxchannels)
     mLateEnds = make<LateEnds>().release();
     ZIRK_REQUIRE(mLateEnds, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(mLateEnds->init(this));
-    ZIRK_REQUIRE(maxchannels > 0, ZIRK_OK);
+    if (maxchannels <= 0)
+        return ZIRK_OK;
     ZIRK_TRY(mPlaying.init(maxchannels));
     ZIRK_TRY(mRestingVoices->init(maxchannels));
     void *memory = MemPool::global().calloc(uint64_t(maxchannels) * sizeof(ChannelI));
@@ -237,7 +238,8 @@ ZIRK_RESULT SystemI::close()
 {
     ZIRK_REQUIRE(!isInsideCall(), ZIRK_ERR_WRONG_THREAD);
     ZIRK_TRY(requireNotSuspended("close"));
-    ZIRK_REQUIRE(mInitialized, ZIRK_OK);
+    if (!mInitialized)
+        return ZIRK_OK;
     ZIRK_TRY(closeInternal(false));
     return ZIRK_OK;
 }
@@ -261,7 +263,8 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     AsyncThread::endWorkFor(this);
 
     lock.enter();
-    ZIRK_REQUIRE(!mCloses && (mInitialized || afterFailedInit), ZIRK_OK); // another thread does it, or has done it
+    if (mCloses || !(mInitialized || afterFailedInit))
+        return ZIRK_OK; // another thread does it, or has done it
     mSearch.end();
     updateInternal(false);
     ZIRK_TRY(closeRecordings());
@@ -447,7 +450,8 @@ ZIRK_RESULT SystemI::getMasterSoundGroup(SoundGroupI **soundgroup)
 
 ZIRK_RESULT SystemI::mixerSuspend()
 {
-    ZIRK_REQUIRE(mInitialized && !mMixerSuspended, ZIRK_OK);
+    if (!mInitialized || mMixerSuspended)
+        return ZIRK_OK;
     ZIRK_REQUIRE(!isMixing() && !isInMixerThread(), ZIRK_ERR_WRONG_THREAD); // whose end it would wait for
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "mixerSuspend", "Suspending output.\n");
     const OutputDescription &output = mOutput->mDescription;
@@ -468,7 +472,8 @@ ZIRK_RESULT SystemI::mixerSuspend()
 
 ZIRK_RESULT SystemI::mixerResume()
 {
-    ZIRK_REQUIRE(mInitialized && mMixerSuspended, ZIRK_OK);
+    if (!mInitialized || !mMixerSuspended)
+        return ZIRK_OK;
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "mixerResume", "Resuming output.\n");
     mMixerSuspended = false;
     bool isStarted = false;

@@ -72,7 +72,8 @@ static void moveOn(ZIRK_VECTOR &current, ZIRK_VECTOR &previous, const ZIRK_VECTO
 
 static ZIRK_RESULT setDirection(ZIRK_VECTOR &current, ZIRK_VECTOR &previous, const ZIRK_VECTOR *value, bool &changed)
 {
-    ZIRK_REQUIRE(value, ZIRK_OK);
+    if (!value)
+        return ZIRK_OK;
     ZIRK_TRY(checkFinite(*value));
     const float squaredLength = dot(*value, *value);
     ZIRK_REQUIRE(squaredLength >= 0.9f && squaredLength <= 1.1f, ZIRK_ERR_BAD_VECTORS);

@@ -31,7 +31,8 @@ ZIRK_RESULT SystemI::setOutputInternal(int type, uint32_t handle)
 {
     if (type == ZIRK_OUTPUTTYPE_AUTODETECT && !handle)
         type = ZIRK_OUTPUTTYPE_WASAPI;
-    ZIRK_REQUIRE(!mOutput || (handle ? handle != mOutputHandle : type != mOutputType), ZIRK_OK);
+    if (mOutput && !(handle ? handle != mOutputHandle : type != mOutputType))
+        return ZIRK_OK;
     ZIRK_REQUIRE(!mInitialized || !isMixing(), ZIRK_ERR_WRONG_THREAD);
     ZIRK_TRY(initPlugins());
     const OutputDescription *description = nullptr;
@@ -136,7 +137,8 @@ void SystemI::releaseOutput()
 // What starts another device would be heard, and started once more when the mixer resumes.
 ZIRK_RESULT SystemI::refuseWhileSuspended() const
 {
-    ZIRK_REQUIRE(mMixerSuspended, ZIRK_OK);
+    if (!mMixerSuspended)
+        return ZIRK_OK;
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SystemI", "setOutput", "Cannot change output while suspended.\n");
     return ZIRK_ERR_DEVICE_INIT;
 }
@@ -340,7 +342,8 @@ ZIRK_RESULT SystemI::setDriverInternal(int driver)
     ZIRK_TRY(stopDriver());
     mDSPJobList->markChanged();
     const ZIRK_RESULT result = startDriver(driver);
-    ZIRK_REQUIRE(result != ZIRK_OK, ZIRK_OK);
+    if (result == ZIRK_OK)
+        return ZIRK_OK;
     ZIRK_TRY(stopDriver());
     if (mOutput->countDrivers(&count) != ZIRK_OK ||
         startDriver(mOutput->findDriver(oldGuid, oldDriver, count)) != ZIRK_OK)
@@ -357,7 +360,8 @@ ZIRK_RESULT SystemI::updateDriver(bool fromUpdate)
         if (const OutputDescription &wanted = wantedOutput(); wanted.searchdevices)
             return searchDevices(wanted);
     ZIRK_TRY(expireDevices());
-    ZIRK_REQUIRE(fromUpdate, ZIRK_OK);
+    if (!fromUpdate)
+        return ZIRK_OK;
     if (change.mCheckDriver.exchange(false))
         ZIRK_TRY(followDeviceList());
     else
@@ -378,8 +382,8 @@ ZIRK_RESULT SystemI::expireDevices()
 ZIRK_RESULT SystemI::checkDeviceList(bool fromUpdate)
 {
     const uint32_t now = nowMs();
-    ZIRK_REQUIRE(!fromUpdate || now - mLastDeviceCheckMs >= kDeviceCheckIntervalMs || mOutput->mResetRequested,
-                 ZIRK_OK);
+    if (fromUpdate && now - mLastDeviceCheckMs < kDeviceCheckIntervalMs && !mOutput->mResetRequested)
+        return ZIRK_OK;
     mLastDeviceCheckMs = now;
     bool changed = false;
     ZIRK_TRY(ZIRK_OS_CheckDeviceListChanged(&changed));
@@ -419,7 +423,8 @@ ZIRK_RESULT SystemI::followDeviceList()
         callSystemCallback(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
         return ZIRK_OK;
     }
-    ZIRK_REQUIRE(mOutputType != ZIRK_OUTPUTTYPE_NOSOUND, ZIRK_OK);
+    if (mOutputType == ZIRK_OUTPUTTYPE_NOSOUND)
+        return ZIRK_OK;
     int count = 0;
     if (mOutput->countDrivers(&count) != ZIRK_OK || count == 0)
         return fallBackToSilence(ZIRK_ERR_NO_DEVICE);
@@ -462,7 +467,8 @@ ZIRK_RESULT SystemI::searchDevices(const OutputDescription &wanted)
     const bool hasNews = gDeviceListChange[mSystemIndex].mCheckDriver.exchange(false);
     if (!isSilent || hasNews)
         mSearchPauseMs = kFirstSearchPauseMs;
-    ZIRK_REQUIRE(hasNews || isLost || (isSilent && passedMs >= mSearchPauseMs), ZIRK_OK);
+    if (!hasNews && !isLost && (!isSilent || passedMs < mSearchPauseMs))
+        return ZIRK_OK;
     if (isSilent)
         mSearchPauseMs = std::clamp(2 * mSearchPauseMs, kFirstSearchPauseMs, kLongestSearchPauseMs);
     mLastSearchMs = now;
@@ -510,7 +516,8 @@ ZIRK_RESULT SystemI::getNumDrivers(int *numdrivers)
     ZIRK_REQUIRE(numdrivers, ZIRK_ERR_BAD_ARGUMENT);
     *numdrivers = 0;
     ZIRK_TRY(prepareDriverQuery());
-    ZIRK_REQUIRE(mOutput->mDescription.getnumdrivers, ZIRK_OK);
+    if (!mOutput->mDescription.getnumdrivers)
+        return ZIRK_OK;
     ZIRK_TRY(mOutput->countDrivers(numdrivers));
     return ZIRK_OK;
 }

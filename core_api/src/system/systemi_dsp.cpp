@@ -44,7 +44,8 @@ ZIRK_RESULT SystemI::DSPCodecPoolRegister(int type, const ZIRK_CODEC_DESCRIPTION
     ZIRK_REQUIRE(type >= 0 && type < ZIRK_DSPCODECPOOL_MAX, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "DSPCodecPoolRegister", "register codec pool for pool type %d\n", type);
     SystemCrit scope{this, CRIT_DSP_CODECPOOL}; // sounds open on several threads
-    ZIRK_REQUIRE(!mDSPCodecPool[type], ZIRK_OK);
+    if (mDSPCodecPool[type])
+        return ZIRK_OK;
     Owned<DSPCodecPool> pool = make<DSPCodecPool>(this);
     ZIRK_REQUIRE(pool, ZIRK_ERR_NO_MEMORY);
     const ZIRK_RESULT result = pool->init(type, description, count, maxChannels);
@@ -57,7 +58,8 @@ ZIRK_RESULT SystemI::DSPCodecPoolRegister(int type, const ZIRK_CODEC_DESCRIPTION
 
 ZIRK_RESULT SystemI::releaseDSPCodecPool(int type)
 {
-    ZIRK_REQUIRE(mDSPCodecPool[type], ZIRK_OK);
+    if (!mDSPCodecPool[type])
+        return ZIRK_OK;
     ZIRK_TRY(mDSPCodecPool[type]->close());
     Owned<DSPCodecPool>(std::exchange(mDSPCodecPool[type], nullptr));
     return ZIRK_OK;

@@ -33,10 +33,12 @@ ChannelI *SystemI::getFreeChannel(int index)
 // Which channel a sound of a full group may have; `index` stays -1 for any.
 ZIRK_RESULT SystemI::applySoundGroupLimit(SoundGroupI *group, int *index, bool *startMuted)
 {
-    ZIRK_REQUIRE(group && group->mMaxAudible >= 0, ZIRK_OK);
+    if (!group || group->mMaxAudible < 0)
+        return ZIRK_OK;
     int numPlaying = 0;
     ZIRK_TRY(group->getNumPlaying(&numPlaying));
-    ZIRK_REQUIRE(numPlaying >= group->mMaxAudible, ZIRK_OK);
+    if (numPlaying < group->mMaxAudible)
+        return ZIRK_OK;
     ZIRK_REQUIRE(group->mBehavior != ZIRK_SOUNDGROUP_BEHAVIOR_FAIL, ZIRK_ERR_GROUP_FULL);
     if (group->mBehavior == ZIRK_SOUNDGROUP_BEHAVIOR_MUTE)
     {

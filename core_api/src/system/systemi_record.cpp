@@ -186,7 +186,8 @@ ZIRK_RESULT SystemI::stopRecording(RecordDriver &driver)
         SystemCrit record{this, CRIT_RECORD};
         info = std::exchange(driver.mRecordInfo, nullptr);
     }
-    ZIRK_REQUIRE(info, ZIRK_OK);
+    if (!info)
+        return ZIRK_OK;
     const ZIRK_RESULT result = mOutput->recordStop(info);
     if (result != ZIRK_OK)
     {
@@ -222,7 +223,8 @@ ZIRK_RESULT SystemI::finishRecordings(bool updateDevices)
     for (RecordDriver &driver : mRecordDrivers)
         if (driver.mRecordInfo && driver.mRecordInfo->finished)
             ZIRK_TRY(stopRecording(driver));
-    ZIRK_REQUIRE(updateDevices && (mSystemCallbackMask & ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED), ZIRK_OK);
+    if (!updateDevices || !(mSystemCallbackMask & ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED))
+        return ZIRK_OK;
     const ZIRK_RESULT result = updateRecordCache();
     if (result != ZIRK_ERR_RECORD_INIT) // without the right to record there is nothing to tell
         ZIRK_TRY(result);
@@ -233,7 +235,8 @@ ZIRK_RESULT SystemI::finishRecordings(bool updateDevices)
 
 ZIRK_RESULT SystemI::suspendRecordings(bool suspend)
 {
-    ZIRK_REQUIRE(mOutput->mDescription.record_suspend, ZIRK_OK);
+    if (!mOutput->mDescription.record_suspend)
+        return ZIRK_OK;
     for (const RecordDriver &driver : mRecordDrivers)
         if (driver.mRecordInfo)
             ZIRK_TRY(mOutput->mDescription.record_suspend(mOutput->state(), driver.mRecordInfo, suspend));

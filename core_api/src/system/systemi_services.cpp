@@ -123,7 +123,8 @@ public:
     {
         ZIRK_REQUIRE(mSystem && signal && dft, ZIRK_ERR_BAD_ARGUMENT);
         ZIRK_TRY(mSystem->getFFT(size, &mFFT));
-        ZIRK_REQUIRE(size > FFT::kLargestOnStack, ZIRK_OK);
+        if (size <= FFT::kLargestOnStack)
+            return ZIRK_OK;
         mWork = static_cast<float *>(mSystem->mDSPCachePool.alloc(FFT::workFloats(size) * sizeof(float)));
         return mWork ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
     }

@@ -210,7 +210,8 @@ ZIRK_RESULT SystemI::stopSound(SoundI *sound)
     if (mEndingChannel && mEndingChannel->isStopped() && isPlaying(mEndingChannel->mRealChannel, sound))
         mEndingChannel->releaseVoice(); // the host, who hears of the end, may go on asking the channel
     // The ring of a stream may be read by the mixer although no channel plays it any more.
-    ZIRK_REQUIRE(sound->isStream() || sound->hasFlag(SOUND_PLAYED) || sound->mNumPlaying, ZIRK_OK);
+    if (!sound->isStream() && !sound->hasFlag(SOUND_PLAYED) && !sound->mNumPlaying)
+        return ZIRK_OK;
 
     // A stop may call the host, which may stop and start others: look again from the beginning. A stream tells of its
     // end; when the host then starts it again, that ends in silence.
@@ -223,7 +224,8 @@ ZIRK_RESULT SystemI::stopSound(SoundI *sound)
             if (isPlaying(mChannel[index].mRealChannel, sound))
             {
                 ZIRK_TRY(mChannel[index].stopEx(std::exchange(options, STOP_CLOSE)));
-                ZIRK_REQUIRE(!stopped.isGone(), ZIRK_OK); // the host has released it
+                if (stopped.isGone())
+                    return ZIRK_OK; // the host has released it
                 found = true;
                 break;
             }

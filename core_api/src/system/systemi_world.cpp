@@ -71,7 +71,8 @@ ZIRK_RESULT SystemI::createReverb(int instance)
 // Its tail may be loud: it fades out before it goes.
 ZIRK_RESULT SystemI::releaseReverb(int instance)
 {
-    ZIRK_REQUIRE(mReverb[instance], ZIRK_OK);
+    if (!mReverb[instance])
+        return ZIRK_OK;
     ZIRK_TRY(freeFadedReverb(instance)); // the one before
     FadingReverb &fading = mFadingReverb[instance];
     fading = {std::exchange(mReverb[instance], nullptr), mMixerClock};
@@ -82,7 +83,8 @@ ZIRK_RESULT SystemI::releaseReverb(int instance)
 ZIRK_RESULT SystemI::freeFadedReverb(int instance)
 {
     DSPI *const unit = std::exchange(mFadingReverb[instance].unit, nullptr);
-    ZIRK_REQUIRE(unit, ZIRK_OK);
+    if (!unit)
+        return ZIRK_OK;
     ZIRK_TRY(unit->disconnectFrom(nullptr));
     return unit->release();
 }

@@ -81,12 +81,15 @@ static ZIRK_RESULT releaseWaiting(uint32_t slot)
 {
     const VisitScope visit(slot);
     SystemI *const system = gGlobal.mSystem[slot];
-    ZIRK_REQUIRE(system && system->mInitialized, ZIRK_OK);
+    if (!system || !system->mInitialized)
+        return ZIRK_OK;
     SystemLockScope lock;
     const ZIRK_RESULT result = lock.lockSystem(system);
-    ZIRK_REQUIRE(result != ZIRK_ERR_NOT_INITIALISED, ZIRK_OK);
+    if (result == ZIRK_ERR_NOT_INITIALISED)
+        return ZIRK_OK;
     ZIRK_TRY(result);
-    ZIRK_REQUIRE(system->mInitialized, ZIRK_OK);
+    if (!system->mInitialized)
+        return ZIRK_OK;
     ZIRK_TRY(system->flushDSPQueueCmd(true));
     ZIRK_TRY(system->flushDSPReleaseList());
     return ZIRK_OK;

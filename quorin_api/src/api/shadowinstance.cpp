@@ -256,7 +256,8 @@ ZIRK_RESULT ShadowEventInstance::storeParameter(int index, float &value)
 
 ZIRK_RESULT ShadowEventInstance::getCPUUsage(unsigned int &exclusive, unsigned int &inclusive)
 {
-    ZIRK_REQUIRE(mPlaying, ZIRK_OK);
+    if (!mPlaying)
+        return ZIRK_OK;
     if (!mDescription.manager().mPlayback->mMeasuresTime)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "EventInstance", "getCPUUsage",

@@ -131,7 +131,8 @@ ZIRK_RESULT ResourceLoader::trimIdleSamples()
 ZIRK_RESULT ResourceLoader::unloadSample(SampleInstance &sample)
 {
     CritScope lock(mLock);
-    ZIRK_REQUIRE(sample.mState != LoadState::Dropped, ZIRK_OK);
+    if (sample.mState == LoadState::Dropped)
+        return ZIRK_OK;
     if (sample.mState != LoadState::Loading)
         return dropData(sample, lock);
     sample.mState = sample.mIsInBank ? LoadState::Cancelled : LoadState::Dropped;

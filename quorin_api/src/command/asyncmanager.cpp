@@ -334,7 +334,8 @@ ZIRK_RESULT AsyncManager::updateSources()
 
 ZIRK_RESULT AsyncManager::finishSources()
 {
-    ZIRK_REQUIRE(!mSources.isEmpty(), ZIRK_OK);
+    if (mSources.isEmpty())
+        return ZIRK_OK;
     const HostScope lock(*this);
     ZIRK_TRY(lock.result());
     FirstFailure first;

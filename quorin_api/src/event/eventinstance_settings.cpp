@@ -247,7 +247,8 @@ void EventInstance::setListenerMask(uint32_t mask)
 ZIRK_RESULT EventInstance::addPositionDependentEffect(EffectInstance &effect)
 {
     ZIRK_TRY(mPositionDependentEffects.pushBack(&effect));
-    ZIRK_REQUIRE(mState != State::Stopped, ZIRK_OK); // else it learns them at the start
+    if (mState == State::Stopped)
+        return ZIRK_OK; // else it learns them at the start
     ZIRK_TRY(effect.setAttenuationRange(getMinimumDistance(), getMaximumDistance()));
     EffectInstance *const added = &effect;
     return tellPlace({&added, 1});

@@ -97,7 +97,8 @@ ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrum
                                                         TimelineSlot slot)
 {
     TriggerState *trigger = findTrigger(instrument);
-    ZIRK_REQUIRE(trigger, ZIRK_OK); // the same: then there is nothing to stop
+    if (!trigger)
+        return ZIRK_OK; // the same: then there is nothing to stop
     TriggerState::Slot &state = trigger->slots[slot];
     if (!state.isActive)
         return ZIRK_OK;

@@ -353,7 +353,8 @@ ZIRK_RESULT TimelineInstance::joinPieces(const Ref<InstrumentModel> &next, Clock
 {
     const InstrumentModel *model = mCore.mLookup->find(next);
     const auto *waveform = model ? modelAs<const WaveformInstrumentModel>(model) : nullptr;
-    ZIRK_REQUIRE(waveform, ZIRK_OK);
+    if (!waveform)
+        return ZIRK_OK;
     InstrumentInstanceManager &manager = mStage.timeLockedInstruments();
     for (InstrumentInstance *instance : manager.instances())
     {

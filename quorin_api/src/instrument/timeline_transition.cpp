@@ -206,7 +206,8 @@ static const FadeCurve *findFade(const DynamicArray<FadeCurve> &fades, const Ins
 // What it has faded out stays silent; all else that it found playing rings on.
 ZIRK_RESULT TimelineInstance::leaveTransition(const CursorRecord &record, ClockTime clock)
 {
-    ZIRK_REQUIRE(record.region, ZIRK_OK); // an author has taken it away
+    if (!record.region)
+        return ZIRK_OK; // an author has taken it away
     for (ControllerInstance *controller : mControllers)
         ZIRK_TRY(controller->leaveTransition(*record.region));
     const DynamicArray<FadeCurve> &fadeOut = record.region->mTimeline.mFadeOut;

@@ -264,7 +264,8 @@ void LiveUpdate::sendNewHashes()
 // Of one bank, or of all.
 ZIRK_RESULT LiveUpdate::sendBankHash(const ZIRK_GUID &id, BankTag only)
 {
-    ZIRK_REQUIRE(mMaxCommandID > BankHash, ZIRK_OK);
+    if (mMaxCommandID <= BankHash)
+        return ZIRK_OK;
     uint32_t count = 0;
     const auto each = [&](auto step)
     {

@@ -45,7 +45,8 @@ private:
 
 ZIRK_RESULT createRuntimeTools(Manager &manager, Owned<RuntimeTools> *tools)
 {
-    ZIRK_REQUIRE(manager.mCore->mProfile, ZIRK_OK);
+    if (!manager.mCore->mProfile)
+        return ZIRK_OK;
     Owned<Monitor> monitor = make<Monitor>(manager);
     ZIRK_REQUIRE(monitor, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(monitor->init());

@@ -141,7 +141,8 @@ void CaptureDSP::release()
 //   56  i16   the samples, of which the loudest has the full range
 ZIRK_RESULT CaptureDSP::send(Module &module)
 {
-    ZIRK_REQUIRE(mRing, ZIRK_OK);
+    if (!mRing)
+        return ZIRK_OK;
     ZIRK_RESULT first = ZIRK_OK;
     mRing->read(
         [&](const CaptureRing::Block &block, const float *samples)

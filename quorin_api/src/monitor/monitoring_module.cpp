@@ -101,7 +101,8 @@ ZIRK_RESULT Module::writePackets(ProfilePacketWriter &writer)
 {
     CritScope lock(mLock);
     PacketList &queue = mQueues[mPending];
-    ZIRK_REQUIRE(queue.first(), ZIRK_OK);
+    if (!queue.first())
+        return ZIRK_OK;
     const ZIRK_RESULT result = writer.writePacket(queue.first());
     if (result != ZIRK_ERR_NET_PENDING)
         queue.popFront();

@@ -145,7 +145,8 @@ ZIRK_RESULT ProfileQuorinGroups::writePackets(ProfilePacketWriter &writer)
                 if (!event->parentStage())
                     addEvent(*event, nullptr);
         });
-    ZIRK_REQUIRE(mPacket, ZIRK_OK);
+    if (!mPacket)
+        return ZIRK_OK;
     auto *const header = reinterpret_cast<ProfilePacketHeader *>(mPacket.get());
     *header = {.size = uint32_t(sizeof *header + mCount * sizeof(Group)), .type = getDataType()};
     return writer.writePacket(header);

@@ -13,7 +13,8 @@ ZIRK_RESULT AsyncCommandStreamPrinter::write(const char *text, int length)
 
 ZIRK_RESULT AsyncCommandStreamPrinter::finishFrameInternal()
 {
-    ZIRK_REQUIRE(mPacket.size(), ZIRK_OK);
+    if (!mPacket.size())
+        return ZIRK_OK;
     mPacket.put('\0');
     const ZIRK_RESULT result = mModule.addData(
         mPacket.toPacket(mModule.getDataType(), Monitoring::CapturedCommands, Monitoring::kPacketVersion));

@@ -103,7 +103,8 @@ template <class Object> SystemCore *systemOf(Object *object)
 // A null handle is the method's own concern. What belongs to another system can't be joined to `target`.
 template <class Object, class Target, class Handle> ZIRK_RESULT checkHandle(Target *target, Handle *handle)
 {
-    ZIRK_REQUIRE(handle, ZIRK_OK);
+    if (!handle)
+        return ZIRK_OK;
     Object *object;
     const ZIRK_RESULT result = Object::validate(handle, &object, nullptr);
     ZIRK_REQUIRE(result == ZIRK_OK, result);
