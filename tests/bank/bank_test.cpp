@@ -163,7 +163,7 @@ INSTANTIATE_TEST_SUITE_P(All, BankSources,
 TEST(Banks, OfEveryVersionLoad)
 {
     OfflineEngine engine;
-    for (uint32_t version = 44; version <= 146; ++version)
+    for (uint32_t version = 44; version <= kNewestVersion; ++version)
     {
         BankBytes bytes;
         bytes.version = version;
@@ -193,7 +193,7 @@ TEST(Banks, AreRefusedWithTheirReason)
     } cases[] = {
         {with([](BankBytes &bank) { bank.version = 43; }), ZIRK_ERR_FILE_VERSION},
         {with([](BankBytes &bank) { bank.compatVersion = 147; }), ZIRK_ERR_FILE_VERSION},
-        {with([](BankBytes &bank) { bank.version = 150, bank.compatVersion = 146; }), ZIRK_OK},
+        {with([](BankBytes &bank) { bank.version = 150, bank.compatVersion = kNewestVersion; }), ZIRK_OK},
         {"RIFF" + good.substr(4, 4) + "WAVE" + good.substr(12), ZIRK_ERR_FORMAT},
         {good.substr(0, good.size() - 2), ZIRK_ERR_FILE_LOAD},
         {good.substr(0, 5), ZIRK_ERR_FILE_LOAD},

@@ -36,7 +36,7 @@ TEST(Connection, MovesToANewLevelIn64Samples)
     link.connection->setMix(0.25f);
     expectRamp(link.left(), 1.0f, 0.25f);
     expectRamp(link.left(), 0.25f, 0.25f);
-    link.connection->setMix(64, true, true, 0.25f); // from silence
+    link.connection->setMix(0.25f, {.isFromSilence = true});
     expectRamp(link.left(), 0.0f, 0.25f);
 }
 

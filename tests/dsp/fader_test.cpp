@@ -35,10 +35,10 @@ void expectNear(const Samples &gains, const Samples &expected)
 TEST(Fader, StartsAtItsLevelAndChangesItWithoutAStep)
 {
     FaderRig rig;
-    rig.fader->setMix(kRampSamples, true, false, 0.25f);
+    rig.fader->setMix(0.25f);
     EXPECT_EQ(rig.gains(), constant(0.25f, kBlock));
 
-    rig.fader->setMix(kRampSamples, true, false, 1.0f);
+    rig.fader->setMix(1.0f);
     Samples gains = rig.gains(2);
     gains.insert(gains.begin(), 0.25f);
     for (size_t i = 1; i < gains.size(); ++i)
@@ -47,7 +47,7 @@ TEST(Fader, StartsAtItsLevelAndChangesItWithoutAStep)
 
     // Unity passes the buffer on, and the way down from there is as smooth.
     EXPECT_EQ(rig.gains(), constant(1.0f, kBlock));
-    rig.fader->setMix(kRampSamples, true, false, 0.0f);
+    rig.fader->setMix(0.0f);
     gains = rig.gains(2);
     EXPECT_NEAR(gains[kBlock / 2], 0.5f, 0.02f);
     EXPECT_EQ(gains.back(), 0.0f);
@@ -137,13 +137,13 @@ TEST(Fader, IsAsNewForItsNextOwner)
 {
     FaderRig rig;
     const float swapped[] = {0, 1, 1, 0};
-    rig.fader->setMix(kRampSamples, true, false, 0.5f);
+    rig.fader->setMix(0.5f);
     rig.fader->setMixMatrix(swapped, 2, 2, 0, 0, true);
     rig.fader->addFadePoint(clockOf(0), 0.25f);
     rig.gains(2);
     EXPECT_EQ(rig.fader->init(), ZIRK_OK);
     EXPECT_EQ(rig.gains(), constant(1.0f, kBlock));
-    rig.fader->setMix(kRampSamples, true, false, 0.5f); // the same value as before must count again
+    rig.fader->setMix(0.5f); // the same value as before must count again
     EXPECT_EQ(rig.gains(2).back(), 0.5f);
 }
 
@@ -168,7 +168,7 @@ TEST(Fader, MixesManyChannelsIntoOneGroup)
         expectNear(out.right(), constant(right, kBlock));
     };
     expectSides(1.0f, 0.1f);
-    faders[3]->setMix(kRampSamples, true, false, 0.5f);
+    faders[3]->setMix(0.5f);
     const Samples ramp = rig.render(group).left();
     for (int i = 0; i < kBlock; ++i)
         ASSERT_NEAR(ramp[i], 1.0f - 0.2f * float(i) / kRampSamples, 1e-5) << "frame " << i;

@@ -97,10 +97,10 @@ TEST(Metering, ShowsAFadersGainInItsOutput)
                 EXPECT_EQ(input.peaklevel[channel], isInputMetered ? level : 0) << when;
             }
         };
-        fader->setMix(kRampSamples, true, false, -0.25f);
+        fader->setMix(-0.25f);
         rig.render(head, 2);
         expectGain(0.25f, 0.25f, "steady");
-        fader->setMix(kRampSamples, true, false, 0.75f);
+        fader->setMix(0.75f);
         rig.render(head);
         // The mean square of a straight line from a to b is (a * a + a * b + b * b) / 3.
         const float ramp = (0.0625f - 0.1875f + 0.5625f) / 3, share = float(kRampSamples) / kBlock;

@@ -167,7 +167,7 @@ TEST(WaveTable, IsFreeFromTheNextBlockOn)
         Playback playback(count(0, 1000));
         playback.rig.mMixerClock = blocks;
         playback.play(64);
-        playback.unit->setFree(true, false, false);
+        playback.unit->freeAfterBlock();
         EXPECT_FALSE(playback.unit->isAvailable()) << blocks;
         ++playback.rig.mMixerClock;
         EXPECT_TRUE(playback.unit->isAvailable()) << blocks;

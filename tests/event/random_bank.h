@@ -8,7 +8,7 @@ constexpr uint32_t kPower = 91, kSeason = 92, kNight = 93;
 
 // Banks that share their events but for one each; every kind of instrument is in them, unless they are old. With a
 // seed, an author has changed this and that, deleted some of it, and muted a bus.
-inline EventBank someBank(uint32_t number, uint32_t seed = 0, uint32_t version = 146)
+inline EventBank someBank(uint32_t number, uint32_t seed = 0, uint32_t version = kNewestVersion)
 {
     std::mt19937 random(seed);
     const auto changes = [&](int often = 3) { return seed && random() % uint32_t(often) == 0; };

@@ -202,7 +202,7 @@ extern "C" int LLVMFuzzerInitialize(int *count, char ***arguments)
 {
     gGlobal.incRef();
     const std::string folder = *count > 1 ? (*arguments)[1] : ".";
-    for (uint32_t version : {44, 58, 68, 84, 100, 118, 131, 139, 146})
+    for (uint32_t version : {44, 58, 68, 84, 100, 118, 131, 139, kBankVersion})
     {
         BankStream counter({}, version);
         writeBank(counter);

@@ -293,7 +293,7 @@ TEST(OldBank, InstrumentsLoseThePropertiesThatAreNoMore)
 TEST(OldBank, BusesKnowTheVCAsOfEveryBank)
 {
     Models models;
-    OldFile vcas(models, 146), buses(models, 107);
+    OldFile vcas(models, kNewestVersion), buses(models, 107);
     push(vcas.add<VCAModel>(8).mStrips, guid(1));
     push(buses.add<VCAModel>(7).mStrips, guid(1));
     const GroupBusModel &bus = buses.add<GroupBusModel>(1);

@@ -65,7 +65,7 @@ bool isBypassed(ZIRK::ChannelGroup *track, ZIRK_DSP_TYPE wanted)
 
 TEST(OldBanks, OfEveryVersionPlayTheSame)
 {
-    for (uint32_t version = 69; version <= 146; ++version)
+    for (uint32_t version = 69; version <= kNewestVersion; ++version)
     {
         Old old(version);
         old.event.triggered = {{old.bank.instrument(old.bank.waveform(constant(kTone, 48000)), old.event)}};

@@ -33,7 +33,7 @@ template <class Model> ZIRK_RESULT read(const std::string &bytes, uint32_t versi
 }
 
 // Reads it, and expects to get the same bytes when it is written again.
-template <class Model> Owned<Model> roundTrip(const std::string &bytes, uint32_t version = 146)
+template <class Model> Owned<Model> roundTrip(const std::string &bytes, uint32_t version = kNewestVersion)
 {
     Owned<Model> model;
     EXPECT_EQ(read(bytes, version, model), ZIRK_OK);
@@ -343,7 +343,7 @@ TEST(Models, AnEffectHasTheParametersOfItsUnit)
 
     Owned<BuiltInEffectModel> tooMany;
     EXPECT_EQ(
-        read(list("BEFF", chunk("BEFB", id(1), 24u), chunk("PMEF", 1024u, std::string(9000, '\0'))), 146, tooMany),
+        read(list("BEFF", chunk("BEFB", id(1), 24u), chunk("PMEF", 1024u, std::string(9000, '\0'))), kNewestVersion, tooMany),
         ZIRK_ERR_FILE_LOAD);
 }
 
@@ -358,7 +358,7 @@ TEST(Models, EachKindOfModulatorHasItsOwnPart)
         EXPECT_TRUE(model) << kind;
         if (kind != 1) // chance has no time of its own
         {
-            EXPECT_EQ(written(*model, 146), item) << kind;
+            EXPECT_EQ(written(*model, kNewestVersion), item) << kind;
         }
         return model;
     };

@@ -58,7 +58,7 @@ struct BankBytes
         return chunk("RIFF", all);
     }
 
-    uint32_t version = 146;
+    uint32_t version = kNewestVersion;
     uint32_t compatVersion = 0; // 0: the version
     uint32_t bankID = 1;
     uint32_t flags = 0;

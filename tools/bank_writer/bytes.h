@@ -7,6 +7,8 @@
 
 #include <vector>
 
+constexpr uint32_t kNewestVersion = 146; // of bank files
+
 inline std::string field(const std::string &bytes)
 {
     return bytes;

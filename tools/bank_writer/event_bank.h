@@ -18,7 +18,7 @@ struct EventBank : BankBytes
     static constexpr uint32_t kMasterBus = 2, kInputBus = 3;
 
     // Of any version from 69 on; before 130 without transitions.
-    explicit EventBank(uint32_t fileVersion = 146)
+    explicit EventBank(uint32_t fileVersion = kNewestVersion)
     {
         version = fileVersion;
         masterBus({.output = 0});

@@ -11,7 +11,6 @@
 
 namespace
 {
-constexpr float kSpeedOfSound = 340;         // metres per second
 constexpr float kHighestDoppler = 4;         // two octaves up, however far a source jumps between two updates
 constexpr float kOcclusionSmoothingMs = 500; // unless the host sets a time
 constexpr float kSlowestOcclusion = 0.0001f; // change for each millisecond

@@ -324,7 +324,7 @@ ZIRK_RESULT ChannelGroupI::setVolume(bool force, float volume)
         const bool jump = mFlags & (kControlFirst3DUpdate | kGroupPaused | kControlNoRamp);
         const float gain = volume * mOcclusion.directPath() * mGeometryOcclusion.directPath() * blend3D(mRolloffGain) *
                            blend3D(mConeGain);
-        ZIRK_TRY(mFader->setMix(jump ? 0 : kRampSamples, true, false, mFlags & kControlMuted ? 0 : gain));
+        ZIRK_TRY(mFader->setMix(mFlags & kControlMuted ? 0 : gain, {.ramp = jump ? 0 : kRampSamples}));
     }
     return changed || force ? updateOverallGain(force) : ZIRK_OK;
 }

@@ -93,7 +93,7 @@ ZIRK_RESULT ChannelI::init(int index, SystemCore *system)
     emulated.mName = "Virtual DSP";
     unit = &mVirtualDSP;
     ZIRK_TRY(system->createDSP(&emulated, nullptr, &unit, false));
-    mVirtualDSP.setFree(true, true, false);
+    mVirtualDSP.freeNow();
     mVirtualDSP.mJob.set(DSP_SYSTEM_OWNED | DSP_IN_CHAIN | DSP_OWNER_FREES);
     return mOwnVoice.init(system);
 }

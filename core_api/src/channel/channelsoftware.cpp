@@ -14,7 +14,6 @@
 
 constexpr float kLowestCutoff = 10; // Hz
 constexpr float kHighestCutoff = 22050;
-constexpr uint32_t kFadeOutBlocks = 2; // the volume ramp to silence has been mixed by then
 
 int codecPoolType(const SoundI &sound)
 {
@@ -178,7 +177,7 @@ ZIRK_RESULT ChannelSoftware::stop()
             ZIRK_TRY(filter->disconnectAll(true, true));
     if (mSource && mSource != mResampler)
     {
-        mSource->setFree(true, false, false); // from the next block on
+        mSource->freeAfterBlock();
         ZIRK_TRY(mSource->disconnectAll(false, true));
         mSource->releasePoolSlot();
     }
@@ -331,7 +330,9 @@ ZIRK_RESULT ChannelSoftware::setVolume(float volume)
         mOpenness = openness;
         ZIRK_TRY(occludeOutput(channel.ramp()));
     }
-    ZIRK_TRY(mChannel->mFader->setMix(mChannel->ramp(), !has(kVoiceInternal), channel.mFlags & kChannelMadeReal, gain));
+    ZIRK_TRY(mChannel->mFader->setMix(gain, {.ramp = mChannel->ramp(),
+                                             .isQueued = !has(kVoiceInternal),
+                                             .isFromSilence = bool(channel.mFlags & kChannelMadeReal)}));
     for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
         ZIRK_TRY(setSendLevel(i));
     return ZIRK_OK;
@@ -340,7 +341,7 @@ ZIRK_RESULT ChannelSoftware::setVolume(float volume)
 // That lies behind the sends: what walls keep back may still be heard through a reverb.
 ZIRK_RESULT ChannelSoftware::occludeOutput(uint32_t ramp)
 {
-    return mChannel->mOutput->setMix(ramp, !has(kVoiceInternal), false, mOpenness);
+    return mChannel->mOutput->setMix(mOpenness, {.ramp = ramp, .isQueued = !has(kVoiceInternal)});
 }
 
 // Walls and distance take the high frequencies, distance the low ones too.
@@ -426,7 +427,7 @@ ZIRK_RESULT ChannelSoftware::setSendLevel(int instance, bool isNew)
     const double level = double(channel.reverbWet(instance)) * channel.mOcclusion.reverbPath() *
                          channel.mGeometryOcclusion.reverbPath() * group.mReverbPath * group.mAudibility;
     const uint32_t ramp = channel.ramp();
-    return mSend[instance]->setMix(ramp, true, isNew && ramp, finiteLevel(level));
+    return mSend[instance]->setMix(finiteLevel(level), {.ramp = ramp, .isFromSilence = isNew && ramp});
 }
 
 // --- Position and loops.

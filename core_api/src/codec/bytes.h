@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <cstring>
 
+constexpr uint32_t kID3v1Bytes = 128; // a tag at the end of a file, which begins with "TAG"
+
 // "RIFF", "OggS", "ID3": all of its characters.
 inline bool hasId(const void *bytes, const char *id)
 {

@@ -15,7 +15,6 @@ constexpr uint32_t kMostPassed = 128;
 constexpr uint32_t kFramesPerPlace = 16;
 constexpr uint32_t kShortBytes = 32768; // counted at once
 constexpr uint32_t kMostMissed = 10000; // bytes that are looked through for the next frame, in the time of the mixer
-constexpr uint32_t kID3v1Bytes = 128;
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecMPEG", __func__, __VA_ARGS__)
 

@@ -5,7 +5,6 @@
 
 #include <cstring>
 
-constexpr uint32_t kID3v1Bytes = 128;
 constexpr uint32_t kID3v2HeaderBytes = 10; // and those of its footer
 constexpr uint8_t kHasFooter = 0x10;
 constexpr uint8_t kHasExtendedHeader = 0x40; // in versions 3 and 4

@@ -6,7 +6,6 @@
 constexpr int kPrefixBytes = 7; // a header's type and "vorbis"
 constexpr uint8_t kIdentification = 1;
 constexpr uint8_t kSetup = 5;
-constexpr long kCodebookSync = 0x564342;
 
 VorbisFloorProbe::VorbisFloorProbe()
 {
@@ -45,7 +44,7 @@ void VorbisFloorProbe::feed(const void *bytes, size_t size)
 // False when it is damaged.
 static bool passCodebook(oggpack_buffer &bits)
 {
-    if (oggpack_read(&bits, 24) != kCodebookSync)
+    if (oggpack_read(&bits, 24) != kVorbisCodebookSync)
         return false;
     const long dimensions = oggpack_read(&bits, 16), entries = oggpack_read(&bits, 24);
     if (dimensions < 1 || entries < 1 || vorbisLog(uint32_t(dimensions)) + vorbisLog(uint32_t(entries)) > 24)

@@ -9,7 +9,6 @@
 
 constexpr char kPrefix[] = "\5vorbis"; // the packet's type and the codec's name
 constexpr uint32_t kPrefixBytes = sizeof(kPrefix) - 1;
-constexpr uint32_t kCodebookSync = 0x564342;
 constexpr uint32_t kMostEntries = 65534;
 constexpr uint32_t kLongestCodeword = 32;
 
@@ -188,7 +187,7 @@ uint32_t vorbisGridSteps(uint32_t entries, uint32_t dimensions)
 
 bool SetupReader::readCodebook(VorbisCodebook &book)
 {
-    if (mBits.read(24) != kCodebookSync)
+    if (mBits.read(24) != kVorbisCodebookSync)
         return false;
     book.dimensions = mBits.read(16);
     const uint32_t entries = mBits.read(24);

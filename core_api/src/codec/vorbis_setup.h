@@ -12,6 +12,7 @@
 #include <bit>
 
 constexpr int kVorbisNone = 255; // no book
+constexpr uint32_t kVorbisCodebookSync = 0x564342;
 constexpr int kVorbisLargestPosts = 127;
 constexpr uint32_t kVorbisLargestBlock = 2048;
 constexpr uint32_t kVorbisMostChannels = 32;

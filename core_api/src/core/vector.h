@@ -6,6 +6,8 @@
 
 constexpr float kRadiansPerDegree = 0.017453292f;
 constexpr float kDegreesPerRadian = 57.295776f;
+constexpr float kFar = 1e18f;        // the longest distance that counts: its square is still a float
+constexpr float kSpeedOfSound = 340; // metres a second
 
 constexpr ZIRK_VECTOR operator+(const ZIRK_VECTOR &a, const ZIRK_VECTOR &b)
 {

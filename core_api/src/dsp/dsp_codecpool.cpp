@@ -50,7 +50,7 @@ ZIRK_RESULT DSPCodecPool::createUnit(int type, const ZIRK_CODEC_DESCRIPTION_EX *
     unit->mPool = this;
     unit->mPoolIndex = int(slot - mSlots.get());
     unit->mJob.set(DSP_OWNER_FREES);
-    unit->setFree(true, true, false);
+    unit->freeNow();
     return type ? static_cast<DSPCodec *>(unit)->createCodec(*description, maxChannels) : ZIRK_OK;
 }
 

@@ -142,23 +142,20 @@ ZIRK_RESULT DSPConnectionI::getUserData(void **userdata)
 
 ZIRK_RESULT DSPConnectionI::setMix(float volume)
 {
-    return hold([&] { return setMix(kRampSamples, true, false, volume); });
+    return hold([&] { return setMix(volume, {}); });
 }
 
-ZIRK_RESULT DSPConnectionI::setMix(uint32_t ramp, bool queued, bool fromSilence, float volume)
+ZIRK_RESULT DSPConnectionI::setMix(float volume, const MixChange &how)
 {
     ZIRK_REQUIRE(std::isfinite(volume), ZIRK_ERR_BAD_FLOAT);
-    if (volume == mVolumeUser && ramp == mRampUser && !fromSilence)
+    if (volume == mVolumeUser && how.ramp == mRampUser && !how.isFromSilence)
         return ZIRK_OK;
-    if (mFlags & CONNECTION_PREALLOCATED)
-    {
-        ramp = 0;
-        queued = false;
-    }
-    if (queued)
-        ZIRK_TRY(mSystem->post(SetMixCmd{this, volume, ramp, fromSilence}));
+    const bool isOutside = mFlags & CONNECTION_PREALLOCATED;
+    const uint32_t ramp = isOutside ? 0 : how.ramp;
+    if (how.isQueued && !isOutside)
+        ZIRK_TRY(mSystem->post(SetMixCmd{this, volume, ramp, how.isFromSilence}));
     else
-        setMixInternal(ramp, fromSilence, volume);
+        setMixInternal(ramp, how.isFromSilence, volume);
     mVolumeUser = volume;
     mRampUser = ramp;
     return ZIRK_OK;

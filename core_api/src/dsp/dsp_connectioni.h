@@ -17,7 +17,16 @@ enum DSPConnectionFlag : uint32_t
     CONNECTION_TREE = 0x10         // of the tree of channels and groups: see DSPI::addBranch
 };
 
-constexpr uint32_t kRampSamples = 64; // of a change that the host asks for
+constexpr uint32_t kRampSamples = 64;  // of a change that the host asks for
+constexpr uint32_t kFadeOutBlocks = 2; // after which such a ramp to silence has been mixed
+
+// How a level comes into force.
+struct MixChange
+{
+    uint32_t ramp = kRampSamples;
+    bool isQueued = true; // for the next block; else now: by the mixer, or outside a graph
+    bool isFromSilence = false;
+};
 
 class DSPConnectionI : public ListNode<DSPConnectionI, InputConnections>,
                        public ListNode<DSPConnectionI, OutputConnections>
@@ -32,8 +41,7 @@ public:
     // ZIRK_ERR_NOT_YET_READY while the connection is in no graph.
     ZIRK_RESULT getInput(DSPI **input);
     ZIRK_RESULT getOutput(DSPI **output);
-    // `fromSilence` starts the ramp at 0.
-    ZIRK_RESULT setMix(uint32_t ramp, bool queued, bool fromSilence, float volume);
+    ZIRK_RESULT setMix(float volume, const MixChange &how);
     ZIRK_RESULT setMix(float volume);
     ZIRK_RESULT getMix(float *volume);
     // Null goes back to the default gains of the channel counts.

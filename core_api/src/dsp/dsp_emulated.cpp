@@ -151,7 +151,7 @@ void RestingVoices::moveOn(uint32_t tick)
         voice.mRestClock = voice.mRestClock + uint64_t(parent.mBlockLength) * increment;
         voice.moveOn(parent.mBlockLength, increment);
         if (parent.mEnded && !parent.mBlockLength) // what is left of its last block plays on
-            voice.setFree(true, false, true);
+            voice.freeAfterBlock();
         if (voice.hasEnded()) // the host hears of the end with its next update
             remove(voice);
     }

@@ -9,23 +9,21 @@
 
 #include <algorithm>
 
-constexpr int kClockFraction = 20; // bits of a clock below one sample
-
 // --- Life.
 
 ZIRK_RESULT DSPFader::create()
 {
     ZIRK_TRY(mSystem->mConnectionPool->alloc(&mConnection, true));
-    resetInternal(true, true);
+    resetInternal(FaderReset::All);
     return ZIRK_OK;
 }
 
-void DSPFader::resetInternal(bool clearClocks, bool clearDelay)
+void DSPFader::resetInternal(FaderReset what)
 {
-    mConnection->reset(clearClocks, clearDelay);
+    mConnection->reset(what != FaderReset::Sound, what == FaderReset::All);
     mFadeGain = 1.0f;
     mFadePointData.mSettled = false; // points may be there
-    if (clearClocks)
+    if (what != FaderReset::Sound)
     {
         mClockSource = nullptr;
         mJob.mClock = mJob.mClockNext = 0;
@@ -34,7 +32,7 @@ void DSPFader::resetInternal(bool clearClocks, bool clearDelay)
         mJob.mClockIncrement = DSPClock::kUnity;
         mJob.mStopAtEnd = mJob.mEnded = false;
     }
-    if (clearDelay)
+    if (what == FaderReset::All)
     {
         mJob.mDelayStartUser = mJob.mDelayEndUser = 0;
         mJob.mStopAtEndUser = false;
@@ -46,7 +44,7 @@ ZIRK_RESULT DSPFader::init()
     ZIRK_TRY(removeFadePoints(0, kLastWholeSample));
     if (mJob.is(DSP_OUTSIDE_GRAPH))
     {
-        resetInternal(true, true);
+        resetInternal(FaderReset::All);
         return ZIRK_OK;
     }
     mConnection->mVolumeUser = 1.0f;
@@ -70,9 +68,9 @@ ZIRK_RESULT DSPFader::setQueuedValue(DSPClock *clockSource)
 
 // --- Level.
 
-ZIRK_RESULT DSPFader::setMix(uint32_t ramp, bool queued, bool fromSilence, float level)
+ZIRK_RESULT DSPFader::setMix(float level, const MixChange &how)
 {
-    return mConnection->setMix(ramp, queued, fromSilence, level);
+    return mConnection->setMix(level, how);
 }
 
 ZIRK_RESULT DSPFader::setMixMatrix(const float *matrix, int outChannels, int inChannels, int hop, uint32_t ramp,
@@ -83,7 +81,7 @@ ZIRK_RESULT DSPFader::setMixMatrix(const float *matrix, int outChannels, int inC
 
 ZIRK_RESULT DSPFader::refreshMix()
 {
-    return setMix(kRampSamples, !mJob.is(DSP_OUTSIDE_GRAPH), true, mConnection->mVolumeUser);
+    return setMix(mConnection->mVolumeUser, {.isQueued = !mJob.is(DSP_OUTSIDE_GRAPH), .isFromSilence = true});
 }
 
 // --- Fade points, as host threads see them.
@@ -152,7 +150,7 @@ ZIRK_RESULT DSPFader::setFadePointRamp(uint64_t clock, float volume)
 {
     ZIRK_TRY(mSystem->mFadePointPool.reserve(mSystem));
     const SystemCrit points(mSystem, CRIT_FADEPOINTS);
-    const uint64_t sample = clock >> kClockFraction;
+    const uint64_t sample = clock >> DSPClock::kFraction;
     const uint64_t from = sample < kRampSamples ? 0 : sample - kRampSamples;
 
     float startVolume = volumeBefore();
@@ -160,7 +158,7 @@ ZIRK_RESULT DSPFader::setFadePointRamp(uint64_t clock, float volume)
     bool passedOne = false;
     for (const FadePoint *point : mFadePointData.mList)
     {
-        const uint64_t at = point->mClock >> kClockFraction;
+        const uint64_t at = point->mClock >> DSPClock::kFraction;
         if (at >= from)
         {
             if (passedOne)
@@ -172,8 +170,8 @@ ZIRK_RESULT DSPFader::setFadePointRamp(uint64_t clock, float volume)
         passedOne = true;
     }
 
-    removeRange(from << kClockFraction, kLastWholeSample);
-    insert(from << kClockFraction, startVolume);
+    removeRange(from << DSPClock::kFraction, kLastWholeSample);
+    insert(from << DSPClock::kFraction, startVolume);
     insert(clock, volume);
     return ZIRK_OK;
 }
@@ -352,7 +350,7 @@ struct DSPFader::Callbacks
     }
     static ZIRK_RESULT reset(ZIRK_DSP_STATE *state)
     {
-        unit(state).resetInternal(false, false);
+        unit(state).resetInternal(FaderReset::Sound);
         return ZIRK_OK;
     }
     static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
@@ -365,7 +363,7 @@ struct DSPFader::Callbacks
     static ZIRK_RESULT setFloat(ZIRK_DSP_STATE *state, int, float gainDb)
     {
         unit(state).mGainDB = gainDb;
-        return unit(state).setMix(kRampSamples, true, false, decibelsToLinear(gainDb));
+        return unit(state).setMix(decibelsToLinear(gainDb));
     }
     static ZIRK_RESULT getFloat(ZIRK_DSP_STATE *state, int, float *gainDb, char *text)
     {

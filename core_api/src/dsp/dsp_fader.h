@@ -2,13 +2,20 @@
 // Its own connection applies them all, so that each change is a ramp and no click.
 #pragma once
 #include "dsp/builtin_unit.h"
+#include "dsp/dsp_connectioni.h"
 #include "dsp/dspi.h"
 
 #include <algorithm>
 
-class DSPConnectionI;
-
 constexpr uint64_t kLastWholeSample = 0xFFFFFFFFFFF00000; // the largest clock without a fraction
+
+// What a fader forgets.
+enum class FaderReset
+{
+    Sound, // that it has heard
+    Play,  // its levels and clocks, too
+    All    // and what the host has set
+};
 
 class DSPFader final : public DSPI
 {
@@ -36,13 +43,13 @@ public:
     ZIRK_RESULT init();
     // The envelope follows the clock of this unit's parent: the head of the channel's chain.
     ZIRK_RESULT setQueuedValue(DSPClock *clockSource);
-    ZIRK_RESULT setMix(uint32_t ramp, bool queued, bool fromSilence, float level);
+    ZIRK_RESULT setMix(float level, const MixChange &how = {});
     ZIRK_RESULT setMixMatrix(const float *matrix, int outChannels, int inChannels, int hop, uint32_t ramp, bool queued);
     // Rises from silence to the level that was set last.
     ZIRK_RESULT refreshMix();
 
     // Mixer.
-    void resetInternal(bool clearClocks, bool clearDelay);
+    void resetInternal(FaderReset what);
 
     DSPConnectionI *mConnection = nullptr;
     DSPClock *mClockSource = nullptr;    // null: the fader's own

@@ -223,7 +223,7 @@ ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frame
     if (frames > 0)
     {
         std::fill_n(out, size_t(frames) * width, 0.0f);
-        setFree(true, false, true);
+        freeAfterBlock();
         emptyBuffer();
     }
     return ZIRK_OK;

@@ -79,22 +79,16 @@ float DSPSource::getFrequency() const
     return mDirection ? -frequency : frequency;
 }
 
-void DSPSource::setFree(bool free, bool now, bool locked)
+void DSPSource::freeAfterBlock()
 {
-    if (!free)
-        mFreeFromTick = -1;
-    else if (now)
-    {
-        if (!mSystem)
-        {
-            mFreeFromTick = 0;
-            return;
-        }
-        const SystemCrit graph(mSystem, CRIT_DSP_GRAPH, !locked);
-        mFreeFromTick = 0;
-    }
-    else if (mFreeFromTick <= 0)
+    if (mFreeFromTick <= 0)
         mFreeFromTick = mJob.is(DSP_OUTSIDE_GRAPH) ? 0 : int64_t(mSystem->mMixerClock + 1);
+}
+
+void DSPSource::freeNow()
+{
+    const SystemCrit graph(mSystem, CRIT_DSP_GRAPH, mSystem);
+    freeNowLocked();
 }
 
 bool DSPSource::isAvailable() const
@@ -135,7 +129,7 @@ bool DSPSource::stopIfDue(uint32_t length)
     if (length || !mJob.mEnded)
         return false;
     mJob.mEnded = false;
-    setFree(true, false, true);
+    freeAfterBlock();
     return true;
 }
 
@@ -160,6 +154,6 @@ ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
     ZIRK_TRY(next->setActiveInternal(active));
     ZIRK_TRY(setActiveInternal(false));
     ZIRK_TRY(disconnectAllInternal(false, true));
-    setFree(true, true, true);
+    freeNowLocked();
     return ZIRK_OK;
 }

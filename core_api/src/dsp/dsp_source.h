@@ -56,9 +56,10 @@ public:
     // To play another unit's output instead of a sound.
     ZIRK_RESULT clearSound(int channels);
 
-    // A free unit may be reused: at once, or (`now` false) from the next mixer block on. `locked` says that the caller
-    // holds the graph lock.
-    void setFree(bool free, bool now, bool locked);
+    // A free unit may be reused: from the next block on, or at once. That needs the lock of the graph.
+    void freeAfterBlock();
+    void freeNow();
+    void freeNowLocked() { mFreeFromTick = 0; }
     bool isAvailable() const;
     // It is free, or will be in a moment.
     bool hasEnded() const { return mFreeFromTick >= 0; }

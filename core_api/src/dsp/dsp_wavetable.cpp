@@ -190,7 +190,7 @@ ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
         if (out)
             std::fill_n(out, frames * channels, 0.0f);
         mPosition = end;
-        setFree(true, false, true);
+        freeAfterBlock();
     }
     return begin ? remapChannelOrder(begin, int(wanted), channels, uint32_t(mSound->mChannelOrder)) : ZIRK_OK;
 }

@@ -94,6 +94,8 @@ struct DSPRegistration
     // The record of a plugin library ends here. Makes the unit's object in mInstanceSize bytes; null for a plain DSPI.
     DSPI *(*mConstruct)(void *memory);
 };
+// Of a unit's `sdkversion`: older plugins know the host's own axes.
+constexpr uint32_t kFirstLeftHandedVersion = 109;
 static_assert(offsetof(DSPRegistration, mSetup) == 32 && offsetof(DSPRegistration, mChannels) == 48 &&
               offsetof(DSPRegistration, mEvent) == 56 && offsetof(DSPRegistration, mConstruct) == 64);
 
@@ -102,7 +104,8 @@ static_assert(offsetof(DSPRegistration, mSetup) == 32 && offsetof(DSPRegistratio
 // Fields without a remark belong to the mixer, or to the caller while the unit is outside the graph.
 struct DSPClock
 {
-    static constexpr uint32_t kUnity = 0x100000; // one sample
+    static constexpr int kFraction = 20;                // bits
+    static constexpr uint32_t kUnity = 1u << kFraction; // one sample
 
     bool is(uint32_t flags) const { return mFlags.load(std::memory_order_relaxed) & flags; }
     // Both threads change flags, each its own; nothing is written when nothing changes. Who reads a change with acquire
@@ -259,7 +262,7 @@ public:
     ZIRK_RESULT disconnectFromInternal(DSPI *input, DSPConnectionI *connection, bool free,
                                        ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_MAX);
     ZIRK_RESULT disconnectAll(bool inputs, bool outputs);
-    ZIRK_RESULT disconnectAllInternal(bool inputs, bool outputs, bool standardOnly = false);
+    ZIRK_RESULT disconnectAllInternal(bool inputs, bool outputs);
 
     // Chains: each unit's first branch is the next unit. `this` is the head, index 0. Inserts the part that
     // starts at `unit` and is `count` units long, or moves it from `oldIndex`, which is -1 for one that is not in yet.
@@ -438,7 +441,7 @@ private:
     ZIRK_RESULT connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags);
     ZIRK_RESULT checkConnectable(const DSPI *input, const char *function) const;
     void remove(DSPConnectionI *connection, bool free);
-    ZIRK_RESULT removeConnections(bool inputs, bool outputs, bool standardOnly);
+    void removeConnections(bool inputs, bool outputs);
     template <class Read> ZIRK_RESULT query(bool lock, Read read);
 
     // Parameters.

@@ -10,14 +10,6 @@ constexpr int kMostInputs = INT16_MAX;
 
 // --- Links.
 
-static DSPConnectionI *firstStandard(const auto &connections)
-{
-    for (DSPConnectionI *connection : connections)
-        if (connection->isStandard())
-            return connection;
-    return nullptr;
-}
-
 static DSPConnectionI *firstBranch(const auto &connections)
 {
     for (DSPConnectionI *connection : connections)
@@ -240,7 +232,10 @@ ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection
                                          ZIRK_DSPCONNECTION_TYPE type)
 {
     if (!input)
-        return removeConnections(true, true, false);
+    {
+        removeConnections(true, true);
+        return ZIRK_OK;
+    }
     if (!mNumInputs || !input->mNumOutputs)
         return ZIRK_OK;
     input->markGraphChanged();
@@ -265,18 +260,17 @@ void DSPI::remove(DSPConnectionI *connection, bool free)
         mSystem->mConnectionPool->free(connection, !inGraph());
 }
 
-ZIRK_RESULT DSPI::removeConnections(bool inputs, bool outputs, bool standardOnly)
+void DSPI::removeConnections(bool inputs, bool outputs)
 {
     const auto removeFrom = [&](auto &connections)
     {
-        while (DSPConnectionI *connection = standardOnly ? firstStandard(connections) : connections.first())
+        while (DSPConnectionI *connection = connections.first())
             remove(connection, true);
     };
     if (inputs)
         removeFrom(wakeInputs());
     if (outputs)
         removeFrom(mOutputs);
-    return ZIRK_OK;
 }
 
 ZIRK_RESULT DSPI::disconnectAll(bool inputs, bool outputs)
@@ -290,9 +284,9 @@ ZIRK_RESULT DSPI::disconnectAll(bool inputs, bool outputs)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs, bool standardOnly)
+ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs)
 {
-    removeConnections(inputs, outputs, standardOnly);
+    removeConnections(inputs, outputs);
     callEvent(DSP_EVENT_DISCONNECTED);
     mJob.set(DSP_DISCONNECT_QUEUED, false);
     return ZIRK_OK;

@@ -10,8 +10,6 @@
 #include <algorithm>
 #include <cmath>
 
-constexpr uint32_t kFirstLeftHandedVersion = 109; // older plugins know the host's own axes
-
 // A block of the host's that it gets back when the unit goes.
 struct DSPI::ParameterData
 {

@@ -10,8 +10,6 @@
 #include <cmath>
 #include <span>
 
-constexpr float kFar = 1e18f; // the longest distance that can be set
-
 // Degrees to the right of straight ahead; 0 where the vector has no direction.
 inline float azimuthOf(const ZIRK_VECTOR &vector)
 {

@@ -21,7 +21,7 @@ public:
 
     // From a frame of the sound on, with the next level at once. The sound stays the caller's.
     void start(SoundData &sound, uint32_t offset);
-    void stop() { setFree(true, true, true); }
+    void stop() { freeNowLocked(); }
     // Silence comes after the ramp.
     void fadeOut();
     bool isPlaying() const { return !isAvailable(); }

@@ -67,7 +67,7 @@ bool Output::readObject3D(Object3DVoice *voice, float *samples, uint32_t frames,
                       float gains[ZIRK_MAX_CHANNEL_WIDTH] = {};
                       std::copy(std::begin(slot.mMatrix), std::end(slot.mMatrix), gains);
                       voice->mConnection.setMixMatrix(gains, mSystem->mSpeakerModeChannels, 1, 1, ramp, false);
-                      voice->mConnection.setMix(ramp, false, false, slot.mGain);
+                      voice->mConnection.setMix(slot.mGain, {.ramp = ramp, .isQueued = false});
                       hasData = true;
                   }
                   if (offset + length == mSystem->mDSPBlockSize)

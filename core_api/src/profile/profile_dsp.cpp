@@ -16,7 +16,6 @@ constexpr uint32_t kFirstNodes = 300;
 constexpr uint32_t kPicturesPerSecond = 10; // at most: each costs the mixer as much as dozens of voices
 constexpr uint32_t kRecentBlocks = 3;       // in which a unit must have run to count as active
 constexpr int kLoudestDb = 10;
-constexpr int kClockFraction = 20; // bits
 
 // As it is sent. All numbers are packed.
 struct [[gnu::packed]] ProfileDsp::Node
@@ -156,8 +155,8 @@ bool ProfileDsp::addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t 
         return false;
     const DSPClock &job = unit->mJob;
     Detail &detail = mDetails[mCount];
-    detail.start = job.mDelayStart >> kClockFraction;
-    detail.end = job.mDelayEnd >> kClockFraction;
+    detail.start = job.mDelayStart >> DSPClock::kFraction;
+    detail.end = job.mDelayEnd >> DSPClock::kFraction;
     Node &node = reinterpret_cast<Picture *>(mPacket.get())->nodes[mCount++];
     node = {};
     node.unit = uint64_t(unit);

@@ -129,7 +129,7 @@ static void run(SystemCore *, const ResetCmd &command)
 
 static void run(SystemCore *, const ResetFaderCmd &command)
 {
-    command.mFader->resetInternal(true, false);
+    command.mFader->resetInternal(FaderReset::Play);
 }
 
 static void run(SystemCore *, const SetPitchCmd &command)

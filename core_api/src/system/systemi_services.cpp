@@ -78,7 +78,6 @@ ZIRK_RESULT getClock(ZIRK_DSP_STATE *state, uint64_t *clock, unsigned int *offse
 
 ZIRK_RESULT getListenerAttributes(ZIRK_DSP_STATE *dsp_state, int *numListeners, ZIRK_3D_ATTRIBUTES *attributes)
 {
-    constexpr unsigned int kFirstLeftHandedVersion = 109; // older plugins know the host's own axes
     ZIRK_ASSERT(dsp_state && numListeners && attributes, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT(dsp_state->instance, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT(*numListeners > 0, ZIRK_ERR_BAD_ARGUMENT);

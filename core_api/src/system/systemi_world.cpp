@@ -3,6 +3,7 @@
 #include "channel/channeli.h"
 #include "channel/geometrymgr.h"
 #include "channel/reverbi.h"
+#include "dsp/dsp_connectioni.h"
 #include "dsp/dspi.h"
 #include "runtime/give.h"
 #include "runtime/live_objects.h"
@@ -12,7 +13,6 @@
 #include <cmath>
 
 constexpr float kLeastWeight = 0.001f; // of a zone that counts
-constexpr uint64_t kFadeOutBlocks = 2;
 
 ZIRK_RESULT SystemI::setReverbProperties(int instance, const ZIRK_REVERB_PROPERTIES *prop)
 {

@@ -1,24 +1,14 @@
 #include "api/attributes.h"
 
+#include "core/vector.h"
 #include "runtime/debug.h"
 
 #include <cmath>
 #include <initializer_list>
 
-static bool isFinite(const ZIRK_VECTOR &v)
-{
-    return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
-}
-
 static bool isInRange(const ZIRK_VECTOR &v)
 {
-    constexpr float kFar = 1e18f; // its square is still a float
     return std::abs(v.x) < kFar && std::abs(v.y) < kFar && std::abs(v.z) < kFar;
-}
-
-static float dot(const ZIRK_VECTOR &a, const ZIRK_VECTOR &b)
-{
-    return a.x * b.x + a.y * b.y + a.z * b.z;
 }
 
 static bool isUnit(const ZIRK_VECTOR &v)

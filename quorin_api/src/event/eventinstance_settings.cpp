@@ -314,8 +314,7 @@ ZIRK_RESULT EventInstance::updateDoppler()
     float factor = 1;
     if (mDopplerLevel != 0 && !isShiftedAbove())
     {
-        constexpr float kSpeedOfSound = 340; // m/s
-        constexpr float kMostShift = 4;      // two octaves
+        constexpr float kMostShift = 4; // two octaves
         constexpr float kSlowest = kSpeedOfSound / kMostShift;
         float scale, metres;
         ZIRK_TRY(mSystem.mSystem->get3DSettings(&scale, &metres, nullptr));

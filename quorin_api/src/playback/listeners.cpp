@@ -69,7 +69,6 @@ float Listeners::calculateListenerDistance(const Event3DState &event) const
 
 ZIRK_VECTOR toUsablePlace(const ZIRK_VECTOR &place)
 {
-    constexpr float kFar = 1e18f; // its square is still a float
     return {std::clamp(place.x, -kFar, kFar), std::clamp(place.y, -kFar, kFar), std::clamp(place.z, -kFar, kFar)};
 }
 

@@ -2,13 +2,11 @@
 // bits for the fraction.
 #include "system/api/call.h"
 
-constexpr int kClockFraction = 20;
-
 struct Clock
 {
     uint64_t samples;
 
-    uint64_t passed() const { return samples << kClockFraction; }
+    uint64_t passed() const { return samples << DSPClock::kFraction; }
     void show(ArgumentText &text) const { text.add(samples); }
 };
 
@@ -22,7 +20,7 @@ struct ClockOut
     void finish() const
     {
         for (unsigned int i = 0; samples && i < (count ? *count : 1); ++i)
-            samples[i] >>= kClockFraction;
+            samples[i] >>= DSPClock::kFraction;
     }
     void show(ArgumentText &text) const { text.add(samples); }
 };
